@@ -1,0 +1,67 @@
+# The pieces every CMakeLists.txt of the project is made of.
+
+find_package(LLVM 14 REQUIRED CONFIG)
+find_package(fmt REQUIRED)
+find_package(cxxopts REQUIRED)
+find_package(nlohmann_json REQUIRED)
+find_package(ZLIB REQUIRED)
+find_package(Threads REQUIRED)
+find_library(FARMHASH_LIBRARY farmhash REQUIRED)
+
+find_program(CCACHE ccache)
+if(CCACHE)
+  set(CMAKE_C_COMPILER_LAUNCHER ${CCACHE})
+  set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
+endif()
+foreach(linker mold lld)
+  find_program(LINKER_${linker} NAMES ${linker} ld.${linker})
+  if(LINKER_${linker})
+    add_link_options(-fuse-ld=${linker})
+    break()
+  endif()
+endforeach()
+
+# What all code of ours is compiled with.
+add_library(quiren_flags INTERFACE)
+target_compile_options(quiren_flags INTERFACE -Wall -Wextra -Werror -ffp-contract=off)
+target_include_directories(quiren_flags INTERFACE
+  ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/include ${PROJECT_SOURCE_DIR}/proprietary/include)
+target_include_directories(quiren_flags SYSTEM INTERFACE ${LLVM_INCLUDE_DIRS})
+if(QUIREN_SANITIZE)
+  target_compile_options(quiren_flags INTERFACE
+    -fsanitize=${QUIREN_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer -g1)
+  add_link_options(-fsanitize=${QUIREN_SANITIZE})
+endif()
+
+# quiren_folders(<dir>...): one object library a folder, from every .cpp that lies in it.
+function(quiren_folders)
+  set(objects "")
+  foreach(dir ${ARGN})
+    file(GLOB sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/${dir}/*.cpp)
+    if(sources)
+      string(REPLACE "/" "_" name ${dir}_objects)
+      add_library(${name} OBJECT ${sources})
+      target_link_libraries(${name} PRIVATE quiren_flags fmt::fmt cxxopts::cxxopts
+        nlohmann_json::nlohmann_json)
+      list(APPEND objects ${name})
+    endif()
+  endforeach()
+  set(QUIREN_OBJECTS ${objects} PARENT_SCOPE)
+endfunction()
+
+# From the same objects: libquiren.so, which exports the C interface alone, and libquiren_internal.so,
+# which shows every symbol to the tests and benchmarks.
+function(quiren_libraries)
+  foreach(library quiren quiren_internal)
+    add_library(${library} SHARED)
+    target_link_libraries(${library} PRIVATE ${QUIREN_OBJECTS} quiren_flags host_platform
+      LLVMSupport fmt::fmt ZLIB::ZLIB ${FARMHASH_LIBRARY} Threads::Threads ${CMAKE_DL_LIBS})
+    target_link_options(${library} PRIVATE -Wl,--no-undefined -Wl,--enable-new-dtags)
+    set_target_properties(${library} PROPERTIES BUILD_RPATH "$ORIGIN" INSTALL_RPATH "$ORIGIN")
+    add_dependencies(${library} host_libraries)
+  endforeach()
+  target_include_directories(quiren INTERFACE ${PROJECT_SOURCE_DIR}/include)
+  target_link_options(quiren PRIVATE -Wl,--version-script=${PROJECT_SOURCE_DIR}/api/quiren.map)
+  set_property(TARGET quiren APPEND PROPERTY LINK_DEPENDS ${PROJECT_SOURCE_DIR}/api/quiren.map)
+  target_link_libraries(quiren_internal INTERFACE quiren_flags fmt::fmt LLVMSupport)
+endfunction()

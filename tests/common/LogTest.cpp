@@ -1,0 +1,36 @@
+#include <gmock/gmock.h>
+
+#include "common/Log.h"
+#include "host/platform/LogRecords.h"
+
+namespace quiren {
+namespace {
+
+using testing::ElementsAre;
+
+TEST(Log, EachMessageIsOneRecord) {
+  host::TakeLogRecords();
+  LogMessage(Severity::kDebug).stream() << "dropped";
+  LogWarning("line {}\nline {}", 1, 2);
+  const auto records = host::TakeLogRecords();
+  ASSERT_EQ(records.size(), 1u);
+  EXPECT_EQ(records[0].priority, 5);
+  EXPECT_EQ(records[0].tag, "quiren");
+  EXPECT_EQ(records[0].text, "WARNING: line 1\nline 2");
+}
+
+TEST(LogDeathTest, FailedChecksNameTheExpressionAndAbort) {
+  const int size = 3;
+  EXPECT_DEATH(QUIREN_CHECK(size == 4) << "extra", "Check failed: size == 4 extra");
+  EXPECT_DEATH(util::Split("a", ""),
+               "Check failed: delimiters.size\\(\\) != 0U \\(delimiters.size\\(\\)=0, 0U=0\\) ");
+}
+
+TEST(Split, KeepsEmptyPieces) {
+  EXPECT_THAT(util::Split("a,b,", ","), ElementsAre("a", "b", ""));
+  EXPECT_THAT(util::Split("", ","), ElementsAre(""));
+  EXPECT_THAT(util::Split("a;b,c", ",;"), ElementsAre("a", "b", "c"));
+}
+
+}  // namespace
+}  // namespace quiren
