@@ -5,7 +5,7 @@ cd "$(dirname "${BASH_SOURCE[0]}")/.."
 
 packages=(g++ cmake ninja-build ccache mold git
   llvm-14-dev libfmt-dev libcxxopts-dev nlohmann-json3-dev libfarmhash-dev zlib1g-dev
-  libxnnpack-dev libgtest-dev libgmock-dev libbenchmark-dev)
+  libxnnpack-dev libpthreadpool-dev libgtest-dev libgmock-dev libbenchmark-dev)
 
 install_packages() {
   local missing=() package

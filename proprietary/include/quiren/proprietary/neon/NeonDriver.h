@@ -1,0 +1,274 @@
+// Everything that crosses the border to the NEON driver library: operand descriptors, operation
+// records, parameter words and the nine entry points. The command buffer stores the same records,
+// so their sizes are part of its format.
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cstdint>
+#include <cstring>
+#include <iterator>
+#include <type_traits>
+
+namespace quiren::neon {
+
+inline constexpr uint32_t kCommandMagic = 0x6E6F654E;  // "Neon"
+// A constant of the format, also where pointers are wider than its last byte says.
+inline constexpr uint32_t kCommandVersion = 0x20250120;
+// The first eight bytes of a command buffer; what NeonValidateCompatibility compares.
+inline constexpr uint64_t kDlaVersion = uint64_t{kCommandVersion} << 32 | kCommandMagic;
+
+// Enumerators are spelled as log messages print them. The values come out of stored files: expect
+// any.
+enum class NeonLifetime : uint32_t { TEMP, INPUT, OUTPUT, CONSTANT, UNSET = 5 };
+enum class NeonDataLayout : uint32_t { NCHW = 1, NHWC = 2 };
+enum class NeonDataType : uint32_t {
+  FLOAT32 = 0,
+  INT32 = 1,
+  UINT32 = 2,
+  TENSOR_FLOAT32 = 3,
+  TENSOR_INT32 = 4,
+  TENSOR_QUANT8_ASYMM = 5,
+  BOOL = 6,
+  TENSOR_QUANT16_SYMM = 7,
+  TENSOR_FLOAT16 = 8,
+  TENSOR_BOOL8 = 9,
+  FLOAT16 = 10,
+  TENSOR_QUANT8_SYMM_PER_CHANNEL = 11,
+  TENSOR_QUANT16_ASYMM = 12,
+  TENSOR_QUANT8_SYMM = 13,
+  TENSOR_QUANT8_ASYMM_SIGNED = 14,
+  NONE = 20000,  // A tensor without a NEON type, and the place of an absent operand.
+};
+
+inline constexpr uint32_t kAnyCount = ~0u;
+
+// X(name, code, inputs, outputs) for every operation of the format, by rising code. The codes are
+// the Android NN ones, but for the last two.
+#define QUIREN_NEON_OPERATIONS(X)           \
+  X(ADD, 0, 2, 1)                           \
+  X(AVERAGE_POOL_2D, 1, 1, 1)               \
+  X(CONCATENATION, 2, kAnyCount, 1)         \
+  X(CONV_2D, 3, 3, 1)                       \
+  X(DEPTHWISE_CONV_2D, 4, 3, 1)             \
+  X(DEPTH_TO_SPACE, 5, 1, 1)                \
+  X(DEQUANTIZE, 6, 1, 1)                    \
+  X(FLOOR, 8, 1, 1)                         \
+  X(FULLY_CONNECTED, 9, 3, 1)               \
+  X(L2_NORMALIZATION, 11, 2, 1)             \
+  X(L2_POOL_2D, 12, 1, 1)                   \
+  X(LOCAL_RESPONSE_NORMALIZATION, 13, 1, 1) \
+  X(LOGISTIC, 14, 1, 1)                     \
+  X(LSTM, 16, 26, 4)                        \
+  X(MAX_POOL_2D, 17, 1, 1)                  \
+  X(MUL, 18, 2, 1)                          \
+  X(RELU, 19, 1, 1)                         \
+  X(RELU1, 20, 1, 1)                        \
+  X(RELU6, 21, 1, 1)                        \
+  X(RESHAPE, 22, 1, 1)                      \
+  X(RESIZE_BILINEAR, 23, 1, 1)              \
+  X(SOFTMAX, 25, 1, 1)                      \
+  X(SPACE_TO_DEPTH, 26, 1, 1)               \
+  X(TANH, 28, 1, 1)                         \
+  X(BATCH_TO_SPACE_ND, 29, 3, 1)            \
+  X(DIV, 30, 2, 1)                          \
+  X(MEAN, 31, 2, 1)                         \
+  X(PAD, 32, 2, 1)                          \
+  X(SPACE_TO_BATCH_ND, 33, 3, 1)            \
+  X(SQUEEZE, 34, 2, 1)                      \
+  X(STRIDED_SLICE, 35, 3, 1)                \
+  X(SUB, 36, 2, 1)                          \
+  X(TRANSPOSE, 37, 2, 1)                    \
+  X(ABS, 38, 1, 1)                          \
+  X(ARGMAX, 39, 1, 1)                       \
+  X(ARGMIN, 40, 1, 1)                       \
+  X(EQUAL, 48, 2, 1)                        \
+  X(GREATER, 53, 2, 1)                      \
+  X(GREATER_EQUAL, 54, 2, 1)                \
+  X(GROUPED_CONV_2D, 55, 3, 1)              \
+  X(NEON_INSTANCE_NORMALIZATION, 57, 3, 1)  \
+  X(LESS, 58, 2, 1)                         \
+  X(LESS_EQUAL, 59, 2, 1)                   \
+  X(LOGICAL_AND, 61, 2, 1)                  \
+  X(LOGICAL_NOT, 62, 1, 1)                  \
+  X(LOGICAL_OR, 63, 2, 1)                   \
+  X(MAXIMUM, 65, 2, 1)                      \
+  X(MINIMUM, 66, 2, 1)                      \
+  X(NEG, 67, 1, 1)                          \
+  X(NOT_EQUAL, 68, 2, 1)                    \
+  X(PAD_V2, 69, 3, 1)                       \
+  X(PRELU, 71, 2, 1)                        \
+  X(QUANTIZE, 72, 1, 1)                     \
+  X(QUANTIZED_16BIT_LSTM, 73, 15, 2)        \
+  X(RSQRT, 83, 1, 1)                        \
+  X(SQRT, 88, 1, 1)                         \
+  X(TRANSPOSE_CONV_2D, 91, 3, 1)            \
+  X(RESIZE_NEAREST_NEIGHBOR, 94, 1, 1)      \
+  X(QUANTIZED_LSTM, 95, 32, 3)              \
+  X(ELU, 98, 1, 1)                          \
+  X(HARD_SWISH, 99, 1, 1)                   \
+  X(REQUANTIZE, 20000, 1, 1)                \
+  X(LAYER_NORMALIZATION, 20001, 5, 1)
+
+enum class NeonOperationCode : uint32_t {
+#define X(name, code, inputs, outputs) name = code,
+  QUIREN_NEON_OPERATIONS(X)
+#undef X
+};
+
+struct NeonOperationInfo {
+  NeonOperationCode code;
+  const char* name;
+  uint32_t inputs;  // Required number, or kAnyCount.
+  uint32_t outputs;
+};
+
+inline constexpr NeonOperationInfo kNeonOperations[] = {
+#define X(name, code, inputs, outputs) {NeonOperationCode::name, #name, inputs, outputs},
+    QUIREN_NEON_OPERATIONS(X)
+#undef X
+};
+
+// The operation's row, or null for a code that the format doesn't have.
+constexpr const NeonOperationInfo* FindNeonOperation(NeonOperationCode code) {
+  const auto* row = std::lower_bound(
+      std::begin(kNeonOperations), std::end(kNeonOperations), code,
+      [](const NeonOperationInfo& info, NeonOperationCode wanted) { return info.code < wanted; });
+  return row != std::end(kNeonOperations) && row->code == code ? row : nullptr;
+}
+
+// What the parameter words of an operation mean. Operations that aren't named here carry one value
+// or none: ELU alpha and NEON_INSTANCE_NORMALIZATION epsilon (float); CONCATENATION, ARGMAX and
+// ARGMIN the axis; DEPTH_TO_SPACE and SPACE_TO_DEPTH the block size; MEAN keep-dimensions; LSTM the
+// activation; the resizes align-corners.
+struct NeonConvolutionWords {
+  uint32_t paddingTop, paddingBottom, paddingLeft, paddingRight;
+  uint32_t strideWidth, strideHeight;
+  uint32_t dilationWidth, dilationHeight;
+  uint32_t groups;  // GROUPED_CONV_2D only, else 0.
+};
+struct NeonPoolWords {
+  uint32_t paddingTop, paddingBottom, paddingLeft, paddingRight;
+  uint32_t strideWidth, strideHeight;  // Both 0: one window over the whole image.
+  uint32_t windowWidth, windowHeight;
+};
+struct NeonSoftmaxWords {
+  float beta;
+  int32_t axis;
+};
+struct NeonLocalResponseWords {
+  uint32_t radius;
+  float bias, alpha, beta;
+};
+struct NeonResizeWords {
+  uint32_t alignCorners;
+  uint32_t halfPixelCenters;  // In support queries only; the command buffer leaves it 0.
+};
+
+// The 136 bytes with which every stored operation begins.
+struct NeonParameterBlock {
+  NeonOperationCode code = {};
+  uint32_t reserved = 0;
+  std::array<uint32_t, 32> words = {};
+
+  // block.Get<NeonPoolWords>(), block.Set(NeonSoftmaxWords{1.0f, -1}), block.Get<float>()
+  template <class T>
+  T Get() const {
+    static_assert(std::is_trivially_copyable_v<T> && sizeof(T) <= sizeof(words));
+    T value;
+    std::memcpy(&value, words.data(), sizeof(T));
+    return value;
+  }
+  template <class T>
+  void Set(const T& value) {
+    static_assert(std::is_trivially_copyable_v<T> && sizeof(T) <= sizeof(words));
+    std::memcpy(words.data(), &value, sizeof(T));
+  }
+};
+static_assert(sizeof(NeonParameterBlock) == 136);
+
+// The parameter block as a support query takes it.
+struct NeonOpParams : NeonParameterBlock {
+  uint8_t relaxFp32 = 0;
+  uint8_t unused[7] = {};
+};
+static_assert(sizeof(NeonOpParams) == 144);
+
+// An operand as the command buffer stores it.
+struct alignas(8) NeonTensor {
+  uint64_t id = 0;
+  uint64_t memoryId = 0;  // INPUT, OUTPUT and CONSTANT: host address of the bytes at run time.
+  NeonLifetime lifetime = NeonLifetime::TEMP;
+  uint32_t reserved0 = 0;
+  NeonDataType dataType = NeonDataType::NONE;
+  NeonDataLayout dataLayout = NeonDataLayout::NHWC;
+  float scale = 0;  // 0 where scales hold one a channel.
+  int32_t zeroPoint = 0;
+  uint32_t rank = 0;
+  uint32_t reserved1 = 0;
+  std::array<uint32_t, 6> dims = {};
+};
+static_assert(sizeof(NeonTensor) == 72);
+
+// An operand in memory. Pointer fields share their place with 64 bits, so that the record has one
+// size on 32-bit and on 64-bit machines.
+struct NeonTensorDesc : NeonTensor {
+  uint32_t channelDim = 0;
+  uint32_t scalesSize = 0;
+  union {
+    uint64_t scalesWord = 0;
+    const float* scales;  // Owned by whoever built the descriptor.
+  };
+};
+static_assert(sizeof(NeonTensorDesc) == 88);
+
+// An operation in memory, as NeonPrepareModel takes it; never stored.
+struct NeonOperation : NeonParameterBlock {
+  uint32_t inputCount = 0;
+  uint32_t outputCount = 0;
+  const uint64_t* inputs = nullptr;  // Tensor ids.
+  const uint64_t* outputs = nullptr;
+};
+
+struct NeonDriver;  // What a handle points to; only the library looks inside.
+
+}  // namespace quiren::neon
+
+// The library's entry points. Every int result is non-zero for success; every call logs what is
+// wrong with its arguments and survives it. A handle may be used by several threads, a prepared
+// model by one at a time.
+#define QUIREN_NEON_ENTRY extern "C" __attribute__((visibility("default")))
+
+QUIREN_NEON_ENTRY quiren::neon::NeonDriver* NeonDriverCreate();
+// Also frees the models that were prepared with the handle.
+QUIREN_NEON_ENTRY void NeonDriverDelete(quiren::neon::NeonDriver* driver);
+
+// Whether the library can compute the operation on operands of these types and ranks.
+QUIREN_NEON_ENTRY int NeonIsSupport(quiren::neon::NeonDriver* driver, uint32_t inputCount,
+                                    const quiren::neon::NeonTensorDesc* inputs,
+                                    uint32_t outputCount,
+                                    const quiren::neon::NeonTensorDesc* outputs,
+                                    quiren::neon::NeonOpParams params);
+
+// Copies what it needs: neither the records nor the constants are read after it has returned.
+QUIREN_NEON_ENTRY int NeonPrepareModel(quiren::neon::NeonDriver* driver, uint32_t operationCount,
+                                       const quiren::neon::NeonOperation* operations,
+                                       uint32_t tensorCount,
+                                       const quiren::neon::NeonTensorDesc* tensors, bool relaxFp32,
+                                       uint32_t* modelId);
+QUIREN_NEON_ENTRY int NeonIsUidPrepareModelExist(quiren::neon::NeonDriver* driver,
+                                                 uint32_t modelId);
+
+// Binds the memory of one INPUT or OUTPUT tensor until it is bound again. The last argument is 0.
+QUIREN_NEON_ENTRY int NeonSetModelIOBuffer(quiren::neon::NeonDriver* driver, uint32_t modelId,
+                                           uint64_t tensorId, void* hostAddress, uint32_t flags);
+// Runs the model once; the outputs are written when it returns.
+QUIREN_NEON_ENTRY int NeonExecuteUidPrepareModel(quiren::neon::NeonDriver* driver,
+                                                 uint32_t modelId);
+// Later runs write the milliseconds of operation i to times[i], i < count; null and 0 end that.
+QUIREN_NEON_ENTRY int NeonSetProfiler(quiren::neon::NeonDriver* driver, uint32_t modelId,
+                                      double* times, uint32_t count);
+
+// Compares the first eight bytes of a command buffer with what the library reads.
+QUIREN_NEON_ENTRY int NeonValidateCompatibility(quiren::neon::NeonDriver* driver,
+                                                uint64_t dlaVersion, uint64_t* libraryVersion);
