@@ -1,0 +1,96 @@
+#include <gmock/gmock.h>
+
+#include <random>
+#include <stdexcept>
+
+#include "compiler/OrderGraph.h"
+
+namespace quiren {
+namespace {
+
+using Key = OrderGraph::Key;
+
+TEST(OrderGraph, OrdersTheStepsOfASequence) {
+  OrderGraph graph;
+  graph.AddSequence();
+  for (uint32_t i = 0; i < 3; ++i) EXPECT_EQ(graph.AppendInSequence().key, (Key{i, 0}));
+
+  EXPECT_TRUE(graph.Reaches({0, 0}, {2, 0}));
+  EXPECT_TRUE(graph.Reaches({1, 0}, {1, 0}));
+  EXPECT_FALSE(graph.Reaches({2, 0}, {0, 0}));
+  EXPECT_FALSE(graph.Reaches({7, 0}, {7, 0})) << "no such step";
+  EXPECT_THROW(graph.AppendInSequence(1), std::out_of_range);
+}
+
+TEST(OrderGraph, SequencesAreOrderedOnlyByTheirConstraints) {
+  OrderGraph graph;
+  for (uint32_t sequence : {graph.AddSequence(), graph.AddSequence()}) {
+    for (int i = 0; i < 3; ++i) graph.AppendInSequence(sequence);
+  }
+  EXPECT_FALSE(graph.Reaches({0, 0}, {2, 1}));
+
+  graph.Order({1, 0}, {1, 1});
+  EXPECT_TRUE(graph.Reaches({0, 0}, {2, 1}));
+  EXPECT_FALSE(graph.Reaches({0, 0}, {0, 1}));
+  EXPECT_FALSE(graph.Reaches({2, 0}, {2, 1}));
+
+  graph.AppendInSequence(1);
+  EXPECT_TRUE(graph.Reaches({1, 0}, {3, 1})) << "a step appended later inherits the constraint";
+
+  graph.Order({1, 0}, {2, 1});
+  EXPECT_THAT(graph.Successors({1, 0}), testing::ElementsAre(Key{2, 0}, Key{1, 1}, Key{2, 1}))
+      << "an implied constraint is recorded too";
+}
+
+TEST(OrderGraphDeathTest, RefusesACycle) {
+  OrderGraph graph;
+  graph.Order({0, 0}, {5, 1});
+  graph.Order({5, 1}, {3, 2});
+  graph.Order({3, 2}, {3, 2});
+  EXPECT_DEATH(graph.Order({3, 2}, {0, 0}), "FATAL: Order\\(\\) lead to cycle.");
+}
+
+// Against a plain transitive closure, with constraints added in any order.
+TEST(OrderGraph, MatchesATransitiveClosure) {
+  std::mt19937 random(7);
+  for (int round = 0; round < 50; ++round) {
+    constexpr uint32_t kSteps = 24;
+    OrderGraph graph;
+    std::vector<Key> keys;
+    bool reaches[kSteps][kSteps] = {};
+    for (int i = 0; i < 3; ++i) graph.AddSequence();
+    for (uint32_t i = 0; i < kSteps; ++i) {
+      reaches[i][i] = true;
+      const uint32_t sequence = random() % 4;
+      if (sequence == 3) {  // a step of no sequence
+        keys.push_back({i, 100});
+        graph.Order(keys.back(), keys.back());
+        continue;
+      }
+      keys.push_back(graph.AppendInSequence(sequence).key);
+      for (uint32_t j = i; j-- > 0;) {
+        if (keys[j].sequence != sequence) continue;
+        for (uint32_t k = 0; k < i; ++k) reaches[k][i] |= reaches[k][j];
+        break;
+      }
+    }
+    for (int edge = 0; edge < 40; ++edge) {
+      const uint32_t a = random() % kSteps;
+      const uint32_t b = random() % kSteps;
+      ASSERT_EQ(graph.Reaches(keys[b], keys[a]), reaches[b][a]);
+      if (reaches[b][a]) continue;
+      graph.Order(keys[a], keys[b]);
+      for (uint32_t x = 0; x < kSteps; ++x) {
+        for (uint32_t y = 0; y < kSteps; ++y) reaches[x][y] |= reaches[x][a] && reaches[b][y];
+      }
+    }
+    for (uint32_t x = 0; x < kSteps; ++x) {
+      for (uint32_t y = 0; y < kSteps; ++y) {
+        ASSERT_EQ(graph.Reaches(keys[x], keys[y]), reaches[x][y]) << x << " " << y;
+      }
+    }
+  }
+}
+
+}  // namespace
+}  // namespace quiren
