@@ -1,0 +1,28 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstdint>
+
+#include "common/Arithmetic.h"
+
+namespace quiren {
+namespace {
+
+TEST(Arithmetic, DivisionNeverTraps) {
+  EXPECT_EQ(DivOrZero(7u, 0), 0u);
+  EXPECT_EQ(DivOrZero(-7, 2), -3);
+  EXPECT_EQ(DivOrZero(INT32_MIN, -1), INT32_MIN);
+}
+
+TEST(Arithmetic, FloatsSaturate) {
+  EXPECT_EQ(SaturatingCast<uint32_t>(-1.5f), 0u);
+  EXPECT_EQ(SaturatingCast<uint32_t>(4294967040.0f), 4294967040u);
+  EXPECT_EQ(SaturatingCast<uint32_t>(4294967296.0f), UINT32_MAX);
+  EXPECT_EQ(SaturatingCast<int32_t>(-3.0e9), INT32_MIN);
+  EXPECT_EQ(SaturatingCast<int32_t>(2147483647.0), INT32_MAX);
+  EXPECT_EQ(SaturatingCast<int64_t>(HUGE_VALF), INT64_MAX);
+  EXPECT_EQ(SaturatingCast<int32_t>(std::nanf("")), 0);
+}
+
+}  // namespace
+}  // namespace quiren

@@ -1,0 +1,74 @@
+#include <gtest/gtest.h>
+
+#include <bit>
+#include <cmath>
+#include <limits>
+#include <vector>
+
+#include "qir/Float16.h"
+
+namespace quiren {
+namespace {
+
+TEST(Float16, RoundsToNearestEven) {
+  const struct {
+    float value;
+    uint16_t bits;
+  } cases[] = {
+      {1.0f, 0x3C00},
+      {-2.0f, 0xC000},
+      {-0.0f, 0x8000},
+      {65504.0f, 0x7BFF},
+      {65519.0f, 0x7BFF},
+      {65520.0f, 0x7C00},
+      {-1.0e10f, 0xFC00},
+      {std::ldexp(1.0f, -24), 0x0001},
+      {std::ldexp(1.0f, -25), 0x0000},
+      {std::ldexp(1.5f, -25), 0x0001},
+      {std::ldexp(1.5f, -24), 0x0002},
+      {1.0f + std::ldexp(1.0f, -11), 0x3C00},
+      {1.0f + std::ldexp(3.0f, -11), 0x3C02},
+      {std::bit_cast<float>(0x7FC02000u), 0x7E01},  // a NaN keeps its high ten bits
+  };
+  for (const auto& c : cases) EXPECT_EQ(Float16::FromFloat(c.value), c.bits) << c.value;
+}
+
+TEST(Float16, EveryHalfSurvivesTheWayThroughFloat) {
+  EXPECT_EQ(Float16::ToFloat(0x3555), 0.333251953125f);
+  EXPECT_EQ(Float16::ToFloat(0xABCD0001), std::ldexp(1.0f, -24));
+  EXPECT_EQ(Float16::ToFloat(0xFC00), -std::numeric_limits<float>::infinity());
+  for (uint32_t bits = 0; bits < 0x10000; ++bits) {
+    const float value = Float16::ToFloat(bits);
+    const int exponent = (bits >> 10) & 0x1F;
+    if (exponent < 31) {  // the definition of the format
+      const int mantissa = exponent ? 1024 + (bits & 0x3FF) : bits & 0x3FF;
+      const float magnitude = std::ldexp(mantissa, (exponent ? exponent : 1) - 25);
+      ASSERT_EQ(value, bits & 0x8000 ? -magnitude : magnitude) << bits;
+    }
+    ASSERT_EQ(Float16::FromFloat(value), bits);
+  }
+}
+
+// NaNs, odd lengths and odd addresses are what the fast path could treat differently.
+TEST(Float16, ArraysConvertLikeSingleValues) {
+  std::vector<float> floats;
+  for (uint64_t bits = 0; bits <= 0xFFFFFFFF; bits += 0x4321) {
+    floats.push_back(std::bit_cast<float>(static_cast<uint32_t>(bits)));
+  }
+  std::vector<uint16_t> halves(floats.size());
+  Float16::FromFloats(floats.data() + 1, halves.data() + 1, floats.size() - 1);
+  for (size_t i = 1; i < floats.size(); ++i) {
+    ASSERT_EQ(halves[i], Float16::FromFloat(floats[i])) << std::bit_cast<uint32_t>(floats[i]);
+  }
+
+  halves.resize(0x10000);
+  for (size_t i = 0; i < halves.size(); ++i) halves[i] = static_cast<uint16_t>(i);
+  floats.resize(halves.size());
+  Float16::ToFloats(halves.data() + 1, floats.data() + 1, halves.size() - 1);
+  for (size_t i = 1; i < halves.size(); ++i) {
+    ASSERT_EQ(std::bit_cast<uint32_t>(floats[i]), std::bit_cast<uint32_t>(Float16::ToFloat(i)));
+  }
+}
+
+}  // namespace
+}  // namespace quiren
