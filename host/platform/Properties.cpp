@@ -1,0 +1,79 @@
+#include "host/platform/Properties.h"
+
+#include <cstdlib>
+#include <fstream>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <set>
+
+#include "host/platform/android.h"
+
+struct prop_info {
+  std::string name;
+  bool operator<(const prop_info& other) const { return name < other.name; }
+};
+
+namespace quiren::host {
+namespace {
+
+struct Properties {
+  std::mutex mutex;
+  std::map<std::string, std::string> values;
+  std::set<prop_info> found;  // grows only: callers may keep what was found
+};
+
+Properties& GetProperties() {
+  static auto* properties = new Properties;
+  return *properties;
+}
+
+std::optional<std::string> Read(Properties& properties, const std::string& name) {
+  const auto it = properties.values.find(name);
+  if (it != properties.values.end()) return it->second;
+  const char* path = std::getenv("QUIREN_HOST_PROPERTIES");
+  if (!path) return std::nullopt;
+  std::ifstream file(path);
+  for (std::string line; std::getline(file, line);) {
+    if (line.starts_with(name) && line[name.size()] == '=') return line.substr(name.size() + 1);
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
+void SetSystemProperty(const std::string& name, const std::string& value) {
+  Properties& properties = GetProperties();
+  std::lock_guard lock(properties.mutex);
+  properties.values[name] = value;
+}
+
+void ResetSystemProperties() {
+  Properties& properties = GetProperties();
+  std::lock_guard lock(properties.mutex);
+  properties.values.clear();
+}
+
+}  // namespace quiren::host
+
+using quiren::host::GetProperties;
+
+extern "C" const prop_info* __system_property_find(const char* name) {
+  auto& properties = GetProperties();
+  std::lock_guard lock(properties.mutex);
+  if (!quiren::host::Read(properties, name)) return nullptr;
+  return &*properties.found.insert({name}).first;
+}
+
+extern "C" void __system_property_read_callback(const prop_info* info,
+                                                void (*callback)(void*, const char*, const char*,
+                                                                 uint32_t),
+                                                void* cookie) {
+  std::string value;
+  {
+    auto& properties = GetProperties();
+    std::lock_guard lock(properties.mutex);
+    value = quiren::host::Read(properties, info->name).value_or("");
+  }
+  callback(cookie, info->name.c_str(), value.c_str(), 0);
+}
