@@ -1,0 +1,29 @@
+#include "qir/serialization/BinaryReader.h"
+
+namespace quiren {
+
+std::span<const uint8_t> BinaryReader::ReadBytes(uint64_t size) {
+  if (stopped_) return {};
+  if (size > rest_.size()) {
+    Fail();
+    return {};
+  }
+  const auto bytes = rest_.first(size);
+  rest_ = rest_.subspan(size);
+  return bytes;
+}
+
+uint64_t BinaryReader::ReadCount(size_t smallestElement) {
+  const uint64_t count = Read64();
+  if (count <= rest_.size() / smallestElement) return count;
+  Fail();
+  return 0;
+}
+
+void BinaryReader::CallHook(std::string_view name, const void* value) {
+  const HookAnswer answer = hook_(name, value);
+  if (!answer.valid) Fail();
+  if (!answer.goOn) stopped_ = true;
+}
+
+}  // namespace quiren

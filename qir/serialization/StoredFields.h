@@ -1,0 +1,56 @@
+#pragma once
+
+#include <bit>
+#include <concepts>
+#include <memory>
+#include <string_view>
+#include <tuple>
+#include <type_traits>
+
+// What is stored of a record, in its order on the wire. BlockStreamWriter and BinaryReader both
+// walk this one list:
+//
+//   struct Point {
+//     int32_t x, y;
+//     QUIREN_STORED(x, y)
+//   };
+#define QUIREN_STORED(...)                                    \
+  auto StoredFields() { return std::tie(__VA_ARGS__); }       \
+  auto StoredFields() const { return std::tie(__VA_ARGS__); } \
+  static constexpr std::string_view kStoredNames = #__VA_ARGS__;
+
+namespace quiren::stored {
+
+static_assert(std::endian::native == std::endian::little, "stored numbers are copied as they lie");
+
+// The kinds of values that can be stored. Each value is a block: a u32 length, then as many bytes:
+//
+//   Number          the number
+//   Record          a block for each field
+//   OwningPointer   a block for what it points to
+//   Map             a u64 count, then a block for each key and one for its value
+//   Sequence        a u64 count, then the numbers back to back, or a block for each other element
+template <typename T>
+concept Number = std::is_arithmetic_v<T> || std::is_enum_v<T>;
+
+template <typename T>
+concept Record = requires(T& record) {
+  record.StoredFields();
+};
+
+template <typename T>
+concept OwningPointer = std::same_as<T, std::unique_ptr<typename T::element_type>>;
+
+template <typename T>
+concept Map = requires {
+  typename T::mapped_type;
+};
+
+template <typename T>
+concept Sequence = !Map<T> && requires(T & sequence) {
+  typename T::value_type;
+  sequence.data();
+  sequence.size();
+};
+
+}  // namespace quiren::stored

@@ -1,0 +1,122 @@
+#include <gmock/gmock.h>
+
+#include <map>
+#include <memory>
+#include <string>
+
+#include "qir/serialization/BinaryReader.h"
+#include "qir/serialization/BlockStreamWriter.h"
+#include "qir/serialization/SectionRecord.h"
+
+namespace quiren {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::Pair;
+
+struct Point {
+  int32_t x = 0;
+  uint8_t y = 0;
+  bool operator==(const Point&) const = default;
+  QUIREN_STORED(x, y)
+};
+
+struct Drawing {
+  std::string name;
+  std::vector<uint32_t> sizes;
+  std::vector<Point> points;
+  std::map<uint32_t, std::unique_ptr<Point>> byId;
+  QUIREN_STORED(name, sizes, points, byId)
+};
+
+using Bytes = std::vector<uint8_t>;
+
+TEST(BlockStreamWriter, EachValueIsABlock) {
+  EXPECT_EQ(ToBytes(uint64_t{5}), (Bytes{8, 0, 0, 0, 5, 0, 0, 0, 0, 0, 0, 0}));
+  EXPECT_EQ(ToBytes(Point{-2, 7}),
+            (Bytes{13, 0, 0, 0, 4, 0, 0, 0, 0xFE, 0xFF, 0xFF, 0xFF, 1, 0, 0, 0, 7}));
+  EXPECT_EQ(ToBytes(std::vector<Point>{}), (Bytes{8, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}));
+  EXPECT_EQ(ToBytes(std::vector<uint32_t>{1, 224, 224, 3}).size(), 4u + 8 + 16);
+  EXPECT_EQ(ToBytes(std::string("ab")), (Bytes{10, 0, 0, 0, 2, 0, 0, 0, 0, 0, 0, 0, 'a', 'b'}));
+}
+
+TEST(BlockStreamWriter, BlocksNestBehindWhatTheBufferHolds) {
+  Bytes bytes = {9};
+  BlockStreamWriter writer(bytes);
+  writer.BeginBlock();
+  writer.BeginBlock();
+  writer.WriteU8(0x2A);
+  writer.EndBlock();
+  writer.EndBlock();
+  EXPECT_EQ(bytes, (Bytes{9, 5, 0, 0, 0, 1, 0, 0, 0, 0x2A}));
+}
+
+class Stored : public testing::Test {
+ protected:
+  Stored() {
+    Drawing drawing{"house", {1, 2, 3}, {{1, 2}, {-3, 4}}, {}};
+    drawing.byId[6] = std::make_unique<Point>(Point{7, 8});
+    drawing.byId[5] = std::make_unique<Point>(Point{9, 10});
+    bytes_ = ToBytes(drawing);
+  }
+  Bytes bytes_;
+};
+
+TEST_F(Stored, ComesBackWhole) {
+  const auto drawing = FromBytes<Drawing>(bytes_);
+  ASSERT_TRUE(drawing);
+  EXPECT_EQ(drawing->name, "house");
+  EXPECT_THAT(drawing->sizes, ElementsAre(1, 2, 3));
+  EXPECT_THAT(drawing->points, ElementsAre(Point{1, 2}, Point{-3, 4}));
+  EXPECT_THAT(drawing->byId, ElementsAre(Pair(5, testing::Pointee(Point{9, 10})),
+                                         Pair(6, testing::Pointee(Point{7, 8}))));
+  EXPECT_EQ(ToBytes(*drawing), bytes_);
+}
+
+TEST_F(Stored, EndsEarlyAtAnyByte) {
+  for (size_t size = 0; size < bytes_.size(); ++size) {
+    EXPECT_FALSE(FromBytes<Drawing>(std::span(bytes_).first(size))) << size;
+  }
+}
+
+// Every byte in turn becomes large: a count or length that the rest can't hold must not be
+// believed.
+TEST_F(Stored, SurvivesAnyWrongByte) {
+  for (size_t i = 0; i < bytes_.size(); ++i) {
+    Bytes damaged = bytes_;
+    damaged[i] = 0xFF;
+    FromBytes<Drawing>(damaged);
+  }
+  Bytes count = bytes_;
+  count[4 + 4 + 7] = 0x80;  // the top byte of the name's length
+  EXPECT_FALSE(FromBytes<Drawing>(count));
+}
+
+TEST_F(Stored, HookEndsTheReading) {
+  std::vector<std::string> names;
+  const auto read = [&](std::string_view last, bool valid) {
+    names.clear();
+    BinaryReader reader(bytes_, [&](std::string_view name, const void*) {
+      names.emplace_back(name);
+      return BinaryReader::HookAnswer{.valid = valid || name != last, .goOn = name != last};
+    });
+    Drawing drawing;
+    reader.Read(drawing);
+    EXPECT_EQ(drawing.name, "house");
+    EXPECT_THAT(drawing.points, IsEmpty());
+    return reader.valid();
+  };
+  EXPECT_TRUE(read("sizes", true));
+  EXPECT_THAT(names, ElementsAre("name", "sizes"));
+  EXPECT_FALSE(read("name", false));
+}
+
+TEST(SectionRecord, CarriesItsTag) {
+  const SectionRecord section(3000, {1, 2});
+  EXPECT_EQ(section.mHeader, 3000u << 12 | 0x5EC);
+  EXPECT_EQ(section.GetTag(), 3000u);
+}
+
+}  // namespace
+}  // namespace quiren
