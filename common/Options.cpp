@@ -1,0 +1,116 @@
+#include "common/Options.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "common/Log.h"
+
+// std::regex recurses for every character: a long argument would overflow the stack.
+#define CXXOPTS_NO_REGEX true
+#include <cxxopts.hpp>
+
+namespace quiren {
+
+struct OptionSet::Implementation {
+  // How the values of one OptionType are declared to the library and read from it.
+  struct Type {
+    std::shared_ptr<cxxopts::Value> (*declare)();
+    ParsedOptions::Value (*read)(const cxxopts::OptionValue&);
+  };
+  static const Type kTypes[];
+
+  struct Declared {
+    std::string name;
+    const Type* type;
+    bool has_fallback;
+  };
+
+  cxxopts::Options options{"", ""};
+  std::vector<Declared> declared;
+  std::vector<std::string> groups;
+
+  template <typename T>
+  static std::shared_ptr<cxxopts::Value> Declare() {
+    return cxxopts::value<T>();
+  }
+  template <typename T>
+  static ParsedOptions::Value Read(const cxxopts::OptionValue& option) {
+    return option.as<T>();
+  }
+  // The library misses some overflows of narrow types, so it reads wide ones.
+  template <typename T>
+  static ParsedOptions::Value ReadInteger(const cxxopts::OptionValue& option) {
+    const auto value = option.as<int64_t>();
+    if (std::in_range<T>(value)) return value;
+    throw cxxopts::exceptions::incorrect_argument_type(std::to_string(value));
+  }
+};
+
+const OptionSet::Implementation::Type OptionSet::Implementation::kTypes[] = {
+    {Declare<bool>, Read<bool>},
+    {Declare<int64_t>, ReadInteger<int8_t>},
+    {Declare<int64_t>, ReadInteger<uint8_t>},
+    {Declare<int64_t>, ReadInteger<int32_t>},
+    {Declare<int64_t>, ReadInteger<uint32_t>},
+    {Declare<float>, Read<float>},
+    {Declare<std::string>, Read<std::string>},
+    {Declare<std::vector<std::string>>, Read<std::vector<std::string>>},
+};
+
+bool ParsedOptions::Given(std::string_view name) const {
+  const auto it = options_.find(name);
+  return it != options_.end() && it->second.given;
+}
+
+OptionSet::OptionSet() : implementation_(std::make_unique<Implementation>()) {
+  implementation_->options.allow_unrecognised_options().set_width(80);
+}
+
+OptionSet::~OptionSet() = default;
+
+void OptionSet::Add(const char* group, std::span<const OptionDeclaration> declarations) {
+  auto& [options, declared, groups] = *implementation_;
+  if (std::find(groups.begin(), groups.end(), group) == groups.end()) groups.push_back(group);
+  for (const OptionDeclaration& declaration : declarations) {
+    const auto* type = &Implementation::kTypes[static_cast<int>(declaration.type)];
+    const auto value = type->declare();
+    if (declaration.fallback) value->default_value(declaration.fallback);
+    if (declaration.implicit) value->implicit_value(declaration.implicit);
+    try {
+      options.add_options(group)(declaration.names, declaration.help, value, declaration.argument);
+    } catch (const cxxopts::exceptions::exception& error) {
+      LogError("{}", error.what());
+      continue;
+    }
+    const std::string_view names = declaration.names;
+    declared.push_back(
+        {std::string(names.substr(names.find(',') + 1)), type, value->has_default()});
+  }
+}
+
+std::optional<ParsedOptions> OptionSet::Parse(std::span<const std::string> arguments) const {
+  std::vector<const char*> argv;
+  for (const std::string& argument : arguments) argv.push_back(argument.c_str());
+  if (argv.empty()) argv.push_back("");
+  ParsedOptions parsed;
+  try {
+    // The library forgot a const: parsing changes nothing in the set.
+    const auto result = const_cast<cxxopts::Options&>(implementation_->options)
+                            .parse(static_cast<int>(argv.size()), argv.data());
+    for (const auto& [name, type, has_fallback] : implementation_->declared) {
+      ParsedOptions::Option& option = parsed.options_[name];
+      option.given = result.count(name) > 0;
+      if (option.given || has_fallback) option.value = type->read(result[name]);
+    }
+  } catch (const cxxopts::exceptions::exception& error) {
+    LogError("{}", error.what());
+    return std::nullopt;
+  }
+  return parsed;
+}
+
+std::string OptionSet::Help() const {
+  return implementation_->options.help(implementation_->groups);
+}
+
+}  // namespace quiren

@@ -1,0 +1,79 @@
+#include <gmock/gmock.h>
+
+#include "common/Options.h"
+#include "host/platform/LogRecords.h"
+
+namespace quiren {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+std::optional<ParsedOptions> Parse(std::vector<std::string> arguments) {
+  arguments.insert(arguments.begin(), "program");
+  return GlobalOptions().Parse(arguments);
+}
+
+TEST(Options, AbsentOptionsReadAsTheirFallback) {
+  const auto options = Parse({});
+  ASSERT_TRUE(options);
+  EXPECT_EQ(options->Get<uint8_t>("opt"), 2);
+  EXPECT_EQ(options->Get<uint32_t>("zuna-bw"), 10240);
+  EXPECT_EQ(options->Get<int8_t>("cltuning-mode"), -1);
+  EXPECT_EQ(options->Get<float>("intval-coloring-coverage"), 1.0f);
+  EXPECT_EQ(options->Get<std::string>("cltuner-file"), "/vendor/etc/armnn_app.config");
+  EXPECT_EQ(options->Get<bool>("relax-fp32"), false);
+  EXPECT_EQ(options->Get<uint32_t>("cascaded-pooling"), std::nullopt);
+  EXPECT_EQ(options->Get<std::string>("platform"), std::nullopt);
+  EXPECT_EQ(options->Get<bool>("no-such-option"), std::nullopt);
+  EXPECT_FALSE(options->Given("opt"));
+}
+
+TEST(Options, GivenOptions) {
+  const auto options = Parse({"-O", "3", "--relax-fp32", "--arch=zuna3.0,edma3.0",
+                              "--cltuning-mode=-2", "--cascaded-pooling", "--gno", "SMP", "--gno",
+                              "NDF", "--parallel", "--no-parallel", "--platform", "-x"});
+  ASSERT_TRUE(options);
+  EXPECT_TRUE(options->Given("opt"));
+  EXPECT_EQ(options->Get<uint8_t>("opt"), 3);
+  EXPECT_EQ(options->Get<bool>("relax-fp32"), true);
+  EXPECT_THAT(*options->Get<std::vector<std::string>>("arch"), ElementsAre("zuna3.0", "edma3.0"));
+  EXPECT_THAT(*options->Get<std::vector<std::string>>("gno"), ElementsAre("SMP", "NDF"));
+  EXPECT_EQ(options->Get<int8_t>("cltuning-mode"), -2);
+  EXPECT_EQ(options->Get<uint8_t>("cascaded-pooling"), 128);
+  EXPECT_TRUE(options->Given("parallel") && options->Given("no-parallel"));
+  EXPECT_EQ(options->Get<std::string>("platform"), "-x");
+}
+
+TEST(Options, UndeclaredOptionsAreSkipped) {
+  const auto options =
+      Parse({"--time-report", "--h2o-data", "text", "--output-dir=x", "-z", "---", "-", "--opt=1"});
+  ASSERT_TRUE(options);
+  EXPECT_FALSE(options->Given("time-report"));
+  EXPECT_EQ(options->Get<uint8_t>("opt"), 1);
+}
+
+TEST(Options, ABadArgumentIsLoggedAndAnswersNothing) {
+  const char* const cases[] = {"--opt=256",       "--opt=300", "--opt=x",         "--opt=",
+                               "--l1-size-kb=-1", "--opt",     "--relax-fp32=no", "-O"};
+  for (const char* argument : cases) {
+    host::TakeLogTexts();
+    EXPECT_FALSE(Parse({argument})) << argument;
+    EXPECT_THAT(host::TakeLogTexts(), ElementsAre(HasSubstr("ERROR: "))) << argument;
+  }
+  EXPECT_FALSE(Parse({"--opt=" + std::string(1 << 20, '1')}));
+}
+
+TEST(Options, OthersDeclareTheirOwn) {
+  OptionSet options;
+  const OptionDeclaration own[] = {{"mode", OptionType::kText, "<m>", "How to go", "slow", "fast"}};
+  options.Add("pace", own);
+  host::TakeLogTexts();
+  options.Add("", own);  // the first declaration stays
+  EXPECT_THAT(host::TakeLogTexts(), ElementsAre(HasSubstr("already exists")));
+  EXPECT_EQ(options.Parse({})->Get<std::string>("mode"), "slow");
+  EXPECT_THAT(options.Help(), HasSubstr("--mode [=<m>(=fast)]  How to go (default: slow)"));
+}
+
+}  // namespace
+}  // namespace quiren
