@@ -1,0 +1,81 @@
+#include <gmock/gmock.h>
+
+#include "common/BankedPageAllocator.h"
+
+namespace quiren::util {
+
+void PrintTo(const PageSpan& span, std::ostream* out) {
+  *out << "[" << span.begin << ", " << span.end << ")";
+}
+
+namespace {
+
+using testing::ElementsAre;
+
+constexpr uint32_t kPage = 4096;
+constexpr uint32_t kBanks[] = {16, 32, 16, 32, 32};  // they start at 0, 16, 48, 64 and 96
+
+class BankedPages : public testing::Test {
+ protected:
+  std::vector<PageSpan> Allocate(uint32_t pages) {
+    const auto id = pool.Allocate(pages * kPage);
+    return id ? pool.allocations[*id] : std::vector<PageSpan>();
+  }
+  BankedPageAllocator pool{kPage, kBanks};
+};
+
+TEST_F(BankedPages, ContinuesWhereTheLastRequestEnded) {
+  EXPECT_THAT(Allocate(17), ElementsAre(PageSpan{16, 33}));  // bank 1 holds it alone, as does 3
+  EXPECT_THAT(Allocate(1), ElementsAre(PageSpan{33, 34}));   // although bank 0 fits better
+  EXPECT_THAT(Allocate(20), ElementsAre(PageSpan{34, 48}, PageSpan{48, 54}));
+  EXPECT_EQ(pool.current_bank, 2);
+  EXPECT_EQ(pool.TotalFreePages(), 128u - 38);
+}
+
+TEST_F(BankedPages, RunsOnFromTheLastBankToTheFirst) {
+  pool.current_bank = 4;
+  const auto id = pool.Allocate(40 * kPage - 1);
+  ASSERT_TRUE(id);
+  EXPECT_THAT(pool.GetSpanEdges(*id, BankedPageAllocator::Edge::kBegin), ElementsAre(96, 0));
+  EXPECT_THAT(pool.GetSpanEdges(*id, BankedPageAllocator::Edge::kEnd), ElementsAre(128, 8));
+  EXPECT_EQ(pool.current_bank, 0);
+}
+
+TEST_F(BankedPages, PrefersTheFullerOfTwoBanks) {
+  pool.banks[3].ReserveRange(0, 10);
+  EXPECT_THAT(Allocate(20), ElementsAre(PageSpan{74, 94}));
+}
+
+TEST_F(BankedPages, OnlyEmptyBanksContinueARun) {
+  pool.current_bank = 0;
+  pool.banks[1].ReserveRange(31, 1);
+  EXPECT_THAT(Allocate(17), ElementsAre(PageSpan{16, 33}));
+  EXPECT_THAT(Allocate(113), ElementsAre());
+}
+
+TEST_F(BankedPages, RefusesWhatItCannotPlace) {
+  EXPECT_EQ(pool.Allocate(0), std::nullopt);
+  EXPECT_EQ(pool.Allocate(129 * kPage), std::nullopt);
+  for (auto& bank : pool.banks) bank.usable = false;
+  EXPECT_TRUE(BankedPageAllocator::AnyBankDisabled(pool.banks));
+  EXPECT_EQ(pool.Allocate(1), std::nullopt);
+
+  // Free pages with a gap between them are not a run.
+  pool.banks[0].usable = true;
+  pool.banks[0].ReserveRange(8, 1);
+  EXPECT_EQ(pool.Allocate(9 * kPage), std::nullopt);
+  EXPECT_EQ(pool.TotalFreePages(), 15u);
+}
+
+TEST_F(BankedPages, SpansAndBanks) {
+  EXPECT_EQ(pool.BankOfPage(16), 1);
+  EXPECT_EQ(pool.BankOfPage(127), 4);
+  EXPECT_EQ(pool.BankOfPage(128), -1);
+  EXPECT_THAT(pool.SplitAtBankBoundaries({10, 70}),
+              ElementsAre(PageSpan{10, 16}, PageSpan{16, 48}, PageSpan{48, 64}, PageSpan{64, 70}));
+  EXPECT_THAT(pool.SplitAtBankBoundaries({120, 8}),
+              ElementsAre(PageSpan{120, 128}, PageSpan{0, 8}));
+}
+
+}  // namespace
+}  // namespace quiren::util
