@@ -45,6 +45,11 @@ TEST(Options, GivenOptions) {
   EXPECT_EQ(options->Get<std::string>("platform"), "-x");
 }
 
+TEST(Options, AnArgumentMayBeLong) {
+  const std::string text(1 << 20, 'x');
+  EXPECT_EQ(Parse({"--platform=" + text})->Get<std::string>("platform"), text);
+}
+
 TEST(Options, UndeclaredOptionsAreSkipped) {
   const auto options =
       Parse({"--time-report", "--h2o-data", "text", "--output-dir=x", "-z", "---", "-", "--opt=1"});
@@ -61,7 +66,6 @@ TEST(Options, ABadArgumentIsLoggedAndAnswersNothing) {
     EXPECT_FALSE(Parse({argument})) << argument;
     EXPECT_THAT(host::TakeLogTexts(), ElementsAre(HasSubstr("ERROR: "))) << argument;
   }
-  EXPECT_FALSE(Parse({"--opt=" + std::string(1 << 20, '1')}));
 }
 
 TEST(Options, OthersDeclareTheirOwn) {

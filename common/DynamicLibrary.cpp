@@ -1,0 +1,33 @@
+#include "common/DynamicLibrary.h"
+
+#include <dlfcn.h>
+
+#include "common/Log.h"
+
+namespace quiren::util {
+
+void DynamicLibrary::Close::operator()(void* handle) const { dlclose(handle); }
+
+DynamicLibrary::Handle DynamicLibrary::Open(const std::string& path) {
+  return Handle(dlopen(path.c_str(), RTLD_LAZY | RTLD_NODELETE));
+}
+
+DynamicLibrary::DynamicLibrary(const std::string& path) : handle_(Open(path)) {
+  if (!handle_) LogError("{}", dlerror());
+}
+
+void* DynamicLibrary::GetSymbol(const char* name, bool required) const {
+  // dlsym would search the whole program for a null handle.
+  if (!handle_) {
+    if (required) LogError("no library to look up {} in", name);
+    return nullptr;
+  }
+  dlerror();
+  void* symbol = dlsym(handle_.get(), name);
+  const char* error = dlerror();
+  if (!error) return symbol;
+  if (required) LogError("{}", error);
+  return nullptr;
+}
+
+}  // namespace quiren::util
