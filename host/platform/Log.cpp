@@ -43,6 +43,7 @@ extern "C" int __android_log_write(int priority, const char* tag, const char* te
   std::lock_guard lock(log.mutex);
   log.records.push_back({priority, tag, text});
   if (log.records.size() > quiren::host::kKeptRecords) log.records.pop_front();
-  std::fprintf(stderr, "%s: %s\n", tag, text);
+  constexpr int kInfo = 4;
+  if (priority >= kInfo) std::fprintf(stderr, "%s: %s\n", tag, text);
   return 1;
 }

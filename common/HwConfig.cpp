@@ -1,0 +1,123 @@
+#include "common/HwConfig.h"
+
+#include <cstdlib>
+#include <nlohmann/json.hpp>
+#include <string>
+
+#include "common/Arithmetic.h"
+#include "common/Log.h"
+#include "common/UtilsLibrary.h"
+#include "host/platform/android.h"
+
+namespace quiren {
+namespace {
+
+using nlohmann::json;
+
+// 2001000 is version 2.1.
+constexpr int32_t Version(uint32_t major, uint32_t minor) {
+  return static_cast<int32_t>(major * 1'000'000 + minor * 1'000);
+}
+
+// Ascending for each device.
+constexpr struct {
+  std::string_view device;
+  int32_t version;
+} kKnownVersions[] = {
+    {"EDMA", Version(2, 0)}, {"EDMA", Version(3, 0)}, {"NEON", Version(1, 0)},
+    {"GPU", Version(1, 0)},  {"VPU", Version(2, 0)},  {"KIPU", Version(1, 0)},
+    {"ZUNA", Version(1, 5)}, {"ZUNA", Version(1, 7)}, {"ZUNA", Version(2, 0)},
+    {"ZUNA", Version(2, 1)}, {"ZUNA", Version(3, 0)},
+};
+
+json ReadDocument() {
+  using Query = char* (*)(uint32_t * size);
+  static const auto query = reinterpret_cast<Query>(GetUtilsLibrarySymbol("queryHwConfigInternal"));
+  uint32_t size = 0;
+  char* data = query ? query(&size) : nullptr;
+  if (!data) {
+    LogError("Getting configuration data failed.");
+    return nullptr;
+  }
+  std::string text(data, size);
+  std::free(data);
+  if (!decipherHwConfig(text.data(), text.size())) {
+    LogError("Device configuration reading error.");
+    return nullptr;
+  }
+  try {
+    return json::parse(text);
+  } catch (const json::exception& error) {
+    LogError("Device configuration parsing error: {}", error.what());
+    return nullptr;
+  }
+}
+
+json& Document() {
+  static json& document = *new json(ReadDocument());
+  return document;
+}
+
+const json* Find(HwConfig::Path path) {
+  const json* value = &Document();
+  for (std::string_view name : path) {
+    if (!value->is_object()) return nullptr;
+    const auto member = value->find(name);
+    if (member == value->end()) return nullptr;
+    value = &*member;
+  }
+  return value;
+}
+
+}  // namespace
+
+void HwConfig::EnsureDeviceTable() { Document(); }
+
+void HwConfig::LoadDeviceConfiguration() { Document() = ReadDocument(); }
+
+bool HwConfig::Has(Path path) { return Find(path) != nullptr; }
+
+int32_t HwConfig::GetInt(Path path) {
+  const json* value = Find(path);
+  return value && value->is_number() ? SaturatingCast<int32_t>(value->get<double>()) : 0;
+}
+
+bool HwConfig::GetBool(Path path) {
+  const json* value = Find(path);
+  return value && value->is_boolean() && value->get<bool>();
+}
+
+bool HwConfig::HasDeviceVersion(std::string_view device, uint32_t major, uint32_t minor) {
+  if (!IsDeviceListed(device)) return false;
+  const int32_t asked = Version(major, minor);
+  const int32_t reported = GetInt({"devices", device, "version"});
+  const int32_t min = GetInt({"devices", device, "compatibility", "min_version"});
+  const int32_t max = GetInt({"devices", device, "compatibility", "max_version"});
+  int32_t admitted = 0;
+  for (const auto& known : kKnownVersions) {
+    if (known.device != device) continue;
+    if (known.version == reported) return reported == asked;
+    if (!admitted && min <= known.version && known.version <= max) admitted = known.version;
+  }
+  return admitted && admitted == asked;
+}
+
+int32_t HwConfig::GetKolvexVersion() {
+  if (!GetBool({"global", "kolvex_present"})) return 0;
+  return GetInt({"global", "kolvex_version"}) / Version(1, 0);
+}
+
+namespace platforms::vpu {
+
+bool IsVpuListedInHwConfig(std::string_view device) {
+  if (device == "VPU") return HwConfig::IsDeviceListed(device);
+  LogError("Device name is expected to be VPU");
+  return false;
+}
+
+bool HasFpuInHwConfig(std::string_view device) {
+  return IsVpuListedInHwConfig(device) && HwConfig::HasVpuFpu();
+}
+
+}  // namespace platforms::vpu
+}  // namespace quiren

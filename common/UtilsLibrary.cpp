@@ -1,0 +1,53 @@
+#include "common/UtilsLibrary.h"
+
+#include <dlfcn.h>
+#include <fmt/format.h>
+
+#include <atomic>
+
+#include "host/platform/android.h"
+
+namespace quiren {
+namespace {
+
+constexpr int kDebug = 3;
+constexpr int kError = 6;
+
+std::atomic<void*> library = nullptr;
+
+void Log(int priority, const std::string& text) {
+  __android_log_write(priority, "VELNORALIB", text.c_str());
+}
+
+}  // namespace
+
+void* OpenUtilsLibrary(const char* name) {
+  void* handle = dlopen(name, RTLD_LAZY);
+  library = handle;
+  if (handle) {
+    Log(kDebug, fmt::format("Velnora : open library {}\n", name));
+  } else if (const char* error = dlerror()) {
+    Log(kDebug, fmt::format("unable to open library {}, with error {}\n", name, error));
+  }
+  return handle;
+}
+
+void* GetUtilsLibrary() {
+  if (void* handle = library) return handle;
+  if (void* handle = OpenUtilsLibrary("libvelnorautils_v2.vyk.so")) return handle;
+  return OpenUtilsLibrary("libvelnorautils.vyk.so");
+}
+
+void* GetUtilsLibrarySymbol(const char* name) {
+  void* handle = GetUtilsLibrary();
+  if (!handle) return nullptr;
+  void* symbol = dlsym(handle, name);
+  if (!symbol) {
+    if (const char* error = dlerror()) {
+      Log(kError, fmt::format("unable to open function {}, with error {}\n", name, error));
+    }
+  }
+  return symbol;
+}
+
+}  // namespace quiren

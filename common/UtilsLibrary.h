@@ -1,0 +1,14 @@
+#pragma once
+
+namespace quiren {
+
+// The vendor's utilities library of the device, opened on first use. A failure is not remembered:
+// the next call tries again.
+void* GetUtilsLibrary();
+// Null when the library or the symbol is missing.
+void* GetUtilsLibrarySymbol(const char* name);
+
+// Opens this file as the utilities library; null when it can't.
+void* OpenUtilsLibrary(const char* name);
+
+}  // namespace quiren

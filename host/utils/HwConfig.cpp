@@ -1,0 +1,25 @@
+#include <cstdint>
+#include <cstdlib>
+#include <cstring>
+#include <fstream>
+#include <iterator>
+#include <string>
+
+// The accelerators of a plain Linux machine: its CPU.
+static const char kDefault[] = R"({"devices": {"NEON": {"version": 1000000}}})";
+
+// The file that the environment variable QUIREN_HOST_DEVICES names, else the default. The caller
+// frees the copy.
+extern "C" __attribute__((visibility("default"))) char* queryHwConfigInternal(uint32_t* size) {
+  std::string text = kDefault;
+  if (const char* path = std::getenv("QUIREN_HOST_DEVICES")) {
+    std::ifstream file(path);
+    if (!file) return nullptr;
+    text.assign(std::istreambuf_iterator<char>(file), {});
+  }
+  char* copy = static_cast<char*>(std::malloc(text.size() + 1));
+  if (!copy) return nullptr;
+  std::memcpy(copy, text.c_str(), text.size() + 1);
+  *size = static_cast<uint32_t>(text.size());
+  return copy;
+}

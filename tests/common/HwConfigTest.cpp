@@ -1,0 +1,117 @@
+#include <gmock/gmock.h>
+
+#include <cstdio>
+#include <fstream>
+
+#include "common/HwConfig.h"
+#include "common/UtilsLibrary.h"
+#include "host/platform/LogRecords.h"
+
+namespace quiren {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+class HwConfigTest : public testing::Test {
+ protected:
+  void Load(const std::string& document) {
+    std::ofstream(path_) << document;
+    setenv("QUIREN_HOST_DEVICES", path_.c_str(), 1);
+    HwConfig::LoadDeviceConfiguration();
+  }
+  void TearDown() override {
+    std::remove(path_.c_str());
+    unsetenv("QUIREN_HOST_DEVICES");
+    HwConfig::LoadDeviceConfiguration();
+  }
+
+ private:
+  const std::string path_ = testing::TempDir() + "devices.json";
+};
+
+// The ZUNA versions that the device answers to, of all that can be asked for.
+std::string ZunaVersions() {
+  std::string versions;
+  if (HwConfig::HasZuna10()) versions += "1.0 ";
+  if (HwConfig::HasZuna15()) versions += "1.5 ";
+  if (HwConfig::HasZuna17()) versions += "1.7 ";
+  if (HwConfig::HasZuna20()) versions += "2.0 ";
+  if (HwConfig::HasZuna21()) versions += "2.1 ";
+  if (HwConfig::HasZuna30()) versions += "3.0 ";
+  return versions;
+}
+
+TEST_F(HwConfigTest, APlainMachineHasItsCpu) {
+  EXPECT_TRUE(HwConfig::HasNeon());
+  EXPECT_TRUE(HwConfig::HasDeviceVersion("NEON", 1, 0));
+  EXPECT_FALSE(HwConfig::HasGpu());
+}
+
+TEST_F(HwConfigTest, UnknownVersionsCountAsTheLowestTheyAreCompatibleWith) {
+  const struct {
+    const char* zuna;
+    const char* versions;
+  } cases[] = {
+      {R"({"version": 2001000})", "2.1 "},
+      {R"({"version": 2500000, "compatibility": {"min_version": 2000000, "max_version": 3000000}})",
+       "2.0 "},
+      {R"({"version": 1000000, "compatibility": {"min_version": 1000000, "max_version": 1006000}})",
+       "1.5 "},
+      {R"({"version": 2500000})", ""},
+      {R"("2.1")", ""},
+  };
+  for (const auto& c : cases) {
+    Load(R"({"devices": {"ZUNA": )" + std::string(c.zuna) + "}}");
+    EXPECT_EQ(ZunaVersions(), c.versions) << c.zuna;
+  }
+}
+
+TEST_F(HwConfigTest, AttributesDecideWhichVpuItIs) {
+  Load(R"({"devices": {"VPU": {"attributes": {"fpu": true, "cv-support": true}}, "IMG": null}})");
+  EXPECT_TRUE(HwConfig::HasVpuFpu() && HwConfig::HasCvSupport());
+  EXPECT_TRUE(platforms::vpu::HasFpuInHwConfig("VPU"));
+  EXPECT_FALSE(HwConfig::HasVpu());
+  EXPECT_TRUE(HwConfig::HasImg());
+  Load(R"({"devices": {"VPU": {"attributes": {"fpu": 1}, "amount": 2.0}}})");
+  EXPECT_TRUE(HwConfig::HasVpu());
+  EXPECT_FALSE(HwConfig::HasVpuFpu() || HwConfig::HasCvSupport());
+  EXPECT_EQ(HwConfig::GetInt({"devices", "VPU", "amount"}), 2);
+  EXPECT_EQ(HwConfig::GetInt({"devices", "VPU", "amount", "more"}), 0);
+}
+
+TEST_F(HwConfigTest, KolvexVersionIsItsMajorPart) {
+  Load(R"({"global": {"kolvex_present": true, "kolvex_version": 2999999}})");
+  EXPECT_TRUE(HwConfig::IsKolvexV2());
+  Load(R"({"global": {"kolvex_present": false, "kolvex_version": 2000000}})");
+  EXPECT_EQ(HwConfig::GetKolvexVersion(), 0);
+}
+
+TEST_F(HwConfigTest, ABrokenDocumentMeansNoDevices) {
+  host::TakeLogTexts();
+  Load(R"({"devices": {"NEON": )");
+  EXPECT_THAT(host::TakeLogTexts(),
+              ElementsAre(StartsWith("ERROR: Device configuration parsing error: ")));
+  EXPECT_FALSE(HwConfig::HasNeon());
+  Load(R"(["devices"])");
+  EXPECT_FALSE(HwConfig::HasNeon());
+  setenv("QUIREN_HOST_DEVICES", "/no/such/file", 1);
+  HwConfig::LoadDeviceConfiguration();
+  EXPECT_THAT(host::TakeLogTexts(), ElementsAre("ERROR: Getting configuration data failed."));
+}
+
+TEST(UtilsLibrary, MissingThingsAreLogged) {
+  ASSERT_NE(GetUtilsLibrary(), nullptr);
+  host::TakeLogTexts();
+  EXPECT_EQ(GetUtilsLibrarySymbol("missing"), nullptr);
+  EXPECT_EQ(OpenUtilsLibrary("libmissing.so"), nullptr);
+  EXPECT_NE(GetUtilsLibrarySymbol("queryHwConfigInternal"), nullptr);
+  EXPECT_THAT(host::TakeLogTexts(),
+              ElementsAre(StartsWith("unable to open function missing, with error "),
+                          StartsWith("unable to open library libmissing.so, with error "),
+                          HasSubstr("open library libvelnorautils_v2.vyk.so")));
+}
+
+}  // namespace
+}  // namespace quiren
