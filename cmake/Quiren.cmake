@@ -30,7 +30,9 @@ target_include_directories(quiren_flags SYSTEM INTERFACE ${LLVM_INCLUDE_DIRS})
 if(QUIREN_SANITIZE)
   target_compile_options(quiren_flags INTERFACE
     -fsanitize=${QUIREN_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer -g1)
-  add_link_options(-fsanitize=${QUIREN_SANITIZE})
+  # The sanitizer stands between dlopen and the library that calls it, so that our $ORIGIN goes unseen;
+  # an old-style path in the program holds for every caller.
+  add_link_options(-fsanitize=${QUIREN_SANITIZE} -Wl,--disable-new-dtags)
 endif()
 
 # quiren_folders(<dir>...): one object library a folder, from every .cpp that lies in it.
