@@ -1,0 +1,103 @@
+#include <gmock/gmock.h>
+
+#include <random>
+
+#include "compiler/allocator/Coloring.h"
+
+namespace quiren::compiler {
+namespace {
+
+using Edges = std::vector<std::pair<uint32_t, uint32_t>>;
+
+AdjacencyGraph MakeGraph(uint32_t size, const Edges& edges) {
+  std::vector<std::vector<uint32_t>> neighbors(size);
+  for (const auto& [a, b] : edges) {
+    neighbors[a].push_back(b);
+    neighbors[b].push_back(a);
+  }
+  for (auto& list : neighbors) std::sort(list.begin(), list.end());
+  return AdjacencyGraph(neighbors);
+}
+
+bool Overlap(const AdjacencyGraph& graph, const std::vector<uint64_t>& sizes,
+             const std::vector<uint64_t>& ends) {
+  for (uint32_t arc = 0; arc < graph.ArcCount(); ++arc) {
+    const uint32_t a = graph.Tail(arc);
+    const uint32_t b = graph.Head(arc);
+    if (ends[a] > ends[b] - sizes[b] && ends[b] > ends[a] - sizes[a]) return true;
+  }
+  return false;
+}
+
+TEST(Coloring, FindsTheLowestPeakOfSmallGraphs) {
+  const struct {
+    const char* name;
+    Edges edges;
+    std::vector<uint64_t> sizes;
+    uint64_t peak;
+  } kCases[] = {
+      {"no edges", {}, {4, 9, 2}, 9},
+      {"triangle", {{0, 1}, {1, 2}, {0, 2}}, {1, 2, 3}, 6},
+      {"path", {{0, 1}, {1, 2}}, {5, 2, 7}, 9},
+      {"cycle of five, which has no transitive orientation",
+       {{0, 1}, {1, 2}, {2, 3}, {3, 4}, {0, 4}},
+       {1, 1, 1, 1, 1},
+       3},
+      {"chain with a connection over two layers",
+       {{0, 1}, {1, 2}, {2, 3}, {3, 4}, {1, 3}, {4, 5}},
+       {8, 8, 8, 8, 8, 8},
+       24},
+  };
+  constexpr uint64_t kBase = 100;
+  for (const auto& c : kCases) {
+    const AdjacencyGraph graph = MakeGraph(c.sizes.size(), c.edges);
+    const Coloring coloring = ColorBuffers(graph, c.sizes, kBase);
+    EXPECT_EQ(coloring.peak, kBase + c.peak) << c.name;
+    EXPECT_FALSE(Overlap(graph, c.sizes, coloring.ends)) << c.name;
+  }
+}
+
+// Random graphs of every density: most have no transitive orientation.
+TEST(Coloring, NeighboursNeverShareBytes) {
+  std::mt19937 random(3);
+  for (int round = 0; round < 200; ++round) {
+    const uint32_t count = 1 + random() % 30;
+    Edges edges;
+    std::vector<uint64_t> sizes;
+    for (uint32_t a = 0; a < count; ++a) {
+      sizes.push_back(1 + random() % 9);
+      for (uint32_t b = 0; b < a; ++b) {
+        if (random() % 10 < static_cast<uint32_t>(round % 10)) edges.push_back({b, a});
+      }
+    }
+    const AdjacencyGraph graph = MakeGraph(count, edges);
+    const Coloring coloring = ColorBuffers(graph, sizes, 0);
+    ASSERT_EQ(coloring.bottomUp.size(), count);
+    ASSERT_FALSE(Overlap(graph, sizes, coloring.ends));
+    ASSERT_EQ(coloring.peak, *std::max_element(coloring.ends.begin(), coloring.ends.end()));
+
+    // Taking out anything but the peak's support leaves the peak where it is.
+    const std::vector<uint32_t> support = FindPeakAndSupport(graph, coloring);
+    for (uint32_t buffer = 0; buffer < count; ++buffer) {
+      std::vector<uint64_t> ends = SinkWithout(buffer, graph, sizes, 0, coloring);
+      if (std::find(support.begin(), support.end(), buffer) == support.end()) {
+        ASSERT_EQ(*std::max_element(ends.begin(), ends.end()), coloring.peak);
+      }
+      ASSERT_EQ(ends[buffer], 0u);
+      ends[buffer] = sizes[buffer] + 1000;  // out of the way
+      ASSERT_FALSE(Overlap(graph, sizes, ends));
+    }
+  }
+}
+
+TEST(AdjacencyGraph, SubgraphsAndComponentsKeepTheirOrder) {
+  const AdjacencyGraph graph = MakeGraph(6, {{0, 3}, {3, 5}, {1, 4}, {0, 5}});
+  EXPECT_EQ(graph.ConnectedComponents(),
+            (std::vector<std::vector<uint32_t>>{{0, 3, 5}, {1, 4}, {2}}));
+  const AdjacencyGraph part = graph.Subgraph(std::vector<uint32_t>{0, 1, 5});
+  EXPECT_THAT(part.Neighbors(0), testing::ElementsAre(2));
+  EXPECT_THAT(part.Neighbors(1), testing::IsEmpty());
+}
+
+}  // namespace
+}  // namespace quiren::compiler

@@ -1,0 +1,71 @@
+#include <gmock/gmock.h>
+
+#include <random>
+
+#include "compiler/allocator/Lifetimes.h"
+
+namespace quiren::compiler {
+namespace {
+
+// Against the definition, on schedules of several sequences with constraints between them.
+TEST(Lifetimes, ObjectsInterfereUnlessAllUsesOfOneComeFirst) {
+  std::mt19937 random(5);
+  for (int round = 0; round < 100; ++round) {
+    OrderGraph schedule;
+    const uint32_t sequences = 1 + round % 4;
+    std::vector<std::vector<OrderGraph::Key>> uses(20);
+    std::vector<OrderGraph::Key> steps;
+    for (uint32_t i = 0; i < sequences; ++i) schedule.AddSequence();
+    for (int i = 0; i < 30; ++i) {
+      OrderGraph::Step& step = schedule.AppendInSequence(random() % sequences);
+      if (!steps.empty() && random() % 2) schedule.Order(steps[random() % steps.size()], step.key);
+      steps.push_back(step.key);
+      for (int touched = random() % 3; touched > 0; --touched) {
+        // Mostly objects of about this time; the last one is never used.
+        const uint64_t id = std::min<uint64_t>(i / 2 + random() % 4, 18);
+        (random() % 2 ? step.inputs : step.outputs).push_back(id);
+        uses[id].push_back(step.key);
+      }
+    }
+
+    const auto precedes = [&](uint32_t a, uint32_t b) {
+      for (const auto& x : uses[a]) {
+        for (const auto& y : uses[b]) {
+          if (x == y || !schedule.Reaches(x, y)) return false;
+        }
+      }
+      return true;
+    };
+    std::vector<uint64_t> ids(uses.size());
+    for (uint32_t i = 0; i < ids.size(); ++i) ids[i] = i;
+    const AdjacencyGraph graph = Lifetimes(schedule).BuildInterference(ids);
+    for (uint32_t a = 0; a < ids.size(); ++a) {
+      std::vector<uint32_t> expected;
+      for (uint32_t b = 0; b < ids.size(); ++b) {
+        if (a != b && !precedes(a, b) && !precedes(b, a)) expected.push_back(b);
+      }
+      ASSERT_THAT(graph.Neighbors(a), testing::ElementsAreArray(expected)) << round << ": " << a;
+    }
+  }
+}
+
+TEST(Lifetimes, TwoUsesFarApartMakeAnObjectLongLived) {
+  OrderGraph schedule;
+  schedule.AddSequence();
+  enum : uint64_t { kFar, kNear, kReadTwice, kOnlyRead };
+  std::vector<OrderGraph::Step*> steps;
+  for (int i = 0; i < 17; ++i) steps.push_back(&schedule.AppendInSequence());
+  steps[0]->outputs = {kFar, kReadTwice};
+  steps[0]->inputs = {kOnlyRead};
+  steps[1]->outputs = {kNear};
+  steps[5]->inputs = {kReadTwice};
+  steps[16]->inputs = {kFar, kNear, kReadTwice, kOnlyRead};
+  const Lifetimes lifetimes(schedule);
+  EXPECT_TRUE(lifetimes.IsLongLived(kFar));
+  EXPECT_FALSE(lifetimes.IsLongLived(kNear));
+  EXPECT_FALSE(lifetimes.IsLongLived(kReadTwice));
+  EXPECT_FALSE(lifetimes.IsLongLived(kOnlyRead));
+}
+
+}  // namespace
+}  // namespace quiren::compiler
