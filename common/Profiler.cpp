@@ -1,0 +1,204 @@
+#include "common/Profiler.h"
+
+#include <chrono>
+#include <fstream>
+#include <mutex>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "common/Log.h"
+#include "common/ProfileReport.h"
+
+namespace quiren::util {
+namespace {
+
+double Now() {
+  using std::chrono::microseconds;
+  const auto now = std::chrono::system_clock::now().time_since_epoch();
+  return std::chrono::duration_cast<microseconds>(now).count() / 1000.0;
+}
+
+void Emit(const std::vector<std::string>& lines, const std::string& path) {
+  if (path.empty()) {
+    for (const std::string& line : lines) LogInfo("{}", line);
+    return;
+  }
+  std::ofstream file(path, std::ios::app);
+  if (!file) file.open(path, std::ios::trunc);
+  for (const std::string& line : lines) file << line << "\n";
+}
+
+// Prints its report when it is destroyed: when the profiler and its last timer have let go of it.
+struct ProfileGroup {
+  std::string name;
+  std::string log_path;
+  int32_t inferences = 0;
+  std::vector<ProfileSummaryRow> rows;
+
+  ~ProfileGroup() {
+    if (!rows.empty()) Emit(FormatProfileReport(name, rows, inferences), log_path);
+  }
+};
+
+}  // namespace
+
+// Owned by the profiler and by the scopes that it times, so that neither can outlive it. All timers
+// are used, and destroyed, under the profiler's lock.
+class Timer {
+ public:
+  Timer(std::shared_ptr<ProfileGroup> group, const ProfileRecord& record)
+      : function(record.function),
+        keep_intervals_(record.keep_intervals),
+        group_(std::move(group)) {
+    row_.label = record.label;
+    row_.per_inference = record.per_inference;
+  }
+  ~Timer() {
+    if (row_.starts > 0) group_->rows.push_back(std::move(row_));
+  }
+
+  void Start() {
+    if (running_) return LogError("Cannot start a running timer ({})", row_.label);
+    running_ = true;
+    ++row_.starts;
+    start_ = Now();
+  }
+
+  void Stop(double now) {
+    if (!running_) return LogError("Cannot stop a paused timer ({})", row_.label);
+    running_ = false;
+    Add(start_, now - start_);
+  }
+
+  void AddRun(double duration) {
+    ++row_.starts;
+    Add(Now(), duration);
+  }
+
+  const std::string function;
+
+ private:
+  void Add(double start, double duration) {
+    row_.total += duration;
+    if (keep_intervals_) {
+      row_.intervals.push_back({start, duration, Profiler::execution_index, Profiler::graph_index});
+    }
+  }
+
+  ProfileSummaryRow row_;
+  bool running_ = false;
+  bool keep_intervals_;
+  double start_ = 0;
+  std::shared_ptr<ProfileGroup> group_;
+};
+
+namespace {
+
+struct State {
+  struct Entry {
+    std::shared_ptr<ProfileGroup> group;
+    std::vector<std::shared_ptr<Timer>> timers;
+  };
+
+  std::atomic<bool> enabled;
+  std::string log_path;
+  std::mutex mutex;  // guards the entries, their groups and all timers
+  std::vector<Entry> entries;
+
+  void ReadSettings() {
+    log_path = tuning::kProfilerLogPath.Get();
+    enabled = IsProfilerEnabled() || platforms::IsPerOpProfileEnabled();
+  }
+};
+
+// Lives as long as the process, for timers that stop while it ends.
+State& GetState() {
+  static State& state = []() -> State& {
+    auto* state = new State;
+    state->ReadSettings();
+    return *state;
+  }();
+  return state;
+}
+
+// The settings are those of the time when the library is loaded; what is left when the process ends
+// is printed then, last group first.
+struct LoadAndExit {
+  LoadAndExit() { GetState(); }
+  ~LoadAndExit() {
+    State& state = GetState();
+    std::lock_guard lock(state.mutex);
+    for (auto& entries = state.entries; !entries.empty(); entries.pop_back()) {
+      for (auto& timers = entries.back().timers; !timers.empty();) timers.pop_back();
+    }
+  }
+} load_and_exit;
+
+std::shared_ptr<Timer> FindTimer(State& state, const ProfileRecord& record) {
+  State::Entry* entry = nullptr;
+  for (State::Entry& candidate : state.entries) {
+    if (candidate.group->name == record.group) entry = &candidate;
+  }
+  if (!entry) {
+    entry = &state.entries.emplace_back();
+    entry->group = std::make_shared<ProfileGroup>();
+    entry->group->name = record.group;
+    entry->group->log_path = state.log_path;
+  }
+  for (const auto& timer : entry->timers) {
+    if (timer->function == record.function) return timer;
+  }
+  return entry->timers.emplace_back(std::make_shared<Timer>(entry->group, record));
+}
+
+}  // namespace
+
+std::atomic<int32_t> Profiler::execution_index = -1;
+std::atomic<int32_t> Profiler::graph_index = -1;
+
+bool Profiler::IsEnabled() { return GetState().enabled; }
+void Profiler::ReadSettings() { GetState().ReadSettings(); }
+
+ScopedTimer Profiler::StartTimer(const ProfileRecord& record) {
+  State& state = GetState();
+  if (!state.enabled || !record.enabled) return {};
+  std::lock_guard lock(state.mutex);
+  auto timer = FindTimer(state, record);
+  timer->Start();
+  return ScopedTimer(std::move(timer));
+}
+
+void ScopedTimer::Stop() {
+  if (!timer_) return;
+  const double now = Now();
+  std::lock_guard lock(GetState().mutex);
+  timer_->Stop(now);
+  timer_.reset();
+}
+
+void Profiler::RecordElapsed(double milliseconds, const ProfileRecord& record) {
+  State& state = GetState();
+  if (!state.enabled || !record.enabled) return;
+  std::lock_guard lock(state.mutex);
+  FindTimer(state, record)->AddRun(milliseconds);
+}
+
+void Profiler::PrintReports(int32_t inferences) {
+  State& state = GetState();
+  if (!state.enabled) return;
+  std::lock_guard lock(state.mutex);
+  for (State::Entry& entry : std::exchange(state.entries, {})) {
+    entry.group->inferences = inferences;
+    for (auto& timer : entry.timers) timer.reset();
+    entry.group.reset();
+  }
+}
+
+int64_t NowMilliseconds() {
+  using std::chrono::milliseconds;
+  const auto now = std::chrono::system_clock::now().time_since_epoch();
+  return std::chrono::duration_cast<milliseconds>(now).count();
+}
+
+}  // namespace quiren::util
