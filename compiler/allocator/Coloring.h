@@ -5,14 +5,14 @@
 #include <vector>
 
 #include "compiler/allocator/AdjacencyGraph.h"
+#include "compiler/allocator/Orientation.h"
 
 namespace quiren::compiler {
 
 // A layout of buffers in one region, in which neighbours of the graph share no byte: one of two
 // neighbours lies below the other, and a buffer starts where the highest buffer below it ends.
 struct Coloring {
-  // For every arc 1 when its head lies above its tail, else -1.
-  std::vector<int8_t> above;
+  Orientation above;
   std::vector<uint32_t> bottomUp;  // all buffers, each after those below it
   std::vector<uint64_t> ends;      // by buffer
   uint64_t peak = 0;               // the highest end, or the base when there is no buffer
