@@ -1,0 +1,71 @@
+#include "compiler/CompilerOptions.h"
+
+#include <algorithm>
+
+#include "common/Log.h"
+#include "compiler/TargetPriority.h"
+
+namespace quiren {
+namespace {
+
+using compiler::TargetId;
+
+template <typename T>
+void Read(const ParsedOptions& parsed, std::string_view name, T& field) {
+  if (const auto value = parsed.Get<T>(name)) field = *value;
+}
+
+uint32_t ReadKilobytes(const ParsedOptions& parsed, std::string_view name) {
+  return std::min(parsed.Get<uint32_t>(name).value_or(0), UINT32_MAX >> 10) << 10;
+}
+
+}  // namespace
+
+CompilerOptions::CompilerOptions(const ParsedOptions& parsedOptions) : parsed(parsedOptions) {
+  const struct {
+    const char* name;
+    bool CompilerOptions::*flag;
+  } kFlags[] = {
+      {"opt-bw", &CompilerOptions::optimizeForBandwidth},
+      {"opt-aggressive", &CompilerOptions::aggressive},
+      {"relax-fp32", &CompilerOptions::relaxFp32},
+      {"int8-to-uint8", &CompilerOptions::int8ToUInt8},
+      {"suppress-input", &CompilerOptions::suppressInput},
+      {"suppress-output", &CompilerOptions::suppressOutput},
+      {"use-sw-dilated-conv", &CompilerOptions::softwareDilatedConv},
+      {"use-sw-deconv", &CompilerOptions::softwareDeconv},
+      {"req-per-ch-conv", &CompilerOptions::perChannelRequantConv},
+      {"trim-io-alignment", &CompilerOptions::trimIOAlignment},
+      {"gen-debug-info", &CompilerOptions::debugInfo},
+      {"show-exec-plan", &CompilerOptions::showExecPlan},
+      {"show-memory-summary", &CompilerOptions::showMemorySummary},
+      {"show-target-capability", &CompilerOptions::showTargetCapability},
+  };
+  for (const auto& [name, flag] : kFlags) this->*flag = parsed.Given(name);
+  graphBridging = !parsed.Given("disable-graph-bridging");
+
+  Read(parsed, "opt", optimizationLevel);
+  optimizationLevel = optimizeForBandwidth ? 3 : std::min<uint8_t>(optimizationLevel, 3);
+  l1Size = ReadKilobytes(parsed, "l1-size-kb");
+  l2Size = ReadKilobytes(parsed, "l2-size-kb");
+  Read(parsed, "platform", platform);
+  Read(parsed, "intval-coloring-coverage", intervalColoringCoverage);
+  Read(parsed, "num-zuna", zunaCores);
+  Read(parsed, "zuna-bw", zunaBandwidth);
+  Read(parsed, "zuna-freq", zunaFrequency);
+}
+
+TargetId::Kind CompilerOptions::GetBridgingDevice() const {
+  const auto& priorities = compiler::GetTargetPriorities();
+  for (auto it = priorities.rbegin(); it != priorities.rend(); ++it) {
+    if (std::find(targets.begin(), targets.end(), it->kind) != targets.end()) return it->kind;
+  }
+  if (!graphBridging) LogFatal("No bridging device is enabled in CompilerOptions");
+  return TargetId::QVM;
+}
+
+TargetId::Kind CompilerOptions::GetBridgingDeviceIfEnabled() const {
+  return graphBridging ? GetBridgingDevice() : TargetId::UnknownTarget;
+}
+
+}  // namespace quiren

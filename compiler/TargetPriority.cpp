@@ -1,0 +1,25 @@
+#include "compiler/TargetPriority.h"
+
+#include <algorithm>
+
+namespace quiren::compiler {
+namespace {
+
+std::vector<TargetPriority>& Priorities() {
+  static std::vector<TargetPriority> priorities = {{TargetId::QVM, 0}};
+  return priorities;
+}
+
+}  // namespace
+
+void RegisterTargetPriority(TargetId::Kind kind, int32_t priority) {
+  std::vector<TargetPriority>& priorities = Priorities();
+  const auto place = std::upper_bound(
+      priorities.begin(), priorities.end(), priority,
+      [](int32_t value, const TargetPriority& other) { return value < other.priority; });
+  priorities.insert(place, {kind, priority});
+}
+
+const std::vector<TargetPriority>& GetTargetPriorities() { return Priorities(); }
+
+}  // namespace quiren::compiler

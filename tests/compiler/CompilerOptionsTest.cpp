@@ -1,0 +1,58 @@
+#include <gmock/gmock.h>
+
+#include "compiler/CompilerOptions.h"
+#include "compiler/TargetPriority.h"
+
+namespace quiren {
+namespace {
+
+using compiler::TargetId;
+
+CompilerOptions Parse(std::vector<std::string> arguments) {
+  arguments.insert(arguments.begin(), "program");
+  return CompilerOptions(*GlobalOptions().Parse(arguments));
+}
+
+TEST(CompilerOptions, OptimizationLevel) {
+  EXPECT_EQ(Parse({}).optimizationLevel, 2);
+  EXPECT_EQ(Parse({"--opt=1"}).optimizationLevel, 1);
+  EXPECT_EQ(Parse({"--opt=7"}).optimizationLevel, 3);
+  const CompilerOptions bandwidth = Parse({"--opt=1", "--opt-bw"});
+  EXPECT_EQ(bandwidth.optimizationLevel, 3);
+  EXPECT_TRUE(bandwidth.optimizeForBandwidth);
+}
+
+TEST(CompilerOptions, MemorySizesAreInBytesAndStayInRange) {
+  EXPECT_EQ(Parse({}).l1Size, 0u);
+  EXPECT_EQ(Parse({"--l1-size-kb", "512"}).l1Size, 524288u);
+  EXPECT_EQ(Parse({"--l2-size-kb=4194304"}).l2Size, 0xFFFFFC00u) << "4 GiB would wrap to none";
+}
+
+TEST(CompilerOptions, FlagsAndZunaSettings) {
+  const CompilerOptions options =
+      Parse({"--relax-fp32", "--num-zuna=2", "--zuna-bw=7", "--intval-coloring-coverage=0.5"});
+  EXPECT_TRUE(options.RelaxFp32ViaBridging());
+  EXPECT_EQ(options.zunaCores, 2);
+  EXPECT_EQ(options.zunaBandwidth, 7u);
+  EXPECT_EQ(options.zunaFrequency, 960u);
+  EXPECT_EQ(options.intervalColoringCoverage, 0.5f);
+  EXPECT_FALSE(Parse({"--relax-fp32", "--disable-graph-bridging"}).RelaxFp32ViaBridging());
+}
+
+TEST(CompilerOptions, TheBridgingDeviceIsTheEnabledTargetOfHighestPriority) {
+  compiler::RegisterTargetPriority(TargetId::EDMA_3_0, 20);
+  compiler::RegisterTargetPriority(TargetId::EDMA_2_0, 10);
+
+  CompilerOptions options;
+  EXPECT_EQ(options.GetBridgingDevice(), TargetId::QVM) << "even when it isn't enabled";
+  options.targets = {TargetId::GPU, TargetId::EDMA_2_0};
+  EXPECT_EQ(options.GetBridgingDevice(), TargetId::EDMA_2_0);
+  options.targets = {TargetId::EDMA_3_0, TargetId::EDMA_2_0, TargetId::QVM};
+  EXPECT_EQ(options.GetBridgingDevice(), TargetId::EDMA_3_0);
+
+  options.graphBridging = false;
+  EXPECT_EQ(options.GetBridgingDeviceIfEnabled(), TargetId::UnknownTarget);
+}
+
+}  // namespace
+}  // namespace quiren
