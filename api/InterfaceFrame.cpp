@@ -1,0 +1,72 @@
+#include "api/InterfaceFrame.h"
+
+#include "common/DynamicLibrary.h"
+#include "common/TuningKeys.h"
+
+namespace quiren {
+namespace {
+
+struct Tracer {
+  bool (*isEnabled)() = nullptr;
+  void (*beginSection)(const char* name) = nullptr;
+  void (*endSection)() = nullptr;
+
+  // Either all functions are there, or none is used.
+  static const Tracer& Get() {
+    static const Tracer tracer = [] {
+      const util::DynamicLibrary library(util::DynamicLibrary::Open("libandroid.so"));
+      Tracer found;
+      const auto find = [&library](auto& function, const char* name) {
+        function = reinterpret_cast<std::remove_reference_t<decltype(function)>>(
+            library.GetSymbol(name, false));
+        return function != nullptr;
+      };
+      const bool complete = find(found.isEnabled, "ATrace_isEnabled") &&
+                            find(found.beginSection, "ATrace_beginSection") &&
+                            find(found.endSection, "ATrace_endSection");
+      return complete ? found : Tracer();
+    }();
+    return tracer;
+  }
+};
+
+}  // namespace
+
+uint32_t& AdapterDebugLevel() {
+  static uint32_t level = GetStringProperty("ro.build.type", "", "") == "user"
+                              ? 0
+                              : static_cast<uint32_t>(tuning::kAdapterSetDebugLevel.Get());
+  return level;
+}
+
+TraceSection::TraceSection(const char* name) {
+  const Tracer& tracer = Tracer::Get();
+  if (tracer.isEnabled && tracer.isEnabled()) tracer.beginSection(name);
+}
+
+// The platform ignores the end of a section that wasn't begun.
+TraceSection::~TraceSection() {
+  if (const auto endSection = Tracer::Get().endSection) endSection();
+}
+
+QuirenResultCode RefuseNull(const char* text) {
+  LogError("{}", text);
+  return QUIREN_UNEXPECTED_NULL;
+}
+
+QuirenResultCode RefuseUnbuilt(const char* function) {
+  return CallExported(function, [function] {
+    LogError("{} is not available in this version", function);
+    return QUIREN_BAD_STATE;
+  });
+}
+
+QuirenResultCode StatusToResultCode(uint32_t status) {
+  const QuirenResultCode result = status & kOutputBufferTooSmall ? QUIREN_OUTPUT_INSUFFICIENT_SIZE
+                                  : status & kInferenceTimedOut  ? QUIREN_MISSED_DEADLINE
+                                                                 : QUIREN_OP_FAILED;
+  if (Debugs(kDebugExecution)) LogInfo("Cause: {}, result: {}", status, int{result});
+  return result;
+}
+
+}  // namespace quiren

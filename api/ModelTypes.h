@@ -1,0 +1,21 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+namespace quiren {
+
+struct OperandTypeInfo {
+  int32_t code;
+  std::string_view dumpName;
+  uint32_t elementSize;
+  bool isTensor;  // a value has an element for each point of the dimensions
+};
+
+// Null for a code that is no QuirenOperandCode.
+const OperandTypeInfo* FindOperandType(int32_t code);
+
+// "CONV_2D"; "EXTENSION" for every type beyond the standard ones, and empty for what is no type.
+std::string_view GetOperationName(int32_t type);
+
+}  // namespace quiren

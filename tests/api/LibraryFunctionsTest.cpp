@@ -1,0 +1,100 @@
+#include <gmock/gmock.h>
+
+#include <cstdio>
+#include <fstream>
+
+#include "api/DeviceTable.h"
+#include "api/InterfaceFrame.h"
+#include "common/HwConfig.h"
+#include "host/platform/LogRecords.h"
+
+namespace quiren {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+TEST(LibraryFunctions, TellVersionAndTimeouts) {
+  QuirenVersion version = {};
+  EXPECT_EQ(Quiren_getVersion(&version), 0);
+  EXPECT_EQ(std::vector({version.major, version.minor, version.patch}),
+            (std::vector<uint8_t>{5, 1, 2}));
+  EXPECT_EQ(Quiren_getVersion(nullptr), 3);
+  EXPECT_EQ(Quiren_getDefaultLoopTimeout(), 2'000'000'000u);
+  EXPECT_EQ(Quiren_getMaximumLoopTimeout(), 15'000'000'000u);
+}
+
+TEST(LibraryFunctions, DevicesAreNumbered) {
+  uint32_t count = 99;
+  ASSERT_EQ(Quiren_getDeviceCount(&count), 0);
+  EXPECT_EQ(count, 0u);  // this machine has but a CPU
+  QuirenDevice* const before = reinterpret_cast<QuirenDevice*>(&count);
+  QuirenDevice* device = before;
+  host::TakeLogTexts();
+  EXPECT_EQ(Quiren_getDevice(count, &device), 4);
+  EXPECT_EQ(device, before);
+
+  const QuirenDevice gpu = {"vyk-gpu", "GPU"};
+  const char* text = nullptr;
+  EXPECT_EQ(QuirenDevice_getName(&gpu, &text), 0);
+  EXPECT_STREQ(text, "vyk-gpu");
+  EXPECT_EQ(QuirenDevice_getDescription(&gpu, &text), 0);
+  EXPECT_STREQ(text, "GPU");
+  EXPECT_EQ(QuirenDevice_getDescription(nullptr, &text), 3);
+  EXPECT_THAT(host::TakeLogTexts(), ElementsAre("ERROR: Quiren_getDevice passed an invalid device "
+                                                "index",
+                                                "ERROR: QuirenDevice_getName passed a nullptr"));
+}
+
+TEST(DeviceTable, TheFirstTargetDescribesADevice) {
+  const struct {
+    const char* devices;
+    std::vector<std::string> table;
+  } cases[] = {
+      {R"({"ZUNA": {"version": 2001000}, "GPU": {}, "KIPU": {},
+           "VPU": {"attributes": {"fpu": true}}})",
+       {"vyk-zuna ZUNA_2_1", "vyk-dsp KIPU", "vyk-gpu GPU"}},
+      {R"({"NEON": {}, "EDMA": {"version": 2000000}})", {}},
+  };
+  const std::string path = testing::TempDir() + "device_table.json";
+  setenv("QUIREN_HOST_DEVICES", path.c_str(), 1);
+  for (const auto& c : cases) {
+    std::ofstream(path) << R"({"devices": )" << c.devices << "}";
+    HwConfig::LoadDeviceConfiguration();
+    std::vector<std::string> table;
+    for (const QuirenDevice& device : BuildDeviceTable()) {
+      table.push_back(device.name + " " + device.description);
+    }
+    EXPECT_EQ(table, c.table);
+  }
+  std::remove(path.c_str());
+  unsetenv("QUIREN_HOST_DEVICES");
+  HwConfig::LoadDeviceConfiguration();
+}
+
+TEST(InterfaceFrame, NoExceptionGetsOut) {
+  EXPECT_EQ(CallExported("f", []() -> QuirenResultCode { throw std::bad_alloc(); }),
+            QUIREN_OUT_OF_MEMORY);
+  EXPECT_EQ(CallExported("f", []() -> QuirenResultCode { throw std::runtime_error("no"); }),
+            QUIREN_OP_FAILED);
+}
+
+TEST(InterfaceFrame, StatusBitsBecomeResults) {
+  EXPECT_EQ(StatusToResultCode(kInferenceTimedOut | kOutputBufferTooSmall), 9);
+  EXPECT_EQ(StatusToResultCode(kInferenceTimedOut), 11);
+  EXPECT_EQ(StatusToResultCode(4), 5);
+}
+
+TEST(Extensions, ThereIsOne) {
+  bool supported = false;
+  EXPECT_EQ(QuirenDevice_getExtensionSupport("com.orbavine.general_operation", &supported), 0);
+  EXPECT_TRUE(supported);
+  EXPECT_EQ(QuirenDevice_getExtensionSupport("com.orbavine.General_operation", &supported), 0);
+  EXPECT_FALSE(supported);
+  host::TakeLogTexts();
+  EXPECT_EQ(QuirenDevice_getExtensionSupport(nullptr, &supported), 3);
+  EXPECT_THAT(host::TakeLogTexts(), IsEmpty());
+}
+
+}  // namespace
+}  // namespace quiren

@@ -1,0 +1,224 @@
+#include <gmock/gmock.h>
+
+#include <array>
+#include <memory>
+
+#include "api/InterfaceFrame.h"
+#include "api/ModelBuilder.h"
+#include "host/platform/LogRecords.h"
+#include "qir/serialization/BlockStreamWriter.h"
+
+namespace quiren {
+namespace {
+
+using testing::Each;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::StartsWith;
+
+using Dimensions = std::vector<uint32_t>;
+
+class ModelTest : public testing::Test {
+ protected:
+  ModelTest() { host::TakeLogTexts(); }
+
+  uint32_t AddOperand(int32_t type, const Dimensions& dimensions = {},
+                      QuirenModel* model = nullptr) {
+    if (!model) model = &model_;
+    const QuirenOperandType record = {type, static_cast<uint32_t>(dimensions.size()),
+                                      dimensions.data(), 0.0f, 0};
+    EXPECT_EQ(QuirenModel_addOperand(model, &record), 0);
+    return static_cast<uint32_t>(model->graph.operands.size() - 1);
+  }
+
+  // A row of that many bytes with a value.
+  const OperandRecord& AddBytes(uint32_t length) {
+    const uint32_t index = AddOperand(QUIREN_TENSOR_QUANT8_ASYMM, {length});
+    EXPECT_EQ(QuirenModel_setOperandValue(&model_, index, bytes_.data(), length), 0);
+    return model_.graph.operands[index];
+  }
+
+  QuirenModel model_;
+  std::array<uint8_t, 256> bytes_ = {1, 2, 3};
+};
+
+TEST_F(ModelTest, SmallValuesAreCopiedAndLargeOnesReferenced) {
+  const struct {
+    std::vector<uint32_t> lengths, offsets;
+    size_t poolSize;
+  } cases[] = {{{1, 4, 2, 3}, {0, 4, 8, 10}, 13}, {{1, 3, 4}, {0, 2, 8}, 12}};
+  for (const auto& c : cases) {
+    model_ = {};
+    std::vector<uint32_t> offsets;
+    for (const uint32_t length : c.lengths) offsets.push_back(AddBytes(length).location.offset);
+    EXPECT_EQ(offsets, c.offsets);
+    EXPECT_EQ(model_.constantCopyPool.size(), c.poolSize);
+  }
+  EXPECT_EQ(AddBytes(128).lifetime, OperandLifetime::kConstantCopy);
+  const OperandRecord& large = AddBytes(129);
+  EXPECT_EQ(large.lifetime, OperandLifetime::kConstantReference);
+  EXPECT_EQ(large.valuePointer, bytes_.data());
+
+  EXPECT_EQ(QuirenModel_finish(&model_), 0);
+  const auto* copy = static_cast<const uint8_t*>(model_.graph.operands[1].valuePointer);
+  EXPECT_THAT(std::vector(copy, copy + 3), ElementsAre(1, 2, 3));
+  EXPECT_EQ(QuirenModel_setOperandValue(&model_, 0, bytes_.data(), 1), 1);
+}
+
+TEST_F(ModelTest, AValueHasTheSizeOfItsOperand) {
+  const struct {
+    int32_t type;
+    Dimensions dimensions;
+    size_t length;
+    int result;
+  } cases[] = {
+      {QUIREN_BOOL, {}, 1, 0},
+      {QUIREN_FLOAT16, {7}, 2, 0},  // a scalar, whatever its dimensions
+      {QUIREN_TENSOR_FLOAT32, {2, 3}, 24, 0},
+      {QUIREN_TENSOR_FLOAT32, {2, 3}, 23, 4},
+      {9001, {2}, 8, 0},
+      {16, {2}, 2, 4},
+      {1 << 16 | 256, {}, 77, 0},
+      {QUIREN_TENSOR_QUANT8_ASYMM, {65536, 65536}, 0, 4},
+      {QUIREN_TENSOR_QUANT8_ASYMM, {65536, 65536}, size_t{1} << 32, 4},
+      {QUIREN_TENSOR_FLOAT32, {1u << 31, 1u << 31, 1}, 0, 4},
+  };
+  for (const auto& c : cases) {
+    const uint32_t index = AddOperand(c.type, c.dimensions);
+    EXPECT_EQ(QuirenModel_setOperandValue(&model_, index, bytes_.data(), c.length), c.result)
+        << "type " << c.type << " length " << c.length;
+  }
+  EXPECT_THAT(host::TakeLogTexts(),
+              Each(StartsWith("ERROR: QuirenModel_setOperandValue setting ")));
+}
+
+TEST_F(ModelTest, RefusedInputsAndOutputsChangeNothing) {
+  const uint32_t index = AddOperand(QUIREN_TENSOR_FLOAT32, {1});
+  const uint32_t good[] = {index}, bad[] = {index, 7};
+  EXPECT_EQ(QuirenModel_setOperandValue(&model_, index, bytes_.data(), 4), 0);
+  EXPECT_EQ(QuirenModel_identifyInputsAndOutputs(&model_, 1, good, 2, bad), 4);
+  EXPECT_TRUE(model_.graph.operands[index].IsConstant());
+  EXPECT_THAT(model_.graph.inputIndexes, IsEmpty());
+
+  EXPECT_EQ(QuirenModel_identifyInputsAndOutputs(&model_, 0, good, 1, good), 0);
+  EXPECT_EQ(QuirenModel_setOperandValue(&model_, index, bytes_.data(), 4), 0);
+  EXPECT_EQ(model_.graph.operands[index].lifetime, OperandLifetime::kOutput);
+}
+
+TEST_F(ModelTest, ChannelScalesFitTheirOperand) {
+  const uint32_t index = AddOperand(QUIREN_TENSOR_QUANT8_SYMM_PER_CHANNEL, {2, 0});
+  const float scales[] = {0.5f, 0.25f}, negative[] = {0.5f, -1.0f};
+  const struct {
+    QuirenSymmPerChannelQuantParams params;
+    const char* log;
+  } cases[] = {
+      {{2, 2, scales}, "Check failed: channelQuant.channelDim < operand.dimensions.size() ("},
+      {{0, 2, nullptr}, "Check failed: channelQuant.scales != nullptr Q"},
+      {{0, 1, scales}, "Check failed: channelQuant.scaleCount == operand.dimensions["},
+      {{1, 0, scales}, "Check failed: operand.dimensions[channelQuant.channelDim] != 0u "},
+      {{0, 2, negative}, "Check failed: channelQuant.scales[i] > 0.0f "},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(QuirenModel_setOperandSymmPerChannelQuantParams(&model_, index, &c.params), 4);
+    EXPECT_THAT(host::TakeLogTexts(), ElementsAre(StartsWith(c.log)));
+  }
+  const QuirenSymmPerChannelQuantParams good = {0, 2, scales};
+  EXPECT_EQ(QuirenModel_setOperandSymmPerChannelQuantParams(&model_, index, &good), 0);
+  EXPECT_THAT(model_.graph.operands[index].channelQuant.scales, ElementsAre(0.5f, 0.25f));
+}
+
+TEST_F(ModelTest, ExtensionsGetPrefixesAsTheyAreAskedFor) {
+  const char* name = "com.orbavine.general_operation";
+  int32_t type = 0;
+  EXPECT_EQ(QuirenModel_getExtensionOperationType(&model_, name, 0, &type), 0);
+  EXPECT_EQ(type, 65536);
+  EXPECT_EQ(QuirenModel_getExtensionOperandType(&model_, name, 256, &type), 0);
+  EXPECT_EQ(type, 65792);
+  EXPECT_EQ(QuirenModel_getExtensionOperandType(&model_, "other", 256, &type), 5);
+  EXPECT_THAT(host::TakeLogTexts(), ElementsAre("ERROR: Not Supported extension name: other"));
+
+  const uint32_t index = AddOperand(type);
+  EXPECT_EQ(QuirenModel_setOperandExtensionData(&model_, index, bytes_.data(), 2), 7);
+  EXPECT_EQ(QuirenModel_finish(&model_), 0);
+  EXPECT_EQ(QuirenModel_setOperandExtensionData(&model_, index, bytes_.data(), 0), 4);
+  EXPECT_EQ(QuirenModel_setOperandExtensionData(&model_, index, bytes_.data(), 2), 0);
+  EXPECT_THAT(model_.graph.operands[index].extensionData, ElementsAre(1, 2));
+}
+
+// Each model refers to the one before it, twice.
+TEST_F(ModelTest, ReferencesOfNestedModelsLeadIntoTheFinishedModel) {
+  std::vector<std::unique_ptr<QuirenModel>> models;
+  for (uint32_t depth = 0; depth < 40; ++depth) {
+    auto model = std::make_unique<QuirenModel>();
+    AddOperand(QUIREN_TENSOR_FLOAT32, {depth + 1}, model.get());
+    for (int i = 0; depth > 0 && i < 2; ++i) {
+      const uint32_t operand = AddOperand(QUIREN_SUBGRAPH, {}, model.get());
+      EXPECT_EQ(QuirenModel_setOperandValueFromModel(model.get(), operand, models.back().get()), 0);
+    }
+    EXPECT_EQ(QuirenModel_finish(model.get()), 0);
+    models.push_back(std::move(model));
+  }
+  const QuirenModel& outermost = *models.back();
+  ASSERT_EQ(outermost.subgraphs.size(), outermost.referencedModels.size());
+  EXPECT_LT(outermost.subgraphs.size(), 100u);
+  const SubgraphRecord* graph = &outermost.graph;
+  for (uint32_t depth = 40; depth > 1; --depth) {
+    ASSERT_EQ(graph->operands[0].dimensions, Dimensions{depth});
+    graph = &outermost.subgraphs.at(graph->operands[depth % 2 + 1].subgraphIndex);
+  }
+  EXPECT_EQ(graph->operands[0].dimensions, Dimensions{1});
+}
+
+TEST_F(ModelTest, OnlyFinishedModelsAreValues) {
+  QuirenModel branch;
+  const uint32_t index = AddOperand(QUIREN_SUBGRAPH);
+  EXPECT_EQ(QuirenModel_setOperandValueFromModel(&model_, index, &branch), 7);
+  EXPECT_EQ(QuirenModel_finish(&branch), 0);
+  EXPECT_EQ(QuirenModel_setOperandValueFromModel(&model_, index + 1, &branch), 4);
+  EXPECT_EQ(QuirenModel_setOperandValueFromModel(&model_, index, &branch), 0);
+  EXPECT_EQ(QuirenModel_finish(&model_), 0);
+  EXPECT_EQ(QuirenModel_setOperandValueFromModel(&model_, index, &branch), 1);
+}
+
+TEST_F(ModelTest, AFinishedModelCanBeDrawn) {
+  const uint32_t image = AddOperand(QUIREN_TENSOR_FLOAT32, {1, 4});
+  const uint32_t fuse = AddOperand(QUIREN_INT32);
+  const uint32_t sum = AddOperand(QUIREN_TENSOR_FLOAT32, {1, 4});
+  const uint32_t inputs[] = {image, image, fuse}, outputs[] = {sum};
+  EXPECT_EQ(QuirenModel_setOperandValue(&model_, fuse, bytes_.data(), 4), 0);
+  EXPECT_EQ(QuirenModel_addOperation(&model_, QUIREN_ADD, 3, inputs, 1, outputs), 0);
+  EXPECT_EQ(QuirenModel_addOperationExtension(&model_, "", "v", nullptr, 1, outputs, 1, outputs),
+            0);
+  EXPECT_EQ(QuirenModel_identifyInputsAndOutputs(&model_, 1, inputs, 1, outputs), 0);
+  host::TakeLogTexts();
+  AdapterDebugLevel() = kDebugModel;
+  EXPECT_EQ(QuirenModel_finish(&model_), 0);
+  AdapterDebugLevel() = 0;
+  std::string text;
+  for (const std::string& line : host::TakeLogTexts()) text += line + "\n";
+  EXPECT_EQ(text, R"dot(INFO: // ModelBuilder::finish
+INFO: digraph {
+INFO:     d0 [style=filled fillcolor=black fontcolor=white label="0 = input[0]\nTF32(1x4)"]
+INFO:     d1 [label="1: COPY\nI32"]
+INFO:     d2 [style=filled fillcolor=black fontcolor=white label="2 = output[0]\nTF32(1x4)"]
+INFO:     n0 [shape=box ordering=in label="0: ADD"]
+INFO:     d0 -> n0 [label=0]
+INFO:     d0 -> n0 [label=1]
+INFO:     d1 -> n0 [label=2]
+INFO:     n0 -> d2
+INFO:     n1 [shape=box label="1: Unknown(10000)"]
+INFO:     d2 -> n1
+INFO:     n1 -> d2
+INFO: }
+)dot");
+}
+
+// The form that stored networks begin with.
+TEST_F(ModelTest, StoredOperandsTake100Bytes) {
+  AddOperand(QUIREN_FLOAT32);
+  EXPECT_EQ(ToBytes(model_.graph.operands[0]).size(), 100u);
+  EXPECT_EQ(ToBytes(model_.graph).size(), 140u);
+}
+
+}  // namespace
+}  // namespace quiren
