@@ -1,0 +1,121 @@
+#pragma once
+
+#include <fmt/ostream.h>
+
+#include <cstdint>
+#include <ostream>
+
+// The small records that layer parameters are made of.
+
+namespace quiren {
+
+struct NNSize {
+  uint32_t width = 0, height = 0;
+  bool operator==(const NNSize&) const = default;
+};
+
+struct NNPadding {
+  uint32_t top = 0, right = 0, bottom = 0, left = 0;
+  bool IsNonZero() const { return top || right || bottom || left; }
+  bool operator==(const NNPadding&) const = default;
+};
+
+struct NNSize3D {
+  uint32_t depth = 0, height = 0, width = 0;
+  bool operator==(const NNSize3D&) const = default;
+};
+
+struct NNPadding3D {
+  uint32_t front = 0, back = 0, top = 0, right = 0, bottom = 0, left = 0;
+  bool operator==(const NNPadding3D&) const = default;
+};
+
+// An offset into a four-dimensional tensor.
+struct NNTesseract {
+  uint32_t n = 0, h = 0, w = 0, c = 0;
+  bool operator==(const NNTesseract&) const = default;
+};
+
+struct NNMultiplier {
+  int32_t width = 1, height = 1, channel = 1;
+  bool operator==(const NNMultiplier&) const = default;
+};
+
+namespace qir {
+
+// The extents, padding included, that a picture takes in memory.
+struct Pitch {
+  uint32_t w = 0, h = 0, c = 0;
+  bool operator==(const Pitch&) const = default;
+};
+
+// Which input or output of a network a graph's input or output stands for. The separator bit of the
+// link id marks links between graphs, as opposed to those that the caller sees.
+struct IOLink {
+  static constexpr uint32_t kSeparator = 0x80000000;
+
+  IOLink() = default;
+  IOLink(uint32_t position, uint32_t linkId, bool frontend);
+
+  static IOLink FromKey(uint64_t key) {
+    IOLink link;
+    link.index = static_cast<uint32_t>(key);
+    link.linkId = static_cast<uint32_t>(key >> 32);
+    return link;
+  }
+  uint64_t GetKey() const { return uint64_t{linkId} << 32 | index; }
+  bool IsFrontend() const { return !(linkId & kSeparator); }
+  bool operator==(const IOLink&) const = default;
+
+  uint32_t index = 0;
+  uint32_t linkId = 0;
+};
+
+enum class ActivationMode : uint32_t { kNone, kReLU, kReLU1, kReLU6, kTanh, kSignBit, kSigmoid };
+enum class MirrorPadMode : uint32_t { kReflect, kSymmetric };
+enum class ResizeMode : uint32_t { kBilinear, kNearest };
+enum class AfbcCompressMode : uint32_t { kRGB, kRGBA };
+enum class AfbcDecompressMode : uint32_t { kRGB, kRGBA };
+enum class BayerToRGBMode : uint32_t { kBayer10, kBayer12 };
+enum class RGBToBayerMode : uint32_t { kBayer10, kBayer12 };
+
+std::ostream& operator<<(std::ostream& os, const Pitch& pitch);  // element strides (H:32, W:8, C:2)
+std::ostream& operator<<(std::ostream& os, const IOLink& link);
+// The value's name; nothing for a value without one.
+std::ostream& operator<<(std::ostream& os, ActivationMode mode);
+std::ostream& operator<<(std::ostream& os, MirrorPadMode mode);
+std::ostream& operator<<(std::ostream& os, ResizeMode mode);
+std::ostream& operator<<(std::ostream& os, AfbcCompressMode mode);
+std::ostream& operator<<(std::ostream& os, AfbcDecompressMode mode);
+std::ostream& operator<<(std::ostream& os, BayerToRGBMode mode);
+std::ostream& operator<<(std::ostream& os, RGBToBayerMode mode);
+
+}  // namespace qir
+
+std::ostream& operator<<(std::ostream& os, const NNSize& size);          // (W:3, H:2)
+std::ostream& operator<<(std::ostream& os, const NNPadding& padding);    // (T:1, R:2, B:3, L:4)
+std::ostream& operator<<(std::ostream& os, const NNSize3D& size);        // (D:1, H:2, W:3)
+std::ostream& operator<<(std::ostream& os, const NNPadding3D& padding);  // (Front:1, Back:2, T:3, …
+std::ostream& operator<<(std::ostream& os, const NNTesseract& offset);    // (N:0, H:1, W:2, C:3)
+std::ostream& operator<<(std::ostream& os, const NNMultiplier& factors);  // (W:1, H:2, C:3)
+
+}  // namespace quiren
+
+#define QUIREN_STREAMED(type) \
+  template <>                 \
+  struct fmt::formatter<type> : fmt::ostream_formatter {}
+QUIREN_STREAMED(quiren::NNSize);
+QUIREN_STREAMED(quiren::NNPadding);
+QUIREN_STREAMED(quiren::NNSize3D);
+QUIREN_STREAMED(quiren::NNPadding3D);
+QUIREN_STREAMED(quiren::NNTesseract);
+QUIREN_STREAMED(quiren::NNMultiplier);
+QUIREN_STREAMED(quiren::qir::Pitch);
+QUIREN_STREAMED(quiren::qir::IOLink);
+QUIREN_STREAMED(quiren::qir::ActivationMode);
+QUIREN_STREAMED(quiren::qir::MirrorPadMode);
+QUIREN_STREAMED(quiren::qir::ResizeMode);
+QUIREN_STREAMED(quiren::qir::AfbcCompressMode);
+QUIREN_STREAMED(quiren::qir::AfbcDecompressMode);
+QUIREN_STREAMED(quiren::qir::BayerToRGBMode);
+QUIREN_STREAMED(quiren::qir::RGBToBayerMode);

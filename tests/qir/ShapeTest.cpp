@@ -1,0 +1,92 @@
+#include <gmock/gmock.h>
+
+#include "qir/Parameters.h"
+#include "qir/Shape.h"
+
+namespace quiren::qir {
+namespace {
+
+constexpr uint32_t D = kDynamic;
+
+TEST(DataType, NamesAreParsedWithoutTheirSuffix) {
+  EXPECT_EQ(fmt::format("{}", DataType::UInt8Asymmetric), "UInt8-Asymmetric");
+  EXPECT_EQ(fmt::format("{}", static_cast<DataType>(0x4B)), "Int8");
+  EXPECT_EQ(ParseDataType("Float32"), DataType::Float32);
+  EXPECT_EQ(ParseDataType("float32"), DataType::Invalid);
+  EXPECT_EQ(ParseDataType("Int8-Symmetric"), DataType::Invalid);
+}
+
+TEST(Dimensions, NhwcViewSkipsDepth) {
+  const Dimensions volume{1, 2, 3, 4, 5};
+  EXPECT_EQ(volume[Dimensions::W], 4u);
+  EXPECT_EQ(volume[2], 3u);
+  EXPECT_EQ((Dimensions{1, 2, 3, 4}[Dimensions::W]), 3u);
+}
+
+TEST(Dimensions, NormalizeTo4D) {
+  const struct {
+    Dimensions in;
+    std::optional<Dimensions> out;
+  } cases[] = {
+      {{}, Dimensions{1, 1, 1, 1}},     {{5}, Dimensions{1, 1, 1, 5}},
+      {{2, 3}, Dimensions{1, 1, 2, 3}}, {{2, 3, 4, 5, 6, 7}, Dimensions{24, 5, 6, 7}},
+      {{D, 7}, Dimensions{D, 1, 1, 7}}, {{D, 3, 4}, Dimensions{D, 1, 3, 4}},
+      {{2, D, 4, 5, 6}, std::nullopt},  {{D, 2, 4, 5, 6}, std::nullopt},
+  };
+  for (const auto& c : cases) EXPECT_EQ(TryNormalizeTo4D(c.in), c.out) << c.in;
+  EXPECT_DEATH(NormalizeTo4D({2, D, 4, 5, 6}), "supports only fixed shape if rank > 4");
+  EXPECT_DEATH(NormalizeTo4D({D, 2, 4, 5, 6}), "supports only 1D~4D. Got : 5");
+}
+
+TEST(Dimensions, BroadcastMultiples) {
+  EXPECT_EQ(GetBroadcastMultiples({2, 3, 4}, {3, 1}), (Dimensions{2, 1, 4}));
+  EXPECT_EQ(GetBroadcastMultiples({3, 4}, {2, 3, 4}), std::nullopt);
+  EXPECT_EQ(GetBroadcastMultiples({D, 4}, {D, 4}), (Dimensions{1, 1}));
+  EXPECT_EQ(GetBroadcastMultiples({D, 4}, {4}), (Dimensions{1, 1}));
+  EXPECT_EQ(GetBroadcastMultiples({D, 4}, {1, 4}), std::nullopt);
+}
+
+TEST(Shape, ByteSizeDoesNotWrap) {
+  const Shape large(DataType::Int8, {65536, 65536});
+  EXPECT_EQ(large.GetByteSize(), 0u);
+  EXPECT_EQ(large.GetByteSize64(), uint64_t{1} << 32);
+  EXPECT_EQ(Shape(DataType::Int8, {D}).GetByteSize64(), std::nullopt);
+  EXPECT_EQ(Shape(DataType::Int8, {D - 1, D - 1, D - 1}).GetByteSize64(), std::nullopt);
+}
+
+TEST(QuantInfo, CopiesAreIndependentAndCollapseEqualChannels) {
+  std::vector<float> scales{0.5f, 0.5f, 0.5f};
+  auto source =
+      std::make_unique<Shape>(DataType::Int8Symmetric, Dimensions{3}, QuantInfo(scales, {}));
+  const Shape copy = *source;
+  scales = {1, 1, 1};
+  source.reset();
+  EXPECT_THAT(copy.quant.GetScales(), testing::ElementsAre(0.5f));
+
+  scales = {0.5f, 0.25f, 2.0f};
+  const Shape channels(DataType::Int8Symmetric, {3}, QuantInfo(scales, {}));
+  EXPECT_EQ(channels.quant.GetScales().data(), scales.data());
+  EXPECT_THAT(channels.ForChannels(1, 2).GetScales(), testing::ElementsAre(0.25f, 2.0f));
+}
+
+TEST(Shape, ComparesQuantisationWithTolerance) {
+  const Shape a(DataType::Int8Asymmetric, {4}, 1.0f), b(DataType::Int8Asymmetric, {4}, 1.0000004f),
+      c(DataType::Int8Asymmetric, {4}, 1.00001f), f(DataType::Float32, {4}, 3.0f);
+  EXPECT_EQ(a, b);
+  EXPECT_FALSE(a == c);
+  EXPECT_FALSE(HasSameQuantization(a, c));
+  EXPECT_TRUE(HasSameQuantization(a, f));
+}
+
+TEST(Parameters, Text) {
+  EXPECT_EQ(fmt::format("{}", NNSize{3, 2}), "(W:3, H:2)");
+  EXPECT_EQ(fmt::format("{}", NNPadding{1, 2, 3, 4}), "(T:1, R:2, B:3, L:4)");
+  EXPECT_EQ(fmt::format("{}", NNPadding3D{1, 2, 3, 4, 5, 6}),
+            "(Front:1, Back:2, T:3, R:4, B:5, L:6)");
+  EXPECT_EQ(fmt::format("{}", Pitch{4, 4, 2}), "(H:32, W:8, C:2)");
+  EXPECT_EQ(fmt::format("{}", Pitch{}), "<invalid>");
+  EXPECT_EQ(fmt::format("{}", static_cast<ResizeMode>(7)), "");
+}
+
+}  // namespace
+}  // namespace quiren::qir
