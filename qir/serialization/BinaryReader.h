@@ -13,7 +13,7 @@ namespace quiren {
 
 // Reads back what BlockStreamWriter wrote. The bytes may be anything: a value that would need more
 // than are left ends the reading before anything is allocated for it, and what was not read stays
-// zero. Lengths of blocks are skipped, as values are read in their fixed order.
+// as it was. Lengths of blocks are skipped, as values are read in their fixed order.
 class BinaryReader {
  public:
   // Called with each value that has been read; elements and the outermost value have no name.
@@ -30,7 +30,8 @@ class BinaryReader {
   bool valid() const { return valid_; }
   std::span<const uint8_t> rest() const { return rest_; }
 
-  // A span of bytes is not copied: it leads into the bytes that are read.
+  // Into a value that is still as its constructor left it. A span of bytes is not copied: it leads
+  // into the bytes that are read.
   template <typename T>
   void Read(T& value) {
     ReadField({}, value);
@@ -71,7 +72,6 @@ class BinaryReader {
 
 template <typename T>
 void BinaryReader::ReadField(std::string_view name, T& value) {
-  value = T();
   if (stopped_) return;
   SkipFieldHeader();
   ReadPayload(value);
@@ -81,7 +81,11 @@ void BinaryReader::ReadField(std::string_view name, T& value) {
 template <typename T>
 void BinaryReader::ReadPayload(T& value) {
   constexpr size_t kSmallestBlock = sizeof(uint32_t);
-  if constexpr (std::same_as<T, bool>) {
+  if constexpr (stored::Converted<T>) {
+    stored::StoredAs<T> record;
+    ReadPayload(record);
+    value = T(record);
+  } else if constexpr (std::same_as<T, bool>) {
     value = Read8() != 0;
   } else if constexpr (stored::Number<T>) {
     value = ReadRaw<T>();
@@ -98,9 +102,11 @@ void BinaryReader::ReadPayload(T& value) {
     ReadField({}, *value);
   } else if constexpr (stored::Map<T>) {
     for (uint64_t i = ReadCount(2 * kSmallestBlock); i > 0 && !stopped_; --i) {
-      typename T::key_type key;
+      typename T::key_type key{};
+      typename T::mapped_type mapped{};
       ReadField({}, key);
-      ReadField({}, value[key]);
+      ReadField({}, mapped);
+      value.insert_or_assign(std::move(key), std::move(mapped));
     }
   } else if constexpr (std::same_as<T, std::span<const uint8_t>>) {
     value = ReadBytes(Read64());

@@ -33,6 +33,9 @@ class BlockStreamWriter {
   size_t size() const { return size_; }
 
  private:
+  template <typename T>
+  void WritePayload(const T& value);
+
   std::vector<uint8_t>* out_ = nullptr;
   size_t size_ = 0;
   std::vector<size_t> openBlocks_;
@@ -41,7 +44,15 @@ class BlockStreamWriter {
 template <typename T>
 void BlockStreamWriter::Write(const T& value) {
   BeginBlock();
-  if constexpr (stored::Number<T>) {
+  WritePayload(value);
+  EndBlock();
+}
+
+template <typename T>
+void BlockStreamWriter::WritePayload(const T& value) {
+  if constexpr (stored::Converted<T>) {
+    WritePayload(stored::StoredAs<T>(value));
+  } else if constexpr (stored::Number<T>) {
     WriteBytes(&value, sizeof(value));
   } else if constexpr (stored::Record<T>) {
     std::apply([this](const auto&... field) { (Write(field), ...); }, value.StoredFields());
@@ -56,13 +67,12 @@ void BlockStreamWriter::Write(const T& value) {
   } else {
     static_assert(stored::Sequence<T>, "give the type a QUIREN_STORED line");
     WriteU64(value.size());
-    if constexpr (stored::Number<std::remove_cv_t<typename T::value_type>>) {
-      WriteBytes(value.data(), value.size() * sizeof(*value.data()));
+    if constexpr (stored::Number<typename T::value_type>) {
+      WriteBytes(value.data(), value.size() * sizeof(typename T::value_type));
     } else {
       for (const auto& element : value) Write(element);
     }
   }
-  EndBlock();
 }
 
 // The bytes of one value alone, the payload of a section for example.

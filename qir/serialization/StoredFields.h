@@ -38,6 +38,15 @@ concept Record = requires(T& record) {
   record.StoredFields();
 };
 
+// For a type of another folder: a record that holds the same, converts from it and back into it.
+template <typename T>
+struct StoredAs;
+
+template <typename T>
+concept Converted = requires {
+  sizeof(StoredAs<T>);
+};
+
 template <typename T>
 concept OwningPointer = std::same_as<T, std::unique_ptr<typename T::element_type>>;
 

@@ -1,0 +1,62 @@
+#include "qir/serialization/CompiledNetworkLoader.h"
+
+#include "common/Log.h"
+#include "common/Profiler.h"
+#include "qir/serialization/BinaryReader.h"
+#include "qir/serialization/CompiledNetworkCheck.h"
+
+namespace quiren {
+namespace {
+
+using dla::CompiledNetwork;
+using dla::NetworkHeader;
+
+bool HasSupportedHeader(std::span<const uint8_t> bytes) {
+  CompiledNetwork network;
+  BinaryReader reader(bytes, [](std::string_view name, const void*) {
+    return BinaryReader::HookAnswer{.valid = true, .goOn = name != "mHeader"};
+  });
+  reader.Read(network);
+  const NetworkHeader& header = network.mHeader;
+  if (!reader.valid() || header.GetMagic() != NetworkHeader::kMagic) {
+    LogError("Not a DLA file");
+    return false;
+  }
+  if (header.GetVersion() != NetworkHeader::kVersion) {
+    LogError("The DLA file is V{}, mismatching runtime V{}", header.GetVersion(),
+             NetworkHeader::kVersion);
+    return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+std::unique_ptr<CompiledNetwork> CompiledNetworkLoader::Load(std::span<const uint8_t> bytes) {
+  if (!bytes.data()) {
+    LogError("The buffer of loaded network is a nullptr");
+    return nullptr;
+  }
+  if (!HasSupportedHeader(bytes)) {
+    LogError("The header of DLA is invalid.");
+    return nullptr;
+  }
+  const auto timer =
+      util::Profiler::StartTimer({"CompiledNetworkLoader::Heater", "Extract Compiled Network",
+                                  "env", "Runtime Status (LEVEL 1)"});
+  auto network = std::make_unique<CompiledNetwork>();
+  BinaryReader reader(bytes);
+  reader.Read(*network);
+  if (!reader.valid() || !dla::CheckLoadedNetwork(*network)) {
+    LogError(
+        "Reading DLA failed. The DLA file may be damaged or its version mismatches the runtime");
+    return nullptr;
+  }
+  if (network->mGraphs.empty()) {
+    LogError("Successfully load the netowrk but it is empty.");
+    return nullptr;
+  }
+  return network;
+}
+
+}  // namespace quiren

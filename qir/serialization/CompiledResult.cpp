@@ -1,0 +1,116 @@
+#include "qir/serialization/CompiledResult.h"
+
+#include <algorithm>
+
+#include "common/Log.h"
+#include "qir/serialization/LoadedSections.h"
+
+namespace quiren::dla {
+namespace {
+
+// The key of IOOpndMap for a graph input or output holds its index in the low half.
+void MergeFrontendLinks(IOMapData& destination, const IOOpndMap& source) {
+  for (const auto& [link, entries] : source) {
+    if (IsTransitLink(link)) continue;
+    const auto index = static_cast<uint32_t>(link);
+    if (index >= destination.mData.size()) destination.mData.resize(size_t{index} + 1);
+    for (IOEntry entry : entries) {
+      if (entry.IsUnread()) entry.mCompiledResultIdx = IOEntry::kNoResult;
+      destination.mData[index].push_back(entry);
+    }
+  }
+}
+
+}  // namespace
+
+CompiledResult::CompiledResult() = default;
+
+CompiledResult::CompiledResult(compiler::TargetId::Kind targetKind, BindingList bindings,
+                               MemoryMap memoryMap, IOOpndToTensorMap operands, uint64_t codeObjId)
+    : CompiledResult(targetKind, {}, std::move(memoryMap), std::move(operands)) {
+  mCodeInfoTable.push_back({codeObjId, std::move(bindings)});
+}
+
+CompiledResult::CompiledResult(compiler::TargetId::Kind targetKind, std::vector<CodeInfo> code,
+                               MemoryMap memoryMap, IOOpndToTensorMap operands)
+    : mHeader(targetKind),
+      mCodeInfoTable(std::move(code)),
+      mMemoryMap(std::move(memoryMap)),
+      mIOOpndToTensorMap(std::move(operands)) {
+  const bool dynamic = std::ranges::any_of(mMemoryMap.mObjectMap, [](const MemoryObject& object) {
+    return object.objGraphDimensions.IsDynamic();
+  });
+  if (dynamic) mHeader |= kDynamicShape;
+}
+
+CompiledResult::~CompiledResult() = default;
+
+uint64_t CompiledResult::GetCodeObjectId(size_t i) const {
+  QUIREN_CHECK_LT(i, mCodeInfoTable.size());
+  return mCodeInfoTable[i].mCodeObjId;
+}
+
+BufferRecord& CompiledResult::GetCodeBuffer(size_t i) {
+  return mMemoryMap.GetBufferOfObject(GetCodeObjectId(i));
+}
+
+const BufferRecord& CompiledResult::GetCodeBuffer(size_t i) const {
+  return mMemoryMap.GetBufferOfObject(GetCodeObjectId(i));
+}
+
+uint8_t* CompiledResult::GetCodeHostAddress(HostAddressFunction hostAddress, size_t i) const {
+  return hostAddress(GetCodeBuffer(i).handle);
+}
+
+const qir::Dimensions& CompiledResult::GetObjectRuntimeDims(uint64_t id) const {
+  return mMemoryMap.GetObject(id).objRuntimeDimensions;
+}
+
+void CompiledResult::SetObjectRuntimeDims(uint64_t id, qir::Dimensions dims) {
+  mMemoryMap.GetObject(id).objRuntimeDimensions = std::move(dims);
+}
+
+bool CompiledResult::HasSection(uint32_t tag) const {
+  return std::ranges::any_of(
+      mRawSections, [tag](const SectionRecord& section) { return section.GetTag() == tag; });
+}
+
+void CompiledGraph::AddCompiledResult(std::unique_ptr<CompiledResult> result) {
+  dla::MergeFrontendLinks(mIOMap, result->mIOOpndToTensorMap);
+  mCompiledResults.push_back(std::move(result));
+}
+
+CompiledGraph& CompiledNetwork::GetFirstGraph() {
+  QUIREN_CHECK(!mGraphs.empty());
+  return *mGraphs.front();
+}
+
+void SetIOMapResultIndex(CompiledResult& result, uint32_t index) {
+  for (IOOpndMap* map :
+       {&result.mIOOpndToTensorMap.mInputMap, &result.mIOOpndToTensorMap.mOutputMap}) {
+    for (auto& [link, entries] : *map) {
+      for (IOEntry& entry : entries) entry.mCompiledResultIdx = index;
+    }
+  }
+}
+
+void MergeFrontendLinks(IOMap& destination, const IOOpndToTensorMap& source) {
+  MergeFrontendLinks(destination.mInputMap, source.mInputMap);
+  MergeFrontendLinks(destination.mOutputMap, source.mOutputMap);
+}
+
+TransitMap BuildTransitMap(const std::vector<std::unique_ptr<CompiledResult>>& results) {
+  TransitMap transit;
+  for (const auto& result : results) {
+    for (const auto& [link, entries] : result->mIOOpndToTensorMap.mInputMap) {
+      if (!IsTransitLink(link)) continue;
+      for (const IOEntry& entry : entries) transit.consumers[link].push_back(&entry);
+    }
+    for (const auto& [link, entries] : result->mIOOpndToTensorMap.mOutputMap) {
+      if (IsTransitLink(link) && !entries.empty()) transit.producers[link] = &entries.front();
+    }
+  }
+  return transit;
+}
+
+}  // namespace quiren::dla

@@ -1,0 +1,246 @@
+#include <gmock/gmock.h>
+
+#include <cstring>
+
+#include "host/platform/LogRecords.h"
+#include "qir/serialization/BlockStreamWriter.h"
+#include "qir/serialization/CompiledNetworkLoader.h"
+#include "qir/serialization/CompiledNetworkWriter.h"
+
+namespace quiren::dla {
+namespace {
+
+using testing::Each;
+using testing::ElementsAre;
+
+using Bytes = std::vector<uint8_t>;
+
+constexpr uint64_t kLink = uint64_t{1} << 63 | 5;
+constexpr uint64_t kCode = 10, kWeights = 20, kInput = 30, kOutput = 40;
+constexpr char kDamaged[] =
+    "ERROR: Reading DLA failed. The DLA file may be damaged or its version mismatches the runtime";
+
+// Two results, the first of which hands its output to the second. Each has 16 bytes of code with
+// the addresses of its input and of its weights, which take 8 of the 64 bytes of their buffer.
+class StoredNetwork : public testing::Test {
+ protected:
+  StoredNetwork() {
+    auto graph = std::make_unique<CompiledGraph>();
+    graph->AddCompiledResult(MakeResult(0, 0, kLink));
+    graph->AddCompiledResult(MakeResult(1, kLink, 0));
+    network_.mGraphs.push_back(std::move(graph));
+  }
+
+  std::unique_ptr<CompiledResult> MakeResult(uint32_t position, uint64_t input, uint64_t output) {
+    memory_.emplace_back(64, 0x11 * (position + 1));
+    const auto weights = reinterpret_cast<uint64_t>(memory_.back().data());
+    memory_.emplace_back(16, 0xCC);
+    const auto code = reinterpret_cast<uint64_t>(memory_.back().data());
+
+    MemoryMap map;
+    map.AddBuffer(64, BufferType::kStatic, MemoryAffinity::kDram, 0, weights);
+    map.AddBuffer(8, BufferType::kInput, MemoryAffinity::kDram, 0, kNoHandle);
+    map.AddBuffer(8, BufferType::kOutput, MemoryAffinity::kDram, 0, kNoHandle);
+    map.AddCodeObject(kCode, 16, code);
+    map.mObjectMap.emplace_back(kWeights, 8, 0, 56, qir::Dimensions{8}, qir::DataType::Int8,
+                                qir::DataType::Int8);
+    map.mObjectMap.emplace_back(kInput, 8, 1, 0, qir::Dimensions{2}, qir::DataType::Float32,
+                                qir::DataType::Float32);
+    map.mObjectMap.emplace_back(kOutput, 8, 2, 0, qir::Dimensions{2}, qir::DataType::Float32,
+                                qir::DataType::Float32);
+
+    BindingList bindings;
+    bindings.Add(0, kInput, 2);
+    bindings.Add(8, kWeights, 3);
+    map.MapBuffers(bindings, memory_.back().data(), [](uint64_t handle) { return handle; });
+
+    IOOpndToTensorMap operands;
+    operands.mInputMap[input] = {{.mId = kInput}};
+    operands.mOutputMap[output] = {{.mId = kOutput}};
+    auto result = std::make_unique<CompiledResult>(compiler::TargetId::NEON, std::move(bindings),
+                                                   std::move(map), std::move(operands), kCode);
+    SetIOMapResultIndex(*result, position);
+    return result;
+  }
+
+  Bytes Write() {
+    Bytes bytes;
+    EXPECT_TRUE(WriteCompiledNetwork(network_, HostAddress, bytes));
+    return bytes;
+  }
+  static uint8_t* HostAddress(compiler::TargetId::Kind targetKind, uint64_t handle) {
+    EXPECT_EQ(targetKind, compiler::TargetId::NEON);
+    return reinterpret_cast<uint8_t*>(handle);
+  }
+  CompiledResult& Result(size_t i) { return *network_.mGraphs[0]->mCompiledResults[i]; }
+
+  CompiledNetwork network_;
+  std::vector<Bytes> memory_;  // its buffers lead here
+};
+
+TEST(StoredRecords, HaveFixedForms) {
+  EXPECT_EQ(ToBytes(Binding(0x10, 7, 3, -4)),
+            (Bytes{0x2C, 0,    0,    0,    4, 0, 0, 0, 0x10, 0, 0, 0,    4, 0,    0, 0,
+                   0xFC, 0xFF, 0xFF, 0xFF, 8, 0, 0, 0, 7,    0, 0, 0,    0, 0,    0, 0,
+                   0x0C, 0,    0,    0,    8, 0, 0, 0, 3,    0, 0, 0x40, 0, 0x40, 0, 0}));
+  EXPECT_EQ(ToBytes(BufferRecord()).size(), 48u);
+  EXPECT_EQ(ToBytes(IOEntry()).size(), 32u);
+}
+
+TEST(StoredRecords, EmptyNetworkIsRefused) {
+  CompiledNetwork network;
+  Bytes bytes;
+  ASSERT_TRUE(WriteCompiledNetwork(
+      network, [](compiler::TargetId::Kind, uint64_t) { return nullptr; }, bytes));
+  EXPECT_EQ(bytes, (Bytes{0x28, 0, 0, 0, 0x0C, 0, 0, 0, 8, 0, 0, 0, 0x1A, 0x2D, 0xF4,
+                          0x33, 0, 0, 0, 0,    8, 0, 0, 0, 0, 0, 0, 0,    0,    0,
+                          0,    0, 8, 0, 0,    0, 0, 0, 0, 0, 0, 0, 0,    0}));
+  host::TakeLogRecords();
+  EXPECT_EQ(CompiledNetworkLoader::Load(bytes), nullptr);
+  EXPECT_THAT(host::TakeLogTexts(),
+              ElementsAre("ERROR: Successfully load the netowrk but it is empty."));
+}
+
+TEST_F(StoredNetwork, ComesBackWithItsConstantsInPlace) {
+  network_.mHeader.SetFlags(7);
+  Result(1).mRawSections.emplace_back(2000, Bytes{1, 2, 3});
+  const Bytes bytes = Write();
+  const auto loaded = CompiledNetworkLoader::Load(bytes);
+  ASSERT_NE(loaded, nullptr);
+  EXPECT_EQ(loaded->mHeader.GetFlags(), 7u);
+  EXPECT_EQ(ToBytes(*loaded), bytes);
+
+  CompiledResult& result = *loaded->GetFirstGraph().mCompiledResults[1];
+  EXPECT_TRUE(result.HasSection(2000));
+  EXPECT_FALSE(result.mMemoryMap.GetBufferOfObject(kWeights).mapped);
+  const StaticDataRef weights = result.mStaticData.at(kWeights);
+  EXPECT_EQ(weights.size(), 64u);
+  EXPECT_THAT(weights, Each(0x22));
+  EXPECT_TRUE(&bytes.front() < &weights.front() && &weights.back() < &bytes.back());
+}
+
+TEST_F(StoredNetwork, HoldsNoAddressOfThisProcess) {
+  const Bytes live = memory_[1];
+  const Bytes bytes = Write();
+  const auto loaded = CompiledNetworkLoader::Load(bytes);
+  ASSERT_NE(loaded, nullptr);
+  const CompiledResult& result = *loaded->GetFirstGraph().mCompiledResults[0];
+  EXPECT_THAT(result.mStaticData.at(kCode), ElementsAre(0, 0, 0, 0, 0xCC, 0xCC, 0xCC, 0xCC,  //
+                                                        0, 0, 0, 0, 0, 0, 0, 0));
+  EXPECT_EQ(memory_[1], live);
+  EXPECT_THAT(std::span(live).subspan(8), testing::Not(Each(0)));
+}
+
+TEST_F(StoredNetwork, BytesBeforeItStay) {
+  Bytes bytes = {1, 2, 3};
+  ASSERT_TRUE(WriteCompiledNetwork(network_, HostAddress, bytes));
+  EXPECT_EQ(Bytes(bytes.begin(), bytes.begin() + 3), (Bytes{1, 2, 3}));
+  EXPECT_NE(CompiledNetworkLoader::Load(std::span(bytes).subspan(3)), nullptr);
+}
+
+TEST_F(StoredNetwork, NeedsMemoryBehindItsConstants) {
+  Result(1).mMemoryMap.GetBufferOfObject(kWeights).mapped = false;
+  Bytes bytes;
+  EXPECT_FALSE(WriteCompiledNetwork(network_, HostAddress, bytes));
+  EXPECT_THAT(bytes, testing::IsEmpty());
+}
+
+TEST_F(StoredNetwork, RefusesOtherFiles) {
+  const Bytes bytes = Write();
+  const auto load = [](std::span<const uint8_t> data) {
+    host::TakeLogRecords();
+    EXPECT_EQ(CompiledNetworkLoader::Load(data), nullptr);
+    return host::TakeLogTexts();
+  };
+  const std::string invalid = "ERROR: The header of DLA is invalid.";
+  EXPECT_THAT(load({}), ElementsAre("ERROR: The buffer of loaded network is a nullptr"));
+  EXPECT_THAT(load(std::span(bytes).first(19)), ElementsAre("ERROR: Not a DLA file", invalid));
+  EXPECT_THAT(load(std::span(bytes).first(bytes.size() - 30)), ElementsAre(kDamaged));
+  Bytes other = bytes;
+  other[12] = 0x1B;
+  EXPECT_THAT(load(other), ElementsAre("ERROR: Not a DLA file", invalid));
+  other = bytes;
+  other[13] += 0x10;
+  EXPECT_THAT(load(other),
+              ElementsAre("ERROR: The DLA file is V212803, mismatching runtime V212802", invalid));
+}
+
+TEST_F(StoredNetwork, RefusesPartsThatDoNotFit) {
+  using R = CompiledResult;
+  using G = CompiledGraph;
+  static const Bytes longer(65);
+  static const auto object = [](R& r, uint64_t id) -> MemoryObject& {
+    return r.mMemoryMap.GetObject(id);
+  };
+  static const auto binding = [](R& r) -> Binding& {
+    return r.mCodeInfoTable[0].mBindings.mBindings[0];
+  };
+  const struct {
+    const char* what;
+    void (*damage)(R& second, G& graph);
+  } cases[] = {
+      {"object in no buffer", [](R& r, G&) { object(r, kInput).bufferIdx = 4; }},
+      {"object past its buffer", [](R& r, G&) { object(r, kWeights).offsetInBuffer = 57; }},
+      {"object before its buffer", [](R& r, G&) { object(r, kWeights).offsetInBuffer = ~0ull; }},
+      {"two objects of one id", [](R& r, G&) { object(r, kInput).objId = kOutput; }},
+      {"unknown data type",
+       [](R& r, G&) { object(r, kInput).objDataType = static_cast<qir::DataType>(63); }},
+      {"no code", [](R& r, G&) { r.mCodeInfoTable.clear(); }},
+      {"missing code", [](R& r, G&) { r.mCodeInfoTable[0].mCodeObjId = 11; }},
+      {"code among constants", [](R& r, G&) { r.mCodeInfoTable[0].mCodeObjId = kWeights; }},
+      {"contents of an input", [](R& r, G&) { r.mStaticData[kInput] = {}; }},
+      {"contents of nothing", [](R& r, G&) { r.mStaticData[11] = {}; }},
+      {"contents past their buffer", [](R& r, G&) { r.mStaticData[kWeights] = longer; }},
+      {"relocation past the code", [](R& r, G&) { binding(r).mOffset = 13; }},
+      {"relocation to nothing", [](R& r, G&) { binding(r).mObjId = 11; }},
+      {"relocation of 16 bytes", [](R& r, G&) { binding(r).mAttrs.mValue = 4; }},
+      {"relocation of 65 bits", [](R& r, G&) { binding(r).mAttrs.mValue = uint64_t{65} << 24; }},
+      {"relocation into 65 bits", [](R& r, G&) { binding(r).mAttrs.mValue = uint64_t{65} << 40; }},
+      {"relocation from bit 64", [](R& r, G&) { binding(r).mAttrs.mValue = uint64_t{64} << 16; }},
+      {"relocation to bit 64", [](R& r, G&) { binding(r).mAttrs.mValue = uint64_t{64} << 32; }},
+      {"relocation shifted by 64", [](R& r, G&) { binding(r).mAttrs.mValue = 64 << 8; }},
+      {"operand of another result", [](R& r, G&) { SetIOMapResultIndex(r, 0); }},
+      {"operand that is nothing", [](R& r, G&) { r.mIOOpndToTensorMap.mOutputMap[0][0].mId = 11; }},
+      {"graph input that is nothing", [](R&, G& g) { g.mIOMap.mInputMap.mData[0][0].mId = 11; }},
+      {"graph output of no result",
+       [](R&, G& g) { g.mIOMap.mOutputMap.mData[0][0].mCompiledResultIdx = 2; }},
+      {"unread graph input of a result",
+       [](R&, G& g) { g.mIOMap.mInputMap.mData[0][0].mAttrs = IOEntry::kUnread; }},
+      {"link that nobody writes",
+       [](R&, G& g) { g.mCompiledResults[0]->mIOOpndToTensorMap.mOutputMap.clear(); }},
+      {"link to itself",
+       [](R& r, G&) {
+         r.mIOOpndToTensorMap.mOutputMap[kLink] = {{kOutput, 1, 0}};
+       }},
+  };
+  Write();
+  EXPECT_NE(CompiledNetworkLoader::Load(ToBytes(network_)), nullptr);
+  for (const auto& [what, damage] : cases) {
+    SCOPED_TRACE(what);
+    // Each case damages a fresh copy.
+    const Bytes whole = Write();
+    auto copy = CompiledNetworkLoader::Load(whole);
+    ASSERT_NE(copy, nullptr);
+    damage(*copy->GetFirstGraph().mCompiledResults[1], copy->GetFirstGraph());
+    host::TakeLogRecords();
+    EXPECT_EQ(CompiledNetworkLoader::Load(ToBytes(*copy)), nullptr);
+    EXPECT_THAT(host::TakeLogTexts(), ElementsAre(kDamaged));
+  }
+}
+
+TEST_F(StoredNetwork, AcceptsWhatOnlyLooksWrong) {
+  Write();
+  CompiledResult& result = Result(1);
+  std::swap(result.mMemoryMap.mObjectMap.front(), result.mMemoryMap.mObjectMap.back());
+  MemoryObject& dynamic = result.mMemoryMap.mObjectMap[2];
+  dynamic.objGraphDimensions = {~0u};
+  dynamic.objSize = 1 << 20;
+  network_.mGraphs[0]->mIOMap.mInputMap.mData.push_back(
+      {{.mId = 1, .mCompiledResultIdx = IOEntry::kNoResult, .mAttrs = IOEntry::kUnread}});
+  const auto loaded = CompiledNetworkLoader::Load(ToBytes(network_));
+  ASSERT_NE(loaded, nullptr);
+  EXPECT_NE(loaded->GetFirstGraph().mCompiledResults[1]->mMemoryMap.FindObject(kCode), nullptr);
+}
+
+}  // namespace
+}  // namespace quiren::dla

@@ -1,0 +1,105 @@
+#include <gmock/gmock.h>
+
+#include <cstring>
+
+#include "qir/serialization/MemoryMap.h"
+
+namespace quiren::dla {
+namespace {
+
+using testing::ElementsAre;
+
+Binding BitField(uint32_t sizeCode, uint32_t shiftRight, uint32_t targetWidth) {
+  Binding binding;
+  binding.mAttrs.mValue =
+      sizeCode | 1 << 4 | shiftRight << 8 | uint64_t{32} << 24 | uint64_t{targetWidth} << 40;
+  return binding;
+}
+
+TEST(Binding, WritesAllOfAnAddressOrSomeOfItsBits) {
+  const struct {
+    Binding binding;
+    uint64_t expected, cleared;
+  } cases[] = {
+      {Binding(0, 7, 0), 0xA5A5A5A5A5A5A570, 0xA5A5A5A5A5A5A500},
+      {Binding(2, 7, 2), 0xA5A512345670A5A5, 0xA5A500000000A5A5},
+      {Binding(0, 7, 3, -0x70), 0x0000000012345600, 0},
+      {BitField(2, 4, 28), 0xA5A5A5A5A1234567, 0xA5A5A5A5A0000000},
+      {BitField(3, 4, 0), 0xA5A5A5A5A5A5A5A5 | 0x1234567, 0xA5A5A5A5A5A5A5A5},
+  };
+  for (const auto& [binding, expected, cleared] : cases) {
+    uint64_t code = 0xA5A5A5A5A5A5A5A5;
+    binding.Apply(reinterpret_cast<uint8_t*>(&code), 0x12345670);
+    EXPECT_EQ(code, expected) << std::hex << code;
+    code = 0xA5A5A5A5A5A5A5A5;
+    binding.Clear(reinterpret_cast<uint8_t*>(&code));
+    EXPECT_EQ(code, cleared) << std::hex << code;
+  }
+}
+
+TEST(MemoryMap, RebindsWhatMayMoveAndWaitsForWhatHasNoMemory) {
+  std::vector<BufferRecord> buffers(3);
+  for (uint32_t i = 0; i < 3; ++i) {
+    buffers[i].id = i;
+    buffers[i].handle = 0x1000 * (i + 1);
+    buffers[i].mapped = i != 2;
+    buffers[i].alwaysRebind = i == 1;
+  }
+  std::map<uint64_t, ObjectEntry> objects;
+  for (uint32_t i = 0; i < 3; ++i) objects[i] = {.objSize = 4, .offsetInBuffer = 8, .bufferId = i};
+  MemoryMap map = MemoryMap::Build(objects, buffers);
+
+  BindingList bindings;
+  for (uint32_t i = 0; i < 3; ++i) bindings.Add(4 * i, i, 2);
+  uint32_t code[3] = {};
+  const auto run = [&] {
+    std::memset(code, 0, sizeof(code));
+    map.MapBuffers(bindings, reinterpret_cast<uint8_t*>(code),
+                   [](uint64_t handle) { return handle; });
+  };
+  run();
+  EXPECT_THAT(code, ElementsAre(0x1008, 0x2008, 0));
+  EXPECT_EQ(bindings.mPending, 2u);
+  run();
+  EXPECT_THAT(code, ElementsAre(0, 0x2008, 0));
+  map.mBufferMap[2].mapped = true;
+  run();
+  EXPECT_THAT(code, ElementsAre(0, 0x2008, 0x3008));
+  run();
+  EXPECT_THAT(code, ElementsAre(0, 0x2008, 0));
+  bindings.Add(0, 0, 2);
+  run();
+  EXPECT_THAT(code, ElementsAre(0x1008, 0x2008, 0));
+}
+
+TEST(MemoryMap, KeepsObjectsSortedAndBufferIdsUnique) {
+  MemoryMap map;
+  map.AddCodeObject(9, 16, kNoHandle);
+  EXPECT_EQ(map.AddBuffer(4, BufferType::kStatic, MemoryAffinity::kDram, 0, 5), 1u);
+  EXPECT_EQ(map.AddBuffer(4, BufferType::kStatic, MemoryAffinity::kDram, 0, 5), 2u);
+  map.AddCodeObject(3, 32, 5);
+  EXPECT_EQ(map.FindBufferIndexById(3), 3u);
+  EXPECT_EQ(map.mObjectMap[0].objId, 3u);
+  const BufferRecord& code = map.GetBufferOfObject(9);
+  EXPECT_EQ(code.targetSize, 16u);
+  EXPECT_EQ(code.bufferType, BufferType::kCode);
+  EXPECT_FALSE(code.mapped);
+  EXPECT_TRUE(map.GetBufferOfObject(3).mapped);
+  EXPECT_EQ(map.FindObject(4), nullptr);
+
+  MemoryMap other;
+  EXPECT_EQ(other.AddBuffer(4, BufferType::kStatic, MemoryAffinity::kDram, 0, 5), 1u);
+  other.AddCodeObject(3, 32, 5);
+  EXPECT_EQ(other.GetBufferOfObject(3).id, 2u);
+}
+
+TEST(MemoryObject, PaddedWHCComesFromStridesOrRuntimeDimensions) {
+  MemoryObject object(1, 0, 0, 0, {1, 5, 7, 16}, qir::DataType::Int8, qir::DataType::Int8);
+  EXPECT_EQ(object.GetPaddedWHC(), (PaddedWHC{7, 5, 16}));
+  object.pitch.mStrides = {32, 32 * 9, 32 * 9 * 6};
+  EXPECT_EQ(object.GetPaddedWHC(), (PaddedWHC{9, 6, 32}));
+  EXPECT_EQ(MemoryObject::MakeRaw(1, 8, 0).GetPaddedWHC(), PaddedWHC());
+}
+
+}  // namespace
+}  // namespace quiren::dla
