@@ -1,0 +1,35 @@
+#include "qir/Annotation.h"
+
+#include <algorithm>
+
+namespace quiren::qir {
+
+const AnnotationValue* AnnotationList::Find(AnnotationKey key) const {
+  for (const Entry& entry : entries_) {
+    if (entry.key == key) return entry.value;
+  }
+  return nullptr;
+}
+
+bool AnnotationList::Set(AnnotationKey key, const AnnotationValue* value) {
+  auto* entry = std::find_if(entries_.begin(), entries_.end(),
+                             [&](const Entry& candidate) { return candidate.key == key; });
+  if (entry == entries_.end()) {
+    if (value) entries_.push_back({key, value});
+    return value != nullptr;
+  }
+  if (value) {
+    entry->value = value;
+  } else {
+    entries_.erase(entry);
+  }
+  return false;
+}
+
+void AnnotationList::Merge(const AnnotationList& source) {
+  for (const Entry& entry : source) {
+    if (!Find(entry.key)) entries_.push_back(entry);
+  }
+}
+
+}  // namespace quiren::qir

@@ -1,0 +1,220 @@
+#include "qir/Context.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "common/Log.h"
+#include "qir/Float16.h"
+#include "qir/Graph.h"
+
+namespace quiren::qir {
+namespace {
+
+constexpr size_t kAlignment = 8;
+constexpr uint32_t kLargestBlock = 128 * 1024;
+
+constexpr size_t Align(size_t size) { return (size + kAlignment - 1) & ~(kAlignment - 1); }
+
+// A size that a constant can have; nothing for what is unknown or too large.
+std::optional<uint32_t> GetDataSize(const Shape& shape) {
+  const auto size = shape.GetByteSize64();
+  if (!size || *size > std::numeric_limits<uint32_t>::max()) return std::nullopt;
+  return *size;
+}
+
+template <typename T>
+void Fill(void* data, uint32_t bytes, T value) {
+  std::fill_n(static_cast<T*>(data), bytes / sizeof(T), value);
+}
+
+void FillElements(DataType type, void* data, uint32_t bytes, int32_t value) {
+  switch (BaseType(type)) {
+    case DataType::Boolean:
+      return Fill<uint8_t>(data, bytes, value != 0);
+    case DataType::Float16:
+    case DataType::DLFloat16:
+      return Fill<uint16_t>(data, bytes, Float16::FromFloat(value));
+    case DataType::Float32:
+      return Fill<float>(data, bytes, value);
+    case DataType::Double:
+      return Fill<double>(data, bytes, value);
+    case DataType::Invalid:
+    case DataType::Raw:
+    case DataType::BFloat16:
+      LogFatal("Invalid data type: {}", type);
+    default:
+      break;
+  }
+  switch (GetDataTypeSize(type)) {
+    case 1:
+      return Fill<int8_t>(data, bytes, value);
+    case 2:
+      return Fill<int16_t>(data, bytes, value);
+    case 4:
+      return Fill<int32_t>(data, bytes, value);
+    case 8:
+      return Fill<int64_t>(data, bytes, value);
+  }
+}
+
+}  // namespace
+
+Context::Context() : module_(std::make_unique<Module>(*this)) {}
+
+Context::~Context() {
+  module_.reset();
+  // Nothing that a tensor owns lies in the arena, but the tensor does.
+  for (auto tensor = tensors_.rbegin(); tensor != tensors_.rend(); ++tensor) (*tensor)->~Tensor();
+}
+
+void* Context::Allocate(size_t size) {
+  size = Align(size);
+  const bool fits = position_ && size <= static_cast<size_t>(blockEnd_ - position_);
+  if (!fits && size > arena_.largeRequest) {
+    ++arena_.dedicatedBlocks;
+    return AllocateBlock(size);
+  }
+  if (!fits) {
+    if (!blocks_.empty() && arena_.nextBlockSize < kLargestBlock) {
+      arena_.nextBlockSize *= 2;
+      arena_.largeRequest = arena_.nextBlockSize / 2;
+    }
+    position_ = AllocateBlock(arena_.nextBlockSize);
+    blockEnd_ = position_ + arena_.nextBlockSize;
+  }
+  return std::exchange(position_, position_ + size);
+}
+
+char* Context::AllocateBlock(size_t size) {
+  ++arena_.blocks;
+  arena_.bytes += size;
+  blocks_.push_back(std::make_unique_for_overwrite<char[]>(size));
+  return blocks_.back().get();
+}
+
+AnnotationKey Context::InternString(std::string_view text) {
+  auto found = strings_.find(text);
+  if (found == strings_.end()) {
+    const auto copy = CopyArray(llvm::ArrayRef<char>(text.data(), text.size()));
+    found = strings_.emplace(copy.data(), copy.size()).first;
+  }
+  return &*found;
+}
+
+const LayerOrigin* Context::CreateOrigin(uint32_t operation, std::string_view name) {
+  return new (Allocate(sizeof(LayerOrigin))) LayerOrigin{operation, *InternString(name)};
+}
+
+const AnnotationValue* Context::CreateAnnotation(AnnotationKind kind, int64_t value) {
+  return new (Allocate(sizeof(AnnotationValue))) AnnotationValue{kind, value, 0, {}, nullptr, {}};
+}
+
+const AnnotationValue* Context::CreateAnnotation(double value) {
+  return new (Allocate(sizeof(AnnotationValue)))
+      AnnotationValue{AnnotationKind::Float64, 0, value, {}, nullptr, {}};
+}
+
+const AnnotationValue* Context::CreateAnnotation(llvm::ArrayRef<const AnnotationValue*> elements) {
+  return new (Allocate(sizeof(AnnotationValue)))
+      AnnotationValue{AnnotationKind::Array, 0, 0, {}, nullptr, CopyArray(elements)};
+}
+
+const AnnotationValue* Context::CreateObjectAnnotation(void* object) {
+  return new (Allocate(sizeof(AnnotationValue)))
+      AnnotationValue{AnnotationKind::Object, 0, 0, {}, object, {}};
+}
+
+template <typename T, typename... Args>
+T* Context::Register(Args&&... args) {
+  static_assert(std::is_base_of_v<Tensor, T>);
+  T* tensor = new (Allocate(sizeof(T))) T(std::forward<Args>(args)...);
+  tensors_.push_back(tensor);
+  return tensor;
+}
+
+Input* Context::CreateInput(const Shape& shape, IOLink link) {
+  return Register<Input>(shape, link);
+}
+
+Tensor* Context::CreateTensor(const Shape& shape) {
+  return Register<Tensor>(Tensor::Kind::Auxiliary, shape);
+}
+
+Tensor* Context::CreateInvalidTensor() {
+  return Register<Tensor>(Tensor::Kind::Invalid, MakeDefaultTensorType(DataType::Invalid));
+}
+
+Constant* Context::CreateConstant(const Shape& shape, const void* data) {
+  const uint32_t elementSize = GetDataTypeSize(shape.type);
+  if (!data || elementSize == 0 || reinterpret_cast<uintptr_t>(data) % elementSize != 0) {
+    return nullptr;
+  }
+  return Register<Constant>(shape, data);
+}
+
+Constant* Context::CreateFilledConstant(const Shape& shape, int32_t value) {
+  const auto size = GetDataSize(shape);
+  if (!size) return nullptr;
+  void* data = Allocate(*size);
+  FillElements(shape.type, data, *size, value);
+  return CreateConstant(shape, data);
+}
+
+Variable* Context::CreateVariable(const Shape& shape) {
+  const auto size = GetDataSize(shape);
+  return size ? Register<Variable>(shape, Allocate(*size)) : nullptr;
+}
+
+void Context::Attach(Layer* layer, LayerKind kind, llvm::ArrayRef<Shape> results,
+                     llvm::ArrayRef<Tensor*> inputs) {
+  layer->kind_ = kind;
+  layer->serial_ = layerCount_++;
+  layer->numResults_ = results.size();
+  layer->numInputs_ = inputs.size();
+  char* memory = static_cast<char*>(
+      Allocate(results.size() * sizeof(OpResult) + inputs.size() * sizeof(InputLink)));
+  layer->results_ = reinterpret_cast<OpResult*>(memory);
+  for (const Shape& shape : results) {
+    new (memory) OpResult(shape, layer);
+    memory += sizeof(OpResult);
+  }
+  layer->inputs_ = reinterpret_cast<InputLink*>(memory);
+  for (Tensor* input : inputs) {
+    new (memory) InputLink(layer, input);
+    memory += sizeof(InputLink);
+  }
+  layer->DeriveParameters();
+}
+
+LayerPtr<> Context::Clone(const Layer& source) {
+  return Dispatch(source, [&]<typename T>(const T& layer) -> LayerPtr<> {
+    if constexpr (std::is_base_of_v<CustomBase, T> || std::is_same_v<T, CompositeLayer> ||
+                  std::is_same_v<T, UnknownLayer>) {
+      LogFatal(
+          "quiren::qir::{0} *quiren::qir::{0}::CloneImpl(const quiren::qir::Context &) const"
+          " unimplemented {0}",
+          layer.GetKindName());
+    } else if constexpr (std::is_same_v<T, OutputLayer>) {
+      LogFatal(
+          "quiren::qir::{0} *quiren::qir::{0}::CloneImpl(const quiren::qir::Context &) const"
+          " unimplemented Invalid operation for OutputLayer",
+          layer.GetKindName());
+    } else {
+      auto inputs = layer.GetInputTensors();
+      if constexpr (std::is_base_of_v<TwoOperandLayer, T>) {
+        inputs = {layer.GetFirstInput(), layer.GetSecondInput()};
+      }
+      LayerPtr<T> copy = CreateLayer<T>(layer.GetOutputTypes(), inputs);
+      GetParameters(*copy) = GetParameters(layer);
+      copy->DeriveParameters();
+      if constexpr (std::is_base_of_v<ControlFlowBase, T>) {
+        copy->subgraphs.first.Set(layer.subgraphs.first.Get());
+        copy->subgraphs.second.Set(layer.subgraphs.second.Get());
+      }
+      copy->origin = layer.origin;
+      return copy;
+    }
+  });
+}
+
+}  // namespace quiren::qir

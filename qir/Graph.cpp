@@ -1,0 +1,43 @@
+#include "qir/Graph.h"
+
+#include "common/Log.h"
+
+namespace quiren::qir {
+
+Input* Graph::AddInput(const Shape& shape, IOLink link) {
+  if (IsMain() && (link.index != inputs.size() || link.linkId != 0)) {
+    LogError("Frontend inputs should be created in order");
+    return nullptr;
+  }
+  inputs.push_back(GetContext().CreateInput(shape, link));
+  return inputs.back();
+}
+
+OutputLayer* Graph::AddOutput(Tensor* tensor, IOLink link, iterator position) {
+  if (IsMain() && (link.index != outputs.size() || link.linkId != 0)) {
+    LogError("Frontend outputs should be created in order");
+    return nullptr;
+  }
+  outputs.push_back(
+      InsertBefore(position, GetContext().CreateLayer<OutputLayer>({}, tensor, link)));
+  return outputs.back();
+}
+
+Layer* Graph::FindLayer(uint32_t serial) {
+  for (Layer& layer : *this) {
+    if (layer.GetSerial() == serial) return &layer;
+  }
+  return nullptr;
+}
+
+Module::~Module() {
+  // Control-flow layers of one graph refer to others.
+  for (auto& graph : graphs) graph->Clear();
+}
+
+Graph* Module::AddGraph() {
+  graphs.push_back(std::make_unique<Graph>(*this));
+  return graphs.back().get();
+}
+
+}  // namespace quiren::qir

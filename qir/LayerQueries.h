@@ -1,0 +1,52 @@
+#pragma once
+
+#include <functional>
+
+#include "qir/Graph.h"
+
+// Questions about tensors and layers that passes, validation and backends share.
+
+namespace quiren::qir {
+
+// Logs what is wrong with a tensor's type or extents.
+bool CheckTensorShape(const Tensor& tensor);
+
+// `b` is one value, or one for each channel of `a`, whatever its rank.
+bool IsChannelwise(const Dimensions& a, const Dimensions& b);
+
+// The axes that an Int32 constant names in a tensor of `rank`, as axes of its NHWC view, each once.
+// Null when the constant has no data.
+Constant* MakeAxesConstant4D(Context& context, const Constant& axes, uint32_t rank);
+
+QuantInfo ShiftZeroPoints(const QuantInfo& quant, Context& context, int32_t delta);
+
+// Ends the process for types without a zero to compare with: Raw, Boolean, BFloat16 and the like.
+bool AnyNonZero(DataType type, const void* data, uint32_t count);
+bool HasNonZeroData(const Constant& constant);
+
+// Holds for every pair of scales, one against many where only one side is per channel.
+bool CompareQuantScales(const Shape& a, const Shape& b,
+                        const std::function<bool(float, float)>& predicate);
+// The bias scale is input scale times weight scale: to a few epsilons, or to 2 % of an output step.
+bool IsBiasScaleExact(const Layer& layer);
+bool IsBiasScaleClose(const Layer& layer);
+
+// Results for each input channel of a depthwise convolution.
+uint32_t GetDepthMultiplier(const Layer& layer);
+
+// The padding of the equivalent transposed convolution.
+NNPadding GetComplementPadding(const Conv2DBase& layer);
+
+// What a caller or a pass wants to happen with a layer: annotations "executionPlan" and "groupId".
+struct PlanInfoKeys {
+  explicit PlanInfoKeys(Context& context);
+  AnnotationKey executionPlan;
+  AnnotationKey groupId;
+};
+struct LayerPlanInfo {
+  compiler::TargetId::Kind target = compiler::TargetId::UnknownTarget;
+  int32_t group[2] = {-1, -1};
+};
+LayerPlanInfo GetLayerPlanInfo(const PlanInfoKeys& keys, const Layer& layer);
+
+}  // namespace quiren::qir

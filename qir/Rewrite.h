@@ -1,0 +1,54 @@
+#pragma once
+
+#include <vector>
+
+#include "qir/GraphBuilder.h"
+#include "qir/LayerVisitor.h"
+
+// What passes and backends do to the structure of a graph.
+
+namespace quiren::qir {
+
+// What a layer is replaced by: layers, and one tensor for each of its results.
+struct Expansion {
+  LayerList layers;
+  std::vector<Tensor*> results;
+};
+
+// A visitor that spells some kinds out in simpler layers. A visit puts them into `expansion`; when
+// it leaves the results out, those are the first result of the last layer.
+class LayerRewriter : public LayerVisitor {
+ public:
+  explicit LayerRewriter(Context& rewriteContext) : context(rewriteContext) {}
+  void VisitLayer(const Layer&) override {}  // stays as it is
+
+  Context& context;
+  Expansion* expansion = nullptr;
+  const Layer* root = nullptr;  // the layer that the outermost expansion began with
+};
+
+// Expands the layer, then what came out of it, until nothing changes. The graph isn't touched:
+// ReplaceLayerWith puts the result in place.
+Expansion ExpandLayerRecursively(LayerRewriter& rewriter, Layer& layer);
+
+// Moves the layers before `old` and all uses of its results to `results`, one for each. `old`
+// stays, without uses. False when there are no layers.
+bool ReplaceLayerWith(Layer& old, LayerList& layers, llvm::ArrayRef<Tensor*> results,
+                      bool copyAnnotations);
+
+void CopyLayerAnnotations(const Layer& source, Layer& destination);
+void CopyTensorAnnotations(const Tensor& source, Tensor& destination);
+
+// The output layers that read a tensor, the latest first.
+llvm::SmallVector<Layer*, 1> GetOutputLayerUsers(const Tensor& tensor);
+
+// Inputs, constants and other tensors that no layer computes, in the order of their first use.
+std::vector<Tensor*> CollectNonResultInputs(const LayerList& layers);
+
+// Moves a chain of `count` layers, each the first user of the one before, into a composite. Answers
+// the position behind the last one. SetBackPointers then makes the composite the user of the
+// chain's operands and the producer of its results.
+LayerList::iterator SpliceLayers(CompositeLayer& composite, Layer& first, uint32_t count);
+void SetBackPointers(CompositeLayer& composite);
+
+}  // namespace quiren::qir

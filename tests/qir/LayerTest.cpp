@@ -1,0 +1,121 @@
+#include <gmock/gmock.h>
+
+#include "qir/GraphBuilder.h"
+#include "qir/LayerVisitor.h"
+#include "qir/Layers.h"
+
+namespace quiren::qir {
+namespace {
+
+using testing::ElementsAre;
+
+class LayerTest : public testing::Test {
+ protected:
+  Tensor* AddInput(const Dimensions& dims) {
+    return graph.AddInput({DataType::Float32, dims}, {uint32_t(graph.inputs.size()), 0, true});
+  }
+
+  Context context;
+  Graph& graph = *context.GetModule().AddGraph();
+  GraphBuilder builder{graph};
+};
+
+TEST_F(LayerTest, UsesFollowTheirTensor) {
+  Tensor* x = AddInput({4});
+  Tensor* y = AddInput({4});
+  auto* add = builder.Create<ElementWiseAddLayer>(x->shape, {x, x});
+  auto* relu = builder.Create<ReLULayer>(x->shape, {x});
+  ASSERT_FALSE(x->HasSingleUse());
+  x->ReplaceUsesExcept(y, {relu});
+  EXPECT_TRUE(x->HasSingleUse());
+  EXPECT_THAT(add->GetInputTensors(), ElementsAre(y, y));
+  graph.Erase(add);
+  EXPECT_TRUE(y->uses.empty());
+}
+
+TEST_F(LayerTest, DroppedLayersLeaveNoUse) {
+  Tensor* x = AddInput({4});
+  context.CreateLayer<ReLULayer>(x->shape, x);
+  EXPECT_TRUE(x->uses.empty());
+}
+
+TEST_F(LayerTest, ParametersAreDerivedFromShapes) {
+  Tensor* x = AddInput({1, 2, 3, 32});
+  const Shape& shape = x->shape;
+  EXPECT_EQ(builder.Create<SoftMaxLayer>(shape, {x}, 1.0f, uint32_t(-1))->axis, 3u);
+  EXPECT_EQ(builder.Create<ArgMaxLayer>(shape, {x}, 2u)->axis, 2u);
+  EXPECT_EQ(
+      builder.Create<ConcatLayer>(Shape(DataType::Float32, {1, 2, 3}), {x, x}, uint32_t(-1))->axis,
+      2u);
+  for (auto [given, stored] : {std::pair{2, -2}, {-1, -1}, {0, 0}}) {
+    EXPECT_EQ(builder.Create<LayerNormLayer>(shape, {x, x, x}, given, 0)->beginNormAxis, stored);
+  }
+  const auto* resize = builder.Create<ResizeLayer>(Shape(DataType::Float32, {1, 4, 9, 32}), {x},
+                                                   ResizeMode::kNearest, false, false);
+  EXPECT_EQ(resize->heightScaling, 2.0);
+  EXPECT_EQ(resize->widthScaling, 3.0);
+  Tensor* filter = context.CreateTensor({DataType::Float32, {32, 1, 1, 8}});
+  EXPECT_EQ(
+      builder.Create<GroupConv2DLayer>(shape, {x, filter}, NNSize{1, 1}, NNPadding{}, NNSize{1, 1})
+          ->numGroups,
+      4u);
+}
+
+TEST_F(LayerTest, ClonesTakeOperandsInTheirPresentRoles) {
+  Tensor* x = AddInput({4});
+  Tensor* y = AddInput({4});
+  auto* sub = builder.Create<ElementWiseSubLayer>(x->shape, {x, y});
+  std::swap(sub->firstOperand, sub->secondOperand);
+  LayerPtr<> copy = context.Clone(*sub);
+  EXPECT_THAT(copy->GetInputTensors(), ElementsAre(y, x));
+  EXPECT_EQ(copy->As<ElementWiseSubLayer>()->GetFirstInput(), y);
+
+  auto* output = graph.AddOutput(x, {0, 0, true});
+  EXPECT_DEATH(context.Clone(*output), "unimplemented Invalid operation for OutputLayer");
+}
+
+TEST_F(LayerTest, MainGraphTakesInputsInOrder) {
+  EXPECT_EQ(graph.AddInput({DataType::Float32, {4}}, {1, 0, true}), nullptr);
+  EXPECT_EQ(graph.AddOutput(AddInput({4}), {1, 0, true}), nullptr);
+  EXPECT_TRUE(graph.outputs.empty());
+}
+
+TEST(LayerVisitor, FamiliesCollectTheirKinds) {
+  struct Counter : LayerVisitor {
+    void VisitLayer(const Layer&) override {}
+    void VisitConvolutionBase(const ConvolutionBase&) override { ++count; }
+    int count = 0;
+  } counter;
+  Context context;
+#define LAYER(id, name, family, inputs, results, params)                                    \
+  {                                                                                         \
+    std::vector<Tensor*> operands(inputs == kAnyNumber ? 1 : inputs,                        \
+                                  context.CreateTensor({DataType::Float32, {1, 1, 1, 1}})); \
+    std::vector<Shape> shapes(results == kAnyNumber ? 1 : results,                          \
+                              operands.empty() ? Shape() : operands[0]->shape);             \
+    counter.Visit(*context.CreateLayer<name>(shapes, operands));                            \
+  }
+#include "qir/LayerKinds.def"
+  EXPECT_EQ(counter.count, 7);
+}
+
+TEST(Context, LargeRequestsGetBlocksOfTheirOwn) {
+  Context context;
+  context.Allocate(4100);
+  EXPECT_EQ(context.GetArenaState().dedicatedBlocks, 1u);
+  context.Allocate(16);
+  EXPECT_EQ(context.GetArenaState().nextBlockSize, 16384u);
+  EXPECT_EQ(context.GetArenaState().largeRequest, 8192u);
+}
+
+TEST(Context, ConstantsThatCannotBeAreRefused) {
+  Context context;
+  alignas(4) const char data[8] = {};
+  EXPECT_EQ(context.CreateConstant({DataType::Float32, {1}}, data + 2), nullptr);
+  EXPECT_NE(context.CreateConstant({DataType::Int8, {1}}, data + 2), nullptr);
+  EXPECT_EQ(context.CreateFilledConstant({DataType::Float32, {kDynamic}}, 0), nullptr);
+  EXPECT_EQ(context.CreateVariable({DataType::Float32, {65536, 65536}}), nullptr);
+}
+
+}  // namespace
+}  // namespace quiren::qir
