@@ -2,6 +2,7 @@
 
 #include "common/DynamicLibrary.h"
 #include "common/TuningKeys.h"
+#include "runtime/ExecutionOptions.h"
 
 namespace quiren {
 namespace {
@@ -62,8 +63,8 @@ QuirenResultCode RefuseUnbuilt(const char* function) {
 }
 
 QuirenResultCode StatusToResultCode(uint32_t status) {
-  const QuirenResultCode result = status & kOutputBufferTooSmall ? QUIREN_OUTPUT_INSUFFICIENT_SIZE
-                                  : status & kInferenceTimedOut  ? QUIREN_MISSED_DEADLINE
+  const QuirenResultCode result = status & kStatusOutputTooSmall ? QUIREN_OUTPUT_INSUFFICIENT_SIZE
+                                  : status & kStatusTimeout      ? QUIREN_MISSED_DEADLINE
                                                                  : QUIREN_OP_FAILED;
   if (Debugs(kDebugExecution)) LogInfo("Cause: {}, result: {}", status, int{result});
   return result;

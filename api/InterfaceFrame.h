@@ -58,9 +58,7 @@ QuirenResultCode RefuseNull(const char* text);
 // What a function answers that is declared and not built yet.
 QuirenResultCode RefuseUnbuilt(const char* function);
 
-// The bits that a failed inference leaves behind.
-enum InferenceStatus : uint32_t { kInferenceTimedOut = 1, kOutputBufferTooSmall = 8 };
-
+// The answer to an inference that failed; the status word has bits of ExecutionStatus.
 QuirenResultCode StatusToResultCode(uint32_t status);
 
 }  // namespace quiren

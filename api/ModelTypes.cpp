@@ -30,7 +30,8 @@ constexpr OperandTypeInfo kOperandTypes[] = {
   X(ADD)                                                                                           \
   X(AVERAGE_POOL_2D)                                                                               \
   X(CONCATENATION)                                                                                 \
-  X(CONV_2D) X(DEPTHWISE_CONV_2D) X(DEPTH_TO_SPACE) X(DEQUANTIZE) X(EMBEDDING_LOOKUP) X(FLOOR) X(  \
+  X(CONV_2D)                                                                                       \
+  X(DEPTHWISE_CONV_2D) X(DEPTH_TO_SPACE) X(DEQUANTIZE) X(EMBEDDING_LOOKUP) X(FLOOR) X(             \
       FULLY_CONNECTED) X(HASHTABLE_LOOKUP) X(L2_NORMALIZATION) X(L2_POOL_2D)                       \
       X(LOCAL_RESPONSE_NORMALIZATION) X(LOGISTIC) X(LSH_PROJECTION) X(LSTM) X(MAX_POOL_2D) X(      \
           MUL) X(RELU) X(RELU1) X(RELU6) X(RESHAPE) X(RESIZE_BILINEAR) X(RNN) X(SOFTMAX)           \

@@ -7,6 +7,7 @@
 #include "api/InterfaceFrame.h"
 #include "common/HwConfig.h"
 #include "host/platform/LogRecords.h"
+#include "runtime/ExecutionOptions.h"
 
 namespace quiren {
 namespace {
@@ -80,8 +81,8 @@ TEST(InterfaceFrame, NoExceptionGetsOut) {
 }
 
 TEST(InterfaceFrame, StatusBitsBecomeResults) {
-  EXPECT_EQ(StatusToResultCode(kInferenceTimedOut | kOutputBufferTooSmall), 9);
-  EXPECT_EQ(StatusToResultCode(kInferenceTimedOut), 11);
+  EXPECT_EQ(StatusToResultCode(kStatusTimeout | kStatusOutputTooSmall), 9);
+  EXPECT_EQ(StatusToResultCode(kStatusTimeout), 11);
   EXPECT_EQ(StatusToResultCode(4), 5);
 }
 
