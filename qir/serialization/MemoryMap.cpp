@@ -61,6 +61,18 @@ PaddedWHC MemoryObject::GetPaddedWHC() const {
   return dims.size() == 4 ? PaddedWHC{dims[2], dims[1], dims[3]} : PaddedWHC{};
 }
 
+qir::Dimensions MemoryObject::GetPaddedDimensions() const {
+  const std::optional<qir::Dimensions> dims = qir::TryNormalizeTo4D(objRuntimeDimensions);
+  if (!dims) return {0, 0, 0, 0};
+  const PaddedWHC padded = GetPaddedWHC();
+  if (padded == PaddedWHC()) return *dims;
+  return {(*dims)[0], padded.height, padded.width, padded.channels};
+}
+
+uint64_t MemoryObject::GetPaddedSize() const {
+  return qir::BasicShape(objRawDataType, GetPaddedDimensions()).GetByteSize64().value_or(0);
+}
+
 Binding::Binding(uint32_t offset, uint64_t objId, uint32_t sizeCode, int32_t offsetInObject)
     : mOffset(offset), mOffsetInObject(offsetInObject), mObjId(objId) {
   const uint64_t width = 8u << sizeCode & 0xFF;
@@ -96,6 +108,7 @@ void Binding::Clear(uint8_t* code) const {
 void BindingList::Add(uint32_t offset, uint64_t objId, uint32_t sizeCode, int32_t offsetInObject) {
   mBindings.emplace_back(offset, objId, sizeCode, offsetInObject);
   std::swap(mBindings[mPending++], mBindings.back());
+  mTargets.clear();
 }
 
 MemoryMap MemoryMap::Build(const std::map<uint64_t, ObjectEntry>& objects,
@@ -169,6 +182,7 @@ BufferRecord& MemoryMap::GetBufferOfObject(uint64_t id) {
 
 void MemoryMap::MapBuffers(BindingList& bindings, uint8_t* code,
                            DeviceAddressFunction deviceAddress) const {
+  bindings.mTargets.clear();
   size_t pending = 0;
   for (size_t i = 0; i < bindings.mPending; ++i) {
     Binding& binding = bindings.mBindings[i];
@@ -178,6 +192,45 @@ void MemoryMap::MapBuffers(BindingList& bindings, uint8_t* code,
     if (!buffer.mapped || buffer.alwaysRebind) std::swap(binding, bindings.mBindings[pending++]);
   }
   bindings.mPending = pending;
+}
+
+void MemoryMap::GroupPendingBindings(BindingList& bindings,
+                                     DeviceAddressFunction deviceAddress) const {
+  const auto bufferOf = [this](const Binding& binding) {
+    return GetObject(binding.mObjId).bufferIdx;
+  };
+  const auto begin = bindings.mBindings.begin();
+  std::stable_sort(begin, begin + bindings.mPending,
+                   [&](const Binding& a, const Binding& b) { return bufferOf(a) < bufferOf(b); });
+  for (size_t i = 0; i < bindings.mPending; ++i) {
+    const size_t buffer = bufferOf(bindings.mBindings[i]);
+    if (i == 0 || bindings.mTargets.back().buffer != buffer) {
+      const BufferRecord& record = mBufferMap[buffer];
+      bindings.mTargets.push_back({buffer, i, i, std::nullopt});
+      if (record.mapped) bindings.mTargets.back().address = deviceAddress(record.handle);
+    }
+    bindings.mTargets.back().end = i + 1;
+  }
+}
+
+void MemoryMap::MapMovedBuffers(BindingList& bindings, uint8_t* code,
+                                DeviceAddressFunction deviceAddress) const {
+  if (bindings.mTargets.empty() || bindings.mCode != code) {
+    MapBuffers(bindings, code, deviceAddress);
+    GroupPendingBindings(bindings, deviceAddress);
+    bindings.mCode = code;
+    return;
+  }
+  for (BindingList::Target& target : bindings.mTargets) {
+    const BufferRecord& buffer = mBufferMap[target.buffer];
+    if (!buffer.mapped) continue;
+    const uint64_t address = deviceAddress(buffer.handle);
+    if (std::exchange(target.address, address) == address) continue;
+    for (size_t i = target.begin; i < target.end; ++i) {
+      const Binding& binding = bindings.mBindings[i];
+      binding.Apply(code, address + GetObject(binding.mObjId).offsetInBuffer);
+    }
+  }
 }
 
 }  // namespace quiren::dla

@@ -69,6 +69,9 @@ struct MemoryObject {
   qir::BasicShape GetRuntimeType() const { return {objDataType, objRuntimeDimensions}; }
   // From the strides of a padded layout, else from four runtime dimensions, else all zero.
   PaddedWHC GetPaddedWHC() const;
+  // N, H, W, C as they lie in memory, in the current inference, and the bytes that they take.
+  qir::Dimensions GetPaddedDimensions() const;
+  uint64_t GetPaddedSize() const;
 
   uint64_t objId = 0;
   uint64_t objSize = 0;
@@ -127,11 +130,24 @@ struct BindingList {
     Add(base + offset, objId, sizeCode, offsetInObject);
   }
   // After the code has been loaded afresh.
-  void MakeAllPending() { mPending = mBindings.size(); }
+  void MakeAllPending() {
+    mPending = mBindings.size();
+    mTargets.clear();
+  }
 
   size_t mPending = 0;  // so many of the first bindings are still to be applied
   std::vector<Binding> mBindings;
   QUIREN_STORED(mBindings)
+
+  // For MapMovedBuffers: the pending bindings by the buffer that they lead to, with the address
+  // that is in the code.
+  struct Target {
+    size_t buffer;
+    size_t begin, end;
+    std::optional<uint64_t> address;
+  };
+  std::vector<Target> mTargets;
+  const uint8_t* mCode = nullptr;
 };
 
 // Where the allocator puts an object.
@@ -172,6 +188,11 @@ struct MemoryMap {
   // place is done then; one into a buffer that is always rebound is applied at each call, and one
   // into a buffer without a handle waits for it.
   void MapBuffers(BindingList& bindings, uint8_t* code, DeviceAddressFunction deviceAddress) const;
+  // The same for one inference after another: looks at each buffer once and leaves the code alone
+  // where none has moved.
+  void MapMovedBuffers(BindingList& bindings, uint8_t* code,
+                       DeviceAddressFunction deviceAddress) const;
+  void GroupPendingBindings(BindingList& bindings, DeviceAddressFunction deviceAddress) const;
 
   std::vector<BufferRecord> mBufferMap;
   std::vector<MemoryObject> mObjectMap;  // by ascending id

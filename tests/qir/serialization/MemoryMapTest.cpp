@@ -7,6 +7,7 @@
 namespace quiren::dla {
 namespace {
 
+using testing::Each;
 using testing::ElementsAre;
 
 Binding BitField(uint32_t sizeCode, uint32_t shiftRight, uint32_t targetWidth) {
@@ -72,6 +73,42 @@ TEST(MemoryMap, RebindsWhatMayMoveAndWaitsForWhatHasNoMemory) {
   EXPECT_THAT(code, ElementsAre(0x1008, 0x2008, 0));
 }
 
+TEST(MemoryMap, TouchesOnlyTheCodeThatLeadsToAMovedBuffer) {
+  MemoryMap map;
+  BindingList bindings;
+  for (uint32_t i = 0; i < 3; ++i) {
+    map.AddBuffer(8, BufferType::kTemporary, MemoryAffinity::kDram, 0, i);
+    map.mObjectMap.push_back(MemoryObject::MakeRaw(i, 4, i));
+    bindings.Add(8 * i, 2 - i, 2);
+    bindings.Add(8 * i + 4, 2 - i, 2, 4);
+  }
+  map.mBufferMap[2].mapped = false;
+  uint64_t addresses[] = {0x100, 0x200, 0x300};
+  uint32_t code[6] = {}, moved[6] = {};
+  const auto run = [&](uint32_t* to) {
+    std::fill_n(to, 6, 0);
+    map.MapMovedBuffers(bindings, reinterpret_cast<uint8_t*>(to),
+                        [&](uint64_t handle) { return addresses[handle]; });
+  };
+  run(code);
+  EXPECT_THAT(code, ElementsAre(0, 0, 0x200, 0x204, 0x100, 0x104));
+  run(code);
+  EXPECT_THAT(code, Each(0));
+  addresses[1] = 0x280;
+  run(code);
+  EXPECT_THAT(code, ElementsAre(0, 0, 0x280, 0x284, 0, 0));
+  map.mBufferMap[2].mapped = true;
+  run(code);
+  EXPECT_THAT(code, ElementsAre(0x300, 0x304, 0, 0, 0, 0));
+  run(moved);
+  EXPECT_THAT(moved, ElementsAre(0x300, 0x304, 0x280, 0x284, 0x100, 0x104));
+
+  // Someone else may have written another address in between.
+  map.MapBuffers(bindings, reinterpret_cast<uint8_t*>(moved), [](uint64_t) { return 0; });
+  run(moved);
+  EXPECT_THAT(moved, ElementsAre(0x300, 0x304, 0x280, 0x284, 0x100, 0x104));
+}
+
 TEST(MemoryMap, KeepsObjectsSortedAndBufferIdsUnique) {
   MemoryMap map;
   map.AddCodeObject(9, 16, kNoHandle);
@@ -91,6 +128,17 @@ TEST(MemoryMap, KeepsObjectsSortedAndBufferIdsUnique) {
   EXPECT_EQ(other.AddBuffer(4, BufferType::kStatic, MemoryAffinity::kDram, 0, 5), 1u);
   other.AddCodeObject(3, 32, 5);
   EXPECT_EQ(other.GetBufferOfObject(3).id, 2u);
+}
+
+TEST(MemoryObject, PaddedSizeIsThatOfTheRawElementsWithTheirPadding) {
+  MemoryObject object(1, 0, 0, 0, {2, 5, 7, 3}, qir::DataType::Float32, qir::DataType::Float16);
+  EXPECT_EQ(object.GetPaddedSize(), 2 * 5 * 7 * 3 * 2u);
+  object.pitch.mStrides = {16, 16 * 8, 16 * 8 * 6};
+  EXPECT_EQ(object.GetPaddedDimensions(), (qir::Dimensions{2, 6, 8, 16}));
+  EXPECT_EQ(object.GetPaddedSize(), 2 * 6 * 8 * 16 * 2u);
+  EXPECT_EQ(
+      MemoryObject(1, 0, 0, 0, {1, 10}, qir::DataType::Int8, qir::DataType::Int8).GetPaddedSize(),
+      10u);
 }
 
 TEST(MemoryObject, PaddedWHCComesFromStridesOrRuntimeDimensions) {
