@@ -19,7 +19,7 @@ namespace quiren::platforms {
 struct LoadedSections;
 }
 namespace quiren::qir {
-struct BasicShape;
+class BasicShape;
 class Dimensions;
 }  // namespace quiren::qir
 
@@ -43,6 +43,8 @@ struct DeviceBufferRef {
   uint32_t paddedChannels;
   uint64_t size;  // of the buffer; kDynamicSize for an object whose shape the graph leaves open
 };
+
+DeviceBufferRef MakeBufferRef(MemoryManager& manager, dla::CompiledResult& result, uint64_t objId);
 
 // Runs the compiled results of one target kind. The runtime reaches an accelerator only through
 // these operations; a bool says whether one succeeded. A runtime has one device a kind, and hands

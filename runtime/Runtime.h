@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <deque>
 #include <map>
@@ -15,6 +16,8 @@
 #include "runtime/MemoryManager.h"
 #include "runtime/QoSInfo.h"
 #include "runtime/RuntimeSettings.h"
+#include "runtime/WorkSchedule.h"
+#include "runtime/Worker.h"
 
 namespace quiren::dla {
 struct CompiledNetwork;
@@ -27,9 +30,11 @@ namespace quiren {
 
 class Device;
 class TransitHandler;
-class WorkerPool;
 struct Frame;
-struct LoadedGraph;
+struct PreparedGraph;
+
+using TransitHandlers = std::deque<std::unique_ptr<TransitHandler>>;
+using DeviceTable = std::map<uint8_t, std::unique_ptr<Device>>;
 
 // Runs one compiled network, on devices that it creates as the network needs them.
 //
@@ -53,7 +58,7 @@ class Runtime {
 
   // Replaces the network that the runtime held. False for null.
   bool SetCompiledNetwork(std::unique_ptr<dla::CompiledNetwork> network);
-  // Sets and prepares a stored network. The bytes must outlive it.
+  // Sets and prepares a stored network.
   bool RestoreCompiledNetwork(std::span<const uint8_t> blob);
   // Null until one is set, and after it couldn't be prepared.
   dla::CompiledNetwork* GetCompiledNetwork() { return network_.get(); }
@@ -62,11 +67,11 @@ class Runtime {
   bool Prepare();
   bool IsPrepared() const { return prepared_; }
   // Whether an inference can be given a fence record.
-  bool IsFencedCapable();
+  bool IsFencedCapable() const;
 
   // Bind memory to an input or output of the frame that runs next: the network's own, or one that a
   // device has pushed. False, and a line in the log, when there is no such input or the memory
-  // can't serve.
+  // can't serve; PopFrame then drops what was bound so far.
   //
   // An immediate input is copied at once, and stays for the inferences to come: so a network
   // updates its own state.
@@ -96,6 +101,7 @@ class Runtime {
   bool HasDevice(uint8_t kind) const { return devices_.contains(kind); }
   // The device must exist.
   Device& GetDevice(uint8_t kind) const;
+  const DeviceTable& GetDevices() const { return devices_; }
 
   // An engine that several devices share, under the kind of the device that brought it. The first
   // one of a kind stays.
@@ -105,21 +111,53 @@ class Runtime {
 
   // Asked before those that are there already how to bring an object from one result to another.
   void AddTransitHandler(std::unique_ptr<TransitHandler> handler);
+  const TransitHandlers& GetTransitHandlers() const { return transitHandlers_; }
+
+  // A runtime, which must live longer, whose constants this one's devices may use with it.
+  void SetParent(Runtime* parent) { parent_ = parent; }
+  const Runtime* GetParent() const { return parent_; }
 
  private:
+  using Clock = std::chrono::steady_clock;
+
   explicit Runtime(ParsedOptions options);
+
+  void Unload();
+  void SetUpQoS();
+
+  // The frame that runs next. Null, and a line in the log, when no network is prepared.
+  Frame* EnsureFrame();
+  bool RunCompiledResults(Frame& frame);
+  // True, too, when the network has nothing for them to do.
+  bool StartWorkers();
+  bool RunInSequence(Frame& frame);
+  bool RunInParallel(Frame& frame);
+  // Brings in all that the result reads.
+  bool RunCompiledResultPrologue(Frame& frame, size_t index);
+  bool FetchOutputs(Frame& frame);
+  SubgraphQoSInfo* GetSubgraphQoS(Frame& frame, size_t index);
+  bool IsPastDeadline() const { return deadline_ && Clock::now() > *deadline_; }
 
   ParsedOptions options_;
   RuntimeSettings settings_;
+  Runtime* parent_ = nullptr;
   QoSInfo qos_;
-  std::mutex inferenceMutex_;
-  std::deque<std::unique_ptr<TransitHandler>> transitHandlers_;
-  bool prepared_ = false;
+  TransitHandlers transitHandlers_;
 
   // Each uses those above it, and goes first.
   std::map<uint8_t, std::unique_ptr<MemoryManager>> engines_;
-  std::map<uint8_t, std::unique_ptr<Device>> devices_;
+  DeviceTable devices_;  // by target kind
   std::unique_ptr<dla::CompiledNetwork> network_;
+  std::vector<PreparedGraph> graphs_;
+  bool prepared_ = false;
+
+  std::mutex inferenceMutex_;
+  std::vector<std::unique_ptr<Frame>> frames_;
+  size_t frameCount_ = 0;  // of those in use; the last one is the current one
+  std::optional<Clock::time_point> deadline_;
+  int32_t inferenceCount_ = 0;
+  WorkSchedule schedule_;
+  WorkerPool workers_;
 };
 
 }  // namespace quiren

@@ -1,0 +1,137 @@
+#include <algorithm>
+#include <utility>
+
+#include "common/Log.h"
+#include "common/Profiler.h"
+#include "qir/serialization/CompiledResult.h"
+#include "runtime/BufferAllocation.h"
+#include "runtime/Frame.h"
+#include "runtime/PreparedGraph.h"
+#include "runtime/Runtime.h"
+
+// How memory gets bound to the inputs and outputs of a frame.
+
+namespace quiren {
+namespace {
+
+util::ScopedTimer StartTimer(std::string_view function, std::string_view label) {
+  return util::Profiler::StartTimer({function, label, "env", "Runtime Status (LEVEL 1)"});
+}
+
+// Memory that is to be bound to an input or output.
+struct CallerMemory {
+  bool isInput;
+  uint32_t index;
+  void* address;
+  uint64_t length;
+  const IoBufferDescriptor* descriptor;
+  bool staysForRun;  // a device may work in it
+};
+
+// The objects that carry the input or output. Null, and a line in the log, when there is none.
+const std::vector<dla::IOEntry>* FindEntries(const PreparedGraph& graph, bool isInput,
+                                             uint32_t index) {
+  const dla::IOMap& map = graph.graph->mIOMap;
+  const auto& entries = (isInput ? map.mInputMap : map.mOutputMap).mData;
+  if (index < entries.size()) return &entries[index];
+  LogError("The network has no {} #{}", isInput ? "input" : "output", index);
+  return nullptr;
+}
+
+// Lets the buffer be the caller's memory, where that holds all of it.
+bool Lend(PreparedGraph& graph, MemoryManager& manager, const dla::BufferRecord& buffer,
+          bool isDynamic, const CallerMemory& memory) {
+  const uint64_t size = buffer.targetSize;
+  if (!memory.staysForRun || isDynamic || memory.length < size) {
+    return manager.HintFrontendBuffer(buffer.handle, nullptr, nullptr, size);
+  }
+  if (!manager.HintFrontendBuffer(buffer.handle, memory.address, memory.descriptor,
+                                  memory.descriptor ? sizeof(*memory.descriptor) : size)) {
+    return false;
+  }
+  graph.AddLoan(manager, buffer.handle, size);
+  return true;
+}
+
+std::optional<IOBinding> Bind(PreparedGraph& graph, const dla::IOEntry& entry,
+                              const CallerMemory& memory) {
+  const auto [result, device] = graph.results[entry.mCompiledResultIdx];
+  const dla::MemoryObject& object = result->mMemoryMap.GetObject(entry.mId);
+  dla::BufferRecord& buffer = result->mMemoryMap.mBufferMap[object.bufferIdx];
+  MemoryManager& manager = *device->GetDeviceMemoryManager();
+  if (!AllocateFrom(manager, buffer, result)) {
+    LogError("{} handle allocation failed.", memory.isInput ? "Input" : "Output");
+    return std::nullopt;
+  }
+  const bool isDynamic = object.objGraphDimensions.IsDynamic();
+  if (!graph.transit.Contains(entry.mId) && !Lend(graph, manager, buffer, isDynamic, memory)) {
+    LogError("HintFrontendBuffer() failed on {} #{}, buffer addr = {:x} on DMM = {}",
+             memory.isInput ? "input" : "output", memory.index,
+             reinterpret_cast<uintptr_t>(memory.address), manager.GetTypeName());
+    return std::nullopt;
+  }
+  return IOBinding{object.GetGraphType(), memory.address, memory.length,
+                   MakeBufferRef(manager, *result, entry.mId), device};
+}
+
+}  // namespace
+
+bool Runtime::SetInferenceInput(uint64_t index, const void* address, uint64_t length,
+                                const IoBufferDescriptor* descriptor, bool immediate) {
+  const auto timer = StartTimer("SetInferenceInput", "Set Inference Input");
+  const CallerMemory memory{
+      true,      static_cast<uint32_t>(index), const_cast<void*>(address), length, descriptor,
+      !immediate};
+  Frame* frame = EnsureFrame();
+  const auto* entries = frame ? FindEntries(*frame->graph, true, memory.index) : nullptr;
+  if (!entries) return false;
+  for (const dla::IOEntry& entry : *entries) {
+    if (entry.IsUnread()) continue;
+    const std::optional<IOBinding> input = Bind(*frame->graph, entry, memory);
+    if (!input) return false;
+    if (immediate) {
+      if (!input->PrepareInput(settings_)) return false;
+    } else {
+      if (!input->IsDynamic() && !input->HasWholeInput(settings_)) return false;
+      frame->inputs[entry.mCompiledResultIdx].push_back(*input);
+    }
+  }
+  return true;
+}
+
+bool Runtime::SetInferenceOutput(uint64_t index, void* address, uint64_t length,
+                                 const IoBufferDescriptor* descriptor) {
+  const auto timer = StartTimer("SetInferenceOutput", "Set Inference Output");
+  const CallerMemory memory{false, static_cast<uint32_t>(index), address, length, descriptor, true};
+  Frame* frame = EnsureFrame();
+  const auto* entries = frame ? FindEntries(*frame->graph, false, memory.index) : nullptr;
+  if (!entries) return false;
+  for (const dla::IOEntry& entry : *entries) {
+    if (entry.IsUnread()) continue;
+    const std::optional<IOBinding> output = Bind(*frame->graph, entry, memory);
+    if (!output) return false;
+    frame->outputs.push_back(*output);
+  }
+  return true;
+}
+
+bool Runtime::SetInferenceInputShape(uint64_t index, const qir::Dimensions& dims) {
+  const auto timer = StartTimer("SetInferenceInputShape", "Set Inference Input Shape");
+  const Frame* frame = EnsureFrame();
+  const auto* entries = frame ? FindEntries(*frame->graph, true, index) : nullptr;
+  return entries && std::ranges::all_of(*entries, [&](const dla::IOEntry& entry) {
+           if (entry.IsUnread()) return true;
+           const auto [result, device] = frame->graph->results[entry.mCompiledResultIdx];
+           return device->SetObjectRuntimeDims(*result, entry.mId, dims);
+         });
+}
+
+const qir::Dimensions* Runtime::GetInferenceOutputShape(uint64_t index) {
+  const auto* entries = prepared_ ? FindEntries(graphs_.front(), false, index) : nullptr;
+  if (!entries || entries->empty() || entries->front().IsUnread()) return nullptr;
+  const dla::IOEntry& entry = entries->front();
+  const auto [result, device] = graphs_.front().results[entry.mCompiledResultIdx];
+  return &device->GetObjectRuntimeDims(*result, entry.mId);
+}
+
+}  // namespace quiren

@@ -1,0 +1,52 @@
+#include "runtime/BufferAllocation.h"
+
+#include <vector>
+
+#include "common/Log.h"
+#include "qir/serialization/CompiledResult.h"
+#include "qir/serialization/ObjectDeclTable.h"
+#include "runtime/MemoryManager.h"
+
+namespace quiren {
+
+bool AllocateFrom(MemoryManager& manager, dla::BufferRecord& buffer,
+                  const dla::CompiledResult* owner) {
+  if (buffer.mapped) return true;
+  buffer.handle = manager.Allocate(buffer, owner);
+  buffer.mapped = buffer.handle != dla::kNoHandle;
+  if (!buffer.mapped) LogError("Fail to allocate buffer with size {}", buffer.targetSize);
+  return buffer.mapped;
+}
+
+bool AllocateCompiledResultBuffers(dla::CompiledResult& result, MemoryManager& manager,
+                                   MemoryManager* shared) {
+  for (dla::BufferRecord& buffer : result.mMemoryMap.mBufferMap) {
+    const bool bound = buffer.bufferType == dla::BufferType::kInput ||
+                       buffer.bufferType == dla::BufferType::kOutput;
+    if (bound || buffer.HoldsStaticData()) continue;
+    if (!AllocateFrom(manager, buffer, &result)) return false;
+  }
+  return AllocateStaticBuffers(result.mMemoryMap, manager, shared);
+}
+
+bool AllocateStaticBuffers(dla::MemoryMap& map, MemoryManager& manager, MemoryManager* shared) {
+  std::vector<uint64_t> constants;
+  for (dla::BufferRecord& buffer : map.mBufferMap) {
+    if (buffer.mapped || !buffer.HoldsStaticData()) continue;
+    if (!AllocateFrom(manager, buffer, nullptr)) return false;
+    if (buffer.bufferType == dla::BufferType::kStatic) constants.push_back(buffer.handle);
+  }
+  return shared ? manager.ShareStaticBuffers(constants, *shared) : manager.FinalizeAllocation();
+}
+
+bool AllocateAndFillStaticBuffers(const dla::ObjectDeclTable& objects, dla::MemoryMap& map,
+                                  MemoryManager& manager) {
+  if (!AllocateStaticBuffers(map, manager)) return false;
+  for (const auto& [id, object] : objects) {
+    if (!object.fill) continue;
+    object.fill(manager.GetHostPtr(map.GetBufferOfObject(id).handle), object.size);
+  }
+  return true;
+}
+
+}  // namespace quiren

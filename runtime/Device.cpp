@@ -1,0 +1,99 @@
+#include "runtime/Device.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "common/Log.h"
+#include "qir/serialization/CompiledResult.h"
+#include "qir/serialization/LoadedSections.h"
+#include "runtime/Frame.h"
+#include "runtime/HostDeviceMemoryManager.h"
+#include "runtime/Transit.h"
+
+namespace quiren {
+
+DeviceBufferRef MakeBufferRef(MemoryManager& manager, dla::CompiledResult& result, uint64_t objId) {
+  const dla::MemoryObject& object = result.mMemoryMap.GetObject(objId);
+  const dla::BufferRecord& buffer = result.mMemoryMap.mBufferMap[object.bufferIdx];
+  const auto [width, height, channels] = object.GetPaddedWHC();
+  const bool dynamic = object.objGraphDimensions.IsDynamic();
+  return {&manager,      &result,
+          buffer.handle, objId,
+          width,         height,
+          channels,      dynamic ? DeviceBufferRef::kDynamicSize : buffer.targetSize};
+}
+
+Device::Device(const RuntimeSettings* settings)
+    : Device(settings, std::make_unique<HostDeviceMemoryManager>(settings)) {}
+
+Device::Device(const RuntimeSettings* settings, std::unique_ptr<MemoryManager> memoryManager)
+    : settings_(settings),
+      ownedMemoryManager_(std::move(memoryManager)),
+      memoryManager_(ownedMemoryManager_.get()) {}
+
+Device::Device(const RuntimeSettings* settings, MemoryManager& engine)
+    : settings_(settings), memoryManager_(&engine) {}
+
+Device::~Device() = default;
+
+void Device::MapDeviceMemory(dla::CompiledResult& result) {
+  MemoryManager& manager = *GetDeviceMemoryManager();
+  for (dla::CodeInfo& code : result.mCodeInfoTable) {
+    const uint64_t handle = result.mMemoryMap.GetBufferOfObject(code.mCodeObjId).handle;
+    result.mMemoryMap.MapMovedBuffers(
+        code.mBindings, manager.GetHostPtr(handle),
+        [&manager](uint64_t buffer) { return manager.GetDeviceAddress(buffer); });
+  }
+}
+
+bool Device::CopyToDevice(const DeviceBufferRef& buffer, const void* source, uint64_t length) {
+  const uint64_t size = std::min(length, buffer.size);
+  if (size > 0) std::memmove(buffer.memoryManager->GetHostPtr(buffer.handle), source, size);
+  return true;
+}
+
+bool Device::CopyFromDevice(void* destination, uint64_t length, const DeviceBufferRef& buffer) {
+  const uint64_t size = std::min(length, buffer.size);
+  if (size > 0) std::memmove(destination, buffer.memoryManager->GetHostPtr(buffer.handle), size);
+  return true;
+}
+
+bool Device::FillConstantData(dla::CompiledResult& result, const TransitRecord& transit,
+                              bool after) {
+  for (const auto& [link, entries] : result.mIOOpndToTensorMap.mInputMap) {
+    if (!dla::IsTransitLink(link)) continue;
+    for (const dla::IOEntry& entry : entries) {
+      const TransitActions* actions = transit.Find(result, entry.mId);
+      if (!actions) continue;
+      const auto& action = after ? actions->afterInputs : actions->beforeFit;
+      if (action && !action()) return false;
+    }
+  }
+  return true;
+}
+
+void Device::ExecuteFenced(std::vector<IOBinding>) {
+  LogFatal("Fenced execution is not supported");
+}
+
+bool Device::SetObjectRuntimeDims(dla::CompiledResult& result, uint64_t objId,
+                                  const qir::Dimensions& dims) {
+  result.SetObjectRuntimeDims(objId, dims);
+  return true;
+}
+
+const qir::Dimensions& Device::GetObjectRuntimeDims(const dla::CompiledResult& result,
+                                                    uint64_t objId) const {
+  return result.GetObjectRuntimeDims(objId);
+}
+
+std::unique_ptr<platforms::LoadedSections> Device::DeserializeTargetData(
+    std::span<const SectionRecord>) {
+  return std::make_unique<platforms::LoadedSections>();
+}
+
+void Device::GeneratePerformanceReport() {
+  LogInfo("{} not support HW PMU report.", GetDeviceMemoryManager()->GetTypeName());
+}
+
+}  // namespace quiren

@@ -1,0 +1,50 @@
+#include "runtime/HostDeviceMemoryManager.h"
+
+#include "common/Log.h"
+#include "qir/serialization/MemoryMap.h"
+
+namespace quiren {
+
+HostDeviceMemoryManager::Buffer& HostDeviceMemoryManager::GetBuffer(uint64_t handle) {
+  QUIREN_CHECK(handle - 1 < buffers_.size()) << "no buffer " << handle;
+  return buffers_[handle - 1];
+}
+
+uint64_t HostDeviceMemoryManager::Allocate(uint64_t size, dla::BufferType, dla::MemoryAffinity,
+                                           const dla::CompiledResult*) {
+  HostMemory memory = MakeHostMemory(size);
+  if (!memory) return dla::kNoHandle;
+  std::lock_guard lock(mutex_);
+  buffers_.push_back({std::move(memory), size});
+  return buffers_.size();
+}
+
+bool HostDeviceMemoryManager::HintFrontendBuffer(uint64_t handle, void* address,
+                                                 const IoBufferDescriptor*, uint64_t) {
+  std::lock_guard lock(mutex_);
+  GetBuffer(handle).callerMemory = static_cast<uint8_t*>(address);
+  return true;
+}
+
+uint8_t* HostDeviceMemoryManager::GetHostPtr(uint64_t handle) {
+  std::lock_guard lock(mutex_);
+  const Buffer& buffer = GetBuffer(handle);
+  return buffer.callerMemory ? buffer.callerMemory : buffer.memory.get();
+}
+
+uint64_t HostDeviceMemoryManager::GetDevBufferRef(uint64_t handle) {
+  return reinterpret_cast<uintptr_t>(GetHostPtr(handle));
+}
+
+bool HostDeviceMemoryManager::ReallocateBuffer(uint64_t handle, uint64_t size) {
+  std::lock_guard lock(mutex_);
+  Buffer& buffer = GetBuffer(handle);
+  if (buffer.callerMemory || size <= buffer.size) return true;
+  HostMemory memory = MakeHostMemory(size);
+  if (!memory) return false;
+  buffer.memory = std::move(memory);
+  buffer.size = size;
+  return true;
+}
+
+}  // namespace quiren

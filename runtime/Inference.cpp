@@ -1,0 +1,230 @@
+#include <llvm/ADT/ScopeExit.h>
+
+#include <algorithm>
+
+#include "common/Log.h"
+#include "common/Profiler.h"
+#include "qir/serialization/CompiledResult.h"
+#include "runtime/BufferAllocation.h"
+#include "runtime/Frame.h"
+#include "runtime/PreparedGraph.h"
+#include "runtime/Runtime.h"
+
+// How a frame runs.
+
+namespace quiren {
+namespace {
+
+using util::Profiler;
+
+// A device whose boost value is this one leaves its sub-commands as they are.
+constexpr uint8_t kKeepBoostValue = 101;
+
+// Sub-commands start out with what is asked of their device.
+void RefreshSubCommands(QoSInfo& qos) {
+  for (SubgraphQoSInfo& subgraph : qos.subgraphs) {
+    for (SubCmdQoSInfo& command : subgraph.subCommands) {
+      const DeviceQoSInfo* device = qos.GetDeviceQoS(command.kind);
+      if (!device) continue;
+      if (device->boostValue != kKeepBoostValue) {
+        command.boostValue = device->boostValue;
+        command.maxBoostValue = device->maxBoostValue;
+        command.minBoostValue = device->minBoostValue;
+        command.bandwidth = device->bandwidth;
+        command.executionTime = 0;
+      }
+      if (device->executionTime != 0 && device->suggestedTime != 0) {
+        command.suggestedTime =
+            command.executionTime * device->suggestedTime / device->executionTime;
+      }
+    }
+  }
+}
+
+bool MapFrameDeviceMemory(PreparedGraph& graph) {
+  for (const auto [result, device] : graph.results) {
+    if (!graph.hasAllBuffers) {
+      for (dla::BufferRecord& buffer : result->mMemoryMap.mBufferMap) {
+        if (!AllocateFrom(*device->GetDeviceMemoryManager(), buffer, result)) return false;
+      }
+    }
+    device->MapDeviceMemory(*result);
+  }
+  graph.hasAllBuffers = true;
+  return true;
+}
+
+}  // namespace
+
+Frame* Runtime::EnsureFrame() {
+  if (!prepared_) {
+    LogError("The runtime has no network that is prepared");
+    return nullptr;
+  }
+  if (frameCount_ == 0) PushFrame(0, {});
+  return frames_[frameCount_ - 1].get();
+}
+
+void Runtime::PushFrame(size_t graph, const ExecutionOptions& options) {
+  QUIREN_CHECK_LT(graph, graphs_.size());
+  if (frameCount_ == frames_.size()) frames_.push_back(std::make_unique<Frame>());
+  Frame& frame = *frames_[frameCount_++];
+  frame.graph = &graphs_[graph];
+  frame.options = options;
+  frame.inputs.resize(std::max(frame.inputs.size(), frame.graph->results.size()));
+}
+
+void Runtime::PopFrame() {
+  if (frameCount_ == 0) return;
+  Frame& frame = *frames_[--frameCount_];
+  for (auto& inputs : frame.inputs) inputs.clear();
+  frame.outputs.clear();
+}
+
+bool Runtime::Inference(uint32_t timeoutMs, uint32_t loopTimeoutMs, uint32_t* status,
+                        FenceRecord* fence) {
+  if (status) *status = 0;
+  Frame* frame = EnsureFrame();
+  if (!frame) return false;
+  frame->options = {timeoutMs, loopTimeoutMs, status, fence};
+  deadline_.reset();
+  if (timeoutMs != 0) deadline_ = Clock::now() + std::chrono::milliseconds(timeoutMs);
+
+  if (Profiler::IsEnabled()) Profiler::execution_index = inferenceCount_;
+  ++inferenceCount_;
+  const auto timer =
+      Profiler::StartTimer({"Inference", "Inference", "env", "Runtime Status (LEVEL 1)"});
+  const auto end = llvm::make_scope_exit([this] {
+    PopFrame();
+    if (Profiler::IsEnabled()) Profiler::graph_index = -1;
+  });
+  return RunFrame();
+}
+
+bool Runtime::RunFrame() {
+  Frame& frame = *frames_[frameCount_ - 1];
+  const bool fits = std::ranges::all_of(frame.outputs, [](const IOBinding& output) {
+    return output.IsDynamic() || output.HasRoomForOutput();
+  });
+  if (!fits) {
+    frame.options.Report(kStatusOutputTooSmall);
+    return false;
+  }
+  frame.graph->EndOldLoans();
+  if (!MapFrameDeviceMemory(*frame.graph)) return false;
+  RefreshSubCommands(qos_);
+  return RunCompiledResults(frame) && FetchOutputs(frame);
+}
+
+bool Runtime::FetchOutputs(Frame& frame) {
+  if (frame.options.fence) {
+    if (frame.outputs.empty()) return true;
+    frame.graph->results.front().device->ExecuteFenced(std::move(frame.outputs));
+    return true;
+  }
+  for (const IOBinding& output : frame.outputs) {
+    if (!output.HasRoomForOutput()) {
+      frame.options.Report(kStatusOutputTooSmall);
+      return false;
+    }
+    if (!output.FetchOutput(settings_)) {
+      LogError("Fail to fetch an output from {}", output.device->GetTypeName());
+      return false;
+    }
+  }
+  return true;
+}
+
+bool Runtime::RunCompiledResults(Frame& frame) {
+  if (!settings_.parallel || graphs_.size() > 1 || frame.options.fence) return RunInSequence(frame);
+  return StartWorkers() ? RunInParallel(frame) : RunInSequence(frame);
+}
+
+bool Runtime::StartWorkers() {
+  const bool needed =
+      settings_.parallel && graphs_.size() == 1 && graphs_.front().works.HasParallelWorks();
+  return !needed || workers_.IsRunning() || workers_.Start(graphs_.front());
+}
+
+bool Runtime::RunInSequence(Frame& frame) {
+  const size_t depth = frameCount_ - 1;
+  for (size_t i = 0; i < frame.graph->results.size(); ++i) {
+    const auto [result, device] = frame.graph->results[i];
+    if (IsPastDeadline()) {
+      LogError("Inference timeout");
+      frame.options.Report(kStatusTimeout);
+      return false;
+    }
+    if (deadline_) {
+      const auto left =
+          std::chrono::duration_cast<std::chrono::milliseconds>(*deadline_ - Clock::now());
+      qos_.AbortTime = std::clamp<int64_t>(left.count(), 0, 0xFFFF);
+    }
+    if (!RunCompiledResultPrologue(frame, i)) {
+      LogError("RunCompiledResultPrologue() failed at frame = {}, CompiledResult index = {}", depth,
+               i);
+      return false;
+    }
+    if (!device->Execute(*result, frame.options, GetSubgraphQoS(frame, i))) {
+      LogError("{}::Execute() failed at frame = {}, CompiledResult index = {}",
+               device->GetTypeName(), depth, i);
+      return false;
+    }
+  }
+  return true;
+}
+
+bool Runtime::RunInParallel(Frame& frame) {
+  const PreparedGraph& graph = *frame.graph;
+  schedule_.Start(graph.works);
+  // However this ends early, no worker may go on with the frame.
+  auto stop = llvm::make_scope_exit([this] { workers_.Stop(); });
+  int index;
+  while ((index = schedule_.TakeReadyWork()) >= 0) {
+    if (!RunCompiledResultPrologue(frame, index)) {
+      LogError("RunCompiledResultPrologue() failed. CompiledResult ID = {}", index);
+      return false;
+    }
+    if (IsPastDeadline()) {
+      LogError("Inference timeout.");
+      frame.options.Report(kStatusTimeout);
+      return false;
+    }
+    const auto [result, device] = graph.results[index];
+    SubgraphQoSInfo* qos = GetSubgraphQoS(frame, index);
+    if (graph.works.GetWorks()[index].isInline) {
+      schedule_.OnWorkFinished(index, device->Execute(*result, frame.options, qos));
+    } else {
+      workers_.Enqueue(*device,
+                       {schedule_, static_cast<uint16_t>(index), *result, frame.options, qos});
+    }
+  }
+  if (index == WorkSchedule::kFailed) return false;
+  stop.release();
+  return true;
+}
+
+bool Runtime::RunCompiledResultPrologue(Frame& frame, size_t index) {
+  if (Profiler::IsEnabled()) ++Profiler::graph_index;
+  const auto timer =
+      Profiler::StartTimer({"transit", "Transit Execute", "transit", "Transit Status (LEVEL 2)"});
+  const auto [result, device] = frame.graph->results[index];
+  const TransitRecord& transit = frame.graph->transit;
+  if (result->HasDynamicShape() &&
+      !(device->FillConstantData(*result, transit, false) && device->FitDynamicShape(*result))) {
+    LogError("Failed to fit for dynamic shape");
+    return false;
+  }
+  return std::ranges::all_of(
+             frame.inputs[index],
+             [this](const IOBinding& input) { return input.PrepareInput(settings_); }) &&
+         device->FillConstantData(*result, transit, true);
+}
+
+SubgraphQoSInfo* Runtime::GetSubgraphQoS(Frame& frame, size_t index) {
+  if (frameCount_ == 1) return qos_.GetSubgraphQoS(index);
+  frame.qos.subCommands.assign(1, {.kind = frame.graph->results[index].result->GetTargetKind()});
+  return &frame.qos;
+}
+
+}  // namespace quiren

@@ -1,0 +1,28 @@
+#include "runtime/PreparedGraph.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "runtime/MemoryManager.h"
+
+namespace quiren {
+
+void PreparedGraph::AddLoan(MemoryManager& manager, uint64_t handle, uint64_t size) {
+  const auto loan = std::ranges::find_if(
+      loans, [&](const Loan& loan) { return loan.manager == &manager && loan.handle == handle; });
+  if (loan == loans.end()) {
+    loans.push_back({&manager, handle, size, true});
+  } else {
+    loan->isCurrent = true;
+  }
+}
+
+void PreparedGraph::EndOldLoans() {
+  std::erase_if(loans, [](Loan& loan) {
+    if (std::exchange(loan.isCurrent, false)) return false;
+    loan.manager->HintFrontendBuffer(loan.handle, nullptr, nullptr, loan.size);
+    return true;
+  });
+}
+
+}  // namespace quiren

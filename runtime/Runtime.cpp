@@ -1,0 +1,141 @@
+#include "runtime/Runtime.h"
+
+#include "common/Log.h"
+#include "common/Profiler.h"
+#include "common/TargetId.h"
+#include "qir/serialization/CompiledNetworkLoader.h"
+#include "runtime/DeviceFactory.h"
+#include "runtime/Frame.h"
+#include "runtime/PreparedGraph.h"
+
+namespace quiren {
+
+namespace {
+
+using compiler::TargetId;
+
+// Bits of a network's flag word.
+constexpr uint32_t kSuppressInputConversion = 1 << 0;
+constexpr uint32_t kSuppressOutputConversion = 1 << 1;
+constexpr uint32_t kScratchKilobytes = 0xFFFF << 2;
+
+}  // namespace
+
+std::unique_ptr<Runtime> Runtime::CreateFromOptions(std::span<const std::string> arguments) {
+  std::optional<ParsedOptions> options = GlobalOptions().Parse(arguments);
+  if (!options) return nullptr;
+  return std::unique_ptr<Runtime>(new Runtime(std::move(*options)));
+}
+
+std::unique_ptr<Runtime> Runtime::CreateDefault() {
+  return std::unique_ptr<Runtime>(new Runtime(ParsedOptions()));
+}
+
+Runtime::Runtime(ParsedOptions options) : options_(std::move(options)), settings_{this} {
+  settings_.parallel = !options_.Given("no-parallel");
+  settings_.cmodel = options_.Given("cmodel");
+  settings_.predictor = options_.Given("predictor");
+  AddTransitHandler(std::make_unique<DefaultTransitHandler>());
+}
+
+Runtime::~Runtime() {
+  workers_.Stop();
+  if (inferenceCount_ > 0) util::Profiler::PrintReports(inferenceCount_);
+}
+
+bool Runtime::SetCompiledNetwork(std::unique_ptr<dla::CompiledNetwork> network) {
+  if (!network) {
+    LogError("Cannot set a nullptr compiled network.");
+    return false;
+  }
+  Unload();
+  network_ = std::move(network);
+  return true;
+}
+
+bool Runtime::RestoreCompiledNetwork(std::span<const uint8_t> blob) {
+  return SetCompiledNetwork(CompiledNetworkLoader::Load(blob)) && Prepare();
+}
+
+bool Runtime::Prepare() {
+  if (network_ && !network_->mGraphs.empty()) {
+    const uint32_t flags = network_->mHeader.GetFlags();
+    settings_.suppressInputConversion |= (flags & kSuppressInputConversion) != 0;
+    settings_.suppressOutputConversion |= (flags & kSuppressOutputConversion) != 0;
+    settings_.networkScratchBytes = uint64_t{flags & kScratchKilobytes} << 8;
+    prepared_ = false;
+    if (auto graphs = LoadCompiledNetwork(*this, *network_)) {
+      graphs_ = std::move(*graphs);
+      prepared_ = true;
+    }
+  }
+  if (!prepared_) {
+    LogError("Cannot prepare execution.");
+    Unload();
+    return false;
+  }
+  SetUpQoS();
+  StartWorkers();
+  return true;
+}
+
+void Runtime::Unload() {
+  prepared_ = false;
+  frameCount_ = 0;
+  frames_.clear();
+  graphs_.clear();
+  network_.reset();
+}
+
+// An entry for each result of the network's own graph, and one for each device that they name.
+void Runtime::SetUpQoS() {
+  qos_.subgraphs.clear();
+  for (const auto& [result, device] : graphs_.front().results) {
+    const std::vector<uint8_t> kinds =
+        device->GetSubCommandKinds(*result).value_or(std::vector<uint8_t>{result->GetTargetKind()});
+    SubgraphQoSInfo& subgraph = qos_.subgraphs.emplace_back();
+    for (uint8_t kind : kinds) {
+      subgraph.subCommands.push_back({.kind = kind});
+      qos_.GetOrCreateDeviceQoS(kind);
+    }
+  }
+}
+
+bool Runtime::IsFencedCapable() const {
+  return graphs_.size() == 1 && graphs_.front().results.size() == 1 &&
+         graphs_.front().results.front().device->SupportsFencedExecution();
+}
+
+Device* Runtime::GetOrCreateDevice(uint8_t kind) {
+  if (HasDevice(kind)) return devices_.at(kind).get();
+  const DeviceFactory* factory = FindDeviceFactory(kind);
+  std::unique_ptr<Device> device = factory ? (*factory)(*this) : nullptr;
+  // The factory may have asked for devices itself, this one included.
+  if (!device || !device->IsValid() || HasDevice(kind)) {
+    LogWarning("Cannot create device for {}", TargetId::KindName(kind));
+    return nullptr;
+  }
+  return (devices_[kind] = std::move(device)).get();
+}
+
+Device& Runtime::GetDevice(uint8_t kind) const {
+  const auto device = devices_.find(kind);
+  QUIREN_CHECK(device != devices_.end()) << "no device for " << TargetId::KindName(kind);
+  return *device->second;
+}
+
+void Runtime::AddEngine(uint8_t kind, std::unique_ptr<MemoryManager> engine) {
+  engines_.try_emplace(kind, std::move(engine));
+}
+
+MemoryManager& Runtime::GetHostDevice() const {
+  const auto engine = engines_.find(TargetId::KOLVEX_2_0);
+  QUIREN_CHECK(engine != engines_.end()) << "no engine for KOLVEX_2_0";
+  return *engine->second;
+}
+
+void Runtime::AddTransitHandler(std::unique_ptr<TransitHandler> handler) {
+  transitHandlers_.push_front(std::move(handler));
+}
+
+}  // namespace quiren

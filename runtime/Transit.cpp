@@ -1,0 +1,108 @@
+#include "runtime/Transit.h"
+
+#include <memory>
+
+#include "qir/serialization/CompiledResult.h"
+#include "runtime/BufferAllocation.h"
+#include "runtime/Device.h"
+#include "runtime/HostMemory.h"
+
+namespace quiren {
+namespace {
+
+// Carries an object through host memory.
+class HostTransit {
+ public:
+  HostTransit(const TransitEnd& source, const TransitEnd& destination)
+      : source_(source), destination_(destination) {}
+
+  // Devices that work in host memory now meet in the block, and have nothing to copy.
+  bool ShareBlock() {
+    if (!Reserve(std::max(source_.buffer.targetSize, destination_.buffer.targetSize))) return false;
+    for (const TransitEnd& end : {source_, destination_}) {
+      end.memoryManager.HintFrontendBuffer(end.buffer.handle, block_.get(), nullptr,
+                                           end.buffer.targetSize);
+    }
+    return true;
+  }
+
+  bool Move() {
+    return Move(source_.buffer.targetSize, GetObject(source_).GetGraphType(),
+                destination_.buffer.targetSize, GetObject(destination_).GetGraphType());
+  }
+
+  bool MoveDynamic() {
+    const qir::BasicShape type = GetObject(source_).GetRuntimeType();
+    const std::optional<uint64_t> size = type.GetByteSize64();
+    return size && Reserve(*size) &&
+           Move(*size, type, *size, GetObject(destination_).GetRuntimeType());
+  }
+
+  bool HandOnShape() {
+    const qir::Dimensions& dims = source_.result.GetObjectRuntimeDims(source_.entry.mId);
+    destination_.result.SetObjectRuntimeDims(destination_.entry.mId, dims);
+    return true;
+  }
+
+ private:
+  static const dla::MemoryObject& GetObject(const TransitEnd& end) {
+    return end.result.mMemoryMap.GetObject(end.entry.mId);
+  }
+  static DeviceBufferRef GetBuffer(const TransitEnd& end) {
+    return MakeBufferRef(end.memoryManager, end.result, end.entry.mId);
+  }
+
+  bool Reserve(uint64_t size) {
+    if (size <= size_) return true;
+    block_ = MakeHostMemory(size);
+    size_ = block_ ? size : 0;
+    return block_ != nullptr;
+  }
+
+  bool Move(uint64_t sourceSize, const qir::BasicShape& sourceType, uint64_t destinationSize,
+            const qir::BasicShape& destinationType) {
+    return source_.memoryManager.InvalidateBuffer(source_.buffer.handle) &&
+           source_.device.PostprocessOutput(block_.get(), sourceSize, GetBuffer(source_),
+                                            sourceType) &&
+           destination_.device.PreprocessInput(GetBuffer(destination_), block_.get(),
+                                               destinationSize, destinationType) &&
+           destination_.memoryManager.SyncBuffer(destination_.buffer.handle);
+  }
+
+  const TransitEnd source_;
+  const TransitEnd destination_;
+  HostMemory block_;
+  uint64_t size_ = 0;
+};
+
+}  // namespace
+
+std::optional<TransitActions> DefaultTransitHandler::MakeTransit(const TransitEnd& source,
+                                                                 const TransitEnd& destination,
+                                                                 Runtime&) {
+  for (const TransitEnd& end : {source, destination}) {
+    if (!AllocateFrom(end.memoryManager, end.buffer, &end.result)) return std::nullopt;
+  }
+  const auto transit = std::make_shared<HostTransit>(source, destination);
+  const dla::MemoryObject& object = source.result.mMemoryMap.GetObject(source.entry.mId);
+  if (object.objGraphDimensions.IsDynamic()) {
+    return TransitActions{[transit] { return transit->MoveDynamic(); },
+                          [transit] { return transit->HandOnShape(); }};
+  }
+  if (!transit->ShareBlock()) return std::nullopt;
+  return TransitActions{[transit] { return transit->Move(); }, nullptr};
+}
+
+void TransitRecord::Add(const TransitEnd& source, const TransitEnd& destination,
+                        TransitActions actions) {
+  actions_.try_emplace({&destination.result, destination.entry.mId}, std::move(actions));
+  objects_.insert(source.entry.mId);
+  objects_.insert(destination.entry.mId);
+}
+
+const TransitActions* TransitRecord::Find(const dla::CompiledResult& reader, uint64_t objId) const {
+  const auto actions = actions_.find({&reader, objId});
+  return actions == actions_.end() ? nullptr : &actions->second;
+}
+
+}  // namespace quiren

@@ -1,0 +1,69 @@
+#include "runtime/Worker.h"
+
+#include <exception>
+#include <system_error>
+
+#include "common/Log.h"
+#include "runtime/Device.h"
+#include "runtime/PreparedGraph.h"
+#include "runtime/WorkSchedule.h"
+
+namespace quiren {
+
+Worker::~Worker() {
+  {
+    std::lock_guard lock(mutex_);
+    stopping_ = true;
+  }
+  condition_.notify_one();
+  thread_.join();
+}
+
+void Worker::Enqueue(const WorkRequest& request) {
+  {
+    std::lock_guard lock(mutex_);
+    queue_.push_back(request);
+  }
+  condition_.notify_one();
+}
+
+void Worker::Run() {
+  std::vector<WorkRequest> requests;
+  while (true) {
+    {
+      std::unique_lock lock(mutex_);
+      condition_.wait(lock, [this] { return stopping_ || !queue_.empty(); });
+      if (queue_.empty()) return;
+      requests.swap(queue_);
+    }
+    for (const WorkRequest& request : requests) Execute(request);
+    requests.clear();
+  }
+}
+
+void Worker::Execute(const WorkRequest& request) {
+  bool ok = false;
+  try {
+    ok = device_.Execute(request.result, request.options, request.qos);
+  } catch (const std::exception& error) {  // running out of memory, mostly
+    LogError("{}::Execute(): {}", device_.GetTypeName(), error.what());
+  }
+  request.schedule.OnWorkFinished(request.index, ok);
+}
+
+bool WorkerPool::Start(const PreparedGraph& graph) {
+  try {
+    for (size_t i = 0; i < graph.results.size(); ++i) {
+      Device* device = graph.results[i].device;
+      if (graph.works.GetWorks()[i].isInline || workers_.contains(device)) continue;
+      workers_.emplace(device, std::make_unique<Worker>(*device));
+    }
+    return true;
+  } catch (const std::system_error& error) {
+    LogWarning("No thread for another worker, compiled results run in sequence: {}", error.what());
+    Stop();
+    return false;
+  }
+}
+
+}  // namespace quiren

@@ -1,0 +1,77 @@
+#include <gmock/gmock.h>
+
+#include <random>
+
+#include "runtime/WorkGraph.h"
+
+namespace quiren {
+namespace {
+
+using Link = WorkGraph::Link;
+
+std::string Describe(size_t works, std::vector<Link> links) {
+  const auto graph = WorkGraph::Build(works, links);
+  if (!graph) return "refused";
+  std::string text;
+  for (const WorkGraph::Work& work : graph->GetWorks()) {
+    text += std::to_string(work.pending) + (work.isInline ? "i " : "w ");
+  }
+  return text;
+}
+
+TEST(WorkGraph, CountsWhatAWorkWaitsForAndFindsWhatCanRunBesideOthers) {
+  const struct {
+    size_t works;
+    std::vector<Link> links;
+    std::string expected;
+  } cases[] = {
+      {0, {}, ""},
+      {1, {}, "0i "},
+      {3, {{0, 2}, {1, 2}, {0, 2}}, "0w 0w 2i "},
+      {3, {{0, 1}, {1, 2}}, "0i 1i 1i "},
+      {3, {{0, 1}, {1, 2}, {0, 2}}, "0i 1w 2i "},
+      {3, {{0, 1}}, "0w 1w 0w "},
+      {2, {{1, 1}}, "refused"},
+      {2, {{1, 0}}, "refused"},
+      {2, {{0, 2}}, "refused"},
+      {32767, {}, "refused"},
+  };
+  for (const auto& [works, links, expected] : cases) EXPECT_EQ(Describe(works, links), expected);
+}
+
+// The definition: without the work, the end can't be reached from the start.
+bool LeadsAround(const WorkGraph& graph, size_t without) {
+  const auto& works = graph.GetWorks();
+  std::vector<bool> reached(works.size());
+  for (size_t i = 0; i < works.size(); ++i) {
+    reached[i] = reached[i] || works[i].pending == 0;
+    if (!reached[i] || i == without) continue;
+    if (works[i].successors.empty()) return true;
+    for (uint16_t successor : works[i].successors) reached[successor] = true;
+  }
+  return false;
+}
+
+TEST(WorkGraph, AgreesWithTheDefinitionOnRandomGraphs) {
+  std::mt19937 random(1);
+  size_t inlineWorks = 0;
+  for (int round = 0; round < 500; ++round) {
+    const uint32_t works = 2 + random() % 12;
+    std::vector<Link> links;
+    for (uint32_t n = random() % (2 * works); n > 0; --n) {
+      const uint32_t from = random() % (works - 1);
+      links.push_back({from, from + 1 + static_cast<uint32_t>(random() % (works - from - 1))});
+    }
+    const auto graph = WorkGraph::Build(works, links);
+    ASSERT_TRUE(graph);
+    for (size_t i = 0; i < works; ++i) {
+      const bool isInline = graph->GetWorks()[i].isInline;
+      EXPECT_EQ(isInline, !LeadsAround(*graph, i)) << round << " " << i;
+      inlineWorks += isInline;
+    }
+  }
+  EXPECT_GT(inlineWorks, 100u);
+}
+
+}  // namespace
+}  // namespace quiren

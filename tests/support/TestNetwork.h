@@ -1,0 +1,77 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "qir/serialization/CompiledResult.h"
+
+namespace quiren::test {
+
+// What passes from one result to another, by a number of the test's choice.
+constexpr uint64_t Transit(uint32_t number) { return uint64_t{1} << 63 | number; }
+
+// A compiled network as a backend would hand it over. Its code is a list of addresses: one for each
+// operand, outputs first, which relocations fill in.
+class TestNetwork {
+ public:
+  struct Operand {
+    uint64_t link;  // an input or output of the graph, or a Transit
+    qir::Dimensions dims = {4};
+    qir::DataType type = qir::DataType::Int32;
+    uint64_t bufferSize = 0;  // as large as the shape when 0
+  };
+
+  // The results that follow belong to another graph, which the first one may run.
+  void AddGraph() { network_->mGraphs.push_back(std::make_unique<dla::CompiledGraph>()); }
+
+  dla::CompiledResult& Add(compiler::TargetId::Kind kind, const std::vector<Operand>& inputs,
+                           const std::vector<Operand>& outputs) {
+    if (network_->mGraphs.empty()) AddGraph();
+    dla::CompiledGraph& graph = *network_->mGraphs.back();
+
+    std::map<uint64_t, dla::ObjectEntry> objects;
+    std::vector<dla::BufferRecord> buffers;
+    dla::BindingList bindings;
+    dla::IOOpndToTensorMap operands;
+    const auto add = [&](const Operand& operand, dla::BufferType type, dla::IOOpndMap& links) {
+      const uint64_t size = qir::BasicShape(operand.type, operand.dims).GetByteSize64().value_or(0);
+      const uint32_t buffer = buffers.size();
+      buffers.push_back({.targetSize = std::max(operand.bufferSize, size),
+                         .id = buffer,
+                         .bufferType = type,
+                         .memoryAffinity = dla::MemoryAffinity::kDram,
+                         .addrGroupId = {}});
+      const uint64_t id = nextId_++;
+      objects[id] = {.objSize = size,
+                     .dims = operand.dims,
+                     .bufferId = buffer,
+                     .dataType = operand.type,
+                     .rawDataType = operand.type};
+      links[operand.link].push_back({.mId = id});
+      bindings.Add(8 * buffer, id, 3);
+    };
+    for (const Operand& output : outputs) {
+      add(output, dla::BufferType::kOutput, operands.mOutputMap);
+    }
+    for (const Operand& input : inputs) add(input, dla::BufferType::kInput, operands.mInputMap);
+
+    dla::MemoryMap map = dla::MemoryMap::Build(objects, buffers);
+    const uint64_t code = nextId_++;
+    map.AddCodeObject(code, 8 * buffers.size(), dla::kNoHandle);
+    auto result = std::make_unique<dla::CompiledResult>(kind, std::move(bindings), std::move(map),
+                                                        std::move(operands), code);
+    dla::SetIOMapResultIndex(*result, graph.mCompiledResults.size());
+    graph.AddCompiledResult(std::move(result));
+    return *graph.mCompiledResults.back();
+  }
+
+  dla::CompiledNetwork& operator*() { return *network_; }
+  std::unique_ptr<dla::CompiledNetwork> Take() { return std::move(network_); }
+
+ private:
+  std::unique_ptr<dla::CompiledNetwork> network_ = std::make_unique<dla::CompiledNetwork>();
+  uint64_t nextId_ = 1;
+};
+
+}  // namespace quiren::test
