@@ -1,0 +1,60 @@
+#include "qir/passes/Pass.h"
+
+#include "common/Log.h"
+#include "common/Profiler.h"
+#include "qir/Graph.h"
+
+namespace quiren::qir {
+namespace {
+
+template <typename F>
+PassRunResult RunPipeline(PassPipeline& pipeline, F&& run) {
+  PassRunResult result;
+  if (pipeline.verbose) LogInfo("------ {} ------", pipeline.name);
+  for (std::unique_ptr<Pass>& pass : pipeline.passes) {
+    const char* name = pass->GetName();
+    if (pipeline.verbose) LogInfo("{}", name);
+    const util::ScopedTimer timer =
+        util::Profiler::StartTimer({name, name, pipeline.name, pipeline.name});
+    pass->completedPasses = result.completed;
+    result.ok = run(*pass);
+    pass->completedPasses = {};
+    if (!result.ok) {
+      LogError("Fail to run {}", name);
+      break;
+    }
+    if (pass->ProvidesResult()) result.completed.push_back(std::move(pass));
+    pass.reset();
+  }
+  return result;
+}
+
+}  // namespace
+
+bool Pass::RunOnModule(Module& module) {
+  for (const auto& graph : module.graphs) {
+    if (!Run(*graph)) return false;
+  }
+  return true;
+}
+
+bool ModulePass::Run(Graph&) {
+  LogFatal("Using ModulePass in Graph pipeline is invalid: {}", GetName());
+}
+
+PassPipeline PassPipelineBuilder::Build() {
+  AddProloguePasses();
+  AddPasses();
+  AddEpiloguePasses();
+  return std::move(pipeline);
+}
+
+PassRunResult PassManager::Run(PassPipeline& pipeline, Graph& graph) {
+  return RunPipeline(pipeline, [&](Pass& pass) { return pass.Run(graph); });
+}
+
+PassRunResult PassManager::Run(PassPipeline& pipeline, Module& module) {
+  return RunPipeline(pipeline, [&](Pass& pass) { return pass.RunOnModule(module); });
+}
+
+}  // namespace quiren::qir

@@ -1,0 +1,89 @@
+#include <gmock/gmock.h>
+
+#include "host/platform/LogRecords.h"
+#include "qir/Graph.h"
+#include "qir/passes/Pass.h"
+
+namespace quiren::qir {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::IsNull;
+using testing::NotNull;
+
+struct CountPass : Pass {
+  explicit CountPass(int passValue) : value(passValue) {}
+  const char* GetName() const override { return "CountPass"; }
+  bool Run(Graph&) override {
+    const auto* earlier = FindCompletedPass<CountPass>(completedPasses);
+    total = value + (earlier ? earlier->total : 0);
+    return true;
+  }
+  bool ProvidesResult() const override { return value != 0; }
+  int value;
+  int total = 0;
+};
+
+struct FailingPass : Pass {
+  const char* GetName() const override { return "FailingPass"; }
+  bool Run(Graph&) override { return false; }
+};
+
+struct NetworkPass : ModulePass {
+  const char* GetName() const override { return "NetworkPass"; }
+  bool Run(Module&) override { return true; }
+};
+
+struct TestBuilder : PassPipelineBuilder {
+  TestBuilder() : PassPipelineBuilder("Test Passes", nullptr) {}
+  void AddProloguePasses() override { pipeline.Add<CountPass>(1); }
+  void AddPasses() override {
+    pipeline.Add<CountPass>(0);
+    pipeline.Add<CountPass>(2);
+  }
+  void AddEpiloguePasses() override { pipeline.Add<CountPass>(4); }
+};
+
+class PassTest : public testing::Test {
+ protected:
+  PassTest() { host::TakeLogRecords(); }
+
+  Context context;
+  Graph& graph = *context.GetModule().AddGraph();
+};
+
+TEST_F(PassTest, ResultsReachLaterPassesAndTheCaller) {
+  PassPipeline pipeline = TestBuilder().Build();
+  const PassRunResult result = PassManager::Run(pipeline, graph);
+  EXPECT_TRUE(result.ok);
+  EXPECT_EQ(result.completed.size(), 3u);
+  EXPECT_EQ(FindCompletedPass<CountPass>(result.completed)->total, 7);
+  EXPECT_THAT(FindCompletedPass<NetworkPass>(result.completed), IsNull());
+  EXPECT_THAT(host::TakeLogTexts(), IsEmpty());
+}
+
+TEST_F(PassTest, StopsAtTheFirstFailure) {
+  PassPipeline pipeline{.name = "Test Passes", .verbose = true, .passes = {}};
+  pipeline.Add<CountPass>(1);
+  pipeline.Add<FailingPass>();
+  pipeline.Add<CountPass>(1);
+  const PassRunResult result = PassManager::Run(pipeline, context.GetModule());
+  EXPECT_FALSE(result.ok);
+  EXPECT_THAT(result.completed, ElementsAre(NotNull()));
+  EXPECT_THAT(pipeline.passes, ElementsAre(IsNull(), NotNull(), NotNull()));
+  EXPECT_THAT(host::TakeLogTexts(),
+              ElementsAre("INFO: ------ Test Passes ------", "INFO: CountPass", "INFO: FailingPass",
+                          "ERROR: Fail to run FailingPass"));
+}
+
+TEST_F(PassTest, ModulePassesNeedAModule) {
+  PassPipeline pipeline;
+  pipeline.Add<NetworkPass>();
+  EXPECT_DEATH(PassManager::Run(pipeline, graph),
+               "Using ModulePass in Graph pipeline is invalid: NetworkPass");
+  EXPECT_TRUE(PassManager::Run(pipeline, context.GetModule()).ok);
+}
+
+}  // namespace
+}  // namespace quiren::qir
