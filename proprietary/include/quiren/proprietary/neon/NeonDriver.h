@@ -142,27 +142,27 @@ constexpr const NeonOperationInfo* FindNeonOperation(NeonOperationCode code) {
 // ARGMIN the axis; DEPTH_TO_SPACE and SPACE_TO_DEPTH the block size; MEAN keep-dimensions; LSTM the
 // activation; the resizes align-corners.
 struct NeonConvolutionWords {
-  uint32_t paddingTop, paddingBottom, paddingLeft, paddingRight;
-  uint32_t strideWidth, strideHeight;
-  uint32_t dilationWidth, dilationHeight;
-  uint32_t groups;  // GROUPED_CONV_2D only, else 0.
+  uint32_t paddingTop = 0, paddingBottom = 0, paddingLeft = 0, paddingRight = 0;
+  uint32_t strideWidth = 0, strideHeight = 0;
+  uint32_t dilationWidth = 0, dilationHeight = 0;
+  uint32_t groups = 0;  // GROUPED_CONV_2D only.
 };
 struct NeonPoolWords {
-  uint32_t paddingTop, paddingBottom, paddingLeft, paddingRight;
-  uint32_t strideWidth, strideHeight;  // Both 0: one window over the whole image.
-  uint32_t windowWidth, windowHeight;
+  uint32_t paddingTop = 0, paddingBottom = 0, paddingLeft = 0, paddingRight = 0;
+  uint32_t strideWidth = 0, strideHeight = 0;  // Both 0: one window over the whole image.
+  uint32_t windowWidth = 0, windowHeight = 0;
 };
 struct NeonSoftmaxWords {
-  float beta;
-  int32_t axis;
+  float beta = 0;
+  int32_t axis = 0;
 };
 struct NeonLocalResponseWords {
-  uint32_t radius;
-  float bias, alpha, beta;
+  uint32_t radius = 0;
+  float bias = 0, alpha = 0, beta = 0;
 };
 struct NeonResizeWords {
-  uint32_t alignCorners;
-  uint32_t halfPixelCenters;  // In support queries only; the command buffer leaves it 0.
+  uint32_t alignCorners = 0;
+  uint32_t halfPixelCenters = 0;  // In support queries only; the command buffer leaves it 0.
 };
 
 // The 136 bytes with which every stored operation begins.
@@ -176,7 +176,7 @@ struct NeonParameterBlock {
   T Get() const {
     static_assert(std::is_trivially_copyable_v<T> && sizeof(T) <= sizeof(words));
     T value;
-    std::memcpy(&value, words.data(), sizeof(T));
+    std::memcpy(static_cast<void*>(&value), words.data(), sizeof(T));
     return value;
   }
   template <class T>
@@ -265,7 +265,8 @@ QUIREN_NEON_ENTRY int NeonSetModelIOBuffer(quiren::neon::NeonDriver* driver, uin
 // Runs the model once; the outputs are written when it returns.
 QUIREN_NEON_ENTRY int NeonExecuteUidPrepareModel(quiren::neon::NeonDriver* driver,
                                                  uint32_t modelId);
-// Later runs write the milliseconds of operation i to times[i], i < count; null and 0 end that.
+// The next run writes the milliseconds of operation i to times[i], i < count; null and 0 call it
+// off.
 QUIREN_NEON_ENTRY int NeonSetProfiler(quiren::neon::NeonDriver* driver, uint32_t modelId,
                                       double* times, uint32_t count);
 

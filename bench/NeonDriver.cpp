@@ -1,0 +1,198 @@
+// How much longer the NEON driver takes than XNNPACK called straight; set QUIREN_HOST_THREADS.
+
+#include "quiren/proprietary/neon/NeonDriver.h"
+
+#include <chrono>
+#include <cmath>
+#include <cstring>
+#include <deque>
+#include <thread>
+
+#include "bench/MobileNet.h"
+
+namespace quiren::bench {
+namespace {
+
+using neon::NeonDataType;
+using neon::NeonLifetime;
+using Code = neon::NeonOperationCode;
+
+// The network's records as a command buffer has them: activations are operations of their own.
+template <class T>
+class Records {
+ public:
+  Records(const std::vector<Layer>& layers, const std::vector<Weights<T>>& weights) {
+    int32_t size = kImageSize, channels = 3;
+    std::vector<uint64_t> results;
+    uint64_t in = Add(NeonLifetime::INPUT, {1, kImageSize, kImageSize, 3}, kScale);
+    for (size_t i = 0; i < layers.size(); ++i) {
+      const Layer& layer = layers[i];
+      const bool last = i + 1 == layers.size(), flat = layer.kind >= Layer::kFullyConnected;
+      const std::vector<int32_t> shape =
+          flat ? std::vector<int32_t>{1, layer.channels}
+               : std::vector<int32_t>{1, layer.size, layer.size, layer.channels};
+      std::vector<uint64_t> inputs = {in};
+      if (!weights[i].filter.empty()) {
+        std::vector<int32_t> filter = {layer.channels, layer.window, layer.window, channels};
+        if (layer.kind == Layer::kDepthwise) filter = {1, layer.window, layer.window, channels};
+        if (flat) filter = {layer.channels, channels};
+        inputs.push_back(Add(NeonLifetime::CONSTANT, filter, kFilterScale, kFilterZeroPoint,
+                             weights[i].filter.data()));
+        inputs.push_back(Add(NeonLifetime::CONSTANT, {layer.channels}, kScale * kFilterScale, 0,
+                             weights[i].bias.data(), kBias));
+      }
+      if (layer.kind == Layer::kAdd) inputs.push_back(results[results.size() - layer.other]);
+      const uint64_t out = Add(last ? NeonLifetime::OUTPUT : NeonLifetime::TEMP, shape,
+                               layer.kind == Layer::kSoftmax ? kSoftmaxScale : kScale);
+      Operate(layer, size, inputs, out);
+      in = out;
+      if (layer.relu6) {
+        in = Add(NeonLifetime::TEMP, shape, kScale);
+        Operate(Code::RELU6, 0, {out}, in);
+      }
+      results.push_back(in);
+      size = layer.size;
+      channels = layer.channels;
+    }
+    output = in;
+  }
+
+  std::deque<neon::NeonTensorDesc> tensors;
+  std::vector<neon::NeonOperation> operations;
+  uint64_t input = 0, output = 0;
+
+ private:
+  static constexpr bool kFloat = std::is_same_v<T, float>;
+  static constexpr NeonDataType kData =
+      kFloat ? NeonDataType::TENSOR_FLOAT32 : NeonDataType::TENSOR_QUANT8_ASYMM;
+  static constexpr NeonDataType kBias =
+      kFloat ? NeonDataType::TENSOR_FLOAT32 : NeonDataType::TENSOR_INT32;
+
+  uint64_t Add(NeonLifetime lifetime, const std::vector<int32_t>& shape, float scale,
+               int32_t zeroPoint = 0, const void* data = nullptr, NeonDataType type = kData) {
+    neon::NeonTensorDesc tensor;
+    tensor.id = tensors.size();
+    tensor.memoryId = reinterpret_cast<uintptr_t>(data);
+    tensor.lifetime = lifetime;
+    tensor.dataType = type;
+    tensor.scale = scale;
+    tensor.zeroPoint = zeroPoint;
+    tensor.rank = static_cast<uint32_t>(shape.size());
+    std::copy(shape.begin(), shape.end(), tensor.dims.begin());
+    tensors.push_back(tensor);
+    return tensor.id;
+  }
+
+  template <class Words>
+  void Operate(Code code, const Words& words, const std::vector<uint64_t>& inputs,
+               uint64_t output) {
+    neon::NeonOperation operation;
+    operation.code = code;
+    operation.Set(words);
+    operation.inputCount = static_cast<uint32_t>(inputs.size());
+    operation.inputs = ids_.emplace_back(inputs).data();
+    operation.outputCount = 1;
+    operation.outputs = ids_.emplace_back(1, output).data();
+    operations.push_back(operation);
+  }
+
+  void Operate(const Layer& layer, int32_t size, const std::vector<uint64_t>& inputs,
+               uint64_t output) {
+    const auto [before, after] = SamePadding(size, layer);
+    const uint32_t stride = layer.stride, window = layer.window;
+    const neon::NeonConvolutionWords words{before, after, before, after, stride, stride, 1, 1};
+    switch (layer.kind) {
+      case Layer::kConvolution:
+        return Operate(Code::CONV_2D, words, inputs, output);
+      case Layer::kDepthwise:
+        return Operate(Code::DEPTHWISE_CONV_2D, words, inputs, output);
+      case Layer::kAdd:
+        return Operate(Code::ADD, 0, inputs, output);
+      case Layer::kAveragePool:
+        return Operate(Code::AVERAGE_POOL_2D, neon::NeonPoolWords{0, 0, 0, 0, 1, 1, window, window},
+                       inputs, output);
+      case Layer::kFullyConnected:
+        return Operate(Code::FULLY_CONNECTED, 0, inputs, output);
+      case Layer::kSoftmax:
+        return Operate(Code::SOFTMAX, neon::NeonSoftmaxWords{1, 1}, inputs, output);
+    }
+  }
+
+  std::deque<std::vector<uint64_t>> ids_;
+};
+
+double Milliseconds(const std::function<void()>& work) {
+  const auto start = std::chrono::steady_clock::now();
+  work();
+  return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start)
+      .count();
+}
+
+double Median(std::vector<double> values) {
+  std::nth_element(values.begin(), values.begin() + values.size() / 2, values.end());
+  return values[values.size() / 2];
+}
+
+template <class T>
+void Compare(const char* name, const std::vector<Layer>& layers, size_t threads) {
+  const std::vector<Weights<T>> weights = MakeWeights<T>(layers);
+  std::vector<T> image(kImageSize * kImageSize * 3 + XNN_EXTRA_BYTES), classes(kClasses);
+  std::mt19937 random(2);
+  for (T& value : image) value = static_cast<T>(std::is_same_v<T, float> ? random() % 7 : random());
+
+  StraightNetwork<T> straight(layers, weights, image.data(), threads);
+  const Records<T> records(layers, weights);
+  const std::vector<neon::NeonTensorDesc> tensors(records.tensors.begin(), records.tensors.end());
+  neon::NeonDriver* driver = NeonDriverCreate();
+  uint32_t model = 0;
+  const double preparing = Milliseconds([&] {
+    if (!NeonPrepareModel(driver, static_cast<uint32_t>(records.operations.size()),
+                          records.operations.data(), static_cast<uint32_t>(tensors.size()),
+                          tensors.data(), false, &model)) {
+      std::exit(1);
+    }
+  });
+  const auto run = [&] {
+    if (!NeonSetModelIOBuffer(driver, model, records.input, image.data(), 0) ||
+        !NeonSetModelIOBuffer(driver, model, records.output, classes.data(), 0) ||
+        !NeonExecuteUidPrepareModel(driver, model)) {
+      std::exit(1);
+    }
+  };
+
+  // In turns, so that whatever else the machine does hits both; with a pause between them, since
+  // the threads of the one spin on for a while when the other begins.
+  std::vector<double> theirs, ours;
+  const auto measure = [](std::vector<double>& times, const std::function<void()>& work) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    work();
+    for (int i = 0; i < 10; ++i) times.push_back(Milliseconds(work));
+  };
+  for (int turn = 0; turn < 20; ++turn) {
+    measure(theirs, [&] { straight.Run(); });
+    measure(ours, run);
+  }
+  const T* expected = straight.Run();
+  const bool same = std::equal(classes.begin(), classes.end(), expected,
+                               [](T a, T b) { return std::abs(a - b) <= 1e-5f; });
+  std::printf(
+      "%-14s %zu threads: XNNPACK %7.3f ms, driver %7.3f ms, ratio %.3f; prepared in %.1f ms%s\n",
+      name, threads, Median(theirs), Median(ours), Median(ours) / Median(theirs), preparing,
+      same ? "" : "; THE RESULTS DIFFER");
+  NeonDriverDelete(driver);
+}
+
+}  // namespace
+}  // namespace quiren::bench
+
+int main() {
+  using namespace quiren::bench;
+  for (const char* threads : {"1", "4"}) {
+    setenv("QUIREN_HOST_THREADS", threads, 1);
+    const size_t count = std::atoi(threads);
+    Compare<float>("v1 float", MobileNetV1(), count);
+    Compare<float>("v2 float", MobileNetV2(), count);
+    Compare<uint8_t>("v1 UInt8", MobileNetV1(), count);
+    Compare<uint8_t>("v2 UInt8", MobileNetV2(), count);
+  }
+}

@@ -1,0 +1,79 @@
+// One row of the kernel table, and what its functions are given.
+#pragma once
+
+#include "host/kernels/Kernels.h"
+
+namespace quiren::kernels {
+
+struct Call {
+  Op op;
+  const Attributes& attributes;
+  Operands inputs;
+  Operands outputs;
+
+  const Tensor& x() const { return *inputs[0]; }
+  const Tensor& y() const { return *outputs[0]; }
+};
+
+using CheckFunction = const char* (*)(const Call&);
+using ComputeFunction = void (*)(const Call&);
+
+// Answers of the check functions that more than one file gives.
+inline constexpr char kWrongTypes[] = "its operands have types that don't go together";
+inline constexpr char kWrongShapes[] = "its operands have shapes that don't go together";
+inline constexpr char kWrongAttributes[] = "an attribute is out of range";
+
+// Convolution.cpp
+const char* CheckConvolution(const Call& call);
+void Convolution(const Call& call);
+const char* CheckFullyConnected(const Call& call);
+void FullyConnected(const Call& call);
+
+// Image.cpp
+const char* CheckPool(const Call& call);
+void Pool(const Call& call);
+const char* CheckResize(const Call& call);
+void Resize(const Call& call);
+const char* CheckInstanceNorm(const Call& call);
+void InstanceNorm(const Call& call);
+
+// Elementwise.cpp
+const char* CheckBinary(const Call& call);
+void Binary(const Call& call);
+const char* CheckUnary(const Call& call);
+void Unary(const Call& call);
+// What a unary operation makes of each byte of an eight-bit tensor.
+using ByteTable = std::array<uint8_t, 256>;
+ByteTable MakeByteTable(Op op, const Attributes& attributes, const Tensor& x, const Tensor& y);
+
+// Reduction.cpp
+const char* CheckSoftmax(const Call& call);
+void Softmax(const Call& call);
+const char* CheckL2Norm(const Call& call);
+void L2Norm(const Call& call);
+const char* CheckMean(const Call& call);
+void Mean(const Call& call);
+const char* CheckArg(const Call& call);
+void Arg(const Call& call);
+
+// Movement.cpp
+const char* CheckReshape(const Call& call);
+void Reshape(const Call& call);
+const char* CheckTranspose(const Call& call);
+void Transpose(const Call& call);
+const char* CheckConcat(const Call& call);
+void Concat(const Call& call);
+const char* CheckPad(const Call& call);
+void Pad(const Call& call);
+const char* CheckStridedSlice(const Call& call);
+void StridedSlice(const Call& call);
+const char* CheckBlocks(const Call& call);
+void Blocks(const Call& call);
+
+// Recurrent.cpp
+const char* CheckLstm(const Call& call);
+void Lstm(const Call& call);
+const char* CheckQuantizedLstm(const Call& call);
+void QuantizedLstm(const Call& call);
+
+}  // namespace quiren::kernels

@@ -1,0 +1,188 @@
+#include <numeric>
+
+#include "host/kernels/Box.h"
+#include "host/kernels/Call.h"
+#include "host/kernels/Elements.h"
+
+namespace quiren::kernels {
+namespace {
+
+// Calls f with the operation as a function of one number.
+template <class F>
+void WithUnary(Op op, const Attributes& attributes, F&& f) {
+  switch (op) {
+    case Op::kRelu:
+      return f([](float x) { return std::max(x, 0.0f); });
+    case Op::kRelu1:
+      return f([](float x) { return std::clamp(x, -1.0f, 1.0f); });
+    case Op::kRelu6:
+      return f([](float x) { return std::clamp(x, 0.0f, 6.0f); });
+    case Op::kSigmoid:
+      return f([](float x) { return 1 / (1 + std::exp(-x)); });
+    case Op::kTanh:
+      return f([](float x) { return std::tanh(x); });
+    case Op::kElu:
+      return f([a = attributes.alpha](float x) { return x < 0 ? a * std::expm1(x) : x; });
+    case Op::kHardSwish:
+      return f([](float x) { return x * std::clamp(x + 3, 0.0f, 6.0f) / 6; });
+    case Op::kAbs:
+      return f([](float x) { return std::abs(x); });
+    case Op::kNeg:
+      return f([](float x) { return -x; });
+    case Op::kSqrt:
+      return f([](float x) { return std::sqrt(x); });
+    case Op::kRsqrt:
+      return f([](float x) { return 1 / std::sqrt(x); });
+    case Op::kFloor:
+      return f([](float x) { return std::floor(x); });
+    case Op::kLogicalNot:
+      return f([](float x) -> float { return x == 0; });
+    default:
+      return f([](float x) { return x; });
+  }
+}
+
+// Calls f with the operation as a function of two numbers.
+template <class F>
+void WithBinary(Op op, const Attributes& attributes, F&& f) {
+  const auto clamped = [&](auto g) {
+    f([g, low = attributes.low, high = attributes.high](auto a, auto b) {
+      using Number = decltype(a);
+      return std::min<Number>(std::max<Number>(g(a, b), low), high);
+    });
+  };
+  switch (op) {
+    case Op::kAdd:
+      return clamped([](auto a, auto b) { return a + b; });
+    case Op::kSub:
+      return clamped([](auto a, auto b) { return a - b; });
+    case Op::kMul:
+      return clamped([](auto a, auto b) { return a * b; });
+    case Op::kDiv:
+      return clamped([](auto a, auto b) { return a / b; });
+    case Op::kMaximum:
+      return f([](auto a, auto b) { return std::max(a, b); });
+    case Op::kMinimum:
+      return f([](auto a, auto b) { return std::min(a, b); });
+    case Op::kPRelu:
+      return f([](auto a, auto b) { return a < 0 ? a * b : a; });
+    case Op::kEqual:
+      return f([](auto a, auto b) { return a == b; });
+    case Op::kNotEqual:
+      return f([](auto a, auto b) { return a != b; });
+    case Op::kLess:
+      return f([](auto a, auto b) { return a < b; });
+    case Op::kLessEqual:
+      return f([](auto a, auto b) { return a <= b; });
+    case Op::kGreater:
+      return f([](auto a, auto b) { return a > b; });
+    case Op::kGreaterEqual:
+      return f([](auto a, auto b) { return a >= b; });
+    case Op::kLogicalAnd:
+      return f([](auto a, auto b) { return a != 0 && b != 0; });
+    default:
+      return f([](auto a, auto b) { return a != 0 || b != 0; });
+  }
+}
+
+bool IsComparison(Op op) { return op >= Op::kEqual && op <= Op::kLogicalOr; }
+
+// The operand's strides as dimension i of the result runs: 0 where it repeats itself.
+int64_t BroadcastStride(const Shape& operand, const Shape& result, size_t i) {
+  const size_t missing = result.rank() - operand.rank();
+  if (i < missing || operand[i - missing] == 1) return 0;
+  return operand.Count(i - missing + 1, operand.rank());
+}
+
+template <class T, class R>
+void Broadcast(const Call& call, Elements<T> a, Elements<R> y) {
+  const Elements<T> b(*call.inputs[1]);
+  const Shape& shape = call.y().shape;
+  const auto strides = Strides(shape);
+  Box<3> box;
+  for (size_t i = 0; i < shape.rank(); ++i) {
+    box.Add(shape[i], {BroadcastStride(call.x().shape, shape, i),
+                       BroadcastStride(call.inputs[1]->shape, shape, i), strides[i]});
+  }
+  WithBinary(call.op, call.attributes, [&](auto f) {
+    box.ForEachRow([&](const auto& begin, int64_t count, const auto& step) {
+      for (int64_t i = 0; i < count; ++i) {
+        y.Set(begin[2] + i * step[2], f(a[begin[0] + i * step[0]], b[begin[1] + i * step[1]]));
+      }
+    });
+  });
+}
+
+}  // namespace
+
+const char* CheckBinary(const Call& call) {
+  const Tensor& y = call.y();
+  const Type type = call.x().type;
+  if (call.inputs[1]->type != type) return kWrongTypes;
+  if (y.type != (IsComparison(call.op) ? Type::kBool : type)) return kWrongTypes;
+  if (type == Type::kBool && !IsComparison(call.op)) return kWrongTypes;
+  for (const Tensor* input : call.inputs) {
+    const Shape& shape = input->shape;
+    if (shape.rank() > y.shape.rank()) return kWrongShapes;
+    for (size_t i = 0; i < shape.rank(); ++i) {
+      const int32_t extent = y.shape[y.shape.rank() - shape.rank() + i];
+      if (shape[i] != 1 && shape[i] != extent) return kWrongShapes;
+    }
+  }
+  return nullptr;
+}
+
+void Binary(const Call& call) {
+  if (IsComparison(call.op)) {
+    WithElements<float, Float16, int32_t, uint8_t, int8_t, Truth>(
+        call.x(), [&](auto x) { Broadcast(call, x, Elements<Truth>(call.y())); });
+  } else {
+    WithElements<float, Float16, int32_t, uint8_t, int8_t>(
+        call.x(), [&]<class T>(Elements<T> x) { Broadcast(call, x, Elements<T>(call.y())); });
+  }
+}
+
+const char* CheckUnary(const Call& call) {
+  if (call.x().Count() != call.y().Count()) return kWrongShapes;
+  if (call.op != Op::kConvert && call.x().type != call.y().type) return kWrongTypes;
+  return nullptr;
+}
+
+void Unary(const Call& call) {
+  const Tensor& x = call.x();
+  const Tensor& y = call.y();
+  const int64_t count = y.Count();
+  if (IsEightBit(x.type) && IsEightBit(y.type) && count > 256) {
+    const ByteTable table = MakeByteTable(call.op, call.attributes, x, y);
+    for (int64_t i = 0; i < count; ++i) y.As<uint8_t>()[i] = table[x.As<uint8_t>()[i]];
+    return;
+  }
+  WithUnary(call.op, call.attributes, [&](auto f) {
+    const auto map = [&](auto in, auto out) {
+      for (int64_t i = 0; i < count; ++i) out.Set(i, f(in[i]));
+    };
+    if (call.op == Op::kConvert) {
+      WithElements<float, Float16, uint8_t, int8_t>(x, [&](auto in) {
+        WithElements<float, Float16, uint8_t, int8_t>(y, [&](auto out) { map(in, out); });
+      });
+    } else {
+      WithElements<float, Float16, uint8_t, int8_t, Truth>(
+          x, [&]<class T>(Elements<T> in) { map(in, Elements<T>(y)); });
+    }
+  });
+}
+
+ByteTable MakeByteTable(Op op, const Attributes& attributes, const Tensor& x, const Tensor& y) {
+  ByteTable values, table;
+  std::iota(values.begin(), values.end(), uint8_t{0});
+  Tensor from = x, to = y;
+  from.shape = to.shape = {static_cast<int32_t>(values.size())};
+  from.data = values.data();
+  to.data = table.data();
+  const Tensor* const in[] = {&from};
+  const Tensor* const out[] = {&to};
+  Unary({op, attributes, in, out});
+  return table;
+}
+
+}  // namespace quiren::kernels

@@ -1,0 +1,150 @@
+#include "host/kernels/Kernels.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "host/kernels/Call.h"
+
+namespace quiren::kernels {
+namespace {
+
+constexpr size_t kAny = ~size_t{0};
+
+struct Kernel {
+  Op op;
+  const char* name;
+  size_t inputs, outputs;
+  CheckFunction check;
+  ComputeFunction compute;
+};
+
+// In the order of Op.
+constexpr Kernel kKernels[] = {
+    {Op::kConv2D, "Conv2D", 3, 1, CheckConvolution, Convolution},
+    {Op::kDepthwiseConv2D, "DepthwiseConv2D", 3, 1, CheckConvolution, Convolution},
+    {Op::kTransposeConv2D, "TransposeConv2D", 3, 1, CheckConvolution, Convolution},
+    {Op::kAveragePool, "AveragePool", 1, 1, CheckPool, Pool},
+    {Op::kL2Pool, "L2Pool", 1, 1, CheckPool, Pool},
+    {Op::kMaxPool, "MaxPool", 1, 1, CheckPool, Pool},
+    {Op::kResizeBilinear, "ResizeBilinear", 1, 1, CheckResize, Resize},
+    {Op::kResizeNearest, "ResizeNearest", 1, 1, CheckResize, Resize},
+    {Op::kInstanceNorm, "InstanceNorm", 3, 1, CheckInstanceNorm, InstanceNorm},
+    {Op::kFullyConnected, "FullyConnected", 3, 1, CheckFullyConnected, FullyConnected},
+    {Op::kAdd, "Add", 2, 1, CheckBinary, Binary},
+    {Op::kSub, "Sub", 2, 1, CheckBinary, Binary},
+    {Op::kMul, "Mul", 2, 1, CheckBinary, Binary},
+    {Op::kDiv, "Div", 2, 1, CheckBinary, Binary},
+    {Op::kMaximum, "Maximum", 2, 1, CheckBinary, Binary},
+    {Op::kMinimum, "Minimum", 2, 1, CheckBinary, Binary},
+    {Op::kPRelu, "PRelu", 2, 1, CheckBinary, Binary},
+    {Op::kEqual, "Equal", 2, 1, CheckBinary, Binary},
+    {Op::kNotEqual, "NotEqual", 2, 1, CheckBinary, Binary},
+    {Op::kLess, "Less", 2, 1, CheckBinary, Binary},
+    {Op::kLessEqual, "LessEqual", 2, 1, CheckBinary, Binary},
+    {Op::kGreater, "Greater", 2, 1, CheckBinary, Binary},
+    {Op::kGreaterEqual, "GreaterEqual", 2, 1, CheckBinary, Binary},
+    {Op::kLogicalAnd, "LogicalAnd", 2, 1, CheckBinary, Binary},
+    {Op::kLogicalOr, "LogicalOr", 2, 1, CheckBinary, Binary},
+    {Op::kConvert, "Convert", 1, 1, CheckUnary, Unary},
+    {Op::kRelu, "Relu", 1, 1, CheckUnary, Unary},
+    {Op::kRelu1, "Relu1", 1, 1, CheckUnary, Unary},
+    {Op::kRelu6, "Relu6", 1, 1, CheckUnary, Unary},
+    {Op::kSigmoid, "Sigmoid", 1, 1, CheckUnary, Unary},
+    {Op::kTanh, "Tanh", 1, 1, CheckUnary, Unary},
+    {Op::kElu, "Elu", 1, 1, CheckUnary, Unary},
+    {Op::kHardSwish, "HardSwish", 1, 1, CheckUnary, Unary},
+    {Op::kAbs, "Abs", 1, 1, CheckUnary, Unary},
+    {Op::kNeg, "Neg", 1, 1, CheckUnary, Unary},
+    {Op::kSqrt, "Sqrt", 1, 1, CheckUnary, Unary},
+    {Op::kRsqrt, "Rsqrt", 1, 1, CheckUnary, Unary},
+    {Op::kFloor, "Floor", 1, 1, CheckUnary, Unary},
+    {Op::kLogicalNot, "LogicalNot", 1, 1, CheckUnary, Unary},
+    {Op::kSoftmax, "Softmax", 1, 1, CheckSoftmax, Softmax},
+    {Op::kL2Norm, "L2Norm", 1, 1, CheckL2Norm, L2Norm},
+    {Op::kMean, "Mean", 1, 1, CheckMean, Mean},
+    {Op::kArgMax, "ArgMax", 1, 1, CheckArg, Arg},
+    {Op::kArgMin, "ArgMin", 1, 1, CheckArg, Arg},
+    {Op::kReshape, "Reshape", 1, 1, CheckReshape, Reshape},
+    {Op::kTranspose, "Transpose", 1, 1, CheckTranspose, Transpose},
+    {Op::kConcat, "Concat", kAny, 1, CheckConcat, Concat},
+    {Op::kPad, "Pad", 1, 1, CheckPad, Pad},
+    {Op::kStridedSlice, "StridedSlice", 1, 1, CheckStridedSlice, StridedSlice},
+    {Op::kDepthToSpace, "DepthToSpace", 1, 1, CheckBlocks, Blocks},
+    {Op::kSpaceToDepth, "SpaceToDepth", 1, 1, CheckBlocks, Blocks},
+    {Op::kBatchToSpace, "BatchToSpace", 1, 1, CheckBlocks, Blocks},
+    {Op::kSpaceToBatch, "SpaceToBatch", 1, 1, CheckBlocks, Blocks},
+    {Op::kLstm, "Lstm", 26, 4, CheckLstm, Lstm},
+    {Op::kQuantizedLstm, "QuantizedLstm", 15, 2, CheckQuantizedLstm, QuantizedLstm},
+};
+
+constexpr bool InOrder() {
+  size_t i = 0;
+  for (const Kernel& kernel : kKernels) {
+    if (static_cast<size_t>(kernel.op) != i++) return false;
+  }
+  return i == static_cast<size_t>(Op::kQuantizedLstm) + 1;
+}
+static_assert(InOrder());
+
+const Kernel& KernelOf(Op op) { return kKernels[static_cast<size_t>(op)]; }
+
+// Sizes fit 32 bits on every machine.
+constexpr int64_t kMaxBytes = std::numeric_limits<int32_t>::max();
+
+const char* CheckTensor(const Tensor& tensor) {
+  int64_t count = 1;
+  for (int32_t extent : tensor.shape) {
+    if (extent <= 0) return "an operand has an empty dimension";
+    if ((count *= extent) > kMaxBytes) return "an operand is too large";
+  }
+  if (count * static_cast<int64_t>(SizeOf(tensor.type)) > kMaxBytes)
+    return "an operand is too large";
+  if (IsFloat(tensor.type)) return nullptr;
+  const bool symmetric = tensor.type == Type::kInt32 || tensor.type == Type::kBool;
+  const int32_t low = tensor.type == Type::kUInt8 ? 0 : tensor.type == Type::kInt8 ? -128 : -32768;
+  const int32_t high = tensor.type == Type::kUInt8 ? 255 : tensor.type == Type::kInt8 ? 127 : 32767;
+  const bool valid =
+      std::isnormal(tensor.scale) && tensor.scale > 0 &&
+      (symmetric ? tensor.zeroPoint == 0 : tensor.zeroPoint >= low && tensor.zeroPoint <= high);
+  return valid ? nullptr : "an operand has an impossible scale or zero point";
+}
+
+}  // namespace
+
+const char* Check(const Operation& operation, Operands inputs, Operands outputs) {
+  const Kernel& kernel = KernelOf(operation.op);
+  if ((kernel.inputs != kAny && inputs.size() != kernel.inputs) ||
+      outputs.size() != kernel.outputs) {
+    return "it has a wrong number of operands";
+  }
+  for (Operands operands : {outputs, inputs}) {
+    for (const Tensor* tensor : operands) {
+      const bool optional = operation.op == Op::kLstm && operands.size() == kernel.inputs;
+      if (tensor == nullptr && !optional) return "an operand is absent";
+      if (tensor == nullptr) continue;
+      if (const char* problem = CheckTensor(*tensor)) return problem;
+    }
+  }
+  return kernel.check({operation.op, operation.attributes, inputs, outputs});
+}
+
+void Compute(const Operation& operation, Operands inputs, Operands outputs) {
+  KernelOf(operation.op).compute({operation.op, operation.attributes, inputs, outputs});
+}
+
+int64_t Work(const Operation& operation, Operands inputs, Operands outputs) {
+  const int64_t results = outputs[0]->Count();
+  switch (operation.op) {
+    case Op::kConv2D:
+    case Op::kDepthwiseConv2D:
+    case Op::kTransposeConv2D:
+    case Op::kFullyConnected:
+      return results * (inputs[1]->Count() / inputs[2]->Count());
+    default:
+      return inputs.empty() ? results : std::max(results, inputs[0]->Count());
+  }
+}
+
+const char* NameOf(Op op) { return KernelOf(op).name; }
+
+}  // namespace quiren::kernels

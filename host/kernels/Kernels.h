@@ -1,0 +1,155 @@
+// Operations on tensors, each a plain loop over its elements: the reference for everything faster.
+//
+//   Tensor x{Type::kFloat32, {1, 4, 4, 3}, input}, filter{...}, bias{...}, y{...};
+//   Compute({Op::kConv2D, {.stride = {2, 2}}}, {&x, &filter, &bias}, {&y});
+//
+// Every extent of a result is the one that its tensor states; nothing is derived from the inputs.
+// Network.h runs whole lists of operations, and fast.
+#pragma once
+
+#include <cstdint>
+#include <limits>
+#include <span>
+#include <vector>
+
+#include "host/kernels/Tensor.h"
+
+namespace quiren::kernels {
+
+// The operands of each, in order, stand after it; one result unless it says otherwise.
+enum class Op : uint8_t {
+  // Images. The filter is [output channel, height, width, input channel / groups], but for the
+  // depthwise one: [1, height, width, output channel]. Quantised sums take an Int32 bias.
+  kConv2D,           // image, filter, bias
+  kDepthwiseConv2D,  // image, filter, bias
+  kTransposeConv2D,  // image, filter, bias
+  kAveragePool,      // image; the part of a window that lies outside the image doesn't count
+  kL2Pool,           // image
+  kMaxPool,          // image
+  kResizeBilinear,   // image
+  kResizeNearest,    // image
+  kInstanceNorm,     // image, gamma, beta
+
+  kFullyConnected,  // anything, flattened to rows as long as the filter's; filter [output, input],
+                    // bias
+
+  // Two operands that broadcast, aligned at the last dimension.
+  kAdd,
+  kSub,
+  kMul,
+  kDiv,
+  kMaximum,
+  kMinimum,
+  kPRelu,  // input, slope
+  kEqual,
+  kNotEqual,
+  kLess,
+  kLessEqual,
+  kGreater,
+  kGreaterEqual,
+  kLogicalAnd,
+  kLogicalOr,
+
+  // One operand, element by element.
+  kConvert,  // quantises, dequantises, requantises, widens, narrows
+  kRelu,
+  kRelu1,
+  kRelu6,
+  kSigmoid,
+  kTanh,
+  kElu,
+  kHardSwish,
+  kAbs,
+  kNeg,
+  kSqrt,
+  kRsqrt,
+  kFloor,
+  kLogicalNot,
+
+  // One operand, along dimensions.
+  kSoftmax,
+  kL2Norm,  // along the last one
+  kMean,
+  kArgMax,  // Int32 result; the first index wins a tie
+  kArgMin,
+
+  // Elements change their place, and their quantisation where the result has another.
+  kReshape,
+  kTranspose,
+  kConcat,  // any number
+  kPad,
+  kStridedSlice,
+  kDepthToSpace,
+  kSpaceToDepth,
+  kBatchToSpace,
+  kSpaceToBatch,
+
+  // input; input-to-gate weights (input, forget, cell, output gate); recurrent weights (the same
+  // four); cell-to-gate weights (input, forget, output); four biases; projection weights and bias;
+  // output state, cell state; cell clip, projection clip; four layer-normalisation weights. Null
+  // where it is absent. Results: scratch, output state, cell state, output.
+  kLstm,
+  // input; input-to-gate weights (input, forget, cell, output gate); recurrent weights (the same
+  // four); four biases; cell state, output state. Results: cell state, output.
+  kQuantizedLstm,
+};
+
+struct Padding {
+  int32_t top = 0, bottom = 0, left = 0, right = 0;
+};
+struct Size {
+  int32_t width = 1, height = 1;
+  bool operator==(const Size&) const = default;
+};
+
+// Each operation reads the few that concern it.
+struct Attributes {
+  Padding padding;     // convolutions, pools, kBatchToSpace (crops), kSpaceToBatch
+  Size stride;         // convolutions, pools
+  Size dilation;       // convolutions
+  Size window;         // pools
+  int32_t groups = 1;  // kConv2D
+  Size block;          // kDepthToSpace and its like
+  int32_t axis = -1;   // kSoftmax, kArgMax, kArgMin, kConcat; negative ones count from the end
+  float alpha = 1;     // kElu
+  float beta = 1;      // kSoftmax
+  float epsilon = 0;   // kInstanceNorm
+  float padValue = 0;  // kPad, as a real number
+  // kMean: the axes, none for all; kTranspose: the permutation; kStridedSlice: where each dimension
+  // begins; kPad: how much goes before each dimension.
+  std::vector<int32_t> dimensions = {};
+  std::vector<int32_t> steps = {};  // kStridedSlice
+  int32_t activation = 0;           // kLstm: 0 none, 1 relu, 2 relu1, 3 relu6, 4 tanh, 6 sigmoid
+  // Results of convolutions, kFullyConnected, pools and arithmetic are clamped to these: a fused
+  // activation.
+  float low = -std::numeric_limits<float>::infinity();
+  float high = std::numeric_limits<float>::infinity();
+};
+
+struct Operation {
+  Op op;
+  Attributes attributes = {};
+};
+
+using Operands = std::span<const Tensor* const>;
+
+// What keeps the operation from being computed on these operands, or null. It looks at types,
+// extents and attributes, not at data; an operation that passes reads and writes only inside its
+// operands.
+const char* Check(const Operation& operation, Operands inputs, Operands outputs);
+
+// Runs it; the operands have passed Check.
+void Compute(const Operation& operation, Operands inputs, Operands outputs);
+
+inline void Compute(const Operation& operation, std::initializer_list<const Tensor*> inputs,
+                    std::initializer_list<const Tensor*> outputs) {
+  Compute(operation, Operands(inputs.begin(), inputs.size()),
+          Operands(outputs.begin(), outputs.size()));
+}
+
+// About how many steps Compute takes: multiplications where there is a filter, else elements.
+int64_t Work(const Operation& operation, Operands inputs, Operands outputs);
+
+const char* NameOf(Op op);
+
+}  // namespace quiren::kernels

@@ -1,0 +1,73 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <initializer_list>
+#include <span>
+
+namespace quiren::kernels {
+
+enum class Type : uint8_t { kFloat32, kFloat16, kInt32, kInt16, kUInt8, kInt8, kBool };
+
+constexpr size_t SizeOf(Type type) {
+  constexpr uint8_t kSizes[] = {4, 2, 4, 2, 1, 1, 1};
+  return kSizes[static_cast<size_t>(type)];
+}
+constexpr bool IsFloat(Type type) { return type <= Type::kFloat16; }
+constexpr bool IsEightBit(Type type) { return type == Type::kUInt8 || type == Type::kInt8; }
+
+inline constexpr size_t kMaxRank = 6;
+
+// Extents, outermost first. Images are [batch, height, width, channel].
+class Shape {
+ public:
+  constexpr Shape() = default;
+  constexpr Shape(std::initializer_list<int32_t> extents) {
+    for (int32_t extent : extents) Append(extent);
+  }
+
+  constexpr void Append(int32_t extent) { extents_[rank_++] = extent; }
+  constexpr size_t rank() const { return rank_; }
+  constexpr int32_t operator[](size_t i) const { return extents_[i]; }
+  constexpr int32_t& operator[](size_t i) { return extents_[i]; }
+  constexpr const int32_t* begin() const { return extents_.data(); }
+  constexpr const int32_t* end() const { return extents_.data() + rank_; }
+  constexpr bool operator==(const Shape&) const = default;
+
+  // The elements of dimensions first to last - 1; 1 for none.
+  constexpr int64_t Count(size_t first, size_t last) const {
+    int64_t count = 1;
+    for (size_t i = first; i < last; ++i) count *= extents_[i];
+    return count;
+  }
+  constexpr int64_t Count() const { return Count(0, rank_); }
+
+ private:
+  std::array<int32_t, kMaxRank> extents_ = {};
+  size_t rank_ = 0;
+};
+
+// A view of some memory as a tensor. A quantised element q stands for (q - zeroPoint) * scale.
+struct Tensor {
+  Type type = Type::kFloat32;
+  Shape shape;
+  void* data = nullptr;
+  float scale = 1;
+  int32_t zeroPoint = 0;
+  // Filters only: one scale for each output channel, in place of `scale`.
+  std::span<const float> scales = {};
+
+  int64_t Count() const { return shape.Count(); }
+  size_t Bytes() const { return static_cast<size_t>(Count()) * SizeOf(type); }
+  template <class T>
+  T* As() const {
+    return static_cast<T*>(data);
+  }
+};
+
+inline bool SameQuantisation(const Tensor& a, const Tensor& b) {
+  return a.type == b.type && a.scale == b.scale && a.zeroPoint == b.zeroPoint;
+}
+
+}  // namespace quiren::kernels

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <pthreadpool.h>
+#include <xnnpack.h>
+
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "host/kernels/Kernels.h"
+
+namespace quiren::kernels {
+
+// An operation that XNNPACK computes. It follows its operands: their data may move between runs.
+// Filters and biases are packed when it is made and not read again.
+class XnnOperator {
+ public:
+  // Null for what XNNPACK doesn't compute as the plain kernel does, and for what is too small to be
+  // worth it. The operands have passed Check.
+  static std::unique_ptr<XnnOperator> Create(const Operation& operation, Operands inputs,
+                                             Operands outputs);
+
+  // Whether the operation packs its filter and bias; only constant ones can be.
+  static bool Packs(Op op);
+
+  // Allocates what it needs for operands of these extents; afterwards Run allocates nothing.
+  bool SetUp(pthreadpool_t pool);
+  bool Run(pthreadpool_t pool);
+
+  // Hands the operands' addresses to XNNPACK. Only Create calls it, with what it found out.
+  using Setup = std::function<xnn_status(xnn_operator_t, pthreadpool_t)>;
+
+  XnnOperator(xnn_operator_t op, Setup setup, std::vector<const Tensor*> operands);
+
+ private:
+  struct Delete {
+    void operator()(xnn_operator_t op) const { xnn_delete_operator(op); }
+  };
+
+  std::unique_ptr<xnn_operator, Delete> op_;
+  Setup setup_;
+  std::vector<const Tensor*> operands_;
+  std::vector<const void*> addresses_;  // with which setup_ last ran
+};
+
+}  // namespace quiren::kernels

@@ -1,0 +1,144 @@
+// The entry points of the NEON driver library: prepared models over the kernels of host/kernels.
+
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <exception>
+#include <memory>
+#include <mutex>
+#include <utility>
+#include <vector>
+
+#include "host/neon/Operations.h"
+#include "host/platform/android.h"
+
+namespace quiren::neon {
+namespace {
+
+struct Model {
+  std::unique_ptr<kernels::Network> network;
+  std::unordered_map<uint64_t, size_t> ports;  // Inputs and outputs by tensor id.
+  std::span<double> times;                     // The profiler's.
+};
+
+template <class... Args>
+void LogError(fmt::format_string<Args...> format, Args&&... args) {
+  constexpr int kErrorPriority = 6;
+  const std::string text = "ERROR: " + fmt::format(format, std::forward<Args>(args)...);
+  __android_log_write(kErrorPriority, "neon driver", text.c_str());
+}
+
+// Runs an entry point's body; what it throws, running out of memory above all, becomes a failure.
+template <class F>
+int Guard(const char* name, F&& body) {
+  try {
+    return body();
+  } catch (const std::exception& error) {
+    LogError("{}: {}", name, error.what());
+    return 0;
+  }
+}
+
+}  // namespace
+
+struct NeonDriver {
+  std::mutex mutex;
+  std::vector<std::unique_ptr<Model>> models;  // Their ids count from 1.
+
+  Model* Find(const char* caller, uint32_t id) {
+    std::lock_guard lock(mutex);
+    if (id >= 1 && id <= models.size()) return models[id - 1].get();
+    LogError("{}: there is no model {}", caller, id);
+    return nullptr;
+  }
+};
+
+}  // namespace quiren::neon
+
+using quiren::neon::Guard;
+using quiren::neon::LogError;
+using quiren::neon::Model;
+using quiren::neon::NeonDriver;
+using quiren::neon::NeonOperation;
+using quiren::neon::NeonOpParams;
+using quiren::neon::NeonTensorDesc;
+
+NeonDriver* NeonDriverCreate() { return new (std::nothrow) NeonDriver; }
+
+void NeonDriverDelete(NeonDriver* driver) { delete driver; }
+
+int NeonIsSupport(NeonDriver*, uint32_t inputCount, const NeonTensorDesc* inputs,
+                  uint32_t outputCount, const NeonTensorDesc* outputs, NeonOpParams params) {
+  return quiren::neon::IsSupported(params.code, {inputs, inputCount}, {outputs, outputCount});
+}
+
+int NeonPrepareModel(NeonDriver* driver, uint32_t operationCount, const NeonOperation* operations,
+                     uint32_t tensorCount, const NeonTensorDesc* tensors, bool /*relaxFp32*/,
+                     uint32_t* modelId) {
+  return Guard(__func__, [&] {
+    if (driver == nullptr || modelId == nullptr) return 0;
+    quiren::neon::GraphReader reader({tensors, tensorCount});
+    std::string problem;
+    auto model = std::make_unique<Model>();
+    if (reader.Read({operations, operationCount}, problem)) {
+      model->network = quiren::kernels::Network::Create(reader.graph(), problem);
+    }
+    if (!model->network) {
+      LogError("NeonPrepareModel: {}", problem);
+      return 0;
+    }
+    for (uint32_t i = 0; i < tensorCount; ++i) {
+      const NeonTensorDesc& tensor = tensors[i];
+      if (tensor.lifetime == quiren::neon::NeonLifetime::INPUT ||
+          tensor.lifetime == quiren::neon::NeonLifetime::OUTPUT) {
+        model->ports.emplace(tensor.id, i);
+      }
+    }
+    std::lock_guard lock(driver->mutex);
+    driver->models.push_back(std::move(model));
+    *modelId = static_cast<uint32_t>(driver->models.size());
+    return 1;
+  });
+}
+
+int NeonIsUidPrepareModelExist(NeonDriver* driver, uint32_t modelId) {
+  if (driver == nullptr) return 0;
+  std::lock_guard lock(driver->mutex);
+  return modelId >= 1 && modelId <= driver->models.size();
+}
+
+int NeonSetModelIOBuffer(NeonDriver* driver, uint32_t modelId, uint64_t tensorId, void* hostAddress,
+                         uint32_t) {
+  return Guard(__func__, [&] {
+    Model* model = driver != nullptr ? driver->Find("NeonSetModelIOBuffer", modelId) : nullptr;
+    if (model == nullptr || hostAddress == nullptr) return 0;
+    const auto port = model->ports.find(tensorId);
+    return port != model->ports.end() && model->network->Bind(port->second, hostAddress) ? 1 : 0;
+  });
+}
+
+int NeonExecuteUidPrepareModel(NeonDriver* driver, uint32_t modelId) {
+  return Guard(__func__, [&] {
+    Model* model =
+        driver != nullptr ? driver->Find("NeonExecuteUidPrepareModel", modelId) : nullptr;
+    if (model == nullptr) return 0;
+    // Only one run is timed: who asks again says where the times are then.
+    const std::span<double> times = std::exchange(model->times, {});
+    std::fill(times.begin(), times.end(), 0.0);
+    if (model->network->Run(times)) return 1;
+    LogError("NeonExecuteUidPrepareModel: an input or output of model {} isn't bound", modelId);
+    return 0;
+  });
+}
+
+int NeonSetProfiler(NeonDriver* driver, uint32_t modelId, double* times, uint32_t count) {
+  Model* model = driver != nullptr ? driver->Find("NeonSetProfiler", modelId) : nullptr;
+  if (model == nullptr) return 0;
+  model->times = times != nullptr ? std::span<double>(times, count) : std::span<double>();
+  return 1;
+}
+
+int NeonValidateCompatibility(NeonDriver*, uint64_t dlaVersion, uint64_t* libraryVersion) {
+  if (libraryVersion != nullptr) *libraryVersion = quiren::neon::kDlaVersion;
+  return dlaVersion == quiren::neon::kDlaVersion;
+}

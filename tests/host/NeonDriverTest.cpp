@@ -1,0 +1,540 @@
+// The NEON driver library against figures worked out by hand, and its behaviour around a run.
+
+#include <gmock/gmock.h>
+#include <sys/mman.h>
+
+#include <cmath>
+
+#include "host/platform/LogRecords.h"
+#include "tests/host/NeonModel.h"
+
+namespace quiren::neon {
+namespace {
+
+using testing::Contains;
+using testing::DoubleNear;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Pointwise;
+
+using Code = NeonOperationCode;
+using DataType = NeonDataType;
+
+Operand Float(std::vector<uint32_t> dims, std::vector<double> elements = {}) {
+  return {DataType::TENSOR_FLOAT32, std::move(dims), std::move(elements)};
+}
+Operand UInt8(float scale, int32_t zeroPoint, std::vector<uint32_t> dims,
+              std::vector<double> elements = {}) {
+  return {DataType::TENSOR_QUANT8_ASYMM, std::move(dims), std::move(elements), scale, zeroPoint};
+}
+Operand Int32(std::vector<uint32_t> dims, std::vector<double> elements = {}) {
+  return {DataType::TENSOR_INT32, std::move(dims), std::move(elements)};
+}
+Operand Boolean(std::vector<uint32_t> dims, std::vector<double> elements = {}) {
+  return {DataType::TENSOR_BOOL8, std::move(dims), std::move(elements)};
+}
+Operand PerChannel(std::vector<float> scales, std::vector<uint32_t> dims,
+                   std::vector<double> elements) {
+  return {DataType::TENSOR_QUANT8_SYMM_PER_CHANNEL,
+          std::move(dims),
+          std::move(elements),
+          0,
+          0,
+          std::move(scales)};
+}
+
+const std::vector<double> kOneToNine = {1, 2, 3, 4, 5, 6, 7, 8, 9};
+
+struct Case {
+  Code code;
+  std::vector<uint32_t> words;
+  Operand input;
+  std::vector<Operand> constants;
+  Operand output;
+  std::vector<double> expected;
+};
+
+const Case kCases[] = {
+    // One row of padding above, a stride of 2 downwards.
+    {Code::CONV_2D,
+     {1, 0, 0, 0, 1, 2, 1, 1},
+     Float({1, 3, 3, 1}, kOneToNine),
+     {Float({1, 2, 2, 1}, {1, 2, 3, 4}), Float({1}, {10})},
+     Float({1, 2, 2, 1}),
+     {21, 28, 77, 87}},
+    // (12 - 10) / 2 * 2 + 1.5 = 3.5, and so on.
+    {Code::CONV_2D,
+     {0, 0, 0, 0, 1, 1, 1, 1},
+     UInt8(0.5f, 10, {1, 1, 2, 1}, {12, 14}),
+     {UInt8(1, 128, {1, 1, 1, 1}, {130}), Int32({1}, {3})},
+     UInt8(0.5f, 5, {1, 1, 2, 1}),
+     {12, 16}},
+    {Code::CONV_2D,
+     {0, 0, 0, 0, 1, 1, 1, 1},
+     UInt8(1, 0, {1, 1, 1, 2}, {1, 2}),
+     {PerChannel({1, 0.5f}, {2, 1, 1, 2}, {1, 2, 3, 4}), Int32({2}, {0, 1})},
+     UInt8(0.5f, 0, {1, 1, 1, 2}),
+     {10, 12}},
+    {Code::DEPTHWISE_CONV_2D,
+     {0, 0, 0, 0, 1, 1, 1, 1},
+     Float({1, 1, 1, 2}, {1, 10}),
+     {Float({1, 1, 1, 4}, {1, 2, 3, 4}), Float({4}, {0, 0, 0, 1})},
+     Float({1, 1, 1, 4}),
+     {1, 2, 30, 41}},
+    {Code::GROUPED_CONV_2D,
+     {0, 0, 0, 0, 1, 1, 1, 1, 2},
+     Float({1, 1, 1, 4}, {1, 2, 3, 4}),
+     {Float({2, 1, 1, 2}, {1, 1, 1, 2}), Float({2}, {0, 0})},
+     Float({1, 1, 1, 2}),
+     {3, 11}},
+    // 1 2 3 and, two further right, 2 4 6; the padding takes the first column.
+    {Code::TRANSPOSE_CONV_2D,
+     {0, 0, 1, 0, 2, 1, 1, 1},
+     Float({1, 1, 2, 1}, {1, 2}),
+     {Float({1, 1, 3, 1}, {1, 2, 3}), Float({1}, {0})},
+     Float({1, 1, 4, 1}),
+     {2, 5, 4, 6}},
+    {Code::FULLY_CONNECTED,
+     {},
+     Float({2, 1, 2}, {1, 2, 3, 4}),
+     {Float({3, 2}, {1, 0, 0, 1, 1, 1}), Float({3}, {0, 0, 10})},
+     Float({2, 3}),
+     {1, 2, 13, 3, 4, 17}},
+    {Code::AVERAGE_POOL_2D,
+     {1, 0, 0, 0, 2, 2, 2, 2},
+     Float({1, 3, 3, 1}, kOneToNine),
+     {},
+     Float({1, 2, 2, 1}),
+     {1.5, 3, 6, 7.5}},
+    {Code::AVERAGE_POOL_2D, {}, Float({1, 3, 3, 1}, kOneToNine), {}, Float({1, 1, 1, 1}), {5}},
+    {Code::MAX_POOL_2D,
+     {0, 0, 1, 0, 2, 1, 2, 3},
+     Float({1, 3, 3, 1}, kOneToNine),
+     {},
+     Float({1, 1, 2, 1}),
+     {7, 9}},
+    {Code::L2_POOL_2D,
+     {0, 0, 0, 0, 1, 1, 2, 1},
+     Float({1, 1, 2, 1}, {1, 7}),
+     {},
+     Float({1, 1, 1, 1}),
+     {5}},
+    {Code::ADD, {}, Int32({2}, {16777217, -5}), {Int32({1}, {2})}, Int32({2}), {16777219, -3}},
+    {Code::EQUAL, {}, UInt8(0.5f, 0, {2}, {4, 5}), {UInt8(1, 1, {1}, {3})}, Boolean({2}), {1, 0}},
+    {Code::LESS, {}, Int32({2}, {1, 2}), {Int32({}, {2})}, Boolean({2}), {1, 0}},
+    {Code::HARD_SWISH, {}, Float({4}, {-4, -1, 1, 4}), {}, Float({4}), {0, -1.0 / 3, 2.0 / 3, 4}},
+    {Code::PRELU, {}, Float({2}, {-2, 3}), {Float({1}, {0.5})}, Float({2}), {-1, 3}},
+    {Code::ELU, {0x40000000}, Float({2}, {-1, 2}), {}, Float({2}), {-1.2642411, 2}},
+    // e^ln 3 is three times e^0.
+    {Code::SOFTMAX,
+     {0x3F800000, 1},
+     Float({1, 2}, {0, 1.0986123}),
+     {},
+     Float({1, 2}),
+     {0.25, 0.75}},
+    {Code::QUANTIZE, {}, Float({4}, {1.25, 1.3, 300, -2}), {}, UInt8(0.5f, 2, {4}), {4, 5, 255, 0}},
+    {Code::DEQUANTIZE,
+     {},
+     UInt8(0.5f, 2, {2}, {5, 0}),
+     {},
+     {DataType::TENSOR_FLOAT16, {2}},
+     {1.5, -1}},
+    {Code::REQUANTIZE, {}, UInt8(1, 0, {2}, {10, 200}), {}, UInt8(0.5f, 1, {2}), {21, 255}},
+    {Code::L2_NORMALIZATION,
+     {},
+     Float({2, 2}, {3, 4, 0, 0}),
+     {Int32({1}, {1})},
+     Float({2, 2}),
+     {0.6, 0.8, 0, 0}},
+    {Code::NEON_INSTANCE_NORMALIZATION,
+     {},
+     Float({1, 1, 2, 1}, {1, 3}),
+     {Float({1}, {2}), Float({1}, {5})},
+     Float({1, 1, 2, 1}),
+     {3, 7}},
+    // Negative and repeated axes.
+    {Code::MEAN, {}, Float({2, 2}, {1, 2, 3, 5}), {Int32({2}, {-1, 1})}, Float({2}), {1.5, 4}},
+    {Code::ARGMAX, {1}, Float({2, 3}, {1, 3, 3, 5, 4, 5}), {}, Int32({2}), {1, 0}},
+    {Code::ARGMIN, {0}, Float({2, 3}, {1, 3, 3, 1, 2, 4}), {}, Int32({3}), {0, 1, 0}},
+    {Code::TRANSPOSE,
+     {},
+     Float({2, 3}, {1, 2, 3, 4, 5, 6}),
+     {Int32({2}, {1, 0})},
+     Float({3, 2}),
+     {1, 4, 2, 5, 3, 6}},
+    // The second operand has another quantisation than the result.
+    {Code::CONCATENATION,
+     {1},
+     UInt8(0.5f, 0, {2, 1}, {2, 4}),
+     {UInt8(1, 128, {2, 1}, {129, 130})},
+     UInt8(0.5f, 0, {2, 2}),
+     {2, 2, 4, 4}},
+    // Padding without a value is a real 0.
+    {Code::PAD,
+     {},
+     UInt8(1, 7, {1, 2}, {8, 9}),
+     {Int32({2, 2}, {0, 1, 2, 0})},
+     UInt8(1, 7, {2, 4}),
+     {7, 7, 8, 9, 7, 7, 7, 7}},
+    {Code::PAD_V2,
+     {},
+     Float({1}, {1}),
+     {Int32({1, 2}, {1, 1}), {DataType::FLOAT32, {}, {9}}},
+     Float({3}),
+     {9, 1, 9}},
+    {Code::STRIDED_SLICE,
+     {},
+     Float({5}, {1, 2, 3, 4, 5}),
+     {Int32({1}, {-1}), Int32({1}, {-2})},
+     Float({2}),
+     {5, 3}},
+    {Code::DEPTH_TO_SPACE,
+     {2},
+     Float({1, 1, 2, 4}, {1, 2, 3, 4, 5, 6, 7, 8}),
+     {},
+     Float({1, 2, 4, 1}),
+     {1, 2, 5, 6, 3, 4, 7, 8}},
+    {Code::SPACE_TO_DEPTH,
+     {2},
+     Float({1, 2, 4, 1}, {1, 2, 5, 6, 3, 4, 7, 8}),
+     {},
+     Float({1, 1, 2, 4}),
+     {1, 2, 3, 4, 5, 6, 7, 8}},
+    {Code::BATCH_TO_SPACE_ND,
+     {},
+     Float({4, 1, 1, 1}, {1, 2, 3, 4}),
+     {Int32({2}, {1, 2}), Int32({2, 2}, {0, 0, 0, 0})},
+     Float({2, 1, 2, 1}),
+     {1, 3, 2, 4}},
+    {Code::SPACE_TO_BATCH_ND,
+     {},
+     Float({1, 1, 3, 1}, {1, 2, 3}),
+     {Int32({2}, {1, 2}), Int32({2, 2}, {0, 0, 1, 0})},
+     Float({2, 1, 2, 1}),
+     {0, 2, 1, 3}},
+    {Code::RESIZE_BILINEAR,
+     {},
+     Float({1, 1, 2, 1}, {0, 10}),
+     {},
+     Float({1, 1, 4, 1}),
+     {0, 5, 10, 10}},
+    {Code::RESIZE_NEAREST_NEIGHBOR,
+     {},
+     Float({1, 1, 2, 1}, {1, 2}),
+     {},
+     Float({1, 1, 3, 1}),
+     {1, 1, 2}},
+};
+
+TEST(NeonDriver, ComputesFiguresWorkedOutByHand) {
+  for (const Case& c : kCases) {
+    SCOPED_TRACE(FindNeonOperation(c.code)->name);
+    NeonModel model;
+    std::vector<uint64_t> inputs = {model.Input(c.input)};
+    for (const Operand& constant : c.constants) inputs.push_back(model.Constant(constant));
+    const uint64_t output = model.Output(c.output);
+    std::array<uint32_t, 9> words = {};
+    std::copy(c.words.begin(), c.words.end(), words.begin());
+    model.Operation(c.code, words, inputs, {output});
+    ASSERT_TRUE(model.Run());
+    EXPECT_THAT(model.Result(output), Pointwise(DoubleNear(1e-6), c.expected));
+  }
+}
+
+// One unit with one input; every operand of a gate adds its share to ln 3 or -ln 3, whose sigmoids
+// are 3/4 and 1/4.
+TEST(NeonDriver, ComputesAnLstm) {
+  // Without the input gate's operands it is the forget gate's complement: 3/4 as well.
+  for (const bool coupled : {false, true}) {
+    NeonModel model;
+    const Operand absent{DataType::NONE};
+    const auto weight = [&](double value) { return model.Constant(Float({1, 1}, {value})); };
+    const auto vector = [&](double value) { return model.Constant(Float({1}, {value})); };
+    const auto scalar = [&](double value) {
+      return model.Constant({DataType::FLOAT32, {}, {value}});
+    };
+    const auto none = [&] { return model.Temporary(absent); };
+    const std::vector<uint64_t> inputs = {model.Input(Float({1, 1}, {1})),
+                                          coupled ? none() : weight(0.5),
+                                          weight(-0.5),
+                                          weight(0.1),
+                                          weight(1),
+                                          coupled ? none() : weight(0.3),
+                                          weight(-0.3),
+                                          weight(0.2),
+                                          weight(-1),
+                                          coupled ? none() : vector(0.2),
+                                          vector(-0.2),
+                                          vector(1),
+                                          coupled ? none() : vector(0.0986123),
+                                          vector(-0.0986123),
+                                          vector(0.3),
+                                          vector(-0.7),
+                                          weight(2),
+                                          vector(0.1),
+                                          model.Input(Float({1, 1}, {1})),
+                                          model.Input(Float({1, 1}, {1})),
+                                          scalar(0),
+                                          scalar(0.75),
+                                          none(),
+                                          none(),
+                                          none(),
+                                          none()};
+    const uint64_t scratch = model.Temporary(Float({1, 3}));
+    const uint64_t state = model.Output(Float({1, 1})), cell = model.Output(Float({1, 1}));
+    const uint64_t output = model.Output(Float({1, 1}));
+    model.Operation(Code::LSTM, inputs, {scratch, state, cell, output});
+    ASSERT_TRUE(model.Run());
+    // 1/4 * 1 + 3/4 * 0.6; then half of it, twice, plus 0.1, and clipped.
+    EXPECT_THAT(model.Result(cell), ElementsAre(DoubleNear(0.7, 1e-6)));
+    EXPECT_THAT(model.Result(output), ElementsAre(DoubleNear(0.75, 1e-6)));
+    EXPECT_EQ(model.Result(state), model.Result(output));
+  }
+}
+
+TEST(NeonDriver, ComputesAQuantisedLstm) {
+  NeonModel model;
+  const auto weight = [&](double value) {
+    return model.Constant(UInt8(0.5f, 128, {1, 1}, {128 + 2 * value}));
+  };
+  const auto bias = [&](double value) { return model.Constant(Int32({1}, {value * 256})); };
+  const auto state = [](double value) {
+    return UInt8(1.0f / 128, 128, {1, 1}, {128 + 128 * value});
+  };
+  const Operand cellType{DataType::TENSOR_QUANT16_SYMM, {1, 1}, {2048}, 1.0f / 2048};
+  // Gates: sigmoid(0.5 + 0.6), sigmoid(-1.1), tanh(0.5), sigmoid(0.5 * 2 - 0.5 * 2).
+  const std::vector<uint64_t> inputs = {model.Input(state(0.5)),
+                                        weight(1),
+                                        weight(0),
+                                        weight(1),
+                                        weight(2),
+                                        weight(0),
+                                        weight(0),
+                                        weight(0),
+                                        weight(2),
+                                        bias(0.6),
+                                        bias(-1.1),
+                                        bias(0),
+                                        bias(0),
+                                        model.Input(cellType),
+                                        model.Input(state(-0.5))};
+  const uint64_t cell = model.Output(cellType), output = model.Output(state(0));
+  model.Operation(Code::QUANTIZED_16BIT_LSTM, inputs, {cell, output});
+  ASSERT_TRUE(model.Run());
+  // 0.2497 * 1 + 0.7503 * 0.4621 = 0.5965; half its tanh is 0.2671.
+  EXPECT_THAT(model.Result(cell), ElementsAre(DoubleNear(0.5965 * 2048, 2)));
+  EXPECT_THAT(model.Result(output), ElementsAre(DoubleNear(128 + 0.2671 * 128, 1)));
+}
+
+// 1x1 convolutions and what surrounds them, large enough to be packed.
+class NeonNetwork : public testing::Test {
+ protected:
+  static constexpr uint32_t kPixels = 64, kChannels = 8;
+
+  Operand Image(std::vector<double> elements = {}) {
+    elements.resize(kPixels * kChannels);
+    return Float({1, 1, kPixels, kChannels}, elements);
+  }
+
+  // Subtracts 1 from every channel.
+  void Convolve(uint64_t input, uint64_t output) {
+    std::vector<double> identity(kChannels * kChannels);
+    for (uint32_t i = 0; i < kChannels; ++i) identity[i * (kChannels + 1)] = 1;
+    const uint64_t filter = model_.Constant(Float({kChannels, 1, 1, kChannels}, identity));
+    const uint64_t bias = model_.Constant(Float({kChannels}, std::vector<double>(kChannels, -1)));
+    model_.Operation(Code::CONV_2D, NeonConvolutionWords{0, 0, 0, 0, 1, 1, 1, 1},
+                     {input, filter, bias}, {output});
+  }
+
+  std::vector<double> Start(uint64_t output) const {
+    std::vector<double> result = model_.Result(output);
+    result.resize(3);
+    return result;
+  }
+
+  NeonModel model_;
+};
+
+TEST_F(NeonNetwork, MergesAnActivationOnlyWhereNobodySeesItsInput) {
+  const uint64_t input = model_.Input(Image({0.5, 3, 9}));
+  const uint64_t hidden = model_.Temporary(Image()), first = model_.Output(Image());
+  const uint64_t before = model_.Output(Image()), after = model_.Output(Image());
+  Convolve(input, hidden);
+  model_.Operation(Code::RELU6, {hidden}, {first});
+  Convolve(first, before);
+  model_.Operation(Code::RELU, {before}, {after});
+  ASSERT_TRUE(model_.Run());
+  EXPECT_THAT(Start(first), ElementsAre(0, 2, 6));
+  EXPECT_THAT(Start(before), ElementsAre(-1, 1, 5));
+  EXPECT_THAT(Start(after), ElementsAre(0, 1, 5));
+}
+
+TEST_F(NeonNetwork, TemporariesShareMemoryOnlyInTurn) {
+  const uint64_t input = model_.Input(Image({1, 2, 3}));
+  std::vector<uint64_t> values = {input};
+  for (int i = 0; i < 6; ++i) {
+    values.push_back(model_.Temporary(Image()));
+    // Each adds the first result, which lives on, to the one before.
+    if (i == 0)
+      Convolve(input, values.back());
+    else
+      model_.Operation(Code::ADD, {values[i], values[1]}, {values.back()});
+  }
+  const uint64_t output = model_.Output(Image());
+  model_.Operation(Code::SUB, {values.back(), values[1]}, {output});
+  ASSERT_TRUE(model_.Run());
+  EXPECT_THAT(Start(output), ElementsAre(0, 5, 10));
+}
+
+TEST_F(NeonNetwork, MeasuresOneRun) {
+  const uint64_t input = model_.Input(Image()), hidden = model_.Temporary(Image());
+  const uint64_t output = model_.Output(Image());
+  Convolve(input, hidden);
+  model_.Operation(Code::TANH, {hidden}, {output});
+  ASSERT_TRUE(model_.Run());
+  std::vector<double> times = {-1, -1, -1};
+  ASSERT_TRUE(NeonSetProfiler(model_.driver(), model_.id(), times.data(), 1));
+  ASSERT_TRUE(model_.Run());
+  EXPECT_GT(times[0], 0);
+  EXPECT_EQ(times[1], -1);
+  times[0] = -1;
+  ASSERT_TRUE(model_.Run());
+  EXPECT_EQ(times[0], -1);
+}
+
+// XNNPACK reads past the end of its inputs, where the next page may be missing, and wants aligned
+// elements.
+TEST_F(NeonNetwork, TakesMemoryThatEndsWithItsPageAndMemoryThatIsNotAligned) {
+  const uint64_t input = model_.Input(Image()), output = model_.Output(Image());
+  Convolve(input, output);
+  ASSERT_TRUE(model_.Prepare());
+  constexpr size_t kPage = 4096, kBytes = kPixels * kChannels * sizeof(float);
+  auto* pages = static_cast<std::byte*>(
+      mmap(nullptr, 2 * kPage, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+  ASSERT_NE(pages, MAP_FAILED);
+  ASSERT_EQ(mprotect(pages + kPage, kPage, PROT_NONE), 0);
+  for (const size_t begin : {kPage - kBytes, size_t{1}}) {
+    std::byte* data = pages + begin;
+    const float value = 5;
+    std::memcpy(data, &value, sizeof(value));
+    ASSERT_TRUE(NeonSetModelIOBuffer(model_.driver(), model_.id(), input, data, 0));
+    std::vector<std::byte> result(kBytes + 1);
+    ASSERT_TRUE(NeonSetModelIOBuffer(model_.driver(), model_.id(), output, result.data() + 1, 0));
+    ASSERT_TRUE(NeonExecuteUidPrepareModel(model_.driver(), model_.id()));
+    float first;
+    std::memcpy(&first, result.data() + 1, sizeof(first));
+    EXPECT_EQ(first, 4);
+  }
+  munmap(pages, 2 * kPage);
+}
+
+// Half floats are sums of floats: 4096 products of 0.01 make 41, not the 32 where halves get stuck.
+TEST(NeonDriver, AddsHalfFloatsAsFloats) {
+  NeonModel model;
+  const auto half = [](std::vector<uint32_t> dims, double value) {
+    return Operand{DataType::TENSOR_FLOAT16, dims, std::vector<double>(dims.back(), value)};
+  };
+  const uint64_t output = model.Output(half({1, 1}, 0));
+  model.Operation(Code::FULLY_CONNECTED,
+                  {model.Input(half({1, 4096}, 0.01)), model.Constant(half({1, 4096}, 1)),
+                   model.Constant(half({1}, 0))},
+                  {output});
+  ASSERT_TRUE(model.Run());
+  EXPECT_THAT(model.Result(output), ElementsAre(DoubleNear(40.96, 0.04)));
+}
+
+// Everything that a damaged file can say is answered, and logged.
+TEST(NeonDriver, RefusesRecordsThatMakeNoSense) {
+  struct Damage {
+    const char* what;
+    const char* log;
+    std::function<void(NeonModel&, NeonOperation&)> apply;
+  };
+  // Tensors by their place: input, filter, bias, hidden, permutation, output.
+  const auto tensor = [](NeonModel& model, size_t i) -> NeonTensorDesc& {
+    return model.tensor(model.operations()[0].inputs[0] + i);
+  };
+  const Damage damages[] = {
+      {"unknown code", "operation 0 (unknown): there is no kernel",
+       [](auto&, auto& operation) { operation.code = Code(30000); }},
+      {"operation without a kernel", "(SQUEEZE): there is no kernel",
+       [](auto&, auto& operation) { operation.code = Code::SQUEEZE; }},
+      {"too few inputs", "there is no kernel", [](auto&, auto& o) { o.inputCount = 2; }},
+      {"unknown id", "isn't described", [&](auto& model, auto&) { tensor(model, 2).id = 99; }},
+      {"zero stride", "an attribute is out of range", [](auto&, auto& o) { o.words[4] = 0; }},
+      {"huge padding", "an attribute is out of range",
+       [](auto&, auto& o) { o.words[0] = 0xFFFFFFFF; }},
+      {"rank above 6", "its rank is above 6", [&](auto& m, auto&) { tensor(m, 3).rank = 7; }},
+      {"huge extents", "it is too large",
+       [&](auto& m, auto&) {
+         tensor(m, 0).dims = {65536, 65536, 65536, 65536};
+       }},
+      {"empty extent", "empty dimension", [&](auto& m, auto&) { tensor(m, 0).dims[1] = 0; }},
+      {"wrong channels", "channels", [&](auto& m, auto&) { tensor(m, 1).dims[3] = 1; }},
+      {"short bias", "bias", [&](auto& m, auto&) { tensor(m, 2).dims[0] = 1; }},
+      {"constant without data", "its data are missing",
+       [&](auto& m, auto&) { tensor(m, 1).memoryId = 0; }},
+      {"unknown lifetime", "lifetime",
+       [&](auto& m, auto&) { tensor(m, 0).lifetime = NeonLifetime::UNSET; }},
+      {"scale of zero", "scale", [&](auto& m, auto&) { tensor(m, 0).scale = 0; }},
+      {"zero point out of range", "zero point",
+       [&](auto& m, auto&) { tensor(m, 0).zeroPoint = 256; }},
+      {"value read before it is written", "nothing has written",
+       [&](auto& m, auto&) { tensor(m, 0).lifetime = NeonLifetime::TEMP; }},
+      {"constant written", "something else writes",
+       [&](auto& m, auto&) {
+         tensor(m, 3).lifetime = NeonLifetime::CONSTANT;
+         tensor(m, 3).memoryId = tensor(m, 1).memoryId;
+       }},
+      {"permutation of another rank", "attribute",
+       [&](auto& m, auto&) { tensor(m, 4).dims[0] = 3; }},
+      {"permutation out of range", "attribute",
+       [&](auto& m, auto&) { *reinterpret_cast<int32_t*>(tensor(m, 4).memoryId) = 4; }},
+      {"permutation that isn't constant", "parameters",
+       [&](auto& m, auto&) { tensor(m, 4).lifetime = NeonLifetime::INPUT; }},
+      {"result of another shape", "shapes", [&](auto& m, auto&) { tensor(m, 5).dims[0] = 9; }},
+  };
+  for (const Damage& damage : damages) {
+    SCOPED_TRACE(damage.what);
+    NeonModel model;
+    const uint64_t input = model.Input(UInt8(1, 0, {1, 2, 2, 2}));
+    const uint64_t filter = model.Constant(UInt8(1, 0, {3, 1, 1, 2}));
+    const uint64_t bias = model.Constant(Int32({3}));
+    const uint64_t hidden = model.Temporary(UInt8(1, 0, {1, 2, 2, 3}));
+    const uint64_t order = model.Constant(Int32({4}, {3, 0, 1, 2}));
+    const uint64_t output = model.Output(UInt8(1, 0, {3, 1, 2, 2}));
+    model.Operation(Code::CONV_2D, NeonConvolutionWords{0, 0, 0, 0, 1, 1, 1, 1},
+                    {input, filter, bias}, {hidden});
+    model.Operation(Code::TRANSPOSE, {hidden, order}, {output});
+    ASSERT_TRUE(model.Prepare());
+    damage.apply(model, model.operations()[0]);
+    host::TakeLogTexts();
+    EXPECT_FALSE(model.Prepare());
+    EXPECT_THAT(host::TakeLogTexts(), ElementsAre(HasSubstr(damage.log)));
+  }
+}
+
+TEST(NeonDriver, AnswersCallsThatComeOutOfOrder) {
+  NeonModel model;
+  const uint64_t input = model.Input(Float({1}, {2})), output = model.Output(Float({1}));
+  model.Operation(Code::NEG, {input}, {output});
+  float data = 0;
+  EXPECT_FALSE(NeonExecuteUidPrepareModel(model.driver(), 1));
+  ASSERT_TRUE(model.Prepare());
+  EXPECT_TRUE(NeonIsUidPrepareModelExist(model.driver(), model.id()));
+  EXPECT_FALSE(NeonExecuteUidPrepareModel(model.driver(), model.id()));  // Nothing is bound.
+  EXPECT_FALSE(NeonSetModelIOBuffer(model.driver(), model.id(), input, nullptr, 0));
+  EXPECT_FALSE(NeonSetModelIOBuffer(model.driver(), model.id(), 12345, &data, 0));
+  EXPECT_FALSE(NeonSetModelIOBuffer(model.driver(), model.id() + 1, input, &data, 0));
+  EXPECT_FALSE(NeonPrepareModel(nullptr, 0, nullptr, 0, nullptr, false, nullptr));
+}
+
+TEST(NeonDriver, IsCompatibleWithOneVersion) {
+  uint64_t version = 0;
+  EXPECT_TRUE(NeonValidateCompatibility(nullptr, 2316258822155363662, &version));
+  EXPECT_EQ(version, 2316258822155363662);
+  EXPECT_FALSE(NeonValidateCompatibility(nullptr, 2316258822155363663, &version));
+}
+
+}  // namespace
+}  // namespace quiren::neon

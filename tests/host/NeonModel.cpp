@@ -1,0 +1,147 @@
+#include "tests/host/NeonModel.h"
+
+#include <gtest/gtest.h>
+
+#include "qir/Float16.h"
+
+namespace quiren::neon {
+namespace {
+
+// Calls f with a value of the type that holds such elements.
+template <class F>
+auto WithElement(NeonDataType type, F&& f) {
+  switch (type) {
+    case NeonDataType::FLOAT32:
+    case NeonDataType::TENSOR_FLOAT32:
+      return f(float{});
+    case NeonDataType::FLOAT16:
+    case NeonDataType::TENSOR_FLOAT16:
+      return f(Float16{});
+    case NeonDataType::INT32:
+    case NeonDataType::TENSOR_INT32:
+      return f(int32_t{});
+    case NeonDataType::TENSOR_QUANT16_SYMM:
+      return f(int16_t{});
+    case NeonDataType::TENSOR_QUANT8_SYMM:
+    case NeonDataType::TENSOR_QUANT8_SYMM_PER_CHANNEL:
+    case NeonDataType::TENSOR_QUANT8_ASYMM_SIGNED:
+      return f(int8_t{});
+    default:
+      return f(uint8_t{});
+  }
+}
+
+// Half floats convert to and from floats alone.
+template <class To, class From>
+To Convert(From value) {
+  if constexpr (std::is_same_v<To, Float16> || std::is_same_v<From, Float16>) {
+    return static_cast<To>(static_cast<float>(value));
+  } else {
+    return static_cast<To>(value);
+  }
+}
+
+}  // namespace
+
+size_t ElementSize(NeonDataType type) {
+  return WithElement(type, [](auto element) { return sizeof(element); });
+}
+
+std::vector<std::byte> Pack(NeonDataType type, const std::vector<double>& elements) {
+  return WithElement(type, [&]<class T>(T) {
+    std::vector<std::byte> bytes(elements.size() * sizeof(T));
+    for (size_t i = 0; i < elements.size(); ++i) {
+      const T element = Convert<T>(elements[i]);
+      std::memcpy(bytes.data() + i * sizeof(T), &element, sizeof(T));
+    }
+    return bytes;
+  });
+}
+
+std::vector<double> Unpack(NeonDataType type, const std::vector<std::byte>& bytes) {
+  return WithElement(type, [&]<class T>(T element) {
+    std::vector<double> elements;
+    for (size_t i = 0; i < bytes.size(); i += sizeof(T)) {
+      std::memcpy(&element, bytes.data() + i, sizeof(T));
+      elements.push_back(Convert<double>(element));
+    }
+    return elements;
+  });
+}
+
+NeonModel::NeonModel() : driver_(NeonDriverCreate()) {}
+
+NeonModel::~NeonModel() { NeonDriverDelete(driver_); }
+
+uint64_t NeonModel::Add(const Operand& operand, NeonLifetime lifetime) {
+  NeonTensorDesc tensor;
+  tensor.id = kFirstId + tensors_.size();
+  tensor.lifetime = lifetime;
+  tensor.dataType = operand.type;
+  tensor.scale = operand.scale;
+  tensor.zeroPoint = operand.zeroPoint;
+  tensor.rank = static_cast<uint32_t>(operand.dims.size());
+  std::copy(operand.dims.begin(), operand.dims.end(), tensor.dims.begin());
+  size_t count = 1;
+  for (uint32_t extent : operand.dims) count *= extent;
+  std::vector<std::byte>& data = data_.emplace_back(Pack(operand.type, operand.elements));
+  data.resize(count * ElementSize(operand.type));
+  if (lifetime == NeonLifetime::CONSTANT) {
+    tensor.memoryId = reinterpret_cast<uintptr_t>(data.data());
+  }
+  if (!operand.scales.empty()) {
+    tensor.channelDim = operand.channelDim;
+    tensor.scalesSize = static_cast<uint32_t>(operand.scales.size());
+    tensor.scales = scales_.emplace_back(operand.scales).data();
+  }
+  tensors_.push_back(tensor);
+  return tensor.id;
+}
+
+void NeonModel::AddOperation(NeonOperation operation, std::vector<uint64_t> inputs,
+                             std::vector<uint64_t> outputs) {
+  operation.inputCount = static_cast<uint32_t>(inputs.size());
+  operation.outputCount = static_cast<uint32_t>(outputs.size());
+  operation.inputs = ids_.emplace_back(std::move(inputs)).data();
+  operation.outputs = ids_.emplace_back(std::move(outputs)).data();
+  operations_.push_back(operation);
+}
+
+bool NeonModel::Prepare() {
+  return NeonPrepareModel(driver_, static_cast<uint32_t>(operations_.size()), operations_.data(),
+                          static_cast<uint32_t>(tensors_.size()), tensors_.data(), false,
+                          &modelId_) != 0;
+}
+
+bool NeonModel::Run() {
+  if (modelId_ == 0 && !Prepare()) return false;
+  for (size_t i = 0; i < tensors_.size(); ++i) {
+    const NeonLifetime lifetime = tensors_[i].lifetime;
+    if (lifetime != NeonLifetime::INPUT && lifetime != NeonLifetime::OUTPUT) continue;
+    if (!NeonSetModelIOBuffer(driver_, modelId_, tensors_[i].id, data_[i].data(), 0)) return false;
+  }
+  return NeonExecuteUidPrepareModel(driver_, modelId_) != 0;
+}
+
+std::vector<double> NeonModel::Result(uint64_t id) const {
+  return Unpack(tensors_[id - kFirstId].dataType, data_[id - kFirstId]);
+}
+
+void NeonModel::RunPlainly() {
+  GraphReader reader(tensors_);
+  std::string problem;
+  ASSERT_TRUE(reader.Read(operations_, problem)) << problem;
+  kernels::Graph graph = reader.graph();
+  for (size_t i = 0; i < tensors_.size(); ++i) graph.values[i].tensor.data = data_[i].data();
+  for (const kernels::Graph::Node& node : graph.nodes) {
+    std::vector<const kernels::Tensor*> inputs, outputs;
+    for (size_t value : node.inputs) {
+      const bool absent = value == kernels::Graph::kAbsent;
+      inputs.push_back(absent ? nullptr : &graph.values[value].tensor);
+    }
+    for (size_t value : node.outputs) outputs.push_back(&graph.values[value].tensor);
+    kernels::Compute(node.operation, inputs, outputs);
+  }
+}
+
+}  // namespace quiren::neon

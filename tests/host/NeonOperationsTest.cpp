@@ -1,0 +1,372 @@
+// Every operation and type that the NEON driver library takes, through the driver and through the
+// plain kernels.
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <random>
+
+#include "tests/host/NeonModel.h"
+
+namespace quiren::neon {
+namespace {
+
+using Code = NeonOperationCode;
+using DataType = NeonDataType;
+
+// An input of a case. Its type follows from its kind and from the type that the case runs with.
+struct Input {
+  enum Kind { kData, kPositive, kConstant, kFilter, kBias, kIntegers, kScalar } kind;
+  std::vector<uint32_t> dims;
+  std::vector<double> integers = {};
+};
+
+Input Data(std::vector<uint32_t> dims) { return {Input::kData, std::move(dims)}; }
+Input Positive(std::vector<uint32_t> dims) { return {Input::kPositive, std::move(dims)}; }
+Input Constant(std::vector<uint32_t> dims) { return {Input::kConstant, std::move(dims)}; }
+Input Filter(std::vector<uint32_t> dims) { return {Input::kFilter, std::move(dims)}; }
+Input Bias(uint32_t count) { return {Input::kBias, {count}}; }
+Input Integers(std::vector<uint32_t> dims, std::vector<double> values) {
+  return {Input::kIntegers, std::move(dims), std::move(values)};
+}
+const Input kScalar{Input::kScalar, {}};
+
+struct Words {
+  template <class T>
+  Words(const T& value) {
+    std::memcpy(bytes.data(), &value, sizeof(T));
+  }
+  Words() = default;
+  std::array<std::byte, 128> bytes = {};
+};
+
+// Of a tensor in UInt8; in Int8 the zero point is 128 lower.
+struct Quantisation {
+  float scale = 0.1f;
+  int32_t zeroPoint = 100;
+};
+constexpr Quantisation kAsInput = {0.03f, 119};
+
+struct Case {
+  Code code;
+  std::string types;  // f float, h half, u and s eight bits, i Int32, b Boolean
+  std::vector<Input> inputs;
+  std::vector<uint32_t> output;
+  Words words = {};
+  Quantisation quantisation = {};
+};
+
+const std::vector<uint32_t> kImage = {2, 13, 11, 5}, kWide = {3, 7, 29, 9};
+
+const Case kCases[] = {
+    {Code::CONV_2D,
+     "fhus",
+     {Data(kImage), Filter({7, 3, 2, 5}), Bias(7)},
+     {2, 7, 10, 7},
+     NeonConvolutionWords{2, 1, 0, 2, 1, 2, 3, 1},
+     {0.5f}},
+    // More rows and columns than the padding asks for, and fewer.
+    {Code::CONV_2D,
+     "fhus",
+     {Data(kImage), Filter({7, 1, 3, 5}), Bias(7)},
+     {2, 5, 12, 7},
+     NeonConvolutionWords{0, 0, 1, 1, 1, 2, 1, 1},
+     {0.5f}},
+    {Code::DEPTHWISE_CONV_2D,
+     "fhus",
+     {Data(kImage), Filter({1, 3, 3, 15}), Bias(15)},
+     {2, 6, 9, 15},
+     NeonConvolutionWords{1, 0, 0, 0, 1, 2, 1, 1},
+     {0.3f}},
+    {Code::GROUPED_CONV_2D,
+     "fhus",
+     {Data({1, 9, 11, 12}), Filter({9, 3, 3, 4}), Bias(9)},
+     {1, 9, 10, 9},
+     NeonConvolutionWords{1, 1, 1, 0, 1, 1, 1, 1, 3},
+     {0.5f}},
+    {Code::TRANSPOSE_CONV_2D,
+     "fhus",
+     {Data({1, 6, 5, 7}), Filter({5, 3, 4, 7}), Bias(5)},
+     {1, 13, 14, 5},
+     NeonConvolutionWords{0, 0, 1, 1, 3, 2, 1, 1},
+     {0.5f}},
+    {Code::FULLY_CONNECTED,
+     "fhus",
+     {Data({3, 5, 2, 11}), Filter({67, 55}), Bias(67)},
+     {6, 67},
+     {},
+     {0.7f}},
+    {Code::AVERAGE_POOL_2D,
+     "fus",
+     {Data(kImage)},
+     {2, 7, 6, 5},
+     NeonPoolWords{1, 1, 1, 1, 2, 2, 3, 3}},
+    {Code::AVERAGE_POOL_2D,
+     "fus",
+     {Data({2, 13, 11, 37})},
+     {2, 6, 5, 37},
+     NeonPoolWords{0, 0, 0, 0, 2, 2, 3, 2}},
+    {Code::AVERAGE_POOL_2D, "fus", {Data({2, 13, 11, 37})}, {2, 1, 1, 37}, NeonPoolWords{}},
+    {Code::L2_POOL_2D, "fhus", {Data(kImage)}, {2, 7, 6, 5}, NeonPoolWords{1, 1, 1, 1, 2, 2, 3, 3}},
+    {Code::MAX_POOL_2D,
+     "fhus",
+     {Data({2, 13, 11, 37})},
+     {2, 7, 6, 37},
+     NeonPoolWords{1, 1, 1, 1, 2, 2, 3, 3}},
+    {Code::MAX_POOL_2D,
+     "fhus",
+     {Data({2, 13, 11, 37})},
+     {2, 7, 6, 37},
+     NeonPoolWords{0, 0, 0, 0, 2, 2, 1, 1}},
+    {Code::MAX_POOL_2D,
+     "fhus",
+     {Data(kWide)},
+     {3, 3, 14, 9},
+     NeonPoolWords{0, 0, 0, 0, 2, 2, 2, 3},
+     kAsInput},
+    {Code::ADD, "fhusi", {Data(kWide), Data({29, 1})}, kWide},
+    {Code::SUB, "fhusi", {Data({1, 7, 1, 9}), Data({3, 1, 29, 1})}, kWide},
+    {Code::MUL, "fhus", {Data(kWide), Constant({9})}, kWide},
+    {Code::MUL, "fhus", {Data(kWide), kScalar}, kWide},
+    {Code::DIV, "fhus", {Data(kWide), Positive(kWide)}, kWide, {}, {0.5f}},
+    {Code::MAXIMUM, "fhus", {Data(kWide), Data({7, 1, 1})}, kWide},
+    {Code::MINIMUM, "fhus", {Data(kWide), Data({9})}, kWide},
+    {Code::EQUAL, "fhusib", {Data({7, 3}), Data({3})}, {7, 3}},
+    {Code::NOT_EQUAL, "fhusib", {Data({7, 3}), Data({7, 1})}, {7, 3}},
+    {Code::GREATER, "fhusib", {Data({7, 3}), Data({7, 3})}, {7, 3}},
+    {Code::GREATER_EQUAL, "fhusib", {Data({7, 3}), Data({7, 3})}, {7, 3}},
+    {Code::LESS, "fhusib", {Data({7, 3}), Data({7, 3})}, {7, 3}},
+    {Code::LESS_EQUAL, "fhusib", {Data({7, 3}), Data({7, 3})}, {7, 3}},
+    {Code::LOGICAL_AND, "b", {Data({7, 3}), Data({3})}, {7, 3}},
+    {Code::LOGICAL_OR, "b", {Data({7, 3}), Data({3})}, {7, 3}},
+    {Code::LOGICAL_NOT, "b", {Data({7, 3})}, {7, 3}},
+    {Code::RELU, "fhus", {Data(kWide)}, kWide},
+    {Code::RELU1, "fhus", {Data(kWide)}, kWide},
+    {Code::RELU6, "fhus", {Data(kWide)}, kWide},
+    {Code::LOGISTIC, "fhus", {Data(kWide)}, kWide, {}, {1.0f / 256, 0}},
+    {Code::TANH, "fhus", {Data(kWide)}, kWide, {}, {1.0f / 128, 128}},
+    {Code::ELU, "fh", {Data(kWide)}, kWide, 0.7f},
+    {Code::HARD_SWISH, "fhus", {Data(kWide)}, kWide},
+    {Code::PRELU, "fhus", {Data(kWide), Constant({9})}, kWide},
+    {Code::SOFTMAX, "fhus", {Data({61, 83})}, {61, 83}, NeonSoftmaxWords{1, 1}, {1.0f / 256, 0}},
+    {Code::SOFTMAX, "fhus", {Data({61, 83})}, {61, 83}, NeonSoftmaxWords{0.5f, -2}, {0.01f, 3}},
+    {Code::ABS, "fh", {Data(kWide)}, kWide},
+    {Code::NEG, "fh", {Data(kWide)}, kWide},
+    {Code::SQRT, "fh", {Positive(kWide)}, kWide},
+    {Code::RSQRT, "fh", {Positive(kWide)}, kWide},
+    {Code::FLOOR, "f", {Data(kWide)}, kWide},
+    {Code::REQUANTIZE, "u", {Data(kWide)}, kWide},
+    {Code::L2_NORMALIZATION, "fus", {Data({5, 7, 3}), Integers({1}, {-1})}, {5, 7, 3}, {}, {0.01f}},
+    {Code::NEON_INSTANCE_NORMALIZATION, "f", {Data(kImage), Data({5}), Data({5})}, kImage, 0.01f},
+    {Code::MEAN, "fhus", {Data(kImage), Integers({3}, {-3, 2, 1})}, {2, 5}},
+    {Code::ARGMAX, "fhus", {Data(kImage)}, {2, 13, 5}, 2},
+    {Code::ARGMIN, "fhus", {Data(kImage)}, {2, 13, 11}, -1},
+    {Code::RESHAPE, "fhus", {Data(kImage)}, {10, 143}},
+    {Code::TRANSPOSE, "fhus", {Data(kImage), Integers({4}, {3, 0, 2, 1})}, {5, 2, 11, 13}},
+    {Code::CONCATENATION,
+     "fus",
+     {Data({2, 3, 5}), Data({2, 1, 5}), Constant({2, 7, 5})},
+     {2, 11, 5},
+     -2},
+    {Code::PAD, "fhus", {Data({2, 3, 5}), Integers({3, 2}, {1, 0, 0, 2, 3, 1})}, {3, 5, 9}},
+    {Code::PAD_V2, "fhus", {Data({3, 5}), Integers({2, 2}, {1, 0, 0, 2}), kScalar}, {4, 7}},
+    {Code::STRIDED_SLICE,
+     "fhus",
+     {Data({5, 7, 9}), Integers({3}, {4, 1, -9}), Integers({3}, {-2, 3, 4})},
+     {3, 2, 3}},
+    {Code::DEPTH_TO_SPACE, "fhus", {Data({2, 3, 5, 12})}, {2, 6, 10, 3}, 2},
+    {Code::SPACE_TO_DEPTH, "fhus", {Data({2, 6, 9, 3})}, {2, 2, 3, 27}, 3},
+    {Code::BATCH_TO_SPACE_ND,
+     "fhus",
+     {Data({12, 3, 5, 3}), Integers({2}, {2, 3}), Integers({2, 2}, {1, 0, 0, 2})},
+     {2, 5, 13, 3}},
+    {Code::SPACE_TO_BATCH_ND,
+     "fhus",
+     {Data({2, 5, 7, 3}), Integers({2}, {3, 2}), Integers({2, 2}, {4, 0, 1, 0})},
+     {12, 3, 4, 3}},
+    {Code::RESIZE_BILINEAR, "fhus", {Data({2, 7, 5, 13})}, {2, 11, 17, 13}},
+    {Code::RESIZE_BILINEAR, "fhus", {Data({2, 7, 5, 13})}, {2, 11, 17, 13}, {}, kAsInput},
+    {Code::RESIZE_NEAREST_NEIGHBOR, "fhus", {Data({2, 7, 5, 3})}, {2, 11, 3, 3}},
+};
+
+DataType TypeOf(char type) {
+  switch (type) {
+    case 'f':
+      return DataType::TENSOR_FLOAT32;
+    case 'h':
+      return DataType::TENSOR_FLOAT16;
+    case 'u':
+      return DataType::TENSOR_QUANT8_ASYMM;
+    case 's':
+      return DataType::TENSOR_QUANT8_ASYMM_SIGNED;
+    case 'i':
+      return DataType::TENSOR_INT32;
+    default:
+      return DataType::TENSOR_BOOL8;
+  }
+}
+
+DataType ScalarOf(DataType type) {
+  switch (type) {
+    case DataType::TENSOR_FLOAT32:
+      return DataType::FLOAT32;
+    case DataType::TENSOR_FLOAT16:
+      return DataType::FLOAT16;
+    default:
+      return type;
+  }
+}
+
+bool IsQuantised(DataType type) {
+  return type == DataType::TENSOR_QUANT8_ASYMM || type == DataType::TENSOR_QUANT8_ASYMM_SIGNED ||
+         type == DataType::TENSOR_QUANT8_SYMM || type == DataType::TENSOR_QUANT8_SYMM_PER_CHANNEL;
+}
+
+class OperationTest {
+ public:
+  OperationTest(const Case& c, char type, DataType filter)
+      : case_(c), type_(TypeOf(type)), filter_(filter) {
+    std::vector<uint64_t> inputs;
+    for (const Input& input : c.inputs) inputs.push_back(Add(input));
+    Operand output{OutputType(), c.output};
+    Quantise(output, c.quantisation);
+    output_ = model_.Output(output);
+    model_.Operation(c.code, c.words, inputs, {output_});
+  }
+
+  bool IsSupported() {
+    NeonOpParams params;
+    params.code = case_.code;
+    const NeonOperation& operation = model_.operations()[0];
+    std::vector<NeonTensorDesc> inputs;
+    for (uint32_t i = 0; i < operation.inputCount; ++i) {
+      inputs.push_back(model_.tensor(operation.inputs[i]));
+    }
+    return NeonIsSupport(model_.driver(), operation.inputCount, inputs.data(), 1,
+                         &model_.tensor(output_), params) != 0;
+  }
+
+  void Run() {
+    ASSERT_TRUE(model_.Run());
+    const std::vector<double> actual = model_.Result(output_);
+    model_.RunPlainly();
+    const std::vector<double> expected = model_.Result(output_);
+    for (size_t i = 0; i < expected.size(); ++i) {
+      const double size = std::max(std::abs(expected[i]), 1.0);
+      const double tolerance = IsQuantised(OutputType())           ? 1
+                               : type_ == DataType::TENSOR_FLOAT16 ? 2e-3 * size
+                                                                   : 1e-5 * size;
+      ASSERT_NEAR(actual[i], expected[i], tolerance) << "element " << i;
+    }
+  }
+
+ private:
+  uint64_t Add(const Input& input) {
+    size_t count = 1;
+    for (uint32_t extent : input.dims) count *= extent;
+    Operand operand{type_, input.dims, input.integers};
+    switch (input.kind) {
+      case Input::kIntegers:
+        operand.type = DataType::TENSOR_INT32;
+        return model_.Constant(operand);
+      case Input::kScalar:
+        operand.type = ScalarOf(type_);
+        break;
+      case Input::kFilter:
+        operand.type = filter_;
+        break;
+      case Input::kBias:
+        if (IsQuantised(type_)) operand.type = DataType::TENSOR_INT32;
+        break;
+      default:
+        break;
+    }
+    std::uniform_real_distribution<double> numbers(input.kind == Input::kPositive ? 0.5 : -3, 3);
+    std::uniform_int_distribution<int> integers(-128, 127);
+    for (size_t i = 0; i < count; ++i) {
+      const bool real = operand.type == type_ || input.kind == Input::kScalar;
+      double element = real ? numbers(random_) : integers(random_);
+      if (type_ == DataType::TENSOR_BOOL8) element = element > 0;
+      if (type_ == DataType::TENSOR_INT32) element = std::round(element);
+      operand.elements.push_back(element);
+    }
+    if (operand.type != DataType::TENSOR_INT32) Quantise(operand, kAsInput);
+    if (operand.type == DataType::TENSOR_QUANT8_SYMM_PER_CHANNEL) {
+      operand.channelDim = case_.code == Code::DEPTHWISE_CONV_2D ? 3 : 0;
+      operand.scale = 0;
+      for (uint32_t i = 0; i < input.dims[operand.channelDim]; ++i) {
+        operand.scales.push_back(0.01f + 0.003f * static_cast<float>(i % 7));
+      }
+    }
+    const bool constant = input.kind != Input::kData && input.kind != Input::kPositive;
+    return constant ? model_.Constant(operand) : model_.Input(operand);
+  }
+
+  // Turns real numbers into quantised ones; what is quantised already only gets the parameters.
+  void Quantise(Operand& operand, const Quantisation& quantisation) {
+    const auto& [scale, zeroPoint] = quantisation;
+    if (!IsQuantised(operand.type)) return;
+    const bool isSigned = operand.type != DataType::TENSOR_QUANT8_ASYMM;
+    operand.scale = scale;
+    operand.zeroPoint = isSigned ? zeroPoint - 128 : zeroPoint;
+    const bool symmetric = operand.type != DataType::TENSOR_QUANT8_ASYMM_SIGNED && isSigned;
+    if (symmetric) operand.zeroPoint = 0;
+    for (double& element : operand.elements) {
+      if (!symmetric) element = std::round(element / scale) + operand.zeroPoint;
+      element = std::clamp(element, isSigned ? -128.0 : 0.0, isSigned ? 127.0 : 255.0);
+    }
+  }
+
+  DataType OutputType() const {
+    switch (case_.code) {
+      case Code::ARGMAX:
+      case Code::ARGMIN:
+        return DataType::TENSOR_INT32;
+      case Code::EQUAL:
+      case Code::NOT_EQUAL:
+      case Code::GREATER:
+      case Code::GREATER_EQUAL:
+      case Code::LESS:
+      case Code::LESS_EQUAL:
+        return DataType::TENSOR_BOOL8;
+      default:
+        return type_;
+    }
+  }
+
+  const Case& case_;
+  DataType type_, filter_;
+  std::mt19937 random_{7};
+  NeonModel model_;
+  uint64_t output_ = 0;
+};
+
+std::string Describe(const Case& c, char type) {
+  return std::string(FindNeonOperation(c.code)->name) + " of " + type;
+}
+
+TEST(NeonOperations, DriverAgreesWithPlainKernels) {
+  for (const Case& c : kCases) {
+    for (char type : c.types) {
+      SCOPED_TRACE(Describe(c, type));
+      const bool hasFilter = c.inputs.size() > 1 && c.inputs[1].kind == Input::kFilter;
+      OperationTest(c, type, TypeOf(type)).Run();
+      if (!hasFilter || !IsQuantised(TypeOf(type))) continue;
+      OperationTest(c, type, DataType::TENSOR_QUANT8_SYMM).Run();
+      OperationTest(c, type, DataType::TENSOR_QUANT8_SYMM_PER_CHANNEL).Run();
+    }
+  }
+}
+
+TEST(NeonOperations, DriverSupportsTheTypesThatHaveKernels) {
+  for (const Case& c : kCases) {
+    for (char type : {'f', 'h', 'u', 's', 'i', 'b'}) {
+      EXPECT_EQ(OperationTest(c, type, TypeOf(type)).IsSupported(),
+                c.types.find(type) != std::string::npos)
+          << Describe(c, type);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace quiren::neon
