@@ -4,6 +4,7 @@
 
 #include "common/Log.h"
 #include "compiler/TargetPriority.h"
+#include "compiler/TargetRegistry.h"
 
 namespace quiren {
 namespace {
@@ -53,6 +54,19 @@ CompilerOptions::CompilerOptions(const ParsedOptions& parsedOptions) : parsed(pa
   Read(parsed, "num-zuna", zunaCores);
   Read(parsed, "zuna-bw", zunaBandwidth);
   Read(parsed, "zuna-freq", zunaFrequency);
+}
+
+bool CompilerOptions::AddTarget(TargetId::Kind kind) {
+  if (!TargetRegistry::Get().IsRegistered(kind)) {
+    LogError("unregistered target: {}", TargetId::KindName(kind));
+    return false;
+  }
+  if (std::ranges::count(targets, kind) != 0) {
+    LogError("duplicate target: {}", TargetId::KindName(kind));
+    return false;
+  }
+  targets.push_back(kind);
+  return true;
 }
 
 TargetId::Kind CompilerOptions::GetBridgingDevice() const {

@@ -14,6 +14,9 @@ struct CompilerOptions {
   CompilerOptions() = default;
   explicit CompilerOptions(const ParsedOptions& parsedOptions);
 
+  // False, and an ERROR line, when this machine has no such target or it is among them already.
+  bool AddTarget(compiler::TargetId::Kind kind);
+
   // The target that runs conversions between other targets: of those enabled the one with the
   // highest priority. Without graph bridging there need not be one, and to ask for it then is a
   // mistake.

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstdint>
+#include <unordered_map>
+#include <vector>
+
+#include "common/TargetId.h"
+
+namespace quiren::qir {
+class Graph;
+}
+
+namespace quiren::compiler {
+
+// Layers that one target runs in one go.
+struct ExecutionStep {
+  int32_t stepId;        // steps with equal ids don't wait for each other
+  qir::Graph* subgraph;  // holds these layers alone
+  TargetId::Kind target;
+  uint8_t deviceGroup = 0;  // asked for by the layers; 0 is none
+};
+
+// Which target runs what, and in which order.
+struct ExecutionPlan {
+  // The position of each graph in the module before it was cut into steps, and in the compiled
+  // network. If and While layers refer to these graphs.
+  std::unordered_map<const qir::Graph*, uint32_t> graphIndices;
+  std::vector<std::vector<ExecutionStep>> steps;  // by that position
+};
+
+}  // namespace quiren::compiler

@@ -1,0 +1,73 @@
+#pragma once
+
+#include <cstdint>
+#include <ostream>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "common/TargetId.h"
+#include "compiler/ExecutionPlan.h"
+#include "compiler/Task.h"
+#include "qir/passes/Pass.h"
+
+namespace quiren {
+struct CompilerOptions;
+class Device;
+}  // namespace quiren
+
+namespace quiren::compiler {
+
+// The element types that a target takes, as one mask for each layer kind. What the bits mean is up
+// to the target.
+struct SupportOverview {
+  std::string_view title = "Empty Table";
+  TargetId::Kind target = TargetId::UnknownTarget;
+  std::span<const uint64_t> typeMasks = {};
+};
+
+// A backend of the compiler. Every compilation has targets of its own, made by the factories of
+// TargetRegistry; they keep nothing from one graph to the next.
+class Target {
+ public:
+  // The options must outlive the target.
+  Target(TargetId::Kind kind, const CompilerOptions& compilerOptions)
+      : options(compilerOptions), kind_(kind) {}
+  virtual ~Target() = default;
+  Target(const Target&) = delete;
+  Target& operator=(const Target&) = delete;
+
+  TargetId::Kind GetKind() const { return kind_; }
+  std::string_view GetName() const { return TargetId::KindName(kind_); }
+
+  // For each layer of the graph, in order: whether this target can run it, and what is against it.
+  virtual std::vector<bool> GetSupportedOperations(const qir::Graph& graph) const = 0;
+  virtual std::vector<std::string> GetUnsupportedReasons(const qir::Graph& /*graph*/) const {
+    return {};
+  }
+  virtual SupportOverview GetSupportOverview() const { return {.target = kind_}; }
+
+  // Compiles a graph of supported layers for the device of this target's kind, whose memory the
+  // result is made for. The plan says which compiled graph an If or While layer refers to. Writes
+  // to `report` what the caller may want to know about a failure. All arguments outlive the task.
+  virtual Task Compile(qir::Graph& graph, Device& device, std::ostream& report,
+                       const ExecutionPlan& plan) = 0;
+
+  // The passes that prepare a graph for Compile, which runs them itself.
+  virtual qir::PassPipeline BuildQirPipeline() const = 0;
+
+  // Prints the commands of a result to standard output, for debugging.
+  virtual void DumpCommands(const dla::CompiledResult& /*result*/, Device& /*device*/) const {}
+
+ protected:
+  // What Compile begins with. Logs a failure.
+  qir::PassRunResult RunQirPipeline(qir::Graph& graph) const;
+
+  const CompilerOptions& options;
+
+ private:
+  TargetId::Kind kind_;
+};
+
+}  // namespace quiren::compiler

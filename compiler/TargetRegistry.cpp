@@ -1,0 +1,52 @@
+#include "compiler/TargetRegistry.h"
+
+#include <algorithm>
+
+#include "common/Log.h"
+#include "qir/Graph.h"
+
+namespace quiren {
+
+TargetRegistry& TargetRegistry::Get() {
+  static TargetRegistry registry;
+  return registry;
+}
+
+std::unique_ptr<compiler::Target> TargetRegistry::CreateTarget(
+    const CompilerOptions& options, compiler::TargetId::Kind kind) const {
+  const auto factory = factories_.find(kind);
+  return factory == factories_.end() ? nullptr : factory->second(kind, options);
+}
+
+namespace compiler {
+
+TargetList CreateTargetsForKinds(std::span<const TargetId::Kind> kinds,
+                                 const CompilerOptions& options) {
+  TargetList targets;
+  for (TargetId::Kind kind : kinds) {
+    const auto isOfKind = [kind](const auto& target) { return target->GetKind() == kind; };
+    if (std::ranges::any_of(targets, isOfKind)) continue;
+    targets.push_back(TargetRegistry::Get().CreateTarget(options, kind));
+    if (!targets.back()) LogFatal("Fail to create target: {}", TargetId::KindName(kind));
+  }
+  return targets;
+}
+
+TargetList CreateTargets(const CompilerOptions& options) {
+  std::vector<TargetId::Kind> kinds = {TargetId::QVM};
+  kinds.insert(kinds.end(), options.targets.begin(), options.targets.end());
+  return CreateTargetsForKinds(kinds, options);
+}
+
+std::vector<bool> QuerySupportedLayers(const CompilerOptions& options, const qir::Graph& graph) {
+  std::vector<bool> supported(graph.size());
+  for (const auto& target : CreateTargets(options)) {
+    const std::vector<bool> verdicts = target->GetSupportedOperations(graph);
+    std::transform(verdicts.begin(), verdicts.end(), supported.begin(), supported.begin(),
+                   std::logical_or<>());
+  }
+  return supported;
+}
+
+}  // namespace compiler
+}  // namespace quiren

@@ -1,0 +1,57 @@
+#include <gmock/gmock.h>
+
+#include "host/platform/LogRecords.h"
+#include "qir/GraphBuilder.h"
+#include "tests/support/TestTarget.h"
+
+namespace quiren::compiler {
+namespace {
+
+using testing::ElementsAre;
+
+TEST(TargetRegistry, OptionsTakeWhatThisMachineHasOnce) {
+  test::TestTargets targets;
+  targets.Add(TargetId::QVM);
+  CompilerOptions options;
+  host::TakeLogTexts();
+  EXPECT_TRUE(options.AddTarget(TargetId::QVM));
+  EXPECT_FALSE(options.AddTarget(TargetId::QVM));
+  EXPECT_FALSE(options.AddTarget(TargetId::ZUNA_3_0));
+  EXPECT_THAT(options.targets, ElementsAre(TargetId::QVM));
+  EXPECT_THAT(host::TakeLogTexts(),
+              ElementsAre("ERROR: duplicate target: QVM", "ERROR: unregistered target: ZUNA_3_0"));
+}
+
+TEST(TargetRegistry, EveryCompilationHasTheQvmFirstAndEachTargetOnce) {
+  test::TestTargets targets;
+  for (auto kind : {TargetId::QVM, TargetId::GPU, TargetId::NEON}) targets.Add(kind);
+  CompilerOptions options;
+  options.targets = {TargetId::GPU, TargetId::NEON, TargetId::GPU, TargetId::QVM};
+  std::vector<int> kinds;
+  for (const auto& target : CreateTargets(options)) kinds.push_back(target->GetKind());
+  EXPECT_THAT(kinds, ElementsAre(TargetId::QVM, TargetId::GPU, TargetId::NEON));
+
+  options.targets = {TargetId::IMG};
+  EXPECT_DEATH(CreateTargets(options), "Fail to create target: IMG");
+}
+
+TEST(TargetRegistry, ALayerIsSupportedWhenAnyTargetRunsIt) {
+  qir::Context context;
+  qir::Graph& graph = *context.GetModule().AddGraph();
+  qir::GraphBuilder builder(graph);
+  const qir::Shape shape(qir::DataType::Float32, {4});
+  qir::Tensor* x = graph.AddInput(shape, {0, 0, true});
+  builder.Create<qir::ReLULayer>(shape, {x});
+  builder.Create<qir::TanhLayer>(shape, {x});
+  builder.Create<qir::NegLayer>(shape, {x});
+
+  test::TestTargets targets;
+  targets.Add(TargetId::QVM, [](const qir::Layer& layer) { return layer.Is<qir::NegLayer>(); });
+  targets.Add(TargetId::GPU, [](const qir::Layer& layer) { return layer.Is<qir::ReLULayer>(); });
+  CompilerOptions options;
+  options.targets = {TargetId::GPU};
+  EXPECT_THAT(QuerySupportedLayers(options, graph), ElementsAre(true, false, true));
+}
+
+}  // namespace
+}  // namespace quiren::compiler

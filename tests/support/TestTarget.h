@@ -1,0 +1,56 @@
+#pragma once
+
+#include <functional>
+#include <utility>
+#include <vector>
+
+#include "compiler/TargetRegistry.h"
+#include "qir/Graph.h"
+
+namespace quiren::test {
+
+// A backend that takes the layers a test chooses, and compiles nothing unless a test derives from
+// it.
+class TestTarget : public compiler::Target {
+ public:
+  using Predicate = std::function<bool(const qir::Layer&)>;
+
+  TestTarget(
+      compiler::TargetId::Kind kind, const CompilerOptions& compilerOptions,
+      Predicate supports = [](const qir::Layer&) { return true; })
+      : Target(kind, compilerOptions), supports_(std::move(supports)) {}
+
+  std::vector<bool> GetSupportedOperations(const qir::Graph& graph) const override {
+    std::vector<bool> supported;
+    for (const qir::Layer& layer : graph) supported.push_back(supports_(layer));
+    return supported;
+  }
+  compiler::Task Compile(qir::Graph&, Device&, std::ostream&,
+                         const compiler::ExecutionPlan&) override {
+    return nullptr;
+  }
+  qir::PassPipeline BuildQirPipeline() const override { return {.name = "Test", .passes = {}}; }
+
+ private:
+  Predicate supports_;
+};
+
+// The targets of a test in place of those that this machine has.
+class TestTargets {
+ public:
+  TestTargets() : saved_(std::exchange(TargetRegistry::Get(), {})) {}
+  ~TestTargets() { TargetRegistry::Get() = std::move(saved_); }
+
+  // `arguments` go to the constructor of every target made, behind kind and options.
+  template <typename T = TestTarget, typename... Args>
+  void Add(compiler::TargetId::Kind kind, Args... arguments) {
+    TargetRegistry::Get().Register(kind, [=](auto targetKind, const CompilerOptions& options) {
+      return std::make_unique<T>(targetKind, options, arguments...);
+    });
+  }
+
+ private:
+  TargetRegistry saved_;
+};
+
+}  // namespace quiren::test
