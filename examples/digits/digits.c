@@ -29,7 +29,6 @@ static void Check(int result, const char* what) {
   exit(1);
 }
 #define CHECK(call) Check(call, #call)
-
 static QuirenModel* model;
 static uint32_t operandCount;
 
@@ -140,7 +139,6 @@ static QuirenCompilation* CompileNetwork(bool quantized) {
 
   CHECK(QuirenModel_identifyInputsAndOutputs(model, 1, &image, 1, &classes));
   CHECK(QuirenModel_finish(model));
-
   QuirenCompilation* compilation;
   CHECK(QuirenCompilation_create(model, &compilation));
   CHECK(QuirenCompilation_finish(compilation));
