@@ -21,6 +21,12 @@ void MergeFrontendLinks(IOMapData& destination, const IOOpndMap& source) {
   }
 }
 
+void AddOperand(IOOpndMap& operands, qir::IOLink link, const qir::Tensor& tensor) {
+  std::vector<IOEntry>& entries = operands[link.GetKey()];
+  if (std::ranges::find(entries, tensor.GetId(), &IOEntry::mId) != entries.end()) return;
+  entries.push_back({.mId = tensor.GetId(), .mAttrs = tensor.uses.empty() ? IOEntry::kUnread : 0});
+}
+
 }  // namespace
 
 CompiledResult::CompiledResult() = default;
@@ -83,6 +89,17 @@ void CompiledGraph::AddCompiledResult(std::unique_ptr<CompiledResult> result) {
 CompiledGraph& CompiledNetwork::GetFirstGraph() {
   QUIREN_CHECK(!mGraphs.empty());
   return *mGraphs.front();
+}
+
+IOOpndToTensorMap BuildIOOpndToTensorMap(const qir::Graph& graph) {
+  IOOpndToTensorMap operands;
+  for (const qir::Input* input : graph.inputs) {
+    AddOperand(operands.mInputMap, input->link, *input);
+  }
+  for (const qir::OutputLayer* output : graph.outputs) {
+    AddOperand(operands.mOutputMap, output->link, *output->GetInput(0));
+  }
+  return operands;
 }
 
 void SetIOMapResultIndex(CompiledResult& result, uint32_t index) {

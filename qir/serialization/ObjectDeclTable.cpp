@@ -1,6 +1,39 @@
 #include "qir/serialization/ObjectDeclTable.h"
 
+#include "qir/Tensor.h"
+
 namespace quiren::dla {
+namespace {
+
+ObjectDecl Declare(const qir::Tensor& tensor, ObjectKind kind, uint64_t size,
+                   const qir::Dimensions& pitch) {
+  const qir::Shape& type = tensor.shape;
+  return {.kind = kind,
+          .dataType = type.type,
+          .rawDataType = type.type,
+          .size = type.IsDynamic() ? 0 : size,
+          .dims = type.dims(),
+          .pitch = pitch};
+}
+
+}  // namespace
+
+void ObjectDeclTable::Add(const qir::Tensor& tensor, uint64_t size, qir::DataType rawDataType,
+                          const qir::Dimensions& pitch) {
+  const ObjectKind kind = tensor.IsInput()         ? ObjectKind::kInput
+                          : tensor.IsGraphOutput() ? ObjectKind::kOutput
+                                                   : ObjectKind::kTemporary;
+  ObjectDecl object = Declare(tensor, kind, size, pitch);
+  if (rawDataType != qir::DataType::Invalid) object.rawDataType = rawDataType;
+  Insert(tensor.GetId(), std::move(object));
+}
+
+void ObjectDeclTable::AddConstant(const qir::Tensor& tensor, uint64_t size, ObjectFiller fill,
+                                  const qir::Dimensions& pitch) {
+  ObjectDecl object = Declare(tensor, ObjectKind::kConstant, size, pitch);
+  object.fill = std::move(fill);
+  Insert(tensor.GetId(), std::move(object));
+}
 
 const ObjectDecl* ObjectDeclTable::Find(uint64_t id) const {
   const auto object = objects_.find(id);

@@ -35,9 +35,10 @@ class ObjectDeclTable {
  public:
   // A graph input or output, or anything in between. Data type Invalid stands for the tensor's own.
   void Add(const qir::Tensor& tensor, uint64_t size,
-           qir::DataType rawDataType = qir::DataType::Invalid, qir::Dimensions pitch = {0, 0, 0});
+           qir::DataType rawDataType = qir::DataType::Invalid,
+           const qir::Dimensions& pitch = {0, 0, 0});
   void AddConstant(const qir::Tensor& tensor, uint64_t size, ObjectFiller fill,
-                   qir::Dimensions pitch = {0, 0, 0});
+                   const qir::Dimensions& pitch = {0, 0, 0});
   void Insert(uint64_t id, ObjectDecl decl) { objects_.insert({id, std::move(decl)}); }
 
   // Null when there is none.

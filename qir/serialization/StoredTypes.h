@@ -2,8 +2,11 @@
 
 #include <llvm/ADT/SmallVector.h>
 
+#include <array>
+
 #include "qir/DataType.h"
 #include "qir/Dimensions.h"
+#include "qir/Parameters.h"
 #include "qir/serialization/StoredFields.h"
 
 // How the value types of qir/ are stored.
@@ -27,6 +30,51 @@ struct StoredAs<qir::Dimensions> {
 
   llvm::SmallVector<uint32_t, 5> mDims;
   QUIREN_STORED(mDims)
+};
+
+template <>
+struct StoredAs<qir::IOLink> {
+  StoredAs() = default;
+  explicit StoredAs(qir::IOLink link) : mValue(link.GetKey()) {}
+  explicit operator qir::IOLink() const { return qir::IOLink::FromKey(mValue); }
+
+  uint64_t mValue = 0;
+  QUIREN_STORED(mValue)
+};
+
+// The parameters of layers that are made of 32-bit words have a field for each.
+template <typename T>
+struct Words {
+  std::array<uint32_t, sizeof(T) / sizeof(uint32_t)> words = {};
+
+  auto StoredFields() {
+    return std::apply([](auto&... word) { return std::tie(word...); }, words);
+  }
+  auto StoredFields() const { return const_cast<Words*>(this)->StoredFields(); }
+  static constexpr std::string_view kStoredNames{};
+};
+
+template <typename T>
+concept WordRecord =
+    std::same_as<T, NNSize> || std::same_as<T, NNPadding> || std::same_as<T, NNSize3D> ||
+    std::same_as<T, NNPadding3D> || std::same_as<T, NNTesseract> || std::same_as<T, NNMultiplier>;
+
+template <WordRecord T>
+struct StoredAs<T> : Words<T> {
+  StoredAs() = default;
+  explicit StoredAs(const T& record) : Words<T>{std::bit_cast<decltype(this->words)>(record)} {}
+  explicit operator T() const { return std::bit_cast<T>(this->words); }
+};
+
+template <>
+struct StoredAs<qir::Pitch> {
+  StoredAs() = default;
+  explicit StoredAs(const qir::Pitch& pitch)
+      : extents{std::bit_cast<decltype(extents.words)>(pitch)} {}
+  explicit operator qir::Pitch() const { return std::bit_cast<qir::Pitch>(extents.words); }
+
+  Words<qir::Pitch> extents;
+  QUIREN_STORED(extents)
 };
 
 }  // namespace quiren::stored

@@ -1,0 +1,254 @@
+#include <cstring>
+#include <map>
+
+#include "common/Log.h"
+#include "qir/Rewrite.h"
+#include "qir/serialization/BinaryReader.h"
+#include "qir/serialization/GraphRecords.h"
+#include "qir/serialization/GraphSerializer.h"
+
+namespace quiren::qir {
+namespace {
+
+using Bytes = std::span<const uint8_t>;
+using platforms::LoadedGraph;
+
+// The bytes behind a u64 size.
+Bytes ReadSized(BinaryReader& reader) { return reader.ReadBytes(reader.Read64()); }
+
+// Reads a section into a graph of its own. Each step answers false when the section can't have been
+// written by SerializeGraph; what was built until then goes with the graph.
+class GraphReader {
+ public:
+  explicit GraphReader(LoadedGraph& loaded)
+      : context_(loaded.context), graph_(loaded.graph), tensors_(loaded.tensors) {}
+
+  bool Read(Bytes section) {
+    BinaryReader reader(section);
+    reader.Read32();  // the version, which the caller has looked at
+    const Bytes tensors = ReadSized(reader);
+    const Bytes layers = ReadSized(reader);
+    const Bytes composites = ReadSized(reader);
+    return reader.valid() && ReadRecords(tensors, &GraphReader::ReadTensor) &&
+           ReadRecords(layers, &GraphReader::ReadLayer) && ReadComposites(composites);
+  }
+
+ private:
+  bool ReadRecords(Bytes records, bool (GraphReader::*readRecord)(Bytes)) {
+    BinaryReader reader(records);
+    while (reader.valid() && !reader.rest().empty()) {
+      if (!(this->*readRecord)(ReadSized(reader))) return false;
+    }
+    return reader.valid();
+  }
+
+  bool ReadTensor(Bytes record);
+  template <typename T>
+  Tensor* ReadTensorBody(BinaryReader& reader);
+  Tensor* CreateTensor(const StoredInput& stored);
+  Tensor* CreateTensor(const StoredInvalid& stored);
+  Tensor* CreateTensor(const StoredData& stored);
+
+  bool ReadLayer(Bytes record);
+  template <typename T>
+  bool ReadLayer(BinaryReader& reader);
+  bool ReadComposites(Bytes table);
+
+  Shape CreateType(const StoredTensorType& stored) {
+    const QuantInfo quant(context_.CopyArray<float>(stored.quant.scales),
+                          context_.CopyArray<int32_t>(stored.quant.zeroPoints));
+    return Shape(stored.head.type, stored.head.dims, quant);
+  }
+
+  Context& context_;
+  Graph& graph_;
+  std::unordered_map<uint64_t, Tensor*>& tensors_;
+};
+
+bool GraphReader::ReadTensor(Bytes record) {
+  BinaryReader reader(record);
+  Tensor* tensor = nullptr;
+  switch (static_cast<Tensor::Kind>(reader.Read8())) {
+    case Tensor::Kind::Input:
+      tensor = ReadTensorBody<StoredInput>(reader);
+      break;
+    case Tensor::Kind::Invalid:
+      tensor = ReadTensorBody<StoredInvalid>(reader);
+      break;
+    case Tensor::Kind::Constant:
+    case Tensor::Kind::Variable:
+      tensor = ReadTensorBody<StoredData>(reader);
+      break;
+    case Tensor::Kind::Auxiliary:
+    case Tensor::Kind::OpResult:
+      return true;  // has neither type nor id: a layer that reads it is refused
+  }
+  return tensor && tensors_.emplace(tensor->GetId(), tensor).second;
+}
+
+template <typename T>
+Tensor* GraphReader::ReadTensorBody(BinaryReader& reader) {
+  T stored;
+  reader.Read(stored);
+  return reader.valid() ? CreateTensor(stored) : nullptr;
+}
+
+Tensor* GraphReader::CreateTensor(const StoredInput& stored) {
+  Input* input = context_.CreateInput(CreateType(stored.core.type), stored.link);
+  input->SetId(stored.core.id);
+  graph_.inputs.push_back(input);
+  return input;
+}
+
+Tensor* GraphReader::CreateTensor(const StoredInvalid& stored) {
+  Tensor* tensor = context_.CreateInvalidTensor();
+  tensor->shape = CreateType(stored.core.type);
+  tensor->SetId(stored.core.id);
+  return tensor;
+}
+
+Tensor* GraphReader::CreateTensor(const StoredData& stored) {
+  const auto& [core, data] = stored.payload;
+  const Shape type = CreateType(core.type);
+  const bool isVariable = core.kind == Tensor::Kind::Variable;
+  if ((isVariable || !data.empty()) && type.GetByteSize64() != data.size()) return nullptr;
+  if (isVariable) {
+    Variable* variable = context_.CreateVariable(type);
+    if (!variable) return nullptr;
+    std::copy(data.begin(), data.end(), static_cast<uint8_t*>(variable->data));
+    variable->SetId(core.id);
+    return variable;
+  }
+  const auto copy = context_.CopyArray<uint8_t>({data.data(), data.size()});
+  Constant* constant = context_.CreateConstant(type, copy.data());
+  if (!constant) return nullptr;
+  constant->size = data.size();
+  if (data.empty()) constant->data = nullptr;
+  constant->SetId(core.id);
+  return constant;
+}
+
+// As many operands and results as the kind has, and a type for each result.
+template <typename T>
+bool FitsKind(const LayerHead& head) {
+  const auto fits = [](size_t count, uint32_t expected) {
+    return expected == kAnyNumber ? count > 0 || std::is_base_of_v<CustomBase, T>
+                                  : count == expected;
+  };
+  return fits(head.inputs.size(), T::kNumInputs) && fits(head.outputs.size(), T::kNumResults) &&
+         head.types.size() == head.outputs.size();
+}
+
+// Nobody checks a restored graph again: what its layers derive from their shapes must be usable.
+template <typename T>
+bool HasSoundParameters(const T& layer) {
+  if constexpr (requires { layer.axis; }) {
+    constexpr bool isOfResult = std::is_same_v<T, ConcatLayer> || std::is_same_v<T, PackLayer>;
+    const Tensor* tensor = isOfResult ? layer.GetOutput() : layer.GetInput(0);
+    if (layer.axis >= tensor->shape.GetRank()) return false;
+  }
+  if constexpr (requires { layer.numGroups; }) {
+    if (layer.numGroups == 0) return false;
+  }
+  if constexpr (requires { layer.heightScaling; }) {
+    if (layer.heightScaling == 0 || layer.widthScaling == 0) return false;
+  }
+  return true;
+}
+
+bool GraphReader::ReadLayer(Bytes record) {
+  BinaryReader reader(record);
+  const uint16_t kind = reader.Read16();
+  reader.SkipFieldHeader();
+  switch (static_cast<LayerKind>(kind)) {
+#define LAYER(id, name, family, inputs, results, params) \
+  case LayerKind::name:                                  \
+    return ReadLayer<name>(reader);
+#include "qir/LayerKinds.def"
+  }
+  return false;
+}
+
+template <typename T>
+bool GraphReader::ReadLayer(BinaryReader& reader) {
+  if constexpr (std::is_same_v<T, CompositeLayer>) {
+    LogError("CompositeLayer deserialization does not rely on this method.");
+    return false;
+  } else if constexpr (std::is_base_of_v<ControlFlowBase, T>) {
+    LogError(
+        "static quiren::qir::{0} *quiren::qir::{0}::DeserializeImpl(const quiren::qir::Context &, "
+        "const quiren::qir::TensorMap &, const quiren::qir::{0}::SerializedData &) unimplemented "
+        "{0} (de)serialization not supported",
+        GetLayerKindName(T::kKind));
+    return false;
+  } else {
+    const auto read = [&reader](auto& field) { reader.Read(field); };
+    LayerHead head;
+    head.VisitFields<T>(read);
+    if (!reader.valid() || !FitsKind<T>(head)) return false;
+
+    llvm::SmallVector<Tensor*, 4> inputs;
+    for (uint64_t id : head.inputs) {
+      const auto tensor = tensors_.find(id);
+      if (tensor == tensors_.end()) return false;
+      inputs.push_back(tensor->second);
+    }
+    llvm::SmallVector<Shape, 1> types;
+    for (const StoredTensorType& type : head.types) types.push_back(CreateType(type));
+
+    LayerPtr<T> layer = context_.CreateLayer<T>(types, inputs);
+    VisitStoredParameters(*layer, read);
+    layer->DeriveParameters();
+    if (!reader.valid() || !HasSoundParameters(*layer)) return false;
+    for (size_t i = 0; i < head.outputs.size(); ++i) {
+      layer->GetOutput(i)->SetId(head.outputs[i]);
+      if (!tensors_.emplace(head.outputs[i], layer->GetOutput(i)).second) return false;
+    }
+    if (head.hasOrigin) layer->origin = context_.CreateOrigin(head.originId, head.originName);
+    [[maybe_unused]] T* added = graph_.PushBack(std::move(layer));
+    if constexpr (std::is_same_v<T, OutputLayer>) graph_.outputs.push_back(added);
+    return true;
+  }
+}
+
+bool GraphReader::ReadComposites(Bytes bytes) {
+  const auto table = FromBytes<CompositeTable>(bytes);
+  if (!table) return false;
+  for (auto layer = graph_.begin(); layer != graph_.end();) {
+    const auto entry =
+        layer->GetNumOutputs() == 0 ? table->end() : table->find(layer->GetOutput()->GetId());
+    if (entry == table->end()) {
+      ++layer;
+      continue;
+    }
+    LayerList& layers =
+        graph_.InsertBefore(layer, context_.CreateLayer<CompositeLayer>({}, {}))->layers;
+    for (uint32_t count = entry->second; count > 0; --count) {
+      if (layer == graph_.end()) return false;
+      layers.MoveBefore(layers.end(), graph_, &*layer++);
+    }
+  }
+  return true;
+}
+
+std::unique_ptr<LoadedGraph> ReadGraph(Bytes section) {
+  auto loaded = std::make_unique<LoadedGraph>();
+  const uint32_t version = BinaryReader(section).Read32();
+  if (version != kStoredGraphVersion || !GraphReader(*loaded).Read(section)) {
+    LogError("Fail to deserialize QIR graph (version: {})", version);
+    return nullptr;
+  }
+  return loaded;
+}
+
+}  // namespace
+
+void DeserializeGraph(platforms::LoadedSections& sections, const SectionRecord& section) {
+  if (section.GetTag() == SectionRecord::kGraph) {
+    sections.mGraph = ReadGraph(section.mData);
+  } else if (section.GetTag() == SectionRecord::kOpOrigins) {
+    sections.mOpOrigins = FromBytes<platforms::OpOriginMap>(section.mData);
+  }
+}
+
+}  // namespace quiren::qir

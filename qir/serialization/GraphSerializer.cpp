@@ -1,0 +1,168 @@
+#include "qir/serialization/GraphSerializer.h"
+
+#include <cstring>
+#include <unordered_set>
+
+#include "common/Log.h"
+#include "qir/serialization/BlockStreamWriter.h"
+#include "qir/serialization/GraphRecords.h"
+
+namespace quiren::qir {
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+
+// What `write` appends, behind its size.
+template <typename F>
+void WriteSized(Bytes& out, F&& write) {
+  const size_t start = out.size() + sizeof(uint64_t);
+  out.resize(start);
+  write();
+  const uint64_t size = out.size() - start;
+  std::memcpy(&out[start - sizeof(size)], &size, sizeof(size));
+}
+
+StoredTensorType DescribeType(const Shape& shape) {
+  return {{shape.dims(), shape.type},
+          {shape.quant.GetScales().vec(), shape.quant.GetZeroPoints().vec(), shape.GetScale(),
+           shape.GetZeroPoint()}};
+}
+
+TensorCore DescribeTensor(const Tensor& tensor) {
+  return {DescribeType(tensor.shape), tensor.GetKind(), tensor.GetId()};
+}
+
+LayerHead DescribeLayer(const Layer& layer) {
+  LayerHead head;
+  for (const InputLink& input : layer.GetInputs()) {
+    head.inputs.push_back(input.Get() ? input.Get()->GetId() : kNoTensor);
+  }
+  // The roles of two operands that were exchanged aren't stored: their order tells them.
+  if (const auto* pair = layer.As<TwoOperandLayer>(); pair && pair->firstOperand != 0) {
+    std::swap(head.inputs[0], head.inputs[1]);
+  }
+  for (const OpResult& output : layer.GetOutputs()) {
+    head.outputs.push_back(output.GetId());
+    head.types.push_back(DescribeType(output.shape));
+  }
+  if (layer.origin) {
+    head.hasOrigin = true;
+    head.originId = layer.origin->operation;
+    head.originName = layer.origin->name;
+  }
+  return head;
+}
+
+// Tensors that no layer computes, in the order of their first use.
+void WriteTensors(const LayerList& layers, std::unordered_set<uint64_t>& written, Bytes& out) {
+  for (const Layer& layer : layers) {
+    if (const auto* composite = layer.As<CompositeLayer>()) {
+      WriteTensors(composite->layers, written, out);
+      continue;
+    }
+    for (const InputLink& input : layer.GetInputs()) {
+      const Tensor* tensor = input.Get();
+      if (tensor && !tensor->IsOpResult() && written.insert(tensor->GetId()).second) {
+        SerializeTensor(*tensor, out);
+      }
+    }
+  }
+}
+
+size_t CountLayers(const Layer& layer) {
+  const auto* composite = layer.As<CompositeLayer>();
+  if (!composite) return 1;
+  size_t count = 0;
+  for (const Layer& inner : composite->layers) count += CountLayers(inner);
+  return count;
+}
+
+const Layer* FindFirstLayer(const Layer& layer) {
+  const auto* composite = layer.As<CompositeLayer>();
+  if (!composite) return &layer;
+  return composite->layers.empty() ? nullptr : FindFirstLayer(composite->layers.front());
+}
+
+CompositeTable ListComposites(const Graph& graph) {
+  CompositeTable table;
+  for (const Layer& layer : graph) {
+    if (!layer.Is<CompositeLayer>()) continue;
+    const Layer* first = FindFirstLayer(layer);
+    const size_t count = CountLayers(layer);
+    // One that the table can't hold comes back as single layers.
+    if (!first || first->GetNumOutputs() == 0 || count > 0xFF) continue;
+    table[first->GetOutput()->GetId()] = count;
+  }
+  return table;
+}
+
+}  // namespace
+
+bool SerializeLayer(const Layer& layer, Bytes& out) {
+  return Dispatch(layer, [&out]<typename T>(const T& concrete) {
+    if constexpr (std::is_same_v<T, CompositeLayer>) {
+      for (const Layer& inner : concrete.layers) {
+        if (!SerializeLayer(inner, out)) return false;
+      }
+    } else if constexpr (std::is_base_of_v<ControlFlowBase, T>) {
+      LogError("{} cannot be serialized currently", concrete.GetKindName());
+      return false;
+    } else {
+      WriteSized(out, [&] {
+        BlockStreamWriter writer(out);
+        const auto write = [&writer](const auto& field) { writer.Write(field); };
+        writer.WriteU16(static_cast<uint16_t>(T::kKind));
+        writer.BeginBlock();
+        DescribeLayer(concrete).template VisitFields<T>(write);
+        VisitStoredParameters(concrete, write);
+        writer.EndBlock();
+      });
+    }
+    return true;
+  });
+}
+
+void SerializeTensor(const Tensor& tensor, Bytes& out) {
+  WriteSized(out, [&] {
+    BlockStreamWriter writer(out);
+    writer.WriteU8(static_cast<uint8_t>(tensor.GetKind()));
+    const TensorCore core = DescribeTensor(tensor);
+    switch (tensor.GetKind()) {
+      case Tensor::Kind::Input:
+        return writer.Write(StoredInput{core, static_cast<const Input&>(tensor).link});
+      case Tensor::Kind::Invalid:
+        return writer.Write(StoredInvalid{core});
+      case Tensor::Kind::Constant:
+        return writer.Write(StoredData{{core, {}}});
+      case Tensor::Kind::Variable: {
+        const auto& variable = static_cast<const Variable&>(tensor);
+        const auto* data = static_cast<const uint8_t*>(variable.data);
+        return writer.Write(StoredData{{core, {data, variable.size}}});
+      }
+      case Tensor::Kind::Auxiliary:
+      case Tensor::Kind::OpResult:
+        return;
+    }
+  });
+}
+
+bool SerializeGraph(dla::CompiledResult& result, const Graph& graph) {
+  if (result.HasSection(SectionRecord::kGraph)) return true;
+  Bytes bytes;
+  BlockStreamWriter writer(bytes);
+  writer.WriteU32(kStoredGraphVersion);
+  WriteSized(bytes, [&] {
+    std::unordered_set<uint64_t> written;
+    WriteTensors(graph, written, bytes);
+  });
+  bool complete = true;
+  WriteSized(bytes, [&] {
+    for (const Layer& layer : graph) complete = complete && SerializeLayer(layer, bytes);
+  });
+  if (!complete) return false;
+  WriteSized(bytes, [&] { writer.Write(ListComposites(graph)); });
+  result.mRawSections.emplace_back(SectionRecord::kGraph, std::move(bytes));
+  return true;
+}
+
+}  // namespace quiren::qir

@@ -1,0 +1,322 @@
+#include <gmock/gmock.h>
+
+#include <cstring>
+#include <functional>
+
+#include "host/platform/LogRecords.h"
+#include "qir/GraphBuilder.h"
+#include "qir/serialization/BlockStreamWriter.h"
+#include "qir/serialization/GraphSerializer.h"
+
+namespace quiren::qir {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+using Bytes = std::vector<uint8_t>;
+using platforms::LoadedGraph;
+using platforms::LoadedSections;
+
+class StoredGraph : public testing::Test {
+ protected:
+  Tensor* AddInput(const Dimensions& dims) {
+    return graph.AddInput({DataType::Float32, dims}, {uint32_t(graph.inputs.size()), 0, true});
+  }
+  // The graph's section.
+  static SectionRecord Write(const Graph& graph) {
+    dla::CompiledResult result;
+    EXPECT_TRUE(SerializeGraph(result, graph));
+    return result.mRawSections.at(0);
+  }
+  static std::unique_ptr<LoadedGraph> Read(const SectionRecord& section) {
+    LoadedSections sections;
+    DeserializeGraph(sections, section);
+    return std::move(sections.mGraph);
+  }
+
+  Context context;
+  Graph& graph = *context.GetModule().AddGraph();
+  GraphBuilder builder{graph};
+};
+
+// Another value for each parameter.
+class ParameterFiller {
+ public:
+  void operator()(bool& value) { value = ++next_ % 2; }
+  void operator()(float& value) { value = ++next_ + 0.5f; }
+  void operator()(int32_t& value) { value = -++next_; }
+  void operator()(uint32_t& value) { value = ++next_ % 4; }  // an axis, most of the time
+  void operator()(std::string& value) { value = std::to_string(++next_); }
+  void operator()(std::vector<uint8_t>& value) { value.assign(3, ++next_); }
+  template <typename T>
+  requires std::is_enum_v<T>
+  void operator()(T& value) { value = static_cast<T>(++next_ % 2); }
+  template <typename T>
+  void operator()(std::vector<T>& value) {
+    value.resize(2);
+    for (T& element : value) (*this)(element);
+  }
+  template <typename T>
+  requires std::is_aggregate_v<T> || std::same_as<T, IOLink>
+  void operator()(T& value) {
+    uint32_t words[sizeof(T) / 4];
+    for (uint32_t& word : words) word = ++next_;
+    std::memcpy(&value, words, sizeof(T));
+  }
+
+ private:
+  int next_ = 0;
+};
+
+TEST_F(StoredGraph, EveryKindSurvives) {
+  Tensor* input = AddInput({1, 4, 4, 8});
+  ParameterFiller fill;
+  const auto add = [&]<typename T>(std::type_identity<T>) {
+    if constexpr (!std::is_same_v<T, CompositeLayer> && !std::is_base_of_v<ControlFlowBase, T>) {
+      constexpr uint32_t kInputs = T::kNumInputs == kAnyNumber ? 3 : T::kNumInputs;
+      constexpr uint32_t kResults = T::kNumResults == kAnyNumber ? 2 : T::kNumResults;
+      const std::vector<Shape> results(kResults,
+                                       Shape(DataType::Int8Asymmetric, {1, 2, 4, 8}, 0.5f, 3));
+      const std::vector<Tensor*> inputs(kInputs, input);
+      T* layer = builder.Insert(context.CreateLayer<T>(results, inputs));
+      std::apply([&](auto&... parameter) { (fill(parameter), ...); }, GetParameters(*layer));
+      layer->DeriveParameters();
+      if constexpr (std::is_same_v<T, OutputLayer>) graph.outputs.push_back(layer);
+    }
+  };
+#define LAYER(id, name, family, inputs, results, params) add(std::type_identity<name>());
+#include "qir/LayerKinds.def"
+  ASSERT_EQ(graph.size(), kNumLayerKinds - 3u);
+
+  const SectionRecord section = Write(graph);
+  const auto loaded = Read(section);
+  ASSERT_NE(loaded, nullptr);
+  EXPECT_EQ(Write(loaded->graph).mData, section.mData);
+
+  auto restored = loaded->graph.begin();
+  for (const Layer& layer : graph) {
+    SCOPED_TRACE(layer.GetKindName());
+    ASSERT_EQ(restored->GetKind(), layer.GetKind());
+    Dispatch(layer, [&]<typename T>(const T& original) {
+      if constexpr (!std::is_same_v<T, CompositeLayer>) {
+        EXPECT_TRUE(GetParameters(original) == GetParameters(*restored->As<T>()));
+      }
+    });
+    ++restored;
+  }
+}
+
+TEST_F(StoredGraph, TensorsKeepWhatTheyAre) {
+  static constexpr float kScales[] = {0.5f, 0.25f};
+  static constexpr int8_t kWeights[] = {1, 2};
+  const Shape perChannel(DataType::Int8Symmetric, {2}, QuantInfo(kScales, {0}));
+  AddInput({7});  // read by nobody
+  Tensor* input = AddInput({2, kDynamic});
+  Constant* constant = context.CreateConstant(perChannel, kWeights);
+  Variable* variable = context.CreateVariable({DataType::Int16, {2}});
+  std::memcpy(variable->data, "abcd", 4);
+  auto* sub = builder.Create<ElementWiseSubLayer>(input->shape, {constant, input});
+  std::swap(sub->firstOperand, sub->secondOperand);
+  auto* pad = builder.Create<PadLayer>(input->shape, {sub->GetOutput(), variable});
+  pad->origin = context.CreateOrigin(12, "pad_3");
+  graph.AddOutput(pad->GetOutput(), {0, 0, true});
+
+  const auto loaded = Read(Write(graph));
+  ASSERT_NE(loaded, nullptr);
+  ASSERT_EQ(loaded->graph.inputs.size(), 1u);
+  const Input& loadedInput = *loaded->graph.inputs[0];
+  EXPECT_EQ(loadedInput.GetId(), input->GetId());
+  EXPECT_EQ(loadedInput.link.index, 1u);
+  EXPECT_EQ(loadedInput.shape, input->shape);
+
+  const auto* loadedConstant = AsConstant(loaded->FindTensor(constant->GetId()));
+  ASSERT_NE(loadedConstant, nullptr);
+  EXPECT_EQ(loadedConstant->data, nullptr);
+  EXPECT_EQ(loadedConstant->shape, perChannel);
+  EXPECT_THAT(constant->GetValues<int8_t>(), ElementsAre(1, 2));
+
+  const auto* loadedVariable = static_cast<Variable*>(loaded->FindTensor(variable->GetId()));
+  ASSERT_EQ(loadedVariable->GetKind(), Tensor::Kind::Variable);
+  EXPECT_EQ(std::memcmp(loadedVariable->data, "abcd", 4), 0);
+
+  // The operands have traded places: it is the order that counts now.
+  const Layer& loadedSub = loaded->graph.front();
+  EXPECT_THAT(loadedSub.GetInputTensors(), ElementsAre(&loadedInput, loadedConstant));
+  EXPECT_EQ(loadedSub.origin, nullptr);
+  const Layer& loadedPad = *loadedSub.GetOutput()->uses.begin()->user;
+  EXPECT_TRUE(loadedPad.GetInput(2)->IsInvalid());
+  EXPECT_EQ(loadedPad.origin->operation, 12u);
+  EXPECT_EQ(loadedPad.origin->name, "pad_3");
+  ASSERT_EQ(loaded->graph.outputs.size(), 1u);
+  EXPECT_EQ(loaded->graph.outputs[0]->GetInput(0)->GetId(), pad->GetOutput()->GetId());
+}
+
+TEST_F(StoredGraph, CompositesComeBackInPlace) {
+  Tensor* value = AddInput({4});
+  const auto append = [&value](GraphBuilder at) {
+    value = at.Create<ReLULayer>(value->shape, {value})->GetOutput();
+  };
+  append(builder);
+  auto* composite = graph.PushBack(context.CreateLayer<CompositeLayer>({}, {}));
+  auto* inner = composite->layers.PushBack(context.CreateLayer<CompositeLayer>({}, {}));
+  append(GraphBuilder(context, inner->layers));
+  append(GraphBuilder(context, inner->layers));
+  append(GraphBuilder(context, composite->layers));
+  append(builder);
+
+  const auto loaded = Read(Write(graph));
+  ASSERT_NE(loaded, nullptr);
+  std::vector<LayerKind> kinds;
+  for (const Layer& layer : loaded->graph) kinds.push_back(layer.GetKind());
+  EXPECT_THAT(kinds,
+              ElementsAre(LayerKind::ReLULayer, LayerKind::CompositeLayer, LayerKind::ReLULayer));
+  EXPECT_EQ((++loaded->graph.begin())->As<CompositeLayer>()->layers.size(), 3u);
+  EXPECT_EQ(loaded->graph.back().GetOutput()->GetId(), value->GetId());
+}
+
+// The last bytes of a layer's record, where its parameters are.
+std::vector<uint32_t> GetLastWords(const Layer& layer, size_t count) {
+  Bytes record;
+  EXPECT_TRUE(SerializeLayer(layer, record));
+  std::vector<uint32_t> words;
+  for (size_t i = record.size() - count; i < record.size(); i += 4) {
+    uint32_t word;
+    std::memcpy(&word, &record[i], 4);
+    words.push_back(word);
+  }
+  return words;
+}
+
+TEST_F(StoredGraph, RecordsHaveTheirFixedForm) {
+  Bytes bytes;
+  ASSERT_TRUE(SerializeLayer(*builder.Create<NopLayer>({}, {}), bytes));
+  EXPECT_EQ(bytes, (Bytes{31, 0, 0, 0, 0, 0, 0, 0, 132, 0, 25, 0, 0, 0, 1, 0, 0, 0, 0, 4,
+                          0,  0, 0, 0, 0, 0, 0, 8, 0,   0, 0,  0, 0, 0, 0, 0, 0, 0, 0}));
+
+  Tensor* x = AddInput({1, 4, 4, 8});
+  auto* pool = builder.Create<MaxPool2DLayer>(x->shape, {x}, NNSize{3, 2}, NNSize{2, 1},
+                                              NNPadding{0, 1, 1, 0});
+  EXPECT_THAT(GetLastWords(*pool, 76), ElementsAre(16, 4, 3, 4, 2, 16, 4, 2, 4, 1,  //
+                                                   32, 4, 0, 4, 1, 4, 1, 4, 0));
+  auto* convolution = builder.Create<TransposeConv2DVariant>(
+      x->shape, {x, x, x}, NNSize{1, 2}, NNPadding{}, NNSize{1, 1}, NNSize{3, 4});
+  EXPECT_THAT(GetLastWords(*convolution, 96),
+              ElementsAre(16, 4, 3, 4, 4, 16, 4, 1, 4, 2,  // its own rate comes first
+                          32, 4, 0, 4, 0, 4, 0, 4, 0, 16, 4, 1, 4, 1));
+  auto* relayout = builder.Create<RelayoutLayer>(x->shape, {x}, Pitch{1, 2, 3}, Pitch{4, 5, 6});
+  EXPECT_THAT(GetLastWords(*relayout, 32), ElementsAre(28, 24, 4, 4, 4, 5, 4, 6));
+  EXPECT_THAT(GetLastWords(*graph.AddOutput(x, {0, 0, true}), 16), ElementsAre(12, 8, 0, 0));
+
+  bytes.clear();
+  SerializeTensor(*pool->GetOutput(), bytes);
+  EXPECT_EQ(bytes, (Bytes{1, 0, 0, 0, 0, 0, 0, 0, 3}));
+}
+
+TEST_F(StoredGraph, ControlFlowIsRefused) {
+  Tensor* x = AddInput({4});
+  builder.Create<IfLayer>(x->shape, {x});
+  dla::CompiledResult result;
+  host::TakeLogRecords();
+  EXPECT_FALSE(SerializeGraph(result, graph));
+  EXPECT_THAT(host::TakeLogTexts(), ElementsAre("ERROR: IfLayer cannot be serialized currently"));
+  EXPECT_THAT(result.mRawSections, IsEmpty());
+}
+
+TEST_F(StoredGraph, WhatCannotBeRunIsRefused) {
+  Tensor* x = AddInput({1, 4, 4, 8});
+  Tensor* empty = AddInput({1, 0, 4, 0});
+  Tensor* scalar = AddInput({});
+  const std::pair<const char*, std::function<void()>> cases[] = {
+      {"operand left out",
+       [&] {
+         builder.Create<Conv2DLayer>(x->shape, {x, x});
+       }},
+      {"operand of no type",
+       [&] { builder.Create<ReLULayer>(x->shape, {context.CreateTensor(x->shape)}); }},
+      {"groups of no channels",
+       [&] {
+         builder.Create<GroupConv2DLayer>(x->shape, {x, empty, x});
+       }},
+      {"axis of a scalar", [&] { builder.Create<SoftMaxLayer>(x->shape, {scalar}, 1.0f, 0u); }},
+      {"axis beyond the rank", [&] { builder.Create<ConcatLayer>(x->shape, {x}, 4u); }},
+      {"resized from nothing", [&] { builder.Create<ResizeLayer>(x->shape, {empty}); }},
+  };
+  for (const auto& [what, create] : cases) {
+    create();
+    host::TakeLogRecords();
+    EXPECT_EQ(Read(Write(graph)), nullptr) << what;
+    EXPECT_THAT(host::TakeLogTexts(),
+                ElementsAre("ERROR: Fail to deserialize QIR graph (version: 211302)"));
+    graph.Clear();
+  }
+}
+
+TEST_F(StoredGraph, DamagedSectionsAreRefused) {
+  Tensor* x = AddInput({1, 4, 4, 8});
+  Variable* variable = context.CreateVariable({DataType::Int32, {2}});
+  std::memset(variable->data, 0, 8);
+  auto* pad = builder.Create<PadLayer>(x->shape, {x, variable});
+  builder.Create<SplitLayer>({x->shape, x->shape}, {pad->GetOutput()}, 1u, true);
+  const SectionRecord section = Write(graph);
+  ASSERT_NE(Read(section), nullptr);
+
+  const auto refuse = [&](const Bytes& bytes) {
+    host::TakeLogRecords();
+    EXPECT_EQ(Read(SectionRecord(SectionRecord::kGraph, bytes)), nullptr);
+    return host::TakeLogTexts();
+  };
+  for (size_t size = 0; size < section.mData.size(); ++size) {
+    refuse(Bytes(section.mData.begin(), section.mData.begin() + size));
+  }
+  for (size_t i = 0; i < section.mData.size(); ++i) {
+    Bytes bytes = section.mData;
+    bytes[i] = 0xFF;
+    Read(SectionRecord(SectionRecord::kGraph, bytes));  // whatever it is, it must not crash
+  }
+
+  Bytes bytes = section.mData;
+  ++bytes[0];
+  EXPECT_THAT(refuse(bytes), ElementsAre("ERROR: Fail to deserialize QIR graph (version: 211303)"));
+
+  uint64_t tensorTableSize;
+  std::memcpy(&tensorTableSize, &section.mData[4], 8);
+  uint8_t& kind = (bytes = section.mData)[12 + tensorTableSize + 8 + 8];
+  ASSERT_EQ(kind, static_cast<uint8_t>(LayerKind::PadLayer));
+  const std::string failed = "ERROR: Fail to deserialize QIR graph (version: 211302)";
+  kind = static_cast<uint8_t>(LayerKind::CompositeLayer);
+  EXPECT_THAT(refuse(bytes), ElementsAre("ERROR: CompositeLayer deserialization does not rely on "
+                                         "this method.",
+                                         failed));
+  kind = static_cast<uint8_t>(LayerKind::WhileLayer);
+  EXPECT_THAT(
+      refuse(bytes),
+      ElementsAre("ERROR: static quiren::qir::WhileLayer *quiren::qir::WhileLayer::DeserializeImpl("
+                  "const quiren::qir::Context &, const quiren::qir::TensorMap &, const "
+                  "quiren::qir::WhileLayer::SerializedData &) unimplemented WhileLayer "
+                  "(de)serialization not supported",
+                  failed));
+  kind = kNumLayerKinds;
+  EXPECT_THAT(refuse(bytes), ElementsAre(failed));
+}
+
+TEST(OpOriginSection, IsWrittenOnceAndReadBack) {
+  platforms::OpOriginMap origins;
+  origins.Add(7, {12, "conv_3"});
+  origins.Add(7, {13, "relu"});
+  dla::CompiledResult result;
+  platforms::WriteOpOriginSection(result, origins);
+  platforms::WriteOpOriginSection(result, {});
+  ASSERT_EQ(result.mRawSections.size(), 1u);
+
+  LoadedSections sections;
+  DeserializeGraph(sections, result.mRawSections[0]);
+  ASSERT_TRUE(sections.mOpOrigins);
+  EXPECT_EQ(sections.mOpOrigins->commands.at(7).origins.at(1).name, "relu");
+  result.mRawSections[0].mData.pop_back();
+  DeserializeGraph(sections, result.mRawSections[0]);
+  EXPECT_FALSE(sections.mOpOrigins);
+}
+
+}  // namespace
+}  // namespace quiren::qir
