@@ -1,0 +1,101 @@
+// Placing the objects of a network by interval colouring, at the default level and at -O3. The
+// counter peak/bound compares the memory that is needed with the largest sum of sizes alive at one
+// time: no placement can do with less.
+
+#include <benchmark/benchmark.h>
+
+#include <algorithm>
+#include <random>
+
+#include "compiler/allocator/IntervalColoringAllocator.h"
+
+namespace quiren::compiler {
+namespace {
+
+struct Network {
+  // lastReads[i] is the step that reads object i for the last time; step i writes it.
+  explicit Network(const std::vector<uint32_t>& lastReads) {
+    order.AddSequence();
+    const uint32_t count = lastReads.size();
+    std::vector<OrderGraph::Step*> steps;
+    for (uint32_t i = 0; i <= *std::max_element(lastReads.begin(), lastReads.end()); ++i) {
+      steps.push_back(&order.AppendInSequence());
+    }
+    std::mt19937 random(1);
+    std::vector<uint64_t> alive(steps.size());
+    for (uint32_t i = 0; i < count; ++i) {
+      dla::ObjectDecl object;
+      object.size = 128 * (1 + random() % 512);
+      objects.Insert(i, object);
+      steps[i]->outputs.push_back(i);
+      steps[lastReads[i]]->inputs.push_back(i);
+      for (uint32_t step = i; step <= lastReads[i]; ++step) alive[step] += object.size;
+    }
+    bound = *std::max_element(alive.begin(), alive.end());
+  }
+
+  dla::ObjectDeclTable objects;
+  OrderGraph order;
+  uint64_t bound;
+};
+
+Network MakeRandom(uint32_t count) {
+  std::mt19937 random(2);
+  std::vector<uint32_t> lastReads(count);
+  for (uint32_t i = 0; i < count; ++i) lastReads[i] = i + 1 + random() % 9;
+  return Network(lastReads);
+}
+
+Network MakeChain(uint32_t count) {
+  std::vector<uint32_t> lastReads(count);
+  for (uint32_t i = 0; i < count; ++i) lastReads[i] = i + 1;
+  return Network(lastReads);
+}
+
+// Blocks of four layers, the last of which also reads what the block began with.
+Network MakeResidual(uint32_t count) {
+  std::vector<uint32_t> lastReads(count);
+  for (uint32_t i = 0; i < count; ++i) lastReads[i] = i + (i % 4 == 0 ? 4 : 1);
+  return Network(lastReads);
+}
+
+void Place(benchmark::State& state, Network (*make)(uint32_t), uint8_t level) {
+  const Network network = make(state.range(0));
+  CompilerOptions options;
+  options.l1Size = state.range(1) * 1024;
+  options.optimizationLevel = level;
+  AllocationResult result;
+  for (auto _ : state) {
+    result = IntervalColoringAllocator({.options = options,
+                                        .objects = network.objects,
+                                        .schedule = network.order,
+                                        .alignment = 128})
+                 .Allocate();
+  }
+  if (options.l1Size == 0) {
+    state.counters["peak/bound"] =
+        static_cast<double>(result.buffers.back().targetSize) / network.bound;
+  }
+}
+
+const std::vector<std::vector<int64_t>> kObjectsAndL1Kilobytes = {{100, 1'000, 10'000}, {0, 256}};
+BENCHMARK_CAPTURE(Place, random, MakeRandom, 2)
+    ->ArgsProduct(kObjectsAndL1Kilobytes)
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(Place, chain, MakeChain, 2)
+    ->ArgsProduct(kObjectsAndL1Kilobytes)
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(Place, residual, MakeResidual, 2)
+    ->ArgsProduct(kObjectsAndL1Kilobytes)
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(Place, random_O3, MakeRandom, 3)
+    ->ArgsProduct({{100, 1'000}, {256}})
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(Place, residual_O3, MakeResidual, 3)
+    ->ArgsProduct({{100, 1'000, 10'000}, {64}})
+    ->Unit(benchmark::kMillisecond);
+
+}  // namespace
+}  // namespace quiren::compiler
+
+BENCHMARK_MAIN();

@@ -1,0 +1,133 @@
+#include "compiler/allocator/TieredBufferMapping.h"
+
+#include <llvm/Support/MathExtras.h>
+
+#include <limits>
+
+#include "common/Log.h"
+
+namespace quiren::compiler {
+namespace {
+
+constexpr uint32_t kGranule = 256;
+constexpr uint8_t kOnChipGroup = 254;
+
+uint64_t Align(uint64_t size) { return llvm::alignTo(size, kGranule); }
+
+// Into how many slots L1 is cut: none unless the options ask for it, and none for two cores.
+uint32_t GetSlotCount(const CompilerOptions& options) {
+  const bool useSlots =
+      static_cast<BufferMappingMode>(options.bufferMapping) == BufferMappingMode::kTieredWithSlots;
+  return useSlots && options.zunaCores != 2 ? options.l1Size / kGranule : 0;
+}
+
+}  // namespace
+
+TieredBufferMapping::TieredBufferMapping(const BufferMappingRequest& request)
+    : objects_(request.objects),
+      schedule_(request.schedule),
+      hints_(request.hints),
+      pools_{{dla::MemoryAffinity::kL1, request.options.l1Size, {}},
+             {dla::MemoryAffinity::kL2, request.options.l2Size, {}},
+             {dla::MemoryAffinity::kDram, std::numeric_limits<uint64_t>::max(), {}}},
+      slots_(GetSlotCount(request.options)) {
+  if (slots_.size() != 0) pools_[0].capacity = 0;
+}
+
+AllocationResult TieredBufferMapping::Allocate() {
+  for (const dla::ObjectKind kind : {dla::ObjectKind::kInput, dla::ObjectKind::kConstant}) {
+    AddPerObjectBuffers(
+        objects_, [&](uint64_t id) { return objects_.Find(id)->kind == kind; }, result_);
+  }
+  if (schedule_.sequences().empty()) return std::move(result_);
+
+  // An object that a step lists twice is read once.
+  const OrderGraph::Sequence& steps = schedule_.sequences().front();
+  std::unordered_map<uint64_t, uint32_t> readsLeft;
+  for (const OrderGraph::Step& step : steps) {
+    for (uint64_t id : std::set(step.inputs.begin(), step.inputs.end())) ++readsLeft[id];
+  }
+  for (const OrderGraph::Step& step : steps) {
+    if (!step.outputs.empty()) PlaceOutput(step.outputs.front());
+    for (uint64_t id : std::set(step.inputs.begin(), step.inputs.end())) {
+      if (--readsLeft[id] == 0) Release(id);
+    }
+  }
+  return std::move(result_);
+}
+
+void TieredBufferMapping::PlaceOutput(uint64_t id) {
+  const dla::ObjectDecl* object = objects_.Find(id);
+  QUIREN_CHECK(object) << "object " << id << " was not declared";
+  if (object->dims.IsDynamic()) return result_.PlaceInOwnBuffer(id, *object);
+  if (object->size == 0 || result_.objects.count(id)) return;
+
+  auto lowest = dla::MemoryAffinity::kUnknown;
+  if (object->kind == dla::ObjectKind::kOutput) {
+    lowest = dla::MemoryAffinity::kDram;
+  } else if (hints_ && hints_->count(id)) {
+    lowest = hints_->at(id).affinity.value_or(lowest);
+  }
+  if (lowest <= dla::MemoryAffinity::kL1 && PlaceInSlots(id, *object)) return;
+  for (Pool& pool : pools_) {
+    if (pool.affinity < lowest) continue;
+    const std::optional<uint32_t> buffer = TakeBuffer(pool, *object);
+    if (!buffer) continue;
+    result_.Place(id, *object, *buffer);
+    if (object->kind != dla::ObjectKind::kOutput) assignments_[id] = {&pool, *buffer, 0};
+    return;
+  }
+}
+
+bool TieredBufferMapping::PlaceInSlots(uint64_t id, const dla::ObjectDecl& object) {
+  const uint64_t count = Align(object.size) / kGranule;
+  if (count > slots_.size()) return false;
+  const uint32_t first = slots_.FindBestRun(count);
+  if (first == SlotBitmap::kNone) return false;
+  if (!slotBuffer_) {
+    slotBuffer_ = result_.AddBuffer(uint64_t{slots_.size()} * kGranule, dla::BufferType::kTemporary,
+                                    dla::MemoryAffinity::kL1, kOnChipGroup);
+  }
+  result_.Place(id, object, *slotBuffer_, uint64_t{first} * kGranule);
+  assignments_[id] = {nullptr, first, static_cast<uint32_t>(count)};
+  return true;
+}
+
+// The smallest free buffer that is large enough, else the largest one, grown, else a new one.
+std::optional<uint32_t> TieredBufferMapping::TakeBuffer(Pool& pool, const dla::ObjectDecl& object) {
+  const bool isOutput = object.kind == dla::ObjectKind::kOutput;
+  if (pool.free.empty() || isOutput) {
+    if (pool.capacity < Align(object.size)) return std::nullopt;
+    pool.capacity -= Align(object.size);
+    const bool isOnChip = pool.affinity != dla::MemoryAffinity::kDram;
+    return result_.AddBuffer(object.size,
+                             isOutput ? dla::BufferType::kOutput : dla::BufferType::kTemporary,
+                             pool.affinity, isOnChip ? kOnChipGroup : dla::AddressGroup::kNone);
+  }
+
+  auto best = pool.free.lower_bound({object.size, 0});
+  if (best == pool.free.end()) {
+    --best;
+    const uint64_t growth = Align(object.size) - Align(best->first);
+    if (pool.capacity < growth) return std::nullopt;
+    pool.capacity -= growth;
+    result_.buffers[best->second].targetSize = object.size;
+  }
+  const uint32_t buffer = best->second;
+  pool.free.erase(best);
+  return buffer;
+}
+
+void TieredBufferMapping::Release(uint64_t id) {
+  const auto it = assignments_.find(id);
+  if (it == assignments_.end()) return;
+  const auto& [pool, bufferOrSlot, slotCount] = it->second;
+  if (pool) {
+    pool->free.insert({result_.buffers[bufferOrSlot].targetSize, bufferOrSlot});
+  } else {
+    slots_.ToggleRange(bufferOrSlot, slotCount);
+  }
+  assignments_.erase(it);
+}
+
+}  // namespace quiren::compiler

@@ -1,0 +1,298 @@
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <random>
+
+#include "compiler/allocator/BufferMapping.h"
+#include "host/platform/LogRecords.h"
+
+namespace quiren::compiler {
+namespace {
+
+using dla::BufferType;
+using dla::MemoryAffinity;
+using dla::ObjectKind;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+constexpr uint32_t kDynamic = ~0u;
+
+// A piece to be placed: its objects, and the steps that use them.
+struct Piece {
+  Piece() { schedule.AddSequence(); }
+
+  void Declare(uint64_t id, uint64_t size, ObjectKind kind = ObjectKind::kTemporary,
+               qir::Dimensions dims = {1}) {
+    dla::ObjectDecl object;
+    object.kind = kind;
+    object.size = size;
+    object.dims = dims;
+    objects.Insert(id, object);
+  }
+  void Step(std::vector<uint64_t> inputs, std::vector<uint64_t> outputs, uint32_t sequence = 0) {
+    OrderGraph::Step& step = schedule.AppendInSequence(sequence);
+    step.inputs = std::move(inputs);
+    step.outputs = std::move(outputs);
+  }
+  void PlaceBy(BufferMappingMode mode) {
+    result = CreateBufferMapping({.options = options,
+                                  .objects = objects,
+                                  .schedule = schedule,
+                                  .hints = &hints,
+                                  .alignment = alignment,
+                                  .mode = mode,
+                                  .base = base,
+                                  .emitRegion = emitRegion})
+                 ->Allocate();
+  }
+  const dla::BufferRecord& BufferOf(uint64_t id) const {
+    return result.buffers[result.objects.at(id).bufferId];
+  }
+  uint64_t OffsetOf(uint64_t id) const { return result.objects.at(id).offsetInBuffer; }
+
+  CompilerOptions options;
+  dla::ObjectDeclTable objects;
+  OrderGraph schedule;
+  MemoryHints hints;
+  uint32_t alignment = 1;
+  uint64_t base = 0;
+  bool emitRegion = true;
+  AllocationResult result;
+};
+
+MemoryHint Prefer(MemoryAffinity affinity) { return {{}, affinity, {}, {}}; }
+
+TEST(PerObjectBuffers, EachObjectIsAloneInABufferOfItsKind) {
+  Piece piece;
+  piece.Declare(7, 10, ObjectKind::kInput);
+  piece.Declare(5, 20, ObjectKind::kConstant);
+  piece.Declare(6, 30);
+  piece.Declare(4, 0, ObjectKind::kOutput, {kDynamic});
+  piece.PlaceBy(BufferMappingMode::kPerObject);
+
+  std::vector<std::tuple<uint64_t, BufferType, uint64_t>> buffers;
+  for (const uint64_t id : {7, 5, 6, 4}) {
+    const dla::BufferRecord& buffer = piece.BufferOf(id);
+    EXPECT_EQ(buffer.memoryAffinity, MemoryAffinity::kDram);
+    EXPECT_EQ(piece.OffsetOf(id), 0u);
+    buffers.push_back({buffer.id, buffer.bufferType, buffer.targetSize});
+  }
+  EXPECT_THAT(buffers, ElementsAre(std::tuple(0, BufferType::kInput, 10),
+                                   std::tuple(1, BufferType::kStatic, 20),
+                                   std::tuple(2, BufferType::kTemporary, 30),
+                                   std::tuple(3, BufferType::kOutput, 0)));
+}
+
+TEST(CreateBufferMapping, OptionsAndBaseGoBeforeTheBackendsChoice) {
+  const auto usesL1 = [](uint8_t optionsMode, uint64_t base) {
+    Piece piece;
+    piece.options.l1Size = 1024;
+    piece.options.bufferMapping = optionsMode;
+    piece.base = base;
+    piece.Declare(1, 100);
+    piece.Step({}, {1});
+    piece.PlaceBy(BufferMappingMode::kPerObject);
+    return piece.BufferOf(1).memoryAffinity == MemoryAffinity::kL1 ? piece.OffsetOf(1) : kDynamic;
+  };
+  EXPECT_EQ(usesL1(0, 0), kDynamic);
+  EXPECT_EQ(usesL1(2, 0), 0u);
+  EXPECT_EQ(usesL1(2, 512), 512u) << "only interval colouring can start there";
+  EXPECT_DEATH(usesL1(9, 0), "Unknown buffer mapping strategy");
+}
+
+TEST(GetTransferCost, L1IsFiveTimesAsFast) {
+  EXPECT_EQ(GetTransferCost(400, 80, 3), 60.0);
+  EXPECT_EQ(GetTransferCost(0, 0, 7), 0.0);
+}
+
+// A chain: each object is read once, by the step that writes the next.
+TEST(TieredBufferMapping, BuffersGoToTheNextObjectThatFits) {
+  Piece piece;
+  piece.options.l1Size = 1024;
+  piece.options.l2Size = 4096;
+  const uint64_t kSizes[] = {256, 200, 250, 512, 700, 100, 64};
+  for (uint64_t id = 0; id < 7; ++id) {
+    piece.Declare(id, kSizes[id], id == 6 ? ObjectKind::kOutput : ObjectKind::kTemporary);
+    piece.Step(id == 0 ? std::vector<uint64_t>{} : std::vector{id - 1}, {id});
+  }
+  piece.hints[5] = Prefer(MemoryAffinity::kDram);
+  piece.PlaceBy(BufferMappingMode::kTiered);
+
+  EXPECT_NE(piece.BufferOf(0).id, piece.BufferOf(1).id);
+  EXPECT_EQ(piece.BufferOf(2).id, piece.BufferOf(0).id);
+  EXPECT_EQ(piece.BufferOf(3).id, piece.BufferOf(1).id);
+  EXPECT_EQ(piece.BufferOf(3).targetSize, 512u) << "grown, L1 has the room";
+  EXPECT_EQ(piece.BufferOf(3).memoryAffinity, MemoryAffinity::kL1);
+  EXPECT_EQ(piece.BufferOf(4).memoryAffinity, MemoryAffinity::kL2) << "L1 hasn't any more";
+  EXPECT_EQ(piece.BufferOf(5).memoryAffinity, MemoryAffinity::kDram) << "as hinted";
+  EXPECT_EQ(piece.BufferOf(6).memoryAffinity, MemoryAffinity::kDram);
+  EXPECT_EQ(piece.BufferOf(6).bufferType, BufferType::kOutput);
+}
+
+TEST(TieredBufferMapping, SlotsHoldObjectsSideBySide) {
+  Piece piece;
+  piece.options.l1Size = 1024;
+  piece.options.bufferMapping = 3;
+  for (uint64_t id = 0; id < 4; ++id) piece.Declare(id, 300);
+  piece.Step({}, {0});
+  piece.Step({}, {1});
+  piece.Step({}, {2});
+  piece.Step({0}, {});
+  piece.Step({}, {3});
+  piece.PlaceBy(BufferMappingMode::kAutomatic);
+  EXPECT_EQ(piece.OffsetOf(0), 0u);
+  EXPECT_EQ(piece.OffsetOf(1), 512u);
+  EXPECT_EQ(piece.BufferOf(2).memoryAffinity, MemoryAffinity::kDram) << "L1 is full";
+  EXPECT_EQ(piece.BufferOf(3).memoryAffinity, MemoryAffinity::kL1);
+  EXPECT_EQ(piece.OffsetOf(3), 0u) << "free again";
+}
+
+TEST(IntervalColoring, OnlyTemporariesOfFixedSizeAreColoured) {
+  Piece piece;
+  piece.options.l1Size = 1024;
+  piece.Declare(1, 10, ObjectKind::kInput);
+  piece.Declare(2, 20);
+  piece.Declare(3, 0, ObjectKind::kTemporary, {kDynamic});
+  piece.Declare(4, 2000);
+  piece.Declare(5, 40, ObjectKind::kOutput);
+  piece.Step({1}, {2});
+  piece.Step({2}, {3});
+  piece.Step({3}, {4});
+  piece.Step({4}, {5});
+  piece.PlaceBy(BufferMappingMode::kIntervalColoring);
+
+  EXPECT_EQ(piece.BufferOf(1).bufferType, BufferType::kInput);
+  EXPECT_EQ(piece.BufferOf(2).memoryAffinity, MemoryAffinity::kL1);
+  EXPECT_EQ(piece.BufferOf(2).addrGroupId.mGroupId, 254);
+  EXPECT_EQ(piece.BufferOf(2).targetSize, 1024u);
+  EXPECT_EQ(piece.BufferOf(3).bufferType, BufferType::kTemporary);
+  EXPECT_EQ(piece.BufferOf(4).memoryAffinity, MemoryAffinity::kDram) << "larger than L1";
+  EXPECT_EQ(piece.BufferOf(5).bufferType, BufferType::kOutput);
+  EXPECT_EQ(piece.result.buffers.size(), 5u);
+
+  piece.emitRegion = false;
+  piece.PlaceBy(BufferMappingMode::kIntervalColoring);
+  EXPECT_EQ(piece.result.objects.count(4), 0u);
+}
+
+TEST(IntervalColoring, AnObjectReadMuchLaterStaysOutOfL1) {
+  for (const uint32_t distance : {15, 16}) {
+    Piece piece;
+    piece.options.l1Size = 1024;
+    piece.Declare(1, 10);
+    piece.Step({}, {1});
+    for (uint32_t i = 1; i < distance; ++i) piece.Step({}, {});
+    piece.Step({1}, {});
+    piece.PlaceBy(BufferMappingMode::kIntervalColoring);
+    EXPECT_EQ(piece.BufferOf(1).memoryAffinity,
+              distance == 16 ? MemoryAffinity::kDram : MemoryAffinity::kL1);
+  }
+}
+
+TEST(IntervalColoring, HintsThatFixAPlaceAreObeyed) {
+  Piece piece;
+  piece.options.l1Size = 1024;
+  for (uint64_t id = 1; id <= 4; ++id) piece.Declare(id, 100);
+  piece.Step({}, {1, 2, 3, 4});
+  piece.Step({1, 2, 3, 4}, {});
+  piece.hints = {{1, {5, MemoryAffinity::kL1, 64, 128}},
+                 {2, {7, MemoryAffinity::kL1, 0, 128}},
+                 {3, {5, MemoryAffinity::kL1, {}, 128}}};  // doesn't say where
+  host::TakeLogRecords();
+  piece.PlaceBy(BufferMappingMode::kIntervalColoring);
+
+  EXPECT_EQ(piece.BufferOf(1).addrGroupId.mGroupId, 5);
+  EXPECT_EQ(piece.OffsetOf(1), 64u);
+  EXPECT_EQ(piece.result.objects.at(1).objSize, 128u);
+  EXPECT_EQ(piece.BufferOf(2).addrGroupId.mGroupId, 7);
+  for (const uint64_t id : {3, 4}) {
+    EXPECT_EQ(piece.BufferOf(id).addrGroupId.mGroupId, 5);
+    EXPECT_GE(piece.OffsetOf(id), 64u + 128u) << "beyond what is taken";
+  }
+  EXPECT_EQ(host::TakeLogRecords().size(), 1u) << "two groups are suspicious";
+
+  piece.hints = {{4, Prefer(MemoryAffinity::kDram)}};
+  piece.PlaceBy(BufferMappingMode::kIntervalColoring);
+  EXPECT_EQ(piece.BufferOf(4).memoryAffinity, MemoryAffinity::kDram);
+  EXPECT_THAT(host::TakeLogRecords(), IsEmpty());
+}
+
+// Whether some use of each is not ordered after all uses of the other.
+bool LiveTogether(const Piece& piece, uint64_t a, uint64_t b) {
+  const auto findUses = [&](uint64_t id) {
+    std::vector<OrderGraph::Key> uses;
+    for (const OrderGraph::Sequence& sequence : piece.schedule.sequences()) {
+      for (const OrderGraph::Step& step : sequence) {
+        if (std::count(step.inputs.begin(), step.inputs.end(), id) ||
+            std::count(step.outputs.begin(), step.outputs.end(), id)) {
+          uses.push_back(step.key);
+        }
+      }
+    }
+    return uses;
+  };
+  const auto precedes = [&](const auto& first, const auto& second) {
+    for (const auto& x : first) {
+      for (const auto& y : second) {
+        if (x == y || !piece.schedule.Reaches(x, y)) return false;
+      }
+    }
+    return true;
+  };
+  const auto usesOfA = findUses(a);
+  const auto usesOfB = findUses(b);
+  return !precedes(usesOfA, usesOfB) && !precedes(usesOfB, usesOfA);
+}
+
+TEST(IntervalColoring, ObjectsThatLiveTogetherNeverOverlap) {
+  for (uint32_t seed = 0; seed < 60; ++seed) {
+    std::mt19937 random(seed);
+    Piece piece;
+    piece.alignment = 16;
+    piece.options.l1Size = 1024 * (random() % 4);
+    piece.options.optimizationLevel = 2 + random() % 2;
+    piece.base = random() % 3 ? 0 : 256;
+    const uint32_t sequences = 1 + random() % 3;
+    while (piece.schedule.sequences().size() < sequences) piece.schedule.AddSequence();
+    constexpr uint64_t kObjects = 40;
+    for (uint64_t id = 0; id < kObjects; ++id) piece.Declare(id, 1 + random() % 600);
+    std::vector<OrderGraph::Key> steps;
+    for (uint64_t id = 0; id < kObjects; ++id) {
+      std::vector<uint64_t> inputs;
+      for (int reads = random() % 4; reads > 0 && id > 0; --reads) {
+        inputs.push_back(id - 1 - random() % std::min<uint64_t>(id, 10));
+      }
+      const uint32_t sequence = random() % sequences;
+      piece.Step(inputs, {id}, sequence);
+      const OrderGraph::Key step = piece.schedule.sequences()[sequence].back().key;
+      for (uint64_t input : inputs) piece.schedule.Order(steps[input], step);
+      steps.push_back(step);
+    }
+    piece.PlaceBy(BufferMappingMode::kIntervalColoring);
+
+    const auto endOf = [&](uint64_t id) {
+      return piece.OffsetOf(id) + piece.result.objects.at(id).objSize;
+    };
+    for (uint64_t a = 0; a < kObjects; ++a) {
+      ASSERT_LE(endOf(a), piece.BufferOf(a).targetSize) << "seed " << seed;
+      if (piece.BufferOf(a).memoryAffinity == MemoryAffinity::kL1) {
+        ASSERT_GE(piece.OffsetOf(a), piece.base) << "seed " << seed;
+      }
+      for (uint64_t b = 0; b < a; ++b) {
+        if (piece.BufferOf(a).id != piece.BufferOf(b).id || !LiveTogether(piece, a, b)) continue;
+        ASSERT_TRUE(endOf(a) <= piece.OffsetOf(b) || endOf(b) <= piece.OffsetOf(a))
+            << "seed " << seed << ": " << a << " and " << b;
+      }
+    }
+
+    const AllocationResult first = piece.result;
+    piece.PlaceBy(BufferMappingMode::kIntervalColoring);
+    for (uint64_t id = 0; id < kObjects; ++id) {
+      ASSERT_EQ(piece.OffsetOf(id), first.objects.at(id).offsetInBuffer);
+      ASSERT_EQ(piece.BufferOf(id).id, first.objects.at(id).bufferId);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace quiren::compiler
