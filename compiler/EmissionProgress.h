@@ -10,10 +10,10 @@
 
 namespace quiren::compiler {
 
-// How far a backend has come with one step of the plan. It doesn't place its memory alone: it publishes
-// what it needs, state by state, and suspends, so that the driver sees the needs of all steps of a graph
-// at once. When it is resumed it takes everything back, as the driver has left it, with the hints that
-// tell where its objects go, and finishes its code.
+// How far a backend has come with one step of the plan. It doesn't place its memory alone: it
+// publishes what it needs, state by state, and suspends, so that the driver sees the needs of all
+// steps of a graph at once. When it is resumed it takes everything back, as the driver has left it,
+// with the hints that tell where its objects go, and finishes its code.
 struct EmissionProgress {
   enum State : uint8_t {
     kStarted,

@@ -1,0 +1,105 @@
+#include <gmock/gmock.h>
+
+#include "compiler/Bridges.h"
+#include "compiler/Conversion.h"
+#include "qir/Context.h"
+
+namespace quiren::compiler {
+namespace {
+
+using qir::DataType;
+using testing::Contains;
+using testing::Key;
+
+// A step whose input and output have 3 channels, with room for `channels`, and are stored as
+// `type`.
+struct Step : EmissionProgress {
+  Step(uint64_t inputLink, uint64_t outputLink, uint32_t channels, DataType type) {
+    for (const uint64_t id : {kInput, kOutput}) {
+      dla::ObjectDecl object;
+      object.dataType = DataType::Float32;
+      object.rawDataType = type;
+      object.dims = {1, 5, 7, 3};
+      if (channels != 3) object.pitch = {channels, 7 * channels, 5 * 7 * channels};
+      objects.Insert(id, object);
+    }
+    ioMaps.mInputMap[inputLink].push_back({.mId = kInput});
+    ioMaps.mOutputMap[outputLink].push_back({.mId = kOutput});
+  }
+  static constexpr uint64_t kInput = 10, kOutput = 11;
+};
+
+struct BridgesTest : testing::Test {
+  BridgesTest() { context.GetModule().AddGraph(); }  // the network itself
+  std::vector<Bridge> Build(std::vector<EmissionProgress*> steps, bool inputs = true,
+                            bool outputs = true) {
+    return *BuildBridges(context.GetModule(), steps, inputs, outputs);
+  }
+  qir::Context context;
+  const uint64_t passedOn = MakeTransitLink(5);
+};
+
+TEST_F(BridgesTest, StepsThatAgreeNeedNone) {
+  Step first(0, passedOn, 3, DataType::Float32);
+  Step second(passedOn, 0, 3, DataType::Float32);
+  EXPECT_TRUE(Build({&first, &second}).empty());
+}
+
+TEST_F(BridgesTest, ConvertsBetweenSteps) {
+  Step first(0, passedOn, 16, DataType::Float16);
+  Step second(passedOn, 0, 3, DataType::Float32);
+  const std::vector<Bridge> bridges = Build({&first, &second}, false, false);
+  ASSERT_EQ(bridges.size(), 1u);
+  EXPECT_EQ(bridges[0].kind, Bridge::Kind::kBetweenSteps);
+  EXPECT_EQ(bridges[0].step, 0u);
+
+  qir::Graph& graph = *bridges[0].graph;
+  EXPECT_EQ(graph.GetInputs()[0]->link.GetKey(), passedOn);
+  EXPECT_EQ(graph.GetInputs()[0]->shape.type, DataType::Float16);
+  auto layer = graph.begin();
+  EXPECT_EQ(layer->GetKind(), qir::LayerKind::CastLayer);
+  const auto* relayout = (++layer)->As<qir::RelayoutLayer>();
+  ASSERT_TRUE(relayout);
+  EXPECT_EQ(relayout->inputPitch, (qir::Pitch{7, 5, 16}));
+  EXPECT_EQ(relayout->outputPitch, (qir::Pitch{7, 5, 3}));
+
+  // The second step reads what the bridge writes.
+  EXPECT_THAT(second.ioMaps.mInputMap, testing::ElementsAre(Key(graph.outputs[0]->link.GetKey())));
+}
+
+TEST_F(BridgesTest, ConvertsWhatTheCallerSees) {
+  // The output also goes on to a second step that takes it as it is.
+  Step first(0, 0, 16, DataType::Float32);
+  const uint64_t output = MakeTransitLink(Step::kOutput);
+  first.ioMaps.mOutputMap[output].push_back({.mId = Step::kOutput});
+  Step second(output, 1, 16, DataType::Float32);
+  EXPECT_TRUE(Build({&first, &second}, false, false).empty());
+
+  const std::vector<Bridge> bridges = Build({&first, &second});
+  ASSERT_EQ(bridges.size(), 3u);
+  const qir::Graph& before = *bridges[0].graph;
+  EXPECT_EQ(bridges[0].kind, Bridge::Kind::kInput);
+  EXPECT_EQ(before.inputs[0]->link.GetKey(), 0u);
+  EXPECT_THAT(first.ioMaps.mInputMap, testing::ElementsAre(Key(before.outputs[0]->link.GetKey())));
+
+  const qir::Graph& after = *bridges[1].graph;
+  EXPECT_EQ(bridges[1].kind, Bridge::Kind::kOutput);
+  EXPECT_EQ(after.inputs[0]->link.GetKey(), output);
+  EXPECT_EQ(after.outputs[0]->link.GetKey(), 0u);
+  EXPECT_THAT(first.ioMaps.mOutputMap, testing::ElementsAre(Key(output)));
+  EXPECT_EQ(first.ioMaps.mOutputMap[output].size(), 1u);
+}
+
+TEST_F(BridgesTest, TensorsBetweenTheSameStepsShareAGraph) {
+  Step first(0, passedOn, 16, DataType::Float32);
+  Step second(passedOn, 0, 3, DataType::Float32);
+  first.ioMaps.mOutputMap[MakeTransitLink(6)].push_back({.mId = Step::kInput});
+  second.ioMaps.mInputMap[MakeTransitLink(6)].push_back({.mId = Step::kOutput});
+  const std::vector<Bridge> bridges = Build({&first, &second}, false, false);
+  ASSERT_EQ(bridges.size(), 1u);
+  EXPECT_EQ(bridges[0].graph->GetInputs().size(), 2u);
+  EXPECT_EQ(bridges[0].graph->outputs.size(), 2u);
+}
+
+}  // namespace
+}  // namespace quiren::compiler
