@@ -24,6 +24,10 @@ endforeach()
 # What all code of ours is compiled with.
 add_library(quiren_flags INTERFACE)
 target_compile_options(quiren_flags INTERFACE -Wall -Wextra -Werror -ffp-contract=off)
+if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
+  # g++ 12 sees overlapping copies in std::string where there are none.
+  target_compile_options(quiren_flags INTERFACE $<$<COMPILE_LANGUAGE:CXX>:-Wno-restrict>)
+endif()
 target_include_directories(quiren_flags INTERFACE
   ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/include ${PROJECT_SOURCE_DIR}/proprietary/include)
 target_include_directories(quiren_flags SYSTEM INTERFACE ${LLVM_INCLUDE_DIRS})

@@ -1,3 +1,5 @@
+#include <llvm/ADT/STLExtras.h>
+
 #include "common/Arithmetic.h"
 #include "qir/Layers.h"
 
@@ -94,6 +96,13 @@ Constant* Layer::GetConstBias() const { return AsConstant(GetInput(2)); }
 
 bool Layer::UseHybridQuant() const {
   return IsFloat(GetInput(0)->shape.type) && GetInput(1)->shape.IsQuantized();
+}
+
+bool Layer::HasDynamicOutput() const {
+  // How many boxes these find depends on the picture.
+  if (Is<BoxNmsLimitLayer, GenerateProposalsLayer>()) return true;
+  return llvm::any_of(GetOutputs(),
+                      [](const OpResult& result) { return result.shape.IsDynamic(); });
 }
 
 void Layer::DeriveParameters() {

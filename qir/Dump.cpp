@@ -1,0 +1,301 @@
+#include "qir/Dump.h"
+
+#include <fmt/format.h>
+
+#include <optional>
+
+#include "qir/Float16.h"
+#include "qir/Layers.h"
+
+namespace quiren::qir {
+namespace {
+
+constexpr const char* kIndent = "            ";
+
+const char* GetTensorKindName(Tensor::Kind kind) {
+  static constexpr const char* kNames[] = {"Auxiliary", "Input",    "Invalid",
+                                           "OpResult",  "Constant", "Variable"};
+  return kNames[static_cast<uint8_t>(kind)];
+}
+
+// Per-channel values take a line of their own.
+template <typename T>
+void PrintQuantValues(std::ostream& os, const char* name, const char* channelName, bool varying,
+                      llvm::ArrayRef<T> values) {
+  if (!varying) {
+    os << " " << name << ":" << values[0];
+    return;
+  }
+  os << "\n" << kIndent << "Per-channel " << channelName << ":";
+  const char* separator = "";
+  for (T value : values) {
+    os << separator << value;
+    separator = ",";
+  }
+}
+
+template <typename T, typename Convert>
+void PrintElements(std::ostream& os, const Constant& constant, Convert convert) {
+  for (T value : constant.GetValues<T>()) os << convert(value) << " ";
+}
+
+template <typename T>
+void PrintElements(std::ostream& os, const Constant& constant) {
+  PrintElements<T>(os, constant, [](T value) { return value; });
+}
+
+template <typename T>
+void PrintParameter(std::ostream& os, std::string_view name, const T& value) {
+  os << "  " << name << ": " << fmt::format("{}", value) << "\n";
+}
+
+template <typename T>
+void PrintParameter(std::ostream& os, std::string_view name, const std::vector<T>& values) {
+  constexpr size_t kShown = 257;
+  os << "  " << name << ": {";
+  for (size_t i = 0; i < std::min(values.size(), kShown); ++i) {
+    os << (i == 0 ? "" : ", ") << values[i];
+  }
+  os << (values.size() >= kShown ? " ... <other elements>" : "") << "}\n";
+}
+
+// Kinds whose second operand says more as numbers than as a tensor.
+const char* GetValueOperandName(LayerKind kind) {
+  switch (kind) {
+    case LayerKind::L2NormLayer:
+    case LayerKind::ReverseLayer:
+    case LayerKind::ReduceAnyLayer:
+    case LayerKind::ReduceMaxLayer:
+    case LayerKind::ReduceMinLayer:
+    case LayerKind::MeanLayer:
+    case LayerKind::SumLayer:
+      return "axis";
+    case LayerKind::MirrorPadLayer:
+    case LayerKind::PadLayer:
+    case LayerKind::RepeatPadLayer:
+      return "paddings";
+    case LayerKind::PowLayer:
+      return "exp";
+    case LayerKind::SliceLayer:
+    case LayerKind::StridedSliceLayer:
+      return "begin";
+    case LayerKind::TransposeLayer:
+      return "perm";
+    case LayerKind::TopKLayer:
+      return "k";
+    default:
+      return nullptr;
+  }
+}
+
+class LayerPrinter {
+ public:
+  explicit LayerPrinter(std::ostream& os) : os_(os) {}
+
+  void Print(const Layer& layer) {
+    os_ << "QIR[" << counter_++ << "]: " << GetLayerLabel(layer) << "\n";
+    if (const auto* elementWise = layer.As<ElementWiseBase>()) {
+      PrintNamedTensor("input1", elementWise->GetFirstInput());
+      PrintNamedTensor("input2", elementWise->GetSecondInput());
+      PrintNamedTensor("output", layer.GetOutput());
+      os_ << "\n";
+      return;
+    }
+    os_ << "  input ->\n";
+    for (const InputLink& input : layer.GetInputs()) PrintOperand(input.Get());
+    if (layer.GetNumOutputs() != 0) os_ << "  output ->\n";
+    for (const OpResult& result : layer.GetOutputs()) PrintOperand(&result);
+
+    Dispatch(layer, [&](const auto& concrete) { PrintParameters(concrete); });
+  }
+
+ private:
+  void PrintTensorOrNone(const Tensor* tensor) {
+    os_ << kIndent;
+    if (tensor) {
+      PrintTensor(os_, *tensor);
+    } else {
+      os_ << "<none>";
+    }
+    os_ << "\n";
+  }
+
+  void PrintOperand(const Tensor* tensor) {
+    PrintTensorOrNone(tensor);
+    os_ << "\n";
+  }
+
+  void PrintNamedTensor(const char* name, const Tensor* tensor) {
+    os_ << "  " << name << " ->\n";
+    PrintTensorOrNone(tensor);
+  }
+
+  void PrintValueOperand(const Layer& layer) {
+    const char* name = GetValueOperandName(layer.GetKind());
+    const Constant* values = name ? AsConstant(layer.GetInput(1)) : nullptr;
+    if (values) PrintConstantValues(os_ << "  " << name << ":", *values) << "\n";
+  }
+
+  template <typename T>
+  void PrintParameters(const T& layer) {
+    if constexpr (std::is_same_v<T, MirrorPadLayer>) PrintValueOperand(layer);
+    ForEachParameter(
+        layer, [&](const char* name, const auto& value) { PrintParameter(os_, name, value); });
+    if constexpr (!std::is_same_v<T, MirrorPadLayer>) PrintValueOperand(layer);
+    os_ << "\n";
+  }
+
+  void PrintParameters(const IfLayer&) {}
+  void PrintParameters(const WhileLayer&) {}
+
+  void PrintParameters(const OutputLayer& layer) {
+    PrintParameter(os_, "IO index", layer.link);
+    os_ << "\n";
+  }
+
+  void PrintCustom(const CustomBase& layer) {
+    PrintParameter(os_, "Op Name", layer.opName);
+    PrintParameter(os_, "Vendor Name", layer.vendorName);
+    os_ << "\n";
+  }
+  void PrintParameters(const BackendCustomLayer& layer) { PrintCustom(layer); }
+  void PrintParameters(const CommonCustomLayer& layer) { PrintCustom(layer); }
+  void PrintParameters(const CVCommonLayer& layer) { PrintCustom(layer); }
+
+  void PrintParameters(const CropAndResizeLayer& layer) {
+    os_ << "  mode -> " << layer.mode << "\n";
+    const auto boxes = GetConstantValues<float>(layer.GetInput(1));
+    if (!boxes.empty() || (AsConstant(layer.GetInput(1)) && HasNoElements(*layer.GetInput(1)))) {
+      os_ << "  number of boxes: " << boxes.size() / 4 << "\n  box: [[ ";
+      for (size_t i = 0; i + 4 <= boxes.size(); i += 4) {
+        for (float value : boxes.slice(i, 4)) os_ << value << " ";
+        os_ << "], [";
+      }
+      os_ << "]]\n";
+    } else {
+      PrintOperand(layer.GetInput(1));
+    }
+    const auto indexes = GetConstantValues<int32_t>(layer.GetInput(2));
+    if (!indexes.empty()) {
+      os_ << "  box index: [ ";
+      for (int32_t index : indexes) os_ << index << " ";
+      os_ << "]\n";
+    } else {
+      PrintOperand(layer.GetInput(2));
+    }
+    os_ << "  extrapolation value: " << layer.extrapolationValue << "\n";
+  }
+
+  void PrintParameters(const SpaceToBatchLayer& layer) {
+    const auto block = GetConstantValues<int32_t>(layer.GetInput(1));
+    if (block.size() >= 2) os_ << "  block size: [" << block[0] << ", " << block[1] << "]\n";
+    const auto paddings = GetConstantValues<int32_t>(layer.GetInput(2));
+    if (paddings.size() >= 4) {
+      os_ << "  Paddings[top, bottom][left, right] :[" << paddings[0] << ", " << paddings[1] << "]["
+          << paddings[2] << ", " << paddings[3] << "]\n";
+    } else {
+      PrintOperand(layer.GetInput(2));
+    }
+  }
+
+  void PrintParameters(const CompositeLayer& layer) {
+    const std::string rule(80, '-');
+    os_ << "  size -> " << layer.layers.size() << "\n\n"
+        << rule << "\n  [Sub-layers begin]\n"
+        << rule << "\n";
+    PrintGraphLayers(layer.layers, os_);
+    os_ << rule << "\n  [Sub-layers end]\n" << rule << "\n\n";
+  }
+
+  static bool HasNoElements(const Tensor& tensor) { return tensor.shape.GetNumElements() == 0; }
+
+  std::ostream& os_;
+  uint32_t counter_ = 0;
+};
+
+}  // namespace
+
+std::string GetLayerBaseLabel(const Layer& layer) {
+  std::string label = layer.GetKindName();
+  if (!layer.origin) return label;
+  label += layer.origin->operation == LayerOrigin::kUnknown
+               ? "<Unknown>"
+               : fmt::format("<{}>", layer.origin->operation);
+  if (!layer.origin->name.empty()) label += fmt::format("{{{}}}", layer.origin->name);
+  return label;
+}
+
+std::string GetLayerLabel(const Layer& layer) {
+  std::string label = GetLayerBaseLabel(layer);
+  if (const auto* composite = layer.As<CompositeLayer>()) {
+    label += ":";
+    for (const Layer& part : composite->layers) label += " " + GetLayerBaseLabel(part);
+  }
+  return label;
+}
+
+std::ostream& PrintTensor(std::ostream& os, const Tensor& tensor) {
+  os << "[";
+  if (const Layer* producer = tensor.GetProducer()) {
+    os << GetLayerBaseLabel(*producer) << ":" << tensor.GetOutputIndex();
+  } else {
+    os << GetTensorKindName(tensor.GetKind());
+    if (tensor.IsInput()) os << ":" << static_cast<const Input&>(tensor).link;
+  }
+  os << " TensorId: " << tensor.GetId() << "]\n" << kIndent;
+
+  const Shape& shape = tensor.shape;
+  if (BaseType(shape.type) == DataType::Invalid) return os << "<invalid>";
+  os << shape.type << shape.dims();
+  if (shape.IsQuantized()) {
+    const QuantInfo& quant = shape.quant;
+    PrintQuantValues(os, "scale", "Scale", quant.HasVaryingScales(), quant.GetScales());
+    PrintQuantValues(os, "offset", "Offset", quant.HasVaryingOffsets(), quant.GetZeroPoints());
+  }
+  return os;
+}
+
+std::ostream& PrintConstantValues(std::ostream& os, const Constant& constant) {
+  os << "[";
+  const DataType type = constant.shape.type;
+  if (type == DataType::Int8) {
+    PrintElements<int8_t>(os, constant, [](int8_t value) { return int{value}; });
+  } else if (type == DataType::Float16) {
+    PrintElements<uint16_t>(os, constant, Float16::ToFloat);
+  } else if (type == DataType::Float32) {
+    PrintElements<float>(os, constant);
+  } else if (type == DataType::Double) {
+    PrintElements<double>(os, constant);
+  } else {
+    switch (GetDataTypeSize(type)) {
+      case 1:
+        PrintElements<uint8_t>(os, constant, [](uint8_t value) { return int{value}; });
+        break;
+      case 2:
+        PrintElements<uint16_t>(os, constant);
+        break;
+      case 4:
+        PrintElements<uint32_t>(os, constant);
+        break;
+      case 8:
+        PrintElements<uint64_t>(os, constant);
+        break;
+      default:
+        os << "Printer for this data type is not implemented";
+    }
+  }
+  return os << "]";
+}
+
+std::ostream& PrintLayerAttributes(std::ostream& os, const Layer& layer) {
+  LayerPrinter(os).Print(layer);
+  return os;
+}
+
+std::ostream& PrintGraphLayers(const LayerList& layers, std::ostream& os) {
+  LayerPrinter printer(os);
+  for (const Layer& layer : layers) printer.Print(layer);
+  return os;
+}
+
+}  // namespace quiren::qir

@@ -1,0 +1,146 @@
+#include "qir/LayerQueries.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "common/Arithmetic.h"
+#include "common/Log.h"
+#include "qir/Float16.h"
+
+namespace quiren::qir {
+
+bool CheckTensorShape(const Tensor& tensor) {
+  if (tensor.IsInvalid()) return true;
+  if (BaseType(tensor.shape.type) == DataType::Invalid) {
+    LogWarning("Invalid shape");
+    return false;
+  }
+  const bool hasData = tensor.IsConstant() || tensor.GetKind() == Tensor::Kind::Variable;
+  for (uint32_t extent : tensor.shape) {
+    if (extent == 0) {
+      LogWarning("Dimension should not be zero");
+      return false;
+    }
+    if (extent == kDynamic && hasData) {
+      LogWarning("Value with dynamic shape");
+      return false;
+    }
+  }
+  return true;
+}
+
+bool IsChannelwise(const Dimensions& a, const Dimensions& b) {
+  if (a.Back() == kDynamic || b.IsDynamic()) return false;
+  return HasSingleElement(b) || (b.Back() == a.Back() && b.GetNumElements() == a.Back());
+}
+
+Constant* MakeAxesConstant4D(Context& context, const Constant& axes, uint32_t rank) {
+  llvm::SmallVector<int32_t, 4> result;
+  for (int32_t axis : axes.GetValues<int32_t>()) {
+    int32_t fromEnd = axis >= 0 ? axis - static_cast<int32_t>(rank) : axis;
+    if (fromEnd < 0) fromEnd += 4;
+    if (!llvm::is_contained(result, fromEnd)) result.push_back(fromEnd);
+  }
+  if (result.empty()) return nullptr;
+  return context.CreateConstant<int32_t>({DataType::Int32, {static_cast<uint32_t>(result.size())}},
+                                         result);
+}
+
+QuantInfo ShiftZeroPoints(const QuantInfo& quant, Context& context, int32_t delta) {
+  if (!quant.HasVaryingOffsets()) {
+    const int32_t shifted = quant.GetZeroPoint() + delta;
+    return QuantInfo(quant.GetScales(), shifted);
+  }
+  auto shifted = context.AllocateArray<int32_t>(quant.GetZeroPoints().size());
+  llvm::transform(quant.GetZeroPoints(), shifted.begin(),
+                  [&](int32_t zeroPoint) { return zeroPoint + delta; });
+  return QuantInfo(quant.GetScales(), shifted);
+}
+
+bool AnyNonZero(DataType type, const void* data, uint32_t count) {
+  const auto any = [&]<typename T>(const T* values, auto isNonZero) {
+    return std::any_of(values, values + count, isNonZero);
+  };
+  switch (BaseType(type)) {
+    case DataType::Float16:
+      return any(static_cast<const uint16_t*>(data),
+                 [](uint16_t half) { return Float16::ToFloat(half) != 0.0f; });
+    case DataType::Float32:
+      return any(static_cast<const float*>(data), [](float value) { return value != 0.0f; });
+    case DataType::Double:
+      return any(static_cast<const double*>(data), [](double value) { return value != 0.0; });
+    default:
+      break;
+  }
+  if (!IsInteger(type)) LogFatal(" Unsupported data type: {}", type);
+  const auto* bytes = static_cast<const uint8_t*>(data);
+  return std::any_of(bytes, bytes + size_t{count} * GetDataTypeSize(type),
+                     [](uint8_t byte) { return byte != 0; });
+}
+
+bool HasNonZeroData(const Constant& constant) {
+  return AnyNonZero(constant.shape.type, constant.data, constant.shape.GetNumElements());
+}
+
+bool CompareQuantScales(const Shape& a, const Shape& b,
+                        const std::function<bool(float, float)>& predicate) {
+  auto aScales = a.quant.GetScales(), bScales = b.quant.GetScales();
+  if (!a.IsPerChannelQuantized()) aScales = aScales.take_front(1);
+  if (!b.IsPerChannelQuantized()) bScales = bScales.take_front(1);
+  const size_t count = aScales.size() == 1 ? bScales.size() : aScales.size();
+  for (size_t i = 0; i < count; ++i) {
+    const size_t j = bScales.size() == 1 ? 0 : i;
+    if (j >= bScales.size() || !predicate(aScales[aScales.size() == 1 ? 0 : i], bScales[j])) {
+      return false;
+    }
+  }
+  return true;
+}
+
+bool IsBiasScaleExact(const Layer& layer) {
+  const float inputScale = layer.GetInput(0)->shape.GetScale();
+  return CompareQuantScales(layer.GetInput(1)->shape, layer.GetInput(2)->shape,
+                            [&](float weightScale, float biasScale) {
+                              return IsScaleEqual(inputScale * weightScale, biasScale);
+                            });
+}
+
+bool IsBiasScaleClose(const Layer& layer) {
+  constexpr double kTolerance = 0.02;
+  if (!layer.GetConstBias()) return false;
+  const float inputScale = layer.GetInput(0)->shape.GetScale();
+  const float outputScale = layer.GetOutput()->shape.GetScale();
+  return CompareQuantScales(
+      layer.GetInput(1)->shape, layer.GetInput(2)->shape, [&](float weightScale, float biasScale) {
+        return std::abs(biasScale - inputScale * weightScale) / outputScale <= kTolerance;
+      });
+}
+
+uint32_t GetDepthMultiplier(const Layer& layer) {
+  return DivOrZero(layer.GetOutput()->shape.Back(), layer.GetInput(0)->shape.Back());
+}
+
+NNPadding GetComplementPadding(const Conv2DBase& layer) {
+  const Shape& filter = layer.GetInput(1)->shape;
+  const uint32_t height = filter[Dimensions::H], width = filter[Dimensions::W];
+  const NNPadding& padding = layer.padding;
+  return {height - 1 - padding.top, width - 1 - padding.right, height - 1 - padding.bottom,
+          width - 1 - padding.left};
+}
+
+PlanInfoKeys::PlanInfoKeys(Context& context)
+    : executionPlan(context.InternString("executionPlan")),
+      groupId(context.InternString("groupId")) {}
+
+LayerPlanInfo GetLayerPlanInfo(const PlanInfoKeys& keys, const Layer& layer) {
+  LayerPlanInfo info;
+  if (const auto* plan = layer.annotations.Find(keys.executionPlan))
+    info.target = plan->GetTarget();
+  if (const auto* group = layer.annotations.Find(keys.groupId)) {
+    info.group[0] = static_cast<int32_t>(group->integer);
+    info.group[1] = static_cast<int32_t>(group->integer >> 32);
+  }
+  return info;
+}
+
+}  // namespace quiren::qir

@@ -1,0 +1,102 @@
+#include "qir/Rewrite.h"
+
+#include <unordered_set>
+
+namespace quiren::qir {
+namespace {
+
+void CollectNonResultInputs(const LayerList& layers, std::unordered_set<const Tensor*>& seen,
+                            std::vector<Tensor*>& tensors) {
+  for (const Layer& layer : layers) {
+    if (const auto* composite = layer.As<CompositeLayer>()) {
+      CollectNonResultInputs(composite->layers, seen, tensors);
+      continue;
+    }
+    for (const InputLink& input : layer.GetInputs()) {
+      Tensor* tensor = input.Get();
+      if (tensor && !tensor->IsOpResult() && seen.insert(tensor).second) tensors.push_back(tensor);
+    }
+  }
+}
+
+}  // namespace
+
+Expansion ExpandLayerRecursively(LayerRewriter& rewriter, Layer& layer) {
+  Expansion expansion;
+  rewriter.expansion = &expansion;
+  if (!rewriter.root) rewriter.root = &layer;
+  rewriter.Visit(layer);
+  LayerList& layers = expansion.layers;
+  std::vector<Tensor*>& results = expansion.results;
+  if (layers.empty()) return expansion;
+  if (layer.HasSingleOutput() && results.empty()) results.push_back(layers.back().GetOutput(0));
+
+  for (auto position = layers.begin(); position != layers.end();) {
+    Layer& part = *position++;
+    Expansion inner = ExpandLayerRecursively(rewriter, part);
+    if (!ReplaceLayerWith(part, inner.layers, inner.results, /*copyAnnotations=*/false)) continue;
+    for (Tensor*& result : results) {
+      if (result->GetProducer() == &part) result = inner.results[result->GetOutputIndex()];
+    }
+    layers.Erase(&part);
+  }
+  return expansion;
+}
+
+bool ReplaceLayerWith(Layer& old, LayerList& layers, llvm::ArrayRef<Tensor*> results,
+                      bool copyAnnotations) {
+  if (layers.empty()) return false;
+  for (Layer& layer : layers) {
+    layer.origin = old.origin;
+    if (copyAnnotations) CopyLayerAnnotations(old, layer);
+  }
+  old.GetOwner()->SpliceAll(PositionOf(&old), layers);
+  for (OpResult& result : old.GetOutputs()) {
+    Tensor* replacement = results[&result - old.GetOutput(0)];
+    result.ReplaceAllUsesWith(replacement);
+    if (copyAnnotations) CopyTensorAnnotations(result, *replacement);
+  }
+  return true;
+}
+
+void CopyLayerAnnotations(const Layer& source, Layer& destination) {
+  destination.annotations.Merge(source.annotations);
+}
+
+void CopyTensorAnnotations(const Tensor& source, Tensor& destination) {
+  destination.annotations.Merge(source.annotations);
+}
+
+llvm::SmallVector<Layer*, 1> GetOutputLayerUsers(const Tensor& tensor) {
+  llvm::SmallVector<Layer*, 1> users;
+  for (const InputLink& use : tensor.uses) {
+    if (use.user->Is<OutputLayer>()) users.push_back(use.user);
+  }
+  return users;
+}
+
+std::vector<Tensor*> CollectNonResultInputs(const LayerList& layers) {
+  std::unordered_set<const Tensor*> seen;
+  std::vector<Tensor*> tensors;
+  CollectNonResultInputs(layers, seen, tensors);
+  return tensors;
+}
+
+LayerList::iterator SpliceLayers(CompositeLayer& composite, Layer& first, uint32_t count) {
+  LayerList& source = *first.GetOwner();
+  LayerList::iterator behind = source.end();
+  for (Layer* layer = &first; count != 0; --count) {
+    Layer* next = count > 1 ? (*layer->GetOutput(0)->uses.begin()).user : nullptr;
+    behind = ++PositionOf(layer);
+    composite.layers.MoveBefore(composite.layers.end(), source, layer);
+    layer = next;
+  }
+  return behind;
+}
+
+void SetBackPointers(CompositeLayer& composite) {
+  for (InputLink& input : composite.GetInputs()) input.user = &composite;
+  for (OpResult& result : composite.GetOutputs()) result.producer = &composite;
+}
+
+}  // namespace quiren::qir

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <optional>
+
+#include "qir/Layer.h"
+
+namespace quiren::qir {
+
+// The extents of a layer's results when its operands have these, one for each operand: for networks
+// whose input sizes are known only when they run. Logs why when there is no answer.
+//
+// Some kinds have results whose size depends on the data; their extents stay unknown.
+std::optional<llvm::SmallVector<Dimensions, 4>> DeriveOutputShapes(
+    const Layer& layer, llvm::ArrayRef<Dimensions> inputs);
+
+}  // namespace quiren::qir

@@ -1,0 +1,33 @@
+#include "qir/SupportChecker.h"
+
+namespace quiren {
+
+SupportChecker::SupportChecker(std::string_view backend, const CompilerOptions& compilerOptions,
+                               const qir::Graph& graph, bool keepReasons)
+    : GraphVisitor(graph),
+      options(compilerOptions),
+      prefix_(fmt::format(" ├ {}: ", backend)),
+      keepReasons_(keepReasons) {
+  verdicts_.reserve(graph.size());
+  if (keepReasons) messages_.reserve(graph.size());
+}
+
+SupportChecker::Report::~Report() {
+  checker_.verdicts_.push_back(supported_);
+  if (supported_) {
+    for (const qir::OpResult& result : layer_.GetOutputs()) {
+      checker_.supportedTensors_.insert(result.GetId());
+    }
+  }
+  if (checker_.keepReasons_) checker_.messages_.push_back(std::move(reasons_));
+}
+
+void SupportChecker::Report::AddReason(const std::string& text) {
+  reasons_ += checker_.prefix_ + text + "\n";
+}
+
+void SupportChecker::VisitLayer(const qir::Layer& layer) {
+  Report(*this, layer).Reject("unsupported operation");
+}
+
+}  // namespace quiren

@@ -1,0 +1,161 @@
+#include <gmock/gmock.h>
+
+#include <regex>
+#include <sstream>
+
+#include "qir/Dump.h"
+#include "qir/GraphBuilder.h"
+
+namespace quiren::qir {
+namespace {
+
+using testing::HasSubstr;
+
+template <typename T>
+std::string Print(std::ostream& (*print)(std::ostream&, const T&), const T& value) {
+  std::ostringstream os;
+  print(os, value);
+  return os.str();
+}
+
+std::string PrintLayer(const Layer& layer) { return Print(PrintLayerAttributes, layer); }
+
+// Ids differ from run to run.
+std::string WithoutIds(const std::string& text) {
+  return std::regex_replace(text, std::regex("TensorId: [0-9]+"), "TensorId: #");
+}
+
+TEST(Dump, ReadsFromInputToOutput) {
+  Context context;
+  Graph& graph = *context.GetModule().AddGraph();
+  Tensor* x = graph.AddInput({DataType::UInt8Asymmetric, {1, 56, 56, 3}, 0.5f, 128}, {0, 0, true});
+  GraphBuilder builder(graph);
+  builder.origin = context.CreateOrigin(12, "conv_3");
+  const std::vector<float> scales{0.5f, 0.25f};
+  Tensor* filter =
+      context.CreateTensor({DataType::Int8Symmetric, {2, 3, 3, 3}, QuantInfo(scales, {})});
+  Tensor* bias = context.CreateInvalidTensor();
+  const Shape result(DataType::UInt8Asymmetric, {1, 56, 56, 2}, 0.5f, 128);
+  auto* conv = builder.Create<Conv2DLayer>(result, {x, filter, bias}, NNSize{1, 1},
+                                           NNPadding{1, 1, 1, 1}, NNSize{1, 1});
+  builder.origin = context.CreateOrigin(LayerOrigin::kUnknown, "");
+  auto* relu = builder.Create<ReLULayer>(result, {conv->GetOutput()});
+  graph.AddOutput(relu->GetOutput(), {0, 0, true});
+
+  std::ostringstream os;
+  PrintGraphLayers(graph, os);
+  EXPECT_EQ(WithoutIds(os.str()), R"(QIR[0]: Conv2DLayer<12>{conv_3}
+  input ->
+            [Input:0 TensorId: #]
+            UInt8-Asymmetric<1 x 56 x 56 x 3> scale:0.5 offset:128
+
+            [Auxiliary TensorId: #]
+            Int8-Symmetric<2 x 3 x 3 x 3>
+            Per-channel Scale:0.5,0.25 offset:0
+
+            [Invalid TensorId: #]
+            <invalid>
+
+  output ->
+            [Conv2DLayer<12>{conv_3}:0 TensorId: #]
+            UInt8-Asymmetric<1 x 56 x 56 x 2> scale:0.5 offset:128
+
+  stride: (W:1, H:1)
+  padding: (T:1, R:1, B:1, L:1)
+  dilationRate: (W:1, H:1)
+
+QIR[1]: ReLULayer<Unknown>
+  input ->
+            [Conv2DLayer<12>{conv_3}:0 TensorId: #]
+            UInt8-Asymmetric<1 x 56 x 56 x 2> scale:0.5 offset:128
+
+  output ->
+            [ReLULayer<Unknown>:0 TensorId: #]
+            UInt8-Asymmetric<1 x 56 x 56 x 2> scale:0.5 offset:128
+
+
+QIR[2]: OutputLayer
+  input ->
+            [ReLULayer<Unknown>:0 TensorId: #]
+            UInt8-Asymmetric<1 x 56 x 56 x 2> scale:0.5 offset:128
+
+  IO index: 0
+
+)");
+}
+
+TEST(Dump, ConstantsShowTheirValues) {
+  Context context;
+  const struct {
+    DataType type;
+    std::vector<int32_t> words;  // the memory, four bytes each
+    const char* text;
+  } cases[] = {
+      {DataType::Int32, {-1}, "[4294967295 ]"},
+      {DataType::Int8, {0x017F80FF}, "[-1 -128 127 1 ]"},
+      {DataType::Int8Asymmetric, {0x017F80FF}, "[255 128 127 1 ]"},
+      {DataType::Float16, {0x3C00C000}, "[-2 1 ]"},
+      {DataType::Float32, {0x3F000000}, "[0.5 ]"},
+  };
+  for (const auto& c : cases) {
+    const uint32_t count = 4 * c.words.size() / GetDataTypeSize(c.type);
+    EXPECT_EQ(
+        Print(PrintConstantValues, *context.CreateConstant({c.type, {count}}, c.words.data())),
+        c.text);
+  }
+}
+
+TEST(Dump, ValueOperandsWithoutDataPrintAsTensors) {
+  Context context;
+  Tensor* image = context.CreateTensor({DataType::Float32, {1, 4, 4, 1}});
+  const float boxes[] = {0, 0, 1, 1, 0, 0.5f, 1, 1};
+  const int32_t indexes[] = {0, 0};
+  const Shape result(DataType::Float32, {2, 2, 2, 1});
+  auto crop = context.CreateLayer<CropAndResizeLayer>(
+      result,
+      {image, context.CreateConstant({DataType::Float32, {2, 4}}, boxes),
+       context.CreateConstant({DataType::Int32, {2}}, indexes)},
+      0.0f, ResizeMode::kNearest);
+  EXPECT_THAT(PrintLayer(*crop), HasSubstr("  mode -> NEAREST\n  number of boxes: 2\n"
+                                           "  box: [[ 0 0 1 1 ], [0 0.5 1 1 ], []]\n"
+                                           "  box index: [ 0 0 ]\n"));
+  // As in a restored network, whose constants hold no bytes.
+  for (uint32_t i : {1, 2}) static_cast<Constant*>(crop->GetInput(i))->data = nullptr;
+  EXPECT_THAT(PrintLayer(*crop), Not(HasSubstr("box")));
+}
+
+TEST(Dump, CompositesListTheirLayers) {
+  Context context;
+  Graph& graph = *context.GetModule().AddGraph();
+  GraphBuilder builder(graph);
+  builder.origin = context.CreateOrigin(7, "");
+  auto* composite = builder.Create<CompositeLayer>({}, {});
+  EXPECT_EQ(GetLayerLabel(*composite), "CompositeLayer<7>:");
+  GraphBuilder inside(context, composite->layers, builder.origin);
+  const Shape shape(DataType::Float32, {4});
+  Tensor* x = context.CreateTensor(shape);
+  inside.Create<TanhLayer>(shape, {inside.Create<ReLULayer>(shape, {x})->GetOutput()});
+  EXPECT_EQ(GetLayerLabel(*composite), "CompositeLayer<7>: ReLULayer<7> TanhLayer<7>");
+  EXPECT_THAT(PrintLayer(*composite), HasSubstr("QIR[1]: TanhLayer<7>"));
+}
+
+TEST(Dump, EveryKindPrintsLikeItsClone) {
+  Context context;
+  std::vector<uint8_t> data(4 * 4 * 4);
+  Constant* operand = context.CreateConstant({DataType::Int32, {1, 4, 1, 4}}, data.data());
+#define LAYER(id, name, family, inputs, results, params)                                       \
+  if constexpr (!std::is_base_of_v<CustomBase, name> &&                                        \
+                LayerKind::name != LayerKind::OutputLayer &&                                   \
+                LayerKind::name != LayerKind::CompositeLayer &&                                \
+                LayerKind::name != LayerKind::UnknownLayer) {                                  \
+    std::vector<Tensor*> operands(inputs == kAnyNumber ? 2 : inputs, operand);                 \
+    std::vector<Shape> shapes(results == kAnyNumber ? 2 : results, operand->shape);            \
+    auto layer = context.CreateLayer<name>(shapes, operands);                                  \
+    EXPECT_EQ(WithoutIds(PrintLayer(*layer)), WithoutIds(PrintLayer(*context.Clone(*layer)))); \
+    EXPECT_THAT(PrintLayer(*layer), HasSubstr(#name));                                         \
+  }
+#include "qir/LayerKinds.def"
+}
+
+}  // namespace
+}  // namespace quiren::qir

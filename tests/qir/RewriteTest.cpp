@@ -1,0 +1,117 @@
+#include <gmock/gmock.h>
+
+#include "qir/Dump.h"
+#include "qir/LayerQueries.h"
+#include "qir/Rewrite.h"
+
+namespace quiren::qir {
+namespace {
+
+using testing::ElementsAre;
+
+class RewriteTest : public testing::Test {
+ protected:
+  std::vector<std::string> Labels() {
+    std::vector<std::string> labels;
+    for (const Layer& layer : graph) labels.push_back(GetLayerLabel(layer));
+    return labels;
+  }
+
+  Context context;
+  Graph& graph = *context.GetModule().AddGraph();
+  const Shape shape{DataType::Float32, {1, 2, 2, 4}};
+  Tensor* x = graph.AddInput(shape, {0, 0, true});
+  GraphBuilder builder{graph};
+};
+
+// ReLU6 is a minimum of ReLU, and ReLU a maximum.
+struct Simplifier : LayerRewriter {
+  using LayerRewriter::LayerRewriter;
+  void VisitReLU6Layer(const ReLU6Layer& layer) override {
+    GraphBuilder builder(context, expansion->layers);
+    auto* relu = builder.Create<ReLULayer>(layer.GetOutput()->shape, {layer.GetInput(0)});
+    builder.Create<ElementWiseMinLayer>(layer.GetOutput()->shape,
+                                        {relu->GetOutput(), builder.GetPlaceholder()});
+  }
+  void VisitReLULayer(const ReLULayer& layer) override {
+    GraphBuilder builder(context, expansion->layers);
+    builder.Create<ElementWiseMaxLayer>(layer.GetOutput()->shape,
+                                        {layer.GetInput(0), builder.GetPlaceholder()});
+  }
+};
+
+TEST_F(RewriteTest, ExpandsUntilNothingChanges) {
+  builder.origin = context.CreateOrigin(3, "");
+  auto* relu6 = builder.Create<ReLU6Layer>(shape, {x});
+  const AnnotationKey key = context.InternString("BranchId");
+  relu6->annotations.Set(key, context.CreateBoolAnnotation());
+  auto* output = graph.AddOutput(relu6->GetOutput(), {0, 0, true});
+
+  Simplifier simplifier(context);
+  Expansion expansion = ExpandLayerRecursively(simplifier, *relu6);
+  ASSERT_TRUE(ReplaceLayerWith(*relu6, expansion.layers, expansion.results, true));
+  graph.Erase(relu6);
+  EXPECT_THAT(Labels(),
+              ElementsAre("ElementWiseMaxLayer<3>", "ElementWiseMinLayer<3>", "OutputLayer"));
+  EXPECT_TRUE(graph.front().annotations.Find(key));
+  EXPECT_EQ(output->GetInput(0)->GetProducer(), output->previous);
+
+  EXPECT_FALSE(ReplaceLayerWith(*output, expansion.layers, {}, false));
+}
+
+TEST_F(RewriteTest, AChainBecomesAComposite) {
+  auto* composite = builder.Create<CompositeLayer>({}, {});
+  auto* first = builder.Create<ReLULayer>(shape, {x});
+  auto* second = builder.Create<TanhLayer>(shape, {first->GetOutput()});
+  auto* output = graph.AddOutput(second->GetOutput(), {0, 0, true});
+  EXPECT_EQ(&*SpliceLayers(*composite, *first, 2), output);
+  SetBackPointers(*composite);
+  EXPECT_THAT(Labels(), ElementsAre("CompositeLayer: ReLULayer TanhLayer", "OutputLayer"));
+  EXPECT_EQ((*x->uses.begin()).user, composite);
+  EXPECT_EQ(output->GetInput(0)->GetProducer(), composite);
+  EXPECT_EQ(output->GetInput(0)->GetOutputIndex(), 0u);
+  EXPECT_THAT(CollectNonResultInputs(graph), ElementsAre(x));
+}
+
+TEST(IsChannelwise, OneValueOrOneAChannel) {
+  EXPECT_TRUE(IsChannelwise({1, 8, 8, 16}, {1, 1, 1, 16}));
+  EXPECT_TRUE(IsChannelwise({1, 8, 8, 16}, {1}));
+  EXPECT_FALSE(IsChannelwise({1, 8, 8, 16}, {8}));
+  EXPECT_FALSE(IsChannelwise({1, 8, 8, kDynamic}, {1}));
+}
+
+TEST_F(RewriteTest, AxesIn4D) {
+  const struct {
+    std::vector<int32_t> axes;
+    uint32_t rank;
+    std::vector<int32_t> axes4D;
+  } cases[] = {{{1, -2, 1}, 3, {2}}, {{1, -3}, 3, {2, 1}}, {{0, 1, 2, 3}, 4, {0, 1, 2, 3}}};
+  for (const auto& c : cases) {
+    auto* axes =
+        context.CreateConstant<int32_t>({DataType::Int32, {uint32_t(c.axes.size())}}, c.axes);
+    EXPECT_THAT(MakeAxesConstant4D(context, *axes, c.rank)->GetValues<int32_t>(),
+                testing::ElementsAreArray(c.axes4D));
+  }
+}
+
+TEST_F(RewriteTest, MissingBiasFitsTheQuantisation) {
+  const std::vector<float> scales{0.25f, 0.5f};
+  Tensor* input = context.CreateTensor({DataType::UInt8Asymmetric, {1, 4}, 0.5f});
+  Tensor* weights = context.CreateTensor({DataType::Int8Symmetric, {2, 4}, QuantInfo(scales, {})});
+  const Shape result(DataType::UInt8Asymmetric, {1, 2}, 0.1f);
+  auto* layer = builder.Create<FullyConnectedLayer>(result, {input, weights});
+  const Constant* bias = layer->GetConstBias();
+  ASSERT_TRUE(bias);
+  EXPECT_EQ(bias->shape.type, DataType::Int32Symmetric);
+  EXPECT_THAT(bias->shape.quant.GetScales(), ElementsAre(0.125f, 0.25f));
+  EXPECT_FALSE(HasNonZeroData(*bias));
+  EXPECT_TRUE(IsBiasScaleExact(*layer));
+
+  layer->GetInput(2)->shape.quant = QuantInfo(0.126f);
+  EXPECT_FALSE(IsBiasScaleExact(*layer));
+  Tensor* open = context.CreateTensor({DataType::UInt8Asymmetric, {1, kDynamic}});
+  EXPECT_EQ(builder.Create<FullyConnectedLayer>(open->shape, {input, weights}), nullptr);
+}
+
+}  // namespace
+}  // namespace quiren::qir
