@@ -1,6 +1,7 @@
 #include "qir/Graph.h"
 
 #include "common/Log.h"
+#include "qir/Dump.h"
 
 namespace quiren::qir {
 
@@ -21,6 +22,14 @@ OutputLayer* Graph::AddOutput(Tensor* tensor, IOLink link, iterator position) {
   outputs.push_back(
       InsertBefore(position, GetContext().CreateLayer<OutputLayer>({}, tensor, link)));
   return outputs.back();
+}
+
+void Graph::PrintSummary(std::ostream& os) const {
+  os << "# of Inputs in this graph: " << inputs.size() << "\n"
+     << "# of Outputs in this graph: " << outputs.size() << "\n";
+  for (const Input* input : inputs) PrintTensor(os << "  Input: ", *input) << "\n";
+  os << "\n";
+  PrintGraphLayers(*this, os);
 }
 
 Layer* Graph::FindLayer(uint32_t serial) {

@@ -1,0 +1,61 @@
+#include "qir/validation/Checks.h"
+
+namespace quiren::qir::validation {
+
+const Shape& In(const Layer& layer, uint32_t i) {
+  static const Shape kLeftOut;
+  const Tensor* tensor = layer.GetInput(i);
+  return tensor ? tensor->shape : kLeftOut;
+}
+
+const Shape& Out(const Layer& layer, uint32_t i) { return layer.GetOutput(i)->shape; }
+
+Dimensions WithoutAxis(const Dimensions& dims, uint32_t axis) {
+  Dimensions result;
+  for (uint32_t i = 0; i < dims.GetRank(); ++i) {
+    if (i != axis) result.push_back(dims[i]);
+  }
+  return result;
+}
+
+bool PitchCovers(const Pitch& pitch, const Dimensions& dims) {
+  return pitch.c >= dims[Dimensions::C] && pitch.w >= dims[Dimensions::W] &&
+         pitch.h >= dims[Dimensions::H];
+}
+
+bool CheckOutputTypeMatchesInput(const Layer& layer, uint32_t input) {
+  return Require(IsTypeCompatible(In(layer, input), Out(layer)), kOutputTypeDiffers);
+}
+
+bool CheckOutputShapeMatchesInput(const Layer& layer) {
+  return Require(In(layer).dims() == Out(layer).dims(), kOutputShapeDiffers);
+}
+
+bool CheckSameQuantization(const Shape& input, const Shape& output) {
+  return Require(HasSameQuantization(input, output), "requant output tensor is unsupported");
+}
+
+bool CheckRanks(const Layer& layer, uint32_t input, uint32_t output) {
+  return Require(In(layer).GetRank() == input, kInputRank) &&
+         Require(Out(layer).GetRank() == output, kOutputRank);
+}
+
+bool CheckInt32Vector(const Shape& shape, uint32_t size, const char* rankWarning,
+                      const char* typeWarning, const char* sizeWarning) {
+  return Require(shape.GetRank() == 1, rankWarning) &&
+         Require(shape.type == DataType::Int32, typeWarning) &&
+         Require(shape[0] == size, sizeWarning);
+}
+
+bool CheckHasValues(const Layer& layer, uint32_t input, size_t count) {
+  return GetValues(layer, input).size() >= count ||
+         Fail("Input {} should be a constant with {} values", input, count);
+}
+
+bool CheckPitch(const char* side, const Pitch& pitch, const Dimensions& dims) {
+  return PitchCovers(pitch, dims) ||
+         Fail("Invalid {} pitch: {} smaller than {}", side, pitch,
+              Pitch{dims[Dimensions::W], dims[Dimensions::H], dims[Dimensions::C]});
+}
+
+}  // namespace quiren::qir::validation

@@ -1,0 +1,180 @@
+#include <sstream>
+
+#include "qir/Dump.h"
+#include "qir/validation/Checks.h"
+#include "qir/validation/Rules.h"
+
+namespace quiren::qir::validation {
+namespace {
+
+bool CheckHasInputs(const Layer& layer) {
+  return Require(layer.GetNumInputs() != 0, "Number of input should not be zero.");
+}
+bool CheckHasOutputs(const Layer& layer) {
+  return Require(layer.GetNumOutputs() != 0, "Number of result should not be zero.");
+}
+
+bool CheckTypesMatch(const Shape& input, const Shape& output) {
+  return Require(IsTypeCompatible(input, output), kOutputTypeDiffers);
+}
+
+bool IsPermutation(llvm::ArrayRef<int32_t> values) {
+  llvm::SmallVector<int32_t, 8> sorted(values.begin(), values.end());
+  llvm::sort(sorted);
+  for (size_t i = 0; i < sorted.size(); ++i) {
+    if (sorted[i] != static_cast<int32_t>(i)) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+bool Check(const ConcatLayer& layer) {
+  const Shape& out = Out(layer);
+  if (!CheckHasInputs(layer) || !Require(out.GetRank() != 0, kOutputRank) ||
+      !Require(layer.axis < out.GetRank(), "Axis should be less than input/output rank.")) {
+    return false;
+  }
+  bool known = !layer.HasDynamicOutput();
+  uint64_t sum = 0;
+  for (const InputLink& link : layer.GetInputs()) {
+    const Shape& input = link.Get()->shape;
+    known = known && !input.IsDynamic();
+    if (!CheckTypesMatch(input, out) ||
+        !Require(input.GetRank() == out.GetRank(), kOutputShapeDiffers) ||
+        !Require(!known || WithoutAxis(input, layer.axis) == WithoutAxis(out, layer.axis),
+                 "The dimensions except axis should be the same.")) {
+      return false;
+    }
+    sum += input[layer.axis];
+  }
+  return Require(!known || sum == out[layer.axis],
+                 "The size of the axis dimension mismatch for input and output.");
+}
+
+bool Check(const PackLayer& layer) {
+  if (!CheckHasInputs(layer)) return false;
+  const Shape &input = In(layer), &out = Out(layer);
+  if (!Require(out.GetRank() == input.GetRank() + 1, kOutputRank)) return false;
+  for (const InputLink& link : layer.GetInputs()) {
+    const Shape& other = link.Get()->shape;
+    if (!CheckTypesMatch(other, out) || !CheckSameQuantization(other, out) ||
+        !Require(other.dims() == input.dims(), kInputShapesDiffer)) {
+      return false;
+    }
+  }
+  if (!Require(layer.axis < out.GetRank(), "Axis should be less than output rank")) return false;
+  for (uint32_t i = 0; i < input.GetRank(); ++i) {
+    const uint32_t j = i < layer.axis ? i : i + 1;
+    if (out[j] != input[i]) {
+      return Fail("The dimensions except packed axis should be the same i: {} -> {} j: {} -> {}", i,
+                  input[i], j, out[j]);
+    }
+  }
+  return true;
+}
+
+bool Check(const UnpackLayer& layer) {
+  if (!CheckHasOutputs(layer)) return false;
+  const Shape &input = In(layer), &out = Out(layer);
+  if (!Require(input.GetRank() == out.GetRank() + 1, kOutputRank)) return false;
+  for (const OpResult& result : layer.GetOutputs()) {
+    if (!CheckTypesMatch(input, result.shape) || !CheckSameQuantization(input, result.shape) ||
+        !Require(result.shape.dims() == out.dims(),
+                 "Output dimensions should be equal to each other")) {
+      return false;
+    }
+  }
+  return Require(layer.axis < input.GetRank(), "Axis should be less than input rank") &&
+         Require(WithoutAxis(input, layer.axis) == out.dims(),
+                 "The dimensions except unpacked axis should be the same");
+}
+
+bool Check(const SplitLayer& layer) {
+  return CheckHasOutputs(layer) && llvm::all_of(layer.GetOutputs(), [&](const OpResult& result) {
+           return CheckTypesMatch(In(layer), result.shape) &&
+                  Require(!layer.equalSize || result.shape.dims() == Out(layer).dims(),
+                          "Tensor should be split into equal size") &&
+                  CheckSameQuantization(In(layer), result.shape);
+         });
+}
+
+bool Check(const ReshapeLayer& layer) {
+  const Shape &input = In(layer), &out = Out(layer);
+  if (!CheckOutputTypeMatchesInput(layer)) return false;
+  if (!out.IsDynamic() && !input.IsDynamic() &&
+      input.GetNumElements64() != out.GetNumElements64()) {
+    std::ostringstream text;
+    PrintLayerAttributes(text, layer);
+    return Fail("The size of input and output shapes must be the same.{}", text.str());
+  }
+  return CheckSameQuantization(input, out);
+}
+
+bool Check(const TransposeLayer& layer) {
+  const uint32_t rank = In(layer).GetRank();
+  return CheckOutputTypeMatchesInput(layer) &&
+         CheckInt32Vector(In(layer, 1), rank, "The permutation should be 1-D tensor.",
+                          "The permutation type should be int32.",
+                          "The permutation size should be equal to input rank.") &&
+         CheckHasValues(layer, 1, rank) &&
+         Require(IsPermutation(GetValues(layer, 1)), "Given permutation is invalid") &&
+         CheckSameQuantization(In(layer), Out(layer));
+}
+
+bool Check(const TileLayer& layer) {
+  const Shape &input = In(layer), &out = Out(layer);
+  if (!CheckOutputTypeMatchesInput(layer) ||
+      !CheckInt32Vector(In(layer, 1), input.GetRank(), "Multiples is a 1-D tensor.",
+                        "Type of multiples should be int32.", "Invalid multiples size.") ||
+      !CheckSameQuantization(input, out)) {
+    return false;
+  }
+  if (!AsConstant(layer.GetInput(1))) return true;
+  if (!CheckHasValues(layer, 1, input.GetRank()) ||
+      !Require(out.GetRank() == input.GetRank(), kOutputRank)) {
+    return false;
+  }
+  const auto multiples = GetValues(layer, 1);
+  for (uint32_t i = 0; i < out.GetRank(); ++i) {
+    if (!Require(multiples[i] >= 1, "multiples should be positive") ||
+        !Require(uint64_t{input[i]} * multiples[i] == out[i],
+                 "Output shape should be equal to input shape * multiples")) {
+      return false;
+    }
+  }
+  return true;
+}
+
+bool Check(const FillLayer& layer) {
+  return CheckInt32Vector(In(layer), Out(layer).GetRank(), "Rank of the dims should be 1.",
+                          "Type of the dims should be int32.",
+                          "Dims size should be equal to the rank of output shape.") &&
+         Require(In(layer, 1).GetNumElements64() == 1, "Value should be a scalar.") &&
+         CheckOutputTypeMatchesInput(layer, 1);
+}
+
+bool Check(const ReverseLayer& layer) {
+  const int64_t rank = In(layer).GetRank();
+  return CheckOutputTypeMatchesInput(layer) &&
+         Require(In(layer, 1).GetRank() == 1, "The axis should be a 1-D tensor.") &&
+         Require(In(layer, 1).type == DataType::Int32, "The axis type should be int32.") &&
+         CheckHasValues(layer, 1, 1) &&
+         Require(llvm::all_of(GetValues(layer, 1),
+                              [&](int32_t axis) { return -rank <= axis && axis < rank; }),
+                 "Axis should be in the range [-rank(input), rank(input)).");
+}
+
+bool Check(const GatherLayer& layer) {
+  return CheckOutputTypeMatchesInput(layer) &&
+         Require(In(layer, 1).type == DataType::Int32, "The data type of indices should be Int32.");
+}
+
+bool Check(const ChannelShuffleLayer& layer) {
+  return Require(In(layer) == Out(layer), "Input shape should be equal to output shape.") &&
+         Require(layer.axis < Out(layer).GetRank() &&
+                     IsMultiple(Out(layer)[layer.axis], layer.numGroups),
+                 "The size of output's axis dimension must be the multiple of groups' number.");
+}
+
+}  // namespace quiren::qir::validation

@@ -1,0 +1,62 @@
+#include "qir/validation/Checks.h"
+#include "qir/validation/Rules.h"
+
+namespace quiren::qir::validation {
+
+bool Check(const ReduceBase& layer) {
+  return CheckOutputTypeMatchesInput(layer) &&
+         Require(In(layer, 1).GetRank() <= 1, "Axis should be scalar or 1-D tensor") &&
+         Require(In(layer, 1).type == DataType::Int32, "Type of axis should be int32.");
+}
+
+bool Check(const MeanLayer& layer) {
+  return CheckOutputTypeMatchesInput(layer) &&
+         Require(In(layer, 1).GetRank() == 1, "The axis should be a 1-D tensor.") &&
+         Require(In(layer, 1).type == DataType::Int32, "The data type of axis should be Int32.");
+}
+
+bool Check(const SumLayer& layer) {
+  return CheckOutputTypeMatchesInput(layer) &&
+         Require(In(layer, 1).type == DataType::Int32, "Type of axis should be int32");
+}
+
+bool Check(const TopKLayer& layer) {
+  return Require(In(layer, 1).type == DataType::Int32, "Data type of K should be Int32.") &&
+         Require(In(layer, 1).GetRank() == 0, "Rank of K is invalid.");
+}
+
+bool Check(const L2NormLayer& layer) {
+  return CheckOutputTypeMatchesInput(layer) &&
+         Require(In(layer, 1).GetRank() <= 1, "Rank of axis should be 0 or 1.");
+}
+
+bool Check(const LRNLayer& layer) { return CheckOutputTypeMatchesInput(layer); }
+
+bool Check(const InstanceNormLayer& layer) {
+  const Dimensions &gamma = In(layer, 1), &beta = In(layer, 2);
+  return Require(gamma == beta, "Gamma dimension should be equal to beta dimension.") &&
+         Require(!layer.perChannel || gamma.Back() == In(layer).Back(),
+                 "Gamma dimension should be equal to channel size for per-channel.");
+}
+
+bool Check(const LayerNormLayer& layer) {
+  const Dimensions &input = In(layer), &gamma = In(layer, 1), &beta = In(layer, 2);
+  const int64_t rank = input.GetRank();
+  const auto isAxis = [&](int32_t axis) { return -rank <= axis && axis < rank; };
+  const auto isPartOfInput = [&] {
+    const auto normalized = input.extents().take_back(-layer.beginParamsAxis);
+    return gamma.GetRank() <= normalized.size() &&
+           gamma.extents() == normalized.take_front(gamma.GetRank());
+  };
+  return Require(rank < 128, "Rank is out of int8 range, type conversion cannot be done.") &&
+         Require(isAxis(layer.beginNormAxis),
+                 "The range of beginNormAxis should be [-inputRank, inputRank).") &&
+         Require(isAxis(layer.beginParamsAxis),
+                 "The range of beginParamsAxis should be [-inputRank, inputRank).") &&
+         Require(layer.beginParamsAxis < 0, "Begin parameter axis should be less than zero.") &&
+         Require(gamma == beta, "Gamma Dimension should be equal to beta dimension.") &&
+         Require(isPartOfInput(),
+                 "Gamma dimension must be equal to dimension of the corresponding input axis");
+}
+
+}  // namespace quiren::qir::validation
