@@ -221,12 +221,13 @@ bool GraphReader::ReadComposites(Bytes bytes) {
       ++layer;
       continue;
     }
-    LayerList& layers =
-        graph_.InsertBefore(layer, context_.CreateLayer<CompositeLayer>({}, {}))->layers;
+    auto* composite = graph_.InsertBefore(layer, context_.CreateLayer<CompositeLayer>({}, {}));
+    LayerList& layers = composite->layers;
     for (uint32_t count = entry->second; count > 0; --count) {
       if (layer == graph_.end()) return false;
       layers.MoveBefore(layers.end(), graph_, &*layer++);
     }
+    SetBackPointers(*composite);
   }
   return true;
 }

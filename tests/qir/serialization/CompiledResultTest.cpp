@@ -1,0 +1,95 @@
+#include <gmock/gmock.h>
+
+#include "qir/GraphBuilder.h"
+#include "qir/serialization/CompiledResult.h"
+#include "qir/serialization/ObjectDeclTable.h"
+
+namespace quiren::dla {
+namespace {
+
+using qir::DataType;
+using qir::IOLink;
+using qir::kDynamic;
+using qir::Shape;
+using testing::ElementsAre;
+using testing::Field;
+using testing::Key;
+
+class OperandTest : public testing::Test {
+ protected:
+  // Network input 0 and what another result hands over go in, network output 1 comes out. Input 1
+  // is read by nobody.
+  OperandTest() {
+    const Shape shape(DataType::Float16, {2, kDynamic});
+    qir::GraphBuilder builder(graph);
+    input = graph.AddInput(shape, IOLink(0, 0, true));
+    transit = graph.AddInput(shape, IOLink(4, 7, false));
+    unread = graph.AddInput(shape, IOLink(1, 0, true));
+    sum = builder.Create<qir::ElementWiseAddLayer>(shape, {input, transit})->GetOutput();
+    graph.AddOutput(sum, IOLink(1, 0, true));
+    graph.AddOutput(sum, IOLink(1, 0, true));
+  }
+
+  qir::Context context;
+  // A partition is never the main graph.
+  qir::Graph& graph = (context.GetModule().AddGraph(), *context.GetModule().AddGraph());
+  qir::Tensor *input, *transit, *unread, *sum;
+};
+
+TEST_F(OperandTest, GraphOperandsBecomeThoseOfTheNetwork) {
+  const IOOpndToTensorMap operands = BuildIOOpndToTensorMap(graph);
+  const uint64_t link = IOLink(4, 7, false).GetKey();
+  EXPECT_THAT(operands.mInputMap, ElementsAre(Key(0), Key(1), Key(link)));
+  EXPECT_TRUE(operands.mInputMap.at(1)[0].IsUnread());
+  EXPECT_THAT(operands.mOutputMap.at(1), ElementsAre(Field(&IOEntry::mId, sum->GetId())));
+
+  auto result = std::make_unique<CompiledResult>(compiler::TargetId::QVM, BindingList(),
+                                                 MemoryMap(), operands, 0);
+  SetIOMapResultIndex(*result, 3);
+  CompiledGraph compiled;
+  compiled.AddCompiledResult(std::move(result));
+  const auto& inputs = compiled.mIOMap.mInputMap.mData;
+  ASSERT_EQ(inputs.size(), 2u);
+  EXPECT_THAT(inputs[0], ElementsAre(Field(&IOEntry::mCompiledResultIdx, 3u)));
+  EXPECT_THAT(inputs[1], ElementsAre(Field(&IOEntry::mCompiledResultIdx, IOEntry::kNoResult)));
+  EXPECT_THAT(compiled.mIOMap.mOutputMap.mData, ElementsAre(ElementsAre(), testing::SizeIs(1)));
+  EXPECT_THAT(BuildTransitMap(compiled.mCompiledResults).consumers, ElementsAre(Key(link)));
+}
+
+TEST_F(OperandTest, DeclarationsFollowTheTensors) {
+  ObjectDeclTable table;
+  table.Add(*sum, 64);
+  table.Add(*input, 64, DataType::Float16, {8, 16, 32});
+  table.Add(*input, 32);
+  qir::Tensor* constant = context.CreateTensor({DataType::Float16, {2}});
+  table.AddConstant(*constant, 4,
+                    [](uint8_t* destination, uint64_t size) { std::fill_n(destination, size, 1); });
+  std::vector<uint64_t> ids;
+  for (const auto& [id, object] : table) ids.push_back(id);
+  EXPECT_THAT(ids, ElementsAre(sum->GetId(), input->GetId(), constant->GetId()));
+  EXPECT_EQ(table.Find(sum->GetId())->kind, ObjectKind::kOutput);
+  EXPECT_EQ(table.Find(sum->GetId())->size, 0u);  // dynamic
+  EXPECT_EQ(table.Find(input->GetId())->pitch, (qir::Dimensions{8, 16, 32}));
+  EXPECT_EQ(table.Find(unread->GetId()), nullptr);
+
+  table.PromoteFloat16();
+  EXPECT_EQ(table.Find(input->GetId())->dataType, DataType::Float32);
+  EXPECT_EQ(table.Find(input->GetId())->rawDataType, DataType::Float16);
+  EXPECT_EQ(table.Find(constant->GetId())->dataType, DataType::Float16);
+}
+
+TEST(CompiledResult, HeaderTellsTargetGroupAndDynamicShape) {
+  MemoryMap map;
+  map.AddCodeObject(1, 8, kNoHandle);
+  const CompiledResult fixed(compiler::TargetId::ZUNA_3_0, BindingList(), map, {}, 1);
+  EXPECT_EQ(fixed.mHeader, 205u);
+  map.mObjectMap[0].objGraphDimensions = {1, kDynamic};
+  CompiledResult dynamic(compiler::TargetId::ZUNA_3_0, BindingList(), map, {}, 1);
+  dynamic.SetDeviceGroup(3);
+  EXPECT_EQ(dynamic.mHeader, uint64_t{1} << 63 | 3 << 16 | 205);
+  EXPECT_EQ(dynamic.GetTargetKind(), compiler::TargetId::ZUNA_3_0);
+  EXPECT_EQ(dynamic.GetCodeHostAddress([](uint64_t) { return nullptr; }, 0), nullptr);
+}
+
+}  // namespace
+}  // namespace quiren::dla
