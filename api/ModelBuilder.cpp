@@ -1,7 +1,6 @@
 #include "api/ModelBuilder.h"
 
 #include <algorithm>
-#include <cstring>
 #include <limits>
 #include <map>
 
@@ -107,8 +106,9 @@ QuirenResultCode ModelBuilder::SetOperandValue(uint32_t index, const void* buffe
     const size_t alignment = length >= 4 ? 4 : length >= 2 ? 2 : 1;
     offset = (constantCopyPool.size() + alignment - 1) / alignment * alignment;
     if (offset + length > kMaxValueLength) return QUIREN_OUT_OF_MEMORY;
-    constantCopyPool.resize(offset + length);
-    std::memcpy(constantCopyPool.data() + offset, buffer, length);
+    const auto* bytes = static_cast<const uint8_t*>(buffer);
+    constantCopyPool.resize(offset);
+    constantCopyPool.insert(constantCopyPool.end(), bytes, bytes + length);
   }
   operand.lifetime =
       isCopied ? OperandLifetime::kConstantCopy : OperandLifetime::kConstantReference;

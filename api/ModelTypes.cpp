@@ -6,55 +6,51 @@
 namespace quiren {
 namespace {
 
+using qir::DataType;
+
 constexpr OperandTypeInfo kOperandTypes[] = {
-    {QUIREN_FLOAT32, "F32", 4, false},
-    {QUIREN_INT32, "I32", 4, false},
-    {QUIREN_UINT32, "U32", 4, false},
-    {QUIREN_TENSOR_FLOAT32, "TF32", 4, true},
-    {QUIREN_TENSOR_INT32, "TI32", 4, true},
-    {QUIREN_TENSOR_QUANT8_ASYMM, "TQ8A", 1, true},
-    {QUIREN_BOOL, "BOOL", 1, false},
-    {QUIREN_TENSOR_QUANT16_SYMM, "TQ16S", 2, true},
-    {QUIREN_TENSOR_FLOAT16, "TF16", 2, true},
-    {QUIREN_TENSOR_BOOL8, "TBOOL", 1, true},
-    {QUIREN_FLOAT16, "T16", 2, false},
-    {QUIREN_TENSOR_QUANT8_SYMM_PER_CHANNEL, "TQ8SPC", 1, true},
-    {QUIREN_TENSOR_QUANT16_ASYMM, "TQ16A", 2, true},
-    {QUIREN_TENSOR_QUANT8_SYMM, "TQ8S", 1, true},
-    {QUIREN_TENSOR_QUANT8_ASYMM_SIGNED, "TQ8AS", 1, true},
-    {QUIREN_SUBGRAPH, "SUBGRAPH", 1, true},
-    {9001, "ETUI32", 4, true},  // not in the public header: a tensor of unsigned integers
+    {QUIREN_FLOAT32, "F32", 4, false, DataType::Float32},
+    {QUIREN_INT32, "I32", 4, false, DataType::Int32},
+    {QUIREN_UINT32, "U32", 4, false, DataType::UInt32},
+    {QUIREN_TENSOR_FLOAT32, "TF32", 4, true, DataType::Float32},
+    {QUIREN_TENSOR_INT32, "TI32", 4, true, DataType::Int32},
+    {QUIREN_TENSOR_QUANT8_ASYMM, "TQ8A", 1, true, DataType::UInt8Asymmetric},
+    {QUIREN_BOOL, "BOOL", 1, false, DataType::Boolean},
+    {QUIREN_TENSOR_QUANT16_SYMM, "TQ16S", 2, true, DataType::Int16Symmetric},
+    {QUIREN_TENSOR_FLOAT16, "TF16", 2, true, DataType::Float16},
+    {QUIREN_TENSOR_BOOL8, "TBOOL", 1, true, DataType::Boolean},
+    {QUIREN_FLOAT16, "T16", 2, false, DataType::Float16},
+    {QUIREN_TENSOR_QUANT8_SYMM_PER_CHANNEL, "TQ8SPC", 1, true, DataType::Int8Symmetric},
+    {QUIREN_TENSOR_QUANT16_ASYMM, "TQ16A", 2, true, DataType::UInt16Asymmetric},
+    {QUIREN_TENSOR_QUANT8_SYMM, "TQ8S", 1, true, DataType::Int8Symmetric},
+    {QUIREN_TENSOR_QUANT8_ASYMM_SIGNED, "TQ8AS", 1, true, DataType::Int8Asymmetric},
+    {QUIREN_SUBGRAPH, "SUBGRAPH", 1, true, DataType::Invalid},
+    // A tensor of unsigned integers, which the public header doesn't name.
+    {9001, "ETUI32", 4, true, DataType::UInt32},
 };
 
-#define OPERATIONS(X)                                                                              \
-  X(ADD)                                                                                           \
-  X(AVERAGE_POOL_2D)                                                                               \
-  X(CONCATENATION)                                                                                 \
-  X(CONV_2D)                                                                                       \
-  X(DEPTHWISE_CONV_2D) X(DEPTH_TO_SPACE) X(DEQUANTIZE) X(EMBEDDING_LOOKUP) X(FLOOR) X(             \
-      FULLY_CONNECTED) X(HASHTABLE_LOOKUP) X(L2_NORMALIZATION) X(L2_POOL_2D)                       \
-      X(LOCAL_RESPONSE_NORMALIZATION) X(LOGISTIC) X(LSH_PROJECTION) X(LSTM) X(MAX_POOL_2D) X(      \
-          MUL) X(RELU) X(RELU1) X(RELU6) X(RESHAPE) X(RESIZE_BILINEAR) X(RNN) X(SOFTMAX)           \
-          X(SPACE_TO_DEPTH) X(SVDF) X(TANH) X(BATCH_TO_SPACE_ND) X(DIV) X(MEAN) X(PAD) X(          \
-              SPACE_TO_BATCH_ND) X(SQUEEZE) X(STRIDED_SLICE) X(SUB) X(TRANSPOSE) X(ABS) X(ARGMAX)  \
-              X(ARGMIN) X(AXIS_ALIGNED_BBOX_TRANSFORM) X(BIDIRECTIONAL_SEQUENCE_LSTM) X(           \
-                  BIDIRECTIONAL_SEQUENCE_RNN) X(BOX_WITH_NMS_LIMIT) X(CAST) X(CHANNEL_SHUFFLE)     \
-                  X(DETECTION_POSTPROCESSING) X(EQUAL) X(EXP) X(EXPAND_DIMS) X(GATHER)             \
-                      X(GENERATE_PROPOSALS) X(GREATER) X(GREATER_EQUAL) X(GROUPED_CONV_2D) X(      \
-                          HEATMAP_MAX_KEYPOINT) X(INSTANCE_NORMALIZATION) X(LESS) X(LESS_EQUAL)    \
-                          X(LOG) X(LOGICAL_AND) X(LOGICAL_NOT) X(LOGICAL_OR) X(LOG_SOFTMAX)        \
-                              X(MAXIMUM) X(MINIMUM) X(NEG) X(NOT_EQUAL) X(PAD_V2) X(POW) X(PRELU)  \
-                                  X(QUANTIZE) X(QUANTIZED_16BIT_LSTM) X(RANDOM_MULTINOMIAL)        \
-                                      X(REDUCE_ALL) X(REDUCE_ANY) X(REDUCE_MAX) X(REDUCE_MIN)      \
-                                          X(REDUCE_PROD) X(REDUCE_SUM) X(ROI_ALIGN) X(ROI_POOLING) \
-                                              X(RSQRT) X(SELECT) X(SIN) X(SLICE) X(SPLIT) X(SQRT)  \
-                                                  X(TILE) X(TOPK_V2) X(TRANSPOSE_CONV_2D)          \
-                                                      X(UNIDIRECTIONAL_SEQUENCE_LSTM)              \
-                                                          X(UNIDIRECTIONAL_SEQUENCE_RNN)           \
-                                                              X(RESIZE_NEAREST_NEIGHBOR)           \
-                                                                  X(QUANTIZED_LSTM) X(IF) X(WHILE) \
-                                                                      X(ELU) X(HARD_SWISH) X(FILL) \
-                                                                          X(RANK)
+// By code.
+// clang-format off
+constexpr std::string_view kOperationNames[] = {
+    "ADD", "AVERAGE_POOL_2D", "CONCATENATION", "CONV_2D", "DEPTHWISE_CONV_2D", "DEPTH_TO_SPACE",
+    "DEQUANTIZE", "EMBEDDING_LOOKUP", "FLOOR", "FULLY_CONNECTED", "HASHTABLE_LOOKUP",
+    "L2_NORMALIZATION", "L2_POOL_2D", "LOCAL_RESPONSE_NORMALIZATION", "LOGISTIC", "LSH_PROJECTION",
+    "LSTM", "MAX_POOL_2D", "MUL", "RELU", "RELU1", "RELU6", "RESHAPE", "RESIZE_BILINEAR", "RNN",
+    "SOFTMAX", "SPACE_TO_DEPTH", "SVDF", "TANH", "BATCH_TO_SPACE_ND", "DIV", "MEAN", "PAD",
+    "SPACE_TO_BATCH_ND", "SQUEEZE", "STRIDED_SLICE", "SUB", "TRANSPOSE", "ABS", "ARGMAX", "ARGMIN",
+    "AXIS_ALIGNED_BBOX_TRANSFORM", "BIDIRECTIONAL_SEQUENCE_LSTM", "BIDIRECTIONAL_SEQUENCE_RNN",
+    "BOX_WITH_NMS_LIMIT", "CAST", "CHANNEL_SHUFFLE", "DETECTION_POSTPROCESSING", "EQUAL", "EXP",
+    "EXPAND_DIMS", "GATHER", "GENERATE_PROPOSALS", "GREATER", "GREATER_EQUAL", "GROUPED_CONV_2D",
+    "HEATMAP_MAX_KEYPOINT", "INSTANCE_NORMALIZATION", "LESS", "LESS_EQUAL", "LOG", "LOGICAL_AND",
+    "LOGICAL_NOT", "LOGICAL_OR", "LOG_SOFTMAX", "MAXIMUM", "MINIMUM", "NEG", "NOT_EQUAL", "PAD_V2",
+    "POW", "PRELU", "QUANTIZE", "QUANTIZED_16BIT_LSTM", "RANDOM_MULTINOMIAL", "REDUCE_ALL",
+    "REDUCE_ANY", "REDUCE_MAX", "REDUCE_MIN", "REDUCE_PROD", "REDUCE_SUM", "ROI_ALIGN",
+    "ROI_POOLING", "RSQRT", "SELECT", "SIN", "SLICE", "SPLIT", "SQRT", "TILE", "TOPK_V2",
+    "TRANSPOSE_CONV_2D", "UNIDIRECTIONAL_SEQUENCE_LSTM", "UNIDIRECTIONAL_SEQUENCE_RNN",
+    "RESIZE_NEAREST_NEIGHBOR", "QUANTIZED_LSTM", "IF", "WHILE", "ELU", "HARD_SWISH", "FILL", "RANK",
+};
+// clang-format on
+static_assert(std::size(kOperationNames) == QUIREN_RANK + 1);
 
 }  // namespace
 
@@ -67,14 +63,7 @@ const OperandTypeInfo* FindOperandType(int32_t code) {
 
 std::string_view GetOperationName(int32_t type) {
   if (type == kNamedOperationType || IsExtensionType(type)) return "EXTENSION";
-  switch (type) {
-#define X(name)       \
-  case QUIREN_##name: \
-    return #name;
-    OPERATIONS(X)
-#undef X
-  }
-  return {};
+  return type >= 0 && type <= QUIREN_RANK ? kOperationNames[type] : std::string_view();
 }
 
 }  // namespace quiren

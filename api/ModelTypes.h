@@ -3,6 +3,8 @@
 #include <cstdint>
 #include <string_view>
 
+#include "qir/DataType.h"
+
 namespace quiren {
 
 struct OperandTypeInfo {
@@ -10,6 +12,7 @@ struct OperandTypeInfo {
   std::string_view dumpName;
   uint32_t elementSize;
   bool isTensor;  // a value has an element for each point of the dimensions
+  qir::DataType dataType;
 };
 
 // Null for a code that is no QuirenOperandCode.

@@ -1,0 +1,147 @@
+#include "api/mapping/ExtensionOperations.h"
+
+#include <algorithm>
+#include <cstring>
+#include <map>
+
+#include "api/Extensions.h"
+#include "api/InterfaceFrame.h"
+#include "api/ModelTypes.h"
+#include "api/mapping/Mapping.h"
+#include "api/mapping/OperandTensor.h"
+
+namespace quiren {
+namespace {
+
+using namespace qir;
+
+// Whether the model knows the type as the extension's one operation.
+bool IsGeneralOperation(const ModelBuilder& model, int32_t type) {
+  const Extension& extension = *FindExtension(QUIREN_GENERAL_OPERATION_EXTENSION);
+  const auto prefix = static_cast<uint32_t>(type) >> 16;
+  return prefix <= model.extensionPrefixes.size() &&
+         model.extensionPrefixes[prefix - 1] == extension.name &&
+         std::ranges::count(extension.operationTypes, type & 0xFFFF) != 0;
+}
+
+// The second text of: one byte, length of a text; the text; four bytes, length of a text; the text.
+// Empty when the lengths don't fit the value.
+std::string_view ReadDescriptor(const OperandRecord& descriptor) {
+  std::string_view rest(static_cast<const char*>(descriptor.valuePointer),
+                        descriptor.valuePointer ? descriptor.valueLength : 0);
+  if (rest.empty()) return {};
+  const size_t second = 1 + static_cast<uint8_t>(rest[0]);
+  uint32_t length;
+  if (rest.size() < second + sizeof(length)) return {};
+  std::memcpy(&length, rest.data() + second, sizeof(length));
+  rest.remove_prefix(second + sizeof(length));
+  return length <= rest.size() ? rest.substr(0, length) : std::string_view();
+}
+
+const Mapping* FindMapping(std::string_view extensionName) {
+  static const auto table = [] {
+    std::map<std::string_view, const Mapping*> mappings;
+    for (const auto family : GetMappingFamilies()) {
+      for (const Mapping& mapping : family) mappings.emplace(mapping.extensionName, &mapping);
+    }
+    mappings.erase("");
+    return mappings;
+  }();
+  const auto entry = table.find(extensionName);
+  return entry == table.end() ? nullptr : entry->second;
+}
+
+MapResult Map(OperationMapper& mapper, const Mapping& mapping, llvm::ArrayRef<uint32_t> inputs,
+              llvm::ArrayRef<uint32_t> outputs) {
+  if (outputs.empty()) return MapResult::kFailed;
+  Operation op(mapper, mapping.name, inputs, outputs);
+  mapping.map(op);
+  return op.Finish();
+}
+
+bool IsScalar(const OperandRecord& operand) {
+  const OperandTypeInfo* info = FindOperandType(operand.type);
+  return info && !info->isTensor;
+}
+
+}  // namespace
+
+MapResult MapExtensionOperation(OperationMapper& mapper, const OperationRecord& operation) {
+  if (!IsGeneralOperation(mapper.model, operation.type)) {
+    LogError("Unknown extension type: {}", GetOperationName(operation.type));
+    return MapResult::kNotTaken;
+  }
+  llvm::ArrayRef<uint32_t> inputs = operation.inputs;
+  if (inputs.empty() || !IsExtensionType(mapper.operands[inputs.back()].type)) {
+    LogError("Not oem operation");
+    return MapResult::kNotTaken;
+  }
+  const std::string_view text = ReadDescriptor(mapper.operands[inputs.back()]);
+  inputs = inputs.drop_back();
+  if (Debugs(kDebugCompilation)) LogInfo("argString: {}", text);
+  if (const Mapping* mapping = FindMapping(text)) {
+    return Map(mapper, *mapping, inputs, operation.outputs);
+  }
+
+  // "name:device:vendor"
+  const size_t first = text.find(':');
+  const size_t second = first == text.npos ? text.npos : text.find(':', first + 1);
+  if (second == text.npos) return MapResult::kFailed;
+  return MapNamedOperation(mapper, inputs, operation.outputs,
+                           {.name = text.substr(0, first),
+                            .vendor = text.substr(second + 1),
+                            .deviceName = text.substr(first + 1, second - first - 1)});
+}
+
+MapResult MapNamedOperation(OperationMapper& mapper, llvm::ArrayRef<uint32_t> inputs,
+                            llvm::ArrayRef<uint32_t> outputs, const OperationName& operation) {
+  const auto& [name, vendor, deviceName] = operation;
+  if (Debugs(kDebugCompilation)) LogInfo("MapExtension: {}/{}/{}", name, vendor, deviceName);
+  if (deviceName.empty() && (name == "VYK_REQUANTIZE" || name == "requantizevyk")) {
+    return Map(mapper, *FindMapping(name), inputs, outputs);
+  }
+
+  Context& context = mapper.builder.context;
+  std::vector<Shape> types;
+  for (const uint32_t output : outputs) {
+    types.push_back(ConvertOperandType(context, mapper.operands[output]));
+    if (types.back().type == DataType::Invalid) {
+      LogError("MapCustom does not support invalid shape.");
+      return MapResult::kNotTaken;
+    }
+  }
+
+  // A constant at the end holds the parameters.
+  std::vector<uint8_t> parameters;
+  if (!inputs.empty() && mapper.operands[inputs.back()].IsConstant()) {
+    const OperandRecord& last = mapper.operands[inputs.back()];
+    const auto* bytes = static_cast<const uint8_t*>(last.valuePointer);
+    if (bytes) parameters.assign(bytes, bytes + last.valueLength);
+    inputs = inputs.drop_back();
+  }
+  std::vector<Tensor*> tensors;
+  for (const uint32_t input : inputs) {
+    const OperandRecord& operand = mapper.operands[input];
+    Tensor* tensor = mapper.tensors[input];
+    if (IsScalar(operand)) {
+      const DataType type = FindOperandType(operand.type)->dataType;
+      tensor = CreateConstant(context, MakeDefaultTensorType(type), operand);
+    }
+    if (tensor) tensors.push_back(tensor);
+  }
+
+  const std::string_view target = deviceName.find("dsp") != deviceName.npos    ? "vpu"
+                                  : deviceName.find("zuna") != deviceName.npos ? "zuna"
+                                                                               : "common";
+  const auto create = [&]<typename Layer>(std::type_identity<Layer>) -> qir::Layer* {
+    return mapper.builder.Create<Layer>(types, tensors, std::string(name), std::string(vendor),
+                                        std::string(target), parameters);
+  };
+  const Layer* layer = name.starts_with("qcv_") ? create(std::type_identity<CVCommonLayer>())
+                       : target == "common"     ? create(std::type_identity<CommonCustomLayer>())
+                                                : create(std::type_identity<BackendCustomLayer>());
+  for (size_t i = 0; i < outputs.size(); ++i) mapper.tensors[outputs[i]] = layer->GetOutput(i);
+  return MapResult::kMapped;
+}
+
+}  // namespace quiren

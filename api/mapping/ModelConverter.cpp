@@ -1,0 +1,169 @@
+#include "api/mapping/ModelConverter.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "api/Extensions.h"
+#include "api/InterfaceFrame.h"
+#include "api/ModelTypes.h"
+#include "api/mapping/OperandTensor.h"
+#include "api/mapping/OperationMapper.h"
+
+namespace quiren {
+namespace {
+
+constexpr uint64_t kMaxTensorSize = std::numeric_limits<uint32_t>::max();
+
+// The extension that has the operand type and the prefix it has in the model, or null.
+const Extension* FindExtensionOf(const ModelBuilder& model, int32_t type) {
+  const size_t prefix = static_cast<uint32_t>(type) >> 16;
+  if (prefix == 0 || prefix > model.extensionPrefixes.size()) return nullptr;
+  const Extension* extension = FindExtension(model.extensionPrefixes[prefix - 1]);
+  return extension && std::ranges::count(extension->operandTypes, type & 0xFFFF) ? extension
+                                                                                 : nullptr;
+}
+
+class GraphConverter {
+ public:
+  GraphConverter(const ModelBuilder& owner, const SubgraphRecord& record,
+                 const std::vector<OperandRecord>& operands,
+                 const std::vector<qir::Graph*>& subgraphs, qir::Graph& graph)
+      : record_(record),
+        graph_(graph),
+        mapper_{subgraphs, owner, operands, std::vector<qir::Tensor*>(operands.size()),
+                qir::GraphBuilder(graph)} {}
+
+  bool Convert(bool allowUnknown) {
+    if (AddInputs() && AddConstants() && AddOperations(allowUnknown) && AddOutputs()) return true;
+    LogError("Fail to convert model");
+    return false;
+  }
+
+ private:
+  bool AddInputs() {
+    for (uint32_t i = 0; i < record_.inputIndexes.size(); ++i) {
+      const uint32_t index = record_.inputIndexes[i];
+      const qir::Shape type = ConvertOperandType(context(), mapper_.operands[index]);
+      if (type.type == qir::DataType::Invalid) return false;
+      mapper_.tensors[index] = graph_.AddInput(type, {i, 0, true});
+    }
+    return true;
+  }
+
+  bool AddConstants() {
+    for (size_t i = 0; i < mapper_.operands.size(); ++i) {
+      if (!AddConstant(mapper_.operands[i], mapper_.tensors[i])) return false;
+    }
+    return true;
+  }
+
+  // Scalars need no tensor: mappings read their values.
+  bool AddConstant(const OperandRecord& operand, qir::Tensor*& tensor) {
+    if (IsExtensionType(operand.type)) {
+      if (Debugs(kDebugCompilation)) LogInfo("ValidateOperandType(): {}", operand.type);
+      if (const Extension* extension = FindExtensionOf(mapper_.model, operand.type)) {
+        if (Debugs(kDebugCompilation)) {
+          LogInfo("Operand type {} is supported by {}", operand.type, extension->name);
+        }
+        return true;
+      }
+    }
+    if (operand.dimensions.empty()) {
+      const OperandTypeInfo* info = FindOperandType(operand.type);
+      if (info && (!info->isTensor || operand.type == QUIREN_SUBGRAPH)) return true;
+      LogError(
+          "PrepareTensors: Currently we can't support dynamic shape, the dimension size of a "
+          "tensor "
+          "Operand type {} should not be zero",
+          operand.type);
+      return false;
+    }
+    if (operand.lifetime > OperandLifetime::kNoValue) {
+      LogError("Unsupported lifetime: {}", static_cast<uint32_t>(operand.lifetime));
+      return false;
+    }
+    const qir::Shape type = ConvertOperandType(context(), operand);
+    if (const auto size = type.GetByteSize64();
+        !type.IsDynamic() && size.value_or(~0ull) > kMaxTensorSize) {
+      LogError("operand takes more than {} bytes", kMaxTensorSize);
+      return false;
+    }
+    if (!operand.IsConstant()) return true;
+    tensor = CreateConstant(context(), type, operand);
+    return tensor != nullptr;
+  }
+
+  bool AddOperations(bool allowUnknown) {
+    for (uint32_t i = 0; i < record_.operations.size(); ++i) {
+      const OperationRecord& operation = record_.operations[i];
+      mapper_.builder.origin = context().CreateOrigin(i, GetOperationName(operation.type));
+      MapResult result = MapOperation(mapper_, operation, allowUnknown);
+      if (result == MapResult::kNotTaken && allowUnknown) {
+        result = MapUnknown(mapper_, operation.inputs, operation.outputs);
+      }
+      if (result != MapResult::kMapped) return false;
+    }
+    return true;
+  }
+
+  bool AddOutputs() {
+    for (uint32_t i = 0; i < record_.outputIndexes.size(); ++i) {
+      qir::Tensor* tensor = mapper_.tensors[record_.outputIndexes[i]];
+      if (!tensor) {
+        LogError("nothing computes output {}", i);
+        return false;
+      }
+      graph_.AddOutput(tensor, {i, 0, true});
+    }
+    return true;
+  }
+
+  qir::Context& context() { return mapper_.builder.context; }
+
+  const SubgraphRecord& record_;
+  qir::Graph& graph_;
+  OperationMapper mapper_;
+};
+
+// Converts each subgraph after those that it refers to.
+bool ConvertSubgraphs(const ModelBuilder& model,
+                      const std::vector<std::vector<OperandRecord>>& subgraphOperands,
+                      bool allowUnknown, qir::Module& module, std::vector<qir::Graph*>& subgraphs) {
+  const auto isReady = [&](const std::vector<OperandRecord>& operands) {
+    return std::ranges::none_of(operands, [&](const OperandRecord& operand) {
+      return operand.subgraphIndex >= 0 && !subgraphs[operand.subgraphIndex];
+    });
+  };
+  size_t left = subgraphs.size();
+  for (size_t before = left + 1; left > 0 && left < before;) {
+    before = left;
+    for (size_t i = 0; i < subgraphs.size(); ++i) {
+      if (subgraphs[i] || !isReady(subgraphOperands[i])) continue;
+      qir::Graph& graph = *module.AddGraph();
+      if (!GraphConverter(*model.referencedModels[i], model.subgraphs[i], subgraphOperands[i],
+                          subgraphs, graph)
+               .Convert(allowUnknown)) {
+        LogError("Fail to map subgraph");
+        return false;
+      }
+      subgraphs[i] = &graph;
+      --left;
+    }
+  }
+  if (left > 0) LogError("Models refer to each other in a circle");
+  return left == 0;
+}
+
+}  // namespace
+
+bool ConvertModel(const ModelBuilder& model,
+                  const std::vector<std::vector<OperandRecord>>& subgraphOperands,
+                  bool allowUnknown, qir::Module& module) {
+  qir::Graph& graph = *module.AddGraph();
+  std::vector<qir::Graph*> subgraphs(subgraphOperands.size());
+  return ConvertSubgraphs(model, subgraphOperands, allowUnknown, module, subgraphs) &&
+         GraphConverter(model, model.graph, model.graph.operands, subgraphs, graph)
+             .Convert(allowUnknown);
+}
+
+}  // namespace quiren

@@ -1,0 +1,36 @@
+#include "api/mapping/OperandTensor.h"
+
+#include "api/ModelTypes.h"
+
+namespace quiren {
+
+qir::Shape ConvertOperandType(qir::Context& context, const OperandRecord& operand) {
+  const OperandTypeInfo* info = FindOperandType(operand.type);
+  qir::DataType type = info ? info->dataType : qir::DataType::UInt32;
+  if (type == qir::DataType::Invalid) return qir::MakeDefaultTensorType(type);
+  if (operand.type == QUIREN_TENSOR_INT32 && operand.scale > 0.0f) type = qir::Symmetric(type);
+
+  qir::Dimensions dims(operand.dimensions);
+  for (uint32_t& extent : dims) {
+    if (extent == 0) extent = qir::kDynamic;
+  }
+  if (!qir::IsQuantized(type)) return qir::Shape(type, dims);
+  if (operand.type != QUIREN_TENSOR_QUANT8_SYMM_PER_CHANNEL) {
+    return qir::Shape(type, dims, operand.scale, operand.zeroPoint);
+  }
+  const auto scales = context.CopyArray<float>(operand.channelQuant.scales);
+  return qir::Shape(type, dims, qir::QuantInfo(scales, operand.zeroPoint));
+}
+
+qir::Constant* CreateConstant(qir::Context& context, const qir::Shape& shape,
+                              const OperandRecord& operand) {
+  const auto size = shape.GetByteSize64();
+  if (!size || !operand.valuePointer || operand.valueLength < *size) return nullptr;
+  if (qir::Constant* constant = context.CreateConstant(shape, operand.valuePointer)) {
+    return constant;
+  }
+  const auto* bytes = static_cast<const uint8_t*>(operand.valuePointer);
+  return context.CreateConstant(shape, context.CopyArray<uint8_t>({bytes, *size}).data());
+}
+
+}  // namespace quiren

@@ -1,0 +1,66 @@
+#include "api/mapping/StridedSlice.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "common/Log.h"
+
+namespace quiren {
+namespace {
+
+bool HasBit(uint32_t mask, size_t i) { return i < 32 && (mask >> i & 1); }
+
+// The index, counted from the front, that a walk in this direction begins or ends at.
+int64_t ClampSliceIndex(int64_t index, int64_t size, bool isForward) {
+  if (isForward) {
+    if (index >= size) return size;
+    index = std::max(index, -size);
+  } else {
+    if (index < -size) return -1;
+    index = std::min(index, size - 1);
+  }
+  return index < 0 ? index + size : index;
+}
+
+}  // namespace
+
+std::optional<StridedSliceShape> ComputeStridedSliceShape(llvm::ArrayRef<uint32_t> dimensions,
+                                                          const StridedSliceArguments& arguments) {
+  StridedSliceShape result;
+  for (size_t i = 0; i < dimensions.size(); ++i) {
+    const int64_t size = dimensions[i];
+    const int64_t stride = arguments.strides[i];
+    if (size == 0 || size > std::numeric_limits<int32_t>::max() || stride == 0) {
+      LogError("dimension {} of a strided slice has size {} and stride {}", i, size, stride);
+      return std::nullopt;
+    }
+    const bool isForward = stride > 0;
+    const int64_t begin = HasBit(arguments.beginMask, i)
+                              ? (isForward ? 0 : size - 1)
+                              : ClampSliceIndex(arguments.begin[i], size, isForward);
+    const int64_t end = HasBit(arguments.endMask, i)
+                            ? (isForward ? size : -1)
+                            : ClampSliceIndex(arguments.end[i], size, isForward);
+    const int64_t length = isForward ? end - begin : begin - end;
+    const int64_t step = std::abs(stride);
+    const int64_t count = std::max<int64_t>((length + step - 1) / step, 0);
+    result.begin.push_back(static_cast<int32_t>(begin));
+
+    if (!HasBit(arguments.shrinkMask, i)) {
+      result.dimensions.push_back(static_cast<uint32_t>(count));
+      continue;
+    }
+    if (!isForward) {
+      LogError("stride {} is {}, expected postive", i, stride);
+      return std::nullopt;
+    }
+    if (count != 1) {
+      LogError("Outdim {} is {}, expected 1", i, count);
+      return std::nullopt;
+    }
+  }
+  if (result.dimensions.empty()) result.dimensions.push_back(1);
+  return result;
+}
+
+}  // namespace quiren

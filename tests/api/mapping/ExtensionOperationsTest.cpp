@@ -1,0 +1,150 @@
+#include <gmock/gmock.h>
+
+#include "api/DeviceTable.h"
+#include "tests/api/mapping/TestModel.h"
+
+namespace quiren {
+namespace {
+
+using testing::ElementsAre;
+
+constexpr int32_t kOperation = 1 << 16;
+constexpr int32_t kDescriptor = 1 << 16 | 256;
+
+std::vector<uint8_t> Describe(const std::string& name) {
+  std::vector<uint8_t> bytes = {2, 'o', 'k', static_cast<uint8_t>(name.size()), 0, 0, 0};
+  bytes.insert(bytes.end(), name.begin(), name.end());
+  return bytes;
+}
+
+class ExtensionModel : public TestModel {
+ public:
+  ExtensionModel(const std::vector<uint8_t>& descriptor, std::vector<TestOperand> inputs,
+                 const std::vector<Dimensions>& outputs)
+      : TestModel(kOperation, AddDescriptor(std::move(inputs), descriptor), outputs) {
+    int32_t type;
+    QuirenModel_getExtensionOperandType(&model, QUIREN_GENERAL_OPERATION_EXTENSION, 256, &type);
+  }
+
+ private:
+  static std::vector<TestOperand> AddDescriptor(std::vector<TestOperand> inputs,
+                                                const std::vector<uint8_t>& descriptor) {
+    inputs.push_back({kDescriptor, {static_cast<uint32_t>(descriptor.size())}, descriptor});
+    return inputs;
+  }
+};
+
+const TestOperand kRow = X({1, 4});
+
+TEST(ExtensionOperations, BecomeTheLayersOfTheirName) {
+  const TestOperand volume = X({1, 8, 9, 10, 2});
+  // clang-format off
+  const struct {
+    const char* name;
+    std::vector<TestOperand> inputs;
+    std::vector<Dimensions> outputs;
+    const char* layers;
+  } cases[] = {
+      {"VYKEXT_ABS", {kRow}, {{1, 4}},
+       "AbsLayer x0 <1 x 4>"},
+      {"VYKEXT_DIV", {kRow, kRow}, {{1, 4}},
+       "ElementWiseDivLayer x0 x1 <1 x 4>"},
+      {"VYKEXT_SQUARED_DIFFERENCE", {kRow, kRow}, {{1, 4}},
+       "SquaredDifferenceLayer x0 x1 <1 x 4>"},
+      {"VYKEXT_ELU", {kRow}, {{1, 4}},
+       "EluLayer x0 alpha:1 <1 x 4>"},
+      {"VYKEXT_SUM", {kRow, Ints({1}), B(true)}, {{1, 1}},
+       "SumLayer x0 [1] keepDims:true <1 x 1>"},
+      // No flag for the layout, but a dilation.
+      {"VYKEXT_CONV_2D",
+       {X({1, 9, 9, 3}), C({8, 3, 3, 3}), C({8}), I(1), I(2), I(1), I(0), I(2), I(3)},
+       {{1, 9, 5, 8}},
+       "Conv2DLayer x0 c c stride:(W:2, H:1) padding:(T:3, R:2, B:3, L:2) dilationRate:(W:2, H:3) "
+       "<1 x 9 x 5 x 8>"},
+      {"VYKEXT_CONV_3D",
+       {volume, C({3, 3, 1, 5, 2}), C({3}), I(1), I(1), I(1), I(1), I(0), I(1), I(1), I(1)},
+       {{1, 8, 9, 10, 3}},
+       "Conv3DLayer x0 c c stride:(D:1, H:1, W:1) "
+       "padding:(Front:1, Back:1, T:0, R:2, B:0, L:2) dilationRate:(D:1, H:1, W:1) numGroups:1 <1 "
+       "x 8 x 9 x 10 x 3>"},
+      {"VYKEXT_MAX_POOL_3D",
+       {volume, I(1), I(3), I(2), I(5), I(3), I(4), I(6), I(0)}, {{1, 4, 3, 2, 2}},
+       "MaxPool3DLayer x0 filterShape:(D:4, H:3, W:6) stride:(D:2, H:3, W:5) "
+       "padding:(Front:1, Back:1, T:0, R:1, B:0, L:0) <1 x 4 x 3 x 2 x 2>"},
+      {"VYKEXT_TRANSPOSE_CONV_2D",
+       {Ints({1, 8, 8, 8}), C({8, 3, 3, 3}), X({1, 4, 4, 3}), I(1), I(2), I(2), I(0)},
+       {{1, 8, 8, 8}},
+       "TransposeConv2DLayer x0 c c stride:(W:2, H:2) padding:(T:0, R:1, B:1, L:0) "
+       "dilationRate:(W:1, H:1) <1 x 8 x 8 x 8>"},
+      {"VYKEXT_CROP_AND_RESIZE",
+       {X({1, 8, 8, 3}), X({2, 4}), X({2}), Ints({4, 4}), F(0.5f), I(2)}, {{2, 4, 4, 3}},
+       "CropAndResizeLayer x0 x1 x2 extrapolationValue:0.5 mode:NEAREST heightScaling:0.5 "
+       "widthScaling:0.5 <2 x 4 x 4 x 3>"},
+      {"VYKEXT_RESIZE_BILINEAR", {X({1, 2, 2, 1}), Ints({4, 4}), B(true), B(false)}, {{1, 4, 4, 1}},
+       "ResizeLayer x0 mode:BILINEAR alignCorners:true halfPixelCenters:false heightScaling:2 "
+       "widthScaling:2 <1 x 4 x 4 x 1>"},
+      {"VYKEXT_ROI_ALIGN",
+       {X({1, 8, 8, 3}), X({2, 4}), X({2}), Ints({4, 4}), F(2), F(4), I(1), I(3)}, {{2, 4, 4, 3}},
+       "RoiAlignLayer x0 x1 x2 heightRatio:2 widthRatio:4 samplingHeight:1 samplingWidth:3 <2 x 4 "
+       "x 4 x 3>"},
+      {"unpackvyk", {X({2, 4}), I(-2)}, {{4}, {4}},
+       "UnpackLayer x0 axis:0 <4> <4>"},
+      {"reversevyk", {kRow, Ints({1})}, {{1, 4}},
+       "ReverseLayer x0 [1] <1 x 4>"},
+      {"mirrorpadvyk", {kRow, Ints({0, 0, 1, 1}, {2, 2}), I(2)}, {{1, 6}},
+       "MirrorPadLayer x0 [0 0 1 1] mode:SYMMETRIC <1 x 6>"},
+      {"requantizevyk", {kRow}, {{1, 4}},
+       "RequantizeLayer x0 <1 x 4>"},
+      {"blur:mydsp1:acme", {kRow, I(7)}, {{1, 4}},
+       "BackendCustomLayer x0 opName:blur vendorName:acme targetName:vpu <1 x 4>"},
+      {"nothing", {kRow}, {{1, 4}}, "failed"},
+      // Without its parameters.
+      {"VYKEXT_ARG_MAX", {kRow}, {{1, 4}}, "failed"},
+      {"VYKEXT_CROP_AND_RESIZE",
+       {X({1, 8, 8, 3}), X({2, 4}), X({2}), Ints({4, 4}), F(0.5f), I(3)}, {{2, 4, 4, 3}}, "failed"},
+  };
+  // clang-format on
+  for (const auto& c : cases) {
+    EXPECT_EQ(ExtensionModel(Describe(c.name), c.inputs, c.outputs).Convert(false), c.layers);
+  }
+}
+
+TEST(ExtensionOperations, LengthsOfADescriptorAreNotTrusted) {
+  for (const std::vector<uint8_t>& descriptor : std::vector<std::vector<uint8_t>>{
+           {0}, {255}, {0, 1, 0, 0}, {0, 1, 0, 0, 0}, {0, 255, 255, 255, 255, 'x'}}) {
+    EXPECT_EQ(ExtensionModel(descriptor, {kRow}, {{1, 4}}).Convert(false), "failed");
+  }
+}
+
+TEST(NamedOperations, BecomeCustomLayers) {
+  const struct {
+    const char* name;
+    const char* device;
+    const char* layers;
+  } cases[] = {
+      {"blur", nullptr,
+       "CommonCustomLayer x0 [5] opName:blur vendorName:acme targetName:common <4>"},
+      {"qcv_blur", "vyk-dsp",
+       "CVCommonLayer x0 [5] opName:qcv_blur vendorName:acme targetName:vpu <4>"},
+      {"requantizevyk", "vyk-zuna",
+       "BackendCustomLayer x0 [5] opName:requantizevyk vendorName:acme targetName:zuna <4>"},
+      {"requantizevyk", nullptr, "RequantizeLayer x0 <4>"},
+  };
+  for (const auto& c : cases) {
+    TestModel model(QUIREN_RELU, {X({4}), I(5), Ints({1, 2})}, std::vector<Dimensions>{{4}});
+    const std::vector<uint32_t> inputs = model.model.graph.operations[0].inputs;
+    const std::vector<uint32_t> outputs = model.model.graph.operations[0].outputs;
+    model.model.graph.operations.clear();
+    const QuirenDevice device = {c.device ? c.device : "", ""};
+    QuirenModel_addOperationExtension(&model.model, c.name, "acme", &device, 3, inputs.data(), 1,
+                                      outputs.data());
+    EXPECT_EQ(model.Convert(false), c.layers);
+    const qir::Layer& layer = model.context.GetModule().GetMainGraph()->front();
+    if (const auto* custom = layer.As<qir::CustomBase>()) {
+      EXPECT_THAT(custom->customData, ElementsAre(1, 0, 0, 0, 2, 0, 0, 0));
+    }
+  }
+}
+
+}  // namespace
+}  // namespace quiren

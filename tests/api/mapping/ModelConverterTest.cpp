@@ -1,0 +1,215 @@
+#include <gmock/gmock.h>
+
+#include <memory>
+
+#include "api/mapping/Mapping.h"
+#include "api/mapping/ModelConverter.h"
+#include "api/mapping/OperandTensor.h"
+#include "api/mapping/StridedSlice.h"
+#include "tests/api/mapping/TestModel.h"
+
+namespace quiren {
+namespace {
+
+using qir::DataType;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+const TestOperand kRow = X({1, 4});
+const std::vector<Dimensions> kResult = {{1, 4}};
+
+TEST(OperandType, ComesFromCodeAndQuantisation) {
+  const struct {
+    int32_t type;
+    float scale;
+    const char* expected;
+  } cases[] = {
+      {QUIREN_TENSOR_FLOAT32, 0.5f, "Float32 1 0"},
+      {QUIREN_TENSOR_INT32, 0, "Int32 1 0"},
+      {QUIREN_TENSOR_INT32, 0.5f, "Int32-Symmetric 0.5 3"},
+      {QUIREN_TENSOR_QUANT8_ASYMM, 0.5f, "UInt8-Asymmetric 0.5 3"},
+      {QUIREN_TENSOR_QUANT8_ASYMM_SIGNED, 0.5f, "Int8-Asymmetric 0.5 3"},
+      {QUIREN_TENSOR_QUANT16_SYMM, 0.5f, "Int16-Symmetric 0.5 3"},
+      {QUIREN_SUBGRAPH, 0, "Invalid 1 0"},
+      {9001, 0, "UInt32 1 0"},
+      {1 << 16, 0, "UInt32 1 0"},
+  };
+  qir::Context context;
+  for (const auto& c : cases) {
+    OperandRecord operand;
+    operand.type = c.type;
+    operand.scale = c.scale;
+    operand.zeroPoint = 3;
+    const qir::Shape shape = ConvertOperandType(context, operand);
+    EXPECT_EQ(fmt::format("{} {} {}", shape.type, shape.GetScale(), shape.GetZeroPoint()),
+              c.expected);
+  }
+}
+
+TEST(ImplicitPadding, GivesTheOddElementToTheTail) {
+  const struct {
+    int64_t input, stride, filter;
+    int32_t scheme;
+    uint32_t head, tail;
+  } cases[] = {{224, 2, 3, QUIREN_PADDING_SAME, 0, 1},
+               {5, 1, 3, QUIREN_PADDING_SAME, 1, 1},
+               {224, 2, 3, QUIREN_PADDING_VALID, 0, 0},
+               {8, 4, 2, QUIREN_PADDING_SAME, 0, 0}};
+  for (const auto& c : cases) {
+    const auto padding = ComputeImplicitPadding(c.input, c.stride, c.filter, c.scheme);
+    ASSERT_TRUE(padding);
+    EXPECT_EQ(padding->head, c.head);
+    EXPECT_EQ(padding->tail, c.tail);
+  }
+  EXPECT_FALSE(ComputeImplicitPadding(224, 0, 3, QUIREN_PADDING_SAME));
+}
+
+TEST(StridedSlice, WalksEitherWay) {
+  const struct {
+    int32_t begin, end, stride;
+    uint32_t beginMask, endMask;
+    int32_t resolvedBegin;
+    uint32_t count;
+  } cases[] = {{-1, 0, -1, 0, 0, 4, 4}, {7, 9, 1, 0, 0, 5, 0},  {1, 9, 3, 0, 0, 1, 2},
+               {0, 0, 2, 1, 1, 0, 3},   {0, 0, -2, 1, 1, 4, 3}, {-9, -2, 1, 0, 0, 0, 3}};
+  for (const auto& c : cases) {
+    const auto shape = ComputeStridedSliceShape(
+        5u, {c.begin, c.end, c.stride, c.beginMask, c.endMask, /*shrinkMask=*/0});
+    ASSERT_TRUE(shape);
+    EXPECT_THAT(shape->begin, ElementsAre(c.resolvedBegin));
+    EXPECT_THAT(shape->dimensions, ElementsAre(c.count)) << c.begin << " " << c.end;
+  }
+  EXPECT_FALSE(ComputeStridedSliceShape(5u, {0, 5, 0, 0, 0, 0}));
+  EXPECT_FALSE(ComputeStridedSliceShape(0u, {0, 5, 1, 0, 0, 0}));
+  EXPECT_FALSE(ComputeStridedSliceShape(5u, {0, 5, 1, 0, 0, 1}));
+}
+
+// A quantised convolution over an input of scale 0.5.
+TEST(QuantisedConvolution, GetsTheBiasScaleItNeeds) {
+  const TestOperand image = {QUIREN_TENSOR_QUANT8_ASYMM, {1, 4, 4, 2}, {}, true, 0.5f, 128};
+  const struct {
+    int32_t filterType;
+    float biasScale;
+    std::vector<float> expected;
+  } cases[] = {{QUIREN_TENSOR_QUANT8_ASYMM, 0.125f, {0.125f}},
+               {QUIREN_TENSOR_QUANT8_ASYMM, 0.126f, {0.125f}},
+               {QUIREN_TENSOR_QUANT8_SYMM, 0.126f, {0.126f}},
+               {QUIREN_TENSOR_QUANT8_SYMM_PER_CHANNEL, 0, {0.5f, 1}}};
+  for (const auto& c : cases) {
+    TestOperand bias = Ints({7, 8});
+    bias.scale = c.biasScale;
+    const TestOperand filter = {c.filterType, {2, 1, 1, 2}, {1, 2, 3, 4}, false, 0.25f, 0};
+    TestModel model(QUIREN_CONV_2D, {image, filter, bias, I(1), I(1), I(1), I(0)},
+                    std::vector<TestOperand>{{QUIREN_TENSOR_QUANT8_ASYMM, {1, 4, 4, 2}}});
+    if (c.filterType == QUIREN_TENSOR_QUANT8_SYMM_PER_CHANNEL) {
+      const float scales[] = {1, 2};
+      const QuirenSymmPerChannelQuantParams params = {0, 2, scales};
+      EXPECT_EQ(QuirenModel_setOperandSymmPerChannelQuantParams(&model.model, 1, &params), 0);
+    }
+    ASSERT_THAT(model.Convert(), HasSubstr("Conv2DLayer"));
+    const qir::Tensor* tensor = model.context.GetModule().GetMainGraph()->front().GetInput(2);
+    EXPECT_EQ(tensor->shape.type, DataType::Int32Symmetric);
+    EXPECT_EQ(tensor->shape.quant.GetScales().vec(), c.expected);
+    EXPECT_THAT(qir::GetConstantValues<int32_t>(tensor).vec(), ElementsAre(7, 8));
+  }
+}
+
+TEST(Conversion, RefusesWhatCantBeATensor) {
+  const std::vector<uint8_t> four(4);
+  const struct {
+    TestOperand operand;
+    const char* log;
+  } cases[] = {
+      {{QUIREN_TENSOR_FLOAT32, {}}, "PrepareTensors: Currently we can't support dynamic shape"},
+      {{QUIREN_TENSOR_FLOAT32, {65536, 65536}}, "takes more than"},
+      {{QUIREN_TENSOR_FLOAT32, {1u << 31, 1u << 31, 1u << 31}}, "takes more than"},
+      // Four bytes, though the tensor would have sixteen.
+      {{QUIREN_INT32, {4}, four}, ""},
+      {{1 << 16, {4}, four}, ""},
+  };
+  for (const auto& c : cases) {
+    TestModel model(QUIREN_RELU, {kRow}, kResult);
+    model.Add(c.operand);
+    host::TakeLogTexts();
+    EXPECT_EQ(model.Convert(), "failed");
+    const auto log = host::TakeLogTexts();
+    EXPECT_THAT(log.front(), HasSubstr(c.log));
+    EXPECT_EQ(log.back(), "ERROR: Fail to convert model");
+  }
+  TestModel empty(QUIREN_RELU, {kRow}, kResult);
+  const uint32_t index = empty.Add({QUIREN_TENSOR_FLOAT32, {0}});
+  EXPECT_EQ(QuirenModel_setOperandValue(&empty.model, index, four.data(), 0), 0);
+  EXPECT_EQ(empty.Convert(), "failed");
+}
+
+TEST(Conversion, RefusesOperandsThatArentThere) {
+  TestModel model(QUIREN_RELU, {kRow}, kResult);
+  const uint32_t wild[] = {77}, known[] = {0};
+  QuirenModel_addOperation(&model.model, QUIREN_RELU, 1, wild, 1, known);
+  EXPECT_EQ(model.Convert(), "failed");
+
+  TestModel silent(QUIREN_RELU, {kRow}, kResult);
+  silent.model.graph.operations.clear();
+  EXPECT_EQ(silent.Convert(), "failed");
+}
+
+TEST(Conversion, TakesConstantsFromAnyAddress) {
+  TestModel model(QUIREN_ADD, {X({64}), C({64}), I(0)}, std::vector<Dimensions>{{64}});
+  alignas(4) static char bytes[64 * sizeof(float) + 1];
+  EXPECT_EQ(QuirenModel_setOperandValue(&model.model, 1, bytes + 1, 64 * sizeof(float)), 0);
+  EXPECT_EQ(model.Convert(), "ElementWiseAddLayer x0 c <64>");
+}
+
+TEST(Conversion, NestedModelsBecomeGraphs) {
+  std::vector<std::unique_ptr<TestModel>> models;
+  models.push_back(std::make_unique<TestModel>(QUIREN_ABS, std::vector{kRow}, kResult));
+  for (int depth = 0; depth < 3; ++depth) {
+    models.back()->Finish();
+    const TestOperand branch = {QUIREN_SUBGRAPH, {}};
+    const std::vector inputs = {X({1}, QUIREN_TENSOR_BOOL8), branch, branch, kRow};
+    auto model = std::make_unique<TestModel>(QUIREN_IF, inputs, kResult);
+    for (const uint32_t operand : {1, 2}) {
+      EXPECT_EQ(QuirenModel_setOperandValueFromModel(&model->model, operand, &models.back()->model),
+                0);
+    }
+    models.push_back(std::move(model));
+  }
+  TestModel& outermost = *models.back();
+  EXPECT_EQ(outermost.Convert(false), "IfLayer x0 x1 <1 x 4>");
+  const qir::Graph* graph = outermost.context.GetModule().GetMainGraph();
+  for (int depth = 0; depth < 3; ++depth) {
+    const auto* layer = graph->front().As<qir::IfLayer>();
+    ASSERT_TRUE(layer);
+    graph = layer->subgraphs.second.Get();
+  }
+  EXPECT_EQ(TestModel::Describe(graph->front()), "AbsLayer x0 <1 x 4>");
+}
+
+// No function of the interface leaves an operand out.
+TEST(Mapper, KnowsOperandsThatAreLeftOut) {
+  qir::Context context;
+  qir::Graph& graph = *context.GetModule().AddGraph();
+  const ModelBuilder model;
+  std::vector<OperandRecord> operands(3);
+  operands[0].type = operands[2].type = QUIREN_TENSOR_FLOAT32;
+  operands[0].dimensions = {1, 2, 3, 4};
+  operands[2].dimensions = {4, 3, 2, 1};
+  operands[1].lifetime = OperandLifetime::kNoValue;
+  OperationMapper mapper{
+      {}, model, operands, std::vector<qir::Tensor*>(3), qir::GraphBuilder(graph)};
+  mapper.tensors[0] = graph.AddInput(ConvertOperandType(context, operands[0]), {0, 0, true});
+
+  EXPECT_EQ(MapOperation(mapper, {QUIREN_TRANSPOSE, {0, 1}, {2}, {}, {}, {}}, false),
+            MapResult::kMapped);
+  EXPECT_EQ(TestModel::Describe(graph.front()), "TransposeLayer x0 [3 2 1 0] <4 x 3 x 2 x 1>");
+
+  host::TakeLogTexts();
+  EXPECT_EQ(MapOperation(mapper, {QUIREN_MAXIMUM, {0, 1}, {2, 2}, {}, {}, {}}, false),
+            MapResult::kFailed);
+  EXPECT_THAT(host::TakeLogTexts(),
+              ElementsAre("ERROR: MAXIMUM in operand 1 is required but missing.",
+                          "ERROR: MAXIMUM: Invalid number of out operands. Got 2 of 1"));
+}
+
+}  // namespace
+}  // namespace quiren
