@@ -143,7 +143,7 @@ void Binary(const Call& call) {
 }
 
 const char* CheckUnary(const Call& call) {
-  if (call.x().Count() != call.y().Count()) return kWrongShapes;
+  if (call.x().shape != call.y().shape) return kWrongShapes;
   if (call.op != Op::kConvert && call.x().type != call.y().type) return kWrongTypes;
   return nullptr;
 }

@@ -19,7 +19,8 @@ namespace quiren::kernels {
 // The operands of each, in order, stand after it; one result unless it says otherwise.
 enum class Op : uint8_t {
   // Images. The filter is [output channel, height, width, input channel / groups], but for the
-  // depthwise one: [1, height, width, output channel]. Quantised sums take an Int32 bias.
+  // depthwise one: [1, height, width, output channel]. Quantised ones take an Int32 bias whose unit
+  // is the input's scale times the filter's, whatever scale it states.
   kConv2D,           // image, filter, bias
   kDepthwiseConv2D,  // image, filter, bias
   kTransposeConv2D,  // image, filter, bias
@@ -30,8 +31,9 @@ enum class Op : uint8_t {
   kResizeNearest,    // image
   kInstanceNorm,     // image, gamma, beta
 
-  kFullyConnected,  // anything, flattened to rows as long as the filter's; filter [output, input],
-                    // bias
+  // input, filter [output, input], bias as above. The input is cut into rows as long as the
+  // filter's.
+  kFullyConnected,
 
   // Two operands that broadcast, aligned at the last dimension.
   kAdd,
@@ -119,7 +121,7 @@ struct Attributes {
   // begins; kPad: how much goes before each dimension.
   std::vector<int32_t> dimensions = {};
   std::vector<int32_t> steps = {};  // kStridedSlice
-  int32_t activation = 0;           // kLstm: 0 none, 1 relu, 2 relu1, 3 relu6, 4 tanh, 6 sigmoid
+  int32_t activation = 0;           // kLstm: none, relu, relu1, relu6, tanh, sign bit, sigmoid
   // Results of convolutions, kFullyConnected, pools and arithmetic are clamped to these: a fused
   // activation.
   float low = -std::numeric_limits<float>::infinity();

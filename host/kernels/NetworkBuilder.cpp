@@ -16,8 +16,8 @@ using Role = Graph::Role;
 
 namespace {
 
-// Below this much work in a network, waking other threads takes longer than it saves.
-constexpr int64_t kWorthThreads = 1 << 20;
+// With less work in a network, threads take longer to start than they ever save.
+constexpr int64_t kWorthThreads = 1 << 24;
 
 bool HasBounds(Op op) {
   switch (op) {
@@ -52,7 +52,7 @@ Tensor Retyped(Tensor tensor, Type type) {
 class NetworkBuilder {
  public:
   explicit NetworkBuilder(const Graph& graph) : values_(graph.values) {
-    for (const Graph::Node& node : graph.nodes) nodes_.push_back({node, nodes_.size()});
+    for (const Graph::Node& node : graph.nodes) nodes_.push_back({node, nodes_.size(), {}});
   }
 
   std::unique_ptr<Network> Build(std::string& problem) {
@@ -68,7 +68,8 @@ class NetworkBuilder {
 
  private:
   struct Node : Graph::Node {
-    size_t origin;  // Its index in the caller's graph.
+    size_t origin;                      // Its index in the caller's graph.
+    std::optional<Type> eightBit = {};  // In which type it takes and gives eight-bit data.
   };
 
   static Node Conversion(size_t from, size_t to, size_t origin) {
@@ -93,6 +94,7 @@ class NetworkBuilder {
   void PlaceTemporaries();
   void MakeSteps();
   void MakeOperator(const Node& node, Network::Step& step);
+  std::unique_ptr<XnnOperator> MakeFast(const Network::Step& step);
   const Tensor* MakeConstant(const Tensor& constant, Type type);
   std::byte* Allocate(size_t bytes);
 
@@ -109,8 +111,11 @@ class NetworkBuilder {
 
 std::string NetworkBuilder::FindProblem() const {
   std::vector<bool> written;
-  for (const Graph::Value& value : values_) {
-    written.push_back(value.role == Role::kInput || value.role == Role::kConstant);
+  for (const auto& [tensor, role] : values_) {
+    written.push_back(role == Role::kInput || role == Role::kConstant);
+    if (!tensor.scales.empty() && role != Role::kConstant) {
+      return "a value that isn't constant has a scale for each channel";
+    }
   }
   for (const Node& node : nodes_) {
     const auto describe = [&](const char* problem) {
@@ -140,7 +145,7 @@ std::string NetworkBuilder::FindProblem() const {
 void NetworkBuilder::SettleTypes() {
   others_.assign(values_.size(), Graph::kAbsent);
   for (Node& node : nodes_) {
-    std::optional<Type> eightBit = WantedEightBit(node);
+    std::optional<Type>& eightBit = node.eightBit = WantedEightBit(node);
     const auto settle = [&](Type type) {
       if (type == Type::kFloat16) return Type::kFloat32;
       return IsEightBit(type) && eightBit ? *eightBit : type;
@@ -234,17 +239,18 @@ void NetworkBuilder::MergeActivations() {
 }
 
 std::byte* NetworkBuilder::Allocate(size_t bytes) {
-  network_->buffers_.push_back(std::make_unique<std::byte[]>(bytes + XNN_EXTRA_BYTES));
+  network_->buffers_.push_back(
+      std::make_unique_for_overwrite<std::byte[]>(bytes + XNN_EXTRA_BYTES));
   return network_->buffers_.back().get();
 }
 
 void NetworkBuilder::MakeTensors() {
+  // XNNPACK is set up before the caller has bound anything, and wants an address.
+  static std::max_align_t unbound;
   for (size_t i = 0; i < values_.size(); ++i) {
     const auto& [tensor, role] = values_[i];
     network_->tensors_.push_back(tensor);
     if (role == Role::kInput || role == Role::kOutput) {
-      // XNNPACK is set up before the caller has bound anything, and wants an address.
-      static std::max_align_t unbound;
       network_->tensors_.back().data = &unbound;
       network_->ports_.push_back(
           {i, &network_->tensors_.back(), role == Role::kInput, nullptr, {}});
@@ -333,40 +339,40 @@ void NetworkBuilder::MakeSteps() {
 
 void NetworkBuilder::MakeOperator(const Node& node, Network::Step& step) {
   const bool packs = XnnOperator::Packs(step.operation.op);
-  std::optional<Type> eightBit;
-  for (size_t value : node.inputs) {
-    if (value == Graph::kAbsent || IsConstant(value) || eightBit) continue;
-    if (const Type type = values_[value].tensor.type; IsEightBit(type)) eightBit = type;
-  }
-  // A filter is copied when it is packed: until then the caller's does, unless its type changes.
-  const size_t buffers = network_->buffers_.size();
-  bool canPack = true;
-  std::vector<size_t> uncopied;
-  for (size_t i = 0; i < node.inputs.size(); ++i) {
-    const size_t value = node.inputs[i];
-    if (value == Graph::kAbsent || !IsConstant(value)) {
-      canPack &= i == 0;
-      continue;
-    }
-    const Tensor& constant = values_[value].tensor;
-    Type type = constant.type == Type::kFloat16 ? Type::kFloat32 : constant.type;
-    if (IsEightBit(type) && eightBit && !(packs && i > 0)) type = *eightBit;
-    if (packs && i > 0 && type == constant.type) {
-      uncopied.push_back(i);
-    } else {
+  const auto copyConstants = [&](size_t first, size_t last) {
+    for (size_t i = first; i < last; ++i) {
+      const size_t value = node.inputs[i];
+      if (value == Graph::kAbsent || !IsConstant(value)) continue;
+      const Tensor& constant = values_[value].tensor;
+      Type type = constant.type == Type::kFloat16 ? Type::kFloat32 : constant.type;
+      const bool isFilter = packs && i > 0;
+      if (IsEightBit(type) && !isFilter) type = node.eightBit.value_or(type);
       step.inputs[i] = MakeConstant(constant, type);
     }
-  }
-  if (!packs || canPack) {
-    step.fast = XnnOperator::Create(step.operation, step.inputs, step.outputs);
-    if (step.fast && !step.fast->SetUp(network_->threads_.get())) step.fast.reset();
-  }
-  if (step.fast && packs) {
-    step.inputs.resize(1);
-    if (!IsConstant(node.inputs[0])) network_->buffers_.resize(buffers);
+  };
+  if (!packs) {
+    copyConstants(0, node.inputs.size());
+    step.fast = MakeFast(step);
     return;
   }
-  for (size_t i : uncopied) step.inputs[i] = MakeConstant(*step.inputs[i], step.inputs[i]->type);
+  copyConstants(0, 1);
+  if (IsConstant(node.inputs[1]) && IsConstant(node.inputs[2])) {
+    // XNNPACK copies filter and bias when it packs them. Only half floats need another copy first.
+    const size_t buffers = network_->buffers_.size();
+    if (values_[node.inputs[1]].tensor.type == Type::kFloat16) copyConstants(1, 3);
+    step.fast = MakeFast(step);
+    network_->buffers_.resize(buffers);
+  }
+  if (step.fast) {
+    step.inputs.resize(1);
+  } else {
+    copyConstants(1, 3);
+  }
+}
+
+std::unique_ptr<XnnOperator> NetworkBuilder::MakeFast(const Network::Step& step) {
+  auto fast = XnnOperator::Create(step.operation, step.inputs, step.outputs);
+  return fast && fast->SetUp(network_->threads_.get()) ? std::move(fast) : nullptr;
 }
 
 std::unique_ptr<Network> Network::Create(const Graph& graph, std::string& problem) {

@@ -30,6 +30,9 @@ constexpr auto Pick(Float ofFloat, Unsigned ofUnsigned, Signed ofSigned) {
 #define PICK(name) Pick<T>(name##_f32, name##_qu8, name##_qs8)
 #define PICK_UNSCALED(name) Pick<T>(name##_f32, name##_u8, name##_s8)
 
+// How much of an image's axis a filter covers.
+int64_t Reach(int64_t taps, int64_t dilation) { return (taps - 1) * dilation + 1; }
+
 // The padding behind an image that makes XNNPACK derive the extent that the result has.
 std::optional<uint32_t> PaddingAfter(int64_t in, int64_t before, int64_t window, int64_t stride,
                                      int64_t out) {
@@ -154,6 +157,15 @@ class Builder {
         weights = reinterpret_cast<const T*>(flipped.data());
         zero += isSigned ? 128 : -128;
       }
+      // XNNPACK itself refuses a sum's unit that is too large for the result's, but dies of one
+      // that is too small.
+      const auto isTooSmall = [&](float scale) {
+        return !(x_->scale * scale / y_->scale >= 0x1.0p-32f);
+      };
+      if (filter.scales.empty() ? isTooSmall(filter.scale)
+                                : std::ranges::any_of(filter.scales, isTooSmall)) {
+        return;
+      }
       const auto in = static_cast<T>(x_->zeroPoint), out = static_cast<T>(y_->zeroPoint);
       const auto* sums = static_cast<const int32_t*>(bias);
       if constexpr (std::is_same_v<T, uint8_t>) {
@@ -177,9 +189,9 @@ class Builder {
     const Padding& padding = attributes_.padding;
     const Size &stride = attributes_.stride, &dilation = attributes_.dilation;
     const bool depthwise = call_.op == Op::kDepthwiseConv2D;
-    const auto bottom = PaddingAfter(in[1], padding.top, (filter[1] - 1) * dilation.height + 1,
+    const auto bottom = PaddingAfter(in[1], padding.top, Reach(filter[1], dilation.height),
                                      stride.height, y_->shape[1]);
-    const auto right = PaddingAfter(in[2], padding.left, (filter[2] - 1) * dilation.width + 1,
+    const auto right = PaddingAfter(in[2], padding.left, Reach(filter[2], dilation.width),
                                     stride.width, y_->shape[2]);
     if (!bottom || !right) return;
     const size_t groups = depthwise ? in[3] : attributes_.groups;
@@ -204,19 +216,17 @@ class Builder {
     const Shape& filter = call_.inputs[1]->shape;
     const Padding& padding = attributes_.padding;
     const Size &stride = attributes_.stride, &dilation = attributes_.dilation;
-    // What the result has more (behind the last input's reach) or less than the padding alone.
-    const auto excess = [](int64_t extent, int64_t taps, int64_t step, int64_t spread,
-                           int64_t before, int64_t out) {
-      return out - ((extent - 1) * step + (taps - 1) * spread + 1 - before);
-    };
-    const int64_t height =
-        excess(in[1], filter[1], stride.height, dilation.height, padding.top, y_->shape[1]);
-    const int64_t width =
-        excess(in[2], filter[2], stride.width, dilation.width, padding.left, y_->shape[2]);
+    // How far the result goes beyond what its inputs reach, or, below 0, falls short of it.
+    const int64_t height = int64_t{y_->shape[1]} + padding.top - Reach(filter[1], dilation.height) -
+                           (in[1] - int64_t{1}) * stride.height;
+    const int64_t width = int64_t{y_->shape[2]} + padding.left - Reach(filter[2], dilation.width) -
+                          (in[2] - int64_t{1}) * stride.width;
     if (height >= stride.height || width >= stride.width || -height > kMaxAttribute ||
         -width > kMaxAttribute) {
       return;
     }
+    // XNNPACK computes every stride-th column by itself and gets lost where there are none.
+    if (y_->shape[1] < stride.height || y_->shape[2] < stride.width) return;
     const auto bottom = static_cast<uint32_t>(std::max<int64_t>(-height, 0));
     const auto right = static_cast<uint32_t>(std::max<int64_t>(-width, 0));
     WithFilter(xnn_create_deconvolution2d_nhwc_f32, xnn_create_deconvolution2d_nhwc_qu8,
@@ -303,6 +313,11 @@ class Builder {
     const auto right =
         PaddingAfter(x_->shape[2], padding.left, window.width, stride.width, y_->shape[2]);
     if (!bottom || !right) return;
+    // A window that lies in the padding altogether is none of XNNPACK's.
+    if (std::max<int64_t>(padding.top, *bottom) >= window.height ||
+        std::max<int64_t>(padding.left, *right) >= window.width) {
+      return;
+    }
     create(padding.top, *right, *bottom, padding.left, window.height, window.width, stride.height,
            stride.width);
   }

@@ -4,6 +4,7 @@
 #include <sys/mman.h>
 
 #include <cmath>
+#include <thread>
 
 #include "host/platform/LogRecords.h"
 #include "tests/host/NeonModel.h"
@@ -11,8 +12,8 @@
 namespace quiren::neon {
 namespace {
 
-using testing::Contains;
 using testing::DoubleNear;
+using testing::Each;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Pointwise;
@@ -428,6 +429,29 @@ TEST_F(NeonNetwork, TakesMemoryThatEndsWithItsPageAndMemoryThatIsNotAligned) {
   munmap(pages, 2 * kPage);
 }
 
+// The runtime runs independent models at once; large ones share their threads.
+TEST(NeonDriver, RunsModelsSideBySide) {
+  constexpr uint32_t kRows = 64, kSize = 512;
+  const auto run = [](double value) {
+    NeonModel model;
+    const auto matrix = [&](uint32_t rows, double element) {
+      return Float({rows, kSize}, std::vector<double>(rows * kSize, element));
+    };
+    const uint64_t output = model.Output(matrix(kRows, 0));
+    model.Operation(Code::FULLY_CONNECTED,
+                    {model.Input(matrix(kRows, value)), model.Constant(matrix(kSize, 1)),
+                     model.Constant(Float({kSize}, std::vector<double>(kSize, 0)))},
+                    {output});
+    for (int i = 0; i < 10; ++i) {
+      ASSERT_TRUE(model.Run());
+      EXPECT_THAT(model.Result(output), Each(value * kSize));
+    }
+  };
+  std::thread other(run, 2);
+  run(3);
+  other.join();
+}
+
 // Half floats are sums of floats: 4096 products of 0.01 make 41, not the 32 where halves get stuck.
 TEST(NeonDriver, AddsHalfFloatsAsFloats) {
   NeonModel model;
@@ -527,6 +551,7 @@ TEST(NeonDriver, AnswersCallsThatComeOutOfOrder) {
   EXPECT_FALSE(NeonSetModelIOBuffer(model.driver(), model.id(), 12345, &data, 0));
   EXPECT_FALSE(NeonSetModelIOBuffer(model.driver(), model.id() + 1, input, &data, 0));
   EXPECT_FALSE(NeonPrepareModel(nullptr, 0, nullptr, 0, nullptr, false, nullptr));
+  EXPECT_TRUE(NeonModel().Run());  // Nothing to do.
 }
 
 TEST(NeonDriver, IsCompatibleWithOneVersion) {

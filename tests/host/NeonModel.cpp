@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <bit>
+
 #include "qir/Float16.h"
 
 namespace quiren::neon {
@@ -125,6 +128,60 @@ bool NeonModel::Run() {
 
 std::vector<double> NeonModel::Result(uint64_t id) const {
   return Unpack(tensors_[id - kFirstId].dataType, data_[id - kFirstId]);
+}
+
+void NeonModel::Damage(std::mt19937& random) {
+  // Small numbers are the ones that get past the first checks.
+  const auto number = [&] {
+    constexpr uint32_t kNumbers[] = {0, 1, 2, 3, 4, 5, 8, 13, 100, 65536, 0x7FFFFFFF, ~0u};
+    return kNumbers[random() % std::size(kNumbers)];
+  };
+  NeonOperation& operation = operations_[random() % operations_.size()];
+  NeonTensorDesc& tensor = tensors_[random() % tensors_.size()];
+  const NeonTensorDesc before = tensor;
+  switch (random() % 12) {
+    case 0:
+      operation.code = NeonOperationCode(random() % 100);
+      break;
+    case 1:
+    case 2:
+    case 3:
+      operation.words[random() % 10] = number();
+      break;
+    case 4:
+      tensor.dataType = NeonDataType(random() % 15);
+      break;
+    case 5:
+      tensor.lifetime = NeonLifetime(random() % 4);
+      break;
+    case 6:
+      tensor.scale = std::bit_cast<float>(static_cast<uint32_t>(random()));
+      break;
+    case 7:
+      tensor.zeroPoint = static_cast<int32_t>(number());
+      break;
+    case 8:
+      tensor.rank = number() % 8;
+      break;
+    case 9:
+      tensor.scalesSize = std::min(tensor.scalesSize, number());
+      break;
+    default:
+      tensor.dims[random() % 4] = number();
+  }
+  std::vector<std::byte>& data = data_[&tensor - tensors_.data()];
+  uint64_t bytes = ElementSize(tensor.dataType);
+  for (uint32_t i = 0; i < std::min<uint32_t>(tensor.rank, 6); ++i) {
+    bytes = std::min<uint64_t>(bytes * tensor.dims[i], 1u << 31);
+  }
+  if (tensor.lifetime == NeonLifetime::CONSTANT ? bytes > data.size() : bytes > 1 << 20) {
+    tensor = before;
+  } else if (tensor.lifetime == NeonLifetime::CONSTANT) {
+    tensor.memoryId = reinterpret_cast<uintptr_t>(data.data());
+    if (!data.empty()) data[random() % data.size()] = static_cast<std::byte>(number());
+  } else {
+    data.resize(std::max(data.size(), bytes));
+  }
 }
 
 void NeonModel::RunPlainly() {

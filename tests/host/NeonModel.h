@@ -3,6 +3,7 @@
 
 #include <cstring>
 #include <deque>
+#include <random>
 #include <string>
 #include <vector>
 
@@ -58,6 +59,10 @@ class NeonModel {
   bool Run();
   // What the last run wrote.
   std::vector<double> Result(uint64_t id) const;
+
+  // Changes the records at random, as damage to a file would, but for what the NEON device makes
+  // sure of: constants lie in memory that is there.
+  void Damage(std::mt19937& random);
 
   // What plain kernels make of the same records, operation by operation; Result then tells it.
   void RunPlainly();

@@ -246,6 +246,8 @@ class OperationTest {
                          &model_.tensor(output_), params) != 0;
   }
 
+  NeonModel& model() { return model_; }
+
   void Run() {
     ASSERT_TRUE(model_.Run());
     const std::vector<double> actual = model_.Result(output_);
@@ -356,6 +358,21 @@ TEST(NeonOperations, DriverAgreesWithPlainKernels) {
       OperationTest(c, type, DataType::TENSOR_QUANT8_SYMM_PER_CHANNEL).Run();
     }
   }
+}
+
+// Whatever the records say, they are refused or something is computed.
+TEST(NeonOperations, DriverSurvivesDamagedRecords) {
+  std::mt19937 random(11);
+  int runs = 0;
+  for (const Case& c : kCases) {
+    for (int i = 0; i < 60; ++i) {
+      const char type = c.types[random() % c.types.size()];
+      OperationTest test(c, type, TypeOf(type));
+      for (int changes = 0; changes < 3; ++changes) test.model().Damage(random);
+      runs += test.model().Run();
+    }
+  }
+  EXPECT_GT(runs, 100);
 }
 
 TEST(NeonOperations, DriverSupportsTheTypesThatHaveKernels) {
