@@ -21,7 +21,7 @@ util::ScopedTimer StartTimer(std::string_view function, std::string_view label) 
 // Memory that is to be bound to an input or output.
 struct CallerMemory {
   bool isInput;
-  uint32_t index;
+  uint32_t index;  // the low half of a link, where that names the input
   void* address;
   uint64_t length;
   const IoBufferDescriptor* descriptor;
@@ -79,12 +79,16 @@ std::optional<IOBinding> Bind(PreparedGraph& graph, const dla::IOEntry& entry,
 bool Runtime::SetInferenceInput(uint64_t index, const void* address, uint64_t length,
                                 const IoBufferDescriptor* descriptor, bool immediate) {
   const auto timer = StartTimer("SetInferenceInput", "Set Inference Input");
-  const CallerMemory memory{
-      true,      static_cast<uint32_t>(index), const_cast<void*>(address), length, descriptor,
-      !immediate};
+  const CallerMemory memory{true,
+                            static_cast<uint32_t>(index),
+                            const_cast<void*>(address),
+                            address ? length : 0,
+                            descriptor,
+                            !immediate};
   Frame* frame = EnsureFrame();
   const auto* entries = frame ? FindEntries(*frame->graph, true, memory.index) : nullptr;
   if (!entries) return false;
+  frame->graph->holdsState[memory.index] = immediate;
   for (const dla::IOEntry& entry : *entries) {
     if (entry.IsUnread()) continue;
     const std::optional<IOBinding> input = Bind(*frame->graph, entry, memory);
@@ -102,7 +106,8 @@ bool Runtime::SetInferenceInput(uint64_t index, const void* address, uint64_t le
 bool Runtime::SetInferenceOutput(uint64_t index, void* address, uint64_t length,
                                  const IoBufferDescriptor* descriptor) {
   const auto timer = StartTimer("SetInferenceOutput", "Set Inference Output");
-  const CallerMemory memory{false, static_cast<uint32_t>(index), address, length, descriptor, true};
+  const CallerMemory memory{
+      false, static_cast<uint32_t>(index), address, address ? length : 0, descriptor, true};
   Frame* frame = EnsureFrame();
   const auto* entries = frame ? FindEntries(*frame->graph, false, memory.index) : nullptr;
   if (!entries) return false;
@@ -113,6 +118,11 @@ bool Runtime::SetInferenceOutput(uint64_t index, void* address, uint64_t length,
     frame->outputs.push_back(*output);
   }
   return true;
+}
+
+bool Runtime::HoldsState(uint64_t index) const {
+  return prepared_ && index < graphs_.front().holdsState.size() &&
+         graphs_.front().holdsState[index];
 }
 
 bool Runtime::SetInferenceInputShape(uint64_t index, const qir::Dimensions& dims) {

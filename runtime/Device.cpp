@@ -5,12 +5,20 @@
 
 #include "common/Log.h"
 #include "qir/serialization/CompiledResult.h"
-#include "qir/serialization/LoadedSections.h"
+#include "qir/serialization/GraphSerializer.h"
 #include "runtime/Frame.h"
 #include "runtime/HostDeviceMemoryManager.h"
 #include "runtime/Transit.h"
 
 namespace quiren {
+namespace {
+
+// A buffer may be the caller's memory, which may be read-only or in use by other devices.
+void CopyUnlessSame(void* destination, const void* source, uint64_t size) {
+  if (destination != source && size > 0) std::memmove(destination, source, size);
+}
+
+}  // namespace
 
 DeviceBufferRef MakeBufferRef(MemoryManager& manager, dla::CompiledResult& result, uint64_t objId) {
   const dla::MemoryObject& object = result.mMemoryMap.GetObject(objId);
@@ -47,14 +55,14 @@ void Device::MapDeviceMemory(dla::CompiledResult& result) {
 }
 
 bool Device::CopyToDevice(const DeviceBufferRef& buffer, const void* source, uint64_t length) {
-  const uint64_t size = std::min(length, buffer.size);
-  if (size > 0) std::memmove(buffer.memoryManager->GetHostPtr(buffer.handle), source, size);
+  CopyUnlessSame(buffer.memoryManager->GetHostPtr(buffer.handle), source,
+                 std::min(length, buffer.size));
   return true;
 }
 
 bool Device::CopyFromDevice(void* destination, uint64_t length, const DeviceBufferRef& buffer) {
-  const uint64_t size = std::min(length, buffer.size);
-  if (size > 0) std::memmove(destination, buffer.memoryManager->GetHostPtr(buffer.handle), size);
+  CopyUnlessSame(destination, buffer.memoryManager->GetHostPtr(buffer.handle),
+                 std::min(length, buffer.size));
   return true;
 }
 
@@ -88,8 +96,10 @@ const qir::Dimensions& Device::GetObjectRuntimeDims(const dla::CompiledResult& r
 }
 
 std::unique_ptr<platforms::LoadedSections> Device::DeserializeTargetData(
-    std::span<const SectionRecord>) {
-  return std::make_unique<platforms::LoadedSections>();
+    std::span<const SectionRecord> sections) {
+  auto loaded = std::make_unique<platforms::LoadedSections>();
+  for (const SectionRecord& section : sections) qir::DeserializeGraph(*loaded, section);
+  return loaded;
 }
 
 void Device::GeneratePerformanceReport() {

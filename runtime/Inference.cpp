@@ -112,7 +112,7 @@ bool Runtime::RunFrame() {
   }
   frame.graph->EndOldLoans();
   if (!MapFrameDeviceMemory(*frame.graph)) return false;
-  RefreshSubCommands(qos_);
+  if (frameCount_ == 1) RefreshSubCommands(qos_);
   return RunCompiledResults(frame) && FetchOutputs(frame);
 }
 

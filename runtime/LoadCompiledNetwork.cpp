@@ -21,18 +21,20 @@ util::ScopedTimer StartTimer(std::string_view function, std::string_view label) 
 }
 
 // Moves the contents of constants and code into their buffers.
-void FillStaticData(dla::CompiledResult& result, MemoryManager& manager) {
+bool FillStaticData(dla::CompiledResult& result, MemoryManager& manager) {
   const auto timer = StartTimer("LoadCompiledNetwork_FillData", "Fill Constant Data");
   std::vector<bool> filled(result.mMemoryMap.mBufferMap.size());
   for (auto& [id, data] : result.mStaticData) {
     const size_t buffer = result.mMemoryMap.GetObject(id).bufferIdx;
     uint8_t* memory = manager.GetHostPtr(result.mMemoryMap.mBufferMap[buffer].handle);
+    if (!memory) return false;
     // Objects that share a buffer carry the whole of it each.
     if (!filled[buffer] && !data.empty()) std::memmove(memory, data.data(), data.size());
     filled[buffer] = true;
     // What the network was read from may go once it is loaded.
     data = {memory, data.size()};
   }
+  return true;
 }
 
 bool LoadTargetData(dla::CompiledResult& result, Device& device) {
@@ -113,10 +115,9 @@ Device* LoadResult(Runtime& runtime, dla::CompiledResult& result) {
     return nullptr;
   }
   MemoryManager& manager = *device->GetDeviceMemoryManager();
-  if (!AllocateBuffers(result, manager, runtime.GetParent())) {
+  if (!AllocateBuffers(result, manager, runtime.GetParent()) || !FillStaticData(result, manager)) {
     LogError("Fail to allocate buffer on device");
   } else {
-    FillStaticData(result, manager);
     for (dla::CodeInfo& code : result.mCodeInfoTable) code.mBindings.MakeAllPending();
     // They are lent to callers, shared between devices and grown.
     for (dla::BufferRecord& buffer : result.mMemoryMap.mBufferMap) {
@@ -175,6 +176,7 @@ std::optional<std::vector<PreparedGraph>> LoadCompiledNetwork(Runtime& runtime,
     PreparedGraph& loaded = graphs.emplace_back();
     loaded.graph = graph.get();
     loaded.works = std::move(*works);
+    loaded.holdsState.resize(graph->mIOMap.mInputMap.mData.size());
   }
   for (PreparedGraph& graph : graphs) {
     if (!LoadResults(runtime, graph)) return std::nullopt;

@@ -43,7 +43,8 @@ struct PreparedGraph {
   WorkGraph works;
   TransitRecord transit;
   std::vector<Loan> loans;
-  bool hasAllBuffers = false;  // those that nothing was bound to come with the first run
+  std::vector<uint8_t> holdsState;  // for each input, whether the graph itself has updated it
+  bool hasAllBuffers = false;       // those that nothing was bound to come with the first run
 };
 
 // Creates the devices that the network needs and puts its results onto them. Nothing, and the

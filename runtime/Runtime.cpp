@@ -4,12 +4,12 @@
 #include "common/Profiler.h"
 #include "common/TargetId.h"
 #include "qir/serialization/CompiledNetworkLoader.h"
+#include "qir/serialization/CompiledNetworkWriter.h"
 #include "runtime/DeviceFactory.h"
 #include "runtime/Frame.h"
 #include "runtime/PreparedGraph.h"
 
 namespace quiren {
-
 namespace {
 
 using compiler::TargetId;
@@ -57,6 +57,13 @@ bool Runtime::RestoreCompiledNetwork(std::span<const uint8_t> blob) {
   return SetCompiledNetwork(CompiledNetworkLoader::Load(blob)) && Prepare();
 }
 
+bool Runtime::WriteCompiledNetwork(std::vector<uint8_t>& out) {
+  const auto hostAddress = [this](uint8_t kind, uint64_t handle) {
+    return HasDevice(kind) ? GetDevice(kind).GetMemoryManager()->GetHostPtr(handle) : nullptr;
+  };
+  return network_ && dla::WriteCompiledNetwork(*network_, hostAddress, out);
+}
+
 bool Runtime::Prepare() {
   if (network_ && !network_->mGraphs.empty()) {
     const uint32_t flags = network_->mHeader.GetFlags();
@@ -80,6 +87,7 @@ bool Runtime::Prepare() {
 }
 
 void Runtime::Unload() {
+  workers_.Stop();  // they belong to devices of this network
   prepared_ = false;
   frameCount_ = 0;
   frames_.clear();

@@ -62,6 +62,9 @@ class Runtime {
   bool RestoreCompiledNetwork(std::span<const uint8_t> blob);
   // Null until one is set, and after it couldn't be prepared.
   dla::CompiledNetwork* GetCompiledNetwork() { return network_.get(); }
+  // Appends the network in its stored form. False, with nothing appended, when there is none or it
+  // can't be stored.
+  bool WriteCompiledNetwork(std::vector<uint8_t>& out);
 
   // Loads the network onto its devices. When that fails the network is gone.
   bool Prepare();
@@ -79,6 +82,8 @@ class Runtime {
                          const IoBufferDescriptor* descriptor = nullptr, bool immediate = false);
   bool SetInferenceOutput(uint64_t index, void* address, uint64_t length,
                           const IoBufferDescriptor* descriptor = nullptr);
+  // Whether the network has updated this input itself. Binding it again would lose its state.
+  bool HoldsState(uint64_t index) const;
   // The dimensions of an input that the graph leaves open.
   bool SetInferenceInputShape(uint64_t index, const qir::Dimensions& dims);
 

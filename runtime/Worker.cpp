@@ -10,6 +10,11 @@
 
 namespace quiren {
 
+Worker::Worker(Device& device, size_t capacity) : device_(device) {
+  queue_.reserve(capacity);
+  thread_ = std::thread(&Worker::Run, this, capacity);
+}
+
 Worker::~Worker() {
   {
     std::lock_guard lock(mutex_);
@@ -27,8 +32,9 @@ void Worker::Enqueue(const WorkRequest& request) {
   condition_.notify_one();
 }
 
-void Worker::Run() {
+void Worker::Run(size_t capacity) {
   std::vector<WorkRequest> requests;
+  requests.reserve(capacity);
   while (true) {
     {
       std::unique_lock lock(mutex_);
@@ -56,7 +62,7 @@ bool WorkerPool::Start(const PreparedGraph& graph) {
     for (size_t i = 0; i < graph.results.size(); ++i) {
       Device* device = graph.results[i].device;
       if (graph.works.GetWorks()[i].isInline || workers_.contains(device)) continue;
-      workers_.emplace(device, std::make_unique<Worker>(*device));
+      workers_.emplace(device, std::make_unique<Worker>(*device, graph.results.size()));
     }
     return true;
   } catch (const std::system_error& error) {

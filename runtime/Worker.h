@@ -32,15 +32,16 @@ struct WorkRequest {
 // A thread that runs the results of one device, one at a time, in the order in which they come.
 class Worker {
  public:
-  // Throws std::system_error when there can't be another thread.
-  explicit Worker(Device& device) : device_(device), thread_(&Worker::Run, this) {}
+  // Throws std::system_error when there can't be another thread. More requests than `capacity` at a
+  // time cost an allocation.
+  Worker(Device& device, size_t capacity);
   // Finishes what was enqueued.
   ~Worker();
 
   void Enqueue(const WorkRequest& request);
 
  private:
-  void Run();
+  void Run(size_t capacity);
   void Execute(const WorkRequest& request);
 
   Device& device_;

@@ -1,38 +1,123 @@
-#include <gmock/gmock.h>
+#include "runtime/Frame.h"
+#include "tests/runtime/RuntimeFixture.h"
 
-#include "host/platform/LogRecords.h"
-#include "runtime/Runtime.h"
-#include "tests/support/TestDevice.h"
-#include "tests/support/TestNetwork.h"
-
-namespace quiren {
+namespace quiren::test {
 namespace {
 
-using compiler::TargetId;
-using test::TestDevice;
-using test::TestNetwork;
-using test::Transit;
 using testing::ElementsAre;
+using testing::IsEmpty;
 
-TEST(Runtime, AddsOnTwoDevicesAndThenOnTheCallersThread) {
-  TestDevice::Register(TargetId::QVM);
-  TestDevice::Register(TargetId::GPU);
+TEST_F(RuntimeTest, ReadsItsOptionsAndSkipsThoseOfOthers) {
+  const struct {
+    std::vector<std::string> arguments;
+    bool parallel, cmodel, predictor;
+  } cases[] = {
+      {{}, true, false, false},
+      {{"adapter", "--relax-fp32"}, true, false, false},
+      {{"adapter", "--no-parallel", "--parallel", "--cmodel"}, false, true, false},
+      {{"adapter", "--predictor"}, true, false, true},
+  };
+  for (const auto& [arguments, parallel, cmodel, predictor] : cases) {
+    runtime = Runtime::CreateFromOptions(arguments);
+    ASSERT_TRUE(runtime);
+    EXPECT_EQ(runtime->GetSettings().parallel, parallel);
+    EXPECT_EQ(runtime->GetSettings().cmodel, cmodel);
+    EXPECT_EQ(runtime->GetSettings().predictor, predictor);
+  }
+  const std::vector<std::string> wrong = {"adapter", "--l1-size-kb", "many"};
+  EXPECT_EQ(Runtime::CreateFromOptions(wrong), nullptr);
+}
+
+TEST_F(RuntimeTest, MakesOneDeviceAKindWithTheHelpOfOthers) {
+  RegisterDeviceFactory(TargetId::VPU, [](Runtime& runtime) {
+    runtime.AddEngine(TargetId::KOLVEX_2_0, std::make_unique<HostDeviceMemoryManager>(nullptr));
+    return runtime.GetOrCreateDevice(TargetId::QVM)
+               ? std::make_unique<TestDevice>(&runtime.GetSettings(), runtime.GetHostDevice())
+               : nullptr;
+  });
+  runtime = Runtime::CreateDefault();
+  Device* device = runtime->GetOrCreateDevice(TargetId::VPU);
+  ASSERT_TRUE(device);
+  EXPECT_EQ(device->GetMemoryManager(), &runtime->GetHostDevice());
+  EXPECT_EQ(runtime->GetOrCreateDevice(TargetId::VPU), device);
+  EXPECT_TRUE(runtime->HasDevice(TargetId::QVM));
+  EXPECT_FALSE(runtime->HasDevice(TargetId::GPU));
+  EXPECT_EQ(runtime->GetOrCreateDevice(TargetId::KIPU), nullptr);
+  EXPECT_THAT(host::TakeLogTexts(), ElementsAre("WARNING: Cannot create device for KIPU"));
+}
+
+// Has a sub-command on each of two kinds of device; can answer before it is done.
+struct FencedDevice : TestDevice {
+  using TestDevice::TestDevice;
+  std::optional<std::vector<uint8_t>> GetSubCommandKinds(
+      const dla::CompiledResult&) const override {
+    return std::vector<uint8_t>{TargetId::EDMA_3_0, TargetId::ZUNA_3_0};
+  }
+  bool SupportsFencedExecution() const override { return true; }
+  bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
+               SubgraphQoSInfo* qos) override {
+    for (SubCmdQoSInfo& command : qos->subCommands) {
+      boosts.push_back(command.boostValue);
+      command.executionTime = 300;
+    }
+    if (options.fence) {
+      options.fence->outputFd = 7;
+      options.fence->wait = [this](FenceRecord&) {
+        for (const IOBinding& output : outputs_) output.FetchOutput(GetSettings());
+      };
+    }
+    return TestDevice::Execute(result, options, qos);
+  }
+  void ExecuteFenced(std::vector<IOBinding> outputs) override { outputs_ = std::move(outputs); }
+
+  static inline std::vector<int> boosts;
+  std::vector<IOBinding> outputs_;
+};
+
+TEST_F(RuntimeTest, SubCommandsFollowTheQualityOfServiceOfTheirDevice) {
+  TestDevice::Register<FencedDevice>(TargetId::GPU);
   TestNetwork network;
-  network.Add(TargetId::QVM, {{0}}, {{Transit(0)}});
-  network.Add(TargetId::GPU, {{1}}, {{Transit(1)}});
-  network.Add(TargetId::QVM, {{Transit(0)}, {Transit(1)}}, {{0}});
+  network.Add(TargetId::GPU, {{0}}, {{Transit(0)}});
+  network.Add(TargetId::QVM, {{Transit(0)}}, {{0}});
+  Load(network);
+  QoSInfo& qos = runtime->GetQoSInfo();
+  EXPECT_THAT(qos.GetDeviceKinds(),
+              ElementsAre(TargetId::QVM, TargetId::EDMA_3_0, TargetId::ZUNA_3_0));
+  ASSERT_EQ(qos.subgraphs.size(), 2u);
+  EXPECT_EQ(qos.GetSubgraphQoS(0)->GetNumSubCmd(), 2u);
+  EXPECT_EQ(qos.GetSubgraphQoS(2), nullptr);
 
-  const auto runtime = Runtime::CreateDefault();
-  ASSERT_TRUE(runtime->SetCompiledNetwork(network.Take()));
-  ASSERT_TRUE(runtime->Prepare());
-  const int32_t a[4] = {1, 2, 3, 4}, b[4] = {10, 20, 30, 40};
-  int32_t sum[4] = {};
-  ASSERT_TRUE(runtime->SetInferenceInput(0, a, sizeof(a)));
-  ASSERT_TRUE(runtime->SetInferenceInput(1, b, sizeof(b)));
-  ASSERT_TRUE(runtime->SetInferenceOutput(0, sum, sizeof(sum)));
-  EXPECT_TRUE(runtime->Inference());
-  EXPECT_THAT(sum, ElementsAre(11, 22, 33, 44));
+  qos.SetBoostValue(60);
+  ASSERT_TRUE(runtime->Inference());
+  // This one keeps its boost and its time; from the latter follows what is suggested.
+  *qos.GetDeviceQoS(TargetId::ZUNA_3_0) = {
+      .executionTime = 100, .suggestedTime = 50, .boostValue = 101};
+  qos.GetDeviceQoS(TargetId::EDMA_3_0)->boostValue = 20;
+  ASSERT_TRUE(runtime->Inference());
+  EXPECT_THAT(FencedDevice::boosts, ElementsAre(60, 60, 20, 60));
+  EXPECT_EQ(qos.subgraphs[0].subCommands[1].suggestedTime, 150u);
+}
+
+TEST_F(RuntimeTest, AFencedInferenceFetchesItsOutputsLater) {
+  TestDevice::Register<FencedDevice>(TargetId::GPU);
+  TestNetwork single, chain;
+  single.Add(TargetId::GPU, {{0}}, {{.link = 0, .bufferSize = 32}});
+  chain.Add(TargetId::GPU, {{0}}, {{Transit(0)}});
+  chain.Add(TargetId::GPU, {{Transit(0)}}, {{0}});
+  Load(chain);
+  EXPECT_FALSE(runtime->IsFencedCapable());
+  Load(single);
+  ASSERT_TRUE(runtime->IsFencedCapable());
+  const Vector input = {1, 2, 3, 4};
+  Vector output(4);
+  FenceRecord fence;
+  ASSERT_TRUE(BindInput(0, input) && BindOutput(0, output) &&
+              runtime->Inference(0, 0, &status, &fence));
+  EXPECT_EQ(fence.outputFd, 7);
+  EXPECT_THAT(output, ElementsAre(0, 0, 0, 0));
+  fence.wait(fence);
+  EXPECT_EQ(output, input);
 }
 
 }  // namespace
-}  // namespace quiren
+}  // namespace quiren::test

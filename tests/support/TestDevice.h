@@ -6,12 +6,13 @@
 #include "qir/serialization/CompiledResult.h"
 #include "runtime/Device.h"
 #include "runtime/DeviceFactory.h"
+#include "runtime/HostDeviceMemoryManager.h"
 #include "runtime/Runtime.h"
 
 namespace quiren::test {
 
-// Runs the results of a TestNetwork in host memory: each output becomes the sum of all inputs, of
-// Int32 elements. A test changes what it wants otherwise.
+// Runs the results of a TestNetwork in host memory: each output becomes the sum of all inputs and
+// constants, of four Int32 elements each. A test changes what it wants otherwise.
 class TestDevice : public Device {
  public:
   using Device::Device;
@@ -32,10 +33,10 @@ class TestDevice : public Device {
         result.GetCodeHostAddress([&](uint64_t handle) { return manager->GetHostPtr(handle); }, 0);
     const auto operands = reinterpret_cast<int32_t**>(code);
     const size_t outputs = result.mIOOpndToTensorMap.mOutputMap.size();
-    const size_t inputs = result.mIOOpndToTensorMap.mInputMap.size();
+    const size_t end = result.GetCodeBuffer(0).targetSize / sizeof(*operands);
     for (size_t element = 0; element < 4; ++element) {
       int32_t sum = 0;
-      for (size_t i = 0; i < inputs; ++i) sum += operands[outputs + i][element];
+      for (size_t i = outputs; i < end; ++i) sum += operands[i][element];
       for (size_t o = 0; o < outputs; ++o) operands[o][element] = sum;
     }
     return true;
@@ -51,6 +52,14 @@ class TestDevice : public Device {
   }
 
   util::StaticString GetTypeName() const override { return util::GetTypeName<TestDevice>(); }
+
+ protected:
+  // Where the code says that they are, outputs first.
+  int32_t* const* GetOperands(const dla::CompiledResult& result) const {
+    MemoryManager& manager = *GetDeviceMemoryManager();
+    return reinterpret_cast<int32_t* const*>(result.GetCodeHostAddress(
+        [&manager](uint64_t handle) { return manager.GetHostPtr(handle); }, 0));
+  }
 };
 
 }  // namespace quiren::test

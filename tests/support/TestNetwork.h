@@ -1,6 +1,8 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
+#include <deque>
 #include <memory>
 #include <vector>
 
@@ -8,11 +10,13 @@
 
 namespace quiren::test {
 
+using compiler::TargetId;
+
 // What passes from one result to another, by a number of the test's choice.
 constexpr uint64_t Transit(uint32_t number) { return uint64_t{1} << 63 | number; }
 
-// A compiled network as a backend would hand it over. Its code is a list of addresses: one for each
-// operand, outputs first, which relocations fill in.
+// A compiled network as a backend would hand it over. Its code is a list of addresses, which
+// relocations fill in: outputs, inputs, constants. Must live until the network is loaded.
 class TestNetwork {
  public:
   struct Operand {
@@ -21,12 +25,14 @@ class TestNetwork {
     qir::DataType type = qir::DataType::Int32;
     uint64_t bufferSize = 0;  // as large as the shape when 0
   };
+  using Constant = std::array<int32_t, 4>;
 
   // The results that follow belong to another graph, which the first one may run.
   void AddGraph() { network_->mGraphs.push_back(std::make_unique<dla::CompiledGraph>()); }
 
-  dla::CompiledResult& Add(compiler::TargetId::Kind kind, const std::vector<Operand>& inputs,
-                           const std::vector<Operand>& outputs) {
+  dla::CompiledResult& Add(TargetId::Kind kind, const std::vector<Operand>& inputs,
+                           const std::vector<Operand>& outputs,
+                           const std::vector<Constant>& constants = {}) {
     if (network_->mGraphs.empty()) AddGraph();
     dla::CompiledGraph& graph = *network_->mGraphs.back();
 
@@ -55,12 +61,19 @@ class TestNetwork {
       add(output, dla::BufferType::kOutput, operands.mOutputMap);
     }
     for (const Operand& input : inputs) add(input, dla::BufferType::kInput, operands.mInputMap);
+    dla::IOOpndMap unused;
+    const uint64_t firstConstant = nextId_;
+    for (size_t i = 0; i < constants.size(); ++i) add({i}, dla::BufferType::kStatic, unused);
 
     dla::MemoryMap map = dla::MemoryMap::Build(objects, buffers);
     const uint64_t code = nextId_++;
     map.AddCodeObject(code, 8 * buffers.size(), dla::kNoHandle);
     auto result = std::make_unique<dla::CompiledResult>(kind, std::move(bindings), std::move(map),
                                                         std::move(operands), code);
+    for (size_t i = 0; i < constants.size(); ++i) {
+      const auto data = reinterpret_cast<const uint8_t*>(&constants_.emplace_back(constants[i]));
+      result->mStaticData[firstConstant + i] = {data, sizeof(Constant)};
+    }
     dla::SetIOMapResultIndex(*result, graph.mCompiledResults.size());
     graph.AddCompiledResult(std::move(result));
     return *graph.mCompiledResults.back();
@@ -72,6 +85,7 @@ class TestNetwork {
  private:
   std::unique_ptr<dla::CompiledNetwork> network_ = std::make_unique<dla::CompiledNetwork>();
   uint64_t nextId_ = 1;
+  std::deque<Constant> constants_;
 };
 
 }  // namespace quiren::test

@@ -1,0 +1,127 @@
+#include "tests/runtime/RuntimeFixture.h"
+
+// Where devices work, and what happens to memory that is too short.
+
+namespace quiren::test {
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+// Remembers where it worked: the output first.
+struct SpyDevice : TestDevice {
+  using TestDevice::TestDevice;
+  bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
+               SubgraphQoSInfo* qos) override {
+    const auto operands = GetOperands(result);
+    addresses.assign(operands, operands + 2);
+    return TestDevice::Execute(result, options, qos);
+  }
+  static std::vector<const void*> addresses;
+};
+std::vector<const void*> SpyDevice::addresses;
+
+class BindingTest : public RuntimeTest {
+ protected:
+  void SetUp() override {
+    TestDevice::Register<SpyDevice>(TargetId::QVM);
+    SpyDevice::addresses.clear();
+  }
+  const void* WhereOutputWas() { return SpyDevice::addresses.at(0); }
+  const void* WhereInputWas() { return SpyDevice::addresses.at(1); }
+};
+
+TEST_F(BindingTest, DevicesWorkInMemoryThatHoldsTheWholeBuffer) {
+  TestNetwork network;
+  network.Add(TargetId::QVM, {{.link = 0, .bufferSize = 32}}, {{.link = 0, .bufferSize = 32}});
+  Load(network);
+  for (const size_t size : {4, 8, 4, 9}) {
+    Vector input(size, 7), output(size, -1);
+    ASSERT_TRUE(BindInput(0, input) && BindOutput(0, output) && runtime->Inference());
+    EXPECT_EQ(WhereInputWas() == input.data(), size >= 8) << size;
+    EXPECT_EQ(WhereOutputWas() == output.data(), size >= 8) << size;
+    EXPECT_EQ(output[3], 7) << size;
+    EXPECT_EQ(output.back(), size == 4 ? 7 : -1) << size;
+  }
+}
+
+TEST_F(BindingTest, MemoryOfAnEarlierRunIsLeftAlone) {
+  TestNetwork network;
+  network.Add(TargetId::QVM, {{0}}, {{0}});
+  Load(network);
+  const Vector input = {1, 2, 3, 4};
+  Vector output(4);
+  ASSERT_TRUE(BindInput(0, input) && BindOutput(0, output) && runtime->Inference());
+  EXPECT_EQ(WhereOutputWas(), output.data());
+  ASSERT_TRUE(runtime->Inference());
+  EXPECT_NE(WhereOutputWas(), output.data());
+  EXPECT_NE(WhereInputWas(), input.data());
+}
+
+TEST_F(BindingTest, ShortMemoryIsRefusedBeforeAnythingRuns) {
+  TestNetwork network;
+  network.Add(TargetId::QVM, {{0}}, {{0}});
+  Load(network);
+  const Vector shortInput(3), input(4);
+  Vector shortOutput(3), output(4);
+  EXPECT_FALSE(BindInput(0, shortInput));
+  EXPECT_FALSE(runtime->SetInferenceInput(0, nullptr, 16));
+  EXPECT_FALSE(BindInput(1, input));
+  EXPECT_FALSE(BindOutput(1, output));
+  EXPECT_THAT(host::TakeLogTexts(), ElementsAre("ERROR: An input of 16 bytes was given 12",
+                                                "ERROR: An input of 16 bytes was given 0",
+                                                "ERROR: The network has no input #1",
+                                                "ERROR: The network has no output #1"));
+  runtime->PopFrame();
+
+  ASSERT_TRUE(BindInput(0, input) && BindOutput(0, output) && BindOutput(0, shortOutput));
+  EXPECT_FALSE(runtime->Inference(0, 0, &status));
+  EXPECT_EQ(status, kStatusOutputTooSmall);
+  EXPECT_THAT(SpyDevice::addresses, IsEmpty());
+  EXPECT_THAT(host::TakeLogTexts(), IsEmpty());
+}
+
+// A layout of 2 x 2 pixels with one channel, padded to two.
+TEST_F(BindingTest, SuppressedConversionMovesThePaddedLayout) {
+  TestNetwork network;
+  const TestNetwork::Operand operand = {.link = 0, .dims = {1, 2, 2, 1}, .bufferSize = 32};
+  dla::CompiledResult& result = network.Add(TargetId::QVM, {operand}, {operand});
+  for (dla::MemoryObject& object : result.mMemoryMap.mObjectMap) {
+    if (object.objDataType == qir::DataType::Int32) object.pitch.mStrides = {2, 4, 8};
+  }
+  (*network).mHeader.SetFlags(3 | 1024);
+  Load(network);
+  EXPECT_EQ(runtime->GetSettings().networkScratchBytes, 256u * 1024);
+
+  EXPECT_FALSE(BindInput(0, Vector(7)));
+  const Vector input = {1, 2, 3, 4, 5, 6, 7, 8};
+  for (const size_t size : {4, 6}) {
+    Vector output(size, -1);
+    ASSERT_TRUE(BindInput(0, input) && BindOutput(0, output) && runtime->Inference());
+    Vector expected = {1, 2, 3, 4, 0, 0};
+    expected.resize(size);
+    EXPECT_EQ(output, expected);
+  }
+}
+
+// The device only has its own buffer, and the network reads the input again next time.
+TEST_F(BindingTest, AnImmediateInputStaysForTheNextRun) {
+  TestNetwork network;
+  network.Add(TargetId::QVM, {{0}}, {{0}});
+  Load(network);
+  {
+    const Vector state = {5, 6, 7, 8};
+    EXPECT_FALSE(runtime->HoldsState(0));
+    ASSERT_TRUE(runtime->SetInferenceInput(0, state.data(), 16, nullptr, true));
+  }
+  EXPECT_TRUE(runtime->HoldsState(0));
+  for (int i = 0; i < 2; ++i) {
+    Vector output(4);
+    ASSERT_TRUE(BindOutput(0, output) && runtime->Inference());
+    EXPECT_THAT(output, ElementsAre(5, 6, 7, 8));
+  }
+}
+
+}  // namespace
+}  // namespace quiren::test

@@ -1,0 +1,61 @@
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "qir/serialization/MemoryMap.h"
+#include "runtime/HostDeviceMemoryManager.h"
+
+namespace quiren {
+namespace {
+
+class HostDeviceMemoryManagerTest : public testing::Test {
+ protected:
+  uint64_t Allocate(uint64_t size) {
+    return manager.Allocate(size, dla::BufferType::kTemporary, dla::MemoryAffinity::kDram, nullptr);
+  }
+  HostDeviceMemoryManager manager{nullptr};
+};
+
+TEST_F(HostDeviceMemoryManagerTest, ABufferIsTheCallersMemoryOrItsOwn) {
+  const uint64_t buffer = Allocate(8), empty = Allocate(0);
+  EXPECT_NE(empty, dla::kNoHandle);
+  uint8_t* const own = manager.GetHostPtr(buffer);
+  uint8_t callers[8];
+  EXPECT_TRUE(manager.HintFrontendBuffer(buffer, callers, nullptr, 8));
+  EXPECT_EQ(manager.GetHostPtr(buffer), callers);
+  EXPECT_EQ(manager.GetDeviceAddress(buffer), reinterpret_cast<uintptr_t>(callers));
+  EXPECT_TRUE(manager.ReallocateBuffer(buffer, 100));
+  EXPECT_EQ(manager.GetHostPtr(buffer), callers);
+  EXPECT_TRUE(manager.HintFrontendBuffer(buffer, nullptr, nullptr, 8));
+  EXPECT_EQ(manager.GetHostPtr(buffer), own);
+  EXPECT_NE(manager.GetHostPtr(buffer), manager.GetHostPtr(empty));
+}
+
+TEST_F(HostDeviceMemoryManagerTest, ABufferGrowsAndNeverShrinks) {
+  const uint64_t buffer = Allocate(8);
+  ASSERT_TRUE(manager.ReallocateBuffer(buffer, 1 << 20));
+  uint8_t* const grown = manager.GetHostPtr(buffer);
+  grown[(1 << 20) - 1] = 1;
+  EXPECT_TRUE(manager.ReallocateBuffer(buffer, 8));
+  EXPECT_FALSE(manager.ReallocateBuffer(buffer, uint64_t{1} << 60));
+  EXPECT_EQ(manager.GetHostPtr(buffer), grown);
+  EXPECT_EQ(Allocate(uint64_t{1} << 60), dla::kNoHandle);
+}
+
+// One thread prepares results while others run them.
+TEST_F(HostDeviceMemoryManagerTest, StandsConcurrentUse) {
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([this, i] {
+      for (int round = 1; round < 200; ++round) {
+        const uint64_t buffer = Allocate(round);
+        ASSERT_TRUE(manager.ReallocateBuffer(buffer, 2 * round));
+        manager.GetHostPtr(buffer)[2 * round - 1] = i;
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+}
+
+}  // namespace
+}  // namespace quiren

@@ -1,0 +1,272 @@
+#include <malloc.h>
+
+#include <condition_variable>
+#include <mutex>
+#include <random>
+#include <thread>
+
+#include "tests/runtime/RuntimeFixture.h"
+
+namespace quiren::test {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+using InferenceTest = RuntimeTest;
+
+// Lets a result end only when another one runs at the same time.
+struct MeetingPoint {
+  bool Meet() {
+    std::unique_lock lock(mutex);
+    ++arrived;
+    condition.notify_all();
+    return condition.wait_for(lock, std::chrono::seconds(20), [this] { return arrived % 2 == 0; });
+  }
+  std::mutex mutex;
+  std::condition_variable condition;
+  int arrived = 0;
+} meeting_point;
+
+struct MeetingDevice : TestDevice {
+  using TestDevice::TestDevice;
+  bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
+               SubgraphQoSInfo* qos) override {
+    const bool isWorker = std::this_thread::get_id() != caller;
+    return (!isWorker || meeting_point.Meet()) && TestDevice::Execute(result, options, qos);
+  }
+  const std::thread::id caller = std::this_thread::get_id();
+};
+
+TEST_F(InferenceTest, RunsSideBySideWhatCanAndGivesTheSameAnswerAThousandTimes) {
+  TestDevice::Register<MeetingDevice>(TargetId::QVM);
+  TestDevice::Register<MeetingDevice>(TargetId::GPU);
+  TestNetwork network;
+  network.Add(TargetId::QVM, {{0}}, {{Transit(0)}});
+  network.Add(TargetId::GPU, {{1}}, {{Transit(1)}});
+  network.Add(TargetId::QVM, {{Transit(0)}, {Transit(1)}}, {{0}});
+  Load(network);
+  size_t memory = 0;
+  for (int i = 0; i < 1000; ++i) {
+    const Vector a = {1, 2, 3, 4}, b = {10, 20, 30, i};
+    Vector sum(4);
+    ASSERT_TRUE(BindInput(0, a) && BindInput(1, b) && BindOutput(0, sum));
+    ASSERT_TRUE(runtime->Inference());
+    ASSERT_EQ(sum, (Vector{11, 22, 33, 4 + i}));
+    if (i == 10) memory = mallinfo2().uordblks;
+  }
+  EXPECT_EQ(meeting_point.arrived, 2000);  // the third result ran on the caller's thread
+  EXPECT_EQ(mallinfo2().uordblks, memory);
+}
+
+// A graph of results that each add up what earlier ones made. Every output of a result goes to one
+// reader or to the caller.
+struct RandomGraph {
+  explicit RandomGraph(uint32_t seed) : random(seed) {
+    const uint32_t results = 2 + random() % 12;
+    std::vector<std::vector<TestNetwork::Operand>> inputs(results), outputs(results);
+    const auto operand = [this](uint64_t link) {
+      return TestNetwork::Operand{.link = link, .bufferSize = 16 + random() % 40};
+    };
+    for (uint32_t to = 0; to < results; ++to) {
+      inputs[to].push_back(operand(to));
+      outputs[to].push_back(operand(to));
+      for (uint32_t from = 0; from < to; ++from) {
+        if (random() % 4 != 0) continue;
+        outputs[from].push_back(operand(Transit(links)));
+        inputs[to].push_back(operand(Transit(links)));
+        ++links;
+      }
+    }
+    const TargetId::Kind kinds[] = {TargetId::QVM, TargetId::NEON, TargetId::GPU};
+    for (uint32_t i = 0; i < results; ++i) {
+      network.Add(kinds[random() % 3], inputs[i], outputs[i]);
+    }
+    data.resize(results);
+    for (Vector& input : data) {
+      for (int i = 0; i < 4; ++i) input.push_back(random() % 100);
+    }
+  }
+
+  std::mt19937 random;
+  uint32_t links = 0;
+  TestNetwork network;
+  std::vector<Vector> data;
+};
+
+TEST_F(InferenceTest, ParallelRunsOfRandomGraphsGiveWhatSequencesGive) {
+  for (uint32_t seed = 0; seed < 100; ++seed) {
+    std::vector<Vector> expected;
+    for (const char* mode : {"--no-parallel", "--parallel"}) {
+      RandomGraph graph(seed);
+      Load(graph.network, {mode});
+      for (int round = 0; round < 3; ++round) {
+        std::vector<Vector> sums(graph.data.size(), Vector(4));
+        for (size_t i = 0; i < sums.size(); ++i) {
+          ASSERT_TRUE(BindInput(i, graph.data[i]) && BindOutput(i, sums[i]));
+        }
+        ASSERT_TRUE(runtime->Inference());
+        if (expected.empty()) expected = sums;
+        ASSERT_EQ(sums, expected) << seed;
+      }
+    }
+  }
+}
+
+// Fails, or takes its time, when it is told to.
+struct UnreliableDevice : TestDevice {
+  using TestDevice::TestDevice;
+  bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
+               SubgraphQoSInfo* qos) override {
+    ++executions;
+    if (sleeps) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    return !fails && TestDevice::Execute(result, options, qos);
+  }
+  static inline std::atomic<int> executions = 0;
+  static inline std::atomic<bool> fails = false, sleeps = false;
+};
+
+TEST_F(InferenceTest, AFailureEndsTheRunAndNotTheRuntime) {
+  constexpr char kType[] = "quiren::test::TestDevice";
+  const struct {
+    std::vector<std::string> options;
+    std::string log;
+  } cases[] = {
+      {{"--no-parallel"},
+       fmt::format("ERROR: {}::Execute() failed at frame = 0, CompiledResult index = 1", kType)},
+      {{}, "ERROR: A work (CompiledResult) index = 1 failed in parallel execution."},
+  };
+  TestDevice::Register<UnreliableDevice>(TargetId::GPU);
+  for (const auto& [options, log] : cases) {
+    TestNetwork network;
+    network.Add(TargetId::QVM, {{0}}, {{Transit(0)}});
+    network.Add(TargetId::GPU, {{0}}, {{Transit(1)}});
+    network.Add(TargetId::NEON, {{Transit(0)}, {Transit(1)}}, {{0}});
+    Load(network, options);
+    for (const bool fails : {false, true, false}) {
+      UnreliableDevice::fails = fails;
+      const Vector input = {1, 2, 3, 4};
+      Vector output(4);
+      ASSERT_TRUE(BindInput(0, input) && BindOutput(0, output));
+      EXPECT_EQ(runtime->Inference(0, 0, &status), !fails);
+      EXPECT_EQ(status, 0u);
+      EXPECT_EQ(output, fails ? Vector(4) : Vector({2, 4, 6, 8}));
+      EXPECT_EQ(host::TakeLogTexts(), fails ? std::vector{log} : std::vector<std::string>());
+    }
+  }
+}
+
+TEST_F(InferenceTest, StopsWhenItsTimeIsUp) {
+  TestDevice::Register<UnreliableDevice>(TargetId::GPU);
+  UnreliableDevice::sleeps = true;
+  for (const char* mode : {"--no-parallel", "--parallel"}) {
+    UnreliableDevice::executions = 0;
+    TestNetwork network;
+    for (uint32_t i = 0; i < 3; ++i) network.Add(TargetId::GPU, {{Transit(i)}}, {{Transit(i + 1)}});
+    Load(network, {mode});
+    EXPECT_TRUE(runtime->Inference(0, 1, &status));
+    EXPECT_EQ(UnreliableDevice::executions, 3);
+    EXPECT_FALSE(runtime->Inference(2, 0, &status));
+    EXPECT_EQ(UnreliableDevice::executions, 4);
+    EXPECT_EQ(status, kStatusTimeout);
+    EXPECT_THAT(host::TakeLogTexts(), ElementsAre(testing::StartsWith("ERROR: Inference timeout")));
+  }
+  UnreliableDevice::sleeps = false;
+}
+
+// Runs the network's second graph on its own operands, three times.
+struct ControlDevice : TestDevice {
+  using TestDevice::TestDevice;
+  bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
+               SubgraphQoSInfo*) override {
+    Runtime& runtime = *GetSettings().runtime;
+    int32_t* const output = GetOperands(result)[0];
+    std::copy_n(GetOperands(result)[1], 4, output);
+    bool ok = true;
+    for (int i = 0; i < 3 && ok; ++i) {
+      runtime.PushFrame(1, options);
+      ok = runtime.SetInferenceInput(0, output, 16) && runtime.SetInferenceInput(1, output, 16) &&
+           runtime.SetInferenceOutput(0, output, 16) && runtime.RunFrame();
+      runtime.PopFrame();
+    }
+    return ok;
+  }
+};
+
+TEST_F(InferenceTest, ADeviceCanRunOtherGraphsOfTheNetwork) {
+  TestDevice::Register<ControlDevice>(TargetId::QVM);
+  TestDevice::Register<UnreliableDevice>(TargetId::GPU);
+  TestNetwork network;
+  network.Add(TargetId::QVM, {{0}}, {{0}});
+  network.AddGraph();
+  network.Add(TargetId::NEON, {{0}}, {{Transit(0)}});
+  network.Add(TargetId::GPU, {{Transit(0)}, {1}}, {{0}});
+  Load(network);
+  const Vector input = {1, 2, 3, 4};
+  for (const bool fails : {false, true}) {
+    UnreliableDevice::fails = fails;
+    Vector output(4);
+    ASSERT_TRUE(BindInput(0, input) && BindOutput(0, output));
+    EXPECT_EQ(runtime->Inference(), !fails);
+    EXPECT_EQ(output[3], fails ? 4 : 32);
+  }
+  UnreliableDevice::fails = false;
+  EXPECT_THAT(host::TakeLogTexts(),
+              ElementsAre("ERROR: quiren::test::TestDevice::Execute() failed at frame = 1, "
+                          "CompiledResult index = 1",
+                          "ERROR: quiren::test::TestDevice::Execute() failed at frame = 0, "
+                          "CompiledResult index = 0"));
+}
+
+// Takes any number of elements; writes as many as its input has.
+struct DynamicDevice : TestDevice {
+  using TestDevice::TestDevice;
+  bool FitDynamicShape(dla::CompiledResult& result) override {
+    const auto& [inputs, outputs] = result.mIOOpndToTensorMap;
+    const qir::Dimensions dims = result.GetObjectRuntimeDims(inputs.begin()->second[0].mId);
+    if (dims.IsDynamic()) return false;
+    result.SetObjectRuntimeDims(outputs.begin()->second[0].mId, dims);
+    for (dla::BufferRecord& buffer : result.mMemoryMap.mBufferMap) {
+      if (buffer.HoldsStaticData()) continue;
+      if (!GetMemoryManager()->ReallocateBuffer(buffer.handle, 4 * dims[0])) return false;
+    }
+    MapDeviceMemory(result);
+    return true;
+  }
+  bool Execute(dla::CompiledResult& result, const ExecutionOptions&, SubgraphQoSInfo*) override {
+    const auto& [inputs, outputs] = result.mIOOpndToTensorMap;
+    const size_t size = result.GetObjectRuntimeDims(inputs.begin()->second[0].mId)[0];
+    for (size_t i = 0; i < size; ++i) GetOperands(result)[0][i] = GetOperands(result)[1][i] + 1;
+    return true;
+  }
+};
+
+TEST_F(InferenceTest, OpenShapesComeWithTheInputs) {
+  TestDevice::Register<DynamicDevice>(TargetId::QVM);
+  TestDevice::Register<DynamicDevice>(TargetId::GPU);
+  TestNetwork network;
+  const qir::Dimensions open = {qir::kDynamic};
+  network.Add(TargetId::QVM, {{0, open}}, {{Transit(0), open}});
+  network.Add(TargetId::GPU, {{Transit(0), open}}, {{0, open}});
+  Load(network);
+  EXPECT_FALSE(runtime->Inference());
+  for (const uint32_t size : {3, 1000, 5}) {
+    const Vector input(size, size);
+    Vector output(size), shorter(size - 1);
+    ASSERT_TRUE(runtime->SetInferenceInputShape(0, {size}));
+    ASSERT_TRUE(BindInput(0, input) && BindOutput(0, output));
+    ASSERT_TRUE(runtime->Inference());
+    EXPECT_EQ(output, Vector(size, size + 2));
+    EXPECT_EQ(*runtime->GetInferenceOutputShape(0), qir::Dimensions{size});
+
+    ASSERT_TRUE(BindInput(0, input) && BindOutput(0, shorter));
+    EXPECT_FALSE(runtime->Inference(0, 0, &status));
+    EXPECT_EQ(status, kStatusOutputTooSmall);
+    EXPECT_EQ(shorter, Vector(size - 1));
+    ASSERT_TRUE(BindInput(0, shorter) && BindOutput(0, output));
+    EXPECT_FALSE(runtime->Inference());
+  }
+}
+
+}  // namespace
+}  // namespace quiren::test

@@ -1,0 +1,151 @@
+#include "qir/serialization/LoadedSections.h"
+#include "runtime/HostDeviceMemoryManager.h"
+#include "tests/runtime/RuntimeFixture.h"
+
+namespace quiren::test {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+using LoadTest = RuntimeTest;
+
+// Says no in one of the ways that a device has.
+struct RefusingDevice : TestDevice {
+  enum Refusal { kIncompatible, kNoMemory, kNoSections, kNoPreprocessing, kNothing };
+  struct NoMemory : HostDeviceMemoryManager {
+    using HostDeviceMemoryManager::HostDeviceMemoryManager;
+    uint64_t Allocate(uint64_t, dla::BufferType, dla::MemoryAffinity,
+                      const dla::CompiledResult*) override {
+      return dla::kNoHandle;
+    }
+  };
+  explicit RefusingDevice(const RuntimeSettings* settings)
+      : TestDevice(settings), noMemory_(settings) {}
+  std::optional<std::string> CheckCompatibility(const dla::CompiledResult&) override {
+    return refusal == kIncompatible ? std::optional<std::string>("its age") : std::nullopt;
+  }
+  MemoryManager* GetDeviceMemoryManager() const override {
+    return refusal == kNoMemory ? &noMemory_ : TestDevice::GetDeviceMemoryManager();
+  }
+  std::unique_ptr<platforms::LoadedSections> DeserializeTargetData(
+      std::span<const SectionRecord> sections) override {
+    return refusal == kNoSections ? nullptr : TestDevice::DeserializeTargetData(sections);
+  }
+  bool PreprocessCompiledResult(dla::CompiledResult&) override {
+    return refusal != kNoPreprocessing;
+  }
+  mutable NoMemory noMemory_;
+  static inline Refusal refusal;
+};
+
+TEST_F(LoadTest, SaysWhyANetworkCannotBeLoaded) {
+  TestDevice::Register<RefusingDevice>(TargetId::GPU);
+  runtime = Runtime::CreateDefault();
+  const auto expectFailure = [&](TestNetwork& network, std::vector<std::string> log) {
+    EXPECT_TRUE(runtime->SetCompiledNetwork(network.Take()));
+    EXPECT_FALSE(runtime->Prepare());
+    log.push_back("ERROR: Cannot prepare execution.");
+    EXPECT_EQ(host::TakeLogTexts(), log);
+    EXPECT_FALSE(runtime->IsPrepared());
+    EXPECT_EQ(runtime->GetCompiledNetwork(), nullptr);
+  };
+  const std::vector<std::string> reasons[] = {
+      {"WARNING: GPU device cannot execute its CompiledResult due to its age"},
+      {"ERROR: Fail to allocate buffer with size 16", "ERROR: Fail to allocate buffer on device",
+       "WARNING: Fail to preprocess DLA: GPU"},
+      {"ERROR: Fail to deserialize DLA sections", "WARNING: Fail to preprocess DLA: GPU"},
+      {"WARNING: Fail to process target-specific data", "WARNING: Fail to preprocess DLA: GPU"},
+  };
+  for (int i = 0; i < RefusingDevice::kNothing; ++i) {
+    RefusingDevice::refusal = static_cast<RefusingDevice::Refusal>(i);
+    TestNetwork network;
+    network.Add(TargetId::GPU, {{0}}, {{0}});
+    expectFailure(network, reasons[i]);
+  }
+  RefusingDevice::refusal = RefusingDevice::kNothing;
+
+  TestNetwork unsupported, backwards, empty;
+  unsupported.Add(TargetId::KIPU, {{0}}, {{0}});
+  expectFailure(unsupported, {"WARNING: Cannot create device for KIPU",
+                              "WARNING: Found an unsupported target: KIPU"});
+  backwards.Add(TargetId::GPU, {{Transit(1)}}, {{Transit(0)}});
+  backwards.Add(TargetId::GPU, {{Transit(0)}}, {{Transit(1)}});
+  expectFailure(backwards, {"ERROR: The network doesn't list its compiled results in the order in "
+                            "which they run"});
+  expectFailure(empty, {});
+
+  EXPECT_FALSE(runtime->SetCompiledNetwork(nullptr));
+  EXPECT_FALSE(runtime->Prepare());
+  EXPECT_FALSE(runtime->SetInferenceInput(0, nullptr, 0));
+  EXPECT_FALSE(runtime->Inference());
+  EXPECT_THAT(host::TakeLogTexts(),
+              ElementsAre("ERROR: Cannot set a nullptr compiled network.",
+                          "ERROR: Cannot prepare execution.",
+                          "ERROR: The runtime has no network that is prepared",
+                          "ERROR: The runtime has no network that is prepared"));
+
+  // And the runtime is none the worse for it.
+  TestNetwork network;
+  network.Add(TargetId::GPU, {{0}}, {{0}});
+  EXPECT_TRUE(runtime->SetCompiledNetwork(network.Take()) && runtime->Prepare());
+}
+
+TEST_F(LoadTest, AStoredNetworkRunsWhenItsBytesAreGone) {
+  TestNetwork network;
+  network.Add(TargetId::GPU, {{0}}, {{Transit(0)}}, {{1, 2, 3, 4}, {10, 10, 10, 10}});
+  network.Add(TargetId::QVM, {{Transit(0)}}, {{0}}, {{1, 1, 1, 1}});
+  runtime = Runtime::CreateDefault();
+  {
+    std::vector<uint8_t> bytes;
+    EXPECT_FALSE(runtime->WriteCompiledNetwork(bytes));
+    ASSERT_TRUE(runtime->SetCompiledNetwork(network.Take()));
+    ASSERT_TRUE(runtime->WriteCompiledNetwork(bytes));
+    ASSERT_TRUE(runtime->RestoreCompiledNetwork(bytes));
+    std::ranges::fill(bytes, 0xFF);
+  }
+  const Vector input = {100, 200, 300, 400};
+  Vector output(4);
+  ASSERT_TRUE(BindInput(0, input) && BindOutput(0, output) && runtime->Inference());
+  EXPECT_THAT(output, ElementsAre(112, 213, 314, 415));
+
+  EXPECT_FALSE(runtime->RestoreCompiledNetwork({}));
+}
+
+// Keeps constants in one place for several runtimes.
+struct SharingDevice : TestDevice {
+  struct Manager : HostDeviceMemoryManager {
+    using HostDeviceMemoryManager::HostDeviceMemoryManager;
+    bool CanShareStaticBuffers() const override { return true; }
+    bool ShareStaticBuffers(std::span<const uint64_t> handles, MemoryManager& shared) override {
+      sharedHandles = handles.size();
+      from = &shared;
+      return true;
+    }
+    size_t sharedHandles = 0;
+    MemoryManager* from = nullptr;
+  };
+  explicit SharingDevice(const RuntimeSettings* settings)
+      : TestDevice(settings, std::make_unique<Manager>(settings)) {}
+};
+
+TEST_F(LoadTest, ConstantsCanLieInAParentRuntime) {
+  TestDevice::Register<SharingDevice>(TargetId::GPU);
+  TestNetwork first, second;
+  first.Add(TargetId::GPU, {}, {{0}}, {{1, 2, 3, 4}});
+  second.Add(TargetId::GPU, {}, {{0}}, {{1, 2, 3, 4}, {5, 6, 7, 8}});
+  Load(first);
+  const auto child = Runtime::CreateDefault();
+  child->SetParent(runtime.get());
+  ASSERT_TRUE(child->SetCompiledNetwork(second.Take()) && child->Prepare());
+  const auto managerOf = [](Runtime& runtime) {
+    return static_cast<SharingDevice::Manager*>(
+        runtime.GetDevice(TargetId::GPU).GetMemoryManager());
+  };
+  EXPECT_EQ(managerOf(*runtime)->sharedHandles, 0u);
+  EXPECT_EQ(managerOf(*child)->sharedHandles, 2u);
+  EXPECT_EQ(managerOf(*child)->from, managerOf(*runtime));
+}
+
+}  // namespace
+}  // namespace quiren::test

@@ -1,0 +1,90 @@
+#include <dlfcn.h>
+#include <pthread.h>
+
+#include <atomic>
+#include <cerrno>
+#include <cstdlib>
+#include <new>
+
+#include "tests/runtime/RuntimeFixture.h"
+
+// What an inference asks of the system. This program's own operator new and pthread_create stand in
+// front of those that the library would call.
+
+namespace {
+
+std::atomic<int> allocations, threads;
+std::atomic<bool> noThreads;
+
+}  // namespace
+
+[[gnu::noinline]] void* operator new(size_t size, const std::nothrow_t&) noexcept {
+  ++allocations;
+  return std::malloc(size > 0 ? size : 1);
+}
+[[gnu::noinline]] void* operator new(size_t size) {
+  if (void* memory = operator new(size, std::nothrow)) return memory;
+  throw std::bad_alloc();
+}
+[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory, size_t) noexcept { std::free(memory); }
+
+extern "C" int pthread_create(pthread_t* thread, const pthread_attr_t* attributes,
+                              void* (*start)(void*), void* argument) noexcept {
+  ++threads;
+  if (noThreads) return EAGAIN;
+  static const auto create =
+      reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
+  return create(thread, attributes, start, argument);
+}
+
+namespace quiren::test {
+namespace {
+
+class ResourcesTest : public RuntimeTest {
+ protected:
+  // Two of its four results can run at the same time.
+  void LoadDiamond(const char* option) {
+    TestNetwork network;
+    network.Add(TargetId::QVM, {{0}}, {{Transit(0)}, {Transit(1)}});
+    network.Add(TargetId::GPU, {{Transit(0)}}, {{Transit(2)}});
+    network.Add(TargetId::NEON, {{Transit(1)}}, {{Transit(3)}});
+    network.Add(TargetId::QVM, {{Transit(2)}, {Transit(3)}}, {{0}});
+    Load(network, {option});
+  }
+  void RunOnce() {
+    ASSERT_TRUE(BindInput(0, input_) && BindOutput(0, output_) && runtime->Inference());
+    EXPECT_EQ(output_, expected_);
+  }
+
+  const Vector input_ = {1, 2, 3, 4}, expected_ = {2, 4, 6, 8};
+  Vector output_ = Vector(4);
+};
+
+TEST_F(ResourcesTest, AnInferenceNeedsNoMoreMemoryOrThreadsThanTheFirst) {
+  for (const char* mode : {"--parallel", "--no-parallel"}) {
+    threads = 0;
+    LoadDiamond(mode);
+    RunOnce();
+    EXPECT_EQ(threads, mode == std::string("--parallel") ? 2 : 0);
+    allocations = threads = 0;
+    for (int i = 0; i < 100; ++i) RunOnce();
+    EXPECT_EQ(threads, 0);
+    EXPECT_EQ(allocations, 0) << mode;
+  }
+}
+
+TEST_F(ResourcesTest, ResultsRunInSequenceWhenThereIsNoThread) {
+  noThreads = true;
+  LoadDiamond("--parallel");
+  RunOnce();
+  noThreads = false;
+  const auto log = host::TakeLogTexts();
+  ASSERT_EQ(log.size(), 2u);
+  EXPECT_THAT(log, testing::Each(testing::StartsWith("WARNING: ")));
+  RunOnce();
+  EXPECT_TRUE(host::TakeLogTexts().empty());
+}
+
+}  // namespace
+}  // namespace quiren::test

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include <string>
+#include <vector>
+
+#include "host/platform/LogRecords.h"
+#include "runtime/Runtime.h"
+#include "tests/support/TestDevice.h"
+#include "tests/support/TestNetwork.h"
+
+namespace quiren::test {
+
+using Vector = std::vector<int32_t>;
+
+class RuntimeTest : public testing::Test {
+ protected:
+  RuntimeTest() {
+    for (const auto kind : {TargetId::QVM, TargetId::NEON, TargetId::GPU}) {
+      TestDevice::Register(kind);
+    }
+    host::TakeLogTexts();
+  }
+
+  void Load(TestNetwork& network, const std::vector<std::string>& options = {}) {
+    std::vector<std::string> arguments = {"test"};
+    arguments.insert(arguments.end(), options.begin(), options.end());
+    runtime = Runtime::CreateFromOptions(arguments);
+    ASSERT_TRUE(runtime->SetCompiledNetwork(network.Take()));
+    ASSERT_TRUE(runtime->Prepare());
+  }
+
+  bool BindInput(uint64_t index, const Vector& input) {
+    return runtime->SetInferenceInput(index, input.data(), 4 * input.size());
+  }
+  bool BindOutput(uint64_t index, Vector& output) {
+    return runtime->SetInferenceOutput(index, output.data(), 4 * output.size());
+  }
+
+  std::unique_ptr<Runtime> runtime;
+  uint32_t status = 0;
+};
+
+}  // namespace quiren::test
