@@ -3,6 +3,7 @@
 #include <bit>
 
 #if defined(__x86_64__)
+#include <cpuid.h>
 #include <immintrin.h>
 #endif
 
@@ -103,7 +104,11 @@ __attribute__((target("avx,f16c"))) size_t ToFloatsByF16C(const uint16_t* halves
 }
 
 bool HasF16C() {
-  static const bool has = __builtin_cpu_supports("avx") && __builtin_cpu_supports("f16c");
+  static const bool has = [] {
+    unsigned eax, ebx, ecx, edx;  // clang 14 knows "avx", but not "f16c"
+    return __builtin_cpu_supports("avx") && __get_cpuid(1, &eax, &ebx, &ecx, &edx) &&
+           (ecx & bit_F16C);
+  }();
   return has;
 }
 
