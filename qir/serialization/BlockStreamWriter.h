@@ -55,7 +55,7 @@ void BlockStreamWriter::WritePayload(const T& value) {
   } else if constexpr (stored::Number<T>) {
     WriteBytes(&value, sizeof(value));
   } else if constexpr (stored::Record<T>) {
-    std::apply([this](const auto&... field) { (Write(field), ...); }, value.StoredFields());
+    std::apply([this](const auto&... field) { (this->Write(field), ...); }, value.StoredFields());
   } else if constexpr (stored::OwningPointer<T>) {
     Write(*value);
   } else if constexpr (stored::Map<T>) {

@@ -7,6 +7,7 @@
 #include "qir/GraphBuilder.h"
 #include "qir/serialization/BlockStreamWriter.h"
 #include "qir/serialization/GraphSerializer.h"
+#include "tests/support/EveryLayer.h"
 
 namespace quiren::qir {
 namespace {
@@ -40,53 +41,9 @@ class StoredGraph : public testing::Test {
   GraphBuilder builder{graph};
 };
 
-// Another value for each parameter.
-class ParameterFiller {
- public:
-  void operator()(bool& value) { value = ++next_ % 2; }
-  void operator()(float& value) { value = ++next_ + 0.5f; }
-  void operator()(int32_t& value) { value = -++next_; }
-  void operator()(uint32_t& value) { value = ++next_ % 4; }  // an axis, most of the time
-  void operator()(std::string& value) { value = std::to_string(++next_); }
-  void operator()(std::vector<uint8_t>& value) { value.assign(3, ++next_); }
-  template <typename T>
-  requires std::is_enum_v<T>
-  void operator()(T& value) { value = static_cast<T>(++next_ % 2); }
-  template <typename T>
-  void operator()(std::vector<T>& value) {
-    value.resize(2);
-    for (T& element : value) (*this)(element);
-  }
-  template <typename T>
-  requires std::is_aggregate_v<T> || std::same_as<T, IOLink>
-  void operator()(T& value) {
-    uint32_t words[sizeof(T) / 4];
-    for (uint32_t& word : words) word = ++next_;
-    std::memcpy(&value, words, sizeof(T));
-  }
-
- private:
-  int next_ = 0;
-};
-
 TEST_F(StoredGraph, EveryKindSurvives) {
   Tensor* input = AddInput({1, 4, 4, 8});
-  ParameterFiller fill;
-  const auto add = [&]<typename T>(std::type_identity<T>) {
-    if constexpr (!std::is_same_v<T, CompositeLayer> && !std::is_base_of_v<ControlFlowBase, T>) {
-      constexpr uint32_t kInputs = T::kNumInputs == kAnyNumber ? 3 : T::kNumInputs;
-      constexpr uint32_t kResults = T::kNumResults == kAnyNumber ? 2 : T::kNumResults;
-      const std::vector<Shape> results(kResults,
-                                       Shape(DataType::Int8Asymmetric, {1, 2, 4, 8}, 0.5f, 3));
-      const std::vector<Tensor*> inputs(kInputs, input);
-      T* layer = builder.Insert(context.CreateLayer<T>(results, inputs));
-      std::apply([&](auto&... parameter) { (fill(parameter), ...); }, GetParameters(*layer));
-      layer->DeriveParameters();
-      if constexpr (std::is_same_v<T, OutputLayer>) graph.outputs.push_back(layer);
-    }
-  };
-#define LAYER(id, name, family, inputs, results, params) add(std::type_identity<name>());
-#include "qir/LayerKinds.def"
+  test::AddEveryLayer(graph, *input);
   ASSERT_EQ(graph.size(), kNumLayerKinds - 3u);
 
   const SectionRecord section = Write(graph);
