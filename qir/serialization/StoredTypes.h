@@ -50,7 +50,9 @@ struct Words {
   auto StoredFields() {
     return std::apply([](auto&... word) { return std::tie(word...); }, words);
   }
-  auto StoredFields() const { return const_cast<Words*>(this)->StoredFields(); }
+  auto StoredFields() const {
+    return std::apply([](auto&... word) { return std::tie(word...); }, words);
+  }
   static constexpr std::string_view kStoredNames{};
 };
 

@@ -166,6 +166,12 @@ TEST_F(StoredGraph, RecordsHaveTheirFixedForm) {
   EXPECT_THAT(GetLastWords(*graph.AddOutput(x, {0, 0, true}), 16), ElementsAre(12, 8, 0, 0));
 
   bytes.clear();
+  SerializeTensor(*graph.AddInput(x->shape, {1, 0, true}), bytes);
+  EXPECT_EQ(bytes[0], 143);
+  EXPECT_EQ(bytes.size(), 8u + 143);
+  EXPECT_EQ(Bytes(bytes.end() - 8, bytes.end()), (Bytes{1, 0, 0, 0, 0, 0, 0, 0}));
+
+  bytes.clear();
   SerializeTensor(*pool->GetOutput(), bytes);
   EXPECT_EQ(bytes, (Bytes{1, 0, 0, 0, 0, 0, 0, 0, 3}));
 }
