@@ -35,6 +35,9 @@ class ExtensionModel : public TestModel {
 };
 
 const TestOperand kRow = X({1, 4});
+const TestOperand kImage = X({1, 8, 8, 3});
+const TestOperand kBoxes = X({2, 4});
+const TestOperand kIndexes = X({2}, QUIREN_TENSOR_INT32);
 
 TEST(ExtensionOperations, BecomeTheLayersOfTheirName) {
   const TestOperand volume = X({1, 8, 9, 10, 2});
@@ -77,14 +80,14 @@ TEST(ExtensionOperations, BecomeTheLayersOfTheirName) {
        "TransposeConv2DLayer x0 c c stride:(W:2, H:2) padding:(T:0, R:1, B:1, L:0) "
        "dilationRate:(W:1, H:1) <1 x 8 x 8 x 8>"},
       {"VYKEXT_CROP_AND_RESIZE",
-       {X({1, 8, 8, 3}), X({2, 4}), X({2}), Ints({4, 4}), F(0.5f), I(2)}, {{2, 4, 4, 3}},
+       {kImage, kBoxes, kIndexes, Ints({4, 4}), F(0.5f), I(2)}, {{2, 4, 4, 3}},
        "CropAndResizeLayer x0 x1 x2 extrapolationValue:0.5 mode:NEAREST heightScaling:0.5 "
        "widthScaling:0.5 <2 x 4 x 4 x 3>"},
       {"VYKEXT_RESIZE_BILINEAR", {X({1, 2, 2, 1}), Ints({4, 4}), B(true), B(false)}, {{1, 4, 4, 1}},
        "ResizeLayer x0 mode:BILINEAR alignCorners:true halfPixelCenters:false heightScaling:2 "
        "widthScaling:2 <1 x 4 x 4 x 1>"},
       {"VYKEXT_ROI_ALIGN",
-       {X({1, 8, 8, 3}), X({2, 4}), X({2}), Ints({4, 4}), F(2), F(4), I(1), I(3)}, {{2, 4, 4, 3}},
+       {kImage, kBoxes, kIndexes, Ints({4, 4}), F(2), F(4), I(1), I(3)}, {{2, 4, 4, 3}},
        "RoiAlignLayer x0 x1 x2 heightRatio:2 widthRatio:4 samplingHeight:1 samplingWidth:3 <2 x 4 "
        "x 4 x 3>"},
       {"unpackvyk", {X({2, 4}), I(-2)}, {{4}, {4}},
@@ -101,11 +104,15 @@ TEST(ExtensionOperations, BecomeTheLayersOfTheirName) {
       // Without its parameters.
       {"VYKEXT_ARG_MAX", {kRow}, {{1, 4}}, "failed"},
       {"VYKEXT_CROP_AND_RESIZE",
-       {X({1, 8, 8, 3}), X({2, 4}), X({2}), Ints({4, 4}), F(0.5f), I(3)}, {{2, 4, 4, 3}}, "failed"},
+       {kImage, kBoxes, kIndexes, Ints({4, 4}), F(0.5f), I(3)}, {{2, 4, 4, 3}}, "failed"},
   };
   // clang-format on
   for (const auto& c : cases) {
-    EXPECT_EQ(ExtensionModel(Describe(c.name), c.inputs, c.outputs).Convert(false), c.layers);
+    ExtensionModel model(Describe(c.name), c.inputs, c.outputs);
+    EXPECT_EQ(model.Convert(false), c.layers);
+    if (std::string_view(c.layers) != "failed") {
+      EXPECT_TRUE(model.context.GetModule().GetMainGraph()->Verify()) << c.layers;
+    }
   }
 }
 

@@ -1,5 +1,9 @@
 #include <gmock/gmock.h>
 
+#include <random>
+#include <sstream>
+
+#include "qir/Dump.h"
 #include "tests/api/mapping/TestModel.h"
 
 namespace quiren {
@@ -14,154 +18,158 @@ struct Case {
 
 const TestOperand kImage = X({1, 224, 224, 3});
 const TestOperand kRow = X({1, 4});
+const TestOperand kIndexes = X({2}, QUIREN_TENSOR_INT32);
 const TestOperand kFilter = C({8, 3, 3, 3});
 const TestOperand kBias = C({8});
 
+// clang-format off
+const Case kCases[] = {
+    {QUIREN_ADD, {kRow, X({4}), I(0)}, {{1, 4}},
+     "ElementWiseAddLayer x0 x1 <1 x 4>"},
+    {QUIREN_DIV, {kRow, X({4}), I(3)}, {{1, 4}},
+     "ElementWiseDivLayer x0 x1 <1 x 4>\n"
+     "ReLU6Layer ElementWiseDivLayer <1 x 4>"},
+    {QUIREN_MAXIMUM, {kRow, X({4})}, {{1, 4}},
+     "ElementWiseMaxLayer x0 x1 <1 x 4>"},
+    {QUIREN_ELU, {kRow, F(0.5f)}, {{1, 4}},
+     "EluLayer x0 alpha:0.5 <1 x 4>"},
+    {QUIREN_PRELU, {kRow, C({4})}, {{1, 4}},
+     "PReluLayer x0 c <1 x 4>"},
+    {QUIREN_SOFTMAX, {kRow, F(2)}, {{1, 4}},
+     "SoftMaxLayer x0 beta:2 axis:1 <1 x 4>"},
+    {QUIREN_LOG_SOFTMAX, {kRow, F(1), I(0)}, {{1, 4}},
+     "LogSoftMaxLayer x0 beta:1 axis:0 <1 x 4>"},
+    {QUIREN_ARGMAX, {kRow, I(-1)}, {{1}},
+     "ArgMaxLayer x0 axis:1 <1>"},
+    {QUIREN_REDUCE_MAX, {kRow, Ints({1}), B(true)}, {{1, 1}},
+     "ReduceMaxLayer x0 [1] keepDims:true <1 x 1>"},
+    {QUIREN_MEAN, {kRow, Ints({1}), I(0)}, {{1}},
+     "MeanLayer x0 [1] keepDims:false <1>"},
+    {QUIREN_L2_NORMALIZATION, {kRow}, {{1, 4}},
+     "L2NormLayer x0 [-1] <1 x 4>"},
+    {QUIREN_INSTANCE_NORMALIZATION, {kImage, F(1), F(0), F(0.25f), B(false)}, {{1, 224, 224, 3}},
+     "InstanceNormLayer x0 c c epsilon:0.25 perChannel:false <1 x 224 x 224 x 3>"},
+
+    {QUIREN_CONV_2D, {kImage, kFilter, kBias, I(1), I(2), I(2), I(1)}, {{1, 112, 112, 8}},
+     "Conv2DLayer x0 c c stride:(W:2, H:2) padding:(T:0, R:1, B:1, L:0) dilationRate:(W:1, H:1) "
+     "<1 x 112 x 112 x 8>\n"
+     "ReLULayer Conv2DLayer <1 x 112 x 112 x 8>"},
+    // With a dilation, with four paddings, with both.
+    {QUIREN_CONV_2D,
+     {kImage, kFilter, kBias, I(1), I(1), I(1), I(0), B(false), I(2), I(3)},
+     {{1, 224, 224, 8}},
+     "Conv2DLayer x0 c c stride:(W:1, H:1) padding:(T:3, R:2, B:3, L:2) dilationRate:(W:2, H:3) "
+     "<1 x 224 x 224 x 8>"},
+    {QUIREN_CONV_2D,
+     {kImage, kFilter, kBias, I(1), I(2), I(3), I(4), I(5), I(6), I(0)},
+     {{1, 39, 45, 8}},
+     "Conv2DLayer x0 c c stride:(W:5, H:6) padding:(T:3, R:2, B:4, L:1) dilationRate:(W:1, H:1) "
+     "<1 x 39 x 45 x 8>"},
+    {QUIREN_CONV_2D,
+     {kImage, kFilter, kBias, I(1), I(2), I(3), I(4), I(5), I(6), I(0), B(false), I(7), I(8)},
+     {{1, 36, 43, 8}},
+     "Conv2DLayer x0 c c stride:(W:5, H:6) padding:(T:3, R:2, B:4, L:1) dilationRate:(W:7, H:8) "
+     "<1 x 36 x 43 x 8>"},
+    {QUIREN_DEPTHWISE_CONV_2D,
+     {kImage, C({1, 3, 3, 3}), C({3}), I(2), I(1), I(1), I(1), I(0)},
+     {{1, 222, 222, 3}},
+     "DepthwiseConv2DLayer x0 c c stride:(W:1, H:1) padding:(T:0, R:0, B:0, L:0) "
+     "dilationRate:(W:1, H:1) <1 x 222 x 222 x 3>"},
+    {QUIREN_GROUPED_CONV_2D,
+     {kImage, C({6, 3, 3, 1}), C({6}), I(2), I(1), I(1), I(3), I(3), B(false)},
+     {{1, 222, 222, 6}},
+     "GroupConv2DLayer x0 c c stride:(W:1, H:1) padding:(T:0, R:0, B:0, L:0) "
+     "dilationRate:(W:1, H:1) numGroups:3 <1 x 222 x 222 x 6>\n"
+     "ReLU6Layer GroupConv2DLayer <1 x 222 x 222 x 6>"},
+    {QUIREN_TRANSPOSE_CONV_2D,
+     {X({1, 4, 4, 3}), kFilter, kBias, Ints({1, 8, 8, 8}), I(1), I(2), I(2), I(0), B(false)},
+     {{1, 8, 8, 8}},
+     "TransposeConv2DLayer x0 c c stride:(W:2, H:2) padding:(T:0, R:1, B:1, L:0) "
+     "dilationRate:(W:1, H:1) <1 x 8 x 8 x 8>"},
+    {QUIREN_TRANSPOSE_CONV_2D,
+     {X({1, 4, 4, 3}), kFilter, kBias, I(1), I(0), I(1), I(0), I(2), I(2), I(0), B(false)},
+     {{1, 8, 8, 8}},
+     "TransposeConv2DLayer x0 c c stride:(W:2, H:2) padding:(T:1, R:0, B:0, L:1) "
+     "dilationRate:(W:1, H:1) <1 x 8 x 8 x 8>"},
+    {QUIREN_FULLY_CONNECTED, {kRow, C({2, 4}), C({2}), I(1)}, {{1, 2}},
+     "FullyConnectedLayer x0 c c <1 x 2>\n"
+     "ReLULayer FullyConnectedLayer <1 x 2>"},
+    {QUIREN_AVERAGE_POOL_2D, {kImage, I(1), I(2), I(3), I(4), I(5), I(0)}, {{1, 75, 112, 3}},
+     "AvgPool2DLayer x0 filterShape:(W:4, H:5) stride:(W:2, H:3) padding:(T:1, R:1, B:2, L:1) "
+     "<1 x 75 x 112 x 3>"},
+    {QUIREN_MAX_POOL_2D,
+     {kImage, I(1), I(2), I(3), I(4), I(5), I(6), I(7), I(8), I(2)},
+     {{1, 38, 45, 3}},
+     "MaxPool2DLayer x0 filterShape:(W:7, H:8) stride:(W:5, H:6) padding:(T:3, R:2, B:4, L:1) "
+     "<1 x 38 x 45 x 3>\n"
+     "ReLU1Layer MaxPool2DLayer <1 x 38 x 45 x 3>"},
+
+    {QUIREN_RESHAPE, {kRow, Ints({2, 2})}, {{2, 2}},
+     "ReshapeLayer x0 <2 x 2>"},
+    {QUIREN_CONCATENATION, {kRow, kRow, kRow, I(-1)}, {{1, 12}},
+     "ConcatLayer x0 x1 x2 axis:1 <1 x 12>"},
+    {QUIREN_SPLIT, {kRow, I(1), I(2)}, {{1, 2}, {1, 2}},
+     "SplitLayer x0 axis:1 equalSize:true <1 x 2> <1 x 2>"},
+    {QUIREN_SLICE, {kRow, Ints({0, 1}), Ints({1, -1})}, {{1, 3}},
+     "SliceLayer x0 [0 1] [1 -1] <1 x 3>"},
+    {QUIREN_STRIDED_SLICE,
+     {kRow, Ints({0, -4}), Ints({1, 4}), Ints({1, 1}), I(0), I(0), I(1)},
+     {{4}},
+     "StridedSliceLayer x0 [0 0] [1 1] <1 x 4>\n"
+     "ReshapeLayer StridedSliceLayer <4>"},
+    {QUIREN_TRANSPOSE, {kRow, Ints({1, 0})}, {{4, 1}},
+     "TransposeLayer x0 [1 0] <4 x 1>"},
+    {QUIREN_PAD, {kRow, Ints({0, 0, 1, 2}, {2, 2})}, {{1, 7}},
+     "PadLayer x0 [0 0 1 2] - <1 x 7>"},
+    {QUIREN_PAD_V2, {kRow, Ints({0, 0, 1, 2}, {2, 2}), F(1)}, {{1, 7}},
+     "PadLayer x0 [0 0 1 2] c <1 x 7>"},
+    {QUIREN_DEPTH_TO_SPACE, {X({1, 2, 2, 4}), I(2)}, {{1, 4, 4, 1}},
+     "DepthToSpaceLayer x0 blockSize:2 <1 x 4 x 4 x 1>"},
+    {QUIREN_SPACE_TO_BATCH_ND,
+     {X({1, 4, 4, 1}), Ints({2, 2}), Ints({0, 0, 0, 0}, {2, 2})},
+     {{4, 2, 2, 1}},
+     "SpaceToBatchLayer x0 [2 2] [0 0 0 0] <4 x 2 x 2 x 1>"},
+    {QUIREN_BATCH_TO_SPACE_ND, {X({4, 2, 2, 1}), Ints({2, 2})}, {{1, 4, 4, 1}},
+     "BatchToSpaceLayer x0 [2 2] [0 0 0 0] <1 x 4 x 4 x 1>"},
+    {QUIREN_RESIZE_BILINEAR, {X({1, 2, 2, 1}), I(4), I(6)}, {{1, 6, 4, 1}},
+     "ResizeLayer x0 mode:BILINEAR alignCorners:false halfPixelCenters:false heightScaling:3 "
+     "widthScaling:2 <1 x 6 x 4 x 1>"},
+    {QUIREN_RESIZE_NEAREST_NEIGHBOR,
+     {X({1, 2, 2, 1}), I(4), I(6), B(false), B(false), B(true)},
+     {{1, 6, 4, 1}},
+     "ResizeLayer x0 mode:NEAREST alignCorners:false halfPixelCenters:true heightScaling:3 "
+     "widthScaling:2 <1 x 6 x 4 x 1>"},
+    {QUIREN_GATHER, {kRow, I(-1), Ints({3})}, {{1, 1}},
+     "GatherLayer x0 [3] axis:1 <1 x 1>"},
+    {QUIREN_SELECT, {X({1, 4}, QUIREN_TENSOR_BOOL8), kRow, kRow}, {{1, 4}},
+     "SelectLayer x1 x2 x0 <1 x 4>"},
+    {QUIREN_FILL, {kIndexes, F(1)}, {{1, 4}},
+     "FillLayer x0 c <1 x 4>"},
+    {QUIREN_CHANNEL_SHUFFLE, {kRow, I(2), I(-1)}, {{1, 4}},
+     "ChannelShuffleLayer x0 numGroups:2 axis:1 <1 x 4>"},
+
+    {QUIREN_BOX_WITH_NMS_LIMIT,
+     {X({5, 2}), X({5, 8}), X({5}), F(0.5f), I(3), I(2), F(0.25f), F(0.75f), F(0.125f)},
+     {{0}, {0, 4}, {0}, {0}},
+     "BoxNmsLimitLayer x0 x1 x2 scoreThreshold:0.5 maxNumBox:3 kernelKind:2 IoUThreshold:0.25 "
+     "sigma:0.75 nmsScoreThreshold:0.125 <?> <? x 4> <?> <?>"},
+    {QUIREN_HEATMAP_MAX_KEYPOINT, {X({1, 8, 8, 2}), X({1, 4}), B(false)}, {{1, 2}, {1, 2, 2}},
+     "HeatmapMaxKeyLayer x0 x1 <1 x 2> <1 x 2 x 2>"},
+    {QUIREN_ROI_ALIGN,
+     {kImage, X({2, 4}), kIndexes, I(7), I(7), F(2), F(4), I(1), I(3), B(false)},
+     {{2, 7, 7, 3}},
+     "RoiAlignLayer x0 x1 x2 heightRatio:2 widthRatio:4 samplingHeight:1 samplingWidth:3 "
+     "<2 x 7 x 7 x 3>"},
+    {QUIREN_TOPK_V2, {kRow, I(2)}, {{1, 2}, {1, 2}},
+     "TopKLayer x0 [2] <1 x 2> <1 x 2>"},
+};
+// clang-format on
+
 TEST(Operations, BecomeLayers) {
-  // clang-format off
-  const Case cases[] = {
-      {QUIREN_ADD, {kRow, X({4}), I(0)}, {{1, 4}},
-       "ElementWiseAddLayer x0 x1 <1 x 4>"},
-      {QUIREN_DIV, {kRow, X({4}), I(3)}, {{1, 4}},
-       "ElementWiseDivLayer x0 x1 <1 x 4>\n"
-       "ReLU6Layer ElementWiseDivLayer <1 x 4>"},
-      {QUIREN_MAXIMUM, {kRow, X({4})}, {{1, 4}},
-       "ElementWiseMaxLayer x0 x1 <1 x 4>"},
-      {QUIREN_ELU, {kRow, F(0.5f)}, {{1, 4}},
-       "EluLayer x0 alpha:0.5 <1 x 4>"},
-      {QUIREN_PRELU, {kRow, C({4})}, {{1, 4}},
-       "PReluLayer x0 c <1 x 4>"},
-      {QUIREN_SOFTMAX, {kRow, F(2)}, {{1, 4}},
-       "SoftMaxLayer x0 beta:2 axis:1 <1 x 4>"},
-      {QUIREN_LOG_SOFTMAX, {kRow, F(1), I(0)}, {{1, 4}},
-       "LogSoftMaxLayer x0 beta:1 axis:0 <1 x 4>"},
-      {QUIREN_ARGMAX, {kRow, I(-1)}, {{1}},
-       "ArgMaxLayer x0 axis:1 <1>"},
-      {QUIREN_REDUCE_MAX, {kRow, Ints({1}), B(true)}, {{1, 1}},
-       "ReduceMaxLayer x0 [1] keepDims:true <1 x 1>"},
-      {QUIREN_MEAN, {kRow, Ints({1}), I(0)}, {{1}},
-       "MeanLayer x0 [1] keepDims:false <1>"},
-      {QUIREN_L2_NORMALIZATION, {kRow}, {{1, 4}},
-       "L2NormLayer x0 [-1] <1 x 4>"},
-      {QUIREN_INSTANCE_NORMALIZATION, {kImage, F(1), F(0), F(0.25f), B(false)}, {{1, 224, 224, 3}},
-       "InstanceNormLayer x0 c c epsilon:0.25 perChannel:false <1 x 224 x 224 x 3>"},
-
-      {QUIREN_CONV_2D, {kImage, kFilter, kBias, I(1), I(2), I(2), I(1)}, {{1, 112, 112, 8}},
-       "Conv2DLayer x0 c c stride:(W:2, H:2) padding:(T:0, R:1, B:1, L:0) dilationRate:(W:1, H:1) "
-       "<1 x 112 x 112 x 8>\n"
-       "ReLULayer Conv2DLayer <1 x 112 x 112 x 8>"},
-      // With a dilation, with four paddings, with both.
-      {QUIREN_CONV_2D,
-       {kImage, kFilter, kBias, I(1), I(1), I(1), I(0), B(false), I(2), I(3)},
-       {{1, 224, 224, 8}},
-       "Conv2DLayer x0 c c stride:(W:1, H:1) padding:(T:3, R:2, B:3, L:2) dilationRate:(W:2, H:3) "
-       "<1 x 224 x 224 x 8>"},
-      {QUIREN_CONV_2D,
-       {kImage, kFilter, kBias, I(1), I(2), I(3), I(4), I(5), I(6), I(0)},
-       {{1, 39, 45, 8}},
-       "Conv2DLayer x0 c c stride:(W:5, H:6) padding:(T:3, R:2, B:4, L:1) dilationRate:(W:1, H:1) "
-       "<1 x 39 x 45 x 8>"},
-      {QUIREN_CONV_2D,
-       {kImage, kFilter, kBias, I(1), I(2), I(3), I(4), I(5), I(6), I(0), B(false), I(7), I(8)},
-       {{1, 36, 43, 8}},
-       "Conv2DLayer x0 c c stride:(W:5, H:6) padding:(T:3, R:2, B:4, L:1) dilationRate:(W:7, H:8) "
-       "<1 x 36 x 43 x 8>"},
-      {QUIREN_DEPTHWISE_CONV_2D,
-       {kImage, C({1, 3, 3, 3}), C({3}), I(2), I(1), I(1), I(1), I(0)},
-       {{1, 222, 222, 3}},
-       "DepthwiseConv2DLayer x0 c c stride:(W:1, H:1) padding:(T:0, R:0, B:0, L:0) "
-       "dilationRate:(W:1, H:1) <1 x 222 x 222 x 3>"},
-      {QUIREN_GROUPED_CONV_2D,
-       {kImage, C({6, 3, 3, 1}), C({6}), I(2), I(1), I(1), I(3), I(3), B(false)},
-       {{1, 222, 222, 6}},
-       "GroupConv2DLayer x0 c c stride:(W:1, H:1) padding:(T:0, R:0, B:0, L:0) "
-       "dilationRate:(W:1, H:1) numGroups:3 <1 x 222 x 222 x 6>\n"
-       "ReLU6Layer GroupConv2DLayer <1 x 222 x 222 x 6>"},
-      {QUIREN_TRANSPOSE_CONV_2D,
-       {X({1, 4, 4, 3}), kFilter, kBias, Ints({1, 8, 8, 8}), I(1), I(2), I(2), I(0), B(false)},
-       {{1, 8, 8, 8}},
-       "TransposeConv2DLayer x0 c c stride:(W:2, H:2) padding:(T:0, R:1, B:1, L:0) "
-       "dilationRate:(W:1, H:1) <1 x 8 x 8 x 8>"},
-      {QUIREN_TRANSPOSE_CONV_2D,
-       {X({1, 4, 4, 3}), kFilter, kBias, I(1), I(0), I(1), I(0), I(2), I(2), I(0), B(false)},
-       {{1, 8, 8, 8}},
-       "TransposeConv2DLayer x0 c c stride:(W:2, H:2) padding:(T:1, R:0, B:0, L:1) "
-       "dilationRate:(W:1, H:1) <1 x 8 x 8 x 8>"},
-      {QUIREN_FULLY_CONNECTED, {kRow, C({2, 4}), C({2}), I(1)}, {{1, 2}},
-       "FullyConnectedLayer x0 c c <1 x 2>\n"
-       "ReLULayer FullyConnectedLayer <1 x 2>"},
-      {QUIREN_AVERAGE_POOL_2D, {kImage, I(1), I(2), I(3), I(4), I(5), I(0)}, {{1, 75, 112, 3}},
-       "AvgPool2DLayer x0 filterShape:(W:4, H:5) stride:(W:2, H:3) padding:(T:1, R:1, B:2, L:1) "
-       "<1 x 75 x 112 x 3>"},
-      {QUIREN_MAX_POOL_2D,
-       {kImage, I(1), I(2), I(3), I(4), I(5), I(6), I(7), I(8), I(2)},
-       {{1, 38, 45, 3}},
-       "MaxPool2DLayer x0 filterShape:(W:7, H:8) stride:(W:5, H:6) padding:(T:3, R:2, B:4, L:1) "
-       "<1 x 38 x 45 x 3>\n"
-       "ReLU1Layer MaxPool2DLayer <1 x 38 x 45 x 3>"},
-
-      {QUIREN_RESHAPE, {kRow, Ints({2, 2})}, {{2, 2}},
-       "ReshapeLayer x0 <2 x 2>"},
-      {QUIREN_CONCATENATION, {kRow, kRow, kRow, I(-1)}, {{1, 12}},
-       "ConcatLayer x0 x1 x2 axis:1 <1 x 12>"},
-      {QUIREN_SPLIT, {kRow, I(1), I(2)}, {{1, 2}, {1, 2}},
-       "SplitLayer x0 axis:1 equalSize:true <1 x 2> <1 x 2>"},
-      {QUIREN_SLICE, {kRow, Ints({0, 1}), Ints({1, -1})}, {{1, 3}},
-       "SliceLayer x0 [0 1] [1 -1] <1 x 3>"},
-      {QUIREN_STRIDED_SLICE,
-       {kRow, Ints({0, -4}), Ints({1, 4}), Ints({1, 1}), I(0), I(0), I(1)},
-       {{4}},
-       "StridedSliceLayer x0 [0 0] [1 1] <1 x 4>\n"
-       "ReshapeLayer StridedSliceLayer <4>"},
-      {QUIREN_TRANSPOSE, {kRow, Ints({1, 0})}, {{4, 1}},
-       "TransposeLayer x0 [1 0] <4 x 1>"},
-      {QUIREN_PAD, {kRow, Ints({0, 0, 1, 2}, {2, 2})}, {{1, 7}},
-       "PadLayer x0 [0 0 1 2] - <1 x 7>"},
-      {QUIREN_PAD_V2, {kRow, Ints({0, 0, 1, 2}, {2, 2}), F(1)}, {{1, 7}},
-       "PadLayer x0 [0 0 1 2] c <1 x 7>"},
-      {QUIREN_DEPTH_TO_SPACE, {X({1, 2, 2, 4}), I(2)}, {{1, 4, 4, 1}},
-       "DepthToSpaceLayer x0 blockSize:2 <1 x 4 x 4 x 1>"},
-      {QUIREN_SPACE_TO_BATCH_ND,
-       {X({1, 4, 4, 1}), Ints({2, 2}), Ints({0, 0, 0, 0}, {2, 2})},
-       {{4, 2, 2, 1}},
-       "SpaceToBatchLayer x0 [2 2] [0 0 0 0] <4 x 2 x 2 x 1>"},
-      {QUIREN_BATCH_TO_SPACE_ND, {X({4, 2, 2, 1}), Ints({2, 2})}, {{1, 4, 4, 1}},
-       "BatchToSpaceLayer x0 [2 2] [0 0 0 0] <1 x 4 x 4 x 1>"},
-      {QUIREN_RESIZE_BILINEAR, {X({1, 2, 2, 1}), I(4), I(6)}, {{1, 6, 4, 1}},
-       "ResizeLayer x0 mode:BILINEAR alignCorners:false halfPixelCenters:false heightScaling:3 "
-       "widthScaling:2 <1 x 6 x 4 x 1>"},
-      {QUIREN_RESIZE_NEAREST_NEIGHBOR,
-       {X({1, 2, 2, 1}), I(4), I(6), B(false), B(false), B(true)},
-       {{1, 6, 4, 1}},
-       "ResizeLayer x0 mode:NEAREST alignCorners:false halfPixelCenters:true heightScaling:3 "
-       "widthScaling:2 <1 x 6 x 4 x 1>"},
-      {QUIREN_GATHER, {kRow, I(-1), Ints({3})}, {{1, 1}},
-       "GatherLayer x0 [3] axis:1 <1 x 1>"},
-      {QUIREN_SELECT, {kRow, kRow, kRow}, {{1, 4}},
-       "SelectLayer x1 x2 x0 <1 x 4>"},
-      {QUIREN_FILL, {Ints({1, 4}), F(1)}, {{1, 4}},
-       "FillLayer [1 4] c <1 x 4>"},
-      {QUIREN_CHANNEL_SHUFFLE, {kRow, I(2), I(-1)}, {{1, 4}},
-       "ChannelShuffleLayer x0 numGroups:2 axis:1 <1 x 4>"},
-
-      {QUIREN_BOX_WITH_NMS_LIMIT,
-       {X({5, 2}), X({5, 8}), X({5}), F(0.5f), I(3), I(2), F(0.25f), F(0.75f), F(0.125f)},
-       {{0}, {0, 4}, {0}, {0}},
-       "BoxNmsLimitLayer x0 x1 x2 scoreThreshold:0.5 maxNumBox:3 kernelKind:2 IoUThreshold:0.25 "
-       "sigma:0.75 nmsScoreThreshold:0.125 <?> <? x 4> <?> <?>"},
-      {QUIREN_HEATMAP_MAX_KEYPOINT, {X({1, 8, 8, 2}), X({1, 4}), B(false)}, {{1, 2}, {1, 2, 2}},
-       "HeatmapMaxKeyLayer x0 x1 <1 x 2> <1 x 2 x 2>"},
-      {QUIREN_ROI_ALIGN,
-       {kImage, X({2, 4}), X({2}), I(7), I(7), F(2), F(4), I(1), I(3), B(false)},
-       {{2, 7, 7, 3}},
-       "RoiAlignLayer x0 x1 x2 heightRatio:2 widthRatio:4 samplingHeight:1 samplingWidth:3 "
-       "<2 x 7 x 7 x 3>"},
-      {QUIREN_TOPK_V2, {kRow, I(2)}, {{1, 2}, {1, 2}},
-       "TopKLayer x0 [2] <1 x 2> <1 x 2>"},
-  };
-  // clang-format on
-  for (const Case& c : cases) {
-    EXPECT_EQ(TestModel(c.operation, c.inputs, c.outputs).Convert(), c.layers);
+  for (const Case& c : kCases) {
+    TestModel model(c.operation, c.inputs, c.outputs);
+    EXPECT_EQ(model.Convert(), c.layers);
+    EXPECT_TRUE(model.context.GetModule().GetMainGraph()->Verify()) << c.layers;
   }
 }
 
@@ -307,6 +315,65 @@ TEST(Operations, AreRefusedWithAReason) {
     }
     EXPECT_EQ(log, c.log);
   }
+}
+
+// Models that are nearly right are converted or refused, and what comes out can be checked and
+// printed.
+TEST(Operations, SurviveWrongOperands) {
+  std::mt19937 random(1);
+  const auto pick = [&random](const auto& choices) {
+    return choices[random() % std::size(choices)];
+  };
+  const uint32_t extents[] = {0, 1, 2, 3, 5, 1u << 16, 1u << 31, UINT32_MAX};
+  const int32_t numbers[] = {0, 1, 2, 3, -1, -5, 100, INT32_MAX, INT32_MIN};
+  const auto damage = [&](TestOperand& operand) {
+    Dimensions& dimensions = operand.dimensions;
+    switch (random() % 6) {
+      case 0:
+        operand.type = static_cast<int32_t>(random() % 16);
+        break;
+      case 1:
+        operand.value.clear();
+        break;
+      case 2:
+        dimensions.push_back(pick(extents));
+        break;
+      case 3:
+        if (!dimensions.empty()) dimensions.pop_back();
+        break;
+      case 4:
+        if (!dimensions.empty()) dimensions[random() % dimensions.size()] = pick(extents);
+        break;
+      case 5:
+        if (operand.value.size() >= 4) {
+          const std::vector<uint8_t> number = ToValue<int32_t>({pick(numbers)});
+          std::ranges::copy(number,
+                            operand.value.begin() + random() % (operand.value.size() / 4) * 4);
+        }
+    }
+  };
+  int converted = 0;
+  for (int i = 0; i < 5000; ++i) {
+    Case c = pick(kCases);
+    std::vector<TestOperand> outputs;
+    for (const Dimensions& dimensions : c.outputs) {
+      outputs.push_back({QUIREN_TENSOR_FLOAT32, dimensions});
+    }
+    for (uint32_t faults = random() % 3; faults > 0; --faults) {
+      const uint32_t position = random() % (c.inputs.size() + outputs.size());
+      damage(position < c.inputs.size() ? c.inputs[position] : outputs[position - c.inputs.size()]);
+    }
+    if (random() % 8 == 0) c.inputs.erase(c.inputs.begin() + random() % c.inputs.size());
+
+    TestModel model(c.operation, c.inputs, outputs);
+    if (model.Convert(random() % 2) == "failed") continue;
+    ++converted;
+    std::ostringstream text;
+    const qir::Graph& graph = *model.context.GetModule().GetMainGraph();
+    graph.Verify();
+    qir::PrintGraphLayers(graph, text);
+  }
+  EXPECT_GT(converted, 2000);
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <fmt/format.h>
+#include <gmock/gmock.h>
 
 #include <cstring>
 #include <deque>
@@ -56,6 +57,8 @@ class TestModel {
  public:
   TestModel(int32_t operation, const std::vector<TestOperand>& inputs,
             const std::vector<TestOperand>& outputs) {
+    // The interface wants pointers, even to no operands.
+    for (auto* indexes : {&inputs_, &outputs_, &networkInputs_}) indexes->reserve(1);
     for (const TestOperand& operand : inputs) inputs_.push_back(Add(operand));
     for (const TestOperand& operand : outputs) outputs_.push_back(Add(operand));
     QuirenModel_addOperation(&model, operation, inputs_.size(), inputs_.data(), outputs_.size(),
@@ -80,9 +83,11 @@ class TestModel {
   }
 
   void Finish() {
-    QuirenModel_identifyInputsAndOutputs(&model, networkInputs_.size(), networkInputs_.data(),
-                                         outputs_.size(), outputs_.data());
-    QuirenModel_finish(&model);
+    EXPECT_EQ(
+        QuirenModel_identifyInputsAndOutputs(&model, networkInputs_.size(), networkInputs_.data(),
+                                             outputs_.size(), outputs_.data()),
+        0);
+    EXPECT_EQ(QuirenModel_finish(&model), 0);
   }
 
   // A line for each layer, or "failed".
