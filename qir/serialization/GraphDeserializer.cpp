@@ -52,12 +52,21 @@ class GraphReader {
   bool ReadLayer(Bytes record);
   template <typename T>
   bool ReadLayer(BinaryReader& reader);
+  bool ReadHead(LayerArity arity, BinaryReader& reader, LayerHead& head);
+  std::optional<llvm::SmallVector<Tensor*, 4>> FindOperands(const LayerHead& head);
+  bool AddLayer(LayerPtr<> layer, const LayerHead& head);
   bool ReadComposites(Bytes table);
 
   Shape CreateType(const StoredTensorType& stored) {
     const QuantInfo quant(context_.CopyArray<float>(stored.quant.scales),
                           context_.CopyArray<int32_t>(stored.quant.zeroPoints));
     return Shape(stored.head.type, stored.head.dims, quant);
+  }
+
+  llvm::SmallVector<Shape, 1> CreateTypes(const LayerHead& head) {
+    llvm::SmallVector<Shape, 1> types;
+    for (const StoredTensorType& type : head.types) types.push_back(CreateType(type));
+    return types;
   }
 
   Context& context_;
@@ -128,20 +137,13 @@ Tensor* GraphReader::CreateTensor(const StoredData& stored) {
   return constant;
 }
 
-// As many operands and results as the kind has, and a type for each result.
-template <typename T>
-bool FitsKind(const LayerHead& head) {
-  const auto fits = [](size_t count, uint32_t expected) {
-    return expected == kAnyNumber ? count > 0 || std::is_base_of_v<CustomBase, T>
-                                  : count == expected;
-  };
-  return fits(head.inputs.size(), T::kNumInputs) && fits(head.outputs.size(), T::kNumResults) &&
-         head.types.size() == head.outputs.size();
-}
-
 // Nobody checks a restored graph again: what its layers derive from their shapes must be usable.
 template <typename T>
-bool HasSoundParameters(const T& layer) {
+bool IsSound(const T& layer) {
+  if constexpr (!std::is_base_of_v<CustomBase, T>) {
+    if (T::kNumInputs == kAnyNumber && layer.GetNumInputs() == 0) return false;
+    if (T::kNumResults == kAnyNumber && layer.GetNumOutputs() == 0) return false;
+  }
   if constexpr (requires { layer.axis; }) {
     constexpr bool isOfResult = std::is_same_v<T, ConcatLayer> || std::is_same_v<T, PackLayer>;
     const Tensor* tensor = isOfResult ? layer.GetOutput() : layer.GetInput(0);
@@ -182,33 +184,50 @@ bool GraphReader::ReadLayer(BinaryReader& reader) {
         GetLayerKindName(T::kKind));
     return false;
   } else {
-    const auto read = [&reader](auto& field) { reader.Read(field); };
     LayerHead head;
-    head.VisitFields<T>(read);
-    if (!reader.valid() || !FitsKind<T>(head)) return false;
-
-    llvm::SmallVector<Tensor*, 4> inputs;
-    for (uint64_t id : head.inputs) {
-      const auto tensor = tensors_.find(id);
-      if (tensor == tensors_.end()) return false;
-      inputs.push_back(tensor->second);
-    }
-    llvm::SmallVector<Shape, 1> types;
-    for (const StoredTensorType& type : head.types) types.push_back(CreateType(type));
-
-    LayerPtr<T> layer = context_.CreateLayer<T>(types, inputs);
-    VisitStoredParameters(*layer, read);
+    if (!ReadHead(kArity<T>, reader, head)) return false;
+    const auto operands = FindOperands(head);
+    if (!operands) return false;
+    LayerPtr<T> layer = context_.CreateLayer<T>(CreateTypes(head), *operands);
+    VisitStoredParameters(*layer, [&reader](auto& field) { reader.Read(field); });
     layer->DeriveParameters();
-    if (!reader.valid() || !HasSoundParameters(*layer)) return false;
-    for (size_t i = 0; i < head.outputs.size(); ++i) {
-      layer->GetOutput(i)->SetId(head.outputs[i]);
-      if (!tensors_.emplace(head.outputs[i], layer->GetOutput(i)).second) return false;
-    }
-    if (head.hasOrigin) layer->origin = context_.CreateOrigin(head.originId, head.originName);
-    [[maybe_unused]] T* added = graph_.PushBack(std::move(layer));
-    if constexpr (std::is_same_v<T, OutputLayer>) graph_.outputs.push_back(added);
-    return true;
+    return reader.valid() && IsSound(*layer) && AddLayer(std::move(layer), head);
   }
+}
+
+bool GraphReader::ReadHead(LayerArity arity, BinaryReader& reader, LayerHead& head) {
+  if (!arity.HasStoredSize()) {
+    head.inputs.resize(arity.inputs);
+    head.outputs.resize(arity.results);
+    head.types.resize(arity.results);
+  }
+  head.VisitFields(arity.HasStoredSize(), [&reader](auto& field) { reader.Read(field); });
+  const auto fits = [](size_t count, uint32_t expected) {
+    return expected == kAnyNumber || count == expected;
+  };
+  return reader.valid() && fits(head.inputs.size(), arity.inputs) &&
+         fits(head.outputs.size(), arity.results) && head.types.size() == head.outputs.size();
+}
+
+std::optional<llvm::SmallVector<Tensor*, 4>> GraphReader::FindOperands(const LayerHead& head) {
+  llvm::SmallVector<Tensor*, 4> operands;
+  for (uint64_t id : head.inputs) {
+    const auto tensor = tensors_.find(id);
+    if (tensor == tensors_.end()) return std::nullopt;
+    operands.push_back(tensor->second);
+  }
+  return operands;
+}
+
+bool GraphReader::AddLayer(LayerPtr<> layer, const LayerHead& head) {
+  for (size_t i = 0; i < head.outputs.size(); ++i) {
+    layer->GetOutput(i)->SetId(head.outputs[i]);
+    if (!tensors_.emplace(head.outputs[i], layer->GetOutput(i)).second) return false;
+  }
+  if (head.hasOrigin) layer->origin = context_.CreateOrigin(head.originId, head.originName);
+  Layer* added = graph_.PushBack(std::move(layer));
+  if (auto* output = added->As<OutputLayer>()) graph_.outputs.push_back(output);
+  return true;
 }
 
 bool GraphReader::ReadComposites(Bytes bytes) {
@@ -221,6 +240,7 @@ bool GraphReader::ReadComposites(Bytes bytes) {
       ++layer;
       continue;
     }
+    if (entry->second == 0) return false;
     auto* composite = graph_.InsertBefore(layer, context_.CreateLayer<CompositeLayer>({}, {}));
     LayerList& layers = composite->layers;
     for (uint32_t count = entry->second; count > 0; --count) {

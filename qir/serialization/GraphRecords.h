@@ -76,17 +76,14 @@ struct LayerHead {
   uint32_t originId = 0;
   std::string originName;
 
-  // Kinds with any number of operands or results store lists, all others one field for each.
-  template <typename T, typename F>
-  void VisitFields(F&& visit) {
-    if constexpr (T::kNumInputs == kAnyNumber || T::kNumResults == kAnyNumber) {
+  // The lists must have their size already, unless they are stored with it.
+  template <typename F>
+  void VisitFields(bool hasStoredSize, F&& visit) {
+    if (hasStoredSize) {
       visit(inputs);
       visit(outputs);
       visit(types);
     } else {
-      inputs.resize(T::kNumInputs);
-      outputs.resize(T::kNumResults);
-      types.resize(T::kNumResults);
       for (uint64_t& input : inputs) visit(input);
       for (uint64_t& output : outputs) visit(output);
       for (StoredTensorType& type : types) visit(type);
@@ -96,6 +93,15 @@ struct LayerHead {
     visit(originName);
   }
 };
+
+// How many operands and results a kind has, for code that is the same for all kinds.
+struct LayerArity {
+  uint32_t inputs;
+  uint32_t results;
+  bool HasStoredSize() const { return inputs == kAnyNumber || results == kAnyNumber; }
+};
+template <typename T>
+inline constexpr LayerArity kArity = {T::kNumInputs, T::kNumResults};
 
 // The parameters of a layer in their stored order, which is the catalogue's but for one kind.
 template <typename T, typename F>

@@ -32,7 +32,7 @@ TensorCore DescribeTensor(const Tensor& tensor) {
   return {DescribeType(tensor.shape), tensor.GetKind(), tensor.GetId()};
 }
 
-LayerHead DescribeLayer(const Layer& layer) {
+void WriteHead(const Layer& layer, LayerArity arity, BlockStreamWriter& writer) {
   LayerHead head;
   for (const InputLink& input : layer.GetInputs()) {
     head.inputs.push_back(input.Get() ? input.Get()->GetId() : kNoTensor);
@@ -50,7 +50,7 @@ LayerHead DescribeLayer(const Layer& layer) {
     head.originId = layer.origin->operation;
     head.originName = layer.origin->name;
   }
-  return head;
+  head.VisitFields(arity.HasStoredSize(), [&writer](const auto& field) { writer.Write(field); });
 }
 
 // Tensors that no layer computes, in the order of their first use.
@@ -110,11 +110,10 @@ bool SerializeLayer(const Layer& layer, Bytes& out) {
     } else {
       WriteSized(out, [&] {
         BlockStreamWriter writer(out);
-        const auto write = [&writer](const auto& field) { writer.Write(field); };
         writer.WriteU16(static_cast<uint16_t>(T::kKind));
         writer.BeginBlock();
-        DescribeLayer(concrete).template VisitFields<T>(write);
-        VisitStoredParameters(concrete, write);
+        WriteHead(concrete, kArity<T>, writer);
+        VisitStoredParameters(concrete, [&writer](const auto& field) { writer.Write(field); });
         writer.EndBlock();
       });
     }

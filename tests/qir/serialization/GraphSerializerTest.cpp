@@ -203,6 +203,7 @@ TEST_F(StoredGraph, WhatCannotBeRunIsRefused) {
        }},
       {"axis of a scalar", [&] { builder.Create<SoftMaxLayer>(x->shape, {scalar}, 1.0f, 0u); }},
       {"axis beyond the rank", [&] { builder.Create<ConcatLayer>(x->shape, {x}, 4u); }},
+      {"joined from nothing", [&] { builder.Create<ConcatLayer>(x->shape, {}, 0u); }},
       {"resized from nothing", [&] { builder.Create<ResizeLayer>(x->shape, {empty}); }},
   };
   for (const auto& [what, create] : cases) {
@@ -221,6 +222,8 @@ TEST_F(StoredGraph, DamagedSectionsAreRefused) {
   std::memset(variable->data, 0, 8);
   auto* pad = builder.Create<PadLayer>(x->shape, {x, variable});
   builder.Create<SplitLayer>({x->shape, x->shape}, {pad->GetOutput()}, 1u, true);
+  auto* composite = graph.PushBack(context.CreateLayer<CompositeLayer>({}, {}));
+  GraphBuilder(context, composite->layers).Create<ReLULayer>(x->shape, {x});
   const SectionRecord section = Write(graph);
   ASSERT_NE(Read(section), nullptr);
 
@@ -233,9 +236,11 @@ TEST_F(StoredGraph, DamagedSectionsAreRefused) {
     refuse(Bytes(section.mData.begin(), section.mData.begin() + size));
   }
   for (size_t i = 0; i < section.mData.size(); ++i) {
-    Bytes bytes = section.mData;
-    bytes[i] = 0xFF;
-    Read(SectionRecord(SectionRecord::kGraph, bytes));  // whatever it is, it must not crash
+    for (uint8_t value : {0x00, 0xFF}) {
+      Bytes bytes = section.mData;
+      bytes[i] = value;
+      Read(SectionRecord(SectionRecord::kGraph, bytes));  // whatever it is, it must not crash
+    }
   }
 
   Bytes bytes = section.mData;
