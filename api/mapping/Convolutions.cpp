@@ -61,15 +61,15 @@ NNSize GetFilterSize(const OperandRecord& filter) {
   return {.width = GetExtent(filter.dimensions, 2), .height = GetExtent(filter.dimensions, 1)};
 }
 
-// The bias of inputs 0 to 2 with the scale that a quantised convolution needs, which callers often
-// leave out or round.
-Tensor* GetBiasTensor(Operation& op, uint32_t input, uint32_t filter, uint32_t bias) {
-  Tensor* x = op.In(input);
-  Tensor* weights = op.In(filter);
-  Tensor* given = op.In(bias);
+// Input 2, with the scale that a convolution of inputs 0 and 1 needs when it is quantised: callers
+// often leave it out or round it.
+Tensor* GetBiasTensor(Operation& op) {
+  Tensor* image = op.In(0);
+  Tensor* weights = op.In(1);
+  Tensor* given = op.In(2);
   if (op.IsRefused()) return nullptr;
 
-  const OperandRecord& operand = op.Operand(filter);
+  const OperandRecord& operand = op.Operand(1);
   QuantInfo quant;
   if (operand.type == QUIREN_TENSOR_QUANT8_SYMM_PER_CHANNEL) {
     const std::vector<float>& scales = operand.channelQuant.scales;
@@ -77,11 +77,11 @@ Tensor* GetBiasTensor(Operation& op, uint32_t input, uint32_t filter, uint32_t b
       LogWarning("channel quant size != filter quant scale size.");
     }
     auto products = op.context.AllocateArray<float>(scales.size());
-    for (size_t i = 0; i < scales.size(); ++i) products[i] = x->shape.GetScale() * scales[i];
+    for (size_t i = 0; i < scales.size(); ++i) products[i] = image->shape.GetScale() * scales[i];
     quant = QuantInfo(products, 0);
   } else if (operand.type == QUIREN_TENSOR_QUANT8_ASYMM) {
-    const float expected = x->shape.GetScale() * weights->shape.GetScale();
-    const float scale = op.Operand(bias).scale;
+    const float expected = image->shape.GetScale() * weights->shape.GetScale();
+    const float scale = op.Operand(2).scale;
     if (IsScaleEqual(scale, expected)) return given;
     LogInfo("biasScale: {}, expectedScale{}", scale, expected);
     quant = QuantInfo(expected);
@@ -103,8 +103,7 @@ template <typename Layer, bool kIsExtension>
 void MapConv2D(Operation& op) {
   op.NeedConstants({2}, "Bias as inputs not supported");
   if (std::is_same_v<Layer, DepthwiseConv2DLayer> && GetExtent(op.Operand(1).dimensions, 0) != 1) {
-    if (op.Refuse(MapResult::kNotTaken))
-      LogError("MapDepthwiseConv2D: batches of filter should be 1");
+    op.DeclineWithError("MapDepthwiseConv2D: batches of filter should be 1");
   }
   constexpr uint32_t kHasGroups = std::is_same_v<Layer, Conv2DLayer> ? 0 : 1;
   // With a scheme for the padding, a flag stands here; with four numbers, a stride.
@@ -123,7 +122,7 @@ void MapConv2D(Operation& op) {
                  {op.Operand(0).dimensions, stride, GetFilterSize(op.Operand(1)), dilation});
   const Shape out = op.Out();
 
-  Tensor* bias = GetBiasTensor(op, 0, 1, 2);
+  Tensor* bias = GetBiasTensor(op);
   op.Create<Layer>(out, {op.In(0), op.In(1), bias}, stride, padding, dilation);
   op.Activate(fuseCode);
 }
@@ -142,7 +141,7 @@ void EmitTransposeConv2D(Operation& op, const TransposeConv2DInputs& inputs, con
   const int32_t fuseCode = op.Int(inputs.stride + 2);
   const NNSize filter = GetFilterSize(op.Operand(inputs.filter));
   if (filter.width < stride.width || filter.height < stride.height) {
-    if (op.Refuse(MapResult::kNotTaken)) LogError("Kernel dimension smaller than stride");
+    op.DeclineWithError("Kernel dimension smaller than stride");
   }
   const NNPadding padding =
       GetPadding(op, inputs.padding, inputs.isPaddingExplicit, {out.extents(), stride, filter});
@@ -167,7 +166,7 @@ void MapTransposeConv2D(Operation& op) {
   if (std::ranges::count(op.Operand(1).dimensions, 0u)) {
     op.Decline(": Not support dynamic filter shape");
   }
-  Tensor* bias = GetBiasTensor(op, 0, 1, 2);
+  Tensor* bias = GetBiasTensor(op);
   CheckTransposeBias(op, out, bias);
   EmitTransposeConv2D(op, {0, 1, isExplicit ? 3u : 4u, stride, isExplicit}, out, bias);
 }
@@ -254,7 +253,7 @@ void MapConv3D(Operation& op) {
   const NNSize3D window = {
       .depth = GetExtent(filter, 1), .height = GetExtent(filter, 2), .width = GetExtent(filter, 3)};
   const NNPadding3D padding = GetPadding3D(op, 3, stride, window, dilation);
-  Tensor* bias = GetBiasTensor(op, 0, 1, 2);
+  Tensor* bias = GetBiasTensor(op);
   op.Emit<Conv3DLayer>({op.In(0), op.In(1), bias}, stride, padding, dilation);
   op.Activate(fuseCode);
 }

@@ -47,7 +47,7 @@ void MapCropAndResize(Operation& op) {
   if (Debugs(kDebugCompilation)) LogInfo("MapCropAndResize mode: {}", mode);
   const uint8_t method = static_cast<uint8_t>(mode);  // the other bytes are for someone else
   if (!op.IsRefused() && method != 1 && method != 2) {
-    if (op.Refuse(MapResult::kNotTaken)) LogError("No vaild crop and resize mode!");
+    op.DeclineWithError("No vaild crop and resize mode!");
   }
   op.Emit<CropAndResizeLayer>(op.In(0, 3), op.Float(4),
                               method == 2 ? ResizeMode::kNearest : ResizeMode::kBilinear);

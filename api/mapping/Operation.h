@@ -36,6 +36,9 @@ class Operation {
       LogInfo("{}{}", name_, fmt::format(format, std::forward<Args>(args)...));
     }
   }
+  void DeclineWithError(std::string_view text) {
+    if (Refuse(MapResult::kNotTaken)) LogError("{}", text);
+  }
   // The model is wrong.
   template <typename... Args>
   void Fail(fmt::format_string<Args...> format, Args&&... args) {

@@ -8,10 +8,10 @@
 //   2. Compile it:            QuirenCompilation_create, _finish
 //   3. Run it, many times:    QuirenExecution_create, _setInput, _setOutput, _compute
 //
-// A function that answers int answers a QuirenResultCode. When it refuses a call, one line in the
-// log (tag "quiren") says why, the objects it was given stay usable, and unless its description
-// says otherwise its out-parameters stay as they were. QUIREN_UNEXPECTED_NULL for a null pointer
-// where one is needed, and QUIREN_BAD_DATA for an index out of range, go without saying below.
+// A function that answers int answers a QuirenResultCode. When it refuses a call, the objects it
+// was given stay usable, and unless its description says otherwise its out-parameters stay as they
+// were; the log (tag "quiren") says more. QUIREN_UNEXPECTED_NULL for a null pointer where one is
+// needed, and QUIREN_BAD_DATA for an index out of range, go without saying below.
 //
 // Who owns what: every object that a _create function gives is released with the _free function of
 // its family, which accepts null. A model must outlive its compilations, a compilation its
@@ -40,7 +40,7 @@ typedef enum {
 } QuirenResultCode;
 
 // What an operand is. Scalars have no dimensions and carry the parameters of operations; tensors
-// carry data, stored densely with the last dimension varying fastest.
+// have one at least and carry data, stored densely with the last dimension varying fastest.
 typedef enum {
   QUIREN_FLOAT32 = 0,
   QUIREN_INT32 = 1,

@@ -12,9 +12,10 @@ constexpr int32_t kOperation = 1 << 16;
 constexpr int32_t kDescriptor = 1 << 16 | 256;
 
 std::vector<uint8_t> Describe(const std::string& name) {
-  std::vector<uint8_t> bytes = {2, 'o', 'k', static_cast<uint8_t>(name.size()), 0, 0, 0};
-  bytes.insert(bytes.end(), name.begin(), name.end());
-  return bytes;
+  std::string text = "\2ok";
+  text.push_back(static_cast<char>(name.size()));
+  text.append(3, '\0').append(name);
+  return {text.begin(), text.end()};
 }
 
 class ExtensionModel : public TestModel {
@@ -121,6 +122,19 @@ TEST(ExtensionOperations, LengthsOfADescriptorAreNotTrusted) {
            {0}, {255}, {0, 1, 0, 0}, {0, 1, 0, 0, 0}, {0, 255, 255, 255, 255, 'x'}}) {
     EXPECT_EQ(ExtensionModel(descriptor, {kRow}, {{1, 4}}).Convert(false), "failed");
   }
+}
+
+// The branch asked for the extension, the model around it didn't.
+TEST(ExtensionOperations, BelongToTheModelTheyWereAddedTo) {
+  ExtensionModel branch(Describe("VYKEXT_ABS"), {kRow}, {{1, 4}});
+  branch.Finish();
+  const TestOperand model = {QUIREN_SUBGRAPH, {}};
+  TestModel outer(QUIREN_IF, {X({1}, QUIREN_TENSOR_BOOL8), model, model, kRow},
+                  std::vector<Dimensions>{{1, 4}});
+  for (const uint32_t operand : {1, 2}) {
+    EXPECT_EQ(QuirenModel_setOperandValueFromModel(&outer.model, operand, &branch.model), 0);
+  }
+  EXPECT_EQ(outer.Convert(false), "IfLayer x0 x1 <1 x 4>");
 }
 
 TEST(NamedOperations, BecomeCustomLayers) {

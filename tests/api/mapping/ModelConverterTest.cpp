@@ -114,6 +114,18 @@ TEST(QuantisedConvolution, GetsTheBiasScaleItNeeds) {
   }
 }
 
+TEST(Quantise, ChangesTheTypeOrOnlyTheScale) {
+  const auto convert = [](int32_t operation, int32_t from, int32_t to) {
+    const TestOperand input = {from, {4}, {}, true, 0.5f, 0};
+    const TestOperand output = {to, {4}, {}, false, 0.25f, 0};
+    return TestModel(operation, {input}, std::vector<TestOperand>{output}).Convert();
+  };
+  constexpr int32_t kUInt8 = QUIREN_TENSOR_QUANT8_ASYMM;
+  EXPECT_EQ(convert(QUIREN_QUANTIZE, QUIREN_TENSOR_FLOAT32, kUInt8), "QuantizeLayer x0 <4>");
+  EXPECT_EQ(convert(QUIREN_QUANTIZE, kUInt8, kUInt8), "RequantizeLayer x0 <4>");
+  EXPECT_EQ(convert(QUIREN_DEQUANTIZE, kUInt8, QUIREN_TENSOR_FLOAT32), "DequantizeLayer x0 <4>");
+}
+
 TEST(Conversion, RefusesWhatCantBeATensor) {
   const std::vector<uint8_t> four(4);
   const struct {
