@@ -208,6 +208,7 @@ LayerPtr<> Context::Clone(const Layer& source) {
       GetParameters(*copy) = GetParameters(layer);
       copy->DeriveParameters();
       if constexpr (std::is_base_of_v<ControlFlowBase, T>) {
+        copy->subgraphs.first.user = copy->subgraphs.second.user = copy.get();
         copy->subgraphs.first.Set(layer.subgraphs.first.Get());
         copy->subgraphs.second.Set(layer.subgraphs.second.Get());
       }
