@@ -1,4 +1,4 @@
-// How much longer the NEON driver takes than XNNPACK called straight; set QUIREN_HOST_THREADS.
+// How much longer the NEON driver takes than XNNPACK called straight, with one thread and with four.
 
 #include "quiren/proprietary/neon/NeonDriver.h"
 

@@ -65,7 +65,9 @@ void WithBinary(Op op, const Attributes& attributes, F&& f) {
     case Op::kMinimum:
       return f([](auto a, auto b) { return std::min(a, b); });
     case Op::kPRelu:
-      return f([](auto a, auto b) { return a < 0 ? a * b : a; });
+      return f([](auto a, auto b) {
+        return std::max<decltype(a)>(a, 0) + b * std::min<decltype(a)>(a, 0);
+      });
     case Op::kEqual:
       return f([](auto a, auto b) { return a == b; });
     case Op::kNotEqual:
@@ -156,6 +158,12 @@ void Unary(const Call& call) {
     const ByteTable table = MakeByteTable(call.op, call.attributes, x, y);
     for (int64_t i = 0; i < count; ++i) y.As<uint8_t>()[i] = table[x.As<uint8_t>()[i]];
     return;
+  }
+  if (x.type == Type::kFloat32 && y.type == Type::kFloat16) {
+    return Float16::FromFloats(x.As<float>(), y.As<uint16_t>(), count);
+  }
+  if (x.type == Type::kFloat16 && y.type == Type::kFloat32) {
+    return Float16::ToFloats(x.As<uint16_t>(), y.As<float>(), count);
   }
   WithUnary(call.op, call.attributes, [&](auto f) {
     const auto map = [&](auto in, auto out) {

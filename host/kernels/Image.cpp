@@ -27,6 +27,8 @@ Between Locate(int64_t target, float ratio, int64_t extent) {
   return {first, std::min(first + 1, extent - 1), source - static_cast<float>(first)};
 }
 
+float Mix(float a, float b, float fraction) { return a + (b - a) * fraction; }
+
 float Ratio(int32_t in, int32_t out) { return static_cast<float>(in) / static_cast<float>(out); }
 
 }  // namespace
@@ -116,9 +118,9 @@ void Resize(const Call& call) {
             };
             float value = at(upper, h.first);
             if (!nearest) {
-              const float above = std::lerp(value, at(upper, h.second), h.fraction);
-              const float below = std::lerp(at(lower, h.first), at(lower, h.second), h.fraction);
-              value = std::lerp(above, below, v.fraction);
+              const float above = Mix(value, at(upper, h.second), h.fraction);
+              const float below = Mix(at(lower, h.first), at(lower, h.second), h.fraction);
+              value = Mix(above, below, v.fraction);
             }
             y.Set(element++, value);
           }

@@ -106,17 +106,17 @@ struct Size {
 
 // Each operation reads the few that concern it.
 struct Attributes {
-  Padding padding;     // convolutions, pools, kBatchToSpace (crops), kSpaceToBatch
-  Size stride;         // convolutions, pools
-  Size dilation;       // convolutions
-  Size window;         // pools
-  int32_t groups = 1;  // kConv2D
-  Size block;          // kDepthToSpace and its like
-  int32_t axis = -1;   // kSoftmax, kArgMax, kArgMin, kConcat; negative ones count from the end
-  float alpha = 1;     // kElu
-  float beta = 1;      // kSoftmax
-  float epsilon = 0;   // kInstanceNorm
-  float padValue = 0;  // kPad, as a real number
+  Padding padding = {};  // convolutions, pools, kBatchToSpace (crops), kSpaceToBatch
+  Size stride = {};      // convolutions, pools
+  Size dilation = {};    // convolutions
+  Size window = {};      // pools
+  int32_t groups = 1;    // kConv2D
+  Size block = {};       // kDepthToSpace and its like
+  int32_t axis = -1;     // kSoftmax, kArgMax, kArgMin, kConcat; negative ones count from the end
+  float alpha = 1;       // kElu
+  float beta = 1;        // kSoftmax
+  float epsilon = 0;     // kInstanceNorm
+  float padValue = 0;    // kPad, as a real number
   // kMean: the axes, none for all; kTranspose: the permutation; kStridedSlice: where each dimension
   // begins; kPad: how much goes before each dimension.
   std::vector<int32_t> dimensions = {};

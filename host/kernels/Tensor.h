@@ -16,6 +16,7 @@ constexpr size_t SizeOf(Type type) {
 }
 constexpr bool IsFloat(Type type) { return type <= Type::kFloat16; }
 constexpr bool IsEightBit(Type type) { return type == Type::kUInt8 || type == Type::kInt8; }
+constexpr bool IsQuantised(Type type) { return IsEightBit(type) || type == Type::kInt16; }
 
 inline constexpr size_t kMaxRank = 6;
 
@@ -51,7 +52,7 @@ class Shape {
 // A view of some memory as a tensor. A quantised element q stands for (q - zeroPoint) * scale.
 struct Tensor {
   Type type = Type::kFloat32;
-  Shape shape;
+  Shape shape = {};
   void* data = nullptr;
   float scale = 1;
   int32_t zeroPoint = 0;

@@ -39,6 +39,34 @@ constexpr NeonDataType AsTensor(NeonDataType type) {
   }
 }
 
+// What the kernels call it. Records of other types are never computed with.
+Type KernelType(NeonDataType type) {
+  switch (AsTensor(type)) {
+    case NeonDataType::TENSOR_FLOAT16:
+      return Type::kFloat16;
+    case NeonDataType::TENSOR_INT32:
+      return Type::kInt32;
+    case NeonDataType::TENSOR_BOOL8:
+      return Type::kBool;
+    case NeonDataType::TENSOR_QUANT16_SYMM:
+      return Type::kInt16;
+    case NeonDataType::TENSOR_QUANT8_ASYMM:
+      return Type::kUInt8;
+    case NeonDataType::TENSOR_QUANT8_ASYMM_SIGNED:
+    case NeonDataType::TENSOR_QUANT8_SYMM:
+    case NeonDataType::TENSOR_QUANT8_SYMM_PER_CHANNEL:
+      return Type::kInt8;
+    default:
+      return Type::kFloat32;
+  }
+}
+
+// The two count alike.
+static_assert(
+    static_cast<uint32_t>(Graph::Role::kInput) == static_cast<uint32_t>(NeonLifetime::INPUT) &&
+    static_cast<uint32_t>(Graph::Role::kOutput) == static_cast<uint32_t>(NeonLifetime::OUTPUT) &&
+    static_cast<uint32_t>(Graph::Role::kConstant) == static_cast<uint32_t>(NeonLifetime::CONSTANT));
+
 constexpr Types kFloat32 = TypesOf(NeonDataType::TENSOR_FLOAT32);
 constexpr Types kFloats = kFloat32 | TypesOf(NeonDataType::TENSOR_FLOAT16);
 constexpr Types kUInt8 = TypesOf(NeonDataType::TENSOR_QUANT8_ASYMM);
@@ -354,88 +382,34 @@ bool GraphReader::Read(std::span<const NeonOperation> operations, std::string& p
 }
 
 bool GraphReader::ReadTensor(const NeonTensorDesc& record, std::string& problem) {
-  if (!indexes_.emplace(record.id, graph_.values.size()).second) {
-    problem = "it is described twice";
+  const auto refuse = [&](const char* reason) {
+    problem = reason;
     return false;
-  }
-  if (record.rank > kernels::kMaxRank) {
-    problem = "its rank is above 6";
-    return false;
-  }
-  Graph::Value value;
+  };
+  if (!indexes_.emplace(record.id, graph_.values.size()).second)
+    return refuse("it is known already");
+  if (record.rank > kernels::kMaxRank) return refuse("its rank is above 6");
+  if (record.lifetime > NeonLifetime::CONSTANT) return refuse("its lifetime is unknown");
+
+  Graph::Value value{{KernelType(record.dataType)}, static_cast<Graph::Role>(record.lifetime)};
   Tensor& tensor = value.tensor;
   constexpr int64_t kMost = std::numeric_limits<int32_t>::max();
   int64_t count = 1;
   for (uint32_t i = 0; i < record.rank; ++i) {
     count *= std::min<int64_t>(record.dims[i], kMost + 1);
-    if (count > kMost) {
-      problem = "it is too large";
-      return false;
-    }
+    if (count > kMost) return refuse("it is too large");
     tensor.shape.Append(static_cast<int32_t>(record.dims[i]));
   }
-  const auto quantised = [&](Type type) {
-    tensor.type = type;
+  if (record.dataType == NeonDataType::TENSOR_QUANT8_SYMM_PER_CHANNEL) {
+    if (record.scalesSize == 0 || record.scales == nullptr) return refuse("it has no scales");
+    tensor.scales = {record.scales, record.scalesSize};
+  } else if (kernels::IsQuantised(tensor.type)) {
     tensor.scale = record.scale;
     tensor.zeroPoint = record.zeroPoint;
-  };
-  switch (AsTensor(record.dataType)) {
-    case NeonDataType::TENSOR_FLOAT32:
-      tensor.type = Type::kFloat32;
-      break;
-    case NeonDataType::TENSOR_FLOAT16:
-      tensor.type = Type::kFloat16;
-      break;
-    case NeonDataType::TENSOR_INT32:
-      tensor.type = Type::kInt32;
-      break;
-    case NeonDataType::TENSOR_BOOL8:
-      tensor.type = Type::kBool;
-      break;
-    case NeonDataType::TENSOR_QUANT8_ASYMM:
-      quantised(Type::kUInt8);
-      break;
-    case NeonDataType::TENSOR_QUANT8_ASYMM_SIGNED:
-    case NeonDataType::TENSOR_QUANT8_SYMM:
-      quantised(Type::kInt8);
-      break;
-    case NeonDataType::TENSOR_QUANT16_SYMM:
-      quantised(Type::kInt16);
-      break;
-    case NeonDataType::TENSOR_QUANT8_SYMM_PER_CHANNEL:
-      tensor.type = Type::kInt8;
-      if (record.scalesSize == 0 || record.scales == nullptr) {
-        problem = "it has no scales";
-        return false;
-      }
-      tensor.scales = {record.scales, record.scalesSize};
-      break;
-    default:
-      break;  // IsSupported lets it stand for an absent operand only.
-  }
-  switch (record.lifetime) {
-    case NeonLifetime::TEMP:
-      value.role = Graph::Role::kTemporary;
-      break;
-    case NeonLifetime::INPUT:
-      value.role = Graph::Role::kInput;
-      break;
-    case NeonLifetime::OUTPUT:
-      value.role = Graph::Role::kOutput;
-      break;
-    case NeonLifetime::CONSTANT:
-      value.role = Graph::Role::kConstant;
-      tensor.data = reinterpret_cast<void*>(static_cast<uintptr_t>(record.memoryId));
-      break;
-    default:
-      problem = "its lifetime is unknown";
-      return false;
   }
   if (value.role == Graph::Role::kConstant) {
-    if (tensor.data == nullptr) {
-      problem = "its data are missing";
-      return false;
-    }
+    tensor.data = reinterpret_cast<void*>(static_cast<uintptr_t>(record.memoryId));
+    if (tensor.data == nullptr) return refuse("its data are missing");
     if (record.memoryId % kernels::SizeOf(tensor.type) != 0) {
       std::vector<int32_t> aligned(tensor.Bytes() / sizeof(int32_t) + 1);
       std::memcpy(aligned.data(), tensor.data, tensor.Bytes());
