@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <ostream>
 #include <unordered_map>
 #include <vector>
 
@@ -27,5 +28,9 @@ struct ExecutionPlan {
   std::unordered_map<const qir::Graph*, uint32_t> graphIndices;
   std::vector<std::vector<ExecutionStep>> steps;  // by that position
 };
+
+// For people: every step with its layers.
+std::ostream& operator<<(std::ostream& os, const ExecutionStep& step);
+std::ostream& operator<<(std::ostream& os, const ExecutionPlan& plan);
 
 }  // namespace quiren::compiler

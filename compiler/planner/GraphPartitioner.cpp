@@ -1,0 +1,125 @@
+#include "compiler/planner/GraphPartitioner.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "common/Log.h"
+#include "compiler/Conversion.h"
+#include "compiler/planner/PartitionBuilder.h"
+#include "compiler/planner/TargetEvaluator.h"
+
+namespace quiren::compiler {
+namespace {
+
+using qir::Graph;
+using qir::Tensor;
+
+void MoveLayers(Graph& graph, llvm::ArrayRef<Graph*> subgraphOf) {
+  for (Graph* subgraph : subgraphOf) subgraph->MoveBefore(subgraph->end(), graph, &graph.front());
+  for (qir::OutputLayer* output : graph.outputs) {
+    static_cast<Graph*>(output->GetOwner())->outputs.push_back(output);
+  }
+  graph.outputs.clear();
+}
+
+// The tensor that stands for `tensor` in a graph of its own.
+Tensor* AddCopy(Graph& graph, const Tensor& tensor) {
+  Tensor* copy;
+  if (const qir::Constant* constant = AsConstant(&tensor)) {
+    copy = graph.GetContext().CreateConstant(constant->shape, constant->data);
+  } else if (tensor.IsInput()) {
+    copy = graph.AddInput(tensor.shape, static_cast<const qir::Input&>(tensor).link);
+  } else {
+    copy = graph.AddInput(tensor.shape, qir::IOLink::FromKey(MakeTransitLink(tensor.GetId())));
+  }
+  copy->annotations = tensor.annotations;
+  return copy;
+}
+
+// Gives the graph inputs and constants of its own, in the order in which the tensors were made.
+// Adds the results of other graphs that it reads to `transits`.
+void DetachInputs(Graph& graph, std::vector<Tensor*>& transits) {
+  std::vector<qir::InputLink*> links;
+  for (qir::Layer& layer : graph) {
+    for (qir::InputLink& link : layer.GetInputs()) {
+      const Tensor* tensor = link.Get();
+      if (!tensor) continue;
+      const bool isFromElsewhere =
+          tensor->IsOpResult() && tensor->GetProducer()->GetOwner() != &graph;
+      const bool isShared = tensor->IsConstant() && !tensor->HasSingleUse();
+      if (isFromElsewhere || isShared || tensor->IsInput()) links.push_back(&link);
+    }
+  }
+  std::ranges::stable_sort(links, {}, [](const auto* link) { return link->Get()->GetId(); });
+
+  Tensor* original = nullptr;
+  Tensor* copy = nullptr;
+  for (qir::InputLink* link : links) {
+    if (link->Get() != original) {
+      original = link->Get();
+      copy = AddCopy(graph, *original);
+      if (original->IsOpResult()) transits.push_back(original);
+    }
+    link->Set(copy);
+  }
+}
+
+// Lets the results that other graphs read leave their own.
+void AddTransitOutputs(std::vector<Tensor*> transits) {
+  std::ranges::sort(transits, {}, &Tensor::GetId);
+  transits.erase(std::unique(transits.begin(), transits.end()), transits.end());
+  for (Tensor* tensor : transits) {
+    auto* graph = static_cast<Graph*>(tensor->GetProducer()->GetOwner());
+    graph->AddOutput(tensor, qir::IOLink::FromKey(MakeTransitLink(tensor->GetId())));
+  }
+}
+
+// What the layers' annotations ask for, 0 when they say nothing or contradict each other.
+uint8_t GetDeviceGroup(const Graph& graph) {
+  const qir::AnnotationKey key = graph.GetContext().InternString("deviceGroupId");
+  std::optional<int64_t> group;
+  for (const qir::Layer& layer : graph) {
+    const qir::AnnotationValue* value = layer.annotations.Find(key);
+    if (!value) continue;
+    if (value->kind != qir::AnnotationKind::Int64) {
+      LogWarning("Failed to assert {} to be a quiren::qir::AttrInt64", *key);
+      return 0;
+    }
+    if (group && *group != value->integer) {
+      LogWarning("{} has inconsistent values in graph", *key);
+      return 0;
+    }
+    group = value->integer;
+  }
+  return group && *group > 0 && *group <= 255 ? static_cast<uint8_t>(*group) : 0;
+}
+
+}  // namespace
+
+std::vector<ExecutionStep> PartitionGraph(Graph& graph, llvm::ArrayRef<const Target*> targets,
+                                          const qir::ExecutionHintMap& hints) {
+  const PlannerGraphInfo info(graph, targets);
+  const std::vector<const Target*> assignment = AssignTargets(info, hints);
+  if (assignment.empty()) return {};
+  const Partitioning partitioning = BuildPartitions(info, assignment, hints);
+
+  std::vector<ExecutionStep> steps;
+  for (const Partition& partition : partitioning.partitions) {
+    Graph* subgraph = graph.module.AddGraph();
+    subgraph->annotations = graph.annotations;
+    steps.push_back({partition.order, subgraph, partition.target->GetKind()});
+  }
+  std::vector<Graph*> subgraphOf;
+  for (uint32_t partition : partitioning.partitionOf) {
+    subgraphOf.push_back(steps[partition].subgraph);
+  }
+  MoveLayers(graph, subgraphOf);
+
+  std::vector<Tensor*> transits;
+  for (const ExecutionStep& step : steps) DetachInputs(*step.subgraph, transits);
+  AddTransitOutputs(std::move(transits));
+  for (ExecutionStep& step : steps) step.deviceGroup = GetDeviceGroup(*step.subgraph);
+  return steps;
+}
+
+}  // namespace quiren::compiler

@@ -1,0 +1,156 @@
+#include "compiler/planner/TargetEvaluator.h"
+
+#include <algorithm>
+
+#include "common/Log.h"
+#include "qir/Dump.h"
+#include "qir/LayerVisitor.h"
+
+namespace quiren::compiler {
+namespace {
+
+using Assignment = std::vector<const Target*>;
+
+// From the most to the least preferred.
+enum class DeviceFamily { kZuna, kKipu, kVpu, kEdma, kGpu, kNeon, kTfliteCpu, kImg, kKolvex, kQvm };
+
+DeviceFamily GetDeviceFamily(const Target* target) {
+  switch (target->GetKind()) {
+    case TargetId::ZUNA_1_0:
+    case TargetId::ZUNA_1_5:
+    case TargetId::ZUNA_1_7:
+    case TargetId::ZUNA_2_0:
+    case TargetId::ZUNA_2_1:
+    case TargetId::ZUNA_3_0:
+      return DeviceFamily::kZuna;
+    case TargetId::KIPU:
+      return DeviceFamily::kKipu;
+    case TargetId::VPU:
+    case TargetId::VPU_FPU:
+      return DeviceFamily::kVpu;
+    case TargetId::EDMA_2_0:
+    case TargetId::EDMA_3_0:
+      return DeviceFamily::kEdma;
+    case TargetId::GPU:
+      return DeviceFamily::kGpu;
+    case TargetId::NEON:
+      return DeviceFamily::kNeon;
+    case TargetId::TFLITE_CPU:
+      return DeviceFamily::kTfliteCpu;
+    case TargetId::IMG:
+      return DeviceFamily::kImg;
+    case TargetId::KOLVEX_1_0:
+    case TargetId::KOLVEX_2_0:
+      return DeviceFamily::kKolvex;
+    case TargetId::QVM:
+    case TargetId::UnknownTarget:
+      break;
+  }
+  return DeviceFamily::kQvm;
+}
+
+auto FindTarget(Candidates& candidates, TargetId::Kind kind) {
+  return std::ranges::find(candidates, kind, &Target::GetKind);
+}
+
+// Narrows the candidates down to this kind, if it is among them.
+void Prefer(Candidates& candidates, TargetId::Kind kind) {
+  const auto target = FindTarget(candidates, kind);
+  if (target != candidates.end()) candidates = {*target};
+}
+
+// Narrows the candidates of one layer after the other, producers first.
+class PriorityBasedTargetEvaluator : public qir::LayerVisitor {
+ public:
+  explicit PriorityBasedTargetEvaluator(const PlannerGraphInfo& graph)
+      : graph_(graph), assignment_(graph.size()) {}
+
+  Assignment Evaluate() {
+    for (uint32_t layer : graph_.order) {
+      position_ = layer;
+      candidates_ = graph_.GetCandidates(layer);
+      Visit(*graph_.layers[layer]);
+      assignment_[layer] = candidates_.empty() ? nullptr : candidates_.front();
+    }
+    return std::move(assignment_);
+  }
+
+  void VisitLayer(const qir::Layer& layer) override {
+    RankCandidates(layer);
+    if (layer.HasSingleOutput()) ApplyProducerAffinity();
+  }
+  // Heavy enough to be worth a change of target.
+  void VisitConvolutionBase(const qir::ConvolutionBase& layer) override { RankCandidates(layer); }
+  void VisitSliceFamilyBase(const qir::SliceFamilyBase& layer) override {
+    RankCandidates(layer);
+    if (!layer.GetOutput()->HasSingleUse()) ApplyProducerAffinity();
+  }
+  void VisitSpaceToDepthLayer(const qir::SpaceToDepthLayer& layer) override {
+    if (layer.GetInput(0)->IsInput()) Prefer(candidates_, TargetId::EDMA_3_0);
+    VisitLayer(layer);
+  }
+  // At the end of a classifier the result goes to the processor anyway.
+  void VisitSoftMaxLayer(const qir::SoftMaxLayer& layer) override {
+    if (layer.GetOutput()->HasSingleUse()) {
+      const auto* output = layer.GetOutput()->uses.begin()->user->As<qir::OutputLayer>();
+      if (output && output->link.IsFrontend()) Prefer(candidates_, TargetId::NEON);
+    }
+    VisitLayer(layer);
+  }
+
+ private:
+  void RankCandidates(const qir::Layer& layer) {
+    std::ranges::stable_sort(candidates_, {}, GetDeviceFamily);
+    const auto isFloat = [](const qir::Tensor& result) { return qir::IsFloat(result.shape.type); };
+    if (std::ranges::any_of(layer.GetOutputs(), isFloat)) return;
+    // The GPU is at its best with floats.
+    const auto gpu = FindTarget(candidates_, TargetId::GPU);
+    const auto neon = FindTarget(candidates_, TargetId::NEON);
+    if (gpu != candidates_.end() && neon != candidates_.end()) std::swap(*gpu, *neon);
+  }
+
+  // Stays with the producers where all of them are on one target.
+  void ApplyProducerAffinity() {
+    const auto& producers = graph_.producers[position_];
+    if (producers.empty()) return;
+    const Target* target = assignment_[producers.front()];
+    const auto isElsewhere = [&](uint32_t layer) { return assignment_[layer] != target; };
+    if (std::ranges::any_of(producers, isElsewhere)) return;
+    if (std::ranges::count(candidates_, target) != 0) candidates_ = {target};
+  }
+
+  const PlannerGraphInfo& graph_;
+  Assignment assignment_;
+  Candidates candidates_;  // of the layer at position_
+  uint32_t position_ = 0;
+};
+
+Assignment FollowHints(const PlannerGraphInfo& graph, const qir::ExecutionHintMap& hints) {
+  Assignment assignment(graph.size());
+  for (uint32_t layer : graph.order) {
+    Candidates candidates = graph.GetCandidates(layer);
+    Prefer(candidates, hints.GetHintTarget(*graph.layers[layer]));
+    if (!candidates.empty()) assignment[layer] = candidates.front();
+  }
+  return assignment;
+}
+
+}  // namespace
+
+Assignment AssignTargets(const PlannerGraphInfo& graph, const qir::ExecutionHintMap& hints) {
+  Assignment assignment =
+      hints.empty() ? PriorityBasedTargetEvaluator(graph).Evaluate() : FollowHints(graph, hints);
+  for (uint32_t i = 0; i < graph.size(); ++i) {
+    // An output is no work of its own.
+    if (graph.layers[i]->Is<qir::OutputLayer>()) {
+      assignment[i] = graph.producers[i].empty() ? nullptr : assignment[graph.producers[i].front()];
+    }
+    if (!assignment[i]) {
+      LogWarning("{} cannot be done by any target", qir::GetLayerLabel(*graph.layers[i]));
+      return {};
+    }
+  }
+  return assignment;
+}
+
+}  // namespace quiren::compiler

@@ -1,0 +1,288 @@
+#include <gmock/gmock.h>
+
+#include "compiler/planner/ExecutionPlanner.h"
+#include "host/platform/LogRecords.h"
+#include "qir/GraphBuilder.h"
+#include "tests/support/TestTarget.h"
+
+namespace quiren::compiler {
+namespace {
+
+using qir::DataType;
+using qir::Graph;
+using qir::Layer;
+using qir::Tensor;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class ExecutionPlannerTest : public testing::Test {
+ protected:
+  // Each target after the ones before it; by default it takes everything.
+  void AddTarget(
+      TargetId::Kind kind,
+      test::TestTarget::Predicate supports = [](const Layer&) { return true; }) {
+    targets.push_back(std::make_unique<test::TestTarget>(kind, options, std::move(supports)));
+  }
+
+  Tensor* AddInput(Graph& to, const qir::Shape& shape) {
+    return to.AddInput(shape, {static_cast<uint32_t>(to.inputs.size()), 0, true});
+  }
+  void AddOutput(Graph& to, Tensor* tensor) {
+    to.AddOutput(tensor, {static_cast<uint32_t>(to.outputs.size()), 0, true});
+  }
+  template <typename T>
+  Tensor* Add(std::vector<Tensor*> inputs) {
+    return qir::GraphBuilder(graph).Create<T>(inputs[0]->shape, inputs)->GetOutput();
+  }
+
+  ExecutionPlan Plan() { return FindExecutionPlan(context.GetModule(), targets, hints); }
+
+  // "0 GPU: ReLULayer TanhLayer", one a step.
+  static std::vector<std::string> Describe(const std::vector<ExecutionStep>& steps) {
+    std::vector<std::string> texts;
+    for (const ExecutionStep& step : steps) {
+      std::string text = fmt::format("{} {}:", step.stepId, TargetId::KindName(step.target));
+      for (const Layer& layer : *step.subgraph) text += fmt::format(" {}", layer.GetKindName());
+      texts.push_back(text);
+    }
+    return texts;
+  }
+
+  const CompilerOptions options;
+  TargetList targets;
+  qir::ExecutionHintMap hints;
+  qir::Context context;
+  Graph& graph = *context.GetModule().AddGraph();
+  const qir::Shape kFloats{DataType::Float32, {1, 4, 4, 8}};
+  const qir::Shape kBytes{DataType::UInt8Asymmetric, {1, 4, 4, 8}};
+};
+
+template <typename... T>
+test::TestTarget::Predicate Only() {
+  return [](const Layer& layer) { return layer.Is<T...>(); };
+}
+template <typename... T>
+test::TestTarget::Predicate AllBut() {
+  return [](const Layer& layer) { return !layer.Is<T...>(); };
+}
+
+TEST_F(ExecutionPlannerTest, RanksTargetsByTheirAcceleratorAndTheLayer) {
+  const struct {
+    Layer* (*create)(qir::GraphBuilder&, Tensor*);
+    DataType type;
+    std::vector<TargetId::Kind> candidates;
+    TargetId::Kind expected;
+  } cases[] = {
+      {[](qir::GraphBuilder& builder, Tensor* x) -> Layer* {
+         return builder.Create<qir::Conv2DLayer>(x->shape, {x, x, builder.GetPlaceholder()});
+       },
+       DataType::Float32,
+       {TargetId::QVM, TargetId::GPU, TargetId::ZUNA_2_0},
+       TargetId::ZUNA_2_0},
+      {[](qir::GraphBuilder& builder, Tensor* x) -> Layer* {
+         return builder.Create<qir::ElementWiseAddLayer>(x->shape, {x, x});
+       },
+       DataType::UInt8Asymmetric,
+       {TargetId::GPU, TargetId::NEON},
+       TargetId::NEON},
+      {[](qir::GraphBuilder& builder, Tensor* x) -> Layer* {
+         return builder.Create<qir::ElementWiseAddLayer>(x->shape, {x, x});
+       },
+       DataType::Float32,
+       {TargetId::NEON, TargetId::GPU},
+       TargetId::GPU},
+      {[](qir::GraphBuilder& builder, Tensor* x) -> Layer* {
+         return builder.Create<qir::SoftMaxLayer>(x->shape, {x});
+       },
+       DataType::Float32,
+       {TargetId::GPU, TargetId::NEON},
+       TargetId::NEON},
+      {[](qir::GraphBuilder& builder, Tensor* x) -> Layer* {
+         return builder.Create<qir::SpaceToDepthLayer>(x->shape, {x});
+       },
+       DataType::Float32,
+       {TargetId::QVM, TargetId::EDMA_2_0, TargetId::EDMA_3_0},
+       TargetId::EDMA_3_0},
+      {[](qir::GraphBuilder& builder, Tensor* x) -> Layer* {
+         return builder.Create<qir::ReLULayer>(x->shape, {x});
+       },
+       DataType::Float32,
+       {TargetId::QVM, TargetId::IMG},
+       TargetId::IMG},
+  };
+  for (const auto& [create, type, candidates, expected] : cases) {
+    targets.clear();
+    for (TargetId::Kind kind : candidates) AddTarget(kind);
+    qir::Context ownContext;
+    Graph& ownGraph = *ownContext.GetModule().AddGraph();
+    qir::GraphBuilder builder(ownGraph);
+    Layer* layer = create(builder, AddInput(ownGraph, {type, {1, 4, 4, 8}}));
+    AddOutput(ownGraph, layer->GetOutput());
+    const ExecutionPlan plan = FindExecutionPlan(ownContext.GetModule(), targets, hints);
+    ASSERT_EQ(plan.steps.size(), 1u);
+    ASSERT_EQ(plan.steps[0].size(), 1u);
+    EXPECT_EQ(TargetId::KindName(plan.steps[0][0].target), TargetId::KindName(expected))
+        << layer->GetKindName();
+  }
+}
+
+TEST_F(ExecutionPlannerTest, ALayerStaysWhereAllItsOperandsComeFrom) {
+  AddTarget(TargetId::ZUNA_2_0, Only<qir::ElementWiseAddLayer, qir::ElementWiseMulLayer>());
+  AddTarget(TargetId::GPU, Only<qir::TanhLayer>());
+  AddTarget(TargetId::NEON, AllBut<qir::TanhLayer>());
+  Tensor* x = AddInput(graph, kFloats);
+  Tensor* relu = Add<qir::ReLULayer>({x});
+  Tensor* neg = Add<qir::NegLayer>({x});
+  Tensor* add = Add<qir::ElementWiseAddLayer>({relu, neg});
+  Tensor* tanh = Add<qir::TanhLayer>({x});
+  AddOutput(graph, Add<qir::ElementWiseMulLayer>({add, tanh}));
+  EXPECT_THAT(
+      Describe(Plan().steps.at(0)),
+      ElementsAre("0 NEON: ReLULayer NegLayer ElementWiseAddLayer OutputLayer",
+                  "0 GPU: TanhLayer OutputLayer", "1 ZUNA_2_0: ElementWiseMulLayer OutputLayer"));
+}
+
+TEST_F(ExecutionPlannerTest, StepsHandTensorsOnUnderEqualLinks) {
+  AddTarget(TargetId::GPU, AllBut<qir::TanhLayer>());
+  AddTarget(TargetId::NEON, Only<qir::TanhLayer>());
+  Tensor* relu = Add<qir::ReLULayer>({AddInput(graph, kFloats)});
+  Tensor* tanh = Add<qir::TanhLayer>({relu});
+  AddOutput(graph, Add<qir::NegLayer>({tanh}));
+  const ExecutionPlan plan = Plan();
+  EXPECT_THAT(Describe(plan.steps.at(0)),
+              ElementsAre("0 GPU: ReLULayer OutputLayer", "1 NEON: TanhLayer OutputLayer",
+                          "2 GPU: NegLayer OutputLayer"));
+  const auto& steps = plan.steps[0];
+  for (size_t i = 0; i < 2; ++i) {
+    const qir::IOLink link = steps[i].subgraph->outputs[0]->link;
+    EXPECT_FALSE(link.IsFrontend());
+    EXPECT_EQ(link, steps[i + 1].subgraph->inputs[0]->link);
+  }
+  EXPECT_EQ(steps[0].subgraph->inputs[0]->link, qir::IOLink(0, 0, true));
+  EXPECT_EQ(steps[2].subgraph->outputs[0]->link, qir::IOLink(0, 0, true));
+  EXPECT_TRUE(graph.empty());
+  EXPECT_EQ(graph.inputs.size(), 1u) << "still tells what the network takes";
+}
+
+TEST_F(ExecutionPlannerTest, EveryStepHasInputsAndConstantsOfItsOwn) {
+  AddTarget(TargetId::GPU, AllBut<qir::ElementWiseMulLayer>());
+  AddTarget(TargetId::NEON, Only<qir::ElementWiseMulLayer>());
+  Tensor* x = AddInput(graph, kFloats);
+  Tensor* two = context.CreateFilledConstant(kFloats, 2);
+  AddOutput(graph, Add<qir::ElementWiseAddLayer>({x, two}));
+  AddOutput(graph, Add<qir::ElementWiseMulLayer>({x, two}));
+  const ExecutionPlan plan = Plan();
+  ASSERT_EQ(plan.steps.at(0).size(), 2u);
+  const Layer& add = plan.steps[0][0].subgraph->front();
+  const Layer& mul = plan.steps[0][1].subgraph->front();
+  EXPECT_EQ(plan.steps[0][1].stepId, 0) << "neither waits for the other";
+  EXPECT_NE(add.GetInput(0), mul.GetInput(0));
+  EXPECT_EQ(static_cast<qir::Input*>(add.GetInput(0))->link,
+            static_cast<qir::Input*>(mul.GetInput(0))->link);
+  EXPECT_NE(add.GetInput(1), mul.GetInput(1));
+  EXPECT_EQ(AsConstant(add.GetInput(1))->data, AsConstant(mul.GetInput(1))->data);
+}
+
+TEST_F(ExecutionPlannerTest, GraphsOfControlFlowRunWhereTheirCallerDoes) {
+  const struct {
+    TargetId::Kind runsIf;
+    std::vector<std::vector<std::string>> expected;
+  } cases[] = {
+      {TargetId::GPU, {}},
+      {TargetId::QVM,
+       {{"0 QVM: IfLayer OutputLayer"},
+        {"0 GPU: ReLULayer OutputLayer"},
+        {"0 NEON: TanhLayer OutputLayer"}}},
+  };
+  for (const auto& [runsIf, expected] : cases) {
+    targets.clear();
+    AddTarget(TargetId::QVM, [=](const Layer& layer) {
+      return layer.Is<qir::IfLayer>() && runsIf == TargetId::QVM;
+    });
+    AddTarget(TargetId::GPU, [=](const Layer& layer) {
+      return !layer.Is<qir::TanhLayer>() && !(layer.Is<qir::IfLayer>() && runsIf == TargetId::QVM);
+    });
+    AddTarget(TargetId::NEON, Only<qir::TanhLayer>());
+
+    qir::Context ownContext;
+    qir::Module& module = ownContext.GetModule();
+    Graph* graphs[] = {module.AddGraph(), module.AddGraph(), module.AddGraph()};
+    Tensor* inputs[3];
+    for (int i = 0; i < 3; ++i) inputs[i] = AddInput(*graphs[i], kFloats);
+    auto* branch =
+        qir::GraphBuilder(*graphs[0]).Create<qir::IfLayer>(kFloats, {inputs[0], inputs[0]});
+    for (auto [link, target] : {std::pair(&branch->subgraphs.first, graphs[1]),
+                                std::pair(&branch->subgraphs.second, graphs[2])}) {
+      link->user = branch;
+      link->Set(target);
+    }
+    AddOutput(*graphs[0], branch->GetOutput());
+    AddOutput(
+        *graphs[1],
+        qir::GraphBuilder(*graphs[1]).Create<qir::ReLULayer>(kFloats, {inputs[1]})->GetOutput());
+    AddOutput(
+        *graphs[2],
+        qir::GraphBuilder(*graphs[2]).Create<qir::TanhLayer>(kFloats, {inputs[2]})->GetOutput());
+
+    const ExecutionPlan plan = FindExecutionPlan(module, targets, hints);
+    std::vector<std::vector<std::string>> texts;
+    for (const auto& steps : plan.steps) texts.push_back(Describe(steps));
+    EXPECT_EQ(texts, expected);
+    EXPECT_EQ(plan.graphIndices.at(branch->subgraphs.second.Get()), 2u);
+  }
+}
+
+TEST_F(ExecutionPlannerTest, HintsDecideAndTheirGroupsStayApart) {
+  for (auto kind : {TargetId::QVM, TargetId::NEON, TargetId::GPU}) AddTarget(kind);
+  Tensor* value = AddInput(graph, kFloats);
+  for (auto [target, group] :
+       {std::pair(TargetId::GPU, 1), {TargetId::GPU, 2}, {TargetId::GPU, 2}, {TargetId::IMG, 2}}) {
+    value = Add<qir::ReLULayer>({value});
+    hints.AddHint(*value->GetProducer(), {target, static_cast<uint8_t>(group)});
+  }
+  AddOutput(graph, Add<qir::TanhLayer>({value}));
+  EXPECT_THAT(Describe(Plan().steps.at(0)),
+              ElementsAre("0 GPU: ReLULayer OutputLayer", "1 GPU: ReLULayer ReLULayer OutputLayer",
+                          "2 NEON: ReLULayer OutputLayer", "3 NEON: TanhLayer OutputLayer"));
+}
+
+TEST_F(ExecutionPlannerTest, SaysWhichLayerNobodyRuns) {
+  AddTarget(TargetId::GPU, AllBut<qir::TanhLayer>());
+  AddOutput(graph, Add<qir::TanhLayer>({AddInput(graph, kFloats)}));
+  host::TakeLogTexts();
+  EXPECT_THAT(Plan().steps, IsEmpty());
+  EXPECT_THAT(
+      host::TakeLogTexts(),
+      ElementsAre(testing::MatchesRegex("WARNING: TanhLayer.* cannot be done by any target")));
+  EXPECT_EQ(graph.size(), 2u);
+
+  qir::Context empty;
+  empty.GetModule().AddGraph();
+  EXPECT_THAT(FindExecutionPlan(empty.GetModule(), targets, hints).steps, IsEmpty());
+}
+
+TEST_F(ExecutionPlannerTest, LayersAskForADeviceGroupTogether) {
+  const struct {
+    std::vector<int64_t> groups;
+    int expected;
+  } cases[] = {{{3, 3}, 3}, {{3, 4}, 0}, {{300}, 0}, {{-1}, 0}, {{}, 0}};
+  AddTarget(TargetId::GPU);
+  for (const auto& [groups, expected] : cases) {
+    qir::Context ownContext;
+    Graph& ownGraph = *ownContext.GetModule().AddGraph();
+    Tensor* value = AddInput(ownGraph, kFloats);
+    for (int i = 0; i < 3; ++i) {
+      value = qir::GraphBuilder(ownGraph).Create<qir::ReLULayer>(kFloats, {value})->GetOutput();
+    }
+    auto layer = ownGraph.begin();
+    for (int64_t group : groups) {
+      layer++->annotations.Set(ownContext.InternString("deviceGroupId"),
+                               ownContext.CreateAnnotation(qir::AnnotationKind::Int64, group));
+    }
+    const ExecutionPlan plan = FindExecutionPlan(ownContext.GetModule(), targets, hints);
+    EXPECT_EQ(plan.steps.at(0).at(0).deviceGroup, expected);
+  }
+}
+
+}  // namespace
+}  // namespace quiren::compiler

@@ -1,0 +1,136 @@
+#include <gmock/gmock.h>
+
+#include <numeric>
+#include <random>
+#include <set>
+
+#include "compiler/planner/PartitionBuilder.h"
+#include "qir/GraphBuilder.h"
+#include "tests/support/TestTarget.h"
+
+namespace quiren::compiler {
+namespace {
+
+// The definition, step by step: after every layer the orders of all partitions are worked out anew.
+class PlainBuilder {
+ public:
+  PlainBuilder(const PlannerGraphInfo& graph, llvm::ArrayRef<const Target*> assignment)
+      : graph_(graph), assignment_(assignment), partitionOf(graph.size(), kNone) {
+    for (uint32_t layer : graph.order) {
+      const std::set<size_t> predecessors = GetPredecessors(layer);
+      if (graph.layers[layer]->Is<qir::OutputLayer>()) {
+        partitionOf[layer] = *predecessors.begin();
+        continue;
+      }
+      const std::vector<int> orders = GetOrders();
+      int least = 0;
+      for (size_t predecessor : predecessors) least = std::max(least, orders[predecessor]);
+      std::vector<size_t> candidates;
+      for (size_t i = 0; i < targets.size(); ++i) {
+        if (targets[i] == assignment[layer] && orders[i] >= least && !HasProposals(i)) {
+          candidates.push_back(i);
+        }
+      }
+      if (candidates.empty()) {
+        candidates.push_back(targets.size());
+        targets.push_back(assignment[layer]);
+      }
+      // Predecessors go first; works from both ends.
+      std::partition(candidates.begin(), candidates.end(),
+                     [&](size_t i) { return predecessors.contains(i); });
+      partitionOf[layer] = candidates.front();
+    }
+  }
+
+  std::vector<int> GetOrders() const {
+    std::vector<int> orders(targets.size());
+    for (bool changed = true; changed;) {
+      changed = false;
+      for (uint32_t layer : graph_.order) {
+        if (partitionOf[layer] == kNone) continue;
+        int& order = orders[partitionOf[layer]];
+        for (size_t predecessor : GetPredecessors(layer)) {
+          if (predecessor == partitionOf[layer] || order > orders[predecessor]) continue;
+          order = orders[predecessor] + 1;
+          changed = true;
+        }
+      }
+    }
+    return orders;
+  }
+
+ private:
+  static constexpr size_t kNone = -1;
+
+  std::set<size_t> GetPredecessors(uint32_t layer) const {
+    std::set<size_t> predecessors;
+    for (uint32_t producer : graph_.producers[layer]) predecessors.insert(partitionOf[producer]);
+    return predecessors;
+  }
+  bool HasProposals(size_t partition) const {
+    for (size_t i = 0; i < partitionOf.size(); ++i) {
+      if (partitionOf[i] == partition && graph_.layers[i]->Is<qir::BoxNmsLimitLayer>()) return true;
+    }
+    return false;
+  }
+
+  const PlannerGraphInfo& graph_;
+  llvm::ArrayRef<const Target*> assignment_;
+
+ public:
+  std::vector<const Target*> targets;  // of the partitions
+  std::vector<size_t> partitionOf;
+};
+
+TEST(PartitionBuilder, AgreesWithTheDefinitionOnRandomGraphs) {
+  const CompilerOptions options;
+  const test::TestTarget gpu(TargetId::GPU, options);
+  const test::TestTarget neon(TargetId::NEON, options);
+  const test::TestTarget qvm(TargetId::QVM, options);
+  const std::vector<const Target*> targets = {&gpu, &neon, &qvm};
+  const qir::Shape shape(qir::DataType::Float32, {4});
+
+  std::mt19937 random(1);
+  for (int round = 0; round < 300; ++round) {
+    qir::Context context;
+    qir::Graph& graph = *context.GetModule().AddGraph();
+    qir::GraphBuilder builder(graph);
+    std::vector<qir::Tensor*> tensors = {graph.AddInput(shape, {0, 0, true})};
+    const size_t reach = 1 + random() % 12;
+    const auto pick = [&] {
+      return tensors[tensors.size() - 1 - random() % std::min(reach, tensors.size())];
+    };
+    for (int i = 0; i < 60; ++i) {
+      tensors.push_back(
+          random() % 20 == 0
+              ? builder
+                    .Create<qir::BoxNmsLimitLayer>({shape, shape, shape, shape},
+                                                   {pick(), pick(), pick()})
+                    ->GetOutput()
+              : builder.Create<qir::ElementWiseAddLayer>(shape, {pick(), pick()})->GetOutput());
+    }
+    graph.AddOutput(tensors.back(), {0, 0, true});
+
+    const PlannerGraphInfo info(graph, targets);
+    std::vector<const Target*> assignment;
+    for (size_t i = 0; i < info.size(); ++i) assignment.push_back(targets[random() % 3]);
+
+    const PlainBuilder expected(info, assignment);
+    const std::vector<int> orders = expected.GetOrders();
+    const Partitioning partitioning = BuildPartitions(info, assignment, {});
+    ASSERT_EQ(partitioning.partitions.size(), orders.size()) << round;
+    std::vector<size_t> sorted(orders.size());
+    std::iota(sorted.begin(), sorted.end(), 0);
+    std::ranges::stable_sort(sorted, {}, [&](size_t i) { return orders[i]; });
+    for (size_t i = 0; i < sorted.size(); ++i) {
+      ASSERT_EQ(partitioning.partitions[i].order, orders[sorted[i]]) << round;
+      ASSERT_EQ(partitioning.partitions[i].target, expected.targets[sorted[i]]) << round;
+    }
+    for (size_t i = 0; i < info.size(); ++i) {
+      ASSERT_EQ(sorted[partitioning.partitionOf[i]], expected.partitionOf[i]) << round;
+    }
+  }
+}
+
+}  // namespace
+}  // namespace quiren::compiler
