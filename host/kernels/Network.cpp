@@ -31,9 +31,7 @@ bool Network::Bind(size_t value, void* data) {
   port->data = data;
   port->tensor->data = data;
   if (data != nullptr && !CanBeUsed(data, *port->tensor)) {
-    if (!port->staging) {
-      port->staging = std::make_unique<std::byte[]>(port->tensor->Bytes() + XNN_EXTRA_BYTES);
-    }
+    if (!port->staging) port->staging = MakeBuffer(port->tensor->Bytes());
     port->tensor->data = port->staging.get();
   }
   return true;

@@ -239,8 +239,7 @@ void NetworkBuilder::MergeActivations() {
 }
 
 std::byte* NetworkBuilder::Allocate(size_t bytes) {
-  network_->buffers_.push_back(
-      std::make_unique_for_overwrite<std::byte[]>(bytes + XNN_EXTRA_BYTES));
+  network_->buffers_.push_back(Network::MakeBuffer(bytes));
   return network_->buffers_.back().get();
 }
 
@@ -270,7 +269,7 @@ void NetworkBuilder::PlaceTemporaries() {
   for (size_t i = 0; i < nodes_.size(); ++i) {
     for (size_t value : nodes_[i].outputs) {
       if (values_[value].role != Role::kTemporary) continue;
-      constexpr size_t kAlignment = 64;
+      constexpr auto kAlignment = static_cast<size_t>(Network::kAlignment);
       const size_t bytes = values_[value].tensor.Bytes() + XNN_EXTRA_BYTES;
       blockOf[value] = blocks.size();
       blocks.push_back({value, (bytes + kAlignment - 1) / kAlignment * kAlignment, i, i, 0});
