@@ -1,4 +1,5 @@
-// How much longer the NEON driver takes than XNNPACK called straight, with one thread and with four.
+// How much longer the NEON driver takes than XNNPACK called straight, with one thread and with
+// four.
 
 #include "quiren/proprietary/neon/NeonDriver.h"
 
@@ -128,14 +129,25 @@ double Milliseconds(const std::function<void()>& work) {
       .count();
 }
 
+void Require(bool success) {
+  if (success) return;
+  std::fprintf(stderr, "The driver fails, or its results differ\n");
+  std::exit(1);
+}
+
 double Median(std::vector<double> values) {
   std::nth_element(values.begin(), values.begin() + values.size() / 2, values.end());
   return values[values.size() / 2];
 }
 
+struct Times {
+  double straight, driver, preparing;
+};
+
+// Medians of one instance of each.
 template <class T>
-void Compare(const char* name, const std::vector<Layer>& layers, size_t threads) {
-  const std::vector<Weights<T>> weights = MakeWeights<T>(layers);
+Times Measure(const std::vector<Layer>& layers, const std::vector<Weights<T>>& weights,
+              size_t threads) {
   std::vector<T> image(kImageSize * kImageSize * 3 + XNN_EXTRA_BYTES), classes(kClasses);
   std::mt19937 random(2);
   for (T& value : image) value = static_cast<T>(std::is_same_v<T, float> ? random() % 7 : random());
@@ -146,18 +158,14 @@ void Compare(const char* name, const std::vector<Layer>& layers, size_t threads)
   neon::NeonDriver* driver = NeonDriverCreate();
   uint32_t model = 0;
   const double preparing = Milliseconds([&] {
-    if (!NeonPrepareModel(driver, static_cast<uint32_t>(records.operations.size()),
-                          records.operations.data(), static_cast<uint32_t>(tensors.size()),
-                          tensors.data(), false, &model)) {
-      std::exit(1);
-    }
+    Require(NeonPrepareModel(driver, static_cast<uint32_t>(records.operations.size()),
+                             records.operations.data(), static_cast<uint32_t>(tensors.size()),
+                             tensors.data(), false, &model));
   });
   const auto run = [&] {
-    if (!NeonSetModelIOBuffer(driver, model, records.input, image.data(), 0) ||
-        !NeonSetModelIOBuffer(driver, model, records.output, classes.data(), 0) ||
-        !NeonExecuteUidPrepareModel(driver, model)) {
-      std::exit(1);
-    }
+    Require(NeonSetModelIOBuffer(driver, model, records.input, image.data(), 0) &&
+            NeonSetModelIOBuffer(driver, model, records.output, classes.data(), 0) &&
+            NeonExecuteUidPrepareModel(driver, model));
   };
 
   // In turns, so that whatever else the machine does hits both; with a pause between them, since
@@ -168,18 +176,32 @@ void Compare(const char* name, const std::vector<Layer>& layers, size_t threads)
     work();
     for (int i = 0; i < 10; ++i) times.push_back(Milliseconds(work));
   };
-  for (int turn = 0; turn < 20; ++turn) {
+  for (int turn = 0; turn < 6; ++turn) {
     measure(theirs, [&] { straight.Run(); });
     measure(ours, run);
   }
-  const T* expected = straight.Run();
-  const bool same = std::equal(classes.begin(), classes.end(), expected,
-                               [](T a, T b) { return std::abs(a - b) <= 1e-5f; });
-  std::printf(
-      "%-14s %zu threads: XNNPACK %7.3f ms, driver %7.3f ms, ratio %.3f; prepared in %.1f ms%s\n",
-      name, threads, Median(theirs), Median(ours), Median(ours) / Median(theirs), preparing,
-      same ? "" : "; THE RESULTS DIFFER");
+  Require(std::equal(classes.begin(), classes.end(), straight.Run(),
+                     [](T a, T b) { return std::abs(a - b) <= 1e-5f; }));
   NeonDriverDelete(driver);
+  return {Median(theirs), Median(ours), preparing};
+}
+
+// With several threads an instance keeps the luck it had when they were spread over the cores, up
+// to a fifth either way: so several instances of both are compared.
+template <class T>
+void Compare(const char* name, const std::vector<Layer>& layers, size_t threads) {
+  const std::vector<Weights<T>> weights = MakeWeights<T>(layers);
+  std::vector<double> theirs, ours, preparing;
+  for (int instance = 0; instance < 5; ++instance) {
+    const Times times = Measure<T>(layers, weights, threads);
+    theirs.push_back(times.straight);
+    ours.push_back(times.driver);
+    preparing.push_back(times.preparing);
+  }
+  std::printf(
+      "%-9s %zu threads: XNNPACK %6.2f ms, driver %6.2f ms, ratio %.2f; prepared in %.0f ms\n",
+      name, threads, Median(theirs), Median(ours), Median(ours) / Median(theirs),
+      Median(preparing));
 }
 
 }  // namespace
