@@ -1,6 +1,7 @@
 #include "compiler/Bridges.h"
 
 #include <algorithm>
+#include <functional>
 #include <map>
 #include <tuple>
 
@@ -10,32 +11,59 @@
 namespace quiren::compiler {
 namespace {
 
+// An object of a step, whether it has its place in memory or not.
+struct PassedObject {
+  qir::Dimensions dims;
+  TensorLayout callers;
+  TensorLayout stored;
+};
+
+// What is asked of a step.
+struct Step {
+  dla::IOOpndToTensorMap& links;
+  std::function<std::optional<PassedObject>(uint64_t id)> findObject;
+};
+
+Step MakeStep(EmissionProgress& step) {
+  return {step.ioMaps, [&step](uint64_t id) -> std::optional<PassedObject> {
+            const dla::ObjectDecl* object = step.objects.Find(id);
+            if (!object) return std::nullopt;
+            return PassedObject{object->dims, GetLayout(object->dataType, object->dims),
+                                GetLayout(object->rawDataType, object->dims, object->pitch)};
+          }};
+}
+
+Step MakeStep(dla::CompiledResult& step) {
+  return {step.mIOOpndToTensorMap, [&step](uint64_t id) -> std::optional<PassedObject> {
+            const dla::MemoryObject* object = step.mMemoryMap.FindObject(id);
+            if (!object) return std::nullopt;
+            const qir::Dimensions& dims = object->objGraphDimensions;
+            return PassedObject{dims, GetLayout(object->objDataType, dims),
+                                GetLayout(object->objRawDataType, dims, object->pitch.mStrides)};
+          }};
+}
+
 // An object by which a step takes part in a link.
 struct Endpoint {
   uint32_t step;
   uint64_t id;
-  const dla::ObjectDecl* object;
-
-  TensorLayout StoredLayout() const {
-    return GetLayout(object->rawDataType, object->dims, object->pitch);
-  }
-  TensorLayout CallersLayout() const { return GetLayout(object->dataType, object->dims); }
+  PassedObject object;
 };
 using EndpointsByLink = std::map<uint64_t, std::vector<Endpoint>>;
 
 class BridgeBuilder {
  public:
-  BridgeBuilder(qir::Module& module, std::span<EmissionProgress* const> steps)
-      : module_(module), steps_(steps) {}
+  BridgeBuilder(qir::Module& module, std::vector<Step> steps)
+      : module_(module), steps_(std::move(steps)) {}
 
   bool CollectEndpoints() {
     for (uint32_t i = 0; i < steps_.size(); ++i) {
-      for (const auto& [link, entries] : steps_[i]->ioMaps.mInputMap) {
+      for (const auto& [link, entries] : steps_[i].links.mInputMap) {
         for (const dla::IOEntry& entry : entries) {
           if (!entry.IsUnread() && !AddEndpoint(readers_[link], i, entry.mId)) return false;
         }
       }
-      for (const auto& [link, entries] : steps_[i]->ioMaps.mOutputMap) {
+      for (const auto& [link, entries] : steps_[i].links.mOutputMap) {
         if (!entries.empty() && !AddEndpoint(writers_[link], i, entries.front().mId)) return false;
       }
     }
@@ -46,13 +74,12 @@ class BridgeBuilder {
     for (const auto& [link, readers] : readers_) {
       if (dla::IsTransitLink(link)) continue;
       for (const Endpoint& reader : readers) {
-        const TensorLayout from = reader.CallersLayout();
-        const TensorLayout to = reader.StoredLayout();
+        const auto& [dims, from, to] = reader.object;
         if (from == to) continue;
         qir::Graph& graph = GetGraph(Bridge::Kind::kInput, reader.step, link);
-        const auto converted = AddConversion(graph, reader.object->dims, link, from, to);
+        const auto converted = AddConversion(graph, dims, link, from, to);
         if (!converted) return false;
-        Relink(steps_[reader.step]->ioMaps.mInputMap, link, *converted, reader.id);
+        Relink(steps_[reader.step].links.mInputMap, link, *converted, reader.id);
       }
     }
     return true;
@@ -62,13 +89,12 @@ class BridgeBuilder {
     for (const auto& [link, writers] : writers_) {
       if (dla::IsTransitLink(link)) continue;
       for (const Endpoint& writer : writers) {
-        const TensorLayout from = writer.StoredLayout();
-        const TensorLayout to = writer.CallersLayout();
+        const auto& [dims, to, from] = writer.object;
         if (from == to) continue;
         const uint64_t stored = MakeTransitLink(writer.id);
         qir::Graph& graph = GetGraph(Bridge::Kind::kOutput, writer.step, link);
-        if (!AddConversion(graph, writer.object->dims, stored, from, to, link)) return false;
-        Relink(steps_[writer.step]->ioMaps.mOutputMap, link, stored, writer.id);
+        if (!AddConversion(graph, dims, stored, from, to, link)) return false;
+        Relink(steps_[writer.step].links.mOutputMap, link, stored, writer.id);
       }
     }
     return true;
@@ -78,14 +104,14 @@ class BridgeBuilder {
     for (const auto& [link, writers] : writers_) {
       if (!dla::IsTransitLink(link)) continue;
       const Endpoint& writer = writers.front();
-      const TensorLayout from = writer.StoredLayout();
+      const TensorLayout& from = writer.object.stored;
       for (const Endpoint& reader : readers_[link]) {
-        const TensorLayout to = reader.StoredLayout();
+        const TensorLayout& to = reader.object.stored;
         if (from == to) continue;
         qir::Graph& graph = GetGraph(Bridge::Kind::kBetweenSteps, writer.step, reader.step);
-        const auto converted = AddConversion(graph, writer.object->dims, link, from, to);
+        const auto converted = AddConversion(graph, writer.object.dims, link, from, to);
         if (!converted) return false;
-        Relink(steps_[reader.step]->ioMaps.mInputMap, link, *converted, reader.id);
+        Relink(steps_[reader.step].links.mInputMap, link, *converted, reader.id);
       }
     }
     return true;
@@ -101,10 +127,13 @@ class BridgeBuilder {
 
  private:
   bool AddEndpoint(std::vector<Endpoint>& endpoints, uint32_t step, uint64_t id) const {
-    const dla::ObjectDecl* object = steps_[step]->objects.Find(id);
-    if (!object) LogError("Step {} passes on object {}, which it did not declare", step, id);
-    endpoints.push_back({step, id, object});
-    return object;
+    std::optional<PassedObject> object = steps_[step].findObject(id);
+    if (!object) {
+      LogError("Step {} passes on object {}, which it did not declare", step, id);
+      return false;
+    }
+    endpoints.push_back({step, id, std::move(*object)});
+    return true;
   }
 
   // All tensors between the same two ends share a graph.
@@ -125,23 +154,40 @@ class BridgeBuilder {
   }
 
   qir::Module& module_;
-  const std::span<EmissionProgress* const> steps_;
+  const std::vector<Step> steps_;
   EndpointsByLink readers_;
   EndpointsByLink writers_;
   std::map<std::tuple<Bridge::Kind, uint32_t, uint64_t>, qir::Graph*> graphs_;
 };
+
+std::optional<std::vector<Bridge>> Build(BridgeBuilder builder, bool bridgeInputs,
+                                         bool bridgeOutputs) {
+  if (!builder.CollectEndpoints()) return std::nullopt;
+  if (bridgeInputs && !builder.BridgeInputs()) return std::nullopt;
+  if (bridgeOutputs && !builder.BridgeOutputs()) return std::nullopt;
+  if (!builder.BridgeSteps()) return std::nullopt;
+  return builder.TakeBridges();
+}
+
+template <typename T>
+std::vector<Step> MakeSteps(std::span<const T> steps) {
+  std::vector<Step> views;
+  for (const T& step : steps) views.push_back(MakeStep(*step));
+  return views;
+}
 
 }  // namespace
 
 std::optional<std::vector<Bridge>> BuildBridges(qir::Module& module,
                                                 std::span<EmissionProgress* const> steps,
                                                 bool bridgeInputs, bool bridgeOutputs) {
-  BridgeBuilder builder(module, steps);
-  if (!builder.CollectEndpoints()) return std::nullopt;
-  if (bridgeInputs && !builder.BridgeInputs()) return std::nullopt;
-  if (bridgeOutputs && !builder.BridgeOutputs()) return std::nullopt;
-  if (!builder.BridgeSteps()) return std::nullopt;
-  return builder.TakeBridges();
+  return Build(BridgeBuilder(module, MakeSteps(steps)), bridgeInputs, bridgeOutputs);
+}
+
+std::optional<std::vector<Bridge>> BuildBridges(
+    qir::Module& module, std::span<const std::unique_ptr<dla::CompiledResult>> steps,
+    bool bridgeInputs, bool bridgeOutputs) {
+  return Build(BridgeBuilder(module, MakeSteps(steps)), bridgeInputs, bridgeOutputs);
 }
 
 }  // namespace quiren::compiler

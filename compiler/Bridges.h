@@ -1,8 +1,11 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "compiler/EmissionProgress.h"
@@ -16,7 +19,7 @@ struct Bridge {
   enum class Kind : uint8_t { kBetweenSteps, kInput, kOutput };
 
   Kind kind;
-  uint32_t step;  // goes right after it, or, for an input, before all steps
+  uint32_t step;  // whose output it converts, but for an input
   qir::Graph* graph;
 };
 
@@ -26,5 +29,27 @@ struct Bridge {
 std::optional<std::vector<Bridge>> BuildBridges(qir::Module& module,
                                                 std::span<EmissionProgress* const> steps,
                                                 bool bridgeInputs, bool bridgeOutputs);
+// The same for steps whose backends have finished.
+std::optional<std::vector<Bridge>> BuildBridges(
+    qir::Module& module, std::span<const std::unique_ptr<dla::CompiledResult>> steps,
+    bool bridgeInputs, bool bridgeOutputs);
+
+// Puts what the bridges have become among the steps: conversions of inputs before all of them,
+// those of outputs behind all, the others right behind the step that they read from.
+template <typename T>
+void InsertBridges(std::vector<T>& steps, std::span<const Bridge> bridges, std::vector<T> built) {
+  std::vector<std::pair<size_t, T>> places;
+  for (T& step : steps) places.emplace_back(places.size() + 1, std::move(step));
+  for (size_t i = 0; i < bridges.size(); ++i) {
+    const auto [kind, step, graph] = bridges[i];
+    const size_t place = kind == Bridge::Kind::kInput    ? 0
+                         : kind == Bridge::Kind::kOutput ? steps.size() + 1
+                                                         : step + 1;
+    places.emplace_back(place, std::move(built[i]));
+  }
+  std::ranges::stable_sort(places, {}, &std::pair<size_t, T>::first);
+  steps.clear();
+  for (auto& [place, step] : places) steps.push_back(std::move(step));
+}
 
 }  // namespace quiren::compiler

@@ -44,6 +44,7 @@ CompilerOptions::CompilerOptions(const ParsedOptions& parsedOptions) : parsed(pa
   };
   for (const auto& [name, flag] : kFlags) this->*flag = parsed.Given(name);
   graphBridging = !parsed.Given("disable-graph-bridging");
+  sequenceOrdering = !parsed.Given("direct-couple");
 
   Read(parsed, "opt", optimizationLevel);
   optimizationLevel = optimizeForBandwidth ? 3 : std::min<uint8_t>(optimizationLevel, 3);

@@ -38,9 +38,9 @@ TargetList CreateTargets(const CompilerOptions& options) {
   return CreateTargetsForKinds(kinds, options);
 }
 
-std::vector<bool> QuerySupportedLayers(const CompilerOptions& options, const qir::Graph& graph) {
+std::vector<bool> QuerySupportedLayers(const TargetList& targets, const qir::Graph& graph) {
   std::vector<bool> supported(graph.size());
-  for (const auto& target : CreateTargets(options)) {
+  for (const auto& target : targets) {
     const std::vector<bool> verdicts = target->GetSupportedOperations(graph);
     std::transform(verdicts.begin(), verdicts.end(), supported.begin(), supported.begin(),
                    std::logical_or<>());

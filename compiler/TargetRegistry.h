@@ -47,7 +47,7 @@ TargetList CreateTargetsForKinds(std::span<const TargetId::Kind> kinds,
 TargetList CreateTargets(const CompilerOptions& options);
 
 // For each layer of the graph whether any of these targets can run it.
-std::vector<bool> QuerySupportedLayers(const CompilerOptions& options, const qir::Graph& graph);
+std::vector<bool> QuerySupportedLayers(const TargetList& targets, const qir::Graph& graph);
 
 }  // namespace compiler
 }  // namespace quiren

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "common/Log.h"
-#include "qir/Dump.h"
 #include "qir/LayerVisitor.h"
 
 namespace quiren::compiler {
@@ -145,10 +143,7 @@ Assignment AssignTargets(const PlannerGraphInfo& graph, const qir::ExecutionHint
     if (graph.layers[i]->Is<qir::OutputLayer>()) {
       assignment[i] = graph.producers[i].empty() ? nullptr : assignment[graph.producers[i].front()];
     }
-    if (!assignment[i]) {
-      LogWarning("{} cannot be done by any target", qir::GetLayerLabel(*graph.layers[i]));
-      return {};
-    }
+    if (!assignment[i]) return {};
   }
   return assignment;
 }

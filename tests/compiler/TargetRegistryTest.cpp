@@ -50,7 +50,7 @@ TEST(TargetRegistry, ALayerIsSupportedWhenAnyTargetRunsIt) {
   targets.Add(TargetId::GPU, [](const qir::Layer& layer) { return layer.Is<qir::ReLULayer>(); });
   CompilerOptions options;
   options.targets = {TargetId::GPU};
-  EXPECT_THAT(QuerySupportedLayers(options, graph), ElementsAre(true, false, true));
+  EXPECT_THAT(QuerySupportedLayers(CreateTargets(options), graph), ElementsAre(true, false, true));
 }
 
 }  // namespace

@@ -1,7 +1,6 @@
 #include <gmock/gmock.h>
 
 #include "compiler/planner/ExecutionPlanner.h"
-#include "host/platform/LogRecords.h"
 #include "qir/GraphBuilder.h"
 #include "tests/support/TestTarget.h"
 
@@ -246,14 +245,10 @@ TEST_F(ExecutionPlannerTest, HintsDecideAndTheirGroupsStayApart) {
                           "2 NEON: ReLULayer OutputLayer", "3 NEON: TanhLayer OutputLayer"));
 }
 
-TEST_F(ExecutionPlannerTest, SaysWhichLayerNobodyRuns) {
+TEST_F(ExecutionPlannerTest, AGraphThatCantBePlannedStaysAsItWas) {
   AddTarget(TargetId::GPU, AllBut<qir::TanhLayer>());
   AddOutput(graph, Add<qir::TanhLayer>({AddInput(graph, kFloats)}));
-  host::TakeLogTexts();
   EXPECT_THAT(Plan().steps, IsEmpty());
-  EXPECT_THAT(
-      host::TakeLogTexts(),
-      ElementsAre(testing::MatchesRegex("WARNING: TanhLayer.* cannot be done by any target")));
   EXPECT_EQ(graph.size(), 2u);
 
   qir::Context empty;

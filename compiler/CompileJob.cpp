@@ -1,0 +1,117 @@
+#include "compiler/CompileJob.h"
+
+#include "common/Log.h"
+#include "compiler/EmissionProgress.h"
+#include "qir/Graph.h"
+#include "qir/serialization/GraphSerializer.h"
+#include "runtime/BufferAllocation.h"
+#include "runtime/Device.h"
+#include "runtime/Runtime.h"
+
+namespace quiren::compiler {
+namespace {
+
+// How much memory of which kind a result takes: its buffers, and the objects in them.
+void PrintBufferSummary(std::ostream& os, const CompilerOptions& options, TargetId::Kind target,
+                        const dla::MemoryMap& map) {
+  constexpr const char* kAffinities[] = {"UNKNOWN", "L1", "L2", "DRAM"};
+  constexpr const char* kTypes[] = {"Unknown", "Input", "Output", "Temporary", "Static", "Code"};
+  uint64_t bufferSizes[std::size(kTypes)][std::size(kAffinities)] = {};
+  uint64_t objectSizes[std::size(kTypes)][std::size(kAffinities)] = {};
+  const auto at = [](auto& sizes, const dla::BufferRecord& buffer) -> uint64_t& {
+    return sizes[static_cast<int>(buffer.bufferType)][static_cast<int>(buffer.memoryAffinity)];
+  };
+  for (const dla::BufferRecord& buffer : map.mBufferMap) {
+    at(bufferSizes, buffer) += buffer.targetSize;
+  }
+  for (const dla::MemoryObject& object : map.mObjectMap) {
+    at(objectSizes, map.mBufferMap[object.bufferIdx]) += object.objSize;
+  }
+
+  os << "============== " << TargetId::KindName(target) << " ==============\n"
+     << fmt::format(" L1 Size(bytes) = {}\n L2 Size(bytes) = {}\nBuffer allocation summary:\n",
+                    options.l1Size, options.l2Size)
+     << "         \\";
+  for (const char* affinity : kAffinities) os << fmt::format("{:>22}", affinity);
+  os << "\n";
+  for (int type : {1, 2, 3, 4}) {
+    os << fmt::format("{:<10}", kTypes[type]);
+    for (size_t i = 0; i < std::size(kAffinities); ++i) {
+      os << fmt::format("{:>10}({:>10})", bufferSizes[type][i], objectSizes[type][i]);
+    }
+    os << "\n";
+  }
+}
+
+void RestoreFloat32IO(dla::MemoryMap& map) {
+  for (dla::MemoryObject& object : map.mObjectMap) {
+    const dla::BufferType type = map.mBufferMap[object.bufferIdx].bufferType;
+    const bool isIO = type == dla::BufferType::kInput || type == dla::BufferType::kOutput;
+    if (isIO && object.objDataType == qir::DataType::Float16) {
+      object.objDataType = qir::DataType::Float32;
+    }
+  }
+}
+
+// A device works out shapes that are known only at run time by means of the graph.
+bool AttachGraph(dla::CompiledResult& result, const qir::Graph& graph) {
+  for (const qir::Layer& layer : graph) {
+    if (layer.Is<qir::GenerateProposalsLayer, qir::BoxNmsLimitLayer>()) {
+      result.mHeader |= dla::CompiledResult::kDataDependentShape;
+    }
+  }
+  return qir::SerializeGraph(result, graph);
+}
+
+}  // namespace
+
+CompileJob::CompileJob(const StepContext& context, const ExecutionStep& step)
+    : context_(context),
+      step_(step),
+      timer_(util::Profiler::StartTimer({TargetId::KindName(step.target),
+                                         TargetId::KindLongName(step.target), "compiler",
+                                         "Compiler Status"})),
+      device_(context.runtime.GetOrCreateDevice(step.target)) {
+  if (!device_) {
+    LogError("Fail to create device for {}", TargetId::KindName(step.target));
+    return;
+  }
+  target_ = std::move(CreateTargetsForKinds({&step_.target, 1}, context.options).front());
+  task_ = target_->Compile(*step.subgraph, *device_, context.report, context.plan);
+  if (!task_.IsReady()) Resume();
+}
+
+void CompileJob::Resume() {
+  task_.Resume();
+  EmissionProgress* progress = task_.GetProgress();
+  if (context_.restoreFloat32IO && progress && progress->state == EmissionProgress::kObjectsReady) {
+    progress->objects.PromoteFloat16();
+  }
+}
+
+CompileStatus CompileJob::Finish() {
+  if (!device_) return CompileStatus::kInternal;
+  while (!task_.IsReady()) Resume();
+  std::unique_ptr<dla::CompiledResult> result = task_.TakeResult();
+  if (!result) {
+    LogError("Fail to emit native code for {}", target_->GetName());
+    return CompileStatus::kTargetCodeGen;
+  }
+  if (!AllocateCompiledResultBuffers(*result, *device_->GetDeviceMemoryManager())) {
+    LogError("Can't map buffers");
+    return CompileStatus::kOutOfMemory;
+  }
+  if (context_.options.showMemorySummary) {
+    PrintBufferSummary(context_.report, context_.options, step_.target, result->mMemoryMap);
+  }
+  if (context_.restoreFloat32IO) RestoreFloat32IO(result->mMemoryMap);
+  if (result->HasDynamicShape() && !AttachGraph(*result, *step_.subgraph)) {
+    return CompileStatus::kTargetCodeGen;
+  }
+  result->SetDeviceGroup(step_.deviceGroup);
+  result_ = std::move(result);
+  timer_.Stop();
+  return CompileStatus::kSuccess;
+}
+
+}  // namespace quiren::compiler

@@ -1,0 +1,70 @@
+#include "compiler/GraphsCoordinator.h"
+
+#include <sstream>
+
+#include "common/Log.h"
+#include "compiler/Bridges.h"
+
+namespace quiren::compiler {
+namespace {
+
+std::unique_ptr<dla::CompiledResult> CompileBridge(qir::Graph& graph,
+                                                   const CompilerOptions& options,
+                                                   Runtime& runtime) {
+  const ExecutionPlan emptyPlan;
+  std::ostringstream report;
+  const TargetId::Kind target = options.GetBridgingDevice();
+  const StepContext context{options, runtime, emptyPlan, report};
+  CompileJob job(context, {0, &graph, target});
+  switch (job.Finish()) {
+    case CompileStatus::kSuccess:
+      break;
+    case CompileStatus::kOutOfMemory:
+      LogError("Fail to map buffers for GraphsCoordinator target. ({})",
+               TargetId::KindName(target));
+      break;
+    default:
+      LogError("Fail to emit native code with GraphsCoordinator target ({})",
+               TargetId::KindName(target));
+      LogError("Fail Reason: {}", report.str());
+  }
+  return job.TakeResult();
+}
+
+// Enters inputs and outputs of the graph anew, now that its results have other positions.
+void Renumber(dla::CompiledGraph& graph) {
+  for (dla::IOMapData* map : {&graph.mIOMap.mInputMap, &graph.mIOMap.mOutputMap}) {
+    for (std::vector<dla::IOEntry>& entries : map->mData) {
+      std::erase_if(entries, [](const dla::IOEntry& entry) { return !entry.IsUnread(); });
+    }
+  }
+  uint32_t index = 0;
+  for (const auto& result : graph.mCompiledResults) {
+    dla::SetIOMapResultIndex(*result, index++);
+    dla::MergeFrontendLinks(graph.mIOMap, result->mIOOpndToTensorMap);
+    // Whoever reads or writes an object now does it in the object's own type.
+    for (dla::MemoryObject& object : result->mMemoryMap.mObjectMap) {
+      object.objDataType = object.objRawDataType;
+    }
+  }
+}
+
+}  // namespace
+
+bool CoordinateGraph(qir::Module& module, dla::CompiledGraph& graph, const CompilerOptions& options,
+                     Runtime& runtime) {
+  const auto bridges =
+      BuildBridges(module, graph.mCompiledResults, !options.suppressInput, !options.suppressOutput);
+  if (!bridges) return false;
+  std::vector<std::unique_ptr<dla::CompiledResult>> converters;
+  for (const Bridge& bridge : *bridges) {
+    converters.push_back(CompileBridge(*bridge.graph, options, runtime));
+    if (!converters.back()) return false;
+  }
+  InsertBridges<std::unique_ptr<dla::CompiledResult>>(graph.mCompiledResults, *bridges,
+                                                      std::move(converters));
+  Renumber(graph);
+  return true;
+}
+
+}  // namespace quiren::compiler

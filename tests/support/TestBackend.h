@@ -1,0 +1,190 @@
+#pragma once
+
+#include <cmath>
+
+#include "compiler/EmissionProgress.h"
+#include "compiler/allocator/BufferMapping.h"
+#include "qir/Float16.h"
+#include "runtime/Device.h"
+#include "runtime/DeviceFactory.h"
+#include "runtime/Runtime.h"
+#include "tests/support/TestTarget.h"
+
+namespace quiren::test {
+
+struct TestBackendTraits {
+  TestTarget::Predicate supports = [](const qir::Layer&) { return true; };
+  uint32_t paddedChannels = 0;  // in the memory of the last results of a step
+  bool suspends = false;        // publishes its needs one by one, each time waiting to be resumed
+};
+
+// A backend and its device that really compute, for chains of layers with one operand, on four
+// extents of 16- or 32-bit floats. Register both with TestBackend::Register.
+class TestBackend : public TestTarget {
+ public:
+  TestBackend(compiler::TargetId::Kind kind, const CompilerOptions& compilerOptions,
+              TestBackendTraits traits)
+      : TestTarget(kind, compilerOptions, traits.supports), traits_(std::move(traits)) {}
+
+  static void Register(TestTargets& targets, compiler::TargetId::Kind kind,
+                       TestBackendTraits traits = {}) {
+    targets.Add<TestBackend>(kind, std::move(traits));
+    RegisterDeviceFactory(kind, [](Runtime& runtime) {
+      return std::make_unique<TestBackendDevice>(&runtime.GetSettings());
+    });
+  }
+
+  compiler::Task Compile(qir::Graph& graph, Device&, std::ostream&,
+                         const compiler::ExecutionPlan&) override {
+    if (traits_.suspends) return CompileInSteps(graph);
+    return Finish(graph, dla::BuildIOOpndToTensorMap(graph), DeclareObjects(graph));
+  }
+
+ private:
+  struct Operation {
+    qir::LayerKind kind;
+    uint64_t input;
+    uint64_t output;
+  };
+  struct Result : dla::CompiledResult {
+    using CompiledResult::CompiledResult;
+    std::vector<Operation> operations;
+  };
+
+  compiler::Task CompileInSteps(qir::Graph& graph) {
+    compiler::EmissionProgress progress;
+    progress.PublishIOMaps(dla::BuildIOOpndToTensorMap(graph));
+    co_yield progress;
+    progress.PublishObjects(DeclareObjects(graph));
+    co_yield progress;
+    progress.PublishSchedule({});
+    co_yield progress;
+    co_return Finish(graph, std::move(progress.ioMaps), std::move(progress.objects));
+  }
+
+  dla::ObjectDeclTable DeclareObjects(const qir::Graph& graph) const {
+    dla::ObjectDeclTable objects;
+    const auto add = [&](const qir::Tensor& tensor, qir::Pitch pitch) {
+      const qir::Dimensions strides = {pitch.c, pitch.w * pitch.c, pitch.h * pitch.w * pitch.c};
+      const uint32_t size = pitch.c ? tensor.shape[0] * strides[2] : tensor.shape.GetNumElements();
+      objects.Add(tensor, size * qir::GetDataTypeSize(tensor.shape.type), tensor.shape.type,
+                  strides);
+    };
+    for (const qir::Layer& layer : graph) {
+      if (layer.Is<qir::OutputLayer>()) continue;
+      const qir::Tensor& result = *layer.GetOutput();
+      qir::Pitch input, output;
+      if (const auto* relayout = layer.As<qir::RelayoutLayer>()) {
+        input = relayout->inputPitch;
+        output = relayout->outputPitch;
+      } else if (traits_.paddedChannels && result.IsGraphOutput()) {
+        output = {result.shape[2], result.shape[1], traits_.paddedChannels};
+      }
+      add(*layer.GetInput(0), input);
+      add(result, output);
+    }
+    return objects;
+  }
+
+  std::unique_ptr<Result> Finish(const qir::Graph& graph, dla::IOOpndToTensorMap links,
+                                 const dla::ObjectDeclTable& objects) const {
+    const OrderGraph schedule;
+    const auto mapping =
+        compiler::CreateBufferMapping({.options = options,
+                                       .objects = objects,
+                                       .schedule = schedule,
+                                       .mode = compiler::BufferMappingMode::kPerObject});
+    auto result =
+        std::make_unique<Result>(GetKind(), std::vector<dla::CodeInfo>(),
+                                 compiler::BuildMemoryObjectTable(*mapping), std::move(links));
+    for (const qir::Layer& layer : graph) {
+      if (layer.Is<qir::OutputLayer>()) continue;
+      result->operations.push_back(
+          {layer.GetKind(), layer.GetInput(0)->GetId(), layer.GetOutput()->GetId()});
+    }
+    return result;
+  }
+
+  class TestBackendDevice : public Device {
+   public:
+    using Device::Device;
+
+    std::optional<std::string> CheckCompatibility(const dla::CompiledResult&) override {
+      return {};
+    }
+    bool Execute(dla::CompiledResult& result, const ExecutionOptions&, SubgraphQoSInfo*) override {
+      for (const auto& [kind, input, output] : static_cast<Result&>(result).operations) {
+        const View from(*this, result, input), to(*this, result, output);
+        const qir::Dimensions& dims = result.mMemoryMap.GetObject(output).objGraphDimensions;
+        for (uint32_t h = 0; h < dims[1]; ++h) {
+          for (uint32_t w = 0; w < dims[2]; ++w) {
+            for (uint32_t c = 0; c < dims[3]; ++c) {
+              to.Set(h, w, c, Compute(kind, from.Get(h, w, c)));
+            }
+          }
+        }
+      }
+      return true;
+    }
+    bool PreprocessInput(const DeviceBufferRef& buffer, const void* source, uint64_t length,
+                         const qir::BasicShape&) override {
+      return CopyToDevice(buffer, source, length);
+    }
+    bool PostprocessOutput(void* destination, uint64_t length, const DeviceBufferRef& buffer,
+                           const qir::BasicShape&) override {
+      return CopyFromDevice(destination, length, buffer);
+    }
+    util::StaticString GetTypeName() const override {
+      return util::GetTypeName<TestBackendDevice>();
+    }
+
+   private:
+    static float Compute(qir::LayerKind kind, float value) {
+      switch (kind) {
+        case qir::LayerKind::NegLayer:
+          return -value;
+        case qir::LayerKind::SquareLayer:
+          return value * value;
+        case qir::LayerKind::ExpLayer:
+          return std::exp(value);
+        default:  // copies, conversions
+          return value;
+      }
+    }
+
+    // The first batch of an object, as it lies in memory.
+    struct View {
+      View(const Device& device, const dla::CompiledResult& result, uint64_t id)
+          : memory(device.GetMemoryManager()->GetHostPtr(
+                result.mMemoryMap.GetBufferOfObject(id).handle)),
+            type(result.mMemoryMap.GetObject(id).objRawDataType),
+            extents(result.mMemoryMap.GetObject(id).GetPaddedWHC()) {}
+
+      size_t Index(uint32_t h, uint32_t w, uint32_t c) const {
+        return (h * extents.width + w) * extents.channels + c;
+      }
+      float Get(uint32_t h, uint32_t w, uint32_t c) const {
+        const size_t i = Index(h, w, c);
+        return type == qir::DataType::Float16
+                   ? Float16::ToFloat(reinterpret_cast<const uint16_t*>(memory)[i])
+                   : reinterpret_cast<const float*>(memory)[i];
+      }
+      void Set(uint32_t h, uint32_t w, uint32_t c, float value) const {
+        const size_t i = Index(h, w, c);
+        if (type == qir::DataType::Float16) {
+          reinterpret_cast<uint16_t*>(memory)[i] = Float16::FromFloat(value);
+        } else {
+          reinterpret_cast<float*>(memory)[i] = value;
+        }
+      }
+
+      uint8_t* memory;
+      qir::DataType type;
+      dla::PaddedWHC extents;
+    };
+  };
+
+  TestBackendTraits traits_;
+};
+
+}  // namespace quiren::test
