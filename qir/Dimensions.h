@@ -100,7 +100,7 @@ uint32_t ComputeStridedOffset(llvm::ArrayRef<uint32_t> extents, uint32_t index,
                               llvm::ArrayRef<uint32_t> strides);
 
 // True for a scalar and for extents that are all 1.
-inline bool HasSingleElement(const Dimensions& dims) { return dims.GetNumElements() == 1; }
+inline bool HasSingleElement(const Dimensions& dims) { return dims.GetNumElements64() == 1; }
 
 }  // namespace quiren::qir
 

@@ -1,0 +1,38 @@
+#include "qir/Graph.h"
+#include "qir/passes/Passes.h"
+
+namespace quiren::qir {
+namespace {
+
+// The cast that a relayout can do along with its own work, or null.
+CastLayer* FindCast(RelayoutLayer& relayout) {
+  Tensor* input = relayout.GetInput(0);
+  Layer* producer = input->GetProducer();
+  if (producer && producer->Is<CastLayer>() && input->HasSingleUse()) {
+    return producer->As<CastLayer>();
+  }
+  const auto& uses = relayout.GetOutput()->uses;
+  return uses.HasSingleUse() ? uses.begin()->user->As<CastLayer>() : nullptr;
+}
+
+}  // namespace
+
+bool CastRelayoutFusionPass::Run(Graph& graph) {
+  for (Layer& layer : graph) {
+    auto* relayout = layer.As<RelayoutLayer>();
+    CastLayer* cast = relayout ? FindCast(*relayout) : nullptr;
+    if (!cast) continue;
+    Tensor* result = relayout->GetOutput();
+    if (relayout->GetInput(0) == cast->GetOutput()) {
+      relayout->SetInput(0, cast->GetInput(0));
+    } else {
+      result->shape.type = cast->GetOutput()->shape.type;
+      result->shape.quant = cast->GetOutput()->shape.quant;
+      cast->GetOutput()->ReplaceAllUsesWith(result);
+    }
+    graph.Erase(cast);
+  }
+  return true;
+}
+
+}  // namespace quiren::qir

@@ -1,0 +1,30 @@
+#include "qir/Graph.h"
+#include "qir/passes/Passes.h"
+
+namespace quiren::qir {
+namespace {
+
+bool HasDynamicShape(const Graph& graph) {
+  const auto isDynamic = [](const Tensor* tensor) { return tensor && tensor->shape.IsDynamic(); };
+  return llvm::any_of(graph.inputs, isDynamic) || llvm::any_of(graph, [&](const Layer& layer) {
+           return layer.HasDynamicOutput() || llvm::any_of(layer.GetInputTensors(), isDynamic);
+         });
+}
+
+}  // namespace
+
+bool ModuleInfoPass::Run(Module& module) {
+  const Graph* graph = module.GetMainGraph();
+  if (!graph) return true;
+  const auto noteType = [this](const Tensor* tensor) {
+    hasFloat16IO |= tensor->shape.type == DataType::Float16;
+    hasFloat32IO |= tensor->shape.type == DataType::Float32;
+  };
+  for (const Input* input : graph->inputs) noteType(input);
+  for (const OutputLayer* output : graph->outputs) noteType(output->GetInput(0));
+  hasMultipleGraphs = module.graphs.size() > 1;
+  hasDynamicShape = HasDynamicShape(*graph);
+  return true;
+}
+
+}  // namespace quiren::qir

@@ -1,0 +1,103 @@
+#pragma once
+
+#include "qir/passes/ExecutionHints.h"
+#include "qir/passes/LayerOrder.h"
+#include "qir/passes/Pass.h"
+#include "qir/passes/SupportQuery.h"
+
+// The passes that every target shares, in the order in which a compilation runs them. Each stands
+// in a file of its own name.
+
+namespace quiren::qir {
+
+// What later passes want to know about the network as the caller gave it.
+struct ModuleInfoPass : ModulePass {
+  const char* GetName() const override { return "ModuleInfoPass"; }
+  bool ProvidesResult() const override { return true; }
+  bool Run(Module& module) override;
+
+  bool hasFloat16IO = false;
+  bool hasFloat32IO = false;
+  bool hasMultipleGraphs = false;
+  bool hasDynamicShape = false;
+};
+
+struct LinearizeGraphPass : Pass {
+  explicit LinearizeGraphPass(LayerPreference layerPreference = {})
+      : precedes(std::move(layerPreference)) {}
+  const char* GetName() const override { return "LinearizeGraphPass"; }
+  bool Run(Graph& graph) override { return ReorderLayers(graph, precedes); }
+
+  LayerPreference precedes;
+};
+
+// Gives a bias whose scale is nearly the product of input and filter scale exactly that scale.
+struct RelaxBiasScalePass : Pass {
+  const char* GetName() const override { return "RelaxBiasScalePass"; }
+  bool Run(Graph& graph) override;
+};
+
+// Removes layers that change nothing and rewrites small combinations of layers.
+struct SimplifyGraphPass : Pass {
+  // Asked before a DequantizeLayer and a QuantizeLayer become one RequantizeLayer; without it they
+  // always do.
+  explicit SimplifyGraphPass(SupportQuery supportQuery = {})
+      : isSupported(std::move(supportQuery)) {}
+  const char* GetName() const override { return "SimplifyGraphPass"; }
+  bool Run(Graph& graph) override;
+
+  SupportQuery isSupported;
+};
+
+// Erases the layers that no output and no state depends on.
+struct DeadCodeEliminationPass : Pass {
+  const char* GetName() const override { return "DeadCodeEliminationPass"; }
+  bool Run(Graph& graph) override;
+};
+
+// Folds a PadLayer into the padding of the layers that read it.
+struct MergePadIntoUsersPass : Pass {
+  const char* GetName() const override { return "MergePadIntoUsersPass"; }
+  bool Run(Graph& graph) override;
+};
+
+// Makes a constant operand whose elements are all equal a scalar.
+struct ConstantReductionPass : Pass {
+  const char* GetName() const override { return "ConstantReductionPass"; }
+  bool Run(Graph& graph) override;
+};
+
+// Moves layers that only change the shape or the order of the elements behind element-wise ones, so
+// that they meet and cancel out, and element-wise layers stay together.
+struct SinkMemoryOpPass : Pass {
+  const char* GetName() const override { return "SinkMemoryOpPass"; }
+  bool Run(Graph& graph) override;
+  // Operand 0 must be the data.
+  virtual bool IsMemoryOp(const Layer& layer) const;
+};
+
+// Lets a layer compute every output: puts a copy between an output and a graph input or constant
+// that it reads. `Copy` is the kind of layer that the backend copies with: IdentityLayer, LoadLayer
+// or ReshapeLayer.
+template <typename Copy>
+struct LegalizeGraphPass : Pass {
+  const char* GetName() const override { return "LegalizeGraphPass"; }
+  bool Run(Graph& graph) override;
+};
+
+// Collects what the layers' annotations say about where they are to run.
+struct ExtractPlanInfoPass : ModulePass {
+  const char* GetName() const override { return "ExtractPlanInfoPass"; }
+  bool ProvidesResult() const override { return true; }
+  bool Run(Module& module) override;
+
+  ExecutionHintMap planInfo;
+};
+
+// Lets a RelayoutLayer convert the element type too, in place of the CastLayer next to it.
+struct CastRelayoutFusionPass : Pass {
+  const char* GetName() const override { return "CastRelayoutFusionPass"; }
+  bool Run(Graph& graph) override;
+};
+
+}  // namespace quiren::qir

@@ -1,0 +1,72 @@
+#include "qir/Graph.h"
+#include "qir/passes/Passes.h"
+
+namespace quiren::qir {
+namespace {
+
+// Whether the layer computes each element of its result from the element at the same place of
+// `input`, one of its operands, and from nothing else that depends on the place.
+bool WorksOnSingleElements(const Layer& layer, const Tensor& input) {
+  if (!layer.HasSingleOutput()) return false;
+  const Tensor& result = *layer.GetOutput();
+  if (const auto* binary = layer.As<ElementWiseBase>()) {
+    const Tensor* first = binary->GetFirstInput();
+    return HasSingleElement((first == &input ? binary->GetSecondInput() : first)->shape) &&
+           result.shape.dims() == input.shape.dims();
+  }
+  if (layer.GetInput(0) != &input) return false;
+  if (layer.Is<PReluLayer>() ||
+      (layer.Is<ChannelWiseBase>() && !layer.Is<ChannelWiseMulAddLayer>())) {
+    return HasSingleElement(layer.GetInput(1)->shape);
+  }
+  if (layer.Is<RequantizeLayer, QuantizeLayer, DequantizeLayer>()) {
+    return !input.shape.IsPerChannelQuantized() && !result.shape.IsPerChannelQuantized();
+  }
+  return layer.Is<ReLULayer, ReLU1Layer, ReLU6Layer, SigmoidLayer, TanhLayer, ClipLayer,
+                  HardSwishLayer, UnaryMathBase, CastLayer>();
+}
+
+// Lets `user`, the only reader of `memoryOp`, work on what that one reads, and `memoryOp` on its
+// result.
+void Swap(Layer& memoryOp, Layer& user, InputLink& use) {
+  Tensor* moved = memoryOp.GetOutput();
+  Tensor* computed = user.GetOutput();
+  Tensor* input = memoryOp.GetInput(0);
+  moved->shape.type = computed->shape.type;
+  if (moved->shape.IsQuantized()) moved->shape.quant = computed->shape.quant;
+  computed->shape.SetDimensions(input->shape);
+  use.Set(input);
+  computed->ReplaceAllUsesWith(moved);
+  memoryOp.SetInput(0, computed);
+  // Not the other way round: the user may read something that is computed between the two.
+  LayerList& list = *user.GetOwner();
+  list.MoveBefore(++PositionOf(&user), *memoryOp.GetOwner(), &memoryOp);
+}
+
+}  // namespace
+
+bool SinkMemoryOpPass::IsMemoryOp(const Layer& layer) const {
+  return layer.Is<ReshapeLayer, TransposeLayer>();
+}
+
+bool SinkMemoryOpPass::Run(Graph& graph) {
+  llvm::SmallVector<Layer*, 16> memoryOps;
+  for (Layer& layer : graph) {
+    if (IsMemoryOp(layer)) memoryOps.push_back(&layer);
+  }
+  while (!memoryOps.empty()) {
+    Layer& memoryOp = *memoryOps.back();
+    const Tensor& result = *memoryOp.GetOutput();
+    if (result.HasSingleUse()) {
+      InputLink& use = *result.uses.begin();
+      if (WorksOnSingleElements(*use.user, result)) {
+        Swap(memoryOp, *use.user, use);
+        continue;
+      }
+    }
+    memoryOps.pop_back();
+  }
+  return true;
+}
+
+}  // namespace quiren::qir

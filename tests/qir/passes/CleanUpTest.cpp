@@ -1,0 +1,132 @@
+// The passes that only take away, replace or note something small.
+
+#include "qir/Rewrite.h"
+#include "qir/passes/Passes.h"
+#include "tests/support/GraphTest.h"
+
+namespace quiren::qir {
+namespace {
+
+using testing::ElementsAre;
+
+using CleanUpTest = test::GraphTest;
+
+TEST_F(CleanUpTest, DeadCodeGoes) {
+  Tensor* x = AddInput({1, 2, 2, 4});
+  Tensor* y = Add<AbsLayer>({x});
+  Add<NegLayer>({Add<ReLULayer>({y})});
+  builder.Create<WaitLayer>({}, {});
+  Add<LoadLayer>({Add<SqrtLayer>({x})}, NNTesseract(), NNMultiplier(), true);
+  Add<LoadLayer>({x}, NNTesseract(), NNMultiplier(), false);
+  builder.Create<UpdateInputLayer>({}, {Add<TanhLayer>({x})}, IOLink());
+  AddOutput(y);
+  DeadCodeEliminationPass().Run(graph);
+  EXPECT_EQ(Kinds(), "AbsLayer WaitLayer SqrtLayer LoadLayer TanhLayer UpdateInputLayer");
+}
+
+TEST_F(CleanUpTest, LayersInsideACompositeKeepWhatTheyRead) {
+  Tensor* x = AddInput({4});
+  Tensor* other = Add<AbsLayer>({x});
+  Layer* first = Add<ReLULayer>({x})->GetProducer();
+  Tensor* result = Add<ElementWiseAddLayer>({first->GetOutput(), other});
+  auto* composite = builder.Create<CompositeLayer>({}, {});
+  SpliceLayers(*composite, *first, 2);
+  SetBackPointers(*composite);
+  AddOutput(result);
+  DeadCodeEliminationPass().Run(graph);
+  EXPECT_EQ(Kinds(), "AbsLayer CompositeLayer");
+}
+
+TEST_F(CleanUpTest, EveryOutputIsComputedByALayer) {
+  Tensor* x = AddInput({4});
+  AddOutput(x);
+  AddOutput(Add<ReLULayer>({x}));
+  AddOutput(MakeFloats({4}));
+  RunAndCompare(LegalizeGraphPass<IdentityLayer>());
+  EXPECT_EQ(Kinds(), "IdentityLayer ReLULayer IdentityLayer");
+  EXPECT_EQ(graph.outputs[0]->GetInput(0)->GetProducer(), &graph.front());
+}
+
+TEST_F(CleanUpTest, ConstantsOfOneValueBecomeScalars) {
+  Tensor* x = AddInput({2, 4});
+  const Shape shape = x->shape;
+  const auto fill = [&](const Dimensions& dims) {
+    return context.CreateFilledConstant({DataType::Float32, dims}, 3);
+  };
+  const float zeros[] = {0.0f, -0.0f, 0.0f, 0.0f};
+  const struct {
+    Tensor *first, *second;
+    std::vector<uint32_t> ranks;  // afterwards
+  } cases[] = {
+      {x, fill({4}), {2, 0}},
+      {fill({2, 4}), x, {0, 2}},
+      {fill({2, 4}), fill({2, 4}), {0, 2}},
+      {x, fill({1}), {2, 1}},
+      {x, MakeFloats({4}), {2, 1}},
+      {x, context.CreateConstant({DataType::Float32, {4}}, zeros), {2, 1}},
+      {AddInput({1, 4}), fill({2, 4}), {2, 2}},  // only the constant has the result's extents
+  };
+  for (const auto& c : cases) AddOutput(Add<ElementWiseSubLayer>(shape, {c.first, c.second}));
+  RunAndCompare(ConstantReductionPass());
+  for (size_t i = 0; i < std::size(cases); ++i) {
+    const Layer& layer = *graph.outputs[i]->GetInput(0)->GetProducer();
+    EXPECT_THAT(cases[i].ranks,
+                ElementsAre(layer.GetInput(0)->shape.GetRank(), layer.GetInput(1)->shape.GetRank()))
+        << i;
+  }
+}
+
+TEST_F(CleanUpTest, RelayoutsTakeOverCasts) {
+  const Shape half(DataType::Float16, {4}), whole(DataType::Float32, {4});
+  const auto relayout = [&](const Shape& result, Tensor* x) {
+    return Add<RelayoutLayer>(result, {x}, Pitch(), Pitch());
+  };
+  Tensor* x = AddInput(whole);
+  AddOutput(relayout(half, Add<CastLayer>(half, {x})));
+  AddOutput(Add<CastLayer>(half, {relayout(whole, x)}));
+  Tensor* shared = Add<CastLayer>(half, {x});
+  AddOutput(relayout(half, shared));
+  AddOutput(relayout(half, shared));
+  RunAndCompare(CastRelayoutFusionPass());
+  EXPECT_EQ(Kinds(), "RelayoutLayer RelayoutLayer CastLayer RelayoutLayer RelayoutLayer");
+  for (const OutputLayer* output : graph.outputs) EXPECT_EQ(output->GetInput(0)->shape, half);
+}
+
+TEST_F(CleanUpTest, ModuleInfoLooksAtTheMainGraph) {
+  Module& module = context.GetModule();
+  const auto getInfo = [&] {
+    ModuleInfoPass pass;
+    pass.Run(module);
+    return std::vector<bool>{pass.hasFloat32IO, pass.hasFloat16IO, pass.hasMultipleGraphs,
+                             pass.hasDynamicShape};
+  };
+  Tensor* x = AddInput({4});
+  EXPECT_THAT(getInfo(), ElementsAre(true, false, false, false));
+  AddOutput(Add<CastLayer>({DataType::Float16, {4}}, {x}));
+  module.AddGraph()->AddInput({DataType::Float32, {kDynamic}}, {});
+  EXPECT_THAT(getInfo(), ElementsAre(true, true, true, false));
+  Add<AbsLayer>({DataType::Float32, {kDynamic}}, {x});
+  EXPECT_THAT(getInfo(), ElementsAre(true, true, true, true));
+}
+
+TEST_F(CleanUpTest, HintsComeFromAnnotations) {
+  Tensor* x = AddInput({4});
+  const auto addLayer = [&](compiler::TargetId::Kind target, int64_t group) -> const Layer& {
+    Layer& layer = *Add<AbsLayer>({x})->GetProducer();
+    layer.annotations.Set(context.InternString("executionPlan"),
+                          context.CreateAnnotation(AnnotationKind::Target, target));
+    layer.annotations.Set(context.InternString("groupId"),
+                          context.CreateAnnotation(AnnotationKind::Int64, group));
+    return layer;
+  };
+  const Layer& hinted = addLayer(compiler::TargetId::NEON, 3);
+  const Layer& withoutGroup = addLayer(compiler::TargetId::NEON, -1);
+  ExtractPlanInfoPass pass;
+  pass.Run(context.GetModule());
+  EXPECT_EQ(pass.planInfo.GetHintTarget(hinted), compiler::TargetId::NEON);
+  EXPECT_EQ(pass.planInfo.GetHintGroup(hinted), 3);
+  EXPECT_EQ(pass.planInfo.GetHintTarget(withoutGroup), compiler::TargetId::UnknownTarget);
+}
+
+}  // namespace
+}  // namespace quiren::qir

@@ -1,0 +1,63 @@
+// The passes that bring filters and biases into the form that backends compute with.
+
+#include "qir/passes/Passes.h"
+#include "tests/support/GraphTest.h"
+
+namespace quiren::qir {
+namespace {
+
+using testing::FloatNear;
+using testing::Pointwise;
+
+class ConvolutionOperandsTest : public test::GraphTest {
+ protected:
+  static constexpr float kInputScale = 0.5f, kOutputScale = 0.1f;
+
+  Layer& Convolve(Tensor* x, Tensor* filter, Tensor* bias) {
+    const Shape result(x->shape.type, {1, 2, 2, 3}, kOutputScale, x->shape.GetZeroPoint());
+    return *Add<Conv2DLayer>(result, {x, filter, bias}, NNSize{1, 1}, NNPadding{}, NNSize{1, 1})
+                ->GetProducer();
+  }
+  Constant* MakeFilter(llvm::ArrayRef<float> scales) {
+    const int8_t values[] = {-128, 0, 127};
+    return context.CreateConstant<int8_t>(
+        {DataType::Int8Symmetric, {3, 1, 1, 1}, QuantInfo(scales, {})}, values);
+  }
+  Constant* MakeBias(llvm::ArrayRef<float> scales) {
+    const int32_t values[] = {-1000, 7, 123456};
+    return context.CreateConstant<int32_t>({DataType::Int32Symmetric, {3}, QuantInfo(scales, {})},
+                                           values);
+  }
+
+  Tensor* x = AddInput({DataType::UInt8Asymmetric, {1, 2, 2, 1}, kInputScale, 128});
+  std::vector<float> filterScales = {0.5f, 0.25f, 0.125f};
+};
+
+TEST_F(ConvolutionOperandsTest, BiasesGetTheScaleOfTheSum) {
+  const struct {
+    std::vector<float> filter, bias;
+    bool changes;
+  } cases[] = {
+      {{0.5f}, {0.25f}, false},
+      {{0.5f}, {0.25f + 0.01f * kOutputScale}, true},
+      {{0.5f}, {0.25f + 0.03f * kOutputScale}, false},
+      {{0.5f, 0.502f, 0.501f}, {0.25f}, true},
+  };
+  for (const auto& c : cases) {
+    Constant* bias = MakeBias(c.bias);
+    const Layer& layer = Convolve(x, MakeFilter(c.filter), bias);
+    RelaxBiasScalePass().Run(graph);
+    const Constant* changed = layer.GetConstBias();
+    ASSERT_EQ(changed != bias, c.changes);
+    const float step = kInputScale * c.filter[0];
+    EXPECT_THAT(test::GraphRunner::Read(*changed),
+                Pointwise(FloatNear(step / 2 * 1.01f), test::GraphRunner::Read(*bias)));
+    if (!c.changes) continue;
+    const auto scales = changed->shape.quant.GetScales();
+    ASSERT_EQ(scales.size(), c.filter.size());
+    for (size_t i = 0; i < scales.size(); ++i) EXPECT_EQ(scales[i], kInputScale * c.filter[i]);
+  }
+}
+
+}  // namespace
+}  // namespace quiren::qir

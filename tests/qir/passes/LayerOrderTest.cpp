@@ -1,0 +1,79 @@
+#include "host/platform/LogRecords.h"
+#include "qir/passes/LayerOrder.h"
+#include "tests/support/GraphTest.h"
+
+namespace quiren::qir {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class LayerOrderTest : public test::GraphTest {
+ protected:
+  Tensor* AddLayer(const char* name, llvm::ArrayRef<Tensor*> inputs) {
+    builder.origin = context.CreateOrigin(0, name);
+    return Add<ElementWiseAddLayer>(inputs);
+  }
+  std::string Order() const {
+    std::string order;
+    for (const Layer& layer : graph) order += layer.Is<WaitLayer>() ? "|" : layer.origin->name;
+    return order;
+  }
+
+  Tensor* x = AddInput({4});
+};
+
+TEST_F(LayerOrderTest, FollowsTheLastBranchToItsEnd) {
+  Tensor* a = AddLayer("a", {x, x});
+  Tensor* b = AddLayer("b", {x, x});
+  EXPECT_TRUE(ReorderLayers(graph));
+  EXPECT_EQ(Order(), "ba");
+  Tensor* c = AddLayer("c", {a, a});
+  AddLayer("d", {c, b});
+  EXPECT_TRUE(ReorderLayers(graph));
+  EXPECT_EQ(Order(), "acbd");
+}
+
+TEST_F(LayerOrderTest, PutsUsersBehindProducers) {
+  Tensor* a = AddLayer("a", {x, x});
+  Tensor* b = AddLayer("b", {a, a});
+  AddLayer("c", {b, a});
+  graph.MoveBefore(graph.begin(), graph, b->GetProducer());
+  EXPECT_TRUE(ReorderLayers(graph));
+  EXPECT_EQ(Order(), "abc");
+}
+
+TEST_F(LayerOrderTest, NothingCrossesABarrier) {
+  Tensor* a = AddLayer("a", {x, x});
+  AddLayer("b", {x, x});
+  builder.Create<WaitLayer>({}, {});
+  Tensor* c = AddLayer("c", {a, x});
+  AddLayer("d", {x, x});
+  EXPECT_TRUE(ReorderLayers(graph));
+  EXPECT_EQ(Order(), "ba|dc");
+
+  host::TakeLogRecords();
+  a->GetProducer()->SetInput(0, c);
+  c->GetProducer()->SetInput(0, x);
+  EXPECT_FALSE(ReorderLayers(graph));
+  EXPECT_EQ(Order(), "ba|dc");
+  EXPECT_THAT(host::TakeLogTexts(),
+              ElementsAre("ERROR: The QIR layer order in the graph is not a valid order."));
+}
+
+// Like a comparison of branch numbers that some layers don't have: a and c are ordered, but neither
+// with b.
+TEST_F(LayerOrderTest, PreferencesNeedNotOrderEverything) {
+  for (const char* name : {"c", "b", "a"}) AddLayer(name, {x, x});
+  const auto precedes = [](const Layer& first, const Layer& second) {
+    return first.origin->name == "a" && second.origin->name == "c";
+  };
+  EXPECT_TRUE(ReorderLayers(graph, precedes));
+  EXPECT_EQ(Order(), "abc");  // the last ready layer goes first
+  graph.MoveBefore(graph.end(), graph, &*++graph.begin());
+  EXPECT_TRUE(ReorderLayers(graph, precedes));
+  EXPECT_EQ(Order(), "bca");
+}
+
+}  // namespace
+}  // namespace quiren::qir

@@ -1,0 +1,108 @@
+#include "qir/passes/Passes.h"
+#include "tests/support/GraphTest.h"
+
+namespace quiren::qir {
+namespace {
+
+constexpr uint32_t kUnknown = kDynamic;
+
+class SimplifyGraphPassTest : public test::GraphTest {
+ protected:
+  // Runs the pass over a graph with this result. The layers that nothing reads any more go too.
+  std::string Simplify(Tensor* result, SupportQuery isSupported = {}) {
+    AddOutput(result);
+    SimplifyGraphPass(std::move(isSupported)).Run(graph);
+    DeadCodeEliminationPass().Run(graph);
+    std::string kinds = Kinds();
+    graph.Clear();
+    graph.outputs.clear();
+    return kinds;
+  }
+  Tensor* Transpose(Tensor* x, std::vector<int32_t> order) {
+    Dimensions dims = x->shape;
+    for (size_t i = 0; i < order.size(); ++i) dims[i] = x->shape[size_t(order[i])];
+    return Add<TransposeLayer>({x->shape.type, dims}, {x, MakeInts(order)});
+  }
+  Tensor* Reshape(Tensor* x, const Dimensions& dims) {
+    return Add<ReshapeLayer>({x->shape.type, dims, x->shape.quant}, {x});
+  }
+  template <typename Pool>
+  Tensor* UnitPool(Tensor* x, NNPadding padding = {}) {
+    return Add<Pool>({x}, NNSize{1, 1}, NNSize{1, 1}, padding);
+  }
+  Tensor* StridedSlice(Tensor* x, std::vector<int32_t> strides) {
+    return Add<StridedSliceLayer>({x, MakeInts({0, 0, 0, 0}), MakeInts(std::move(strides))});
+  }
+  Tensor* Resize(Tensor* x) { return Add<ResizeLayer>({x}, ResizeMode::kNearest, false, false); }
+
+  Tensor* x = AddInput({1, 4, 2, 8});
+  Tensor* unknown = AddInput({1, kUnknown, kUnknown, 8});
+};
+
+TEST_F(SimplifyGraphPassTest, RemovesWhatChangesNothing) {
+  const Shape half(DataType::Float16, x->shape);
+  EXPECT_EQ(Simplify(Add<IdentityLayer>({x})), "");
+  EXPECT_EQ(Simplify(Add<CastLayer>({x})), "");
+  EXPECT_EQ(Simplify(Add<CastLayer>(half, {x})), "CastLayer");
+  EXPECT_EQ(Simplify(Add<ConcatLayer>({x}, 3u)), "");
+  EXPECT_EQ(Simplify(Transpose(x, {0, 1, 2, 3})), "");
+  EXPECT_EQ(Simplify(Add<PadLayer>({x, MakeInts({0, 0, 0, 0, 0, 0, 0, 0})})), "");
+  EXPECT_EQ(Simplify(UnitPool<MaxPool2DLayer>(x)), "");
+  EXPECT_EQ(Simplify(UnitPool<MaxPool2DLayer>(unknown)), "");
+  EXPECT_EQ(Simplify(UnitPool<L2Pool2DLayer>(x)), "L2Pool2DLayer");
+  EXPECT_EQ(Simplify(Reshape(Reshape(x, {8, 8}), {64})), "ReshapeLayer");
+}
+
+// Unknown extents look the same whatever happens to them.
+TEST_F(SimplifyGraphPassTest, KeepsWhatMayChangeAnUnknownExtent) {
+  EXPECT_EQ(Simplify(Resize(x)), "");
+  EXPECT_EQ(Simplify(Resize(unknown)), "ResizeLayer");
+  EXPECT_EQ(Simplify(StridedSlice(x, {1, 1, 1, 1})), "");
+  EXPECT_EQ(Simplify(StridedSlice(x, {-1, 1, 1, 1})), "");
+  EXPECT_EQ(Simplify(StridedSlice(x, {1, -1, 1, 1})), "StridedSliceLayer");
+  EXPECT_EQ(Simplify(StridedSlice(unknown, {1, 2, 2, 1})), "StridedSliceLayer");
+  EXPECT_EQ(Simplify(UnitPool<AvgPool2DLayer>(unknown, {1, 1, 1, 1})), "AvgPool2DLayer");
+}
+
+TEST_F(SimplifyGraphPassTest, TransposesOfUnitExtentsAreReshapes) {
+  EXPECT_EQ(Simplify(Transpose(AddInput({1, 4, 1, 8}), {0, 2, 1, 3})), "ReshapeLayer");
+  EXPECT_EQ(Simplify(Transpose(AddInput({1, 1, 1, 8}), {0, 2, 1, 3})), "ReshapeLayer");
+  EXPECT_EQ(Simplify(Transpose(x, {0, 2, 1, 3})), "TransposeLayer");
+}
+
+TEST_F(SimplifyGraphPassTest, QuantizationStepsMerge) {
+  const Shape quantized(DataType::UInt8Asymmetric, {8}, 0.5f, 3);
+  const Shape other(DataType::UInt8Asymmetric, {8}, 0.25f, 3);
+  Tensor* input = AddInput(quantized);
+  const auto requantize = [&] {
+    Tensor* real = Add<DequantizeLayer>({DataType::Float32, {8}}, {input});
+    return Add<QuantizeLayer>(other, {real});
+  };
+  EXPECT_EQ(Simplify(requantize()), "RequantizeLayer");
+  EXPECT_EQ(Simplify(requantize(),
+                     [](const Graph& layers) {
+                       EXPECT_TRUE(layers.front().Is<RequantizeLayer>());
+                       return std::vector<bool>{false};
+                     }),
+            "DequantizeLayer QuantizeLayer");
+
+  Tensor* real = Add<DequantizeLayer>({DataType::Float32, {8}}, {input});
+  Add<QuantizeLayer>(other, {real});
+  EXPECT_EQ(Simplify(Add<AbsLayer>({real})), "DequantizeLayer AbsLayer");
+
+  Tensor* there = Add<RequantizeLayer>(other, {input});
+  EXPECT_EQ(Simplify(Add<RequantizeLayer>(quantized, {there})), "IdentityLayer");
+}
+
+TEST_F(SimplifyGraphPassTest, SoftMaxWorksInTheTypeOfTheOutput) {
+  const Shape int8(DataType::Int8Asymmetric, {1, 8}, 1 / 256.f, -128);
+  Tensor* input = AddInput({DataType::Int8Asymmetric, {1, 8}, 0.01f, 5});
+  Tensor* softMax = Add<SoftMaxLayer>(int8, {input}, 1.0f, 1u);
+  AddOutput(Add<RequantizeLayer>({DataType::UInt8Asymmetric, {1, 8}, 1 / 256.f, 0}, {softMax}));
+  RunAndCompare(SimplifyGraphPass());
+  DeadCodeEliminationPass().Run(graph);
+  EXPECT_EQ(Kinds(), "RequantizeLayer SoftMaxLayer IdentityLayer");
+}
+
+}  // namespace
+}  // namespace quiren::qir

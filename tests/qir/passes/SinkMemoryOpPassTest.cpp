@@ -1,0 +1,59 @@
+#include "qir/passes/Passes.h"
+#include "tests/support/GraphTest.h"
+
+namespace quiren::qir {
+namespace {
+
+class SinkMemoryOpPassTest : public test::GraphTest {
+ protected:
+  Tensor* Reshape(Tensor* tensor, const Dimensions& dims) {
+    return Add<ReshapeLayer>({tensor->shape.type, dims}, {tensor});
+  }
+
+  Tensor* x = AddInput({2, 3, 4});
+  Tensor* one = MakeFloats({1});
+};
+
+TEST_F(SinkMemoryOpPassTest, MovesBehindElementWiseChains) {
+  const Shape quantized(DataType::UInt8Asymmetric, {4, 6}, 0.01f, 128);
+  Tensor* y = Add<ReLULayer>({Reshape(x, {4, 6})});
+  y = Add<ElementWiseSubLayer>(y->shape, {one, y});
+  y = Add<QuantizeLayer>(quantized, {y});
+  AddOutput(Add<SoftMaxLayer>(quantized, {y}, 1.0f, 1u));
+  RunAndCompare(SinkMemoryOpPass());
+  EXPECT_EQ(Kinds(), "ReLULayer ElementWiseSubLayer QuantizeLayer ReshapeLayer SoftMaxLayer");
+  const Layer& reshape = *graph.back().GetInput(0)->GetProducer()->GetInput(0)->GetProducer();
+  EXPECT_EQ(reshape.GetOutput()->shape, quantized);
+  EXPECT_EQ(reshape.GetInput(0)->shape, Shape(quantized.type, {2, 3, 4}, quantized.quant));
+}
+
+TEST_F(SinkMemoryOpPassTest, StaysBeforeWhatDependsOnThePlace) {
+  const float scales[] = {0.1f, 0.2f, 0.3f, 0.4f};
+  const int32_t zeroPoint[] = {0};
+  Tensor* y = Reshape(x, {6, 4});
+  AddOutput(Add<ElementWiseAddLayer>({y, MakeFloats({4})}));
+  AddOutput(Add<QuantizeLayer>({DataType::Int8Symmetric, {6, 4}, QuantInfo(scales, zeroPoint)},
+                               {Reshape(x, {6, 4})}));
+  Tensor* twice = Reshape(x, {24});
+  AddOutput(Add<ElementWiseMulLayer>({twice, twice}));
+  // The slope, not the data, is what was reshaped.
+  AddOutput(Add<PReluLayer>({x, Reshape(AddInput({1}), {1, 1})}));
+  // The scalar gives the result its rank.
+  AddOutput(Add<ElementWiseAddLayer>({DataType::Float32, {1, 24}},
+                                     {Reshape(x, {24}), MakeFloats({1, 1})}));
+  const std::string kinds = Kinds();
+  RunAndCompare(SinkMemoryOpPass());
+  EXPECT_EQ(Kinds(), kinds);
+}
+
+// The other operand is computed between the reshape and its reader.
+TEST_F(SinkMemoryOpPassTest, KeepsProducersBeforeTheirReaders) {
+  Tensor* y = Reshape(x, {4, 6});
+  Tensor* scalar = Add<AbsLayer>({AddInput({1})});
+  AddOutput(Add<ElementWiseMulLayer>({y, scalar}));
+  RunAndCompare(SinkMemoryOpPass());
+  EXPECT_EQ(Kinds(), "AbsLayer ElementWiseMulLayer ReshapeLayer");
+}
+
+}  // namespace
+}  // namespace quiren::qir

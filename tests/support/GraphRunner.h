@@ -1,0 +1,305 @@
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <random>
+#include <stdexcept>
+#include <vector>
+
+#include "host/kernels/Kernels.h"
+#include "qir/Float16.h"
+#include "qir/Graph.h"
+
+namespace quiren::test {
+
+// Computes a graph with the plain kernels, to compare what it was with what a pass made of it. All
+// layers work in float; every result is then rounded to what its type can hold.
+class GraphRunner {
+ public:
+  using Values = std::vector<float>;
+
+  // The outputs, in order. Inputs are random numbers from `low` to `high`, the same in every call.
+  static std::vector<Values> Run(const qir::Graph& graph, float low = -1, float high = 1) {
+    GraphRunner runner;
+    std::mt19937 random(1);
+    std::uniform_real_distribution<float> distribution(low, high);
+    for (const qir::Input* input : graph.inputs) {
+      Values& values = runner.values_[input];
+      values.resize(input->shape.GetNumElements());
+      for (float& value : values) value = distribution(random);
+      Round(input->shape, values);
+    }
+    for (const qir::Layer& layer : graph) {
+      if (!layer.Is<qir::OutputLayer>()) runner.Compute(layer);
+    }
+    std::vector<Values> outputs;
+    for (const qir::OutputLayer* output : graph.outputs) {
+      outputs.push_back(runner.Get(*output->GetInput(0)));
+    }
+    return outputs;
+  }
+
+  // The real numbers that a constant stands for.
+  static Values Read(const qir::Constant& constant) {
+    const qir::Shape& shape = constant.shape;
+    Values values(shape.GetNumElements());
+    const auto scales = shape.quant.GetScales();
+    const auto zeroPoints = shape.quant.GetZeroPoints();
+    // Channels are the outermost axis, but for the filters of depthwise convolutions.
+    const bool isOutermost = !shape.empty() && shape[0] == scales.size();
+    for (size_t i = 0; i < values.size(); ++i) {
+      const size_t channel = isOutermost ? i / (values.size() / shape[0]) : i % shape.Back();
+      const float scale = scales[scales.size() == 1 ? 0 : channel];
+      const int32_t zeroPoint = zeroPoints[zeroPoints.size() == 1 ? 0 : channel];
+      values[i] = ReadElement(shape.type, constant.data, i);
+      if (shape.IsQuantized()) values[i] = scale * (values[i] - zeroPoint);
+    }
+    return values;
+  }
+
+ private:
+  using Kind = qir::LayerKind;
+  using Op = kernels::Op;
+
+  static float ReadElement(qir::DataType type, const void* data, size_t i) {
+    switch (BaseType(type)) {
+      case qir::DataType::Float32:
+        return static_cast<const float*>(data)[i];
+      case qir::DataType::Float16:
+        return Float16::ToFloat(static_cast<const uint16_t*>(data)[i]);
+      case qir::DataType::Int32:
+        return static_cast<const int32_t*>(data)[i];
+      case qir::DataType::Int16:
+        return static_cast<const int16_t*>(data)[i];
+      case qir::DataType::Int8:
+        return static_cast<const int8_t*>(data)[i];
+      case qir::DataType::UInt8:
+        return static_cast<const uint8_t*>(data)[i];
+      default:
+        throw std::invalid_argument("a constant of this type can't be read");
+    }
+  }
+
+  static void Round(const qir::Shape& shape, Values& values) {
+    const auto round = [&](double low, double high) {
+      for (float& value : values) {
+        const double steps = std::round(value / shape.GetScale()) + shape.GetZeroPoint();
+        value = shape.GetScale() * (std::clamp(steps, low, high) - shape.GetZeroPoint());
+      }
+    };
+    switch (BaseType(shape.type)) {
+      case qir::DataType::Float16:
+        for (float& value : values) value = Float16::ToFloat(Float16::FromFloat(value));
+        return;
+      case qir::DataType::Int16:
+        return round(-32768, 32767);
+      case qir::DataType::Int8:
+        return round(-128, 127);
+      case qir::DataType::UInt8:
+        return round(0, 255);
+      default:
+        return;
+    }
+  }
+
+  Values& Get(const qir::Tensor& tensor) {
+    auto [found, isNew] = values_.try_emplace(&tensor);
+    if (isNew) {
+      const qir::Constant* constant = AsConstant(&tensor);
+      if (!constant) throw std::invalid_argument("a layer stands before what it reads");
+      found->second = Read(*constant);
+    }
+    return found->second;
+  }
+
+  kernels::Tensor View(const qir::Tensor& tensor) {
+    kernels::Shape shape;
+    for (uint32_t extent : tensor.shape) shape.Append(extent);
+    return {kernels::Type::kFloat32, shape, Get(tensor).data()};
+  }
+
+  void Compute(const qir::Layer& layer) {
+    const qir::Tensor& result = *layer.GetOutput();
+    Values& values = values_[&result];
+    values.resize(result.shape.GetNumElements());
+    if (const auto* binary = layer.As<qir::ElementWiseBase>()) {
+      Call(GetOperation(layer), {binary->GetFirstInput(), binary->GetSecondInput()}, result);
+    } else if (layer.Is<qir::ConvolutionBase, qir::ConcatLayer, qir::PReluLayer>()) {
+      Call(GetOperation(layer), layer.GetInputTensors(), result);
+    } else if (layer.Is<qir::LayerNormLayer>()) {
+      Normalize(layer, values);
+    } else if (ComputeElements(layer, Get(*layer.GetInput(0)), values)) {
+    } else {
+      Call(GetOperation(layer), layer.GetInput(0), result);
+    }
+    if (layer.GetKind() == Kind::SquaredDifferenceLayer) {
+      for (float& value : values) value *= value;
+    }
+    Round(result.shape, values);
+  }
+
+  void Call(const kernels::Operation& operation, llvm::ArrayRef<qir::Tensor*> operands,
+            const qir::Tensor& result) {
+    std::vector<kernels::Tensor> views;
+    for (const qir::Tensor* operand : operands) views.push_back(View(*operand));
+    std::vector<const kernels::Tensor*> inputs;
+    for (const kernels::Tensor& view : views) inputs.push_back(&view);
+    const kernels::Tensor output = View(result);
+    const kernels::Tensor* outputs[] = {&output};
+    if (const char* problem = Check(operation, inputs, outputs)) {
+      throw std::invalid_argument(problem);
+    }
+    kernels::Compute(operation, inputs, outputs);
+  }
+
+  // Layers that make each element from one other. False for those that don't.
+  static bool ComputeElements(const qir::Layer& layer, const Values& x, Values& y) {
+    const auto map = [&](auto function) {
+      std::transform(x.begin(), x.end(), y.begin(), function);
+      return true;
+    };
+    switch (layer.GetKind()) {
+      case Kind::IdentityLayer:
+      case Kind::LoadLayer:
+      case Kind::CastLayer:
+      case Kind::RelayoutLayer:
+      case Kind::ReshapeLayer:
+      case Kind::QuantizeLayer:
+      case Kind::DequantizeLayer:
+      case Kind::RequantizeLayer:
+        return map([](float v) { return v; });
+      case Kind::ReLULayer:
+        return map([](float v) { return std::max(v, 0.0f); });
+      case Kind::ReLU6Layer:
+        return map([](float v) { return std::clamp(v, 0.0f, 6.0f); });
+      case Kind::SigmoidLayer:
+        return map([](float v) { return 1 / (1 + std::exp(-v)); });
+      case Kind::TanhLayer:
+        return map([](float v) { return std::tanh(v); });
+      case Kind::ClipLayer: {
+        const auto* clip = layer.As<qir::ClipLayer>();
+        return map([&](float v) { return std::clamp(v, clip->floor, clip->ceiling); });
+      }
+      case Kind::AbsLayer:
+        return map([](float v) { return std::abs(v); });
+      case Kind::LogLayer:
+        return map([](float v) { return std::log(v); });
+      case Kind::RSqrtLayer:
+        return map([](float v) { return 1 / std::sqrt(v); });
+      case Kind::SqrtLayer:
+        return map([](float v) { return std::sqrt(v); });
+      case Kind::SquareLayer:
+        return map([](float v) { return v * v; });
+      default:
+        return false;
+    }
+  }
+
+  void Normalize(const qir::Layer& layer, Values& y) {
+    const Values &x = Get(*layer.GetInput(0)), &gamma = Get(*layer.GetInput(1)),
+                 &beta = Get(*layer.GetInput(2));
+    const size_t count = gamma.size();
+    for (size_t row = 0; row < x.size(); row += count) {
+      double sum = 0, squares = 0;
+      for (size_t i = 0; i < count; ++i) sum += x[row + i];
+      const double mean = sum / count;
+      for (size_t i = 0; i < count; ++i) squares += (x[row + i] - mean) * (x[row + i] - mean);
+      const double deviation = std::sqrt(squares / count);
+      for (size_t i = 0; i < count; ++i) {
+        y[row + i] = (x[row + i] - mean) / deviation * gamma[i] + beta[i];
+      }
+    }
+  }
+
+  static kernels::Operation GetOperation(const qir::Layer& layer) {
+    kernels::Attributes attributes;
+    const auto size = [](const NNSize& s) {
+      return kernels::Size{int32_t(s.width), int32_t(s.height)};
+    };
+    const auto padding = [](const NNPadding& p) {
+      return kernels::Padding{int32_t(p.top), int32_t(p.bottom), int32_t(p.left), int32_t(p.right)};
+    };
+    if (const auto* conv = layer.As<qir::Conv2DBase>()) {
+      attributes.stride = size(conv->stride);
+      attributes.padding = padding(conv->padding);
+      attributes.dilation = size(conv->dilationRate);
+      if (const auto* group = layer.As<qir::GroupConv2DLayer>()) {
+        attributes.groups = group->numGroups;
+      }
+    } else if (const auto* pool = layer.As<qir::Pool2DBase>()) {
+      attributes.stride = size(pool->stride);
+      attributes.padding = padding(pool->padding);
+      attributes.window = size(pool->filterShape);
+    } else if (const auto* softMax = layer.As<qir::SoftMaxLayer>()) {
+      attributes.axis = softMax->axis;
+      attributes.beta = softMax->beta;
+    } else if (const auto* concat = layer.As<qir::ConcatLayer>()) {
+      attributes.axis = concat->axis;
+    } else if (layer.Is<qir::MeanLayer, qir::TransposeLayer, qir::PadLayer,
+                        qir::SliceFamilyBase>()) {
+      const auto values = qir::GetConstantValues<int32_t>(layer.GetInput(1));
+      attributes.dimensions.assign(values.begin(), values.end());
+    }
+    switch (layer.GetKind()) {
+      case Kind::Conv2DLayer:
+      case Kind::GroupConv2DLayer:
+        return {Op::kConv2D, attributes};
+      case Kind::DepthwiseConv2DLayer:
+        return {Op::kDepthwiseConv2D, attributes};
+      case Kind::TransposeConv2DLayer:
+        return {Op::kTransposeConv2D, attributes};
+      case Kind::FullyConnectedLayer:
+        return {Op::kFullyConnected, attributes};
+      case Kind::AvgPool2DLayer:
+        return {Op::kAveragePool, attributes};
+      case Kind::MaxPool2DLayer:
+        return {Op::kMaxPool, attributes};
+      case Kind::ElementWiseAddLayer:
+        return {Op::kAdd, attributes};
+      case Kind::ElementWiseSubLayer:
+      case Kind::SquaredDifferenceLayer:
+        return {Op::kSub, attributes};
+      case Kind::ElementWiseMulLayer:
+        return {Op::kMul, attributes};
+      case Kind::ElementWiseDivLayer:
+        return {Op::kDiv, attributes};
+      case Kind::ElementWiseMaxLayer:
+        return {Op::kMaximum, attributes};
+      case Kind::ElementWiseMinLayer:
+        return {Op::kMinimum, attributes};
+      case Kind::PReluLayer:
+        return {Op::kPRelu, attributes};
+      case Kind::SoftMaxLayer:
+        return {Op::kSoftmax, attributes};
+      case Kind::MeanLayer:
+        return {Op::kMean, attributes};
+      case Kind::ConcatLayer:
+        return {Op::kConcat, attributes};
+      case Kind::TransposeLayer:
+        return {Op::kTranspose, attributes};
+      case Kind::PadLayer: {
+        std::vector<int32_t> before;
+        for (size_t i = 0; i < attributes.dimensions.size(); i += 2) {
+          before.push_back(attributes.dimensions[i]);
+        }
+        attributes.dimensions = before;
+        return {Op::kPad, attributes};
+      }
+      case Kind::SliceLayer:
+        attributes.steps.assign(attributes.dimensions.size(), 1);
+        return {Op::kStridedSlice, attributes};
+      case Kind::StridedSliceLayer: {
+        const auto strides = qir::GetConstantValues<int32_t>(layer.GetInput(2));
+        attributes.steps.assign(strides.begin(), strides.end());
+        return {Op::kStridedSlice, attributes};
+      }
+      default:
+        throw std::invalid_argument(std::string("no kernel for ") + layer.GetKindName());
+    }
+  }
+
+  std::map<const qir::Tensor*, Values> values_;
+};
+
+}  // namespace quiren::test

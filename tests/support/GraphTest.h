@@ -1,0 +1,85 @@
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include <sstream>
+#include <string>
+#include <vector>
+
+#include "qir/Dump.h"
+#include "qir/GraphBuilder.h"
+#include "qir/passes/Pass.h"
+#include "tests/support/GraphRunner.h"
+
+namespace quiren::test {
+
+// A graph to build, run a pass over, and look at.
+class GraphTest : public testing::Test {
+ protected:
+  qir::Tensor* AddInput(const qir::Shape& shape) {
+    return graph.AddInput(shape, {static_cast<uint32_t>(graph.inputs.size()), 0, true});
+  }
+  qir::Tensor* AddInput(const qir::Dimensions& dims) {
+    return AddInput({qir::DataType::Float32, dims});
+  }
+  void AddOutput(qir::Tensor* tensor) {
+    graph.AddOutput(tensor, {static_cast<uint32_t>(graph.outputs.size()), 0, true});
+  }
+
+  // A layer with one result, at the end of the graph.
+  template <typename T, typename... Parameters>
+  qir::Tensor* Add(const qir::Shape& result, llvm::ArrayRef<qir::Tensor*> inputs,
+                   Parameters&&... parameters) {
+    return builder.Create<T>(result, inputs, std::forward<Parameters>(parameters)...)->GetOutput();
+  }
+  // One whose result is like its first operand.
+  template <typename T, typename... Parameters>
+  qir::Tensor* Add(llvm::ArrayRef<qir::Tensor*> inputs, Parameters&&... parameters) {
+    return Add<T>(inputs[0]->shape, inputs, std::forward<Parameters>(parameters)...);
+  }
+
+  qir::Constant* MakeInts(std::vector<int32_t> values) {
+    const qir::Dimensions dims{static_cast<uint32_t>(values.size())};
+    return context.CreateConstant<int32_t>({qir::DataType::Int32, dims}, values);
+  }
+  // Numbers between -1 and 1 that don't repeat soon.
+  qir::Constant* MakeFloats(const qir::Dimensions& dims) {
+    std::vector<float> values(dims.GetNumElements());
+    for (size_t i = 0; i < values.size(); ++i) values[i] = std::sin(i * 1.7f + 1);
+    return context.CreateConstant<float>({qir::DataType::Float32, dims}, values);
+  }
+
+  // Without the outputs: "PadLayer Conv2DLayer".
+  std::string Kinds() const {
+    std::string kinds;
+    for (const qir::Layer& layer : graph) {
+      if (layer.Is<qir::OutputLayer>()) continue;
+      kinds += (kinds.empty() ? "" : " ") + std::string(layer.GetKindName());
+    }
+    return kinds;
+  }
+
+  std::string Print() const {
+    std::ostringstream text;
+    PrintGraphLayers(graph, text);
+    return text.str();
+  }
+
+  // The pass must leave the numbers alone, but for `tolerance`. Inputs lie between `low` and
+  // `high`.
+  void RunAndCompare(qir::Pass&& pass, float tolerance = 0, float low = -1, float high = 1) {
+    const auto before = GraphRunner::Run(graph, low, high);
+    ASSERT_TRUE(pass.Run(graph));
+    const auto after = GraphRunner::Run(graph, low, high);
+    ASSERT_EQ(after.size(), before.size());
+    for (size_t i = 0; i < before.size(); ++i) {
+      EXPECT_THAT(after[i], testing::Pointwise(testing::FloatNear(tolerance), before[i]));
+    }
+  }
+
+  qir::Context context;
+  qir::Graph& graph = *context.GetModule().AddGraph();
+  qir::GraphBuilder builder{graph};
+};
+
+}  // namespace quiren::test
