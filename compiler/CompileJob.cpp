@@ -90,7 +90,7 @@ void CompileJob::Resume() {
 }
 
 CompileStatus CompileJob::Finish() {
-  if (!device_) return CompileStatus::kInternal;
+  if (!device_) return CompileStatus::kTargetCodeGen;
   while (!task_.IsReady()) Resume();
   std::unique_ptr<dla::CompiledResult> result = task_.TakeResult();
   if (!result) {

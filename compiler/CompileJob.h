@@ -26,8 +26,11 @@ struct StepContext {
 // One step of a plan on its way to a compiled result, on a target of its own.
 class CompileJob {
  public:
-  // Starts the backend, which runs until it waits or ends. The context must outlive the job.
+  // Starts the backend, which runs until it waits or ends. What the context refers to must outlive
+  // the job.
   CompileJob(const StepContext& context, const ExecutionStep& step);
+
+  const ExecutionStep& GetStep() const { return step_; }
 
   // What the backend waits with, null when it doesn't.
   EmissionProgress* GetProgress() const { return task_.GetProgress(); }
@@ -39,7 +42,7 @@ class CompileJob {
   std::unique_ptr<dla::CompiledResult> TakeResult() { return std::move(result_); }
 
  private:
-  const StepContext& context_;
+  const StepContext context_;
   const ExecutionStep step_;
   util::ScopedTimer timer_;
   Device* device_;  // null when there is none

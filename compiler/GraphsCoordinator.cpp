@@ -14,8 +14,7 @@ std::unique_ptr<dla::CompiledResult> CompileBridge(qir::Graph& graph,
   const ExecutionPlan emptyPlan;
   std::ostringstream report;
   const TargetId::Kind target = options.GetBridgingDevice();
-  const StepContext context{options, runtime, emptyPlan, report};
-  CompileJob job(context, {0, &graph, target});
+  CompileJob job({options, runtime, emptyPlan, report}, {0, &graph, target});
   switch (job.Finish()) {
     case CompileStatus::kSuccess:
       break;

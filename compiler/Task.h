@@ -49,9 +49,6 @@ class [[nodiscard]] Task {
   bool IsReady() const { return !coroutine_ || coroutine_.done(); }
   // Lets it run until it yields or ends. It must not be ready.
   void Resume() { coroutine_.resume(); }
-  void RunToCompletion() {
-    while (!IsReady()) Resume();
-  }
 
   // What it has yielded, null before. Gone when the task is ready.
   EmissionProgress* GetProgress() const;

@@ -34,6 +34,11 @@ class TestBackend : public TestTarget {
     });
   }
 
+  // What a backend that suspends was told about its memory.
+  static const compiler::MemoryHints& GetHints(const dla::CompiledResult& result) {
+    return static_cast<const Result&>(result).hints;
+  }
+
   compiler::Task Compile(qir::Graph& graph, Device&, std::ostream&,
                          const compiler::ExecutionPlan&) override {
     if (traits_.suspends) return CompileInSteps(graph);
@@ -49,6 +54,7 @@ class TestBackend : public TestTarget {
   struct Result : dla::CompiledResult {
     using CompiledResult::CompiledResult;
     std::vector<Operation> operations;
+    compiler::MemoryHints hints;
   };
 
   compiler::Task CompileInSteps(qir::Graph& graph) {
@@ -57,9 +63,19 @@ class TestBackend : public TestTarget {
     co_yield progress;
     progress.PublishObjects(DeclareObjects(graph));
     co_yield progress;
-    progress.PublishSchedule({});
+    BufferTables schedule;
+    schedule.order.AddSequence();
+    for (const qir::Layer& layer : graph) {
+      if (layer.Is<qir::OutputLayer>()) continue;
+      OrderGraph::Step& step = schedule.order.AppendInSequence();
+      step.inputs = {layer.GetInput(0)->GetId()};
+      step.outputs = {layer.GetOutput()->GetId()};
+    }
+    progress.PublishSchedule(std::move(schedule));
     co_yield progress;
-    co_return Finish(graph, std::move(progress.ioMaps), std::move(progress.objects));
+    auto result = Finish(graph, std::move(progress.ioMaps), std::move(progress.objects));
+    if (progress.memoryHints) result->hints = *progress.memoryHints;
+    co_return result;
   }
 
   dla::ObjectDeclTable DeclareObjects(const qir::Graph& graph) const {

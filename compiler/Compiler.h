@@ -1,0 +1,35 @@
+#pragma once
+
+#include <ostream>
+
+#include "compiler/CompileStatus.h"
+#include "compiler/CompilerOptions.h"
+#include "qir/Graph.h"
+#include "qir/passes/Pass.h"
+
+namespace quiren {
+class Runtime;
+}
+
+namespace quiren::compiler {
+
+// "Compiler QIR Passes": what every network goes through before it is planned. The options must
+// outlive the pipeline.
+qir::PassPipeline BuildQirPipeline(const CompilerOptions& options);
+
+struct QirPassResult {
+  CompileStatus status;
+  qir::PassList completed;  // those that provide a result
+};
+// Checks the network and prepares it.
+QirPassResult RunQirPasses(qir::PassPipeline pipeline, qir::Module& module);
+
+// The road of every compilation: prepares the network, plans which target runs what, has each of
+// them compile its share, and hands the whole to the runtime, which lends its devices meanwhile.
+// The report takes what the options ask to be shown.
+//
+// The module is used up: its layers move into graphs of their own.
+CompileStatus Compile(qir::PassPipeline pipeline, qir::Module& module,
+                      const CompilerOptions& options, Runtime& runtime, std::ostream& report);
+
+}  // namespace quiren::compiler

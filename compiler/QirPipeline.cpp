@@ -1,0 +1,46 @@
+#include "compiler/Compiler.h"
+#include "compiler/TargetRegistry.h"
+#include "qir/passes/Passes.h"
+
+namespace quiren::compiler {
+namespace {
+
+// A place for what H2O may do to a network one day.
+struct H2OPass : qir::ModulePass {
+  const char* GetName() const override { return "H2OPass"; }
+  bool Run(qir::Module&) override { return true; }
+};
+
+// For passes that ask whether a target takes the layers that they have in mind.
+qir::SupportQuery MakeSupportQuery(const CompilerOptions& options) {
+  return [&options, targets = std::make_shared<TargetList>()](const qir::Graph& graph) {
+    if (targets->empty()) *targets = CreateTargets(options);
+    return QuerySupportedLayers(*targets, graph);
+  };
+}
+
+}  // namespace
+
+qir::PassPipeline BuildQirPipeline(const CompilerOptions& options) {
+  qir::PassPipeline pipeline{.name = "Compiler QIR Passes", .passes = {}};
+  const bool basic = options.optimizationLevel >= 1;
+  const bool full = options.optimizationLevel >= 2;
+  const qir::SupportQuery isSupported = MakeSupportQuery(options);
+
+  pipeline.Add<qir::ModuleInfoPass>();
+  pipeline.Add<qir::LinearizeGraphPass>();
+  pipeline.Add<qir::RelaxBiasScalePass>();
+  if (basic) pipeline.Add<qir::SimplifyGraphPass>(isSupported);
+  if (basic && options.deadCodeElimination) pipeline.Add<qir::DeadCodeEliminationPass>();
+  if (basic) pipeline.Add<qir::MergePadIntoUsersPass>();
+  if (full) pipeline.Add<qir::ConstantReductionPass>();
+  if (basic) pipeline.Add<qir::SinkMemoryOpPass>();
+  if (basic) pipeline.Add<qir::SimplifyGraphPass>(isSupported);
+  if (basic && options.deadCodeElimination) pipeline.Add<qir::DeadCodeEliminationPass>();
+  pipeline.Add<qir::LegalizeGraphPass<qir::IdentityLayer>>();
+  if (options.parsed.Given("h2o-enable")) pipeline.Add<H2OPass>();
+  pipeline.Add<qir::ExtractPlanInfoPass>();
+  return pipeline;
+}
+
+}  // namespace quiren::compiler

@@ -1,0 +1,257 @@
+#include <gmock/gmock.h>
+
+#include <map>
+#include <sstream>
+
+#include "compiler/Compiler.h"
+#include "compiler/TargetPriority.h"
+#include "host/platform/LogRecords.h"
+#include "qir/GraphBuilder.h"
+#include "tests/support/TestBackend.h"
+
+namespace quiren::compiler {
+namespace {
+
+using qir::DataType;
+using qir::Layer;
+using qir::Tensor;
+using test::TestBackend;
+using testing::Contains;
+using testing::Each;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+template <typename... T>
+test::TestTarget::Predicate Only() {
+  return [](const Layer& layer) { return layer.Is<T...>(); };
+}
+
+// Networks of one operand after the other, over the test backends.
+class CompilerTest : public testing::Test {
+ protected:
+  // Targets that aren't named take no layer.
+  void Register(std::map<TargetId::Kind, test::TestBackendTraits> traits) {
+    for (auto kind : {TargetId::QVM, TargetId::EDMA_3_0, TargetId::NEON, TargetId::GPU}) {
+      if (TargetRegistry::Get().IsRegistered(kind)) continue;
+      const auto found = traits.find(kind);
+      TestBackend::Register(
+          targets, kind,
+          found == traits.end() ? test::TestBackendTraits{.supports = Only<>()} : found->second);
+    }
+  }
+
+  void AddLayers(std::initializer_list<Tensor* (*)(qir::GraphBuilder&, Tensor*)> layers) {
+    qir::GraphBuilder builder(graph);
+    Tensor* value = graph.AddInput(kShape, {0, 0, true});
+    for (auto* add : layers) value = add(builder, value);
+    graph.AddOutput(value, {0, 0, true});
+  }
+  template <typename T>
+  static Tensor* Add(qir::GraphBuilder& builder, Tensor* input) {
+    return builder.Create<T>(input->shape, {input})->GetOutput();
+  }
+
+  CompileStatus Run(std::vector<std::string> arguments) {
+    arguments.insert(arguments.begin(), "program");
+    CompilerOptions options(*GlobalOptions().Parse(arguments));
+    options.targets = {TargetId::NEON, TargetId::GPU};
+    if (bridgesOnEdma) options.targets.push_back(TargetId::EDMA_3_0);
+    std::ostringstream report;
+    const CompileStatus status =
+        Compile(BuildQirPipeline(options), context.GetModule(), options, *runtime, report);
+    text = report.str();
+    return status;
+  }
+
+  // The targets of the results, in the order in which they run.
+  std::vector<std::string_view> GetOrder() const {
+    std::vector<std::string_view> order;
+    for (const auto& result : runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults) {
+      order.push_back(TargetId::KindName(result->GetTargetKind()));
+    }
+    return order;
+  }
+
+  std::vector<float> Infer(std::vector<float> input) {
+    std::vector<float> output(input.size());
+    EXPECT_TRUE(runtime->Prepare());
+    EXPECT_TRUE(runtime->SetInferenceInput(0, input.data(), input.size() * sizeof(float)));
+    EXPECT_TRUE(runtime->SetInferenceOutput(0, output.data(), output.size() * sizeof(float)));
+    EXPECT_TRUE(runtime->Inference());
+    return output;
+  }
+
+  const qir::Shape kShape{DataType::Float32, {1, 1, 2, 3}};
+  test::TestTargets targets;
+  qir::Context context;
+  qir::Graph& graph = *context.GetModule().AddGraph();
+  std::unique_ptr<Runtime> runtime = Runtime::CreateDefault();
+  std::string text;
+  bool bridgesOnEdma = false;
+};
+
+TEST_F(CompilerTest, ShowsThePlanOfAChainOverTwoTargets) {
+  Register({{TargetId::GPU, {.supports = Only<qir::ExpLayer>()}},
+            {TargetId::NEON, {.supports = Only<qir::NegLayer>()}}});
+  AddLayers({Add<qir::ExpLayer>, Add<qir::NegLayer>, Add<qir::ExpLayer>});
+  EXPECT_EQ(Run({"--show-exec-plan", "--disable-graph-bridging"}), CompileStatus::kSuccess);
+  EXPECT_EQ(text, R"(===Graph[0] has 3 Execution Step(s)===
+Graph[0] Step[0]
+ExecutionStep
+ ├ StepId: 0
+ ├ Target: GPU
+ └ Subgraph:
+   ├ ExpLayer
+   └ Output: OpResult (internal)
+
+Graph[0] Step[1]
+ExecutionStep
+ ├ StepId: 1
+ ├ Target: NEON
+ └ Subgraph:
+   ├ NegLayer
+   └ Output: OpResult (internal)
+
+Graph[0] Step[2]
+ExecutionStep
+ ├ StepId: 2
+ ├ Target: GPU
+ └ Subgraph:
+   ├ ExpLayer
+   └ Output: OpResult (external)
+
+===End of Graph[0]===
+
+TargetExecutionOrder: 
+ ├ GPU
+ ├ NEON
+ └ GPU
+
+)");
+  EXPECT_THAT(Infer({0, 0, 0, 0, 0, 0}), Each(std::exp(-1.0f)));
+}
+
+TEST_F(CompilerTest, WhatOneTargetTakesIsOneStep) {
+  Register({{TargetId::QVM, {}}, {TargetId::GPU, {}}, {TargetId::NEON, {}}});
+  AddLayers({Add<qir::ExpLayer>, Add<qir::NegLayer>, Add<qir::ExpLayer>});
+  EXPECT_EQ(Run({}), CompileStatus::kSuccess);
+  EXPECT_EQ(text, "");
+  EXPECT_THAT(GetOrder(), ElementsAre("GPU"));
+}
+
+TEST_F(CompilerTest, ResumesBackendsThatWait) {
+  Register({{TargetId::GPU, {.supports = Only<qir::SquareLayer>(), .suspends = true}},
+            {TargetId::NEON, {.supports = Only<qir::NegLayer>(), .suspends = true}}});
+  AddLayers({Add<qir::SquareLayer>, Add<qir::NegLayer>});
+  ASSERT_EQ(Run({}), CompileStatus::kSuccess);
+  EXPECT_THAT(Infer({1, 2, 3, 4, 5, 6}), ElementsAre(-1, -4, -9, -16, -25, -36));
+}
+
+TEST_F(CompilerTest, ConvertsWhereTwoTargetsLayATensorOutDifferently) {
+  Register({{TargetId::QVM, {.supports = Only<qir::RelayoutLayer>()}},
+            {TargetId::GPU, {.supports = Only<qir::SquareLayer>(), .paddedChannels = 8}},
+            {TargetId::NEON, {.supports = Only<qir::NegLayer>()}}});
+  AddLayers({Add<qir::SquareLayer>, Add<qir::NegLayer>});
+  ASSERT_EQ(Run({"--show-exec-plan"}), CompileStatus::kSuccess);
+  EXPECT_THAT(text, HasSubstr("TargetExecutionOrder: \n ├ GPU\n ├ QVM\n └ NEON\n\n"));
+  EXPECT_THAT(Infer({1, 2, 3, 4, 5, 6}), ElementsAre(-1, -4, -9, -16, -25, -36));
+}
+
+TEST_F(CompilerTest, PlacesWhatWaitingBackendsShareAtOnePlace) {
+  RegisterTargetPriority(TargetId::EDMA_3_0, 20);
+  bridgesOnEdma = true;
+  Register({{TargetId::EDMA_3_0, {.supports = Only<qir::RelayoutLayer>(), .suspends = true}},
+            {TargetId::GPU,
+             {.supports = Only<qir::SquareLayer>(), .paddedChannels = 8, .suspends = true}},
+            {TargetId::NEON, {.supports = Only<qir::NegLayer>(), .suspends = true}}});
+  AddLayers({Add<qir::SquareLayer>, Add<qir::NegLayer>});
+  ASSERT_EQ(Run({"--l1-size-kb=64"}), CompileStatus::kSuccess);
+  EXPECT_THAT(GetOrder(), ElementsAre("GPU", "EDMA_3_0", "NEON"));
+  EXPECT_THAT(Infer({1, 2, 3, 4, 5, 6}), ElementsAre(-1, -4, -9, -16, -25, -36));
+
+  const auto& results = runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults;
+  const dla::TransitMap transit = dla::BuildTransitMap(results);
+  ASSERT_EQ(transit.producers.size(), 2u);
+  for (const auto& [link, writer] : transit.producers) {
+    const dla::IOEntry& reader = *transit.consumers.at(link).at(0);
+    const MemoryHint& hint =
+        TestBackend::GetHints(*results[writer->mCompiledResultIdx]).at(writer->mId);
+    EXPECT_TRUE(hint.FixesL1Placement());
+    EXPECT_EQ(hint, TestBackend::GetHints(*results[reader.mCompiledResultIdx]).at(reader.mId));
+  }
+}
+
+TEST_F(CompilerTest, FailsWithoutTheConversionsThatItNeeds) {
+  targets.Add(TargetId::QVM, Only<>());  // compiles nothing
+  Register({{TargetId::NEON, {.paddedChannels = 8}}});
+  AddLayers({Add<qir::NegLayer>});
+  host::TakeLogTexts();
+  EXPECT_EQ(Run({}), CompileStatus::kCreateAdapterGraphs);
+  EXPECT_THAT(host::TakeLogTexts(),
+              Contains("ERROR: Fail to emit native code with GraphsCoordinator target (QVM)"));
+  EXPECT_EQ(runtime->GetCompiledNetwork(), nullptr);
+}
+
+TEST_F(CompilerTest, FailsWithTheBackend) {
+  targets.Add(TargetId::NEON);  // compiles nothing
+  Register({});
+  AddLayers({Add<qir::NegLayer>});
+  host::TakeLogTexts();
+  EXPECT_EQ(Run({}), CompileStatus::kTargetCodeGen);
+  EXPECT_THAT(host::TakeLogTexts(), ElementsAre("ERROR: Fail to emit native code for NEON"));
+}
+
+TEST_F(CompilerTest, FailsWithoutADevice) {
+  Register({{TargetId::NEON, {}}});
+  RegisterDeviceFactory(TargetId::NEON, [](Runtime&) { return nullptr; });
+  AddLayers({Add<qir::NegLayer>});
+  host::TakeLogTexts();
+  EXPECT_EQ(Run({}), CompileStatus::kTargetCodeGen);
+  EXPECT_THAT(host::TakeLogTexts(), Contains("ERROR: Fail to create device for NEON"));
+}
+
+TEST_F(CompilerTest, ChecksAllGraphsBeforeAnyPassRuns) {
+  Register({{TargetId::NEON, {}}});
+  AddLayers({Add<qir::NegLayer>});
+  context.GetModule().AddGraph();  // has no output
+  EXPECT_EQ(Run({"--show-exec-plan"}), CompileStatus::kInvalidModule);
+  EXPECT_EQ(text, "");
+}
+
+TEST_F(CompilerTest, ALayerThatNobodyRunsLeavesNoPlan) {
+  Register({});
+  AddLayers({Add<qir::NegLayer>});
+  EXPECT_EQ(Run({"--show-exec-plan"}), CompileStatus::kNoExecPlan);
+  EXPECT_EQ(text, "");
+}
+
+TEST_F(CompilerTest, SumsUpMemoryByPurposeAndPlace) {
+  Register({{TargetId::NEON, {}}});
+  AddLayers({Add<qir::NegLayer>, Add<qir::ExpLayer>});
+  ASSERT_EQ(Run({"--show-memory-summary", "--l1-size-kb=1"}), CompileStatus::kSuccess);
+  EXPECT_EQ(text, R"(============== NEON ==============
+ L1 Size(bytes) = 1024
+ L2 Size(bytes) = 0
+Buffer allocation summary:
+         \               UNKNOWN                    L1                    L2                  DRAM
+Input              0(         0)         0(         0)         0(         0)        24(        24)
+Output             0(         0)         0(         0)         0(         0)        24(        24)
+Temporary          0(         0)         0(         0)         0(         0)        24(        24)
+Static             0(         0)         0(         0)         0(         0)         0(         0)
+)");
+}
+
+TEST_F(CompilerTest, TellsTheRuntimeWhatItMustKnow) {
+  Register({{TargetId::NEON, {}}});
+  AddLayers({Add<qir::NegLayer>});
+  graph.AddInput(kShape, {1, 0, true});  // nobody reads it
+  ASSERT_EQ(Run({"--suppress-output", "--l1-size-kb=1024"}), CompileStatus::kSuccess);
+  const dla::CompiledNetwork& network = *runtime->GetCompiledNetwork();
+  EXPECT_EQ(network.mHeader.GetFlags(), 2u | 1024u << 2);
+  const auto& inputs = network.mGraphs.front()->mIOMap.mInputMap.mData;
+  ASSERT_EQ(inputs.size(), 2u);
+  EXPECT_TRUE(inputs[1].at(0).IsUnread());
+}
+
+}  // namespace
+}  // namespace quiren::compiler
