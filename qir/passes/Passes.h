@@ -67,6 +67,15 @@ struct ConstantReductionPass : Pass {
   bool Run(Graph& graph) override;
 };
 
+// Puts one layer in place of several that compute the same, where a target can run it.
+struct RewritePatternPass : Pass {
+  explicit RewritePatternPass(SupportQuery supportQuery) : isSupported(std::move(supportQuery)) {}
+  const char* GetName() const override { return "RewritePatternPass"; }
+  bool Run(Graph& graph) override;
+
+  SupportQuery isSupported;
+};
+
 // Moves layers that only change the shape or the order of the elements behind element-wise ones, so
 // that they meet and cancel out, and element-wise layers stay together.
 struct SinkMemoryOpPass : Pass {

@@ -1,0 +1,111 @@
+#include "qir/passes/Passes.h"
+#include "tests/support/GraphTest.h"
+
+namespace quiren::qir {
+namespace {
+
+std::vector<bool> TakeAll(const Graph& layers) { return std::vector<bool>(layers.size(), true); }
+
+class RewritePatternPassTest : public test::GraphTest {
+ protected:
+  static constexpr char kUnchanged[] =
+      "MeanLayer ElementWiseSubLayer ElementWiseMulLayer MeanLayer ElementWiseAddLayer RSqrtLayer "
+      "ElementWiseMulLayer";
+
+  // What the spelling of one normalisation may get wrong.
+  struct Spelling {
+    std::vector<int32_t> axes = {-1};
+    bool isReversed = false;  // the mean less x
+    bool isSquared = true;
+    Tensor* epsilon = nullptr;
+  };
+
+  static Shape WithoutAxes(const Shape& shape, const std::vector<int32_t>& axes) {
+    Shape result = shape;
+    for (int32_t axis : axes) result[size_t(axis < 0 ? axis + shape.GetRank() : axis)] = 1;
+    return result;
+  }
+  Tensor* Mean(Tensor* y, const std::vector<int32_t>& axes) {
+    return Add<MeanLayer>(WithoutAxes(y->shape, axes), {y, MakeInts(axes)}, true);
+  }
+  // The last dimension as a picture of one channel.
+  Tensor* PooledMean(Tensor* y) {
+    const uint32_t rows = y->shape[1], length = y->shape.Back();
+    Tensor* picture = Add<ReshapeLayer>({y->shape.type, {1, rows, length, 1}}, {y});
+    return Add<AvgPool2DLayer>(WithoutAxes(y->shape, {-1}), {picture}, NNSize{length, 1},
+                               NNSize{1, 1}, NNPadding{});
+  }
+  Tensor* Epsilon(float value) {
+    return context.CreateConstant<float>({DataType::Float32, {1}}, value);
+  }
+
+  Tensor* Normalize(Tensor* y, const Spelling& spelling) {
+    Tensor* mean = Mean(y, spelling.axes);
+    Tensor* d = spelling.isReversed ? Add<ElementWiseSubLayer>(y->shape, {mean, y})
+                                    : Add<ElementWiseSubLayer>(y->shape, {y, mean});
+    Tensor* square = Add<ElementWiseMulLayer>({d, spelling.isSquared ? d : y});
+    Tensor* variance = Mean(square, spelling.axes);
+    Tensor* epsilon = spelling.epsilon ? spelling.epsilon : Epsilon(1e-6f);
+    Tensor* root = Add<RSqrtLayer>({Add<ElementWiseAddLayer>({variance, epsilon})});
+    return Add<ElementWiseMulLayer>({d, root});
+  }
+
+  Tensor* x = AddInput({1, 3, 1, 5});
+};
+
+TEST_F(RewritePatternPassTest, FindsLayerNorm) {
+  AddOutput(Normalize(x, {}));
+  AddOutput(Normalize(x, {.axes = {3}}));
+  RunAndCompare(RewritePatternPass(TakeAll), 1e-4f);
+  EXPECT_EQ(Kinds(), "LayerNormLayer LayerNormLayer");
+}
+
+TEST_F(RewritePatternPassTest, FindsLayerNormMadeOfPools) {
+  for (bool divides : {false, true}) {
+    Tensor* d = Add<ElementWiseSubLayer>({x, PooledMean(x)});
+    Tensor* variance = PooledMean(Add<SquareLayer>({d}));
+    Tensor* sum = Add<ElementWiseAddLayer>({variance, Epsilon(1e-6f)});
+    Tensor* root = divides
+                       ? Add<ElementWiseDivLayer>(sum->shape, {Epsilon(1), Add<SqrtLayer>({sum})})
+                       : Add<RSqrtLayer>({sum});
+    AddOutput(Add<ElementWiseMulLayer>(x->shape, {root, d}));
+  }
+  RunAndCompare(RewritePatternPass(TakeAll), 1e-4f);
+  EXPECT_EQ(Kinds(), "LayerNormLayer LayerNormLayer");
+}
+
+TEST_F(RewritePatternPassTest, LeavesEverythingElse) {
+  const Spelling spellings[] = {
+      {.axes = {1}},        {.axes = {1, 3}},        {.isReversed = true},
+      {.isSquared = false}, {.epsilon = Epsilon(1)}, {.epsilon = MakeFloats({1, 3, 1, 1})},
+  };
+  for (const Spelling& spelling : spellings) {
+    Normalize(x, spelling);
+    RewritePatternPass(TakeAll).Run(graph);
+    EXPECT_EQ(Kinds(), kUnchanged);
+    graph.Clear();
+  }
+
+  Normalize(AddInput({DataType::Int8Asymmetric, {1, 3, 1, 5}, 0.1f, 0}), {});
+  RewritePatternPass(TakeAll).Run(graph);
+  EXPECT_EQ(Kinds(), kUnchanged);
+  graph.Clear();
+
+  Normalize(x, {});
+  RewritePatternPass([](const Graph&) { return std::vector<bool>{false}; }).Run(graph);
+  EXPECT_EQ(Kinds(), kUnchanged);
+  AddOutput(graph.front().GetOutput());  // somebody wants the mean
+  RewritePatternPass(TakeAll).Run(graph);
+  EXPECT_EQ(Kinds(), kUnchanged);
+}
+
+TEST_F(RewritePatternPassTest, SpellsTanhOfLogWithoutEither) {
+  Tensor* half = AddInput({DataType::Float16, {4, 8}});
+  AddOutput(Add<TanhLayer>({Add<LogLayer>({half})}));
+  RunAndCompare(RewritePatternPass(TakeAll), 2e-3f, 0.01f, 1000);  // squares beyond Float16
+  EXPECT_EQ(Kinds(),
+            "ElementWiseMulLayer ElementWiseAddLayer ElementWiseDivLayer ElementWiseSubLayer");
+}
+
+}  // namespace
+}  // namespace quiren::qir
