@@ -67,6 +67,15 @@ struct ConstantReductionPass : Pass {
   bool Run(Graph& graph) override;
 };
 
+// Lets Float32 networks run in Float16.
+struct ConvertFloat32ToFloat16Pass : Pass {
+  const char* GetName() const override { return "ConvertFloat32ToFloat16Pass"; }
+  bool ProvidesResult() const override { return true; }
+  bool Run(Graph& graph) override;
+
+  bool ioRelaxed = false;  // inputs and outputs of the network that were Float32 are no longer
+};
+
 // Puts one layer in place of several that compute the same, where a target can run it.
 struct RewritePatternPass : Pass {
   explicit RewritePatternPass(SupportQuery supportQuery) : isSupported(std::move(supportQuery)) {}
@@ -83,6 +92,12 @@ struct SinkMemoryOpPass : Pass {
   bool Run(Graph& graph) override;
   // Operand 0 must be the data.
   virtual bool IsMemoryOp(const Layer& layer) const;
+};
+
+// Moves asymmetric Int8 data to UInt8. What the caller of the network sees stays Int8.
+struct ConvertAsymInt8ToAsymUInt8Pass : Pass {
+  const char* GetName() const override { return "ConvertAsymInt8ToAsymUInt8Pass"; }
+  bool Run(Graph& graph) override;
 };
 
 // Lets a layer compute every output: puts a copy between an output and a graph input or constant
@@ -106,6 +121,18 @@ struct ExtractPlanInfoPass : ModulePass {
 // Lets a RelayoutLayer convert the element type too, in place of the CastLayer next to it.
 struct CastRelayoutFusionPass : Pass {
   const char* GetName() const override { return "CastRelayoutFusionPass"; }
+  bool Run(Graph& graph) override;
+};
+
+// Calls symmetric Int8 data asymmetric.
+struct ConvertSymInt8ToAsymInt8Pass : Pass {
+  const char* GetName() const override { return "ConvertSymInt8ToAsymInt8Pass"; }
+  bool Run(Graph& graph) override;
+};
+
+// Gives Int8 filters of UInt8 data the type of the data.
+struct LegalizeWeightPass : Pass {
+  const char* GetName() const override { return "LegalizeWeightPass"; }
   bool Run(Graph& graph) override;
 };
 

@@ -31,7 +31,7 @@ class GraphRunner {
       Round(input->shape, values);
     }
     for (const qir::Layer& layer : graph) {
-      if (!layer.Is<qir::OutputLayer>()) runner.Compute(layer);
+      if (layer.GetNumOutputs() != 0) runner.Compute(layer);
     }
     std::vector<Values> outputs;
     for (const qir::OutputLayer* output : graph.outputs) {

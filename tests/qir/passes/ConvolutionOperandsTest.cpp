@@ -6,6 +6,7 @@
 namespace quiren::qir {
 namespace {
 
+using testing::ElementsAre;
 using testing::FloatNear;
 using testing::Pointwise;
 
@@ -57,6 +58,21 @@ TEST_F(ConvolutionOperandsTest, BiasesGetTheScaleOfTheSum) {
     ASSERT_EQ(scales.size(), c.filter.size());
     for (size_t i = 0; i < scales.size(); ++i) EXPECT_EQ(scales[i], kInputScale * c.filter[i]);
   }
+}
+
+TEST_F(ConvolutionOperandsTest, FiltersGetTheTypeOfTheData) {
+  Constant* filter = MakeFilter(filterScales);
+  const Layer& first = Convolve(x, filter, MakeBias(filterScales));
+  const Layer& second = Convolve(x, filter, MakeBias(filterScales));
+  const Layer& signedLayer = Convolve(AddInput({DataType::Int8Asymmetric, {1, 2, 2, 1}, 0.5f, 0}),
+                                      filter, MakeBias(filterScales));
+  for (const Layer* layer : {&first, &second, &signedLayer}) AddOutput(layer->GetOutput());
+  RunAndCompare(LegalizeWeightPass());
+  EXPECT_THAT(GetConstantValues<uint8_t>(first.GetInput(1)), ElementsAre(0x00, 0x80, 0xFF));
+  EXPECT_EQ(first.GetInput(1)->shape,
+            Shape(DataType::UInt8Asymmetric, {3, 1, 1, 1}, QuantInfo(filterScales, 128)));
+  EXPECT_EQ(second.GetInput(1), first.GetInput(1));
+  EXPECT_EQ(signedLayer.GetInput(1), filter);
 }
 
 }  // namespace

@@ -1,0 +1,108 @@
+#include "qir/GraphBuilder.h"
+#include "qir/LayerQueries.h"
+#include "qir/passes/Int8Constant.h"
+#include "qir/passes/Passes.h"
+
+namespace quiren::qir {
+namespace {
+
+bool IsInt8(const Tensor& tensor) { return tensor.shape.type == DataType::Int8Asymmetric; }
+
+bool IsReadOnlyByAState(const Tensor& tensor) {
+  return tensor.HasSingleUse() && tensor.uses.begin()->user->Is<UpdateInputLayer>();
+}
+
+class Converter {
+ public:
+  explicit Converter(Graph& graph) : graph_(graph), context_(graph.GetContext()) {}
+
+  // The caller of the network goes on with Int8: conversions stand where its tensors come in and
+  // go out.
+  void KeepInterface() {
+    for (Input* input : graph_.inputs) {
+      if (IsInt8(*input)) AddConversionBehind(*input);
+    }
+    for (OutputLayer* output : graph_.outputs) {
+      if (output->GetInput(0)->IsOpResult()) AddConversionBefore(*output);
+    }
+  }
+
+  void ConvertInputs() {
+    for (Input* input : graph_.inputs) {
+      if (IsInt8(*input) && !input->uses.empty()) ConvertType(*input);
+    }
+  }
+
+  // States stay what they are between two runs.
+  void KeepStates() {
+    for (Layer& layer : graph_) {
+      if (layer.Is<UpdateInputLayer>()) AddConversionBefore(layer);
+    }
+  }
+
+  void ConvertConstants() {
+    for (Layer& layer : graph_) {
+      if (layer.Is<OutputLayer>()) continue;
+      for (const InputLink& input : layer.GetInputs()) {
+        Constant* constant = AsConstant(input.Get());
+        if (!constant || !IsInt8(*constant)) continue;
+        Constant* converted = ConvertInt8ToUInt8(
+            context_, *constant, ShiftZeroPoints(constant->shape.quant, context_, 128));
+        if (!converted) continue;
+        constant->ReplaceUsesIf(converted,
+                                [](const InputLink& use) { return !use.user->Is<OutputLayer>(); });
+      }
+    }
+  }
+
+  void ConvertResults() {
+    for (Layer& layer : graph_) {
+      for (OpResult& result : layer.GetOutputs()) {
+        const bool isFixed =
+            IsReadOnlyByAState(result) || (graph_.IsMain() && result.IsGraphOutput());
+        if (IsInt8(result) && !isFixed) ConvertType(result);
+      }
+    }
+  }
+
+ private:
+  void ConvertType(Tensor& tensor) {
+    tensor.shape.type = DataType::UInt8Asymmetric;
+    tensor.shape.quant = ShiftZeroPoints(tensor.shape.quant, context_, 128);
+  }
+
+  // These start as Int8 to Int8: ConvertResults makes the difference.
+  void AddConversionBehind(Input& input) {
+    auto conversion = context_.CreateLayer<RequantizeLayer>(input.shape, &input);
+    input.ReplaceUsesIf(conversion->GetOutput(), [&](const InputLink& use) {
+      return use.user != conversion.get() && !use.user->Is<OutputLayer>();
+    });
+    if (conversion->GetOutput()->uses.empty()) return;
+    graph_.InsertBefore(graph_.begin(), std::move(conversion));
+  }
+  void AddConversionBefore(Layer& reader) {
+    Tensor* tensor = reader.GetInput(0);
+    if (!IsInt8(*tensor)) return;
+    GraphBuilder builder = GraphBuilder::Before(context_, reader);
+    reader.SetInput(0, builder.Create<RequantizeLayer>(tensor->shape, tensor)->GetOutput());
+  }
+
+  Graph& graph_;
+  Context& context_;
+};
+
+}  // namespace
+
+bool ConvertAsymInt8ToAsymUInt8Pass::Run(Graph& graph) {
+  const auto* info = FindCompletedPass<ModuleInfoPass>(completedPasses);
+  if (info && info->hasDynamicShape) return true;
+  Converter converter(graph);
+  if (graph.IsMain()) converter.KeepInterface();
+  converter.KeepStates();
+  if (!graph.IsMain()) converter.ConvertInputs();
+  converter.ConvertConstants();
+  converter.ConvertResults();
+  return true;
+}
+
+}  // namespace quiren::qir

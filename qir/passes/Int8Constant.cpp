@@ -1,0 +1,14 @@
+#include "qir/passes/Int8Constant.h"
+
+namespace quiren::qir {
+
+Constant* ConvertInt8ToUInt8(Context& context, const Constant& constant, const QuantInfo& quant) {
+  const auto values = constant.GetValues<uint8_t>();
+  if (values.empty()) return nullptr;
+  auto converted = context.AllocateArray<uint8_t>(values.size());
+  llvm::transform(values, converted.begin(), [](uint8_t value) { return value ^ 0x80; });
+  return context.CreateConstant({DataType::UInt8Asymmetric, constant.shape, quant},
+                                converted.data());
+}
+
+}  // namespace quiren::qir

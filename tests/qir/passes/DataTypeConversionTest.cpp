@@ -1,0 +1,96 @@
+#include "host/platform/LogRecords.h"
+#include "qir/passes/Passes.h"
+#include "tests/support/GraphTest.h"
+
+namespace quiren::qir {
+namespace {
+
+using testing::ElementsAre;
+
+class DataTypeConversionTest : public test::GraphTest {
+ protected:
+  template <typename T>
+  PassRunResult RunAfterModuleInfo() {
+    PassPipeline pipeline;
+    pipeline.Add<ModuleInfoPass>();
+    pipeline.Add<T>();
+    return PassManager::Run(pipeline, context.GetModule());
+  }
+
+  const Shape int8{DataType::Int8Asymmetric, {1, 3}, 0.01f, -5};
+  const Shape uint8{DataType::UInt8Asymmetric, {1, 3}, 0.01f, 123};
+};
+
+TEST_F(DataTypeConversionTest, Int8NetworksWorkInUInt8) {
+  Tensor* x = AddInput(int8);
+  const uint8_t bytes[] = {0x80, 0xFF, 0x01};
+  Tensor* constant =
+      context.CreateConstant<uint8_t>({DataType::Int8Asymmetric, {3}, 0.005f, 0}, bytes);
+  Tensor* sum = Add<ElementWiseAddLayer>({x, constant});
+  const Layer& add = *sum->GetProducer();
+  AddOutput(sum);
+  AddOutput(x);
+  builder.Create<UpdateInputLayer>({}, {Add<ReLULayer>({sum})}, IOLink());
+  RunAndCompare(ConvertAsymInt8ToAsymUInt8Pass(), 1e-6f);
+
+  EXPECT_EQ(Kinds(),
+            "RequantizeLayer ElementWiseAddLayer RequantizeLayer ReLULayer RequantizeLayer "
+            "UpdateInputLayer");
+  EXPECT_EQ(add.GetInput(0)->shape, uint8);
+  EXPECT_EQ(add.GetOutput()->shape, uint8);
+  EXPECT_EQ(add.GetInput(1)->shape.GetZeroPoint(), 128);
+  EXPECT_THAT(GetConstantValues<uint8_t>(add.GetInput(1)), ElementsAre(0x00, 0x7F, 0x81));
+  for (const OutputLayer* output : graph.outputs) EXPECT_EQ(output->GetInput(0)->shape, int8);
+  EXPECT_EQ(graph.back().GetInput(0)->shape, int8);
+}
+
+TEST_F(DataTypeConversionTest, GraphsInsideTheNetworkTakeUInt8) {
+  Graph& body = *context.GetModule().AddGraph();
+  Tensor* x = body.AddInput(int8, {});
+  Tensor* y = GraphBuilder(body).Create<ReLULayer>(int8, x)->GetOutput();
+  body.AddOutput(y, {});
+  ConvertAsymInt8ToAsymUInt8Pass().Run(body);
+  EXPECT_EQ(x->shape, uint8);
+  EXPECT_EQ(y->shape, uint8);
+  EXPECT_EQ(body.size(), 2u);
+}
+
+TEST_F(DataTypeConversionTest, NetworksOfUnknownSizeStayInt8) {
+  Tensor* x = AddInput({DataType::Int8Asymmetric, {kDynamic}, 0.1f, 0});
+  AddOutput(Add<ReLULayer>({x}));
+  EXPECT_TRUE(RunAfterModuleInfo<ConvertAsymInt8ToAsymUInt8Pass>().ok);
+  EXPECT_EQ(Kinds(), "ReLULayer");
+  EXPECT_EQ(graph.outputs[0]->GetInput(0)->shape.type, DataType::Int8Asymmetric);
+}
+
+TEST_F(DataTypeConversionTest, FloatNetworksRelax) {
+  Tensor* x = AddInput({1, 4, 4, 2});
+  Tensor* boxes = MakeFloats({1, 4});
+  Tensor* crop = Add<CropAndResizeLayer>({x, boxes, MakeInts({0})}, 0.0f, ResizeMode::kNearest);
+  Tensor* sum = Add<ElementWiseAddLayer>({x, MakeFloats({2})});
+  AddOutput(sum);
+  const auto result = RunAfterModuleInfo<ConvertFloat32ToFloat16Pass>();
+  EXPECT_TRUE(FindCompletedPass<ConvertFloat32ToFloat16Pass>(result.completed)->ioRelaxed);
+  EXPECT_EQ(crop->GetProducer()->GetInput(1), boxes);
+  for (const Tensor* tensor : {x, crop, sum, sum->GetProducer()->GetInput(1)}) {
+    EXPECT_EQ(tensor->shape.type, DataType::Float16);
+  }
+}
+
+TEST_F(DataTypeConversionTest, RelaxedNumbersAreClose) {
+  AddOutput(Add<ElementWiseMulLayer>({AddInput({4, 8}), MakeFloats({8})}));
+  RunAndCompare(ConvertFloat32ToFloat16Pass(), 1e-3f);
+}
+
+TEST_F(DataTypeConversionTest, NetworksWithFloat16OfTheirOwnDontRelax) {
+  AddOutput(Add<CastLayer>({DataType::Float16, {4}}, {AddInput({4})}));
+  host::TakeLogRecords();
+  const auto result = RunAfterModuleInfo<ConvertFloat32ToFloat16Pass>();
+  EXPECT_FALSE(FindCompletedPass<ConvertFloat32ToFloat16Pass>(result.completed)->ioRelaxed);
+  EXPECT_EQ(graph.inputs[0]->shape.type, DataType::Float32);
+  EXPECT_THAT(host::TakeLogTexts(),
+              ElementsAre("INFO: Disable --relax-fp32 since there are fp16 inputs or outputs"));
+}
+
+}  // namespace
+}  // namespace quiren::qir
