@@ -87,12 +87,15 @@ CompileStatus Compile(qir::PassPipeline pipeline, qir::Module& module,
   if (plan.steps.empty()) return CompileStatus::kNoExecPlan;
   if (options.showExecPlan) report << plan << "\n";
 
+  const auto* relaxation =
+      qir::FindCompletedPass<qir::ConvertFloat32ToFloat16Pass>(passes.completed);
   auto network = std::make_unique<dla::CompiledNetwork>();
   network->mHeader.SetFlags(GetNetworkFlags(options));
   for (size_t i = 0; i < plan.steps.size(); ++i) {
     network->mGraphs.push_back(std::make_unique<dla::CompiledGraph>());
     dla::CompiledGraph& graph = *network->mGraphs.back();
-    const StepContext context{options, runtime, plan, report};
+    const bool restoreFloat32IO = i == 0 && relaxation && relaxation->ioRelaxed;
+    const StepContext context{options, runtime, plan, report, restoreFloat32IO};
     const CompileStatus status = CompileSteps(context, module, plan.steps[i], graph);
     if (status != CompileStatus::kSuccess) return status;
     AddUnreadInputs(graph, *module.graphs[i]);

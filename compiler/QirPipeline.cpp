@@ -34,9 +34,12 @@ qir::PassPipeline BuildQirPipeline(const CompilerOptions& options) {
   if (basic && options.deadCodeElimination) pipeline.Add<qir::DeadCodeEliminationPass>();
   if (basic) pipeline.Add<qir::MergePadIntoUsersPass>();
   if (full) pipeline.Add<qir::ConstantReductionPass>();
+  if (options.RelaxFp32ViaBridging()) pipeline.Add<qir::ConvertFloat32ToFloat16Pass>();
+  if (full) pipeline.Add<qir::RewritePatternPass>(isSupported);
   if (basic) pipeline.Add<qir::SinkMemoryOpPass>();
   if (basic) pipeline.Add<qir::SimplifyGraphPass>(isSupported);
   if (basic && options.deadCodeElimination) pipeline.Add<qir::DeadCodeEliminationPass>();
+  if (options.int8ToUInt8) pipeline.Add<qir::ConvertAsymInt8ToAsymUInt8Pass>();
   pipeline.Add<qir::LegalizeGraphPass<qir::IdentityLayer>>();
   if (options.parsed.Given("h2o-enable")) pipeline.Add<H2OPass>();
   pipeline.Add<qir::ExtractPlanInfoPass>();

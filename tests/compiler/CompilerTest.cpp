@@ -157,6 +157,20 @@ TEST_F(CompilerTest, ConvertsWhereTwoTargetsLayATensorOutDifferently) {
   EXPECT_THAT(Infer({1, 2, 3, 4, 5, 6}), ElementsAre(-1, -4, -9, -16, -25, -36));
 }
 
+// With backends that finish at once, and with some that wait.
+class RelaxationTest : public CompilerTest, public testing::WithParamInterface<bool> {};
+INSTANTIATE_TEST_SUITE_P(Waiting, RelaxationTest, testing::Bool());
+
+TEST_P(RelaxationTest, TheCallerStillSees32Bits) {
+  Register({{TargetId::QVM, {.supports = Only<qir::CastLayer, qir::RelayoutLayer>()}},
+            {TargetId::GPU, {.supports = Only<qir::SquareLayer>(), .suspends = GetParam()}},
+            {TargetId::NEON, {.supports = Only<qir::NegLayer>(), .suspends = GetParam()}}});
+  AddLayers({Add<qir::SquareLayer>, Add<qir::NegLayer>});
+  ASSERT_EQ(Run({"--relax-fp32"}), CompileStatus::kSuccess);
+  EXPECT_THAT(GetOrder(), ElementsAre("QVM", "GPU", "NEON", "QVM"));
+  EXPECT_THAT(Infer({1, 2, 3, 4, 5, 300}), ElementsAre(-1, -4, -9, -16, -25, -INFINITY));
+}
+
 TEST_F(CompilerTest, PlacesWhatWaitingBackendsShareAtOnePlace) {
   RegisterTargetPriority(TargetId::EDMA_3_0, 20);
   bridgesOnEdma = true;
