@@ -1,8 +1,6 @@
 #include "qir/passes/LayerOrder.h"
 
-#include <llvm/ADT/DenseMap.h>
-#include <llvm/ADT/DenseSet.h>
-
+#include <algorithm>
 #include <vector>
 
 #include "common/Log.h"
@@ -11,55 +9,73 @@
 namespace quiren::qir {
 namespace {
 
+uint32_t CountComputedOperands(const Layer& layer) {
+  return llvm::count_if(layer.GetInputs(), [](const InputLink& input) {
+    return input.Get() && input.Get()->IsOpResult();
+  });
+}
+
 class LayerSorter {
  public:
   LayerSorter(Graph& graph, const LayerPreference& precedes) : precedes_(precedes) {
     nodes_.reserve(graph.size());
     order_.reserve(graph.size());
-    for (Layer& layer : graph) nodes_[&layer];
+    uint32_t lastSerial = 0;
     for (Layer& layer : graph) {
-      ForEachUser(layer, [](Node& user, Layer&) { ++user.operandsToCome; });
+      nodes_.push_back({&layer, CountComputedOperands(layer)});
+      lastSerial = std::max(lastSerial, layer.GetSerial());
     }
+    positions_.resize(size_t{lastSerial} + 1);
+    for (size_t i = 0; i != nodes_.size(); ++i) positions_[nodes_[i].layer->GetSerial()] = i;
   }
 
-  // Appends the layers between two barriers to the order.
-  bool Sort(llvm::ArrayRef<Layer*> segment) {
-    const size_t end = order_.size() + segment.size();
-    for (Layer* layer : segment) nodes_[layer].isInSegment = true;
-    for (Layer* layer : segment) {
-      if (nodes_[layer].operandsToCome == 0) AddReady(layer);
+  // Nothing when there is no valid order.
+  std::vector<Layer*> Sort() {
+    for (size_t begin = 0; begin != nodes_.size();) {
+      size_t end = begin;
+      while (end != nodes_.size() && !IsBarrier(nodes_[end])) ++end;
+      SortSegment(begin, end);
+      if (order_.size() != end) return {};
+      if (end != nodes_.size()) order_.push_back(nodes_[end++].layer);
+      begin = end;
+    }
+    return std::move(order_);
+  }
+
+ private:
+  struct Node {
+    Layer* layer;
+    uint32_t operandsToCome;  // results of layers that have no place yet
+  };
+
+  static bool IsBarrier(const Node& node) { return node.layer->Is<WaitLayer, WakeLayer>(); }
+
+  void SortSegment(size_t begin, size_t end) {
+    for (size_t i = begin; i != end; ++i) {
+      if (nodes_[i].operandsToCome == 0) AddReady(nodes_[i].layer);
     }
     while (!ready_.empty()) {
       Layer* layer = ready_.back();
       ready_.pop_back();
       order_.push_back(layer);
-      ForEachUser(*layer, [&](Node& user, Layer& userLayer) {
-        if (--user.operandsToCome == 0 && user.isInSegment) AddReady(&userLayer);
-      });
-    }
-    return order_.size() == end;
-  }
-
-  void AddBarrier(Layer* layer) { order_.push_back(layer); }
-
-  const std::vector<Layer*>& GetOrder() const { return order_; }
-
- private:
-  struct Node {
-    uint32_t operandsToCome = 0;
-    bool isInSegment = false;
-  };
-
-  template <typename F>
-  void ForEachUser(Layer& layer, F&& function) {
-    for (const OpResult& result : layer.GetOutputs()) {
-      for (const InputLink& use : result.uses) {
-        const auto user = nodes_.find(use.user);
-        if (user != nodes_.end()) function(user->second, *use.user);
+      for (const OpResult& result : layer->GetOutputs()) {
+        for (const InputLink& use : result.uses) {
+          Node* user = FindNode(*use.user);
+          if (!user || --user->operandsToCome != 0) continue;
+          if (user < &nodes_[0] + end) AddReady(use.user);
+        }
       }
     }
   }
 
+  // Null for a layer of another list.
+  Node* FindNode(const Layer& layer) {
+    if (layer.GetSerial() >= positions_.size()) return nullptr;
+    Node& node = nodes_[positions_[layer.GetSerial()]];
+    return node.layer == &layer ? &node : nullptr;
+  }
+
+  // Behind the last one that the layer doesn't have to precede. A sort would want an order of all.
   void AddReady(Layer* layer) {
     auto position = ready_.end();
     while (precedes_ && position != ready_.begin() && precedes_(*layer, **(position - 1))) {
@@ -69,43 +85,27 @@ class LayerSorter {
   }
 
   const LayerPreference& precedes_;
-  llvm::DenseMap<const Layer*, Node> nodes_;
+  std::vector<Node> nodes_;          // in the order of the graph
+  std::vector<uint32_t> positions_;  // of the nodes, by the serials of their layers
   std::vector<Layer*> ready_, order_;
 };
-
-bool ReadsOnlyWhatStandsBefore(llvm::ArrayRef<Layer*> order) {
-  llvm::DenseSet<const Tensor*> computed;
-  for (Layer* layer : order) {
-    for (const InputLink& input : layer->GetInputs()) {
-      const Tensor* tensor = input.Get();
-      if (tensor && tensor->IsOpResult() && !computed.contains(tensor)) return false;
-    }
-    for (const OpResult& result : layer->GetOutputs()) computed.insert(&result);
-  }
-  return true;
-}
 
 }  // namespace
 
 bool ReorderLayers(Graph& graph, const LayerPreference& precedes) {
-  LayerSorter sorter(graph, precedes);
-  std::vector<Layer*> segment;
-  bool isSorted = true;
-  for (Layer& layer : graph) {
-    if (layer.Is<WaitLayer, WakeLayer>()) {
-      isSorted = isSorted && sorter.Sort(segment);
-      segment.clear();
-      sorter.AddBarrier(&layer);
-    } else {
-      segment.push_back(&layer);
-    }
-  }
-  if (!isSorted || !sorter.Sort(segment)) {
+  const std::vector<Layer*> order = LayerSorter(graph, precedes).Sort();
+  if (order.size() != graph.size()) {
     LogError("The QIR layer order in the graph is not a valid order.");
     return false;
   }
-  if (!ReadsOnlyWhatStandsBefore(sorter.GetOrder())) return false;
-  for (Layer* layer : sorter.GetOrder()) graph.MoveBefore(graph.end(), graph, layer);
+  auto position = graph.begin();
+  for (Layer* layer : order) {
+    if (&*position == layer) {
+      ++position;
+    } else {
+      graph.MoveBefore(position, graph, layer);
+    }
+  }
   return true;
 }
 

@@ -5,10 +5,9 @@ namespace quiren::qir {
 namespace {
 
 bool HasDynamicShape(const Graph& graph) {
-  const auto isDynamic = [](const Tensor* tensor) { return tensor && tensor->shape.IsDynamic(); };
-  return llvm::any_of(graph.inputs, isDynamic) || llvm::any_of(graph, [&](const Layer& layer) {
-           return layer.HasDynamicOutput() || llvm::any_of(layer.GetInputTensors(), isDynamic);
-         });
+  const auto isDynamic = [](const Tensor* tensor) { return tensor->shape.IsDynamic(); };
+  const auto hasDynamicOutput = [](const Layer& layer) { return layer.HasDynamicOutput(); };
+  return llvm::any_of(graph.inputs, isDynamic) || llvm::any_of(graph, hasDynamicOutput);
 }
 
 }  // namespace

@@ -1,0 +1,103 @@
+// The passes that every compilation runs, over networks shaped like those for phones: what a layer
+// costs must not depend on how many there are.
+
+#include <benchmark/benchmark.h>
+
+#include <chrono>
+#include <deque>
+
+#include "qir/GraphBuilder.h"
+#include "qir/passes/Passes.h"
+
+namespace quiren::qir {
+namespace {
+
+// Blocks of ten layers: a padded depthwise convolution, an expansion with a swish of its own, a
+// reshape there and back, and a shortcut.
+class Network {
+ public:
+  explicit Network(size_t layers) : graph(*context.GetModule().AddGraph()), builder_(graph) {
+    const Shape picture(DataType::Float32, {1, 14, 14, 16});
+    Tensor* x = graph.AddInput(picture, {0, 0, true});
+    while (graph.size() < layers) x = AddBlock(x);
+    graph.AddOutput(x, {0, 0, true});
+  }
+
+  Context context;
+  Graph& graph;
+
+ private:
+  Tensor* AddBlock(Tensor* x) {
+    const Shape& picture = x->shape;
+    const Shape padded(DataType::Float32, {1, 16, 16, 16}), flat(DataType::Float32, {196, 16});
+    Tensor* pad = Add<PadLayer>(padded, {x, MakeInts({0, 0, 1, 1, 1, 1, 0, 0})});
+    Tensor* y = Convolve<DepthwiseConv2DLayer>(picture, pad, {1, 3, 3, 16});
+    y = Convolve<Conv2DLayer>(picture, Add<ReLU6Layer>(picture, {y}), {16, 1, 1, 16});
+    Tensor* gate = Add<SigmoidLayer>(picture, {Add<ElementWiseMulLayer>(picture, {y, Fill(2)})});
+    y = Add<ElementWiseMulLayer>(picture, {y, gate});
+    y = Add<ReshapeLayer>(picture, {Add<ReshapeLayer>(flat, {y})});
+    return Add<ElementWiseAddLayer>(picture, {x, y});
+  }
+  template <typename T>
+  Tensor* Convolve(const Shape& result, Tensor* x, const Dimensions& filter) {
+    return Add<T>(result, {x, context.CreateConstant({DataType::Float32, filter}, data_), Fill(0)},
+                  NNSize{1, 1}, NNPadding{}, NNSize{1, 1});
+  }
+  Tensor* Fill(int32_t value) {
+    return context.CreateFilledConstant({DataType::Float32, {16}}, value);
+  }
+  Tensor* MakeInts(llvm::ArrayRef<int32_t> values) {
+    const Dimensions dims{static_cast<uint32_t>(values.size())};
+    return context.CreateConstant<int32_t>({DataType::Int32, dims}, values);
+  }
+  template <typename T, typename... Parameters>
+  Tensor* Add(const Shape& result, llvm::ArrayRef<Tensor*> inputs, Parameters&&... parameters) {
+    return builder_.Create<T>(result, inputs, std::forward<Parameters>(parameters)...)->GetOutput();
+  }
+
+  float data_[256] = {};
+  GraphBuilder builder_;
+};
+
+PassPipeline MakePipeline() {
+  const auto takeAll = [](const Graph& layers) { return std::vector<bool>(layers.size(), true); };
+  PassPipeline pipeline;
+  pipeline.Add<ModuleInfoPass>();
+  pipeline.Add<LinearizeGraphPass>();
+  pipeline.Add<RelaxBiasScalePass>();
+  pipeline.Add<SimplifyGraphPass>();
+  pipeline.Add<DeadCodeEliminationPass>();
+  pipeline.Add<MergePadIntoUsersPass>();
+  pipeline.Add<ConstantReductionPass>();
+  pipeline.Add<RewritePatternPass>(takeAll);
+  pipeline.Add<SinkMemoryOpPass>();
+  pipeline.Add<SimplifyGraphPass>();
+  pipeline.Add<DeadCodeEliminationPass>();
+  pipeline.Add<LegalizeGraphPass<IdentityLayer>>();
+  pipeline.Add<ExtractPlanInfoPass>();
+  return pipeline;
+}
+
+// Always 20,000 layers, in one network or in many, so that the size of the caches doesn't decide.
+void RunCommonPasses(benchmark::State& state) {
+  constexpr size_t kTotal = 20000;
+  for (auto _ : state) {
+    std::deque<Network> networks;
+    for (size_t i = 0; i < kTotal; i += state.range(0)) networks.emplace_back(state.range(0));
+    const auto start = std::chrono::steady_clock::now();
+    for (Network& network : networks) {
+      PassPipeline pipeline = MakePipeline();
+      if (!PassManager::Run(pipeline, network.context.GetModule()).ok) abort();
+    }
+    const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
+    state.SetIterationTime(time.count());
+  }
+  state.counters["time/layer"] = benchmark::Counter(
+      kTotal, benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
+}
+BENCHMARK(RunCommonPasses)->Arg(200)->Arg(2000)->Arg(20000)->UseManualTime();
+
+}  // namespace
+}  // namespace quiren::qir
+
+BENCHMARK_MAIN();
