@@ -1,12 +1,15 @@
 #pragma once
 
+#include <functional>
+
+#include "qir/Shape.h"
 #include "qir/passes/ExecutionHints.h"
 #include "qir/passes/LayerOrder.h"
 #include "qir/passes/Pass.h"
 #include "qir/passes/SupportQuery.h"
 
-// The passes that every target shares, in the order in which a compilation runs them. Each stands
-// in a file of its own name.
+// Passes that don't belong to one backend, each in a file of its own name: first those of every
+// compilation, in the order in which it runs them, then those that some backends add.
 
 namespace quiren::qir {
 
@@ -128,6 +131,61 @@ struct CastRelayoutFusionPass : Pass {
 struct ConvertSymInt8ToAsymInt8Pass : Pass {
   const char* GetName() const override { return "ConvertSymInt8ToAsymInt8Pass"; }
   bool Run(Graph& graph) override;
+};
+
+// Lets layers that turn floats into quantised data compute in float, and quantises what they answer
+// in a layer of its own. Layers that the target can do it for stay as they are.
+struct QuantizationPass : Pass {
+  explicit QuantizationPass(compiler::TargetId::Kind targetKind) : target(targetKind) {}
+  const char* GetName() const override { return "QuantizationPass"; }
+  bool Run(Graph& graph) override;
+
+  compiler::TargetId::Kind target;
+};
+
+// The same the other way round.
+struct DequantizationPass : Pass {
+  explicit DequantizationPass(compiler::TargetId::Kind targetKind) : target(targetKind) {}
+  const char* GetName() const override { return "DequantizationPass"; }
+  bool Run(Graph& graph) override;
+
+  compiler::TargetId::Kind target;
+};
+
+// Lets element-wise layers answer in the quantisation that a RequantizeLayer makes of theirs.
+struct MergeRequantizeIntoEwePass : Pass {
+  const char* GetName() const override { return "MergeRequantizeIntoEwePass"; }
+  bool Run(Graph& graph) override;
+};
+
+// What the hardware that converts the sums of a convolution can do, for data, filter and result.
+struct OutputStage {
+  using Query = std::function<bool(const Shape& input, const Shape& filter, const Shape& result)>;
+  Query canRequantize;       // to another quantisation
+  Query canDequantize;       // to floats
+  Query exceedsAccumulator;  // the sums need more bits than there are
+};
+
+// Lets convolutions answer with what a layer behind them converts their result to.
+struct MergeQuantizationRelatedOpsIntoConvPass : Pass {
+  MergeQuantizationRelatedOpsIntoConvPass(compiler::TargetId::Kind targetKind, OutputStage stage)
+      : target(targetKind), outputStage(std::move(stage)) {}
+  const char* GetName() const override { return "MergeQuantizationRelatedOpsIntoConvPass"; }
+  bool Run(Graph& graph) override;
+
+  compiler::TargetId::Kind target;
+  OutputStage outputStage;
+};
+
+// Gives pictures that are nearly a line better proportions, for layers that don't care.
+struct ReshapeHeightAndWidthPass : Pass {
+  // Says of a pooling or a layer of the backend's own that it makes one pixel of all.
+  using Query = std::function<bool(const Layer&)>;
+  explicit ReshapeHeightAndWidthPass(Query query) : isGlobalPooling(std::move(query)) {}
+  const char* GetName() const override { return "ReshapeHeightAndWidthPass"; }
+  bool Run(Graph& graph) override;
+
+  Query isGlobalPooling;
 };
 
 // Gives Int8 filters of UInt8 data the type of the data.

@@ -1,0 +1,70 @@
+#include "proprietary/backends/zuna/OutputStage.h"
+
+#include <llvm/ADT/STLExtras.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "common/Arithmetic.h"
+#include "proprietary/backends/zuna/RequantMultiplier.h"
+
+namespace quiren::zuna {
+
+using compiler::TargetId;
+
+bool CheckIntRequant(TargetId::Kind target, const qir::Shape& input, const qir::Shape& filter,
+                     const qir::Shape& output) {
+  const float outputScale = output.GetScale();
+  const int32_t zeroPoint = output.GetZeroPoint();
+  if (!IsInteger(input.type) || !IsInteger(output.type)) {
+    return FloatRequantMultiplier(output.type, zeroPoint, 1, 1, outputScale).IsValid();
+  }
+  return llvm::all_of(filter.quant.GetScales(), [&](float filterScale) {
+    return IntRequantMultiplier(target, output.type, zeroPoint, filter.IsPerChannelQuantized(),
+                                input.GetScale(), filterScale, outputScale)
+        .IsValid();
+  });
+}
+
+bool CheckTwoStageRequant(TargetId::Kind target, const qir::Shape& input, const qir::Shape& filter,
+                          bool scaled) {
+  return llvm::all_of(filter.quant.GetScales(), [&](float filterScale) {
+    return TwoStageRequantMultiplier(target, input.GetScale(), filterScale, input.GetScale(),
+                                     scaled)
+        .IsValid();
+  });
+}
+
+bool IsRequantSupported(TargetId::Kind target, const qir::Layer& layer, bool scaled) {
+  const qir::Shape& input = layer.GetInput(0)->shape;
+  const qir::Shape& filter = layer.GetInput(1)->shape;
+  const qir::Shape& output = layer.GetOutput()->shape;
+  if (!IsFloat(output.type)) return CheckIntRequant(target, input, filter, output);
+  return IsFloat(input.type) || CheckTwoStageRequant(target, input, filter, scaled);
+}
+
+AccumulatorBits ComputeAccumulatorExtraBits(const qir::Shape& input, const qir::Shape& filter,
+                                            const qir::Shape& output, uint32_t reserve) {
+  constexpr uint32_t kRegister = 32, kLargest = 40;
+  AccumulatorBits result;
+  if (input.type != qir::DataType::Int16Symmetric || filter.type != qir::DataType::Int16Symmetric) {
+    return result;
+  }
+  const float outputScale = output.IsQuantized() ? output.GetScale() : 1.0f;
+  const float outputRange = std::ldexp(1.0f, qir::GetDataTypeBits(output.type));
+  for (float filterScale : filter.quant.GetScales()) {
+    const float range = outputScale / (input.GetScale() * filterScale) * outputRange;
+    uint32_t bits = SaturatingCast<uint32_t>(std::log2(double{range}) + 1.0);
+    if (bits == kRegister) {
+      ++bits;
+    } else if (bits < kRegister && reserve != 0) {
+      bits += reserve;
+    }
+    result.overflows |= bits > kLargest;
+    const uint32_t needed = std::clamp(bits, kRegister, kLargest) - kRegister;
+    result.extraBits = std::max(result.extraBits, needed);
+  }
+  return result;
+}
+
+}  // namespace quiren::zuna

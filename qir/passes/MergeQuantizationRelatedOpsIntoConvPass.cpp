@@ -1,0 +1,30 @@
+#include "qir/passes/Passes.h"
+#include "qir/passes/ResultConversion.h"
+
+namespace quiren::qir {
+
+bool MergeQuantizationRelatedOpsIntoConvPass::Run(Graph& graph) {
+  // The ZUNA backend's own convolutions that do nothing but convert.
+  const AnnotationKey isDummyConv = graph.GetContext().InternString("IsDummyConv");
+  for (Layer& layer : graph) {
+    if (!CanConvertResult(layer, target) || !layer.GetOutput()->HasSingleUse()) continue;
+    Tensor& result = *layer.GetOutput();
+    Layer& reader = *result.uses.begin()->user;
+    if (!reader.Is<DequantizeLayer, QuantizeLayer, RequantizeLayer>() &&
+        !reader.annotations.Find(isDummyConv)) {
+      continue;
+    }
+    const Shape& input = layer.GetInput(0)->shape;
+    const Shape& filter = layer.GetInput(1)->shape;
+    const Shape& converted = reader.GetOutput()->shape;
+    const bool dequantizes = result.shape.IsQuantized() && !converted.IsQuantized();
+    const auto& canConvert = dequantizes ? outputStage.canDequantize : outputStage.canRequantize;
+    if (canConvert(input, filter, converted) &&
+        !outputStage.exceedsAccumulator(input, filter, converted)) {
+      AbsorbConversion(result, reader);
+    }
+  }
+  return true;
+}
+
+}  // namespace quiren::qir

@@ -1,0 +1,20 @@
+#include "qir/passes/ResultConversion.h"
+
+namespace quiren::qir {
+
+bool CanConvertResult(const Layer& layer, compiler::TargetId::Kind target) {
+  return layer.Is<Conv2DLayer, TransposeConv2DLayer, FullyConnectedLayer>() ||
+         (target >= compiler::TargetId::ZUNA_3_0 && layer.Is<DepthwiseConv2DLayer>());
+}
+
+void AbsorbConversion(Tensor& result, Layer& conversion) {
+  Tensor* converted = conversion.GetOutput();
+  result.shape.type = converted->shape.type;
+  if (converted->shape.IsQuantized()) {
+    result.shape.quant = QuantInfo(converted->shape.GetScale(), converted->shape.GetZeroPoint());
+  }
+  converted->ReplaceAllUsesWith(&result);
+  conversion.GetOwner()->Erase(&conversion);
+}
+
+}  // namespace quiren::qir

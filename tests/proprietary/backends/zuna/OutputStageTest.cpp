@@ -1,0 +1,106 @@
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <limits>
+
+#include "proprietary/backends/zuna/OutputStage.h"
+#include "proprietary/backends/zuna/RequantMultiplier.h"
+
+namespace quiren::zuna {
+namespace {
+
+using compiler::TargetId;
+using qir::DataType;
+using testing::ElementsAre;
+
+constexpr float kInfinity = std::numeric_limits<float>::infinity();
+
+IntRequantMultiplier MakeInt(TargetId::Kind target, float factor, int32_t zeroPoint = 0,
+                             bool perChannel = false) {
+  return {target, DataType::Int8Asymmetric, zeroPoint, perChannel, factor, 1, 1};
+}
+
+TEST(RequantMultiplier, SplitsFactors) {
+  constexpr int32_t kHalf = 1 << 30;
+  const struct {
+    TargetId::Kind target;
+    float factor;
+    int32_t multiplier, shift;
+    bool isValid;
+  } cases[] = {
+      {TargetId::ZUNA_1_5, 0, 0, 0, true},
+      {TargetId::ZUNA_1_5, 0.75f, 3 << 29, 0, true},
+      {TargetId::ZUNA_1_5, 0.125f, kHalf, 2, true},
+      {TargetId::ZUNA_1_5, 4, 0, -1, false},  // no room above 1
+      {TargetId::ZUNA_2_0, 4, kHalf, -3, true},
+      {TargetId::ZUNA_2_0, 1e30f, std::numeric_limits<int32_t>::max(), -16, false},
+      {TargetId::ZUNA_2_0, 1e-30f, kHalf / 2, 31, true},
+      {TargetId::ZUNA_2_0, -1, 0, 0, false},
+      {TargetId::ZUNA_2_0, kInfinity, 0, 0, false},
+      {TargetId::ZUNA_2_0, std::nanf(""), 0, 0, false},
+  };
+  for (const auto& c : cases) {
+    const IntRequantMultiplier multiplier = MakeInt(c.target, c.factor);
+    EXPECT_THAT(multiplier.GetEncoding(), ElementsAre(c.multiplier, c.shift, 0)) << c.factor;
+    EXPECT_EQ(multiplier.IsValid(), c.isValid) << c.factor;
+  }
+}
+
+// multiplier * 2^(-31 - shift) is the factor again.
+TEST(RequantMultiplier, KeepsTheFactor) {
+  for (float factor = 1e-7f; factor < 1; factor *= 1.37f) {
+    const auto multiplier = MakeInt(TargetId::ZUNA_1_5, factor);
+    EXPECT_TRUE(multiplier.IsValid());
+    EXPECT_NEAR(std::ldexp(multiplier.GetMultiplier(), -31 - multiplier.GetShift()) / factor, 1,
+                1e-8);
+  }
+}
+
+TEST(RequantMultiplier, ZeroPointsMustFitTheOutput) {
+  EXPECT_TRUE(MakeInt(TargetId::ZUNA_1_5, 0.5f, 127).IsValid());
+  EXPECT_FALSE(MakeInt(TargetId::ZUNA_1_5, 0.5f, 128).IsValid());
+}
+
+TEST(RequantMultiplier, EncodesFloats) {
+  EXPECT_THAT(FloatRequantMultiplier(DataType::Float16, 0, 1, 1, 2).GetEncoding(),
+              ElementsAre(1 << 30, 151, 0));
+  EXPECT_FALSE(FloatRequantMultiplier(DataType::Float16, 0, 1, 1, 0).IsValid());
+  // 0.5 = 2^-1 * 1 is the first step, 1 = 2^0 * 1 the second.
+  const TwoStageRequantMultiplier twoStage(TargetId::ZUNA_1_5, 1, 0.25f, 1, false);
+  EXPECT_TRUE(twoStage.IsValid());
+  EXPECT_THAT(twoStage.GetEncoding(), ElementsAre(1 << 30, 26, 1));
+  for (float scale : {0.0f, -1.0f, kInfinity}) {
+    EXPECT_FALSE(TwoStageRequantMultiplier(TargetId::ZUNA_1_5, 1, scale, 1, false).IsValid());
+    EXPECT_FALSE(TwoStageRequantMultiplier(TargetId::ZUNA_2_0, 1, scale, 1, true).IsValid());
+  }
+}
+
+TEST(OutputStage, EveryChannelMustFit) {
+  const qir::Shape input(DataType::UInt8Asymmetric, {1, 1, 1, 2}, 0.5f, 128);
+  const qir::Shape output(DataType::UInt8Asymmetric, {1, 1, 1, 2}, 0.5f, 128);
+  const float good[] = {0.5f, 0.25f}, bad[] = {0.5f, -0.25f};
+  const auto check = [&](llvm::ArrayRef<float> scales) {
+    const qir::Shape filter(DataType::Int8Symmetric, {2, 1, 1, 2}, qir::QuantInfo(scales, {}));
+    return CheckIntRequant(TargetId::ZUNA_1_7, input, filter, output) &&
+           CheckTwoStageRequant(TargetId::ZUNA_1_7, input, filter);
+  };
+  EXPECT_TRUE(check(good));
+  EXPECT_FALSE(check(bad));
+}
+
+TEST(OutputStage, SumsOf16BitProductsNeedMoreBits) {
+  const auto getBits = [](float outputScale, uint32_t reserve = 0) {
+    const qir::Shape operand(DataType::Int16Symmetric, {1}, 1);
+    const auto bits = ComputeAccumulatorExtraBits(
+        operand, operand, {DataType::Int16Symmetric, {1}, outputScale}, reserve);
+    return std::pair(bits.overflows, bits.extraBits);
+  };
+  EXPECT_EQ(getBits(0x1p14f), std::pair(false, 0u));  // 31 bits
+  EXPECT_EQ(getBits(0x1p14f, 3), std::pair(false, 2u));
+  EXPECT_EQ(getBits(0x1p15f), std::pair(false, 1u));
+  EXPECT_EQ(getBits(0x1p23f), std::pair(false, 8u));
+  EXPECT_EQ(getBits(0x1p24f), std::pair(true, 8u));
+}
+
+}  // namespace
+}  // namespace quiren::zuna

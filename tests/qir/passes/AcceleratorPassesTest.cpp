@@ -1,0 +1,126 @@
+// The passes that prepare a graph for accelerators: conversions as layers of their own or as part
+// of others, and the shapes that they like.
+
+#include "proprietary/backends/zuna/OutputStage.h"
+#include "proprietary/backends/zuna/Pooling.h"
+#include "qir/passes/Passes.h"
+#include "tests/support/GraphTest.h"
+
+namespace quiren::qir {
+namespace {
+
+using compiler::TargetId;
+
+class AcceleratorPassesTest : public test::GraphTest {
+ protected:
+  template <typename T = Conv2DLayer>
+  Tensor* Convolve(Tensor* x, const Shape& result, uint32_t window = 1) {
+    const uint32_t channels = x->shape.Back();
+    const Dimensions filter{std::is_same_v<T, DepthwiseConv2DLayer> ? 1 : channels, window, window,
+                            channels};
+    Tensor* weights = MakeFloats(filter);
+    if (x->shape.IsQuantized()) {
+      weights = context.CreateFilledConstant({DataType::Int8Symmetric, filter, 0.01f}, 1);
+    }
+    Tensor* bias = MakeFloats({channels});
+    return Add<T>(result, {x, weights, bias}, NNSize{1, 1}, NNPadding{}, NNSize{1, 1});
+  }
+  static OutputStage GetOutputStage(TargetId::Kind target) {
+    return {[=](auto&... shapes) { return zuna::CheckIntRequant(target, shapes...); },
+            [=](auto& input, auto& filter, auto&) {
+              return zuna::CheckTwoStageRequant(target, input, filter);
+            },
+            [](auto&... shapes) { return zuna::ComputeAccumulatorExtraBits(shapes...).overflows; }};
+  }
+
+  const Shape real{DataType::Float32, {1, 4, 4, 8}};
+  const Shape uint8{DataType::UInt8Asymmetric, {1, 4, 4, 8}, 0.02f, 128};
+  const Shape finer{DataType::UInt8Asymmetric, {1, 4, 4, 8}, 0.01f, 100};
+};
+
+TEST_F(AcceleratorPassesTest, ConversionsInsideLayersComeOut) {
+  Tensor* floats = AddInput(real);
+  Tensor* bytes = AddInput(uint8);
+  AddOutput(Add<ReLULayer>(real, {bytes}));
+  AddOutput(Add<ReLULayer>(uint8, {floats}));
+  RunAndCompare(DequantizationPass(TargetId::ZUNA_1_5), 1e-6f);
+  RunAndCompare(QuantizationPass(TargetId::ZUNA_1_5));
+  EXPECT_EQ(Kinds(), "ReLULayer DequantizeLayer ReLULayer QuantizeLayer");
+  EXPECT_EQ(graph.front().GetOutput()->shape, uint8);
+}
+
+TEST_F(AcceleratorPassesTest, OnlyFloatsAreConverted) {
+  Tensor* bytes = AddInput(uint8);
+  Tensor* indexes = Add<ArgMaxLayer>({DataType::Int32, {1, 4, 4}}, {bytes}, 3u);
+  Add<EqualLayer>({DataType::Boolean, uint8}, {bytes, bytes});
+  Add<GatherLayer>(uint8, {indexes, bytes}, 0u);
+  Convolve(bytes, real);
+  const std::string before = Print();
+  DequantizationPass(TargetId::ZUNA_1_5).Run(graph);
+  QuantizationPass(TargetId::ZUNA_1_5).Run(graph);
+  EXPECT_EQ(Print(), before);
+
+  Convolve<DepthwiseConv2DLayer>(bytes, real);
+  const std::string kinds = Kinds();
+  DequantizationPass(TargetId::ZUNA_3_0).Run(graph);
+  EXPECT_EQ(Kinds(), kinds);
+  DequantizationPass(TargetId::ZUNA_2_1).Run(graph);
+  EXPECT_EQ(Kinds(), kinds + " DequantizeLayer");
+}
+
+TEST_F(AcceleratorPassesTest, ConvolutionsTakeOverConversions) {
+  constexpr TargetId::Kind kTarget = TargetId::ZUNA_1_5;
+  Tensor* x = AddInput(uint8);
+  AddOutput(Add<RequantizeLayer>(finer, {Convolve(x, uint8)}));
+  AddOutput(Add<DequantizeLayer>(real, {Convolve(x, uint8)}));
+  // A factor of 20000 is more than the hardware has.
+  const Shape tiny(DataType::UInt8Asymmetric, uint8, 1e-8f, 0);
+  AddOutput(Add<RequantizeLayer>(tiny, {Convolve(x, uint8)}));
+  AddOutput(Add<DequantizeLayer>(real, {Convolve<DepthwiseConv2DLayer>(x, uint8)}));
+  MergeQuantizationRelatedOpsIntoConvPass(kTarget, GetOutputStage(kTarget)).Run(graph);
+  EXPECT_EQ(Kinds(),
+            "Conv2DLayer Conv2DLayer Conv2DLayer RequantizeLayer DepthwiseConv2DLayer "
+            "DequantizeLayer");
+  EXPECT_EQ(graph.outputs[0]->GetInput(0)->shape, finer);
+  EXPECT_EQ(graph.outputs[1]->GetInput(0)->shape.type, DataType::Float32);
+}
+
+TEST_F(AcceleratorPassesTest, ElementWiseLayersTakeOverRequantization) {
+  Tensor* x = AddInput(uint8);
+  const Shape wide(DataType::Int16Symmetric, uint8, 0.001f);
+  AddOutput(Add<RequantizeLayer>(finer, {Add<ReLULayer>({x})}));
+  AddOutput(Add<RequantizeLayer>(wide, {Add<ReLULayer>({x})}));
+  AddOutput(Add<RequantizeLayer>(finer, {Add<SigmoidLayer>({x})}));
+  RunAndCompare(MergeRequantizeIntoEwePass(), finer.GetScale());
+  EXPECT_EQ(Kinds(), "ReLULayer ReLULayer RequantizeLayer SigmoidLayer RequantizeLayer");
+}
+
+TEST_F(AcceleratorPassesTest, LinesBecomePictures) {
+  const auto isGlobal = [](const Layer& layer) {
+    const auto* pool = layer.As<Pool2DBase>();
+    return pool && zuna::IsSupportedGlobalPool2D(
+                       *pool, [](bool, const Layer&) { return std::pair(1u, 1024u); });
+  };
+  const struct {
+    NNSize from, to;
+  } cases[] = {
+      {{49, 1}, {7, 7}},  {{4, 8}, {8, 4}}, {{12, 1}, {4, 3}}, {{25, 1}, {5, 5}},
+      {{11, 1}, {11, 1}}, {{8, 2}, {8, 2}}, {{16, 1}, {8, 2}}, {{96, 1}, {12, 8}},
+  };
+  for (const auto& [from, to] : cases) {
+    Tensor* x = AddInput({1, from.height, from.width, 16});
+    AddOutput(Add<AvgPool2DLayer>({DataType::Float32, {1, 1, 1, 16}}, {x}, from, NNSize{1, 1},
+                                  NNPadding{}));
+    AddOutput(Convolve(x, x->shape));
+  }
+  RunAndCompare(ReshapeHeightAndWidthPass(isGlobal), 1e-6f);
+  for (size_t i = 0; i < std::size(cases); ++i) {
+    const Layer* pool = graph.outputs[2 * i]->GetInput(0)->GetProducer();
+    EXPECT_EQ(pool->As<AvgPool2DLayer>()->filterShape, cases[i].to) << i;
+    const Layer* last = graph.outputs[2 * i + 1]->GetInput(0)->GetProducer();
+    EXPECT_EQ(last->Is<ReshapeLayer>(), !(cases[i].from == cases[i].to)) << i;
+  }
+}
+
+}  // namespace
+}  // namespace quiren::qir
