@@ -28,7 +28,9 @@ struct MemoryHint {
   }
   bool operator==(const MemoryHint&) const = default;
 
-  std::optional<uint8_t> addressGroup;  // L1 memories that devices share have one group
+  // Of the L1 buffer. AddressGroup::kNone stands for the L1 that all results of a network see as
+  // one memory: an object that one of them leaves there, the next one finds.
+  std::optional<uint8_t> addressGroup;
   std::optional<dla::MemoryAffinity> affinity;
   std::optional<uint64_t> offset;  // in the group's buffer
   std::optional<uint64_t> size;    // reserved there

@@ -27,8 +27,7 @@ class GlobalPlacement {
     DeclareGroups();
     MergeSchedules();
     OrderEmissions();
-    Allocate();
-    return true;
+    return Allocate();
   }
 
  private:
@@ -207,7 +206,7 @@ class GlobalPlacement {
     }
   }
 
-  void Allocate() {
+  bool Allocate() {
     MemoryHints wishes;
     for (uint32_t i = 0; i < emissions_.size(); ++i) {
       if (!emissions_[i]->memoryHints) continue;
@@ -241,8 +240,14 @@ class GlobalPlacement {
       for (const auto& [emission, id] : groups_[group]) hints[emission].emplace(id, hint);
     }
     for (uint32_t i = 0; i < emissions_.size(); ++i) {
-      if (!hints[i].empty()) emissions_[i]->memoryHints = std::move(hints[i]);
+      if (!hints[i].empty()) continue;
+      LogError("Step {} has nothing to work on", i);
+      return false;
     }
+    for (uint32_t i = 0; i < emissions_.size(); ++i) {
+      emissions_[i]->memoryHints = std::move(hints[i]);
+    }
+    return true;
   }
 
   const CompilerOptions& options_;

@@ -171,7 +171,10 @@ TEST_P(RelaxationTest, TheCallerStillSees32Bits) {
   EXPECT_THAT(Infer({1, 2, 3, 4, 5, 300}), ElementsAre(-1, -4, -9, -16, -25, -INFINITY));
 }
 
-TEST_F(CompilerTest, PlacesWhatWaitingBackendsShareAtOnePlace) {
+class PlacementTest : public CompilerTest, public testing::WithParamInterface<bool> {};
+INSTANTIATE_TEST_SUITE_P(Global, PlacementTest, testing::Bool());
+
+TEST_P(PlacementTest, PlacesWhatWaitingBackendsShareAtOnePlace) {
   RegisterTargetPriority(TargetId::EDMA_3_0, 20);
   bridgesOnEdma = true;
   Register({{TargetId::EDMA_3_0, {.supports = Only<qir::RelayoutLayer>(), .suspends = true}},
@@ -179,7 +182,9 @@ TEST_F(CompilerTest, PlacesWhatWaitingBackendsShareAtOnePlace) {
              {.supports = Only<qir::SquareLayer>(), .paddedChannels = 8, .suspends = true}},
             {TargetId::NEON, {.supports = Only<qir::NegLayer>(), .suspends = true}}});
   AddLayers({Add<qir::SquareLayer>, Add<qir::NegLayer>});
-  ASSERT_EQ(Run({"--l1-size-kb=64"}), CompileStatus::kSuccess);
+  std::vector<std::string> arguments = {"--l1-size-kb=64"};
+  if (!GetParam()) arguments.push_back("--disable-gba");
+  ASSERT_EQ(Run(arguments), CompileStatus::kSuccess);
   EXPECT_THAT(GetOrder(), ElementsAre("GPU", "EDMA_3_0", "NEON"));
   EXPECT_THAT(Infer({1, 2, 3, 4, 5, 6}), ElementsAre(-1, -4, -9, -16, -25, -36));
 
@@ -188,8 +193,10 @@ TEST_F(CompilerTest, PlacesWhatWaitingBackendsShareAtOnePlace) {
   ASSERT_EQ(transit.producers.size(), 2u);
   for (const auto& [link, writer] : transit.producers) {
     const dla::IOEntry& reader = *transit.consumers.at(link).at(0);
-    const MemoryHint& hint =
-        TestBackend::GetHints(*results[writer->mCompiledResultIdx]).at(writer->mId);
+    const MemoryHints& hints = TestBackend::GetHints(*results[writer->mCompiledResultIdx]);
+    ASSERT_EQ(hints.empty(), !GetParam());
+    if (hints.empty()) continue;
+    const MemoryHint& hint = hints.at(writer->mId);
     EXPECT_TRUE(hint.FixesL1Placement());
     EXPECT_EQ(hint, TestBackend::GetHints(*results[reader.mCompiledResultIdx]).at(reader.mId));
   }

@@ -1,5 +1,8 @@
 #include <gmock/gmock.h>
 
+#include <algorithm>
+#include <random>
+
 #include "compiler/allocator/GlobalPlacement.h"
 
 namespace quiren::compiler {
@@ -88,12 +91,91 @@ TEST(GlobalPlacement, EarlierWishesCount) {
   }
 }
 
+// Random steps, run one after the other with one L1 for all: nothing that is still to be read may
+// be written over, by whichever step.
+TEST(GlobalPlacement, StepsLeaveEachOthersObjectsAlone) {
+  for (uint32_t seed = 0; seed < 40; ++seed) {
+    std::mt19937 random(seed);
+    std::vector<EmissionProgress> steps(2 + random() % 6);
+    struct Passed {
+      uint64_t link;
+      uint64_t size;
+    };
+    std::vector<Passed> passed;
+    uint64_t nextId = 0;
+    for (EmissionProgress& step : steps) {
+      OrderGraph& order = step.schedule.order;
+      order.AddSequence();
+      std::vector<uint64_t> readable;
+      const auto declare = [&](uint64_t size) {
+        dla::ObjectDecl object;
+        object.size = size;
+        step.objects.Insert(nextId, object);
+        return nextId++;
+      };
+      for (const Passed& tensor : passed) {
+        if (random() % 2) continue;
+        readable.push_back(declare(tensor.size));
+        step.ioMaps.mInputMap[tensor.link].push_back({.mId = readable.back()});
+      }
+      for (int command = 0; command < 6; ++command) {
+        const uint64_t size = 1 + random() % 300;
+        OrderGraph::Step& commandStep = order.AppendInSequence();
+        for (int reads = random() % 3; reads > 0 && !readable.empty(); --reads) {
+          commandStep.inputs.push_back(readable[random() % readable.size()]);
+        }
+        readable.push_back(declare(size));
+        commandStep.outputs = {readable.back()};
+        if (random() % 3) continue;
+        passed.push_back({kTransit | nextId, size});
+        step.ioMaps.mOutputMap[passed.back().link].push_back({.mId = readable.back()});
+      }
+    }
+
+    CompilerOptions options;
+    options.l1Size = 1024;
+    std::vector<EmissionProgress*> emissions;
+    for (EmissionProgress& step : steps) emissions.push_back(&step);
+    ASSERT_TRUE(PlaceGlobally(options, emissions));
+
+    // Each byte of L1 knows whose object it holds; what is passed on is called by its link.
+    std::vector<uint64_t> memory(options.l1Size, ~uint64_t{0});
+    size_t checked = 0;
+    for (const EmissionProgress& step : steps) {
+      std::map<uint64_t, uint64_t> names;
+      for (const auto* map : {&step.ioMaps.mInputMap, &step.ioMaps.mOutputMap}) {
+        for (const auto& [link, entries] : *map) names[entries.front().mId] = link;
+      }
+      const auto findBytes = [&](uint64_t id) -> std::span<uint64_t> {
+        const MemoryHint& hint = step.memoryHints->at(id);
+        if (!hint.FixesL1Placement()) return {};
+        return std::span(memory).subspan(*hint.offset, step.objects.Find(id)->size);
+      };
+      const auto nameOf = [&](uint64_t id) { return names.count(id) ? names[id] : id; };
+      for (const OrderGraph::Step& command : step.schedule.order.sequences()[0]) {
+        for (uint64_t id : command.outputs) std::ranges::fill(findBytes(id), nameOf(id));
+        for (uint64_t id : command.inputs) {
+          ASSERT_THAT(findBytes(id), testing::Each(nameOf(id))) << "seed " << seed;
+          checked += findBytes(id).size();
+        }
+      }
+    }
+    EXPECT_GT(checked, 0u) << "seed " << seed;
+  }
+}
+
 TEST(GlobalPlacement, RefusesAnUndeclaredObject) {
   Emission first(kNetworkInput, kTransit | 1);
   first.ioMaps.mOutputMap[kTransit | 1].front().mId = 99;
   EmissionProgress* emissions[] = {&first};
   EXPECT_FALSE(PlaceGlobally({}, emissions));
   EXPECT_FALSE(first.memoryHints);
+}
+
+TEST(GlobalPlacement, RefusesAStepWithoutObjects) {
+  EmissionProgress idle;
+  EmissionProgress* emissions[] = {&idle};
+  EXPECT_FALSE(PlaceGlobally({}, emissions));
 }
 
 }  // namespace
