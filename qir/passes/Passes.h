@@ -177,6 +177,12 @@ struct MergeQuantizationRelatedOpsIntoConvPass : Pass {
   OutputStage outputStage;
 };
 
+// Gives every tensor four axes, for backends that know only pictures.
+struct NormalizeShapePass : Pass {
+  const char* GetName() const override { return "NormalizeShapePass"; }
+  bool Run(Graph& graph) override;
+};
+
 // Gives pictures that are nearly a line better proportions, for layers that don't care.
 struct ReshapeHeightAndWidthPass : Pass {
   // Says of a pooling or a layer of the backend's own that it makes one pixel of all.

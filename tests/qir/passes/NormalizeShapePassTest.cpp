@@ -1,0 +1,98 @@
+#include "qir/passes/Passes.h"
+#include "tests/support/GraphTest.h"
+
+namespace quiren::qir {
+namespace {
+
+using testing::ElementsAre;
+
+class NormalizeShapePassTest : public test::GraphTest {
+ protected:
+  static constexpr uint32_t kUnknown = kDynamic;
+
+  Tensor* Mean(Tensor* x, const Dimensions& result, int32_t axis) {
+    return Add<MeanLayer>({DataType::Float32, result}, {x, MakeInts({axis})}, true);
+  }
+  Tensor* Transpose(Tensor* x, const Dimensions& result, std::vector<int32_t> order) {
+    return Add<TransposeLayer>({DataType::Float32, result}, {x, MakeInts(std::move(order))});
+  }
+  Tensor* Pad(Tensor* x, const Dimensions& result, std::vector<int32_t> paddings) {
+    return Add<PadLayer>({DataType::Float32, result}, {x, MakeInts(std::move(paddings))});
+  }
+  static llvm::ArrayRef<int32_t> GetInts(Tensor* result, uint32_t operand = 1) {
+    return GetConstantValues<int32_t>(result->GetProducer()->GetInput(operand));
+  }
+};
+
+TEST_F(NormalizeShapePassTest, ParametersFollowTheirAxes) {
+  Tensor* x = AddInput({3, 4});
+  Tensor* concat = Add<ConcatLayer>({DataType::Float32, {3, 8}}, {x, x}, 1u);
+  Tensor* transpose = Transpose(x, {4, 3}, {1, 0});
+  Tensor* softMax = Add<SoftMaxLayer>({x}, 1.0f, 0u);
+  Tensor* mean = Mean(x, {3, 1}, -1);
+  Tensor* pad = Pad(x, {4, 6}, {0, 1, 2, 0});
+  Tensor* begin = MakeInts({1, 2});
+  Tensor* slice = Add<SliceLayer>({DataType::Float32, {2, 1}}, {x, begin, MakeInts({2, 1})});
+  // The same constant says where it begins and how far it steps.
+  Tensor* strided = Add<StridedSliceLayer>({DataType::Float32, {2, 1}}, {x, begin, begin});
+  for (Tensor* result : {concat, transpose, softMax, mean, pad, slice, strided}) AddOutput(result);
+  RunAndCompare(NormalizeShapePass());
+
+  EXPECT_EQ(x->shape.dims(), (Dimensions{1, 1, 3, 4}));
+  EXPECT_EQ(concat->shape.dims(), (Dimensions{1, 1, 3, 8}));
+  EXPECT_EQ(concat->GetProducer()->As<ConcatLayer>()->axis, 3u);
+  EXPECT_EQ(softMax->GetProducer()->As<SoftMaxLayer>()->axis, 2u);
+  EXPECT_THAT(GetInts(transpose), ElementsAre(0, 1, 3, 2));
+  EXPECT_THAT(GetInts(mean), ElementsAre(3));
+  EXPECT_THAT(GetInts(pad), ElementsAre(0, 0, 0, 0, 0, 1, 2, 0));
+  EXPECT_THAT(GetInts(slice, 1), ElementsAre(0, 0, 1, 2));
+  EXPECT_THAT(GetInts(slice, 2), ElementsAre(1, 1, 2, 1));
+  EXPECT_THAT(GetInts(strided, 1), ElementsAre(0, 0, 1, 2));
+  EXPECT_THAT(GetInts(strided, 2), ElementsAre(1, 1, 1, 2));
+}
+
+TEST_F(NormalizeShapePassTest, AnUnknownBatchStaysOutside) {
+  Tensor* x = AddInput({kUnknown, 5, 6});
+  const Layer& softMax = *Add<SoftMaxLayer>({x}, 1.0f, 0u)->GetProducer();
+  const Layer& last = *Add<SoftMaxLayer>({x}, 1.0f, 2u)->GetProducer();
+  Tensor* transpose = Transpose(x, {kUnknown, 6, 5}, {0, 2, 1});
+  NormalizeShapePass().Run(graph);
+  EXPECT_EQ(x->shape.dims(), (Dimensions{kUnknown, 1, 5, 6}));
+  EXPECT_EQ(softMax.As<SoftMaxLayer>()->axis, 0u);
+  EXPECT_EQ(last.As<SoftMaxLayer>()->axis, 3u);
+  EXPECT_THAT(GetInts(transpose), ElementsAre(0, 1, 3, 2));
+}
+
+TEST_F(NormalizeShapePassTest, VolumesMergeWhereTheyCan) {
+  Tensor* x = AddInput({2, 3, 2, 2, 4});
+  Tensor* alone = AddInput({1, 3, 2, 2, 4});
+  AddOutput(Add<ElementWiseAddLayer>({x, MakeFloats({2, 4})}));
+  AddOutput(Mean(x, {2, 3, 2, 2, 1}, 4));
+  AddOutput(Transpose(alone, {1, 2, 3, 2, 4}, {0, 2, 1, 3, 4}));
+  AddOutput(Pad(alone, {1, 4, 2, 2, 4}, {0, 0, 1, 0, 0, 0, 0, 0, 0, 0}));
+  RunAndCompare(NormalizeShapePass(), 1e-6f);
+  EXPECT_EQ(Kinds(), "ElementWiseAddLayer MeanLayer TransposeLayer PadLayer");
+  EXPECT_EQ(x->shape.dims(), (Dimensions{6, 2, 2, 4}));
+}
+
+TEST_F(NormalizeShapePassTest, LayersWithoutSuchAFormKeepTheirShapes) {
+  Tensor* x = AddInput({2, 3, 2, 2, 4});
+  AddOutput(Add<ReLULayer>({Mean(x, {2, 1, 2, 2, 4}, 1)}));
+  AddOutput(Add<ElementWiseMulLayer>({x, MakeFloats({3, 2, 2, 4})}));  // repeats inside N
+  RunAndCompare(NormalizeShapePass(), 1e-6f);
+  EXPECT_EQ(Kinds(),
+            "ReshapeLayer MeanLayer ReshapeLayer ReLULayer ReshapeLayer ElementWiseMulLayer "
+            "ReshapeLayer");
+  EXPECT_EQ(x->shape.dims(), (Dimensions{6, 2, 2, 4}));
+  for (const OutputLayer* output : graph.outputs) {
+    EXPECT_EQ(output->GetInput(0)->shape.GetRank(), 4u);
+  }
+
+  Tensor* unknown = AddInput({2, kUnknown, 2, 2, 4});
+  const Tensor* relu = Add<ReLULayer>({unknown});
+  NormalizeShapePass().Run(graph);
+  EXPECT_EQ(relu->shape.GetRank(), 5u);
+}
+
+}  // namespace
+}  // namespace quiren::qir
