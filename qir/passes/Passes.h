@@ -40,6 +40,12 @@ struct RelaxBiasScalePass : Pass {
   bool Run(Graph& graph) override;
 };
 
+// Spells the QLSTMV2Layer out in small layers.
+struct DecomposeQLSTMV2Pass : Pass {
+  const char* GetName() const override { return "DecomposeQLSTMV2Pass"; }
+  bool Run(Graph& graph) override;
+};
+
 // Removes layers that change nothing and rewrites small combinations of layers.
 struct SimplifyGraphPass : Pass {
   // Asked before a DequantizeLayer and a QuantizeLayer become one RequantizeLayer; without it they

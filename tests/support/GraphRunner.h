@@ -119,7 +119,35 @@ class GraphRunner {
     return {kernels::Type::kFloat32, shape, Get(tensor).data()};
   }
 
+  // The recurrent cell in its float form, which takes two limits more.
+  void ComputeLstm(const qir::QLSTMV2Layer& layer) {
+    std::vector<kernels::Tensor> inputs(26);
+    for (uint32_t i = 0; i < layer.GetNumInputs(); ++i) {
+      const qir::Tensor& tensor = *layer.GetInput(i);
+      if (!tensor.IsInvalid()) inputs[i < 20 ? i : i + 2] = View(tensor);
+    }
+    float clips[] = {layer.cellClip, layer.projectionClip};
+    for (uint32_t i : {0, 1}) inputs[20 + i] = {kernels::Type::kFloat32, {1}, &clips[i]};
+    for (const qir::OpResult& result : layer.GetOutputs()) {
+      values_[&result].resize(result.shape.GetNumElements());
+    }
+    kernels::Tensor cell = View(*layer.GetOutput(1)), scratch = cell;
+    scratch.shape[1] *= 4;
+    Values memory(scratch.Count());
+    scratch.data = memory.data();
+    const kernels::Tensor outputs[] = {scratch, View(*layer.GetOutput(0)), cell,
+                                       View(*layer.GetOutput(2))};
+    std::vector<const kernels::Tensor*> operands, results;
+    for (const auto& input : inputs) operands.push_back(input.data ? &input : nullptr);
+    for (const auto& output : outputs) results.push_back(&output);
+    const kernels::Operation lstm{Op::kLstm, {.activation = 4}};
+    if (const char* problem = Check(lstm, operands, results)) throw std::invalid_argument(problem);
+    kernels::Compute(lstm, operands, results);
+    for (const qir::OpResult& result : layer.GetOutputs()) Round(result.shape, values_[&result]);
+  }
+
   void Compute(const qir::Layer& layer) {
+    if (const auto* lstm = layer.As<qir::QLSTMV2Layer>()) return ComputeLstm(*lstm);
     const qir::Tensor& result = *layer.GetOutput();
     Values& values = values_[&result];
     values.resize(result.shape.GetNumElements());
