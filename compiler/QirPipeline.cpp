@@ -30,6 +30,9 @@ qir::PassPipeline BuildQirPipeline(const CompilerOptions& options) {
   pipeline.Add<qir::ModuleInfoPass>();
   pipeline.Add<qir::LinearizeGraphPass>();
   pipeline.Add<qir::RelaxBiasScalePass>();
+  if (options.parsed.Get<bool>("decompose-qlstmv2").value_or(false)) {
+    pipeline.Add<qir::DecomposeQLSTMV2Pass>();
+  }
   if (basic) pipeline.Add<qir::SimplifyGraphPass>(isSupported);
   if (basic && options.deadCodeElimination) pipeline.Add<qir::DeadCodeEliminationPass>();
   if (basic) pipeline.Add<qir::MergePadIntoUsersPass>();
