@@ -29,6 +29,19 @@ bool CheckTensorShape(const Tensor& tensor) {
   return true;
 }
 
+bool HasExpectedLinks(const Layer& layer) {
+  static constexpr struct {
+    uint32_t inputs, results;
+  } kCounts[] = {
+#define LAYER(id, name, family, inputs, results, params) {inputs, results},
+#include "qir/LayerKinds.def"
+  };
+  if (layer.Is<CompositeLayer>()) return true;
+  const auto expected = kCounts[static_cast<uint16_t>(layer.GetKind())];
+  return (expected.inputs == kAnyNumber || expected.inputs == layer.GetNumInputs()) &&
+         (expected.results == kAnyNumber || expected.results == layer.GetNumOutputs());
+}
+
 bool IsChannelwise(const Dimensions& a, const Dimensions& b) {
   if (a.Back() == kDynamic || b.IsDynamic()) return false;
   return HasSingleElement(b) || (b.Back() == a.Back() && b.GetNumElements() == a.Back());

@@ -11,6 +11,9 @@ namespace quiren::qir {
 // Logs what is wrong with a tensor's type or extents.
 bool CheckTensorShape(const Tensor& tensor);
 
+// As many operands and results as the kind has. A stored graph or a hasty pass may bring others.
+bool HasExpectedLinks(const Layer& layer);
+
 // `b` is one value, or one for each channel of `a`, whatever its rank.
 bool IsChannelwise(const Dimensions& a, const Dimensions& b);
 

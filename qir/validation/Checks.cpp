@@ -18,6 +18,15 @@ Dimensions WithoutAxis(const Dimensions& dims, uint32_t axis) {
   return result;
 }
 
+bool IsPermutation(llvm::ArrayRef<int32_t> values) {
+  llvm::SmallVector<bool, 8> seen(values.size(), false);
+  for (int32_t value : values) {
+    if (value < 0 || static_cast<size_t>(value) >= values.size() || seen[value]) return false;
+    seen[value] = true;
+  }
+  return true;
+}
+
 bool PitchCovers(const Pitch& pitch, const Dimensions& dims) {
   return pitch.c >= dims[Dimensions::C] && pitch.w >= dims[Dimensions::W] &&
          pitch.h >= dims[Dimensions::H];

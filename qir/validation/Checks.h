@@ -43,6 +43,8 @@ inline bool IsMultiple(uint64_t value, uint64_t divisor) {
   return divisor != 0 && value % divisor == 0;
 }
 Dimensions WithoutAxis(const Dimensions& dims, uint32_t axis);
+// Of 0, 1, ...
+bool IsPermutation(llvm::ArrayRef<int32_t> values);
 
 // The pitch has room for a picture of these extents, four at least.
 bool PitchCovers(const Pitch& pitch, const Dimensions& dims);

@@ -18,15 +18,6 @@ bool CheckTypesMatch(const Shape& input, const Shape& output) {
   return Require(IsTypeCompatible(input, output), kOutputTypeDiffers);
 }
 
-bool IsPermutation(llvm::ArrayRef<int32_t> values) {
-  llvm::SmallVector<int32_t, 8> sorted(values.begin(), values.end());
-  llvm::sort(sorted);
-  for (size_t i = 0; i < sorted.size(); ++i) {
-    if (sorted[i] != static_cast<int32_t>(i)) return false;
-  }
-  return true;
-}
-
 }  // namespace
 
 bool Check(const ConcatLayer& layer) {

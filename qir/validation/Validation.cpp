@@ -1,6 +1,7 @@
 #include "qir/Validation.h"
 
 #include "qir/Dump.h"
+#include "qir/LayerQueries.h"
 #include "qir/validation/Checks.h"
 #include "qir/validation/Rules.h"
 
@@ -9,18 +10,7 @@ namespace {
 
 // So that the rules, and all who come after them, may count on what the catalogue says.
 bool CheckLinks(const Layer& layer) {
-  static constexpr struct {
-    uint32_t inputs, results;
-  } kCounts[] = {
-#define LAYER(id, name, family, inputs, results, params) {inputs, results},
-#include "qir/LayerKinds.def"
-  };
-  if (layer.Is<CompositeLayer>()) return true;
-  const auto expected = kCounts[static_cast<uint16_t>(layer.GetKind())];
-  const bool countsFit =
-      (expected.inputs == kAnyNumber || expected.inputs == layer.GetNumInputs()) &&
-      (expected.results == kAnyNumber || expected.results == layer.GetNumOutputs());
-  if (!countsFit) {
+  if (!HasExpectedLinks(layer)) {
     return validation::Fail("Unexpected number of inputs or results: {} and {}",
                             layer.GetNumInputs(), layer.GetNumOutputs());
   }

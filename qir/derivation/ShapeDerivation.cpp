@@ -1,0 +1,76 @@
+#include "qir/ShapeDerivation.h"
+
+#include <llvm/ADT/DenseMap.h>
+
+#include "qir/LayerQueries.h"
+#include "qir/derivation/Rules.h"
+
+namespace quiren::qir {
+namespace derivation {
+
+Results Derive(const Layer& layer, Inputs in) {
+  if (layer.Is<ActivationBase, UnaryMathBase, LogicalNotLayer, PowLayer, LRNLayer, QuantizeLayer,
+               DequantizeLayer, RequantizeLayer, CastLayer, IdentityLayer>()) {
+    return Answer({Wide(in[0])});
+  }
+  if (layer.Is<UpdateInputLayer, OutputLayer, WaitLayer, WakeLayer, NopLayer>()) return Answer({});
+  LogError("{} shape derivation is not supported.", layer.GetKindName());
+  return std::nullopt;
+}
+
+// Operands of the parts are what the composite is given, results of parts before, or tensors from
+// elsewhere, whose stored extents hold.
+Results Derive(const CompositeLayer& layer, Inputs in) {
+  llvm::SmallDenseMap<const Tensor*, Dimensions> known;
+  for (uint32_t i = 0; i < in.size(); ++i) known[layer.GetInput(i)] = in[i];
+
+  Results results = Answer({});
+  for (const Layer& part : layer.layers) {
+    llvm::SmallVector<Dimensions, 4> operands;
+    for (const Tensor* tensor : part.GetInputTensors()) {
+      const auto found = known.find(tensor);
+      if (found != known.end()) {
+        operands.push_back(found->second);
+        continue;
+      }
+      operands.push_back(tensor ? tensor->shape.dims() : Dimensions());
+      if (!Fixed(layer, "operand shape", operands.back())) return std::nullopt;
+    }
+    const auto derived = DeriveOutputShapes(part, operands);
+    if (!derived) return std::nullopt;
+    results->clear();
+    for (uint32_t i = 0; i < derived->size(); ++i) {
+      known[part.GetOutput(i)] = (*derived)[i];
+      results->push_back(Wide((*derived)[i]));
+    }
+  }
+  return results;
+}
+
+}  // namespace derivation
+
+std::optional<llvm::SmallVector<Dimensions, 4>> DeriveOutputShapes(
+    const Layer& layer, llvm::ArrayRef<Dimensions> inputs) {
+  if (!HasExpectedLinks(layer) || inputs.size() != layer.GetNumInputs()) {
+    LogError("{}: unexpected number of inputs or results.", layer.GetKindName());
+    return std::nullopt;
+  }
+  const derivation::Results results =
+      Dispatch(layer, [&](const auto& concrete) { return derivation::Derive(concrete, inputs); });
+  if (!results) return std::nullopt;
+
+  llvm::SmallVector<Dimensions, 4> shapes;
+  for (const derivation::Extents& extents : *results) {
+    Dimensions& dims = shapes.emplace_back();
+    for (int64_t extent : extents) {
+      if (extent < 0 || extent > kDynamic) {
+        LogError("{}: output extent {} is out of range.", layer.GetKindName(), extent);
+        return std::nullopt;
+      }
+      dims.push_back(extent);
+    }
+  }
+  return shapes;
+}
+
+}  // namespace quiren::qir

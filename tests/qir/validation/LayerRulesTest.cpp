@@ -1,0 +1,367 @@
+#include <gmock/gmock.h>
+
+#include "host/platform/LogRecords.h"
+#include "qir/Validation.h"
+#include "tests/support/LayerText.h"
+
+namespace quiren::qir {
+namespace {
+
+using host::TakeLogTexts;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+// What is logged about a layer of this kind, the first line of each record; nothing when it is
+// valid.
+template <typename T>
+std::vector<std::string> Validate(const std::string& text,
+                                  const std::function<void(T&)>& set = {}) {
+  Context context;
+  GraphBuilder builder(*context.GetModule().AddGraph());
+  T* layer = test::MakeLayer<T>(builder, text);
+  if (set) set(*layer);
+  TakeLogTexts();
+  const bool valid = ValidateLayer(*layer);
+  std::vector<std::string> log = TakeLogTexts();
+  EXPECT_EQ(valid, log.empty());
+  for (std::string& record : log) {
+    record =
+        std::regex_replace(record.substr(0, record.find('\n')), std::regex("Id: [0-9]+"), "Id");
+  }
+  return log;
+}
+
+// `set` gives both layers their parameters, `spoil` changes them in the second.
+template <typename T>
+void Expect(const std::string& accepted, const std::string& refused, const std::string& warning,
+            const std::function<void(T&)>& set = {}, const std::function<void(T&)>& spoil = {}) {
+  SCOPED_TRACE(GetLayerKindName(T::kKind));
+  EXPECT_THAT(Validate<T>(accepted, set), ElementsAre());
+  const auto setAndSpoil = [&](T& layer) {
+    if (set) set(layer);
+    if (spoil) spoil(layer);
+  };
+  EXPECT_THAT(Validate<T>(refused, setAndSpoil),
+              ElementsAre("WARNING: " + warning, StartsWith("ERROR: Invalid ")));
+}
+
+constexpr char kInputType[] = "input type is invalid";
+constexpr char kInputTypes[] = "input types are incompatible with each other";
+constexpr char kInputShapes[] = "input shapes are incompatible with each other";
+constexpr char kOutputType[] = "output type is incompatible with inputs";
+constexpr char kOutputShape[] = "output shape is incompatible with inputs";
+
+// clang-format off
+
+TEST(LayerRules, ElementWise) {
+  Expect<SigmoidLayer>("f32[1,8] -> f16[1,8]", "f32[1,8] -> f32[8]", kOutputShape);
+  Expect<PReluLayer>("f32[1,4,4,8] f32[8] -> f32[1,4,4,8]",
+                     "f32[1,4,4,8] f32[3] -> f32[1,4,4,8]", kInputShapes);
+  Expect<ArgMaxLayer>("f32[2,3] -> i32[2]", "f32[3] -> i32", "Axis must be in the range [-n, n).",
+                      [](auto& l) { l.axis = 1; });
+  Expect<ChannelWiseAddLayer>("f32[1,2,2,8] f32[1,1,1,8] -> f32[1,2,2,8]",
+                              "f32[1,8] f32[4] -> f32[1,8]",
+                              "Two inputs should be channelwise. Input1: [Auxiliary TensorId]");
+  Expect<ChannelWiseMulAddLayer>("f32[1,8] f32[8] f32 -> f32[1,8]",
+                                 "f32[1,8] f32[8] i32 -> f32[1,8]", kOutputType);
+  Expect<ElementWiseAddLayer>("u8a[2,3] u8s[3] -> u8a[2,3]", "u8a[2,3] i8a[3] -> u8a[2,3]", kInputTypes);
+  Expect<ElementWiseSubLayer>("f32[2] f32[3] -> f32[4]", "f32[2,3] f32[2] -> f32[2,3]", kInputShapes);
+  Expect<LessLayer>("f32[2,3] f32[3] -> bool[2,3]", "f32[2,3] i8[3] -> i32[2,3]",
+                    "The output data type should be boolean.");
+  Expect<LogicalNotLayer>("bool[2] -> bool[2]", "i8[2] -> bool[2]",
+                          "The data type of input should be boolean.");
+  Expect<LogicalAndLayer>("bool[2] bool -> bool[2]", "bool[2] i8 -> bool[2]",
+                          "The data type of input2 should be boolean.");
+  Expect<AbsLayer>("u8a[2] -> u8s[2]", "u8a[2] -> i8[2]", kOutputType);
+  Expect<PowLayer>("f32[2] f32 -> f32[2]", "f32[2] f16 -> f32[2]", kInputTypes);
+  Expect<SelectLayer>("f32[2] f32[2] bool[2] -> f32[2]", "f32[2] f32[2] i8[2] -> f32[2]",
+                      "Condition should be boolean.");
+  Expect<CastLayer>("f32[2] -> i8[2]", "f32[2] -> i8[3]", kOutputShape);
+  Expect<QuantizeLayer>("f32[2] -> u8a[2]", "f32[2] -> i8[2]", "output type is invalid");
+  Expect<DequantizeLayer>("u8a[2] -> f32[2]", "i8[2] -> f32[2]", kInputType);
+  Expect<RequantizeLayer>("f32[2] -> f16[2]", "f32[2] -> u8a[2]", "output type is invalid");
+  Expect<RequantizeLayer>("u8a[2] -> i8a[2]", "i32[2] -> i8a[2]", kInputType);
+  Expect<IdentityLayer>("u8a[2]*0.5 -> u8a[2]*0.5", "u8a[2]*0.5 -> u8a[2]*0.25",
+                        "The input and output tensors should have the same shape.");
+  Expect<InitOnceLayer>("f32[2] f32[2] -> f32[2]", "f32[2] f32[3] -> f32[2]", kInputShapes);
+  Expect<UpdateInputLayer>("f32[2] ->", "f32[2] ->", "Link should be frontend link.", {},
+                           [](auto& l) { l.link = IOLink(0, 0, false); });
+}
+
+TEST(LayerRules, Reductions) {
+  Expect<ReduceMaxLayer>("f32[2,3] i32 -> f32[3]", "f32[2,3] i32[1,1] -> f32[3]",
+                         "Axis should be scalar or 1-D tensor");
+  Expect<MeanLayer>("f32[2,3] i32[1] -> f32[3]", "f32[2,3] i32[1,1] -> f32[3]",
+                    "The axis should be a 1-D tensor.");
+  Expect<SumLayer>("f32[2,3] i32[1,1] -> f32[3]", "f32[2,3] f32[1] -> f32[3]",
+                   "Type of axis should be int32");
+  Expect<TopKLayer>("f32[9] i32 -> f32[3] i32[3]", "f32[9] i32[1] -> f32[3] i32[3]",
+                    "Rank of K is invalid.");
+  Expect<L2NormLayer>("f32[2,3] i32 -> f32[2,3]", "f32[2,3] i32[1,1] -> f32[2,3]",
+                      "Rank of axis should be 0 or 1.");
+  Expect<LRNLayer>("f32[2,3] -> f32[2,3]", "f32[2,3] -> f16[2,3]", kOutputType);
+  Expect<InstanceNormLayer>("f32[1,2,2,8] f32[8] f32[8] -> f32[1,2,2,8]",
+                            "f32[1,2,2,8] f32[4] f32[4] -> f32[1,2,2,8]",
+                            "Gamma dimension should be equal to channel size for per-channel.");
+  const auto lastAxis = [](LayerNormLayer& l) { l.beginNormAxis = l.beginParamsAxis = -1; };
+  Expect<LayerNormLayer>("f32[2,3,4] f32[4] f32[4] -> f32[2,3,4]",
+                         "f32[2,3,4] f32[4,1] f32[4,1] -> f32[2,3,4]",
+                         "Gamma dimension must be equal to dimension of the corresponding input axis",
+                         lastAxis);
+  Expect<LayerNormLayer>("f32[2,3,4] f32[4] f32[4] -> f32[2,3,4]",
+                         "f32[2,3,4] f32[4] f32[4] -> f32[2,3,4]",
+                         "Begin parameter axis should be less than zero.", lastAxis,
+                         [](auto& l) { l.beginParamsAxis = 0; });
+}
+
+TEST(LayerRules, Convolutions) {
+  const auto dense = [](Conv2DBase& l) { l.dilationRate = {1, 1}; };
+  Expect<Conv2DLayer>("f32[1,8,8,16] f32[32,3,3,16] f32[32] -> f32[1,6,6,32]",
+                      "f32[1,8,8,16] f32[32,3,3,16] f32[31] -> f32[1,6,6,31]", kOutputShape, dense);
+  Expect<Conv2DLayer>("f32[?,?,?,3] i8s[2,3,3,3] f32[2] -> f32[?,?,?,2]",
+                      "f32[1,8,8,?] f32[2,3,3,3] f32[2] -> f32[1,6,6,2]", "Unknown input channel.", dense);
+  Expect<DepthwiseConv2DLayer>("f32[1,8,8,8] f32[1,3,3,24] f32[24] -> f32[1,6,6,24]",
+                               "f32[1,8,8,8] f32[1,3,3,20] f32[20] -> f32[1,6,6,20]", kInputShapes, dense);
+  Expect<GroupConv2DLayer>("f32[1,8,8,16] f32[32,3,3,4] f32[32] -> f32[1,6,6,32]",
+                           "f32[1,8,8,16] f32[32,3,3,0] f32[32] -> f32[1,6,6,32]", kInputShapes, dense);
+  Expect<Conv3DLayer>("f32[1,4,8,8,4] f32[6,1,3,3,2] f32[6] -> f32[1,4,6,6,6]",
+                      "f32[1,4,8,8,4] f32[5,1,3,3,2] f32[5] -> f32[1,4,6,6,5]",
+                      "Invalid number of filters.", [](auto& l) { l.dilationRate = {1, 1, 1}; });
+  Expect<FullyConnectedLayer>("f32[2,3,4] f32[10,12] f32[10] -> f32[2,10]",
+                              "f32[2,3,4] f32[10,12] f32[10] -> f32[3,10]",
+                              "FC batch should be equal to input_size / filter_channel.");
+  Expect<BatchMatMulLayer>("f32[2,3,4] f32[2,4,5] -> f32[2,3,5]", "f32[2,3,4] f32[3,4,5] -> f32[2,3,5]",
+                           "The dimensions 0 of input1(2) and input2(3) should be the same.");
+  Expect<BatchMatMulLayer>("f32[4,3] f32[5,4] -> f32[3,5]", "f32[4,3] f32[4,5] -> f32[3,5]", kInputShapes,
+                           [](auto& l) { l.adj_x = l.adj_y = true; });
+  Expect<MaxPool2DLayer>("f32[1,8,8,3] -> f32[1,4,4,3]", "f32[1,8,8,3] -> i8[1,4,4,3]", kOutputType);
+  Expect<MaxPool3DLayer>("f32[1,2,8,8,3] -> f32[1,1,4,4,3]", "f32[1,2,8,8,3] -> f32[1,4,4,3]",
+                         "output rank is invalid");
+}
+
+TEST(LayerRules, Movement) {
+  const auto axis0 = [](auto& l) { l.axis = 0; };
+  const auto axis1 = [](auto& l) { l.axis = 1; };
+  Expect<ConcatLayer>("f32[1,2,4] f32[1,3,4] -> f32[1,5,4]", "f32[1,2,4] f32[1,3,4] -> f32[1,6,4]",
+                      "The size of the axis dimension mismatch for input and output.", axis1);
+  Expect<ConcatLayer>("f32[1,2,4] f32[1,?,4] -> f32[1,6,4]", "f32[1,2,4] f32[1,3,5] -> f32[1,5,4]",
+                      "The dimensions except axis should be the same.", axis1);
+  Expect<PackLayer>("f32[2,3]x2 -> f32[2,2,3]", "f32[2,3]x2 -> f32[2,2,4]",
+                    "The dimensions except packed axis should be the same i: 1 -> 3 j: 2 -> 4", axis0);
+  Expect<UnpackLayer>("f32[2,3] -> f32[2]x3", "f32[2,3] -> f32[3]x3",
+                      "The dimensions except unpacked axis should be the same", axis1);
+  Expect<SplitLayer>("f32[4] -> f32[2]x2", "f32[4] -> f32[1] f32[3]", "Tensor should be split into equal size",
+                     [](auto& l) { l.equalSize = true; });
+  Expect<ReshapeLayer>("f32[2,3] -> f32[6]", "f32[2,3] -> f32[5]",
+                       "The size of input and output shapes must be the same.QIR[0]: ReshapeLayer");
+  Expect<ReshapeLayer>("f32[2,3] -> f32[?]", "u8a[2]*0.5 -> u8a[2]*0.25",
+                       "requant output tensor is unsupported");
+  Expect<TransposeLayer>("f32[2,3,4] i32{2,0,1} -> f32[4,2,3]", "f32[2,3,4] i32{0,2,2} -> f32[2,4,4]",
+                         "Given permutation is invalid");
+  Expect<TransposeLayer>("f32[2,3] i32{1,0} -> f32[3,2]", "f32[2,3] i32[2] -> f32[3,2]",
+                         "Input 1 should be a constant with 2 values");
+  Expect<TileLayer>("f32[2,3] i32{1,2} -> f32[2,6]", "f32[2,3] i32{1,2} -> f32[2,3]",
+                    "Output shape should be equal to input shape * multiples");
+  Expect<FillLayer>("i32[2] f32 -> f32[2,3]", "i32[2] f32[2] -> f32[2,3]", "Value should be a scalar.");
+  Expect<ReverseLayer>("f32[2,3] i32{-2} -> f32[2,3]", "f32[2,3] i32{2} -> f32[2,3]",
+                       "Axis should be in the range [-rank(input), rank(input)).");
+  Expect<GatherLayer>("f32[5,8] i32[2] -> f32[2,8]", "f32[5,8] f32[2] -> f32[2,8]",
+                      "The data type of indices should be Int32.");
+  Expect<ChannelShuffleLayer>("f32[1,6] -> f32[1,6]", "f32[1,5] -> f32[1,5]",
+                              "The size of output's axis dimension must be the multiple of groups' number.",
+                              [](auto& l) { l.axis = 1, l.numGroups = 3; });
+  Expect<SliceLayer>("f32[10] i32{3} i32{-1} -> f32[7]", "f32[10] i32{3} i32{-1} -> f32[6]",
+                     "The offset of slice size axis 0 should be equal to output size: 6, now got 7");
+  Expect<SliceLayer>("f32[10] i32{3} i32{2} -> f32[2]", "f32[10] i32{-1} i32{2} -> f32[2]",
+                     "Invalid begin[0] : -1");
+  Expect<StridedSliceLayer>("f32[10] i32{1} i32{3} -> f32[3]", "f32[10] i32{1} i32{3,3} -> f32[3]", kInputShapes);
+  Expect<MirrorPadLayer>("f32[4] i32[1,2]{3,3} -> f32[10]", "f32[4] i32[1,2]{4,0} -> f32[8]",
+                         "Reflect paddings must be less than the dimension size");
+  Expect<MirrorPadLayer>("f32[4] i32[1,2]{4,0} -> f32[8]", "f32[4] i32[1,2]{5,0} -> f32[9]",
+                         "Symmetric paddings must be less equal than the dimension size",
+                         [](auto& l) { l.mode = MirrorPadMode::kSymmetric; });
+  Expect<PadLayer>("f32[4] i32[1,2]{1,1} f32[7] -> f32[6]", "f32[4] i32[1,2]{1,1} i32{0} -> f32[6]",
+                   "The data type of pad value must have the same type as input.");
+  Expect<RepeatPadLayer>("f32[4] i32[1,2]{1,1} -> f32[6]", "f32[4] i32[1,2]{5,-1} -> f32[8]",
+                         "Paddings must be non-negative");
+}
+
+TEST(LayerRules, BlocksAndMemory) {
+  const auto block2 = [](auto& l) { l.blockSize = 2; };
+  Expect<BatchToSpaceLayer>("f32[8,2,3,5] i32{2,2} i32[2,2] -> f32[2,4,6,5]",
+                            "f32[8,2,3,5] i32{0,2} i32[2,2] -> f32[2,4,6,5]", "Invalid block size");
+  Expect<SpaceToBatchLayer>("f32[2,4,5,5] i32{2,2} i32[2,2]{0,0,0,1} -> f32[8,2,3,5]",
+                            "f32[2,4,5,5] i32{2,2} i32[2,2]{0,0,0,1} -> f32[8,3,3,5]",
+                            "Output height multiplied by block height should be input height plus padding.");
+  Expect<DepthToSpaceLayer>("f32[1,2,2,8] -> f32[1,4,4,2]", "f32[1,2,2,8] -> f32[1,4,2,2]",
+                            "Invalid block size.", block2);
+  Expect<SpaceToDepthLayer>("f32[1,4,4,2] -> f32[1,2,2,8]", "f32[1,5,4,2] -> f32[1,2,2,8]",
+                            "Invalid block size.", block2);
+  Expect<LoadLayer>("f32[1,2,2,4] -> f32[1,2,2,3]", "f32[1,2,2,4] -> f32[1,2,2,4]", "Invalid input offset.",
+                    [](auto& l) { l.offset.c = 1; });
+  const auto place = [](StoreLayer& l) { l.offsets.resize(1), l.pitchMultipliers.resize(1); };
+  Expect<StoreLayer>("f32[1,2,2,3] -> f32[1,2,2,3]", "f32[1,2,2,3] -> f32[1,2,2,3]",
+                     "The last pixel must be in the output range.", place,
+                     [](auto& l) { l.pitchMultipliers[0].width = 2; });
+  // In 32 bits this row would end before the result does.
+  Expect<StoreLayer>("f32[?,2,2,3] -> f32[?,2,2,3]", "f32[1,2,65536,2] -> f32[1,2,65536,2]",
+                     "The last pixel must be in the output range.", place,
+                     [](auto& l) { l.pitchMultipliers[0].width = 32768; });
+  Expect<RelayoutLayer>("f32[1,4,4,3] -> f32[1,4,4,3]", "f32[1,4,4,3] -> f32[1,4,4,3]",
+                        "Invalid output pitch: (H:32, W:8, C:2) smaller than (H:48, W:12, C:3)",
+                        [](auto& l) { l.inputPitch = l.outputPitch = {4, 4, 3}; },
+                        [](auto& l) { l.outputPitch = {4, 4, 2}; });
+}
+
+TEST(LayerRules, ControlFlow) {
+  Context context;
+  const auto makeGraph = [&](const std::string& text) {
+    Graph* graph = context.GetModule().AddGraph();
+    const size_t arrow = text.find("->");
+    for (Tensor* tensor : test::ParseTensors(context, text.substr(0, arrow))) {
+      graph->inputs.push_back(context.CreateInput(tensor->shape, {}));
+    }
+    for (Tensor* tensor : test::ParseTensors(context, text.substr(arrow + 2))) {
+      graph->AddOutput(tensor, {uint32_t(graph->outputs.size()), 0, true});
+    }
+    return graph;
+  };
+  Graph* condition = makeGraph("f32[2]x3 -> bool[1]");
+  Graph* body = makeGraph("f32[2]x3 -> f32[2]x3");
+  Graph* shortBody = makeGraph("f32[2]x2 -> f32[2]x3");
+  Expect<WhileLayer>("f32[2]x3 -> f32[2]x2", "f32[2]x3 -> f32[2]x2", "Incorrect number of body graph inputs.",
+                     [&](auto& l) { l.subgraphs.first.Set(condition), l.subgraphs.second.Set(body); },
+                     [&](auto& l) { l.subgraphs.second.Set(shortBody); });
+  Expect<IfLayer>("bool f32[2]x3 -> f32[2]x3", "bool f32[2]x3 -> f32[2]x2", "Incorrect number of subgraph outputs.",
+                  [&](auto& l) { l.subgraphs.first.Set(body), l.subgraphs.second.Set(body); });
+  Expect<IfLayer>("bool f32[2]x3 -> f32[2]x3", "bool f32[2]x3 -> f32[2]x3", "Incorrect number of subgraph inputs.",
+                  [&](auto& l) { l.subgraphs.first.Set(body), l.subgraphs.second.Set(body); },
+                  [&](auto& l) { l.subgraphs.second.Set(nullptr); });
+}
+
+TEST(LayerRules, Detection) {
+  Expect<BoxNmsLimitLayer>("f32[9,2] f32[9,8] i32[9] -> f32[?] f32[?,4] i32[?] i32[?]",
+                           "f32[9,2] f32[9,6] i32[9] -> f32[?] f32[?,4] i32[?] i32[?]",
+                           "Input box dimension 1 should be multiple of 4");
+  Expect<BoxNmsLimitLayer>("f32[?,2] f32[9,8] i32[8] -> f32[?] f32[?,4] i32[?] i32[?]",
+                           "f32[9,2] f32[9,8] i32[9] -> f32[?] f32[4] i32[?] i32[?]",
+                           "Box coordinate's dimension 1 should be 4");
+  Expect<BboxTransformLayer>("u16a[5,4] i8a[5,8] i32[5] u16a[1,2] -> u16a[5,8]",
+                             "f32[5,4] f16[5,8] i32[5] f32[1,2] -> f32[5,8]",
+                             "Data type of bbox delta is invalid.");
+  Expect<BboxTransformLayer>("f32[5,4] f32[5,8] i32[5] f32[1,2] -> f32[5,8]",
+                             "f32[5,4] f32[5,8] i32[5] f32[1,?] -> f32[5,8]",
+                             "Image dimension info's dimension 1 should be fixed.");
+  Expect<GenerateProposalsLayer>("u8a[1,4,4,3] u8a[1,4,4,12] i16s[3,4] u16a[1,2] -> u8a[?] u16a[?,4] i32[?]",
+                                 "u8a[1,4,4,3] u8a[1,4,4,12] u16a[3,4] u16a[1,2] -> u8a[?] u16a[?,4] i32[?]",
+                                 "Input anchors data type should be S16 when input scores is U8.");
+  Expect<HeatmapMaxKeyLayer>("f32[?,56,56,17] f32[?,4] -> f32[?,17] f32[?,17,2]",
+                             "f32[?,56,56,17] f32[?,4] -> f32[5,17] f32[5,17,2]",
+                             "The dimension 0 of input shape and the shape for the first output should be "
+                             "both dynamic, or both non-dynamic and equal.");
+  Expect<RoiAlignLayer>("f32[1,8,8,3] f32[5,4] i32[5] -> f32[5,2,2,3]",
+                        "f32[1,8,8,3] f32[5,4] i32[4] -> f32[5,2,2,3]",
+                        "Input ROI number should be equal to batch index number.");
+  Expect<CropAndResizeLayer>("f32[1,8,8,3] f32[5,4] i32[5] -> f32[5,2,2,3]",
+                             "f32[1,8,8,3] f32[5] i32[5] -> f32[5,2,2,3]",
+                             "Box is a 2-D float tensor of shape [num_boxes, 4].");
+  Expect<ResizeLayer>("f32[1,8,8,3] -> f32[1,4,4,3]", "f32[1,8,8,3] -> f32[1,4,4,4]",
+                      "Input channel should be equal to output channel.");
+}
+
+TEST(LayerRules, ImageFormats) {
+  const auto rgba = [](auto& l) { l.mode = decltype(l.mode)::kRGBA, l.pitch = {8, 8, 4}; };
+  Expect<AfbcCompressLayer>("i8[1,8,8,4] -> i8[256]", "i8[1,8,8,3] -> i8[256]",
+                            "The input channel of RGBA2ZFBC must be 4", rgba);
+  Expect<AfbcDecompressLayer>("i8[256] -> i8[1,8,8,4]", "i8[256] -> i8[1,8,8,4]",
+                              "Output width offset out of range.", rgba, [](auto& l) { l.offset = {0xFFFFFFFF, 0}; });
+  Expect<BayerToRGBLayer>("raw[1,4,4,1] -> f16[1,2,2,4]", "raw[1,4,6,1] -> f16[1,2,3,4]",
+                          "Input width must be byte align",
+                          [](auto& l) { l.inputPitch = {6, 4, 1}, l.outputPitch = {3, 2, 4}; });
+  Expect<RGBToBayerLayer>("f16[1,2,2,4] -> raw[1,4,4,1]", "f16[1,2,2,4] -> raw[1,4,4,1]",
+                          "Invalid offset: (W:1, H:0)",
+                          [](auto& l) { l.inputPitch = {2, 2, 4}, l.outputPitch = {4, 4, 1}; },
+                          [](auto& l) { l.offset = {1, 0}; });
+}
+
+TEST(LayerRules, Recurrent) {
+  const std::string lstm = "f32[2,8] _ f32[16,8]x3 _ f32[16,4]x3 _x4 f32[16]x3 _x2 f32[2,4] f32[2,16] ";
+  const std::string results = " _x4 -> f32[2,48] f32[2,4] f32[2,16] f32[2,4]";
+  Expect<LSTMLayer>(lstm + "f32x2" + results, lstm + "f32 f16" + results, kInputType);
+  Expect<LSTMLayer>(lstm + "f32x2" + results, lstm + "f32 f32[1]" + results, "input rank is invalid");
+
+  const std::string weights = " u8a[4,4]x8 i32s[4]x4 ";
+  const std::string cell = "i16s[2,4]*0.00048828125", state = "u8a[2,4]*0.0078125+128";
+  const std::string rest = " " + state + " -> " + cell + " " + state;
+  Expect<QLSTMLayer>(state + weights + cell + rest, "u8a[2,4]*0.5+128" + weights + cell + rest,
+                     "Invalid input scale.");
+  EXPECT_THAT(Validate<QLSTMLayer>(state + weights + "i16s[2,4]*0.0009765625" + rest),
+              ElementsAre(HasSubstr("Invalid QLSTMLayer")));
+
+  const std::string others = " i8s[4,4]x3 _ i8s[4,4]x3 _x4 i32s[4]x3 _x2 i8a[2,4] ";
+  const std::string outputs = " _x4 -> i8a[2,4] " + cell + " i8a[2,4]";
+  Expect<QLSTMV2Layer>("i8a[2,4] _" + others + cell + outputs, "i8a[2,4] i16s[4,4]" + others + cell + outputs,
+                       "Input2InputWeight should be I8.");
+}
+
+// clang-format on
+
+// A scale that is off is worth a line, no more.
+TEST(LayerRules, CellStateScaleIsOnlyAWarning) {
+  Context context;
+  GraphBuilder builder(*context.GetModule().AddGraph());
+  auto* layer = test::MakeLayer<QLSTMV2Layer>(
+      builder,
+      "i8a[2,4] _ i8s[4,4]x3 _ i8s[4,4]x3 _x4 i32s[4]x3 _x2 i8a[2,4] i16s[2,4]*0.001 _x4 -> "
+      "i8a[2,4] i16s[2,4]*0.00048828125 i8a[2,4]");
+  TakeLogTexts();
+  EXPECT_TRUE(ValidateLayer(*layer));
+  EXPECT_THAT(TakeLogTexts(),
+              ElementsAre("WARNING: PrevCellState scale = 0.001, it should be 0.000488281"));
+}
+
+TEST(LayerRules, ConvolutionQuantisation) {
+  Context context;
+  GraphBuilder builder(*context.GetModule().AddGraph());
+  const std::vector<float> scales{1, 2, 3, 4, 5, 6, 7, 8};
+  const auto validate = [&](uint32_t channels, const QuantInfo& bias) {
+    const Shape input(DataType::UInt8Asymmetric, {1, 8, 8, 3});
+    const Shape output(DataType::UInt8Asymmetric, {1, 8, 8, channels});
+    const Shape weight(DataType::Int8Symmetric, {channels, 1, 1, 3}, QuantInfo(scales, {}));
+    auto* conv = builder.Create<Conv2DLayer>(
+        output,
+        {context.CreateTensor(input), context.CreateTensor(weight),
+         context.CreateTensor({DataType::Int32Symmetric, {channels}, bias})},
+        NNSize{1, 1}, NNPadding{}, NNSize{1, 1});
+    TakeLogTexts();
+    ValidateLayer(*conv);
+    return TakeLogTexts();
+  };
+  EXPECT_THAT(validate(8, QuantInfo(scales, {})), ElementsAre());
+  EXPECT_THAT(
+      validate(16, QuantInfo(scales, {})),
+      ElementsAre(
+          "WARNING: Size of scales should equal size of last dimension: 8",
+          "WARNING: Weight scale or offset is invalid",
+          "ERROR: Invalid Conv2DLayer: check the messages above for the cause of the error"));
+  const std::vector<float> others{1, 2, 3, 4, 5, 6, 7, 9};
+  EXPECT_THAT(validate(8, QuantInfo(others, {})),
+              ElementsAre("WARNING: Bias scale should be close to input_scale * weight_scale.",
+                          testing::_));
+}
+
+TEST(LayerRules, MissingOperandsAreNoCrash) {
+  Context context;
+  GraphBuilder builder(*context.GetModule().AddGraph());
+  const Shape shape(DataType::Float32, {1, 8, 8, 3});
+  TakeLogTexts();
+  EXPECT_FALSE(ValidateLayer(*builder.Create<Conv2DLayer>(shape, {context.CreateTensor(shape)})));
+  EXPECT_FALSE(ValidateLayer(*context.CreateLayer<ElementWiseAddLayer>(shape, {})));
+  EXPECT_THAT(TakeLogTexts(),
+              ElementsAre("WARNING: An input is missing", testing::_,
+                          "WARNING: Unexpected number of inputs or results: 0 and 1", testing::_));
+}
+
+}  // namespace
+}  // namespace quiren::qir

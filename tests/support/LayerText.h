@@ -1,0 +1,87 @@
+#pragma once
+
+#include <map>
+#include <regex>
+#include <sstream>
+#include <string>
+#include <vector>
+
+#include "qir/GraphBuilder.h"
+
+// Layers from a line of text, for tables of cases:
+//
+//   MakeLayer<TransposeLayer>(builder, "f32[2,3,4] i32{0,2,1} -> f32[2,4,3]")
+//
+// f32[2,?]      a tensor with an unknown extent; f32 is a scalar
+// i32{0,2,1}    a constant vector; i32[2,2]{0,0,1,1} has extents of its own
+// u8a[8]*0.5+128  scale and zero point
+// f32[16,8]x4   the same four times
+// _             left out
+
+namespace quiren::test {
+
+inline qir::DataType ParseType(const std::string& name) {
+  using enum qir::DataType;
+  static const std::map<std::string, qir::DataType> kTypes{{"bool", Boolean},
+                                                           {"raw", Raw},
+                                                           {"f16", Float16},
+                                                           {"f32", Float32},
+                                                           {"i8", Int8},
+                                                           {"i32", Int32},
+                                                           {"i8s", Int8Symmetric},
+                                                           {"i8a", Int8Asymmetric},
+                                                           {"i16s", Int16Symmetric},
+                                                           {"i32s", Int32Symmetric},
+                                                           {"u8s", UInt8Symmetric},
+                                                           {"u8a", UInt8Asymmetric},
+                                                           {"u16a", UInt16Asymmetric}};
+  return kTypes.at(name);
+}
+
+inline std::vector<uint32_t> ParseNumbers(const std::string& text) {
+  std::vector<uint32_t> numbers;
+  std::istringstream stream(text);
+  for (std::string number; std::getline(stream, number, ',');) {
+    numbers.push_back(number == "?" ? qir::kDynamic : static_cast<uint32_t>(std::stol(number)));
+  }
+  return numbers;
+}
+
+inline std::vector<qir::Tensor*> ParseTensors(qir::Context& context, const std::string& text) {
+  static const std::regex kTensor(
+      R"((\w+?)(\[([^\]]*)\])?(\{([^}]*)\})?(\*([^+ ]+?))?(\+(\d+))?(x(\d+))?)");
+  std::vector<qir::Tensor*> tensors;
+  std::istringstream stream(text);
+  for (std::string token; stream >> token;) {
+    std::smatch match;
+    if (!std::regex_match(token, match, kTensor)) throw std::invalid_argument(token);
+    const uint32_t count = match[11].matched ? std::stoul(match[11]) : 1;
+    if (match[1] == "_") {
+      tensors.insert(tensors.end(), count, context.CreateInvalidTensor());
+      continue;
+    }
+    const auto values = ParseNumbers(match[5]);
+    auto extents = ParseNumbers(match[3]);
+    if (!match[2].matched && match[4].matched) extents = {static_cast<uint32_t>(values.size())};
+    const qir::Shape shape(ParseType(match[1]), qir::Dimensions(extents),
+                           match[7].matched ? std::stof(match[7]) : 1.0f,
+                           match[9].matched ? std::stoi(match[9]) : 0);
+    for (uint32_t i = 0; i < count; ++i) {
+      tensors.push_back(match[4].matched ? context.CreateConstant<uint32_t>(shape, values)
+                                         : context.CreateTensor(shape));
+    }
+  }
+  return tensors;
+}
+
+template <typename T>
+T* MakeLayer(qir::GraphBuilder& builder, const std::string& text) {
+  const size_t arrow = text.find("->");
+  std::vector<qir::Shape> results;
+  for (const qir::Tensor* result : ParseTensors(builder.context, text.substr(arrow + 2))) {
+    results.push_back(result->shape);
+  }
+  return builder.Create<T>(results, ParseTensors(builder.context, text.substr(0, arrow)));
+}
+
+}  // namespace quiren::test
