@@ -1,8 +1,10 @@
 #include "qir/serialization/CompiledResult.h"
 
 #include <algorithm>
+#include <unordered_map>
 
 #include "common/Log.h"
+#include "qir/ShapeDerivation.h"
 #include "qir/serialization/LoadedSections.h"
 
 namespace quiren::dla {
@@ -74,6 +76,37 @@ const qir::Dimensions& CompiledResult::GetObjectRuntimeDims(uint64_t id) const {
 
 void CompiledResult::SetObjectRuntimeDims(uint64_t id, qir::Dimensions dims) {
   mMemoryMap.GetObject(id).objRuntimeDimensions = std::move(dims);
+}
+
+bool CompiledResult::FitIOShapes() {
+  if (!mTargetData || !mTargetData->mGraph) return false;
+  std::unordered_map<uint64_t, qir::Dimensions> known;
+  for (const auto& [link, entries] : mIOOpndToTensorMap.mInputMap) {
+    for (const IOEntry& entry : entries) {
+      if (entry.IsUnread()) continue;
+      const qir::Dimensions& dims = GetObjectRuntimeDims(entry.mId);
+      if (dims.IsDynamic()) return false;
+      known[entry.mId] = dims;
+    }
+  }
+  for (const qir::Layer& layer : mTargetData->mGraph->graph) {
+    if (layer.Is<qir::OutputLayer>()) continue;
+    llvm::SmallVector<qir::Dimensions, 4> inputs;
+    for (const qir::Tensor* tensor : layer.GetInputTensors()) {
+      const auto dims = known.find(tensor->GetId());
+      inputs.push_back(dims == known.end() ? tensor->shape.dims() : dims->second);
+    }
+    const auto outputs = qir::DeriveOutputShapes(layer, inputs);
+    if (!outputs) return false;
+    for (size_t i = 0; i < outputs->size(); ++i) {
+      const uint64_t id = layer.GetOutput(i)->GetId();
+      known[id] = (*outputs)[i];
+      if (MemoryObject* object = mMemoryMap.FindObject(id)) {
+        object->objRuntimeDimensions = (*outputs)[i];
+      }
+    }
+  }
+  return true;
 }
 
 bool CompiledResult::HasSection(uint32_t tag) const {

@@ -71,6 +71,7 @@ void Run(std::span<const uint8_t> bytes) {
       for (const SectionRecord& section : result->mRawSections) {
         qir::DeserializeGraph(*result->mTargetData, section);
       }
+      result->FitIOShapes();
     }
   }
 }

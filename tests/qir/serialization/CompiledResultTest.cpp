@@ -2,6 +2,7 @@
 
 #include "qir/GraphBuilder.h"
 #include "qir/serialization/CompiledResult.h"
+#include "qir/serialization/GraphSerializer.h"
 #include "qir/serialization/ObjectDeclTable.h"
 
 namespace quiren::dla {
@@ -76,6 +77,31 @@ TEST_F(OperandTest, DeclarationsFollowTheTensors) {
   EXPECT_EQ(table.Find(input->GetId())->dataType, DataType::Float32);
   EXPECT_EQ(table.Find(input->GetId())->rawDataType, DataType::Float16);
   EXPECT_EQ(table.Find(constant->GetId())->dataType, DataType::Float16);
+}
+
+TEST(CompiledResult, FitsShapesToItsInputs) {
+  qir::Context context;
+  qir::Graph& graph = *context.GetModule().AddGraph();
+  const Shape shape(DataType::Float32, {2, kDynamic});
+  qir::Input* input = graph.AddInput(shape, IOLink(0, 0, true));
+  qir::Tensor* output =
+      qir::GraphBuilder(graph).Create<qir::ReLULayer>(shape, {input})->GetOutput();
+  graph.AddOutput(output, IOLink(0, 0, true));
+
+  MemoryMap map;
+  for (const qir::Tensor* tensor : {static_cast<qir::Tensor*>(input), output}) {
+    map.mObjectMap.emplace_back(tensor->GetId(), 0, 0, 0, shape.dims(), shape.type, shape.type);
+  }
+  CompiledResult result(compiler::TargetId::QVM, {}, map, BuildIOOpndToTensorMap(graph), 0);
+  ASSERT_TRUE(qir::SerializeGraph(result, graph));
+  EXPECT_FALSE(result.FitIOShapes());  // no device has read the graph
+  result.mTargetData = std::make_unique<platforms::LoadedSections>();
+  qir::DeserializeGraph(*result.mTargetData, result.mRawSections[0]);
+  EXPECT_FALSE(result.FitIOShapes());  // the input's size isn't known yet
+
+  result.SetObjectRuntimeDims(input->GetId(), {2, 5});
+  EXPECT_TRUE(result.FitIOShapes());
+  EXPECT_EQ(result.GetObjectRuntimeDims(output->GetId()), (qir::Dimensions{2, 5}));
 }
 
 TEST(CompiledResult, HeaderTellsTargetGroupAndDynamicShape) {
