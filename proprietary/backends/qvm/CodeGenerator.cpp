@@ -1,0 +1,140 @@
+#include "proprietary/backends/qvm/CodeGenerator.h"
+
+#include <cstring>
+
+#include "common/Log.h"
+#include "qir/Dump.h"
+
+namespace quiren::qvm {
+namespace {
+
+using namespace platforms::qvm;
+using qir::DataType;
+using qir::Dimensions;
+
+constexpr uint32_t kAddressSizeCode = 3;  // eight bytes
+
+Node MakeNode(NodeKind kind, uint16_t param = 0) { return {kind, 0, 0, param}; }
+
+uint16_t GetConversion(const qir::Layer& layer) {
+  const DataType from = layer.GetInput(0)->shape.type, to = layer.GetOutput()->shape.type;
+  auto conversion = Conversion::kNone;
+  if (from == DataType::Float16 && to == DataType::Float32)
+    conversion = Conversion::kFloat16ToFloat32;
+  if (from == DataType::Float32 && to == DataType::Float16)
+    conversion = Conversion::kFloat32ToFloat16;
+  return static_cast<uint16_t>(conversion);
+}
+
+// The extents outside of the padded picture keep their size; an unknown batch counts as one.
+void SetStrides(const qir::Pitch& pitch, const Dimensions& dims, uint32_t (&strides)[8]) {
+  strides[0] = 1;
+  strides[1] = pitch.c;
+  strides[2] = strides[1] * pitch.w;
+  strides[3] = strides[2] * pitch.h;
+  const uint32_t outer = dims.GetRank() > 3 ? dims.GetRank() - 3 : 1;
+  for (uint32_t i = 0; i < outer && !dims.empty(); ++i) {
+    const uint32_t extent = dims[size_t{outer - 1 - i}];
+    strides[4 + i] = strides[3 + i] * (extent == qir::kDynamic ? 1 : extent);
+  }
+}
+
+}  // namespace
+
+void CodeGenerator::Generate(const qir::Graph& graph) {
+  for (const qir::Layer& layer : graph) Visit(layer);
+}
+
+template <typename T>
+void CodeGenerator::Emit(const qir::Layer& layer, T node, const Layout& inputs,
+                         const Layout& outputs) {
+  node.numInputs = layer.GetNumInputs();
+  node.numOutputs = layer.GetNumOutputs();
+  const uint32_t offset = program.size();
+  program.resize(offset + GetNodeSize(node));
+  std::memcpy(&program[offset], &node, sizeof(T));
+
+  uint32_t slot = offset + sizeof(T);
+  const auto addOperand = [&](const qir::Tensor& tensor) {
+    const OperandSlot operand{0, tensor.GetId()};
+    std::memcpy(&program[slot], &operand, sizeof(operand));
+    bindings.Add(slot, tensor.GetId(), kAddressSizeCode);
+    slot += sizeof(operand);
+  };
+  for (const qir::OpResult& output : layer.GetOutputs()) {
+    addOperand(output);
+    objects.Add(output, outputs.size.value_or(output.shape.GetByteSize()), DataType::Invalid,
+                outputs.pitch);
+  }
+  for (const qir::Tensor* input : layer.GetInputTensors()) {
+    addOperand(*input);
+    DeclareInput(*input, inputs);
+  }
+}
+
+void CodeGenerator::DeclareInput(const qir::Tensor& tensor, const Layout& layout) {
+  const uint64_t size = layout.size.value_or(tensor.shape.GetByteSize());
+  if (tensor.IsInput()) {
+    objects.Add(tensor, size, DataType::Invalid, layout.pitch);
+  } else if (const qir::Constant* constant = qir::AsConstant(&tensor)) {
+    objects.AddConstant(tensor, size, [constant](uint8_t* destination, uint64_t capacity) {
+      std::memcpy(destination, constant->data, std::min<uint64_t>(capacity, constant->size));
+    });
+  }
+}
+
+uint32_t CodeGenerator::GetGraphIndex(const qir::Graph* graph) const {
+  const auto found = plan_.graphIndices.find(graph);
+  QUIREN_CHECK(found != plan_.graphIndices.end());
+  return found->second;
+}
+
+void CodeGenerator::EmitControlFlow(const qir::ControlFlowBase& layer, NodeKind kind) {
+  Emit(layer, ControlFlowNode{MakeNode(kind), GetGraphIndex(layer.subgraphs.first.Get()),
+                              GetGraphIndex(layer.subgraphs.second.Get())});
+}
+
+void CodeGenerator::VisitLayer(const qir::Layer& layer) {
+  LogFatal("{} in QVM backend is not supported", layer.GetKindName());
+}
+
+void CodeGenerator::VisitConcatLayer(const qir::ConcatLayer& layer) {
+  Emit(layer, MakeNode(NodeKind::kConcat, layer.axis));
+}
+void CodeGenerator::VisitIfLayer(const qir::IfLayer& layer) {
+  EmitControlFlow(layer, NodeKind::kIf);
+}
+void CodeGenerator::VisitWhileLayer(const qir::WhileLayer& layer) {
+  EmitControlFlow(layer, NodeKind::kWhile);
+}
+void CodeGenerator::VisitInitOnceLayer(const qir::InitOnceLayer& layer) {
+  Emit(layer, InitOnceNode{MakeNode(NodeKind::kInitOnce), 1, {}});
+}
+void CodeGenerator::VisitRequantizeLayer(const qir::RequantizeLayer& layer) {
+  const bool toUnsigned = layer.GetOutput()->shape.type == DataType::UInt8Asymmetric;
+  Emit(layer, MakeNode(NodeKind::kRequantize, toUnsigned));
+}
+void CodeGenerator::VisitCastLayer(const qir::CastLayer& layer) {
+  Emit(layer, MakeNode(NodeKind::kCast, GetConversion(layer)));
+}
+void CodeGenerator::VisitIdentityLayer(const qir::IdentityLayer& layer) {
+  Emit(layer, MakeNode(NodeKind::kIdentity));
+}
+void CodeGenerator::VisitUpdateInputLayer(const qir::UpdateInputLayer& layer) {
+  Emit(layer, UpdateInputNode{MakeNode(NodeKind::kUpdateInput), layer.link.GetKey()});
+}
+
+void CodeGenerator::VisitRelayoutLayer(const qir::RelayoutLayer& layer) {
+  const qir::Shape& input = layer.GetInput(0)->shape;
+  const qir::Shape& output = layer.GetOutput()->shape;
+  RelayoutNode node{MakeNode(NodeKind::kRelayout, GetConversion(layer)), {}, {}};
+  SetStrides(layer.inputPitch, output, node.inputStrides);
+  SetStrides(layer.outputPitch, output, node.outputStrides);
+  const auto layout = [&](const uint32_t(&strides)[8], DataType type) {
+    return Layout{{strides[1], strides[2], strides[3]},
+                  uint64_t{strides[output.GetRank()]} * qir::GetDataTypeSize(type)};
+  };
+  Emit(layer, node, layout(node.inputStrides, input.type), layout(node.outputStrides, output.type));
+}
+
+}  // namespace quiren::qvm

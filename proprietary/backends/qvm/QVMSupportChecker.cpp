@@ -1,0 +1,157 @@
+#include "proprietary/backends/qvm/QVMSupportChecker.h"
+
+#include <algorithm>
+
+#include "compiler/TargetRegistry.h"
+#include "quiren/proprietary/qvm/Program.h"
+
+namespace quiren::qvm {
+namespace {
+
+using namespace qir;
+
+bool HasDynamicInput(const Layer& layer) {
+  return std::ranges::any_of(layer.GetInputTensors(),
+                             [](const Tensor* input) { return input->shape.IsDynamic(); });
+}
+
+bool HasOpenOutput(const Layer& layer) {
+  return std::ranges::any_of(layer.GetOutputTypes(),
+                             [](const Shape& output) { return output.IsDynamic(); });
+}
+
+// Values that are kept from one inference to the next.
+bool IsStateType(DataType type) {
+  return type == DataType::Int16Symmetric || type == DataType::Int8Asymmetric ||
+         type == DataType::UInt8Asymmetric;
+}
+
+bool IsHalfConversion(DataType from, DataType to) {
+  return (from == DataType::Float16 && to == DataType::Float32) ||
+         (from == DataType::Float32 && to == DataType::Float16);
+}
+
+void CheckDynamicBatchOnly(const Layer& layer, const Dimensions& dims,
+                           SupportChecker::Report& report) {
+  if (dims.GetRank() == 1 && dims.IsDynamic()) {
+    report.Reject("Dynamic shape with rank 1 is not supported.");
+  }
+  for (uint32_t i = 1; i < dims.GetRank(); ++i) {
+    if (dims[i] == kDynamic) report.Reject("Only support dynamic batch for{}", layer.GetKindName());
+  }
+}
+
+void CheckDynamicBatchOnly(const Layer& layer, SupportChecker::Report& report) {
+  for (const OpResult& output : layer.GetOutputs()) {
+    CheckDynamicBatchOnly(layer, output.shape, report);
+  }
+  for (const Tensor* input : layer.GetInputTensors()) {
+    CheckDynamicBatchOnly(layer, input->shape, report);
+  }
+}
+
+}  // namespace
+
+void QVMSupportChecker::VisitConcatLayer(const ConcatLayer& layer) {
+  Report report(*this, layer);
+  if (HasDynamicInput(layer)) return report.Reject("Cannot have dynamically shaped inputs.");
+  if (HasOpenOutput(layer)) return report.Reject("Cannot have dynamically shaped outputs.");
+  if (layer.GetNumInputs() != 2) return report.Reject("inputTensor num should be equal to 2");
+  const Shape& output = layer.GetOutput()->shape;
+  if (output.GetRank() != 4) report.Reject("outputTensor rank should be equal to 4");
+  if (!HasSameQuantization(layer.GetInput(0)->shape, output)) {
+    report.Reject("Input0 and Output QuantInfo should be the same");
+  }
+  if (!HasSameQuantization(layer.GetInput(1)->shape, output)) {
+    report.Reject("Input1 and Output QuantInfo should be the same");
+  }
+  if (output.empty() || output[Dimensions::N] != 1)
+    report.Reject("batch size should be equal to 1");
+  if (layer.axis != 1) report.Reject("Axis should be equal to DimIdx::H");
+}
+
+void QVMSupportChecker::CheckSubgraphsSupported(const ControlFlowBase& layer,
+                                                Report& report) const {
+  const compiler::TargetList targets = compiler::CreateTargets(options);
+  for (const Graph* graph : {layer.subgraphs.first.Get(), layer.subgraphs.second.Get()}) {
+    const auto supported = compiler::QuerySupportedLayers(targets, *graph);
+    if (std::ranges::find(supported, false) != supported.end()) {
+      return report.Reject("Unsupported ops in subgraphs");
+    }
+  }
+}
+
+void QVMSupportChecker::VisitIfLayer(const IfLayer& layer) {
+  Report report(*this, layer);
+  if (HasOpenOutput(layer)) return report.Reject("Cannot have dynamically shaped outputs.");
+  CheckSubgraphsSupported(layer, report);
+}
+
+void QVMSupportChecker::VisitWhileLayer(const WhileLayer& layer) {
+  Report report(*this, layer);
+  if (HasDynamicInput(layer)) return report.Reject("Cannot have dynamically shaped inputs.");
+  if (HasOpenOutput(layer)) return report.Reject("Cannot have dynamically shaped outputs.");
+  // A value of the loop has one buffer for all rounds.
+  const auto inputs = layer.GetInputTensors();
+  for (uint32_t i = 0; i < layer.GetNumOutputs(); ++i) {
+    if (i >= inputs.size() ||
+        inputs[i]->shape.GetByteSize64() != layer.GetOutput(i)->shape.GetByteSize64()) {
+      return report.Reject("Output {} should be as large as input {}", i, i);
+    }
+  }
+  CheckSubgraphsSupported(layer, report);
+}
+
+void QVMSupportChecker::VisitInitOnceLayer(const InitOnceLayer& layer) {
+  Report report(*this, layer);
+  if (!IsStateType(layer.GetInput(0)->shape.type)) {
+    report.Reject("Currently only support input of asym. uint8 and sym. int16.");
+  }
+}
+
+void QVMSupportChecker::VisitUpdateInputLayer(const UpdateInputLayer& layer) {
+  Report report(*this, layer);
+  if (!IsStateType(layer.GetInput(0)->shape.type)) {
+    report.Reject("Currently only support input of asym. int8 and sym. int16.");
+  }
+}
+
+void QVMSupportChecker::VisitRequantizeLayer(const RequantizeLayer& layer) {
+  Report report(*this, layer);
+  if (layer.GetInput(0)->IsConstant())
+    return report.Reject("Do not support all inputs as constant.");
+  const Shape& from = layer.GetInput(0)->shape;
+  const Shape& to = layer.GetOutput()->shape;
+  // The node only flips the sign bit.
+  const int32_t shift = to.type == DataType::UInt8Asymmetric ? 128 : -128;
+  const bool flips =
+      (from.type == DataType::Int8Asymmetric && shift == 128) ||
+      (from.type == DataType::UInt8Asymmetric && to.type == DataType::Int8Asymmetric);
+  if (!flips || !IsScaleEqual(from.GetScale(), to.GetScale()) ||
+      to.GetZeroPoint() - from.GetZeroPoint() != shift) {
+    report.Reject("Unsupported requantization from {} to {}", from.type, to.type);
+  }
+}
+
+void QVMSupportChecker::VisitCastLayer(const CastLayer& layer) {
+  Report report(*this, layer);
+  CheckDynamicBatchOnly(layer, report);
+  if (!options.graphBridging) report.Reject("Unsupport cast when graph bridging is disabled.");
+  const DataType from = layer.GetInput(0)->shape.type, to = layer.GetOutput()->shape.type;
+  if (!IsHalfConversion(from, to)) report.Reject("Unsupported cast from {} to {}", from, to);
+}
+
+void QVMSupportChecker::VisitRelayoutLayer(const RelayoutLayer& layer) {
+  Report report(*this, layer);
+  CheckDynamicBatchOnly(layer, report);
+  const Shape& from = layer.GetInput(0)->shape;
+  const Shape& to = layer.GetOutput()->shape;
+  const uint32_t size = GetDataTypeSize(from.type);
+  const bool copies = from.type == to.type && (size == 1 || size == 2 || size == 4);
+  if (!copies && !IsHalfConversion(from.type, to.type)) report.Reject("");
+  if (from.dims() != to.dims() || to.GetRank() > platforms::qvm::kMaxRelayoutRank) {
+    report.Reject("");
+  }
+}
+
+}  // namespace quiren::qvm

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "qir/SupportChecker.h"
+
+namespace quiren::qvm {
+
+// The layers that the interpreter has a node for, in the shapes and types that the node can take.
+class QVMSupportChecker : public SupportChecker {
+ public:
+  QVMSupportChecker(const CompilerOptions& compilerOptions, const qir::Graph& graph,
+                    bool keepReasons)
+      : SupportChecker("QVM", compilerOptions, graph, keepReasons) {}
+
+  void VisitConcatLayer(const qir::ConcatLayer& layer) override;
+  void VisitIfLayer(const qir::IfLayer& layer) override;
+  void VisitWhileLayer(const qir::WhileLayer& layer) override;
+  void VisitInitOnceLayer(const qir::InitOnceLayer& layer) override;
+  void VisitUpdateInputLayer(const qir::UpdateInputLayer& layer) override;
+  void VisitRequantizeLayer(const qir::RequantizeLayer& layer) override;
+  void VisitCastLayer(const qir::CastLayer& layer) override;
+  void VisitRelayoutLayer(const qir::RelayoutLayer& layer) override;
+  void VisitIdentityLayer(const qir::IdentityLayer& layer) override { MarkSupported(layer); }
+  void VisitOutputLayer(const qir::OutputLayer& layer) override { MarkSupported(layer); }
+
+ private:
+  void CheckSubgraphsSupported(const qir::ControlFlowBase& layer, Report& report) const;
+};
+
+}  // namespace quiren::qvm

@@ -1,0 +1,65 @@
+#include "proprietary/backends/qvm/QVMTarget.h"
+
+#include <cstring>
+
+#include "common/Log.h"
+#include "compiler/allocator/BufferMapping.h"
+#include "proprietary/backends/qvm/CodeGenerator.h"
+#include "proprietary/backends/qvm/QVMSupportChecker.h"
+#include "qir/passes/Passes.h"
+#include "runtime/BufferAllocation.h"
+#include "runtime/Device.h"
+
+namespace quiren::qvm {
+namespace {
+
+class PipelineBuilder : public qir::PassPipelineBuilder {
+ public:
+  using PassPipelineBuilder::PassPipelineBuilder;
+
+ private:
+  void AddPasses() override { pipeline.Add<qir::CastRelayoutFusionPass>(); }
+};
+
+}  // namespace
+
+std::vector<bool> QVMTarget::GetSupportedOperations(const qir::Graph& graph) const {
+  QVMSupportChecker checker(options, graph, /*keepReasons=*/false);
+  checker.VisitGraph();
+  return checker.GetVerdicts();
+}
+
+qir::PassPipeline QVMTarget::BuildQirPipeline() const {
+  return PipelineBuilder("QVM QIR Passes", &options).Build();
+}
+
+compiler::Task QVMTarget::Compile(qir::Graph& graph, Device& device, std::ostream&,
+                                  const compiler::ExecutionPlan& plan) {
+  if (!RunQirPipeline(graph).ok) return nullptr;
+
+  CodeGenerator generator(plan);
+  generator.Generate(graph);
+  const uint32_t size = generator.program.size();
+  MemoryManager& manager = *device.GetDeviceMemoryManager();
+  const uint64_t handle =
+      manager.Allocate(size, dla::BufferType::kCode, dla::MemoryAffinity::kDram, nullptr);
+  if (handle == dla::kNoHandle) {
+    LogError("Fail to allocate command buffer!");
+    return nullptr;
+  }
+  if (size != 0) std::memcpy(manager.GetHostPtr(handle), generator.program.data(), size);
+
+  compiler::AllocationResult allocation;
+  compiler::AddPerObjectBuffers(
+      generator.objects, [](uint64_t) { return true; }, allocation);
+  auto map = dla::MemoryMap::Build(allocation.objects, std::move(allocation.buffers));
+  if (!AllocateAndFillStaticBuffers(generator.objects, map, manager)) return nullptr;
+
+  const qir::Tensor* code = graph.GetContext().CreateTensor({qir::DataType::UInt8, {size}});
+  map.AddCodeObject(code->GetId(), size, handle);
+  return std::make_unique<dla::CompiledResult>(GetKind(), std::move(generator.bindings),
+                                               std::move(map), dla::BuildIOOpndToTensorMap(graph),
+                                               code->GetId());
+}
+
+}  // namespace quiren::qvm

@@ -1,0 +1,392 @@
+#include "proprietary/platforms/devices/qvm/QVMDevice.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstring>
+
+#include "common/Log.h"
+#include "common/Profiler.h"
+#include "proprietary/platforms/devices/qvm/Kernels.h"
+#include "qir/serialization/CompiledResult.h"
+#include "runtime/Runtime.h"
+
+namespace quiren::platforms::qvm {
+namespace {
+
+using qir::DataType;
+
+util::ScopedTimer StartTimer(std::string_view function, std::string_view label) {
+  return util::Profiler::StartTimer({function, label, "qvm", "QVM Device Status (LEVEL 2)"});
+}
+
+void Copy(uint8_t* destination, const uint8_t* source, uint64_t size) {
+  if (size != 0 && destination != source) std::memmove(destination, source, size);
+}
+
+uint64_t GetByteSize(const dla::MemoryObject& object) {
+  return object.GetRuntimeType().GetByteSize64().value_or(~uint64_t{0});
+}
+
+// Up to four extents as N, H, W, C, more as they are.
+qir::Dimensions GetRelayoutDims(const dla::MemoryObject& object) {
+  const qir::Dimensions& dims = object.objRuntimeDimensions;
+  return dims.GetRank() > 4 ? dims : qir::NormalizeTo4D(dims);
+}
+
+struct OperandCounts {
+  uint32_t inputs, outputs;
+};
+
+OperandCounts GetMinimalCounts(NodeKind kind) {
+  switch (kind) {
+    case NodeKind::kIf:
+    case NodeKind::kWhile:
+      return {1, 0};
+    case NodeKind::kUpdateInput:
+      return {1, 0};
+    case NodeKind::kInitOnce:
+    case NodeKind::kConcat:
+      return {2, 1};
+    default:
+      return {1, 1};
+  }
+}
+
+bool IsStateType(DataType type) {
+  const DataType base = qir::BaseType(type);
+  return base == DataType::UInt8 || base == DataType::Int8 || base == DataType::Int16;
+}
+
+}  // namespace
+
+QVMDevice::QVMDevice(Runtime& runtime) : Device(&runtime.GetSettings()), runtime_(runtime) {}
+
+bool QVMDevice::PreprocessInput(const DeviceBufferRef& buffer, const void* source, uint64_t length,
+                                const qir::BasicShape&) {
+  const auto timer = StartTimer("PreprocessInput", "Input Preprocess");
+  return CopyToDevice(buffer, source, length);
+}
+
+bool QVMDevice::PostprocessOutput(void* destination, uint64_t length, const DeviceBufferRef& buffer,
+                                  const qir::BasicShape&) {
+  const auto timer = StartTimer("PostprocessOutput", "Output Postprocess");
+  return CopyFromDevice(destination, length, buffer);
+}
+
+std::span<uint8_t> QVMDevice::GetProgram(const dla::CompiledResult& result) const {
+  const uint64_t id = result.GetCodeObjectId(0);
+  // Results that are yet to be loaded have their code in the network's bytes.
+  if (const auto data = result.mStaticData.find(id); data != result.mStaticData.end()) {
+    return {const_cast<uint8_t*>(data->second.data()), data->second.size()};
+  }
+  const dla::BufferRecord& buffer = result.GetCodeBuffer(0);
+  if (buffer.handle == dla::kNoHandle) return {};
+  return {GetDeviceMemoryManager()->GetHostPtr(buffer.handle), buffer.targetSize};
+}
+
+std::optional<QVMDevice::Operands> QVMDevice::GetOperands(Node& node,
+                                                          const dla::CompiledResult& result) const {
+  Operands operands;
+  const auto find = [&](std::span<OperandSlot> slots, auto& found) {
+    for (const OperandSlot& slot : slots) {
+      const dla::MemoryObject* object = result.mMemoryMap.FindObject(slot.objectId);
+      if (!object) return false;
+      const dla::BufferRecord& buffer = result.mMemoryMap.mBufferMap[object->bufferIdx];
+      if (object->offsetInBuffer > buffer.targetSize) return false;
+      uint8_t* data = nullptr;
+      if (buffer.handle != dla::kNoHandle) {
+        const uint64_t address = GetDeviceMemoryManager()->GetDevBufferRef(buffer.handle);
+        data = reinterpret_cast<uint8_t*>(address) + object->offsetInBuffer;
+      }
+      found.push_back({object, data, buffer.targetSize - object->offsetInBuffer});
+    }
+    return true;
+  };
+  if (!find(GetInputs(node), operands.inputs) || !find(GetOutputs(node), operands.outputs)) {
+    return std::nullopt;
+  }
+  return operands;
+}
+
+bool QVMDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
+  // The sizes of open shapes are known, and looked at, when they are fitted.
+  return result.HasDynamicShape() || CheckProgram(result);
+}
+
+namespace {
+
+// Whether the objects are as large as the node takes them to be.
+template <typename Operands>
+bool HaveRoom(const Node& node, const Operands& operands) {
+  const auto& in = operands.inputs;
+  const auto& out = operands.outputs;
+  const auto have = [](const auto& operand, uint64_t size) { return operand.capacity >= size; };
+  switch (node.kind) {
+    case NodeKind::kIf:
+      return have(in[0], 1);
+    case NodeKind::kWhile:
+      for (size_t i = 0; i < in.size(); ++i) {
+        const uint64_t size = in[i].object->objSize;
+        if (!have(in[i], size) || (i < out.size() && !have(out[i], size))) return false;
+      }
+      return out.size() <= in.size();
+    case NodeKind::kUpdateInput:
+      return IsStateType(in[0].object->objDataType) && have(in[0], GetByteSize(*in[0].object));
+    case NodeKind::kInitOnce: {
+      const uint64_t size = GetByteSize(*in[0].object);
+      return IsStateType(in[0].object->objDataType) && have(in[0], size) && have(in[1], size) &&
+             have(out[0], size);
+    }
+    case NodeKind::kRequantize: {
+      const uint64_t size = GetByteSize(*in[0].object);
+      return have(in[0], size) && have(out[0], size);
+    }
+    case NodeKind::kConcat: {
+      const uint64_t first = in[0].object->objSize, second = in[1].object->objSize;
+      return have(in[0], first) && have(in[1], second) && have(out[0], first) &&
+             out[0].capacity - first >= second;
+    }
+    case NodeKind::kIdentity:
+      return have(in[0], in[0].object->objSize) && have(out[0], in[0].object->objSize);
+    case NodeKind::kCast:
+    case NodeKind::kRelayout:
+      break;
+  }
+  const auto conversion = static_cast<Conversion>(node.param);
+  if (conversion > Conversion::kFloat16ToFloat32) return false;
+  const uint32_t elementSize = qir::GetDataTypeSize(in[0].object->objDataType);
+  uint64_t read = in[0].object->GetRuntimeType().GetNumElements64().value_or(~0u), written = read;
+  if (node.kind == NodeKind::kRelayout) {
+    const auto& relayout = static_cast<const RelayoutNode&>(node);
+    const qir::Dimensions& dims = in[0].object->objRuntimeDimensions;
+    if (dims.IsDynamic() || dims.GetRank() > kMaxRelayoutRank) return false;
+    read = GetReach(GetRelayoutDims(*in[0].object), relayout.inputStrides);
+    written = GetReach(GetRelayoutDims(*in[0].object), relayout.outputStrides);
+  } else if (conversion == Conversion::kNone) {
+    return false;
+  }
+  return elementSize != 0 &&
+         in[0].capacity / GetInputElementSize(conversion, elementSize) >= read &&
+         out[0].capacity / GetOutputElementSize(conversion, elementSize) >= written;
+}
+
+}  // namespace
+
+bool QVMDevice::CheckProgram(const dla::CompiledResult& result) const {
+  std::span<uint8_t> program = GetProgram(result);
+  while (!program.empty()) {
+    Node* node = TakeNode(program);
+    if (!node) return false;
+    const OperandCounts counts = GetMinimalCounts(node->kind);
+    if (node->numInputs < counts.inputs || node->numOutputs < counts.outputs) return false;
+    const auto operands = GetOperands(*node, result);
+    if (!operands || !HaveRoom(*node, *operands)) return false;
+    if (node->kind == NodeKind::kIf || node->kind == NodeKind::kWhile) {
+      if (!CheckGraphs(static_cast<const ControlFlowNode&>(*node), *operands, result)) return false;
+    }
+  }
+  return true;
+}
+
+bool QVMDevice::CheckGraphs(const ControlFlowNode& node, const Operands& operands,
+                            const dla::CompiledResult& result) const {
+  const auto& graphs = runtime_.GetCompiledNetwork()->mGraphs;
+  const auto own = std::ranges::find_if(graphs, [&](const auto& graph) {
+    return std::ranges::any_of(graph->mCompiledResults,
+                               [&](const auto& candidate) { return candidate.get() == &result; });
+  });
+  for (const uint32_t graph : {node.firstGraph, node.secondGraph}) {
+    std::vector<bool> seen(graphs.size());
+    if (graph >= graphs.size() || Reaches(graph, own - graphs.begin(), seen)) return false;
+    const bool isCondition = node.kind == NodeKind::kWhile && graph == node.firstGraph;
+    const size_t inputs = graphs[graph]->mIOMap.mInputMap.mData.size();
+    const size_t outputs = graphs[graph]->mIOMap.mOutputMap.mData.size();
+    // The first operand of an If is its condition.
+    const size_t given = operands.inputs.size() - (node.kind == NodeKind::kIf);
+    if (inputs > given) return false;
+    if (isCondition ? outputs != 1 : outputs < operands.outputs.size()) return false;
+    if (outputs > (node.kind == NodeKind::kIf ? operands.outputs.size() : given)) return false;
+  }
+  return true;
+}
+
+bool QVMDevice::Reaches(uint32_t graph, uint32_t target, std::vector<bool>& seen) const {
+  if (graph == target) return true;
+  const auto& graphs = runtime_.GetCompiledNetwork()->mGraphs;
+  if (graph >= graphs.size() || seen[graph]) return false;
+  seen[graph] = true;
+  for (const auto& result : graphs[graph]->mCompiledResults) {
+    if (result->GetTargetKind() != compiler::TargetId::QVM) continue;
+    std::span<uint8_t> program = GetProgram(*result);
+    while (Node* node = TakeNode(program)) {
+      if (node->kind != NodeKind::kIf && node->kind != NodeKind::kWhile) continue;
+      const auto& control = static_cast<const ControlFlowNode&>(*node);
+      if (Reaches(control.firstGraph, target, seen) || Reaches(control.secondGraph, target, seen)) {
+        return true;
+      }
+    }
+  }
+  return false;
+}
+
+bool QVMDevice::FitDynamicShape(dla::CompiledResult& result) {
+  if (!result.FitIOShapes()) return false;
+  dla::MemoryMap& map = result.mMemoryMap;
+  for (dla::MemoryObject& object : map.mObjectMap) {
+    dla::BufferRecord& buffer = map.mBufferMap[object.bufferIdx];
+    if (buffer.HoldsStaticData()) continue;
+    qir::Dimensions& dims = object.objRuntimeDimensions;
+    if (!object.objGraphDimensions.empty() && object.objGraphDimensions[0] == qir::kDynamic) {
+      if (const auto dims4D = qir::TryNormalizeTo4DDynamicBatch(dims)) dims = *dims4D;
+    }
+    object.objSize = object.GetPaddedSize();
+    const uint64_t end = object.offsetInBuffer + object.objSize;
+    if (end <= buffer.targetSize) continue;
+    if (buffer.handle != dla::kNoHandle &&
+        !GetDeviceMemoryManager()->ReallocateBuffer(buffer.handle, end)) {
+      return false;
+    }
+    buffer.targetSize = end;
+  }
+  return CheckProgram(result);
+}
+
+bool QVMDevice::Execute(dla::CompiledResult& result, const ExecutionOptions& options,
+                        SubgraphQoSInfo*) {
+  const auto timer = util::Profiler::StartTimer(
+      {"Quiren VM Execute", "Execute On Device", "qvm", "QVM Status (LEVEL 2)"});
+  std::span<uint8_t> program = GetProgram(result);
+  while (!program.empty()) {
+    Node& node = *TakeNode(program);
+    if (!ExecuteNode(node, *GetOperands(node, result), options)) return false;
+  }
+  return true;
+}
+
+bool QVMDevice::ExecuteNode(Node& node, const Operands& operands, const ExecutionOptions& options) {
+  const auto& in = operands.inputs;
+  const auto& out = operands.outputs;
+  const auto conversion = static_cast<Conversion>(node.param);
+  switch (node.kind) {
+    case NodeKind::kIf:
+      return ExecuteIf(static_cast<ControlFlowNode&>(node), operands, options);
+    case NodeKind::kWhile:
+      return ExecuteWhile(static_cast<ControlFlowNode&>(node), operands, options);
+    case NodeKind::kRequantize:
+      std::transform(in[0].data, in[0].data + GetByteSize(*in[0].object), out[0].data,
+                     [](uint8_t value) { return value ^ 0x80; });
+      return true;
+    case NodeKind::kUpdateInput:
+      return runtime_.SetInferenceInput(static_cast<UpdateInputNode&>(node).link, in[0].data,
+                                        GetByteSize(*in[0].object), nullptr, /*immediate=*/true);
+    case NodeKind::kInitOnce: {
+      uint8_t& isFirstRun = static_cast<InitOnceNode&>(node).isFirstRun;
+      const Operand& source = std::exchange(isFirstRun, 0) ? in[1] : in[0];
+      Copy(out[0].data, source.data, GetByteSize(*in[0].object));
+      return true;
+    }
+    case NodeKind::kConcat:
+      Copy(out[0].data, in[0].data, in[0].object->objSize);
+      Copy(out[0].data + in[0].object->objSize, in[1].data, in[1].object->objSize);
+      return true;
+    case NodeKind::kCast:
+      Convert(conversion, 0, in[0].data, out[0].data,
+              in[0].object->GetRuntimeType().GetNumElements());
+      return true;
+    case NodeKind::kRelayout: {
+      const auto& relayout = static_cast<RelayoutNode&>(node);
+      Relayout(conversion, qir::GetDataTypeSize(in[0].object->objDataType),
+               GetRelayoutDims(*in[0].object), in[0].data, relayout.inputStrides, out[0].data,
+               relayout.outputStrides);
+      return true;
+    }
+    case NodeKind::kIdentity:
+      Copy(out[0].data, in[0].data, in[0].object->objSize);
+      return true;
+  }
+  return false;
+}
+
+bool QVMDevice::ExecuteIf(const ControlFlowNode& node, const Operands& operands,
+                          const ExecutionOptions& options) {
+  llvm::SmallVector<Value, 8> inputs, outputs;
+  for (const Operand& operand : llvm::drop_begin(operands.inputs)) {
+    inputs.push_back({operand.data, GetByteSize(*operand.object)});
+  }
+  for (const Operand& operand : operands.outputs) {
+    outputs.push_back({operand.data, GetByteSize(*operand.object)});
+  }
+  const bool condition = *operands.inputs[0].data != 0;
+  return RunGraph(condition ? node.firstGraph : node.secondGraph, options, inputs, outputs);
+}
+
+// The values that the body passes on go back and forth between two sets of buffers; those that it
+// only reads stay where they are.
+bool QVMDevice::ExecuteWhile(const ControlFlowNode& node, const Operands& operands,
+                             const ExecutionOptions& options) {
+  using Clock = std::chrono::steady_clock;
+  const auto& graphs = runtime_.GetCompiledNetwork()->mGraphs;
+  const size_t passedOn = graphs[node.secondGraph]->mIOMap.mOutputMap.mData.size();
+
+  std::vector<std::unique_ptr<uint8_t[]>> memory;
+  const auto allocate = [&](uint64_t size) {
+    memory.push_back(std::make_unique<uint8_t[]>(size));
+    return memory.back().get();
+  };
+  llvm::SmallVector<Value, 8> current, next;
+  for (size_t i = 0; i < operands.inputs.size(); ++i) {
+    const uint64_t size = operands.inputs[i].object->objSize;
+    const Value input{operands.inputs[i].data, size};
+    if (i >= std::max(passedOn, operands.outputs.size())) {
+      current.push_back(input);
+    } else {
+      const bool isOutput = i < operands.outputs.size();
+      current.push_back({isOutput ? operands.outputs[i].data : allocate(size), size});
+      Copy(current.back().data, input.data, size);
+    }
+    next.push_back(i < passedOn ? Value{allocate(size), size} : input);
+  }
+
+  uint8_t condition = 0;
+  const Value conditionValue{&condition, sizeof(condition)};
+  const auto start = Clock::now();
+  while (true) {
+    if (!RunGraph(node.firstGraph, options, current, conditionValue)) return false;
+    if (!condition) break;
+    if (!RunGraph(node.secondGraph, options, current,
+                  llvm::ArrayRef<Value>(next).take_front(passedOn))) {
+      return false;
+    }
+    std::swap(current, next);
+    if (options.loopTimeoutMs != 0 &&
+        Clock::now() - start > std::chrono::milliseconds(options.loopTimeoutMs)) {
+      options.Report(kStatusTimeout);
+      return false;
+    }
+  }
+  for (size_t i = 0; i < operands.outputs.size(); ++i) {
+    Copy(operands.outputs[i].data, current[i].data, current[i].size);
+  }
+  return true;
+}
+
+bool QVMDevice::RunGraph(uint32_t graph, const ExecutionOptions& options,
+                         llvm::ArrayRef<Value> inputs, llvm::ArrayRef<Value> outputs) {
+  const dla::IOMap& map = runtime_.GetCompiledNetwork()->mGraphs[graph]->mIOMap;
+  const size_t inputCount = map.mInputMap.mData.size();
+  runtime_.PushFrame(graph, options);
+  const auto bind = [&] {
+    for (size_t i = 0; i < inputCount; ++i) {
+      if (!runtime_.SetInferenceInput(i, inputs[i].data, inputs[i].size)) return false;
+    }
+    for (size_t i = 0; i < outputs.size(); ++i) {
+      if (!runtime_.SetInferenceOutput(i, outputs[i].data, outputs[i].size)) return false;
+    }
+    return true;
+  };
+  const bool ok = bind() && runtime_.RunFrame();
+  runtime_.PopFrame();
+  return ok;
+}
+
+}  // namespace quiren::platforms::qvm

@@ -1,0 +1,79 @@
+#pragma once
+
+#include <llvm/ADT/ArrayRef.h>
+#include <llvm/ADT/SmallVector.h>
+
+#include <vector>
+
+#include "quiren/proprietary/qvm/Program.h"
+#include "runtime/Device.h"
+
+namespace quiren {
+class Runtime;
+namespace dla {
+struct MemoryObject;
+}
+}  // namespace quiren
+
+namespace quiren::platforms::qvm {
+
+// Interprets the programs of QVM results on the calling thread. Branches and loops are graphs of
+// the same network, which it hands back to the runtime.
+class QVMDevice : public Device {
+ public:
+  explicit QVMDevice(Runtime& runtime);
+
+  std::optional<std::string> CheckCompatibility(const dla::CompiledResult&) override { return {}; }
+  // Looks the whole program over once, so that Execute can trust it.
+  bool PreprocessCompiledResult(dla::CompiledResult& result) override;
+  bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
+               SubgraphQoSInfo* qos) override;
+  bool PreprocessInput(const DeviceBufferRef& buffer, const void* source, uint64_t length,
+                       const qir::BasicShape& type) override;
+  bool PostprocessOutput(void* destination, uint64_t length, const DeviceBufferRef& buffer,
+                         const qir::BasicShape& type) override;
+  bool FitDynamicShape(dla::CompiledResult& result) override;
+  void MapDeviceMemory(dla::CompiledResult&) override {}  // see Operand
+  util::StaticString GetTypeName() const override { return util::GetTypeName<QVMDevice>(); }
+
+ private:
+  // A piece of memory that a graph reads as an input or writes as an output.
+  struct Value {
+    uint8_t* data;
+    uint64_t size;
+  };
+  // A node with what its operand slots stand for. Addresses are looked up afresh for each node:
+  // what the slots hold comes from a file.
+  struct Operand {
+    const dla::MemoryObject* object;
+    uint8_t* data;
+    uint64_t capacity;  // from its data to the end of the buffer
+  };
+  struct Operands {
+    llvm::SmallVector<Operand, 4> inputs;
+    llvm::SmallVector<Operand, 2> outputs;
+  };
+
+  // Empty when a slot names no object.
+  std::optional<Operands> GetOperands(Node& node, const dla::CompiledResult& result) const;
+
+  bool ExecuteNode(Node& node, const Operands& operands, const ExecutionOptions& options);
+  bool ExecuteIf(const ControlFlowNode& node, const Operands& operands,
+                 const ExecutionOptions& options);
+  bool ExecuteWhile(const ControlFlowNode& node, const Operands& operands,
+                    const ExecutionOptions& options);
+  bool RunGraph(uint32_t graph, const ExecutionOptions& options, llvm::ArrayRef<Value> inputs,
+                llvm::ArrayRef<Value> outputs);
+
+  std::span<uint8_t> GetProgram(const dla::CompiledResult& result) const;
+  // Whether every node finds operands that are large enough, and graphs that exist.
+  bool CheckProgram(const dla::CompiledResult& result) const;
+  bool CheckGraphs(const ControlFlowNode& node, const Operands& operands,
+                   const dla::CompiledResult& result) const;
+  // Whether running `graph` runs `target`, at any depth.
+  bool Reaches(uint32_t graph, uint32_t target, std::vector<bool>& seen) const;
+
+  Runtime& runtime_;
+};
+
+}  // namespace quiren::platforms::qvm

@@ -1,0 +1,196 @@
+#include <gmock/gmock.h>
+
+#include <numeric>
+#include <sstream>
+
+#include "compiler/Compiler.h"
+#include "proprietary/backends/qvm/QVMSupportChecker.h"
+#include "proprietary/platforms/devices/qvm/Register.h"
+#include "qir/GraphBuilder.h"
+#include "qir/serialization/CompiledResult.h"
+#include "quiren/proprietary/qvm/Program.h"
+#include "runtime/Device.h"
+#include "runtime/Runtime.h"
+
+namespace quiren::qvm {
+namespace {
+
+using namespace qir;
+using testing::ElementsAre;
+
+// Networks that the interpreter alone compiles and runs.
+class QVMTest : public testing::Test {
+ protected:
+  static void SetUpTestSuite() { Register(); }
+
+  Tensor* AddInput(Graph& to, const Shape& shape) {
+    return to.AddInput(shape, {uint32_t(to.inputs.size()), 0, true});
+  }
+  void AddOutput(Graph& to, Tensor* tensor) {
+    to.AddOutput(tensor, {uint32_t(to.outputs.size()), 0, true});
+  }
+  // A graph of its own that hands one of its inputs back.
+  Graph* AddBranch(const Shape& shape, uint32_t inputs, std::vector<uint32_t> results) {
+    Graph* branch = context.GetModule().AddGraph();
+    for (uint32_t i = 0; i < inputs; ++i) AddInput(*branch, shape);
+    GraphBuilder inside(*branch);
+    std::vector<Tensor*> tensors;
+    for (uint32_t i : results) {
+      tensors.push_back(inside.Create<IdentityLayer>(shape, {branch->inputs[i]})->GetOutput());
+    }
+    for (Tensor* tensor : tensors) AddOutput(*branch, tensor);
+    return branch;
+  }
+
+  bool Compile() {
+    CompilerOptions options(*GlobalOptions().Parse(std::vector<std::string>{"test"}));
+    std::ostringstream report;
+    return compiler::Compile(compiler::BuildQirPipeline(options), context.GetModule(), options,
+                             *runtime, report) == compiler::CompileStatus::kSuccess &&
+           runtime->Prepare();
+  }
+
+  template <typename Out, typename In>
+  std::vector<Out> Infer(std::vector<std::vector<In>> inputs, size_t outputCount) {
+    std::vector<Out> output(outputCount);
+    for (size_t i = 0; i < inputs.size(); ++i) {
+      EXPECT_TRUE(runtime->SetInferenceInput(i, inputs[i].data(), inputs[i].size() * sizeof(In)));
+    }
+    EXPECT_TRUE(runtime->SetInferenceOutput(0, output.data(), output.size() * sizeof(Out)));
+    EXPECT_TRUE(runtime->Inference());
+    return output;
+  }
+
+  std::unique_ptr<Runtime> runtime = Runtime::CreateDefault();
+  Context context;
+  Graph& graph = *context.GetModule().AddGraph();
+  GraphBuilder builder{graph};
+};
+
+TEST_F(QVMTest, CastsToHalf) {
+  Tensor* x = AddInput(graph, {DataType::Float32, {1, 2, 2, 1}});
+  AddOutput(graph,
+            builder.Create<CastLayer>(Shape(DataType::Float16, {1, 2, 2, 1}), {x})->GetOutput());
+  ASSERT_TRUE(Compile());
+  EXPECT_THAT((Infer<uint16_t, float>({{1, -2, 0.5, 65504}}, 4)),
+              ElementsAre(0x3C00, 0xC000, 0x3800, 0x7BFF));
+}
+
+TEST_F(QVMTest, RelayoutsSkipThePadding) {
+  const Shape shape(DataType::UInt8Asymmetric, {1, 2, 2, 3});
+  Tensor* x = AddInput(graph, shape);
+  auto* padded = builder.Create<RelayoutLayer>(shape, {x}, Pitch{2, 2, 3}, Pitch{3, 2, 4});
+  AddOutput(
+      graph,
+      builder.Create<RelayoutLayer>(shape, {padded->GetOutput()}, Pitch{3, 2, 4}, Pitch{2, 2, 3})
+          ->GetOutput());
+  ASSERT_TRUE(Compile());
+  std::vector<uint8_t> pixels(12);
+  std::iota(pixels.begin(), pixels.end(), 1);
+  EXPECT_EQ((Infer<uint8_t, uint8_t>({pixels}, 12)), pixels);
+}
+
+TEST_F(QVMTest, ConditionsChooseABranch) {
+  const Shape flag(DataType::Boolean, {1});
+  Tensor* condition = AddInput(graph, flag);
+  Tensor* a = AddInput(graph, flag);
+  Tensor* b = AddInput(graph, flag);
+  auto* choice = builder.Create<IfLayer>(flag, {condition, a, b});
+  choice->subgraphs.first.Set(AddBranch(flag, 2, {0}));
+  choice->subgraphs.second.Set(AddBranch(flag, 2, {1}));
+  AddOutput(graph, choice->GetOutput());
+  ASSERT_TRUE(Compile());
+  EXPECT_THAT((Infer<uint8_t, uint8_t>({{1}, {7}, {9}}, 1)), ElementsAre(7));
+  EXPECT_THAT((Infer<uint8_t, uint8_t>({{0}, {7}, {9}}, 1)), ElementsAre(9));
+}
+
+// The condition is the first of four flags; the body moves each one place on, so the loop runs as
+// often as there are leading ones. The marker in the last place travels with them.
+TEST_F(QVMTest, LoopsPassTheirValuesOn) {
+  const Shape flag(DataType::Boolean, {1});
+  std::vector<Tensor*> flags;
+  for (int i = 0; i < 4; ++i) flags.push_back(AddInput(graph, flag));
+  auto* loop = builder.Create<WhileLayer>({flag, flag, flag, flag}, flags);
+  loop->subgraphs.first.Set(AddBranch(flag, 4, {0}));
+  loop->subgraphs.second.Set(AddBranch(flag, 4, {1, 2, 3, 3}));
+  for (OpResult& result : loop->GetOutputs()) AddOutput(graph, &result);
+  ASSERT_TRUE(Compile());
+  const struct {
+    std::vector<std::vector<uint8_t>> in;
+    std::vector<uint8_t> out;
+  } cases[] = {{{{0}, {5}, {6}, {7}}, {0, 5, 6, 7}},
+               {{{1}, {0}, {6}, {7}}, {0, 6, 7, 7}},
+               {{{1}, {1}, {0}, {7}}, {0, 7, 7, 7}},
+               {{{1}, {1}, {1}, {0}}, {0, 0, 0, 0}}};
+  for (const auto& c : cases) {
+    std::vector<uint8_t> out(4);
+    for (uint32_t i = 0; i < 4; ++i) {
+      ASSERT_TRUE(runtime->SetInferenceInput(i, c.in[i].data(), 1));
+      ASSERT_TRUE(runtime->SetInferenceOutput(i, &out[i], 1));
+    }
+    ASSERT_TRUE(runtime->Inference());
+    EXPECT_EQ(out, c.out);
+  }
+}
+
+TEST_F(QVMTest, InitialValuesAreTakenOnce) {
+  const Shape state(DataType::Int16Symmetric, {3});
+  Tensor* x = AddInput(graph, state);
+  Tensor* initial = AddInput(graph, state);
+  AddOutput(graph, builder.Create<InitOnceLayer>(state, {x, initial})->GetOutput());
+  ASSERT_TRUE(Compile());
+  EXPECT_THAT((Infer<int16_t, int16_t>({{1, 2, 3}, {7, 8, 9}}, 3)), ElementsAre(7, 8, 9));
+  EXPECT_THAT((Infer<int16_t, int16_t>({{1, 2, 3}, {7, 8, 9}}, 3)), ElementsAre(1, 2, 3));
+}
+
+TEST_F(QVMTest, DamagedProgramsAreRefused) {
+  using namespace platforms::qvm;
+  const Shape flag(DataType::Boolean, {1});
+  Tensor* x = AddInput(graph, flag);
+  auto* choice = builder.Create<IfLayer>(flag, {x, x});
+  choice->subgraphs.first.Set(AddBranch(flag, 1, {0}));
+  choice->subgraphs.second.Set(AddBranch(flag, 1, {0}));
+  AddOutput(graph, choice->GetOutput());
+  ASSERT_TRUE(Compile());
+
+  dla::CompiledResult& result = *runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults[0];
+  Device& device = runtime->GetDevice(compiler::TargetId::QVM);
+  auto* program = result.GetCodeHostAddress(
+      [&](uint64_t handle) { return device.GetMemoryManager()->GetHostPtr(handle); }, 0);
+  const auto isRefused = [&](size_t offset, uint8_t value) {
+    const uint8_t old = std::exchange(program[offset], value);
+    const bool refused = !device.PreprocessCompiledResult(result);
+    program[offset] = old;
+    return refused;
+  };
+  EXPECT_FALSE(isRefused(0, static_cast<uint8_t>(NodeKind::kIf)));
+  EXPECT_TRUE(isRefused(0, 77));                         // no such kind
+  EXPECT_TRUE(isRefused(offsetof(Node, numInputs), 9));  // past the end
+  EXPECT_TRUE(isRefused(sizeof(Node), 9));               // no such graph
+  EXPECT_TRUE(isRefused(sizeof(Node) + 4, 0));           // runs itself
+  EXPECT_TRUE(isRefused(sizeof(ControlFlowNode) + offsetof(OperandSlot, objectId), 0xEE));
+}
+
+TEST_F(QVMTest, SaysWhyNot) {
+  const Shape shape(DataType::Float32, {2, 4, 4});
+  Tensor* x = AddInput(graph, shape);
+  builder.Create<ConcatLayer>(shape, {x, x}, 2u);
+  Tensor* open = AddInput(graph, {DataType::Float16, {kDynamic, 3, kDynamic}});
+  builder.Create<CastLayer>(Shape(DataType::Float32, {1, 3, 4}), {open});
+  const Shape small(DataType::Int8Asymmetric, {4}, 0.5f, 0);
+  builder.Create<RequantizeLayer>(Shape(DataType::UInt8Asymmetric, {4}, 0.25f, 128),
+                                  {AddInput(graph, small)});
+  const CompilerOptions options;
+  QVMSupportChecker checker(options, graph, true);
+  checker.VisitGraph();
+  EXPECT_THAT(checker.GetMessages(),
+              ElementsAre(" ├ QVM: outputTensor rank should be equal to 4\n"
+                          " ├ QVM: batch size should be equal to 1\n"
+                          " ├ QVM: Axis should be equal to DimIdx::H\n",
+                          " ├ QVM: Only support dynamic batch forCastLayer\n",
+                          " ├ QVM: Unsupported requantization from Int8-Asymmetric to "
+                          "UInt8-Asymmetric\n"));
+}
+
+}  // namespace
+}  // namespace quiren::qvm
