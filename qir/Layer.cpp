@@ -39,7 +39,8 @@ void Derive(GroupConv2DLayer& layer) {
 }
 
 void Derive(Conv3DLayer& layer) {
-  layer.numGroups = DivOrZero(layer.GetInput(0)->shape.Back(), layer.GetInput(1)->shape.Back());
+  const auto getChannels = [](const Tensor* tensor) { return tensor ? tensor->shape.Back() : 0; };
+  layer.numGroups = DivOrZero(getChannels(layer.GetInput(0)), getChannels(layer.GetInput(1)));
 }
 
 void Derive(TransposeConv2DVariant& layer) { layer.dilationRate = {1, 1}; }

@@ -32,6 +32,13 @@ bool PitchCovers(const Pitch& pitch, const Dimensions& dims) {
          pitch.h >= dims[Dimensions::H];
 }
 
+bool CheckHasInputs(const Layer& layer) {
+  return Require(layer.GetNumInputs() != 0, "Number of input should not be zero.");
+}
+bool CheckHasOutputs(const Layer& layer) {
+  return Require(layer.GetNumOutputs() != 0, "Number of result should not be zero.");
+}
+
 bool CheckOutputTypeMatchesInput(const Layer& layer, uint32_t input) {
   return Require(IsTypeCompatible(In(layer, input), Out(layer)), kOutputTypeDiffers);
 }

@@ -54,6 +54,10 @@ inline bool IsTypeCompatible(const BasicShape& a, const BasicShape& b) {
   return BaseType(a.type) == BaseType(b.type) && a.IsQuantized() == b.IsQuantized();
 }
 
+// For kinds that take or give any number.
+bool CheckHasInputs(const Layer& layer);
+bool CheckHasOutputs(const Layer& layer);
+
 bool CheckOutputTypeMatchesInput(const Layer& layer, uint32_t input = 0);
 bool CheckOutputShapeMatchesInput(const Layer& layer);
 bool CheckSameQuantization(const Shape& input, const Shape& output);

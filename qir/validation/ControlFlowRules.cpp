@@ -3,18 +3,10 @@
 #include "qir/validation/Rules.h"
 
 namespace quiren::qir::validation {
-namespace {
-
-bool CheckHasInputsAndOutputs(const Layer& layer) {
-  return Require(layer.GetNumInputs() != 0, "Number of input should not be zero.") &&
-         Require(layer.GetNumOutputs() != 0, "Number of result should not be zero.");
-}
-
-}  // namespace
 
 // Operand 0 is the condition, the others enter either branch.
 bool Check(const IfLayer& layer) {
-  if (!CheckHasInputsAndOutputs(layer)) return false;
+  if (!CheckHasInputs(layer) || !CheckHasOutputs(layer)) return false;
   for (const GraphLink* link : {&layer.subgraphs.first, &layer.subgraphs.second}) {
     const Graph* branch = link->Get();
     if (!Require(branch && branch->inputs.size() == layer.GetNumInputs() - 1,
@@ -31,7 +23,7 @@ bool Check(const IfLayer& layer) {
 bool Check(const WhileLayer& layer) {
   const uint32_t inputs = layer.GetNumInputs(), outputs = layer.GetNumOutputs();
   const Graph *condition = layer.subgraphs.first.Get(), *body = layer.subgraphs.second.Get();
-  if (!CheckHasInputsAndOutputs(layer) ||
+  if (!CheckHasInputs(layer) || !CheckHasOutputs(layer) ||
       !Require(outputs <= inputs,
                "The number of outputs should be less than or equal to the number of inputs.") ||
       !Require(condition && condition->inputs.size() == inputs,

@@ -7,13 +7,6 @@
 namespace quiren::qir::validation {
 namespace {
 
-bool CheckHasInputs(const Layer& layer) {
-  return Require(layer.GetNumInputs() != 0, "Number of input should not be zero.");
-}
-bool CheckHasOutputs(const Layer& layer) {
-  return Require(layer.GetNumOutputs() != 0, "Number of result should not be zero.");
-}
-
 bool CheckTypesMatch(const Shape& input, const Shape& output) {
   return Require(IsTypeCompatible(input, output), kOutputTypeDiffers);
 }

@@ -1,0 +1,104 @@
+#include <gtest/gtest.h>
+
+#include <array>
+#include <bit>
+#include <random>
+
+#include "host/platform/LogRecords.h"
+#include "qir/GraphBuilder.h"
+#include "qir/ShapeDerivation.h"
+#include "qir/Validation.h"
+
+namespace quiren::qir {
+namespace {
+
+// Layers as a broken file or caller might bring them.
+class LayerMaker {
+ public:
+  explicit LayerMaker(uint32_t seed) : random_(seed) {}
+
+  template <typename T>
+  LayerPtr<T> Make() {
+    std::vector<Tensor*> operands(T::kNumInputs == kAnyNumber ? Pick(4) : T::kNumInputs);
+    for (Tensor*& operand : operands) operand = MakeTensor();
+    std::vector<Shape> results(T::kNumResults == kAnyNumber ? Pick(4) : T::kNumResults);
+    for (Shape& result : results) result = Shape(MakeType(), MakeDimensions());
+    LayerPtr<T> layer = context_.CreateLayer<T>(results, operands);
+    ForEachParameter(*layer, [&](const char*, auto& value) { Scramble(value); });
+    return layer;
+  }
+
+  Dimensions MakeDimensions() {
+    // Mostly four axes, the number that most rules ask for first.
+    Dimensions dims;
+    for (uint32_t rank = Pick(2) ? 4 : Pick(6); rank != 0; --rank) dims.push_back(MakeNumber());
+    return dims;
+  }
+
+ private:
+  uint32_t Pick(uint32_t count) { return random_() % count; }
+  uint32_t MakeNumber() {
+    constexpr uint32_t kOdd[] = {0, kDynamic, kDynamic - 1, 0x80000000, 0x7FFFFFFF};
+    return Pick(4) ? 1 + Pick(4) : kOdd[Pick(std::size(kOdd))];
+  }
+  DataType MakeType() {
+    constexpr DataType kTypes[] = {DataType::Float32, DataType::Int32, DataType::UInt8Asymmetric,
+                                   DataType::Boolean, DataType::Raw,   DataType::Invalid};
+    return kTypes[Pick(2) ? 0 : Pick(std::size(kTypes))];
+  }
+  Tensor* MakeTensor() {
+    if (Pick(8) == 0) return nullptr;
+    if (Pick(2)) return context_.CreateTensor({MakeType(), MakeDimensions()});
+    const uint32_t rows = Pick(3), columns = 1 + Pick(4);
+    std::vector<uint32_t> values(std::max(rows, 1u) * columns);
+    for (uint32_t& value : values) value = MakeNumber();
+    return context_.CreateConstant<uint32_t>(
+        {DataType::Int32, rows ? Dimensions{rows, columns} : Dimensions{columns}}, values);
+  }
+
+  template <typename T>
+  void Scramble(T& value) {
+    if constexpr (std::is_same_v<T, bool>) {
+      value = Pick(2);
+    } else if constexpr (std::is_arithmetic_v<T>) {
+      value = static_cast<T>(MakeNumber());
+    } else if constexpr (std::is_trivially_copyable_v<T>) {  // records and enumerations
+      static_assert(sizeof(T) % sizeof(uint32_t) == 0);
+      std::array<uint32_t, sizeof(T) / sizeof(uint32_t)> words;
+      for (uint32_t& word : words) word = MakeNumber();
+      value = std::bit_cast<T>(words);
+    } else if constexpr (!std::is_same_v<T, std::string>) {
+      value.resize(Pick(4));
+      if constexpr (!std::is_same_v<T, std::vector<uint8_t>>) {
+        for (auto& element : value) Scramble(element);
+      }
+    }
+  }
+
+  std::mt19937 random_;
+  Context context_;
+};
+
+template <typename T>
+void CheckKind() {
+  if constexpr (!std::is_same_v<T, CompositeLayer>) {
+    LayerMaker maker(static_cast<uint32_t>(T::kKind));
+    for (int i = 0; i < 100; ++i) {
+      const LayerPtr<T> layer = maker.Make<T>();
+      ValidateLayer(*layer);
+      std::vector<Dimensions> inputs(layer->GetNumInputs());
+      for (Dimensions& dims : inputs) dims = maker.MakeDimensions();
+      const auto shapes = DeriveOutputShapes(*layer, inputs);
+      EXPECT_TRUE(!shapes || shapes->size() == layer->GetNumOutputs()) << layer->GetKindName();
+    }
+    host::TakeLogRecords();
+  }
+}
+
+TEST(HostileLayers, NeverEndTheProcess) {
+#define LAYER(id, name, family, inputs, results, params) CheckKind<name>();
+#include "qir/LayerKinds.def"
+}
+
+}  // namespace
+}  // namespace quiren::qir
