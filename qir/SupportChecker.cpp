@@ -1,6 +1,16 @@
 #include "qir/SupportChecker.h"
 
+#include <algorithm>
+
 namespace quiren {
+
+bool VerifyNoDynamicShape(const qir::Layer& layer) {
+  const auto isDynamic = [](const qir::Tensor& tensor) { return tensor.shape.IsDynamic(); };
+  return std::ranges::none_of(layer.GetOutputs(), isDynamic) &&
+         std::ranges::none_of(layer.GetInputs(), [&](const qir::InputLink& input) {
+           return input.Get() && isDynamic(*input.Get());
+         });
+}
 
 SupportChecker::SupportChecker(std::string_view backend, const CompilerOptions& compilerOptions,
                                const qir::Graph& graph, bool keepReasons)

@@ -13,6 +13,9 @@ namespace quiren {
 
 struct CompilerOptions;
 
+// Whether the extents of all operands and results are known when the network is compiled.
+bool VerifyNoDynamicShape(const qir::Layer& layer);
+
 // Decides for every layer of a graph whether a backend can run it, and says why not. A backend
 // overrides the visits of the kinds that it knows:
 //
