@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "api/HmpTimeInfo.h"
 #include "api/ModelBuilder.h"
 #include "api/QoSHints.h"
 #include "common/TargetId.h"
@@ -51,6 +52,7 @@ class Compilation {
   const ModelBuilder& GetModel() const { return model_; }
   Runtime& GetRuntime() { return *runtime_; }
   QoSHints& GetQoSHints() { return qosHints_; }
+  HmpTimeInfo& GetHmpTimeInfo() { return hmpTimeInfo_; }
 
   // How an input or output of the finished network lies in memory.
   struct PaddedShape {
@@ -74,6 +76,7 @@ class Compilation {
   bool swDilatedConv_ = false;
   std::vector<std::string> optimizationStrings_;
   QoSHints qosHints_;
+  HmpTimeInfo hmpTimeInfo_{this};
 
   struct Caching {
     std::string directory;  // empty, or with a slash at its end

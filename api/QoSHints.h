@@ -1,10 +1,14 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
+#include <string>
 
 #include "quiren/quiren.h"
 
 namespace quiren {
+
+struct QoSInfo;
 
 // What the caller of a compilation asks of the accelerators. Each inference hands it to the
 // runtime's QoSInfo.
@@ -20,10 +24,15 @@ struct QoSHints {
     priorityLevel = value == QUIREN_PRIORITY_LOW ? 20 : value == QUIREN_PRIORITY_HIGH ? 0 : 10;
   }
 
+  // Before an inference.
+  void Apply(QoSInfo& qos) const;
+  // After it, whatever came of it.
+  void PrintQoSInfo(const QoSInfo& qos) const;
+
   int32_t preference = QUIREN_PREFER_FAST_SINGLE_ANSWER;
-  int32_t priorityLevel = 10;  // 0 goes first
-  uint8_t boostHint = 0;       // percent
-  bool showReport = false;     // after each inference
+  int32_t priorityLevel = 10;          // 0 goes first
+  std::atomic<uint8_t> boostHint = 0;  // percent; executions on several threads may set it
+  bool showReport = false;             // after each inference
 };
 
 }  // namespace quiren

@@ -13,15 +13,14 @@ namespace {
 constexpr int kDebug = 3;
 constexpr int kError = 6;
 
-std::atomic<void*> library = nullptr;
+std::atomic<void*> utilsLibrary = nullptr;
+std::atomic<void*> hmpLibrary = nullptr;
 
 void Log(int priority, const std::string& text) {
   __android_log_write(priority, "VELNORALIB", text.c_str());
 }
 
-}  // namespace
-
-void* OpenUtilsLibrary(const char* name) {
+void* Open(std::atomic<void*>& library, const char* name) {
   void* handle = dlopen(name, RTLD_LAZY);
   library = handle;
   if (handle) {
@@ -32,14 +31,7 @@ void* OpenUtilsLibrary(const char* name) {
   return handle;
 }
 
-void* GetUtilsLibrary() {
-  if (void* handle = library) return handle;
-  if (void* handle = OpenUtilsLibrary("libvelnorautils_v2.vyk.so")) return handle;
-  return OpenUtilsLibrary("libvelnorautils.vyk.so");
-}
-
-void* GetUtilsLibrarySymbol(const char* name) {
-  void* handle = GetUtilsLibrary();
+void* FindSymbol(void* handle, const char* name) {
   if (!handle) return nullptr;
   void* symbol = dlsym(handle, name);
   if (!symbol) {
@@ -48,6 +40,23 @@ void* GetUtilsLibrarySymbol(const char* name) {
     }
   }
   return symbol;
+}
+
+}  // namespace
+
+void* OpenUtilsLibrary(const char* name) { return Open(utilsLibrary, name); }
+
+void* GetUtilsLibrary() {
+  if (void* handle = utilsLibrary) return handle;
+  if (void* handle = OpenUtilsLibrary("libvelnorautils_v2.vyk.so")) return handle;
+  return OpenUtilsLibrary("libvelnorautils.vyk.so");
+}
+
+void* GetUtilsLibrarySymbol(const char* name) { return FindSymbol(GetUtilsLibrary(), name); }
+
+void* LoadHmpSymbol(const char* name) {
+  void* handle = hmpLibrary;
+  return FindSymbol(handle ? handle : Open(hmpLibrary, "libvelnorahmp.vyk.so"), name);
 }
 
 }  // namespace quiren

@@ -11,4 +11,7 @@ void* GetUtilsLibrarySymbol(const char* name);
 // Opens this file as the utilities library; null when it can't.
 void* OpenUtilsLibrary(const char* name);
 
+// A function of the vendor's frequency-hint library, which is opened in the same way.
+void* LoadHmpSymbol(const char* name);
+
 }  // namespace quiren

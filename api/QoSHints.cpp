@@ -1,0 +1,87 @@
+#include "api/QoSHints.h"
+
+#include <fmt/format.h>
+#include <unistd.h>
+
+#include <iterator>
+
+#include "common/Log.h"
+#include "common/TargetId.h"
+#include "runtime/QoSInfo.h"
+
+namespace quiren {
+namespace {
+
+// What the accelerators make of a preference, by its value.
+struct PowerMode {
+  uint8_t preference;
+  uint8_t powerPolicy;
+  bool atFullSpeed;  // whatever the boost hint says
+};
+constexpr PowerMode kPowerModes[] = {{1, 3, false}, {0, 2, true}, {1, 1, false}, {2, 2, true}};
+
+void AppendMeasures(std::string& text, const DeviceQoSInfo& qos) {
+  fmt::format_to(std::back_inserter(text),
+                 "suggested time = {}, execution time = {}, boost value = {}, max boost value = "
+                 "{}, min boost value = {}, bandwidth = {}]\n",
+                 qos.suggestedTime, qos.executionTime, qos.boostValue, qos.maxBoostValue,
+                 qos.minBoostValue, qos.bandwidth);
+}
+
+}  // namespace
+
+void QoSHints::Apply(QoSInfo& qos) const {
+  qos.ProcessId = getpid();
+  qos.Priority = static_cast<uint8_t>(priorityLevel);
+  if (static_cast<size_t>(preference) >= std::size(kPowerModes)) return;
+  const PowerMode& mode = kPowerModes[preference];
+  qos.Preference = mode.preference;
+  qos.PowerPolicy = mode.powerPolicy;
+  if (mode.atFullSpeed) {
+    qos.SetBoostValue(100);
+    return;
+  }
+  if (boostHint != 0) qos.SetBoostValue(boostHint);
+  if (priorityLevel == 0) qos.Deadline = 0;
+}
+
+void QoSHints::PrintQoSInfo(const QoSInfo& qos) const {
+  if (!showReport) return;
+  using compiler::TargetId;
+  std::string text = "\n================ Model QoSInfo ================\n";
+  const auto add = [&text]<typename... Args>(fmt::format_string<Args...> format, Args&&... args) {
+    fmt::format_to(std::back_inserter(text), format, std::forward<Args>(args)...);
+  };
+  add("Preference = {}\n", qos.Preference);
+  add("PowerPolicy = {}\n", qos.PowerPolicy);
+  add("ApplicationType = {}\n", qos.ApplicationType);
+  add("BoostValue = {}\n", qos.BoostValue);
+  add("BoostValueRange = {} ~ {}\n", qos.BoostValueRange[0], qos.BoostValueRange[1]);
+  add("Priority = {}\n", qos.Priority);
+  add("ExecTime = {} ns\n", qos.ExecTime);
+  add("ExecBoostValue = {}\n", qos.ExecBoostValue);
+  add("Bandwidth = {} MS/s\n", qos.Bandwidth);
+  add("Deadline = {} ms\n", qos.Deadline);
+  add("AbortTime = {} ms\n", qos.AbortTime);
+  add("DelayedPowerOffTime = {} ms\n", qos.DelayedPowerOffTime);
+
+  add("============= Sub-command QoSInfo ==============\n");
+  add("numSubgraph = {}\n", qos.subgraphs.size());
+  for (size_t i = 0; i < qos.subgraphs.size(); ++i) {
+    const auto& commands = qos.subgraphs[i].subCommands;
+    add("subgraph[{}]->GetNumSubCmd() = {}\n", i, commands.size());
+    for (size_t j = 0; j < commands.size(); ++j) {
+      add("sub-command[{}] = [kind = {}, ", j, TargetId::KindName(commands[j].kind));
+      AppendMeasures(text, commands[j]);
+    }
+  }
+
+  add("=============== Device QoSInfo ================\n");
+  for (const auto& [kind, device] : qos.devices) {
+    add("Device {} = [", TargetId::KindName(kind));
+    AppendMeasures(text, device);
+  }
+  LogInfo("{}", text);
+}
+
+}  // namespace quiren

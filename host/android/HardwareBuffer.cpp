@@ -1,0 +1,55 @@
+#include "host/android/HardwareBuffer.h"
+
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+#define EXPORTED extern "C" __attribute__((visibility("default")))
+
+EXPORTED int AHardwareBuffer_allocate(const AHardwareBuffer_Desc* desc, AHardwareBuffer** buffer) {
+  const bool isBlob = desc->format == AHARDWAREBUFFER_FORMAT_BLOB;
+  if (!isBlob && desc->format != AHARDWAREBUFFER_FORMAT_R8G8B8A8_UNORM) return -EINVAL;
+  // Rows of pixels begin at every 64 bytes, as graphics processors like them.
+  const uint32_t stride = isBlob ? desc->width : (desc->width + 15) / 16 * 16;
+  const size_t size = isBlob ? desc->width : size_t{stride} * desc->height * 4;
+  const int fd = memfd_create("AHardwareBuffer", MFD_CLOEXEC);
+  if (fd < 0) return -errno;
+  void* memory = ftruncate(fd, size) == 0
+                     ? mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0)
+                     : MAP_FAILED;
+  if (memory == MAP_FAILED) {
+    const int error = errno;
+    close(fd);
+    return -error;
+  }
+  *buffer = new AHardwareBuffer{*desc, size, fd, memory};
+  (*buffer)->desc.stride = stride;
+  return 0;
+}
+
+EXPORTED void AHardwareBuffer_acquire(AHardwareBuffer* buffer) { ++buffer->owners; }
+
+EXPORTED void AHardwareBuffer_release(AHardwareBuffer* buffer) {
+  if (--buffer->owners > 0) return;
+  munmap(buffer->memory, buffer->size);
+  close(buffer->fd);
+  delete buffer;
+}
+
+EXPORTED void AHardwareBuffer_describe(const AHardwareBuffer* buffer, AHardwareBuffer_Desc* desc) {
+  *desc = buffer->desc;
+}
+
+// One user at a time: a device may refuse a second one, or mix up what both write.
+EXPORTED int AHardwareBuffer_lock(AHardwareBuffer* buffer, uint64_t, int32_t, const void*,
+                                  void** address) {
+  if (buffer->isLocked.exchange(true)) return -EBUSY;
+  *address = buffer->memory;
+  return 0;
+}
+
+EXPORTED int AHardwareBuffer_unlock(AHardwareBuffer* buffer, int32_t* fence) {
+  if (fence) *fence = -1;
+  return buffer->isLocked.exchange(false) ? 0 : -EINVAL;
+}

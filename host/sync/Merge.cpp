@@ -1,0 +1,45 @@
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <system_error>
+#include <thread>
+
+namespace {
+
+// A fence is any descriptor that becomes readable once and stays so.
+void WaitAndClose(int fence) {
+  pollfd request = {fence, POLLIN, 0};
+  while (poll(&request, 1, -1) < 0 && (errno == EINTR || errno == EAGAIN)) {
+  }
+  close(fence);
+}
+
+}  // namespace
+
+// A fence that signals when both have; -1 when there can't be one. They stay the caller's.
+extern "C" __attribute__((visibility("default"))) int sync_merge(const char*, int first,
+                                                                 int second) {
+  int fds[] = {fcntl(first, F_DUPFD_CLOEXEC, 0), fcntl(second, F_DUPFD_CLOEXEC, 0),
+               eventfd(0, EFD_CLOEXEC)};
+  // The thread needs a descriptor of its own: the caller may close the answer at any time.
+  const int merged = fcntl(fds[2], F_DUPFD_CLOEXEC, 0);
+  if (fds[0] >= 0 && fds[1] >= 0 && merged >= 0) {
+    try {
+      std::thread([fds] {
+        WaitAndClose(fds[0]);
+        WaitAndClose(fds[1]);
+        eventfd_write(fds[2], 1);
+        close(fds[2]);
+      }).detach();
+      return merged;
+    } catch (const std::system_error&) {
+    }
+  }
+  for (const int fd : {fds[0], fds[1], fds[2], merged}) {
+    if (fd >= 0) close(fd);
+  }
+  return -1;
+}

@@ -1,0 +1,87 @@
+#include <gmock/gmock.h>
+
+#include "api/HmpTimeInfo.h"
+#include "api/QoSHints.h"
+#include "common/TargetId.h"
+#include "host/platform/LogRecords.h"
+#include "runtime/QoSInfo.h"
+
+namespace quiren {
+namespace {
+
+using compiler::TargetId;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Pair;
+
+SubCmdQoSInfo SubCommand(uint8_t kind, uint64_t microseconds, uint8_t boost, uint32_t bandwidth) {
+  return {.executionTime = microseconds, .bandwidth = bandwidth, .boostValue = boost, .kind = kind};
+}
+
+TEST(QoSHints, TellTheAcceleratorsWhatTheCallerPrefers) {
+  const struct {
+    int32_t preference;
+    uint8_t boostHint;
+    std::vector<uint32_t> expected;  // preference, power policy, boost
+  } cases[] = {
+      {QUIREN_PREFER_LOW_POWER, 0, {1, 3, 70}},
+      {QUIREN_PREFER_LOW_POWER, 40, {1, 3, 40}},
+      {QUIREN_PREFER_FAST_SINGLE_ANSWER, 40, {0, 2, 100}},
+      {QUIREN_PREFER_SUSTAINED_SPEED, 40, {1, 1, 40}},
+      {QUIREN_PREFER_TOP_SPEED, 40, {2, 2, 100}},
+      {-1, 40, {9, 9, 70}},
+  };
+  for (const auto& [preference, boostHint, expected] : cases) {
+    QoSInfo qos;
+    qos.Preference = qos.PowerPolicy = 9;
+    DeviceQoSInfo& gpu = qos.GetOrCreateDeviceQoS(TargetId::GPU);
+    qos.SetBoostValue(70);
+    QoSHints hints;
+    hints.preference = preference;
+    hints.boostHint = boostHint;
+    hints.Apply(qos);
+    EXPECT_EQ((std::vector<uint32_t>{qos.Preference, qos.PowerPolicy, qos.BoostValue}), expected);
+    EXPECT_EQ(gpu.boostValue, expected[2]);
+  }
+}
+
+TEST(HmpTimeInfo, SumsUpWhatTheSubCommandsMeasured) {
+  QoSInfo qos;
+  for (uint8_t kind : {TargetId::GPU, TargetId::ZUNA_2_0, TargetId::EDMA_3_0}) {
+    qos.GetOrCreateDeviceQoS(kind);
+  }
+  qos.subgraphs = {{{SubCommand(TargetId::GPU, 300, 50, 7), SubCommand(TargetId::NEON, 900, 9, 9)}},
+                   {{SubCommand(TargetId::ZUNA_2_0, 100, 100, 3)}}};
+  HmpTimeInfo times(nullptr, true);
+  times.CollectQoSData(qos);
+  EXPECT_EQ(qos.ExecBoostValue, 62);  // 37 + 25
+  EXPECT_EQ(qos.ExecTime, 400'000u);
+  EXPECT_EQ(qos.Bandwidth, 7u);
+  EXPECT_EQ(qos.GetDeviceQoS(TargetId::GPU)->boostValue, 50);
+  EXPECT_EQ(qos.GetDeviceQoS(TargetId::ZUNA_2_0)->boostValue, 100);
+
+  // A slower run changes nothing, a faster one does.
+  qos.subgraphs = {{{SubCommand(TargetId::GPU, 200, 50, 7), SubCommand(TargetId::EDMA_3_0, 5, 1, 1),
+                     SubCommand(TargetId::ZUNA_2_0, 150, 100, 3)}}};
+  times.CollectQoSData(qos);
+  EXPECT_THAT(times.GetBestTimes(),
+              ElementsAre(Pair(TargetId::GPU, 0.0002), Pair(TargetId::ZUNA_2_0, 0.0001)));
+}
+
+TEST(QoSHints, ReportWhenAsked) {
+  QoSInfo qos;
+  qos.GetOrCreateDeviceQoS(TargetId::NEON);
+  QoSHints hints;
+  host::TakeLogTexts();
+  hints.PrintQoSInfo(qos);
+  EXPECT_THAT(host::TakeLogTexts(), ElementsAre());
+  hints.showReport = true;
+  hints.PrintQoSInfo(qos);
+  EXPECT_THAT(host::TakeLogTexts(),
+              ElementsAre(HasSubstr("numSubgraph = 0\n"
+                                    "=============== Device QoSInfo ================\n"
+                                    "Device NEON = [suggested time = 0, execution time = 0, ")));
+}
+
+}  // namespace
+}  // namespace quiren
