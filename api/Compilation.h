@@ -4,32 +4,43 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
-#include <set>
+#include <span>
 #include <string>
 #include <vector>
 
+#include "api/CompilationCache.h"
 #include "api/HmpTimeInfo.h"
 #include "api/ModelBuilder.h"
 #include "api/QoSHints.h"
-#include "common/TargetId.h"
+#include "api/TargetSelection.h"
 
 namespace quiren {
 
 class Runtime;
 struct CompilerOptions;
 
-// The devices that a caller chose; nothing stands for all of them.
-using DeviceSelection = std::optional<std::vector<const QuirenDevice*>>;
+// What is stored with a compiled network, beside the L1 size, which belongs to the machine.
+struct CompilationSettings {
+  std::vector<std::vector<OperandRecord>> subgraphOperands;  // of each of the model's subgraphs
+  int32_t preference = QUIREN_PREFER_FAST_SINGLE_ANSWER;
+  int32_t priority = QUIREN_PRIORITY_MEDIUM;
+  uint32_t optimizationHint = 0;  // QuirenOptimizationHint bits
+  bool trimIOAlignment = false;
+  bool swDilatedConv = false;
+  QUIREN_STORED(subgraphOperands, preference, priority, optimizationHint, trimIOAlignment,
+                swDilatedConv)
+};
 
 // A finished model, the settings to compile it with, and the runtime that holds the result. The
 // operations below are those of the C interface, after its null checks; those that refuse leave the
 // compilation as it was.
 class Compilation {
  public:
-  using CacheToken = std::array<uint8_t, 32>;
-
-  // The model must outlive the compilation.
-  Compilation(const ModelBuilder& model, std::unique_ptr<Runtime> runtime, DeviceSelection devices);
+  // Null, and a line in the log, for a model that isn't finished. The model must outlive the
+  // compilation.
+  static std::unique_ptr<QuirenCompilation> Create(const ModelBuilder& model,
+                                                   DeviceSelection devices = {});
+  Compilation(const ModelBuilder& model, DeviceSelection devices);
   ~Compilation();
   Compilation(const Compilation&) = delete;
   Compilation& operator=(const Compilation&) = delete;
@@ -40,12 +51,15 @@ class Compilation {
   QuirenResultCode SetL1MemorySizeKb(uint32_t sizeKb);
   QuirenResultCode SetOptimizationHint(uint32_t hint);
   QuirenResultCode AddOptimizationString(const std::string& text);
-  void SetTrimIOAlignment(bool enable) { trimIOAlignment_ = enable; }
-  void SetSWDilatedConv(bool enable) { swDilatedConv_ = enable; }
+  void SetTrimIOAlignment(bool enable) { settings_.trimIOAlignment = enable; }
+  void SetSWDilatedConv(bool enable) { settings_.swDilatedConv = enable; }
 
   // Takes the network from the cache, or compiles it and fills the cache.
   QuirenResultCode Finish();
   bool IsFinished() const { return finished_; }
+
+  // One flag for each operation of the model. For a compilation that serves nothing else.
+  std::vector<bool> GetSupportedOperations();
 
   // What executions work with. The runtime stays the same once the compilation is finished; the
   // first execution prepares it, unless the network was restored.
@@ -57,32 +71,41 @@ class Compilation {
   // How an input or output of the finished network lies in memory.
   struct PaddedShape {
     std::array<uint32_t, 4> dimensions;  // N, H, W, C
-    size_t size;                         // in bytes
+    uint64_t size;                       // in bytes
   };
   QuirenResultCode GetPaddedShape(bool isInput, int32_t index, PaddedShape& shape);
 
+  // The model, the settings and the network as one row of bytes, which stays in the compilation.
+  QuirenResultCode GetCompiledNetworkSize(size_t& size);
+  QuirenResultCode StoreCompiledNetwork(std::span<uint8_t> buffer);
+  // Takes over the parts of a StoredNetwork.
+  QuirenResultCode Restore(std::span<const uint8_t> settings, std::span<const uint8_t> network);
+
+  // The arguments that the settings, the model, the machine and the tuning keys make for the
+  // compiler.
+  std::vector<std::string> BuildCompilerArguments() const;
+
  private:
+  // A runtime made from the arguments, and the compiler's options. Nothing when they are wrong.
+  std::optional<CompilerOptions> PrepareCompiler();
+  void SetRuntime(std::unique_ptr<Runtime> runtime);
+  QuirenResultCode Compile();
+  QuirenResultCode LoadFromCache();
+  void DumpCompiledNetwork();
+  QuirenResultCode CheckStorable(const char* function) const;
+
   const ModelBuilder& model_;
   const DeviceSelection devices_;
   std::unique_ptr<Runtime> runtime_;
   bool finished_ = false;
 
-  std::set<compiler::TargetId::Kind> targets_;
-  int32_t preference_ = QUIREN_PREFER_FAST_SINGLE_ANSWER;
-  int32_t priority_ = QUIREN_PRIORITY_MEDIUM;
-  uint32_t l1SizeKb_ = 0;
-  uint32_t optimizationHint_ = 0;  // QuirenOptimizationHint bits
-  bool trimIOAlignment_ = false;
-  bool swDilatedConv_ = false;
+  CompilationSettings settings_;
+  uint32_t l1SizeKb_;
   std::vector<std::string> optimizationStrings_;
   QoSHints qosHints_;
   HmpTimeInfo hmpTimeInfo_{this};
-
-  struct Caching {
-    std::string directory;  // empty, or with a slash at its end
-    CacheToken token;
-  };
-  std::optional<Caching> caching_;
+  std::optional<CompilationCache> cache_;
+  std::vector<uint8_t> storedNetwork_;
 };
 
 }  // namespace quiren

@@ -1,63 +1,232 @@
+#include <algorithm>
+
+#include "api/Compilation.h"
 #include "api/InterfaceFrame.h"
+#include "api/StoredNetwork.h"
 
 using namespace quiren;
 
-// None of these is built yet.
+namespace {
 
-int QuirenModel_getSupportedOperations(QuirenModel*, bool*, uint32_t) {
+QuirenResultCode Create(QuirenModel& model, DeviceSelection devices,
+                        QuirenCompilation** compilation) {
+  *compilation = nullptr;
+  *compilation = Compilation::Create(model, std::move(devices)).release();
+  return *compilation ? QUIREN_NO_ERROR : QUIREN_BAD_STATE;
+}
+
+QuirenResultCode GetSupportedOperations(const QuirenModel& model, DeviceSelection devices,
+                                        std::span<bool> supported) {
+  const auto compilation = Compilation::Create(model, std::move(devices));
+  if (!compilation) return QUIREN_BAD_STATE;
+  const std::vector<bool> operations = compilation->GetSupportedOperations();
+  std::copy_n(operations.begin(), std::min(operations.size(), supported.size()), supported.begin());
+  return QUIREN_NO_ERROR;
+}
+
+// Calls a setting of a compilation that is there.
+template <typename Body>
+int Set(const char* function, bool hasArguments, Body body) {
+  return CallExported(function, [&]() -> QuirenResultCode {
+    if (!hasArguments) return RefuseNull(fmt::format("{} passed a nullptr", function).c_str());
+    return body();
+  });
+}
+
+int GetPaddedDimensions(const char* function, QuirenCompilation* compilation, bool isInput,
+                        int32_t index, uint32_t* dimensions) {
+  return CallExported(function, [&] {
+    if (!compilation) {
+      return RefuseNull("QuirenCompilation_getInputOutputDimensions passed a nullptr");
+    }
+    if (!dimensions) return QUIREN_UNEXPECTED_NULL;
+    Compilation::PaddedShape shape;
+    const QuirenResultCode code = compilation->GetPaddedShape(isInput, index, shape);
+    if (code == QUIREN_NO_ERROR) std::ranges::copy(shape.dimensions, dimensions);
+    return code;
+  });
+}
+
+int GetPaddedSize(const char* function, QuirenCompilation* compilation, bool isInput, int32_t index,
+                  size_t* size) {
+  return CallExported(function, [&] {
+    if (!compilation) return RefuseNull("QuirenCompilation_getInputOutputSize passed a nullptr");
+    if (!size) return QUIREN_UNEXPECTED_NULL;
+    Compilation::PaddedShape shape;
+    const QuirenResultCode code = compilation->GetPaddedShape(isInput, index, shape);
+    if (code == QUIREN_NO_ERROR) *size = shape.size;
+    return code;
+  });
+}
+
+}  // namespace
+
+int QuirenModel_getSupportedOperations(QuirenModel* model, bool* supported,
+                                       uint32_t operationCount) {
+  return CallExported(__func__, [&] {
+    if (!model) return RefuseNull("QuirenModel_getSupportedOperations passed a nullptr.");
+    if (!supported) return QUIREN_UNEXPECTED_NULL;
+    return GetSupportedOperations(*model, {}, {supported, operationCount});
+  });
+}
+
+int QuirenModel_getSupportedOperationsForDevices(QuirenModel* model,
+                                                 const QuirenDevice* const* devices,
+                                                 uint32_t deviceCount, bool* supported) {
+  return CallExported(__func__, [&] {
+    if (!model || !supported) {
+      return RefuseNull("QuirenModel_getSupportedOperationsForDevices passed a nullptr");
+    }
+    DeviceSelection selection;
+    const QuirenResultCode code = SelectDevices(devices, deviceCount, selection);
+    if (code != QUIREN_NO_ERROR) {
+      LogError("QuirenModel_getSupportedOperationsForDevices failed with incorrect arguments");
+      return code;
+    }
+    return GetSupportedOperations(*model, selection, {supported, model->graph.operations.size()});
+  });
+}
+
+int QuirenModel_restoreFromCompiledNetwork(QuirenModel** model, QuirenCompilation** compilation,
+                                           const void* buffer, size_t size) {
+  return CallExported(__func__, [&] {
+    if (!model || !compilation || !buffer || size == 0) {
+      return RefuseNull("QuirenCompilation_restoreFromCompiledNetwork passed a nullptr.");
+    }
+    auto restoredModel = std::make_unique<QuirenModel>();
+    const auto stored =
+        ReadStoredNetwork({static_cast<const uint8_t*>(buffer), size}, *restoredModel);
+    if (!stored) return QUIREN_BAD_DATA;
+    auto restored = Compilation::Create(*restoredModel);
+    if (!restored) return QUIREN_BAD_STATE;
+    const QuirenResultCode code = restored->Restore(stored->settings, stored->network);
+    if (code != QUIREN_NO_ERROR) return code;
+    *model = restoredModel.release();
+    *compilation = restored.release();
+    return QUIREN_NO_ERROR;
+  });
+}
+
+int QuirenCompilation_create(QuirenModel* model, QuirenCompilation** compilation) {
+  return CallExported(__func__, [&] {
+    if (!model || !compilation) return RefuseNull("QuirenCompilation_create passed a nullptr.");
+    return Create(*model, {}, compilation);
+  });
+}
+
+int QuirenCompilation_createForDevices(QuirenModel* model, const QuirenDevice* const* devices,
+                                       uint32_t deviceCount, QuirenCompilation** compilation) {
+  return CallExported(__func__, [&] {
+    if (!model || !compilation) {
+      return RefuseNull("QuirenCompilation_createForDevices passed a nullptr");
+    }
+    DeviceSelection selection;
+    const QuirenResultCode code = SelectDevices(devices, deviceCount, selection);
+    if (code != QUIREN_NO_ERROR) {
+      LogError("QuirenCompilation_createForDevices failed with incorrect arguments");
+      return code;
+    }
+    return Create(*model, std::move(selection), compilation);
+  });
+}
+
+int QuirenCompilation_createForDebug(QuirenModel* model, QuirenCompilation** compilation) {
+  if (!model || !compilation) return RefuseNull("QuirenCompilation_create passed a nullptr.");
+  *compilation = nullptr;
   return RefuseUnbuilt(__func__);
 }
-int QuirenModel_getSupportedOperationsForDevices(QuirenModel*, const QuirenDevice* const*, uint32_t,
-                                                 bool*) {
-  return RefuseUnbuilt(__func__);
+
+void QuirenCompilation_free(QuirenCompilation* compilation) {
+  const TraceSection section(__func__);
+  delete compilation;
 }
-int QuirenModel_restoreFromCompiledNetwork(QuirenModel**, QuirenCompilation**, const void*,
-                                           size_t) {
-  return RefuseUnbuilt(__func__);
+
+int QuirenCompilation_finish(QuirenCompilation* compilation) {
+  return CallExported(__func__, [&] {
+    if (!compilation) return RefuseNull("QuirenCompilation_finish passed a nullptr.");
+    return compilation->Finish();
+  });
 }
-int QuirenCompilation_create(QuirenModel*, QuirenCompilation**) { return RefuseUnbuilt(__func__); }
-int QuirenCompilation_createForDevices(QuirenModel*, const QuirenDevice* const*, uint32_t,
-                                       QuirenCompilation**) {
-  return RefuseUnbuilt(__func__);
+
+int QuirenCompilation_setCaching(QuirenCompilation* compilation, const char* cacheDir,
+                                 const uint8_t* token) {
+  return Set(__func__, compilation && cacheDir && token, [&] {
+    CacheToken copy;
+    std::copy_n(token, copy.size(), copy.begin());
+    return compilation->SetCaching(cacheDir, copy);
+  });
 }
-int QuirenCompilation_createForDebug(QuirenModel*, QuirenCompilation**) {
-  return RefuseUnbuilt(__func__);
+
+int QuirenCompilation_setPreference(QuirenCompilation* compilation, int32_t preference) {
+  return Set(__func__, compilation, [&] { return compilation->SetPreference(preference); });
 }
-void QuirenCompilation_free(QuirenCompilation*) {}
-int QuirenCompilation_finish(QuirenCompilation*) { return RefuseUnbuilt(__func__); }
-int QuirenCompilation_setCaching(QuirenCompilation*, const char*, const uint8_t*) {
-  return RefuseUnbuilt(__func__);
+
+int QuirenCompilation_setPriority(QuirenCompilation* compilation, int32_t priority) {
+  return Set(__func__, compilation, [&] { return compilation->SetPriority(priority); });
 }
-int QuirenCompilation_setPreference(QuirenCompilation*, int32_t) { return RefuseUnbuilt(__func__); }
-int QuirenCompilation_setPriority(QuirenCompilation*, int32_t) { return RefuseUnbuilt(__func__); }
-int QuirenCompilation_setL1MemorySizeKb(QuirenCompilation*, uint32_t) {
-  return RefuseUnbuilt(__func__);
+
+int QuirenCompilation_setL1MemorySizeKb(QuirenCompilation* compilation, uint32_t sizeKb) {
+  return Set(__func__, compilation, [&] { return compilation->SetL1MemorySizeKb(sizeKb); });
 }
-int QuirenCompilation_setOptimizationHint(QuirenCompilation*, uint32_t) {
-  return RefuseUnbuilt(__func__);
+
+int QuirenCompilation_setOptimizationHint(QuirenCompilation* compilation, uint32_t hint) {
+  return Set(__func__, compilation, [&] { return compilation->SetOptimizationHint(hint); });
 }
-int QuirenCompilation_setOptimizationString(QuirenCompilation*, const char*) {
-  return RefuseUnbuilt(__func__);
+
+int QuirenCompilation_setOptimizationString(QuirenCompilation* compilation, const char* options) {
+  return Set(__func__, compilation && options,
+             [&] { return compilation->AddOptimizationString(options); });
 }
-int QuirenCompilation_setTrimIOAlignment(QuirenCompilation*, bool) {
-  return RefuseUnbuilt(__func__);
+
+int QuirenCompilation_setTrimIOAlignment(QuirenCompilation* compilation, bool enable) {
+  return Set(__func__, compilation, [&] {
+    compilation->SetTrimIOAlignment(enable);
+    return QUIREN_NO_ERROR;
+  });
 }
-int QuirenCompilation_setSWDilatedConv(QuirenCompilation*, bool) { return RefuseUnbuilt(__func__); }
-int QuirenCompilation_getInputPaddedDimensions(QuirenCompilation*, int32_t, uint32_t*) {
-  return RefuseUnbuilt(__func__);
+
+int QuirenCompilation_setSWDilatedConv(QuirenCompilation* compilation, bool enable) {
+  return Set(__func__, compilation, [&] {
+    compilation->SetSWDilatedConv(enable);
+    return QUIREN_NO_ERROR;
+  });
 }
-int QuirenCompilation_getOutputPaddedDimensions(QuirenCompilation*, int32_t, uint32_t*) {
-  return RefuseUnbuilt(__func__);
+
+int QuirenCompilation_getInputPaddedDimensions(QuirenCompilation* compilation, int32_t index,
+                                               uint32_t* dimensions) {
+  return GetPaddedDimensions(__func__, compilation, true, index, dimensions);
 }
-int QuirenCompilation_getInputPaddedSize(QuirenCompilation*, int32_t, size_t*) {
-  return RefuseUnbuilt(__func__);
+
+int QuirenCompilation_getOutputPaddedDimensions(QuirenCompilation* compilation, int32_t index,
+                                                uint32_t* dimensions) {
+  return GetPaddedDimensions(__func__, compilation, false, index, dimensions);
 }
-int QuirenCompilation_getOutputPaddedSize(QuirenCompilation*, int32_t, size_t*) {
-  return RefuseUnbuilt(__func__);
+
+int QuirenCompilation_getInputPaddedSize(QuirenCompilation* compilation, int32_t index,
+                                         size_t* size) {
+  return GetPaddedSize(__func__, compilation, true, index, size);
 }
-int QuirenCompilation_getCompiledNetworkSize(QuirenCompilation*, size_t*) {
-  return RefuseUnbuilt(__func__);
+
+int QuirenCompilation_getOutputPaddedSize(QuirenCompilation* compilation, int32_t index,
+                                          size_t* size) {
+  return GetPaddedSize(__func__, compilation, false, index, size);
 }
-int QuirenCompilation_storeCompiledNetwork(QuirenCompilation*, void*, size_t) {
-  return RefuseUnbuilt(__func__);
+
+int QuirenCompilation_getCompiledNetworkSize(QuirenCompilation* compilation, size_t* size) {
+  return CallExported(__func__, [&] {
+    if (!compilation || !size) {
+      return RefuseNull("QuirenCompilation_getCompiledNetworkSize passed a nullptr.");
+    }
+    return compilation->GetCompiledNetworkSize(*size);
+  });
+}
+
+int QuirenCompilation_storeCompiledNetwork(QuirenCompilation* compilation, void* buffer,
+                                           size_t size) {
+  return CallExported(__func__, [&] {
+    if (!compilation || !buffer) {
+      return RefuseNull("QuirenCompilation_getCompiledNetwork passed a nullptr.");
+    }
+    return compilation->StoreCompiledNetwork({static_cast<uint8_t*>(buffer), size});
+  });
 }

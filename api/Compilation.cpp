@@ -1,0 +1,294 @@
+#include "api/Compilation.h"
+
+#include <unistd.h>
+
+#include <fstream>
+
+#include "api/InterfaceFrame.h"
+#include "api/ModelCompiler.h"
+#include "api/StoredNetwork.h"
+#include "common/HwConfig.h"
+#include "common/TuningKeys.h"
+#include "compiler/CompilerOptions.h"
+#include "qir/serialization/BinaryReader.h"
+#include "qir/serialization/BlockStreamWriter.h"
+#include "qir/serialization/CompiledResult.h"
+#include "runtime/Runtime.h"
+
+namespace quiren {
+namespace {
+
+template <typename... Args>
+QuirenResultCode Refuse(QuirenResultCode code, fmt::format_string<Args...> text, Args&&... args) {
+  LogError(text, std::forward<Args>(args)...);
+  return code;
+}
+
+uint32_t GetMachineL1SizeKb() {
+  return static_cast<uint32_t>(HwConfig::GetInt({"global", "tcm_size_kb"}));
+}
+
+}  // namespace
+
+std::unique_ptr<QuirenCompilation> Compilation::Create(const ModelBuilder& model,
+                                                       DeviceSelection devices) {
+  if (model.finished) return std::make_unique<QuirenCompilation>(model, std::move(devices));
+  LogError("QuirenModel_finish was not called before QuirenCompilation_create");
+  return nullptr;
+}
+
+Compilation::Compilation(const ModelBuilder& model, DeviceSelection devices)
+    : model_(model), devices_(std::move(devices)), l1SizeKb_(GetMachineL1SizeKb()) {
+  SetRuntime(Runtime::CreateDefault());
+  runtime_->GetSettings().coreMode = tuning::kEnableMultiZUNA.Get() ? 2 : 1;
+  qosHints_.showReport = Debugs(kDebugExecution);
+  for (const SubgraphRecord& subgraph : model.subgraphs) {
+    settings_.subgraphOperands.push_back(subgraph.operands);
+  }
+}
+
+Compilation::~Compilation() = default;
+
+void Compilation::SetRuntime(std::unique_ptr<Runtime> runtime) {
+  if (runtime_) runtime->GetSettings().coreMode = runtime_->GetSettings().coreMode;
+  runtime->GetQoSInfo().ProcessId = static_cast<uint32_t>(getpid());
+  runtime_ = std::move(runtime);
+}
+
+QuirenResultCode Compilation::SetCaching(std::string directory, const CacheToken& token) {
+  if (finished_) {
+    return Refuse(QUIREN_BAD_STATE,
+                  "QuirenCompilation_setCaching can't modify after compilation finished");
+  }
+  cache_.emplace(std::move(directory), token);
+  return QUIREN_NO_ERROR;
+}
+
+QuirenResultCode Compilation::SetPreference(int32_t preference) {
+  if (finished_) {
+    return Refuse(QUIREN_BAD_STATE,
+                  "QuirenCompilation_setPreference can't modify after compilation finished");
+  }
+  if (preference < QUIREN_PREFER_LOW_POWER || preference > QUIREN_PREFER_TOP_SPEED) {
+    return Refuse(QUIREN_BAD_DATA, "QuirenCompilation_setPreference invalid preference {}",
+                  preference);
+  }
+  settings_.preference = preference;
+  qosHints_.SetPreference(preference);
+  return QUIREN_NO_ERROR;
+}
+
+QuirenResultCode Compilation::SetPriority(int32_t priority) {
+  if (finished_) {
+    return Refuse(QUIREN_BAD_STATE,
+                  "QuirenCompilation_setPriority can't modify after compilation finished");
+  }
+  if (priority != QUIREN_PRIORITY_LOW && priority != QUIREN_PRIORITY_MEDIUM &&
+      priority != QUIREN_PRIORITY_HIGH) {
+    return Refuse(QUIREN_BAD_DATA, "QuirenCompilation_setPriority invalid priority {}", priority);
+  }
+  settings_.priority = priority;
+  qosHints_.SetPriority(priority);
+  return QUIREN_NO_ERROR;
+}
+
+QuirenResultCode Compilation::SetL1MemorySizeKb(uint32_t sizeKb) {
+  if (sizeKb > GetMachineL1SizeKb()) return QUIREN_BAD_DATA;
+  l1SizeKb_ = sizeKb;
+  return QUIREN_NO_ERROR;
+}
+
+QuirenResultCode Compilation::SetOptimizationHint(uint32_t hint) {
+  if (runtime_->IsPrepared()) {
+    return Refuse(QUIREN_BAD_STATE,
+                  "QuirenCompilation_setOptimizationHint can't modify after compilation finished");
+  }
+  LogInfo("Validate optimization hint code: {}", hint);
+  if (hint & QUIREN_OPTIMIZE_BATCH) {
+    const SubgraphRecord& graph = model_.graph;
+    const std::vector<uint32_t> none;
+    const std::vector<uint32_t>& dimensions =
+        graph.inputIndexes.empty() ? none : graph.operands[graph.inputIndexes[0]].dimensions;
+    if (dimensions.empty() || dimensions[0] <= 1) {
+      return Refuse(QUIREN_BAD_DATA,
+                    "QuirenCompilation_setOptimizationHint can only support BATCH_PROCESSING with "
+                    "input shape in batch dimension >= 1");
+    }
+  }
+  settings_.optimizationHint = hint;
+  return QUIREN_NO_ERROR;
+}
+
+QuirenResultCode Compilation::AddOptimizationString(const std::string& text) {
+  if (runtime_->IsPrepared()) {
+    return Refuse(QUIREN_BAD_STATE,
+                  "AddOptimizationHintString can't modify after compilation finished");
+  }
+  if (text.empty()) return QUIREN_NO_ERROR;
+  for (std::string& piece : util::Split(text, " ")) {
+    optimizationStrings_.push_back(std::move(piece));
+  }
+  return QUIREN_NO_ERROR;
+}
+
+std::optional<CompilerOptions> Compilation::PrepareCompiler() {
+  const std::vector<std::string> arguments = BuildCompilerArguments();
+  std::unique_ptr<Runtime> runtime = Runtime::CreateFromOptions(arguments);
+  if (!runtime) {
+    LogError("Fail to re-create environment");
+    return {};
+  }
+  SetRuntime(std::move(runtime));
+  CompilerOptions options(runtime_->GetOptions());
+  AddTargets(ResolveTargets(devices_), options);
+  return options;
+}
+
+QuirenResultCode Compilation::Finish() {
+  if (cache_ && LoadFromCache() == QUIREN_NO_ERROR) return QUIREN_NO_ERROR;
+  return Compile();
+}
+
+QuirenResultCode Compilation::Compile() {
+  if (finished_) {
+    return Refuse(QUIREN_BAD_STATE, "QuirenCompilation_finish called more than once");
+  }
+  for (size_t i = 0; i < model_.graph.operands.size(); ++i) {
+    const OperandRecord& operand = model_.graph.operands[i];
+    if (operand.valueLength != 0 && !operand.valuePointer) {
+      return Refuse(QUIREN_BAD_DATA, "Operand index {} does not have operand value", i);
+    }
+  }
+  const std::optional<CompilerOptions> options = PrepareCompiler();
+  if (!options || !CompileModel(model_, settings_.subgraphOperands, *options, *runtime_)) {
+    return QUIREN_COMPILE_FAILED;
+  }
+  if (cache_) {
+    cache_->Store({settings_.preference, settings_.priority}, [this](std::vector<uint8_t>& out) {
+      return runtime_->WriteCompiledNetwork(out);
+    });
+  }
+  DumpCompiledNetwork();
+  finished_ = true;
+  return QUIREN_NO_ERROR;
+}
+
+QuirenResultCode Compilation::LoadFromCache() {
+  if (finished_) {
+    return Refuse(QUIREN_BAD_STATE, "QuirenCompilation_finish called more than once");
+  }
+  const auto stored = cache_->Load([this](std::span<const uint8_t> network) {
+    return runtime_->RestoreCompiledNetwork(network);
+  });
+  if (!stored) return QUIREN_BAD_DATA;
+  settings_.preference = stored->preference;
+  settings_.priority = stored->priority;
+  qosHints_.SetPreference(stored->preference);
+  qosHints_.SetPriority(stored->priority);
+  finished_ = true;
+  return QUIREN_NO_ERROR;
+}
+
+void Compilation::DumpCompiledNetwork() {
+  const std::string path = tuning::kAdapterDlaDumpPath.Get();
+  if (path.empty()) return;
+  std::ofstream file(path, std::ios::binary);
+  if (!file) LogError("Fail to open DLA file");
+  std::vector<uint8_t> bytes;
+  if (!file || !runtime_->WriteCompiledNetwork(bytes) ||
+      !file.write(reinterpret_cast<const char*>(bytes.data()), bytes.size()).flush()) {
+    LogError("Failed to store compiled network to {}", path);
+  }
+}
+
+std::vector<bool> Compilation::GetSupportedOperations() {
+  const std::vector<bool> none(model_.graph.operations.size());
+  if (!ServesSelection(ResolveTargets(devices_), devices_)) {
+    LogError("Wrong desired targets.");
+    return none;
+  }
+  const std::optional<CompilerOptions> options = PrepareCompiler();
+  return options ? QuerySupportedOperations(model_, settings_.subgraphOperands, *options) : none;
+}
+
+QuirenResultCode Compilation::GetPaddedShape(bool isInput, int32_t index, PaddedShape& shape) {
+  dla::CompiledNetwork* network = runtime_->GetCompiledNetwork();
+  if (!finished_ || !network) {
+    return Refuse(QUIREN_BAD_STATE, "padded shapes are known once the compilation is finished");
+  }
+  const dla::CompiledGraph& graph = network->GetFirstGraph();
+  const auto& links = (isInput ? graph.mIOMap.mInputMap : graph.mIOMap.mOutputMap).mData;
+  if (index < 0 || static_cast<size_t>(index) >= links.size()) {
+    return Refuse(QUIREN_BAD_DATA, "Fail to get IOMap, isInput{}, index: {}", int{isInput}, index);
+  }
+  // Results that share an input lay it out alike.
+  const auto& entries = links[index];
+  if (entries.empty() || entries[0].mCompiledResultIdx >= graph.mCompiledResults.size()) {
+    return QUIREN_BAD_DATA;
+  }
+  const auto& result = *graph.mCompiledResults[entries[0].mCompiledResultIdx];
+  const dla::MemoryObject* object = result.mMemoryMap.FindObject(entries[0].mId);
+  if (!object) return QUIREN_BAD_DATA;
+  const qir::Dimensions dimensions = object->GetPaddedDimensions();
+  std::copy(dimensions.begin(), dimensions.end(), shape.dimensions.begin());
+  shape.size = object->GetPaddedSize();
+  return QUIREN_NO_ERROR;
+}
+
+QuirenResultCode Compilation::CheckStorable(const char* function) const {
+  if (!finished_) {
+    return Refuse(QUIREN_BAD_STATE, "{} called with unfinished compilation", function);
+  }
+  if (runtime_->IsPrepared()) {
+    return Refuse(QUIREN_BAD_STATE,
+                  "{} called with restored compilation or called after QuirenExecution_create",
+                  function);
+  }
+  return QUIREN_NO_ERROR;
+}
+
+QuirenResultCode Compilation::GetCompiledNetworkSize(size_t& size) {
+  constexpr char kFunction[] = "QuirenCompilation_getCompiledNetworkSize";
+  if (const auto code = CheckStorable(kFunction); code != QUIREN_NO_ERROR) return code;
+  if (storedNetwork_.empty()) {
+    std::vector<uint8_t> bytes = BeginStoredNetwork(model_, ToBytes(settings_));
+    if (!runtime_->WriteCompiledNetwork(bytes)) {
+      LogError("Size of generated compiled network is zero");
+      return Refuse(QUIREN_BAD_DATA, "{}: Failed to get compiled network", kFunction);
+    }
+    storedNetwork_ = std::move(bytes);
+  }
+  size = storedNetwork_.size();
+  return QUIREN_NO_ERROR;
+}
+
+QuirenResultCode Compilation::StoreCompiledNetwork(std::span<uint8_t> buffer) {
+  constexpr char kFunction[] = "QuirenCompilation_getCompiledNetwork";
+  if (const auto code = CheckStorable(kFunction); code != QUIREN_NO_ERROR) return code;
+  if (buffer.size() != storedNetwork_.size()) {
+    return Refuse(QUIREN_BAD_DATA,
+                  "{}: user provided size dose not match the buffer size previously returned",
+                  kFunction);
+  }
+  if (storedNetwork_.empty()) {
+    return Refuse(QUIREN_BAD_DATA,
+                  "Size of generated compiled network is zero. Make sure "
+                  "QuirenCompilation_getCompiledNetworkSize is successfully returned");
+  }
+  std::copy(storedNetwork_.begin(), storedNetwork_.end(), buffer.begin());
+  return QUIREN_NO_ERROR;
+}
+
+QuirenResultCode Compilation::Restore(std::span<const uint8_t> settings,
+                                      std::span<const uint8_t> network) {
+  BinaryReader(settings).Read(settings_);
+  if (!runtime_->RestoreCompiledNetwork(network)) {
+    return Refuse(QUIREN_BAD_DATA,
+                  "QuirenModel_restoreFromCompiledNetwork - Failed to load compiled network from "
+                  "the given buffer");
+  }
+  finished_ = true;
+  return QUIREN_NO_ERROR;
+}
+
+}  // namespace quiren

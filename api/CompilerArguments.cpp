@@ -1,0 +1,74 @@
+#include "api/Compilation.h"
+#include "api/InterfaceFrame.h"
+#include "common/HwConfig.h"
+#include "common/Profiler.h"
+#include "common/TuningKeys.h"
+
+namespace quiren {
+
+std::vector<std::string> Compilation::BuildCompilerArguments() const {
+  std::vector<std::string> arguments = {"adapter"};
+  arguments.insert(arguments.end(), optimizationStrings_.begin(), optimizationStrings_.end());
+  const auto add = [&](bool condition, const char* option) {
+    if (condition) arguments.push_back(option);
+  };
+  const auto addValue = [&](const char* option, int64_t value) {
+    arguments.insert(arguments.end(), {option, std::to_string(value)});
+  };
+  const auto addText = [&](const char* option, const std::string& value) {
+    if (!value.empty()) arguments.insert(arguments.end(), {option, value});
+  };
+  const auto addAgent = [&](bool condition, const char* name) {
+    if (!condition) return;
+    LogInfo("Add GNO agent: {}", name);
+    arguments.push_back(std::string("--gno=") + name);
+  };
+  const bool explains = Debugs(kDebugCompilation);
+  const auto addExplained = [&](bool condition, const char* option) {
+    if (condition && explains) LogInfo("Enabling {}", option);
+    add(condition, option);
+  };
+
+  add(HwConfig::HasZuna10() || HwConfig::HasZuna15(), "--int8-to-uint8");
+  add(model_.relaxFloat32toFloat16, "--relax-fp32");
+  add(tuning::kAdapterShowExecPlan.Get() || tuning::kEnableDebugger.Get(), "--show-exec-plan");
+  const bool isProfiled = IsProfilerEnabled() || platforms::IsPerOpProfileEnabled();
+  add(isProfiled, "--time-report");
+  add(isProfiled, "--gen-debug-info");
+  if (l1SizeKb_ != 0) {
+    const int64_t tuned = tuning::kAdapterAxuTcmSizeKb.Get();
+    addValue("--l1-size-kb", tuned ? tuned : l1SizeKb_);
+  }
+
+  const uint32_t hint = settings_.optimizationHint;
+  const bool isMultiCore = hint & QUIREN_OPTIMIZE_MULTI_CORE || tuning::kEnableMultiZUNA.Get();
+  addAgent(hint & QUIREN_OPTIMIZE_BATCH, "BMP");
+  addAgent(hint & QUIREN_OPTIMIZE_DEPTH_FIRST, "NDF");
+  addAgent(isMultiCore, "SMP");
+  if (isMultiCore) {
+    const int64_t tuned = tuning::kAdapterZunaCoreNum.Get();
+    addValue("--num-zuna", tuned ? tuned : HwConfig::GetInt({"devices", "ZUNA", "amount"}));
+  }
+
+  add(model_.suppressInputConversion, "--suppress-input");
+  add(model_.suppressOutputConversion, "--suppress-output");
+  addExplained(settings_.trimIOAlignment, "--trim-io-alignment");
+  addExplained(settings_.swDilatedConv, "--use-sw-dilated-conv");
+  add(explains, "--show-exec-plan");
+
+  add(tuning::kClProfle.Get(), "--clprofile");
+  add(tuning::kClFinish.Get(), "--clfinish");
+  addText("--vexl-dir", tuning::kVexlDumpDir.Get());
+  addText("--cltuning-mode", tuning::kClTuningMode.Get());
+  addText("--cltuner-file", tuning::kClTunerFilePath.Get());
+
+  if (const std::string more = tuning::kAdapterCompilerOptions.Get(); !more.empty()) {
+    for (std::string& piece : util::Split(more, " ")) arguments.push_back(std::move(piece));
+  }
+  if (explains) {
+    for (const std::string& argument : arguments) LogInfo(" Optimization arg: {}", argument);
+  }
+  return arguments;
+}
+
+}  // namespace quiren

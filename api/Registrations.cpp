@@ -1,0 +1,18 @@
+#include "api/Registrations.h"
+
+#include "common/HwConfig.h"
+#include "proprietary/platforms/devices/qvm/Register.h"
+
+namespace quiren {
+
+void RegisterAll() {
+  HwConfig::EnsureDeviceTable();
+  qvm::Register();
+}
+
+namespace {
+
+[[maybe_unused]] const bool kRegistered = (RegisterAll(), true);
+
+}  // namespace
+}  // namespace quiren

@@ -1,0 +1,116 @@
+#include "api/TargetSelection.h"
+
+#include <algorithm>
+
+#include "api/InterfaceFrame.h"
+#include "common/TuningKeys.h"
+#include "compiler/CompilerOptions.h"
+
+namespace quiren {
+namespace {
+
+using compiler::TargetId;
+
+bool IsEdma(const DeviceTarget& target) {
+  return target.kind == TargetId::EDMA_2_0 || target.kind == TargetId::EDMA_3_0;
+}
+
+bool IsChosen(const DeviceTarget& target, const std::vector<const QuirenDevice*>& devices) {
+  return std::ranges::count(devices, target.device, &QuirenDevice::name) != 0;
+}
+
+// EDMA and the QVM move data for every device.
+bool Serves(const DeviceTarget& target, const DeviceSelection& selection) {
+  return !selection || IsEdma(target) || target.kind == TargetId::QVM ||
+         IsChosen(target, *selection);
+}
+
+// "ZUNA" and "VPU" stand for all generations, whatever follows.
+bool IsNamed(const DeviceTarget& target, std::string_view name) {
+  const std::string_view device = target.device;
+  if (name.starts_with("VPU")) return device == "vyk-dsp" || IsEdma(target);
+  if (name.starts_with("ZUNA")) return device == "vyk-zuna" || IsEdma(target);
+  constexpr TargetId::Kind kByName[] = {TargetId::NEON, TargetId::GPU, TargetId::IMG,
+                                        TargetId::TFLITE_CPU};
+  return std::ranges::count(kByName, target.kind) && name == TargetId::KindName(target.kind);
+}
+
+std::string ToUpper(std::string text) {
+  for (char& c : text) {
+    if (c >= 'a' && c <= 'z') c -= 'a' - 'A';
+  }
+  return text;
+}
+
+TargetSet ResolveOverride(const std::string& names) {
+  LogInfo("Debug target property: {}", names);
+  TargetSet targets;
+  for (const std::string& name : util::Split(names, ",")) {
+    for (const DeviceTarget& target : GetDeviceTargets()) {
+      if (IsNamed(target, ToUpper(name)) && target.isPresent()) targets.insert(target.kind);
+    }
+    LogInfo("Override target by debug property: ");
+    for (const TargetId::Kind kind : targets) LogInfo("{}", TargetId::KindName(kind));
+  }
+  return targets;
+}
+
+}  // namespace
+
+QuirenResultCode SelectDevices(const QuirenDevice* const* devices, uint32_t count,
+                               DeviceSelection& selection) {
+  if (!devices) return RefuseNull("GetSelectedDevices passed a nullptr");
+  const auto refuse = [](const char* text) {
+    LogError("GetSelectedDevices passed {}", text);
+    return QUIREN_BAD_DATA;
+  };
+  if (count == 0) return refuse("an empty device list");
+  std::vector<const QuirenDevice*> selected;
+  for (const QuirenDevice* const& device : std::span(devices, count)) {
+    if (!device) return RefuseNull("GetSelectedDevices passed a nullptr as a device");
+    if (std::count(&device, devices + count, device) > 1) return refuse("duplicate devices");
+    const auto isDevice = [&](const QuirenDevice& entry) { return &entry == device; };
+    if (std::ranges::any_of(GetDeviceTable(), isDevice)) selected.push_back(device);
+  }
+  if (selected.size() != count) return refuse("an invalid device set");
+  selection = std::move(selected);
+  return QUIREN_NO_ERROR;
+}
+
+TargetSet ResolveTargets(const DeviceSelection& selection, const std::string& override) {
+  const std::string property = tuning::kAdapterConfigTarget.Get();
+  if (Debugs(kDebugCompilation)) {
+    LogInfo("From property: {} Function input: {}", property, override);
+  }
+  if (!property.empty() && !override.empty() && property != override) {
+    LogError("Different source from property and function input: {} vs {}, use function input",
+             property, override);
+  }
+  const std::string& names = override.empty() ? property : override;
+  if (!names.empty()) return ResolveOverride(names);
+  TargetSet targets;
+  for (const DeviceTarget& target : GetDeviceTargets()) {
+    if (Serves(target, selection) && target.isPresent()) targets.insert(target.kind);
+  }
+  return targets;
+}
+
+bool ServesSelection(const TargetSet& targets, const DeviceSelection& selection) {
+  return !selection || std::ranges::any_of(GetDeviceTargets(), [&](const DeviceTarget& target) {
+    return IsChosen(target, *selection) && targets.contains(target.kind);
+  });
+}
+
+void AddTargets(const TargetSet& targets, CompilerOptions& options) {
+  for (const TargetId::Kind kind : targets) {
+    if (Debugs(kDebugCompilation)) LogInfo("Add Target: {}", TargetId::KindName(kind));
+    if (!options.AddTarget(kind)) LogError("Fail to add target: {}", TargetId::KindName(kind));
+  }
+}
+
+void SetTargets(CompilerOptions& options, const std::string& override) {
+  options.targets.clear();
+  AddTargets(ResolveTargets({}, override), options);
+}
+
+}  // namespace quiren

@@ -1,0 +1,216 @@
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <random>
+
+#include "api/Compilation.h"
+#include "api/Registrations.h"
+#include "common/HwConfig.h"
+#include "compiler/TargetRegistry.h"
+#include "host/platform/LogRecords.h"
+#include "runtime/DeviceFactory.h"
+#include "tests/api/CastModel.h"
+
+namespace quiren::test {
+namespace {
+
+using compiler::TargetId;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::ElementsAreArray;
+using testing::HasSubstr;
+using testing::IsSupersetOf;
+using testing::Not;
+
+// The accelerators of another machine, until the end of the scope.
+class Machine {
+ public:
+  explicit Machine(const std::string& configuration)
+      : path_(testing::TempDir() + "machine" + std::to_string(getpid()) + ".json") {
+    std::ofstream(path_) << configuration;
+    setenv("QUIREN_HOST_DEVICES", path_.c_str(), 1);
+    HwConfig::LoadDeviceConfiguration();
+  }
+  ~Machine() {
+    std::filesystem::remove(path_);
+    unsetenv("QUIREN_HOST_DEVICES");
+    HwConfig::LoadDeviceConfiguration();
+  }
+
+ private:
+  std::string path_;
+};
+
+class Variable {
+ public:
+  Variable(const char* name, const char* value) : name_(name) { setenv(name, value, 1); }
+  ~Variable() { unsetenv(name_); }
+
+ private:
+  const char* name_;
+};
+
+TEST(Compilation, NeedsAFinishedModel) {
+  QuirenModel* model = nullptr;
+  QuirenModel_create(&model);
+  const ModelPtr owner(model);
+  auto* compilation = reinterpret_cast<QuirenCompilation*>(&model);
+  EXPECT_EQ(QuirenCompilation_create(model, &compilation), 7);
+  EXPECT_EQ(compilation, nullptr);
+  bool supported = true;
+  EXPECT_EQ(QuirenModel_getSupportedOperations(model, &supported, 1), 7);
+  EXPECT_TRUE(supported);
+  EXPECT_EQ(QuirenCompilation_create(model, nullptr), 3);
+}
+
+TEST(Compilation, ChecksItsSettings) {
+  const Machine machine(R"({"global": {"tcm_size_kb": 512}})");
+  const ModelPtr model = MakeCastModel(), batch = MakeCastModel(2);
+  const CompilationPtr compilation = Create(model), ofBatch = Create(batch);
+  QuirenCompilation* const c = compilation.get();
+  for (const int32_t priority : {90, 100, 110}) {
+    EXPECT_EQ(QuirenCompilation_setPriority(c, priority), 0);
+  }
+  EXPECT_EQ(c->GetQoSHints().priorityLevel, 0);
+  for (const int32_t priority : {95, 120, -1}) {
+    EXPECT_EQ(QuirenCompilation_setPriority(c, priority), 4);
+  }
+  EXPECT_EQ(QuirenCompilation_setPreference(c, 3), 0);
+  EXPECT_EQ(c->GetQoSHints().boostHint, 100);
+  EXPECT_EQ(QuirenCompilation_setPreference(c, 0), 0);
+  EXPECT_EQ(c->GetQoSHints().boostHint, 0);
+  EXPECT_EQ(QuirenCompilation_setPreference(c, 4), 4);
+  EXPECT_EQ(QuirenCompilation_setL1MemorySizeKb(c, 512), 0);
+  EXPECT_EQ(QuirenCompilation_setL1MemorySizeKb(c, 513), 4);
+  EXPECT_EQ(QuirenCompilation_setOptimizationHint(c, QUIREN_OPTIMIZE_BATCH), 4);
+  EXPECT_EQ(QuirenCompilation_setOptimizationHint(ofBatch.get(), QUIREN_OPTIMIZE_BATCH), 0);
+
+  uint32_t dimensions[4] = {};
+  EXPECT_EQ(QuirenCompilation_getInputPaddedDimensions(c, 0, dimensions), 7);
+  ASSERT_EQ(QuirenCompilation_finish(c), 0);
+  EXPECT_EQ(QuirenCompilation_setPriority(c, 90), 7);
+  EXPECT_EQ(QuirenCompilation_setPreference(c, 1), 7);
+  EXPECT_EQ(QuirenCompilation_finish(c), 7);
+
+  size_t size = 0;
+  EXPECT_EQ(QuirenCompilation_getInputPaddedDimensions(c, 0, dimensions), 0);
+  EXPECT_THAT(dimensions, ElementsAre(1, 2, 2, 1));
+  EXPECT_EQ(QuirenCompilation_getInputPaddedSize(c, 0, &size), 0);
+  EXPECT_EQ(size, 16u);
+  EXPECT_EQ(QuirenCompilation_getOutputPaddedSize(c, 0, &size), 0);
+  EXPECT_EQ(size, 8u);
+  EXPECT_EQ(QuirenCompilation_getOutputPaddedSize(c, 1, &size), 4);
+  EXPECT_EQ(QuirenCompilation_getOutputPaddedSize(c, -1, &size), 4);
+}
+
+TEST(Compilation, BuildsTheCompilersArguments) {
+  const Machine machine(R"({"devices": {"ZUNA": {"version": 1005000, "amount": 2}}})");
+  const ModelPtr model = MakeCastModel();
+  EXPECT_THAT(Create(model)->BuildCompilerArguments(), ElementsAre("adapter", "--int8-to-uint8"));
+
+  const Machine withMemory(R"({"devices": {"ZUNA": {"version": 1005000, "amount": 2}},
+                               "global": {"tcm_size_kb": 512}})");
+  const CompilationPtr tuned = Create(model);
+  QuirenCompilation_setOptimizationHint(tuned.get(), 3);
+  EXPECT_THAT(tuned->BuildCompilerArguments(),
+              ElementsAre("adapter", "--int8-to-uint8", "--l1-size-kb", "512", "--gno=NDF",
+                          "--gno=SMP", "--num-zuna", "2"));
+
+  QuirenCompilation_setOptimizationHint(tuned.get(), 0);
+  QuirenCompilation_setTrimIOAlignment(tuned.get(), true);
+  QuirenCompilation_setOptimizationString(tuned.get(), "a  b");
+  const Variable size("VYKNN_ADAPTER_AXU_TCM_SIZE_KB", "1024");
+  const Variable plan("VYKNN_ENABLE_DEBUGGER", "1");
+  const Variable more("VYKNN_ADAPTER_COMPILER_OPTIONS", "--opt 1");
+  EXPECT_THAT(tuned->BuildCompilerArguments(),
+              ElementsAre("adapter", "a", "", "b", "--int8-to-uint8", "--show-exec-plan",
+                          "--l1-size-kb", "1024", "--trim-io-alignment", "--opt", "1"));
+}
+
+TEST(Compilation, RefusesWrongOptions) {
+  const ModelPtr model = MakeCastModel();
+  const CompilationPtr compilation = Create(model);
+  QuirenCompilation_setOptimizationString(compilation.get(), "--opt high");
+  host::TakeLogTexts();
+  EXPECT_EQ(QuirenCompilation_finish(compilation.get()), 6);
+  EXPECT_THAT(host::TakeLogTexts(), Contains(HasSubstr("high")));
+}
+
+TEST(TargetSelection, FollowsDevicesAndOverrides) {
+  const Machine machine(R"({"devices": {"ZUNA": {"version": 2000000}, "GPU": {}, "NEON": {},
+                                        "EDMA": {"version": 3000000}}})");
+  const QuirenDevice gpu = {"vyk-gpu", "GPU"};
+  const DeviceSelection onlyGpu = {{&gpu}};
+  const struct {
+    DeviceSelection selection;
+    const char* override;
+    const char* key;
+    TargetSet targets;
+  } cases[] = {
+      {{},
+       "",
+       "",
+       {TargetId::QVM, TargetId::EDMA_3_0, TargetId::NEON, TargetId::GPU, TargetId::ZUNA_2_0}},
+      {onlyGpu, "", "", {TargetId::QVM, TargetId::EDMA_3_0, TargetId::GPU}},
+      {onlyGpu, "zuna,gpu", "", {TargetId::EDMA_3_0, TargetId::GPU, TargetId::ZUNA_2_0}},
+      {{}, "ZUNA_3_0", "", {TargetId::EDMA_3_0, TargetId::ZUNA_2_0}},
+      {{}, "neon", "gpu", {TargetId::NEON}},
+      {{}, "", "gpu", {TargetId::GPU}},
+      {{}, "qvm,,edma_3_0,xgpu", "", {}},
+  };
+  for (const auto& c : cases) {
+    const Variable key("VYKNN_ADAPTER_CONFIG_TARGET", c.key);
+    EXPECT_THAT(ResolveTargets(c.selection, c.override), ElementsAreArray(c.targets))
+        << c.override << " " << c.key;
+  }
+  EXPECT_FALSE(ServesSelection({TargetId::QVM, TargetId::EDMA_3_0}, onlyGpu));
+}
+
+TEST(TargetSelection, ChecksDevices) {
+  QuirenDevice stranger = {"vyk-gpu", "GPU"};
+  const ModelPtr model = MakeCastModel();
+  const struct {
+    std::vector<const QuirenDevice*> devices;
+    int result;
+    const char* text;
+  } cases[] = {
+      {{}, 4, "ERROR: GetSelectedDevices passed an empty device list"},
+      {{nullptr}, 3, "ERROR: GetSelectedDevices passed a nullptr as a device"},
+      {{&stranger, &stranger}, 4, "ERROR: GetSelectedDevices passed duplicate devices"},
+      {{&stranger}, 4, "ERROR: GetSelectedDevices passed an invalid device set"},
+  };
+  const QuirenDevice* none = nullptr;
+  for (const auto& c : cases) {
+    host::TakeLogTexts();
+    QuirenCompilation* compilation = nullptr;
+    EXPECT_EQ(QuirenCompilation_createForDevices(model.get(),
+                                                 c.devices.empty() ? &none : c.devices.data(),
+                                                 c.devices.size(), &compilation),
+              c.result);
+    EXPECT_THAT(host::TakeLogTexts(),
+                ElementsAre(c.text,
+                            "ERROR: QuirenCompilation_createForDevices failed with "
+                            "incorrect arguments"));
+  }
+}
+
+TEST(Registrations, EveryMachineHasTheInterpreter) {
+  const Machine machine("{}");
+  TargetRegistry saved = std::exchange(TargetRegistry::Get(), {});
+  RegisterAll();
+  RegisterAll();
+  std::vector<int> kinds;
+  for (int kind = 0; kind < 256; ++kind) {
+    if (TargetRegistry::Get().IsRegistered(static_cast<TargetId::Kind>(kind))) {
+      kinds.push_back(kind);
+    }
+  }
+  TargetRegistry::Get() = std::move(saved);
+  EXPECT_THAT(kinds, ElementsAre(TargetId::QVM));
+  EXPECT_NE(FindDeviceFactory(TargetId::QVM), nullptr);
+}
+
+}  // namespace
+}  // namespace quiren::test
