@@ -3,8 +3,18 @@
 #include "common/HwConfig.h"
 #include "common/Profiler.h"
 #include "common/TuningKeys.h"
+#include "common/UtilsLibrary.h"
 
 namespace quiren {
+namespace {
+
+// How many execution times the frequency-hint library knows from earlier runs.
+uint32_t CountKnownTimes() {
+  static const auto read = reinterpret_cast<uint32_t (*)()>(LoadHmpSymbol("HMPReadFileInternal"));
+  return read ? read() : 0;
+}
+
+}  // namespace
 
 std::vector<std::string> Compilation::BuildCompilerArguments() const {
   std::vector<std::string> arguments = {"adapter"};
@@ -61,6 +71,15 @@ std::vector<std::string> Compilation::BuildCompilerArguments() const {
   addText("--vexl-dir", tuning::kVexlDumpDir.Get());
   addText("--cltuning-mode", tuning::kClTuningMode.Get());
   addText("--cltuner-file", tuning::kClTunerFilePath.Get());
+
+  if (const char* data = GetHmpConfigData()) {
+    addText("--h2o-settingdata", data);
+    add(true, "--h2o-enable");
+    if (explains) LogInfo("H2O enable");
+    addValue("--h2o-information", CountKnownTimes());
+    // The name under which the library will learn this compilation's times.
+    addValue("--h2o-handle", reinterpret_cast<intptr_t>(this));
+  }
 
   if (const std::string more = tuning::kAdapterCompilerOptions.Get(); !more.empty()) {
     for (std::string& piece : util::Split(more, " ")) arguments.push_back(std::move(piece));
