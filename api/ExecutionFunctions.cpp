@@ -1,49 +1,242 @@
+#include <algorithm>
+#include <limits>
+
+#include "api/Compilation.h"
+#include "api/Event.h"
+#include "api/Executor.h"
 #include "api/InterfaceFrame.h"
+#include "runtime/FenceEvent.h"
+#include "runtime/Runtime.h"
 
 using namespace quiren;
 
-// None of these is built yet.
+int QuirenExecution_create(QuirenCompilation* compilation, QuirenExecution** execution) {
+  return CallExported(__func__, [&] {
+    if (!compilation || !execution) {
+      return RefuseNull("QuirenExecution_create passed a nullptr.");
+    }
+    if (!compilation->IsFinished()) {
+      LogError("QuirenExecution_create called with unfinished compilation");
+      return QUIREN_BAD_STATE;
+    }
+    Runtime& runtime = compilation->GetRuntime();
+    if (!runtime.IsPrepared() && !runtime.Prepare()) return QUIREN_BAD_STATE;
+    *execution = new QuirenExecution(runtime, compilation->GetModel(), compilation->GetQoSHints(),
+                                     compilation->GetHmpTimeInfo());
+    return QUIREN_NO_ERROR;
+  });
+}
 
-int QuirenExecution_create(QuirenCompilation*, QuirenExecution**) {
-  return RefuseUnbuilt(__func__);
+void QuirenExecution_free(QuirenExecution* execution) {
+  const TraceSection section(__func__);
+  delete execution;
 }
-void QuirenExecution_free(QuirenExecution*) {}
-int QuirenExecution_setInput(QuirenExecution*, int32_t, const QuirenOperandType*, const void*,
-                             size_t) {
-  return RefuseUnbuilt(__func__);
+
+int QuirenExecution_setInput(QuirenExecution* execution, int32_t index,
+                             const QuirenOperandType* type, const void* buffer, size_t length) {
+  return CallExported(__func__, [&] {
+    if (!execution) return RefuseNull("QuirenExecution_setInput passed a nullptr.");
+    return execution->SetInput(index, type, buffer, length);
+  });
 }
-int QuirenExecution_setOutput(QuirenExecution*, int32_t, const QuirenOperandType*, void*, size_t) {
-  return RefuseUnbuilt(__func__);
+
+int QuirenExecution_setOutput(QuirenExecution* execution, int32_t index, const QuirenOperandType*,
+                              void* buffer, size_t length) {
+  return CallExported(__func__, [&] {
+    if (!execution || !buffer) return RefuseNull("QuirenExecution_setOutput passed a nullptr.");
+    return execution->SetOutput(index, buffer, length);
+  });
 }
-int QuirenExecution_setInputFromMemory(QuirenExecution*, uint32_t, const QuirenOperandType*,
-                                       const QuirenMemory*, size_t, size_t) {
-  return RefuseUnbuilt(__func__);
+
+int QuirenExecution_setInputFromMemory(QuirenExecution* execution, uint32_t index,
+                                       const QuirenOperandType* type, const QuirenMemory* memory,
+                                       size_t offset, size_t length) {
+  return CallExported(__func__, [&] {
+    if (!execution || !memory) {
+      return RefuseNull("QuirenExecution_setInputFromMemory passed a nullptr.");
+    }
+    return execution->SetInputFromMemory(index, type, *memory, offset, length);
+  });
 }
-int QuirenExecution_setOutputFromMemory(QuirenExecution*, uint32_t, const QuirenOperandType*,
-                                        const QuirenMemory*, size_t, size_t) {
-  return RefuseUnbuilt(__func__);
+
+int QuirenExecution_setOutputFromMemory(QuirenExecution* execution, uint32_t index,
+                                        const QuirenOperandType*, const QuirenMemory* memory,
+                                        size_t offset, size_t length) {
+  return CallExported(__func__, [&] {
+    if (!execution || !memory) {
+      return RefuseNull("QuirenExecution_setOutputFromMemory passed a nullptr.");
+    }
+    return execution->SetOutputFromMemory(index, *memory, offset, length);
+  });
 }
-int QuirenExecution_compute(QuirenExecution*) { return RefuseUnbuilt(__func__); }
-int QuirenExecution_startComputeWithDependencies(QuirenExecution*, const QuirenEvent* const*,
-                                                 uint32_t, uint64_t, QuirenEvent**) {
-  return RefuseUnbuilt(__func__);
+
+int QuirenExecution_compute(QuirenExecution* execution) {
+  return CallExported(__func__, [&] {
+    if (!execution) return RefuseNull("QuirenExecution_startCompute passed a nullptr.");
+    return execution->Compute();
+  });
 }
-int QuirenExecution_setLoopTimeout(QuirenExecution*, uint64_t) { return RefuseUnbuilt(__func__); }
-int QuirenExecution_setBoostHint(QuirenExecution*, uint8_t) { return RefuseUnbuilt(__func__); }
-int QuirenExecution_getOutputOperandRank(QuirenExecution*, int32_t, uint32_t*) {
-  return RefuseUnbuilt(__func__);
+
+int QuirenExecution_startComputeWithDependencies(QuirenExecution* execution,
+                                                 const QuirenEvent* const* dependencies,
+                                                 uint32_t count, uint64_t, QuirenEvent** event) {
+  return CallExported(__func__, [&] {
+    constexpr char kNullText[] = "QuirenExecution_startComputeWithDependencies passed a nullptr";
+    if (!event) return RefuseNull(kNullText);
+    *event = nullptr;
+    if (!execution || (!dependencies && count != 0)) return RefuseNull(kNullText);
+    if (std::count(dependencies, dependencies + count, nullptr) != 0) return RefuseNull(kNullText);
+
+    util::FileDescriptor inputFence;
+    for (uint32_t i = 0; i < count; ++i) {
+      util::FileDescriptor fence = dependencies[i]->DuplicateFence();
+      if (!fence) {
+        dependencies[i]->Wait();
+      } else if (!inputFence) {
+        inputFence = std::move(fence);
+      } else if (util::FileDescriptor merged = MergeFences(inputFence, fence)) {
+        inputFence = std::move(merged);
+      } else {
+        WaitForFence(inputFence.Get());
+        WaitForFence(fence.Get());
+        inputFence = {};
+      }
+    }
+
+    util::FileDescriptor outputFence;
+    std::shared_ptr<FenceEvent> inference;
+    const QuirenResultCode result =
+        execution->ComputeFenced(std::move(inputFence), outputFence, inference);
+    if (result == QUIREN_NO_ERROR) {
+      *event = new QuirenEvent(std::move(outputFence), std::move(inference));
+    }
+    return result;
+  });
 }
-int QuirenExecution_getOutputOperandDimensions(QuirenExecution*, int32_t, uint32_t*) {
-  return RefuseUnbuilt(__func__);
+
+int QuirenExecution_setLoopTimeout(QuirenExecution* execution, uint64_t duration) {
+  return CallExported(__func__, [&] {
+    if (!execution) return RefuseNull("QuirenExecution_setLoopTimeout passed a nullptr.");
+    const uint64_t maximum = Quiren_getMaximumLoopTimeout();
+    if (duration > maximum) {
+      LogWarning(
+          "QuirenExecution_setLoopTimeout input exceeds the maximum allowed duration: {} > {}",
+          duration, maximum);
+    }
+    execution->SetLoopTimeout(std::min(duration, maximum));
+    return QUIREN_NO_ERROR;
+  });
 }
-int QuirenMemory_createFromFd(size_t, int32_t, int32_t, size_t, QuirenMemory**) {
-  return RefuseUnbuilt(__func__);
+
+int QuirenExecution_setBoostHint(QuirenExecution* execution, uint8_t boostValue) {
+  return CallExported(__func__, [&] {
+    if (!execution) return RefuseNull("QuirenExecution_setBoostHint passed a nullptr.");
+    if (boostValue > 100) {
+      LogError("QuirenExecution_setBoostHint passed an invalid boost value.");
+      return QUIREN_BAD_DATA;
+    }
+    execution->SetBoostHint(boostValue);
+    return QUIREN_NO_ERROR;
+  });
 }
-int QuirenMemory_createFromAHardwareBuffer(const AHardwareBuffer*, QuirenMemory**) {
-  return RefuseUnbuilt(__func__);
+
+int QuirenExecution_getOutputOperandRank(QuirenExecution* execution, int32_t index,
+                                         uint32_t* rank) {
+  return CallExported(__func__, [&] {
+    if (!execution || !rank) {
+      return RefuseNull("QuirenExecution_getOutputOperandRank passed a nullptr.");
+    }
+    qir::Dimensions dims;
+    const QuirenResultCode result = execution->GetOutputDimensions(index, dims);
+    if (result == QUIREN_NO_ERROR) *rank = dims.GetRank();
+    return result;
+  });
 }
-void QuirenMemory_free(QuirenMemory*) {}
-int QuirenEvent_createFromSyncFenceFd(int32_t, QuirenEvent**) { return RefuseUnbuilt(__func__); }
-int QuirenEvent_getSyncFenceFd(const QuirenEvent*, int32_t*) { return RefuseUnbuilt(__func__); }
-int QuirenEvent_wait(QuirenEvent*) { return RefuseUnbuilt(__func__); }
-void QuirenEvent_free(QuirenEvent*) {}
+
+int QuirenExecution_getOutputOperandDimensions(QuirenExecution* execution, int32_t index,
+                                               uint32_t* dimensions) {
+  return CallExported(__func__, [&] {
+    if (!execution || !dimensions) {
+      return RefuseNull("QuirenExecution_getOutputOperandDimensions passed a nullptr.");
+    }
+    qir::Dimensions dims;
+    const QuirenResultCode result = execution->GetOutputDimensions(index, dims);
+    if (result == QUIREN_NO_ERROR) std::ranges::copy(dims, dimensions);
+    return result;
+  });
+}
+
+int QuirenMemory_createFromFd(size_t size, int32_t protect, int32_t fd, size_t offset,
+                              QuirenMemory** memory) {
+  return CallExported(__func__, [&] {
+    if (!memory) return RefuseNull("QuirenMemory_createFromFd passed a nullptr");
+    *memory = nullptr;
+    // Devices know every byte of it by 32 bits.
+    constexpr size_t kEnd = std::numeric_limits<uint32_t>::max();
+    if (size == 0 || fd < 0 || size > kEnd || offset > kEnd - size) {
+      LogError("Invalid size or fd");
+      return QUIREN_BAD_DATA;
+    }
+    *memory = new QuirenMemory{.size = static_cast<uint32_t>(size),
+                               .offset = static_cast<uint32_t>(offset),
+                               .protect = protect,
+                               .fd = fd};
+    return QUIREN_NO_ERROR;
+  });
+}
+
+int QuirenMemory_createFromAHardwareBuffer(const AHardwareBuffer* buffer, QuirenMemory** memory) {
+  return CallExported(__func__, [&] {
+    if (memory) *memory = nullptr;
+    if (!memory || !buffer) {
+      return RefuseNull("QuirenMemory_createFromAHardwareBuffer passed a nullptr");
+    }
+    // The platform locks, and so writes, what a caller may hold as constant.
+    *memory = new QuirenMemory{.hardwareBuffer = const_cast<AHardwareBuffer*>(buffer)};
+    return QUIREN_NO_ERROR;
+  });
+}
+
+void QuirenMemory_free(QuirenMemory* memory) {
+  const TraceSection section(__func__);
+  delete memory;
+}
+
+int QuirenEvent_createFromSyncFenceFd(int32_t fd, QuirenEvent** event) {
+  return CallExported(__func__, [&] {
+    if (!event) return RefuseNull("QuirenEvent_createFromSyncFenceFd passed a nullptr");
+    *event = nullptr;
+    if (fd < 1) {
+      LogError("QuirenEvent_createFromSyncFenceFd passed an invalid fd: {}", fd);
+      return QUIREN_BAD_DATA;
+    }
+    *event = new QuirenEvent(util::DuplicateDescriptor(fd), nullptr);
+    return QUIREN_NO_ERROR;
+  });
+}
+
+int QuirenEvent_getSyncFenceFd(const QuirenEvent* event, int32_t* fd) {
+  return CallExported(__func__, [&] {
+    constexpr char kNullText[] = "QuirenEvent_getSyncFenceFd passed a nullptr";
+    if (!fd) return RefuseNull(kNullText);
+    *fd = -1;
+    if (!event) return RefuseNull(kNullText);
+    *fd = event->DuplicateFence().Release();
+    if (*fd >= 0) return QUIREN_NO_ERROR;
+    LogError("QuirenEvent_getSyncFenceFd unable to get valid sync_fence fd");
+    return QUIREN_OP_FAILED;
+  });
+}
+
+int QuirenEvent_wait(QuirenEvent* event) {
+  return CallExported(__func__, [&] {
+    if (!event) return RefuseNull("QuirenEvent_wait passed a nullptr");
+    return event->Wait();
+  });
+}
+
+void QuirenEvent_free(QuirenEvent* event) {
+  const TraceSection section(__func__);
+  if (event) event->Wait();
+  delete event;
+}

@@ -25,14 +25,14 @@ class FileDescriptor {
   int Get() const { return fd_; }
   int Release() { return std::exchange(fd_, -1); }
 
-  // Nothing when there is nothing to duplicate, or no descriptor left. Never descriptor 0, which
-  // callers take for none.
-  FileDescriptor Duplicate() const {
-    return FileDescriptor(fd_ < 0 ? -1 : fcntl(fd_, F_DUPFD_CLOEXEC, 1));
-  }
-
  private:
   int fd_ = -1;
 };
+
+// Nothing when there is nothing to duplicate, or no descriptor left. Never descriptor 0, which
+// callers take for none.
+inline FileDescriptor DuplicateDescriptor(int fd) {
+  return FileDescriptor(fd < 0 ? -1 : fcntl(fd, F_DUPFD_CLOEXEC, 1));
+}
 
 }  // namespace quiren::util

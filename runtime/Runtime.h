@@ -29,6 +29,7 @@ class Dimensions;
 namespace quiren {
 
 class Device;
+class FenceEvent;
 class TransitHandler;
 struct Frame;
 struct PreparedGraph;
@@ -91,6 +92,11 @@ class Runtime {
   // ExecutionStatus.
   bool Inference(uint32_t timeoutMs = 0, uint32_t loopTimeoutMs = 0, uint32_t* status = nullptr,
                  FenceRecord* fence = nullptr);
+  // An inference with a fence uses the network's buffers until someone has waited for it. Who
+  // starts one leaves it here; who binds next waits for it first. Null when there is none.
+  std::shared_ptr<FenceEvent> GetFencedInference() const { return fencedInference_.lock(); }
+  void SetFencedInference(std::weak_ptr<FenceEvent> event) { fencedInference_ = std::move(event); }
+
   // The dimensions of an output of the network in the last inference. Null when there is no such
   // output.
   const qir::Dimensions* GetInferenceOutputShape(uint64_t index);
@@ -157,6 +163,7 @@ class Runtime {
   bool prepared_ = false;
 
   std::mutex inferenceMutex_;
+  std::weak_ptr<FenceEvent> fencedInference_;
   std::vector<std::unique_ptr<Frame>> frames_;
   size_t frameCount_ = 0;  // of those in use; the last one is the current one
   std::optional<Clock::time_point> deadline_;

@@ -1,0 +1,44 @@
+#include "api/Event.h"
+
+#include <poll.h>
+
+#include <cerrno>
+
+#include "api/InterfaceFrame.h"
+#include "api/PlatformLibrary.h"
+#include "runtime/FenceEvent.h"
+
+namespace quiren {
+
+bool WaitForFence(int fence) {
+  // As the log has always numbered them.
+  enum { kSignalled = 1, kFenceFailed = 2, kNoFence = 3 } status = kNoFence;
+  pollfd request = {fence, POLLIN, 0};
+  int ready = 0;
+  while (fence >= 0 && (ready = poll(&request, 1, -1)) < 0 && (errno == EINTR || errno == EAGAIN)) {
+  }
+  if (ready > 0 && !(request.revents & POLLNVAL)) {
+    status = request.revents & POLLERR ? kFenceFailed : kSignalled;
+  }
+  if (Debugs(kDebugExecution)) LogInfo("sync_wait status: {}", int{status});
+  return status == kSignalled;
+}
+
+util::FileDescriptor MergeFences(const util::FileDescriptor& first,
+                                 const util::FileDescriptor& second) {
+  static PlatformLibrary library("libsync.so");
+  static const auto merge = library.Find<int(const char*, int, int)>("sync_merge");
+  util::FileDescriptor merged(merge ? merge("Merged Fd", first.Get(), second.Get()) : -1);
+  if (Debugs(kDebugExecution)) {
+    LogInfo("fd1:{}, fd2:{}, merged fd:{}", first.Get(), second.Get(), merged.Get());
+  }
+  return merged;
+}
+
+QuirenResultCode SyncFenceEvent::Wait() const {
+  if (fence_) WaitForFence(fence_.Get());
+  const uint32_t status = inference_ ? inference_->Wait() : 0;
+  return status == 0 ? QUIREN_NO_ERROR : StatusToResultCode(status);
+}
+
+}  // namespace quiren

@@ -1,0 +1,391 @@
+#include "api/Executor.h"
+
+#include <llvm/ADT/ScopeExit.h>
+
+#include <algorithm>
+#include <mutex>
+#include <string_view>
+
+#include "api/Event.h"
+#include "api/HmpTimeInfo.h"
+#include "api/InterfaceFrame.h"
+#include "api/ModelBuilder.h"
+#include "api/ModelTypes.h"
+#include "api/PlatformLibrary.h"
+#include "api/QoSHints.h"
+#include "common/Profiler.h"
+#include "runtime/FenceEvent.h"
+#include "runtime/Runtime.h"
+
+namespace quiren {
+namespace {
+
+bool HasOpenExtent(llvm::ArrayRef<uint32_t> dims) { return llvm::is_contained(dims, 0u); }
+
+// An output may have more extents in the compiled network than in the model. Those are 1, and the
+// first of them go.
+bool ReduceRank(qir::Dimensions& dims, size_t rank) {
+  if (rank == 0 || dims.size() <= rank) return true;
+  size_t excess = dims.size() - rank;
+  qir::Dimensions reduced;
+  for (uint32_t extent : dims) {
+    if (extent == 1 && excess > 0) {
+      --excess;
+    } else {
+      reduced.push_back(extent);
+    }
+  }
+  dims = reduced;
+  return excess == 0;
+}
+
+// In milliseconds, of which 0 would mean no limit.
+uint32_t GetLoopTimeoutMs(uint64_t nanoseconds) {
+  return nanoseconds == 0 ? 0 : std::max<uint64_t>(nanoseconds / 1'000'000, 1);
+}
+
+}  // namespace
+
+Executor::Executor(Runtime& runtime, const ModelBuilder& model, QoSHints& hints, HmpTimeInfo& times)
+    : runtime_(runtime),
+      model_(model),
+      hints_(hints),
+      times_(times),
+      inputs_(model.graph.inputIndexes.size()),
+      outputs_(model.graph.outputIndexes.size()),
+      openOutputs_(outputs_.size()) {}
+
+Executor::~Executor() {
+  if (fencedInference_) fencedInference_->Wait();
+}
+
+QuirenResultCode Executor::SetInput(uint32_t index, const QuirenOperandType* type,
+                                    const void* buffer, size_t length) {
+  if (Debugs(kDebugExecution)) LogInfo("SetInput: idx {}, length: {}", index, length);
+  if (index >= inputs_.size()) {
+    LogError("Setting input with an out of range index");
+    return QUIREN_BAD_DATA;
+  }
+  Binding binding;
+  if (buffer) {
+    const auto dims = GetInputDimensions(index, type);
+    if (!dims || !HasWholeInput(index, *dims, length)) return QUIREN_BAD_DATA;
+    binding.dims = *dims;
+  } else if (length != 0) {
+    LogError("Setting argument as having no value but non-zero length passed.");
+    return QUIREN_BAD_DATA;
+  }
+  binding.address = const_cast<void*>(buffer);
+  binding.length = length;
+  Keep(inputs_, index, std::move(binding));
+  return QUIREN_NO_ERROR;
+}
+
+QuirenResultCode Executor::SetOutput(uint32_t index, void* buffer, size_t length) {
+  if (Debugs(kDebugExecution)) LogInfo("SetOutput: idx {}", index);
+  if (index >= outputs_.size()) {
+    LogError("Setting output with an out of range index");
+    return QUIREN_BAD_DATA;
+  }
+  Binding binding;
+  binding.address = buffer;
+  binding.length = length;
+  Keep(outputs_, index, std::move(binding));
+  return QUIREN_NO_ERROR;
+}
+
+QuirenResultCode Executor::SetInputFromMemory(uint32_t index, const QuirenOperandType* type,
+                                              const QuirenMemory& memory, size_t offset,
+                                              size_t length) {
+  if (Debugs(kDebugExecution)) {
+    LogInfo("SetInputFromMemory index {}, offset: {} ,length: {}", index, offset, length);
+  }
+  if (index >= inputs_.size()) {
+    LogError("Setting input from memory with an out of range index: {}", index);
+    return QUIREN_BAD_DATA;
+  }
+  const auto dims = GetInputDimensions(index, type);
+  if (!dims || !HasWholeInput(index, *dims, length)) return QUIREN_BAD_DATA;
+  std::optional<Binding> binding = OpenMemory(memory, offset, length, false);
+  if (!binding) return QUIREN_BAD_DATA;
+  binding->dims = *dims;
+  Keep(inputs_, index, std::move(*binding));
+  return QUIREN_NO_ERROR;
+}
+
+QuirenResultCode Executor::SetOutputFromMemory(uint32_t index, const QuirenMemory& memory,
+                                               size_t offset, size_t length) {
+  if (Debugs(kDebugExecution)) {
+    LogInfo("SetOutputFromMemory index {}, offset: {} ,length: {}", index, offset, length);
+  }
+  if (index >= outputs_.size()) {
+    LogError("Setting output from memory with an out of range index: {}", index);
+    return QUIREN_BAD_DATA;
+  }
+  std::optional<Binding> binding = OpenMemory(memory, offset, length, true);
+  if (!binding) return QUIREN_BAD_DATA;
+  Keep(outputs_, index, std::move(*binding));
+  return QUIREN_NO_ERROR;
+}
+
+std::optional<Executor::Binding> Executor::OpenMemory(const QuirenMemory& memory, size_t offset,
+                                                      size_t length, bool isOutput) const {
+  std::optional<RunTimePoolInfo> pool = RunTimePoolInfo::Create(memory, isOutput);
+  if (!pool) return std::nullopt;
+  if (length > pool->size || offset > pool->size - length) {
+    LogError("Setting {} from memory with out of range offset and length",
+             isOutput ? "output" : "input");
+    if (Debugs(kDebugMemory)) {
+      LogInfo("Offset: {}, length: {}, buffer length: {}", offset, length, pool->size);
+    }
+    return std::nullopt;
+  }
+  if (Debugs(kDebugExecution) && !std::ranges::binary_search(memoryFds_, pool->fd)) {
+    LogInfo("[Set{}FromMemory] Add into map, fd: {}", isOutput ? "Output" : "Input", pool->fd);
+  }
+  Binding binding;
+  binding.length = length;
+  binding.descriptor.length = static_cast<uint32_t>(length);
+  binding.descriptor.fd = pool->fd;
+  binding.descriptor.offset = static_cast<uint32_t>(pool->offset + offset);
+  binding.pool = std::move(pool);
+  return binding;
+}
+
+std::optional<qir::Dimensions> Executor::GetInputDimensions(uint32_t index,
+                                                            const QuirenOperandType* type) const {
+  const std::vector<uint32_t>& declared =
+      model_.graph.operands[model_.graph.inputIndexes[index]].dimensions;
+  qir::Dimensions dims{llvm::ArrayRef(declared)};
+  if (type && type->dimensions && type->dimensionCount != 0) {
+    const llvm::ArrayRef<uint32_t> given(type->dimensions, type->dimensionCount);
+    bool fits = given.size() == declared.size();
+    for (size_t i = 0; fits && i < given.size(); ++i) {
+      if (declared[i] == 0) dims[i] = given[i];
+      fits = given[i] == 0 || given[i] == dims[i];
+    }
+    if (!fits) {
+      LogError("Input {} of shape {} was given the shape {}", index,
+               qir::Dimensions(llvm::ArrayRef(declared)), qir::Dimensions(given));
+      return std::nullopt;
+    }
+  }
+  if (HasOpenExtent(dims.extents())) {
+    LogError("Input {} of shape {} needs a type that tells its dimensions", index, dims);
+    return std::nullopt;
+  }
+  return dims;
+}
+
+bool Executor::HasWholeInput(uint32_t index, const qir::Dimensions& dims, size_t length) const {
+  const OperandRecord& operand = model_.graph.operands[model_.graph.inputIndexes[index]];
+  const OperandTypeInfo* type = FindOperandType(operand.type);
+  // The device's own form has a size of its own.
+  if (!type || model_.suppressInputConversion) return true;
+  const std::optional<uint64_t> elements = dims.GetNumElements64();
+  if (elements && *elements <= length / type->elementSize) return true;
+  LogError("Input {} of shape {} was given {} bytes", index, dims, length);
+  return false;
+}
+
+void Executor::Keep(std::vector<Binding>& bindings, uint32_t index, Binding binding) {
+  binding.isSet = binding.isNew = true;
+  bindings[index] = std::move(binding);
+  memoryFds_.clear();
+  for (const auto* list : {&inputs_, &outputs_}) {
+    for (const Binding& kept : *list) {
+      if (kept.pool) memoryFds_.push_back(kept.pool->fd);
+    }
+  }
+  std::ranges::sort(memoryFds_);
+  memoryFds_.erase(std::unique(memoryFds_.begin(), memoryFds_.end()), memoryFds_.end());
+}
+
+QuirenResultCode Executor::Compute() {
+  const std::lock_guard lock(runtime_.GetInferenceMutex());
+  const QuirenResultCode result = Run(nullptr);
+  if (result == QUIREN_NO_ERROR) FlushDmaBuffers();
+  heldMemory_.clear();
+  hints_.PrintQoSInfo(runtime_.GetQoSInfo());
+  if (result == QUIREN_NO_ERROR) times_.CollectQoSData(runtime_.GetQoSInfo());
+  return result;
+}
+
+QuirenResultCode Executor::ComputeFenced(util::FileDescriptor inputFence,
+                                         util::FileDescriptor& outputFence,
+                                         std::shared_ptr<FenceEvent>& inference) {
+  const bool fallback = !CanRunFenced();
+  LogInfo("ComputeFenced(), fallback: {}, input fd: {}", int{fallback}, inputFence.Get());
+  if (fallback) {
+    if (inputFence && !WaitForFence(inputFence.Get())) {
+      LogError("ComputeFenced() can't wait for its input fence");
+      return QUIREN_OP_FAILED;
+    }
+    if (inputFence && Debugs(kDebugExecution)) {
+      LogInfo("Not used input fd, close it: {}", inputFence.Get());
+    }
+    inputFence = {};
+    return Compute();
+  }
+
+  const std::lock_guard lock(runtime_.GetInferenceMutex());
+  auto event = std::make_shared<FenceEvent>(inputFence.Get());
+  const QuirenResultCode result = Run(&event->record);
+  // The memory stays in use until the device is done.
+  auto memory = std::make_shared<std::vector<HeldMemory>>(std::move(heldMemory_));
+  heldMemory_.clear();
+  if (result != QUIREN_NO_ERROR) return result;
+  if (inputFence && Debugs(kDebugExecution)) {
+    LogInfo("ComputeFenced() close input fd: {}", inputFence.Get());
+  }
+  event->record.wait = [wait = std::move(event->record.wait), memory](FenceRecord& record) {
+    if (wait) wait(record);
+    memory->clear();
+  };
+  runtime_.SetFencedInference(event);
+  fencedInference_ = event;
+  inference = std::move(event);
+  if (inference->record.outputFd > 0) {
+    outputFence = util::FileDescriptor(inference->record.outputFd);
+  }
+  LogInfo("ComputeFenced() output fd: {}", outputFence.Get());
+  hints_.PrintQoSInfo(runtime_.GetQoSInfo());
+  return QUIREN_NO_ERROR;
+}
+
+QuirenResultCode Executor::Run(FenceRecord* fence) {
+  if (const auto running = runtime_.GetFencedInference()) running->Wait();
+  hints_.Apply(runtime_.GetQoSInfo());
+  if (!fence) FlushDmaBuffers();
+  if (const QuirenResultCode result = BindAll(); result != QUIREN_NO_ERROR) {
+    runtime_.PopFrame();
+    return result;
+  }
+  uint32_t status = 0;
+  const uint32_t loopTimeoutMs = fence ? 0 : GetLoopTimeoutMs(loopTimeoutNs_);
+  const bool succeeded = runtime_.Inference(0, loopTimeoutMs, &status, fence);
+  KeepOutputDimensions();
+  return succeeded ? QUIREN_NO_ERROR : StatusToResultCode(status);
+}
+
+QuirenResultCode Executor::BindAll() {
+  for (uint32_t i = 0; i < inputs_.size(); ++i) {
+    Binding& input = inputs_[i];
+    // What the network has made of an input counts until the caller sets it again.
+    if (!input.isNew && runtime_.HoldsState(i)) continue;
+    if (!input.isSet) {
+      LogError("Input {} was never set", i);
+      return QUIREN_BAD_STATE;
+    }
+    input.isNew = false;
+    if (!input.address && !input.pool) continue;  // has no value
+    void* const address = GetAddress(input);
+    if (!address) return QUIREN_OP_FAILED;
+    const OperandRecord& operand = model_.graph.operands[model_.graph.inputIndexes[i]];
+    if ((HasOpenExtent(operand.dimensions) && !runtime_.SetInferenceInputShape(i, input.dims)) ||
+        !runtime_.SetInferenceInput(i, address, input.length,
+                                    input.pool ? &input.descriptor : nullptr)) {
+      return QUIREN_BAD_DATA;
+    }
+  }
+  for (uint32_t i = 0; i < outputs_.size(); ++i) {
+    const Binding& output = outputs_[i];
+    if (!output.isSet) continue;  // the caller doesn't want it
+    void* const address = GetAddress(output);
+    if (!address) return QUIREN_OP_FAILED;
+    if (!runtime_.SetInferenceOutput(i, address, output.length,
+                                     output.pool ? &output.descriptor : nullptr)) {
+      return QUIREN_BAD_DATA;
+    }
+  }
+  return QUIREN_NO_ERROR;
+}
+
+void* Executor::GetAddress(const Binding& binding) {
+  if (!binding.pool) return binding.address;
+  const RunTimePoolInfo& pool = *binding.pool;
+  const auto held = std::ranges::find_if(heldMemory_, [&pool](const HeldMemory& held) {
+    return pool.hardwareBuffer && held.buffer == pool.hardwareBuffer;
+  });
+  const std::shared_ptr<uint8_t> memory = held != heldMemory_.end() ? held->memory : pool.Lock();
+  if (!memory) return nullptr;
+  heldMemory_.push_back({pool.hardwareBuffer, memory});
+  return memory.get() + (binding.descriptor.offset - pool.offset);
+}
+
+// Of outputs that the model leaves open. The runtime knows them only until another execution runs.
+void Executor::KeepOutputDimensions() {
+  for (uint32_t i = 0; i < outputs_.size(); ++i) {
+    const OperandRecord& operand = model_.graph.operands[model_.graph.outputIndexes[i]];
+    if (!HasOpenExtent(operand.dimensions)) continue;
+    const auto timer =
+        util::Profiler::StartTimer({"SetInferenceOutputShape", "Set Inference Output Shape", "env",
+                                    "Runtime Status (LEVEL 1)"});
+    const qir::Dimensions* dims = runtime_.GetInferenceOutputShape(i);
+    if (dims && !dims->IsDynamic()) openOutputs_[i] = *dims;
+  }
+}
+
+QuirenResultCode Executor::GetOutputDimensions(uint32_t index, qir::Dimensions& dims) const {
+  if (index >= outputs_.size()) return QUIREN_BAD_DATA;
+  const OperandRecord& operand = model_.graph.operands[model_.graph.outputIndexes[index]];
+  if (!HasOpenExtent(operand.dimensions)) {
+    dims = qir::Dimensions(llvm::ArrayRef(operand.dimensions));
+  } else if (!openOutputs_[index]) {
+    LogError("The dimensions of output {} are known only after an inference", index);
+    return QUIREN_BAD_STATE;
+  } else {
+    dims = *openOutputs_[index];
+    if (!ReduceRank(dims, operand.dimensions.size())) return QUIREN_BAD_DATA;
+  }
+  if (Debugs(kDebugExecution)) {
+    LogInfo("[Executor::GetOutputDimensions] Rank: {}", dims.GetRank());
+    for (size_t i = 0; i < dims.size(); ++i) {
+      LogInfo("[Executor::GetOutputDimensions] Dim[{}]: {}", i, dims[i]);
+    }
+  }
+  return QUIREN_NO_ERROR;
+}
+
+void Executor::SetBoostHint(uint8_t percent) { hints_.boostHint = percent; }
+
+// A device that runs behind fences works in the caller's memory.
+bool Executor::CanRunFenced() const {
+  constexpr uint32_t kAlignment = 128;
+  const auto isShared = [](const Binding& binding) {
+    return binding.pool ? binding.descriptor.offset % kAlignment == 0 : !binding.address;
+  };
+  return runtime_.IsFencedCapable() && std::ranges::all_of(inputs_, isShared) &&
+         std::ranges::all_of(outputs_, isShared);
+}
+
+// Between CPU and devices, caches are kept coherent by telling the platform when the CPU works in a
+// buffer.
+void Executor::FlushDmaBuffers() const {
+  if (memoryFds_.empty()) return;
+  struct Allocator;
+  using Sync = int(Allocator*, unsigned fd, int access, void* legacyCallback, void* data);
+  constexpr int kReadAndWrite = 3;
+  static PlatformLibrary library("libdmabufheap.so");
+  static Allocator* const allocator = [] {
+    const auto create = library.Find<Allocator*()>("CreateDmabufHeapBufferAllocator");
+    return create ? create() : nullptr;
+  }();
+  static Sync* const start = library.Find<Sync>("DmabufHeapCpuSyncStart");
+  static Sync* const end = library.Find<Sync>("DmabufHeapCpuSyncEnd");
+
+  const auto sync = [](Sync* function, std::string_view name, int fd) {
+    const int result = function ? function(allocator, fd, kReadAndWrite, nullptr, nullptr) : -1;
+    if (result != 0) LogError("{} failed: {}", name, result);
+    return result == 0;
+  };
+  for (const int fd : memoryFds_) {
+    const TraceSection section("FlushDmaBuffer");
+    if (Debugs(kDebugMemory)) LogInfo("FlushDmaBuffer fd: {}", fd);
+    if (!sync(start, "DmabufHeapCpuSyncStart", fd) || !sync(end, "DmabufHeapCpuSyncEnd", fd)) {
+      return;
+    }
+  }
+}
+
+}  // namespace quiren

@@ -1,0 +1,111 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "api/Memory.h"
+#include "common/FileDescriptor.h"
+#include "qir/Dimensions.h"
+#include "quiren/quiren.h"
+#include "runtime/MemoryManager.h"
+
+namespace quiren {
+
+class FenceEvent;
+class HmpTimeInfo;
+class Runtime;
+struct FenceRecord;
+struct ModelBuilder;
+struct OperandRecord;
+struct QoSHints;
+
+// The buffers of one caller, and the inferences on them.
+//
+// Executions of one compilation share its runtime, which forgets its bindings after each inference.
+// So an execution keeps its own, and hands them over anew each time, under the runtime's lock.
+//
+// The operations are those of the C interface, after its null checks.
+class Executor {
+ public:
+  // All of it must outlive the execution; the runtime is prepared.
+  Executor(Runtime& runtime, const ModelBuilder& model, QoSHints& hints, HmpTimeInfo& times);
+  // Waits for an inference that is still under way.
+  ~Executor();
+  Executor(const Executor&) = delete;
+  Executor& operator=(const Executor&) = delete;
+
+  // The type may be null. It is read for the dimensions that the model leaves open.
+  QuirenResultCode SetInput(uint32_t index, const QuirenOperandType* type, const void* buffer,
+                            size_t length);
+  QuirenResultCode SetOutput(uint32_t index, void* buffer, size_t length);
+  QuirenResultCode SetInputFromMemory(uint32_t index, const QuirenOperandType* type,
+                                      const QuirenMemory& memory, size_t offset, size_t length);
+  QuirenResultCode SetOutputFromMemory(uint32_t index, const QuirenMemory& memory, size_t offset,
+                                       size_t length);
+
+  QuirenResultCode Compute();
+  // Starts once the input fence has signalled, and answers a fence of its own and the inference
+  // behind it. Where the network can't run behind fences, both stay empty: the outputs are written.
+  QuirenResultCode ComputeFenced(util::FileDescriptor inputFence, util::FileDescriptor& outputFence,
+                                 std::shared_ptr<FenceEvent>& inference);
+
+  void SetLoopTimeout(uint64_t nanoseconds) { loopTimeoutNs_ = nanoseconds; }
+  void SetBoostHint(uint8_t percent);
+
+  QuirenResultCode GetOutputDimensions(uint32_t index, qir::Dimensions& dims) const;
+
+ private:
+  // An input or output, as it was set last.
+  struct Binding {
+    bool isSet = false;
+    bool isNew = false;       // not yet handed to the runtime
+    void* address = nullptr;  // of plain memory
+    size_t length = 0;
+    qir::Dimensions dims;  // of an input that the model leaves open, else empty
+    std::optional<RunTimePoolInfo> pool;
+    IoBufferDescriptor descriptor;  // of the part of the pool
+  };
+  struct HeldMemory {
+    const AHardwareBuffer* buffer;
+    std::shared_ptr<uint8_t> memory;
+  };
+
+  // The dimensions that a caller gives to an input. Nothing, and a line in the log, when they
+  // contradict the model or leave something open.
+  std::optional<qir::Dimensions> GetInputDimensions(uint32_t index,
+                                                    const QuirenOperandType* type) const;
+  bool HasWholeInput(uint32_t index, const qir::Dimensions& dims, size_t length) const;
+  void Keep(std::vector<Binding>& bindings, uint32_t index, Binding binding);
+  std::optional<Binding> OpenMemory(const QuirenMemory& memory, size_t offset, size_t length,
+                                    bool isOutput) const;
+
+  // To be called under the runtime's lock.
+  QuirenResultCode Run(FenceRecord* fence);
+  QuirenResultCode BindAll();
+  void* GetAddress(const Binding& binding);
+  void KeepOutputDimensions();
+
+  bool CanRunFenced() const;
+  void FlushDmaBuffers() const;
+
+  Runtime& runtime_;
+  const ModelBuilder& model_;
+  QoSHints& hints_;
+  HmpTimeInfo& times_;
+
+  std::vector<Binding> inputs_;
+  std::vector<Binding> outputs_;
+  std::vector<int> memoryFds_;                               // of all pools, in ascending order
+  std::vector<std::optional<qir::Dimensions>> openOutputs_;  // of the last inference
+  uint64_t loopTimeoutNs_ = 2'000'000'000;
+  std::vector<HeldMemory> heldMemory_;  // that an inference works in
+  std::shared_ptr<FenceEvent> fencedInference_;
+};
+
+}  // namespace quiren
+
+struct QuirenExecution : quiren::Executor {
+  using Executor::Executor;
+};

@@ -1,0 +1,141 @@
+#include "api/Memory.h"
+
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+#include <limits>
+
+#include "api/InterfaceFrame.h"
+#include "api/PlatformLibrary.h"
+#include "common/UtilsLibrary.h"
+#include "host/platform/android.h"
+
+namespace quiren {
+namespace {
+
+struct HardwareBufferFunctions {
+  void (*describe)(const AHardwareBuffer*, AHardwareBuffer_Desc*);
+  int (*lock)(AHardwareBuffer*, uint64_t usage, int32_t fence, const void* area, void** address);
+  int (*unlock)(AHardwareBuffer*, int32_t* fence);
+  int (*getFd)(const AHardwareBuffer*);
+
+  bool AreComplete() const { return describe && lock && unlock && getFd; }
+
+  static const HardwareBufferFunctions& Get() {
+    static const HardwareBufferFunctions functions = [] {
+      PlatformLibrary library("libandroid.so");
+      HardwareBufferFunctions found;
+      const auto find = [&library]<typename F>(F*& function, const char* name) {
+        function = library.Find<F>(name);
+      };
+      find(found.describe, "AHardwareBuffer_describe");
+      find(found.lock, "AHardwareBuffer_lock");
+      find(found.unlock, "AHardwareBuffer_unlock");
+      found.getFd = reinterpret_cast<decltype(getFd)>(
+          GetUtilsLibrarySymbol("getFdFromAHardwareBufferInternal"));
+      return found;
+    }();
+    return functions;
+  }
+};
+
+// Touching a page behind the end of a file ends the process.
+bool IsInFile(const QuirenMemory& memory) {
+  struct stat file;
+  return fstat(memory.fd, &file) != 0 || !S_ISREG(file.st_mode) ||
+         uint64_t{memory.offset} + memory.size <= static_cast<uint64_t>(file.st_size);
+}
+
+}  // namespace
+
+std::optional<RunTimePoolInfo> RunTimePoolInfo::Create(const QuirenMemory& memory, bool isWritten) {
+  return memory.hardwareBuffer ? OpenHardwareBuffer(memory.hardwareBuffer)
+                               : MapFile(memory, isWritten);
+}
+
+std::optional<RunTimePoolInfo> RunTimePoolInfo::MapFile(const QuirenMemory& memory,
+                                                        bool isWritten) {
+  if (!IsInFile(memory)) {
+    LogError("RunTimePoolInfo: {} bytes at {} are not all in the file", memory.size, memory.offset);
+    return std::nullopt;
+  }
+  const size_t skipped = memory.offset % sysconf(_SC_PAGESIZE);
+  const size_t length = skipped + memory.size;
+  const int protect = memory.protect | PROT_READ | (isWritten ? PROT_WRITE : 0);
+  void* const start =
+      mmap(nullptr, length, protect, MAP_SHARED, memory.fd, memory.offset - skipped);
+  if (start == MAP_FAILED) {
+    LogError("RunTimePoolInfo can't map {} bytes at {} of fd {}: {}", memory.size, memory.offset,
+             memory.fd, std::strerror(errno));
+    return std::nullopt;
+  }
+  if (Debugs(kDebugMemory)) {
+    LogInfo("mmap_fd, mSize: {}, mOffset: {}, mMemoryFd: {}", memory.size, memory.offset,
+            memory.fd);
+  }
+  RunTimePoolInfo pool;
+  pool.size = memory.size;
+  pool.offset = memory.offset;
+  pool.fd = memory.fd;
+  pool.mapping_ = {static_cast<uint8_t*>(start) + skipped,
+                   [start, length](uint8_t*) { munmap(start, length); }};
+  return pool;
+}
+
+std::optional<RunTimePoolInfo> RunTimePoolInfo::OpenHardwareBuffer(AHardwareBuffer* buffer) {
+  const HardwareBufferFunctions& functions = HardwareBufferFunctions::Get();
+  if (!functions.AreComplete()) {
+    LogError("RunTimePoolInfo: this machine has no hardware buffers");
+    return std::nullopt;
+  }
+  AHardwareBuffer_Desc desc;
+  functions.describe(buffer, &desc);
+  const bool isBlob = desc.format == AHARDWAREBUFFER_FORMAT_BLOB;
+  if (!isBlob && desc.format != AHARDWAREBUFFER_FORMAT_R8G8B8A8_UNORM) {
+    LogError(
+        "Only support AHARDWAREBUFFER_FORMAT_BLOB & AHARDWAREBUFFER_FORMAT_R8G8B8A8_UNORM "
+        "currently");
+    return std::nullopt;
+  }
+  if (Debugs(kDebugMemory)) {
+    LogInfo("AWHB, desc.height: {}, desc.width: {}, desc.stride: {}", desc.height, desc.width,
+            desc.stride);
+  }
+  if (!isBlob && desc.stride != desc.width) {
+    LogError("Only support AHARDWAREBUFFER_FORMAT_R8G8B8A8_UNORM with stride == width");
+    return std::nullopt;
+  }
+  const uint64_t pixels = uint64_t{desc.width} * desc.height;
+  if (!isBlob && pixels > std::numeric_limits<uint32_t>::max() / 4) {
+    LogError("RunTimePoolInfo: a hardware buffer of {} pixels is too large", pixels);
+    return std::nullopt;
+  }
+  RunTimePoolInfo pool;
+  pool.size = isBlob ? desc.width : static_cast<uint32_t>(pixels * 4);
+  pool.fd = functions.getFd(buffer);
+  pool.hardwareBuffer = buffer;
+  if (Debugs(kDebugMemory)) {
+    LogInfo("hardware_buffer_blob, mSize: {}, mOffset: {}, mMemoryFd: {}", pool.size, pool.offset,
+            pool.fd);
+  }
+  return pool;
+}
+
+std::shared_ptr<uint8_t> RunTimePoolInfo::Lock() const {
+  if (!hardwareBuffer) return mapping_;
+  const HardwareBufferFunctions& functions = HardwareBufferFunctions::Get();
+  constexpr uint64_t kUsage =
+      AHARDWAREBUFFER_USAGE_CPU_READ_OFTEN | AHARDWAREBUFFER_USAGE_CPU_WRITE_OFTEN;
+  void* address = nullptr;
+  if (const int error = functions.lock(hardwareBuffer, kUsage, -1, nullptr, &address)) {
+    LogError("RunTimePoolInfo Can't lock the AHardwareBuffer. Error: {}", error);
+    return nullptr;
+  }
+  return {static_cast<uint8_t*>(address),
+          [buffer = hardwareBuffer, &functions](uint8_t*) { functions.unlock(buffer, nullptr); }};
+}
+
+}  // namespace quiren

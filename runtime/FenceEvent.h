@@ -1,0 +1,34 @@
+#pragma once
+
+#include <mutex>
+
+#include "runtime/ExecutionOptions.h"
+
+namespace quiren {
+
+// An inference that goes on after its call has answered. Keeps the record that the device works
+// with, and waits for the device before that goes.
+class FenceEvent {
+ public:
+  explicit FenceEvent(int inputFd) { record.inputFd = inputFd; }
+  ~FenceEvent() { Wait(); }
+  FenceEvent(const FenceEvent&) = delete;
+  FenceEvent& operator=(const FenceEvent&) = delete;
+
+  // Returns when the outputs are written, with the status word of the inference. May be called from
+  // any thread, and again.
+  uint32_t Wait() {
+    std::call_once(isDone_, [this] {
+      if (record.wait) record.wait(record);
+      record.wait = nullptr;
+    });
+    return record.status;
+  }
+
+  FenceRecord record;
+
+ private:
+  std::once_flag isDone_;
+};
+
+}  // namespace quiren
