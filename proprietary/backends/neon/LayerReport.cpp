@@ -1,0 +1,63 @@
+#include "proprietary/backends/neon/LayerReport.h"
+
+#include <algorithm>
+
+namespace quiren::neon {
+namespace {
+
+constexpr uint32_t kMaxRank = 5;
+
+}  // namespace
+
+bool LayerReport::NeedType(const qir::Shape& tensor, DataTypes types) {
+  return Need(llvm::is_contained(types, tensor.type), "unsupported data type: {}",
+              qir::GetBaseTypeName(tensor.type));
+}
+
+bool LayerReport::NeedSameType(std::string_view names, const qir::Shape& a, const qir::Shape& b) {
+  return Need(a.type == b.type, "{} DataType should be the same", names);
+}
+
+bool LayerReport::NeedSameShape() {
+  return Need(in.dims() == out.dims(), "Input and Output Shape should be the same");
+}
+
+bool LayerReport::NeedSameQuantisation(const qir::Shape& a, const qir::Shape& b) {
+  return Need(qir::HasSameQuantization(a, b), "Input and Output QuantInfo should be the same");
+}
+
+bool LayerReport::NeedBroadcast(const qir::Dimensions& a, const qir::Dimensions& b) {
+  const auto fromEnd = [](const qir::Dimensions& dims, size_t i) {
+    return i < dims.size() ? dims[dims.size() - 1 - i] : 1;
+  };
+  bool fits = true;
+  for (size_t i = 0; i < std::max(a.size(), b.size()); ++i) {
+    const uint32_t x = fromEnd(a, i), y = fromEnd(b, i);
+    fits &= Need(x == y || x == 1 || y == 1, "Input dimensions cannot broadcast");
+  }
+  return fits;
+}
+
+bool LayerReport::NeedPerTensor(const qir::Shape& tensor) {
+  return Need(!tensor.IsPerChannelQuantized(), "Per-channel quantization is unsupported");
+}
+
+bool LayerReport::NeedPictures() {
+  return Need(in.GetRank() == 4, "Input Dimension should be 4D") &&
+         Need(out.GetRank() == 4, "Output Dimension should be 4D");
+}
+
+void LayerReport::NeedOutputShape(const qir::Dimensions& expected) {
+  constexpr const char* kNames[] = {"batch", "height", "width", "channel"};
+  for (size_t i = 0; i < std::size(kNames); ++i) {
+    Need(out[i] == expected[i], "Output Shape {} is not matched", kNames[i]);
+  }
+}
+
+bool LayerReport::NeedRank(std::initializer_list<const qir::Shape*> tensors) {
+  const auto fits = [](const qir::Shape* tensor) { return tensor->GetRank() <= kMaxRank; };
+  return Need(std::ranges::all_of(tensors, fits), "NEON Kernal only support at most rank {}",
+              kMaxRank);
+}
+
+}  // namespace quiren::neon

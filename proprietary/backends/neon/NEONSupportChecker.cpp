@@ -1,0 +1,452 @@
+#include "proprietary/backends/neon/NEONSupportChecker.h"
+
+#include <algorithm>
+#include <numeric>
+#include <set>
+
+#include "compiler/CompilerOptions.h"
+#include "proprietary/backends/neon/Operations.h"
+
+namespace quiren::neon {
+
+using namespace qir;
+
+namespace {
+
+constexpr DataType kFloat32[] = {DataType::Float32};
+constexpr DataType kUInt8[] = {DataType::UInt8Asymmetric};
+constexpr DataType kInt16[] = {DataType::Int16Symmetric};
+constexpr DataType kInt32[] = {DataType::Int32};
+constexpr DataType kBoolean[] = {DataType::Boolean};
+constexpr DataType kDataOrInt32[] = {DataType::UInt8Asymmetric, DataType::Int8Asymmetric,
+                                     DataType::Float16, DataType::Float32, DataType::Int32};
+constexpr DataType kComparableTypes[] = {DataType::UInt8Asymmetric, DataType::Int8Asymmetric,
+                                         DataType::Float16,         DataType::Float32,
+                                         DataType::Int32,           DataType::Boolean};
+
+const struct {
+  LayerKind kind;
+  DataTypes types;
+} kUnaryLayers[] = {
+    {LayerKind::ReLULayer, kDataTypes},     {LayerKind::ReLU1Layer, kDataTypes},
+    {LayerKind::ReLU6Layer, kDataTypes},    {LayerKind::SigmoidLayer, kDataTypes},
+    {LayerKind::TanhLayer, kDataTypes},     {LayerKind::HardSwishLayer, kDataTypes},
+    {LayerKind::EluLayer, kFloatTypes},     {LayerKind::AbsLayer, kFloatTypes},
+    {LayerKind::NegLayer, kFloatTypes},     {LayerKind::RSqrtLayer, kFloatTypes},
+    {LayerKind::SqrtLayer, kFloatTypes},    {LayerKind::FloorLayer, kFloat32},
+    {LayerKind::LogicalNotLayer, kBoolean}, {LayerKind::RequantizeLayer, kUInt8},
+};
+
+// Block sizes, paddings and the like stand in the command buffer, and are looked at here.
+bool ArePositive(llvm::ArrayRef<int32_t> values, size_t count) {
+  return values.size() == count &&
+         std::ranges::all_of(values, [](int32_t value) { return value > 0; });
+}
+
+void CheckBlocks(const Layer& layer, LayerReport& report) {
+  report.Need(ArePositive(GetConstantValues<int32_t>(layer.GetInput(1)), 2),
+              "Block size must be two positive constants");
+  report.Need(AsConstant(layer.GetInput(2)), "Paddings should be constant");
+}
+
+}  // namespace
+
+NEONSupportChecker::NEONSupportChecker(const CompilerOptions& compilerOptions,
+                                       const Graph& checkedGraph, bool keepReasons,
+                                       const NeonDriverLibrary& library)
+    : SupportChecker("NEON", compilerOptions, checkedGraph, keepReasons),
+      library_(library),
+      driver_(library.DriverCreate()) {}
+
+void NEONSupportChecker::AskDriver(const Layer& layer, LayerReport& report) {
+  AskDriver(layer, report, MakeOperation(layer));
+}
+
+void NEONSupportChecker::AskDriver(const Layer& layer, LayerReport& report,
+                                   const std::optional<NeonParameterBlock>& operation) {
+  constexpr NeonParameterBlock kUnknown{.code = NeonOperationCode{30000}};
+  const NeonOperandLists operands = BuildNeonOperandLists(layer);
+  const NeonOpParams params{operation.value_or(kUnknown), options.relaxFp32};
+  report.Need(library_.IsSupport(driver_, operands.inputs.size(), operands.inputs.data(),
+                                 operands.outputs.size(), operands.outputs.data(), params),
+              "NEON Kernal not support");
+}
+
+void NEONSupportChecker::VisitLayer(const Layer& layer) {
+  const auto* row = std::ranges::find(kUnaryLayers, layer.GetKind(),
+                                      [](const auto& unary) { return unary.kind; });
+  if (row == std::end(kUnaryLayers)) return SupportChecker::VisitLayer(layer);
+  LayerReport report(*this, layer);
+  if (!report.NeedKnownShapes()) return;
+  report.NeedType(report.out, row->types);
+  report.NeedSameType();
+  report.NeedSameShape();
+  if (report.NeedRank({&report.in, &report.out})) AskDriver(layer, report);
+}
+
+void NEONSupportChecker::VisitPReluLayer(const PReluLayer& layer) {
+  LayerReport report(*this, layer);
+  if (!report.NeedKnownShapes()) return;
+  const Shape& alpha = layer.GetInput(1)->shape;
+  report.NeedType(report.out, kDataTypes);
+  report.Need(layer.GetInput(1)->IsConstant(), "alpha should be a constant tensor");
+  report.NeedSameType();
+  report.NeedSameType("Alpha and Output", alpha, report.out);
+  report.NeedSameShape();
+  report.NeedBroadcast(report.in, alpha);
+  report.NeedPerTensor(alpha);
+  if (report.NeedRank({&report.in, &report.out})) AskDriver(layer, report);
+}
+
+void NEONSupportChecker::VisitSoftMaxLayer(const SoftMaxLayer& layer) {
+  LayerReport report(*this, layer);
+  if (!report.NeedKnownShapes()) return;
+  report.NeedType(report.out, kDataTypes);
+  report.NeedSameType();
+  report.NeedSameShape();
+  report.Need(report.in.GetRank() < 3, "Unsupported input greater than 2D");
+  report.Need(layer.axis == 1 && report.in.GetRank() > 1, "Unsupported input for axis != 1");
+  if (!report.NeedRank({&report.in, &report.out})) return;
+  NeonParameterBlock operation = *MakeOperation(layer);
+  operation.Set(NeonSoftmaxWords{layer.beta, 1});
+  AskDriver(layer, report, operation);
+}
+
+void NEONSupportChecker::VisitArgMinMaxBase(const ArgMinMaxBase& layer) {
+  LayerReport report(*this, layer);
+  if (!report.NeedKnownShapes()) return;
+  report.NeedType(report.in, kDataTypes);
+  report.NeedType(report.out, kInt32);
+  if (report.NeedRank({&report.in, &report.out})) AskDriver(layer, report);
+}
+
+void NEONSupportChecker::VisitBatchToSpaceLayer(const BatchToSpaceLayer& layer) {
+  LayerReport report(*this, layer);
+  if (!report.NeedKnownShapes()) return;
+  report.NeedType(report.in, kDataTypes);
+  report.NeedSameType();
+  if (!report.Need(report.in.GetRank() == 4, "Input Dimension should be 4D")) return;
+  CheckBlocks(layer, report);
+  AskDriver(layer, report);
+}
+
+void NEONSupportChecker::VisitSpaceToBatchLayer(const SpaceToBatchLayer& layer) {
+  LayerReport report(*this, layer);
+  if (!report.NeedKnownShapes()) return;
+  report.NeedType(report.out, kDataTypes);
+  report.NeedSameType();
+  if (!report.NeedPictures()) return;
+  CheckBlocks(layer, report);
+  AskDriver(layer, report);
+}
+
+void NEONSupportChecker::VisitConcatLayer(const ConcatLayer& layer) {
+  LayerReport report(*this, layer);
+  if (!report.NeedKnownShapes()) return;
+  const Shape& out = report.out;
+  report.NeedType(out, kFloat32OrQuantised);
+  if (!report.NeedRank({&out})) return;
+  if (!report.Need(layer.axis < out.GetRank(), "Axis is greater than input dimension")) return;
+  uint64_t sum = 0;
+  for (const Tensor* input : layer.GetInputTensors()) {
+    const Shape& in = input->shape;
+    if (!report.Need(in.GetRank() == out.GetRank(), "Input rank not match with output rank")) {
+      return;
+    }
+    report.NeedSameType("Input and Output", in, out);
+    for (size_t i = 0; i < out.size(); ++i) {
+      report.Need(i == layer.axis || in[i] == out[i], "Input dim not match with output dim");
+    }
+    sum += in[size_t{layer.axis}];
+  }
+  report.Need(sum == out[size_t{layer.axis}], "Input dim not match with output dim");
+  AskDriver(layer, report);
+}
+
+void NEONSupportChecker::VisitDepthToSpaceLayer(const DepthToSpaceLayer& layer) {
+  LayerReport report(*this, layer);
+  if (!report.NeedKnownShapes()) return;
+  report.NeedType(report.out, kDataTypes);
+  report.NeedSameType();
+  if (!report.NeedPictures()) return;
+  report.NeedSameQuantisation();
+  if (!report.Need(layer.blockSize >= 2, "Block size must be at least 1 in all dimensions")) return;
+  const uint32_t block = layer.blockSize, area = block * block;
+  const Shape& in = report.in;
+  if (!report.Need(area != 0 && in[3] % area == 0,
+                   "Input channel size should be divisible by blocksize * blocksize")) {
+    return;
+  }
+  report.NeedOutputShape({in[0], in[1] * block, in[2] * block, in[3] / area});
+  AskDriver(layer, report);
+}
+
+void NEONSupportChecker::VisitSpaceToDepthLayer(const SpaceToDepthLayer& layer) {
+  LayerReport report(*this, layer);
+  if (!report.NeedKnownShapes()) return;
+  report.NeedType(report.out, kDataTypes);
+  report.NeedSameType();
+  if (!report.NeedPictures()) return;
+  // A smaller one would divide by zero below.
+  if (!report.Need(layer.blockSize >= 2, "Block size must be at least 1 in all dimension")) return;
+  const uint32_t block = layer.blockSize;
+  const Shape& in = report.in;
+  report.Need(in.GetNumElements64() == report.out.GetNumElements64(),
+              "Input tensor element should be the same as output");
+  report.Need(in[1] % block == 0 && in[2] % block == 0,
+              "Input shape must be divisible by block size in all spatial dimensions");
+  report.NeedOutputShape({in[0], in[1] / block, in[2] / block, in[3] * block * block});
+  AskDriver(layer, report);
+}
+
+void NEONSupportChecker::CheckOperands(const TwoOperandLayer& layer, LayerReport& report) {
+  const Shape& first = layer.GetFirstInput()->shape;
+  const Shape& second = layer.GetSecondInput()->shape;
+  report.NeedBroadcast(first, second);
+  if (report.NeedRank({&first, &second, &report.out})) AskDriver(layer, report);
+}
+
+void NEONSupportChecker::VisitElementWiseBase(const ElementWiseBase& layer) {
+  LayerReport report(*this, layer);
+  if (!report.NeedKnownShapes()) return;
+  if (!report.Need(MakeOperation(layer).has_value(), "Unsupported element-wise op")) return;
+  const bool takesInt32 = layer.Is<ElementWiseAddLayer, ElementWiseSubLayer>();
+  report.NeedType(report.out, takesInt32 ? DataTypes(kDataOrInt32) : DataTypes(kDataTypes));
+  report.NeedSameType("Input1 and Output", layer.GetFirstInput()->shape, report.out);
+  report.NeedSameType("Input2 and Output", layer.GetSecondInput()->shape, report.out);
+  CheckOperands(layer, report);
+}
+
+void NEONSupportChecker::VisitComparisonBase(const ComparisonBase& layer) {
+  LayerReport report(*this, layer);
+  if (!report.NeedKnownShapes()) return;
+  const Shape& first = layer.GetFirstInput()->shape;
+  report.NeedType(first, kComparableTypes);
+  report.NeedType(report.out, kBoolean);
+  report.NeedSameType("Input1 and Input2", first, layer.GetSecondInput()->shape);
+  CheckOperands(layer, report);
+}
+
+void NEONSupportChecker::VisitLogicalBinaryBase(const LogicalBinaryBase& layer) {
+  LayerReport report(*this, layer);
+  if (!report.NeedKnownShapes()) return;
+  const Shape& first = layer.GetFirstInput()->shape;
+  report.NeedType(first, kBoolean);
+  report.NeedType(report.out, kBoolean);
+  report.NeedSameType("Input1 and Input2", first, layer.GetSecondInput()->shape);
+  CheckOperands(layer, report);
+}
+
+void NEONSupportChecker::VisitDequantizeLayer(const DequantizeLayer& layer) {
+  LayerReport report(*this, layer);
+  if (!report.NeedKnownShapes()) return;
+  report.NeedType(report.in, kQuantisedTypes);
+  report.NeedType(report.out, kFloatTypes);
+  report.NeedSameShape();
+  report.NeedPerTensor(report.in);
+  if (report.NeedRank({&report.in, &report.out})) AskDriver(layer, report);
+}
+
+void NEONSupportChecker::VisitQuantizeLayer(const QuantizeLayer& layer) {
+  LayerReport report(*this, layer);
+  if (!report.NeedKnownShapes()) return;
+  report.NeedType(report.in, kFloatTypes);
+  report.NeedType(report.out, kQuantisedTypes);
+  report.NeedSameShape();
+  if (report.NeedRank({&report.in, &report.out})) AskDriver(layer, report);
+}
+
+void NEONSupportChecker::VisitReshapeLayer(const ReshapeLayer& layer) {
+  LayerReport report(*this, layer);
+  if (!report.NeedKnownShapes()) return;
+  report.NeedType(report.out, kDataTypes);
+  report.NeedSameType();
+  report.NeedSameQuantisation();
+  report.Need(report.in.GetNumElements64() == report.out.GetNumElements64(),
+              "Input and Output element size should be the same");
+  if (report.NeedRank({&report.in, &report.out})) AskDriver(layer, report);
+}
+
+void NEONSupportChecker::VisitL2NormLayer(const L2NormLayer& layer) {
+  LayerReport report(*this, layer);
+  if (!report.NeedKnownShapes()) return;
+  const uint32_t rank = report.in.GetRank();
+  report.NeedType(report.out, kFloat32OrQuantised);
+  report.NeedSameType();
+  report.NeedSameShape();
+  if (!report.Need(rank < 5 && report.out.GetRank() < 5,
+                   "Input/Output Dimension should be less than 5D")) {
+    return;
+  }
+  const auto axes = GetConstantValues<int32_t>(layer.GetInput(1));
+  if (!report.Need(axes.size() == 1, "Axis data > 1 not support")) return;
+  if (!report.Need(axes[0] == -1 || axes[0] == static_cast<int32_t>(rank) - 1,
+                   "only support axis is last dim")) {
+    return;
+  }
+  AskDriver(layer, report);
+}
+
+void NEONSupportChecker::VisitInstanceNormLayer(const InstanceNormLayer& layer) {
+  LayerReport report(*this, layer);
+  if (!report.NeedKnownShapes()) return;
+  report.NeedType(report.out, kFloat32);
+  report.NeedSameType();
+  report.NeedSameShape();
+  if (!report.Need(report.in.GetRank() < 5 && report.out.GetRank() < 5,
+                   " Dimension greater than 4 is unsupported")) {
+    return;
+  }
+  report.Need(!layer.perChannel, "Per-Channel is unsupported");
+  AskDriver(layer, report);
+}
+
+void NEONSupportChecker::VisitLSTMLayer(const LSTMLayer& layer) {
+  LayerReport report(*this, layer);
+  if (!report.NeedKnownShapes()) return;
+  const auto result = [&](uint32_t i) -> const Shape& { return layer.GetOutput(i)->shape; };
+  report.NeedType(report.in, kFloat32);
+  if (!report.Need(layer.GetInput(18) && layer.GetInput(19), "The previous state is missing")) {
+    return;
+  }
+  report.NeedSameType("Input and PrevOutputState", report.in, layer.GetInput(18)->shape);
+  report.NeedSameType("Input and PrevCellState", report.in, layer.GetInput(19)->shape);
+  report.NeedSameType("Input and Output", report.in, result(3));
+  report.NeedSameType("Output and ScratchBuffer", result(3), result(0));
+  report.NeedSameType("Output and OutputState", result(3), result(1));
+  report.NeedSameType("Output and CellState", result(3), result(2));
+  AskDriver(layer, report);
+}
+
+void NEONSupportChecker::VisitQLSTMLayer(const QLSTMLayer& layer) {
+  LayerReport report(*this, layer);
+  if (!report.NeedKnownShapes()) return;
+  const Shape& cellIn = layer.GetInput(13)->shape;
+  const Shape& stateIn = layer.GetInput(14)->shape;
+  const Shape& cellOut = report.out;
+  const Shape& stateOut = layer.GetOutput(1)->shape;
+  report.NeedType(report.in, kUInt8);
+  report.NeedType(cellIn, kInt16);
+  report.NeedType(stateIn, kUInt8);
+  report.NeedType(cellOut, kInt16);
+  report.NeedType(stateOut, kUInt8);
+  report.NeedSameQuantisation(report.in, stateIn);
+  report.NeedSameQuantisation(report.in, stateOut);
+  report.NeedSameQuantisation(cellIn, cellOut);
+  if (report.NeedRank({&report.in, &cellIn, &stateIn, &cellOut, &stateOut})) {
+    AskDriver(layer, report);
+  }
+}
+
+void NEONSupportChecker::VisitPadLayer(const PadLayer& layer) {
+  LayerReport report(*this, layer);
+  if (!report.NeedKnownShapes()) return;
+  const uint32_t rank = report.in.GetRank();
+  const Shape& paddings = layer.GetInput(1)->shape;
+  report.NeedType(report.out, kDataTypes);
+  if (!report.NeedRank({&report.in, &report.out})) return;
+  if (!report.Need(rank == report.out.GetRank(), "Input and Output Rank should be the same")) {
+    return;
+  }
+  if (!report.Need(paddings.GetRank() == 2, "Padding Data Dimension should be 2D")) return;
+  report.NeedType(paddings, kInt32);
+  report.Need(paddings[0] == rank, "Invalid paddings input: every dimension should have padding");
+  report.Need(paddings[1] == 2,
+              "Invalid paddings input: every dimension should have before/after padding");
+  const auto values = GetConstantValues<int32_t>(layer.GetInput(1));
+  report.Need(!values.empty(), "Invalid paddings input: padding setting should be constant");
+  for (int32_t value : values) {
+    report.Need(value >= 0, "Invalid paddings input: padding setting should >= 0");
+  }
+  AskDriver(layer, report);
+}
+
+void NEONSupportChecker::VisitMeanLayer(const MeanLayer& layer) {
+  LayerReport report(*this, layer);
+  if (!report.NeedKnownShapes()) return;
+  const Shape& in = report.in;
+  const Shape& out = report.out;
+  report.NeedType(out, kDataTypes);
+  report.NeedSameType();
+  report.NeedType(layer.GetInput(1)->shape, kInt32);
+  if (!report.NeedRank({&in, &out})) return;
+  if (!report.Need(layer.GetInput(1)->IsConstant(), "Axis should be constant")) return;
+
+  const auto rank = static_cast<int32_t>(in.GetRank());
+  std::set<uint32_t> axes;
+  for (int32_t axis : GetConstantValues<int32_t>(layer.GetInput(1))) {
+    if (!report.Need(-rank <= axis && axis < rank, "Axis {} is no input dimension", axis)) return;
+    axes.insert(axis < 0 ? axis + rank : axis);
+  }
+  if (!report.Need(rank != 0 && (layer.keepDims || axes.size() < in.size()),
+                   "Dimensions to reduce can not be bigger than input dimensions")) {
+    return;
+  }
+  Dimensions expected;
+  for (uint32_t i = 0; i < in.size(); ++i) {
+    const bool isReduced = axes.contains(i);
+    if (!isReduced || layer.keepDims) expected.push_back(isReduced ? 1 : in[size_t{i}]);
+  }
+  if (!report.Need(out.size() == expected.size(), "Output dimension is not expected")) return;
+  for (size_t i = 0; i < out.size(); ++i) {
+    report.Need(out[i] == expected[i], "Output Shape [{}] is not valid, expected: {}, but got {}",
+                i, expected[i], out[i]);
+  }
+  AskDriver(layer, report);
+}
+
+void NEONSupportChecker::VisitResizeLayer(const ResizeLayer& layer) {
+  LayerReport report(*this, layer);
+  if (!report.NeedKnownShapes()) return;
+  report.NeedType(report.out, kDataTypes);
+  report.NeedSameType();
+  if (!report.NeedPictures()) return;
+  report.NeedOutputShape({report.in[0], report.out[1], report.out[2], report.in[3]});
+  report.Need(!layer.alignCorners && !layer.halfPixelCenters,
+              "Unsupported align corners and half pixel centers");
+  std::optional<NeonParameterBlock> operation = MakeOperation(layer);
+  if (operation) operation->Set(NeonResizeWords{layer.alignCorners, layer.halfPixelCenters});
+  AskDriver(layer, report, operation);
+}
+
+void NEONSupportChecker::VisitStridedSliceLayer(const StridedSliceLayer& layer) {
+  LayerReport report(*this, layer);
+  if (!report.NeedKnownShapes()) return;
+  const uint32_t rank = report.in.GetRank();
+  report.NeedType(report.out, kDataTypes);
+  report.NeedSameType();
+  report.NeedSameQuantisation();
+  report.Need(rank < 5, "Unsupported Input with rank greater than 4");
+  const auto begins = GetConstantValues<int32_t>(layer.GetInput(1));
+  const auto strides = GetConstantValues<int32_t>(layer.GetInput(2));
+  if (!report.Need(begins.size() == rank, "Input Rank should be the same as BeginVector size") ||
+      !report.Need(strides.size() == rank, "Input Rank should be the same as StrideVector size")) {
+    return;
+  }
+  report.Need(!llvm::is_contained(strides, 0), "Stride must be non-zero value");
+  AskDriver(layer, report);
+}
+
+void NEONSupportChecker::VisitTransposeLayer(const TransposeLayer& layer) {
+  LayerReport report(*this, layer);
+  if (!report.NeedKnownShapes()) return;
+  const Shape& in = report.in;
+  const Shape& out = report.out;
+  report.NeedType(out, kDataTypes);
+  report.NeedSameType();
+  report.Need(layer.GetInput(1)->shape.type == DataType::Int32, "Perm DataType should be INT32");
+  report.NeedSameQuantisation();
+  if (!report.NeedPictures()) return;
+  const auto permutation = GetConstantValues<int32_t>(layer.GetInput(1));
+  if (!report.Need(permutation.size() == 4, "Permutation vector size should be 4")) return;
+  for (size_t i = 0; i < permutation.size(); ++i) {
+    const auto source = static_cast<uint32_t>(permutation[i]);
+    const uint32_t extent = source < in.size() ? in[size_t{source}] : 0;
+    report.Need(source < in.size() && extent == out[i],
+                "Src dimension {}(={}) must match Dst dimension {}(={}", permutation[i], extent, i,
+                out[i]);
+  }
+  AskDriver(layer, report);
+}
+
+}  // namespace quiren::neon

@@ -1,0 +1,78 @@
+#include "proprietary/backends/neon/NEONTarget.h"
+
+#include <algorithm>
+
+#include "common/Log.h"
+#include "compiler/CompilerOptions.h"
+#include "compiler/allocator/BufferMapping.h"
+#include "proprietary/backends/neon/CommandWriter.h"
+#include "proprietary/backends/neon/NEONSupportChecker.h"
+#include "runtime/BufferAllocation.h"
+#include "runtime/Device.h"
+
+namespace quiren::neon {
+namespace {
+
+constexpr uint32_t kAddressSizeCode = 3;  // eight bytes
+
+bool WriteLayers(const qir::Graph& graph, CommandWriter& writer) {
+  for (const qir::Layer& layer : graph) {
+    if (!layer.Is<qir::OutputLayer>() && !writer.Write(layer)) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+std::vector<bool> NEONTarget::GetSupportedOperations(const qir::Graph& graph) const {
+  NEONSupportChecker checker(options, graph, /*keepReasons=*/false, library_);
+  checker.VisitGraph();
+  return checker.GetVerdicts();
+}
+
+std::vector<std::string> NEONTarget::GetUnsupportedReasons(const qir::Graph& graph) const {
+  NEONSupportChecker checker(options, graph, /*keepReasons=*/true, library_);
+  checker.VisitGraph();
+  return checker.GetMessages();
+}
+
+compiler::Task NEONTarget::Compile(qir::Graph& graph, Device& device, std::ostream&,
+                                   const compiler::ExecutionPlan&) {
+  if (!RunQirPipeline(graph).ok) return nullptr;
+
+  CommandWriter writer(options.relaxFp32);
+  if (!WriteLayers(graph, writer)) return nullptr;
+  std::vector<uint8_t> commands(writer.content.ComputeSize());
+  std::vector<CommandBinding> addresses;
+  if (!writer.content.Generate(commands, addresses)) return nullptr;
+  dla::BindingList bindings;
+  for (const CommandBinding& address : addresses) {
+    bindings.Add(address.offset, address.tensorId, kAddressSizeCode);
+  }
+
+  compiler::AllocationResult allocation;
+  compiler::AddPerObjectBuffers(
+      writer.objects, [](uint64_t) { return true; }, allocation);
+  auto map = dla::MemoryMap::Build(allocation.objects, std::move(allocation.buffers));
+  MemoryManager& manager = *device.GetDeviceMemoryManager();
+  if (!AllocateAndFillStaticBuffers(writer.objects, map, manager)) return nullptr;
+
+  const uint64_t handle = manager.Allocate(commands.size(), dla::BufferType::kCode,
+                                           dla::MemoryAffinity::kDram, nullptr);
+  if (handle == dla::kNoHandle) {
+    LogError("Fail to allocate command buffer!");
+    return nullptr;
+  }
+  std::ranges::copy(commands, manager.GetHostPtr(handle));
+  const qir::Tensor* code = graph.GetContext().CreateTensor(
+      {qir::DataType::UInt8, {static_cast<uint32_t>(commands.size())}});
+  map.AddCodeObject(code->GetId(), commands.size(), handle);
+
+  auto result =
+      std::make_unique<dla::CompiledResult>(GetKind(), std::move(bindings), std::move(map),
+                                            dla::BuildIOOpndToTensorMap(graph), code->GetId());
+  platforms::WriteOpOriginSection(*result, writer.origins);
+  return result;
+}
+
+}  // namespace quiren::neon

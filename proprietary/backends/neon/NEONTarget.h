@@ -1,0 +1,29 @@
+#pragma once
+
+#include "compiler/Target.h"
+
+namespace quiren::neon {
+
+struct NeonDriverLibrary;
+
+// Compiles for the processor's own vector unit, through the command buffers that the driver library
+// interprets.
+class NEONTarget : public compiler::Target {
+ public:
+  NEONTarget(const CompilerOptions& compilerOptions, const NeonDriverLibrary& library)
+      : Target(compiler::TargetId::NEON, compilerOptions), library_(library) {}
+
+  std::vector<bool> GetSupportedOperations(const qir::Graph& graph) const override;
+  std::vector<std::string> GetUnsupportedReasons(const qir::Graph& graph) const override;
+  compiler::Task Compile(qir::Graph& graph, Device& device, std::ostream& report,
+                         const compiler::ExecutionPlan& plan) override;
+  // Runs no pass.
+  qir::PassPipeline BuildQirPipeline() const override {
+    return {.name = "NEON QIR Passes", .passes = {}};
+  }
+
+ private:
+  const NeonDriverLibrary& library_;
+};
+
+}  // namespace quiren::neon

@@ -1,0 +1,220 @@
+#include "proprietary/backends/neon/Operations.h"
+
+#include <algorithm>
+
+#include "common/Log.h"
+
+namespace quiren::neon {
+namespace {
+
+using namespace qir;
+using Code = NeonOperationCode;
+
+constexpr struct {
+  LayerKind kind;
+  Code code;
+} kOperations[] = {
+    {LayerKind::ReLULayer, Code::RELU},
+    {LayerKind::ReLU1Layer, Code::RELU1},
+    {LayerKind::ReLU6Layer, Code::RELU6},
+    {LayerKind::SigmoidLayer, Code::LOGISTIC},
+    {LayerKind::TanhLayer, Code::TANH},
+    {LayerKind::EluLayer, Code::ELU},
+    {LayerKind::PReluLayer, Code::PRELU},
+    {LayerKind::SoftMaxLayer, Code::SOFTMAX},
+    {LayerKind::HardSwishLayer, Code::HARD_SWISH},
+    {LayerKind::ArgMaxLayer, Code::ARGMAX},
+    {LayerKind::ArgMinLayer, Code::ARGMIN},
+    {LayerKind::BatchToSpaceLayer, Code::BATCH_TO_SPACE_ND},
+    {LayerKind::ConcatLayer, Code::CONCATENATION},
+    {LayerKind::Conv2DLayer, Code::CONV_2D},
+    {LayerKind::DepthwiseConv2DLayer, Code::DEPTHWISE_CONV_2D},
+    {LayerKind::GroupConv2DLayer, Code::GROUPED_CONV_2D},
+    {LayerKind::TransposeConv2DLayer, Code::TRANSPOSE_CONV_2D},
+    {LayerKind::FullyConnectedLayer, Code::FULLY_CONNECTED},
+    {LayerKind::DepthToSpaceLayer, Code::DEPTH_TO_SPACE},
+    {LayerKind::ElementWiseAddLayer, Code::ADD},
+    {LayerKind::ElementWiseDivLayer, Code::DIV},
+    {LayerKind::ElementWiseMaxLayer, Code::MAXIMUM},
+    {LayerKind::ElementWiseMinLayer, Code::MINIMUM},
+    {LayerKind::ElementWiseMulLayer, Code::MUL},
+    {LayerKind::ElementWiseSubLayer, Code::SUB},
+    {LayerKind::LessLayer, Code::LESS},
+    {LayerKind::LessEqualLayer, Code::LESS_EQUAL},
+    {LayerKind::EqualLayer, Code::EQUAL},
+    {LayerKind::NotEqualLayer, Code::NOT_EQUAL},
+    {LayerKind::GreaterLayer, Code::GREATER},
+    {LayerKind::GreaterEqualLayer, Code::GREATER_EQUAL},
+    {LayerKind::LogicalNotLayer, Code::LOGICAL_NOT},
+    {LayerKind::LogicalAndLayer, Code::LOGICAL_AND},
+    {LayerKind::LogicalOrLayer, Code::LOGICAL_OR},
+    {LayerKind::DequantizeLayer, Code::DEQUANTIZE},
+    {LayerKind::L2NormLayer, Code::L2_NORMALIZATION},
+    {LayerKind::InstanceNormLayer, Code::NEON_INSTANCE_NORMALIZATION},
+    {LayerKind::LRNLayer, Code::LOCAL_RESPONSE_NORMALIZATION},
+    {LayerKind::LSTMLayer, Code::LSTM},
+    {LayerKind::AvgPool2DLayer, Code::AVERAGE_POOL_2D},
+    {LayerKind::L2Pool2DLayer, Code::L2_POOL_2D},
+    {LayerKind::MaxPool2DLayer, Code::MAX_POOL_2D},
+    {LayerKind::QLSTMLayer, Code::QUANTIZED_16BIT_LSTM},
+    {LayerKind::QuantizeLayer, Code::QUANTIZE},
+    {LayerKind::MeanLayer, Code::MEAN},
+    {LayerKind::RequantizeLayer, Code::REQUANTIZE},
+    {LayerKind::ReshapeLayer, Code::RESHAPE},
+    {LayerKind::AbsLayer, Code::ABS},
+    {LayerKind::FloorLayer, Code::FLOOR},
+    {LayerKind::NegLayer, Code::NEG},
+    {LayerKind::RSqrtLayer, Code::RSQRT},
+    {LayerKind::SqrtLayer, Code::SQRT},
+    {LayerKind::StridedSliceLayer, Code::STRIDED_SLICE},
+    {LayerKind::SpaceToBatchLayer, Code::SPACE_TO_BATCH_ND},
+    {LayerKind::SpaceToDepthLayer, Code::SPACE_TO_DEPTH},
+    {LayerKind::TransposeLayer, Code::TRANSPOSE},
+};
+
+std::optional<Code> FindCode(const Layer& layer) {
+  if (layer.Is<PadLayer>()) return AsConstant(layer.GetInput(2)) ? Code::PAD_V2 : Code::PAD;
+  if (const auto* resize = layer.As<ResizeLayer>()) {
+    if (resize->mode == ResizeMode::kBilinear) return Code::RESIZE_BILINEAR;
+    if (resize->mode == ResizeMode::kNearest) return Code::RESIZE_NEAREST_NEIGHBOR;
+    return std::nullopt;
+  }
+  const auto* row = std::ranges::find(kOperations, layer.GetKind(),
+                                      [](const auto& operation) { return operation.kind; });
+  return row == std::end(kOperations) ? std::nullopt : std::optional(row->code);
+}
+
+// The parameter words of a layer; most have none.
+uint32_t GetWords(const Layer&) { return 0; }
+uint32_t GetWords(const ConcatLayer& layer) { return layer.axis; }
+uint32_t GetWords(const ArgMinMaxBase& layer) { return layer.axis; }
+int32_t GetWords(const DepthToSpaceLayer& layer) { return layer.blockSize; }
+int32_t GetWords(const SpaceToDepthLayer& layer) { return layer.blockSize; }
+uint32_t GetWords(const MeanLayer& layer) { return layer.keepDims; }
+float GetWords(const EluLayer& layer) { return layer.alpha; }
+float GetWords(const InstanceNormLayer& layer) { return layer.epsilon; }
+NeonSoftmaxWords GetWords(const SoftMaxLayer& layer) {
+  return {layer.beta, static_cast<int32_t>(layer.axis)};
+}
+NeonLocalResponseWords GetWords(const LRNLayer& layer) {
+  return {static_cast<uint32_t>(layer.radius), layer.bias, layer.alpha, layer.beta};
+}
+NeonResizeWords GetWords(const ResizeLayer& layer) { return {layer.alignCorners, 0}; }
+uint32_t GetWords(const LSTMLayer& layer) {
+  return layer.activationMode <= ActivationMode::kSigmoid
+             ? static_cast<uint32_t>(layer.activationMode)
+             : 0;
+}
+NeonConvolutionWords GetWords(const Conv2DBase& layer) {
+  const auto& [top, right, bottom, left] = layer.padding;
+  return {top,
+          bottom,
+          left,
+          right,
+          layer.stride.width,
+          layer.stride.height,
+          layer.dilationRate.width,
+          layer.dilationRate.height,
+          0};
+}
+NeonConvolutionWords GetWords(const GroupConv2DLayer& layer) {
+  NeonConvolutionWords words = GetWords(static_cast<const Conv2DBase&>(layer));
+  words.groups = layer.numGroups;
+  return words;
+}
+NeonPoolWords GetWords(const Pool2DBase& layer) {
+  const auto& [top, right, bottom, left] = layer.padding;
+  return {top,
+          bottom,
+          left,
+          right,
+          layer.stride.width,
+          layer.stride.height,
+          layer.filterShape.width,
+          layer.filterShape.height};
+}
+
+NeonDataType GetNeonDataType(const Shape& shape, bool isConstant) {
+  const bool isScalar = shape.empty() && isConstant;
+  switch (BaseType(shape.type)) {
+    case DataType::Boolean:
+      return isScalar ? NeonDataType::BOOL : NeonDataType::TENSOR_BOOL8;
+    case DataType::Int8:
+      if (IsAsymmetric(shape.type)) return NeonDataType::TENSOR_QUANT8_ASYMM_SIGNED;
+      if (!IsSymmetric(shape.type)) return NeonDataType::NONE;
+      return shape.IsPerChannelQuantized() ? NeonDataType::TENSOR_QUANT8_SYMM_PER_CHANNEL
+                                           : NeonDataType::TENSOR_QUANT8_SYMM;
+    case DataType::Int16:
+      if (IsAsymmetric(shape.type)) return NeonDataType::TENSOR_QUANT16_ASYMM;
+      return IsSymmetric(shape.type) ? NeonDataType::TENSOR_QUANT16_SYMM : NeonDataType::NONE;
+    case DataType::Int32:
+      return isScalar ? NeonDataType::INT32 : NeonDataType::TENSOR_INT32;
+    case DataType::UInt8:
+      return NeonDataType::TENSOR_QUANT8_ASYMM;
+    case DataType::UInt32:
+      return NeonDataType::UINT32;
+    case DataType::Float16:
+      return isScalar ? NeonDataType::FLOAT16 : NeonDataType::TENSOR_FLOAT16;
+    case DataType::Float32:
+      return isScalar ? NeonDataType::FLOAT32 : NeonDataType::TENSOR_FLOAT32;
+    default:
+      return NeonDataType::NONE;
+  }
+}
+
+NeonLifetime GetLifetime(const Tensor& tensor) {
+  if (tensor.IsInput()) return NeonLifetime::INPUT;
+  if (tensor.IsConstant()) return NeonLifetime::CONSTANT;
+  return tensor.IsGraphOutput() ? NeonLifetime::OUTPUT : NeonLifetime::TEMP;
+}
+
+}  // namespace
+
+std::optional<NeonParameterBlock> MakeOperation(const Layer& layer) {
+  const std::optional<Code> code = FindCode(layer);
+  if (!code) return std::nullopt;
+  NeonParameterBlock operation{.code = *code};
+  Dispatch(layer, [&](const auto& typed) { operation.Set(GetWords(typed)); });
+  return operation;
+}
+
+NeonTensorDesc MakeNeonTensorDesc(const Tensor& tensor, bool isDepthwise) {
+  const Shape& shape = tensor.shape;
+  NeonTensorDesc record;
+  record.id = tensor.GetId();
+  record.lifetime = GetLifetime(tensor);
+  record.dataType = GetNeonDataType(shape, tensor.IsConstant());
+  if (const Constant* constant = AsConstant(&tensor)) {
+    record.memoryId = reinterpret_cast<uintptr_t>(constant->data);
+  }
+  if (shape.IsQuantized()) {
+    record.zeroPoint = shape.GetZeroPoint();
+    if (shape.IsPerChannelQuantized() && BaseType(shape.type) == DataType::Int8) {
+      const auto scales = shape.quant.GetScales();
+      record.channelDim = isDepthwise ? 3 : 0;
+      record.scalesSize = scales.size();
+      record.scales = scales.data();
+    } else {
+      record.scale = shape.GetScale();
+    }
+  }
+  record.rank = shape.GetRank();
+  std::copy_n(shape.begin(), std::min(shape.size(), record.dims.size()), record.dims.begin());
+  return record;
+}
+
+NeonOperandLists BuildNeonOperandLists(const Layer& layer) {
+  NeonOperandLists lists;
+  const bool isDepthwise = layer.Is<DepthwiseConv2DLayer>();
+  for (const Tensor* input : layer.GetInputTensors()) {
+    const bool isAbsent = !input || input->IsInvalid();
+    if (isAbsent && !layer.Is<LSTMLayer>()) continue;
+    lists.inputs.push_back(input ? MakeNeonTensorDesc(*input, isDepthwise) : NeonTensorDesc());
+  }
+  for (const OpResult& output : layer.GetOutputs()) {
+    lists.outputs.push_back(MakeNeonTensorDesc(output));
+  }
+  return lists;
+}
+
+}  // namespace quiren::neon

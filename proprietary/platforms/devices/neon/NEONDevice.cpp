@@ -1,0 +1,236 @@
+#include "proprietary/platforms/devices/neon/NEONDevice.h"
+
+#include <chrono>
+#include <cstring>
+#include <map>
+
+#include "common/Log.h"
+#include "common/Profiler.h"
+#include "proprietary/backends/neon/CommandReader.h"
+#include "proprietary/platforms/devices/neon/OperationTimes.h"
+#include "qir/serialization/CompiledResult.h"
+#include "qir/serialization/LoadedSections.h"
+#include "runtime/QoSInfo.h"
+
+namespace quiren::platforms::neon {
+namespace {
+
+using namespace quiren::neon;
+
+util::ScopedTimer StartTimer(std::string_view function, std::string_view label) {
+  return util::Profiler::StartTimer({function, label, "neon", "NEON Device Status (LEVEL 2)"});
+}
+
+// Nothing for a record without a type, or of a size that no memory has.
+std::optional<uint64_t> GetByteSize(const NeonTensor& tensor) {
+  constexpr uint8_t kElementSizes[] = {4, 4, 4, 4, 4, 1, 1, 2, 2, 1, 2, 1, 2, 1, 1};
+  const auto type = static_cast<uint32_t>(tensor.dataType);
+  if (type >= std::size(kElementSizes)) return std::nullopt;
+  uint64_t size = kElementSizes[type];
+  for (uint32_t i = 0; i < tensor.rank; ++i) {
+    if (__builtin_mul_overflow(size, tensor.dims[i], &size)) return std::nullopt;
+  }
+  return size;
+}
+
+// The bytes of the device's buffers.
+class MappedMemory {
+ public:
+  MappedMemory(const dla::MemoryMap& map, MemoryManager& manager) {
+    for (const dla::BufferRecord& buffer : map.mBufferMap) {
+      if (buffer.handle == dla::kNoHandle) continue;
+      uint64_t& size = sizes_[reinterpret_cast<uintptr_t>(manager.GetHostPtr(buffer.handle))];
+      size = std::max(size, buffer.targetSize);
+    }
+  }
+
+  bool Contains(uint64_t address, uint64_t size) const {
+    auto buffer = sizes_.upper_bound(address);
+    if (buffer == sizes_.begin()) return false;
+    --buffer;
+    const uint64_t offset = address - buffer->first;
+    return offset <= buffer->second && size <= buffer->second - offset;
+  }
+
+ private:
+  std::map<uint64_t, uint64_t> sizes_;  // by address
+};
+
+}  // namespace
+
+NEONDevice::NEONDevice(const RuntimeSettings* settings, const NeonDriverLibrary& library)
+    : Device(settings, std::make_unique<NEONMemoryManager>(settings)),
+      library_(library),
+      driver_(library.DriverCreate()) {}
+
+std::optional<std::string> NEONDevice::CheckCompatibility(const dla::CompiledResult& result) {
+  const auto commands = result.mStaticData.find(result.GetCodeObjectId(0));
+  if (commands == result.mStaticData.end()) return std::nullopt;
+  uint64_t dlaVersion = 0;
+  if (commands->second.size() < sizeof(dlaVersion)) {
+    return "current NEON dla file size invalid, may be damaged";
+  }
+  std::memcpy(&dlaVersion, commands->second.data(), sizeof(dlaVersion));
+  uint64_t libraryVersion = 0;
+  if (library_.ValidateCompatibility(driver_, dlaVersion, &libraryVersion)) return std::nullopt;
+
+  std::string message;
+  const auto getBitWidth = [](uint64_t version) { return version >> 32 & 0xFF; };
+  const uint64_t width = getBitWidth(dlaVersion), libraryWidth = getBitWidth(libraryVersion);
+  if (width != libraryWidth) {
+    message = fmt::format(
+        "Current NEON dla is {} bit version, Neon library is {} bit version, please use {} bit "
+        "NEON library. ",
+        width, libraryWidth, width);
+  }
+  return message + fmt::format(
+                       "Current NEON dla version: {} is not compatible with Neon library version: "
+                       "{}, please use NEON library version: {} to compatible with the current "
+                       "dla.",
+                       dlaVersion, libraryVersion, dlaVersion);
+}
+
+bool NEONDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
+  if (!driver_) {
+    LogError("NEONDevice PreprocessCompiledResult fail because library cannot be loaded");
+    return false;
+  }
+  MemoryManager& manager = *GetDeviceMemoryManager();
+  const dla::BufferRecord& buffer = result.GetCodeBuffer(0);
+  uint8_t* code = manager.GetHostPtr(buffer.handle);
+  result.mMemoryMap.MapBuffers(
+      result.mCodeInfoTable[0].mBindings, code,
+      [&manager](uint64_t handle) { return manager.GetDeviceAddress(handle); });
+
+  const auto timer = util::Profiler::StartTimer(
+      {"NEON_PreprocessCompiledResult", "Prepare ArmnnModel", "env", "Runtime Status (LEVEL 1)"});
+  auto commands = DecodeCommands({code, buffer.targetSize});
+  if (!commands || !CheckOperands(*commands, result)) {
+    LogError("NEON decode command buffer fail");
+    return false;
+  }
+  uint32_t id = 0;
+  if (!library_.PrepareModel(driver_, commands->operations.size(), commands->operations.data(),
+                             commands->tensors.size(), commands->tensors.data(),
+                             commands->relaxFp32, &id)) {
+    LogError("NEON prepare model fail");
+    return false;
+  }
+  models_[&result] = {id, std::move(commands->inputs), std::move(commands->outputs)};
+  return true;
+}
+
+bool NEONDevice::CheckOperands(const DecodedCommands& commands,
+                               const dla::CompiledResult& result) const {
+  const dla::MemoryMap& map = result.mMemoryMap;
+  const MappedMemory memory(map, *GetDeviceMemoryManager());
+  for (const NeonTensorDesc& tensor : commands.tensors) {
+    if (tensor.lifetime == NeonLifetime::TEMP) continue;
+    const std::optional<uint64_t> size = GetByteSize(tensor);
+    if (!size) return false;
+    if (tensor.lifetime == NeonLifetime::CONSTANT) {
+      if (!memory.Contains(tensor.memoryId, *size)) return false;
+      continue;
+    }
+    const dla::MemoryObject* object = map.FindObject(tensor.id);
+    if (!object) return false;
+    const uint64_t capacity = map.mBufferMap[object->bufferIdx].targetSize;
+    if (object->offsetInBuffer > capacity || *size > capacity - object->offsetInBuffer) {
+      return false;
+    }
+  }
+  return true;
+}
+
+bool NEONDevice::Execute(dla::CompiledResult& result, const ExecutionOptions&,
+                         SubgraphQoSInfo* qos) {
+  const auto timer = StartTimer("NeonExecute", "Execute On Device");
+  if (!driver_) {
+    LogError("NEON device cannot execute because library cannot be loaded");
+    return false;
+  }
+  const auto found = models_.find(&result);
+  if (found == models_.end()) {
+    LogError("CompiledResult is not prepared");
+    return false;
+  }
+  const NeonPreparedModel& model = found->second;
+  if (!Bind(model, model.inputs, result, "input") ||
+      !Bind(model, model.outputs, result, "output")) {
+    return false;
+  }
+  const bool isTimed =
+      IsPerOpProfileEnabled() && result.mTargetData && result.mTargetData->mOpOrigins;
+  return isTimed ? RunWithOperationTimes(model, result, qos) : Run(model, qos);
+}
+
+bool NEONDevice::Bind(const NeonPreparedModel& model, const std::vector<uint64_t>& tensors,
+                      const dla::CompiledResult& result, std::string_view name) {
+  MemoryManager& manager = *GetDeviceMemoryManager();
+  for (uint64_t id : tensors) {
+    const dla::MemoryObject& object = result.mMemoryMap.GetObject(id);
+    const uint64_t handle = result.mMemoryMap.mBufferMap[object.bufferIdx].handle;
+    if (handle == dla::kNoHandle ||
+        !library_.SetModelIOBuffer(driver_, model.id, id,
+                                   manager.GetHostPtr(handle) + object.offsetInBuffer, 0)) {
+      LogError("Bind {} {} buffer fail", name, id);
+      return false;
+    }
+  }
+  return true;
+}
+
+bool NEONDevice::Run(const NeonPreparedModel& model, SubgraphQoSInfo* qos) {
+  using Clock = std::chrono::steady_clock;
+  const auto start = Clock::now();
+  if (!library_.ExecuteUidPrepareModel(driver_, model.id)) {
+    LogError("NEON execute model fail");
+    return false;
+  }
+  if (qos && !qos->subCommands.empty()) {
+    const auto elapsed =
+        std::chrono::duration_cast<std::chrono::microseconds>(Clock::now() - start);
+    qos->subCommands[0].executionTime = elapsed.count();
+  }
+  return true;
+}
+
+bool NEONDevice::RunWithOperationTimes(const NeonPreparedModel& model,
+                                       const dla::CompiledResult& result, SubgraphQoSInfo* qos) {
+  const OpOriginMap& origins = *result.mTargetData->mOpOrigins;
+  std::vector<double> times(origins.commands.size());
+  library_.SetProfiler(driver_, model.id, times.data(), times.size());
+  const bool ok = Run(model, qos);
+  // The times are gone when the next run would write them.
+  library_.SetProfiler(driver_, model.id, nullptr, 0);
+  if (!ok) return false;
+
+  const int32_t execution = util::Profiler::execution_index;
+  uint32_t index = 0;
+  for (const OperationTime& entry : CollectOperationTimes(origins, times)) {
+    const std::string function =
+        fmt::format("CompiledResult-{} exe#{}", reinterpret_cast<uintptr_t>(&result), index++);
+    const std::string label =
+        entry.id == qir::LayerOrigin::kUnknown
+            ? fmt::format("NEON - subgraph#{} location#N/A: Data Conversion/Relayout Opt",
+                          execution)
+            : fmt::format("NEON - subgraph#{} location#{}: {}", execution, entry.id, entry.name);
+    util::Profiler::RecordElapsed(entry.milliseconds, {function, label, "Execute on NEON Device",
+                                                       "NEON Device Execution Time (LEVEL 3)"});
+  }
+  return true;
+}
+
+bool NEONDevice::PreprocessInput(const DeviceBufferRef& buffer, const void* source, uint64_t length,
+                                 const qir::BasicShape&) {
+  const auto timer = StartTimer("PreprocessInput", "Input Preprocess");
+  return CopyToDevice(buffer, source, length);
+}
+
+bool NEONDevice::PostprocessOutput(void* destination, uint64_t length,
+                                   const DeviceBufferRef& buffer, const qir::BasicShape&) {
+  const auto timer = StartTimer("PostprocessInput", "Output Postprocess");
+  return CopyFromDevice(destination, length, buffer);
+}
+
+}  // namespace quiren::platforms::neon
