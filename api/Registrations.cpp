@@ -1,6 +1,7 @@
 #include "api/Registrations.h"
 
 #include "common/HwConfig.h"
+#include "proprietary/platforms/devices/neon/Register.h"
 #include "proprietary/platforms/devices/qvm/Register.h"
 
 namespace quiren {
@@ -8,6 +9,7 @@ namespace quiren {
 void RegisterAll() {
   HwConfig::EnsureDeviceTable();
   qvm::Register();
+  neon::Register();
 }
 
 namespace {

@@ -19,16 +19,25 @@ class GraphRunner {
  public:
   using Values = std::vector<float>;
 
-  // The outputs, in order. Inputs are random numbers from `low` to `high`, the same in every call.
-  static std::vector<Values> Run(const qir::Graph& graph, float low = -1, float high = 1) {
-    GraphRunner runner;
+  // Random numbers from `low` to `high`, the same in every call.
+  static std::vector<Values> MakeInputs(const qir::Graph& graph, float low = -1, float high = 1) {
     std::mt19937 random(1);
     std::uniform_real_distribution<float> distribution(low, high);
+    std::vector<Values> inputs;
     for (const qir::Input* input : graph.inputs) {
-      Values& values = runner.values_[input];
-      values.resize(input->shape.GetNumElements());
+      Values& values = inputs.emplace_back(input->shape.GetNumElements());
       for (float& value : values) value = distribution(random);
       Round(input->shape, values);
+    }
+    return inputs;
+  }
+
+  // The outputs, in order, for those inputs.
+  static std::vector<Values> Run(const qir::Graph& graph, float low = -1, float high = 1) {
+    GraphRunner runner;
+    std::vector<Values> inputs = MakeInputs(graph, low, high);
+    for (size_t i = 0; i < inputs.size(); ++i) {
+      runner.values_[graph.inputs[i]] = std::move(inputs[i]);
     }
     for (const qir::Layer& layer : graph) {
       if (layer.GetNumOutputs() != 0) runner.Compute(layer);
