@@ -40,14 +40,24 @@ void ReportUnsupportedLayers(const qir::Graph& graph, const CompilerOptions& opt
   LogError("{}", report);
 }
 
-}  // namespace
+// Half precision is no more than a wish: where some layer has no target in it, the whole network
+// stays as the model has it. The passes have changed the graph by then, so all starts anew.
+bool MayTryInFloat32(const CompilerOptions& options) { return options.RelaxFp32ViaBridging(); }
 
-bool CompileModel(const ModelBuilder& model,
-                  const std::vector<std::vector<OperandRecord>>& subgraphOperands,
-                  const CompilerOptions& options, Runtime& runtime) {
+CompilerOptions KeepFloat32(CompilerOptions options) {
+  LogWarning("Some layers have no target in half precision: the network stays in Float32");
+  options.relaxFp32 = false;
+  return options;
+}
+
+CompileStatus TryToCompile(const ModelBuilder& model,
+                           const std::vector<std::vector<OperandRecord>>& subgraphOperands,
+                           const CompilerOptions& options, Runtime& runtime) {
   qir::Context context;
   qir::Module& module = context.GetModule();
-  if (!ConvertModel(model, subgraphOperands, /*allowUnknown=*/false, module)) return false;
+  if (!ConvertModel(model, subgraphOperands, /*allowUnknown=*/false, module)) {
+    return CompileStatus::kInvalidModule;
+  }
 
   std::ostringstream plan;
   CompileStatus status;
@@ -59,12 +69,25 @@ bool CompileModel(const ModelBuilder& model,
     LogInfo("Execution plan:");
     LogInfo("{}", text);
   }
-  if (status == CompileStatus::kSuccess) return true;
+  if (status == CompileStatus::kSuccess) return status;
+  if (status == CompileStatus::kNoExecPlan && MayTryInFloat32(options)) return status;
   LogMessage(Severity::kError).stream() << "Compile error: " << status;
   if (status == CompileStatus::kNoExecPlan) {
     ReportUnsupportedLayers(*module.GetMainGraph(), options);
   }
-  return false;
+  return status;
+}
+
+}  // namespace
+
+bool CompileModel(const ModelBuilder& model,
+                  const std::vector<std::vector<OperandRecord>>& subgraphOperands,
+                  const CompilerOptions& options, Runtime& runtime) {
+  const CompileStatus status = TryToCompile(model, subgraphOperands, options, runtime);
+  if (status == CompileStatus::kNoExecPlan && MayTryInFloat32(options)) {
+    return CompileModel(model, subgraphOperands, KeepFloat32(options), runtime);
+  }
+  return status == CompileStatus::kSuccess;
 }
 
 std::vector<bool> QuerySupportedOperations(
@@ -84,6 +107,9 @@ std::vector<bool> QuerySupportedOperations(
   }
   const std::vector<bool> layers =
       compiler::QuerySupportedLayers(compiler::CreateTargets(options), graph);
+  if (std::ranges::count(layers, false) && MayTryInFloat32(options)) {
+    return QuerySupportedOperations(model, subgraphOperands, KeepFloat32(options));
+  }
   std::vector<bool> operations(model.graph.operations.size(), true);
   size_t i = 0;
   for (const qir::Layer& layer : graph) {

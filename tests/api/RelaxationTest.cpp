@@ -1,0 +1,76 @@
+#include <gmock/gmock.h>
+
+#include <array>
+
+#include "host/platform/LogRecords.h"
+#include "tests/api/CastModel.h"
+
+namespace quiren::test {
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+// A 2x2 pool of a 2x2 picture, in half precision if the compiler likes.
+ModelPtr MakePoolModel(int32_t type) {
+  QuirenModel* model = nullptr;
+  QuirenModel_create(&model);
+  const uint32_t picture[] = {1, 2, 2, 1}, pixel[] = {1, 1, 1, 1};
+  const QuirenOperandType types[] = {{QUIREN_TENSOR_FLOAT32, 4, picture, 0, 0},
+                                     {QUIREN_TENSOR_FLOAT32, 4, pixel, 0, 0}};
+  for (const QuirenOperandType& operand : types) QuirenModel_addOperand(model, &operand);
+  const QuirenOperandType number = {QUIREN_INT32, 0, nullptr, 0, 0};
+  const int32_t parameters[] = {2 /* no padding */, 1, 1, 2, 2, 0};
+  for (uint32_t i = 0; i < std::size(parameters); ++i) {
+    QuirenModel_addOperand(model, &number);
+    QuirenModel_setOperandValue(model, 2 + i, &parameters[i], sizeof(int32_t));
+  }
+  const uint32_t inputs[] = {0, 2, 3, 4, 5, 6, 7}, output = 1;
+  QuirenModel_addOperation(model, type, 7, inputs, 1, &output);
+  QuirenModel_identifyInputsAndOutputs(model, 1, inputs, 1, &output);
+  QuirenModel_relaxComputationFloat32toFloat16(model, true);
+  EXPECT_EQ(QuirenModel_finish(model), 0);
+  return ModelPtr(model);
+}
+
+// The CPU averages in Float32 alone, but takes maxima in half precision as well.
+TEST(Relaxation, NeverCostsANetworkItsTarget) {
+  const struct {
+    int32_t type;
+    float result;
+    bool isRelaxed;
+  } cases[] = {{QUIREN_MAX_POOL_2D, 4, true}, {QUIREN_AVERAGE_POOL_2D, 2.5, false}};
+  for (const auto& [type, result, isRelaxed] : cases) {
+    const auto warning = Contains(HasSubstr("the network stays in Float32"));
+    const ModelPtr model = MakePoolModel(type);
+    host::TakeLogRecords();
+    bool isSupported = false;
+    ASSERT_EQ(QuirenModel_getSupportedOperations(model.get(), &isSupported, 1), 0);
+    EXPECT_TRUE(isSupported);
+
+    host::TakeLogRecords();
+    const CompilationPtr compilation = Create(model);
+    ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
+    const auto log = host::TakeLogTexts();
+    if (isRelaxed) {
+      EXPECT_THAT(log, Not(warning));
+    } else {
+      EXPECT_THAT(log, warning);
+    }
+
+    QuirenExecution* execution = nullptr;
+    ASSERT_EQ(QuirenExecution_create(compilation.get(), &execution), 0);
+    const std::array<float, 4> input = {1, 2, 3, 4};
+    std::array<float, 1> output = {};
+    QuirenExecution_setInput(execution, 0, nullptr, input.data(), sizeof(input));
+    QuirenExecution_setOutput(execution, 0, nullptr, output.data(), sizeof(output));
+    EXPECT_EQ(QuirenExecution_compute(execution), 0);
+    EXPECT_THAT(output, ElementsAre(result));
+    QuirenExecution_free(execution);
+  }
+}
+
+}  // namespace
+}  // namespace quiren::test
