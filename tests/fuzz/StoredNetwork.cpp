@@ -2,6 +2,7 @@
 // its devices do, up to the first inference.
 
 #include "common/Log.h"
+#include "qir/ShapeDerivation.h"
 #include "qir/serialization/BlockStreamWriter.h"
 #include "qir/serialization/CompiledNetworkLoader.h"
 #include "qir/serialization/GraphSerializer.h"
@@ -60,6 +61,15 @@ void PutIntoMemory(dla::CompiledResult& result) {
   }
 }
 
+// FitIOShapes ends at the first layer that has no answer: here each one is asked.
+void DeriveShapes(const qir::Graph& graph) {
+  for (const qir::Layer& layer : graph) {
+    llvm::SmallVector<qir::Dimensions, 4> inputs;
+    for (const qir::Tensor* input : layer.GetInputTensors()) inputs.push_back(input->shape.dims());
+    qir::DeriveOutputShapes(layer, inputs);
+  }
+}
+
 void Run(std::span<const uint8_t> bytes) {
   const auto network = CompiledNetworkLoader::Load(bytes);
   if (!network) return;
@@ -72,6 +82,7 @@ void Run(std::span<const uint8_t> bytes) {
         qir::DeserializeGraph(*result->mTargetData, section);
       }
       result->FitIOShapes();
+      if (result->mTargetData->mGraph) DeriveShapes(result->mTargetData->mGraph->graph);
     }
   }
 }
