@@ -1,6 +1,7 @@
 #include "api/Registrations.h"
 
 #include "common/HwConfig.h"
+#include "proprietary/platforms/devices/img/Register.h"
 #include "proprietary/platforms/devices/neon/Register.h"
 #include "proprietary/platforms/devices/qvm/Register.h"
 
@@ -10,6 +11,7 @@ void RegisterAll() {
   HwConfig::EnsureDeviceTable();
   qvm::Register();
   neon::Register();
+  img::Register();
 }
 
 namespace {

@@ -208,6 +208,10 @@ class GraphRunner {
         return map([](float v) { return v; });
       case Kind::ReLULayer:
         return map([](float v) { return std::max(v, 0.0f); });
+      case Kind::ReLU1Layer:
+        return map([](float v) { return std::clamp(v, -1.0f, 1.0f); });
+      case Kind::FloorLayer:
+        return map([](float v) { return std::floor(v); });
       case Kind::ReLU6Layer:
         return map([](float v) { return std::clamp(v, 0.0f, 6.0f); });
       case Kind::SigmoidLayer:
@@ -273,6 +277,15 @@ class GraphRunner {
       attributes.beta = softMax->beta;
     } else if (const auto* concat = layer.As<qir::ConcatLayer>()) {
       attributes.axis = concat->axis;
+    } else if (const auto* depth = layer.As<qir::DepthToSpaceLayer>()) {
+      attributes.block = {depth->blockSize, depth->blockSize};
+    } else if (const auto* space = layer.As<qir::SpaceToDepthLayer>()) {
+      attributes.block = {space->blockSize, space->blockSize};
+    } else if (layer.Is<qir::BatchToSpaceLayer, qir::SpaceToBatchLayer>()) {
+      const auto block = qir::GetConstantValues<int32_t>(layer.GetInput(1));
+      attributes.block = {block[1], block[0]};
+      const auto around = qir::GetConstantValues<int32_t>(layer.GetInput(2));
+      attributes.padding = {around[0], around[1], around[2], around[3]};
     } else if (layer.Is<qir::MeanLayer, qir::TransposeLayer, qir::PadLayer,
                         qir::SliceFamilyBase>()) {
       const auto values = qir::GetConstantValues<int32_t>(layer.GetInput(1));
@@ -292,6 +305,21 @@ class GraphRunner {
         return {Op::kAveragePool, attributes};
       case Kind::MaxPool2DLayer:
         return {Op::kMaxPool, attributes};
+      case Kind::L2Pool2DLayer:
+        return {Op::kL2Pool, attributes};
+      case Kind::ResizeLayer:
+        return {layer.As<qir::ResizeLayer>()->mode == qir::ResizeMode::kBilinear
+                    ? Op::kResizeBilinear
+                    : Op::kResizeNearest,
+                attributes};
+      case Kind::DepthToSpaceLayer:
+        return {Op::kDepthToSpace, attributes};
+      case Kind::SpaceToDepthLayer:
+        return {Op::kSpaceToDepth, attributes};
+      case Kind::BatchToSpaceLayer:
+        return {Op::kBatchToSpace, attributes};
+      case Kind::SpaceToBatchLayer:
+        return {Op::kSpaceToBatch, attributes};
       case Kind::ElementWiseAddLayer:
         return {Op::kAdd, attributes};
       case Kind::ElementWiseSubLayer:

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <stdexcept>
+#include <string>
+
+#include "quiren/proprietary/img/Imgdnn.h"
+
+namespace quiren::img {
+
+// Thrown inside the library; its entry points turn it into an error code and a report.
+struct Failure : std::runtime_error {
+  Failure(Error failureCode, const std::string& message)
+      : std::runtime_error(message), code(failureCode) {}
+  Error code;
+};
+
+inline void Require(bool condition, const char* message, Error code = Error::kInvalidValue) {
+  if (!condition) throw Failure(code, message);
+}
+
+}  // namespace quiren::img

@@ -1,0 +1,380 @@
+#include "proprietary/backends/img/IMGDnn.h"
+
+#include <utility>
+
+#include "common/Log.h"
+#include "qir/LayerQueries.h"
+
+namespace quiren::img {
+namespace {
+
+using namespace qir;
+
+// The library takes pairs as (height, width), and paddings as two pairs.
+struct Pair {
+  uint32_t values[2];
+  Pair(uint32_t first, uint32_t second) : values{first, second} {}
+  explicit Pair(const NNSize& size) : Pair(size.height, size.width) {}
+};
+
+struct Paddings {
+  explicit Paddings(const NNPadding& padding)
+      : before(padding.top, padding.left), behind(padding.bottom, padding.right) {}
+  Pair before, behind;
+};
+
+std::optional<TensorDescriptor> Describe(const Shape& shape) {
+  const std::optional<TensorType> type = GetTensorType(shape);
+  if (!type || shape.GetRank() > TensorDescriptor::kMaxRank) {
+    LogError("Unknown data type {} of rank {}", shape.type, shape.GetRank());
+    return std::nullopt;
+  }
+  LogError("IMGDnn::descriptor<285>type:{}, desc.type:{}", shape.type,
+           static_cast<uint32_t>(*type));
+  TensorDescriptor descriptor{.rank = shape.GetRank(), .type = *type};
+  std::ranges::copy(shape, descriptor.extents);
+  if (shape.IsQuantized()) {
+    descriptor.scale = shape.GetScale();
+    descriptor.zeroPoint = shape.GetZeroPoint();
+  }
+  return descriptor;
+}
+
+}  // namespace
+
+std::optional<TensorType> GetTensorType(const Shape& shape) {
+  switch (BaseType(shape.type)) {
+    case DataType::Float32:
+      return TensorType::kFloat32;
+    case DataType::Float16:
+      return TensorType::kFloat16;
+    case DataType::Int16:
+      return TensorType::kInt16;
+    case DataType::Int32:
+      return TensorType::kInt32;
+    case DataType::UInt32:
+      return TensorType::kUInt32;
+    case DataType::UInt8:
+      return IsAsymmetric(shape.type) ? TensorType::kUInt8Asymmetric : TensorType::kEightBits;
+    case DataType::Int8:
+      return IsSymmetric(shape.type) && !shape.IsPerChannelQuantized() ? TensorType::kInt8Symmetric
+                                                                       : TensorType::kEightBits;
+    default:
+      return std::nullopt;
+  }
+}
+
+IMGDnn::~IMGDnn() {
+  if (binary_.data) library_.imgdnnNetworkBinaryDestroy(&binary_);
+}
+
+template <typename Entry, typename... Args>
+Handle IMGDnn::Add(Entry* entry, Args... args) {
+  if (error_ != Error::kSuccess) return 0;
+  return entry(network_, args..., &error_);
+}
+
+bool IMGDnn::Build(const Graph& graph) {
+  if (!context_.handle) {
+    LogError("IMG: there is no device to compile for");
+    return false;
+  }
+  const Handle network = library_.imgdnnCreateNetwork(&error_);
+  network_ = ImgdnnHandle(network, library_.imgdnnNetworkDestroy);
+  for (const Layer& layer : graph) {
+    for (const Tensor* input : layer.GetInputTensors()) {
+      if (input && !Declare(*input)) return false;
+    }
+    for (const OpResult& output : layer.GetOutputs()) {
+      if (output.IsGraphOutput()) outputs_.push_back(&output);
+    }
+  }
+  for (const Layer& layer : graph) {
+    if (layer.Is<OutputLayer>()) continue;
+    const Handle result = Convert(layer);
+    if (!result || error_ != Error::kSuccess) {
+      LogError("IMG: the library can't build a {}", layer.GetKindName());
+      return false;
+    }
+    handles_[layer.GetOutput()->GetId()] = result;
+  }
+  return Compile();
+}
+
+bool IMGDnn::Declare(const Tensor& tensor) {
+  if (!(tensor.IsConstant() || tensor.IsInput()) || handles_.contains(tensor.GetId())) return true;
+  const std::optional<TensorDescriptor> descriptor = Describe(tensor.shape);
+  if (!descriptor) return false;
+  Handle& handle = handles_[tensor.GetId()];
+  if (const Constant* constant = AsConstant(&tensor)) {
+    handle = Add(library_.imgdnnNetworkFixedInput, &*descriptor, constant->data);
+  } else {
+    handle = Add(library_.imgdnnNetworkInput, &*descriptor);
+    inputs_.push_back(&tensor);
+  }
+  if (handle) return true;
+  LogError("IMG: the library can't take an operand of type {}", tensor.shape.type);
+  return false;
+}
+
+bool IMGDnn::Compile() {
+  std::vector<Handle> inputs, outputs;
+  for (const Tensor* input : inputs_) inputs.push_back(GetHandle(*input));
+  for (const Tensor* output : outputs_) outputs.push_back(GetHandle(*output));
+  binary_ = library_.imgdnnCreateNetworkBinary(context_.device, context_.handle, network_,
+                                               inputs.size(), inputs.data(), outputs.size(),
+                                               outputs.data(), 0, "", &error_);
+  if (error_ == Error::kSuccess) return true;
+  LogError("IMG: the library can't compile the network");
+  return false;
+}
+
+Handle IMGDnn::Convert(const Layer& layer) {
+  switch (layer.GetKind()) {
+    case LayerKind::ReLULayer:
+      return AddReLU(layer, 0, std::nullopt);
+    case LayerKind::ReLU1Layer:
+      return AddReLU(layer, -1, 1);
+    case LayerKind::ReLU6Layer:
+      return AddReLU(layer, 0, 6);
+    case LayerKind::SigmoidLayer:
+      return AddUnary(layer, UnaryOperation::kSigmoid);
+    case LayerKind::TanhLayer:
+      return AddUnary(layer, UnaryOperation::kTanh);
+    case LayerKind::FloorLayer:
+      return AddUnary(layer, UnaryOperation::kFloor);
+    case LayerKind::ElementWiseAddLayer:
+      return AddBinary(*layer.As<TwoOperandLayer>(), BinaryOperation::kAdd);
+    case LayerKind::ElementWiseSubLayer:
+      return AddBinary(*layer.As<TwoOperandLayer>(), BinaryOperation::kSub);
+    case LayerKind::ElementWiseMulLayer:
+      return AddBinary(*layer.As<TwoOperandLayer>(), BinaryOperation::kMul);
+    case LayerKind::ElementWiseDivLayer:
+      return AddBinary(*layer.As<TwoOperandLayer>(), BinaryOperation::kDiv);
+    case LayerKind::ElementWiseMaxLayer:
+      return AddBinary(*layer.As<TwoOperandLayer>(), BinaryOperation::kMax);
+    case LayerKind::ElementWiseMinLayer:
+      return AddBinary(*layer.As<TwoOperandLayer>(), BinaryOperation::kMin);
+    case LayerKind::PReluLayer:
+      return Add(library_.imgdnnNetworkBinaryOp, GetInput(layer, 0), GetInput(layer, 1),
+                 BinaryOperation::kPRelu);
+    case LayerKind::MaxPool2DLayer:
+      return AddPool(*layer.As<Pool2DBase>(), PoolOperation::kMax);
+    case LayerKind::AvgPool2DLayer:
+      return AddPool(*layer.As<Pool2DBase>(), PoolOperation::kAverage);
+    case LayerKind::L2Pool2DLayer:
+      return AddPool(*layer.As<Pool2DBase>(), PoolOperation::kL2);
+    case LayerKind::Conv2DLayer:
+      return AddConv2D(*layer.As<Conv2DLayer>());
+    case LayerKind::DepthwiseConv2DLayer:
+      return AddDepthwiseConv2D(*layer.As<DepthwiseConv2DLayer>());
+    case LayerKind::FullyConnectedLayer:
+      return AddFullyConnected(*layer.As<FullyConnectedLayer>());
+    case LayerKind::ConcatLayer:
+      return AddConcat(*layer.As<ConcatLayer>());
+    case LayerKind::MeanLayer:
+      return AddMean(*layer.As<MeanLayer>());
+    case LayerKind::ResizeLayer:
+      return AddResize(*layer.As<ResizeLayer>());
+    case LayerKind::PadLayer:
+      return AddPad(*layer.As<PadLayer>());
+    case LayerKind::StridedSliceLayer:
+      return AddStridedSlice(*layer.As<StridedSliceLayer>());
+    case LayerKind::SoftMaxLayer: {
+      const auto& softmax = *layer.As<SoftMaxLayer>();
+      return Add(library_.imgdnnNetworkSoftmaxOp, GetInput(layer, 0), softmax.beta, softmax.axis);
+    }
+    case LayerKind::ReshapeLayer:
+      return Reshape(GetInput(layer, 0), layer.GetOutput()->shape);
+    case LayerKind::DequantizeLayer:
+      return Cast(GetInput(layer, 0), layer.GetInput(0)->shape.type, layer.GetOutput()->shape.type);
+    case LayerKind::TransposeLayer:
+      return Add(library_.imgdnnNetworkTransposeOp, GetInput(layer, 0),
+                 GetConstantValues<int32_t>(layer.GetInput(1)).data());
+    case LayerKind::DepthToSpaceLayer: {
+      const int32_t blockSize = layer.As<DepthToSpaceLayer>()->blockSize;
+      LogError("IMGDnn::VisitDepthToSpaceLayer<1775>({})Layer[{}]blockSize:{}", layer.GetSerial(),
+               layer.origin ? layer.origin->operation : LayerOrigin::kUnknown, blockSize);
+      return AddBlocks(layer, library_.imgdnnNetworkDepthToSpaceOp, blockSize);
+    }
+    case LayerKind::SpaceToDepthLayer: {
+      const int32_t blockSize = layer.As<SpaceToDepthLayer>()->blockSize;
+      LogError("IMGDnn::VisitSpaceToDepthLayer<1816>({})Layer[{}]blockSize:{}", layer.GetSerial(),
+               layer.origin ? layer.origin->operation : LayerOrigin::kUnknown, blockSize);
+      return AddBlocks(layer, library_.imgdnnNetworkSpaceToDepthOp, blockSize);
+    }
+    case LayerKind::BatchToSpaceLayer:
+      return ToNhwc(Add(library_.imgdnnNetworkBatchToSpaceNDOp, ToNchw(GetInput(layer, 0)),
+                        GetInput(layer, 1)));
+    case LayerKind::SpaceToBatchLayer:
+      return ToNhwc(Add(library_.imgdnnNetworkSpaceToBatchNDOp, ToNchw(GetInput(layer, 0)),
+                        GetInput(layer, 2), GetInput(layer, 1)));
+    default:
+      return 0;
+  }
+}
+
+Handle IMGDnn::AddReLU(const Layer& layer, float lower, std::optional<float> upper) {
+  return Add(library_.imgdnnNetworkReLUOp, GetInput(layer, 0), 1, lower, upper.has_value(),
+             upper.value_or(0), 0);
+}
+
+Handle IMGDnn::AddUnary(const Layer& layer, UnaryOperation operation) {
+  return Add(library_.imgdnnNetworkUnaryOp, GetInput(layer, 0), operation);
+}
+
+Handle IMGDnn::AddBinary(const TwoOperandLayer& layer, BinaryOperation operation) {
+  return Add(library_.imgdnnNetworkBinaryOp, GetHandle(*layer.GetFirstInput()),
+             GetHandle(*layer.GetSecondInput()), operation);
+}
+
+Handle IMGDnn::AddPool(const Pool2DBase& layer, PoolOperation operation) {
+  const Pair window(layer.filterShape), strides(layer.stride);
+  const Paddings paddings(layer.padding);
+  return ToNhwc(Add(library_.imgdnnNetworkPooling2dOp_v2, ToNchw(GetInput(layer, 0)), window.values,
+                    strides.values, paddings.before.values, paddings.behind.values, operation));
+}
+
+Handle IMGDnn::AddConv2D(const Conv2DLayer& layer) {
+  const Pair strides(layer.stride), dilations(layer.dilationRate);
+  const Paddings paddings(layer.padding);
+  const Handle image = Add(library_.imgdnnNetworkConvolution2dOp_v2, ToNchw(GetWideInput(layer, 0)),
+                           ToNchw(GetWideInput(layer, 1)), strides.values, paddings.before.values,
+                           paddings.behind.values, dilations.values);
+  return ToNhwc(AddImageBias(layer, Narrow(layer, image)));
+}
+
+Handle IMGDnn::AddDepthwiseConv2D(const DepthwiseConv2DLayer& layer) {
+  const Pair strides(layer.stride), dilations(layer.dilationRate);
+  const Paddings paddings(layer.padding);
+  // The library wants the channels of the input and their multiples apart.
+  const Shape& shape = layer.GetInput(1)->shape;
+  const uint32_t multiplier = GetDepthMultiplier(layer);
+  if (shape.GetRank() != 4 || shape[0] != 1 || multiplier == 0 || shape[3] % multiplier != 0) {
+    return 0;
+  }
+  Handle filter = Reshape(GetInput(layer, 1),
+                          {shape.type, {shape[1], shape[2], shape[3] / multiplier, multiplier}});
+  filter = Transpose(filter, {3, 2, 0, 1});
+  const Handle image =
+      Add(library_.imgdnnNetworkDepthConvolution2dOp_v2, ToNchw(GetInput(layer, 0)), filter,
+          strides.values, paddings.before.values, paddings.behind.values, dilations.values);
+  return ToNhwc(AddImageBias(layer, image));
+}
+
+Handle IMGDnn::AddImageBias(const Layer& layer, Handle image) {
+  const Dimensions& out = layer.GetOutput()->shape;
+  Handle bias = GetInput(layer, 2);
+  bias = Add(library_.imgdnnNetworkBroadcastOp, bias, 1, out[2]);
+  bias = Add(library_.imgdnnNetworkBroadcastOp, bias, 1, out[1]);
+  bias = Add(library_.imgdnnNetworkBroadcastOp, bias, 0, out[0]);
+  return Add(library_.imgdnnNetworkBinaryOp, image, bias, BinaryOperation::kAdd);
+}
+
+Handle IMGDnn::AddFullyConnected(const FullyConnectedLayer& layer) {
+  const Shape& input = layer.GetInput(0)->shape;
+  const Shape& weights = layer.GetInput(1)->shape;
+  const uint32_t inputSize = weights[1], batch = input.GetNumElements() / inputSize;
+  LogError("IMGDnn::VisitFullyConnectedLayer<1300>input_size:{}", inputSize);
+  LogError("IMGDnn::VisitFullyConnectedLayer<1369>batch_size:{}input_size:{}", batch, inputSize);
+  const Handle rows =
+      Reshape(GetWideInput(layer, 0), {GetWideType(input.type), {batch, inputSize}});
+  Handle result = Add(library_.imgdnnNetworkBinaryOp, rows,
+                      Transpose(GetWideInput(layer, 1), {1, 0}), BinaryOperation::kMatMul);
+  result = Narrow(layer, result);
+  const Handle bias = Add(library_.imgdnnNetworkBroadcastOp, GetInput(layer, 2), 0, batch);
+  result = Add(library_.imgdnnNetworkBinaryOp, result, bias, BinaryOperation::kAdd);
+  const Shape& output = layer.GetOutput()->shape;
+  return output.GetRank() == 2 ? result : Reshape(result, output);
+}
+
+Handle IMGDnn::AddConcat(const ConcatLayer& layer) {
+  std::vector<Handle> inputs;
+  for (const Tensor* input : layer.GetInputTensors()) inputs.push_back(GetHandle(*input));
+  return Add(library_.imgdnnNetworkConcatOp, inputs.data(), layer.axis, inputs.size());
+}
+
+Handle IMGDnn::AddMean(const MeanLayer& layer) {
+  const auto given = GetConstantValues<int32_t>(layer.GetInput(1));
+  std::vector<int32_t> axes(given.begin(), given.end());
+  for (int32_t& axis : axes) {
+    if (axis < 0) axis += layer.GetInput(0)->shape.GetRank();
+  }
+  const Handle result = Add(library_.imgdnnNetworkReduceOp, GetInput(layer, 0),
+                            ReduceOperation::kMean, axes.data(), axes.size());
+  return layer.keepDims ? Reshape(result, layer.GetOutput()->shape) : result;
+}
+
+Handle IMGDnn::AddResize(const ResizeLayer& layer) {
+  const Dimensions& out = layer.GetOutput()->shape;
+  const auto entry = layer.mode == ResizeMode::kBilinear
+                         ? library_.imgdnnNetworkResizeBilinearOp
+                         : library_.imgdnnNetworkResizeNearestNeighbourOp;
+  return ToNhwc(Add(entry, ToNchw(GetInput(layer, 0)), out[1], out[2], 0));
+}
+
+template <typename Entry>
+Handle IMGDnn::AddBlocks(const Layer& layer, Entry* entry, int32_t blockSize) {
+  const Handle input = GetInput(layer, 0);
+  return blockSize == 1 ? input : ToNhwc(Add(entry, ToNchw(input), blockSize));
+}
+
+Handle IMGDnn::AddPad(const PadLayer& layer) {
+  const auto paddings = GetConstantValues<int32_t>(layer.GetInput(1));
+  std::vector<int32_t> before, behind;
+  for (size_t i = 0; i + 1 < paddings.size(); i += 2) {
+    before.push_back(paddings[i]);
+    behind.push_back(paddings[i + 1]);
+  }
+  return Add(library_.imgdnnNetworkPadOp_v2, GetInput(layer, 0), before.data(), behind.data(), 0,
+             0);
+}
+
+Handle IMGDnn::AddStridedSlice(const StridedSliceLayer& layer) {
+  const auto begin = GetConstantValues<int32_t>(layer.GetInput(1));
+  const auto strides = GetConstantValues<int32_t>(layer.GetInput(2));
+  const Dimensions& out = layer.GetOutput()->shape;
+  std::vector<int32_t> end;
+  for (size_t i = 0; i < out.size(); ++i) {
+    const int64_t last = begin[i] + int64_t{out[i]} * strides[i];
+    if (!std::in_range<int32_t>(last)) return 0;
+    end.push_back(last);
+  }
+  return Add(library_.imgdnnNetworkSubTensor, GetInput(layer, 0), begin.data(), end.data(),
+             strides.data());
+}
+
+Handle IMGDnn::GetHandle(const Tensor& tensor) const {
+  const auto handle = handles_.find(tensor.GetId());
+  return handle == handles_.end() ? 0 : handle->second;
+}
+
+Handle IMGDnn::Cast(Handle input, DataType from, DataType to) {
+  if (from == to) return input;
+  const std::optional<TensorType> type = GetTensorType(MakeDefaultTensorType(to));
+  return type ? Add(library_.imgdnnNetworkCastOp, input, *type, nullptr) : 0;
+}
+
+DataType IMGDnn::GetWideType(DataType type) const {
+  return relaxFp32ToFp16_ && type == DataType::Float16 ? DataType::Float32 : type;
+}
+
+Handle IMGDnn::GetWideInput(const Layer& layer, uint32_t i) {
+  const DataType type = layer.GetInput(i)->shape.type;
+  return Cast(GetInput(layer, i), type, GetWideType(type));
+}
+
+Handle IMGDnn::Narrow(const Layer& layer, Handle result) {
+  return Cast(result, GetWideType(layer.GetInput(0)->shape.type), layer.GetOutput()->shape.type);
+}
+
+Handle IMGDnn::Reshape(Handle input, const Shape& shape) {
+  const std::optional<TensorDescriptor> descriptor = Describe(shape);
+  return descriptor ? Add(library_.imgdnnNetworkReshapeOp, input, &*descriptor) : 0;
+}
+
+Handle IMGDnn::Transpose(Handle input, std::initializer_list<int32_t> permutation) {
+  return Add(library_.imgdnnNetworkTransposeOp, input, permutation.begin());
+}
+
+}  // namespace quiren::img

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "qir/SupportChecker.h"
+
+namespace quiren::img {
+
+// The layers that IMGDnn has operations for.
+class IMGSupportChecker : public SupportChecker {
+ public:
+  IMGSupportChecker(const CompilerOptions& compilerOptions, const qir::Graph& graph,
+                    bool keepReasons)
+      : SupportChecker("IMG", compilerOptions, graph, keepReasons) {}
+
+  void VisitLayer(const qir::Layer& layer) override;
+};
+
+}  // namespace quiren::img

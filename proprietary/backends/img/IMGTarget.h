@@ -1,0 +1,20 @@
+#pragma once
+
+#include "compiler/Target.h"
+
+namespace quiren::img {
+
+// Compiles for the GPU by way of its vendor's network library.
+class IMGTarget : public compiler::Target {
+ public:
+  explicit IMGTarget(const CompilerOptions& compilerOptions)
+      : Target(compiler::TargetId::IMG, compilerOptions) {}
+
+  std::vector<bool> GetSupportedOperations(const qir::Graph& graph) const override;
+  std::vector<std::string> GetUnsupportedReasons(const qir::Graph& graph) const override;
+  compiler::Task Compile(qir::Graph& graph, Device& device, std::ostream& report,
+                         const compiler::ExecutionPlan& plan) override;
+  qir::PassPipeline BuildQirPipeline() const override;
+};
+
+}  // namespace quiren::img

@@ -1,0 +1,109 @@
+#include "proprietary/backends/img/ImgdnnBindings.h"
+
+#include <dlfcn.h>
+
+#include <iterator>
+
+#include "common/Log.h"
+#include "host/platform/android.h"
+
+namespace quiren::img {
+namespace {
+
+constexpr char kLibraryName[] = "libIMGDNN.so";
+
+enum AndroidPriority { kInfo = 4, kWarning = 5, kError = 6 };
+
+template <typename... Args>
+void Log(AndroidPriority priority, fmt::format_string<Args...> format, Args&&... args) {
+  const std::string text = fmt::format(format, std::forward<Args>(args)...);
+  __android_log_write(priority, "imgdnn", text.c_str());
+}
+
+// Some devices have it under a name that lacks the last letter. The loader looks for both where it
+// finds all libraries, which the current directory isn't.
+util::DynamicLibrary Load() {
+  const std::string name = kLibraryName;
+  util::DynamicLibrary library;
+  for (const std::string& candidate : {name, name.substr(0, name.size() - 1)}) {
+    if (!library) library.Reset(util::DynamicLibrary::Open(candidate));
+  }
+  if (library) {
+    Log(kInfo, "Host library '{}' loaded", kLibraryName);
+    Log(kInfo, "IMGDNN Dynamic Bindings: Successfully loaded library {}\n", kLibraryName);
+    return library;
+  }
+  if (const char* error = dlerror()) {
+    Log(kError, "Could not load host library '{}'", kLibraryName);
+    Log(kError, "dlopen failed with error '{}'", error);
+  }
+  Log(kError, "IMGDNN Dynamic Bindings: Failed to open library {}\n", kLibraryName);
+  return library;
+}
+
+void* LoadFunction(const util::DynamicLibrary& library, const char* name) {
+  void* symbol = library.GetSymbol(name, /*required=*/false);
+  if (!symbol) {
+    Log(kWarning, "Failed to load function [{}] from library '{}'.\n", name, kLibraryName);
+  }
+  return symbol;
+}
+
+const char* GetName(ReportSeverity severity) {
+  constexpr const char* kNames[] = {"IMGDNN_REPORT_VERBOSE", "IMGDNN_REPORT_INFO",
+                                    "IMGDNN_REPORT_WARNING", "IMGDNN_REPORT_ERROR"};
+  const auto i = static_cast<uint32_t>(severity);
+  return i < std::size(kNames) ? kNames[i] : "UNKNOWN";
+}
+
+const char* GetName(Error error) {
+  constexpr const char* kNames[] = {"IMGDNN_SUCCESS",        "IMGDNN_FAILURE",
+                                    "IMGDNN_INVALID_DEVICE", "IMGDNN_INVALID_CONTEXT",
+                                    "IMGDNN_INVALID_VALUE",  "IMGDNN_INVALID_OPERATION",
+                                    "IMGDNN_OUT_OF_MEMORY",  "IMGDNN_UNSUPPORTED"};
+  const auto i = static_cast<uint32_t>(error);
+  return i < std::size(kNames) ? kNames[i] : "UNKNOWN";
+}
+
+void LogReport(ReportSeverity severity, const char* const* tensorNames, uint32_t tensorCount,
+               Error error, const char* message) {
+  std::string text = fmt::format("IMGDNN callback reported. Severity:{}  Code: {}",
+                                 GetName(severity), GetName(error));
+  text += "Affected tensors: \n";
+  for (uint32_t i = 0; i < tensorCount; ++i) text += fmt::format(" - {}\n", tensorNames[i]);
+  text += fmt::format("Message: \n{}\n", message);
+  const bool isError = severity == ReportSeverity::kError;
+  Log(isError ? kError : severity == ReportSeverity::kWarning ? kWarning : kInfo, "{}", text);
+}
+
+}  // namespace
+
+ImgdnnBindings::ImgdnnBindings(const util::DynamicLibrary& library) {
+#define CALLED(result, name, ...)                    \
+  if (void* symbol = LoadFunction(library, #name)) { \
+    name = reinterpret_cast<decltype(name)>(symbol); \
+  }
+#define UNUSED(name) LoadFunction(library, #name);
+#include "quiren/proprietary/img/EntryPoints.def"
+}
+
+const ImgdnnBindings& ImgdnnBindings::Get() {
+  static const ImgdnnBindings bindings(Load());
+  return bindings;
+}
+
+ImgdnnContext::ImgdnnContext() {
+  constexpr uint32_t kGpu = 3;
+  const ImgdnnBindings& library = ImgdnnBindings::Get();
+  uint32_t count = 0;
+  if (library.imgdnnGetDevices(kGpu, 1, &device, &count) != Error::kSuccess) return;
+  LogError("IMGDnn::init<178>>>> Number of devices found:{}", count);
+  if (count == 0) return;
+  Error error = Error::kSuccess;
+  const Handle context = library.imgdnnCreateContext(count, &device, 0, &error);
+  if (error != Error::kSuccess) return;
+  handle = ImgdnnHandle(context, library.imgdnnContextDestroy);
+  library.imgdnnSetErrorHandler(LogReport);
+}
+
+}  // namespace quiren::img

@@ -1,0 +1,127 @@
+#include "proprietary/platforms/devices/img/IMGDevice.h"
+
+#include <cstring>
+
+#include "common/Log.h"
+#include "common/Profiler.h"
+#include "proprietary/platforms/devices/img/LoadedNetwork.h"
+#include "qir/serialization/CompiledResult.h"
+#include "qir/serialization/LoadedSections.h"
+#include "runtime/HostDeviceMemoryManager.h"
+
+namespace quiren::platforms::img {
+namespace {
+
+using quiren::img::Blob;
+using quiren::img::BlobHeader;
+
+// What a result keeps while it is loaded. The sections that it may have are of no use here.
+struct State : LoadedSections {
+  std::unique_ptr<LoadedNetwork> network;  // null when it can't be run
+};
+
+util::ScopedTimer StartTimer(std::string_view function, std::string_view label) {
+  return util::Profiler::StartTimer({function, label, "img", "IMG Device Status"});
+}
+
+// Whether each record gets its address from a relocation of its own, and is no larger than what it
+// leads to. Both come from a file.
+bool CheckRecords(const Blob& blob, const dla::CompiledResult& result) {
+  const auto& bindings = result.mCodeInfoTable.front().mBindings.mBindings;
+  const std::span records(blob.outputs.data(), blob.outputs.size() + blob.inputs.size());
+  std::vector<bool> isBound(records.size());
+  for (const dla::Binding& binding : bindings) {
+    const size_t i = (uint64_t{binding.mOffset} - quiren::img::GetAddressOffset(0)) /
+                     sizeof(quiren::img::IoRecord);
+    if (i >= records.size() || isBound[i]) return false;
+    const dla::Binding expected(quiren::img::GetAddressOffset(i), binding.mObjId, 3);
+    if (binding.mOffset != expected.mOffset || binding.mOffsetInObject != 0 ||
+        binding.mAttrs.mValue != expected.mAttrs.mValue) {
+      return false;
+    }
+    const dla::MemoryObject* object = result.mMemoryMap.FindObject(binding.mObjId);
+    if (!object) return false;
+    const uint64_t bufferSize = result.mMemoryMap.GetBufferOfObject(binding.mObjId).targetSize;
+    if (object->offsetInBuffer > bufferSize ||
+        records[i].size > bufferSize - object->offsetInBuffer) {
+      return false;
+    }
+    isBound[i] = true;
+  }
+  return bindings.size() == records.size();
+}
+
+}  // namespace
+
+IMGDevice::IMGDevice(const RuntimeSettings* settings)
+    : Device(settings,
+             std::make_unique<HostBufferMemoryManager>(settings, "IMGDeviceMemoryManager")) {}
+
+std::span<const uint8_t> IMGDevice::GetCode(const dla::CompiledResult& result) const {
+  MemoryManager& manager = *GetDeviceMemoryManager();
+  return {result.GetCodeHostAddress([&](uint64_t handle) { return manager.GetHostPtr(handle); }, 0),
+          result.GetCodeBuffer(0).targetSize};
+}
+
+std::optional<std::string> IMGDevice::CheckCompatibility(const dla::CompiledResult& result) {
+  if (result.mCodeInfoTable.empty()) return "current IMG dla file size invalid, may be damaged";
+  const auto code = result.mStaticData.find(result.GetCodeObjectId(0));
+  if (code == result.mStaticData.end()) return {};
+  uint64_t version;
+  if (code->second.size() < sizeof(version)) {
+    return "current IMG dla file size invalid, may be damaged";
+  }
+  std::memcpy(&version, code->second.data(), sizeof(version));
+  if (version == BlobHeader::kVersion) return {};
+  return fmt::format(
+      "current IMG dla version: {} is not compatible with current quiren IMG version, please "
+      "upgrade quiren IMG version to {}",
+      version, BlobHeader::kVersion);
+}
+
+bool IMGDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
+  auto state = std::make_unique<State>();
+  const std::optional<Blob> blob = Blob::Read(GetCode(result));
+  if (blob && CheckRecords(*blob, result)) {
+    state->network = LoadedNetwork::Load(*blob);
+  } else {
+    LogError("IMG: the code of a result is damaged");
+  }
+  result.mTargetData = std::move(state);
+  return true;
+}
+
+bool IMGDevice::Execute(dla::CompiledResult& result, const ExecutionOptions&, SubgraphQoSInfo*) {
+  const auto timer = StartTimer("GpuExecute", "Execute On Device");
+  LoadedNetwork* network = static_cast<State&>(*result.mTargetData).network.get();
+  const std::optional<Blob> blob = Blob::Read(GetCode(result));
+  if (!network || !blob) {
+    LogError("IMG: there is no network to run");
+    return false;
+  }
+  LogError("IMGDevice::Execute<131>Binary Size: {}, ioInfo Size: {}", blob->binary.size(),
+           quiren::img::GetRecordsEnd(blob->inputs.size() + blob->outputs.size()));
+  for (const auto& input : blob->inputs) {
+    LogError("IMGDevice::Execute<141>input host address:(@{:#x})size:{}", input.address,
+             input.size);
+  }
+  for (const auto& output : blob->outputs) {
+    LogError("IMGDevice::Execute<152>output host address:(@{:#x})size:{}", output.address,
+             output.size);
+  }
+  return network->Run(*blob);
+}
+
+bool IMGDevice::PreprocessInput(const DeviceBufferRef& buffer, const void* source, uint64_t length,
+                                const qir::BasicShape&) {
+  const auto timer = StartTimer("PreprocessInput", "Input Preprocess");
+  return CopyToDevice(buffer, source, length);
+}
+
+bool IMGDevice::PostprocessOutput(void* destination, uint64_t length, const DeviceBufferRef& buffer,
+                                  const qir::BasicShape&) {
+  const auto timer = StartTimer("PostprocessoOutput", "Output Preprocess");
+  return CopyFromDevice(destination, length, buffer);
+}
+
+}  // namespace quiren::platforms::img

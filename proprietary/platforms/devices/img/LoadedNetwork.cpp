@@ -1,0 +1,89 @@
+#include "proprietary/platforms/devices/img/LoadedNetwork.h"
+
+#include <cstring>
+
+#include "common/Log.h"
+
+namespace quiren::platforms::img {
+
+using quiren::img::Blob;
+using quiren::img::Error;
+using quiren::img::IoRecord;
+
+std::unique_ptr<LoadedNetwork> LoadedNetwork::Load(const Blob& blob) {
+  auto network = std::make_unique<LoadedNetwork>();
+  const auto& library = network->library_;
+  const auto& context = network->context_;
+  if (!context.handle) {
+    LogError("IMG: there is no device to load a network onto");
+    return nullptr;
+  }
+  LogError("IMGDnn::createGraph<441>m_graph({})", Handle{network->object_});
+  Error error = Error::kSuccess;
+  const Handle object = library.imgdnnLoadNetworkObject(
+      context.device, context.handle, blob.binary.size(), blob.binary.data(), &error);
+  if (error != Error::kSuccess) {
+    LogError("IMG: the library can't load the network");
+    return nullptr;
+  }
+  network->object_ = ImgdnnHandle(object, library.imgdnnNetworkObjectDestroy);
+  LogError("IMGDnn::createGraph<452>m_graph({})", object);
+
+  const auto getTensors = [&](auto* entry, size_t expected, llvm::SmallVector<Handle, 4>& tensors) {
+    tensors.resize(expected);
+    uint32_t count = expected;
+    return entry(object, count, tensors.data(), &count) == Error::kSuccess && count == expected;
+  };
+  if (getTensors(library.imgdnnNetworkObjectGetInputs, blob.inputs.size(), network->inputs_) &&
+      getTensors(library.imgdnnNetworkObjectGetOutputs, blob.outputs.size(), network->outputs_)) {
+    return network;
+  }
+  LogError("IMG: the network has other inputs and outputs than its header says");
+  return nullptr;
+}
+
+bool LoadedNetwork::Run(const Blob& blob) {
+  Error error = Error::kSuccess;
+  const ImgdnnHandle binding(library_.imgdnnCreateBinding(&error), library_.imgdnnBindingDestroy);
+  if (error != Error::kSuccess) return false;
+  llvm::SmallVector<ImgdnnHandle, 8> memories;
+  const auto bind = [&](auto* entry, std::span<const IoRecord> records, const auto& tensors) {
+    for (size_t i = 0; i < records.size(); ++i) {
+      memories.push_back(Import(records[i]));
+      if (!memories.back() || entry(binding, tensors[i], memories.back()) != Error::kSuccess) {
+        return false;
+      }
+    }
+    return true;
+  };
+  if (!bind(library_.imgdnnBindingAddOutput, blob.outputs, outputs_) ||
+      !bind(library_.imgdnnBindingAddInput, blob.inputs, inputs_) ||
+      library_.imgdnnNetworkObjectExecute(object_, binding, 1, 0, nullptr, nullptr) !=
+          Error::kSuccess) {
+    return false;
+  }
+  for (size_t i = 0; i < blob.outputs.size(); ++i) {
+    if (!MakeVisible(blob.outputs[i], memories[i])) return false;
+  }
+  return true;
+}
+
+LoadedNetwork::ImgdnnHandle LoadedNetwork::Import(const IoRecord& record) const {
+  Error error = Error::kSuccess;
+  const Handle memory = library_.imgdnnImportMemory(
+      context_.handle, reinterpret_cast<void*>(record.address), record.size, 0, &error);
+  return error == Error::kSuccess ? ImgdnnHandle(memory, library_.imgdnnMemoryDestroy)
+                                  : ImgdnnHandle();
+}
+
+// Locked memory holds what the GPU wrote: in the buffer itself, unless the library keeps a copy.
+bool LoadedNetwork::MakeVisible(const IoRecord& record, Handle memory) const {
+  Error error = Error::kSuccess;
+  const void* written = library_.imgdnnMemoryLock(memory, 0, &error);
+  if (error != Error::kSuccess) return false;
+  auto* buffer = reinterpret_cast<void*>(record.address);
+  if (written != buffer) std::memcpy(buffer, written, record.size);
+  return library_.imgdnnMemoryUnlock(memory) == Error::kSuccess;
+}
+
+}  // namespace quiren::platforms::img

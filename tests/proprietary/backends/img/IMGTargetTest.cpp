@@ -1,0 +1,273 @@
+#include <cstdio>
+#include <fstream>
+#include <random>
+#include <utility>
+
+#include "common/HwConfig.h"
+#include "compiler/Compiler.h"
+#include "compiler/TargetRegistry.h"
+#include "host/platform/LogRecords.h"
+#include "proprietary/backends/img/IMGTarget.h"
+#include "proprietary/backends/img/ImgdnnBindings.h"
+#include "proprietary/platforms/devices/img/Register.h"
+#include "qir/serialization/CompiledResult.h"
+#include "runtime/Device.h"
+#include "runtime/Runtime.h"
+#include "tests/support/GraphTest.h"
+
+namespace quiren::img {
+namespace {
+
+using namespace qir;
+using compiler::TargetId;
+using testing::ElementsAre;
+using testing::FloatNear;
+using testing::HasSubstr;
+using testing::Pointwise;
+using Values = test::GraphRunner::Values;
+
+// Graphs on a machine whose only accelerator is an IMG.
+class IMGTargetTest : public test::GraphTest {
+ protected:
+  static void SetUpTestSuite() {
+    const std::string path = testing::TempDir() + "img-devices.json";
+    std::ofstream(path) << R"({"devices": {"IMG": {}}})";
+    setenv("QUIREN_HOST_DEVICES", path.c_str(), 1);
+    HwConfig::LoadDeviceConfiguration();
+    Register();
+    unsetenv("QUIREN_HOST_DEVICES");
+    std::remove(path.c_str());
+  }
+
+  static CompilerOptions MakeOptions(std::vector<std::string> arguments = {}) {
+    arguments.insert(arguments.begin(), "program");
+    CompilerOptions options(*GlobalOptions().Parse(arguments));
+    options.targets = {TargetId::IMG};
+    return options;
+  }
+
+  compiler::CompileStatus Compile(std::vector<std::string> arguments = {}) {
+    const CompilerOptions options = MakeOptions(std::move(arguments));
+    std::ostringstream report;
+    return compiler::Compile(compiler::BuildQirPipeline(options), context.GetModule(), options,
+                             *runtime, report);
+  }
+
+  const dla::CompiledResult& GetResult() const {
+    const auto& results = runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults;
+    EXPECT_EQ(results.size(), 1u);
+    EXPECT_EQ(results.front()->GetTargetKind(), TargetId::IMG);
+    return *results.front();
+  }
+
+  // Random numbers for the inputs, as the runner of graphs chooses them.
+  std::vector<Values> Infer(const std::vector<Values>& expected) {
+    std::mt19937 random(1);
+    std::uniform_real_distribution<float> distribution(-1, 1);
+    std::vector<Values> inputs, outputs;
+    for (uint32_t i = 0; i < graph.inputs.size(); ++i) {
+      Values& values = inputs.emplace_back(graph.inputs[i]->shape.GetNumElements());
+      for (float& value : values) value = distribution(random);
+      EXPECT_TRUE(runtime->SetInferenceInput(i, values.data(), values.size() * sizeof(float)));
+    }
+    for (const Values& values : expected) {
+      Values& output = outputs.emplace_back(values.size());
+      EXPECT_TRUE(runtime->SetInferenceOutput(outputs.size() - 1, output.data(),
+                                              output.size() * sizeof(float)));
+    }
+    EXPECT_TRUE(runtime->Inference());
+    return outputs;
+  }
+
+  // Compiles, runs, stores, restores and runs once more.
+  void ExpectSameNumbers(float tolerance = 1e-5f, std::vector<std::string> arguments = {}) {
+    const std::vector<Values> expected = test::GraphRunner::Run(graph);
+    const auto check = [&] {
+      const std::vector<Values> outputs = Infer(expected);
+      for (size_t i = 0; i < expected.size(); ++i) {
+        EXPECT_THAT(outputs[i], Pointwise(FloatNear(tolerance), expected[i]));
+      }
+    };
+    ASSERT_EQ(Compile(std::move(arguments)), compiler::CompileStatus::kSuccess);
+    std::vector<uint8_t> stored;
+    ASSERT_TRUE(runtime->WriteCompiledNetwork(stored));
+    ASSERT_TRUE(runtime->Prepare());
+    check();
+    runtime = Runtime::CreateDefault();
+    ASSERT_TRUE(runtime->RestoreCompiledNetwork(stored));
+    check();
+  }
+
+  template <typename T, typename... Parameters>
+  Tensor* AddConvolution(Tensor* input, const Dimensions& filter, const Dimensions& output,
+                         Parameters... parameters) {
+    return Add<T>({DataType::Float32, output},
+                  {input, MakeFloats(filter), MakeFloats({output.Back()})}, parameters...);
+  }
+
+  std::unique_ptr<Runtime> runtime = Runtime::CreateDefault();
+};
+
+TEST_F(IMGTargetTest, RunsAConvolutionalNetwork) {
+  Tensor* x = AddInput({1, 9, 8, 3});
+  x = AddConvolution<Conv2DLayer>(x, {6, 3, 2, 3}, {1, 5, 8, 6}, NNSize{1, 2},
+                                  NNPadding{1, 1, 1, 0}, NNSize{1, 1});
+  x = Add<ReLU6Layer>({x});
+  x = AddConvolution<DepthwiseConv2DLayer>(x, {1, 3, 3, 12}, {1, 5, 4, 12}, NNSize{2, 1},
+                                           NNPadding{2, 1, 2, 1}, NNSize{1, 2});
+  Tensor* skip = x;
+  x = AddConvolution<Conv2DLayer>(x, {12, 1, 1, 12}, {1, 5, 4, 12}, NNSize{1, 1}, NNPadding{},
+                                  NNSize{1, 1});
+  x = Add<ElementWiseAddLayer>({skip, x});
+  x = Add<MaxPool2DLayer>({DataType::Float32, {1, 3, 2, 12}}, {x}, NNSize{2, 3}, NNSize{2, 2},
+                          NNPadding{1, 0, 1, 0});
+  x = AddConvolution<FullyConnectedLayer>(x, {10, 72}, {1, 10});
+  AddOutput(Add<SoftMaxLayer>({x}, 1.0f, 1u));
+  ExpectSameNumbers();
+}
+
+TEST_F(IMGTargetTest, RunsEveryOtherLayer) {
+  const auto floats = [](const Dimensions& dims) { return Shape(DataType::Float32, dims); };
+  const auto ints = [&](const Dimensions& dims, std::vector<int32_t> values) {
+    return context.CreateConstant<int32_t>({DataType::Int32, dims}, values);
+  };
+  Tensor* x = AddInput({4, 4, 6, 8});
+  AddOutput(Add<ReLULayer>({x}));
+  AddOutput(Add<ReLU1Layer>({x}));
+  AddOutput(Add<SigmoidLayer>({x}));
+  AddOutput(Add<TanhLayer>({x}));
+  AddOutput(Add<FloorLayer>({x}));
+  AddOutput(Add<PReluLayer>({x, MakeFloats({8})}));
+  AddOutput(Add<SoftMaxLayer>({x}, 2.0f, 1u));
+  AddOutput(Add<ElementWiseSubLayer>({x, MakeFloats({6, 1})}));
+  AddOutput(Add<ElementWiseMulLayer>({x, x}));
+  AddOutput(Add<ElementWiseDivLayer>({x, MakeFloats({4, 1, 1, 8})}));
+  AddOutput(Add<ElementWiseMaxLayer>({x, MakeFloats({8})}));
+  AddOutput(Add<ElementWiseMinLayer>({x, MakeFloats({1})}));
+  AddOutput(Add<AvgPool2DLayer>({x}, NNSize{3, 3}, NNSize{1, 1}, NNPadding{1, 1, 1, 1}));
+  AddOutput(Add<L2Pool2DLayer>(floats({4, 2, 5, 8}), {x}, NNSize{2, 2}, NNSize{1, 2}, NNPadding{}));
+  AddOutput(Add<ConcatLayer>(floats({4, 4, 18, 8}), {x, x, x}, 2u));
+  AddOutput(Add<ReshapeLayer>(floats({8, 96}), {x}));
+  AddOutput(Add<TransposeLayer>(floats({6, 4, 8, 4}), {x, MakeInts({2, 0, 3, 1})}));
+  AddOutput(Add<MeanLayer>(floats({4, 8}), {x, MakeInts({1, -2})}, false));
+  AddOutput(Add<MeanLayer>(floats({4, 1, 6, 1}), {x, MakeInts({-1, 1})}, true));
+  AddOutput(Add<ResizeLayer>(floats({4, 7, 9, 8}), {x}, ResizeMode::kBilinear, false, false));
+  AddOutput(Add<ResizeLayer>(floats({4, 2, 9, 8}), {x}, ResizeMode::kNearest, false, false));
+  AddOutput(Add<DepthToSpaceLayer>(floats({4, 8, 12, 2}), {x}, 2));
+  AddOutput(Add<SpaceToDepthLayer>(floats({4, 2, 3, 32}), {x}, 2));
+  AddOutput(Add<SpaceToDepthLayer>({x}, 1));
+  AddOutput(Add<PadLayer>(floats({4, 7, 7, 8}), {x, ints({4, 2}, {0, 0, 1, 2, 0, 1, 0, 0})}));
+  AddOutput(Add<StridedSliceLayer>(floats({4, 3, 3, 2}),
+                                   {x, MakeInts({0, 3, 1, 2}), MakeInts({1, -1, 2, 5})}));
+  AddOutput(Add<BatchToSpaceLayer>(floats({1, 8, 12, 8}),
+                                   {x, MakeInts({2, 2}), ints({2, 2}, {0, 0, 0, 0})}));
+  AddOutput(Add<SpaceToBatchLayer>(floats({8, 5, 4, 8}),
+                                   {x, MakeInts({1, 2}), ints({2, 2}, {1, 0, 0, 2})}));
+  ExpectSameNumbers();
+}
+
+TEST_F(IMGTargetTest, RelaxedNetworksKeepTheTypesOfTheirResults) {
+  Tensor* x = AddInput({1, 6, 6, 4});
+  x = AddConvolution<Conv2DLayer>(x, {8, 3, 3, 4}, {1, 4, 4, 8}, NNSize{1, 1}, NNPadding{},
+                                  NNSize{1, 1});
+  AddOutput(AddConvolution<FullyConnectedLayer>(x, {5, 128}, {1, 5}));
+  ExpectSameNumbers(/*tolerance=*/0.02f, {"--relax-fp32"});
+}
+
+TEST_F(IMGTargetTest, SaysWhatItDoesNotTake) {
+  const Shape bytes(DataType::UInt8Asymmetric, {1, 2, 2, 4}, 0.5f, 3);
+  const Shape floats(DataType::Float32, {1, 2, 2, 4});
+  Tensor* quantised = AddInput(bytes);
+  Tensor* x = AddInput(floats);
+  Add<ReshapeLayer>({quantised});
+  Add<ReLULayer>({quantised});
+  Add<DequantizeLayer>(floats, {quantised});
+  Add<SoftMaxLayer>({x}, 1.0f, 3u);
+  Add<AbsLayer>({x});
+  Add<ResizeLayer>({x}, ResizeMode::kNearest, true, false);
+  Constant* paddings = context.CreateFilledConstant({DataType::Int32, {4, 2}}, 0);
+  Add<PadLayer>({x, paddings, context.CreateFilledConstant({DataType::Float32, {}}, 1)});
+  Add<PadLayer>({x, paddings, context.CreateFilledConstant({DataType::Float32, {}}, 0)});
+  Add<ReLULayer>({AddInput({kDynamic, 2, 2, 4})});
+
+  const CompilerOptions options = MakeOptions();
+  const IMGTarget target(options);
+  EXPECT_THAT(target.GetSupportedOperations(graph),
+              ElementsAre(false, false, false, true, false, false, false, true, false));
+  EXPECT_THAT(target.GetUnsupportedReasons(graph),
+              ElementsAre(" ├ IMG: unsupported data type: UInt8\n",
+                          " ├ IMG: unsupported data type: UInt8\n",
+                          " ├ IMG: unsupported data type: UInt8\n", "",
+                          " ├ IMG: unsupported operation\n", HasSubstr("aligned corners"),
+                          HasSubstr("pad value other than zero"), "", HasSubstr("dynamic shape")));
+}
+
+// A network whose code a test can look at and damage.
+class IMGBlobTest : public IMGTargetTest {
+ protected:
+  void SetUp() override {
+    AddOutput(Add<ReLULayer>({AddInput({1, 1, 2, 3})}));
+    ASSERT_EQ(Compile(), compiler::CompileStatus::kSuccess);
+  }
+  std::span<uint8_t> GetCode() const {
+    const dla::BufferRecord& buffer = GetResult().GetCodeBuffer(0);
+    MemoryManager& manager = *runtime->GetDevice(TargetId::IMG).GetDeviceMemoryManager();
+    return {manager.GetHostPtr(buffer.handle), buffer.targetSize};
+  }
+  uint32_t& Word(uint32_t offset) const { return reinterpret_cast<uint32_t&>(GetCode()[offset]); }
+};
+
+TEST_F(IMGBlobTest, HasItsPartsWhereFilesHaveThem) {
+  const uint32_t expected[] = {5880011, 0, 56, 0, 1, 1, 24, 0, 0, 0, 24, 0, 0, 0};
+  for (uint32_t i = 0; i < std::size(expected); ++i) EXPECT_EQ(Word(4 * i), expected[i]) << i;
+  EXPECT_EQ(GetCode().size(), 60 + (Word(56) + 3) / 4 * 4);
+  std::vector<uint32_t> offsets;
+  for (const dla::Binding& binding : GetResult().mCodeInfoTable[0].mBindings.mBindings) {
+    offsets.push_back(binding.mOffset);
+  }
+  EXPECT_THAT(offsets, ElementsAre(32, 48));
+}
+
+TEST_F(IMGBlobTest, WhatIsDamagedDoesNotRun) {
+  const struct {
+    uint32_t offset, value;
+  } damages[] = {{8, 40}, {8, ~0u}, {16, 2}, {20, ~0u}, {24, 25}, {40, ~0u}, {56, ~0u}, {60, 1000}};
+  std::vector<uint8_t> stored;
+  for (const auto& [offset, value] : damages) {
+    const uint32_t original = std::exchange(Word(offset), value);
+    stored.clear();
+    ASSERT_TRUE(runtime->WriteCompiledNetwork(stored));
+    Word(offset) = original;
+    const auto other = Runtime::CreateDefault();
+    ASSERT_TRUE(other->RestoreCompiledNetwork(stored));
+    float values[6] = {};
+    ASSERT_TRUE(other->SetInferenceInput(0, values, sizeof(values)));
+    ASSERT_TRUE(other->SetInferenceOutput(0, values, sizeof(values)));
+    EXPECT_FALSE(other->Inference()) << offset << " " << value;
+  }
+}
+
+TEST_F(IMGBlobTest, OtherVersionsAreRefused) {
+  Word(0) = 7;
+  std::vector<uint8_t> stored;
+  ASSERT_TRUE(runtime->WriteCompiledNetwork(stored));
+  host::TakeLogTexts();
+  EXPECT_FALSE(Runtime::CreateDefault()->RestoreCompiledNetwork(stored));
+  EXPECT_THAT(host::TakeLogTexts(),
+              testing::Contains(HasSubstr(
+                  "current IMG dla version: 7 is not compatible with current quiren IMG version, "
+                  "please upgrade quiren IMG version to 5880011")));
+}
+
+TEST(ImgdnnBindings, AMissingLibraryAnswersWithErrors) {
+  host::TakeLogTexts();
+  const ImgdnnBindings library{util::DynamicLibrary()};
+  EXPECT_EQ(host::TakeLogTexts().size(), 82u);
+  Error error = Error::kSuccess;
+  EXPECT_EQ(library.imgdnnCreateNetwork(&error), 0u);
+  EXPECT_EQ(error, Error::kUnsupported);
+  EXPECT_EQ(library.imgdnnNetworkDestroy(1), Error::kUnsupported);
+}
+
+}  // namespace
+}  // namespace quiren::img
