@@ -2,6 +2,7 @@
 
 #include "common/Log.h"
 #include "compiler/EmissionProgress.h"
+#include "compiler/directcouple/BindHardwareSemaphores.h"
 #include "qir/Graph.h"
 #include "qir/serialization/GraphSerializer.h"
 #include "runtime/BufferAllocation.h"
@@ -95,6 +96,10 @@ CompileStatus CompileJob::Finish() {
   std::unique_ptr<dla::CompiledResult> result = task_.TakeResult();
   if (!result) {
     LogError("Fail to emit native code for {}", target_->GetName());
+    return CompileStatus::kTargetCodeGen;
+  }
+  if (!BindHardwareSemaphores(*result, *device_->GetDeviceMemoryManager())) {
+    LogError("Fail to run BindHardwareSemaphorePass");
     return CompileStatus::kTargetCodeGen;
   }
   if (!AllocateCompiledResultBuffers(*result, *device_->GetDeviceMemoryManager())) {

@@ -1,5 +1,6 @@
 #include "compiler/Compiler.h"
 #include "compiler/TargetRegistry.h"
+#include "compiler/directcouple/ISPPass.h"
 #include "qir/passes/Passes.h"
 
 namespace quiren::compiler {
@@ -45,6 +46,10 @@ qir::PassPipeline BuildQirPipeline(const CompilerOptions& options) {
   if (options.int8ToUInt8) pipeline.Add<qir::ConvertAsymInt8ToAsymUInt8Pass>();
   pipeline.Add<qir::LegalizeGraphPass<qir::IdentityLayer>>();
   if (options.parsed.Given("h2o-enable")) pipeline.Add<H2OPass>();
+  const auto couplings = ParseDirectCoupleModes(options);
+  if (couplings.contains(DirectCoupleMode::kIsp) && !couplings.contains(DirectCoupleMode::kInit)) {
+    pipeline.Add<ISPPass>(options);
+  }
   pipeline.Add<qir::ExtractPlanInfoPass>();
   return pipeline;
 }

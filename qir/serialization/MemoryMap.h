@@ -88,11 +88,15 @@ struct MemoryObject {
 
 // How an address is written into code: all of it, or a range of its bits into a range of a word's.
 struct BindingAttrs {
+  // The last two take the number of a hardware semaphore in place of an address.
+  enum Class : uint32_t { kWholeWord, kBitField, kSignals, kWaits };
+
   uint64_t mValue = 0;
   QUIREN_STORED(mValue)
 
   uint32_t SizeCode() const { return Bits(0, 4); }  // of the patched word: 1 << code bytes
-  bool IsBitField() const { return Bits(4, 4) != 0; }
+  uint32_t GetClass() const { return Bits(4, 4); }
+  bool IsBitField() const { return GetClass() != kWholeWord; }
   uint32_t Shift() const { return Bits(8, 7); }
   bool ShiftsLeft() const { return Bits(15, 1) != 0; }
   uint32_t SourceLowBit() const { return Bits(16, 8); }

@@ -1,0 +1,63 @@
+#include "compiler/directcouple/BindHardwareSemaphores.h"
+
+#include <map>
+
+#include "common/Log.h"
+#include "qir/serialization/CompiledResult.h"
+#include "runtime/MemoryManager.h"
+
+namespace quiren::compiler {
+
+using dla::Binding;
+using dla::BindingAttrs;
+
+namespace {
+
+constexpr size_t kNobody = SIZE_MAX;
+
+bool IsSemaphore(const Binding& binding) {
+  return binding.mAttrs.GetClass() == BindingAttrs::kSignals ||
+         binding.mAttrs.GetClass() == BindingAttrs::kWaits;
+}
+
+}  // namespace
+
+bool BindHardwareSemaphores(dla::CompiledResult& result, MemoryManager& manager) {
+  // Positions of code, by what the bindings name.
+  struct Ends {
+    size_t signaller = kNobody, waiter = kNobody;
+    auto operator<=>(const Ends&) const = default;
+  };
+  std::map<uint64_t, Ends> semaphores;
+  for (size_t i = 0; i < result.mCodeInfoTable.size(); ++i) {
+    for (const Binding& binding : result.mCodeInfoTable[i].mBindings.mBindings) {
+      if (!IsSemaphore(binding)) continue;
+      Ends& ends = semaphores[binding.mObjId];
+      (binding.mAttrs.GetClass() == BindingAttrs::kWaits ? ends.waiter : ends.signaller) = i;
+    }
+  }
+
+  std::map<Ends, uint32_t> numbers;
+  for (const auto& [id, ends] : semaphores) {
+    if (ends.signaller == kNobody) {
+      LogError("Nothing signals the hardware semaphore {}", id);
+      return false;
+    }
+    numbers.try_emplace(ends, numbers.size());
+  }
+
+  for (size_t i = 0; i < result.mCodeInfoTable.size(); ++i) {
+    dla::BindingList& list = result.mCodeInfoTable[i].mBindings;
+    if (llvm::none_of(list.mBindings, IsSemaphore)) continue;
+    uint8_t* code =
+        result.GetCodeHostAddress([&](uint64_t handle) { return manager.GetHostPtr(handle); }, i);
+    for (const Binding& binding : list.mBindings) {
+      if (IsSemaphore(binding)) binding.Apply(code, numbers[semaphores[binding.mObjId]]);
+    }
+    std::erase_if(list.mBindings, IsSemaphore);
+    list.MakeAllPending();
+  }
+  return true;
+}
+
+}  // namespace quiren::compiler

@@ -1,0 +1,73 @@
+#include "compiler/directcouple/DirectCouple.h"
+
+#include <llvm/ADT/StringRef.h>
+
+#include "common/Log.h"
+
+namespace quiren::compiler {
+
+using qir::AnnotationValue;
+using qir::Context;
+using qir::Layer;
+
+std::map<DirectCoupleMode, std::string> ParseDirectCoupleModes(const CompilerOptions& options) {
+  std::map<DirectCoupleMode, std::string> modes;
+  const auto texts = options.parsed.Get<std::vector<std::string>>("direct-couple");
+  if (!texts) return modes;
+  for (const llvm::StringRef text : *texts) {
+    const auto [key, value] = text.split(':');
+    const DirectCoupleMode mode = key.equals_insensitive("init")  ? DirectCoupleMode::kInit
+                                  : key.equals_insensitive("isp") ? DirectCoupleMode::kIsp
+                                                                  : DirectCoupleMode::kOther;
+    modes.emplace(mode, value.str());
+  }
+  return modes;
+}
+
+const AnnotationValue* FindNote(Context& context, const Layer& layer, std::string_view name) {
+  return layer.annotations.Find(context.InternString(name));
+}
+
+void SetNote(Context& context, Layer& layer, std::string_view name, const AnnotationValue* value) {
+  layer.annotations.Set(context.InternString(name), value);
+}
+
+std::optional<TileIndex> GetTileIndex(Context& context, const Layer& layer) {
+  const AnnotationValue* note = FindNote(context, layer, "TileIndex");
+  if (!note) {
+    LogError("Layer {} lacks TileIndex meta data.", layer.GetKindName());
+    return std::nullopt;
+  }
+  if (note->elements.size() != 4) {
+    LogError("TileIndex should have 4 dimension information.");
+    return std::nullopt;
+  }
+  const auto at = [&](size_t i) { return static_cast<int32_t>(note->elements[i]->integer); };
+  return TileIndex{at(0), at(1), at(2), at(3)};
+}
+
+bool IsBranchStartLayer(Context& context, const Layer& layer) {
+  const AnnotationValue* note = FindNote(context, layer, "IsBranchStartLayer");
+  return layer.Is<qir::SliceLayer>() && note && note->integer;
+}
+
+bool IsBranchJointLayer(Context& context, const Layer& layer) {
+  const AnnotationValue* note = FindNote(context, layer, "IsBranchJointLayer");
+  return layer.Is<qir::ConcatLayer>() && note && note->integer;
+}
+
+std::vector<Layer*> NumberLayers(qir::Graph& graph) {
+  std::vector<Layer*> layers;
+  layers.reserve(graph.size());
+  for (Layer& layer : graph) {
+    SetNote(graph.GetContext(), layer, "ISPPassGlobalLocationIndex", layers.size());
+    layers.push_back(&layer);
+  }
+  return layers;
+}
+
+uint32_t GetLocation(Context& context, const Layer& layer) {
+  return FindNote(context, layer, "ISPPassGlobalLocationIndex")->integer;
+}
+
+}  // namespace quiren::compiler

@@ -1,0 +1,198 @@
+#include "compiler/directcouple/ISPPass.h"
+
+#include <cstdlib>
+
+#include "common/Log.h"
+#include "compiler/TargetRegistry.h"
+#include "compiler/directcouple/InsertHSESMPPass.h"
+#include "compiler/directcouple/RewriteOutputPass.h"
+#include "qir/Dump.h"
+#include "qir/LayerQueries.h"
+
+namespace quiren::compiler {
+
+using qir::Layer;
+
+namespace {
+
+// Groups are numbered in one byte, and EDMA has two of them.
+constexpr long kMostCores = 253;
+
+// Nothing when the option doesn't say it well.
+std::optional<uint32_t> ReadCoreNum(const CompilerOptions& options) {
+  const auto modes = ParseDirectCoupleModes(options);
+  const auto isp = modes.find(DirectCoupleMode::kIsp);
+  if (isp == modes.end()) {
+    LogError("Isp direct couple user option was not specified.");
+    return std::nullopt;
+  }
+  const std::vector<std::string> parts = util::Split(isp->second, ":");
+  if (parts[0] != "smp") {
+    LogError("Encounter undefined ISP Direct Couple preference");
+    return std::nullopt;
+  }
+  if (parts.size() < 2) {
+    LogError("Lack of SMPCore in SMP mode.");
+    return std::nullopt;
+  }
+  const long cores = std::strtol(parts[1].c_str(), nullptr, 10);
+  if (cores < 2) {
+    LogError("SMP core number should be at least two.");
+    return std::nullopt;
+  }
+  if (cores > kMostCores) {
+    LogError("SMP core number should be at most {}.", kMostCores);
+    return std::nullopt;
+  }
+  return cores;
+}
+
+// One for each core, and two for EDMA, which brings tiles in with the first and out with the
+// second.
+std::map<TargetId::Kind, std::vector<uint8_t>> MakeGroups(const CompilerOptions& options,
+                                                          uint32_t coreNum) {
+  std::map<TargetId::Kind, std::vector<uint8_t>> groups;
+  uint8_t nextGroup = 1;
+  for (const auto& [kind, count] :
+       {std::pair(TargetId::ZUNA_3_0, coreNum), std::pair(TargetId::EDMA_3_0, uint32_t{2})}) {
+    if (!llvm::is_contained(options.targets, kind)) continue;
+    for (uint32_t i = 0; i < count; ++i) groups[kind].push_back(nextGroup++);
+  }
+  return groups;
+}
+
+// The first layer of the piece that ends with the graph's output; null when the planner left none.
+Layer* FindIntervalBegin(qir::Graph& graph) {
+  const auto* intervals =
+      graph.annotations.Find(graph.GetContext().InternString("SupernodeIntervals"));
+  if (!intervals) return nullptr;
+  for (const qir::AnnotationValue* interval : intervals->elements) {
+    if (!interval || interval->elements.size() != 2) continue;
+    const Layer* last = graph.FindLayer(interval->elements[1]->integer);
+    if (!last || !last->Is<qir::RGBToBayerLayer, qir::OutputLayer>()) continue;
+    return graph.FindLayer(interval->elements[0]->integer);
+  }
+  return nullptr;
+}
+
+// 0 when the layer can't be in any.
+uint8_t ChooseGroup(const DirectCouple& couple, TargetId::Kind target, const Layer& layer) {
+  const std::vector<uint8_t>& groups = couple.groups.at(target);
+  const std::optional<TileIndex> tile = GetTileIndex(couple.context, layer);
+  if (!tile || tile->row < 0) return 0;
+  if (target == TargetId::ZUNA_3_0) return groups[tile->row % couple.coreNum];
+  if (layer.Is<qir::BayerToRGBLayer>()) return groups[0];
+  uint8_t group = 0;
+  for (const qir::InputLink& input : layer.GetInputs()) {
+    const Layer* producer = input.Get() ? input.Get()->GetProducer() : nullptr;
+    if (!producer) continue;
+    const TargetId::Kind source = couple.hints.GetHintTarget(*producer);
+    if (source == TargetId::ZUNA_3_0) return groups[1];
+    if (source == TargetId::EDMA_3_0) group = couple.hints.GetHintGroup(*producer);
+  }
+  return group;
+}
+
+bool ValidateHints(const DirectCouple& couple) {
+  const auto complain = [](const char* problem, const Layer& layer) {
+    std::ostringstream text;
+    qir::PrintLayerAttributes(text, layer);
+    LogError("{}", problem);
+    return Fail("{}", text.str());
+  };
+  for (const Layer& layer : couple.GetInterval()) {
+    if (couple.hints.GetHintTarget(layer) == TargetId::UnknownTarget) {
+      return complain("Encounter layer has UnknownTarget :", layer);
+    }
+    if (couple.hints.GetHintGroup(layer) == 0) {
+      return complain("Encounter layer has group 0 : ", layer);
+    }
+  }
+  return true;
+}
+
+// For the planner and the backends.
+void WriteHints(const DirectCouple& couple) {
+  using enum qir::AnnotationKind;
+  for (Layer& layer : couple.GetInterval()) {
+    const auto note = [&](const char* name, qir::AnnotationKind kind, int64_t value) {
+      SetNote(couple.context, layer, name, couple.context.CreateAnnotation(kind, value));
+    };
+    note("executionPlan", Target, couple.hints.GetHintTarget(layer));
+    note("groupId", Int64, couple.hints.GetHintGroup(layer));
+  }
+}
+
+}  // namespace
+
+bool ISPPass::Run(qir::Graph& graph) {
+  const std::optional<uint32_t> coreNum = ReadCoreNum(options_);
+  if (!coreNum) return Fail("InitDirectCouplePreference failed");
+  DirectCouple couple(graph);
+  couple.coreNum = *coreNum;
+  couple.groups = MakeGroups(options_, *coreNum);
+  if (couple.groups.empty()) return Fail("InitSupportedTargetListOfDirectCouple failed");
+  if (graph.outputs.size() != 1) {
+    return Fail("ISPPass supports single output while graph has {} outputs", graph.outputs.size());
+  }
+  if (std::exchange(hasRun_, true)) {
+    LogError("DirectCouple graph was already created");
+    return Fail("CreateDirectCoupleGraph failed");
+  }
+  Layer* first = FindIntervalBegin(graph);
+  if (!first) {
+    LogError("Direct Couple layer interval set failed");
+    return Fail("InitializeDirectCoupleInterval failed");
+  }
+  couple.begin = PositionOf(first);
+  if (!RewriteOutputPass(couple).Run()) return Fail("RewriteOutputPass failed");
+  if (!AssignTargets(couple)) {
+    LogError("UpdateExecutionHints failed.");
+    return Fail("AnnotateExecutionHintsPass failed");
+  }
+  if (!ValidateHints(couple)) {
+    LogError("ValidateExecutionHints failed.");
+    return Fail("AnnotateExecutionHintsPass failed");
+  }
+  if (!InsertHSESMPPass(couple).Run()) return Fail("InsertHSESMPPass failed");
+  WriteHints(couple);
+  return true;
+}
+
+bool ISPPass::AssignTargets(DirectCouple& couple) const {
+  const qir::PlanInfoKeys keys(couple.context);
+  for (const Layer& layer : couple.GetInterval()) {
+    const qir::LayerPlanInfo info = GetLayerPlanInfo(keys, layer);
+    if (info.target == TargetId::UnknownTarget) continue;
+    if (info.group[0] > 0) {
+      LogWarning("ISPPass overwrites groupId to zero during initialization");
+    }
+    couple.hints.AddHint(layer, {info.target, 0});
+  }
+
+  const std::vector<Layer*> layers = NumberLayers(couple.graph);
+  // What ZUNA can do it does; EDMA gets the rest.
+  for (const TargetId::Kind kind : {TargetId::ZUNA_3_0, TargetId::EDMA_3_0}) {
+    if (!couple.groups.contains(kind)) continue;
+    const TargetList targets = CreateTargetsForKinds({&kind, 1}, options_);
+    const std::vector<bool> supported = targets.front()->GetSupportedOperations(couple.graph);
+    for (size_t i = GetLocation(couple.context, *couple.begin); i < layers.size(); ++i) {
+      const Layer& layer = *layers[i];
+      const TargetId::Kind hinted = couple.hints.GetHintTarget(layer);
+      if (layer.Is<qir::OutputLayer>() || !supported[i]) continue;
+      if (hinted != TargetId::UnknownTarget && hinted != kind) continue;
+      const uint8_t group = ChooseGroup(couple, kind, layer);
+      if (group == 0) return Fail("groupId should be larger than zero.");
+      couple.hints.AddHint(layer, {kind, group});
+    }
+  }
+  for (const qir::OutputLayer* output : couple.graph.outputs) {
+    const Layer* producer = output->GetInput(0)->GetProducer();
+    if (!producer) continue;
+    couple.hints.AddHint(
+        *output, {couple.hints.GetHintTarget(*producer), couple.hints.GetHintGroup(*producer)});
+  }
+  return true;
+}
+
+}  // namespace quiren::compiler
