@@ -7,8 +7,10 @@
 #include "compiler/Compiler.h"
 #include "compiler/TargetRegistry.h"
 #include "host/platform/LogRecords.h"
+#include "proprietary/backends/img/IMGDnn.h"
 #include "proprietary/backends/img/IMGTarget.h"
 #include "proprietary/backends/img/ImgdnnBindings.h"
+#include "proprietary/platforms/devices/img/LoadedNetwork.h"
 #include "proprietary/platforms/devices/img/Register.h"
 #include "qir/serialization/CompiledResult.h"
 #include "runtime/Device.h"
@@ -200,6 +202,39 @@ TEST_F(IMGTargetTest, SaysWhatItDoesNotTake) {
                           " ├ IMG: unsupported data type: UInt8\n", "",
                           " ├ IMG: unsupported operation\n", HasSubstr("aligned corners"),
                           HasSubstr("pad value other than zero"), "", HasSubstr("dynamic shape")));
+}
+
+// Whatever a word of the network binary becomes, it is refused, or computes something inside of the
+// memory that it is given.
+TEST_F(IMGTargetTest, NoBinaryHarmsTheProcess) {
+  Tensor* x = AddInput({1, 4, 4, 2});
+  x = AddConvolution<Conv2DLayer>(x, {3, 2, 2, 2}, {1, 3, 3, 3}, NNSize{1, 1}, NNPadding{},
+                                  NNSize{1, 1});
+  AddOutput(Add<PadLayer>(
+      {DataType::Float32, {1, 4, 3, 4}},
+      {x, context.CreateConstant<int32_t>({DataType::Int32, {4, 2}}, {0, 0, 0, 1, 0, 0, 1, 0})}));
+  IMGDnn network(/*relaxFp32ToFp16=*/false);
+  ASSERT_TRUE(network.Build(graph));
+  const auto binary = network.GetBinary();
+  std::vector<uint32_t> words(binary.size() / sizeof(uint32_t));
+  float input[32] = {}, output[48] = {};
+  const IoRecord records[] = {{sizeof(output), 0, reinterpret_cast<uint64_t>(output)},
+                              {sizeof(input), 0, reinterpret_cast<uint64_t>(input)}};
+  int loaded = 0;
+  for (size_t i = 0; i < words.size(); ++i) {
+    for (const uint32_t value : {0u, 1u, 2u, 7u, 1000u, 0x7FFFFFFFu, ~0u}) {
+      std::memcpy(words.data(), binary.data(), binary.size());
+      words[i] = value;
+      const Blob blob{{records, 1},
+                      {records + 1, 1},
+                      {reinterpret_cast<const uint8_t*>(words.data()), binary.size()}};
+      if (const auto damaged = platforms::img::LoadedNetwork::Load(blob)) {
+        damaged->Run(blob);
+        ++loaded;
+      }
+    }
+  }
+  EXPECT_GT(loaded, 0);
 }
 
 // A network whose code a test can look at and damage.
