@@ -1,6 +1,7 @@
 #include "api/Registrations.h"
 
 #include "common/HwConfig.h"
+#include "proprietary/platforms/devices/gpu/Register.h"
 #include "proprietary/platforms/devices/img/Register.h"
 #include "proprietary/platforms/devices/neon/Register.h"
 #include "proprietary/platforms/devices/qvm/Register.h"
@@ -11,6 +12,7 @@ void RegisterAll() {
   HwConfig::EnsureDeviceTable();
   qvm::Register();
   neon::Register();
+  gpu::Register();
   img::Register();
 }
 

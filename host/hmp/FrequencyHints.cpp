@@ -1,5 +1,6 @@
 #include <fmt/core.h>
 
+#include <atomic>
 #include <cstdint>
 #include <cstdlib>
 #include <string>
@@ -31,3 +32,15 @@ EXPORTED void HMPSetTimeInfoInternal(const void* network, std::vector<TimeRecord
     __android_log_write(4, "frequency hints", text.c_str());
   }
 }
+
+// Boosts of the GPU's clock. There is none to raise, but the log shows each value that is asked for
+// after another.
+EXPORTED uint32_t HMPYolCreateInternal() { return 1; }
+EXPORTED uint32_t HMPYolBoostGpuFreqInternal(uint32_t boostValue, uint32_t) {
+  static std::atomic<uint32_t> lastValue = ~0u;
+  if (lastValue.exchange(boostValue) == boostValue) return 0;
+  const std::string text = fmt::format("GPU boost {}", boostValue);
+  __android_log_write(4, "frequency hints", text.c_str());
+  return 0;
+}
+EXPORTED void HMPYolDestroyInternal() {}

@@ -63,6 +63,7 @@ const char* CheckTranspose(const Call& call);
 void Transpose(const Call& call);
 const char* CheckConcat(const Call& call);
 void Concat(const Call& call);
+void Split(const Call& call);
 const char* CheckPad(const Call& call);
 void Pad(const Call& call);
 const char* CheckStridedSlice(const Call& call);

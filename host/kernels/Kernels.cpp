@@ -67,6 +67,7 @@ constexpr Kernel kKernels[] = {
     {Op::kReshape, "Reshape", 1, 1, CheckReshape, Reshape},
     {Op::kTranspose, "Transpose", 1, 1, CheckTranspose, Transpose},
     {Op::kConcat, "Concat", kAny, 1, CheckConcat, Concat},
+    {Op::kSplit, "Split", 1, kAny, CheckConcat, Split},
     {Op::kPad, "Pad", 1, 1, CheckPad, Pad},
     {Op::kStridedSlice, "StridedSlice", 1, 1, CheckStridedSlice, StridedSlice},
     {Op::kDepthToSpace, "DepthToSpace", 1, 1, CheckBlocks, Blocks},
@@ -114,7 +115,7 @@ const char* CheckTensor(const Tensor& tensor) {
 const char* Check(const Operation& operation, Operands inputs, Operands outputs) {
   const Kernel& kernel = KernelOf(operation.op);
   if ((kernel.inputs != kAny && inputs.size() != kernel.inputs) ||
-      outputs.size() != kernel.outputs) {
+      (kernel.outputs != kAny && outputs.size() != kernel.outputs) || outputs.empty()) {
     return "it has a wrong number of operands";
   }
   for (Operands operands : {outputs, inputs}) {

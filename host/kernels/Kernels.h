@@ -79,6 +79,7 @@ enum class Op : uint8_t {
   kReshape,
   kTranspose,
   kConcat,  // any number
+  kSplit,   // Any number of results, which lie behind one another in the input.
   kPad,
   kStridedSlice,
   kDepthToSpace,
@@ -112,7 +113,8 @@ struct Attributes {
   Size window = {};      // pools
   int32_t groups = 1;    // kConv2D
   Size block = {};       // kDepthToSpace and its like
-  int32_t axis = -1;     // kSoftmax, kArgMax, kArgMin, kConcat; negative ones count from the end
+  int32_t axis = -1;     // kSoftmax, kArgMax, kArgMin, kConcat, kSplit; negative ones count from
+                         // the end
   float alpha = 1;       // kElu
   float beta = 1;        // kSoftmax
   float epsilon = 0;     // kInstanceNorm

@@ -124,22 +124,25 @@ void Transpose(const Call& call) {
   Run(box, call.x(), call.y());
 }
 
+// Concat and Split tell the same story from two ends: parts, which follow one another along the
+// axis of a whole.
 const char* CheckConcat(const Call& call) {
-  const Shape& y = call.y().shape;
-  const auto rank = static_cast<int32_t>(y.rank());
+  const bool splits = call.op == Op::kSplit;
+  const Tensor& whole = splits ? call.x() : call.y();
+  const auto rank = static_cast<int32_t>(whole.shape.rank());
   int32_t axis = call.attributes.axis;
   if (axis < -rank || axis >= rank) return kWrongAttributes;
   if (axis < 0) axis += rank;
   int64_t total = 0;
-  for (const Tensor* input : call.inputs) {
-    if (!CanMove(*input, call.y())) return kWrongTypes;
-    Shape shape = input->shape;
-    if (shape.rank() != y.rank()) return kWrongShapes;
+  for (const Tensor* part : splits ? call.outputs : call.inputs) {
+    if (!CanMove(*part, whole)) return kWrongTypes;
+    Shape shape = part->shape;
+    if (shape.rank() != whole.shape.rank()) return kWrongShapes;
     total += shape[axis];
-    shape[axis] = y[axis];
-    if (shape != y) return kWrongShapes;
+    shape[axis] = whole.shape[axis];
+    if (shape != whole.shape) return kWrongShapes;
   }
-  return total != y[axis] ? kWrongShapes : nullptr;
+  return total != whole.shape[axis] ? kWrongShapes : nullptr;
 }
 
 void Concat(const Call& call) {
@@ -152,6 +155,20 @@ void Concat(const Call& call) {
     box.Add(y.Count(0, axis), {length, y.Count(axis, y.rank())});
     box.Add(length, {1, 1});
     Run(box, *input, call.y());
+    begin += length;
+  }
+}
+
+void Split(const Call& call) {
+  const Shape& x = call.x().shape;
+  const size_t axis = call.attributes.axis + (call.attributes.axis < 0 ? x.rank() : 0);
+  int64_t begin = 0;
+  for (const Tensor* output : call.outputs) {
+    const int64_t length = output->shape.Count(axis, x.rank());
+    Copy box({begin, 0});
+    box.Add(x.Count(0, axis), {x.Count(axis, x.rank()), length});
+    box.Add(length, {1, 1});
+    Run(box, call.x(), *output);
     begin += length;
   }
 }

@@ -32,6 +32,9 @@ struct Graph {
   std::vector<Node> nodes;  // In the order in which they run.
 };
 
+// What keeps the graph from being computed; empty when nothing does. Looks at no data.
+std::string FindProblem(const Graph& graph);
+
 class Network {
  public:
   // Null when the graph can't be computed, with the reason in `problem`. Nothing that belongs to

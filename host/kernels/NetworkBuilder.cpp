@@ -55,6 +55,8 @@ class NetworkBuilder {
     for (const Graph::Node& node : graph.nodes) nodes_.push_back({node, nodes_.size(), {}});
   }
 
+  std::string FindProblem() const;
+
   std::unique_ptr<Network> Build(std::string& problem) {
     problem = FindProblem();
     if (!problem.empty()) return nullptr;
@@ -80,8 +82,6 @@ class NetworkBuilder {
     node.origin = origin;
     return node;
   }
-
-  std::string FindProblem() const;
 
   void SettleTypes();
   std::optional<Type> WantedEightBit(const Node& node) const;
@@ -373,6 +373,8 @@ std::unique_ptr<XnnOperator> NetworkBuilder::MakeFast(const Network::Step& step)
   auto fast = XnnOperator::Create(step.operation, step.inputs, step.outputs);
   return fast && fast->SetUp(network_->threads_.get()) ? std::move(fast) : nullptr;
 }
+
+std::string FindProblem(const Graph& graph) { return NetworkBuilder(graph).FindProblem(); }
 
 std::unique_ptr<Network> Network::Create(const Graph& graph, std::string& problem) {
   return NetworkBuilder(graph).Build(problem);

@@ -155,8 +155,21 @@ class GraphRunner {
     for (const qir::OpResult& result : layer.GetOutputs()) Round(result.shape, values_[&result]);
   }
 
+  void ComputeSplit(const qir::SplitLayer& layer) {
+    kernels::Operation slice{Op::kStridedSlice};
+    const uint32_t rank = layer.GetInput(0)->shape.GetRank();
+    slice.attributes.dimensions.assign(rank, 0);
+    slice.attributes.steps.assign(rank, 1);
+    for (const qir::OpResult& result : layer.GetOutputs()) {
+      values_[&result].resize(result.shape.GetNumElements());
+      Call(slice, layer.GetInput(0), result);
+      slice.attributes.dimensions[layer.axis] += result.shape[layer.axis];
+    }
+  }
+
   void Compute(const qir::Layer& layer) {
     if (const auto* lstm = layer.As<qir::QLSTMV2Layer>()) return ComputeLstm(*lstm);
+    if (const auto* split = layer.As<qir::SplitLayer>()) return ComputeSplit(*split);
     const qir::Tensor& result = *layer.GetOutput();
     Values& values = values_[&result];
     values.resize(result.shape.GetNumElements());
@@ -222,6 +235,14 @@ class GraphRunner {
         const auto* clip = layer.As<qir::ClipLayer>();
         return map([&](float v) { return std::clamp(v, clip->floor, clip->ceiling); });
       }
+      case Kind::EluLayer: {
+        const float alpha = layer.As<qir::EluLayer>()->alpha;
+        return map([&](float v) { return v > 0 ? v : alpha * std::expm1(v); });
+      }
+      case Kind::HardSwishLayer:
+        return map([](float v) { return v * std::clamp(v + 3, 0.0f, 6.0f) / 6; });
+      case Kind::NegLayer:
+        return map([](float v) { return -v; });
       case Kind::AbsLayer:
         return map([](float v) { return std::abs(v); });
       case Kind::LogLayer:

@@ -1,21 +1,12 @@
-#include <cstdio>
-#include <fstream>
-#include <random>
 #include <utility>
 
-#include "common/HwConfig.h"
-#include "compiler/Compiler.h"
-#include "compiler/TargetRegistry.h"
 #include "host/platform/LogRecords.h"
 #include "proprietary/backends/img/IMGDnn.h"
 #include "proprietary/backends/img/IMGTarget.h"
 #include "proprietary/backends/img/ImgdnnBindings.h"
 #include "proprietary/platforms/devices/img/LoadedNetwork.h"
 #include "proprietary/platforms/devices/img/Register.h"
-#include "qir/serialization/CompiledResult.h"
-#include "runtime/Device.h"
-#include "runtime/Runtime.h"
-#include "tests/support/GraphTest.h"
+#include "tests/support/AcceleratorTest.h"
 
 namespace quiren::img {
 namespace {
@@ -23,91 +14,13 @@ namespace {
 using namespace qir;
 using compiler::TargetId;
 using testing::ElementsAre;
-using testing::FloatNear;
 using testing::HasSubstr;
-using testing::Pointwise;
-using Values = test::GraphRunner::Values;
 
 // Graphs on a machine whose only accelerator is an IMG.
-class IMGTargetTest : public test::GraphTest {
+class IMGTargetTest : public test::AcceleratorTest {
  protected:
-  static void SetUpTestSuite() {
-    const std::string path = testing::TempDir() + "img-devices.json";
-    std::ofstream(path) << R"({"devices": {"IMG": {}}})";
-    setenv("QUIREN_HOST_DEVICES", path.c_str(), 1);
-    HwConfig::LoadDeviceConfiguration();
-    Register();
-    unsetenv("QUIREN_HOST_DEVICES");
-    std::remove(path.c_str());
-  }
-
-  static CompilerOptions MakeOptions(std::vector<std::string> arguments = {}) {
-    arguments.insert(arguments.begin(), "program");
-    CompilerOptions options(*GlobalOptions().Parse(arguments));
-    options.targets = {TargetId::IMG};
-    return options;
-  }
-
-  compiler::CompileStatus Compile(std::vector<std::string> arguments = {}) {
-    const CompilerOptions options = MakeOptions(std::move(arguments));
-    std::ostringstream report;
-    return compiler::Compile(compiler::BuildQirPipeline(options), context.GetModule(), options,
-                             *runtime, report);
-  }
-
-  const dla::CompiledResult& GetResult() const {
-    const auto& results = runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults;
-    EXPECT_EQ(results.size(), 1u);
-    EXPECT_EQ(results.front()->GetTargetKind(), TargetId::IMG);
-    return *results.front();
-  }
-
-  // Random numbers for the inputs, as the runner of graphs chooses them.
-  std::vector<Values> Infer(const std::vector<Values>& expected) {
-    std::mt19937 random(1);
-    std::uniform_real_distribution<float> distribution(-1, 1);
-    std::vector<Values> inputs, outputs;
-    for (uint32_t i = 0; i < graph.inputs.size(); ++i) {
-      Values& values = inputs.emplace_back(graph.inputs[i]->shape.GetNumElements());
-      for (float& value : values) value = distribution(random);
-      EXPECT_TRUE(runtime->SetInferenceInput(i, values.data(), values.size() * sizeof(float)));
-    }
-    for (const Values& values : expected) {
-      Values& output = outputs.emplace_back(values.size());
-      EXPECT_TRUE(runtime->SetInferenceOutput(outputs.size() - 1, output.data(),
-                                              output.size() * sizeof(float)));
-    }
-    EXPECT_TRUE(runtime->Inference());
-    return outputs;
-  }
-
-  // Compiles, runs, stores, restores and runs once more.
-  void ExpectSameNumbers(float tolerance = 1e-5f, std::vector<std::string> arguments = {}) {
-    const std::vector<Values> expected = test::GraphRunner::Run(graph);
-    const auto check = [&] {
-      const std::vector<Values> outputs = Infer(expected);
-      for (size_t i = 0; i < expected.size(); ++i) {
-        EXPECT_THAT(outputs[i], Pointwise(FloatNear(tolerance), expected[i]));
-      }
-    };
-    ASSERT_EQ(Compile(std::move(arguments)), compiler::CompileStatus::kSuccess);
-    std::vector<uint8_t> stored;
-    ASSERT_TRUE(runtime->WriteCompiledNetwork(stored));
-    ASSERT_TRUE(runtime->Prepare());
-    check();
-    runtime = Runtime::CreateDefault();
-    ASSERT_TRUE(runtime->RestoreCompiledNetwork(stored));
-    check();
-  }
-
-  template <typename T, typename... Parameters>
-  Tensor* AddConvolution(Tensor* input, const Dimensions& filter, const Dimensions& output,
-                         Parameters... parameters) {
-    return Add<T>({DataType::Float32, output},
-                  {input, MakeFloats(filter), MakeFloats({output.Back()})}, parameters...);
-  }
-
-  std::unique_ptr<Runtime> runtime = Runtime::CreateDefault();
+  IMGTargetTest() : AcceleratorTest(TargetId::IMG) {}
+  static void SetUpTestSuite() { RegisterOn(R"({"devices": {"IMG": {}}})", Register); }
 };
 
 TEST_F(IMGTargetTest, RunsAConvolutionalNetwork) {

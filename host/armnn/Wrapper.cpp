@@ -1,0 +1,474 @@
+// The entry points of the ArmNN wrapper library: what operations mean, and networks of them.
+
+#include <dlfcn.h>
+
+#include <algorithm>
+#include <cstring>
+#include <deque>
+#include <memory>
+#include <optional>
+#include <unordered_map>
+
+#include "host/platform/StandInLog.h"
+#include "host/vexl/Recording.h"
+#include "quiren/proprietary/gpu/Armnn.h"
+
+namespace quiren::gpu {
+namespace {
+
+using kernels::Attributes;
+using kernels::Graph;
+using kernels::Op;
+using kernels::Tensor;
+using kernels::Type;
+
+constexpr char kLibrary[] = "armnn";
+
+std::optional<Type> GetType(ArmnnDataType type) {
+  switch (type) {
+    case ArmnnDataType::kFloat16:
+      return Type::kFloat16;
+    case ArmnnDataType::kFloat32:
+      return Type::kFloat32;
+    case ArmnnDataType::kQAsymmU8:
+      return Type::kUInt8;
+    case ArmnnDataType::kSigned32:
+      return Type::kInt32;
+    case ArmnnDataType::kBoolean:
+      return Type::kBool;
+    case ArmnnDataType::kQSymmS16:
+      return Type::kInt16;
+    case ArmnnDataType::kQSymmS8:
+    case ArmnnDataType::kQAsymmS8:
+      return Type::kInt8;
+    case ArmnnDataType::kNone:
+      break;
+  }
+  return std::nullopt;
+}
+
+std::optional<Tensor> ToTensor(const ArmnnTensorInfo& info) {
+  const std::optional<Type> type = GetType(info.dataType);
+  if (!type || info.rank > info.kMaxRank) return std::nullopt;
+  Tensor tensor{*type, {}, const_cast<void*>(info.data)};
+  for (uint32_t i = 0; i < info.rank; ++i) {
+    if (!std::in_range<int32_t>(info.dims[i])) return std::nullopt;
+    tensor.shape.Append(static_cast<int32_t>(info.dims[i]));
+  }
+  if (info.scaleDimension == 0) {
+    tensor.scales = {info.scales, static_cast<size_t>(info.scaleCount)};
+  } else if (kernels::IsQuantised(*type) && info.scales) {
+    tensor.scale = *info.scales;
+    tensor.zeroPoint = info.zeroPoint;
+  }
+  return tensor;
+}
+
+// An operation with its operands; a null one is absent.
+struct Request {
+  static constexpr uint64_t kNoId = ~uint64_t{0};
+
+  // An operand that the call has as a plain number: a constant that repeats it.
+  ArmnnOperand Repeat(float value, uint32_t count = 1) {
+    auto& number = *numbers.emplace_back(std::make_shared<Number>());
+    number.data.assign(count, value);
+    number.info = {.id = kNoId,
+                   .rank = 1,
+                   .dims = {count},
+                   .byteSize = static_cast<uint32_t>(count * sizeof(float)),
+                   .dataType = ArmnnDataType::kFloat32,
+                   .data = number.data.data()};
+    return &number.info;
+  }
+
+  Op op;
+  std::vector<ArmnnOperand> inputs, outputs;
+  Attributes attributes = {};
+
+  struct Number {
+    std::vector<float> data;
+    ArmnnTensorInfo info;
+  };
+  std::vector<std::shared_ptr<Number>> numbers = {};
+};
+
+}  // namespace
+
+struct ArmnnNetwork {
+  bool Add(const Request& request);
+  bool AddInput(const ArmnnTensorInfo& info, uint32_t id);
+  bool AddOutput(const ArmnnTensorInfo& info, uint32_t id);
+  // `ports` is one of the two lists below.
+  bool SetPort(const std::vector<size_t>& ports, uint32_t id, const std::vector<uint8_t>& data);
+  bool Run();
+
+  // The value that the descriptor is about, made when it is new.
+  std::optional<size_t> GetValue(const ArmnnTensorInfo& info);
+
+  std::shared_ptr<Recording> recording = std::make_shared<Recording>();
+  std::unordered_map<uint64_t, size_t> values;  // by tensor id
+  std::vector<size_t> inputs, outputs;          // by binding id
+};
+
+std::optional<size_t> ArmnnNetwork::GetValue(const ArmnnTensorInfo& info) {
+  std::vector<Graph::Value>& all = recording->graph.values;
+  if (const auto known = values.find(info.id); known != values.end()) return known->second;
+  std::optional<Tensor> tensor = ToTensor(info);
+  if (!tensor) return std::nullopt;
+  const auto keep = [this](const auto* data, size_t count) {
+    auto copy =
+        std::make_shared<std::vector<std::remove_cvref_t<decltype(*data)>>>(data, data + count);
+    recording->constants.push_back(copy);
+    return copy->data();
+  };
+  const bool isConstant = info.data != nullptr;
+  if (isConstant) tensor->data = keep(static_cast<const std::byte*>(info.data), info.byteSize);
+  if (!tensor->scales.empty()) {
+    tensor->scales = {keep(tensor->scales.data(), tensor->scales.size()), tensor->scales.size()};
+  }
+  all.push_back({*tensor, isConstant ? Graph::Role::kConstant : Graph::Role::kTemporary});
+  if (info.id != Request::kNoId) values.emplace(info.id, all.size() - 1);
+  return all.size() - 1;
+}
+
+bool ArmnnNetwork::Add(const Request& request) {
+  Graph::Node node{{request.op, request.attributes}, {}, {}};
+  for (auto [from, to] :
+       {std::pair(&request.inputs, &node.inputs), std::pair(&request.outputs, &node.outputs)}) {
+    for (ArmnnOperand operand : *from) {
+      const std::optional<size_t> value = operand ? GetValue(*operand) : Graph::kAbsent;
+      if (!value) return false;
+      to->push_back(*value);
+    }
+  }
+  recording->graph.nodes.push_back(std::move(node));
+  return true;
+}
+
+bool ArmnnNetwork::AddInput(const ArmnnTensorInfo& info, uint32_t id) {
+  const std::optional<size_t> value = GetValue(info);
+  if (!value || id != inputs.size()) return false;
+  recording->graph.values[*value].role = Graph::Role::kInput;
+  inputs.push_back(*value);
+  return true;
+}
+
+bool ArmnnNetwork::AddOutput(const ArmnnTensorInfo& info, uint32_t id) {
+  const std::optional<size_t> found = GetValue(info);
+  if (!found || id != outputs.size()) return false;
+  std::vector<Graph::Value>& all = recording->graph.values;
+  size_t value = *found;
+  if (all[value].role != Graph::Role::kTemporary) {  // What nobody computes has to be copied.
+    Graph::Value copy = all[value];
+    copy.tensor.data = nullptr;
+    Graph::Node& node = recording->graph.nodes.emplace_back();
+    node.operation.op = Op::kReshape;
+    node.inputs = {value};
+    node.outputs = {all.size()};
+    value = all.size();
+    all.push_back(copy);
+  }
+  all[value].role = Graph::Role::kOutput;
+  outputs.push_back(value);
+  return true;
+}
+
+bool ArmnnNetwork::SetPort(const std::vector<size_t>& ports, uint32_t id,
+                           const std::vector<uint8_t>& data) {
+  if (id >= ports.size()) return false;
+  recording->ports.push_back({ports[id], data.data()});
+  return true;
+}
+
+// What is recorded runs when the recording does; else it runs here.
+bool ArmnnNetwork::Run() {
+  for (const char* library : {"libvexl_ndk.vyk.vndk.so", "libvexl_ndk.vyk.so"}) {
+    void* recorder = dlopen(library, RTLD_LAZY | RTLD_NOLOAD);
+    if (!recorder) continue;
+    auto* record = reinterpret_cast<RecordFunction*>(dlsym(recorder, kRecordEntryPoint));
+    const RecordResult result = record ? record(recording) : RecordResult::kNotRecording;
+    dlclose(recorder);
+    if (result != RecordResult::kNotRecording) return result == RecordResult::kRecorded;
+  }
+  std::string problem;
+  const auto network = kernels::Network::Create(recording->graph, problem);
+  if (!network) return false;
+  for (const Recording::Port& port : recording->ports) {
+    network->Bind(port.value, const_cast<void*>(port.hostPointer));
+  }
+  return network->Run();
+}
+
+namespace {
+
+uint32_t Verify(const Request& request) {
+  std::deque<Tensor> tensors;
+  std::vector<const Tensor*> inputs, outputs;
+  for (auto [from, to] :
+       {std::pair(&request.inputs, &inputs), std::pair(&request.outputs, &outputs)}) {
+    for (ArmnnOperand operand : *from) {
+      const std::optional<Tensor> tensor = operand ? ToTensor(*operand) : Tensor();
+      if (!tensor) return false;
+      to->push_back(operand ? &tensors.emplace_back(*tensor) : nullptr);
+    }
+  }
+  return !kernels::Check({request.op, request.attributes}, inputs, outputs);
+}
+
+kernels::Size SizeOf(uint32_t width, uint32_t height) {
+  return {static_cast<int32_t>(width), static_cast<int32_t>(height)};
+}
+
+template <class Params>
+Attributes ReadWindow(const Params& params) {
+  Attributes attributes;
+  attributes.padding = {static_cast<int32_t>(params.padTop), static_cast<int32_t>(params.padBottom),
+                        static_cast<int32_t>(params.padLeft),
+                        static_cast<int32_t>(params.padRight)};
+  attributes.stride = SizeOf(params.strideX, params.strideY);
+  if constexpr (requires { params.dilationX; }) {
+    attributes.dilation = SizeOf(params.dilationX, params.dilationY);
+  }
+  if constexpr (requires { params.groupCount; }) {
+    attributes.groups = std::max(params.groupCount, 1);
+  }
+  if constexpr (requires { params.poolWidth; }) {
+    attributes.window = SizeOf(params.poolWidth, params.poolHeight);
+  }
+  return attributes;
+}
+
+Op GetActivation(const ArmnnActivationParams& params) {
+  switch (params.function) {
+    case ArmnnActivation::kSigmoid:
+      return Op::kSigmoid;
+    case ArmnnActivation::kTanH:
+      return Op::kTanh;
+    case ArmnnActivation::kReLu:
+      return Op::kRelu;
+    case ArmnnActivation::kBoundedReLu:
+      return params.a == 6 ? Op::kRelu6 : Op::kRelu1;
+    case ArmnnActivation::kSqrt:
+      return Op::kSqrt;
+    case ArmnnActivation::kElu:
+      return Op::kElu;
+    case ArmnnActivation::kHardSwish:
+      return Op::kHardSwish;
+  }
+  return Op::kConvert;
+}
+
+Op GetUnary(const ArmnnUnaryParams& params) {
+  switch (params.operation) {
+    case ArmnnUnary::kAbs:
+      return Op::kAbs;
+    case ArmnnUnary::kRsqrt:
+      return Op::kRsqrt;
+    case ArmnnUnary::kNeg:
+      return Op::kNeg;
+  }
+  return Op::kConvert;
+}
+
+Op GetPooling(const ArmnnPoolingParams& params) {
+  switch (params.algorithm) {
+    case ArmnnPooling::kMax:
+      return Op::kMaxPool;
+    case ArmnnPooling::kAverage:
+      return Op::kAveragePool;
+    case ArmnnPooling::kL2:
+      return Op::kL2Pool;
+  }
+  return Op::kMaxPool;
+}
+
+std::vector<ArmnnOperand> PointToEach(ArmnnOperand first, uint32_t count) {
+  std::vector<ArmnnOperand> operands;
+  for (uint32_t i = 0; i < count; ++i) operands.push_back(first + i);
+  return operands;
+}
+
+Attributes ReadBlocks(const ArmnnBatchSpaceParams& params) {
+  const auto edge = [&](int i) { return static_cast<int32_t>(params.edges[i]); };
+  return {.padding = {edge(0), edge(1), edge(2), edge(3)},
+          .block = SizeOf(params.block[1], params.block[0])};
+}
+
+Attributes ReadBlocks(const ArmnnDepthSpaceParams& params) {
+  return {.block = SizeOf(params.blockSize, params.blockSize)};
+}
+
+Attributes ReadPads(const ArmnnPadParams& params, uint32_t rank) {
+  Attributes attributes{.padValue = params.value};
+  for (uint32_t i = 0; i < rank; ++i) {
+    attributes.dimensions.push_back(static_cast<int32_t>(params.pads[2 * i]));
+  }
+  return attributes;
+}
+
+Request ReadInstanceNorm(ArmnnOperand in, ArmnnOperand out, const ArmnnInstanceNormParams& params) {
+  Request request{Op::kInstanceNorm, {in}, {out}, {.epsilon = params.epsilon}};
+  const uint32_t channels = in->rank == 4 ? in->dims[3] : 1;
+  request.inputs.push_back(request.Repeat(params.gamma, channels));
+  request.inputs.push_back(request.Repeat(params.beta, channels));
+  return request;
+}
+
+// The other tensors stand around the states and limits.
+Request ReadLstm(ArmnnOperand in, ArmnnOperand state, ArmnnOperand cell, ArmnnOperand outputs,
+                 uint32_t count, const ArmnnOperand* extras, const ArmnnLstmParams& params) {
+  constexpr uint32_t kBefore = 17;
+  Request request{Op::kLstm, {in}, PointToEach(outputs, count)};
+  request.attributes.activation = static_cast<int32_t>(params.activation);
+  auto& inputs = request.inputs;
+  inputs.insert(inputs.end(), extras, extras + kBefore);
+  inputs.insert(inputs.end(), {state, cell, request.Repeat(params.cellClip),
+                               request.Repeat(params.projectionClip)});
+  inputs.insert(inputs.end(), extras + kBefore, extras + kArmnnLstmExtras);
+  return request;
+}
+
+Request ReadQLstm(ArmnnOperand in, ArmnnOperand first, ArmnnOperand second, ArmnnOperand outputs,
+                  uint32_t count, const ArmnnOperand* extras) {
+  Request request{Op::kQuantizedLstm, {in}, PointToEach(outputs, count)};
+  request.inputs.insert(request.inputs.end(), extras, extras + kArmnnQLstmExtras);
+  request.inputs.insert(request.inputs.end(), {first, second});
+  return request;
+}
+
+template <class F>
+uint32_t Guard(F&& body) {
+  return host::Guard(kLibrary, uint32_t{0}, [&] { return uint32_t{body()}; });
+}
+
+}  // namespace
+
+// Both entry points of a family, from its parameters and the request that they make.
+#define UNWRAP(...) __VA_ARGS__
+#define FAMILY(name, parameters, ...)                                   \
+  uint32_t armnn_verify_##name parameters {                             \
+    return Guard([&] { return Verify(__VA_ARGS__); });                  \
+  }                                                                     \
+  uint32_t armnn_add_##name(ArmnnNetwork* network, UNWRAP parameters) { \
+    return Guard([&] { return network->Add(__VA_ARGS__); });            \
+  }
+#define ONE_INPUT(name, Params, ...) \
+  FAMILY(name, (ArmnnOperand in, ArmnnOperand out, const Params* params), __VA_ARGS__)
+#define PLAIN(name, op) FAMILY(name, (ArmnnOperand in, ArmnnOperand out), Request{op, {in}, {out}})
+#define TWO_OPERANDS(name, op) \
+  FAMILY(name, (ArmnnOperand a, ArmnnOperand b, ArmnnOperand out), Request{op, {a, b}, {out}})
+#define WITH_WEIGHTS(name, op, Params)                                                \
+  FAMILY(name,                                                                        \
+         (ArmnnOperand in, ArmnnOperand out, ArmnnOperand weights, ArmnnOperand bias, \
+          const Params* params),                                                      \
+         Request{op, {in, weights, bias}, {out}, ReadWindow(*params)})
+
+ONE_INPUT(activation, ArmnnActivationParams,
+          Request{GetActivation(*params), {in}, {out}, {.alpha = params->a}})
+ONE_INPUT(softmax, ArmnnSoftmaxParams,
+          Request{Op::kSoftmax, {in}, {out}, {.axis = params->axis, .beta = params->beta}})
+ONE_INPUT(arg_min_max, ArmnnArgMinMaxParams,
+          Request{params->function == ArmnnArgMinMax::kMax ? Op::kArgMax : Op::kArgMin,
+                  {in},
+                  {out},
+                  {.axis = params->axis}})
+ONE_INPUT(elementwise_unary, ArmnnUnaryParams, Request{GetUnary(*params), {in}, {out}})
+ONE_INPUT(pooling, ArmnnPoolingParams,
+          Request{GetPooling(*params), {in}, {out}, ReadWindow(*params)})
+ONE_INPUT(resize, ArmnnResizeParams,
+          Request{params->method == 0 ? Op::kResizeBilinear : Op::kResizeNearest, {in}, {out}})
+ONE_INPUT(batch_to_space, ArmnnBatchSpaceParams,
+          Request{Op::kBatchToSpace, {in}, {out}, ReadBlocks(*params)})
+ONE_INPUT(space_to_batch, ArmnnBatchSpaceParams,
+          Request{Op::kSpaceToBatch, {in}, {out}, ReadBlocks(*params)})
+ONE_INPUT(depth_to_space, ArmnnDepthSpaceParams,
+          Request{Op::kDepthToSpace, {in}, {out}, ReadBlocks(*params)})
+ONE_INPUT(space_to_depth, ArmnnDepthSpaceParams,
+          Request{Op::kSpaceToDepth, {in}, {out}, ReadBlocks(*params)})
+ONE_INPUT(pad, ArmnnPadParams, Request{Op::kPad, {in}, {out}, ReadPads(*params, in->rank)})
+ONE_INPUT(pad_v2, ArmnnPadParams, Request{Op::kPad, {in}, {out}, ReadPads(*params, in->rank)})
+ONE_INPUT(mean, ArmnnMeanParams,
+          Request{Op::kMean,
+                  {in},
+                  {out},
+                  {.dimensions = {params->axes, params->axes + params->axisCount}}})
+ONE_INPUT(strided_slice, ArmnnStridedSliceParams,
+          Request{Op::kStridedSlice,
+                  {in},
+                  {out},
+                  {.dimensions = {params->begin, params->begin + params->beginCount},
+                   .steps = {params->stride, params->stride + params->strideCount}}})
+
+PLAIN(quantize, Op::kConvert)
+PLAIN(dequantize, Op::kConvert)
+PLAIN(reshape, Op::kReshape)
+
+TWO_OPERANDS(addition, Op::kAdd)
+TWO_OPERANDS(sub, Op::kSub)
+TWO_OPERANDS(mul, Op::kMul)
+TWO_OPERANDS(division, Op::kDiv)
+TWO_OPERANDS(maximum, Op::kMaximum)
+TWO_OPERANDS(minimum, Op::kMinimum)
+
+WITH_WEIGHTS(conv2d, Op::kConv2D, ArmnnConv2dParams)
+WITH_WEIGHTS(grouped_conv2d, Op::kConv2D, ArmnnConv2dParams)
+WITH_WEIGHTS(dw_conv2d, Op::kDepthwiseConv2D, ArmnnDepthwiseConv2dParams)
+WITH_WEIGHTS(transpose_conv2d, Op::kTransposeConv2D, ArmnnTransposeConv2dParams)
+
+FAMILY(fully_connected,
+       (ArmnnOperand in, ArmnnOperand out, ArmnnOperand weights, ArmnnOperand bias),
+       Request{Op::kFullyConnected, {in, weights, bias}, {out}})
+FAMILY(prelu, (ArmnnOperand in, ArmnnOperand out, ArmnnOperand alpha),
+       Request{Op::kPRelu, {in, alpha}, {out}})
+FAMILY(transpose, (ArmnnOperand in, ArmnnOperand out, const uint32_t* order, uint32_t count),
+       Request{Op::kTranspose, {in}, {out}, {.dimensions = {order, order + count}}})
+FAMILY(concat, (ArmnnOperand inputs, uint32_t count, ArmnnOperand out, const uint32_t* axis),
+       Request{
+           Op::kConcat, PointToEach(inputs, count), {out}, {.axis = static_cast<int32_t>(*axis)}})
+FAMILY(split, (ArmnnOperand in, ArmnnOperand outputs, uint32_t count, const uint32_t* axis),
+       Request{
+           Op::kSplit, {in}, PointToEach(outputs, count), {.axis = static_cast<int32_t>(*axis)}})
+ONE_INPUT(instance_norm, ArmnnInstanceNormParams, ReadInstanceNorm(in, out, *params))
+FAMILY(lstm,
+       (ArmnnOperand in, ArmnnOperand state, ArmnnOperand cell, ArmnnOperand outputs,
+        uint32_t count, const ArmnnOperand* extras, const ArmnnLstmParams* params),
+       ReadLstm(in, state, cell, outputs, count, extras, *params))
+FAMILY(qlstm,
+       (ArmnnOperand in, ArmnnOperand first, ArmnnOperand second, ArmnnOperand outputs,
+        uint32_t count, const ArmnnOperand* extras),
+       ReadQLstm(in, first, second, outputs, count, extras))
+
+ArmnnNetwork* armnn_create(bool, const char*, uint32_t, bool) {
+  return host::Guard<ArmnnNetwork*>(kLibrary, nullptr, [] { return new ArmnnNetwork; });
+}
+void armnn_destroy(ArmnnNetwork* network) { delete network; }
+
+uint32_t armnn_add_input(ArmnnNetwork* network, ArmnnOperand tensor, const uint32_t* id) {
+  return Guard([&] { return network->AddInput(*tensor, *id); });
+}
+uint32_t armnn_add_output(ArmnnNetwork* network, ArmnnOperand tensor, const uint32_t* id) {
+  return Guard([&] { return network->AddOutput(*tensor, *id); });
+}
+
+// The kernels choose for themselves how precisely they compute.
+uint32_t armnn_optimize(ArmnnNetwork* network, bool) { return network != nullptr; }
+
+uint32_t armnn_load_network(ArmnnNetwork* network) {
+  return Guard([&] {
+    const std::string problem = kernels::FindProblem(network->recording->graph);
+    if (!problem.empty()) host::LogError(kLibrary, "{}", problem);
+    return problem.empty();
+  });
+}
+uint32_t armnn_set_input(ArmnnNetwork* network, uint32_t id, std::vector<uint8_t>* data) {
+  return Guard([&] { return network->SetPort(network->inputs, id, *data); });
+}
+uint32_t armnn_set_output(ArmnnNetwork* network, uint32_t id, std::vector<uint8_t>* data) {
+  return Guard([&] { return network->SetPort(network->outputs, id, *data); });
+}
+uint32_t armnn_enqueue_workload(ArmnnNetwork* network) {
+  return Guard([&] { return network->Run(); });
+}
+uint32_t armnn_unload_network(ArmnnNetwork* network) { return network != nullptr; }
+
+}  // namespace quiren::gpu

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <fmt/core.h>
+
+#include <exception>
+#include <utility>
+
+#include "host/platform/android.h"
+
+namespace quiren::host {
+
+// What a stand-in has to say about a call, under the name of its library.
+template <class... Args>
+void LogError(const char* library, fmt::format_string<Args...> format, Args&&... args) {
+  constexpr int kErrorPriority = 6;
+  const std::string text = "ERROR: " + fmt::format(format, std::forward<Args>(args)...);
+  __android_log_write(kErrorPriority, library, text.c_str());
+}
+
+// Runs an entry point's body; what it throws, running out of memory above all, becomes `failure`.
+template <class Result, class F>
+Result Guard(const char* library, Result failure, F&& body) {
+  try {
+    return body();
+  } catch (const std::exception& error) {
+    LogError(library, "{}", error.what());
+    return failure;
+  }
+}
+
+}  // namespace quiren::host

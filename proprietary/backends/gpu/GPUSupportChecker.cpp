@@ -1,0 +1,114 @@
+#include "proprietary/backends/gpu/GPUSupportChecker.h"
+
+#include <algorithm>
+
+#include "proprietary/backends/gpu/ArmnnLibManager.h"
+#include "proprietary/backends/gpu/NetworkConversion.h"
+
+namespace quiren::gpu {
+namespace {
+
+using namespace qir;
+
+// Whether it holds for some result or input of the layer.
+template <typename Predicate>
+bool AnyShape(const Layer& layer, Predicate predicate) {
+  return std::ranges::any_of(layer.GetOutputs(),
+                             [&](const OpResult& result) { return predicate(result.shape); }) ||
+         std::ranges::any_of(layer.GetInputs(), [&](const InputLink& input) {
+           return input.Get() && predicate(input.Get()->shape);
+         });
+}
+
+// What holds for every kind.
+void CheckCommon(const Layer& layer, SupportChecker::Report& report) {
+  constexpr uint32_t kMaxRank = ArmnnTensorInfo::kMaxRank;
+  constexpr DataType kResults[] = {DataType::Float16, DataType::Float32, DataType::Int32,
+                                   DataType::Boolean};
+  for (const OpResult& result : layer.GetOutputs()) {
+    const DataType type = result.shape.type;
+    if (std::ranges::find(kResults, type) != std::end(kResults)) continue;
+    report.Reject("unsupport data type: {}", GetBaseTypeName(type));
+    break;
+  }
+  if (AnyShape(layer, [](const Shape& shape) { return shape.IsDynamic(); })) {
+    report.Reject("Dynamic shape not supported.");
+  }
+  if (AnyShape(layer, [](const Shape& shape) { return shape.GetRank() > kMaxRank; })) {
+    report.Reject("Rank > {} is not supported.", kMaxRank);
+  }
+}
+
+bool IsFloat(const Tensor* tensor) {
+  return tensor &&
+         (tensor->shape.type == DataType::Float32 || tensor->shape.type == DataType::Float16);
+}
+
+// What is against a layer of this kind, or null.
+const char* FindOwnProblem(const Layer& layer) {
+  if (layer.Is<Conv2DLayer, DepthwiseConv2DLayer, GroupConv2DLayer, TransposeConv2DLayer,
+               FullyConnectedLayer>()) {
+    if (layer.HasDynamicWeight()) return "DynamicWeight is unsupported.";
+    if (!layer.GetConstBias()) return "bias should be constant.";
+  }
+  if (const auto* deconvolution = layer.As<TransposeConv2DLayer>()) {
+    if (deconvolution->dilationRate != NNSize{1, 1}) return "Dilation is unsupported.";
+  }
+  if (layer.Is<PReluLayer>() && !layer.GetInput(1)->IsConstant()) {
+    return "alpha should be a constant tensor.";
+  }
+  if (layer.Is<ArgMinMaxBase>() && layer.GetInput(0)->shape.IsQuantized()) {
+    return layer.Is<ArgMaxLayer>() ? "ArgMax doesn't support the quant datatype"
+                                   : "ArgMin doesn't support the quant datatype";
+  }
+  if (layer.Is<SpaceToBatchLayer>() && !AsConstant(layer.GetInput(1))) {
+    return "Block sizes can't be dynamic.";
+  }
+  if (layer.Is<InstanceNormLayer>()) {
+    if (!IsFloat(layer.GetInput(1))) return "Unsupported gamma tensor type";
+    if (!IsFloat(layer.GetInput(2))) return "Unsupported beta tensor type";
+  }
+  if (layer.Is<ReshapeLayer>()) {
+    if (layer.GetInput(0)->shape.empty()) return "Input Rank < 1 is not supported.";
+    if (layer.GetOutput()->shape.empty()) return "Output Rank < 1 is not supported.";
+  }
+  if (const auto* resize = layer.As<ResizeLayer>()) {
+    if (resize->alignCorners || resize->halfPixelCenters) {
+      return "ArmNN doesn't support align corners and half pixel centers";
+    }
+  }
+  return nullptr;
+}
+
+const char* FindProblem(const Layer& layer, llvm::ArrayRef<const Tensor*> operands) {
+  if (const char* problem = FindOwnProblem(layer)) return problem;
+  for (const Tensor* operand : operands) {
+    if (ToArmnnTensorInfo(operand).dataType != ArmnnDataType::kNone) continue;
+    const bool isShort =
+        layer.Is<ElementWiseAddLayer, ElementWiseDivLayer, LSTMLayer, QLSTMLayer>();
+    return isShort ? "Invalid datatype" : "Invalid datatype for ArmNN";
+  }
+  if (const auto* pad = layer.As<PadLayer>(); pad && !GetPadValue(*pad)) {
+    return "Operation has invalid inputs: type mismatch";
+  }
+  if (const auto* split = layer.As<SplitLayer>(); split && !split->equalSize) {
+    return "Tensor should be split into equal size";
+  }
+  if (!ArmnnLibManager::GetInstance() || !VerifyArmnnLayer(layer)) {
+    return "Unsupported operation in ArmNN";
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+void GPUSupportChecker::VisitLayer(const Layer& layer) {
+  const auto operands = GetArmnnOperands(layer);
+  if (!operands) return SupportChecker::VisitLayer(layer);
+  Report report(*this, layer);
+  CheckCommon(layer, report);
+  if (!report.IsSupported()) return;
+  if (const char* problem = FindProblem(layer, *operands)) report.Reject("{}", problem);
+}
+
+}  // namespace quiren::gpu

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "qir/SupportChecker.h"
+
+namespace quiren::gpu {
+
+// The layers that the ArmNN wrapper says it can run.
+class GPUSupportChecker : public SupportChecker {
+ public:
+  GPUSupportChecker(const CompilerOptions& compilerOptions, const qir::Graph& graph,
+                    bool keepReasons)
+      : SupportChecker("GPU", compilerOptions, graph, keepReasons) {}
+
+  void VisitLayer(const qir::Layer& layer) override;
+  void VisitOutputLayer(const qir::OutputLayer& layer) override { MarkSupported(layer); }
+};
+
+}  // namespace quiren::gpu

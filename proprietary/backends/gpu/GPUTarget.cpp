@@ -1,0 +1,104 @@
+#include "proprietary/backends/gpu/GPUTarget.h"
+
+#include <cstring>
+
+#include "common/Log.h"
+#include "compiler/allocator/BufferMapping.h"
+#include "proprietary/backends/gpu/GPUSupportChecker.h"
+#include "proprietary/backends/gpu/Recorder.h"
+#include "qir/serialization/OpOriginMap.h"
+#include "quiren/proprietary/gpu/CommandBuffer.h"
+#include "runtime/BufferAllocation.h"
+#include "runtime/Device.h"
+
+namespace quiren::gpu {
+namespace {
+
+constexpr uint32_t kAddressSizeCode = 3;  // eight bytes
+
+std::vector<uint8_t> MakeCommands(const GraphPorts& ports, const RecordedStream& stream) {
+  const CommandHeader header{.headerSize = static_cast<uint32_t>(CommandBuffer::GetHeaderSize(
+                                 ports.inputs.size(), ports.outputs.size())),
+                             .numInputs = static_cast<uint32_t>(ports.inputs.size()),
+                             .numOutputs = static_cast<uint32_t>(ports.outputs.size())};
+  const size_t size = header.headerSize + sizeof(stream.size) + stream.size;
+  std::vector<uint8_t> commands((size + 3) / 4 * 4);
+  uint8_t* end = commands.data() + header.headerSize;
+  std::memcpy(commands.data(), &header, sizeof(header));
+  std::memcpy(end, &stream.size, sizeof(stream.size));
+  if (stream.size != 0) std::memcpy(end + sizeof(stream.size), stream.data.get(), stream.size);
+  return commands;
+}
+
+// By position in the graph, which the wrapper counts as well.
+platforms::OpOriginMap CollectOrigins(const qir::Graph& graph) {
+  platforms::OpOriginMap origins;
+  uint64_t position = 0;
+  for (const qir::Layer& layer : graph) {
+    if (layer.origin && layer.origin->operation != qir::LayerOrigin::kUnknown) {
+      origins.Add(position, {layer.origin->operation, std::string(layer.origin->name)});
+    }
+    ++position;
+  }
+  return origins;
+}
+
+}  // namespace
+
+std::vector<bool> GPUTarget::GetSupportedOperations(const qir::Graph& graph) const {
+  GPUSupportChecker checker(options, graph, /*keepReasons=*/false);
+  checker.VisitGraph();
+  return checker.GetVerdicts();
+}
+
+std::vector<std::string> GPUTarget::GetUnsupportedReasons(const qir::Graph& graph) const {
+  GPUSupportChecker checker(options, graph, /*keepReasons=*/true);
+  checker.VisitGraph();
+  return checker.GetMessages();
+}
+
+compiler::Task GPUTarget::Compile(qir::Graph& graph, Device& device, std::ostream&,
+                                  const compiler::ExecutionPlan&) {
+  if (!RunQirPipeline(graph).ok) return nullptr;
+
+  const GraphPorts ports = GraphPorts::Collect(graph);
+  const std::optional<RecordedStream> stream = Record(graph, ports, options);
+  if (!stream) return nullptr;
+  const std::vector<uint8_t> commands = MakeCommands(ports, *stream);
+
+  MemoryManager& manager = *device.GetDeviceMemoryManager();
+  const uint64_t handle = manager.Allocate(commands.size(), dla::BufferType::kCode,
+                                           dla::MemoryAffinity::kDram, nullptr);
+  if (handle == dla::kNoHandle || !std::in_range<uint32_t>(commands.size())) {
+    LogError("Fail to allocate command buffer!");
+    return nullptr;
+  }
+  std::memcpy(manager.GetHostPtr(handle), commands.data(), commands.size());
+
+  dla::ObjectDeclTable objects;
+  dla::BindingList bindings;
+  uint32_t slot = sizeof(CommandHeader);
+  for (const auto* tensors : {&ports.outputs, &ports.inputs}) {
+    for (const qir::Tensor* tensor : *tensors) {
+      objects.Add(*tensor, tensor->shape.GetByteSize());
+      bindings.Add(slot, tensor->GetId(), kAddressSizeCode);
+      slot += sizeof(uint64_t);
+    }
+  }
+  compiler::AllocationResult allocation;
+  compiler::AddPerObjectBuffers(
+      objects, [](uint64_t) { return true; }, allocation);
+  auto map = dla::MemoryMap::Build(allocation.objects, std::move(allocation.buffers));
+  if (!AllocateAndFillStaticBuffers(objects, map, manager)) return nullptr;
+
+  const auto size = static_cast<uint32_t>(commands.size());
+  const qir::Tensor* code = graph.GetContext().CreateTensor({qir::DataType::UInt8, {size}});
+  map.AddCodeObject(code->GetId(), size, handle);
+  auto result =
+      std::make_unique<dla::CompiledResult>(GetKind(), std::move(bindings), std::move(map),
+                                            dla::BuildIOOpndToTensorMap(graph), code->GetId());
+  if (options.debugInfo) platforms::WriteOpOriginSection(*result, CollectOrigins(graph));
+  return result;
+}
+
+}  // namespace quiren::gpu

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "compiler/Target.h"
+
+namespace quiren::gpu {
+
+// Compiles for the GPU without knowing its commands: the ArmNN wrapper runs the graph once, and the
+// command-list library records what it does.
+class GPUTarget : public compiler::Target {
+ public:
+  explicit GPUTarget(const CompilerOptions& compilerOptions)
+      : Target(compiler::TargetId::GPU, compilerOptions) {}
+
+  std::vector<bool> GetSupportedOperations(const qir::Graph& graph) const override;
+  std::vector<std::string> GetUnsupportedReasons(const qir::Graph& graph) const override;
+  compiler::Task Compile(qir::Graph& graph, Device& device, std::ostream& report,
+                         const compiler::ExecutionPlan& plan) override;
+  // Runs no pass.
+  qir::PassPipeline BuildQirPipeline() const override {
+    return {.name = "GPU QIR Passes", .passes = {}};
+  }
+};
+
+}  // namespace quiren::gpu

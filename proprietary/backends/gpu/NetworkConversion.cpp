@@ -1,0 +1,461 @@
+#include "proprietary/backends/gpu/NetworkConversion.h"
+
+#include <algorithm>
+
+#include "common/Log.h"
+#include "proprietary/backends/gpu/ArmnnLibManager.h"
+#include "qir/Float16.h"
+
+namespace quiren::gpu {
+namespace {
+
+using namespace qir;
+using Kind = LayerKind;
+using Library = ArmnnLibManager;
+
+ArmnnDataType GetArmnnDataType(DataType type) {
+  switch (BaseType(type)) {
+    case DataType::Float16:
+      return ArmnnDataType::kFloat16;
+    case DataType::Float32:
+      return ArmnnDataType::kFloat32;
+    case DataType::Int32:
+      return ArmnnDataType::kSigned32;
+    case DataType::Boolean:
+      return ArmnnDataType::kBoolean;
+    case DataType::UInt8:
+      return IsAsymmetric(type) ? ArmnnDataType::kQAsymmU8 : ArmnnDataType::kNone;
+    case DataType::Int16:
+      return IsSymmetric(type) ? ArmnnDataType::kQSymmS16 : ArmnnDataType::kNone;
+    case DataType::Int8:
+      if (IsSymmetric(type)) return ArmnnDataType::kQSymmS8;
+      return IsAsymmetric(type) ? ArmnnDataType::kQAsymmS8 : ArmnnDataType::kNone;
+    default:
+      return ArmnnDataType::kNone;
+  }
+}
+
+// One layer on its way to the wrapper: as a question, or into a network.
+class Call {
+ public:
+  Call(const Layer& calledLayer, uint32_t numOperands, ArmnnNetwork* network)
+      : layer(calledLayer), library(*Library::GetInstance()), network_(network) {
+    for (const Tensor* tensor : GetOperands(layer, numOperands)) {
+      inputs.push_back(ToArmnnTensorInfo(tensor));
+    }
+    for (const OpResult& result : layer.GetOutputs()) outputs.push_back(ToArmnnTensorInfo(&result));
+  }
+
+  // The first operands, in the order of the operation; all for kAnyNumber. Recurrent cells have
+  // their two states last.
+  static llvm::SmallVector<const Tensor*, 4> GetOperands(const Layer& layer, uint32_t count) {
+    if (layer.Is<LSTMLayer>()) return {layer.GetInput(0), layer.GetInput(18), layer.GetInput(19)};
+    if (layer.Is<QLSTMLayer>()) return {layer.GetInput(0), layer.GetInput(13), layer.GetInput(14)};
+    if (const auto* binary = layer.As<ElementWiseBase>()) {
+      return {binary->GetFirstInput(), binary->GetSecondInput()};
+    }
+    llvm::SmallVector<const Tensor*, 4> operands;
+    for (uint32_t i = 0; i < std::min(count, layer.GetNumInputs()); ++i) {
+      operands.push_back(layer.GetInput(i));
+    }
+    return operands;
+  }
+
+  template <typename... Operands>
+  bool operator()(const ArmnnOperation<Operands...>& operation,
+                  std::type_identity_t<Operands>... operands) const {
+    return network_ ? operation.add(network_, operands...) : operation.verify(operands...);
+  }
+
+  // The words of a constant operand, nothing when there are fewer than `least` of them.
+  llvm::ArrayRef<int32_t> GetWords(uint32_t i, size_t least = 1) const {
+    const auto words = GetConstantValues<int32_t>(layer.GetInput(i));
+    return words.size() >= least ? words : llvm::ArrayRef<int32_t>();
+  }
+
+  const ArmnnTensorInfo* in(size_t i = 0) const { return &inputs[i]; }
+  const ArmnnTensorInfo* out() const { return &outputs[0]; }
+
+  const Layer& layer;
+  const Library& library;
+  llvm::SmallVector<ArmnnTensorInfo, 4> inputs;
+  llvm::SmallVector<ArmnnTensorInfo, 4> outputs;
+
+ private:
+  ArmnnNetwork* network_;
+};
+
+template <ArmnnActivation function, int a = 0, int b = 0>
+bool Activation(const Call& call) {
+  const ArmnnActivationParams params{function, a, b};
+  return call(call.library.activation, call.in(), call.out(), &params);
+}
+
+bool Elu(const Call& call) {
+  const ArmnnActivationParams params{ArmnnActivation::kElu, call.layer.As<EluLayer>()->alpha, 0};
+  return call(call.library.activation, call.in(), call.out(), &params);
+}
+
+bool PRelu(const Call& call) { return call(call.library.prelu, call.in(), call.out(), call.in(1)); }
+
+bool SoftMax(const Call& call) {
+  const auto& layer = *call.layer.As<SoftMaxLayer>();
+  const ArmnnSoftmaxParams params{layer.beta, static_cast<int32_t>(layer.axis)};
+  return call(call.library.softmax, call.in(), call.out(), &params);
+}
+
+template <ArmnnArgMinMax function>
+bool ArgMinMax(const Call& call) {
+  const auto axis = static_cast<int32_t>(call.layer.As<ArgMinMaxBase>()->axis);
+  const ArmnnArgMinMaxParams params{function, axis};
+  return call(call.library.arg_min_max, call.in(), call.out(), &params);
+}
+
+template <auto operation>
+bool BatchSpace(const Call& call) {
+  const auto block = call.GetWords(1, 2), edges = call.GetWords(2, 4);
+  if (block.empty() || edges.empty()) return false;
+  ArmnnBatchSpaceParams params;
+  std::copy_n(block.begin(), 2, params.block);
+  std::copy_n(edges.begin(), 4, params.edges);
+  return call(call.library.*operation, call.in(), call.out(), &params);
+}
+
+template <typename Class, auto operation>
+bool DepthSpace(const Call& call) {
+  const ArmnnDepthSpaceParams params{static_cast<uint32_t>(call.layer.As<Class>()->blockSize)};
+  return call(call.library.*operation, call.in(), call.out(), &params);
+}
+
+bool Concat(const Call& call) {
+  return call(call.library.concat, call.inputs.data(), call.inputs.size(), call.out(),
+              &call.layer.As<ConcatLayer>()->axis);
+}
+
+bool Split(const Call& call) {
+  return call(call.library.split, call.in(), call.outputs.data(), call.outputs.size(),
+              &call.layer.As<SplitLayer>()->axis);
+}
+
+template <typename Params>
+Params MakeWindow(const NNPadding& padding, const NNSize& stride) {
+  Params params;
+  params.padLeft = padding.left;
+  params.padRight = padding.right;
+  params.padTop = padding.top;
+  params.padBottom = padding.bottom;
+  params.strideX = stride.width;
+  params.strideY = stride.height;
+  return params;
+}
+
+template <typename Params, auto operation>
+bool Convolution(const Call& call) {
+  const auto& layer = *call.layer.As<Conv2DBase>();
+  Params params = MakeWindow<Params>(layer.padding, layer.stride);
+  if constexpr (requires { params.dilationX; }) {
+    params.dilationX = layer.dilationRate.width;
+    params.dilationY = layer.dilationRate.height;
+  }
+  if (const auto* group = layer.template As<GroupConv2DLayer>()) {
+    if constexpr (requires { params.groupCount; }) params.groupCount = group->numGroups;
+  }
+  return call(call.library.*operation, call.in(), call.out(), call.in(1), call.in(2), &params);
+}
+
+bool FullyConnected(const Call& call) {
+  return call(call.library.fully_connected, call.in(), call.out(), call.in(1), call.in(2));
+}
+
+template <ArmnnPooling algorithm>
+bool Pooling(const Call& call) {
+  const auto& layer = *call.layer.As<Pool2DBase>();
+  auto params = MakeWindow<ArmnnPoolingParams>(layer.padding, layer.stride);
+  params.algorithm = algorithm;
+  params.poolWidth = layer.filterShape.width;
+  params.poolHeight = layer.filterShape.height;
+  return call(call.library.pooling, call.in(), call.out(), &params);
+}
+
+template <auto operation>
+bool Binary(const Call& call) {
+  return call(call.library.*operation, call.in(0), call.in(1), call.out());
+}
+
+template <auto operation>
+bool Plain(const Call& call) {
+  return call(call.library.*operation, call.in(), call.out());
+}
+
+template <ArmnnUnary operation>
+bool Unary(const Call& call) {
+  const ArmnnUnaryParams params{operation};
+  return call(call.library.elementwise_unary, call.in(), call.out(), &params);
+}
+
+// The one number that a constant holds, however often; nothing when there are several.
+std::optional<float> GetUniformValue(const Tensor* tensor) {
+  const auto uniform = [](const auto& values) {
+    return !values.empty() &&
+           std::ranges::all_of(values, [&](auto value) { return value == values.front(); });
+  };
+  const auto floats = GetConstantValues<float>(tensor);
+  if (BaseType(tensor->shape.type) == DataType::Float32 && uniform(floats)) return floats.front();
+  const auto halves = GetConstantValues<uint16_t>(tensor);
+  if (BaseType(tensor->shape.type) == DataType::Float16 && uniform(halves)) {
+    return Float16::ToFloat(halves.front());
+  }
+  return std::nullopt;
+}
+
+// The record has room for one gamma and one beta: channels with their own don't fit.
+bool InstanceNorm(const Call& call) {
+  const auto gamma = GetUniformValue(call.layer.GetInput(1));
+  const auto beta = GetUniformValue(call.layer.GetInput(2));
+  if (!gamma || !beta) return false;
+  const ArmnnInstanceNormParams params{*gamma, *beta, call.layer.As<InstanceNormLayer>()->epsilon};
+  return call(call.library.instance_norm, call.in(), call.out(), &params);
+}
+
+// Descriptors of inputs, and their addresses; null for those that can't be expressed.
+struct Extras {
+  Extras(const Layer& layer, std::initializer_list<std::pair<uint32_t, uint32_t>> ranges) {
+    for (auto [first, last] : ranges) {
+      for (; first <= last; ++first) infos.push_back(ToArmnnTensorInfo(layer.GetInput(first)));
+    }
+    for (const ArmnnTensorInfo& info : infos) {
+      operands.push_back(info.dataType == ArmnnDataType::kNone ? nullptr : &info);
+    }
+  }
+  llvm::SmallVector<ArmnnTensorInfo, kArmnnLstmExtras> infos;
+  llvm::SmallVector<ArmnnOperand, kArmnnLstmExtras> operands;
+};
+
+bool Lstm(const Call& call) {
+  const Extras extras(call.layer, {{1, 17}, {22, 25}});
+  const auto clip = [&call](uint32_t i) {
+    const auto limit = GetConstantValues<float>(call.layer.GetInput(i));
+    return limit.empty() ? 0 : limit.front();
+  };
+  const auto mode = static_cast<uint32_t>(call.layer.As<LSTMLayer>()->activationMode);
+  const ArmnnLstmParams params{mode <= 6 ? mode : 1, clip(20), clip(21)};
+  return call(call.library.lstm, call.in(0), call.in(1), call.in(2), call.outputs.data(),
+              call.outputs.size(), extras.operands.data(), &params);
+}
+
+bool QLstm(const Call& call) {
+  const Extras extras(call.layer, {{1, 12}});
+  return call(call.library.qlstm, call.in(0), call.in(1), call.in(2), call.outputs.data(),
+              call.outputs.size(), extras.operands.data());
+}
+
+bool Pad(const Call& call) {
+  const auto& layer = *call.layer.As<PadLayer>();
+  const auto pads = call.GetWords(1);
+  const std::optional<float> value = GetPadValue(layer);
+  if (!value) {
+    LogWarning("Operation has invalid inputs: type mismatch");
+    return false;
+  }
+  ArmnnPadParams params;
+  if (pads.empty() || pads.size() > std::size(params.pads)) return false;
+  std::ranges::copy(pads, params.pads);
+  params.value = *value;
+  const bool hasValue = AsConstant(layer.GetInput(2));
+  return call(hasValue ? call.library.pad_v2 : call.library.pad, call.in(), call.out(), &params);
+}
+
+bool Mean(const Call& call) {
+  const auto axes = call.GetWords(1);
+  if (axes.empty()) return false;
+  const ArmnnMeanParams params{axes.data(), static_cast<uint32_t>(axes.size()),
+                               call.layer.As<MeanLayer>()->keepDims};
+  return call(call.library.mean, call.in(), call.out(), &params);
+}
+
+bool Resize(const Call& call) {
+  const Shape& shape = call.layer.GetOutput()->shape;
+  if (shape.GetRank() < 4) return false;
+  const bool isBilinear = call.layer.As<ResizeLayer>()->mode == ResizeMode::kBilinear;
+  const ArmnnResizeParams params{shape[Dimensions::W], shape[Dimensions::H], isBilinear ? 0u : 1u};
+  return call(call.library.resize, call.in(), call.out(), &params);
+}
+
+bool StridedSlice(const Call& call) {
+  const Shape& shape = call.layer.GetOutput()->shape;
+  const auto begin = call.GetWords(1, shape.GetRank()), stride = call.GetWords(2, shape.GetRank());
+  if (begin.empty() || stride.empty()) return false;
+  const auto end = GetSliceEnd(shape, begin, stride);
+  const auto count = static_cast<uint32_t>(end.size());
+  const ArmnnStridedSliceParams params{begin.data(),  static_cast<uint32_t>(begin.size()),
+                                       end.data(),    count,
+                                       stride.data(), static_cast<uint32_t>(stride.size())};
+  return call(call.library.strided_slice, call.in(), call.out(), &params);
+}
+
+bool Transpose(const Call& call) {
+  const auto order = call.GetWords(1);
+  if (order.empty()) return false;
+  return call(call.library.transpose, call.in(), call.out(),
+              reinterpret_cast<const uint32_t*>(order.data()), order.size());
+}
+
+// Every kind that the wrapper knows. The operands are inputs that it sees as tensors; what it needs
+// of the others goes into the record of parameters.
+constexpr struct Row {
+  Kind kind;
+  uint32_t operands;
+  bool (*call)(const Call&);
+} kRows[] = {
+    {Kind::ReLULayer, 1, Activation<ArmnnActivation::kReLu>},
+    {Kind::ReLU1Layer, 1, Activation<ArmnnActivation::kBoundedReLu, 1, -1>},
+    {Kind::ReLU6Layer, 1, Activation<ArmnnActivation::kBoundedReLu, 6>},
+    {Kind::SigmoidLayer, 1, Activation<ArmnnActivation::kSigmoid>},
+    {Kind::TanhLayer, 1, Activation<ArmnnActivation::kTanH, 1, 1>},
+    {Kind::EluLayer, 1, Elu},
+    {Kind::PReluLayer, 2, PRelu},
+    {Kind::SoftMaxLayer, 1, SoftMax},
+    {Kind::HardSwishLayer, 1, Activation<ArmnnActivation::kHardSwish>},
+    {Kind::ArgMaxLayer, 1, ArgMinMax<ArmnnArgMinMax::kMax>},
+    {Kind::ArgMinLayer, 1, ArgMinMax<ArmnnArgMinMax::kMin>},
+    {Kind::BatchToSpaceLayer, 1, BatchSpace<&Library::batch_to_space>},
+    {Kind::ConcatLayer, kAnyNumber, Concat},
+    {Kind::Conv2DLayer, 3, Convolution<ArmnnConv2dParams, &Library::conv2d>},
+    {Kind::DepthwiseConv2DLayer, 3, Convolution<ArmnnDepthwiseConv2dParams, &Library::dw_conv2d>},
+    {Kind::GroupConv2DLayer, 3, Convolution<ArmnnConv2dParams, &Library::grouped_conv2d>},
+    {Kind::TransposeConv2DLayer, 3,
+     Convolution<ArmnnTransposeConv2dParams, &Library::transpose_conv2d>},
+    {Kind::FullyConnectedLayer, 3, FullyConnected},
+    {Kind::DepthToSpaceLayer, 1, DepthSpace<DepthToSpaceLayer, &Library::depth_to_space>},
+    {Kind::ElementWiseAddLayer, 2, Binary<&Library::addition>},
+    {Kind::ElementWiseDivLayer, 2, Binary<&Library::division>},
+    {Kind::ElementWiseMaxLayer, 2, Binary<&Library::maximum>},
+    {Kind::ElementWiseMinLayer, 2, Binary<&Library::minimum>},
+    {Kind::ElementWiseMulLayer, 2, Binary<&Library::mul>},
+    {Kind::ElementWiseSubLayer, 2, Binary<&Library::sub>},
+    {Kind::DequantizeLayer, 1, Plain<&Library::dequantize>},
+    {Kind::InstanceNormLayer, 1, InstanceNorm},
+    {Kind::LSTMLayer, 3, Lstm},
+    {Kind::PadLayer, 1, Pad},
+    {Kind::AvgPool2DLayer, 1, Pooling<ArmnnPooling::kAverage>},
+    {Kind::L2Pool2DLayer, 1, Pooling<ArmnnPooling::kL2>},
+    {Kind::MaxPool2DLayer, 1, Pooling<ArmnnPooling::kMax>},
+    {Kind::QLSTMLayer, 3, QLstm},
+    {Kind::QuantizeLayer, 1, Plain<&Library::quantize>},
+    {Kind::MeanLayer, 1, Mean},
+    {Kind::ReshapeLayer, 1, Plain<&Library::reshape>},
+    {Kind::ResizeLayer, 1, Resize},
+    {Kind::AbsLayer, 1, Unary<ArmnnUnary::kAbs>},
+    {Kind::NegLayer, 1, Unary<ArmnnUnary::kNeg>},
+    {Kind::RSqrtLayer, 1, Unary<ArmnnUnary::kRsqrt>},
+    {Kind::SqrtLayer, 1, Activation<ArmnnActivation::kSqrt>},
+    {Kind::StridedSliceLayer, 1, StridedSlice},
+    {Kind::SpaceToBatchLayer, 1, BatchSpace<&Library::space_to_batch>},
+    {Kind::SpaceToDepthLayer, 1, DepthSpace<SpaceToDepthLayer, &Library::space_to_depth>},
+    {Kind::SplitLayer, 1, Split},
+    {Kind::TransposeLayer, 1, Transpose},
+};
+
+const Row* FindRow(Kind kind) {
+  const Row* row = std::ranges::find(kRows, kind, &Row::kind);
+  return row != std::end(kRows) ? row : nullptr;
+}
+
+template <auto entry>
+void AddPorts(ArmnnNetwork* network, llvm::ArrayRef<const Tensor*> tensors) {
+  for (uint32_t id = 0; id < tensors.size(); ++id) {
+    const ArmnnTensorInfo info = ToArmnnTensorInfo(tensors[id]);
+    (Library::GetInstance()->*entry)(network, &info, &id);
+  }
+}
+
+}  // namespace
+
+ArmnnTensorInfo ToArmnnTensorInfo(const Tensor* tensor) {
+  ArmnnTensorInfo info;
+  if (!tensor) return info;
+  const Shape& shape = tensor->shape;
+  info.id = tensor->GetId();
+  info.rank = std::max(shape.GetRank(), 1u);
+  info.dims[0] = 1;
+  std::copy_n(shape.begin(), std::min(shape.GetRank(), info.kMaxRank), info.dims);
+  info.byteSize = shape.GetByteSize();
+  if (shape.GetRank() <= info.kMaxRank && !shape.quant.HasVaryingOffsets()) {
+    info.dataType = GetArmnnDataType(shape.type);
+  }
+  if (shape.IsQuantized()) {
+    info.scales = shape.quant.GetScales().data();
+    info.scaleCount = static_cast<float>(shape.quant.GetScales().size());
+    info.zeroPoint = shape.GetZeroPoint();
+    if (shape.IsPerChannelQuantized()) info.scaleDimension = 0;
+  }
+  if (const Constant* constant = AsConstant(tensor)) info.data = constant->data;
+  return info;
+}
+
+void AddArmnnInputs(ArmnnNetwork* network, llvm::ArrayRef<const Tensor*> tensors) {
+  AddPorts<&Library::armnn_add_input>(network, tensors);
+}
+
+void AddArmnnOutputs(ArmnnNetwork* network, llvm::ArrayRef<const Tensor*> tensors) {
+  AddPorts<&Library::armnn_add_output>(network, tensors);
+}
+
+bool AddArmnnLayer(ArmnnNetwork* network, const Layer& layer) {
+  if (layer.Is<OutputLayer>()) return true;
+  if (const Row* row = FindRow(layer.GetKind())) {
+    return row->call(Call(layer, row->operands, network));
+  }
+  LogWarning("{} in GPU backend is not supported", layer.GetKindName());
+  return false;
+}
+
+bool VerifyArmnnLayer(const Layer& layer) {
+  const Row* row = FindRow(layer.GetKind());
+  return row && row->call(Call(layer, row->operands, nullptr));
+}
+
+std::optional<llvm::SmallVector<const Tensor*, 4>> GetArmnnOperands(const Layer& layer) {
+  const Row* row = FindRow(layer.GetKind());
+  if (!row) return std::nullopt;
+  auto operands = Call::GetOperands(layer, row->operands);
+  for (const OpResult& result : layer.GetOutputs()) operands.push_back(&result);
+  return operands;
+}
+
+std::optional<float> GetPadValue(const PadLayer& layer) {
+  const Constant* value = AsConstant(layer.GetInput(2));
+  if (!value) return 0;
+  const auto read = [value](auto values) -> std::optional<float> {
+    if (values.empty()) return std::nullopt;
+    return values.front();
+  };
+  switch (BaseType(value->shape.type)) {
+    case DataType::Float32:
+      return read(value->GetValues<float>());
+    case DataType::Int32:
+      return read(value->GetValues<int32_t>());
+    case DataType::UInt8:
+      return read(value->GetValues<uint8_t>());
+    case DataType::Float16: {
+      const auto halves = value->GetValues<uint16_t>();
+      return halves.empty() ? std::nullopt : std::optional(Float16::ToFloat(halves.front()));
+    }
+    default:
+      return std::nullopt;
+  }
+}
+
+llvm::SmallVector<int32_t, 5> GetSliceEnd(const Dimensions& output, llvm::ArrayRef<int32_t> begin,
+                                          llvm::ArrayRef<int32_t> stride) {
+  llvm::SmallVector<int32_t, 5> end;
+  for (uint32_t i = 0; i < output.GetRank(); ++i) {
+    const int64_t extent = output[i];
+    int64_t last = begin[i] + extent * stride[i];
+    if (last < 0) last -= extent;
+    end.push_back(static_cast<int32_t>(last));
+  }
+  return end;
+}
+
+}  // namespace quiren::gpu

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <cstdint>
+#include <cstring>
+#include <optional>
+#include <span>
+
+namespace quiren::gpu {
+
+// The code of a GPU result:
+//
+//   header | addresses of the outputs | addresses of the inputs | u32 size | recorded stream
+//
+// Relocations write the addresses.
+struct CommandHeader {
+  uint32_t headerSize = 0;  // with the addresses
+  uint32_t reserved = 0;
+  uint32_t numInputs = 0;
+  uint32_t numOutputs = 0;
+};
+static_assert(sizeof(CommandHeader) == 16);
+
+struct CommandBuffer {
+  static constexpr uint64_t GetHeaderSize(uint64_t numInputs, uint64_t numOutputs) {
+    return sizeof(CommandHeader) + sizeof(uint64_t) * (numInputs + numOutputs);
+  }
+
+  // Nothing when the code isn't of this form, or ends too early.
+  static std::optional<CommandBuffer> Parse(std::span<const uint8_t> code) {
+    CommandHeader header;
+    uint32_t streamSize;
+    if (code.size() < sizeof(header)) return std::nullopt;
+    std::memcpy(&header, code.data(), sizeof(header));
+    if (header.headerSize != GetHeaderSize(header.numInputs, header.numOutputs) ||
+        header.headerSize > code.size() || code.size() - header.headerSize < sizeof(streamSize)) {
+      return std::nullopt;
+    }
+    std::memcpy(&streamSize, code.data() + header.headerSize, sizeof(streamSize));
+    const auto stream = code.subspan(header.headerSize + sizeof(streamSize));
+    if (streamSize > stream.size()) return std::nullopt;
+    return CommandBuffer{header.numInputs, header.numOutputs,
+                         code.subspan(sizeof(header), header.headerSize - sizeof(header)),
+                         stream.first(streamSize)};
+  }
+
+  uint64_t GetOutput(uint32_t i) const { return GetAddress(i); }
+  uint64_t GetInput(uint32_t i) const { return GetAddress(numOutputs + i); }
+
+  uint32_t numInputs;
+  uint32_t numOutputs;
+  std::span<const uint8_t> addresses;
+  std::span<const uint8_t> stream;
+
+ private:
+  uint64_t GetAddress(uint32_t i) const {
+    uint64_t address;
+    std::memcpy(&address, addresses.data() + i * sizeof(address), sizeof(address));
+    return address;
+  }
+};
+
+}  // namespace quiren::gpu

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <utility>
+
+#include "proprietary/backends/gpu/VexlLibManager.h"
+
+namespace quiren::platforms::gpu {
+
+using quiren::gpu::VexlProgram;
+
+// A recording in the process-wide tree of the command-list library. Its END run follows when it
+// goes.
+class CommandListProgram {
+ public:
+  // Null inside, and the reason in the log, when the library doesn't take the stream.
+  static CommandListProgram Load(std::span<const uint8_t> stream);
+
+  CommandListProgram(CommandListProgram&& other)
+      : program_(std::exchange(other.program_, nullptr)), fingerprint_(other.fingerprint_) {}
+  CommandListProgram& operator=(CommandListProgram&&) = delete;
+  ~CommandListProgram();
+
+  VexlProgram* Get() const { return program_; }
+  // Whether both come from the same bytes.
+  bool IsSameAs(const CommandListProgram& other) const {
+    return fingerprint_ == other.fingerprint_;
+  }
+
+ private:
+  using Fingerprint = std::pair<uint64_t, uint64_t>;
+  CommandListProgram(VexlProgram* program, Fingerprint fingerprint)
+      : program_(program), fingerprint_(fingerprint) {}
+
+  VexlProgram* program_;
+  Fingerprint fingerprint_;
+};
+
+// What keeps the library from running the stream, or null.
+const char* FindIncompatibility(std::span<const uint8_t> stream);
+
+}  // namespace quiren::platforms::gpu

@@ -1,0 +1,187 @@
+#include "proprietary/platforms/devices/gpu/GPUDevice.h"
+
+#include <chrono>
+
+#include "common/Log.h"
+#include "common/Profiler.h"
+#include "common/UtilsLibrary.h"
+#include "proprietary/platforms/devices/gpu/OperationProfile.h"
+#include "qir/serialization/CompiledResult.h"
+#include "quiren/proprietary/gpu/CommandBuffer.h"
+#include "runtime/QoSInfo.h"
+
+namespace quiren::platforms::gpu {
+namespace {
+
+using quiren::gpu::CommandBuffer;
+using quiren::gpu::CommandHeader;
+using quiren::gpu::VexlControl;
+using quiren::gpu::VexlDirection;
+using quiren::gpu::VexlHandle;
+using quiren::gpu::VexlLibManager;
+using quiren::gpu::VexlPhase;
+
+util::ScopedTimer StartTimer(std::string_view function, std::string_view label) {
+  return util::Profiler::StartTimer({function, label, "gpu", "GPU Device Status (LEVEL 2)"});
+}
+
+// Raises the GPU's clock for the execution that follows.
+void Boost(uint8_t value) {
+  static const auto create =
+      reinterpret_cast<uint32_t (*)()>(LoadHmpSymbol("HMPYolCreateInternal"));
+  if (!create || create() == 0) return LogWarning("Unable dlopen libYol.so");
+  static const auto boost = reinterpret_cast<uint32_t (*)(uint32_t, uint32_t)>(
+      LoadHmpSymbol("HMPYolBoostGpuFreqInternal"));
+  if (!boost || boost(value, 1) != 0) LogWarning("set BoostGpuFreq fail");
+  static const auto destroy = reinterpret_cast<void (*)()>(LoadHmpSymbol("HMPYolDestroyInternal"));
+  if (destroy) destroy();
+}
+
+}  // namespace
+
+GPUDevice::GPUDevice(const RuntimeSettings* settings, const ParsedOptions& options)
+    : Device(settings, std::make_unique<GPUMemoryManager>(settings)),
+      dumpDirectory_(options.Get<std::string>("vexl-dir")),
+      clProfile_(options.Given("clprofile")),
+      clFinish_(options.Given("clfinish")) {}
+
+std::span<uint8_t> GPUDevice::GetCode(const dla::CompiledResult& result) const {
+  const dla::BufferRecord& buffer = result.GetCodeBuffer(0);
+  return {GetDeviceMemoryManager()->GetHostPtr(buffer.handle), buffer.targetSize};
+}
+
+std::optional<std::string> GPUDevice::CheckCompatibility(const dla::CompiledResult& result) {
+  // What was compiled just now isn't there yet, and was recorded by the library that will run it.
+  const auto code = result.mStaticData.find(result.GetCodeObjectId(0));
+  if (code == result.mStaticData.end()) return std::nullopt;
+  const std::optional<CommandBuffer> commands = CommandBuffer::Parse(code->second);
+  if (!commands) return "damaged commands";
+  const char* problem = FindIncompatibility(commands->stream);
+  return problem ? std::optional<std::string>(problem) : std::nullopt;
+}
+
+bool GPUDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
+  const std::span<uint8_t> code = GetCode(result);
+  const std::optional<CommandBuffer> commands = CommandBuffer::Parse(code);
+  if (!commands) {
+    LogWarning("The GPU commands are damaged");
+    return false;
+  }
+  CommandListProgram loaded = CommandListProgram::Load(commands->stream);
+  if (!loaded.Get()) {
+    LogWarning("Vexl program is NULL");
+    return false;
+  }
+  const uint64_t id = result.GetCodeObjectId(0);
+  // The runtime may have gone on to another network, in which the id means something else.
+  const auto old = programs_.find(id);
+  if (old != programs_.end() && !old->second.IsSameAs(loaded)) programs_.erase(old);
+  // Where there still is one, the new program goes at the end.
+  VexlProgram* program = programs_.try_emplace(id, std::move(loaded)).first->second.Get();
+
+  const VexlLibManager& library = *VexlLibManager::GetInstance();
+  VexlHandle* handle = library.GetHandle();
+  if (dumpDirectory_) {
+    library.Vexl_TreeNodeDumpJsonFile(program, (*dumpDirectory_ + "/vexl_executor.json").c_str());
+  }
+  library.Vexl_SetControl(handle, VexlControl::kPerOpProfile, IsPerOpProfileEnabled());
+  library.Vexl_SetControl(handle, VexlControl::kClProfile, clProfile_);
+  library.Vexl_SetControl(handle, VexlControl::kClFinish, clFinish_);
+  if (!CheckAddresses(result, *commands, program)) {
+    LogWarning("The GPU commands don't fit their buffers");
+    return false;
+  }
+  // An address that no buffer gives stays null, whatever the stored code says.
+  std::ranges::fill(code.subspan(sizeof(CommandHeader), commands->addresses.size()), 0);
+  result.mCodeInfoTable[0].mBindings.MakeAllPending();
+
+  std::lock_guard lock(VexlLibManager::GetMutex());
+  if (library.Vexl_Run(handle, VexlPhase::kInit, program) == 0) return true;
+  LogWarning("Running Vexl INIT program is failed.");
+  return false;
+}
+
+bool GPUDevice::CheckAddresses(const dla::CompiledResult& result, const CommandBuffer& commands,
+                               VexlProgram* program) const {
+  const VexlLibManager& library = *VexlLibManager::GetInstance();
+  const dla::MemoryMap& map = result.mMemoryMap;
+  std::vector<bool> filled(commands.numInputs + commands.numOutputs);
+  for (const dla::Binding& binding : result.mCodeInfoTable[0].mBindings.mBindings) {
+    const uint64_t offset = uint64_t{binding.mOffset} - sizeof(CommandHeader);
+    const uint64_t slot = offset / sizeof(uint64_t);
+    if (slot >= filled.size() || offset % sizeof(uint64_t) != 0 || binding.mOffsetInObject != 0 ||
+        binding.mAttrs.mValue != dla::Binding(0, 0, 3).mAttrs.mValue) {
+      return false;
+    }
+    filled[slot] = true;
+    const bool isInput = slot >= commands.numOutputs;
+    uint64_t size = 0;
+    library.Vexl_GetHostPtrSize(library.GetHandle(), program,
+                                isInput ? VexlDirection::kInput : VexlDirection::kOutput,
+                                isInput ? slot - commands.numOutputs : slot, &size);
+    const dla::MemoryObject& object = map.GetObject(binding.mObjId);
+    const uint64_t capacity = map.mBufferMap[object.bufferIdx].targetSize;
+    if (object.offsetInBuffer > capacity || size > capacity - object.offsetInBuffer) return false;
+  }
+  return std::ranges::find(filled, false) == filled.end();
+}
+
+bool GPUDevice::Execute(dla::CompiledResult& result, const ExecutionOptions&,
+                        SubgraphQoSInfo* qos) {
+  const auto timer = StartTimer("GpuExecute", "Execute On Device");
+  const auto found = programs_.find(result.GetCodeObjectId(0));
+  if (found == programs_.end()) {
+    LogWarning("No Vexl program while execution.");
+    return false;
+  }
+  VexlProgram* program = found->second.Get();
+  SubCmdQoSInfo* hint = qos && !qos->subCommands.empty() ? &qos->subCommands[0] : nullptr;
+  if (hint) Boost(hint->boostValue);
+
+  using Clock = std::chrono::steady_clock;
+  const auto start = Clock::now();
+  if (!Run(*CommandBuffer::Parse(GetCode(result)), program)) return false;
+  if (hint) {
+    hint->executionTime =
+        std::chrono::duration_cast<std::chrono::microseconds>(Clock::now() - start).count();
+  }
+  if (IsPerOpProfileEnabled()) ReportOperationTimes(result, program);
+  return true;
+}
+
+bool GPUDevice::Run(const CommandBuffer& commands, VexlProgram* program) const {
+  const VexlLibManager& library = *VexlLibManager::GetInstance();
+  std::lock_guard lock(VexlLibManager::GetMutex());
+  const auto set = [&](VexlDirection direction, uint32_t i, uint64_t address, const char* name) {
+    if (library.Vexl_SetHostPtr(library.GetHandle(), program, direction, i,
+                                reinterpret_cast<void*>(address)) == 0) {
+      return true;
+    }
+    LogWarning("Vexl_SetHostPtr {} is failed.", name);
+    LogWarning("Setting Vexl input/output pointer is failed.");
+    return false;
+  };
+  for (uint32_t i = 0; i < commands.numInputs; ++i) {
+    if (!set(VexlDirection::kInput, i, commands.GetInput(i), "INPUT")) return false;
+  }
+  for (uint32_t i = 0; i < commands.numOutputs; ++i) {
+    if (!set(VexlDirection::kOutput, i, commands.GetOutput(i), "OUTPUT")) return false;
+  }
+  if (library.Vexl_Run(library.GetHandle(), VexlPhase::kExecute, program) == 0) return true;
+  LogWarning("Running Vexl EXECUTE program is failed.");
+  return false;
+}
+
+bool GPUDevice::PreprocessInput(const DeviceBufferRef& buffer, const void* source, uint64_t length,
+                                const qir::BasicShape&) {
+  const auto timer = StartTimer("PreprocessInput", "Input Preprocess");
+  return CopyToDevice(buffer, source, length);
+}
+
+bool GPUDevice::PostprocessOutput(void* destination, uint64_t length, const DeviceBufferRef& buffer,
+                                  const qir::BasicShape&) {
+  const auto timer = StartTimer("PostprocessoOutput", "Output Preprocess");
+  return CopyFromDevice(destination, length, buffer);
+}
+
+}  // namespace quiren::platforms::gpu

@@ -1,0 +1,33 @@
+#include "proprietary/platforms/devices/gpu/Register.h"
+
+#include "common/HwConfig.h"
+#include "compiler/TargetRegistry.h"
+#include "proprietary/backends/gpu/ArmnnLibManager.h"
+#include "proprietary/backends/gpu/GPUTarget.h"
+#include "proprietary/platforms/devices/gpu/GPUDevice.h"
+#include "proprietary/platforms/devices/null/NullDevice.h"
+#include "runtime/DeviceFactory.h"
+#include "runtime/Runtime.h"
+
+namespace quiren::gpu {
+
+void Register() {
+  using compiler::TargetId;
+  if (!HwConfig::HasGpu()) return;
+  const bool hasCommandLists = VexlLibManager::GetInstance();
+  if (hasCommandLists && ArmnnLibManager::GetInstance()) {
+    TargetRegistry::Get().Register(TargetId::GPU,
+                                   [](TargetId::Kind, const CompilerOptions& options) {
+                                     return std::make_unique<GPUTarget>(options);
+                                   });
+  }
+  RegisterDeviceFactory(TargetId::GPU, [=](Runtime& runtime) -> std::unique_ptr<Device> {
+    if (!hasCommandLists) {
+      return std::make_unique<platforms::null::NullDevice>(&runtime.GetSettings());
+    }
+    return std::make_unique<platforms::gpu::GPUDevice>(&runtime.GetSettings(),
+                                                       runtime.GetOptions());
+  });
+}
+
+}  // namespace quiren::gpu

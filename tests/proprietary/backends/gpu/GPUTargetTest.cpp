@@ -1,0 +1,271 @@
+#include <dlfcn.h>
+#include <sys/resource.h>
+
+#include <filesystem>
+#include <utility>
+
+#include "compiler/TargetRegistry.h"
+#include "host/platform/LogRecords.h"
+#include "proprietary/backends/gpu/ArmnnLibManager.h"
+#include "proprietary/backends/gpu/GPUTarget.h"
+#include "proprietary/backends/gpu/NetworkConversion.h"
+#include "proprietary/backends/gpu/VexlLibManager.h"
+#include "proprietary/platforms/devices/gpu/Register.h"
+#include "tests/support/AcceleratorTest.h"
+
+namespace quiren::gpu {
+namespace {
+
+using namespace qir;
+using compiler::TargetId;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+constexpr char kDevices[] = R"({"devices": {"GPU": {}}})";
+
+// Graphs on a machine whose only accelerator is a GPU.
+class GPUTargetTest : public test::AcceleratorTest {
+ protected:
+  GPUTargetTest() : AcceleratorTest(TargetId::GPU) {}
+  static void SetUpTestSuite() { RegisterOn(kDevices, Register); }
+
+  void AddClassifier() {
+    Tensor* x = AddInput({1, 9, 8, 3});
+    x = AddConvolution<Conv2DLayer>(x, {6, 3, 2, 3}, {1, 5, 8, 6}, NNSize{1, 2},
+                                    NNPadding{1, 1, 1, 0}, NNSize{1, 1});
+    x = Add<ReLU6Layer>({x});
+    x = AddConvolution<DepthwiseConv2DLayer>(x, {1, 3, 3, 12}, {1, 5, 4, 12}, NNSize{2, 1},
+                                             NNPadding{2, 1, 2, 1}, NNSize{1, 2});
+    x = Add<MaxPool2DLayer>({DataType::Float32, {1, 3, 2, 12}}, {x}, NNSize{2, 3}, NNSize{2, 2},
+                            NNPadding{1, 0, 1, 0});
+    x = AddConvolution<FullyConnectedLayer>(x, {10, 72}, {1, 10});
+    AddOutput(Add<SoftMaxLayer>({x}, 1.0f, 1u));
+  }
+
+  static uint32_t CountPrograms() {
+    const VexlLibManager& library = *VexlLibManager::GetInstance();
+    uint32_t count = ~0u;
+    library.Vexl_GetTreeNodeCount(library.GetHandle(), &count);
+    return count;
+  }
+};
+
+TEST_F(GPUTargetTest, RunsAConvolutionalNetwork) {
+  AddClassifier();
+  ExpectSameNumbers();
+}
+
+TEST_F(GPUTargetTest, RunsEveryOtherLayer) {
+  const auto floats = [](const Dimensions& dims) { return Shape(DataType::Float32, dims); };
+  const auto ints = [&](const Dimensions& dims, std::vector<int32_t> values) {
+    return context.CreateConstant<int32_t>({DataType::Int32, dims}, values);
+  };
+  Tensor* x = AddInput({4, 4, 6, 8});
+  Tensor* positive = Add<SigmoidLayer>({x});
+  AddOutput(positive);
+  AddOutput(Add<SqrtLayer>({positive}));
+  AddOutput(Add<RSqrtLayer>({positive}));
+  AddOutput(Add<ReLULayer>({x}));
+  AddOutput(Add<ReLU1Layer>({x}));
+  AddOutput(Add<TanhLayer>({x}));
+  AddOutput(Add<EluLayer>({x}, 0.5f));
+  AddOutput(Add<HardSwishLayer>({x}));
+  AddOutput(Add<AbsLayer>({x}));
+  AddOutput(Add<NegLayer>({x}));
+  AddOutput(Add<PReluLayer>({x, MakeFloats({8})}));
+  AddOutput(Add<SoftMaxLayer>({x}, 2.0f, 1u));
+  AddOutput(Add<ElementWiseAddLayer>({x, MakeFloats({8})}));
+  AddOutput(Add<ElementWiseSubLayer>({x, MakeFloats({6, 1})}));
+  AddOutput(Add<ElementWiseMulLayer>({x, x}));
+  AddOutput(Add<ElementWiseDivLayer>({x, MakeFloats({4, 1, 1, 8})}));
+  AddOutput(Add<ElementWiseMaxLayer>({x, MakeFloats({8})}));
+  AddOutput(Add<ElementWiseMinLayer>({x, MakeFloats({1})}));
+  AddOutput(AddConvolution<GroupConv2DLayer>(x, {6, 3, 3, 4}, {4, 2, 4, 6}, NNSize{1, 1},
+                                             NNPadding{}, NNSize{1, 1}));
+  AddOutput(AddConvolution<TransposeConv2DLayer>(x, {3, 2, 2, 8}, {4, 8, 12, 3}, NNSize{2, 2},
+                                                 NNPadding{}, NNSize{1, 1}));
+  AddOutput(Add<AvgPool2DLayer>({x}, NNSize{3, 3}, NNSize{1, 1}, NNPadding{1, 1, 1, 1}));
+  AddOutput(Add<L2Pool2DLayer>(floats({4, 2, 5, 8}), {x}, NNSize{2, 2}, NNSize{1, 2}, NNPadding{}));
+  AddOutput(Add<ConcatLayer>(floats({4, 4, 18, 8}), {x, x, x}, 2u));
+  const Shape half = floats({4, 4, 3, 8});
+  const auto* split = builder.Create<SplitLayer>({half, half}, {x}, 2u, true);
+  for (OpResult& part : split->GetOutputs()) AddOutput(&part);
+  AddOutput(Add<ReshapeLayer>(floats({8, 96}), {x}));
+  AddOutput(Add<TransposeLayer>(floats({6, 4, 8, 4}), {x, MakeInts({2, 0, 3, 1})}));
+  AddOutput(Add<MeanLayer>(floats({4, 8}), {x, MakeInts({1, -2})}, false));
+  AddOutput(Add<MeanLayer>(floats({4, 1, 6, 1}), {x, MakeInts({-1, 1})}, true));
+  AddOutput(Add<ResizeLayer>(floats({4, 7, 9, 8}), {x}, ResizeMode::kBilinear, false, false));
+  AddOutput(Add<ResizeLayer>(floats({4, 2, 9, 8}), {x}, ResizeMode::kNearest, false, false));
+  AddOutput(Add<DepthToSpaceLayer>(floats({4, 8, 12, 2}), {x}, 2));
+  AddOutput(Add<SpaceToDepthLayer>(floats({4, 2, 3, 32}), {x}, 2));
+  AddOutput(Add<PadLayer>(floats({4, 7, 7, 8}), {x, ints({4, 2}, {0, 0, 1, 2, 0, 1, 0, 0})}));
+  AddOutput(Add<StridedSliceLayer>(floats({4, 3, 3, 2}),
+                                   {x, MakeInts({0, 3, 1, 2}), MakeInts({1, -1, 2, 5})}));
+  AddOutput(Add<BatchToSpaceLayer>(floats({1, 8, 12, 8}),
+                                   {x, MakeInts({2, 2}), ints({2, 2}, {0, 0, 0, 0})}));
+  AddOutput(Add<SpaceToBatchLayer>(floats({8, 5, 4, 8}),
+                                   {x, MakeInts({1, 2}), ints({2, 2}, {1, 0, 0, 2})}));
+  ExpectSameNumbers(1e-4f);
+}
+
+// One that comes twice keeps its program; the new one goes.
+TEST_F(GPUTargetTest, PreparesAResultTwice) {
+  AddClassifier();
+  const auto expected = test::GraphRunner::Run(graph);
+  const uint32_t before = CountPrograms();
+  ASSERT_EQ(Compile(), compiler::CompileStatus::kSuccess);
+  ASSERT_TRUE(runtime->Prepare());
+  host::TakeLogTexts();
+  ASSERT_TRUE(runtime->GetDevice(TargetId::GPU)
+                  .PreprocessCompiledResult(
+                      *runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults[0]));
+  EXPECT_EQ(CountPrograms(), before + 1);
+  EXPECT_THAT(Infer(expected)[0], testing::Pointwise(testing::FloatNear(1e-5f), expected[0]));
+  runtime.reset();
+  EXPECT_EQ(CountPrograms(), before);
+  EXPECT_THAT(host::TakeLogTexts(), Not(Contains(HasSubstr("WARNING"))));
+}
+
+TEST_F(GPUTargetTest, SaysWhatItDoesNotTake) {
+  const Shape floats(DataType::Float32, {1, 2, 2, 4});
+  Tensor* x = AddInput(floats);
+  Tensor* bytes = AddInput({DataType::UInt8Asymmetric, {1, 2, 2, 4}, 0.5f, 3});
+  Tensor* plainBytes = AddInput({DataType::Int8, {1, 2, 2, 4}});
+  Constant* paddings = context.CreateFilledConstant({DataType::Int32, {4, 2}}, 0);
+  Add<ReshapeLayer>({bytes});
+  Add<DequantizeLayer>(floats, {bytes});
+  Add<ReLULayer>(Shape(DataType::Float32, {kDynamic}), {AddInput({1, 1, 1, 1, 1, 1})});
+  Add<ElementWiseAddLayer>(floats, {x, plainBytes});
+  Add<ElementWiseMulLayer>(floats, {x, plainBytes});
+  Add<TransposeConv2DLayer>(floats, {x, MakeFloats({4, 1, 1, 4}), MakeFloats({4})}, NNSize{1, 1},
+                            NNPadding{}, NNSize{1, 2});
+  Add<Conv2DLayer>(floats, {x, MakeFloats({4, 1, 1, 4}), MakeFloats({4})}, NNSize{1, 1},
+                   NNPadding{}, NNSize{1, 2});
+  Add<ResizeLayer>({x}, ResizeMode::kNearest, false, true);
+  Add<PadLayer>({x, paddings, context.CreateFilledConstant({DataType::Int32, {}}, 3)});
+  Add<PadLayer>({x, paddings, context.CreateFilledConstant({DataType::Int16, {}}, 3)});
+  Add<InstanceNormLayer>({x, MakeFloats({4}), MakeFloats({4})}, 0.0f);
+  Add<ClipLayer>({x}, 1.0f, 0.0f);
+
+  const CompilerOptions options = MakeOptions();
+  const std::string none;
+  EXPECT_THAT(
+      GPUTarget(options).GetUnsupportedReasons(graph),
+      ElementsAre(" ├ GPU: unsupport data type: UInt8\n", none,
+                  " ├ GPU: Dynamic shape not supported.\n ├ GPU: Rank > 5 is not supported.\n",
+                  " ├ GPU: Invalid datatype\n", " ├ GPU: Invalid datatype for ArmNN\n",
+                  " ├ GPU: Dilation is unsupported.\n", none,
+                  " ├ GPU: ArmNN doesn't support align corners and half pixel centers\n", none,
+                  " ├ GPU: Operation has invalid inputs: type mismatch\n",
+                  " ├ GPU: Unsupported operation in ArmNN\n", " ├ GPU: unsupported operation\n"));
+}
+
+TEST_F(GPUTargetTest, DescribesTensors) {
+  const float scales[] = {1, 2, 3};
+  const int32_t equal[] = {0, 0, 0}, different[] = {0, 1, 0};
+  const auto describe = [&](const Shape& shape) {
+    return ToArmnnTensorInfo(context.CreateTensor(shape));
+  };
+  const ArmnnTensorInfo scalar = describe({DataType::Float32, {}});
+  EXPECT_EQ(scalar.rank, 1u);
+  EXPECT_THAT(scalar.dims, ElementsAre(1, 0, 0, 0, 0));
+  const Shape weights(DataType::Int8Symmetric, {3, 1, 1, 2}, QuantInfo(scales, equal));
+  const ArmnnTensorInfo info = describe(weights);
+  EXPECT_EQ(info.dataType, ArmnnDataType::kQSymmS8);
+  EXPECT_EQ(info.scaleCount, 3.0f);
+  EXPECT_EQ(info.scaleDimension, 0);
+  const Shape shifted(DataType::Int8Symmetric, {3, 1, 1, 2}, QuantInfo(scales, different));
+  for (const Shape& shape : {shifted, Shape(DataType::UInt8Symmetric, {1}),
+                             Shape(DataType::Int8, {1}), Shape(DataType::Int16Asymmetric, {1})}) {
+    EXPECT_EQ(describe(shape).dataType, ArmnnDataType::kNone) << shape.type;
+  }
+  EXPECT_THAT(GetSliceEnd(Shape(DataType::Float32, {2, 2}), {0, -3}, {1, 1}), ElementsAre(2, -3));
+}
+
+TEST_F(GPUTargetTest, DamagedNetworksDoNotRun) {
+  AddOutput(Add<ReLULayer>({AddInput({1, 1, 2, 3})}));
+  ASSERT_EQ(Compile(), compiler::CompileStatus::kSuccess);
+  const dla::BufferRecord& buffer = GetResult().GetCodeBuffer(0);
+  MemoryManager& manager = *runtime->GetDevice(TargetId::GPU).GetDeviceMemoryManager();
+  const std::span<uint8_t> code(manager.GetHostPtr(buffer.handle), buffer.targetSize);
+  // Whatever byte is wrong: the network is refused, or its inference ends.
+  int refused = 0;
+  for (uint8_t& byte : code) {
+    const uint8_t original = std::exchange(byte, byte ^ 0xFF);
+    std::vector<uint8_t> stored;
+    ASSERT_TRUE(runtime->WriteCompiledNetwork(stored));
+    byte = original;
+    const auto other = Runtime::CreateDefault();
+    if (!other->RestoreCompiledNetwork(stored)) {
+      ++refused;
+      continue;
+    }
+    float values[6] = {};
+    ASSERT_TRUE(other->SetInferenceInput(0, values, sizeof(values)));
+    ASSERT_TRUE(other->SetInferenceOutput(0, values, sizeof(values)));
+    other->Inference();
+  }
+  EXPECT_GT(refused, 100);
+}
+
+// What depends on the libraries of a machine is looked at in processes of their own, since each
+// library is opened once.
+class GPULibrariesTest : public test::AcceleratorTest {
+ protected:
+  GPULibrariesTest() : AcceleratorTest(TargetId::GPU) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+  }
+
+  [[noreturn]] static void RunWithoutCommandLists() {
+    RegisterOn(kDevices, [] {
+      const rlimit none{0, 0};
+      setrlimit(RLIMIT_NOFILE, &none);  // Nothing can be opened any more.
+      Register();
+      Register();
+    });
+    const auto texts = host::TakeLogTexts();
+    const auto warnings = std::ranges::count(
+        texts, "WARNING: dlopen failed: libvexl_ndk.vyk.vndk.so and libvexl_ndk.vyk.so not found");
+    const auto runtime = Runtime::CreateDefault();
+    const bool refuses =
+        runtime->GetOrCreateDevice(TargetId::GPU)->CheckCompatibility({}).has_value();
+    const bool isRegistered = TargetRegistry::Get().IsRegistered(TargetId::GPU);
+    std::_Exit(warnings == 1 && !isRegistered && refuses ? 0 : 1);
+  }
+
+  // Opens a copy of the wrapper that has another name for one entry point. Who asks for the wrapper
+  // then gets the copy.
+  [[noreturn]] void RunWithoutMean() {
+    Dl_info info;
+    dladdr(reinterpret_cast<void*>(&Register), &info);
+    const std::string original = std::filesystem::path(info.dli_fname).parent_path();
+    std::ifstream file(original + "/libarmnn_ndk.vyk.so", std::ios::binary);
+    std::string bytes(std::istreambuf_iterator<char>(file), {});
+    const std::string name = "armnn_verify_mean";
+    bytes.replace(bytes.find(name), name.size(), "armnn_verify_none");
+    const std::string copy = testing::TempDir() + "armnn-" + std::to_string(getpid()) + ".so";
+    std::ofstream(copy, std::ios::binary) << bytes;
+    const bool opened = dlopen(copy.c_str(), RTLD_NOW);
+    std::remove(copy.c_str());
+
+    Tensor* x = AddInput({1, 2, 2, 4});
+    Add<MeanLayer>({DataType::Float32, {1, 2, 4}}, {x, MakeInts({1})}, false);
+    Add<ReLULayer>({x});
+    const CompilerOptions options = MakeOptions();
+    const auto verdicts = GPUTarget(options).GetSupportedOperations(graph);
+    std::_Exit(opened && verdicts == std::vector<bool>{false, true} ? 0 : 1);
+  }
+};
+
+TEST_F(GPULibrariesTest, NothingIsRegisteredWithoutCommandLists) {
+  EXPECT_EXIT(RunWithoutCommandLists(), testing::ExitedWithCode(0), "");
+}
+
+TEST_F(GPULibrariesTest, AMissingEntryPointCostsOneOperation) {
+  EXPECT_EXIT(RunWithoutMean(), testing::ExitedWithCode(0), "");
+}
+
+}  // namespace
+}  // namespace quiren::gpu
