@@ -1,0 +1,436 @@
+#include <gmock/gmock.h>
+#include <sys/eventfd.h>
+#include <sys/mman.h>
+
+#include <array>
+#include <chrono>
+#include <thread>
+
+#include "api/Event.h"
+#include "api/Executor.h"
+#include "api/HmpTimeInfo.h"
+#include "api/InterfaceFrame.h"
+#include "api/ModelBuilder.h"
+#include "api/QoSHints.h"
+#include "common/FileDescriptor.h"
+#include "host/platform/LogRecords.h"
+#include "runtime/Frame.h"
+#include "tests/api/CastModel.h"
+#include "tests/support/HardwareBuffer.h"
+#include "tests/support/TestDevice.h"
+#include "tests/support/TestNetwork.h"
+
+// What executions do with the caller's buffers, memory objects and fences.
+
+namespace quiren::test {
+namespace {
+
+using testing::Contains;
+using testing::Each;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+using util::FileDescriptor;
+
+using Vector = std::vector<int32_t>;
+
+// A network of one result on a device of the test's own, which adds its inputs.
+class ExecutionTest : public testing::Test {
+ protected:
+  static constexpr TargetId::Kind kKind = TargetId::KIPU;
+
+  ExecutionTest() { TestDevice::Register(kKind); }
+
+  // Two inputs and an output of four integers, unless a test says otherwise.
+  void Load(std::vector<uint32_t> outputDims = {4}, qir::Dimensions compiledDims = {4}) {
+    const auto add = [this](std::vector<uint32_t> dims) {
+      OperandRecord operand;
+      operand.type = QUIREN_TENSOR_INT32;
+      operand.dimensions = std::move(dims);
+      model.graph.operands.push_back(operand);
+    };
+    add({4});
+    add({4});
+    add(std::move(outputDims));
+    model.graph.inputIndexes = {0, 1};
+    model.graph.outputIndexes = {2};
+    TestNetwork network;
+    network.Add(kKind, {{0}, {1}}, {{.link = 0, .dims = compiledDims, .bufferSize = 256}});
+    runtime = Runtime::CreateDefault();
+    ASSERT_TRUE(runtime->SetCompiledNetwork(network.Take()));
+    ASSERT_TRUE(runtime->Prepare());
+    execution.emplace(*runtime, model, hints, times);
+    host::TakeLogTexts();
+  }
+
+  int SetInput(int32_t index, const Vector& values) {
+    return QuirenExecution_setInput(&*execution, index, nullptr, values.data(), 4 * values.size());
+  }
+  int SetOutput(Vector& values) {
+    return QuirenExecution_setOutput(&*execution, 0, nullptr, values.data(), 4 * values.size());
+  }
+
+  ModelBuilder model;
+  QoSHints hints;
+  HmpTimeInfo times{nullptr, false};
+  std::unique_ptr<Runtime> runtime;
+  std::optional<QuirenExecution> execution;
+  const Vector one = {1, 2, 3, 4}, two = {10, 20, 30, 40};
+  Vector output = Vector(4);
+};
+
+TEST_F(ExecutionTest, RefusesWhatItCantUse) {
+  Load();
+  EXPECT_EQ(SetInput(0, one), 0);
+  EXPECT_EQ(QuirenExecution_compute(&*execution), 7);
+  EXPECT_THAT(host::TakeLogTexts(), ElementsAre("ERROR: Input 1 was never set"));
+
+  const uint32_t dims[] = {5};
+  const QuirenOperandType other = {QUIREN_TENSOR_INT32, 1, dims, 0, 0};
+  EXPECT_EQ(QuirenExecution_setInput(&*execution, 0, &other, two.data(), 20), 4);
+  EXPECT_EQ(QuirenExecution_setInput(&*execution, 0, nullptr, nullptr, 4), 4);
+  EXPECT_EQ(QuirenExecution_setOutput(&*execution, 0, nullptr, nullptr, 0), 3);
+  EXPECT_EQ(SetInput(0, Vector(3)), 4);
+  EXPECT_EQ(SetInput(2, one), 4);
+  EXPECT_EQ(SetInput(-1, one), 4);
+  Vector tooSmall(3);
+  EXPECT_EQ(SetOutput(tooSmall), 0);
+  EXPECT_EQ(SetInput(1, two), 0);
+  EXPECT_EQ(QuirenExecution_compute(&*execution), 9);
+
+  // What was set before still holds.
+  EXPECT_EQ(SetOutput(output), 0);
+  EXPECT_EQ(QuirenExecution_compute(&*execution), 0);
+  EXPECT_THAT(output, ElementsAre(11, 22, 33, 44));
+}
+
+TEST_F(ExecutionTest, ChecksItsHints) {
+  Load();
+  EXPECT_EQ(QuirenExecution_setBoostHint(&*execution, 100), 0);
+  EXPECT_EQ(QuirenExecution_setBoostHint(&*execution, 101), 4);
+  EXPECT_EQ(hints.boostHint, 100);
+  host::TakeLogTexts();
+  EXPECT_EQ(QuirenExecution_setLoopTimeout(&*execution, 15'000'000'000), 0);
+  EXPECT_THAT(host::TakeLogTexts(), ElementsAre());
+  EXPECT_EQ(QuirenExecution_setLoopTimeout(&*execution, 15'000'000'001), 0);
+  EXPECT_THAT(host::TakeLogTexts(), ElementsAre(StartsWith("WARNING: ")));
+}
+
+// Gives loops the time that the caller gave.
+struct TimedDevice : TestDevice {
+  using TestDevice::TestDevice;
+  bool Execute(dla::CompiledResult&, const ExecutionOptions& options, SubgraphQoSInfo*) override {
+    loopTimeouts.push_back(options.loopTimeoutMs);
+    return true;
+  }
+  static inline std::vector<uint32_t> loopTimeouts;
+};
+
+TEST_F(ExecutionTest, LoopsHaveWholeMilliseconds) {
+  TestDevice::Register<TimedDevice>(kKind);
+  Load();
+  SetInput(0, one);
+  SetInput(1, two);
+  QuirenExecution_compute(&*execution);
+  for (const uint64_t nanoseconds : {uint64_t{0}, uint64_t{1}, uint64_t{1'999'999}, ~uint64_t{0}}) {
+    QuirenExecution_setLoopTimeout(&*execution, nanoseconds);
+    QuirenExecution_compute(&*execution);
+  }
+  EXPECT_THAT(TimedDevice::loopTimeouts, ElementsAre(2000, 0, 1, 1, 15000));
+}
+
+// Adds the first input to the second one, which is the network's state.
+struct RememberingDevice : TestDevice {
+  using TestDevice::TestDevice;
+  bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
+               SubgraphQoSInfo* qos) override {
+    return TestDevice::Execute(result, options, qos) &&
+           GetSettings().runtime->SetInferenceInput(1, GetOperands(result)[0], 16, nullptr, true);
+  }
+};
+
+TEST_F(ExecutionTest, StateStaysUntilItIsSetAgain) {
+  TestDevice::Register<RememberingDevice>(kKind);
+  Load();
+  ASSERT_EQ(SetInput(0, one) + SetInput(1, two) + SetOutput(output), 0);
+  for (const int32_t expected : {11, 12, 13}) {
+    ASSERT_EQ(QuirenExecution_compute(&*execution), 0);
+    EXPECT_EQ(output[0], expected);
+  }
+  ASSERT_EQ(SetInput(1, two), 0);
+  ASSERT_EQ(QuirenExecution_compute(&*execution), 0);
+  EXPECT_EQ(output[0], 11);
+}
+
+// Finds out what shape its output has only when it runs.
+struct ShapeDevice : TestDevice {
+  using TestDevice::TestDevice;
+  bool FitDynamicShape(dla::CompiledResult& result) override {
+    result.SetObjectRuntimeDims(result.mIOOpndToTensorMap.mOutputMap.begin()->second[0].mId, dims);
+    return true;
+  }
+  static inline qir::Dimensions dims;
+};
+
+TEST_F(ExecutionTest, OutputsHaveTheRankOfTheModel) {
+  TestDevice::Register<ShapeDevice>(kKind);
+  Load({1, 0}, {1, 1, qir::kDynamic});
+  output.resize(64);
+  ASSERT_EQ(SetInput(0, one) + SetInput(1, two) + SetOutput(output), 0);
+  uint32_t rank = 0, dims[2] = {};
+  EXPECT_EQ(QuirenExecution_getOutputOperandRank(&*execution, 0, &rank), 7);
+
+  ShapeDevice::dims = {1, 1, 5};
+  ASSERT_EQ(QuirenExecution_compute(&*execution), 0);
+  EXPECT_EQ(QuirenExecution_getOutputOperandRank(&*execution, 0, &rank), 0);
+  EXPECT_EQ(rank, 2u);
+  EXPECT_EQ(QuirenExecution_getOutputOperandDimensions(&*execution, 0, dims), 0);
+  EXPECT_THAT(dims, ElementsAre(1, 5));
+
+  ShapeDevice::dims = {2, 3, 5};
+  ASSERT_EQ(QuirenExecution_compute(&*execution), 0);
+  EXPECT_EQ(QuirenExecution_getOutputOperandDimensions(&*execution, 0, dims), 4);
+  EXPECT_EQ(QuirenExecution_getOutputOperandDimensions(&*execution, 1, dims), 4);
+}
+
+// ---- Memory objects -----------------------------------------------------------------------------
+
+struct FreeMemory {
+  void operator()(QuirenMemory* memory) const { QuirenMemory_free(memory); }
+};
+using MemoryPtr = std::unique_ptr<QuirenMemory, FreeMemory>;
+
+MemoryPtr MakeMemory(const FileDescriptor& file, size_t size, size_t offset,
+                     int32_t protect = PROT_READ) {
+  QuirenMemory* memory = nullptr;
+  EXPECT_EQ(QuirenMemory_createFromFd(size, protect, file.Get(), offset, &memory), 0);
+  return MemoryPtr(memory);
+}
+MemoryPtr MakeMemory(const HardwareBufferPtr& buffer) {
+  QuirenMemory* memory = nullptr;
+  EXPECT_EQ(QuirenMemory_createFromAHardwareBuffer(buffer.get(), &memory), 0);
+  return MemoryPtr(memory);
+}
+
+FileDescriptor MakeFile(size_t size) {
+  FileDescriptor file(memfd_create("memory", MFD_CLOEXEC));
+  EXPECT_EQ(ftruncate(file.Get(), size), 0);
+  return file;
+}
+
+TEST_F(ExecutionTest, WorksInAFile) {
+  Load();
+  const FileDescriptor file = MakeFile(8192);
+  ASSERT_EQ(pwrite(file.Get(), one.data(), 16, 4100 + 28), 16);
+  const MemoryPtr inputs = MakeMemory(file, 100, 4100), outputs = MakeMemory(file, 4096, 0);
+  ASSERT_EQ(QuirenExecution_setInputFromMemory(&*execution, 0, nullptr, inputs.get(), 28, 16), 0);
+  ASSERT_EQ(SetInput(1, two), 0);
+  ASSERT_EQ(QuirenExecution_setOutputFromMemory(&*execution, 0, nullptr, outputs.get(), 4080, 16),
+            0);
+  for (const int32_t expected : {11, 15}) {
+    ASSERT_EQ(QuirenExecution_compute(&*execution), 0);
+    ASSERT_EQ(pread(file.Get(), output.data(), 16, 4080), 16);
+    EXPECT_EQ(output[0], expected);
+    const int32_t five = 5;
+    ASSERT_EQ(pwrite(file.Get(), &five, 4, 4100 + 28), 4);
+  }
+}
+
+TEST_F(ExecutionTest, NeverLeavesTheMemory) {
+  Load();
+  const FileDescriptor file = MakeFile(4096), fence(eventfd(0, 0));
+  const MemoryPtr whole = MakeMemory(file, 4096, 0), tooLong = MakeMemory(file, 4096, 4096),
+                  noFile = MakeMemory(fence, 4096, 0);
+  const struct {
+    const MemoryPtr& memory;
+    size_t offset, length;
+    int result;
+  } cases[] = {
+      {whole, 0, 4096, 0},      {whole, 4080, 16, 0},     {whole, 4081, 16, 4}, {whole, 0, 4097, 4},
+      {whole, SIZE_MAX, 16, 4}, {whole, 16, SIZE_MAX, 4}, {tooLong, 0, 16, 4},  {noFile, 0, 16, 4},
+  };
+  for (const auto& [memory, offset, length, result] : cases) {
+    EXPECT_EQ(
+        QuirenExecution_setInputFromMemory(&*execution, 0, nullptr, memory.get(), offset, length),
+        result)
+        << offset << " " << length;
+    EXPECT_EQ(
+        QuirenExecution_setOutputFromMemory(&*execution, 0, nullptr, memory.get(), offset, length),
+        result);
+  }
+  QuirenMemory* memory = whole.get();
+  EXPECT_EQ(QuirenMemory_createFromFd(0, PROT_READ, 3, 0, &memory), 4);
+  EXPECT_EQ(memory, nullptr);
+  EXPECT_EQ(QuirenMemory_createFromFd(16, PROT_READ, -1, 0, &memory), 4);
+  EXPECT_EQ(QuirenMemory_createFromFd(16, PROT_READ, 3, size_t{1} << 32, &memory), 4);
+}
+
+TEST_F(ExecutionTest, WorksInAHardwareBuffer) {
+  Load();
+  const HardwareBufferPtr blob = MakeHardwareBuffer(AHARDWAREBUFFER_FORMAT_BLOB, 4096);
+  const MemoryPtr memory = MakeMemory(blob);
+  const auto set = [this](const MemoryPtr& memory, size_t offset) {
+    return QuirenExecution_setInputFromMemory(&*execution, 0, nullptr, memory.get(), offset, 16);
+  };
+  ASSERT_EQ(set(memory, 16), 0);
+  ASSERT_EQ(SetInput(1, two), 0);
+  ASSERT_EQ(QuirenExecution_setOutputFromMemory(&*execution, 0, nullptr, memory.get(), 4080, 16),
+            0);
+  for (const int32_t value : {1, 2}) {
+    {
+      const HardwareBufferLock lock(blob);
+      static_cast<int32_t*>(lock.GetAddress())[4] = value;
+      EXPECT_EQ(QuirenExecution_compute(&*execution), 5);
+    }
+    ASSERT_EQ(QuirenExecution_compute(&*execution), 0);
+    const HardwareBufferLock lock(blob);
+    ASSERT_NE(lock.GetAddress(), nullptr);
+    EXPECT_EQ(static_cast<int32_t*>(lock.GetAddress())[1020], 10 + value);
+  }
+
+  constexpr uint32_t kPixels = AHARDWAREBUFFER_FORMAT_R8G8B8A8_UNORM;
+  const HardwareBufferPtr dense = MakeHardwareBuffer(kPixels, 64, 32),
+                          padded = MakeHardwareBuffer(kPixels, 65, 32);
+  EXPECT_EQ(set(MakeMemory(dense), 8192 - 16), 0);
+  EXPECT_EQ(set(MakeMemory(dense), 8192 - 15), 4);
+  EXPECT_EQ(set(MakeMemory(padded), 0), 4);
+}
+
+// ---- Fences -------------------------------------------------------------------------------------
+
+struct FreeEvent {
+  void operator()(QuirenEvent* event) const { QuirenEvent_free(event); }
+};
+using EventPtr = std::unique_ptr<QuirenEvent, FreeEvent>;
+
+EventPtr MakeEvent(const FileDescriptor& fence) {
+  QuirenEvent* event = nullptr;
+  EXPECT_EQ(QuirenEvent_createFromSyncFenceFd(fence.Get(), &event), 0);
+  return EventPtr(event);
+}
+
+TEST_F(ExecutionTest, WaitsForAllItsDependencies) {
+  Load();
+  ASSERT_EQ(SetInput(0, one) + SetInput(1, two) + SetOutput(output), 0);
+  std::vector<FileDescriptor> fences;
+  std::vector<EventPtr> events;
+  std::vector<const QuirenEvent*> dependencies;
+  for (int i = 0; i < 3; ++i) {
+    fences.emplace_back(eventfd(0, EFD_CLOEXEC));
+    events.push_back(MakeEvent(fences.back()));
+    dependencies.push_back(events.back().get());
+  }
+  std::atomic<int> signalled = 0;
+  std::thread signaller([&] {
+    for (const int i : {2, 0, 1}) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+      ++signalled;
+      eventfd_write(fences[i].Get(), 1);
+    }
+  });
+  AdapterDebugLevel() |= kDebugExecution;
+  QuirenEvent* event = nullptr;
+  EXPECT_EQ(
+      QuirenExecution_startComputeWithDependencies(&*execution, dependencies.data(), 3, 0, &event),
+      0);
+  EXPECT_EQ(signalled, 3);
+  AdapterDebugLevel() &= ~kDebugExecution;
+  signaller.join();
+  EXPECT_THAT(host::TakeLogTexts(), Contains(StartsWith("INFO: fd1:")).Times(2));
+  EXPECT_THAT(output, ElementsAre(11, 22, 33, 44));
+
+  const EventPtr done(event);
+  int32_t fd = 0;
+  EXPECT_EQ(QuirenEvent_getSyncFenceFd(event, &fd), 5);  // the outputs are written already
+  EXPECT_EQ(fd, -1);
+  EXPECT_EQ(QuirenEvent_wait(event), 0);
+}
+
+TEST(Event, NeedsAFence) {
+  auto* event = reinterpret_cast<QuirenEvent*>(8);
+  EXPECT_EQ(QuirenEvent_createFromSyncFenceFd(0, &event), 4);
+  EXPECT_EQ(event, nullptr);
+  EXPECT_EQ(QuirenEvent_wait(nullptr), 3);
+
+  const FileDescriptor fence(eventfd(1, EFD_CLOEXEC));
+  const EventPtr signalled = MakeEvent(fence);
+  int32_t fd = -1;
+  EXPECT_EQ(QuirenEvent_getSyncFenceFd(signalled.get(), &fd), 0);
+  const FileDescriptor duplicate(fd);
+  EXPECT_NE(fd, fence.Get());
+  EXPECT_GT(fd, 0);
+  EXPECT_EQ(QuirenEvent_wait(signalled.get()), 0);
+}
+
+// Answers at once and computes on a thread, behind the fence it is given.
+struct FencedDevice : TestDevice {
+  using TestDevice::TestDevice;
+  bool SupportsFencedExecution() const override { return true; }
+  bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
+               SubgraphQoSInfo* qos) override {
+    if (!options.fence) return TestDevice::Execute(result, options, qos);
+    const int input = util::DuplicateDescriptor(options.fence->inputFd).Release();
+    const int output = eventfd(0, EFD_CLOEXEC);
+    options.fence->outputFd = util::DuplicateDescriptor(output).Release();
+    auto thread = std::make_shared<std::thread>([this, &result, input, output] {
+      if (input >= 0) WaitForFence(input);
+      TestDevice::Execute(result, {}, nullptr);
+      eventfd_write(output, 1);
+      close(input);
+      close(output);
+    });
+    options.fence->wait = [this, thread](FenceRecord& record) {
+      thread->join();
+      for (const IOBinding& binding : outputs_) binding.FetchOutput(GetSettings());
+      record.status = status;
+    };
+    return true;
+  }
+  void ExecuteFenced(std::vector<IOBinding> outputs) override { outputs_ = std::move(outputs); }
+
+  static inline uint32_t status = 0;
+
+ private:
+  std::vector<IOBinding> outputs_;
+};
+
+TEST_F(ExecutionTest, RunsBehindFences) {
+  TestDevice::Register<FencedDevice>(kKind);
+  Load();
+  const FileDescriptor file = MakeFile(4096);
+  const MemoryPtr memory = MakeMemory(file, 4096, 0);
+  ASSERT_EQ(pwrite(file.Get(), one.data(), 16, 0) + pwrite(file.Get(), two.data(), 16, 128), 32);
+  for (const uint32_t i : {0, 1}) {
+    ASSERT_EQ(
+        QuirenExecution_setInputFromMemory(&*execution, i, nullptr, memory.get(), 128 * i, 16), 0);
+  }
+  ASSERT_EQ(QuirenExecution_setOutputFromMemory(&*execution, 0, nullptr, memory.get(), 256, 16), 0);
+
+  for (const uint32_t status : {0, 1}) {
+    FencedDevice::status = status;
+    const FileDescriptor fence(eventfd(0, EFD_CLOEXEC));
+    const EventPtr dependency = MakeEvent(fence);
+    const QuirenEvent* const dependencies[] = {dependency.get()};
+    QuirenEvent* event = nullptr;
+    ASSERT_EQ(QuirenExecution_startComputeWithDependencies(&*execution, dependencies, 1, 0, &event),
+              0);
+    const EventPtr done(event);
+    ASSERT_EQ(pread(file.Get(), output.data(), 16, 256), 16);
+    EXPECT_THAT(output, Each(0));
+    eventfd_write(fence.Get(), 1);
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(QuirenEvent_wait(event), status == 0 ? 0 : 11);
+    ASSERT_EQ(pread(file.Get(), output.data(), 16, 256), 16);
+    EXPECT_THAT(output, ElementsAre(11, 22, 33, 44));
+    ASSERT_EQ(pwrite(file.Get(), Vector(4).data(), 16, 256), 16);
+  }
+  // Plain memory isn't for fences.
+  ASSERT_EQ(SetInput(1, two), 0);
+  QuirenEvent* event = nullptr;
+  ASSERT_EQ(QuirenExecution_startComputeWithDependencies(&*execution, nullptr, 0, 0, &event), 0);
+  const EventPtr done(event);
+  ASSERT_EQ(pread(file.Get(), output.data(), 16, 256), 16);
+  EXPECT_THAT(output, ElementsAre(11, 22, 33, 44));
+}
+
+}  // namespace
+}  // namespace quiren::test

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <memory>
+
+#include "common/DynamicLibrary.h"
+#include "host/platform/android.h"
+
+namespace quiren::test {
+
+// Functions of the platform that our code doesn't call itself.
+template <typename Function>
+Function* FindPlatformFunction(const char* name) {
+  static const util::DynamicLibrary library("libandroid.so");
+  return reinterpret_cast<Function*>(library.GetRequiredSymbol(name));
+}
+
+struct ReleaseHardwareBuffer {
+  void operator()(AHardwareBuffer* buffer) const {
+    FindPlatformFunction<void(AHardwareBuffer*)>("AHardwareBuffer_release")(buffer);
+  }
+};
+using HardwareBufferPtr = std::unique_ptr<AHardwareBuffer, ReleaseHardwareBuffer>;
+
+// The width of a blob is its size in bytes.
+inline HardwareBufferPtr MakeHardwareBuffer(uint32_t format, uint32_t width, uint32_t height = 1) {
+  AHardwareBuffer_Desc desc = {};
+  desc.format = format;
+  desc.width = width;
+  desc.height = height;
+  desc.layers = 1;
+  AHardwareBuffer* buffer = nullptr;
+  FindPlatformFunction<int(const AHardwareBuffer_Desc*, AHardwareBuffer**)>(
+      "AHardwareBuffer_allocate")(&desc, &buffer);
+  return HardwareBufferPtr(buffer);
+}
+
+// The CPU's view of a buffer, until the end of the scope.
+class HardwareBufferLock {
+ public:
+  explicit HardwareBufferLock(const HardwareBufferPtr& buffer) : buffer_(buffer.get()) {
+    using Lock = int(AHardwareBuffer*, uint64_t, int32_t, const void*, void**);
+    FindPlatformFunction<Lock>("AHardwareBuffer_lock")(
+        buffer_, AHARDWAREBUFFER_USAGE_CPU_WRITE_OFTEN, -1, nullptr, &address_);
+  }
+  ~HardwareBufferLock() {
+    if (!address_) return;
+    FindPlatformFunction<int(AHardwareBuffer*, int32_t*)>("AHardwareBuffer_unlock")(buffer_,
+                                                                                    nullptr);
+  }
+  HardwareBufferLock(const HardwareBufferLock&) = delete;
+  HardwareBufferLock& operator=(const HardwareBufferLock&) = delete;
+
+  // Null when someone else has the buffer.
+  void* GetAddress() const { return address_; }
+
+ private:
+  AHardwareBuffer* buffer_;
+  void* address_ = nullptr;
+};
+
+}  // namespace quiren::test
