@@ -1,93 +1,15 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
-#include <cmath>
 #include <cstdio>
 #include <fstream>
-#include <vector>
 
 #include "common/HwConfig.h"
 #include "proprietary/platforms/devices/img/Register.h"
-#include "quiren/quiren.h"
+#include "tests/support/CallerNetwork.h"
 
 namespace quiren {
 namespace {
-
-using Dims = std::vector<uint32_t>;
-
-// A small float CNN, as callers describe one.
-class Network {
- public:
-  Network() {
-    QuirenModel_create(&model_);
-    const uint32_t image = AddTensor({1, 8, 8, 2});
-    const uint32_t one = AddInt(1), two = AddInt(2), relu = AddInt(QUIREN_FUSED_RELU);
-    const uint32_t same = AddInt(QUIREN_PADDING_SAME), none = AddInt(QUIREN_FUSED_NONE);
-    const uint32_t features = AddTensor({1, 8, 8, 5}), pooled = AddTensor({1, 4, 4, 5});
-    const uint32_t logits = AddTensor({1, 10}), classes = AddTensor({1, 10});
-    Add(QUIREN_CONV_2D, {image, AddWeights({5, 3, 3, 2}), AddWeights({5}), same, one, one, relu},
-        features);
-    Add(QUIREN_MAX_POOL_2D, {features, same, two, two, two, two, none}, pooled);
-    Add(QUIREN_FULLY_CONNECTED, {pooled, AddWeights({10, 80}), AddWeights({10}), none}, logits);
-    const uint32_t beta = AddOperand(QUIREN_FLOAT32, {});
-    const float value = 1;
-    QuirenModel_setOperandValue(model_, beta, &value, sizeof(value));
-    Add(QUIREN_SOFTMAX, {logits, beta}, classes);
-    QuirenModel_identifyInputsAndOutputs(model_, 1, &image, 1, &classes);
-    EXPECT_EQ(QuirenModel_finish(model_), QUIREN_NO_ERROR);
-  }
-  ~Network() { QuirenModel_free(model_); }
-
-  // On the one target that it may use.
-  std::vector<float> Run(const char* target) const {
-    setenv("VYKNN_ADAPTER_CONFIG_TARGET", target, 1);
-    QuirenCompilation* compilation = nullptr;
-    QuirenExecution* execution = nullptr;
-    std::vector<float> image(128), classes(10);
-    for (size_t i = 0; i < image.size(); ++i) image[i] = std::cos(i * 0.9f);
-    EXPECT_EQ(QuirenCompilation_create(model_, &compilation), QUIREN_NO_ERROR);
-    EXPECT_EQ(QuirenCompilation_finish(compilation), QUIREN_NO_ERROR);
-    EXPECT_EQ(QuirenExecution_create(compilation, &execution), QUIREN_NO_ERROR);
-    QuirenExecution_setInput(execution, 0, nullptr, image.data(), image.size() * sizeof(float));
-    QuirenExecution_setOutput(execution, 0, nullptr, classes.data(),
-                              classes.size() * sizeof(float));
-    EXPECT_EQ(QuirenExecution_compute(execution), QUIREN_NO_ERROR);
-    QuirenExecution_free(execution);
-    QuirenCompilation_free(compilation);
-    unsetenv("VYKNN_ADAPTER_CONFIG_TARGET");
-    return classes;
-  }
-
- private:
-  uint32_t AddOperand(int32_t type, const Dims& dims) {
-    const QuirenOperandType operand = {type, static_cast<uint32_t>(dims.size()), dims.data(), 0, 0};
-    QuirenModel_addOperand(model_, &operand);
-    return operands_++;
-  }
-  uint32_t AddTensor(const Dims& dims) { return AddOperand(QUIREN_TENSOR_FLOAT32, dims); }
-  uint32_t AddInt(int32_t value) {
-    const uint32_t operand = AddOperand(QUIREN_INT32, {});
-    QuirenModel_setOperandValue(model_, operand, &value, sizeof(value));
-    return operand;
-  }
-  uint32_t AddWeights(const Dims& dims) {
-    size_t count = 1;
-    for (uint32_t extent : dims) count *= extent;
-    std::vector<float>& values = weights_.emplace_back(count);
-    for (size_t i = 0; i < count; ++i) values[i] = 0.3f * std::sin(i * 1.7f + dims[0]);
-    const uint32_t operand = AddTensor(dims);
-    QuirenModel_setOperandValue(model_, operand, values.data(), count * sizeof(float));
-    return operand;
-  }
-  void Add(int32_t type, const std::vector<uint32_t>& inputs, uint32_t output) {
-    EXPECT_EQ(QuirenModel_addOperation(model_, type, inputs.size(), inputs.data(), 1, &output),
-              QUIREN_NO_ERROR);
-  }
-
-  QuirenModel* model_ = nullptr;
-  uint32_t operands_ = 0;
-  std::vector<std::vector<float>> weights_;
-};
 
 TEST(IMGNetwork, GivesTheNumbersOfTheCpu) {
   const std::string path = testing::TempDir() + "img-and-neon.json";
@@ -95,7 +17,7 @@ TEST(IMGNetwork, GivesTheNumbersOfTheCpu) {
   setenv("QUIREN_HOST_DEVICES", path.c_str(), 1);
   HwConfig::LoadDeviceConfiguration();
   img::Register();
-  const Network network;
+  const test::CallerNetwork network;
   const std::vector<float> expected = network.Run("NEON");
   EXPECT_GT(*std::ranges::max_element(expected), 0.1f);
   EXPECT_THAT(network.Run("IMG"), testing::Pointwise(testing::FloatNear(1e-5f), expected));

@@ -1,0 +1,113 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstdlib>
+#include <vector>
+
+#include "quiren/quiren.h"
+
+namespace quiren::test {
+
+// A small float CNN, as callers describe one.
+class CallerNetwork {
+ public:
+  CallerNetwork() {
+    QuirenModel_create(&model_);
+    const uint32_t image = AddTensor({1, 8, 8, 2});
+    const uint32_t one = AddInt(1), two = AddInt(2), relu = AddInt(QUIREN_FUSED_RELU);
+    const uint32_t same = AddInt(QUIREN_PADDING_SAME), none = AddInt(QUIREN_FUSED_NONE);
+    const uint32_t features = AddTensor({1, 8, 8, 5}), pooled = AddTensor({1, 4, 4, 5});
+    const uint32_t logits = AddTensor({1, 10}), classes = AddTensor({1, 10});
+    Add(QUIREN_CONV_2D, {image, AddWeights({5, 3, 3, 2}), AddWeights({5}), same, one, one, relu},
+        features);
+    Add(QUIREN_MAX_POOL_2D, {features, same, two, two, two, two, none}, pooled);
+    Add(QUIREN_FULLY_CONNECTED, {pooled, AddWeights({10, 80}), AddWeights({10}), none}, logits);
+    const uint32_t beta = AddOperand(QUIREN_FLOAT32, {});
+    const float value = 1;
+    QuirenModel_setOperandValue(model_, beta, &value, sizeof(value));
+    Add(QUIREN_SOFTMAX, {logits, beta}, classes);
+    QuirenModel_identifyInputsAndOutputs(model_, 1, &image, 1, &classes);
+    EXPECT_EQ(QuirenModel_finish(model_), QUIREN_NO_ERROR);
+  }
+  ~CallerNetwork() { QuirenModel_free(model_); }
+
+  // On the one target that it may use. What is compiled also goes to `stored`.
+  std::vector<float> Run(const char* target, std::vector<uint8_t>* stored = nullptr) const {
+    setenv("VYKNN_ADAPTER_CONFIG_TARGET", target, 1);
+    QuirenCompilation* compilation = nullptr;
+    EXPECT_EQ(QuirenCompilation_create(model_, &compilation), QUIREN_NO_ERROR);
+    EXPECT_EQ(QuirenCompilation_finish(compilation), QUIREN_NO_ERROR);
+    unsetenv("VYKNN_ADAPTER_CONFIG_TARGET");
+    if (stored) {
+      size_t size = 0;
+      QuirenCompilation_getCompiledNetworkSize(compilation, &size);
+      stored->resize(size);
+      EXPECT_EQ(QuirenCompilation_storeCompiledNetwork(compilation, stored->data(), size),
+                QUIREN_NO_ERROR);
+    }
+    const std::vector<float> classes = Compute(compilation);
+    QuirenCompilation_free(compilation);
+    return classes;
+  }
+
+  static std::vector<float> RunStored(const std::vector<uint8_t>& stored) {
+    QuirenModel* model = nullptr;
+    QuirenCompilation* compilation = nullptr;
+    EXPECT_EQ(
+        QuirenModel_restoreFromCompiledNetwork(&model, &compilation, stored.data(), stored.size()),
+        QUIREN_NO_ERROR);
+    const std::vector<float> classes = Compute(compilation);
+    QuirenCompilation_free(compilation);
+    QuirenModel_free(model);
+    return classes;
+  }
+
+ private:
+  using Dims = std::vector<uint32_t>;
+
+  static std::vector<float> Compute(QuirenCompilation* compilation) {
+    QuirenExecution* execution = nullptr;
+    std::vector<float> image(128), classes(10);
+    for (size_t i = 0; i < image.size(); ++i) image[i] = std::cos(i * 0.9f);
+    EXPECT_EQ(QuirenExecution_create(compilation, &execution), QUIREN_NO_ERROR);
+    QuirenExecution_setInput(execution, 0, nullptr, image.data(), image.size() * sizeof(float));
+    QuirenExecution_setOutput(execution, 0, nullptr, classes.data(),
+                              classes.size() * sizeof(float));
+    EXPECT_EQ(QuirenExecution_compute(execution), QUIREN_NO_ERROR);
+    QuirenExecution_free(execution);
+    return classes;
+  }
+
+  uint32_t AddOperand(int32_t type, const Dims& dims) {
+    const QuirenOperandType operand = {type, static_cast<uint32_t>(dims.size()), dims.data(), 0, 0};
+    QuirenModel_addOperand(model_, &operand);
+    return operands_++;
+  }
+  uint32_t AddTensor(const Dims& dims) { return AddOperand(QUIREN_TENSOR_FLOAT32, dims); }
+  uint32_t AddInt(int32_t value) {
+    const uint32_t operand = AddOperand(QUIREN_INT32, {});
+    QuirenModel_setOperandValue(model_, operand, &value, sizeof(value));
+    return operand;
+  }
+  uint32_t AddWeights(const Dims& dims) {
+    size_t count = 1;
+    for (uint32_t extent : dims) count *= extent;
+    std::vector<float>& values = weights_.emplace_back(count);
+    for (size_t i = 0; i < count; ++i) values[i] = 0.3f * std::sin(i * 1.7f + dims[0]);
+    const uint32_t operand = AddTensor(dims);
+    QuirenModel_setOperandValue(model_, operand, values.data(), count * sizeof(float));
+    return operand;
+  }
+  void Add(int32_t type, const std::vector<uint32_t>& inputs, uint32_t output) {
+    EXPECT_EQ(QuirenModel_addOperation(model_, type, inputs.size(), inputs.data(), 1, &output),
+              QUIREN_NO_ERROR);
+  }
+
+  QuirenModel* model_ = nullptr;
+  uint32_t operands_ = 0;
+  std::vector<std::vector<float>> weights_;
+};
+
+}  // namespace quiren::test
