@@ -1,9 +1,11 @@
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <array>
 #include <numeric>
 #include <thread>
 
+#include "qir/Float16.h"
 #include "tests/api/CastModel.h"
 
 // Whole networks, from the caller's description to the numbers in the caller's buffers.
@@ -11,6 +13,7 @@
 namespace quiren::test {
 namespace {
 
+using testing::Each;
 using testing::ElementsAre;
 
 struct FreeExecution {
@@ -47,6 +50,171 @@ TEST(Network, CastsToHalves) {
   ASSERT_EQ(SetOutput(execution, 0, output), 0);
   ASSERT_EQ(QuirenExecution_compute(execution.get()), 0);
   EXPECT_THAT(output, ElementsAre(0x3C00, 0xC000, 0x3800, 0x7BFF));
+}
+
+TEST(Network, TakesAnyBatchThatTheModelLeavesOpen) {
+  const ModelPtr model = MakeCastModel(0);
+  const CompilationPtr compilation = Create(model);
+  ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
+  const ExecutionPtr execution = Start(compilation);
+  const std::vector<float> input(4 * 5, 1.0f);
+  EXPECT_EQ(SetInput(execution, 0, input), 4);
+  for (const uint32_t batch : {3, 5, 1}) {
+    const uint32_t dims[] = {batch, 2, 2, 1};
+    const QuirenOperandType type = {QUIREN_TENSOR_FLOAT32, 4, dims, 0, 0};
+    std::vector<uint16_t> output(4 * 5);
+    ASSERT_EQ(QuirenExecution_setInput(execution.get(), 0, &type, input.data(), 16 * batch), 0);
+    ASSERT_EQ(SetOutput(execution, 0, output), 0);
+    ASSERT_EQ(QuirenExecution_compute(execution.get()), 0);
+    EXPECT_EQ(std::ranges::count(output, 0x3C00), 4 * batch);
+    uint32_t rank = 0, outputDims[4] = {};
+    EXPECT_EQ(QuirenExecution_getOutputOperandRank(execution.get(), 0, &rank), 0);
+    EXPECT_EQ(rank, 4u);
+    EXPECT_EQ(QuirenExecution_getOutputOperandDimensions(execution.get(), 0, outputDims), 0);
+    EXPECT_THAT(outputDims, ElementsAre(batch, 2, 2, 1));
+  }
+}
+
+// Describes a model of one-element tensors in a few words.
+class Sketch {
+ public:
+  explicit Sketch(uint32_t inputCount) {
+    QuirenModel* model = nullptr;
+    QuirenModel_create(&model);
+    model_.reset(model);
+    for (uint32_t i = 0; i < inputCount; ++i) inputs_.push_back(AddTensor());
+  }
+
+  uint32_t AddTensor() {
+    const uint32_t one = 1;
+    return Add({QUIREN_TENSOR_BOOL8, 1, &one, 0, 0});
+  }
+  uint32_t AddModel(const ModelPtr& value) {
+    const uint32_t index = Add({QUIREN_SUBGRAPH, 0, nullptr, 0, 0});
+    EXPECT_EQ(QuirenModel_setOperandValueFromModel(model_.get(), index, value.get()), 0);
+    return index;
+  }
+  std::vector<uint32_t> AddOperation(int32_t type, const std::vector<uint32_t>& inputs,
+                                     uint32_t outputCount) {
+    std::vector<uint32_t> outputs;
+    for (uint32_t i = 0; i < outputCount; ++i) outputs.push_back(AddTensor());
+    EXPECT_EQ(QuirenModel_addOperation(model_.get(), type, inputs.size(), inputs.data(),
+                                       outputs.size(), outputs.data()),
+              0);
+    return outputs;
+  }
+  ModelPtr Finish(const std::vector<uint32_t>& outputs) {
+    EXPECT_EQ(QuirenModel_identifyInputsAndOutputs(model_.get(), inputs_.size(), inputs_.data(),
+                                                   outputs.size(), outputs.data()),
+              0);
+    EXPECT_EQ(QuirenModel_finish(model_.get()), 0);
+    return std::move(model_);
+  }
+
+ private:
+  uint32_t Add(const QuirenOperandType& type) {
+    EXPECT_EQ(QuirenModel_addOperand(model_.get(), &type), 0);
+    return operandCount_++;
+  }
+
+  ModelPtr model_;
+  std::vector<uint32_t> inputs_;
+  uint32_t operandCount_ = 0;
+};
+
+Bits Compute(const ExecutionPtr& execution, const Bits& inputs, size_t outputCount) {
+  Bits outputs(outputCount, 9);
+  for (size_t i = 0; i < inputs.size(); ++i) {
+    EXPECT_EQ(QuirenExecution_setInput(execution.get(), i, nullptr, &inputs[i], 1), 0);
+  }
+  for (size_t i = 0; i < outputs.size(); ++i) {
+    EXPECT_EQ(QuirenExecution_setOutput(execution.get(), i, nullptr, &outputs[i], 1), 0);
+  }
+  EXPECT_EQ(QuirenExecution_compute(execution.get()), 0);
+  return outputs;
+}
+
+TEST(Network, TakesOneOfTwoBranches) {
+  const ModelPtr first = Sketch(2).Finish({0}), second = Sketch(2).Finish({1});
+  Sketch sketch(3);
+  const uint32_t branches[] = {sketch.AddModel(first), sketch.AddModel(second)};
+  const ModelPtr model =
+      sketch.Finish(sketch.AddOperation(QUIREN_IF, {0, branches[0], branches[1], 1, 2}, 1));
+  const CompilationPtr compilation = Create(model);
+  ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
+  const ExecutionPtr execution = Start(compilation);
+  for (const Bits& values : {Bits{0, 1}, Bits{1, 0}}) {
+    EXPECT_THAT(Compute(execution, {1, values[0], values[1]}, 1), ElementsAre(values[0]));
+    EXPECT_THAT(Compute(execution, {0, values[0], values[1]}, 1), ElementsAre(values[1]));
+  }
+}
+
+// The interpreter has no arithmetic: a loop counts by passing its state on, one place a round.
+TEST(Network, LoopsAsOftenAsItsConditionSays) {
+  constexpr uint32_t kPlaces = 16;
+  std::vector<uint32_t> places(kPlaces), neighbours;
+  std::iota(places.begin(), places.end(), 0);
+  neighbours.assign(places.begin() + 1, places.end());
+  neighbours.push_back(kPlaces - 1);
+  const ModelPtr condition = Sketch(kPlaces).Finish({0}), body = Sketch(kPlaces).Finish(neighbours);
+
+  Sketch sketch(kPlaces);
+  std::vector<uint32_t> operands = {sketch.AddModel(condition), sketch.AddModel(body)};
+  operands.insert(operands.end(), places.begin(), places.end());
+  const ModelPtr model = sketch.Finish(sketch.AddOperation(QUIREN_WHILE, operands, kPlaces));
+  const CompilationPtr compilation = Create(model);
+  ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
+  const ExecutionPtr execution = Start(compilation);
+  for (const size_t rounds : {0, 1, 2, 3, 10}) {
+    Bits state(rounds, 1);
+    for (const uint8_t value : {0, 1, 1, 0, 1}) state.push_back(value);
+    state.resize(kPlaces);
+    Bits expected(state.begin() + rounds, state.end());
+    expected.resize(kPlaces, state.back());
+    EXPECT_EQ(Compute(execution, state, kPlaces), expected) << rounds;
+  }
+}
+
+TEST(Network, ExecutionsOfOneCompilationKeepTheirOwnBuffers) {
+  const ModelPtr model = MakeCastModel();
+  const CompilationPtr compilation = Create(model);
+  ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
+  const ExecutionPtr one = Start(compilation), two = Start(compilation);
+  std::array inputs = {std::array{1.0f, 1.0f, 1.0f, 1.0f}, std::array{2.0f, 2.0f, 2.0f, 2.0f}};
+  std::array<std::array<uint16_t, 4>, 2> outputs;
+  ASSERT_EQ(SetInput(one, 0, inputs[1]), 0);  // the last one set counts
+  ASSERT_EQ(SetInput(one, 0, inputs[0]), 0);
+  ASSERT_EQ(SetInput(two, 0, inputs[1]), 0);
+  ASSERT_EQ(SetOutput(one, 0, outputs[0]), 0);
+  ASSERT_EQ(SetOutput(two, 0, outputs[1]), 0);
+  for (int i = 0; i < 3; ++i) {
+    outputs = {};
+    ASSERT_EQ(QuirenExecution_compute(two.get()), 0);
+    EXPECT_THAT(outputs, ElementsAre(Each(0), Each(0x4000)));
+    ASSERT_EQ(QuirenExecution_compute(one.get()), 0);
+    EXPECT_THAT(outputs, ElementsAre(Each(0x3C00), Each(0x4000)));
+  }
+}
+
+TEST(Network, ThreadsDontDisturbEachOther) {
+  std::vector<std::thread> threads;
+  for (int t = 0; t < 8; ++t) {
+    threads.emplace_back([t] {
+      const ModelPtr model = MakeCastModel();
+      const CompilationPtr compilation = Create(model);
+      ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
+      const ExecutionPtr execution = Start(compilation);
+      for (int i = 0; i < 1000; ++i) {
+        const std::array input = {float(t), float(i), -1.0f, 0.0f};
+        std::array<uint16_t, 4> output = {};
+        ASSERT_EQ(SetInput(execution, 0, input), 0);
+        ASSERT_EQ(SetOutput(execution, 0, output), 0);
+        ASSERT_EQ(QuirenExecution_compute(execution.get()), 0);
+        ASSERT_THAT(output, ElementsAre(Float16::FromFloat(t), Float16::FromFloat(i), 0xBC00, 0));
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
 }
 
 }  // namespace
