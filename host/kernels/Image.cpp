@@ -136,8 +136,11 @@ const char* CheckInstanceNorm(const Call& call) {
     if (tensor->type != Type::kFloat32) return kWrongTypes;
   }
   if (call.y().type != Type::kFloat32) return kWrongTypes;
-  if (x.rank() != 4 || x != call.y().shape || call.inputs[1]->Count() != x[3] ||
-      call.inputs[2]->Count() != x[3]) {
+  // One gamma and one beta for all channels, or for each.
+  const auto fits = [&](const Tensor& tensor) {
+    return tensor.Count() == 1 || tensor.Count() == x[3];
+  };
+  if (x.rank() != 4 || x != call.y().shape || !fits(*call.inputs[1]) || !fits(*call.inputs[2])) {
     return kWrongShapes;
   }
   return nullptr;
@@ -146,10 +149,13 @@ const char* CheckInstanceNorm(const Call& call) {
 void InstanceNorm(const Call& call) {
   const Shape& shape = call.x().shape;
   const int64_t pixels = shape.Count(1, 3), channels = shape[3];
-  const float* gamma = call.inputs[1]->As<float>();
-  const float* beta = call.inputs[2]->As<float>();
+  const auto parameter = [&](size_t i, int64_t channel) {
+    const Tensor& tensor = *call.inputs[i];
+    return tensor.As<float>()[tensor.Count() == 1 ? 0 : channel];
+  };
   for (int64_t batch = 0; batch < shape[0]; ++batch) {
     for (int64_t channel = 0; channel < channels; ++channel) {
+      const float gamma = parameter(1, channel), beta = parameter(2, channel);
       const float* x = call.x().As<float>() + batch * pixels * channels + channel;
       float* y = call.y().As<float>() + batch * pixels * channels + channel;
       double mean = 0, variance = 0;
@@ -159,9 +165,9 @@ void InstanceNorm(const Call& call) {
         variance += (x[i * channels] - mean) * (x[i * channels] - mean);
       }
       variance /= static_cast<double>(pixels);
-      const double factor = gamma[channel] / std::sqrt(variance + call.attributes.epsilon);
+      const double factor = gamma / std::sqrt(variance + call.attributes.epsilon);
       for (int64_t i = 0; i < pixels; ++i) {
-        y[i * channels] = static_cast<float>((x[i * channels] - mean) * factor + beta[channel]);
+        y[i * channels] = static_cast<float>((x[i * channels] - mean) * factor + beta);
       }
     }
   }

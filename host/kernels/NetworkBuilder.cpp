@@ -102,10 +102,11 @@ class NetworkBuilder {
 
   std::vector<Graph::Value> values_;
   std::vector<Node> nodes_;
-  // While types are settled: the nodes so far, and for each value the one that holds the same in
-  // another type.
+  // While types are settled: the nodes so far, for each value the one that holds the same in
+  // another type, and whether the nodes so far write it.
   std::vector<Node> settled_;
   std::vector<size_t> others_;
+  std::vector<bool> isWritten_;
   std::unique_ptr<Network> network_;
 };
 
@@ -144,6 +145,7 @@ std::string NetworkBuilder::FindProblem() const {
 // filters allow. Where a type changes, a conversion is put between.
 void NetworkBuilder::SettleTypes() {
   others_.assign(values_.size(), Graph::kAbsent);
+  for (const auto& [tensor, role] : values_) isWritten_.push_back(role == Role::kInput);
   for (Node& node : nodes_) {
     std::optional<Type>& eightBit = node.eightBit = WantedEightBit(node);
     const auto settle = [&](Type type) {
@@ -152,6 +154,7 @@ void NetworkBuilder::SettleTypes() {
     };
     for (size_t& value : node.inputs) {
       if (value == Graph::kAbsent || IsConstant(value)) continue;
+      if (!isWritten_[value]) value = others_[value];
       const Type type = values_[value].tensor.type;
       if (IsEightBit(type) && !eightBit) eightBit = type;
       value = As(value, settle(type), node.origin);
@@ -159,11 +162,12 @@ void NetworkBuilder::SettleTypes() {
     std::vector<Node> conversions;
     for (size_t& value : node.outputs) {
       const Type type = settle(values_[value].tensor.type);
-      if (type == values_[value].tensor.type) continue;
+      const bool isKept = type == values_[value].tensor.type;
+      isWritten_[value] = isKept || values_[value].role == Role::kOutput;
+      if (isKept) continue;
       const size_t other = AddOther(value, type);
-      if (values_[value].role == Role::kOutput) {
-        conversions.push_back(Conversion(other, value, node.origin));
-      }
+      isWritten_[other] = true;
+      if (isWritten_[value]) conversions.push_back(Conversion(other, value, node.origin));
       value = other;
     }
     settled_.push_back(std::move(node));
@@ -186,11 +190,11 @@ std::optional<Type> NetworkBuilder::WantedEightBit(const Node& node) const {
 // The value itself, or what holds the same in that type.
 size_t NetworkBuilder::As(size_t value, Type type, size_t origin) {
   if (values_[value].tensor.type == type) return value;
-  if (others_[value] == Graph::kAbsent) {
-    AddOther(value, type);
-    settled_.push_back(Conversion(value, others_[value], origin));
-  }
-  return others_[value];
+  if (others_[value] == Graph::kAbsent) AddOther(value, type);
+  const size_t other = others_[value];
+  if (!isWritten_[other]) settled_.push_back(Conversion(value, other, origin));
+  isWritten_[other] = true;
+  return other;
 }
 
 size_t NetworkBuilder::AddOther(size_t value, Type type) {
@@ -198,6 +202,7 @@ size_t NetworkBuilder::AddOther(size_t value, Type type) {
   values_.push_back({Retyped(values_[value].tensor, type), Role::kTemporary});
   others_[value] = other;
   others_.push_back(value);
+  isWritten_.push_back(false);
   return other;
 }
 

@@ -175,7 +175,8 @@ class GraphRunner {
     values.resize(result.shape.GetNumElements());
     if (const auto* binary = layer.As<qir::ElementWiseBase>()) {
       Call(GetOperation(layer), {binary->GetFirstInput(), binary->GetSecondInput()}, result);
-    } else if (layer.Is<qir::ConvolutionBase, qir::ConcatLayer, qir::PReluLayer>()) {
+    } else if (layer.Is<qir::ConvolutionBase, qir::ConcatLayer, qir::PReluLayer,
+                        qir::InstanceNormLayer>()) {
       Call(GetOperation(layer), layer.GetInputTensors(), result);
     } else if (layer.Is<qir::LayerNormLayer>()) {
       Normalize(layer, values);
@@ -293,11 +294,20 @@ class GraphRunner {
       attributes.stride = size(pool->stride);
       attributes.padding = padding(pool->padding);
       attributes.window = size(pool->filterShape);
+      if (pool->stride == NNSize()) {  // one window over the whole image
+        const qir::Shape& image = layer.GetInput(0)->shape;
+        attributes.stride = {};
+        attributes.window = size({image[2], image[1]});
+      }
     } else if (const auto* softMax = layer.As<qir::SoftMaxLayer>()) {
       attributes.axis = softMax->axis;
       attributes.beta = softMax->beta;
     } else if (const auto* concat = layer.As<qir::ConcatLayer>()) {
       attributes.axis = concat->axis;
+    } else if (const auto* elu = layer.As<qir::EluLayer>()) {
+      attributes.alpha = elu->alpha;
+    } else if (const auto* norm = layer.As<qir::InstanceNormLayer>()) {
+      attributes.epsilon = norm->epsilon;
     } else if (const auto* depth = layer.As<qir::DepthToSpaceLayer>()) {
       attributes.block = {depth->blockSize, depth->blockSize};
     } else if (const auto* space = layer.As<qir::SpaceToDepthLayer>()) {
@@ -333,6 +343,14 @@ class GraphRunner {
                     ? Op::kResizeBilinear
                     : Op::kResizeNearest,
                 attributes};
+      case Kind::InstanceNormLayer:
+        return {Op::kInstanceNorm, attributes};
+      case Kind::L2NormLayer:
+        return {Op::kL2Norm};
+      case Kind::EluLayer:
+        return {Op::kElu, attributes};
+      case Kind::HardSwishLayer:
+        return {Op::kHardSwish};
       case Kind::DepthToSpaceLayer:
         return {Op::kDepthToSpace, attributes};
       case Kind::SpaceToDepthLayer:

@@ -370,11 +370,14 @@ void NEONSupportChecker::VisitMeanLayer(const MeanLayer& layer) {
   report.NeedSameType();
   report.NeedType(layer.GetInput(1)->shape, kInt32);
   if (!report.NeedRank({&in, &out})) return;
-  if (!report.Need(layer.GetInput(1)->IsConstant(), "Axis should be constant")) return;
-
+  const auto values = GetConstantValues<int32_t>(layer.GetInput(1));
+  if (!report.Need(values.size() == layer.GetInput(1)->shape.GetNumElements(),
+                   "Axis should be constant")) {
+    return;
+  }
   const auto rank = static_cast<int32_t>(in.GetRank());
   std::set<uint32_t> axes;
-  for (int32_t axis : GetConstantValues<int32_t>(layer.GetInput(1))) {
+  for (int32_t axis : values) {
     if (!report.Need(-rank <= axis && axis < rank, "Axis {} is no input dimension", axis)) return;
     axes.insert(axis < 0 ? axis + rank : axis);
   }
@@ -384,9 +387,10 @@ void NEONSupportChecker::VisitMeanLayer(const MeanLayer& layer) {
   }
   Dimensions expected;
   for (uint32_t i = 0; i < in.size(); ++i) {
-    const bool isReduced = axes.contains(i);
+    const bool isReduced = axes.empty() || axes.contains(i);  // without axes, all are reduced
     if (!isReduced || layer.keepDims) expected.push_back(isReduced ? 1 : in[size_t{i}]);
   }
+  if (expected.empty()) expected.push_back(1);
   if (!report.Need(out.size() == expected.size(), "Output dimension is not expected")) return;
   for (size_t i = 0; i < out.size(); ++i) {
     report.Need(out[i] == expected[i], "Output Shape [{}] is not valid, expected: {}, but got {}",

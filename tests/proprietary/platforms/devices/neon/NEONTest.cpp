@@ -1,11 +1,14 @@
 #include <cmath>
 #include <sstream>
 
+#include "common/Log.h"
 #include "compiler/Compiler.h"
+#include "compiler/TargetRegistry.h"
 #include "host/platform/LogRecords.h"
 #include "proprietary/platforms/devices/neon/Register.h"
 #include "proprietary/platforms/devices/qvm/Register.h"
 #include "qir/serialization/CompiledResult.h"
+#include "runtime/Device.h"
 #include "runtime/Runtime.h"
 #include "tests/support/GraphTest.h"
 
@@ -57,9 +60,13 @@ class NEONTest : public test::GraphTest {
     CompilerOptions options(*GlobalOptions().Parse(arguments));
     EXPECT_TRUE(options.AddTarget(TargetId::NEON));
     std::ostringstream report;
-    return compiler::Compile(compiler::BuildQirPipeline(options), context.GetModule(), options,
-                             *runtime, report) == compiler::CompileStatus::kSuccess &&
-           runtime->Prepare();
+    const auto status = compiler::Compile(compiler::BuildQirPipeline(options), context.GetModule(),
+                                          options, *runtime, report);
+    if (status == compiler::CompileStatus::kNoExecPlan) {
+      const auto target = TargetRegistry::Get().CreateTarget(options, TargetId::NEON);
+      for (const std::string& reason : target->GetUnsupportedReasons(graph)) LogError("{}", reason);
+    }
+    return status == compiler::CompileStatus::kSuccess && runtime->Prepare();
   }
 
   std::vector<Values> Infer(const std::vector<Values>& inputs) {
@@ -90,7 +97,7 @@ class NEONTest : public test::GraphTest {
     const auto inputs = test::GraphRunner::MakeInputs(graph);
     const auto expected = test::GraphRunner::Run(graph);
     RememberShapes();
-    ASSERT_TRUE(Compile(std::move(arguments)));
+    ASSERT_TRUE(Compile(std::move(arguments))) << testing::PrintToString(host::TakeLogTexts());
     const auto results = Infer(inputs);
     ASSERT_EQ(results.size(), expected.size());
     for (size_t i = 0; i < results.size(); ++i) {
@@ -134,6 +141,124 @@ TEST_F(NEONTest, InnerTensorsMayBeOutputs) {
   AddOutput(x);
   AddOutput(Add<ReLULayer>({x}));
   CompileAndCompare(1e-5f);
+}
+
+// Data with a zero point, filters with a scale for each channel.
+TEST_F(NEONTest, QuantisedNetworksAreRightToAStep) {
+  const Shape picture(DataType::UInt8Asymmetric, {1, 6, 6, 2}, 1 / 64.0f, 100);
+  Tensor* x = AddInput(picture);
+  const float scales[] = {0.01f, 0.02f, 0.005f};
+  const int32_t zeros[] = {0, 0, 0};
+  std::vector<int8_t> weights(3 * 3 * 3 * 2);
+  for (size_t i = 0; i < weights.size(); ++i) weights[i] = i * 37;
+  Constant* filter = context.CreateConstant<int8_t>(
+      {DataType::Int8Symmetric, {3, 3, 3, 2}, QuantInfo(scales, zeros)}, weights);
+  const float biasScales[] = {0.01f / 64, 0.02f / 64, 0.005f / 64};
+  Constant* bias = context.CreateConstant<int32_t>(
+      {Symmetric(DataType::Int32), {3}, QuantInfo(biasScales, zeros)}, {100, -200, 300});
+  const Shape result(DataType::UInt8Asymmetric, {1, 4, 4, 3}, 1 / 16.0f, 128);
+  x = Add<Conv2DLayer>(result, {x, filter, bias}, NNSize{1, 1}, NNPadding(), NNSize{1, 1});
+  AddOutput(Add<AvgPool2DLayer>({result.type, {1, 2, 2, 3}, result.quant}, {x}, NNSize{2, 2},
+                                NNSize{2, 2}, NNPadding()));
+  CompileAndCompare(1.01f / 16);
+}
+
+TEST_F(NEONTest, StoredNetworksGiveTheSameNumbers) {
+  BuildClassifier();
+  const auto inputs = test::GraphRunner::MakeInputs(graph);
+  RememberShapes();
+  ASSERT_TRUE(Compile());
+  const auto expected = Infer(inputs);
+  std::vector<uint8_t> stored;
+  ASSERT_TRUE(runtime->WriteCompiledNetwork(stored));
+  runtime = Runtime::CreateDefault();
+  ASSERT_TRUE(runtime->RestoreCompiledNetwork(stored));
+  EXPECT_EQ(Infer(inputs), expected);
+}
+
+// What a stored command buffer may say that no compilation would.
+TEST_F(NEONTest, DamagedCommandsAreNotPrepared) {
+  BuildClassifier();
+  ASSERT_TRUE(Compile());
+  dla::CompiledResult& result = *runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults[0];
+  Device& device = runtime->GetDevice(TargetId::NEON);
+  uint8_t* code = device.GetDeviceMemoryManager()->GetHostPtr(result.GetCodeBuffer(0).handle);
+  ASSERT_TRUE(device.PreprocessCompiledResult(result));
+  result.mCodeInfoTable[0].mBindings.mPending = 0;  // as if it had none that mend the addresses
+  constexpr size_t kInput = 24 + 144, kFilter = kInput + 72;
+  const struct {
+    const char* what;
+    size_t offset;
+    uint64_t value;
+  } cases[] = {
+      {"the address of a constant", kFilter + 8, 0x1000},
+      {"the extents of a constant", kFilter + 48, 0x7FFFFFFF7FFFFFFF},
+      {"the extents of an input", kInput + 48, 0x0000FFFF00000001},
+      {"the id of an input", kInput, 1},
+      {"the number of operations", 8, 0xFFFFFFFF},
+      {"the number of operands", kInput - 8, 0x1FFFFFFFF},
+  };
+  for (const auto& [what, offset, value] : cases) {
+    uint64_t before;
+    std::memcpy(&before, code + offset, sizeof(before));
+    std::memcpy(code + offset, &value, sizeof(value));
+    host::TakeLogRecords();
+    EXPECT_FALSE(device.PreprocessCompiledResult(result)) << what;
+    EXPECT_THAT(host::TakeLogTexts(),
+                testing::Contains(testing::HasSubstr("NEON decode command buffer fail")));
+    std::memcpy(code + offset, &before, sizeof(before));
+  }
+  EXPECT_TRUE(device.PreprocessCompiledResult(result));
+}
+
+// Each layer's parameters are uneven on purpose: one in the wrong place changes the numbers.
+TEST_F(NEONTest, EveryLayerComputesWhatItSays) {
+  const auto type = [](const Dimensions& dims) { return Shape(DataType::Float32, dims); };
+  Tensor* x = AddInput({1, 6, 8, 4});
+  Tensor* y = AddInput({1, 6, 8, 4});
+  Tensor* row = AddInput({2, 3});
+  const NNPadding padding{.top = 1, .right = 2, .bottom = 0, .left = 1};
+  const NNSize one{1, 1};
+  const std::vector<Tensor*> results = {
+      Add<Conv2DLayer>(type({1, 5, 5, 3}), {x, MakeFloats({3, 3, 2, 4}), MakeFloats({3})},
+                       NNSize{2, 1}, padding, one),
+      Add<Conv2DLayer>(type({1, 3, 9, 3}), {x, MakeFloats({3, 3, 2, 4}), MakeFloats({3})}, one,
+                       padding, NNSize{2, 2}),
+      Add<DepthwiseConv2DLayer>(type({1, 5, 10, 8}), {x, MakeFloats({1, 3, 2, 8}), MakeFloats({8})},
+                                one, padding, one),
+      Add<GroupConv2DLayer>(type({1, 5, 10, 6}), {x, MakeFloats({6, 3, 2, 2}), MakeFloats({6})},
+                            one, padding, one),
+      Add<TransposeConv2DLayer>(type({1, 12, 13, 2}),
+                                {x, MakeFloats({2, 3, 2, 4}), MakeFloats({2})}, NNSize{2, 2},
+                                padding, one),
+      Add<AvgPool2DLayer>(type({1, 5, 5, 4}), {x}, NNSize{2, 3}, NNSize{2, 1}, padding),
+      Add<L2Pool2DLayer>(type({1, 1, 1, 4}), {x}, NNSize{1, 1}, NNSize{0, 0}, NNPadding()),
+      Add<ElementWiseSubLayer>({x, y}),
+      Add<ElementWiseMaxLayer>({x, MakeFloats({4})}),
+      Add<PReluLayer>({x, MakeFloats({4})}),
+      Add<EluLayer>({x}, 0.5f),
+      Add<HardSwishLayer>({x}),
+      Add<SoftMaxLayer>({row}, 2.0f, 1u),
+      Add<L2NormLayer>({x, MakeInts({-1})}),
+      Add<InstanceNormLayer>({x, MakeFloats({}), MakeFloats({})}, 0.5f),
+      Add<MeanLayer>(type({1, 8}), {x, MakeInts({1, -1})}, false),
+      Add<ConcatLayer>(type({1, 6, 16, 4}), {x, y}, 2u),
+      Add<TransposeLayer>(type({1, 4, 6, 8}), {x, MakeInts({0, 3, 1, 2})}),
+      Add<ReshapeLayer>(type({8, 24}), {x}),
+      Add<StridedSliceLayer>(type({1, 2, 3, 4}),
+                             {x, MakeInts({0, 1, 2, 0}), MakeInts({1, 3, 2, 1})}),
+      Add<PadLayer>(type({3, 6}), {row, context.CreateConstant<int32_t>({DataType::Int32, {2, 2}},
+                                                                        {1, 0, 2, 1})}),
+      Add<DepthToSpaceLayer>(type({1, 12, 16, 1}), {x}, 2),
+      Add<SpaceToDepthLayer>(type({1, 3, 4, 16}), {x}, 2),
+      Add<SpaceToBatchLayer>(type({6, 3, 3, 4}), {x, MakeInts({2, 3}),
+                                                  context.CreateConstant<int32_t>(
+                                                      {DataType::Int32, {2, 2}}, {0, 0, 1, 0})}),
+      Add<ResizeLayer>(type({1, 3, 11, 4}), {x}, ResizeMode::kBilinear, false, false),
+      Add<ResizeLayer>(type({1, 9, 3, 4}), {x}, ResizeMode::kNearest, false, false),
+  };
+  for (Tensor* result : results) AddOutput(result);
+  CompileAndCompare(1e-4f);
 }
 
 }  // namespace

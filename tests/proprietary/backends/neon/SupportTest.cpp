@@ -1,0 +1,134 @@
+#include "compiler/CompilerOptions.h"
+#include "proprietary/backends/neon/NEONSupportChecker.h"
+#include "tests/support/GraphTest.h"
+
+namespace quiren::neon {
+namespace {
+
+using namespace qir;
+using testing::IsEmpty;
+
+TEST(DriverLibrary, IsBoundAsAWholeOrNotAtAll) {
+  EXPECT_TRUE(GetNeonDriverLibrary());
+  EXPECT_FALSE(NeonDriverLibrary::Load("libqir_neon_driver_of_nobody.so"));
+  // There, but without the entry points.
+  EXPECT_FALSE(NeonDriverLibrary::Load("libvelnorautils_v2.vyk.so"));
+}
+
+class SupportTest : public test::GraphTest {
+ protected:
+  // What is against the layer that computes `result`, one reason a line. The driver's own answer
+  // goes by types alone.
+  std::string Check(const Tensor* result) {
+    static int queries;
+    queries = 0;
+    NeonDriverLibrary library = *GetNeonDriverLibrary();
+    library.IsSupport = [](auto... arguments) {
+      ++queries;
+      return GetNeonDriverLibrary()->IsSupport(arguments...);
+    };
+    const CompilerOptions options;
+    NEONSupportChecker checker(options, graph, /*keepReasons=*/true, library);
+    checker.Visit(*result->GetProducer());
+    wasAsked = queries != 0;
+    std::string text = checker.GetMessages().at(0);
+    EXPECT_EQ(checker.GetVerdicts().at(0), text.empty());
+    const std::string prefix = " ├ NEON: ";
+    for (size_t i; (i = text.find(prefix)) != std::string::npos;) text.erase(i, prefix.size());
+    return text;
+  }
+
+  Tensor* Convolve(DataType type, const Dimensions& in, const Dimensions& filter,
+                   const Dimensions& out, NNSize stride, NNSize dilation = {1, 1}) {
+    Tensor* x = AddInput({DataType::Float32, in});
+    return Add<Conv2DLayer>({type, out}, {x, MakeFloats(filter), MakeFloats({filter[0]})}, stride,
+                            NNPadding{1, 1, 1, 1}, dilation);
+  }
+
+  bool wasAsked = false;
+};
+
+TEST_F(SupportTest, ShapesAndRanksCloseTheCheck) {
+  EXPECT_EQ(Check(Add<ReLULayer>({AddInput({kDynamic, 2})})), "Dynamic shape not supported.\n");
+  EXPECT_FALSE(wasAsked);
+  EXPECT_EQ(Check(Add<ReLULayer>({AddInput({1, 1, 1, 1, 1, 2})})),
+            "NEON Kernal only support at most rank 5\n");
+  EXPECT_FALSE(wasAsked);
+  EXPECT_EQ(Check(Add<ReLULayer>({AddInput({1, 1, 1, 1, 2})})), "");
+  EXPECT_TRUE(wasAsked);
+}
+
+TEST_F(SupportTest, Reasons) {
+  Tensor* x = AddInput({1, 4, 4, 2});
+  const auto shape = [](const Dimensions& dims) { return Shape(DataType::Float32, dims); };
+  EXPECT_EQ(Check(Add<ElementWiseRSubLayer>({x, x})), "Unsupported element-wise op\n");
+  EXPECT_EQ(Check(Add<ExpLayer>({x})), "unsupported operation\n");
+  EXPECT_EQ(Check(Add<MinPool2DLayer>({x}, NNSize{1, 1}, NNSize{1, 1}, NNPadding())),
+            "unsupported operation\n");
+  EXPECT_EQ(Check(Add<LessLayer>(Shape(DataType::Boolean, x->shape), {x, x})), "");
+  EXPECT_EQ(Check(Add<LessLayer>({x, x})),
+            "unsupported data type: Float32\nNEON Kernal not support\n");
+  EXPECT_EQ(Check(Add<ConcatLayer>({x, x}, 4u)), "Axis is greater than input dimension\n");
+  EXPECT_EQ(Check(Add<ConcatLayer>(shape({1, 8, 4, 2}), {x, x}, 1u)), "");
+  EXPECT_EQ(Check(Add<MeanLayer>(shape({1, 4, 4}), {x, MakeInts({-1, 3})}, false)), "");
+  EXPECT_EQ(Check(Add<MeanLayer>(shape({1, 4}), {x, MakeInts({-1, 3})}, false)),
+            "Output dimension is not expected\n");
+  Tensor* scalar = AddInput(Dimensions());
+  EXPECT_EQ(Check(Add<MeanLayer>({scalar, MakeInts({0})}, true)), "Axis 0 is no input dimension\n");
+  EXPECT_EQ(Check(Add<SpaceToDepthLayer>({x}, 0)),
+            "Block size must be at least 1 in all dimension\n");
+  EXPECT_EQ(Check(Add<TransposeLayer>({x, MakeInts({0, 1, 2, 9})})),
+            "Src dimension 9(=0) must match Dst dimension 3(=2\n");
+  EXPECT_EQ(Check(Add<StridedSliceLayer>({x, MakeInts({0, 0, 0, 0}), MakeInts({1, 0, 1, 1})})),
+            "Stride must be non-zero value\n");
+}
+
+TEST_F(SupportTest, WindowsGiveTheSizeOfTheResult) {
+  const auto convolve = [&](const Dimensions& out, NNSize stride, NNSize dilation) {
+    return Check(Convolve(DataType::Float32, {1, 7, 7, 2}, {4, 3, 3, 2}, out, stride, dilation));
+  };
+  EXPECT_EQ(convolve({1, 4, 4, 4}, {2, 2}, {1, 1}), "");
+  EXPECT_EQ(convolve({1, 3, 4, 4}, {2, 2}, {1, 1}), "Output Shape height is not matched\n");
+  EXPECT_EQ(convolve({1, 5, 5, 4}, {1, 1}, {2, 2}), "");
+  EXPECT_EQ(convolve({1, 4, 4, 4}, {0, 2}, {1, 1}), "Stride parameter should be greater than 0\n");
+
+  const auto pool = [&](uint32_t size, NNSize stride) {
+    return Check(Add<AvgPool2DLayer>({DataType::Float32, {1, size, size, 2}},
+                                     {AddInput({1, 5, 5, 2})}, NNSize{2, 2}, stride, NNPadding()));
+  };
+  EXPECT_EQ(pool(2, {2, 2}), "");
+  EXPECT_EQ(pool(1, {0, 0}), "");
+  EXPECT_EQ(pool(1, {0, 1}), "Stride can only be zero when performing global pooling\n");
+  EXPECT_FALSE(wasAsked);
+
+  // With an even filter, also one more.
+  const auto transpose = [&](uint32_t filter, uint32_t out) {
+    Tensor* x = AddInput({1, 4, 4, 2});
+    return Check(Add<TransposeConv2DLayer>({DataType::Float32, {1, out, out, 3}},
+                                           {x, MakeFloats({3, filter, filter, 2}), MakeFloats({3})},
+                                           NNSize{2, 2}, NNPadding(), NNSize{1, 1}));
+  };
+  EXPECT_EQ(transpose(3, 9), "");
+  EXPECT_NE(transpose(3, 10), "");
+  EXPECT_EQ(transpose(4, 10), "");
+  EXPECT_EQ(transpose(4, 11), "");
+  EXPECT_NE(transpose(4, 12), "");
+}
+
+// A segmentation mask has one channel, and so one scale.
+TEST_F(SupportTest, Int8FiltersMayHaveOneScale) {
+  const Shape picture(DataType::UInt8Asymmetric, {1, 2, 2, 1}, 0.5f, 3);
+  Constant* bias = context.CreateConstant<int32_t>({Symmetric(DataType::Int32), {1}}, {0});
+  Constant* filter =
+      context.CreateConstant<int8_t>({DataType::Int8Symmetric, {1, 1, 1, 1}, 0.1f}, {1});
+  Tensor* x = AddInput(picture);
+  EXPECT_EQ(Check(Add<Conv2DLayer>({x, filter, bias}, NNSize{1, 1}, NNPadding(), NNSize{1, 1})),
+            "");
+  EXPECT_EQ(Check(Add<Conv2DLayer>({x, filter, AddInput(bias->shape)}, NNSize{1, 1}, NNPadding(),
+                                   NNSize{1, 1})),
+            "bias should be constant\n");
+  EXPECT_TRUE(wasAsked);
+}
+
+}  // namespace
+}  // namespace quiren::neon

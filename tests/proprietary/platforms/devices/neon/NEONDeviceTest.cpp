@@ -1,0 +1,85 @@
+#include <gmock/gmock.h>
+
+#include "host/platform/LogRecords.h"
+#include "proprietary/platforms/devices/neon/NEONDevice.h"
+#include "proprietary/platforms/devices/neon/OperationTimes.h"
+#include "qir/serialization/CompiledResult.h"
+#include "runtime/Runtime.h"
+
+namespace quiren::platforms::neon {
+namespace {
+
+using quiren::neon::GetNeonDriverLibrary;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+// A device, and a result that holds nothing but code.
+class NEONDeviceTest : public testing::Test {
+ protected:
+  static constexpr uint64_t kCode = 7;
+
+  void SetCode(std::vector<uint8_t> bytes) {
+    code_ = std::move(bytes);
+    result.mCodeInfoTable.resize(1);
+    result.mCodeInfoTable[0].mCodeObjId = kCode;
+    result.mStaticData[kCode] = code_;
+  }
+
+  quiren::neon::NeonDriverLibrary library = *GetNeonDriverLibrary();
+  std::unique_ptr<Runtime> runtime = Runtime::CreateDefault();
+  dla::CompiledResult result;
+
+ private:
+  std::vector<uint8_t> code_;
+};
+
+TEST_F(NEONDeviceTest, LooksAtTheVersion) {
+  static int queries;
+  queries = 0;
+  library.ValidateCompatibility = [](auto... arguments) {
+    ++queries;
+    return GetNeonDriverLibrary()->ValidateCompatibility(arguments...);
+  };
+  NEONDevice device(&runtime->GetSettings(), library);
+  SetCode({'N', 'e', 'o', 'n', 0x20, 0x01, 0x25});
+  EXPECT_EQ(device.CheckCompatibility(result),
+            "current NEON dla file size invalid, may be damaged");
+  EXPECT_EQ(queries, 0);
+  SetCode({'N', 'e', 'o', 'n', 0x20, 0x01, 0x25, 0x20});
+  EXPECT_EQ(device.CheckCompatibility(result), std::nullopt);
+  SetCode({0, 0, 0, 0, 0x20, 0, 0, 0});
+  EXPECT_EQ(device.CheckCompatibility(result),
+            "Current NEON dla version: 137438953472 is not compatible with Neon library version: "
+            "2316258822155363662, please use NEON library version: 137438953472 to compatible with "
+            "the current dla.");
+  SetCode({0, 0, 0, 0, 0x40, 0, 0, 0});
+  EXPECT_THAT(*device.CheckCompatibility(result),
+              testing::StartsWith("Current NEON dla is 64 bit version, Neon library is 32 bit "
+                                  "version, please use 64 bit NEON library. Current"));
+}
+
+TEST_F(NEONDeviceTest, RunsOnlyWhatItHasPrepared) {
+  NEONDevice device(&runtime->GetSettings(), library);
+  host::TakeLogRecords();
+  EXPECT_FALSE(device.Execute(result, {}, nullptr));
+  EXPECT_THAT(host::TakeLogTexts(), Contains(HasSubstr("CompiledResult is not prepared")));
+}
+
+TEST(OperationTimes, AreThoseOfTheModel) {
+  OpOriginMap origins;
+  origins.Add(0, {3, "conv"});
+  origins.Add(1, {3, "conv"});
+  origins.Add(2, {~0u, ""});
+  origins.Add(3, {5, "pool"});
+  origins.Add(3, {6, "relu"});
+  origins.Add(9, {6, "relu"});  // there is no time for it
+  const auto is = [](double time, uint32_t id, const char* name) {
+    return testing::FieldsAre(time, id, name);
+  };
+  EXPECT_THAT(CollectOperationTimes(origins, std::vector<double>{1, 2, 4, 8}),
+              ElementsAre(is(3, 3, "conv"), is(4, ~0u, ""), is(8, 5, "pool"), is(0, 6, "relu")));
+}
+
+}  // namespace
+}  // namespace quiren::platforms::neon
