@@ -1,4 +1,5 @@
 #include "compiler/Compiler.h"
+#include "compiler/ConstantFoldingPass.h"
 #include "compiler/TargetRegistry.h"
 #include "compiler/directcouple/ISPPass.h"
 #include "qir/passes/Passes.h"
@@ -37,6 +38,7 @@ qir::PassPipeline BuildQirPipeline(const CompilerOptions& options) {
   if (basic) pipeline.Add<qir::SimplifyGraphPass>(isSupported);
   if (basic && options.deadCodeElimination) pipeline.Add<qir::DeadCodeEliminationPass>();
   if (basic) pipeline.Add<qir::MergePadIntoUsersPass>();
+  if (full) pipeline.Add<ConstantFoldingPass>();
   if (full) pipeline.Add<qir::ConstantReductionPass>();
   if (options.RelaxFp32ViaBridging()) pipeline.Add<qir::ConvertFloat32ToFloat16Pass>();
   if (full) pipeline.Add<qir::RewritePatternPass>(isSupported);

@@ -224,7 +224,7 @@ TEST_F(CompilerTest, FailsWithTheBackend) {
 
 TEST_F(CompilerTest, FailsWithoutADevice) {
   Register({{TargetId::NEON, {}}});
-  RegisterDeviceFactory(TargetId::NEON, [](Runtime&) { return nullptr; });
+  targets.SetDevice(TargetId::NEON, [](Runtime&) { return nullptr; });
   AddLayers({Add<qir::NegLayer>});
   host::TakeLogTexts();
   EXPECT_EQ(Run({}), CompileStatus::kTargetCodeGen);

@@ -6,7 +6,6 @@
 #include "compiler/allocator/BufferMapping.h"
 #include "qir/Float16.h"
 #include "runtime/Device.h"
-#include "runtime/DeviceFactory.h"
 #include "runtime/Runtime.h"
 #include "tests/support/TestTarget.h"
 
@@ -29,7 +28,7 @@ class TestBackend : public TestTarget {
   static void Register(TestTargets& targets, compiler::TargetId::Kind kind,
                        TestBackendTraits traits = {}) {
     targets.Add<TestBackend>(kind, std::move(traits));
-    RegisterDeviceFactory(kind, [](Runtime& runtime) {
+    targets.SetDevice(kind, [](Runtime& runtime) {
       return std::make_unique<TestBackendDevice>(&runtime.GetSettings());
     });
   }

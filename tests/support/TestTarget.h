@@ -1,11 +1,14 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <utility>
 #include <vector>
 
 #include "compiler/TargetRegistry.h"
 #include "qir/Graph.h"
+#include "runtime/Device.h"
+#include "runtime/DeviceFactory.h"
 
 namespace quiren::test {
 
@@ -35,11 +38,14 @@ class TestTarget : public compiler::Target {
   Predicate supports_;
 };
 
-// The targets of a test in place of those that this machine has.
+// The targets of a test, and its devices, in place of those that this machine has.
 class TestTargets {
  public:
   TestTargets() : saved_(std::exchange(TargetRegistry::Get(), {})) {}
-  ~TestTargets() { TargetRegistry::Get() = std::move(saved_); }
+  ~TestTargets() {
+    TargetRegistry::Get() = std::move(saved_);
+    for (auto& [kind, factory] : savedDevices_) RegisterDeviceFactory(kind, std::move(factory));
+  }
 
   // `arguments` go to the constructor of every target made, behind kind and options.
   template <typename T = TestTarget, typename... Args>
@@ -49,8 +55,16 @@ class TestTargets {
     });
   }
 
+  void SetDevice(compiler::TargetId::Kind kind, DeviceFactory factory) {
+    const DeviceFactory* known = FindDeviceFactory(kind);
+    savedDevices_.emplace(
+        kind, known ? *known : [](Runtime&) { return nullptr; });
+    RegisterDeviceFactory(kind, std::move(factory));
+  }
+
  private:
   TargetRegistry saved_;
+  std::map<compiler::TargetId::Kind, DeviceFactory> savedDevices_;
 };
 
 }  // namespace quiren::test

@@ -1,0 +1,67 @@
+// What it costs to compile a network whose constants are still to be computed, against the same
+// network with the constants in place: 200 layers should cost no more than 100 ms.
+
+#include <benchmark/benchmark.h>
+
+#include <cmath>
+#include <cstdlib>
+
+#include "common/Log.h"
+#include "compiler/Compiler.h"
+#include "qir/GraphBuilder.h"
+#include "runtime/Runtime.h"
+
+namespace quiren::compiler {
+namespace {
+
+using qir::Tensor;
+
+constexpr int kBlocks = 100;
+
+// Adds constants to a picture: each as it is, or as two layers that compute it.
+void AddNetwork(qir::Graph& graph, uint32_t channels, bool folded) {
+  const qir::Shape shape(qir::DataType::Float32, {1, 8, 8, channels});
+  const qir::Shape sum(qir::DataType::Float32, {1, 8, 8, 2 * channels});
+  qir::GraphBuilder builder(graph);
+  const std::vector<float> half(shape.GetNumElements(), 0.5f), whole(sum.GetNumElements(), 0.5f);
+  qir::Context& context = graph.GetContext();
+  Tensor* x = graph.AddInput(sum, {0, 0, true});
+  for (int i = 0; i < kBlocks; ++i) {
+    Tensor* constant = context.CreateConstant<float>(folded ? sum : shape, folded ? whole : half);
+    if (!folded) {
+      constant = builder.Create<qir::ReLULayer>(shape, {constant})->GetOutput();
+      constant = builder.Create<qir::ConcatLayer>(sum, {constant, constant}, 3u)->GetOutput();
+    }
+    x = builder.Create<qir::ElementWiseAddLayer>(sum, {x, constant})->GetOutput();
+  }
+  graph.AddOutput(x, {0, 0, true});
+}
+
+void BM_Compile(benchmark::State& state, bool folded) {
+  CompilerOptions options;
+  options.AddTarget(TargetId::NEON);
+  NullStream nowhere;
+  for (auto _ : state) {
+    state.PauseTiming();
+    qir::Context context;
+    AddNetwork(*context.GetModule().AddGraph(), state.range(0), folded);
+    const auto runtime = Runtime::CreateDefault();
+    state.ResumeTiming();
+    const CompileStatus status =
+        Compile(BuildQirPipeline(options), context.GetModule(), options, *runtime, nowhere);
+    if (status != CompileStatus::kSuccess) std::abort();
+  }
+}
+BENCHMARK_CAPTURE(BM_Compile, constants_in_place, true)
+    ->Arg(4)
+    ->Arg(64)
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(BM_Compile, 200_layers_to_fold, false)
+    ->Arg(4)
+    ->Arg(64)
+    ->Unit(benchmark::kMillisecond);
+
+}  // namespace
+}  // namespace quiren::compiler
+
+BENCHMARK_MAIN();

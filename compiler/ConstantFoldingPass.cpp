@@ -1,0 +1,81 @@
+#include "compiler/ConstantFoldingPass.h"
+
+#include <deque>
+#include <unordered_set>
+
+#include "common/Log.h"
+#include "compiler/Interpreter.h"
+#include "compiler/TargetRegistry.h"
+
+namespace quiren::compiler {
+
+using qir::Layer;
+
+namespace {
+
+CompilerOptions MakeInterpreterOptions() {
+  CompilerOptions options;
+  for (const TargetId::Kind kind : {TargetId::TFLITE_CPU, TargetId::NEON}) {
+    if (TargetRegistry::Get().IsRegistered(kind)) options.AddTarget(kind);
+  }
+  return options;
+}
+
+// Layers without results are there for what they do, and the others named here decide or remember
+// something when the network runs.
+bool HasConstantResults(const Layer& layer) {
+  if (layer.Is<qir::ControlFlowBase, qir::InitOnceLayer>()) return false;
+  if (layer.GetNumOutputs() == 0 || layer.HasDynamicOutput()) return false;
+  return llvm::all_of(layer.GetInputs(), [](const qir::InputLink& input) {
+    const qir::Constant* constant = qir::AsConstant(input.Get());
+    return constant && constant->data;
+  });
+}
+
+// Nothing when the element type has no size.
+std::vector<qir::Constant*> MakeConstants(qir::Context& context, const Interpreter& interpreter,
+                                          const Layer& layer) {
+  std::vector<qir::Constant*> constants;
+  for (const qir::OpResult& result : layer.GetOutputs()) {
+    const llvm::ArrayRef<uint8_t> bytes = interpreter.GetValue(result)->bytes;
+    constants.push_back(context.CreateConstant(result.shape, bytes));
+    if (!constants.back()) return {};
+  }
+  return constants;
+}
+
+}  // namespace
+
+bool ConstantFoldingPass::Run(qir::Graph& graph) {
+  std::deque<Layer*> worklist;
+  for (Layer& layer : graph) {
+    if (HasConstantResults(layer)) worklist.push_back(&layer);
+  }
+  if (worklist.empty()) return true;
+
+  Interpreter interpreter(graph, MakeInterpreterOptions());
+  NullStream nowhere;
+  std::unordered_set<const Layer*> queued;  // once their last operand was constant
+  std::vector<Layer*> folded;
+  while (!worklist.empty()) {
+    Layer* layer = worklist.front();
+    worklist.pop_front();
+    if (!interpreter.IsSupported(*layer)) continue;
+    if (interpreter.Exec(*layer, nowhere) != CompileStatus::kSuccess) continue;
+    const auto constants = MakeConstants(graph.GetContext(), interpreter, *layer);
+    if (constants.empty()) continue;
+    folded.push_back(layer);
+    for (uint32_t i = 0; i < constants.size(); ++i) {
+      layer->GetOutput(i)->ReplaceAllUsesWith(constants[i]);
+      for (const qir::InputLink& use : constants[i]->uses) {
+        if (HasConstantResults(*use.user) && queued.insert(use.user).second) {
+          worklist.push_back(use.user);
+        }
+      }
+    }
+  }
+  for (Layer* layer : folded) graph.Erase(layer);
+  return true;
+}
+
+}  // namespace quiren::compiler

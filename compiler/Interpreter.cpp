@@ -1,0 +1,145 @@
+#include "compiler/Interpreter.h"
+
+#include "common/Log.h"
+#include "compiler/Compiler.h"
+#include "compiler/LayerCopier.h"
+#include "compiler/TargetRegistry.h"
+#include "qir/Dump.h"
+#include "qir/ShapeDerivation.h"
+#include "qir/passes/Passes.h"
+#include "runtime/Runtime.h"
+
+namespace quiren::compiler {
+
+using qir::Layer;
+using qir::Tensor;
+
+namespace {
+
+constexpr uint64_t kMostBytesHeld = 64 << 20;
+
+qir::PassPipeline BuildInterpreterPipeline(const CompilerOptions& options) {
+  qir::PassPipeline pipeline{.name = "Interpreter QIR Passes", .passes = {}};
+  pipeline.Add<qir::ModuleInfoPass>();
+  pipeline.Add<qir::ExtractPlanInfoPass>();
+  pipeline.Add<qir::LinearizeGraphPass>();
+  if (options.optimizationLevel == 0) return pipeline;
+  if (options.deadCodeElimination) pipeline.Add<qir::DeadCodeEliminationPass>();
+  pipeline.Add<qir::SimplifyGraphPass>();
+  pipeline.Add<qir::MergePadIntoUsersPass>();
+  pipeline.Add<qir::LegalizeGraphPass<qir::IdentityLayer>>();
+  return pipeline;
+}
+
+// The extents of the operands are known; so are those of the results, unless the data decides.
+bool FixResults(Layer& layer) {
+  const auto isOpen = [](const qir::OpResult& result) { return result.shape.IsDynamic(); };
+  if (llvm::none_of(layer.GetOutputs(), isOpen)) return true;
+  std::vector<qir::Dimensions> operands;
+  for (const qir::InputLink& input : layer.GetInputs()) {
+    operands.push_back(input.Get() ? input.Get()->shape.dims() : qir::Dimensions());
+  }
+  const auto results = qir::DeriveOutputShapes(layer, operands);
+  if (!results || results->size() != layer.GetNumOutputs()) return false;
+  for (uint32_t i = 0; i < results->size(); ++i) {
+    layer.GetOutput(i)->shape.SetDimensions((*results)[i]);
+  }
+  return llvm::none_of(layer.GetOutputs(), isOpen);
+}
+
+uint64_t CountBytes(const Layer& layer) {
+  uint64_t bytes = 0;
+  for (const qir::InputLink& input : layer.GetInputs()) {
+    if (input.Get()) bytes += input.Get()->shape.GetByteSize();
+  }
+  for (const qir::OpResult& result : layer.GetOutputs()) bytes += result.shape.GetByteSize();
+  return bytes;
+}
+
+bool Infer(Runtime& runtime, llvm::ArrayRef<const Interpreter::Value*> inputs,
+           std::vector<Interpreter::Value>& outputs) {
+  bool isBound = true;
+  for (size_t i = 0; i < inputs.size(); ++i) {
+    isBound &= runtime.SetInferenceInput(i, inputs[i]->bytes.data(), inputs[i]->bytes.size());
+  }
+  for (size_t i = 0; i < outputs.size(); ++i) {
+    isBound &= runtime.SetInferenceOutput(i, outputs[i].bytes.data(), outputs[i].bytes.size());
+  }
+  if (isBound) return runtime.Inference();
+  runtime.PopFrame();
+  return false;
+}
+
+}  // namespace
+
+Interpreter::Interpreter(const qir::Graph& graph, CompilerOptions compilerOptions)
+    : options(std::move(compilerOptions)), graph_(graph) {
+  options.graphBridging = false;
+  UpdateSupport();
+}
+
+Interpreter::~Interpreter() = default;
+
+void Interpreter::UpdateSupport() {
+  const std::vector<bool> supported = QuerySupportedLayers(CreateTargets(options), graph_);
+  supported_.clear();
+  size_t i = 0;
+  for (const Layer& layer : graph_) {
+    if (supported[i++]) supported_.insert(&layer);
+  }
+}
+
+const Interpreter::Value* Interpreter::GetValue(const Tensor& tensor) const {
+  const auto found = values_.find(tensor.GetId());
+  return found == values_.end() ? nullptr : &found->second;
+}
+
+CompileStatus Interpreter::Exec(const Layer& layer, std::ostream& report) {
+  if (layer.Is<qir::OutputLayer>()) return CompileStatus::kSuccess;
+  if (!IsSupported(layer)) return CompileStatus::kNoExecPlan;
+
+  qir::Context context;
+  qir::Graph& graph = *context.GetModule().AddGraph();
+  std::vector<const Value*> inputs;
+  const auto addInput = [&](const Tensor& operand) -> Tensor* {
+    const Value* value = GetValue(operand);
+    if (!value) return nullptr;
+    inputs.push_back(value);
+    qir::Shape shape = operand.shape;
+    shape.SetDimensions(value->dims);
+    return graph.AddInput(shape, {static_cast<uint32_t>(inputs.size() - 1), 0, true});
+  };
+  Layer* copy = LayerCopier(context.GetModule()).Copy(layer, graph, addInput);
+  if (!copy || !FixResults(*copy)) {
+    LogError("{} can't run by itself", qir::GetLayerLabel(layer));
+    return CompileStatus::kInternal;
+  }
+
+  std::vector<Value> outputs;
+  for (uint32_t i = 0; i < copy->GetNumOutputs(); ++i) {
+    const qir::Shape& shape = copy->GetOutput(i)->shape;
+    outputs.push_back({shape.dims(), std::vector<uint8_t>(shape.GetByteSize())});
+    graph.AddOutput(copy->GetOutput(i), {i, 0, true});
+  }
+
+  Runtime& runtime = GetRuntime(CountBytes(*copy));
+  const CompileStatus status =
+      Compile(BuildInterpreterPipeline(options), context.GetModule(), options, runtime, report);
+  if (status != CompileStatus::kSuccess) return status;
+  if (!runtime.Prepare() || !Infer(runtime, inputs, outputs)) return CompileStatus::kInternal;
+  for (uint32_t i = 0; i < outputs.size(); ++i) {
+    BindValue(*layer.GetOutput(i), std::move(outputs[i]));
+  }
+  return CompileStatus::kSuccess;
+}
+
+Runtime& Interpreter::GetRuntime(uint64_t bytesNeeded) {
+  if (!runtime_ || bytesHeld_ + bytesNeeded > kMostBytesHeld) {
+    runtime_ = Runtime::CreateDefault();
+    bytesHeld_ = 0;
+  }
+  bytesHeld_ += bytesNeeded;
+  return *runtime_;
+}
+
+}  // namespace quiren::compiler

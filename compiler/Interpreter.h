@@ -1,0 +1,62 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <ostream>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+#include "compiler/CompileStatus.h"
+#include "compiler/CompilerOptions.h"
+#include "qir/Graph.h"
+
+namespace quiren {
+class Runtime;
+}
+
+namespace quiren::compiler {
+
+// Runs the layers of a graph one by one, each as a network of its own, and keeps what they compute:
+// to fold constants while compiling, and to look at every result of a network.
+class Interpreter {
+ public:
+  // The bytes of a tensor, packed.
+  struct Value {
+    qir::Dimensions dims;
+    std::vector<uint8_t> bytes;
+  };
+
+  // Without graph bridging, whatever the options say.
+  Interpreter(const qir::Graph& graph, CompilerOptions compilerOptions);
+  ~Interpreter();
+
+  // Asks the targets of the options anew which layers of the graph they can run.
+  void UpdateSupport();
+  bool IsSupported(const qir::Layer& layer) const { return supported_.contains(&layer); }
+
+  // Compiles and runs the layer on the values of its operands. Nothing happens for an OutputLayer.
+  // The report takes what the options ask to be shown.
+  CompileStatus Exec(const qir::Layer& layer, std::ostream& report);
+
+  // Replaces the value that the tensor has.
+  void BindValue(const qir::Tensor& tensor, Value value) {
+    values_[tensor.GetId()] = std::move(value);
+  }
+  // Null when the tensor has none.
+  const Value* GetValue(const qir::Tensor& tensor) const;
+
+  CompilerOptions options;  // may change between two layers
+
+ private:
+  // Devices don't give back memory: now and then there are new ones.
+  Runtime& GetRuntime(uint64_t bytesNeeded);
+
+  const qir::Graph& graph_;
+  std::unordered_set<const qir::Layer*> supported_;
+  std::unordered_map<uint64_t, Value> values_;  // by the ids of tensors
+  std::unique_ptr<Runtime> runtime_;
+  uint64_t bytesHeld_ = 0;
+};
+
+}  // namespace quiren::compiler

@@ -1,0 +1,91 @@
+#include "common/Log.h"
+#include "compiler/Compiler.h"
+#include "compiler/ConstantFoldingPass.h"
+#include "runtime/Runtime.h"
+#include "tests/support/GraphTest.h"
+
+namespace quiren::compiler {
+namespace {
+
+using qir::DataType;
+using qir::Tensor;
+
+// On the backends of this machine.
+class ConstantFoldingPassTest : public test::GraphTest {
+ protected:
+  Tensor* Join(Tensor* a, Tensor* b) {
+    const qir::Dimensions dims{1, a->shape[1] + b->shape[1], 2, 2};
+    return Add<qir::ConcatLayer>({DataType::Float32, dims}, {a, b}, 1u);
+  }
+};
+
+TEST_F(ConstantFoldingPassTest, FoldsChains) {
+  const qir::Dimensions dims{1, 1, 2, 2};
+  Tensor* joined = Join(Join(MakeFloats(dims), MakeFloats(dims)), MakeFloats(dims));
+  AddOutput(Join(joined, AddInput(dims)));
+  RunAndCompare(ConstantFoldingPass());
+  EXPECT_EQ(Kinds(), "ConcatLayer");
+  EXPECT_TRUE(graph.Verify());
+}
+
+TEST_F(ConstantFoldingPassTest, FoldsWhatIsReadTwice) {
+  Tensor* constant = Add<qir::ReLULayer>({MakeFloats({1, 2, 2, 3})});
+  Tensor* product = Add<qir::ElementWiseMulLayer>({constant, constant});
+  AddOutput(Add<qir::ElementWiseAddLayer>({AddInput(product->shape.dims()), product}));
+  AddOutput(constant);
+  RunAndCompare(ConstantFoldingPass(), 1e-6f);
+  EXPECT_EQ(Kinds(), "ElementWiseAddLayer");
+}
+
+TEST_F(ConstantFoldingPassTest, LeavesTheRestAlone) {
+  const qir::Shape state(DataType::Int8Asymmetric, {1, 1, 1, 4}, 0.5f, 0);
+  Tensor* initial = context.CreateFilledConstant(state, 3);
+  AddOutput(Add<qir::InitOnceLayer>({initial, initial}));
+  Tensor* open =
+      Add<qir::FillLayer>({DataType::Float32, {qir::kDynamic}}, {MakeInts({4}), MakeFloats({1})});
+  AddOutput(open);
+  builder.Create<qir::WaitLayer>({}, {});
+  const std::string before = Kinds();
+  ASSERT_TRUE(ConstantFoldingPass().Run(graph));
+  EXPECT_EQ(Kinds(), before);
+}
+
+TEST_F(ConstantFoldingPassTest, GivesTheSameNumbersAtEveryLevel) {
+  std::vector<std::vector<float>> outputs;
+  for (const char* level : {"--opt=0", "--opt=2"}) {
+    qir::Context fresh;
+    qir::Graph& network = *fresh.GetModule().AddGraph();
+    qir::GraphBuilder layers(network);
+    const qir::Shape shape(DataType::Float32, {1, 1, 2, 2});
+    const auto join = [&](Tensor* a, Tensor* b) {
+      const qir::Dimensions dims{1, a->shape[1] + b->shape[1], 2, 2};
+      const qir::Shape joined(DataType::Float32, dims);
+      return layers.Create<qir::ConcatLayer>(joined, {a, b}, 1u)->GetOutput();
+    };
+    Tensor* joined = fresh.CreateConstant<float>(shape, {1, 2, 3, 4});
+    for (const float start : {5.0f, 9.0f}) {
+      const std::vector<float> values{start, start + 1, start + 2, start + 3};
+      joined = join(joined, fresh.CreateConstant<float>(shape, values));
+    }
+    network.AddOutput(join(joined, network.AddInput(shape, {0, 0, true})), {0, 0, true});
+
+    const std::vector<std::string> arguments = {"program", level};
+    CompilerOptions options(*GlobalOptions().Parse(arguments));
+    ASSERT_TRUE(options.AddTarget(TargetId::NEON));
+    const auto runtime = Runtime::CreateDefault();
+    NullStream nowhere;
+    ASSERT_EQ(Compile(BuildQirPipeline(options), fresh.GetModule(), options, *runtime, nowhere),
+              CompileStatus::kSuccess);
+    ASSERT_TRUE(runtime->Prepare());
+    const std::vector<float> input{13, 14, 15, 16};
+    std::vector<float>& output = outputs.emplace_back(16);
+    ASSERT_TRUE(runtime->SetInferenceInput(0, input.data(), 16));
+    ASSERT_TRUE(runtime->SetInferenceOutput(0, output.data(), 64));
+    ASSERT_TRUE(runtime->Inference());
+  }
+  EXPECT_EQ(outputs[0], outputs[1]);
+  EXPECT_EQ(outputs[0][15], 16);
+}
+
+}  // namespace
+}  // namespace quiren::compiler
