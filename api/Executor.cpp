@@ -203,9 +203,9 @@ void Executor::Keep(std::vector<Binding>& bindings, uint32_t index, Binding bind
 
 QuirenResultCode Executor::Compute() {
   const std::lock_guard lock(runtime_.GetInferenceMutex());
+  const auto release = llvm::make_scope_exit([this] { heldMemory_.clear(); });
   const QuirenResultCode result = Run(nullptr);
   if (result == QUIREN_NO_ERROR) FlushDmaBuffers();
-  heldMemory_.clear();
   hints_.PrintQoSInfo(runtime_.GetQoSInfo());
   if (result == QUIREN_NO_ERROR) times_.CollectQoSData(runtime_.GetQoSInfo());
   return result;
@@ -229,15 +229,15 @@ QuirenResultCode Executor::ComputeFenced(util::FileDescriptor inputFence,
   }
 
   const std::lock_guard lock(runtime_.GetInferenceMutex());
+  const auto release = llvm::make_scope_exit([this] { heldMemory_.clear(); });
   auto event = std::make_shared<FenceEvent>(inputFence.Get());
   const QuirenResultCode result = Run(&event->record);
-  // The memory stays in use until the device is done.
-  auto memory = std::make_shared<std::vector<HeldMemory>>(std::move(heldMemory_));
-  heldMemory_.clear();
   if (result != QUIREN_NO_ERROR) return result;
   if (inputFence && Debugs(kDebugExecution)) {
     LogInfo("ComputeFenced() close input fd: {}", inputFence.Get());
   }
+  // The memory stays in use until the device is done.
+  auto memory = std::make_shared<std::vector<HeldMemory>>(std::move(heldMemory_));
   event->record.wait = [wait = std::move(event->record.wait), memory](FenceRecord& record) {
     if (wait) wait(record);
     memory->clear();
@@ -257,10 +257,9 @@ QuirenResultCode Executor::Run(FenceRecord* fence) {
   if (const auto running = runtime_.GetFencedInference()) running->Wait();
   hints_.Apply(runtime_.GetQoSInfo());
   if (!fence) FlushDmaBuffers();
-  if (const QuirenResultCode result = BindAll(); result != QUIREN_NO_ERROR) {
-    runtime_.PopFrame();
-    return result;
-  }
+  auto dropBindings = llvm::make_scope_exit([this] { runtime_.PopFrame(); });
+  if (const QuirenResultCode result = BindAll(); result != QUIREN_NO_ERROR) return result;
+  dropBindings.release();  // the inference does it
   uint32_t status = 0;
   const uint32_t loopTimeoutMs = fence ? 0 : GetLoopTimeoutMs(loopTimeoutNs_);
   const bool succeeded = runtime_.Inference(0, loopTimeoutMs, &status, fence);

@@ -79,6 +79,8 @@ void Runtime::PopFrame() {
   Frame& frame = *frames_[--frameCount_];
   for (auto& inputs : frame.inputs) inputs.clear();
   frame.outputs.clear();
+  // Loans for a run that never came end with the next one.
+  for (PreparedGraph::Loan& loan : frame.graph->loans) loan.isCurrent = false;
 }
 
 bool Runtime::Inference(uint32_t timeoutMs, uint32_t loopTimeoutMs, uint32_t* status,

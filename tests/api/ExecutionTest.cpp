@@ -236,6 +236,21 @@ TEST_F(ExecutionTest, WorksInAFile) {
   }
 }
 
+TEST_F(ExecutionTest, KeepsCachesCoherentAroundAnInference) {
+  Load();
+  const FileDescriptor file = MakeFile(4096);
+  const MemoryPtr memory = MakeMemory(file, 4096, 0);
+  for (const int i : {0, 1}) {
+    ASSERT_EQ(QuirenExecution_setInputFromMemory(&*execution, i, nullptr, memory.get(), 0, 16), 0);
+  }
+  const auto countSections = FindPlatformFunction<uint64_t()>("QuirenHost_getTraceSectionCount");
+  const uint64_t before = countSections();
+  ASSERT_EQ(QuirenExecution_compute(&*execution), 0);
+  EXPECT_EQ(countSections() - before, 3u);  // the call, and the file before and after the run
+  EXPECT_EQ(FindPlatformFunction<int()>("QuirenHost_getTraceDepth")(), 0);
+  EXPECT_THAT(host::TakeLogTexts(), ElementsAre());
+}
+
 TEST_F(ExecutionTest, NeverLeavesTheMemory) {
   Load();
   const FileDescriptor file = MakeFile(4096), fence(eventfd(0, 0));

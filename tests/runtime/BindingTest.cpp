@@ -82,6 +82,19 @@ TEST_F(BindingTest, ShortMemoryIsRefusedBeforeAnythingRuns) {
   EXPECT_THAT(host::TakeLogTexts(), IsEmpty());
 }
 
+// The caller may release it at once.
+TEST_F(BindingTest, MemoryOfARunThatNeverCameIsLeftAlone) {
+  TestNetwork network;
+  network.Add(TargetId::QVM, {{0}}, {{0}});
+  Load(network);
+  const Vector input(4);
+  Vector released(4);
+  ASSERT_TRUE(BindOutput(0, released));
+  runtime->PopFrame();
+  ASSERT_TRUE(BindInput(0, input) && runtime->Inference());
+  EXPECT_NE(SpyDevice::addresses[0], released.data());
+}
+
 // A layout of 2 x 2 pixels with one channel, padded to two.
 TEST_F(BindingTest, SuppressedConversionMovesThePaddedLayout) {
   TestNetwork network;
