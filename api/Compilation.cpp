@@ -7,6 +7,8 @@
 #include "api/InterfaceFrame.h"
 #include "api/ModelCompiler.h"
 #include "api/StoredNetwork.h"
+#include "api/debug/DebugExecutor.h"
+#include "api/mapping/ModelConverter.h"
 #include "common/HwConfig.h"
 #include "common/TuningKeys.h"
 #include "compiler/CompilerOptions.h"
@@ -17,6 +19,8 @@
 
 namespace quiren {
 namespace {
+
+constexpr char kDefaultReportDirectory[] = "/data/vendor/nn/debug/";
 
 template <typename... Args>
 QuirenResultCode Refuse(QuirenResultCode code, fmt::format_string<Args...> text, Args&&... args) {
@@ -31,14 +35,23 @@ uint32_t GetMachineL1SizeKb() {
 }  // namespace
 
 std::unique_ptr<QuirenCompilation> Compilation::Create(const ModelBuilder& model,
-                                                       DeviceSelection devices) {
-  if (model.finished) return std::make_unique<QuirenCompilation>(model, std::move(devices));
-  LogError("QuirenModel_finish was not called before QuirenCompilation_create");
-  return nullptr;
+                                                       DeviceSelection devices, bool forDebug) {
+  if (!model.finished) {
+    LogError("QuirenModel_finish was not called before QuirenCompilation_create");
+    return nullptr;
+  }
+  std::string reportDirectory;
+  if (forDebug || tuning::kEnableDebugger.Get()) reportDirectory = kDefaultReportDirectory;
+  if (forDebug && !model.reportPath.empty()) reportDirectory = model.reportPath;
+  return std::make_unique<QuirenCompilation>(model, std::move(devices), std::move(reportDirectory));
 }
 
-Compilation::Compilation(const ModelBuilder& model, DeviceSelection devices)
-    : model_(model), devices_(std::move(devices)), l1SizeKb_(GetMachineL1SizeKb()) {
+Compilation::Compilation(const ModelBuilder& model, DeviceSelection devices,
+                         std::string reportDirectory)
+    : model_(model),
+      devices_(std::move(devices)),
+      reportDirectory_(std::move(reportDirectory)),
+      l1SizeKb_(GetMachineL1SizeKb()) {
   SetRuntime(Runtime::CreateDefault());
   runtime_->GetSettings().coreMode = tuning::kEnableMultiZUNA.Get() ? 2 : 1;
   qosHints_.showReport = Debugs(kDebugExecution);
@@ -60,7 +73,7 @@ QuirenResultCode Compilation::SetCaching(std::string directory, const CacheToken
     return Refuse(QUIREN_BAD_STATE,
                   "QuirenCompilation_setCaching can't modify after compilation finished");
   }
-  cache_.emplace(std::move(directory), token);
+  if (!IsForDebug()) cache_.emplace(std::move(directory), token);
   return QUIREN_NO_ERROR;
 }
 
@@ -161,6 +174,7 @@ QuirenResultCode Compilation::Compile() {
   }
   const std::optional<CompilerOptions> options = PrepareCompiler();
   if (!options || !CompileModel(model_, settings_.subgraphOperands, *options, *runtime_)) {
+    if (IsForDebug()) LogError("DebugCompilation::Compile error");
     return QUIREN_COMPILE_FAILED;
   }
   if (cache_) {
@@ -171,6 +185,31 @@ QuirenResultCode Compilation::Compile() {
   DumpCompiledNetwork();
   finished_ = true;
   return QUIREN_NO_ERROR;
+}
+
+std::unique_ptr<QuirenExecution> Compilation::CreateExecution() {
+  if (!runtime_->IsPrepared() && !runtime_->Prepare()) return nullptr;
+  if (IsForDebug()) return CreateDebugExecution();
+  return std::make_unique<QuirenExecution>(*runtime_, model_, qosHints_, hmpTimeInfo_);
+}
+
+std::unique_ptr<QuirenExecution> Compilation::CreateDebugExecution() {
+  // The compiler has used up the graph that it was given.
+  auto context = std::make_unique<qir::Context>();
+  if (!ConvertModel(model_, settings_.subgraphOperands, /*allowUnknown=*/false,
+                    context->GetModule())) {
+    return nullptr;
+  }
+  CompilerOptions options(runtime_->GetOptions());
+  if (Debugs(kDebugCompilation)) {
+    std::string targets;
+    for (const auto kind : ResolveTargets(devices_)) {
+      targets += fmt::format("{}, ", compiler::TargetId::KindName(kind));
+    }
+    LogInfo("CreateDebugExecutor with target:{}", targets);
+  }
+  return std::make_unique<DebugExecutor>(*runtime_, model_, qosHints_, hmpTimeInfo_,
+                                         std::move(context), std::move(options), reportDirectory_);
 }
 
 QuirenResultCode Compilation::LoadFromCache() {

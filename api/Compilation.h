@@ -37,10 +37,11 @@ struct CompilationSettings {
 class Compilation {
  public:
   // Null, and a line in the log, for a model that isn't finished. The model must outlive the
-  // compilation.
+  // compilation. The tuning key EnableDebugger makes every compilation one for debugging.
   static std::unique_ptr<QuirenCompilation> Create(const ModelBuilder& model,
-                                                   DeviceSelection devices = {});
-  Compilation(const ModelBuilder& model, DeviceSelection devices);
+                                                   DeviceSelection devices = {},
+                                                   bool forDebug = false);
+  Compilation(const ModelBuilder& model, DeviceSelection devices, std::string reportDirectory);
   ~Compilation();
   Compilation(const Compilation&) = delete;
   Compilation& operator=(const Compilation&) = delete;
@@ -54,19 +55,18 @@ class Compilation {
   void SetTrimIOAlignment(bool enable) { settings_.trimIOAlignment = enable; }
   void SetSWDilatedConv(bool enable) { settings_.swDilatedConv = enable; }
 
-  // Takes the network from the cache, or compiles it and fills the cache.
+  // Takes the network from the cache, or compiles it and fills the cache. There is none for
+  // debugging.
   QuirenResultCode Finish();
   bool IsFinished() const { return finished_; }
 
   // One flag for each operation of the model. For a compilation that serves nothing else.
   std::vector<bool> GetSupportedOperations();
 
-  // What executions work with. The runtime stays the same once the compilation is finished; the
-  // first execution prepares it, unless the network was restored.
-  const ModelBuilder& GetModel() const { return model_; }
-  Runtime& GetRuntime() { return *runtime_; }
+  // For a finished compilation. The first execution prepares the network, unless it was restored.
+  // Null when that fails.
+  std::unique_ptr<QuirenExecution> CreateExecution();
   QoSHints& GetQoSHints() { return qosHints_; }
-  HmpTimeInfo& GetHmpTimeInfo() { return hmpTimeInfo_; }
 
   // How an input or output of the finished network lies in memory.
   struct PaddedShape {
@@ -91,11 +91,14 @@ class Compilation {
   void SetRuntime(std::unique_ptr<Runtime> runtime);
   QuirenResultCode Compile();
   QuirenResultCode LoadFromCache();
+  bool IsForDebug() const { return !reportDirectory_.empty(); }
+  std::unique_ptr<QuirenExecution> CreateDebugExecution();
   void DumpCompiledNetwork();
   QuirenResultCode CheckStorable(const char* function) const;
 
   const ModelBuilder& model_;
   const DeviceSelection devices_;
+  const std::string reportDirectory_;  // empty unless it is for debugging
   std::unique_ptr<Runtime> runtime_;
   bool finished_ = false;
 

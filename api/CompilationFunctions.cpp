@@ -9,9 +9,9 @@ using namespace quiren;
 namespace {
 
 QuirenResultCode Create(QuirenModel& model, DeviceSelection devices,
-                        QuirenCompilation** compilation) {
+                        QuirenCompilation** compilation, bool forDebug = false) {
   *compilation = nullptr;
-  *compilation = Compilation::Create(model, std::move(devices)).release();
+  *compilation = Compilation::Create(model, std::move(devices), forDebug).release();
   return *compilation ? QUIREN_NO_ERROR : QUIREN_BAD_STATE;
 }
 
@@ -131,9 +131,10 @@ int QuirenCompilation_createForDevices(QuirenModel* model, const QuirenDevice* c
 }
 
 int QuirenCompilation_createForDebug(QuirenModel* model, QuirenCompilation** compilation) {
-  if (!model || !compilation) return RefuseNull("QuirenCompilation_create passed a nullptr.");
-  *compilation = nullptr;
-  return RefuseUnbuilt(__func__);
+  return CallExported(__func__, [&] {
+    if (!model || !compilation) return RefuseNull("QuirenCompilation_create passed a nullptr.");
+    return Create(*model, {}, compilation, /*forDebug=*/true);
+  });
 }
 
 void QuirenCompilation_free(QuirenCompilation* compilation) {

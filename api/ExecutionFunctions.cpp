@@ -19,11 +19,8 @@ int QuirenExecution_create(QuirenCompilation* compilation, QuirenExecution** exe
       LogError("QuirenExecution_create called with unfinished compilation");
       return QUIREN_BAD_STATE;
     }
-    Runtime& runtime = compilation->GetRuntime();
-    if (!runtime.IsPrepared() && !runtime.Prepare()) return QUIREN_BAD_STATE;
-    *execution = new QuirenExecution(runtime, compilation->GetModel(), compilation->GetQoSHints(),
-                                     compilation->GetHmpTimeInfo());
-    return QUIREN_NO_ERROR;
+    *execution = compilation->CreateExecution().release();
+    return *execution ? QUIREN_NO_ERROR : QUIREN_BAD_STATE;
   });
 }
 

@@ -312,6 +312,13 @@ void* Executor::GetAddress(const Binding& binding) {
   return memory.get() + (binding.descriptor.offset - pool.offset);
 }
 
+std::optional<Executor::BoundMemory> Executor::Open(const Binding& binding) {
+  if (!binding.isSet) return std::nullopt;
+  void* const address = GetAddress(binding);
+  if (!address && binding.length != 0) return std::nullopt;
+  return BoundMemory{{static_cast<uint8_t*>(address), binding.length}, binding.dims};
+}
+
 // Of outputs that the model leaves open. The runtime knows them only until another execution runs.
 void Executor::KeepOutputDimensions() {
   for (uint32_t i = 0; i < outputs_.size(); ++i) {

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "api/Memory.h"
@@ -32,7 +33,7 @@ class Executor {
   // All of it must outlive the execution; the runtime is prepared.
   Executor(Runtime& runtime, const ModelBuilder& model, QoSHints& hints, HmpTimeInfo& times);
   // Waits for an inference that is still under way.
-  ~Executor();
+  virtual ~Executor();
   Executor(const Executor&) = delete;
   Executor& operator=(const Executor&) = delete;
 
@@ -45,7 +46,7 @@ class Executor {
   QuirenResultCode SetOutputFromMemory(uint32_t index, const QuirenMemory& memory, size_t offset,
                                        size_t length);
 
-  QuirenResultCode Compute();
+  virtual QuirenResultCode Compute();
   // Starts once the input fence has signalled, and answers a fence of its own and the inference
   // behind it. Where the network can't run behind fences, both stay empty: the outputs are written.
   QuirenResultCode ComputeFenced(util::FileDescriptor inputFence, util::FileDescriptor& outputFence,
@@ -55,6 +56,23 @@ class Executor {
   void SetBoostHint(uint8_t percent);
 
   QuirenResultCode GetOutputDimensions(uint32_t index, qir::Dimensions& dims) const;
+
+ protected:
+  // For an execution that doesn't run the compiled network, or looks at what that has written.
+  struct BoundMemory {
+    std::span<uint8_t> bytes;
+    qir::Dimensions dims;  // of an input
+  };
+  // Nothing for what was never set. The memory stays until ReleaseMemory.
+  std::optional<BoundMemory> OpenInput(uint32_t index) { return Open(inputs_[index]); }
+  std::optional<BoundMemory> OpenOutput(uint32_t index) { return Open(outputs_[index]); }
+  void ReleaseMemory() { heldMemory_.clear(); }
+  void FlushDmaBuffers() const;
+  void SetOutputDimensions(uint32_t index, const qir::Dimensions& dims) {
+    openOutputs_[index] = dims;
+  }
+
+  virtual bool CanRunFenced() const;
 
  private:
   // An input or output, as it was set last.
@@ -85,10 +103,8 @@ class Executor {
   QuirenResultCode Run(FenceRecord* fence);
   QuirenResultCode BindAll();
   void* GetAddress(const Binding& binding);
+  std::optional<BoundMemory> Open(const Binding& binding);
   void KeepOutputDimensions();
-
-  bool CanRunFenced() const;
-  void FlushDmaBuffers() const;
 
   Runtime& runtime_;
   const ModelBuilder& model_;

@@ -55,13 +55,6 @@ QuirenResultCode RefuseNull(const char* text) {
   return QUIREN_UNEXPECTED_NULL;
 }
 
-QuirenResultCode RefuseUnbuilt(const char* function) {
-  return CallExported(function, [function] {
-    LogError("{} is not available in this version", function);
-    return QUIREN_BAD_STATE;
-  });
-}
-
 QuirenResultCode StatusToResultCode(uint32_t status) {
   const QuirenResultCode result = status & kStatusOutputTooSmall ? QUIREN_OUTPUT_INSUFFICIENT_SIZE
                                   : status & kStatusTimeout      ? QUIREN_MISSED_DEADLINE

@@ -55,9 +55,6 @@ QuirenResultCode CallExported(const char* function, Body body) noexcept {
 // For a null pointer where one is needed. Each function has its own text.
 QuirenResultCode RefuseNull(const char* text);
 
-// What a function answers that is declared and not built yet.
-QuirenResultCode RefuseUnbuilt(const char* function);
-
 // The answer to an inference that failed; the status word has bits of ExecutionStatus.
 QuirenResultCode StatusToResultCode(uint32_t status);
 

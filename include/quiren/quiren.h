@@ -346,7 +346,8 @@ int QuirenModel_getExtensionOperandType(QuirenModel* model, const char* extensio
 int QuirenModel_getExtensionOperationType(QuirenModel* model, const char* extensionName,
                                           uint16_t typeWithinExtension, int32_t* type);
 
-// The folder that a compilation made by QuirenCompilation_createForDebug writes its reports to.
+// The folder that a compilation made by QuirenCompilation_createForDebug writes its reports to, with
+// a slash at the end.
 int QuirenDebug_setReportPath(QuirenModel* model, const char* path);
 
 // For each operation of a finished model, in the order they were added, whether it can run: on any
@@ -370,7 +371,8 @@ int QuirenCompilation_create(QuirenModel* model, QuirenCompilation** compilation
 int QuirenCompilation_createForDevices(QuirenModel* model, const QuirenDevice* const* devices,
                                        uint32_t deviceCount, QuirenCompilation** compilation);
 
-// One whose executions run layer by layer and report on each.
+// One whose executions run layer by layer and report on each: every run leaves a folder with a
+// "summary.html", and with a "config.json" that, put into the report folder, steers later executions.
 int QuirenCompilation_createForDebug(QuirenModel* model, QuirenCompilation** compilation);
 
 void QuirenCompilation_free(QuirenCompilation* compilation);

@@ -33,6 +33,8 @@ class CallerNetwork {
   }
   ~CallerNetwork() { QuirenModel_free(model_); }
 
+  QuirenModel* GetModel() const { return model_; }
+
   // On the one target that it may use. What is compiled also goes to `stored`.
   std::vector<float> Run(const char* target, std::vector<uint8_t>* stored = nullptr) const {
     setenv("VYKNN_ADAPTER_CONFIG_TARGET", target, 1);
@@ -64,9 +66,6 @@ class CallerNetwork {
     return classes;
   }
 
- private:
-  using Dims = std::vector<uint32_t>;
-
   static std::vector<float> Compute(QuirenCompilation* compilation) {
     QuirenExecution* execution = nullptr;
     std::vector<float> image(128), classes(10);
@@ -79,6 +78,9 @@ class CallerNetwork {
     QuirenExecution_free(execution);
     return classes;
   }
+
+ private:
+  using Dims = std::vector<uint32_t>;
 
   uint32_t AddOperand(int32_t type, const Dims& dims) {
     const QuirenOperandType operand = {type, static_cast<uint32_t>(dims.size()), dims.data(), 0, 0};

@@ -1,0 +1,189 @@
+#include "api/debug/DebugExecutor.h"
+
+#include <llvm/ADT/ScopeExit.h>
+
+#include <algorithm>
+#include <sstream>
+
+#include "api/InterfaceFrame.h"
+#include "api/TargetSelection.h"
+#include "qir/Dump.h"
+
+namespace quiren {
+namespace {
+
+using compiler::CompileStatus;
+using qir::Layer;
+
+CompilerOptions PrepareOptions(CompilerOptions options) {
+  SetTargets(options, {});
+  options.showExecPlan = true;  // tells what ran where
+  return options;
+}
+
+// What stands between the first `begin` and the first character of `ends` behind it.
+std::string FindBetween(std::string_view text, std::string_view begin, std::string_view ends) {
+  const size_t found = text.find(begin);
+  if (found == text.npos) return {};
+  text.remove_prefix(found + begin.size());
+  return std::string(text.substr(0, text.find_first_of(ends)));
+}
+
+std::string ToString(CompileStatus status) {
+  std::ostringstream text;
+  text << status;
+  return text.str();
+}
+
+}  // namespace
+
+DebugExecutor::DebugExecutor(Runtime& runtime, const ModelBuilder& model, QoSHints& hints,
+                             HmpTimeInfo& times, std::unique_ptr<qir::Context> context,
+                             CompilerOptions options, std::string reportDirectory)
+    : QuirenExecution(runtime, model, hints, times),
+      context_(std::move(context)),
+      graph_(*context_->GetModule().GetMainGraph()),
+      reportDirectory_(std::move(reportDirectory)),
+      interpreter_(graph_, PrepareOptions(std::move(options))),
+      config_(DebugConfig::Load(reportDirectory_)) {
+  LogInfo("Create DebugExecutor");
+  // Without it the QVM takes no casts.
+  interpreter_.options.graphBridging = true;
+  interpreter_.UpdateSupport();
+  if (!Debugs(kDebugExecution)) return;
+  LogInfo("DebugExecutor reserve {} layers", config_.layers.size());
+  for (const auto& [position, layerName, target] : config_.layers) {
+    LogInfo("From Config id: {}, layer: {}, target: {}", position, layerName, target);
+  }
+}
+
+bool DebugExecutor::CanRunFenced() const {
+  LogInfo("[DebugExecutor] Not support fence execution, fallback!");
+  return false;
+}
+
+QuirenResultCode DebugExecutor::Compute() {
+  LogInfo("StartCompute()");
+  const auto release = llvm::make_scope_exit([this] { ReleaseMemory(); });
+  DebugReport report(reportDirectory_, config_);
+  const QuirenResultCode result =
+      config_.runsNormally ? QuirenExecution::Compute() : RunLayers(report);
+  if (result != QUIREN_NO_ERROR) {
+    LogError("[DebugExecutor] StartCompute fail: {}", int{result});
+    return result;
+  }
+  if (Debugs(kDebugExecution)) LogInfo("[DebugExecutor] Inference completed");
+  ReportOutputs(report);
+  LogInfo("Completed run normally");
+  return QUIREN_NO_ERROR;
+}
+
+QuirenResultCode DebugExecutor::RunLayers(DebugReport& report) {
+  FlushDmaBuffers();
+  if (!BindInputs()) return QUIREN_OP_FAILED;
+  if (Debugs(kDebugExecution)) LogInfo("DebugExecutor run with {} layers", graph_.size());
+  size_t position = 0;
+  for (const Layer& layer : graph_) {
+    if (layer.Is<qir::OutputLayer>()) continue;
+    std::ostringstream plan;
+    bool isUnsupported = false;
+    const CompileStatus status = RunLayer(layer, position, plan, isUnsupported);
+    if (status != CompileStatus::kSuccess) {
+      LogInfo("mInterpreter->Exec() with error code: {}", ToString(status));
+      LogError("Layer {} failed: {}", position, qir::GetLayerLabel(layer));
+      return QUIREN_OP_FAILED;
+    }
+    ReportLayer(layer, position, plan.str(), isUnsupported, report);
+    ++position;
+  }
+  if (!CopyOutputs()) return QUIREN_OP_FAILED;
+  FlushDmaBuffers();
+  return QUIREN_NO_ERROR;
+}
+
+bool DebugExecutor::BindInputs() {
+  for (uint32_t i = 0; i < graph_.inputs.size(); ++i) {
+    const std::optional<BoundMemory> memory = OpenInput(i);
+    if (!memory) {
+      LogError("Input {} was never set", i);
+      return false;
+    }
+    if (!memory->bytes.data()) continue;  // left out
+    const qir::Input& input = *graph_.inputs[i];
+    qir::BasicShape shape = input.shape;
+    if (shape.IsDynamic()) shape.SetDimensions(memory->dims);
+    compiler::Interpreter::Value value{shape.dims(), {}};
+    value.bytes.resize(shape.GetByteSize64().value_or(0));
+    std::copy_n(memory->bytes.begin(), std::min(memory->bytes.size(), value.bytes.size()),
+                value.bytes.begin());
+    if (Debugs(kDebugExecution)) LogInfo("SetInput[{}]: {}", i, FormatBytes(value.bytes));
+    interpreter_.BindValue(input, std::move(value));
+  }
+  return true;
+}
+
+CompileStatus DebugExecutor::RunLayer(const Layer& layer, size_t position, std::ostream& plan,
+                                      bool& isUnsupported) {
+  if (Debugs(kDebugExecution)) LogInfo("Idx:{} Name: {}", position, layer.GetKindName());
+  if (position < config_.layers.size()) {
+    const std::string& target = config_.layers[position].target;
+    if (Debugs(kDebugExecution)) {
+      LogInfo("DebugExecutor run {} with {}", layer.GetKindName(), target);
+    }
+    SetTargets(interpreter_.options, target);
+  }
+  const CompileStatus status = interpreter_.Exec(layer, plan);
+  isUnsupported = status == CompileStatus::kNoExecPlan;
+  if (!isUnsupported) return status;
+  LogWarning("User seleceted target is not supported, use default target.");
+  SetTargets(interpreter_.options, "zuna,vpu,gpu,neon");
+  return interpreter_.Exec(layer, plan);
+}
+
+void DebugExecutor::ReportLayer(const Layer& layer, size_t position, const std::string& plan,
+                                bool isUnsupported, DebugReport& report) {
+  if (Debugs(kDebugExecution)) LogInfo("{}", plan);
+  const DebugReport::Row row{fmt::format("{:05}", position), FindBetween(plan, "   ├ ", "<\n"),
+                             FindBetween(plan, "Target: ", "\n"), isUnsupported};
+  report.BeginRow(row);
+  for (uint32_t i = 0; i < layer.GetNumOutputs(); ++i) {
+    report.AddResult(row, i, interpreter_.GetValue(*layer.GetOutput(i))->bytes);
+  }
+  report.AddLayerConfig(position, row.layerName, row.target);
+}
+
+bool DebugExecutor::CopyOutputs() {
+  for (uint32_t i = 0; i < graph_.outputs.size(); ++i) {
+    const std::optional<BoundMemory> memory = OpenOutput(i);
+    if (!memory) continue;  // the caller doesn't want it
+    const qir::Tensor& tensor = *graph_.outputs[i]->GetInput(0);
+    qir::Dimensions dims = tensor.shape.dims();
+    std::span<const uint8_t> bytes;
+    if (const qir::Constant* constant = qir::AsConstant(&tensor)) {
+      bytes = {static_cast<const uint8_t*>(constant->data), constant->size};
+    } else if (const auto* value = interpreter_.GetValue(tensor)) {
+      bytes = value->bytes;
+      dims = value->dims;
+    } else {
+      LogError("Error: No value in output: {}", i);
+      return false;
+    }
+    std::copy_n(bytes.begin(), std::min(bytes.size(), memory->bytes.size()), memory->bytes.begin());
+    SetOutputDimensions(i, dims);
+  }
+  return true;
+}
+
+void DebugExecutor::ReportOutputs(DebugReport& report) {
+  for (uint32_t i = 0; i < graph_.outputs.size(); ++i) {
+    const std::optional<BoundMemory> memory = OpenOutput(i);
+    if (!memory) continue;
+    const DebugReport::Row row{fmt::format("1{:04}", i), "OutputLayer", "N/A"};
+    report.BeginRow(row);
+    report.AddResult(row, 0, memory->bytes);
+    report.AddLayerConfig(i, row.layerName, row.target);
+    if (Debugs(kDebugExecution)) LogInfo("GetOutput[{}]: {}", i, FormatBytes(memory->bytes));
+  }
+}
+
+}  // namespace quiren

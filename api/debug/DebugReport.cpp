@@ -1,0 +1,143 @@
+#include "api/debug/DebugReport.h"
+
+#include <sys/stat.h>
+
+#include <array>
+#include <cerrno>
+#include <cstring>
+#include <ctime>
+
+#include "api/InterfaceFrame.h"
+
+namespace quiren {
+namespace {
+
+// A name that nobody has yet.
+std::string CreateRunDirectory(const std::string& directory) {
+  const std::time_t now = std::time(nullptr);
+  std::tm local = {};
+  localtime_r(&now, &local);
+  char name[32];
+  std::strftime(name, sizeof(name), "%Y_%m_%d_%H_%M_%S", &local);
+  const std::string wanted = directory + name;
+  std::string path = wanted;
+  for (int i = 1; mkdir(path.c_str(), 0775) != 0 && errno == EEXIST; ++i) {
+    path = fmt::format("{}_{}", wanted, i);
+  }
+  mkdir((path + "/result/").c_str(), 0775);
+  if (Debugs(kDebugExecution)) LogInfo("Create report, path: {}", path);
+  return path;
+}
+
+void LogRow(const DebugReport::Row& row) {
+  if (!Debugs(kDebugExecution)) return;
+  LogInfo("[DumpReport]: {} ,Idx:{}, Target: {}", row.layerName, row.label, row.target);
+}
+
+}  // namespace
+
+std::string FormatBytes(std::span<const uint8_t> bytes) {
+  static const auto kGroups = [] {
+    std::array<char[4], 256> groups;
+    for (int i = 0; i < 256; ++i) std::memcpy(groups[i], fmt::format("{:03} ", i).data(), 4);
+    return groups;
+  }();
+  std::string text(bytes.size() * 4, ' ');
+  char* position = text.data();
+  for (const uint8_t byte : bytes) {
+    std::memcpy(position, kGroups[byte], 4);
+    position += 4;
+  }
+  return text;
+}
+
+DebugReport::DebugReport(const std::string& directory, const DebugConfig& config)
+    : isBinary_(config.isBinary),
+      path_(CreateRunDirectory(directory)),
+      summary_(path_ + "/summary.html"),
+      config_(path_ + "/config.json") {
+  if (!summary_) LogError("Create summary.html fail");
+  if (!config_) LogError("Create config.json fail");
+  summary_ << R"(<html>
+<head>
+<style>
+table, th, td {
+  border: 1px solid black;
+border-collapse: collapse}
+</style>
+</head>
+<body><br>
+<table>
+<tr>
+<th>LayerIdx</th>
+<th>Layer Name</th>
+<th>Execution Device</th>
+<th>Execution Result</th></tr>
+)" << std::flush;
+  config_ << fmt::format(R"({{
+
+    "Format": [
+        {{
+            "format" : "{}"
+        }}
+    ],
+
+
+    "Running Mode": [
+        {{
+            "mode" : "{}"
+        }}
+    ],
+
+)",
+                         isBinary_ ? "binary" : "normal", config.runsNormally ? "normal" : "debug")
+          << std::flush;
+}
+
+DebugReport::~DebugReport() {
+  summary_ << "\n</body></html>";
+  config_ << (hasLayerConfigs_ ? "\n        }\n    ]" : "    \"Layers\": []") << "\n\n}";
+}
+
+void DebugReport::BeginRow(const Row& row) {
+  LogRow(row);
+  const std::string target =
+      row.isUnsupported ? "<font color = red>" + row.target + "</font>" : row.target;
+  summary_ << fmt::format("<tr>\n<th>{}</th>\n<th>{}</th>\n<th>{}</th>\n", row.label, row.layerName,
+                          target)
+           << std::flush;
+}
+
+void DebugReport::AddResult(const Row& row, uint32_t index, std::span<const uint8_t> bytes) {
+  LogRow(row);
+  const std::string name = fmt::format("result/{}_{}_{}", row.label, row.layerName, index);
+  summary_ << fmt::format("<th><a href=\"{}\">{}_result_{} </a></th></tr>\n", name, row.layerName,
+                          index)
+           << std::flush;
+  std::ofstream file(path_ + "/" + name, std::ios::binary);
+  if (!file) return LogError("Create raw data file fail");
+  if (isBinary_) {
+    file.write(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    return;
+  }
+  const std::string text = FormatBytes(bytes);
+  if (Debugs(kDebugExecution)) LogInfo("Result[{}]: {}", index, text);
+  file << fmt::format("Layer Name:{}\nTarget Name:{}\nResult[{}]: ", row.layerName, row.target,
+                      index)
+       << text;
+}
+
+void DebugReport::AddLayerConfig(uint32_t index, const std::string& layerName,
+                                 const std::string& target) {
+  config_ << (hasLayerConfigs_ ? "\n        },\n" : "    \"Layers\": [")
+          << fmt::format(R"(
+        {{
+            "index" : "{}",
+            "layerName" : "{}",
+            "target" : "{}")",
+                         index, layerName, target)
+          << std::flush;
+  hasLayerConfigs_ = true;
+}
+
+}  // namespace quiren

@@ -1,0 +1,203 @@
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <array>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <set>
+
+#include "api/debug/DebugConfig.h"
+#include "api/debug/DebugReport.h"
+#include "host/platform/LogRecords.h"
+#include "tests/api/CastModel.h"
+#include "tests/support/CallerNetwork.h"
+
+namespace quiren::test {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::FloatNear;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+using testing::Pointwise;
+
+struct FreeExecution {
+  void operator()(QuirenExecution* execution) const { QuirenExecution_free(execution); }
+};
+using ExecutionPtr = std::unique_ptr<QuirenExecution, FreeExecution>;
+
+std::string ReadFile(const fs::path& path) {
+  std::ifstream file(path, std::ios::binary);
+  return {std::istreambuf_iterator(file), {}};
+}
+
+class DebugExecutorTest : public testing::Test {
+ protected:
+  DebugExecutorTest() { fs::create_directories(directory); }
+  ~DebugExecutorTest() override { fs::remove_all(directory); }
+
+  CompilationPtr Compile(QuirenModel* model) {
+    EXPECT_EQ(QuirenDebug_setReportPath(model, directory.c_str()), 0);
+    QuirenCompilation* compilation = nullptr;
+    EXPECT_EQ(QuirenCompilation_createForDebug(model, &compilation), 0);
+    EXPECT_EQ(QuirenCompilation_finish(compilation), 0);
+    return CompilationPtr(compilation);
+  }
+  ExecutionPtr Start(const CompilationPtr& compilation) {
+    QuirenExecution* execution = nullptr;
+    EXPECT_EQ(QuirenExecution_create(compilation.get(), &execution), 0);
+    return ExecutionPtr(execution);
+  }
+
+  // The folder of the run since the last call.
+  fs::path TakeRun() {
+    fs::path run;
+    for (const auto& entry : fs::directory_iterator(directory)) {
+      if (entry.is_directory() && runs.insert(entry.path()).second) run = entry.path();
+    }
+    return run;
+  }
+
+  std::string directory = testing::TempDir() + "quiren-debug-" + std::to_string(getpid()) + "/";
+  std::set<fs::path> runs;
+};
+
+TEST_F(DebugExecutorTest, ReportsEveryLayerAndCanBeSteeredByTheReport) {
+  const CallerNetwork network;
+  const std::vector<float> expected = network.Run("neon");
+  const CompilationPtr compilation = Compile(network.GetModel());
+  const auto isExpected = Pointwise(FloatNear(1e-5f), expected);
+  EXPECT_THAT(CallerNetwork::Compute(compilation.get()), isExpected);
+
+  fs::path run = TakeRun();
+  EXPECT_THAT(ReadFile(run / "summary.html"), HasSubstr(R"(<tr>
+<th>00002</th>
+<th>MaxPool2DLayer</th>
+<th>NEON</th>
+<th><a href="result/00002_MaxPool2DLayer_0">MaxPool2DLayer_result_0 </a></th></tr>
+)"));
+  EXPECT_THAT(ReadFile(run / "result/10000_OutputLayer_0"),
+              testing::StartsWith("Layer Name:OutputLayer\nTarget Name:N/A\nResult[0]: "));
+
+  // The same again, but for one layer, with results as they are.
+  std::string config = ReadFile(run / "config.json");
+  config.replace(config.find("\"normal\""), 8, "\"binary\"");
+  config.replace(config.find("NEON", config.find("MaxPool2DLayer")), 4, "GIMP");
+  std::ofstream(directory + "config.json") << config;
+  EXPECT_THAT(CallerNetwork::Compute(compilation.get()), isExpected);
+  run = TakeRun();
+  EXPECT_THAT(ReadFile(run / "summary.html"),
+              HasSubstr("<th>MaxPool2DLayer</th>\n<th><font color = red>NEON</font></th>"));
+  std::vector<float> result(10);
+  const std::string bytes = ReadFile(run / "result/10000_OutputLayer_0");
+  ASSERT_EQ(bytes.size(), 40u);
+  std::memcpy(result.data(), bytes.data(), bytes.size());
+  EXPECT_THAT(result, isExpected);
+
+  // The compiled network as ever.
+  config = ReadFile(run / "config.json");
+  config.replace(config.find("\"debug\""), 7, "\"normal\"");
+  std::ofstream(directory + "config.json") << config;
+  EXPECT_THAT(CallerNetwork::Compute(compilation.get()), isExpected);
+  run = TakeRun();
+  EXPECT_THAT(ReadFile(run / "summary.html"), Not(HasSubstr("Conv2DLayer")));
+  std::ofstream(directory + "config.json") << ReadFile(run / "config.json");
+  EXPECT_THAT(DebugConfig::Load(directory).layers, IsEmpty());
+}
+
+TEST_F(DebugExecutorTest, EveryRunReadsItsInputsAnew) {
+  const ModelPtr model = MakeCastModel(0);
+  const CompilationPtr compilation = Compile(model.get());
+  const ExecutionPtr execution = Start(compilation);
+  std::vector<uint16_t> output(8);
+  ASSERT_EQ(QuirenExecution_setOutput(execution.get(), 0, nullptr, output.data(), 16), 0);
+  host::TakeLogRecords();
+  EXPECT_EQ(QuirenExecution_compute(execution.get()), 5);
+  EXPECT_THAT(host::TakeLogTexts(), Contains("ERROR: [DebugExecutor] StartCompute fail: 5"));
+
+  for (const uint32_t batch : {2, 1}) {
+    const std::vector<float> input(4 * batch, batch);
+    const uint32_t dims[] = {batch, 2, 2, 1};
+    const QuirenOperandType type = {QUIREN_TENSOR_FLOAT32, 4, dims, 0, 0};
+    ASSERT_EQ(QuirenExecution_setInput(execution.get(), 0, &type, input.data(), 16 * batch), 0);
+    ASSERT_EQ(QuirenExecution_compute(execution.get()), 0);
+    uint32_t outputDims[4] = {};
+    EXPECT_EQ(QuirenExecution_getOutputOperandDimensions(execution.get(), 0, outputDims), 0);
+    EXPECT_THAT(outputDims, ElementsAre(batch, 2, 2, 1));
+    EXPECT_EQ(output[0], batch == 2 ? 0x4000 : 0x3C00);
+    EXPECT_EQ(output[7], 0x4000);
+  }
+}
+
+// Branches that pass on one of two values.
+TEST_F(DebugExecutorTest, TakesBranchesAlong) {
+  const uint32_t one = 1, two = 2, three = 3;
+  const QuirenOperandType flag = {QUIREN_TENSOR_BOOL8, 1, &one, 0, 0};
+  const QuirenOperandType graph = {QUIREN_SUBGRAPH, 0, nullptr, 0, 0};
+  const auto create = [&](uint32_t flags) {
+    QuirenModel* model = nullptr;
+    QuirenModel_create(&model);
+    for (uint32_t i = 0; i < flags; ++i) QuirenModel_addOperand(model, &flag);
+    return ModelPtr(model);
+  };
+  ModelPtr branches[] = {create(2), create(2)};
+  const ModelPtr model = create(4);
+  const uint32_t inputs[] = {0, 1, 2}, operands[] = {0, 4, 5, 1, 2};
+  for (uint32_t i = 0; i < 2; ++i) {
+    QuirenModel_identifyInputsAndOutputs(branches[i].get(), two, inputs, 1, &inputs[i]);
+    QuirenModel_finish(branches[i].get());
+    QuirenModel_addOperand(model.get(), &graph);
+    QuirenModel_setOperandValueFromModel(model.get(), 4 + i, branches[i].get());
+  }
+  QuirenModel_addOperation(model.get(), QUIREN_IF, 5, operands, 1, &three);
+  QuirenModel_identifyInputsAndOutputs(model.get(), 3, inputs, 1, &three);
+  ASSERT_EQ(QuirenModel_finish(model.get()), 0);
+
+  const CompilationPtr compilation = Compile(model.get());
+  const ExecutionPtr execution = Start(compilation);
+  for (const std::array<uint8_t, 3> values : {std::array<uint8_t, 3>{1, 1, 0}, {0, 1, 0}}) {
+    uint8_t output = 9;
+    for (uint32_t i = 0; i < 3; ++i) {
+      QuirenExecution_setInput(execution.get(), i, nullptr, &values[i], 1);
+    }
+    QuirenExecution_setOutput(execution.get(), 0, nullptr, &output, 1);
+    ASSERT_EQ(QuirenExecution_compute(execution.get()), 0);
+    EXPECT_EQ(output, values[0]);
+  }
+}
+
+TEST_F(DebugExecutorTest, BadConfigurationsLeaveTheDefaults) {
+  const struct {
+    const char* text;
+    const char* message;
+  } kCases[] = {
+      {"no json", "INFO: No valid input config, use defult config"},
+      {"[]", "INFO: No valid input config, use defult config"},
+      {R"({"Layers": {"index": "0"}})", R"(ERROR: Config files need a list for "Layers")"},
+      {R"({"Layers": [{"index": "0", "layerName": "A", "target": 3}]})",
+       R"(ERROR: Config files need a text "target" here: {"index":"0","layerName":"A","target":3})"},
+      {R"({"Running Mode": [{"mode": "normal"}, {"mode": "normal"}]})",
+       "ERROR: More than one running mode in config files"},
+      {R"({"Format": [{"format": "Binary"}]})", "INFO: Got JSON key: Format"},
+  };
+  for (const auto& [text, message] : kCases) {
+    std::ofstream(directory + "config.json") << text;
+    host::TakeLogRecords();
+    const DebugConfig config = DebugConfig::Load(directory);
+    EXPECT_THAT(host::TakeLogTexts(), Contains(message));
+    EXPECT_THAT(config.layers, IsEmpty());
+    EXPECT_FALSE(config.runsNormally || config.isBinary);
+  }
+}
+
+TEST(FormatBytesTest, WritesThreeDigitsEach) {
+  const std::array<uint8_t, 3> bytes = {7, 128, 255};
+  EXPECT_EQ(FormatBytes(bytes), "007 128 255 ");
+}
+
+}  // namespace
+}  // namespace quiren::test
