@@ -16,12 +16,6 @@ namespace {
 
 constexpr uint32_t kAddressSizeCode = 3;  // eight bytes
 
-// The size of the blob, or nothing when its fields can't hold it.
-std::optional<uint32_t> GetBlobSize(uint64_t recordsEnd, uint64_t binarySize) {
-  const uint64_t size = recordsEnd + ((binarySize + 7) & ~uint64_t{3});
-  return std::in_range<uint32_t>(size) ? std::optional<uint32_t>(size) : std::nullopt;
-}
-
 // Outputs come first.
 std::vector<const qir::Tensor*> GetIoTensors(const IMGDnn& network) {
   std::vector<const qir::Tensor*> tensors = network.GetOutputs();
@@ -77,7 +71,7 @@ compiler::Task IMGTarget::Compile(qir::Graph& graph, Device& device, std::ostrea
   }
 
   const auto tensors = GetIoTensors(network);
-  const auto size = GetBlobSize(GetRecordsEnd(tensors.size()), network.GetBinary().size());
+  const auto size = GetBlobSize(tensors.size(), network.GetBinary().size());
   MemoryManager& manager = *device.GetDeviceMemoryManager();
   const uint64_t handle =
       size ? manager.Allocate(*size, dla::BufferType::kCode, dla::MemoryAffinity::kDram, nullptr)

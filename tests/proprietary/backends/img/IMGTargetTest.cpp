@@ -168,7 +168,9 @@ class IMGBlobTest : public IMGTargetTest {
 TEST_F(IMGBlobTest, HasItsPartsWhereFilesHaveThem) {
   const uint32_t expected[] = {5880011, 0, 56, 0, 1, 1, 24, 0, 0, 0, 24, 0, 0, 0};
   for (uint32_t i = 0; i < std::size(expected); ++i) EXPECT_EQ(Word(4 * i), expected[i]) << i;
-  EXPECT_EQ(GetCode().size(), 60 + (Word(56) + 3) / 4 * 4);
+  EXPECT_EQ(GetCode().size(), 60 + Word(56));
+  EXPECT_EQ(GetBlobSize(2, 10), 72u);
+  EXPECT_EQ(GetBlobSize(2, ~uint32_t{0}), std::nullopt);
   std::vector<uint32_t> offsets;
   for (const dla::Binding& binding : GetResult().mCodeInfoTable[0].mBindings.mBindings) {
     offsets.push_back(binding.mOffset);

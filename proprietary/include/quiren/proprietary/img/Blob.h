@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <optional>
 #include <span>
+#include <utility>
 
 namespace quiren::img {
 
@@ -35,6 +36,12 @@ constexpr uint64_t GetRecordsEnd(uint64_t ioCount) {
 // The place in the code that takes the address of record i.
 constexpr uint32_t GetAddressOffset(uint32_t i) {
   return GetRecordsEnd(i) + offsetof(IoRecord, address);
+}
+
+// A multiple of 4. Nothing when the fields can't hold it.
+constexpr std::optional<uint32_t> GetBlobSize(uint64_t ioCount, uint64_t binarySize) {
+  const uint64_t size = GetRecordsEnd(ioCount) + ((binarySize + 7) & ~uint64_t{3});
+  return std::in_range<uint32_t>(size) ? std::optional<uint32_t>(size) : std::nullopt;
 }
 
 struct Blob {
