@@ -220,10 +220,13 @@ class GPULibrariesTest : public test::AcceleratorTest {
 
   [[noreturn]] static void RunWithoutCommandLists() {
     RegisterOn(kDevices, [] {
-      const rlimit none{0, 0};
-      setrlimit(RLIMIT_NOFILE, &none);  // Nothing can be opened any more.
+      rlimit files;
+      getrlimit(RLIMIT_NOFILE, &files);
+      const rlimit none{0, files.rlim_max};
+      setrlimit(RLIMIT_NOFILE, &none);  // Meanwhile nothing can be opened.
       Register();
       Register();
+      setrlimit(RLIMIT_NOFILE, &files);
     });
     const auto texts = host::TakeLogTexts();
     const auto warnings = std::ranges::count(
@@ -260,6 +263,9 @@ class GPULibrariesTest : public test::AcceleratorTest {
 };
 
 TEST_F(GPULibrariesTest, NothingIsRegisteredWithoutCommandLists) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "the sanitizers need to open files themselves";
+#endif
   EXPECT_EXIT(RunWithoutCommandLists(), testing::ExitedWithCode(0), "");
 }
 
