@@ -449,7 +449,8 @@ int QuirenExecution_setOutputFromMemory(QuirenExecution* execution, uint32_t ind
                                         const QuirenOperandType* type, const QuirenMemory* memory,
                                         size_t offset, size_t length);
 
-// Runs the network and returns when the outputs are written.
+// Runs the network and returns when the outputs are written. QUIREN_BAD_STATE as long as an input
+// was never set; an output that was never set isn't written.
 int QuirenExecution_compute(QuirenExecution* execution);
 
 // Runs the network as soon as all dependencies have signalled; event, to be freed by the caller
