@@ -5,7 +5,7 @@
 #include <stdio.h>
 #include <stdlib.h>
 
-enum { kImages = 180, kPixels = 64, kShown = 3 };
+enum { kImages = 180, kPixels = 64, kEachShown = 45 };
 
 static struct {
   struct {
@@ -152,7 +152,8 @@ static void Show(int image, int digit, float probability) {
       const char shade = " .:-=+*#%@"[digits.images[image][8 * y + x] * 9 / 16];
       printf("%c%c", shade, shade);
     }
-    printf(y == 3 ? "   a %d, %.1f %% sure\n" : "\n", digit, 100 * probability);
+    if (y == 3) printf("   a %d, %.1f %% sure", digit, 100 * probability);
+    printf(y == 7 ? "\n\n" : "\n");
   }
 }
 
@@ -179,7 +180,7 @@ static void Recognise(bool quantized) {
       if (real[c] > real[best]) best = c;
     }
     correct += best == digits.labels[i];
-    if (!quantized && i < kShown) Show(i, best, real[best]);
+    if (!quantized && i % kEachShown == 4) Show(i, best, real[best]);
   }
   printf("%s: %d of %d digits are right (%.1f %%)\n", quantized ? "quantised" : "float", correct,
          kImages, 100.0 * correct / kImages);
