@@ -31,7 +31,6 @@ static void Check(int result, const char* what) {
 #define CHECK(call) Check(call, #call)
 static QuirenModel* model;
 static uint32_t operandCount;
-
 static uint32_t AddOperand(int32_t type, uint32_t rank, const uint32_t* dimensions, float scale,
                            int32_t zeroPoint) {
   const QuirenOperandType operand = {type, rank, dimensions, scale, zeroPoint};
@@ -149,7 +148,7 @@ static void Show(int image, int digit, float probability) {
   for (int y = 0; y < 8; ++y) {
     printf("    ");
     for (int x = 0; x < 8; ++x) {
-      const char shade = " .:-=+*#%@"[digits.images[image][8 * y + x] * 9 / 16];
+      const int shade = " .:-=+*#%@"[digits.images[image][8 * y + x] * 9 / 16];
       printf("%c%c", shade, shade);
     }
     if (y == 3) printf("   a %d, %.1f %% sure", digit, 100 * probability);
