@@ -1,6 +1,8 @@
 #pragma once
 
+#include <cstdlib>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -33,8 +35,17 @@ struct VexlProgram {
 
 using ProgramList = std::vector<std::shared_ptr<VexlProgram>>;
 
+// Memory that whoever asks for a stream will free.
+struct StreamBytes {
+  struct Free {
+    void operator()(std::byte* data) const { std::free(data); }
+  };
+  std::unique_ptr<std::byte, Free> data;
+  size_t size = 0;
+};
+
 // A stored stream and back. Nothing comes back from bytes that are damaged, with a word about it.
-std::vector<std::byte> WriteStream(const ProgramList& programs);
+StreamBytes WriteStream(const ProgramList& programs);
 std::optional<ProgramList> ReadStream(std::span<const std::byte> bytes, std::string& problem);
 
 }  // namespace quiren::gpu

@@ -27,22 +27,32 @@ class Writer {
   template <class T>
   void Field(const T& value) {
     static_assert(std::is_trivially_copyable_v<T>);
-    Append(&value, sizeof(value));
+    std::memcpy(Extend(sizeof(value)), &value, sizeof(value));
   }
   // Aligned, so that it can be used where it lies.
   void Data(const void* data, size_t size) {
-    bytes.resize((bytes.size() + kAlignment - 1) / kAlignment * kAlignment);
-    Append(data, size);
+    const size_t gap = (kAlignment - bytes.size % kAlignment) % kAlignment;
+    std::memset(Extend(gap), 0, gap);
+    if (size > 0) std::memcpy(Extend(size), data, size);
   }
 
-  std::vector<std::byte> bytes;
+  StreamBytes bytes;
 
  private:
-  void Append(const void* data, size_t size) {
-    const size_t end = bytes.size();
-    bytes.resize(end + size);
-    if (size > 0) std::memcpy(bytes.data() + end, data, size);
+  std::byte* Extend(size_t size) {
+    const size_t begin = bytes.size;
+    bytes.size += size;
+    if (bytes.size > capacity_) {
+      capacity_ = std::max(2 * capacity_, bytes.size + 4096);
+      void* larger = std::realloc(bytes.data.get(), capacity_);
+      if (!larger) throw std::bad_alloc();
+      (void)bytes.data.release();
+      bytes.data.reset(static_cast<std::byte*>(larger));
+    }
+    return bytes.data.get() + begin;
   }
+
+  size_t capacity_ = 0;
 };
 
 // Reads a copy of the bytes, in which the data can stay. Once it runs out of them everything else
@@ -216,7 +226,7 @@ std::string FindProblem(const VexlProgram& program) {
 
 }  // namespace
 
-std::vector<std::byte> WriteStream(const ProgramList& programs) {
+StreamBytes WriteStream(const ProgramList& programs) {
   Writer writer;
   Fields(writer, kMagic, kVersion);
   ProgramList list = programs;

@@ -4,9 +4,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdio>
-#include <cstdlib>
 #include <cstring>
-#include <optional>
 
 #include "host/platform/StandInLog.h"
 #include "host/vexl/Program.h"
@@ -150,18 +148,20 @@ void QJStream_Insert(VexlStream* stream, VexlProgram* program) {
 uint32_t QJStream_SaveToBuffer(VexlStream* stream, void** data, uint32_t* size) {
   return Guard([&] {
     if (!stream || !data || !size) return false;
-    const std::vector<std::byte> bytes = WriteStream(stream->programs);
-    if (!std::in_range<uint32_t>(bytes.size())) return Refuse("a stream is too large");
-    *data = std::malloc(bytes.size());
-    if (!*data) return false;
-    std::memcpy(*data, bytes.data(), bytes.size());
-    *size = static_cast<uint32_t>(bytes.size());
+    StreamBytes bytes = WriteStream(stream->programs);
+    if (!std::in_range<uint32_t>(bytes.size)) return Refuse("a stream is too large");
+    *data = bytes.data.release();
+    *size = static_cast<uint32_t>(bytes.size);
     return true;
   });
 }
 
 uint32_t QJStream_SaveToFile(VexlStream* stream, const char* path) {
-  return Guard([&] { return stream && path && WriteFile(path, WriteStream(stream->programs)); });
+  return Guard([&] {
+    if (!stream || !path) return false;
+    const StreamBytes bytes = WriteStream(stream->programs);
+    return WriteFile(path, {bytes.data.get(), bytes.size});
+  });
 }
 
 VexlProgram* QJProgram_Create(VexlPhase phase) {

@@ -16,18 +16,23 @@ namespace {
 
 constexpr uint32_t kAddressSizeCode = 3;  // eight bytes
 
-std::vector<uint8_t> MakeCommands(const GraphPorts& ports, const RecordedStream& stream) {
+uint64_t GetCommandSize(const GraphPorts& ports, const RecordedStream& stream) {
+  const uint64_t size = CommandBuffer::GetHeaderSize(ports.inputs.size(), ports.outputs.size()) +
+                        sizeof(stream.size) + stream.size;
+  return (size + 3) / 4 * 4;
+}
+
+// Into memory that is all zeros.
+void WriteCommands(const GraphPorts& ports, const RecordedStream& stream, uint8_t* commands) {
   const CommandHeader header{.headerSize = static_cast<uint32_t>(CommandBuffer::GetHeaderSize(
                                  ports.inputs.size(), ports.outputs.size())),
                              .numInputs = static_cast<uint32_t>(ports.inputs.size()),
                              .numOutputs = static_cast<uint32_t>(ports.outputs.size())};
-  const size_t size = header.headerSize + sizeof(stream.size) + stream.size;
-  std::vector<uint8_t> commands((size + 3) / 4 * 4);
-  uint8_t* end = commands.data() + header.headerSize;
-  std::memcpy(commands.data(), &header, sizeof(header));
-  std::memcpy(end, &stream.size, sizeof(stream.size));
-  if (stream.size != 0) std::memcpy(end + sizeof(stream.size), stream.data.get(), stream.size);
-  return commands;
+  std::memcpy(commands, &header, sizeof(header));
+  commands += header.headerSize;
+  std::memcpy(commands, &stream.size, sizeof(stream.size));
+  if (stream.size == 0) return;
+  std::memcpy(commands + sizeof(stream.size), stream.data.get(), stream.size);
 }
 
 // By position in the graph, which the wrapper counts as well.
@@ -64,16 +69,19 @@ compiler::Task GPUTarget::Compile(qir::Graph& graph, Device& device, std::ostrea
   const GraphPorts ports = GraphPorts::Collect(graph);
   const std::optional<RecordedStream> stream = Record(graph, ports, options);
   if (!stream) return nullptr;
-  const std::vector<uint8_t> commands = MakeCommands(ports, *stream);
 
   MemoryManager& manager = *device.GetDeviceMemoryManager();
-  const uint64_t handle = manager.Allocate(commands.size(), dla::BufferType::kCode,
-                                           dla::MemoryAffinity::kDram, nullptr);
-  if (handle == dla::kNoHandle || !std::in_range<uint32_t>(commands.size())) {
+  const uint64_t commandSize = GetCommandSize(ports, *stream);
+  const auto size = static_cast<uint32_t>(commandSize);
+  const uint64_t handle =
+      size == commandSize
+          ? manager.Allocate(size, dla::BufferType::kCode, dla::MemoryAffinity::kDram, nullptr)
+          : dla::kNoHandle;
+  if (handle == dla::kNoHandle) {
     LogError("Fail to allocate command buffer!");
     return nullptr;
   }
-  std::memcpy(manager.GetHostPtr(handle), commands.data(), commands.size());
+  WriteCommands(ports, *stream, manager.GetHostPtr(handle));
 
   dla::ObjectDeclTable objects;
   dla::BindingList bindings;
@@ -91,7 +99,6 @@ compiler::Task GPUTarget::Compile(qir::Graph& graph, Device& device, std::ostrea
   auto map = dla::MemoryMap::Build(allocation.objects, std::move(allocation.buffers));
   if (!AllocateAndFillStaticBuffers(objects, map, manager)) return nullptr;
 
-  const auto size = static_cast<uint32_t>(commands.size());
   const qir::Tensor* code = graph.GetContext().CreateTensor({qir::DataType::UInt8, {size}});
   map.AddCodeObject(code->GetId(), size, handle);
   auto result =

@@ -1,0 +1,94 @@
+// MobileNet V1 on the GPU's libraries and on the processor's: compiling it, restoring it from its
+// stored form, and running it.
+
+#include <benchmark/benchmark.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <fstream>
+#include <sstream>
+
+#include "bench/MobileNetGraph.h"
+#include "common/HwConfig.h"
+#include "compiler/Compiler.h"
+#include "proprietary/platforms/devices/gpu/Register.h"
+#include "qir/serialization/CompiledResult.h"
+#include "runtime/Runtime.h"
+
+namespace quiren::bench {
+namespace {
+
+using compiler::TargetId;
+
+std::unique_ptr<Runtime> Compile(MobileNetGraph& model, TargetId::Kind kind) {
+  CompilerOptions options(*GlobalOptions().Parse(std::vector<std::string>{"bench"}));
+  options.targets = {kind};
+  auto runtime = Runtime::CreateDefault();
+  std::ostringstream report;
+  if (compiler::Compile(compiler::BuildQirPipeline(options), model.context.GetModule(), options,
+                        *runtime, report) != compiler::CompileStatus::kSuccess) {
+    return nullptr;
+  }
+  return runtime;
+}
+
+std::unique_ptr<Runtime> Compile(TargetId::Kind kind) {
+  MobileNetGraph model;
+  return Compile(model, kind);
+}
+
+void Compiling(benchmark::State& state, TargetId::Kind kind) {
+  for (auto _ : state) {
+    state.PauseTiming();
+    auto model = std::make_unique<MobileNetGraph>();  // a compilation uses it up
+    state.ResumeTiming();
+    if (!Compile(*model, kind)) return state.SkipWithError("the network doesn't compile");
+    state.PauseTiming();
+    model.reset();
+    state.ResumeTiming();
+  }
+}
+
+void Restoring(benchmark::State& state, TargetId::Kind kind) {
+  std::vector<uint8_t> stored;
+  if (!Compile(kind)->WriteCompiledNetwork(stored)) return state.SkipWithError("can't store");
+  for (auto _ : state) {
+    if (!Runtime::CreateDefault()->RestoreCompiledNetwork(stored)) {
+      return state.SkipWithError("the network doesn't load");
+    }
+  }
+}
+
+void Inference(benchmark::State& state, TargetId::Kind kind) {
+  const auto runtime = Compile(kind);
+  std::vector<float> input(kImageSize * kImageSize * 3, 0.5f), output(kClasses);
+  if (!runtime->Prepare()) return state.SkipWithError("the network doesn't load");
+  for (auto _ : state) {
+    runtime->SetInferenceInput(0, input.data(), input.size() * sizeof(float));
+    runtime->SetInferenceOutput(0, output.data(), output.size() * sizeof(float));
+    if (!runtime->Inference()) return state.SkipWithError("the inference failed");
+  }
+}
+
+#define BENCHMARK_ON_BOTH(function)                                                              \
+  BENCHMARK_CAPTURE(function, GPU, TargetId::GPU)->Unit(benchmark::kMillisecond)->UseRealTime(); \
+  BENCHMARK_CAPTURE(function, NEON, TargetId::NEON)->Unit(benchmark::kMillisecond)->UseRealTime()
+BENCHMARK_ON_BOTH(Compiling);
+BENCHMARK_ON_BOTH(Restoring);
+BENCHMARK_ON_BOTH(Inference);
+
+// A Linux machine says that it has no GPU.
+const bool registered = [] {
+  const std::string path = "/tmp/quiren-bench-" + std::to_string(getpid());
+  std::ofstream(path) << R"({"devices": {"GPU": {}}})";
+  setenv("QUIREN_HOST_DEVICES", path.c_str(), 1);
+  HwConfig::LoadDeviceConfiguration();
+  gpu::Register();
+  std::remove(path.c_str());
+  return true;
+}();
+
+}  // namespace
+}  // namespace quiren::bench
+
+BENCHMARK_MAIN();
