@@ -1,16 +1,13 @@
 // The entry points of the NEON driver library: prepared models over the kernels of host/kernels.
 
-#include <fmt/core.h>
-
 #include <algorithm>
-#include <exception>
 #include <memory>
 #include <mutex>
 #include <utility>
 #include <vector>
 
 #include "host/neon/Operations.h"
-#include "host/platform/android.h"
+#include "host/platform/StandInLog.h"
 
 namespace quiren::neon {
 namespace {
@@ -21,22 +18,17 @@ struct Model {
   std::span<double> times;                     // The profiler's.
 };
 
+constexpr char kLibrary[] = "neon driver";
+
 template <class... Args>
 void LogError(fmt::format_string<Args...> format, Args&&... args) {
-  constexpr int kErrorPriority = 6;
-  const std::string text = "ERROR: " + fmt::format(format, std::forward<Args>(args)...);
-  __android_log_write(kErrorPriority, "neon driver", text.c_str());
+  host::LogError(kLibrary, format, std::forward<Args>(args)...);
 }
 
-// Runs an entry point's body; what it throws, running out of memory above all, becomes a failure.
+// Runs an entry point's body, which answers 0 for a failure.
 template <class F>
-int Guard(const char* name, F&& body) {
-  try {
-    return body();
-  } catch (const std::exception& error) {
-    LogError("{}: {}", name, error.what());
-    return 0;
-  }
+int Guard(F&& body) {
+  return host::Guard(kLibrary, 0, std::forward<F>(body));
 }
 
 }  // namespace
@@ -75,7 +67,7 @@ int NeonIsSupport(NeonDriver*, uint32_t inputCount, const NeonTensorDesc* inputs
 int NeonPrepareModel(NeonDriver* driver, uint32_t operationCount, const NeonOperation* operations,
                      uint32_t tensorCount, const NeonTensorDesc* tensors, bool /*relaxFp32*/,
                      uint32_t* modelId) {
-  return Guard(__func__, [&] {
+  return Guard([&] {
     if (driver == nullptr || modelId == nullptr) return 0;
     quiren::neon::GraphReader reader({tensors, tensorCount});
     std::string problem;
@@ -109,7 +101,7 @@ int NeonIsUidPrepareModelExist(NeonDriver* driver, uint32_t modelId) {
 
 int NeonSetModelIOBuffer(NeonDriver* driver, uint32_t modelId, uint64_t tensorId, void* hostAddress,
                          uint32_t) {
-  return Guard(__func__, [&] {
+  return Guard([&] {
     Model* model = driver != nullptr ? driver->Find("NeonSetModelIOBuffer", modelId) : nullptr;
     if (model == nullptr || hostAddress == nullptr) return 0;
     const auto port = model->ports.find(tensorId);
@@ -118,7 +110,7 @@ int NeonSetModelIOBuffer(NeonDriver* driver, uint32_t modelId, uint64_t tensorId
 }
 
 int NeonExecuteUidPrepareModel(NeonDriver* driver, uint32_t modelId) {
-  return Guard(__func__, [&] {
+  return Guard([&] {
     Model* model =
         driver != nullptr ? driver->Find("NeonExecuteUidPrepareModel", modelId) : nullptr;
     if (model == nullptr) return 0;

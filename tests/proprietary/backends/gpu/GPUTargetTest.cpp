@@ -44,6 +44,11 @@ class GPUTargetTest : public test::AcceleratorTest {
     AddOutput(Add<SoftMaxLayer>({x}, 1.0f, 1u));
   }
 
+  Constant* MakeConstant(std::vector<float> values) {
+    const Dimensions dims{static_cast<uint32_t>(values.size())};
+    return context.CreateConstant<float>({DataType::Float32, dims}, values);
+  }
+
   static uint32_t CountPrograms() {
     const VexlLibManager& library = *VexlLibManager::GetInstance();
     uint32_t count = ~0u;
@@ -55,6 +60,11 @@ class GPUTargetTest : public test::AcceleratorTest {
 TEST_F(GPUTargetTest, RunsAConvolutionalNetwork) {
   AddClassifier();
   ExpectSameNumbers();
+}
+
+TEST_F(GPUTargetTest, RunsItInHalfPrecision) {
+  AddClassifier();
+  ExpectSameNumbers(/*tolerance=*/5e-3f, {"--relax-fp32", "--cltuning-mode=1"});
 }
 
 TEST_F(GPUTargetTest, RunsEveryOtherLayer) {
@@ -108,6 +118,44 @@ TEST_F(GPUTargetTest, RunsEveryOtherLayer) {
   AddOutput(Add<SpaceToBatchLayer>(floats({8, 5, 4, 8}),
                                    {x, MakeInts({1, 2}), ints({2, 2}, {1, 0, 0, 2})}));
   ExpectSameNumbers(1e-4f);
+}
+
+TEST_F(GPUTargetTest, RunsWhatHasFewerNumbers) {
+  Tensor* x = AddInput({1, 1, 2, 1});
+  Tensor* cell = AddInput({1, 1});
+  AddOutput(Add<InstanceNormLayer>({x, MakeConstant({2}), MakeConstant({1})}, 0.0f));
+  AddOutput(Add<ArgMaxLayer>(Shape(DataType::Int32, {1, 1, 1}), {x}, 2u));
+
+  // With weights that are all 0 the gates stand half open, and only the old state gets through.
+  std::vector<Tensor*> operands(LSTMLayer::kNumInputs, context.CreateInvalidTensor());
+  Tensor* matrix = context.CreateFilledConstant({DataType::Float32, {1, 1}}, 0);
+  Tensor* bias = MakeConstant({0});
+  for (uint32_t i : {2, 3, 4, 6, 7, 8}) operands[i] = matrix;
+  for (uint32_t i : {13, 14, 15}) operands[i] = bias;
+  for (uint32_t i : {20, 21}) {
+    operands[i] = context.CreateFilledConstant({DataType::Float32, {}}, 0);
+  }
+  operands[0] = operands[18] = operands[19] = cell;
+  const Shape one(DataType::Float32, {1, 1});
+  const auto* lstm = builder.Create<LSTMLayer>({{DataType::Float32, {1, 3}}, one, one, one},
+                                               operands, ActivationMode::kTanh);
+  for (uint32_t i : {2, 3}) AddOutput(lstm->GetOutput(i));
+
+  ASSERT_EQ(Compile(), compiler::CompileStatus::kSuccess);
+  ASSERT_TRUE(runtime->Prepare());
+  float values[] = {1, 3}, state = 2, normalised[2], newState, output;
+  int32_t largest;
+  runtime->SetInferenceInput(0, values, sizeof(values));
+  runtime->SetInferenceInput(1, &state, sizeof(state));
+  runtime->SetInferenceOutput(0, normalised, sizeof(normalised));
+  runtime->SetInferenceOutput(1, &largest, sizeof(largest));
+  runtime->SetInferenceOutput(2, &newState, sizeof(newState));
+  runtime->SetInferenceOutput(3, &output, sizeof(output));
+  ASSERT_TRUE(runtime->Inference());
+  EXPECT_THAT(normalised, ElementsAre(-1, 3));
+  EXPECT_EQ(largest, 1);
+  EXPECT_FLOAT_EQ(newState, 1);
+  EXPECT_FLOAT_EQ(output, std::tanh(1.0f) / 2);
 }
 
 // One that comes twice keeps its program; the new one goes.
