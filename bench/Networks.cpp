@@ -1,0 +1,291 @@
+// Whole networks through the C interface: how much longer an inference takes than the same
+// operators called straight, how long compiling takes, and how much memory the library asks for
+// meanwhile.
+
+#include <malloc.h>
+
+#include <atomic>
+#include <chrono>
+#include <cmath>
+#include <cstring>
+#include <thread>
+
+#include "bench/MobileNet.h"
+#include "quiren/quiren.h"
+
+// Every allocation of the process goes through here, so that the peak is known.
+extern "C" {
+void* __libc_malloc(size_t size);
+void* __libc_calloc(size_t count, size_t size);
+void* __libc_realloc(void* memory, size_t size);
+void* __libc_memalign(size_t alignment, size_t size);
+void __libc_free(void* memory);
+}
+
+namespace quiren::bench {
+namespace {
+
+std::atomic<size_t> allocated, peak;
+
+void* Count(void* memory) {
+  const size_t now = allocated += malloc_usable_size(memory);
+  for (size_t old = peak; old < now && !peak.compare_exchange_weak(old, now);) {
+  }
+  return memory;
+}
+void Forget(void* memory) { allocated -= malloc_usable_size(memory); }
+
+}  // namespace
+}  // namespace quiren::bench
+
+extern "C" {
+void* malloc(size_t size) { return quiren::bench::Count(__libc_malloc(size)); }
+void* calloc(size_t count, size_t size) { return quiren::bench::Count(__libc_calloc(count, size)); }
+void* realloc(void* memory, size_t size) {
+  quiren::bench::Forget(memory);
+  return quiren::bench::Count(__libc_realloc(memory, size));
+}
+void* memalign(size_t alignment, size_t size) {
+  return quiren::bench::Count(__libc_memalign(alignment, size));
+}
+void* aligned_alloc(size_t alignment, size_t size) { return memalign(alignment, size); }
+int posix_memalign(void** memory, size_t alignment, size_t size) {
+  *memory = memalign(alignment, size);
+  return *memory ? 0 : 12;  // ENOMEM
+}
+void free(void* memory) {
+  quiren::bench::Forget(memory);
+  __libc_free(memory);
+}
+}
+
+namespace quiren::bench {
+namespace {
+
+void Require(bool success) {
+  if (success) return;
+  std::fprintf(stderr, "The library fails, or its results differ\n");
+  std::exit(1);
+}
+
+template <class T>
+class Model {
+ public:
+  Model(const std::vector<Layer>& layers, const std::vector<Weights<T>>& weights) {
+    Require(QuirenModel_create(&model) == 0);
+    int32_t size = kImageSize, channels = 3;
+    const uint32_t input = AddTensor(kData, {1, kImageSize, kImageSize, 3}, kScale);
+    std::vector<uint32_t> results;
+    uint32_t in = input;
+    for (size_t i = 0; i < layers.size(); ++i) {
+      in = AddLayer(layers[i], weights[i], size, channels, in, results);
+      results.push_back(in);
+      size = layers[i].size;
+      channels = layers[i].channels;
+    }
+    Require(QuirenModel_identifyInputsAndOutputs(model, 1, &input, 1, &in) == 0);
+    Require(QuirenModel_finish(model) == 0);
+  }
+  ~Model() { QuirenModel_free(model); }
+
+  QuirenModel* model = nullptr;
+
+ private:
+  static constexpr bool kFloat = std::is_same_v<T, float>;
+  static constexpr int32_t kData = kFloat ? QUIREN_TENSOR_FLOAT32 : QUIREN_TENSOR_QUANT8_ASYMM;
+  static constexpr int32_t kBias = kFloat ? QUIREN_TENSOR_FLOAT32 : QUIREN_TENSOR_INT32;
+
+  uint32_t AddOperand(int32_t code, const std::vector<uint32_t>& dims, float scale,
+                      int32_t zeroPoint) {
+    const QuirenOperandType type = {code, static_cast<uint32_t>(dims.size()), dims.data(), scale,
+                                    zeroPoint};
+    Require(QuirenModel_addOperand(model, &type) == 0);
+    return operands_++;
+  }
+  uint32_t AddTensor(int32_t code, const std::vector<uint32_t>& dims, float scale,
+                     int32_t zeroPoint = 0) {
+    return AddOperand(code, dims, kFloat ? 0 : scale, kFloat ? 0 : zeroPoint);
+  }
+  template <class V>
+  uint32_t AddConstant(int32_t code, const std::vector<uint32_t>& dims, const std::vector<V>& data,
+                       float scale, int32_t zeroPoint = 0) {
+    const uint32_t operand = AddTensor(code, dims, scale, zeroPoint);
+    Require(QuirenModel_setOperandValue(model, operand, data.data(), data.size() * sizeof(V)) == 0);
+    return operand;
+  }
+  template <class V>
+  uint32_t AddNumber(int32_t code, V value) {
+    const uint32_t operand = AddOperand(code, {}, 0, 0);
+    Require(QuirenModel_setOperandValue(model, operand, &value, sizeof(value)) == 0);
+    return operand;
+  }
+
+  uint32_t AddLayer(const Layer& layer, const Weights<T>& weights, uint32_t size, uint32_t channels,
+                    uint32_t in, const std::vector<uint32_t>& results) {
+    const uint32_t window = layer.window, outputs = layer.channels, side = layer.size;
+    const bool isFlat = layer.kind >= Layer::kFullyConnected;
+    std::vector<uint32_t> inputs = {in};
+    const auto number = [&](int32_t value) { inputs.push_back(AddNumber(QUIREN_INT32, value)); };
+    const auto weigh = [&](const std::vector<uint32_t>& dims) {
+      inputs.push_back(AddConstant(kData, dims, weights.filter, kFilterScale, kFilterZeroPoint));
+      inputs.push_back(AddConstant(kBias, {outputs}, weights.bias, kScale * kFilterScale));
+    };
+    const int32_t fuse = layer.relu6 ? QUIREN_FUSED_RELU6 : QUIREN_FUSED_NONE;
+    const auto [before, after] = SamePadding(size, layer);
+    const auto pad = [&] {
+      for (const uint32_t padding : {before, after, before, after}) number(padding);
+      for (int i = 0; i < 2; ++i) number(layer.stride);
+    };
+    int32_t type = 0;
+    switch (layer.kind) {
+      case Layer::kConvolution:
+        type = QUIREN_CONV_2D;
+        weigh({outputs, window, window, channels});
+        pad();
+        number(fuse);
+        break;
+      case Layer::kDepthwise:
+        type = QUIREN_DEPTHWISE_CONV_2D;
+        weigh({1, window, window, outputs});
+        pad();
+        number(1);
+        number(fuse);
+        break;
+      case Layer::kAdd:
+        type = QUIREN_ADD;
+        inputs.push_back(results[results.size() - layer.other]);
+        number(fuse);
+        break;
+      case Layer::kAveragePool:
+        type = QUIREN_AVERAGE_POOL_2D;
+        for (const int32_t value : {QUIREN_PADDING_VALID + 0, 1, 1, layer.window, layer.window}) {
+          number(value);
+        }
+        number(fuse);
+        break;
+      case Layer::kFullyConnected:
+        type = QUIREN_FULLY_CONNECTED;
+        weigh({outputs, channels});
+        number(fuse);
+        break;
+      case Layer::kSoftmax:
+        type = QUIREN_SOFTMAX;
+        inputs.push_back(AddNumber(QUIREN_FLOAT32, 1.0f));
+        break;
+    }
+    const uint32_t out =
+        AddTensor(kData, isFlat ? std::vector{1u, outputs} : std::vector{1u, side, side, outputs},
+                  layer.kind == Layer::kSoftmax ? kSoftmaxScale : kScale);
+    Require(QuirenModel_addOperation(model, type, inputs.size(), inputs.data(), 1, &out) == 0);
+    return out;
+  }
+
+  uint32_t operands_ = 0;
+};
+
+double Milliseconds(const std::function<void()>& work) {
+  const auto start = std::chrono::steady_clock::now();
+  work();
+  return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start)
+      .count();
+}
+
+double Median(std::vector<double> values) {
+  std::nth_element(values.begin(), values.begin() + values.size() / 2, values.end());
+  return values[values.size() / 2];
+}
+
+struct Figures {
+  double straight, ours, compiling;
+  size_t peak;  // bytes, of compiling and the first inference
+};
+
+template <class T>
+Figures Measure(const std::vector<Layer>& layers, const std::vector<Weights<T>>& weights,
+                size_t threads) {
+  std::vector<T> image(kImageSize * kImageSize * 3 + XNN_EXTRA_BYTES), classes(kClasses);
+  std::mt19937 random(2);
+  for (T& value : image) value = static_cast<T>(std::is_same_v<T, float> ? random() % 7 : random());
+
+  const size_t before = allocated;
+  peak = before;
+  const Model<T> model(layers, weights);
+  QuirenCompilation* compilation = nullptr;
+  QuirenExecution* execution = nullptr;
+  const double compiling = Milliseconds([&] {
+    Require(QuirenCompilation_create(model.model, &compilation) == 0 &&
+            QuirenCompilation_finish(compilation) == 0);
+  });
+  Require(QuirenExecution_create(compilation, &execution) == 0);
+  const auto run = [&] {
+    Require(QuirenExecution_setInput(execution, 0, nullptr, image.data(),
+                                     (image.size() - XNN_EXTRA_BYTES) * sizeof(T)) == 0 &&
+            QuirenExecution_setOutput(execution, 0, nullptr, classes.data(),
+                                      classes.size() * sizeof(T)) == 0 &&
+            QuirenExecution_compute(execution) == 0);
+  };
+  run();
+  const size_t used = peak - before;
+
+  StraightNetwork<T> straight(layers, weights, image.data(), threads);
+  // In turns, so that whatever else the machine does hits both; with a pause between them, since
+  // the threads of the one spin on for a while when the other begins.
+  std::vector<double> theirs, ours;
+  const auto measure = [](std::vector<double>& times, const std::function<void()>& work) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    work();
+    for (int i = 0; i < 10; ++i) times.push_back(Milliseconds(work));
+  };
+  for (int turn = 0; turn < 4; ++turn) {
+    measure(theirs, [&] { straight.Run(); });
+    measure(ours, run);
+  }
+  Require(std::equal(classes.begin(), classes.end(), straight.Run(),
+                     [](T a, T b) { return std::abs(a - b) <= 1e-5f; }));
+  QuirenExecution_free(execution);
+  QuirenCompilation_free(compilation);
+  return {Median(theirs), Median(ours), compiling, used};
+}
+
+template <class T>
+void Compare(const char* name, const std::vector<Layer>& layers, size_t threads) {
+  const std::vector<Weights<T>> weights = MakeWeights<T>(layers);
+  size_t weightBytes = 0;
+  std::vector<size_t> activations;
+  for (size_t i = 0; i < layers.size(); ++i) {
+    weightBytes += weights[i].filter.size() * sizeof(T) + weights[i].bias.size() * 4;
+    activations.push_back(size_t{sizeof(T)} * layers[i].size * layers[i].size * layers[i].channels);
+  }
+  std::partial_sort(activations.begin(), activations.begin() + 2, activations.end(),
+                    std::greater<>());
+  std::vector<double> theirs, ours, compiling;
+  size_t used = 0;
+  for (int instance = 0; instance < 3; ++instance) {
+    const Figures figures = Measure<T>(layers, weights, threads);
+    theirs.push_back(figures.straight);
+    ours.push_back(figures.ours);
+    compiling.push_back(figures.compiling);
+    used = std::max(used, figures.peak);
+  }
+  const double rest = static_cast<double>(used) - activations[0] - activations[1];
+  std::printf(
+      "%-9s %zu threads: XNNPACK %6.2f ms, Quiren %6.2f ms, ratio %.2f; compiled in %.0f ms; "
+      "peak %.1f MB: two activations and %.2f times the weights\n",
+      name, threads, Median(theirs), Median(ours), Median(ours) / Median(theirs), Median(compiling),
+      used / 1e6, rest / weightBytes);
+}
+
+}  // namespace
+}  // namespace quiren::bench
+
+int main() {
+  using namespace quiren::bench;
+  for (const char* threads : {"1", "4"}) {
+    setenv("QUIREN_HOST_THREADS", threads, 1);
+    const size_t count = std::atoi(threads);
+    Compare<float>("v1 float", MobileNetV1(), count);
+    Compare<float>("v2 float", MobileNetV2(), count);
+    Compare<uint8_t>("v1 UInt8", MobileNetV1(), count);
+    Compare<uint8_t>("v2 UInt8", MobileNetV2(), count);
+  }
+}
