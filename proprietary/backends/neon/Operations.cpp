@@ -134,6 +134,8 @@ NeonPoolWords GetWords(const Pool2DBase& layer) {
           layer.filterShape.height};
 }
 
+constexpr uint64_t kAbsentId = ~uint64_t{0};
+
 NeonDataType GetNeonDataType(const Shape& shape, bool isConstant) {
   const bool isScalar = shape.empty() && isConstant;
   switch (BaseType(shape.type)) {
@@ -209,7 +211,11 @@ NeonOperandLists BuildNeonOperandLists(const Layer& layer) {
   for (const Tensor* input : layer.GetInputTensors()) {
     const bool isAbsent = !input || input->IsInvalid();
     if (isAbsent && !layer.Is<LSTMLayer>()) continue;
-    lists.inputs.push_back(input ? MakeNeonTensorDesc(*input, isDepthwise) : NeonTensorDesc());
+    if (input) {
+      lists.inputs.push_back(MakeNeonTensorDesc(*input, isDepthwise));
+    } else {
+      lists.inputs.emplace_back().id = kAbsentId;
+    }
   }
   for (const OpResult& output : layer.GetOutputs()) {
     lists.outputs.push_back(MakeNeonTensorDesc(output));

@@ -5,10 +5,12 @@
 #include "compiler/Compiler.h"
 #include "compiler/TargetRegistry.h"
 #include "host/platform/LogRecords.h"
+#include "proprietary/platforms/devices/neon/NEONDevice.h"
 #include "proprietary/platforms/devices/neon/Register.h"
 #include "proprietary/platforms/devices/qvm/Register.h"
 #include "qir/serialization/CompiledResult.h"
 #include "runtime/Device.h"
+#include "runtime/DeviceFactory.h"
 #include "runtime/Runtime.h"
 #include "tests/support/GraphTest.h"
 
@@ -174,6 +176,43 @@ TEST_F(NEONTest, StoredNetworksGiveTheSameNumbers) {
   runtime = Runtime::CreateDefault();
   ASSERT_TRUE(runtime->RestoreCompiledNetwork(stored));
   EXPECT_EQ(Infer(inputs), expected);
+}
+
+// The driver writes into memory that lives as long as the run: it must not keep the address.
+TEST_F(NEONTest, OperationsAreTimedOneRunLong) {
+  static std::vector<uint32_t> lengths;
+  static bool fails;
+  lengths.clear();
+  fails = false;
+  static NeonDriverLibrary library = *GetNeonDriverLibrary();
+  library.SetProfiler = [](NeonDriver* driver, uint32_t model, double* times, uint32_t count) {
+    lengths.push_back(times ? count : 0);
+    return GetNeonDriverLibrary()->SetProfiler(driver, model, times, count);
+  };
+  library.ExecuteUidPrepareModel = [](NeonDriver* driver, uint32_t model) {
+    return fails ? 0 : GetNeonDriverLibrary()->ExecuteUidPrepareModel(driver, model);
+  };
+  RegisterDeviceFactory(TargetId::NEON, [](Runtime& owner) {
+    return std::make_unique<platforms::neon::NEONDevice>(&owner.GetSettings(), library);
+  });
+  BuildClassifier();
+  const auto inputs = test::GraphRunner::MakeInputs(graph);
+  RememberShapes();
+  ASSERT_TRUE(Compile());
+  Infer(inputs);
+  EXPECT_THAT(lengths, testing::IsEmpty());
+  setenv("VYKNN_PER_OP_PROFILE", "1", 1);
+  Infer(inputs);
+  EXPECT_THAT(lengths, testing::ElementsAre(5, 0));
+  fails = true;
+  std::vector<float> image(64), classes(10);
+  EXPECT_TRUE(runtime->SetInferenceInput(0, image.data(), 4 * image.size()));
+  EXPECT_TRUE(runtime->SetInferenceOutput(0, classes.data(), 4 * classes.size()));
+  EXPECT_FALSE(runtime->Inference());
+  EXPECT_THAT(lengths, testing::ElementsAre(5, 0, 5, 0));
+  unsetenv("VYKNN_PER_OP_PROFILE");
+  runtime.reset();
+  Register();
 }
 
 // What a stored command buffer may say that no compilation would.
