@@ -205,16 +205,15 @@ bool NEONDevice::RunWithOperationTimes(const NeonPreparedModel& model,
   library_.SetProfiler(driver_, model.id, nullptr, 0);
   if (!ok) return false;
 
-  const int32_t execution = util::Profiler::execution_index;
+  const int32_t subgraph = util::Profiler::graph_index;
   uint32_t index = 0;
   for (const OperationTime& entry : CollectOperationTimes(origins, times)) {
     const std::string function =
         fmt::format("CompiledResult-{} exe#{}", reinterpret_cast<uintptr_t>(&result), index++);
     const std::string label =
         entry.id == qir::LayerOrigin::kUnknown
-            ? fmt::format("NEON - subgraph#{} location#N/A: Data Conversion/Relayout Opt",
-                          execution)
-            : fmt::format("NEON - subgraph#{} location#{}: {}", execution, entry.id, entry.name);
+            ? fmt::format("NEON - subgraph#{} location#N/A: Data Conversion/Relayout Opt", subgraph)
+            : fmt::format("NEON - subgraph#{} location#{}: {}", subgraph, entry.id, entry.name);
     util::Profiler::RecordElapsed(entry.milliseconds, {function, label, "Execute on NEON Device",
                                                        "NEON Device Execution Time (LEVEL 3)"});
   }
