@@ -15,10 +15,24 @@ namespace {
 
 CompilerOptions MakeInterpreterOptions() {
   CompilerOptions options;
+  options.graphBridging = false;
   for (const TargetId::Kind kind : {TargetId::TFLITE_CPU, TargetId::NEON}) {
     if (TargetRegistry::Get().IsRegistered(kind)) options.AddTarget(kind);
   }
   return options;
+}
+
+// Most layers of a machine without a CPU backend can't be run here: they shouldn't cost a
+// compilation.
+std::unordered_set<const Layer*> FindSupported(const qir::Graph& graph,
+                                               const CompilerOptions& options) {
+  std::unordered_set<const Layer*> layers;
+  const std::vector<bool> supported = QuerySupportedLayers(CreateTargets(options), graph);
+  size_t i = 0;
+  for (const Layer& layer : graph) {
+    if (supported[i++]) layers.insert(&layer);
+  }
+  return layers;
 }
 
 // Layers without results are there for what they do, and the others named here decide or remember
@@ -53,14 +67,15 @@ bool ConstantFoldingPass::Run(qir::Graph& graph) {
   }
   if (worklist.empty()) return true;
 
-  Interpreter interpreter(graph, MakeInterpreterOptions());
+  Interpreter interpreter(MakeInterpreterOptions());
+  const auto supported = FindSupported(graph, interpreter.options);
   NullStream nowhere;
   std::unordered_set<const Layer*> queued;  // once their last operand was constant
   std::vector<Layer*> folded;
   while (!worklist.empty()) {
     Layer* layer = worklist.front();
     worklist.pop_front();
-    if (!interpreter.IsSupported(*layer)) continue;
+    if (!supported.contains(layer)) continue;
     if (interpreter.Exec(*layer, nowhere) != CompileStatus::kSuccess) continue;
     const auto constants = MakeConstants(graph.GetContext(), interpreter, *layer);
     if (constants.empty()) continue;

@@ -3,7 +3,6 @@
 #include "common/Log.h"
 #include "compiler/Compiler.h"
 #include "compiler/LayerCopier.h"
-#include "compiler/TargetRegistry.h"
 #include "qir/Dump.h"
 #include "qir/ShapeDerivation.h"
 #include "qir/passes/Passes.h"
@@ -72,22 +71,9 @@ bool Infer(Runtime& runtime, llvm::ArrayRef<const Interpreter::Value*> inputs,
 
 }  // namespace
 
-Interpreter::Interpreter(const qir::Graph& graph, CompilerOptions compilerOptions)
-    : options(std::move(compilerOptions)), graph_(graph) {
-  options.graphBridging = false;
-  UpdateSupport();
-}
+Interpreter::Interpreter(CompilerOptions compilerOptions) : options(std::move(compilerOptions)) {}
 
 Interpreter::~Interpreter() = default;
-
-void Interpreter::UpdateSupport() {
-  const std::vector<bool> supported = QuerySupportedLayers(CreateTargets(options), graph_);
-  supported_.clear();
-  size_t i = 0;
-  for (const Layer& layer : graph_) {
-    if (supported[i++]) supported_.insert(&layer);
-  }
-}
 
 const Interpreter::Value* Interpreter::GetValue(const Tensor& tensor) const {
   const auto found = values_.find(tensor.GetId());
@@ -96,8 +82,6 @@ const Interpreter::Value* Interpreter::GetValue(const Tensor& tensor) const {
 
 CompileStatus Interpreter::Exec(const Layer& layer, std::ostream& report) {
   if (layer.Is<qir::OutputLayer>()) return CompileStatus::kSuccess;
-  if (!IsSupported(layer)) return CompileStatus::kNoExecPlan;
-
   qir::Context context;
   qir::Graph& graph = *context.GetModule().AddGraph();
   std::vector<const Value*> inputs;

@@ -4,7 +4,6 @@
 #include <memory>
 #include <ostream>
 #include <unordered_map>
-#include <unordered_set>
 #include <vector>
 
 #include "compiler/CompileStatus.h"
@@ -17,7 +16,7 @@ class Runtime;
 
 namespace quiren::compiler {
 
-// Runs the layers of a graph one by one, each as a network of its own, and keeps what they compute:
+// Runs layers one by one, each as a network of its own, and keeps what they compute:
 // to fold constants while compiling, and to look at every result of a network.
 class Interpreter {
  public:
@@ -27,13 +26,8 @@ class Interpreter {
     std::vector<uint8_t> bytes;
   };
 
-  // Without graph bridging, whatever the options say.
-  Interpreter(const qir::Graph& graph, CompilerOptions compilerOptions);
+  explicit Interpreter(CompilerOptions compilerOptions);
   ~Interpreter();
-
-  // Asks the targets of the options anew which layers of the graph they can run.
-  void UpdateSupport();
-  bool IsSupported(const qir::Layer& layer) const { return supported_.contains(&layer); }
 
   // Compiles and runs the layer on the values of its operands. Nothing happens for an OutputLayer.
   // The report takes what the options ask to be shown.
@@ -52,8 +46,6 @@ class Interpreter {
   // Devices don't give back memory: now and then there are new ones.
   Runtime& GetRuntime(uint64_t bytesNeeded);
 
-  const qir::Graph& graph_;
-  std::unordered_set<const qir::Layer*> supported_;
   std::unordered_map<uint64_t, Value> values_;  // by the ids of tensors
   std::unique_ptr<Runtime> runtime_;
   uint64_t bytesHeld_ = 0;

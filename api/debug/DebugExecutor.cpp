@@ -17,7 +17,8 @@ using qir::Layer;
 
 CompilerOptions PrepareOptions(CompilerOptions options) {
   SetTargets(options, {});
-  options.showExecPlan = true;  // tells what ran where
+  options.showExecPlan = true;   // tells what ran where
+  options.graphBridging = true;  // without it the QVM takes no casts
   return options;
 }
 
@@ -28,6 +29,8 @@ std::string FindBetween(std::string_view text, std::string_view begin, std::stri
   text.remove_prefix(found + begin.size());
   return std::string(text.substr(0, text.find_first_of(ends)));
 }
+
+std::string GetLabel(size_t position) { return fmt::format("{:05}", position); }
 
 std::string ToString(CompileStatus status) {
   std::ostringstream text;
@@ -44,12 +47,9 @@ DebugExecutor::DebugExecutor(Runtime& runtime, const ModelBuilder& model, QoSHin
       context_(std::move(context)),
       graph_(*context_->GetModule().GetMainGraph()),
       reportDirectory_(std::move(reportDirectory)),
-      interpreter_(graph_, PrepareOptions(std::move(options))),
+      interpreter_(PrepareOptions(std::move(options))),
       config_(DebugConfig::Load(reportDirectory_)) {
   LogInfo("Create DebugExecutor");
-  // Without it the QVM takes no casts.
-  interpreter_.options.graphBridging = true;
-  interpreter_.UpdateSupport();
   if (!Debugs(kDebugExecution)) return;
   LogInfo("DebugExecutor reserve {} layers", config_.layers.size());
   for (const auto& [position, layerName, target] : config_.layers) {
@@ -91,6 +91,7 @@ QuirenResultCode DebugExecutor::RunLayers(DebugReport& report) {
     if (status != CompileStatus::kSuccess) {
       LogInfo("mInterpreter->Exec() with error code: {}", ToString(status));
       LogError("Layer {} failed: {}", position, qir::GetLayerLabel(layer));
+      report.AddFailure(GetLabel(position), layer.GetKindName(), ToString(status));
       return QUIREN_OP_FAILED;
     }
     ReportLayer(layer, position, plan.str(), isUnsupported, report);
@@ -143,7 +144,7 @@ CompileStatus DebugExecutor::RunLayer(const Layer& layer, size_t position, std::
 void DebugExecutor::ReportLayer(const Layer& layer, size_t position, const std::string& plan,
                                 bool isUnsupported, DebugReport& report) {
   if (Debugs(kDebugExecution)) LogInfo("{}", plan);
-  const DebugReport::Row row{fmt::format("{:05}", position), FindBetween(plan, "   ├ ", "<\n"),
+  const DebugReport::Row row{GetLabel(position), FindBetween(plan, "   ├ ", "<\n"),
                              FindBetween(plan, "Target: ", "\n"), isUnsupported};
   report.BeginRow(row);
   for (uint32_t i = 0; i < layer.GetNumOutputs(); ++i) {

@@ -127,6 +127,13 @@ void DebugReport::AddResult(const Row& row, uint32_t index, std::span<const uint
        << text;
 }
 
+void DebugReport::AddFailure(const std::string& label, const std::string& layerName,
+                             const std::string& reason) {
+  summary_ << fmt::format("</table>\n<p><font color = red>{} {} failed: {}</font></p>\n", label,
+                          layerName, reason)
+           << std::flush;
+}
+
 void DebugReport::AddLayerConfig(uint32_t index, const std::string& layerName,
                                  const std::string& target) {
   config_ << (hasLayerConfigs_ ? "\n        },\n" : "    \"Layers\": [")

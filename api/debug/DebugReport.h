@@ -32,6 +32,10 @@ class DebugReport {
   void BeginRow(const Row& row);
   void AddResult(const Row& row, uint32_t index, std::span<const uint8_t> bytes);
 
+  // Ends the table: this layer could not be run.
+  void AddFailure(const std::string& label, const std::string& layerName,
+                  const std::string& reason);
+
   void AddLayerConfig(uint32_t index, const std::string& layerName, const std::string& target);
 
  private:

@@ -194,6 +194,22 @@ TEST_F(DebugExecutorTest, BadConfigurationsLeaveTheDefaults) {
   }
 }
 
+TEST_F(DebugExecutorTest, NamesTheLayerThatFailed) {
+  {
+    DebugReport report(directory, {});
+    const DebugReport::Row row{"00000", "ReLULayer", "NEON"};
+    report.BeginRow(row);
+    report.AddResult(row, 0, {});
+    report.AddFailure("00001", "SplitLayer", "NoExecPlan");
+  }
+  const fs::path run = TakeRun();
+  EXPECT_THAT(ReadFile(run / "summary.html"), HasSubstr("00001 SplitLayer failed: NoExecPlan"));
+  fs::copy(run / "config.json", directory);
+  host::TakeLogRecords();
+  DebugConfig::Load(directory);
+  EXPECT_THAT(host::TakeLogTexts(), Contains("INFO: Params num of Layers: 0"));
+}
+
 TEST(FormatBytesTest, WritesThreeDigitsEach) {
   const std::array<uint8_t, 3> bytes = {7, 128, 255};
   EXPECT_EQ(FormatBytes(bytes), "007 128 255 ");
