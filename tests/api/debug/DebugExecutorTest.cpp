@@ -113,6 +113,7 @@ TEST_F(DebugExecutorTest, EveryRunReadsItsInputsAnew) {
   const ModelPtr model = MakeCastModel(0);
   const CompilationPtr compilation = Compile(model.get());
   const ExecutionPtr execution = Start(compilation);
+  std::vector<float> input;
   std::vector<uint16_t> output(8);
   ASSERT_EQ(QuirenExecution_setOutput(execution.get(), 0, nullptr, output.data(), 16), 0);
   host::TakeLogRecords();
@@ -120,7 +121,7 @@ TEST_F(DebugExecutorTest, EveryRunReadsItsInputsAnew) {
   EXPECT_THAT(host::TakeLogTexts(), Contains("ERROR: [DebugExecutor] StartCompute fail: 5"));
 
   for (const uint32_t batch : {2, 1}) {
-    const std::vector<float> input(4 * batch, batch);
+    input.assign(4 * batch, batch);
     const uint32_t dims[] = {batch, 2, 2, 1};
     const QuirenOperandType type = {QUIREN_TENSOR_FLOAT32, 4, dims, 0, 0};
     ASSERT_EQ(QuirenExecution_setInput(execution.get(), 0, &type, input.data(), 16 * batch), 0);
@@ -131,6 +132,13 @@ TEST_F(DebugExecutorTest, EveryRunReadsItsInputsAnew) {
     EXPECT_EQ(output[0], batch == 2 ? 0x4000 : 0x3C00);
     EXPECT_EQ(output[7], 0x4000);
   }
+
+  output[0] = 0;
+  QuirenEvent* event = nullptr;
+  ASSERT_EQ(QuirenExecution_startComputeWithDependencies(execution.get(), nullptr, 0, 0, &event),
+            0);
+  QuirenEvent_free(event);
+  EXPECT_EQ(output[0], 0x3C00);
 }
 
 // Branches that pass on one of two values.
