@@ -170,7 +170,8 @@ void FullyConnected(const Call& call) {
   y.shape = {rows, 1, 1, outputs};
   const Tensor* const in[] = {&x, &filter, call.inputs[2]};
   const Tensor* const out[] = {&y};
-  Convolution({Op::kConv2D, call.attributes, in, out});
+  const Attributes bounds{.low = call.attributes.low, .high = call.attributes.high};
+  Convolution({Op::kConv2D, bounds, in, out});
 }
 
 }  // namespace quiren::kernels

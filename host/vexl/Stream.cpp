@@ -135,7 +135,10 @@ void Walk(Archive& archive, Graph::Value& value) {
   Fields(archive, value.role, tensor.type, tensor.shape, tensor.scale, tensor.zeroPoint, scales);
   const size_t size = value.role == Graph::Role::kConstant ? GetSize(tensor).value_or(0) : 0;
   if constexpr (Archive::kReads) {
-    if (value.role > Graph::Role::kConstant || !GetSize(tensor)) return archive.Fail();
+    const auto role = static_cast<uint32_t>(value.role);  // signed, it could be below all roles
+    if (role > static_cast<uint32_t>(Graph::Role::kConstant) || !GetSize(tensor)) {
+      return archive.Fail();
+    }
     if (const std::byte* data = archive.Data(scales * sizeof(float)); data && scales > 0) {
       tensor.scales = {reinterpret_cast<const float*>(data), scales};
     }
