@@ -208,7 +208,11 @@ NeonTensorDesc MakeNeonTensorDesc(const Tensor& tensor, bool isDepthwise) {
 NeonOperandLists BuildNeonOperandLists(const Layer& layer) {
   NeonOperandLists lists;
   const bool isDepthwise = layer.Is<DepthwiseConv2DLayer>();
-  for (const Tensor* input : layer.GetInputTensors()) {
+  llvm::SmallVector<Tensor*, 4> inputs = layer.GetInputTensors();
+  if (const auto* binary = layer.As<TwoOperandLayer>()) {
+    inputs = {binary->GetFirstInput(), binary->GetSecondInput()};
+  }
+  for (const Tensor* input : inputs) {
     const bool isAbsent = !input || input->IsInvalid();
     if (isAbsent && !layer.Is<LSTMLayer>()) continue;
     if (input) {

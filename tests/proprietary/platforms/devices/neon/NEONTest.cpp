@@ -297,6 +297,9 @@ TEST_F(NEONTest, EveryLayerComputesWhatItSays) {
       Add<ResizeLayer>(type({1, 9, 3, 4}), {x}, ResizeMode::kNearest, false, false),
   };
   for (Tensor* result : results) AddOutput(result);
+  auto* swapped = builder.Create<ElementWiseSubLayer>(x->shape, {x, y});
+  std::swap(swapped->firstOperand, swapped->secondOperand);
+  AddOutput(swapped->GetOutput());
   CompileAndCompare(1e-4f);
 }
 
