@@ -240,14 +240,14 @@ QuirenResultCode ModelBuilder::Finish() {
   std::vector<SubgraphRecord> copies = subgraphs;
   std::vector<const ModelBuilder*> models = referencedModels;
   std::vector<const ModelBuilder*> owners = referencedModels;  // whose list a copy refers to
-  std::map<std::pair<const ModelBuilder*, int32_t>, int32_t> taken;
+  std::map<const ModelBuilder*, int32_t> taken;
   for (size_t i = 0; i < copies.size(); ++i) {
     const ModelBuilder* owner = owners[i];
     for (size_t j = 0; j < copies[i].operands.size(); ++j) {
       const int32_t index = copies[i].operands[j].subgraphIndex;
       if (index < 0) continue;
       const auto [entry, isNew] =
-          taken.try_emplace({owner, index}, static_cast<int32_t>(copies.size()));
+          taken.try_emplace(owner->referencedModels[index], static_cast<int32_t>(copies.size()));
       if (isNew) {
         copies.push_back(owner->subgraphs[index]);
         models.push_back(owner->referencedModels[index]);

@@ -1,5 +1,7 @@
 #include "api/ModelCompiler.h"
 
+#include <fmt/ostream.h>
+
 #include <algorithm>
 #include <sstream>
 
@@ -71,7 +73,7 @@ CompileStatus TryToCompile(const ModelBuilder& model,
   }
   if (status == CompileStatus::kSuccess) return status;
   if (status == CompileStatus::kNoExecPlan && MayTryInFloat32(options)) return status;
-  LogMessage(Severity::kError).stream() << "Compile error: " << status;
+  LogError("Compile error: {}", fmt::streamed(status));
   if (status == CompileStatus::kNoExecPlan) {
     ReportUnsupportedLayers(*module.GetMainGraph(), options);
   }

@@ -15,8 +15,9 @@ struct FreeCompilation {
 using ModelPtr = std::unique_ptr<QuirenModel, FreeModel>;
 using CompilationPtr = std::unique_ptr<QuirenCompilation, FreeCompilation>;
 
-// Floats to halves, which the interpreter does on any machine.
-inline ModelPtr MakeCastModel(uint32_t batch = 1) {
+// Floats to halves, which the interpreter does on any machine. On request also a negation, which it
+// doesn't.
+inline ModelPtr MakeCastModel(uint32_t batch = 1, bool negates = false) {
   QuirenModel* model = nullptr;
   QuirenModel_create(&model);
   const uint32_t dimensions[] = {batch, 2, 2, 1};
@@ -24,9 +25,11 @@ inline ModelPtr MakeCastModel(uint32_t batch = 1) {
   const QuirenOperandType halves = {QUIREN_TENSOR_FLOAT16, 4, dimensions, 0, 0};
   QuirenModel_addOperand(model, &floats);
   QuirenModel_addOperand(model, &halves);
-  const uint32_t input = 0, output = 1;
-  QuirenModel_addOperation(model, QUIREN_CAST, 1, &input, 1, &output);
-  QuirenModel_identifyInputsAndOutputs(model, 1, &input, 1, &output);
+  QuirenModel_addOperand(model, &floats);
+  const uint32_t input = 0, outputs[] = {1, 2};
+  QuirenModel_addOperation(model, QUIREN_CAST, 1, &input, 1, &outputs[0]);
+  if (negates) QuirenModel_addOperation(model, QUIREN_NEG, 1, &input, 1, &outputs[1]);
+  QuirenModel_identifyInputsAndOutputs(model, 1, &input, negates ? 2 : 1, outputs);
   QuirenModel_finish(model);
   return ModelPtr(model);
 }

@@ -138,6 +138,20 @@ TEST(Compilation, RefusesWrongOptions) {
   EXPECT_THAT(host::TakeLogTexts(), Contains(HasSubstr("high")));
 }
 
+TEST(Compilation, TellsWhatNoTargetTakes) {
+  const Machine machine("{}");
+  const ModelPtr model = MakeCastModel(1, /*negates=*/true);
+  bool supported[] = {false, true, true};
+  host::TakeLogTexts();
+  EXPECT_EQ(QuirenModel_getSupportedOperations(model.get(), supported, 3), 0);
+  EXPECT_THAT(supported, ElementsAre(true, false, true));  // the last is no operation
+  const auto report = HasSubstr("NegLayer");
+  EXPECT_THAT(host::TakeLogTexts(), IsSupersetOf({HasSubstr("Target report:"), report}));
+
+  EXPECT_EQ(QuirenCompilation_finish(Create(model).get()), 6);
+  EXPECT_THAT(host::TakeLogTexts(), IsSupersetOf({HasSubstr("Compile error: NoExecPlan"), report}));
+}
+
 TEST(TargetSelection, FollowsDevicesAndOverrides) {
   const Machine machine(R"({"devices": {"ZUNA": {"version": 2000000}, "GPU": {}, "NEON": {},
                                         "EDMA": {"version": 3000000}}})");

@@ -29,6 +29,12 @@ std::vector<bool> QVMTarget::GetSupportedOperations(const qir::Graph& graph) con
   return checker.GetVerdicts();
 }
 
+std::vector<std::string> QVMTarget::GetUnsupportedReasons(const qir::Graph& graph) const {
+  QVMSupportChecker checker(options, graph, /*keepReasons=*/true);
+  checker.VisitGraph();
+  return checker.GetMessages();
+}
+
 qir::PassPipeline QVMTarget::BuildQirPipeline() const {
   return PipelineBuilder("QVM QIR Passes", &options).Build();
 }

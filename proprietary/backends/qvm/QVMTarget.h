@@ -12,6 +12,7 @@ class QVMTarget : public compiler::Target {
       : Target(compiler::TargetId::QVM, compilerOptions) {}
 
   std::vector<bool> GetSupportedOperations(const qir::Graph& graph) const override;
+  std::vector<std::string> GetUnsupportedReasons(const qir::Graph& graph) const override;
   compiler::Task Compile(qir::Graph& graph, Device& device, std::ostream& report,
                          const compiler::ExecutionPlan& plan) override;
   qir::PassPipeline BuildQirPipeline() const override;

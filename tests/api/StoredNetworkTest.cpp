@@ -1,0 +1,227 @@
+#include <gmock/gmock.h>
+
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <random>
+
+#include "api/Compilation.h"
+#include "api/StoredNetwork.h"
+#include "common/Hash.h"
+#include "common/Log.h"
+#include "host/platform/LogRecords.h"
+#include "tests/api/CastModel.h"
+
+namespace quiren::test {
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsSupersetOf;
+using testing::Not;
+
+std::string ReadFile(const std::filesystem::path& path) {
+  std::ifstream file(path, std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+void WriteFile(const std::filesystem::path& path, const std::string& contents) {
+  std::ofstream(path, std::ios::binary) << contents;
+}
+
+std::string Hash64(const std::string& text) {
+  return std::to_string(util::FarmHash64(text.data(), text.size()));
+}
+
+class CacheTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    std::filesystem::remove_all(directory);
+    std::filesystem::create_directory(directory);
+    ASSERT_EQ(Finish({}).result, 0);  // fills the cache
+    for (const auto& entry : std::filesystem::directory_iterator(directory)) {
+      (entry.path().string().back() == '1' ? networkFile : settingsFile) = entry.path();
+    }
+  }
+  void TearDown() override { std::filesystem::remove_all(directory); }
+
+  struct Finished {
+    int result;
+    bool isCompiled;  // and not taken from the cache
+    std::vector<std::string> log;
+    int32_t priorityLevel;
+  };
+  Finished Finish(std::optional<int32_t> priority) {
+    const CompilationPtr compilation = Create(model);
+    if (priority) QuirenCompilation_setPriority(compilation.get(), *priority);
+    EXPECT_EQ(QuirenCompilation_setCaching(compilation.get(), directory.c_str(), token), 0);
+    host::TakeLogTexts();
+    const int result = QuirenCompilation_finish(compilation.get());
+    auto log = host::TakeLogTexts();
+    size_t size;
+    // Only what was compiled here can be stored.
+    const bool isCompiled = QuirenCompilation_getCompiledNetworkSize(compilation.get(), &size) == 0;
+    return {result, isCompiled, log, compilation->GetQoSHints().priorityLevel};
+  }
+
+  const std::filesystem::path directory =
+      testing::TempDir() + "quiren_cache" + std::to_string(getpid());
+  const uint8_t token[32] = {1, 2, 3};
+  const ModelPtr model = MakeCastModel();
+  std::filesystem::path networkFile, settingsFile;
+};
+
+TEST_F(CacheTest, KeepsTheNetworkAndTwoSettings) {
+  const std::vector<std::string> fields = util::Split(ReadFile(settingsFile), "|");
+  ASSERT_EQ(fields.size(), 5u);
+  EXPECT_EQ(fields[2] + fields[3], "1100");
+  EXPECT_EQ(fields[4], Hash64(fields[0] + "|" + fields[1] + "|1|100"));
+  EXPECT_TRUE(ReadFile(networkFile).starts_with(fields[1]));
+  EXPECT_EQ(networkFile.stem().string().size(), 33u);
+
+  const Finished again = Finish(QUIREN_PRIORITY_LOW);
+  EXPECT_EQ(again.result, 0);
+  EXPECT_FALSE(again.isCompiled);
+  EXPECT_EQ(again.priorityLevel, 10);  // that of the stored compilation
+}
+
+TEST_F(CacheTest, NoticesDamage) {
+  const std::string network = ReadFile(networkFile), settings = ReadFile(settingsFile);
+  std::string changed = network;
+  changed[network.size() / 2] ^= 1;
+  std::string wrongSum = settings;
+  wrongSum.back() = wrongSum.back() == '1' ? '2' : '1';
+  const struct {
+    std::string network, settings;
+    std::vector<std::string> log;
+  } cases[] = {
+      {changed,
+       settings,
+       {"ERROR: Corrupted compilation cache", "ERROR: Failed to load compilation"}},
+      {network + "tail",
+       settings,
+       {"ERROR: Corrupted compilation cache", "ERROR: Failed to load compilation"}},
+      {network, wrongSum, {"ERROR: Corrupted data cache", "ERROR: Invalid data cache"}},
+      {network, settings + "|", {"ERROR: Corrupted data cache", "ERROR: Invalid data cache"}},
+      {"", "", {"ERROR: Corrupted data cache", "ERROR: Invalid data cache"}},
+  };
+  for (const auto& c : cases) {
+    WriteFile(networkFile, c.network);
+    WriteFile(settingsFile, c.settings);
+    const Finished finished = Finish({});
+    EXPECT_EQ(finished.result, 0);
+    EXPECT_TRUE(finished.isCompiled);
+    EXPECT_THAT(finished.log, IsSupersetOf(c.log));
+    // The cache is whole again, also where the new files are shorter.
+    EXPECT_EQ(std::filesystem::file_size(networkFile), network.size());
+    EXPECT_FALSE(Finish({}).isCompiled);
+  }
+}
+
+TEST_F(CacheTest, CompilesWithoutADirectory) {
+  std::filesystem::remove_all(directory);
+  const Finished finished = Finish({});
+  EXPECT_EQ(finished.result, 0);
+  EXPECT_TRUE(finished.isCompiled);
+  EXPECT_THAT(finished.log,
+              IsSupersetOf({"INFO: Cache is not available", "ERROR: Failed to create cache"}));
+  EXPECT_THAT(finished.log, Not(Contains(HasSubstr("save"))));
+}
+
+std::vector<uint8_t> Store(const ModelPtr& model) {
+  const CompilationPtr compilation = Create(model);
+  size_t size = 0;
+  EXPECT_EQ(QuirenCompilation_getCompiledNetworkSize(compilation.get(), &size), 7);
+  EXPECT_EQ(QuirenCompilation_finish(compilation.get()), 0);
+  EXPECT_EQ(QuirenCompilation_getCompiledNetworkSize(compilation.get(), &size), 0);
+  std::vector<uint8_t> bytes(size);
+  EXPECT_EQ(QuirenCompilation_storeCompiledNetwork(compilation.get(), bytes.data(), size - 1), 4);
+  EXPECT_EQ(QuirenCompilation_storeCompiledNetwork(compilation.get(), bytes.data(), size), 0);
+  return bytes;
+}
+
+struct Restored {
+  explicit Restored(std::span<const uint8_t> bytes) {
+    QuirenModel* restoredModel = nullptr;
+    QuirenCompilation* restored = nullptr;
+    result = QuirenModel_restoreFromCompiledNetwork(&restoredModel, &restored, bytes.data(),
+                                                    bytes.size());
+    model.reset(restoredModel);
+    compilation.reset(restored);
+  }
+  int result;
+  ModelPtr model;
+  CompilationPtr compilation;
+};
+
+TEST(StoredNetwork, ComesBack) {
+  const std::vector<uint8_t> bytes = Store(MakeCastModel());
+  EXPECT_THAT(std::vector(bytes.begin(), bytes.begin() + 4), ElementsAre(0xED, 0x3C, 0x03, 0x00));
+  const Restored restored(bytes);
+  ASSERT_EQ(restored.result, 0);
+  size_t size = 0;
+  EXPECT_EQ(QuirenCompilation_getOutputPaddedSize(restored.compilation.get(), 0, &size), 0);
+  EXPECT_EQ(size, 8u);
+  EXPECT_EQ(QuirenCompilation_getCompiledNetworkSize(restored.compilation.get(), &size), 7);
+  EXPECT_EQ(QuirenCompilation_finish(restored.compilation.get()), 7);
+
+  // Its operations are gone, so it can't be compiled again.
+  EXPECT_EQ(QuirenCompilation_finish(Create(restored.model).get()), 6);
+  bool supported = true;
+  EXPECT_EQ(QuirenModel_getSupportedOperations(restored.model.get(), &supported, 1), 0);
+  EXPECT_TRUE(supported);
+}
+
+TEST(StoredNetwork, RefusesOtherVersions) {
+  std::vector<uint8_t> bytes = Store(MakeCastModel());
+  ++bytes[0];
+  host::TakeLogTexts();
+  EXPECT_EQ(Restored(bytes).result, 4);
+  EXPECT_THAT(
+      host::TakeLogTexts(),
+      ElementsAre("ERROR: Fail to deserialize compiled network (version: 212206)",
+                  "ERROR: QuirenCompilation_restoreFromCompiledNetwork incorrect size after model "
+                  "is deserialized"));
+  EXPECT_EQ(Restored(std::span(bytes).first(0)).result, 3);
+}
+
+TEST(StoredNetwork, AModelWithOneOperandTakes200Bytes) {
+  ModelBuilder model;
+  model.graph.operands.emplace_back();
+  // Around it: version, length, length.
+  EXPECT_EQ(BeginStoredNetwork(model, {}).size(), 4u + 8 + 200 + 8);
+}
+
+TEST(StoredNetwork, GrowsWithTheModelsNotWithTheirNesting) {
+  std::vector<std::unique_ptr<ModelBuilder>> models;
+  size_t size = 0;
+  for (size_t i = 0; i < 40; ++i) {
+    auto& model = *models.emplace_back(std::make_unique<ModelBuilder>());
+    model.graph.operands.resize(2);
+    // Two models a level, each of which refers to both of the level below.
+    for (size_t j = 0; i >= 2 && j < 2; ++j) {
+      ASSERT_EQ(model.SetOperandValueFromModel(j, *models[i / 2 * 2 - 2 + j]), QUIREN_NO_ERROR);
+    }
+    ASSERT_EQ(model.Finish(), QUIREN_NO_ERROR);
+    size = BeginStoredNetwork(model, {}).size();
+  }
+  EXPECT_LT(size, 40u * 1000);
+}
+
+TEST(StoredNetwork, SurvivesDamage) {
+  const std::vector<uint8_t> bytes = Store(MakeCastModel());
+  for (size_t size = 0; size < bytes.size(); ++size) {
+    ASSERT_NE(Restored(std::span(bytes).first(size)).result, 0) << size;
+  }
+  std::mt19937 random(1);
+  for (int i = 0; i < 3000; ++i) {
+    std::vector<uint8_t> changed = bytes;
+    for (int j = i % 3; j >= 0; --j) changed[random() % changed.size()] = random();
+    const Restored restored(changed);
+    if (restored.result == 0) Create(restored.model);
+  }
+}
+
+}  // namespace
+}  // namespace quiren::test
