@@ -1,17 +1,12 @@
 #include <gmock/gmock.h>
 
-#include <cstdlib>
-#include <filesystem>
-#include <fstream>
-#include <random>
-
 #include "api/Compilation.h"
 #include "api/Registrations.h"
-#include "common/HwConfig.h"
 #include "compiler/TargetRegistry.h"
 #include "host/platform/LogRecords.h"
 #include "runtime/DeviceFactory.h"
 #include "tests/api/CastModel.h"
+#include "tests/api/Surroundings.h"
 
 namespace quiren::test {
 namespace {
@@ -23,34 +18,6 @@ using testing::ElementsAreArray;
 using testing::HasSubstr;
 using testing::IsSupersetOf;
 using testing::Not;
-
-// The accelerators of another machine, until the end of the scope.
-class Machine {
- public:
-  explicit Machine(const std::string& configuration)
-      : path_(testing::TempDir() + "machine" + std::to_string(getpid()) + ".json") {
-    std::ofstream(path_) << configuration;
-    setenv("QUIREN_HOST_DEVICES", path_.c_str(), 1);
-    HwConfig::LoadDeviceConfiguration();
-  }
-  ~Machine() {
-    std::filesystem::remove(path_);
-    unsetenv("QUIREN_HOST_DEVICES");
-    HwConfig::LoadDeviceConfiguration();
-  }
-
- private:
-  std::string path_;
-};
-
-class Variable {
- public:
-  Variable(const char* name, const char* value) : name_(name) { setenv(name, value, 1); }
-  ~Variable() { unsetenv(name_); }
-
- private:
-  const char* name_;
-};
 
 TEST(Compilation, NeedsAFinishedModel) {
   QuirenModel* model = nullptr;

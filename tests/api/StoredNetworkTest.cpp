@@ -11,6 +11,8 @@
 #include "common/Log.h"
 #include "host/platform/LogRecords.h"
 #include "tests/api/CastModel.h"
+#include "tests/api/Surroundings.h"
+#include "tests/support/CallerNetwork.h"
 
 namespace quiren::test {
 namespace {
@@ -219,8 +221,67 @@ TEST(StoredNetwork, SurvivesDamage) {
     std::vector<uint8_t> changed = bytes;
     for (int j = i % 3; j >= 0; --j) changed[random() % changed.size()] = random();
     const Restored restored(changed);
-    if (restored.result == 0) Create(restored.model);
+    if (restored.result != 0) continue;
+    QuirenExecution* execution = nullptr;
+    if (QuirenExecution_create(restored.compilation.get(), &execution) != 0) continue;
+    const float input[4] = {};
+    uint16_t output[4];
+    QuirenExecution_setInput(execution, 0, nullptr, input, sizeof(input));
+    QuirenExecution_setOutput(execution, 0, nullptr, output, sizeof(output));
+    QuirenExecution_compute(execution);
+    QuirenExecution_free(execution);
   }
+}
+
+// What one process leaves serves the next: a stored network, and the cache.
+class NextProcess : public testing::Test {
+ protected:
+  static constexpr char kDirectory[] = "QUIREN_TEST_DIRECTORY";
+
+  static std::vector<float> Finish(const CallerNetwork& network, const std::string& directory) {
+    QuirenCompilation* compilation = nullptr;
+    EXPECT_EQ(QuirenCompilation_create(network.GetModel(), &compilation), 0);
+    const CompilationPtr owner(compilation);
+    const uint8_t token[32] = {7};
+    EXPECT_EQ(QuirenCompilation_setCaching(compilation, directory.c_str(), token), 0);
+    EXPECT_EQ(QuirenCompilation_finish(compilation), 0);
+    return CallerNetwork::Compute(compilation);
+  }
+};
+
+TEST_F(NextProcess, IsStarted) {
+  const std::string directory = testing::TempDir() + "quiren_next" + std::to_string(getpid());
+  std::filesystem::create_directory(directory);
+  const Variable variable(kDirectory, directory.c_str());
+  const Variable plan("VYKNN_ADAPTER_SHOW_EXEC_PLAN", "1");
+  const CallerNetwork network;
+  host::TakeLogTexts();
+  const std::vector<float> numbers = Finish(network, directory);
+  EXPECT_THAT(host::TakeLogTexts(), Contains("INFO: Execution plan:"));
+  std::vector<uint8_t> stored;
+  EXPECT_EQ(network.Run("", &stored), numbers);
+  WriteFile(directory + "/stored", {stored.begin(), stored.end()});
+  WriteFile(directory + "/numbers",
+            {reinterpret_cast<const char*>(numbers.data()), numbers.size() * sizeof(float)});
+  const std::string program = std::filesystem::read_symlink("/proc/self/exe");
+  EXPECT_EQ(std::system(("exec " + program +
+                         " --gtest_also_run_disabled_tests --gtest_filter=NextProcess.*Continues")
+                            .c_str()),
+            0);
+  std::filesystem::remove_all(directory);
+}
+
+// Runs in the process that the test above starts.
+TEST_F(NextProcess, DISABLED_Continues) {
+  const std::string directory = std::getenv(kDirectory);
+  const std::string bytes = ReadFile(directory + "/numbers"),
+                    stored = ReadFile(directory + "/stored");
+  std::vector<float> numbers(bytes.size() / sizeof(float));
+  std::memcpy(numbers.data(), bytes.data(), bytes.size());
+  EXPECT_EQ(CallerNetwork::RunStored({stored.begin(), stored.end()}), numbers);
+  host::TakeLogTexts();
+  EXPECT_EQ(Finish(CallerNetwork(), directory), numbers);
+  EXPECT_THAT(host::TakeLogTexts(), Not(Contains("INFO: Execution plan:")));
 }
 
 }  // namespace

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <string>
+
+#include "common/HwConfig.h"
+
+namespace quiren::test {
+
+// The accelerators of another machine, until the end of the scope.
+class Machine {
+ public:
+  explicit Machine(const std::string& configuration)
+      : path_(testing::TempDir() + "machine" + std::to_string(getpid()) + ".json") {
+    std::ofstream(path_) << configuration;
+    setenv("QUIREN_HOST_DEVICES", path_.c_str(), 1);
+    HwConfig::LoadDeviceConfiguration();
+  }
+  ~Machine() {
+    std::filesystem::remove(path_);
+    unsetenv("QUIREN_HOST_DEVICES");
+    HwConfig::LoadDeviceConfiguration();
+  }
+
+ private:
+  std::string path_;
+};
+
+// An environment variable, as long.
+class Variable {
+ public:
+  Variable(const char* name, const char* value) : name_(name) { setenv(name, value, 1); }
+  ~Variable() { unsetenv(name_); }
+
+ private:
+  const char* name_;
+};
+
+}  // namespace quiren::test
