@@ -3,8 +3,9 @@
 set -euo pipefail
 cd "$(dirname "${BASH_SOURCE[0]}")/.."
 
-packages=(g++ cmake ninja-build ccache mold git
-  llvm-14-dev libfmt-dev libcxxopts-dev nlohmann-json3-dev libfarmhash-dev zlib1g-dev
+tools=(g++ cmake ninja-build ccache mold git)
+# For this machine and for 32-bit ARM alike.
+libraries=(llvm-14-dev libfmt-dev libcxxopts-dev nlohmann-json3-dev libfarmhash-dev zlib1g-dev
   libxnnpack-dev libpthreadpool-dev libgtest-dev libgmock-dev libbenchmark-dev)
 
 install_packages() {
@@ -22,11 +23,42 @@ install_packages() {
     "${missing[@]}"
 }
 
+# Once this is done, `build <folder> <target> "${arm_options[@]}"` builds for 32-bit ARM, and
+# scripts/on-arm runs it. The libraries lie in a folder of their own, with all they depend on.
+arm_options=(--toolchain cmake/armhf.cmake)
+prepare_arm() {
+  install_packages g++-arm-linux-gnueabihf qemu-user
+  local sysroot=build/armhf-sysroot work=$PWD/build/armhf-download link package
+  [ "$(cat "$sysroot/packages" 2>/dev/null)" = "${libraries[*]}" ] && return
+  echo "Fetching libraries for 32-bit ARM"
+  rm -rf "$sysroot" "$work"
+  mkdir -p "$work"/{lists,archives}/partial "$work/root"
+  touch "$work/status"  # nothing is installed there yet, so that every dependency comes along
+  local apt=(apt-get -qq -o APT::Architecture=armhf -o APT::Architectures=armhf
+    -o Dir::State::lists="$work/lists" -o Dir::State::status="$work/status"
+    -o Dir::Cache::archives="$work/archives" -o Dir::Cache::pkgcache= -o Dir::Cache::srcpkgcache=)
+  "${apt[@]}" update
+  "${apt[@]}" install --download-only -y --no-install-recommends "${libraries[@]}"
+  for package in "$work"/archives/*.deb; do
+    dpkg -x "$package" "$work/root"
+  done
+  # Links to /lib would lead to this machine's libraries.
+  find "$work/root" -type l -lname '/*' | while read -r link; do
+    ln -sfr "$work/root$(readlink "$link")" "$link"
+  done
+  # So does the path of a library that LLVM links.
+  sed -i 's|;/usr/lib/|;${CMAKE_SYSROOT}/usr/lib/|' \
+    "$work/root/usr/lib/llvm-14/lib/cmake/llvm/LLVMExports.cmake"
+  echo "${libraries[*]}" >"$work/root/packages"
+  mv "$work/root" "$sysroot"
+  rm -r "$work"
+}
+
 # build <folder> <target> [cmake argument...]
 build() {
   local folder=$1 target=$2
   shift 2
-  install_packages "${packages[@]}"
+  install_packages "${tools[@]}" "${libraries[@]}"
   cmake -S . -B "$folder" -G Ninja -Wno-dev "$@" >"$folder.log" 2>&1 || {
     cat "$folder.log"
     return 1

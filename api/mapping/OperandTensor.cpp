@@ -30,7 +30,7 @@ qir::Constant* CreateConstant(qir::Context& context, const qir::Shape& shape,
     return constant;
   }
   const auto* bytes = static_cast<const uint8_t*>(operand.valuePointer);
-  return context.CreateConstant(shape, context.CopyArray<uint8_t>({bytes, *size}).data());
+  return context.CreateConstant(shape, context.CopyArray(llvm::ArrayRef(bytes, *size)).data());
 }
 
 }  // namespace quiren

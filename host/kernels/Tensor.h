@@ -46,7 +46,7 @@ class Shape {
 
  private:
   std::array<int32_t, kMaxRank> extents_ = {};
-  size_t rank_ = 0;
+  uint32_t rank_ = 0;  // stored streams hold shapes as they are
 };
 
 // A view of some memory as a tensor. A quantised element q stands for (q - zeroPoint) * scale.

@@ -16,7 +16,7 @@ using kernels::Tensor;
 using kernels::Type;
 
 constexpr uint32_t kMagic = 0x6C786556;  // "Vexl"
-constexpr uint32_t kVersion = 1;
+constexpr uint32_t kVersion = 2;
 constexpr size_t kAlignment = 16;
 constexpr int kMaxDepth = 4;
 
@@ -117,6 +117,19 @@ void List(Archive& archive, std::vector<T>& list) {
   List(archive, list, sizeof(T), [&](T& value) { archive.Field(value); });
 }
 
+// The index of a value, or kAbsent: 32 bits on every machine.
+template <class Archive>
+void Link(Archive& archive, size_t& value) {
+  constexpr uint32_t kAbsent = ~0u;
+  auto link = static_cast<uint32_t>(value);
+  archive.Field(link);
+  if constexpr (Archive::kReads) value = link == kAbsent ? Graph::kAbsent : link;
+}
+template <class Archive>
+void Links(Archive& archive, std::vector<size_t>& values) {
+  List(archive, values, sizeof(uint32_t), [&](size_t& value) { Link(archive, value); });
+}
+
 // Bytes that a tensor takes; nothing for impossible extents.
 std::optional<size_t> GetSize(const Tensor& tensor) {
   constexpr int64_t kMost = std::numeric_limits<int32_t>::max();
@@ -158,8 +171,8 @@ void Walk(Archive& archive, Graph::Node& node) {
          attributes.high);
   List(archive, attributes.dimensions);
   List(archive, attributes.steps);
-  List(archive, node.inputs);
-  List(archive, node.outputs);
+  Links(archive, node.inputs);
+  Links(archive, node.outputs);
 }
 
 template <class Archive>
@@ -185,8 +198,8 @@ void Walk(Archive& archive, VexlProgram& program, int depth = 0) {
   uint8_t hasRecording = program.recording != nullptr;
   Fields(archive, program.phase, hasRecording);
   for (auto* tensors : {&program.inputs, &program.outputs}) {
-    List(archive, *tensors, sizeof(VexlProgram::Tensor::value),
-         [&](VexlProgram::Tensor& tensor) { archive.Field(tensor.value); });
+    List(archive, *tensors, sizeof(uint32_t),
+         [&](VexlProgram::Tensor& tensor) { Link(archive, tensor.value); });
   }
   if (hasRecording) {
     auto recording = std::make_shared<Recording>();

@@ -277,7 +277,7 @@ TEST_F(ExecutionTest, NeverLeavesTheMemory) {
   EXPECT_EQ(QuirenMemory_createFromFd(0, PROT_READ, 3, 0, &memory), 4);
   EXPECT_EQ(memory, nullptr);
   EXPECT_EQ(QuirenMemory_createFromFd(16, PROT_READ, -1, 0, &memory), 4);
-  EXPECT_EQ(QuirenMemory_createFromFd(16, PROT_READ, 3, size_t{1} << 32, &memory), 4);
+  EXPECT_EQ(QuirenMemory_createFromFd(16, PROT_READ, 3, SIZE_MAX, &memory), 4);
 }
 
 TEST_F(ExecutionTest, WorksInAHardwareBuffer) {

@@ -80,7 +80,7 @@ TEST_F(ModelTest, AValueHasTheSizeOfItsOperand) {
       {16, {2}, 2, 4},
       {1 << 16 | 256, {}, 77, 0},
       {QUIREN_TENSOR_QUANT8_ASYMM, {65536, 65536}, 0, 4},
-      {QUIREN_TENSOR_QUANT8_ASYMM, {65536, 65536}, size_t{1} << 32, 4},
+      {QUIREN_TENSOR_QUANT8_ASYMM, {65536, 65536}, static_cast<size_t>(uint64_t{1} << 32), 4},
       {QUIREN_TENSOR_FLOAT32, {1u << 31, 1u << 31, 1}, 0, 4},
   };
   for (const auto& c : cases) {

@@ -264,7 +264,7 @@ TEST_F(NextProcess, IsStarted) {
   WriteFile(directory + "/numbers",
             {reinterpret_cast<const char*>(numbers.data()), numbers.size() * sizeof(float)});
   const std::string program = std::filesystem::read_symlink("/proc/self/exe");
-  EXPECT_EQ(std::system(("exec " + program +
+  EXPECT_EQ(std::system(("exec $QUIREN_EMULATOR " + program +
                          " --gtest_also_run_disabled_tests --gtest_filter=NextProcess.*Continues")
                             .c_str()),
             0);

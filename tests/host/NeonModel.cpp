@@ -180,7 +180,7 @@ void NeonModel::Damage(std::mt19937& random) {
     tensor.memoryId = reinterpret_cast<uintptr_t>(data.data());
     if (!data.empty()) data[random() % data.size()] = static_cast<std::byte>(number());
   } else {
-    data.resize(std::max(data.size(), bytes));
+    data.resize(std::max<size_t>(data.size(), bytes));
   }
 }
 

@@ -15,7 +15,7 @@ struct SpyDevice : TestDevice {
   bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
                SubgraphQoSInfo* qos) override {
     const auto operands = GetOperands(result);
-    addresses.assign(operands, operands + 2);
+    addresses.assign(operands.begin(), operands.begin() + 2);
     return TestDevice::Execute(result, options, qos);
   }
   static std::vector<const void*> addresses;

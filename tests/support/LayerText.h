@@ -42,7 +42,7 @@ inline std::vector<uint32_t> ParseNumbers(const std::string& text) {
   std::vector<uint32_t> numbers;
   std::istringstream stream(text);
   for (std::string number; std::getline(stream, number, ',');) {
-    numbers.push_back(number == "?" ? qir::kDynamic : static_cast<uint32_t>(std::stol(number)));
+    numbers.push_back(number == "?" ? qir::kDynamic : static_cast<uint32_t>(std::stoll(number)));
   }
   return numbers;
 }

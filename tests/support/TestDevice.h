@@ -2,6 +2,8 @@
 
 #include <cstring>
 #include <functional>
+#include <ranges>
+#include <span>
 
 #include "qir/serialization/CompiledResult.h"
 #include "runtime/Device.h"
@@ -27,16 +29,22 @@ class TestDevice : public Device {
 
   std::optional<std::string> CheckCompatibility(const dla::CompiledResult&) override { return {}; }
 
+  // Where the code says that they are, outputs first.
+  auto GetOperands(const dla::CompiledResult& result) const {
+    MemoryManager& manager = *GetDeviceMemoryManager();
+    const auto addresses = reinterpret_cast<const uint64_t*>(result.GetCodeHostAddress(
+        [&manager](uint64_t handle) { return manager.GetHostPtr(handle); }, 0));
+    return std::span(addresses, result.GetCodeBuffer(0).targetSize / sizeof(*addresses)) |
+           std::views::transform(
+               [](uint64_t address) { return reinterpret_cast<int32_t*>(address); });
+  }
+
   bool Execute(dla::CompiledResult& result, const ExecutionOptions&, SubgraphQoSInfo*) override {
-    const auto manager = GetDeviceMemoryManager();
-    const auto code =
-        result.GetCodeHostAddress([&](uint64_t handle) { return manager->GetHostPtr(handle); }, 0);
-    const auto operands = reinterpret_cast<int32_t**>(code);
+    const auto operands = GetOperands(result);
     const size_t outputs = result.mIOOpndToTensorMap.mOutputMap.size();
-    const size_t end = result.GetCodeBuffer(0).targetSize / sizeof(*operands);
     for (size_t element = 0; element < 4; ++element) {
       int32_t sum = 0;
-      for (size_t i = outputs; i < end; ++i) sum += operands[i][element];
+      for (size_t i = outputs; i < operands.size(); ++i) sum += operands[i][element];
       for (size_t o = 0; o < outputs; ++o) operands[o][element] = sum;
     }
     return true;
@@ -52,14 +60,6 @@ class TestDevice : public Device {
   }
 
   util::StaticString GetTypeName() const override { return util::GetTypeName<TestDevice>(); }
-
- protected:
-  // Where the code says that they are, outputs first.
-  int32_t* const* GetOperands(const dla::CompiledResult& result) const {
-    MemoryManager& manager = *GetDeviceMemoryManager();
-    return reinterpret_cast<int32_t* const*>(result.GetCodeHostAddress(
-        [&manager](uint64_t handle) { return manager.GetHostPtr(handle); }, 0));
-  }
 };
 
 }  // namespace quiren::test

@@ -47,7 +47,7 @@ GPUDevice::GPUDevice(const RuntimeSettings* settings, const ParsedOptions& optio
 
 std::span<uint8_t> GPUDevice::GetCode(const dla::CompiledResult& result) const {
   const dla::BufferRecord& buffer = result.GetCodeBuffer(0);
-  return {GetDeviceMemoryManager()->GetHostPtr(buffer.handle), buffer.targetSize};
+  return std::span(GetDeviceMemoryManager()->GetHostPtr(buffer.handle), buffer.targetSize);
 }
 
 std::optional<std::string> GPUDevice::CheckCompatibility(const dla::CompiledResult& result) {

@@ -59,8 +59,9 @@ IMGDevice::IMGDevice(const RuntimeSettings* settings)
 
 std::span<const uint8_t> IMGDevice::GetCode(const dla::CompiledResult& result) const {
   MemoryManager& manager = *GetDeviceMemoryManager();
-  return {result.GetCodeHostAddress([&](uint64_t handle) { return manager.GetHostPtr(handle); }, 0),
-          result.GetCodeBuffer(0).targetSize};
+  return std::span(
+      result.GetCodeHostAddress([&](uint64_t handle) { return manager.GetHostPtr(handle); }, 0),
+      result.GetCodeBuffer(0).targetSize);
 }
 
 std::optional<std::string> IMGDevice::CheckCompatibility(const dla::CompiledResult& result) {

@@ -104,7 +104,7 @@ bool NEONDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
 
   const auto timer = util::Profiler::StartTimer(
       {"NEON_PreprocessCompiledResult", "Prepare ArmnnModel", "env", "Runtime Status (LEVEL 1)"});
-  auto commands = DecodeCommands({code, buffer.targetSize});
+  auto commands = DecodeCommands(std::span(code, buffer.targetSize));
   if (!commands || !CheckOperands(*commands, result)) {
     LogError("NEON decode command buffer fail");
     return false;

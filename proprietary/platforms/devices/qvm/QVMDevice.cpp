@@ -81,7 +81,7 @@ std::span<uint8_t> QVMDevice::GetProgram(const dla::CompiledResult& result) cons
   }
   const dla::BufferRecord& buffer = result.GetCodeBuffer(0);
   if (buffer.handle == dla::kNoHandle) return {};
-  return {GetDeviceMemoryManager()->GetHostPtr(buffer.handle), buffer.targetSize};
+  return std::span(GetDeviceMemoryManager()->GetHostPtr(buffer.handle), buffer.targetSize);
 }
 
 std::optional<QVMDevice::Operands> QVMDevice::GetOperands(Node& node,

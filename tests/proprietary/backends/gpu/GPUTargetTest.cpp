@@ -280,6 +280,9 @@ class GPULibrariesTest : public test::AcceleratorTest {
   GPULibrariesTest() : AcceleratorTest(TargetId::GPU) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
   }
+  void SetUp() override {
+    if (std::getenv("QUIREN_EMULATOR")) GTEST_SKIP() << "GoogleTest can't start it again there";
+  }
 
   [[noreturn]] static void RunWithoutCommandLists() {
     RegisterOn(kDevices, [] {

@@ -66,7 +66,8 @@ TEST_F(GPUNetworkTest, GivesTheNumbersOfTheCpu) {
   EXPECT_THAT(network.Run("GPU", &stored), Pointwise(FloatNear(1e-5f), expected));
   Write("network", stored);
   Write("expected", expected);
-  EXPECT_EQ(std::system(("exec " + std::filesystem::read_symlink("/proc/self/exe").string() +
+  EXPECT_EQ(std::system(("exec $QUIREN_EMULATOR " +
+                         std::filesystem::read_symlink("/proc/self/exe").string() +
                          " --gtest_also_run_disabled_tests --gtest_filter=*AfterwardsToo")
                             .c_str()),
             0);
