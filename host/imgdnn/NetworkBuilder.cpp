@@ -80,11 +80,6 @@ bool HasFilter(Op op) {
   return op == Op::kConv2D || op == Op::kDepthwiseConv2D || op == Op::kFullyConnected;
 }
 
-// The kernels compute whole numbers only where they move or combine elements.
-bool TakesWholeNumbers(Op op) {
-  return (op >= Op::kAdd && op <= Op::kPRelu) || (op >= Op::kReshape && op <= Op::kSpaceToBatch);
-}
-
 int64_t Reach(int64_t taps, int64_t dilation) { return (taps - 1) * dilation + 1; }
 
 }  // namespace
@@ -108,9 +103,6 @@ size_t NetworkBuilder::Add(const kernels::Operation& operation, std::vector<size
   std::vector<const kernels::Tensor*> pointers;
   for (const kernels::Tensor& operand : operands) pointers.push_back(&operand);
   const kernels::Tensor result{.type = type, .shape = shape};
-  Require(TakesWholeNumbers(operation.op) ||
-              (type != Type::kInt32 && At(inputs[0]).type != Type::kInt32),
-          "this operation on whole numbers", Error::kUnsupported);
   const kernels::Tensor* const results[] = {&result};
   if (const char* problem = Check(operation, pointers, results)) {
     throw Failure(Error::kInvalidValue, std::string(NameOf(operation.op)) + ": " + problem);

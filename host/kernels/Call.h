@@ -23,6 +23,10 @@ inline constexpr char kWrongTypes[] = "its operands have types that don't go tog
 inline constexpr char kWrongShapes[] = "its operands have shapes that don't go together";
 inline constexpr char kWrongAttributes[] = "an attribute is out of range";
 
+// The types that most operations compute with. Whole numbers and truth values are for the few that
+// say so.
+constexpr bool IsReal(Type type) { return IsFloat(type) || IsEightBit(type); }
+
 // Convolution.cpp
 const char* CheckConvolution(const Call& call);
 void Convolution(const Call& call);

@@ -122,7 +122,9 @@ const char* CheckBinary(const Call& call) {
   const Type type = call.x().type;
   if (call.inputs[1]->type != type) return kWrongTypes;
   if (y.type != (IsComparison(call.op) ? Type::kBool : type)) return kWrongTypes;
-  if (type == Type::kBool && !IsComparison(call.op)) return kWrongTypes;
+  if (!IsReal(type) && type != Type::kInt32 && !(type == Type::kBool && IsComparison(call.op))) {
+    return kWrongTypes;
+  }
   for (const Tensor* input : call.inputs) {
     const Shape& shape = input->shape;
     if (shape.rank() > y.shape.rank()) return kWrongShapes;
@@ -146,8 +148,10 @@ void Binary(const Call& call) {
 
 const char* CheckUnary(const Call& call) {
   if (call.x().shape != call.y().shape) return kWrongShapes;
-  if (call.op != Op::kConvert && call.x().type != call.y().type) return kWrongTypes;
-  return nullptr;
+  const Type from = call.x().type, to = call.y().type;
+  if (from != to && call.op != Op::kConvert) return kWrongTypes;
+  if (from == Type::kBool && call.op == Op::kLogicalNot) return nullptr;
+  return IsReal(from) && IsReal(to) ? nullptr : kWrongTypes;
 }
 
 void Unary(const Call& call) {

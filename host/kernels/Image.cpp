@@ -39,7 +39,7 @@ const char* CheckPool(const Call& call) {
   const auto& [top, bottom, left, right] = call.attributes.padding;
   const Size& stride = call.attributes.stride;
   const Size& window = call.attributes.window;
-  if (call.x().type != call.y().type) return kWrongTypes;
+  if (!IsReal(call.x().type) || call.x().type != call.y().type) return kWrongTypes;
   if (x.rank() != 4 || y.rank() != 4 || x[0] != y[0] || x[3] != y[3]) return kWrongShapes;
   if (std::min({top, bottom, left, right}) < 0 ||
       std::min({stride.width, stride.height, window.width, window.height}) < 1) {
@@ -91,7 +91,7 @@ void Pool(const Call& call) {
 const char* CheckResize(const Call& call) {
   const Shape& x = call.x().shape;
   const Shape& y = call.y().shape;
-  if (call.x().type != call.y().type) return kWrongTypes;
+  if (!IsReal(call.x().type) || call.x().type != call.y().type) return kWrongTypes;
   if (x.rank() != 4 || y.rank() != 4 || x[0] != y[0] || x[3] != y[3]) return kWrongShapes;
   return nullptr;
 }

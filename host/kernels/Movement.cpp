@@ -57,7 +57,7 @@ void Fill(const Tensor& y, float value) {
     WithElements<uint8_t, int8_t>(one, [&](auto element) { element.Set(0, value); });
     std::memset(y.data, byte, count);
   } else {
-    WithElements<float, Float16, int32_t>(y, [&](auto elements) {
+    WithElements<float, Float16, int32_t, int16_t, Truth>(y, [&](auto elements) {
       for (int64_t i = 0; i < count; ++i) elements.Set(i, value);
     });
   }

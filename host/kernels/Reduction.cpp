@@ -43,7 +43,7 @@ std::array<bool, kMaxRank> Reduced(const Call& call) {
 }  // namespace
 
 const char* CheckSoftmax(const Call& call) {
-  if (call.x().type != call.y().type) return kWrongTypes;
+  if (!IsReal(call.x().type) || call.x().type != call.y().type) return kWrongTypes;
   if (call.x().shape != call.y().shape) return kWrongShapes;
   return Resolve(call.attributes.axis, call.x().shape) < 0 ? kWrongAttributes : nullptr;
 }
@@ -70,7 +70,7 @@ void Softmax(const Call& call) {
 }
 
 const char* CheckL2Norm(const Call& call) {
-  if (call.x().type != call.y().type) return kWrongTypes;
+  if (!IsReal(call.x().type) || call.x().type != call.y().type) return kWrongTypes;
   return call.x().shape != call.y().shape || call.x().shape.rank() == 0 ? kWrongShapes : nullptr;
 }
 
@@ -92,7 +92,7 @@ void L2Norm(const Call& call) {
 
 const char* CheckMean(const Call& call) {
   const Shape& shape = call.x().shape;
-  if (call.x().type != call.y().type) return kWrongTypes;
+  if (!IsReal(call.x().type) || call.x().type != call.y().type) return kWrongTypes;
   for (int32_t axis : call.attributes.dimensions) {
     if (Resolve(axis, shape) < 0) return kWrongAttributes;
   }
@@ -132,7 +132,7 @@ void Mean(const Call& call) {
 
 const char* CheckArg(const Call& call) {
   const int32_t axis = Resolve(call.attributes.axis, call.x().shape);
-  if (call.y().type != Type::kInt32) return kWrongTypes;
+  if (!IsReal(call.x().type) || call.y().type != Type::kInt32) return kWrongTypes;
   if (axis < 0) return kWrongAttributes;
   return call.y().Count() != call.x().Count() / call.x().shape[axis] ? kWrongShapes : nullptr;
 }

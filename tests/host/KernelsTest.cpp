@@ -1,0 +1,48 @@
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "host/kernels/Kernels.h"
+
+namespace quiren::kernels {
+namespace {
+
+// Parameters that suit operands of one element.
+Attributes MakeAttributes(Op op) {
+  Attributes attributes{.axis = 0, .steps = {1, 1, 1, 1}};
+  if (op == Op::kTranspose) attributes.dimensions = {0, 1, 2, 3};
+  if (op == Op::kStridedSlice) attributes.dimensions = {0, 0, 0, 0};
+  if (op == Op::kPad) attributes.dimensions = {0, 1, 0, 0};  // only padding is left
+  return attributes;
+}
+
+// An operation refuses the types that it can't compute with; it never leaves its result as it was.
+TEST(Kernels, ComputeWhatTheyDontRefuse) {
+  constexpr Type kTypes[] = {Type::kFloat32, Type::kFloat16, Type::kInt32, Type::kInt16,
+                             Type::kUInt8,   Type::kInt8,    Type::kBool};
+  for (int i = 0; i < static_cast<int>(Op::kLstm); ++i) {
+    const Operation operation{static_cast<Op>(i), MakeAttributes(static_cast<Op>(i))};
+    bool isComputed = false;
+    for (Type from : kTypes) {
+      for (Type to : kTypes) {
+        uint32_t one = 1, a = 0, b = ~0u;
+        const Tensor x{from, {1, 1, 1, 1}, &one}, ya{to, x.shape, &a}, yb{to, x.shape, &b};
+        for (size_t count : {1, 2, 3}) {
+          const std::vector<const Tensor*> inputs(count, &x);
+          const Tensor* const outputs[] = {&ya};
+          if (Check(operation, inputs, outputs)) continue;
+          const Tensor* const others[] = {&yb};
+          Compute(operation, inputs, outputs);
+          Compute(operation, inputs, others);
+          EXPECT_EQ(std::memcmp(&a, &b, SizeOf(to)), 0)
+              << NameOf(operation.op) << " of type " << static_cast<int>(from);
+          isComputed = true;
+        }
+      }
+    }
+    EXPECT_TRUE(isComputed || operation.op == Op::kFullyConnected) << NameOf(operation.op);
+  }
+}
+
+}  // namespace
+}  // namespace quiren::kernels
