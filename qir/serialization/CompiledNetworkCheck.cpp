@@ -57,11 +57,15 @@ bool CheckStaticData(const CompiledResult& result) {
   });
 }
 
+// Whether there is such an object, and nothing written to it changes code.
+bool IsData(uint64_t id, const MemoryMap& map) {
+  return map.FindObject(id) && map.GetBufferOfObject(id).bufferType != BufferType::kCode;
+}
+
 bool CheckOperands(const IOOpndMap& operands, const MemoryMap& map, uint32_t position) {
   return std::ranges::all_of(operands, [&](const auto& operand) {
     return std::ranges::all_of(operand.second, [&](const IOEntry& entry) {
-      return entry.mCompiledResultIdx == position &&
-             (entry.IsUnread() || map.FindObject(entry.mId));
+      return entry.mCompiledResultIdx == position && (entry.IsUnread() || IsData(entry.mId, map));
     });
   });
 }
@@ -72,7 +76,7 @@ bool CheckGraphOperands(const IOMapData& operands, const CompiledGraph& graph) {
     return std::ranges::all_of(entries, [&results](const IOEntry& entry) {
       const uint32_t position = entry.mCompiledResultIdx;
       if (entry.IsUnread()) return position == IOEntry::kNoResult;
-      return position < results.size() && results[position]->mMemoryMap.FindObject(entry.mId);
+      return position < results.size() && IsData(entry.mId, results[position]->mMemoryMap);
     });
   });
 }

@@ -93,6 +93,7 @@ std::optional<QVMDevice::Operands> QVMDevice::GetOperands(Node& node,
       if (!object) return false;
       const dla::BufferRecord& buffer = result.mMemoryMap.mBufferMap[object->bufferIdx];
       if (object->offsetInBuffer > buffer.targetSize) return false;
+      if (buffer.bufferType == dla::BufferType::kCode) return false;
       uint8_t* data = nullptr;
       if (buffer.handle != dla::kNoHandle) {
         const uint64_t address = GetDeviceMemoryManager()->GetDevBufferRef(buffer.handle);
@@ -108,9 +109,32 @@ std::optional<QVMDevice::Operands> QVMDevice::GetOperands(Node& node,
   return operands;
 }
 
+namespace {
+
+// Whether relocations write addresses where the program has a place for one, and nowhere else.
+bool CheckBindings(std::span<uint8_t> program, const dla::CompiledResult& result) {
+  const uint8_t* const start = program.data();
+  std::vector<bool> takesAddress(program.size());
+  while (Node* node = TakeNode(program)) {
+    for (const auto& slots : {GetOutputs(*node), GetInputs(*node)}) {
+      for (const OperandSlot& slot : slots) {
+        takesAddress[reinterpret_cast<const uint8_t*>(&slot.address) - start] = true;
+      }
+    }
+  }
+  return std::ranges::all_of(result.mCodeInfoTable, [&](const dla::CodeInfo& code) {
+    return std::ranges::all_of(code.mBindings.mBindings, [&](const dla::Binding& binding) {
+      return binding.mOffset < takesAddress.size() && takesAddress[binding.mOffset];
+    });
+  });
+}
+
+}  // namespace
+
 bool QVMDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
   // The sizes of open shapes are known, and looked at, when they are fitted.
-  return result.HasDynamicShape() || CheckProgram(result);
+  return CheckBindings(GetProgram(result), result) &&
+         (result.HasDynamicShape() || CheckProgram(result));
 }
 
 namespace {
@@ -165,9 +189,12 @@ bool HaveRoom(const Node& node, const Operands& operands) {
   } else if (conversion == Conversion::kNone) {
     return false;
   }
-  return elementSize != 0 &&
-         in[0].capacity / GetInputElementSize(conversion, elementSize) >= read &&
-         out[0].capacity / GetOutputElementSize(conversion, elementSize) >= written;
+  if (elementSize == 0) return false;
+  const auto holds = [](const auto& operand, uint64_t count, uint32_t size) {
+    return operand.capacity / size >= count && operand.object->offsetInBuffer % size == 0;
+  };
+  return holds(in[0], read, GetInputElementSize(conversion, elementSize)) &&
+         holds(out[0], written, GetOutputElementSize(conversion, elementSize));
 }
 
 }  // namespace
@@ -217,7 +244,10 @@ bool QVMDevice::Reaches(uint32_t graph, uint32_t target, std::vector<bool>& seen
   seen[graph] = true;
   for (const auto& result : graphs[graph]->mCompiledResults) {
     if (result->GetTargetKind() != compiler::TargetId::QVM) continue;
-    std::span<uint8_t> program = GetProgram(*result);
+    // In the network's bytes nodes may have odd addresses.
+    const std::span<uint8_t> stored = GetProgram(*result);
+    std::vector<uint8_t> aligned(stored.begin(), stored.end());
+    std::span<uint8_t> program = aligned;
     while (Node* node = TakeNode(program)) {
       if (node->kind != NodeKind::kIf && node->kind != NodeKind::kWhile) continue;
       const auto& control = static_cast<const ControlFlowNode&>(*node);

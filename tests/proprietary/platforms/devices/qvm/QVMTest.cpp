@@ -169,6 +169,9 @@ TEST_F(QVMTest, DamagedProgramsAreRefused) {
   EXPECT_TRUE(isRefused(sizeof(Node), 9));               // no such graph
   EXPECT_TRUE(isRefused(sizeof(Node) + 4, 0));           // runs itself
   EXPECT_TRUE(isRefused(sizeof(ControlFlowNode) + offsetof(OperandSlot, objectId), 0xEE));
+  // An address written over a node.
+  result.mCodeInfoTable[0].mBindings.mBindings[0].mOffset = 0;
+  EXPECT_FALSE(device.PreprocessCompiledResult(result));
 }
 
 TEST_F(QVMTest, SaysWhyNot) {
