@@ -171,13 +171,12 @@ void NEONSupportChecker::VisitDepthToSpaceLayer(const DepthToSpaceLayer& layer) 
   if (!report.NeedPictures()) return;
   report.NeedSameQuantisation();
   if (!report.Need(layer.blockSize >= 2, "Block size must be at least 1 in all dimensions")) return;
-  const uint32_t block = layer.blockSize, area = block * block;
+  const uint32_t block = layer.blockSize;
+  const uint64_t area = uint64_t{block} * block;
   const Shape& in = report.in;
-  if (!report.Need(area != 0 && in[3] % area == 0,
-                   "Input channel size should be divisible by blocksize * blocksize")) {
-    return;
-  }
-  report.NeedOutputShape({in[0], in[1] * block, in[2] * block, in[3] / area});
+  report.Need(in[3] % area == 0, "Input channel size should be divisible by blocksize * blocksize");
+  report.NeedOutputShape(
+      {in[0], in[1] * block, in[2] * block, static_cast<uint32_t>(in[3] / area)});
   AskDriver(layer, report);
 }
 
@@ -187,8 +186,8 @@ void NEONSupportChecker::VisitSpaceToDepthLayer(const SpaceToDepthLayer& layer) 
   report.NeedType(report.out, kDataTypes);
   report.NeedSameType();
   if (!report.NeedPictures()) return;
-  // A smaller one would divide by zero below.
-  if (!report.Need(layer.blockSize >= 2, "Block size must be at least 1 in all dimension")) return;
+  report.Need(layer.blockSize >= 2, "Block size must be at least 1 in all dimension");
+  if (layer.blockSize == 0) return;
   const uint32_t block = layer.blockSize;
   const Shape& in = report.in;
   report.Need(in.GetNumElements64() == report.out.GetNumElements64(),
@@ -368,7 +367,7 @@ void NEONSupportChecker::VisitMeanLayer(const MeanLayer& layer) {
   const Shape& out = report.out;
   report.NeedType(out, kDataTypes);
   report.NeedSameType();
-  report.NeedType(layer.GetInput(1)->shape, kInt32);
+  report.Need(layer.GetInput(1)->shape.type == DataType::Int32, "Axis DataType should be INT32");
   if (!report.NeedRank({&in, &out})) return;
   const auto values = GetConstantValues<int32_t>(layer.GetInput(1));
   if (!report.Need(values.size() == layer.GetInput(1)->shape.GetNumElements(),

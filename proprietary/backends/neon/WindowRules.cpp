@@ -59,12 +59,13 @@ bool CheckConvolution(const Conv2DBase& layer, LayerReport& report) {
       !report.Need(report.out.GetRank() == 4, "Output Dimension should be 4D")) {
     return false;
   }
-  NeedBiasType(bias, report);
-  const auto& [stride, dilation] = std::tie(layer.stride, layer.dilationRate);
-  return report.Need(stride.width != 0 && stride.height != 0,
-                     "Stride parameter should be greater than 0") &&
-         report.Need(dilation.width != 0 && dilation.height != 0,
-                     "Dilation parameter should be greater than 0");
+  return report.Need(layer.stride.width != 0 && layer.stride.height != 0,
+                     "Stride parameter should be greater than 0");
+}
+
+void NeedDilation(const Conv2DBase& layer, LayerReport& report) {
+  report.Need(layer.dilationRate.width != 0 && layer.dilationRate.height != 0,
+              "Dilation parameter should be greater than 0");
 }
 
 void NeedConvolvedShape(const Conv2DBase& layer, uint32_t channels, LayerReport& report) {
@@ -77,6 +78,7 @@ void NeedConvolvedShape(const Conv2DBase& layer, uint32_t channels, LayerReport&
                           GetConvolvedSize(in[2], filter[2], layer.stride.width,
                                            layer.dilationRate.width, padding.left, padding.right),
                           channels});
+  NeedDilation(layer, report);
 }
 
 }  // namespace
@@ -87,6 +89,7 @@ void NEONSupportChecker::VisitConv2DLayer(const Conv2DLayer& layer) {
   const Shape& filter = layer.GetInput(1)->shape;
   report.Need(report.in[3] == filter[3], "Input Channel and Filter Channel should be the same");
   report.Need(layer.GetInput(2)->shape[0] == filter[0], "Invalid Bias data size");
+  NeedBiasType(layer.GetInput(2)->shape, report);
   NeedConvolvedShape(layer, filter[0], report);
   AskDriver(layer, report);
 }
@@ -95,10 +98,11 @@ void NEONSupportChecker::VisitDepthwiseConv2DLayer(const DepthwiseConv2DLayer& l
   LayerReport report(*this, layer);
   if (!report.NeedKnownShapes() || !CheckConvolution(layer, report)) return;
   const uint32_t channels = report.in[3], filterChannels = layer.GetInput(1)->shape[3];
-  report.Need(channels != 0 && report.out[3] / channels * channels == filterChannels,
-              "Invalid Multiplier");
+  const uint32_t multiplied = channels != 0 ? report.out[3] / channels * channels : 0;
+  report.Need(multiplied != 0 && multiplied == filterChannels, "Invalid Multiplier");
   report.Need(layer.GetInput(2)->shape[0] == filterChannels, "Invalid Bias data size");
-  NeedConvolvedShape(layer, filterChannels, report);
+  NeedBiasType(layer.GetInput(2)->shape, report);
+  NeedConvolvedShape(layer, multiplied, report);
   AskDriver(layer, report);
 }
 
@@ -108,6 +112,7 @@ void NEONSupportChecker::VisitGroupConv2DLayer(const GroupConv2DLayer& layer) {
   const Shape& filter = layer.GetInput(1)->shape;
   report.Need(filter[0] == layer.GetInput(2)->shape[0],
               "Weight[0](depth_out) should be the same as Bias[0]");
+  NeedBiasType(layer.GetInput(2)->shape, report);
   report.Need(filter[3] * layer.numGroups == report.in[3],
               "Weight[3](depth_group) * numGroup should be the same as input[3]");
   report.Need(layer.numGroups != 0 && filter[0] % layer.numGroups == 0,
@@ -125,6 +130,7 @@ void NEONSupportChecker::VisitTransposeConv2DLayer(const TransposeConv2DLayer& l
   const NNPadding& padding = layer.padding;
   report.Need(in[3] == filter[3], "Input Channel and Filter Channel should be the same");
   report.Need(layer.GetInput(2)->shape[0] == filter[0], "Invalid Bias data size");
+  NeedBiasType(layer.GetInput(2)->shape, report);
   // With an even filter some networks have one row, or column, more than the filter reaches.
   const auto expect = [&](uint32_t i, uint32_t stride, uint32_t before, uint32_t after) {
     const uint32_t size = (in[size_t{i}] - 1) * stride + filter[size_t{i}] - before - after;
@@ -134,6 +140,7 @@ void NEONSupportChecker::VisitTransposeConv2DLayer(const TransposeConv2DLayer& l
   report.NeedOutputShape({in[0], expect(1, layer.stride.height, padding.top, padding.bottom),
                           expect(2, layer.stride.width, padding.left, padding.right), filter[0]});
   report.NeedPerTensor(filter);
+  NeedDilation(layer, report);
   AskDriver(layer, report);
 }
 

@@ -73,10 +73,15 @@ TEST_F(SupportTest, Reasons) {
   EXPECT_EQ(Check(Add<MeanLayer>(shape({1, 4, 4}), {x, MakeInts({-1, 3})}, false)), "");
   EXPECT_EQ(Check(Add<MeanLayer>(shape({1, 4}), {x, MakeInts({-1, 3})}, false)),
             "Output dimension is not expected\n");
+  EXPECT_THAT(Check(Add<MeanLayer>(shape({1, 4, 4}), {x, MakeFloats({1})}, false)),
+              testing::StartsWith("Axis DataType should be INT32\n"));
   Tensor* scalar = AddInput(Dimensions());
   EXPECT_EQ(Check(Add<MeanLayer>({scalar, MakeInts({0})}, true)), "Axis 0 is no input dimension\n");
   EXPECT_EQ(Check(Add<SpaceToDepthLayer>({x}, 0)),
             "Block size must be at least 1 in all dimension\n");
+  EXPECT_EQ(Check(Add<DepthToSpaceLayer>(shape({1, 8, 8, 1}), {x}, 2)),
+            "Input channel size should be divisible by blocksize * blocksize\n"
+            "Output Shape channel is not matched\n");
   EXPECT_EQ(Check(Add<TransposeLayer>({x, MakeInts({0, 1, 2, 9})})),
             "Src dimension 9(=0) must match Dst dimension 3(=2\n");
   EXPECT_EQ(Check(Add<StridedSliceLayer>({x, MakeInts({0, 0, 0, 0}), MakeInts({1, 0, 1, 1})})),
@@ -91,6 +96,8 @@ TEST_F(SupportTest, WindowsGiveTheSizeOfTheResult) {
   EXPECT_EQ(convolve({1, 3, 4, 4}, {2, 2}, {1, 1}), "Output Shape height is not matched\n");
   EXPECT_EQ(convolve({1, 5, 5, 4}, {1, 1}, {2, 2}), "");
   EXPECT_EQ(convolve({1, 4, 4, 4}, {0, 2}, {1, 1}), "Stride parameter should be greater than 0\n");
+  EXPECT_EQ(convolve({1, 9, 9, 4}, {1, 1}, {0, 1}),
+            "Output Shape height is not matched\nDilation parameter should be greater than 0\n");
 
   const auto pool = [&](uint32_t size, NNSize stride) {
     return Check(Add<AvgPool2DLayer>({DataType::Float32, {1, size, size, 2}},
