@@ -478,8 +478,8 @@ Error imgdnnNetworkObjectExecute(Handle object, Handle binding, uint32_t, uint32
     const auto bind = [&](const std::vector<Object::Port>& ports, const auto& bound) {
       for (uint32_t i = 0; i < ports.size(); ++i) {
         const auto found = bound.find(i + 1);
-        Require(found != bound.end() && found->second->size >= ports[i].size,
-                "an input or output has too little memory");
+        Require(found != bound.end() && found->second->size == ports[i].size,
+                "an input or output has memory of another size");
         target->network->Bind(ports[i].value, found->second->address);
       }
     };

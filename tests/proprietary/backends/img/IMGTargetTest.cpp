@@ -89,6 +89,19 @@ TEST_F(IMGTargetTest, RelaxedNetworksKeepTheTypesOfTheirResults) {
   ExpectSameNumbers(/*tolerance=*/0.02f, {"--relax-fp32"});
 }
 
+// A model may state a larger result than its operation has.
+TEST_F(IMGTargetTest, AResultThatIsOnlyWrittenInPartIsAFailure) {
+  Tensor* x = AddInput({1, 2, 2, 1});
+  AddOutput(Add<MaxPool2DLayer>({DataType::Float32, {1, 3, 2, 1}}, {x}, NNSize{1, 1}, NNSize{1, 1},
+                                NNPadding{}));
+  ASSERT_EQ(Compile(), compiler::CompileStatus::kSuccess);
+  ASSERT_TRUE(runtime->Prepare());
+  float input[4] = {}, output[6];
+  ASSERT_TRUE(runtime->SetInferenceInput(0, input, sizeof(input)));
+  ASSERT_TRUE(runtime->SetInferenceOutput(0, output, sizeof(output)));
+  EXPECT_FALSE(runtime->Inference());
+}
+
 TEST_F(IMGTargetTest, SaysWhatItDoesNotTake) {
   const Shape bytes(DataType::UInt8Asymmetric, {1, 2, 2, 4}, 0.5f, 3);
   const Shape floats(DataType::Float32, {1, 2, 2, 4});
