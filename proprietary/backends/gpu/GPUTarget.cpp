@@ -35,7 +35,7 @@ void WriteCommands(const GraphPorts& ports, const RecordedStream& stream, uint8_
   std::memcpy(commands + sizeof(stream.size), stream.data.get(), stream.size);
 }
 
-// By position in the graph, which the wrapper counts as well.
+// By position in the graph, which is how the names of the recorded operations begin.
 platforms::OpOriginMap CollectOrigins(const qir::Graph& graph) {
   platforms::OpOriginMap origins;
   uint64_t position = 0;
@@ -66,6 +66,8 @@ compiler::Task GPUTarget::Compile(qir::Graph& graph, Device& device, std::ostrea
                                   const compiler::ExecutionPlan&) {
   if (!RunQirPipeline(graph).ok) return nullptr;
 
+  // The wrapper numbers the layers that it is given. Outputs aren't, and would shift the rest.
+  for (qir::OutputLayer* output : graph.outputs) graph.MoveBefore(graph.end(), graph, output);
   const GraphPorts ports = GraphPorts::Collect(graph);
   const std::optional<RecordedStream> stream = Record(graph, ports, options);
   if (!stream) return nullptr;

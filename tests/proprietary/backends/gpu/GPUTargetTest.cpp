@@ -5,6 +5,7 @@
 #include <random>
 #include <utility>
 
+#include "common/Profiler.h"
 #include "compiler/TargetRegistry.h"
 #include "host/platform/LogRecords.h"
 #include "proprietary/backends/gpu/ArmnnLibManager.h"
@@ -162,6 +163,34 @@ TEST_F(GPUTargetTest, RunsWhatHasFewerNumbers) {
   EXPECT_EQ(largest, 1);
   EXPECT_FLOAT_EQ(newState, 1);
   EXPECT_FLOAT_EQ(output, std::tanh(1.0f) / 2);
+}
+
+// Also behind an output in the middle of the graph.
+TEST_F(GPUTargetTest, TimesBelongToTheOperationsOfTheModel) {
+  Tensor* x = AddInput({1, 4});
+  for (uint32_t i : {7, 8, 9}) {
+    builder.origin = context.CreateOrigin(i, "activation");
+    x = Add<TanhLayer>({x});
+    AddOutput(x);
+  }
+  const auto expected = test::GraphRunner::Run(graph);
+  ASSERT_EQ(Compile({"--gen-debug-info"}), compiler::CompileStatus::kSuccess);
+  setenv("VYKNN_PER_OP_PROFILE", "1", 1);
+  util::Profiler::ReadSettings();
+  ASSERT_TRUE(runtime->Prepare());
+  Infer(expected);
+  host::TakeLogTexts();
+  runtime.reset();  // reports
+  unsetenv("VYKNN_PER_OP_PROFILE");
+  util::Profiler::ReadSettings();
+  std::vector<std::string> locations;
+  for (const std::string& text : host::TakeLogTexts()) {
+    const size_t begin = text.find("location#");
+    if (begin != text.npos) locations.push_back(text.substr(begin));
+  }
+  EXPECT_THAT(locations,
+              testing::UnorderedElementsAre("location#7: activation", "location#8: activation",
+                                            "location#9: activation"));
 }
 
 // One that comes twice keeps its program; the new one goes.
