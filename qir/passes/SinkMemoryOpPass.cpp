@@ -5,19 +5,23 @@ namespace quiren::qir {
 namespace {
 
 // Whether the layer computes each element of its result from the element at the same place of
-// `input`, one of its operands, and from nothing else that depends on the place.
-bool WorksOnSingleElements(const Layer& layer, const Tensor& input) {
+// `input`, one of its operands, and from nothing else that depends on the place. It must go on to
+// do so when its data has `rank` axes: a scalar with more of them would give the result its rank.
+bool WorksOnSingleElements(const Layer& layer, const Tensor& input, uint32_t rank) {
   if (!layer.HasSingleOutput()) return false;
+  const auto isScalar = [&](const Tensor* operand) {
+    return HasSingleElement(operand->shape) && operand->shape.GetRank() <= rank;
+  };
   const Tensor& result = *layer.GetOutput();
   if (const auto* binary = layer.As<ElementWiseBase>()) {
     const Tensor* first = binary->GetFirstInput();
-    return HasSingleElement((first == &input ? binary->GetSecondInput() : first)->shape) &&
+    return isScalar(first == &input ? binary->GetSecondInput() : first) &&
            result.shape.dims() == input.shape.dims();
   }
   if (layer.GetInput(0) != &input) return false;
   if (layer.Is<PReluLayer>() ||
       (layer.Is<ChannelWiseBase>() && !layer.Is<ChannelWiseMulAddLayer>())) {
-    return HasSingleElement(layer.GetInput(1)->shape);
+    return isScalar(layer.GetInput(1));
   }
   if (layer.Is<RequantizeLayer, QuantizeLayer, DequantizeLayer>()) {
     return !input.shape.IsPerChannelQuantized() && !result.shape.IsPerChannelQuantized();
@@ -59,7 +63,7 @@ bool SinkMemoryOpPass::Run(Graph& graph) {
     const Tensor& result = *memoryOp.GetOutput();
     if (result.HasSingleUse()) {
       InputLink& use = *result.uses.begin();
-      if (WorksOnSingleElements(*use.user, result)) {
+      if (WorksOnSingleElements(*use.user, result, memoryOp.GetInput(0)->shape.GetRank())) {
         Swap(memoryOp, *use.user, use);
         continue;
       }

@@ -41,6 +41,8 @@ TEST_F(SinkMemoryOpPassTest, StaysBeforeWhatDependsOnThePlace) {
   // The scalar gives the result its rank.
   AddOutput(Add<ElementWiseAddLayer>({DataType::Float32, {1, 24}},
                                      {Reshape(x, {24}), MakeFloats({1, 1})}));
+  // It would, if it were added to what the reshape reads.
+  AddOutput(Add<ElementWiseAddLayer>({Reshape(AddInput({24}), {4, 6}), MakeFloats({1, 1})}));
   const std::string kinds = Kinds();
   RunAndCompare(SinkMemoryOpPass());
   EXPECT_EQ(Kinds(), kinds);
