@@ -137,6 +137,9 @@ struct TransposeConv2DInputs {
 void EmitTransposeConv2D(Operation& op, const TransposeConv2DInputs& inputs, const Shape& out,
                          Tensor* bias) {
   if (out.IsDynamic()) op.Decline(": Not support dynamic output shape");
+  if (!bias || bias->shape.dims() != Dimensions{GetExtent(out.extents(), 3)}) {
+    op.Fail("Bias shape invalid");
+  }
   const NNSize stride = GetSize(op, inputs.stride);
   const int32_t fuseCode = op.Int(inputs.stride + 2);
   const NNSize filter = GetFilterSize(op.Operand(inputs.filter));
@@ -150,12 +153,6 @@ void EmitTransposeConv2D(Operation& op, const TransposeConv2DInputs& inputs, con
   op.Activate(fuseCode);
 }
 
-void CheckTransposeBias(Operation& op, const Shape& out, const Tensor* bias) {
-  if (!bias || bias->shape.dims() != Dimensions{GetExtent(out.extents(), 3)}) {
-    op.Fail("Bias shape invalid");
-  }
-}
-
 //   image, filter, bias, (outputShape, scheme or four paddings), strides, fuse, nchw
 void MapTransposeConv2D(Operation& op) {
   op.NeedConstants({1, 2}, "Weights as inputs not supported");
@@ -167,7 +164,6 @@ void MapTransposeConv2D(Operation& op) {
     op.Decline(": Not support dynamic filter shape");
   }
   Tensor* bias = GetBiasTensor(op);
-  CheckTransposeBias(op, out, bias);
   EmitTransposeConv2D(op, {0, 1, isExplicit ? 3u : 4u, stride, isExplicit}, out, bias);
 }
 
@@ -180,7 +176,6 @@ void MapTransposeConv2DOem(Operation& op) {
   Tensor* bias = nullptr;
   if (hasBias) {
     bias = op.In(3);
-    CheckTransposeBias(op, out, bias);
   } else if (const Tensor* image = op.In(2), *filter = op.In(1); image && filter) {
     bias = MakeBiasTensor(op.context, out, image, filter, nullptr);
   }

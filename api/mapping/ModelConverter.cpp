@@ -73,8 +73,7 @@ class GraphConverter {
       if (info && (!info->isTensor || operand.type == QUIREN_SUBGRAPH)) return true;
       LogError(
           "PrepareTensors: Currently we can't support dynamic shape, the dimension size of a "
-          "tensor "
-          "Operand type {} should not be zero",
+          "tensor Operand type {} should not be zero",
           operand.type);
       return false;
     }

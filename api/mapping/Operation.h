@@ -27,7 +27,7 @@ class Operation {
         inputs_(inputs),
         outputs_(outputs) {}
 
-  // ---- Refusing. Of several reasons the first of the worst kind counts and is logged.
+  // ---- Refusing. Of several reasons the first counts and is logged.
 
   // We don't support this form; the rest of the model may still be fine.
   template <typename... Args>
@@ -44,9 +44,11 @@ class Operation {
   void Fail(fmt::format_string<Args...> format, Args&&... args) {
     if (Refuse(MapResult::kFailed)) LogError(format, std::forward<Args>(args)...);
   }
-  // False when nothing becomes worse by it.
+  // False when the operation is refused already.
   bool Refuse(MapResult result) {
-    return std::exchange(result_, std::max(result_, result)) < result;
+    if (IsRefused()) return false;
+    result_ = result;
+    return true;
   }
   bool IsRefused() const { return result_ != MapResult::kMapped; }
 

@@ -31,8 +31,13 @@ void MapSplit(Operation& op) {
 
 void MapUnpack(Operation& op) {
   op.NeedConstants({1}, "Not support axis as input");
-  for (uint32_t i = 0; i < op.NumOutputs(); ++i) op.Out(i);
-  op.Create<UnpackLayer>(op.OutTypes(), {op.In(0)}, static_cast<uint32_t>(op.Int(1)));
+  const auto types = op.OutTypes();
+  for (uint32_t i = 0; i < types.size(); ++i) {
+    if (types[i].type == DataType::Invalid) {
+      op.Decline(" out[{}] was converted to invalid shape.", i);
+    }
+  }
+  op.Create<UnpackLayer>(types, {op.In(0)}, static_cast<uint32_t>(op.Int(1)));
 }
 
 void MapSlice(Operation& op) {

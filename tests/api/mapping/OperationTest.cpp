@@ -297,6 +297,16 @@ TEST(Operations, AreRefusedWithAReason) {
        image,
        false,
        {"ERROR: Kernel dimension smaller than stride"}},
+      {QUIREN_TRANSPOSE_CONV_2D,
+       {kImage, kFilter, kBias, Ints({0}), I(1), I(1), I(1), I(0), B(true)},
+       {{QUIREN_TENSOR_FLOAT32, {1, 8, 224, 224}}},
+       false,
+       {"INFO: MapTransposeConv2D: NCHW format not supported"}},
+      {QUIREN_TRANSPOSE_CONV_2D,
+       {kImage, kFilter, kBias, Ints({0}), I(1), I(1), I(1), I(0), B(false)},
+       {{QUIREN_TENSOR_FLOAT32, {0, 0, 0, 0}}},
+       false,
+       {"INFO: MapTransposeConv2D: Not support dynamic output shape"}},
       {QUIREN_RANK, {kRow}, row, false, {"ERROR: MapUnknon: RANK"}},
   };
   for (const auto& c : cases) {
