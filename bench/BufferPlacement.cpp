@@ -89,7 +89,7 @@ BENCHMARK_CAPTURE(Place, residual, MakeResidual, 2)
     ->ArgsProduct(kObjectsAndL1Kilobytes)
     ->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(Place, random_O3, MakeRandom, 3)
-    ->ArgsProduct({{100, 1'000}, {256}})
+    ->ArgsProduct({{100, 1'000, 10'000}, {256}})
     ->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(Place, residual_O3, MakeResidual, 3)
     ->ArgsProduct({{100, 1'000, 10'000}, {64}})

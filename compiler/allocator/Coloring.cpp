@@ -57,7 +57,7 @@ std::vector<uint32_t> FindPeakAndSupport(const AdjacencyGraph& graph, const Colo
   for (size_t i = 0; i < found.size(); ++i) {
     for (uint32_t arc : graph.Arcs(found[i])) {
       const uint32_t next = graph.Head(arc);
-      if (coloring.above[arc] > 0 || isFound[next]) continue;
+      if (coloring.above[arc] > 0 || isFound[next] || coloring.ends[next] == 0) continue;
       isFound[next] = true;
       found.push_back(next);
     }
@@ -75,10 +75,10 @@ std::vector<uint64_t> SinkWithout(uint32_t buffer, const AdjacencyGraph& graph,
       if (coloring.above[arc] > 0) sinks[graph.Head(arc)] = true;
     }
   };
-  ends[buffer] = base;
+  ends[buffer] = 0;
   releaseAbove(buffer);
   for (uint32_t next : coloring.bottomUp) {
-    if (!sinks[next]) continue;
+    if (!sinks[next] || ends[next] == 0) continue;
     uint64_t start = base;
     for (uint32_t arc : graph.Arcs(next)) {
       if (coloring.above[arc] < 0) start = std::max(start, ends[graph.Head(arc)]);

@@ -25,7 +25,7 @@ Coloring ColorBuffers(const AdjacencyGraph& graph, std::span<const uint64_t> siz
 // The first buffer whose end is the peak, and all that lies below it.
 std::vector<uint32_t> FindPeakAndSupport(const AdjacencyGraph& graph, const Coloring& coloring);
 
-// The ends after one buffer is taken out and all above it has sunk.
+// The ends after one buffer is taken out and all above it has sunk; 0 for what is out.
 std::vector<uint64_t> SinkWithout(uint32_t buffer, const AdjacencyGraph& graph,
                                   std::span<const uint64_t> sizes, uint64_t base,
                                   const Coloring& coloring);

@@ -217,7 +217,7 @@ class GlobalPlacement {
     }
     const CostFunction cost = [this](std::span<const ProposedObject> proposal, uint32_t weight) {
       uint64_t bytes[2] = {};
-      for (const auto& [group, inL1] : proposal) bytes[inL1] += traffic_[group];
+      for (const ProposedObject& group : proposal) bytes[group.inL1] += traffic_[group.id];
       return GetTransferCost(bytes[true], bytes[false], weight);
     };
     const AllocationResult result = IntervalColoringAllocator({.options = options_,

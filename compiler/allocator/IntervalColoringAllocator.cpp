@@ -98,10 +98,9 @@ std::vector<std::optional<uint64_t>> IntervalColoringAllocator::SelectForL1(
     const Candidates& candidates, const Lifetimes& lifetimes, const AdjacencyGraph& interference,
     uint64_t base) const {
   const CompilerOptions& options = request_.options;
-  const CostFunction defaultCost = [this](std::span<const ProposedObject> proposal,
-                                          uint32_t weight) {
+  const CostFunction defaultCost = [](std::span<const ProposedObject> proposal, uint32_t weight) {
     uint64_t bytes[2] = {};
-    for (const auto& [id, inL1] : proposal) bytes[inL1] += request_.objects.Find(id)->size;
+    for (const ProposedObject& object : proposal) bytes[object.inL1] += object.size;
     return GetTransferCost(bytes[true], bytes[false], weight);
   };
   L1Request l1 = {

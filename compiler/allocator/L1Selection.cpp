@@ -27,7 +27,7 @@ class ComponentSearch {
     for (uint32_t node : nodes) {
       sizes_.push_back(request.sizes[node]);
       preferred_.push_back(request.preferred[node]);
-      proposal_.push_back({request.ids[node], false});
+      proposal_.push_back({request.ids[node], request.sizes[node], false});
     }
   }
 
@@ -88,49 +88,53 @@ class ComponentSearch {
     std::vector<uint32_t> nodes(graph_.size());
     std::iota(nodes.begin(), nodes.end(), 0);
     for (ProposedObject& object : proposal_) object.inL1 = true;
-
-    while (!nodes.empty()) {
+    while (true) {
       const AdjacencyGraph graph = graph_.Subgraph(nodes);
       const std::vector<uint64_t> sizes = Pick(sizes_, nodes);
-      const Coloring coloring = ColorBuffers(graph, sizes, request_.base);
+      Coloring coloring = ColorBuffers(graph, sizes, request_.base);
+      // A new layout may be lower, but in a large network it isn't worth its time for every object.
+      for (size_t left = 1 + nodes.size() / 100; left > 0 && coloring.peak > request_.limit;
+           --left) {
+        const uint32_t evicted = ChooseEviction(nodes, graph, sizes, coloring);
+        proposal_[nodes[evicted]].inL1 = false;
+        coloring.ends = SinkWithout(evicted, graph, sizes, request_.base, coloring);
+        coloring.peak = std::ranges::max(coloring.ends);
+      }
       if (coloring.peak <= request_.limit) return Take(nodes, coloring.ends);
-
-      // Of two neighbours in the way at most one is preferred, so that there is always one to take.
-      std::vector<uint32_t> evictions = FindPeakAndSupport(graph, coloring);
-      std::erase_if(evictions, [&](uint32_t n) { return preferred_[nodes[n]]; });
-      std::stable_sort(evictions.begin(), evictions.end(),
-                       [&](uint32_t a, uint32_t b) { return sizes[a] > sizes[b]; });
-      evictions.resize(CountTriedEvictions(evictions.size(), request_.coverage));
-
-      std::vector<uint64_t> peaks;
-      for (uint32_t node : evictions) {
-        const auto ends = SinkWithout(node, graph, sizes, request_.base, coloring);
-        peaks.push_back(*std::max_element(ends.begin(), ends.end()));
-      }
-      const bool anyFits = std::any_of(peaks.begin(), peaks.end(),
-                                       [&](uint64_t peak) { return peak <= request_.limit; });
-
-      std::optional<uint32_t> best;
-      double bestCost = 0;
-      for (size_t i = 0; i < evictions.size(); ++i) {
-        if (anyFits && peaks[i] > request_.limit) continue;
-        bool& inL1 = proposal_[nodes[evictions[i]]].inL1;
-        inL1 = false;
-        const double cost = GetCost(proposal_, anyFits ? 1 : peaks[i] - request_.base);
-        inL1 = true;
-        if (!best || cost < bestCost) {
-          bestCost = cost;
-          best = evictions[i];
-        }
-      }
-      proposal_[nodes[*best]].inL1 = false;
-      if (anyFits) {
-        Take(nodes, SinkWithout(*best, graph, sizes, request_.base, coloring));
-        ends_[nodes[*best]] = 0;
-        return;
-      }
-      nodes.erase(nodes.begin() + *best);
+      std::erase_if(nodes, [&](uint32_t node) { return !proposal_[node].inL1; });
     }
+  }
+
+  // Tries each of the objects that hold up the highest one, and that one itself.
+  uint32_t ChooseEviction(std::span<const uint32_t> nodes, const AdjacencyGraph& graph,
+                          std::span<const uint64_t> sizes, const Coloring& coloring) {
+    // Of two neighbours in the way at most one is preferred, so that there is always one to take.
+    std::vector<uint32_t> evictions = FindPeakAndSupport(graph, coloring);
+    std::erase_if(evictions, [&](uint32_t n) { return preferred_[nodes[n]]; });
+    std::stable_sort(evictions.begin(), evictions.end(),
+                     [&](uint32_t a, uint32_t b) { return sizes[a] > sizes[b]; });
+    evictions.resize(CountTriedEvictions(evictions.size(), request_.coverage));
+
+    std::vector<uint64_t> peaks;
+    for (uint32_t node : evictions) {
+      peaks.push_back(std::ranges::max(SinkWithout(node, graph, sizes, request_.base, coloring)));
+    }
+    const bool anyFits = std::ranges::min(peaks) <= request_.limit;
+
+    std::optional<uint32_t> best;
+    double bestCost = 0;
+    for (size_t i = 0; i < evictions.size(); ++i) {
+      if (anyFits && peaks[i] > request_.limit) continue;
+      bool& inL1 = proposal_[nodes[evictions[i]]].inL1;
+      inL1 = false;
+      const double cost = GetCost(proposal_, anyFits ? 1 : peaks[i] - request_.base);
+      inL1 = true;
+      if (!best || cost < bestCost) {
+        bestCost = cost;
+        best = evictions[i];
+      }
+    }
+    return *best;
   }
 
   // Puts what is left above its highest neighbour where there is room.

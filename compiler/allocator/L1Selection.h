@@ -12,7 +12,8 @@ namespace quiren::compiler {
 
 struct ProposedObject {
   uint64_t id;
-  bool inL1;  // else in ordinary memory
+  uint64_t size;  // aligned
+  bool inL1;      // else in ordinary memory
 };
 
 // What a proposal costs; lower is better. The weight is the height of the area in L1 for a proposal

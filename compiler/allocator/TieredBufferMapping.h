@@ -45,7 +45,6 @@ class TieredBufferMapping : public BufferMapping {
   AllocationResult result_;
 
   // In place of the L1 pool: one buffer whose slots objects share.
-  uint32_t slotBytes_ = 0;
   SlotBitmap slots_;
   std::optional<uint32_t> slotBuffer_;
 };

@@ -87,6 +87,17 @@ TEST(Coloring, NeighboursNeverShareBytes) {
       ends[buffer] = sizes[buffer] + 1000;  // out of the way
       ASSERT_FALSE(Overlap(graph, sizes, ends));
     }
+
+    // The same when one is taken out after the other.
+    Coloring left = coloring;
+    for (uint32_t buffer = 0; buffer + 1 < count; ++buffer) {
+      left.ends = SinkWithout(buffer, graph, sizes, 0, left);
+      left.peak = *std::max_element(left.ends.begin(), left.ends.end());
+      for (uint32_t found : FindPeakAndSupport(graph, left)) ASSERT_GT(found, buffer);
+      std::vector<uint64_t> ends = left.ends;
+      for (uint32_t gone = 0; gone <= buffer; ++gone) ends[gone] = 1000 * (gone + 1);
+      ASSERT_FALSE(Overlap(graph, sizes, ends));
+    }
   }
 }
 
