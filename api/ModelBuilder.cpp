@@ -266,6 +266,7 @@ QuirenResultCode ModelBuilder::Finish() {
       operand.valuePointer = constantCopyPool.data() + operand.location.offset;
     }
   }
+  graph.operands.shrink_to_fit();  // it stays as long as what is compiled from it
   if (Debugs(kDebugModel)) DumpModel(*this);
   finished = true;
   return QUIREN_NO_ERROR;

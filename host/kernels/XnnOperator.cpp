@@ -43,6 +43,21 @@ std::optional<uint32_t> PaddingAfter(int64_t in, int64_t before, int64_t window,
   return -after < stride ? std::optional<uint32_t>(0) : std::nullopt;
 }
 
+// The filter as it is when so many neighbouring columns are one pixel of more channels. Rows that
+// end within a pixel are filled up with zeros.
+Tensor JoinColumns(const Tensor& filter, int32_t columns, std::vector<uint8_t>& data) {
+  Tensor joined = filter;
+  joined.shape[2] = (filter.shape[2] - 1) / columns + 1;
+  joined.shape[3] = filter.shape[3] * columns;
+  data.assign(joined.Bytes(), static_cast<uint8_t>(filter.zeroPoint));
+  joined.data = data.data();
+  const int64_t row = filter.shape.Count(2, 4), joinedRow = joined.shape.Count(2, 4);
+  for (int64_t i = 0; i < filter.shape.Count(0, 2); ++i) {
+    std::copy_n(filter.As<uint8_t>() + i * row, row, joined.As<uint8_t>() + i * joinedRow);
+  }
+  return joined;
+}
+
 // Builds the XNNPACK operator for one operation on data of type T.
 template <class T>
 class Builder {
@@ -137,9 +152,8 @@ class Builder {
   // Calls create(function, arguments...) with XNNPACK's function for this pair of data and filter,
   // and the arguments that all operations with a filter share.
   template <class OfFloat, class OfUnsigned, class OfSigned, class OfChannels, class Create>
-  void WithFilter(OfFloat ofFloat, OfUnsigned ofUnsigned, OfSigned ofSigned, OfChannels ofChannels,
-                  Create create) {
-    const Tensor& filter = *call_.inputs[1];
+  void WithFilter(const Tensor& filter, OfFloat ofFloat, OfUnsigned ofUnsigned, OfSigned ofSigned,
+                  OfChannels ofChannels, Create create) {
     const void* bias = call_.inputs[2]->data;
     if constexpr (!kQuantised) {
       create(ofFloat, filter.As<float>(), static_cast<const float*>(bias), low_, high_);
@@ -183,31 +197,48 @@ class Builder {
     }
   }
 
+  // How many columns a stride passes over at once. Images of few channels take XNNPACK less memory
+  // and time when those are one pixel: it looks at eight channels at a time.
+  int32_t JoinableColumns() const {
+    const int32_t columns = attributes_.stride.width;
+    const bool fits = kQuantised && call_.op == Op::kConv2D && attributes_.groups == 1 &&
+                      attributes_.dilation.width == 1 && x_->shape[3] <= 8 / columns &&
+                      x_->shape[2] % columns == 0 && attributes_.padding.left % columns == 0;
+    return fits ? columns : 1;
+  }
+
   void Convolution() {
+    const int32_t joined = JoinableColumns();
+    std::vector<uint8_t> joinedFilter;
+    const Tensor filter =
+        joined > 1 ? JoinColumns(*call_.inputs[1], joined, joinedFilter) : *call_.inputs[1];
     const Shape& in = x_->shape;
-    const Shape& filter = call_.inputs[1]->shape;
+    const int32_t height = filter.shape[1], width = filter.shape[2];
+    const size_t channels = in[3] * joined, outputs = y_->shape[3];
     const Padding& padding = attributes_.padding;
-    const Size &stride = attributes_.stride, &dilation = attributes_.dilation;
+    const int32_t left = padding.left / joined;
+    const Size& dilation = attributes_.dilation;
+    const Size stride{attributes_.stride.width / joined, attributes_.stride.height};
     const bool depthwise = call_.op == Op::kDepthwiseConv2D;
-    const auto bottom = PaddingAfter(in[1], padding.top, Reach(filter[1], dilation.height),
+    const auto bottom = PaddingAfter(in[1], padding.top, Reach(height, dilation.height),
                                      stride.height, y_->shape[1]);
-    const auto right = PaddingAfter(in[2], padding.left, Reach(filter[2], dilation.width),
+    const auto right = PaddingAfter(in[2] / joined, left, Reach(width, dilation.width),
                                     stride.width, y_->shape[2]);
     if (!bottom || !right) return;
     const size_t groups = depthwise ? in[3] : attributes_.groups;
-    const size_t outputs = y_->shape[3];
-    WithFilter(xnn_create_convolution2d_nhwc_f32, xnn_create_convolution2d_nhwc_qu8,
+    WithFilter(filter, xnn_create_convolution2d_nhwc_f32, xnn_create_convolution2d_nhwc_qu8,
                xnn_create_convolution2d_nhwc_qs8, xnn_create_convolution2d_nhwc_qc8,
                [&](auto create, auto... arguments) {
-                 create(padding.top, *right, *bottom, padding.left, filter[1], filter[2],
-                        stride.height, stride.width, dilation.height, dilation.width, groups,
-                        in[3] / groups, outputs / groups, in[3], outputs, arguments...,
+                 create(padding.top, *right, *bottom, left, height, width, stride.height,
+                        stride.width, dilation.height, dilation.width, groups, channels / groups,
+                        outputs / groups, channels, outputs, arguments...,
                         depthwise ? XNN_FLAG_DEPTHWISE_CONVOLUTION : 0, &op_);
-                 const bool perChannel = !call_.inputs[1]->scales.empty();
                  if constexpr (std::is_same_v<T, int8_t>) {
-                   if (perChannel) return SetUpImage(xnn_setup_convolution2d_nhwc_qc8);
+                   if (!filter.scales.empty()) {
+                     return SetUpImage(xnn_setup_convolution2d_nhwc_qc8, joined);
+                   }
                  }
-                 SetUpImage(PICK(xnn_setup_convolution2d_nhwc));
+                 SetUpImage(PICK(xnn_setup_convolution2d_nhwc), joined);
                });
   }
 
@@ -229,8 +260,9 @@ class Builder {
     if (y_->shape[1] < stride.height || y_->shape[2] < stride.width) return;
     const auto bottom = static_cast<uint32_t>(std::max<int64_t>(-height, 0));
     const auto right = static_cast<uint32_t>(std::max<int64_t>(-width, 0));
-    WithFilter(xnn_create_deconvolution2d_nhwc_f32, xnn_create_deconvolution2d_nhwc_qu8,
-               xnn_create_deconvolution2d_nhwc_qs8, nullptr, [&](auto create, auto... arguments) {
+    WithFilter(*call_.inputs[1], xnn_create_deconvolution2d_nhwc_f32,
+               xnn_create_deconvolution2d_nhwc_qu8, xnn_create_deconvolution2d_nhwc_qs8, nullptr,
+               [&](auto create, auto... arguments) {
                  create(padding.top, right, bottom, padding.left, filter[1], filter[2],
                         stride.height, stride.width, dilation.height, dilation.width, 1, in[3],
                         filter[0], in[3], filter[0], arguments..., 0, &op_);
@@ -247,8 +279,9 @@ class Builder {
   void FullyConnected() {
     const Shape& filter = call_.inputs[1]->shape;
     const size_t outputs = filter[0], inputs = filter[1];
-    WithFilter(xnn_create_fully_connected_nc_f32, xnn_create_fully_connected_nc_qu8,
-               xnn_create_fully_connected_nc_qs8, nullptr, [&](auto create, auto... arguments) {
+    WithFilter(*call_.inputs[1], xnn_create_fully_connected_nc_f32,
+               xnn_create_fully_connected_nc_qu8, xnn_create_fully_connected_nc_qs8, nullptr,
+               [&](auto create, auto... arguments) {
                  create(inputs, outputs, inputs, outputs, arguments..., 0, &op_);
                });
     SetUpRows(PICK(xnn_setup_fully_connected_nc), x_->Count() / inputs);
@@ -388,9 +421,10 @@ class Builder {
   }
 
   template <class SetUp>
-  void SetUpImage(SetUp setup) {
-    setup_ = [x = x_, y = y_, setup](xnn_operator_t op, pthreadpool_t pool) {
-      return setup(op, x->shape[0], x->shape[1], x->shape[2], x->As<T>(), y->As<T>(), pool);
+  void SetUpImage(SetUp setup, int32_t joined = 1) {
+    setup_ = [x = x_, y = y_, setup, joined](xnn_operator_t op, pthreadpool_t pool) {
+      return setup(op, x->shape[0], x->shape[1], x->shape[2] / joined, x->As<T>(), y->As<T>(),
+                   pool);
     };
   }
 

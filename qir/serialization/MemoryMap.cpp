@@ -116,7 +116,7 @@ MemoryMap MemoryMap::Build(const std::map<uint64_t, ObjectEntry>& objects,
   MemoryMap map;
   map.mBufferMap = std::move(buffers);
   std::ranges::stable_sort(map.mBufferMap, {}, &BufferRecord::id);
-  map.mObjectMap.reserve(objects.size());
+  map.mObjectMap.reserve(objects.size() + 1);  // the code follows
   for (const auto& [id, entry] : objects) {
     const auto buffer =
         std::ranges::lower_bound(map.mBufferMap, entry.bufferId, {}, &BufferRecord::id);

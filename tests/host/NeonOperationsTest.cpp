@@ -72,6 +72,13 @@ const Case kCases[] = {
      {2, 5, 12, 7},
      NeonConvolutionWords{0, 0, 1, 1, 1, 2, 1, 1},
      {0.5f}},
+    // A stride over whole pairs of columns, and a filter that ends within one.
+    {Code::CONV_2D,
+     "fhus",
+     {Data({2, 9, 14, 3}), Filter({7, 3, 3, 3}), Bias(7)},
+     {2, 9, 8, 7},
+     NeonConvolutionWords{1, 1, 2, 1, 2, 1, 1, 1},
+     {0.5f}},
     {Code::DEPTHWISE_CONV_2D,
      "fhus",
      {Data(kImage), Filter({1, 3, 3, 15}), Bias(15)},
