@@ -20,13 +20,13 @@ void Log(int priority, const std::string& text) {
   __android_log_write(priority, "VELNORALIB", text.c_str());
 }
 
-void* Open(std::atomic<void*>& library, const char* name) {
+void* Open(std::atomic<void*>& library, const char* name, int failurePriority) {
   void* handle = dlopen(name, RTLD_LAZY);
   library = handle;
   if (handle) {
     Log(kDebug, fmt::format("Velnora : open library {}\n", name));
   } else if (const char* error = dlerror()) {
-    Log(kDebug, fmt::format("unable to open library {}, with error {}\n", name, error));
+    Log(failurePriority, fmt::format("unable to open library {}, with error {}\n", name, error));
   }
   return handle;
 }
@@ -44,7 +44,7 @@ void* FindSymbol(void* handle, const char* name) {
 
 }  // namespace
 
-void* OpenUtilsLibrary(const char* name) { return Open(utilsLibrary, name); }
+void* OpenUtilsLibrary(const char* name) { return Open(utilsLibrary, name, kDebug); }
 
 void* GetUtilsLibrary() {
   if (void* handle = utilsLibrary) return handle;
@@ -56,7 +56,7 @@ void* GetUtilsLibrarySymbol(const char* name) { return FindSymbol(GetUtilsLibrar
 
 void* LoadHmpSymbol(const char* name) {
   void* handle = hmpLibrary;
-  return FindSymbol(handle ? handle : Open(hmpLibrary, "libvelnorahmp.vyk.so"), name);
+  return FindSymbol(handle ? handle : Open(hmpLibrary, "libvelnorahmp.vyk.so", kError), name);
 }
 
 }  // namespace quiren

@@ -7,6 +7,7 @@
 #include <deque>
 #include <memory>
 #include <optional>
+#include <stdexcept>
 #include <unordered_map>
 
 #include "host/platform/StandInLog.h"
@@ -247,7 +248,9 @@ Op GetActivation(const ArmnnActivationParams& params) {
     case ArmnnActivation::kReLu:
       return Op::kRelu;
     case ArmnnActivation::kBoundedReLu:
-      return params.a == 6 ? Op::kRelu6 : Op::kRelu1;
+      if (params.a == 6 && params.b == 0) return Op::kRelu6;
+      if (params.a == 1 && params.b == -1) return Op::kRelu1;
+      break;
     case ArmnnActivation::kSqrt:
       return Op::kSqrt;
     case ArmnnActivation::kElu:
@@ -255,7 +258,7 @@ Op GetActivation(const ArmnnActivationParams& params) {
     case ArmnnActivation::kHardSwish:
       return Op::kHardSwish;
   }
-  return Op::kConvert;
+  throw std::invalid_argument("there is no such activation");
 }
 
 Op GetUnary(const ArmnnUnaryParams& params) {
@@ -267,7 +270,7 @@ Op GetUnary(const ArmnnUnaryParams& params) {
     case ArmnnUnary::kNeg:
       return Op::kNeg;
   }
-  return Op::kConvert;
+  throw std::invalid_argument("there is no such unary operation");
 }
 
 Op GetPooling(const ArmnnPoolingParams& params) {
@@ -279,7 +282,7 @@ Op GetPooling(const ArmnnPoolingParams& params) {
     case ArmnnPooling::kL2:
       return Op::kL2Pool;
   }
-  return Op::kMaxPool;
+  throw std::invalid_argument("there is no such pool");
 }
 
 std::vector<ArmnnOperand> PointToEach(ArmnnOperand first, uint32_t count) {

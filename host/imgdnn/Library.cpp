@@ -106,11 +106,13 @@ struct Object {
   std::vector<Port> inputs, outputs;
 };
 
-Table<Context> contexts;
-Table<Network> networks;
-Table<Object> objects;
-Table<Memory> memories;
-Table<Binding> bindings;
+// Never destroyed: a process that ends may release what it has after this library's own objects
+// have gone.
+auto& contexts = *new Table<Context>;
+auto& networks = *new Table<Network>;
+auto& objects = *new Table<Object>;
+auto& memories = *new Table<Memory>;
+auto& bindings = *new Table<Binding>;
 
 // Lets `add` make a tensor from the builder of the network and the network's tensors.
 template <class F>

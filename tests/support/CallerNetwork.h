@@ -54,16 +54,28 @@ class CallerNetwork {
     return classes;
   }
 
+  // What was stored, ready to run.
+  class Restored {
+   public:
+    explicit Restored(const std::vector<uint8_t>& stored) {
+      EXPECT_EQ(QuirenModel_restoreFromCompiledNetwork(&model_, &compilation_, stored.data(),
+                                                       stored.size()),
+                QUIREN_NO_ERROR);
+    }
+    Restored(const Restored&) = delete;
+    ~Restored() {
+      QuirenCompilation_free(compilation_);
+      QuirenModel_free(model_);
+    }
+    QuirenCompilation* GetCompilation() const { return compilation_; }
+
+   private:
+    QuirenModel* model_ = nullptr;
+    QuirenCompilation* compilation_ = nullptr;
+  };
+
   static std::vector<float> RunStored(const std::vector<uint8_t>& stored) {
-    QuirenModel* model = nullptr;
-    QuirenCompilation* compilation = nullptr;
-    EXPECT_EQ(
-        QuirenModel_restoreFromCompiledNetwork(&model, &compilation, stored.data(), stored.size()),
-        QUIREN_NO_ERROR);
-    const std::vector<float> classes = Compute(compilation);
-    QuirenCompilation_free(compilation);
-    QuirenModel_free(model);
-    return classes;
+    return Compute(Restored(stored).GetCompilation());
   }
 
   static std::vector<float> Compute(QuirenCompilation* compilation) {

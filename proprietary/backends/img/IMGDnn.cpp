@@ -302,7 +302,9 @@ Handle IMGDnn::AddMean(const MeanLayer& layer) {
   }
   const Handle result = Add(library_.imgdnnNetworkReduceOp, GetInput(layer, 0),
                             ReduceOperation::kMean, axes.data(), axes.size());
-  return layer.keepDims ? Reshape(result, layer.GetOutput()->shape) : result;
+  // Of a whole tensor the library leaves no dimension, the graph one.
+  const Shape& output = layer.GetOutput()->shape;
+  return layer.keepDims || output.GetNumElements() == 1 ? Reshape(result, output) : result;
 }
 
 Handle IMGDnn::AddResize(const ResizeLayer& layer) {

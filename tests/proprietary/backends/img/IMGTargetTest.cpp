@@ -66,6 +66,8 @@ TEST_F(IMGTargetTest, RunsEveryOtherLayer) {
   AddOutput(Add<TransposeLayer>(floats({6, 4, 8, 4}), {x, MakeInts({2, 0, 3, 1})}));
   AddOutput(Add<MeanLayer>(floats({4, 8}), {x, MakeInts({1, -2})}, false));
   AddOutput(Add<MeanLayer>(floats({4, 1, 6, 1}), {x, MakeInts({-1, 1})}, true));
+  Tensor* mean = Add<MeanLayer>(floats({1}), {x, MakeInts({0, 1, 2, 3})}, false);
+  AddOutput(Add<ConcatLayer>(floats({2}), {mean, mean}, 0u));
   AddOutput(Add<ResizeLayer>(floats({4, 7, 9, 8}), {x}, ResizeMode::kBilinear, false, false));
   AddOutput(Add<ResizeLayer>(floats({4, 2, 9, 8}), {x}, ResizeMode::kNearest, false, false));
   AddOutput(Add<DepthToSpaceLayer>(floats({4, 8, 12, 2}), {x}, 2));
