@@ -48,7 +48,7 @@ class CommandReader {
   static bool CheckVersion(const CommandHeader& header) {
     const uint64_t version = uint64_t{header.version} << 32 | header.magic;
     if (version == kDlaVersion) return true;
-    LogError("wrong magic num: expect {}, but this buffer is {}", kDlaVersion, version);
+    LogError("wrong magic num: expect{}, but this buffer is {}", kDlaVersion, version);
     return false;
   }
 
@@ -92,7 +92,7 @@ class CommandReader {
     OptionalDataHeader section;
     if (!Take(section)) return false;
     if (section.category != OptionalData::EXTRA_PARAM) {
-      kChecker.LogProblem(fmt::format(" OptionalData category should be EXTRA_PARAM but got {}",
+      kChecker.LogProblem(fmt::format(" OptionalData category should be EXTRA_PARAM but got{}",
                                       OptionalDataToString(section.category)));
       return false;
     }

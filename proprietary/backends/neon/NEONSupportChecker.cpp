@@ -117,6 +117,11 @@ void NEONSupportChecker::VisitArgMinMaxBase(const ArgMinMaxBase& layer) {
   if (!report.NeedKnownShapes()) return;
   report.NeedType(report.in, kDataTypes);
   report.NeedType(report.out, kInt32);
+  const Shape &in = report.in, &out = report.out;
+  report.Need(
+      layer.axis < in.GetRank() &&
+          in.GetNumElements64() == out.GetNumElements64().value_or(0) * in[size_t{layer.axis}],
+      "Output Shape is not matched");
   if (report.NeedRank({&report.in, &report.out})) AskDriver(layer, report);
 }
 
@@ -201,7 +206,11 @@ void NEONSupportChecker::VisitSpaceToDepthLayer(const SpaceToDepthLayer& layer) 
 void NEONSupportChecker::CheckOperands(const TwoOperandLayer& layer, LayerReport& report) {
   const Shape& first = layer.GetFirstInput()->shape;
   const Shape& second = layer.GetSecondInput()->shape;
-  report.NeedBroadcast(first, second);
+  if (report.NeedBroadcast(first, second)) {
+    report.Need(
+        GetBroadcastMultiples(report.out, first) && GetBroadcastMultiples(report.out, second),
+        "Input dimensions cannot broadcast to output dimensions");
+  }
   if (report.NeedRank({&first, &second, &report.out})) AskDriver(layer, report);
 }
 

@@ -190,7 +190,7 @@ TEST_F(CommandTest, AForeignBufferIsNotRead) {
   bytes[8] = 1;
   EXPECT_FALSE(DecodeCommands(bytes));
   EXPECT_THAT(host::TakeLogTexts(),
-              ElementsAre(HasSubstr("wrong magic num: expect 2316258822155363662, but this")));
+              ElementsAre(HasSubstr("wrong magic num: expect2316258822155363662, but this")));
 }
 
 // However a stored buffer is damaged, reading it ends, and in its own memory.

@@ -68,6 +68,14 @@ TEST_F(SupportTest, Reasons) {
   EXPECT_EQ(Check(Add<LessLayer>(Shape(DataType::Boolean, x->shape), {x, x})), "");
   EXPECT_EQ(Check(Add<LessLayer>({x, x})),
             "unsupported data type: Float32\nNEON Kernal not support\n");
+  Tensor* row = AddInput({4, 1});
+  EXPECT_EQ(Check(Add<ElementWiseAddLayer>(shape({1, 4, 4, 2}), {row, x})), "");
+  EXPECT_EQ(Check(Add<ElementWiseAddLayer>(shape({4, 1}), {row, row})), "");
+  EXPECT_EQ(Check(Add<ElementWiseAddLayer>(shape({4}), {row, row})),
+            "Input dimensions cannot broadcast to output dimensions\n");
+  EXPECT_EQ(Check(Add<ArgMaxLayer>(Shape(DataType::Int32, {1, 4, 2}), {x}, 2u)), "");
+  EXPECT_EQ(Check(Add<ArgMaxLayer>(Shape(DataType::Int32, {1, 4, 4}), {x}, 2u)),
+            "Output Shape is not matched\n");
   EXPECT_EQ(Check(Add<ConcatLayer>({x, x}, 4u)), "Axis is greater than input dimension\n");
   EXPECT_EQ(Check(Add<ConcatLayer>(shape({1, 8, 4, 2}), {x, x}, 1u)), "");
   EXPECT_EQ(Check(Add<MeanLayer>(shape({1, 4, 4}), {x, MakeInts({-1, 3})}, false)), "");
