@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <iterator>
 #include <set>
 #include <tuple>
 
@@ -25,20 +24,20 @@ constexpr uint32_t kWakeIspId = 31;
 // From the position of a layer to that of one which needs its result.
 using Span = std::pair<uint32_t, uint32_t>;
 
-// Spans that overlap can do with one signal, behind the later start and before the earlier end.
-std::set<Span> JoinOverlaps(std::set<Span> spans) {
-  while (true) {
-    std::set<Span> joined, overlapping;
-    for (auto a = spans.begin(); a != spans.end(); ++a) {
-      for (auto b = std::next(a); b != spans.end() && b->first < a->second; ++b) {
-        joined.emplace(b->first, std::min(a->second, b->second));
-        overlapping.insert({*a, *b});
-      }
+// Spans that overlap can do with one signal, behind the last start before the next end.
+std::vector<Span> JoinOverlaps(const std::vector<Span>& spans) {
+  std::set<std::pair<uint32_t, bool>> edges;  // an end comes before a start at the same position
+  for (const auto& [from, to] : spans) edges.insert({{from, true}, {to, false}});
+  std::vector<Span> joined;
+  std::optional<uint32_t> start;
+  for (const auto& [position, isStart] : edges) {
+    if (isStart) {
+      start = position;
+    } else if (start) {
+      joined.emplace_back(*std::exchange(start, std::nullopt), position);
     }
-    if (overlapping.empty()) return spans;
-    std::ranges::set_difference(spans, overlapping, std::inserter(joined, joined.end()));
-    spans = std::move(joined);
   }
+  return joined;
 }
 
 }  // namespace
@@ -71,7 +70,7 @@ bool InsertHSESMPPass::InitializeHSE() {
 bool InsertHSESMPPass::FindPairsInsideBranches() {
   const std::vector<Layer*> layers = NumberLayers(couple_.graph);
   // By branch, and by the targets on both sides.
-  std::map<std::tuple<uint32_t, TargetId::Kind, TargetId::Kind>, std::set<Span>> crossings;
+  std::map<std::tuple<uint32_t, TargetId::Kind, TargetId::Kind>, std::vector<Span>> crossings;
   for (const Layer& user : couple_.GetInterval()) {
     if (IsBranchStartLayer(context_, user)) continue;
     const TargetId::Kind target = couple_.hints.GetHintTarget(user);
@@ -89,7 +88,7 @@ bool InsertHSESMPPass::FindPairsInsideBranches() {
         LogWarning("Encounter layer which lacks branchID");
         return Fail("ExtractDefUseInfo failed");
       }
-      crossings[{static_cast<uint32_t>(branch->integer), source, target}].emplace(
+      crossings[{static_cast<uint32_t>(branch->integer), source, target}].emplace_back(
           GetLocation(context_, *producer), GetLocation(context_, user));
     }
   }

@@ -87,10 +87,12 @@ class ISPPassTest : public test::GraphTest {
  protected:
   ISPPassTest() {
     targets.Add(TargetId::QVM, [](const Layer&) { return false; });
-    targets.Add(TargetId::ZUNA_3_0,
-                [](const Layer& layer) { return !layer.Is<qir::RGBToBayerLayer>(); });
+    targets.Add(TargetId::ZUNA_3_0, [](const Layer& layer) {
+      return !layer.Is<qir::RGBToBayerLayer, qir::ElementWiseAddLayer>();
+    });
     targets.Add(TargetId::EDMA_3_0, [](const Layer& layer) {
-      return layer.Is<qir::RGBToBayerLayer, qir::WaitLayer, qir::WakeLayer, qir::OutputLayer>();
+      return layer.Is<qir::RGBToBayerLayer, qir::ElementWiseAddLayer, qir::WaitLayer,
+                      qir::WakeLayer, qir::OutputLayer>();
     });
   }
 
@@ -108,7 +110,8 @@ class ISPPassTest : public test::GraphTest {
             context.CreateAnnotation(qir::AnnotationKind::Int64, row * 2 + column));
   }
 
-  void AddTiledGraph(int32_t rows, int32_t columns, bool bayer = true, uint32_t lastHeight = 4) {
+  void AddTiledGraph(int32_t rows, int32_t columns, bool bayer = true, uint32_t lastHeight = 4,
+                     bool sums = false) {
     const qir::Dimensions tile{1, 4, 8, 4};
     const uint32_t height = 4 * (rows - 1) + lastHeight, width = 8 * columns;
     Tensor* input = AddInput({1, height, width, 4});
@@ -125,9 +128,11 @@ class ISPPassTest : public test::GraphTest {
         Tensor* relu = Add<qir::ReLULayer>({slice});
         SetNote(context, *slice->GetProducer(), "IsBranchStartLayer",
                 context.CreateBoolAnnotation());
-        for (Tensor* result : {slice, relu}) NoteTile(*result->GetProducer(), row, column);
+        line.push_back(sums ? Add<qir::ElementWiseAddLayer>({slice, relu}) : relu);
+        for (Tensor* result : {slice, relu, line.back()}) {
+          NoteTile(*result->GetProducer(), row, column);
+        }
         if (!first) first = slice->GetProducer();
-        line.push_back(relu);
       }
       joined.push_back(Join(line, {1, line[0]->shape[1], width, 4}, 2));
     }
@@ -260,6 +265,13 @@ TEST_F(ISPPassTest, ALastRowWithoutPartnerIsCoupledToo) {
   ASSERT_TRUE(Run("isp:smp:2"));
   EXPECT_EQ(Describe(2, 0),
             "Wait30@1 Slice@1 ReLU@1 Wake7@1 Wait7@4 RGBToBayer@4 Wake31@4 Output@4 ");
+}
+
+TEST_F(ISPPassTest, WhatCrossesTogetherSharesASignal) {
+  AddTiledGraph(4, 2, false, 4, true);
+  ASSERT_TRUE(Run("isp:smp:2"));
+  EXPECT_EQ(Describe(1, 0),
+            "Wait0@2 Slice@2 ReLU@2 Wake9@2 Wait9@4 ElementWiseAdd@4 Wake31@4 Output@4 ");
 }
 
 TEST_F(ISPPassTest, OnlyEdgesMayBeSmaller) {
