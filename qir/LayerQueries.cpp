@@ -44,7 +44,7 @@ bool HasExpectedLinks(const Layer& layer) {
 
 bool IsChannelwise(const Dimensions& a, const Dimensions& b) {
   if (a.Back() == kDynamic || b.IsDynamic()) return false;
-  return HasSingleElement(b) || (b.Back() == a.Back() && b.GetNumElements() == a.Back());
+  return HasSingleElement(b) || (b.Back() == a.Back() && b.GetNumElements64() == a.Back());
 }
 
 Constant* MakeAxesConstant4D(Context& context, const Constant& axes, uint32_t rank) {
@@ -60,13 +60,13 @@ Constant* MakeAxesConstant4D(Context& context, const Constant& axes, uint32_t ra
 }
 
 QuantInfo ShiftZeroPoints(const QuantInfo& quant, Context& context, int32_t delta) {
+  const auto shift = [&](double zeroPoint) { return SaturatingCast<int32_t>(zeroPoint + delta); };
   if (!quant.HasVaryingOffsets()) {
-    const int32_t shifted = quant.GetZeroPoint() + delta;
+    const int32_t shifted = shift(quant.GetZeroPoint());
     return QuantInfo(quant.GetScales(), shifted);
   }
   auto shifted = context.AllocateArray<int32_t>(quant.GetZeroPoints().size());
-  llvm::transform(quant.GetZeroPoints(), shifted.begin(),
-                  [&](int32_t zeroPoint) { return zeroPoint + delta; });
+  llvm::transform(quant.GetZeroPoints(), shifted.begin(), shift);
   return QuantInfo(quant.GetScales(), shifted);
 }
 

@@ -39,10 +39,10 @@ Constant* RescaleBias(Context& context, const Layer& layer) {
                   [&](float filterScale) { return inputScale * filterScale; });
   auto newValues = context.AllocateArray<int32_t>(values.size());
   for (size_t i = 0; i < values.size(); ++i) {
-    const int32_t zeroPoint = ForChannel(zeroPoints, i);
+    const int64_t zeroPoint = ForChannel(zeroPoints, i);
     const float real = ForChannel(scales, i) * static_cast<float>(values[i] - zeroPoint);
-    const float steps = std::round(real / ForChannel<float>(newScales, i));
-    newValues[i] = SaturatingCast<int32_t>(steps) + zeroPoint;
+    const double steps = std::round(real / ForChannel<float>(newScales, i));
+    newValues[i] = SaturatingCast<int32_t>(steps + zeroPoint);
   }
   return context.CreateConstant(
       {DataType::Int32Symmetric, bias.shape, QuantInfo(newScales, zeroPoints)}, newValues.data());

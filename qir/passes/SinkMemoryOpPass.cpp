@@ -37,7 +37,7 @@ void Swap(Layer& memoryOp, Layer& user, InputLink& use) {
   Tensor* computed = user.GetOutput();
   Tensor* input = memoryOp.GetInput(0);
   moved->shape.type = computed->shape.type;
-  if (moved->shape.IsQuantized()) moved->shape.quant = computed->shape.quant;
+  moved->shape.quant = computed->shape.quant;
   computed->shape.SetDimensions(input->shape);
   use.Set(input);
   computed->ReplaceAllUsesWith(moved);

@@ -53,7 +53,8 @@ bool Check(const SliceLayer& layer) {
   }
   const auto begin = GetValues(layer, 1), sizes = GetValues(layer, 2);
   for (uint32_t i = 0; i < input.GetRank(); ++i) {
-    const int64_t size = sizes[i] == -1 ? int64_t{input[i]} - begin[i] : sizes[i];
+    const int64_t rest = input[i] == kDynamic ? kDynamic : int64_t{input[i]} - begin[i];
+    const int64_t size = sizes[i] == -1 ? rest : sizes[i];
     if (size != out[i]) {
       return Fail("The offset of slice size axis {} should be equal to output size: {}, now got {}",
                   i, out[i], size);

@@ -14,7 +14,9 @@ bool CheckLinks(const Layer& layer) {
     return validation::Fail("Unexpected number of inputs or results: {} and {}",
                             layer.GetNumInputs(), layer.GetNumOutputs());
   }
-  const bool mayLeaveOut = layer.Is<PadLayer, LSTMLayer, QLSTMV2Layer, CustomBase>();
+  // The parts of a composite answer for themselves.
+  const bool mayLeaveOut =
+      layer.Is<PadLayer, LSTMLayer, QLSTMV2Layer, CustomBase, CompositeLayer>();
   return validation::Require(mayLeaveOut || !llvm::is_contained(layer.GetInputTensors(), nullptr),
                              "An input is missing");
 }

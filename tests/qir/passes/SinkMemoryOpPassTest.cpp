@@ -48,6 +48,14 @@ TEST_F(SinkMemoryOpPassTest, StaysBeforeWhatDependsOnThePlace) {
   EXPECT_EQ(Kinds(), kinds);
 }
 
+TEST_F(SinkMemoryOpPassTest, FloatsForgetWhatTheyWereQuantisedWith) {
+  Tensor* bytes = AddInput({DataType::UInt8Asymmetric, {2, 12}, 0.1f, 128});
+  Tensor* reshaped = Add<ReshapeLayer>({bytes->shape.type, {4, 6}, bytes->shape.quant}, {bytes});
+  Add<DequantizeLayer>({DataType::Float32, {4, 6}}, {reshaped});
+  SinkMemoryOpPass().Run(graph);
+  EXPECT_EQ(reshaped->shape, Shape(DataType::Float32, {4, 6}));
+}
+
 // The other operand is computed between the reshape and its reader.
 TEST_F(SinkMemoryOpPassTest, KeepsProducersBeforeTheirReaders) {
   Tensor* y = Reshape(x, {4, 6});

@@ -173,6 +173,8 @@ TEST(LayerRules, Movement) {
                               [](auto& l) { l.axis = 1, l.numGroups = 3; });
   Expect<SliceLayer>("f32[10] i32{3} i32{-1} -> f32[7]", "f32[10] i32{3} i32{-1} -> f32[6]",
                      "The offset of slice size axis 0 should be equal to output size: 6, now got 7");
+  Expect<SliceLayer>("f32[?] i32{3} i32{-1} -> f32[?]", "f32[?] i32{3} i32{-1} -> f32[6]",
+                     "The offset of slice size axis 0 should be equal to output size: 6, now got 4294967295");
   Expect<SliceLayer>("f32[10] i32{3} i32{2} -> f32[2]", "f32[10] i32{-1} i32{2} -> f32[2]",
                      "Invalid begin[0] : -1");
   Expect<StridedSliceLayer>("f32[10] i32{1} i32{3} -> f32[3]", "f32[10] i32{1} i32{3,3} -> f32[3]", kInputShapes);
