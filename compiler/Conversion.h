@@ -26,6 +26,9 @@ uint64_t MakeTransitLink(uint64_t tensorId);
 // Adds to a graph an input that comes by one link, what turns it from one layout into the other,
 // and an output that leaves by the second link, or else by that of the new tensor. Returns the
 // output's link, or nothing, and logs an ERROR line, for a tensor without an NHWC view.
+//
+// A cast stands before the relayout, which alone tells how the cast's operand lies in memory. A
+// target that runs conversions makes one layer of the two first: qir::CastRelayoutFusionPass.
 std::optional<uint64_t> AddConversion(qir::Graph& graph, const qir::Dimensions& dims,
                                       uint64_t inputLink, const TensorLayout& from,
                                       const TensorLayout& to,

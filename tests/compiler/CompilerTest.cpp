@@ -164,7 +164,8 @@ INSTANTIATE_TEST_SUITE_P(Waiting, RelaxationTest, testing::Bool());
 TEST_P(RelaxationTest, TheCallerStillSees32Bits) {
   Register({{TargetId::QVM, {.supports = Only<qir::CastLayer, qir::RelayoutLayer>()}},
             {TargetId::GPU, {.supports = Only<qir::SquareLayer>(), .suspends = GetParam()}},
-            {TargetId::NEON, {.supports = Only<qir::NegLayer>(), .suspends = GetParam()}}});
+            {TargetId::NEON,
+             {.supports = Only<qir::NegLayer>(), .paddedChannels = 8, .suspends = GetParam()}}});
   AddLayers({Add<qir::SquareLayer>, Add<qir::NegLayer>});
   ASSERT_EQ(Run({"--relax-fp32"}), CompileStatus::kSuccess);
   EXPECT_THAT(GetOrder(), ElementsAre("QVM", "GPU", "NEON", "QVM"));

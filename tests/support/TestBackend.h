@@ -5,6 +5,7 @@
 #include "compiler/EmissionProgress.h"
 #include "compiler/allocator/BufferMapping.h"
 #include "qir/Float16.h"
+#include "qir/passes/Passes.h"
 #include "runtime/Device.h"
 #include "runtime/Runtime.h"
 #include "tests/support/TestTarget.h"
@@ -40,6 +41,7 @@ class TestBackend : public TestTarget {
 
   compiler::Task Compile(qir::Graph& graph, Device&, std::ostream&,
                          const compiler::ExecutionPlan&) override {
+    qir::CastRelayoutFusionPass().Run(graph);
     if (traits_.suspends) return CompileInSteps(graph);
     return Finish(graph, dla::BuildIOOpndToTensorMap(graph), DeclareObjects(graph));
   }
