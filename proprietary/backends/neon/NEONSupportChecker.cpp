@@ -6,6 +6,7 @@
 
 #include "compiler/CompilerOptions.h"
 #include "proprietary/backends/neon/Operations.h"
+#include "qir/ShapeDerivation.h"
 
 namespace quiren::neon {
 
@@ -44,9 +45,14 @@ bool ArePositive(llvm::ArrayRef<int32_t> values, size_t count) {
 }
 
 void CheckBlocks(const Layer& layer, LayerReport& report) {
-  report.Need(ArePositive(GetConstantValues<int32_t>(layer.GetInput(1)), 2),
-              "Block size must be two positive constants");
-  report.Need(AsConstant(layer.GetInput(2)), "Paddings should be constant");
+  const bool isKnown = report.Need(ArePositive(GetConstantValues<int32_t>(layer.GetInput(1)), 2),
+                                   "Block size must be two positive constants") &&
+                       report.Need(AsConstant(layer.GetInput(2)), "Paddings should be constant");
+  if (!isKnown) return;
+  llvm::SmallVector<Dimensions, 3> inputs;
+  for (const Tensor* input : layer.GetInputTensors()) inputs.push_back(input->shape);
+  const auto results = DeriveOutputShapes(layer, inputs);
+  report.Need(results && results->front() == report.out, "Output Shape is not matched");
 }
 
 }  // namespace
