@@ -103,6 +103,7 @@ bool Check(const TransposeLayer& layer) {
                           "The permutation size should be equal to input rank.") &&
          CheckHasValues(layer, 1, rank) &&
          Require(IsPermutation(GetValues(layer, 1)), "Given permutation is invalid") &&
+         Require(Out(layer).GetRank() == rank, kOutputRank) &&
          CheckSameQuantization(In(layer), Out(layer));
 }
 

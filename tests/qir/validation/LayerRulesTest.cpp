@@ -161,6 +161,8 @@ TEST(LayerRules, Movement) {
                          "Given permutation is invalid");
   Expect<TransposeLayer>("f32[2,3] i32{1,0} -> f32[3,2]", "f32[2,3] i32[2] -> f32[3,2]",
                          "Input 1 should be a constant with 2 values");
+  Expect<TransposeLayer>("f32[2,3] i32{1,0} -> f32[?,2]", "f32[2,3] i32{1,0} -> f32[6]",
+                         "output rank is invalid");
   Expect<TileLayer>("f32[2,3] i32{1,2} -> f32[2,6]", "f32[2,3] i32{1,2} -> f32[2,3]",
                     "Output shape should be equal to input shape * multiples");
   Expect<FillLayer>("i32[2] f32 -> f32[2,3]", "i32[2] f32[2] -> f32[2,3]", "Value should be a scalar.");

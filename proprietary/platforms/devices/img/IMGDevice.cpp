@@ -88,8 +88,9 @@ bool IMGDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
   } else {
     LogError("IMG: the code of a result is damaged");
   }
+  const bool isReady = state->network != nullptr;
   result.mTargetData = std::move(state);
-  return true;
+  return isReady;
 }
 
 bool IMGDevice::Execute(dla::CompiledResult& result, const ExecutionOptions&, SubgraphQoSInfo*) {

@@ -10,7 +10,8 @@ class IMGDevice : public Device {
   explicit IMGDevice(const RuntimeSettings* settings);
 
   std::optional<std::string> CheckCompatibility(const dla::CompiledResult& result) override;
-  // Opens the network, for all inferences to come. When that fails, so does Execute.
+  // Opens the network, for all inferences to come. A cached one that can't be opened is compiled
+  // afresh.
   bool PreprocessCompiledResult(dla::CompiledResult& result) override;
   bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
                SubgraphQoSInfo* qos) override;

@@ -193,7 +193,7 @@ TEST_F(IMGBlobTest, HasItsPartsWhereFilesHaveThem) {
   EXPECT_THAT(offsets, ElementsAre(32, 48));
 }
 
-TEST_F(IMGBlobTest, WhatIsDamagedDoesNotRun) {
+TEST_F(IMGBlobTest, WhatIsDamagedIsRefused) {
   const struct {
     uint32_t offset, value;
   } damages[] = {{8, 40}, {8, ~0u}, {16, 2}, {20, ~0u}, {24, 25}, {40, ~0u}, {56, ~0u}, {60, 1000}};
@@ -203,12 +203,7 @@ TEST_F(IMGBlobTest, WhatIsDamagedDoesNotRun) {
     stored.clear();
     ASSERT_TRUE(runtime->WriteCompiledNetwork(stored));
     Word(offset) = original;
-    const auto other = Runtime::CreateDefault();
-    ASSERT_TRUE(other->RestoreCompiledNetwork(stored));
-    float values[6] = {};
-    ASSERT_TRUE(other->SetInferenceInput(0, values, sizeof(values)));
-    ASSERT_TRUE(other->SetInferenceOutput(0, values, sizeof(values)));
-    EXPECT_FALSE(other->Inference()) << offset << " " << value;
+    EXPECT_FALSE(Runtime::CreateDefault()->RestoreCompiledNetwork(stored)) << offset << " " << value;
   }
 }
 
