@@ -302,9 +302,8 @@ Handle IMGDnn::AddMean(const MeanLayer& layer) {
   }
   const Handle result = Add(library_.imgdnnNetworkReduceOp, GetInput(layer, 0),
                             ReduceOperation::kMean, axes.data(), axes.size());
-  // Of a whole tensor the library leaves no dimension, the graph one.
-  const Shape& output = layer.GetOutput()->shape;
-  return layer.keepDims || output.GetNumElements() == 1 ? Reshape(result, output) : result;
+  // The library leaves none of the reduced dimensions, the graph all of them, or one at least.
+  return Reshape(result, layer.GetOutput()->shape);
 }
 
 Handle IMGDnn::AddResize(const ResizeLayer& layer) {

@@ -2,6 +2,7 @@
 
 #include "proprietary/backends/img/IMGDnn.h"
 #include "qir/LayerQueries.h"
+#include "qir/ShapeDerivation.h"
 
 namespace quiren::img {
 namespace {
@@ -65,6 +66,18 @@ bool MayBeNonZero(const Tensor* operand) {
   return !constant || !constant->data || HasNonZeroData(*constant);
 }
 
+// The library gives a result the extents that follow from the operands; only for the kinds here it
+// is told those that the graph states.
+bool HasStatedExtents(const Layer& layer) {
+  if (layer.Is<MeanLayer, ReshapeLayer, ResizeLayer, StridedSliceLayer>()) return true;
+  llvm::SmallVector<Dimensions, 4> inputs;
+  for (const Tensor* input : layer.GetInputTensors()) {
+    inputs.push_back(input ? input->shape.dims() : Dimensions());
+  }
+  const auto results = DeriveOutputShapes(layer, inputs);
+  return results && results->front() == layer.GetOutput()->shape.dims();
+}
+
 // What of the layer the library can't do, or null.
 const char* FindUnsupported(const Layer& layer) {
   const auto isOpen = [&](uint32_t i) {
@@ -115,7 +128,10 @@ void IMGSupportChecker::VisitLayer(const Layer& layer) {
     if (!CanDescribe(output)) return rejectType(output);
   }
   if (!VerifyNoDynamicShape(layer)) return report.Reject("unsupported dynamic shape");
-  if (const char* feature = FindUnsupported(layer)) report.Reject("unsupported {}", feature);
+  if (const char* feature = FindUnsupported(layer)) {
+    return report.Reject("unsupported {}", feature);
+  }
+  if (!HasStatedExtents(layer)) report.Reject("unsupported extents of the result");
 }
 
 }  // namespace quiren::img

@@ -91,19 +91,6 @@ TEST_F(IMGTargetTest, RelaxedNetworksKeepTheTypesOfTheirResults) {
   ExpectSameNumbers(/*tolerance=*/0.02f, {"--relax-fp32"});
 }
 
-// A model may state a larger result than its operation has.
-TEST_F(IMGTargetTest, AResultThatIsOnlyWrittenInPartIsAFailure) {
-  Tensor* x = AddInput({1, 2, 2, 1});
-  AddOutput(Add<MaxPool2DLayer>({DataType::Float32, {1, 3, 2, 1}}, {x}, NNSize{1, 1}, NNSize{1, 1},
-                                NNPadding{}));
-  ASSERT_EQ(Compile(), compiler::CompileStatus::kSuccess);
-  ASSERT_TRUE(runtime->Prepare());
-  float input[4] = {}, output[6];
-  ASSERT_TRUE(runtime->SetInferenceInput(0, input, sizeof(input)));
-  ASSERT_TRUE(runtime->SetInferenceOutput(0, output, sizeof(output)));
-  EXPECT_FALSE(runtime->Inference());
-}
-
 TEST_F(IMGTargetTest, SaysWhatItDoesNotTake) {
   const Shape bytes(DataType::UInt8Asymmetric, {1, 2, 2, 4}, 0.5f, 3);
   const Shape floats(DataType::Float32, {1, 2, 2, 4});
@@ -119,17 +106,20 @@ TEST_F(IMGTargetTest, SaysWhatItDoesNotTake) {
   Add<PadLayer>({x, paddings, context.CreateFilledConstant({DataType::Float32, {}}, 1)});
   Add<PadLayer>({x, paddings, context.CreateFilledConstant({DataType::Float32, {}}, 0)});
   Add<ReLULayer>({AddInput({kDynamic, 2, 2, 4})});
+  Add<MaxPool2DLayer>({DataType::Float32, {1, 3, 2, 4}}, {x}, NNSize{1, 1}, NNSize{1, 1},
+                      NNPadding{});
 
   const CompilerOptions options = MakeOptions();
   const IMGTarget target(options);
   EXPECT_THAT(target.GetSupportedOperations(graph),
-              ElementsAre(false, false, false, true, false, false, false, true, false));
-  EXPECT_THAT(target.GetUnsupportedReasons(graph),
-              ElementsAre(" ├ IMG: unsupported data type: UInt8\n",
-                          " ├ IMG: unsupported data type: UInt8\n",
-                          " ├ IMG: unsupported data type: UInt8\n", "",
-                          " ├ IMG: unsupported operation\n", HasSubstr("aligned corners"),
-                          HasSubstr("pad value other than zero"), "", HasSubstr("dynamic shape")));
+              ElementsAre(false, false, false, true, false, false, false, true, false, false));
+  EXPECT_THAT(
+      target.GetUnsupportedReasons(graph),
+      ElementsAre(" ├ IMG: unsupported data type: UInt8\n",
+                  " ├ IMG: unsupported data type: UInt8\n",
+                  " ├ IMG: unsupported data type: UInt8\n", "", " ├ IMG: unsupported operation\n",
+                  HasSubstr("aligned corners"), HasSubstr("pad value other than zero"), "",
+                  HasSubstr("dynamic shape"), HasSubstr("extents")));
 }
 
 // Whatever a word of the network binary becomes, it is refused, or computes something inside of the
@@ -203,8 +193,18 @@ TEST_F(IMGBlobTest, WhatIsDamagedIsRefused) {
     stored.clear();
     ASSERT_TRUE(runtime->WriteCompiledNetwork(stored));
     Word(offset) = original;
-    EXPECT_FALSE(Runtime::CreateDefault()->RestoreCompiledNetwork(stored)) << offset << " " << value;
+    EXPECT_FALSE(Runtime::CreateDefault()->RestoreCompiledNetwork(stored))
+        << offset << " " << value;
   }
+}
+
+TEST_F(IMGBlobTest, AResultThatIsOnlyWrittenInPartIsAFailure) {
+  Word(24) -= sizeof(float);
+  ASSERT_TRUE(runtime->Prepare());
+  float values[6] = {};
+  ASSERT_TRUE(runtime->SetInferenceInput(0, values, sizeof(values)));
+  ASSERT_TRUE(runtime->SetInferenceOutput(0, values, sizeof(values)));
+  EXPECT_FALSE(runtime->Inference());
 }
 
 TEST_F(IMGBlobTest, OtherVersionsAreRefused) {
