@@ -100,7 +100,12 @@ class GraphConverter {
       if (result == MapResult::kNotTaken && allowUnknown) {
         result = MapUnknown(mapper_, operation.inputs, operation.outputs);
       }
-      if (result != MapResult::kMapped) return false;
+      if (result != MapResult::kMapped) {
+        LogError("operation {} is refused: {}, code {}, with {} inputs and {} outputs", i,
+                 GetOperationName(operation.type), operation.type, operation.inputs.size(),
+                 operation.outputs.size());
+        return false;
+      }
     }
     return true;
   }

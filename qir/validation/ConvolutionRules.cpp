@@ -149,7 +149,9 @@ bool Check(const BatchMatMulLayer& layer) {
          Require(out[column] == b[layer.adj_y ? row : column], kOutputShapeDiffers);
 }
 
-bool Check(const Pool2DBase& layer) { return CheckOutputTypeMatchesInput(layer); }
+bool Check(const Pool2DBase& layer) {
+  return CheckOutputTypeMatchesInput(layer) && CheckRanks(layer, 4, 4);
+}
 
 bool Check(const Pool3DBase& layer) {
   return CheckOutputTypeMatchesInput(layer) && CheckRanks(layer, 5, 5);

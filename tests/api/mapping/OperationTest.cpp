@@ -320,6 +320,9 @@ TEST(Operations, AreRefusedWithAReason) {
       ASSERT_FALSE(log.empty());
       EXPECT_EQ(log.back(), "ERROR: Fail to convert model");
       log.pop_back();
+      ASSERT_FALSE(log.empty());
+      EXPECT_THAT(log.back(), testing::StartsWith("ERROR: operation 0 is refused: "));
+      log.pop_back();
     } else {
       EXPECT_TRUE(layers.starts_with("UnknownLayer x0")) << layers;
     }

@@ -136,6 +136,8 @@ TEST(LayerRules, Convolutions) {
   Expect<BatchMatMulLayer>("f32[4,3] f32[5,4] -> f32[3,5]", "f32[4,3] f32[4,5] -> f32[3,5]", kInputShapes,
                            [](auto& l) { l.adj_x = l.adj_y = true; });
   Expect<MaxPool2DLayer>("f32[1,8,8,3] -> f32[1,4,4,3]", "f32[1,8,8,3] -> i8[1,4,4,3]", kOutputType);
+  Expect<AvgPool2DLayer>("f32[1,8,8,3] -> f32[1,4,4,3]", "f32[1,1,8,8,3] -> f32[1,1,4,4,3]",
+                         "input rank is invalid");
   Expect<MaxPool3DLayer>("f32[1,2,8,8,3] -> f32[1,1,4,4,3]", "f32[1,2,8,8,3] -> f32[1,4,4,3]",
                          "output rank is invalid");
 }
