@@ -44,7 +44,7 @@ class GraphConverter {
     for (uint32_t i = 0; i < record_.inputIndexes.size(); ++i) {
       const uint32_t index = record_.inputIndexes[i];
       const qir::Shape type = ConvertOperandType(context(), mapper_.operands[index]);
-      if (type.type == qir::DataType::Invalid) return false;
+      if (type.type == qir::DataType::Invalid) return RefuseOperand(index);
       mapper_.tensors[index] = graph_.AddInput(type, {i, 0, true});
     }
     return true;
@@ -52,9 +52,14 @@ class GraphConverter {
 
   bool AddConstants() {
     for (size_t i = 0; i < mapper_.operands.size(); ++i) {
-      if (!AddConstant(mapper_.operands[i], mapper_.tensors[i])) return false;
+      if (!AddConstant(mapper_.operands[i], mapper_.tensors[i])) return RefuseOperand(i);
     }
     return true;
+  }
+
+  bool RefuseOperand(size_t index) const {
+    LogError("operand {} is refused: its type is {}", index, mapper_.operands[index].type);
+    return false;
   }
 
   // Scalars need no tensor: mappings read their values.

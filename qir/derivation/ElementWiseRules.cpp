@@ -2,12 +2,20 @@
 #include "qir/derivation/Rules.h"
 
 namespace quiren::qir::derivation {
-
+// An operand is repeated along the axes where it has one element; they are aligned at the last.
 Results Derive(const TwoOperandLayer& layer, Inputs in) {
-  if (GetBroadcastMultiples(in[0], in[1])) return Answer({Wide(in[0])});
-  if (GetBroadcastMultiples(in[1], in[0])) return Answer({Wide(in[1])});
-  Fail("{}: Dimensions of input1 and input2 should be compatible.", layer.GetKindName());
-  return std::nullopt;
+  const bool isLonger = in[0].GetRank() >= in[1].GetRank();
+  Extents out = Wide(in[isLonger ? 0 : 1]);
+  const Dimensions& other = in[isLonger ? 1 : 0];
+  for (size_t i = 0; i < other.size(); ++i) {
+    int64_t& extent = out[out.size() - other.size() + i];
+    if (extent != other[i] && extent != 1 && other[i] != 1) {
+      Fail("{}: Dimensions of input1 and input2 should be compatible.", layer.GetKindName());
+      return std::nullopt;
+    }
+    if (extent == 1) extent = other[i];
+  }
+  return Answer({out});
 }
 
 Results Derive(const ChannelWiseBase& layer, Inputs in) {

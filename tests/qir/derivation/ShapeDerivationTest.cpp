@@ -36,6 +36,7 @@ TEST(ShapeDerivation, ElementWise) {
   EXPECT_EQ(Derive<PReluLayer>("f32[2,3] f32[3] -> f32[?,3]"), "<2 x 3>");
   EXPECT_EQ(Derive<TileLayer>("f32[2] i32{2} -> f32[4]"), "ERROR: TileLayer shape derivation is not supported.");
   EXPECT_EQ(Derive<ElementWiseAddLayer>("f32[1,4] f32[3,4] -> f32[3,4]"), "<3 x 4>");
+  EXPECT_EQ(Derive<ElementWiseAddLayer>("f32[1,4] f32[2,3,1] -> f32[?]"), "<2 x 3 x 4>");
   EXPECT_EQ(Derive<ElementWiseAddLayer>("f32[2,3] f32[4,3] -> f32[2,3]"),
             "ERROR: ElementWiseAddLayer: Dimensions of input1 and input2 should be compatible.");
   EXPECT_EQ(Derive<ChannelWiseMulLayer>("f32[1,2,2,8] f32[1,1,1,8] -> f32[1,2,2,8]"), "<1 x 2 x 2 x 8>");
