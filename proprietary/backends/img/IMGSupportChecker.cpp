@@ -69,7 +69,9 @@ bool MayBeNonZero(const Tensor* operand) {
 // The library gives a result the extents that follow from the operands; only for the kinds here it
 // is told those that the graph states.
 bool HasStatedExtents(const Layer& layer) {
-  if (layer.Is<MeanLayer, ReshapeLayer, ResizeLayer, StridedSliceLayer>()) return true;
+  if (layer.Is<FullyConnectedLayer, MeanLayer, ReshapeLayer, ResizeLayer, StridedSliceLayer>()) {
+    return true;
+  }
   llvm::SmallVector<Dimensions, 4> inputs;
   for (const Tensor* input : layer.GetInputTensors()) {
     inputs.push_back(input ? input->shape.dims() : Dimensions());

@@ -62,6 +62,7 @@ TEST_F(IMGTargetTest, RunsEveryOtherLayer) {
   AddOutput(Add<AvgPool2DLayer>({x}, NNSize{3, 3}, NNSize{1, 1}, NNPadding{1, 1, 1, 1}));
   AddOutput(Add<L2Pool2DLayer>(floats({4, 2, 5, 8}), {x}, NNSize{2, 2}, NNSize{1, 2}, NNPadding{}));
   AddOutput(Add<ConcatLayer>(floats({4, 4, 18, 8}), {x, x, x}, 2u));
+  AddOutput(AddConvolution<FullyConnectedLayer>(x, {5, 96}, {1, 8, 5}));
   AddOutput(Add<ReshapeLayer>(floats({8, 96}), {x}));
   AddOutput(Add<TransposeLayer>(floats({6, 4, 8, 4}), {x, MakeInts({2, 0, 3, 1})}));
   AddOutput(Add<MeanLayer>(floats({4, 8}), {x, MakeInts({1, -2})}, false));
