@@ -3,13 +3,9 @@
 
 #include "quiren/proprietary/neon/NeonDriver.h"
 
-#include <chrono>
-#include <cmath>
-#include <cstring>
 #include <deque>
-#include <thread>
 
-#include "bench/MobileNet.h"
+#include "bench/SideBySide.h"
 
 namespace quiren::bench {
 namespace {
@@ -122,36 +118,15 @@ class Records {
   std::deque<std::vector<uint64_t>> ids_;
 };
 
-double Milliseconds(const std::function<void()>& work) {
-  const auto start = std::chrono::steady_clock::now();
-  work();
-  return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start)
-      .count();
-}
-
-void Require(bool success) {
-  if (success) return;
-  std::fprintf(stderr, "The driver fails, or its results differ\n");
-  std::exit(1);
-}
-
-double Median(std::vector<double> values) {
-  std::nth_element(values.begin(), values.begin() + values.size() / 2, values.end());
-  return values[values.size() / 2];
-}
-
-struct Times {
-  double straight, driver, preparing;
+struct Figures : Times {
+  double preparing;
 };
 
-// Medians of one instance of each.
+// Of one instance of each.
 template <class T>
-Times Measure(const std::vector<Layer>& layers, const std::vector<Weights<T>>& weights,
-              size_t threads) {
-  std::vector<T> image(kImageSize * kImageSize * 3 + XNN_EXTRA_BYTES), classes(kClasses);
-  std::mt19937 random(2);
-  for (T& value : image) value = static_cast<T>(std::is_same_v<T, float> ? random() % 7 : random());
-
+Figures Measure(const std::vector<Layer>& layers, const std::vector<Weights<T>>& weights,
+                size_t threads) {
+  std::vector<T> image = MakeImage<T>(), classes(kClasses);
   StraightNetwork<T> straight(layers, weights, image.data(), threads);
   const Records<T> records(layers, weights);
   const std::vector<neon::NeonTensorDesc> tensors(records.tensors.begin(), records.tensors.end());
@@ -168,22 +143,9 @@ Times Measure(const std::vector<Layer>& layers, const std::vector<Weights<T>>& w
             NeonExecuteUidPrepareModel(driver, model));
   };
 
-  // In turns, so that whatever else the machine does hits both; with a pause between them, since
-  // the threads of the one spin on for a while when the other begins.
-  std::vector<double> theirs, ours;
-  const auto measure = [](std::vector<double>& times, const std::function<void()>& work) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    work();
-    for (int i = 0; i < 10; ++i) times.push_back(Milliseconds(work));
-  };
-  for (int turn = 0; turn < 6; ++turn) {
-    measure(theirs, [&] { straight.Run(); });
-    measure(ours, run);
-  }
-  Require(std::equal(classes.begin(), classes.end(), straight.Run(),
-                     [](T a, T b) { return std::abs(a - b) <= 1e-5f; }));
+  const Times times = RunSideBySide<T>(straight, run, classes);
   NeonDriverDelete(driver);
-  return {Median(theirs), Median(ours), preparing};
+  return {times, preparing};
 }
 
 // With several threads an instance keeps the luck it had when they were spread over the cores, up
@@ -193,10 +155,10 @@ void Compare(const char* name, const std::vector<Layer>& layers, size_t threads)
   const std::vector<Weights<T>> weights = MakeWeights<T>(layers);
   std::vector<double> theirs, ours, preparing;
   for (int instance = 0; instance < 5; ++instance) {
-    const Times times = Measure<T>(layers, weights, threads);
-    theirs.push_back(times.straight);
-    ours.push_back(times.driver);
-    preparing.push_back(times.preparing);
+    const Figures figures = Measure<T>(layers, weights, threads);
+    theirs.push_back(figures.straight);
+    ours.push_back(figures.ours);
+    preparing.push_back(figures.preparing);
   }
   std::printf(
       "%-9s %zu threads: XNNPACK %6.2f ms, driver %6.2f ms, ratio %.2f; prepared in %.0f ms\n",
@@ -209,12 +171,7 @@ void Compare(const char* name, const std::vector<Layer>& layers, size_t threads)
 
 int main() {
   using namespace quiren::bench;
-  for (const char* threads : {"1", "4"}) {
-    setenv("QUIREN_HOST_THREADS", threads, 1);
-    const size_t count = std::atoi(threads);
-    Compare<float>("v1 float", MobileNetV1(), count);
-    Compare<float>("v2 float", MobileNetV2(), count);
-    Compare<uint8_t>("v1 UInt8", MobileNetV1(), count);
-    Compare<uint8_t>("v2 UInt8", MobileNetV2(), count);
-  }
+  CompareAll([]<class T>(const char* name, const std::vector<Layer>& layers, size_t threads, T) {
+    Compare<T>(name, layers, threads);
+  });
 }

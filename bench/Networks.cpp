@@ -5,12 +5,8 @@
 #include <malloc.h>
 
 #include <atomic>
-#include <chrono>
-#include <cmath>
-#include <cstring>
-#include <thread>
 
-#include "bench/MobileNet.h"
+#include "bench/SideBySide.h"
 #include "quiren/quiren.h"
 
 // Every allocation of the process goes through here, so that the peak is known.
@@ -61,12 +57,6 @@ void free(void* memory) {
 
 namespace quiren::bench {
 namespace {
-
-void Require(bool success) {
-  if (success) return;
-  std::fprintf(stderr, "The library fails, or its results differ\n");
-  std::exit(1);
-}
 
 template <class T>
 class Model {
@@ -183,29 +173,16 @@ class Model {
   uint32_t operands_ = 0;
 };
 
-double Milliseconds(const std::function<void()>& work) {
-  const auto start = std::chrono::steady_clock::now();
-  work();
-  return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start)
-      .count();
-}
-
-double Median(std::vector<double> values) {
-  std::nth_element(values.begin(), values.begin() + values.size() / 2, values.end());
-  return values[values.size() / 2];
-}
-
-struct Figures {
-  double straight, ours, compiling;
+struct Figures : Times {
+  double compiling;
   size_t peak;  // bytes, of compiling and the first inference
 };
 
 template <class T>
 Figures Measure(const std::vector<Layer>& layers, const std::vector<Weights<T>>& weights,
                 size_t threads) {
-  std::vector<T> image(kImageSize * kImageSize * 3 + XNN_EXTRA_BYTES), classes(kClasses);
-  std::mt19937 random(2);
-  for (T& value : image) value = static_cast<T>(std::is_same_v<T, float> ? random() % 7 : random());
+  const std::vector<T> image = MakeImage<T>();
+  std::vector<T> classes(kClasses);
 
   const size_t before = allocated;
   peak = before;
@@ -228,23 +205,10 @@ Figures Measure(const std::vector<Layer>& layers, const std::vector<Weights<T>>&
   const size_t used = peak - before;
 
   StraightNetwork<T> straight(layers, weights, image.data(), threads);
-  // In turns, so that whatever else the machine does hits both; with a pause between them, since
-  // the threads of the one spin on for a while when the other begins.
-  std::vector<double> theirs, ours;
-  const auto measure = [](std::vector<double>& times, const std::function<void()>& work) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    work();
-    for (int i = 0; i < 10; ++i) times.push_back(Milliseconds(work));
-  };
-  for (int turn = 0; turn < 4; ++turn) {
-    measure(theirs, [&] { straight.Run(); });
-    measure(ours, run);
-  }
-  Require(std::equal(classes.begin(), classes.end(), straight.Run(),
-                     [](T a, T b) { return std::abs(a - b) <= 1e-5f; }));
+  const Times times = RunSideBySide<T>(straight, run, classes);
   QuirenExecution_free(execution);
   QuirenCompilation_free(compilation);
-  return {Median(theirs), Median(ours), compiling, used};
+  return {times, compiling, used};
 }
 
 template <class T>
@@ -280,12 +244,7 @@ void Compare(const char* name, const std::vector<Layer>& layers, size_t threads)
 
 int main() {
   using namespace quiren::bench;
-  for (const char* threads : {"1", "4"}) {
-    setenv("QUIREN_HOST_THREADS", threads, 1);
-    const size_t count = std::atoi(threads);
-    Compare<float>("v1 float", MobileNetV1(), count);
-    Compare<float>("v2 float", MobileNetV2(), count);
-    Compare<uint8_t>("v1 UInt8", MobileNetV1(), count);
-    Compare<uint8_t>("v2 UInt8", MobileNetV2(), count);
-  }
+  CompareAll([]<class T>(const char* name, const std::vector<Layer>& layers, size_t threads, T) {
+    Compare<T>(name, layers, threads);
+  });
 }
