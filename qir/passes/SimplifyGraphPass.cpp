@@ -78,9 +78,9 @@ bool CanBeSkipped(const Layer& layer) {
     case LayerKind::MinPool3DLayer:
       return keepsType() && IsUnitPool(layer);
     case LayerKind::PadLayer:
-      return IsAllZero(operand(1));
+      return keepsType() && IsAllZero(operand(1));
     case LayerKind::TransposeLayer:
-      return IsIdentity(operand(1));
+      return keepsType() && IsIdentity(operand(1));
     default:
       return false;
   }

@@ -96,15 +96,24 @@ bool Check(const ReshapeLayer& layer) {
 }
 
 bool Check(const TransposeLayer& layer) {
-  const uint32_t rank = In(layer).GetRank();
+  const Dimensions &input = In(layer), &out = Out(layer);
+  const uint32_t rank = input.GetRank();
+  const auto isPermuted = [&] {
+    const auto order = GetValues(layer, 1);
+    for (uint32_t i = 0; i < rank; ++i) {
+      const uint32_t extent = input[static_cast<size_t>(order[i])];
+      if (out[i] != extent && out[i] != kDynamic && extent != kDynamic) return false;
+    }
+    return true;
+  };
   return CheckOutputTypeMatchesInput(layer) &&
          CheckInt32Vector(In(layer, 1), rank, "The permutation should be 1-D tensor.",
                           "The permutation type should be int32.",
                           "The permutation size should be equal to input rank.") &&
          CheckHasValues(layer, 1, rank) &&
          Require(IsPermutation(GetValues(layer, 1)), "Given permutation is invalid") &&
-         Require(Out(layer).GetRank() == rank, kOutputRank) &&
-         CheckSameQuantization(In(layer), Out(layer));
+         Require(out.GetRank() == rank, kOutputRank) &&
+         Require(isPermuted(), kOutputShapeDiffers) && CheckSameQuantization(In(layer), Out(layer));
 }
 
 bool Check(const TileLayer& layer) {

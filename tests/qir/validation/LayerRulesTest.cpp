@@ -161,6 +161,7 @@ TEST(LayerRules, Movement) {
                        "requant output tensor is unsupported");
   Expect<TransposeLayer>("f32[2,3,4] i32{2,0,1} -> f32[4,2,3]", "f32[2,3,4] i32{0,2,2} -> f32[2,4,4]",
                          "Given permutation is invalid");
+  Expect<TransposeLayer>("f32[2,?] i32{1,0} -> f32[3,2]", "f32[2,3] i32{1,0} -> f32[2,3]", kOutputShape);
   Expect<TransposeLayer>("f32[2,3] i32{1,0} -> f32[3,2]", "f32[2,3] i32[2] -> f32[3,2]",
                          "Input 1 should be a constant with 2 values");
   Expect<TransposeLayer>("f32[2,3] i32{1,0} -> f32[?,2]", "f32[2,3] i32{1,0} -> f32[6]",
