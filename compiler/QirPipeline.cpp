@@ -42,7 +42,7 @@ qir::PassPipeline BuildQirPipeline(const CompilerOptions& options) {
   if (full) pipeline.Add<qir::ConstantReductionPass>();
   if (options.RelaxFp32ViaBridging()) pipeline.Add<qir::ConvertFloat32ToFloat16Pass>();
   if (full) pipeline.Add<qir::RewritePatternPass>(isSupported);
-  if (basic) pipeline.Add<qir::SinkMemoryOpPass>();
+  if (basic) pipeline.Add<qir::SinkMemoryOpPass>(isSupported);
   if (basic) pipeline.Add<qir::SimplifyGraphPass>(isSupported);
   if (basic && options.deadCodeElimination) pipeline.Add<qir::DeadCodeEliminationPass>();
   if (options.int8ToUInt8) pipeline.Add<qir::ConvertAsymInt8ToAsymUInt8Pass>();

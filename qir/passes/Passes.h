@@ -97,10 +97,15 @@ struct RewritePatternPass : Pass {
 // Moves layers that only change the shape or the order of the elements behind element-wise ones, so
 // that they meet and cancel out, and element-wise layers stay together.
 struct SinkMemoryOpPass : Pass {
+  // Asked before such a layer gets elements of another type; without it, it always does.
+  explicit SinkMemoryOpPass(SupportQuery supportQuery = {})
+      : isSupported(std::move(supportQuery)) {}
   const char* GetName() const override { return "SinkMemoryOpPass"; }
   bool Run(Graph& graph) override;
   // Operand 0 must be the data.
   virtual bool IsMemoryOp(const Layer& layer) const;
+
+  SupportQuery isSupported;
 };
 
 // Moves asymmetric Int8 data to UInt8. What the caller of the network sees stays Int8.

@@ -1,4 +1,4 @@
-#include "qir/Graph.h"
+#include "qir/GraphBuilder.h"
 #include "qir/passes/Passes.h"
 
 namespace quiren::qir {
@@ -30,14 +30,32 @@ bool WorksOnSingleElements(const Layer& layer, const Tensor& input, uint32_t ran
                   HardSwishLayer, UnaryMathBase, CastLayer>();
 }
 
+void SetElementType(Shape& shape, const Shape& other) {
+  shape.type = other.type;
+  shape.quant = other.quant;
+}
+
+// Whether some target can do the same with elements of this type.
+bool CanMove(const SupportQuery& isSupported, const Graph& graph, const Layer& memoryOp,
+             const Shape& elements) {
+  if (!isSupported || memoryOp.GetOutput()->shape.type == elements.type) return true;
+  Graph candidate(graph.module);
+  GraphBuilder builder(candidate);
+  Shape data = memoryOp.GetInput(0)->shape;
+  SetElementType(data, elements);
+  Layer* moved = builder.Insert(builder.context.Clone(memoryOp));
+  moved->SetInput(0, candidate.AddInput(data, {}));
+  SetElementType(moved->GetOutput()->shape, elements);
+  return IsSupported(isSupported, candidate);
+}
+
 // Lets `user`, the only reader of `memoryOp`, work on what that one reads, and `memoryOp` on its
 // result.
 void Swap(Layer& memoryOp, Layer& user, InputLink& use) {
   Tensor* moved = memoryOp.GetOutput();
   Tensor* computed = user.GetOutput();
   Tensor* input = memoryOp.GetInput(0);
-  moved->shape.type = computed->shape.type;
-  moved->shape.quant = computed->shape.quant;
+  SetElementType(moved->shape, computed->shape);
   computed->shape.SetDimensions(input->shape);
   use.Set(input);
   computed->ReplaceAllUsesWith(moved);
@@ -63,7 +81,8 @@ bool SinkMemoryOpPass::Run(Graph& graph) {
     const Tensor& result = *memoryOp.GetOutput();
     if (result.HasSingleUse()) {
       InputLink& use = *result.uses.begin();
-      if (WorksOnSingleElements(*use.user, result, memoryOp.GetInput(0)->shape.GetRank())) {
+      if (WorksOnSingleElements(*use.user, result, memoryOp.GetInput(0)->shape.GetRank()) &&
+          CanMove(isSupported, graph, memoryOp, use.user->GetOutput()->shape)) {
         Swap(memoryOp, *use.user, use);
         continue;
       }

@@ -48,6 +48,16 @@ TEST_F(SinkMemoryOpPassTest, StaysBeforeWhatDependsOnThePlace) {
   EXPECT_EQ(Kinds(), kinds);
 }
 
+TEST_F(SinkMemoryOpPassTest, TakesNoElementsThatNoTargetMoves) {
+  const Shape quantized(DataType::UInt8Asymmetric, {4, 6}, 0.01f, 128);
+  AddOutput(Add<QuantizeLayer>(quantized, {Add<ReLULayer>({Reshape(x, {4, 6})})}));
+  RunAndCompare(SinkMemoryOpPass([](const Graph& candidate) {
+    EXPECT_EQ(candidate.front().GetInput(0)->shape.type, DataType::UInt8Asymmetric);
+    return std::vector<bool>{false};
+  }));
+  EXPECT_EQ(Kinds(), "ReLULayer ReshapeLayer QuantizeLayer");
+}
+
 TEST_F(SinkMemoryOpPassTest, FloatsForgetWhatTheyWereQuantisedWith) {
   Tensor* bytes = AddInput({DataType::UInt8Asymmetric, {2, 12}, 0.1f, 128});
   Tensor* reshaped = Add<ReshapeLayer>({bytes->shape.type, {4, 6}, bytes->shape.quant}, {bytes});
