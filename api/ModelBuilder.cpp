@@ -193,6 +193,11 @@ QuirenResultCode ModelBuilder::SetOperandExtensionData(uint32_t index, const voi
 
 QuirenResultCode ModelBuilder::IdentifyInputsAndOutputs(std::vector<uint32_t> inputs,
                                                         std::vector<uint32_t> outputs) {
+  // Compilations and their executions go by these lists.
+  if (finished && !(graph.inputIndexes.empty() && graph.outputIndexes.empty())) {
+    LogError("QuirenModel_identifyInputsAndOutputs can't modify after model finished");
+    return QUIREN_BAD_STATE;
+  }
   const auto exists = [this](uint32_t index) { return index < graph.operands.size(); };
   if (!std::ranges::all_of(inputs, exists) || !std::ranges::all_of(outputs, exists)) {
     return QUIREN_BAD_DATA;

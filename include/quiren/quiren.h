@@ -319,7 +319,7 @@ int QuirenModel_addOperationExtension(QuirenModel* model, const char* name, cons
                                       const uint32_t* outputs);
 
 // Which operands an execution reads from and writes to the caller's buffers. Executions number them
-// by their place in these lists.
+// by their place in these lists. QUIREN_BAD_STATE when a finished model has them already.
 int QuirenModel_identifyInputsAndOutputs(QuirenModel* model, uint32_t inputCount,
                                          const uint32_t* inputs, uint32_t outputCount,
                                          const uint32_t* outputs);
@@ -346,8 +346,8 @@ int QuirenModel_getExtensionOperandType(QuirenModel* model, const char* extensio
 int QuirenModel_getExtensionOperationType(QuirenModel* model, const char* extensionName,
                                           uint16_t typeWithinExtension, int32_t* type);
 
-// The folder that a compilation made by QuirenCompilation_createForDebug writes its reports to, with
-// a slash at the end.
+// The folder that a compilation made by QuirenCompilation_createForDebug writes its reports to,
+// with a slash at the end.
 int QuirenDebug_setReportPath(QuirenModel* model, const char* path);
 
 // For each operation of a finished model, in the order they were added, whether it can run: on any
@@ -372,7 +372,8 @@ int QuirenCompilation_createForDevices(QuirenModel* model, const QuirenDevice* c
                                        uint32_t deviceCount, QuirenCompilation** compilation);
 
 // One whose executions run layer by layer and report on each: every run leaves a folder with a
-// "summary.html", and with a "config.json" that, put into the report folder, steers later executions.
+// "summary.html", and with a "config.json" that, put into the report folder, steers later
+// executions.
 int QuirenCompilation_createForDebug(QuirenModel* model, QuirenCompilation** compilation);
 
 void QuirenCompilation_free(QuirenCompilation* compilation);

@@ -65,6 +65,14 @@ TEST_F(ModelTest, SmallValuesAreCopiedAndLargeOnesReferenced) {
   EXPECT_EQ(QuirenModel_setOperandValue(&model_, 0, bytes_.data(), 1), 1);
 }
 
+TEST_F(ModelTest, InputsAndOutputsStayAsExecutionsKnowThem) {
+  const uint32_t x = AddOperand(QUIREN_TENSOR_FLOAT32, {1});
+  EXPECT_EQ(QuirenModel_finish(&model_), 0);
+  EXPECT_EQ(QuirenModel_identifyInputsAndOutputs(&model_, 1, &x, 1, &x), 0);
+  EXPECT_EQ(QuirenModel_identifyInputsAndOutputs(&model_, 0, &x, 0, &x), 7);
+  EXPECT_THAT(model_.graph.inputIndexes, ElementsAre(x));
+}
+
 TEST_F(ModelTest, AValueHasTheSizeOfItsOperand) {
   const struct {
     int32_t type;
