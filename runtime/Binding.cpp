@@ -132,6 +132,11 @@ bool Runtime::SetInferenceInputShape(uint64_t index, const qir::Dimensions& dims
   return entries && std::ranges::all_of(*entries, [&](const dla::IOEntry& entry) {
            if (entry.IsUnread()) return true;
            const auto [result, device] = frame->graph->results[entry.mCompiledResultIdx];
+           // Nobody fits a result to a shape that it doesn't leave open.
+           if (!result->mMemoryMap.GetObject(entry.mId).objGraphDimensions.IsDynamic()) {
+             LogError("Input #{} of the network has a fixed shape", index);
+             return false;
+           }
            return device->SetObjectRuntimeDims(*result, entry.mId, dims);
          });
 }

@@ -18,6 +18,12 @@ void CopyUnlessSame(void* destination, const void* source, uint64_t size) {
   if (destination != source && size > 0) std::memmove(destination, source, size);
 }
 
+// What the buffer holds now, where the shape is open, too.
+uint64_t GetCapacity(const DeviceBufferRef& buffer) {
+  if (buffer.size != DeviceBufferRef::kDynamicSize) return buffer.size;
+  return buffer.compiledResult->mMemoryMap.GetBufferOfObject(buffer.objId).targetSize;
+}
+
 }  // namespace
 
 DeviceBufferRef MakeBufferRef(MemoryManager& manager, dla::CompiledResult& result, uint64_t objId) {
@@ -56,13 +62,13 @@ void Device::MapDeviceMemory(dla::CompiledResult& result) {
 
 bool Device::CopyToDevice(const DeviceBufferRef& buffer, const void* source, uint64_t length) {
   CopyUnlessSame(buffer.memoryManager->GetHostPtr(buffer.handle), source,
-                 std::min(length, buffer.size));
+                 std::min(length, GetCapacity(buffer)));
   return true;
 }
 
 bool Device::CopyFromDevice(void* destination, uint64_t length, const DeviceBufferRef& buffer) {
   CopyUnlessSame(destination, buffer.memoryManager->GetHostPtr(buffer.handle),
-                 std::min(length, buffer.size));
+                 std::min(length, GetCapacity(buffer)));
   return true;
 }
 

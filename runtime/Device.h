@@ -100,7 +100,8 @@ class Device {
 
   virtual util::StaticString GetTypeName() const = 0;
 
-  // Adapts the result to the dimensions that its inputs now have.
+  // Adapts the result to the dimensions that its inputs now have. Buffer records tell the size of
+  // buffers that had to grow.
   virtual bool FitDynamicShape(dla::CompiledResult& /*result*/) { return false; }
 
   // A device that supports it answers Execute before the work is done, when the options have a

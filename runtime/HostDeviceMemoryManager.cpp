@@ -39,7 +39,8 @@ uint64_t HostDeviceMemoryManager::GetDevBufferRef(uint64_t handle) {
 bool HostDeviceMemoryManager::ReallocateBuffer(uint64_t handle, uint64_t size) {
   std::lock_guard lock(mutex_);
   Buffer& buffer = GetBuffer(handle);
-  if (buffer.callerMemory || size <= buffer.size) return true;
+  if (size <= buffer.size) return true;
+  if (buffer.callerMemory) return false;
   HostMemory memory = MakeHostMemory(size);
   if (!memory) return false;
   buffer.memory = std::move(memory);

@@ -97,7 +97,7 @@ bool Runtime::Inference(uint32_t timeoutMs, uint32_t loopTimeoutMs, uint32_t* st
   const auto timer =
       Profiler::StartTimer({"Inference", "Inference", "env", "Runtime Status (LEVEL 1)"});
   const auto end = llvm::make_scope_exit([this] {
-    PopFrame();
+    while (frameCount_ > 0) PopFrame();  // an exception may leave those of other graphs
     if (Profiler::IsEnabled()) Profiler::graph_index = -1;
   });
   return RunFrame();

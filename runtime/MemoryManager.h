@@ -64,7 +64,7 @@ class MemoryManager {
   virtual bool InvalidateBuffer(uint64_t /*handle*/) { return true; }
 
   // Makes room for `size` bytes; what the buffer held is lost. A buffer that is the caller's memory
-  // stays there.
+  // stays there, and can't grow.
   virtual bool ReallocateBuffer(uint64_t /*handle*/, uint64_t /*size*/) { return false; }
 
   // Whether the constants of a network may lie in the buffers of a parent runtime, and the step

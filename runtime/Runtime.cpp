@@ -65,12 +65,11 @@ bool Runtime::WriteCompiledNetwork(std::vector<uint8_t>& out) {
 }
 
 bool Runtime::Prepare() {
-  if (network_ && !network_->mGraphs.empty()) {
+  if (!prepared_ && network_ && !network_->mGraphs.empty()) {
     const uint32_t flags = network_->mHeader.GetFlags();
     settings_.suppressInputConversion |= (flags & kSuppressInputConversion) != 0;
     settings_.suppressOutputConversion |= (flags & kSuppressOutputConversion) != 0;
     settings_.networkScratchBytes = uint64_t{flags & kScratchKilobytes} << 8;
-    prepared_ = false;
     if (auto graphs = LoadCompiledNetwork(*this, *network_)) {
       graphs_ = std::move(*graphs);
       prepared_ = true;

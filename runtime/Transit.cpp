@@ -10,6 +10,12 @@
 namespace quiren {
 namespace {
 
+const dla::MemoryObject& GetObject(const TransitEnd& end) {
+  return end.result.mMemoryMap.GetObject(end.entry.mId);
+}
+
+bool IsDynamic(const TransitEnd& end) { return GetObject(end).objGraphDimensions.IsDynamic(); }
+
 // Carries an object through host memory.
 class HostTransit {
  public:
@@ -45,9 +51,6 @@ class HostTransit {
   }
 
  private:
-  static const dla::MemoryObject& GetObject(const TransitEnd& end) {
-    return end.result.mMemoryMap.GetObject(end.entry.mId);
-  }
   static DeviceBufferRef GetBuffer(const TransitEnd& end) {
     return MakeBufferRef(end.memoryManager, end.result, end.entry.mId);
   }
@@ -84,8 +87,7 @@ std::optional<TransitActions> DefaultTransitHandler::MakeTransit(const TransitEn
     if (!AllocateFrom(end.memoryManager, end.buffer, &end.result)) return std::nullopt;
   }
   const auto transit = std::make_shared<HostTransit>(source, destination);
-  const dla::MemoryObject& object = source.result.mMemoryMap.GetObject(source.entry.mId);
-  if (object.objGraphDimensions.IsDynamic()) {
+  if (IsDynamic(source) || IsDynamic(destination)) {
     return TransitActions{[transit] { return transit->MoveDynamic(); },
                           [transit] { return transit->HandOnShape(); }};
   }

@@ -94,12 +94,20 @@ bool CheckTransitLinks(const CompiledGraph& graph) {
   });
 }
 
+// Without the flag nobody would make room for the shape that an inference brings.
+bool TellsOpenShapes(const CompiledResult& result) {
+  return result.HasDynamicShape() ||
+         std::ranges::none_of(result.mMemoryMap.mObjectMap, [](const MemoryObject& object) {
+           return object.objGraphDimensions.IsDynamic();
+         });
+}
+
 bool CheckGraph(CompiledGraph& graph) {
   for (uint32_t i = 0; i < graph.mCompiledResults.size(); ++i) {
     CompiledResult& result = *graph.mCompiledResults[i];
     const auto& [inputs, outputs] = result.mIOOpndToTensorMap;
-    if (!CheckMemoryMap(result.mMemoryMap) || !CheckCode(result) || !CheckStaticData(result) ||
-        !CheckOperands(inputs, result.mMemoryMap, i) ||
+    if (!CheckMemoryMap(result.mMemoryMap) || !TellsOpenShapes(result) || !CheckCode(result) ||
+        !CheckStaticData(result) || !CheckOperands(inputs, result.mMemoryMap, i) ||
         !CheckOperands(outputs, result.mMemoryMap, i)) {
       return false;
     }

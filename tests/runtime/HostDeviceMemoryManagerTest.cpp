@@ -24,7 +24,8 @@ TEST_F(HostDeviceMemoryManagerTest, ABufferIsTheCallersMemoryOrItsOwn) {
   EXPECT_TRUE(manager.HintFrontendBuffer(buffer, callers, nullptr, 8));
   EXPECT_EQ(manager.GetHostPtr(buffer), callers);
   EXPECT_EQ(manager.GetDeviceAddress(buffer), reinterpret_cast<uintptr_t>(callers));
-  EXPECT_TRUE(manager.ReallocateBuffer(buffer, 100));
+  EXPECT_TRUE(manager.ReallocateBuffer(buffer, 8));
+  EXPECT_FALSE(manager.ReallocateBuffer(buffer, 9));
   EXPECT_EQ(manager.GetHostPtr(buffer), callers);
   EXPECT_TRUE(manager.HintFrontendBuffer(buffer, nullptr, nullptr, 8));
   EXPECT_EQ(manager.GetHostPtr(buffer), own);

@@ -119,11 +119,12 @@ struct UnreliableDevice : TestDevice {
   bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
                SubgraphQoSInfo* qos) override {
     ++executions;
-    if (sleeps) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    if (sleeps) std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    if (throws) throw std::bad_alloc();
     return !fails && TestDevice::Execute(result, options, qos);
   }
   static inline std::atomic<int> executions = 0;
-  static inline std::atomic<bool> fails = false, sleeps = false;
+  static inline std::atomic<bool> fails = false, sleeps = false, throws = false;
 };
 
 TEST_F(InferenceTest, AFailureEndsTheRunAndNotTheRuntime) {
@@ -166,7 +167,7 @@ TEST_F(InferenceTest, StopsWhenItsTimeIsUp) {
     Load(network, {mode});
     EXPECT_TRUE(runtime->Inference(0, 1, &status));
     EXPECT_EQ(UnreliableDevice::executions, 3);
-    EXPECT_FALSE(runtime->Inference(2, 0, &status));
+    EXPECT_FALSE(runtime->Inference(10, 0, &status));
     EXPECT_EQ(UnreliableDevice::executions, 4);
     EXPECT_EQ(status, kStatusTimeout);
     EXPECT_THAT(host::TakeLogTexts(), ElementsAre(testing::StartsWith("ERROR: Inference timeout")));
@@ -211,6 +212,16 @@ TEST_F(InferenceTest, ADeviceCanRunOtherGraphsOfTheNetwork) {
     EXPECT_EQ(output[3], fails ? 4 : 32);
   }
   UnreliableDevice::fails = false;
+
+  Vector forgotten(4), output(4);
+  ASSERT_TRUE(BindInput(0, input) && BindOutput(0, forgotten));
+  UnreliableDevice::throws = true;
+  EXPECT_THROW(runtime->Inference(), std::bad_alloc);
+  UnreliableDevice::throws = false;
+  forgotten.assign(4, -1);
+  ASSERT_TRUE(BindInput(0, input) && BindOutput(0, output) && runtime->Inference());
+  EXPECT_EQ(output[3], 32);
+  EXPECT_EQ(forgotten, Vector(4, -1));
   EXPECT_THAT(host::TakeLogTexts(),
               ElementsAre("ERROR: quiren::test::TestDevice::Execute() failed at frame = 1, "
                           "CompiledResult index = 1",
@@ -228,7 +239,8 @@ struct DynamicDevice : TestDevice {
     result.SetObjectRuntimeDims(outputs.begin()->second[0].mId, dims);
     for (dla::BufferRecord& buffer : result.mMemoryMap.mBufferMap) {
       if (buffer.HoldsStaticData()) continue;
-      if (!GetMemoryManager()->ReallocateBuffer(buffer.handle, 4 * dims[0])) return false;
+      buffer.targetSize = 4 * dims[0];
+      if (!GetMemoryManager()->ReallocateBuffer(buffer.handle, buffer.targetSize)) return false;
     }
     MapDeviceMemory(result);
     return true;
@@ -266,6 +278,25 @@ TEST_F(InferenceTest, OpenShapesComeWithTheInputs) {
     ASSERT_TRUE(BindInput(0, shorter) && BindOutput(0, output));
     EXPECT_FALSE(runtime->Inference());
   }
+}
+
+// Stored networks can claim anything of the objects whose shapes they leave open.
+TEST_F(InferenceTest, OpenShapesNeverLeadPastTheirBuffers) {
+  struct ForgetfulDevice : TestDevice {
+    using TestDevice::TestDevice;
+    bool FitDynamicShape(dla::CompiledResult&) override { return true; }
+  };
+  TestDevice::Register<ForgetfulDevice>(TargetId::QVM);
+  TestNetwork network;
+  const TestNetwork::Operand open = {.link = 0, .dims = {qir::kDynamic}, .bufferSize = 16};
+  network.Add(TargetId::QVM, {open, {1}}, {open});
+  Load(network);
+  EXPECT_FALSE(runtime->SetInferenceInputShape(1, {1000}));
+  EXPECT_THAT(host::TakeLogTexts(),
+              ElementsAre("ERROR: Input #1 of the network has a fixed shape"));
+  ASSERT_TRUE(runtime->SetInferenceInputShape(0, {1000}));
+  const Vector input(1000, 7);
+  ASSERT_TRUE(BindInput(0, input) && runtime->Inference());
 }
 
 }  // namespace

@@ -96,6 +96,15 @@ TEST_F(RuntimeTest, SubCommandsFollowTheQualityOfServiceOfTheirDevice) {
   ASSERT_TRUE(runtime->Inference());
   EXPECT_THAT(FencedDevice::boosts, ElementsAre(60, 60, 20, 60));
   EXPECT_EQ(qos.subgraphs[0].subCommands[1].suggestedTime, 150u);
+
+  // Memory that is bound already serves the next run all the same.
+  const Vector input = {1, 2, 3, 4};
+  Vector output(4);
+  ASSERT_TRUE(BindInput(0, input) && BindOutput(0, output) && runtime->Prepare());
+  ASSERT_EQ(qos.subgraphs.size(), 2u);
+  EXPECT_EQ(qos.subgraphs[0].subCommands[1].suggestedTime, 0u);
+  EXPECT_TRUE(runtime->Inference());
+  EXPECT_EQ(output, input);
 }
 
 TEST_F(RuntimeTest, AFencedInferenceFetchesItsOutputsLater) {

@@ -183,6 +183,8 @@ TEST_F(StoredNetwork, RefusesPartsThatDoNotFit) {
       {"object past its buffer", [](R& r, G&) { object(r, kWeights).offsetInBuffer = 57; }},
       {"object before its buffer", [](R& r, G&) { object(r, kWeights).offsetInBuffer = ~0ull; }},
       {"two objects of one id", [](R& r, G&) { object(r, kInput).objId = kOutput; }},
+      {"open shape that the header conceals",
+       [](R& r, G&) { object(r, kInput).objGraphDimensions = {qir::kDynamic}; }},
       {"unknown data type",
        [](R& r, G&) { object(r, kInput).objDataType = static_cast<qir::DataType>(63); }},
       {"no code", [](R& r, G&) { r.mCodeInfoTable.clear(); }},
@@ -234,6 +236,7 @@ TEST_F(StoredNetwork, AcceptsWhatOnlyLooksWrong) {
   std::swap(result.mMemoryMap.mObjectMap.front(), result.mMemoryMap.mObjectMap.back());
   MemoryObject& dynamic = result.mMemoryMap.mObjectMap[2];
   dynamic.objGraphDimensions = {~0u};
+  result.mHeader |= CompiledResult::kDynamicShape;
   dynamic.objSize = 1 << 20;
   network_.mGraphs[0]->mIOMap.mInputMap.mData.push_back(
       {{.mId = 1, .mCompiledResultIdx = IOEntry::kNoResult, .mAttrs = IOEntry::kUnread}});
