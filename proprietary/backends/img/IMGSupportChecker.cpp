@@ -129,6 +129,11 @@ void IMGSupportChecker::VisitLayer(const Layer& layer) {
   for (const Tensor& output : layer.GetOutputs()) {
     if (!CanDescribe(output)) return rejectType(output);
   }
+  // The library gives a result the type of the operands.
+  if (!layer.Is<DequantizeLayer>() &&
+      layer.GetOutput()->shape.type != layer.GetInput(0)->shape.type) {
+    return rejectType(*layer.GetOutput());
+  }
   if (!VerifyNoDynamicShape(layer)) return report.Reject("unsupported dynamic shape");
   if (const char* feature = FindUnsupported(layer)) {
     return report.Reject("unsupported {}", feature);

@@ -102,6 +102,7 @@ TEST_F(IMGTargetTest, SaysWhatItDoesNotTake) {
   Add<DequantizeLayer>(floats, {quantised});
   Add<SoftMaxLayer>({x}, 1.0f, 3u);
   Add<AbsLayer>({x});
+  Add<ReLULayer>({DataType::Float16, {1, 2, 2, 4}}, {x});
   Add<ResizeLayer>({x}, ResizeMode::kNearest, true, false);
   Constant* paddings = context.CreateFilledConstant({DataType::Int32, {4, 2}}, 0);
   Add<PadLayer>({x, paddings, context.CreateFilledConstant({DataType::Float32, {}}, 1)});
@@ -112,15 +113,17 @@ TEST_F(IMGTargetTest, SaysWhatItDoesNotTake) {
 
   const CompilerOptions options = MakeOptions();
   const IMGTarget target(options);
-  EXPECT_THAT(target.GetSupportedOperations(graph),
-              ElementsAre(false, false, false, true, false, false, false, true, false, false));
+  EXPECT_THAT(
+      target.GetSupportedOperations(graph),
+      ElementsAre(false, false, false, true, false, false, false, false, true, false, false));
   EXPECT_THAT(
       target.GetUnsupportedReasons(graph),
       ElementsAre(" ├ IMG: unsupported data type: UInt8\n",
                   " ├ IMG: unsupported data type: UInt8\n",
                   " ├ IMG: unsupported data type: UInt8\n", "", " ├ IMG: unsupported operation\n",
-                  HasSubstr("aligned corners"), HasSubstr("pad value other than zero"), "",
-                  HasSubstr("dynamic shape"), HasSubstr("extents")));
+                  " ├ IMG: unsupported data type: Float16\n", HasSubstr("aligned corners"),
+                  HasSubstr("pad value other than zero"), "", HasSubstr("dynamic shape"),
+                  HasSubstr("extents")));
 }
 
 // Whatever a word of the network binary becomes, it is refused, or computes something inside of the
