@@ -189,7 +189,8 @@ QuirenResultCode Compilation::Compile() {
 
 std::unique_ptr<QuirenExecution> Compilation::CreateExecution() {
   if (!runtime_->IsPrepared() && !runtime_->Prepare()) return nullptr;
-  if (IsForDebug()) return CreateDebugExecution();
+  // A network that comes back from bytes has left its operations behind.
+  if (IsForDebug() && !model_.graph.operations.empty()) return CreateDebugExecution();
   return std::make_unique<QuirenExecution>(*runtime_, model_, qosHints_, hmpTimeInfo_);
 }
 

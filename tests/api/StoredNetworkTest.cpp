@@ -175,6 +175,13 @@ TEST(StoredNetwork, ComesBack) {
   EXPECT_TRUE(supported);
 }
 
+TEST(StoredNetwork, RunsPlainlyWhereDebuggingIsOn) {
+  std::vector<uint8_t> stored;
+  const std::vector<float> classes = CallerNetwork().Run("neon", &stored);
+  const Variable debugger("VYKNN_ENABLE_DEBUGGER", "1");
+  EXPECT_EQ(CallerNetwork::RunStored(stored), classes);
+}
+
 TEST(StoredNetwork, RefusesOtherVersions) {
   std::vector<uint8_t> bytes = Store(MakeCastModel());
   ++bytes[0];
