@@ -138,9 +138,8 @@ struct NetworkHeader {
 
   uint32_t GetMagic() const { return mValue & 0xFFF; }
   uint32_t GetVersion() const { return mValue >> 12 & 0xFFFFF; }
-  uint32_t GetFlags() const {
-    return mValue >> 32;
-  }  // the caller's settings that the runtime needs
+  // The caller's settings that the runtime needs.
+  uint32_t GetFlags() const { return mValue >> 32; }
   void SetFlags(uint32_t flags) { mValue = (mValue & 0xFFFFFFFF) | uint64_t{flags} << 32; }
 
   uint64_t mValue = uint64_t{kVersion} << 12 | kMagic;
