@@ -78,7 +78,7 @@ std::vector<std::string> Compilation::BuildCompilerArguments() const {
     if (explains) LogInfo("H2O enable");
     addValue("--h2o-information", CountKnownTimes());
     // The name under which the library will learn this compilation's times.
-    addValue("--h2o-handle", reinterpret_cast<intptr_t>(this));
+    addValue("--h2o-handle", static_cast<int64_t>(reinterpret_cast<uintptr_t>(this)));
   }
 
   if (const std::string more = tuning::kAdapterCompilerOptions.Get(); !more.empty()) {

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <numeric>
 #include <random>
 
 #include "api/Compilation.h"
@@ -218,25 +219,63 @@ TEST(StoredNetwork, GrowsWithTheModelsNotWithTheirNesting) {
   EXPECT_LT(size, 40u * 1000);
 }
 
-TEST(StoredNetwork, SurvivesDamage) {
-  const std::vector<uint8_t> bytes = Store(MakeCastModel());
-  for (size_t size = 0; size < bytes.size(); ++size) {
-    ASSERT_NE(Restored(std::span(bytes).first(size)).result, 0) << size;
+// Hands back what it is given: any number of rows, and a row.
+ModelPtr MakeOpenModel() {
+  QuirenModel* model = nullptr;
+  QuirenModel_create(&model);
+  const uint32_t rows[] = {0, 3}, row[] = {4}, both[] = {0, 1};
+  const QuirenOperandType types[] = {{QUIREN_TENSOR_FLOAT32, 2, rows, 0, 0},
+                                     {QUIREN_TENSOR_FLOAT32, 1, row, 0, 0}};
+  for (const QuirenOperandType& type : types) QuirenModel_addOperand(model, &type);
+  QuirenModel_identifyInputsAndOutputs(model, 2, both, 2, both);
+  QuirenModel_finish(model);
+  return ModelPtr(model);
+}
+
+// Whether it gets to the end of an inference, with each input as large as its type.
+bool Runs(std::span<const uint8_t> bytes, const std::vector<std::vector<uint32_t>>& inputs) {
+  const Restored restored(bytes);
+  QuirenExecution* execution = nullptr;
+  if (restored.result != 0 || QuirenExecution_create(restored.compilation.get(), &execution) != 0) {
+    return false;
   }
+  std::vector<std::vector<float>> buffers;
+  for (const std::vector<uint32_t>& dims : inputs) {
+    const auto i = static_cast<int32_t>(buffers.size());
+    const size_t count = std::accumulate(dims.begin(), dims.end(), 1u, std::multiplies());
+    std::vector<float>& buffer = buffers.emplace_back(count);
+    const QuirenOperandType type = {0, static_cast<uint32_t>(dims.size()), dims.data(), 0, 0};
+    QuirenExecution_setInput(execution, i, &type, buffer.data(), 4 * count);
+    QuirenExecution_setOutput(execution, i, nullptr, buffer.data(), 4 * count);
+  }
+  const bool runs = QuirenExecution_compute(execution) == 0;
+  QuirenExecution_free(execution);
+  return runs;
+}
+
+TEST(StoredNetwork, SurvivesDamage) {
+  const struct {
+    ModelPtr model;
+    std::vector<std::vector<uint32_t>> inputs;
+  } cases[] = {{MakeCastModel(), {{1, 2, 2, 1}}}, {MakeOpenModel(), {{5, 3}, {4}}}};
   std::mt19937 random(1);
-  for (int i = 0; i < 3000; ++i) {
-    std::vector<uint8_t> changed = bytes;
-    for (int j = i % 3; j >= 0; --j) changed[random() % changed.size()] = random();
-    const Restored restored(changed);
-    if (restored.result != 0) continue;
-    QuirenExecution* execution = nullptr;
-    if (QuirenExecution_create(restored.compilation.get(), &execution) != 0) continue;
-    const float input[4] = {};
-    uint16_t output[4];
-    QuirenExecution_setInput(execution, 0, nullptr, input, sizeof(input));
-    QuirenExecution_setOutput(execution, 0, nullptr, output, sizeof(output));
-    QuirenExecution_compute(execution);
-    QuirenExecution_free(execution);
+  for (const auto& [model, inputs] : cases) {
+    const std::vector<uint8_t> bytes = Store(model);
+    ASSERT_TRUE(Runs(bytes, inputs));
+    for (size_t size = 0; size < bytes.size(); ++size) {
+      ASSERT_NE(Restored(std::span(bytes).first(size)).result, 0) << size;
+    }
+    for (int i = 0; i < 1500; ++i) {
+      std::vector<uint8_t> changed = bytes;
+      for (int j = i % 3; j >= 0; --j) changed[random() % changed.size()] = random();
+      Runs(changed, inputs);
+    }
+    // Small numbers stand for other kinds and places.
+    for (size_t i = 0; i < bytes.size(); ++i) {
+      std::vector<uint8_t> changed = bytes;
+      changed[i] = bytes[i] == 0 ? 4 : 0;
+      Runs(changed, inputs);
+    }
   }
 }
 

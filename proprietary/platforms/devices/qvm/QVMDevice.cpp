@@ -1,5 +1,7 @@
 #include "proprietary/platforms/devices/qvm/QVMDevice.h"
 
+#include <llvm/ADT/ScopeExit.h>
+
 #include <algorithm>
 #include <chrono>
 #include <cstring>
@@ -14,6 +16,9 @@ namespace quiren::platforms::qvm {
 namespace {
 
 using qir::DataType;
+
+// So many graphs may run within each other: each takes a piece of the caller's stack.
+constexpr uint32_t kMaxDepth = 200;
 
 util::ScopedTimer StartTimer(std::string_view function, std::string_view label) {
   return util::Profiler::StartTimer({function, label, "qvm", "QVM Device Status (LEVEL 2)"});
@@ -145,9 +150,13 @@ bool HaveRoom(const Node& node, const Operands& operands) {
   const auto& in = operands.inputs;
   const auto& out = operands.outputs;
   const auto have = [](const auto& operand, uint64_t size) { return operand.capacity >= size; };
+  const auto holdsItsType = [&](const auto& operand) {
+    return have(operand, GetByteSize(*operand.object));
+  };
   switch (node.kind) {
     case NodeKind::kIf:
-      return have(in[0], 1);
+      return have(in[0], 1) && std::ranges::all_of(in, holdsItsType) &&
+             std::ranges::all_of(out, holdsItsType);
     case NodeKind::kWhile:
       for (size_t i = 0; i < in.size(); ++i) {
         const uint64_t size = in[i].object->objSize;
@@ -155,7 +164,7 @@ bool HaveRoom(const Node& node, const Operands& operands) {
       }
       return out.size() <= in.size();
     case NodeKind::kUpdateInput:
-      return IsStateType(in[0].object->objDataType) && have(in[0], GetByteSize(*in[0].object));
+      return IsStateType(in[0].object->objDataType) && holdsItsType(in[0]);
     case NodeKind::kInitOnce: {
       const uint64_t size = GetByteSize(*in[0].object);
       return IsStateType(in[0].object->objDataType) && have(in[0], size) && have(in[1], size) &&
@@ -209,22 +218,17 @@ bool QVMDevice::CheckProgram(const dla::CompiledResult& result) const {
     const auto operands = GetOperands(*node, result);
     if (!operands || !HaveRoom(*node, *operands)) return false;
     if (node->kind == NodeKind::kIf || node->kind == NodeKind::kWhile) {
-      if (!CheckGraphs(static_cast<const ControlFlowNode&>(*node), *operands, result)) return false;
+      if (!CheckGraphs(static_cast<const ControlFlowNode&>(*node), *operands)) return false;
     }
   }
   return true;
 }
 
-bool QVMDevice::CheckGraphs(const ControlFlowNode& node, const Operands& operands,
-                            const dla::CompiledResult& result) const {
+bool QVMDevice::CheckGraphs(const ControlFlowNode& node, const Operands& operands) const {
   const auto& graphs = runtime_.GetCompiledNetwork()->mGraphs;
-  const auto own = std::ranges::find_if(graphs, [&](const auto& graph) {
-    return std::ranges::any_of(graph->mCompiledResults,
-                               [&](const auto& candidate) { return candidate.get() == &result; });
-  });
+  std::vector<uint32_t> depths(graphs.size());
   for (const uint32_t graph : {node.firstGraph, node.secondGraph}) {
-    std::vector<bool> seen(graphs.size());
-    if (graph >= graphs.size() || Reaches(graph, own - graphs.begin(), seen)) return false;
+    if (GetDepth(graph, 1, depths) > kMaxDepth) return false;
     const bool isCondition = node.kind == NodeKind::kWhile && graph == node.firstGraph;
     const size_t inputs = graphs[graph]->mIOMap.mInputMap.mData.size();
     const size_t outputs = graphs[graph]->mIOMap.mOutputMap.mData.size();
@@ -237,12 +241,11 @@ bool QVMDevice::CheckGraphs(const ControlFlowNode& node, const Operands& operand
   return true;
 }
 
-bool QVMDevice::Reaches(uint32_t graph, uint32_t target, std::vector<bool>& seen) const {
-  if (graph == target) return true;
-  const auto& graphs = runtime_.GetCompiledNetwork()->mGraphs;
-  if (graph >= graphs.size() || seen[graph]) return false;
-  seen[graph] = true;
-  for (const auto& result : graphs[graph]->mCompiledResults) {
+uint32_t QVMDevice::GetDepth(uint32_t graph, uint32_t level, std::vector<uint32_t>& depths) const {
+  if (graph >= depths.size() || level > kMaxDepth) return kMaxDepth + 1;
+  if (depths[graph] != 0) return depths[graph];
+  uint32_t depth = 1;
+  for (const auto& result : runtime_.GetCompiledNetwork()->mGraphs[graph]->mCompiledResults) {
     if (result->GetTargetKind() != compiler::TargetId::QVM) continue;
     // In the network's bytes nodes may have odd addresses.
     const std::span<uint8_t> stored = GetProgram(*result);
@@ -251,20 +254,20 @@ bool QVMDevice::Reaches(uint32_t graph, uint32_t target, std::vector<bool>& seen
     while (Node* node = TakeNode(program)) {
       if (node->kind != NodeKind::kIf && node->kind != NodeKind::kWhile) continue;
       const auto& control = static_cast<const ControlFlowNode&>(*node);
-      if (Reaches(control.firstGraph, target, seen) || Reaches(control.secondGraph, target, seen)) {
-        return true;
+      for (const uint32_t inner : {control.firstGraph, control.secondGraph}) {
+        depth = std::max(depth, 1 + GetDepth(inner, level + 1, depths));
       }
     }
   }
-  return false;
+  return depths[graph] = depth;
 }
 
 bool QVMDevice::FitDynamicShape(dla::CompiledResult& result) {
   if (!result.FitIOShapes()) return false;
   dla::MemoryMap& map = result.mMemoryMap;
   for (dla::MemoryObject& object : map.mObjectMap) {
+    if (!object.objGraphDimensions.IsDynamic()) continue;
     dla::BufferRecord& buffer = map.mBufferMap[object.bufferIdx];
-    if (buffer.HoldsStaticData()) continue;
     qir::Dimensions& dims = object.objRuntimeDimensions;
     if (!object.objGraphDimensions.empty() && object.objGraphDimensions[0] == qir::kDynamic) {
       if (const auto dims4D = qir::TryNormalizeTo4DDynamicBatch(dims)) dims = *dims4D;
@@ -360,7 +363,7 @@ bool QVMDevice::ExecuteWhile(const ControlFlowNode& node, const Operands& operan
 
   std::vector<std::unique_ptr<uint8_t[]>> memory;
   const auto allocate = [&](uint64_t size) {
-    memory.push_back(std::make_unique<uint8_t[]>(size));
+    memory.push_back(std::make_unique_for_overwrite<uint8_t[]>(size));
     return memory.back().get();
   };
   llvm::SmallVector<Value, 8> current, next;
@@ -405,18 +408,14 @@ bool QVMDevice::RunGraph(uint32_t graph, const ExecutionOptions& options,
   const dla::IOMap& map = runtime_.GetCompiledNetwork()->mGraphs[graph]->mIOMap;
   const size_t inputCount = map.mInputMap.mData.size();
   runtime_.PushFrame(graph, options);
-  const auto bind = [&] {
-    for (size_t i = 0; i < inputCount; ++i) {
-      if (!runtime_.SetInferenceInput(i, inputs[i].data, inputs[i].size)) return false;
-    }
-    for (size_t i = 0; i < outputs.size(); ++i) {
-      if (!runtime_.SetInferenceOutput(i, outputs[i].data, outputs[i].size)) return false;
-    }
-    return true;
-  };
-  const bool ok = bind() && runtime_.RunFrame();
-  runtime_.PopFrame();
-  return ok;
+  const auto pop = llvm::make_scope_exit([this] { runtime_.PopFrame(); });
+  for (size_t i = 0; i < inputCount; ++i) {
+    if (!runtime_.SetInferenceInput(i, inputs[i].data, inputs[i].size)) return false;
+  }
+  for (size_t i = 0; i < outputs.size(); ++i) {
+    if (!runtime_.SetInferenceOutput(i, outputs[i].data, outputs[i].size)) return false;
+  }
+  return runtime_.RunFrame();
 }
 
 }  // namespace quiren::platforms::qvm

@@ -68,10 +68,10 @@ class QVMDevice : public Device {
   std::span<uint8_t> GetProgram(const dla::CompiledResult& result) const;
   // Whether every node finds operands that are large enough, and graphs that exist.
   bool CheckProgram(const dla::CompiledResult& result) const;
-  bool CheckGraphs(const ControlFlowNode& node, const Operands& operands,
-                   const dla::CompiledResult& result) const;
-  // Whether running `graph` runs `target`, at any depth.
-  bool Reaches(uint32_t graph, uint32_t target, std::vector<bool>& seen) const;
+  bool CheckGraphs(const ControlFlowNode& node, const Operands& operands) const;
+  // How many graphs run within each other when this one runs: 1 when it runs no other. Too many for
+  // one that doesn't exist or runs itself. `depths` keeps the answers by graph; 0 stands for none.
+  uint32_t GetDepth(uint32_t graph, uint32_t level, std::vector<uint32_t>& depths) const;
 
   Runtime& runtime_;
 };

@@ -169,10 +169,41 @@ TEST_F(QVMTest, DamagedProgramsAreRefused) {
   EXPECT_TRUE(isRefused(sizeof(Node), 9));               // no such graph
   EXPECT_TRUE(isRefused(sizeof(Node) + 4, 0));           // runs itself
   EXPECT_TRUE(isRefused(sizeof(ControlFlowNode) + offsetof(OperandSlot, objectId), 0xEE));
+  // A shape that is larger than its memory.
+  qir::Dimensions& dims = std::ranges::find(result.mMemoryMap.mObjectMap, DataType::Boolean,
+                                            &dla::MemoryObject::objDataType)
+                              ->objRuntimeDimensions;
+  dims = {1 << 20};
+  EXPECT_FALSE(device.PreprocessCompiledResult(result));
+  dims = {1};
+  EXPECT_TRUE(device.PreprocessCompiledResult(result));
   // An address written over a node.
   result.mCodeInfoTable[0].mBindings.mBindings[0].mOffset = 0;
   EXPECT_FALSE(device.PreprocessCompiledResult(result));
 }
+
+// Each level takes a piece of the stack of whoever runs the network.
+class NestedQVMTest : public QVMTest, public testing::WithParamInterface<int> {};
+
+TEST_P(NestedQVMTest, BranchesLieInBranches) {
+  const Shape flag(DataType::Boolean, {1});
+  Graph* const leaf = AddBranch(flag, 1, {0});
+  Graph* inner = leaf;
+  for (int depth = GetParam(); depth > 0; --depth) {
+    Graph* outer = depth == 1 ? &graph : context.GetModule().AddGraph();
+    Tensor* x = AddInput(*outer, flag);
+    auto* choice = GraphBuilder(*outer).Create<IfLayer>(flag, {x, x});
+    choice->subgraphs.first.Set(inner);
+    choice->subgraphs.second.Set(leaf);
+    AddOutput(*outer, choice->GetOutput());
+    inner = outer;
+  }
+  const bool fits = GetParam() < 200;
+  ASSERT_EQ(Compile(), fits);
+  if (!fits) return;
+  EXPECT_THAT((Infer<uint8_t, uint8_t>({{1}}, 1)), ElementsAre(1));
+}
+INSTANTIATE_TEST_SUITE_P(, NestedQVMTest, testing::Values(1, 100, 300));
 
 TEST_F(QVMTest, SaysWhyNot) {
   const Shape shape(DataType::Float32, {2, 4, 4});
