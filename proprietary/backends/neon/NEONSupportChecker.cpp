@@ -90,9 +90,7 @@ void NEONSupportChecker::VisitLayer(const Layer& layer) {
   if (report.NeedRank({&report.in, &report.out})) AskDriver(layer, report);
 }
 
-void NEONSupportChecker::VisitPReluLayer(const PReluLayer& layer) {
-  LayerReport report(*this, layer);
-  if (!report.NeedKnownShapes()) return;
+void NEONSupportChecker::Check(const PReluLayer& layer, LayerReport& report) {
   const Shape& alpha = layer.GetInput(1)->shape;
   report.NeedType(report.out, kDataTypes);
   report.Need(layer.GetInput(1)->IsConstant(), "alpha should be a constant tensor");
@@ -104,9 +102,7 @@ void NEONSupportChecker::VisitPReluLayer(const PReluLayer& layer) {
   if (report.NeedRank({&report.in, &report.out})) AskDriver(layer, report);
 }
 
-void NEONSupportChecker::VisitSoftMaxLayer(const SoftMaxLayer& layer) {
-  LayerReport report(*this, layer);
-  if (!report.NeedKnownShapes()) return;
+void NEONSupportChecker::Check(const SoftMaxLayer& layer, LayerReport& report) {
   report.NeedType(report.out, kDataTypes);
   report.NeedSameType();
   report.NeedSameShape();
@@ -118,9 +114,7 @@ void NEONSupportChecker::VisitSoftMaxLayer(const SoftMaxLayer& layer) {
   AskDriver(layer, report, operation);
 }
 
-void NEONSupportChecker::VisitArgMinMaxBase(const ArgMinMaxBase& layer) {
-  LayerReport report(*this, layer);
-  if (!report.NeedKnownShapes()) return;
+void NEONSupportChecker::Check(const ArgMinMaxBase& layer, LayerReport& report) {
   report.NeedType(report.in, kDataTypes);
   report.NeedType(report.out, kInt32);
   const Shape &in = report.in, &out = report.out;
@@ -131,9 +125,7 @@ void NEONSupportChecker::VisitArgMinMaxBase(const ArgMinMaxBase& layer) {
   if (report.NeedRank({&report.in, &report.out})) AskDriver(layer, report);
 }
 
-void NEONSupportChecker::VisitBatchToSpaceLayer(const BatchToSpaceLayer& layer) {
-  LayerReport report(*this, layer);
-  if (!report.NeedKnownShapes()) return;
+void NEONSupportChecker::Check(const BatchToSpaceLayer& layer, LayerReport& report) {
   report.NeedType(report.in, kDataTypes);
   report.NeedSameType();
   if (!report.Need(report.in.GetRank() == 4, "Input Dimension should be 4D")) return;
@@ -141,9 +133,7 @@ void NEONSupportChecker::VisitBatchToSpaceLayer(const BatchToSpaceLayer& layer) 
   AskDriver(layer, report);
 }
 
-void NEONSupportChecker::VisitSpaceToBatchLayer(const SpaceToBatchLayer& layer) {
-  LayerReport report(*this, layer);
-  if (!report.NeedKnownShapes()) return;
+void NEONSupportChecker::Check(const SpaceToBatchLayer& layer, LayerReport& report) {
   report.NeedType(report.out, kDataTypes);
   report.NeedSameType();
   if (!report.NeedPictures()) return;
@@ -151,9 +141,7 @@ void NEONSupportChecker::VisitSpaceToBatchLayer(const SpaceToBatchLayer& layer) 
   AskDriver(layer, report);
 }
 
-void NEONSupportChecker::VisitConcatLayer(const ConcatLayer& layer) {
-  LayerReport report(*this, layer);
-  if (!report.NeedKnownShapes()) return;
+void NEONSupportChecker::Check(const ConcatLayer& layer, LayerReport& report) {
   const Shape& out = report.out;
   report.NeedType(out, kFloat32OrQuantised);
   if (!report.NeedRank({&out})) return;
@@ -174,9 +162,7 @@ void NEONSupportChecker::VisitConcatLayer(const ConcatLayer& layer) {
   AskDriver(layer, report);
 }
 
-void NEONSupportChecker::VisitDepthToSpaceLayer(const DepthToSpaceLayer& layer) {
-  LayerReport report(*this, layer);
-  if (!report.NeedKnownShapes()) return;
+void NEONSupportChecker::Check(const DepthToSpaceLayer& layer, LayerReport& report) {
   report.NeedType(report.out, kDataTypes);
   report.NeedSameType();
   if (!report.NeedPictures()) return;
@@ -191,9 +177,7 @@ void NEONSupportChecker::VisitDepthToSpaceLayer(const DepthToSpaceLayer& layer) 
   AskDriver(layer, report);
 }
 
-void NEONSupportChecker::VisitSpaceToDepthLayer(const SpaceToDepthLayer& layer) {
-  LayerReport report(*this, layer);
-  if (!report.NeedKnownShapes()) return;
+void NEONSupportChecker::Check(const SpaceToDepthLayer& layer, LayerReport& report) {
   report.NeedType(report.out, kDataTypes);
   report.NeedSameType();
   if (!report.NeedPictures()) return;
@@ -220,9 +204,7 @@ void NEONSupportChecker::CheckOperands(const TwoOperandLayer& layer, LayerReport
   if (report.NeedRank({&first, &second, &report.out})) AskDriver(layer, report);
 }
 
-void NEONSupportChecker::VisitElementWiseBase(const ElementWiseBase& layer) {
-  LayerReport report(*this, layer);
-  if (!report.NeedKnownShapes()) return;
+void NEONSupportChecker::Check(const ElementWiseBase& layer, LayerReport& report) {
   if (!report.Need(MakeOperation(layer).has_value(), "Unsupported element-wise op")) return;
   const bool takesInt32 = layer.Is<ElementWiseAddLayer, ElementWiseSubLayer>();
   report.NeedType(report.out, takesInt32 ? DataTypes(kDataOrInt32) : DataTypes(kDataTypes));
@@ -231,9 +213,7 @@ void NEONSupportChecker::VisitElementWiseBase(const ElementWiseBase& layer) {
   CheckOperands(layer, report);
 }
 
-void NEONSupportChecker::VisitComparisonBase(const ComparisonBase& layer) {
-  LayerReport report(*this, layer);
-  if (!report.NeedKnownShapes()) return;
+void NEONSupportChecker::Check(const ComparisonBase& layer, LayerReport& report) {
   const Shape& first = layer.GetFirstInput()->shape;
   report.NeedType(first, kComparableTypes);
   report.NeedType(report.out, kBoolean);
@@ -241,9 +221,7 @@ void NEONSupportChecker::VisitComparisonBase(const ComparisonBase& layer) {
   CheckOperands(layer, report);
 }
 
-void NEONSupportChecker::VisitLogicalBinaryBase(const LogicalBinaryBase& layer) {
-  LayerReport report(*this, layer);
-  if (!report.NeedKnownShapes()) return;
+void NEONSupportChecker::Check(const LogicalBinaryBase& layer, LayerReport& report) {
   const Shape& first = layer.GetFirstInput()->shape;
   report.NeedType(first, kBoolean);
   report.NeedType(report.out, kBoolean);
@@ -251,9 +229,7 @@ void NEONSupportChecker::VisitLogicalBinaryBase(const LogicalBinaryBase& layer) 
   CheckOperands(layer, report);
 }
 
-void NEONSupportChecker::VisitDequantizeLayer(const DequantizeLayer& layer) {
-  LayerReport report(*this, layer);
-  if (!report.NeedKnownShapes()) return;
+void NEONSupportChecker::Check(const DequantizeLayer& layer, LayerReport& report) {
   report.NeedType(report.in, kQuantisedTypes);
   report.NeedType(report.out, kFloatTypes);
   report.NeedSameShape();
@@ -261,18 +237,14 @@ void NEONSupportChecker::VisitDequantizeLayer(const DequantizeLayer& layer) {
   if (report.NeedRank({&report.in, &report.out})) AskDriver(layer, report);
 }
 
-void NEONSupportChecker::VisitQuantizeLayer(const QuantizeLayer& layer) {
-  LayerReport report(*this, layer);
-  if (!report.NeedKnownShapes()) return;
+void NEONSupportChecker::Check(const QuantizeLayer& layer, LayerReport& report) {
   report.NeedType(report.in, kFloatTypes);
   report.NeedType(report.out, kQuantisedTypes);
   report.NeedSameShape();
   if (report.NeedRank({&report.in, &report.out})) AskDriver(layer, report);
 }
 
-void NEONSupportChecker::VisitReshapeLayer(const ReshapeLayer& layer) {
-  LayerReport report(*this, layer);
-  if (!report.NeedKnownShapes()) return;
+void NEONSupportChecker::Check(const ReshapeLayer& layer, LayerReport& report) {
   report.NeedType(report.out, kDataTypes);
   report.NeedSameType();
   report.NeedSameQuantisation();
@@ -281,9 +253,7 @@ void NEONSupportChecker::VisitReshapeLayer(const ReshapeLayer& layer) {
   if (report.NeedRank({&report.in, &report.out})) AskDriver(layer, report);
 }
 
-void NEONSupportChecker::VisitL2NormLayer(const L2NormLayer& layer) {
-  LayerReport report(*this, layer);
-  if (!report.NeedKnownShapes()) return;
+void NEONSupportChecker::Check(const L2NormLayer& layer, LayerReport& report) {
   const uint32_t rank = report.in.GetRank();
   report.NeedType(report.out, kFloat32OrQuantised);
   report.NeedSameType();
@@ -301,9 +271,7 @@ void NEONSupportChecker::VisitL2NormLayer(const L2NormLayer& layer) {
   AskDriver(layer, report);
 }
 
-void NEONSupportChecker::VisitInstanceNormLayer(const InstanceNormLayer& layer) {
-  LayerReport report(*this, layer);
-  if (!report.NeedKnownShapes()) return;
+void NEONSupportChecker::Check(const InstanceNormLayer& layer, LayerReport& report) {
   report.NeedType(report.out, kFloat32);
   report.NeedSameType();
   report.NeedSameShape();
@@ -315,9 +283,7 @@ void NEONSupportChecker::VisitInstanceNormLayer(const InstanceNormLayer& layer) 
   AskDriver(layer, report);
 }
 
-void NEONSupportChecker::VisitLSTMLayer(const LSTMLayer& layer) {
-  LayerReport report(*this, layer);
-  if (!report.NeedKnownShapes()) return;
+void NEONSupportChecker::Check(const LSTMLayer& layer, LayerReport& report) {
   const auto result = [&](uint32_t i) -> const Shape& { return layer.GetOutput(i)->shape; };
   report.NeedType(report.in, kFloat32);
   if (!report.Need(layer.GetInput(18) && layer.GetInput(19), "The previous state is missing")) {
@@ -332,9 +298,7 @@ void NEONSupportChecker::VisitLSTMLayer(const LSTMLayer& layer) {
   AskDriver(layer, report);
 }
 
-void NEONSupportChecker::VisitQLSTMLayer(const QLSTMLayer& layer) {
-  LayerReport report(*this, layer);
-  if (!report.NeedKnownShapes()) return;
+void NEONSupportChecker::Check(const QLSTMLayer& layer, LayerReport& report) {
   const Shape& cellIn = layer.GetInput(13)->shape;
   const Shape& stateIn = layer.GetInput(14)->shape;
   const Shape& cellOut = report.out;
@@ -352,9 +316,7 @@ void NEONSupportChecker::VisitQLSTMLayer(const QLSTMLayer& layer) {
   }
 }
 
-void NEONSupportChecker::VisitPadLayer(const PadLayer& layer) {
-  LayerReport report(*this, layer);
-  if (!report.NeedKnownShapes()) return;
+void NEONSupportChecker::Check(const PadLayer& layer, LayerReport& report) {
   const uint32_t rank = report.in.GetRank();
   const Shape& paddings = layer.GetInput(1)->shape;
   report.NeedType(report.out, kDataTypes);
@@ -375,9 +337,7 @@ void NEONSupportChecker::VisitPadLayer(const PadLayer& layer) {
   AskDriver(layer, report);
 }
 
-void NEONSupportChecker::VisitMeanLayer(const MeanLayer& layer) {
-  LayerReport report(*this, layer);
-  if (!report.NeedKnownShapes()) return;
+void NEONSupportChecker::Check(const MeanLayer& layer, LayerReport& report) {
   const Shape& in = report.in;
   const Shape& out = report.out;
   report.NeedType(out, kDataTypes);
@@ -413,9 +373,7 @@ void NEONSupportChecker::VisitMeanLayer(const MeanLayer& layer) {
   AskDriver(layer, report);
 }
 
-void NEONSupportChecker::VisitResizeLayer(const ResizeLayer& layer) {
-  LayerReport report(*this, layer);
-  if (!report.NeedKnownShapes()) return;
+void NEONSupportChecker::Check(const ResizeLayer& layer, LayerReport& report) {
   report.NeedType(report.out, kDataTypes);
   report.NeedSameType();
   if (!report.NeedPictures()) return;
@@ -427,9 +385,7 @@ void NEONSupportChecker::VisitResizeLayer(const ResizeLayer& layer) {
   AskDriver(layer, report, operation);
 }
 
-void NEONSupportChecker::VisitStridedSliceLayer(const StridedSliceLayer& layer) {
-  LayerReport report(*this, layer);
-  if (!report.NeedKnownShapes()) return;
+void NEONSupportChecker::Check(const StridedSliceLayer& layer, LayerReport& report) {
   const uint32_t rank = report.in.GetRank();
   report.NeedType(report.out, kDataTypes);
   report.NeedSameType();
@@ -445,9 +401,7 @@ void NEONSupportChecker::VisitStridedSliceLayer(const StridedSliceLayer& layer) 
   AskDriver(layer, report);
 }
 
-void NEONSupportChecker::VisitTransposeLayer(const TransposeLayer& layer) {
-  LayerReport report(*this, layer);
-  if (!report.NeedKnownShapes()) return;
+void NEONSupportChecker::Check(const TransposeLayer& layer, LayerReport& report) {
   const Shape& in = report.in;
   const Shape& out = report.out;
   report.NeedType(out, kDataTypes);

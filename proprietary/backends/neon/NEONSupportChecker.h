@@ -15,9 +15,17 @@ class NEONSupportChecker : public SupportChecker {
 
   // Layers whose result is like their one operand.
   void VisitLayer(const qir::Layer& layer) override;
+  void VisitPool2DBase(const qir::Pool2DBase& layer) override;  // in WindowRules.cpp
   void VisitOutputLayer(const qir::OutputLayer& layer) override { MarkSupported(layer); }
 
-#define X(name) void Visit##name(const qir::name& layer) override;
+ private:
+  // Kinds with rules of their own, which only look at known shapes.
+#define X(name)                                         \
+  void Visit##name(const qir::name& layer) override {   \
+    LayerReport report(*this, layer);                   \
+    if (report.NeedKnownShapes()) Check(layer, report); \
+  }                                                     \
+  void Check(const qir::name& layer, LayerReport& report);
   X(PReluLayer)
   X(SoftMaxLayer)
   X(ArgMinMaxBase)
@@ -47,17 +55,15 @@ class NEONSupportChecker : public SupportChecker {
   X(GroupConv2DLayer)
   X(TransposeConv2DLayer)
   X(FullyConnectedLayer)
-  X(Pool2DBase)
 #undef X
 
- private:
   // The last rule of every layer. Without an operation the driver is asked for one that it can't
   // have.
   void AskDriver(const qir::Layer& layer, LayerReport& report);
   void AskDriver(const qir::Layer& layer, LayerReport& report,
                  const std::optional<NeonParameterBlock>& operation);
 
-  // The result has the type of both operands, which broadcast.
+  // What layers of two operands end with: these broadcast to the result.
   void CheckOperands(const qir::TwoOperandLayer& layer, LayerReport& report);
 
   const NeonDriverLibrary& library_;

@@ -83,9 +83,8 @@ void NeedConvolvedShape(const Conv2DBase& layer, uint32_t channels, LayerReport&
 
 }  // namespace
 
-void NEONSupportChecker::VisitConv2DLayer(const Conv2DLayer& layer) {
-  LayerReport report(*this, layer);
-  if (!report.NeedKnownShapes() || !CheckConvolution(layer, report)) return;
+void NEONSupportChecker::Check(const Conv2DLayer& layer, LayerReport& report) {
+  if (!CheckConvolution(layer, report)) return;
   const Shape& filter = layer.GetInput(1)->shape;
   report.Need(report.in[3] == filter[3], "Input Channel and Filter Channel should be the same");
   report.Need(layer.GetInput(2)->shape[0] == filter[0], "Invalid Bias data size");
@@ -94,9 +93,8 @@ void NEONSupportChecker::VisitConv2DLayer(const Conv2DLayer& layer) {
   AskDriver(layer, report);
 }
 
-void NEONSupportChecker::VisitDepthwiseConv2DLayer(const DepthwiseConv2DLayer& layer) {
-  LayerReport report(*this, layer);
-  if (!report.NeedKnownShapes() || !CheckConvolution(layer, report)) return;
+void NEONSupportChecker::Check(const DepthwiseConv2DLayer& layer, LayerReport& report) {
+  if (!CheckConvolution(layer, report)) return;
   const uint32_t channels = report.in[3], filterChannels = layer.GetInput(1)->shape[3];
   const uint32_t multiplied = channels != 0 ? report.out[3] / channels * channels : 0;
   report.Need(multiplied != 0 && multiplied == filterChannels, "Invalid Multiplier");
@@ -106,9 +104,8 @@ void NEONSupportChecker::VisitDepthwiseConv2DLayer(const DepthwiseConv2DLayer& l
   AskDriver(layer, report);
 }
 
-void NEONSupportChecker::VisitGroupConv2DLayer(const GroupConv2DLayer& layer) {
-  LayerReport report(*this, layer);
-  if (!report.NeedKnownShapes() || !CheckConvolution(layer, report)) return;
+void NEONSupportChecker::Check(const GroupConv2DLayer& layer, LayerReport& report) {
+  if (!CheckConvolution(layer, report)) return;
   const Shape& filter = layer.GetInput(1)->shape;
   report.Need(filter[0] == layer.GetInput(2)->shape[0],
               "Weight[0](depth_out) should be the same as Bias[0]");
@@ -121,9 +118,8 @@ void NEONSupportChecker::VisitGroupConv2DLayer(const GroupConv2DLayer& layer) {
   AskDriver(layer, report);
 }
 
-void NEONSupportChecker::VisitTransposeConv2DLayer(const TransposeConv2DLayer& layer) {
-  LayerReport report(*this, layer);
-  if (!report.NeedKnownShapes() || !CheckConvolution(layer, report)) return;
+void NEONSupportChecker::Check(const TransposeConv2DLayer& layer, LayerReport& report) {
+  if (!CheckConvolution(layer, report)) return;
   const Shape& in = report.in;
   const Shape& out = report.out;
   const Shape& filter = layer.GetInput(1)->shape;
@@ -144,9 +140,7 @@ void NEONSupportChecker::VisitTransposeConv2DLayer(const TransposeConv2DLayer& l
   AskDriver(layer, report);
 }
 
-void NEONSupportChecker::VisitFullyConnectedLayer(const FullyConnectedLayer& layer) {
-  LayerReport report(*this, layer);
-  if (!report.NeedKnownShapes()) return;
+void NEONSupportChecker::Check(const FullyConnectedLayer& layer, LayerReport& report) {
   const Shape& in = report.in;
   const Shape& out = report.out;
   const Shape& filter = layer.GetInput(1)->shape;
