@@ -1,6 +1,9 @@
 #include "compiler/Target.h"
 
 #include "common/Log.h"
+#include "compiler/allocator/BufferMapping.h"
+#include "qir/Graph.h"
+#include "runtime/BufferAllocation.h"
 
 namespace quiren::compiler {
 
@@ -9,6 +12,22 @@ qir::PassRunResult Target::RunQirPipeline(qir::Graph& graph) const {
   qir::PassRunResult result = qir::PassManager::Run(pipeline, graph);
   if (!result.ok) LogError("Fail to run QIR pipeline of {}", GetName());
   return result;
+}
+
+std::unique_ptr<dla::CompiledResult> Target::MakeResult(qir::Graph& graph, MemoryManager& manager,
+                                                        const dla::ObjectDeclTable& objects,
+                                                        dla::BindingList bindings,
+                                                        uint64_t codeHandle,
+                                                        uint32_t codeSize) const {
+  AllocationResult allocation;
+  for (const auto& [id, object] : objects) allocation.PlaceInOwnBuffer(id, object);
+  auto map = dla::MemoryMap::Build(allocation.objects, std::move(allocation.buffers));
+  if (!AllocateAndFillStaticBuffers(objects, map, manager)) return nullptr;
+
+  const qir::Tensor* code = graph.GetContext().CreateTensor({qir::DataType::UInt8, {codeSize}});
+  map.AddCodeObject(code->GetId(), codeSize, codeHandle);
+  return std::make_unique<dla::CompiledResult>(kind_, std::move(bindings), std::move(map),
+                                               dla::BuildIOOpndToTensorMap(graph), code->GetId());
 }
 
 }  // namespace quiren::compiler

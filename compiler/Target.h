@@ -15,6 +15,10 @@
 namespace quiren {
 struct CompilerOptions;
 class Device;
+class MemoryManager;
+namespace dla {
+class ObjectDeclTable;
+}
 }  // namespace quiren
 
 namespace quiren::compiler {
@@ -63,6 +67,13 @@ class Target {
  protected:
   // What Compile begins with. Logs a failure.
   qir::PassRunResult RunQirPipeline(qir::Graph& graph) const;
+
+  // What it may end with: gives every object a buffer of its own, writes the constants, and adds
+  // the commands, which lie in memory of the same manager. Null when there is no memory left.
+  std::unique_ptr<dla::CompiledResult> MakeResult(qir::Graph& graph, MemoryManager& manager,
+                                                  const dla::ObjectDeclTable& objects,
+                                                  dla::BindingList bindings, uint64_t codeHandle,
+                                                  uint32_t codeSize) const;
 
   const CompilerOptions& options;
 

@@ -110,6 +110,9 @@ struct BindingAttrs {
 
 // A relocation: the place in the code that takes an object's address.
 struct Binding {
+  // Size codes of addresses.
+  static constexpr uint32_t k32Bits = 2, k64Bits = 3;
+
   Binding() = default;
   Binding(uint32_t offset, uint64_t objId, uint32_t sizeCode, int32_t offsetInObject = 0);
 
@@ -127,7 +130,6 @@ struct Binding {
 };
 
 struct BindingList {
-  // Size codes: 2 for a 32-bit address, 3 for a 64-bit one.
   void Add(uint32_t offset, uint64_t objId, uint32_t sizeCode, int32_t offsetInObject = 0);
   void AddAt(uint32_t base, uint32_t offset, uint64_t objId, uint32_t sizeCode,
              int32_t offsetInObject = 0) {

@@ -3,18 +3,15 @@
 #include <cstring>
 
 #include "common/Log.h"
-#include "compiler/allocator/BufferMapping.h"
 #include "proprietary/backends/gpu/GPUSupportChecker.h"
 #include "proprietary/backends/gpu/Recorder.h"
 #include "qir/serialization/OpOriginMap.h"
+#include "qir/serialization/ObjectDeclTable.h"
 #include "quiren/proprietary/gpu/CommandBuffer.h"
-#include "runtime/BufferAllocation.h"
 #include "runtime/Device.h"
 
 namespace quiren::gpu {
 namespace {
-
-constexpr uint32_t kAddressSizeCode = 3;  // eight bytes
 
 uint64_t GetCommandSize(const GraphPorts& ports, const RecordedStream& stream) {
   const uint64_t size = CommandBuffer::GetHeaderSize(ports.inputs.size(), ports.outputs.size()) +
@@ -91,22 +88,14 @@ compiler::Task GPUTarget::Compile(qir::Graph& graph, Device& device, std::ostrea
   for (const auto* tensors : {&ports.outputs, &ports.inputs}) {
     for (const qir::Tensor* tensor : *tensors) {
       objects.Add(*tensor, tensor->shape.GetByteSize());
-      bindings.Add(slot, tensor->GetId(), kAddressSizeCode);
+      bindings.Add(slot, tensor->GetId(), dla::Binding::k64Bits);
       slot += sizeof(uint64_t);
     }
   }
-  compiler::AllocationResult allocation;
-  compiler::AddPerObjectBuffers(
-      objects, [](uint64_t) { return true; }, allocation);
-  auto map = dla::MemoryMap::Build(allocation.objects, std::move(allocation.buffers));
-  if (!AllocateAndFillStaticBuffers(objects, map, manager)) return nullptr;
-
-  const qir::Tensor* code = graph.GetContext().CreateTensor({qir::DataType::UInt8, {size}});
-  map.AddCodeObject(code->GetId(), size, handle);
-  auto result =
-      std::make_unique<dla::CompiledResult>(GetKind(), std::move(bindings), std::move(map),
-                                            dla::BuildIOOpndToTensorMap(graph), code->GetId());
-  if (options.debugInfo) platforms::WriteOpOriginSection(*result, CollectOrigins(graph));
+  auto result = MakeResult(graph, manager, objects, std::move(bindings), handle, size);
+  if (result && options.debugInfo) {
+    platforms::WriteOpOriginSection(*result, CollectOrigins(graph));
+  }
   return result;
 }
 

@@ -4,17 +4,15 @@
 #include <utility>
 
 #include "common/Log.h"
-#include "compiler/allocator/BufferMapping.h"
+#include "compiler/CompilerOptions.h"
 #include "proprietary/backends/img/IMGDnn.h"
 #include "proprietary/backends/img/IMGSupportChecker.h"
+#include "qir/serialization/ObjectDeclTable.h"
 #include "quiren/proprietary/img/Blob.h"
-#include "runtime/BufferAllocation.h"
 #include "runtime/Device.h"
 
 namespace quiren::img {
 namespace {
-
-constexpr uint32_t kAddressSizeCode = 3;  // eight bytes
 
 // Outputs come first.
 std::vector<const qir::Tensor*> GetIoTensors(const IMGDnn& network) {
@@ -86,20 +84,11 @@ compiler::Task IMGTarget::Compile(qir::Graph& graph, Device& device, std::ostrea
   dla::BindingList bindings;
   for (size_t i = 0; i < tensors.size(); ++i) {
     objects.Add(*tensors[i], tensors[i]->shape.GetByteSize());
-    bindings.Add(GetAddressOffset(i), tensors[i]->GetId(), kAddressSizeCode);
+    bindings.Add(GetAddressOffset(i), tensors[i]->GetId(), dla::Binding::k64Bits);
   }
-  compiler::AllocationResult allocation;
-  compiler::AddPerObjectBuffers(
-      objects, [](uint64_t) { return true; }, allocation);
-  auto map = dla::MemoryMap::Build(allocation.objects, std::move(allocation.buffers));
-  if (!AllocateAndFillStaticBuffers(objects, map, manager)) {
-    LogError("IMGTarget::GenCompiledResult<198>");
-    return nullptr;
-  }
-  const qir::Tensor* code = graph.GetContext().CreateTensor({qir::DataType::UInt8, {*size}});
-  map.AddCodeObject(code->GetId(), *size, handle);
-  return std::make_unique<dla::CompiledResult>(GetKind(), std::move(bindings), std::move(map),
-                                               dla::BuildIOOpndToTensorMap(graph), code->GetId());
+  auto result = MakeResult(graph, manager, objects, std::move(bindings), handle, *size);
+  if (!result) LogError("IMGTarget::GenCompiledResult<198>");
+  return result;
 }
 
 }  // namespace quiren::img

@@ -4,16 +4,12 @@
 
 #include "common/Log.h"
 #include "compiler/CompilerOptions.h"
-#include "compiler/allocator/BufferMapping.h"
 #include "proprietary/backends/neon/CommandWriter.h"
 #include "proprietary/backends/neon/NEONSupportChecker.h"
-#include "runtime/BufferAllocation.h"
 #include "runtime/Device.h"
 
 namespace quiren::neon {
 namespace {
-
-constexpr uint32_t kAddressSizeCode = 3;  // eight bytes
 
 bool WriteLayers(const qir::Graph& graph, CommandWriter& writer) {
   for (const qir::Layer& layer : graph) {
@@ -47,16 +43,10 @@ compiler::Task NEONTarget::Compile(qir::Graph& graph, Device& device, std::ostre
   if (!writer.content.Generate(commands, addresses)) return nullptr;
   dla::BindingList bindings;
   for (const CommandBinding& address : addresses) {
-    bindings.Add(address.offset, address.tensorId, kAddressSizeCode);
+    bindings.Add(address.offset, address.tensorId, dla::Binding::k64Bits);
   }
 
-  compiler::AllocationResult allocation;
-  compiler::AddPerObjectBuffers(
-      writer.objects, [](uint64_t) { return true; }, allocation);
-  auto map = dla::MemoryMap::Build(allocation.objects, std::move(allocation.buffers));
   MemoryManager& manager = *device.GetDeviceMemoryManager();
-  if (!AllocateAndFillStaticBuffers(writer.objects, map, manager)) return nullptr;
-
   const uint64_t handle = manager.Allocate(commands.size(), dla::BufferType::kCode,
                                            dla::MemoryAffinity::kDram, nullptr);
   if (handle == dla::kNoHandle) {
@@ -64,14 +54,10 @@ compiler::Task NEONTarget::Compile(qir::Graph& graph, Device& device, std::ostre
     return nullptr;
   }
   std::ranges::copy(commands, manager.GetHostPtr(handle));
-  const qir::Tensor* code = graph.GetContext().CreateTensor(
-      {qir::DataType::UInt8, {static_cast<uint32_t>(commands.size())}});
-  map.AddCodeObject(code->GetId(), commands.size(), handle);
 
   auto result =
-      std::make_unique<dla::CompiledResult>(GetKind(), std::move(bindings), std::move(map),
-                                            dla::BuildIOOpndToTensorMap(graph), code->GetId());
-  platforms::WriteOpOriginSection(*result, writer.origins);
+      MakeResult(graph, manager, writer.objects, std::move(bindings), handle, commands.size());
+  if (result) platforms::WriteOpOriginSection(*result, writer.origins);
   return result;
 }
 

@@ -12,8 +12,6 @@ using namespace platforms::qvm;
 using qir::DataType;
 using qir::Dimensions;
 
-constexpr uint32_t kAddressSizeCode = 3;  // eight bytes
-
 Node MakeNode(NodeKind kind, uint16_t param = 0) { return {kind, 0, 0, param}; }
 
 uint16_t GetConversion(const qir::Layer& layer) {
@@ -58,7 +56,7 @@ void CodeGenerator::Emit(const qir::Layer& layer, T node, const Layout& inputs,
   const auto addOperand = [&](const qir::Tensor& tensor) {
     const OperandSlot operand{0, tensor.GetId()};
     std::memcpy(&program[slot], &operand, sizeof(operand));
-    bindings.Add(slot, tensor.GetId(), kAddressSizeCode);
+    bindings.Add(slot, tensor.GetId(), dla::Binding::k64Bits);
     slot += sizeof(operand);
   };
   for (const qir::OpResult& output : layer.GetOutputs()) {

@@ -3,11 +3,9 @@
 #include <cstring>
 
 #include "common/Log.h"
-#include "compiler/allocator/BufferMapping.h"
 #include "proprietary/backends/qvm/CodeGenerator.h"
 #include "proprietary/backends/qvm/QVMSupportChecker.h"
 #include "qir/passes/Passes.h"
-#include "runtime/BufferAllocation.h"
 #include "runtime/Device.h"
 
 namespace quiren::qvm {
@@ -54,18 +52,7 @@ compiler::Task QVMTarget::Compile(qir::Graph& graph, Device& device, std::ostrea
     return nullptr;
   }
   if (size != 0) std::memcpy(manager.GetHostPtr(handle), generator.program.data(), size);
-
-  compiler::AllocationResult allocation;
-  compiler::AddPerObjectBuffers(
-      generator.objects, [](uint64_t) { return true; }, allocation);
-  auto map = dla::MemoryMap::Build(allocation.objects, std::move(allocation.buffers));
-  if (!AllocateAndFillStaticBuffers(generator.objects, map, manager)) return nullptr;
-
-  const qir::Tensor* code = graph.GetContext().CreateTensor({qir::DataType::UInt8, {size}});
-  map.AddCodeObject(code->GetId(), size, handle);
-  return std::make_unique<dla::CompiledResult>(GetKind(), std::move(generator.bindings),
-                                               std::move(map), dla::BuildIOOpndToTensorMap(graph),
-                                               code->GetId());
+  return MakeResult(graph, manager, generator.objects, std::move(generator.bindings), handle, size);
 }
 
 }  // namespace quiren::qvm

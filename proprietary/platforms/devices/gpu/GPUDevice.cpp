@@ -110,7 +110,7 @@ bool GPUDevice::CheckAddresses(const dla::CompiledResult& result, const CommandB
     const uint64_t offset = uint64_t{binding.mOffset} - sizeof(CommandHeader);
     const uint64_t slot = offset / sizeof(uint64_t);
     if (slot >= filled.size() || offset % sizeof(uint64_t) != 0 || binding.mOffsetInObject != 0 ||
-        binding.mAttrs.mValue != dla::Binding(0, 0, 3).mAttrs.mValue) {
+        binding.mAttrs.mValue != dla::Binding(0, 0, dla::Binding::k64Bits).mAttrs.mValue) {
       return false;
     }
     filled[slot] = true;

@@ -34,7 +34,8 @@ bool CheckRecords(const Blob& blob, const dla::CompiledResult& result) {
     const size_t i = (uint64_t{binding.mOffset} - quiren::img::GetAddressOffset(0)) /
                      sizeof(quiren::img::IoRecord);
     if (i >= records.size() || isBound[i]) return false;
-    const dla::Binding expected(quiren::img::GetAddressOffset(i), binding.mObjId, 3);
+    const dla::Binding expected(quiren::img::GetAddressOffset(i), binding.mObjId,
+                                dla::Binding::k64Bits);
     if (binding.mOffset != expected.mOffset || binding.mOffsetInObject != 0 ||
         binding.mAttrs.mValue != expected.mAttrs.mValue) {
       return false;
