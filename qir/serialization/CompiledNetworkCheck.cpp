@@ -5,10 +5,6 @@
 namespace quiren::dla {
 namespace {
 
-bool Fits(uint64_t offset, uint64_t size, uint64_t bufferSize) {
-  return offset <= bufferSize && size <= bufferSize - offset;
-}
-
 bool CheckMemoryMap(MemoryMap& map) {
   auto& objects = map.mObjectMap;
   if (!std::ranges::is_sorted(objects, {}, &MemoryObject::objId)) {
@@ -20,10 +16,8 @@ bool CheckMemoryMap(MemoryMap& map) {
     if (GetBaseTypeName(object.objDataType).empty()) return false;
     if (GetBaseTypeName(object.objRawDataType).empty()) return false;
     // In on-chip memory the buffer record doesn't tell how much there is.
-    const BufferRecord& buffer = map.mBufferMap[object.bufferIdx];
-    return buffer.memoryAffinity != MemoryAffinity::kDram ||
-           object.objGraphDimensions.IsDynamic() ||
-           Fits(object.offsetInBuffer, object.objSize, buffer.targetSize);
+    return map.mBufferMap[object.bufferIdx].memoryAffinity != MemoryAffinity::kDram ||
+           object.objGraphDimensions.IsDynamic() || map.HasRoom(object, object.objSize);
   });
 }
 

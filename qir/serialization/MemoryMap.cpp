@@ -180,6 +180,11 @@ BufferRecord& MemoryMap::GetBufferOfObject(uint64_t id) {
   return mBufferMap.at(GetObject(id).bufferIdx);
 }
 
+bool MemoryMap::HasRoom(const MemoryObject& object, uint64_t size) const {
+  const uint64_t bufferSize = mBufferMap[object.bufferIdx].targetSize;
+  return object.offsetInBuffer <= bufferSize && size <= bufferSize - object.offsetInBuffer;
+}
+
 void MemoryMap::MapBuffers(BindingList& bindings, uint8_t* code,
                            DeviceAddressFunction deviceAddress) const {
   bindings.mTargets.clear();

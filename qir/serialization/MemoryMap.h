@@ -190,6 +190,9 @@ struct MemoryMap {
   BufferRecord& GetBufferOfObject(uint64_t id);
   const BufferRecord& GetBufferOfObject(uint64_t id) const;
 
+  // Whether the object's buffer has so many bytes from where the object begins.
+  bool HasRoom(const MemoryObject& object, uint64_t size) const;
+
   // Writes the addresses of mapped buffers into the code. A binding into a buffer that keeps its
   // place is done then; one into a buffer that is always rebound is applied at each call, and one
   // into a buffer without a handle waits for it.

@@ -119,9 +119,7 @@ bool GPUDevice::CheckAddresses(const dla::CompiledResult& result, const CommandB
     library.Vexl_GetHostPtrSize(library.GetHandle(), program,
                                 isInput ? VexlDirection::kInput : VexlDirection::kOutput,
                                 isInput ? slot - commands.numOutputs : slot, &size);
-    const dla::MemoryObject& object = map.GetObject(binding.mObjId);
-    const uint64_t capacity = map.mBufferMap[object.bufferIdx].targetSize;
-    if (object.offsetInBuffer > capacity || size > capacity - object.offsetInBuffer) return false;
+    if (!map.HasRoom(map.GetObject(binding.mObjId), size)) return false;
   }
   return std::ranges::find(filled, false) == filled.end();
 }

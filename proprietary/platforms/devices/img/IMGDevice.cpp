@@ -41,12 +41,7 @@ bool CheckRecords(const Blob& blob, const dla::CompiledResult& result) {
       return false;
     }
     const dla::MemoryObject* object = result.mMemoryMap.FindObject(binding.mObjId);
-    if (!object) return false;
-    const uint64_t bufferSize = result.mMemoryMap.GetBufferOfObject(binding.mObjId).targetSize;
-    if (object->offsetInBuffer > bufferSize ||
-        records[i].size > bufferSize - object->offsetInBuffer) {
-      return false;
-    }
+    if (!object || !result.mMemoryMap.HasRoom(*object, records[i].size)) return false;
     isBound[i] = true;
   }
   return bindings.size() == records.size();

@@ -133,11 +133,7 @@ bool NEONDevice::CheckOperands(const DecodedCommands& commands,
       continue;
     }
     const dla::MemoryObject* object = map.FindObject(tensor.id);
-    if (!object) return false;
-    const uint64_t capacity = map.mBufferMap[object->bufferIdx].targetSize;
-    if (object->offsetInBuffer > capacity || *size > capacity - object->offsetInBuffer) {
-      return false;
-    }
+    if (!object || !map.HasRoom(*object, *size)) return false;
   }
   return true;
 }
