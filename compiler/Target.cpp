@@ -2,10 +2,22 @@
 
 #include "common/Log.h"
 #include "compiler/allocator/BufferMapping.h"
-#include "qir/Graph.h"
+#include "qir/SupportChecker.h"
 #include "runtime/BufferAllocation.h"
 
 namespace quiren::compiler {
+
+std::vector<bool> Target::GetSupportedOperations(const qir::Graph& graph) const {
+  const auto checker = MakeSupportChecker(graph, /*keepReasons=*/false);
+  checker->VisitGraph();
+  return checker->GetVerdicts();
+}
+
+std::vector<std::string> Target::GetUnsupportedReasons(const qir::Graph& graph) const {
+  const auto checker = MakeSupportChecker(graph, /*keepReasons=*/true);
+  checker->VisitGraph();
+  return checker->GetMessages();
+}
 
 qir::PassRunResult Target::RunQirPipeline(qir::Graph& graph) const {
   qir::PassPipeline pipeline = BuildQirPipeline();

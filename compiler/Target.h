@@ -16,6 +16,7 @@ namespace quiren {
 struct CompilerOptions;
 class Device;
 class MemoryManager;
+class SupportChecker;
 namespace dla {
 class ObjectDeclTable;
 }
@@ -46,10 +47,8 @@ class Target {
   std::string_view GetName() const { return TargetId::KindName(kind_); }
 
   // For each layer of the graph, in order: whether this target can run it, and what is against it.
-  virtual std::vector<bool> GetSupportedOperations(const qir::Graph& graph) const = 0;
-  virtual std::vector<std::string> GetUnsupportedReasons(const qir::Graph& /*graph*/) const {
-    return {};
-  }
+  std::vector<bool> GetSupportedOperations(const qir::Graph& graph) const;
+  std::vector<std::string> GetUnsupportedReasons(const qir::Graph& graph) const;
   virtual SupportOverview GetSupportOverview() const { return {.target = kind_}; }
 
   // Compiles a graph of supported layers for the device of this target's kind, whose memory the
@@ -65,6 +64,10 @@ class Target {
   virtual void DumpCommands(const dla::CompiledResult& /*result*/, Device& /*device*/) const {}
 
  protected:
+  // The rules by which this target takes layers.
+  virtual std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph,
+                                                             bool keepReasons) const = 0;
+
   // What Compile begins with. Logs a failure.
   qir::PassRunResult RunQirPipeline(qir::Graph& graph) const;
 

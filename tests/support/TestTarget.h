@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "compiler/TargetRegistry.h"
-#include "qir/Graph.h"
+#include "qir/SupportChecker.h"
 #include "runtime/Device.h"
 #include "runtime/DeviceFactory.h"
 
@@ -23,11 +23,6 @@ class TestTarget : public compiler::Target {
       Predicate supports = [](const qir::Layer&) { return true; })
       : Target(kind, compilerOptions), supports_(std::move(supports)) {}
 
-  std::vector<bool> GetSupportedOperations(const qir::Graph& graph) const override {
-    std::vector<bool> supported;
-    for (const qir::Layer& layer : graph) supported.push_back(supports_(layer));
-    return supported;
-  }
   compiler::Task Compile(qir::Graph&, Device&, std::ostream&,
                          const compiler::ExecutionPlan&) override {
     return nullptr;
@@ -35,6 +30,23 @@ class TestTarget : public compiler::Target {
   qir::PassPipeline BuildQirPipeline() const override { return {.name = "Test", .passes = {}}; }
 
  private:
+  class Checker : public SupportChecker {
+   public:
+    Checker(const TestTarget& target, const qir::Graph& checkedGraph, bool keepReasons)
+        : SupportChecker(target.GetName(), target.options, checkedGraph, keepReasons),
+          supports_(target.supports_) {}
+    void VisitLayer(const qir::Layer& layer) override {
+      supports_(layer) ? MarkSupported(layer) : SupportChecker::VisitLayer(layer);
+    }
+
+   private:
+    const Predicate& supports_;
+  };
+  std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph,
+                                                     bool keepReasons) const override {
+    return std::make_unique<Checker>(*this, graph, keepReasons);
+  }
+
   Predicate supports_;
 };
 

@@ -5,8 +5,8 @@
 #include "common/Log.h"
 #include "proprietary/backends/gpu/GPUSupportChecker.h"
 #include "proprietary/backends/gpu/Recorder.h"
-#include "qir/serialization/OpOriginMap.h"
 #include "qir/serialization/ObjectDeclTable.h"
+#include "qir/serialization/OpOriginMap.h"
 #include "quiren/proprietary/gpu/CommandBuffer.h"
 #include "runtime/Device.h"
 
@@ -47,16 +47,9 @@ platforms::OpOriginMap CollectOrigins(const qir::Graph& graph) {
 
 }  // namespace
 
-std::vector<bool> GPUTarget::GetSupportedOperations(const qir::Graph& graph) const {
-  GPUSupportChecker checker(options, graph, /*keepReasons=*/false);
-  checker.VisitGraph();
-  return checker.GetVerdicts();
-}
-
-std::vector<std::string> GPUTarget::GetUnsupportedReasons(const qir::Graph& graph) const {
-  GPUSupportChecker checker(options, graph, /*keepReasons=*/true);
-  checker.VisitGraph();
-  return checker.GetMessages();
+std::unique_ptr<SupportChecker> GPUTarget::MakeSupportChecker(const qir::Graph& graph,
+                                                              bool keepReasons) const {
+  return std::make_unique<GPUSupportChecker>(options, graph, keepReasons);
 }
 
 compiler::Task GPUTarget::Compile(qir::Graph& graph, Device& device, std::ostream&,

@@ -11,14 +11,16 @@ class GPUTarget : public compiler::Target {
   explicit GPUTarget(const CompilerOptions& compilerOptions)
       : Target(compiler::TargetId::GPU, compilerOptions) {}
 
-  std::vector<bool> GetSupportedOperations(const qir::Graph& graph) const override;
-  std::vector<std::string> GetUnsupportedReasons(const qir::Graph& graph) const override;
   compiler::Task Compile(qir::Graph& graph, Device& device, std::ostream& report,
                          const compiler::ExecutionPlan& plan) override;
   // Runs no pass.
   qir::PassPipeline BuildQirPipeline() const override {
     return {.name = "GPU QIR Passes", .passes = {}};
   }
+
+ private:
+  std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph,
+                                                     bool keepReasons) const override;
 };
 
 }  // namespace quiren::gpu

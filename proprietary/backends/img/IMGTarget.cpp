@@ -39,16 +39,9 @@ void WriteBlob(const IMGDnn& network, uint8_t* code) {
 
 }  // namespace
 
-std::vector<bool> IMGTarget::GetSupportedOperations(const qir::Graph& graph) const {
-  IMGSupportChecker checker(options, graph, /*keepReasons=*/false);
-  checker.VisitGraph();
-  return checker.GetVerdicts();
-}
-
-std::vector<std::string> IMGTarget::GetUnsupportedReasons(const qir::Graph& graph) const {
-  IMGSupportChecker checker(options, graph, /*keepReasons=*/true);
-  checker.VisitGraph();
-  return checker.GetMessages();
+std::unique_ptr<SupportChecker> IMGTarget::MakeSupportChecker(const qir::Graph& graph,
+                                                              bool keepReasons) const {
+  return std::make_unique<IMGSupportChecker>(options, graph, keepReasons);
 }
 
 qir::PassPipeline IMGTarget::BuildQirPipeline() const {

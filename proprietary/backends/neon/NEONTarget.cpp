@@ -20,16 +20,9 @@ bool WriteLayers(const qir::Graph& graph, CommandWriter& writer) {
 
 }  // namespace
 
-std::vector<bool> NEONTarget::GetSupportedOperations(const qir::Graph& graph) const {
-  NEONSupportChecker checker(options, graph, /*keepReasons=*/false, library_);
-  checker.VisitGraph();
-  return checker.GetVerdicts();
-}
-
-std::vector<std::string> NEONTarget::GetUnsupportedReasons(const qir::Graph& graph) const {
-  NEONSupportChecker checker(options, graph, /*keepReasons=*/true, library_);
-  checker.VisitGraph();
-  return checker.GetMessages();
+std::unique_ptr<SupportChecker> NEONTarget::MakeSupportChecker(const qir::Graph& graph,
+                                                               bool keepReasons) const {
+  return std::make_unique<NEONSupportChecker>(options, graph, keepReasons, library_);
 }
 
 compiler::Task NEONTarget::Compile(qir::Graph& graph, Device& device, std::ostream&,

@@ -13,8 +13,6 @@ class NEONTarget : public compiler::Target {
   NEONTarget(const CompilerOptions& compilerOptions, const NeonDriverLibrary& library)
       : Target(compiler::TargetId::NEON, compilerOptions), library_(library) {}
 
-  std::vector<bool> GetSupportedOperations(const qir::Graph& graph) const override;
-  std::vector<std::string> GetUnsupportedReasons(const qir::Graph& graph) const override;
   compiler::Task Compile(qir::Graph& graph, Device& device, std::ostream& report,
                          const compiler::ExecutionPlan& plan) override;
   // Runs no pass.
@@ -23,6 +21,9 @@ class NEONTarget : public compiler::Target {
   }
 
  private:
+  std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph,
+                                                     bool keepReasons) const override;
+
   const NeonDriverLibrary& library_;
 };
 

@@ -21,16 +21,9 @@ class PipelineBuilder : public qir::PassPipelineBuilder {
 
 }  // namespace
 
-std::vector<bool> QVMTarget::GetSupportedOperations(const qir::Graph& graph) const {
-  QVMSupportChecker checker(options, graph, /*keepReasons=*/false);
-  checker.VisitGraph();
-  return checker.GetVerdicts();
-}
-
-std::vector<std::string> QVMTarget::GetUnsupportedReasons(const qir::Graph& graph) const {
-  QVMSupportChecker checker(options, graph, /*keepReasons=*/true);
-  checker.VisitGraph();
-  return checker.GetMessages();
+std::unique_ptr<SupportChecker> QVMTarget::MakeSupportChecker(const qir::Graph& graph,
+                                                              bool keepReasons) const {
+  return std::make_unique<QVMSupportChecker>(options, graph, keepReasons);
 }
 
 qir::PassPipeline QVMTarget::BuildQirPipeline() const {

@@ -11,11 +11,13 @@ class QVMTarget : public compiler::Target {
   explicit QVMTarget(const CompilerOptions& compilerOptions)
       : Target(compiler::TargetId::QVM, compilerOptions) {}
 
-  std::vector<bool> GetSupportedOperations(const qir::Graph& graph) const override;
-  std::vector<std::string> GetUnsupportedReasons(const qir::Graph& graph) const override;
   compiler::Task Compile(qir::Graph& graph, Device& device, std::ostream& report,
                          const compiler::ExecutionPlan& plan) override;
   qir::PassPipeline BuildQirPipeline() const override;
+
+ private:
+  std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph,
+                                                     bool keepReasons) const override;
 };
 
 }  // namespace quiren::qvm
