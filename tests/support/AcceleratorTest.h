@@ -97,6 +97,43 @@ class AcceleratorTest : public GraphTest {
                   {input, MakeFloats(filter), MakeFloats({output.Back()})}, parameters...);
   }
 
+  // Those that every accelerator takes, each an output of its own. The input is [4, 4, 6, 8].
+  void AddCommonLayers(qir::Tensor* x) {
+    using namespace qir;
+    const auto floats = [](const Dimensions& dims) { return Shape(DataType::Float32, dims); };
+    AddOutput(Add<ReLULayer>({x}));
+    AddOutput(Add<ReLU1Layer>({x}));
+    AddOutput(Add<SigmoidLayer>({x}));
+    AddOutput(Add<TanhLayer>({x}));
+    AddOutput(Add<PReluLayer>({x, MakeFloats({8})}));
+    AddOutput(Add<SoftMaxLayer>({x}, 2.0f, 1u));
+    AddOutput(Add<ElementWiseAddLayer>({x, MakeFloats({8})}));
+    AddOutput(Add<ElementWiseSubLayer>({x, MakeFloats({6, 1})}));
+    AddOutput(Add<ElementWiseMulLayer>({x, x}));
+    AddOutput(Add<ElementWiseDivLayer>({x, MakeFloats({4, 1, 1, 8})}));
+    AddOutput(Add<ElementWiseMaxLayer>({x, MakeFloats({8})}));
+    AddOutput(Add<ElementWiseMinLayer>({x, MakeFloats({1})}));
+    AddOutput(Add<AvgPool2DLayer>({x}, NNSize{3, 3}, NNSize{1, 1}, NNPadding{1, 1, 1, 1}));
+    AddOutput(
+        Add<L2Pool2DLayer>(floats({4, 2, 5, 8}), {x}, NNSize{2, 2}, NNSize{1, 2}, NNPadding{}));
+    AddOutput(Add<ConcatLayer>(floats({4, 4, 18, 8}), {x, x, x}, 2u));
+    AddOutput(Add<ReshapeLayer>(floats({8, 96}), {x}));
+    AddOutput(Add<TransposeLayer>(floats({6, 4, 8, 4}), {x, MakeInts({2, 0, 3, 1})}));
+    AddOutput(Add<MeanLayer>(floats({4, 8}), {x, MakeInts({1, -2})}, false));
+    AddOutput(Add<MeanLayer>(floats({4, 1, 6, 1}), {x, MakeInts({-1, 1})}, true));
+    AddOutput(Add<ResizeLayer>(floats({4, 7, 9, 8}), {x}, ResizeMode::kBilinear, false, false));
+    AddOutput(Add<ResizeLayer>(floats({4, 2, 9, 8}), {x}, ResizeMode::kNearest, false, false));
+    AddOutput(Add<DepthToSpaceLayer>(floats({4, 8, 12, 2}), {x}, 2));
+    AddOutput(Add<SpaceToDepthLayer>(floats({4, 2, 3, 32}), {x}, 2));
+    AddOutput(Add<PadLayer>(floats({4, 7, 7, 8}), {x, MakePairs({0, 0, 1, 2, 0, 1, 0, 0})}));
+    AddOutput(Add<StridedSliceLayer>(floats({4, 3, 3, 2}),
+                                     {x, MakeInts({0, 3, 1, 2}), MakeInts({1, -1, 2, 5})}));
+    AddOutput(Add<BatchToSpaceLayer>(floats({1, 8, 12, 8}),
+                                     {x, MakeInts({2, 2}), MakePairs({0, 0, 0, 0})}));
+    AddOutput(Add<SpaceToBatchLayer>(floats({8, 5, 4, 8}),
+                                     {x, MakeInts({1, 2}), MakePairs({1, 0, 0, 2})}));
+  }
+
   std::unique_ptr<Runtime> runtime = Runtime::CreateDefault();
 
  private:

@@ -286,13 +286,10 @@ TEST_F(NEONTest, EveryLayerComputesWhatItSays) {
       Add<ReshapeLayer>(type({8, 24}), {x}),
       Add<StridedSliceLayer>(type({1, 2, 3, 4}),
                              {x, MakeInts({0, 1, 2, 0}), MakeInts({1, 3, 2, 1})}),
-      Add<PadLayer>(type({3, 6}), {row, context.CreateConstant<int32_t>({DataType::Int32, {2, 2}},
-                                                                        {1, 0, 2, 1})}),
+      Add<PadLayer>(type({3, 6}), {row, MakePairs({1, 0, 2, 1})}),
       Add<DepthToSpaceLayer>(type({1, 12, 16, 1}), {x}, 2),
       Add<SpaceToDepthLayer>(type({1, 3, 4, 16}), {x}, 2),
-      Add<SpaceToBatchLayer>(type({6, 3, 3, 4}), {x, MakeInts({2, 3}),
-                                                  context.CreateConstant<int32_t>(
-                                                      {DataType::Int32, {2, 2}}, {0, 0, 1, 0})}),
+      Add<SpaceToBatchLayer>(type({6, 3, 3, 4}), {x, MakeInts({2, 3}), MakePairs({0, 0, 1, 0})}),
       Add<ResizeLayer>(type({1, 3, 11, 4}), {x}, ResizeMode::kBilinear, false, false),
       Add<ResizeLayer>(type({1, 9, 3, 4}), {x}, ResizeMode::kNearest, false, false),
   };
