@@ -2,11 +2,15 @@
 
 #include <unistd.h>
 
+#include <cmath>
 #include <cstdio>
+#include <cstring>
 #include <fstream>
 
 #include "common/HwConfig.h"
+#include "common/Log.h"
 #include "compiler/Compiler.h"
+#include "compiler/TargetRegistry.h"
 #include "qir/serialization/CompiledResult.h"
 #include "runtime/Device.h"
 #include "runtime/Runtime.h"
@@ -44,8 +48,13 @@ class AcceleratorTest : public GraphTest {
   compiler::CompileStatus Compile(std::vector<std::string> arguments = {}) {
     const CompilerOptions options = MakeOptions(std::move(arguments));
     std::ostringstream report;
-    return compiler::Compile(compiler::BuildQirPipeline(options), context.GetModule(), options,
-                             *runtime, report);
+    const auto status = compiler::Compile(compiler::BuildQirPipeline(options), context.GetModule(),
+                                          options, *runtime, report);
+    if (status == compiler::CompileStatus::kNoExecPlan) {
+      const auto target = TargetRegistry::Get().CreateTarget(options, kind_);
+      for (const std::string& reason : target->GetUnsupportedReasons(graph)) LogError("{}", reason);
+    }
+    return status;
   }
 
   const dla::CompiledResult& GetResult() const {
@@ -55,29 +64,49 @@ class AcceleratorTest : public GraphTest {
     return *results.front();
   }
 
-  // On the inputs that `expected` was computed from.
-  std::vector<Values> Infer(const std::vector<Values>& expected) {
-    std::vector<Values> inputs = GraphRunner::MakeInputs(graph), outputs;
-    for (uint32_t i = 0; i < inputs.size(); ++i) {
-      EXPECT_TRUE(
-          runtime->SetInferenceInput(i, inputs[i].data(), inputs[i].size() * sizeof(float)));
+  // What a caller knows of the graph, with numbers that the plain kernels compute. To be made
+  // before a compilation changes the graph.
+  struct Example {
+    std::vector<qir::Shape> inputShapes, outputShapes;
+    std::vector<Values> inputs, outputs;
+  };
+  Example MakeExample() const {
+    Example example{{}, {}, GraphRunner::MakeInputs(graph), GraphRunner::Run(graph)};
+    for (const qir::Input* input : graph.inputs) example.inputShapes.push_back(input->shape);
+    for (const qir::OutputLayer* output : graph.outputs) {
+      example.outputShapes.push_back(output->GetInput(0)->shape);
     }
-    for (const Values& values : expected) {
-      Values& output = outputs.emplace_back(values.size());
-      EXPECT_TRUE(runtime->SetInferenceOutput(outputs.size() - 1, output.data(),
-                                              output.size() * sizeof(float)));
+    return example;
+  }
+
+  // What the accelerator makes of the inputs.
+  std::vector<Values> Infer(const Example& example) {
+    std::vector<std::vector<uint8_t>> inputs, outputs;
+    for (size_t i = 0; i < example.inputs.size(); ++i) {
+      const auto& data = inputs.emplace_back(Store(example.inputShapes[i], example.inputs[i]));
+      EXPECT_TRUE(runtime->SetInferenceInput(i, data.data(), data.size()));
+    }
+    for (const qir::Shape& shape : example.outputShapes) {
+      auto& data = outputs.emplace_back(shape.GetByteSize());
+      EXPECT_TRUE(runtime->SetInferenceOutput(outputs.size() - 1, data.data(), data.size()));
     }
     EXPECT_TRUE(runtime->Inference());
-    return outputs;
+    std::vector<Values> values;
+    for (size_t i = 0; i < outputs.size(); ++i) {
+      values.push_back(
+          GraphRunner::Read(*context.CreateConstant(example.outputShapes[i], outputs[i].data())));
+    }
+    return values;
   }
 
   // Compiles, runs, stores, restores and runs once more.
   void ExpectSameNumbers(float tolerance = 1e-5f, std::vector<std::string> arguments = {}) {
-    const std::vector<Values> expected = GraphRunner::Run(graph);
+    const Example example = MakeExample();
     const auto check = [&] {
-      const std::vector<Values> outputs = Infer(expected);
-      for (size_t i = 0; i < expected.size(); ++i) {
-        EXPECT_THAT(outputs[i], testing::Pointwise(testing::FloatNear(tolerance), expected[i]));
+      const std::vector<Values> outputs = Infer(example);
+      for (size_t i = 0; i < outputs.size(); ++i) {
+        EXPECT_THAT(outputs[i],
+                    testing::Pointwise(testing::FloatNear(tolerance), example.outputs[i]));
       }
     };
     ASSERT_EQ(Compile(std::move(arguments)), compiler::CompileStatus::kSuccess);
@@ -137,6 +166,19 @@ class AcceleratorTest : public GraphTest {
   std::unique_ptr<Runtime> runtime = Runtime::CreateDefault();
 
  private:
+  // Real numbers as the elements of a tensor: floats, or bytes with a scale.
+  static std::vector<uint8_t> Store(const qir::Shape& shape, const Values& values) {
+    std::vector<uint8_t> bytes(shape.GetByteSize());
+    if (shape.type == qir::DataType::Float32) {
+      std::memcpy(bytes.data(), values.data(), bytes.size());
+      return bytes;
+    }
+    for (size_t i = 0; i < values.size(); ++i) {
+      bytes[i] = std::lround(values[i] / shape.GetScale()) + shape.GetZeroPoint();
+    }
+    return bytes;
+  }
+
   TargetId::Kind kind_;
 };
 

@@ -139,12 +139,12 @@ TEST_F(GPUTargetTest, TimesBelongToTheOperationsOfTheModel) {
     x = Add<TanhLayer>({x});
     AddOutput(x);
   }
-  const auto expected = test::GraphRunner::Run(graph);
+  const Example example = MakeExample();
   ASSERT_EQ(Compile({"--gen-debug-info"}), compiler::CompileStatus::kSuccess);
   setenv("VYKNN_PER_OP_PROFILE", "1", 1);
   util::Profiler::ReadSettings();
   ASSERT_TRUE(runtime->Prepare());
-  Infer(expected);
+  Infer(example);
   host::TakeLogTexts();
   runtime.reset();  // reports
   unsetenv("VYKNN_PER_OP_PROFILE");
@@ -162,7 +162,7 @@ TEST_F(GPUTargetTest, TimesBelongToTheOperationsOfTheModel) {
 // One that comes twice keeps its program; the new one goes.
 TEST_F(GPUTargetTest, PreparesAResultTwice) {
   AddClassifier();
-  const auto expected = test::GraphRunner::Run(graph);
+  const Example example = MakeExample();
   const uint32_t before = CountPrograms();
   ASSERT_EQ(Compile(), compiler::CompileStatus::kSuccess);
   ASSERT_TRUE(runtime->Prepare());
@@ -171,7 +171,7 @@ TEST_F(GPUTargetTest, PreparesAResultTwice) {
                   .PreprocessCompiledResult(
                       *runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults[0]));
   EXPECT_EQ(CountPrograms(), before + 1);
-  EXPECT_THAT(Infer(expected)[0], testing::Pointwise(testing::FloatNear(1e-5f), expected[0]));
+  EXPECT_THAT(Infer(example)[0], testing::Pointwise(testing::FloatNear(1e-5f), example.outputs[0]));
   runtime.reset();
   EXPECT_EQ(CountPrograms(), before);
   EXPECT_THAT(host::TakeLogTexts(), Not(Contains(HasSubstr("WARNING"))));
