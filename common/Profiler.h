@@ -73,5 +73,7 @@ class Profiler {
   static std::atomic<int32_t> graph_index;
 };
 
+int64_t NowMilliseconds();
+
 }  // namespace util
 }  // namespace quiren

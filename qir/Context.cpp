@@ -23,11 +23,13 @@ std::optional<uint32_t> GetDataSize(const Shape& shape) {
 }
 
 template <typename T>
-void Fill(void* data, uint32_t bytes, T value) {
+bool Fill(void* data, uint32_t bytes, T value) {
   std::fill_n(static_cast<T*>(data), bytes / sizeof(T), value);
+  return true;
 }
 
-void FillElements(DataType type, void* data, uint32_t bytes, int32_t value) {
+// False for a type whose elements can't be told from a number.
+bool FillElements(DataType type, void* data, uint32_t bytes, int32_t value) {
   switch (BaseType(type)) {
     case DataType::Boolean:
       return Fill<uint8_t>(data, bytes, value != 0);
@@ -38,10 +40,8 @@ void FillElements(DataType type, void* data, uint32_t bytes, int32_t value) {
       return Fill<float>(data, bytes, value);
     case DataType::Double:
       return Fill<double>(data, bytes, value);
-    case DataType::Invalid:
-    case DataType::Raw:
     case DataType::BFloat16:
-      LogFatal("Invalid data type: {}", type);
+      return false;
     default:
       break;
   }
@@ -55,6 +55,7 @@ void FillElements(DataType type, void* data, uint32_t bytes, int32_t value) {
     case 8:
       return Fill<int64_t>(data, bytes, value);
   }
+  return false;
 }
 
 }  // namespace
@@ -68,6 +69,7 @@ Context::~Context() {
 }
 
 void* Context::Allocate(size_t size) {
+  if (Align(size) < size) throw std::bad_alloc();  // more than there is, but rounded up nothing
   size = Align(size);
   const bool fits = position_ && size <= static_cast<size_t>(blockEnd_ - position_);
   if (!fits && size > arena_.largeRequest) {
@@ -156,7 +158,10 @@ Constant* Context::CreateFilledConstant(const Shape& shape, int32_t value) {
   const auto size = GetDataSize(shape);
   if (!size) return nullptr;
   void* data = Allocate(*size);
-  FillElements(shape.type, data, *size, value);
+  if (!FillElements(shape.type, data, *size, value)) {
+    LogError("Invalid data type: {}", shape.type);
+    return nullptr;
+  }
   return CreateConstant(shape, data);
 }
 

@@ -67,7 +67,8 @@ class Context {
     return CreateConstant(shape, CopyArray(values).data());
   }
   // Every element is `value`, converted to the element type. Null for an unknown extent or more
-  // than 2^32-1 bytes; likewise CreateVariable, whose bytes aren't initialised.
+  // than 2^32-1 bytes, likewise CreateVariable, whose bytes aren't initialised; and, with an ERROR
+  // line, for a type that has no such value: Invalid, Raw and BFloat16.
   Constant* CreateFilledConstant(const Shape& shape, int32_t value);
   Variable* CreateVariable(const Shape& shape);
 

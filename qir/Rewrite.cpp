@@ -24,7 +24,6 @@ void CollectNonResultInputs(const LayerList& layers, std::unordered_set<const Te
 Expansion ExpandLayerRecursively(LayerRewriter& rewriter, Layer& layer) {
   Expansion expansion;
   rewriter.expansion = &expansion;
-  if (!rewriter.root) rewriter.root = &layer;
   rewriter.Visit(layer);
   LayerList& layers = expansion.layers;
   std::vector<Tensor*>& results = expansion.results;

@@ -24,7 +24,6 @@ class LayerRewriter : public LayerVisitor {
 
   Context& context;
   Expansion* expansion = nullptr;
-  const Layer* root = nullptr;  // the layer that the outermost expansion began with
 };
 
 // Expands the layer, then what came out of it, until nothing changes. The graph isn't touched:

@@ -3,6 +3,7 @@
 #include <sstream>
 #include <string>
 #include <string_view>
+#include <unordered_set>
 #include <vector>
 
 #include "common/Log.h"
@@ -19,7 +20,7 @@ bool VerifyNoDynamicShape(const qir::Layer& layer);
 // overrides the visits of the kinds that it knows:
 //
 //   void VisitReLULayer(const qir::ReLULayer& layer) override {
-//     Report report(*this);
+//     Report report(*this, layer);
 //     if (rank > 4) report.Reject("rank {} is too high", rank);
 //   }
 class SupportChecker : public qir::GraphVisitor {
@@ -27,11 +28,10 @@ class SupportChecker : public qir::GraphVisitor {
   SupportChecker(std::string_view backend, const CompilerOptions& options, const qir::Graph& graph,
                  bool keepReasons);
 
-  // The verdict on the layer that is visited: supported until something is rejected. Recorded when
-  // it ends.
+  // The verdict on one layer: supported until something is rejected. Recorded when it ends.
   class Report {
    public:
-    explicit Report(SupportChecker& checker) : checker_(checker) {}
+    Report(SupportChecker& checker, const qir::Layer& layer) : checker_(checker), layer_(layer) {}
     Report(const Report&) = delete;
     ~Report();
 
@@ -46,6 +46,7 @@ class SupportChecker : public qir::GraphVisitor {
     void AddReason(const std::string& text);
 
     SupportChecker& checker_;
+    const qir::Layer& layer_;
     std::string reasons_;
     bool supported_ = true;
   };
@@ -59,7 +60,11 @@ class SupportChecker : public qir::GraphVisitor {
   void VisitLayer(const qir::Layer& layer) override;
 
  protected:
-  void MarkSupported() { Report report(*this); }
+  void MarkSupported(const qir::Layer& layer) { Report report(*this, layer); }
+  // Whether this backend runs the layer that computes the tensor.
+  bool IsTensorSupported(const qir::Tensor& tensor) const {
+    return supportedTensors_.count(tensor.GetId()) != 0;
+  }
 
   const CompilerOptions& options;
 
@@ -68,6 +73,7 @@ class SupportChecker : public qir::GraphVisitor {
   bool keepReasons_;
   std::vector<bool> verdicts_;
   std::vector<std::string> messages_;
+  std::unordered_set<uint64_t> supportedTensors_;
 };
 
 }  // namespace quiren

@@ -114,7 +114,9 @@ TEST(Context, ConstantsThatCannotBeAreRefused) {
   EXPECT_EQ(context.CreateConstant({DataType::Float32, {1}}, data + 2), nullptr);
   EXPECT_NE(context.CreateConstant({DataType::Int8, {1}}, data + 2), nullptr);
   EXPECT_EQ(context.CreateFilledConstant({DataType::Float32, {kDynamic}}, 0), nullptr);
+  EXPECT_EQ(context.CreateFilledConstant({DataType::BFloat16, {1}}, 0), nullptr);
   EXPECT_EQ(context.CreateVariable({DataType::Float32, {65536, 65536}}), nullptr);
+  EXPECT_THROW(context.Allocate(SIZE_MAX), std::bad_alloc);
 }
 
 }  // namespace

@@ -20,6 +20,7 @@ TEST(Dimensions, NhwcViewSkipsDepth) {
   const Dimensions volume{1, 2, 3, 4, 5};
   EXPECT_EQ(volume[Dimensions::W], 4u);
   EXPECT_EQ(volume[2], 3u);
+  EXPECT_EQ(volume.Get(4), 5u);
   EXPECT_EQ((Dimensions{1, 2, 3, 4}[Dimensions::W]), 3u);
 }
 

@@ -12,7 +12,7 @@ class GPUSupportChecker : public SupportChecker {
       : SupportChecker("GPU", compilerOptions, graph, keepReasons) {}
 
   void VisitLayer(const qir::Layer& layer) override;
-  void VisitOutputLayer(const qir::OutputLayer&) override { MarkSupported(); }
+  void VisitOutputLayer(const qir::OutputLayer& layer) override { MarkSupported(layer); }
 };
 
 }  // namespace quiren::gpu

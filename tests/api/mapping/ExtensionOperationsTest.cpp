@@ -117,6 +117,19 @@ TEST(ExtensionOperations, BecomeTheLayersOfTheirName) {
   }
 }
 
+// A missing bias takes the type of the image, and a caller may declare one that has none.
+TEST(ExtensionOperations, AnImageWithoutATypeIsRefused) {
+  const TestOperand untyped = {QUIREN_SUBGRAPH, {1, 4, 4, 3}};
+  ExtensionModel model(Describe("VYKEXT_TRANSPOSE_CONV_2D"),
+                       {Ints({1, 8, 8, 8}), C({8, 3, 3, 3}), untyped, I(1), I(2), I(2), I(0)},
+                       {{1, 8, 8, 8}});
+  const uint32_t inputs[] = {model.Add(X({1, 4, 4, 3})), model.Add(I(0)), model.Add(I(1))};
+  const uint32_t image = 2;
+  QuirenModel_addOperation(&model.model, QUIREN_SPLIT, 3, inputs, 1, &image);
+  std::swap(model.model.graph.operations[0], model.model.graph.operations[1]);
+  EXPECT_EQ(model.Convert(false), "failed");
+}
+
 TEST(ExtensionOperations, LengthsOfADescriptorAreNotTrusted) {
   for (const std::vector<uint8_t>& descriptor : std::vector<std::vector<uint8_t>>{
            {0}, {255}, {0, 1, 0, 0}, {0, 1, 0, 0, 0}, {0, 255, 255, 255, 255, 'x'}}) {

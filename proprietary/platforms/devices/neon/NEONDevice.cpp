@@ -96,14 +96,15 @@ bool NEONDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
     return false;
   }
   MemoryManager& manager = *GetDeviceMemoryManager();
-  const std::span<uint8_t> code = GetCode(result);
+  const dla::BufferRecord& buffer = result.GetCodeBuffer(0);
+  uint8_t* code = manager.GetHostPtr(buffer.handle);
   result.mMemoryMap.MapBuffers(
-      result.mCodeInfoTable[0].mBindings, code.data(),
+      result.mCodeInfoTable[0].mBindings, code,
       [&manager](uint64_t handle) { return manager.GetDeviceAddress(handle); });
 
   const auto timer = util::Profiler::StartTimer(
       {"NEON_PreprocessCompiledResult", "Prepare ArmnnModel", "env", "Runtime Status (LEVEL 1)"});
-  auto commands = DecodeCommands(code);
+  auto commands = DecodeCommands(std::span(code, buffer.targetSize));
   if (!commands || !CheckOperands(*commands, result)) {
     LogError("NEON decode command buffer fail");
     return false;
