@@ -195,10 +195,4 @@ void Profiler::PrintReports(int32_t inferences) {
   }
 }
 
-int64_t NowMilliseconds() {
-  using std::chrono::milliseconds;
-  const auto now = std::chrono::system_clock::now().time_since_epoch();
-  return std::chrono::duration_cast<milliseconds>(now).count();
-}
-
 }  // namespace quiren::util

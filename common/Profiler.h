@@ -73,7 +73,5 @@ class Profiler {
   static std::atomic<int32_t> graph_index;
 };
 
-int64_t NowMilliseconds();
-
 }  // namespace util
 }  // namespace quiren

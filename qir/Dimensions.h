@@ -27,9 +27,6 @@ class Dimensions {
   Dimensions(std::initializer_list<uint32_t> extents) : extents_(extents) {}
   explicit Dimensions(llvm::ArrayRef<uint32_t> extents)
       : extents_(extents.begin(), extents.end()) {}
-  static Dimensions Dimensions4(uint32_t n, uint32_t h, uint32_t w, uint32_t c) {
-    return {n, h, w, c};
-  }
 
   uint32_t GetRank() const { return extents_.size(); }
   bool empty() const { return extents_.empty(); }
@@ -47,13 +44,9 @@ class Dimensions {
   uint32_t& operator[](Index i) { return extents_[Position(i)]; }
   uint32_t Get(uint32_t i) const { return extents_[Position(i)]; }
 
-  void SetBatch(uint32_t n) { extents_[0] = n; }
-  uint32_t GetChannel() const { return Get(C); }
   uint32_t Back() const { return empty() ? 1 : extents_.back(); }
-  uint32_t GetSizeOfLastDim() const { return Back(); }
 
   void push_back(uint32_t extent) { extents_.push_back(extent); }
-  void Assign(llvm::ArrayRef<uint32_t> extents) { *this = Dimensions(extents); }
 
   // Wraps at 32 bits, and multiplies an unknown extent as it is stored: ask IsDynamic first.
   uint32_t GetNumElements() const;
@@ -95,11 +88,6 @@ std::optional<Dimensions> TryNormalizeTo4DDynamicBatch(const Dimensions& dims);
 // How often `source`, aligned at the innermost axis, repeats along each axis of `target`; nothing
 // when it doesn't broadcast to it.
 std::optional<Dimensions> GetBroadcastMultiples(const Dimensions& target, const Dimensions& source);
-
-// The memory offset of the element with this linear index, the first axis varying fastest. Strides
-// end at the first zero, or after eight.
-uint32_t ComputeStridedOffset(llvm::ArrayRef<uint32_t> extents, uint32_t index,
-                              llvm::ArrayRef<uint32_t> strides);
 
 // True for a scalar and for extents that are all 1.
 inline bool HasSingleElement(const Dimensions& dims) { return dims.GetNumElements64() == 1; }

@@ -11,9 +11,9 @@ Tensor* MakeBiasTensor(Context& context, const Shape& result, const Tensor* inpu
 
 // Creates layers and puts each behind the one before it.
 //
-//   GraphBuilder builder(graph);                          // at the end of the graph
-//   GraphBuilder builder = GraphBuilder::Before(*layer);  // in front of it, with its origin
-//   auto* relu = builder.Create<ReLULayer>(conv->GetOutput()->shape, {conv->GetOutput()});
+//   GraphBuilder builder(graph);  // at the end of the graph
+//   GraphBuilder builder = GraphBuilder::Before(context, layer);  // in front of it, with its
+//   origin auto* relu = builder.Create<ReLULayer>(conv->GetOutput()->shape, {conv->GetOutput()});
 class GraphBuilder {
  public:
   explicit GraphBuilder(Graph& graph) : GraphBuilder(graph.GetContext(), graph) {}
@@ -59,8 +59,6 @@ class GraphBuilder {
     if (!placeholder_) placeholder_ = context.CreateInvalidTensor();
     return placeholder_;
   }
-
-  LayerList& GetList() const { return *list_; }
 
   Context& context;
   const LayerOrigin* origin;  // of every layer made from now on

@@ -16,7 +16,10 @@ enum class LayerKind : uint16_t {
 #define LAYER(id, name, family, inputs, results, params) name = id,
 #include "qir/LayerKinds.def"
 };
-inline constexpr uint32_t kNumLayerKinds = 133;
+inline constexpr uint32_t kNumLayerKinds = 0
+#define LAYER(id, name, family, inputs, results, params) +1
+#include "qir/LayerKinds.def"
+    ;
 
 // "Conv2DLayer"
 const char* GetLayerKindName(LayerKind kind);
@@ -77,7 +80,7 @@ class Layer : public LayerNode {
   // Float data with quantised weights.
   bool UseHybridQuant() const;
 
-  // The compiler must know these results' extents only when the network runs.
+  // The extents of some result are known only when the network runs.
   bool HasDynamicOutput() const;
 
   // Works out the DERIVED parameters, and counts negative axes from the end.
@@ -167,10 +170,6 @@ class LayerList {
     T* inserted = layer.release();
     Link(position.node(), inserted);
     return inserted;
-  }
-  template <typename T>
-  T* InsertAfter(iterator position, LayerPtr<T> layer) {
-    return InsertBefore(++position, std::move(layer));
   }
   template <typename T>
   T* PushBack(LayerPtr<T> layer) {

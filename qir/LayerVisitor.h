@@ -26,11 +26,8 @@ class GraphVisitor : public LayerVisitor {
  public:
   explicit GraphVisitor(const Graph& visitedGraph) : graph(visitedGraph) {}
 
-  // Every layer in order, between the two hooks.
+  // Every layer in order.
   void VisitGraph();
-
-  virtual void OnGraphBegin() {}
-  virtual void OnGraphEnd() {}
 
   const Graph& graph;
 };

@@ -54,7 +54,6 @@ class BasicShape : public Dimensions {
   BasicShape(DataType dataType, const Dimensions& dims) : Dimensions(dims), type(dataType) {}
 
   const Dimensions& dims() const { return *this; }
-  const Dimensions& GetDimensions() const { return *this; }
   void SetDimensions(const Dimensions& dims) { Dimensions::operator=(dims); }
 
   // Wraps at 32 bits; GetByteSize64 answers nothing for an unknown extent or an overflow.

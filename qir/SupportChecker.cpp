@@ -24,11 +24,6 @@ SupportChecker::SupportChecker(std::string_view backend, const CompilerOptions& 
 
 SupportChecker::Report::~Report() {
   checker_.verdicts_.push_back(supported_);
-  if (supported_) {
-    for (const qir::OpResult& result : layer_.GetOutputs()) {
-      checker_.supportedTensors_.insert(result.GetId());
-    }
-  }
   if (checker_.keepReasons_) checker_.messages_.push_back(std::move(reasons_));
 }
 
@@ -36,8 +31,8 @@ void SupportChecker::Report::AddReason(const std::string& text) {
   reasons_ += checker_.prefix_ + text + "\n";
 }
 
-void SupportChecker::VisitLayer(const qir::Layer& layer) {
-  Report(*this, layer).Reject("unsupported operation");
+void SupportChecker::VisitLayer(const qir::Layer&) {
+  Report(*this).Reject("unsupported operation");
 }
 
 }  // namespace quiren

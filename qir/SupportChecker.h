@@ -3,7 +3,6 @@
 #include <sstream>
 #include <string>
 #include <string_view>
-#include <unordered_set>
 #include <vector>
 
 #include "common/Log.h"
@@ -20,7 +19,7 @@ bool VerifyNoDynamicShape(const qir::Layer& layer);
 // overrides the visits of the kinds that it knows:
 //
 //   void VisitReLULayer(const qir::ReLULayer& layer) override {
-//     Report report(*this, layer);
+//     Report report(*this);
 //     if (rank > 4) report.Reject("rank {} is too high", rank);
 //   }
 class SupportChecker : public qir::GraphVisitor {
@@ -28,10 +27,11 @@ class SupportChecker : public qir::GraphVisitor {
   SupportChecker(std::string_view backend, const CompilerOptions& options, const qir::Graph& graph,
                  bool keepReasons);
 
-  // The verdict on one layer: supported until something is rejected. Recorded when it ends.
+  // The verdict on the layer that is visited: supported until something is rejected. Recorded when
+  // it ends.
   class Report {
    public:
-    Report(SupportChecker& checker, const qir::Layer& layer) : checker_(checker), layer_(layer) {}
+    explicit Report(SupportChecker& checker) : checker_(checker) {}
     Report(const Report&) = delete;
     ~Report();
 
@@ -46,7 +46,6 @@ class SupportChecker : public qir::GraphVisitor {
     void AddReason(const std::string& text);
 
     SupportChecker& checker_;
-    const qir::Layer& layer_;
     std::string reasons_;
     bool supported_ = true;
   };
@@ -60,11 +59,7 @@ class SupportChecker : public qir::GraphVisitor {
   void VisitLayer(const qir::Layer& layer) override;
 
  protected:
-  void MarkSupported(const qir::Layer& layer) { Report report(*this, layer); }
-  // Whether this backend runs the layer that computes the tensor.
-  bool IsTensorSupported(const qir::Tensor& tensor) const {
-    return supportedTensors_.count(tensor.GetId()) != 0;
-  }
+  void MarkSupported() { Report report(*this); }
 
   const CompilerOptions& options;
 
@@ -73,7 +68,6 @@ class SupportChecker : public qir::GraphVisitor {
   bool keepReasons_;
   std::vector<bool> verdicts_;
   std::vector<std::string> messages_;
-  std::unordered_set<uint64_t> supportedTensors_;
 };
 
 }  // namespace quiren

@@ -31,7 +31,6 @@ class Use {
   ~Use() { Unlink(); }
 
   Target* Get() const { return target_; }
-  Target* GetDefTensor() const { return target_; }
   void Set(Target* target);  // null for an operand that is left out
 
   Layer* user = nullptr;

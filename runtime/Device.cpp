@@ -50,6 +50,12 @@ Device::Device(const RuntimeSettings* settings, MemoryManager& engine)
 
 Device::~Device() = default;
 
+std::span<uint8_t> Device::GetCode(const dla::CompiledResult& result) const {
+  const dla::BufferRecord& buffer = result.GetCodeBuffer(0);
+  if (buffer.handle == dla::kNoHandle) return {};
+  return std::span(GetDeviceMemoryManager()->GetHostPtr(buffer.handle), buffer.targetSize);
+}
+
 void Device::MapDeviceMemory(dla::CompiledResult& result) {
   MemoryManager& manager = *GetDeviceMemoryManager();
   for (dla::CodeInfo& code : result.mCodeInfoTable) {

@@ -129,6 +129,8 @@ class Device {
 
  protected:
   const RuntimeSettings& GetSettings() const { return *settings_; }
+  // The result's first code object, in its buffer; empty before that has memory.
+  std::span<uint8_t> GetCode(const dla::CompiledResult& result) const;
 
  private:
   const RuntimeSettings* settings_;

@@ -131,10 +131,6 @@ struct Binding {
 
 struct BindingList {
   void Add(uint32_t offset, uint64_t objId, uint32_t sizeCode, int32_t offsetInObject = 0);
-  void AddAt(uint32_t base, uint32_t offset, uint64_t objId, uint32_t sizeCode,
-             int32_t offsetInObject = 0) {
-    Add(base + offset, objId, sizeCode, offsetInObject);
-  }
   // After the code has been loaded afresh.
   void MakeAllPending() {
     mPending = mBindings.size();

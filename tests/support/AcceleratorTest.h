@@ -2,11 +2,15 @@
 
 #include <unistd.h>
 
+#include <cmath>
 #include <cstdio>
+#include <cstring>
 #include <fstream>
 
 #include "common/HwConfig.h"
+#include "common/Log.h"
 #include "compiler/Compiler.h"
+#include "compiler/TargetRegistry.h"
 #include "qir/serialization/CompiledResult.h"
 #include "runtime/Device.h"
 #include "runtime/Runtime.h"
@@ -44,8 +48,13 @@ class AcceleratorTest : public GraphTest {
   compiler::CompileStatus Compile(std::vector<std::string> arguments = {}) {
     const CompilerOptions options = MakeOptions(std::move(arguments));
     std::ostringstream report;
-    return compiler::Compile(compiler::BuildQirPipeline(options), context.GetModule(), options,
-                             *runtime, report);
+    const auto status = compiler::Compile(compiler::BuildQirPipeline(options), context.GetModule(),
+                                          options, *runtime, report);
+    if (status == compiler::CompileStatus::kNoExecPlan) {
+      const auto target = TargetRegistry::Get().CreateTarget(options, kind_);
+      for (const std::string& reason : target->GetUnsupportedReasons(graph)) LogError("{}", reason);
+    }
+    return status;
   }
 
   const dla::CompiledResult& GetResult() const {
@@ -55,29 +64,49 @@ class AcceleratorTest : public GraphTest {
     return *results.front();
   }
 
-  // On the inputs that `expected` was computed from.
-  std::vector<Values> Infer(const std::vector<Values>& expected) {
-    std::vector<Values> inputs = GraphRunner::MakeInputs(graph), outputs;
-    for (uint32_t i = 0; i < inputs.size(); ++i) {
-      EXPECT_TRUE(
-          runtime->SetInferenceInput(i, inputs[i].data(), inputs[i].size() * sizeof(float)));
+  // What a caller knows of the graph, with numbers that the plain kernels compute. To be made
+  // before a compilation changes the graph.
+  struct Example {
+    std::vector<qir::Shape> inputShapes, outputShapes;
+    std::vector<Values> inputs, outputs;
+  };
+  Example MakeExample() const {
+    Example example{{}, {}, GraphRunner::MakeInputs(graph), GraphRunner::Run(graph)};
+    for (const qir::Input* input : graph.inputs) example.inputShapes.push_back(input->shape);
+    for (const qir::OutputLayer* output : graph.outputs) {
+      example.outputShapes.push_back(output->GetInput(0)->shape);
     }
-    for (const Values& values : expected) {
-      Values& output = outputs.emplace_back(values.size());
-      EXPECT_TRUE(runtime->SetInferenceOutput(outputs.size() - 1, output.data(),
-                                              output.size() * sizeof(float)));
+    return example;
+  }
+
+  // What the accelerator makes of the inputs.
+  std::vector<Values> Infer(const Example& example) {
+    std::vector<std::vector<uint8_t>> inputs, outputs;
+    for (size_t i = 0; i < example.inputs.size(); ++i) {
+      const auto& data = inputs.emplace_back(Store(example.inputShapes[i], example.inputs[i]));
+      EXPECT_TRUE(runtime->SetInferenceInput(i, data.data(), data.size()));
+    }
+    for (const qir::Shape& shape : example.outputShapes) {
+      auto& data = outputs.emplace_back(shape.GetByteSize());
+      EXPECT_TRUE(runtime->SetInferenceOutput(outputs.size() - 1, data.data(), data.size()));
     }
     EXPECT_TRUE(runtime->Inference());
-    return outputs;
+    std::vector<Values> values;
+    for (size_t i = 0; i < outputs.size(); ++i) {
+      values.push_back(
+          GraphRunner::Read(*context.CreateConstant(example.outputShapes[i], outputs[i].data())));
+    }
+    return values;
   }
 
   // Compiles, runs, stores, restores and runs once more.
   void ExpectSameNumbers(float tolerance = 1e-5f, std::vector<std::string> arguments = {}) {
-    const std::vector<Values> expected = GraphRunner::Run(graph);
+    const Example example = MakeExample();
     const auto check = [&] {
-      const std::vector<Values> outputs = Infer(expected);
-      for (size_t i = 0; i < expected.size(); ++i) {
-        EXPECT_THAT(outputs[i], testing::Pointwise(testing::FloatNear(tolerance), expected[i]));
+      const std::vector<Values> outputs = Infer(example);
+      for (size_t i = 0; i < outputs.size(); ++i) {
+        EXPECT_THAT(outputs[i],
+                    testing::Pointwise(testing::FloatNear(tolerance), example.outputs[i]));
       }
     };
     ASSERT_EQ(Compile(std::move(arguments)), compiler::CompileStatus::kSuccess);
@@ -97,9 +126,59 @@ class AcceleratorTest : public GraphTest {
                   {input, MakeFloats(filter), MakeFloats({output.Back()})}, parameters...);
   }
 
+  // Those that every accelerator takes, each an output of its own. The input is [4, 4, 6, 8].
+  void AddCommonLayers(qir::Tensor* x) {
+    using namespace qir;
+    const auto floats = [](const Dimensions& dims) { return Shape(DataType::Float32, dims); };
+    AddOutput(Add<ReLULayer>({x}));
+    AddOutput(Add<ReLU1Layer>({x}));
+    AddOutput(Add<SigmoidLayer>({x}));
+    AddOutput(Add<TanhLayer>({x}));
+    AddOutput(Add<PReluLayer>({x, MakeFloats({8})}));
+    AddOutput(Add<SoftMaxLayer>({x}, 2.0f, 1u));
+    AddOutput(Add<ElementWiseAddLayer>({x, MakeFloats({8})}));
+    AddOutput(Add<ElementWiseSubLayer>({x, MakeFloats({6, 1})}));
+    AddOutput(Add<ElementWiseMulLayer>({x, x}));
+    AddOutput(Add<ElementWiseDivLayer>({x, MakeFloats({4, 1, 1, 8})}));
+    AddOutput(Add<ElementWiseMaxLayer>({x, MakeFloats({8})}));
+    AddOutput(Add<ElementWiseMinLayer>({x, MakeFloats({1})}));
+    AddOutput(Add<AvgPool2DLayer>({x}, NNSize{3, 3}, NNSize{1, 1}, NNPadding{1, 1, 1, 1}));
+    AddOutput(
+        Add<L2Pool2DLayer>(floats({4, 2, 5, 8}), {x}, NNSize{2, 2}, NNSize{1, 2}, NNPadding{}));
+    AddOutput(Add<ConcatLayer>(floats({4, 4, 18, 8}), {x, x, x}, 2u));
+    AddOutput(Add<ReshapeLayer>(floats({8, 96}), {x}));
+    AddOutput(Add<TransposeLayer>(floats({6, 4, 8, 4}), {x, MakeInts({2, 0, 3, 1})}));
+    AddOutput(Add<MeanLayer>(floats({4, 8}), {x, MakeInts({1, -2})}, false));
+    AddOutput(Add<MeanLayer>(floats({4, 1, 6, 1}), {x, MakeInts({-1, 1})}, true));
+    AddOutput(Add<ResizeLayer>(floats({4, 7, 9, 8}), {x}, ResizeMode::kBilinear, false, false));
+    AddOutput(Add<ResizeLayer>(floats({4, 2, 9, 8}), {x}, ResizeMode::kNearest, false, false));
+    AddOutput(Add<DepthToSpaceLayer>(floats({4, 8, 12, 2}), {x}, 2));
+    AddOutput(Add<SpaceToDepthLayer>(floats({4, 2, 3, 32}), {x}, 2));
+    AddOutput(Add<PadLayer>(floats({4, 7, 7, 8}), {x, MakePairs({0, 0, 1, 2, 0, 1, 0, 0})}));
+    AddOutput(Add<StridedSliceLayer>(floats({4, 3, 3, 2}),
+                                     {x, MakeInts({0, 3, 1, 2}), MakeInts({1, -1, 2, 5})}));
+    AddOutput(Add<BatchToSpaceLayer>(floats({1, 8, 12, 8}),
+                                     {x, MakeInts({2, 2}), MakePairs({0, 0, 0, 0})}));
+    AddOutput(Add<SpaceToBatchLayer>(floats({8, 5, 4, 8}),
+                                     {x, MakeInts({1, 2}), MakePairs({1, 0, 0, 2})}));
+  }
+
   std::unique_ptr<Runtime> runtime = Runtime::CreateDefault();
 
  private:
+  // Real numbers as the elements of a tensor: floats, or bytes with a scale.
+  static std::vector<uint8_t> Store(const qir::Shape& shape, const Values& values) {
+    std::vector<uint8_t> bytes(shape.GetByteSize());
+    if (shape.type == qir::DataType::Float32) {
+      std::memcpy(bytes.data(), values.data(), bytes.size());
+      return bytes;
+    }
+    for (size_t i = 0; i < values.size(); ++i) {
+      bytes[i] = std::lround(values[i] / shape.GetScale()) + shape.GetZeroPoint();
+    }
+    return bytes;
+  }
+
   TargetId::Kind kind_;
 };
 

@@ -42,6 +42,11 @@ class GraphTest : public testing::Test {
     const qir::Dimensions dims{static_cast<uint32_t>(values.size())};
     return context.CreateConstant<int32_t>({qir::DataType::Int32, dims}, values);
   }
+  // What goes before and behind each dimension.
+  qir::Constant* MakePairs(std::vector<int32_t> values) {
+    const qir::Dimensions dims{static_cast<uint32_t>(values.size() / 2), 2};
+    return context.CreateConstant<int32_t>({qir::DataType::Int32, dims}, values);
+  }
   // Numbers between -1 and 1 that don't repeat soon.
   qir::Constant* MakeFloats(const qir::Dimensions& dims) {
     std::vector<float> values(dims.GetNumElements());

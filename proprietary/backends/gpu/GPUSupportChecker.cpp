@@ -105,7 +105,7 @@ const char* FindProblem(const Layer& layer, llvm::ArrayRef<const Tensor*> operan
 void GPUSupportChecker::VisitLayer(const Layer& layer) {
   const auto operands = GetArmnnOperands(layer);
   if (!operands) return SupportChecker::VisitLayer(layer);
-  Report report(*this, layer);
+  Report report(*this);
   CheckCommon(layer, report);
   if (!report.IsSupported()) return;
   if (const char* problem = FindProblem(layer, *operands)) report.Reject("{}", problem);

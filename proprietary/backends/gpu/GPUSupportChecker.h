@@ -12,7 +12,7 @@ class GPUSupportChecker : public SupportChecker {
       : SupportChecker("GPU", compilerOptions, graph, keepReasons) {}
 
   void VisitLayer(const qir::Layer& layer) override;
-  void VisitOutputLayer(const qir::OutputLayer& layer) override { MarkSupported(layer); }
+  void VisitOutputLayer(const qir::OutputLayer&) override { MarkSupported(); }
 };
 
 }  // namespace quiren::gpu

@@ -114,7 +114,7 @@ const char* FindUnsupported(const Layer& layer) {
 }  // namespace
 
 void IMGSupportChecker::VisitLayer(const Layer& layer) {
-  Report report(*this, layer);
+  Report report(*this);
   const Rule rule = GetRule(layer.GetKind());
   if (rule == Rule::kUnsupported) return report.Reject("unsupported operation");
   const auto rejectType = [&](const Tensor& tensor) {

@@ -20,7 +20,7 @@ inline constexpr qir::DataType kDataTypes[] = {qir::DataType::UInt8Asymmetric,
 class LayerReport : public SupportChecker::Report {
  public:
   LayerReport(SupportChecker& checker, const qir::Layer& layer)
-      : Report(checker, layer),
+      : Report(checker),
         in(layer.GetInput(0)->shape),
         out(layer.GetOutput()->shape),
         layer_(layer) {}

@@ -16,7 +16,7 @@ class NEONSupportChecker : public SupportChecker {
   // Layers whose result is like their one operand.
   void VisitLayer(const qir::Layer& layer) override;
   void VisitPool2DBase(const qir::Pool2DBase& layer) override;  // in WindowRules.cpp
-  void VisitOutputLayer(const qir::OutputLayer& layer) override { MarkSupported(layer); }
+  void VisitOutputLayer(const qir::OutputLayer&) override { MarkSupported(); }
 
  private:
   // Kinds with rules of their own, which only look at known shapes.

@@ -53,7 +53,7 @@ void CheckDynamicBatchOnly(const Layer& layer, SupportChecker::Report& report) {
 }  // namespace
 
 void QVMSupportChecker::VisitConcatLayer(const ConcatLayer& layer) {
-  Report report(*this, layer);
+  Report report(*this);
   if (HasDynamicInput(layer)) return report.Reject("Cannot have dynamically shaped inputs.");
   if (HasOpenOutput(layer)) return report.Reject("Cannot have dynamically shaped outputs.");
   if (layer.GetNumInputs() != 2) return report.Reject("inputTensor num should be equal to 2");
@@ -82,13 +82,13 @@ void QVMSupportChecker::CheckSubgraphsSupported(const ControlFlowBase& layer,
 }
 
 void QVMSupportChecker::VisitIfLayer(const IfLayer& layer) {
-  Report report(*this, layer);
+  Report report(*this);
   if (HasOpenOutput(layer)) return report.Reject("Cannot have dynamically shaped outputs.");
   CheckSubgraphsSupported(layer, report);
 }
 
 void QVMSupportChecker::VisitWhileLayer(const WhileLayer& layer) {
-  Report report(*this, layer);
+  Report report(*this);
   if (HasDynamicInput(layer)) return report.Reject("Cannot have dynamically shaped inputs.");
   if (HasOpenOutput(layer)) return report.Reject("Cannot have dynamically shaped outputs.");
   // A value of the loop has one buffer for all rounds.
@@ -103,21 +103,21 @@ void QVMSupportChecker::VisitWhileLayer(const WhileLayer& layer) {
 }
 
 void QVMSupportChecker::VisitInitOnceLayer(const InitOnceLayer& layer) {
-  Report report(*this, layer);
+  Report report(*this);
   if (!IsStateType(layer.GetInput(0)->shape.type)) {
     report.Reject("Currently only support input of asym. uint8 and sym. int16.");
   }
 }
 
 void QVMSupportChecker::VisitUpdateInputLayer(const UpdateInputLayer& layer) {
-  Report report(*this, layer);
+  Report report(*this);
   if (!IsStateType(layer.GetInput(0)->shape.type)) {
     report.Reject("Currently only support input of asym. int8 and sym. int16.");
   }
 }
 
 void QVMSupportChecker::VisitRequantizeLayer(const RequantizeLayer& layer) {
-  Report report(*this, layer);
+  Report report(*this);
   if (layer.GetInput(0)->IsConstant())
     return report.Reject("Do not support all inputs as constant.");
   const Shape& from = layer.GetInput(0)->shape;
@@ -134,7 +134,7 @@ void QVMSupportChecker::VisitRequantizeLayer(const RequantizeLayer& layer) {
 }
 
 void QVMSupportChecker::VisitCastLayer(const CastLayer& layer) {
-  Report report(*this, layer);
+  Report report(*this);
   CheckDynamicBatchOnly(layer, report);
   if (!options.graphBridging) report.Reject("Unsupport cast when graph bridging is disabled.");
   const DataType from = layer.GetInput(0)->shape.type, to = layer.GetOutput()->shape.type;
@@ -142,7 +142,7 @@ void QVMSupportChecker::VisitCastLayer(const CastLayer& layer) {
 }
 
 void QVMSupportChecker::VisitRelayoutLayer(const RelayoutLayer& layer) {
-  Report report(*this, layer);
+  Report report(*this);
   CheckDynamicBatchOnly(layer, report);
   const Shape& from = layer.GetInput(0)->shape;
   const Shape& to = layer.GetOutput()->shape;

@@ -19,8 +19,8 @@ class QVMSupportChecker : public SupportChecker {
   void VisitRequantizeLayer(const qir::RequantizeLayer& layer) override;
   void VisitCastLayer(const qir::CastLayer& layer) override;
   void VisitRelayoutLayer(const qir::RelayoutLayer& layer) override;
-  void VisitIdentityLayer(const qir::IdentityLayer& layer) override { MarkSupported(layer); }
-  void VisitOutputLayer(const qir::OutputLayer& layer) override { MarkSupported(layer); }
+  void VisitIdentityLayer(const qir::IdentityLayer&) override { MarkSupported(); }
+  void VisitOutputLayer(const qir::OutputLayer&) override { MarkSupported(); }
 
  private:
   void CheckSubgraphsSupported(const qir::ControlFlowBase& layer, Report& report) const;

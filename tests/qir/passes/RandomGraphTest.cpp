@@ -94,8 +94,7 @@ class RandomGraphTest : public test::GraphTest, public testing::WithParamInterfa
     Shape result = x->shape;
     std::vector<int32_t> paddings(8);
     for (size_t i = 2; i < 6; ++i) result[i / 2] += paddings[i] = Pick(3);
-    return Add<PadLayer>(result,
-                         {x, context.CreateConstant<int32_t>({DataType::Int32, {4, 2}}, paddings)});
+    return Add<PadLayer>(result, {x, MakePairs(paddings)});
   }
 
   void AddPaddedPool(Tensor* x) {

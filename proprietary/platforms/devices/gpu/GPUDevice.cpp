@@ -45,11 +45,6 @@ GPUDevice::GPUDevice(const RuntimeSettings* settings, const ParsedOptions& optio
       clProfile_(options.Given("clprofile")),
       clFinish_(options.Given("clfinish")) {}
 
-std::span<uint8_t> GPUDevice::GetCode(const dla::CompiledResult& result) const {
-  const dla::BufferRecord& buffer = result.GetCodeBuffer(0);
-  return std::span(GetDeviceMemoryManager()->GetHostPtr(buffer.handle), buffer.targetSize);
-}
-
 std::optional<std::string> GPUDevice::CheckCompatibility(const dla::CompiledResult& result) {
   // What was compiled just now isn't there yet, and was recorded by the library that will run it.
   const auto code = result.mStaticData.find(result.GetCodeObjectId(0));

@@ -39,7 +39,6 @@ class GPUDevice : public Device {
   util::StaticString GetTypeName() const override { return util::GetTypeName<GPUDevice>(); }
 
  private:
-  std::span<uint8_t> GetCode(const dla::CompiledResult& result) const;
   // Whether relocations fill every address of the commands, with buffers that are large enough.
   bool CheckAddresses(const dla::CompiledResult& result, const quiren::gpu::CommandBuffer& commands,
                       VexlProgram* program) const;

@@ -53,13 +53,6 @@ IMGDevice::IMGDevice(const RuntimeSettings* settings)
     : Device(settings,
              std::make_unique<HostBufferMemoryManager>(settings, "IMGDeviceMemoryManager")) {}
 
-std::span<const uint8_t> IMGDevice::GetCode(const dla::CompiledResult& result) const {
-  MemoryManager& manager = *GetDeviceMemoryManager();
-  return std::span(
-      result.GetCodeHostAddress([&](uint64_t handle) { return manager.GetHostPtr(handle); }, 0),
-      result.GetCodeBuffer(0).targetSize);
-}
-
 std::optional<std::string> IMGDevice::CheckCompatibility(const dla::CompiledResult& result) {
   if (result.mCodeInfoTable.empty()) return "current IMG dla file size invalid, may be damaged";
   const auto code = result.mStaticData.find(result.GetCodeObjectId(0));

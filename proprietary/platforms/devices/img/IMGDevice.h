@@ -20,9 +20,6 @@ class IMGDevice : public Device {
   bool PostprocessOutput(void* destination, uint64_t length, const DeviceBufferRef& buffer,
                          const qir::BasicShape& type) override;
   util::StaticString GetTypeName() const override { return util::GetTypeName<IMGDevice>(); }
-
- private:
-  std::span<const uint8_t> GetCode(const dla::CompiledResult& result) const;
 };
 
 }  // namespace quiren::platforms::img

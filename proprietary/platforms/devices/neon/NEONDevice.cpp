@@ -96,15 +96,14 @@ bool NEONDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
     return false;
   }
   MemoryManager& manager = *GetDeviceMemoryManager();
-  const dla::BufferRecord& buffer = result.GetCodeBuffer(0);
-  uint8_t* code = manager.GetHostPtr(buffer.handle);
+  const std::span<uint8_t> code = GetCode(result);
   result.mMemoryMap.MapBuffers(
-      result.mCodeInfoTable[0].mBindings, code,
+      result.mCodeInfoTable[0].mBindings, code.data(),
       [&manager](uint64_t handle) { return manager.GetDeviceAddress(handle); });
 
   const auto timer = util::Profiler::StartTimer(
       {"NEON_PreprocessCompiledResult", "Prepare ArmnnModel", "env", "Runtime Status (LEVEL 1)"});
-  auto commands = DecodeCommands(std::span(code, buffer.targetSize));
+  auto commands = DecodeCommands(code);
   if (!commands || !CheckOperands(*commands, result)) {
     LogError("NEON decode command buffer fail");
     return false;

@@ -84,9 +84,7 @@ std::span<uint8_t> QVMDevice::GetProgram(const dla::CompiledResult& result) cons
   if (const auto data = result.mStaticData.find(id); data != result.mStaticData.end()) {
     return {const_cast<uint8_t*>(data->second.data()), data->second.size()};
   }
-  const dla::BufferRecord& buffer = result.GetCodeBuffer(0);
-  if (buffer.handle == dla::kNoHandle) return {};
-  return std::span(GetDeviceMemoryManager()->GetHostPtr(buffer.handle), buffer.targetSize);
+  return GetCode(result);
 }
 
 std::optional<QVMDevice::Operands> QVMDevice::GetOperands(Node& node,

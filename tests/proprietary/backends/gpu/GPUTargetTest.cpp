@@ -47,56 +47,22 @@ class GPUTargetTest : public test::AcceleratorTest {
   }
 
   void AddEveryOtherLayer() {
-    const auto floats = [](const Dimensions& dims) { return Shape(DataType::Float32, dims); };
-    const auto ints = [&](const Dimensions& dims, std::vector<int32_t> values) {
-      return context.CreateConstant<int32_t>({DataType::Int32, dims}, values);
-    };
     Tensor* x = AddInput({4, 4, 6, 8});
+    AddCommonLayers(x);
     Tensor* positive = Add<SigmoidLayer>({x});
-    AddOutput(positive);
     AddOutput(Add<SqrtLayer>({positive}));
     AddOutput(Add<RSqrtLayer>({positive}));
-    AddOutput(Add<ReLULayer>({x}));
-    AddOutput(Add<ReLU1Layer>({x}));
-    AddOutput(Add<TanhLayer>({x}));
     AddOutput(Add<EluLayer>({x}, 0.5f));
     AddOutput(Add<HardSwishLayer>({x}));
     AddOutput(Add<AbsLayer>({x}));
     AddOutput(Add<NegLayer>({x}));
-    AddOutput(Add<PReluLayer>({x, MakeFloats({8})}));
-    AddOutput(Add<SoftMaxLayer>({x}, 2.0f, 1u));
-    AddOutput(Add<ElementWiseAddLayer>({x, MakeFloats({8})}));
-    AddOutput(Add<ElementWiseSubLayer>({x, MakeFloats({6, 1})}));
-    AddOutput(Add<ElementWiseMulLayer>({x, x}));
-    AddOutput(Add<ElementWiseDivLayer>({x, MakeFloats({4, 1, 1, 8})}));
-    AddOutput(Add<ElementWiseMaxLayer>({x, MakeFloats({8})}));
-    AddOutput(Add<ElementWiseMinLayer>({x, MakeFloats({1})}));
     AddOutput(AddConvolution<GroupConv2DLayer>(x, {6, 3, 3, 4}, {4, 2, 4, 6}, NNSize{1, 1},
                                                NNPadding{}, NNSize{1, 1}));
     AddOutput(AddConvolution<TransposeConv2DLayer>(x, {3, 2, 2, 8}, {4, 8, 12, 3}, NNSize{2, 2},
                                                    NNPadding{}, NNSize{1, 1}));
-    AddOutput(Add<AvgPool2DLayer>({x}, NNSize{3, 3}, NNSize{1, 1}, NNPadding{1, 1, 1, 1}));
-    AddOutput(
-        Add<L2Pool2DLayer>(floats({4, 2, 5, 8}), {x}, NNSize{2, 2}, NNSize{1, 2}, NNPadding{}));
-    AddOutput(Add<ConcatLayer>(floats({4, 4, 18, 8}), {x, x, x}, 2u));
-    const Shape half = floats({4, 4, 3, 8});
+    const Shape half(DataType::Float32, {4, 4, 3, 8});
     const auto* split = builder.Create<SplitLayer>({half, half}, {x}, 2u, true);
     for (OpResult& part : split->GetOutputs()) AddOutput(&part);
-    AddOutput(Add<ReshapeLayer>(floats({8, 96}), {x}));
-    AddOutput(Add<TransposeLayer>(floats({6, 4, 8, 4}), {x, MakeInts({2, 0, 3, 1})}));
-    AddOutput(Add<MeanLayer>(floats({4, 8}), {x, MakeInts({1, -2})}, false));
-    AddOutput(Add<MeanLayer>(floats({4, 1, 6, 1}), {x, MakeInts({-1, 1})}, true));
-    AddOutput(Add<ResizeLayer>(floats({4, 7, 9, 8}), {x}, ResizeMode::kBilinear, false, false));
-    AddOutput(Add<ResizeLayer>(floats({4, 2, 9, 8}), {x}, ResizeMode::kNearest, false, false));
-    AddOutput(Add<DepthToSpaceLayer>(floats({4, 8, 12, 2}), {x}, 2));
-    AddOutput(Add<SpaceToDepthLayer>(floats({4, 2, 3, 32}), {x}, 2));
-    AddOutput(Add<PadLayer>(floats({4, 7, 7, 8}), {x, ints({4, 2}, {0, 0, 1, 2, 0, 1, 0, 0})}));
-    AddOutput(Add<StridedSliceLayer>(floats({4, 3, 3, 2}),
-                                     {x, MakeInts({0, 3, 1, 2}), MakeInts({1, -1, 2, 5})}));
-    AddOutput(Add<BatchToSpaceLayer>(floats({1, 8, 12, 8}),
-                                     {x, MakeInts({2, 2}), ints({2, 2}, {0, 0, 0, 0})}));
-    AddOutput(Add<SpaceToBatchLayer>(floats({8, 5, 4, 8}),
-                                     {x, MakeInts({1, 2}), ints({2, 2}, {1, 0, 0, 2})}));
   }
 
   Constant* MakeConstant(std::vector<float> values) {
@@ -173,12 +139,12 @@ TEST_F(GPUTargetTest, TimesBelongToTheOperationsOfTheModel) {
     x = Add<TanhLayer>({x});
     AddOutput(x);
   }
-  const auto expected = test::GraphRunner::Run(graph);
+  const Example example = MakeExample();
   ASSERT_EQ(Compile({"--gen-debug-info"}), compiler::CompileStatus::kSuccess);
   setenv("VYKNN_PER_OP_PROFILE", "1", 1);
   util::Profiler::ReadSettings();
   ASSERT_TRUE(runtime->Prepare());
-  Infer(expected);
+  Infer(example);
   host::TakeLogTexts();
   runtime.reset();  // reports
   unsetenv("VYKNN_PER_OP_PROFILE");
@@ -196,7 +162,7 @@ TEST_F(GPUTargetTest, TimesBelongToTheOperationsOfTheModel) {
 // One that comes twice keeps its program; the new one goes.
 TEST_F(GPUTargetTest, PreparesAResultTwice) {
   AddClassifier();
-  const auto expected = test::GraphRunner::Run(graph);
+  const Example example = MakeExample();
   const uint32_t before = CountPrograms();
   ASSERT_EQ(Compile(), compiler::CompileStatus::kSuccess);
   ASSERT_TRUE(runtime->Prepare());
@@ -205,7 +171,7 @@ TEST_F(GPUTargetTest, PreparesAResultTwice) {
                   .PreprocessCompiledResult(
                       *runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults[0]));
   EXPECT_EQ(CountPrograms(), before + 1);
-  EXPECT_THAT(Infer(expected)[0], testing::Pointwise(testing::FloatNear(1e-5f), expected[0]));
+  EXPECT_THAT(Infer(example)[0], testing::Pointwise(testing::FloatNear(1e-5f), example.outputs[0]));
   runtime.reset();
   EXPECT_EQ(CountPrograms(), before);
   EXPECT_THAT(host::TakeLogTexts(), Not(Contains(HasSubstr("WARNING"))));

@@ -42,45 +42,13 @@ TEST_F(IMGTargetTest, RunsAConvolutionalNetwork) {
 }
 
 TEST_F(IMGTargetTest, RunsEveryOtherLayer) {
-  const auto floats = [](const Dimensions& dims) { return Shape(DataType::Float32, dims); };
-  const auto ints = [&](const Dimensions& dims, std::vector<int32_t> values) {
-    return context.CreateConstant<int32_t>({DataType::Int32, dims}, values);
-  };
   Tensor* x = AddInput({4, 4, 6, 8});
-  AddOutput(Add<ReLULayer>({x}));
-  AddOutput(Add<ReLU1Layer>({x}));
-  AddOutput(Add<SigmoidLayer>({x}));
-  AddOutput(Add<TanhLayer>({x}));
+  AddCommonLayers(x);
   AddOutput(Add<FloorLayer>({x}));
-  AddOutput(Add<PReluLayer>({x, MakeFloats({8})}));
-  AddOutput(Add<SoftMaxLayer>({x}, 2.0f, 1u));
-  AddOutput(Add<ElementWiseSubLayer>({x, MakeFloats({6, 1})}));
-  AddOutput(Add<ElementWiseMulLayer>({x, x}));
-  AddOutput(Add<ElementWiseDivLayer>({x, MakeFloats({4, 1, 1, 8})}));
-  AddOutput(Add<ElementWiseMaxLayer>({x, MakeFloats({8})}));
-  AddOutput(Add<ElementWiseMinLayer>({x, MakeFloats({1})}));
-  AddOutput(Add<AvgPool2DLayer>({x}, NNSize{3, 3}, NNSize{1, 1}, NNPadding{1, 1, 1, 1}));
-  AddOutput(Add<L2Pool2DLayer>(floats({4, 2, 5, 8}), {x}, NNSize{2, 2}, NNSize{1, 2}, NNPadding{}));
-  AddOutput(Add<ConcatLayer>(floats({4, 4, 18, 8}), {x, x, x}, 2u));
   AddOutput(AddConvolution<FullyConnectedLayer>(x, {5, 96}, {1, 8, 5}));
-  AddOutput(Add<ReshapeLayer>(floats({8, 96}), {x}));
-  AddOutput(Add<TransposeLayer>(floats({6, 4, 8, 4}), {x, MakeInts({2, 0, 3, 1})}));
-  AddOutput(Add<MeanLayer>(floats({4, 8}), {x, MakeInts({1, -2})}, false));
-  AddOutput(Add<MeanLayer>(floats({4, 1, 6, 1}), {x, MakeInts({-1, 1})}, true));
-  Tensor* mean = Add<MeanLayer>(floats({1}), {x, MakeInts({0, 1, 2, 3})}, false);
-  AddOutput(Add<ConcatLayer>(floats({2}), {mean, mean}, 0u));
-  AddOutput(Add<ResizeLayer>(floats({4, 7, 9, 8}), {x}, ResizeMode::kBilinear, false, false));
-  AddOutput(Add<ResizeLayer>(floats({4, 2, 9, 8}), {x}, ResizeMode::kNearest, false, false));
-  AddOutput(Add<DepthToSpaceLayer>(floats({4, 8, 12, 2}), {x}, 2));
-  AddOutput(Add<SpaceToDepthLayer>(floats({4, 2, 3, 32}), {x}, 2));
   AddOutput(Add<SpaceToDepthLayer>({x}, 1));
-  AddOutput(Add<PadLayer>(floats({4, 7, 7, 8}), {x, ints({4, 2}, {0, 0, 1, 2, 0, 1, 0, 0})}));
-  AddOutput(Add<StridedSliceLayer>(floats({4, 3, 3, 2}),
-                                   {x, MakeInts({0, 3, 1, 2}), MakeInts({1, -1, 2, 5})}));
-  AddOutput(Add<BatchToSpaceLayer>(floats({1, 8, 12, 8}),
-                                   {x, MakeInts({2, 2}), ints({2, 2}, {0, 0, 0, 0})}));
-  AddOutput(Add<SpaceToBatchLayer>(floats({8, 5, 4, 8}),
-                                   {x, MakeInts({1, 2}), ints({2, 2}, {1, 0, 0, 2})}));
+  Tensor* mean = Add<MeanLayer>({DataType::Float32, {1}}, {x, MakeInts({0, 1, 2, 3})}, false);
+  AddOutput(Add<ConcatLayer>({DataType::Float32, {2}}, {mean, mean}, 0u));
   ExpectSameNumbers();
 }
 
@@ -132,9 +100,8 @@ TEST_F(IMGTargetTest, NoBinaryHarmsTheProcess) {
   Tensor* x = AddInput({1, 4, 4, 2});
   x = AddConvolution<Conv2DLayer>(x, {3, 2, 2, 2}, {1, 3, 3, 3}, NNSize{1, 1}, NNPadding{},
                                   NNSize{1, 1});
-  AddOutput(Add<PadLayer>(
-      {DataType::Float32, {1, 4, 3, 4}},
-      {x, context.CreateConstant<int32_t>({DataType::Int32, {4, 2}}, {0, 0, 0, 1, 0, 0, 1, 0})}));
+  AddOutput(
+      Add<PadLayer>({DataType::Float32, {1, 4, 3, 4}}, {x, MakePairs({0, 0, 0, 1, 0, 0, 1, 0})}));
   IMGDnn network(/*relaxFp32ToFp16=*/false);
   ASSERT_TRUE(network.Build(graph));
   const auto binary = network.GetBinary();

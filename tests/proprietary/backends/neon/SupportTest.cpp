@@ -77,7 +77,7 @@ TEST_F(SupportTest, Reasons) {
   EXPECT_EQ(Check(Add<ArgMaxLayer>(Shape(DataType::Int32, {1, 4, 2}), {x}, 2u)), "");
   EXPECT_EQ(Check(Add<ArgMaxLayer>(Shape(DataType::Int32, {1, 4, 4}), {x}, 2u)),
             "Output Shape is not matched\n");
-  Constant* paddings = context.CreateConstant<int32_t>({DataType::Int32, {2, 2}}, {0, 0, 1, 1});
+  Constant* paddings = MakePairs({0, 0, 1, 1});
   const auto toBatches = [&](const Dimensions& out) {
     return Check(Add<SpaceToBatchLayer>(shape(out), {x, MakeInts({2, 3}), paddings}));
   };

@@ -1,110 +1,23 @@
-#include <cmath>
-#include <sstream>
-
-#include "common/Log.h"
-#include "compiler/Compiler.h"
-#include "compiler/TargetRegistry.h"
 #include "host/platform/LogRecords.h"
 #include "proprietary/platforms/devices/neon/NEONDevice.h"
 #include "proprietary/platforms/devices/neon/Register.h"
 #include "proprietary/platforms/devices/qvm/Register.h"
-#include "qir/serialization/CompiledResult.h"
-#include "runtime/Device.h"
 #include "runtime/DeviceFactory.h"
-#include "runtime/Runtime.h"
-#include "tests/support/GraphTest.h"
+#include "tests/support/AcceleratorTest.h"
 
 namespace quiren::neon {
 namespace {
 
 using namespace qir;
 using compiler::TargetId;
-using Values = test::GraphRunner::Values;
 
-// Real numbers to the elements of a tensor, and back.
-std::vector<uint8_t> Store(const Shape& shape, const Values& values) {
-  std::vector<uint8_t> bytes(shape.GetByteSize());
-  for (size_t i = 0; i < values.size(); ++i) {
-    if (shape.type == DataType::Float32) {
-      std::memcpy(&bytes[4 * i], &values[i], 4);
-    } else {
-      bytes[i] = std::lround(values[i] / shape.GetScale()) + shape.GetZeroPoint();
-    }
-  }
-  return bytes;
-}
-Values Load(const Shape& shape, const std::vector<uint8_t>& bytes) {
-  Values values(shape.GetNumElements());
-  for (size_t i = 0; i < values.size(); ++i) {
-    if (shape.type == DataType::Float32) {
-      std::memcpy(&values[i], &bytes[4 * i], 4);
-    } else {
-      const bool isSigned = BaseType(shape.type) == DataType::Int8;
-      const int32_t value = isSigned ? static_cast<int8_t>(bytes[i]) : bytes[i];
-      values[i] = shape.GetScale() * (value - shape.GetZeroPoint());
-    }
-  }
-  return values;
-}
-
-// Networks that go all the way: compiled, loaded, run by the driver library, and compared with the
-// plain kernels.
-class NEONTest : public test::GraphTest {
+// Networks that go all the way, through the driver library.
+class NEONTest : public test::AcceleratorTest {
  protected:
+  NEONTest() : AcceleratorTest(TargetId::NEON) {}
   static void SetUpTestSuite() {
     qvm::Register();
     Register();
-  }
-  void SetUp() override { host::TakeLogRecords(); }
-
-  bool Compile(std::vector<std::string> arguments = {}) {
-    arguments.insert(arguments.begin(), "test");
-    CompilerOptions options(*GlobalOptions().Parse(arguments));
-    EXPECT_TRUE(options.AddTarget(TargetId::NEON));
-    std::ostringstream report;
-    const auto status = compiler::Compile(compiler::BuildQirPipeline(options), context.GetModule(),
-                                          options, *runtime, report);
-    if (status == compiler::CompileStatus::kNoExecPlan) {
-      const auto target = TargetRegistry::Get().CreateTarget(options, TargetId::NEON);
-      for (const std::string& reason : target->GetUnsupportedReasons(graph)) LogError("{}", reason);
-    }
-    return status == compiler::CompileStatus::kSuccess && runtime->Prepare();
-  }
-
-  std::vector<Values> Infer(const std::vector<Values>& inputs) {
-    std::vector<std::vector<uint8_t>> in, out;
-    for (size_t i = 0; i < inputs.size(); ++i) {
-      in.push_back(Store(inputShapes[i], inputs[i]));
-      EXPECT_TRUE(runtime->SetInferenceInput(i, in[i].data(), in[i].size()));
-    }
-    for (size_t i = 0; i < outputShapes.size(); ++i) {
-      out.emplace_back(outputShapes[i].GetByteSize());
-      EXPECT_TRUE(runtime->SetInferenceOutput(i, out[i].data(), out[i].size()));
-    }
-    EXPECT_TRUE(runtime->Inference());
-    std::vector<Values> values;
-    for (size_t i = 0; i < out.size(); ++i) values.push_back(Load(outputShapes[i], out[i]));
-    return values;
-  }
-
-  void RememberShapes() {
-    for (const Input* input : graph.inputs) inputShapes.push_back(input->shape);
-    for (const OutputLayer* output : graph.outputs) {
-      outputShapes.push_back(output->GetInput(0)->shape);
-    }
-  }
-
-  // The driver must give what the plain kernels give, to `tolerance`.
-  void CompileAndCompare(float tolerance, std::vector<std::string> arguments = {}) {
-    const auto inputs = test::GraphRunner::MakeInputs(graph);
-    const auto expected = test::GraphRunner::Run(graph);
-    RememberShapes();
-    ASSERT_TRUE(Compile(std::move(arguments))) << testing::PrintToString(host::TakeLogTexts());
-    const auto results = Infer(inputs);
-    ASSERT_EQ(results.size(), expected.size());
-    for (size_t i = 0; i < results.size(); ++i) {
-      EXPECT_THAT(results[i], testing::Pointwise(testing::FloatNear(tolerance), expected[i]));
-    }
   }
 
   // 3x3 convolution, ReLU, 2x2 pool, fully connected, softmax.
@@ -120,19 +33,16 @@ class NEONTest : public test::GraphTest {
                                  {x, MakeFloats({10, 64}), MakeFloats({10})});
     AddOutput(Add<SoftMaxLayer>({x}, 1.0f, 1u));
   }
-
-  std::unique_ptr<Runtime> runtime = Runtime::CreateDefault();
-  std::vector<Shape> inputShapes, outputShapes;
 };
 
 TEST_F(NEONTest, ClassifiesInFloat) {
   BuildClassifier();
-  CompileAndCompare(1e-5f);
+  ExpectSameNumbers();
 }
 
 TEST_F(NEONTest, ClassifiesInHalfPrecision) {
   BuildClassifier();
-  CompileAndCompare(5e-3f, {"--relax-fp32"});
+  ExpectSameNumbers(5e-3f, {"--relax-fp32"});
 }
 
 TEST_F(NEONTest, InnerTensorsMayBeOutputs) {
@@ -142,7 +52,7 @@ TEST_F(NEONTest, InnerTensorsMayBeOutputs) {
                        NNSize{1, 1});
   AddOutput(x);
   AddOutput(Add<ReLULayer>({x}));
-  CompileAndCompare(1e-5f);
+  ExpectSameNumbers();
 }
 
 // Data with a zero point, filters with a scale for each channel.
@@ -162,20 +72,20 @@ TEST_F(NEONTest, QuantisedNetworksAreRightToAStep) {
   x = Add<Conv2DLayer>(result, {x, filter, bias}, NNSize{1, 1}, NNPadding(), NNSize{1, 1});
   AddOutput(Add<AvgPool2DLayer>({result.type, {1, 2, 2, 3}, result.quant}, {x}, NNSize{2, 2},
                                 NNSize{2, 2}, NNPadding()));
-  CompileAndCompare(1.01f / 16);
+  ExpectSameNumbers(1.01f / 16);
 }
 
 TEST_F(NEONTest, StoredNetworksGiveTheSameNumbers) {
   BuildClassifier();
-  const auto inputs = test::GraphRunner::MakeInputs(graph);
-  RememberShapes();
-  ASSERT_TRUE(Compile());
-  const auto expected = Infer(inputs);
+  const Example example = MakeExample();
+  ASSERT_EQ(Compile(), compiler::CompileStatus::kSuccess);
+  ASSERT_TRUE(runtime->Prepare());
+  const auto expected = Infer(example);
   std::vector<uint8_t> stored;
   ASSERT_TRUE(runtime->WriteCompiledNetwork(stored));
   runtime = Runtime::CreateDefault();
   ASSERT_TRUE(runtime->RestoreCompiledNetwork(stored));
-  EXPECT_EQ(Infer(inputs), expected);
+  EXPECT_EQ(Infer(example), expected);
 }
 
 // The driver writes into memory that lives as long as the run: it must not keep the address.
@@ -196,13 +106,13 @@ TEST_F(NEONTest, OperationsAreTimedOneRunLong) {
     return std::make_unique<platforms::neon::NEONDevice>(&owner.GetSettings(), library);
   });
   BuildClassifier();
-  const auto inputs = test::GraphRunner::MakeInputs(graph);
-  RememberShapes();
-  ASSERT_TRUE(Compile());
-  Infer(inputs);
+  const Example example = MakeExample();
+  ASSERT_EQ(Compile(), compiler::CompileStatus::kSuccess);
+  ASSERT_TRUE(runtime->Prepare());
+  Infer(example);
   EXPECT_THAT(lengths, testing::IsEmpty());
   setenv("VYKNN_PER_OP_PROFILE", "1", 1);
-  Infer(inputs);
+  Infer(example);
   EXPECT_THAT(lengths, testing::ElementsAre(5, 0));
   fails = true;
   std::vector<float> image(64), classes(10);
@@ -218,7 +128,8 @@ TEST_F(NEONTest, OperationsAreTimedOneRunLong) {
 // What a stored command buffer may say that no compilation would.
 TEST_F(NEONTest, DamagedCommandsAreNotPrepared) {
   BuildClassifier();
-  ASSERT_TRUE(Compile());
+  ASSERT_EQ(Compile(), compiler::CompileStatus::kSuccess);
+  ASSERT_TRUE(runtime->Prepare());
   dla::CompiledResult& result = *runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults[0];
   Device& device = runtime->GetDevice(TargetId::NEON);
   uint8_t* code = device.GetDeviceMemoryManager()->GetHostPtr(result.GetCodeBuffer(0).handle);
@@ -286,13 +197,10 @@ TEST_F(NEONTest, EveryLayerComputesWhatItSays) {
       Add<ReshapeLayer>(type({8, 24}), {x}),
       Add<StridedSliceLayer>(type({1, 2, 3, 4}),
                              {x, MakeInts({0, 1, 2, 0}), MakeInts({1, 3, 2, 1})}),
-      Add<PadLayer>(type({3, 6}), {row, context.CreateConstant<int32_t>({DataType::Int32, {2, 2}},
-                                                                        {1, 0, 2, 1})}),
+      Add<PadLayer>(type({3, 6}), {row, MakePairs({1, 0, 2, 1})}),
       Add<DepthToSpaceLayer>(type({1, 12, 16, 1}), {x}, 2),
       Add<SpaceToDepthLayer>(type({1, 3, 4, 16}), {x}, 2),
-      Add<SpaceToBatchLayer>(type({6, 3, 3, 4}), {x, MakeInts({2, 3}),
-                                                  context.CreateConstant<int32_t>(
-                                                      {DataType::Int32, {2, 2}}, {0, 0, 1, 0})}),
+      Add<SpaceToBatchLayer>(type({6, 3, 3, 4}), {x, MakeInts({2, 3}), MakePairs({0, 0, 1, 0})}),
       Add<ResizeLayer>(type({1, 3, 11, 4}), {x}, ResizeMode::kBilinear, false, false),
       Add<ResizeLayer>(type({1, 9, 3, 4}), {x}, ResizeMode::kNearest, false, false),
   };
@@ -300,7 +208,7 @@ TEST_F(NEONTest, EveryLayerComputesWhatItSays) {
   auto* swapped = builder.Create<ElementWiseSubLayer>(x->shape, {x, y});
   std::swap(swapped->firstOperand, swapped->secondOperand);
   AddOutput(swapped->GetOutput());
-  CompileAndCompare(1e-4f);
+  ExpectSameNumbers(1e-4f);
 }
 
 }  // namespace
