@@ -10,6 +10,7 @@
 #include "api/debug/DebugExecutor.h"
 #include "api/mapping/ModelConverter.h"
 #include "common/HwConfig.h"
+#include "common/Split.h"
 #include "common/TuningKeys.h"
 #include "compiler/CompilerOptions.h"
 #include "qir/serialization/BinaryReader.h"

@@ -10,6 +10,7 @@
 
 #include "common/Hash.h"
 #include "common/Log.h"
+#include "common/Split.h"
 
 namespace quiren {
 namespace {

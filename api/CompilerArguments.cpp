@@ -2,6 +2,7 @@
 #include "api/InterfaceFrame.h"
 #include "common/HwConfig.h"
 #include "common/Profiler.h"
+#include "common/Split.h"
 #include "common/TuningKeys.h"
 #include "common/UtilsLibrary.h"
 

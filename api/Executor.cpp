@@ -324,9 +324,8 @@ void Executor::KeepOutputDimensions() {
   for (uint32_t i = 0; i < outputs_.size(); ++i) {
     const OperandRecord& operand = model_.graph.operands[model_.graph.outputIndexes[i]];
     if (!HasOpenExtent(operand.dimensions)) continue;
-    const auto timer =
-        util::Profiler::StartTimer({"SetInferenceOutputShape", "Set Inference Output Shape", "env",
-                                    "Runtime Status (LEVEL 1)"});
+    const auto timer = util::Profiler::StartTimer(
+        {"SetInferenceOutputShape", "Set Inference Output Shape", "Runtime Status (LEVEL 1)"});
     const qir::Dimensions* dims = runtime_.GetInferenceOutputShape(i);
     if (dims && !dims->IsDynamic()) openOutputs_[i] = *dims;
   }

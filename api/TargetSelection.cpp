@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "api/InterfaceFrame.h"
+#include "common/Split.h"
 #include "common/TuningKeys.h"
 #include "compiler/CompilerOptions.h"
 

@@ -5,9 +5,7 @@
 #include <cstdint>
 #include <ostream>
 #include <sstream>
-#include <string>
 #include <string_view>
-#include <vector>
 
 namespace quiren {
 
@@ -105,10 +103,4 @@ class CheckFailure {
 #define QUIREN_CHECK_LT(left, right) QUIREN_CHECK_OP(<, left, right)
 #define QUIREN_CHECK_LE(left, right) QUIREN_CHECK_OP(<=, left, right)
 
-namespace util {
-
-// The pieces between any of the delimiter characters; empty pieces stay.
-std::vector<std::string> Split(std::string_view text, std::string_view delimiters);
-
-}  // namespace util
 }  // namespace quiren

@@ -24,7 +24,6 @@ namespace util {
 struct ProfileRecord {
   std::string_view function;  // tells the stages of a group apart
   std::string_view label;     // what the report calls the stage
-  std::string_view tag;       // the caller's area, for readers of the code
   std::string_view group;     // the report it belongs to, such as "Runtime Status (LEVEL 1)"
   bool enabled = true;
   bool per_inference = false;   // the report also gives the time of one inference

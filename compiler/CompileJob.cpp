@@ -70,8 +70,7 @@ CompileJob::CompileJob(const StepContext& context, const ExecutionStep& step)
     : context_(context),
       step_(step),
       timer_(util::Profiler::StartTimer({TargetId::KindName(step.target),
-                                         TargetId::KindLongName(step.target), "compiler",
-                                         "Compiler Status"})),
+                                         TargetId::KindLongName(step.target), "Compiler Status"})),
       device_(context.runtime.GetOrCreateDevice(step.target)) {
   if (!device_) {
     LogError("Fail to create device for {}", TargetId::KindName(step.target));

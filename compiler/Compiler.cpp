@@ -12,7 +12,7 @@ namespace quiren::compiler {
 namespace {
 
 util::ScopedTimer StartTimer(std::string_view function, std::string_view label) {
-  return util::Profiler::StartTimer({function, label, "compiler", "Compiler Status"});
+  return util::Profiler::StartTimer({function, label, "Compiler Status"});
 }
 
 ExecutionPlan Plan(qir::Module& module, const CompilerOptions& options,

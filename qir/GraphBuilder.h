@@ -11,17 +11,18 @@ Tensor* MakeBiasTensor(Context& context, const Shape& result, const Tensor* inpu
 
 // Creates layers and puts each behind the one before it.
 //
-//   GraphBuilder builder(graph);  // at the end of the graph
-//   GraphBuilder builder = GraphBuilder::Before(context, layer);  // in front of it, with its
-//   origin auto* relu = builder.Create<ReLULayer>(conv->GetOutput()->shape, {conv->GetOutput()});
+//   GraphBuilder builder(graph);
+//   auto* relu = builder.Create<ReLULayer>(conv->GetOutput()->shape, {conv->GetOutput()});
 class GraphBuilder {
  public:
+  // At the end of the list.
   explicit GraphBuilder(Graph& graph) : GraphBuilder(graph.GetContext(), graph) {}
   GraphBuilder(Context& context, LayerList& list, const LayerOrigin* origin = nullptr)
       : GraphBuilder(context, list, list.end(), origin) {}
   GraphBuilder(Context& context, LayerList& list, LayerList::iterator position,
                const LayerOrigin* origin)
       : context(context), origin(origin), list_(&list), position_(position) {}
+  // Next to a layer of the list, with its origin.
   static GraphBuilder Before(Context& context, Layer& layer) {
     return GraphBuilder(context, *layer.GetOwner(), PositionOf(&layer), layer.origin);
   }

@@ -15,7 +15,7 @@ namespace quiren {
 namespace {
 
 util::ScopedTimer StartTimer(std::string_view function, std::string_view label) {
-  return util::Profiler::StartTimer({function, label, "env", "Runtime Status (LEVEL 1)"});
+  return util::Profiler::StartTimer({function, label, "Runtime Status (LEVEL 1)"});
 }
 
 // Memory that is to be bound to an input or output.

@@ -94,8 +94,7 @@ bool Runtime::Inference(uint32_t timeoutMs, uint32_t loopTimeoutMs, uint32_t* st
 
   if (Profiler::IsEnabled()) Profiler::execution_index = inferenceCount_;
   ++inferenceCount_;
-  const auto timer =
-      Profiler::StartTimer({"Inference", "Inference", "env", "Runtime Status (LEVEL 1)"});
+  const auto timer = Profiler::StartTimer({"Inference", "Inference", "Runtime Status (LEVEL 1)"});
   const auto end = llvm::make_scope_exit([this] {
     while (frameCount_ > 0) PopFrame();  // an exception may leave those of other graphs
     if (Profiler::IsEnabled()) Profiler::graph_index = -1;
@@ -209,7 +208,7 @@ bool Runtime::RunInParallel(Frame& frame) {
 bool Runtime::RunCompiledResultPrologue(Frame& frame, size_t index) {
   if (Profiler::IsEnabled()) ++Profiler::graph_index;
   const auto timer =
-      Profiler::StartTimer({"transit", "Transit Execute", "transit", "Transit Status (LEVEL 2)"});
+      Profiler::StartTimer({"transit", "Transit Execute", "Transit Status (LEVEL 2)"});
   const auto [result, device] = frame.graph->results[index];
   const TransitRecord& transit = frame.graph->transit;
   if (result->HasDynamicShape() &&

@@ -17,7 +17,7 @@ namespace {
 using compiler::TargetId;
 
 util::ScopedTimer StartTimer(std::string_view function, std::string_view label) {
-  return util::Profiler::StartTimer({function, label, "env", "Runtime Status (LEVEL 1)"});
+  return util::Profiler::StartTimer({function, label, "Runtime Status (LEVEL 1)"});
 }
 
 // Moves the contents of constants and code into their buffers.
@@ -153,7 +153,7 @@ bool BuildTransit(Runtime& runtime, PreparedGraph& graph, const dla::IOEntry& wr
 
 bool BuildTransits(Runtime& runtime, PreparedGraph& graph) {
   const auto timer = util::Profiler::StartTimer(
-      {"BuildTransitMap", "Build Transit Map", "transit", "Transit Status (LEVEL 2)"});
+      {"BuildTransitMap", "Build Transit Map", "Transit Status (LEVEL 2)"});
   for (const Link& link : CollectLinks(*graph.graph)) {
     for (const dla::IOEntry* reader : link.readers) {
       if (!reader->IsUnread() && !BuildTransit(runtime, graph, *link.writer, *reader)) return false;

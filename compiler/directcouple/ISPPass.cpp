@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "common/Log.h"
+#include "common/Split.h"
 #include "compiler/TargetRegistry.h"
 #include "compiler/directcouple/InsertHSESMPPass.h"
 #include "compiler/directcouple/RewriteOutputPass.h"

@@ -14,8 +14,7 @@ PassRunResult RunPipeline(PassPipeline& pipeline, F&& run) {
   for (std::unique_ptr<Pass>& pass : pipeline.passes) {
     const char* name = pass->GetName();
     if (pipeline.verbose) LogInfo("{}", name);
-    const util::ScopedTimer timer =
-        util::Profiler::StartTimer({name, name, pipeline.name, pipeline.name});
+    const util::ScopedTimer timer = util::Profiler::StartTimer({name, name, pipeline.name});
     pass->completedPasses = result.completed;
     result.ok = run(*pass);
     pass->completedPasses = {};

@@ -41,9 +41,8 @@ std::unique_ptr<CompiledNetwork> CompiledNetworkLoader::Load(std::span<const uin
     LogError("The header of DLA is invalid.");
     return nullptr;
   }
-  const auto timer =
-      util::Profiler::StartTimer({"CompiledNetworkLoader::Heater", "Extract Compiled Network",
-                                  "env", "Runtime Status (LEVEL 1)"});
+  const auto timer = util::Profiler::StartTimer(
+      {"CompiledNetworkLoader::Heater", "Extract Compiled Network", "Runtime Status (LEVEL 1)"});
   auto network = std::make_unique<CompiledNetwork>();
   BinaryReader reader(bytes);
   reader.Read(*network);

@@ -10,6 +10,7 @@
 #include "api/StoredNetwork.h"
 #include "common/Hash.h"
 #include "common/Log.h"
+#include "common/Split.h"
 #include "host/platform/LogRecords.h"
 #include "tests/api/CastModel.h"
 #include "tests/api/Surroundings.h"

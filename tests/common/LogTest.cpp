@@ -6,8 +6,6 @@
 namespace quiren {
 namespace {
 
-using testing::ElementsAre;
-
 TEST(Log, EachMessageIsOneRecord) {
   host::TakeLogRecords();
   LogMessage(Severity::kDebug).stream() << "dropped";
@@ -22,14 +20,7 @@ TEST(Log, EachMessageIsOneRecord) {
 TEST(LogDeathTest, FailedChecksNameTheExpressionAndAbort) {
   const int size = 3;
   EXPECT_DEATH(QUIREN_CHECK(size == 4) << "extra", "Check failed: size == 4 extra");
-  EXPECT_DEATH(util::Split("a", ""),
-               "Check failed: delimiters.size\\(\\) != 0U \\(delimiters.size\\(\\)=0, 0U=0\\) ");
-}
-
-TEST(Split, KeepsEmptyPieces) {
-  EXPECT_THAT(util::Split("a,b,", ","), ElementsAre("a", "b", ""));
-  EXPECT_THAT(util::Split("", ","), ElementsAre(""));
-  EXPECT_THAT(util::Split("a;b,c", ",;"), ElementsAre("a", "b", "c"));
+  EXPECT_DEATH(QUIREN_CHECK_NE(size, 3), "Check failed: size != 3 \\(size=3, 3=3\\) ");
 }
 
 }  // namespace

@@ -39,7 +39,7 @@ class ProfilerTest : public testing::Test {
 };
 
 TEST_F(ProfilerTest, ReportsEachGroupByStage) {
-  ProfileRecord record{"Run", "Run all", "env", "Some Status"};
+  ProfileRecord record{"Run", "Run all", "Some Status"};
   record.per_inference = record.keep_intervals = true;
   Profiler::execution_index = 7;
   Profiler::RecordElapsed(1.5, record);
@@ -47,7 +47,7 @@ TEST_F(ProfilerTest, ReportsEachGroupByStage) {
   record.label = "a timer keeps its first label";
   Profiler::RecordElapsed(4.5, record);
   Profiler::graph_index = -1;
-  Profiler::RecordElapsed(2, {"Load", "Load it", "env", "Some Status"});
+  Profiler::RecordElapsed(2, {"Load", "Load it", "Some Status"});
   Profiler::PrintReports(2);
   EXPECT_EQ(Report(), R"(
 ----------------------------------------------------------------------------------------------------
@@ -72,8 +72,8 @@ TEST_F(ProfilerTest, ReportsEachGroupByStage) {
 
 // A runtime may end while stages of another one, or of the compiler around it, still run.
 TEST_F(ProfilerTest, AStageThatStillRunsIsReportedWhenItStops) {
-  ScopedTimer outer = Profiler::StartTimer({"Outer", "outer", "", "Compiler Status"});
-  Profiler::StartTimer({"Inner", "inner", "", "Compiler Status"}).Stop();
+  ScopedTimer outer = Profiler::StartTimer({"Outer", "outer", "Compiler Status"});
+  Profiler::StartTimer({"Inner", "inner", "Compiler Status"}).Stop();
   Profiler::PrintReports(1);
   EXPECT_THAT(Report(), Not(HasSubstr("Compiler Status")));
   std::thread([&] { outer.Stop(); }).join();
@@ -83,7 +83,7 @@ TEST_F(ProfilerTest, AStageThatStillRunsIsReportedWhenItStops) {
 
 TEST_F(ProfilerTest, StagesDoNotNestInThemselves) {
   host::TakeLogTexts();
-  const ProfileRecord record{"Run", "run", "", "Status"};
+  const ProfileRecord record{"Run", "run", "Status"};
   ScopedTimer first = Profiler::StartTimer(record);
   Profiler::StartTimer(record).Stop();
   first.Stop();
@@ -92,12 +92,12 @@ TEST_F(ProfilerTest, StagesDoNotNestInThemselves) {
 }
 
 TEST_F(ProfilerTest, NothingIsTimedUnlessAsked) {
-  ProfileRecord record{"Run", "run", "", "Status"};
+  ProfileRecord record{"Run", "run", "Status"};
   record.enabled = false;
   Profiler::StartTimer(record).Stop();
   host::ResetSystemProperties();
   Profiler::ReadSettings();
-  Profiler::StartTimer({"Run", "run", "", "Status"}).Stop();
+  Profiler::StartTimer({"Run", "run", "Status"}).Stop();
   SetUp();
   Profiler::PrintReports(1);
   EXPECT_EQ(Report(), "\n");

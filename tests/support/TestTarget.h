@@ -36,7 +36,7 @@ class TestTarget : public compiler::Target {
         : SupportChecker(target.GetName(), target.options, checkedGraph, keepReasons),
           supports_(target.supports_) {}
     void VisitLayer(const qir::Layer& layer) override {
-      supports_(layer) ? MarkSupported(layer) : SupportChecker::VisitLayer(layer);
+      supports_(layer) ? MarkSupported() : SupportChecker::VisitLayer(layer);
     }
 
    private:

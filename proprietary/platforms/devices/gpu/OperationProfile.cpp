@@ -9,6 +9,7 @@
 
 #include "common/Log.h"
 #include "common/Profiler.h"
+#include "common/Split.h"
 #include "proprietary/backends/gpu/VexlLibManager.h"
 #include "qir/Layer.h"
 #include "qir/serialization/CompiledResult.h"
@@ -89,7 +90,7 @@ void ReportOperationTimes(const dla::CompiledResult& result, quiren::gpu::VexlPr
     const std::string label =
         fmt::format("GPU - subgraph#{} location#{}: {}", execution, location, sum.name);
     util::Profiler::RecordElapsed(sum.milliseconds,
-                                  {function, label, "gpu", "GPU Device Status (LEVEL 3)"});
+                                  {function, label, "GPU Device Status (LEVEL 3)"});
   }
 }
 

@@ -10,10 +10,9 @@ void DriverTimeProfiler::Record(std::string_view suffix, uint32_t subgraph, uint
                                 double driverMilliseconds, double ipMilliseconds) {
   const std::string function = fmt::format("{}exe#{}#{}", name_, subgraph, command);
   const std::string label = fmt::format("{} - subgraph#{} {}", name_, subgraph, suffix);
-  util::Profiler::RecordElapsed(driverMilliseconds, {function, label, "KolvexDriver",
-                                                     "Kolvex Driver Execution Time (LEVEL 3)"});
-  util::Profiler::RecordElapsed(ipMilliseconds,
-                                {function, label, "KolvexIp", "Kolvex IP Time (LEVEL 4)"});
+  util::Profiler::RecordElapsed(driverMilliseconds,
+                                {function, label, "Kolvex Driver Execution Time (LEVEL 3)"});
+  util::Profiler::RecordElapsed(ipMilliseconds, {function, label, "Kolvex IP Time (LEVEL 4)"});
 }
 
 }  // namespace quiren::platforms::kolvex

@@ -18,7 +18,7 @@ namespace {
 using namespace quiren::neon;
 
 util::ScopedTimer StartTimer(std::string_view function, std::string_view label) {
-  return util::Profiler::StartTimer({function, label, "neon", "NEON Device Status (LEVEL 2)"});
+  return util::Profiler::StartTimer({function, label, "NEON Device Status (LEVEL 2)"});
 }
 
 // Nothing for a record without a type, or of a size that no memory has.
@@ -102,7 +102,7 @@ bool NEONDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
       [&manager](uint64_t handle) { return manager.GetDeviceAddress(handle); });
 
   const auto timer = util::Profiler::StartTimer(
-      {"NEON_PreprocessCompiledResult", "Prepare ArmnnModel", "env", "Runtime Status (LEVEL 1)"});
+      {"NEON_PreprocessCompiledResult", "Prepare ArmnnModel", "Runtime Status (LEVEL 1)"});
   auto commands = DecodeCommands(code);
   if (!commands || !CheckOperands(*commands, result)) {
     LogError("NEON decode command buffer fail");
@@ -209,8 +209,8 @@ bool NEONDevice::RunWithOperationTimes(const NeonPreparedModel& model,
         entry.id == qir::LayerOrigin::kUnknown
             ? fmt::format("NEON - subgraph#{} location#N/A: Data Conversion/Relayout Opt", subgraph)
             : fmt::format("NEON - subgraph#{} location#{}: {}", subgraph, entry.id, entry.name);
-    util::Profiler::RecordElapsed(entry.milliseconds, {function, label, "Execute on NEON Device",
-                                                       "NEON Device Execution Time (LEVEL 3)"});
+    util::Profiler::RecordElapsed(entry.milliseconds,
+                                  {function, label, "NEON Device Execution Time (LEVEL 3)"});
   }
   return true;
 }

@@ -1,0 +1,17 @@
+#include <gmock/gmock.h>
+
+#include "common/Split.h"
+
+namespace quiren::util {
+namespace {
+
+using testing::ElementsAre;
+
+TEST(Split, KeepsEmptyPieces) {
+  EXPECT_THAT(Split("a,b,", ","), ElementsAre("a", "b", ""));
+  EXPECT_THAT(Split("", ","), ElementsAre(""));
+  EXPECT_THAT(Split("a;b,c", ",;"), ElementsAre("a", "b", "c"));
+}
+
+}  // namespace
+}  // namespace quiren::util
