@@ -15,8 +15,6 @@
 namespace quiren::platforms::qvm {
 namespace {
 
-using qir::DataType;
-
 // So many graphs may run within each other: each takes a piece of the caller's stack.
 constexpr uint32_t kMaxDepth = 200;
 
@@ -28,38 +26,22 @@ void Copy(uint8_t* destination, const uint8_t* source, uint64_t size) {
   if (size != 0 && destination != source) std::memmove(destination, source, size);
 }
 
-uint64_t GetByteSize(const dla::MemoryObject& object) {
-  return object.GetRuntimeType().GetByteSize64().value_or(~uint64_t{0});
-}
-
-// Up to four extents as N, H, W, C, more as they are.
-qir::Dimensions GetRelayoutDims(const dla::MemoryObject& object) {
-  const qir::Dimensions& dims = object.objRuntimeDimensions;
-  return dims.GetRank() > 4 ? dims : qir::NormalizeTo4D(dims);
-}
-
-struct OperandCounts {
-  uint32_t inputs, outputs;
-};
-
-OperandCounts GetMinimalCounts(NodeKind kind) {
-  switch (kind) {
-    case NodeKind::kIf:
-    case NodeKind::kWhile:
-      return {1, 0};
-    case NodeKind::kUpdateInput:
-      return {1, 0};
-    case NodeKind::kInitOnce:
-    case NodeKind::kConcat:
-      return {2, 1};
-    default:
-      return {1, 1};
+// Whether relocations write addresses where the program has a place for one, and nowhere else.
+bool CheckBindings(std::span<uint8_t> program, const dla::CompiledResult& result) {
+  const uint8_t* const start = program.data();
+  std::vector<bool> takesAddress(program.size());
+  while (Node* node = TakeNode(program)) {
+    for (const auto& slots : {GetOutputs(*node), GetInputs(*node)}) {
+      for (const OperandSlot& slot : slots) {
+        takesAddress[reinterpret_cast<const uint8_t*>(&slot.address) - start] = true;
+      }
+    }
   }
-}
-
-bool IsStateType(DataType type) {
-  const DataType base = qir::BaseType(type);
-  return base == DataType::UInt8 || base == DataType::Int8 || base == DataType::Int16;
+  return std::ranges::all_of(result.mCodeInfoTable, [&](const dla::CodeInfo& code) {
+    return std::ranges::all_of(code.mBindings.mBindings, [&](const dla::Binding& binding) {
+      return binding.mOffset < takesAddress.size() && takesAddress[binding.mOffset];
+    });
+  });
 }
 
 }  // namespace
@@ -87,8 +69,8 @@ std::span<uint8_t> QVMDevice::GetProgram(const dla::CompiledResult& result) cons
   return GetCode(result);
 }
 
-std::optional<QVMDevice::Operands> QVMDevice::GetOperands(Node& node,
-                                                          const dla::CompiledResult& result) const {
+std::optional<Operands> QVMDevice::GetOperands(Node& node,
+                                               const dla::CompiledResult& result) const {
   Operands operands;
   const auto find = [&](std::span<OperandSlot> slots, auto& found) {
     for (const OperandSlot& slot : slots) {
@@ -112,107 +94,17 @@ std::optional<QVMDevice::Operands> QVMDevice::GetOperands(Node& node,
   return operands;
 }
 
-namespace {
-
-// Whether relocations write addresses where the program has a place for one, and nowhere else.
-bool CheckBindings(std::span<uint8_t> program, const dla::CompiledResult& result) {
-  const uint8_t* const start = program.data();
-  std::vector<bool> takesAddress(program.size());
-  while (Node* node = TakeNode(program)) {
-    for (const auto& slots : {GetOutputs(*node), GetInputs(*node)}) {
-      for (const OperandSlot& slot : slots) {
-        takesAddress[reinterpret_cast<const uint8_t*>(&slot.address) - start] = true;
-      }
-    }
-  }
-  return std::ranges::all_of(result.mCodeInfoTable, [&](const dla::CodeInfo& code) {
-    return std::ranges::all_of(code.mBindings.mBindings, [&](const dla::Binding& binding) {
-      return binding.mOffset < takesAddress.size() && takesAddress[binding.mOffset];
-    });
-  });
-}
-
-}  // namespace
-
 bool QVMDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
   // The sizes of open shapes are known, and looked at, when they are fitted.
   return CheckBindings(GetProgram(result), result) &&
          (result.HasDynamicShape() || CheckProgram(result));
 }
 
-namespace {
-
-// Whether the objects are as large as the node takes them to be.
-template <typename Operands>
-bool HaveRoom(const Node& node, const Operands& operands) {
-  const auto& in = operands.inputs;
-  const auto& out = operands.outputs;
-  const auto have = [](const auto& operand, uint64_t size) { return operand.capacity >= size; };
-  const auto holdsItsType = [&](const auto& operand) {
-    return have(operand, GetByteSize(*operand.object));
-  };
-  switch (node.kind) {
-    case NodeKind::kIf:
-      return have(in[0], 1) && std::ranges::all_of(in, holdsItsType) &&
-             std::ranges::all_of(out, holdsItsType);
-    case NodeKind::kWhile:
-      for (size_t i = 0; i < in.size(); ++i) {
-        const uint64_t size = in[i].object->objSize;
-        if (!have(in[i], size) || (i < out.size() && !have(out[i], size))) return false;
-      }
-      return out.size() <= in.size();
-    case NodeKind::kUpdateInput:
-      return IsStateType(in[0].object->objDataType) && holdsItsType(in[0]);
-    case NodeKind::kInitOnce: {
-      const uint64_t size = GetByteSize(*in[0].object);
-      return IsStateType(in[0].object->objDataType) && have(in[0], size) && have(in[1], size) &&
-             have(out[0], size);
-    }
-    case NodeKind::kRequantize: {
-      const uint64_t size = GetByteSize(*in[0].object);
-      return have(in[0], size) && have(out[0], size);
-    }
-    case NodeKind::kConcat: {
-      const uint64_t first = in[0].object->objSize, second = in[1].object->objSize;
-      return have(in[0], first) && have(in[1], second) && have(out[0], first) &&
-             out[0].capacity - first >= second;
-    }
-    case NodeKind::kIdentity:
-      return have(in[0], in[0].object->objSize) && have(out[0], in[0].object->objSize);
-    case NodeKind::kCast:
-    case NodeKind::kRelayout:
-      break;
-  }
-  const auto conversion = static_cast<Conversion>(node.param);
-  if (conversion > Conversion::kFloat16ToFloat32) return false;
-  const uint32_t elementSize = qir::GetDataTypeSize(in[0].object->objDataType);
-  uint64_t read = in[0].object->GetRuntimeType().GetNumElements64().value_or(~0u), written = read;
-  if (node.kind == NodeKind::kRelayout) {
-    const auto& relayout = static_cast<const RelayoutNode&>(node);
-    const qir::Dimensions& dims = in[0].object->objRuntimeDimensions;
-    if (dims.IsDynamic() || dims.GetRank() > kMaxRelayoutRank) return false;
-    read = GetReach(GetRelayoutDims(*in[0].object), relayout.inputStrides);
-    written = GetReach(GetRelayoutDims(*in[0].object), relayout.outputStrides);
-  } else if (conversion == Conversion::kNone) {
-    return false;
-  }
-  if (elementSize == 0) return false;
-  const auto holds = [](const auto& operand, uint64_t count, uint32_t size) {
-    return operand.capacity / size >= count && operand.object->offsetInBuffer % size == 0;
-  };
-  return holds(in[0], read, GetInputElementSize(conversion, elementSize)) &&
-         holds(out[0], written, GetOutputElementSize(conversion, elementSize));
-}
-
-}  // namespace
-
 bool QVMDevice::CheckProgram(const dla::CompiledResult& result) const {
   std::span<uint8_t> program = GetProgram(result);
   while (!program.empty()) {
     Node* node = TakeNode(program);
     if (!node) return false;
-    const OperandCounts counts = GetMinimalCounts(node->kind);
-    if (node->numInputs < counts.inputs || node->numOutputs < counts.outputs) return false;
     const auto operands = GetOperands(*node, result);
     if (!operands || !HaveRoom(*node, *operands)) return false;
     if (node->kind == NodeKind::kIf || node->kind == NodeKind::kWhile) {
@@ -304,16 +196,16 @@ bool QVMDevice::ExecuteNode(Node& node, const Operands& operands, const Executio
     case NodeKind::kWhile:
       return ExecuteWhile(static_cast<ControlFlowNode&>(node), operands, options);
     case NodeKind::kRequantize:
-      std::transform(in[0].data, in[0].data + GetByteSize(*in[0].object), out[0].data,
+      std::transform(in[0].data, in[0].data + in[0].GetByteSize(), out[0].data,
                      [](uint8_t value) { return value ^ 0x80; });
       return true;
     case NodeKind::kUpdateInput:
       return runtime_.SetInferenceInput(static_cast<UpdateInputNode&>(node).link, in[0].data,
-                                        GetByteSize(*in[0].object), nullptr, /*immediate=*/true);
+                                        in[0].GetByteSize(), nullptr, /*immediate=*/true);
     case NodeKind::kInitOnce: {
       uint8_t& isFirstRun = static_cast<InitOnceNode&>(node).isFirstRun;
       const Operand& source = std::exchange(isFirstRun, 0) ? in[1] : in[0];
-      Copy(out[0].data, source.data, GetByteSize(*in[0].object));
+      Copy(out[0].data, source.data, in[0].GetByteSize());
       return true;
     }
     case NodeKind::kConcat:
@@ -326,9 +218,8 @@ bool QVMDevice::ExecuteNode(Node& node, const Operands& operands, const Executio
       return true;
     case NodeKind::kRelayout: {
       const auto& relayout = static_cast<RelayoutNode&>(node);
-      Relayout(conversion, qir::GetDataTypeSize(in[0].object->objDataType),
-               GetRelayoutDims(*in[0].object), in[0].data, relayout.inputStrides, out[0].data,
-               relayout.outputStrides);
+      Relayout(conversion, qir::GetDataTypeSize(in[0].object->objDataType), in[0].GetRelayoutDims(),
+               in[0].data, relayout.inputStrides, out[0].data, relayout.outputStrides);
       return true;
     }
     case NodeKind::kIdentity:
@@ -342,10 +233,10 @@ bool QVMDevice::ExecuteIf(const ControlFlowNode& node, const Operands& operands,
                           const ExecutionOptions& options) {
   llvm::SmallVector<Value, 8> inputs, outputs;
   for (const Operand& operand : llvm::drop_begin(operands.inputs)) {
-    inputs.push_back({operand.data, GetByteSize(*operand.object)});
+    inputs.push_back({operand.data, operand.GetByteSize()});
   }
   for (const Operand& operand : operands.outputs) {
-    outputs.push_back({operand.data, GetByteSize(*operand.object)});
+    outputs.push_back({operand.data, operand.GetByteSize()});
   }
   const bool condition = *operands.inputs[0].data != 0;
   return RunGraph(condition ? node.firstGraph : node.secondGraph, options, inputs, outputs);

@@ -1,19 +1,15 @@
 #pragma once
 
 #include <llvm/ADT/ArrayRef.h>
-#include <llvm/ADT/SmallVector.h>
 
 #include <vector>
 
-#include "quiren/proprietary/qvm/Program.h"
+#include "proprietary/platforms/devices/qvm/Operands.h"
 #include "runtime/Device.h"
 
 namespace quiren {
 class Runtime;
-namespace dla {
-struct MemoryObject;
 }
-}  // namespace quiren
 
 namespace quiren::platforms::qvm {
 
@@ -41,17 +37,6 @@ class QVMDevice : public Device {
   struct Value {
     uint8_t* data;
     uint64_t size;
-  };
-  // A node with what its operand slots stand for. Addresses are looked up afresh for each node:
-  // what the slots hold comes from a file.
-  struct Operand {
-    const dla::MemoryObject* object;
-    uint8_t* data;
-    uint64_t capacity;  // from its data to the end of the buffer
-  };
-  struct Operands {
-    llvm::SmallVector<Operand, 4> inputs;
-    llvm::SmallVector<Operand, 2> outputs;
   };
 
   // Empty when a slot names no object.

@@ -1,0 +1,106 @@
+#include "proprietary/platforms/devices/qvm/Operands.h"
+
+#include <algorithm>
+
+#include "proprietary/platforms/devices/qvm/Kernels.h"
+
+namespace quiren::platforms::qvm {
+namespace {
+
+using qir::DataType;
+
+bool HaveMinimalCounts(const Node& node) {
+  switch (node.kind) {
+    case NodeKind::kIf:
+    case NodeKind::kWhile:
+    case NodeKind::kUpdateInput:
+      return node.numInputs >= 1;
+    case NodeKind::kInitOnce:
+    case NodeKind::kConcat:
+      return node.numInputs >= 2 && node.numOutputs >= 1;
+    default:
+      return node.numInputs >= 1 && node.numOutputs >= 1;
+  }
+}
+
+bool IsStateType(DataType type) {
+  const DataType base = qir::BaseType(type);
+  return base == DataType::UInt8 || base == DataType::Int8 || base == DataType::Int16;
+}
+
+// For a Cast or Relayout.
+bool HaveRoomToConvert(const Node& node, const Operand& in, const Operand& out) {
+  const auto conversion = static_cast<Conversion>(node.param);
+  const uint32_t elementSize = qir::GetDataTypeSize(in.object->objDataType);
+  if (conversion > Conversion::kFloat16ToFloat32 || elementSize == 0) return false;
+  uint64_t read, written;  // elements
+  if (node.kind == NodeKind::kRelayout) {
+    const auto& relayout = static_cast<const RelayoutNode&>(node);
+    const qir::Dimensions& dims = in.object->objRuntimeDimensions;
+    if (dims.IsDynamic() || dims.GetRank() > kMaxRelayoutRank) return false;
+    read = GetReach(in.GetRelayoutDims(), relayout.inputStrides);
+    written = GetReach(in.GetRelayoutDims(), relayout.outputStrides);
+  } else {
+    if (conversion == Conversion::kNone) return false;
+    read = written = in.object->GetRuntimeType().GetNumElements64().value_or(~uint64_t{0});
+  }
+  const auto holds = [](const Operand& operand, uint64_t count, uint32_t size) {
+    return operand.capacity / size >= count && operand.object->offsetInBuffer % size == 0;
+  };
+  return holds(in, read, GetInputElementSize(conversion, elementSize)) &&
+         holds(out, written, GetOutputElementSize(conversion, elementSize));
+}
+
+}  // namespace
+
+uint64_t Operand::GetByteSize() const {
+  return object->GetRuntimeType().GetByteSize64().value_or(~uint64_t{0});
+}
+
+qir::Dimensions Operand::GetRelayoutDims() const {
+  const qir::Dimensions& dims = object->objRuntimeDimensions;
+  return dims.GetRank() > 4 ? dims : qir::NormalizeTo4D(dims);
+}
+
+bool HaveRoom(const Node& node, const Operands& operands) {
+  if (!HaveMinimalCounts(node)) return false;
+  const auto& in = operands.inputs;
+  const auto& out = operands.outputs;
+  const auto have = [](const Operand& operand, uint64_t size) { return operand.capacity >= size; };
+  const auto holdsItsType = [](const Operand& operand) {
+    return operand.capacity >= operand.GetByteSize();
+  };
+  switch (node.kind) {
+    case NodeKind::kIf:
+      return have(in[0], 1) && std::ranges::all_of(in, holdsItsType) &&
+             std::ranges::all_of(out, holdsItsType);
+    case NodeKind::kWhile:
+      for (size_t i = 0; i < in.size(); ++i) {
+        const uint64_t size = in[i].object->objSize;
+        if (!have(in[i], size) || (i < out.size() && !have(out[i], size))) return false;
+      }
+      return out.size() <= in.size();
+    case NodeKind::kUpdateInput:
+      return IsStateType(in[0].object->objDataType) && holdsItsType(in[0]);
+    case NodeKind::kInitOnce: {
+      const uint64_t size = in[0].GetByteSize();
+      return IsStateType(in[0].object->objDataType) && have(in[0], size) && have(in[1], size) &&
+             have(out[0], size);
+    }
+    case NodeKind::kRequantize:
+      return holdsItsType(in[0]) && have(out[0], in[0].GetByteSize());
+    case NodeKind::kConcat: {
+      const uint64_t first = in[0].object->objSize, second = in[1].object->objSize;
+      return have(in[0], first) && have(in[1], second) && have(out[0], first) &&
+             out[0].capacity - first >= second;
+    }
+    case NodeKind::kIdentity:
+      return have(in[0], in[0].object->objSize) && have(out[0], in[0].object->objSize);
+    case NodeKind::kCast:
+    case NodeKind::kRelayout:
+      return HaveRoomToConvert(node, in[0], out[0]);
+  }
+  return false;
+}
+
+}  // namespace quiren::platforms::qvm
