@@ -20,6 +20,9 @@ struct VexlProgram {
 
   // The program of that phase among the children, or null.
   VexlProgram* Find(VexlPhase wanted) const;
+  const std::vector<Tensor>& GetTensors(VexlDirection direction) const {
+    return direction == VexlDirection::kInput ? inputs : outputs;
+  }
 
   VexlPhase phase = VexlPhase::kRoot;
   std::vector<std::shared_ptr<VexlProgram>> children;

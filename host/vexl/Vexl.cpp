@@ -118,8 +118,8 @@ static std::string NameOperation(const VexlProgram& program, size_t i) {
   return fmt::format("{}_{}", i, kernels::NameOf(program.recording->graph.nodes[i].operation.op));
 }
 
-// The program whose operations are timed.
-static const VexlProgram* FindProfiled(const VexlProgram* root) {
+// The program that reads the inputs, writes the outputs, and has its operations timed.
+static const VexlProgram* FindExecuted(const VexlProgram* root) {
   return root ? root->Find(VexlPhase::kExecute) : nullptr;
 }
 
@@ -249,9 +249,9 @@ uint32_t Vexl_Run(VexlHandle* handle, VexlPhase phase, VexlProgram* root) {
 uint32_t Vexl_SetHostPtr(VexlHandle*, VexlProgram* root, VexlDirection direction, uint32_t index,
                          void* data) {
   return Guard([&] {
-    VexlProgram* program = root ? root->Find(VexlPhase::kExecute) : nullptr;
+    const VexlProgram* program = FindExecuted(root);
     if (!program || !program->network || !data) return false;
-    const auto& tensors = direction == VexlDirection::kInput ? program->inputs : program->outputs;
+    const auto& tensors = program->GetTensors(direction);
     return index < tensors.size() && program->network->Bind(tensors[index].value, data);
   });
 }
@@ -259,9 +259,9 @@ uint32_t Vexl_SetHostPtr(VexlHandle*, VexlProgram* root, VexlDirection direction
 uint32_t Vexl_GetHostPtrSize(VexlHandle*, VexlProgram* root, VexlDirection direction,
                              uint32_t index, uint64_t* size) {
   return Guard([&] {
-    const VexlProgram* program = root ? root->Find(VexlPhase::kExecute) : nullptr;
+    const VexlProgram* program = FindExecuted(root);
     if (!program || !program->recording || !size) return false;
-    const auto& tensors = direction == VexlDirection::kInput ? program->inputs : program->outputs;
+    const auto& tensors = program->GetTensors(direction);
     if (index >= tensors.size()) return false;
     *size = program->recording->graph.values[tensors[index].value].tensor.Bytes();
     return true;
@@ -274,14 +274,14 @@ void Vexl_SetControl(VexlHandle* handle, VexlControl control, uint32_t value) {
 }
 
 uint32_t Vexl_GetProfiledOpSize(VexlHandle*, VexlProgram* root, uint32_t* count) {
-  const VexlProgram* program = FindProfiled(root);
+  const VexlProgram* program = FindExecuted(root);
   if (!program || !count) return kFailure;
   *count = static_cast<uint32_t>(program->times.size());
   return kSuccess;
 }
 uint32_t Vexl_GetProfiledOpNameSize(VexlHandle*, VexlProgram* root, uint32_t* lengths) {
   return Guard([&] {
-    const VexlProgram* program = FindProfiled(root);
+    const VexlProgram* program = FindExecuted(root);
     if (!program || !lengths) return false;
     for (size_t i = 0; i < program->times.size(); ++i) {
       lengths[i] = static_cast<uint32_t>(NameOperation(*program, i).size());
@@ -291,7 +291,7 @@ uint32_t Vexl_GetProfiledOpNameSize(VexlHandle*, VexlProgram* root, uint32_t* le
 }
 uint32_t Vexl_GetProfiledOpResult(VexlHandle*, VexlProgram* root, char** names, double* times) {
   return Guard([&] {
-    const VexlProgram* program = FindProfiled(root);
+    const VexlProgram* program = FindExecuted(root);
     if (!program || !names || !times) return false;
     for (size_t i = 0; i < program->times.size(); ++i) {
       std::strcpy(names[i], NameOperation(*program, i).c_str());
