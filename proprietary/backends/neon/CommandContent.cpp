@@ -103,8 +103,7 @@ uint32_t CommandContent::ComputeSize() const {
   return scales_.empty() ? size : size + sizeof(OptionalDataHeader) + GetScalesSize();
 }
 
-bool CommandContent::Generate(std::span<uint8_t> destination,
-                              std::vector<CommandBinding>& bindings) const {
+bool CommandContent::Generate(std::span<uint8_t> destination, dla::BindingList& bindings) const {
   if (hasError_) {
     LogError("CommandWriter ontent is wrong, it cannot generate buffer");
     return false;
@@ -124,8 +123,8 @@ bool CommandContent::Generate(std::span<uint8_t> destination,
                                     : tensor.lifetime == NeonLifetime::INPUT ||
                                           tensor.lifetime == NeonLifetime::CONSTANT;
       if (isBound) {
-        const uint32_t offset = writer.GetPosition() + offsetof(NeonTensor, memoryId);
-        bindings.push_back({tensor.id, offset});
+        bindings.Add(writer.GetPosition() + offsetof(NeonTensor, memoryId), tensor.id,
+                     dla::Binding::k64Bits);
       }
       writer.Write(tensor);
     }

@@ -9,14 +9,9 @@
 #include <vector>
 
 #include "proprietary/backends/neon/CommandFormat.h"
+#include "qir/serialization/MemoryMap.h"
 
 namespace quiren::neon {
-
-// A place in the command buffer that takes the address of a tensor's memory.
-struct CommandBinding {
-  uint64_t tensorId;
-  uint32_t offset;
-};
 
 // What is to stand in a command buffer.
 class CommandContent {
@@ -33,9 +28,10 @@ class CommandContent {
   // Of the command buffer, in bytes.
   uint32_t ComputeSize() const;
 
-  // Writes that many bytes. Answers the addresses that they lack, in the order in which they stand:
-  // those of inputs and constants where these are read, those of outputs where they are written.
-  bool Generate(std::span<uint8_t> destination, std::vector<CommandBinding>& bindings) const;
+  // Writes that many bytes. The bindings are for the addresses that they lack, in the order in
+  // which they stand: those of inputs and constants where these are read, those of outputs where
+  // they are written.
+  bool Generate(std::span<uint8_t> destination, dla::BindingList& bindings) const;
 
  private:
   struct Operation {

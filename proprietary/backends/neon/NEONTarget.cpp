@@ -32,12 +32,8 @@ compiler::Task NEONTarget::Compile(qir::Graph& graph, Device& device, std::ostre
   CommandWriter writer(options.relaxFp32);
   if (!WriteLayers(graph, writer)) return nullptr;
   std::vector<uint8_t> commands(writer.content.ComputeSize());
-  std::vector<CommandBinding> addresses;
-  if (!writer.content.Generate(commands, addresses)) return nullptr;
   dla::BindingList bindings;
-  for (const CommandBinding& address : addresses) {
-    bindings.Add(address.offset, address.tensorId, dla::Binding::k64Bits);
-  }
+  if (!writer.content.Generate(commands, bindings)) return nullptr;
 
   MemoryManager& manager = *device.GetDeviceMemoryManager();
   const uint64_t handle = manager.Allocate(commands.size(), dla::BufferType::kCode,

@@ -26,7 +26,7 @@ class CommandTest : public test::GraphTest {
   // Empty when the writer refuses.
   std::vector<uint8_t> Write(bool relaxFp32 = false) {
     writer.emplace(relaxFp32);
-    bindings.clear();
+    bindings = {};
     for (const Layer& layer : graph) {
       if (!layer.Is<OutputLayer>() && !writer->Write(layer)) return {};
     }
@@ -52,7 +52,7 @@ class CommandTest : public test::GraphTest {
   }
 
   std::optional<CommandWriter> writer;
-  std::vector<CommandBinding> bindings;
+  dla::BindingList bindings;
 };
 
 TEST_F(CommandTest, WithoutOperationsThereIsAHeader) {
@@ -82,8 +82,9 @@ TEST_F(CommandTest, OperandsStandInOrderAndConstantsOnce) {
   ASSERT_THAT(bytes, SizeIs(24 + 2 * kOperation));
 
   std::vector<std::pair<uint64_t, uint32_t>> places;
-  for (const CommandBinding& binding : bindings)
-    places.emplace_back(binding.tensorId, binding.offset);
+  for (const dla::Binding& binding : bindings.mBindings) {
+    places.emplace_back(binding.mObjId, binding.mOffset);
+  }
   const auto place = [](uint32_t operation, uint32_t operand) {
     return 24 + operation * kOperation + 144 + 72 * operand + 8;
   };
