@@ -1,5 +1,8 @@
 #include "qir/serialization/ObjectDeclTable.h"
 
+#include <algorithm>
+#include <cstring>
+
 #include "qir/Tensor.h"
 
 namespace quiren::dla {
@@ -33,6 +36,12 @@ void ObjectDeclTable::AddConstant(const qir::Tensor& tensor, uint64_t size, Obje
   ObjectDecl object = Declare(tensor, ObjectKind::kConstant, size, pitch);
   object.fill = std::move(fill);
   Insert(tensor.GetId(), std::move(object));
+}
+
+void ObjectDeclTable::AddConstant(const qir::Constant& constant, uint64_t size) {
+  AddConstant(constant, size, [&constant](uint8_t* memory, uint64_t capacity) {
+    std::memcpy(memory, constant.data, std::min<uint64_t>(capacity, constant.size));
+  });
 }
 
 const ObjectDecl* ObjectDeclTable::Find(uint64_t id) const {

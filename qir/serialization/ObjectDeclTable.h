@@ -8,6 +8,7 @@
 #include "qir/Shape.h"
 
 namespace quiren::qir {
+class Constant;
 class Tensor;
 }
 
@@ -39,6 +40,8 @@ class ObjectDeclTable {
            const qir::Dimensions& pitch = {0, 0, 0});
   void AddConstant(const qir::Tensor& tensor, uint64_t size, ObjectFiller fill,
                    const qir::Dimensions& pitch = {0, 0, 0});
+  // One that is used as it is.
+  void AddConstant(const qir::Constant& constant, uint64_t size);
   void Insert(uint64_t id, ObjectDecl decl) { objects_.insert({id, std::move(decl)}); }
 
   // Null when there is none.

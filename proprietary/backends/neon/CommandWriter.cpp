@@ -1,8 +1,5 @@
 #include "proprietary/backends/neon/CommandWriter.h"
 
-#include <algorithm>
-#include <cstring>
-
 #include "common/Log.h"
 #include "proprietary/backends/neon/Operations.h"
 
@@ -33,9 +30,7 @@ void CommandWriter::DeclareObjects(const qir::Layer& layer) {
     if (!input) continue;
     if (input->IsInput()) objects.Add(*input, input->shape.GetByteSize());
     if (const qir::Constant* constant = qir::AsConstant(input)) {
-      objects.AddConstant(*constant, constant->size, [constant](uint8_t* memory, uint64_t size) {
-        std::memcpy(memory, constant->data, std::min<uint64_t>(size, constant->size));
-      });
+      objects.AddConstant(*constant, constant->size);
     }
   }
   for (const qir::OpResult& output : layer.GetOutputs()) {

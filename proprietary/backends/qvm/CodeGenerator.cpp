@@ -75,9 +75,7 @@ void CodeGenerator::DeclareInput(const qir::Tensor& tensor, const Layout& layout
   if (tensor.IsInput()) {
     objects.Add(tensor, size, DataType::Invalid, layout.pitch);
   } else if (const qir::Constant* constant = qir::AsConstant(&tensor)) {
-    objects.AddConstant(tensor, size, [constant](uint8_t* destination, uint64_t capacity) {
-      std::memcpy(destination, constant->data, std::min<uint64_t>(capacity, constant->size));
-    });
+    objects.AddConstant(*constant, size);
   }
 }
 
