@@ -23,9 +23,7 @@ double GetScaling(const Layer& layer, Dimensions::Index i) {
 template <typename T>
 void Derive(T& layer) {
   if constexpr (requires { layer.axis; }) {
-    constexpr bool axisOfResult = std::is_same_v<T, ConcatLayer> || std::is_same_v<T, PackLayer>;
-    const Tensor* tensor = axisOfResult ? layer.GetOutput() : layer.GetInput(0);
-    if (static_cast<int32_t>(layer.axis) < 0) layer.axis += GetRank(tensor);
+    if (static_cast<int32_t>(layer.axis) < 0) layer.axis += GetRank(layer.GetTensorOfAxis());
   }
   if constexpr (requires { layer.heightScaling; }) {
     layer.heightScaling = GetScaling(layer, Dimensions::H);
@@ -97,6 +95,10 @@ Constant* Layer::GetConstBias() const { return AsConstant(GetInput(2)); }
 
 bool Layer::UseHybridQuant() const {
   return IsFloat(GetInput(0)->shape.type) && GetInput(1)->shape.IsQuantized();
+}
+
+const Tensor* Layer::GetTensorOfAxis() const {
+  return Is<ConcatLayer, PackLayer>() ? GetOutput() : GetInput(0);
 }
 
 bool Layer::HasDynamicOutput() const {

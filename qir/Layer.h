@@ -80,6 +80,9 @@ class Layer : public LayerNode {
   // Float data with quantised weights.
   bool UseHybridQuant() const;
 
+  // The tensor whose axes a parameter called `axis` counts.
+  const Tensor* GetTensorOfAxis() const;
+
   // The extents of some result are known only when the network runs.
   bool HasDynamicOutput() const;
 

@@ -2,12 +2,30 @@
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_set>
 
 #include "common/Arithmetic.h"
 #include "common/Log.h"
 #include "qir/Float16.h"
 
 namespace quiren::qir {
+namespace {
+
+void CollectNonResultInputs(const LayerList& layers, std::unordered_set<const Tensor*>& seen,
+                            std::vector<Tensor*>& tensors) {
+  for (const Layer& layer : layers) {
+    if (const auto* composite = layer.As<CompositeLayer>()) {
+      CollectNonResultInputs(composite->layers, seen, tensors);
+      continue;
+    }
+    for (const InputLink& input : layer.GetInputs()) {
+      Tensor* tensor = input.Get();
+      if (tensor && !tensor->IsOpResult() && seen.insert(tensor).second) tensors.push_back(tensor);
+    }
+  }
+}
+
+}  // namespace
 
 bool CheckTensorShape(const Tensor& tensor) {
   if (tensor.IsInvalid()) return true;
@@ -40,6 +58,21 @@ bool HasExpectedLinks(const Layer& layer) {
   const auto expected = kCounts[static_cast<uint16_t>(layer.GetKind())];
   return (expected.inputs == kAnyNumber || expected.inputs == layer.GetNumInputs()) &&
          (expected.results == kAnyNumber || expected.results == layer.GetNumOutputs());
+}
+
+llvm::SmallVector<Layer*, 1> GetOutputLayerUsers(const Tensor& tensor) {
+  llvm::SmallVector<Layer*, 1> users;
+  for (const InputLink& use : tensor.uses) {
+    if (use.user->Is<OutputLayer>()) users.push_back(use.user);
+  }
+  return users;
+}
+
+std::vector<Tensor*> CollectNonResultInputs(const LayerList& layers) {
+  std::unordered_set<const Tensor*> seen;
+  std::vector<Tensor*> tensors;
+  CollectNonResultInputs(layers, seen, tensors);
+  return tensors;
 }
 
 bool IsChannelwise(const Dimensions& a, const Dimensions& b) {

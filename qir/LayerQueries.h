@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <vector>
 
 #include "qir/Graph.h"
 
@@ -13,6 +14,12 @@ bool CheckTensorShape(const Tensor& tensor);
 
 // As many operands and results as the kind has. A stored graph or a hasty pass may bring others.
 bool HasExpectedLinks(const Layer& layer);
+
+// The output layers that read a tensor, the latest first.
+llvm::SmallVector<Layer*, 1> GetOutputLayerUsers(const Tensor& tensor);
+
+// Inputs, constants and other tensors that no layer computes, in the order of their first use.
+std::vector<Tensor*> CollectNonResultInputs(const LayerList& layers);
 
 // `b` is one value, or one for each channel of `a`, whatever its rank.
 bool IsChannelwise(const Dimensions& a, const Dimensions& b);

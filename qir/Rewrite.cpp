@@ -1,25 +1,6 @@
 #include "qir/Rewrite.h"
 
-#include <unordered_set>
-
 namespace quiren::qir {
-namespace {
-
-void CollectNonResultInputs(const LayerList& layers, std::unordered_set<const Tensor*>& seen,
-                            std::vector<Tensor*>& tensors) {
-  for (const Layer& layer : layers) {
-    if (const auto* composite = layer.As<CompositeLayer>()) {
-      CollectNonResultInputs(composite->layers, seen, tensors);
-      continue;
-    }
-    for (const InputLink& input : layer.GetInputs()) {
-      Tensor* tensor = input.Get();
-      if (tensor && !tensor->IsOpResult() && seen.insert(tensor).second) tensors.push_back(tensor);
-    }
-  }
-}
-
-}  // namespace
 
 Expansion ExpandLayerRecursively(LayerRewriter& rewriter, Layer& layer) {
   Expansion expansion;
@@ -64,21 +45,6 @@ void CopyLayerAnnotations(const Layer& source, Layer& destination) {
 
 void CopyTensorAnnotations(const Tensor& source, Tensor& destination) {
   destination.annotations.Merge(source.annotations);
-}
-
-llvm::SmallVector<Layer*, 1> GetOutputLayerUsers(const Tensor& tensor) {
-  llvm::SmallVector<Layer*, 1> users;
-  for (const InputLink& use : tensor.uses) {
-    if (use.user->Is<OutputLayer>()) users.push_back(use.user);
-  }
-  return users;
-}
-
-std::vector<Tensor*> CollectNonResultInputs(const LayerList& layers) {
-  std::unordered_set<const Tensor*> seen;
-  std::vector<Tensor*> tensors;
-  CollectNonResultInputs(layers, seen, tensors);
-  return tensors;
 }
 
 LayerList::iterator SpliceLayers(CompositeLayer& composite, Layer& first, uint32_t count) {

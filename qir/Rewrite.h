@@ -38,12 +38,6 @@ bool ReplaceLayerWith(Layer& old, LayerList& layers, llvm::ArrayRef<Tensor*> res
 void CopyLayerAnnotations(const Layer& source, Layer& destination);
 void CopyTensorAnnotations(const Tensor& source, Tensor& destination);
 
-// The output layers that read a tensor, the latest first.
-llvm::SmallVector<Layer*, 1> GetOutputLayerUsers(const Tensor& tensor);
-
-// Inputs, constants and other tensors that no layer computes, in the order of their first use.
-std::vector<Tensor*> CollectNonResultInputs(const LayerList& layers);
-
 // Moves a chain of `count` layers, each the first user of the one before, into a composite. Answers
 // the position behind the last one. SetBackPointers then makes the composite the user of the
 // chain's operands and the producer of its results.

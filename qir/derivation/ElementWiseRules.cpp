@@ -2,6 +2,7 @@
 #include "qir/derivation/Rules.h"
 
 namespace quiren::qir::derivation {
+
 // An operand is repeated along the axes where it has one element; they are aligned at the last.
 Results Derive(const TwoOperandLayer& layer, Inputs in) {
   const bool isLonger = in[0].GetRank() >= in[1].GetRank();

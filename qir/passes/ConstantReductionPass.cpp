@@ -34,8 +34,9 @@ bool ConstantReductionPass::Run(Graph& graph) {
     if (!binary) continue;
     Context& context = graph.GetContext();
     // Both at once would leave no operand with the result's extents.
-    Reduce(context, layer, binary->firstOperand, *binary->GetSecondInput()) ||
-        Reduce(context, layer, binary->secondOperand, *binary->GetFirstInput());
+    if (!Reduce(context, layer, binary->firstOperand, *binary->GetSecondInput())) {
+      Reduce(context, layer, binary->secondOperand, *binary->GetFirstInput());
+    }
   }
   return true;
 }

@@ -126,8 +126,7 @@ class ShapeNormalizer {
   }
 
   bool AdjustAxis(Layer& layer, uint32_t& axis) {
-    const bool isOfResult = layer.Is<ConcatLayer, PackLayer>();
-    const Dimensions& dims = isOfResult ? GetOutputDims(layer) : GetInputDims(layer);
+    const Dimensions& dims = layer.GetTensorOfAxis()->shape;
     const auto mapped = MapAxis(dims, axis);
     if (!mapped) return false;
     // An unknown batch leaves the other operands' first axis elsewhere.

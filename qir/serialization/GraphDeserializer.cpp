@@ -145,9 +145,7 @@ bool IsSound(const T& layer) {
     if (T::kNumResults == kAnyNumber && layer.GetNumOutputs() == 0) return false;
   }
   if constexpr (requires { layer.axis; }) {
-    constexpr bool isOfResult = std::is_same_v<T, ConcatLayer> || std::is_same_v<T, PackLayer>;
-    const Tensor* tensor = isOfResult ? layer.GetOutput() : layer.GetInput(0);
-    if (layer.axis >= tensor->shape.GetRank()) return false;
+    if (layer.axis >= layer.GetTensorOfAxis()->shape.GetRank()) return false;
   }
   if constexpr (requires { layer.numGroups; }) {
     if (layer.numGroups == 0) return false;

@@ -1,9 +1,9 @@
 #include "qir/serialization/GraphSerializer.h"
 
 #include <cstring>
-#include <unordered_set>
 
 #include "common/Log.h"
+#include "qir/LayerQueries.h"
 #include "qir/serialization/BlockStreamWriter.h"
 #include "qir/serialization/GraphRecords.h"
 
@@ -51,22 +51,6 @@ void WriteHead(const Layer& layer, LayerArity arity, BlockStreamWriter& writer) 
     head.originName = layer.origin->name;
   }
   head.VisitFields(arity.HasStoredSize(), [&writer](const auto& field) { writer.Write(field); });
-}
-
-// Tensors that no layer computes, in the order of their first use.
-void WriteTensors(const LayerList& layers, std::unordered_set<uint64_t>& written, Bytes& out) {
-  for (const Layer& layer : layers) {
-    if (const auto* composite = layer.As<CompositeLayer>()) {
-      WriteTensors(composite->layers, written, out);
-      continue;
-    }
-    for (const InputLink& input : layer.GetInputs()) {
-      const Tensor* tensor = input.Get();
-      if (tensor && !tensor->IsOpResult() && written.insert(tensor->GetId()).second) {
-        SerializeTensor(*tensor, out);
-      }
-    }
-  }
 }
 
 size_t CountLayers(const Layer& layer) {
@@ -151,8 +135,7 @@ bool SerializeGraph(dla::CompiledResult& result, const Graph& graph) {
   BlockStreamWriter writer(bytes);
   writer.WriteU32(kStoredGraphVersion);
   WriteSized(bytes, [&] {
-    std::unordered_set<uint64_t> written;
-    WriteTensors(graph, written, bytes);
+    for (const Tensor* tensor : CollectNonResultInputs(graph)) SerializeTensor(*tensor, bytes);
   });
   bool complete = true;
   WriteSized(bytes, [&] {

@@ -34,6 +34,26 @@ uint32_t LargestBufferId(const std::vector<BufferRecord>& buffers) {
   return largest;
 }
 
+// Sorts the pending bindings by the buffer that they lead to, and notes where each of these is.
+void GroupPendingBindings(const MemoryMap& map, BindingList& bindings,
+                          DeviceAddressFunction deviceAddress) {
+  const auto bufferOf = [&map](const Binding& binding) {
+    return map.GetObject(binding.mObjId).bufferIdx;
+  };
+  const auto begin = bindings.mBindings.begin();
+  std::stable_sort(begin, begin + bindings.mPending,
+                   [&](const Binding& a, const Binding& b) { return bufferOf(a) < bufferOf(b); });
+  for (size_t i = 0; i < bindings.mPending; ++i) {
+    const size_t buffer = bufferOf(bindings.mBindings[i]);
+    if (i == 0 || bindings.mTargets.back().buffer != buffer) {
+      const BufferRecord& record = map.mBufferMap[buffer];
+      bindings.mTargets.push_back({buffer, i, i, std::nullopt});
+      if (record.mapped) bindings.mTargets.back().address = deviceAddress(record.handle);
+    }
+    bindings.mTargets.back().end = i + 1;
+  }
+}
+
 }  // namespace
 
 MemoryObject::MemoryObject(uint64_t id, uint64_t size, uint64_t buffer, uint64_t offset,
@@ -199,30 +219,11 @@ void MemoryMap::MapBuffers(BindingList& bindings, uint8_t* code,
   bindings.mPending = pending;
 }
 
-void MemoryMap::GroupPendingBindings(BindingList& bindings,
-                                     DeviceAddressFunction deviceAddress) const {
-  const auto bufferOf = [this](const Binding& binding) {
-    return GetObject(binding.mObjId).bufferIdx;
-  };
-  const auto begin = bindings.mBindings.begin();
-  std::stable_sort(begin, begin + bindings.mPending,
-                   [&](const Binding& a, const Binding& b) { return bufferOf(a) < bufferOf(b); });
-  for (size_t i = 0; i < bindings.mPending; ++i) {
-    const size_t buffer = bufferOf(bindings.mBindings[i]);
-    if (i == 0 || bindings.mTargets.back().buffer != buffer) {
-      const BufferRecord& record = mBufferMap[buffer];
-      bindings.mTargets.push_back({buffer, i, i, std::nullopt});
-      if (record.mapped) bindings.mTargets.back().address = deviceAddress(record.handle);
-    }
-    bindings.mTargets.back().end = i + 1;
-  }
-}
-
 void MemoryMap::MapMovedBuffers(BindingList& bindings, uint8_t* code,
                                 DeviceAddressFunction deviceAddress) const {
   if (bindings.mTargets.empty() || bindings.mCode != code) {
     MapBuffers(bindings, code, deviceAddress);
-    GroupPendingBindings(bindings, deviceAddress);
+    GroupPendingBindings(*this, bindings, deviceAddress);
     bindings.mCode = code;
     return;
   }

@@ -197,7 +197,6 @@ struct MemoryMap {
   // where none has moved.
   void MapMovedBuffers(BindingList& bindings, uint8_t* code,
                        DeviceAddressFunction deviceAddress) const;
-  void GroupPendingBindings(BindingList& bindings, DeviceAddressFunction deviceAddress) const;
 
   std::vector<BufferRecord> mBufferMap;
   std::vector<MemoryObject> mObjectMap;  // by ascending id

@@ -1,5 +1,3 @@
-#include <llvm/ADT/SmallPtrSet.h>
-
 #include "common/Log.h"
 #include "qir/Graph.h"
 #include "qir/LayerQueries.h"
@@ -8,23 +6,11 @@
 namespace quiren::qir {
 namespace {
 
-void CollectUsedInputs(const LayerList& layers, llvm::SmallPtrSetImpl<const Tensor*>& used) {
-  for (const Layer& layer : layers) {
-    if (const auto* composite = layer.As<CompositeLayer>()) {
-      CollectUsedInputs(composite->layers, used);
-      continue;
-    }
-    for (const InputLink& input : layer.GetInputs()) {
-      if (input.Get() && input.Get()->IsInput()) used.insert(input.Get());
-    }
-  }
-}
-
 bool VerifyInputs(const Graph& graph) {
-  llvm::SmallPtrSet<const Tensor*, 8> used;
-  CollectUsedInputs(graph, used);
-  if (used.size() > graph.inputs.size()) {
-    LogError("Invalid number of graph inputs: {} (Used: {})", graph.inputs.size(), used.size());
+  const size_t used = llvm::count_if(CollectNonResultInputs(graph),
+                                     [](const Tensor* tensor) { return tensor->IsInput(); });
+  if (used > graph.inputs.size()) {
+    LogError("Invalid number of graph inputs: {} (Used: {})", graph.inputs.size(), used);
     return false;
   }
   for (const Input* input : graph.inputs) {
