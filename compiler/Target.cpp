@@ -19,6 +19,10 @@ std::vector<std::string> Target::GetUnsupportedReasons(const qir::Graph& graph) 
   return checker->GetMessages();
 }
 
+qir::PassPipeline Target::BuildQirPipeline() const {
+  return {.name = fmt::format("{} QIR Passes", GetName()), .passes = {}};
+}
+
 qir::PassRunResult Target::RunQirPipeline(qir::Graph& graph) const {
   qir::PassPipeline pipeline = BuildQirPipeline();
   qir::PassRunResult result = qir::PassManager::Run(pipeline, graph);

@@ -57,8 +57,8 @@ class Target {
   virtual Task Compile(qir::Graph& graph, Device& device, std::ostream& report,
                        const ExecutionPlan& plan) = 0;
 
-  // The passes that prepare a graph for Compile, which runs them itself.
-  virtual qir::PassPipeline BuildQirPipeline() const = 0;
+  // The passes that prepare a graph for Compile, which runs them itself. Most targets need none.
+  virtual qir::PassPipeline BuildQirPipeline() const;
 
   // Prints the commands of a result to standard output, for debugging.
   virtual void DumpCommands(const dla::CompiledResult& /*result*/, Device& /*device*/) const {}

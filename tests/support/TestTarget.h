@@ -27,7 +27,6 @@ class TestTarget : public compiler::Target {
                          const compiler::ExecutionPlan&) override {
     return nullptr;
   }
-  qir::PassPipeline BuildQirPipeline() const override { return {.name = "Test", .passes = {}}; }
 
  private:
   class Checker : public SupportChecker {

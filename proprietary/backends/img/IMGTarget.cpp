@@ -44,10 +44,6 @@ std::unique_ptr<SupportChecker> IMGTarget::MakeSupportChecker(const qir::Graph& 
   return std::make_unique<IMGSupportChecker>(options, graph, keepReasons);
 }
 
-qir::PassPipeline IMGTarget::BuildQirPipeline() const {
-  return {.name = "IMG QIR Passes", .passes = {}};
-}
-
 compiler::Task IMGTarget::Compile(qir::Graph& graph, Device& device, std::ostream&,
                                   const compiler::ExecutionPlan&) {
   if (!RunQirPipeline(graph).ok) return nullptr;

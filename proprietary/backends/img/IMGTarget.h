@@ -12,7 +12,6 @@ class IMGTarget : public compiler::Target {
 
   compiler::Task Compile(qir::Graph& graph, Device& device, std::ostream& report,
                          const compiler::ExecutionPlan& plan) override;
-  qir::PassPipeline BuildQirPipeline() const override;
 
  private:
   std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph,

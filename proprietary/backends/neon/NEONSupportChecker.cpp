@@ -55,6 +55,14 @@ void CheckBlocks(const Layer& layer, LayerReport& report) {
   report.Need(results && results->front() == report.out, "Output Shape is not matched");
 }
 
+// Two operands of one type, and whether something holds for them.
+void NeedPredicateTypes(const TwoOperandLayer& layer, DataTypes operands, LayerReport& report) {
+  const Shape& first = layer.GetFirstInput()->shape;
+  report.NeedType(first, operands);
+  report.NeedType(report.out, kBoolean);
+  report.NeedSameType("Input1 and Input2", first, layer.GetSecondInput()->shape);
+}
+
 }  // namespace
 
 NEONSupportChecker::NEONSupportChecker(const CompilerOptions& compilerOptions,
@@ -214,18 +222,12 @@ void NEONSupportChecker::Check(const ElementWiseBase& layer, LayerReport& report
 }
 
 void NEONSupportChecker::Check(const ComparisonBase& layer, LayerReport& report) {
-  const Shape& first = layer.GetFirstInput()->shape;
-  report.NeedType(first, kComparableTypes);
-  report.NeedType(report.out, kBoolean);
-  report.NeedSameType("Input1 and Input2", first, layer.GetSecondInput()->shape);
+  NeedPredicateTypes(layer, kComparableTypes, report);
   CheckOperands(layer, report);
 }
 
 void NEONSupportChecker::Check(const LogicalBinaryBase& layer, LayerReport& report) {
-  const Shape& first = layer.GetFirstInput()->shape;
-  report.NeedType(first, kBoolean);
-  report.NeedType(report.out, kBoolean);
-  report.NeedSameType("Input1 and Input2", first, layer.GetSecondInput()->shape);
+  NeedPredicateTypes(layer, kBoolean, report);
   CheckOperands(layer, report);
 }
 

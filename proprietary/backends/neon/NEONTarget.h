@@ -15,10 +15,6 @@ class NEONTarget : public compiler::Target {
 
   compiler::Task Compile(qir::Graph& graph, Device& device, std::ostream& report,
                          const compiler::ExecutionPlan& plan) override;
-  // Runs no pass.
-  qir::PassPipeline BuildQirPipeline() const override {
-    return {.name = "NEON QIR Passes", .passes = {}};
-  }
 
  private:
   std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph,
