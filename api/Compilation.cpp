@@ -56,9 +56,6 @@ Compilation::Compilation(const ModelBuilder& model, DeviceSelection devices,
   SetRuntime(Runtime::CreateDefault());
   runtime_->GetSettings().coreMode = tuning::kEnableMultiZUNA.Get() ? 2 : 1;
   qosHints_.showReport = Debugs(kDebugExecution);
-  for (const SubgraphRecord& subgraph : model.subgraphs) {
-    settings_.subgraphOperands.push_back(subgraph.operands);
-  }
 }
 
 Compilation::~Compilation() = default;
@@ -174,7 +171,7 @@ QuirenResultCode Compilation::Compile() {
     }
   }
   const std::optional<CompilerOptions> options = PrepareCompiler();
-  if (!options || !CompileModel(model_, settings_.subgraphOperands, *options, *runtime_)) {
+  if (!options || !CompileModel(model_, *options, *runtime_)) {
     if (IsForDebug()) LogError("DebugCompilation::Compile error");
     return QUIREN_COMPILE_FAILED;
   }
@@ -198,10 +195,7 @@ std::unique_ptr<QuirenExecution> Compilation::CreateExecution() {
 std::unique_ptr<QuirenExecution> Compilation::CreateDebugExecution() {
   // The compiler has used up the graph that it was given.
   auto context = std::make_unique<qir::Context>();
-  if (!ConvertModel(model_, settings_.subgraphOperands, /*allowUnknown=*/false,
-                    context->GetModule())) {
-    return nullptr;
-  }
+  if (!ConvertModel(model_, /*allowUnknown=*/false, context->GetModule())) return nullptr;
   CompilerOptions options(runtime_->GetOptions());
   if (Debugs(kDebugCompilation)) {
     std::string targets;
@@ -249,7 +243,7 @@ std::vector<bool> Compilation::GetSupportedOperations() {
     return none;
   }
   const std::optional<CompilerOptions> options = PrepareCompiler();
-  return options ? QuerySupportedOperations(model_, settings_.subgraphOperands, *options) : none;
+  return options ? QuerySupportedOperations(model_, *options) : none;
 }
 
 QuirenResultCode Compilation::GetPaddedShape(bool isInput, int32_t index, PaddedShape& shape) {
@@ -292,6 +286,10 @@ QuirenResultCode Compilation::GetCompiledNetworkSize(size_t& size) {
   constexpr char kFunction[] = "QuirenCompilation_getCompiledNetworkSize";
   if (const auto code = CheckStorable(kFunction); code != QUIREN_NO_ERROR) return code;
   if (storedNetwork_.empty()) {
+    settings_.subgraphOperands.clear();
+    for (const SubgraphRecord& subgraph : model_.subgraphs) {
+      settings_.subgraphOperands.push_back(subgraph.operands);
+    }
     std::vector<uint8_t> bytes = BeginStoredNetwork(model_, ToBytes(settings_));
     if (!runtime_->WriteCompiledNetwork(bytes)) {
       LogError("Size of generated compiled network is zero");

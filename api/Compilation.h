@@ -21,7 +21,8 @@ struct CompilerOptions;
 
 // What is stored with a compiled network, beside the L1 size, which belongs to the machine.
 struct CompilationSettings {
-  std::vector<std::vector<OperandRecord>> subgraphOperands;  // of each of the model's subgraphs
+  // Of each of the model's subgraphs. Filled in when it is stored; nobody reads it back.
+  std::vector<std::vector<OperandRecord>> subgraphOperands;
   int32_t preference = QUIREN_PREFER_FAST_SINGLE_ANSWER;
   int32_t priority = QUIREN_PRIORITY_MEDIUM;
   uint32_t optimizationHint = 0;  // QuirenOptimizationHint bits

@@ -52,12 +52,11 @@ CompilerOptions KeepFloat32(CompilerOptions options) {
   return options;
 }
 
-CompileStatus TryToCompile(const ModelBuilder& model,
-                           const std::vector<std::vector<OperandRecord>>& subgraphOperands,
-                           const CompilerOptions& options, Runtime& runtime) {
+CompileStatus TryToCompile(const ModelBuilder& model, const CompilerOptions& options,
+                           Runtime& runtime) {
   qir::Context context;
   qir::Module& module = context.GetModule();
-  if (!ConvertModel(model, subgraphOperands, /*allowUnknown=*/false, module)) {
+  if (!ConvertModel(model, /*allowUnknown=*/false, module)) {
     return CompileStatus::kInvalidModule;
   }
 
@@ -82,23 +81,20 @@ CompileStatus TryToCompile(const ModelBuilder& model,
 
 }  // namespace
 
-bool CompileModel(const ModelBuilder& model,
-                  const std::vector<std::vector<OperandRecord>>& subgraphOperands,
-                  const CompilerOptions& options, Runtime& runtime) {
-  const CompileStatus status = TryToCompile(model, subgraphOperands, options, runtime);
+bool CompileModel(const ModelBuilder& model, const CompilerOptions& options, Runtime& runtime) {
+  const CompileStatus status = TryToCompile(model, options, runtime);
   if (status == CompileStatus::kNoExecPlan && MayTryInFloat32(options)) {
-    return CompileModel(model, subgraphOperands, KeepFloat32(options), runtime);
+    return CompileModel(model, KeepFloat32(options), runtime);
   }
   return status == CompileStatus::kSuccess;
 }
 
-std::vector<bool> QuerySupportedOperations(
-    const ModelBuilder& model, const std::vector<std::vector<OperandRecord>>& subgraphOperands,
-    const CompilerOptions& options) {
+std::vector<bool> QuerySupportedOperations(const ModelBuilder& model,
+                                           const CompilerOptions& options) {
   const std::vector<bool> none(model.graph.operations.size());
   qir::Context context;
   qir::Module& module = context.GetModule();
-  if (!ConvertModel(model, subgraphOperands, /*allowUnknown=*/true, module)) return none;
+  if (!ConvertModel(model, /*allowUnknown=*/true, module)) return none;
 
   const TraceSection section("CompilerBase::GetSupportTable");
   const qir::Graph& graph = *module.GetMainGraph();
@@ -110,7 +106,7 @@ std::vector<bool> QuerySupportedOperations(
   const std::vector<bool> layers =
       compiler::QuerySupportedLayers(compiler::CreateTargets(options), graph);
   if (std::ranges::count(layers, false) && MayTryInFloat32(options)) {
-    return QuerySupportedOperations(model, subgraphOperands, KeepFloat32(options));
+    return QuerySupportedOperations(model, KeepFloat32(options));
   }
   std::vector<bool> operations(model.graph.operations.size(), true);
   size_t i = 0;

@@ -4,8 +4,7 @@
 
 #include "api/ModelBuilder.h"
 
-// The way of a model through the compiler. `subgraphOperands` has the operands of each of its
-// subgraphs.
+// The way of a model through the compiler.
 
 namespace quiren {
 
@@ -14,14 +13,11 @@ struct CompilerOptions;
 
 // Compiles the model for the targets of the options, and leaves the network in the runtime. After a
 // failure the log says why, layer by layer when no target takes some of them.
-bool CompileModel(const ModelBuilder& model,
-                  const std::vector<std::vector<OperandRecord>>& subgraphOperands,
-                  const CompilerOptions& options, Runtime& runtime);
+bool CompileModel(const ModelBuilder& model, const CompilerOptions& options, Runtime& runtime);
 
 // For each operation of the model whether some target of the options runs it, as far as that can be
 // told without compiling. An operation that the compiler needs no layer for is supported.
-std::vector<bool> QuerySupportedOperations(
-    const ModelBuilder& model, const std::vector<std::vector<OperandRecord>>& subgraphOperands,
-    const CompilerOptions& options);
+std::vector<bool> QuerySupportedOperations(const ModelBuilder& model,
+                                           const CompilerOptions& options);
 
 }  // namespace quiren

@@ -26,12 +26,11 @@ const Extension* FindExtensionOf(const ModelBuilder& model, int32_t type) {
 class GraphConverter {
  public:
   GraphConverter(const ModelBuilder& owner, const SubgraphRecord& record,
-                 const std::vector<OperandRecord>& operands,
                  const std::vector<qir::Graph*>& subgraphs, qir::Graph& graph)
       : record_(record),
         graph_(graph),
-        mapper_{subgraphs, owner, operands, std::vector<qir::Tensor*>(operands.size()),
-                qir::GraphBuilder(graph)} {}
+        mapper_{subgraphs, owner, record.operands,
+                std::vector<qir::Tensor*>(record.operands.size()), qir::GraphBuilder(graph)} {}
 
   bool Convert(bool allowUnknown) {
     if (AddInputs() && AddConstants() && AddOperations(allowUnknown) && AddOutputs()) return true;
@@ -135,11 +134,10 @@ class GraphConverter {
 };
 
 // Converts each subgraph after those that it refers to.
-bool ConvertSubgraphs(const ModelBuilder& model,
-                      const std::vector<std::vector<OperandRecord>>& subgraphOperands,
-                      bool allowUnknown, qir::Module& module, std::vector<qir::Graph*>& subgraphs) {
-  const auto isReady = [&](const std::vector<OperandRecord>& operands) {
-    return std::ranges::none_of(operands, [&](const OperandRecord& operand) {
+bool ConvertSubgraphs(const ModelBuilder& model, bool allowUnknown, qir::Module& module,
+                      std::vector<qir::Graph*>& subgraphs) {
+  const auto isReady = [&](const SubgraphRecord& subgraph) {
+    return std::ranges::none_of(subgraph.operands, [&](const OperandRecord& operand) {
       return operand.subgraphIndex >= 0 && !subgraphs[operand.subgraphIndex];
     });
   };
@@ -147,10 +145,9 @@ bool ConvertSubgraphs(const ModelBuilder& model,
   for (size_t before = left + 1; left > 0 && left < before;) {
     before = left;
     for (size_t i = 0; i < subgraphs.size(); ++i) {
-      if (subgraphs[i] || !isReady(subgraphOperands[i])) continue;
+      if (subgraphs[i] || !isReady(model.subgraphs[i])) continue;
       qir::Graph& graph = *module.AddGraph();
-      if (!GraphConverter(*model.referencedModels[i], model.subgraphs[i], subgraphOperands[i],
-                          subgraphs, graph)
+      if (!GraphConverter(*model.referencedModels[i], model.subgraphs[i], subgraphs, graph)
                .Convert(allowUnknown)) {
         LogError("Fail to map subgraph");
         return false;
@@ -165,14 +162,11 @@ bool ConvertSubgraphs(const ModelBuilder& model,
 
 }  // namespace
 
-bool ConvertModel(const ModelBuilder& model,
-                  const std::vector<std::vector<OperandRecord>>& subgraphOperands,
-                  bool allowUnknown, qir::Module& module) {
+bool ConvertModel(const ModelBuilder& model, bool allowUnknown, qir::Module& module) {
   qir::Graph& graph = *module.AddGraph();
-  std::vector<qir::Graph*> subgraphs(subgraphOperands.size());
-  return ConvertSubgraphs(model, subgraphOperands, allowUnknown, module, subgraphs) &&
-         GraphConverter(model, model.graph, model.graph.operands, subgraphs, graph)
-             .Convert(allowUnknown);
+  std::vector<qir::Graph*> subgraphs(model.subgraphs.size());
+  return ConvertSubgraphs(model, allowUnknown, module, subgraphs) &&
+         GraphConverter(model, model.graph, subgraphs, graph).Convert(allowUnknown);
 }
 
 }  // namespace quiren

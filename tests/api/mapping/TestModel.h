@@ -93,12 +93,8 @@ class TestModel {
   // A line for each layer, or "failed".
   std::string Convert(bool allowUnknown = true) {
     if (!model.finished) Finish();
-    std::vector<std::vector<OperandRecord>> subgraphOperands;
-    for (const SubgraphRecord& subgraph : model.subgraphs) {
-      subgraphOperands.push_back(subgraph.operands);
-    }
     qir::Module& module = context.GetModule();
-    if (!ConvertModel(model, subgraphOperands, allowUnknown, module)) return "failed";
+    if (!ConvertModel(model, allowUnknown, module)) return "failed";
     std::string text;
     for (const qir::Layer& layer : *module.GetMainGraph()) {
       if (layer.Is<qir::OutputLayer>()) continue;
