@@ -29,6 +29,7 @@ static void Check(int result, const char* what) {
   exit(1);
 }
 #define CHECK(call) Check(call, #call)
+
 static QuirenModel* model;
 static uint32_t operandCount;
 static uint32_t AddOperand(int32_t type, uint32_t rank, const uint32_t* dimensions, float scale,

@@ -10,14 +10,14 @@ namespace {
 
 using namespace qir;
 
-// Whether it holds for some result or input of the layer.
-template <typename Predicate>
-bool AnyShape(const Layer& layer, Predicate predicate) {
-  return std::ranges::any_of(layer.GetOutputs(),
-                             [&](const OpResult& result) { return predicate(result.shape); }) ||
-         std::ranges::any_of(layer.GetInputs(), [&](const InputLink& input) {
-           return input.Get() && predicate(input.Get()->shape);
-         });
+// Whether some result or operand has more dimensions.
+bool HasHigherRank(const Layer& layer, uint32_t rank) {
+  const auto isHigher = [rank](const Tensor* tensor) {
+    return tensor && tensor->shape.GetRank() > rank;
+  };
+  return std::ranges::any_of(layer.GetInputTensors(), isHigher) ||
+         std::ranges::any_of(layer.GetOutputs(),
+                             [&](const OpResult& result) { return isHigher(&result); });
 }
 
 // What holds for every kind.
@@ -31,12 +31,8 @@ void CheckCommon(const Layer& layer, SupportChecker::Report& report) {
     report.Reject("unsupport data type: {}", GetBaseTypeName(type));
     break;
   }
-  if (AnyShape(layer, [](const Shape& shape) { return shape.IsDynamic(); })) {
-    report.Reject("Dynamic shape not supported.");
-  }
-  if (AnyShape(layer, [](const Shape& shape) { return shape.GetRank() > kMaxRank; })) {
-    report.Reject("Rank > {} is not supported.", kMaxRank);
-  }
+  if (!VerifyNoDynamicShape(layer)) report.Reject("Dynamic shape not supported.");
+  if (HasHigherRank(layer, kMaxRank)) report.Reject("Rank > {} is not supported.", kMaxRank);
 }
 
 bool IsFloat(const Tensor* tensor) {
