@@ -234,6 +234,12 @@ QuirenResultCode ModelBuilder::GetExtensionType(const char* extensionName,
   return QUIREN_NO_ERROR;
 }
 
+const Extension* ModelBuilder::FindExtensionOf(int32_t type) const {
+  const size_t prefix = static_cast<uint32_t>(type) >> 16;
+  if (prefix == 0 || prefix > extensionPrefixes.size()) return nullptr;
+  return FindExtension(extensionPrefixes[prefix - 1]);
+}
+
 QuirenResultCode ModelBuilder::Finish() {
   if (finished) {
     LogError("QuirenModel_finish was called more than once");

@@ -9,6 +9,8 @@
 
 namespace quiren {
 
+struct Extension;
+
 enum class OperandLifetime : uint32_t {
   kTemporary = 0,
   kInput = 1,
@@ -103,6 +105,9 @@ struct ModelBuilder {
   QuirenResultCode GetExtensionType(const char* extensionName, uint16_t typeWithinExtension,
                                     int32_t& type);
   QuirenResultCode Finish();
+
+  // The extension that this model's prefix of a type stands for, or null.
+  const Extension* FindExtensionOf(int32_t type) const;
 };
 
 }  // namespace quiren

@@ -15,15 +15,6 @@ namespace {
 
 using namespace qir;
 
-// Whether the model knows the type as the extension's one operation.
-bool IsGeneralOperation(const ModelBuilder& model, int32_t type) {
-  const Extension& extension = *FindExtension(QUIREN_GENERAL_OPERATION_EXTENSION);
-  const auto prefix = static_cast<uint32_t>(type) >> 16;
-  return prefix <= model.extensionPrefixes.size() &&
-         model.extensionPrefixes[prefix - 1] == extension.name &&
-         std::ranges::count(extension.operationTypes, type & 0xFFFF) != 0;
-}
-
 // The second text of: one byte, length of a text; the text; four bytes, length of a text; the text.
 // Empty when the lengths don't fit the value.
 std::string_view ReadDescriptor(const OperandRecord& descriptor) {
@@ -67,7 +58,8 @@ bool IsScalar(const OperandRecord& operand) {
 }  // namespace
 
 MapResult MapExtensionOperation(OperationMapper& mapper, const OperationRecord& operation) {
-  if (!IsGeneralOperation(mapper.model, operation.type)) {
+  const Extension* extension = mapper.model.FindExtensionOf(operation.type);
+  if (!extension || !std::ranges::count(extension->operationTypes, operation.type & 0xFFFF)) {
     LogError("Unknown extension type: {}", GetOperationName(operation.type));
     return MapResult::kNotTaken;
   }

@@ -14,15 +14,6 @@ namespace {
 
 constexpr uint64_t kMaxTensorSize = std::numeric_limits<uint32_t>::max();
 
-// The extension that has the operand type and the prefix it has in the model, or null.
-const Extension* FindExtensionOf(const ModelBuilder& model, int32_t type) {
-  const size_t prefix = static_cast<uint32_t>(type) >> 16;
-  if (prefix == 0 || prefix > model.extensionPrefixes.size()) return nullptr;
-  const Extension* extension = FindExtension(model.extensionPrefixes[prefix - 1]);
-  return extension && std::ranges::count(extension->operandTypes, type & 0xFFFF) ? extension
-                                                                                 : nullptr;
-}
-
 class GraphConverter {
  public:
   GraphConverter(const ModelBuilder& owner, const SubgraphRecord& record,
@@ -65,7 +56,8 @@ class GraphConverter {
   bool AddConstant(const OperandRecord& operand, qir::Tensor*& tensor) {
     if (IsExtensionType(operand.type)) {
       if (Debugs(kDebugCompilation)) LogInfo("ValidateOperandType(): {}", operand.type);
-      if (const Extension* extension = FindExtensionOf(mapper_.model, operand.type)) {
+      const Extension* extension = mapper_.model.FindExtensionOf(operand.type);
+      if (extension && std::ranges::count(extension->operandTypes, operand.type & 0xFFFF)) {
         if (Debugs(kDebugCompilation)) {
           LogInfo("Operand type {} is supported by {}", operand.type, extension->name);
         }
