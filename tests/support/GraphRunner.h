@@ -275,7 +275,11 @@ class GraphRunner {
     }
   }
 
-  static kernels::Operation GetOperation(const qir::Layer& layer) {
+  static std::vector<int32_t> GetInts(const qir::Layer& layer, uint32_t operand) {
+    return qir::GetConstantValues<int32_t>(layer.GetInput(operand)).vec();
+  }
+
+  static kernels::Attributes GetAttributes(const qir::Layer& layer) {
     kernels::Attributes attributes;
     const auto size = [](const NNSize& s) {
       return kernels::Size{int32_t(s.width), int32_t(s.height)};
@@ -313,94 +317,67 @@ class GraphRunner {
     } else if (const auto* space = layer.As<qir::SpaceToDepthLayer>()) {
       attributes.block = {space->blockSize, space->blockSize};
     } else if (layer.Is<qir::BatchToSpaceLayer, qir::SpaceToBatchLayer>()) {
-      const auto block = qir::GetConstantValues<int32_t>(layer.GetInput(1));
+      const auto block = GetInts(layer, 1);
       attributes.block = {block[1], block[0]};
-      const auto around = qir::GetConstantValues<int32_t>(layer.GetInput(2));
+      const auto around = GetInts(layer, 2);
       attributes.padding = {around[0], around[1], around[2], around[3]};
-    } else if (layer.Is<qir::MeanLayer, qir::TransposeLayer, qir::PadLayer,
-                        qir::SliceFamilyBase>()) {
-      const auto values = qir::GetConstantValues<int32_t>(layer.GetInput(1));
-      attributes.dimensions.assign(values.begin(), values.end());
+    } else if (layer.Is<qir::PadLayer>()) {
+      const auto around = GetInts(layer, 1);
+      for (size_t i = 0; i < around.size(); i += 2) attributes.dimensions.push_back(around[i]);
+    } else if (layer.Is<qir::MeanLayer, qir::TransposeLayer>()) {
+      attributes.dimensions = GetInts(layer, 1);
+    } else if (layer.Is<qir::SliceFamilyBase>()) {
+      attributes.dimensions = GetInts(layer, 1);
+      attributes.steps = layer.Is<qir::StridedSliceLayer>()
+                             ? GetInts(layer, 2)
+                             : std::vector<int32_t>(attributes.dimensions.size(), 1);
     }
-    switch (layer.GetKind()) {
-      case Kind::Conv2DLayer:
-      case Kind::GroupConv2DLayer:
-        return {Op::kConv2D, attributes};
-      case Kind::DepthwiseConv2DLayer:
-        return {Op::kDepthwiseConv2D, attributes};
-      case Kind::TransposeConv2DLayer:
-        return {Op::kTransposeConv2D, attributes};
-      case Kind::FullyConnectedLayer:
-        return {Op::kFullyConnected, attributes};
-      case Kind::AvgPool2DLayer:
-        return {Op::kAveragePool, attributes};
-      case Kind::MaxPool2DLayer:
-        return {Op::kMaxPool, attributes};
-      case Kind::L2Pool2DLayer:
-        return {Op::kL2Pool, attributes};
-      case Kind::ResizeLayer:
-        return {layer.As<qir::ResizeLayer>()->mode == qir::ResizeMode::kBilinear
-                    ? Op::kResizeBilinear
-                    : Op::kResizeNearest,
-                attributes};
-      case Kind::InstanceNormLayer:
-        return {Op::kInstanceNorm, attributes};
-      case Kind::L2NormLayer:
-        return {Op::kL2Norm};
-      case Kind::EluLayer:
-        return {Op::kElu, attributes};
-      case Kind::HardSwishLayer:
-        return {Op::kHardSwish};
-      case Kind::DepthToSpaceLayer:
-        return {Op::kDepthToSpace, attributes};
-      case Kind::SpaceToDepthLayer:
-        return {Op::kSpaceToDepth, attributes};
-      case Kind::BatchToSpaceLayer:
-        return {Op::kBatchToSpace, attributes};
-      case Kind::SpaceToBatchLayer:
-        return {Op::kSpaceToBatch, attributes};
-      case Kind::ElementWiseAddLayer:
-        return {Op::kAdd, attributes};
-      case Kind::ElementWiseSubLayer:
-      case Kind::SquaredDifferenceLayer:
-        return {Op::kSub, attributes};
-      case Kind::ElementWiseMulLayer:
-        return {Op::kMul, attributes};
-      case Kind::ElementWiseDivLayer:
-        return {Op::kDiv, attributes};
-      case Kind::ElementWiseMaxLayer:
-        return {Op::kMaximum, attributes};
-      case Kind::ElementWiseMinLayer:
-        return {Op::kMinimum, attributes};
-      case Kind::PReluLayer:
-        return {Op::kPRelu, attributes};
-      case Kind::SoftMaxLayer:
-        return {Op::kSoftmax, attributes};
-      case Kind::MeanLayer:
-        return {Op::kMean, attributes};
-      case Kind::ConcatLayer:
-        return {Op::kConcat, attributes};
-      case Kind::TransposeLayer:
-        return {Op::kTranspose, attributes};
-      case Kind::PadLayer: {
-        std::vector<int32_t> before;
-        for (size_t i = 0; i < attributes.dimensions.size(); i += 2) {
-          before.push_back(attributes.dimensions[i]);
-        }
-        attributes.dimensions = before;
-        return {Op::kPad, attributes};
-      }
-      case Kind::SliceLayer:
-        attributes.steps.assign(attributes.dimensions.size(), 1);
-        return {Op::kStridedSlice, attributes};
-      case Kind::StridedSliceLayer: {
-        const auto strides = qir::GetConstantValues<int32_t>(layer.GetInput(2));
-        attributes.steps.assign(strides.begin(), strides.end());
-        return {Op::kStridedSlice, attributes};
-      }
-      default:
-        throw std::invalid_argument(std::string("no kernel for ") + layer.GetKindName());
+    return attributes;
+  }
+
+  static kernels::Operation GetOperation(const qir::Layer& layer) {
+    static const std::map<Kind, Op> kOperations = {
+        {Kind::Conv2DLayer, Op::kConv2D},
+        {Kind::GroupConv2DLayer, Op::kConv2D},
+        {Kind::DepthwiseConv2DLayer, Op::kDepthwiseConv2D},
+        {Kind::TransposeConv2DLayer, Op::kTransposeConv2D},
+        {Kind::FullyConnectedLayer, Op::kFullyConnected},
+        {Kind::AvgPool2DLayer, Op::kAveragePool},
+        {Kind::MaxPool2DLayer, Op::kMaxPool},
+        {Kind::L2Pool2DLayer, Op::kL2Pool},
+        {Kind::InstanceNormLayer, Op::kInstanceNorm},
+        {Kind::L2NormLayer, Op::kL2Norm},
+        {Kind::EluLayer, Op::kElu},
+        {Kind::HardSwishLayer, Op::kHardSwish},
+        {Kind::DepthToSpaceLayer, Op::kDepthToSpace},
+        {Kind::SpaceToDepthLayer, Op::kSpaceToDepth},
+        {Kind::BatchToSpaceLayer, Op::kBatchToSpace},
+        {Kind::SpaceToBatchLayer, Op::kSpaceToBatch},
+        {Kind::ElementWiseAddLayer, Op::kAdd},
+        {Kind::ElementWiseSubLayer, Op::kSub},
+        {Kind::SquaredDifferenceLayer, Op::kSub},  // squared afterwards
+        {Kind::ElementWiseMulLayer, Op::kMul},
+        {Kind::ElementWiseDivLayer, Op::kDiv},
+        {Kind::ElementWiseMaxLayer, Op::kMaximum},
+        {Kind::ElementWiseMinLayer, Op::kMinimum},
+        {Kind::PReluLayer, Op::kPRelu},
+        {Kind::SoftMaxLayer, Op::kSoftmax},
+        {Kind::MeanLayer, Op::kMean},
+        {Kind::ConcatLayer, Op::kConcat},
+        {Kind::TransposeLayer, Op::kTranspose},
+        {Kind::PadLayer, Op::kPad},
+        {Kind::SliceLayer, Op::kStridedSlice},
+        {Kind::StridedSliceLayer, Op::kStridedSlice},
+    };
+    if (const auto* resize = layer.As<qir::ResizeLayer>()) {
+      return {resize->mode == qir::ResizeMode::kBilinear ? Op::kResizeBilinear
+                                                         : Op::kResizeNearest};
     }
+    const auto operation = kOperations.find(layer.GetKind());
+    if (operation == kOperations.end()) {
+      throw std::invalid_argument(std::string("no kernel for ") + layer.GetKindName());
+    }
+    return {operation->second, GetAttributes(layer)};
   }
 
   std::map<const qir::Tensor*, Values> values_;
