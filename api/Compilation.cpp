@@ -156,7 +156,7 @@ std::optional<CompilerOptions> Compilation::PrepareCompiler() {
 }
 
 QuirenResultCode Compilation::Finish() {
-  if (cache_ && LoadFromCache() == QUIREN_NO_ERROR) return QUIREN_NO_ERROR;
+  if (cache_ && LoadFromCache()) return QUIREN_NO_ERROR;
   return Compile();
 }
 
@@ -208,20 +208,22 @@ std::unique_ptr<QuirenExecution> Compilation::CreateDebugExecution() {
                                          std::move(context), std::move(options), reportDirectory_);
 }
 
-QuirenResultCode Compilation::LoadFromCache() {
+bool Compilation::LoadFromCache() {
   if (finished_) {
-    return Refuse(QUIREN_BAD_STATE, "QuirenCompilation_finish called more than once");
+    // As log readers know it: once here, and once in Compile.
+    LogError("QuirenCompilation_finish called more than once");
+    return false;
   }
   const auto stored = cache_->Load([this](std::span<const uint8_t> network) {
     return runtime_->RestoreCompiledNetwork(network);
   });
-  if (!stored) return QUIREN_BAD_DATA;
+  if (!stored) return false;
   settings_.preference = stored->preference;
   settings_.priority = stored->priority;
   qosHints_.SetPreference(stored->preference);
   qosHints_.SetPriority(stored->priority);
   finished_ = true;
-  return QUIREN_NO_ERROR;
+  return true;
 }
 
 void Compilation::DumpCompiledNetwork() {

@@ -91,7 +91,7 @@ class Compilation {
   std::optional<CompilerOptions> PrepareCompiler();
   void SetRuntime(std::unique_ptr<Runtime> runtime);
   QuirenResultCode Compile();
-  QuirenResultCode LoadFromCache();
+  bool LoadFromCache();
   bool IsForDebug() const { return !reportDirectory_.empty(); }
   std::unique_ptr<QuirenExecution> CreateDebugExecution();
   void DumpCompiledNetwork();

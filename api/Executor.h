@@ -115,7 +115,7 @@ class Executor {
   std::vector<Binding> outputs_;
   std::vector<int> memoryFds_;                               // of all pools, in ascending order
   std::vector<std::optional<qir::Dimensions>> openOutputs_;  // of the last inference
-  uint64_t loopTimeoutNs_ = 2'000'000'000;
+  uint64_t loopTimeoutNs_ = Quiren_getDefaultLoopTimeout();
   std::vector<HeldMemory> heldMemory_;  // that an inference works in
   std::shared_ptr<FenceEvent> fencedInference_;
 };

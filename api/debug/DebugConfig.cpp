@@ -2,7 +2,6 @@
 
 #include <fstream>
 #include <nlohmann/json.hpp>
-#include <optional>
 
 #include "api/InterfaceFrame.h"
 
