@@ -79,8 +79,4 @@ TargetId::Kind CompilerOptions::GetBridgingDevice() const {
   return TargetId::QVM;
 }
 
-TargetId::Kind CompilerOptions::GetBridgingDeviceIfEnabled() const {
-  return graphBridging ? GetBridgingDevice() : TargetId::UnknownTarget;
-}
-
 }  // namespace quiren

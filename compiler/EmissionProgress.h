@@ -19,8 +19,7 @@ struct EmissionProgress {
     kStarted,
     kIOMapsReady,
     kObjectsReady,
-    kScheduleReady,  // waits for memory hints
-    kFinished
+    kScheduleReady  // waits for memory hints
   };
 
   void PublishIOMaps(dla::IOOpndToTensorMap maps) {

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <utility>
 
 #include "common/Log.h"
 #include "common/Profiler.h"

@@ -29,12 +29,9 @@ uint64_t GetCapacity(const DeviceBufferRef& buffer) {
 DeviceBufferRef MakeBufferRef(MemoryManager& manager, dla::CompiledResult& result, uint64_t objId) {
   const dla::MemoryObject& object = result.mMemoryMap.GetObject(objId);
   const dla::BufferRecord& buffer = result.mMemoryMap.mBufferMap[object.bufferIdx];
-  const auto [width, height, channels] = object.GetPaddedWHC();
-  const bool dynamic = object.objGraphDimensions.IsDynamic();
-  return {&manager,      &result,
-          buffer.handle, objId,
-          width,         height,
-          channels,      dynamic ? DeviceBufferRef::kDynamicSize : buffer.targetSize};
+  const bool isDynamic = object.objGraphDimensions.IsDynamic();
+  return {&manager, &result, buffer.handle, objId,
+          isDynamic ? DeviceBufferRef::kDynamicSize : buffer.targetSize};
 }
 
 Device::Device(const RuntimeSettings* settings)

@@ -38,9 +38,6 @@ struct DeviceBufferRef {
   dla::CompiledResult* compiledResult;
   uint64_t handle;
   uint64_t objId;
-  uint32_t paddedWidth;
-  uint32_t paddedHeight;
-  uint32_t paddedChannels;
   uint64_t size;  // of the buffer; kDynamicSize for an object whose shape the graph leaves open
 };
 

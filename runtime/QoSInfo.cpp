@@ -7,12 +7,6 @@ void QoSInfo::SetBoostValue(uint8_t value) {
   for (auto& [kind, device] : devices) device.boostValue = value;
 }
 
-std::vector<uint8_t> QoSInfo::GetDeviceKinds() const {
-  std::vector<uint8_t> kinds;
-  for (const auto& [kind, device] : devices) kinds.push_back(kind);
-  return kinds;
-}
-
 DeviceQoSInfo* QoSInfo::GetDeviceQoS(uint8_t kind) {
   const auto device = devices.find(kind);
   return device == devices.end() ? nullptr : &device->second;

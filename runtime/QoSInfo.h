@@ -1,8 +1,8 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <map>
-#include <memory>
 #include <vector>
 
 namespace quiren {
@@ -22,8 +22,6 @@ using SubCmdQoSInfo = DeviceQoSInfo;
 // The sub-commands of one compiled result. Devices read what they should do and write what they
 // measured.
 struct SubgraphQoSInfo {
-  uint32_t GetNumSubCmd() const { return subCommands.size(); }
-
   std::vector<SubCmdQoSInfo> subCommands;
 };
 
@@ -32,7 +30,6 @@ struct QoSInfo {
   // Of the network and of every device.
   void SetBoostValue(uint8_t value);
 
-  std::vector<uint8_t> GetDeviceKinds() const;
   // Null when there is none.
   DeviceQoSInfo* GetDeviceQoS(uint8_t kind);
   DeviceQoSInfo& GetOrCreateDeviceQoS(uint8_t kind) { return devices[kind]; }

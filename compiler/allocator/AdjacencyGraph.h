@@ -25,7 +25,6 @@ class AdjacencyGraph {
   auto Arcs(uint32_t node) const { return llvm::seq(firstArc_[node], firstArc_[node + 1]); }
   uint32_t Head(uint32_t arc) const { return heads_[arc]; }
   uint32_t Tail(uint32_t arc) const { return heads_[reverse_[arc]]; }
-  uint32_t Reverse(uint32_t arc) const { return reverse_[arc]; }
 
   // The graph of the given nodes, in ascending order, which become 0, 1, 2 and so on.
   AdjacencyGraph Subgraph(std::span<const uint32_t> nodes) const;

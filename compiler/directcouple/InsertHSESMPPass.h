@@ -1,8 +1,6 @@
 #pragma once
 
-#include <map>
 #include <unordered_map>
-#include <utility>
 #include <vector>
 
 #include "compiler/directcouple/DirectCouple.h"

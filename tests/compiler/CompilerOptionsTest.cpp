@@ -49,9 +49,6 @@ TEST(CompilerOptions, TheBridgingDeviceIsTheEnabledTargetOfHighestPriority) {
   EXPECT_EQ(options.GetBridgingDevice(), TargetId::EDMA_2_0);
   options.targets = {TargetId::EDMA_3_0, TargetId::EDMA_2_0, TargetId::QVM};
   EXPECT_EQ(options.GetBridgingDevice(), TargetId::EDMA_3_0);
-
-  options.graphBridging = false;
-  EXPECT_EQ(options.GetBridgingDeviceIfEnabled(), TargetId::UnknownTarget);
 }
 
 }  // namespace

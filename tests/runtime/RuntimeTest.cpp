@@ -6,6 +6,7 @@ namespace {
 
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::Key;
 
 TEST_F(RuntimeTest, ReadsItsOptionsAndSkipsThoseOfOthers) {
   const struct {
@@ -81,10 +82,10 @@ TEST_F(RuntimeTest, SubCommandsFollowTheQualityOfServiceOfTheirDevice) {
   network.Add(TargetId::QVM, {{Transit(0)}}, {{0}});
   Load(network);
   QoSInfo& qos = runtime->GetQoSInfo();
-  EXPECT_THAT(qos.GetDeviceKinds(),
-              ElementsAre(TargetId::QVM, TargetId::EDMA_3_0, TargetId::ZUNA_3_0));
+  EXPECT_THAT(qos.devices,
+              ElementsAre(Key(TargetId::QVM), Key(TargetId::EDMA_3_0), Key(TargetId::ZUNA_3_0)));
   ASSERT_EQ(qos.subgraphs.size(), 2u);
-  EXPECT_EQ(qos.GetSubgraphQoS(0)->GetNumSubCmd(), 2u);
+  EXPECT_EQ(qos.GetSubgraphQoS(0)->subCommands.size(), 2u);
   EXPECT_EQ(qos.GetSubgraphQoS(2), nullptr);
 
   qos.SetBoostValue(60);
