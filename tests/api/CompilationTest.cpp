@@ -5,7 +5,7 @@
 #include "compiler/TargetRegistry.h"
 #include "host/platform/LogRecords.h"
 #include "runtime/DeviceFactory.h"
-#include "tests/api/CastModel.h"
+#include "tests/api/SmallModels.h"
 #include "tests/api/Surroundings.h"
 
 namespace quiren::test {

@@ -15,7 +15,7 @@
 #include "common/FileDescriptor.h"
 #include "host/platform/LogRecords.h"
 #include "runtime/Frame.h"
-#include "tests/api/CastModel.h"
+#include "tests/api/SmallModels.h"
 #include "tests/support/HardwareBuffer.h"
 #include "tests/support/TestDevice.h"
 #include "tests/support/TestNetwork.h"

@@ -6,7 +6,7 @@
 #include <thread>
 
 #include "qir/Float16.h"
-#include "tests/api/CastModel.h"
+#include "tests/api/SmallModels.h"
 
 // Whole networks, from the caller's description to the numbers in the caller's buffers.
 
@@ -15,18 +15,6 @@ namespace {
 
 using testing::Each;
 using testing::ElementsAre;
-
-struct FreeExecution {
-  void operator()(QuirenExecution* execution) const { QuirenExecution_free(execution); }
-};
-using ExecutionPtr = std::unique_ptr<QuirenExecution, FreeExecution>;
-using Bits = std::vector<uint8_t>;
-
-ExecutionPtr Start(const CompilationPtr& compilation) {
-  QuirenExecution* execution = nullptr;
-  EXPECT_EQ(QuirenExecution_create(compilation.get(), &execution), 0);
-  return ExecutionPtr(execution);
-}
 
 template <typename T>
 int SetInput(const ExecutionPtr& execution, int32_t index, const T& values) {
@@ -75,72 +63,9 @@ TEST(Network, TakesAnyBatchThatTheModelLeavesOpen) {
   }
 }
 
-// Describes a model of one-element tensors in a few words.
-class Sketch {
- public:
-  explicit Sketch(uint32_t inputCount) {
-    QuirenModel* model = nullptr;
-    QuirenModel_create(&model);
-    model_.reset(model);
-    for (uint32_t i = 0; i < inputCount; ++i) inputs_.push_back(AddTensor());
-  }
-
-  uint32_t AddTensor() {
-    const uint32_t one = 1;
-    return Add({QUIREN_TENSOR_BOOL8, 1, &one, 0, 0});
-  }
-  uint32_t AddModel(const ModelPtr& value) {
-    const uint32_t index = Add({QUIREN_SUBGRAPH, 0, nullptr, 0, 0});
-    EXPECT_EQ(QuirenModel_setOperandValueFromModel(model_.get(), index, value.get()), 0);
-    return index;
-  }
-  std::vector<uint32_t> AddOperation(int32_t type, const std::vector<uint32_t>& inputs,
-                                     uint32_t outputCount) {
-    std::vector<uint32_t> outputs;
-    for (uint32_t i = 0; i < outputCount; ++i) outputs.push_back(AddTensor());
-    EXPECT_EQ(QuirenModel_addOperation(model_.get(), type, inputs.size(), inputs.data(),
-                                       outputs.size(), outputs.data()),
-              0);
-    return outputs;
-  }
-  ModelPtr Finish(const std::vector<uint32_t>& outputs) {
-    EXPECT_EQ(QuirenModel_identifyInputsAndOutputs(model_.get(), inputs_.size(), inputs_.data(),
-                                                   outputs.size(), outputs.data()),
-              0);
-    EXPECT_EQ(QuirenModel_finish(model_.get()), 0);
-    return std::move(model_);
-  }
-
- private:
-  uint32_t Add(const QuirenOperandType& type) {
-    EXPECT_EQ(QuirenModel_addOperand(model_.get(), &type), 0);
-    return operandCount_++;
-  }
-
-  ModelPtr model_;
-  std::vector<uint32_t> inputs_;
-  uint32_t operandCount_ = 0;
-};
-
-Bits Compute(const ExecutionPtr& execution, const Bits& inputs, size_t outputCount) {
-  Bits outputs(outputCount, 9);
-  for (size_t i = 0; i < inputs.size(); ++i) {
-    EXPECT_EQ(QuirenExecution_setInput(execution.get(), i, nullptr, &inputs[i], 1), 0);
-  }
-  for (size_t i = 0; i < outputs.size(); ++i) {
-    EXPECT_EQ(QuirenExecution_setOutput(execution.get(), i, nullptr, &outputs[i], 1), 0);
-  }
-  EXPECT_EQ(QuirenExecution_compute(execution.get()), 0);
-  return outputs;
-}
-
 TEST(Network, TakesOneOfTwoBranches) {
-  const ModelPtr first = Sketch(2).Finish({0}), second = Sketch(2).Finish({1});
-  Sketch sketch(3);
-  const uint32_t branches[] = {sketch.AddModel(first), sketch.AddModel(second)};
-  const ModelPtr model =
-      sketch.Finish(sketch.AddOperation(QUIREN_IF, {0, branches[0], branches[1], 1, 2}, 1));
-  const CompilationPtr compilation = Create(model);
+  const ChoiceModel choice;
+  const CompilationPtr compilation = Create(choice.model);
   ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
   const ExecutionPtr execution = Start(compilation);
   for (const Bits& values : {Bits{0, 1}, Bits{1, 0}}) {

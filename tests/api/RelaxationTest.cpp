@@ -3,7 +3,7 @@
 #include <array>
 
 #include "host/platform/LogRecords.h"
-#include "tests/api/CastModel.h"
+#include "tests/api/SmallModels.h"
 
 namespace quiren::test {
 namespace {
@@ -60,15 +60,13 @@ TEST(Relaxation, NeverCostsANetworkItsTarget) {
       EXPECT_THAT(log, warning);
     }
 
-    QuirenExecution* execution = nullptr;
-    ASSERT_EQ(QuirenExecution_create(compilation.get(), &execution), 0);
+    const ExecutionPtr execution = Start(compilation);
     const std::array<float, 4> input = {1, 2, 3, 4};
     std::array<float, 1> output = {};
-    QuirenExecution_setInput(execution, 0, nullptr, input.data(), sizeof(input));
-    QuirenExecution_setOutput(execution, 0, nullptr, output.data(), sizeof(output));
-    EXPECT_EQ(QuirenExecution_compute(execution), 0);
+    QuirenExecution_setInput(execution.get(), 0, nullptr, input.data(), sizeof(input));
+    QuirenExecution_setOutput(execution.get(), 0, nullptr, output.data(), sizeof(output));
+    EXPECT_EQ(QuirenExecution_compute(execution.get()), 0);
     EXPECT_THAT(output, ElementsAre(result));
-    QuirenExecution_free(execution);
   }
 }
 

@@ -12,7 +12,7 @@
 #include "common/Log.h"
 #include "common/Split.h"
 #include "host/platform/LogRecords.h"
-#include "tests/api/CastModel.h"
+#include "tests/api/SmallModels.h"
 #include "tests/api/Surroundings.h"
 #include "tests/support/CallerNetwork.h"
 
@@ -236,22 +236,18 @@ ModelPtr MakeOpenModel() {
 // Whether it gets to the end of an inference, with each input as large as its type.
 bool Runs(std::span<const uint8_t> bytes, const std::vector<std::vector<uint32_t>>& inputs) {
   const Restored restored(bytes);
-  QuirenExecution* execution = nullptr;
-  if (restored.result != 0 || QuirenExecution_create(restored.compilation.get(), &execution) != 0) {
-    return false;
-  }
+  const ExecutionPtr execution = Start(restored.compilation);
+  if (!execution) return false;
   std::vector<std::vector<float>> buffers;
   for (const std::vector<uint32_t>& dims : inputs) {
     const auto i = static_cast<int32_t>(buffers.size());
     const size_t count = std::accumulate(dims.begin(), dims.end(), 1u, std::multiplies());
     std::vector<float>& buffer = buffers.emplace_back(count);
     const QuirenOperandType type = {0, static_cast<uint32_t>(dims.size()), dims.data(), 0, 0};
-    QuirenExecution_setInput(execution, i, &type, buffer.data(), 4 * count);
-    QuirenExecution_setOutput(execution, i, nullptr, buffer.data(), 4 * count);
+    QuirenExecution_setInput(execution.get(), i, &type, buffer.data(), 4 * count);
+    QuirenExecution_setOutput(execution.get(), i, nullptr, buffer.data(), 4 * count);
   }
-  const bool runs = QuirenExecution_compute(execution) == 0;
-  QuirenExecution_free(execution);
-  return runs;
+  return QuirenExecution_compute(execution.get()) == 0;
 }
 
 TEST(StoredNetwork, SurvivesDamage) {

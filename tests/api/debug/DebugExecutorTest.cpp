@@ -10,7 +10,7 @@
 #include "api/debug/DebugConfig.h"
 #include "api/debug/DebugReport.h"
 #include "host/platform/LogRecords.h"
-#include "tests/api/CastModel.h"
+#include "tests/api/SmallModels.h"
 #include "tests/support/CallerNetwork.h"
 
 namespace quiren::test {
@@ -24,11 +24,6 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
 using testing::Pointwise;
-
-struct FreeExecution {
-  void operator()(QuirenExecution* execution) const { QuirenExecution_free(execution); }
-};
-using ExecutionPtr = std::unique_ptr<QuirenExecution, FreeExecution>;
 
 std::string ReadFile(const fs::path& path) {
   std::ifstream file(path, std::ios::binary);
@@ -46,11 +41,6 @@ class DebugExecutorTest : public testing::Test {
     EXPECT_EQ(QuirenCompilation_createForDebug(model, &compilation), 0);
     EXPECT_EQ(QuirenCompilation_finish(compilation), 0);
     return CompilationPtr(compilation);
-  }
-  ExecutionPtr Start(const CompilationPtr& compilation) {
-    QuirenExecution* execution = nullptr;
-    EXPECT_EQ(QuirenExecution_create(compilation.get(), &execution), 0);
-    return ExecutionPtr(execution);
   }
 
   // The folder of the run since the last call.
@@ -141,41 +131,12 @@ TEST_F(DebugExecutorTest, EveryRunReadsItsInputsAnew) {
   EXPECT_EQ(output[0], 0x3C00);
 }
 
-// Branches that pass on one of two values.
 TEST_F(DebugExecutorTest, TakesBranchesAlong) {
-  const uint32_t one = 1, two = 2, three = 3;
-  const QuirenOperandType flag = {QUIREN_TENSOR_BOOL8, 1, &one, 0, 0};
-  const QuirenOperandType graph = {QUIREN_SUBGRAPH, 0, nullptr, 0, 0};
-  const auto create = [&](uint32_t flags) {
-    QuirenModel* model = nullptr;
-    QuirenModel_create(&model);
-    for (uint32_t i = 0; i < flags; ++i) QuirenModel_addOperand(model, &flag);
-    return ModelPtr(model);
-  };
-  ModelPtr branches[] = {create(2), create(2)};
-  const ModelPtr model = create(4);
-  const uint32_t inputs[] = {0, 1, 2}, operands[] = {0, 4, 5, 1, 2};
-  for (uint32_t i = 0; i < 2; ++i) {
-    QuirenModel_identifyInputsAndOutputs(branches[i].get(), two, inputs, 1, &inputs[i]);
-    QuirenModel_finish(branches[i].get());
-    QuirenModel_addOperand(model.get(), &graph);
-    QuirenModel_setOperandValueFromModel(model.get(), 4 + i, branches[i].get());
-  }
-  QuirenModel_addOperation(model.get(), QUIREN_IF, 5, operands, 1, &three);
-  QuirenModel_identifyInputsAndOutputs(model.get(), 3, inputs, 1, &three);
-  ASSERT_EQ(QuirenModel_finish(model.get()), 0);
-
-  const CompilationPtr compilation = Compile(model.get());
+  const ChoiceModel choice;
+  const CompilationPtr compilation = Compile(choice.model.get());
   const ExecutionPtr execution = Start(compilation);
-  for (const std::array<uint8_t, 3> values : {std::array<uint8_t, 3>{1, 1, 0}, {0, 1, 0}}) {
-    uint8_t output = 9;
-    for (uint32_t i = 0; i < 3; ++i) {
-      QuirenExecution_setInput(execution.get(), i, nullptr, &values[i], 1);
-    }
-    QuirenExecution_setOutput(execution.get(), 0, nullptr, &output, 1);
-    ASSERT_EQ(QuirenExecution_compute(execution.get()), 0);
-    EXPECT_EQ(output, values[0]);
-  }
+  EXPECT_THAT(Compute(execution, {1, 1, 0}, 1), ElementsAre(1));
+  EXPECT_THAT(Compute(execution, {0, 1, 0}, 1), ElementsAre(0));
 }
 
 TEST_F(DebugExecutorTest, BadConfigurationsLeaveTheDefaults) {
