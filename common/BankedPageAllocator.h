@@ -19,7 +19,8 @@ struct PageSpan {
 
 // Hands out runs of pages in a pool that is cut into consecutive banks. A request continues in the
 // bank where the last one ended, if it can; it may run on into the banks that follow, and from the
-// last bank on to the first.
+// last bank on to the first. For accelerators that keep their commands in such memory: none that
+// has a backend here does.
 class BankedPageAllocator {
  public:
   BankedPageAllocator(uint32_t page_size, std::span<const uint32_t> bank_sizes);

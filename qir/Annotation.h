@@ -23,22 +23,14 @@ enum class AnnotationKind : uint8_t {
   UInt16,
   UInt32,
   UInt64,
-  Float32,
-  Float64,
-  StringRef,
-  String,
   Target,
-  Object,
   Array,
 };
 
-// Lives in the context's arena; make one with Context::CreateAnnotation and its siblings.
+// Lives in the context's arena: Context::CreateAnnotation makes one.
 struct AnnotationValue {
   AnnotationKind kind = AnnotationKind::Bool;
   int64_t integer = 0;  // Bool, all integers, Target
-  double real = 0;
-  std::string_view text;
-  void* object = nullptr;
   llvm::ArrayRef<const AnnotationValue*> elements;
 
   compiler::TargetId::Kind GetTarget() const {

@@ -108,22 +108,12 @@ const LayerOrigin* Context::CreateOrigin(uint32_t operation, std::string_view na
 }
 
 const AnnotationValue* Context::CreateAnnotation(AnnotationKind kind, int64_t value) {
-  return new (Allocate(sizeof(AnnotationValue))) AnnotationValue{kind, value, 0, {}, nullptr, {}};
-}
-
-const AnnotationValue* Context::CreateAnnotation(double value) {
-  return new (Allocate(sizeof(AnnotationValue)))
-      AnnotationValue{AnnotationKind::Float64, 0, value, {}, nullptr, {}};
+  return new (Allocate(sizeof(AnnotationValue))) AnnotationValue{kind, value, {}};
 }
 
 const AnnotationValue* Context::CreateAnnotation(llvm::ArrayRef<const AnnotationValue*> elements) {
   return new (Allocate(sizeof(AnnotationValue)))
-      AnnotationValue{AnnotationKind::Array, 0, 0, {}, nullptr, CopyArray(elements)};
-}
-
-const AnnotationValue* Context::CreateObjectAnnotation(void* object) {
-  return new (Allocate(sizeof(AnnotationValue)))
-      AnnotationValue{AnnotationKind::Object, 0, 0, {}, object, {}};
+      AnnotationValue{AnnotationKind::Array, 0, CopyArray(elements)};
 }
 
 template <typename T, typename... Args>

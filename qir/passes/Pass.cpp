@@ -41,13 +41,6 @@ bool ModulePass::Run(Graph&) {
   LogFatal("Using ModulePass in Graph pipeline is invalid: {}", GetName());
 }
 
-PassPipeline PassPipelineBuilder::Build() {
-  AddProloguePasses();
-  AddPasses();
-  AddEpiloguePasses();
-  return std::move(pipeline);
-}
-
 PassRunResult PassManager::Run(PassPipeline& pipeline, Graph& graph) {
   return RunPipeline(pipeline, [&](Pass& pass) { return pass.Run(graph); });
 }

@@ -6,10 +6,6 @@
 #include <string>
 #include <vector>
 
-namespace quiren {
-struct CompilerOptions;
-}
-
 namespace quiren::qir {
 
 class Graph;
@@ -62,25 +58,6 @@ struct PassPipeline {
   std::string name;
   bool verbose = false;  // logs its name and that of every pass
   PassList passes;
-};
-
-// What a backend derives from to say which passes it runs.
-class PassPipelineBuilder {
- public:
-  PassPipelineBuilder(std::string name, const CompilerOptions* compilerOptions)
-      : pipeline{std::move(name), false, {}}, options(compilerOptions) {}
-  virtual ~PassPipelineBuilder() = default;
-
-  // Once.
-  PassPipeline Build();
-
- protected:
-  virtual void AddProloguePasses() {}
-  virtual void AddPasses() = 0;
-  virtual void AddEpiloguePasses() {}
-
-  PassPipeline pipeline;
-  const CompilerOptions* options;
 };
 
 struct PassRunResult {

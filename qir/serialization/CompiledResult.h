@@ -70,6 +70,7 @@ struct CodeInfo {
 // that needs to keep more with it can derive from it.
 struct CompiledResult {
   static constexpr uint64_t kDynamicShape = uint64_t{1} << 63;
+  // The shape of an output is known only after the result has run.
   static constexpr uint64_t kDataDependentShape = uint64_t{1} << 62;
 
   CompiledResult();
@@ -88,8 +89,6 @@ struct CompiledResult {
     mHeader = (mHeader & ~uint64_t{0xFF0000}) | uint64_t{group} << 16;
   }
   bool HasDynamicShape() const { return mHeader & kDynamicShape; }
-  // Whether the shape of an output is known only after the result has run.
-  bool HasDataDependentShape() const { return mHeader & kDataDependentShape; }
 
   uint64_t GetCodeObjectId(size_t i) const;
   BufferRecord& GetCodeBuffer(size_t i);

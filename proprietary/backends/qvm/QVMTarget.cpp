@@ -9,17 +9,6 @@
 #include "runtime/Device.h"
 
 namespace quiren::qvm {
-namespace {
-
-class PipelineBuilder : public qir::PassPipelineBuilder {
- public:
-  using PassPipelineBuilder::PassPipelineBuilder;
-
- private:
-  void AddPasses() override { pipeline.Add<qir::CastRelayoutFusionPass>(); }
-};
-
-}  // namespace
 
 std::unique_ptr<SupportChecker> QVMTarget::MakeSupportChecker(const qir::Graph& graph,
                                                               bool keepReasons) const {
@@ -27,7 +16,9 @@ std::unique_ptr<SupportChecker> QVMTarget::MakeSupportChecker(const qir::Graph& 
 }
 
 qir::PassPipeline QVMTarget::BuildQirPipeline() const {
-  return PipelineBuilder("QVM QIR Passes", &options).Build();
+  qir::PassPipeline pipeline{.name = "QVM QIR Passes", .passes = {}};
+  pipeline.Add<qir::CastRelayoutFusionPass>();
+  return pipeline;
 }
 
 compiler::Task QVMTarget::Compile(qir::Graph& graph, Device& device, std::ostream&,

@@ -35,16 +35,6 @@ struct NetworkPass : ModulePass {
   bool Run(Module&) override { return true; }
 };
 
-struct TestBuilder : PassPipelineBuilder {
-  TestBuilder() : PassPipelineBuilder("Test Passes", nullptr) {}
-  void AddProloguePasses() override { pipeline.Add<CountPass>(1); }
-  void AddPasses() override {
-    pipeline.Add<CountPass>(0);
-    pipeline.Add<CountPass>(2);
-  }
-  void AddEpiloguePasses() override { pipeline.Add<CountPass>(4); }
-};
-
 class PassTest : public testing::Test {
  protected:
   PassTest() { host::TakeLogRecords(); }
@@ -54,7 +44,8 @@ class PassTest : public testing::Test {
 };
 
 TEST_F(PassTest, ResultsReachLaterPassesAndTheCaller) {
-  PassPipeline pipeline = TestBuilder().Build();
+  PassPipeline pipeline;
+  for (int value : {1, 0, 2, 4}) pipeline.Add<CountPass>(value);
   const PassRunResult result = PassManager::Run(pipeline, graph);
   EXPECT_TRUE(result.ok);
   EXPECT_EQ(result.completed.size(), 3u);
