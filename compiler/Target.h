@@ -49,6 +49,7 @@ class Target {
   // For each layer of the graph, in order: whether this target can run it, and what is against it.
   std::vector<bool> GetSupportedOperations(const qir::Graph& graph) const;
   std::vector<std::string> GetUnsupportedReasons(const qir::Graph& graph) const;
+  // For tools that look into a backend, as DumpCommands is: the compiler calls neither.
   virtual SupportOverview GetSupportOverview() const { return {.target = kind_}; }
 
   // Compiles a graph of supported layers for the device of this target's kind, whose memory the

@@ -122,6 +122,7 @@ class Device {
   virtual std::unique_ptr<platforms::LoadedSections> DeserializeTargetData(
       std::span<const SectionRecord> sections);
 
+  // To the log, from the counters of an accelerator that has some. No device here does.
   virtual void GeneratePerformanceReport();
 
  protected:

@@ -6,7 +6,9 @@
 
 namespace quiren::compiler {
 
-// What a layer does when the ZUNA accelerator runs it in one go with its neighbours.
+// For the backends of the ZUNA accelerator; nothing reads these tables before they come.
+
+// What a layer does when the accelerator runs it in one go with its neighbours.
 enum class FusionStage : uint8_t {
   kNone = 0,
   kCw = 1,    // channel-wise arithmetic

@@ -13,18 +13,13 @@ namespace quiren::compiler {
 namespace {
 
 using qir::DataType;
-using qir::Layer;
 using qir::Tensor;
+using test::Only;
 using test::TestBackend;
 using testing::Contains;
 using testing::Each;
 using testing::ElementsAre;
 using testing::HasSubstr;
-
-template <typename... T>
-test::TestTarget::Predicate Only() {
-  return [](const Layer& layer) { return layer.Is<T...>(); };
-}
 
 // Networks of one operand after the other, over the test backends.
 class CompilerTest : public testing::Test {

@@ -11,6 +11,7 @@ using qir::DataType;
 using qir::Graph;
 using qir::Layer;
 using qir::Tensor;
+using test::Only;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
@@ -56,10 +57,6 @@ class ExecutionPlannerTest : public testing::Test {
   const qir::Shape kBytes{DataType::UInt8Asymmetric, {1, 4, 4, 8}};
 };
 
-template <typename... T>
-test::TestTarget::Predicate Only() {
-  return [](const Layer& layer) { return layer.Is<T...>(); };
-}
 template <typename... T>
 test::TestTarget::Predicate AllBut() {
   return [](const Layer& layer) { return !layer.Is<T...>(); };
