@@ -9,6 +9,21 @@
 #include "runtime/FenceEvent.h"
 
 namespace quiren {
+namespace {
+
+// Signals when both do. Nothing when the platform can't merge fences.
+util::FileDescriptor MergeFences(const util::FileDescriptor& first,
+                                 const util::FileDescriptor& second) {
+  static PlatformLibrary library("libsync.so");
+  static const auto merge = library.Find<int(const char*, int, int)>("sync_merge");
+  util::FileDescriptor merged(merge ? merge("Merged Fd", first.Get(), second.Get()) : -1);
+  if (Debugs(kDebugExecution)) {
+    LogInfo("fd1:{}, fd2:{}, merged fd:{}", first.Get(), second.Get(), merged.Get());
+  }
+  return merged;
+}
+
+}  // namespace
 
 bool WaitForFence(int fence) {
   // As the log has always numbered them.
@@ -24,15 +39,23 @@ bool WaitForFence(int fence) {
   return status == kSignalled;
 }
 
-util::FileDescriptor MergeFences(const util::FileDescriptor& first,
-                                 const util::FileDescriptor& second) {
-  static PlatformLibrary library("libsync.so");
-  static const auto merge = library.Find<int(const char*, int, int)>("sync_merge");
-  util::FileDescriptor merged(merge ? merge("Merged Fd", first.Get(), second.Get()) : -1);
-  if (Debugs(kDebugExecution)) {
-    LogInfo("fd1:{}, fd2:{}, merged fd:{}", first.Get(), second.Get(), merged.Get());
+util::FileDescriptor JoinFences(std::span<const QuirenEvent* const> events) {
+  util::FileDescriptor joined;
+  for (const QuirenEvent* event : events) {
+    util::FileDescriptor fence = event->DuplicateFence();
+    if (!fence) {
+      event->Wait();
+    } else if (!joined) {
+      joined = std::move(fence);
+    } else if (util::FileDescriptor merged = MergeFences(joined, fence)) {
+      joined = std::move(merged);
+    } else {
+      WaitForFence(joined.Get());
+      WaitForFence(fence.Get());
+      joined = {};
+    }
   }
-  return merged;
+  return joined;
 }
 
 QuirenResultCode SyncFenceEvent::Wait() const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <span>
 
 #include "common/FileDescriptor.h"
 #include "quiren/quiren.h"
@@ -12,9 +13,9 @@ class FenceEvent;
 // Blocks until the fence signals. False when it never will.
 bool WaitForFence(int fence);
 
-// Signals when both do. Nothing when the platform can't merge fences.
-util::FileDescriptor MergeFences(const util::FileDescriptor& first,
-                                 const util::FileDescriptor& second);
+// A fence that signals when all events have. Events without a fence, and fences that the platform
+// can't merge, are waited for here; nothing when no other is left.
+util::FileDescriptor JoinFences(std::span<const QuirenEvent* const> events);
 
 // What a caller waits for: a fence, the inference behind it, or both. With neither there is nothing
 // to wait for.

@@ -84,26 +84,10 @@ int QuirenExecution_startComputeWithDependencies(QuirenExecution* execution,
     if (!execution || (!dependencies && count != 0)) return RefuseNull(kNullText);
     if (std::count(dependencies, dependencies + count, nullptr) != 0) return RefuseNull(kNullText);
 
-    util::FileDescriptor inputFence;
-    for (uint32_t i = 0; i < count; ++i) {
-      util::FileDescriptor fence = dependencies[i]->DuplicateFence();
-      if (!fence) {
-        dependencies[i]->Wait();
-      } else if (!inputFence) {
-        inputFence = std::move(fence);
-      } else if (util::FileDescriptor merged = MergeFences(inputFence, fence)) {
-        inputFence = std::move(merged);
-      } else {
-        WaitForFence(inputFence.Get());
-        WaitForFence(fence.Get());
-        inputFence = {};
-      }
-    }
-
     util::FileDescriptor outputFence;
     std::shared_ptr<FenceEvent> inference;
     const QuirenResultCode result =
-        execution->ComputeFenced(std::move(inputFence), outputFence, inference);
+        execution->ComputeFenced(JoinFences({dependencies, count}), outputFence, inference);
     if (result == QUIREN_NO_ERROR) {
       *event = new QuirenEvent(std::move(outputFence), std::move(inference));
     }

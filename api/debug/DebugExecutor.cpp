@@ -1,5 +1,6 @@
 #include "api/debug/DebugExecutor.h"
 
+#include <fmt/ostream.h>
 #include <llvm/ADT/ScopeExit.h>
 
 #include <algorithm>
@@ -31,12 +32,6 @@ std::string FindBetween(std::string_view text, std::string_view begin, std::stri
 }
 
 std::string GetLabel(size_t position) { return fmt::format("{:05}", position); }
-
-std::string ToString(CompileStatus status) {
-  std::ostringstream text;
-  text << status;
-  return text.str();
-}
 
 }  // namespace
 
@@ -89,9 +84,10 @@ QuirenResultCode DebugExecutor::RunLayers(DebugReport& report) {
     bool isUnsupported = false;
     const CompileStatus status = RunLayer(layer, position, plan, isUnsupported);
     if (status != CompileStatus::kSuccess) {
-      LogInfo("mInterpreter->Exec() with error code: {}", ToString(status));
+      const std::string reason = fmt::to_string(fmt::streamed(status));
+      LogInfo("mInterpreter->Exec() with error code: {}", reason);
       LogError("Layer {} failed: {}", position, qir::GetLayerLabel(layer));
-      report.AddFailure(GetLabel(position), layer.GetKindName(), ToString(status));
+      report.AddFailure(GetLabel(position), layer.GetKindName(), reason);
       return QUIREN_OP_FAILED;
     }
     ReportLayer(layer, position, plan.str(), isUnsupported, report);
