@@ -115,7 +115,7 @@ class Runtime {
   const DeviceTable& GetDevices() const { return devices_; }
 
   // An engine that several devices share, under the kind of the device that brought it. The first
-  // one of a kind stays.
+  // one of a kind stays. For ZUNA and its neighbours, whose devices are still to come.
   void AddEngine(uint8_t kind, std::unique_ptr<MemoryManager> engine);
   // That of Kolvex 2.0, which must exist.
   MemoryManager& GetHostDevice() const;

@@ -6,7 +6,7 @@ namespace quiren {
 
 class Runtime;
 
-// What every device of a runtime may read at any time.
+// What every device of a runtime may read at any time. Some of it is for accelerators to come.
 struct RuntimeSettings {
   Runtime* runtime;
   uint64_t networkScratchBytes = 0;

@@ -1,13 +1,10 @@
 #include <gmock/gmock.h>
 
-#include <cstdio>
-#include <fstream>
-
 #include "api/DeviceTable.h"
 #include "api/InterfaceFrame.h"
-#include "common/HwConfig.h"
 #include "host/platform/LogRecords.h"
 #include "runtime/ExecutionOptions.h"
+#include "tests/api/Surroundings.h"
 
 namespace quiren {
 namespace {
@@ -57,20 +54,14 @@ TEST(DeviceTable, TheFirstTargetDescribesADevice) {
        {"vyk-zuna ZUNA_2_1", "vyk-dsp KIPU", "vyk-gpu GPU"}},
       {R"({"NEON": {}, "EDMA": {"version": 2000000}})", {}},
   };
-  const std::string path = testing::TempDir() + "device_table.json";
-  setenv("QUIREN_HOST_DEVICES", path.c_str(), 1);
-  for (const auto& c : cases) {
-    std::ofstream(path) << R"({"devices": )" << c.devices << "}";
-    HwConfig::LoadDeviceConfiguration();
+  for (const auto& [devices, expected] : cases) {
+    const test::Machine machine(fmt::format(R"({{"devices": {}}})", devices));
     std::vector<std::string> table;
     for (const QuirenDevice& device : BuildDeviceTable()) {
       table.push_back(device.name + " " + device.description);
     }
-    EXPECT_EQ(table, c.table);
+    EXPECT_EQ(table, expected);
   }
-  std::remove(path.c_str());
-  unsetenv("QUIREN_HOST_DEVICES");
-  HwConfig::LoadDeviceConfiguration();
 }
 
 TEST(InterfaceFrame, NoExceptionGetsOut) {

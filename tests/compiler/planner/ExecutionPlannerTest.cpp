@@ -62,50 +62,34 @@ test::TestTarget::Predicate AllBut() {
   return [](const Layer& layer) { return !layer.Is<T...>(); };
 }
 
+// A layer that reads the same tensor with all its operands.
+template <typename T, size_t kOperands = 1>
+Layer* Create(qir::GraphBuilder& builder, Tensor* x) {
+  return builder.Create<T>(x->shape, std::vector(kOperands, x));
+}
+
 TEST_F(ExecutionPlannerTest, RanksTargetsByTheirAcceleratorAndTheLayer) {
+  // clang-format off
   const struct {
     Layer* (*create)(qir::GraphBuilder&, Tensor*);
     DataType type;
     std::vector<TargetId::Kind> candidates;
     TargetId::Kind expected;
   } cases[] = {
-      {[](qir::GraphBuilder& builder, Tensor* x) -> Layer* {
-         return builder.Create<qir::Conv2DLayer>(x->shape, {x, x, builder.GetPlaceholder()});
-       },
-       DataType::Float32,
-       {TargetId::QVM, TargetId::GPU, TargetId::ZUNA_2_0},
-       TargetId::ZUNA_2_0},
-      {[](qir::GraphBuilder& builder, Tensor* x) -> Layer* {
-         return builder.Create<qir::ElementWiseAddLayer>(x->shape, {x, x});
-       },
-       DataType::UInt8Asymmetric,
-       {TargetId::GPU, TargetId::NEON},
-       TargetId::NEON},
-      {[](qir::GraphBuilder& builder, Tensor* x) -> Layer* {
-         return builder.Create<qir::ElementWiseAddLayer>(x->shape, {x, x});
-       },
-       DataType::Float32,
-       {TargetId::NEON, TargetId::GPU},
-       TargetId::GPU},
-      {[](qir::GraphBuilder& builder, Tensor* x) -> Layer* {
-         return builder.Create<qir::SoftMaxLayer>(x->shape, {x});
-       },
-       DataType::Float32,
-       {TargetId::GPU, TargetId::NEON},
-       TargetId::NEON},
-      {[](qir::GraphBuilder& builder, Tensor* x) -> Layer* {
-         return builder.Create<qir::SpaceToDepthLayer>(x->shape, {x});
-       },
-       DataType::Float32,
-       {TargetId::QVM, TargetId::EDMA_2_0, TargetId::EDMA_3_0},
-       TargetId::EDMA_3_0},
-      {[](qir::GraphBuilder& builder, Tensor* x) -> Layer* {
-         return builder.Create<qir::ReLULayer>(x->shape, {x});
-       },
-       DataType::Float32,
-       {TargetId::QVM, TargetId::IMG},
-       TargetId::IMG},
+      {Create<qir::Conv2DLayer, 3>, DataType::Float32,
+       {TargetId::QVM, TargetId::GPU, TargetId::ZUNA_2_0}, TargetId::ZUNA_2_0},
+      {Create<qir::ElementWiseAddLayer, 2>, DataType::UInt8Asymmetric,
+       {TargetId::GPU, TargetId::NEON}, TargetId::NEON},
+      {Create<qir::ElementWiseAddLayer, 2>, DataType::Float32,
+       {TargetId::NEON, TargetId::GPU}, TargetId::GPU},
+      {Create<qir::SoftMaxLayer>, DataType::Float32,
+       {TargetId::GPU, TargetId::NEON}, TargetId::NEON},
+      {Create<qir::SpaceToDepthLayer>, DataType::Float32,
+       {TargetId::QVM, TargetId::EDMA_2_0, TargetId::EDMA_3_0}, TargetId::EDMA_3_0},
+      {Create<qir::ReLULayer>, DataType::Float32,
+       {TargetId::QVM, TargetId::IMG}, TargetId::IMG},
   };
+  // clang-format on
   for (const auto& [create, type, candidates, expected] : cases) {
     targets.clear();
     for (TargetId::Kind kind : candidates) AddTarget(kind);
