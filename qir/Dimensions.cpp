@@ -66,7 +66,7 @@ std::optional<Dimensions> TryNormalizeTo4D(const Dimensions& dims) {
   Dimensions result{1, 1, 1, 1};
   for (uint32_t i = 0; i < rank; ++i) {
     const uint32_t fromEnd = rank - i;
-    result[size_t{fromEnd < 4 ? 4 - fromEnd : 0}] *= dims[i];
+    result[fromEnd < 4 ? 4 - fromEnd : 0] *= dims[i];
   }
   return result;
 }

@@ -1,6 +1,6 @@
+#include <algorithm>
 #include <cmath>
 
-#include "common/Arithmetic.h"
 #include "qir/Float16.h"
 #include "qir/GraphBuilder.h"
 #include "qir/passes/Passes.h"
@@ -67,8 +67,8 @@ class Decomposer {
         input_(UseAsPixel(kInput)),
         outputState_(UseAsPixel(kOutputState)),
         cellState_(UseAsPixel(kCellState)),
-        units_{input_->shape[size_t{0}], 1, 1,
-               layer.GetInput(kInputWeights + kOutputGate)->shape[size_t{0}]} {}
+        units_{input_->shape[0], 1, 1,
+               layer.GetInput(kInputWeights + kOutputGate)->shape[0]} {}
 
   void Run() {
     Tensor* oldOutput = GetState(outputState_);

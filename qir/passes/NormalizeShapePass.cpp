@@ -196,8 +196,7 @@ class ShapeNormalizer {
       return {};
     }
     Dimensions larger = input;
-    for (uint32_t i = 0; i < rank; ++i)
-      larger[size_t{i}] = std::max(input[size_t{i}], result[size_t{i}]);
+    for (uint32_t i = 0; i < rank; ++i) larger[i] = std::max(input[i], result[i]);
     const Axes axes = MapAxes(larger);
     Values spread(kRank * width, neutral);
     for (size_t i = 0; i < rank; ++i) {

@@ -1,5 +1,4 @@
-#include <cstring>
-#include <map>
+#include <algorithm>
 
 #include "common/Log.h"
 #include "qir/Rewrite.h"

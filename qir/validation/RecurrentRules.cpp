@@ -23,8 +23,9 @@ bool CheckOutput(const Shape& shape, DataType type, std::initializer_list<uint32
   return CheckPlain(shape, type, ranks, kOutputType, kOutputRank);
 }
 
-// Operands and results of QLSTMV2Layer, with the names that messages call them by.
 bool IsLeftOut(const Tensor* tensor) { return !tensor || tensor->IsInvalid(); }
+
+// Operands and results of QLSTMV2Layer, with the names that messages call them by.
 
 bool CheckQLSTMRank(const Shape& shape, uint32_t rank, const char* name) {
   return shape.GetRank() == rank || Fail("{} rank should be equal to {}.", name, rank);

@@ -79,8 +79,7 @@ bool Check(const MirrorPadLayer& layer) {
     // Reflection leaves out the edge itself.
     const int64_t most = int64_t{In(layer)[i]} - reflect;
     if (std::max(paddings[2 * i], paddings[2 * i + 1]) > most) {
-      return Require(false, reflect
-                                ? "Reflect paddings must be less than the dimension size"
+      return Fail("{}", reflect ? "Reflect paddings must be less than the dimension size"
                                 : "Symmetric paddings must be less equal than the dimension size");
     }
   }

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstring>
-#include <functional>
 #include <ranges>
 #include <span>
 

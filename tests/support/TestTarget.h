@@ -3,7 +3,6 @@
 #include <functional>
 #include <map>
 #include <utility>
-#include <vector>
 
 #include "compiler/TargetRegistry.h"
 #include "qir/SupportChecker.h"

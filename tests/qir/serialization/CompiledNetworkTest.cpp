@@ -1,7 +1,5 @@
 #include <gmock/gmock.h>
 
-#include <cstring>
-
 #include "host/platform/LogRecords.h"
 #include "qir/serialization/BlockStreamWriter.h"
 #include "qir/serialization/CompiledNetworkLoader.h"
