@@ -162,7 +162,7 @@ void Profiler::ReadSettings() { GetState().ReadSettings(); }
 
 ScopedTimer Profiler::StartTimer(const ProfileRecord& record) {
   State& state = GetState();
-  if (!state.enabled || !record.enabled) return {};
+  if (!state.enabled) return {};
   std::lock_guard lock(state.mutex);
   auto timer = FindTimer(state, record);
   timer->Start();
@@ -179,7 +179,7 @@ void ScopedTimer::Stop() {
 
 void Profiler::RecordElapsed(double milliseconds, const ProfileRecord& record) {
   State& state = GetState();
-  if (!state.enabled || !record.enabled) return;
+  if (!state.enabled) return;
   std::lock_guard lock(state.mutex);
   FindTimer(state, record)->AddRun(milliseconds);
 }

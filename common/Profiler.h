@@ -22,10 +22,9 @@ namespace util {
 // A stage to time. The texts are copied only when the profiler is on, and only during the call that
 // takes the record.
 struct ProfileRecord {
-  std::string_view function;  // tells the stages of a group apart
-  std::string_view label;     // what the report calls the stage
-  std::string_view group;     // the report it belongs to, such as "Runtime Status (LEVEL 1)"
-  bool enabled = true;
+  std::string_view function;    // tells the stages of a group apart
+  std::string_view label;       // what the report calls the stage
+  std::string_view group;       // the report it belongs to, such as "Runtime Status (LEVEL 1)"
   bool per_inference = false;   // the report also gives the time of one inference
   bool keep_intervals = false;  // the report lists every run
 };

@@ -92,9 +92,6 @@ TEST_F(ProfilerTest, StagesDoNotNestInThemselves) {
 }
 
 TEST_F(ProfilerTest, NothingIsTimedUnlessAsked) {
-  ProfileRecord record{"Run", "run", "Status"};
-  record.enabled = false;
-  Profiler::StartTimer(record).Stop();
   host::ResetSystemProperties();
   Profiler::ReadSettings();
   Profiler::StartTimer({"Run", "run", "Status"}).Stop();
