@@ -67,8 +67,7 @@ class Decomposer {
         input_(UseAsPixel(kInput)),
         outputState_(UseAsPixel(kOutputState)),
         cellState_(UseAsPixel(kCellState)),
-        units_{input_->shape[0], 1, 1,
-               layer.GetInput(kInputWeights + kOutputGate)->shape[0]} {}
+        units_{input_->shape[0], 1, 1, layer.GetInput(kInputWeights + kOutputGate)->shape[0]} {}
 
   void Run() {
     Tensor* oldOutput = GetState(outputState_);

@@ -10,7 +10,7 @@
 namespace quiren::qir {
 class Constant;
 class Tensor;
-}
+}  // namespace quiren::qir
 
 namespace quiren::dla {
 

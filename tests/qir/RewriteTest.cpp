@@ -73,6 +73,24 @@ TEST_F(RewriteTest, AChainBecomesAComposite) {
   EXPECT_THAT(CollectNonResultInputs(graph), ElementsAre(x));
 }
 
+TEST_F(RewriteTest, TensorsKnowTheOutputsThatReadThem) {
+  auto* relu = builder.Create<ReLULayer>(shape, {x});
+  Layer* first = graph.AddOutput(x, {0, 0, true});
+  Layer* second = graph.AddOutput(x, {1, 0, true});
+  EXPECT_THAT(GetOutputLayerUsers(*x), ElementsAre(second, first));
+  EXPECT_THAT(GetOutputLayerUsers(*relu->GetOutput()), ElementsAre());
+}
+
+TEST_F(RewriteTest, OnlyResultsAreAlwaysSeenAsPictures) {
+  const auto reverse = [](const Dimensions& dims) { return Dimensions{dims[1], dims[0]}; };
+  const Shape matrix(DataType::Float32, {2, 3});
+  const Tensor* input = context.CreateInput(matrix, {});
+  const Tensor* result = builder.Create<ReLULayer>(matrix, {x})->GetOutput();
+  EXPECT_EQ(input->GetResolvedType(reverse).dims(), (Dimensions{3, 2}));
+  EXPECT_EQ(result->GetResolvedType(reverse).dims(), (Dimensions{1, 1, 2, 3}));
+  EXPECT_EQ(x->GetResolvedType(reverse), shape);
+}
+
 TEST(IsChannelwise, OneValueOrOneAChannel) {
   EXPECT_TRUE(IsChannelwise({1, 8, 8, 16}, {1, 1, 1, 16}));
   EXPECT_TRUE(IsChannelwise({1, 8, 8, 16}, {1}));
