@@ -101,4 +101,16 @@ std::optional<Dimensions> GetBroadcastMultiples(const Dimensions& target,
   return multiples;
 }
 
+uint32_t ComputeStridedOffset(llvm::ArrayRef<uint32_t> extents, uint32_t index,
+                              llvm::ArrayRef<uint32_t> strides) {
+  uint32_t offset = 0;
+  const size_t axes = std::min({extents.size(), strides.size(), size_t{8}});
+  for (size_t axis = 0; axis < axes && strides[axis] != 0 && index != 0; ++axis) {
+    const uint32_t extent = std::max(extents[axis], 1u);
+    offset += strides[axis] * (index % extent);
+    index /= extent;
+  }
+  return offset;
+}
+
 }  // namespace quiren::qir

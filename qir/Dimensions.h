@@ -89,6 +89,11 @@ std::optional<Dimensions> TryNormalizeTo4DDynamicBatch(const Dimensions& dims);
 // when it doesn't broadcast to it.
 std::optional<Dimensions> GetBroadcastMultiples(const Dimensions& target, const Dimensions& source);
 
+// The memory offset of the element with this linear index, the first axis varying fastest. Strides
+// end at the first zero, or after eight.
+uint32_t ComputeStridedOffset(llvm::ArrayRef<uint32_t> extents, uint32_t index,
+                              llvm::ArrayRef<uint32_t> strides);
+
 // True for a scalar and for extents that are all 1.
 inline bool HasSingleElement(const Dimensions& dims) { return dims.GetNumElements64() == 1; }
 

@@ -166,6 +166,14 @@ uint32_t GetDepthMultiplier(const Layer& layer) {
   return DivOrZero(layer.GetOutput()->shape.Back(), layer.GetInput(0)->shape.Back());
 }
 
+NNPadding GetComplementPadding(const Conv2DBase& layer) {
+  const Shape& filter = layer.GetInput(1)->shape;
+  const uint32_t height = filter[Dimensions::H], width = filter[Dimensions::W];
+  const NNPadding& padding = layer.padding;
+  return {height - 1 - padding.top, width - 1 - padding.right, height - 1 - padding.bottom,
+          width - 1 - padding.left};
+}
+
 PlanInfoKeys::PlanInfoKeys(Context& context)
     : executionPlan(context.InternString("executionPlan")),
       groupId(context.InternString("groupId")) {}

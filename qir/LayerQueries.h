@@ -44,6 +44,9 @@ bool IsBiasScaleClose(const Layer& layer);
 // Results for each input channel of a depthwise convolution.
 uint32_t GetDepthMultiplier(const Layer& layer);
 
+// The padding of the equivalent transposed convolution.
+NNPadding GetComplementPadding(const Conv2DBase& layer);
+
 // What a caller or a pass wants to happen with a layer: annotations "executionPlan" and "groupId".
 struct PlanInfoKeys {
   explicit PlanInfoKeys(Context& context);

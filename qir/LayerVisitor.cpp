@@ -12,7 +12,9 @@ void LayerVisitor::Visit(const Layer& layer) {
 }
 
 void GraphVisitor::VisitGraph() {
+  OnGraphBegin();
   for (const Layer& layer : graph) Visit(layer);
+  OnGraphEnd();
 }
 
 }  // namespace quiren::qir

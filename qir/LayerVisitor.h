@@ -26,8 +26,11 @@ class GraphVisitor : public LayerVisitor {
  public:
   explicit GraphVisitor(const Graph& visitedGraph) : graph(visitedGraph) {}
 
-  // Every layer in order.
+  // Every layer in order, between the two hooks.
   void VisitGraph();
+
+  virtual void OnGraphBegin() {}
+  virtual void OnGraphEnd() {}
 
   const Graph& graph;
 };

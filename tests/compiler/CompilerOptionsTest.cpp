@@ -48,7 +48,10 @@ TEST(CompilerOptions, TheBridgingDeviceIsTheEnabledTargetOfHighestPriority) {
   options.targets = {TargetId::GPU, TargetId::EDMA_2_0};
   EXPECT_EQ(options.GetBridgingDevice(), TargetId::EDMA_2_0);
   options.targets = {TargetId::EDMA_3_0, TargetId::EDMA_2_0, TargetId::QVM};
-  EXPECT_EQ(options.GetBridgingDevice(), TargetId::EDMA_3_0);
+  EXPECT_EQ(options.GetBridgingDeviceIfEnabled(), TargetId::EDMA_3_0);
+
+  options.graphBridging = false;
+  EXPECT_EQ(options.GetBridgingDeviceIfEnabled(), TargetId::UnknownTarget);
 }
 
 }  // namespace

@@ -80,6 +80,19 @@ TEST_F(LayerTest, MainGraphTakesInputsInOrder) {
   EXPECT_TRUE(graph.outputs.empty());
 }
 
+TEST_F(LayerTest, GraphsAreVisitedBetweenTheHooks) {
+  struct Recorder : GraphVisitor {
+    using GraphVisitor::GraphVisitor;
+    void OnGraphBegin() override { text += "("; }
+    void VisitLayer(const Layer& layer) override { text += layer.GetKindName(); }
+    void OnGraphEnd() override { text += ")"; }
+    std::string text;
+  } recorder(graph);
+  builder.Create<ReLULayer>(Shape(DataType::Float32, {4}), {AddInput({4})});
+  recorder.VisitGraph();
+  EXPECT_EQ(recorder.text, "(ReLULayer)");
+}
+
 TEST(LayerVisitor, FamiliesCollectTheirKinds) {
   struct Counter : LayerVisitor {
     void VisitLayer(const Layer&) override {}

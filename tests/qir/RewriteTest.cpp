@@ -98,6 +98,13 @@ TEST(IsChannelwise, OneValueOrOneAChannel) {
   EXPECT_FALSE(IsChannelwise({1, 8, 8, kDynamic}, {1}));
 }
 
+TEST_F(RewriteTest, ComplementPadding) {
+  Tensor* filter = context.CreateTensor({DataType::Float32, {4, 3, 5, 4}});
+  const auto* conv = builder.Create<Conv2DLayer>(shape, {x, filter}, NNSize{1, 1},
+                                                 NNPadding{0, 1, 2, 3}, NNSize{1, 1});
+  EXPECT_EQ(GetComplementPadding(*conv), (NNPadding{2, 3, 0, 1}));
+}
+
 TEST_F(RewriteTest, AxesIn4D) {
   const struct {
     std::vector<int32_t> axes;

@@ -47,6 +47,12 @@ TEST(Dimensions, BroadcastMultiples) {
   EXPECT_EQ(GetBroadcastMultiples({D, 4}, {1, 4}), std::nullopt);
 }
 
+TEST(Dimensions, StridedOffset) {
+  // Rows of three elements lie four apart, pictures of two rows ten.
+  EXPECT_EQ(ComputeStridedOffset({3, 2, 5}, 2 + 3 * (1 + 2 * 4), {1, 4, 10}), 2u + 4 + 40);
+  EXPECT_EQ(ComputeStridedOffset({3, 2, 5}, 2 + 3 * (1 + 2 * 4), {1, 4, 0}), 2u + 4);
+}
+
 TEST(Shape, ByteSizeDoesNotWrap) {
   const Shape large(DataType::Int8, {65536, 65536});
   EXPECT_EQ(large.GetByteSize(), 0u);
