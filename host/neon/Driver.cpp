@@ -60,29 +60,9 @@ NeonDriver* NeonDriverCreate() { return new (std::nothrow) NeonDriver; }
 
 void NeonDriverDelete(NeonDriver* driver) { delete driver; }
 
-// Asks what NeonPrepareModel will ask, of a model with this one operation.
 int NeonIsSupport(NeonDriver*, uint32_t inputCount, const NeonTensorDesc* inputs,
                   uint32_t outputCount, const NeonTensorDesc* outputs, NeonOpParams params) {
-  return Guard([&] {
-    std::vector<NeonTensorDesc> tensors;
-    std::vector<uint64_t> ids;
-    const auto add = [&](std::span<const NeonTensorDesc> operands, NeonLifetime lifetime) {
-      for (const NeonTensorDesc& operand : operands) {
-        ids.push_back(operand.id);
-        if (std::ranges::count(tensors, operand.id, &NeonTensorDesc::id) != 0) continue;
-        tensors.push_back(operand);
-        if (operand.lifetime != NeonLifetime::CONSTANT) tensors.back().lifetime = lifetime;
-      }
-    };
-    add({inputs, inputCount}, NeonLifetime::INPUT);
-    add({outputs, outputCount}, NeonLifetime::OUTPUT);
-    const NeonOperation operation = {params, inputCount, outputCount, ids.data(),
-                                     ids.data() + inputCount};
-    quiren::neon::GraphReader reader(tensors);
-    std::string problem;
-    return reader.Read({&operation, 1}, problem) &&
-           quiren::kernels::FindProblem(reader.graph()).empty();
-  });
+  return quiren::neon::IsSupported(params.code, {inputs, inputCount}, {outputs, outputCount});
 }
 
 int NeonPrepareModel(NeonDriver* driver, uint32_t operationCount, const NeonOperation* operations,

@@ -1,6 +1,7 @@
 #include "proprietary/backends/neon/NEONSupportChecker.h"
 
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 #include <set>
 
@@ -63,6 +64,19 @@ void NeedPredicateTypes(const TwoOperandLayer& layer, DataTypes operands, LayerR
   report.NeedSameType("Input1 and Input2", first, layer.GetSecondInput()->shape);
 }
 
+// Whether it is said what the elements stand for.
+bool HasSoundQuantisation(const Tensor& tensor) {
+  const Shape& shape = tensor.shape;
+  // The sums that a bias is added to have a scale of their own.
+  if (!shape.IsQuantized() || BaseType(shape.type) == DataType::Int32) return true;
+  const int32_t lowest = BaseType(shape.type) == DataType::UInt8 ? 0 : -128;
+  return llvm::all_of(shape.quant.GetScales(),
+                      [](float scale) { return std::isnormal(scale) && scale > 0; }) &&
+         llvm::all_of(shape.quant.GetZeroPoints(), [lowest](int32_t zeroPoint) {
+           return lowest <= zeroPoint && zeroPoint <= lowest + 255;
+         });
+}
+
 }  // namespace
 
 NEONSupportChecker::NEONSupportChecker(const CompilerOptions& compilerOptions,
@@ -78,6 +92,12 @@ void NEONSupportChecker::AskDriver(const Layer& layer, LayerReport& report) {
 
 void NEONSupportChecker::AskDriver(const Layer& layer, LayerReport& report,
                                    const std::optional<NeonParameterBlock>& operation) {
+  const auto isSound = [](const Tensor* tensor) {
+    return !tensor || HasSoundQuantisation(*tensor);
+  };
+  report.Need(llvm::all_of(layer.GetInputTensors(), isSound) &&
+                  llvm::all_of(layer.GetOutputs(), HasSoundQuantisation),
+              "Scale or zero point is impossible");
   constexpr NeonParameterBlock kUnknown{.code = NeonOperationCode{30000}};
   const NeonOperandLists operands = BuildNeonOperandLists(layer);
   const NeonOpParams params{operation.value_or(kUnknown), options.relaxFp32};

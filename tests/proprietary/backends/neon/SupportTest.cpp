@@ -17,8 +17,8 @@ TEST(DriverLibrary, IsBoundAsAWholeOrNotAtAll) {
 
 class SupportTest : public test::GraphTest {
  protected:
-  // What is against the layer that computes `result`, one reason a line. That the driver refuses
-  // it, too, goes without saying.
+  // What is against the layer that computes `result`, one reason a line. The driver's own answer
+  // goes by types alone.
   std::string Check(const Tensor* result) {
     static int queries;
     queries = 0;
@@ -35,8 +35,6 @@ class SupportTest : public test::GraphTest {
     EXPECT_EQ(checker.GetVerdicts().at(0), text.empty());
     const std::string prefix = " ├ NEON: ";
     for (size_t i; (i = text.find(prefix)) != std::string::npos;) text.erase(i, prefix.size());
-    const std::string refusal = "NEON Kernal not support\n";
-    if (text != refusal && text.ends_with(refusal)) text.resize(text.size() - refusal.size());
     return text;
   }
 
@@ -68,7 +66,12 @@ TEST_F(SupportTest, Reasons) {
   EXPECT_EQ(Check(Add<MinPool2DLayer>({x}, NNSize{1, 1}, NNSize{1, 1}, NNPadding())),
             "unsupported operation\n");
   EXPECT_EQ(Check(Add<LessLayer>(Shape(DataType::Boolean, x->shape), {x, x})), "");
-  EXPECT_EQ(Check(Add<LessLayer>({x, x})), "unsupported data type: Float32\n");
+  EXPECT_EQ(Check(Add<LessLayer>({x, x})),
+            "unsupported data type: Float32\nNEON Kernal not support\n");
+  for (const auto& [scale, zeroPoint] : {std::pair(0.0f, 0), {-1.0f, 0}, {1.0f, 256}}) {
+    const Shape impossible(DataType::UInt8Asymmetric, {4}, scale, zeroPoint);
+    EXPECT_EQ(Check(Add<ReLULayer>({AddInput(impossible)})), "Scale or zero point is impossible\n");
+  }
   Tensor* row = AddInput({4, 1});
   EXPECT_EQ(Check(Add<ElementWiseAddLayer>(shape({1, 4, 4, 2}), {row, x})), "");
   EXPECT_EQ(Check(Add<ElementWiseAddLayer>(shape({4, 1}), {row, row})), "");

@@ -243,7 +243,7 @@ QUIREN_NEON_ENTRY quiren::neon::NeonDriver* NeonDriverCreate();
 // Also frees the models that were prepared with the handle.
 QUIREN_NEON_ENTRY void NeonDriverDelete(quiren::neon::NeonDriver* driver);
 
-// Whether the library can compute the operation on operands like these.
+// Whether the library has a kernel for the operation on operands of these types.
 QUIREN_NEON_ENTRY int NeonIsSupport(quiren::neon::NeonDriver* driver, uint32_t inputCount,
                                     const quiren::neon::NeonTensorDesc* inputs,
                                     uint32_t outputCount,
