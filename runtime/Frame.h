@@ -45,6 +45,7 @@ struct Frame {
   PreparedGraph* graph = nullptr;
   std::vector<std::vector<IOBinding>> inputs;  // for each result
   std::vector<IOBinding> outputs;
+  std::vector<std::vector<uint8_t>> updates;  // what inputs are from the next run on; mostly empty
   ExecutionOptions options;
   SubgraphQoSInfo qos;  // for the results of graphs that have no entries of their own
 };

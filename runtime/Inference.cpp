@@ -72,6 +72,7 @@ void Runtime::PushFrame(size_t graph, const ExecutionOptions& options) {
   frame.graph = &graphs_[graph];
   frame.options = options;
   frame.inputs.resize(std::max(frame.inputs.size(), frame.graph->results.size()));
+  frame.updates.resize(frame.graph->graph->mIOMap.mInputMap.mData.size());
 }
 
 void Runtime::PopFrame() {
@@ -79,6 +80,7 @@ void Runtime::PopFrame() {
   Frame& frame = *frames_[--frameCount_];
   for (auto& inputs : frame.inputs) inputs.clear();
   frame.outputs.clear();
+  for (auto& value : frame.updates) value.clear();
   // Loans for a run that never came end with the next one.
   for (PreparedGraph::Loan& loan : frame.graph->loans) loan.isCurrent = false;
 }
@@ -114,7 +116,30 @@ bool Runtime::RunFrame() {
   frame.graph->EndOldLoans();
   if (!MapFrameDeviceMemory(*frame.graph)) return false;
   if (frameCount_ == 1) RefreshSubCommands(qos_);
-  return RunCompiledResults(frame) && FetchOutputs(frame);
+  return RunCompiledResults(frame) && FetchOutputs(frame) && ApplyUpdates(frame);
+}
+
+bool Runtime::UpdateInput(uint64_t index, const void* value, uint64_t length) {
+  auto& updates = frames_[frameCount_ - 1]->updates;
+  const auto input = static_cast<uint32_t>(index);  // of a link, the low half names the input
+  if (input >= updates.size()) {
+    LogError("The network has no input #{}", input);
+    return false;
+  }
+  const auto* bytes = static_cast<const uint8_t*>(value);
+  updates[input].assign(bytes, bytes + length);
+  return true;
+}
+
+bool Runtime::ApplyUpdates(const Frame& frame) {
+  for (size_t i = 0; i < frame.updates.size(); ++i) {
+    const std::vector<uint8_t>& value = frame.updates[i];
+    if (!value.empty() &&
+        !SetInferenceInput(i, value.data(), value.size(), nullptr, /*immediate=*/true)) {
+      return false;
+    }
+  }
+  return true;
 }
 
 bool Runtime::FetchOutputs(Frame& frame) {

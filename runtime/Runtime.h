@@ -77,8 +77,7 @@ class Runtime {
   // device has pushed. False, and a line in the log, when there is no such input or the memory
   // can't serve; PopFrame then drops what was bound so far.
   //
-  // An immediate input is copied at once, and stays for the inferences to come: so a network
-  // updates its own state.
+  // An immediate input is copied at once, and stays for the inferences to come.
   bool SetInferenceInput(uint64_t index, const void* address, uint64_t length,
                          const IoBufferDescriptor* descriptor = nullptr, bool immediate = false);
   bool SetInferenceOutput(uint64_t index, void* address, uint64_t length,
@@ -100,6 +99,10 @@ class Runtime {
   // The dimensions of an output of the network in the last inference. Null when there is no such
   // output.
   const qir::Dimensions* GetInferenceOutputShape(uint64_t index);
+
+  // For a device that runs a network which keeps state in its inputs: gives one a new value. Copied
+  // at once, it counts from the next run on, since others may still read what the input is now.
+  bool UpdateInput(uint64_t index, const void* value, uint64_t length);
 
   // For a device that runs other graphs of the network from within Execute: push a frame, bind the
   // graph's inputs and outputs, run it, pop it.
@@ -146,6 +149,7 @@ class Runtime {
   // Brings in all that the result reads.
   bool RunCompiledResultPrologue(Frame& frame, size_t index);
   bool FetchOutputs(Frame& frame);
+  bool ApplyUpdates(const Frame& frame);
   SubgraphQoSInfo* GetSubgraphQoS(Frame& frame, size_t index);
   bool IsPastDeadline() const { return deadline_ && Clock::now() > *deadline_; }
 

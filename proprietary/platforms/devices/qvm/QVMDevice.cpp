@@ -200,8 +200,8 @@ bool QVMDevice::ExecuteNode(Node& node, const Operands& operands, const Executio
                      [](uint8_t value) { return value ^ 0x80; });
       return true;
     case NodeKind::kUpdateInput:
-      return runtime_.SetInferenceInput(static_cast<UpdateInputNode&>(node).link, in[0].data,
-                                        in[0].GetByteSize(), nullptr, /*immediate=*/true);
+      return runtime_.UpdateInput(static_cast<UpdateInputNode&>(node).link, in[0].data,
+                                  in[0].GetByteSize());
     case NodeKind::kInitOnce: {
       uint8_t& isFirstRun = static_cast<InitOnceNode&>(node).isFirstRun;
       const Operand& source = std::exchange(isFirstRun, 0) ? in[1] : in[0];

@@ -143,6 +143,21 @@ TEST_F(QVMTest, InitialValuesAreTakenOnce) {
   EXPECT_THAT((Infer<int16_t, int16_t>({{1, 2, 3}, {7, 8, 9}}, 3)), ElementsAre(1, 2, 3));
 }
 
+// Two inputs change places after every inference. Whoever reads them until then, reads what they
+// were, also behind the layers that say so.
+TEST_F(QVMTest, UpdatesOfInputsCountFromTheNextInference) {
+  const Shape state(DataType::Int16Symmetric, {1});
+  Tensor* x = AddInput(graph, state);
+  Tensor* y = AddInput(graph, state);
+  builder.Create<UpdateInputLayer>({}, {y}, IOLink(0, 0, true));
+  builder.Create<UpdateInputLayer>({}, {x}, IOLink(1, 0, true));
+  AddOutput(graph, builder.Create<IdentityLayer>(state, {x})->GetOutput());
+  ASSERT_TRUE(Compile());
+  EXPECT_THAT((Infer<int16_t, int16_t>({{3}, {4}}, 1)), ElementsAre(3));
+  EXPECT_THAT((Infer<int16_t, int16_t>({}, 1)), ElementsAre(4));
+  EXPECT_THAT((Infer<int16_t, int16_t>({}, 1)), ElementsAre(3));
+}
+
 TEST_F(QVMTest, DamagedProgramsAreRefused) {
   using namespace platforms::qvm;
   const Shape flag(DataType::Boolean, {1});
