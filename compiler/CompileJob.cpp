@@ -79,6 +79,8 @@ CompileJob::CompileJob(const StepContext& context, const ExecutionStep& step)
   target_ = std::move(CreateTargetsForKinds({&step_.target, 1}, context.options).front());
   task_ = target_->Compile(*step.subgraph, *device_, context.report, context.plan);
   if (!task_.IsReady()) Resume();
+  // Steps on one target share a timer, and the next one may be about to start.
+  if (task_.IsReady()) timer_.Stop();
 }
 
 void CompileJob::Resume() {

@@ -3,9 +3,11 @@
 #include <map>
 #include <sstream>
 
+#include "common/Profiler.h"
 #include "compiler/Compiler.h"
 #include "compiler/TargetPriority.h"
 #include "host/platform/LogRecords.h"
+#include "host/platform/Properties.h"
 #include "qir/GraphBuilder.h"
 #include "tests/support/TestBackend.h"
 
@@ -124,6 +126,22 @@ TargetExecutionOrder:
 
 )");
   EXPECT_THAT(Infer({0, 0, 0, 0, 0, 0}), Each(std::exp(-1.0f)));
+}
+
+TEST_F(CompilerTest, TimesEachStepOfATarget) {
+  Register({{TargetId::GPU, {.supports = Only<qir::ExpLayer>()}},
+            {TargetId::NEON, {.supports = Only<qir::NegLayer>()}}});
+  AddLayers({Add<qir::ExpLayer>, Add<qir::NegLayer>, Add<qir::ExpLayer>});
+  host::SetSystemProperty("debug.quiren.runtime.EnableProfiler", "true");
+  util::Profiler::ReadSettings();
+  host::TakeLogTexts();
+  EXPECT_EQ(Run({}), CompileStatus::kSuccess);
+  util::Profiler::PrintReports(1);
+  host::ResetSystemProperties();
+  util::Profiler::ReadSettings();
+  const auto texts = host::TakeLogTexts();
+  EXPECT_THAT(texts, Contains(testing::ContainsRegex(" 2, -----------, GPU Backend")));
+  EXPECT_THAT(texts, Each(testing::Not(HasSubstr("timer"))));
 }
 
 TEST_F(CompilerTest, WhatOneTargetTakesIsOneStep) {

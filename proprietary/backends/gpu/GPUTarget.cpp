@@ -77,14 +77,15 @@ compiler::Task GPUTarget::Compile(qir::Graph& graph, Device& device, std::ostrea
 
   dla::ObjectDeclTable objects;
   dla::BindingList bindings;
-  uint32_t slot = sizeof(CommandHeader);
-  for (const auto* tensors : {&ports.outputs, &ports.inputs}) {
-    for (const qir::Tensor* tensor : *tensors) {
+  const auto bind = [&](const std::vector<const qir::Tensor*>& tensors, uint32_t slot) {
+    for (const qir::Tensor* tensor : tensors) {
       objects.Add(*tensor, tensor->shape.GetByteSize());
       bindings.Add(slot, tensor->GetId(), dla::Binding::k64Bits);
       slot += sizeof(uint64_t);
     }
-  }
+  };
+  bind(ports.inputs, sizeof(CommandHeader) + ports.outputs.size() * sizeof(uint64_t));
+  bind(ports.outputs, sizeof(CommandHeader));
   auto result = MakeResult(graph, manager, objects, std::move(bindings), handle, size);
   if (result && options.debugInfo) {
     platforms::WriteOpOriginSection(*result, CollectOrigins(graph));

@@ -71,10 +71,14 @@ compiler::Task IMGTarget::Compile(qir::Graph& graph, Device& device, std::ostrea
 
   dla::ObjectDeclTable objects;
   dla::BindingList bindings;
-  for (size_t i = 0; i < tensors.size(); ++i) {
-    objects.Add(*tensors[i], tensors[i]->shape.GetByteSize());
-    bindings.Add(GetAddressOffset(i), tensors[i]->GetId(), dla::Binding::k64Bits);
-  }
+  const auto bind = [&](const std::vector<const qir::Tensor*>& ports, size_t record) {
+    for (const qir::Tensor* tensor : ports) {
+      objects.Add(*tensor, tensor->shape.GetByteSize());
+      bindings.Add(GetAddressOffset(record++), tensor->GetId(), dla::Binding::k64Bits);
+    }
+  };
+  bind(network.GetInputs(), network.GetOutputs().size());
+  bind(network.GetOutputs(), 0);
   auto result = MakeResult(graph, manager, objects, std::move(bindings), handle, *size);
   if (!result) LogError("IMGTarget::GenCompiledResult<198>");
   return result;

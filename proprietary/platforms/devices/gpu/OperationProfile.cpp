@@ -83,12 +83,12 @@ void ReportOperationTimes(const dla::CompiledResult& result, quiren::gpu::VexlPr
                          OperationTime{origin ? origin->name : "Data Conversion/Relayout Opt", 0});
     sum->second.milliseconds += operation.milliseconds;
   }
-  const int32_t execution = util::Profiler::execution_index;
+  const int32_t subgraph = util::Profiler::graph_index;
   for (const auto& [id, sum] : sums) {
     const std::string location = id == kUnknown ? "N/A" : std::to_string(id);
     const std::string function = fmt::format("exe#{}: #{}", location, result.GetCodeObjectId(0));
     const std::string label =
-        fmt::format("GPU - subgraph#{} location#{}: {}", execution, location, sum.name);
+        fmt::format("GPU - subgraph#{} location#{}: {}", subgraph, location, sum.name);
     util::Profiler::RecordElapsed(sum.milliseconds,
                                   {function, label, "GPU Device Status (LEVEL 3)"});
   }

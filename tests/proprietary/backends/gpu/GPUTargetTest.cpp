@@ -142,8 +142,9 @@ TEST_F(GPUTargetTest, TimesBelongToTheOperationsOfTheModel) {
   const Example example = MakeExample();
   ASSERT_EQ(Compile({"--gen-debug-info"}), compiler::CompileStatus::kSuccess);
   setenv("VYKNN_PER_OP_PROFILE", "1", 1);
-  util::Profiler::ReadSettings();
   ASSERT_TRUE(runtime->Prepare());
+  Infer(example);
+  util::Profiler::ReadSettings();
   Infer(example);
   host::TakeLogTexts();
   runtime.reset();  // reports
@@ -151,12 +152,13 @@ TEST_F(GPUTargetTest, TimesBelongToTheOperationsOfTheModel) {
   util::Profiler::ReadSettings();
   std::vector<std::string> locations;
   for (const std::string& text : host::TakeLogTexts()) {
-    const size_t begin = text.find("location#");
+    const size_t begin = text.find("subgraph#");
     if (begin != text.npos) locations.push_back(text.substr(begin));
   }
   EXPECT_THAT(locations,
-              testing::UnorderedElementsAre("location#7: activation", "location#8: activation",
-                                            "location#9: activation"));
+              testing::UnorderedElementsAre("subgraph#0 location#7: activation",
+                                            "subgraph#0 location#8: activation",
+                                            "subgraph#0 location#9: activation"));
 }
 
 // One that comes twice keeps its program; the new one goes.

@@ -151,7 +151,7 @@ TEST_F(IMGBlobTest, HasItsPartsWhereFilesHaveThem) {
   for (const dla::Binding& binding : GetResult().mCodeInfoTable[0].mBindings.mBindings) {
     offsets.push_back(binding.mOffset);
   }
-  EXPECT_THAT(offsets, ElementsAre(32, 48));
+  EXPECT_THAT(offsets, ElementsAre(48, 32));  // the input first
 }
 
 TEST_F(IMGBlobTest, WhatIsDamagedIsRefused) {
