@@ -45,59 +45,47 @@ static uint32_t AddInt(int32_t value) {
   return operand;
 }
 
-// A layer with weights: the filter, its bias, and the tensor for its result.
-typedef struct {
-  uint32_t filterRank, filter[4];
-  const void *realFilter, *realBias, *quantizedFilter, *quantizedBias;
-  uint32_t resultRank, result[4];
-} Layer;
-
-static const Layer kConv1 = {4,
-                             {16, 3, 3, 1},
-                             digits.real.conv1,
-                             digits.real.bias1,
-                             digits.quantized.conv1,
-                             digits.quantized.bias1,
-                             4,
-                             {1, 8, 8, 16}};
-static const Layer kConv2 = {4,
-                             {32, 3, 3, 16},
-                             digits.real.conv2,
-                             digits.real.bias2,
-                             digits.quantized.conv2,
-                             digits.quantized.bias2,
-                             4,
-                             {1, 4, 4, 32}};
-static const Layer kDense = {2,
-                             {10, 128},
-                             digits.real.dense,
-                             digits.real.bias3,
-                             digits.quantized.dense,
-                             digits.quantized.bias3,
-                             2,
-                             {1, 10}};
+// The layers with weights. A filter has as many dimensions as the layer's result; it comes with its
+// bias, once as real numbers and once quantised.
+static const struct {
+  uint32_t rank, filter[4], result[4];
+  const void *real[2], *quantized[2];
+} kLayers[] = {
+    {4,
+     {16, 3, 3, 1},
+     {1, 8, 8, 16},
+     {digits.real.conv1, digits.real.bias1},
+     {digits.quantized.conv1, digits.quantized.bias1}},
+    {4,
+     {32, 3, 3, 16},
+     {1, 4, 4, 32},
+     {digits.real.conv2, digits.real.bias2},
+     {digits.quantized.conv2, digits.quantized.bias2}},
+    {2,
+     {10, 128},
+     {1, 10},
+     {digits.real.dense, digits.real.bias3},
+     {digits.quantized.dense, digits.quantized.bias3}},
+};
 
 // operands: the filter, the bias and the result of layer i.
-static void AddLayerOperands(int i, const Layer* layer, bool quantized, float inputScale,
-                             uint32_t operands[3]) {
-  const uint32_t channels = layer->filter[0];
+static void AddLayerOperands(int i, bool quantized, float inputScale, uint32_t operands[3]) {
+  const uint32_t rank = kLayers[i].rank, channels = kLayers[i].filter[0];
   uint32_t elements = 1;
-  for (uint32_t d = 0; d < layer->filterRank; ++d) elements *= layer->filter[d];
+  for (uint32_t d = 0; d < rank; ++d) elements *= kLayers[i].filter[d];
+  const void* const* weights = quantized ? kLayers[i].quantized : kLayers[i].real;
   const float* scales = digits.quantized.scales + 2 * i;
   const int32_t* zeroPoints = digits.quantized.zeroPoints + 2 * i;
   const int32_t type = quantized ? QUIREN_TENSOR_QUANT8_ASYMM : QUIREN_TENSOR_FLOAT32;
   const int32_t biasType = quantized ? QUIREN_TENSOR_INT32 : QUIREN_TENSOR_FLOAT32;
 
-  operands[0] = AddOperand(type, layer->filterRank, layer->filter, quantized ? scales[0] : 0,
+  operands[0] = AddOperand(type, rank, kLayers[i].filter, quantized ? scales[0] : 0,
                            quantized ? zeroPoints[0] : 0);
-  CHECK(QuirenModel_setOperandValue(model, operands[0],
-                                    quantized ? layer->quantizedFilter : layer->realFilter,
+  CHECK(QuirenModel_setOperandValue(model, operands[0], weights[0],
                                     elements * (quantized ? 1 : sizeof(float))));
   operands[1] = AddOperand(biasType, 1, &channels, quantized ? inputScale * scales[0] : 0, 0);
-  CHECK(QuirenModel_setOperandValue(model, operands[1],
-                                    quantized ? layer->quantizedBias : layer->realBias,
-                                    channels * sizeof(float)));
-  operands[2] = AddOperand(type, layer->resultRank, layer->result, quantized ? scales[1] : 0,
+  CHECK(QuirenModel_setOperandValue(model, operands[1], weights[1], channels * sizeof(float)));
+  operands[2] = AddOperand(type, rank, kLayers[i].result, quantized ? scales[1] : 0,
                            quantized ? zeroPoints[1] : 0);
 }
 
@@ -118,11 +106,10 @@ static QuirenCompilation* CompileNetwork(bool quantized) {
   const uint32_t beta = AddOperand(QUIREN_FLOAT32, 0, NULL, 0, 0);
   CHECK(QuirenModel_setOperandValue(model, beta, &(float){1}, sizeof(float)));
 
-  const Layer* convolutions[] = {&kConv1, &kConv2};
   uint32_t value = image, operands[3];
   float scale = 1 / 16.f;
   for (int i = 0; i < 2; ++i) {
-    AddLayerOperands(i, convolutions[i], quantized, scale, operands);
+    AddLayerOperands(i, quantized, scale, operands);
     AddOperation(QUIREN_CONV_2D, 7,
                  (uint32_t[]){value, operands[0], operands[1], same, one, one, relu}, operands[2]);
     scale = digits.quantized.scales[2 * i + 1];
@@ -131,7 +118,7 @@ static QuirenCompilation* CompileNetwork(bool quantized) {
     AddOperation(QUIREN_MAX_POOL_2D, 7, (uint32_t[]){operands[2], same, two, two, two, two, none},
                  value);
   }
-  AddLayerOperands(2, &kDense, quantized, scale, operands);
+  AddLayerOperands(2, quantized, scale, operands);
   AddOperation(QUIREN_FULLY_CONNECTED, 4, (uint32_t[]){value, operands[0], operands[1], none},
                operands[2]);
   const uint32_t classes = AddOperand(type, 2, kClasses, quantized ? 1 / 256.f : 0, 0);

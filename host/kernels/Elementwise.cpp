@@ -59,7 +59,11 @@ void WithBinary(Op op, const Attributes& attributes, F&& f) {
     case Op::kMul:
       return clamped([](auto a, auto b) { return a * b; });
     case Op::kDiv:
-      return clamped([](auto a, auto b) { return a / b; });
+      return clamped([](auto a, auto b) {
+        // Int32 elements are read as doubles, and are divided down to the next whole number.
+        constexpr bool isWhole = std::is_same_v<decltype(a), double>;
+        return isWhole ? std::floor(a / b) : a / b;
+      });
     case Op::kMaximum:
       return f([](auto a, auto b) { return std::max(a, b); });
     case Op::kMinimum:

@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <cstring>
 
@@ -42,6 +42,13 @@ TEST(Kernels, ComputeWhatTheyDontRefuse) {
     }
     EXPECT_TRUE(isComputed || operation.op == Op::kFullyConnected) << NameOf(operation.op);
   }
+}
+
+TEST(Kernels, WholeNumbersAreDividedDown) {
+  int32_t a[] = {7, -7, 5, 2147483647}, b[] = {2, 2, -2, -3}, y[4];
+  const Tensor x{Type::kInt32, {4}, a}, divisor{Type::kInt32, {4}, b}, result{Type::kInt32, {4}, y};
+  Compute({Op::kDiv}, {&x, &divisor}, {&result});
+  EXPECT_THAT(y, testing::ElementsAre(3, -4, -3, -715827883));
 }
 
 }  // namespace

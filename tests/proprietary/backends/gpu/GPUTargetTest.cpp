@@ -155,10 +155,9 @@ TEST_F(GPUTargetTest, TimesBelongToTheOperationsOfTheModel) {
     const size_t begin = text.find("subgraph#");
     if (begin != text.npos) locations.push_back(text.substr(begin));
   }
-  EXPECT_THAT(locations,
-              testing::UnorderedElementsAre("subgraph#0 location#7: activation",
-                                            "subgraph#0 location#8: activation",
-                                            "subgraph#0 location#9: activation"));
+  EXPECT_THAT(locations, testing::UnorderedElementsAre("subgraph#0 location#7: activation",
+                                                       "subgraph#0 location#8: activation",
+                                                       "subgraph#0 location#9: activation"));
 }
 
 // One that comes twice keeps its program; the new one goes.
