@@ -126,6 +126,13 @@ const char* Check(const Operation& operation, Operands inputs, Operands outputs)
       if (const char* problem = CheckTensor(*tensor)) return problem;
     }
   }
+  const bool hasFilter = kernel.check == CheckConvolution || kernel.check == CheckFullyConnected;
+  for (size_t i = 0; i < inputs.size(); ++i) {
+    const bool isFilter = hasFilter && i == 1;
+    if (inputs[i] != nullptr && !inputs[i]->scales.empty() && !isFilter) {
+      return "an operand that is no filter has a scale for each channel";
+    }
+  }
   return kernel.check({operation.op, operation.attributes, inputs, outputs});
 }
 

@@ -186,6 +186,10 @@ TEST_F(GPUTargetTest, SaysWhatItDoesNotTake) {
   Constant* paddings = context.CreateFilledConstant({DataType::Int32, {4, 2}}, 0);
   Add<ReshapeLayer>({bytes});
   Add<DequantizeLayer>(floats, {bytes});
+  const float scales[] = {1, 2};
+  const int32_t zeroPoints[] = {0, 0};
+  Add<DequantizeLayer>(Shape(DataType::Float32, {2}),
+                       {AddInput({DataType::Int8Symmetric, {2}, QuantInfo(scales, zeroPoints)})});
   Add<ReLULayer>(Shape(DataType::Float32, {kDynamic}), {AddInput({1, 1, 1, 1, 1, 1})});
   Add<ElementWiseAddLayer>(floats, {x, plainBytes});
   Add<ElementWiseMulLayer>(floats, {x, plainBytes});
@@ -204,6 +208,7 @@ TEST_F(GPUTargetTest, SaysWhatItDoesNotTake) {
   EXPECT_THAT(
       GPUTarget(options).GetUnsupportedReasons(graph),
       ElementsAre(" ├ GPU: unsupport data type: UInt8\n", none,
+                  " ├ GPU: Unsupported operation in ArmNN\n",
                   " ├ GPU: Dynamic shape not supported.\n ├ GPU: Rank > 5 is not supported.\n",
                   " ├ GPU: Invalid datatype\n", " ├ GPU: Invalid datatype for ArmNN\n",
                   " ├ GPU: Dilation is unsupported.\n", none,
