@@ -186,7 +186,10 @@ QuirenResultCode Compilation::Compile() {
 }
 
 std::unique_ptr<QuirenExecution> Compilation::CreateExecution() {
-  if (!runtime_->IsPrepared() && !runtime_->Prepare()) return nullptr;
+  if (!runtime_->IsPrepared() && !runtime_->Prepare()) {
+    if (IsForDebug()) LogError("!IsExecutionReady or !NotifyExecutionStart");
+    return nullptr;
+  }
   // A network that comes back from bytes has left its operations behind.
   if (IsForDebug() && !model_.graph.operations.empty()) return CreateDebugExecution();
   return std::make_unique<QuirenExecution>(*runtime_, model_, qosHints_, hmpTimeInfo_);

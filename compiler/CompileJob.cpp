@@ -54,6 +54,14 @@ void RestoreFloat32IO(dla::MemoryMap& map) {
   }
 }
 
+bool RunSemaphorePass(dla::CompiledResult& result, MemoryManager& manager) {
+  constexpr const char* kName = "BindHardwareSemaphorePass";
+  const auto timer = util::Profiler::StartTimer({kName, kName, "Compiler CompiledResult Passes"});
+  if (BindHardwareSemaphores(result, manager)) return true;
+  LogError("Fail to run {}", kName);
+  return false;
+}
+
 // A device works out shapes that are known only at run time by means of the graph.
 bool AttachGraph(dla::CompiledResult& result, const qir::Graph& graph) {
   for (const qir::Layer& layer : graph) {
@@ -99,8 +107,7 @@ CompileStatus CompileJob::Finish() {
     LogError("Fail to emit native code for {}", target_->GetName());
     return CompileStatus::kTargetCodeGen;
   }
-  if (!BindHardwareSemaphores(*result, *device_->GetDeviceMemoryManager())) {
-    LogError("Fail to run BindHardwareSemaphorePass");
+  if (!RunSemaphorePass(*result, *device_->GetDeviceMemoryManager())) {
     return CompileStatus::kTargetCodeGen;
   }
   if (!AllocateCompiledResultBuffers(*result, *device_->GetDeviceMemoryManager())) {

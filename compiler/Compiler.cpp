@@ -15,6 +15,16 @@ util::ScopedTimer StartTimer(std::string_view function, std::string_view label) 
   return util::Profiler::StartTimer({function, label, "Compiler Status"});
 }
 
+// To readers of logs and profiles, the conversions between steps are a pass.
+bool RunCoordinatingPass(qir::Module& module, dla::CompiledGraph& graph,
+                         const CompilerOptions& options, Runtime& runtime) {
+  constexpr const char* kName = "GraphCoordinatingPass";
+  const auto timer = util::Profiler::StartTimer({kName, kName, "Compiler CompiledNetwork Passes"});
+  if (CoordinateGraph(module, graph, options, runtime)) return true;
+  LogError("Fail to run {}", kName);
+  return false;
+}
+
 ExecutionPlan Plan(qir::Module& module, const CompilerOptions& options,
                    const qir::PassList& passes) {
   const TargetList targets = CreateTargets(options);
@@ -99,7 +109,7 @@ CompileStatus Compile(qir::PassPipeline pipeline, qir::Module& module,
     const CompileStatus status = CompileSteps(context, module, plan.steps[i], graph);
     if (status != CompileStatus::kSuccess) return status;
     AddUnreadInputs(graph, *module.graphs[i]);
-    if (options.graphBridging && !CoordinateGraph(module, graph, options, runtime)) {
+    if (options.graphBridging && !RunCoordinatingPass(module, graph, options, runtime)) {
       return CompileStatus::kCreateAdapterGraphs;
     }
   }

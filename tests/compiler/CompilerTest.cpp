@@ -128,7 +128,7 @@ TargetExecutionOrder:
   EXPECT_THAT(Infer({0, 0, 0, 0, 0, 0}), Each(std::exp(-1.0f)));
 }
 
-TEST_F(CompilerTest, TimesEachStepOfATarget) {
+TEST_F(CompilerTest, TimesItsStagesAndEachStepOfATarget) {
   Register({{TargetId::GPU, {.supports = Only<qir::ExpLayer>()}},
             {TargetId::NEON, {.supports = Only<qir::NegLayer>()}}});
   AddLayers({Add<qir::ExpLayer>, Add<qir::NegLayer>, Add<qir::ExpLayer>});
@@ -141,6 +141,8 @@ TEST_F(CompilerTest, TimesEachStepOfATarget) {
   util::Profiler::ReadSettings();
   const auto texts = host::TakeLogTexts();
   EXPECT_THAT(texts, Contains(testing::ContainsRegex(" 2, -----------, GPU Backend")));
+  EXPECT_THAT(texts, Contains(HasSubstr("GraphCoordinatingPass")));
+  EXPECT_THAT(texts, Contains(HasSubstr("BindHardwareSemaphorePass")));
   EXPECT_THAT(texts, Each(testing::Not(HasSubstr("timer"))));
 }
 
@@ -222,8 +224,10 @@ TEST_F(CompilerTest, FailsWithoutTheConversionsThatItNeeds) {
   AddLayers({Add<qir::NegLayer>});
   host::TakeLogTexts();
   EXPECT_EQ(Run({}), CompileStatus::kCreateAdapterGraphs);
-  EXPECT_THAT(host::TakeLogTexts(),
-              Contains("ERROR: Fail to emit native code with GraphsCoordinator target (QVM)"));
+  EXPECT_THAT(
+      host::TakeLogTexts(),
+      testing::IsSupersetOf({"ERROR: Fail to emit native code with GraphsCoordinator target (QVM)",
+                             "ERROR: Fail to run GraphCoordinatingPass"}));
   EXPECT_EQ(runtime->GetCompiledNetwork(), nullptr);
 }
 
