@@ -93,7 +93,7 @@ QuirenResultCode DebugExecutor::RunLayers(DebugReport& report) {
     ReportLayer(layer, position, plan.str(), isUnsupported, report);
     ++position;
   }
-  if (!CopyOutputs()) return QUIREN_OP_FAILED;
+  if (const QuirenResultCode result = CopyOutputs(); result != QUIREN_NO_ERROR) return result;
   FlushDmaBuffers();
   return QUIREN_NO_ERROR;
 }
@@ -149,7 +149,7 @@ void DebugExecutor::ReportLayer(const Layer& layer, size_t position, const std::
   report.AddLayerConfig(position, row.layerName, row.target);
 }
 
-bool DebugExecutor::CopyOutputs() {
+QuirenResultCode DebugExecutor::CopyOutputs() {
   for (uint32_t i = 0; i < graph_.outputs.size(); ++i) {
     const std::optional<BoundMemory> memory = OpenOutput(i);
     if (!memory) continue;  // the caller doesn't want it
@@ -163,12 +163,16 @@ bool DebugExecutor::CopyOutputs() {
       dims = value->dims;
     } else {
       LogError("Error: No value in output: {}", i);
-      return false;
+      return QUIREN_OP_FAILED;
     }
-    std::copy_n(bytes.begin(), std::min(bytes.size(), memory->bytes.size()), memory->bytes.begin());
+    if (memory->bytes.size() < bytes.size()) {
+      LogError("Output {} of {} bytes was given {}", i, bytes.size(), memory->bytes.size());
+      return QUIREN_OUTPUT_INSUFFICIENT_SIZE;
+    }
+    std::ranges::copy(bytes, memory->bytes.begin());
     SetOutputDimensions(i, dims);
   }
-  return true;
+  return QUIREN_NO_ERROR;
 }
 
 void DebugExecutor::ReportOutputs(DebugReport& report) {

@@ -33,7 +33,7 @@ class DebugExecutor : public QuirenExecution {
                                    bool& isUnsupported);
   void ReportLayer(const qir::Layer& layer, size_t position, const std::string& plan,
                    bool isUnsupported, DebugReport& report);
-  bool CopyOutputs();
+  QuirenResultCode CopyOutputs();
   void ReportOutputs(DebugReport& report);
 
   const std::unique_ptr<qir::Context> context_;

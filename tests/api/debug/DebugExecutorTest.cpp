@@ -123,6 +123,10 @@ TEST_F(DebugExecutorTest, EveryRunReadsItsInputsAnew) {
     EXPECT_EQ(output[7], 0x4000);
   }
 
+  ASSERT_EQ(QuirenExecution_setOutput(execution.get(), 0, nullptr, output.data(), 7), 0);
+  EXPECT_EQ(QuirenExecution_compute(execution.get()), 9);
+  ASSERT_EQ(QuirenExecution_setOutput(execution.get(), 0, nullptr, output.data(), 16), 0);
+
   output[0] = 0;
   QuirenEvent* event = nullptr;
   ASSERT_EQ(QuirenExecution_startComputeWithDependencies(execution.get(), nullptr, 0, 0, &event),
