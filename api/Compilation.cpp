@@ -56,6 +56,7 @@ Compilation::Compilation(const ModelBuilder& model, DeviceSelection devices,
   SetRuntime(Runtime::CreateDefault());
   runtime_->GetSettings().coreMode = tuning::kEnableMultiZUNA.Get() ? 2 : 1;
   qosHints_.showReport = Debugs(kDebugExecution);
+  if (IsForDebug()) LogInfo("Create DebugCompilation");
 }
 
 Compilation::~Compilation() = default;

@@ -59,7 +59,7 @@ util::FileDescriptor JoinFences(std::span<const QuirenEvent* const> events) {
 }
 
 QuirenResultCode SyncFenceEvent::Wait() const {
-  if (fence_) WaitForFence(fence_.Get());
+  WaitForFence(fence_.Get());
   const uint32_t status = inference_ ? inference_->Wait() : 0;
   return status == 0 ? QUIREN_NO_ERROR : StatusToResultCode(status);
 }

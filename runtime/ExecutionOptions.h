@@ -6,6 +6,9 @@
 
 namespace quiren {
 
+// So many graphs may run within each other: each takes a piece of the caller's stack.
+inline constexpr uint32_t kMaxNestedGraphs = 200;
+
 // What went wrong in an inference, as bits of its status word.
 enum ExecutionStatus : uint32_t {
   kStatusTimeout = 1 << 0,

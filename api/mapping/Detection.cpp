@@ -32,11 +32,12 @@ void MapTopK(Operation& op) { MapResults<TopKLayer>(op, {op.In(0), op.Constant({
 
 void MapQLSTM(Operation& op) { MapResults<QLSTMLayer>(op, op.In(0, 15)); }
 
-// The numbers begin at `ratios`: height and width ratio, samples along height and width. The size
+// The numbers begin at `kRatios`: height and width ratio, samples along height and width. The size
 // before them is that of the result.
 template <uint32_t kRatios>
 void MapRoiAlign(Operation& op) {
-  op.DeclineNchw(9);
+  constexpr bool kIsExtension = kRatios == 4;
+  if (!kIsExtension) op.DeclineNchw(9);
   op.Emit<RoiAlignLayer>(op.In(0, 3), op.Float(kRatios), op.Float(kRatios + 1), op.Int(kRatios + 2),
                          op.Int(kRatios + 3));
 }

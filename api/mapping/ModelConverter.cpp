@@ -8,6 +8,7 @@
 #include "api/ModelTypes.h"
 #include "api/mapping/OperandTensor.h"
 #include "api/mapping/OperationMapper.h"
+#include "runtime/ExecutionOptions.h"
 
 namespace quiren {
 namespace {
@@ -133,11 +134,20 @@ bool ConvertSubgraphs(const ModelBuilder& model, bool allowUnknown, qir::Module&
       return operand.subgraphIndex >= 0 && !subgraphs[operand.subgraphIndex];
     });
   };
+  std::vector<uint32_t> depths(subgraphs.size(), 1);
   size_t left = subgraphs.size();
   for (size_t before = left + 1; left > 0 && left < before;) {
     before = left;
     for (size_t i = 0; i < subgraphs.size(); ++i) {
       if (subgraphs[i] || !isReady(model.subgraphs[i])) continue;
+      for (const OperandRecord& operand : model.subgraphs[i].operands) {
+        if (operand.subgraphIndex < 0) continue;
+        depths[i] = std::max(depths[i], depths[operand.subgraphIndex] + 1);
+      }
+      if (depths[i] > kMaxNestedGraphs) {
+        LogError("Models refer to each other more than {} levels deep", kMaxNestedGraphs);
+        return false;
+      }
       qir::Graph& graph = *module.AddGraph();
       if (!GraphConverter(*model.referencedModels[i], model.subgraphs[i], subgraphs, graph)
                .Convert(allowUnknown)) {

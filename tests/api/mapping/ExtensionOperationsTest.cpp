@@ -87,8 +87,9 @@ TEST(ExtensionOperations, BecomeTheLayersOfTheirName) {
       {"VYKEXT_RESIZE_BILINEAR", {X({1, 2, 2, 1}), Ints({4, 4}), B(true), B(false)}, {{1, 4, 4, 1}},
        "ResizeLayer x0 mode:BILINEAR alignCorners:true halfPixelCenters:false heightScaling:2 "
        "widthScaling:2 <1 x 4 x 4 x 1>"},
+      // Nothing behind the numbers is a flag for the layout.
       {"VYKEXT_ROI_ALIGN",
-       {kImage, kBoxes, kIndexes, Ints({4, 4}), F(2), F(4), I(1), I(3)}, {{2, 4, 4, 3}},
+       {kImage, kBoxes, kIndexes, Ints({4, 4}), F(2), F(4), I(1), I(3), I(1), I(1)}, {{2, 4, 4, 3}},
        "RoiAlignLayer x0 x1 x2 heightRatio:2 widthRatio:4 samplingHeight:1 samplingWidth:3 <2 x 4 "
        "x 4 x 3>"},
       {"unpackvyk", {X({2, 4}), I(-2)}, {{4}, {4}},

@@ -6,6 +6,7 @@
 #include "api/mapping/ModelConverter.h"
 #include "api/mapping/OperandTensor.h"
 #include "api/mapping/StridedSlice.h"
+#include "runtime/ExecutionOptions.h"
 #include "tests/api/mapping/TestModel.h"
 
 namespace quiren {
@@ -195,6 +196,22 @@ TEST(Conversion, NestedModelsBecomeGraphs) {
     graph = layer->subgraphs.second.Get();
   }
   EXPECT_EQ(TestModel::Describe(graph->front()), "AbsLayer x0 <1 x 4>");
+}
+
+// What couldn't run isn't compiled either.
+TEST(Conversion, NestedModelsFitTheStack) {
+  for (const uint32_t depth : {kMaxNestedGraphs, kMaxNestedGraphs + 1}) {
+    std::vector<std::unique_ptr<TestModel>> models;
+    for (uint32_t i = 0; i <= depth; ++i) {
+      models.push_back(std::make_unique<TestModel>(QUIREN_ABS, std::vector{kRow}, kResult));
+      TestModel& model = *models.back();
+      const uint32_t inner = model.Add({QUIREN_SUBGRAPH, {}});
+      if (i > 0) QuirenModel_setOperandValueFromModel(&model.model, inner, &models[i - 1]->model);
+      model.Finish();
+    }
+    EXPECT_EQ(models.back()->Convert(),
+              depth == kMaxNestedGraphs ? "AbsLayer x0 <1 x 4>" : "failed");
+  }
 }
 
 // No function of the interface leaves an operand out.

@@ -15,9 +15,6 @@
 namespace quiren::platforms::qvm {
 namespace {
 
-// So many graphs may run within each other: each takes a piece of the caller's stack.
-constexpr uint32_t kMaxDepth = 200;
-
 util::ScopedTimer StartTimer(std::string_view function, std::string_view label) {
   return util::Profiler::StartTimer({function, label, "QVM Device Status (LEVEL 2)"});
 }
@@ -118,7 +115,7 @@ bool QVMDevice::CheckGraphs(const ControlFlowNode& node, const Operands& operand
   const auto& graphs = runtime_.GetCompiledNetwork()->mGraphs;
   std::vector<uint32_t> depths(graphs.size());
   for (const uint32_t graph : {node.firstGraph, node.secondGraph}) {
-    if (GetDepth(graph, 1, depths) > kMaxDepth) return false;
+    if (GetDepth(graph, 1, depths) > kMaxNestedGraphs) return false;
     const bool isCondition = node.kind == NodeKind::kWhile && graph == node.firstGraph;
     const size_t inputs = graphs[graph]->mIOMap.mInputMap.mData.size();
     const size_t outputs = graphs[graph]->mIOMap.mOutputMap.mData.size();
@@ -132,7 +129,7 @@ bool QVMDevice::CheckGraphs(const ControlFlowNode& node, const Operands& operand
 }
 
 uint32_t QVMDevice::GetDepth(uint32_t graph, uint32_t level, std::vector<uint32_t>& depths) const {
-  if (graph >= depths.size() || level > kMaxDepth) return kMaxDepth + 1;
+  if (graph >= depths.size() || level > kMaxNestedGraphs) return kMaxNestedGraphs + 1;
   if (depths[graph] != 0) return depths[graph];
   uint32_t depth = 1;
   for (const auto& result : runtime_.GetCompiledNetwork()->mGraphs[graph]->mCompiledResults) {
