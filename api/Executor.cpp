@@ -181,7 +181,7 @@ bool Executor::HasWholeInput(uint32_t index, const qir::Dimensions& dims, size_t
   const OperandRecord& operand = model_.graph.operands[model_.graph.inputIndexes[index]];
   const OperandTypeInfo* type = FindOperandType(operand.type);
   // The device's own form has a size of its own.
-  if (!type || model_.suppressInputConversion) return true;
+  if (!type || runtime_.GetSettings().suppressInputConversion) return true;
   const std::optional<uint64_t> elements = dims.GetNumElements64();
   if (elements && *elements <= length / type->elementSize) return true;
   LogError("Input {} of shape {} was given {} bytes", index, dims, length);

@@ -70,5 +70,23 @@ TEST(Relaxation, NeverCostsANetworkItsTarget) {
   }
 }
 
+// However the caller asked for it, by the model or by an option.
+TEST(Relaxation, WithoutConversionTheCallersBuffersHoldHalves) {
+  const ModelPtr model = MakePoolModel(QUIREN_MAX_POOL_2D);
+  const CompilationPtr compilation = Create(model);
+  QuirenCompilation_setOptimizationString(compilation.get(), "--suppress-input --suppress-output");
+  ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
+  const std::array<uint16_t, 4> input = {0x3C00, 0x4000, 0x4200, 0x4400};
+  std::array<uint16_t, 1> output = {};
+  size_t size = 0;
+  EXPECT_EQ(QuirenCompilation_getInputPaddedSize(compilation.get(), 0, &size), 0);
+  EXPECT_EQ(size, sizeof(input));
+  const ExecutionPtr execution = Start(compilation);
+  EXPECT_EQ(QuirenExecution_setInput(execution.get(), 0, nullptr, input.data(), sizeof(input)), 0);
+  QuirenExecution_setOutput(execution.get(), 0, nullptr, output.data(), sizeof(output));
+  EXPECT_EQ(QuirenExecution_compute(execution.get()), 0);
+  EXPECT_THAT(output, ElementsAre(0x4400));
+}
+
 }  // namespace
 }  // namespace quiren::test
