@@ -41,8 +41,12 @@ class Converter {
   }
 
   void ConvertConstants() {
+    // A branch or loop answers in the type that the results of its layer will have.
+    const auto isAnswerToCaller = [main = graph_.module.GetMainGraph()](const Layer& layer) {
+      return layer.Is<OutputLayer>() && layer.GetOwner() == main;
+    };
     for (Layer& layer : graph_) {
-      if (layer.Is<OutputLayer>()) continue;
+      if (isAnswerToCaller(layer)) continue;
       for (const InputLink& input : layer.GetInputs()) {
         Constant* constant = AsConstant(input.Get());
         if (!constant || !IsInt8(*constant)) continue;
@@ -50,7 +54,7 @@ class Converter {
             context_, *constant, ShiftZeroPoints(constant->shape.quant, context_, 128));
         if (!converted) continue;
         constant->ReplaceUsesIf(converted,
-                                [](const InputLink& use) { return !use.user->Is<OutputLayer>(); });
+                                [&](const InputLink& use) { return !isAnswerToCaller(*use.user); });
       }
     }
   }

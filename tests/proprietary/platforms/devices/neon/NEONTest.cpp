@@ -75,6 +75,38 @@ TEST_F(NEONTest, QuantisedNetworksAreRightToAStep) {
   ExpectSameNumbers(1.01f / 16);
 }
 
+// A branch may answer with a constant, which then changes its type with the results around it.
+TEST_F(NEONTest, BranchesAnswerInTheTypeOfTheirNetwork) {
+  const Shape flag(DataType::Boolean, {1}), data(DataType::Int8Asymmetric, {1, 4}, 0.5f, 3);
+  Tensor* condition = AddInput(flag);
+  Tensor* x = AddInput(data);
+  Constant* constant = context.CreateConstant<int8_t>(data, {1, -2, 3, -4});
+  auto* choice = builder.Create<IfLayer>(data, {condition, x});
+  const auto addBranch = [&](bool isConstant) {
+    Graph* branch = context.GetModule().AddGraph();
+    Tensor* input = branch->AddInput(data, {0, 0, true});
+    if (isConstant) input = constant;
+    branch->AddOutput(GraphBuilder(*branch).Create<IdentityLayer>(data, input)->GetOutput(),
+                      {0, 0, true});
+    return branch;
+  };
+  choice->subgraphs.first.Set(addBranch(true));
+  choice->subgraphs.second.Set(addBranch(false));
+  AddOutput(choice->GetOutput());
+
+  ASSERT_EQ(Compile({"--int8-to-uint8"}), compiler::CompileStatus::kSuccess);
+  ASSERT_TRUE(runtime->Prepare());
+  for (const uint8_t takesConstant : {1, 0}) {
+    const std::vector<int8_t> values = {5, 6, -7, 8};
+    std::vector<int8_t> result(4);
+    ASSERT_TRUE(runtime->SetInferenceInput(0, &takesConstant, 1));
+    ASSERT_TRUE(runtime->SetInferenceInput(1, values.data(), 4));
+    ASSERT_TRUE(runtime->SetInferenceOutput(0, result.data(), 4));
+    ASSERT_TRUE(runtime->Inference());
+    EXPECT_EQ(result, takesConstant ? std::vector<int8_t>({1, -2, 3, -4}) : values);
+  }
+}
+
 TEST_F(NEONTest, StoredNetworksGiveTheSameNumbers) {
   BuildClassifier();
   const Example example = MakeExample();
