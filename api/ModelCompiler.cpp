@@ -42,12 +42,17 @@ void ReportUnsupportedLayers(const qir::Graph& graph, const CompilerOptions& opt
   LogError("{}", report);
 }
 
-// Half precision is no more than a wish: where some layer has no target in it, the whole network
-// stays as the model has it. The passes have changed the graph by then, so all starts anew.
+// Half precision is no more than a wish: where some layer has no target in it, or some tensor can't
+// be converted, the whole network stays as the model has it. The passes have changed the graph by
+// then, so all starts anew.
 bool MayTryInFloat32(const CompilerOptions& options) { return options.RelaxFp32ViaBridging(); }
+bool MayTryInFloat32(const CompilerOptions& options, CompileStatus status) {
+  return MayTryInFloat32(options) &&
+         (status == CompileStatus::kNoExecPlan || status == CompileStatus::kCreateAdapterGraphs);
+}
 
 CompilerOptions KeepFloat32(CompilerOptions options) {
-  LogWarning("Some layers have no target in half precision: the network stays in Float32");
+  LogWarning("Not all of the network can be in half precision: the network stays in Float32");
   options.relaxFp32 = false;
   return options;
 }
@@ -71,7 +76,7 @@ CompileStatus TryToCompile(const ModelBuilder& model, const CompilerOptions& opt
     LogInfo("{}", text);
   }
   if (status == CompileStatus::kSuccess) return status;
-  if (status == CompileStatus::kNoExecPlan && MayTryInFloat32(options)) return status;
+  if (MayTryInFloat32(options, status)) return status;
   LogError("Compile error: {}", fmt::streamed(status));
   if (status == CompileStatus::kNoExecPlan) {
     ReportUnsupportedLayers(*module.GetMainGraph(), options);
@@ -83,7 +88,7 @@ CompileStatus TryToCompile(const ModelBuilder& model, const CompilerOptions& opt
 
 bool CompileModel(const ModelBuilder& model, const CompilerOptions& options, Runtime& runtime) {
   const CompileStatus status = TryToCompile(model, options, runtime);
-  if (status == CompileStatus::kNoExecPlan && MayTryInFloat32(options)) {
+  if (MayTryInFloat32(options, status)) {
     return CompileModel(model, KeepFloat32(options), runtime);
   }
   return status == CompileStatus::kSuccess;

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <array>
 
 #include "host/platform/LogRecords.h"
@@ -86,6 +87,34 @@ TEST(Relaxation, WithoutConversionTheCallersBuffersHoldHalves) {
   QuirenExecution_setOutput(execution.get(), 0, nullptr, output.data(), sizeof(output));
   EXPECT_EQ(QuirenExecution_compute(execution.get()), 0);
   EXPECT_THAT(output, ElementsAre(0x4400));
+}
+
+// An input that is an output, too, and has an extent that only the execution tells.
+TEST(Relaxation, LeavesOpenShapesAlone) {
+  for (std::vector<uint32_t> dimensions :
+       {std::vector<uint32_t>{1, 1, 0, 2}, {0, 1, 1, 2}, {0, 2}}) {
+    QuirenModel* model = nullptr;
+    QuirenModel_create(&model);
+    const ModelPtr owner(model);
+    const QuirenOperandType type = {QUIREN_TENSOR_FLOAT32, static_cast<uint32_t>(dimensions.size()),
+                                    dimensions.data(), 0, 0};
+    const uint32_t index = 0;
+    QuirenModel_addOperand(model, &type);
+    QuirenModel_identifyInputsAndOutputs(model, 1, &index, 1, &index);
+    QuirenModel_relaxComputationFloat32toFloat16(model, true);
+    QuirenModel_finish(model);
+    const CompilationPtr compilation = Create(owner);
+    ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
+
+    const ExecutionPtr execution = Start(compilation);
+    std::ranges::replace(dimensions, 0u, 2u);
+    const std::array<float, 4> input = {1, 2, 3, 4};
+    std::array<float, 4> output = {};
+    QuirenExecution_setInput(execution.get(), 0, &type, input.data(), sizeof(input));
+    QuirenExecution_setOutput(execution.get(), 0, nullptr, output.data(), sizeof(output));
+    EXPECT_EQ(QuirenExecution_compute(execution.get()), 0);
+    EXPECT_EQ(output, input);
+  }
 }
 
 }  // namespace
