@@ -36,17 +36,19 @@ class Converter {
   // States stay what they are between two runs.
   void KeepStates() {
     for (Layer& layer : graph_) {
-      if (layer.Is<UpdateInputLayer>()) AddConversionBefore(layer);
+      if (layer.Is<UpdateInputLayer>() && !layer.GetInput(0)->IsConstant()) {
+        AddConversionBefore(layer);
+      }
     }
   }
 
   void ConvertConstants() {
     // A branch or loop answers in the type that the results of its layer will have.
-    const auto isAnswerToCaller = [main = graph_.module.GetMainGraph()](const Layer& layer) {
-      return layer.Is<OutputLayer>() && layer.GetOwner() == main;
+    const auto keepsInt8 = [main = graph_.module.GetMainGraph()](const Layer& layer) {
+      return layer.Is<UpdateInputLayer>() || (layer.Is<OutputLayer>() && layer.GetOwner() == main);
     };
     for (Layer& layer : graph_) {
-      if (isAnswerToCaller(layer)) continue;
+      if (keepsInt8(layer)) continue;
       for (const InputLink& input : layer.GetInputs()) {
         Constant* constant = AsConstant(input.Get());
         if (!constant || !IsInt8(*constant)) continue;
@@ -54,7 +56,7 @@ class Converter {
             context_, *constant, ShiftZeroPoints(constant->shape.quant, context_, 128));
         if (!converted) continue;
         constant->ReplaceUsesIf(converted,
-                                [&](const InputLink& use) { return !isAnswerToCaller(*use.user); });
+                                [&](const InputLink& use) { return !keepsInt8(*use.user); });
       }
     }
   }

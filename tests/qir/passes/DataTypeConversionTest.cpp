@@ -44,6 +44,16 @@ TEST_F(DataTypeConversionTest, Int8NetworksWorkInUInt8) {
   EXPECT_EQ(graph.back().GetInput(0)->shape, int8);
 }
 
+TEST_F(DataTypeConversionTest, ConstantsForStatesNeedNoConversion) {
+  AddInput(int8);
+  Tensor* constant = context.CreateConstant<int8_t>(int8, {1, 2, 3});
+  builder.Create<UpdateInputLayer>({}, {constant}, IOLink());
+  AddOutput(Add<ReLULayer>({constant}));
+  ConvertAsymInt8ToAsymUInt8Pass().Run(graph);
+  EXPECT_EQ(Kinds(), "UpdateInputLayer ReLULayer RequantizeLayer");
+  EXPECT_EQ(graph.front().GetInput(0), constant);
+}
+
 TEST_F(DataTypeConversionTest, GraphsInsideTheNetworkTakeUInt8) {
   Graph& body = *context.GetModule().AddGraph();
   Tensor* x = body.AddInput(int8, {});
