@@ -74,6 +74,13 @@ void QVMSupportChecker::CheckSubgraphsSupported(const ControlFlowBase& layer,
                                                 Report& report) const {
   const compiler::TargetList targets = compiler::CreateTargets(options);
   for (const Graph* graph : {layer.subgraphs.first.Get(), layer.subgraphs.second.Get()}) {
+    // Nobody tells a graph the shapes of its inputs while the layer runs.
+    const auto isOpen = [](const Input* input) {
+      return input->shape.IsDynamic() && !input->uses.empty();
+    };
+    if (std::ranges::any_of(graph->inputs, isOpen)) {
+      return report.Reject("Subgraphs cannot have dynamically shaped inputs.");
+    }
     const auto supported = compiler::QuerySupportedLayers(targets, *graph);
     if (std::ranges::find(supported, false) != supported.end()) {
       return report.Reject("Unsupported ops in subgraphs");

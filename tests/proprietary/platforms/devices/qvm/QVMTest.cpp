@@ -220,6 +220,15 @@ TEST_P(NestedQVMTest, BranchesLieInBranches) {
 }
 INSTANTIATE_TEST_SUITE_P(, NestedQVMTest, testing::Values(1, 100, 300));
 
+TEST_F(QVMTest, BranchesKnowTheShapesOfTheirInputs) {
+  const Shape flag(DataType::Boolean, {1});
+  auto* choice = builder.Create<IfLayer>(flag, {AddInput(graph, flag), AddInput(graph, flag)});
+  choice->subgraphs.first.Set(AddBranch(flag, 1, {0}));
+  choice->subgraphs.second.Set(AddBranch(Shape(DataType::Boolean, {kDynamic}), 1, {0}));
+  AddOutput(graph, choice->GetOutput());
+  EXPECT_FALSE(Compile());
+}
+
 TEST_F(QVMTest, SaysWhyNot) {
   const Shape shape(DataType::Float32, {2, 4, 4});
   Tensor* x = AddInput(graph, shape);
