@@ -66,15 +66,17 @@ TEST(ExtensionOperations, BecomeTheLayersOfTheirName) {
        "Conv2DLayer x0 c c stride:(W:2, H:1) padding:(T:3, R:2, B:3, L:2) dilationRate:(W:2, H:3) "
        "<1 x 9 x 5 x 8>"},
       {"VYKEXT_CONV_3D",
-       {volume, C({3, 3, 1, 5, 2}), C({3}), I(1), I(1), I(1), I(1), I(0), I(1), I(1), I(1)},
+       {volume, C({3, 3, 1, 5, 2}), C({3}), I(1), I(1), I(1), I(1), I(1), I(1), I(1), I(1)},
        {{1, 8, 9, 10, 3}},
        "Conv3DLayer x0 c c stride:(D:1, H:1, W:1) "
        "padding:(Front:1, Back:1, T:0, R:2, B:0, L:2) dilationRate:(D:1, H:1, W:1) numGroups:1 <1 "
-       "x 8 x 9 x 10 x 3>"},
+       "x 8 x 9 x 10 x 3>\n"
+       "ReLULayer Conv3DLayer <1 x 8 x 9 x 10 x 3>"},
       {"VYKEXT_MAX_POOL_3D",
-       {volume, I(1), I(3), I(2), I(5), I(3), I(4), I(6), I(0)}, {{1, 4, 3, 2, 2}},
+       {volume, I(1), I(3), I(2), I(5), I(3), I(4), I(6), I(3)}, {{1, 4, 3, 2, 2}},
        "MaxPool3DLayer x0 filterShape:(D:4, H:3, W:6) stride:(D:2, H:3, W:5) "
-       "padding:(Front:1, Back:1, T:0, R:1, B:0, L:0) <1 x 4 x 3 x 2 x 2>"},
+       "padding:(Front:1, Back:1, T:0, R:1, B:0, L:0) <1 x 4 x 3 x 2 x 2>\n"
+       "ReLU6Layer MaxPool3DLayer <1 x 4 x 3 x 2 x 2>"},
       {"VYKEXT_TRANSPOSE_CONV_2D",
        {Ints({1, 8, 8, 8}), C({8, 3, 3, 3}), X({1, 4, 4, 3}), I(1), I(2), I(2), I(0)},
        {{1, 8, 8, 8}},

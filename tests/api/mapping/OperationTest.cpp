@@ -87,10 +87,11 @@ const Case kCases[] = {
      "TransposeConv2DLayer x0 c c stride:(W:2, H:2) padding:(T:0, R:1, B:1, L:0) "
      "dilationRate:(W:1, H:1) <1 x 8 x 8 x 8>"},
     {QUIREN_TRANSPOSE_CONV_2D,
-     {X({1, 4, 4, 3}), kFilter, kBias, I(1), I(0), I(1), I(0), I(2), I(2), I(0), B(false)},
+     {X({1, 4, 4, 3}), kFilter, kBias, I(1), I(0), I(1), I(0), I(2), I(2), I(1), B(false)},
      {{1, 8, 8, 8}},
      "TransposeConv2DLayer x0 c c stride:(W:2, H:2) padding:(T:1, R:0, B:0, L:1) "
-     "dilationRate:(W:1, H:1) <1 x 8 x 8 x 8>"},
+     "dilationRate:(W:1, H:1) <1 x 8 x 8 x 8>\n"
+     "ReLULayer TransposeConv2DLayer <1 x 8 x 8 x 8>"},
     {QUIREN_FULLY_CONNECTED, {kRow, C({2, 4}), C({2}), I(1)}, {{1, 2}},
      "FullyConnectedLayer x0 c c <1 x 2>\n"
      "ReLULayer FullyConnectedLayer <1 x 2>"},

@@ -43,6 +43,7 @@ TEST_F(ConvolutionOperandsTest, BiasesGetTheScaleOfTheSum) {
       {{0.5f}, {0.25f + 0.01f * kOutputScale}, true},
       {{0.5f}, {0.25f + 0.03f * kOutputScale}, false},
       {{0.5f, 0.502f, 0.501f}, {0.25f}, true},
+      {{0.5f, 0.502f}, {0.25f}, false},  // nothing for the last channel
   };
   for (const auto& c : cases) {
     Constant* bias = MakeBias(c.bias);

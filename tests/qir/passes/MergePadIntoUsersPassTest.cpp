@@ -60,6 +60,17 @@ TEST_F(MergePadIntoUsersPassTest, KeepsTheFrameForThoseWhoSeeTheDifference) {
   Tensor* frame = MakeFloats({1});
   AddOutput(Convolve(Pad(x, {1, 8, 7, 4}, frame), {1, 6, 5, 4}));
   AddOutput(Convolve(Pad(x, {1, 8, 7, 4}, AddInput({1})), {1, 6, 5, 4}));
+  for (const size_t side : {0, 1, 6, 7}) {  // more pictures or channels
+    std::vector<int32_t> paddings(8);
+    paddings[side] = 1;
+    Dimensions dims{1, 6, 5, 4};
+    ++dims[side / 2];
+    AddOutput(Convolve(Add<PadLayer>({DataType::Float32, dims}, {x, MakeInts(paddings)}),
+                       {dims[0], 4, 3, 4}));
+  }
+  Tensor* widened = Convolve(padded, {1, 8, 7, 4});
+  widened->GetProducer()->As<Conv2DLayer>()->padding = {1, 1, 1, 1};
+  AddOutput(widened);
   const std::string before = Print();
   MergePadIntoUsersPass().Run(graph);
   EXPECT_EQ(Print(), before);
