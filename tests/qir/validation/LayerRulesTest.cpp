@@ -245,6 +245,16 @@ TEST(LayerRules, ControlFlow) {
   Expect<IfLayer>("bool f32[2]x3 -> f32[2]x3", "bool f32[2]x3 -> f32[2]x3", "Incorrect number of subgraph inputs.",
                   [&](auto& l) { l.subgraphs.first.Set(body), l.subgraphs.second.Set(body); },
                   [&](auto& l) { l.subgraphs.second.Set(nullptr); });
+
+  // What enters a graph and what it answers with must be what the layer says.
+  Graph* copy = makeGraph("f32[2] ->");
+  copy->AddOutput(copy->inputs[0], {0, 0, true});
+  Graph* go = makeGraph("f32[2] -> bool[1]");
+  const auto branches = [&](IfLayer& l) { l.subgraphs.first.Set(copy), l.subgraphs.second.Set(copy); };
+  Expect<IfLayer>("bool f32[2] -> f32[1,2]", "bool i32[2] -> f32[2]", "Input 1 doesn't fit its subgraph.", branches);
+  Expect<IfLayer>("bool f32[?] -> f32[?]", "bool f32[2] -> f32[3]", "Output 0 doesn't fit its subgraph.", branches);
+  Expect<WhileLayer>("f32[2] -> f32[2]", "f32[3] -> f32[2]", "Output 0 doesn't fit the input that it replaces.",
+                     [&](auto& l) { l.subgraphs.first.Set(go), l.subgraphs.second.Set(copy); });
 }
 
 TEST(LayerRules, Detection) {
