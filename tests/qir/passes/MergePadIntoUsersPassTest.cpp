@@ -71,6 +71,9 @@ TEST_F(MergePadIntoUsersPassTest, KeepsTheFrameForThoseWhoSeeTheDifference) {
   Tensor* widened = Convolve(padded, {1, 8, 7, 4});
   widened->GetProducer()->As<Conv2DLayer>()->padding = {1, 1, 1, 1};
   AddOutput(widened);
+  // The zeros of these bytes lie in the middle of their range.
+  Tensor* bytes = AddInput({DataType::UInt8Asymmetric, {1, 6, 5, 4}, 0.1f, 128});
+  AddOutput(Pool<MaxPool2DLayer>(Pad(bytes, {1, 8, 7, 4}), 3, {1, 6, 5, 4}));
   const std::string before = Print();
   MergePadIntoUsersPass().Run(graph);
   EXPECT_EQ(Print(), before);

@@ -99,6 +99,20 @@ TEST_F(RewritePatternPassTest, LeavesEverythingElse) {
   EXPECT_EQ(Kinds(), kUnchanged);
 }
 
+TEST_F(RewritePatternPassTest, LeavesOtherDifferencesAndQuotients) {
+  const std::pair<Tensor*, float> cases[] = {{AddInput(x->shape), 1}, {x, 2}};
+  for (const auto& [minuend, numerator] : cases) {
+    Tensor* d = Add<ElementWiseSubLayer>({minuend, PooledMean(x)});
+    Tensor* variance = PooledMean(Add<SquareLayer>({d}));
+    Tensor* root = Add<SqrtLayer>({Add<ElementWiseAddLayer>({variance, Epsilon(1e-6f)})});
+    Tensor* factor = Add<ElementWiseDivLayer>(root->shape, {Epsilon(numerator), root});
+    AddOutput(Add<ElementWiseMulLayer>(x->shape, {factor, d}));
+  }
+  const std::string before = Print();
+  RewritePatternPass(TakeAll).Run(graph);
+  EXPECT_EQ(Print(), before);
+}
+
 TEST_F(RewritePatternPassTest, SpellsTanhOfLogWithoutEither) {
   Tensor* half = AddInput({DataType::Float16, {4, 8}});
   AddOutput(Add<TanhLayer>({Add<LogLayer>({half})}));

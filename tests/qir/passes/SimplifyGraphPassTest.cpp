@@ -27,8 +27,9 @@ class SimplifyGraphPassTest : public test::GraphTest {
     return Add<ReshapeLayer>({x->shape.type, dims, x->shape.quant}, {x});
   }
   template <typename Pool>
-  Tensor* UnitPool(Tensor* x, NNPadding padding = {}) {
-    return Add<Pool>({x}, NNSize{1, 1}, NNSize{1, 1}, padding);
+  Tensor* UnitPool(Tensor* x, NNPadding padding = {}, NNSize window = {1, 1},
+                   NNSize stride = {1, 1}) {
+    return Add<Pool>({x}, NNSize{window}, NNSize{stride}, padding);
   }
   Tensor* StridedSlice(Tensor* x, std::vector<int32_t> strides) {
     return Add<StridedSliceLayer>({x, MakeInts({0, 0, 0, 0}), MakeInts(std::move(strides))});
@@ -62,6 +63,9 @@ TEST_F(SimplifyGraphPassTest, KeepsWhatMayChangeAnUnknownExtent) {
   EXPECT_EQ(Simplify(StridedSlice(x, {1, -1, 1, 1})), "StridedSliceLayer");
   EXPECT_EQ(Simplify(StridedSlice(unknown, {1, 2, 2, 1})), "StridedSliceLayer");
   EXPECT_EQ(Simplify(UnitPool<AvgPool2DLayer>(unknown, {1, 1, 1, 1})), "AvgPool2DLayer");
+  EXPECT_EQ(Simplify(UnitPool<AvgPool2DLayer>(unknown, {}, {3, 3})), "AvgPool2DLayer");
+  EXPECT_EQ(Simplify(UnitPool<AvgPool2DLayer>(unknown, {}, {1, 1}, {2, 2})), "AvgPool2DLayer");
+  EXPECT_EQ(Simplify(Add<PadLayer>({unknown, MakePairs({0, 0, 1, 1, 1, 1, 0, 0})})), "PadLayer");
 }
 
 TEST_F(SimplifyGraphPassTest, TransposesOfUnitExtentsAreReshapes) {
@@ -92,6 +96,9 @@ TEST_F(SimplifyGraphPassTest, QuantizationStepsMerge) {
 
   Tensor* there = Add<RequantizeLayer>(other, {input});
   EXPECT_EQ(Simplify(Add<RequantizeLayer>(quantized, {there})), "IdentityLayer");
+  there = Add<RequantizeLayer>(other, {input});
+  EXPECT_EQ(Simplify(Add<RequantizeLayer>({DataType::UInt8Asymmetric, {8}, 1, 3}, {there})),
+            "RequantizeLayer RequantizeLayer");
 }
 
 TEST_F(SimplifyGraphPassTest, SoftMaxWorksInTheTypeOfTheOutput) {

@@ -1,6 +1,6 @@
-#include "proprietary/platforms/devices/qvm/Operands.h"
-
 #include <gtest/gtest.h>
+
+#include "proprietary/platforms/devices/qvm/Operands.h"
 
 namespace quiren::platforms::qvm {
 namespace {
@@ -32,11 +32,11 @@ TEST(QVMOperands, HoldAllThatANodeTouches) {
   for (const auto& c : cases) {
     const auto fits = [&](const std::vector<uint64_t>& inputs,
                           const std::vector<uint64_t>& outputs) {
-      RelayoutNode node{{c.kind, static_cast<uint16_t>(inputs.size()),
-                         static_cast<uint16_t>(outputs.size()),
-                         static_cast<uint16_t>(Conversion::kFloat32ToFloat16)},
-                        {1, 4, 4, 4, 4},
-                        {2, 8, 8, 8, 8}};
+      RelayoutNode node{
+          {c.kind, static_cast<uint16_t>(inputs.size()), static_cast<uint16_t>(outputs.size()),
+           static_cast<uint16_t>(Conversion::kFloat32ToFloat16)},
+          {1, 4, 4, 4, 4},
+          {2, 8, 8, 8, 8}};
       Operands operands;
       for (uint64_t size : inputs) operands.inputs.push_back({c.object, nullptr, size});
       for (uint64_t size : outputs) operands.outputs.push_back({c.object, nullptr, size});
