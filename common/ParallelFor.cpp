@@ -1,0 +1,27 @@
+#include "common/ParallelFor.h"
+
+#include <algorithm>
+#include <atomic>
+#include <system_error>
+#include <thread>
+#include <vector>
+
+namespace quiren {
+
+void ParallelFor(size_t count, llvm::function_ref<void(size_t)> function) {
+  std::atomic<size_t> next = 0;
+  const auto work = [&] {
+    for (size_t i; (i = next.fetch_add(1, std::memory_order_relaxed)) < count;) function(i);
+  };
+  std::vector<std::thread> others;
+  const size_t threads = std::min<size_t>(count, std::thread::hardware_concurrency());
+  others.reserve(threads);
+  try {
+    while (others.size() + 1 < threads) others.emplace_back(work);
+  } catch (const std::system_error&) {
+  }
+  work();
+  for (std::thread& other : others) other.join();
+}
+
+}  // namespace quiren

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <llvm/ADT/STLFunctionalExtras.h>
+
+#include <cstddef>
+
+namespace quiren {
+
+// Calls `function` for each number below `count`, on the caller's thread and on as many others as
+// the machine has cores for. All is done when it returns. A thread that can't be started is no
+// failure: the others do its work. `function` must not throw.
+void ParallelFor(size_t count, llvm::function_ref<void(size_t)> function);
+
+}  // namespace quiren
