@@ -15,6 +15,22 @@ bool CheckTensorShape(const Tensor& tensor);
 // As many operands and results as the kind has. A stored graph or a hasty pass may bring others.
 bool HasExpectedLinks(const Layer& layer);
 
+// The layer itself, or the first member of a composite, that is of this kind or family. Null when
+// there is none.
+template <typename T>
+const T* FindLayer(const Layer& layer) {
+  const auto* composite = layer.As<CompositeLayer>();
+  if (!composite) return layer.As<T>();
+  for (const Layer& member : composite->layers) {
+    if (const T* found = member.As<T>()) return found;
+  }
+  return nullptr;
+}
+template <typename T>
+T* FindLayer(Layer& layer) {
+  return const_cast<T*>(FindLayer<T>(std::as_const(layer)));
+}
+
 // The output layers that read a tensor, the latest first.
 llvm::SmallVector<Layer*, 1> GetOutputLayerUsers(const Tensor& tensor);
 
