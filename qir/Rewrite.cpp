@@ -1,5 +1,7 @@
 #include "qir/Rewrite.h"
 
+#include <llvm/ADT/DenseMap.h>
+
 namespace quiren::qir {
 
 Expansion ExpandLayerRecursively(LayerRewriter& rewriter, Layer& layer) {
@@ -11,12 +13,17 @@ Expansion ExpandLayerRecursively(LayerRewriter& rewriter, Layer& layer) {
   if (layers.empty()) return expansion;
   if (layer.HasSingleOutput() && results.empty()) results.push_back(layers.back().GetOutput(0));
 
+  // Most layers that come out make no result: those that do aren't searched for among all results.
+  llvm::SmallDenseMap<const Layer*, llvm::SmallVector<Tensor**, 1>, 2> resultsOf;
+  for (Tensor*& result : results) {
+    if (const Layer* producer = result->GetProducer()) resultsOf[producer].push_back(&result);
+  }
   for (auto position = layers.begin(); position != layers.end();) {
     Layer& part = *position++;
     Expansion inner = ExpandLayerRecursively(rewriter, part);
     if (!ReplaceLayerWith(part, inner.layers, inner.results, /*copyAnnotations=*/false)) continue;
-    for (Tensor*& result : results) {
-      if (result->GetProducer() == &part) result = inner.results[result->GetOutputIndex()];
+    if (const auto made = resultsOf.find(&part); made != resultsOf.end()) {
+      for (Tensor** result : made->second) *result = inner.results[(*result)->GetOutputIndex()];
     }
     layers.Erase(&part);
   }

@@ -36,4 +36,28 @@ class Rewriter : public qir::LayerRewriter {
   bool hasFailed = false;
 };
 
+// A part of a tensor, from `offset` on. The steps count rows, batches and columns, in this order.
+inline qir::Tensor* Load(qir::GraphBuilder& builder, const qir::Shape& part, qir::Tensor* source,
+                         const NNTesseract& offset, const NNMultiplier& steps = {}) {
+  return builder.Create<qir::LoadLayer>(part, source, offset, steps, false)->GetOutput();
+}
+
+// One tensor out of parts, each written from its offset on with the same steps.
+struct StoredPart {
+  qir::Tensor* tensor;
+  NNTesseract offset;
+};
+qir::Tensor* Store(qir::GraphBuilder& builder, const qir::Shape& whole,
+                   llvm::ArrayRef<StoredPart> parts, const NNMultiplier& steps = {});
+
+// The most pictures that a command computes.
+inline constexpr uint32_t kMaxBatch = 255;
+
+// When there are more pictures, makes `result` in parts: `make` answers that of a part of `input`.
+// False when the layer can stay whole, for all that its batch says.
+bool SplitBatch(Rewriter& rewriter, qir::Tensor* input, const qir::Shape& result,
+                llvm::function_ref<qir::Tensor*(qir::GraphBuilder&, const qir::Shape& result,
+                                                qir::Tensor* input)>
+                    make);
+
 }  // namespace quiren::zuna

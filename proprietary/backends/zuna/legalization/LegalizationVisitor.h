@@ -1,0 +1,19 @@
+#pragma once
+
+#include "proprietary/backends/zuna/legalization/Rearrangement.h"
+
+namespace quiren::zuna {
+
+// The rewrites that all generations share. Each generation derives a visitor of its own.
+class LegalizationVisitor : public Rewriter {
+ public:
+  using Rewriter::Rewriter;
+
+#define REWRITE(name) \
+  void Visit##name##Layer(const qir::name##Layer& layer) override { Rewrite##name(*this, layer); }
+  REWRITE(BatchToSpace)
+  REWRITE(SpaceToBatch)
+#undef REWRITE
+};
+
+}  // namespace quiren::zuna

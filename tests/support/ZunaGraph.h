@@ -1,0 +1,112 @@
+#pragma once
+
+#include "compiler/CompilerOptions.h"
+#include "proprietary/backends/zuna/legalization/Legalize.h"
+#include "qir/Validation.h"
+#include "tests/support/GraphTest.h"
+
+namespace quiren::test {
+
+// A graph in one element type, and what a generation of ZUNA makes of it.
+//
+//   ZunaGraph graph(qir::DataType::UInt8Asymmetric, compiler::TargetId::ZUNA_2_0);
+//   qir::Tensor* x = graph.AddInput(graph.Type({1, 8, 8, 16}));
+//   graph.AddOutput(graph.Add<qir::SquareLayer>({x}));
+//   graph.LegalizeAndCompare();
+//   EXPECT_EQ(graph.Kinds(), "SquareLayer");
+class ZunaGraph : public GraphTest {
+ public:
+  ZunaGraph(qir::DataType elementType, compiler::TargetId::Kind generation)
+      : type(elementType), target(generation) {}
+  void TestBody() override {}
+
+  using GraphTest::Add;
+  using GraphTest::AddInput;
+  using GraphTest::AddOutput;
+  using GraphTest::graph;
+  using GraphTest::Kinds;
+  using GraphTest::MakeInts;
+  using GraphTest::MakePairs;
+  using GraphTest::Print;
+
+  // Holds numbers between -range and range.
+  qir::Shape Type(const qir::Dimensions& dims, float range = 1) const {
+    switch (BaseType(type)) {
+      case qir::DataType::UInt8:
+        return {type, dims, range / 120, 125};
+      case qir::DataType::Int8:
+        return {type, dims, range / 120, IsAsymmetric(type) ? -3 : 0};
+      case qir::DataType::Int16:
+        return {type, dims, range / 32767};
+      default:
+        return {type, dims};
+    }
+  }
+
+  // Numbers between -range and range that don't repeat soon.
+  qir::Constant* MakeConstant(const qir::Dimensions& dims, float range = 1) {
+    return MakeConstant(Type(dims, range),
+                        [range](size_t i) { return range * std::sin(i * 1.7f + 1); });
+  }
+  // For a layer with weights: Int32 behind quantised data.
+  qir::Constant* MakeBias(const qir::Tensor* input, const qir::Tensor* weights, uint32_t channels) {
+    const auto value = [](size_t i) { return std::cos(i * 2.3f); };
+    if (!input->shape.IsQuantized()) return MakeConstant({type, {channels}}, value);
+    const float scale = input->shape.GetScale() * weights->shape.GetScale();
+    return MakeConstant({qir::DataType::Int32Symmetric, {channels}, scale}, value);
+  }
+  // `value` answers the real number at each position.
+  template <typename F>
+  qir::Constant* MakeConstant(const qir::Shape& shape, F value) {
+    const size_t count = shape.GetNumElements(), size = GetDataTypeSize(shape.type);
+    auto bytes = context.AllocateArray<char>(count * size);
+    for (size_t i = 0; i < count; ++i) {
+      const int32_t stored = shape.IsQuantized()
+                                 ? std::lround(value(i) / shape.GetScale()) + shape.GetZeroPoint()
+                                 : Float16::FromFloat(value(i));
+      std::memcpy(bytes.data() + i * size, &stored, size);
+    }
+    return context.CreateConstant(shape, bytes.data());
+  }
+
+  // Puts what each layer becomes in its place. False when one can't run, or isn't valid any more.
+  bool Legalize() {
+    for (auto position = graph.begin(); position != graph.end();) {
+      qir::Layer& layer = *position++;
+      auto expansion = zuna::Legalize(context, layer, target, options, questions);
+      if (!expansion) return false;
+      if (ReplaceLayerWith(layer, expansion->layers, expansion->results, false)) {
+        graph.Erase(&layer);
+      }
+    }
+    return llvm::all_of(graph, qir::ValidateLayer);
+  }
+
+  // The numbers must stay but for what comes from rounding in between: `steps` of quantised
+  // results, and four times as many of the last bit of halves.
+  void LegalizeAndCompare(float steps = 1) {
+    const std::string whole = Print();
+    const auto before = GraphRunner::Run(graph);
+    ASSERT_TRUE(Legalize()) << whole;
+    const auto after = GraphRunner::Run(graph);
+    for (size_t i = 0; i < before.size(); ++i) {
+      const qir::Shape& shape = graph.outputs[i]->GetInput(0)->shape;
+      ASSERT_EQ(after[i].size(), before[i].size());
+      for (size_t j = 0; j < before[i].size(); ++j) {
+        const float unit = shape.IsQuantized() ? shape.GetScale()
+                                               : 0x1p-9f * std::max(1.0f, std::abs(before[i][j]));
+        ASSERT_NEAR(after[i][j], before[i][j], 1.01f * steps * unit) << "at " << j << " of\n"
+                                                                     << whole << "became\n"
+                                                                     << Print();
+      }
+    }
+  }
+
+  const qir::DataType type;
+  const compiler::TargetId::Kind target;
+  CompilerOptions options;
+  zuna::BufferQuestions questions{[](qir::Layer&) { return true; },
+                                  [](const qir::DepthToSpaceLayer&) { return false; }};
+};
+
+}  // namespace quiren::test
