@@ -174,6 +174,25 @@ NNPadding GetComplementPadding(const Conv2DBase& layer) {
           width - 1 - padding.left};
 }
 
+bool IsSecondOperandFromLaterConv(const ElementWiseBase& layer) {
+  const Tensor *first = layer.GetFirstInput(), *second = layer.GetSecondInput();
+  const Layer *earlier = first->GetProducer(), *convolution = second->GetProducer();
+  if (first->shape.dims() != second->shape.dims() || !convolution ||
+      !convolution->Is<Conv2DBase>()) {
+    return false;
+  }
+  if (!earlier) return true;
+  const LayerList* list = layer.GetOwner();
+  if (!list || earlier->GetOwner() != list || convolution->GetOwner() != list) return false;
+  // Only as far as the nearer of both: they may lie thousands of layers back.
+  for (auto position = LayerList::const_iterator(&layer); position != list->begin();) {
+    --position;
+    if (&*position == earlier) return false;
+    if (&*position == convolution) return true;
+  }
+  return false;
+}
+
 PlanInfoKeys::PlanInfoKeys(Context& context)
     : executionPlan(context.InternString("executionPlan")),
       groupId(context.InternString("groupId")) {}

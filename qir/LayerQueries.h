@@ -63,6 +63,10 @@ uint32_t GetDepthMultiplier(const Layer& layer);
 // The padding of the equivalent transposed convolution.
 NNPadding GetComplementPadding(const Conv2DBase& layer);
 
+// Whether the second operand comes from a 2-D convolution that stands behind the producer of the
+// first one. The operands must have the same extents.
+bool IsSecondOperandFromLaterConv(const ElementWiseBase& layer);
+
 // What a caller or a pass wants to happen with a layer: annotations "executionPlan" and "groupId".
 struct PlanInfoKeys {
   explicit PlanInfoKeys(Context& context);

@@ -43,6 +43,19 @@ bool IsRequantSupported(TargetId::Kind target, const qir::Layer& layer, bool sca
   return IsFloat(input.type) || CheckTwoStageRequant(target, input, filter, scaled);
 }
 
+bool AreConvShiftsInRange(TargetId::Kind target, float inputScale,
+                          llvm::ArrayRef<float> filterScales, float outputScale) {
+  if (target >= TargetId::ZUNA_2_0) return true;
+  return llvm::all_of(filterScales, [&](float filterScale) {
+    const double factor = inputScale * filterScale / double{outputScale};
+    if (!std::isfinite(factor)) return false;
+    int32_t exponent = 0;
+    const double multiplier = std::round(std::ldexp(std::frexp(factor, &exponent), 31));
+    if (multiplier == 0x1p31) ++exponent;
+    return exponent <= 0 && exponent >= -31;
+  });
+}
+
 AccumulatorBits ComputeAccumulatorExtraBits(const qir::Shape& input, const qir::Shape& filter,
                                             const qir::Shape& output, uint32_t reserve) {
   constexpr uint32_t kRegister = 32, kLargest = 40;

@@ -18,6 +18,11 @@ bool CheckTwoStageRequant(compiler::TargetId::Kind target, const qir::Shape& inp
 // The one of both that concerns the layer.
 bool IsRequantSupported(compiler::TargetId::Kind target, const qir::Layer& layer, bool scaled);
 
+// Whether the shifts of all channels' factors can be expressed. Newer generations move a factor
+// into their range.
+bool AreConvShiftsInRange(compiler::TargetId::Kind target, float inputScale,
+                          llvm::ArrayRef<float> filterScales, float outputScale);
+
 struct AccumulatorBits {
   bool overflows = false;
   uint32_t extraBits = 0;  // beyond 32

@@ -1,0 +1,65 @@
+#include "proprietary/backends/zuna/Requantization.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "proprietary/backends/zuna/InputMapper.h"
+#include "qir/GraphBuilder.h"
+
+namespace quiren::zuna {
+
+using qir::Shape;
+
+void RequantizeInputsToOutput(qir::Context& context, qir::Layer& layer) {
+  const Shape& output = layer.GetOutput()->shape;
+  auto builder = qir::GraphBuilder::Before(context, layer);
+  for (qir::Tensor* input : InputMapper::GetInputs(layer)) {
+    if (HasSameQuantization(input->shape, output)) continue;
+    qir::Tensor* converted = nullptr;
+    for (qir::InputLink& link : layer.GetInputs()) {
+      if (link.Get() != input) continue;
+      if (!converted) {
+        const Shape shape(output.type, input->shape, output.quant);
+        converted = builder.Create<qir::RequantizeLayer>(shape, {input})->GetOutput();
+      }
+      link.Set(converted);
+    }
+  }
+}
+
+qir::Layer& RequantizeOutputAfter(qir::Context& context, qir::Layer& layer) {
+  qir::OpResult* output = layer.GetOutput();
+  const Shape required = output->shape;
+  const Shape& input = layer.GetInput(0)->shape;
+  if (layer.Is<qir::ConcatLayer>()) {
+    const auto isLikeFirst = [&](const qir::InputLink& other) {
+      return HasSameQuantization(other.Get()->shape, input);
+    };
+    if (!llvm::all_of(layer.GetInputs(), isLikeFirst)) {
+      RequantizeInputsToOutput(context, layer);
+      return layer;
+    }
+    if (HasSameQuantization(input, required)) return layer;
+    output->shape = Shape(input.type, required, input.GetScale(), input.GetZeroPoint());
+  } else {
+    const auto weightScales = layer.GetInput(1)->shape.quant.GetScales();
+    const float largest = *std::max_element(weightScales.begin(), weightScales.end());
+    const float scale = largest * input.GetScale();
+    output->shape.quant =
+        qir::QuantInfo(std::nextafter(scale, scale + 1), required.quant.GetZeroPoints());
+  }
+  auto* requantize =
+      qir::GraphBuilder::After(context, layer).Create<qir::RequantizeLayer>(required, {output});
+  output->ReplaceUsesExcept(requantize->GetOutput(), {requantize});
+  return *requantize;
+}
+
+bool RequantizeMinMaxInputs(qir::Context& context, qir::Layer& layer) {
+  if (!layer.Is<qir::ElementWiseMaxLayer, qir::ElementWiseMinLayer>()) return false;
+  if (!HasSameQuantization(layer.GetInput(0)->shape, layer.GetInput(1)->shape)) {
+    RequantizeInputsToOutput(context, layer);
+  }
+  return true;
+}
+
+}  // namespace quiren::zuna

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "qir/Context.h"
+
+// Layers that can't rescale their data: a RequantizeLayer before or behind them brings the
+// quantisations together.
+
+namespace quiren::zuna {
+
+// Every data operand gets the element type and quantisation of the result.
+void RequantizeInputsToOutput(qir::Context& context, qir::Layer& layer);
+
+// The layer writes in a quantisation that it can make, and a new layer behind it restores the old
+// one: that of the inputs for a ConcatLayer, a scale just above all products for a layer with
+// weights. Concatenated inputs that differ among themselves are converted instead. Answers the last
+// layer of the result.
+qir::Layer& RequantizeOutputAfter(qir::Context& context, qir::Layer& layer);
+
+// For ElementWiseMaxLayer and ElementWiseMinLayer, whose operands must agree with each other. False
+// for other layers.
+bool RequantizeMinMaxInputs(qir::Context& context, qir::Layer& layer);
+
+}  // namespace quiren::zuna
