@@ -88,6 +88,19 @@ TEST(OutputStage, EveryChannelMustFit) {
   EXPECT_FALSE(check(bad));
 }
 
+TEST(OutputStage, OldGenerationsShiftByZeroTo31) {
+  const auto check = [](float factor, TargetId::Kind target = TargetId::ZUNA_1_7) {
+    return AreConvShiftsInRange(target, 1, {0.5f, factor}, 1);
+  };
+  EXPECT_TRUE(check(0.99f));
+  EXPECT_FALSE(check(1));
+  EXPECT_TRUE(check(1, TargetId::ZUNA_2_0));
+  EXPECT_TRUE(check(0x1p-32f));
+  EXPECT_FALSE(check(0x1p-33f));
+  EXPECT_TRUE(check(0));
+  EXPECT_FALSE(check(std::nanf("")));
+}
+
 TEST(OutputStage, SumsOf16BitProductsNeedMoreBits) {
   const auto getBits = [](float outputScale, uint32_t reserve = 0) {
     const qir::Shape operand(DataType::Int16Symmetric, {1}, 1);

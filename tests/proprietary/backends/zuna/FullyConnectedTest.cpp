@@ -1,0 +1,58 @@
+#include "proprietary/backends/zuna/FullyConnected.h"
+#include "tests/support/GraphTest.h"
+
+namespace quiren::zuna {
+namespace {
+
+class FullyConnectedTest : public test::GraphTest {
+ protected:
+  qir::Conv2DLayer& AddConvolution(const qir::Dimensions& input, const qir::Dimensions& filter,
+                                   uint32_t padding = 0) {
+    const qir::Dimensions output{input[0], input[1] + 2 * padding - filter[1] + 1,
+                                 input[2] + 2 * padding - filter[2] + 1, filter[0]};
+    return *builder.Create<qir::Conv2DLayer>(
+        qir::Shape(qir::DataType::Float32, output),
+        {AddInput(input), MakeFloats(filter), MakeFloats({filter[0]})}, NNSize{1, 1},
+        NNPadding{padding, padding, padding, padding}, NNSize{1, 1});
+  }
+};
+
+TEST_F(FullyConnectedTest, WindowsMayCoverTheWholePicture) {
+  constexpr uint32_t kLimit = 3 * 3 * 16 + 1;
+  const struct {
+    qir::Dimensions input, filter;
+    uint32_t padding;
+    bool isFull;
+  } cases[] = {
+      {{1, 3, 3, 16}, {5, 3, 3, 16}, 0, true},
+      {{1, 3, 3, 16}, {5, 3, 3, 16}, 1, false},
+      {{1, 3, 4, 4}, {5, 3, 3, 4}, 0, false},
+      {{1, 3, 3, 4}, {5, 3, 3, 4}, 0, false},  // pixels don't lie side by side
+      {{1, 1, 1, 4}, {5, 1, 1, 4}, 0, true},
+      {{2, 3, 3, 16}, {5, 3, 3, 16}, 0, false},
+      {{1, 3, 3, 32}, {5, 3, 3, 32}, 0, false},  // too many products
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(IsFullWindowConv(AddConvolution(c.input, c.filter, c.padding), kLimit), c.isFull)
+        << c.input << c.filter;
+  }
+}
+
+TEST_F(FullyConnectedTest, TheLayerComputesTheSame) {
+  auto& convolution = AddConvolution({1, 3, 2, 4}, {5, 3, 2, 4});
+  AddOutput(convolution.GetOutput());
+  const auto before = test::GraphRunner::Run(graph);
+  auto* layer = builder.Insert(CreateEquivalentFullyConnected(context, convolution));
+  graph.outputs[0]->SetInput(0, layer->GetOutput());
+  graph.Erase(&convolution);
+  graph.MoveBefore(graph.begin(), graph, layer);
+  EXPECT_THAT(test::GraphRunner::Run(graph)[0],
+              testing::Pointwise(testing::FloatNear(1e-5f), before[0]));
+  EXPECT_EQ(MakeFullyConnectedInput4DType(*layer).dims(), (qir::Dimensions{1, 1, 1, 24}));
+  layer->GetInput(0)->shape[size_t{0}] = qir::kDynamic;
+  EXPECT_EQ(MakeFullyConnectedInput4DType(*layer).dims(),
+            (qir::Dimensions{qir::kDynamic, 1, 1, 24}));
+}
+
+}  // namespace
+}  // namespace quiren::zuna

@@ -1,0 +1,30 @@
+#include <gtest/gtest.h>
+
+#include "proprietary/backends/zuna/Generations.h"
+#include "tests/api/Surroundings.h"
+
+namespace quiren::zuna {
+namespace {
+
+using compiler::TargetId;
+
+TEST(Generations, TheDeviceDecidesThenTheTarget) {
+  const struct {
+    const char* version;
+    TargetId::Kind target;
+    bool isNewer;
+  } cases[] = {
+      {"1005000", TargetId::ZUNA_1_5, false},
+      {"1005000", TargetId::ZUNA_2_0, false},
+      {"2000000", TargetId::ZUNA_2_0, true},
+      {"2000000", TargetId::ZUNA_1_5, true},
+  };
+  for (const auto& c : cases) {
+    const test::Machine machine(std::string(R"({"devices": {"ZUNA": {"version": )") + c.version +
+                                "}}}");
+    EXPECT_EQ(IsNewerThanZuna15(c.target), c.isNewer) << c.version << " " << c.target;
+  }
+}
+
+}  // namespace
+}  // namespace quiren::zuna

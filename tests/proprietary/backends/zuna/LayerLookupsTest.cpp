@@ -1,0 +1,136 @@
+#include <gmock/gmock.h>
+
+#include "proprietary/backends/zuna/InputMapper.h"
+#include "proprietary/backends/zuna/LayerTraits.h"
+#include "proprietary/backends/zuna/OperandLimits.h"
+#include "proprietary/backends/zuna/Transpose.h"
+#include "tests/support/LayerText.h"
+
+namespace quiren::zuna {
+namespace {
+
+using testing::ElementsAre;
+using testing::ElementsAreArray;
+
+class LayerLookupsTest : public testing::Test {
+ protected:
+  template <typename T>
+  T& Make(const std::string& text) {
+    return *test::MakeLayer<T>(builder, text);
+  }
+
+  qir::Context context;
+  qir::GraphBuilder builder{*context.GetModule().AddGraph()};
+};
+
+TEST_F(LayerLookupsTest, TransposesAreExchangesOfNeighbours) {
+  std::vector<int32_t> permutation{0, 1, 2, 3};
+  do {
+    const uint8_t code = GetPermutationCode(permutation).value();
+    std::vector<int32_t> axes{0, 1, 2, 3};
+    if (code & kSwapsRowsFirst) std::swap(axes[1], axes[2]);
+    if (code & kSwapsChannels) std::swap(axes[2], axes[3]);
+    if (code & kSwapsRowsLast) std::swap(axes[1], axes[2]);
+    EXPECT_THAT(axes, ElementsAreArray(permutation));
+  } while (std::next_permutation(permutation.begin() + 1, permutation.end()));
+
+  EXPECT_EQ(GetPermutationCode({2, 0, 1}), GetPermutationCode({0, 3, 1, 2}));
+  EXPECT_EQ(GetPermutationCode({1, 0}), kSwapsChannels);
+  EXPECT_EQ(GetPermutationCode({1, 0, 2, 3}), std::nullopt);
+}
+
+TEST_F(LayerLookupsTest, SomeOperandsAreData) {
+  const auto find = [](const qir::Layer& layer) {
+    std::vector<int> positions;
+    const auto operands = layer.GetInputTensors();
+    for (const qir::Tensor* input : InputMapper::GetInputs(layer)) {
+      positions.push_back(llvm::find(operands, input) - operands.begin());
+    }
+    return positions;
+  };
+  EXPECT_THAT(find(Make<qir::FullyConnectedLayer>("f16[1,2] f16[1,2]{1,1} f16{0} -> f16[1,1]")),
+              ElementsAre(0));
+  EXPECT_THAT(find(Make<qir::FullyConnectedLayer>("f16[1,2] f16[1,2] f16[1] -> f16[1,1]")),
+              ElementsAre(0, 1));
+  EXPECT_THAT(find(Make<qir::ResizeLayer>("f16[1,2,2,1] -> f16[1,4,4,1]")), ElementsAre(0));
+  EXPECT_THAT(find(Make<qir::ConcatLayer>("f16[2] f16[2] f16[2] -> f16[6]")), ElementsAre(0, 1, 2));
+  auto& difference = Make<qir::ElementWiseSubLayer>("f16[2] f16[2] -> f16[2]");
+  std::swap(difference.firstOperand, difference.secondOperand);
+  EXPECT_THAT(find(difference), ElementsAre(1, 0));
+  EXPECT_THAT(find(*builder.Create<qir::NopLayer>({}, {})), ElementsAre());
+
+  auto* composite = builder.Create<qir::CompositeLayer>({}, {});
+  EXPECT_THAT(find(*composite), ElementsAre());
+  composite->layers.PushBack(context.CreateLayer<qir::PReluLayer>(difference.GetOutput()->shape,
+                                                                  difference.GetInputTensors()));
+  EXPECT_THAT(find(*composite), ElementsAre(0));
+}
+
+TEST_F(LayerLookupsTest, TilesAreWalkedInAnOrderThatTheLayerAllows) {
+  const WalkTransferSizes outer{1, 1, 2, 0}, inner{1, 1, 1, 0};
+  const auto& add = Make<qir::ElementWiseAddLayer>("f16[1,8,8,4] f16[1,8,8,4] -> f16[1,8,8,4]");
+  EXPECT_THAT(BuildIndexSequenceForLayer(add, outer), ElementsAre(0, 1, 2, 3));
+  EXPECT_THAT(BuildIndexSequenceForLayer(add, inner), ElementsAre(2, 3, 0, 1));
+
+  auto& pool = Make<qir::MaxPool2DLayer>("f16[1,9,9,4] -> f16[1,1,1,4]");
+  pool.stride = {1, 1};
+  pool.filterShape = {3, 3};
+  EXPECT_THAT(BuildIndexSequenceForLayer(pool, inner), ElementsAre(3, 1));
+  pool.filterShape = {9, 9};
+  EXPECT_THAT(BuildIndexSequenceForLayer(pool, inner), ElementsAre(1));
+}
+
+TEST_F(LayerLookupsTest, ReshapesHaveLimits) {
+  const struct {
+    const char* text;
+    bool isSupported;
+  } cases[] = {
+      {"f16[255,300,1,1] -> f16[255,1,300,1]", true},
+      {"f16[256,300,1,1] -> f16[256,1,300,1]", false},
+      {"f16[256,255,1,1] -> f16[256,1,255,1]", true},
+      {"f16[2,35000] -> f16[70000]", false},
+      {"f16[8,8192,1,1] -> f16[1,8192,8,1]", false},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(IsReshapeDimensionSupported(Make<qir::ReshapeLayer>(c.text), 255), c.isSupported)
+        << c.text;
+  }
+}
+
+TEST_F(LayerLookupsTest, HardSwishNeedsThreeAndSix) {
+  const struct {
+    const char* type;
+    bool isPrecise;
+  } cases[] = {
+      {"u8a[4]*0.05+60", true},  {"u8a[4]*0.05+59", false},   // can't hold -3
+      {"u8a[4]*0.07+128", true}, {"u8a[4]*0.11+128", false},  // 55 steps are 6.05
+      {"u8a[4]*0+128", false},   {"u8a[4]*inf+128", false},  {"u8a[4]*nan+128", false},
+  };
+  for (const auto& c : cases) {
+    const std::string type = c.type;
+    EXPECT_EQ(IsHardSwishPrecise(Make<qir::HardSwishLayer>(type + " -> " + type)), c.isPrecise)
+        << type;
+  }
+}
+
+TEST_F(LayerLookupsTest, DivisorsNeedReciprocals) {
+  const auto check = [&]<typename T>(qir::DataType type, float scale, int32_t zeroPoint,
+                                     std::vector<T> values) {
+    const qir::Shape shape(type, {static_cast<uint32_t>(values.size())}, scale, zeroPoint);
+    return IsDivisorSupported(*builder.Create<qir::ElementWiseDivLayer>(
+        shape, {context.CreateTensor(shape), context.CreateConstant<T>(shape, values)}));
+  };
+  using Bytes = std::vector<uint8_t>;
+  using enum qir::DataType;
+  EXPECT_TRUE(check(UInt8Asymmetric, 0.05f, 128, Bytes{148, 255}));
+  EXPECT_FALSE(check(UInt8Asymmetric, 0.05f, 128, Bytes{148, 128}));  // 0
+  EXPECT_FALSE(check(UInt8Asymmetric, 0.05f, 128, Bytes{129, 255}));  // 1 / 0.05 is 400 steps
+  EXPECT_FALSE(check(UInt8Asymmetric, 0.05f, 128, Bytes{127, 255}));
+  EXPECT_FALSE(check(Int16Symmetric, 0, 0, std::vector<int16_t>{100}));
+  EXPECT_TRUE(check(Float32, 1, 0, std::vector<float>{1e-30f}));
+  EXPECT_FALSE(check(Float32, 1, 0, std::vector<float>{1, 0}));
+  EXPECT_FALSE(check(Float16, 1, 0, std::vector<uint16_t>{0x3C00, 0x8000}));  // 1, -0
+}
+
+}  // namespace
+}  // namespace quiren::zuna

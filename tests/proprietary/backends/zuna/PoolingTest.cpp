@@ -1,0 +1,79 @@
+#include <gmock/gmock.h>
+
+#include "proprietary/backends/zuna/Pooling.h"
+#include "qir/GraphBuilder.h"
+
+namespace quiren::zuna {
+namespace {
+
+class PoolingTest : public testing::Test {
+ protected:
+  qir::Tensor* MakeInput(const qir::Dimensions& dims) {
+    return context.CreateTensor({qir::DataType::Float16, dims});
+  }
+
+  qir::Context context;
+  qir::GraphBuilder builder{*context.GetModule().AddGraph()};
+};
+
+TEST_F(PoolingTest, WindowsMoveOrCoverThePicture) {
+  const struct {
+    uint32_t input, window, stride, padding, output;
+    bool canMove, coversAll;
+  } cases[] = {
+      {7, 7, 1, 0, 1, true, true},
+      {9, 9, 1, 0, 1, false, true},
+      {512, 512, 1, 0, 1, false, true},
+      {513, 513, 1, 0, 1, false, false},  // more than 262144 pixels
+      {16, 9, 1, 0, 8, false, false},
+      {14, 8, 8, 1, 2, true, false},
+      {14, 2, 3, 0, 5, false, false},  // pixels between the windows
+      {3, 3, 1, 1, 3, true, false},
+  };
+  for (const auto& c : cases) {
+    const auto* pool = builder.Create<qir::MaxPool2DLayer>(
+        qir::Shape(qir::DataType::Float16, {1, c.output, c.output, 16}),
+        MakeInput({1, c.input, c.input, 16}), NNSize{c.window, c.window},
+        NNSize{c.stride, c.stride}, NNPadding{c.padding, c.padding, c.padding, c.padding});
+    EXPECT_EQ(IsSupportedPool2DWindow(*pool, V1_X::PoolWindowLimits), c.canMove) << c.window;
+    EXPECT_EQ(IsSupportedGlobalPool2D(*pool, V1_X::PoolWindowLimits), c.coversAll) << c.window;
+    EXPECT_EQ(IsGlobalOnlyPooling(*pool, V1_X::PoolWindowLimits), c.coversAll && !c.canMove);
+  }
+}
+
+TEST_F(PoolingTest, VolumesHaveLimitsOfTheirOwn) {
+  const auto check = [&]<typename T>(std::type_identity<T>, const NNSize3D& size) {
+    const auto* pool = builder.Create<T>(qir::Shape(qir::DataType::Float16, {1, 1, 1, 1, 16}),
+                                         MakeInput({1, size.depth, size.height, size.width, 16}),
+                                         size, NNSize3D{1, 1, 1}, NNPadding3D{});
+    return std::pair(IsSupportedPool3DWindow(*pool, V1_X::PoolWindowLimits),
+                     IsSupportedGlobalPool3D(*pool, V1_X::PoolWindowLimits));
+  };
+  const std::type_identity<qir::MaxPool3DLayer> max;
+  const std::type_identity<qir::L2Pool3DLayer> l2;
+  EXPECT_EQ(check(max, {8, 8, 8}), std::pair(true, true));
+  EXPECT_EQ(check(max, {9, 2, 2}), std::pair(false, true));
+  EXPECT_EQ(check(max, {1, 33, 32}), std::pair(false, true));
+  EXPECT_EQ(check(l2, {1, 33, 32}), std::pair(false, false));
+  EXPECT_EQ(check(l2, {1025, 1, 1}), std::pair(false, false));
+}
+
+TEST_F(PoolingTest, CustomPoolingsCoverThePicture) {
+  const auto make = [&](const char* name, const qir::Dimensions& dims) {
+    return builder.Create<qir::BackendCustomLayer>(
+        qir::Shape(qir::DataType::Float16, {1, 1, 1, 4}), MakeInput(dims), std::string(name),
+        std::string("vyk"), std::string("zuna"), std::vector<uint8_t>());
+  };
+  const auto* pool = make("Recip2DSum", {1, 8, 7, 4});
+  EXPECT_EQ(CustomPooling::GetFilterShape(*pool), (NNSize{7, 8}));
+  EXPECT_FALSE(IsCustomPoolingWindowUnsupported(*pool));
+  EXPECT_TRUE(IsCustomPoolingWindowUnsupported(*make("RecipSqrtOf2DMean", {1, 9, 4, 4})));
+
+  const auto* other = make("recip2dsum", {1, 8, 7, 4});
+  EXPECT_FALSE(IsCustomPoolingLayer(*other));
+  EXPECT_DEATH(CustomPooling::GetStride(*other),
+               "Undefined GetStride for BackendCustomLayer: recip2dsum");
+}
+
+}  // namespace
+}  // namespace quiren::zuna

@@ -1,0 +1,88 @@
+#include "proprietary/backends/zuna/Requantization.h"
+#include "tests/support/GraphTest.h"
+
+namespace quiren::zuna {
+namespace {
+
+using qir::DataType;
+using testing::ElementsAre;
+
+class RequantizationTest : public test::GraphTest {
+ protected:
+  static qir::Shape Type(float scale, int32_t zeroPoint = 128, uint32_t channels = 4) {
+    return {DataType::UInt8Asymmetric, {1, 2, 2, channels}, scale, zeroPoint};
+  }
+
+  // The numbers stay, but for a step of the rounding in between.
+  template <typename F>
+  void Compare(float tolerance, F change) {
+    const auto before = test::GraphRunner::Run(graph);
+    change();
+    const auto after = test::GraphRunner::Run(graph);
+    EXPECT_THAT(after.back(), testing::Pointwise(testing::FloatNear(tolerance), before.back()));
+  }
+};
+
+TEST_F(RequantizationTest, OperandsAreConvertedOnceEach) {
+  qir::Tensor *x = AddInput(Type(0.01f)), *y = AddInput(Type(0.02f));
+  qir::Tensor* result = Add<qir::ConcatLayer>(Type(0.02f, 128, 12), {x, y, x}, 3u);
+  AddOutput(result);
+  Compare(0.011f, [&] { RequantizeInputsToOutput(context, *result->GetProducer()); });
+  EXPECT_EQ(Kinds(), "RequantizeLayer ConcatLayer");
+  const qir::Tensor* converted = graph.front().GetOutput();
+  EXPECT_THAT(result->GetProducer()->GetInputTensors(), ElementsAre(converted, y, converted));
+}
+
+TEST_F(RequantizationTest, ConcatenationsAreConvertedBehindOrBefore) {
+  const struct {
+    float x, y, output;
+    const char* kinds;
+  } cases[] = {
+      {0.01f, 0.01f, 0.01f, "ConcatLayer"},
+      {0.01f, 0.01f, 0.02f, "ConcatLayer RequantizeLayer"},
+      {0.01f, 0.02f, 0.02f, "RequantizeLayer ConcatLayer"},
+  };
+  std::string kinds;
+  for (const auto& c : cases) {
+    qir::Tensor *x = AddInput(Type(c.x)), *y = AddInput(Type(c.y));
+    qir::Tensor* result = Add<qir::ConcatLayer>(Type(c.output, 128, 8), {x, y}, 3u);
+    AddOutput(result);
+    Compare(0.011f, [&] {
+      const qir::Layer& last = RequantizeOutputAfter(context, *result->GetProducer());
+      EXPECT_EQ(last.GetOutput(), graph.outputs.back()->GetInput(0));
+    });
+    kinds += (kinds.empty() ? "" : " ") + std::string(c.kinds);
+    EXPECT_EQ(Kinds(), kinds);
+  }
+}
+
+TEST_F(RequantizationTest, ConvolutionsWriteWhatTheirShiftsCanMake) {
+  const float scales[] = {0.1f, 0.3f, 0.2f};
+  const qir::Shape filter(DataType::Int8Symmetric, {3, 1, 1, 4}, qir::QuantInfo(scales, {}));
+  const std::vector<int8_t> weights{1, 2, 3, 4, 1, -1, 1, -1, 5, 0, 0, 0};
+  qir::Tensor* x = AddInput(Type(0.5f));
+  qir::Tensor* w = context.CreateConstant<int8_t>(filter, weights);
+  const qir::Shape type = Type(0.1f, 128, 3);
+  qir::Tensor* result =
+      Add<qir::Conv2DLayer>(type, {x, w, MakeBiasTensor(context, type, x, w, nullptr)},
+                            NNSize{1, 1}, NNPadding{}, NNSize{1, 1});
+  AddOutput(result);
+  Compare(0.13f, [&] { RequantizeOutputAfter(context, *result->GetProducer()); });
+  EXPECT_EQ(Kinds(), "Conv2DLayer RequantizeLayer");
+  EXPECT_GT(result->shape.GetScale(), 0.5f * 0.3f);
+  EXPECT_FLOAT_EQ(result->shape.GetScale(), 0.5f * 0.3f);
+  EXPECT_EQ(graph.outputs[0]->GetInput(0)->shape, type);
+}
+
+TEST_F(RequantizationTest, OperandsOfMaxMustAgree) {
+  qir::Tensor *x = AddInput(Type(0.01f)), *y = AddInput(Type(0.02f));
+  qir::Tensor* same = Add<qir::ElementWiseMaxLayer>(Type(0.02f), {x, x});
+  qir::Tensor* other = Add<qir::ElementWiseMinLayer>(Type(0.02f), {x, y});
+  EXPECT_TRUE(RequantizeMinMaxInputs(context, *same->GetProducer()));
+  EXPECT_TRUE(RequantizeMinMaxInputs(context, *other->GetProducer()));
+  EXPECT_EQ(Kinds(), "ElementWiseMaxLayer RequantizeLayer ElementWiseMinLayer");
+  EXPECT_FALSE(RequantizeMinMaxInputs(context, *Add<qir::ReLULayer>({x})->GetProducer()));
+}
+
+}  // namespace
+}  // namespace quiren::zuna
