@@ -167,13 +167,68 @@ class GraphRunner {
     }
   }
 
+  // Calls function(position in `whole`, position in `part`) for every element of a part. The steps
+  // count rows, batches and columns, in this order.
+  template <typename F>
+  static void VisitPart(const qir::Shape& whole, const qir::Shape& part, const NNTesseract& offset,
+                        const NNMultiplier& steps, F function) {
+    const qir::Dimensions outer = NormalizeTo4D(whole), inner = NormalizeTo4D(part);
+    const int64_t first[] = {offset.n, offset.h, offset.w, offset.c};
+    const int64_t step[] = {steps.height, steps.width, steps.channel, 1};
+    const size_t count = inner.GetNumElements();
+    for (size_t i = 0; i < count; ++i) {
+      size_t position = 0, rest = i, size = count;
+      for (size_t axis = 0; axis < 4; ++axis) {
+        size /= inner[axis];
+        const int64_t index = first[axis] + int64_t(rest / size) * step[axis];
+        if (index < 0 || index >= outer[axis]) {
+          throw std::invalid_argument("a load or store reaches beyond its tensor");
+        }
+        position = position * outer[axis] + index;
+        rest %= size;
+      }
+      function(position, i);
+    }
+  }
+
+  void ComputeLoad(const qir::LoadLayer& layer) {
+    const qir::Tensor &from = *layer.GetInput(0), &to = *layer.GetOutput();
+    const Values& source = Get(from);
+    Values& result = Get(to);
+    VisitPart(from.shape, to.shape, layer.offset, layer.pitchMultiplier,
+              [&](size_t whole, size_t part) { result[part] = source[whole]; });
+  }
+
+  void ComputeStore(const qir::StoreLayer& layer) {
+    const qir::Tensor& to = *layer.GetOutput();
+    Values& result = Get(to);
+    std::vector<bool> isWritten(result.size());
+    for (uint32_t i = 0; i < layer.GetNumInputs(); ++i) {
+      const qir::Tensor& from = *layer.GetInput(i);
+      const Values& source = Get(from);
+      VisitPart(to.shape, from.shape, layer.offsets[i], layer.pitchMultipliers[i],
+                [&](size_t whole, size_t part) {
+                  if (isWritten[whole]) throw std::invalid_argument("a store writes twice");
+                  isWritten[whole] = true;
+                  result[whole] = source[part];
+                });
+    }
+    if (std::find(isWritten.begin(), isWritten.end(), false) != isWritten.end()) {
+      throw std::invalid_argument("a store leaves a gap");
+    }
+  }
+
   void Compute(const qir::Layer& layer) {
     if (const auto* lstm = layer.As<qir::QLSTMV2Layer>()) return ComputeLstm(*lstm);
     if (const auto* split = layer.As<qir::SplitLayer>()) return ComputeSplit(*split);
     const qir::Tensor& result = *layer.GetOutput();
     Values& values = values_[&result];
     values.resize(result.shape.GetNumElements());
-    if (const auto* binary = layer.As<qir::ElementWiseBase>()) {
+    if (const auto* load = layer.As<qir::LoadLayer>()) {
+      ComputeLoad(*load);
+    } else if (const auto* store = layer.As<qir::StoreLayer>()) {
+      ComputeStore(*store);
+    } else if (const auto* binary = layer.As<qir::ElementWiseBase>()) {
       Call(GetOperation(layer), {binary->GetFirstInput(), binary->GetSecondInput()}, result);
     } else if (layer.Is<qir::ConvolutionBase, qir::ConcatLayer, qir::PReluLayer,
                         qir::InstanceNormLayer>()) {
@@ -212,7 +267,6 @@ class GraphRunner {
     };
     switch (layer.GetKind()) {
       case Kind::IdentityLayer:
-      case Kind::LoadLayer:
       case Kind::CastLayer:
       case Kind::RelayoutLayer:
       case Kind::ReshapeLayer:

@@ -21,13 +21,15 @@ class ZunaGraph : public GraphTest {
   void TestBody() override {}
 
   using GraphTest::Add;
-  using GraphTest::AddInput;
   using GraphTest::AddOutput;
   using GraphTest::graph;
   using GraphTest::Kinds;
   using GraphTest::MakeInts;
   using GraphTest::MakePairs;
   using GraphTest::Print;
+
+  using GraphTest::AddInput;
+  qir::Tensor* AddInput(const qir::Dimensions& dims) { return AddInput(Type(dims)); }
 
   // Holds numbers between -range and range.
   qir::Shape Type(const qir::Dimensions& dims, float range = 1) const {
@@ -69,6 +71,45 @@ class ZunaGraph : public GraphTest {
     return context.CreateConstant(shape, bytes.data());
   }
 
+  struct Window {
+    uint32_t height = 3, width = 3;
+    NNSize stride = {1, 1};
+    NNPadding padding = {};
+    NNSize dilation = {1, 1};
+  };
+
+  // How often the window fits along an axis: nothing when it doesn't.
+  static uint32_t CountSteps(uint32_t extent, uint32_t padding, uint32_t taps, uint32_t stride,
+                             uint32_t dilation) {
+    const uint32_t reach = (taps - 1) * dilation + 1;
+    return extent + padding < reach ? 0 : (extent + padding - reach) / stride + 1;
+  }
+  // What a window makes of a picture.
+  static qir::Dimensions Slide(const qir::Dimensions& picture, const Window& w, uint32_t channels) {
+    return {picture[0],
+            CountSteps(picture[1], w.padding.top + w.padding.bottom, w.height, w.stride.height,
+                       w.dilation.height),
+            CountSteps(picture[2], w.padding.left + w.padding.right, w.width, w.stride.width,
+                       w.dilation.width),
+            channels};
+  }
+
+  // A convolution to so many channels, with weights of its own.
+  template <typename T>
+  qir::Tensor* Convolve(qir::Tensor* x, uint32_t channels, const Window& window,
+                        uint32_t groups = 1) {
+    const auto& [height, width, stride, padding, dilation] = window;
+    const bool isDepthwise = std::is_same_v<T, qir::DepthwiseConv2DLayer>;
+    const uint32_t inputs = x->shape[3] / groups;
+    qir::Tensor* filter =
+        MakeConstant(isDepthwise ? qir::Dimensions{1, height, width, channels}
+                                 : qir::Dimensions{channels, height, width, inputs});
+    const float range = 1 + std::sqrt(float(height * width * (isDepthwise ? 1 : inputs)));
+    return Add<T>(Type(Slide(x->shape, window, channels), range),
+                  {x, filter, MakeBias(x, filter, channels)}, NNSize{stride}, NNPadding{padding},
+                  NNSize{dilation});
+  }
+
   // Puts what each layer becomes in its place. False when one can't run, or isn't valid any more.
   bool Legalize() {
     for (auto position = graph.begin(); position != graph.end();) {
@@ -105,7 +146,7 @@ class ZunaGraph : public GraphTest {
   const qir::DataType type;
   const compiler::TargetId::Kind target;
   CompilerOptions options;
-  zuna::BufferQuestions questions{[](qir::Layer&) { return true; },
+  zuna::BufferQuestions questions{[](const qir::Layer&) { return true; },
                                   [](const qir::DepthToSpaceLayer&) { return false; }};
 };
 

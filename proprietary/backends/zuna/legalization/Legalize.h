@@ -15,7 +15,7 @@ namespace quiren::zuna {
 // What rewrites ask of the tile search, and tests answer as they need.
 struct BufferQuestions {
   // Does a command for this layer fit the accelerator's buffers?
-  std::function<bool(qir::Layer&)> fitsBuffers;
+  std::function<bool(const qir::Layer&)> fitsBuffers;
   // Does the accelerator rearrange this layer's blocks itself?
   std::function<bool(const qir::DepthToSpaceLayer&)> supportsDepthToSpace;
 };

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <array>
+
+#include "qir/Context.h"
+
+namespace quiren::zuna {
+
+// Every element is the first one of `source`, as it is stored. Null for an unknown extent.
+qir::Constant* ExpandScalarConstant(qir::Context& context, const qir::Shape& result,
+                                    const qir::Constant& source);
+
+// Which elements of a constant a copy takes: position (i, j, k, l) the one at
+// first + i * steps[0] + j * steps[1] + k * steps[2] + l * steps[3].
+struct ElementWalk {
+  ptrdiff_t first = 0;
+  std::array<ptrdiff_t, 4> steps = {};
+};
+// Every element, in order.
+ElementWalk WalkAll(const qir::Dimensions& dims);
+
+// A filter of this shape. Its outermost rows and columns, as many as `border` says, stand for 0.
+qir::Constant* CopyFilter(qir::Context& context, const qir::Shape& result,
+                          const qir::Constant& source, const ElementWalk& walk,
+                          const NNPadding& border = {});
+
+}  // namespace quiren::zuna

@@ -1,0 +1,324 @@
+#include "proprietary/backends/zuna/legalization/Convolution.h"
+
+#include <deque>
+
+#include "common/Log.h"
+#include "compiler/CompilerOptions.h"
+#include "proprietary/backends/zuna/DilatedConvolution.h"
+#include "proprietary/backends/zuna/legalization/Constants.h"
+#include "proprietary/backends/zuna/legalization/InputChannels.h"
+#include "qir/Dump.h"
+#include "qir/LayerQueries.h"
+
+namespace quiren::zuna {
+
+using qir::Constant;
+using qir::DataType;
+using qir::Dimensions;
+using qir::GraphBuilder;
+using qir::QuantInfo;
+using qir::Shape;
+using qir::Tensor;
+
+namespace {
+
+constexpr NNSize kOne{1, 1};
+
+// The most input channels of a command, and those of a part where there are more.
+constexpr uint32_t kMaxChannels = 4095, kMax8BitChannels = 8194, kMaxPartChannels = 4064;
+
+Shape WithDims(const Tensor* tensor, const Dimensions& dims) {
+  return {tensor->shape.type, dims, tensor->shape.quant};
+}
+
+// Another layer of this kind, with the same window.
+template <typename T>
+Tensor* CreateLike(GraphBuilder& builder, const T& layer, const Shape& result, Tensor* input,
+                   Tensor* filter, Tensor* bias) {
+  return builder
+      .Create<T>(result, {input, filter, bias}, layer.stride, layer.padding, layer.dilationRate)
+      ->GetOutput();
+}
+
+// One plain convolution for each phase; their results are interleaved.
+template <typename T>
+bool SplitDilated(Rewriter& rewriter, const T& layer) {
+  if (!rewriter.options.softwareDilatedConv || !IsSWDilatedConvSupported(layer, rewriter.target)) {
+    return false;
+  }
+  const ConvolutionAxis rows(layer, Dimensions::H), columns(layer, Dimensions::W);
+  const NNMultiplier steps{static_cast<int32_t>(rows.dilation), 1,
+                           static_cast<int32_t>(columns.dilation)};
+  GraphBuilder builder = rewriter.Builder();
+  std::vector<StoredPart> parts;
+  for (uint32_t i = 0; i < rows.GetPhaseCount(); ++i) {
+    for (uint32_t j = 0; j < columns.GetPhaseCount(); ++j) {
+      const auto row = rows.GetPhase(i), column = columns.GetPhase(j);
+      Shape input = layer.GetInput(0)->shape, result = layer.GetOutput()->shape;
+      input[1] = row.pixels;
+      input[2] = column.pixels;
+      result[1] = row.outputs;
+      result[2] = column.outputs;
+      Tensor* part =
+          Load(builder, input, layer.GetInput(0), {0, row.firstPixel, column.firstPixel, 0}, steps);
+      const NNPadding padding{row.before, column.after, row.after, column.before};
+      part =
+          builder
+              .Create<T>(result, {part, layer.GetInput(1), layer.GetInput(2)}, kOne, padding, kOne)
+              ->GetOutput();
+      parts.push_back({part, {0, i, j, 0}});
+    }
+  }
+  Store(builder, layer.GetOutput()->shape, parts,
+        {static_cast<int32_t>(rows.GetPhaseCount()), 1,
+         static_cast<int32_t>(columns.GetPhaseCount())});
+  return true;
+}
+
+template <typename T>
+bool SplitPictures(Rewriter& rewriter, const T& layer) {
+  return SplitBatch(rewriter, layer.GetInput(0), layer.GetOutput()->shape,
+                    [&](GraphBuilder& builder, const Shape& result, Tensor* input) {
+                      return CreateLike(builder, layer, result, input, layer.GetInput(1),
+                                        layer.GetInput(2));
+                    });
+}
+
+// Zero points are worked into the bias while compiling, for which the weights must be known. In 16
+// bits there is room to take them off instead.
+template <typename T>
+bool RemoveZeroPoints(Rewriter& rewriter, const T& layer) {
+  Tensor *input = layer.GetInput(0), *filter = layer.GetInput(1);
+  if (!layer.HasDynamicWeight() ||
+      !(IsAsymmetric(input->shape.type) || IsAsymmetric(filter->shape.type))) {
+    return false;
+  }
+  GraphBuilder builder = rewriter.Builder();
+  const auto requantize = [&](Tensor* tensor) -> Tensor* {
+    const Shape shape(DataType::Int16Symmetric, tensor->shape,
+                      QuantInfo(tensor->shape.quant.GetScales(), {}));
+    return builder.Create<qir::RequantizeLayer>(shape, tensor)->GetOutput();
+  };
+  input = requantize(input);
+  CreateLike(builder, layer, layer.GetOutput()->shape, input, requantize(filter),
+             layer.GetInput(2));
+  return true;
+}
+
+// Takes the pixels that the layer reads, then computes them all.
+bool SkipPixelsBeforehand(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
+  if (!IsStrided1x1Conv(layer)) return false;
+  GraphBuilder builder = rewriter.Builder();
+  const Shape& result = layer.GetOutput()->shape;
+  Shape taken = layer.GetInput(0)->shape;
+  taken[1] = result[1];
+  taken[2] = result[2];
+  Tensor* input = Load(
+      builder, taken, layer.GetInput(0), {},
+      {static_cast<int32_t>(layer.stride.height), 1, static_cast<int32_t>(layer.stride.width)});
+  builder.Create<qir::Conv2DLayer>(result, {input, layer.GetInput(1), layer.GetInput(2)}, kOne,
+                                   NNPadding{}, kOne);
+  return true;
+}
+
+// Computes so many input channels at a time, and adds up what comes out.
+void SplitConv2DByInputChannels(Rewriter& rewriter, const qir::Conv2DLayer& layer,
+                                uint32_t channels) {
+  Tensor *input = layer.GetInput(0), *filter = layer.GetInput(1), *bias = layer.GetInput(2);
+  const Shape& result = layer.GetOutput()->shape;
+  Shape sum(result.type, result);
+  if (result.IsQuantized()) {
+    sum = {DataType::Int16Symmetric, result, QuantInfo(result.quant.GetScales(), {})};
+  }
+
+  GraphBuilder builder = rewriter.Builder();
+  std::deque<Tensor*> parts;
+  const uint32_t all = input->shape[3];
+  for (uint32_t first = 0; first < all; first += channels) {
+    const uint32_t count = std::min(channels, all - first);
+    parts.push_back(CreateLike(builder, layer, sum, SliceChannels(builder, input, first, count),
+                               SliceChannels(builder, filter, first, count), bias));
+    if (first == 0) bias = MakeBiasTensor(builder.context, sum, input, filter, nullptr);
+  }
+  while (parts.size() > 1) {
+    parts.push_back(
+        builder.Create<qir::ElementWiseAddLayer>(sum, {parts[0], parts[1]})->GetOutput());
+    parts.erase(parts.begin(), parts.begin() + 2);
+  }
+  if (sum.type != result.type) builder.Create<qir::RequantizeLayer>(result, parts[0]);
+}
+
+bool SplitInputChannels(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
+  const Shape &input = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
+  if (result.IsDynamic()) return false;
+  uint32_t channels = FindInputChannels(rewriter, layer, layer.HasDynamicWeight() ? 32 : 16);
+  if (channels < input[3]) channels = std::min(channels, kMaxPartChannels);
+  const uint32_t limit = GetDataTypeSize(input.type) == 1 ? kMax8BitChannels : kMaxChannels;
+  if (channels > limit) {
+    LogWarning("The split IC size {} should be less than {}, legalized to {}", channels, limit,
+               kMaxPartChannels);
+    channels = kMaxPartChannels;
+  }
+  if (channels == 0 || channels >= input[3]) return false;
+  if (result.IsQuantized()) {
+    LogWarning("{} has IC split and quantized model will have catastrophic accuracy issue!",
+               GetLayerLabel(layer));
+  }
+  SplitConv2DByInputChannels(rewriter, layer, channels);
+  return true;
+}
+
+// The accelerator's windows are at least as large as their stride: more taps, of weight 0.
+bool PadFilterToStride(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
+  const Constant* filter = AsConstant(layer.GetInput(1));
+  const Shape &input = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
+  const auto [width, height] = layer.stride;
+  if (!filter || layer.dilationRate != kOne || result.IsDynamic() ||
+      (filter->shape[1] >= height && filter->shape[2] >= width)) {
+    return false;
+  }
+  Shape padded = filter->shape;
+  NNPadding border, padding = layer.padding;
+  // Behind the picture as much as the larger windows reach beyond it.
+  const auto pad = [&](size_t axis, uint32_t stride, uint32_t before, uint32_t& taps,
+                       uint32_t& after) {
+    if (padded[axis] >= stride) return;
+    taps = stride - padded[axis];
+    padded[axis] = stride;
+    const uint32_t reach = stride * result[axis], pixels = before + input[axis];
+    after = reach > pixels ? reach - pixels : 0;
+  };
+  pad(1, height, padding.top, border.bottom, padding.bottom);
+  pad(2, width, padding.left, border.right, padding.right);
+  Constant* taps = CopyFilter(rewriter.context, padded, *filter, WalkAll(filter->shape), border);
+  rewriter.Builder().Create<qir::Conv2DLayer>(result, {layer.GetInput(0), taps, layer.GetInput(2)},
+                                              layer.stride, padding, kOne);
+  return true;
+}
+
+// One channel that becomes many, each with a filter of its own, is what plain convolutions do.
+bool MakePlain(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer) {
+  const Constant* filter = AsConstant(layer.GetInput(1));
+  if (!filter || layer.GetInput(0)->shape.Back() != 1 || GetDepthMultiplier(layer) == 1) {
+    return false;
+  }
+  const uint32_t height = filter->shape[1], width = filter->shape[2], channels = filter->shape[3];
+  const ptrdiff_t pixel = channels, row = width * pixel;
+  Constant* plain = CopyFilter(rewriter.context, WithDims(filter, {channels, height, width, 1}),
+                               *filter, {0, {1, row, pixel, 0}});
+  rewriter.Builder().Create<qir::Conv2DLayer>(layer.GetOutput()->shape,
+                                              {layer.GetInput(0), plain, layer.GetInput(2)},
+                                              layer.stride, layer.padding, layer.dilationRate);
+  return true;
+}
+
+bool SplitChannels(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer) {
+  if (layer.HasDynamicWeight() || GetDepthMultiplier(layer) != 1) return false;
+  const Shape& result = layer.GetOutput()->shape;
+  const uint32_t all = result[3], channels = FindInputChannels(rewriter, layer, 16);
+  if (channels == 0 || channels == all) return false;
+
+  GraphBuilder builder = rewriter.Builder();
+  std::vector<Tensor*> parts;
+  for (uint32_t first = 0; first < all; first += channels) {
+    const uint32_t count = std::min(channels, all - first);
+    const auto cut = [&](Tensor* tensor) {
+      Tensor* part = SliceChannels(builder, tensor, first, count);
+      part->shape.quant = tensor->shape.ForChannels(first, count);
+      return part;
+    };
+    Shape part(result.type, result, result.ForChannels(first, count));
+    part[3] = count;
+    parts.push_back(CreateLike(builder, layer, part, cut(layer.GetInput(0)), cut(layer.GetInput(1)),
+                               cut(layer.GetInput(2))));
+  }
+  builder.Create<qir::ConcatLayer>(result, parts, 3u);
+  return true;
+}
+
+}  // namespace
+
+bool IsStrided1x1Conv(const qir::Conv2DBase& layer) {
+  const Shape& filter = layer.GetInput(1)->shape;
+  return filter[1] == 1 && filter[2] == 1 && layer.dilationRate == kOne && layer.stride != kOne &&
+         !layer.padding.IsNonZero();
+}
+
+// The first that applies ends the visit: what it makes is visited again.
+void RewriteConv2D(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
+  for (auto* rewrite :
+       {SplitDilated<qir::Conv2DLayer>, SplitPictures<qir::Conv2DLayer>, SkipPixelsBeforehand,
+        RemoveZeroPoints<qir::Conv2DLayer>, SplitInputChannels, PadFilterToStride}) {
+    if (rewrite(rewriter, layer)) return;
+  }
+}
+
+void RewriteDepthwiseConv2D(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer) {
+  for (auto* rewrite :
+       {SplitDilated<qir::DepthwiseConv2DLayer>, SplitPictures<qir::DepthwiseConv2DLayer>,
+        MakePlain, RemoveZeroPoints<qir::DepthwiseConv2DLayer>, SplitChannels}) {
+    if (rewrite(rewriter, layer)) return;
+  }
+}
+
+void RewriteGroupConv2D(Rewriter& rewriter, const qir::GroupConv2DLayer& layer) {
+  if (SplitPictures(rewriter, layer)) return;
+  const Constant *filter = AsConstant(layer.GetInput(1)), *bias = AsConstant(layer.GetInput(2));
+  if (!filter || !bias) return;
+
+  const Shape& result = layer.GetOutput()->shape;
+  const uint32_t groups = layer.numGroups, inputs = filter->shape[3], outputs = result[3] / groups;
+  GraphBuilder builder = rewriter.Builder();
+  std::vector<Tensor*> parts;
+  for (uint32_t group = 0; group < groups; ++group) {
+    const auto cut = [&](const Constant* whole) {
+      Shape part(whole->shape.type, whole->shape,
+                 whole->shape.ForChannels(group * outputs, outputs));
+      part[0] = outputs;
+      const auto* data = static_cast<const char*>(whole->data);
+      return builder.context.CreateConstant(part, data + size_t{group} * part.GetByteSize());
+    };
+    Shape part(result.type, result, result.ForChannels(group * outputs, outputs));
+    part[3] = outputs;
+    Tensor* input = SliceChannels(builder, layer.GetInput(0), group * inputs, inputs);
+    input->shape.quant = layer.GetInput(0)->shape.ForChannels(group * inputs, inputs);
+    parts.push_back(builder
+                        .Create<qir::Conv2DLayer>(part, {input, cut(filter), cut(bias)},
+                                                  layer.stride, layer.padding, layer.dilationRate)
+                        ->GetOutput());
+  }
+  builder.Create<qir::ConcatLayer>(result, parts, 3u);
+}
+
+void RewriteFullyConnected(Rewriter& rewriter, const qir::FullyConnectedLayer& layer) {
+  Tensor *input = layer.GetInput(0), *weights = layer.GetInput(1);
+  const Shape& result = layer.GetOutput()->shape;
+  const uint32_t outputs = weights->shape[0], inputs = weights->shape[1];
+  const bool isOpen = input->shape.IsDynamic();
+  const uint32_t rows = result.GetRank() < 2 ? 1 : result[result.GetRank() - 2];
+  if (!isOpen && !layer.HasDynamicWeight() && (rows == 1 || rows == 2 || rows == 4 || rows == 8)) {
+    return;
+  }
+
+  GraphBuilder builder = rewriter.Builder();
+  const auto reshape = [&](Tensor* tensor, const Dimensions& dims) -> Tensor* {
+    const Shape shape = WithDims(tensor, dims);
+    if (const Constant* constant = AsConstant(tensor)) {
+      return builder.context.CreateConstant(shape, constant->data);
+    }
+    return builder.Create<qir::ReshapeLayer>(shape, tensor)->GetOutput();
+  };
+  Dimensions picture =
+      isOpen ? Dimensions{qir::kDynamic, 1, 1, inputs} : Dimensions{1, rows, 1, inputs};
+  input = reshape(input, picture);
+  weights = reshape(weights, {outputs, 1, 1, inputs});
+  picture[3] = outputs;
+  Tensor* convolved =
+      builder
+          .Create<qir::Conv2DLayer>(WithDims(layer.GetOutput(), picture),
+                                    {input, weights, layer.GetInput(2)}, kOne, NNPadding{}, kOne)
+          ->GetOutput();
+  builder.Create<qir::ReshapeLayer>(result, convolved);
+}
+
+}  // namespace quiren::zuna
