@@ -9,7 +9,7 @@
 
 #include "host/kernels/Kernels.h"
 #include "qir/Float16.h"
-#include "qir/Graph.h"
+#include "qir/LayerQueries.h"
 
 namespace quiren::test {
 
@@ -231,7 +231,7 @@ class GraphRunner {
     } else if (const auto* binary = layer.As<qir::ElementWiseBase>()) {
       Call(GetOperation(layer), {binary->GetFirstInput(), binary->GetSecondInput()}, result);
     } else if (layer.Is<qir::ConvolutionBase, qir::ConcatLayer, qir::PReluLayer,
-                        qir::InstanceNormLayer>()) {
+                        qir::InstanceNormLayer, qir::ChannelWiseBase>()) {
       Call(GetOperation(layer), layer.GetInputTensors(), result);
     } else if (layer.Is<qir::LayerNormLayer>()) {
       Normalize(layer, values);
@@ -348,6 +348,10 @@ class GraphRunner {
       if (const auto* group = layer.As<qir::GroupConv2DLayer>()) {
         attributes.groups = group->numGroups;
       }
+      if (const auto* variant = layer.As<qir::TransposeConv2DVariant>()) {
+        attributes.stride = size({variant->deconvRate.width + 1, variant->deconvRate.height + 1});
+        attributes.padding = padding(GetComplementPadding(*variant));
+      }
     } else if (const auto* pool = layer.As<qir::Pool2DBase>()) {
       attributes.stride = size(pool->stride);
       attributes.padding = padding(pool->padding);
@@ -395,6 +399,7 @@ class GraphRunner {
         {Kind::GroupConv2DLayer, Op::kConv2D},
         {Kind::DepthwiseConv2DLayer, Op::kDepthwiseConv2D},
         {Kind::TransposeConv2DLayer, Op::kTransposeConv2D},
+        {Kind::TransposeConv2DVariant, Op::kTransposeConv2D},
         {Kind::FullyConnectedLayer, Op::kFullyConnected},
         {Kind::AvgPool2DLayer, Op::kAveragePool},
         {Kind::MaxPool2DLayer, Op::kMaxPool},
@@ -408,6 +413,11 @@ class GraphRunner {
         {Kind::BatchToSpaceLayer, Op::kBatchToSpace},
         {Kind::SpaceToBatchLayer, Op::kSpaceToBatch},
         {Kind::ElementWiseAddLayer, Op::kAdd},
+        {Kind::ChannelWiseAddLayer, Op::kAdd},
+        {Kind::ChannelWiseSubLayer, Op::kSub},
+        {Kind::ChannelWiseMulLayer, Op::kMul},
+        {Kind::ChannelWiseMaxLayer, Op::kMaximum},
+        {Kind::ChannelWiseMinLayer, Op::kMinimum},
         {Kind::ElementWiseSubLayer, Op::kSub},
         {Kind::SquaredDifferenceLayer, Op::kSub},  // squared afterwards
         {Kind::ElementWiseMulLayer, Op::kMul},

@@ -22,6 +22,7 @@ class ZunaGraph : public GraphTest {
 
   using GraphTest::Add;
   using GraphTest::AddOutput;
+  using GraphTest::context;
   using GraphTest::graph;
   using GraphTest::Kinds;
   using GraphTest::MakeInts;

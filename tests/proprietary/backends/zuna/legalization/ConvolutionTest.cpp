@@ -49,5 +49,94 @@ TEST(ConvolutionLegalization, RandomWindows) {
   EXPECT_GT(made, 200);
 }
 
+TEST(ConvolutionLegalization, RandomTransposedWindows) {
+  std::mt19937 random(1);
+  const auto pick = [&](uint32_t low, uint32_t high) -> uint32_t {
+    return low + random() % (high - low + 1);
+  };
+  int decomposed = 0;
+  for (int i = 0; i < 300; ++i) {
+    ZunaGraph graph(kTypes[i % 4], TargetId::ZUNA_2_0);
+    graph.options.softwareDeconv = true;
+    Tensor* x = graph.AddInput({pick(1, 2), pick(1, 5), pick(1, 5), 4});
+    const uint32_t kernel = pick(1, 5), stride = pick(1, 4);
+    const auto padding = [&] { return pick(0, kernel - 1); };
+    const NNPadding around{padding(), padding(), padding(), padding()};
+    const uint32_t height = (x->shape[1] - 1) * stride + kernel,
+                   width = (x->shape[2] - 1) * stride + kernel;
+    if (height <= around.top + around.bottom || width <= around.left + around.right) continue;
+    Tensor* filter = graph.MakeConstant({3, kernel, kernel, 4});
+    const qir::Shape result = graph.Type(
+        {x->shape[0], height - around.top - around.bottom, width - around.left - around.right, 3},
+        2.0f + kernel);
+    graph.AddOutput(graph.Add<qir::TransposeConv2DLayer>(
+        result, {x, filter, graph.MakeBias(x, filter, 3)}, NNSize{stride, stride},
+        NNPadding{around}, NNSize{1, 1}));
+    SCOPED_TRACE(i);
+    ASSERT_NO_FATAL_FAILURE(graph.LegalizeAndCompare());
+    decomposed += graph.Kinds().find("Variant") == std::string::npos;
+  }
+  EXPECT_GT(decomposed, 100);
+}
+
+// Fits up to so many input channels.
+std::function<bool(const qir::Layer&)> FitsUpTo(uint32_t channels) {
+  return
+      [channels](const qir::Layer& layer) { return layer.GetInput(0)->shape.Back() <= channels; };
+}
+
+// 20 fit, but only multiples of 16 fill the accelerator's blocks.
+TEST(ConvolutionLegalization, WhatDoesntFitIsSplitByInputChannels) {
+  for (DataType type : {DataType::Float16}) {
+    ZunaGraph graph(type, TargetId::ZUNA_2_0);
+    graph.questions.fitsBuffers = FitsUpTo(20);
+    graph.AddOutput(graph.Convolve<qir::Conv2DLayer>(graph.AddInput({1, 8, 8, 64}), 8,
+                                                     {3, 3, {1, 1}, {2, 2, 2, 2}, {2, 2}}));
+    ASSERT_NO_FATAL_FAILURE(graph.LegalizeAndCompare(type == DataType::Float16 ? 4 : 2));
+    int parts = 0;
+    for (const qir::Layer& layer : graph.graph) {
+      if (!layer.Is<qir::Conv2DLayer>()) continue;
+      EXPECT_EQ(layer.GetInput(0)->shape[3], 16u);
+      ++parts;
+    }
+    EXPECT_EQ(parts, 4);
+  }
+}
+
+TEST(ConvolutionLegalization, DepthwiseOnesAreSplitIntoGroups) {
+  for (DataType type : kTypes) {
+    ZunaGraph graph(type, TargetId::ZUNA_2_0);
+    graph.questions.fitsBuffers = FitsUpTo(20);
+    graph.AddOutput(
+        graph.Convolve<qir::DepthwiseConv2DLayer>(graph.AddInput({1, 8, 8, 40}), 40, {}));
+    ASSERT_NO_FATAL_FAILURE(graph.LegalizeAndCompare());
+    EXPECT_EQ(graph.Kinds(),
+              "LoadLayer DepthwiseConv2DLayer LoadLayer DepthwiseConv2DLayer LoadLayer "
+              "DepthwiseConv2DLayer ConcatLayer");
+  }
+}
+
+// The numbers of trial layers that fitted and that didn't.
+TEST(ConvolutionLegalization, AsksForFewNumbersOfChannels) {
+  ZunaGraph graph(DataType::Float16, TargetId::ZUNA_2_0);
+  std::vector<uint32_t> asked;
+  graph.questions.fitsBuffers = [&](const qir::Layer& layer) {
+    asked.push_back(layer.GetInput(0)->shape.Back());
+    return asked.back() <= 70;
+  };
+  Tensor* y = graph.Convolve<qir::Conv2DLayer>(graph.AddInput({1, 8, 8, 100}), 8, {});
+  Rewriter rewriter(graph.context, graph.target, graph.options, graph.questions, *y->GetProducer());
+  EXPECT_EQ(FindInputChannels(rewriter, *y->GetProducer()->As<qir::Conv2DLayer>(), 16), 48u);
+  EXPECT_THAT(asked, testing::ElementsAre(100, 1, 50, 75, 62));
+}
+
+TEST(ConvolutionLegalization, PaddingIsNeverNegative) {
+  ZunaGraph graph(DataType::Float16, TargetId::ZUNA_2_0);
+  Tensor* x = graph.AddInput({1, 14, 14, 16});
+  graph.AddOutput(graph.Convolve<qir::Conv2DLayer>(x, 8, {3, 3, {4, 4}}));
+  graph.LegalizeAndCompare();
+  EXPECT_EQ(graph.graph.front().As<qir::Conv2DLayer>()->padding, NNPadding());
+}
+
 }  // namespace
 }  // namespace quiren::zuna

@@ -20,28 +20,177 @@ struct Row {
   float steps = 1;  // that the numbers may be off
 };
 
+using qir::Dimensions;
+
+// A layer whose result has these extents, with parameters of its own.
+template <typename T, typename... Parameters>
+Tensor* Make(ZunaGraph& g, const Dimensions& from, const Dimensions& to,
+             std::vector<Tensor*> others = {}, Parameters&&... parameters) {
+  others.insert(others.begin(), g.AddInput(from));
+  return g.Add<T>(g.Type(to), others, std::forward<Parameters>(parameters)...);
+}
+
+Tensor* Transpose(ZunaGraph& g, const std::vector<int32_t>& order) {
+  const Dimensions from{2, 4, 5, 6};
+  Dimensions to;
+  for (int32_t axis : order) to.push_back(from[size_t(axis)]);
+  return Make<qir::TransposeLayer>(g, from, to, {g.MakeInts(order)});
+}
+
+Tensor* FullyConnected(ZunaGraph& g, uint32_t rows) {
+  Tensor *x = g.AddInput({rows, 32}), *weights = g.MakeConstant({16, 32});
+  return g.Add<qir::FullyConnectedLayer>(g.Type({rows, 16}, 6),
+                                         {x, weights, g.MakeBias(x, weights, 16)});
+}
+
+template <typename T>
+Tensor* Convolve(ZunaGraph& g, const Dimensions& picture, uint32_t channels,
+                 const ZunaGraph::Window& window, uint32_t groups = 1) {
+  return g.Convolve<T>(g.AddInput(picture), channels, window, groups);
+}
+
+Tensor* TransposeConv2D(ZunaGraph& g) {
+  Tensor *x = g.AddInput({1, 4, 4, 8}), *filter = g.MakeConstant({16, 3, 3, 8});
+  return g.Add<qir::TransposeConv2DLayer>(g.Type({1, 8, 8, 16}, 9),
+                                          {x, filter, g.MakeBias(x, filter, 16)}, NNSize{2, 2},
+                                          NNPadding{0, 1, 1, 0}, NNSize{1, 1});
+}
+
 const Row kRows[] = {
+    // Convolutions
     {"Conv2D 3 x 3",
-     [](ZunaGraph& g) {
-       return g.Convolve<qir::Conv2DLayer>(g.AddInput({1, 8, 8, 16}), 16, {});
+     [](auto& g) {
+       return Convolve<qir::Conv2DLayer>(g, {1, 8, 8, 16}, 16, {});
      }},
     {"Conv2D 1 x 1, stride 2",
-     [](ZunaGraph& g) {
-       return g.Convolve<qir::Conv2DLayer>(g.AddInput({1, 8, 8, 16}), 16, {1, 1, {2, 2}});
+     [](auto& g) {
+       return Convolve<qir::Conv2DLayer>(g, {1, 8, 8, 16}, 16, {1, 1, {2, 2}});
      }},
     {"Conv2D 3 x 3, stride 4",
-     [](ZunaGraph& g) {
-       return g.Convolve<qir::Conv2DLayer>(g.AddInput({1, 14, 14, 16}), 16, {3, 3, {4, 4}});
+     [](auto& g) {
+       return Convolve<qir::Conv2DLayer>(g, {1, 14, 14, 16}, 16, {3, 3, {4, 4}});
      }},
     {"Conv2D 1 x 1, 300 pictures",
-     [](ZunaGraph& g) {
-       return g.Convolve<qir::Conv2DLayer>(g.AddInput({300, 1, 1, 16}), 16, {1, 1});
+     [](auto& g) {
+       return Convolve<qir::Conv2DLayer>(g, {300, 1, 1, 16}, 16, {1, 1});
      }},
-    {"Conv2D 3 x 3, dilation 2, use-sw-dilated-conv",
-     [](ZunaGraph& g) {
+    {"Conv2D 3 x 3, dilation 2",
+     [](auto& g) {
+       return Convolve<qir::Conv2DLayer>(g, {1, 8, 8, 16}, 16,
+                                         {3, 3, {1, 1}, {2, 2, 2, 2}, {2, 2}});
+     }},
+    {"Conv2D 3 x 3, dilation 2, --use-sw-dilated-conv",
+     [](auto& g) {
        g.options.softwareDilatedConv = true;
-       return g.Convolve<qir::Conv2DLayer>(g.AddInput({1, 8, 8, 16}), 16,
-                                           {3, 3, {1, 1}, {2, 2, 2, 2}, {2, 2}});
+       return Convolve<qir::Conv2DLayer>(g, {1, 8, 8, 16}, 16,
+                                         {3, 3, {1, 1}, {2, 2, 2, 2}, {2, 2}});
+     }},
+    {"DepthwiseConv2D, 1 channel to 8",
+     [](auto& g) {
+       return Convolve<qir::DepthwiseConv2DLayer>(g, {1, 8, 8, 1}, 8, {});
+     }},
+    {"GroupConv2D, 4 groups",
+     [](auto& g) {
+       return Convolve<qir::GroupConv2DLayer>(g, {1, 8, 8, 16}, 16, {}, 4);
+     }},
+    {"FullyConnected, 4 rows", [](auto& g) { return FullyConnected(g, 4); }},
+    {"FullyConnected, 3 rows", [](auto& g) { return FullyConnected(g, 3); }},
+    {"TransposeConv2D", TransposeConv2D},
+    {"TransposeConv2D, --use-sw-deconv",
+     [](auto& g) {
+       g.options.softwareDeconv = true;
+       return TransposeConv2D(g);
+     }},
+
+    // Movements
+    {"BatchToSpace",
+     [](auto& g) {
+       return Make<qir::BatchToSpaceLayer>(g, {4, 2, 2, 8}, {1, 4, 4, 8},
+                                           {g.MakeInts({2, 2}), g.MakePairs({0, 0, 0, 0})});
+     }},
+    {"BatchToSpace, cropped",
+     [](auto& g) {
+       return Make<qir::BatchToSpaceLayer>(g, {12, 2, 3, 8}, {2, 3, 4, 8},
+                                           {g.MakeInts({2, 3}), g.MakePairs({1, 0, 2, 3})});
+     }},
+    {"SpaceToBatch",
+     [](auto& g) {
+       return Make<qir::SpaceToBatchLayer>(g, {1, 4, 6, 8}, {4, 2, 3, 8},
+                                           {g.MakeInts({2, 2}), g.MakePairs({0, 0, 0, 0})});
+     }},
+    {"DepthToSpace",
+     [](auto& g) {
+       return Make<qir::DepthToSpaceLayer>(g, {1, 3, 4, 16}, {1, 6, 8, 4}, {}, 2);
+     }},
+    {"SpaceToDepth",
+     [](auto& g) {
+       return Make<qir::SpaceToDepthLayer>(g, {1, 4, 6, 3}, {1, 2, 3, 12}, {}, 2);
+     }},
+    {"Slice of two dimensions",
+     [](auto& g) {
+       return Make<qir::SliceLayer>(g, {5, 12}, {3, 4}, {g.MakeInts({2, 5}), g.MakeInts({3, 4})});
+     }},
+    {"StridedSlice, every second row",
+     [](auto& g) {
+       return Make<qir::StridedSliceLayer>(g, {1, 8, 8, 16}, {1, 4, 7, 16},
+                                           {g.MakeInts({0, 1, 1, 0}), g.MakeInts({1, 2, 1, 1})});
+     }},
+    {"StridedSlice, every third channel of two dimensions",
+     [](auto& g) {
+       return Make<qir::StridedSliceLayer>(g, {10, 12}, {5, 4},
+                                           {g.MakeInts({1, 0}), g.MakeInts({2, 3})});
+     }},
+    {"Transpose 0 2 1 3",
+     [](auto& g) {
+       return Transpose(g, {0, 2, 1, 3});
+     }},
+    {"Transpose 1 0 2 3",
+     [](auto& g) {
+       return Transpose(g, {1, 0, 2, 3});
+     }},
+    {"Transpose 2 3 0 1",
+     [](auto& g) {
+       return Transpose(g, {2, 3, 0, 1});
+     }},
+    {"Transpose 3 0 1 2",
+     [](auto& g) {
+       return Transpose(g, {3, 0, 1, 2});
+     }},
+    {"Reshape from 8 channels to 2",
+     [](auto& g) {
+       return g.template Add<qir::ReLULayer>(
+           {Make<qir::ReshapeLayer>(g, {1, 4, 4, 8}, {1, 8, 8, 2})});
+     }},
+
+    // Arithmetic
+    {"Mean of a picture",
+     [](auto& g) {
+       return Make<qir::MeanLayer>(g, {1, 7, 7, 16}, {1, 1, 1, 16}, {g.MakeInts({1, 2})}, true);
+     }},
+    {"Mean of two pictures, without their dimensions",
+     [](auto& g) {
+       return Make<qir::MeanLayer>(g, {2, 7, 7, 8}, {2, 8}, {g.MakeInts({1, 2})}, false);
+     }},
+    {"Mean of 128 x 96 pixels",
+     [](auto& g) {
+       return Make<qir::MeanLayer>(g, {1, 128, 96, 8}, {1, 1, 1, 8}, {g.MakeInts({2, 1})}, true);
+     }},
+    {"Square",
+     [](auto& g) {
+       return Make<qir::SquareLayer>(g, {1, 4, 4, 8}, {1, 4, 4, 8});
+     }},
+    {"PRelu with slopes of four dimensions",
+     [](auto& g) {
+       return Make<qir::PReluLayer>(g, {1, 4, 4, 8}, {1, 4, 4, 8}, {g.MakeConstant({1, 1, 1, 8})});
+     }},
+    {"ChannelWiseMul by one number",
+     [](auto& g) {
+       return Make<qir::ChannelWiseMulLayer>(g, {1, 4, 4, 8}, {1, 4, 4, 8}, {g.MakeConstant({1})});
+     }},
+    {"Resize",
+     [](auto& g) {
+       return Make<qir::ResizeLayer>(g, {1, 4, 4, 8}, {1, 8, 12, 8}, {}, qir::ResizeMode::kBilinear,
+                                     false, false);
      }},
 };
 
