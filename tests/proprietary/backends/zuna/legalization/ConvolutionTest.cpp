@@ -116,17 +116,18 @@ TEST(ConvolutionLegalization, DepthwiseOnesAreSplitIntoGroups) {
   }
 }
 
-// The numbers of trial layers that fitted and that didn't.
-TEST(ConvolutionLegalization, AsksForFewNumbersOfChannels) {
+TEST(ConvolutionLegalization, AsksForFewNumbersOfChannelsAndOnlyOnce) {
   ZunaGraph graph(DataType::Float16, TargetId::ZUNA_2_0);
   std::vector<uint32_t> asked;
-  graph.questions.fitsBuffers = [&](const qir::Layer& layer) {
+  graph.questions.fitsBuffers = RememberAnswers([&](const qir::Layer& layer) {
     asked.push_back(layer.GetInput(0)->shape.Back());
     return asked.back() <= 70;
-  };
+  });
   Tensor* y = graph.Convolve<qir::Conv2DLayer>(graph.AddInput({1, 8, 8, 100}), 8, {});
   Rewriter rewriter(graph.context, graph.target, graph.options, graph.questions, *y->GetProducer());
-  EXPECT_EQ(FindInputChannels(rewriter, *y->GetProducer()->As<qir::Conv2DLayer>(), 16), 48u);
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(FindInputChannels(rewriter, *y->GetProducer()->As<qir::Conv2DLayer>(), 16), 48u);
+  }
   EXPECT_THAT(asked, testing::ElementsAre(100, 1, 50, 75, 62));
 }
 

@@ -1,0 +1,64 @@
+#include <random>
+
+#include "tests/support/ZunaGraph.h"
+
+namespace quiren::zuna {
+namespace {
+
+using compiler::TargetId;
+using qir::DataType;
+using qir::Dimensions;
+using qir::Tensor;
+using test::ZunaGraph;
+
+TEST(RearrangementLegalization, RandomSlicesAndTransposes) {
+  std::mt19937 random(1);
+  const auto pick = [&](uint32_t low, uint32_t high) -> uint32_t {
+    return low + random() % (high - low + 1);
+  };
+  for (int i = 0; i < 400; ++i) {
+    ZunaGraph graph(DataType::Float16, TargetId::ZUNA_2_0);
+    Dimensions from, to;
+    std::vector<int32_t> begin, strides, order;
+    for (uint32_t rank = pick(1, 4); rank != 0; --rank) {
+      from.push_back(pick(1, 7));
+      begin.push_back(pick(0, from.Back() - 1));
+      strides.push_back(pick(1, 3));
+      to.push_back((from.Back() - begin.back() - 1) / strides.back() + 1);
+      order.push_back(order.size());
+    }
+    Tensor* x = graph.AddInput(from);
+    graph.AddOutput(graph.Add<qir::StridedSliceLayer>(
+        graph.Type(to), {x, graph.MakeInts(begin), graph.MakeInts(strides)}));
+    if (order.size() == 4) {
+      std::shuffle(order.begin(), order.end(), random);
+      for (size_t axis = 0; axis < 4; ++axis) to[axis] = from[size_t(order[axis])];
+      graph.AddOutput(graph.Add<qir::TransposeLayer>(graph.Type(to), {x, graph.MakeInts(order)}));
+    }
+    SCOPED_TRACE(i);
+    ASSERT_NO_FATAL_FAILURE(graph.LegalizeAndCompare(0));
+  }
+}
+
+// One channel comes in a layout that is for the caller only.
+TEST(RearrangementLegalization, DepthToSpaceStaysOnlyWhereNoLayerReadsItsSingleChannel) {
+  const struct {
+    uint32_t channels;
+    bool isRead;
+    const char* kinds;
+  } cases[] = {{1, false, "DepthToSpaceLayer"},
+               {4, true, "DepthToSpaceLayer ReLULayer"},
+               {1, true, "LoadLayer LoadLayer LoadLayer LoadLayer StoreLayer ReLULayer"}};
+  for (const auto& c : cases) {
+    ZunaGraph graph(DataType::UInt8Asymmetric, TargetId::ZUNA_2_0);
+    graph.questions.supportsDepthToSpace = [](const qir::DepthToSpaceLayer&) { return true; };
+    Tensor* x = graph.AddInput({1, 3, 4, 4 * c.channels});
+    Tensor* y = graph.Add<qir::DepthToSpaceLayer>(graph.Type({1, 6, 8, c.channels}), {x}, 2);
+    graph.AddOutput(c.isRead ? graph.Add<qir::ReLULayer>({y}) : y);
+    graph.LegalizeAndCompare();
+    EXPECT_EQ(graph.Kinds(), c.kinds);
+  }
+}
+
+}  // namespace
+}  // namespace quiren::zuna
