@@ -65,10 +65,11 @@ qir::LayerPtr<> MakeConvCandidate(qir::Context& context, const qir::Conv2DBase& 
 uint32_t FindInputChannels(Rewriter& rewriter, const qir::Conv2DBase& layer, uint32_t alignment) {
   const auto& fitsBuffers = rewriter.questions.fitsBuffers;
   const uint32_t all = layer.GetInput(0)->shape.Back();
-  if (fitsBuffers(layer)) return all;
   const auto fits = [&](uint32_t channels) {
     return fitsBuffers(*MakeConvCandidate(rewriter.context, layer, channels));
   };
+  // Where weights that are known make the difference, fewer channels don't help.
+  if (fitsBuffers(layer) || fits(all)) return all;
   if (!fits(1)) {
     LogWarning("Cannot find any input channel setting for fitting ZUNA buffer.");
     return 0;

@@ -23,7 +23,7 @@ struct Phase {
     const int64_t begin = (int64_t{index} + firstTap - padding) / stride;
     const int64_t end = begin + outputs - 1 + taps;
     firstPixel = std::max<int64_t>(begin, 0);
-    pixels = std::min<int64_t>(end, input) - firstPixel;
+    pixels = std::max<int64_t>(std::min<int64_t>(end, input) - firstPixel, 0);
     before = firstPixel - begin;
     after = std::max<int64_t>(end - input, 0);
   }
@@ -33,6 +33,12 @@ struct Phase {
   uint32_t firstPixel, pixels;
   uint32_t before, after;  // padding
 };
+
+// Every window reaches the picture.
+bool IsInsideWindow(const NNPadding& padding, const Shape& filter) {
+  return std::max(padding.top, padding.bottom) < filter[1] &&
+         std::max(padding.left, padding.right) < filter[2];
+}
 
 }  // namespace
 
@@ -46,11 +52,9 @@ qir::TransposeConv2DVariant* CreateTransposeConv2DVariant(qir::GraphBuilder& bui
 bool CanDecomposeTransposeConv2DVariant(const qir::TransposeConv2DVariant& layer) {
   const auto& [width, height] = layer.deconvRate;
   const Shape& filter = layer.GetInput(1)->shape;
-  const uint32_t kernel = filter[1];
-  const NNPadding& padding = layer.padding;
-  return width == height && filter[2] == kernel && kernel > width && !layer.HasDynamicWeight() &&
-         !layer.GetOutput()->shape.IsDynamic() &&
-         std::max({padding.top, padding.right, padding.bottom, padding.left}) < kernel;
+  return width == height && filter[1] == filter[2] && filter[1] > width &&
+         IsInsideWindow(layer.padding, filter) && !layer.HasDynamicWeight() &&
+         !layer.GetOutput()->shape.IsDynamic();
 }
 
 qir::LayerList DecomposeTransposeConv2DVariant(qir::Context& context,
@@ -69,6 +73,7 @@ qir::LayerList DecomposeTransposeConv2DVariant(qir::Context& context,
     const Phase y(i, image->shape[1], result[1], kernel, stride, layer.padding.top);
     for (uint32_t j = 0; j < std::min(stride, result[2]); ++j) {
       const Phase x(j, image->shape[2], result[2], kernel, stride, layer.padding.left);
+      if (y.pixels == 0 || x.pixels == 0) return {};
       Shape input = image->shape, taps = filter.shape, output = result;
       input[1] = y.pixels;
       input[2] = x.pixels;
@@ -93,6 +98,9 @@ qir::LayerList DecomposeTransposeConv2DVariant(qir::Context& context,
 }
 
 void RewriteTransposeConv2D(Rewriter& rewriter, const qir::TransposeConv2DLayer& layer) {
+  if (!IsInsideWindow(layer.padding, layer.GetInput(1)->shape)) {
+    return rewriter.Fail("its padding is larger than its window");
+  }
   qir::GraphBuilder builder = rewriter.Builder();
   CreateTransposeConv2DVariant(builder, layer);
 }
