@@ -128,6 +128,7 @@ class ZunaGraph : public GraphTest {
   // results, and four times as many of the last bit of halves.
   void LegalizeAndCompare(float steps = 1) {
     const std::string whole = Print();
+    ASSERT_TRUE(graph.Verify()) << whole;
     const auto before = GraphRunner::Run(graph);
     ASSERT_TRUE(Legalize()) << whole;
     const auto after = GraphRunner::Run(graph);

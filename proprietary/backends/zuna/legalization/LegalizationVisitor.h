@@ -1,5 +1,6 @@
 #pragma once
 
+#include "proprietary/backends/zuna/legalization/DummyConvolution.h"
 #include "proprietary/backends/zuna/legalization/Rearrangement.h"
 
 namespace quiren::zuna {
@@ -12,6 +13,8 @@ class LegalizationVisitor : public Rewriter {
 #define REWRITE(name) \
   void Visit##name##Layer(const qir::name##Layer& layer) override { Rewrite##name(*this, layer); }
   REWRITE(BatchToSpace)
+  REWRITE(Dequantize)
+  REWRITE(Quantize)
   REWRITE(SpaceToBatch)
 #undef REWRITE
 };

@@ -27,6 +27,7 @@ class V1LegalizationVisitor : public LegalizationVisitor {
   REWRITE(FullyConnected)
   REWRITE(GroupConv2D)
   REWRITE(Mean)
+  REWRITE(Requantize)
   REWRITE(Slice)
   REWRITE(SpaceToDepth)
   REWRITE(StridedSlice)

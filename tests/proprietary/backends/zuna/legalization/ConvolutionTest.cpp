@@ -87,7 +87,7 @@ std::function<bool(const qir::Layer&)> FitsUpTo(uint32_t channels) {
 
 // 20 fit, but only multiples of 16 fill the accelerator's blocks.
 TEST(ConvolutionLegalization, WhatDoesntFitIsSplitByInputChannels) {
-  for (DataType type : {DataType::Float16}) {
+  for (DataType type : kTypes) {
     ZunaGraph graph(type, TargetId::ZUNA_2_0);
     graph.questions.fitsBuffers = FitsUpTo(20);
     graph.AddOutput(graph.Convolve<qir::Conv2DLayer>(graph.AddInput({1, 8, 8, 64}), 8,
@@ -95,7 +95,7 @@ TEST(ConvolutionLegalization, WhatDoesntFitIsSplitByInputChannels) {
     ASSERT_NO_FATAL_FAILURE(graph.LegalizeAndCompare(type == DataType::Float16 ? 4 : 2));
     int parts = 0;
     for (const qir::Layer& layer : graph.graph) {
-      if (!layer.Is<qir::Conv2DLayer>()) continue;
+      if (!layer.Is<qir::Conv2DLayer>() || layer.GetInput(1)->shape[1] != 3) continue;
       EXPECT_EQ(layer.GetInput(0)->shape[3], 16u);
       ++parts;
     }
@@ -137,6 +137,21 @@ TEST(ConvolutionLegalization, PaddingIsNeverNegative) {
   graph.AddOutput(graph.Convolve<qir::Conv2DLayer>(x, 8, {3, 3, {4, 4}}));
   graph.LegalizeAndCompare();
   EXPECT_EQ(graph.graph.front().As<qir::Conv2DLayer>()->padding, NNPadding());
+}
+
+TEST(ConvolutionLegalization, ComputedWeightsGoWithoutZeroPoints) {
+  ZunaGraph graph(DataType::UInt8Asymmetric, TargetId::ZUNA_2_0);
+  Tensor* x = graph.AddInput({1, 4, 4, 32});
+  Tensor* weights = graph.AddInput({DataType::Int8Symmetric, {16, 1, 1, 32}, 0.01f});
+  graph.AddOutput(graph.Add<qir::Conv2DLayer>(graph.Type({1, 4, 4, 16}, 4),
+                                              {x, weights, graph.MakeBias(x, weights, 16)},
+                                              NNSize{1, 1}, NNPadding{}, NNSize{1, 1}));
+  graph.LegalizeAndCompare();
+  for (const qir::Layer& layer : graph.graph) {
+    if (!layer.Is<qir::Conv2DLayer>() || !layer.HasDynamicWeight()) continue;
+    EXPECT_EQ(layer.GetInput(0)->shape.type, DataType::Int16Symmetric);
+    EXPECT_EQ(layer.GetInput(1)->shape.type, DataType::Int16Symmetric);
+  }
 }
 
 }  // namespace

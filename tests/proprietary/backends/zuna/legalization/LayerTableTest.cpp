@@ -16,8 +16,8 @@ using test::ZunaGraph;
 
 struct Row {
   const char* name;
-  Tensor* (*add)(ZunaGraph&);
-  float steps = 1;  // that the numbers may be off
+  Tensor* (*add)(ZunaGraph&);  // null for types that it doesn't take
+  float steps = 1;             // that the numbers may be off
 };
 
 using qir::Dimensions;
@@ -162,6 +162,26 @@ const Row kRows[] = {
            {Make<qir::ReshapeLayer>(g, {1, 4, 4, 8}, {1, 8, 8, 2})});
      }},
 
+    // Conversions
+    {"Quantize of two dimensions",
+     [](auto& g) -> Tensor* {
+       if (!IsQuantized(g.type)) return nullptr;
+       return g.template Add<qir::QuantizeLayer>(g.Type({4, 10}),
+                                                 {g.AddInput({DataType::Float16, {4, 10}})});
+     }},
+    {"Dequantize",
+     [](auto& g) -> Tensor* {
+       if (!IsQuantized(g.type)) return nullptr;
+       return g.template Add<qir::DequantizeLayer>({DataType::Float16, {1, 4, 4, 8}},
+                                                   {g.AddInput({1, 4, 4, 8})});
+     }},
+    {"Requantize from Int8",
+     [](auto& g) -> Tensor* {
+       if (!IsQuantized(g.type)) return nullptr;
+       return g.template Add<qir::RequantizeLayer>(
+           g.Type({1, 4, 4, 8}), {g.AddInput({DataType::Int8Asymmetric, {1, 4, 4, 8}, 0.01f, 7})});
+     }},
+
     // Arithmetic
     {"Mean of a picture",
      [](auto& g) {
@@ -247,7 +267,9 @@ TEST(Legalize, LayerTable) {
       Cases types;
       for (DataType type : kTypes) {
         ZunaGraph graph(type, generation.target);
-        graph.AddOutput(kRows[i].add(graph));
+        Tensor* result = kRows[i].add(graph);
+        if (!result) continue;
+        graph.AddOutput(result);
         SCOPED_TRACE(kRows[i].name);
         ASSERT_NO_FATAL_FAILURE(graph.LegalizeAndCompare(kRows[i].steps));
         Note(types, std::string(GetBaseTypeName(type)), Summarise(graph.graph));

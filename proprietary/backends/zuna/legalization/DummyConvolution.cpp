@@ -1,0 +1,106 @@
+#include "proprietary/backends/zuna/legalization/DummyConvolution.h"
+
+#include <cstring>
+
+#include "qir/GraphBuilder.h"
+
+namespace quiren::zuna {
+
+using qir::Constant;
+using qir::Dimensions;
+using qir::Shape;
+using qir::Tensor;
+
+namespace {
+
+constexpr NNSize kOne{1, 1};
+
+// With more channels, the weights from every one to every other take megabytes.
+constexpr uint32_t kMaxChannels = 256, kFewChannels = 16, kMaxExtent = 65535;
+
+// The weights of `input` and the bias that goes with them.
+template <typename T>
+Tensor* Convolve(qir::GraphBuilder& builder, const Shape& result, Tensor* input,
+                 Constant* weights) {
+  Tensor* bias = MakeBiasTensor(builder.context, result, input, weights, nullptr);
+  qir::Layer* layer = builder.Create<T>(result, {input, weights, bias}, kOne, NNPadding{}, kOne);
+  layer->annotations.Set(builder.context.InternString("IsDummyConv"),
+                         builder.context.CreateBoolAnnotation());
+  return layer->GetOutput();
+}
+
+Shape MakeWeightType(const Tensor* input, const Dimensions& dims, const DummyWeight& weight) {
+  const Shape& type = input->shape;
+  return {type.type, dims, type.IsQuantized() ? weight.scale : 1.0f};
+}
+
+void Convert(Rewriter& rewriter, const qir::Layer& layer, const DummyWeight& weight = {}) {
+  Tensor* input = layer.GetInput(0);
+  const Shape &from = input->shape, &result = layer.GetOutput()->shape;
+  Shape picture = from.GetRank() == 2 ? Shape(from.type, {from[0], 1, 1, from[1]}, from.quant)
+                                      : NormalizeTypeTo4D(from);
+  const bool isDepthwise = GetDataTypeSize(from.type) == GetDataTypeSize(result.type);
+  const uint64_t columns = uint64_t{picture[2]} * picture[3] / kFewChannels;
+  if (!isDepthwise && picture[3] > kMaxChannels && picture[3] % kFewChannels == 0 &&
+      columns <= kMaxExtent) {
+    picture[2] = columns;
+    picture[3] = kFewChannels;
+  }
+
+  qir::GraphBuilder builder = rewriter.Builder();
+  const auto reshape = [&](Tensor* tensor, const Shape& shape) -> Tensor* {
+    if (tensor->shape.dims() == shape.dims()) return tensor;
+    return builder.Create<qir::ReshapeLayer>(shape, tensor)->GetOutput();
+  };
+  input = reshape(input, picture);
+  const Shape converted(result.type, picture, result.quant);
+  Tensor* output;
+  if (isDepthwise) {
+    const Shape type = MakeWeightType(input, {1, 1, 1, picture[3]}, weight);
+    output = Convolve<qir::DepthwiseConv2DLayer>(
+        builder, converted, input, builder.context.CreateFilledConstant(type, weight.value));
+  } else {
+    output = CreateDummyConv2D(builder, converted, input, weight);
+  }
+  reshape(output, result);
+}
+
+}  // namespace
+
+Tensor* CreateDummyConv2D(qir::GraphBuilder& builder, const Shape& result, Tensor* input,
+                          const DummyWeight& weight) {
+  const uint32_t channels = input->shape.Back();
+  const Shape type = MakeWeightType(input, {channels, 1, 1, channels}, weight);
+  const Constant* one = builder.context.CreateFilledConstant({type.type, {1}}, weight.value);
+  const size_t size = GetDataTypeSize(type.type);
+  auto data = builder.context.AllocateArray<char>(type.GetByteSize());
+  std::memset(data.data(), 0, data.size());
+  for (size_t i = 0; i < channels; ++i) {
+    std::memcpy(&data[i * (channels + 1) * size], one->data, size);
+  }
+  return Convolve<qir::Conv2DLayer>(builder, result, input,
+                                    builder.context.CreateConstant(type, data.data()));
+}
+
+// The first generations need a weight with more digits to get floats right.
+void RewriteDequantize(Rewriter& rewriter, const qir::DequantizeLayer& layer) {
+  const bool isOld = rewriter.target < compiler::TargetId::ZUNA_2_0;
+  Convert(rewriter, layer, isOld ? DummyWeight{64, 1.0f / 64} : DummyWeight{});
+}
+
+void RewriteQuantize(Rewriter& rewriter, const qir::QuantizeLayer& layer) {
+  Convert(rewriter, layer);
+}
+
+// Adding 0 brings numbers into another quantisation, as long as they keep their width.
+void RewriteRequantize(Rewriter& rewriter, const qir::RequantizeLayer& layer) {
+  Tensor* input = layer.GetInput(0);
+  const Shape &from = input->shape, &result = layer.GetOutput()->shape;
+  if (GetDataTypeSize(from.type) != GetDataTypeSize(result.type)) return Convert(rewriter, layer);
+  const Shape channels(from.type, {from.Back()}, from.quant);
+  Constant* zeros = rewriter.context.CreateFilledConstant(
+      channels, IsAsymmetric(from.type) ? from.GetZeroPoint() : 0);
+  if (zeros) rewriter.Builder().Create<qir::ChannelWiseAddLayer>(result, {input, zeros});
+}
+
+}  // namespace quiren::zuna

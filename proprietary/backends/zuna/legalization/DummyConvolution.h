@@ -1,0 +1,25 @@
+#pragma once
+
+#include "proprietary/backends/zuna/legalization/Rewriter.h"
+
+// A convolution that multiplies every channel by 1: the accelerator converts types on the way out
+// of one.
+
+namespace quiren::zuna {
+
+// What stands for 1: value times scale.
+struct DummyWeight {
+  int32_t value = 1;
+  float scale = 0x1.fffffcp-1f;  // a factor of 1 itself has no room in the output stage
+};
+
+// To a result with the extents of `input`, of any type. Passes that merge conversions into
+// convolutions know it by its annotation "IsDummyConv".
+qir::Tensor* CreateDummyConv2D(qir::GraphBuilder& builder, const qir::Shape& result,
+                               qir::Tensor* input, const DummyWeight& weight = {});
+
+void RewriteDequantize(Rewriter& rewriter, const qir::DequantizeLayer& layer);
+void RewriteQuantize(Rewriter& rewriter, const qir::QuantizeLayer& layer);
+void RewriteRequantize(Rewriter& rewriter, const qir::RequantizeLayer& layer);
+
+}  // namespace quiren::zuna
