@@ -136,9 +136,14 @@ void ForEachParameter(T& layer, F&& function) {
   }
 }
 
+// Whether a kind is one of these, or of one of these families.
+template <typename... T>
+bool IsA(LayerKind kind) {
+  return (layers_internal::kIsA<T>[static_cast<uint16_t>(kind)] || ...);
+}
 template <typename... T>
 bool Layer::Is() const {
-  return (layers_internal::kIsA<T>[static_cast<uint16_t>(kind_)] || ...);
+  return IsA<T...>(kind_);
 }
 template <typename T>
 T* Layer::As() {

@@ -18,6 +18,8 @@ struct LayerTraits {
   bool isReshape = false;
   bool rearrangesBlocks = false;  // between space and depth, or space and batch
   bool movesLastAxis = false;     // a transpose
+
+  bool operator==(const LayerTraits&) const = default;
 };
 LayerTraits GetLayerTraits(const qir::Layer& layer);
 

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "proprietary/backends/zuna/ci/TileEncodeConfig.h"
+#include "proprietary/backends/zuna/ci/TileLayerInfo.h"
+
+namespace quiren::zuna::V1_X::tile {
+
+struct BlockRules {
+  bool skipPitches = false;  // for commands whose tensors have no place in memory yet
+  bool isFused = false;      // the command is one of two that share their tiles
+};
+
+// The blocks that the engines can work in for this command, in the order in which they are tried.
+llvm::SmallVector<Block, 11> GetValidBlockConfigs(const Generation& generation,
+                                                  const TileLayerInfo& info, BlockRules rules);
+
+// Whether one block, of the command's own table, is among them.
+bool ValidateBlockConfig(const Generation& generation, const TileLayerInfo& info,
+                         const Block& block, BlockRules rules);
+
+}  // namespace quiren::zuna::V1_X::tile

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "proprietary/backends/zuna/ci/TileEncodeConfig.h"
+#include "proprietary/backends/zuna/ci/TileLayerInfo.h"
+
+// Whether tiles fit the three buffers on the chip: the convolution buffer, the share buffer and the
+// configuration buffer, which holds a command's constants.
+
+namespace quiren::zuna::V1_X::tile {
+
+// Writes into the record what lies where, and in which work modes. False when one of the buffers is
+// too small; the record is spoilt then. It must have tiles, blocks, counts and both walk modes.
+bool AllocateBuffers(const Generation& generation, const TileLayerInfo& info,
+                     TileEncodeConfig& config);
+// Likewise for two commands of which the first hands its tiles to the second.
+bool AllocateFusedBuffers(const Generation& generation, const TileLayerInfo& producer,
+                          TileEncodeConfig& producerConfig, const TileLayerInfo& consumer,
+                          TileEncodeConfig& consumerConfig);
+
+}  // namespace quiren::zuna::V1_X::tile
