@@ -34,7 +34,8 @@ struct CIShape {
 
   bool operator==(const CIShape&) const = default;
 };
-// Of a type with four extents.
+// Of a type with four extents. Unknown rows, columns and channels become 0, and so do batches, rows
+// and columns that need more than 16 bits: there are no tiles for such a command.
 CIShape MakeCIShape(const qir::Shape& shape);
 
 // How a tensor lies in memory: its extents with the room between pixels and rows.
