@@ -111,7 +111,7 @@ class ZunaGraph : public GraphTest {
                   NNSize{dilation});
   }
 
-  // Puts what each layer becomes in its place. False when one can't run, or isn't valid any more.
+  // Puts what each layer becomes in its place. False when one can't run.
   bool Legalize() {
     for (auto position = graph.begin(); position != graph.end();) {
       qir::Layer& layer = *position++;
@@ -121,7 +121,8 @@ class ZunaGraph : public GraphTest {
         graph.Erase(&layer);
       }
     }
-    return llvm::all_of(graph, qir::ValidateLayer);
+    EXPECT_TRUE(llvm::all_of(graph, qir::ValidateLayer)) << Print();
+    return true;
   }
 
   // The numbers must stay but for what comes from rounding in between: `steps` of quantised

@@ -296,5 +296,30 @@ TEST(Legalize, LayerTable) {
   EXPECT_EQ(text.str(), expected.str()) << "If this is as it should be, copy " << path;
 }
 
+// Whatever a caller leaves open until the network runs is rewritten soundly, or refused.
+TEST(Legalize, OpenExtentsAndComputedOperands) {
+  for (const Row& row : kRows) {
+    for (TargetId::Kind target : {TargetId::ZUNA_1_5, TargetId::ZUNA_2_0}) {
+      // First the batch, then each operand that was a constant.
+      for (uint32_t open = 0; open < 4; ++open) {
+        ZunaGraph graph(DataType::UInt8Asymmetric, target);
+        graph.AddOutput(row.add(graph));
+        const auto openBatch = [](Tensor& tensor) { tensor.shape[0] = qir::kDynamic; };
+        for (qir::Layer& layer : graph.graph) {
+          if (open == 0) {
+            for (qir::OpResult& result : layer.GetOutputs()) openBatch(result);
+          } else if (open < layer.GetNumInputs() && layer.GetInput(open)->IsConstant()) {
+            layer.SetInput(open, graph.AddInput(layer.GetInput(open)->shape));
+          }
+        }
+        if (open == 0) openBatch(*graph.graph.inputs[0]);
+        if (!llvm::all_of(graph.graph, qir::ValidateLayer)) continue;
+        SCOPED_TRACE(graph.Print());
+        graph.Legalize();
+      }
+    }
+  }
+}
+
 }  // namespace
 }  // namespace quiren::zuna
