@@ -22,14 +22,8 @@ using qir::Tensor;
 
 namespace {
 
-constexpr NNSize kOne{1, 1};
-
 // The most input channels of a command, and those of a part where there are more.
 constexpr uint32_t kMaxChannels = 4095, kMax8BitChannels = 8194, kMaxPartChannels = 4064;
-
-Shape WithDims(const Tensor* tensor, const Dimensions& dims) {
-  return {tensor->shape.type, dims, tensor->shape.quant};
-}
 
 // Another layer of this kind, with the same window.
 template <typename T>
@@ -47,8 +41,6 @@ bool SplitDilated(Rewriter& rewriter, const T& layer) {
     return false;
   }
   const ConvolutionAxis rows(layer, Dimensions::H), columns(layer, Dimensions::W);
-  const NNMultiplier steps{static_cast<int32_t>(rows.dilation), 1,
-                           static_cast<int32_t>(columns.dilation)};
   GraphBuilder builder = rewriter.Builder();
   std::vector<StoredPart> parts;
   for (uint32_t i = 0; i < rows.GetPhaseCount(); ++i) {
@@ -60,7 +52,8 @@ bool SplitDilated(Rewriter& rewriter, const T& layer) {
       result[1] = row.outputs;
       result[2] = column.outputs;
       Tensor* part =
-          Load(builder, input, layer.GetInput(0), {0, row.firstPixel, column.firstPixel, 0}, steps);
+          Load(builder, input, layer.GetInput(0), {0, row.firstPixel, column.firstPixel, 0},
+               Steps(rows.dilation, columns.dilation));
       const NNPadding padding{row.before, column.after, row.after, column.before};
       part =
           builder
@@ -70,8 +63,7 @@ bool SplitDilated(Rewriter& rewriter, const T& layer) {
     }
   }
   Store(builder, layer.GetOutput()->shape, parts,
-        {static_cast<int32_t>(rows.GetPhaseCount()), 1,
-         static_cast<int32_t>(columns.GetPhaseCount())});
+        Steps(rows.GetPhaseCount(), columns.GetPhaseCount()));
   return true;
 }
 
@@ -89,7 +81,7 @@ bool SplitPictures(Rewriter& rewriter, const T& layer) {
 template <typename T>
 bool RemoveZeroPoints(Rewriter& rewriter, const T& layer) {
   Tensor *input = layer.GetInput(0), *filter = layer.GetInput(1);
-  if (!layer.HasDynamicWeight() ||
+  if (!layer.HasDynamicWeight() || layer.UseHybridQuant() ||
       !(IsAsymmetric(input->shape.type) || IsAsymmetric(filter->shape.type))) {
     return false;
   }
@@ -113,9 +105,8 @@ bool SkipPixelsBeforehand(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
   Shape taken = layer.GetInput(0)->shape;
   taken[1] = result[1];
   taken[2] = result[2];
-  Tensor* input = Load(
-      builder, taken, layer.GetInput(0), {},
-      {static_cast<int32_t>(layer.stride.height), 1, static_cast<int32_t>(layer.stride.width)});
+  Tensor* input =
+      Load(builder, taken, layer.GetInput(0), {}, Steps(layer.stride.height, layer.stride.width));
   builder.Create<qir::Conv2DLayer>(result, {input, layer.GetInput(1), layer.GetInput(2)}, kOne,
                                    NNPadding{}, kOne);
   return true;
@@ -204,8 +195,9 @@ bool MakePlain(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer) {
   }
   const uint32_t height = filter->shape[1], width = filter->shape[2], channels = filter->shape[3];
   const ptrdiff_t pixel = channels, row = width * pixel;
-  Constant* plain = CopyFilter(rewriter.context, WithDims(filter, {channels, height, width, 1}),
-                               *filter, {0, {1, row, pixel, 0}});
+  Constant* plain =
+      CopyFilter(rewriter.context, WithDims(filter->shape, {channels, height, width, 1}), *filter,
+                 {0, {1, row, pixel, 0}});
   rewriter.Builder().Create<qir::Conv2DLayer>(layer.GetOutput()->shape,
                                               {layer.GetInput(0), plain, layer.GetInput(2)},
                                               layer.stride, layer.padding, layer.dilationRate);
@@ -301,24 +293,21 @@ void RewriteFullyConnected(Rewriter& rewriter, const qir::FullyConnectedLayer& l
   }
 
   GraphBuilder builder = rewriter.Builder();
-  const auto reshape = [&](Tensor* tensor, const Dimensions& dims) -> Tensor* {
-    const Shape shape = WithDims(tensor, dims);
-    if (const Constant* constant = AsConstant(tensor)) {
-      return builder.context.CreateConstant(shape, constant->data);
-    }
-    return builder.Create<qir::ReshapeLayer>(shape, tensor)->GetOutput();
-  };
   Dimensions picture =
       isOpen ? Dimensions{qir::kDynamic, 1, 1, inputs} : Dimensions{1, rows, 1, inputs};
-  input = reshape(input, picture);
-  weights = reshape(weights, {outputs, 1, 1, inputs});
+  const Dimensions filter{outputs, 1, 1, inputs};
+  const Constant* constant = AsConstant(weights);
+  weights = constant
+                ? builder.context.CreateConstant(WithDims(weights->shape, filter), constant->data)
+                : Reshape(builder, weights, filter);
+  input = Reshape(builder, input, picture);
   picture[3] = outputs;
   Tensor* convolved =
       builder
-          .Create<qir::Conv2DLayer>(WithDims(layer.GetOutput(), picture),
-                                    {input, weights, layer.GetInput(2)}, kOne, NNPadding{}, kOne)
+          .Create<qir::Conv2DLayer>(WithDims(result, picture), {input, weights, layer.GetInput(2)},
+                                    kOne, NNPadding{}, kOne)
           ->GetOutput();
-  builder.Create<qir::ReshapeLayer>(result, convolved);
+  Reshape(builder, convolved, result);
 }
 
 }  // namespace quiren::zuna

@@ -13,8 +13,6 @@ using qir::Tensor;
 
 namespace {
 
-constexpr NNSize kOne{1, 1};
-
 // With more channels, the weights from every one to every other take megabytes.
 constexpr uint32_t kMaxChannels = 256, kFewChannels = 16, kMaxExtent = 65535;
 
@@ -37,8 +35,8 @@ Shape MakeWeightType(const Tensor* input, const Dimensions& dims, const DummyWei
 void Convert(Rewriter& rewriter, const qir::Layer& layer, const DummyWeight& weight = {}) {
   Tensor* input = layer.GetInput(0);
   const Shape &from = input->shape, &result = layer.GetOutput()->shape;
-  Shape picture = from.GetRank() == 2 ? Shape(from.type, {from[0], 1, 1, from[1]}, from.quant)
-                                      : NormalizeTypeTo4D(from);
+  Dimensions picture =
+      from.GetRank() == 2 ? Dimensions{from[0], 1, 1, from[1]} : NormalizeTo4D(from);
   const bool isDepthwise = GetDataTypeSize(from.type) == GetDataTypeSize(result.type);
   const uint64_t columns = uint64_t{picture[2]} * picture[3] / kFewChannels;
   if (!isDepthwise && picture[3] > kMaxChannels && picture[3] % kFewChannels == 0 &&
@@ -48,11 +46,7 @@ void Convert(Rewriter& rewriter, const qir::Layer& layer, const DummyWeight& wei
   }
 
   qir::GraphBuilder builder = rewriter.Builder();
-  const auto reshape = [&](Tensor* tensor, const Shape& shape) -> Tensor* {
-    if (tensor->shape.dims() == shape.dims()) return tensor;
-    return builder.Create<qir::ReshapeLayer>(shape, tensor)->GetOutput();
-  };
-  input = reshape(input, picture);
+  input = Reshape(builder, input, picture);
   const Shape converted(result.type, picture, result.quant);
   Tensor* output;
   if (isDepthwise) {
@@ -62,7 +56,7 @@ void Convert(Rewriter& rewriter, const qir::Layer& layer, const DummyWeight& wei
   } else {
     output = CreateDummyConv2D(builder, converted, input, weight);
   }
-  reshape(output, result);
+  Reshape(builder, output, result);
 }
 
 }  // namespace

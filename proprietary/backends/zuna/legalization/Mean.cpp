@@ -4,6 +4,7 @@
 
 namespace quiren::zuna {
 
+using qir::Dimensions;
 using qir::Shape;
 using qir::Tensor;
 
@@ -32,17 +33,15 @@ bool CanShrink(uint32_t extent) {
 void MeanIn4D(Rewriter& rewriter, const qir::MeanLayer& layer, const qir::Constant& axes) {
   Tensor* input = layer.GetInput(0);
   const Shape& result = layer.GetOutput()->shape;
-  const Shape picture = NormalizeTypeTo4D(input->shape);
+  const Dimensions picture = NormalizeTo4D(input->shape);
   qir::Constant* axes4D = MakeAxesConstant4D(rewriter.context, axes, input->shape.GetRank());
   Shape mean(result.type, picture, result.quant);
   for (int32_t axis : axes4D->GetValues<int32_t>()) mean[size_t(axis)] = 1;
 
   qir::GraphBuilder builder = rewriter.Builder();
-  if (input->shape.GetRank() != 4) {
-    input = builder.Create<qir::ReshapeLayer>(picture, input)->GetOutput();
-  }
+  input = Reshape(builder, input, picture);
   input = builder.Create<qir::MeanLayer>(mean, {input, axes4D}, true)->GetOutput();
-  builder.Create<qir::ReshapeLayer>(result, input);
+  Reshape(builder, input, result);
 }
 
 }  // namespace

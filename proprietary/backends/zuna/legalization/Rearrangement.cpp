@@ -13,19 +13,11 @@ using qir::Tensor;
 
 namespace {
 
-Shape WithDims(const Tensor* tensor, const Dimensions& dims) {
-  return {tensor->shape.type, dims, tensor->shape.quant};
-}
-
-Tensor* Reshape(GraphBuilder& builder, Tensor* tensor, const Dimensions& dims) {
-  return builder.Create<qir::ReshapeLayer>(WithDims(tensor, dims), tensor)->GetOutput();
-}
-
 Tensor* Transpose(GraphBuilder& builder, Tensor* tensor, llvm::ArrayRef<int32_t> order) {
   Dimensions dims;
   for (int32_t axis : order) dims.push_back(tensor->shape[size_t(axis)]);
   Constant* permutation = builder.context.CreateConstant({qir::DataType::Int32, {4}}, order);
-  return builder.Create<qir::TransposeLayer>(WithDims(tensor, dims), {tensor, permutation})
+  return builder.Create<qir::TransposeLayer>(WithDims(tensor->shape, dims), {tensor, permutation})
       ->GetOutput();
 }
 
@@ -35,8 +27,7 @@ std::vector<Tensor*> LoadPhases(GraphBuilder& builder, const Shape& part, Tensor
   std::vector<Tensor*> phases;
   for (uint32_t y = 0; y < height; ++y) {
     for (uint32_t x = 0; x < width; ++x) {
-      phases.push_back(Load(builder, part, image, {.h = y, .w = x},
-                            {static_cast<int32_t>(height), 1, static_cast<int32_t>(width)}));
+      phases.push_back(Load(builder, part, image, {.h = y, .w = x}, Steps(height, width)));
     }
   }
   return phases;
@@ -67,7 +58,7 @@ void RewriteBatchToSpace(Rewriter& rewriter, const qir::BatchToSpaceLayer& layer
       }
     }
   }
-  Store(builder, result, parts, {block[0], 1, block[1]});
+  Store(builder, result, parts, Steps(height, width));
 }
 
 void RewriteSpaceToBatch(Rewriter& rewriter, const qir::SpaceToBatchLayer& layer) {
@@ -123,7 +114,7 @@ void RewriteDepthToSpace(Rewriter& rewriter, const qir::DepthToSpaceLayer& layer
       parts.push_back({Load(builder, part, image, offset), {0, i, j, 0}});
     }
   }
-  Store(builder, result, parts, {layer.blockSize, 1, layer.blockSize});
+  Store(builder, result, parts, Steps(block, block));
 }
 
 void RewriteSlice(Rewriter& rewriter, const qir::SliceLayer& layer) {
@@ -152,7 +143,7 @@ void RewriteStridedSlice(Rewriter& rewriter, const qir::StridedSliceLayer& layer
 
   GraphBuilder builder = rewriter.Builder();
   Tensor* source = layer.GetInput(0);
-  if (rank != 4) source = Reshape(builder, source, NormalizeTo4D(source->shape));
+  source = Reshape(builder, source, NormalizeTo4D(source->shape));
   Shape part = NormalizeTypeTo4D(result);
   const uint32_t channels = part[3];
   const bool skipsChannels = channels > 1 && steps[3] != 1;
@@ -165,10 +156,10 @@ void RewriteStridedSlice(Rewriter& rewriter, const qir::StridedSliceLayer& layer
   // No load has steps over channels, but as columns they can be skipped.
   if (skipsChannels) {
     source = Reshape(builder, source, {part[0], part[1] * part[2], part[3], 1});
-    source = Load(builder, WithDims(source, {part[0], part[1] * part[2], channels, 1}), source, {},
-                  {1, 1, steps[3]});
+    source = Load(builder, WithDims(source->shape, {part[0], part[1] * part[2], channels, 1}),
+                  source, {}, {1, 1, steps[3]});
   }
-  if (skipsChannels || rank != 4) Reshape(builder, source, result);
+  Reshape(builder, source, result);
 }
 
 // The accelerator transposes within pictures. To move the batch, other axes are counted as columns

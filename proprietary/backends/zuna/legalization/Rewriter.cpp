@@ -15,6 +15,11 @@ void Rewriter::Fail(std::string_view reason) {
   hasFailed = true;
 }
 
+Tensor* Reshape(qir::GraphBuilder& builder, Tensor* tensor, const Dimensions& dims) {
+  if (tensor->shape.dims() == dims) return tensor;
+  return builder.Create<qir::ReshapeLayer>(WithDims(tensor->shape, dims), tensor)->GetOutput();
+}
+
 Tensor* Store(qir::GraphBuilder& builder, const Shape& whole, llvm::ArrayRef<StoredPart> parts,
               const NNMultiplier& steps) {
   std::vector<Tensor*> tensors;

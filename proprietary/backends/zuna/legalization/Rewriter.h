@@ -36,7 +36,22 @@ class Rewriter : public qir::LayerRewriter {
   bool hasFailed = false;
 };
 
-// A part of a tensor, from `offset` on. The steps count rows, batches and columns, in this order.
+inline constexpr NNSize kOne{1, 1};
+
+// A type with other extents.
+inline qir::Shape WithDims(const qir::Shape& shape, const qir::Dimensions& dims) {
+  return {shape.type, dims, shape.quant};
+}
+
+// The same elements in other extents; the tensor itself when it has these.
+qir::Tensor* Reshape(qir::GraphBuilder& builder, qir::Tensor* tensor, const qir::Dimensions& dims);
+
+// Loads and stores with steps count rows, batches and columns, in this order.
+inline NNMultiplier Steps(uint32_t rows, uint32_t columns) {
+  return {static_cast<int32_t>(rows), 1, static_cast<int32_t>(columns)};
+}
+
+// A part of a tensor, from `offset` on.
 inline qir::Tensor* Load(qir::GraphBuilder& builder, const qir::Shape& part, qir::Tensor* source,
                          const NNTesseract& offset, const NNMultiplier& steps = {}) {
   return builder.Create<qir::LoadLayer>(part, source, offset, steps, false)->GetOutput();

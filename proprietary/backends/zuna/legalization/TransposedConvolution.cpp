@@ -11,8 +11,6 @@ using qir::Tensor;
 
 namespace {
 
-constexpr NNSize kOne{1, 1};
-
 // Outputs index, index + stride, ... along one axis, as a plain convolution.
 struct Phase {
   Phase(uint32_t index, uint32_t input, uint32_t output, uint32_t kernel, uint32_t stride,
@@ -92,8 +90,7 @@ qir::LayerList DecomposeTransposeConv2DVariant(qir::Context& context,
       parts.push_back({convolution->GetOutput(), {0, i, j, 0}});
     }
   }
-  const auto steps = static_cast<int32_t>(stride);
-  Store(builder, result, parts, {steps, 1, steps});
+  Store(builder, result, parts, Steps(stride, stride));
   return layers;
 }
 
