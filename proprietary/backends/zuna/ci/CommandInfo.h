@@ -24,7 +24,7 @@ struct TilingResult;
 
 namespace ci {
 
-// What a command walks over: the four extents of a tensor. An open batch counts as 1.
+// What a command walks over: the four extents of a tensor's NHWC view. An open batch counts as 1.
 struct CIShape {
   qir::DataType type = qir::DataType::Invalid;
   uint16_t n = 0;
@@ -34,8 +34,8 @@ struct CIShape {
 
   bool operator==(const CIShape&) const = default;
 };
-// Of a type with four extents. Unknown rows, columns and channels become 0, and so do batches, rows
-// and columns that need more than 16 bits: there are no tiles for such a command.
+// Unknown rows, columns and channels become 0, and so do batches, rows and columns that need more
+// than 16 bits: there are no tiles for such a command.
 CIShape MakeCIShape(const qir::Shape& shape);
 
 // How a tensor lies in memory: its extents with the room between pixels and rows.
@@ -90,10 +90,15 @@ struct CommandInfo : llvm::ilist_node<CommandInfo> {
   bool writesTransposed = false;
 
   std::unique_ptr<tile::TilingResult> tiling;
+
+ private:
+  friend class CommandInfoList;
+  llvm::SmallVector<const qir::Tensor*, 4> indexedTensors_;  // some of them perhaps twice
 };
 
-// Commands in the order in which they run, and who reads and writes each tensor. The indexes follow
-// the views only through the functions below: whoever gives a view another tensor calls them.
+// Commands in the order in which they run, and who reads and writes each tensor. Whoever gives a
+// view another tensor enters the command again; it stays under the old one, too, until it is
+// erased.
 class CommandInfoList {
  public:
   using Commands = llvm::iplist<CommandInfo>;
@@ -114,20 +119,32 @@ class CommandInfoList {
   // Answers the command behind it.
   iterator Erase(CommandInfo& command);
 
-  void AddWriter(CommandInfo& command);
-  void AddReaders(CommandInfo& command);
-  void AddWeightUser(CommandInfo& command);
+  void AddReaders(CommandInfo& command) {
+    Enter(readers_, command.input(), command);
+    Enter(readers_, command.second(), command);
+  }
+  void AddWriter(CommandInfo& command) { Enter(writers_, command.output(), command); }
+  void AddWeightUser(CommandInfo& command) { Enter(weightUsers_, command.weight(), command); }
 
   // Each command once, in the order of their entry. Empty for a tensor that nobody names.
-  llvm::ArrayRef<CommandInfo*> ReadersOf(const qir::Tensor& tensor) const;
-  llvm::ArrayRef<CommandInfo*> WritersOf(const qir::Tensor& tensor) const;
-  llvm::ArrayRef<CommandInfo*> WeightUsersOf(const qir::Tensor& tensor) const;
+  llvm::ArrayRef<CommandInfo*> ReadersOf(const qir::Tensor& tensor) const {
+    return Find(readers_, tensor);
+  }
+  llvm::ArrayRef<CommandInfo*> WritersOf(const qir::Tensor& tensor) const {
+    return Find(writers_, tensor);
+  }
+  llvm::ArrayRef<CommandInfo*> WeightUsersOf(const qir::Tensor& tensor) const {
+    return Find(weightUsers_, tensor);
+  }
 
   const compiler::TargetId::Kind target;
   std::unordered_map<const qir::Tensor*, TensorPitch> pitches;  // once they are calculated
 
  private:
   using Index = std::unordered_map<const qir::Tensor*, llvm::SmallVector<CommandInfo*, 2>>;
+
+  static void Enter(Index& index, const TensorView& view, CommandInfo& command);
+  static llvm::ArrayRef<CommandInfo*> Find(const Index& index, const qir::Tensor& tensor);
 
   Commands commands_;
   Index readers_;

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <fmt/ranges.h>
+
+#include <string>
+
+#include "proprietary/backends/zuna/ci/CommandInfo.h"
+
+namespace quiren::test {
+
+// A line for each command of ZUNA 1.5 to 2.1. Offsets and steps are those that aren't usual:
+//
+//   LoadLayer 1x4x4x8 from 0,2,0,0 step 2,1,1 -> 1x4x4x8
+inline std::string ToText(const zuna::V1_X::ci::CommandInfoList& commands) {
+  using namespace zuna::V1_X::ci;  // NOLINT
+  const auto getShape = [](const CIShape& shape) {
+    return fmt::format("{}x{}x{}x{}", shape.n, shape.h, shape.w, shape.c);
+  };
+  const auto getPlace = [](const TensorView& view) {
+    std::string text;
+    if (view.offset != std::array<uint32_t, 4>{}) {
+      text += fmt::format(" from {}", fmt::join(view.offset, ","));
+    }
+    if (view.pitchMultiplier != std::array<int32_t, 3>{1, 1, 1}) {
+      text += fmt::format(" step {}", fmt::join(view.pitchMultiplier, ","));
+    }
+    return text;
+  };
+  std::string text;
+  for (const CommandInfo& command : commands) {
+    text += fmt::format("{} {}{}{}{}{} -> {}{}{}", command.layer->GetKindName(),
+                        getShape(command.inputShape), getPlace(command.input()),
+                        command.readsTransposed ? " transposed" : "",
+                        command.second() ? " second" : "", command.weight() ? " weight" : "",
+                        getShape(command.outputShape), getPlace(command.output()),
+                        command.writesTransposed ? " transposed" : "");
+    if (command.reshapeShape != CIShape()) text += " as " + getShape(command.reshapeShape);
+    text += "\n";
+  }
+  return text;
+}
+
+}  // namespace quiren::test
