@@ -111,6 +111,13 @@ class ZunaGraph : public GraphTest {
                   NNSize{dilation});
   }
 
+  template <typename T>
+  qir::Tensor* Pool(qir::Tensor* x, const Window& window) {
+    return Add<T>(Type(Slide(x->shape, window, x->shape[3])), {x},
+                  NNSize{window.width, window.height}, NNSize{window.stride},
+                  NNPadding{window.padding});
+  }
+
   // Puts what each layer becomes in its place. False when one can't run.
   bool Legalize() {
     for (auto position = graph.begin(); position != graph.end();) {

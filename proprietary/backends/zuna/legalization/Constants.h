@@ -1,10 +1,20 @@
 #pragma once
 
 #include <array>
+#include <optional>
 
 #include "qir/Context.h"
 
 namespace quiren::zuna {
+
+// The real numbers that a constant stands for. Nothing when it has no data, or of a type that no
+// arithmetic here needs.
+std::optional<std::vector<float>> ReadNumbers(const qir::Constant& constant);
+
+// A constant that comes as close to these numbers as its type can; one number is for every element.
+// Null for a type as above, and for an unknown extent.
+qir::Constant* WriteNumbers(qir::Context& context, const qir::Shape& shape,
+                            llvm::ArrayRef<float> numbers);
 
 // Every element is the first one of `source`, as it is stored. Null for an unknown extent.
 qir::Constant* ExpandScalarConstant(qir::Context& context, const qir::Shape& result,

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "proprietary/backends/zuna/legalization/DummyConvolution.h"
+#include "proprietary/backends/zuna/legalization/Pool.h"
 #include "proprietary/backends/zuna/legalization/Rearrangement.h"
 
 namespace quiren::zuna {
@@ -12,8 +13,16 @@ class LegalizationVisitor : public Rewriter {
 
 #define REWRITE(name) \
   void Visit##name##Layer(const qir::name##Layer& layer) override { Rewrite##name(*this, layer); }
+  REWRITE(AvgPool2D)
+  REWRITE(AvgPool3D)
   REWRITE(BatchToSpace)
   REWRITE(Dequantize)
+  REWRITE(L2Pool2D)
+  REWRITE(L2Pool3D)
+  REWRITE(MaxPool2D)
+  REWRITE(MaxPool3D)
+  REWRITE(MinPool2D)
+  REWRITE(MinPool3D)
   REWRITE(Quantize)
   REWRITE(SpaceToBatch)
 #undef REWRITE

@@ -56,6 +56,11 @@ Tensor* TransposeConv2D(ZunaGraph& g) {
                                           NNPadding{0, 1, 1, 0}, NNSize{1, 1});
 }
 
+template <typename T>
+Tensor* Pool(ZunaGraph& g, const Dimensions& picture, const ZunaGraph::Window& window) {
+  return g.Pool<T>(g.AddInput(picture), window);
+}
+
 const Row kRows[] = {
     // Convolutions
     {"Conv2D 3 x 3",
@@ -100,6 +105,36 @@ const Row kRows[] = {
      [](auto& g) {
        g.options.softwareDeconv = true;
        return TransposeConv2D(g);
+     }},
+
+    // Pools
+    {"MaxPool2D 2 x 2",
+     [](auto& g) {
+       return Pool<qir::MaxPool2DLayer>(g, {1, 8, 8, 16}, {2, 2, {2, 2}});
+     }},
+    {"MaxPool2D 1 x 1, stride 2",
+     [](auto& g) {
+       return Pool<qir::MaxPool2DLayer>(g, {1, 8, 8, 16}, {1, 1, {2, 2}});
+     }},
+    {"MaxPool2D 15 x 15",
+     [](auto& g) {
+       return Pool<qir::MaxPool2DLayer>(g, {1, 40, 40, 8}, {15, 15});
+     }},
+    {"MaxPool2D 13 x 13, padding 6",
+     [](auto& g) {
+       return Pool<qir::MaxPool2DLayer>(g, {1, 13, 13, 8}, {13, 13, {1, 1}, {6, 6, 6, 6}});
+     }},
+    {"MaxPool2D of a whole picture",
+     [](auto& g) {
+       return Pool<qir::MaxPool2DLayer>(g, {1, 20, 20, 8}, {20, 20});
+     }},
+    {"L2Pool2D 1 x 1, stride 2",
+     [](auto& g) {
+       return Pool<qir::L2Pool2DLayer>(g, {1, 8, 8, 16}, {1, 1, {2, 2}});
+     }},
+    {"AvgPool2D of 300 pictures",
+     [](auto& g) {
+       return Pool<qir::AvgPool2DLayer>(g, {300, 2, 2, 4}, {2, 2});
      }},
 
     // Movements

@@ -1,0 +1,197 @@
+#include "proprietary/backends/zuna/legalization/Pool.h"
+
+#include "compiler/CompilerOptions.h"
+#include "proprietary/backends/zuna/legalization/Constants.h"
+
+namespace quiren::zuna {
+
+using qir::Shape;
+using qir::Tensor;
+
+namespace {
+
+constexpr uint32_t kMaxWindow = 8;
+
+// A window of one pixel takes what it stands on.
+bool TakePixels(Rewriter& rewriter, const qir::Pool2DBase& layer) {
+  if (layer.filterShape != kOne || layer.padding.IsNonZero()) return false;
+  qir::GraphBuilder builder = rewriter.Builder();
+  Load(builder, layer.GetOutput()->shape, layer.GetInput(0), {},
+       Steps(layer.stride.height, layer.stride.width));
+  return true;
+}
+
+// What is left of a window along one axis.
+struct RestOfWindow {
+  struct Step {
+    uint32_t window, before, after;
+  };
+  // The largest window that the engine takes, with the padding that it can reach from the picture.
+  Step Take() {
+    const uint32_t more = std::min(kMaxWindow - 1, pixels);
+    const Step step{more + 1, std::min(more, before), std::min(more, after)};
+    pixels -= more;
+    before -= step.before;
+    after -= step.after;
+    extent += step.before + step.after - more;
+    return step;
+  }
+
+  uint32_t extent;         // of the picture so far
+  uint32_t pixels;         // besides the first
+  uint32_t before, after;  // padding
+};
+
+// The largest of large windows is that of the largest in smaller ones.
+template <typename T>
+void CascadeLargeWindow(Rewriter& rewriter, const T& layer) {
+  Tensor* picture = layer.GetInput(0);
+  const Shape& result = layer.GetOutput()->shape;
+  const NNSize& window = layer.filterShape;
+  const NNPadding& padding = layer.padding;
+  const bool isGlobal = !padding.IsNonZero() && result[1] == 1 && result[2] == 1;
+  if (std::max(window.width, window.height) <= kMaxWindow || layer.stride != kOne || isGlobal ||
+      picture->shape[1] == qir::kDynamic || picture->shape[2] == qir::kDynamic) {
+    return;
+  }
+  RestOfWindow rows{picture->shape[1], window.height - 1, padding.top, padding.bottom};
+  RestOfWindow columns{picture->shape[2], window.width - 1, padding.left, padding.right};
+  qir::GraphBuilder builder = rewriter.Builder();
+  while (rows.pixels != 0 || columns.pixels != 0) {
+    const auto row = rows.Take(), column = columns.Take();
+    Shape smaller = result;
+    smaller[1] = rows.extent;
+    smaller[2] = columns.extent;
+    picture = builder
+                  .Create<T>(smaller, picture, NNSize{column.window, row.window}, kOne,
+                             NNPadding{row.before, column.after, row.after, column.before})
+                  ->GetOutput();
+  }
+}
+
+// One axis of an average in windows of eight, the last of which may hold fewer pixels.
+struct AverageStep {
+  explicit AverageStep(uint32_t extent)
+      : window(std::min(extent, kMaxWindow)),
+        count((extent - 1) / window + 1),
+        padding(count * window - extent),
+        weight(float(count * window) / extent),
+        lastWeight(weight * (window - padding) / window) {}
+
+  uint32_t window, count, padding;
+  float weight, lastWeight;  // of each window's average in that of all
+};
+
+// Sums of halves lose digits over large pictures. Averages of averages don't, when each counts for
+// as many pixels as it has.
+void CascadeAverage(Rewriter& rewriter, const qir::AvgPool2DLayer& layer) {
+  const auto given = rewriter.options.parsed.Get<uint32_t>("cascaded-pooling");
+  const Shape& result = layer.GetOutput()->shape;
+  Tensor* picture = layer.GetInput(0);
+  if (!given || !IsFloat(result.type) || result[1] != 1 || result[2] != 1 ||
+      layer.filterShape != NNSize{picture->shape[2], picture->shape[1]}) {
+    return;
+  }
+  const uint32_t largest = std::max(*given, 1u);
+  if (std::max(picture->shape[1], picture->shape[2]) <= largest) return;
+
+  qir::GraphBuilder builder = rewriter.Builder();
+  const auto pool = [&](const Shape& to, const NNSize& window, const NNPadding& padding) {
+    return builder.Create<qir::AvgPool2DLayer>(to, picture, window, window, padding)->GetOutput();
+  };
+  while (std::max(picture->shape[1], picture->shape[2]) > largest) {
+    const AverageStep y(picture->shape[1]), x(picture->shape[2]);
+    Shape smaller = result;
+    smaller[1] = y.count;
+    smaller[2] = x.count;
+    picture = pool(smaller, {x.window, y.window}, {.right = x.padding, .bottom = y.padding});
+
+    std::vector<float> weights;
+    for (uint32_t i = 0; i < y.count; ++i) {
+      for (uint32_t j = 0; j < x.count; ++j) {
+        weights.push_back((i + 1 == y.count ? y.lastWeight : y.weight) *
+                          (j + 1 == x.count ? x.lastWeight : x.weight));
+      }
+    }
+    Tensor* factors =
+        WriteNumbers(builder.context, {result.type, {1, y.count, x.count, 1}}, weights);
+    picture = builder.Create<qir::ElementWiseMulLayer>(smaller, {picture, factors})->GetOutput();
+  }
+  if (picture->shape[1] != 1 || picture->shape[2] != 1) {
+    pool(result, {picture->shape[2], picture->shape[1]}, {});
+  }
+}
+
+template <typename T>
+bool SplitPictures(Rewriter& rewriter, const T& layer) {
+  return SplitBatch(rewriter, layer.GetInput(0), layer.GetOutput()->shape,
+                    [&](qir::GraphBuilder& builder, const Shape& result, Tensor* input) {
+                      return builder
+                          .Create<T>(result, input, layer.filterShape, layer.stride, layer.padding)
+                          ->GetOutput();
+                    });
+}
+
+template <typename T>
+void PoolVolume(Rewriter& rewriter, const qir::Pool3DBase& layer) {
+  const Shape &volume = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
+  const auto& [depth, height, width] = layer.filterShape;
+  const NNSize3D& stride = layer.stride;
+  const NNPadding3D& padding = layer.padding;
+  const uint32_t count = volume[0], channels = volume[4];
+  const uint32_t pictures = count == qir::kDynamic ? count : count * volume[1];
+  const uint32_t pixels = result[2] * result[3];
+
+  qir::GraphBuilder builder = rewriter.Builder();
+  Tensor* tensor = Reshape(builder, layer.GetInput(0), {pictures, volume[2], volume[3], channels});
+  tensor = builder
+               .Create<T>(WithDims(volume, {pictures, result[2], result[3], channels}), tensor,
+                          NNSize{width, height}, NNSize{stride.width, stride.height},
+                          NNPadding{padding.top, padding.right, padding.bottom, padding.left})
+               ->GetOutput();
+  tensor = Reshape(builder, tensor, {count, volume[1], pixels, channels});
+  tensor = builder
+               .Create<T>(WithDims(result, {count, result[1], pixels, channels}), tensor,
+                          NNSize{1, depth}, NNSize{1, stride.depth},
+                          NNPadding{padding.front, 0, padding.back, 0})
+               ->GetOutput();
+  Reshape(builder, tensor, result);
+}
+
+}  // namespace
+
+void RewriteAvgPool2D(Rewriter& rewriter, const qir::AvgPool2DLayer& layer) {
+  if (SplitPictures(rewriter, layer) || TakePixels(rewriter, layer)) return;
+  CascadeAverage(rewriter, layer);
+}
+void RewriteMaxPool2D(Rewriter& rewriter, const qir::MaxPool2DLayer& layer) {
+  if (SplitPictures(rewriter, layer) || TakePixels(rewriter, layer)) return;
+  CascadeLargeWindow(rewriter, layer);
+}
+void RewriteMinPool2D(Rewriter& rewriter, const qir::MinPool2DLayer& layer) {
+  if (SplitPictures(rewriter, layer) || TakePixels(rewriter, layer)) return;
+  CascadeLargeWindow(rewriter, layer);
+}
+
+// The root of a square is the number without its sign.
+void RewriteL2Pool2D(Rewriter& rewriter, const qir::L2Pool2DLayer& layer) {
+  if (SplitPictures(rewriter, layer) || !TakePixels(rewriter, layer)) return;
+  const Shape& result = layer.GetOutput()->shape;
+  if (IsUnsignedInteger(result.type) && result.GetZeroPoint() == 0) return;  // none is negative
+  rewriter.Builder().Create<qir::AbsLayer>(result, rewriter.expansion->layers.back().GetOutput());
+}
+
+void RewriteAvgPool3D(Rewriter& rewriter, const qir::AvgPool3DLayer& layer) {
+  PoolVolume<qir::AvgPool2DLayer>(rewriter, layer);
+}
+void RewriteL2Pool3D(Rewriter& rewriter, const qir::L2Pool3DLayer& layer) {
+  PoolVolume<qir::L2Pool2DLayer>(rewriter, layer);
+}
+void RewriteMaxPool3D(Rewriter& rewriter, const qir::MaxPool3DLayer& layer) {
+  PoolVolume<qir::MaxPool2DLayer>(rewriter, layer);
+}
+void RewriteMinPool3D(Rewriter& rewriter, const qir::MinPool3DLayer& layer) {
+  PoolVolume<qir::MinPool2DLayer>(rewriter, layer);
+}
+
+}  // namespace quiren::zuna

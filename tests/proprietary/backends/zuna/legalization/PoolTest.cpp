@@ -1,0 +1,38 @@
+#include <random>
+
+#include "tests/support/ZunaGraph.h"
+
+namespace quiren::zuna {
+namespace {
+
+using compiler::TargetId;
+using qir::DataType;
+using qir::Tensor;
+using test::ZunaGraph;
+
+// Whatever isn't refused keeps its numbers.
+TEST(PoolLegalization, RandomWindows) {
+  std::mt19937 random(1);
+  const auto pick = [&](uint32_t low, uint32_t high) -> uint32_t {
+    return low + random() % (high - low + 1);
+  };
+  int made = 0;
+  for (int i = 0; i < 300; ++i) {
+    ZunaGraph graph(i % 2 ? DataType::Float16 : DataType::UInt8Asymmetric, TargetId::ZUNA_2_0);
+    Tensor* x = graph.AddInput({1, pick(1, 24), pick(1, 24), 4});
+    ZunaGraph::Window window{pick(1, 18), pick(1, 18)};
+    const auto rows = [&] { return pick(0, window.height - 1); };
+    const auto columns = [&] { return pick(0, window.width - 1); };
+    window.padding = {rows(), columns(), rows(), columns()};
+    const qir::Dimensions picture = ZunaGraph::Slide(x->shape, window, 4);
+    if (picture[1] == 0 || picture[2] == 0) continue;
+    ++made;
+    graph.AddOutput(graph.Pool<qir::MaxPool2DLayer>(x, window));
+    SCOPED_TRACE(i);
+    ASSERT_NO_FATAL_FAILURE(graph.LegalizeAndCompare(0));
+  }
+  EXPECT_GT(made, 150);
+}
+
+}  // namespace
+}  // namespace quiren::zuna
