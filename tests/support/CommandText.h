@@ -28,12 +28,13 @@ inline std::string ToText(const zuna::V1_X::ci::CommandInfoList& commands) {
   };
   std::string text;
   for (const CommandInfo& command : commands) {
-    text += fmt::format("{} {}{}{}{}{} -> {}{}{}", command.layer->GetKindName(),
-                        getShape(command.inputShape), getPlace(command.input()),
-                        command.readsTransposed ? " transposed" : "",
-                        command.second() ? " second" : "", command.weight() ? " weight" : "",
-                        getShape(command.outputShape), getPlace(command.output()),
-                        command.writesTransposed ? " transposed" : "");
+    text +=
+        fmt::format("{} {}{}{}{}{} -> {}{}{}", command.layer->GetKindName(),
+                    getShape(command.inputShape), getPlace(command.input()),
+                    command.readsTransposed ? " transposed" : "", command.second() ? " second" : "",
+                    command.weight() ? " weight" : "", getShape(command.outputShape),
+                    getPlace(command.output()), command.writesTransposed ? " transposed" : "");
+    if (command.boxIndex != 0) text += fmt::format(" box {}", command.boxIndex);
     if (command.reshapeShape != CIShape()) text += " as " + getShape(command.reshapeShape);
     text += "\n";
   }
