@@ -44,6 +44,29 @@ void MeanIn4D(Rewriter& rewriter, const qir::MeanLayer& layer, const qir::Consta
   Reshape(builder, input, result);
 }
 
+// Channels change places with pixels.
+void MeanOfChannels(Rewriter& rewriter, const qir::MeanLayer& layer) {
+  Tensor* picture = layer.GetInput(0);
+  const Shape& result = layer.GetOutput()->shape;
+  const uint32_t count = picture->shape[0], channels = picture->shape[3];
+  const uint32_t pixels = picture->shape[1] * picture->shape[2];
+  const auto makeInts = [&](llvm::ArrayRef<int32_t> values) {
+    return rewriter.context.CreateConstant(
+        {qir::DataType::Int32, {static_cast<uint32_t>(values.size())}}, values);
+  };
+  qir::GraphBuilder builder = rewriter.Builder();
+  picture = Reshape(builder, picture, {count, 1, pixels, channels});
+  picture = builder
+                .Create<qir::TransposeLayer>(WithDims(picture->shape, {count, 1, channels, pixels}),
+                                             {picture, makeInts({0, 1, 3, 2})})
+                ->GetOutput();
+  picture = builder
+                .Create<qir::MeanLayer>(WithDims(result, {count, 1, 1, pixels}),
+                                        {picture, makeInts({1, 2})}, true)
+                ->GetOutput();
+  Reshape(builder, picture, result);
+}
+
 }  // namespace
 
 void RewriteMean(Rewriter& rewriter, const qir::MeanLayer& layer) {
@@ -57,9 +80,11 @@ void RewriteMean(Rewriter& rewriter, const qir::MeanLayer& layer) {
   }
   uint32_t isAveraged = 0;
   for (int32_t axis : axes) isAveraged |= 1 << (axis + 4) % 4;
-  if (isAveraged != 0b0110 || picture->shape[1] == qir::kDynamic ||
-      picture->shape[2] == qir::kDynamic)
-    return;
+  if (isAveraged == 0b1000 && rewriter.target >= compiler::TargetId::ZUNA_2_0) {
+    return MeanOfChannels(rewriter, layer);
+  }
+  if (isAveraged != 0b0110) return;
+  if (picture->shape[1] == qir::kDynamic || picture->shape[2] == qir::kDynamic) return;
 
   qir::GraphBuilder builder = rewriter.Builder();
   const auto pool = [&](const Shape& to, const NNSize& window, const NNSize& stride) {
