@@ -191,6 +191,65 @@ class GraphRunner {
     }
   }
 
+  using Index = llvm::SmallVector<uint32_t, 5>;
+  // Takes each element of `to` from where `find` makes its index point in `from`.
+  template <typename F>
+  void Move(const qir::Tensor& from, const qir::Tensor& to, F find) {
+    const Values& source = Get(from);
+    Values& result = Get(to);
+    for (size_t i = 0; i < result.size(); ++i) {
+      Index index(to.shape.GetRank());
+      size_t rest = i, position = 0;
+      for (size_t axis = index.size(); axis-- > 0; rest /= to.shape[axis]) {
+        index[axis] = rest % to.shape[axis];
+      }
+      find(index);
+      for (size_t axis = 0; axis < index.size(); ++axis) {
+        position = position * from.shape[axis] + index[axis];
+      }
+      result[i] = source.at(position);
+    }
+  }
+
+  // Layers that are nothing but that. False for others.
+  bool ComputeMovement(const qir::Layer& layer) {
+    const qir::Tensor &x = *layer.GetInput(0), &y = *layer.GetOutput();
+    if (layer.Is<qir::TileLayer>()) {
+      Move(x, y, [&](Index& index) {
+        for (size_t axis = 0; axis < index.size(); ++axis) index[axis] %= x.shape[axis];
+      });
+    } else if (layer.Is<qir::ReverseLayer>()) {
+      Move(x, y, [&, axes = GetInts(layer, 1)](Index& index) {
+        for (size_t axis : axes) index[axis] = x.shape[axis] - 1 - index[axis];
+      });
+    } else {
+      return false;
+    }
+    return true;
+  }
+
+  // Gives every tensor one place along a new axis.
+  void ComputePack(const qir::PackLayer& layer) {
+    const qir::Tensor& y = *layer.GetOutput();
+    Values& result = Get(y);
+    size_t inner = 1;
+    for (size_t axis = layer.axis + 1; axis < y.shape.size(); ++axis) inner *= y.shape[axis];
+    for (size_t i = 0; i < result.size(); ++i) {
+      const size_t outer = i / inner / layer.GetNumInputs();
+      const Values& source = Get(*layer.GetInput(i / inner % layer.GetNumInputs()));
+      result[i] = source.at(outer * inner + i % inner);
+    }
+  }
+
+  void ComputeUnpack(const qir::UnpackLayer& layer) {
+    for (const qir::OpResult& result : layer.GetOutputs()) {
+      values_[&result].resize(result.shape.GetNumElements());
+      Move(*layer.GetInput(0), result, [&](Index& index) {
+        index.insert(index.begin() + layer.axis, result.GetOutputIndex());
+      });
+    }
+  }
+
   void ComputeLoad(const qir::LoadLayer& layer) {
     const qir::Tensor &from = *layer.GetInput(0), &to = *layer.GetOutput();
     const Values& source = Get(from);
@@ -221,6 +280,7 @@ class GraphRunner {
   void Compute(const qir::Layer& layer) {
     if (const auto* lstm = layer.As<qir::QLSTMV2Layer>()) return ComputeLstm(*lstm);
     if (const auto* split = layer.As<qir::SplitLayer>()) return ComputeSplit(*split);
+    if (const auto* unpack = layer.As<qir::UnpackLayer>()) return ComputeUnpack(*unpack);
     const qir::Tensor& result = *layer.GetOutput();
     Values& values = values_[&result];
     values.resize(result.shape.GetNumElements());
@@ -228,6 +288,9 @@ class GraphRunner {
       ComputeLoad(*load);
     } else if (const auto* store = layer.As<qir::StoreLayer>()) {
       ComputeStore(*store);
+    } else if (const auto* pack = layer.As<qir::PackLayer>()) {
+      ComputePack(*pack);
+    } else if (ComputeMovement(layer)) {
     } else if (const auto* binary = layer.As<qir::ElementWiseBase>()) {
       Call(GetOperation(layer), {binary->GetFirstInput(), binary->GetSecondInput()}, result);
     } else if (layer.Is<qir::ConvolutionBase, qir::ConcatLayer, qir::PReluLayer,

@@ -23,8 +23,13 @@ class LegalizationVisitor : public Rewriter {
   REWRITE(MaxPool3D)
   REWRITE(MinPool2D)
   REWRITE(MinPool3D)
+  REWRITE(Pack)
   REWRITE(Quantize)
+  REWRITE(Reverse)
   REWRITE(SpaceToBatch)
+  REWRITE(Split)
+  REWRITE(Tile)
+  REWRITE(Unpack)
 #undef REWRITE
 };
 

@@ -33,7 +33,40 @@ std::vector<Tensor*> LoadPhases(GraphBuilder& builder, const Shape& part, Tensor
   return phases;
 }
 
+// One tensor for each result, from there on along the axis. A single element can lose its axis.
+void LoadResults(Rewriter& rewriter, const qir::Layer& layer, uint32_t axis, bool keepsAxis) {
+  Tensor* input = layer.GetInput(0);
+  const size_t rank = input->shape.GetRank();
+  if (rank > 4) return rewriter.Fail("it cuts more than four dimensions");
+  GraphBuilder builder = rewriter.Builder();
+  std::array<uint32_t, 4> offset = {};
+  for (const qir::OpResult& result : layer.GetOutputs()) {
+    Shape part = input->shape;
+    part[size_t(axis)] = keepsAxis ? result.shape[size_t(axis)] : 1;
+    Tensor* loaded = Load(builder, part, input, {offset[0], offset[1], offset[2], offset[3]});
+    rewriter.expansion->results.push_back(Reshape(builder, loaded, result.shape));
+    offset[4 - rank + axis] += part[size_t(axis)];
+  }
+}
+
 }  // namespace
+
+Tensor* Concat(GraphBuilder& builder, llvm::ArrayRef<Tensor*> tensors, uint32_t axis) {
+  if (tensors.size() == 1) return tensors[0];
+  Shape result = tensors[0]->shape;
+  result[size_t(axis)] = 0;
+  for (const Tensor* tensor : tensors) result[size_t(axis)] += tensor->shape[size_t(axis)];
+  return builder.Create<qir::ConcatLayer>(result, tensors, uint32_t{axis})->GetOutput();
+}
+
+Tensor* TileAlongAxis(GraphBuilder& builder, Tensor* tensor, uint32_t axis, uint32_t count) {
+  std::vector<Tensor*> parts;
+  for (; count != 0; count >>= 1) {
+    if (count & 1) parts.push_back(tensor);
+    if (count > 1) tensor = Concat(builder, {tensor, tensor}, axis);
+  }
+  return Concat(builder, parts, axis);
+}
 
 void RewriteBatchToSpace(Rewriter& rewriter, const qir::BatchToSpaceLayer& layer) {
   const auto block = GetConstantValues<int32_t>(layer.GetInput(1));
@@ -117,6 +150,45 @@ void RewriteDepthToSpace(Rewriter& rewriter, const qir::DepthToSpaceLayer& layer
   Store(builder, result, parts, Steps(block, block));
 }
 
+void RewritePack(Rewriter& rewriter, const qir::PackLayer& layer) {
+  const Shape& result = layer.GetOutput()->shape;
+  Dimensions part = result;
+  part[size_t(layer.axis)] = 1;
+  GraphBuilder builder = rewriter.Builder();
+  std::vector<Tensor*> parts;
+  for (Tensor* input : layer.GetInputTensors()) parts.push_back(Reshape(builder, input, part));
+  builder.Create<qir::ConcatLayer>(result, parts, uint32_t{layer.axis});
+}
+
+void RewriteReverse(Rewriter& rewriter, const qir::ReverseLayer& layer) {
+  const auto axes = GetConstantValues<int32_t>(layer.GetInput(1));
+  Tensor* input = layer.GetInput(0);
+  const Shape& result = layer.GetOutput()->shape;
+  const int32_t rank = result.GetRank();
+  if (axes.empty() || result.IsDynamic() || rank > 4) return;
+
+  const Dimensions picture = NormalizeTo4D(result);
+  NNTesseract begin;
+  NNMultiplier steps;
+  for (int32_t axis : axes) {
+    switch (axis < 0 ? axis + 4 : axis + 4 - rank) {
+      case Dimensions::H:
+        begin.h = picture[1] - 1;
+        steps.width = -1;
+        break;
+      case Dimensions::W:
+        begin.w = picture[2] - 1;
+        steps.channel = -1;
+        break;
+      default:
+        return rewriter.Fail("it reverses more than rows and columns");
+    }
+  }
+  GraphBuilder builder = rewriter.Builder();
+  input = Reshape(builder, input, picture);
+  Reshape(builder, Load(builder, WithDims(result, picture), input, begin, steps), result);
+}
+
 void RewriteSlice(Rewriter& rewriter, const qir::SliceLayer& layer) {
   const auto begin = GetConstantValues<int32_t>(layer.GetInput(1));
   if (begin.empty()) return;
@@ -126,6 +198,24 @@ void RewriteSlice(Rewriter& rewriter, const qir::SliceLayer& layer) {
   GraphBuilder builder = rewriter.Builder();
   Load(builder, layer.GetOutput()->shape, layer.GetInput(0),
        {offset[0], offset[1], offset[2], offset[3]});
+}
+
+void RewriteSplit(Rewriter& rewriter, const qir::SplitLayer& layer) {
+  LoadResults(rewriter, layer, layer.axis, true);
+}
+void RewriteUnpack(Rewriter& rewriter, const qir::UnpackLayer& layer) {
+  LoadResults(rewriter, layer, layer.axis, false);
+}
+
+void RewriteTile(Rewriter& rewriter, const qir::TileLayer& layer) {
+  const auto multiples = GetConstantValues<int32_t>(layer.GetInput(1));
+  if (multiples.empty() || layer.GetOutput()->shape.IsDynamic()) return;
+  GraphBuilder builder = rewriter.Builder();
+  Tensor* tensor = layer.GetInput(0);
+  for (uint32_t axis = 0; axis < multiples.size(); ++axis) {
+    tensor = TileAlongAxis(builder, tensor, axis, multiples[axis]);
+  }
+  if (tensor == layer.GetInput(0)) builder.Create<qir::ReshapeLayer>(tensor->shape, tensor);
 }
 
 void RewriteStridedSlice(Rewriter& rewriter, const qir::StridedSliceLayer& layer) {

@@ -6,17 +6,24 @@
 
 namespace quiren::zuna {
 
-// Pixel (y, x) of every part goes to (y * rows + i, x * columns + j) of the result, where i and j
-// count the parts row by row.
-qir::Tensor* Interleave(qir::GraphBuilder& builder, const qir::Shape& result,
-                        llvm::ArrayRef<qir::Tensor*> parts, uint32_t rows, uint32_t columns);
+// One behind the other; a single tensor stays.
+qir::Tensor* Concat(qir::GraphBuilder& builder, llvm::ArrayRef<qir::Tensor*> tensors,
+                    uint32_t axis);
+// The tensor so many times behind itself, doubled again and again.
+qir::Tensor* TileAlongAxis(qir::GraphBuilder& builder, qir::Tensor* tensor, uint32_t axis,
+                           uint32_t count);
 
 void RewriteBatchToSpace(Rewriter& rewriter, const qir::BatchToSpaceLayer& layer);
 void RewriteDepthToSpace(Rewriter& rewriter, const qir::DepthToSpaceLayer& layer);
+void RewritePack(Rewriter& rewriter, const qir::PackLayer& layer);
+void RewriteReverse(Rewriter& rewriter, const qir::ReverseLayer& layer);
 void RewriteSlice(Rewriter& rewriter, const qir::SliceLayer& layer);
 void RewriteSpaceToBatch(Rewriter& rewriter, const qir::SpaceToBatchLayer& layer);
 void RewriteSpaceToDepth(Rewriter& rewriter, const qir::SpaceToDepthLayer& layer);
+void RewriteSplit(Rewriter& rewriter, const qir::SplitLayer& layer);
 void RewriteStridedSlice(Rewriter& rewriter, const qir::StridedSliceLayer& layer);
+void RewriteTile(Rewriter& rewriter, const qir::TileLayer& layer);
 void RewriteTranspose(Rewriter& rewriter, const qir::TransposeLayer& layer);
+void RewriteUnpack(Rewriter& rewriter, const qir::UnpackLayer& layer);
 
 }  // namespace quiren::zuna

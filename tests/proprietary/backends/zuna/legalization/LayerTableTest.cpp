@@ -56,6 +56,17 @@ Tensor* TransposeConv2D(ZunaGraph& g) {
                                           NNPadding{0, 1, 1, 0}, NNSize{1, 1});
 }
 
+// The results of a layer that cuts its operand up, joined again: what it becomes has as many.
+template <typename T, typename... Parameters>
+Tensor* Cut(ZunaGraph& g, const Dimensions& from, const Dimensions& to, uint32_t count,
+            Parameters... parameters) {
+  qir::GraphBuilder builder(g.graph);
+  const auto* layer = builder.Create<T>(std::vector<qir::Shape>(count, g.Type(to)),
+                                        {g.AddInput(from)}, std::move(parameters)...);
+  for (uint32_t i = 1; i < count; ++i) g.AddOutput(layer->GetOutput(i));
+  return layer->GetOutput();
+}
+
 template <typename T>
 Tensor* Pool(ZunaGraph& g, const Dimensions& picture, const ZunaGraph::Window& window) {
   return g.Pool<T>(g.AddInput(picture), window);
@@ -160,6 +171,27 @@ const Row kRows[] = {
     {"SpaceToDepth",
      [](auto& g) {
        return Make<qir::SpaceToDepthLayer>(g, {1, 4, 6, 3}, {1, 2, 3, 12}, {}, 2);
+     }},
+    {"Pack",
+     [](auto& g) {
+       return Make<qir::PackLayer>(g, {2, 3}, {2, 3, 3}, {g.AddInput({2, 3}), g.AddInput({2, 3})},
+                                   1u);
+     }},
+    {"Unpack",
+     [](auto& g) {
+       return Cut<qir::UnpackLayer>(g, {4, 3, 8}, {4, 8}, 3, 1u);
+     }},
+    {"Split",
+     [](auto& g) {
+       return Cut<qir::SplitLayer>(g, {1, 8, 12}, {1, 8, 4}, 3, 2u, true);
+     }},
+    {"Tile",
+     [](auto& g) {
+       return Make<qir::TileLayer>(g, {2, 3, 4}, {2, 15, 8}, {g.MakeInts({1, 5, 2})});
+     }},
+    {"Reverse",
+     [](auto& g) {
+       return Make<qir::ReverseLayer>(g, {5, 4, 8}, {5, 4, 8}, {g.MakeInts({0, 1})});
      }},
     {"Slice of two dimensions",
      [](auto& g) {
