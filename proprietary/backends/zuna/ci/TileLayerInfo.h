@@ -59,9 +59,7 @@ struct MemberInfo {
   uint8_t transposeCode = 0;     // TransposeStep
   bool isGlobalOnlyPool = false;
 
-  // Element-wise: the operands have different extents; the second one has room before and behind
-  // its channels, made by a PadLayer.
-  bool broadcasts = false;
+  // Element-wise: the second operand has room before and behind its channels, made by a PadLayer.
   bool padsSecondChannels = false;
   // Channel-wise: 1 adds a constant, 3 multiplies with one and adds another, 2 is all the rest.
   uint8_t channelWiseClass = 0;

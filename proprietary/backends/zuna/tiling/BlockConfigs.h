@@ -14,8 +14,4 @@ struct BlockRules {
 llvm::SmallVector<Block, 11> GetValidBlockConfigs(const Generation& generation,
                                                   const TileLayerInfo& info, BlockRules rules);
 
-// Whether one block, of the command's own table, is among them.
-bool ValidateBlockConfig(const Generation& generation, const TileLayerInfo& info,
-                         const Block& block, BlockRules rules);
-
 }  // namespace quiren::zuna::V1_X::tile

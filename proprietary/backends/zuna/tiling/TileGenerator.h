@@ -1,0 +1,84 @@
+#pragma once
+
+#include <llvm/ADT/SmallVector.h>
+
+#include "proprietary/backends/zuna/ci/TileEncodeConfig.h"
+#include "proprietary/backends/zuna/ci/TileLayerInfo.h"
+#include "proprietary/backends/zuna/tiling/TileRules.h"
+
+// Which sizes of tiles are tried, and in which order.
+
+namespace quiren::zuna::V1_X::tile {
+
+// Sizes along one side of a tile, from `start` to `last`, upwards or downwards. Those between are
+// multiples of `step`.
+struct TileAxis {
+  // 0 when none is left.
+  uint32_t GetNext(uint32_t size) const;
+
+  uint32_t start = 1, last = 1, step = 1;
+  bool isGrowing = false;
+};
+
+// Walks over all tiles with sides on three axes: heights first, then widths, then channels.
+class TileGenerator {
+ public:
+  TileGenerator(const TileAxis& w, const TileAxis& h, const TileAxis& c)
+      : w_(w), h_(h), c_(c), tile_{w.start, h.start, c.start} {}
+
+  bool isExhausted() const { return tile_.c == 0; }
+  const TileSize& tile() const { return tile_; }
+
+  void Step();
+  // The next size along every axis at fault.
+  void Step(const TileVerdict& verdict);
+
+ private:
+  void Carry();
+
+  TileAxis w_, h_, c_;
+  TileSize tile_;
+};
+using TileGenerators = llvm::SmallVector<TileGenerator, 5>;
+
+// Makes generators for a command, or for the second of two that share their tiles. Where they take
+// a block, sizes are multiples of its sides.
+class TileGeneratorFactory {
+ public:
+  // From mode 3 on large tiles aren't left out.
+  TileGeneratorFactory(const TileLayerInfo& info, bool isFused, uint32_t mode);
+
+  // To learn whether there are tiles at all: the most likely ones, then from the smallest up.
+  TileGenerators MakeGeneral() const;
+  // To find good ones: each generator cuts other sides.
+  TileGenerators MakeByKind(const TileSize& block) const;
+  // For results of 1 or 4 channels, which are never cut.
+  TileGenerators MakeForFewChannels(const TileSize& block) const;
+  // ZUNA 1.5 enlarges pictures in columns or in slices of channels.
+  TileGenerators MakeForEnlarging() const;
+  TileGenerators MakeShrinkAll(const TileSize& block) const;
+
+ private:
+  struct Side {
+    TileAxis Make(uint32_t start, uint32_t last, uint32_t step, bool isGrowing) const;
+    TileAxis Fix(uint32_t size) const { return Make(size, size, 1, /*isGrowing=*/true); }
+    TileAxis Grow() const { return Make(min, max, 1, /*isGrowing=*/true); }
+    TileAxis Shrink(uint32_t start, uint32_t step) const {
+      return Make(start, min, step, /*isGrowing=*/false);
+    }
+
+    uint32_t min = 1, max = 1;
+    uint32_t alignment = 1;
+    uint32_t unit = 1;  // of the first size
+  };
+  uint32_t GetReduced(const Side& side, uint32_t step) const;
+  TileAxis ShrinkReduced(const Side& side, uint32_t step) const;
+  TileAxis Shrink(const Side& side, uint32_t step) const;
+  TileAxis GrowChannels(uint32_t step) const;
+
+  Side w_, h_, c_;
+  bool isConvolution_ = false;
+  bool isReduced_ = false;
+};
+
+}  // namespace quiren::zuna::V1_X::tile
