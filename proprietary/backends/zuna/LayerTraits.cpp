@@ -39,9 +39,8 @@ LayerTraits GetLayerTraits(const qir::Layer& layer) {
   return traits;
 }
 
-llvm::SmallVector<uint8_t, 4> BuildIndexSequenceForLayer(const qir::Layer& layer,
+llvm::SmallVector<uint8_t, 4> BuildIndexSequenceForLayer(const LayerTraits& traits,
                                                          const WalkTransferSizes& sizes) {
-  const LayerTraits traits = GetLayerTraits(layer);
   const bool prefersOuter =
       sizes.innerInput + sizes.innerWeight >= sizes.outerInput + sizes.outerWeight;
   llvm::SmallVector<uint8_t, 4> order;

@@ -29,9 +29,9 @@ struct WalkTransferSizes {
   uint32_t outerInput = 0, outerWeight = 0;
   uint32_t innerInput = 0, innerWeight = 0;
 };
-// The orders in which the layer's tiles can be walked, the best first: 0 and 1 go over the picture
-// in the outer loop, 2 and 3 in the inner one.
-llvm::SmallVector<uint8_t, 4> BuildIndexSequenceForLayer(const qir::Layer& layer,
+// The orders in which tiles of a layer with these traits can be walked, the best first: 0 and 1 go
+// over the picture in the outer loop, 2 and 3 in the inner one.
+llvm::SmallVector<uint8_t, 4> BuildIndexSequenceForLayer(const LayerTraits& traits,
                                                          const WalkTransferSizes& sizes);
 
 }  // namespace quiren::zuna

@@ -7,6 +7,7 @@
 #include "proprietary/backends/zuna/Pooling.h"
 #include "proprietary/backends/zuna/Transpose.h"
 #include "proprietary/backends/zuna/ci/CommandInfo.h"
+#include "proprietary/backends/zuna/ci/LowerQirToCommandInfoPass.h"
 #include "qir/LayerQueries.h"
 
 namespace quiren::zuna::V1_X {
@@ -41,14 +42,9 @@ TensorInfo Describe(const ci::CIShape& shape) {
   return {shape.type, shape.n, shape.h, shape.w, shape.c};
 }
 
-// What becomes of the operation on constants, 0 when it has none.
 uint8_t GetChannelWiseClass(const qir::ChannelWiseBase& layer) {
-  const bool isConstant = qir::AsConstant(layer.GetInput(1));
-  if (layer.Is<qir::ChannelWiseAddLayer>() && isConstant) return 1;
-  if (layer.Is<qir::ChannelWiseMulAddLayer>() && isConstant && qir::AsConstant(layer.GetInput(2))) {
-    return 3;
-  }
-  return 2;
+  if (!ci::IsConstantChannelWise(layer)) return 2;
+  return layer.Is<qir::ChannelWiseAddLayer>() ? 1 : layer.Is<qir::ChannelWiseMulLayer>() ? 2 : 3;
 }
 
 bool HasPaddedChannels(const qir::Tensor& tensor) {
@@ -197,7 +193,10 @@ std::optional<TileLayerInfo> MakeTileLayerInfo(const ci::CommandInfo& command) {
   if (!AddMembers(*command.layer, command.boxIndex, info) || info.members.empty()) return {};
   info.input = Describe(command.inputShape);
   info.output = Describe(command.outputShape);
-  if (!HasValidExtents(info.input, /*isOutput=*/false) ||
+  const ci::CIShape& reshaped = command.reshapeShape;
+  const bool isReshape = reshaped.type != qir::DataType::Invalid;
+  if ((isReshape && !HasValidExtents(Describe(reshaped), /*isOutput=*/true)) ||
+      !HasValidExtents(info.input, /*isOutput=*/false) ||
       !HasValidExtents(info.first().input, /*isOutput=*/false) ||
       !HasValidExtents(info.output, /*isOutput=*/true) ||
       !HasValidExtents(info.last().output, /*isOutput=*/true)) {

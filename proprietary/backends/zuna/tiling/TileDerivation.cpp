@@ -131,6 +131,7 @@ bool TileDerivation::Derive(const TileSize& oTile, TileEncodeConfig& config) con
 
 bool TileDerivation::DeriveProducer(const TileEncodeConfig& consumer,
                                     TileEncodeConfig& config) const {
+  if (consumer.iTile.w == 0 || consumer.iTile.h == 0 || consumer.iTile.c == 0) return false;
   config = {};
   config.oTile = consumer.iTile;
   config.oStep = consumer.iStep;

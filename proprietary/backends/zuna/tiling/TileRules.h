@@ -11,6 +11,14 @@ struct TileVerdict {
   bool isValid = true;
   // Along which axes the tile should get another size. None may be at fault.
   bool failsW = false, failsH = false, failsC = false;
+
+  TileVerdict& operator|=(const TileVerdict& other) {
+    isValid &= other.isValid;
+    failsW |= other.failsW;
+    failsH |= other.failsH;
+    failsC |= other.failsC;
+    return *this;
+  }
 };
 TileVerdict CheckTileRules(const Generation& generation, const TileLayerInfo& info,
                            const TileEncodeConfig& config);

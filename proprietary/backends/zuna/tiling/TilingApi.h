@@ -15,6 +15,8 @@ struct TilingQuery {
   bool excludeSmallBlocks = false;  // no blocks of 4 channels or 1, but where blocks are rearranged
   bool skipPitches = true;          // for layers whose tensors have no place in memory yet
   std::optional<uint8_t> block = {};  // only blocks of this id
+
+  bool operator==(const TilingQuery&) const = default;
 };
 
 // Whether every command that the layer becomes fits the buffers of ZUNA 1.5 to 2.1. Layers of

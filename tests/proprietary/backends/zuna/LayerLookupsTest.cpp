@@ -69,15 +69,15 @@ TEST_F(LayerLookupsTest, SomeOperandsAreData) {
 TEST_F(LayerLookupsTest, TilesAreWalkedInAnOrderThatTheLayerAllows) {
   const WalkTransferSizes outer{1, 1, 2, 0}, inner{1, 1, 1, 0};
   const auto& add = Make<qir::ElementWiseAddLayer>("f16[1,8,8,4] f16[1,8,8,4] -> f16[1,8,8,4]");
-  EXPECT_THAT(BuildIndexSequenceForLayer(add, outer), ElementsAre(0, 1, 2, 3));
-  EXPECT_THAT(BuildIndexSequenceForLayer(add, inner), ElementsAre(2, 3, 0, 1));
+  EXPECT_THAT(BuildIndexSequenceForLayer(GetLayerTraits(add), outer), ElementsAre(0, 1, 2, 3));
+  EXPECT_THAT(BuildIndexSequenceForLayer(GetLayerTraits(add), inner), ElementsAre(2, 3, 0, 1));
 
   auto& pool = Make<qir::MaxPool2DLayer>("f16[1,9,9,4] -> f16[1,1,1,4]");
   pool.stride = {1, 1};
   pool.filterShape = {3, 3};
-  EXPECT_THAT(BuildIndexSequenceForLayer(pool, inner), ElementsAre(3, 1));
+  EXPECT_THAT(BuildIndexSequenceForLayer(GetLayerTraits(pool), inner), ElementsAre(3, 1));
   pool.filterShape = {9, 9};
-  EXPECT_THAT(BuildIndexSequenceForLayer(pool, inner), ElementsAre(1));
+  EXPECT_THAT(BuildIndexSequenceForLayer(GetLayerTraits(pool), inner), ElementsAre(1));
 }
 
 TEST_F(LayerLookupsTest, ReshapesHaveLimits) {
