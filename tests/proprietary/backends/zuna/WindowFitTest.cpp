@@ -1,0 +1,65 @@
+#include "proprietary/backends/zuna/WindowFit.h"
+#include "tests/support/GraphTest.h"
+
+namespace quiren::zuna {
+namespace {
+
+using qir::Dimensions;
+
+class WindowFitTest : public test::GraphTest {
+ protected:
+  // Along a height of so many rows; the width is 1.
+  struct Case {
+    uint32_t input, output, window, stride, padding;
+    bool fits;
+    uint32_t dilation = 1;
+  };
+  template <typename T, typename... Parameters>
+  void Check(std::vector<Case> cases, Parameters... parameters) {
+    for (const Case& c : cases) {
+      const qir::Tensor* result =
+          Add<T>({qir::DataType::Float32, {1, c.output, 1, 1}},
+                 {AddInput({1, c.input, 1, 1}), MakeFloats({1, c.window, 1, 1}), MakeFloats({1})},
+                 NNSize{1, c.stride}, NNPadding{c.padding, 0, c.padding, 0}, NNSize{1, c.dilation},
+                 parameters...);
+      const auto& layer = *result->GetProducer()->As<T>();
+      EXPECT_EQ(ConvWindowFits(Dimensions::H, layer), c.fits) << c.input << " -> " << c.output;
+      EXPECT_TRUE(ConvWindowFits(Dimensions::W, layer));
+    }
+  }
+};
+
+TEST_F(WindowFitTest, TheLastWindowEndsInsideThePaddedPicture) {
+  Check<qir::Conv2DLayer>({{5, 5, 3, 1, 1, true},
+                           {5, 5, 3, 1, 0, false},
+                           {5, 5, 3, 1, 1, false, 2},
+                           {5, 5, 3, 1, 2, true, 2},
+                           {4, 2, 2, 2, 0, true},
+                           {4, 3, 2, 2, 0, false}});
+  Check<qir::TransposeConv2DLayer>({{4, 8, 4, 2, 1, true}, {4, 7, 4, 2, 1, false}});
+  // Two rows of zeros between two of the input: 4 rows are 10.
+  Check<qir::TransposeConv2DVariant>({{4, 8, 3, 1, 0, true}, {4, 9, 3, 1, 0, false}}, NNSize{0, 2});
+}
+
+TEST_F(WindowFitTest, PoolsFollowTheSameRule) {
+  const auto pool = [&](uint32_t columns) -> const qir::Pool2DBase& {
+    return *Add<qir::MaxPool2DLayer>({qir::DataType::Float32, {1, 1, columns, 1}},
+                                     {AddInput({1, 1, 6, 1})}, NNSize{3, 1}, NNSize{2, 1},
+                                     NNPadding{0, 1, 0, 0})
+                ->GetProducer()
+                ->As<qir::Pool2DBase>();
+  };
+  EXPECT_TRUE(PoolWindowFits(Dimensions::W, pool(3)));
+  EXPECT_FALSE(PoolWindowFits(Dimensions::W, pool(4)));
+
+  const qir::Tensor* volume = Add<qir::MaxPool3DLayer>(
+      {qir::DataType::Float32, {1, 4, 4, 4, 1}}, {AddInput({1, 4, 4, 4, 1})}, NNSize3D{2, 2, 2},
+      NNSize3D{1, 1, 1}, NNPadding3D{.front = 1, .left = 1});
+  const auto& layer = *volume->GetProducer()->As<qir::Pool3DBase>();
+  EXPECT_TRUE(Pool3DWindowFits(VolumeAxis::kDepth, layer));
+  EXPECT_FALSE(Pool3DWindowFits(VolumeAxis::kHeight, layer));
+  EXPECT_TRUE(Pool3DWindowFits(VolumeAxis::kWidth, layer));
+}
+
+}  // namespace
+}  // namespace quiren::zuna
