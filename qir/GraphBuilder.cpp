@@ -19,16 +19,6 @@ Tensor* MakeBiasTensor(Context& context, const Shape& result, const Tensor* inpu
   return context.CreateFilledConstant({DataType::Int32Symmetric, dims, QuantInfo(scales, {})}, 0);
 }
 
-SliceLayer* CreateSlice(GraphBuilder& builder, const Shape& result, Tensor* input,
-                        llvm::ArrayRef<int32_t> begin) {
-  const Shape type(DataType::Int32, {result.GetRank()});
-  // An unknown extent becomes -1: all that is left.
-  const llvm::SmallVector<int32_t, 5> size(result.begin(), result.end());
-  return builder.Create<SliceLayer>(result,
-                                    {input, builder.context.CreateConstant<int32_t>(type, begin),
-                                     builder.context.CreateConstant<int32_t>(type, size)});
-}
-
 Tensor* SliceChannels(GraphBuilder& builder, Tensor* input, uint32_t first, uint32_t count) {
   const size_t axis = input->shape.GetRank() - 1;
   Shape result = input->shape;
@@ -37,7 +27,13 @@ Tensor* SliceChannels(GraphBuilder& builder, Tensor* input, uint32_t first, uint
   if (!constant || !constant->data) {
     llvm::SmallVector<int32_t, 5> begin(axis);
     begin.push_back(static_cast<int32_t>(first));
-    return CreateSlice(builder, result, input, begin)->GetOutput();
+    // An unknown extent becomes -1: all that there is.
+    const llvm::SmallVector<int32_t, 5> sizes(result.begin(), result.end());
+    const auto makeVector = [&](llvm::ArrayRef<int32_t> values) {
+      return builder.context.CreateConstant<int32_t>({DataType::Int32, {result.GetRank()}}, values);
+    };
+    return builder.Create<SliceLayer>(result, {input, makeVector(begin), makeVector(sizes)})
+        ->GetOutput();
   }
   const size_t channel = GetDataTypeSize(result.type), pixel = channel * input->shape[axis];
   auto data = builder.context.AllocateArray<uint8_t>(result.GetByteSize());

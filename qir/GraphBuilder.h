@@ -70,9 +70,6 @@ class GraphBuilder {
   Tensor* placeholder_ = nullptr;
 };
 
-// `result` cut out of a tensor of the same rank, from `begin` on.
-SliceLayer* CreateSlice(GraphBuilder& builder, const Shape& result, Tensor* input,
-                        llvm::ArrayRef<int32_t> begin);
 // `count` channels from `first` on, the last axis. A constant is cut at once, anything else by a
 // new layer. The quantisation stays: where its axis is this one, it is up to the caller.
 Tensor* SliceChannels(GraphBuilder& builder, Tensor* input, uint32_t first, uint32_t count);
