@@ -61,35 +61,31 @@ class Checker {
   }
 
   // No tile may lie wholly in the padding.
-  void CheckPadding(const NNPadding& padding, const TileSize& tile, const TileSize& step,
-                    uint32_t width, uint32_t height) {
-    const auto reachesTensor = [](uint32_t count, uint32_t before, uint32_t behind, uint32_t extent,
-                                  uint32_t size, uint32_t distance) {
+  void CheckPadding(const MemberInfo& member, const TileSize& tile, const TileSize& step) {
+    const auto reachesInput = [](uint32_t count, uint32_t before, uint32_t behind, uint32_t input,
+                                 uint32_t inserted, uint32_t size, uint32_t distance) {
+      const uint32_t extent = input + (input - 1) * inserted;
       return count <= 1 || (before <= distance &&
                             (behind == 0 || extent + before >= (count - 2) * distance + size));
     };
-    RequireW(reachesTensor(counts_.w, padding.left, padding.right, width, tile.w, step.w));
-    RequireH(reachesTensor(counts_.h, padding.top, padding.bottom, height, tile.h, step.h));
+    const auto& [top, right, bottom, left] = member.padding;
+    RequireW(reachesInput(counts_.w, left, right, member.input.w, member.inserted.width, tile.w,
+                          step.w));
+    RequireH(reachesInput(counts_.h, top, bottom, member.input.h, member.inserted.height, tile.h,
+                          step.h));
   }
 
   void CheckPaddings() {
     const auto* convolution = info_.Find<qir::Conv2DBase>();
     const auto* pool = info_.Find<qir::Pool2DBase>();
-    const NNPadding none;
-    const MemberInfo* only = info_.members.size() == 1 ? &info_.first() : nullptr;
-    const auto getPadding = [&](const MemberInfo* member) {
-      if (only) member = only->Is<qir::Conv2DBase, qir::Pool2DBase>() ? only : nullptr;
-      return member ? member->padding : none;
-    };
-    uint32_t width = info_.input.w, height = info_.input.h;
-    if (convolution) {
-      width += (width - 1) * convolution->inserted.width;
-      height += (height - 1) * convolution->inserted.height;
+    // A layer alone must pass with the tiles before and behind it.
+    if (info_.members.size() == 1) convolution = pool = convolution ? convolution : pool;
+    if (convolution && convolution->Is<qir::TransposeConv2DVariant>()) {
+      CheckPadding(*convolution, config_.window, config_.windowStep);
+    } else if (convolution) {
+      CheckPadding(*convolution, config_.iTile, config_.iStep);
     }
-    const bool isTransposed = convolution && convolution->Is<qir::TransposeConv2DVariant>();
-    CheckPadding(getPadding(convolution), isTransposed ? config_.window : config_.iTile,
-                 isTransposed ? config_.windowStep : config_.iStep, width, height);
-    CheckPadding(getPadding(pool), config_.cTile, config_.cStep, width, height);
+    if (pool) CheckPadding(*pool, config_.cTile, config_.cStep);
   }
 
   void CheckModifier(const NNPadding& modifier, uint32_t height, uint32_t width) {
