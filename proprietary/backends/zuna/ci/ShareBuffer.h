@@ -5,6 +5,7 @@
 
 #include "proprietary/backends/zuna/ci/TileEncodeConfig.h"
 #include "proprietary/backends/zuna/ci/TileLayerInfo.h"
+#include "quiren/proprietary/zuna1/CommandRecord.h"
 
 // The engines of a command hand their data on through the share buffer, 64 KB on the chip.
 
@@ -26,5 +27,7 @@ std::optional<std::pair<tile::ShrBufConfig, tile::ShrBufConfig>> PlanFusedPair(
 // shrink when a side of the tile grows.
 uint64_t GetSharedBytes(const Generation& generation, const tile::TileLayerInfo& info,
                         const tile::TileEncodeConfig& config);
+
+void EncodeShrBufConfig(const tile::ShrBufConfig& config, zuna1::CommandRecord& record);
 
 }  // namespace quiren::zuna::V1_X::shrbuf
