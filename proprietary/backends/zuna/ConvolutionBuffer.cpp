@@ -144,7 +144,7 @@ uint64_t GetActivationCBSize(const CBCtx& c) {
              stride;
     }
     case ConvClass::FullyConnected:
-      return kRowBytes * divideCeil(channelBytes, 256 / c.batch);
+      return kRowBytes * divideCeil(channelBytes, 256 / std::clamp(c.batch, 1u, 8u));
   }
   return 0;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "proprietary/backends/zuna/ConvolutionBuffer.h"
 #include "proprietary/backends/zuna/ci/TileEncodeConfig.h"
 #include "proprietary/backends/zuna/ci/TileLayerInfo.h"
 
@@ -7,6 +8,9 @@
 // configuration buffer, which holds a command's constants.
 
 namespace quiren::zuna::V1_X::tile {
+
+// What a command with these tiles puts into the convolution buffer.
+CBCtx MakeCBCtx(const TileLayerInfo& info, const TileEncodeConfig& config);
 
 // Writes into the record what lies where, and in which work modes. False when one of the buffers is
 // too small; the record is spoilt then. It must have tiles, blocks, counts and both walk modes.
