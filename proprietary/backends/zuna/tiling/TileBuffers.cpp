@@ -92,7 +92,9 @@ CBCtx MakeCBCtx(const TileLayerInfo& info, const TileEncodeConfig& config) {
   context.activationWorkMode = config.actWorkMode;
   context.weightWorkMode = config.wgtWorkMode;
   context.elementBytes = GetElementByteSize(info.input.type);
-  context.batch = info.output.n;
+  // An open batch can be several; of a fully connected layer it counts as one.
+  context.batch =
+      context.convClass == ConvClass::FullyConnected ? info.output.n : info.last().output.n;
   if (convolution) {
     context.filterWidth = convolution->filter.w;
     context.filterHeight = convolution->filter.h;

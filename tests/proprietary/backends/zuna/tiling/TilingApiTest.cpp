@@ -1,0 +1,67 @@
+#include <thread>
+
+#include "compiler/CompilerOptions.h"
+#include "proprietary/backends/zuna/tiling/TilingApi.h"
+#include "tests/api/Surroundings.h"
+#include "tests/support/TileTest.h"
+
+namespace quiren::zuna::V1_X {
+namespace {
+
+using compiler::TargetId;
+
+class TilingApiTest : public test::TileTest {
+ protected:
+  static constexpr TargetId::Kind kTargets[] = {TargetId::ZUNA_1_5, TargetId::ZUNA_1_7,
+                                                TargetId::ZUNA_2_0, TargetId::ZUNA_2_1};
+
+  // On a device with this generation: "yes" or "no" for each from 1.5 to 2.1.
+  std::string Ask(const qir::Layer& layer, const TilingQuery& query = {}) {
+    std::string answers;
+    for (const auto& [target, version] : {std::pair(TargetId::ZUNA_1_5, 1005000),
+                                          {TargetId::ZUNA_1_7, 1007000},
+                                          {TargetId::ZUNA_2_0, 2000000},
+                                          {TargetId::ZUNA_2_1, 2001000}}) {
+      const test::Machine machine(
+          fmt::format(R"({{"devices": {{"ZUNA": {{"version": {}}}}}}})", version));
+      answers += TilingApiQuery(target, options, layer, query) ? " yes" : " no";
+    }
+    return answers.substr(1);
+  }
+
+  CompilerOptions options;
+};
+
+TEST_F(TilingApiTest, ConvolutionsMustFitTheirBuffer) {
+  const auto ask = [this](const std::string& type) {
+    auto& conv = Make<qir::Conv2DLayer>(
+        fmt::format("{0}[1,14,14,512] {0}[512,3,3,512] {0}[512] -> {0}[1,7,7,512]", type));
+    conv.stride = {2, 2};
+    conv.padding = {.right = 1, .bottom = 1};
+    conv.dilationRate = {1, 1};
+    return Ask(conv);
+  };
+  EXPECT_EQ(ask("f16"), "no no no yes");
+  EXPECT_EQ(ask("u8a"), "yes yes yes yes");
+}
+
+TEST_F(TilingApiTest, FullyConnectedLayersHaveUpTo255Tiles) {
+  const auto ask = [this](uint32_t outputs) {
+    return Ask(Make<qir::FullyConnectedLayer>(
+        fmt::format("u8a[8,256] u8a[{0},256] i32s[{0}] -> u8a[8,{0}]", outputs)));
+  };
+  EXPECT_EQ(ask(16320), "yes yes yes yes");
+  EXPECT_EQ(ask(16321), "no no no no");
+}
+
+TEST_F(TilingApiTest, WhatHasNoCommandIsNotSupported) {
+  EXPECT_EQ(Ask(Make<qir::ElementWiseAddLayer>("f16[1,70000] f16[1,70000] -> f16[1,70000]")),
+            "no no no no");
+  EXPECT_EQ(Ask(Make<qir::MeanLayer>("f16[1,8,8,16] i32{1} -> f16[1,8,16]")), "no no no no");
+  EXPECT_EQ(Ask(Make<qir::ReLULayer>("f16[1,?,8,16] -> f16[1,?,8,16]")), "no no no no");
+  EXPECT_EQ(Ask(Make<qir::ReLULayer>("f16[1,0,8,16] -> f16[1,0,8,16]")), "no no no no");
+  EXPECT_EQ(Ask(Make<qir::ReLULayer>("f16[?,8,8,16] -> f16[?,8,8,16]")), "yes yes yes yes");
+}
+
+}  // namespace
+}  // namespace quiren::zuna::V1_X
