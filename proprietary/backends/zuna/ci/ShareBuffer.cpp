@@ -273,10 +273,9 @@ std::optional<std::pair<ShrBufConfig, ShrBufConfig>> PlanFusedPair(
 
 uint64_t GetSharedBytes(const Generation& generation, const TileLayerInfo& info,
                         const TileEncodeConfig& config) {
+  CommandBuffers command(generation, info, config);
   uint64_t bytes = 0;
-  for (const Buffer& buffer : CommandBuffers(generation, info, config).buffers()) {
-    bytes += buffer.size;
-  }
+  for (const Buffer& buffer : command.buffers()) bytes += buffer.size;
   return bytes;
 }
 
