@@ -29,6 +29,30 @@ void ZunaMobileNet(benchmark::State& state) {
 }
 BENCHMARK(ZunaMobileNet)->Unit(benchmark::kMicrosecond);
 
+// Operands that differ along a long axis.
+void ZunaAdd(benchmark::State& state) {
+  qir::Context context;
+  qir::Graph& graph = *context.GetModule().AddGraph();
+  const qir::Shape large(qir::DataType::Float16, {1, uint32_t(state.range(0)), 4, 8});
+  const qir::Shape small(qir::DataType::Float16, {1, 1, 4, 8});
+  qir::GraphBuilder(graph).Create<qir::ElementWiseAddLayer>(
+      large, {graph.AddInput(large, {0, 0, true}), graph.AddInput(small, {1, 0, true})});
+  LegalizeAll(state, graph);
+}
+BENCHMARK(ZunaAdd)->Arg(10'000)->Unit(benchmark::kMicrosecond);
+
+// As many results as layers.
+void ZunaUnpack(benchmark::State& state) {
+  qir::Context context;
+  qir::Graph& graph = *context.GetModule().AddGraph();
+  const uint32_t count = state.range(0);
+  const qir::Shape whole(qir::DataType::Float16, {count, 4, 8});
+  const std::vector<qir::Shape> parts(count, {qir::DataType::Float16, {4, 8}});
+  qir::GraphBuilder(graph).Create<qir::UnpackLayer>(parts, graph.AddInput(whole, {0, 0, true}), 0u);
+  LegalizeAll(state, graph);
+}
+BENCHMARK(ZunaUnpack)->Arg(10'000)->Unit(benchmark::kMicrosecond);
+
 }  // namespace
 }  // namespace quiren::bench
 

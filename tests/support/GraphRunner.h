@@ -291,6 +291,10 @@ class GraphRunner {
     } else if (const auto* pack = layer.As<qir::PackLayer>()) {
       ComputePack(*pack);
     } else if (ComputeMovement(layer)) {
+    } else if (const auto* difference = layer.As<qir::ElementWiseRSubLayer>()) {
+      Call({Op::kSub}, {difference->GetSecondInput(), difference->GetFirstInput()}, result);
+    } else if (layer.Is<qir::ChannelWiseRSubLayer>()) {
+      Call({Op::kSub}, {layer.GetInput(1), layer.GetInput(0)}, result);
     } else if (const auto* binary = layer.As<qir::ElementWiseBase>()) {
       Call(GetOperation(layer), {binary->GetFirstInput(), binary->GetSecondInput()}, result);
     } else if (layer.Is<qir::ConvolutionBase, qir::ConcatLayer, qir::PReluLayer,
@@ -363,6 +367,10 @@ class GraphRunner {
         return map([](float v) { return -v; });
       case Kind::AbsLayer:
         return map([](float v) { return std::abs(v); });
+      case Kind::ExpLayer:
+        return map([](float v) { return std::exp(v); });
+      case Kind::RecipLayer:
+        return map([](float v) { return 1 / v; });
       case Kind::LogLayer:
         return map([](float v) { return std::log(v); });
       case Kind::RSqrtLayer:

@@ -133,19 +133,25 @@ class ZunaGraph : public GraphTest {
   }
 
   // The numbers must stay but for what comes from rounding in between: `steps` of quantised
-  // results, and four times as many of the last bit of halves.
+  // results, four times as many of the last bit of halves, and 2^-10 of the range of 16-bit results
+  // that went through halves.
   void LegalizeAndCompare(float steps = 1) {
     const std::string whole = Print();
     ASSERT_TRUE(graph.Verify()) << whole;
     const auto before = GraphRunner::Run(graph);
     ASSERT_TRUE(Legalize()) << whole;
     const auto after = GraphRunner::Run(graph);
+    const bool usesHalves = llvm::any_of(graph, [](const qir::Layer& layer) {
+      return layer.GetNumOutputs() && layer.GetOutput()->shape.type == qir::DataType::Float16;
+    });
     for (size_t i = 0; i < before.size(); ++i) {
       const qir::Shape& shape = graph.outputs[i]->GetInput(0)->shape;
+      const float scale =
+          shape.GetScale() * (usesHalves && GetDataTypeSize(shape.type) == 2 ? 64 : 1);
       ASSERT_EQ(after[i].size(), before[i].size());
       for (size_t j = 0; j < before[i].size(); ++j) {
-        const float unit = shape.IsQuantized() ? shape.GetScale()
-                                               : 0x1p-9f * std::max(1.0f, std::abs(before[i][j]));
+        const float unit =
+            shape.IsQuantized() ? scale : 0x1p-9f * std::max(1.0f, std::abs(before[i][j]));
         ASSERT_NEAR(after[i][j], before[i][j], 1.01f * steps * unit) << "at " << j << " of\n"
                                                                      << whole << "became\n"
                                                                      << Print();

@@ -295,11 +295,7 @@ void RewriteFullyConnected(Rewriter& rewriter, const qir::FullyConnectedLayer& l
   GraphBuilder builder = rewriter.Builder();
   Dimensions picture =
       isOpen ? Dimensions{qir::kDynamic, 1, 1, inputs} : Dimensions{1, rows, 1, inputs};
-  const Dimensions filter{outputs, 1, 1, inputs};
-  const Constant* constant = AsConstant(weights);
-  weights = constant
-                ? builder.context.CreateConstant(WithDims(weights->shape, filter), constant->data)
-                : Reshape(builder, weights, filter);
+  weights = Reshape(builder, weights, {outputs, 1, 1, inputs});
   input = Reshape(builder, input, picture);
   picture[3] = outputs;
   Tensor* convolved =

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "proprietary/backends/zuna/legalization/DummyConvolution.h"
+#include "proprietary/backends/zuna/legalization/ElementWise.h"
 #include "proprietary/backends/zuna/legalization/Pool.h"
 #include "proprietary/backends/zuna/legalization/Rearrangement.h"
 
@@ -31,6 +32,10 @@ class LegalizationVisitor : public Rewriter {
   REWRITE(Tile)
   REWRITE(Unpack)
 #undef REWRITE
+
+  void VisitElementWiseBase(const qir::ElementWiseBase& layer) override {
+    RewriteElementWise(*this, layer);
+  }
 };
 
 }  // namespace quiren::zuna

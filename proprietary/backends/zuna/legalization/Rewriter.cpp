@@ -17,6 +17,9 @@ void Rewriter::Fail(std::string_view reason) {
 
 Tensor* Reshape(qir::GraphBuilder& builder, Tensor* tensor, const Dimensions& dims) {
   if (tensor->shape.dims() == dims) return tensor;
+  if (const qir::Constant* constant = AsConstant(tensor); constant && constant->data) {
+    return builder.context.CreateConstant(WithDims(tensor->shape, dims), constant->data);
+  }
   return builder.Create<qir::ReshapeLayer>(WithDims(tensor->shape, dims), tensor)->GetOutput();
 }
 

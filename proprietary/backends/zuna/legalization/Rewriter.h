@@ -43,7 +43,8 @@ inline qir::Shape WithDims(const qir::Shape& shape, const qir::Dimensions& dims)
   return {shape.type, dims, shape.quant};
 }
 
-// The same elements in other extents; the tensor itself when it has these.
+// The same elements in other extents: the tensor itself when it has these, another constant, or the
+// result of a new layer.
 qir::Tensor* Reshape(qir::GraphBuilder& builder, qir::Tensor* tensor, const qir::Dimensions& dims);
 
 // Loads and stores with steps count rows, batches and columns, in this order.

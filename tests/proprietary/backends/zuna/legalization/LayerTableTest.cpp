@@ -72,6 +72,17 @@ Tensor* Pool(ZunaGraph& g, const Dimensions& picture, const ZunaGraph::Window& w
   return g.Pool<T>(g.AddInput(picture), window);
 }
 
+// Two computed operands.
+template <typename T>
+Tensor* Combine(ZunaGraph& g, const Dimensions& a, const Dimensions& b, float range = 2) {
+  Dimensions result = a;
+  for (size_t i = 0; i < b.size(); ++i) {
+    uint32_t& extent = result[a.size() - b.size() + i];
+    extent = std::max(extent, b[i]);
+  }
+  return g.Add<T>(g.Type(result, range), {g.AddInput(a), g.AddInput(b)});
+}
+
 const Row kRows[] = {
     // Convolutions
     {"Conv2D 3 x 3",
@@ -227,6 +238,44 @@ const Row kRows[] = {
      [](auto& g) {
        return g.template Add<qir::ReLULayer>(
            {Make<qir::ReshapeLayer>(g, {1, 4, 4, 8}, {1, 8, 8, 2})});
+     }},
+
+    // Two operands
+    {"Add of equal extents",
+     [](auto& g) {
+       return Combine<qir::ElementWiseAddLayer>(g, {1, 4, 4, 8}, {1, 4, 4, 8});
+     }},
+    {"Add of a computed value for each channel",
+     [](auto& g) {
+       return Combine<qir::ElementWiseAddLayer>(g, {1, 4, 4, 8}, {8});
+     }},
+    {"Sub from a single computed value",
+     [](auto& g) {
+       return Combine<qir::ElementWiseSubLayer>(g, {1, 1, 1, 1}, {1, 2, 2, 16});
+     }},
+    {"Add of [2, 3, 4, 5] and [1, 1, 4, 5]",
+     [](auto& g) {
+       return Combine<qir::ElementWiseAddLayer>(g, {2, 3, 4, 5}, {1, 1, 4, 5});
+     }},
+    {"Max with a constant",
+     [](auto& g) {
+       return Make<qir::ElementWiseMaxLayer>(g, {1, 4, 4, 8}, {1, 4, 4, 8},
+                                             {g.MakeConstant({1}, 0.5f)});
+     }},
+    {"Sub of constants for each channel",
+     [](auto& g) {
+       return Make<qir::ElementWiseSubLayer>(g, {1, 4, 4, 8}, {1, 4, 4, 8},
+                                             {g.MakeConstant({8}, 0.1f)});
+     }},
+    {"Div by a constant",
+     [](auto& g) {
+       return Make<qir::ElementWiseDivLayer>(g, {1, 4, 4, 8}, {1, 4, 4, 8},
+                                             {g.MakeConstant({1}, 0.5f)});
+     },
+     2},
+    {"SquaredDifference",
+     [](auto& g) {
+       return Combine<qir::SquaredDifferenceLayer>(g, {1, 4, 4, 8}, {1, 4, 4, 8}, 4);
      }},
 
     // Conversions

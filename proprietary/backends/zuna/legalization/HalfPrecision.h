@@ -1,0 +1,18 @@
+#pragma once
+
+#include "proprietary/backends/zuna/legalization/Rewriter.h"
+
+// Some functions take several steps, and no 8-bit quantisation holds what comes in between.
+
+namespace quiren::zuna {
+
+// The same numbers in Float16. Constants are converted at once.
+qir::Tensor* ToHalf(qir::GraphBuilder& builder, qir::Tensor* tensor);
+// Back to the type and the extents of a result.
+void FromHalf(qir::GraphBuilder& builder, qir::Tensor* tensor, const qir::Shape& result);
+
+// Puts the same layer between conversions of its first operands and its result. False when the
+// result isn't quantised.
+bool ComputeInHalves(Rewriter& rewriter, const qir::Layer& layer, uint32_t operands);
+
+}  // namespace quiren::zuna

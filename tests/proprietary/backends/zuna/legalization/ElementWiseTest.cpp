@@ -1,0 +1,56 @@
+#include <random>
+
+#include "tests/support/ZunaGraph.h"
+
+namespace quiren::zuna {
+namespace {
+
+using compiler::TargetId;
+using qir::DataType;
+using qir::Dimensions;
+using qir::Tensor;
+using test::ZunaGraph;
+
+TEST(ElementWiseLegalization, RandomBroadcasts) {
+  std::mt19937 random(1);
+  const auto pick = [&](uint32_t low, uint32_t high) -> uint32_t {
+    return low + random() % (high - low + 1);
+  };
+  for (int i = 0; i < 400; ++i) {
+    const DataType type = i % 2 ? DataType::Float16 : DataType::Int8Asymmetric;
+    ZunaGraph graph(type, i % 4 < 2 ? TargetId::ZUNA_1_5 : TargetId::ZUNA_2_0);
+    Dimensions large, small;
+    const uint32_t rank = pick(1, 4), missing = pick(0, rank - 1);
+    for (uint32_t axis = 0; axis < rank; ++axis) {
+      large.push_back(pick(1, 6));
+      if (axis >= missing) small.push_back(pick(0, 1) ? 1 : large.Back());
+    }
+    Tensor* a = graph.AddInput(large);
+    Tensor* b = pick(0, 1) ? graph.AddInput(small) : graph.MakeConstant(small);
+    if (pick(0, 1)) std::swap(a, b);
+    const qir::Shape result = graph.Type(large, 2);
+    Tensor* sum = pick(0, 1) ? graph.Add<qir::ElementWiseAddLayer>(result, {a, b})
+                             : graph.Add<qir::ElementWiseSubLayer>(result, {a, b});
+    graph.AddOutput(pick(0, 1) ? graph.Add<qir::ElementWiseMaxLayer>(result, {sum, b}) : sum);
+    SCOPED_TRACE(i);
+    ASSERT_NO_FATAL_FAILURE(graph.LegalizeAndCompare());
+  }
+}
+
+// The reciprocal of 100 has no place among numbers up to 100.
+TEST(ElementWiseLegalization, ReciprocalsHaveAScaleOfTheirOwn) {
+  for (bool isConstant : {true, false}) {
+    ZunaGraph graph(DataType::UInt8Asymmetric, TargetId::ZUNA_2_0);
+    const qir::Shape hundred(DataType::UInt8Asymmetric, {1}, 100.0f / 255);
+    Tensor* x = graph.MakeConstant(hundred, [](size_t) { return 100; });
+    Tensor* divisor = isConstant ? x : graph.Add<qir::ReLULayer>({x});
+    graph.AddOutput(
+        graph.Add<qir::ElementWiseDivLayer>({DataType::UInt8Asymmetric, {1}, 0.01f}, {x, divisor}));
+    ASSERT_TRUE(graph.Legalize());
+    EXPECT_THAT(test::GraphRunner::Run(graph.graph)[0],
+                testing::ElementsAre(testing::FloatNear(1, 0.01f)));
+  }
+}
+
+}  // namespace
+}  // namespace quiren::zuna
