@@ -41,7 +41,8 @@ Tensor* RepeatChannels(GraphBuilder& builder, Tensor* value, uint32_t count) {
       ->GetOutput();
 }
 
-// One step towards a tensor that repeats along the axes of another: the innermost axis.
+// One step towards a tensor that repeats along the axes of another: the innermost axis. Null when
+// a constant would have to fill an unknown extent.
 Tensor* Repeat(GraphBuilder& builder, Tensor* tensor, const Dimensions& repeats,
                const Dimensions& target) {
   const Constant* constant = AsConstant(tensor);
@@ -116,7 +117,9 @@ void Broadcast(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
     builder.Create<qir::ConcatLayer>(result, pieces, static_cast<uint32_t>(axis));
     return;
   }
-  builder.Create<T>(result, {a, Repeat(builder, b, *repeats, a->shape)});
+  Tensor* repeated = Repeat(builder, b, *repeats, a->shape);
+  if (!repeated) return rewriter.Fail("it repeats a constant along an unknown extent");
+  builder.Create<T>(result, {a, repeated});
 }
 
 // A type that just holds these numbers.
