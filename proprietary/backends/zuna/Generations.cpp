@@ -12,4 +12,17 @@ bool IsNewerThanZuna15(compiler::TargetId::Kind target) {
   return target != compiler::TargetId::ZUNA_1_5 || !HwConfig::HasZuna15();
 }
 
+V1_X::Generation V1_X::GetGeneration(compiler::TargetId::Kind target) {
+  using compiler::TargetId;
+  const bool has17 = HwConfig::HasZuna17(), has21 = HwConfig::HasZuna21();
+  return {
+      .target = target,
+      .isZuna15Or17 = (target == TargetId::ZUNA_1_5 || target == TargetId::ZUNA_1_7) &&
+                      (has17 || HwConfig::HasZuna15()),
+      .isZuna17 = target == TargetId::ZUNA_1_7 &&
+                  (has17 || has21 || HwConfig::HasZuna20() || HwConfig::HasZuna30()),
+      .isZuna21 = target == TargetId::ZUNA_2_1 && has21,
+  };
+}
+
 }  // namespace quiren::zuna

@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "common/Arithmetic.h"
+#include "proprietary/backends/zuna/QuantizeMultiplier.h"
 #include "proprietary/backends/zuna/RequantMultiplier.h"
 
 namespace quiren::zuna {
@@ -47,12 +48,10 @@ bool AreConvShiftsInRange(TargetId::Kind target, float inputScale,
                           llvm::ArrayRef<float> filterScales, float outputScale) {
   if (target >= TargetId::ZUNA_2_0) return true;
   return llvm::all_of(filterScales, [&](float filterScale) {
+    constexpr int32_t kLeast = 31, kMost = 62;
     const double factor = inputScale * filterScale / double{outputScale};
-    if (!std::isfinite(factor)) return false;
-    int32_t exponent = 0;
-    const double multiplier = std::round(std::ldexp(std::frexp(factor, &exponent), 31));
-    if (multiplier == 0x1p31) ++exponent;
-    return exponent <= 0 && exponent >= -31;
+    const QuantizedMultiplier quantized = QuantizeMultiplier(factor, kLeast);
+    return factor == 0 || (quantized.shift >= kLeast && quantized.shift <= kMost);
   });
 }
 

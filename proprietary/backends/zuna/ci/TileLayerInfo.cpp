@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "common/HwConfig.h"
 #include "proprietary/backends/zuna/InputMapper.h"
 #include "proprietary/backends/zuna/Pooling.h"
 #include "proprietary/backends/zuna/Transpose.h"
@@ -11,19 +10,6 @@
 #include "qir/LayerQueries.h"
 
 namespace quiren::zuna::V1_X {
-
-Generation GetGeneration(compiler::TargetId::Kind target) {
-  using compiler::TargetId;
-  const bool has17 = HwConfig::HasZuna17(), has21 = HwConfig::HasZuna21();
-  return {
-      .target = target,
-      .isZuna15Or17 = (target == TargetId::ZUNA_1_5 || target == TargetId::ZUNA_1_7) &&
-                      (has17 || HwConfig::HasZuna15()),
-      .isZuna17 = target == TargetId::ZUNA_1_7 &&
-                  (has17 || has21 || HwConfig::HasZuna20() || HwConfig::HasZuna30()),
-      .isZuna21 = target == TargetId::ZUNA_2_1 && has21,
-  };
-}
 
 namespace tile {
 namespace {

@@ -4,7 +4,7 @@
 
 #include <optional>
 
-#include "common/TargetId.h"
+#include "proprietary/backends/zuna/Generations.h"
 #include "proprietary/backends/zuna/LayerTraits.h"
 #include "qir/Layers.h"
 
@@ -13,18 +13,6 @@ namespace quiren::zuna::V1_X {
 namespace ci {
 struct CommandInfo;
 }
-
-// Which generation commands are made for, by the target and by what the device has.
-struct Generation {
-  compiler::TargetId::Kind target = compiler::TargetId::UnknownTarget;
-  bool isZuna15Or17 = false;  // the target is one, and the device has one
-  bool isZuna17 = false;      // the target is, and the device has it or a newer one
-  bool isZuna21 = false;      // the target is, and the device has it
-
-  bool operator==(const Generation&) const = default;
-};
-// Searches the device configuration: ask once a compile.
-Generation GetGeneration(compiler::TargetId::Kind target);
 
 namespace tile {
 
