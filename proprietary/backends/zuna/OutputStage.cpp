@@ -6,7 +6,7 @@
 #include <cmath>
 
 #include "common/Arithmetic.h"
-#include "proprietary/backends/zuna/QuantizeMultiplier.h"
+#include "proprietary/backends/zuna/QuantizedMultiplier.h"
 #include "proprietary/backends/zuna/RequantMultiplier.h"
 
 namespace quiren::zuna {
