@@ -35,6 +35,10 @@ void WithUnary(Op op, const Attributes& attributes, F&& f) {
       return f([](float x) { return 1 / std::sqrt(x); });
     case Op::kFloor:
       return f([](float x) { return std::floor(x); });
+    case Op::kExp:
+      return f([](float x) { return std::exp(x); });
+    case Op::kRecip:
+      return f([](float x) { return 1 / x; });
     case Op::kLogicalNot:
       return f([](float x) -> float { return x == 0; });
     default:

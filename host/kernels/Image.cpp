@@ -48,6 +48,51 @@ const char* CheckPool(const Call& call) {
   return nullptr;
 }
 
+namespace {
+
+// What a pool makes of a window, number by number.
+class Window {
+ public:
+  explicit Window(Op op) : op_(op) {}
+  void Add(float value) {
+    sum_ += op_ == Op::kL2Pool ? double{value} * value : value;
+    highest_ = std::max(highest_, value);
+    lowest_ = std::min(lowest_, value);
+    ++count_;
+  }
+  float GetResult() const {
+    if (count_ == 0) return 0;  // all of it lies in the padding
+    const double mean = sum_ / static_cast<double>(count_);
+    switch (op_) {
+      case Op::kMaxPool:
+        return highest_;
+      case Op::kMinPool:
+        return lowest_;
+      case Op::kL2Pool:
+        return static_cast<float>(std::sqrt(mean));
+      case Op::kRecipSumPool:
+        return Reciprocal(sum_);
+      case Op::kRecipRootPool:
+        return Reciprocal(std::sqrt(mean));
+      default:
+        return static_cast<float>(mean);
+    }
+  }
+
+ private:
+  static float Reciprocal(double number) {
+    return number == 0 ? 65504 : static_cast<float>(1 / number);
+  }
+
+  const Op op_;
+  double sum_ = 0;
+  float highest_ = -std::numeric_limits<float>::infinity();
+  float lowest_ = std::numeric_limits<float>::infinity();
+  int64_t count_ = 0;
+};
+
+}  // namespace
+
 void Pool(const Call& call) {
   const Attributes& attributes = call.attributes;
   const Shape& in = call.x().shape;
@@ -63,24 +108,13 @@ void Pool(const Call& call) {
           const Span columns = Clip(column * attributes.stride.width - attributes.padding.left,
                                     attributes.window.width, in[2]);
           for (int64_t channel = 0; channel < out[3]; ++channel) {
-            double sum = 0;
-            float highest = -std::numeric_limits<float>::infinity();
-            int64_t count = 0;
+            Window window(call.op);
             for (int64_t i = rows.begin; i < rows.end; ++i) {
-              for (int64_t j = columns.begin; j < columns.end; ++j, ++count) {
-                const float value = x[((batch * in[1] + i) * in[2] + j) * in[3] + channel];
-                sum += call.op == Op::kL2Pool ? double{value} * value : value;
-                highest = std::max(highest, value);
+              for (int64_t j = columns.begin; j < columns.end; ++j) {
+                window.Add(x[((batch * in[1] + i) * in[2] + j) * in[3] + channel]);
               }
             }
-            float result = 0;  // of a window that lies in the padding
-            if (count > 0) {
-              const double mean = sum / static_cast<double>(count);
-              result = call.op == Op::kMaxPool  ? highest
-                       : call.op == Op::kL2Pool ? static_cast<float>(std::sqrt(mean))
-                                                : static_cast<float>(mean);
-            }
-            y.Set(element++, std::clamp(result, attributes.low, attributes.high));
+            y.Set(element++, std::clamp(window.GetResult(), attributes.low, attributes.high));
           }
         }
       }

@@ -27,6 +27,9 @@ enum class Op : uint8_t {
   kAveragePool,      // image; the part of a window that lies outside the image doesn't count
   kL2Pool,           // image
   kMaxPool,          // image
+  kMinPool,          // image
+  kRecipSumPool,     // image; 1 / the sum of a window. Both answer 65,504, the largest half, for 0.
+  kRecipRootPool,    // image; 1 / the square root of its mean
   kResizeBilinear,   // image
   kResizeNearest,    // image
   kInstanceNorm,     // image, gamma, beta
@@ -66,6 +69,8 @@ enum class Op : uint8_t {
   kSqrt,
   kRsqrt,
   kFloor,
+  kExp,
+  kRecip,
   kLogicalNot,
 
   // One operand, along dimensions.

@@ -28,6 +28,7 @@ bool HasBounds(Op op) {
     case Op::kAveragePool:
     case Op::kL2Pool:
     case Op::kMaxPool:
+    case Op::kMinPool:
     case Op::kAdd:
     case Op::kSub:
     case Op::kMul:

@@ -367,10 +367,6 @@ class GraphRunner {
         return map([](float v) { return -v; });
       case Kind::AbsLayer:
         return map([](float v) { return std::abs(v); });
-      case Kind::ExpLayer:
-        return map([](float v) { return std::exp(v); });
-      case Kind::RecipLayer:
-        return map([](float v) { return 1 / v; });
       case Kind::LogLayer:
         return map([](float v) { return std::log(v); });
       case Kind::RSqrtLayer:
@@ -475,10 +471,13 @@ class GraphRunner {
         {Kind::AvgPool2DLayer, Op::kAveragePool},
         {Kind::MaxPool2DLayer, Op::kMaxPool},
         {Kind::L2Pool2DLayer, Op::kL2Pool},
+        {Kind::MinPool2DLayer, Op::kMinPool},
         {Kind::InstanceNormLayer, Op::kInstanceNorm},
         {Kind::L2NormLayer, Op::kL2Norm},
         {Kind::EluLayer, Op::kElu},
         {Kind::HardSwishLayer, Op::kHardSwish},
+        {Kind::ExpLayer, Op::kExp},
+        {Kind::RecipLayer, Op::kRecip},
         {Kind::DepthToSpaceLayer, Op::kDepthToSpace},
         {Kind::SpaceToDepthLayer, Op::kSpaceToDepth},
         {Kind::BatchToSpaceLayer, Op::kBatchToSpace},
@@ -507,6 +506,12 @@ class GraphRunner {
     if (const auto* resize = layer.As<qir::ResizeLayer>()) {
       return {resize->mode == qir::ResizeMode::kBilinear ? Op::kResizeBilinear
                                                          : Op::kResizeNearest};
+    }
+    if (const auto* custom = layer.As<qir::BackendCustomLayer>()) {
+      const qir::Shape& image = layer.GetInput(0)->shape;
+      const kernels::Size window{int32_t(image[2]), int32_t(image[1])};
+      return {custom->opName == "Recip2DSum" ? Op::kRecipSumPool : Op::kRecipRootPool,
+              {.window = window}};
     }
     const auto operation = kOperations.find(layer.GetKind());
     if (operation == kOperations.end()) {

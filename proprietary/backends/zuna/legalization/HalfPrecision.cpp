@@ -22,12 +22,13 @@ Tensor* ToHalf(qir::GraphBuilder& builder, Tensor* tensor) {
 }
 
 void FromHalf(qir::GraphBuilder& builder, Tensor* tensor, const Shape& result) {
-  tensor = Reshape(builder, tensor, result);
+  const Shape converted = WithDims(result, tensor->shape);
   if (result.IsQuantized()) {
-    builder.Create<qir::QuantizeLayer>(result, tensor);
+    tensor = builder.Create<qir::QuantizeLayer>(converted, tensor)->GetOutput();
   } else if (result.type != DataType::Float16) {
-    builder.Create<qir::CastLayer>(result, tensor);
+    tensor = builder.Create<qir::CastLayer>(converted, tensor)->GetOutput();
   }
+  Reshape(builder, tensor, result);
 }
 
 bool ComputeInHalves(Rewriter& rewriter, const qir::Layer& layer, uint32_t operands) {

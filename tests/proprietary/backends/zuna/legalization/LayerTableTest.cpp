@@ -278,6 +278,28 @@ const Row kRows[] = {
        return Combine<qir::SquaredDifferenceLayer>(g, {1, 4, 4, 8}, {1, 4, 4, 8}, 4);
      }},
 
+    // Whole rows
+    {"SoftMax over 10 classes",
+     [](auto& g) {
+       return Make<qir::SoftMaxLayer>(g, {3, 10}, {3, 10}, {}, 1.0f, 1u);
+     }},
+    {"SoftMax over 1001 classes, beta 0.5",
+     [](auto& g) {
+       return Make<qir::SoftMaxLayer>(g, {1, 1001}, {1, 1001}, {}, 0.5f, 1u);
+     }},
+    {"LayerNorm",
+     [](auto& g) {
+       return g.template Add<qir::LayerNormLayer>(
+           g.Type({2, 5, 16}, 4),
+           {g.AddInput({2, 5, 16}), g.MakeConstant({16}), g.MakeConstant({16})}, -1, -1);
+     }},
+    {"InstanceNorm",
+     [](auto& g) {
+       return g.template Add<qir::InstanceNormLayer>(
+           g.Type({2, 6, 6, 8}, 4),
+           {g.AddInput({2, 6, 6, 8}), g.MakeConstant({8}), g.MakeConstant({8})}, 0.01f);
+     }},
+
     // Conversions
     {"Quantize of two dimensions",
      [](auto& g) -> Tensor* {

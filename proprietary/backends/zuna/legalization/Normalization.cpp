@@ -1,0 +1,134 @@
+#include "proprietary/backends/zuna/legalization/Normalization.h"
+
+#include "proprietary/backends/zuna/legalization/Constants.h"
+#include "proprietary/backends/zuna/legalization/HalfPrecision.h"
+
+namespace quiren::zuna {
+
+using qir::DataType;
+using qir::Dimensions;
+using qir::Shape;
+using qir::Tensor;
+
+namespace {
+
+// Makes layers in Float16.
+class HalfBuilder {
+ public:
+  explicit HalfBuilder(Rewriter& rewriter) : builder(rewriter.Builder()) {}
+
+  template <typename T, typename... Parameters>
+  Tensor* Add(const Dimensions& dims, llvm::ArrayRef<Tensor*> inputs, Parameters&&... parameters) {
+    return builder
+        .Create<T>(Shape(DataType::Float16, dims), inputs, std::forward<Parameters>(parameters)...)
+        ->GetOutput();
+  }
+  Tensor* Fill(float value) {
+    return WriteNumbers(builder.context, {DataType::Float16, {1}}, value);
+  }
+  Tensor* MakeInts(llvm::ArrayRef<int32_t> values) {
+    return builder.context.CreateConstant({DataType::Int32, {uint32_t(values.size())}}, values);
+  }
+
+  qir::GraphBuilder builder;
+};
+
+// The rows of a tensor as columns of a picture: the accelerator pools pixels, not channels.
+class Columns : public HalfBuilder {
+ public:
+  Columns(Rewriter& rewriter, uint32_t rows, uint32_t length)
+      : HalfBuilder(rewriter), rows_(rows), length_(length) {}
+
+  Tensor* FromRows(Tensor* tensor) {
+    tensor = ToHalf(builder, Reshape(builder, tensor, {1, 1, rows_, length_}));
+    return Add<qir::TransposeLayer>(picture, {tensor, order_});
+  }
+  Tensor* ToRows(Tensor* tensor) {
+    return Add<qir::TransposeLayer>({1, 1, rows_, length_}, {tensor, order_});
+  }
+
+  // One number for each row.
+  template <typename T>
+  Tensor* Pool(Tensor* tensor) {
+    return Add<T>(one, tensor, NNSize{length_, 1}, kOne, NNPadding{});
+  }
+  Tensor* CustomPool(Tensor* tensor, const char* name) {
+    return Add<qir::BackendCustomLayer>(one, tensor, std::string(name), std::string("vyk"),
+                                        std::string("zuna"), std::vector<uint8_t>());
+  }
+
+ private:
+  const uint32_t rows_, length_;
+  Tensor* const order_ = MakeInts({0, 1, 3, 2});
+
+ public:
+  const Dimensions picture{1, 1, length_, rows_}, one{1, 1, 1, rows_};
+};
+
+}  // namespace
+
+void RewriteSoftMax(Rewriter& rewriter, const qir::SoftMaxLayer& layer) {
+  const Shape &input = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
+  if (input.IsDynamic()) return;
+  if (layer.axis + 1 != input.GetRank()) return rewriter.Fail("it isn't over the last axis");
+  Columns columns(rewriter, input.GetNumElements() / input.Back(), input.Back());
+  const Dimensions& picture = columns.picture;
+  Tensor* x = columns.FromRows(layer.GetInput(0));
+  x = columns.Add<qir::ElementWiseSubLayer>(picture, {x, columns.Pool<qir::MaxPool2DLayer>(x)});
+  if (layer.beta != 1) {
+    x = columns.Add<qir::ElementWiseMulLayer>(picture, {x, columns.Fill(layer.beta)});
+  }
+  x = columns.Add<qir::ExpLayer>(picture, x);
+  x = columns.Add<qir::ElementWiseMulLayer>(picture, {x, columns.CustomPool(x, "Recip2DSum")});
+  FromHalf(columns.builder, columns.ToRows(x), result);
+}
+
+void RewriteLayerNorm(Rewriter& rewriter, const qir::LayerNormLayer& layer) {
+  const Shape &input = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
+  if (input.IsDynamic()) return;
+  // The axes that aren't normalised are the outer ones.
+  const uint32_t outer = layer.beginNormAxis + (layer.beginNormAxis < 0 ? input.GetRank() : 0);
+  uint32_t rows = 1;
+  for (uint32_t extent : input.extents().take_front(outer)) rows *= extent;
+  Columns columns(rewriter, rows, input.GetNumElements() / rows);
+  const Dimensions& picture = columns.picture;
+  Tensor* x = columns.FromRows(layer.GetInput(0));
+  x = columns.Add<qir::ElementWiseSubLayer>(picture, {x, columns.Pool<qir::AvgPool2DLayer>(x)});
+  Tensor* factor =
+      columns.CustomPool(columns.Add<qir::SquareLayer>(picture, x), "RecipSqrtOf2DMean");
+  x = columns.ToRows(columns.Add<qir::ElementWiseMulLayer>(picture, {x, factor}));
+
+  // Scale and offset begin at an axis of their own.
+  x = Reshape(columns.builder, x, result);
+  const auto getParameter = [&](uint32_t i) {
+    Tensor* parameter = ToHalf(columns.builder, layer.GetInput(i));
+    Dimensions dims = parameter->shape;
+    while (int32_t(dims.size()) < -layer.beginParamsAxis) dims.push_back(1);
+    return Reshape(columns.builder, parameter, dims);
+  };
+  x = columns.Add<qir::ElementWiseMulLayer>(result, {x, getParameter(1)});
+  x = columns.Add<qir::ElementWiseAddLayer>(result, {x, getParameter(2)});
+  FromHalf(columns.builder, x, result);
+}
+
+void RewriteInstanceNorm(Rewriter& rewriter, const qir::InstanceNormLayer& layer) {
+  const Shape &input = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
+  if (input.IsDynamic()) return;
+  HalfBuilder half(rewriter);
+  const Dimensions picture = NormalizeTo4D(input), one{picture[0], 1, 1, picture[3]};
+  Tensor* axes = half.MakeInts({1, 2});
+  const auto getMean = [&](Tensor* tensor) {
+    return half.Add<qir::MeanLayer>(one, {tensor, axes}, true);
+  };
+  const auto getParameter = [&](uint32_t i) { return ToHalf(half.builder, layer.GetInput(i)); };
+  Tensor* x = ToHalf(half.builder, Reshape(half.builder, layer.GetInput(0), picture));
+  x = half.Add<qir::ElementWiseSubLayer>(picture, {x, getMean(x)});
+  Tensor* variance = getMean(half.Add<qir::SquareLayer>(picture, x));
+  variance = half.Add<qir::ElementWiseAddLayer>(one, {variance, half.Fill(layer.epsilon)});
+  x = half.Add<qir::ElementWiseMulLayer>(picture, {x, getParameter(1)});
+  x = half.Add<qir::ElementWiseMulLayer>(picture, {x, half.Add<qir::RSqrtLayer>(one, variance)});
+  x = half.Add<qir::ElementWiseAddLayer>(picture, {x, getParameter(2)});
+  FromHalf(half.builder, x, result);
+}
+
+}  // namespace quiren::zuna
