@@ -47,9 +47,25 @@ inline std::vector<uint32_t> ParseNumbers(const std::string& text) {
   return numbers;
 }
 
+// The low bits of each value, as many as an element has.
+inline qir::Constant* MakeConstant(qir::Context& context, const qir::Shape& shape,
+                                   const std::vector<uint32_t>& values) {
+  const auto make = [&]<typename T>(T) {
+    return context.CreateConstant<T>(shape, std::vector<T>(values.begin(), values.end()));
+  };
+  switch (qir::GetDataTypeSize(shape.type)) {
+    case 1:
+      return make(uint8_t());
+    case 2:
+      return make(uint16_t());
+    default:
+      return make(uint32_t());
+  }
+}
+
 inline std::vector<qir::Tensor*> ParseTensors(qir::Context& context, const std::string& text) {
   static const std::regex kTensor(
-      R"((\w+?)(\[([^\]]*)\])?(\{([^}]*)\})?(\*([^+ ]+?))?(\+(\d+))?(x(\d+))?)");
+      R"((\w+?)(\[([^\]]*)\])?(\{([^}]*)\})?(\*([^+ ]+?))?(\+(-?\d+))?(x(\d+))?)");
   std::vector<qir::Tensor*> tensors;
   std::istringstream stream(text);
   for (std::string token; stream >> token;) {
@@ -67,7 +83,7 @@ inline std::vector<qir::Tensor*> ParseTensors(qir::Context& context, const std::
                            match[7].matched ? std::stof(match[7]) : 1.0f,
                            match[9].matched ? std::stoi(match[9]) : 0);
     for (uint32_t i = 0; i < count; ++i) {
-      tensors.push_back(match[4].matched ? context.CreateConstant<uint32_t>(shape, values)
+      tensors.push_back(match[4].matched ? MakeConstant(context, shape, values)
                                          : context.CreateTensor(shape));
     }
   }

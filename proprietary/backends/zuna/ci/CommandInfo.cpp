@@ -1,5 +1,6 @@
 #include "proprietary/backends/zuna/ci/CommandInfo.h"
 
+#include "proprietary/backends/zuna/ElementSize.h"
 #include "proprietary/backends/zuna/ci/TileEncodeConfig.h"
 
 namespace quiren::zuna::V1_X::ci {
@@ -43,6 +44,13 @@ CommandInfoList::iterator CommandInfoList::Erase(CommandInfo& command) {
     }
   }
   return commands_.erase(command);
+}
+
+uint32_t CommandInfoList::GetByteOffset(const TensorView& view) const {
+  const auto& [n, h, w, c] = view.offset;
+  const TensorPitch& pitch = pitches.at(view.tensor);
+  return (((n * pitch.h + h) * pitch.w + w) * pitch.c + c) *
+         GetElementByteSize(view.tensor->shape.type);
 }
 
 void CommandInfoList::Enter(Index& index, const TensorView& view, CommandInfo& command) {

@@ -88,6 +88,7 @@ struct CommandInfo : llvm::ilist_node<CommandInfo> {
   uint32_t boxIndex = 0;  // which box a crop takes
   bool readsTransposed = false;
   bool writesTransposed = false;
+  uint8_t accumulatorShift = 0;  // sums lose so many bits before the bias comes on top
 
   std::unique_ptr<tile::TilingResult> tiling;
 
@@ -136,6 +137,9 @@ class CommandInfoList {
   llvm::ArrayRef<CommandInfo*> WeightUsersOf(const qir::Tensor& tensor) const {
     return Find(weightUsers_, tensor);
   }
+
+  // Where the view begins in its tensor's memory. The tensor's pitch must be known.
+  uint32_t GetByteOffset(const TensorView& view) const;
 
   const compiler::TargetId::Kind target;
   std::unordered_map<const qir::Tensor*, TensorPitch> pitches;  // once they are calculated

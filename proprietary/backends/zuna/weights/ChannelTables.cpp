@@ -1,0 +1,116 @@
+#include "proprietary/backends/zuna/weights/ChannelTables.h"
+
+#include <algorithm>
+
+#include "common/Log.h"
+#include "proprietary/backends/zuna/QuantizedMultiplier.h"
+#include "proprietary/backends/zuna/weights/ConstantElements.h"
+
+namespace quiren::zuna::V1_X {
+namespace {
+
+// What the element-wise stage shifts by itself.
+int32_t GetHiddenShift(qir::DataType type) { return qir::GetDataTypeSize(type) == 1 ? 11 : 19; }
+
+template <typename T>
+std::vector<T> CopyCodes(const qir::Constant& constant) {
+  std::vector<T> codes;
+  WithElements(constant, [&](auto values) {
+    for (const auto& value : values) codes.push_back(static_cast<T>(ToInteger(value)));
+  });
+  return codes;
+}
+
+// value * factor * 2^(-shift), rounded down; products and what leaves them on the left wrap.
+int64_t Scale(int64_t value, int64_t factor, int32_t shift) {
+  const uint64_t product = static_cast<uint64_t>(value) * static_cast<uint64_t>(factor);
+  if (shift < 0) return shift > -64 ? product << -shift : 0;
+  return static_cast<int64_t>(product) >> std::min(shift, 63);
+}
+
+}  // namespace
+
+std::vector<int32_t> MakeAddends(const qir::ChannelWiseBase& layer) {
+  const bool multiplies = layer.Is<qir::ChannelWiseMulAddLayer>();
+  const qir::Constant& constant = *AsConstant(layer.GetInput(multiplies ? 2 : 1));
+  const qir::Shape& input = layer.GetInput(0)->shape;
+  const double outputScale = layer.GetOutput()->shape.GetScale();
+  const int32_t hidden = GetHiddenShift(input.type);
+  const QuantizedMultiplier factor =
+      QuantizeMultiplier(constant.shape.GetScale() / outputScale, hidden);
+
+  // The stage applies the first operand's shift behind the addition, so the addend must lack it.
+  int64_t multiplier = factor.multiplier;
+  int32_t shift;
+  if (multiplies) {
+    const double product = double{input.GetScale()} * layer.GetInput(1)->shape.GetScale();
+    const int32_t inner = hidden == 11 ? 19 : 31;
+    shift = factor.shift - QuantizeMultiplier(product / outputScale, inner).shift + inner;
+  } else {
+    const int32_t first = QuantizeMultiplier(input.GetScale() / outputScale, hidden).shift;
+    multiplier <<= 31 - hidden;
+    shift = 31 + std::max(0, factor.shift - first);
+  }
+
+  const char* warning = multiplies
+                            ? "BNMulAdd C2 table entry exceeds its limit."
+                            : "Channel-wise addition coefficient table entry exceeds its limit.";
+  std::vector<int32_t> addends;
+  WithElements(constant, [&](auto values) {
+    for (const auto& value : values) {
+      const int64_t code = int64_t{ToInteger(value)} - constant.shape.GetZeroPoint();
+      const int64_t addend = Scale(code, multiplier, shift);
+      if (addend != static_cast<int32_t>(addend)) LogWarning("{}", warning);
+      addends.push_back(static_cast<int32_t>(addend));
+    }
+  });
+  return addends;
+}
+
+std::vector<int8_t> MakeFactors8(const qir::Constant& constant) {
+  return CopyCodes<int8_t>(constant);
+}
+std::vector<int16_t> MakeFactors16(const qir::Constant& constant) {
+  return CopyCodes<int16_t>(constant);
+}
+
+std::vector<uint16_t> MakeHalves(const qir::Constant& constant) {
+  std::vector<uint16_t> halves;
+  WithElements(constant, [&](auto values) {
+    for (const auto& value : values) halves.push_back(Float16::FromFloat(float(value)));
+  });
+  return halves;
+}
+
+std::vector<float> GetSlopes(const qir::PReluLayer& layer) {
+  const qir::Constant& constant = *AsConstant(layer.GetInput(1));
+  const auto scales = constant.shape.quant.GetScales();
+  const auto zeroPoints = constant.shape.quant.GetZeroPoints();
+  const bool isSymmetric = qir::IsSymmetric(constant.shape.type);
+  std::vector<float> slopes;
+  WithElements(constant, [&](auto values) {
+    for (size_t i = 0; i < values.size(); ++i) {
+      if constexpr (std::is_integral_v<typename decltype(values)::value_type>) {
+        const int64_t zero = isSymmetric ? 0 : zeroPoints[std::min(i, zeroPoints.size() - 1)];
+        slopes.push_back(scales[std::min(i, scales.size() - 1)] * float(values[i] - zero));
+      } else {
+        slopes.push_back(float(values[i]));
+      }
+    }
+  });
+  return slopes;
+}
+
+SlopeTables MakeSlopeTables(const qir::PReluLayer& layer) {
+  const qir::Shape& output = layer.GetOutput()->shape;
+  const float ratio = layer.GetInput(0)->shape.GetScale() / output.GetScale();
+  SlopeTables tables;
+  for (const float slope : GetSlopes(layer)) {
+    const auto factor = QuantizeMultiplier(ratio * slope).FitShift(GetHiddenShift(output.type));
+    tables.multipliers.push_back(factor.multiplier);
+    tables.shifts.push_back(factor.shift);
+  }
+  return tables;
+}
+
+}  // namespace quiren::zuna::V1_X

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "qir/Layers.h"
+
+namespace quiren::zuna::V1_X {
+
+// Whether integers find this layer's results in a table.
+bool IsLookedUp(const qir::Layer& layer);
+
+// 256 results, for each code of 8 bits, or for every 256th of 16. These have the way to the next
+// one in their upper half.
+std::vector<int32_t> MakeLookupTable(const qir::Layer& layer);
+
+}  // namespace quiren::zuna::V1_X
