@@ -1,0 +1,108 @@
+#include "proprietary/backends/zuna/v3/MemoryRequests.h"
+
+#include <llvm/ADT/STLExtras.h>
+#include <llvm/Support/MathExtras.h>
+
+#include <algorithm>
+#include <numeric>
+
+namespace quiren::zuna {
+namespace {
+
+using Regions = llvm::MutableArrayRef<MemoryRegion>;
+
+uint64_t GetRoundedSize(const MemoryRequest& request) {
+  return llvm::alignTo(request.size, request.alignment);
+}
+
+// Takes the beginning of a run that has room for it.
+UnitRange TakeUnits(Regions run, uint64_t bytes, std::optional<uint8_t> group) {
+  UnitRange taken = {run.front().free.begin, 0};
+  for (MemoryRegion& region : run) {
+    const uint64_t part = std::min(bytes, region.GetCapacity());
+    region.free.begin += llvm::divideCeil(part, region.unitSize);
+    region.group = group;
+    bytes -= part;
+    taken.end = region.free.begin;
+  }
+  return taken;
+}
+
+}  // namespace
+
+Regions FindFreeRun(Regions regions, uint64_t bytes, std::optional<uint8_t> group,
+                    RunChoice choice) {
+  Regions best;
+  uint64_t least = 0;
+  for (size_t begin = 0; begin < regions.size(); ++begin) {
+    uint64_t room = 0;
+    size_t end = begin;
+    for (; room < bytes && end < regions.size(); ++end) {
+      const MemoryRegion& region = regions[end];
+      const bool isOpen = !region.group || region.group == group;
+      if (!isOpen || region.free.size() == 0 || (end != begin && !region.IsFree())) break;
+      room += region.GetCapacity();
+    }
+    if (room < bytes) continue;
+    const size_t count = end - begin;
+    const uint64_t surplus = room - bytes;
+    if (best.empty() || (count <= best.size() && surplus <= least)) {
+      best = regions.slice(begin, count);
+      least = surplus;
+    }
+    if (choice == RunChoice::First) break;
+  }
+  return best;
+}
+
+std::optional<llvm::SmallVector<UnitRange, 8>> AllocateRequests(
+    llvm::ArrayRef<MemoryRegion> regions, llvm::ArrayRef<MemoryRequest> requests) {
+  struct Group {
+    std::optional<uint8_t> id;
+    uint64_t bytes = 0;
+  };
+  llvm::SmallVector<Group, 4> groups;
+  for (const MemoryRequest& request : requests) {
+    Group* group = llvm::find_if(groups, [&](const Group& g) { return g.id == request.group; });
+    if (group == groups.end()) group = &groups.emplace_back(Group{request.group});
+    group->bytes += GetRoundedSize(request);
+  }
+  std::ranges::stable_sort(groups, std::greater(), &Group::bytes);
+
+  llvm::SmallVector<MemoryRegion, 8> left(regions.begin(), regions.end());
+  llvm::SmallVector<UnitRange, 8> places(requests.size());
+  for (const Group& group : groups) {
+    Regions range = FindFreeRun(left, group.bytes, group.id, RunChoice::Best);
+    if (range.empty()) range = left;
+    for (size_t i = 0; i < requests.size(); ++i) {
+      if (requests[i].group != group.id) continue;
+      const uint64_t bytes = GetRoundedSize(requests[i]);
+      const Regions run = FindFreeRun(range, bytes, group.id, RunChoice::First);
+      if (run.empty()) return std::nullopt;
+      places[i] = TakeUnits(run, bytes, group.id);
+    }
+  }
+  return places;
+}
+
+std::map<int32_t, MemoryRequests> MergeMemoryRequests(llvm::ArrayRef<MemoryRequest> requests) {
+  std::map<int32_t, MemoryRequests> merged;
+  for (const MemoryRequest& request : requests) {
+    MemoryRequests& list = merged[request.key];
+    const auto same = llvm::find_if(
+        list, [&](const MemoryRequest& other) { return other.group == request.group; });
+    if (same == list.end()) {
+      list.push_back(request);
+      continue;
+    }
+    same->id = kMergedRequestId;
+    same->size = std::max(same->size, request.size);
+    same->alignment = std::lcm(same->alignment, request.alignment);
+  }
+  for (auto& [key, list] : merged) {
+    for (MemoryRequest& request : list) request.size = GetRoundedSize(request);
+  }
+  return merged;
+}
+
+}  // namespace quiren::zuna

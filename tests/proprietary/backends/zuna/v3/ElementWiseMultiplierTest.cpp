@@ -1,0 +1,57 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "proprietary/backends/zuna/v3/ElementWiseMultiplier.h"
+
+namespace quiren::zuna::V3_0 {
+namespace {
+
+using qir::DataType;
+
+TEST(ElementWiseMultiplier, ByType) {
+  constexpr int32_t kHalf = 1 << 30;
+  const struct {
+    DataType type;
+    bool isProduct;
+    float factor;
+    QuantizedMultiplier expected;
+  } cases[] = {
+      {DataType::Int8Asymmetric, true, 0.5f, {INT32_MAX, 32}},
+      {DataType::Int8Asymmetric, false, 0.5f, {kHalf, 31}},
+      {DataType::Int16Symmetric, true, 0.5f, {kHalf, 31}},
+      {DataType::UInt8Asymmetric, true, 1, {}},  // too large
+      {DataType::UInt8Asymmetric, false, 0x1p19f, {kHalf, 11}},
+      {DataType::Int32, false, 0x1p19f, {}},
+      {DataType::Float16, true, 0x1p19f, {kHalf, 11}},
+      {DataType::Int64, false, 0.5f, {}},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(GetElwMultiplierAndShifts(c.type, c.factor, c.isProduct), c.expected)
+        << c.type << " " << c.factor;
+  }
+}
+
+// The command has five bits for the shift.
+TEST(ElementWiseMultiplier, Products) {
+  const struct {
+    DataType type;
+    float scale;
+    bool isRepresentable;
+  } cases[] = {
+      {DataType::Int8Asymmetric, 0.5f, true},      {DataType::Int8Asymmetric, 1, false},
+      {DataType::Int8Asymmetric, 0x1p-32f, true},  {DataType::Int8Asymmetric, 0x1p-33f, false},
+      {DataType::Int8Asymmetric, INFINITY, false}, {DataType::Float16, 1, true},
+      {DataType::Float16, INFINITY, false},        {DataType::Int64, 0.5f, false},
+  };
+  for (const auto& c : cases) {
+    const qir::Shape operand(DataType::Int8Asymmetric, {1, 1, 1, 1}, 1, 0);
+    const qir::Shape second(DataType::Int8Asymmetric, {1, 1, 1, 1}, c.scale, 0);
+    const qir::Shape result(c.type, {1, 1, 1, 1}, 1, 0);
+    EXPECT_EQ(IsElwRequantRepresentable(operand, result, second), c.isRepresentable)
+        << c.type << " " << c.scale;
+  }
+}
+
+}  // namespace
+}  // namespace quiren::zuna::V3_0

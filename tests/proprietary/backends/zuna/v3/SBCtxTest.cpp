@@ -1,0 +1,122 @@
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <sstream>
+
+#include "host/platform/LogRecords.h"
+#include "proprietary/backends/zuna/v3/SBCtx.h"
+
+namespace quiren::zuna::V3_0 {
+namespace {
+
+// A convolution writes what a pool and the element-wise engine read.
+SBCtx MakeContext() {
+  SBCtx context;
+  context.producer = kConv;
+  context.producerData = ConvData{};
+  context.consumers = kPool | kEwe;
+  context.consumerData = {PoolData{.filterHeight = 2}, EweData{}};
+  context.tile = {.w = 8, .h = 4, .c = 16};
+  context.block = 26;
+  return context;
+}
+
+TEST(SBCtx, ContradictionsAreFound) {
+  EXPECT_TRUE(IsValidSBCtx(MakeContext(), true));
+  static const SBCtx readByEwe = MakeContext();
+  static const SBCtx readByPool = [] {
+    SBCtx context = MakeContext();
+    context.consumers = kPool;
+    context.consumerData = {PoolData{.filterHeight = 2}};
+    return context;
+  }();
+  const struct {
+    const char* name;
+    std::function<void(SBCtx&)> change;
+    const char* warning = "";
+    bool isValid = false;
+  } cases[] = {
+      {"no tile", [](SBCtx& c) { c.tile.h = 0; }},
+      {"no block", [](SBCtx& c) { c.block = 0; }},
+      {"wide data", [](SBCtx& c) { c.is16Bit = true; }, "16Bit data cannot use 8Bit pool block."},
+      {"wide block", [](SBCtx& c) { c.block = 30; }, "8Bit data cannot use 16Bit pool block."},
+      {"both wide", [](SBCtx& c) { c.is16Bit = c.isX2Mode = true, c.block = 30; }, "", true},
+      {"narrow X2", [](SBCtx& c) { c.isX2Mode = true; }, "X2 mode only for 16-bit"},
+      {"stride", [](SBCtx& c) { c.producerData = ConvData{.strideY = 5}; }},
+      {"large stride", [](SBCtx& c) { c.producerData = ConvData{.strideX = 8}; }, "", true},
+      {"no filter", [](SBCtx& c) { c.consumerData[0] = PoolData{}; }},
+      {"two pools", [](SBCtx& c) { c.consumerData[1] = c.consumerData[0]; }},
+      {"no data of a consumer", [](SBCtx& c) { c.consumers |= kSte; }},
+      {"data without a consumer", [](SBCtx& c) { c.consumers = kPool; }},
+      {"data of another producer", [](SBCtx& c) { c.producer = kPool; }},
+      {"two producers", [](SBCtx& c) { c.producer |= kAdec; }},
+      {"no producer", [](SBCtx& c) { c.producer = 0; }},
+      {"direct link to a pool", [](SBCtx& c) { c.isDirectLink = true; }},
+      {"direct link",
+       [](SBCtx& c) { c.isDirectLink = true, c.consumers = kEwe, c.consumerData = {EweData{}}; },
+       "", true},
+      {"fused with a store",
+       [](SBCtx& c) {
+         c.isFused = true, c.consumers |= kSte;
+         c.consumerData.push_back(SteData{});
+       }},
+      {"second input from a convolution",
+       [](SBCtx& c) { c.consumerData[1] = EweData{.isSecondInput = true}; }},
+      {"second input from a loader",
+       [](SBCtx& c) {
+         c.producer = kSbl;
+         c.consumerData[1] = EweData{.broadcastsChannels = true, .isSecondInput = true};
+       },
+       "", true},
+      {"broadcast first input",
+       [](SBCtx& c) { c.consumerData[1] = EweData{.broadcastsChannels = true}; },
+       "Broadcasting C only happends on 2nd Ewe input"},
+      {"element-wise without input",
+       [](SBCtx& c) { c.producer = kEwe, c.producerData = EweData{}; }},
+      {"element-wise after a pool's input",
+       [](SBCtx& c) { c.producer = kEwe, c.producerData = EweData{.firstInput = &readByPool}; }},
+      {"element-wise",
+       [](SBCtx& c) { c.producer = kEwe, c.producerData = EweData{.firstInput = &readByEwe}; }, "",
+       true},
+  };
+  for (const auto& c : cases) {
+    SBCtx context = MakeContext();
+    c.change(context);
+    host::TakeLogTexts();
+    EXPECT_EQ(IsValidSBCtx(context, true), c.isValid) << c.name;
+    const auto texts = host::TakeLogTexts();
+    const std::string text = texts.empty() ? "" : texts[0];
+    EXPECT_EQ(text, *c.warning ? std::string("WARNING: ") + c.warning : "") << c.name;
+  }
+}
+
+TEST(SBCtx, ANewTileHasAnotherSize) {
+  SBCtx context = MakeContext();
+  context.cachedSize = 3;
+  context.SetTileShape({.w = 8, .h = 4, .c = 16});
+  EXPECT_EQ(context.cachedSize, 3);
+  context.SetTileShape({.w = 8, .h = 4, .c = 32});
+  EXPECT_EQ(context.cachedSize, 0);
+}
+
+TEST(SBCtx, Prints) {
+  const std::pair<EngineData, const char*> cases[] = {
+      {{}, "[[No data]]"},
+      {AencData{2}, "[[AencData: DramBlkMode:2]]"},
+      {ConvData{.strideX = 2, .paddingX = 3, .isDepthwise = true, .effY = true},
+       "[[ConvData: actMode:0 Dw effY fcBatch:0 stride:(1, 2) pad:(0, 3) hist:(0, 0) ]]"},
+      {PoolData{.filterHeight = 2, .isGlobal = true, .isProducer = true},
+       "[[PoolData: filterH:2 AsProducer GlbPool ]]"},
+      {PoolData{.hasNoXyTiling = true}, "[[PoolData: filterH:0  NormalPool NoXyTiling ]]"},
+      {ReszData{1.5f}, "[[ReszData: scaleFactorH:1.5]]"},
+      {SteData{true}, "[[SteData: D2S16to4 ]]"},
+  };
+  for (const auto& [data, text] : cases) {
+    std::ostringstream os;
+    PrintEngineData(os, data);
+    EXPECT_EQ(os.str(), text);
+  }
+}
+
+}  // namespace
+}  // namespace quiren::zuna::V3_0
