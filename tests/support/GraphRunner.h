@@ -222,10 +222,80 @@ class GraphRunner {
       Move(x, y, [&, axes = GetInts(layer, 1)](Index& index) {
         for (size_t axis : axes) index[axis] = x.shape[axis] - 1 - index[axis];
       });
+    } else if (const auto* mirror = layer.As<qir::MirrorPadLayer>()) {
+      // Counted from the edge, which is a place of its own unless it is left out.
+      const int64_t edge = mirror->mode == qir::MirrorPadMode::kSymmetric;
+      Move(x, y, [&, pads = GetInts(layer, 1)](Index& index) {
+        for (size_t axis = 0; axis < index.size(); ++axis) {
+          const int64_t extent = x.shape[axis], place = int64_t(index[axis]) - pads[2 * axis];
+          index[axis] = place < 0         ? -place - edge
+                        : place >= extent ? 2 * (extent - 1) - place + edge
+                                          : place;
+        }
+      });
     } else {
       return false;
     }
     return true;
+  }
+
+  void ComputeReduction(const qir::ReduceBase& layer) {
+    const qir::Tensor &x = *layer.GetInput(0), &y = *layer.GetOutput();
+    const Values& source = Get(x);
+    Values& result = Get(y);
+    const bool isMax = layer.Is<qir::ReduceMaxLayer>(), isMin = layer.Is<qir::ReduceMinLayer>();
+    const float infinity = std::numeric_limits<float>::infinity();
+    std::fill(result.begin(), result.end(), isMax ? -infinity : isMin ? infinity : 0);
+    const int32_t rank = x.shape.GetRank();
+    std::vector<bool> isReduced(rank);
+    for (int32_t axis : GetInts(layer, 1)) isReduced[axis < 0 ? axis + rank : axis] = true;
+    for (size_t i = 0; i < source.size(); ++i) {
+      size_t position = 0, size = source.size(), rest = i;
+      for (int32_t axis = 0; axis < rank; rest %= size, ++axis) {
+        size /= x.shape[size_t(axis)];
+        if (!isReduced[axis]) position = position * x.shape[size_t(axis)] + rest / size;
+      }
+      float& to = result[position];
+      to = isMax ? std::max(to, source[i]) : isMin ? std::min(to, source[i]) : to + source[i];
+    }
+  }
+
+  void ComputePool3D(const qir::Pool3DBase& layer) {
+    const qir::Shape &in = layer.GetInput(0)->shape, &out = layer.GetOutput()->shape;
+    const Values& x = Get(*layer.GetInput(0));
+    Values& y = Get(*layer.GetOutput());
+    const auto& [depth, height, width] = layer.filterShape;
+    const NNSize3D& stride = layer.stride;
+    const NNPadding3D& padding = layer.padding;
+    for (size_t i = 0; i < y.size(); ++i) {
+      const uint32_t channel = i % out[4], column = i / out[4] % out[3];
+      const uint32_t row = i / out[4] / out[3] % out[2],
+                     plane = i / out[4] / out[3] / out[2] % out[1];
+      const size_t volume = i / out[4] / out[3] / out[2] / out[1];
+      std::vector<float> window;
+      for (uint32_t d = 0; d < depth; ++d) {
+        for (uint32_t h = 0; h < height; ++h) {
+          for (uint32_t w = 0; w < width; ++w) {
+            const uint32_t z =
+                plane * stride.depth + d - padding.front;  // before 0: beyond the end
+            const uint32_t v = row * stride.height + h - padding.top;
+            const uint32_t u = column * stride.width + w - padding.left;
+            if (z >= in[1] || v >= in[2] || u >= in[3]) continue;
+            window.push_back(x[(((volume * in[1] + z) * in[2] + v) * in[3] + u) * in[4] + channel]);
+          }
+        }
+      }
+      if (layer.Is<qir::MaxPool3DLayer>()) {
+        y[i] = *std::max_element(window.begin(), window.end());
+      } else if (layer.Is<qir::MinPool3DLayer>()) {
+        y[i] = *std::min_element(window.begin(), window.end());
+      } else {
+        const bool isL2 = layer.Is<qir::L2Pool3DLayer>();
+        double sum = 0;
+        for (float value : window) sum += isL2 ? value * value : value;
+        y[i] = isL2 ? std::sqrt(sum / window.size()) : sum / window.size();
+      }
+    }
   }
 
   // Gives every tensor one place along a new axis.
@@ -282,12 +352,21 @@ class GraphRunner {
     if (const auto* split = layer.As<qir::SplitLayer>()) return ComputeSplit(*split);
     if (const auto* unpack = layer.As<qir::UnpackLayer>()) return ComputeUnpack(*unpack);
     const qir::Tensor& result = *layer.GetOutput();
-    Values& values = values_[&result];
+    Values& values = values_[&result];  // a map: it stays where it is
     values.resize(result.shape.GetNumElements());
     if (const auto* load = layer.As<qir::LoadLayer>()) {
       ComputeLoad(*load);
     } else if (const auto* store = layer.As<qir::StoreLayer>()) {
       ComputeStore(*store);
+    } else if (const auto* pool = layer.As<qir::Pool3DBase>()) {
+      ComputePool3D(*pool);
+    } else if (layer.Is<qir::ReduceMaxLayer, qir::ReduceMinLayer, qir::SumLayer>()) {
+      ComputeReduction(*layer.As<qir::ReduceBase>());
+    } else if (layer.Is<qir::PowLayer>()) {
+      const float exponent = Get(*layer.GetInput(1)).at(0);
+      const Values& base = Get(*layer.GetInput(0));
+      std::transform(base.begin(), base.end(), values.begin(),
+                     [&](float v) { return std::pow(v, exponent); });
     } else if (const auto* pack = layer.As<qir::PackLayer>()) {
       ComputePack(*pack);
     } else if (ComputeMovement(layer)) {
@@ -449,6 +528,8 @@ class GraphRunner {
     } else if (layer.Is<qir::PadLayer>()) {
       const auto around = GetInts(layer, 1);
       for (size_t i = 0; i < around.size(); i += 2) attributes.dimensions.push_back(around[i]);
+      const qir::Constant* value = AsConstant(layer.GetInput(2));
+      if (value) attributes.padValue = Read(*value)[0];
     } else if (layer.Is<qir::MeanLayer, qir::TransposeLayer>()) {
       attributes.dimensions = GetInts(layer, 1);
     } else if (layer.Is<qir::SliceFamilyBase>()) {

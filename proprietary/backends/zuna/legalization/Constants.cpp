@@ -75,15 +75,6 @@ qir::Constant* WriteNumbers(qir::Context& context, const qir::Shape& shape,
   return context.CreateConstant(shape, data);
 }
 
-qir::Constant* ExpandScalarConstant(qir::Context& context, const qir::Shape& result,
-                                    const qir::Constant& source) {
-  if (result.IsDynamic()) return nullptr;
-  const size_t size = GetDataTypeSize(result.type), bytes = result.GetByteSize();
-  auto* const data = static_cast<char*>(context.Allocate(bytes));
-  for (size_t i = 0; i < bytes; i += size) std::memcpy(data + i, source.data, size);
-  return context.CreateConstant(result, data);
-}
-
 ElementWalk WalkAll(const qir::Dimensions& dims) {
   const ptrdiff_t pixel = dims[3], row = dims[2] * pixel, picture = dims[1] * row;
   return {0, {picture, row, pixel, 1}};
@@ -123,6 +114,20 @@ qir::Constant* CopyFilter(qir::Context& context, const qir::Shape& result,
     }
   }
   return context.CreateConstant(result, data);
+}
+
+qir::Constant* ExpandConstant(qir::Context& context, const qir::Shape& result,
+                              const qir::Constant& source) {
+  if (result.IsDynamic() || result.GetRank() > 4) return nullptr;
+  ElementWalk walk;
+  ptrdiff_t step = 1;
+  for (size_t fromEnd = 1; fromEnd <= source.shape.size(); ++fromEnd) {
+    const uint32_t extent = source.shape[source.shape.size() - fromEnd];
+    if (extent != 1) walk.steps[4 - fromEnd] = step;
+    step *= extent;
+  }
+  const qir::Constant* copy = CopyFilter(context, NormalizeTypeTo4D(result), source, walk);
+  return context.CreateConstant(result, copy->data);
 }
 
 }  // namespace quiren::zuna

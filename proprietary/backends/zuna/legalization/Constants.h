@@ -16,10 +16,6 @@ std::optional<std::vector<float>> ReadNumbers(const qir::Constant& constant);
 qir::Constant* WriteNumbers(qir::Context& context, const qir::Shape& shape,
                             llvm::ArrayRef<float> numbers);
 
-// Every element is the first one of `source`, as it is stored. Null for an unknown extent.
-qir::Constant* ExpandScalarConstant(qir::Context& context, const qir::Shape& result,
-                                    const qir::Constant& source);
-
 // Which elements of a constant a copy takes: position (i, j, k, l) the one at
 // first + i * steps[0] + j * steps[1] + k * steps[2] + l * steps[3].
 struct ElementWalk {
@@ -33,5 +29,10 @@ ElementWalk WalkAll(const qir::Dimensions& dims);
 qir::Constant* CopyFilter(qir::Context& context, const qir::Shape& result,
                           const qir::Constant& source, const ElementWalk& walk,
                           const NNPadding& border = {});
+
+// Repeats a constant along the axes where it has one element. Null for an unknown extent, and for
+// more than four.
+qir::Constant* ExpandConstant(qir::Context& context, const qir::Shape& result,
+                              const qir::Constant& source);
 
 }  // namespace quiren::zuna

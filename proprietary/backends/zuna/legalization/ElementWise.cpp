@@ -41,13 +41,12 @@ Tensor* RepeatChannels(GraphBuilder& builder, Tensor* value, uint32_t count) {
       ->GetOutput();
 }
 
-// One step towards a tensor that repeats along the axes of another: the innermost axis. Null when
-// a constant would have to fill an unknown extent.
+// One step towards a tensor that repeats along the axes of another: the innermost axis. Constants
+// repeat while compiling; null when they can't.
 Tensor* Repeat(GraphBuilder& builder, Tensor* tensor, const Dimensions& repeats,
                const Dimensions& target) {
-  const Constant* constant = AsConstant(tensor);
-  if (constant && HasSingleElement(constant->shape)) {
-    return ExpandScalarConstant(builder.context, WithDims(tensor->shape, target), *constant);
+  if (const Constant* constant = AsConstant(tensor)) {
+    return ExpandConstant(builder.context, WithDims(tensor->shape, target), *constant);
   }
   Dimensions dims(std::vector<uint32_t>(repeats.size() - tensor->shape.size(), 1));
   for (uint32_t extent : tensor->shape) dims.push_back(extent);
@@ -55,9 +54,9 @@ Tensor* Repeat(GraphBuilder& builder, Tensor* tensor, const Dimensions& repeats,
   size_t axis = repeats.size() - 1;
   while (repeats[axis] == 1) --axis;
   const bool isReal = tensor->shape.IsQuantized() || IsFloat(tensor->shape.type);
-  if (axis == 3 && HasSingleElement(dims) && isReal)
-    return RepeatChannels(builder, tensor, repeats[axis]);
-  return TileAlongAxis(builder, tensor, axis, repeats[axis]);
+  return axis == 3 && HasSingleElement(dims) && isReal
+             ? RepeatChannels(builder, tensor, repeats[axis])
+             : TileAlongAxis(builder, tensor, axis, repeats[axis]);
 }
 
 // T is the operation, Swapped the one with its operands exchanged, and ChannelWise takes one value

@@ -1,11 +1,15 @@
 #pragma once
 
+#include "proprietary/backends/zuna/legalization/Constants.h"
 #include "proprietary/backends/zuna/legalization/DummyConvolution.h"
 #include "proprietary/backends/zuna/legalization/ElementWise.h"
 #include "proprietary/backends/zuna/legalization/HalfPrecision.h"
 #include "proprietary/backends/zuna/legalization/Normalization.h"
+#include "proprietary/backends/zuna/legalization/Padding.h"
 #include "proprietary/backends/zuna/legalization/Pool.h"
+#include "proprietary/backends/zuna/legalization/Power.h"
 #include "proprietary/backends/zuna/legalization/Rearrangement.h"
+#include "proprietary/backends/zuna/legalization/Reduction.h"
 
 namespace quiren::zuna {
 
@@ -28,15 +32,36 @@ class LegalizationVisitor : public Rewriter {
   REWRITE(MaxPool3D)
   REWRITE(MinPool2D)
   REWRITE(MinPool3D)
+  REWRITE(MirrorPad)
   REWRITE(Pack)
+  REWRITE(Pad)
+  REWRITE(Pow)
   REWRITE(Quantize)
+  REWRITE(ReduceMax)
+  REWRITE(ReduceMin)
   REWRITE(Reverse)
   REWRITE(SoftMax)
   REWRITE(SpaceToBatch)
   REWRITE(Split)
+  REWRITE(Sum)
   REWRITE(Tile)
   REWRITE(Unpack)
 #undef REWRITE
+
+  // Quantised ones have a command. It holds none of the steps for others.
+  void VisitHardSwishLayer(const qir::HardSwishLayer& layer) override {
+    qir::Tensor* x = layer.GetInput(0);
+    if (x->shape.IsQuantized()) return;
+    const auto fill = [&](float value) {
+      return WriteNumbers(context, {x->shape.type, {1}}, value);
+    };
+    if (!fill(3)) return Fail("it has no type to compute with");
+    qir::GraphBuilder builder = Builder();
+    qir::Tensor* y = builder.Create<qir::ElementWiseAddLayer>(x->shape, {x, fill(3)})->GetOutput();
+    y = builder.Create<qir::ReLU6Layer>(x->shape, y)->GetOutput();
+    y = builder.Create<qir::ElementWiseMulLayer>(x->shape, {y, fill(1.0f / 6)})->GetOutput();
+    builder.Create<qir::ElementWiseMulLayer>(layer.GetOutput()->shape, {y, x});
+  }
 
   // As two steps: no 8-bit quantisation holds what comes in between.
   void VisitRSqrtLayer(const qir::RSqrtLayer& layer) override {

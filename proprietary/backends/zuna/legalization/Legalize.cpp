@@ -2,10 +2,8 @@
 
 #include "common/HwConfig.h"
 #include "proprietary/backends/zuna/Pooling.h"
-#include "proprietary/backends/zuna/legalization/Constants.h"
 #include "proprietary/backends/zuna/legalization/Convolution.h"
 #include "proprietary/backends/zuna/legalization/LegalizationVisitor.h"
-#include "proprietary/backends/zuna/legalization/Mean.h"
 #include "proprietary/backends/zuna/legalization/TransposedConvolution.h"
 
 namespace quiren::zuna {
@@ -115,29 +113,32 @@ class V1LegalizationVisitor : public LegalizationVisitor {
     const qir::Constant* operand = AsConstant(layer.GetInput(1));
     const uint32_t channels = layer.GetInput(0)->shape.Back();
     if (!operand || operand->shape.GetNumElements() == channels) return;
-    qir::Constant* expanded = ExpandScalarConstant(
-        context, {operand->shape.type, {channels}, operand->shape.quant}, *operand);
+    qir::Constant* expanded =
+        ExpandConstant(context, {operand->shape.type, {channels}, operand->shape.quant}, *operand);
     if (expanded) Builder().Create<T>(layer.GetOutput()->shape, {layer.GetInput(0), expanded});
   }
 };
 
 // There is a command for it, or it needs none.
 bool HasCommand(const Layer& layer) {
-  if (const auto* composite = layer.As<qir::CompositeLayer>()) {
+  using namespace qir;  // NOLINT: a list of its layers
+  if (const auto* composite = layer.As<CompositeLayer>()) {
     return llvm::all_of(composite->layers, HasCommand);
   }
-  if (const auto* custom = layer.As<qir::BackendCustomLayer>())
-    return IsCustomPoolingLayer(*custom);
-  if (layer.Is<qir::LogSoftMaxLayer, qir::SoftMaxLayer, qir::ElementWiseDivLayer,
-               qir::SquaredDifferenceLayer, qir::GroupConv2DLayer, qir::TransposeConv2DLayer>()) {
+  if (const auto* custom = layer.As<BackendCustomLayer>()) return IsCustomPoolingLayer(*custom);
+  if (const auto* pool = layer.As<Pool2DBase>()) {
+    return layer.Is<Recip2DSumLayer, RecipSqrtOf2DMeanLayer>() ||
+           IsSupportedGlobalPool2D(*pool, V1_X::PoolWindowLimits) ||
+           IsSupportedPool2DWindow(*pool, V1_X::PoolWindowLimits);
+  }
+  if (layer.Is<SoftMaxLayer, LogSoftMaxLayer, ElementWiseDivLayer, SquaredDifferenceLayer,
+               GroupConv2DLayer, TransposeConv2DLayer>()) {
     return false;
   }
-  return layer.Is<qir::ActivationBase, qir::ChannelWiseBase, qir::ElementWiseBase, qir::Conv2DBase,
-                  qir::FullyConnectedLayer, qir::Pool2DBase, qir::ResizeBase, qir::ExpLayer,
-                  qir::RecipLayer, qir::SqrtLayer, qir::AbsLayer, qir::NegLayer, qir::SquareLayer,
-                  qir::TransposeLayer, qir::ConcatLayer, qir::DepthToSpaceLayer, qir::LoadLayer,
-                  qir::StoreLayer, qir::ReshapeLayer, qir::CastLayer, qir::SpaceToBatchLayer,
-                  qir::SpaceToDepthLayer, qir::OutputLayer>();
+  return layer.Is<ActivationBase, ChannelWiseBase, ElementWiseBase, Conv2DBase, FullyConnectedLayer,
+                  ResizeBase, AbsLayer, ExpLayer, NegLayer, RecipLayer, SqrtLayer, SquareLayer,
+                  CastLayer, ConcatLayer, DepthToSpaceLayer, LoadLayer, OutputLayer, ReshapeLayer,
+                  StoreLayer, TransposeLayer>();
 }
 
 }  // namespace
@@ -148,10 +149,9 @@ std::optional<qir::Expansion> Legalize(qir::Context& context, Layer& layer,
                                        const BufferQuestions& questions) {
   V1LegalizationVisitor visitor(context, target, options, questions, layer);
   qir::Expansion expansion = ExpandLayerRecursively(visitor, layer);
-  const bool stays = expansion.layers.empty();
-  if (visitor.hasFailed ||
-      !(stays ? HasCommand(layer) : llvm::all_of(expansion.layers, HasCommand)))
-    return std::nullopt;
+  const bool isLegal =
+      expansion.layers.empty() ? HasCommand(layer) : llvm::all_of(expansion.layers, HasCommand);
+  if (visitor.hasFailed || !isLegal) return std::nullopt;
   return expansion;
 }
 

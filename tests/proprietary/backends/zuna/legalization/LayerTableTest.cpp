@@ -159,7 +159,59 @@ const Row kRows[] = {
        return Pool<qir::AvgPool2DLayer>(g, {300, 2, 2, 4}, {2, 2});
      }},
 
+    {"MaxPool3D",
+     [](auto& g) {
+       return Make<qir::MaxPool3DLayer>(g, {1, 4, 8, 8, 3}, {1, 2, 4, 4, 3}, {}, NNSize3D{2, 2, 2},
+                                        NNSize3D{2, 2, 2}, NNPadding3D{});
+     }},
+    {"MaxPool3D, 2 x 9 x 9, stride 2",
+     [](auto& g) {
+       return Make<qir::MaxPool3DLayer>(g, {1, 4, 11, 11, 3}, {1, 2, 2, 2, 3}, {},
+                                        NNSize3D{2, 9, 9}, NNSize3D{2, 2, 2}, NNPadding3D{});
+     }},
+    {"AvgPool3D, padded, 300 pictures",
+     [](auto& g) {
+       return Make<qir::AvgPool3DLayer>(g, {3, 100, 4, 4, 2}, {3, 101, 4, 5, 2}, {},
+                                        NNSize3D{2, 3, 2}, NNSize3D{1, 1, 1},
+                                        NNPadding3D{1, 1, 1, 1, 1, 1});
+     }},
+    {"L2Pool3D",
+     [](auto& g) {
+       return Make<qir::L2Pool3DLayer>(g, {1, 4, 8, 8, 3}, {1, 2, 4, 4, 3}, {}, NNSize3D{2, 2, 2},
+                                       NNSize3D{2, 2, 2}, NNPadding3D{});
+     },
+     2},
+
+    {"AvgPool2D of 20 x 20 pixels, --cascaded-pooling=8",
+     [](auto& g) {
+       g.options.parsed =
+           *GlobalOptions().Parse(std::vector<std::string>{"", "--cascaded-pooling=8"});
+       return Pool<qir::AvgPool2DLayer>(g, {1, 20, 20, 8}, {20, 20});
+     }},
+
     // Movements
+    {"Pad",
+     [](auto& g) {
+       return Make<qir::PadLayer>(g, {1, 4, 4, 8}, {1, 7, 4, 9},
+                                  {g.MakePairs({0, 0, 1, 2, 0, 0, 1, 0})});
+     }},
+    {"Pad with a value",
+     [](auto& g) {
+       return Make<qir::PadLayer>(g, {4, 8}, {7, 8},
+                                  {g.MakePairs({1, 2, 0, 0}), g.MakeConstant({})});
+     }},
+    {"MirrorPad, reflected",
+     [](auto& g) {
+       return Make<qir::MirrorPadLayer>(g, {1, 4, 4, 8}, {1, 9, 6, 8},
+                                        {g.MakePairs({0, 0, 2, 3, 1, 1, 0, 0})},
+                                        qir::MirrorPadMode::kReflect);
+     }},
+    {"MirrorPad, symmetric",
+     [](auto& g) {
+       return Make<qir::MirrorPadLayer>(g, {1, 4, 4, 8}, {1, 9, 4, 8},
+                                        {g.MakePairs({0, 0, 2, 3, 0, 0, 0, 0})},
+                                        qir::MirrorPadMode::kSymmetric);
+     }},
     {"BatchToSpace",
      [](auto& g) {
        return Make<qir::BatchToSpaceLayer>(g, {4, 2, 2, 8}, {1, 4, 4, 8},
@@ -174,6 +226,11 @@ const Row kRows[] = {
      [](auto& g) {
        return Make<qir::SpaceToBatchLayer>(g, {1, 4, 6, 8}, {4, 2, 3, 8},
                                            {g.MakeInts({2, 2}), g.MakePairs({0, 0, 0, 0})});
+     }},
+    {"SpaceToBatch, padded",
+     [](auto& g) {
+       return Make<qir::SpaceToBatchLayer>(g, {1, 3, 4, 8}, {4, 2, 3, 8},
+                                           {g.MakeInts({2, 2}), g.MakePairs({1, 0, 0, 2})});
      }},
     {"DepthToSpace",
      [](auto& g) {
@@ -336,6 +393,42 @@ const Row kRows[] = {
     {"Mean of 128 x 96 pixels",
      [](auto& g) {
        return Make<qir::MeanLayer>(g, {1, 128, 96, 8}, {1, 1, 1, 8}, {g.MakeInts({2, 1})}, true);
+     }},
+    {"ReduceMax",
+     [](auto& g) {
+       return Make<qir::ReduceMaxLayer>(g, {2, 4, 5, 8}, {2, 5}, {g.MakeInts({-1, 1})}, false);
+     }},
+    {"ReduceMin",
+     [](auto& g) {
+       return Make<qir::ReduceMinLayer>(g, {4, 5, 8}, {1, 5, 8}, {g.MakeInts({0})}, true);
+     }},
+    {"Sum of pixels",
+     [](auto& g) {
+       return g.template Add<qir::SumLayer>(g.Type({2, 8}, 16),
+                                            {g.AddInput({2, 7, 7, 8}), g.MakeInts({1, 2})}, false);
+     },
+     2},
+    {"Sum of two channels and pictures",
+     [](auto& g) {
+       return g.template Add<qir::SumLayer>(g.Type({1, 4, 5, 1}, 8),
+                                            {g.AddInput({2, 4, 5, 8}), g.MakeInts({0, 3})}, true);
+     },
+     2},
+    {"Pow 2",
+     [](auto& g) {
+       return Make<qir::PowLayer>(
+           g, {1, 4, 4, 8}, {1, 4, 4, 8},
+           {g.MakeConstant(qir::Shape(g.type, {1}), [](size_t) { return 2; })});
+     }},
+    {"Pow 7",
+     [](auto& g) {
+       return Make<qir::PowLayer>(
+           g, {1, 4, 4, 8}, {1, 4, 4, 8},
+           {g.MakeConstant(qir::Shape(g.type, {1}), [](size_t) { return 7; })});
+     }},
+    {"HardSwish",
+     [](auto& g) {
+       return Make<qir::HardSwishLayer>(g, {1, 4, 4, 8}, {1, 4, 4, 8});
      }},
     {"Square",
      [](auto& g) {

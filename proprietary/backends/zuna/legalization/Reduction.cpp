@@ -1,5 +1,7 @@
-#include "proprietary/backends/zuna/legalization/Mean.h"
+#include "proprietary/backends/zuna/legalization/Reduction.h"
 
+#include "proprietary/backends/zuna/legalization/Constants.h"
+#include "proprietary/backends/zuna/legalization/HalfPrecision.h"
 #include "qir/LayerQueries.h"
 
 namespace quiren::zuna {
@@ -67,23 +69,58 @@ void MeanOfChannels(Rewriter& rewriter, const qir::MeanLayer& layer) {
   Reshape(builder, picture, result);
 }
 
+// Whether Mean has pools for these axes: those of a picture, or its channels.
+enum class Averaged { kPixels, kChannels, kOther };
+Averaged GetAveraged(const Rewriter& rewriter, const qir::ReduceBase& layer) {
+  const int32_t rank = layer.GetInput(0)->shape.GetRank();
+  uint32_t axes = 0;
+  for (int32_t axis : qir::GetConstantValues<int32_t>(layer.GetInput(1))) {
+    const int32_t fromEnd = axis < 0 ? -axis : rank - axis;
+    if (fromEnd <= 4) axes |= 1 << (4 - fromEnd);
+  }
+  if (axes == 0b0110) return Averaged::kPixels;
+  const bool canExchange = rewriter.target >= compiler::TargetId::ZUNA_2_0;
+  return axes == 0b1000 && canExchange ? Averaged::kChannels : Averaged::kOther;
+}
+
+// Axis by axis: each lies along the rows of a picture for the time being. Nothing when the axes
+// aren't known.
+template <typename T>
+Tensor* ReduceAxisByAxis(Rewriter& rewriter, const qir::ReduceBase& layer) {
+  Tensor* tensor = layer.GetInput(0);
+  const Shape input = tensor->shape, &result = layer.GetOutput()->shape;
+  const auto axes = qir::GetConstantValues<int32_t>(layer.GetInput(1));
+  if (axes.empty() || input.IsDynamic()) return nullptr;
+  const int32_t rank = input.GetRank();
+  uint32_t outer = 1, inner = input.GetNumElements();
+  qir::GraphBuilder builder = rewriter.Builder();
+  for (int32_t i = 0; i < rank; ++i) {
+    const uint32_t extent = input[size_t(i)];
+    inner /= extent;
+    if (!llvm::is_contained(axes, i) && !llvm::is_contained(axes, i - rank)) {
+      outer *= extent;
+      continue;
+    }
+    tensor = Reshape(builder, tensor, {outer, 1, extent, inner});
+    tensor = builder
+                 .Create<T>(WithDims(result, {outer, 1, 1, inner}), tensor, NNSize{extent, 1},
+                            NNSize{extent, 1}, NNPadding{})
+                 ->GetOutput();
+  }
+  return Reshape(builder, tensor, result);
+}
+
 }  // namespace
 
 void RewriteMean(Rewriter& rewriter, const qir::MeanLayer& layer) {
-  const qir::Constant* constant = AsConstant(layer.GetInput(1));
-  const auto axes = qir::GetConstantValues<int32_t>(constant);
   Tensor* picture = layer.GetInput(0);
   const Shape& result = layer.GetOutput()->shape;
-  if (axes.empty() || picture->shape.GetRank() > 4) return;
+  const Averaged averaged = GetAveraged(rewriter, layer);
+  if (averaged == Averaged::kOther || picture->shape.GetRank() > 4) return;
   if (picture->shape.GetRank() != 4 || result.GetRank() != 4) {
-    return MeanIn4D(rewriter, layer, *constant);
+    return MeanIn4D(rewriter, layer, *AsConstant(layer.GetInput(1)));
   }
-  uint32_t isAveraged = 0;
-  for (int32_t axis : axes) isAveraged |= 1 << (axis + 4) % 4;
-  if (isAveraged == 0b1000 && rewriter.target >= compiler::TargetId::ZUNA_2_0) {
-    return MeanOfChannels(rewriter, layer);
-  }
-  if (isAveraged != 0b0110) return;
+  if (averaged == Averaged::kChannels) return MeanOfChannels(rewriter, layer);
   if (picture->shape[1] == qir::kDynamic || picture->shape[2] == qir::kDynamic) return;
 
   qir::GraphBuilder builder = rewriter.Builder();
@@ -103,6 +140,37 @@ void RewriteMean(Rewriter& rewriter, const qir::MeanLayer& layer) {
     }
   }
   pool(result, {width(), height()}, {1, 1});
+}
+
+void RewriteReduceMax(Rewriter& rewriter, const qir::ReduceMaxLayer& layer) {
+  ReduceAxisByAxis<qir::MaxPool2DLayer>(rewriter, layer);
+}
+void RewriteReduceMin(Rewriter& rewriter, const qir::ReduceMinLayer& layer) {
+  ReduceAxisByAxis<qir::MinPool2DLayer>(rewriter, layer);
+}
+
+// The mean times the number of terms.
+void RewriteSum(Rewriter& rewriter, const qir::SumLayer& layer) {
+  const Shape &input = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
+  if (input.IsDynamic() || ComputeInHalves(rewriter, layer, 1)) return;
+  Tensor* sum;
+  if (GetAveraged(rewriter, layer) == Averaged::kOther) {
+    sum = ReduceAxisByAxis<qir::AvgPool2DLayer>(rewriter, layer);
+  } else {
+    sum = rewriter.Builder()
+              .Create<qir::MeanLayer>(result, layer.GetInputTensors(), bool{layer.keepDims})
+              ->GetOutput();
+  }
+  if (!sum) return;
+
+  const auto multiply = [&](float factor) {
+    Tensor* constant = WriteNumbers(rewriter.context, {result.type, {1}}, factor);
+    sum = rewriter.Builder().Create<qir::ElementWiseMulLayer>(result, {sum, constant})->GetOutput();
+  };
+  constexpr float kLargestHalf = 65504;
+  const float terms = input.GetNumElements() / result.GetNumElements();
+  multiply(terms > kLargestHalf ? terms / 256 : terms);
+  if (terms > kLargestHalf) multiply(256);
 }
 
 }  // namespace quiren::zuna

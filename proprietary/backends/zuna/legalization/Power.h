@@ -4,7 +4,7 @@
 
 namespace quiren::zuna {
 
-// As pools over height and width.
-void RewriteMean(Rewriter& rewriter, const qir::MeanLayer& layer);
+// A whole, constant exponent: repeated multiplication.
+void RewritePow(Rewriter& rewriter, const qir::PowLayer& layer);
 
 }  // namespace quiren::zuna

@@ -1,0 +1,45 @@
+#include "proprietary/backends/zuna/legalization/Power.h"
+
+#include <cmath>
+
+#include "proprietary/backends/zuna/legalization/Constants.h"
+#include "proprietary/backends/zuna/legalization/HalfPrecision.h"
+#include "qir/LayerQueries.h"
+
+namespace quiren::zuna {
+
+using qir::Tensor;
+
+void RewritePow(Rewriter& rewriter, const qir::PowLayer& layer) {
+  Tensor* base = layer.GetInput(0);
+  const qir::Constant* constant = AsConstant(layer.GetInput(1));
+  const qir::Shape& result = layer.GetOutput()->shape;
+  const auto exponents = constant ? ReadNumbers(*constant) : std::nullopt;
+  if (!exponents || exponents->size() != 1 || base->shape.dims() != result.dims()) return;
+  const float exponent = std::round((*exponents)[0]);  // quantised ones come close to it
+  if (!(std::abs(exponent - (*exponents)[0]) < 1e-3f && std::abs(exponent) < 1 << 16)) return;
+  if ((exponent > 2 || exponent < -1) && ComputeInHalves(rewriter, layer, 1)) return;
+
+  qir::GraphBuilder builder = rewriter.Builder();
+  const auto multiply = [&](Tensor* a, Tensor* b) {
+    return builder.Create<qir::ElementWiseMulLayer>(result, {a, b})->GetOutput();
+  };
+  Tensor* product = nullptr;
+  for (auto rest = static_cast<uint32_t>(std::abs(exponent)); rest != 0; rest >>= 1) {
+    if (rest & 1) product = product ? multiply(product, base) : base;
+    if (rest > 1) base = builder.Create<qir::SquareLayer>(result, base)->GetOutput();
+  }
+  if (exponent < 0) {
+    builder.Create<qir::RecipLayer>(result, product);
+  } else if (!product) {
+    builder.Create<qir::ReshapeLayer>(result, WriteNumbers(builder.context, result, 1.0f));
+  } else if (product == layer.GetInput(0)) {
+    if (HasSameQuantization(product->shape, result)) {
+      builder.Create<qir::ReshapeLayer>(result, product);
+    } else {
+      builder.Create<qir::RequantizeLayer>(result, product);
+    }
+  }
+}
+
+}  // namespace quiren::zuna

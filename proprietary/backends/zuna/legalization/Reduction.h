@@ -1,0 +1,14 @@
+#pragma once
+
+#include "proprietary/backends/zuna/legalization/Rewriter.h"
+
+// One number out of many, made by pools.
+
+namespace quiren::zuna {
+
+void RewriteMean(Rewriter& rewriter, const qir::MeanLayer& layer);
+void RewriteReduceMax(Rewriter& rewriter, const qir::ReduceMaxLayer& layer);
+void RewriteReduceMin(Rewriter& rewriter, const qir::ReduceMinLayer& layer);
+void RewriteSum(Rewriter& rewriter, const qir::SumLayer& layer);
+
+}  // namespace quiren::zuna
