@@ -1,0 +1,138 @@
+#include <sys/mman.h>
+#include <sys/stat.h>
+
+#include <cstddef>
+#include <mutex>
+#include <shared_mutex>
+
+#include "host/platform/StandInLog.h"
+#include "host/soc/Soc.h"
+
+namespace quiren::host::soc {
+namespace {
+
+constexpr uint64_t kPage = 4096;
+// Nothing lies below: an offset that was never made an address leads nowhere.
+constexpr uint64_t kFirstAddress = uint64_t{1} << 28;
+constexpr uint64_t kEndOfAddresses = uint64_t{1} << 32;
+
+class AddressSpace {
+ public:
+  // Takes the mapping over, or unmaps it when there is no room.
+  Block Add(void* memory, uint64_t size) {
+    if (memory == MAP_FAILED) return {};
+    const std::lock_guard lock(mutex_);
+    // Goes on behind the newest block, so that an address stays unused for long after its release.
+    uint64_t address = FindRoom(next_, size);
+    if (address == 0) address = FindRoom(kFirstAddress, size);
+    if (address == 0) {
+      munmap(memory, size);
+      LogError("soc", "there are no addresses left for {} bytes", size);
+      return {};
+    }
+    const Block block = {static_cast<uint8_t*>(memory), static_cast<uint32_t>(address), size};
+    byAddress_.emplace(block.address, block);
+    byHost_.emplace(block.host, block);
+    next_ = GetEnd(block);
+    return block;
+  }
+
+  bool Remove(const void* host) {
+    const std::lock_guard lock(mutex_);
+    const auto found = byHost_.find(static_cast<const uint8_t*>(host));
+    if (found == byHost_.end()) return false;
+    munmap(found->second.host, found->second.size);
+    byAddress_.erase(found->second.address);
+    byHost_.erase(found);
+    return true;
+  }
+
+  Block Find(const uint8_t* host) {
+    const std::shared_lock lock(mutex_);
+    const Block* block = FindBefore(byHost_, host);
+    return block && static_cast<size_t>(host - block->host) < block->size ? *block : Block();
+  }
+
+  Block Find(uint32_t address) {
+    const std::shared_lock lock(mutex_);
+    const Block* block = FindBefore(byAddress_, address);
+    return block ? *block : Block();
+  }
+
+ private:
+  // Where the next block may begin: behind an unused page.
+  static uint64_t GetEnd(const Block& block) {
+    return (block.address + block.size + kPage - 1) / kPage * kPage + kPage;
+  }
+
+  // 0 when there is none from `start` on.
+  uint64_t FindRoom(uint64_t start, uint64_t size) const {
+    if (start >= kEndOfAddresses) return 0;
+    for (auto next = byAddress_.lower_bound(static_cast<uint32_t>(start));; ++next) {
+      const uint64_t end = next == byAddress_.end() ? kEndOfAddresses : next->first;
+      if (start + size + kPage <= end) return start;
+      if (next == byAddress_.end()) return 0;
+      start = GetEnd(next->second);
+    }
+  }
+
+  // The last one that doesn't begin behind the key.
+  template <class Key>
+  static const Block* FindBefore(const std::map<Key, Block>& blocks, Key key) {
+    const auto behind = blocks.upper_bound(key);
+    return behind == blocks.begin() ? nullptr : &std::prev(behind)->second;
+  }
+
+  std::shared_mutex mutex_;
+  std::map<uint32_t, Block> byAddress_;
+  std::map<const uint8_t*, Block> byHost_;
+  uint64_t next_ = kFirstAddress;
+};
+
+// Never destroyed: what other libraries hold may go later.
+AddressSpace& GetAddressSpace() {
+  static AddressSpace& space = *new AddressSpace;
+  return space;
+}
+
+uint8_t* AtOffset(const Block& block, uint32_t address, uint64_t size) {
+  const uint64_t offset = uint64_t{address} - block.address;
+  const bool isInside =
+      block.host && address >= block.address && offset <= block.size && size <= block.size - offset;
+  return isInside ? block.host + offset : nullptr;
+}
+
+}  // namespace
+
+Block Allocate(uint64_t size) {
+  if (size == 0 || size >= kEndOfAddresses) return {};
+  return GetAddressSpace().Add(mmap(nullptr, size, PROT_READ | PROT_WRITE,
+                                    MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0),
+                               size);
+}
+
+Block Import(int fd) {
+  struct stat status;
+  if (fstat(fd, &status) != 0 || status.st_size <= 0 ||
+      static_cast<uint64_t>(status.st_size) >= kEndOfAddresses) {
+    return {};
+  }
+  const uint64_t size = status.st_size;
+  return GetAddressSpace().Add(mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0),
+                               size);
+}
+
+void Release(const void* host) {
+  if (!GetAddressSpace().Remove(host)) LogError("soc", "no block begins at {}", host);
+}
+
+Block Find(const void* host) { return GetAddressSpace().Find(static_cast<const uint8_t*>(host)); }
+
+uint8_t* Memory::At(uint32_t address, uint64_t size) const {
+  if (uint8_t* own = AtOffset(own_, address, size)) return own;
+  if (uint8_t* shared = AtOffset(GetAddressSpace().Find(address), address, size)) return shared;
+  LogError("soc", "{} bytes at {:#x} don't lie in any block", size, address);
+  return nullptr;
+}
+
+}  // namespace quiren::host::soc

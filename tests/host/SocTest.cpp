@@ -1,0 +1,91 @@
+#include <gmock/gmock.h>
+#include <sys/mman.h>
+
+#include <cstring>
+
+#include "common/FileDescriptor.h"
+#include "host/platform/LogRecords.h"
+#include "host/soc/Soc.h"
+
+namespace quiren::host::soc {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+TEST(SocMemory, AddressesLeadIntoOneBlockOrNowhere) {
+  const Block first = Allocate(100), second = Allocate(5000);
+  const Memory memory;
+  EXPECT_EQ(memory.At(first.address, 100), first.host);
+  EXPECT_EQ(memory.At(second.address + 4999, 1), second.host + 4999);
+  EXPECT_EQ(second.host[4999], 0);
+  EXPECT_EQ(Find(second.host + 4999).address, second.address);
+  EXPECT_EQ(Find(second.host + 5000).host, nullptr);
+
+  TakeLogTexts();
+  for (const auto& [address, size] : std::vector<std::pair<uint32_t, uint64_t>>{
+           {first.address, 101},         // beyond the end
+           {first.address + 100, 1},     // behind it, on the block's last page
+           {second.address - 1, 2},      // into a block from outside
+           {first.address, ~0ull - 10},  // around the end of all addresses
+           {0, 1}}) {
+    EXPECT_EQ(memory.At(address, size), nullptr) << address;
+    EXPECT_THAT(TakeLogTexts(), ElementsAre(HasSubstr("don't lie in any block")));
+  }
+
+  Release(first.host);
+  EXPECT_EQ(memory.At(first.address, 1), nullptr);
+  EXPECT_NE(Allocate(100).address, first.address) << "a stale address would lead to new data";
+  Release(second.host);
+}
+
+TEST(SocMemory, UsesAddressesAgainBeforeTheyRunOut) {
+  const Block kept = Allocate(1);
+  for (int i = 0; i < 20; ++i) {
+    const Block block = Allocate(uint64_t{1} << 29);
+    ASSERT_NE(block.host, nullptr) << i;
+    EXPECT_TRUE(block.address > kept.address || block.address + block.size < kept.address);
+    Release(block.host);
+  }
+  Release(kept.host);
+}
+
+TEST(SocMemory, OwnMemoryGoesBeforeTheShared) {
+  const Block shared = Allocate(64), other = Allocate(64);
+  const Memory memory({other.host, shared.address, 64});
+  EXPECT_EQ(memory.At(shared.address + 8, 8), other.host + 8);
+  EXPECT_EQ(memory.At(other.address, 8), other.host);
+  Release(shared.host);
+  Release(other.host);
+}
+
+TEST(SocMemory, ImportsShareTheirFile) {
+  const util::FileDescriptor file(memfd_create("test", MFD_CLOEXEC));
+  EXPECT_EQ(Import(file.Get()).host, nullptr) << "an empty file";
+  ASSERT_EQ(ftruncate(file.Get(), 6000), 0);
+  const Block first = Import(file.Get()), second = Import(file.Get());
+  EXPECT_EQ(first.size, 6000);
+  std::strcpy(reinterpret_cast<char*>(first.host + 5000), "here");
+  EXPECT_STREQ(reinterpret_cast<char*>(Memory().At(second.address + 5000, 5)), "here");
+  Release(first.host);
+  Release(second.host);
+  EXPECT_EQ(Import(-1).host, nullptr);
+}
+
+struct NoEngine : Engine {
+  std::unique_ptr<Job> Start(const SubCommand&) override { return nullptr; }
+};
+
+TEST(SocEngines, AreFoundOrNamedInTheLog) {
+  NoEngine engine;
+  SetEngine(EngineType::kKipu, &engine);
+  EXPECT_EQ(FindEngine(EngineType::kKipu), &engine);
+  SetEngine(EngineType::kKipu, nullptr);
+
+  TakeLogTexts();
+  EXPECT_EQ(FindEngine(EngineType{5}), nullptr);
+  EXPECT_THAT(TakeLogTexts(), ElementsAre(HasSubstr("no accelerator of type 5")));
+}
+
+}  // namespace
+}  // namespace quiren::host::soc
