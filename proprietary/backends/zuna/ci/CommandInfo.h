@@ -84,11 +84,16 @@ struct CommandInfo : llvm::ilist_node<CommandInfo> {
   qir::Layer* layer = nullptr;  // a composite when several run in this command
   CIShape inputShape;
   CIShape outputShape;
-  CIShape reshapeShape;   // of a reshape's result
+  CIShape reshapeShape;   // the result is written as this, when it has a type
+  bool writesDensely = false;  // side by side, whatever the pitch of the output
   uint32_t boxIndex = 0;  // which box a crop takes
   bool readsTransposed = false;
   bool writesTransposed = false;
   uint8_t accumulatorShift = 0;  // sums lose so many bits before the bias comes on top
+
+  // A group of two hands the first one's result to the second on the chip.
+  bool isFusedWithNext = false;
+  bool isFusedWithPrevious = false;
 
   std::unique_ptr<tile::TilingResult> tiling;
 
