@@ -155,6 +155,30 @@ class GraphRunner {
     for (const qir::OpResult& result : layer.GetOutputs()) Round(result.shape, values_[&result]);
   }
 
+  // One step of a cell without peepholes and projection.
+  void ComputeQuantisedLstm(const qir::QLSTMLayer& layer) {
+    const Values &x = Get(*layer.GetInput(0)), &state = Get(*layer.GetInput(13)),
+                 &output = Get(*layer.GetInput(14));
+    const size_t cells = Get(*layer.GetInput(9)).size(), inputs = x.size() * cells / state.size();
+    Values newState(state.size()), newOutput(state.size());
+    for (size_t i = 0; i < state.size(); ++i) {
+      const size_t batch = i / cells, cell = i % cells;
+      const auto getGate = [&](uint32_t gate) {
+        const Values &w = Get(*layer.GetInput(1 + gate)), &r = Get(*layer.GetInput(5 + gate));
+        double sum = Get(*layer.GetInput(9 + gate))[cell];
+        for (size_t j = 0; j < inputs; ++j) sum += w[cell * inputs + j] * x[batch * inputs + j];
+        for (size_t j = 0; j < cells; ++j) sum += r[cell * cells + j] * output[batch * cells + j];
+        return sum;
+      };
+      const auto sigmoid = [](double v) { return 1 / (1 + std::exp(-v)); };
+      newState[i] = sigmoid(getGate(0)) * std::tanh(getGate(2)) + sigmoid(getGate(1)) * state[i];
+      newOutput[i] = sigmoid(getGate(3)) * std::tanh(newState[i]);
+    }
+    values_[layer.GetOutput(0)] = std::move(newState);
+    values_[layer.GetOutput(1)] = std::move(newOutput);
+    for (const qir::OpResult& result : layer.GetOutputs()) Round(result.shape, values_[&result]);
+  }
+
   void ComputeSplit(const qir::SplitLayer& layer) {
     kernels::Operation slice{Op::kStridedSlice};
     const uint32_t rank = layer.GetInput(0)->shape.GetRank();
@@ -349,6 +373,7 @@ class GraphRunner {
 
   void Compute(const qir::Layer& layer) {
     if (const auto* lstm = layer.As<qir::QLSTMV2Layer>()) return ComputeLstm(*lstm);
+    if (const auto* lstm = layer.As<qir::QLSTMLayer>()) return ComputeQuantisedLstm(*lstm);
     if (const auto* split = layer.As<qir::SplitLayer>()) return ComputeSplit(*split);
     if (const auto* unpack = layer.As<qir::UnpackLayer>()) return ComputeUnpack(*unpack);
     const qir::Tensor& result = *layer.GetOutput();

@@ -4,6 +4,7 @@
 #include "proprietary/backends/zuna/Pooling.h"
 #include "proprietary/backends/zuna/legalization/Convolution.h"
 #include "proprietary/backends/zuna/legalization/LegalizationVisitor.h"
+#include "proprietary/backends/zuna/legalization/Recurrent.h"
 #include "proprietary/backends/zuna/legalization/TransposedConvolution.h"
 
 namespace quiren::zuna {
@@ -25,6 +26,7 @@ class V1LegalizationVisitor : public LegalizationVisitor {
   REWRITE(FullyConnected)
   REWRITE(GroupConv2D)
   REWRITE(Mean)
+  REWRITE(QLSTM)
   REWRITE(Requantize)
   REWRITE(Slice)
   REWRITE(SpaceToDepth)

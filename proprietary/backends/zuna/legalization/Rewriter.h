@@ -38,6 +38,13 @@ class Rewriter : public qir::LayerRewriter {
 
 inline constexpr NNSize kOne{1, 1};
 
+// What a new layer computes.
+template <typename T, typename... Parameters>
+qir::Tensor* Add(qir::GraphBuilder& builder, const qir::Shape& result,
+                 llvm::ArrayRef<qir::Tensor*> inputs, Parameters&&... parameters) {
+  return builder.Create<T>(result, inputs, std::forward<Parameters>(parameters)...)->GetOutput();
+}
+
 // A type with other extents.
 inline qir::Shape WithDims(const qir::Shape& shape, const qir::Dimensions& dims) {
   return {shape.type, dims, shape.quant};

@@ -72,6 +72,33 @@ Tensor* Pool(ZunaGraph& g, const Dimensions& picture, const ZunaGraph::Window& w
   return g.Pool<T>(g.AddInput(picture), window);
 }
 
+// Of the one quantisation that the layer has.
+Tensor* QLSTM(ZunaGraph& g, float weightScale) {
+  if (g.type != DataType::UInt8Asymmetric) return nullptr;
+  const uint32_t inputs = 16, cells = 16;
+  const qir::Shape x(g.type, {2, inputs}, 1.0f / 128, 128),
+      output(g.type, {2, cells}, 1.0f / 128, 128);
+  const qir::Shape state(DataType::Int16Symmetric, {2, cells}, 0x1p-11f);
+  const qir::Shape bias(DataType::Int32Symmetric, {cells}, weightScale / 128);
+  std::vector<Tensor*> operands{g.AddInput(x)};
+  const auto add = [&](const qir::Shape& type) {
+    for (int gate = 0; gate < 4; ++gate) {
+      operands.push_back(g.MakeConstant(type, [&](size_t i) {
+        return 100 * weightScale * std::sin(i * 1.3f + operands.size());
+      }));
+    }
+  };
+  add({g.type, {cells, inputs}, weightScale, 120});
+  add({g.type, {cells, cells}, weightScale, 120});
+  add(bias);
+  operands.push_back(g.AddInput(state));
+  operands.push_back(g.AddInput(output));
+  qir::GraphBuilder builder(g.graph);
+  const auto* layer = builder.Create<qir::QLSTMLayer>({state, output}, operands);
+  g.AddOutput(layer->GetOutput(1));
+  return layer->GetOutput(0);
+}
+
 // Two computed operands.
 template <typename T>
 Tensor* Combine(ZunaGraph& g, const Dimensions& a, const Dimensions& b, float range = 2) {
@@ -355,6 +382,15 @@ const Row kRows[] = {
        return g.template Add<qir::InstanceNormLayer>(
            g.Type({2, 6, 6, 8}, 4),
            {g.AddInput({2, 6, 6, 8}), g.MakeConstant({8}), g.MakeConstant({8})}, 0.01f);
+     }},
+
+    {"QLSTM", [](auto& g) { return QLSTM(g, 0.005f); }, 2},
+    {"QLSTM with large weights", [](auto& g) { return QLSTM(g, 0.05f); }, 4},
+    {"QLSTM with a gate of another scale",
+     [](auto& g) {
+       Tensor* state = QLSTM(g, 0.005f);
+       if (state) state->GetProducer()->GetInput(3)->shape.quant = qir::QuantInfo(0.01f, 120);
+       return state;
      }},
 
     // Conversions
