@@ -34,15 +34,51 @@ TEST(ConvolutionBuffer, PlacesAConvolution) {
   }
 }
 
+// A tile of 8 pages and a filter of 9.
 TEST(ConvolutionBuffer, KeepsRoomForTheNextTile) {
-  CBCtx context = MakeConvolution();
-  context.tileHeight = 8;
-  context.activationWorkMode = context.weightWorkMode = 1;
-  const auto pages = AllocateCB(context);
+  const struct {
+    const char* name;
+    uint8_t activationWorkMode, weightWorkMode;
+    uint32_t batch;
+    uint32_t activations, nextActivations, weights, nextWeights;  // in pages
+  } cases[] = {
+      {"all stays", 2, 2, 1, 8, 0, 9, 0},
+      {"tiles take turns", 1, 1, 1, 16, 8, 18, 9},
+      {"pictures take turns", 2, 2, 2, 16, 8, 9, 0},
+      {"the filters of all tiles stay", 2, 3, 1, 8, 0, 27, 0},
+  };
+  for (const auto& c : cases) {
+    CBCtx context = MakeConvolution();
+    context.tileHeight = 8;
+    context.channelTiles = 3;
+    context.activationWorkMode = c.activationWorkMode;
+    context.weightWorkMode = c.weightWorkMode;
+    context.batch = c.batch;
+    const auto pages = AllocateCB(context);
+    ASSERT_TRUE(pages) << c.name;
+    EXPECT_EQ(pages->totalActivationBytes, c.activations * kCBPageSize) << c.name;
+    EXPECT_EQ(pages->activationPages[1] - pages->activationPages[0], c.nextActivations) << c.name;
+    EXPECT_EQ(pages->totalWeightBytes, c.weights * kCBPageSize) << c.name;
+    EXPECT_EQ(pages->weightPages[1] - pages->weightPages[0], c.nextWeights) << c.name;
+  }
+}
+
+TEST(ConvolutionBuffer, TwoCommandsLieSideBySide) {
+  CBCtx first = MakeConvolution(), second = MakeConvolution();
+  first.tileHeight = 8;
+  second.tileHeight = 16;
+  second.weightOutputs = 16;
+  first.activationWorkMode = first.weightWorkMode = 1;
+  auto pages = AllocateCB(first, second);
   ASSERT_TRUE(pages);
-  EXPECT_EQ(pages->activationPages[1], pages->activationPages[0] + 8);
-  EXPECT_EQ(pages->weightPages[1], pages->weightPages[0] + 9);
-  EXPECT_EQ(pages->totalWeightBytes, 2 * 36864);
+  EXPECT_EQ(pages->totalActivationBytes, (8 + 16) * kCBPageSize);
+  EXPECT_EQ(pages->activationPages[1] - pages->activationPages[0], 8);
+  EXPECT_EQ(pages->weightPages[1] - pages->weightPages[0], 9);
+  // Without a convolution of its own, the first command has room for the second one's next tile.
+  first.convClass = ConvClass::Nop;
+  pages = AllocateCB(first, second);
+  ASSERT_TRUE(pages);
+  EXPECT_EQ(pages->totalActivationBytes, 2 * 16 * kCBPageSize);
 }
 
 // Rows and columns are packed in steps of the stride, channels in pairs.

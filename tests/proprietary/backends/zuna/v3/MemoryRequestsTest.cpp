@@ -34,6 +34,9 @@ TEST(MemoryRequests, GroupsKeepTheirRegions) {
   // The smallest region that holds the group, and the last one of equal ones.
   EXPECT_THAT(*AllocateRequests(regions, {Request(3, 0), Request(3, 1), Request(2, 1)}),
               ElementsAre(UnitRange{12, 15}, UnitRange{24, 27}, UnitRange{27, 29}));
+  // One region rather than two that would be full.
+  EXPECT_THAT(*AllocateRequests(MakeRegions({8, 3, 4}), {Request(7)}),
+              ElementsAre(UnitRange{0, 7}));
   // A run goes on into the next region.
   EXPECT_THAT(*AllocateRequests(regions, {Request(20, 0), Request(12, 1)}),
               ElementsAre(UnitRange{12, 32}, UnitRange{0, 12}));

@@ -80,6 +80,8 @@ TEST(TileCfg, TilesByKind) {
        {Square(3, 8), Square(3, 8), Square(2, 8), Square(2, 0)}},
       {"between two strides", MakeContext(Kind::TransposedConv, 2, 2, 0), Square(5, 16),
        Square(4, 0), refused},
+      {"transposed convolution in tiles of channels", MakeContext(Kind::TransposedConv, 2, 2, 0),
+       Square(4, 8), Square(4, 8), refused},
       {"columns and channels change places",
        MakeContext(Kind::Transpose, 1, 1, 0),
        {16, 4, 8},
