@@ -95,11 +95,8 @@ AddressSpace& GetAddressSpace() {
   return space;
 }
 
-uint8_t* AtOffset(const Block& block, uint32_t address, uint64_t size) {
-  const uint64_t offset = uint64_t{address} - block.address;
-  const bool isInside =
-      block.host && address >= block.address && offset <= block.size && size <= block.size - offset;
-  return isInside ? block.host + offset : nullptr;
+bool Covers(const Block& block, uint32_t address) {
+  return address >= block.address && address - block.address < block.size;
 }
 
 }  // namespace
@@ -129,8 +126,9 @@ void Release(const void* host) {
 Block Find(const void* host) { return GetAddressSpace().Find(static_cast<const uint8_t*>(host)); }
 
 uint8_t* Memory::At(uint32_t address, uint64_t size) const {
-  if (uint8_t* own = AtOffset(own_, address, size)) return own;
-  if (uint8_t* shared = AtOffset(GetAddressSpace().Find(address), address, size)) return shared;
+  const Block block = Covers(own_, address) ? own_ : GetAddressSpace().Find(address);
+  const uint64_t offset = uint64_t{address} - block.address;
+  if (block.host && offset <= block.size && size <= block.size - offset) return block.host + offset;
   LogError("soc", "{} bytes at {:#x} don't lie in any block", size, address);
   return nullptr;
 }

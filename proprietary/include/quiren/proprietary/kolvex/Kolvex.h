@@ -43,8 +43,8 @@ enum class SubCommandParameter : uint32_t {
 
 inline constexpr int kTimedOut = -62;  // of kolvexCmd_run
 
-enum class CommandInfo : uint32_t { kStatus, kValue };
-// Of a fenced run that is over, by CommandInfo::kStatus.
+enum class CommandInfo : uint32_t { kStatus };
+// Of a fenced run that is over.
 enum class RunStatus : uint64_t { kDone, kTimedOut, kFailed };
 // Times are in microseconds.
 enum class SubCommandInfo : uint32_t { kIpTime, kDriverTime, kBandwidth = 4 };

@@ -1,0 +1,258 @@
+#include "host/kolvex/Command.h"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <iterator>
+#include <optional>
+
+#include "host/platform/StandInLog.h"
+
+namespace quiren::kolvex {
+namespace {
+
+namespace soc = host::soc;
+using Clock = std::chrono::steady_clock;
+
+template <class... Args>
+int Fail(fmt::format_string<Args...> format, Args&&... args) {
+  host::LogError(kLibrary, format, std::forward<Args>(args)...);
+  return -1;
+}
+
+}  // namespace
+
+Vlm::~Vlm() {
+  if (block_.host) soc::Release(block_.host);
+}
+
+soc::Block Vlm::GetBlock() {
+  constexpr uint64_t kSize = 16 << 20;
+  const std::lock_guard lock(mutex_);
+  if (!block_.host) block_ = soc::Allocate(kSize);
+  return block_;
+}
+
+soc::Memory Vlm::GetMemory(uint64_t context, uint64_t usage) {
+  const std::lock_guard lock(mutex_);
+  if (!block_.host || context == kContextOfSession) return {};
+  soc::Block own = {nullptr, block_.address, block_.size};
+  if (usage > 0) {
+    auto& contents = contents_[context];
+    // Takes only as much as is touched.
+    if (!contents) contents.reset(static_cast<uint8_t*>(std::calloc(1, own.size)));
+    own.host = contents.get();
+  }
+  return soc::Memory(own);
+}
+
+bool Command::Build() {
+  packs_.clear();
+  std::map<Handle, size_t> packOf;
+  std::vector<Pack> packs;
+  for (const auto& [handle, subCommand] : subCommands_) {
+    packOf.emplace(handle, packs.size());
+    packs.push_back({subCommand.get()});
+  }
+  const auto isOurs = [&](const Pair& pair) {
+    return packOf.contains(pair.first) && packOf.contains(pair.second);
+  };
+  if (!std::ranges::all_of(pairs_, isOurs) || !std::ranges::all_of(edges_, isOurs)) {
+    Fail("a command can't order what it doesn't have");
+    return false;
+  }
+
+  for (const auto& [first, second] : pairs_) {
+    const auto [kept, merged] = std::minmax(packOf[first], packOf[second]);
+    if (kept == merged) continue;
+    std::ranges::move(packs[merged], std::back_inserter(packs[kept]));
+    packs[merged].clear();
+    for (auto& [handle, pack] : packOf) {
+      if (pack == merged) pack = kept;
+    }
+  }
+
+  std::vector<size_t> waitsFor(packs.size());  // the number of edges that lead to each
+  for (const auto& [first, second] : edges_) ++waitsFor[packOf[second]];
+  // Always the first one that waits for nothing, so that the order is that of creation where
+  // nothing else is asked for.
+  for (size_t done = 0; done < packs.size(); ++done) {
+    const size_t next = std::ranges::find(waitsFor, 0u) - waitsFor.begin();
+    if (next == packs.size()) {
+      packs_.clear();
+      Fail("sub-commands of a command wait for each other");
+      return false;
+    }
+    waitsFor[next] = ~size_t{0};
+    for (const auto& [first, second] : edges_) {
+      if (packOf[first] == next) --waitsFor[packOf[second]];
+    }
+    if (!packs[next].empty()) packs_.push_back(std::move(packs[next]));
+  }
+
+  for (const Pack& pack : packs_) {
+    std::map<DeviceType, uint32_t> cores;
+    for (SubCommand* subCommand : pack) {
+      subCommand->work.type = static_cast<soc::EngineType>(subCommand->type);
+      subCommand->work.core = cores[subCommand->type]++;
+      subCommand->work.memory =
+          vlm_->GetMemory(subCommand->GetParameter(SubCommandParameter::kVlmContext),
+                          subCommand->GetParameter(SubCommandParameter::kVlmUsage));
+    }
+  }
+  if (std::getenv("QUIREN_HOST_COMMANDS")) Log();
+  return true;
+}
+
+// Sub-commands are numbered in the order in which they were created.
+void Command::Log() const {
+  const auto write = [](const std::string& line) {
+    constexpr int kInfoPriority = 4;
+    __android_log_write(kInfoPriority, kLibrary, line.c_str());
+  };
+  std::map<const SubCommand*, size_t> numbers;
+  std::map<Handle, size_t> numbersByHandle;
+  for (const auto& [handle, subCommand] : subCommands_) {
+    const size_t number = numbers.size();
+    numbers[subCommand.get()] = numbersByHandle[handle] = number;
+    std::string line =
+        fmt::format("sub-command {}: type {}", number, static_cast<uint32_t>(subCommand->type));
+    line += ", parameters";
+    for (const auto& [id, value] : subCommand->parameters) {
+      line += fmt::format(" {}={}", static_cast<uint32_t>(id), value);
+    }
+    line += ", buffers";
+    for (const uint8_t* buffer : subCommand->buffers) {
+      const soc::Block block = soc::Find(buffer);
+      line += fmt::format(" {}", block.host ? block.size - (buffer - block.host) : 0);
+    }
+    write(line);
+  }
+  std::string line = "packs";
+  for (const Pack& pack : packs_) {
+    line += pack.empty() ? "" : " ";
+    for (const SubCommand* subCommand : pack) {
+      line += fmt::format("{}{}", subCommand == pack.front() ? "" : "+", numbers[subCommand]);
+    }
+  }
+  line += ", edges";
+  for (const auto& [first, second] : edges_) {
+    line += fmt::format(" {}>{}", numbersByHandle[first], numbersByHandle[second]);
+  }
+  write(line);
+}
+
+int Command::Run() {
+  WaitForFencedRun();
+  return RunPacks();
+}
+
+int Command::RunFenced(int inputFence) {
+  WaitForFencedRun();
+  // Both ends may be closed by others while the work goes on.
+  const int input = inputFence < 0 ? -1 : fcntl(inputFence, F_DUPFD_CLOEXEC, 0);
+  const int output = eventfd(0, EFD_CLOEXEC);
+  const int answer = output < 0 ? -1 : fcntl(output, F_DUPFD_CLOEXEC, 1);
+  if (answer < 0 || (inputFence >= 0 && input < 0)) {
+    for (const int fd : {input, output, answer}) {
+      if (fd >= 0) close(fd);
+    }
+    return Fail("a fenced run has no descriptors");
+  }
+  fencedRun_ = std::thread([this, input, output] {
+    if (input >= 0) {
+      pollfd request = {input, POLLIN, 0};
+      while (poll(&request, 1, -1) < 0 && (errno == EINTR || errno == EAGAIN)) {
+      }
+      close(input);
+    }
+    RunPacks();
+    eventfd_write(output, 1);
+    close(output);
+  });
+  return answer;
+}
+
+void Command::WaitForFencedRun() {
+  if (fencedRun_.joinable()) fencedRun_.join();
+}
+
+int Command::RunPacks() {
+  const std::lock_guard lock(*isRunning_);
+  const uint64_t abortTime = abortTime_;
+  const Clock::time_point end = Clock::now() + std::chrono::milliseconds(abortTime);
+  int result = packs_.empty() ? Fail("a command runs that isn't built") : 0;
+  for (const Pack& pack : packs_) {
+    if (abortTime > 0 && Clock::now() >= end) result = kTimedOut;
+    if (result == 0) result = RunPack(pack);
+    if (result != 0) break;
+  }
+  status_ = result == 0           ? RunStatus::kDone
+            : result == kTimedOut ? RunStatus::kTimedOut
+                                  : RunStatus::kFailed;
+  return result;
+}
+
+int Command::RunPack(const Pack& pack) {
+  soc::Signals signals;
+  std::vector<std::unique_ptr<soc::Job>> jobs;
+  struct Times {
+    Clock::duration ip, driver;
+  };
+  std::vector<Times> times;
+  jobs.reserve(pack.size());
+  times.reserve(pack.size());
+  for (SubCommand* subCommand : pack) {
+    const Clock::time_point start = Clock::now();
+    soc::SubCommand& work = subCommand->work;
+    soc::Engine* engine = soc::FindEngine(work.type);
+    if (!engine) return -1;  // which has left a line in the log
+    work.buffers.clear();
+    for (uint8_t* buffer : subCommand->buffers) {
+      const soc::Block block = soc::Find(buffer);
+      if (!block.host) return Fail("a buffer of a sub-command is gone");
+      work.buffers.emplace_back(buffer, block.size - (buffer - block.host));
+    }
+    if (work.buffers.empty()) return Fail("a sub-command has no buffers");
+    work.signals = &signals;
+    jobs.push_back(engine->Start(work));
+    if (!jobs.back()) return Fail("an accelerator has refused its sub-command");
+    times.push_back({{}, Clock::now() - start});
+  }
+
+  // In turns, until all are done or each waits for a signal that none of the others will send.
+  size_t left = jobs.size(), waiting = 0;
+  for (size_t i = 0; left > 0; i = (i + 1) % jobs.size()) {
+    if (!jobs[i]) continue;
+    const soc::Signals before = signals;
+    const Clock::time_point start = Clock::now();
+    const soc::Job::State state = jobs[i]->Run();
+    const Clock::duration time = Clock::now() - start;
+    times[i].ip += time;
+    times[i].driver += time;
+    switch (state) {
+      case soc::Job::State::kDone:
+        jobs[i].reset();
+        --left;
+        waiting = 0;
+        break;
+      case soc::Job::State::kWaiting:
+        waiting = signals == before ? waiting + 1 : 1;
+        if (waiting == left) return kTimedOut;
+        break;
+      case soc::Job::State::kFailed:
+        return Fail("sub-command {} of {} has failed", i, pack.size());
+    }
+  }
+  for (size_t i = 0; i < pack.size(); ++i) {
+    pack[i]->ipTime = times[i].ip;
+    pack[i]->driverTime = times[i].driver;
+  }
+  return 0;
+}
+
+}  // namespace quiren::kolvex

@@ -1,0 +1,111 @@
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <cstdlib>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+#include "host/soc/Soc.h"
+#include "quiren/proprietary/kolvex/Kolvex.h"
+
+namespace quiren::kolvex {
+
+inline constexpr char kLibrary[] = "kolvex";
+
+// The memory on the chip. It has one address, where each context finds contents of its own.
+class Vlm {
+ public:
+  static constexpr uint64_t kContextOfSession = 1;  // the one whose contents stay
+
+  Vlm() = default;
+  ~Vlm();
+  Vlm(const Vlm&) = delete;
+  Vlm& operator=(const Vlm&) = delete;
+
+  host::soc::Block GetBlock();
+  // What a sub-command of the context sees. Nothing is there for one that uses nothing.
+  host::soc::Memory GetMemory(uint64_t context, uint64_t usage);
+
+ private:
+  struct Free {
+    void operator()(void* memory) const { std::free(memory); }
+  };
+
+  std::mutex mutex_;
+  host::soc::Block block_;
+  std::map<uint64_t, std::unique_ptr<uint8_t, Free>> contents_;
+};
+
+struct SubCommand {
+  explicit SubCommand(DeviceType deviceType) : type(deviceType) {}
+
+  void SetParameter(SubCommandParameter id, uint64_t value) { parameters[id] = value; }
+  uint64_t GetParameter(SubCommandParameter id) const {
+    const auto found = parameters.find(id);
+    return found == parameters.end() ? 0 : found->second;
+  }
+
+  const DeviceType type;
+  std::map<SubCommandParameter, uint64_t> parameters;
+  std::vector<uint8_t*> buffers;
+  // Of the last run.
+  std::atomic<std::chrono::nanoseconds> ipTime{}, driverTime{};
+
+  host::soc::SubCommand work = {};  // as the engine gets it
+};
+
+// Sub-commands, and what they wait for.
+class Command {
+ public:
+  // One command at a time holds the mutex while it runs.
+  Command(std::shared_ptr<Vlm> vlm, std::shared_ptr<std::mutex> isRunning)
+      : vlm_(std::move(vlm)), isRunning_(std::move(isRunning)) {}
+  ~Command() { WaitForFencedRun(); }
+
+  void Add(Handle handle, std::shared_ptr<SubCommand> subCommand) {
+    subCommands_.emplace(handle, std::move(subCommand));
+  }
+  void AddEdge(Handle first, Handle second) { edges_.push_back({first, second}); }
+  void AddPack(Handle first, Handle second) { pairs_.push_back({first, second}); }
+  void SetParameter(CommandParameter id, uint64_t value) {
+    if (id == CommandParameter::kAbortTime) abortTime_ = value;
+  }
+
+  // False when an edge or a pack names something else than a sub-command of this one, or when they
+  // would wait for each other.
+  bool Build();
+
+  // 0, kTimedOut or -1.
+  int Run();
+  // The output fence, or -1.
+  int RunFenced(int inputFence);
+  RunStatus GetStatus() const { return status_; }
+
+  const std::map<Handle, std::shared_ptr<SubCommand>>& GetSubCommands() const {
+    return subCommands_;
+  }
+
+ private:
+  using Pair = std::pair<Handle, Handle>;
+  using Pack = std::vector<SubCommand*>;
+
+  void Log() const;
+  void WaitForFencedRun();
+  int RunPacks();
+  int RunPack(const Pack& pack);
+
+  std::shared_ptr<Vlm> vlm_;
+  std::shared_ptr<std::mutex> isRunning_;
+  std::map<Handle, std::shared_ptr<SubCommand>> subCommands_;
+  std::vector<Pair> edges_, pairs_;
+  std::vector<Pack> packs_;  // in the order in which they run; none before the command is built
+  std::atomic<uint64_t> abortTime_ = 0;
+  std::atomic<RunStatus> status_ = RunStatus::kDone;
+  std::thread fencedRun_;
+};
+
+}  // namespace quiren::kolvex

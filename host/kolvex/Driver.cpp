@@ -1,0 +1,289 @@
+// The entry points of libvelnorakolvex_v2.vyk.so: sessions, their memory and their commands.
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <span>
+
+#include "host/kolvex/Command.h"
+#include "host/platform/StandInLog.h"
+
+namespace quiren::kolvex {
+namespace {
+
+namespace soc = host::soc;
+
+struct Session {
+  // Gives out the memory, as something that only the same kind of call takes back.
+  void* Keep(const soc::Block& block, const char* kind);
+  int Release(void* address, const char* kind);
+
+  std::mutex mutex;
+  std::map<void*, const char*> memory;
+  std::shared_ptr<Vlm> vlm = std::make_shared<Vlm>();
+  std::shared_ptr<std::mutex> isRunning = std::make_shared<std::mutex>();
+};
+
+constexpr char kData[] = "memory", kCode[] = "command buffer", kImport[] = "import";
+
+void* Session::Keep(const soc::Block& block, const char* kind) {
+  if (!block.host) return nullptr;
+  const std::lock_guard lock(mutex);
+  memory.emplace(block.host, kind);
+  return block.host;
+}
+
+int Session::Release(void* address, const char* kind) {
+  const std::lock_guard lock(mutex);
+  const auto found = memory.find(address);
+  if (found == memory.end() || found->second != kind) {
+    host::LogError(kLibrary, "there is no {} at {}", kind, address);
+    return -1;
+  }
+  memory.erase(found);
+  soc::Release(address);
+  return 0;
+}
+
+// What callers know by a handle. What is in use survives its handle.
+class Driver {
+ public:
+  template <class T>
+  Handle Add(std::shared_ptr<T> object) {
+    const std::lock_guard lock(mutex_);
+    Table<T>()[++last_] = std::move(object);
+    return last_;
+  }
+  template <class T>
+  std::shared_ptr<T> Get(Handle handle) {
+    const std::lock_guard lock(mutex_);
+    const auto found = Table<T>().find(handle);
+    if (found != Table<T>().end()) return found->second;
+    host::LogError(kLibrary, "there is nothing with handle {}", handle);
+    return nullptr;
+  }
+  template <class T>
+  std::shared_ptr<T> Remove(Handle handle) {
+    std::shared_ptr<T> object = Get<T>(handle);
+    const std::lock_guard lock(mutex_);
+    Table<T>().erase(handle);
+    return object;
+  }
+
+ private:
+  template <class T>
+  auto& Table() {
+    return std::get<std::map<Handle, std::shared_ptr<T>>>(tables_);
+  }
+
+  std::mutex mutex_;
+  Handle last_ = 0;
+  std::tuple<std::map<Handle, std::shared_ptr<Session>>, std::map<Handle, std::shared_ptr<Command>>,
+             std::map<Handle, std::shared_ptr<SubCommand>>>
+      tables_;
+};
+
+// Never destroyed: a runtime may end later.
+Driver& driver = *new Driver;
+
+// Calls the function with what the handle stands for; the answer is `failure` when that's nothing.
+template <class T, class Result, class F>
+Result With(Handle handle, Result failure, F&& function) {
+  return host::Guard(kLibrary, failure, [&]() -> Result {
+    const std::shared_ptr<T> object = driver.Get<T>(handle);
+    return object ? function(*object) : failure;
+  });
+}
+
+void* Allocate(Handle session, uint32_t size, uint32_t alignment, const char* kind) {
+  return With<Session>(session, static_cast<void*>(nullptr), [&](Session& owner) -> void* {
+    constexpr uint32_t kPage = 4096;  // blocks begin on one
+    if (alignment > kPage) {
+      host::LogError(kLibrary, "memory can't be aligned to {} bytes", alignment);
+      return nullptr;
+    }
+    return owner.Keep(soc::Allocate(size), kind);
+  });
+}
+
+int Release(Handle session, void* address, const char* kind) {
+  return With<Session>(session, -1, [&](Session& owner) { return owner.Release(address, kind); });
+}
+
+// Nothing has to be done for a cache that keeps itself coherent. Memory of other sessions and
+// libraries may come here.
+int Synchronize(void* address) { return soc::Find(address).host ? 0 : -1; }
+
+template <class T, class Id>
+int SetParameters(const Handle* handles, uint32_t count, const Id* ids, const uint64_t* values) {
+  for (uint32_t i = 0; i < count; ++i) {
+    const int result = With<T>(handles[i], -1, [&](T& object) {
+      object.SetParameter(ids[i], values[i]);
+      return 0;
+    });
+    if (result != 0) return result;
+  }
+  return 0;
+}
+
+}  // namespace
+
+Handle kolvexSession_createInstance() {
+  return host::Guard(kLibrary, Handle{0}, [] { return driver.Add(std::make_shared<Session>()); });
+}
+
+int kolvexSession_deleteInstance(Handle session) {
+  return With<Session>(session, -1, [&](Session& owner) {
+    driver.Remove<Session>(session);
+    const std::lock_guard lock(owner.mutex);
+    for (const auto& [address, kind] : owner.memory) {
+      host::LogError(kLibrary, "a session ends with its {} at {}", kind, address);
+      soc::Release(address);
+    }
+    return 0;
+  });
+}
+
+void* kolvexSession_cmdBufAlloc(Handle session, uint32_t size, uint32_t alignment) {
+  return Allocate(session, size, alignment, kCode);
+}
+
+int kolvexSession_cmdBufFree(Handle session, void* address) {
+  return Release(session, address, kCode);
+}
+
+void* kolvexSession_memAlloc(Handle session, uint32_t size, uint32_t alignment, MemoryType type,
+                             uint64_t) {
+  if (type == MemoryType::kPlain) return Allocate(session, size, alignment, kData);
+  return With<Session>(session, static_cast<void*>(nullptr), [](Session& owner) -> void* {
+    const std::lock_guard lock(owner.mutex);
+    return owner.vlm->GetBlock().host;
+  });
+}
+
+int kolvexSession_memFree(Handle session, void* address) {
+  return Release(session, address, kData);
+}
+
+void* kolvexSession_memImport(Handle session, int fd, uint32_t length) {
+  return With<Session>(session, static_cast<void*>(nullptr), [&](Session& owner) -> void* {
+    const soc::Block block = soc::Import(fd);
+    if (block.host && block.size < length) {
+      host::LogError(kLibrary, "descriptor {} has {} of {} bytes", fd, block.size, length);
+      soc::Release(block.host);
+      return nullptr;
+    }
+    return owner.Keep(block, kImport);
+  });
+}
+
+int kolvexSession_memUnImport(Handle session, void* address) {
+  return Release(session, address, kImport);
+}
+
+int kolvexSession_memFlush(Handle, void* address) { return Synchronize(address); }
+int kolvexSession_memInvalidate(Handle, void* address) { return Synchronize(address); }
+
+uint64_t kolvexSession_memGetInfoFromHostPtr(Handle, void* address, MemoryInfo item) {
+  const soc::Block block = soc::Find(address);
+  if (!block.host) return 0;
+  const uint64_t offset = static_cast<uint8_t*>(address) - block.host;
+  return item == MemoryInfo::kSize ? block.size - offset : block.address + offset;
+}
+
+Handle kolvexSession_createCmd(Handle session) {
+  return With<Session>(session, Handle{0}, [](Session& owner) {
+    return driver.Add(std::make_shared<Command>(owner.vlm, owner.isRunning));
+  });
+}
+
+int kolvexSession_deleteCmd(Handle, Handle command) {
+  return With<Command>(command, -1, [&](Command& removed) {
+    for (const auto& [handle, subCommand] : removed.GetSubCommands()) {
+      driver.Remove<SubCommand>(handle);
+    }
+    driver.Remove<Command>(command);
+    return 0;
+  });
+}
+
+uint64_t kolvexCmd_getRunInfo(Handle command, CommandInfo) {
+  return With<Command>(command, uint64_t{0}, [](const Command& finished) {
+    return static_cast<uint64_t>(finished.GetStatus());
+  });
+}
+
+int kolvexCmd_setDependencyEdge(Handle command, Handle first, Handle second) {
+  return With<Command>(command, -1, [&](Command& owner) {
+    owner.AddEdge(first, second);
+    return 0;
+  });
+}
+
+int kolvexCmd_setDependencyPack(Handle command, Handle first, Handle second) {
+  return With<Command>(command, -1, [&](Command& owner) {
+    owner.AddPack(first, second);
+    return 0;
+  });
+}
+
+int kolvexCmd_build(Handle command) {
+  return With<Command>(command, -1, [](Command& owner) { return owner.Build() ? 0 : -1; });
+}
+
+int kolvexCmd_run(Handle command) {
+  return With<Command>(command, -1, [](Command& owner) { return owner.Run(); });
+}
+
+int kolvexCmd_runFence(Handle command, int inputFence, uint32_t, uint32_t) {
+  return With<Command>(command, -1, [&](Command& owner) { return owner.RunFenced(inputFence); });
+}
+
+Handle kolvexCmd_createSubcmd(Handle command, DeviceType type) {
+  return With<Command>(command, Handle{0}, [&](Command& owner) {
+    auto subCommand = std::make_shared<SubCommand>(type);
+    const Handle handle = driver.Add(subCommand);
+    owner.Add(handle, std::move(subCommand));
+    return handle;
+  });
+}
+
+int kolvexSubCmd_setParam(Handle subCommand, SubCommandParameter id, uint64_t value) {
+  return kolvexSubCmd_setParams(&subCommand, 1, &id, &value);
+}
+
+int kolvexSubCmd_addCmdBuf(Handle subCommand, void* address, Direction) {
+  return With<SubCommand>(subCommand, -1, [&](SubCommand& owner) {
+    if (!soc::Find(address).host) return -1;
+    owner.buffers.push_back(static_cast<uint8_t*>(address));
+    return 0;
+  });
+}
+
+uint64_t kolvexSubCmd_getRunInfo(Handle subCommand, SubCommandInfo item) {
+  return With<SubCommand>(subCommand, uint64_t{0}, [&](const SubCommand& finished) -> uint64_t {
+    if (item != SubCommandInfo::kIpTime && item != SubCommandInfo::kDriverTime) return 0;
+    const std::chrono::nanoseconds time =
+        item == SubCommandInfo::kIpTime ? finished.ipTime : finished.driverTime;
+    return std::chrono::duration_cast<std::chrono::microseconds>(time).count();
+  });
+}
+
+int kolvexCmd_setParams(const Handle* commands, uint32_t count, const CommandParameter* ids,
+                        const uint64_t* values) {
+  return SetParameters<Command>(commands, count, ids, values);
+}
+
+int kolvexSubCmd_setParams(const Handle* subCommands, uint32_t count,
+                           const SubCommandParameter* ids, const uint64_t* values) {
+  return SetParameters<SubCommand>(subCommands, count, ids, values);
+}
+
+// The rest is there, but nobody calls it.
+extern "C" {
+#define UNUSED(name) \
+  __attribute__((visibility("default"))) int name() { return -1; }
+#include "quiren/proprietary/kolvex/EntryPoints.def"
+}
+
+}  // namespace quiren::kolvex

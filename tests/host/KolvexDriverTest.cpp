@@ -1,0 +1,234 @@
+// The kernel driver's library: what its commands wait for, and whose memory they see.
+
+#include <fmt/core.h>
+#include <gmock/gmock.h>
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <sys/mman.h>
+
+#include <cstring>
+#include <thread>
+
+#include "common/FileDescriptor.h"
+#include "host/platform/LogRecords.h"
+#include "host/soc/Soc.h"
+#include "quiren/proprietary/kolvex/Kolvex.h"
+
+namespace quiren::kolvex {
+namespace {
+
+namespace soc = host::soc;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+struct Step {
+  enum What : uint32_t { kEnd, kSend, kTake, kStore, kLoad, kSleep, kFail } what;
+  uint32_t first = 0, second = 0;  // a signal, or an address and a value
+};
+
+// Goes through the steps in a sub-command's first buffer, and keeps a record.
+struct SteppingEngine : soc::Engine {
+  struct Work : soc::Job {
+    Work(SteppingEngine& engine, const soc::SubCommand& subCommand)
+        : owner(engine), command(subCommand) {}
+    State Run() override {
+      for (;; ++step) {
+        const std::pair signal(step->first, step->second);
+        switch (step->what) {
+          case Step::kEnd:
+            owner.finished.push_back(
+                fmt::format("{}.{}", static_cast<int>(command.type), command.core));
+            return State::kDone;
+          case Step::kSend:
+            ++(*command.signals)[signal];
+            break;
+          case Step::kTake:
+            if ((*command.signals)[signal] == 0) return State::kWaiting;
+            --(*command.signals)[signal];
+            break;
+          case Step::kStore:
+          case Step::kLoad: {
+            uint8_t* memory = command.memory.At(step->first, sizeof(uint32_t));
+            if (!memory) return State::kFailed;
+            if (step->what == Step::kStore) std::memcpy(memory, &step->second, sizeof(uint32_t));
+            if (step->what == Step::kLoad)
+              std::memcpy(&owner.loaded.emplace_back(), memory, sizeof(uint32_t));
+            break;
+          }
+          case Step::kSleep:
+            std::this_thread::sleep_for(std::chrono::milliseconds(step->first));
+            break;
+          case Step::kFail:
+            return State::kFailed;
+        }
+      }
+    }
+    SteppingEngine& owner;
+    const soc::SubCommand& command;
+    const Step* step = reinterpret_cast<const Step*>(command.buffers[0].data());
+  };
+  std::unique_ptr<soc::Job> Start(const soc::SubCommand& command) override {
+    return std::make_unique<Work>(*this, command);
+  }
+  std::vector<std::string> finished;  // type and core
+  std::vector<uint32_t> loaded;
+};
+
+class KolvexDriverTest : public testing::Test {
+ protected:
+  KolvexDriverTest() {
+    for (const auto type : kTypes) soc::SetEngine(type, &engine);
+    host::TakeLogTexts();
+  }
+  ~KolvexDriverTest() override {
+    EXPECT_EQ(kolvexSession_deleteCmd(session, command), 0);
+    for (void* buffer : buffers) EXPECT_EQ(kolvexSession_cmdBufFree(session, buffer), 0);
+    EXPECT_EQ(kolvexSession_deleteInstance(session), 0);
+    for (const auto type : kTypes) soc::SetEngine(type, nullptr);
+  }
+
+  Handle Add(DeviceType type, std::vector<Step> steps, uint64_t vlmContext = 0) {
+    const Handle subCommand = kolvexCmd_createSubcmd(command, type);
+    steps.push_back({Step::kEnd});
+    void* buffer = kolvexSession_cmdBufAlloc(session, steps.size() * sizeof(Step), 256);
+    std::memcpy(buffer, steps.data(), steps.size() * sizeof(Step));
+    EXPECT_EQ(kolvexSubCmd_addCmdBuf(subCommand, buffer, Direction::kToDevice), 0);
+    EXPECT_EQ(kolvexSubCmd_setParam(subCommand, SubCommandParameter::kVlmUsage, 4), 0);
+    EXPECT_EQ(kolvexSubCmd_setParam(subCommand, SubCommandParameter::kVlmContext, vlmContext), 0);
+    buffers.push_back(buffer);
+    return subCommand;
+  }
+  int BuildAndRun() {
+    EXPECT_EQ(kolvexCmd_build(command), 0);
+    return kolvexCmd_run(command);
+  }
+
+  static constexpr soc::EngineType kTypes[] = {soc::EngineType::kZuna, soc::EngineType::kEdma};
+  SteppingEngine engine;
+  const Handle session = kolvexSession_createInstance();
+  Handle command = kolvexSession_createCmd(session);
+  std::vector<void*> buffers;
+};
+
+TEST_F(KolvexDriverTest, PacksRunInTheOrderOfTheirEdges) {
+  const Handle last = Add(DeviceType::kEdma, {});
+  const Handle first = Add(DeviceType::kZuna, {{Step::kTake, 0, 1}});
+  const Handle beside = Add(DeviceType::kZuna, {{Step::kSend, 0, 1}});
+  // The edge is that of one of the pack, and counts for both.
+  kolvexCmd_setDependencyPack(command, first, beside);
+  kolvexCmd_setDependencyEdge(command, beside, last);
+  setenv("QUIREN_HOST_COMMANDS", "1", 1);
+  EXPECT_EQ(BuildAndRun(), 0);
+  unsetenv("QUIREN_HOST_COMMANDS");
+  EXPECT_THAT(engine.finished, ElementsAre("2.1", "2.0", "4.0"));
+  EXPECT_THAT(host::TakeLogTexts(),
+              ElementsAre("sub-command 0: type 4, parameters 3=4 5=0, buffers 12",
+                          "sub-command 1: type 2, parameters 3=4 5=0, buffers 24",
+                          "sub-command 2: type 2, parameters 3=4 5=0, buffers 24",
+                          "packs 1+2 0, edges 2>0"));
+
+  kolvexCmd_setDependencyEdge(command, last, first);
+  EXPECT_NE(kolvexCmd_build(command), 0) << "a cycle";
+  EXPECT_EQ(kolvexCmd_run(command), -1);
+}
+
+TEST_F(KolvexDriverTest, OnlyOrdersItsOwnSubCommands) {
+  const Handle mine = Add(DeviceType::kZuna, {});
+  kolvexCmd_setDependencyEdge(command, mine, command);
+  EXPECT_NE(kolvexCmd_build(command), 0);
+}
+
+TEST_F(KolvexDriverTest, TakesTurnsWhileSomeoneCanGoOn) {
+  const Handle first = Add(DeviceType::kZuna, {{Step::kSend, 0, 1}, {Step::kTake, 1, 0}});
+  const Handle second = Add(DeviceType::kZuna, {{Step::kTake, 0, 1}, {Step::kSend, 1, 0}});
+  kolvexCmd_setDependencyPack(command, first, second);
+  EXPECT_EQ(BuildAndRun(), 0);
+  EXPECT_THAT(engine.finished, ElementsAre("2.1", "2.0"));
+}
+
+TEST_F(KolvexDriverTest, TimesOutWhenAllWait) {
+  const Handle first = Add(DeviceType::kZuna, {{Step::kTake, 1, 0}, {Step::kSend, 0, 1}});
+  const Handle second = Add(DeviceType::kZuna, {{Step::kTake, 0, 1}, {Step::kSend, 1, 0}});
+  kolvexCmd_setDependencyPack(command, first, second);
+  EXPECT_EQ(BuildAndRun(), kTimedOut);
+}
+
+TEST_F(KolvexDriverTest, TimesOutBetweenPacks) {
+  Add(DeviceType::kZuna, {{Step::kSleep, 5}});
+  Add(DeviceType::kZuna, {});
+  const auto id = CommandParameter::kAbortTime;
+  const uint64_t milliseconds = 1;
+  EXPECT_EQ(kolvexCmd_setParams(&command, 1, &id, &milliseconds), 0);
+  EXPECT_EQ(BuildAndRun(), kTimedOut);
+  EXPECT_THAT(engine.finished, ElementsAre("2.0"));
+}
+
+TEST_F(KolvexDriverTest, SaysWhyACommandFails) {
+  const auto expectFailure = [&](const char* reason) {
+    host::TakeLogTexts();
+    EXPECT_EQ(BuildAndRun(), -1);
+    EXPECT_THAT(host::TakeLogTexts(), ElementsAre(HasSubstr(reason)));
+    EXPECT_EQ(kolvexSession_deleteCmd(session, command), 0);
+    command = kolvexSession_createCmd(session);
+  };
+  Add(DeviceType::kEdma, {{Step::kFail}});
+  expectFailure("sub-command 0 of 1 has failed");
+  kolvexCmd_createSubcmd(command, DeviceType::kZuna);
+  expectFailure("has no buffers");
+  Add(DeviceType{5}, {});
+  expectFailure("no accelerator of type 5");
+}
+
+// Each context has contents of its own at the one address; those of context 1 stay.
+TEST_F(KolvexDriverTest, ContextsDontSeeEachOther) {
+  void* vlm = kolvexSession_memAlloc(session, 0, 0, MemoryType::kVlm, 0);
+  ASSERT_NE(vlm, nullptr);
+  EXPECT_EQ(kolvexSession_memGetInfoFromHostPtr(session, vlm, MemoryInfo::kSize), 16u << 20);
+  const auto address = static_cast<uint32_t>(
+      kolvexSession_memGetInfoFromHostPtr(session, vlm, MemoryInfo::kDeviceAddress));
+  for (const uint32_t context : {1, 2, 3}) {
+    Add(DeviceType::kZuna, {{Step::kStore, address, context}}, context);
+  }
+  for (const uint32_t context : {3, 1, 2})
+    Add(DeviceType::kZuna, {{Step::kLoad, address}}, context);
+  EXPECT_EQ(BuildAndRun(), 0);
+  EXPECT_THAT(engine.loaded, ElementsAre(3, 1, 2));
+  EXPECT_EQ(*static_cast<uint32_t*>(vlm), 1u);
+}
+
+TEST_F(KolvexDriverTest, AFencedRunWaitsForItsFence) {
+  Add(DeviceType::kZuna, {{Step::kSleep, 5}});
+  ASSERT_EQ(kolvexCmd_build(command), 0);
+  util::FileDescriptor input(eventfd(0, 0));
+  const util::FileDescriptor output(kolvexCmd_runFence(command, input.Get(), 0, 0));
+  ASSERT_TRUE(output);
+  pollfd request = {output.Get(), POLLIN, 0};
+  EXPECT_EQ(poll(&request, 1, 10), 0);
+  eventfd_write(input.Get(), 1);
+  input = {};  // the driver has its own
+  EXPECT_EQ(poll(&request, 1, -1), 1);
+  EXPECT_THAT(engine.finished, ElementsAre("2.0"));
+  EXPECT_EQ(kolvexCmd_getRunInfo(command, CommandInfo::kStatus),
+            static_cast<uint64_t>(RunStatus::kDone));
+  EXPECT_GE(kolvexSubCmd_getRunInfo(command + 1, SubCommandInfo::kIpTime), 5000u);
+  EXPECT_EQ(kolvexCmd_run(command), 0);
+}
+
+TEST_F(KolvexDriverTest, TakesBackWhatItGave) {
+  void* data = kolvexSession_memAlloc(session, 100, 256, MemoryType::kPlain, 0);
+  EXPECT_EQ(kolvexSession_memFlush(session, static_cast<char*>(data) + 50), 0);
+  EXPECT_EQ(kolvexSession_memInvalidate(session, &data), -1) << "not the driver's";
+  EXPECT_EQ(kolvexSession_cmdBufFree(session, data), -1);
+  EXPECT_EQ(kolvexSession_memFree(session, data), 0);
+  EXPECT_EQ(kolvexSession_memFree(session, data), -1);
+
+  const util::FileDescriptor file(memfd_create("test", MFD_CLOEXEC));
+  ASSERT_EQ(ftruncate(file.Get(), 5000), 0);
+  EXPECT_EQ(kolvexSession_memImport(session, file.Get(), 5001), nullptr);
+  void* import = kolvexSession_memImport(session, file.Get(), 4096);
+  ASSERT_NE(import, nullptr);
+  EXPECT_EQ(kolvexSession_memUnImport(session, import), 0);
+}
+
+}  // namespace
+}  // namespace quiren::kolvex
