@@ -29,9 +29,8 @@ constexpr uint32_t kMaxChannels = 4095, kMax8BitChannels = 8194, kMaxPartChannel
 template <typename T>
 Tensor* CreateLike(GraphBuilder& builder, const T& layer, const Shape& result, Tensor* input,
                    Tensor* filter, Tensor* bias) {
-  return builder
-      .Create<T>(result, {input, filter, bias}, layer.stride, layer.padding, layer.dilationRate)
-      ->GetOutput();
+  return Add<T>(builder, result, {input, filter, bias}, layer.stride, layer.padding,
+                layer.dilationRate);
 }
 
 // One plain convolution for each phase; their results are interleaved.
@@ -55,10 +54,8 @@ bool SplitDilated(Rewriter& rewriter, const T& layer) {
           Load(builder, input, layer.GetInput(0), {0, row.firstPixel, column.firstPixel, 0},
                Steps(rows.dilation, columns.dilation));
       const NNPadding padding{row.before, column.after, row.after, column.before};
-      part =
-          builder
-              .Create<T>(result, {part, layer.GetInput(1), layer.GetInput(2)}, kOne, padding, kOne)
-              ->GetOutput();
+      part = Add<T>(builder, result, {part, layer.GetInput(1), layer.GetInput(2)}, kOne, padding,
+                    kOne);
       parts.push_back({part, {0, i, j, 0}});
     }
   }
@@ -89,7 +86,7 @@ bool RemoveZeroPoints(Rewriter& rewriter, const T& layer) {
   const auto requantize = [&](Tensor* tensor) -> Tensor* {
     const Shape shape(DataType::Int16Symmetric, tensor->shape,
                       QuantInfo(tensor->shape.quant.GetScales(), {}));
-    return builder.Create<qir::RequantizeLayer>(shape, tensor)->GetOutput();
+    return Add<qir::RequantizeLayer>(builder, shape, tensor);
   };
   input = requantize(input);
   CreateLike(builder, layer, layer.GetOutput()->shape, input, requantize(filter),
@@ -132,8 +129,7 @@ void SplitConv2DByInputChannels(Rewriter& rewriter, const qir::Conv2DLayer& laye
     if (first == 0) bias = MakeBiasTensor(builder.context, sum, input, filter, nullptr);
   }
   while (parts.size() > 1) {
-    parts.push_back(
-        builder.Create<qir::ElementWiseAddLayer>(sum, {parts[0], parts[1]})->GetOutput());
+    parts.push_back(Add<qir::ElementWiseAddLayer>(builder, sum, {parts[0], parts[1]}));
     parts.erase(parts.begin(), parts.begin() + 2);
   }
   if (sum.type != result.type) builder.Create<qir::RequantizeLayer>(result, parts[0]);
@@ -274,10 +270,8 @@ void RewriteGroupConv2D(Rewriter& rewriter, const qir::GroupConv2DLayer& layer) 
     part[3] = outputs;
     Tensor* input = SliceChannels(builder, layer.GetInput(0), group * inputs, inputs);
     input->shape.quant = layer.GetInput(0)->shape.ForChannels(group * inputs, inputs);
-    parts.push_back(builder
-                        .Create<qir::Conv2DLayer>(part, {input, cut(filter), cut(bias)},
-                                                  layer.stride, layer.padding, layer.dilationRate)
-                        ->GetOutput());
+    parts.push_back(Add<qir::Conv2DLayer>(builder, part, {input, cut(filter), cut(bias)},
+                                          layer.stride, layer.padding, layer.dilationRate));
   }
   builder.Create<qir::ConcatLayer>(result, parts, 3u);
 }
@@ -299,10 +293,8 @@ void RewriteFullyConnected(Rewriter& rewriter, const qir::FullyConnectedLayer& l
   input = Reshape(builder, input, picture);
   picture[3] = outputs;
   Tensor* convolved =
-      builder
-          .Create<qir::Conv2DLayer>(WithDims(result, picture), {input, weights, layer.GetInput(2)},
-                                    kOne, NNPadding{}, kOne)
-          ->GetOutput();
+      Add<qir::Conv2DLayer>(builder, WithDims(result, picture), {input, weights, layer.GetInput(2)},
+                            kOne, NNPadding{}, kOne);
   Reshape(builder, convolved, result);
 }
 

@@ -37,8 +37,7 @@ Tensor* RepeatChannels(GraphBuilder& builder, Tensor* value, uint32_t count) {
   Constant* filter = builder.context.CreateFilledConstant(ones, type.IsQuantized() ? 2 : 1);
   const Shape result = WithDims(type, {1, 1, 1, count});
   Tensor* bias = MakeBiasTensor(builder.context, result, value, filter, nullptr);
-  return builder.Create<qir::Conv2DLayer>(result, {value, filter, bias}, kOne, NNPadding{}, kOne)
-      ->GetOutput();
+  return Add<qir::Conv2DLayer>(builder, result, {value, filter, bias}, kOne, NNPadding{}, kOne);
 }
 
 // One step towards a tensor that repeats along the axes of another: the innermost axis. Constants
@@ -78,7 +77,9 @@ void Broadcast(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
     const Constant* constant = AsConstant(b);
     if (constant && IsFloat(result.type) && IsChannelwise(a->shape, b->shape)) {
       auto numbers = ReadNumbers(*constant);
-      if (!numbers) return rewriter.Fail("its constant has no type to compute with");
+      if (!numbers) {
+        return rewriter.Fail(fmt::format("Unsupported data type : {}", b->shape.type));
+      }
       for (float& number : *numbers) number = -number;
       Constant* negated = WriteNumbers(builder.context, b->shape, *numbers);
       builder.Create<qir::ChannelWiseAddLayer>(result, {a, negated});
@@ -95,7 +96,8 @@ void Broadcast(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
   const auto repeats = GetRepeats(a, b);
   if (!repeats) {
     if (!GetBroadcastMultiples(a->shape, b->shape) && !GetBroadcastMultiples(b->shape, a->shape)) {
-      rewriter.Fail("the extents of its operands don't go together");
+      rewriter.Fail(fmt::format("Dimensions are not compatible: input1{} input2{}", a->shape.dims(),
+                                b->shape.dims()));
     }
     return;
   }
@@ -111,7 +113,7 @@ void Broadcast(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
     std::array<uint32_t, 4> offset = {};
     for (uint32_t& i = offset[4 - rank + axis]; i < count; ++i) {
       Tensor* piece = Load(builder, from, a, {offset[0], offset[1], offset[2], offset[3]});
-      pieces.push_back(builder.Create<T>(to, {piece, b})->GetOutput());
+      pieces.push_back(Add<T>(builder, to, {piece, b}));
     }
     builder.Create<qir::ConcatLayer>(result, pieces, static_cast<uint32_t>(axis));
     return;
@@ -140,7 +142,7 @@ void Divide(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
   if (const Constant* constant = AsConstant(b)) {
     auto numbers = ReadNumbers(*constant);
     if (!numbers || !(IsFloat(b->shape.type) || b->shape.IsQuantized())) {
-      return rewriter.Fail("its divisor has no type to compute with");
+      return rewriter.Fail(fmt::format("Unsupported data type : {}", b->shape.type));
     }
     for (float& number : *numbers) number = 1 / number;
     const auto isInfinite = [](float number) { return std::isinf(number); };
@@ -158,7 +160,7 @@ void Divide(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
   const auto numbers = dividend ? ReadNumbers(*dividend) : std::nullopt;
   const bool isOne = numbers && GetBroadcastMultiples(b->shape, a->shape) &&
                      llvm::all_of(*numbers, [](float number) { return number == 1; });
-  Tensor* reciprocal = builder.Create<qir::RecipLayer>(WithDims(result, b->shape), b)->GetOutput();
+  Tensor* reciprocal = Add<qir::RecipLayer>(builder, WithDims(result, b->shape), b);
   if (!isOne) builder.Create<qir::ElementWiseMulLayer>(result, {a, reciprocal});
 }
 

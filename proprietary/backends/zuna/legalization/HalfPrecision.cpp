@@ -16,17 +16,16 @@ Tensor* ToHalf(qir::GraphBuilder& builder, Tensor* tensor) {
       return WriteNumbers(builder.context, half, *numbers);
     }
   }
-  return tensor->shape.IsQuantized()
-             ? builder.Create<qir::DequantizeLayer>(half, tensor)->GetOutput()
-             : builder.Create<qir::CastLayer>(half, tensor)->GetOutput();
+  return tensor->shape.IsQuantized() ? Add<qir::DequantizeLayer>(builder, half, tensor)
+                                     : Add<qir::CastLayer>(builder, half, tensor);
 }
 
 void FromHalf(qir::GraphBuilder& builder, Tensor* tensor, const Shape& result) {
   const Shape converted = WithDims(result, tensor->shape);
   if (result.IsQuantized()) {
-    tensor = builder.Create<qir::QuantizeLayer>(converted, tensor)->GetOutput();
+    tensor = Add<qir::QuantizeLayer>(builder, converted, tensor);
   } else if (result.type != DataType::Float16) {
-    tensor = builder.Create<qir::CastLayer>(converted, tensor)->GetOutput();
+    tensor = Add<qir::CastLayer>(builder, converted, tensor);
   }
   Reshape(builder, tensor, result);
 }

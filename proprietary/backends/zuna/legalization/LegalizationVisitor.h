@@ -55,11 +55,11 @@ class LegalizationVisitor : public Rewriter {
     const auto fill = [&](float value) {
       return WriteNumbers(context, {x->shape.type, {1}}, value);
     };
-    if (!fill(3)) return Fail("it has no type to compute with");
+    if (!fill(3)) return Fail(fmt::format("Invalid data type: {}", x->shape.type));
     qir::GraphBuilder builder = Builder();
-    qir::Tensor* y = builder.Create<qir::ElementWiseAddLayer>(x->shape, {x, fill(3)})->GetOutput();
-    y = builder.Create<qir::ReLU6Layer>(x->shape, y)->GetOutput();
-    y = builder.Create<qir::ElementWiseMulLayer>(x->shape, {y, fill(1.0f / 6)})->GetOutput();
+    qir::Tensor* y = Add<qir::ElementWiseAddLayer>(builder, x->shape, {x, fill(3)});
+    y = Add<qir::ReLU6Layer>(builder, x->shape, y);
+    y = Add<qir::ElementWiseMulLayer>(builder, x->shape, {y, fill(1.0f / 6)});
     builder.Create<qir::ElementWiseMulLayer>(layer.GetOutput()->shape, {y, x});
   }
 

@@ -77,7 +77,7 @@ class V1LegalizationVisitor : public LegalizationVisitor {
     }
     if (!HwConfig::HasZuna15() && !HwConfig::HasZuna17()) return;
     qir::GraphBuilder builder = Builder();
-    Copy(builder, builder.Create<qir::ReshapeLayer>(output->shape, layer.GetInput(0))->GetOutput());
+    Copy(builder, Add<qir::ReshapeLayer>(builder, output->shape, layer.GetInput(0)));
   }
 
   // This generation resizes only what a command has written.
@@ -104,9 +104,7 @@ class V1LegalizationVisitor : public LegalizationVisitor {
 
   // One that later passes keep.
   static Tensor* Copy(qir::GraphBuilder& builder, Tensor* tensor) {
-    return builder
-        .Create<qir::LoadLayer>(tensor->shape, tensor, NNTesseract{}, NNMultiplier{}, true)
-        ->GetOutput();
+    return Add<qir::LoadLayer>(builder, tensor->shape, tensor, NNTesseract{}, NNMultiplier{}, true);
   }
 
   // A single constant becomes one for each channel.

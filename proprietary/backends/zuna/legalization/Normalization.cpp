@@ -19,9 +19,8 @@ class HalfBuilder {
 
   template <typename T, typename... Parameters>
   Tensor* Add(const Dimensions& dims, llvm::ArrayRef<Tensor*> inputs, Parameters&&... parameters) {
-    return builder
-        .Create<T>(Shape(DataType::Float16, dims), inputs, std::forward<Parameters>(parameters)...)
-        ->GetOutput();
+    return zuna::Add<T>(builder, Shape(DataType::Float16, dims), inputs,
+                        std::forward<Parameters>(parameters)...);
   }
   Tensor* Fill(float value) {
     return WriteNumbers(builder.context, {DataType::Float16, {1}}, value);

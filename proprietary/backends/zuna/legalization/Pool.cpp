@@ -62,10 +62,8 @@ void CascadeLargeWindow(Rewriter& rewriter, const T& layer) {
     Shape smaller = result;
     smaller[1] = rows.extent;
     smaller[2] = columns.extent;
-    picture = builder
-                  .Create<T>(smaller, picture, NNSize{column.window, row.window}, kOne,
-                             NNPadding{row.before, column.after, row.after, column.before})
-                  ->GetOutput();
+    picture = Add<T>(builder, smaller, picture, NNSize{column.window, row.window}, kOne,
+                     NNPadding{row.before, column.after, row.after, column.before});
   }
 }
 
@@ -97,7 +95,7 @@ void CascadeAverage(Rewriter& rewriter, const qir::AvgPool2DLayer& layer) {
 
   qir::GraphBuilder builder = rewriter.Builder();
   const auto pool = [&](const Shape& to, const NNSize& window, const NNPadding& padding) {
-    return builder.Create<qir::AvgPool2DLayer>(to, picture, window, window, padding)->GetOutput();
+    return Add<qir::AvgPool2DLayer>(builder, to, picture, window, window, padding);
   };
   while (std::max(picture->shape[1], picture->shape[2]) > largest) {
     const AverageStep y(picture->shape[1]), x(picture->shape[2]);
@@ -115,7 +113,7 @@ void CascadeAverage(Rewriter& rewriter, const qir::AvgPool2DLayer& layer) {
     }
     Tensor* factors =
         WriteNumbers(builder.context, {result.type, {1, y.count, x.count, 1}}, weights);
-    picture = builder.Create<qir::ElementWiseMulLayer>(smaller, {picture, factors})->GetOutput();
+    picture = Add<qir::ElementWiseMulLayer>(builder, smaller, {picture, factors});
   }
   if (picture->shape[1] != 1 || picture->shape[2] != 1) {
     pool(result, {picture->shape[2], picture->shape[1]}, {});
@@ -126,9 +124,8 @@ template <typename T>
 bool SplitPictures(Rewriter& rewriter, const T& layer) {
   return SplitBatch(rewriter, layer.GetInput(0), layer.GetOutput()->shape,
                     [&](qir::GraphBuilder& builder, const Shape& result, Tensor* input) {
-                      return builder
-                          .Create<T>(result, input, layer.filterShape, layer.stride, layer.padding)
-                          ->GetOutput();
+                      return Add<T>(builder, result, input, layer.filterShape, layer.stride,
+                                    layer.padding);
                     });
 }
 
@@ -144,17 +141,13 @@ void PoolVolume(Rewriter& rewriter, const qir::Pool3DBase& layer) {
 
   qir::GraphBuilder builder = rewriter.Builder();
   Tensor* tensor = Reshape(builder, layer.GetInput(0), {pictures, volume[2], volume[3], channels});
-  tensor = builder
-               .Create<T>(WithDims(volume, {pictures, result[2], result[3], channels}), tensor,
-                          NNSize{width, height}, NNSize{stride.width, stride.height},
-                          NNPadding{padding.top, padding.right, padding.bottom, padding.left})
-               ->GetOutput();
+  tensor = Add<T>(builder, WithDims(volume, {pictures, result[2], result[3], channels}), tensor,
+                  NNSize{width, height}, NNSize{stride.width, stride.height},
+                  NNPadding{padding.top, padding.right, padding.bottom, padding.left});
   tensor = Reshape(builder, tensor, {count, volume[1], pixels, channels});
-  tensor = builder
-               .Create<T>(WithDims(result, {count, result[1], pixels, channels}), tensor,
-                          NNSize{1, depth}, NNSize{1, stride.depth},
-                          NNPadding{padding.front, 0, padding.back, 0})
-               ->GetOutput();
+  tensor = Add<T>(builder, WithDims(result, {count, result[1], pixels, channels}), tensor,
+                  NNSize{1, depth}, NNSize{1, stride.depth},
+                  NNPadding{padding.front, 0, padding.back, 0});
   Reshape(builder, tensor, result);
 }
 

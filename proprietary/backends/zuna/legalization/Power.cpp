@@ -22,12 +22,12 @@ void RewritePow(Rewriter& rewriter, const qir::PowLayer& layer) {
 
   qir::GraphBuilder builder = rewriter.Builder();
   const auto multiply = [&](Tensor* a, Tensor* b) {
-    return builder.Create<qir::ElementWiseMulLayer>(result, {a, b})->GetOutput();
+    return Add<qir::ElementWiseMulLayer>(builder, result, {a, b});
   };
   Tensor* product = nullptr;
   for (auto rest = static_cast<uint32_t>(std::abs(exponent)); rest != 0; rest >>= 1) {
     if (rest & 1) product = product ? multiply(product, base) : base;
-    if (rest > 1) base = builder.Create<qir::SquareLayer>(result, base)->GetOutput();
+    if (rest > 1) base = Add<qir::SquareLayer>(builder, result, base);
   }
   if (exponent < 0) {
     builder.Create<qir::RecipLayer>(result, product);

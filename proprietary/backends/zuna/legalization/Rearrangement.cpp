@@ -17,8 +17,7 @@ Tensor* Transpose(GraphBuilder& builder, Tensor* tensor, llvm::ArrayRef<int32_t>
   Dimensions dims;
   for (int32_t axis : order) dims.push_back(tensor->shape[size_t(axis)]);
   Constant* permutation = builder.context.CreateConstant({qir::DataType::Int32, {4}}, order);
-  return builder.Create<qir::TransposeLayer>(WithDims(tensor->shape, dims), {tensor, permutation})
-      ->GetOutput();
+  return Add<qir::TransposeLayer>(builder, WithDims(tensor->shape, dims), {tensor, permutation});
 }
 
 // Every `block`-th pixel from (y, x) on, for each pixel of a block, row by row.
@@ -37,7 +36,7 @@ std::vector<Tensor*> LoadPhases(GraphBuilder& builder, const Shape& part, Tensor
 void LoadResults(Rewriter& rewriter, const qir::Layer& layer, uint32_t axis, bool keepsAxis) {
   Tensor* input = layer.GetInput(0);
   const size_t rank = input->shape.GetRank();
-  if (rank > 4) return rewriter.Fail("it cuts more than four dimensions");
+  if (rank > 4) return rewriter.Fail(fmt::format("Unsupported rank: {}", rank));
   GraphBuilder builder = rewriter.Builder();
   std::array<uint32_t, 4> offset = {};
   for (const qir::OpResult& result : layer.GetOutputs()) {
@@ -56,7 +55,7 @@ Tensor* Concat(GraphBuilder& builder, llvm::ArrayRef<Tensor*> tensors, uint32_t 
   Shape result = tensors[0]->shape;
   result[size_t(axis)] = 0;
   for (const Tensor* tensor : tensors) result[size_t(axis)] += tensor->shape[size_t(axis)];
-  return builder.Create<qir::ConcatLayer>(result, tensors, uint32_t{axis})->GetOutput();
+  return Add<qir::ConcatLayer>(builder, result, tensors, uint32_t{axis});
 }
 
 Tensor* TileAlongAxis(GraphBuilder& builder, Tensor* tensor, uint32_t axis, uint32_t count) {
@@ -109,7 +108,7 @@ void RewriteSpaceToBatch(Rewriter& rewriter, const qir::SpaceToBatchLayer& layer
     const int32_t paddings[] = {0, 0, around[0], around[1], around[2], around[3], 0, 0};
     Constant* constant =
         builder.context.CreateConstant<int32_t>({qir::DataType::Int32, {4, 2}}, paddings);
-    image = builder.Create<qir::PadLayer>(padded, {image, constant})->GetOutput();
+    image = Add<qir::PadLayer>(builder, padded, {image, constant});
   }
   Shape part = result;
   part[0] = image->shape[0];
@@ -192,7 +191,7 @@ void RewriteReverse(Rewriter& rewriter, const qir::ReverseLayer& layer) {
 void RewriteSlice(Rewriter& rewriter, const qir::SliceLayer& layer) {
   const auto begin = GetConstantValues<int32_t>(layer.GetInput(1));
   if (begin.empty()) return;
-  if (begin.size() > 4) return rewriter.Fail("it slices more than four dimensions");
+  if (begin.size() > 4) return rewriter.Fail(fmt::format("Unsupported rank: {}", begin.size()));
   uint32_t offset[4] = {};
   llvm::copy(begin, std::end(offset) - begin.size());
   GraphBuilder builder = rewriter.Builder();
@@ -224,7 +223,7 @@ void RewriteStridedSlice(Rewriter& rewriter, const qir::StridedSliceLayer& layer
   const Shape& result = layer.GetOutput()->shape;
   const size_t rank = begin.size();
   if (begin.empty() || strides.empty() || result.IsDynamic()) return;
-  if (rank > 4) return rewriter.Fail("it slices more than four dimensions");
+  if (rank > 4) return rewriter.Fail(fmt::format("Unsupported rank: {}", rank));
 
   uint32_t offset[4] = {};
   int32_t steps[4] = {1, 1, 1, 1};
@@ -258,7 +257,7 @@ void RewriteTranspose(Rewriter& rewriter, const qir::TransposeLayer& layer) {
   const auto order = GetConstantValues<int32_t>(layer.GetInput(1));
   Tensor* source = layer.GetInput(0);
   if (order.size() < 4 || order[0] == 0 || source->shape.IsDynamic()) return;
-  if (order.size() > 4) return rewriter.Fail("it moves the batch of more than four dimensions");
+  if (order.size() > 4) return rewriter.Fail("Unexpected permutation in Transpose");
 
   const Dimensions& dims = source->shape;
   const uint32_t n = dims[0], h = dims[1], w = dims[2], c = dims[3];

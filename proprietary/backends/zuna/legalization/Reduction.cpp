@@ -42,7 +42,7 @@ void MeanIn4D(Rewriter& rewriter, const qir::MeanLayer& layer, const qir::Consta
 
   qir::GraphBuilder builder = rewriter.Builder();
   input = Reshape(builder, input, picture);
-  input = builder.Create<qir::MeanLayer>(mean, {input, axes4D}, true)->GetOutput();
+  input = Add<qir::MeanLayer>(builder, mean, {input, axes4D}, true);
   Reshape(builder, input, result);
 }
 
@@ -58,14 +58,11 @@ void MeanOfChannels(Rewriter& rewriter, const qir::MeanLayer& layer) {
   };
   qir::GraphBuilder builder = rewriter.Builder();
   picture = Reshape(builder, picture, {count, 1, pixels, channels});
-  picture = builder
-                .Create<qir::TransposeLayer>(WithDims(picture->shape, {count, 1, channels, pixels}),
-                                             {picture, makeInts({0, 1, 3, 2})})
-                ->GetOutput();
-  picture = builder
-                .Create<qir::MeanLayer>(WithDims(result, {count, 1, 1, pixels}),
-                                        {picture, makeInts({1, 2})}, true)
-                ->GetOutput();
+  picture =
+      Add<qir::TransposeLayer>(builder, WithDims(picture->shape, {count, 1, channels, pixels}),
+                               {picture, makeInts({0, 1, 3, 2})});
+  picture = Add<qir::MeanLayer>(builder, WithDims(result, {count, 1, 1, pixels}),
+                                {picture, makeInts({1, 2})}, true);
   Reshape(builder, picture, result);
 }
 
@@ -102,10 +99,8 @@ Tensor* ReduceAxisByAxis(Rewriter& rewriter, const qir::ReduceBase& layer) {
       continue;
     }
     tensor = Reshape(builder, tensor, {outer, 1, extent, inner});
-    tensor = builder
-                 .Create<T>(WithDims(result, {outer, 1, 1, inner}), tensor, NNSize{extent, 1},
-                            NNSize{extent, 1}, NNPadding{})
-                 ->GetOutput();
+    tensor = Add<T>(builder, WithDims(result, {outer, 1, 1, inner}), tensor, NNSize{extent, 1},
+                    NNSize{extent, 1}, NNPadding{});
   }
   return Reshape(builder, tensor, result);
 }
@@ -125,8 +120,7 @@ void RewriteMean(Rewriter& rewriter, const qir::MeanLayer& layer) {
 
   qir::GraphBuilder builder = rewriter.Builder();
   const auto pool = [&](const Shape& to, const NNSize& window, const NNSize& stride) {
-    picture =
-        builder.Create<qir::AvgPool2DLayer>(to, picture, window, stride, NNPadding{})->GetOutput();
+    picture = Add<qir::AvgPool2DLayer>(builder, to, picture, window, stride, NNPadding{});
   };
   const auto height = [&] { return picture->shape[1]; };
   const auto width = [&] { return picture->shape[2]; };
@@ -153,19 +147,16 @@ void RewriteReduceMin(Rewriter& rewriter, const qir::ReduceMinLayer& layer) {
 void RewriteSum(Rewriter& rewriter, const qir::SumLayer& layer) {
   const Shape &input = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
   if (input.IsDynamic() || ComputeInHalves(rewriter, layer, 1)) return;
-  Tensor* sum;
-  if (GetAveraged(rewriter, layer) == Averaged::kOther) {
-    sum = ReduceAxisByAxis<qir::AvgPool2DLayer>(rewriter, layer);
-  } else {
-    sum = rewriter.Builder()
-              .Create<qir::MeanLayer>(result, layer.GetInputTensors(), bool{layer.keepDims})
-              ->GetOutput();
-  }
+  qir::GraphBuilder builder = rewriter.Builder();
+  Tensor* sum =
+      GetAveraged(rewriter, layer) == Averaged::kOther
+          ? ReduceAxisByAxis<qir::AvgPool2DLayer>(rewriter, layer)
+          : Add<qir::MeanLayer>(builder, result, layer.GetInputTensors(), bool{layer.keepDims});
   if (!sum) return;
 
   const auto multiply = [&](float factor) {
-    Tensor* constant = WriteNumbers(rewriter.context, {result.type, {1}}, factor);
-    sum = rewriter.Builder().Create<qir::ElementWiseMulLayer>(result, {sum, constant})->GetOutput();
+    Tensor* constant = WriteNumbers(builder.context, {result.type, {1}}, factor);
+    sum = Add<qir::ElementWiseMulLayer>(builder, result, {sum, constant});
   };
   constexpr float kLargestHalf = 65504;
   const float terms = input.GetNumElements() / result.GetNumElements();

@@ -20,7 +20,7 @@ Tensor* Reshape(qir::GraphBuilder& builder, Tensor* tensor, const Dimensions& di
   if (const qir::Constant* constant = AsConstant(tensor); constant && constant->data) {
     return builder.context.CreateConstant(WithDims(tensor->shape, dims), constant->data);
   }
-  return builder.Create<qir::ReshapeLayer>(WithDims(tensor->shape, dims), tensor)->GetOutput();
+  return Add<qir::ReshapeLayer>(builder, WithDims(tensor->shape, dims), tensor);
 }
 
 Tensor* Store(qir::GraphBuilder& builder, const Shape& whole, llvm::ArrayRef<StoredPart> parts,
@@ -31,10 +31,8 @@ Tensor* Store(qir::GraphBuilder& builder, const Shape& whole, llvm::ArrayRef<Sto
     tensors.push_back(part.tensor);
     offsets.push_back(part.offset);
   }
-  return builder
-      .Create<qir::StoreLayer>(whole, tensors, std::move(offsets),
-                               std::vector<NNMultiplier>(parts.size(), steps))
-      ->GetOutput();
+  return Add<qir::StoreLayer>(builder, whole, tensors, std::move(offsets),
+                              std::vector<NNMultiplier>(parts.size(), steps));
 }
 
 bool SplitBatch(Rewriter& rewriter, Tensor* input, const Shape& result,

@@ -62,7 +62,7 @@ inline NNMultiplier Steps(uint32_t rows, uint32_t columns) {
 // A part of a tensor, from `offset` on.
 inline qir::Tensor* Load(qir::GraphBuilder& builder, const qir::Shape& part, qir::Tensor* source,
                          const NNTesseract& offset, const NNMultiplier& steps = {}) {
-  return builder.Create<qir::LoadLayer>(part, source, offset, steps, false)->GetOutput();
+  return Add<qir::LoadLayer>(builder, part, source, offset, steps, false);
 }
 
 // One tensor out of parts, each written from its offset on with the same steps.

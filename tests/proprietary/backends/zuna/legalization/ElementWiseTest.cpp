@@ -1,5 +1,6 @@
 #include <random>
 
+#include "host/platform/LogRecords.h"
 #include "tests/support/ZunaGraph.h"
 
 namespace quiren::zuna {
@@ -50,6 +51,17 @@ TEST(ElementWiseLegalization, ReciprocalsHaveAScaleOfTheirOwn) {
     EXPECT_THAT(test::GraphRunner::Run(graph.graph)[0],
                 testing::ElementsAre(testing::FloatNear(1, 0.01f)));
   }
+}
+
+TEST(ElementWiseLegalization, TheLogSaysWhatDoesntGoTogether) {
+  ZunaGraph graph(DataType::Float16, TargetId::ZUNA_2_0);
+  graph.AddOutput(graph.Add<qir::ElementWiseAddLayer>(
+      graph.Type({4, 3}), {graph.AddInput({2, 3}), graph.AddInput({4, 3})}));
+  host::TakeLogTexts();
+  EXPECT_FALSE(graph.Legalize());
+  EXPECT_THAT(host::TakeLogTexts(),
+              testing::ElementsAre(testing::HasSubstr(
+                  "Dimensions are not compatible: input1<2 x 3> input2<4 x 3>")));
 }
 
 }  // namespace
