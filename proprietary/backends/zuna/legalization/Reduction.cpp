@@ -154,8 +154,9 @@ void RewriteSum(Rewriter& rewriter, const qir::SumLayer& layer) {
           : Add<qir::MeanLayer>(builder, result, layer.GetInputTensors(), bool{layer.keepDims});
   if (!sum) return;
 
+  const Dimensions one(std::vector<uint32_t>(result.GetRank(), 1));
   const auto multiply = [&](float factor) {
-    Tensor* constant = WriteNumbers(builder.context, {result.type, {1}}, factor);
+    Tensor* constant = WriteNumbers(builder.context, {result.type, one}, factor);
     sum = Add<qir::ElementWiseMulLayer>(builder, result, {sum, constant});
   };
   constexpr float kLargestHalf = 65504;

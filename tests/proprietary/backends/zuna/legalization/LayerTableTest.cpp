@@ -406,6 +406,12 @@ const Row kRows[] = {
        return g.template Add<qir::DequantizeLayer>({DataType::Float16, {1, 4, 4, 8}},
                                                    {g.AddInput({1, 4, 4, 8})});
      }},
+    {"Dequantize of 512 channels",
+     [](auto& g) -> Tensor* {
+       if (!IsQuantized(g.type)) return nullptr;
+       return g.template Add<qir::DequantizeLayer>({DataType::Float16, {1, 2, 2, 512}},
+                                                   {g.AddInput({1, 2, 2, 512})});
+     }},
     {"Requantize from Int8",
      [](auto& g) -> Tensor* {
        if (!IsQuantized(g.type)) return nullptr;

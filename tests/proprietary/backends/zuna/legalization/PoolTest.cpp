@@ -34,5 +34,28 @@ TEST(PoolLegalization, RandomWindows) {
   EXPECT_GT(made, 150);
 }
 
+TEST(PoolLegalization, RandomReductions) {
+  std::mt19937 random(1);
+  for (int i = 0; i < 200; ++i) {
+    ZunaGraph graph(i % 2 ? DataType::Float16 : DataType::UInt8Asymmetric, TargetId::ZUNA_2_0);
+    qir::Dimensions from, kept, dropped;
+    std::vector<int32_t> axes;
+    for (int32_t axis = 0, rank = 1 + random() % 4; axis < rank; ++axis) {
+      from.push_back(1 + random() % 6);
+      const bool isReduced = random() % 2 || (axes.empty() && axis + 1 == rank);
+      if (isReduced) axes.push_back(random() % 2 ? axis : axis - rank);
+      kept.push_back(isReduced ? 1 : from.Back());
+      if (!isReduced) dropped.push_back(from.Back());
+    }
+    Tensor* x = graph.AddInput(from);
+    graph.AddOutput(
+        graph.Add<qir::ReduceMinLayer>(graph.Type(kept), {x, graph.MakeInts(axes)}, true));
+    graph.AddOutput(graph.Add<qir::SumLayer>(graph.Type(dropped, from.GetNumElements()),
+                                             {x, graph.MakeInts(axes)}, false));
+    SCOPED_TRACE(i);
+    ASSERT_NO_FATAL_FAILURE(graph.LegalizeAndCompare(2));
+  }
+}
+
 }  // namespace
 }  // namespace quiren::zuna
