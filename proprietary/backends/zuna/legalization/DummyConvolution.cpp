@@ -13,8 +13,15 @@ using qir::Tensor;
 
 namespace {
 
-// With more channels, the weights from every one to every other take megabytes.
-constexpr uint32_t kMaxChannels = 256, kFewChannels = 16, kMaxExtent = 65535;
+// With more channels, the weights from every one to every other take megabytes: they are counted as
+// columns of fewer channels then. Below five the accelerator would keep them differently.
+constexpr uint32_t kMaxChannels = 256, kMaxExtent = 65535;
+uint32_t GetFewChannels(uint32_t channels) {
+  for (uint32_t divisor = 16; divisor > 4; --divisor) {
+    if (channels % divisor == 0) return divisor;
+  }
+  return channels;
+}
 
 // The weights of `input` and the bias that goes with them.
 template <typename T>
@@ -38,11 +45,10 @@ void Convert(Rewriter& rewriter, const qir::Layer& layer, const DummyWeight& wei
   Dimensions picture =
       from.GetRank() == 2 ? Dimensions{from[0], 1, 1, from[1]} : NormalizeTo4D(from);
   const bool isDepthwise = GetDataTypeSize(from.type) == GetDataTypeSize(result.type);
-  const uint64_t columns = uint64_t{picture[2]} * picture[3] / kFewChannels;
-  if (!isDepthwise && picture[3] > kMaxChannels && picture[3] % kFewChannels == 0 &&
-      columns <= kMaxExtent) {
-    picture[2] = columns;
-    picture[3] = kFewChannels;
+  if (!isDepthwise && picture[3] > kMaxChannels) {
+    const uint32_t channels = GetFewChannels(picture[3]);
+    const uint64_t columns = uint64_t{picture[2]} * (picture[3] / channels);
+    if (columns <= kMaxExtent) picture = {picture[0], picture[1], uint32_t(columns), channels};
   }
 
   qir::GraphBuilder builder = rewriter.Builder();
