@@ -7,6 +7,12 @@
 
 namespace quiren::test {
 
+// Random numbers, the same in every run.
+struct Picker {
+  uint32_t operator()(uint32_t low, uint32_t high) { return low + random() % (high - low + 1); }
+  std::mt19937 random{1};
+};
+
 // A graph in one element type, and what a generation of ZUNA makes of it.
 //
 //   ZunaGraph graph(qir::DataType::UInt8Asymmetric, compiler::TargetId::ZUNA_2_0);

@@ -1,7 +1,5 @@
 #include "proprietary/backends/zuna/legalization/InputChannels.h"
 
-#include <map>
-
 #include "common/Log.h"
 #include "qir/LayerQueries.h"
 
@@ -9,38 +7,6 @@ namespace quiren::zuna {
 
 using qir::Dimensions;
 using qir::Tensor;
-
-std::function<bool(const qir::Layer&)> RememberAnswers(
-    std::function<bool(const qir::Layer&)> fitsBuffers) {
-  auto answers = std::make_shared<std::map<std::vector<uint32_t>, bool>>();
-  return [fitsBuffers = std::move(fitsBuffers), answers](const qir::Layer& layer) {
-    const auto* convolution = layer.As<qir::Conv2DBase>();
-    if (!convolution) return fitsBuffers(layer);
-
-    const auto& [stride, padding, dilation] = GetParameters(*convolution);
-    std::vector<uint32_t> key{uint32_t(layer.GetKind()),
-                              stride.width,
-                              stride.height,
-                              padding.top,
-                              padding.right,
-                              padding.bottom,
-                              padding.left,
-                              dilation.width,
-                              dilation.height};
-    if (const auto* variant = layer.As<qir::TransposeConv2DVariant>()) {
-      key.insert(key.end(), {variant->deconvRate.width, variant->deconvRate.height});
-    }
-    const auto add = [&](const Tensor& tensor) {
-      key.push_back(uint32_t(tensor.shape.type) << 8 | uint32_t(tensor.GetKind()));
-      key.insert(key.end(), tensor.shape.begin(), tensor.shape.end());
-    };
-    for (const Tensor* input : layer.GetInputTensors()) add(*input);
-    add(*layer.GetOutput());
-    const auto [answer, isNew] = answers->try_emplace(std::move(key));
-    if (isNew) answer->second = fitsBuffers(layer);
-    return answer->second;
-  };
-}
 
 qir::LayerPtr<> MakeConvCandidate(qir::Context& context, const qir::Conv2DBase& layer,
                                   uint32_t channels) {

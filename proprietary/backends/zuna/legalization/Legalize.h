@@ -20,11 +20,6 @@ struct BufferQuestions {
   std::function<bool(const qir::DepthToSpaceLayer&)> supportsDepthToSpace;
 };
 
-// `fitsBuffers` is a search. This one asks it once for convolutions that are alike: checker and
-// passes of a compile share it, on one thread.
-std::function<bool(const qir::Layer&)> RememberAnswers(
-    std::function<bool(const qir::Layer&)> fitsBuffers);
-
 // What the layer becomes on ZUNA 1.5 to 2.1: no layers when it runs as it is, nothing when it can't
 // run. New layers, tensors and constants belong to `context`; the layer itself isn't touched.
 std::optional<qir::Expansion> Legalize(qir::Context& context, qir::Layer& layer,

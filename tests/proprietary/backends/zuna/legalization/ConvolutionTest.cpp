@@ -1,5 +1,3 @@
-#include <random>
-
 #include "proprietary/backends/zuna/legalization/InputChannels.h"
 #include "tests/support/ZunaGraph.h"
 
@@ -16,10 +14,7 @@ constexpr DataType kTypes[] = {DataType::Float16, DataType::UInt8Asymmetric,
                                DataType::Int8Asymmetric, DataType::Int16Symmetric};
 
 TEST(ConvolutionLegalization, RandomWindows) {
-  std::mt19937 random(1);
-  const auto pick = [&](uint32_t low, uint32_t high) -> uint32_t {
-    return low + random() % (high - low + 1);
-  };
+  test::Picker pick;
   int made = 0;
   for (int i = 0; i < 400; ++i) {
     ZunaGraph graph(kTypes[i % 4], i % 8 < 4 ? TargetId::ZUNA_1_5 : TargetId::ZUNA_2_0);
@@ -50,10 +45,7 @@ TEST(ConvolutionLegalization, RandomWindows) {
 }
 
 TEST(ConvolutionLegalization, RandomTransposedWindows) {
-  std::mt19937 random(1);
-  const auto pick = [&](uint32_t low, uint32_t high) -> uint32_t {
-    return low + random() % (high - low + 1);
-  };
+  test::Picker pick;
   int decomposed = 0;
   for (int i = 0; i < 300; ++i) {
     ZunaGraph graph(kTypes[i % 4], TargetId::ZUNA_2_0);
@@ -116,18 +108,16 @@ TEST(ConvolutionLegalization, DepthwiseOnesAreSplitIntoGroups) {
   }
 }
 
-TEST(ConvolutionLegalization, AsksForFewNumbersOfChannelsAndOnlyOnce) {
+TEST(ConvolutionLegalization, AsksForFewNumbersOfChannels) {
   ZunaGraph graph(DataType::Float16, TargetId::ZUNA_2_0);
   std::vector<uint32_t> asked;
-  graph.questions.fitsBuffers = RememberAnswers([&](const qir::Layer& layer) {
+  graph.questions.fitsBuffers = [&](const qir::Layer& layer) {
     asked.push_back(layer.GetInput(0)->shape.Back());
     return asked.back() <= 70;
-  });
+  };
   Tensor* y = graph.Convolve<qir::Conv2DLayer>(graph.AddInput({1, 8, 8, 100}), 8, {});
   Rewriter rewriter(graph.context, graph.target, graph.options, graph.questions, *y->GetProducer());
-  for (int i = 0; i < 2; ++i) {
-    EXPECT_EQ(FindInputChannels(rewriter, *y->GetProducer()->As<qir::Conv2DLayer>(), 16), 48u);
-  }
+  EXPECT_EQ(FindInputChannels(rewriter, *y->GetProducer()->As<qir::Conv2DLayer>(), 16), 48u);
   EXPECT_THAT(asked, testing::ElementsAre(100, 100, 1, 50, 75, 62));
 }
 

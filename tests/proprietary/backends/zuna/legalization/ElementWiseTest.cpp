@@ -1,5 +1,3 @@
-#include <random>
-
 #include "host/platform/LogRecords.h"
 #include "tests/support/ZunaGraph.h"
 
@@ -13,10 +11,7 @@ using qir::Tensor;
 using test::ZunaGraph;
 
 TEST(ElementWiseLegalization, RandomBroadcasts) {
-  std::mt19937 random(1);
-  const auto pick = [&](uint32_t low, uint32_t high) -> uint32_t {
-    return low + random() % (high - low + 1);
-  };
+  test::Picker pick;
   for (int i = 0; i < 400; ++i) {
     const DataType type = i % 2 ? DataType::Float16 : DataType::Int8Asymmetric;
     ZunaGraph graph(type, i % 4 < 2 ? TargetId::ZUNA_1_5 : TargetId::ZUNA_2_0);

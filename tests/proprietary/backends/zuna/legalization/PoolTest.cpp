@@ -1,5 +1,3 @@
-#include <random>
-
 #include "tests/support/ZunaGraph.h"
 
 namespace quiren::zuna {
@@ -12,10 +10,7 @@ using test::ZunaGraph;
 
 // Whatever isn't refused keeps its numbers.
 TEST(PoolLegalization, RandomWindows) {
-  std::mt19937 random(1);
-  const auto pick = [&](uint32_t low, uint32_t high) -> uint32_t {
-    return low + random() % (high - low + 1);
-  };
+  test::Picker pick;
   int made = 0;
   for (int i = 0; i < 300; ++i) {
     ZunaGraph graph(i % 2 ? DataType::Float16 : DataType::UInt8Asymmetric, TargetId::ZUNA_2_0);
@@ -35,15 +30,15 @@ TEST(PoolLegalization, RandomWindows) {
 }
 
 TEST(PoolLegalization, RandomReductions) {
-  std::mt19937 random(1);
+  test::Picker pick;
   for (int i = 0; i < 200; ++i) {
     ZunaGraph graph(i % 2 ? DataType::Float16 : DataType::UInt8Asymmetric, TargetId::ZUNA_2_0);
     qir::Dimensions from, kept, dropped;
     std::vector<int32_t> axes;
-    for (int32_t axis = 0, rank = 1 + random() % 4; axis < rank; ++axis) {
-      from.push_back(1 + random() % 6);
-      const bool isReduced = random() % 2 || (axes.empty() && axis + 1 == rank);
-      if (isReduced) axes.push_back(random() % 2 ? axis : axis - rank);
+    for (int32_t axis = 0, rank = pick(1, 4); axis < rank; ++axis) {
+      from.push_back(pick(1, 6));
+      const bool isReduced = pick(0, 1) || (axes.empty() && axis + 1 == rank);
+      if (isReduced) axes.push_back(pick(0, 1) ? axis : axis - rank);
       kept.push_back(isReduced ? 1 : from.Back());
       if (!isReduced) dropped.push_back(from.Back());
     }

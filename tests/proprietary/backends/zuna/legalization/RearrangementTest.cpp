@@ -1,5 +1,3 @@
-#include <random>
-
 #include "tests/support/ZunaGraph.h"
 
 namespace quiren::zuna {
@@ -12,10 +10,7 @@ using qir::Tensor;
 using test::ZunaGraph;
 
 TEST(RearrangementLegalization, RandomSlicesAndTransposes) {
-  std::mt19937 random(1);
-  const auto pick = [&](uint32_t low, uint32_t high) -> uint32_t {
-    return low + random() % (high - low + 1);
-  };
+  test::Picker pick;
   for (int i = 0; i < 400; ++i) {
     ZunaGraph graph(DataType::Float16, TargetId::ZUNA_2_0);
     Dimensions from, to;
@@ -31,7 +26,7 @@ TEST(RearrangementLegalization, RandomSlicesAndTransposes) {
     graph.AddOutput(graph.Add<qir::StridedSliceLayer>(
         graph.Type(to), {x, graph.MakeInts(begin), graph.MakeInts(strides)}));
     if (order.size() == 4) {
-      std::shuffle(order.begin(), order.end(), random);
+      std::shuffle(order.begin(), order.end(), pick.random);
       for (size_t axis = 0; axis < 4; ++axis) to[axis] = from[size_t(order[axis])];
       graph.AddOutput(graph.Add<qir::TransposeLayer>(graph.Type(to), {x, graph.MakeInts(order)}));
     }
