@@ -62,7 +62,9 @@ qir::LayerList DecomposeTransposeConv2DVariant(qir::Context& context,
   const qir::Constant& filter = *AsConstant(layer.GetInput(1));
   const Shape& result = layer.GetOutput()->shape;
   const uint32_t kernel = filter.shape[1], stride = layer.deconvRate.width + 1;
-  const ptrdiff_t pixel = filter.shape[3], row = kernel * pixel;
+  const ptrdiff_t pixel = filter.shape[3], row = kernel * pixel, picture = kernel * row;
+  const ptrdiff_t last = picture - pixel, nextRow = -row * ptrdiff_t(stride),
+                  nextPixel = -pixel * ptrdiff_t(stride);
 
   qir::LayerList layers;
   qir::GraphBuilder builder(context, layers, layer.origin);
@@ -79,9 +81,8 @@ qir::LayerList DecomposeTransposeConv2DVariant(qir::Context& context,
       taps[2] = x.taps;
       output[1] = y.outputs;
       output[2] = x.outputs;
-      const ElementWalk turned{
-          (kernel - 1 - y.firstTap) * row + (kernel - 1 - x.firstTap) * pixel,
-          {kernel * row, -ptrdiff_t(stride) * row, -ptrdiff_t(stride) * pixel, 1}};
+      const ptrdiff_t first = last - y.firstTap * row - x.firstTap * pixel;
+      const ElementWalk turned{first, {picture, nextRow, nextPixel, 1}};
       Tensor* part = Load(builder, input, image, {0, y.firstPixel, x.firstPixel, 0});
       const auto* convolution = builder.Create<qir::Conv2DLayer>(
           output, {part, CopyFilter(context, taps, filter, turned), bias}, kOne,
