@@ -18,6 +18,7 @@ uint32_t GetSmallest(uint32_t extent) { return (extent + kMaxTileCount - 1) / kM
 }  // namespace
 
 uint32_t TileAxis::GetNext(uint32_t size) const {
+  if (size == 0) return 0;
   if (isGrowing) {
     const uint32_t next = size % step == 0 ? size + step : RoundUp(size, step);
     return next <= last ? next : 0;

@@ -1,0 +1,16 @@
+#include "proprietary/backends/zuna/tiling/TileGenerator.h"
+
+#include <gtest/gtest.h>
+
+namespace quiren::zuna::V1_X::tile {
+namespace {
+
+TEST(TileGeneratorTest, EndsWhenSidesAtFaultHaveNoOtherSize) {
+  const TileAxis fixed{.isGrowing = true};
+  TileGenerator generator(fixed, fixed, fixed);
+  generator.Step({.isValid = false, .failsW = true, .failsH = true});
+  EXPECT_TRUE(generator.isExhausted());
+}
+
+}  // namespace
+}  // namespace quiren::zuna::V1_X::tile
