@@ -34,11 +34,7 @@ qir::PassPipeline BuildInterpreterPipeline(const CompilerOptions& options) {
 bool FixResults(Layer& layer) {
   const auto isOpen = [](const qir::OpResult& result) { return result.shape.IsDynamic(); };
   if (llvm::none_of(layer.GetOutputs(), isOpen)) return true;
-  std::vector<qir::Dimensions> operands;
-  for (const qir::InputLink& input : layer.GetInputs()) {
-    operands.push_back(input.Get() ? input.Get()->shape.dims() : qir::Dimensions());
-  }
-  const auto results = qir::DeriveOutputShapes(layer, operands);
+  const auto results = qir::DeriveOutputShapes(layer);
   if (!results || results->size() != layer.GetNumOutputs()) return false;
   for (uint32_t i = 0; i < results->size(); ++i) {
     layer.GetOutput(i)->shape.SetDimensions((*results)[i]);

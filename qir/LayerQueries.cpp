@@ -162,6 +162,25 @@ bool IsBiasScaleClose(const Layer& layer) {
       });
 }
 
+bool HasSoundQuantisation(const Layer& layer) {
+  const auto isSound = [](const Tensor* tensor) {
+    // The sums that a bias is added to have a scale of their own.
+    if (!tensor || !tensor->shape.IsQuantized() || GetDataTypeSize(tensor->shape.type) > 2) {
+      return true;
+    }
+    const Shape& shape = tensor->shape;
+    const int32_t values = 1 << GetDataTypeBits(shape.type);
+    const int32_t lowest = IsSignedInteger(shape.type) ? -values / 2 : 0;
+    return llvm::all_of(shape.quant.GetScales(),
+                        [](float scale) { return std::isnormal(scale) && scale > 0; }) &&
+           llvm::all_of(shape.quant.GetZeroPoints(), [&](int32_t zeroPoint) {
+             return lowest <= zeroPoint && zeroPoint < lowest + values;
+           });
+  };
+  return llvm::all_of(layer.GetInputTensors(), isSound) &&
+         llvm::all_of(layer.GetOutputs(), [&](const Tensor& result) { return isSound(&result); });
+}
+
 uint32_t GetDepthMultiplier(const Layer& layer) {
   return DivOrZero(layer.GetOutput()->shape.Back(), layer.GetInput(0)->shape.Back());
 }

@@ -57,6 +57,9 @@ bool CompareQuantScales(const Shape& a, const Shape& b,
 bool IsBiasScaleExact(const Layer& layer);
 bool IsBiasScaleClose(const Layer& layer);
 
+// Whether scales and zero points say what the elements of all operands and results stand for.
+bool HasSoundQuantisation(const Layer& layer);
+
 // Results for each input channel of a depthwise convolution.
 uint32_t GetDepthMultiplier(const Layer& layer);
 

@@ -12,5 +12,8 @@ namespace quiren::qir {
 // Some kinds have results whose size depends on the data; their extents stay unknown.
 std::optional<llvm::SmallVector<Dimensions, 4>> DeriveOutputShapes(
     const Layer& layer, llvm::ArrayRef<Dimensions> inputs);
+// The same with the extents that the operands state: a caller may have stated others for the
+// results.
+std::optional<llvm::SmallVector<Dimensions, 4>> DeriveOutputShapes(const Layer& layer);
 
 }  // namespace quiren::qir

@@ -73,4 +73,12 @@ std::optional<llvm::SmallVector<Dimensions, 4>> DeriveOutputShapes(
   return shapes;
 }
 
+std::optional<llvm::SmallVector<Dimensions, 4>> DeriveOutputShapes(const Layer& layer) {
+  llvm::SmallVector<Dimensions, 4> inputs;
+  for (const Tensor* input : layer.GetInputTensors()) {
+    inputs.push_back(input ? input->shape.dims() : Dimensions());
+  }
+  return DeriveOutputShapes(layer, inputs);
+}
+
 }  // namespace quiren::qir

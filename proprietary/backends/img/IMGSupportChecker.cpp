@@ -72,11 +72,7 @@ bool HasStatedExtents(const Layer& layer) {
   if (layer.Is<FullyConnectedLayer, MeanLayer, ReshapeLayer, ResizeLayer, StridedSliceLayer>()) {
     return true;
   }
-  llvm::SmallVector<Dimensions, 4> inputs;
-  for (const Tensor* input : layer.GetInputTensors()) {
-    inputs.push_back(input ? input->shape.dims() : Dimensions());
-  }
-  const auto results = DeriveOutputShapes(layer, inputs);
+  const auto results = DeriveOutputShapes(layer);
   return results && results->front() == layer.GetOutput()->shape.dims();
 }
 

@@ -25,13 +25,6 @@ class LayerReport : public SupportChecker::Report {
         out(layer.GetOutput()->shape),
         layer_(layer) {}
 
-  // A rule of one layer's own.
-  template <typename... Args>
-  bool Need(bool condition, fmt::format_string<Args...> reason, Args&&... args) {
-    if (!condition) Reject(reason, std::forward<Args>(args)...);
-    return condition;
-  }
-
   bool NeedKnownShapes() {
     return Need(VerifyNoDynamicShape(layer_), "Dynamic shape not supported.");
   }

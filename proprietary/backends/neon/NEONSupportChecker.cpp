@@ -7,6 +7,7 @@
 
 #include "compiler/CompilerOptions.h"
 #include "proprietary/backends/neon/Operations.h"
+#include "qir/LayerQueries.h"
 #include "qir/ShapeDerivation.h"
 
 namespace quiren::neon {
@@ -50,9 +51,7 @@ void CheckBlocks(const Layer& layer, LayerReport& report) {
                                    "Block size must be two positive constants") &&
                        report.Need(AsConstant(layer.GetInput(2)), "Paddings should be constant");
   if (!isKnown) return;
-  llvm::SmallVector<Dimensions, 3> inputs;
-  for (const Tensor* input : layer.GetInputTensors()) inputs.push_back(input->shape);
-  const auto results = DeriveOutputShapes(layer, inputs);
+  const auto results = DeriveOutputShapes(layer);
   report.Need(results && results->front() == report.out, "Output Shape is not matched");
 }
 
@@ -62,19 +61,6 @@ void NeedPredicateTypes(const TwoOperandLayer& layer, DataTypes operands, LayerR
   report.NeedType(first, operands);
   report.NeedType(report.out, kBoolean);
   report.NeedSameType("Input1 and Input2", first, layer.GetSecondInput()->shape);
-}
-
-// Whether it is said what the elements stand for.
-bool HasSoundQuantisation(const Tensor& tensor) {
-  const Shape& shape = tensor.shape;
-  // The sums that a bias is added to have a scale of their own.
-  if (!shape.IsQuantized() || BaseType(shape.type) == DataType::Int32) return true;
-  const int32_t lowest = BaseType(shape.type) == DataType::UInt8 ? 0 : -128;
-  return llvm::all_of(shape.quant.GetScales(),
-                      [](float scale) { return std::isnormal(scale) && scale > 0; }) &&
-         llvm::all_of(shape.quant.GetZeroPoints(), [lowest](int32_t zeroPoint) {
-           return lowest <= zeroPoint && zeroPoint <= lowest + 255;
-         });
 }
 
 }  // namespace
@@ -92,12 +78,7 @@ void NEONSupportChecker::AskDriver(const Layer& layer, LayerReport& report) {
 
 void NEONSupportChecker::AskDriver(const Layer& layer, LayerReport& report,
                                    const std::optional<NeonParameterBlock>& operation) {
-  const auto isSound = [](const Tensor* tensor) {
-    return !tensor || HasSoundQuantisation(*tensor);
-  };
-  report.Need(llvm::all_of(layer.GetInputTensors(), isSound) &&
-                  llvm::all_of(layer.GetOutputs(), HasSoundQuantisation),
-              "Scale or zero point is impossible");
+  report.Need(HasSoundQuantisation(layer), "Scale or zero point is impossible");
   constexpr NeonParameterBlock kUnknown{.code = NeonOperationCode{30000}};
   const NeonOperandLists operands = BuildNeonOperandLists(layer);
   const NeonOpParams params{operation.value_or(kUnknown), options.relaxFp32};

@@ -17,6 +17,7 @@ struct Generation {
   compiler::TargetId::Kind target = compiler::TargetId::UnknownTarget;
   bool isZuna15Or17 = false;  // the target is one, and the device has one
   bool isZuna17 = false;      // the target is, and the device has it or a newer one
+  bool isZuna20Or21 = false;  // the target is one, and the device has one
   bool isZuna21 = false;      // the target is, and the device has it
 
   bool operator==(const Generation&) const = default;

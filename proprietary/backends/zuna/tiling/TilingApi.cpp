@@ -60,4 +60,14 @@ bool SupportsSoftwareDepthToSpace(const CompilerOptions& options,
   return fits(tile::Block::W16H8C4) || fits(tile::Block::W32H16C1);
 }
 
+BufferQuestions MakeBufferQuestions(compiler::TargetId::Kind target,
+                                    const CompilerOptions& options) {
+  return {[target, &options](const qir::Layer& layer) {
+            return TilingApiQuery(target, options, layer);
+          },
+          [&options](const qir::DepthToSpaceLayer& layer) {
+            return SupportsSoftwareDepthToSpace(options, layer);
+          }};
+}
+
 }  // namespace quiren::zuna::V1_X

@@ -2,12 +2,8 @@
 
 #include <optional>
 
-#include "common/TargetId.h"
+#include "proprietary/backends/zuna/legalization/Legalize.h"
 #include "qir/Layers.h"
-
-namespace quiren {
-struct CompilerOptions;
-}
 
 namespace quiren::zuna::V1_X {
 
@@ -27,5 +23,9 @@ bool TilingApiQuery(compiler::TargetId::Kind target, const CompilerOptions& opti
 // Whether the accelerator rearranges the blocks of this layer itself.
 bool SupportsSoftwareDepthToSpace(const CompilerOptions& options,
                                   const qir::DepthToSpaceLayer& layer);
+
+// Both, for who rewrites layers. The options must outlive the answer.
+BufferQuestions MakeBufferQuestions(compiler::TargetId::Kind target,
+                                    const CompilerOptions& options);
 
 }  // namespace quiren::zuna::V1_X
