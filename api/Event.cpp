@@ -26,17 +26,9 @@ util::FileDescriptor MergeFences(const util::FileDescriptor& first,
 }  // namespace
 
 bool WaitForFence(int fence) {
-  // As the log has always numbered them.
-  enum { kSignalled = 1, kFenceFailed = 2, kNoFence = 3 } status = kNoFence;
-  pollfd request = {fence, POLLIN, 0};
-  int ready = 0;
-  while (fence >= 0 && (ready = poll(&request, 1, -1)) < 0 && (errno == EINTR || errno == EAGAIN)) {
-  }
-  if (ready > 0 && !(request.revents & POLLNVAL)) {
-    status = request.revents & POLLERR ? kFenceFailed : kSignalled;
-  }
-  if (Debugs(kDebugExecution)) LogInfo("sync_wait status: {}", int{status});
-  return status == kSignalled;
+  const FenceState state = AwaitFence(fence);
+  if (Debugs(kDebugExecution)) LogInfo("sync_wait status: {}", static_cast<int>(state));
+  return state == FenceState::kSignalled;
 }
 
 util::FileDescriptor JoinFences(std::span<const QuirenEvent* const> events) {

@@ -1,10 +1,13 @@
 #include "api/Registrations.h"
 
 #include "common/HwConfig.h"
+#include "proprietary/platforms/devices/edma/Register.h"
 #include "proprietary/platforms/devices/gpu/Register.h"
 #include "proprietary/platforms/devices/img/Register.h"
+#include "proprietary/platforms/devices/kolvex/Register.h"
 #include "proprietary/platforms/devices/neon/Register.h"
 #include "proprietary/platforms/devices/qvm/Register.h"
+#include "proprietary/platforms/devices/zuna/Register.h"
 
 namespace quiren {
 
@@ -14,6 +17,9 @@ void RegisterAll() {
   neon::Register();
   gpu::Register();
   img::Register();
+  kolvex::Register();
+  zuna::Register();
+  edma::Register();
 }
 
 namespace {

@@ -47,8 +47,8 @@ Device::Device(const RuntimeSettings* settings, MemoryManager& engine)
 
 Device::~Device() = default;
 
-std::span<uint8_t> Device::GetCode(const dla::CompiledResult& result) const {
-  const dla::BufferRecord& buffer = result.GetCodeBuffer(0);
+std::span<uint8_t> Device::GetCode(const dla::CompiledResult& result, size_t i) const {
+  const dla::BufferRecord& buffer = result.GetCodeBuffer(i);
   if (buffer.handle == dla::kNoHandle) return {};
   return std::span(GetDeviceMemoryManager()->GetHostPtr(buffer.handle), buffer.targetSize);
 }
@@ -59,7 +59,7 @@ void Device::MapDeviceMemory(dla::CompiledResult& result) {
     const uint64_t handle = result.mMemoryMap.GetBufferOfObject(code.mCodeObjId).handle;
     result.mMemoryMap.MapMovedBuffers(
         code.mBindings, manager.GetHostPtr(handle),
-        [&manager](uint64_t buffer) { return manager.GetDeviceAddress(buffer); });
+        [&manager](uint64_t buffer) { return manager.GetDevBufferRef(buffer); });
   }
 }
 
@@ -80,10 +80,7 @@ bool Device::FillConstantData(dla::CompiledResult& result, const TransitRecord& 
   for (const auto& [link, entries] : result.mIOOpndToTensorMap.mInputMap) {
     if (!dla::IsTransitLink(link)) continue;
     for (const dla::IOEntry& entry : entries) {
-      const TransitActions* actions = transit.Find(result, entry.mId);
-      if (!actions) continue;
-      const auto& action = after ? actions->afterInputs : actions->beforeFit;
-      if (action && !action()) return false;
+      if (!transit.Bring(result, entry.mId, after)) return false;
     }
   }
   return true;
@@ -111,7 +108,7 @@ std::unique_ptr<platforms::LoadedSections> Device::DeserializeTargetData(
   return loaded;
 }
 
-void Device::GeneratePerformanceReport() {
+void Device::GeneratePerformanceReport(dla::CompiledResult&, std::string_view) {
   LogInfo("{} not support HW PMU report.", GetDeviceMemoryManager()->GetTypeName());
 }
 

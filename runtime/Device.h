@@ -5,6 +5,7 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "common/TypeName.h"
@@ -122,13 +123,13 @@ class Device {
   virtual std::unique_ptr<platforms::LoadedSections> DeserializeTargetData(
       std::span<const SectionRecord> sections);
 
-  // To the log, from the counters of an accelerator that has some. No device here does.
-  virtual void GeneratePerformanceReport();
+  // What an accelerator's counters say about the last run of the result, under a name for that run.
+  virtual void GeneratePerformanceReport(dla::CompiledResult& result, std::string_view name);
 
  protected:
   const RuntimeSettings& GetSettings() const { return *settings_; }
-  // The result's first code object, in its buffer; empty before that has memory.
-  std::span<uint8_t> GetCode(const dla::CompiledResult& result) const;
+  // A code object of the result, in its buffer; empty before that has memory.
+  std::span<uint8_t> GetCode(const dla::CompiledResult& result, size_t i = 0) const;
 
  private:
   const RuntimeSettings* settings_;

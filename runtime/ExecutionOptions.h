@@ -12,6 +12,8 @@ inline constexpr uint32_t kMaxNestedGraphs = 200;
 // What went wrong in an inference, as bits of its status word.
 enum ExecutionStatus : uint32_t {
   kStatusTimeout = 1 << 0,
+  kStatusFailed = 1 << 1,
+  kStatusFencedRunFailed = 1 << 2,
   kStatusOutputTooSmall = 1 << 3,
 };
 

@@ -6,6 +6,11 @@
 
 namespace quiren {
 
+enum class FenceState { kSignalled = 1, kFailed = 2, kNone = 3 };
+
+// Blocks until the fence signals, or is found not to be one.
+FenceState AwaitFence(int fence);
+
 // An inference that goes on after its call has answered. Keeps the record that the device works
 // with, and waits for the device before that goes.
 class FenceEvent {

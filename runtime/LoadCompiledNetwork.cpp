@@ -8,6 +8,7 @@
 #include "qir/serialization/LoadedSections.h"
 #include "runtime/BufferAllocation.h"
 #include "runtime/Device.h"
+#include "runtime/GraphPass.h"
 #include "runtime/PreparedGraph.h"
 #include "runtime/Runtime.h"
 
@@ -162,6 +163,24 @@ bool BuildTransits(Runtime& runtime, PreparedGraph& graph) {
   return true;
 }
 
+// Passes that devices have brought may put other results in the place of those that were loaded.
+bool RunGraphPasses(Runtime& runtime, dla::CompiledGraph& graph, PreparedGraph& prepared) {
+  if (runtime.GetGraphPasses().empty()) return true;
+  for (const auto& pass : runtime.GetGraphPasses()) {
+    if (pass->Run(graph)) continue;
+    LogError("Fail to run {}", pass->GetName());
+    return false;
+  }
+  prepared.results.clear();
+  for (const auto& result : graph.mCompiledResults) {
+    prepared.results.push_back({result.get(), &runtime.GetDevice(result->GetTargetKind())});
+  }
+  std::optional<WorkGraph> works = BuildWorkGraph(graph);
+  QUIREN_CHECK(works) << "a pass has mixed up the order of results";
+  prepared.works = std::move(*works);
+  return true;
+}
+
 }  // namespace
 
 std::optional<std::vector<PreparedGraph>> LoadCompiledNetwork(Runtime& runtime,
@@ -185,6 +204,9 @@ std::optional<std::vector<PreparedGraph>> LoadCompiledNetwork(Runtime& runtime,
     if (!BuildTransits(runtime, graph)) return std::nullopt;
   }
   for (const auto& [kind, device] : runtime.GetDevices()) device->FinishLoading();
+  for (size_t i = 0; i < graphs.size(); ++i) {
+    if (!RunGraphPasses(runtime, *network.mGraphs[i], graphs[i])) return std::nullopt;
+  }
   return graphs;
 }
 

@@ -83,4 +83,13 @@ class MemoryManager {
   const RuntimeSettings* settings_;
 };
 
+// Buffers that can be a caller's memory by its file descriptor.
+class IonMemoryManager : public MemoryManager {
+ public:
+  using MemoryManager::MemoryManager;
+
+  // Whether the buffer is such memory now: there is nothing to copy then.
+  virtual bool IsION(uint64_t handle) = 0;
+};
+
 }  // namespace quiren

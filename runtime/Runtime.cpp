@@ -7,6 +7,7 @@
 #include "qir/serialization/CompiledNetworkWriter.h"
 #include "runtime/DeviceFactory.h"
 #include "runtime/Frame.h"
+#include "runtime/GraphPass.h"
 #include "runtime/PreparedGraph.h"
 
 namespace quiren {
@@ -143,6 +144,10 @@ MemoryManager& Runtime::GetHostDevice() const {
 
 void Runtime::AddTransitHandler(std::unique_ptr<TransitHandler> handler) {
   transitHandlers_.push_front(std::move(handler));
+}
+
+void Runtime::AddGraphPass(std::unique_ptr<GraphPass> pass) {
+  graphPasses_.push_back(std::move(pass));
 }
 
 }  // namespace quiren

@@ -30,6 +30,7 @@ namespace quiren {
 
 class Device;
 class FenceEvent;
+class GraphPass;
 class TransitHandler;
 struct Frame;
 struct PreparedGraph;
@@ -118,7 +119,7 @@ class Runtime {
   const DeviceTable& GetDevices() const { return devices_; }
 
   // An engine that several devices share, under the kind of the device that brought it. The first
-  // one of a kind stays. For ZUNA and its neighbours, whose devices are still to come.
+  // one of a kind stays.
   void AddEngine(uint8_t kind, std::unique_ptr<MemoryManager> engine);
   // That of Kolvex 2.0, which must exist.
   MemoryManager& GetHostDevice() const;
@@ -126,6 +127,10 @@ class Runtime {
   // Asked before those that are there already how to bring an object from one result to another.
   void AddTransitHandler(std::unique_ptr<TransitHandler> handler);
   const TransitHandlers& GetTransitHandlers() const { return transitHandlers_; }
+
+  // Runs over every graph that is loaded from now on.
+  void AddGraphPass(std::unique_ptr<GraphPass> pass);
+  std::span<const std::unique_ptr<GraphPass>> GetGraphPasses() const { return graphPasses_; }
 
   // A runtime, which must live longer, whose constants this one's devices may use with it.
   void SetParent(Runtime* parent) { parent_ = parent; }
@@ -158,6 +163,7 @@ class Runtime {
   Runtime* parent_ = nullptr;
   QoSInfo qos_;
   TransitHandlers transitHandlers_;
+  std::vector<std::unique_ptr<GraphPass>> graphPasses_;
 
   // Each uses those above it, and goes first.
   std::map<uint8_t, std::unique_ptr<MemoryManager>> engines_;

@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "common/Log.h"
 #include "qir/serialization/CompiledResult.h"
 #include "runtime/BufferAllocation.h"
 #include "runtime/Device.h"
@@ -85,6 +86,11 @@ std::optional<TransitActions> DefaultTransitHandler::MakeTransit(const TransitEn
                                                                  Runtime&) {
   for (const TransitEnd& end : {source, destination}) {
     if (!AllocateFrom(end.memoryManager, end.buffer, &end.result)) return std::nullopt;
+    if (!end.memoryManager.GetHostPtr(end.buffer.handle)) {
+      LogError("Object {} lies where only its device can reach it, and another one needs it",
+               end.entry.mId);
+      return std::nullopt;
+    }
   }
   const auto transit = std::make_shared<HostTransit>(source, destination);
   if (IsDynamic(source) || IsDynamic(destination)) {
@@ -102,9 +108,12 @@ void TransitRecord::Add(const TransitEnd& source, const TransitEnd& destination,
   objects_.insert(destination.entry.mId);
 }
 
-const TransitActions* TransitRecord::Find(const dla::CompiledResult& reader, uint64_t objId) const {
-  const auto actions = actions_.find({&reader, objId});
-  return actions == actions_.end() ? nullptr : &actions->second;
+bool TransitRecord::Bring(const dla::CompiledResult& reader, uint64_t objId,
+                          bool afterInputs) const {
+  const auto found = actions_.find({&reader, objId});
+  if (found == actions_.end()) return true;
+  const auto& action = afterInputs ? found->second.afterInputs : found->second.beforeFit;
+  return !action || action();
 }
 
 }  // namespace quiren

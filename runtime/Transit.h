@@ -58,8 +58,8 @@ class TransitRecord {
   // The first actions for an object of a reader stay.
   void Add(const TransitEnd& source, const TransitEnd& destination, TransitActions actions);
 
-  // Null when the object takes no transit.
-  const TransitActions* Find(const dla::CompiledResult& reader, uint64_t objId) const;
+  // Runs one of the actions for an object of a reader. True, too, when it takes no transit.
+  bool Bring(const dla::CompiledResult& reader, uint64_t objId, bool afterInputs) const;
   // Whether the object is at either end of a transit. Its buffer can't be the caller's then.
   bool Contains(uint64_t objId) const { return objects_.contains(objId); }
 

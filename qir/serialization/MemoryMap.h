@@ -34,6 +34,10 @@ struct BufferRecord {
   bool HoldsStaticData() const {
     return bufferType == BufferType::kStatic || bufferType == BufferType::kCode;
   }
+  // Whether it lies in the L1 that all results of a network see as one memory.
+  bool IsSharedOnChip() const {
+    return memoryAffinity == MemoryAffinity::kL1 && addrGroupId.mGroupId == AddressGroup::kNone;
+  }
 
   uint64_t targetSize = 0;
   uint64_t handle = kNoHandle;

@@ -5,6 +5,11 @@
 
 namespace quiren::platforms::kolvex {
 
+// Enters in the profiler how long a command kept the driver, and how long the hardware block
+// itself.
+void RecordDriverTimes(std::string_view function, std::string_view label, double driverMilliseconds,
+                       double ipMilliseconds);
+
 // Enters in the profiler what the accelerator system's driver has measured.
 class DriverTimeProfiler {
  public:

@@ -99,7 +99,7 @@ bool NEONDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
   const std::span<uint8_t> code = GetCode(result);
   result.mMemoryMap.MapBuffers(
       result.mCodeInfoTable[0].mBindings, code.data(),
-      [&manager](uint64_t handle) { return manager.GetDeviceAddress(handle); });
+      [&manager](uint64_t handle) { return manager.GetDevBufferRef(handle); });
 
   const auto timer = util::Profiler::StartTimer(
       {"NEON_PreprocessCompiledResult", "Prepare ArmnnModel", "Runtime Status (LEVEL 1)"});

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "proprietary/platforms/devices/kolvex/KolvexEngineDevice.h"
+
+// The copy engine.
+namespace quiren::platforms::edma_linux {
+
+namespace V2_0 {
+
+class EDMADevice : public KolvexEngineDevice {
+ public:
+  using KolvexEngineDevice::KolvexEngineDevice;
+
+  std::optional<kolvex::SubCommands> MakeSubCommands(dla::CompiledResult& result,
+                                                     kolvex::KolvexSession& session) override;
+  util::StaticString GetTypeName() const override { return util::GetTypeName<EDMADevice>(); }
+};
+
+}  // namespace V2_0
+namespace V3_0 {
+
+class EDMADevice : public KolvexEngineDevice {
+ public:
+  using KolvexEngineDevice::KolvexEngineDevice;
+
+  std::optional<kolvex::SubCommands> MakeSubCommands(dla::CompiledResult& result,
+                                                     kolvex::KolvexSession& session) override;
+  util::StaticString GetTypeName() const override { return util::GetTypeName<EDMADevice>(); }
+};
+
+}  // namespace V3_0
+}  // namespace quiren::platforms::edma_linux

@@ -1,0 +1,119 @@
+#include "proprietary/platforms/devices/kolvex/KolvexCommandBuilder.h"
+
+#include <algorithm>
+
+#include "common/Log.h"
+#include "common/TargetId.h"
+#include "runtime/Device.h"
+
+namespace quiren::platforms::kolvex::V2_0 {
+namespace {
+
+using Handle = KolvexCommand::Handle;
+
+class CommandBuilder {
+ public:
+  CommandBuilder(const ResultSegment& segment, const SegmentAnalysis& analysis,
+                 const KolvexCompiledResult& folded, KolvexCommand& command)
+      : segment_(segment), analysis_(analysis), folded_(folded), command_(command) {}
+
+  bool Build() {
+    for (size_t i = 0; i < folded_.members.size(); ++i) {
+      if (!AddMember(i)) return false;
+    }
+    return SetPacks() && SetEdges() && command_.Build();
+  }
+
+ private:
+  static constexpr uint32_t kNoPack = 0;
+
+  bool AddMember(size_t i) {
+    const auto& [result, device] = folded_.members[i];
+    const uint8_t kind = result->GetTargetKind();
+    auto* source = dynamic_cast<SubCommandSource*>(device);
+    if (!source) {
+      LogError("Unsupported target kind {}", kind);
+      return false;
+    }
+    const std::optional<SubCommands> work =
+        source->MakeSubCommands(*result, *folded_.engine.GetSession());
+    if (work) {
+      const auto pack = work->couple.mWords.find(zuna::DirectCoupleInfo::kPackGroup);
+      packs_.push_back(pack == work->couple.mWords.end() ? kNoPack : pack->second);
+      if (command_.AddMember(*work, GetVlmUse(i))) return true;
+    }
+    const std::string_view name = compiler::TargetId::KindName(kind);
+    LogError("Failed to build Kolvex {} sub command.", name.substr(0, name.find('_')));
+    return false;
+  }
+
+  // What results share on the chip has a context of its own, as has each result, or all that run
+  // side by side.
+  KolvexCommand::VlmUse GetVlmUse(size_t i) const {
+    constexpr uint64_t kShared = 1, kFirstOwn = 2;
+    uint64_t size = 0;
+    bool isShared = false;
+    for (const dla::BufferRecord& buffer : folded_.members[i].result->mMemoryMap.mBufferMap) {
+      if (buffer.memoryAffinity == dla::MemoryAffinity::kL1) size += buffer.targetSize;
+      isShared |= buffer.IsSharedOnChip();
+    }
+    if (isShared) return {size, kShared};
+    const size_t first =
+        packs_[i] == kNoPack ? i : std::ranges::find(packs_, packs_[i]) - packs_.begin();
+    return {size, kFirstOwn + first};
+  }
+
+  bool SetPacks() {
+    const auto& subCommands = command_.GetSubCommands();
+    std::map<uint32_t, Handle> last;  // of each pack
+    for (size_t i = 0; i < subCommands.size(); ++i) {
+      const std::vector<Handle>& own = subCommands[i];
+      if (packs_[i] != kNoPack) {
+        const auto [before, isFirst] = last.try_emplace(packs_[i], own.front());
+        if (!isFirst && !command_.RunBesideEachOther(before->second, own.front())) return false;
+        before->second = own.front();
+      }
+      for (size_t k = 1; k < own.size(); ++k) {
+        if (!command_.RunBesideEachOther(own[k - 1], own[k])) return false;
+      }
+    }
+    return true;
+  }
+
+  bool SetEdges() {
+    const auto& subCommands = command_.GetSubCommands();
+    for (size_t i = 0; i < subCommands.size(); ++i) {
+      const auto& readers = analysis_.GetReaders(segment_.results[i]);
+      for (size_t j = 0; j < subCommands.size(); ++j) {
+        const bool isBeside = packs_[i] != kNoPack && packs_[i] == packs_[j];
+        if (isBeside || !readers.contains(segment_.results[j])) continue;
+        if (!command_.RunInOrder(subCommands[i].front(), subCommands[j].front())) return false;
+      }
+    }
+    return true;
+  }
+
+  const ResultSegment& segment_;
+  const SegmentAnalysis& analysis_;
+  const KolvexCompiledResult& folded_;
+  KolvexCommand& command_;
+  std::vector<uint32_t> packs_;  // by member
+};
+
+}  // namespace
+
+std::unique_ptr<KolvexCompiledResult> BuildKolvexResult(Runtime& runtime,
+                                                        SegmentAnalysis::Results& results,
+                                                        const ResultSegment& segment,
+                                                        const SegmentAnalysis& analysis) {
+  std::unique_ptr<KolvexCompiledResult> folded = FoldSegment(runtime, results, segment, analysis);
+  if (!folded) return nullptr;
+  folded->command = KolvexCommand::Create(folded->engine.GetSession());
+  if (folded->command && CommandBuilder(segment, analysis, *folded, *folded->command).Build()) {
+    return folded;
+  }
+  LogError("Failed to build Kolvex command.");
+  return nullptr;
+}
+
+}  // namespace quiren::platforms::kolvex::V2_0

@@ -1,0 +1,171 @@
+#include "proprietary/platforms/devices/kolvex/KolvexCompiledResult.h"
+
+#include <algorithm>
+
+#include "common/Log.h"
+#include "proprietary/platforms/devices/kolvex/KolvexTransitHandler.h"
+#include "proprietary/platforms/devices/kolvex/MicroPSupport.h"
+#include "runtime/BufferAllocation.h"
+#include "runtime/Device.h"
+#include "runtime/Runtime.h"
+
+namespace quiren::platforms::kolvex::V2_0 {
+namespace {
+
+using dla::CompiledResult;
+
+class Folding {
+ public:
+  Folding(Runtime& runtime, const ResultSegment& segment, const SegmentAnalysis& analysis,
+          KolvexCompiledResult& folded)
+      : runtime_(runtime), segment_(segment), analysis_(analysis), folded_(folded) {}
+
+  bool Run() {
+    folded_.mHeader = compiler::TargetId::KOLVEX_2_0;
+    for (const uint32_t position : segment_.results) {
+      CompiledResult& member = analysis_.GetResult(position);
+      if (member.HasDynamicShape()) folded_.mHeader |= CompiledResult::kDynamicShape;
+      // Nobody else will ask for what is still missing.
+      for (dla::BufferRecord& buffer : member.mMemoryMap.mBufferMap) {
+        if (!AllocateFrom(GetManager(member), buffer, &member)) return false;
+      }
+    }
+    folded_.mIOOpndToTensorMap = MergeOperands(analysis_, segment_.results);
+    const auto& [inputs, outputs] = folded_.mIOOpndToTensorMap;
+    if (!ShowObjects(inputs) || !ShowObjects(outputs)) return false;
+    std::ranges::sort(folded_.mMemoryMap.mObjectMap, {}, &dla::MemoryObject::objId);
+    return std::ranges::all_of(segment_.results,
+                               [this](uint32_t position) { return LinkInputs(position); });
+  }
+
+ private:
+  MemoryManager& GetManager(const CompiledResult& result) const {
+    return *runtime_.GetDevice(result.GetTargetKind()).GetDeviceMemoryManager();
+  }
+
+  // Those that are known outside. Their buffers are those of the members, by handles of the engine.
+  bool ShowObjects(const dla::IOOpndMap& operands) {
+    for (const auto& [link, entries] : operands) {
+      for (const dla::IOEntry& entry : entries) {
+        if (!entry.IsUnread() &&
+            !ShowObject(analysis_.GetResult(entry.mCompiledResultIdx), entry.mId)) {
+          return false;
+        }
+      }
+    }
+    return true;
+  }
+
+  bool ShowObject(CompiledResult& member, uint64_t id) {
+    const auto [known, isNew] = folded_.memberOfObject.try_emplace(id, &member);
+    if (!isNew) {
+      if (known->second == &member) return true;
+      LogError("Object {} is an input or output of two results that run as one", id);
+      return false;
+    }
+    dla::MemoryObject object = member.mMemoryMap.GetObject(id);
+    const auto [buffer, isNewBuffer] =
+        buffers_.try_emplace({&member, object.bufferIdx}, folded_.mMemoryMap.mBufferMap.size());
+    if (isNewBuffer) ShowBuffer(member, member.mMemoryMap.mBufferMap[object.bufferIdx]);
+    object.bufferIdx = buffer->second;
+    folded_.mMemoryMap.mObjectMap.push_back(std::move(object));
+    return true;
+  }
+
+  void ShowBuffer(const CompiledResult& member, const dla::BufferRecord& record) {
+    dla::BufferRecord& shown = folded_.mMemoryMap.mBufferMap.emplace_back(record);
+    shown.id = folded_.mMemoryMap.mBufferMap.size() - 1;
+    MemoryManager& manager = GetManager(member);
+    if (&manager != &folded_.engine) {
+      shown.handle =
+          folded_.engine.AddForeignBuffer(dynamic_cast<IonMemoryManager&>(manager), record.handle);
+    }
+  }
+
+  // Nothing copies what members hand on to each other: it has to be in one place for both.
+  bool LinkInputs(uint32_t position) {
+    CompiledResult& member = analysis_.GetResult(position);
+    for (const auto& [link, entries] : member.mIOOpndToTensorMap.mInputMap) {
+      const auto producer = analysis_.GetLinks().producers.find(link);
+      if (producer == analysis_.GetLinks().producers.end()) continue;
+      const uint32_t writerPosition = producer->second->mCompiledResultIdx;
+      const uint64_t written = producer->second->mId;
+      CompiledResult& writer = analysis_.GetResult(writerPosition);
+      const bool isInside = std::ranges::count(segment_.results, writerPosition) != 0;
+      for (const dla::IOEntry& entry : entries) {
+        if (entry.IsUnread()) continue;
+        if (!isInside) folded_.externalInputs.push_back({&member, entry.mId});
+        if (!isInside && !IsMicroPSupported(writer)) continue;
+        if (HasOpenShape(writer, written, member, entry.mId)) {
+          folded_.transitLinks.push_back({isInside, &writer, written, &GetManager(writer), &member,
+                                          entry.mId, &GetManager(member)});
+        } else if (isInside && !ShareObject(GetManager(writer), writer, written, GetManager(member),
+                                            member, entry.mId)) {
+          LogError("Object {} is not where result #{} reads it", written, position);
+          return false;
+        }
+      }
+    }
+    return true;
+  }
+
+  Runtime& runtime_;
+  const ResultSegment& segment_;
+  const SegmentAnalysis& analysis_;
+  KolvexCompiledResult& folded_;
+  std::map<std::pair<const CompiledResult*, uint64_t>, uint64_t> buffers_;
+};
+
+}  // namespace
+
+KolvexCompiledResult::~KolvexCompiledResult() {
+  command.reset();
+  const auto release = [this](const dla::CompiledResult& result) {
+    for (const dla::BufferRecord& buffer : result.mMemoryMap.mBufferMap) {
+      if (buffer.mapped) engine.Release(buffer.handle);
+    }
+  };
+  for (const Member& member : members) {
+    if (member.device->GetDeviceMemoryManager() == &engine) release(*member.result);
+  }
+  release(*this);
+}
+
+bool KolvexCompiledResult::JoinBuffers(const TransitLink& link) {
+  dla::BufferRecord& written = link.writer->mMemoryMap.GetBufferOfObject(link.writtenId);
+  const uint64_t size = link.reader->mMemoryMap.GetBufferOfObject(link.readId).targetSize;
+  // Readers may want more padding. What another segment has written already has to stay.
+  if (link.isInside && size > written.targetSize) {
+    if (!link.writerManager->ReallocateBuffer(written.handle, size)) return false;
+    written.targetSize = size;
+  }
+  return ShareObject(*link.writerManager, *link.writer, link.writtenId, *link.readerManager,
+                     *link.reader, link.readId);
+}
+
+void KolvexCompiledResult::UpdateRecords() {
+  for (dla::MemoryObject& object : mMemoryMap.mObjectMap) {
+    const dla::MemoryMap& map = GetMember(object.objId).mMemoryMap;
+    const dla::MemoryObject& own = map.GetObject(object.objId);
+    object.objSize = own.objSize;
+    object.objRuntimeDimensions = own.objRuntimeDimensions;
+    mMemoryMap.mBufferMap[object.bufferIdx].targetSize = map.mBufferMap[own.bufferIdx].targetSize;
+  }
+}
+
+std::unique_ptr<KolvexCompiledResult> FoldSegment(Runtime& runtime,
+                                                  SegmentAnalysis::Results& results,
+                                                  const ResultSegment& segment,
+                                                  const SegmentAnalysis& analysis) {
+  auto folded =
+      std::make_unique<KolvexCompiledResult>(static_cast<KolvexEngine&>(runtime.GetHostDevice()));
+  for (const uint32_t position : segment.results) {
+    std::unique_ptr<CompiledResult>& result = results[position];
+    Device& device = runtime.GetDevice(result->GetTargetKind());
+    folded->members.push_back({std::move(result), &device});
+  }
+  if (!Folding(runtime, segment, analysis, *folded).Run()) return nullptr;
+  return folded;
+}
+
+}  // namespace quiren::platforms::kolvex::V2_0

@@ -1,0 +1,101 @@
+#include "proprietary/platforms/devices/kolvex/KolvexSession.h"
+
+#include <limits>
+
+#include "common/Log.h"
+
+namespace quiren::kolvex {
+
+KolvexLibrary::KolvexLibrary() {
+  const util::DynamicLibrary library("libvelnorakolvex_v2.vyk.so");
+  if (!library) {
+    isComplete = false;
+    return;
+  }
+#define CALLED(result, name, ...)                                            \
+  name = reinterpret_cast<decltype(name)>(library.GetRequiredSymbol(#name)); \
+  isComplete &= name != nullptr;
+#define UNUSED(name) library.GetRequiredSymbol(#name);
+#include "quiren/proprietary/kolvex/EntryPoints.def"
+}
+
+}  // namespace quiren::kolvex
+
+namespace quiren::platforms::kolvex {
+
+using quiren::kolvex::MemoryType;
+
+std::shared_ptr<KolvexSession> KolvexSession::Open() {
+  const std::shared_ptr<KolvexSession> session(new KolvexSession);
+  if (!session->library_.isComplete) return nullptr;
+  session->handle_ = session->library_.kolvexSession_createInstance();
+  if (session->handle_ != 0) return session;
+  LogError("KolvexEngine::createInstance() failed");
+  return nullptr;
+}
+
+KolvexSession::~KolvexSession() {
+  if (handle_ != 0 && library_.kolvexSession_deleteInstance(handle_) != 0) {
+    LogError("KolvexEngine::deleteInstance() failed");
+  }
+}
+
+template <class Free>
+DriverMemory KolvexSession::Own(void* memory, const char* allocate, const char* free,
+                                Free function) {
+  if (!memory) {
+    LogError("KolvexEngine::{}() failed", allocate);
+    return nullptr;
+  }
+  return DriverMemory(static_cast<uint8_t*>(memory),
+                      [session = shared_from_this(), free, function](void* owned) {
+                        if (function(session->handle_, owned) == 0) return;
+                        LogError("KolvexEngine::{}() failed", free);
+                      });
+}
+
+DriverMemory KolvexSession::AllocateData(uint64_t size, uint32_t alignment, bool isCacheable) {
+  using quiren::kolvex::MemoryFlag;
+  uint64_t flags = MemoryFlag::kAlwaysSet;
+  if (isCacheable) flags |= MemoryFlag::kCacheable;
+  void* memory =
+      size > std::numeric_limits<uint32_t>::max()
+          ? nullptr
+          : library_.kolvexSession_memAlloc(handle_, size, alignment, MemoryType::kPlain, flags);
+  return Own(memory, "MemAlloc", "MemFree", library_.kolvexSession_memFree);
+}
+
+DriverMemory KolvexSession::AllocateCommandBuffer(uint64_t size) {
+  constexpr uint32_t kAlignment = 256;
+  void* memory = size > std::numeric_limits<uint32_t>::max()
+                     ? nullptr
+                     : library_.kolvexSession_cmdBufAlloc(handle_, size, kAlignment);
+  return Own(memory, "CmdBufAlloc", "CmdBufFree", library_.kolvexSession_cmdBufFree);
+}
+
+DriverMemory KolvexSession::Import(int fd, uint64_t size) {
+  void* memory = size > std::numeric_limits<uint32_t>::max()
+                     ? nullptr
+                     : library_.kolvexSession_memImport(handle_, fd, size);
+  return Own(memory, "MemImport", "MemUnImport", library_.kolvexSession_memUnImport);
+}
+
+void* KolvexSession::AllocateVlm() {
+  void* memory = library_.kolvexSession_memAlloc(handle_, 0, 0, MemoryType::kVlm, 0);
+  if (!memory) LogError("KolvexEngine::MemAlloc() failed");
+  return memory;
+}
+
+bool KolvexSession::Flush(void* memory) const {
+  if (library_.kolvexSession_memFlush(handle_, memory) == 0) return true;
+  LogError("KolvexEngine::MemFlush() failed");
+  return false;
+}
+
+bool KolvexSession::Invalidate(void* memory) const {
+  if (library_.kolvexSession_memInvalidate(handle_, memory) == 0) return true;
+  LogError("KolvexEngine::MemInvalidate() failed");
+  return false;
+}
+
+}  // namespace quiren::platforms::kolvex

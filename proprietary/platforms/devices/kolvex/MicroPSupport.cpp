@@ -1,0 +1,36 @@
+#include "proprietary/platforms/devices/kolvex/MicroPSupport.h"
+
+#include "common/HwConfig.h"
+#include "common/TargetId.h"
+#include "common/TuningKeys.h"
+#include "qir/serialization/CompiledResult.h"
+
+namespace quiren::platforms::kolvex {
+
+bool IsMicroPSupported(uint8_t kind) {
+  using compiler::TargetId;
+  switch (kind) {
+    case TargetId::ZUNA_1_5:
+    case TargetId::ZUNA_1_7:
+    case TargetId::ZUNA_2_0:
+    case TargetId::ZUNA_2_1:
+    case TargetId::ZUNA_3_0:
+    case TargetId::EDMA_2_0:
+    case TargetId::EDMA_3_0:
+    case TargetId::KIPU:
+      return true;
+    case TargetId::VPU:
+    case TargetId::VPU_FPU:
+      return HwConfig::GetBool({"devices", "VPU", "attributes", "microp-support"}) &&
+             tuning::kEnableVpuInMicroP.Get();
+    default:
+      return false;
+  }
+}
+
+bool IsMicroPSupported(const dla::CompiledResult& result) {
+  return IsMicroPSupported(result.GetTargetKind()) &&
+         !(result.mHeader & dla::CompiledResult::kDataDependentShape);
+}
+
+}  // namespace quiren::platforms::kolvex

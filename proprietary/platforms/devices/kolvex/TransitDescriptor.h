@@ -1,0 +1,30 @@
+#pragma once
+
+#include <bit>
+#include <cstring>
+#include <optional>
+
+#include "runtime/MemoryManager.h"
+
+namespace quiren::platforms::kolvex {
+
+// Lets a buffer be memory that another buffer of the accelerators has: what HintFrontendBuffer
+// takes, in the form of a descriptor.
+struct KolvexTransit {
+  static constexpr uint64_t kMarker = 0xED3AED3A;
+
+  // Nothing when the descriptor is of another kind.
+  static std::optional<KolvexTransit> Read(const IoBufferDescriptor& descriptor) {
+    const auto transit = std::bit_cast<KolvexTransit>(descriptor);
+    return transit.marker == kMarker ? std::optional(transit) : std::nullopt;
+  }
+  IoBufferDescriptor ToDescriptor() const { return std::bit_cast<IoBufferDescriptor>(*this); }
+
+  uint64_t marker = kMarker;
+  uint32_t kind = 2;
+  uint32_t size = 0;
+  uint64_t deviceAddress = 0;
+};
+static_assert(sizeof(KolvexTransit) == sizeof(IoBufferDescriptor));
+
+}  // namespace quiren::platforms::kolvex

@@ -1,0 +1,21 @@
+#include "proprietary/platforms/devices/zuna/Register.h"
+
+#include "proprietary/platforms/devices/zuna/ZUNADevice.h"
+#include "runtime/DeviceFactory.h"
+
+namespace quiren::zuna {
+
+void Register() {
+  using compiler::TargetId;
+  using platforms::CreateEngineDevice;
+  namespace devices = platforms::zuna_linux;
+  const std::pair<bool, uint8_t> generations[] = {{HwConfig::HasZuna15(), TargetId::ZUNA_1_5},
+                                                  {HwConfig::HasZuna17(), TargetId::ZUNA_1_7},
+                                                  {HwConfig::HasZuna20(), TargetId::ZUNA_2_0},
+                                                  {HwConfig::HasZuna21(), TargetId::ZUNA_2_1}};
+  for (const auto& [isThere, kind] : generations) {
+    if (isThere) RegisterDeviceFactory(kind, CreateEngineDevice<devices::V1_X::ZUNADevice>);
+  }
+}
+
+}  // namespace quiren::zuna

@@ -1,0 +1,8 @@
+#pragma once
+
+namespace quiren::zuna {
+
+// The devices of the generations that this machine has.
+void Register();
+
+}  // namespace quiren::zuna
