@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "proprietary/backends/zuna/ElementSize.h"
 #include "proprietary/backends/zuna/InputMapper.h"
 #include "proprietary/backends/zuna/Pooling.h"
 #include "proprietary/backends/zuna/Transpose.h"
@@ -16,10 +17,11 @@ namespace {
 
 using qir::Dimensions;
 
-// Tensors of a caller's network may have any rank, and extents that nobody knows.
+// Tensors of a caller's network may have any rank, extents that nobody knows, and elements without
+// a size.
 bool Describe(const qir::Shape& shape, TensorInfo& info) {
   const auto dims = qir::TryNormalizeTo4D(shape);
-  if (!dims) return false;
+  if (!dims || GetElementByteSize(shape.type) == 0) return false;
   info = {shape.type, (*dims)[0], (*dims)[1], (*dims)[2], (*dims)[3]};
   return true;
 }

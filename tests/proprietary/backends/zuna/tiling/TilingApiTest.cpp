@@ -3,6 +3,7 @@
 #include "compiler/CompilerOptions.h"
 #include "proprietary/backends/zuna/tiling/TilingApi.h"
 #include "tests/api/Surroundings.h"
+#include "tests/support/EveryLayer.h"
 #include "tests/support/TileTest.h"
 
 namespace quiren::zuna::V1_X {
@@ -61,6 +62,22 @@ TEST_F(TilingApiTest, WhatHasNoCommandIsNotSupported) {
   EXPECT_EQ(Ask(Make<qir::ReLULayer>("f16[1,?,8,16] -> f16[1,?,8,16]")), "no no no no");
   EXPECT_EQ(Ask(Make<qir::ReLULayer>("f16[1,0,8,16] -> f16[1,0,8,16]")), "no no no no");
   EXPECT_EQ(Ask(Make<qir::ReLULayer>("f16[?,8,8,16] -> f16[?,8,8,16]")), "yes yes yes yes");
+}
+
+// With parameters and types that no accelerator takes: the question may come before the others.
+TEST_F(TilingApiTest, EveryLayerGetsAnAnswer) {
+  using enum qir::DataType;
+  for (const qir::DataType type : {Int8Asymmetric, Float32, Int64, Raw}) {
+    test::AddEveryLayer(graph, *context.CreateTensor({type, {1, 2, 4, 8}}));
+    for (const qir::Layer& layer : graph) {
+      for (qir::OpResult& result : layer.GetOutputs()) result.shape.type = type;
+      const bool fits = TilingApiQuery(TargetId::ZUNA_2_0, options, layer);
+      if (layer.Is<qir::ReLULayer>()) {
+        EXPECT_EQ(fits, type != Raw) << type;  // elements without a size
+      }
+    }
+    graph.Clear();
+  }
 }
 
 }  // namespace
