@@ -14,6 +14,9 @@ class EDMADevice : public KolvexEngineDevice {
   std::optional<kolvex::SubCommands> MakeSubCommands(dla::CompiledResult& result,
                                                      kolvex::KolvexSession& session) override;
   util::StaticString GetTypeName() const override { return util::GetTypeName<EDMADevice>(); }
+
+ private:
+  std::string_view GetHardwareName() const override { return "EDMA"; }
 };
 
 }  // namespace V2_0
@@ -26,6 +29,9 @@ class EDMADevice : public KolvexEngineDevice {
   std::optional<kolvex::SubCommands> MakeSubCommands(dla::CompiledResult& result,
                                                      kolvex::KolvexSession& session) override;
   util::StaticString GetTypeName() const override { return util::GetTypeName<EDMADevice>(); }
+
+ private:
+  std::string_view GetHardwareName() const override { return "EDMA"; }
 };
 
 }  // namespace V3_0

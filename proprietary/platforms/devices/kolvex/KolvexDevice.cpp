@@ -54,7 +54,7 @@ bool KolvexDevice::HasWork(const KolvexCompiledResult& result) const {
   if (!result.HasDynamicShape()) return true;
   for (const auto& [link, entries] : result.mIOOpndToTensorMap.mInputMap) {
     for (const dla::IOEntry& entry : entries) {
-      if (!entry.IsUnread() && GetObjectRuntimeDims(result, entry.mId).GetNumElements() != 0) {
+      if (!entry.IsUnread() && GetObjectRuntimeDims(result, entry.mId).GetNumElements64() != 0) {
         return true;
       }
     }

@@ -49,8 +49,17 @@ class KolvexEngineDevice : public Device, public kolvex::SubCommandSource {
       std::span<const SectionRecord> sections) override;
 
  protected:
+  virtual std::string_view GetHardwareName() const = 0;  // as the log calls it
+
   static void LoadSection(CoupledSections& loaded, const SectionRecord& section);
 
+  // Derives the shapes that are open from those of the inputs, and makes room for the objects: in
+  // whole blocks of 16 columns and 16 channels, with `extraRows` behind each picture.
+  bool FitObjects(dla::CompiledResult& result, uint32_t extraRows);
+
+  // None yet, with what the result's sections say.
+  static kolvex::SubCommands StartSubCommands(const dla::CompiledResult& result,
+                                              quiren::kolvex::DeviceType type);
   // A sub-command for each code object, with two buffers: what `describe` makes of the size of the
   // code, and the code.
   template <class Describe>
@@ -59,7 +68,7 @@ class KolvexEngineDevice : public Device, public kolvex::SubCommandSource {
                                                   quiren::kolvex::DeviceType type,
                                                   quiren::kolvex::Direction descriptionDirection,
                                                   Describe&& describe) const {
-    kolvex::SubCommands commands{type};
+    kolvex::SubCommands commands = StartSubCommands(result, type);
     for (size_t i = 0; i < result.mCodeInfoTable.size(); ++i) {
       const std::span<uint8_t> code = GetCode(result, i);
       kolvex::DriverMemory description = session.MakeRecord(describe(code.size()));

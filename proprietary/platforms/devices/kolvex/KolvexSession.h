@@ -41,6 +41,11 @@ class KolvexSession : public std::enable_shared_from_this<KolvexSession> {
   DriverMemory AllocateData(uint64_t size, uint32_t alignment, bool isCacheable);
   DriverMemory AllocateCommandBuffer(uint64_t size);
   DriverMemory Import(int fd, uint64_t size);
+  DriverMemory MakeZeroed(uint64_t size) {
+    DriverMemory memory = AllocateCommandBuffer(size);
+    if (memory) std::memset(memory.get(), 0, size);
+    return memory;
+  }
   // In a command buffer of its own.
   template <class Record>
   DriverMemory MakeRecord(const Record& record) {

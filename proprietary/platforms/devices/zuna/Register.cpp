@@ -16,6 +16,9 @@ void Register() {
   for (const auto& [isThere, kind] : generations) {
     if (isThere) RegisterDeviceFactory(kind, CreateEngineDevice<devices::V1_X::ZUNADevice>);
   }
+  if (HwConfig::HasZuna30() && HwConfig::IsKolvexV2()) {
+    RegisterDeviceFactory(TargetId::ZUNA_3_0, CreateEngineDevice<devices::V3_0::ZUNADevice>);
+  }
 }
 
 }  // namespace quiren::zuna

@@ -1,5 +1,8 @@
 #include "proprietary/platforms/devices/zuna/ZUNADevice.h"
 
+#include "common/Log.h"
+#include "proprietary/platforms/devices/zuna/PMUReport.h"
+#include "proprietary/platforms/devices/zuna/PMUSettings.h"
 #include "qir/serialization/BinaryReader.h"
 #include "quiren/proprietary/kolvex/Metadata.h"
 #include "quiren/proprietary/zuna1/CommandRecord.h"
@@ -8,6 +11,50 @@ namespace quiren::platforms::zuna_linux {
 
 using quiren::kolvex::DeviceType;
 using quiren::kolvex::Direction;
+
+namespace {
+
+// That of the inputs whose batch is open, 0 without any. Nothing, and the reason in the log, when
+// they differ.
+std::optional<uint32_t> FindBatch(const dla::CompiledResult& result) {
+  std::optional<uint32_t> batch;
+  for (const auto& [link, entries] : result.mIOOpndToTensorMap.mInputMap) {
+    for (const dla::IOEntry& entry : entries) {
+      if (entry.IsUnread()) continue;
+      const dla::MemoryObject& object = result.mMemoryMap.GetObject(entry.mId);
+      if (!object.objGraphDimensions.IsDynamic() || object.objRuntimeDimensions.empty()) continue;
+      const uint32_t own = object.objRuntimeDimensions[0];
+      if (batch.value_or(own) != own) {
+        LogError("ZUNA can't run inputs with batches of {} and {} together", *batch, own);
+        return std::nullopt;
+      }
+      batch = own;
+    }
+  }
+  return batch.value_or(0);
+}
+
+bool SetBatch(std::span<uint8_t> code, uint32_t batch) {
+  using zuna1::Field;
+  constexpr uint64_t kMaxTiles = (1 << 24) - 1;
+  for (size_t at = 0; at + sizeof(zuna1::CommandRecord) <= code.size();
+       at += sizeof(zuna1::CommandRecord)) {
+    auto& command = reinterpret_cast<zuna1::CommandRecord&>(code[at]);
+    const uint64_t tiles = batch * command.Get(Field::tilesX) * command.Get(Field::tilesY) *
+                           command.Get(Field::tilesC);
+    if (tiles > kMaxTiles || !command.Set(Field::tilesN, batch)) {
+      LogError("ZUNA can't run a batch of {}", batch);
+      return false;
+    }
+    uint32_t& word = command.words[zuna1::InfoOf(Field::tiles).word];
+    word = (word & ~kMaxTiles) | tiles;
+    command.SetLowBits(Field::inputBatches, batch);
+    command.SetLowBits(Field::outputBatches, batch);
+  }
+  return true;
+}
+
+}  // namespace
 
 std::unique_ptr<LoadedSections> ZUNADeviceBase::DeserializeTargetData(
     std::span<const SectionRecord> sections) {
@@ -37,6 +84,57 @@ std::optional<kolvex::SubCommands> V1_X::ZUNADevice::MakeSubCommands(
         .codeSize = static_cast<uint32_t>(size),
         .commandCount = static_cast<uint32_t>(size / sizeof(zuna1::CommandRecord))};
   });
+}
+
+bool V1_X::ZUNADevice::FitDynamicShape(dla::CompiledResult& result) {
+  constexpr uint32_t kExtraRows = 1;
+  const std::optional<uint32_t> batch = FindBatch(result);
+  return batch && (*batch == 0 || SetBatch(GetCode(result), *batch)) &&
+         FitObjects(result, kExtraRows);
+}
+
+std::optional<kolvex::SubCommands> V3_0::ZUNADevice::MakeSubCommands(
+    dla::CompiledResult& result, kolvex::KolvexSession& session) {
+  constexpr size_t kAnswerSize = 16, kCounterHeaderSize = 8;
+  const PMUSettings counters = GetPMUSettings();
+  auto& sections = static_cast<ZUNALoadedSections&>(*result.mTargetData);
+  kolvex::SubCommands commands = StartSubCommands(result, DeviceType::kZuna);
+  for (size_t i = 0; i < result.mCodeInfoTable.size(); ++i) {
+    quiren::kolvex::Zuna3Metadata metadata;
+    if (counters.enabled) {
+      metadata.counterConfig = 3;
+      metadata.counterHeader = 4;
+      metadata.counterOutput = 5;
+    }
+    auto& buffers = commands.buffers.emplace_back();
+    buffers = {{session.MakeRecord(metadata), Direction::kToDevice},
+               {session.MakeZeroed(kAnswerSize), Direction::kFromDevice},
+               UseCode(GetCode(result, i))};
+    if (counters.enabled) {
+      const auto& [header, output] = sections.mCounters.emplace_back(
+          session.MakeZeroed(kCounterHeaderSize), session.MakeZeroed(counters.outputBufferSize));
+      buffers.push_back({session.MakeRecord(PMUConfigBlock(counters)), Direction::kToDevice});
+      buffers.push_back({header, Direction::kFromDevice});
+      buffers.push_back({output, Direction::kFromDevice});
+    }
+    for (const kolvex::SubCommands::Buffer& buffer : buffers) {
+      if (!buffer.memory) return std::nullopt;
+    }
+  }
+  return commands;
+}
+
+void V3_0::ZUNADevice::GeneratePerformanceReport(dla::CompiledResult& result,
+                                                 std::string_view name) {
+  const auto& sections = static_cast<const ZUNALoadedSections&>(*result.mTargetData);
+  const PMUSettings counters = GetPMUSettings();
+  std::vector<PMURecords> cores;
+  for (const auto& [header, output] : sections.mCounters) {
+    cores.push_back({static_cast<uint32_t>(cores.size()),
+                     {header.get(), 8},
+                     {output.get(), counters.outputBufferSize}});
+  }
+  ReportOperations(cores, sections.mOpOrigins.value_or(OpOriginMap()), name);
 }
 
 }  // namespace quiren::platforms::zuna_linux

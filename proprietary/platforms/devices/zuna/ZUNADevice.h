@@ -8,6 +8,13 @@ struct ZUNALoadedSections : CoupledSections {
   std::optional<zuna::BandwidthHint> mBandwidth;
   std::optional<zuna::MultiCoreSchedule> mSchedule;
   std::optional<zuna::DirectCoupleInfo> mTargetParameters;
+
+  // Where the counters of a sub-command write, with profiling on.
+  struct Counters {
+    kolvex::DriverMemory header;
+    kolvex::DriverMemory output;
+  };
+  std::vector<Counters> mCounters;
 };
 
 class ZUNADeviceBase : public KolvexEngineDevice {
@@ -28,7 +35,28 @@ class ZUNADevice : public ZUNADeviceBase {
   std::optional<kolvex::SubCommands> MakeSubCommands(dla::CompiledResult& result,
                                                      kolvex::KolvexSession& session) override;
   util::StaticString GetTypeName() const override { return util::GetTypeName<ZUNADevice>(); }
+  // Of all shapes only the batch can be open.
+  bool FitDynamicShape(dla::CompiledResult& result) override;
+
+ private:
+  std::string_view GetHardwareName() const override { return "ZUNA 1.5"; }
 };
 
 }  // namespace V1_X
+namespace V3_0 {
+
+class ZUNADevice : public ZUNADeviceBase {
+ public:
+  using ZUNADeviceBase::ZUNADeviceBase;
+
+  std::optional<kolvex::SubCommands> MakeSubCommands(dla::CompiledResult& result,
+                                                     kolvex::KolvexSession& session) override;
+  util::StaticString GetTypeName() const override { return util::GetTypeName<ZUNADevice>(); }
+  void GeneratePerformanceReport(dla::CompiledResult& result, std::string_view name) override;
+
+ private:
+  std::string_view GetHardwareName() const override { return "ZUNA 3.0"; }
+};
+
+}  // namespace V3_0
 }  // namespace quiren::platforms::zuna_linux
