@@ -271,12 +271,23 @@ std::optional<std::pair<ShrBufConfig, ShrBufConfig>> PlanFusedPair(
   return configs;
 }
 
-uint64_t GetSharedBytes(const Generation& generation, const TileLayerInfo& info,
-                        const TileEncodeConfig& config) {
-  CommandBuffers command(generation, info, config);
-  uint64_t bytes = 0;
-  for (const Buffer& buffer : command.buffers()) bytes += buffer.size;
-  return bytes;
+bool MayPlan(const Generation& generation, llvm::ArrayRef<TileLayerInfo> commands,
+             llvm::ArrayRef<TileEncodeConfig> configs) {
+  // Above 16 KB a buffer with an odd number of banks wastes one.
+  uint64_t banks = 0, odd = 0;
+  const auto add = [&](CommandBuffers&& command) {
+    for (const Buffer& buffer : command.buffers()) {
+      const uint64_t own = (buffer.size + kBankBytes - 1) / kBankBytes;
+      banks += own;
+      odd += own % 2;
+    }
+  };
+  if (commands.size() == 2) {
+    const NextCommand next{commands[1], configs[1]};
+    add(CommandBuffers(generation, commands[0], configs[0], &next));
+  }
+  add(CommandBuffers(generation, commands.back(), configs.back()));
+  return banks + (odd > 4 ? odd - 4 : 0) <= kTotalBytes / kBankBytes;
 }
 
 void EncodeShrBufConfig(const ShrBufConfig& config, zuna1::CommandRecord& record) {

@@ -23,10 +23,10 @@ std::optional<std::pair<tile::ShrBufConfig, tile::ShrBufConfig>> PlanFusedPair(
     const tile::TileEncodeConfig& producerConfig, const tile::TileLayerInfo& consumer,
     const tile::TileEncodeConfig& consumerConfig);
 
-// The bytes of all buffers that such a plan has to place, without the gaps between them. They never
-// shrink when a side of the tile grows.
-uint64_t GetSharedBytes(const Generation& generation, const tile::TileLayerInfo& info,
-                        const tile::TileEncodeConfig& config);
+// A quick look beforehand, at one command or at two. False: no plan, neither for these tiles nor
+// for larger ones, as long as the same sides are cut.
+bool MayPlan(const Generation& generation, llvm::ArrayRef<tile::TileLayerInfo> commands,
+             llvm::ArrayRef<tile::TileEncodeConfig> configs);
 
 void EncodeShrBufConfig(const tile::ShrBufConfig& config, zuna1::CommandRecord& record);
 

@@ -109,6 +109,7 @@ struct TileEncodeConfig {
 struct TilingResult {
   const TileEncodeConfig& current() const { return candidates[indices[selector]]; }
   TileEncodeConfig& current() { return candidates[indices[selector]]; }
+  bool operator==(const TilingResult&) const = default;
 
   std::vector<TileEncodeConfig> candidates;
   std::array<uint32_t, 4> indices = {};  // by 2 x input on chip + output on chip

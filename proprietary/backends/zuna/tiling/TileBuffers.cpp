@@ -47,31 +47,38 @@ void WritePages(const Generation& generation, const CBCtx& context, const CBPage
   }
 }
 
-// Finds work modes with which input and filter fit. While several tiles take turns, the next one is
-// loaded beside the current one, or the filter stays for all of them.
-bool AllocateConvolutionBuffer(const Generation& generation, const TileLayerInfo& info,
-                               TileEncodeConfig& config) {
-  const bool isFullyConnected = info.first().Is<qir::FullyConnectedLayer>();
-  const bool isCut = config.tileCount.w != 1 || config.tileCount.h != 1;
-  llvm::SmallVector<uint8_t, 2> activationModes = {2};
-  if (!isFullyConnected && isCut) {
-    activationModes = {1};
-    if (generation.isZuna21) activationModes.push_back(5);
-  }
-  llvm::SmallVector<uint8_t, 3> weightModes = {2};
-  if (!isFullyConnected && config.tileCount.c != 1) {
-    weightModes.clear();
+// The ways in which tiles can share the convolution buffer, the most spacious first. While several
+// take turns, the next one is loaded beside the current one, or the filter stays for all of them.
+struct WorkModes {
+  WorkModes(const Generation& generation, const TileLayerInfo& info,
+            const TileEncodeConfig& config) {
+    const bool isFullyConnected = info.first().Is<qir::FullyConnectedLayer>();
+    const bool isCut = config.tileCount.w != 1 || config.tileCount.h != 1;
+    if (!isFullyConnected && isCut) {
+      activation = {1};
+      if (generation.isZuna21) activation.push_back(5);
+    }
+    if (isFullyConnected || config.tileCount.c == 1) return;
+    weight.clear();
     const bool isChannelInner =
         config.tileWalkMode == TileWalkMode::BCXY || config.tileWalkMode == TileWalkMode::BCYX;
     if (!info.first().Is<qir::DepthwiseConv2DLayer>() && isCut && isChannelInner) {
-      weightModes.push_back(3);
+      weight.push_back(3);
     }
-    weightModes.push_back(1);
-    if (generation.isZuna21) weightModes.push_back(4);
+    weight.push_back(1);
+    if (generation.isZuna21) weight.push_back(4);
   }
+
+  llvm::SmallVector<uint8_t, 2> activation = {2};
+  llvm::SmallVector<uint8_t, 3> weight = {2};
+};
+
+bool AllocateConvolutionBuffer(const Generation& generation, const TileLayerInfo& info,
+                               TileEncodeConfig& config) {
+  const WorkModes modes(generation, info, config);
   CBCtx context = MakeCBCtx(info, config);
-  for (const uint8_t weightMode : weightModes) {
-    for (const uint8_t activationMode : activationModes) {
+  for (const uint8_t weightMode : modes.weight) {
+    for (const uint8_t activationMode : modes.activation) {
       config.actWorkMode = context.activationWorkMode = activationMode;
       config.wgtWorkMode = context.weightWorkMode = weightMode;
       if (const auto pages = AllocateCB(context)) {
@@ -151,6 +158,21 @@ bool AllocateFusedBuffers(const Generation& generation, const TileLayerInfo& pro
   producerConfig.constantPlaces = *places;
   consumerConfig.constantPlaces = {};
   return true;
+}
+
+bool MayFitConvolutionBuffer(const Generation& generation, llvm::ArrayRef<TileLayerInfo> commands,
+                             llvm::ArrayRef<TileEncodeConfig> configs) {
+  llvm::SmallVector<CBCtx, 2> contexts;
+  for (size_t i = 0; i < commands.size(); ++i) {
+    CBCtx& context = contexts.emplace_back(MakeCBCtx(commands[i], configs[i]));
+    context.needsExtraRows = false;  // the even width above an odd one has none
+    context.activationWorkMode = context.weightWorkMode = 1;
+  }
+  if (contexts.size() == 2) return AllocateCB(contexts[0], contexts[1]).has_value();
+  const WorkModes modes(generation, commands[0], configs[0]);
+  contexts[0].activationWorkMode = modes.activation.back();
+  contexts[0].weightWorkMode = modes.weight.back();
+  return AllocateCB(contexts[0]).has_value();
 }
 
 }  // namespace quiren::zuna::V1_X::tile

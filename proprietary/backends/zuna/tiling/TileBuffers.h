@@ -21,4 +21,9 @@ bool AllocateFusedBuffers(const Generation& generation, const TileLayerInfo& pro
                           TileEncodeConfig& producerConfig, const TileLayerInfo& consumer,
                           TileEncodeConfig& consumerConfig);
 
+// A quick look beforehand, at one command or at two. False: the convolution buffer can hold neither
+// these tiles nor larger ones, as long as the same sides are cut.
+bool MayFitConvolutionBuffer(const Generation& generation, llvm::ArrayRef<TileLayerInfo> commands,
+                             llvm::ArrayRef<TileEncodeConfig> configs);
+
 }  // namespace quiren::zuna::V1_X::tile

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <llvm/ADT/STLFunctionalExtras.h>
 #include <llvm/ADT/SmallVector.h>
 
 #include "proprietary/backends/zuna/ci/TileEncodeConfig.h"
@@ -13,8 +14,9 @@ namespace quiren::zuna::V1_X::tile {
 // Sizes along one side of a tile, from `start` to `last`, upwards or downwards. Those between are
 // multiples of `step`.
 struct TileAxis {
-  // 0 when none is left.
+  // 0 when none is left, and behind that.
   uint32_t GetNext(uint32_t size) const;
+  uint32_t GetSmallest() const;
 
   uint32_t start = 1, last = 1, step = 1;
   bool isGrowing = false;
@@ -32,6 +34,11 @@ class TileGenerator {
   void Step();
   // The next size along every axis at fault.
   void Step(const TileVerdict& verdict);
+  // Leaves out the other heights of this width. The whole picture is an exception.
+  void SkipHeights();
+  // Leaves out sizes for which the answer is no. It must be no for all larger ones, too, but for the
+  // whole picture.
+  void StepToFit(llvm::function_ref<bool(const TileSize&)> mayFit);
 
  private:
   void Carry();
@@ -47,6 +54,14 @@ class TileGeneratorFactory {
  public:
   // From mode 3 on large tiles aren't left out.
   TileGeneratorFactory(const TileLayerInfo& info, bool isFused, uint32_t mode);
+
+  // For all ways to cut the picture, the channels, or both.
+  std::array<TileSize, 4> GetSmallestTiles() const {
+    return {{{w_.min, h_.min, c_.min},
+             {w_.min, h_.min, c_.max},
+             {w_.max, h_.max, c_.min},
+             {w_.max, h_.max, c_.max}}};
+  }
 
   // To learn whether there are tiles at all: the most likely ones, then from the smallest up.
   TileGenerators MakeGeneral() const;

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "proprietary/backends/zuna/ci/ShareBuffer.h"
 #include "proprietary/backends/zuna/tiling/BlockConfigs.h"
 #include "proprietary/backends/zuna/tiling/TileBuffers.h"
 #include "proprietary/backends/zuna/tiling/TileDerivation.h"
@@ -26,34 +27,12 @@ const Block& GetCoveringBlock(const Blocks& blocks, const TileSize& tile) {
   });
 }
 
-// One of the commands that are tiled together.
-struct Command {
-  Command(const Generation& generation, const TileLayerInfo& commandInfo, CommandRole commandRole,
-          const TilingQuery& query)
-      : info(commandInfo),
-        role(commandRole),
-        derivation(generation, commandInfo),
-        blocks(GetValidBlockConfigs(
-            generation, commandInfo,
-            {.skipPitches = query.skipPitches, .isFused = commandRole != CommandRole::Single})) {
-    const bool excludesWide = query.excludeSmallBlocks && info.first().block == NNSize{};
-    llvm::erase_if(blocks, [&](const Block& block) {
-      return (query.block && block.id != *query.block) || (excludesWide && block.IsWide());
-    });
-  }
-
-  const TileLayerInfo& info;
-  const CommandRole role;
-  const TileDerivation derivation;
-  Blocks blocks;
-};
-
 // Tiles at the edges may be smaller, and other blocks cover them better.
-void CoverEdges(const Command& command, TileEncodeConfig& config) {
-  const TensorInfo& output = command.info.last().output;
+void CoverEdges(const TileLayerInfo& info, const Blocks& valid, TileEncodeConfig& config) {
+  const TensorInfo& output = info.last().output;
   const TileSize& tile = config.oTile;
   const TileSize rest = {output.w % tile.w, output.h % tile.h, output.c % tile.c};
-  if (command.info.traits.isDepthwise || rest == TileSize{}) return;
+  if (info.traits.isDepthwise || rest == TileSize{}) return;
 
   auto& blocks = config.blocks;
   for (uint32_t i = 1; i < blocks.size(); ++i) {
@@ -66,8 +45,7 @@ void CoverEdges(const Command& command, TileEncodeConfig& config) {
       blocks[i] = blocks[i & 1];
     } else {
       blocks[i] = GetCoveringBlock(
-          command.blocks,
-          {isLastX ? rest.w : tile.w, isLastY ? rest.h : tile.h, isLastC ? rest.c : tile.c});
+          valid, {isLastX ? rest.w : tile.w, isLastY ? rest.h : tile.h, isLastC ? rest.c : tile.c});
     }
   }
   const auto wide = llvm::find_if(blocks, [](const Block& block) { return block.IsWide(); });
@@ -104,24 +82,38 @@ void SetBlockFactor(const TileLayerInfo& info, TileEncodeConfig& config) {
                         convolution->stride.height * (isWidest ? 2 : 1)};
 }
 
-// Tiles of all commands in the group.
+// For each command of a group.
 using Candidate = llvm::SmallVector<TileEncodeConfig, 2>;
+using BlockChoice = llvm::SmallVector<Blocks, 2>;
 
 class TileSearch {
  public:
-  TileSearch(const TilingSettings& settings, const CommandGroup& group, const TilingQuery& query)
-      : settings_(settings), factory_(group.back(), group.size() == 2, settings.mode) {
-    const Generation& generation = settings.generation;
-    if (group.size() == 1) {
-      commands_.emplace_back(generation, group[0], CommandRole::Single, query);
-    } else {
-      commands_.emplace_back(generation, group[0], CommandRole::Producer, query);
-      commands_.emplace_back(generation, group[1], CommandRole::Consumer, query);
+  TileSearch(const TilingSettings& settings, const CommandGroup& group, const TilingQuery& query,
+             SearchStyle style)
+      : generation_(settings.generation),
+        group_(group),
+        isThorough_(style == SearchStyle::Thorough),
+        seesAll_(isThorough_ || llvm::any_of(group, [](const TileLayerInfo& info) {
+                   return info.Find<qir::TransposeLayer>() != nullptr;
+                 })),
+        factory_(group.back(), group.size() == 2, settings.mode) {
+    for (const TileLayerInfo& info : group) {
+      derivations_.emplace_back(generation_, info);
+      Blocks& blocks = blocks_.emplace_back(GetValidBlockConfigs(
+          generation_, info, {.skipPitches = query.skipPitches, .isFused = group.size() == 2}));
+      const bool excludesWide = query.excludeSmallBlocks && info.first().block == NNSize{};
+      llvm::erase_if(blocks, [&](const Block& block) {
+        return (query.block && block.id != *query.block) || (excludesWide && block.IsWide());
+      });
     }
   }
 
-  bool HasBlocks() const {
-    return llvm::none_of(commands_, [](const Command& command) { return command.blocks.empty(); });
+  // False when not even the smallest tiles have a chance.
+  bool IsWorthwhile() const {
+    return llvm::none_of(blocks_, [](const Blocks& blocks) { return blocks.empty(); }) &&
+           (isThorough_ || llvm::any_of(factory_.GetSmallestTiles(), [this](const TileSize& tile) {
+              return MayFit(tile, blocks_);
+            }));
   }
 
   // The first tiles that fit.
@@ -146,56 +138,97 @@ class TileSearch {
 
   // ZUNA 1.5 cuts pictures that it enlarges in its own way.
   bool Enlarges() const {
-    const TileLayerInfo& info = commands_.front().info;
-    return settings_.generation.target == TargetId::ZUNA_1_5 &&
-           info.first().Is<qir::ResizeBase>() && info.output.w > info.input.w &&
-           info.output.h > info.input.h;
+    const TileLayerInfo& info = group_.front();
+    return generation_.target == TargetId::ZUNA_1_5 && info.first().Is<qir::ResizeBase>() &&
+           info.output.w > info.input.w && info.output.h > info.input.h;
   }
 
   bool Derive(const TileSize& tile, Candidate& candidate) const {
-    candidate.resize(commands_.size());
+    candidate.resize(group_.size());
     TileEncodeConfig &first = candidate.front(), &last = candidate.back();
-    if (!commands_.back().derivation.Derive(tile, last)) return false;
-    if (commands_.size() == 2 && !commands_.front().derivation.DeriveProducer(last, first)) {
-      return false;
-    }
-    first.tileWalkMode = last.tileWalkMode =
-        ChooseTileWalk(commands_.front().info, first, commands_.back().info);
+    if (!derivations_.back().Derive(tile, last)) return false;
+    if (group_.size() == 2 && !derivations_.front().DeriveProducer(last, first)) return false;
+    first.tileWalkMode = last.tileWalkMode = ChooseTileWalk(group_.front(), first, group_.back());
     return true;
   }
 
-  TileVerdict CheckRules(Candidate& candidate) const {
+  // What depends on the blocks.
+  void SetModes(Candidate& candidate) const {
+    for (size_t i = 0; i < group_.size(); ++i) {
+      const CommandRole role = group_.size() == 1 ? CommandRole::Single
+                               : i == 0           ? CommandRole::Producer
+                                                  : CommandRole::Consumer;
+      SetBlockFactor(group_[i], candidate[i]);
+      candidate[i].walkerMode = ChooseWalkerMode(generation_, group_[i], candidate[i], role);
+    }
+  }
+
+  TileVerdict CheckRules(const Candidate& candidate) const {
     TileVerdict verdict;
-    for (size_t i = 0; i < commands_.size(); ++i) {
-      const auto& [info, role, derivation, blocks] = commands_[i];
-      SetBlockFactor(info, candidate[i]);
-      candidate[i].walkerMode = ChooseWalkerMode(settings_.generation, info, candidate[i], role);
-      verdict |= CheckTileRules(settings_.generation, info, candidate[i]);
+    for (size_t i = 0; i < group_.size(); ++i) {
+      verdict |= CheckTileRules(generation_, group_[i], candidate[i]);
     }
     return verdict;
   }
 
   bool Allocate(Candidate& candidate) const {
-    const TileLayerInfo& first = commands_.front().info;
-    if (commands_.size() == 1) return AllocateBuffers(settings_.generation, first, candidate[0]);
-    return AllocateFusedBuffers(settings_.generation, first, candidate[0], commands_[1].info,
-                                candidate[1]);
+    if (group_.size() == 1) return AllocateBuffers(generation_, group_[0], candidate[0]);
+    return AllocateFusedBuffers(generation_, group_[0], candidate[0], group_[1], candidate[1]);
   }
 
-  // With one block for all tiles of a command.
+  // Gives all tiles of a command one block, in turn each that there is, until the test holds.
+  template <typename F>
+  std::optional<Candidate> TryBlocks(const BlockChoice& choice, const Candidate& derived,
+                                     F&& test) const {
+    for (const Block& first : choice.front()) {
+      for (const Block& last : choice.back()) {
+        if (choice.size() == 1 && last != first) continue;
+        Candidate candidate = derived;
+        candidate.front().blocks.fill(first);
+        candidate.back().blocks.fill(last);
+        SetModes(candidate);
+        if (test(candidate)) return candidate;
+      }
+    }
+    return std::nullopt;
+  }
+
+  // No: neither tiles of this size fit nor larger ones, as long as the same sides are cut. All
+  // candidates have one of the blocks in `common`, and may have others at the edges.
+  bool MayFit(const TileSize& tile, const BlockChoice& common) const {
+    Candidate derived;
+    return !Derive(tile, derived) ||
+           (TryBlocks(common, derived,
+                      [&](const Candidate& candidate) {
+                        return shrbuf::MayPlan(generation_, group_, candidate);
+                      }) &&
+            TryBlocks(blocks_, derived, [&](const Candidate& candidate) {
+              return MayFitConvolutionBuffer(generation_, group_, candidate);
+            }));
+  }
+
   std::optional<Candidate> FindFirst(TileGenerators generators) const {
     Candidate derived;
     for (TileGenerator& generator : generators) {
-      for (; !generator.isExhausted(); generator.Step()) {
-        if (!Derive(generator.tile(), derived)) continue;
-        for (const Block& first : commands_.front().blocks) {
-          for (const Block& last : commands_.back().blocks) {
-            if (commands_.size() == 1 && last != first) continue;
-            Candidate candidate = derived;
-            candidate.front().blocks.fill(first);
-            candidate.back().blocks.fill(last);
-            if (CheckRules(candidate).isValid && Allocate(candidate)) return candidate;
-          }
+      while (!generator.isExhausted()) {
+        bool isTooLarge = false, isWidthAtFault = false;
+        if (Derive(generator.tile(), derived)) {
+          isWidthAtFault = !seesAll_;
+          auto found = TryBlocks(blocks_, derived, [&](Candidate& candidate) {
+            const TileVerdict verdict = CheckRules(candidate);
+            isWidthAtFault &= verdict.failsW;
+            if (!verdict.isValid) return false;
+            isTooLarge = !Allocate(candidate);
+            return !isTooLarge;
+          });
+          if (found) return found;
+        }
+        if (isTooLarge && !isThorough_) {
+          generator.StepToFit([this](const TileSize& tile) { return MayFit(tile, blocks_); });
+        } else if (isWidthAtFault) {
+          generator.SkipHeights();
+        } else {
+          generator.Step();
         }
       }
     }
@@ -204,15 +237,14 @@ class TileSearch {
 
   std::vector<Candidate> FindOneOfEachKind(bool coversEdges) const {
     llvm::SmallVector<Block, 2> preferred;
-    for (const Command& command : commands_) {
-      const TensorInfo& output = command.info.last().output;
-      preferred.push_back(coversEdges
-                              ? GetCoveringBlock(command.blocks, {output.w, output.h, output.c})
-                              : command.blocks[0]);
+    for (size_t i = 0; i < group_.size(); ++i) {
+      const TensorInfo& output = group_[i].last().output;
+      preferred.push_back(coversEdges ? GetCoveringBlock(blocks_[i], {output.w, output.h, output.c})
+                                      : blocks_[i][0]);
     }
     const Block& block = preferred.back();
     const TileSize step = {block.w, block.h, block.c};
-    const uint32_t channels = commands_.back().info.output.c;
+    const uint32_t channels = group_.back().output.c;
     const TileGenerators generators = Enlarges() ? factory_.MakeForEnlarging()
                                       : channels == 1 || channels == 4
                                           ? factory_.MakeForFewChannels(step)
@@ -233,25 +265,43 @@ class TileSearch {
 
   std::optional<Candidate> FindFrom(TileGenerator generator, llvm::ArrayRef<Block> preferred,
                                     bool coversEdges) const {
+    // At the edges a wide block may turn up, which then serves all tiles.
+    BlockChoice common = blocks_;
+    for (size_t i = 0; i < group_.size(); ++i) {
+      llvm::erase_if(common[i], [&](const Block& block) {
+        return block != preferred[i] && !(coversEdges && block.IsWide());
+      });
+    }
     Candidate candidate;
     while (!generator.isExhausted()) {
-      TileVerdict verdict;
-      if (Derive(generator.tile(), candidate)) {
-        for (size_t i = 0; i < commands_.size(); ++i) {
-          candidate[i].blocks.fill(preferred[i]);
-          if (coversEdges) CoverEdges(commands_[i], candidate[i]);
-        }
-        verdict = CheckRules(candidate);
-        if (verdict.isValid && Allocate(candidate)) return candidate;
+      if (!Derive(generator.tile(), candidate)) {
+        generator.Step();
+        continue;
       }
-      generator.Step(verdict);
+      for (size_t i = 0; i < group_.size(); ++i) {
+        candidate[i].blocks.fill(preferred[i]);
+        if (coversEdges) CoverEdges(group_[i], blocks_[i], candidate[i]);
+      }
+      SetModes(candidate);
+      const TileVerdict verdict = CheckRules(candidate);
+      if (verdict.isValid && Allocate(candidate)) return candidate;
+      if (!verdict.isValid || seesAll_) {
+        generator.Step(verdict);
+      } else {
+        generator.StepToFit([&](const TileSize& tile) { return MayFit(tile, common); });
+      }
     }
     return std::nullopt;
   }
 
-  const TilingSettings& settings_;
+  const Generation& generation_;
+  const CommandGroup& group_;
+  const bool isThorough_;
+  // Behind a transpose a side can be at fault for what happens to another.
+  const bool seesAll_;
   const TileGeneratorFactory factory_;
-  llvm::SmallVector<Command, 2> commands_;
+  llvm::SmallVector<TileDerivation, 2> derivations_;
+  BlockChoice blocks_;
 };
 
 // The candidate that moves the fewest bytes in the better nesting of its loops.
@@ -323,17 +373,17 @@ bool CanShareTiles(const CommandGroup& commands) {
 }  // namespace
 
 bool HasTiles(const TilingSettings& settings, const CommandGroup& commands,
-              const TilingQuery& query) {
+              const TilingQuery& query, SearchStyle style) {
   if (!CanShareTiles(commands)) return false;
-  const TileSearch search(settings, commands, query);
-  return search.HasBlocks() && search.FindAny();
+  const TileSearch search(settings, commands, query, style);
+  return search.IsWorthwhile() && search.FindAny();
 }
 
-std::vector<TilingResult> SearchTiles(const TilingSettings& settings,
-                                      const CommandGroup& commands) {
+std::vector<TilingResult> SearchTiles(const TilingSettings& settings, const CommandGroup& commands,
+                                      SearchStyle style) {
   if (!CanShareTiles(commands)) return {};
-  const TileSearch search(settings, commands, {.skipPitches = false});
-  if (!search.HasBlocks()) return {};
+  const TileSearch search(settings, commands, {.skipPitches = false}, style);
+  if (!search.IsWorthwhile()) return {};
   auto candidates = search.FindGood();
   if (candidates.empty()) return {};
   const auto indices = ChooseCandidates(settings, commands, candidates);

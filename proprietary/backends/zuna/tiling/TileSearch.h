@@ -21,10 +21,16 @@ struct TilingSettings {
 // One command, or two of which the first hands each tile to the second on the chip.
 using CommandGroup = llvm::SmallVector<TileLayerInfo, 1>;
 
+enum class SearchStyle {
+  Quick,     // leaves out tiles that are too large like another one
+  Thorough,  // looks at each, and finds the same: a test compares both
+};
+
 // Whether there are tiles that fit.
 bool HasTiles(const TilingSettings& settings, const CommandGroup& commands,
-              const TilingQuery& query);
+              const TilingQuery& query, SearchStyle style = SearchStyle::Quick);
 // The best tiles of each command; nothing when none fit.
-std::vector<TilingResult> SearchTiles(const TilingSettings& settings, const CommandGroup& commands);
+std::vector<TilingResult> SearchTiles(const TilingSettings& settings, const CommandGroup& commands,
+                                      SearchStyle style = SearchStyle::Quick);
 
 }  // namespace quiren::zuna::V1_X::tile

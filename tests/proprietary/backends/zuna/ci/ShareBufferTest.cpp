@@ -175,11 +175,11 @@ TEST_F(ShareBufferTest, LargerTilesNeedMoreAndWhatFitsNeedsAtMostTheBuffer) {
     const TileSize small{draw(info.output.w), draw(info.output.h), draw(info.output.c)};
     const TileSize large{small.w + draw(20) - 1, small.h + draw(20) - 1, small.c + draw(40) - 1};
     const TileEncodeConfig config = Cut(generation, info, small, block);
-    const uint64_t bytes = GetSharedBytes(generation, info, config);
-    EXPECT_GE(GetSharedBytes(generation, info, Cut(generation, info, large, block)), bytes);
+    const bool mayPlan = MayPlan(generation, info, config);
+    EXPECT_TRUE(mayPlan || !MayPlan(generation, info, Cut(generation, info, large, block)));
     if (!PlanSingle(generation, info, config)) continue;
     ++planned;
-    EXPECT_LE(bytes, 65536u);
+    EXPECT_TRUE(mayPlan);
   }
   EXPECT_GT(planned, 500u);
 }
