@@ -153,10 +153,10 @@ class RandomTilingTest : public test::TileTest {
   }
 
   // One command, or two of which the second one convolves what the first one makes.
-  CommandGroup DrawGroup() {
+  CommandGroup DrawGroup(uint32_t largest = 40) {
     for (;;) {
       type_ = Pick({"i8s", "u8a", "f16", "i16s"});
-      h_ = Draw(1, 40), w_ = Draw(1, 40), c_ = DrawChannels();
+      h_ = Draw(1, largest), w_ = Draw(1, largest), c_ = DrawChannels();
       const bool isChain = Draw(0, 2);
       const auto first = TryDescribe(isChain ? DrawChain() : DrawMovement());
       if (!first) continue;
@@ -203,6 +203,18 @@ TEST_F(RandomTilingTest, WhateverCanBeTiledIsTiled) {
     }
   }
   EXPECT_GT(tiled, CountCommands() / 3);
+}
+
+// What the search leaves out is no better than what it finds.
+TEST_F(RandomTilingTest, ShortcutsLeadToTheSameTiles) {
+  for (uint32_t i = 0; i < CountCommands() / 2 && !HasFailure(); ++i) {
+    const TilingSettings settings = DrawSettings();
+    const CommandGroup commands = DrawGroup(i % 4 == 0 ? 200 : 40);
+    EXPECT_EQ(HasTiles(settings, commands, {}),
+              HasTiles(settings, commands, {}, SearchStyle::Thorough));
+    EXPECT_TRUE(SearchTiles(settings, commands) ==
+                SearchTiles(settings, commands, SearchStyle::Thorough));
+  }
 }
 
 TEST_F(RandomTilingTest, ThreadsGetTheSameAnswers) {

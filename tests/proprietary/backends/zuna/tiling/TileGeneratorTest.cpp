@@ -1,6 +1,6 @@
-#include "proprietary/backends/zuna/tiling/TileGenerator.h"
-
 #include <gtest/gtest.h>
+
+#include "proprietary/backends/zuna/tiling/TileGenerator.h"
 
 namespace quiren::zuna::V1_X::tile {
 namespace {
