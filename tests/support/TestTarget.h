@@ -51,7 +51,7 @@ class TestTarget : public compiler::Target {
 // For a target that takes layers of these classes alone.
 template <typename... T>
 TestTarget::Predicate Only() {
-  return [](const qir::Layer& layer) { return layer.Is<T...>(); };
+  return []([[maybe_unused]] const qir::Layer& layer) { return (layer.Is<T>() || ...); };
 }
 
 // The targets of a test, and its devices, in place of those that this machine has.
