@@ -26,6 +26,13 @@ int Fail(fmt::format_string<Args...> format, Args&&... args) {
 
 }  // namespace
 
+bool IsLoggingCommands() { return std::getenv("QUIREN_HOST_COMMANDS") != nullptr; }
+
+void LogCommand(const std::string& line) {
+  constexpr int kInfoPriority = 4;
+  __android_log_write(kInfoPriority, kLibrary, line.c_str());
+}
+
 Vlm::~Vlm() {
   if (block_.host) soc::Release(block_.host);
 }
@@ -104,16 +111,12 @@ bool Command::Build() {
                           subCommand->GetParameter(SubCommandParameter::kVlmUsage));
     }
   }
-  if (std::getenv("QUIREN_HOST_COMMANDS")) Log();
+  if (IsLoggingCommands()) Log();
   return true;
 }
 
 // Sub-commands are numbered in the order in which they were created.
 void Command::Log() const {
-  const auto write = [](const std::string& line) {
-    constexpr int kInfoPriority = 4;
-    __android_log_write(kInfoPriority, kLibrary, line.c_str());
-  };
   std::map<const SubCommand*, size_t> numbers;
   std::map<Handle, size_t> numbersByHandle;
   for (const auto& [handle, subCommand] : subCommands_) {
@@ -130,7 +133,7 @@ void Command::Log() const {
       const soc::Block block = soc::Find(buffer);
       line += fmt::format(" {}", block.host ? block.size - (buffer - block.host) : 0);
     }
-    write(line);
+    LogCommand(line);
   }
   std::string line = "packs";
   for (const Pack& pack : packs_) {
@@ -143,7 +146,7 @@ void Command::Log() const {
   for (const auto& [first, second] : edges_) {
     line += fmt::format(" {}>{}", numbersByHandle[first], numbersByHandle[second]);
   }
-  write(line);
+  LogCommand(line);
 }
 
 int Command::Run() {

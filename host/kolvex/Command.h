@@ -16,6 +16,10 @@ namespace quiren::kolvex {
 
 inline constexpr char kLibrary[] = "kolvex";
 
+// Whether the log says what each command is made of, and what parameters it gets later.
+bool IsLoggingCommands();
+void LogCommand(const std::string& line);
+
 // The memory on the chip. It has one address, where each context finds contents of its own.
 class Vlm {
  public:

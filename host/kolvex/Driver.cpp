@@ -116,6 +116,13 @@ int Synchronize(void* address) { return soc::Find(address).host ? 0 : -1; }
 
 template <class T, class Id>
 int SetParameters(const Handle* handles, uint32_t count, const Id* ids, const uint64_t* values) {
+  if (IsLoggingCommands()) {
+    std::string line = "parameters";
+    for (uint32_t i = 0; i < count; ++i) {
+      line += fmt::format(" {}={}", static_cast<uint32_t>(ids[i]), values[i]);
+    }
+    LogCommand(line);
+  }
   for (uint32_t i = 0; i < count; ++i) {
     const int result = With<T>(handles[i], -1, [&](T& object) {
       object.SetParameter(ids[i], values[i]);
@@ -249,7 +256,10 @@ Handle kolvexCmd_createSubcmd(Handle command, DeviceType type) {
 }
 
 int kolvexSubCmd_setParam(Handle subCommand, SubCommandParameter id, uint64_t value) {
-  return kolvexSubCmd_setParams(&subCommand, 1, &id, &value);
+  return With<SubCommand>(subCommand, -1, [&](SubCommand& owner) {
+    owner.SetParameter(id, value);
+    return 0;
+  });
 }
 
 int kolvexSubCmd_addCmdBuf(Handle subCommand, void* address, Direction) {

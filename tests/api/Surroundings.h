@@ -1,6 +1,5 @@
 #pragma once
 
-#include <gtest/gtest.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -16,7 +15,8 @@ namespace quiren::test {
 class Machine {
  public:
   explicit Machine(const std::string& configuration)
-      : path_(testing::TempDir() + "machine" + std::to_string(getpid()) + ".json") {
+      : path_(std::filesystem::temp_directory_path() /
+              ("machine" + std::to_string(getpid()) + ".json")) {
     std::ofstream(path_) << configuration;
     setenv("QUIREN_HOST_DEVICES", path_.c_str(), 1);
     HwConfig::LoadDeviceConfiguration();

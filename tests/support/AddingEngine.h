@@ -8,7 +8,7 @@ namespace quiren::test {
 
 // An accelerator for the results of a TestNetwork that go to the kernel driver: the object at the
 // first address in the code becomes the sum of all others, of four Int32 elements each. Takes the
-// place of ZUNA's and the copy engine's for as long as it lives.
+// place of the engines for as long as it lives.
 class AddingEngine : public host::soc::Engine {
  public:
   AddingEngine() {
@@ -23,8 +23,8 @@ class AddingEngine : public host::soc::Engine {
   }
 
  private:
-  static constexpr host::soc::EngineType kTypes[] = {host::soc::EngineType::kZuna,
-                                                     host::soc::EngineType::kEdma};
+  static constexpr host::soc::EngineType kTypes[] = {
+      host::soc::EngineType::kZuna, host::soc::EngineType::kEdma, host::soc::EngineType::kVpu};
   struct Sum : host::soc::Job {
     explicit Sum(const host::soc::SubCommand& subCommand) : command(subCommand) {}
 

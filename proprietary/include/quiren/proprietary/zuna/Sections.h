@@ -52,13 +52,13 @@ struct MultiCoreSchedule {
 
   uint64_t value = 0;
   uint8_t flag = 0;
-  TensorTransfers tensorTransfers;
-  std::map<uint64_t, uint8_t> placementProperties;
+  TensorTransfers tensorTransfers = {};
+  std::map<uint64_t, uint8_t> placementProperties = {};
   // A byte for each pair of commands: 1 where the row's command writes what the column's reads.
-  std::vector<std::string> dependencyRows;
-  std::map<uint64_t, uint32_t> keyedWords;
-  std::vector<std::vector<uint32_t>> wordLists;
-  std::vector<uint32_t> splitPoints;  // commands before which the stream may be cut
+  std::vector<std::string> dependencyRows = {};
+  std::map<uint64_t, uint32_t> keyedWords = {};
+  std::vector<std::vector<uint32_t>> wordLists = {};
+  std::vector<uint32_t> splitPoints = {};  // commands before which the stream may be cut
   QUIREN_STORED(value, flag, tensorTransfers, placementProperties, dependencyRows, keyedWords,
                 wordLists, splitPoints)
 };

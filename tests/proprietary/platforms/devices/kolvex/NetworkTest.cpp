@@ -8,6 +8,8 @@
 #include "api/InterfaceFrame.h"
 #include "api/Registrations.h"
 #include "common/FileDescriptor.h"
+#include "proprietary/platforms/devices/kolvex/SubCommandSource.h"
+#include "proprietary/platforms/devices/kolvex/TransitDescriptor.h"
 #include "qir/serialization/BlockStreamWriter.h"
 #include "quiren/proprietary/zuna/Sections.h"
 #include "tests/api/Surroundings.h"
@@ -23,6 +25,7 @@ using dla::MemoryAffinity;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::IsEmpty;
 
 constexpr char kMachine[] = R"({
   "global": {"kolvex_present": true, "kolvex_version": 2000000},
@@ -211,9 +214,138 @@ TEST_F(KolvexNetworkTest, NetworksFollowEachOtherOnOneRuntime) {
   EXPECT_LT(GetMappedBytes(), mapped + 4 * kLarge);
 }
 
-TEST_F(KolvexNetworkTest, FailsWithoutItsEngine) {
+TEST_F(KolvexNetworkTest, TellsTheDriverWhatTheCallerAsksFor) {
+  const AddingEngine engine;
+  const Variable logsCommands("QUIREN_HOST_COMMANDS", "1");
   TestNetwork network;
   AddPair(network, 0, 0);
+  Load(network);
+  host::TakeLogTexts();
+  Add({1, 1, 1, 1});
+  EXPECT_THAT(
+      host::TakeLogTexts(),
+      ElementsAre("parameters 0=10 1=0 2=0 4=0 5=0 6=2000 7=0",
+                  "parameters 6=0 0=100 8=100 7=100 1=0 2=0 6=0 0=100 8=100 7=100 1=0 2=0"));
+  Add({1, 1, 1, 1});
+  EXPECT_THAT(host::TakeLogTexts(), IsEmpty()) << "nothing has changed";
+  runtime->GetQoSInfo().AbortTime = 300;
+  runtime->GetQoSInfo().Preference = QUIREN_PREFER_SUSTAINED_SPEED;
+  runtime->GetQoSInfo().GetOrCreateDeviceQoS(TargetId::EDMA_2_0).boostValue = 50;
+  Add({1, 1, 1, 1});
+  EXPECT_THAT(host::TakeLogTexts(),
+              ElementsAre("parameters 0=10 1=300 2=0 4=0 5=0 6=2000 7=0",
+                          "parameters 6=1 0=100 8=100 7=100 1=0 2=0 6=1 0=50 8=100 7=100 1=0 2=0"));
+}
+
+// Each of the result's two commands waits for the other.
+TEST_F(KolvexNetworkTest, TimesOutWhenAcceleratorsWaitForEachOther) {
+  struct StuckEngine : host::soc::Engine {
+    struct Wait : host::soc::Job {
+      State Run() override { return State::kWaiting; }
+    };
+    std::unique_ptr<host::soc::Job> Start(const host::soc::SubCommand&) override {
+      return std::make_unique<Wait>();
+    }
+  } engine;
+  host::soc::SetEngine(host::soc::EngineType::kZuna, &engine);
+  TestNetwork network;
+  CompiledResult& result = network.Add(TargetId::ZUNA_2_0, {{0}}, {{0}});
+  constexpr uint64_t kSecondCode = 1000;
+  result.mMemoryMap.AddCodeObject(kSecondCode, 448, dla::kNoHandle);
+  result.mCodeInfoTable.push_back({kSecondCode, {}});
+  EXPECT_THAT(
+      LoadAndTakeCommands(network),
+      ElementsAre("sub-command 0: type 2, parameters 3=0 5=2, buffers 28 16",
+                  "sub-command 1: type 2, parameters 3=0 5=2, buffers 28 448", "packs 0+1, edges"));
+  const Vector input(4);
+  Vector output(4);
+  ASSERT_TRUE(BindInput(0, input) && BindOutput(0, output));
+  EXPECT_FALSE(runtime->Inference(0, 0, &status));
+  EXPECT_EQ(StatusToResultCode(status), QUIREN_MISSED_DEADLINE);
+  host::soc::SetEngine(host::soc::EngineType::kZuna, nullptr);
+}
+
+// Keeps its buffers itself, and runs behind the driver all the same.
+class SelfSufficientDevice : public TestDevice, public platforms::kolvex::SubCommandSource {
+ public:
+  explicit SelfSufficientDevice(const RuntimeSettings* settings)
+      : TestDevice(settings, std::make_unique<Manager>(settings)) {}
+
+  std::optional<platforms::kolvex::SubCommands> MakeSubCommands(
+      CompiledResult& result, platforms::kolvex::KolvexSession& session) override {
+    using quiren::kolvex::Direction;
+    const platforms::kolvex::DriverMemory code(platforms::kolvex::DriverMemory(),
+                                               GetCode(result).data());
+    return platforms::kolvex::SubCommands{
+        type, {{{session.MakeZeroed(8), Direction::kNone}, {code, Direction::kToDevice}}}};
+  }
+
+  static inline auto type = quiren::kolvex::DeviceType::kVpu;
+
+ private:
+  struct Manager : IonMemoryManager {
+    explicit Manager(const RuntimeSettings* settings) : IonMemoryManager("own", settings) {}
+    ~Manager() override {
+      for (const host::soc::Block& block : blocks) host::soc::Release(block.host);
+    }
+    uint64_t Allocate(uint64_t size, BufferType, MemoryAffinity, const CompiledResult*) override {
+      blocks.push_back(host::soc::Allocate(size));
+      used.push_back(blocks.back());
+      return blocks.size() - 1;
+    }
+    bool FinalizeAllocation() override { return true; }
+    bool HintFrontendBuffer(uint64_t handle, void* address, const IoBufferDescriptor* descriptor,
+                            uint64_t) override {
+      const auto transit =
+          descriptor ? platforms::kolvex::KolvexTransit::Read(*descriptor) : std::nullopt;
+      if (transit) {
+        used[handle] = {static_cast<uint8_t*>(address),
+                        static_cast<uint32_t>(transit->deviceAddress), transit->size};
+      }
+      return true;
+    }
+    uint8_t* GetHostPtr(uint64_t handle) override { return used[handle].host; }
+    uint64_t GetDevBufferRef(uint64_t handle) override { return used[handle].address; }
+    bool IsION(uint64_t) override { return false; }
+    std::vector<host::soc::Block> blocks, used;
+  };
+};
+
+class SelfSufficientTest : public KolvexNetworkTest {
+ protected:
+  SelfSufficientTest() {
+    RegisterDeviceFactory(TargetId::VPU, [](Runtime& runtime) {
+      return runtime.GetOrCreateDevice(TargetId::KOLVEX_2_0)
+                 ? std::make_unique<SelfSufficientDevice>(&runtime.GetSettings())
+                 : nullptr;
+    });
+  }
+
+ private:
+  const Machine machine_{R"({
+    "global": {"kolvex_present": true, "kolvex_version": 2000000},
+    "devices": {"ZUNA": {"version": 2000000}, "VPU": {"attributes": {"microp-support": true}}}})"};
+};
+
+TEST_F(SelfSufficientTest, JoinsOthers) {
+  const AddingEngine engine;
+  TestNetwork network;
+  network.Add(TargetId::VPU, {{0}}, {{Transit(0)}}, {{1, 1, 1, 1}});
+  network.Add(TargetId::ZUNA_2_0, {{Transit(0)}, {1}}, {{Transit(1)}}, {{1, 2, 3, 4}});
+  network.Add(TargetId::VPU, {{Transit(1)}}, {{0}}, {{1, 1, 1, 1}});
+  Load(network);
+  EXPECT_EQ(runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults.size(), 1u);
+  const Vector second = {100, 100, 100, 100};
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_TRUE(BindInput(1, second));
+    EXPECT_THAT(Add({i, i, i, i}), ElementsAre(i + 103, i + 104, i + 105, i + 106));
+  }
+}
+
+TEST_F(SelfSufficientTest, FailsWithoutItsEngine) {
+  SelfSufficientDevice::type = quiren::kolvex::DeviceType{5};
+  TestNetwork network;
+  network.Add(TargetId::VPU, {{0}}, {{0}});
   Load(network);
   const Vector input(4);
   Vector output(4, -1);
@@ -221,7 +353,8 @@ TEST_F(KolvexNetworkTest, FailsWithoutItsEngine) {
   EXPECT_FALSE(runtime->Inference(0, 0, &status));
   EXPECT_EQ(StatusToResultCode(status), QUIREN_OP_FAILED);
   EXPECT_THAT(output, ElementsAre(-1, -1, -1, -1));
-  EXPECT_THAT(host::TakeLogTexts(), Contains(HasSubstr("libengine_zuna.so")));
+  EXPECT_THAT(host::TakeLogTexts(), Contains(HasSubstr("no accelerator of type 5")));
+  SelfSufficientDevice::type = quiren::kolvex::DeviceType::kVpu;
 }
 
 // What results share on the chip stays at its place there.

@@ -1,0 +1,57 @@
+// What an inference costs behind the kernel driver, beside the work of the accelerators: these do
+// nothing here. The goal is below 2 microseconds, and half a microsecond for each result in the
+// driver's command.
+
+#include <benchmark/benchmark.h>
+
+#include "api/Registrations.h"
+#include "host/soc/Soc.h"
+#include "runtime/Runtime.h"
+#include "tests/api/Surroundings.h"
+#include "tests/support/TestNetwork.h"
+
+namespace quiren::test {
+namespace {
+
+struct IdleEngine : host::soc::Engine {
+  struct Done : host::soc::Job {
+    State Run() override { return State::kDone; }
+  };
+  std::unique_ptr<host::soc::Job> Start(const host::soc::SubCommand&) override {
+    return std::make_unique<Done>();
+  }
+};
+
+void Inference(benchmark::State& state) {
+  const Machine machine(R"({
+    "global": {"kolvex_present": true, "kolvex_version": 2000000},
+    "devices": {"ZUNA": {"version": 2000000}}})");
+  RegisterAll();
+  IdleEngine engine;
+  host::soc::SetEngine(host::soc::EngineType::kZuna, &engine);
+  const uint32_t results = state.range(0);
+  TestNetwork network;
+  for (uint32_t i = 0; i < results; ++i) {
+    network.Add(TargetId::ZUNA_2_0, {{i == 0 ? 0 : Transit(i)}},
+                {{i == results - 1 ? 0 : Transit(i + 1)}});
+  }
+  const auto runtime = Runtime::CreateDefault();
+  if (!runtime->SetCompiledNetwork(network.Take()) || !runtime->Prepare()) {
+    return state.SkipWithError("the network could not be loaded");
+  }
+  int32_t input[4] = {}, output[4];
+  for (auto _ : state) {
+    if (!runtime->SetInferenceInput(0, input, sizeof(input)) ||
+        !runtime->SetInferenceOutput(0, output, sizeof(output)) || !runtime->Inference()) {
+      return state.SkipWithError("the inference failed");
+    }
+  }
+  host::soc::SetEngine(host::soc::EngineType::kZuna, nullptr);
+}
+
+BENCHMARK(Inference)->Arg(1)->Arg(10)->Arg(100);
+
+}  // namespace
+}  // namespace quiren::test
+
+BENCHMARK_MAIN();

@@ -1,0 +1,77 @@
+#include <gmock/gmock.h>
+
+#include "proprietary/platforms/devices/kolvex/SegmentAnalysis.h"
+#include "tests/support/TestNetwork.h"
+
+namespace quiren::platforms::kolvex {
+namespace {
+
+using test::TargetId;
+using test::TestNetwork;
+using test::Transit;
+using testing::ElementsAre;
+using testing::Pair;
+
+constexpr auto kQvm = TargetId::QVM, kZuna = TargetId::ZUNA_2_0;
+
+struct Result {
+  TargetId::Kind kind;
+  std::vector<TestNetwork::Operand> inputs, outputs;
+  uint8_t group = 0;
+};
+
+const SegmentAnalysis::Results& Build(TestNetwork& network, const std::vector<Result>& results) {
+  for (const auto& [kind, inputs, outputs, group] : results) {
+    network.Add(kind, inputs, outputs).SetDeviceGroup(group);
+  }
+  return (*network).GetFirstGraph().mCompiledResults;
+}
+
+TEST(SegmentAnalysis, NeighboursGather) {
+  const Result first = {kZuna, {{0}}, {{Transit(0)}}}, second = {kZuna, {{0}}, {{Transit(1)}}};
+  const struct {
+    const char* segments;  // those that are folded in brackets
+    std::vector<Result> results;
+  } cases[] = {
+      {"0 [1 2 ] 3 ",
+       {{kQvm, {{0}}, {{Transit(0)}}},
+        {kZuna, {{Transit(0)}}, {{Transit(1)}}},
+        {TargetId::EDMA_2_0, {{Transit(1)}}, {{Transit(2)}}},
+        {kQvm, {{Transit(2)}}, {{0}}}}},
+      // What can't be folded waits until no more can.
+      {"[0 1 ] 2 [3 ] ",
+       {first, second, {kQvm, {{Transit(0)}}, {{Transit(2)}}}, {kZuna, {{Transit(2)}}, {{0}}}}},
+      {"[0 2 ] 1 ", {first, {kQvm, {{Transit(0)}}, {{1}}}, {kZuna, {{0}}, {{0}}}}},
+      {"[0 ] [1 ] ", {first, {kZuna, {{Transit(0)}}, {{0}}, 3}}},
+      {"0 1 ", {{TargetId::ZUNA_1_0, {{0}}, {{0}}}, {TargetId::NEON, {{0}}, {{1}}}}},
+  };
+  for (const auto& [expected, results] : cases) {
+    TestNetwork network;
+    std::string text;
+    const SegmentAnalysis analysis(Build(network, results));
+    for (const ResultSegment& segment : analysis.GetSegments()) {
+      if (segment.isFolded) text += "[";
+      for (const uint32_t result : segment.results) text += std::to_string(result) + " ";
+      if (segment.isFolded) text += "] ";
+    }
+    EXPECT_EQ(text, expected);
+  }
+}
+
+TEST(SegmentAnalysis, SegmentsShowOnlyWhatOthersSee) {
+  TestNetwork network;
+  const SegmentAnalysis analysis(Build(network, {{kZuna, {{0}}, {{Transit(0)}, {Transit(1)}}},
+                                                 {kZuna, {{0}, {Transit(0)}, {Transit(1)}}, {{0}}},
+                                                 {kQvm, {{Transit(1)}}, {{1}}}}));
+  const std::vector<uint32_t> members = {0, 1};
+  const dla::IOOpndToTensorMap merged = MergeOperands(analysis, members);
+  // Both read the input, in this order; ids count up by operand, outputs first, and code.
+  ASSERT_THAT(merged.mInputMap, ElementsAre(Pair(0, testing::SizeIs(2))));
+  EXPECT_EQ(merged.mInputMap.at(0)[0].mId, 3u);
+  EXPECT_EQ(merged.mInputMap.at(0)[1].mId, 6u);
+  EXPECT_THAT(merged.mOutputMap,
+              ElementsAre(Pair(0, testing::SizeIs(1)), Pair(Transit(1), testing::SizeIs(1))));
+}
+
+}  // namespace
+}  // namespace quiren::platforms::kolvex

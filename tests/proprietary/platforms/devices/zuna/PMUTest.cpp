@@ -1,0 +1,146 @@
+// ZUNA's counters: how they are chosen, and what a run's profile makes of them.
+
+#include <gmock/gmock.h>
+
+#include <cstdio>
+#include <fstream>
+#include <iterator>
+
+#include "common/Profiler.h"
+#include "host/platform/LogRecords.h"
+#include "host/platform/Properties.h"
+#include "proprietary/platforms/devices/zuna/PMUReport.h"
+#include "proprietary/platforms/devices/zuna/PMUSettings.h"
+
+namespace quiren::platforms {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+using Codes = std::vector<std::pair<int, int>>;
+
+TEST(PMUSettings, NamesAndNumbersChooseCounters) {
+  const std::string unknownModule = "WARNING: Cannot find corresponding PMU module interface: ";
+  const std::string unknownEvent = "WARNING: Cannot find corresponding PMU counter setting: ";
+  const struct {
+    const char* text;
+    Codes codes;
+    std::vector<std::string> log;
+  } cases[] = {
+      {"", {}, {}},
+      {"CONV:conv_work_cyc,0x19:0x3,BIUS9:bius_read_any",
+       {{24, 0}, {25, 3}},
+       {unknownModule + "BIUS9"}},
+      {"SBLD0:sbld1_work_cyc,SBLD1:sbld0_ar_req_act_cnt", {{18, 0}, {19, 6}}, {}},
+      {"BIUM3:bium_read_amount_ext,CBLD2:cbld_fuse1_walker_amount,CMDE1:cmde_cmd_done_cnt",
+       {{12, 8}, {30, 12}, {38, 0}},
+       {}},
+      {"0x:0x,0x1ff:0x102,0xaB:0xFf", {{0, 0}, {511, 258}, {171, 255}}, {}},
+      {"0X10:0x1,conv:conv_work_cyc", {}, {unknownModule + "0X10", unknownModule + "conv"}},
+      {"CONV:dde_block_cnt,DDE:dde_block_cnt:extra",
+       {{23, 2}},
+       {unknownEvent + "CONV:dde_block_cnt"}},
+      {"CONV,", {}, {unknownEvent + "CONV:", unknownModule}},
+  };
+  for (const auto& [text, codes, log] : cases) {
+    host::TakeLogTexts();
+    PMUSettings settings;
+    ParsePMUCounterSettings(settings, text);
+    Codes found;
+    for (const auto& counter : settings.counterSettings) {
+      found.emplace_back(counter.moduleCode, counter.eventCode);
+    }
+    EXPECT_EQ(found, codes) << text;
+    EXPECT_EQ(host::TakeLogTexts(), log) << text;
+  }
+}
+
+TEST(PMUSettings, FourteenFitIntoTheBlock) {
+  std::string text = "NONE:at_all";
+  for (int i = 0; i < 14; ++i) text += ",0x1ff:0x102";
+  PMUSettings settings;
+  ParsePMUCounterSettings(settings, text);
+  EXPECT_THAT(host::TakeLogTexts(),
+              ElementsAre("WARNING: PMU only supports at most 14 events.", HasSubstr("NONE")));
+  const PMUConfigBlock block(settings);
+  EXPECT_EQ(block.counterCount, 13);
+  EXPECT_EQ(block.counters[12], 0xFF02);
+  EXPECT_EQ(block.counters[13], 0);
+}
+
+TEST(PMUSettings, CountOnlyWhenOperationsAreProfiled) {
+  EXPECT_FALSE(GetPMUSettings().enabled);
+  EXPECT_EQ(GetPMUSettings().outputBufferSize, 0u);
+  host::SetSystemProperty("debug.quiren.runtime.PerOpProfile", "true");
+  const PMUConfigBlock block(GetPMUSettings());
+  host::ResetSystemProperties();
+  EXPECT_EQ(block.outputBufferSize, 28008u);
+  EXPECT_EQ(block.mode, PMUMode::kFlusher);
+  EXPECT_EQ(block.counterCount, 0);
+}
+
+class PMUReportTest : public testing::Test {
+ protected:
+  PMUReportTest() {
+    host::SetSystemProperty("debug.quiren.runtime.EnableProfiler", "true");
+    host::SetSystemProperty("debug.quiren.runtime.ProfilerLogPath", path_);
+    util::Profiler::ReadSettings();
+  }
+  ~PMUReportTest() override {
+    std::remove(path_.c_str());
+    host::ResetSystemProperties();
+    util::Profiler::ReadSettings();
+  }
+
+  // Of commands that end at these cycles, with 14 counters each and 100 cycles a millisecond.
+  std::string Report(const std::vector<std::pair<uint32_t, uint32_t>>& commands,
+                     const OpOriginMap& origins, uint32_t clock = 100) {
+    std::vector<uint32_t> header = {clock, 0}, output;
+    for (const auto& [command, cycles] : commands) {
+      output.insert(output.end(), {command, cycles});
+      output.resize(output.size() + 14);
+    }
+    output.resize(output.size() + 16);
+    const auto bytes = [](const std::vector<uint32_t>& words) {
+      return std::span(reinterpret_cast<const uint8_t*>(words.data()), 4 * words.size());
+    };
+    const zuna_linux::PMURecords core = {1, bytes(header), bytes(output)};
+    zuna_linux::ReportOperations({&core, 1}, origins, "7-0");
+    util::Profiler::PrintReports(1);
+    std::ifstream file(path_);
+    return std::string(std::istreambuf_iterator<char>(file), {});
+  }
+
+  static constexpr uint64_t Key(uint64_t command, uint64_t part = 0) {
+    return uint64_t{1} << 32 | command << 16 | part;
+  }
+
+ private:
+  const std::string path_ = testing::TempDir() + "counters";
+};
+
+TEST_F(PMUReportTest, CommandsOfTheSameLayersAreOneEntry) {
+  OpOriginMap origins;
+  for (const uint64_t command : {5, 6, 7}) {
+    origins.Add(Key(command), {3, "Conv"});
+    origins.Add(Key(command, 1), {4, "ReLU"});
+  }
+  origins.Add(Key(9), {8, "Add"});
+  const std::string report = Report({{5, 100}, {6, 300}, {7, 350}, {8, 450}, {9, 1450}}, origins);
+  EXPECT_THAT(report, HasSubstr("ZUNA Core-1 Per-OP Profiling Report"));
+  EXPECT_THAT(report, testing::ContainsRegex("3\\.500, [^\n]*7-0 location#3#4: Conv.ReLU"));
+  EXPECT_THAT(report,
+              testing::ContainsRegex("1\\.000, [^\n]*7-0 #N/A: Data Conversion/Relayout Opt"));
+  EXPECT_THAT(report, testing::ContainsRegex("10\\.000, [^\n]*7-0 location#8: Add"));
+}
+
+TEST_F(PMUReportTest, ACoreWithoutAClockIsLeftOut) {
+  host::TakeLogTexts();
+  EXPECT_THAT(Report({{5, 100}}, {}, /*clock=*/0), Not(HasSubstr("ZUNA")));
+  EXPECT_THAT(host::TakeLogTexts(), testing::Contains(HasSubstr("has no clock")));
+}
+
+}  // namespace
+}  // namespace quiren::platforms

@@ -1,0 +1,157 @@
+#include "api/Registrations.h"
+#include "host/platform/Properties.h"
+#include "host/soc/Soc.h"
+#include "proprietary/platforms/devices/zuna/ZUNADevice.h"
+#include "qir/GraphBuilder.h"
+#include "qir/serialization/BlockStreamWriter.h"
+#include "qir/serialization/GraphSerializer.h"
+#include "quiren/proprietary/zuna1/CommandRecord.h"
+#include "tests/api/Surroundings.h"
+#include "tests/runtime/RuntimeFixture.h"
+
+namespace quiren::test {
+namespace {
+
+using platforms::zuna_linux::ZUNALoadedSections;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using zuna1::CommandRecord;
+using zuna1::Field;
+
+class ZUNADeviceTest : public RuntimeTest {
+ protected:
+  explicit ZUNADeviceTest(const char* version = "2000000")
+      : machine_(std::string(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
+                                 "devices": {"ZUNA": {"version": )") +
+                 version + "}}}") {
+    RegisterAll();
+  }
+
+ private:
+  const Machine machine_;
+};
+
+TEST_F(ZUNADeviceTest, ReadsItsSections) {
+  runtime = Runtime::CreateDefault();
+  Device* device = runtime->GetOrCreateDevice(TargetId::ZUNA_2_0);
+  ASSERT_TRUE(device);
+  const auto load = [&](std::vector<SectionRecord> sections) {
+    return std::unique_ptr<ZUNALoadedSections>(
+        static_cast<ZUNALoadedSections*>(device->DeserializeTargetData(sections).release()));
+  };
+  const std::vector<uint8_t> bandwidth = {8, 0, 0, 0, 4, 0, 0, 0, 0, 40, 0, 0};
+  EXPECT_EQ(load({{2000, bandwidth}})->mBandwidth->mValue, 10240u);
+  EXPECT_FALSE(load({{2000, {bandwidth.begin(), bandwidth.end() - 1}}})->mBandwidth);
+
+  const zuna::DirectCoupleInfo info = {{{1, 7}}, {{1, 2}}, {{3, ""}, {4, "text"}}};
+  std::vector<uint8_t> bytes = ToBytes(info);
+  const auto all = load({{2002, bytes}, {3000, bytes}, {5, bytes}});
+  EXPECT_EQ(all->mTargetParameters->mTexts, info.mTexts);
+  EXPECT_EQ(all->mDirectCouple->mWords, info.mWords);
+  bytes.pop_back();
+  EXPECT_FALSE(load({{3000, ToBytes(info)}, {3000, bytes}})->mDirectCouple);
+
+  // The schedule's first map alone is wrapped twice.
+  const zuna::MultiCoreSchedule schedule = {.tensorTransfers = {{{1, {2, 3}}}},
+                                            .placementProperties = {{4, 5}},
+                                            .dependencyRows = {"ab"},
+                                            .wordLists = {{6}, {}},
+                                            .splitPoints = {7, 8}};
+  const auto read = load({{2001, ToBytes(schedule)}})->mSchedule;
+  EXPECT_EQ(read->tensorTransfers.mTransfers.at(1).mSecond, 3u);
+  EXPECT_EQ(read->splitPoints, schedule.splitPoints);
+  EXPECT_EQ(ToBytes(schedule).size(), 204u);
+}
+
+// Adds 1 to as many pictures of four numbers as the command says.
+struct BatchEngine : host::soc::Engine {
+  struct Work : host::soc::Job {
+    explicit Work(const host::soc::SubCommand& subCommand) : command(subCommand) {}
+    State Run() override {
+      const auto& record = reinterpret_cast<const CommandRecord&>(*command.buffers[1].data());
+      const uint32_t batch = record.Get(Field::outputBatches);
+      const uint32_t size = 16 * batch;
+      const auto* input = reinterpret_cast<int32_t*>(command.memory.At(record.words[2], size));
+      auto* output = reinterpret_cast<int32_t*>(command.memory.At(record.words[0], size));
+      if (!input || !output || record.Get(Field::inputBatches) != batch ||
+          record.Get(Field::tilesN) != batch || record.Get(Field::tiles) != 24 * batch) {
+        return State::kFailed;
+      }
+      for (uint32_t i = 0; i < 4 * batch; ++i) output[i] = input[i] + 1;
+      return State::kDone;
+    }
+    const host::soc::SubCommand& command;
+  };
+  std::unique_ptr<host::soc::Job> Start(const host::soc::SubCommand& command) override {
+    return std::make_unique<Work>(command);
+  }
+};
+
+// A result for pictures of four numbers, with an open batch. The command is only read.
+void AddOpen(TestNetwork& network, uint64_t input, uint64_t output, const CommandRecord& command) {
+  const qir::Dimensions open = {qir::kDynamic, 4};
+  dla::CompiledResult& result = network.Add(TargetId::ZUNA_2_0, {{input, open}}, {{output, open}});
+  dla::CodeInfo& code = result.mCodeInfoTable[0];
+  result.GetCodeBuffer(0).targetSize = sizeof(command);
+  result.mStaticData[code.mCodeObjId] = {reinterpret_cast<const uint8_t*>(&command),
+                                         sizeof(command)};
+  for (dla::Binding& binding : code.mBindings.mBindings) {
+    binding = dla::Binding(binding.mOffset, binding.mObjId, dla::Binding::k32Bits);
+  }
+
+  const auto& [inputs, outputs] = result.mIOOpndToTensorMap;
+  qir::Context context;
+  qir::Graph& graph = *context.GetModule().AddGraph();
+  const qir::Shape shape(qir::DataType::Int32, open);
+  qir::Input* source = graph.AddInput(shape, qir::IOLink(0, 0, true));
+  source->SetId(inputs.begin()->second[0].mId);
+  qir::Tensor* sum = qir::GraphBuilder(graph).Create<qir::ReLULayer>(shape, {source})->GetOutput();
+  sum->SetId(outputs.begin()->second[0].mId);
+  graph.AddOutput(sum, qir::IOLink(0, 0, true));
+  ASSERT_TRUE(qir::SerializeGraph(result, graph));
+}
+
+TEST_F(ZUNADeviceTest, FitsCommandsAndBuffersToTheBatch) {
+  BatchEngine engine;
+  host::soc::SetEngine(host::soc::EngineType::kZuna, &engine);
+  CommandRecord command;
+  ASSERT_TRUE(command.Set(Field::tilesX, 2) && command.Set(Field::tilesY, 3) &&
+              command.Set(Field::tilesC, 4));
+  TestNetwork network;
+  AddOpen(network, 0, Transit(0), command);
+  AddOpen(network, Transit(0), 0, command);
+  Load(network);
+  for (const uint32_t batch : {1, 3, 255, 3}) {
+    const Vector input(4 * batch, batch);
+    Vector output(4 * batch);
+    ASSERT_TRUE(runtime->SetInferenceInputShape(0, {batch, 4}) && BindInput(0, input) &&
+                BindOutput(0, output) && runtime->Inference());
+    EXPECT_EQ(output, Vector(4 * batch, batch + 2));
+    EXPECT_EQ(*runtime->GetInferenceOutputShape(0), (qir::Dimensions{batch, 4}));
+  }
+  const Vector large(4 * 256);
+  ASSERT_TRUE(runtime->SetInferenceInputShape(0, {256, 4}) && BindInput(0, large));
+  EXPECT_FALSE(runtime->Inference());
+  EXPECT_THAT(host::TakeLogTexts(), Contains("ERROR: ZUNA can't run a batch of 256"));
+  host::soc::SetEngine(host::soc::EngineType::kZuna, nullptr);
+}
+
+struct ZUNA30Test : ZUNADeviceTest {
+  ZUNA30Test() : ZUNADeviceTest("3000000") {}
+};
+
+TEST_F(ZUNA30Test, CountsWhenOperationsAreProfiled) {
+  const Variable logsCommands("QUIREN_HOST_COMMANDS", "1");
+  for (const char* buffers : {"buffers 32 16 16", "buffers 32 16 16 36 8 28008"}) {
+    TestNetwork network;
+    network.Add(TargetId::ZUNA_3_0, {{0}}, {{0}});
+    Load(network);
+    EXPECT_THAT(host::TakeLogTexts().front(), testing::EndsWith(buffers));
+    host::SetSystemProperty("debug.quiren.runtime.PerOpProfile", "true");
+  }
+  host::ResetSystemProperties();
+}
+
+}  // namespace
+}  // namespace quiren::test
