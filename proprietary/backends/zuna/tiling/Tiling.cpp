@@ -57,7 +57,7 @@ class AnswerCache {
   }
 
  private:
-  static constexpr size_t kCapacity = 4096;
+  static constexpr size_t kCapacity = 1024;
   using Answers = std::unordered_map<Question, Answer, QuestionHash>;
 
   std::mutex mutex_;

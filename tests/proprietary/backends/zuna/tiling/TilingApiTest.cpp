@@ -1,6 +1,5 @@
-#include <thread>
-
 #include "compiler/CompilerOptions.h"
+#include "proprietary/backends/zuna/tiling/Tiling.h"
 #include "proprietary/backends/zuna/tiling/TilingApi.h"
 #include "tests/api/Surroundings.h"
 #include "tests/support/EveryLayer.h"
@@ -13,9 +12,6 @@ using compiler::TargetId;
 
 class TilingApiTest : public test::TileTest {
  protected:
-  static constexpr TargetId::Kind kTargets[] = {TargetId::ZUNA_1_5, TargetId::ZUNA_1_7,
-                                                TargetId::ZUNA_2_0, TargetId::ZUNA_2_1};
-
   // On a device with this generation: "yes" or "no" for each from 1.5 to 2.1.
   std::string Ask(const qir::Layer& layer, const TilingQuery& query = {}) {
     std::string answers;
@@ -62,6 +58,27 @@ TEST_F(TilingApiTest, WhatHasNoCommandIsNotSupported) {
   EXPECT_EQ(Ask(Make<qir::ReLULayer>("f16[1,?,8,16] -> f16[1,?,8,16]")), "no no no no");
   EXPECT_EQ(Ask(Make<qir::ReLULayer>("f16[1,0,8,16] -> f16[1,0,8,16]")), "no no no no");
   EXPECT_EQ(Ask(Make<qir::ReLULayer>("f16[?,8,8,16] -> f16[?,8,8,16]")), "yes yes yes yes");
+}
+
+TEST_F(TilingApiTest, BlocksOfFewChannelsAreRearrangedByTheAccelerator) {
+  const auto ask = [this](const std::string& text, int32_t block) {
+    auto& layer = Make<qir::DepthToSpaceLayer>(text);
+    layer.blockSize = block;
+    return SupportsSoftwareDepthToSpace(options, layer);
+  };
+  EXPECT_TRUE(ask("u8a[1,8,8,16] -> u8a[1,16,16,4]", 2));
+  EXPECT_TRUE(ask("u8a[1,8,8,4] -> u8a[1,16,16,1]", 2));
+  EXPECT_FALSE(ask("u8a[1,8,8,8] -> u8a[1,16,16,2]", 2));
+  EXPECT_FALSE(ask("u8a[1,8,8,16] -> u8a[1,32,32,1]", 4));
+}
+
+TEST_F(TilingApiTest, ClocksBeyondTheirFieldsAreNoDivisors) {
+  options.zunaBandwidth = 500;
+  options.zunaFrequency = 65536;
+  auto& conv = Make<qir::Conv2DLayer>("u8a[1,99,99,64] u8a[99,3,3,64] i32s[99] -> u8a[1,97,97,99]");
+  conv.stride = conv.dilationRate = {1, 1};
+  EXPECT_FALSE(
+      FindTiles(tile::GetTilingSettings(TargetId::ZUNA_2_0, options), {Describe(conv)}).empty());
 }
 
 // With parameters and types that no accelerator takes: the question may come before the others.
