@@ -24,6 +24,10 @@ class Folding {
     folded_.mHeader = compiler::TargetId::KOLVEX_2_0;
     for (const uint32_t position : segment_.results) {
       CompiledResult& member = analysis_.GetResult(position);
+      if (!dynamic_cast<IonMemoryManager*>(&GetManager(member))) {
+        LogError("Unsupported target kind {}", uint8_t{member.GetTargetKind()});
+        return false;
+      }
       if (member.HasDynamicShape()) folded_.mHeader |= CompiledResult::kDynamicShape;
       // Nobody else will ask for what is still missing.
       for (dla::BufferRecord& buffer : member.mMemoryMap.mBufferMap) {

@@ -55,6 +55,7 @@ struct KolvexCompiledResult : dla::CompiledResult {
   std::vector<ExternalInput> externalInputs;
   std::vector<TransitLink> transitLinks;
   std::unique_ptr<KolvexCommand> command;
+  bool hasCopiedInput = false;  // since the last run
 };
 
 // Makes one result of a segment's, and takes these over. Null, and the reason in the log, when that

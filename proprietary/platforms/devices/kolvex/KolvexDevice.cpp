@@ -112,7 +112,7 @@ void KolvexDevice::SendParameters(KolvexCompiledResult& result, const SubgraphQo
 bool KolvexDevice::Execute(dla::CompiledResult& compiled, const ExecutionOptions& options,
                            SubgraphQoSInfo* qos) {
   KolvexCompiledResult& result = Fold(compiled);
-  const bool hasCopiedInput = std::exchange(hasCopiedInput_, false);
+  const bool hasCopiedInput = std::exchange(result.hasCopiedInput, false);
   if (!HasWork(result)) return true;
   if (options.fence && options.fence->inputFd >= 0 && hasCopiedInput) {
     LogError("An input was copied before its fence has signalled");
@@ -195,7 +195,7 @@ bool KolvexDevice::CopyToDevice(const DeviceBufferRef& buffer, const void* sourc
                                 uint64_t length) {
   const auto timer = StartTimer("PreprocessInput", "Input Preprocess");
   if (GetEngine().IsION(buffer.handle)) return true;
-  hasCopiedInput_ = true;
+  Fold(*buffer.compiledResult).hasCopiedInput = true;
   return Device::CopyToDevice(buffer, source, length);
 }
 

@@ -57,7 +57,6 @@ class KolvexDevice : public Device {
   bool StartFenced(KolvexCompiledResult& result, const ExecutionOptions& options);
   void FinishFenced(KolvexCompiledResult& result, int fence, FenceRecord& record);
 
-  bool hasCopiedInput_ = false;  // since the last run
   std::vector<IOBinding> fencedOutputs_;
   std::vector<uint64_t> commandValues_, subCommandValues_;  // used again by each run
 };

@@ -77,6 +77,26 @@ TEST_F(KolvexEngineTest, EachResultHasTheChipForItself) {
   EXPECT_FALSE(other.mMemoryMap.mBufferMap.back().mapped);
 }
 
+// The chip's memory can come from whoever reserved it.
+TEST_F(KolvexEngineTest, TakesAReservedMemoryForTheChips) {
+  const util::FileDescriptor file(memfd_create("reserved", MFD_CLOEXEC));
+  ASSERT_EQ(ftruncate(file.Get(), 8192), 0);
+  const std::vector<std::string> options = {"test", "--import-tcm-fd", std::to_string(file.Get()),
+                                            "--import-tcm-size", "8192"};
+  const auto owner = Runtime::CreateFromOptions(options);
+  const auto importing = KolvexEngine::Create(&owner->GetSettings());
+  const dla::CompiledResult result;
+  const uint64_t buffer =
+      importing->Allocate(5000, BufferType::kTemporary, MemoryAffinity::kL1, &result);
+  EXPECT_EQ(importing->GetHostPtr(buffer), nullptr);
+  uint8_t* const memory = soc::Memory().At(importing->GetDevBufferRef(buffer), 5000);
+  ASSERT_NE(memory, nullptr);
+  memory[4999] = 7;
+  uint8_t byte = 0;
+  ASSERT_EQ(pread(file.Get(), &byte, 1, 4999), 1);
+  EXPECT_EQ(byte, 7);
+}
+
 TEST_F(KolvexEngineTest, WorksInFilesThatBeginAtTheRightPlace) {
   const util::FileDescriptor file(memfd_create("buffers", MFD_CLOEXEC));
   ASSERT_EQ(ftruncate(file.Get(), 8192), 0);

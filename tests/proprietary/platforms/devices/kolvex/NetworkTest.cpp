@@ -8,6 +8,8 @@
 #include "api/InterfaceFrame.h"
 #include "api/Registrations.h"
 #include "common/FileDescriptor.h"
+#include "common/Profiler.h"
+#include "host/platform/Properties.h"
 #include "proprietary/platforms/devices/kolvex/SubCommandSource.h"
 #include "proprietary/platforms/devices/kolvex/TransitDescriptor.h"
 #include "qir/serialization/BlockStreamWriter.h"
@@ -23,6 +25,7 @@ using dla::BufferType;
 using dla::CompiledResult;
 using dla::MemoryAffinity;
 using testing::Contains;
+using testing::Each;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -237,6 +240,53 @@ TEST_F(KolvexNetworkTest, TellsTheDriverWhatTheCallerAsksFor) {
                           "parameters 6=1 0=100 8=100 7=100 1=0 2=0 6=1 0=50 8=100 7=100 1=0 2=0"));
 }
 
+TEST_F(KolvexNetworkTest, TellsEnginesWhatTheyGet) {
+  struct ReadingEngine : AddingEngine {
+    std::unique_ptr<host::soc::Job> Start(const host::soc::SubCommand& command) override {
+      descriptions.emplace_back(command.buffers[0].begin(), command.buffers[0].end());
+      return nullptr;
+    }
+    std::vector<std::vector<uint8_t>> descriptions;
+  } engine;
+  const struct {
+    TargetId::Kind kind;
+    uint64_t codeSize;
+    std::map<size_t, uint8_t> bytes;  // the others are 0
+  } cases[] = {{TargetId::ZUNA_2_0, 4480, {{8, 4480 % 256}, {9, 4480 / 256}, {20, 10}}},
+               {TargetId::EDMA_2_0, 960, {{8, 10}, {20, 1}}}};
+  for (const auto& [kind, codeSize, bytes] : cases) {
+    TestNetwork network;
+    network.Add(kind, {{0}}, {{0}}).GetCodeBuffer(0).targetSize = codeSize;
+    Load(network);
+    EXPECT_FALSE(runtime->Inference());
+    std::vector<uint8_t>& description = engine.descriptions.back();
+    for (const auto& [at, value] : bytes) EXPECT_EQ(std::exchange(description[at], 0), value) << at;
+    EXPECT_THAT(description, Each(0));
+  }
+}
+
+TEST_F(KolvexNetworkTest, ReportsTheDriversTimes) {
+  const std::string path = testing::TempDir() + "kolvex-times";
+  host::SetSystemProperty("debug.quiren.runtime.EnableProfiler", "true");
+  host::SetSystemProperty("debug.quiren.runtime.ProfilerLogPath", path);
+  util::Profiler::ReadSettings();
+  const AddingEngine engine;
+  TestNetwork network;
+  AddPair(network, 0, 0);
+  Load(network);
+  Add({1, 1, 1, 1});
+  runtime.reset();
+  std::ifstream file(path);
+  const std::string report(std::istreambuf_iterator<char>(file), {});
+  for (const char* line : {"Kolvex Driver Execution Time (LEVEL 3)", "Kolvex IP Time (LEVEL 4)",
+                           "ZUNA_2_0 - subgraph#0-0", "EDMA_2_0 - subgraph#0-1"}) {
+    EXPECT_THAT(report, HasSubstr(line));
+  }
+  std::filesystem::remove(path);
+  host::ResetSystemProperties();
+  util::Profiler::ReadSettings();
+}
+
 // Each of the result's two commands waits for the other.
 TEST_F(KolvexNetworkTest, TimesOutWhenAcceleratorsWaitForEachOther) {
   struct StuckEngine : host::soc::Engine {
@@ -386,6 +436,25 @@ TEST_F(KolvexNetworkTest, HandsObjectsOnThroughTheChip) {
       EXPECT_THAT(host::TakeLogTexts(), Contains(HasSubstr("where only its device can reach it")));
     }
   }
+}
+
+// The reader's input shares its buffer with others, so it can't move to where the writer put it.
+TEST_F(KolvexNetworkTest, ANetworkThatCantBeFoldedIsRefused) {
+  const AddingEngine engine;
+  TestNetwork network, next;
+  AddPair(network, 0, 0);
+  (*network).GetFirstGraph().mCompiledResults[1]->mMemoryMap.mBufferMap[1].bufferType =
+      BufferType::kTemporary;
+  runtime = Runtime::CreateDefault();
+  ASSERT_TRUE(runtime->SetCompiledNetwork(network.Take()));
+  EXPECT_FALSE(runtime->Prepare());
+  EXPECT_THAT(
+      host::TakeLogTexts(),
+      ElementsAre(HasSubstr("is not where result #1 reads it"), "ERROR: Fail to rewrite DLA",
+                  "ERROR: Fail to run KolvexRewritePass", "ERROR: Cannot prepare execution."));
+  AddPair(next, 0, 0);
+  ASSERT_TRUE(runtime->SetCompiledNetwork(next.Take()) && runtime->Prepare());
+  EXPECT_THAT(Add({1, 1, 1, 1}), ElementsAre(3, 5, 7, 9));
 }
 
 TEST_F(KolvexNetworkTest, RefusesResultsThatCantRunTogether) {

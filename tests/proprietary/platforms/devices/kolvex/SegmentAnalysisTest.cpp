@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 
+#include "proprietary/platforms/devices/kolvex/MicroPSupport.h"
 #include "proprietary/platforms/devices/kolvex/SegmentAnalysis.h"
+#include "tests/api/Surroundings.h"
 #include "tests/support/TestNetwork.h"
 
 namespace quiren::platforms::kolvex {
@@ -56,6 +58,13 @@ TEST(SegmentAnalysis, NeighboursGather) {
     }
     EXPECT_EQ(text, expected);
   }
+}
+
+TEST(SegmentAnalysis, AVpuJoinsWhereTheMachineAllowsIt) {
+  const test::Machine machine(R"({"devices": {"VPU": {"attributes": {"microp-support": true}}}})");
+  EXPECT_TRUE(IsMicroPSupported(TargetId::VPU));
+  const test::Variable isOff("VYKNN_VPU_ENABLE_VPU_IN_MICROP", "0");
+  EXPECT_FALSE(IsMicroPSupported(TargetId::VPU));
 }
 
 TEST(SegmentAnalysis, SegmentsShowOnlyWhatOthersSee) {

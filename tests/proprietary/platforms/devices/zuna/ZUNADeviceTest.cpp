@@ -137,6 +137,21 @@ TEST_F(ZUNADeviceTest, FitsCommandsAndBuffersToTheBatch) {
   host::soc::SetEngine(host::soc::EngineType::kZuna, nullptr);
 }
 
+// There each device has an engine of its own.
+TEST_F(ZUNADeviceTest, NeedsTheFirstGenerationsDeviceOnItsSystem) {
+  const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 1000000},
+                            "devices": {"ZUNA": {"version": 2000000}}})");
+  RegisterDeviceFactory(TargetId::KOLVEX_1_0, [](Runtime&) { return nullptr; });
+  runtime = Runtime::CreateDefault();
+  EXPECT_EQ(runtime->GetOrCreateDevice(TargetId::ZUNA_2_0), nullptr);
+  TestDevice::Register(TargetId::KOLVEX_1_0);
+  runtime = Runtime::CreateDefault();
+  Device* device = runtime->GetOrCreateDevice(TargetId::ZUNA_2_0);
+  ASSERT_TRUE(device);
+  EXPECT_TRUE(runtime->HasDevice(TargetId::KOLVEX_1_0));
+  EXPECT_FALSE(runtime->HasDevice(TargetId::KOLVEX_2_0));
+}
+
 struct ZUNA30Test : ZUNADeviceTest {
   ZUNA30Test() : ZUNADeviceTest("3000000") {}
 };
