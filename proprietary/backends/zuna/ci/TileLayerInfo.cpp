@@ -57,7 +57,8 @@ bool AddParameters(const qir::Conv2DBase& layer, uint32_t, MemberInfo& member) {
     member.inserted = transposed->deconvRate;
   }
   return Describe(layer.GetInput(1)->shape, member.filter) && layer.stride.width != 0 &&
-         layer.stride.height != 0;
+         layer.stride.height != 0 && member.inserted.width + 1 != 0 &&
+         member.inserted.height + 1 != 0;
 }
 
 bool AddParameters(const qir::FullyConnectedLayer& layer, uint32_t, MemberInfo& member) {

@@ -58,6 +58,13 @@ TEST_F(TilingApiTest, WhatHasNoCommandIsNotSupported) {
   EXPECT_EQ(Ask(Make<qir::ReLULayer>("f16[1,?,8,16] -> f16[1,?,8,16]")), "no no no no");
   EXPECT_EQ(Ask(Make<qir::ReLULayer>("f16[1,0,8,16] -> f16[1,0,8,16]")), "no no no no");
   EXPECT_EQ(Ask(Make<qir::ReLULayer>("f16[?,8,8,16] -> f16[?,8,8,16]")), "yes yes yes yes");
+
+  // A transposed convolution with stride 0.
+  auto& transposed =
+      Make<qir::TransposeConv2DVariant>("f16[1,8,8,4] f16[4,2,2,4] _ -> f16[1,9,9,4]");
+  transposed.stride = transposed.dilationRate = {1, 1};
+  transposed.deconvRate = {0u - 1, 0u - 1};
+  EXPECT_EQ(Ask(transposed), "no no no no");
 }
 
 TEST_F(TilingApiTest, BlocksOfFewChannelsAreRearrangedByTheAccelerator) {
