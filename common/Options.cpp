@@ -21,6 +21,7 @@ struct OptionSet::Implementation {
 
   struct Declared {
     std::string name;
+    std::string letter;  // the name itself where there is none
     const Type* type;
     bool has_fallback;
   };
@@ -28,6 +29,15 @@ struct OptionSet::Implementation {
   cxxopts::Options options{"", ""};
   std::vector<Declared> declared;
   std::vector<std::string> groups;
+
+  // Whether an argument means one of the options, rightly written or not.
+  bool Knows(std::string_view argument) const {
+    argument = argument.substr(0, argument.find('='));
+    argument.remove_prefix(std::min(argument.find_first_not_of('-'), argument.size()));
+    return std::ranges::any_of(declared, [&](const Declared& option) {
+      return option.name == argument || option.letter == argument;
+    });
+  }
 
   template <typename T>
   static std::shared_ptr<cxxopts::Value> Declare() {
@@ -83,8 +93,8 @@ void OptionSet::Add(const char* group, std::span<const OptionDeclaration> declar
       continue;
     }
     const std::string_view names = declaration.names;
-    declared.push_back(
-        {std::string(names.substr(names.find(',') + 1)), type, value->has_default()});
+    declared.push_back({std::string(names.substr(names.find(',') + 1)),
+                        std::string(names.substr(0, names.find(','))), type, value->has_default()});
   }
 }
 
@@ -97,7 +107,12 @@ std::optional<ParsedOptions> OptionSet::Parse(std::span<const std::string> argum
     // The library forgot a const: parsing changes nothing in the set.
     const auto result = const_cast<cxxopts::Options&>(implementation_->options)
                             .parse(static_cast<int>(argv.size()), argv.data());
-    for (const auto& [name, type, has_fallback] : implementation_->declared) {
+    for (const std::string& argument : result.unmatched()) {
+      if (argument.starts_with('-') && implementation_->Knows(argument)) {
+        LogWarning("Skipped {}: options are written --name, --name=value or -x value", argument);
+      }
+    }
+    for (const auto& [name, letter, type, has_fallback] : implementation_->declared) {
       ParsedOptions::Option& option = parsed.options_[name];
       option.given = result.count(name) > 0;
       if (option.given || has_fallback) option.value = type->read(result[name]);

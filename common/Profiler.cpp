@@ -58,38 +58,19 @@ class Timer {
     if (row_.starts > 0) group_->rows.push_back(std::move(row_));
   }
 
-  void Start() {
-    if (running_) return LogError("Cannot start a running timer ({})", row_.label);
-    running_ = true;
+  void AddRun(double start, double duration) {
     ++row_.starts;
-    start_ = Now();
-  }
-
-  void Stop(double now) {
-    if (!running_) return LogError("Cannot stop a paused timer ({})", row_.label);
-    running_ = false;
-    Add(start_, now - start_);
-  }
-
-  void AddRun(double duration) {
-    ++row_.starts;
-    Add(Now(), duration);
-  }
-
-  const std::string function;
-
- private:
-  void Add(double start, double duration) {
     row_.total += duration;
     if (keep_intervals_) {
       row_.intervals.push_back({start, duration, Profiler::execution_index, Profiler::graph_index});
     }
   }
 
+  const std::string function;
+
+ private:
   ProfileSummaryRow row_;
-  bool running_ = false;
   bool keep_intervals_;
-  double start_ = 0;
   std::shared_ptr<ProfileGroup> group_;
 };
 
@@ -164,16 +145,14 @@ ScopedTimer Profiler::StartTimer(const ProfileRecord& record) {
   State& state = GetState();
   if (!state.enabled) return {};
   std::lock_guard lock(state.mutex);
-  auto timer = FindTimer(state, record);
-  timer->Start();
-  return ScopedTimer(std::move(timer));
+  return ScopedTimer(FindTimer(state, record), Now());
 }
 
 void ScopedTimer::Stop() {
   if (!timer_) return;
   const double now = Now();
   std::lock_guard lock(GetState().mutex);
-  timer_->Stop(now);
+  timer_->AddRun(start_, now - start_);
   timer_.reset();
 }
 
@@ -181,7 +160,7 @@ void Profiler::RecordElapsed(double milliseconds, const ProfileRecord& record) {
   State& state = GetState();
   if (!state.enabled) return;
   std::lock_guard lock(state.mutex);
-  FindTimer(state, record)->AddRun(milliseconds);
+  FindTimer(state, record)->AddRun(Now(), milliseconds);
 }
 
 void Profiler::PrintReports(int32_t inferences) {

@@ -31,15 +31,17 @@ struct ProfileRecord {
 
 class Timer;
 
-// Times a stage until it goes out of scope.
+// Times a stage until it goes out of scope. Runs of one stage may overlap: each counts in full.
 class ScopedTimer {
  public:
   ScopedTimer() = default;
-  explicit ScopedTimer(std::shared_ptr<Timer> timer) : timer_(std::move(timer)) {}
+  ScopedTimer(std::shared_ptr<Timer> timer, double start)
+      : timer_(std::move(timer)), start_(start) {}
   ScopedTimer(ScopedTimer&&) = default;
   ScopedTimer& operator=(ScopedTimer&& other) {
     Stop();
     timer_ = std::move(other.timer_);
+    start_ = other.start_;
     return *this;
   }
   ~ScopedTimer() { Stop(); }
@@ -48,11 +50,12 @@ class ScopedTimer {
 
  private:
   std::shared_ptr<Timer> timer_;
+  double start_ = 0;
 };
 
 // Adds up the time of named stages over the whole process, and prints one report for each group
-// when a runtime that ran an inference ends, or the process does. Off unless a tuning key switches
-// it on when the library is loaded; then it costs next to nothing.
+// when an application's runtime that ran an inference ends, or the process does. Off unless a
+// tuning key switches it on when the library is loaded; then it costs next to nothing.
 class Profiler {
  public:
   [[nodiscard]] static ScopedTimer StartTimer(const ProfileRecord& record);

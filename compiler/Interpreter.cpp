@@ -116,6 +116,7 @@ CompileStatus Interpreter::Exec(const Layer& layer, std::ostream& report) {
 Runtime& Interpreter::GetRuntime(uint64_t bytesNeeded) {
   if (!runtime_ || bytesHeld_ + bytesNeeded > kMostBytesHeld) {
     runtime_ = Runtime::CreateDefault();
+    runtime_->GetSettings().printsReports = false;  // what is timed around it still runs
     bytesHeld_ = 0;
   }
   bytesHeld_ += bytesNeeded;

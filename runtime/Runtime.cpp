@@ -41,7 +41,7 @@ Runtime::Runtime(ParsedOptions options) : options_(std::move(options)), settings
 
 Runtime::~Runtime() {
   workers_.Stop();
-  if (inferenceCount_ > 0) util::Profiler::PrintReports(inferenceCount_);
+  if (inferenceCount_ > 0 && settings_.printsReports) util::Profiler::PrintReports(inferenceCount_);
 }
 
 bool Runtime::SetCompiledNetwork(std::unique_ptr<dla::CompiledNetwork> network) {

@@ -16,6 +16,7 @@ struct RuntimeSettings {
   bool suppressInputConversion = false;
   bool suppressOutputConversion = false;
   bool parallel = true;
+  bool printsReports = true;  // of the profiler, when the runtime ends
   uint8_t coreMode = 1;  // 2 asks for dual-core execution
 };
 

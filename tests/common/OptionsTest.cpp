@@ -6,8 +6,10 @@
 namespace quiren {
 namespace {
 
+using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::IsEmpty;
 
 std::optional<ParsedOptions> Parse(std::vector<std::string> arguments) {
   arguments.insert(arguments.begin(), "program");
@@ -56,6 +58,17 @@ TEST(Options, UndeclaredOptionsAreSkipped) {
   ASSERT_TRUE(options);
   EXPECT_FALSE(options->Given("time-report"));
   EXPECT_EQ(options->Get<uint8_t>("opt"), 1);
+}
+
+TEST(Options, AMisspeltOptionIsSkippedWithAWarning) {
+  host::TakeLogTexts();
+  for (const char* argument : {"-O=3", "---opt=3", "-opt=3"}) {
+    EXPECT_EQ(Parse({argument})->Get<uint8_t>("opt"), 2);
+    EXPECT_THAT(host::TakeLogTexts(),
+                ElementsAre(AllOf(HasSubstr("WARNING"), HasSubstr(argument))));
+  }
+  Parse({"-x=3", "---", "---hex", "opt=3"});
+  EXPECT_THAT(host::TakeLogTexts(), IsEmpty());
 }
 
 TEST(Options, ABadArgumentIsLoggedAndAnswersNothing) {

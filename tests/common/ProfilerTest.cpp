@@ -12,8 +12,9 @@
 namespace quiren::util {
 namespace {
 
-using testing::ElementsAre;
+using testing::ContainsRegex;
 using testing::HasSubstr;
+using testing::IsEmpty;
 
 class ProfilerTest : public testing::Test {
  protected:
@@ -81,14 +82,16 @@ TEST_F(ProfilerTest, AStageThatStillRunsIsReportedWhenItStops) {
   EXPECT_THAT(Report(), HasSubstr(", outer\n"));
 }
 
-TEST_F(ProfilerTest, StagesDoNotNestInThemselves) {
+// Threads compile at once, and a compilation that folds constants compiles within itself.
+TEST_F(ProfilerTest, OverlappingRunsOfAStageAllCount) {
   host::TakeLogTexts();
-  const ProfileRecord record{"Run", "run", "Status"};
-  ScopedTimer first = Profiler::StartTimer(record);
-  Profiler::StartTimer(record).Stop();
-  first.Stop();
-  EXPECT_THAT(host::TakeLogTexts(), ElementsAre("ERROR: Cannot start a running timer (run)",
-                                                "ERROR: Cannot stop a paused timer (run)"));
+  const auto timed = [](const char* stage) { return Profiler::StartTimer({stage, stage, "S"}); };
+  ScopedTimer first = timed("twice"), second = timed("twice"), once = timed("once");
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  for (ScopedTimer* timer : {&first, &second, &once}) timer->Stop();
+  Profiler::PrintReports(1);
+  EXPECT_THAT(Report(), ContainsRegex(" 6[5-8]\\.[0-9]%,          2, -----------, twice"));
+  EXPECT_THAT(host::TakeLogTexts(), IsEmpty());
 }
 
 TEST_F(ProfilerTest, NothingIsTimedUnlessAsked) {

@@ -1,6 +1,11 @@
+#include <gmock/gmock.h>
+
 #include "common/Log.h"
+#include "common/Profiler.h"
 #include "compiler/Compiler.h"
 #include "compiler/ConstantFoldingPass.h"
+#include "host/platform/LogRecords.h"
+#include "host/platform/Properties.h"
 #include "runtime/Runtime.h"
 #include "tests/support/GraphTest.h"
 
@@ -48,6 +53,19 @@ TEST_F(ConstantFoldingPassTest, LeavesTheRestAlone) {
   const std::string before = Kinds();
   ASSERT_TRUE(ConstantFoldingPass().Run(graph));
   EXPECT_EQ(Kinds(), before);
+}
+
+TEST_F(ConstantFoldingPassTest, PrintsNoTimesWhileTheCompilationGoesOn) {
+  host::SetSystemProperty("debug.quiren.runtime.EnableProfiler", "true");
+  util::Profiler::ReadSettings();
+  AddOutput(Add<qir::ReLULayer>({MakeFloats({2, 2})}));
+  host::TakeLogTexts();
+  EXPECT_TRUE(ConstantFoldingPass().Run(graph));
+  EXPECT_THAT(host::TakeLogTexts(), testing::IsEmpty());
+  util::Profiler::PrintReports(1);
+  EXPECT_THAT(host::TakeLogTexts(), testing::Contains(testing::HasSubstr("Compiler Status")));
+  host::ResetSystemProperties();
+  util::Profiler::ReadSettings();
 }
 
 TEST_F(ConstantFoldingPassTest, GivesTheSameNumbersAtEveryLevel) {

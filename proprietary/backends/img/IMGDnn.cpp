@@ -1,5 +1,6 @@
 #include "proprietary/backends/img/IMGDnn.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "common/Log.h"
@@ -23,25 +24,7 @@ struct Paddings {
   Pair before, behind;
 };
 
-std::optional<TensorDescriptor> Describe(const Shape& shape) {
-  const std::optional<TensorType> type = GetTensorType(shape);
-  if (!type || shape.GetRank() > TensorDescriptor::kMaxRank) {
-    LogError("Unknown data type {} of rank {}", shape.type, shape.GetRank());
-    return std::nullopt;
-  }
-  LogError("IMGDnn::descriptor<285>type:{}, desc.type:{}", shape.type,
-           static_cast<uint32_t>(*type));
-  TensorDescriptor descriptor{.rank = shape.GetRank(), .type = *type};
-  std::ranges::copy(shape, descriptor.extents);
-  if (shape.IsQuantized()) {
-    descriptor.scale = shape.GetScale();
-    descriptor.zeroPoint = shape.GetZeroPoint();
-  }
-  return descriptor;
-}
-
-}  // namespace
-
+// How the library calls the type. Nothing for one that it doesn't know.
 std::optional<TensorType> GetTensorType(const Shape& shape) {
   switch (BaseType(shape.type)) {
     case DataType::Float32:
@@ -63,6 +46,25 @@ std::optional<TensorType> GetTensorType(const Shape& shape) {
       return std::nullopt;
   }
 }
+
+std::optional<TensorDescriptor> Describe(const Shape& shape) {
+  const std::optional<TensorType> type = GetTensorType(shape);
+  if (!type || shape.GetRank() > TensorDescriptor::kMaxRank) {
+    LogError("Unknown data type {} of rank {}", shape.type, shape.GetRank());
+    return std::nullopt;
+  }
+  LogError("IMGDnn::descriptor<285>type:{}, desc.type:{}", shape.type,
+           static_cast<uint32_t>(*type));
+  TensorDescriptor descriptor{.rank = shape.GetRank(), .type = *type};
+  std::ranges::copy(shape, descriptor.extents);
+  if (shape.IsQuantized()) {
+    descriptor.scale = shape.GetScale();
+    descriptor.zeroPoint = shape.GetZeroPoint();
+  }
+  return descriptor;
+}
+
+}  // namespace
 
 IMGDnn::~IMGDnn() {
   if (binary_.data) library_.imgdnnNetworkBinaryDestroy(&binary_);
@@ -91,7 +93,8 @@ bool IMGDnn::Build(const Graph& graph) {
   }
   for (const Layer& layer : graph) {
     if (layer.Is<OutputLayer>()) continue;
-    const Handle result = Convert(layer);
+    const Conversion* conversion = FindConversion(layer.GetKind());
+    const Handle result = conversion ? (this->*conversion->add)(layer) : 0;
     if (!result || error_ != Error::kSuccess) {
       LogError("IMG: the library can't build a {}", layer.GetKindName());
       return false;
@@ -129,127 +132,52 @@ bool IMGDnn::Compile() {
   return false;
 }
 
-Handle IMGDnn::Convert(const Layer& layer) {
-  switch (layer.GetKind()) {
-    case LayerKind::ReLULayer:
-      return AddReLU(layer, 0, std::nullopt);
-    case LayerKind::ReLU1Layer:
-      return AddReLU(layer, -1, 1);
-    case LayerKind::ReLU6Layer:
-      return AddReLU(layer, 0, 6);
-    case LayerKind::SigmoidLayer:
-      return AddUnary(layer, UnaryOperation::kSigmoid);
-    case LayerKind::TanhLayer:
-      return AddUnary(layer, UnaryOperation::kTanh);
-    case LayerKind::FloorLayer:
-      return AddUnary(layer, UnaryOperation::kFloor);
-    case LayerKind::ElementWiseAddLayer:
-      return AddBinary(*layer.As<TwoOperandLayer>(), BinaryOperation::kAdd);
-    case LayerKind::ElementWiseSubLayer:
-      return AddBinary(*layer.As<TwoOperandLayer>(), BinaryOperation::kSub);
-    case LayerKind::ElementWiseMulLayer:
-      return AddBinary(*layer.As<TwoOperandLayer>(), BinaryOperation::kMul);
-    case LayerKind::ElementWiseDivLayer:
-      return AddBinary(*layer.As<TwoOperandLayer>(), BinaryOperation::kDiv);
-    case LayerKind::ElementWiseMaxLayer:
-      return AddBinary(*layer.As<TwoOperandLayer>(), BinaryOperation::kMax);
-    case LayerKind::ElementWiseMinLayer:
-      return AddBinary(*layer.As<TwoOperandLayer>(), BinaryOperation::kMin);
-    case LayerKind::PReluLayer:
-      return Add(library_.imgdnnNetworkBinaryOp, GetInput(layer, 0), GetInput(layer, 1),
-                 BinaryOperation::kPRelu);
-    case LayerKind::MaxPool2DLayer:
-      return AddPool(*layer.As<Pool2DBase>(), PoolOperation::kMax);
-    case LayerKind::AvgPool2DLayer:
-      return AddPool(*layer.As<Pool2DBase>(), PoolOperation::kAverage);
-    case LayerKind::L2Pool2DLayer:
-      return AddPool(*layer.As<Pool2DBase>(), PoolOperation::kL2);
-    case LayerKind::Conv2DLayer:
-      return AddConv2D(*layer.As<Conv2DLayer>());
-    case LayerKind::DepthwiseConv2DLayer:
-      return AddDepthwiseConv2D(*layer.As<DepthwiseConv2DLayer>());
-    case LayerKind::FullyConnectedLayer:
-      return AddFullyConnected(*layer.As<FullyConnectedLayer>());
-    case LayerKind::ConcatLayer:
-      return AddConcat(*layer.As<ConcatLayer>());
-    case LayerKind::MeanLayer:
-      return AddMean(*layer.As<MeanLayer>());
-    case LayerKind::ResizeLayer:
-      return AddResize(*layer.As<ResizeLayer>());
-    case LayerKind::PadLayer:
-      return AddPad(*layer.As<PadLayer>());
-    case LayerKind::StridedSliceLayer:
-      return AddStridedSlice(*layer.As<StridedSliceLayer>());
-    case LayerKind::SoftMaxLayer: {
-      const auto& softmax = *layer.As<SoftMaxLayer>();
-      return Add(library_.imgdnnNetworkSoftmaxOp, GetInput(layer, 0), softmax.beta, softmax.axis);
-    }
-    case LayerKind::ReshapeLayer:
-      return Reshape(GetInput(layer, 0), layer.GetOutput()->shape);
-    case LayerKind::DequantizeLayer:
-      return Cast(GetInput(layer, 0), layer.GetInput(0)->shape.type, layer.GetOutput()->shape.type);
-    case LayerKind::TransposeLayer:
-      return Add(library_.imgdnnNetworkTransposeOp, GetInput(layer, 0),
-                 GetConstantValues<int32_t>(layer.GetInput(1)).data());
-    case LayerKind::DepthToSpaceLayer: {
-      const int32_t blockSize = layer.As<DepthToSpaceLayer>()->blockSize;
-      LogError("IMGDnn::VisitDepthToSpaceLayer<1775>({})Layer[{}]blockSize:{}", layer.GetSerial(),
-               layer.origin ? layer.origin->operation : LayerOrigin::kUnknown, blockSize);
-      return AddBlocks(layer, library_.imgdnnNetworkDepthToSpaceOp, blockSize);
-    }
-    case LayerKind::SpaceToDepthLayer: {
-      const int32_t blockSize = layer.As<SpaceToDepthLayer>()->blockSize;
-      LogError("IMGDnn::VisitSpaceToDepthLayer<1816>({})Layer[{}]blockSize:{}", layer.GetSerial(),
-               layer.origin ? layer.origin->operation : LayerOrigin::kUnknown, blockSize);
-      return AddBlocks(layer, library_.imgdnnNetworkSpaceToDepthOp, blockSize);
-    }
-    case LayerKind::BatchToSpaceLayer:
-      return ToNhwc(Add(library_.imgdnnNetworkBatchToSpaceNDOp, ToNchw(GetInput(layer, 0)),
-                        GetInput(layer, 1)));
-    case LayerKind::SpaceToBatchLayer:
-      return ToNhwc(Add(library_.imgdnnNetworkSpaceToBatchNDOp, ToNchw(GetInput(layer, 0)),
-                        GetInput(layer, 2), GetInput(layer, 1)));
-    default:
-      return 0;
-  }
+template <int32_t lower, int32_t upper>
+Handle IMGDnn::AddReLU(const Layer& layer) {
+  const bool isBounded = upper > lower;
+  return Add(library_.imgdnnNetworkReLUOp, GetInput(layer, 0), 1, float{lower}, isBounded,
+             isBounded ? float{upper} : 0, 0);
 }
 
-Handle IMGDnn::AddReLU(const Layer& layer, float lower, std::optional<float> upper) {
-  return Add(library_.imgdnnNetworkReLUOp, GetInput(layer, 0), 1, lower, upper.has_value(),
-             upper.value_or(0), 0);
-}
-
-Handle IMGDnn::AddUnary(const Layer& layer, UnaryOperation operation) {
+template <UnaryOperation operation>
+Handle IMGDnn::AddUnary(const Layer& layer) {
   return Add(library_.imgdnnNetworkUnaryOp, GetInput(layer, 0), operation);
 }
 
-Handle IMGDnn::AddBinary(const TwoOperandLayer& layer, BinaryOperation operation) {
-  return Add(library_.imgdnnNetworkBinaryOp, GetHandle(*layer.GetFirstInput()),
-             GetHandle(*layer.GetSecondInput()), operation);
+template <BinaryOperation operation>
+Handle IMGDnn::AddBinary(const Layer& layer) {
+  const auto* ordered = layer.As<TwoOperandLayer>();
+  return Add(library_.imgdnnNetworkBinaryOp,
+             GetHandle(ordered ? *ordered->GetFirstInput() : *layer.GetInput(0)),
+             GetHandle(ordered ? *ordered->GetSecondInput() : *layer.GetInput(1)), operation);
 }
 
-Handle IMGDnn::AddPool(const Pool2DBase& layer, PoolOperation operation) {
-  const Pair window(layer.filterShape), strides(layer.stride);
-  const Paddings paddings(layer.padding);
+template <PoolOperation operation>
+Handle IMGDnn::AddPool(const Layer& layer) {
+  const auto& pool = *layer.As<Pool2DBase>();
+  const Pair window(pool.filterShape), strides(pool.stride);
+  const Paddings paddings(pool.padding);
   return ToNhwc(Add(library_.imgdnnNetworkPooling2dOp_v2, ToNchw(GetInput(layer, 0)), window.values,
                     strides.values, paddings.before.values, paddings.behind.values, operation));
 }
 
-Handle IMGDnn::AddConv2D(const Conv2DLayer& layer) {
-  const Pair strides(layer.stride), dilations(layer.dilationRate);
-  const Paddings paddings(layer.padding);
+Handle IMGDnn::AddConv2D(const Layer& layer) {
+  const auto& convolution = *layer.As<Conv2DLayer>();
+  const Pair strides(convolution.stride), dilations(convolution.dilationRate);
+  const Paddings paddings(convolution.padding);
   const Handle image = Add(library_.imgdnnNetworkConvolution2dOp_v2, ToNchw(GetWideInput(layer, 0)),
                            ToNchw(GetWideInput(layer, 1)), strides.values, paddings.before.values,
                            paddings.behind.values, dilations.values);
   return ToNhwc(AddImageBias(layer, Narrow(layer, image)));
 }
 
-Handle IMGDnn::AddDepthwiseConv2D(const DepthwiseConv2DLayer& layer) {
-  const Pair strides(layer.stride), dilations(layer.dilationRate);
-  const Paddings paddings(layer.padding);
+Handle IMGDnn::AddDepthwiseConv2D(const Layer& layer) {
+  const auto& convolution = *layer.As<DepthwiseConv2DLayer>();
+  const Pair strides(convolution.stride), dilations(convolution.dilationRate);
+  const Paddings paddings(convolution.padding);
   // The library wants the channels of the input and their multiples apart.
   const Shape& shape = layer.GetInput(1)->shape;
-  const uint32_t multiplier = GetDepthMultiplier(layer);
+  const uint32_t multiplier = GetDepthMultiplier(convolution);
   if (shape.GetRank() != 4 || shape[0] != 1 || multiplier == 0 || shape[3] % multiplier != 0) {
     return 0;
   }
@@ -271,7 +199,7 @@ Handle IMGDnn::AddImageBias(const Layer& layer, Handle image) {
   return Add(library_.imgdnnNetworkBinaryOp, image, bias, BinaryOperation::kAdd);
 }
 
-Handle IMGDnn::AddFullyConnected(const FullyConnectedLayer& layer) {
+Handle IMGDnn::AddFullyConnected(const Layer& layer) {
   const Shape& input = layer.GetInput(0)->shape;
   const Shape& weights = layer.GetInput(1)->shape;
   const uint32_t inputSize = weights[1], batch = input.GetNumElements() / inputSize;
@@ -288,13 +216,14 @@ Handle IMGDnn::AddFullyConnected(const FullyConnectedLayer& layer) {
   return output.GetRank() == 2 ? result : Reshape(result, output);
 }
 
-Handle IMGDnn::AddConcat(const ConcatLayer& layer) {
+Handle IMGDnn::AddConcat(const Layer& layer) {
   std::vector<Handle> inputs;
   for (const Tensor* input : layer.GetInputTensors()) inputs.push_back(GetHandle(*input));
-  return Add(library_.imgdnnNetworkConcatOp, inputs.data(), layer.axis, inputs.size());
+  return Add(library_.imgdnnNetworkConcatOp, inputs.data(), layer.As<ConcatLayer>()->axis,
+             inputs.size());
 }
 
-Handle IMGDnn::AddMean(const MeanLayer& layer) {
+Handle IMGDnn::AddMean(const Layer& layer) {
   const auto given = GetConstantValues<int32_t>(layer.GetInput(1));
   std::vector<int32_t> axes(given.begin(), given.end());
   for (int32_t& axis : axes) {
@@ -306,12 +235,26 @@ Handle IMGDnn::AddMean(const MeanLayer& layer) {
   return Reshape(result, layer.GetOutput()->shape);
 }
 
-Handle IMGDnn::AddResize(const ResizeLayer& layer) {
+Handle IMGDnn::AddResize(const Layer& layer) {
   const Dimensions& out = layer.GetOutput()->shape;
-  const auto entry = layer.mode == ResizeMode::kBilinear
+  const auto entry = layer.As<ResizeLayer>()->mode == ResizeMode::kBilinear
                          ? library_.imgdnnNetworkResizeBilinearOp
                          : library_.imgdnnNetworkResizeNearestNeighbourOp;
   return ToNhwc(Add(entry, ToNchw(GetInput(layer, 0)), out[1], out[2], 0));
+}
+
+Handle IMGDnn::AddDepthToSpace(const Layer& layer) {
+  const int32_t blockSize = layer.As<DepthToSpaceLayer>()->blockSize;
+  LogError("IMGDnn::VisitDepthToSpaceLayer<1775>({})Layer[{}]blockSize:{}", layer.GetSerial(),
+           layer.origin ? layer.origin->operation : LayerOrigin::kUnknown, blockSize);
+  return AddBlocks(layer, library_.imgdnnNetworkDepthToSpaceOp, blockSize);
+}
+
+Handle IMGDnn::AddSpaceToDepth(const Layer& layer) {
+  const int32_t blockSize = layer.As<SpaceToDepthLayer>()->blockSize;
+  LogError("IMGDnn::VisitSpaceToDepthLayer<1816>({})Layer[{}]blockSize:{}", layer.GetSerial(),
+           layer.origin ? layer.origin->operation : LayerOrigin::kUnknown, blockSize);
+  return AddBlocks(layer, library_.imgdnnNetworkSpaceToDepthOp, blockSize);
 }
 
 template <typename Entry>
@@ -320,7 +263,35 @@ Handle IMGDnn::AddBlocks(const Layer& layer, Entry* entry, int32_t blockSize) {
   return blockSize == 1 ? input : ToNhwc(Add(entry, ToNchw(input), blockSize));
 }
 
-Handle IMGDnn::AddPad(const PadLayer& layer) {
+Handle IMGDnn::AddBatchToSpace(const Layer& layer) {
+  return ToNhwc(
+      Add(library_.imgdnnNetworkBatchToSpaceNDOp, ToNchw(GetInput(layer, 0)), GetInput(layer, 1)));
+}
+
+Handle IMGDnn::AddSpaceToBatch(const Layer& layer) {
+  return ToNhwc(Add(library_.imgdnnNetworkSpaceToBatchNDOp, ToNchw(GetInput(layer, 0)),
+                    GetInput(layer, 2), GetInput(layer, 1)));
+}
+
+Handle IMGDnn::AddSoftMax(const Layer& layer) {
+  const auto& softmax = *layer.As<SoftMaxLayer>();
+  return Add(library_.imgdnnNetworkSoftmaxOp, GetInput(layer, 0), softmax.beta, softmax.axis);
+}
+
+Handle IMGDnn::AddReshape(const Layer& layer) {
+  return Reshape(GetInput(layer, 0), layer.GetOutput()->shape);
+}
+
+Handle IMGDnn::AddDequantize(const Layer& layer) {
+  return Cast(GetInput(layer, 0), layer.GetInput(0)->shape.type, layer.GetOutput()->shape.type);
+}
+
+Handle IMGDnn::AddTranspose(const Layer& layer) {
+  return Add(library_.imgdnnNetworkTransposeOp, GetInput(layer, 0),
+             GetConstantValues<int32_t>(layer.GetInput(1)).data());
+}
+
+Handle IMGDnn::AddPad(const Layer& layer) {
   const auto paddings = GetConstantValues<int32_t>(layer.GetInput(1));
   std::vector<int32_t> before, behind;
   for (size_t i = 0; i + 1 < paddings.size(); i += 2) {
@@ -331,7 +302,7 @@ Handle IMGDnn::AddPad(const PadLayer& layer) {
              0);
 }
 
-Handle IMGDnn::AddStridedSlice(const StridedSliceLayer& layer) {
+Handle IMGDnn::AddStridedSlice(const Layer& layer) {
   const auto begin = GetConstantValues<int32_t>(layer.GetInput(1));
   const auto strides = GetConstantValues<int32_t>(layer.GetInput(2));
   const Dimensions& out = layer.GetOutput()->shape;
@@ -343,6 +314,48 @@ Handle IMGDnn::AddStridedSlice(const StridedSliceLayer& layer) {
   }
   return Add(library_.imgdnnNetworkSubTensor, GetInput(layer, 0), begin.data(), end.data(),
              strides.data());
+}
+
+constexpr bool kFloats = false, kAlsoInt32 = true;
+
+const IMGDnn::Conversion IMGDnn::kConversions[] = {
+    {LayerKind::ReLULayer, kFloats, &IMGDnn::AddReLU<0>},
+    {LayerKind::ReLU1Layer, kFloats, &IMGDnn::AddReLU<-1, 1>},
+    {LayerKind::ReLU6Layer, kFloats, &IMGDnn::AddReLU<0, 6>},
+    {LayerKind::SigmoidLayer, kFloats, &IMGDnn::AddUnary<UnaryOperation::kSigmoid>},
+    {LayerKind::TanhLayer, kFloats, &IMGDnn::AddUnary<UnaryOperation::kTanh>},
+    {LayerKind::PReluLayer, kFloats, &IMGDnn::AddBinary<BinaryOperation::kPRelu>},
+    {LayerKind::SoftMaxLayer, kFloats, &IMGDnn::AddSoftMax},
+    {LayerKind::BatchToSpaceLayer, kFloats, &IMGDnn::AddBatchToSpace},
+    {LayerKind::ConcatLayer, kAlsoInt32, &IMGDnn::AddConcat},
+    {LayerKind::Conv2DLayer, kFloats, &IMGDnn::AddConv2D},
+    {LayerKind::DepthwiseConv2DLayer, kFloats, &IMGDnn::AddDepthwiseConv2D},
+    {LayerKind::FullyConnectedLayer, kFloats, &IMGDnn::AddFullyConnected},
+    {LayerKind::DepthToSpaceLayer, kFloats, &IMGDnn::AddDepthToSpace},
+    {LayerKind::ElementWiseAddLayer, kAlsoInt32, &IMGDnn::AddBinary<BinaryOperation::kAdd>},
+    {LayerKind::ElementWiseDivLayer, kAlsoInt32, &IMGDnn::AddBinary<BinaryOperation::kDiv>},
+    {LayerKind::ElementWiseMaxLayer, kAlsoInt32, &IMGDnn::AddBinary<BinaryOperation::kMax>},
+    {LayerKind::ElementWiseMinLayer, kAlsoInt32, &IMGDnn::AddBinary<BinaryOperation::kMin>},
+    {LayerKind::ElementWiseMulLayer, kAlsoInt32, &IMGDnn::AddBinary<BinaryOperation::kMul>},
+    {LayerKind::ElementWiseSubLayer, kAlsoInt32, &IMGDnn::AddBinary<BinaryOperation::kSub>},
+    {LayerKind::DequantizeLayer, kFloats, &IMGDnn::AddDequantize},
+    {LayerKind::PadLayer, kAlsoInt32, &IMGDnn::AddPad},
+    {LayerKind::AvgPool2DLayer, kFloats, &IMGDnn::AddPool<PoolOperation::kAverage>},
+    {LayerKind::L2Pool2DLayer, kFloats, &IMGDnn::AddPool<PoolOperation::kL2>},
+    {LayerKind::MaxPool2DLayer, kFloats, &IMGDnn::AddPool<PoolOperation::kMax>},
+    {LayerKind::MeanLayer, kFloats, &IMGDnn::AddMean},
+    {LayerKind::ReshapeLayer, kFloats, &IMGDnn::AddReshape},
+    {LayerKind::ResizeLayer, kFloats, &IMGDnn::AddResize},
+    {LayerKind::FloorLayer, kFloats, &IMGDnn::AddUnary<UnaryOperation::kFloor>},
+    {LayerKind::StridedSliceLayer, kFloats, &IMGDnn::AddStridedSlice},
+    {LayerKind::SpaceToBatchLayer, kFloats, &IMGDnn::AddSpaceToBatch},
+    {LayerKind::SpaceToDepthLayer, kFloats, &IMGDnn::AddSpaceToDepth},
+    {LayerKind::TransposeLayer, kFloats, &IMGDnn::AddTranspose},
+};
+
+const IMGDnn::Conversion* IMGDnn::FindConversion(LayerKind kind) {
+  const Conversion* row = std::ranges::find(kConversions, kind, &Conversion::kind);
+  return row != std::end(kConversions) ? row : nullptr;
 }
 
 Handle IMGDnn::GetHandle(const Tensor& tensor) const {

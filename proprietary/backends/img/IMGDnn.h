@@ -11,12 +11,18 @@
 
 namespace quiren::img {
 
-// How the library calls the type. Nothing for one that it doesn't know.
-std::optional<TensorType> GetTensorType(const qir::Shape& shape);
-
 // Builds an imgdnn network from a graph, and compiles it.
 class IMGDnn {
  public:
+  // What becomes of a kind of layer.
+  struct Conversion {
+    qir::LayerKind kind;
+    bool takesInt32;  // as well as floats
+    Handle (IMGDnn::*add)(const qir::Layer& layer);
+  };
+  // Null for a kind that the library can't compute.
+  static const Conversion* FindConversion(qir::LayerKind kind);
+
   // With `relaxFp32ToFp16`, half-precision convolutions and matrix products are computed in single
   // precision.
   explicit IMGDnn(bool relaxFp32ToFp16) : relaxFp32ToFp16_(relaxFp32ToFp16) {}
@@ -33,23 +39,36 @@ class IMGDnn {
   }
 
  private:
+  static const Conversion kConversions[];
+
   bool Declare(const qir::Tensor& tensor);
   bool Compile();
 
   // These answer with the handle of a result.
-  Handle Convert(const qir::Layer& layer);
-  Handle AddReLU(const qir::Layer& layer, float lower, std::optional<float> upper);
-  Handle AddUnary(const qir::Layer& layer, UnaryOperation operation);
-  Handle AddBinary(const qir::TwoOperandLayer& layer, BinaryOperation operation);
-  Handle AddPool(const qir::Pool2DBase& layer, PoolOperation operation);
-  Handle AddConv2D(const qir::Conv2DLayer& layer);
-  Handle AddDepthwiseConv2D(const qir::DepthwiseConv2DLayer& layer);
-  Handle AddFullyConnected(const qir::FullyConnectedLayer& layer);
-  Handle AddConcat(const qir::ConcatLayer& layer);
-  Handle AddMean(const qir::MeanLayer& layer);
-  Handle AddResize(const qir::ResizeLayer& layer);
-  Handle AddPad(const qir::PadLayer& layer);
-  Handle AddStridedSlice(const qir::StridedSliceLayer& layer);
+  template <int32_t lower, int32_t upper = lower>  // without an upper bound where both are the same
+  Handle AddReLU(const qir::Layer& layer);
+  template <UnaryOperation operation>
+  Handle AddUnary(const qir::Layer& layer);
+  template <BinaryOperation operation>
+  Handle AddBinary(const qir::Layer& layer);
+  template <PoolOperation operation>
+  Handle AddPool(const qir::Layer& layer);
+  Handle AddConv2D(const qir::Layer& layer);
+  Handle AddDepthwiseConv2D(const qir::Layer& layer);
+  Handle AddFullyConnected(const qir::Layer& layer);
+  Handle AddConcat(const qir::Layer& layer);
+  Handle AddMean(const qir::Layer& layer);
+  Handle AddResize(const qir::Layer& layer);
+  Handle AddDepthToSpace(const qir::Layer& layer);
+  Handle AddSpaceToDepth(const qir::Layer& layer);
+  Handle AddBatchToSpace(const qir::Layer& layer);
+  Handle AddSpaceToBatch(const qir::Layer& layer);
+  Handle AddPad(const qir::Layer& layer);
+  Handle AddStridedSlice(const qir::Layer& layer);
+  Handle AddSoftMax(const qir::Layer& layer);
+  Handle AddReshape(const qir::Layer& layer);
+  Handle AddDequantize(const qir::Layer& layer);
+  Handle AddTranspose(const qir::Layer& layer);
   // Depth to space, or the other way round.
   template <typename Entry>
   Handle AddBlocks(const qir::Layer& layer, Entry* entry, int32_t blockSize);

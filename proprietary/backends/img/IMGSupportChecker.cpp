@@ -9,55 +9,8 @@ namespace {
 
 using namespace qir;
 
-enum class Rule { kUnsupported, kAnyInput, kFloatInput };
-
-Rule GetRule(LayerKind kind) {
-  switch (kind) {
-    case LayerKind::ReLULayer:
-    case LayerKind::ReLU1Layer:
-    case LayerKind::ReLU6Layer:
-    case LayerKind::SigmoidLayer:
-    case LayerKind::TanhLayer:
-    case LayerKind::ConcatLayer:
-    case LayerKind::Conv2DLayer:
-    case LayerKind::DepthwiseConv2DLayer:
-    case LayerKind::FullyConnectedLayer:
-    case LayerKind::ElementWiseAddLayer:
-    case LayerKind::ElementWiseDivLayer:
-    case LayerKind::ElementWiseMaxLayer:
-    case LayerKind::ElementWiseMinLayer:
-    case LayerKind::ElementWiseMulLayer:
-    case LayerKind::ElementWiseSubLayer:
-    case LayerKind::PadLayer:
-    case LayerKind::AvgPool2DLayer:
-    case LayerKind::L2Pool2DLayer:
-    case LayerKind::MaxPool2DLayer:
-    case LayerKind::MeanLayer:
-      return Rule::kAnyInput;
-    case LayerKind::PReluLayer:
-    case LayerKind::SoftMaxLayer:
-    case LayerKind::BatchToSpaceLayer:
-    case LayerKind::DepthToSpaceLayer:
-    case LayerKind::DequantizeLayer:
-    case LayerKind::ReshapeLayer:
-    case LayerKind::ResizeLayer:
-    case LayerKind::FloorLayer:
-    case LayerKind::StridedSliceLayer:
-    case LayerKind::SpaceToBatchLayer:
-    case LayerKind::SpaceToDepthLayer:
-    case LayerKind::TransposeLayer:
-      return Rule::kFloatInput;
-    default:
-      return Rule::kUnsupported;
-  }
-}
-
-bool IsPlainFloat(DataType type) { return type == DataType::Float16 || type == DataType::Float32; }
-
-// Scales and zero points of results never reach the library.
-bool CanDescribe(const Tensor& tensor) {
-  return !tensor.shape.IsQuantized() && GetTensorType(tensor.shape).has_value();
-}
+constexpr uint32_t kMaxRank = TensorDescriptor::kMaxRank;
+constexpr char kTooManyDimensions[] = "unsupported number of dimensions";
 
 // An operand that the layer has, and the library only takes as zeros.
 bool MayBeNonZero(const Tensor* operand) {
@@ -111,19 +64,24 @@ const char* FindUnsupported(const Layer& layer) {
 
 void IMGSupportChecker::VisitLayer(const Layer& layer) {
   Report report(*this);
-  const Rule rule = GetRule(layer.GetKind());
-  if (rule == Rule::kUnsupported) return report.Reject("unsupported operation");
+  const IMGDnn::Conversion* conversion = IMGDnn::FindConversion(layer.GetKind());
+  if (!conversion) return report.Reject("unsupported operation");
   const auto rejectType = [&](const Tensor& tensor) {
     report.Reject("unsupported data type: {}", GetBaseTypeName(tensor.shape.type));
   };
-  if (rule == Rule::kFloatInput && !IsPlainFloat(layer.GetInput(0)->shape.type)) {
+  const DataType type = layer.GetInput(0)->shape.type;
+  if (type != DataType::Float16 && type != DataType::Float32 &&
+      !(type == DataType::Int32 && conversion->takesInt32)) {
     return rejectType(*layer.GetInput(0));
   }
-  for (const Tensor* input : layer.GetInputTensors()) {
-    if (input && !input->IsInvalid() && !CanDescribe(*input)) return rejectType(*input);
+  for (const Tensor* operand : layer.GetInputTensors()) {
+    if (!operand || operand->IsInvalid()) continue;
+    const bool isKnown = operand->shape.type == type || operand->shape.type == DataType::Int32;
+    if (!isKnown) return rejectType(*operand);
+    if (operand->shape.GetRank() > kMaxRank) return report.Reject("{}", kTooManyDimensions);
   }
-  for (const Tensor& output : layer.GetOutputs()) {
-    if (!CanDescribe(output)) return rejectType(output);
+  if (layer.GetOutput()->shape.GetRank() > kMaxRank) {
+    return report.Reject("{}", kTooManyDimensions);
   }
   // The library gives a result the type of the operands.
   if (!layer.Is<DequantizeLayer>() &&

@@ -1,5 +1,6 @@
 #include <utility>
 
+#include "compiler/LayerCopier.h"
 #include "host/platform/LogRecords.h"
 #include "proprietary/backends/img/IMGDnn.h"
 #include "proprietary/backends/img/IMGTarget.h"
@@ -92,6 +93,42 @@ TEST_F(IMGTargetTest, SaysWhatItDoesNotTake) {
                   " ├ IMG: unsupported data type: Float16\n", HasSubstr("aligned corners"),
                   HasSubstr("pad value other than zero"), "", HasSubstr("dynamic shape"),
                   HasSubstr("extents")));
+}
+
+TEST_F(IMGTargetTest, WhatItTakesCompiles) {
+  Tensor* x = AddInput({4, 4, 6, 8});
+  AddCommonLayers(x);
+  AddConvolution<Conv2DLayer>(x, {6, 1, 1, 8}, {4, 4, 6, 6}, NNSize{1, 1}, NNPadding{},
+                              NNSize{1, 1});
+  AddConvolution<DepthwiseConv2DLayer>(x, {1, 1, 1, 8}, {4, 4, 6, 8}, NNSize{1, 1}, NNPadding{},
+                                       NNSize{1, 1});
+  AddConvolution<FullyConnectedLayer>(x, {5, 96}, {1, 8, 5});
+  Add<ReLULayer>({AddInput({1, 2, 1, 2, 1, 2, 1})});
+
+  const CompilerOptions options = MakeOptions();
+  const auto countWhatCompiles = [&] {
+    const std::vector<bool> verdicts = IMGTarget(options).GetSupportedOperations(graph);
+    size_t position = 0, count = 0;
+    for (const Layer& layer : graph) {
+      if (!verdicts[position++]) continue;
+      Context own;
+      Graph& alone = *own.GetModule().AddGraph();
+      const auto addInput = [&](const Tensor& operand) {
+        return alone.AddInput(operand.shape, {static_cast<uint32_t>(alone.inputs.size()), 0, true});
+      };
+      Layer* copy = compiler::LayerCopier(alone.module).Copy(layer, alone, addInput);
+      alone.AddOutput(copy->GetOutput(), {0, 0, true});
+      EXPECT_TRUE(IMGDnn(false).Build(alone)) << qir::GetLayerLabel(layer);
+      ++count;
+    }
+    return count;
+  };
+  EXPECT_EQ(countWhatCompiles(), 30);
+  for (Layer& layer : graph) {
+    for (Tensor* input : layer.GetInputTensors()) input->shape.type = DataType::Int32;
+    for (OpResult& output : layer.GetOutputs()) output.shape.type = DataType::Int32;
+  }
+  EXPECT_EQ(countWhatCompiles(), 8);  // element-wise arithmetic, joining, padding
 }
 
 // Whatever a word of the network binary becomes, it is refused, or computes something inside of the
