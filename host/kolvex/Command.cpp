@@ -24,6 +24,10 @@ int Fail(fmt::format_string<Args...> format, Args&&... args) {
   return -1;
 }
 
+uint32_t Microseconds(Clock::duration time) {
+  return std::chrono::duration_cast<std::chrono::microseconds>(time).count();
+}
+
 }  // namespace
 
 bool IsLoggingCommands() { return std::getenv("QUIREN_HOST_COMMANDS") != nullptr; }
@@ -186,7 +190,7 @@ void Command::WaitForFencedRun() {
 
 int Command::RunPacks() {
   const std::lock_guard lock(*isRunning_);
-  const uint64_t abortTime = abortTime_;
+  const uint32_t abortTime = abortTime_;
   const Clock::time_point end = Clock::now() + std::chrono::milliseconds(abortTime);
   int result = packs_.empty() ? Fail("a command runs that isn't built") : 0;
   for (const Pack& pack : packs_) {
@@ -252,8 +256,8 @@ int Command::RunPack(const Pack& pack) {
     }
   }
   for (size_t i = 0; i < pack.size(); ++i) {
-    pack[i]->ipTime = times[i].ip;
-    pack[i]->driverTime = times[i].driver;
+    pack[i]->ipTime = Microseconds(times[i].ip);
+    pack[i]->driverTime = Microseconds(times[i].driver);
   }
   return 0;
 }

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <atomic>
-#include <chrono>
 #include <cstdlib>
 #include <map>
 #include <memory>
@@ -56,8 +55,8 @@ struct SubCommand {
   const DeviceType type;
   std::map<SubCommandParameter, uint64_t> parameters;
   std::vector<uint8_t*> buffers;
-  // Of the last run.
-  std::atomic<std::chrono::nanoseconds> ipTime{}, driverTime{};
+  // Of the last run, in microseconds.
+  std::atomic<uint32_t> ipTime = 0, driverTime = 0;
 
   host::soc::SubCommand work = {};  // as the engine gets it
 };
@@ -107,7 +106,7 @@ class Command {
   std::map<Handle, std::shared_ptr<SubCommand>> subCommands_;
   std::vector<Pair> edges_, pairs_;
   std::vector<Pack> packs_;  // in the order in which they run; none before the command is built
-  std::atomic<uint64_t> abortTime_ = 0;
+  std::atomic<uint32_t> abortTime_ = 0;  // milliseconds, 0 for no limit
   std::atomic<RunStatus> status_ = RunStatus::kDone;
   std::thread fencedRun_;
 };

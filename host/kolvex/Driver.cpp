@@ -273,9 +273,7 @@ int kolvexSubCmd_addCmdBuf(Handle subCommand, void* address, Direction) {
 uint64_t kolvexSubCmd_getRunInfo(Handle subCommand, SubCommandInfo item) {
   return With<SubCommand>(subCommand, uint64_t{0}, [&](const SubCommand& finished) -> uint64_t {
     if (item != SubCommandInfo::kIpTime && item != SubCommandInfo::kDriverTime) return 0;
-    const std::chrono::nanoseconds time =
-        item == SubCommandInfo::kIpTime ? finished.ipTime : finished.driverTime;
-    return std::chrono::duration_cast<std::chrono::microseconds>(time).count();
+    return item == SubCommandInfo::kIpTime ? finished.ipTime : finished.driverTime;
   });
 }
 

@@ -45,7 +45,7 @@ inline constexpr int kTimedOut = -62;  // of kolvexCmd_run
 
 enum class CommandInfo : uint32_t { kStatus };
 // Of a fenced run that is over.
-enum class RunStatus : uint64_t { kDone, kTimedOut, kFailed };
+enum class RunStatus : uint32_t { kDone, kTimedOut, kFailed };
 // Times are in microseconds.
 enum class SubCommandInfo : uint32_t { kIpTime, kDriverTime, kBandwidth = 4 };
 

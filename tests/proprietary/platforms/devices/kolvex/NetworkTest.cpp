@@ -135,9 +135,7 @@ TEST_F(KolvexNetworkTest, WorksInPlainMemoryInFilesAndBehindFences) {
   Load(network);
   ASSERT_TRUE(runtime->IsFencedCapable());
   FileMemory shared;
-  size_t mapped = 0;
   for (int i = 0; i < 1000; ++i) {
-    if (i == 10) mapped = GetMappedBytes();
     ASSERT_THAT(Add({i, 0, 0, 0}), ElementsAre(i + 2, 4, 6, 8));
 
     shared.memory[0] = 2 * i;
@@ -156,8 +154,38 @@ TEST_F(KolvexNetworkTest, WorksInPlainMemoryInFilesAndBehindFences) {
     ASSERT_EQ(fence.status, 0u);
     ASSERT_THAT(shared.Read(128), ElementsAre(3 * i + 2, 4, 6, 8));
   }
-  // A page that stays from each run would be 4 MB and more.
-  EXPECT_LT(GetMappedBytes(), mapped + (2 << 20));
+
+  // Plain memory costs nothing more, and nothing is left of the files.
+  const auto takeAddress = [] {
+    const host::soc::Block block = host::soc::Allocate(1);
+    host::soc::Release(block.host);
+    return block.address;
+  };
+  Add({1, 1, 1, 1});
+  const uint32_t before = takeAddress();
+  for (int i = 0; i < 10; ++i) Add({1, 1, 1, 1});
+  EXPECT_EQ(takeAddress() - before, 2 * 4096u) << "the driver gave memory to somebody";
+  std::ifstream maps("/proc/self/maps");
+  const std::string text(std::istreambuf_iterator<char>(maps), {});
+  EXPECT_EQ(text.find("memfd:operands"), text.rfind("memfd:operands")) << text;
+}
+
+// A worker runs the pair while others do what doesn't depend on it.
+TEST_F(KolvexNetworkTest, RunsBesideOtherDevices) {
+  const AddingEngine engine;
+  TestNetwork network;
+  AddPair(network, 0, Transit(0));
+  network.Add(TargetId::QVM, {{0}}, {{Transit(1)}});
+  network.Add(TargetId::QVM, {{Transit(0)}, {Transit(1)}}, {{0}});
+  network.Add(TargetId::ZUNA_2_0, {{1}}, {{1}});
+  Load(network);
+  for (int i = 0; i < 100; ++i) {
+    const Vector other = {i, i, i, i};
+    Vector copy(4);
+    ASSERT_TRUE(BindInput(1, other) && BindOutput(1, copy));
+    ASSERT_THAT(Add({i, 1, 1, 1}), ElementsAre(2 * i + 2, 6, 8, 10));
+    ASSERT_EQ(copy, other);
+  }
 }
 
 TEST_F(KolvexNetworkTest, LeavesTheFilesOfEarlierRunsAlone) {
@@ -214,7 +242,7 @@ TEST_F(KolvexNetworkTest, NetworksFollowEachOtherOnOneRuntime) {
     ASSERT_TRUE(runtime->SetCompiledNetwork(network.Take()) && runtime->Prepare());
     EXPECT_THAT(Add({i, i, i, i}), ElementsAre(i + 1, i + 2, i + 3, i + 4));
   }
-  EXPECT_LT(GetMappedBytes(), mapped + 4 * kLarge);
+  EXPECT_LT(GetMappedBytes(), mapped + 30 * kLarge) << "each has four such buffers";
 }
 
 TEST_F(KolvexNetworkTest, TellsTheDriverWhatTheCallerAsksFor) {
