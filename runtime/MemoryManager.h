@@ -1,6 +1,8 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
+#include <iterator>
 #include <span>
 #include <string>
 
@@ -18,6 +20,11 @@ struct RuntimeSettings;
 // What a caller knows of its memory beyond the address. The tag says how the last two words are to
 // be read: here, as a range of a file descriptor.
 struct IoBufferDescriptor {
+  bool IsFile() const {
+    const IoBufferDescriptor file;
+    return std::equal(std::begin(tag), std::end(tag), file.tag) && kind == file.kind;
+  }
+
   char tag[8] = "quiren";
   uint32_t kind = 2;
   uint32_t length = 0;

@@ -53,7 +53,7 @@ struct KolvexCompiledResult : dla::CompiledResult {
   std::vector<Member> members;
   std::map<uint64_t, dla::CompiledResult*> memberOfObject;
   std::vector<ExternalInput> externalInputs;
-  std::vector<TransitLink> transitLinks;
+  std::vector<TransitLink> transitLinks;  // in the order of their readers
   std::unique_ptr<KolvexCommand> command;
   bool hasCopiedInput = false;  // since the last run
 };

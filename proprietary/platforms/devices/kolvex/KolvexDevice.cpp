@@ -171,8 +171,11 @@ bool KolvexDevice::StartFenced(KolvexCompiledResult& result, const ExecutionOpti
 
 void KolvexDevice::FinishFenced(KolvexCompiledResult& result, int fence, FenceRecord& record) {
   AwaitFence(fence);
-  InvalidateOutputs(result);
+  const RunStatus status = result.command->GetFencedStatus();
   record.status = 0;
+  if (status == RunStatus::kTimedOut) record.status |= kStatusTimeout;
+  if (status == RunStatus::kFailed) record.status |= kStatusFencedRunFailed;
+  InvalidateOutputs(result);
   for (const IOBinding& output : std::exchange(fencedOutputs_, {})) {
     if (!output.HasRoomForOutput()) {
       record.status |= kStatusOutputTooSmall;
@@ -180,9 +183,6 @@ void KolvexDevice::FinishFenced(KolvexCompiledResult& result, int fence, FenceRe
       record.status |= kStatusFailed;
     }
   }
-  const RunStatus status = result.command->GetFencedStatus();
-  if (status == RunStatus::kTimedOut) record.status |= kStatusTimeout;
-  if (status == RunStatus::kFailed) record.status |= kStatusFencedRunFailed;
 }
 
 void KolvexDevice::ExecuteFenced(std::vector<IOBinding> outputs) {
@@ -225,16 +225,17 @@ bool KolvexDevice::FillConstantData(dla::CompiledResult& result, const TransitRe
 
 bool KolvexDevice::FitDynamicShape(dla::CompiledResult& compiled) {
   KolvexCompiledResult& result = Fold(compiled);
+  auto link = result.transitLinks.begin();
   for (const auto& [member, device] : result.members) {
-    for (const KolvexCompiledResult::TransitLink& link : result.transitLinks) {
-      if (link.reader != member.get()) continue;
-      member->SetObjectRuntimeDims(link.readId, link.writer->GetObjectRuntimeDims(link.writtenId));
+    for (; link != result.transitLinks.end() && link->reader == member.get(); ++link) {
+      member->SetObjectRuntimeDims(link->readId,
+                                   link->writer->GetObjectRuntimeDims(link->writtenId));
     }
     if (member->HasDynamicShape() && !device->FitDynamicShape(*member)) return false;
   }
-  for (const KolvexCompiledResult::TransitLink& link : result.transitLinks) {
-    if (result.JoinBuffers(link)) continue;
-    LogError("Object {} can't be handed on", link.writtenId);
+  for (const KolvexCompiledResult::TransitLink& joined : result.transitLinks) {
+    if (result.JoinBuffers(joined)) continue;
+    LogError("Object {} can't be handed on", joined.writtenId);
     return false;
   }
   result.UpdateRecords();

@@ -90,7 +90,7 @@ const KolvexEngine::Vlm& KolvexEngine::GetVlm() {
 std::optional<KolvexBuffer> KolvexEngine::MakeVlmPiece(uint64_t size, bool isShared,
                                                        const dla::CompiledResult* owner) {
   const Vlm& vlm = GetVlm();
-  if (!owner || size > vlm.size) return std::nullopt;
+  if (!owner || vlm.size == 0 || size > vlm.size) return std::nullopt;
   // Behind the pieces that the result has. All of the VLM together lies below the others: who asks
   // for it knows what they are.
   uint64_t end = 0;
@@ -208,8 +208,8 @@ bool KolvexEngine::HintFrontendBuffer(uint64_t handle, void* address,
   if (descriptor) {
     if (const auto transit = KolvexTransit::Read(*descriptor)) {
       const auto host = static_cast<uint8_t*>(address);
-      entry.own = {DriverMemory(DriverMemory(), host), transit->deviceAddress, transit->size, host};
-    } else if (*descriptor->tag && std::string_view(descriptor->tag) == IoBufferDescriptor().tag) {
+      entry.own = {Borrow(host), transit->deviceAddress, transit->size, host};
+    } else if (descriptor->IsFile()) {
       entry.lent = Import(*descriptor, entry.type);
     }
   }

@@ -78,8 +78,7 @@ class KolvexEngineDevice : public Device, public kolvex::SubCommandSource {
     return commands;
   }
   static kolvex::SubCommands::Buffer UseCode(std::span<uint8_t> code) {
-    return {kolvex::DriverMemory(kolvex::DriverMemory(), code.data()),
-            quiren::kolvex::Direction::kToDevice};
+    return {kolvex::Borrow(code.data()), quiren::kolvex::Direction::kToDevice};
   }
 };
 

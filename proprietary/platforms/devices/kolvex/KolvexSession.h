@@ -24,6 +24,8 @@ namespace quiren::platforms::kolvex {
 
 // Memory that goes back to the driver with its last owner. Empty when there is none.
 using DriverMemory = std::shared_ptr<uint8_t>;
+// The same for memory that somebody else keeps.
+inline DriverMemory Borrow(uint8_t* memory) { return DriverMemory(DriverMemory(), memory); }
 
 // An open session with the driver. Lives as long as anything that was made in it.
 class KolvexSession : public std::enable_shared_from_this<KolvexSession> {

@@ -352,8 +352,7 @@ class SelfSufficientDevice : public TestDevice, public platforms::kolvex::SubCom
   std::optional<platforms::kolvex::SubCommands> MakeSubCommands(
       CompiledResult& result, platforms::kolvex::KolvexSession& session) override {
     using quiren::kolvex::Direction;
-    const platforms::kolvex::DriverMemory code(platforms::kolvex::DriverMemory(),
-                                               GetCode(result).data());
+    const auto code = platforms::kolvex::Borrow(GetCode(result).data());
     return platforms::kolvex::SubCommands{
         type, {{{session.MakeZeroed(8), Direction::kNone}, {code, Direction::kToDevice}}}};
   }
