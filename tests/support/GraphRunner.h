@@ -244,7 +244,10 @@ class GraphRunner {
       });
     } else if (layer.Is<qir::ReverseLayer>()) {
       Move(x, y, [&, axes = GetInts(layer, 1)](Index& index) {
-        for (size_t axis : axes) index[axis] = x.shape[axis] - 1 - index[axis];
+        for (int32_t i : axes) {
+          const size_t axis = i < 0 ? i + index.size() : i;
+          index[axis] = x.shape[axis] - 1 - index[axis];
+        }
       });
     } else if (const auto* mirror = layer.As<qir::MirrorPadLayer>()) {
       // Counted from the edge, which is a place of its own unless it is left out.

@@ -500,6 +500,17 @@ inline const ZunaLayer kLayers[] = {
 }  // namespace zuna_layers
 using zuna_layers::kLayers;
 
+struct ZunaGeneration {
+  compiler::TargetId::Kind target;
+  const char* name;
+  const char* device;  // for a Machine
+};
+constexpr ZunaGeneration kZunaGenerations[] = {
+    {compiler::TargetId::ZUNA_1_5, "1.5", R"({"devices": {"ZUNA": {"version": 1005000}}})"},
+    {compiler::TargetId::ZUNA_1_7, "1.7", R"({"devices": {"ZUNA": {"version": 1007000}}})"},
+    {compiler::TargetId::ZUNA_2_0, "2.0", R"({"devices": {"ZUNA": {"version": 2000000}}})"},
+    {compiler::TargetId::ZUNA_2_1, "2.1", R"({"devices": {"ZUNA": {"version": 2001000}}})"}};
+
 // Compares a golden file with what `describe` says of each layer for each generation and element
 // type, in one line; nothing for types that the layer doesn't take. Cases that come to the same are
 // joined: "Float16, UInt8: ReLU".
@@ -508,16 +519,6 @@ using DescribeLayer = std::function<std::optional<std::string>(const ZunaLayer&,
 inline void ExpectLayerTable(const std::string& file, const DescribeLayer& describe) {
   using compiler::TargetId;
   using qir::DataType;
-  constexpr struct {
-    TargetId::Kind target;
-    const char* name;
-    const char* device;
-  } kGenerations[] = {
-      {TargetId::ZUNA_1_5, "1.5", R"({"devices": {"ZUNA": {"version": 1005000}}})"},
-      {TargetId::ZUNA_1_7, "1.7", R"({"devices": {"ZUNA": {"version": 1007000}}})"},
-      {TargetId::ZUNA_2_0, "2.0", R"({"devices": {"ZUNA": {"version": 2000000}}})"},
-      {TargetId::ZUNA_2_1, "2.1", R"({"devices": {"ZUNA": {"version": 2001000}}})"}};
-
   using Cases = std::vector<std::pair<std::string, std::string>>;
   const auto note = [](Cases& cases, const std::string& name, const std::string& text) {
     const auto known = llvm::find_if(cases, [&](const auto& c) { return c.second == text; });
@@ -529,7 +530,7 @@ inline void ExpectLayerTable(const std::string& file, const DescribeLayer& descr
   };
 
   std::vector<Cases> table(std::size(kLayers));
-  for (const auto& generation : kGenerations) {
+  for (const ZunaGeneration& generation : kZunaGenerations) {
     const Machine machine(generation.device);
     for (size_t i = 0; i < std::size(kLayers); ++i) {
       SCOPED_TRACE(kLayers[i].name);

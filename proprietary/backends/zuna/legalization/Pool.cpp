@@ -60,8 +60,10 @@ void CascadeLargeWindow(Rewriter& rewriter, const T& layer) {
   while (rows.pixels != 0 || columns.pixels != 0) {
     const auto row = rows.Take(), column = columns.Take();
     Shape smaller = result;
-    smaller[1] = rows.extent;
-    smaller[2] = columns.extent;
+    if (rows.pixels != 0 || columns.pixels != 0) {
+      smaller[1] = rows.extent;
+      smaller[2] = columns.extent;
+    }
     picture = Add<T>(builder, smaller, picture, NNSize{column.window, row.window}, kOne,
                      NNPadding{row.before, column.after, row.after, column.before});
   }

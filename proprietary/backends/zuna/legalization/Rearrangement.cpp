@@ -72,7 +72,7 @@ void RewriteBatchToSpace(Rewriter& rewriter, const qir::BatchToSpaceLayer& layer
   const auto crops = GetConstantValues<int32_t>(layer.GetInput(2));
   const Shape& result = layer.GetOutput()->shape;
   if (block.empty() || crops.empty() || result.IsDynamic()) return;
-  if (crops[0] < 0 || crops[2] < 0) return;
+  if (llvm::any_of(crops, [](int32_t crop) { return crop < 0; })) return;
   const uint32_t height = block[0], width = block[1], top = crops[0], left = crops[2];
 
   GraphBuilder builder = rewriter.Builder();

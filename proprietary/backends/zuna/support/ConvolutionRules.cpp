@@ -178,6 +178,8 @@ void Check(const Conv2DLayer& layer, LayerReport& report) {
 void Check(const DepthwiseConv2DLayer& layer, LayerReport& report) {
   report.NeedChannelsForConvolution(layer);
   CheckFilterSize(report, 8);
+  const uint32_t filters = GetFilter(report)[Dimensions::N];
+  report.Need(filters == 1, "filter batch should be 1 ({})", filters);
   CheckDynamicWeight(report);
   CheckBias(report);
   report.Need(GetDataTypeSize(report.out.type) == GetDataTypeSize(report.in.type),
@@ -294,8 +296,22 @@ void Check(const QLSTMLayer& layer, LayerReport& report) {
   };
   report.Need(areConstant(1, 8), "");
   report.Need(areConstant(9, 12), "");
+
+  // A row for each of the batch, whatever the rank.
+  const uint32_t batch = report.in[size_t{0}], cells = layer.GetInput(9)->shape.Back();
+  const auto hasRows = [batch](const Tensor* tensor, uint32_t columns) {
+    const Dimensions& dims = tensor->shape;
+    return dims[size_t{0}] == batch && dims.Back() == columns &&
+           dims.GetNumElements64() == uint64_t{batch} * columns;
+  };
+  report.Need(
+      hasRows(layer.GetInput(0), report.in.Back()) &&
+          llvm::all_of(std::initializer_list<const Tensor*>{layer.GetInput(13), layer.GetInput(14),
+                                                            layer.GetOutput(0), layer.GetOutput(1)},
+                       [&](const Tensor* state) { return hasRows(state, cells); }),
+      "the shapes of states and outputs should be {}", Dimensions{batch, cells});
   const uint32_t gates = 4 * report.out.Back();
-  report.Need(IsPowerTo8(report.in[size_t{0}]) || !report.generation.isZuna15Or17 || gates > 4,
+  report.Need(IsPowerTo8(batch) || !report.generation.isZuna15Or17 || gates > 4,
               "FullyConnectedLayer requires input/output channel > 4 if batch not in {{1,2,4,8}}. "
               "Got input channel: {}, output channel: {}",
               gates, gates);

@@ -26,11 +26,22 @@ bool TakesOpenBatch(const Layer& layer) {
                   Pool2DBase, Pool3DBase, ResizeLayer>();
 }
 
-// Kinds whose results nobody has compared with their operands.
-bool MayStateOtherExtents(const Layer& layer) {
-  return layer.Is<ElementWiseBase, ChannelWiseBase, PowLayer, InstanceNormLayer, LayerNormLayer,
-                  SliceFamilyBase, PadBase, ReverseLayer, SplitLayer, BatchToSpaceLayer,
-                  DepthToSpaceLayer, SpaceToDepthLayer, ReduceBase>();
+// Their extents are a matter of the caller's choice, which was validated, or of windows.
+bool ChoosesExtents(const Layer& layer) {
+  return layer.Is<Conv2DBase, Conv3DLayer, FullyConnectedLayer, Pool2DBase, Pool3DBase, ResizeBase,
+                  QLSTMLayer, ReshapeLayer, StoreLayer, TileLayer>();
+}
+
+// Commands hold extents in 16 bits, but for channels that they read, and addresses in 32. Of larger
+// tensors nothing would fit in the end, but rewriting them could take for ever.
+bool HasReachableSize(const Shape& shape, bool isResult) {
+  const auto picture = TryNormalizeTo4D(shape);
+  if (!picture) return false;
+  const bool isBatchOpen = picture->IsDynamic();
+  for (size_t i = isBatchOpen ? 1 : 0; i < (isResult ? 4 : 3); ++i) {
+    if ((*picture)[i] > UINT16_MAX) return false;
+  }
+  return isBatchOpen || shape.GetByteSize64().value_or(UINT64_MAX) <= UINT32_MAX;
 }
 
 // Only from the first axis on: shape derivation takes no others.
@@ -116,7 +127,27 @@ void LayerReport::CheckExtents() {
                                               result.shape[size_t{0}] == kDynamic;
                                      }),
        "fixed batch in a network with dynamic batch");
-  if (!IsSupported() || !MayStateOtherExtents(layer)) return;
+  if (!IsSupported()) return;
+  const auto needReachable = [this](const Tensor& tensor, bool isResult) {
+    Need(HasReachableSize(tensor.shape, isResult), "the shape {} is too large",
+         tensor.shape.dims());
+  };
+  for (const Tensor* input : InputMapper::GetInputs(layer)) {
+    if (input) needReachable(*input, false);
+  }
+  for (const OpResult& result : layer.GetOutputs()) needReachable(result, true);
+  if (!IsSupported()) return;
+  const auto check = [this](const Dimensions& expected, uint32_t result) {
+    const Dimensions& stated = layer.GetOutput(result)->shape;
+    Need(expected == stated, "the shape of the output should be {}, but is {}", expected, stated);
+  };
+  if (layer.Is<Conv2DBase, Pool2DBase, Pool3DBase, CropAndResizeLayer>()) {
+    Dimensions expected = out;
+    if (!layer.Is<CropAndResizeLayer>()) expected[size_t{0}] = in[size_t{0}];
+    if (!layer.Is<Conv2DBase>()) expected[expected.size() - 1] = in.Back();
+    return check(expected, 0);
+  }
+  if (ChoosesExtents(layer)) return;
 
   const Layer* derived = &layer;
   LayerPtr<> copy;
@@ -127,11 +158,7 @@ void LayerReport::CheckExtents() {
   }
   const auto results = DeriveOutputShapes(*derived);
   if (!Need(results.has_value(), "the shape of the output does not follow from the inputs")) return;
-  for (uint32_t i = 0; i < results->size(); ++i) {
-    const Dimensions& stated = layer.GetOutput(i)->shape;
-    Need((*results)[i] == stated, "the shape of the output should be {}, but is {}", (*results)[i],
-         stated);
-  }
+  for (uint32_t i = 0; i < results->size(); ++i) check((*results)[i], i);
 }
 
 template <typename F>

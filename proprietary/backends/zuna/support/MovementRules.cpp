@@ -126,9 +126,12 @@ void Check(const TileLayer& layer, LayerReport& report) {
 void Check(const ReverseLayer& layer, LayerReport& report) {
   report.NeedBatchBelow256(layer.GetInput(0));
   const int32_t rank = report.out.GetRank();
+  uint32_t seen = 0;
   for (int32_t axis : GetConstantValues<int32_t>(layer.GetInput(1))) {
     const int32_t fromEnd = axis < 0 ? -axis : rank - axis;
     report.Need(fromEnd == 2 || fromEnd == 3, "Only supports reverse in height or width direction");
+    report.Need(!(seen & 1 << fromEnd), "Only supports reverse in each direction once");
+    seen |= 1 << fromEnd;
   }
 }
 

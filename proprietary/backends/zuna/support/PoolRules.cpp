@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "compiler/CompilerOptions.h"
 #include "proprietary/backends/zuna/Pooling.h"
 #include "proprietary/backends/zuna/WindowFit.h"
@@ -15,17 +17,29 @@ namespace {
 constexpr const char kInvalidWindow[] = "filter size or stride is not valid";
 constexpr const char kPaddedGlobalPool[] = "global pooling should't have paddding";
 
+// No window may lie beside the picture: there would be nothing to take the largest of.
+bool TouchesPicture(uint32_t window, uint32_t before, uint32_t after) {
+  return std::max(before, after) < window;
+}
+
 void CheckWindowFits(const Pool2DBase& layer, LayerReport& report) {
   const NNPadding& padding = layer.padding;
-  report.Need(PoolWindowFits(Dimensions::H, layer), "invalid padding height: {}", padding);
-  report.Need(PoolWindowFits(Dimensions::W, layer), "invalid padding width: {}", padding);
+  const auto& [width, height] = layer.filterShape;
+  report.Need(
+      PoolWindowFits(Dimensions::H, layer) && TouchesPicture(height, padding.top, padding.bottom),
+      "invalid padding height: {}", padding);
+  report.Need(
+      PoolWindowFits(Dimensions::W, layer) && TouchesPicture(width, padding.left, padding.right),
+      "invalid padding width: {}", padding);
 }
 
 // A window of one pixel takes it as it is. False for other windows.
 bool CheckSinglePixel(const Pool2DBase& layer, LayerReport& report) {
   if (layer.filterShape != NNSize{1, 1}) return false;
   const auto& [width, height] = layer.stride;
-  report.Need(!layer.padding.IsNonZero(), "1x1 pooling should not have padding");
+  if (report.Need(!layer.padding.IsNonZero(), "1x1 pooling should not have padding")) {
+    CheckWindowFits(layer, report);
+  }
   report.Need(height >= 1, "stride height cannot be smaller than 1 ({})", height);
   report.Need(width >= 1, "stride width cannot be smaller than 1 ({})", width);
   return true;
@@ -73,8 +87,8 @@ void CheckSameElementType(LayerReport& report) {
 
 void Check(const Pool2DBase& layer, LayerReport& report) {
   report.NeedBatchBelow256(layer.GetInput(0));
-  CheckWindowFits(layer, report);
   if (CheckSinglePixel(layer, report)) return;
+  CheckWindowFits(layer, report);
   if (IsSupportedPool2DWindow(layer, PoolWindowLimits))
     return report.NeedSmallPadding(layer.padding);
   if (IsSupportedGlobalPool2D(layer, PoolWindowLimits)) return;
@@ -90,8 +104,8 @@ void Check(const Pool2DBase& layer, LayerReport& report) {
 
 void Check(const L2Pool2DLayer& layer, LayerReport& report) {
   report.NeedBatchBelow256(layer.GetInput(0));
-  CheckWindowFits(layer, report);
   if (CheckSinglePixel(layer, report)) return;
+  CheckWindowFits(layer, report);
   CheckSquaredTypes(report);
   if (IsSupportedPool2DWindow(layer, PoolWindowLimits))
     return report.NeedSmallPadding(layer.padding);
@@ -103,17 +117,22 @@ void Check(const Pool3DBase& layer, LayerReport& report) {
   const NNPadding3D& padding = layer.padding;
   const NNSize3D& stride = layer.stride;
   const bool isPadded = padding != NNPadding3D{};
-  const std::tuple<const char*, VolumeAxis, uint32_t> axes[] = {
-      {"depth", VolumeAxis::kDepth, stride.depth},
-      {"height", VolumeAxis::kHeight, stride.height},
-      {"width", VolumeAxis::kWidth, stride.width}};
-  for (const auto& [name, axis, step] : axes) {
-    report.Need(Pool3DWindowFits(axis, layer), "invalid padding {}: {}", name, padding);
+  const auto& [depth, height, width] = layer.filterShape;
+  const struct {
+    const char* name;
+    VolumeAxis axis;
+    uint32_t window, stride, before, after;
+  } axes[] = {{"depth", VolumeAxis::kDepth, depth, stride.depth, padding.front, padding.back},
+              {"height", VolumeAxis::kHeight, height, stride.height, padding.top, padding.bottom},
+              {"width", VolumeAxis::kWidth, width, stride.width, padding.left, padding.right}};
+  for (const auto& a : axes) {
+    report.Need(Pool3DWindowFits(a.axis, layer) && TouchesPicture(a.window, a.before, a.after),
+                "invalid padding {}: {}", a.name, padding);
   }
   if (layer.filterShape == NNSize3D{1, 1, 1}) {
     report.Need(!isPadded, "1x1x1 pooling should not have padding");
-    for (const auto& [name, axis, step] : axes) {
-      report.Need(step >= 1, "stride {} cannot be smaller than 1 ({})", name, step);
+    for (const auto& a : axes) {
+      report.Need(a.stride >= 1, "stride {} cannot be smaller than 1 ({})", a.name, a.stride);
     }
     return;
   }

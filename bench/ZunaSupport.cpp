@@ -1,0 +1,33 @@
+// How long the compiler waits to hear which layers of a network ZUNA 2.0 runs. No answer of the tile
+// search is known from the run before.
+
+#include <benchmark/benchmark.h>
+
+#include "bench/MobileNetGraph.h"
+#include "compiler/CompilerOptions.h"
+#include "proprietary/backends/zuna/support/ZunaSupportChecker.h"
+
+namespace quiren::bench {
+namespace {
+
+void MobileNetVerdicts(benchmark::State& state) {
+  static uint32_t run = 0;
+  MobileNetGraph network;
+  CompilerOptions options;
+  options.relaxFp32 = true;
+  for (auto _ : state) {
+    options.zunaFrequency = 1 + ++run % 0xFFFF;  // answers for another clock are no answers
+    zuna::V1_X::ZunaSupportChecker checker(compiler::TargetId::ZUNA_2_0, options, network.graph,
+                                           /*keepReasons=*/false);
+    checker.VisitGraph();
+    if (llvm::is_contained(checker.GetVerdicts(), false)) {
+      return state.SkipWithError("a layer is refused");
+    }
+  }
+}
+BENCHMARK(MobileNetVerdicts)->Unit(benchmark::kMicrosecond);
+
+}  // namespace
+}  // namespace quiren::bench
+
+BENCHMARK_MAIN();
