@@ -22,8 +22,9 @@ std::optional<uint32_t> FindBatch(const dla::CompiledResult& result) {
     for (const dla::IOEntry& entry : entries) {
       if (entry.IsUnread()) continue;
       const dla::MemoryObject& object = result.mMemoryMap.GetObject(entry.mId);
-      if (!object.objGraphDimensions.IsDynamic() || object.objRuntimeDimensions.empty()) continue;
-      const uint32_t own = object.objRuntimeDimensions[0];
+      const qir::Dimensions& declared = object.objGraphDimensions;
+      if (declared.empty() || declared[0] != qir::kDynamic) continue;
+      const uint32_t own = object.objRuntimeDimensions.empty() ? 0 : object.objRuntimeDimensions[0];
       if (batch.value_or(own) != own) {
         LogError("ZUNA can't run inputs with batches of {} and {} together", *batch, own);
         return std::nullopt;
