@@ -235,7 +235,7 @@ bool IsStrided1x1Conv(const qir::Conv2DBase& layer) {
 // The first that applies ends the visit: what it makes is visited again.
 void RewriteConv2D(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
   for (auto* rewrite :
-       {SplitDilated<qir::Conv2DLayer>, SplitPictures<qir::Conv2DLayer>, SkipPixelsBeforehand,
+       {SplitPictures<qir::Conv2DLayer>, SplitDilated<qir::Conv2DLayer>, SkipPixelsBeforehand,
         RemoveZeroPoints<qir::Conv2DLayer>, SplitInputChannels, PadFilterToStride}) {
     if (rewrite(rewriter, layer)) return;
   }
@@ -243,7 +243,7 @@ void RewriteConv2D(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
 
 void RewriteDepthwiseConv2D(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer) {
   for (auto* rewrite :
-       {SplitDilated<qir::DepthwiseConv2DLayer>, SplitPictures<qir::DepthwiseConv2DLayer>,
+       {SplitPictures<qir::DepthwiseConv2DLayer>, SplitDilated<qir::DepthwiseConv2DLayer>,
         MakePlain, RemoveZeroPoints<qir::DepthwiseConv2DLayer>, SplitChannels}) {
     if (rewrite(rewriter, layer)) return;
   }

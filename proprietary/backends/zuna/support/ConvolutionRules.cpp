@@ -211,6 +211,7 @@ void Check(const TransposeConv2DLayer& layer, LayerReport& report) {
   report.NeedBatchBelow256(layer.GetInput(0));
   report.NeedChannelsForConvolution(layer);
   CheckFilterSize(report, 16);
+  CheckDynamicWeight(report);
   CheckBias(report);
   CheckInputFilterTypes(report);
   CheckQuantization(report);

@@ -94,6 +94,7 @@ void Check(const UnaryMathBase& layer, LayerReport& report) {
 }
 
 void Check(const PowLayer& layer, LayerReport& report) {
+  report.NeedBatchBelow256(layer.GetInput(0));
   const Constant* constant = AsConstant(layer.GetInput(1));
   const auto exponents = constant ? ReadNumbers(*constant) : std::nullopt;
   if (!report.Need(exponents.has_value(), "ZUNA only supports constant exponent in Pow layer.")) {

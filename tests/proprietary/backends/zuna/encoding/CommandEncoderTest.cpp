@@ -7,9 +7,9 @@
 #include "host/platform/LogRecords.h"
 #include "proprietary/backends/zuna/ci/LowerQirToCommandInfoPass.h"
 #include "proprietary/backends/zuna/encoding/CommandEncoder.h"
-#include "proprietary/backends/zuna/tiling/Tiling.h"
 #include "qir/Rewrite.h"
 #include "tests/support/LayerText.h"
+#include "tests/support/PlannedCommands.h"
 
 namespace quiren::zuna::V1_X {
 namespace {
@@ -41,21 +41,8 @@ class CommandEncoderTest : public testing::Test {
     commands = std::make_unique<ci::CommandInfoList>(target);
     for (qir::Layer* layer : layers) EXPECT_TRUE(ci::LowerLayer(*layer, *commands));
     const Generation generation = GetGeneration(target);
-    const tile::TilingSettings settings = tile::GetTilingSettings(target, options);
-    for (ci::CommandInfo& command : *commands) {
-      for (ci::TensorView& view : command.views) {
-        if (!view) continue;
-        const qir::Dimensions dims = qir::NormalizeTo4D(view.tensor->shape);
-        // Blocks are rearranged into pixels of 4.
-        const uint32_t step = command.layer->Is<qir::DepthToSpaceLayer>() ? 4 : 16;
-        view.pitch = {dims[2], dims[1], (dims[3] + step - 1) / step * step};
-      }
-      const auto info = tile::MakeTileLayerInfo(command);
-      EXPECT_TRUE(info);
-      auto tilings = tile::FindTiles(settings, {*info});
-      if (tilings.size() != 1) throw std::runtime_error(command.layer->GetKindName());
-      command.tiling = std::make_unique<tile::TilingResult>(std::move(tilings[0]));
-      command.tiling->indices = {};  // the first is as good as any
+    if (const auto* command = test::PlanCommands(*commands, options)) {
+      throw std::runtime_error(command->layer->GetKindName());
     }
     EXPECT_TRUE(filters.Pack(context, *commands));
     std::vector<CommandRecord> records(commands->size());

@@ -1,12 +1,15 @@
-// Whatever the checker takes can be rewritten, fits, and gives the numbers that it should. Layers
-// of every kind come here with something about them changed, as no table thinks of:
+// Whatever the checker takes can be rewritten, gives the numbers that it should, and is encoded.
+// Layers of every kind come here with something about them changed, as no table thinks of:
 // QUIREN_RANDOM_LAYERS of each.
 
 #include <random>
 
+#include "proprietary/backends/zuna/ci/LowerQirToCommandInfoPass.h"
+#include "proprietary/backends/zuna/encoding/CommandEncoder.h"
 #include "proprietary/backends/zuna/support/ZunaSupportChecker.h"
 #include "proprietary/backends/zuna/tiling/TilingApi.h"
 #include "qir/ShapeDerivation.h"
+#include "tests/support/PlannedCommands.h"
 #include "tests/support/ZunaLayers.h"
 
 namespace quiren::zuna::V1_X {
@@ -82,6 +85,9 @@ class Changer {
   void ChangeOperand(test::ZunaGraph& graph, qir::Layer& layer, uint32_t i) {
     qir::Tensor* operand = layer.GetInput(i);
     if (!operand) return;
+    if (operand->IsConstant() && Pick(4) == 0) {  // computed
+      return layer.SetInput(i, graph.AddInput(operand->shape));
+    }
     if (operand->shape.type == DataType::Int32) {
       std::vector<int32_t> values = qir::GetConstantValues<int32_t>(operand).vec();
       if (!values.empty()) values[Pick(values.size())] = static_cast<int32_t>(Pick(8)) - 3;
@@ -104,6 +110,22 @@ bool IsTooLarge(const qir::Layer& layer) {
   };
   return llvm::any_of(layer.GetInputTensors(), isLarge) ||
          llvm::any_of(layer.GetOutputs(), [&](const qir::Tensor& t) { return isLarge(&t); });
+}
+
+// Whether records can hold the commands of all layers. Some that change the channels have tiles
+// only in pitches that a pass would choose.
+bool CanEncode(test::ZunaGraph& graph) {
+  ci::CommandInfoList commands(graph.target);
+  for (qir::Layer& layer : graph.graph) {
+    if (!ci::LowerLayer(layer, commands)) return false;
+  }
+  if (const auto* command = test::PlanCommands(commands, graph.options)) {
+    return command->layer->Is<qir::ReshapeLayer, qir::DepthToSpaceLayer>();
+  }
+  PackedFilters filters;
+  std::vector<zuna1::CommandRecord> records(commands.size());
+  return filters.Pack(graph.context, commands) &&
+         EncodeCommands(GetGeneration(graph.target), commands, filters, records);
 }
 
 class PromiseTest : public testing::TestWithParam<test::ZunaGeneration> {};
@@ -139,6 +161,7 @@ TEST_P(PromiseTest, IsKept) {
       ADD_FAILURE() << error.what();
     }
     if (HasFailure()) return;
+    ASSERT_TRUE(CanEncode(graph)) << graph.Print();
   }
   if (given) std::printf("%u of %u taken\n", taken, changed);
   EXPECT_GT(taken, changed / 4);

@@ -104,6 +104,8 @@ TEST(SupportReasons, TransposedConvolutions) {
   for (const auto& [rows, reasons] : cases) {
     EXPECT_EQ(g.GetReasons(WithExtent(TransposeConv2D(g), 1, rows)), reasons) << rows;
   }
+  EXPECT_EQ(g.GetReasons(WithInput(TransposeConv2D(g), 1, g.AddInput({16, 3, 3, 8}))),
+            "Doesn't support dynamic weight for TransposeConv2DLayer\n");
 }
 
 TEST(SupportReasons, FullyConnected) {
@@ -183,6 +185,9 @@ TEST(SupportReasons, ElementWise) {
   EXPECT_EQ(raise(g, 2.5f), "ZUNA only accepts integer exponent.\n");
   EXPECT_EQ(raise(g, -1), "");
   EXPECT_EQ(raise(old, -1), "Cannot support exp < 0. Now got -1\n");
+  EXPECT_EQ(g.GetReasons(Make<PowLayer>(g, {256, 4, 4, 8}, {256, 4, 4, 8}, {g.MakeConstant({1})})),
+            "batch size should be smaller than 256\nbatch size should be smaller than 256\n"
+            "ZUNA only accepts integer exponent.\n");
   EXPECT_EQ(old.GetReasons(Combine<ElementWiseDivLayer>(old, {2, 4, 8}, {2, 4, 8})),
             "input2 should be a constant tensor\n");
   EXPECT_EQ(g.GetReasons(Combine<ElementWiseMulLayer>(g, {2, 1, 4}, {1, 3, 4})),
@@ -266,6 +271,7 @@ TEST(SupportReasons, OpenExtents) {
   EXPECT_EQ(g.GetReasons(g.Add<ReLULayer>({g.AddInput({1, 8, 8, 16})})), "");
   Tensor* x = g.AddInput({kDynamic, 8, 8, 16});
   EXPECT_EQ(g.GetReasons(g.Add<ReLULayer>({x})), "");
+  EXPECT_EQ(g.GetReasons(g.Add<ReLULayer>({g.AddInput({kDynamic, 10})})), "");
   EXPECT_EQ(g.GetReasons(g.Add<AbsLayer>({x})),
             "Dynamic shape not supported.\nDynamic shape not supported.\n");
   EXPECT_EQ(g.GetReasons(g.Add<ReLULayer>({g.AddInput({kDynamic, kDynamic})})),
