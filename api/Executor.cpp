@@ -3,6 +3,7 @@
 #include <llvm/ADT/ScopeExit.h>
 
 #include <algorithm>
+#include <cstring>
 #include <mutex>
 #include <string_view>
 
@@ -278,12 +279,19 @@ QuirenResultCode Executor::BindAll() {
     }
     input.isNew = false;
     if (!input.address && !input.pool) continue;  // has no value
-    void* const address = GetAddress(input);
+    void* address = GetAddress(input);
     if (!address) return QUIREN_OP_FAILED;
+    const IoBufferDescriptor* descriptor = input.pool ? &input.descriptor : nullptr;
+    if (IsOverwritten(input)) {
+      const std::shared_ptr<uint8_t> copy(new uint8_t[input.length],
+                                          std::default_delete<uint8_t[]>());
+      address = std::memcpy(copy.get(), address, input.length);
+      descriptor = nullptr;
+      heldMemory_.push_back({nullptr, copy});
+    }
     const OperandRecord& operand = model_.graph.operands[model_.graph.inputIndexes[i]];
     if ((HasOpenExtent(operand.dimensions) && !runtime_.SetInferenceInputShape(i, input.dims)) ||
-        !runtime_.SetInferenceInput(i, address, input.length,
-                                    input.pool ? &input.descriptor : nullptr)) {
+        !runtime_.SetInferenceInput(i, address, input.length, descriptor)) {
       return QUIREN_BAD_DATA;
     }
   }
@@ -298,6 +306,22 @@ QuirenResultCode Executor::BindAll() {
     }
   }
   return QUIREN_NO_ERROR;
+}
+
+bool Executor::Binding::Overlaps(const Binding& other) const {
+  const auto getBegin = [](const Binding& binding) {
+    return binding.pool ? uint64_t{binding.descriptor.offset}
+                        : reinterpret_cast<uintptr_t>(binding.address);
+  };
+  const uint64_t begin = getBegin(*this), otherBegin = getBegin(other);
+  return pool.has_value() == other.pool.has_value() &&
+         (!pool || pool->identity == other.pool->identity) && begin < otherBegin + other.length &&
+         otherBegin < begin + length;
+}
+
+bool Executor::IsOverwritten(const Binding& input) const {
+  return std::ranges::any_of(outputs_,
+                             [&](const Binding& output) { return output.Overlaps(input); });
 }
 
 void* Executor::GetAddress(const Binding& binding) {
@@ -361,7 +385,9 @@ bool Executor::CanRunFenced() const {
     return binding.pool ? binding.descriptor.offset % kAlignment == 0 : !binding.address;
   };
   return runtime_.IsFencedCapable() && std::ranges::all_of(inputs_, isShared) &&
-         std::ranges::all_of(outputs_, isShared);
+         std::ranges::all_of(outputs_, isShared) &&
+         std::ranges::none_of(inputs_,
+                              [this](const Binding& input) { return IsOverwritten(input); });
 }
 
 // Between CPU and devices, caches are kept coherent by telling the platform when the CPU works in a

@@ -84,6 +84,8 @@ class Executor {
     qir::Dimensions dims;  // of an input that the model leaves open, else empty
     std::optional<RunTimePoolInfo> pool;
     IoBufferDescriptor descriptor;  // of the part of the pool
+
+    bool Overlaps(const Binding& other) const;
   };
   struct HeldMemory {
     const AHardwareBuffer* buffer;
@@ -102,6 +104,8 @@ class Executor {
   // To be called under the runtime's lock.
   QuirenResultCode Run(FenceRecord* fence);
   QuirenResultCode BindAll();
+  // Whether results may be written before all of the input has been read.
+  bool IsOverwritten(const Binding& input) const;
   void* GetAddress(const Binding& binding);
   std::optional<BoundMemory> Open(const Binding& binding);
   void KeepOutputDimensions();

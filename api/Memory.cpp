@@ -52,8 +52,11 @@ bool IsInFile(const QuirenMemory& memory) {
 }  // namespace
 
 std::optional<RunTimePoolInfo> RunTimePoolInfo::Create(const QuirenMemory& memory, bool isWritten) {
-  return memory.hardwareBuffer ? OpenHardwareBuffer(memory.hardwareBuffer)
-                               : MapFile(memory, isWritten);
+  auto pool = memory.hardwareBuffer ? OpenHardwareBuffer(memory.hardwareBuffer)
+                                    : MapFile(memory, isWritten);
+  struct stat file;
+  if (pool && fstat(pool->fd, &file) == 0) pool->identity = {file.st_dev, file.st_ino};
+  return pool;
 }
 
 std::optional<RunTimePoolInfo> RunTimePoolInfo::MapFile(const QuirenMemory& memory,

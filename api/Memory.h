@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <utility>
 
 #include "quiren/quiren.h"
 
@@ -30,6 +31,8 @@ class RunTimePoolInfo {
   uint32_t offset = 0;  // in the file
   int32_t fd = -1;
   AHardwareBuffer* hardwareBuffer = nullptr;
+  // The same for every descriptor and every mapping of the memory.
+  std::pair<uint64_t, uint64_t> identity;
 
  private:
   static std::optional<RunTimePoolInfo> MapFile(const QuirenMemory& memory, bool isWritten);

@@ -60,6 +60,10 @@ bool HasExpectedLinks(const Layer& layer) {
          (expected.results == kAnyNumber || expected.results == layer.GetNumOutputs());
 }
 
+bool MayLeaveOutInputs(const Layer& layer) {
+  return layer.Is<PadLayer, LSTMLayer, QLSTMV2Layer, CustomBase>();
+}
+
 llvm::SmallVector<Layer*, 1> GetOutputLayerUsers(const Tensor& tensor) {
   llvm::SmallVector<Layer*, 1> users;
   for (const InputLink& use : tensor.uses) {

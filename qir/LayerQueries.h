@@ -15,6 +15,9 @@ bool CheckTensorShape(const Tensor& tensor);
 // As many operands and results as the kind has. A stored graph or a hasty pass may bring others.
 bool HasExpectedLinks(const Layer& layer);
 
+// Whether operands may be left out, as a recurrent cell does with those of gates that it hasn't.
+bool MayLeaveOutInputs(const Layer& layer);
+
 // The layer itself, or the first member of a composite, that is of this kind or family. Null when
 // there is none.
 template <typename T>

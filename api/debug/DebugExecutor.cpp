@@ -9,6 +9,7 @@
 #include "api/InterfaceFrame.h"
 #include "api/TargetSelection.h"
 #include "qir/Dump.h"
+#include "runtime/Runtime.h"
 
 namespace quiren {
 namespace {
@@ -43,8 +44,13 @@ DebugExecutor::DebugExecutor(Runtime& runtime, const ModelBuilder& model, QoSHin
       graph_(*context_->GetModule().GetMainGraph()),
       reportDirectory_(std::move(reportDirectory)),
       interpreter_(PrepareOptions(std::move(options))),
-      config_(DebugConfig::Load(reportDirectory_)) {
+      config_(DebugConfig::Load(reportDirectory_)),
+      runsNormally_(config_.runsNormally || runtime.GetSettings().suppressInputConversion ||
+                    runtime.GetSettings().suppressOutputConversion) {
   LogInfo("Create DebugExecutor");
+  if (runsNormally_ && !config_.runsNormally) {
+    LogWarning("Without conversion of inputs and outputs the network runs as a whole");
+  }
   if (!Debugs(kDebugExecution)) return;
   LogInfo("DebugExecutor reserve {} layers", config_.layers.size());
   for (const auto& [position, layerName, target] : config_.layers) {
@@ -61,8 +67,7 @@ QuirenResultCode DebugExecutor::Compute() {
   LogInfo("StartCompute()");
   const auto release = llvm::make_scope_exit([this] { ReleaseMemory(); });
   DebugReport report(reportDirectory_, config_);
-  const QuirenResultCode result =
-      config_.runsNormally ? QuirenExecution::Compute() : RunLayers(report);
+  const QuirenResultCode result = runsNormally_ ? QuirenExecution::Compute() : RunLayers(report);
   if (result != QUIREN_NO_ERROR) {
     LogError("[DebugExecutor] StartCompute fail: {}", int{result});
     return result;

@@ -13,7 +13,8 @@ namespace quiren {
 
 // An execution that shows what every layer computes: it runs the model layer by layer, each on the
 // target that the configuration names, and writes a report of each run. The configuration can also
-// let the compiled network run as ever.
+// let the compiled network run as ever; so it does where inputs or outputs aren't converted, since
+// only the compiled network knows their form.
 class DebugExecutor : public QuirenExecution {
  public:
   // The module of the context is the model. The options are those of the compilation.
@@ -41,6 +42,7 @@ class DebugExecutor : public QuirenExecution {
   const std::string reportDirectory_;
   compiler::Interpreter interpreter_;
   const DebugConfig config_;
+  const bool runsNormally_;
 };
 
 }  // namespace quiren

@@ -1,7 +1,12 @@
 #include "host/kernels/Network.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <algorithm>
+#include <atomic>
 #include <chrono>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <mutex>
@@ -9,6 +14,9 @@
 
 namespace quiren::kernels {
 namespace {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
 
 // Fewer can't hurt on any machine: pages are never smaller.
 constexpr uintptr_t kPageSize = 4096;
@@ -21,6 +29,48 @@ bool CanBeUsed(const void* data, const Tensor& tensor) {
   const uintptr_t left = (kPageSize - end % kPageSize) % kPageSize;
   return begin % SizeOf(tensor.type) == 0 && left >= XNN_EXTRA_BYTES;
 }
+
+// Lends the threads to an inference, for one operation at a time and only while each of them finds
+// a core of its own. An operation ends when all its threads have had their turn: on a busy machine
+// that takes a hundred times as long as the operation itself.
+class FreeThreads {
+ public:
+  ~FreeThreads() {
+    if (ours_ > 1) lastUse = Clock::now().time_since_epoch();
+  }
+
+  // The threads of the pool, or null.
+  pthreadpool* Get(pthreadpool* pool) {
+    if (!pool) return nullptr;
+    static const int cores = sysconf(_SC_NPROCESSORS_ONLN);
+    const int count = std::min<int>(pthreadpool_get_threads_count(pool), cores);
+    const Clock::duration now = Clock::now().time_since_epoch();
+    // They spin for some milliseconds when they have nothing to do.
+    if (ours_ == 0) ours_ = now - lastUse.load() < 1ms ? count : 1;
+    if (now - lastLook_ > 100us) {
+      lastLook_ = now;
+      areFree_ = CountRunning() - ours_ + count <= cores;
+    }
+    if (!areFree_) return nullptr;
+    ours_ = count;
+    return pool;
+  }
+
+ private:
+  // Threads of the whole machine that run or could.
+  static int CountRunning() {
+    static const int file = open("/proc/loadavg", O_RDONLY | O_CLOEXEC);
+    char text[64] = {};  // "0.20 0.18 0.12 1/80 11206"
+    int running = 0;
+    if (pread(file, text, sizeof(text) - 1, 0) > 0) std::sscanf(text, "%*f %*f %*f %d", &running);
+    return running;
+  }
+
+  static inline std::atomic<Clock::duration> lastUse = Clock::duration();
+  int ours_ = 0;                   // of the threads that run
+  Clock::duration lastLook_ = {};  // in a while, since looking takes some microseconds
+  bool areFree_ = false;
+};
 
 }  // namespace
 
@@ -44,12 +94,12 @@ bool Network::Run(std::span<double> times) {
       std::memcpy(port.tensor->data, port.data, port.tensor->Bytes());
     }
   }
-  using Clock = std::chrono::steady_clock;
+  FreeThreads threads;
   Clock::time_point start = times.empty() ? Clock::time_point() : Clock::now();
   for (Step& step : steps_) {
     if (!step.fast) {
       Compute(step.operation, step.inputs, step.outputs);
-    } else if (!step.fast->Run(threads_.get())) {
+    } else if (!step.fast->Run(threads.Get(threads_.get()))) {
       return false;
     }
     if (step.node < times.size()) {

@@ -90,7 +90,8 @@ class Network {
 };
 
 // The threads that all networks share. They start with the first network that is worth it and end
-// with the last; QUIREN_HOST_THREADS sets their number. Null stands for the calling thread alone.
+// with the last; QUIREN_HOST_THREADS sets their number. Null stands for the calling thread alone,
+// which also runs what comes while other processes keep the cores busy.
 std::shared_ptr<pthreadpool> SharedThreads();
 
 }  // namespace quiren::kernels

@@ -16,8 +16,9 @@ using Role = Graph::Role;
 
 namespace {
 
-// With less work in a network, threads take longer to start than they ever save.
-constexpr int64_t kWorthThreads = 1 << 24;
+// With less work in a network, two or three milliseconds of it, threads take longer to wake up and
+// to meet than they save.
+constexpr int64_t kWorthThreads = 1 << 27;
 
 bool HasBounds(Op op) {
   switch (op) {

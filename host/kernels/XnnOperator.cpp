@@ -485,6 +485,7 @@ XnnOperator::XnnOperator(xnn_operator_t op, Setup setup, std::vector<const Tenso
 
 bool XnnOperator::SetUp(pthreadpool_t pool) {
   for (size_t i = 0; i < operands_.size(); ++i) addresses_[i] = operands_[i]->data;
+  pool_ = pool;
   return setup_(op_.get(), pool) == xnn_status_success;
 }
 
@@ -492,7 +493,7 @@ bool XnnOperator::Run(pthreadpool_t pool) {
   const bool moved = !std::equal(
       operands_.begin(), operands_.end(), addresses_.begin(),
       [](const Tensor* operand, const void* address) { return operand->data == address; });
-  return (!moved || SetUp(pool)) && xnn_run_operator(op_.get(), pool) == xnn_status_success;
+  return (!moved || SetUp(pool_)) && xnn_run_operator(op_.get(), pool) == xnn_status_success;
 }
 
 }  // namespace quiren::kernels

@@ -23,8 +23,10 @@ class XnnOperator {
   // Whether the operation packs its filter and bias; only constant ones can be.
   static bool Packs(Op op);
 
-  // Allocates what it needs for operands of these extents; afterwards Run allocates nothing.
+  // Allocates what it needs for operands of these extents; afterwards Run allocates nothing. The
+  // work is cut up for the threads of this pool.
   bool SetUp(pthreadpool_t pool);
+  // On the same pool, or with null on the calling thread alone.
   bool Run(pthreadpool_t pool);
 
   // Hands the operands' addresses to XNNPACK. Only Create calls it, with what it found out.
@@ -41,6 +43,7 @@ class XnnOperator {
   Setup setup_;
   std::vector<const Tensor*> operands_;
   std::vector<const void*> addresses_;  // with which setup_ last ran
+  pthreadpool_t pool_ = nullptr;        // and its pool
 };
 
 }  // namespace quiren::kernels

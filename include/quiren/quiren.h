@@ -467,7 +467,8 @@ int QuirenExecution_startComputeWithDependencies(QuirenExecution* execution,
 int QuirenExecution_setLoopTimeout(QuirenExecution* execution, uint64_t duration);
 
 // How far accelerators may raise their clock, 0 to 100. Holds for all executions of the
-// compilation.
+// compilation. Changes nothing with QUIREN_PREFER_FAST_SINGLE_ANSWER, the default, and
+// QUIREN_PREFER_TOP_SPEED, which always ask for 100.
 int QuirenExecution_setBoostHint(QuirenExecution* execution, uint8_t boostValue);
 
 // The shape of an output, after a compute where the model leaves it open: first the rank, then an

@@ -93,8 +93,10 @@ bool CompiledResult::FitIOShapes() {
     if (layer.Is<qir::OutputLayer>()) continue;
     llvm::SmallVector<qir::Dimensions, 4> inputs;
     for (const qir::Tensor* tensor : layer.GetInputTensors()) {
-      const auto dims = known.find(tensor->GetId());
-      inputs.push_back(dims == known.end() ? tensor->shape.dims() : dims->second);
+      qir::Dimensions& dims = inputs.emplace_back();
+      if (!tensor) continue;  // left out
+      const auto found = known.find(tensor->GetId());
+      dims = found == known.end() ? tensor->shape.dims() : found->second;
     }
     const auto outputs = qir::DeriveOutputShapes(layer, inputs);
     if (!outputs) return false;

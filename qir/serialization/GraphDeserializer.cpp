@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "common/Log.h"
+#include "qir/LayerQueries.h"
 #include "qir/Rewrite.h"
 #include "qir/serialization/BinaryReader.h"
 #include "qir/serialization/GraphRecords.h"
@@ -186,6 +187,7 @@ bool GraphReader::ReadLayer(BinaryReader& reader) {
     const auto operands = FindOperands(head);
     if (!operands) return false;
     LayerPtr<T> layer = context_.CreateLayer<T>(CreateTypes(head), *operands);
+    if (llvm::is_contained(*operands, nullptr) && !MayLeaveOutInputs(*layer)) return false;
     VisitStoredParameters(*layer, [&reader](auto& field) { reader.Read(field); });
     layer->DeriveParameters();
     return reader.valid() && IsSound(*layer) && AddLayer(std::move(layer), head);
@@ -209,6 +211,10 @@ bool GraphReader::ReadHead(LayerArity arity, BinaryReader& reader, LayerHead& he
 std::optional<llvm::SmallVector<Tensor*, 4>> GraphReader::FindOperands(const LayerHead& head) {
   llvm::SmallVector<Tensor*, 4> operands;
   for (uint64_t id : head.inputs) {
+    if (id == kNoTensor) {
+      operands.push_back(nullptr);
+      continue;
+    }
     const auto tensor = tensors_.find(id);
     if (tensor == tensors_.end()) return std::nullopt;
     operands.push_back(tensor->second);

@@ -15,8 +15,7 @@ bool CheckLinks(const Layer& layer) {
                             layer.GetNumInputs(), layer.GetNumOutputs());
   }
   // The parts of a composite answer for themselves.
-  const bool mayLeaveOut =
-      layer.Is<PadLayer, LSTMLayer, QLSTMV2Layer, CustomBase, CompositeLayer>();
+  const bool mayLeaveOut = MayLeaveOutInputs(layer) || layer.Is<CompositeLayer>();
   return validation::Require(mayLeaveOut || !llvm::is_contained(layer.GetInputTensors(), nullptr),
                              "An input is missing");
 }

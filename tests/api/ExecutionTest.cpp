@@ -236,6 +236,29 @@ TEST_F(ExecutionTest, WorksInAFile) {
   }
 }
 
+// What the device writes first would be read as the next element of the input.
+TEST_F(ExecutionTest, AnOutputMayOverlapAnInput) {
+  constexpr size_t kWhole = 256;  // with less the device works elsewhere
+  Load();
+  Vector shared = one;
+  shared.resize(1 + kWhole / 4);
+  ASSERT_EQ(QuirenExecution_setInput(&*execution, 0, nullptr, &shared[0], 16), 0);
+  ASSERT_EQ(SetInput(1, two), 0);
+  ASSERT_EQ(QuirenExecution_setOutput(&*execution, 0, nullptr, &shared[1], kWhole), 0);
+  ASSERT_EQ(QuirenExecution_compute(&*execution), 0);
+  shared.resize(5);
+  EXPECT_THAT(shared, ElementsAre(1, 11, 22, 33, 44));
+
+  const FileDescriptor file = MakeFile(4096), sameFile(dup(file.Get()));
+  ASSERT_EQ(pwrite(file.Get(), one.data(), 16, 128), 16);
+  const MemoryPtr from = MakeMemory(file, 4096, 0), to = MakeMemory(sameFile, 4000, 32);
+  ASSERT_EQ(QuirenExecution_setInputFromMemory(&*execution, 0, nullptr, from.get(), 128, 16), 0);
+  ASSERT_EQ(QuirenExecution_setOutputFromMemory(&*execution, 0, nullptr, to.get(), 100, kWhole), 0);
+  ASSERT_EQ(QuirenExecution_compute(&*execution), 0);
+  ASSERT_EQ(pread(file.Get(), output.data(), 16, 132), 16);
+  EXPECT_THAT(output, ElementsAre(11, 22, 33, 44));
+}
+
 TEST_F(ExecutionTest, KeepsCachesCoherentAroundAnInference) {
   Load();
   const FileDescriptor file = MakeFile(4096);

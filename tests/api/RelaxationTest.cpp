@@ -1,7 +1,9 @@
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <array>
+#include <filesystem>
 
 #include "host/platform/LogRecords.h"
 #include "tests/api/SmallModels.h"
@@ -71,10 +73,8 @@ TEST(Relaxation, NeverCostsANetworkItsTarget) {
   }
 }
 
-// However the caller asked for it, by the model or by an option.
-TEST(Relaxation, WithoutConversionTheCallersBuffersHoldHalves) {
-  const ModelPtr model = MakePoolModel(QUIREN_MAX_POOL_2D);
-  const CompilationPtr compilation = Create(model);
+// However the caller asked for it, by the model or by an option. `compilation` is a new one.
+void ExpectHalvesWithoutConversion(const CompilationPtr& compilation) {
   QuirenCompilation_setOptimizationString(compilation.get(), "--suppress-input --suppress-output");
   ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
   const std::array<uint16_t, 4> input = {0x3C00, 0x4000, 0x4200, 0x4400};
@@ -87,6 +87,18 @@ TEST(Relaxation, WithoutConversionTheCallersBuffersHoldHalves) {
   QuirenExecution_setOutput(execution.get(), 0, nullptr, output.data(), sizeof(output));
   EXPECT_EQ(QuirenExecution_compute(execution.get()), 0);
   EXPECT_THAT(output, ElementsAre(0x4400));
+}
+
+TEST(Relaxation, WithoutConversionTheCallersBuffersHoldHalves) {
+  const ModelPtr model = MakePoolModel(QUIREN_MAX_POOL_2D);
+  ExpectHalvesWithoutConversion(Create(model));
+  const std::string report = testing::TempDir() + "relaxed-" + std::to_string(getpid()) + "/";
+  std::filesystem::create_directories(report);
+  QuirenDebug_setReportPath(model.get(), report.c_str());
+  QuirenCompilation* compilation = nullptr;
+  ASSERT_EQ(QuirenCompilation_createForDebug(model.get(), &compilation), 0);
+  ExpectHalvesWithoutConversion(CompilationPtr(compilation));
+  std::filesystem::remove_all(report);
 }
 
 // An input that is an output, too, and has an extent that only the execution tells.

@@ -1,5 +1,7 @@
 #include "proprietary/backends/gpu/VexlLibManager.h"
 
+#include <llvm/ADT/ScopeExit.h>
+
 #include "common/Log.h"
 
 namespace quiren::gpu {
@@ -8,17 +10,20 @@ VexlLibManager::VexlLibManager()
     : library_(OpenEither("libvexl_ndk.vyk.vndk.so", "libvexl_ndk.vyk.so")) {
   if (!library_) return;
   std::lock_guard lock(GetMutex());
-  if (Vexl_CreateHandle(&handle_) != 0) LogWarning("Creating Vexl handle is failed.");
-}
-
-VexlLibManager::~VexlLibManager() {
-  if (!handle_) return;
-  std::lock_guard lock(GetMutex());
-  if (Vexl_ReleaseHandle(handle_) != 0) LogWarning("Releasing Vexl program is failed.");
+  VexlHandle* handle = nullptr;
+  if (Vexl_CreateHandle(&handle) != 0) LogWarning("Creating Vexl handle is failed.");
+  if (!handle) return;
+  handle_ = {handle, [this](VexlHandle* released) {
+               std::lock_guard lock(GetMutex());
+               if (Vexl_ReleaseHandle(released) != 0) {
+                 LogWarning("Releasing Vexl program is failed.");
+               }
+             }};
 }
 
 const VexlLibManager* VexlLibManager::GetInstance() {
-  static const VexlLibManager manager;
+  static VexlLibManager& manager = *new VexlLibManager;
+  static const auto release = llvm::make_scope_exit([] { manager.handle_.reset(); });
   return manager.library_ ? &manager : nullptr;
 }
 

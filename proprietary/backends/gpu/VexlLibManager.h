@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <mutex>
 
 #include "proprietary/backends/gpu/EntryPoint.h"
@@ -17,10 +18,10 @@ class VexlLibManager {
   // the first call that belongs together to the last.
   static std::mutex& GetMutex();
 
-  ~VexlLibManager();
-
-  // What all programs of the process are loaded into; null when it couldn't be made.
-  VexlHandle* GetHandle() const { return handle_; }
+  // What all programs of the process are loaded into; null when it couldn't be made. It is released
+  // when the process ends, or later: an application may free its networks last of all.
+  VexlHandle* GetHandle() const { return handle_.get(); }
+  const std::shared_ptr<VexlHandle>& ShareHandle() const { return handle_; }
 
  private:
   VexlLibManager();
@@ -34,7 +35,7 @@ class VexlLibManager {
 #undef X
 
  private:
-  VexlHandle* handle_ = nullptr;
+  std::shared_ptr<VexlHandle> handle_;
 };
 
 }  // namespace quiren::gpu

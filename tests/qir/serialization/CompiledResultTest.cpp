@@ -104,6 +104,38 @@ TEST(CompiledResult, FitsShapesToItsInputs) {
   EXPECT_EQ(result.GetObjectRuntimeDims(output->GetId()), (qir::Dimensions{2, 5}));
 }
 
+TEST(CompiledResult, FitsACellWithoutAnInputGate) {
+  qir::Context context;
+  qir::Graph& graph = *context.GetModule().AddGraph();
+  qir::Input* input = graph.AddInput({DataType::Float32, {kDynamic, 3}}, IOLink(0, 0, true));
+  const auto makeWeights = [&](const qir::Dimensions& dims) {
+    return context.CreateFilledConstant({DataType::Float32, dims}, 0);
+  };
+  std::vector<qir::Tensor*> operands(qir::LSTMLayer::kNumInputs);
+  operands[0] = input;
+  operands[2] = makeWeights({5, 3});  // to the forget gate
+  operands[8] = makeWeights({5, 4});  // from the last output
+  const Shape open(DataType::Float32, {kDynamic, kDynamic});
+  auto* cell = qir::GraphBuilder(graph).Create<qir::LSTMLayer>({open, open, open, open}, operands);
+  graph.AddOutput(cell->GetOutput(3), IOLink(0, 0, true));
+
+  MemoryMap map;
+  for (const qir::Tensor* tensor :
+       {static_cast<qir::Tensor*>(input), static_cast<qir::Tensor*>(cell->GetOutput(3))}) {
+    map.mObjectMap.emplace_back(tensor->GetId(), 0, 0, 0, tensor->shape.dims(), DataType::Float32,
+                                DataType::Float32);
+  }
+  CompiledResult result(compiler::TargetId::QVM, {}, map, BuildIOOpndToTensorMap(graph), 0);
+  ASSERT_TRUE(qir::SerializeGraph(result, graph));
+  result.mTargetData = std::make_unique<platforms::LoadedSections>();
+  qir::DeserializeGraph(*result.mTargetData, result.mRawSections[0]);
+  ASSERT_TRUE(result.mTargetData->mGraph);
+  EXPECT_EQ(result.mTargetData->mGraph->graph.front().GetInput(1), nullptr);
+  result.SetObjectRuntimeDims(input->GetId(), {2, 3});
+  EXPECT_TRUE(result.FitIOShapes());
+  EXPECT_EQ(result.GetObjectRuntimeDims(cell->GetOutput(3)->GetId()), (qir::Dimensions{2, 4}));
+}
+
 TEST(CompiledResult, HeaderTellsTargetGroupAndDynamicShape) {
   MemoryMap map;
   map.AddCodeObject(1, 8, kNoHandle);

@@ -6,7 +6,6 @@
 namespace quiren::platforms::gpu {
 namespace {
 
-using quiren::gpu::VexlHandle;
 using quiren::gpu::VexlLibManager;
 using quiren::gpu::VexlPhase;
 
@@ -37,18 +36,17 @@ CommandListProgram CommandListProgram::Load(std::span<const uint8_t> stream) {
   std::lock_guard lock(VexlLibManager::GetMutex());
   VexlProgram* program = nullptr;
   if (const char* problem = AddToTree(library, stream, program)) LogWarning("{}", problem);
-  return {program, util::FarmHash128(stream.data(), stream.size())};
+  return {library.ShareHandle(), program, util::FarmHash128(stream.data(), stream.size())};
 }
 
 CommandListProgram::~CommandListProgram() {
   if (!program_) return;
   const VexlLibManager& library = *VexlLibManager::GetInstance();
   std::lock_guard lock(VexlLibManager::GetMutex());
-  VexlHandle* handle = library.GetHandle();
-  if (library.Vexl_Run(handle, VexlPhase::kEnd, program_) != 0) {
+  if (library.Vexl_Run(handle_.get(), VexlPhase::kEnd, program_) != 0) {
     LogWarning("Running Vexl END program is failed.");
   }
-  if (library.Vexl_RemoveTreeNode(handle, program_) != 0) LogWarning("{}", kNotRemoved);
+  if (library.Vexl_RemoveTreeNode(handle_.get(), program_) != 0) LogWarning("{}", kNotRemoved);
   if (library.Vexl_TreeNodeRelease(program_) != 0) LogWarning("{}", kNotReleased);
 }
 

@@ -8,6 +8,7 @@
 
 namespace quiren::platforms::gpu {
 
+using quiren::gpu::VexlHandle;
 using quiren::gpu::VexlProgram;
 
 // A recording in the process-wide tree of the command-list library. Its END run follows when it
@@ -18,7 +19,9 @@ class CommandListProgram {
   static CommandListProgram Load(std::span<const uint8_t> stream);
 
   CommandListProgram(CommandListProgram&& other)
-      : program_(std::exchange(other.program_, nullptr)), fingerprint_(other.fingerprint_) {}
+      : handle_(std::move(other.handle_)),
+        program_(std::exchange(other.program_, nullptr)),
+        fingerprint_(other.fingerprint_) {}
   CommandListProgram& operator=(CommandListProgram&&) = delete;
   ~CommandListProgram();
 
@@ -30,9 +33,11 @@ class CommandListProgram {
 
  private:
   using Fingerprint = std::pair<uint64_t, uint64_t>;
-  CommandListProgram(VexlProgram* program, Fingerprint fingerprint)
-      : program_(program), fingerprint_(fingerprint) {}
+  CommandListProgram(std::shared_ptr<VexlHandle> handle, VexlProgram* program,
+                     Fingerprint fingerprint)
+      : handle_(std::move(handle)), program_(program), fingerprint_(fingerprint) {}
 
+  std::shared_ptr<VexlHandle> handle_;
   VexlProgram* program_;
   Fingerprint fingerprint_;
 };
