@@ -96,10 +96,19 @@ TEST_F(CacheTest, NoticesDamage) {
   changed[network.size() / 2] ^= 1;
   std::string wrongSum = settings;
   wrongSum.back() = wrongSum.back() == '1' ? '2' : '1';
+  std::string otherToken = network;
+  otherToken[0] ^= 1;
+  const auto [low, high] = util::FarmHash128(otherToken.data(), otherToken.size());
+  const std::string line =
+      std::to_string(high) + std::to_string(low) +
+      settings.substr(settings.find('|'), settings.rfind('|') - settings.find('|'));
   const struct {
     std::string network, settings;
     std::vector<std::string> log;
   } cases[] = {
+      {otherToken,
+       line + "|" + Hash64(line),
+       {"ERROR: Failed to compare with token", "ERROR: Failed to load compilation"}},
       {changed,
        settings,
        {"ERROR: Corrupted compilation cache", "ERROR: Failed to load compilation"}},

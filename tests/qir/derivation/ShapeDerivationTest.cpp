@@ -127,6 +127,7 @@ TEST(ShapeDerivation, Movement) {
             "ERROR: SliceLayer: input dimensions[i] should be greater than or equal to begin[i] + sliceSize[i], "
             "got 4 < 5.");
   EXPECT_EQ(Derive<StridedSliceLayer>("f32[10] i32{1} i32{3} -> f32[3]"), "<3>");
+  EXPECT_EQ(Derive<StridedSliceLayer>("f32[11] i32{1} i32{3} -> f32[4]"), "<4>");
   EXPECT_EQ(Derive<StridedSliceLayer>("f32[10] i32{10} i32{3} -> f32[3]"),
             "ERROR: StridedSliceLayer: input dimensions should be greater than begin index, got 10 <= 10.");
   EXPECT_EQ(Derive<PadLayer>("f32[4,5] i32[2,2]{1,0,2,3} -> f32[5,10]"), "<5 x 10>");
@@ -151,6 +152,9 @@ TEST(ShapeDerivation, BlocksAndMemory) {
   EXPECT_EQ(Derive<StoreLayer>("f32[1,2,2,3]x2 -> f32[1,2,4,3]",
                                [](auto& l) { l.offsets = {{}, {0, 0, 2, 0}}, l.pitchMultipliers.resize(2); }),
             "<1 x 2 x 4 x 3>");
+  EXPECT_EQ(Derive<StoreLayer>("f32[3,3,3,3] -> f32[5,7,9,3]",
+                               [](auto& l) { l.offsets = {{}}, l.pitchMultipliers = {{.width = 3, .height = 2, .channel = 4}}; }),
+            "<5 x 7 x 9 x 3>");
   EXPECT_EQ(Derive<RelayoutLayer>("f32[1,4,4,3] -> f32[1,4,4,3]",
                                   [](auto& l) { l.inputPitch = {4, 4, 3}, l.outputPitch = {4, 4, 2}; }),
             "ERROR: Dimensions should be less than or equal to pitches");

@@ -77,6 +77,11 @@ TEST_F(AcceleratorPassesTest, ConvolutionsTakeOverConversions) {
   const Shape tiny(DataType::UInt8Asymmetric, uint8, 1e-8f, 0);
   AddOutput(Add<RequantizeLayer>(tiny, {Convolve(x, uint8)}));
   AddOutput(Add<DequantizeLayer>(real, {Convolve<DepthwiseConv2DLayer>(x, uint8)}));
+  OutputStage narrow = GetOutputStage(kTarget);
+  narrow.exceedsAccumulator = [](auto&...) { return true; };
+  const std::string before = Kinds();
+  MergeQuantizationRelatedOpsIntoConvPass(kTarget, narrow).Run(graph);
+  EXPECT_EQ(Kinds(), before);
   MergeQuantizationRelatedOpsIntoConvPass(kTarget, GetOutputStage(kTarget)).Run(graph);
   EXPECT_EQ(Kinds(),
             "Conv2DLayer Conv2DLayer Conv2DLayer RequantizeLayer DepthwiseConv2DLayer "
@@ -113,7 +118,12 @@ TEST_F(AcceleratorPassesTest, LinesBecomePictures) {
                                   NNPadding{}));
     AddOutput(Convolve(x, x->shape));
   }
+  const Shape pixel(DataType::Float32, {1, 1, 1, 16});
+  Tensor* pooled = Add<AvgPool2DLayer>(pixel, {AddInput({1, 1, 49, 16})}, NNSize{49, 1},
+                                       NNSize{1, 1}, NNPadding{});
+  AddOutput(Add<ChannelWiseAddLayer>({pooled, MakeFloats({16})}));
   RunAndCompare(ReshapeHeightAndWidthPass(isGlobal), 1e-6f);
+  EXPECT_EQ(pooled->GetProducer()->As<AvgPool2DLayer>()->filterShape, (NNSize{49, 1}));
   for (size_t i = 0; i < std::size(cases); ++i) {
     const Layer* pool = graph.outputs[2 * i]->GetInput(0)->GetProducer();
     EXPECT_EQ(pool->As<AvgPool2DLayer>()->filterShape, cases[i].to) << i;

@@ -87,8 +87,14 @@ TEST_F(CleanUpTest, RelayoutsTakeOverCasts) {
   Tensor* shared = Add<CastLayer>(half, {x});
   AddOutput(relayout(half, shared));
   AddOutput(relayout(half, shared));
+  const Shape bytes(DataType::Int8Asymmetric, {4}, 0.01f, 3);
+  Tensor* quantised = Add<CastLayer>(bytes, {relayout(whole, x)});
+  AddOutput(quantised);
   RunAndCompare(CastRelayoutFusionPass());
-  EXPECT_EQ(Kinds(), "RelayoutLayer RelayoutLayer CastLayer RelayoutLayer RelayoutLayer");
+  EXPECT_EQ(Kinds(),
+            "RelayoutLayer RelayoutLayer CastLayer RelayoutLayer RelayoutLayer RelayoutLayer");
+  EXPECT_EQ(graph.outputs.back()->GetInput(0)->shape, bytes);
+  graph.outputs.pop_back();
   for (const OutputLayer* output : graph.outputs) EXPECT_EQ(output->GetInput(0)->shape, half);
 }
 

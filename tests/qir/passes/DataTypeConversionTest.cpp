@@ -74,10 +74,10 @@ TEST_F(DataTypeConversionTest, NetworksOfUnknownSizeStayInt8) {
 }
 
 TEST_F(DataTypeConversionTest, FloatNetworksRelax) {
-  Tensor* x = AddInput({1, 4, 4, 2});
+  Tensor* x = AddInput({1, 4, 4, 4});
   Tensor* boxes = MakeFloats({1, 4});
   Tensor* crop = Add<CropAndResizeLayer>({x, boxes, MakeInts({0})}, 0.0f, ResizeMode::kNearest);
-  Tensor* sum = Add<ElementWiseAddLayer>({x, MakeFloats({2})});
+  Tensor* sum = Add<ElementWiseAddLayer>({x, boxes});
   AddOutput(sum);
   const auto result = RunAfterModuleInfo<ConvertFloat32ToFloat16Pass>();
   EXPECT_TRUE(FindCompletedPass<ConvertFloat32ToFloat16Pass>(result.completed)->ioRelaxed);

@@ -1,3 +1,5 @@
+#include <map>
+
 #include "qir/passes/Passes.h"
 #include "tests/support/GraphTest.h"
 
@@ -38,8 +40,8 @@ class DecomposeQLSTMV2PassTest : public test::GraphTest {
       inputs[i] = MakeConstant<int16_t>(DataType::Int16Symmetric, {kUnits}, 1e-4f, 2);
     }
     return builder.Create<QLSTMV2Layer>({output->shape, cell->shape, output->shape}, inputs,
-                                        cellClip, projectionClip, 0x1p-10f, 0x1p-10f, 0x1p-10f,
-                                        0x1p-10f, 0, kHiddenScale, selfUpdate);
+                                        cellClip, projectionClip, 0x1p-10f, 0x1.1p-10f, 0x1.2p-10f,
+                                        0x1.3p-10f, 0, kHiddenScale, selfUpdate);
   }
 
   // Finer than what a hidden value of 1 would need.
@@ -60,6 +62,26 @@ TEST_F(DecomposeQLSTMV2PassTest, SmallLayersComputeTheSame) {
   }
   RunAndCompare(DecomposeQLSTMV2Pass(), 0.03f);
   EXPECT_THAT(Kinds(), Not(HasSubstr("QLSTMV2Layer")));
+}
+
+TEST_F(DecomposeQLSTMV2PassTest, SumsHaveTheScaleOfTheirGate) {
+  const Layer* cell = AddCell(0, 0);
+  std::map<const Tensor*, float> expected;  // by the weights
+  for (uint32_t gate = 0; gate < 4; ++gate) {
+    for (const uint32_t first : {1, 5}) {
+      expected[cell->GetInput(first + gate)] = std::ldexp(1 + gate / 16.0f, -10);
+    }
+  }
+  DecomposeQLSTMV2Pass().Run(graph);
+  size_t found = 0;
+  for (const Layer& layer : graph) {
+    const auto scale =
+        layer.Is<FullyConnectedLayer>() ? expected.find(layer.GetInput(1)) : expected.end();
+    if (scale == expected.end()) continue;
+    EXPECT_EQ(layer.GetOutput()->shape.GetScale(), scale->second);
+    ++found;
+  }
+  EXPECT_EQ(found, expected.size());
 }
 
 TEST_F(DecomposeQLSTMV2PassTest, ClipsOnlyWhereThereIsALimit) {

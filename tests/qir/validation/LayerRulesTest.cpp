@@ -121,6 +121,8 @@ TEST(LayerRules, Convolutions) {
                       "f32[1,8,8,16] f32[32,3,3,16] f32[31] -> f32[1,6,6,31]", kOutputShape, dense);
   Expect<Conv2DLayer>("f32[?,?,?,3] i8s[2,3,3,3] f32[2] -> f32[?,?,?,2]",
                       "f32[1,8,8,?] f32[2,3,3,3] f32[2] -> f32[1,6,6,2]", "Unknown input channel.", dense);
+  Expect<Conv2DLayer>("f32[1,8,8,3] f32[1,3,3,3] f32[1] -> f32[1,6,6,1]",
+                      "f32[1,8,8,3] f32[1,3,3,3] f32 -> f32[1,6,6,1]", "The bias should be 1-D.", dense);
   Expect<DepthwiseConv2DLayer>("f32[1,8,8,8] f32[1,3,3,24] f32[24] -> f32[1,6,6,24]",
                                "f32[1,8,8,8] f32[1,3,3,20] f32[20] -> f32[1,6,6,20]", kInputShapes, dense);
   Expect<GroupConv2DLayer>("f32[1,8,8,16] f32[32,3,3,4] f32[32] -> f32[1,6,6,32]",
@@ -211,6 +213,11 @@ TEST(LayerRules, BlocksAndMemory) {
   Expect<StoreLayer>("f32[1,2,2,3] -> f32[1,2,2,3]", "f32[1,2,2,3] -> f32[1,2,2,3]",
                      "The last pixel must be in the output range.", place,
                      [](auto& l) { l.pitchMultipliers[0].width = 2; });
+  // Only in this order do the 18 elements suffice.
+  Expect<StoreLayer>("f32[2,3,2,1] -> f32[2,3,3,1]", "f32[2,3,2,1] -> f32[2,3,3,1]",
+                     "The last pixel must be in the output range.",
+                     [](auto& l) { l.offsets = {{}}, l.pitchMultipliers = {{.width = 2, .height = 1, .channel = 3}}; },
+                     [](auto& l) { std::swap(l.pitchMultipliers[0].width, l.pitchMultipliers[0].channel); });
   // In 32 bits this row would end before the result does.
   Expect<StoreLayer>("f32[?,2,2,3] -> f32[?,2,2,3]", "f32[1,2,65536,2] -> f32[1,2,65536,2]",
                      "The last pixel must be in the output range.", place,
@@ -342,9 +349,9 @@ TEST(LayerRules, ConvolutionQuantisation) {
   Context context;
   GraphBuilder builder(*context.GetModule().AddGraph());
   const std::vector<float> scales{1, 2, 3, 4, 5, 6, 7, 8};
-  const auto validate = [&](uint32_t channels, const QuantInfo& bias) {
+  const auto validate = [&](uint32_t channels, const QuantInfo& bias, const QuantInfo& result = {}) {
     const Shape input(DataType::UInt8Asymmetric, {1, 8, 8, 3});
-    const Shape output(DataType::UInt8Asymmetric, {1, 8, 8, channels});
+    const Shape output(DataType::UInt8Asymmetric, {1, 8, 8, channels}, result);
     const Shape weight(DataType::Int8Symmetric, {channels, 1, 1, 3}, QuantInfo(scales, {}));
     auto* conv = builder.Create<Conv2DLayer>(
         output,
@@ -362,6 +369,8 @@ TEST(LayerRules, ConvolutionQuantisation) {
           "WARNING: Size of scales should equal size of last dimension: 8",
           "WARNING: Weight scale or offset is invalid",
           "ERROR: Invalid Conv2DLayer: check the messages above for the cause of the error"));
+  EXPECT_THAT(validate(8, QuantInfo(scales, {}), QuantInfo(scales, {})),
+              ElementsAre("WARNING: Output cannot be per-channel quantization.", testing::_));
   const std::vector<float> others{1, 2, 3, 4, 5, 6, 7, 9};
   EXPECT_THAT(validate(8, QuantInfo(others, {})),
               ElementsAre("WARNING: Bias scale should be close to input_scale * weight_scale.",

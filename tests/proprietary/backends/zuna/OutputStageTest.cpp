@@ -33,6 +33,8 @@ TEST(RequantMultiplier, SplitsFactors) {
       {TargetId::ZUNA_1_5, 0.125f, kHalf, 2, true},
       {TargetId::ZUNA_1_5, 4, 0, -1, false},  // no room above 1
       {TargetId::ZUNA_2_0, 4, kHalf, -3, true},
+      {TargetId::ZUNA_2_0, 64, kHalf, -7, true},  // the most for eight bits
+      {TargetId::ZUNA_2_0, 128, kHalf, -8, false},
       {TargetId::ZUNA_2_0, 1e30f, std::numeric_limits<int32_t>::max(), -16, false},
       {TargetId::ZUNA_2_0, 1e-30f, kHalf / 2, 31, true},
       {TargetId::ZUNA_2_0, -1, 0, 0, false},
@@ -61,9 +63,32 @@ TEST(RequantMultiplier, ZeroPointsMustFitTheOutput) {
   EXPECT_FALSE(MakeInt(TargetId::ZUNA_1_5, 0.5f, 128).IsValid());
 }
 
+TEST(RequantMultiplier, WiderResultsTakeLargerFactors) {
+  const auto fits = [](float factor) {
+    return IntRequantMultiplier(TargetId::ZUNA_2_0, DataType::Int16Symmetric, 0, false, factor, 1,
+                                1)
+        .IsValid();
+  };
+  EXPECT_TRUE(fits(0x1p14f));
+  EXPECT_FALSE(fits(0x1p15f));
+}
+
+TEST(RequantMultiplier, SecondStepsHaveTheirLimits) {
+  const auto fits = [](TargetId::Kind target, int exponent) {
+    const float c = std::ldexp(1.0f, exponent + 1);
+    return TwoStageRequantMultiplier(target, c / 2, 1, c, false).IsValid();
+  };
+  EXPECT_TRUE(fits(TargetId::ZUNA_2_0, 63));
+  EXPECT_FALSE(fits(TargetId::ZUNA_2_0, 64));
+  EXPECT_TRUE(fits(TargetId::ZUNA_1_7, 80));
+  EXPECT_FALSE(fits(TargetId::ZUNA_1_7, 81));
+}
+
 TEST(RequantMultiplier, EncodesFloats) {
   EXPECT_THAT(FloatRequantMultiplier(DataType::Float16, 0, 1, 1, 2).GetEncoding(),
               ElementsAre(1 << 30, 151, 0));
+  EXPECT_THAT(FloatRequantMultiplier(DataType::Float16, 0, 0x1p-64f, 1, 0x1p64f).GetEncoding(),
+              ElementsAre(1 << 29, 276, 0));
   EXPECT_FALSE(FloatRequantMultiplier(DataType::Float16, 0, 1, 1, 0).IsValid());
   // 0.5 = 2^-1 * 1 is the first step, 1 = 2^0 * 1 the second.
   const TwoStageRequantMultiplier twoStage(TargetId::ZUNA_1_5, 1, 0.25f, 1, false);
