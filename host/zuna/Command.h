@@ -1,0 +1,79 @@
+#pragma once
+
+#include <fmt/core.h>
+
+#include <cstring>
+#include <span>
+#include <stdexcept>
+#include <vector>
+
+#include "host/soc/Soc.h"
+#include "host/zuna/Tensor.h"
+
+namespace quiren::host::zuna {
+
+using zuna1::Field;
+
+// What a command asks for can't be done. The text names the field and its value.
+class CommandError : public std::runtime_error {
+  using std::runtime_error::runtime_error;
+};
+
+// A record, and the memory that its addresses lead to.
+class Command {
+ public:
+  Command(const zuna1::CommandRecord& record, const soc::Memory& memory)
+      : record_(record), memory_(memory) {}
+
+  int64_t operator[](Field field) const { return record_.Get(field); }
+  template <class Enum>
+  Enum As(Field field) const {
+    return static_cast<Enum>(record_.Get(field));
+  }
+  Type GetType(Field dataClass, Field isSigned) const {
+    return {As<zuna1::DataClass>(dataClass), (*this)[isSigned] != 0};
+  }
+
+  [[noreturn]] void Refuse(Field field, std::string_view why) const {
+    throw CommandError(
+        fmt::format("{} is {:#x}: {}", zuna1::InfoOf(field).name, (*this)[field], why));
+  }
+
+  // `size` bytes, `offset` bytes behind the address in the field.
+  uint8_t* GetBytes(Field address, int64_t offset, uint64_t size) const {
+    const int64_t first = (*this)[address] + offset;
+    const bool isAddress = first >= 0 && first <= int64_t{UINT32_MAX};
+    uint8_t* bytes = isAddress ? memory_.At(first, size) : nullptr;
+    if (!bytes) Refuse(address, fmt::format("no {} bytes at offset {}", size, offset));
+    return bytes;
+  }
+
+  // The elements of a table, which may lie anywhere.
+  template <class T>
+  std::vector<T> ReadTable(Field address, uint64_t count, uint64_t skipped = 0) const {
+    const uint8_t* bytes = GetBytes(address, skipped * sizeof(T), count * sizeof(T));
+    std::vector<T> table(count);
+    std::memcpy(table.data(), bytes, count * sizeof(T));
+    return table;
+  }
+
+  bool Convolves() const {
+    return As<zuna1::ConvolutionSource>(Field::convolutionSource) !=
+           zuna1::ConvolutionSource::kNone;
+  }
+  bool IsDepthwise() const {
+    const auto convolution = As<zuna1::Convolution>(Field::convolution);
+    return convolution == zuna1::Convolution::kDepthwise ||
+           convolution == zuna1::Convolution::kDepthMultiplied;
+  }
+  // Without a convolution, tables begin with entries for the channels that the input skips.
+  uint64_t CountUnusedEntries() const {
+    return Convolves() ? 0 : (*this)[Field::inputSkipChannels];
+  }
+
+ private:
+  const zuna1::CommandRecord& record_;
+  const soc::Memory& memory_;
+};
+
+}  // namespace quiren::host::zuna

@@ -1,0 +1,91 @@
+#include "host/zuna/Stages.h"
+
+namespace quiren::host::zuna {
+namespace {
+
+using zuna1::Rearrangement;
+
+// How many times `part` fits into `whole`.
+uint32_t Divide(const Command& command, uint32_t whole, uint32_t part) {
+  if (part == 0 || whole % part != 0) {
+    command.Refuse(Field::rearranges, "extents aren't multiples of each other");
+  }
+  return whole / part;
+}
+
+// The side of a block of `count` pixels.
+uint32_t GetSide(const Command& command, uint32_t count) {
+  uint32_t side = 1;
+  while (side * side < count) ++side;
+  if (side * side != count) command.Refuse(Field::rearranges, "its blocks aren't square");
+  return side;
+}
+
+}  // namespace
+
+Extents GetExtentsToRearrange(const Command& command, uint32_t batches, uint32_t channels,
+                              const Extents& output) {
+  Extents input = {batches, output.rows, output.columns, channels};
+  const auto rearrangement = command.As<Rearrangement>(Field::rearranges);
+  if (command[Field::swapsColumns] > (rearrangement == Rearrangement::kNone)) {
+    command.Refuse(Field::swapsColumns, "that is unknown");
+  }
+  switch (rearrangement) {
+    case Rearrangement::kNone:
+      if (command[Field::swapsColumns]) input.columns = output.channels;
+      break;
+    case Rearrangement::kColumnsIntoChannels:
+      input.columns *= Divide(command, output.channels, channels);
+      break;
+    case Rearrangement::kChannelsIntoPixels: {
+      const uint32_t block = GetSide(command, Divide(command, channels, output.channels));
+      input.rows = Divide(command, output.rows, block);
+      input.columns = Divide(command, output.columns, block);
+      break;
+    }
+    case Rearrangement::kColumnsIntoBatches:
+      if (batches != 1) command.Refuse(Field::rearranges, "there are batches already");
+      input.columns *= output.batches;
+      break;
+  }
+  return input;
+}
+
+Tensor Rearrange(const Command& command, const Tensor& input, const Extents& output) {
+  const Extents& from = input.extents;
+  // Where a number goes.
+  const auto place = [&](uint32_t n, uint32_t r, uint32_t c, uint32_t k) -> Extents {
+    switch (command.As<Rearrangement>(Field::rearranges)) {
+      case Rearrangement::kColumnsIntoChannels: {
+        const uint32_t block = from.columns / output.columns;
+        return {n, r, c / block, c % block * from.channels + k};
+      }
+      case Rearrangement::kChannelsIntoPixels: {
+        const uint32_t block = output.rows / from.rows, pixel = k / output.channels;
+        return {n, r * block + pixel / block, c * block + pixel % block, k % output.channels};
+      }
+      case Rearrangement::kColumnsIntoBatches:
+        return {c % output.batches, r, c / output.batches, k};
+      default:
+        return {n, r, k, c};
+    }
+  };
+
+  Tensor result(input.type, output);
+  const float* number = input.values.data();
+  for (uint32_t n = 0; n < from.batches; ++n) {
+    for (uint32_t r = 0; r < from.rows; ++r) {
+      for (uint32_t c = 0; c < from.columns; ++c) {
+        for (uint32_t k = 0; k < from.channels; ++k) {
+          const Extents to = place(n, r, c, k);
+          const uint64_t pixel =
+              (uint64_t{to.batches} * output.rows + to.rows) * output.columns + to.columns;
+          result.values[pixel * output.channels + to.channels] = *number++;
+        }
+      }
+    }
+  }
+  return result;
+}
+
+}  // namespace quiren::host::zuna

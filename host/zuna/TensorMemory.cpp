@@ -1,0 +1,87 @@
+#include "host/zuna/TensorMemory.h"
+
+#include <array>
+
+namespace quiren::host::zuna {
+namespace {
+
+// Calls f(bytes, count) for runs of elements that lie side by side, in the tensor's order.
+template <class F>
+void ForEachRun(const Command& command, const TensorMemory& memory, size_t size, F f) {
+  struct Axis {
+    int64_t extent, pitch;
+  };
+  const Extents& extents = memory.extents;
+  std::array<Axis, 3> axes = {{{extents.batches, memory.batchPitch},
+                               {extents.rows, memory.rowPitch},
+                               {extents.columns, memory.columnPitch}}};
+  int64_t run = extents.channels, first = memory.offset, end = memory.offset + run;
+  if (extents.CountPixels() == 0 || run == 0) command.Refuse(memory.address, "its tensor is empty");
+  for (const Axis& axis : axes) {
+    const int64_t last = (axis.extent - 1) * axis.pitch;
+    (last < 0 ? first : end) += last;
+  }
+  uint8_t* bytes = command.GetBytes(memory.address, first * size, (end - first) * size);
+  if (reinterpret_cast<uintptr_t>(bytes) % size != 0) {
+    command.Refuse(memory.address, "16-bit elements don't begin there");
+  }
+  bytes += (memory.offset - first) * static_cast<int64_t>(size);
+
+  for (auto axis = axes.rbegin(); axis != axes.rend(); ++axis) {
+    if (axis->extent > 1 && axis->pitch != run) break;
+    run *= axis->extent;
+    axis->extent = 1;
+  }
+  for (int64_t n = 0; n < axes[0].extent; ++n) {
+    for (int64_t r = 0; r < axes[1].extent; ++r) {
+      for (int64_t c = 0; c < axes[2].extent; ++c) {
+        const int64_t element = n * axes[0].pitch + r * axes[1].pitch + c * axes[2].pitch;
+        f(bytes + element * static_cast<int64_t>(size), static_cast<size_t>(run));
+      }
+    }
+  }
+}
+
+template <class T>
+void Load(const uint8_t* bytes, size_t count, float* numbers) {
+  std::copy_n(reinterpret_cast<const T*>(bytes), count, numbers);
+}
+
+template <class T>
+void Store(const float* numbers, size_t count, uint8_t* bytes) {
+  std::transform(numbers, numbers + count, reinterpret_cast<T*>(bytes),
+                 [](float number) { return static_cast<T>(static_cast<int32_t>(number)); });
+}
+
+}  // namespace
+
+Tensor TensorMemory::Read(const Command& command, Type type) const {
+  Tensor tensor(type, extents);
+  const auto load = type.IsHalf() ? [](const uint8_t* bytes, size_t count, float* numbers) {
+    Float16::ToFloats(reinterpret_cast<const uint16_t*>(bytes), numbers, count);
+  }
+                    : type.IsWide() ? (type.isSigned ? Load<int16_t> : Load<uint16_t>)
+                                    : (type.isSigned ? Load<int8_t> : Load<uint8_t>);
+  float* numbers = tensor.values.data();
+  ForEachRun(command, *this, type.GetSize(), [&](const uint8_t* bytes, size_t count) {
+    load(bytes, count, numbers);
+    numbers += count;
+  });
+  return tensor;
+}
+
+void TensorMemory::Write(const Command& command, const Tensor& tensor) const {
+  const Type type = tensor.type;
+  const auto store = type.IsHalf() ? [](const float* numbers, size_t count, uint8_t* bytes) {
+    Float16::FromFloats(numbers, reinterpret_cast<uint16_t*>(bytes), count);
+  }
+                     : type.IsWide() ? (type.isSigned ? Store<int16_t> : Store<uint16_t>)
+                                     : (type.isSigned ? Store<int8_t> : Store<uint8_t>);
+  const float* numbers = tensor.values.data();
+  ForEachRun(command, *this, type.GetSize(), [&](uint8_t* bytes, size_t count) {
+    store(numbers, count, bytes);
+    numbers += count;
+  });
+}
+
+}  // namespace quiren::host::zuna

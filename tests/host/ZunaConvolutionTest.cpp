@@ -1,0 +1,310 @@
+#include <random>
+
+#include "host/kernels/Kernels.h"
+#include "host/zuna/PackedFilter.h"
+#include "tests/host/ZunaCommands.h"
+
+namespace quiren::host::zuna {
+namespace {
+
+using kernels::Op;
+using zuna1::Convolution;
+using enum zuna1::Field;
+
+struct Layer {
+  const char* name;
+  FilterShape filter;
+  Extents input;
+  uint32_t rows, columns;  // of the result
+  Fields fields;
+  // The same for the plain kernels.
+  Op op = Op::kConv2D;
+  kernels::Attributes attributes = {};
+};
+
+constexpr uint32_t kNines = 0x99999999, kTens = 0xAAAAAAAA;
+const Layer kLayers[] = {
+    {"stride 2",
+     {Convolution::kPlain, 1, 4096, 20, 3, 3, 6},
+     {2, 6, 5, 6},
+     3,
+     3,
+     {{stepX, 2}, {stepY, 2}, {padTop, 1}, {padLeft, 1}, {padRight, 1}},
+     Op::kConv2D,
+     {.padding = {.top = 1, .left = 1}, .stride = {2, 2}}},
+    {"few outputs",
+     {Convolution::kPlain, kTens, 0, 3, 2, 3, 7},
+     {1, 6, 5, 7},
+     5,
+     2,
+     {{stepX, 8}, {stepY, 2}},
+     Op::kConv2D,
+     {.stride = {2, 1}}},
+    {"dilated",
+     {Convolution::kDilated, 1, 4096, 17, 2, 3, 4},
+     {1, 6, 7, 4},
+     5,
+     3,
+     {{stepX, 1}, {stepY, 1}, {dilationX, 1}, {dilationY, 1}, {padBottom, 1}},
+     Op::kConv2D,
+     {.padding = {.bottom = 1}, .dilation = {2, 2}}},
+    {"transposed",
+     {Convolution::kTransposed, kNines, 0, 4, 3, 3, 5},
+     {1, 4, 4, 5},
+     8,
+     8,
+     {{stepX, 2},
+      {stepY, 1},
+      {insertedColumns, 1},
+      {insertedRows, 1},
+      {padTop, 2},
+      {padLeft, 2},
+      {padBottom, 1},
+      {padRight, 1}},
+     Op::kTransposeConv2D,
+     {.stride = {2, 2}}},
+    {"fully connected, one row",
+     {Convolution::kFullyConnected, 0, 16384, 70, 1, 1, 30},
+     {1, 1, 1, 30},
+     1,
+     1,
+     {}},
+    {"fully connected, several rows",
+     {Convolution::kFullyConnected, 2, 8192, 70, 1, 1, 30},
+     {5, 1, 1, 30},
+     1,
+     1,
+     {}},
+    {"depthwise",
+     {Convolution::kDepthwise, 1, 0, 35, 3, 3},
+     {1, 4, 4, 35},
+     4,
+     4,
+     {{stepX, 1}, {stepY, 1}, {padTop, 1}, {padBottom, 1}, {padLeft, 1}, {padRight, 1}},
+     Op::kDepthwiseConv2D,
+     {.padding = {1, 1, 1, 1}}},
+    {"several outputs a channel",
+     {Convolution::kDepthMultiplied, 1, 0, 48, 2, 2, 1, 16},
+     {1, 4, 4, 3},
+     3,
+     3,
+     {{stepX, 1}, {stepY, 1}},
+     Op::kDepthwiseConv2D},
+};
+
+// How the numbers are stored, and what that asks of the command.
+struct Storage {
+  Type type;
+  Fields fields;
+  int power;  // results are sums times 2^-power
+  float zeroPoint = 0, weightZeroPoint = 0;
+  int biasShift = 0;
+};
+
+class ZunaConvolutions : public ZunaTest {
+ protected:
+  std::vector<float> MakeNumbers(size_t count, int low, int high) {
+    std::uniform_int_distribution<int> distribution(low, high);
+    std::vector<float> numbers(count);
+    for (float& number : numbers) number = distribution(random_);
+    return numbers;
+  }
+
+  // Asks the reader where each weight lies.
+  static std::vector<uint8_t> Pack(const FilterShape& shape, Type type,
+                                   const std::vector<float>& weights) {
+    const auto filter = PackedFilter::Describe(shape);
+    EXPECT_TRUE(filter);
+    std::vector<uint8_t> low(filter->GetSize()), high = low, bytes = low;
+    const size_t size = shape.elementSize;
+    EXPECT_LT(bytes.size(), size_t{65536} * size);
+    for (size_t i = 0; i < bytes.size(); ++i) {
+      low[i] = size == 1 || i % 2 == 0 ? i / size : i / size >> 8;
+      high[i] = i / size >> 8;
+    }
+    const std::vector<uint16_t> lows = filter->Read(low), highs = filter->Read(high);
+    for (size_t i = 0; i < weights.size(); ++i) {
+      const uint16_t code = type.IsHalf() ? Float16::FromFloat(weights[i])
+                                          : static_cast<uint16_t>(static_cast<int>(weights[i]));
+      std::memcpy(&bytes[(size == 1 ? lows[i] | highs[i] << 8 : lows[i]) * size], &code, size);
+    }
+    return bytes;
+  }
+
+  // The sums that the layer has, in real numbers.
+  static std::vector<float> Compute(const Layer& layer, const Extents& output,
+                                    std::vector<float> input, std::vector<float> weights,
+                                    std::vector<float> biases) {
+    const auto extent = [](uint32_t number) { return static_cast<int32_t>(number); };
+    const auto shape = [&](const Extents& e) {
+      return kernels::Shape{extent(e.batches), extent(e.rows), extent(e.columns),
+                            extent(e.channels)};
+    };
+    const FilterShape& filter = layer.filter;
+    Extents filterExtents = {filter.outputs, filter.height, filter.width, filter.inputs};
+    if (layer.op == Op::kDepthwiseConv2D) {  // its outputs come last there
+      const size_t taps = filter.height * filter.width;
+      const std::vector<float> ordered = weights;
+      for (size_t i = 0; i < weights.size(); ++i) {
+        weights[i % taps * filter.outputs + i / taps] = ordered[i];
+      }
+      filterExtents = {1, filter.height, filter.width, filter.outputs};
+    }
+    std::vector<float> results(output.CountPixels() * output.channels);
+    if (layer.op == Op::kTransposeConv2D) {  // there they aren't turned yet
+      const size_t size = filter.height * filter.width * filter.inputs;
+      for (size_t i = 0; i < weights.size(); i += size) {
+        for (size_t tap = 0; tap < size / 2; tap += filter.inputs) {
+          std::swap_ranges(&weights[i + tap], &weights[i + tap] + filter.inputs,
+                           &weights[i + size - tap - filter.inputs]);
+        }
+      }
+    }
+    constexpr auto kType = kernels::Type::kFloat32;
+    const kernels::Tensor x{kType, shape(layer.input), input.data()},
+        w{kType, shape(filterExtents), weights.data()},
+        b{kType, {extent(filter.outputs)}, biases.data()}, y{kType, shape(output), results.data()};
+    const kernels::Operation operation{layer.op, layer.attributes};
+    const char* fault =
+        kernels::Check(operation, std::initializer_list<const kernels::Tensor*>{&x, &w, &b},
+                       std::initializer_list<const kernels::Tensor*>{&y});
+    EXPECT_EQ(fault, nullptr) << fault;
+    if (!fault) kernels::Compute(operation, {&x, &w, &b}, {&y});
+    return results;
+  }
+
+  void Check(const Layer& layer, const Storage& storage) {
+    const auto& [type, fields, power, zeroPoint, weightZeroPoint, biasShift] = storage;
+    FilterShape shape = layer.filter;
+    shape.elementSize = type.GetSize();
+    const size_t taps = shape.height * shape.width * shape.inputs;
+    Tensor input(type, layer.input);
+    input.values = MakeNumbers(input.values.size(), type.isSigned ? -100 : 0, 100);
+    std::vector<float> weights = MakeNumbers(shape.outputs * taps, type.isSigned ? -90 : 0, 90);
+    std::vector<float> biases = MakeNumbers(shape.outputs, -60, 60);
+    for (float& bias : biases) bias *= 1 << 4;
+
+    zuna1::CommandRecord record =
+        MakeRecord({{convolutionSource, 1},
+                    {convolution, static_cast<int>(shape.convolution)},
+                    {blockShapes, shape.blockShapes},
+                    {filterBlockBytes, shape.blockBytes},
+                    {filterAddress, Put(Pack(shape, type, weights))},
+                    {filterOutputs, shape.outputs},
+                    {filterHeight, shape.height},
+                    {filterWidth, shape.width},
+                    {filterInputs, shape.inputs},
+                    {inputChannels, layer.input.channels},
+                    {depthMultiplier, shape.outputsPerChannel * 2 / shape.elementSize},
+                    {filterSigned, type.isSigned},
+                    {sumsClass, static_cast<int>(type.dataClass)},
+                    {sumsSigned, type.isSigned},
+                    {padValue, static_cast<int>(zeroPoint)},
+                    {filterZeroPoint, static_cast<int>(weightZeroPoint)},
+                    {hasBias, 1}});
+    Set(record, layer.fields);
+    Set(record, fields);
+
+    for (float& weight : weights) weight -= weightZeroPoint;
+    std::vector<int32_t> table(biases.begin(), biases.end());
+    for (size_t i = 0; i < weights.size(); ++i) table[i / taps] -= weights[i] * zeroPoint;
+    for (int32_t& bias : table) bias >>= biasShift;
+    Set(record, {{biasAddress, type.IsHalf() ? Put(biases) : Put(table)}});
+
+    const Tensor result = Convolve(Command(record, memory), input);
+    const Extents output = {layer.input.batches, layer.rows, layer.columns, shape.outputs};
+    ASSERT_EQ(result.extents, output) << layer.name;
+    std::vector<float> real = input.values;
+    for (float& number : real) number -= zeroPoint;
+    std::vector<double> expected;
+    for (const float sum : Compute(layer, output, real, weights, biases)) {
+      expected.push_back(std::ldexp(sum, -power));
+    }
+    Tensor rounded(type, output);
+    Rounding(type, type.DecodeZeroPoint(record.Get(sumsZeroPoint)))(expected,
+                                                                    rounded.values.data());
+    EXPECT_EQ(result.values, rounded.values) << layer.name;
+  }
+
+  std::mt19937 random_{1};
+};
+
+TEST_F(ZunaConvolutions, ComputeWhatLayersDo) {
+  const Storage kStorages[] = {
+      {kInt8, {{rescales, 1}, {multiplies, 1}, {multiplier, 1 << 30}, {shift, 9}}, 10},
+      {kUInt8,
+       {{rescales, 1}, {multiplies, 1}, {multiplier, 1 << 30}, {shift, 9}, {sumsZeroPoint, 120}},
+       10,
+       50,
+       40},
+      {kInt16,
+       {{rescales, 1},
+        {multiplies, 1},
+        {multiplier, 1 << 26},
+        {shift, 30},
+        {shiftIsNegative, 1},
+        {wideSums, 1},
+        {sumShift, 3}},
+       7,
+       0,
+       0,
+       4},
+      {kHalf, {}, 0},
+  };
+  for (const Layer& layer : kLayers) {
+    for (const Storage& storage : kStorages) Check(layer, storage);
+  }
+}
+
+// One weight, one number.
+class ZunaSums : public ZunaTest {
+ protected:
+  float Convolve(Type from, float number, uint16_t weight, Type to, const Fields& fields) {
+    zuna1::CommandRecord record = MakeRecord({{convolutionSource, 1},
+                                              {convolution, 1},
+                                              {filterAddress, Put<uint16_t>({weight})},
+                                              {filterOutputs, 1},
+                                              {filterHeight, 1},
+                                              {filterWidth, 1},
+                                              {filterInputs, 1},
+                                              {stepX, 1},
+                                              {stepY, 1},
+                                              {filterSigned, from.isSigned},
+                                              {rescales, 1},
+                                              {multiplies, 1},
+                                              {sumsClass, static_cast<int>(to.dataClass)},
+                                              {sumsSigned, to.isSigned}});
+    Set(record, fields);
+    return zuna::Convolve(Command(record, memory), MakeTensor(from, {}, {number})).values[0];
+  }
+};
+
+TEST_F(ZunaSums, ChangeBetweenIntegersAndHalves) {
+  // 0.75 as a multiplier.
+  EXPECT_EQ(Convolve(kInt8, -7, 2, kHalf, {{multiplier, 3 << 29}, {exponent, 25}}), -14 * 0.375);
+  EXPECT_EQ(Convolve(kInt8, -7, 2, kHalf,
+                     {{exponent, 25},
+                      {perChannel, 1},
+                      {hasMultipliers, 1},
+                      {hasShifts, 1},
+                      {multipliersAddress, Put<int32_t>({3 << 29})},
+                      {shiftsAddress, Put<int8_t>({-1})}}),
+            -14 * 0.75);
+  EXPECT_EQ(Convolve(kHalf, 1.5, Float16::FromFloat(2), kUInt8,
+                     {{multiplier, 1 << 30}, {exponent, 147}, {sumsZeroPoint, 10}}),
+            10 + 24);
+}
+
+TEST_F(ZunaSums, WrapWith8BitNumbers) {
+  const Fields fields = {{hasBias, 1}, {multiplier, 1 << 24}, {shift, 18}};
+  Fields bias = fields;
+  bias.push_back({biasAddress, Put<int32_t>({INT32_MAX})});
+  EXPECT_EQ(Convolve(kInt8, 1, 1, kInt8, bias), -64) << "-2^31 * 2^(24 - 31 - 18)";
+}
+
+TEST_F(ZunaSums, AreNotTouchedByHalvesWithoutWeight) {
+  EXPECT_EQ(Convolve(kHalf, INFINITY, 0, kHalf, {}), 0);
+}
+
+}  // namespace
+}  // namespace quiren::host::zuna

@@ -1,0 +1,274 @@
+#include "host/zuna/PackedFilter.h"
+#include "tests/host/ZunaCommands.h"
+
+namespace quiren::host::zuna {
+namespace {
+
+using testing::ElementsAre;
+using testing::ElementsAreArray;
+using testing::HasSubstr;
+using testing::ThrowsMessage;
+using zuna1::Activation;
+using zuna1::Function;
+using zuna1::PoolFunction;
+using zuna1::Rearrangement;
+using enum zuna1::Field;
+
+using ZunaFunctions = ZunaTest;
+using ZunaPools = ZunaTest;
+using ZunaRearranging = ZunaTest;
+
+int64_t Bits(float half) { return Float16::FromFloat(half); }
+
+TEST_F(ZunaFunctions, CombineIntegers) {
+  // Operands 180 and 110 stand for 80 and 60; the second one counts half, and a result of 0 is 140.
+  // Products are divided by 256.
+  const Fields common = {
+      {firstMultiplier, 1 << 20}, {firstShift, 9},       {secondMultiplier, 1 << 20},
+      {secondShift, 1},           {firstZeroPoint, 100}, {secondZeroPoint, 50},
+      {functionZeroPoint, 140},   {hasAddends, 1},       {addendsAddress, Put<int32_t>({5 << 9})}};
+  const struct {
+    Function function;
+    Fields fields;
+    float result;
+  } kCases[] = {
+      {Function::kAddTable, {}, 140 + 80 + 5},
+      {Function::kMultiplyTable, {}, 140 + 19},  // 18.75
+      {Function::kMultiplyAddTable, {}, 140 + 24},
+      {Function::kAbs, {{firstZeroPoint, 200}}, 140 + 20},
+      {Function::kAdd, {}, 140 + 80 + 30},
+      {Function::kSubtract, {}, 140 + 80 - 30},
+      {Function::kSubtractFrom, {}, 140 + 30 - 80},
+      {Function::kSubtract, {{exchanged, 1}}, 140 + 10 - 65},
+      {Function::kMultiply, {}, 140 + 19},
+      {Function::kLarger, {}, 140 + 80},
+      {Function::kLarger, {{hasOneScale, 1}, {exchanged, 1}}, 140 + 80},
+      {Function::kSmaller, {}, 140 + 60},
+      {Function::kSmaller, {{hasOneScale, 1}}, 140 + 10},
+      {Function::kNegate, {}, 140 - 80},
+      {Function::kSquare, {}, 255},  // the highest
+  };
+  const Tensor a = MakeTensor(kUInt8, {}, {180}), b = MakeTensor(kUInt8, {}, {110});
+  for (const auto& [function, fields, result] : kCases) {
+    zuna1::CommandRecord record = MakeRecord(common);
+    Set(record, {{Field::function, static_cast<int>(function)}});
+    Set(record, fields);
+    EXPECT_THAT(Combine(Command(record, memory), a, &b, kUInt8).values, ElementsAre(result))
+        << record.ToText();
+  }
+}
+
+TEST_F(ZunaFunctions, WidthsHaveShiftsOfTheirOwn) {
+  const Tensor a = MakeTensor(kInt16, {1, 1, 1, 2}, {1000, -3}),
+               b = MakeTensor(kInt16, {1, 1, 1, 2}, {-500, 1});
+  zuna1::CommandRecord record = MakeRecord({{function, static_cast<int>(Function::kAdd)},
+                                            {firstMultiplier, 1 << 20},
+                                            {firstShift, 2},
+                                            {secondMultiplier, 1 << 19}});
+  EXPECT_THAT(Combine(Command(record, memory), a, &b, kInt16).values,
+              ElementsAre(500 - 125, -1))  // -1.5 + 0.25
+      << "shifted by 19 and 2";
+  Set(record, {{function, static_cast<int>(Function::kMultiply)}});
+  EXPECT_THAT(Combine(Command(record, memory), a, &b, kInt16).values, ElementsAre(-61, 0))
+      << "shifted by 31 and 2";
+}
+
+TEST_F(ZunaFunctions, CombineHalvesAsTheyStand) {
+  const Tensor a = MakeTensor(kHalf, {1, 1, 2, 2}, {1, 2, 3, 60000}),
+               b = MakeTensor(kHalf, {1, 1, 1, 2}, {0.5, 10000});
+  const zuna1::CommandRecord record = MakeRecord({{function, static_cast<int>(Function::kAdd)}});
+  EXPECT_THAT(Combine(Command(record, memory), a, &b, kHalf).values,
+              ElementsAre(1.5, 10000, 3.5, 65504))
+      << "a value for each channel; rounded, and limited to the largest half";
+}
+
+TEST_F(ZunaFunctions, ActivateIntegers) {
+  const Tensor x = MakeTensor(kInt8, {1, 1, 1, 4}, {-100, -9, 20, 100});
+  const Fields common = {{activatesFirst, 1},
+                         {firstZeroPoint, 0xF6},  // -10
+                         {activationZeroPoint, 5},
+                         {activationMultiplier, 1 << 12},
+                         {activationShift, 2},
+                         {negativeMultiplier, 1 << 11},
+                         {negativeShift, 3},
+                         {low, 0xFFF6},
+                         {high, 60},
+                         {rescalesClamped, 1}};
+  zuna1::CommandRecord record = MakeRecord(common);
+  Set(record, {{activation, static_cast<int>(Activation::kClamp)}});
+  EXPECT_THAT(Activate(Command(record, memory), x, kInt8).values, ElementsAre(5, 6, 20, 40))
+      << "half the distance from -10, halves away from 0";
+  Set(record, {{activation, static_cast<int>(Activation::kPReLU)}});
+  EXPECT_THAT(Activate(Command(record, memory), x, kInt8).values, ElementsAre(-6, 6, 20, 60))
+      << "an eighth below";
+
+  Set(record, {{perChannelSlopes, 1},
+               {hasSlopes, 1},
+               {hasSlopeShifts, 1},
+               {inputSkipChannels, 2},
+               {slopesAddress, Put<int32_t>({0, 0, 1 << 11, -1 << 11, 0, 0})},
+               {slopeShiftsAddress, Put<int8_t>({0, 0, 1, -1, 0, 0})}});
+  const Tensor below = MakeTensor(kInt8, {1, 1, 1, 4}, {-20, -20, -20, -20});
+  EXPECT_THAT(Activate(Command(record, memory), below, kInt8).values, ElementsAre(0, 25, 5, 5))
+      << "tables begin with entries for skipped channels";
+}
+
+TEST_F(ZunaFunctions, ActivateHalves) {
+  const Tensor x = MakeTensor(kHalf, {1, 1, 1, 3}, {-1, 0, 4});
+  const struct {
+    Activation activation;
+    std::vector<float> results;
+  } kCases[] = {
+      {Activation::kSigmoid, {0.26894f, 0.5, 0.98201f}},
+      {Activation::kTanh, {-0.76159f, 0, 0.99933f}},
+      {Activation::kExp, {0.36788f, 1, 54.598f}},
+      {Activation::kClamp, {-0.5, 0, 2}},
+      {Activation::kReLU, {0, 0, 4}},
+      {Activation::kPReLU, {-0.25, 0, 4}},
+      {Activation::kElu, {-0.15803f, 0, 4}},
+      {Activation::kReciprocal, {-1, 65504, 0.25}},
+  };
+  for (const auto& [activation, results] : kCases) {
+    const zuna1::CommandRecord record =
+        MakeRecord({{Field::activation, static_cast<int>(activation)},
+                    {low, Bits(-0.5)},
+                    {high, Bits(2)},
+                    {negativeMultiplier, Bits(0.25)}});
+    EXPECT_THAT(Activate(Command(record, memory), x, kHalf).values,
+                testing::Pointwise(testing::FloatNear(0.02f), results))
+        << record.ToText();
+  }
+}
+
+TEST_F(ZunaFunctions, LookUpIntegers) {
+  std::vector<uint32_t> table(256);
+  for (int i = 0; i < 256; ++i) table[i] = 255 - i;
+  zuna1::CommandRecord record = MakeRecord({{activation, static_cast<int>(Activation::kSigmoid)},
+                                            {hasLookup, 1},
+                                            {lookupAddress, Put(table)}});
+  const auto lookUp = [&](Type type, std::vector<float> values, Type result) {
+    const Extents extents = {1, 1, 1, static_cast<uint32_t>(values.size())};
+    return Activate(Command(record, memory), MakeTensor(type, extents, values), result).values;
+  };
+  EXPECT_THAT(lookUp(kUInt8, {0, 255, 30}, kUInt8), ElementsAre(255, 0, 225));
+  const Type asymmetric = {zuna1::DataClass::kAsymmetric8, true};
+  EXPECT_THAT(lookUp(asymmetric, {0, -1, -128}, kInt8), ElementsAre(-1, 0, 127)) << "by their byte";
+  EXPECT_THAT(lookUp(kInt8, {-128, 127}, kUInt8), ElementsAre(255, 0)) << "from the lowest on";
+
+  // 100 at -32768, and a way of -50 to the next one.
+  table = std::vector<uint32_t>(256, 0xFFCE0064);
+  table[255] = 0x7FFF8000;
+  Set(record, {{lookupAddress, Put(table)}});
+  EXPECT_THAT(lookUp(kInt16, {-32768, -32768 + 64, -1, 32640}, kInt16),
+              ElementsAre(100, 88, 50, -16385))  // 87.5, 50.2, -16384.5
+      << "lines between the entries";
+}
+
+TEST_F(ZunaPools, SeeOnlyThePicture) {
+  const Tensor x = MakeTensor(kUInt8, {1, 3, 3, 1}, {11, 12, 13, 14, 15, 16, 17, 18, 19});
+  const Fields window = {{windowWidth, 2},   {windowHeight, 2},  {windowStepX, 2},
+                         {windowStepY, 2},   {windowPadLeft, 1}, {windowPadTop, 1},
+                         {poolZeroPoint, 10}};
+  const struct {
+    PoolFunction function;
+    std::vector<float> results;
+  } kCases[] = {
+      {PoolFunction::kAverage, {11, 13, 16, 17}},  // 11, 12.5, 15.5, 17
+      {PoolFunction::kLargest, {11, 13, 17, 19}},
+      {PoolFunction::kSmallest, {11, 12, 14, 15}},
+      {PoolFunction::kRootMeanSquare, {11, 13, 16, 17}},  // of 1; 2, 3; 4, 7; 5, 6, 8, 9
+  };
+  for (const auto& [function, results] : kCases) {
+    zuna1::CommandRecord record = MakeRecord(window);
+    Set(record, {{poolFunction, static_cast<int>(function)}});
+    EXPECT_THAT(Pool(Command(record, memory), x, 2, 2).values, ElementsAreArray(results))
+        << record.ToText();
+  }
+
+  // A third row of windows would lie in a part of the picture that isn't there.
+  zuna1::CommandRecord record = MakeRecord(window);
+  Set(record, {{poolFunction, 1}});
+  EXPECT_THAT([&] { Pool(Command(record, memory), x, 3, 2); },
+              ThrowsMessage<CommandError>(HasSubstr("windowHeight is 0x2")));
+}
+
+TEST_F(ZunaPools, SeeTheWholePicture) {
+  const Tensor x = MakeTensor(kHalf, {2, 1, 4, 2},
+                              {1, 9, 2, 9, 5, 9, 8, 9,  //
+                               0, 1, 0, 1, 0, 1, 0, 1});
+  const struct {
+    PoolFunction function;
+    std::vector<float> results;
+  } kCases[] = {
+      {PoolFunction::kAverage, {4, 9, 0, 1}},
+      {PoolFunction::kLargest, {8, 9, 0, 1}},
+      {PoolFunction::kReciprocalSum, {1 / 16.f, 1 / 36.f, 65504, 0.25}},
+      {PoolFunction::kReciprocalMean, {0.25, 1 / 9.f, 65504, 1}},
+      {PoolFunction::kRootSum, {4, 6, 0, 2}},
+      {PoolFunction::kRootMean, {2, 3, 0, 1}},
+      {PoolFunction::kReciprocalRootSum, {0.25, 1 / 6.f, 65504, 0.5}},
+      {PoolFunction::kReciprocalRootMean, {0.5, 1 / 3.f, 65504, 1}},
+  };
+  for (const auto& [function, results] : kCases) {
+    const zuna1::CommandRecord record = MakeRecord({{poolFunction, static_cast<int>(function)},
+                                                    {wholePicture, 1},
+                                                    {wholePictureAgain, 1},
+                                                    {wholePictureOnceMore, 1},
+                                                    {reciprocalHigh, 1}});  // 2^34 / 4
+    EXPECT_THAT(Pool(Command(record, memory), x, 1, 1).values,
+                testing::Pointwise(testing::FloatNear(1e-4f), results))
+        << record.ToText();
+  }
+}
+
+TEST_F(ZunaPools, Resize) {
+  const Tensor x = MakeTensor(kUInt8, {1, 2, 3, 1},
+                              {0, 30, 60,  //
+                               100, 130, 160});
+  // From 3 columns to 4, a little too far each time; from 2 rows to 3, beginning a quarter before.
+  const int64_t scale = (3 << 23) / 4 + 5, start = -(1 << 21);
+  const Fields places = {{scaleX, scale},
+                         {scaleY, 1 << 22},
+                         {startY, start & 0xFFFFFFFF},
+                         {startYHigh, start >> 32 & 15}};
+  const struct {
+    PoolFunction function;
+    std::vector<float> results;
+  } kCases[] = {
+      // At columns 0, 0.75, 1.5, 2.25 and rows -0.25, 0.25, 0.75.
+      {PoolFunction::kBilinear, {0, 23, 45, 60, 25, 48, 70, 85, 75, 98, 120, 135}},
+      {PoolFunction::kNearestAligned, {0, 30, 60, 60, 0, 30, 60, 60, 100, 130, 160, 160}},
+      {PoolFunction::kNearest, {0, 0, 30, 60, 0, 0, 30, 60, 0, 0, 30, 60}},
+  };
+  for (const auto& [function, results] : kCases) {
+    zuna1::CommandRecord record = MakeRecord(places);
+    Set(record, {{poolFunction, static_cast<int>(function)}});
+    EXPECT_THAT(Pool(Command(record, memory), x, 3, 4).values, ElementsAreArray(results))
+        << record.ToText();
+  }
+}
+
+TEST_F(ZunaRearranging, MovesWhatItSays) {
+  const Tensor x = MakeTensor(kInt8, {1, 1, 2, 4}, {0, 1, 2, 3, 4, 5, 6, 7});
+  const struct {
+    Rearrangement rearrangement;
+    int64_t swaps;
+    Extents output;
+    std::vector<float> results;
+  } kCases[] = {
+      {Rearrangement::kNone, 1, {1, 1, 4, 2}, {0, 4, 1, 5, 2, 6, 3, 7}},
+      {Rearrangement::kColumnsIntoChannels, 0, {1, 1, 1, 8}, {0, 1, 2, 3, 4, 5, 6, 7}},
+      {Rearrangement::kChannelsIntoPixels, 0, {1, 2, 4, 1}, {0, 1, 4, 5, 2, 3, 6, 7}},
+      {Rearrangement::kColumnsIntoBatches, 0, {2, 1, 1, 4}, {0, 1, 2, 3, 4, 5, 6, 7}},
+  };
+  for (const auto& [rearrangement, swaps, output, results] : kCases) {
+    const zuna1::CommandRecord record =
+        MakeRecord({{rearranges, static_cast<int>(rearrangement)}, {swapsColumns, swaps}});
+    const Command command(record, memory);
+    EXPECT_EQ(GetExtentsToRearrange(command, 1, 4, output), x.extents) << record.ToText();
+    EXPECT_THAT(Rearrange(command, x, output).values, ElementsAreArray(results)) << record.ToText();
+  }
+}
+
+}  // namespace
+}  // namespace quiren::host::zuna
