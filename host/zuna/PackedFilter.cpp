@@ -27,13 +27,15 @@ bool HasFewOutputs(const FilterShape& shape) {
          (shape.blockShapes == kAllTens && shape.convolution == Convolution::kPlain);
 }
 
+constexpr uint64_t kLargest = 1 << 30;  // weights, or bytes
+
 constexpr uint64_t kUnitsOfBlock = 256;  // of 16 bits; a block of a compressed filter
 
 }  // namespace
 
 std::optional<PackedFilter> PackedFilter::Describe(const FilterShape& shape) {
-  // More than any memory holds; also keeps the products below within 64 bits.
-  if (double{1} * shape.outputs * shape.height * shape.width * shape.inputs > 0x1p32 ||
+  // Keeps the products below within 64 bits.
+  if (double{1} * shape.outputs * shape.height * shape.width * shape.inputs > kLargest ||
       shape.outputs == 0 || shape.inputs == 0 || shape.height == 0 || shape.width == 0) {
     return std::nullopt;
   }
@@ -111,6 +113,7 @@ std::optional<PackedFilter> PackedFilter::Describe(const FilterShape& shape) {
   }
   filter.size_ = std::ranges::max(filter.outputs_) + std::ranges::max(filter.inputs_) +
                  (taps - 1) * filter.tap_ + shape.elementSize;
+  if (filter.size_ > kLargest) return std::nullopt;
   return filter;
 }
 

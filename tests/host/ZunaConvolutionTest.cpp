@@ -1,6 +1,7 @@
 #include <random>
 
 #include "host/kernels/Kernels.h"
+#include "host/zuna/Executor.h"
 #include "host/zuna/PackedFilter.h"
 #include "tests/host/ZunaCommands.h"
 
@@ -256,6 +257,78 @@ TEST_F(ZunaConvolutions, ComputeWhatLayersDo) {
   }
 }
 
+// A whole command, word by word: 16 filters of 3 x 3 over 4 x 4 pixels of 16 channels. The scales
+// of input, filter and result are 1/16, 1/32 and 1/8.
+TEST_F(ZunaConvolutions, ComputeACommandOfWords) {
+  const Layer layer = {"words",
+                       {Convolution::kPlain, 0x12345678, 0x500, 16, 3, 3, 16},
+                       {1, 4, 4, 16},
+                       4,
+                       4,
+                       {},
+                       Op::kConv2D,
+                       {.padding = {1, 1, 1, 1}}};
+  const std::vector<float> input = MakeNumbers(256, -128, 127), biases = MakeNumbers(16, -999, 999),
+                           weights = MakeNumbers(9 * 256, -128, 127);
+  const soc::Block result = Allocate(256);
+  zuna1::CommandRecord record;
+  const std::pair<size_t, uint32_t> kWords[] = {
+      {0, Put(std::vector<int8_t>(input.begin(), input.end()))},
+      {1, Put(Pack(layer.filter, kInt8, weights))},
+      {2, result.address},
+      {3, 0x00040001},
+      {4, 4},
+      {5, 0x100},
+      {6, 0x00030010},
+      {7, 0x00100003},
+      {8, 0x00040001},
+      {9, 0x00100004},
+      {10, 0x100},
+      {11, 0x40},
+      {12, 0x10},
+      {13, 0x100},
+      {14, 0x40},
+      {15, 0x10},
+      {19, 0x500},
+      {21, Put(std::vector<int32_t>(biases.begin(), biases.end()))},
+      {22, 0x40000000},
+      {23, 0x6500},
+      {28, 0xF0011000},
+      {42, 0x12345678},
+      {43, 1},
+      {47, 0x20000001},
+      {48, 0x11},
+      {49, 0x1111},
+      {50, 0xF},
+      {51, 0xC0},
+      {63, 1},
+      {70, 1},
+      {87, 0x20018000}};
+  for (const auto& [word, value] : kWords) record.words[word] = value;
+  const Command command(record, memory);
+  StoreResult(command, Execute(command, nullptr));
+
+  const std::vector<float> sums = Compute(layer, {1, 4, 4, 16}, input, weights, biases);
+  for (size_t i = 0; i < sums.size(); ++i) {
+    const float expected = std::round(sums[i] / 16 / 32 * 8);
+    ASSERT_EQ(static_cast<int8_t>(result.host[i]), std::clamp(expected, -128.f, 127.f)) << i;
+  }
+
+  // With damaged words it still reads and writes only what there is.
+  size_t refused = 0;
+  for (int i = 0; i < 200; ++i) {
+    zuna1::CommandRecord damaged = record;
+    for (int j = 0; j < 2; ++j) damaged.words[random_() % 112] ^= 1u << random_() % 32;
+    try {
+      const Command damagedCommand(damaged, memory);
+      StoreResult(damagedCommand, Execute(damagedCommand, nullptr));
+    } catch (const std::exception&) {
+      ++refused;
+    }
+  }
+  EXPECT_GT(refused, 50u);
+}
+
 // One weight, one number.
 class ZunaSums : public ZunaTest {
  protected:
@@ -300,6 +373,25 @@ TEST_F(ZunaSums, WrapWith8BitNumbers) {
   Fields bias = fields;
   bias.push_back({biasAddress, Put<int32_t>({INT32_MAX})});
   EXPECT_EQ(Convolve(kInt8, 1, 1, kInt8, bias), -64) << "-2^31 * 2^(24 - 31 - 18)";
+}
+
+TEST_F(ZunaSums, LeaveSkippedChannelsOut) {
+  std::vector<int8_t> filter(514);  // two channels every 512 bytes
+  filter[0] = 5, filter[1] = 6, filter[512] = 7, filter[513] = 8;
+  zuna1::CommandRecord record = MakeRecord({{convolutionSource, 1},
+                                            {convolution, 3},
+                                            {filterAddress, Put(filter)},
+                                            {filterOutputs, 1},
+                                            {filterHeight, 1},
+                                            {filterWidth, 1},
+                                            {inputChannels, 4},
+                                            {inputSkipChannels, 2},
+                                            {sumsSigned, 1}});
+  const Tensor x = MakeTensor(kInt8, {1, 1, 1, 2}, {1, 2});
+  Set(record, {{filterInputs, 4}});
+  EXPECT_EQ(zuna::Convolve(Command(record, memory), x).values[0], 7 + 16);
+  Set(record, {{filterInputs, 2}});
+  EXPECT_EQ(zuna::Convolve(Command(record, memory), x).values[0], 5 + 12);
 }
 
 TEST_F(ZunaSums, AreNotTouchedByHalvesWithoutWeight) {

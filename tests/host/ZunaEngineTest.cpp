@@ -99,6 +99,91 @@ TEST_F(ZunaEngine, HandsResultsOnInAGroup) {
   EXPECT_THAT(TakeLogTexts(), ElementsAre(HasSubstr("command 2 of 3: endsGroup is 0x0")));
 }
 
+TEST_F(ZunaEngine, GoesThroughStagesInOrder) {
+  // Of x = 1, 2, 3, 4 and y = 10, 20, 30, 40: zero points and bounds tell which stage came first.
+  const uint32_t x = Put<int8_t>({1, 2, 3, 4}), y = Put<int8_t>({10, 20, 30, 40}),
+                 z = Put(std::vector<int8_t>(4));
+  const Fields unsignedAdd = {{function, 5},
+                              {filterAddress, y},
+                              {firstMultiplier, 1 << 11},
+                              {secondMultiplier, 1 << 11},
+                              {activation, 4},
+                              {rescalesClamped, 1},
+                              {activationMultiplier, 1 << 11},
+                              {low, 3},
+                              {high, 33}};
+  const struct {
+    Fields fields;
+    std::vector<int> results;
+  } kCases[] = {
+      {{{functionZeroPoint, 1}, {activationZeroPoint, 5}}, {16, 27, 37, 37}},
+      {{{activatesFirst, 1}, {firstZeroPoint, 1}, {activationZeroPoint, 7}, {functionZeroPoint, 2}},
+       {14, 24, 34, 45}},
+      // As the second operand, which is subtracted.
+      {{{activatesFirst, 1},
+        {function, 6},
+        {exchanged, 1},
+        {firstZeroPoint, 1},
+        {secondZeroPoint, 9},
+        {activationZeroPoint, 4}},
+       {4, 14, 24, 33}},
+      // Over the whole picture, one pixel: before the others, and as if it had 4.
+      {{{poolFunction, 1},
+        {wholePicture, 1},
+        {wholePictureAgain, 1},
+        {wholePictureOnceMore, 1},
+        {reciprocalHigh, 1},
+        {poolsFirst, 1}},
+       {10, 21, 31, 33}},
+      {{{poolFunction, 1},
+        {wholePicture, 1},
+        {wholePictureAgain, 1},
+        {wholePictureOnceMore, 1},
+        {reciprocalHigh, 1}},
+       {3, 6, 8, 8}},
+  };
+  for (const auto& [fields, results] : kCases) {
+    zuna1::CommandRecord record = Copy(x, z, unsignedAdd);
+    Set(record, fields);
+    EXPECT_EQ(Start({record})->Run(), State::kDone);
+    EXPECT_EQ(Read(z), results) << record.ToText();
+  }
+}
+
+TEST_F(ZunaEngine, ConvolvesWhatTheCommandBeforeGives) {
+  // The second command's filter has a channel more, whose weight is 0, and adds y at another
+  // address.
+  const uint32_t x = Put<int8_t>({1, 2, 3, 4}), y = Put<int8_t>({100}), z = Put<int8_t>({0});
+  std::vector<int8_t> filter(64);  // units of two channels, alternately in two halves of 32 bytes
+  filter[0] = 1, filter[1] = 2, filter[32] = 3, filter[33] = -4;
+  const Fields convolve = {{convolutionSource, 2},
+                           {convolution, 1},
+                           {filterAddress, Put(filter)},
+                           {filterBlockBytes, 32},
+                           {filterOutputs, 1},
+                           {filterHeight, 1},
+                           {filterWidth, 1},
+                           {filterInputs, 5},
+                           {inputChannels, 5},
+                           {outputChannels, 1},
+                           {filterSigned, 1},
+                           {stepX, 1},
+                           {stepY, 1},
+                           {function, 5},
+                           {convolvedSecondAddress, y},
+                           {firstMultiplier, 1 << 11},
+                           {secondMultiplier, 1 << 11}};
+  const Fields kSigned = {{inputSigned, 1},
+                          {convolvedSigned, 1},
+                          {sumsSigned, 1},
+                          {operandSigned, 1},
+                          {resultSigned, 1}};
+  zuna1::CommandRecord second = Copy(0, z, convolve);
+  Set(second, kSigned);
+  EXPECT_EQ(Start({Copy(x, 0, {{endsGroup, 0}, {inputSigned, 1}}), second})->Run(), State::kDone);
+  EXPECT_THAT(Read(z, 1), ElementsAre(1 + 4 + 9 - 16 + 100));
+}
+
 TEST_F(ZunaEngine, CoresWaitForEachOther) {
   const uint32_t x = Put<int8_t>({1, 2, 3, 4}), y = Put(std::vector<int8_t>(4)),
                  z = Put(std::vector<int8_t>(4));
