@@ -32,9 +32,15 @@ class GraphRunner {
     return inputs;
   }
 
+  // How functions of 16-bit numbers are computed: as they are, or in straight lines between their
+  // values at every 256th code, as accelerators do with a table.
+  enum class Functions { kExact, kInLines };
+
   // The outputs, in order, for those inputs.
-  static std::vector<Values> Run(const qir::Graph& graph, float low = -1, float high = 1) {
+  static std::vector<Values> Run(const qir::Graph& graph, float low = -1, float high = 1,
+                                 Functions functions = Functions::kExact) {
     GraphRunner runner;
+    runner.functions_ = functions;
     std::vector<Values> inputs = MakeInputs(graph, low, high);
     for (size_t i = 0; i < inputs.size(); ++i) {
       runner.values_[graph.inputs[i]] = std::move(inputs[i]);
@@ -409,6 +415,8 @@ class GraphRunner {
       Call(GetOperation(layer), layer.GetInputTensors(), result);
     } else if (layer.Is<qir::LayerNormLayer>()) {
       Normalize(layer, values);
+    } else if (functions_ == Functions::kInLines && IsLookedUp(layer)) {
+      LookUp(layer, Get(*layer.GetInput(0)), values);
     } else if (ComputeElements(layer, Get(*layer.GetInput(0)), values)) {
     } else {
       Call(GetOperation(layer), layer.GetInput(0), result);
@@ -431,6 +439,29 @@ class GraphRunner {
       throw std::invalid_argument(problem);
     }
     kernels::Compute(operation, inputs, outputs);
+  }
+
+  static bool IsLookedUp(const qir::Layer& layer) {
+    return BaseType(layer.GetInput(0)->shape.type) == qir::DataType::Int16 &&
+           layer.Is<qir::SigmoidLayer, qir::TanhLayer, qir::ExpLayer, qir::EluLayer,
+                    qir::HardSwishLayer, qir::RecipLayer, qir::SqrtLayer>();
+  }
+
+  static void LookUp(const qir::Layer& layer, const Values& x, Values& y) {
+    constexpr int kStep = 256, kLowest = -32768, kHighest = 32767;
+    const qir::Shape &from = layer.GetInput(0)->shape, &to = layer.GetOutput()->shape;
+    Values codes(65536 / kStep + 1), table(codes.size());
+    for (size_t i = 0; i < codes.size(); ++i) {
+      codes[i] = from.GetScale() * (static_cast<int>(i) * kStep + kLowest - from.GetZeroPoint());
+    }
+    ComputeElements(layer, codes, table);
+    Round(to, table);
+    for (size_t i = 0; i < x.size(); ++i) {
+      const int code = std::lround(x[i] / from.GetScale()) + from.GetZeroPoint() - kLowest;
+      const float value = table[code / kStep], way = table[code / kStep + 1] - value;
+      y[i] = value + std::clamp(way, kLowest * to.GetScale(), kHighest * to.GetScale()) *
+                         (code % kStep) / kStep;
+    }
   }
 
   // Layers that make each element from one other. False for those that don't.
@@ -470,6 +501,10 @@ class GraphRunner {
       }
       case Kind::HardSwishLayer:
         return map([](float v) { return v * std::clamp(v + 3, 0.0f, 6.0f) / 6; });
+      case Kind::ExpLayer:
+        return map([](float v) { return std::exp(v); });
+      case Kind::RecipLayer:
+        return map([](float v) { return 1 / v; });
       case Kind::NegLayer:
         return map([](float v) { return -v; });
       case Kind::AbsLayer:
@@ -585,8 +620,6 @@ class GraphRunner {
         {Kind::L2NormLayer, Op::kL2Norm},
         {Kind::EluLayer, Op::kElu},
         {Kind::HardSwishLayer, Op::kHardSwish},
-        {Kind::ExpLayer, Op::kExp},
-        {Kind::RecipLayer, Op::kRecip},
         {Kind::DepthToSpaceLayer, Op::kDepthToSpace},
         {Kind::SpaceToDepthLayer, Op::kSpaceToDepth},
         {Kind::BatchToSpaceLayer, Op::kBatchToSpace},
@@ -630,6 +663,7 @@ class GraphRunner {
   }
 
   std::map<const qir::Tensor*, Values> values_;
+  Functions functions_ = Functions::kExact;
 };
 
 }  // namespace quiren::test
