@@ -176,8 +176,7 @@ Windows GetWindows(const Command& command, const FilterShape& shape) {
   if (shape.convolution == Convolution::kFullyConnected) return {};  // pixel by pixel
   const auto get = [&](Field field) { return static_cast<uint32_t>(command[field]); };
   // The blocks of the convolution are wider than the picture's pixels.
-  const bool isTwice = shape.blockShapes == 0x99999999,
-             isFourTimes = shape.blockShapes == 0xAAAAAAAA;
+  const bool isTwice = shape.blockShapes == kAllNines, isFourTimes = shape.blockShapes == kAllTens;
   const uint32_t stepX = get(Field::stepX), stepY = get(Field::stepY);
   const uint32_t enlargedX = isFourTimes ? 4 : isTwice ? 2 : 1, enlargedY = isFourTimes ? 2 : 1;
   if (stepX == 0 || stepX % enlargedX != 0) command.Refuse(Field::stepX, "that is no stride");
@@ -188,7 +187,7 @@ Windows GetWindows(const Command& command, const FilterShape& shape) {
            stepX / enlargedX, 1u << get(Field::dilationX), shape.width}};
 }
 
-// The first chunk's sum can't overflow: 2^15 products of two numbers below 2^8.
+// The sum of a chunk can't overflow: 2^15 products of two numbers below 2^8.
 int32_t MultiplyAndAdd(const int16_t* a, const int16_t* b, size_t count) {
   constexpr size_t kChunk = 1 << 15;
   uint32_t total = 0;

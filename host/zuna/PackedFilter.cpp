@@ -20,8 +20,6 @@ std::vector<uint64_t> ForEach(uint32_t count, Place place) {
   return places;
 }
 
-constexpr uint32_t kAllNines = 0x99999999, kAllTens = 0xAAAAAAAA;
-
 bool HasFewOutputs(const FilterShape& shape) {
   return shape.blockShapes == kAllNines ||
          (shape.blockShapes == kAllTens && shape.convolution == Convolution::kPlain);

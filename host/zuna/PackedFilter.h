@@ -10,6 +10,10 @@
 
 namespace quiren::host::zuna {
 
+// Block shapes that widen the strides, and let filters with a few outputs have a layout of their
+// own.
+inline constexpr uint32_t kAllNines = 0x99999999, kAllTens = 0xAAAAAAAA;
+
 // What a command says about its filter.
 struct FilterShape {
   zuna1::Convolution convolution = zuna1::Convolution::kPlain;

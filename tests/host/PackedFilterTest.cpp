@@ -31,14 +31,13 @@ struct Case {
   uint64_t byte;                   // worked out by hand
 };
 
-constexpr uint32_t kNines = 0x99999999, kTens = 0xAAAAAAAA;
 const Case kCases[] = {
     {"stripes, 8 bits",
      {Convolution::kPlain, 0x12345678, 1280, 32, 3, 3, 16},
      {17, 1, 2, 5},
      2560 + 5 * 32 + 9 * 32 + 2 + 1},
     {"stripes, 8 bits, odd unit",
-     {Convolution::kDilated, kTens, 1280, 32, 3, 3, 16},
+     {Convolution::kDilated, kAllTens, 1280, 32, 3, 3, 16},
      {0, 2, 2, 6},
      1280 + (9 + 8) * 32},
     {"stripes, 16 bits",
@@ -46,11 +45,11 @@ const Case kCases[] = {
      {15, 0, 1, 3},
      2304 + (9 + 1) * 32 + 30},
     {"few outputs",
-     {Convolution::kPlain, kTens, 0, 4, 2, 3, 8},
+     {Convolution::kPlain, kAllTens, 0, 4, 2, 3, 8},
      {3, 1, 0, 7},
      (3 * 6 + 3) * 16 + 6 + 1},
     {"few outputs, transposed",
-     {Convolution::kTransposed, kNines, 0, 2, 1, 1, 3, 1, 0, 2},
+     {Convolution::kTransposed, kAllNines, 0, 2, 1, 1, 3, 1, 0, 2},
      {1, 0, 0, 2},
      2 * 16 + 2},
     {"fully connected, several rows",
@@ -66,7 +65,7 @@ const Case kCases[] = {
      {64, 0, 0, 3},
      2 * 8192 + 3 * 512},
     {"depthwise, 8 bits",
-     {Convolution::kDepthwise, kNines, 0, 40, 3, 3, 1, 1, 2},
+     {Convolution::kDepthwise, kAllNines, 0, 40, 3, 3, 1, 1, 2},
      {33, 1, 1, 0},
      (9 + 4) * 32 + 3},
     {"depthwise, 16 bits",

@@ -23,7 +23,6 @@ struct Layer {
   kernels::Attributes attributes = {};
 };
 
-constexpr uint32_t kNines = 0x99999999, kTens = 0xAAAAAAAA;
 const Layer kLayers[] = {
     {"stride 2",
      {Convolution::kPlain, 1, 4096, 20, 3, 3, 6},
@@ -34,7 +33,7 @@ const Layer kLayers[] = {
      Op::kConv2D,
      {.padding = {.top = 1, .left = 1}, .stride = {2, 2}}},
     {"few outputs",
-     {Convolution::kPlain, kTens, 0, 3, 2, 3, 7},
+     {Convolution::kPlain, kAllTens, 0, 3, 2, 3, 7},
      {1, 6, 5, 7},
      5,
      2,
@@ -50,7 +49,7 @@ const Layer kLayers[] = {
      Op::kConv2D,
      {.padding = {.bottom = 1}, .dilation = {2, 2}}},
     {"transposed",
-     {Convolution::kTransposed, kNines, 0, 4, 3, 3, 5},
+     {Convolution::kTransposed, kAllNines, 0, 4, 3, 3, 5},
      {1, 4, 4, 5},
      8,
      8,
