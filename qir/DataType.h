@@ -1,10 +1,10 @@
 #pragma once
 
-#include <fmt/ostream.h>
-
 #include <cstdint>
 #include <ostream>
 #include <string_view>
+
+#include "common/StreamFormatter.h"
 
 namespace quiren::qir {
 
@@ -83,4 +83,5 @@ std::ostream& operator<<(std::ostream& os, DataType type);
 }  // namespace quiren::qir
 
 template <>
-struct fmt::formatter<quiren::qir::DataType> : fmt::ostream_formatter {};
+struct fmt::formatter<quiren::qir::DataType>
+    : quiren::util::StreamFormatter<quiren::qir::DataType> {};

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <fmt/ostream.h>
 #include <llvm/ADT/ArrayRef.h>
 #include <llvm/ADT/SmallVector.h>
 
@@ -9,6 +8,8 @@
 #include <initializer_list>
 #include <optional>
 #include <ostream>
+
+#include "common/StreamFormatter.h"
 
 namespace quiren::qir {
 
@@ -100,4 +101,5 @@ inline bool HasSingleElement(const Dimensions& dims) { return dims.GetNumElement
 }  // namespace quiren::qir
 
 template <>
-struct fmt::formatter<quiren::qir::Dimensions> : fmt::ostream_formatter {};
+struct fmt::formatter<quiren::qir::Dimensions>
+    : quiren::util::StreamFormatter<quiren::qir::Dimensions> {};

@@ -1,9 +1,9 @@
 #pragma once
 
-#include <fmt/ostream.h>
-
 #include <cstdint>
 #include <ostream>
+
+#include "common/StreamFormatter.h"
 
 // The small records that layer parameters are made of.
 
@@ -103,7 +103,7 @@ std::ostream& operator<<(std::ostream& os, const NNMultiplier& factors);  // (W:
 
 #define QUIREN_STREAMED(type) \
   template <>                 \
-  struct fmt::formatter<type> : fmt::ostream_formatter {}
+  struct fmt::formatter<type> : quiren::util::StreamFormatter<type> {}
 QUIREN_STREAMED(quiren::NNSize);
 QUIREN_STREAMED(quiren::NNPadding);
 QUIREN_STREAMED(quiren::NNSize3D);

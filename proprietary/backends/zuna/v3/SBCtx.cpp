@@ -1,5 +1,7 @@
 #include "proprietary/backends/zuna/v3/SBCtx.h"
 
+#include <fmt/format.h>
+
 #include <bit>
 
 #include "common/Log.h"

@@ -1,3 +1,5 @@
+#include <fmt/format.h>
+
 #include "proprietary/backends/zuna/support/ZunaSupportChecker.h"
 #include "tests/support/ZunaLayers.h"
 

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <fmt/core.h>
+
+#include <iosfwd>
+
+namespace quiren::util {
+
+class StreamFormatterBase : public fmt::formatter<fmt::string_view> {
+ protected:
+  fmt::appender Format(void (*print)(std::ostream& os, const void* value), const void* value,
+                       fmt::format_context& context) const;
+};
+
+// Formats a type with its stream operator:
+//
+//   template <>
+//   struct fmt::formatter<Size> : quiren::util::StreamFormatter<Size> {};
+//
+// <fmt/ostream.h> has the same, but every file that sees it takes a third of a second longer to
+// compile.
+template <typename T>
+struct StreamFormatter : StreamFormatterBase {
+  fmt::appender format(const T& value, fmt::format_context& context) const {
+    const auto print = [](std::ostream& os, const void* printed) {
+      os << *static_cast<const T*>(printed);
+    };
+    return Format(print, &value, context);
+  }
+};
+
+}  // namespace quiren::util
