@@ -138,7 +138,7 @@ void ForEachParameter(T& layer, F&& function) {
 
 // Whether a kind is one of these, or of one of these families.
 template <typename... T>
-bool IsA(LayerKind kind) {
+bool IsA([[maybe_unused]] LayerKind kind) {
   return (layers_internal::kIsA<T>[static_cast<uint16_t>(kind)] || ...);
 }
 template <typename... T>

@@ -26,10 +26,19 @@ inline std::string ToText(const zuna::V1_X::ci::CommandInfoList& commands) {
     }
     return text;
   };
+  const auto getName = [](const qir::Layer& layer) {
+    const auto* group = layer.As<qir::CompositeLayer>();
+    if (!group) return std::string(layer.GetKindName());
+    std::string name;
+    for (const qir::Layer& member : group->layers) {
+      name += (name.empty() ? "" : "+") + std::string(member.GetKindName());
+    }
+    return name;
+  };
   std::string text;
   for (const CommandInfo& command : commands) {
     text +=
-        fmt::format("{} {}{}{}{}{} -> {}{}{}", command.layer->GetKindName(),
+        fmt::format("{} {}{}{}{}{} -> {}{}{}", getName(*command.layer),
                     getShape(command.inputShape), getPlace(command.input()),
                     command.readsTransposed ? " transposed" : "", command.second() ? " second" : "",
                     command.weight() ? " weight" : "", getShape(command.outputShape),

@@ -46,6 +46,13 @@ CommandInfoList::iterator CommandInfoList::Erase(CommandInfo& command) {
   return commands_.erase(command);
 }
 
+uint64_t CommandInfoList::GetByteSize(const qir::Tensor& tensor) const {
+  if (tensor.shape.IsDynamic()) return 0;
+  const TensorPitch& pitch = pitches.at(&tensor);
+  return uint64_t{qir::NormalizeTo4D(tensor.shape)[0]} * pitch.w * pitch.h * pitch.c *
+         GetElementByteSize(tensor.shape.type);
+}
+
 uint32_t CommandInfoList::GetByteOffset(const TensorView& view) const {
   const auto& [n, h, w, c] = view.offset;
   const TensorPitch& pitch = pitches.at(view.tensor);

@@ -61,6 +61,7 @@ struct TensorView {
   // The read begins so many channels and columns early, where an address is aligned.
   uint8_t invalidC = 0;
   uint8_t invalidX = 0;
+  bool isOnChip = false;  // a trial has placed the tensor there
 };
 
 class CommandInfoList;
@@ -84,9 +85,9 @@ struct CommandInfo : llvm::ilist_node<CommandInfo> {
   qir::Layer* layer = nullptr;  // a composite when several run in this command
   CIShape inputShape;
   CIShape outputShape;
-  CIShape reshapeShape;   // the result is written as this, when it has a type
+  CIShape reshapeShape;        // the result is written as this, when it has a type
   bool writesDensely = false;  // side by side, whatever the pitch of the output
-  uint32_t boxIndex = 0;  // which box a crop takes
+  uint32_t boxIndex = 0;       // which box a crop takes
   bool readsTransposed = false;
   bool writesTransposed = false;
   uint8_t accumulatorShift = 0;  // sums lose so many bits before the bias comes on top
@@ -143,6 +144,8 @@ class CommandInfoList {
     return Find(weightUsers_, tensor);
   }
 
+  // With the room between pixels and rows; 0 when an extent is open. The pitch must be known.
+  uint64_t GetByteSize(const qir::Tensor& tensor) const;
   // Where the view begins in its tensor's memory. The tensor's pitch must be known.
   uint32_t GetByteOffset(const TensorView& view) const;
 

@@ -13,6 +13,11 @@ struct DummyWeight {
   float scale = 0x1.fffffcp-1f;  // a factor of 1 itself has no room in the output stage
 };
 
+// Exactly 1, for passes that only want to move data.
+inline DummyWeight GetCopyingWeight(const qir::Shape& input) {
+  return input.IsQuantized() ? DummyWeight{64, 1.0f / 64} : DummyWeight{};
+}
+
 // To a result with the extents of `input`, of any type. Passes that merge conversions into
 // convolutions know it by its annotation "IsDummyConv".
 qir::Tensor* CreateDummyConv2D(qir::GraphBuilder& builder, const qir::Shape& result,

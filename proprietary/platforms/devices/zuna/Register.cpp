@@ -1,5 +1,8 @@
 #include "proprietary/platforms/devices/zuna/Register.h"
 
+#include "common/HwConfig.h"
+#include "compiler/TargetRegistry.h"
+#include "proprietary/backends/zuna/target/ZunaBackend.h"
 #include "proprietary/platforms/devices/zuna/ZUNADevice.h"
 #include "runtime/DeviceFactory.h"
 
@@ -9,12 +12,17 @@ void Register() {
   using compiler::TargetId;
   using platforms::CreateEngineDevice;
   namespace devices = platforms::zuna_linux;
-  const std::pair<bool, uint8_t> generations[] = {{HwConfig::HasZuna15(), TargetId::ZUNA_1_5},
-                                                  {HwConfig::HasZuna17(), TargetId::ZUNA_1_7},
-                                                  {HwConfig::HasZuna20(), TargetId::ZUNA_2_0},
-                                                  {HwConfig::HasZuna21(), TargetId::ZUNA_2_1}};
+  const std::pair<bool, TargetId::Kind> generations[] = {
+      {HwConfig::HasZuna15(), TargetId::ZUNA_1_5},
+      {HwConfig::HasZuna17(), TargetId::ZUNA_1_7},
+      {HwConfig::HasZuna20(), TargetId::ZUNA_2_0},
+      {HwConfig::HasZuna21(), TargetId::ZUNA_2_1}};
   for (const auto& [isThere, kind] : generations) {
-    if (isThere) RegisterDeviceFactory(kind, CreateEngineDevice<devices::V1_X::ZUNADevice>);
+    if (!isThere) continue;
+    TargetRegistry::Get().Register(kind, [](TargetId::Kind target, const CompilerOptions& options) {
+      return std::make_unique<V1_X::ZunaBackend>(target, options);
+    });
+    RegisterDeviceFactory(kind, CreateEngineDevice<devices::V1_X::ZUNADevice>);
   }
   if (HwConfig::HasZuna30() && HwConfig::IsKolvexV2()) {
     RegisterDeviceFactory(TargetId::ZUNA_3_0, CreateEngineDevice<devices::V3_0::ZUNADevice>);

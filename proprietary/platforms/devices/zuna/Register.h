@@ -2,7 +2,7 @@
 
 namespace quiren::zuna {
 
-// The devices of the generations that this machine has.
+// The compilers and devices of the generations that this machine has.
 void Register();
 
 }  // namespace quiren::zuna

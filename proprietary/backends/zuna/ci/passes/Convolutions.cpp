@@ -1,0 +1,123 @@
+#include <algorithm>
+
+#include "common/Log.h"
+#include "proprietary/backends/zuna/OutputStage.h"
+#include "proprietary/backends/zuna/ci/passes/CommandPasses.h"
+#include "proprietary/backends/zuna/ci/passes/Views.h"
+#include "qir/Dump.h"
+
+namespace quiren::zuna::V1_X::ci {
+namespace {
+
+// With this many channels on the innermost axis; what is new is the zero point, which adds nothing.
+// New channels of a quantisation by channel have the last one's scale.
+qir::Constant* Widen(qir::Context& context, const qir::Constant& constant, uint32_t channels) {
+  qir::Shape shape = constant.shape;
+  const uint32_t old = shape.Back();
+  shape[shape.GetRank() - 1] = channels;
+  const uint32_t rows = shape.GetNumElements() / channels;
+  const uint32_t size = qir::GetDataTypeSize(shape.type);
+  const bool isPerRow = shape.GetRank() == 4 && shape[0] != 1;
+
+  const auto scales = constant.shape.quant.GetScales();
+  const auto zeroPoints = constant.shape.quant.GetZeroPoints();
+  if (!isPerRow && scales.size() == old && old > 1) {
+    std::vector<float> allScales(scales.begin(), scales.end());
+    std::vector<int32_t> allZeros(zeroPoints.begin(), zeroPoints.end());
+    allScales.resize(channels, allScales.back());
+    allZeros.resize(channels, allZeros.back());
+    shape.quant =
+        qir::QuantInfo(context.CopyArray<float>(allScales), context.CopyArray<int32_t>(allZeros));
+  }
+
+  auto bytes = context.AllocateArray<uint8_t>(size_t{rows} * channels * size);
+  const auto* source = static_cast<const uint8_t*>(constant.data);
+  for (uint32_t row = 0; row < rows; ++row) {
+    const uint32_t group = isPerRow ? row / (rows / shape[0]) : 0;
+    const int32_t zero = qir::IsAsymmetric(shape.type)
+                             ? zeroPoints[std::min<size_t>(group, zeroPoints.size() - 1)]
+                             : 0;
+    uint8_t* to = &bytes[size_t{row} * channels * size];
+    std::copy_n(source + size_t{row} * old * size, old * size, to);
+    for (uint32_t i = old; i < channels; ++i) {
+      for (uint32_t byte = 0; byte < size; ++byte) to[i * size + byte] = zero >> 8 * byte;
+    }
+  }
+  return context.CreateConstant(shape, bytes.data());
+}
+
+}  // namespace
+
+// A filter of 1 x 1 wants at least 3 input channels of 8 bits, or 2 others. It reads the room
+// behind each pixel, and ignores it.
+bool EnlargeConvIC(CommandInfoList& commands, PassContext& context) {
+  std::map<std::pair<const qir::Tensor*, uint32_t>, qir::Constant*> widened;
+  const auto widen = [&](qir::Layer& layer, uint32_t operand, uint32_t channels) {
+    const qir::Constant* constant = AsConstant(layer.GetInput(operand));
+    if (!constant) return;
+    qir::Constant*& wide = widened[{constant, channels}];
+    if (!wide) wide = Widen(context.context, *constant, channels);
+    layer.SetInput(operand, wide);
+  };
+  for (CommandInfo& command : commands) {
+    auto* layer = qir::FindLayer<qir::Conv2DBase>(*command.layer);
+    if (!layer || layer->HasDynamicWeight()) continue;
+    const qir::Shape& filter = layer->GetInput(1)->shape;
+    const uint32_t least = qir::GetDataTypeSize(filter.type) == 1 ? 3 : 2;
+    if (filter[3] >= least || filter[1] != 1 || filter[2] != 1 || command.inputShape.c > least) {
+      continue;
+    }
+    command.inputShape.c = least;
+    widen(*layer, 1, least);
+    if (layer->Is<qir::DepthwiseConv2DLayer>()) {
+      command.outputShape.c = least;
+      widen(*layer, 2, least);
+    }
+  }
+  return true;
+}
+
+// Convolutions by 1 that would only copy, because both sides have the same layout after all.
+bool DummyConvErasing(CommandInfoList& commands, PassContext& context) {
+  const auto isErasable = [&](const CommandInfo& command) {
+    const TensorView &read = command.input(), &written = command.output();
+    if (!context.dummyConvolutions.contains(command.layer) || read.pitch != written.pitch ||
+        read.pitchMultiplier != written.pitchMultiplier ||
+        read.tensor->shape != written.tensor->shape || !IsAtOrigin(read) || !IsAtOrigin(written) ||
+        !commands.WeightUsersOf(*written.tensor).empty()) {
+      return false;
+    }
+    if (!written.tensor->IsGraphOutput()) return true;
+    const auto writers = commands.WritersOf(*read.tensor);
+    return writers.size() == 1 &&
+           IsPaddedBlockOutput(*writers[0], commands.pitches.at(read.tensor).c, *read.tensor,
+                               context.generation());
+  };
+  for (auto position = commands.begin(); position != commands.end();) {
+    CommandInfo& copy = *position++;
+    if (!isErasable(copy)) continue;
+    qir::Tensor *source = copy.input().tensor, *result = copy.output().tensor;
+    for (CommandInfo* reader : commands.ReadersOf(*result).vec()) {
+      RedirectInputs(commands, *reader, *result, [&](TensorView& view) { view.tensor = source; });
+    }
+    for (qir::Layer* output : qir::GetOutputLayerUsers(*result)) output->SetInput(0, source);
+    commands.Erase(copy);
+  }
+  return true;
+}
+
+bool CalculateAcc40Bit(CommandInfoList& commands, PassContext&) {
+  for (CommandInfo& command : commands) {
+    const auto* layer = qir::FindLayer<qir::ConvolutionBase>(*command.layer);
+    if (!layer) continue;
+    const AccumulatorBits bits = ComputeAccumulatorExtraBits(
+        layer->GetInput(0)->shape, layer->GetInput(1)->shape, layer->GetOutput()->shape);
+    if (bits.overflows) {
+      LogWarning("The result of {} may occur saturation.", qir::GetLayerLabel(*layer));
+    }
+    if (bits.extraBits != 0) command.accumulatorShift = bits.extraBits;
+  }
+  return true;
+}
+
+}  // namespace quiren::zuna::V1_X::ci

@@ -1,0 +1,93 @@
+#include <cstring>
+
+#include "proprietary/backends/zuna/ci/FullyConnectedLike.h"
+#include "proprietary/backends/zuna/passes/Passes.h"
+#include "qir/Graph.h"
+
+namespace quiren::zuna::V1_X {
+namespace {
+
+using qir::Constant;
+using qir::Shape;
+using qir::Tensor;
+
+// The number that stands for `value` steps above 0.
+int32_t CountFromZeroPoint(const Shape& shape, int32_t value) {
+  return (IsAsymmetric(shape.type) ? shape.GetZeroPoint() : 0) + value;
+}
+
+// Each row gets another weight, of 0.
+Constant* AddColumn(qir::Context& context, const Constant& weights) {
+  const Shape& shape = weights.shape;
+  const uint32_t rows = shape[size_t{0}], columns = shape[size_t{1}];
+  const size_t element = GetDataTypeSize(shape.type), row = columns * element;
+  const Constant* zero =
+      context.CreateFilledConstant({shape.type, {1}}, CountFromZeroPoint(shape, 0));
+  if (!zero || !weights.data) return nullptr;
+  const auto bytes = context.AllocateArray<char>(rows * (row + element));
+  const auto* source = static_cast<const char*>(weights.data);
+  char* end = bytes.data();
+  for (uint32_t i = 0; i < rows; ++i) {
+    end = std::copy_n(source + i * row, row, end);
+    end = std::copy_n(static_cast<const char*>(zero->data), element, end);
+  }
+  Shape result = shape;
+  result.SetDimensions({rows, columns + 1});
+  return context.CreateConstant(result, bytes.data());
+}
+
+}  // namespace
+
+bool FCLikeConv2DToFCPass::Run(qir::Graph& graph) {
+  qir::Context& context = graph.GetContext();
+  for (auto position = graph.begin(); position != graph.end();) {
+    qir::Layer& layer = *position++;
+    const auto* convolution = layer.As<qir::Conv2DLayer>();
+    if (!convolution || !IsFullyConnectedLikeConv(*convolution)) continue;
+    auto connected = CreateEquivalentFullyConnected(context, *convolution);
+    const auto expansion =
+        Legalize(context, *connected, settings.target, settings.options, settings.questions);
+    if (!expansion || !expansion->layers.empty() || !settings.questions.fitsBuffers(*connected)) {
+      continue;
+    }
+    connected->origin = layer.origin;
+    Tensor* result = graph.InsertBefore(PositionOf(&layer), std::move(connected))->GetOutput();
+    layer.GetOutput()->ReplaceAllUsesWith(result);
+    graph.Erase(&layer);
+  }
+  return true;
+}
+
+bool FCActZeroSkippingWorkaroundPass::Run(qir::Graph& graph) {
+  qir::Context& context = graph.GetContext();
+  for (auto position = graph.begin(); position != graph.end();) {
+    qir::Layer& layer = *position++;
+    const auto* connected = layer.As<qir::FullyConnectedLayer>();
+    if (!connected) continue;
+    const qir::Dimensions& output = layer.GetOutput()->shape;
+    const Constant* weights = AsConstant(layer.GetInput(1));
+    if (!weights || output.GetRank() < 2 || output[output.GetRank() - 2] != 1) continue;
+    Constant* widened = AddColumn(context, *weights);
+    if (!widened) return false;
+
+    auto builder = qir::GraphBuilder::Before(context, layer);
+    Tensor* input = layer.GetInput(0);
+    const Shape vector = MakeFullyConnectedInput4DType(*connected);
+    if (input->shape.Back() != vector.Back()) {
+      input = builder.Create<qir::ReshapeLayer>(vector, input)->GetOutput();
+    }
+    Shape one = NormalizeTypeTo4D(input->shape), joined = one;
+    one[size_t{3}] = 1;
+    joined[size_t{3}] += 1;
+    Constant* element = context.CreateFilledConstant(one, CountFromZeroPoint(one, 1));
+    if (!element) return false;
+    input = builder.Create<qir::ConcatLayer>(joined, {input, element}, 3u)->GetOutput();
+    const qir::Layer* result = builder.Create<qir::FullyConnectedLayer>(
+        layer.GetOutput()->shape, {input, widened, layer.GetInput(2)});
+    layer.GetOutput()->ReplaceAllUsesWith(result->GetOutput());
+    graph.Erase(&layer);
+  }
+  return true;
+}
+
+}  // namespace quiren::zuna::V1_X

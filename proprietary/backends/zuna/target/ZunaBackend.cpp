@@ -1,0 +1,132 @@
+#include "proprietary/backends/zuna/target/ZunaBackend.h"
+
+#include "common/Log.h"
+#include "compiler/EmissionProgress.h"
+#include "compiler/allocator/BufferMapping.h"
+#include "proprietary/backends/zuna/ci/LowerQirToCommandInfoPass.h"
+#include "proprietary/backends/zuna/encoding/CommandEncoder.h"
+#include "proprietary/backends/zuna/passes/Pipeline.h"
+#include "proprietary/backends/zuna/support/SupportedTypes.h"
+#include "proprietary/backends/zuna/support/ZunaSupportChecker.h"
+#include "proprietary/backends/zuna/target/CommandRecorder.h"
+#include "qir/serialization/BlockStreamWriter.h"
+#include "qir/serialization/OpOriginMap.h"
+#include "quiren/proprietary/zuna/Sections.h"
+#include "runtime/BufferAllocation.h"
+#include "runtime/Device.h"
+
+namespace quiren::zuna::V1_X {
+namespace {
+
+// Which operations of the model each command carries out.
+platforms::OpOriginMap GetOrigins(const ci::CommandInfoList& commands) {
+  platforms::OpOriginMap origins;
+  uint64_t index = 0;
+  for (const ci::CommandInfo& command : commands) {
+    const auto add = [&](const qir::Layer& layer) {
+      platforms::OpOrigin origin{~0u, ""};
+      if (layer.origin) origin = {layer.origin->operation, std::string(layer.origin->name)};
+      const auto& known = origins.commands[index].origins;
+      const auto isSame = [&](const platforms::OpOrigin& other) { return other.id == origin.id; };
+      if (llvm::none_of(known, isSame)) origins.Add(index, std::move(origin));
+    };
+    if (const auto* composite = command.layer->As<qir::CompositeLayer>()) {
+      for (const qir::Layer& member : composite->layers) add(member);
+    } else {
+      add(*command.layer);
+    }
+    ++index;
+  }
+  return origins;
+}
+
+std::map<uint64_t, uint64_t> GetObjectSizes(const ci::TensorTransferMap& transfers) {
+  std::map<uint64_t, uint64_t> sizes;
+  for (const auto& [id, transfer] : transfers) sizes[id] = transfer.read + transfer.written;
+  return sizes;
+}
+
+}  // namespace
+
+qir::PassPipeline ZunaBackend::BuildQirPipeline() const {
+  return MakeQirPipeline(GetKind(), options);
+}
+
+std::unique_ptr<SupportChecker> ZunaBackend::MakeSupportChecker(const qir::Graph& graph,
+                                                                bool keepReasons) const {
+  return std::make_unique<ZunaSupportChecker>(GetKind(), options, graph, keepReasons);
+}
+
+compiler::SupportOverview ZunaBackend::GetSupportOverview() const {
+  return GetOperationSupportTable(GetKind());
+}
+
+uint64_t ZunaBackend::WriteCommands(const ci::CommandInfoList& commands,
+                                    const ci::PassContext& context, MemoryManager& manager) const {
+  std::vector<zuna1::CommandRecord> records(commands.size());
+  if (!EncodeCommands(context.generation(), commands, context.filters, records)) {
+    LogError("Fail to emit commands");
+    return dla::kNoHandle;
+  }
+  const uint64_t size = records.size() * sizeof(zuna1::CommandRecord);
+  const uint64_t handle =
+      manager.Allocate(size, dla::BufferType::kCode, dla::MemoryAffinity::kDram, nullptr);
+  if (handle == dla::kNoHandle) {
+    LogError("Fail to allocate command buffer");
+    return handle;
+  }
+  std::memcpy(manager.GetHostPtr(handle), records.data(), size);
+  return handle;
+}
+
+compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device, std::ostream&,
+                                    const compiler::ExecutionPlan&) {
+  const qir::PassRunResult passes = RunQirPipeline(graph);
+  if (!passes.ok) co_return nullptr;
+  ci::CommandInfoList& commands =
+      qir::FindCompletedPass<ci::LowerQirToCommandInfoPass>(passes.completed)->commands;
+  ci::PassContext context(graph.GetContext(), options, GetKind());
+  context.dummyConvolutions = FindDummyLayers(passes.completed);
+  MemoryManager& manager = *device.GetDeviceMemoryManager();
+  if (!ci::RunCommandPasses(commands, context)) co_return nullptr;
+  const uint64_t code = WriteCommands(commands, context, manager);
+  if (code == dla::kNoHandle) co_return nullptr;
+  RecordedCommands recorded;
+  if (!RecordCommands(commands, context, recorded)) co_return nullptr;
+
+  // The driver sees what all parts of the network need, and may place what they share.
+  compiler::EmissionProgress progress;
+  progress.PublishIOMaps(dla::BuildIOOpndToTensorMap(graph));
+  progress.PublishObjects(std::move(recorded.objects));
+  co_yield progress;
+  progress.PublishSchedule({std::move(recorded.order), GetObjectSizes(context.transfers)});
+  if (std::max<uint32_t>(1, options.zunaCores) == 1) co_yield progress;
+
+  const compiler::MemoryHints* hints = progress.memoryHints ? &*progress.memoryHints : nullptr;
+  const auto mapping = compiler::CreateBufferMapping(
+      {.options = options,
+       .objects = progress.objects,
+       .schedule = progress.schedule.order,
+       .hints = hints,
+       .cost =
+           [&](std::span<const compiler::ProposedObject> proposed, uint32_t weight) {
+             return ci::GetMemoryCost(context.transfers, options, proposed, weight);
+           },
+       // What all parts of the network share in L1 stays free of what is this one's own.
+       .base = hints ? options.l1Size : 0});
+  dla::MemoryMap map = compiler::BuildMemoryObjectTable(*mapping);
+  if (!AllocateAndFillStaticBuffers(progress.objects, map, manager)) co_return nullptr;
+
+  const uint32_t size = commands.size() * sizeof(zuna1::CommandRecord);
+  const qir::Tensor* buffer = graph.GetContext().CreateTensor({qir::DataType::UInt8, {size}});
+  map.AddCodeObject(buffer->GetId(), size, code);
+  auto result =
+      std::make_unique<dla::CompiledResult>(GetKind(), std::move(recorded.bindings), std::move(map),
+                                            std::move(progress.ioMaps), buffer->GetId());
+  if (options.debugInfo) platforms::WriteOpOriginSection(*result, GetOrigins(commands));
+  result->mRawSections.emplace_back(kBandwidthSection,
+                                    ToBytes(BandwidthHint{options.zunaBandwidth}));
+  co_return result;
+}
+
+}  // namespace quiren::zuna::V1_X

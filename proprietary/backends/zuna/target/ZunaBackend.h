@@ -1,0 +1,29 @@
+#pragma once
+
+#include "compiler/Target.h"
+#include "proprietary/backends/zuna/ci/passes/CommandPasses.h"
+
+namespace quiren::zuna::V1_X {
+
+// Compiles for ZUNA 1.5 to 2.1: passes over the graph, passes over its commands, and records that
+// get their addresses when the driver has placed everything.
+class ZunaBackend : public compiler::Target {
+ public:
+  using Target::Target;
+
+  compiler::SupportOverview GetSupportOverview() const override;
+  compiler::Task Compile(qir::Graph& graph, Device& device, std::ostream& report,
+                         const compiler::ExecutionPlan& plan) override;
+  qir::PassPipeline BuildQirPipeline() const override;
+
+ protected:
+  std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph,
+                                                     bool keepReasons) const override;
+
+ private:
+  // In memory of the device. kNoHandle when there is none, or when a command can't be written.
+  uint64_t WriteCommands(const ci::CommandInfoList& commands, const ci::PassContext& context,
+                         MemoryManager& manager) const;
+};
+
+}  // namespace quiren::zuna::V1_X

@@ -1,0 +1,318 @@
+#pragma once
+
+#include "proprietary/backends/zuna/ci/LowerQirToCommandInfoPass.h"
+#include "proprietary/backends/zuna/passes/Passes.h"
+#include "proprietary/backends/zuna/target/CommandRecorder.h"
+#include "proprietary/backends/zuna/tiling/TilingApi.h"
+#include "tests/support/CommandMachine.h"
+#include "tests/support/CommandText.h"
+#include "tests/support/ZunaGraph.h"
+
+// Whether the commands of a network compute what its layers do, after all passes over them.
+
+namespace quiren::test {
+namespace command_proof {
+
+using namespace zuna::V1_X;      // NOLINT: what the compiler is made of
+using namespace zuna::V1_X::ci;  // NOLINT
+using qir::Tensor;
+
+// All tensors of a graph, computed layer by layer.
+class Reference {
+ public:
+  explicit Reference(const qir::Graph& graph) {
+    std::minstd_rand random(3);
+    for (const qir::Input* input : graph.inputs) {
+      Numbers& numbers = values[input] = Numbers(ToExtents(input->shape));
+      for (uint32_t& number : numbers.data) number = random() % kPrime;
+    }
+    for (const qir::Layer& layer : graph) {
+      if (layer.GetNumOutputs() == 0) continue;
+      Numbers result = Compute(layer);
+      result.dims = ToExtents(layer.GetOutput()->shape);
+      values[layer.GetOutput()] = std::move(result);
+    }
+  }
+
+  std::unordered_map<const Tensor*, Numbers> values;
+
+ private:
+  Numbers Compute(const qir::Layer& layer) {
+    Numbers x = values.at(layer.GetInput(0));
+    Numbers result(ToExtents(layer.GetOutput()->shape));
+    // Puts a part where it belongs.
+    const auto place = [&](const qir::Tensor* part, const Extents& offset,
+                           const NNMultiplier& steps) {
+      values.at(part).ForEach([&](uint32_t number, uint32_t n, uint32_t h, uint32_t w, uint32_t c) {
+        result.At(offset[0] + n, offset[1] + h * steps.width, offset[2] + w * steps.channel,
+                  offset[3] + c) = number;
+      });
+    };
+    if (const auto* load = layer.As<qir::LoadLayer>()) {
+      result.ForEach([&](uint32_t& to, uint32_t n, uint32_t h, uint32_t w, uint32_t c) {
+        to = x.At(load->offset.n + n, load->offset.h + h * load->pitchMultiplier.width,
+                  load->offset.w + w * load->pitchMultiplier.channel, load->offset.c + c);
+      });
+      return result;
+    }
+    if (const auto* store = layer.As<qir::StoreLayer>()) {
+      for (uint32_t i = 0; i < layer.GetNumInputs(); ++i) {
+        const NNTesseract& offset = store->offsets[i];
+        place(layer.GetInput(i), {offset.n, offset.h, offset.w, offset.c},
+              store->pitchMultipliers[i]);
+      }
+      return result;
+    }
+    if (const auto* concat = layer.As<qir::ConcatLayer>()) {
+      Extents offset{};
+      for (const Tensor* part : layer.GetInputTensors()) {
+        place(part, offset, {});
+        offset[4 - part->shape.GetRank() + concat->axis] += part->shape[size_t{concat->axis}];
+      }
+      return result;
+    }
+    if (layer.Is<qir::SpaceToDepthLayer>()) {
+      const uint32_t block = layer.As<qir::SpaceToDepthLayer>()->blockSize, channels = x.dims[3];
+      result.ForEach([&](uint32_t& to, uint32_t n, uint32_t h, uint32_t w, uint32_t c) {
+        to = x.At(n, h * block + c / channels / block, w * block + c / channels % block,
+                  c % channels);
+      });
+      return result;
+    }
+    if (layer.Is<qir::FullyConnectedLayer>()) {
+      const uint32_t inputs = layer.GetInput(1)->shape[1];
+      x.dims = {uint32_t(x.data.size()) / inputs, 1, 1, inputs};
+    }
+    return CommandMath().Compute(layer, std::move(x), [&](const Extents&) {
+      const bool isFilter = layer.Is<qir::ConvolutionBase>();
+      const auto* function = layer.As<qir::ElementWiseBase>();
+      return values.at(isFilter || !function ? layer.GetInput(1) : function->GetSecondInput());
+    });
+  }
+};
+
+// Memory that tensors hand on to each other: the first gap that is large enough.
+class Heap {
+ public:
+  uint64_t Take(uint64_t id, uint64_t bytes) {
+    uint64_t start = 0;
+    for (const auto& [other, block] : taken_) {
+      if (start + bytes <= other) break;
+      start = std::max(start, (block.end + 15) / 16 * 16);
+    }
+    taken_[start] = {start + std::max<uint64_t>(bytes, 1), id};
+    size = std::max(size, start + bytes);
+    return start;
+  }
+  void Free(uint64_t id) {
+    std::erase_if(taken_, [&](const auto& block) { return block.second.id == id; });
+  }
+
+  uint64_t size = 0;
+
+ private:
+  struct Block {
+    uint64_t end, id;
+  };
+  std::map<uint64_t, Block> taken_;
+};
+
+// Gives memory to whatever the commands name. Results share it as far as the recorded steps allow.
+inline void PlaceTensors(const RecordedCommands& recorded, CommandMachine& machine) {
+  std::map<uint64_t, const Tensor*> tensors;
+  for (const CommandInfo& command : machine.commands) {
+    for (const TensorView& view : command.views) {
+      if (view) tensors[view.tensor->GetId()] = view.tensor;
+    }
+  }
+  Heap heap;
+  const auto isTemporary = [&](uint64_t id) {
+    return recorded.objects.Find(id)->kind == dla::ObjectKind::kTemporary;
+  };
+  const auto place = [&](uint64_t id) {
+    const auto tensor = tensors.find(id);
+    if (tensor == tensors.end() || machine.places.contains(tensor->second)) return;
+    const uint64_t size = recorded.objects.Find(id)->size;
+    machine.places[tensor->second] = {heap.Take(id, size), size};
+  };
+  for (const auto& [id, object] : recorded.objects) {
+    if (!isTemporary(id)) place(id);
+  }
+  const auto& steps = recorded.order.sequences()[0];
+  std::map<uint64_t, size_t> lastUses;
+  for (size_t i = 0; i < steps.size(); ++i) {
+    for (const auto* ids : {&steps[i].inputs, &steps[i].outputs}) {
+      for (const uint64_t id : *ids) lastUses[id] = i;
+    }
+  }
+  for (size_t i = 0; i < steps.size(); ++i) {
+    for (const uint64_t id : steps[i].outputs) place(id);
+    for (const auto& [id, last] : lastUses) {
+      if (last == i && isTemporary(id)) heap.Free(id);
+    }
+  }
+  machine.Resize(heap.size);
+}
+
+// "%7 = ReLULayer %5 : 1x4x4x16"
+inline std::string ToText(const qir::Graph& graph) {
+  std::string text;
+  for (const qir::Layer& layer : graph) {
+    if (layer.GetNumOutputs() != 0) text += fmt::format("%{} = ", layer.GetOutput()->GetId());
+    text += layer.GetKindName();
+    for (const Tensor* input : layer.GetInputTensors()) {
+      text += fmt::format(" {}{}", input->IsConstant() ? "constant " : "%", input->GetId());
+    }
+    if (layer.GetNumOutputs() != 0) {
+      text += fmt::format(" : {} {}", layer.GetOutput()->shape.type,
+                          fmt::join(ToExtents(layer.GetOutput()->shape), "x"));
+    }
+    qir::Dispatch(layer, [&](const auto& l) {
+      qir::ForEachParameter(l, [&](const char* name, const auto& value) {
+        if constexpr (fmt::is_formattable<std::decay_t<decltype(value)>>::value) {
+          text += fmt::format(" {}:{}", name, value);
+        }
+      });
+    });
+    text += "\n";
+  }
+  return text;
+}
+
+// What a command reads and writes: "%7 at 0,0,0,8 in 4x4x16".
+inline std::string Describe(const CommandInfoList& commands) {
+  std::string text = test::ToText(commands);
+  for (const CommandInfo& command : commands) {
+    text += command.isFusedWithPrevious ? "+" : " ";
+    for (const TensorView& view : command.views) {
+      if (!view) continue;
+      const TensorPitch pitch = view.pitch.value_or(TensorPitch());
+      text +=
+          fmt::format(" {}%{} at {} in {}x{}x{}", &view == &command.output() ? "-> " : "",
+                      view.tensor->GetId(), fmt::join(view.offset, ","), pitch.h, pitch.w, pitch.c);
+      if (view.invalidC || view.invalidX)
+        text += fmt::format(" skips {},{}", view.invalidX, view.invalidC);
+    }
+    text += command.writesDensely ? " dense\n" : "\n";
+  }
+  return text;
+}
+
+}  // namespace command_proof
+
+// A network for one generation, of layers that CommandMath knows.
+//
+//   CommandNetwork network(qir::DataType::Int8Symmetric, compiler::TargetId::ZUNA_2_0);
+//   qir::Tensor* x = network.AddInput({1, 4, 4, 32});
+//   network.AddOutput(network.Add<qir::ReLULayer>({x}));
+//   network.Prove();
+class CommandNetwork : public ZunaGraph {
+ public:
+  CommandNetwork(qir::DataType type, compiler::TargetId::Kind generation)
+      : ZunaGraph(type, generation) {
+    options.targets = {target};
+    questions = zuna::V1_X::MakeBufferQuestions(target, options);
+  }
+
+  // Compiles the network and runs its commands. False when the accelerator would compute a result
+  // in another way, which has other numbers here.
+  bool Prove() {
+    using namespace command_proof;  // NOLINT
+    const std::string layers = ToText(graph);
+    const Reference reference(graph);
+    std::vector<const Numbers*> expected;
+    for (const qir::OutputLayer* output : graph.outputs) {
+      expected.push_back(&reference.values.at(output->GetInput(0)));
+    }
+    if (!Legalize()) return false;
+
+    PassContext passes(context, options, target);
+    PrepareGraph(passes);
+    LowerQirToCommandInfoPass lowering(target);
+    EXPECT_TRUE(lowering.Run(graph));
+    CommandInfoList& commands = lowering.commands;
+    const std::string before = layers + "\nlowered to\n" + Describe(commands);
+    RecordedCommands recorded;
+    if (!RunCommandPasses(commands, passes) || !RecordCommands(commands, passes, recorded)) {
+      ADD_FAILURE() << "doesn't compile:\n" << before;
+      return true;
+    }
+
+    const CommandMath math{passes.dummyConvolutions};
+    CommandMachine machine(commands, math);
+    PlaceTensors(recorded, machine);
+    for (const qir::Input* input : graph.inputs) {
+      if (!machine.places.contains(input)) continue;  // nobody reads it
+      VisitElements(*input, recorded, machine, reference.values.at(input),
+                    [&](auto... element) { machine.Store(element...); });
+    }
+    for (const CommandInfo& command : commands) machine.Run(command);
+    uint32_t wrong = 0;
+    for (size_t i = 0; i < expected.size(); ++i) {
+      VisitElements(*graph.outputs[i]->GetInput(0), recorded, machine, *expected[i],
+                    [&](uint64_t address, uint32_t size, uint32_t number) {
+                      wrong += machine.Load(address, size) != number;
+                    });
+    }
+    EXPECT_TRUE(wrong == 0 && machine.problem.empty())
+        << wrong << " wrong numbers. " << machine.problem << "\n"
+        << before << "\nbecame\n"
+        << Describe(commands);
+    return true;
+  }
+
+  bool fuses = true;         // layers into commands
+  bool bridgesEnds = false;  // lets convolutions read and write inputs and outputs
+
+ private:
+  static bool MovesData(const qir::Layer& layer) {
+    return layer.Is<qir::LoadLayer, qir::StoreLayer, qir::ConcatLayer, qir::ReshapeLayer,
+                    qir::TransposeLayer, qir::DepthToSpaceLayer, qir::SpaceToDepthLayer>();
+  }
+
+  // Puts what the accelerator runs in the place of each layer.
+  bool Legalize() {
+    for (auto position = graph.begin(); position != graph.end();) {
+      qir::Layer& layer = *position++;
+      auto expansion = zuna::Legalize(context, layer, target, options, questions);
+      if (!expansion) return false;
+      if (!expansion->layers.empty() &&
+          !(MovesData(layer) && llvm::all_of(expansion->layers, MovesData))) {
+        return false;
+      }
+      if (qir::ReplaceLayerWith(layer, expansion->layers, expansion->results, false)) {
+        graph.Erase(&layer);
+      }
+    }
+    return true;
+  }
+
+  // The passes over the graph that change how commands meet.
+  void PrepareGraph(zuna::V1_X::ci::PassContext& passes) {
+    using namespace zuna::V1_X;  // NOLINT
+    const PassSettings settings{target, options, questions};
+    if (fuses) BaselineOperationFusionPass(settings).Run(graph);
+    InsertPitchBridgingLayersPass bridges(settings);
+    bridges.Run(graph);
+    InsertDummyConv2DAtIOPass ends(settings);
+    if (bridgesEnds) ends.Run(graph);
+    for (const auto* dummies : {&bridges.dummies, &ends.dummies}) {
+      passes.dummyConvolutions.insert(dummies->begin(), dummies->end());
+    }
+  }
+
+  // Calls `visit(address, size, number)` for each element of what a caller hands over or gets.
+  template <typename F>
+  static void VisitElements(const qir::Tensor& tensor, const zuna::V1_X::RecordedCommands& recorded,
+                            const CommandMachine& machine, Numbers numbers, F visit) {
+    const uint64_t start = machine.places.at(&tensor).start;
+    const uint32_t size = zuna::GetElementByteSize(tensor.shape.type);
+    const qir::Dimensions& pitch = recorded.objects.Find(tensor.GetId())->pitch;
+    numbers.ForEach([&](uint32_t number, uint32_t n, uint32_t h, uint32_t w, uint32_t c) {
+      const uint64_t element = uint64_t{n} * pitch[2] + h * pitch[1] + w * pitch[0] + c;
+      visit(start + element * size, size, number);
+    });
+  }
+};
+
+}  // namespace quiren::test

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <span>
+
+#include "tests/support/ZunaGraph.h"
+
+namespace quiren::test {
+
+// MobileNet V1 for pictures of this size, with so many channels in place of 32 at its start, and
+// the first so many of its 13 blocks.
+inline void AddMobileNetV1(ZunaGraph& graph, uint32_t size = 224, uint32_t channels = 32,
+                           size_t blocks = 13) {
+  const auto convolve = [&]<typename T>(qir::Tensor* x, uint32_t outputs, uint32_t window,
+                                        uint32_t stride) {
+    const uint32_t after = window == 1 ? 0 : 1, before = window == 1 || stride == 2 ? 0 : 1;
+    x = graph.Convolve<T>(x, outputs,
+                          {window, window, {stride, stride}, {before, after, after, before}});
+    return graph.Add<qir::ReLU6Layer>(graph.Type(x->shape, 6), {x});
+  };
+  constexpr std::pair<uint32_t, uint32_t> kBlocks[] = {{2, 1},  {4, 2},  {4, 1},  {8, 2},  {8, 1},
+                                                       {16, 2}, {16, 1}, {16, 1}, {16, 1}, {16, 1},
+                                                       {16, 1}, {32, 2}, {32, 1}};
+  qir::Tensor* x = graph.AddInput({1, size, size, 3});
+  x = convolve.template operator()<qir::Conv2DLayer>(x, channels, 3, 2);
+  for (const auto& [factor, stride] : std::span(kBlocks).first(blocks)) {
+    x = convolve.template operator()<qir::DepthwiseConv2DLayer>(x, x->shape[3], 3, stride);
+    x = convolve.template operator()<qir::Conv2DLayer>(x, channels * factor, 1, 1);
+  }
+  qir::Shape pixel = x->shape;
+  pixel[1] = pixel[2] = 1;
+  x = graph.Add<qir::AvgPool2DLayer>(pixel, {x}, NNSize{x->shape[2], x->shape[1]}, NNSize{1, 1},
+                                     NNPadding{});
+  x = graph.Convolve<qir::Conv2DLayer>(x, 1001, {1, 1});
+  qir::Shape classes = x->shape;
+  classes.SetDimensions({1, 1001});
+  graph.AddOutput(graph.Add<qir::ReshapeLayer>(classes, {x}));
+}
+
+}  // namespace quiren::test
