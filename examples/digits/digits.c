@@ -30,6 +30,7 @@ static void Check(int result, const char* what) {
 }
 #define CHECK(call) Check(call, #call)
 
+static const char* options = "";  // for the compiler
 static QuirenModel* model;
 static uint32_t operandCount;
 static uint32_t AddOperand(int32_t type, uint32_t rank, const uint32_t* dimensions, float scale,
@@ -128,6 +129,7 @@ static QuirenCompilation* CompileNetwork(bool quantized) {
   CHECK(QuirenModel_finish(model));
   QuirenCompilation* compilation;
   CHECK(QuirenCompilation_create(model, &compilation));
+  CHECK(QuirenCompilation_setOptimizationString(compilation, options));
   CHECK(QuirenCompilation_finish(compilation));
   return compilation;
 }
@@ -177,12 +179,13 @@ static void Recognise(bool quantized) {
 }
 
 int main(int argc, char** argv) {
-  FILE* file = argc == 2 ? fopen(argv[1], "rb") : NULL;
+  FILE* file = argc == 2 || argc == 3 ? fopen(argv[1], "rb") : NULL;
   if (!file || fread(&digits, sizeof digits, 1, file) != 1) {
-    fprintf(stderr, "usage: %s digits.bin\n", argv[0]);
+    fprintf(stderr, "usage: %s digits.bin [options of the compiler]\n", argv[0]);
     return 2;
   }
   fclose(file);
+  if (argc == 3) options = argv[2];
   Recognise(false);
   Recognise(true);
 }
