@@ -6,6 +6,7 @@
 #include "proprietary/backends/zuna/InputMapper.h"
 #include "proprietary/backends/zuna/OperandLimits.h"
 #include "proprietary/backends/zuna/ci/FullyConnectedLike.h"
+#include "proprietary/backends/zuna/legalization/Rewriter.h"
 #include "proprietary/backends/zuna/support/SupportedTypes.h"
 #include "qir/Dump.h"
 #include "qir/LayerQueries.h"
@@ -233,6 +234,16 @@ void LayerReport::NeedReshapes(std::string_view name, uint32_t batchLimit) {
   }
 }
 
+// Old generations reshape pictures of few channels only between two convolutions, which take no
+// more pictures than a command can count.
+static bool HasTooManyPictures(const Layer& layer) {
+  const auto isBeyond = [](const qir::Tensor& tensor) {
+    return !tensor.shape.empty() && tensor.shape.Back() <= 4 &&
+           NormalizeTo4D(tensor.shape)[Dimensions::N] > kMaxBatch;
+  };
+  return layer.Is<ReshapeLayer>() && (isBeyond(*layer.GetInput(0)) || isBeyond(*layer.GetOutput()));
+}
+
 void LayerReport::CheckFit() {
   const auto& expansion = GetExpansion();
   if (!Need(expansion.has_value(), "cannot be made of the accelerator's operations")) return;
@@ -242,6 +253,10 @@ void LayerReport::CheckFit() {
     if (convolution && !IsFullyConnectedLikeConv(*convolution)) {
       NeedChannelsForConvolution(*convolution);
     }
+  }
+  if (generation.isZuna15Or17) {
+    Need(!HasTooManyPictures(layer) && llvm::none_of(layers, HasTooManyPictures),
+         "too many pictures with few channels");
   }
   Need(layers.empty() ? questions.fitsBuffers(layer) : llvm::all_of(layers, questions.fitsBuffers),
        "cannot fit on internal buffers");
