@@ -110,6 +110,92 @@ TEST_P(ZunaBackendTest, RunsEveryLayerThatItTakes) {
   EXPECT_GT(count, 150u);
 }
 
+// Layers behind and beside one another, in every combination.
+class RandomNetwork {
+ public:
+  RandomNetwork(uint32_t seed, TargetId::Kind target) : graph(qir::DataType::Float16, target) {
+    pick_.random.seed(seed);
+    tensors_ = {graph.AddInput({1, pick_(4, 9), pick_(4, 9), pick_(0, 1) ? 3u : 16u})};
+    for (uint32_t i = pick_(2, 7); i > 0; --i) {
+      qir::Tensor* x = tensors_[pick_(0, tensors_.size() - 1)];
+      if (x->shape[1] < 4 || x->shape[2] < 4) continue;
+      tensors_.push_back(AddLayer(x));
+    }
+    for (qir::Tensor* tensor : tensors_) {
+      if (tensor->GetProducer() && (tensor->uses.empty() || pick_(0, 5) == 0)) {
+        graph.AddOutput(tensor);
+      }
+    }
+  }
+
+  test::ZunaGraph graph;
+
+ private:
+  qir::Tensor* AddLayer(qir::Tensor* x) {
+    using namespace qir;  // NOLINT: a list of its layers
+    const uint32_t height = x->shape[1], width = x->shape[2], channels = x->shape[3];
+    const Shape turned = graph.Type({1, width, height, channels});
+    const auto isBeside = [&](const Tensor* other) {
+      return other != x && other->shape[1] == height && other->shape[2] == width;
+    };
+    const auto neighbour = llvm::find_if(tensors_, isBeside);
+    Tensor* other = neighbour == tensors_.end() ? x : *neighbour;
+    const bool isAlike = other->shape.dims() == x->shape.dims();
+    switch (pick_(0, 12)) {
+      case 0:
+        return graph.Add<ReLULayer>({x});
+      case 1:
+        return graph.Add<SigmoidLayer>({x});
+      case 2:
+        return graph.Add<AbsLayer>({x});
+      case 3:
+        return graph.Add<ElementWiseMulLayer>({x, graph.MakeConstant({channels})});
+      case 4:
+        return graph.Add<ElementWiseSubLayer>({x, isAlike ? other : x});
+      case 5:
+        return graph.Add<ElementWiseAddLayer>({isAlike ? other : x, x});
+      case 6:
+        return graph.Convolve<DepthwiseConv2DLayer>(x, channels, {3, 3, {1, 1}, {1, 1, 1, 1}});
+      case 7:
+        return graph.Pool<MaxPool2DLayer>(x, {2, 2});
+      case 8:
+        return graph.Pool<AvgPool2DLayer>(x, {2, 2, {2, 2}});
+      case 9:
+        return graph.Add<ReshapeLayer>(turned, {x});
+      case 10:
+        return graph.Add<TransposeLayer>(turned, {x, graph.MakeInts({0, 2, 1, 3})});
+      case 11:
+        return graph.Add<ConcatLayer>(graph.Type({1, height, width, channels + other->shape[3]}),
+                                      {x, other}, 3u);
+      default:
+        return graph.Convolve<Conv2DLayer>(x, pick_(1, 33), {1, 1});
+    }
+  }
+
+  test::Picker pick_;
+  std::vector<qir::Tensor*> tensors_;
+};
+
+TEST_P(ZunaBackendTest, RunsRandomNetworks) {
+  const auto [target, version] = GetParam();
+  const test::Machine machine(MakeMachine(version));
+  RegisterAll();
+  const char* wanted = std::getenv("QUIREN_RANDOM_NETWORKS");
+  const int count = wanted ? std::atoi(wanted) : 50;
+  int taken = 0;
+  for (int seed = 1; seed <= count; ++seed) {
+    SCOPED_TRACE(fmt::format("seed {}", seed));
+    RandomNetwork network(seed, target);
+    const auto backend = TargetRegistry::Get().CreateTarget(network.graph.options, target);
+    const std::vector<bool> isTaken = backend->GetSupportedOperations(network.graph.graph);
+    if (!llvm::all_of(isTaken, [](bool taken) { return taken; })) continue;
+    ++taken;
+    const std::string kinds = network.graph.Kinds();
+    EXPECT_LE(RunAndCompare(network.graph).value_or(INFINITY), 8) << kinds;
+  }
+  EXPECT_GT(taken, count / 3);
+}
+
 INSTANTIATE_TEST_SUITE_P(Generations, ZunaBackendTest,
                          testing::Values(std::pair(TargetId::ZUNA_1_5, 1005000),
                                          std::pair(TargetId::ZUNA_1_7, 1007000),
