@@ -46,14 +46,14 @@ std::vector<uint16_t> ReadWeights(const Command& command, const FilterShape& sha
     command.Refuse(Field::compressed, "the second mark says something else");
   }
   if (!command[Field::compressed]) {
-    return filter->Read({command.GetBytes(Field::filterAddress, 0, size), size});
+    return filter->Read({command.GetBytes(Field::filterAddress, 0, size), size_t(size)});
   }
   const uint64_t bitmapSize = CompressedFilter::GetBitmapSize(size);
   const CompressedFilter compressed{
-      {command.GetBytes(Field::bitmapAddress, 0, bitmapSize), bitmapSize}, size};
+      {command.GetBytes(Field::bitmapAddress, 0, bitmapSize), size_t(bitmapSize)}, size};
   const uint64_t kept = compressed.GetSize();
   const uint8_t* bytes = kept > 0 ? command.GetBytes(Field::filterAddress, 0, kept) : nullptr;
-  return filter->Read(compressed.Expand({bytes, kept}, command[Field::commonUnit]));
+  return filter->Read(compressed.Expand({bytes, size_t(kept)}, command[Field::commonUnit]));
 }
 
 // Each output's weights less its zero point, of the inputs that there are.

@@ -47,7 +47,7 @@ class ZunaEngine : public ZunaTest {
     return soc::FindEngine(soc::EngineType::kZuna)
         ->Start({soc::EngineType::kZuna,
                  core,
-                 {{block.host, block.size}, {code.host, code.size}},
+                 {{block.host, size_t(block.size)}, {code.host, size_t(code.size)}},
                  memory,
                  &signals_});
   }

@@ -128,7 +128,7 @@ class CommandVisitor : public qir::LayerVisitor {
                            const std::vector<T> values = make();
                            const uint64_t first = std::min<uint64_t>(leading * sizeof(T), size);
                            std::memcpy(destination + first, values.data(),
-                                       std::min(values.size() * sizeof(T), size - first));
+                                       std::min<uint64_t>(values.size() * sizeof(T), size - first));
                          });
   }
 

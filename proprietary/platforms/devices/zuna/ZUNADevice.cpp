@@ -133,7 +133,7 @@ void V3_0::ZUNADevice::GeneratePerformanceReport(dla::CompiledResult& result,
   for (const auto& [header, output] : sections.mCounters) {
     cores.push_back({static_cast<uint32_t>(cores.size()),
                      {header.get(), 8},
-                     {output.get(), counters.outputBufferSize}});
+                     {output.get(), size_t(counters.outputBufferSize)}});
   }
   ReportOperations(cores, sections.mOpOrigins.value_or(OpOriginMap()), name);
 }
