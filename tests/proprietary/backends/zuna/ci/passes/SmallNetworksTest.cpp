@@ -27,12 +27,17 @@ Tensor* Join(Network& n, std::vector<Tensor*> parts, uint32_t axis) {
   for (size_t i = 1; i < parts.size(); ++i) dims[axis] += parts[i]->shape[size_t{axis}];
   return n.Add<qir::ConcatLayer>(n.Type(dims), parts, uint32_t{axis});
 }
+// Two parts of a tensor with these extents.
+Tensor* Store(Network& n, const qir::Dimensions& dims, Tensor* x, Tensor* y,
+              const NNTesseract& offset, const NNMultiplier& steps = {}) {
+  return n.Add<qir::StoreLayer>(n.Type(dims), {x, y}, std::vector<NNTesseract>{{}, offset},
+                                std::vector<NNMultiplier>(2, steps));
+}
 // Rows that take turns.
 Tensor* Interleave(Network& n, Tensor* x, Tensor* y) {
   qir::Dimensions dims = x->shape.dims();
   dims[1] *= 2;
-  return n.Add<qir::StoreLayer>(n.Type(dims), {x, y}, std::vector<NNTesseract>{{}, {.h = 1}},
-                                std::vector<NNMultiplier>(2, {.width = 2}));
+  return Store(n, dims, x, y, {.h = 1}, {.width = 2});
 }
 template <typename T = qir::Conv2DLayer>
 Tensor* Convolve(Network& n, Tensor* x, uint32_t channels, uint32_t window = 1) {
@@ -87,9 +92,10 @@ const struct {
      }},
     {"a reshape writes a part of a part", kInt16,
      [](Network& n) {
-       Tensor* x = Reshape(n, n.AddInput({1, 1, 8, 8}), {1, 4, 2, 8});
+       Tensor* x = Reshape(n, n.AddInput({1, 8, 1, 8}), {1, 4, 2, 8});
        x = Join(n, {x, n.AddInput({1, 4, 2, 7})}, 3);
-       n.AddOutput(n.Add<qir::ReLULayer>({Interleave(n, n.AddInput({1, 4, 2, 15}), x)}));
+       x = Store(n, {1, 4, 2, 30}, x, n.AddInput({1, 4, 2, 15}), {.c = 15});
+       n.AddOutput(n.Add<qir::ReLULayer>({x}));
      }},
     {"a fully connected layer writes a part of a picture", kInt8,
      [](Network& n) {
