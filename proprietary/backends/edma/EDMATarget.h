@@ -1,0 +1,28 @@
+#pragma once
+
+#include "compiler/Target.h"
+
+namespace quiren::edma::V3_0 {
+
+// Compiles for EDMA 3.0, which converts tensors between other targets, and runs slices, casts and
+// the like on its own.
+class EDMATarget : public compiler::Target {
+ public:
+  using Target::Target;
+
+  // For TargetRegistry.
+  static std::unique_ptr<Target> Create(compiler::TargetId::Kind kind,
+                                        const CompilerOptions& options) {
+    return std::make_unique<EDMATarget>(kind, options);
+  }
+
+  compiler::Task Compile(qir::Graph& graph, Device& device, std::ostream& report,
+                         const compiler::ExecutionPlan& plan) override;
+  qir::PassPipeline BuildQirPipeline() const override;
+
+ protected:
+  std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph,
+                                                     bool keepReasons) const override;
+};
+
+}  // namespace quiren::edma::V3_0
