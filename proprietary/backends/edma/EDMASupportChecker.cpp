@@ -1,0 +1,205 @@
+#include "proprietary/backends/edma/EDMASupportChecker.h"
+
+#include <sstream>
+
+#include "common/HwConfig.h"
+#include "proprietary/backends/edma/PictureCopy.h"
+#include "qir/Dump.h"
+
+namespace quiren::edma::V3_0 {
+namespace {
+
+using namespace qir;
+
+using Report = SupportChecker::Report;
+
+std::vector<const Tensor*> GetOutputs(const Layer& layer) {
+  std::vector<const Tensor*> outputs;
+  for (const OpResult& output : layer.GetOutputs()) outputs.push_back(&output);
+  return outputs;
+}
+
+bool CheckRank(std::string_view side, llvm::ArrayRef<const Tensor*> tensors, Report& report) {
+  constexpr uint32_t kMaxRank = 4;
+  const auto fits = [](const Tensor* tensor) { return tensor->shape.GetRank() <= kMaxRank; };
+  return report.Need(llvm::all_of(tensors, fits),
+                     "the rank of {} tensor should be in range [0, {}]", side, kMaxRank);
+}
+
+void CheckExtents(std::string_view side, llvm::ArrayRef<const Tensor*> tensors, Report& report) {
+  for (const Tensor* tensor : tensors) {
+    const uint64_t size = GetDataTypeSize(tensor->shape.type);
+    const auto fits = [&](uint32_t extent) { return extent * size <= kMaxCount; };
+    if (llvm::all_of(tensor->shape.extents(), fits)) continue;
+    std::ostringstream text;
+    PrintTensor(text, *tensor);
+    report.Reject("Dimensions (in bytes) of {} tensor {} should be in range [0, {}]", side,
+                  text.str(), kMaxCount);
+  }
+}
+
+// What all layers must keep. Answers whether they do.
+bool CheckOperands(const Layer& layer, Report& report, bool isFrame = false) {
+  const auto inputs = layer.GetInputTensors();
+  const std::vector<const Tensor*> outputs = GetOutputs(layer);
+  const std::vector<const Tensor*> operands(inputs.begin(), inputs.end());
+  if (CheckRank("input", operands, report)) CheckRank("output", outputs, report);
+  for (const auto& tensors : {operands, outputs}) {
+    for (const Tensor* tensor : tensors) {
+      report.Need(!tensor->shape.IsDynamic(), "Dynamic shape not supported.");
+    }
+  }
+  if (!isFrame) {
+    CheckExtents("input", operands, report);
+    CheckExtents("output", outputs, report);
+  }
+  const auto isConstant = [](const Tensor* tensor) { return tensor->IsConstant(); };
+  report.Need(!llvm::all_of(operands, isConstant), "Do not support all inputs are constant.");
+  return report.IsSupported();
+}
+
+void CheckBatch(std::string_view what, const Tensor& tensor, Report& report) {
+  const uint32_t batch = NormalizeTo4D(tensor.shape)[0];
+  report.Need(batch == 1, "{} ({})", what, batch);
+}
+
+void CheckNormalized(std::string_view side, const Tensor& tensor, Report& report) {
+  report.Need(tensor.shape.GetRank() == 4, "{} shape must be normalized to 4D", side);
+}
+
+void CheckElementSize(std::string_view side, const Tensor& tensor, uint32_t expected,
+                      Report& report) {
+  const uint32_t size = GetDataTypeSize(tensor.shape.type);
+  report.Need(size == expected, "{} element size ({})", side, size);
+}
+
+// Between one channel and four. `space` is the tensor with one.
+template <typename T>
+void CheckBlocks(const T& layer, std::string_view name, const Tensor& space, const Tensor& depth,
+                 std::string_view direction, Report& report) {
+  const Tensor &input = *layer.GetInput(0), &output = *layer.GetOutput();
+  report.Need(HwConfig::HasZuna30(), "{} is not supported", name);
+  report.Need(layer.blockSize == 2, "block size ({})", layer.blockSize);
+  CheckNormalized("Input", input, report);
+  CheckNormalized("Output", output, report);
+  CheckBatch("batch", input, report);
+  report.Need(space.shape.Back() == 1 && depth.shape.Back() == 4, "support {} only", direction);
+  const uint32_t size = GetDataTypeSize(input.shape.type);
+  report.Need(size == 1 || size == 2, "support 8 or 16 bits only");
+  const uint64_t row = 4ull * NormalizeTo4D(depth.shape)[2] * size;
+  report.Need(row <= kMaxCount, "rows of {} bytes are too long", row);
+}
+
+// `pixels` has four channels of two bytes, the other side packed samples.
+template <typename T>
+void CheckBayer(const T& layer, std::string_view side, const Tensor& pixels,
+                const Pitch& bayerPitch, Report& report) {
+  CheckElementSize(side, pixels, 2, report);
+  CheckBatch("input batch", *layer.GetInput(0), report);
+  CheckBatch("output batch", *layer.GetOutput(), report);
+  const uint64_t bits = layer.mode == decltype(layer.mode)::kBayer10 ? 10 : 12;
+  const Dimensions dims = NormalizeTo4D(pixels.shape);
+  const uint64_t size = 2 * bits * dims[2], offset = 2 * bits * layer.offset.width;
+  report.Need(size % 8 == 0, "bayer size % 8 ({})", size % 8);
+  report.Need(offset % 8 == 0, "bayer offset % 8 ({})", offset % 8);
+  report.Need((size + offset) / 8 <= uint64_t{bayerPitch.w} * bayerPitch.c &&
+                  2 * (uint64_t{dims[1]} + layer.offset.height) <= bayerPitch.h,
+              "Invalid bayer pitch");
+  const uint64_t row = 8ull * dims[2];
+  report.Need(row <= kMaxCount, "rows of {} bytes are too long", row);
+}
+
+}  // namespace
+
+void EDMASupportChecker::VisitDepthToSpaceLayer(const DepthToSpaceLayer& layer) {
+  Report report(*this);
+  if (!CheckOperands(layer, report)) return;
+  CheckBlocks(layer, "DepthToSpace", *layer.GetOutput(), *layer.GetInput(0), "4c -> 1c", report);
+}
+
+void EDMASupportChecker::VisitSpaceToDepthLayer(const SpaceToDepthLayer& layer) {
+  Report report(*this);
+  if (!CheckOperands(layer, report)) return;
+  CheckBlocks(layer, "SpaceToDepth", *layer.GetInput(0), *layer.GetOutput(), "1c -> 4c", report);
+}
+
+void EDMASupportChecker::VisitStoreLayer(const StoreLayer& layer) {
+  Report report(*this);
+  if (!CheckOperands(layer, report)) return;
+  CheckBatch("output batch", *layer.GetOutput(), report);
+  const size_t inputs = layer.GetNumInputs();
+  if (layer.offsets.size() != inputs || layer.pitchMultipliers.size() != inputs) {
+    return report.Reject("every input needs its place");
+  }
+  for (uint32_t i = 0; i < inputs; ++i) {
+    CheckBatch("batch", *layer.GetInput(i), report);
+    report.Need(layer.pitchMultipliers[i] == NNMultiplier{}, "unsupported pitch multiplier");
+  }
+}
+
+void EDMASupportChecker::VisitSliceLayer(const SliceLayer& layer) {
+  Report report(*this);
+  if (!CheckOperands(layer, report)) return;
+  const uint32_t rank = layer.GetOutput()->shape.GetRank();
+  report.Need(rank >= 1, "rank ({})", rank);
+  const auto begin = GetConstantValues<int32_t>(layer.GetInput(1));
+  report.Need(begin.size() == layer.GetInput(0)->shape.GetRank(), "begin must be constant");
+  for (const int32_t value : begin) report.Need(value >= 0, "begin ({})", value);
+  CheckBatch("input batch", *layer.GetInput(0), report);
+  CheckBatch("output batch", *layer.GetOutput(), report);
+}
+
+void EDMASupportChecker::VisitCastLayer(const CastLayer& layer) {
+  Report report(*this);
+  if (!CheckOperands(layer, report)) return;
+  const DataType from = layer.GetInput(0)->shape.type, to = layer.GetOutput()->shape.type;
+  const bool converts = (from == DataType::Float16 && to == DataType::Float32) ||
+                        (from == DataType::Float32 && to == DataType::Float16);
+  report.Need(converts, "Unsupported data type conversion: {} -> {}.", GetBaseTypeName(from),
+              GetBaseTypeName(to));
+}
+
+void EDMASupportChecker::VisitRelayoutLayer(const RelayoutLayer& layer) {
+  Report report(*this);
+  if (!CheckOperands(layer, report)) return;
+  report.Reject("RelayoutLayer should be inserted after compile stage");
+}
+
+void EDMASupportChecker::VisitAfbcCompressLayer(const AfbcCompressLayer& layer) {
+  Report report(*this);
+  if (!CheckOperands(layer, report, /*isFrame=*/true)) return;
+  const Tensor& input = *layer.GetInput(0);
+  report.Need(HwConfig::HasZuna30(), "AFBC compress is not supported");
+  CheckNormalized("Input", input, report);
+  CheckBatch("batch", input, report);
+  CheckElementSize("input", input, 1, report);
+  report.Need(layer.mode == AfbcCompressMode::kRGBA, "Compress mode {} is not supported",
+              layer.mode);
+  report.Need(layer.offset.width % 32 == 0, "Invalid offset {}", layer.offset);
+}
+
+void EDMASupportChecker::VisitAfbcDecompressLayer(const AfbcDecompressLayer& layer) {
+  Report report(*this);
+  if (!CheckOperands(layer, report, /*isFrame=*/true)) return;
+  const Tensor& output = *layer.GetOutput();
+  report.Need(HwConfig::HasZuna30(), "AFBC decompress is not supported");
+  CheckNormalized("Output", output, report);
+  CheckBatch("output batch", output, report);
+  CheckElementSize("output", output, 1, report);
+  report.Need(layer.mode == AfbcDecompressMode::kRGB || layer.mode == AfbcDecompressMode::kRGBA,
+              "Decompress mode {} is not supported", layer.mode);
+}
+
+void EDMASupportChecker::VisitBayerToRGBLayer(const BayerToRGBLayer& layer) {
+  Report report(*this);
+  if (!CheckOperands(layer, report)) return;
+  CheckBayer(layer, "output", *layer.GetOutput(), layer.inputPitch, report);
+}
+
+void EDMASupportChecker::VisitRGBToBayerLayer(const RGBToBayerLayer& layer) {
+  Report report(*this);
+  if (!CheckOperands(layer, report)) return;
+  CheckBayer(layer, "input", *layer.GetInput(0), layer.outputPitch, report);
+}
+
+}  // namespace quiren::edma::V3_0

@@ -1,0 +1,124 @@
+#include "proprietary/backends/edma/EDMATarget.h"
+
+#include <cstring>
+
+#include "common/Log.h"
+#include "compiler/allocator/BufferMapping.h"
+#include "proprietary/backends/edma/DescriptorWriter.h"
+#include "proprietary/backends/edma/EDMASupportChecker.h"
+#include "proprietary/backends/edma/GraphNotes.h"
+#include "proprietary/backends/edma/LowerQirToCommandInfoPass.h"
+#include "qir/passes/Passes.h"
+#include "runtime/BufferAllocation.h"
+#include "runtime/Device.h"
+
+namespace quiren::edma::V3_0 {
+namespace {
+
+OrderGraph MakeSchedule(llvm::ArrayRef<CommandInfo> commands) {
+  OrderGraph schedule;
+  schedule.AddSequence();
+  for (const CommandInfo& command : commands) {
+    OrderGraph::Step& step = schedule.AppendInSequence();
+    step.inputs = command.inputs;
+    step.outputs = command.outputs;
+  }
+  return schedule;
+}
+
+// All objects lie in ordinary memory, but for inputs and outputs that a note sends to L1.
+compiler::MemoryHints MakeHints(const qir::Graph& graph, const dla::ObjectDeclTable& objects) {
+  qir::Context& context = graph.GetContext();
+  const qir::AnnotationKey offsetKey = context.InternString("vlmOffset"),
+                           sizeKey = context.InternString("vlmSize"),
+                           groupKey = context.InternString("vlmGroup");
+  compiler::MemoryHints hints;
+  for (const auto& [id, object] : objects) hints[id].affinity = dla::MemoryAffinity::kDram;
+  const auto apply = [&](const qir::Tensor& tensor) {
+    const qir::AnnotationValue* offset = tensor.annotations.Find(offsetKey);
+    const qir::AnnotationValue* size = tensor.annotations.Find(sizeKey);
+    const qir::AnnotationValue* group = tensor.annotations.Find(groupKey);
+    if (!offset || !size) return;
+    compiler::MemoryHint& hint = hints[tensor.GetId()];
+    hint.affinity = dla::MemoryAffinity::kL1;
+    hint.offset = offset->integer;
+    hint.size = size->integer;
+    if (group) hint.addressGroup = group->integer;
+  };
+  for (const qir::Input* input : graph.inputs) apply(*input);
+  for (const qir::OutputLayer* output : graph.outputs) apply(*output->GetInput(0));
+  return hints;
+}
+
+}  // namespace
+
+std::unique_ptr<SupportChecker> EDMATarget::MakeSupportChecker(const qir::Graph& graph,
+                                                               bool keepReasons) const {
+  return std::make_unique<EDMASupportChecker>(options, graph, keepReasons);
+}
+
+qir::PassPipeline EDMATarget::BuildQirPipeline() const {
+  qir::PassPipeline pipeline{.name = "eDMA QIR Passes", .passes = {}};
+  pipeline.Add<qir::CastRelayoutFusionPass>();
+  pipeline.Add<LowerQirToCommandInfoPass>();
+  return pipeline;
+}
+
+compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device, std::ostream&,
+                                   const compiler::ExecutionPlan&) {
+  const uint32_t packId = GetConsistentAttr(graph, "packId").value_or(0);
+  const qir::PassRunResult passes = RunQirPipeline(graph);
+  if (!passes.ok) return nullptr;
+  const auto& lowered = *qir::FindCompletedPass<LowerQirToCommandInfoPass>(passes.completed);
+  const std::vector<CommandInfo>& commands = lowered.commands;
+  const dla::ObjectDeclTable& objects = lowered.objects;
+  if (commands.empty()) {
+    LogError("Failed to generate eDMA command infos");
+    return nullptr;
+  }
+  DescriptorWriter code;
+  for (size_t job = 0; job < commands.size(); ++job) {
+    for (const Transfer& transfer : commands[job].transfers) {
+      if (code.Write(transfer, static_cast<uint8_t>(job))) continue;
+      LogError("Failed to fill eDMA command");
+      return nullptr;
+    }
+  }
+
+  MemoryManager& manager = *device.GetDeviceMemoryManager();
+  const uint32_t size = code.words.size() * sizeof(uint32_t);
+  const uint64_t handle =
+      manager.Allocate(size, dla::BufferType::kCode, dla::MemoryAffinity::kDram, nullptr);
+  if (handle == dla::kNoHandle) {
+    LogError("Fail to allocate command buffer!");
+    LogError("Failed to allocate eDMA code buffer with size {}", size);
+    return nullptr;
+  }
+  std::memcpy(manager.GetHostPtr(handle), code.words.data(), size);
+
+  const OrderGraph schedule = MakeSchedule(commands);
+  const compiler::MemoryHints hints = MakeHints(graph, objects);
+  const auto mapping =
+      compiler::CreateBufferMapping({.options = options,
+                                     .objects = objects,
+                                     .schedule = schedule,
+                                     .hints = &hints,
+                                     .alignment = 16,
+                                     .mode = compiler::BufferMappingMode::kIntervalColoring,
+                                     .base = GetCustomVlmEnd(graph)});
+  dla::MemoryMap map = compiler::BuildMemoryObjectTable(*mapping);
+  if (!AllocateAndFillStaticBuffers(objects, map, manager)) {
+    LogError("Failed to fill eDMA static data");
+    return nullptr;
+  }
+  const qir::Tensor* buffer = graph.GetContext().CreateTensor({qir::DataType::UInt8, {size}});
+  map.AddCodeObject(buffer->GetId(), size, handle);
+  auto result =
+      std::make_unique<dla::CompiledResult>(GetKind(), std::move(code.bindings), std::move(map),
+                                            dla::BuildIOOpndToTensorMap(graph), buffer->GetId());
+  result->mTargetAttrs = code.count;  // for the device
+  WriteDirectCoupleSection(*result, options, packId);
+  return result;
+}
+
+}  // namespace quiren::edma::V3_0
