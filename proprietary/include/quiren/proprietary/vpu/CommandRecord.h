@@ -50,11 +50,25 @@ struct NoParams {};
   ;
 #include "quiren/proprietary/vpu/Parameters.def"
 
+#define VPU_RECORD(Type, label, size) struct Type {
+#define VPU_FIELD(order, type, name) type name = {};
+#define VPU_ARRAY(order, type, name, count) type name[count] = {};
+#define VPU_END() \
+  }               \
+  ;
+#include "quiren/proprietary/vpu/CvParameters.def"
+
 #define VPU_RECORD(Type, label, size) static_assert(sizeof(Type) == size);
 #define VPU_FIELD(order, type, name)
 #define VPU_ARRAY(order, type, name, count)
 #define VPU_END()
 #include "quiren/proprietary/vpu/Parameters.def"
+
+#define VPU_RECORD(Type, label, size) static_assert(sizeof(Type) == size);
+#define VPU_FIELD(order, type, name)
+#define VPU_ARRAY(order, type, name, count)
+#define VPU_END()
+#include "quiren/proprietary/vpu/CvParameters.def"
 
 enum class OpType : uint16_t {
 #define VPU_OPERATION(number, name, Params) name = number,

@@ -55,6 +55,45 @@ struct PreparedRequest {
   const void* data = nullptr;
 };
 
+// What the DSP leaves in a command's output buffer. Behind it stand the cycles of each operation,
+// 4 bytes each, when the buffer has room for all of them.
+struct Outcome {
+  uint32_t result = ~0u;  // 0 for success
+  uint32_t cyclesOffset = 0;
+  uint32_t cyclesStride = 0;
+  uint32_t unused = 0;
+  uint8_t hasCycles = 0;
+  uint8_t unused2[47] = {};
+};
+static_assert(sizeof(Outcome) == 64);
+
+// The output buffer of GET_ALGO_INFO.
+struct AlgorithmInfo {
+  uint32_t result = 0;
+  uint8_t format = 0;
+  uint8_t runsCustomOperations = 0;
+  uint8_t unused[2] = {};
+  uint32_t hasFpu = 0;
+  uint32_t bankCount = 0;
+  uint32_t banksAreContiguous = 0;
+  uint32_t freeBytes[4] = {};  // of each bank
+  uint32_t version = 0;
+  uint32_t lowestCompilerVersion = 0;
+  uint32_t operationSize = 0;
+  uint32_t parameterSize = 0;
+  uint32_t inputCount = 0;
+  uint32_t outputCount = 0;
+  uint8_t unused2[52] = {};
+};
+static_assert(sizeof(AlgorithmInfo) == 112);
+
+// The parameters of GET_DETAILED_OP_INFO, one record for each question. The output buffer gets 21
+// when the DSP lacks one of the operations.
+struct OperationInfo {
+  uint16_t type = 0;
+  uint16_t version = 0xFFFF;  // out
+};
+
 extern "C" {
 #define CALLED(name, ...) __attribute__((visibility("default"))) Status name(__VA_ARGS__);
 #include "quiren/proprietary/vpu/XrpEntryPoints.def"

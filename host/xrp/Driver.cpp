@@ -1,0 +1,143 @@
+#include "host/xrp/Driver.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstring>
+
+#include "host/platform/StandInLog.h"
+
+namespace quiren::host::xrp {
+namespace {
+
+constexpr uint32_t kNumbers = vpu::kUnsetIndex;  // that a record can name
+
+Buffer MakeBuffer(const soc::Block& block, uint32_t offset, uint32_t size) {
+  if (!block.host) return {};
+  std::shared_ptr<const soc::Block> owner(new soc::Block(block), [](const soc::Block* released) {
+    soc::Release(released->host);
+    delete released;
+  });
+  if (offset > block.size || size > block.size - offset) return {};
+  return {std::move(owner), block.address + offset, size, block.host + offset};
+}
+
+}  // namespace
+
+Buffer Allocate(uint32_t size) { return MakeBuffer(soc::Allocate(size), 0, size); }
+
+Buffer Import(int fd, uint32_t offset, uint32_t size) {
+  Buffer buffer = MakeBuffer(soc::Import(fd), offset, size);
+  buffer.isShared = true;
+  return buffer;
+}
+
+Driver::Driver() : table_(Allocate(kNumbers * sizeof(BufferEntry))) {}
+
+uint64_t Driver::Add(Buffer buffer) {
+  const std::lock_guard lock(mutex_);
+  buffers_.emplace(nextBuffer_, std::move(buffer));
+  return nextBuffer_++;
+}
+
+Status Driver::Replace(uint64_t id, Buffer buffer) {
+  const std::lock_guard lock(mutex_);
+  const auto found = buffers_.find(id);
+  if (found == buffers_.end()) return Status::kInvalidArguments;
+  found->second = std::move(buffer);
+  return Status::kSuccess;
+}
+
+Status Driver::Remove(uint64_t id) {
+  const std::lock_guard lock(mutex_);
+  return buffers_.erase(id) > 0 ? Status::kSuccess : Status::kInvalidArguments;
+}
+
+Buffer Driver::Find(uint64_t id) const {
+  const std::lock_guard lock(mutex_);
+  const auto found = buffers_.find(id);
+  return found == buffers_.end() ? Buffer() : found->second;
+}
+
+Status Driver::Bind(uint64_t number, uint64_t address, uint32_t size) {
+  if (!table_.host) return Status::kMemoryError;
+  if (number >= kNumbers) {
+    LogError(kLibrary, "no record can name buffer {}", number);
+    return Status::kInvalidArguments;
+  }
+  const BufferEntry entry = {size > 0 ? static_cast<uint32_t>(address) : 0, size};
+  if (size > 0 && (address != entry.address || !soc::Memory().At(entry.address, size))) {
+    return Status::kInvalidArguments;
+  }
+  std::memcpy(table_.host + number * sizeof entry, &entry, sizeof entry);
+  return Status::kSuccess;
+}
+
+void Driver::CreateCommand(uint64_t id) {
+  const std::lock_guard lock(mutex_);
+  commands_[id] = std::make_shared<Command>();
+}
+
+Status Driver::Prepare(uint64_t id) {
+  return WithCommand(id, [&](Command& command) {
+    const uint32_t size = command.records.size;
+    if (size == 0 || size % sizeof(vpu::CommandRecord) != 0 || !command.output.host) {
+      LogError(kLibrary, "command {} has {} bytes of records, and room for {} of results", id, size,
+               command.output.size);
+      return Status::kCommandError;
+    }
+    command.request = {command.records.address, size,           command.output.address,
+                       command.output.size,     table_.address, kNumbers};
+    command.isPrepared = true;
+    return Status::kSuccess;
+  });
+}
+
+Status Driver::RunCommand(uint64_t id, RunInfo& info) {
+  std::shared_ptr<Command> command;
+  const Status found = WithCommand(id, [&](Command&) {
+    command = commands_[id];
+    return command->isPrepared ? Status::kSuccess : Status::kCommandError;
+  });
+  if (found != Status::kSuccess) return found;
+  soc::Engine* engine = soc::FindEngine(soc::EngineType::kVpu);
+  if (!engine) return Status::kDriverError;
+
+  using Clock = std::chrono::steady_clock;
+  const Clock::time_point start = Clock::now();
+  constexpr uint32_t kNone = ~0u;
+  uint32_t result = kNone;
+  std::memcpy(command->output.host, &result, sizeof result);
+  soc::Signals signals;
+  Request request = command->request;
+  const std::span bytes(reinterpret_cast<uint8_t*>(&request), sizeof request);
+  const soc::SubCommand subCommand = {soc::EngineType::kVpu, 0, {bytes}, {}, &signals};
+  const std::unique_ptr<soc::Job> job = engine->Start(subCommand);
+  if (!job) return Status::kDriverError;
+  job->Run();
+  std::memcpy(&result, command->output.host, sizeof result);
+  if (result == kNone) return Status::kDriverError;  // the DSP has left no answer
+
+  info.bandwidth = 0;
+  info.nanoseconds = std::chrono::nanoseconds(Clock::now() - start).count();
+  return WithCommand(id, [&](Command&) {
+    command->result = result;
+    return Status::kSuccess;
+  });
+}
+
+Status Driver::GetPreparedRequests(uint64_t id, std::span<vpu::xrp::PreparedRequest> requests) {
+  return WithCommand(id, [&](const Command& command) {
+    if (!command.isPrepared) return Status::kCommandError;
+    if (requests.size() != command.cores) {
+      LogError(kLibrary, "command {} is prepared for {} cores, not for {}", id, command.cores,
+               requests.size());
+      return Status::kInvalidArguments;
+    }
+    for (uint32_t i = 0; i < requests.size(); ++i) {
+      requests[i] = {i, sizeof(Request), i == 0 ? &command.request : &command.idle};
+    }
+    return Status::kSuccess;
+  });
+}
+
+}  // namespace quiren::host::xrp

@@ -1,0 +1,178 @@
+// The functions of the third generation.
+
+#include <utility>
+
+#include "host/platform/StandInLog.h"
+#include "host/xrp/Driver.h"
+
+namespace quiren::vpu::xrp {
+namespace {
+
+using host::xrp::Buffer;
+using host::xrp::Command;
+using host::xrp::Driver;
+using Answer = host::xrp::Status;
+
+struct Instances {
+  std::mutex mutex;
+  std::map<Instance, std::shared_ptr<Driver>> drivers;
+  Instance last = 0;
+};
+
+// Never destroyed: a runtime may end later.
+Instances& instances = *new Instances;
+
+// Calls the function with the instance's driver.
+template <class F>
+Status With(Instance instance, F&& function) {
+  const Answer answer = host::Guard(host::xrp::kLibrary, Answer::kMemoryError, [&] {
+    std::shared_ptr<Driver> driver;
+    {
+      const std::lock_guard lock(instances.mutex);
+      const auto found = instances.drivers.find(instance);
+      if (found != instances.drivers.end()) driver = found->second;
+    }
+    return driver ? function(*driver) : Answer::kInvalidArguments;
+  });
+  return static_cast<Status>(answer);
+}
+
+// Keeps the buffer, and tells the caller about it.
+Answer Add(Driver& driver, const Buffer& buffer, uint32_t size, BufferDesc* description) {
+  if (buffer.size != size) return Answer::kMemoryError;
+  description->kind = buffer.isShared;
+  description->id = driver.Add(buffer);
+  description->size = size;
+  description->deviceAddress = buffer.address;
+  description->hostAddress = buffer.host;
+  return Answer::kSuccess;
+}
+
+Status Use(Instance instance, uint64_t command, const BufferDesc* description,
+           Buffer Command::*place) {
+  return With(instance, [&](Driver& driver) {
+    Buffer buffer = driver.Find(description->id);
+    if (buffer.size < description->size || buffer.size == 0) return Answer::kInvalidArguments;
+    buffer.size = description->size;
+    return driver.WithCommand(command, [&](Command& user) {
+      user.*place = buffer;
+      return Answer::kSuccess;
+    });
+  });
+}
+
+}  // namespace
+
+Status XRP_QueryConfigs() { return static_cast<Status>(Answer::kNotSupported); }
+
+Status XRP_Create(const CreateConfig* config, Instance* instance) {
+  return static_cast<Status>(host::Guard(host::xrp::kLibrary, Answer::kMemoryError, [&] {
+    *instance = 0;
+    if (config->size != sizeof *config) return Answer::kInvalidArguments;
+    auto driver = std::make_shared<Driver>();
+    const std::lock_guard lock(instances.mutex);
+    instances.drivers.emplace(++instances.last, std::move(driver));
+    *instance = instances.last;
+    return Answer::kSuccess;
+  }));
+}
+
+Status XRP_Release(Instance* instance) {
+  const std::lock_guard lock(instances.mutex);
+  const bool wasThere = instances.drivers.erase(std::exchange(*instance, 0)) > 0;
+  return static_cast<Status>(wasThere ? Answer::kSuccess : Answer::kInvalidArguments);
+}
+
+Status XRP_AllocateBuffer(Instance instance, uint32_t size, BufferDesc* buffer) {
+  return With(instance,
+              [&](Driver& driver) { return Add(driver, host::xrp::Allocate(size), size, buffer); });
+}
+
+Status XRP_ImportBuffer(Instance instance, uint32_t fd, uint32_t offset, uint32_t size,
+                        BufferDesc* buffer) {
+  return With(instance, [&](Driver& driver) {
+    return Add(driver, host::xrp::Import(static_cast<int>(fd), offset, size), size, buffer);
+  });
+}
+
+Status XRP_FreeBuffer(Instance instance, const BufferDesc* buffer) {
+  return With(instance, [&](Driver& driver) { return driver.Remove(buffer->id); });
+}
+
+Status XRP_BindBuffer(Instance instance, const BufferDesc* buffer) {
+  return With(instance, [&](Driver& driver) {
+    return driver.Bind(buffer->id, buffer->deviceAddress, buffer->size);
+  });
+}
+
+// Caches keep themselves coherent.
+Status XRP_SyncBuffer(Instance instance, Direction direction, const BufferDesc* buffer) {
+  return With(instance, [&](Driver& driver) {
+    const bool isKnown = direction == Direction::kFromDevice || direction == Direction::kToDevice;
+    return isKnown && buffer->kind == 1 && driver.Find(buffer->id).isShared
+               ? Answer::kSuccess
+               : Answer::kInvalidArguments;
+  });
+}
+
+Status XRP_CreateCommand(Instance instance, uint64_t command) {
+  return With(instance, [&](Driver& driver) {
+    driver.CreateCommand(command);
+    return Answer::kSuccess;
+  });
+}
+
+Status XRP_UseInputBuffer(Instance instance, uint64_t command, const BufferDesc* buffer) {
+  return Use(instance, command, buffer, &Command::records);
+}
+
+Status XRP_UseOutputBuffer(Instance instance, uint64_t command, const BufferDesc* buffer) {
+  return Use(instance, command, buffer, &Command::output);
+}
+
+Status XRP_FinalizeCommand(Instance instance, uint64_t command, const BufferDesc* buffers,
+                           uint32_t count) {
+  return With(instance, [&](Driver& driver) {
+    for (uint32_t i = 0; i < count; ++i) {
+      const BufferDesc& buffer = buffers[i];
+      if (buffer.id == BufferDesc().id) continue;  // the result doesn't use it
+      if (buffer.id != i) return Answer::kInvalidArguments;
+      const Answer answer = driver.Bind(i, buffer.deviceAddress, buffer.size);
+      if (answer != Answer::kSuccess) return answer;
+    }
+    return driver.Prepare(command);
+  });
+}
+
+Status XRP_RunCommand(Instance instance, uint64_t command, RunInfo* info) {
+  return With(instance, [&](Driver& driver) { return driver.RunCommand(command, *info); });
+}
+
+Status XRP_GetPreparedRequests(Instance instance, uint64_t command, PreparedRequest* requests,
+                               uint32_t count) {
+  return With(instance, [&](Driver& driver) {
+    return driver.GetPreparedRequests(command, {requests, count});
+  });
+}
+
+Status XRP_GetDeviceStatus(Instance instance, uint64_t command, uint32_t* status) {
+  return With(instance, [&](Driver& driver) {
+    return driver.WithCommand(command, [&](const Command& finished) {
+      *status = finished.result;
+      return Answer::kSuccess;
+    });
+  });
+}
+
+Status XRP_HintMultiCoreInference(Instance instance, uint64_t command, uint32_t cores) {
+  return With(instance, [&](Driver& driver) {
+    return driver.WithCommand(command, [&](Command& hinted) {
+      constexpr uint32_t kMostCores = 2;
+      if (cores == 0 || cores > kMostCores) return Answer::kInvalidArguments;
+      hinted.cores = cores;
+      return Answer::kSuccess;
+    });
+  });
+}
+
+}  // namespace quiren::vpu::xrp

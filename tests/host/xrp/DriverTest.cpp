@@ -1,0 +1,337 @@
+// The driver's library as both generations use it: t = RELU(x) between 10 and 130, y = |t - c|.
+
+#include <gmock/gmock.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include "host/soc/Soc.h"
+#include "quiren/proprietary/vpu/Xrp.h"
+#include "tests/host/xrp/Dsp.h"
+
+namespace quiren::vpu::xrp {
+namespace {
+
+using host::xrp::Bytes;
+namespace soc = host::soc;
+
+constexpr uint32_t kSize = 1024;
+
+std::vector<CommandRecord> MakeRecords(uint16_t x, uint16_t t, uint16_t c, uint16_t y) {
+  std::vector<CommandRecord> records(2);
+  records[0].opType = OpType::RELU;
+  records[0].Set(ReluParams{.structSize = sizeof(ReluParams),
+                            .input = {16, 8, 8},
+                            .tile = {16, 8, 8},
+                            .batch = 1,
+                            .reluMin = 10,
+                            .reluMax = 130});
+  records[0].inputIndexes[0] = x;
+  records[0].outputIndexes[0] = t;
+  CvOperation head = {.type = 23, .version = 0x100};
+  const AbsdiffParams params = {sizeof params, 32, 32, 32, 32, 32, 1};
+  std::memcpy(head.params, &params, sizeof params);
+  records[1].opType = OpType::BUILTIN_CV_OP;
+  records[1].Set(head);
+  records[1].inputIndexes[0] = t;
+  records[1].inputIndexes[1] = c;
+  records[1].outputIndexes[0] = y;
+  return records;
+}
+
+template <class T>
+void Write(void* to, const std::vector<T>& from) {
+  std::memcpy(to, from.data(), from.size() * sizeof(T));
+}
+Bytes Read(const void* from, size_t count = 3) {
+  const auto* bytes = static_cast<const uint8_t*>(from);
+  return {bytes, bytes + count};
+}
+
+const Bytes kInput = {5, 50, 200}, kOutput = {90, 50, 30};
+
+struct SharedFile {
+  explicit SharedFile(size_t size) : fd(memfd_create("shared", 0)) {
+    EXPECT_EQ(ftruncate(fd, size), 0);
+    bytes = static_cast<uint8_t*>(mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0));
+    length = size;
+  }
+  ~SharedFile() {
+    munmap(bytes, length);
+    close(fd);
+  }
+  int fd;
+  uint8_t* bytes;
+  size_t length;
+};
+
+class ThirdGenerationTest : public testing::Test {
+ protected:
+  ThirdGenerationTest() {
+    const CreateConfig config;
+    EXPECT_EQ(XRP_Create(&config, &instance), 0u);
+  }
+  ~ThirdGenerationTest() override { EXPECT_EQ(XRP_Release(&instance), 0u); }
+
+  BufferDesc Allocate(uint32_t size) {
+    BufferDesc buffer;
+    EXPECT_EQ(XRP_AllocateBuffer(instance, size, &buffer), 0u);
+    return buffer;
+  }
+  void Prepare(uint64_t command, const std::vector<CommandRecord>& records, uint32_t outputSize,
+               std::vector<BufferDesc> buffers = {}) {
+    input = Allocate(records.size() * sizeof(CommandRecord));
+    output = Allocate(outputSize);
+    Write(input.hostAddress, records);
+    EXPECT_EQ(XRP_CreateCommand(instance, command), 0u);
+    EXPECT_EQ(XRP_UseInputBuffer(instance, command, &input), 0u);
+    EXPECT_EQ(XRP_UseOutputBuffer(instance, command, &output), 0u);
+    EXPECT_EQ(XRP_FinalizeCommand(instance, command, buffers.data(), buffers.size()), 0u);
+  }
+  uint32_t Run(uint64_t command) {
+    RunInfo info;
+    EXPECT_EQ(XRP_RunCommand(instance, command, &info), 0u);
+    EXPECT_GT(info.nanoseconds, 0u);
+    uint32_t code = ~0u;
+    EXPECT_EQ(XRP_GetDeviceStatus(instance, command, &code), 0u);
+    return code;
+  }
+  // Buffers 1 to 4 of the network, which has none with number 0.
+  std::vector<BufferDesc> MakeBuffers() {
+    std::vector<BufferDesc> buffers(5);
+    for (uint32_t i = 1; i < buffers.size(); ++i) {
+      memory.push_back(Allocate(kSize));
+      buffers[i].id = i;
+      buffers[i].size = kSize;
+      buffers[i].deviceAddress = memory.back().deviceAddress;
+    }
+    Write(memory[0].hostAddress, kInput);
+    std::memset(memory[2].hostAddress, 100, kSize);
+    return buffers;
+  }
+
+  Instance instance = 0;
+  BufferDesc input, output;
+  std::vector<BufferDesc> memory;  // of x, t, c and y
+};
+
+TEST_F(ThirdGenerationTest, RunsRecordsAsTheyAreThen) {
+  Prepare(7, MakeRecords(1, 2, 3, 4), sizeof(Outcome) + 8, MakeBuffers());
+  EXPECT_EQ(Run(7), 0u);
+  EXPECT_EQ(Read(memory[3].hostAddress), kOutput);
+
+  Outcome outcome;
+  std::memcpy(&outcome, output.hostAddress, sizeof outcome);
+  EXPECT_EQ(outcome.result, 0u);
+  EXPECT_EQ(outcome.hasCycles, 1);
+  for (uint32_t i = 0; i < 2; ++i) {
+    uint32_t cycles = 0;
+    std::memcpy(
+        &cycles,
+        static_cast<uint8_t*>(output.hostAddress) + outcome.cyclesOffset + i * outcome.cyclesStride,
+        sizeof cycles);
+    EXPECT_GT(cycles, 0u);
+  }
+
+  // Patched later: the constant is subtracted from itself.
+  const uint16_t constant = 3;
+  std::memcpy(static_cast<uint8_t*>(input.hostAddress) + sizeof(CommandRecord) +
+                  offsetof(CommandRecord, inputIndexes),
+              &constant, sizeof constant);
+  EXPECT_EQ(Run(7), 0u);
+  EXPECT_EQ(Read(memory[3].hostAddress), Bytes(3));
+}
+
+TEST_F(ThirdGenerationTest, BuffersMoveToSharedMemoryAndBack) {
+  Prepare(7, MakeRecords(1, 2, 3, 4), 4, MakeBuffers());
+  SharedFile file(3 * kSize);
+  Write(file.bytes + kSize, Bytes{60, 61, 62});
+  BufferDesc shared;
+  ASSERT_EQ(XRP_ImportBuffer(instance, file.fd, kSize, kSize, &shared), 0u);
+  EXPECT_EQ(XRP_SyncBuffer(instance, Direction::kToDevice, &shared), 0u);
+  EXPECT_NE(XRP_SyncBuffer(instance, Direction::kToDevice, &memory[0]), 0u);
+  BufferDesc bound = shared;
+  bound.id = 1;
+  EXPECT_EQ(XRP_BindBuffer(instance, &bound), 0u);
+  EXPECT_EQ(Run(7), 0u);
+  EXPECT_EQ(Read(memory[3].hostAddress), Bytes({40, 39, 38}));
+
+  bound.deviceAddress = memory[0].deviceAddress;
+  EXPECT_EQ(XRP_BindBuffer(instance, &bound), 0u);
+  EXPECT_EQ(XRP_FreeBuffer(instance, &shared), 0u);
+  EXPECT_EQ(Run(7), 0u);
+  EXPECT_EQ(Read(memory[3].hostAddress), kOutput);
+
+  EXPECT_NE(XRP_ImportBuffer(instance, file.fd, 3 * kSize, kSize, &shared), 0u);
+  EXPECT_NE(XRP_ImportBuffer(instance, -1, 0, kSize, &shared), 0u);
+}
+
+TEST_F(ThirdGenerationTest, CopiedRequestsRunElsewhere) {
+  Prepare(7, MakeRecords(1, 2, 3, 4), 4, MakeBuffers());
+  PreparedRequest requests[2];
+  EXPECT_NE(XRP_GetPreparedRequests(instance, 7, requests, 2), 0u);
+  EXPECT_EQ(XRP_HintMultiCoreInference(instance, 7, 2), 0u);
+  ASSERT_EQ(XRP_GetPreparedRequests(instance, 7, requests, 2), 0u);
+  for (uint32_t core = 0; core < 2; ++core) {
+    EXPECT_EQ(requests[core].index, core);
+    const auto* data = static_cast<const uint8_t*>(requests[core].data);
+    Bytes copy(data, data + requests[core].size);
+    soc::Signals signals;
+    const auto job = soc::FindEngine(soc::EngineType::kVpu)
+                         ->Start({soc::EngineType::kVpu, core, {copy}, {}, &signals});
+    ASSERT_NE(job, nullptr);
+    EXPECT_EQ(job->Run(), soc::Job::State::kDone);
+    EXPECT_EQ(Read(memory[3].hostAddress), kOutput);
+  }
+}
+
+TEST_F(ThirdGenerationTest, AnswersWhatItCanDo) {
+  std::vector<CommandRecord> question(1);
+  question[0].opType = OpType::GET_ALGO_INFO;
+  Prepare(0, question, sizeof(AlgorithmInfo));
+  EXPECT_EQ(Run(0), 0u);
+  AlgorithmInfo info;
+  std::memcpy(&info, output.hostAddress, sizeof info);
+  EXPECT_EQ(info.format, 9);
+  EXPECT_EQ(info.version, 21450301u);
+  EXPECT_EQ(info.operationSize, sizeof(CommandRecord));
+
+  question.resize(3, question[0]);
+  const OpType types[] = {OpType::RELU, OpType::DIV, OpType::BUILTIN_CV_OP};
+  for (size_t i = 0; i < question.size(); ++i) {
+    question[i].opType = OpType::GET_DETAILED_OP_INFO;
+    question[i].Set(OperationInfo{static_cast<uint16_t>(types[i])});
+  }
+  Prepare(0, question, 4);
+  EXPECT_EQ(Run(0), 21u);
+  std::vector<uint16_t> versions;
+  for (size_t i = 0; i < question.size(); ++i) {
+    std::memcpy(&question[i], static_cast<uint8_t*>(input.hostAddress) + i * sizeof question[i],
+                sizeof question[i]);
+    versions.push_back(question[i].Get<OperationInfo>().version);
+  }
+  EXPECT_THAT(versions, testing::ElementsAre(0x100, 0xFFFF, 0x200));
+}
+
+TEST_F(ThirdGenerationTest, DamagedRecordsEndTheRun) {
+  struct Case {
+    void (*damage)(CommandRecord&);
+    uint32_t code;
+  };
+  const Case cases[] = {
+      {[](CommandRecord& record) { record.inputIndexes[0] = 0; }, 8},
+      {[](CommandRecord& record) { record.outputIndexes[0] = 65534; }, 8},
+      {[](CommandRecord& record) { record.opType = OpType::DIV; }, 18},
+      {[](CommandRecord& record) {
+         auto params = record.Get<ReluParams>();
+         params.input.h = 9;
+         record.Set(params);
+       },
+       8},
+      {[](CommandRecord& record) {
+         auto params = record.Get<ReluParams>();
+         params.input = {~0u, ~0u, ~0u};
+         record.Set(params);
+       },
+       8},
+      {[](CommandRecord& record) {
+         auto params = record.Get<ReluParams>();
+         params.tile.w = 0;
+         record.Set(params);
+       },
+       4},
+      {[](CommandRecord& record) { ++record.params[0]; }, 4},
+  };
+  const auto buffers = MakeBuffers();
+  for (const Case& damaged : cases) {
+    auto records = MakeRecords(1, 2, 3, 4);
+    damaged.damage(records[0]);
+    Prepare(7, records, 4, buffers);
+    EXPECT_EQ(Run(7), damaged.code) << &damaged - cases;
+  }
+  auto records = MakeRecords(1, 2, 3, 4);
+  for (const auto& [type, version, code] : {std::tuple(21u, 0x100u, 18u), {23u, 0x200u, 22u}}) {
+    auto head = records[1].Get<CvOperation>();
+    head.type = type;
+    head.version = version;
+    records[1].Set(head);
+    Prepare(7, records, 4, buffers);
+    EXPECT_EQ(Run(7), code);
+  }
+}
+
+TEST(SecondGenerationTest, BuffersKeepTheirIdsWhereverTheyLie) {
+  v2::Device* device = createXrpInstanceInternal(1);
+  ASSERT_EQ(device->Open(), 0u);
+  const auto allocate = [&](uint32_t size) {
+    const v2::BufferAnswer answer =
+        device->AllocateBuffer(v2::BufferKind::kOwn, v2::kReadWrite, {.size = size});
+    EXPECT_EQ(answer.status, 0u);
+    return answer.buffer;
+  };
+  v2::BufferDesc x = allocate(0);  // its size is open yet
+  const v2::BufferDesc t = allocate(kSize), c = allocate(kSize), y = allocate(kSize);
+  const v2::BufferDesc records = allocate(2 * sizeof(CommandRecord));
+  Write(records.hostAddress, MakeRecords(x.id, t.id, c.id, y.id));
+  std::memset(c.hostAddress, 100, kSize);
+  ASSERT_EQ(device->CreateCommand(7), 0u);
+  ASSERT_EQ(device->AttachCommandBuffer(7, records.id), 0u);
+  ASSERT_EQ(device->FinalizeCommand(7), 0u);
+  EXPECT_EQ(device->GetPreparedRequestCount(7), 1u);
+  const auto run = [&] {
+    RunInfo info;
+    EXPECT_EQ(device->RunCommand(7, &info), 0u);
+    return device->GetCommandResult(7);
+  };
+  EXPECT_EQ(run(), 8u);  // without memory
+
+  const auto update = [&](v2::BufferKind kind, v2::BufferDesc wanted) {
+    wanted.id = x.id;
+    wanted.size = kSize;
+    const v2::BufferAnswer answer = device->UpdateBuffer(kind, v2::kReadWrite, wanted);
+    EXPECT_EQ(answer.status, 0u);
+    return answer.buffer;
+  };
+  Write(update(v2::BufferKind::kOwn, {}).hostAddress, kInput);
+  EXPECT_EQ(run(), 0u);
+  EXPECT_EQ(Read(y.hostAddress), kOutput);
+
+  SharedFile file(kSize);
+  Write(file.bytes, Bytes{60, 61, 62});
+  const uint32_t fd = file.fd;
+  const v2::BufferDesc shared{
+      .size2 = kSize, .region = fd, .regionAgain = fd, .hostAddress = file.bytes};
+  EXPECT_EQ(update(v2::BufferKind::kShared, shared).hostAddress, file.bytes);
+  EXPECT_EQ(device->SyncBuffer(Direction::kToDevice, {.id = x.id}), 0u);
+  EXPECT_EQ(run(), 0u);
+  EXPECT_EQ(Read(y.hostAddress), Bytes({40, 39, 38}));
+
+  const soc::Block block = soc::Allocate(kSize);
+  std::memset(block.host, 90, kSize);
+  EXPECT_EQ(update(v2::BufferKind::kMapped, {.regionAgain = block.address}).hostAddress,
+            block.host);
+  EXPECT_EQ(device->GetBuffer(x.id).buffer.region, block.address);
+  EXPECT_EQ(run(), 0u);
+  EXPECT_EQ(Read(y.hostAddress), Bytes({10, 10, 10}));
+
+  Write(update(v2::BufferKind::kRestored, {}).hostAddress, kInput);
+  EXPECT_EQ(run(), 0u);
+  EXPECT_EQ(Read(y.hostAddress), kOutput);
+  soc::Release(block.host);
+
+  ASSERT_EQ(device->CreateCommand(0), 0u);
+  const v2::CommandBuffers question =
+      device->GetCommandBuffers(sizeof(CommandRecord), sizeof(AlgorithmInfo));
+  CommandRecord record;
+  record.opType = OpType::GET_ALGO_INFO;
+  Write(question.parameters.hostAddress, std::vector{record});
+  ASSERT_EQ(device->FinalizeCommand(0), 0u);
+  RunInfo info;
+  EXPECT_EQ(device->RunCommand(0, &info), 0u);
+  AlgorithmInfo answer;
+  std::memcpy(&answer, question.output.hostAddress, sizeof answer);
+  EXPECT_EQ(answer.bankCount, 2u);
+  deleteXrpInstanceInternal(device);
+}
+
+}  // namespace
+}  // namespace quiren::vpu::xrp

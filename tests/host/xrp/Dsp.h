@@ -1,0 +1,54 @@
+// Runs records on the simulated DSP, as the driver's library does.
+#pragma once
+
+#include <cstdint>
+#include <cstring>
+#include <initializer_list>
+#include <span>
+#include <vector>
+
+#include "quiren/proprietary/vpu/CommandRecord.h"
+
+namespace quiren::host::xrp {
+
+using Bytes = std::vector<uint8_t>;
+
+template <class T>
+Bytes ToBytes(const std::vector<T>& values) {
+  Bytes bytes(values.size() * sizeof(T));
+  if (!bytes.empty()) std::memcpy(bytes.data(), values.data(), bytes.size());
+  return bytes;
+}
+template <class T>
+std::vector<T> FromBytes(const Bytes& bytes) {
+  std::vector<T> values(bytes.size() / sizeof(T));
+  if (!bytes.empty()) std::memcpy(values.data(), bytes.data(), values.size() * sizeof(T));
+  return values;
+}
+
+struct Outputs {
+  uint32_t code = 0;
+  std::vector<Bytes> buffers;
+
+  template <class T>
+  std::vector<T> Get(size_t i = 0) const {
+    return FromBytes<T>(buffers[i]);
+  }
+};
+
+// The record's slots are bound to the buffers in order; the operation writes buffers of the sizes
+// named. An input without bytes leaves its slot free.
+Outputs RunRecord(vpu::CommandRecord record, const std::vector<Bytes>& inputs,
+                  const std::vector<size_t>& outputSizes);
+
+template <class Params>
+Outputs RunOperation(vpu::OpType type, Params params, const std::vector<Bytes>& inputs,
+                     const std::vector<size_t>& outputSizes) {
+  vpu::CommandRecord record;
+  record.opType = type;
+  if constexpr (requires { params.structSize; }) params.structSize = sizeof params;
+  record.Set(params);
+  return RunRecord(record, inputs, outputSizes);
+}
+
+}  // namespace quiren::host::xrp
