@@ -114,8 +114,8 @@ struct BindingAttrs {
 
 // A relocation: the place in the code that takes an object's address.
 struct Binding {
-  // Size codes of addresses.
-  static constexpr uint32_t k32Bits = 2, k64Bits = 3;
+  // Size codes of addresses; those of 16 bits are numbers of buffers.
+  static constexpr uint32_t k16Bits = 1, k32Bits = 2, k64Bits = 3;
 
   Binding() = default;
   Binding(uint32_t offset, uint64_t objId, uint32_t sizeCode, int32_t offsetInObject = 0);

@@ -1,0 +1,66 @@
+#include "proprietary/backends/vpu/LocalMemory.h"
+
+#include <llvm/ADT/STLExtras.h>
+#include <llvm/ADT/Sequence.h>
+
+#include <algorithm>
+
+namespace quiren::vpu {
+namespace {
+
+std::optional<BanksInfo> AssignContiguously(llvm::ArrayRef<uint64_t> sizes,
+                                            const BanksInfo& capacity) {
+  const uint64_t end = uint64_t{capacity.bank0total} + capacity.bank1total;
+  BanksInfo result{.banksMode = kContiguousBanks};
+  uint64_t offset = 0;
+  for (size_t i = 0; i < sizes.size(); ++i) {
+    if (sizes[i] == 0) continue;
+    // Neither may the last buffer touch the end.
+    if (sizes[i] >= end - offset) return std::nullopt;
+    if (offset >= capacity.bank0total) result.bankAssignments |= 1u << i;
+    offset += sizes[i];
+  }
+  result.bank0total = static_cast<uint32_t>(offset);
+  return result;
+}
+
+std::optional<BanksInfo> AssignSeparately(llvm::ArrayRef<uint64_t> sizes,
+                                          const BanksInfo& capacity) {
+  const auto indices = llvm::seq<uint32_t>(0, sizes.size());
+  llvm::SmallVector<uint32_t, 12> order(indices.begin(), indices.end());
+  llvm::stable_sort(order, [&](uint32_t a, uint32_t b) { return sizes[a] > sizes[b]; });
+  BanksInfo result{.banksMode = kSplitBanks};
+  for (const uint32_t i : order) {
+    if (sizes[i] <= capacity.bank0total - result.bank0total) {
+      result.bank0total += sizes[i];
+    } else if (sizes[i] <= capacity.bank1total - result.bank1total) {
+      result.bank1total += sizes[i];
+      result.bankAssignments |= 1u << i;
+    } else {
+      return std::nullopt;
+    }
+  }
+  return result;
+}
+
+}  // namespace
+
+BanksInfo LocalMemory::GetCapacity() const {
+  return {.banksMode = isContiguous_ ? kContiguousBanks : kSplitBanks,
+          .bankAssignments = 2,
+          .bank0total = banks_[0].size,
+          .bank1total = banks_[1].size};
+}
+
+std::optional<BanksInfo> AssignBanks(llvm::ArrayRef<uint64_t> sizes, const BanksInfo& capacity) {
+  return capacity.banksMode == kSplitBanks ? AssignSeparately(sizes, capacity)
+                                           : AssignContiguously(sizes, capacity);
+}
+
+std::optional<BanksInfo> AssignBanksSplitFirst(llvm::ArrayRef<uint64_t> sizes,
+                                               const BanksInfo& capacity) {
+  const auto result = AssignSeparately(sizes, capacity);
+  return result || capacity.banksMode == kSplitBanks ? result : AssignContiguously(sizes, capacity);
+}
+
+}  // namespace quiren::vpu

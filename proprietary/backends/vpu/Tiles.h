@@ -1,0 +1,38 @@
+#pragma once
+
+#include <algorithm>
+
+#include "proprietary/backends/vpu/LocalMemory.h"
+
+// How tensors are cut into tiles that fit the DSP's local memory. What serves one operation alone
+// stands with its engine.
+
+namespace quiren::vpu {
+
+inline uint64_t CountElements(const Dims3& dims) { return uint64_t{dims.d} * dims.w * dims.h; }
+inline uint64_t CountElements(const Dims4& dims) {
+  return uint64_t{dims.d} * dims.w * dims.h * dims.n;
+}
+
+// What is left of a bank when so many bytes of it are in use.
+constexpr uint64_t SubtractReserve(uint64_t bank, uint64_t reserve) {
+  return bank - std::min(bank, reserve);
+}
+
+// As many rows as fit; if it isn't two, one row and as many columns; if it isn't two either, one
+// pixel and as many channels, one at least. `row`, `column` and `element` are the bytes that one of
+// each needs of those available.
+Dims3 FindTile(const Dims3& whole, uint64_t available, uint64_t row, uint64_t column,
+               uint64_t element);
+
+// For operations on 8-bit numbers that write their result over the tile that they read: the whole
+// tensor in one tile, or tiles in two buffers, so that the next one is read meanwhile.
+struct InPlaceTiles {
+  Dims3 tile;
+  uint32_t memTileSize = 0;
+};
+// `tables` are bytes that the operation keeps beside its tiles. Nothing when no tile fits.
+std::optional<InPlaceTiles> PlanInPlaceTiles(const Dims3& whole, uint32_t batch, uint32_t bank,
+                                             uint32_t tables = 0, bool triesWhole = true);
+
+}  // namespace quiren::vpu

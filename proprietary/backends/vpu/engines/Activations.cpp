@@ -1,0 +1,125 @@
+#include <cmath>
+
+#include "proprietary/backends/vpu/Tiles.h"
+#include "proprietary/backends/vpu/engines/Engine.h"
+
+// The layers that compute each number by itself. ReLUs only cut numbers off: their operand is
+// quantised as the result.
+
+namespace quiren::vpu {
+
+Failure PlanRelu(const Job& job, CommandRecord& record) {
+  const qir::Shape input = job.GetInput();
+  const qir::Shape output = job.GetOutput();
+  const Activation activation = GetActivation(job.layer);
+  const auto& bank = job.memory.GetSmaller();
+
+  ReluParams params;
+  params.input = GetDims3(input);
+  params.batch = input[0];
+  params.type = static_cast<uint8_t>(activation) + 1;
+  const ActivationRange range =
+      ComputeActivationRange(output.GetScale(), activation, output.GetZeroPoint());
+  params.reluMin = range.min;
+  params.reluMax = range.max;
+  params.zeroPtInput = input.GetZeroPoint();
+  params.zeroPtOutput = output.GetZeroPoint();
+
+  const auto tiles = PlanInPlaceTiles(params.input, params.batch, bank.size);
+  if (!tiles) return "ReluBase: TileSetup fails.";
+  params.tile = tiles->tile;
+  params.memTileSize = tiles->memTileSize;
+  params.bankInd = bank.index;
+  SetOperation(record, OpType::RELU, params);
+  return {};
+}
+
+namespace {
+
+// Logistic and tanh work with input * 2^27: beyond 15 nothing changes any more. Beside its tiles
+// the DSP keeps a table of all 256 results.
+template <typename Params>
+Failure PlanLookup(const Job& job, CommandRecord& record, OpType type, const char* name,
+                   bool triesWhole) {
+  const qir::Shape input = job.GetInput();
+  const auto& bank = job.memory.GetSmaller();
+
+  Params params;
+  params.input = GetDims3(input);
+  params.batch = input[0];
+  params.zeroPtInput = input.GetZeroPoint();
+  params.zeroPtOutput = job.GetOutput().GetZeroPoint();
+  params.input_zero_point = input.GetZeroPoint();
+  const auto factor = QuantizeMultiplierGreaterThanOne(double{input.GetScale()} * (1 << 27));
+  if (!factor) return std::string(name) + ": QuantizeMultiplierGreaterThanOne on input fail.";
+  params.input_multiplier = factor->multiplier;
+  params.input_left_shift = factor->shift;
+  params.input_range_radius =
+      static_cast<int32_t>(std::floor(std::ldexp(15.0, 27 - factor->shift)));
+
+  const auto tiles = PlanInPlaceTiles(params.input, params.batch, bank.size, 256, triesWhole);
+  if (!tiles) return std::string(name) + ": TileSetup failed.";
+  params.tile = tiles->tile;
+  params.memTileSize = tiles->memTileSize;
+  params.bankInd = bank.index;
+  SetOperation(record, type, params);
+  return {};
+}
+
+// Hard-swish has 16 bits for a multiplier.
+int16_t RoundTo16Bits(int32_t multiplier) {
+  return static_cast<int16_t>(std::min<int64_t>((int64_t{multiplier} + 0x8000) >> 16, 0x7FFF));
+}
+
+}  // namespace
+
+Failure PlanLogistic(const Job& job, CommandRecord& record) {
+  return PlanLookup<LogisticParams>(job, record, OpType::LOGISTIC, "Logistic", true);
+}
+
+Failure PlanTanh(const Job& job, CommandRecord& record) {
+  return PlanLookup<TanhParams>(job, record, OpType::TANH, "Tanh", job.GetInput()[0] == 1);
+}
+
+Failure PlanHardSwish(const Job& job, CommandRecord& record) {
+  const qir::Shape input = job.GetInput();
+  const qir::Shape output = job.GetOutput();
+  const auto& bank = job.memory.GetSmaller();
+
+  HardSwishParams params;
+  params.input = GetDims3(input);
+  params.output = GetDims3(output);
+  params.batchIn = input[0];
+  params.batchOut = output[0];
+  params.min = 0;
+  params.max = 255;
+  params.zeroPtInput = input.GetZeroPoint();
+  params.zeroPtOutput = output.GetZeroPoint();
+  const double scale = input.GetScale();
+  const auto toOutput = QuantizeMultiplier(scale / (double{output.GetScale()} * 128));
+  const auto reluish = QuantizeMultiplier(scale * 32768 / 384);
+  if (!toOutput || !reluish) return "HardSwish: re-quantization setup failed";
+  params.outMultiplier = RoundTo16Bits(toOutput->multiplier);
+  params.outShift = toOutput->shift;
+  params.reluishMultiplier = RoundTo16Bits(reluish->multiplier);
+  params.reluishShift = reluish->shift;
+
+  // A single tile has the operand in one bank and the result in the other.
+  const uint64_t size = AlignBuffer(CountElements(params.output));
+  if (params.batchIn == 1 && size <= bank.size && size <= job.memory.GetLarger().size) {
+    params.outpTile = params.output;
+    params.memTileSize = size;
+  } else {
+    const uint64_t column = 2 * uint64_t{params.output.d};
+    params.outpTile = FindTile(params.output, SubtractReserve(bank.size, 128),
+                               column * params.output.w, column, 2);
+    const uint64_t tiled = 2 * AlignBuffer(CountElements(params.outpTile));
+    if (tiled > bank.size) return "HardSwish: TileSetup fails.";
+    params.memTileSize = tiled;
+  }
+  params.bankInd = bank.index;
+  SetOperation(record, OpType::HARDSWISH, params);
+  return {};
+}
+
+}  // namespace quiren::vpu

@@ -1,0 +1,88 @@
+#include "proprietary/backends/vpu/engines/Engine.h"
+
+#include "common/Log.h"
+#include "proprietary/backends/vpu/engines/Operands.h"
+#include "qir/LayerQueries.h"
+#include "qir/SupportChecker.h"
+
+namespace quiren::vpu {
+
+#define ENGINE(kind, name, plan, bind) Failure plan(const Job& job, CommandRecord& record);
+#include "proprietary/backends/vpu/engines/Engines.def"
+
+namespace {
+
+using namespace qir;
+
+// The member of a composite that the command computes; the other one is an activation, or moves
+// nothing.
+const Layer& FindMainLayer(const Layer& layer) {
+  if (!layer.Is<CompositeLayer>()) return layer;
+  if (const auto* found = FindLayer<ConvolutionBase>(layer)) return *found;
+  if (const auto* found = FindLayer<ElementWiseBase>(layer)) return *found;
+  if (const auto* found = FindLayer<Pool2DBase>(layer)) return *found;
+  if (const auto* found = FindLayer<SoftMaxLayer>(layer)) return *found;
+  return layer;
+}
+
+Job MakeJob(const Layer& layer, const LocalMemory& memory) {
+  Job job{FindMainLayer(layer), memory};
+  if (const auto* composite = layer.As<CompositeLayer>(); composite && &job.layer != &layer) {
+    for (const Layer& member : composite->layers) {
+      if (&member != &job.layer) job.activation = GetActivation(member);
+    }
+  }
+  return job;
+}
+
+bool HasEmptyTensor(const Layer& layer) {
+  const auto isEmpty = [](const Tensor& tensor) { return tensor.shape.GetNumElements64() == 0; };
+  return llvm::any_of(layer.GetOutputs(), isEmpty) ||
+         llvm::any_of(layer.GetInputs(),
+                      [&](const InputLink& input) { return input.Get() && isEmpty(*input.Get()); });
+}
+
+}  // namespace
+
+const Engine* FindEngine(LayerKind kind) {
+  static const auto kEngines = [] {
+    std::array<Engine, kNumLayerKinds> engines{};
+#define ENGINE(kind, name, plan, bind) \
+  engines[static_cast<uint16_t>(LayerKind::kind)] = {name, plan, bind};
+#include "proprietary/backends/vpu/engines/Engines.def"
+    return engines;
+  }();
+  const Engine& engine = kEngines[static_cast<uint16_t>(kind)];
+  return engine.plan ? &engine : nullptr;
+}
+
+Failure PlanCommand(const Layer& layer, const LocalMemory& memory, CommandRecord& record) {
+  const Job job = MakeJob(layer, memory);
+  const Engine* engine = FindEngine(job.layer.GetKind());
+  if (!engine) return "unsupported operation";
+  if (!VerifyNoDynamicShape(job.layer)) return "Dynamic shape not supported.";
+  if (HasEmptyTensor(job.layer)) return "unsupported empty tensor";
+  record = CommandRecord();
+  return engine->plan(job, record);
+}
+
+bool BuildCommand(const Layer& layer, const LocalMemory& memory, CommandRecord& record,
+                  Operands& operands) {
+  const Failure failure = PlanCommand(layer, memory, record);
+  const Job job = MakeJob(layer, memory);
+  const Engine* engine = FindEngine(job.layer.GetKind());
+  if (!failure.empty() || record.opType == OpType::kNone) {
+    LogError("{}", failure);
+    LogError("{}: Fail to build command", engine ? engine->name : job.layer.GetKindName());
+    return false;
+  }
+  // A reshape before the layer changes nothing about the bytes that it reads.
+  const auto* composite = layer.As<CompositeLayer>();
+  engine->bind({composite ? composite->layers.front() : layer, memory}, record, operands);
+  for (uint32_t i = 0; i < layer.GetNumOutputs(); ++i) {
+    operands.BindOutput(i, *layer.GetOutput(i));
+  }
+  return true;
+}
+
+}  // namespace quiren::vpu

@@ -1,0 +1,43 @@
+#include "proprietary/backends/vpu/engines/Operands.h"
+
+namespace quiren::vpu {
+
+void Operands::BindInput(uint32_t slot, const qir::Tensor* tensor) {
+  if (!tensor || tensor->IsInvalid()) return;
+  if (const qir::Constant* constant = AsConstant(tensor)) {
+    objects_.AddConstant(*constant, constant->size);
+  } else {
+    objects_.Add(*tensor, tensor->shape.GetByteSize());
+  }
+  if (tensor->IsOpResult()) dependencies_.push_back(tensor->GetId());
+  bindings_.Add(position_ + offsetof(CommandRecord, inputIndexes) + slot * sizeof(uint16_t),
+                tensor->GetId(), dla::Binding::k16Bits);
+}
+
+void Operands::BindInput(uint32_t slot, uint64_t size, dla::ObjectFiller fill) {
+  const qir::Dimensions dims{static_cast<uint32_t>(size)};
+  const qir::Tensor* tensor = context_.CreateTensor({qir::DataType::UInt8, dims});
+  objects_.AddConstant(*tensor, size, std::move(fill));
+  bindings_.Add(position_ + offsetof(CommandRecord, inputIndexes) + slot * sizeof(uint16_t),
+                tensor->GetId(), dla::Binding::k16Bits);
+}
+
+void Operands::BindOutput(uint32_t slot, const qir::Tensor& tensor) {
+  objects_.Add(tensor, tensor.shape.GetByteSize());
+  bindings_.Add(position_ + offsetof(CommandRecord, outputIndexes) + slot * sizeof(uint16_t),
+                tensor.GetId(), dla::Binding::k16Bits);
+}
+
+void BindAllInputs(const Job& job, const CommandRecord&, Operands& operands) {
+  for (uint32_t i = 0; i < job.layer.GetNumInputs(); ++i) {
+    operands.BindInput(i, job.layer.GetInput(i));
+  }
+}
+
+void BindTwoOperands(const Job& job, const CommandRecord&, Operands& operands) {
+  const auto& layer = static_cast<const qir::TwoOperandLayer&>(job.layer);
+  operands.BindInput(0, layer.GetFirstInput());
+  operands.BindInput(1, layer.GetSecondInput());
+}
+
+}  // namespace quiren::vpu
