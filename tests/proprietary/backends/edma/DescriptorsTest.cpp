@@ -1,6 +1,5 @@
 #include <gmock/gmock.h>
 
-#include "host/platform/LogRecords.h"
 #include "proprietary/backends/edma/DescriptorWriter.h"
 #include "proprietary/backends/edma/LowerQirToCommandInfoPass.h"
 #include "qir/Graph.h"
@@ -42,35 +41,43 @@ std::string Print(const DescriptorWriter& code, const std::map<uint64_t, std::st
   return text;
 }
 
-class DescriptorsTest : public testing::Test {
- protected:
-  // The layer's descriptors.
-  template <typename T>
-  std::string Describe(const std::string& operands, auto... parameters) {
-    Context context;
-    Graph& graph = *context.GetModule().AddGraph();
-    GraphBuilder builder(graph);
-    T& layer = *MakeLayer<T>(builder, operands);
-    if constexpr (sizeof...(parameters) != 0) GetParameters(layer) = std::tuple(parameters...);
-    LowerQirToCommandInfoPass pass;
-    if (!pass.Run(graph)) return "failed\n";
-    std::map<uint64_t, std::string> names;
-    for (uint32_t i = layer.GetNumInputs(); i-- > 0;) {
-      names[layer.GetInput(i)->GetId()] = i == 0 ? "in" : fmt::format("in{}", i);
-    }
-    for (const OpResult& output : layer.GetOutputs()) names[output.GetId()] = "out";
-    DescriptorWriter code;
-    for (const CommandInfo& command : pass.commands) {
-      for (const Transfer& transfer : command.transfers) {
-        if (!code.Write(transfer, 0)) return "refused\n";
-      }
-    }
-    EXPECT_EQ(code.count, std::ranges::count(Print(code, names), '\n'));
-    return Print(code, names);
+// The descriptors of a layer.
+std::string Lower(Graph& graph) {
+  LowerQirToCommandInfoPass pass;
+  if (!pass.Run(graph)) return "failed\n";
+  std::map<uint64_t, std::string> names;
+  const Layer& layer = graph.front();
+  for (uint32_t i = layer.GetNumInputs(); i-- > 0;) {
+    names[layer.GetInput(i)->GetId()] = i == 0 ? "in" : fmt::format("in{}", i);
   }
-};
+  for (const OpResult& output : layer.GetOutputs()) names[output.GetId()] = "out";
+  DescriptorWriter code;
+  for (const CommandInfo& command : pass.commands) {
+    for (const Transfer& transfer : command.transfers) {
+      if (!code.Write(transfer, 0)) return "refused\n";
+    }
+  }
+  EXPECT_EQ(code.count, std::ranges::count(Print(code, names), '\n'));
+  return Print(code, names);
+}
 
-TEST_F(DescriptorsTest, Relayouts) {
+template <typename T>
+std::string Describe(const std::string& operands, auto... parameters) {
+  Context context;
+  Graph& graph = *context.GetModule().AddGraph();
+  GraphBuilder builder(graph);
+  T& layer = *MakeLayer<T>(builder, operands);
+  if constexpr (sizeof...(parameters) != 0) GetParameters(layer) = std::tuple(parameters...);
+  return Lower(graph);
+}
+
+// From object 1 to object 2.
+std::string Describe(const Transfer& transfer) {
+  DescriptorWriter code;
+  return code.Write(transfer, 0) ? Print(code, {{1, "in"}, {2, "out"}}) : "refused\n";
+}
+
+TEST(EDMADescriptors, Relayouts) {
   const Pitch three{5, 4, 3}, four{5, 4, 4};
   EXPECT_EQ(Describe<RelayoutLayer>("f32[1,4,5,3] -> f16[1,4,5,3]", three, four),
             "a0 1:3 7:in 8:out 9:c 10:8 11:3c 12:28 13:6000c 14:50005 15:40004\n");
@@ -103,7 +110,7 @@ TEST_F(DescriptorsTest, Relayouts) {
             "a0 7:in 8:out 9:4 10:1 11:1040 12:410 13:10001 14:4100410 15:40004\n");
 }
 
-TEST_F(DescriptorsTest, RelayoutsBeyondOneDescriptor) {
+TEST(EDMADescriptors, RelayoutsBeyondOneDescriptor) {
   // 20,000 channels: 16,383 of four bytes fit.
   const Pitch channels{1, 1, 20000};
   EXPECT_EQ(Describe<RelayoutLayer>("f32[1,1,1,20000] -> f16[1,1,1,20000]", channels, channels),
@@ -127,7 +134,7 @@ TEST_F(DescriptorsTest, RelayoutsBeyondOneDescriptor) {
             "failed\n");
 }
 
-TEST_F(DescriptorsTest, SlicesAndStores) {
+TEST(EDMADescriptors, SlicesAndStores) {
   EXPECT_EQ(Describe<SliceLayer>("u8a[1,4,8,3] i32{0,1,2,0} i32{1,2,4,3} -> u8a[1,2,4,3]"),
             "a0 1:100 7:in+1e 8:out 9:18 10:c 11:60 12:18 13:c000c 14:20002 15:10001\n");
   // Some of the channels, of a tensor with three extents.
@@ -145,7 +152,7 @@ TEST_F(DescriptorsTest, SlicesAndStores) {
             "15:20002\n");
 }
 
-TEST_F(DescriptorsTest, Blocks) {
+TEST(EDMADescriptors, Blocks) {
   EXPECT_EQ(Describe<DepthToSpaceLayer>("u8a[1,2,3,4] -> u8a[1,4,6,1]", 2),
             "af 7:in 8:out 9:c 10:c 13:6000c 14:20002 15:10001 24:out+6 26:c 29:60000 30:20000 "
             "31:10000 32:110000 33:1 34:400 36:b0001 37:550022 38:31000021\n");
@@ -159,6 +166,76 @@ TEST_F(DescriptorsTest, Blocks) {
   EXPECT_EQ(Describe<SpaceToDepthLayer>("f16[1,3000,4000,1] -> f16[1,1500,2000,4]", 2),
             "af 7:in 8:out 9:3e80 10:1f40 13:1f401f40 14:bb805dc 15:10001 23:in+1f40 25:3e80 "
             "29:1f40 30:5dc 31:1 34:60 36:330011 37:70002 38:13000012\n");
+}
+
+TEST(EDMADescriptors, Semaphores) {
+  const auto describe = [](auto kind, int64_t id) {
+    Context context;
+    Graph& graph = *context.GetModule().AddGraph();
+    auto* layer = GraphBuilder(graph).Create<typename decltype(kind)::type>({}, {});
+    const AnnotationValue* note = context.CreateAnnotation(AnnotationKind::UInt32, id);
+    if (id >= 0) layer->annotations.Set(context.InternString("HSEID"), note);
+    return Lower(graph);
+  };
+  EXPECT_EQ(describe(std::type_identity<WaitLayer>(), 5), "a2 5:10005 6:1\n");
+  EXPECT_EQ(describe(std::type_identity<WakeLayer>(), 5), "a2 4:10005\n");
+  EXPECT_EQ(describe(std::type_identity<WakeLayer>(), 300), "failed\n");
+  EXPECT_EQ(describe(std::type_identity<WakeLayer>(), -1), "");
+}
+
+TEST(EDMADescriptors, CompressedFrames) {
+  // Strips of 1,024 columns and of what is left.
+  const Pitch frame{1920, 1081, 4};
+  const std::string picture = "u8a[1,600,1100,4] -> raw[9000]";
+  EXPECT_EQ(
+      Describe<AfbcCompressLayer>(picture, AfbcCompressMode::kRGBA, frame, NNSize{64, 8}),
+      "a5 1:1f 2:84218421 3:2580400 4:4400780 5:80040 6:1fe00 7:in 8:out 9:1e00 13:1000 14:258 "
+      "15:1 16:6\n"
+      "a5 1:1f 2:84218421 3:2580060 4:4400780 5:80440 6:1fe00 7:in+1000 8:out 9:1e00 13:130 "
+      "14:258 15:1 16:6\n");
+  EXPECT_EQ(Describe<AfbcCompressLayer>(picture, AfbcCompressMode::kRGBA, frame, NNSize{832, 0}),
+            "failed\n");
+  // The fourth channel goes in a step of its own.
+  EXPECT_EQ(Describe<AfbcDecompressLayer>("raw[9000] -> u8a[1,600,1920,3]",
+                                          AfbcDecompressMode::kRGB, frame, NNSize{}),
+            "a5 1:26 2:84218421 3:25803c0 4:4390780 6:1fab8 7:in 8:other 10:1e00 13:f000000 "
+            "14:2580000 15:10000 16:6\n"
+            "a5 1:26 2:84218421 3:25803c0 4:4390780 5:3c0 6:1fab8 7:in 8:other+f00 10:1e00 "
+            "13:f000000 14:2580000 15:10000 16:6\n"
+            "af 7:other 8:out 9:1e00 10:1680 13:16801e00 14:2580258 15:10001 34:600000 36:f0001 "
+            "37:b0002 38:11000011\n");
+  // Fifteen bits hold a frame's extents.
+  EXPECT_EQ(Describe<AfbcDecompressLayer>("raw[9] -> u8a[1,4,32768,4]", AfbcDecompressMode::kRGBA,
+                                          Pitch{32768, 4, 4}, NNSize{}),
+            "refused\n");
+}
+
+TEST(EDMADescriptors, RawPictures) {
+  const Pitch pixels{20, 6, 4};
+  EXPECT_EQ(Describe<BayerToRGBLayer>("raw[1,8,32,1] -> f16[1,4,16,4]", BayerToRGBMode::kBayer10,
+                                      Pitch{50, 12, 1}, pixels, NNSize{4, 2}),
+            "af 7:in+d2 8:out+160 9:64 10:a0 11:258 12:3c0 13:800028 14:40004 15:10001 23:in+104 "
+            "25:64 27:258 29:28 30:4 31:1 33:77 34:60 36:440011 37:f0002 38:13000012\n");
+  EXPECT_EQ(Describe<RGBToBayerLayer>("f16[1,4,16,4] -> raw[1,8,32,1]", RGBToBayerMode::kBayer12,
+                                      pixels, Pitch{60, 12, 1}, NNSize{4, 2}),
+            "af 2:84218142 7:in+160 8:out+fc 9:a0 10:78 11:3c0 12:2d0 13:300080 14:40004 15:10001 "
+            "17:400 19:4000000 21:400 24:out+138 26:78 28:2d0 29:300000 30:40000 31:10000 "
+            "32:440000 34:600 36:f0001 37:550022 38:31000021\n");
+  // A row more narrow than its samples.
+  EXPECT_EQ(
+      Describe<BayerToRGBLayer>("raw[1,8,4000,1] -> f16[1,4,2000,4]", BayerToRGBMode::kBayer12,
+                                Pitch{5999, 8, 1}, Pitch{2000, 4, 4}, NNSize{}),
+      "refused\n");
+}
+
+// The engine's answer to these isn't known.
+TEST(EDMADescriptors, ColoursAndBlockCopies) {
+  EXPECT_EQ(Describe(ColourConversion{{1}, {2}, {32, 3, 1, 32, 96}, {64, 3, 1, 80, 240}}),
+            "a5 1:9 2:84218142 7:in 8:out 9:20 10:50 11:60 12:f0 13:400020 14:30003 15:10001 "
+            "17:1fff0400 18:1d32059c 19:1e9f0400 20:21d1d25 21:7160400 22:1c740001\n");
+  EXPECT_EQ(Describe(BlockCopy{{1}, {2}, 32, 6}),
+            "af 7:in 8:out 9:20 10:40 11:c0 12:180 13:400020 14:60003 15:10001 25:20 32:10000 "
+            "35:11 36:30001 37:30002 38:11000011\n");
 }
 
 }  // namespace
