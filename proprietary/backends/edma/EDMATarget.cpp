@@ -106,7 +106,14 @@ compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device, std::ostre
                                      .alignment = 16,
                                      .mode = compiler::BufferMappingMode::kIntervalColoring,
                                      .base = GetCustomVlmEnd(graph)});
-  dla::MemoryMap map = compiler::BuildMemoryObjectTable(*mapping);
+  compiler::AllocationResult allocation = mapping->Allocate();
+  // There is a buffer in L1 even when nothing goes there.
+  std::erase_if(allocation.buffers, [&](const dla::BufferRecord& buffer) {
+    const auto isInside = [&](const auto& object) { return object.second.bufferId == buffer.id; };
+    return buffer.memoryAffinity == dla::MemoryAffinity::kL1 &&
+           llvm::none_of(allocation.objects, isInside);
+  });
+  auto map = dla::MemoryMap::Build(allocation.objects, std::move(allocation.buffers));
   if (!AllocateAndFillStaticBuffers(objects, map, manager)) {
     LogError("Failed to fill eDMA static data");
     return nullptr;
