@@ -39,6 +39,7 @@ class SupportChecker : public qir::GraphVisitor {
       supported_ = false;
       if (checker_.keepReasons_) AddReason(fmt::vformat(format, fmt::make_format_args(args...)));
     }
+    void RejectSilently() { supported_ = false; }
     // Rejects the layer when the condition doesn't hold, and answers whether it does.
     template <typename... Args>
     bool Need(bool condition, fmt::format_string<Args...> reason, Args&&... args) {

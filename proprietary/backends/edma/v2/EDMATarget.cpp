@@ -1,0 +1,125 @@
+#include "proprietary/backends/edma/v2/EDMATarget.h"
+
+#include <cstring>
+#include <iostream>
+
+#include "common/Log.h"
+#include "compiler/EmissionProgress.h"
+#include "compiler/allocator/BufferMapping.h"
+#include "proprietary/backends/edma/GraphNotes.h"
+#include "proprietary/backends/edma/v2/TransferWriter.h"
+#include "qir/SupportChecker.h"
+#include "qir/passes/Passes.h"
+#include "runtime/BufferAllocation.h"
+#include "runtime/Device.h"
+
+namespace quiren::edma::V2_0 {
+namespace {
+
+struct Checker : SupportChecker {
+  using SupportChecker::SupportChecker;
+  void VisitLayer(const qir::Layer&) override { Report(*this).RejectSilently(); }
+};
+
+bool WriteTransfers(const qir::Graph& graph, TransferWriter& transfers) {
+  for (const qir::Layer& layer : graph) {
+    if (layer.Is<qir::OutputLayer>()) continue;
+    const auto* relayout = layer.As<qir::RelayoutLayer>();
+    if (!relayout || !relayout->GetOutput()->IsGraphOutput()) {
+      LogError("EDMATarget can only deal with RelayoutLayer and DataTypeConvertLayer.");
+      return false;
+    }
+    if (!transfers.Write(*relayout)) return false;
+  }
+  return true;
+}
+
+// A line for each word and for each of its fields.
+void Print(std::ostream& os, const edma2::Descriptor& descriptor) {
+  for (size_t i = 0; i < std::size(edma2::kFields); ++i) {
+    const auto [name, word, bit, width] = edma2::kFields[i];
+    const bool isFirst = i == 0 || edma2::kFields[i - 1].word != word;
+    const bool isLast = i + 1 == std::size(edma2::kFields) || edma2::kFields[i + 1].word != word;
+    const bool isAddress = word >= 11 && word <= 14;
+    const uint32_t value = descriptor.Get(static_cast<edma2::Field>(i));
+    if (isFirst) os << fmt::format("AxuEdma2Desp0{:X}:\n", word * 4);
+    os << (isLast ? " └ " : " ├ ") << name << ": "
+       << (isAddress ? fmt::format("{:#x}", value) : fmt::format("{}", value)) << "\n";
+  }
+}
+
+}  // namespace
+
+std::unique_ptr<SupportChecker> EDMATarget::MakeSupportChecker(const qir::Graph& graph,
+                                                               bool keepReasons) const {
+  return std::make_unique<Checker>("EDMA", options, graph, keepReasons);
+}
+
+qir::PassPipeline EDMATarget::BuildQirPipeline() const {
+  qir::PassPipeline pipeline{.name = "eDMA QIR Passes", .passes = {}};
+  pipeline.Add<qir::NormalizeShapePass>();
+  pipeline.Add<qir::CastRelayoutFusionPass>();
+  return pipeline;
+}
+
+compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device, std::ostream&,
+                                   const compiler::ExecutionPlan&) {
+  const uint32_t packId = GetConsistentAttr(graph, "packId").value_or(0);
+  if (!RunQirPipeline(graph).ok) co_return nullptr;
+  TransferWriter transfers(graph.GetContext());
+  if (!WriteTransfers(graph, transfers)) co_return nullptr;
+
+  MemoryManager& manager = *device.GetDeviceMemoryManager();
+  const uint64_t size = transfers.descriptors.size() * sizeof(edma2::Descriptor);
+  const uint64_t code =
+      manager.Allocate(size, dla::BufferType::kCode, dla::MemoryAffinity::kDram, nullptr);
+  if (code == dla::kNoHandle) {
+    LogError("Fail to allocate command buffer!");
+    co_return nullptr;
+  }
+  if (size != 0) std::memcpy(manager.GetHostPtr(code), transfers.descriptors.data(), size);
+
+  // The driver sees what all parts of the network need, and may place what they share.
+  compiler::EmissionProgress progress;
+  progress.PublishIOMaps(dla::BuildIOOpndToTensorMap(graph));
+  progress.PublishObjects(std::move(transfers.objects));
+  co_yield progress;
+  BufferTables schedule;
+  schedule.order.AddSequence();
+  OrderGraph::Step& step = schedule.order.AppendInSequence();
+  step.inputs = std::move(transfers.inputs);
+  step.outputs = std::move(transfers.outputs);
+  progress.PublishSchedule(std::move(schedule));
+  co_yield progress;
+
+  const compiler::MemoryHints* hints = progress.memoryHints ? &*progress.memoryHints : nullptr;
+  const auto mapping =
+      compiler::CreateBufferMapping({.options = options,
+                                     .objects = progress.objects,
+                                     .schedule = progress.schedule.order,
+                                     .hints = hints,
+                                     .base = hints ? options.l1Size : GetCustomVlmEnd(graph)});
+  dla::MemoryMap map = compiler::BuildMemoryObjectTable(*mapping);
+  if (!AllocateAndFillStaticBuffers(progress.objects, map, manager)) co_return nullptr;
+
+  const auto codeSize = static_cast<uint32_t>(size);
+  const qir::Tensor* buffer = graph.GetContext().CreateTensor({qir::DataType::UInt8, {codeSize}});
+  map.AddCodeObject(buffer->GetId(), codeSize, code);
+  auto result = std::make_unique<dla::CompiledResult>(GetKind(), std::move(transfers.bindings),
+                                                      std::move(map), std::move(progress.ioMaps),
+                                                      buffer->GetId());
+  WriteDirectCoupleSection(*result, options, packId);
+  co_return result;
+}
+
+void EDMATarget::DumpCommands(const dla::CompiledResult& result, Device& device) const {
+  const dla::BufferRecord& buffer = result.GetCodeBuffer(0);
+  const uint8_t* code = device.GetDeviceMemoryManager()->GetHostPtr(buffer.handle);
+  for (uint64_t i = 0; i < buffer.targetSize / sizeof(edma2::Descriptor); ++i) {
+    edma2::Descriptor descriptor;
+    std::memcpy(&descriptor, code + i * sizeof(descriptor), sizeof(descriptor));
+    Print(std::cout, descriptor);
+  }
+}
+
+}  // namespace quiren::edma::V2_0
