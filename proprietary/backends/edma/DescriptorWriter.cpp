@@ -187,7 +187,7 @@ bool DescriptorWriter::Add(const FrameStrip& strip, uint32_t) {
 
 bool DescriptorWriter::Add(const BayerTransfer& transfer, uint32_t job) {
   using Side = BayerTransfer::Side;
-  const bool fromBayer = transfer.direction == BayerTransfer::Direction::kFromBayer;
+  const bool fromBayer = transfer.direction == BayerTransfer::Direction::kFromSensor;
   const char* function = fromBayer ? "fillDescBayerToRGGB" : "fillDescRGGBToBayer";
   const Side &from = transfer.from, &to = transfer.to, &bayer = fromBayer ? from : to;
   const auto isValid = [&](const Side& side) {

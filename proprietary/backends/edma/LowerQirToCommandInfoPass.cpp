@@ -67,18 +67,6 @@ StridedCopy CopyPart(const Picture& part, const Picture& from, Place source, con
   return {StridedCopy::kSlice, source, destination, walk(from), walk(to)};
 }
 
-// False, and an ERROR line, for a picture that doesn't lie inside the frame.
-bool CheckFrame(std::string_view what, const Picture& picture, const qir::Pitch& frame,
-                const NNSize& offset) {
-  const auto fits = [&](std::string_view name, uint64_t begin, uint64_t extent, uint64_t all) {
-    if (begin + extent <= all) return true;
-    LogError("{} {} out of range: {} + {} > {}", what, name, begin, extent, all);
-    return false;
-  };
-  return fits("width", offset.width, picture.width, frame.w) &&
-         fits("height", offset.height, picture.height, frame.h);
-}
-
 // One command for each layer of a kind that the engine knows. The others have nothing to do.
 class Lowering : public qir::LayerVisitor {
  public:
@@ -135,6 +123,7 @@ class Lowering : public qir::LayerVisitor {
   void AddCopy(const PictureCopy& copy, Place source, Place destination, CommandInfo& command);
   void MoveBlocks(const qir::Layer& layer, BlockTransfer::Kind kind, uint32_t blockSize);
   void Synchronise(const qir::Layer& layer, SemaphoreTransfer::Kind kind);
+  bool AddStrips(const FrameStrip& all, CommandInfo& command);
   template <typename T>
   void ConvertBayer(const T& layer);
 
@@ -241,68 +230,77 @@ void Lowering::Synchronise(const qir::Layer& layer, SemaphoreTransfer::Kind kind
   commands_.push_back({{SemaphoreTransfer{kind, static_cast<uint32_t>(id->integer)}}, {}, {}});
 }
 
+// Cuts the part of a picture that `all` describes into strips. False, and an ERROR line, when it
+// doesn't lie inside the frame.
+bool Lowering::AddStrips(const FrameStrip& all, CommandInfo& command) {
+  const bool compresses = all.direction == FrameStrip::Direction::kCompress;
+  const auto fits = [&](std::string_view axis, uint64_t begin, uint64_t extent, uint64_t frame) {
+    if (begin + extent <= frame) return true;
+    LogError("{} {} out of range: {} + {} > {}", compresses ? "Compress" : "Decompress", axis,
+             begin, extent, frame);
+    return false;
+  };
+  ok = fits("width", all.x, all.width, all.frameWidth) &&
+       fits("height", all.y, all.height, all.frameHeight) && ok;
+  if (!ok) return false;
+  const uint32_t most = compresses ? 1024 : 960;
+  for (uint32_t x = 0; x < all.width; x += most) {
+    FrameStrip& strip = std::get<FrameStrip>(command.transfers.emplace_back(all));
+    (compresses ? strip.source : strip.destination).offset += x * FrameStrip::kPixelSize;
+    strip.x += x;
+    strip.width = std::min(all.width - x, most);
+  }
+  return true;
+}
+
 void Lowering::VisitAfbcCompressLayer(const qir::AfbcCompressLayer& layer) {
-  constexpr uint32_t kStrip = 1024, kUnit = 32;
+  constexpr uint32_t kUnit = 32;
   const qir::Tensor &input = *layer.GetInput(0), &output = *layer.GetOutput();
   const Picture picture = input;
-  const auto& [frame, offset] = std::tie(layer.pitch, layer.offset);
-  if (!CheckFrame("Compress", picture, frame, offset)) {
-    ok = false;
-    return;
-  }
-  if (offset.width % kUnit != 0) return Fail("Width offset should be {} aligned", kUnit);
-
-  objects_.Add(input, uint64_t{frame.w} * frame.h * frame.c, qir::DataType::Invalid,
-               {frame.c, frame.w * frame.c, frame.h * frame.w * frame.c});
+  const auto [w, h, c] = layer.pitch;
+  objects_.Add(input, uint64_t{w} * h * c, qir::DataType::Invalid, {c, w * c, h * w * c});
   objects_.Add(output, output.shape.GetByteSize());
-  CommandInfo& command = AddCommand(input, output);
-  for (uint32_t x = 0; x < picture.width; x += kStrip) {
-    command.transfers.push_back(FrameStrip{.direction = FrameStrip::Direction::kCompress,
-                                           .source = {input.GetId(), picture.channels * x},
-                                           .destination = {output.GetId()},
-                                           .frameWidth = frame.w,
-                                           .frameHeight = frame.h,
-                                           .lineWidth = frame.w,
-                                           .x = offset.width + x,
-                                           .y = offset.height,
-                                           .width = std::min(picture.width - x, kStrip),
-                                           .height = picture.height});
+  const FrameStrip strip{.direction = FrameStrip::Direction::kCompress,
+                         .source = {input.GetId()},
+                         .destination = {output.GetId()},
+                         .frameWidth = w,
+                         .frameHeight = h,
+                         .lineWidth = w,
+                         .x = layer.offset.width,
+                         .y = layer.offset.height,
+                         .width = picture.width,
+                         .height = picture.height};
+  if (AddStrips(strip, AddCommand(input, output)) && layer.offset.width % kUnit != 0) {
+    Fail("Width offset should be {} aligned", kUnit);
   }
 }
 
 void Lowering::VisitAfbcDecompressLayer(const qir::AfbcDecompressLayer& layer) {
-  constexpr uint32_t kStrip = 960, kChannels = 4;
   const qir::Tensor &input = *layer.GetInput(0), &output = *layer.GetOutput();
   const Picture picture = output;
-  if (!CheckFrame("Decompress", picture, layer.pitch, layer.offset)) {
-    ok = false;
-    return;
-  }
   DeclareOperands(layer);
   CommandInfo& command = AddCommand(input, output);
-  Place destination{output.GetId()};
-  const bool dropsAlpha = layer.mode == qir::AfbcDecompressMode::kRGB;
-  if (dropsAlpha) {
-    // The strips have four channels.
-    const uint32_t size = output.shape.GetByteSize() / 3 * kChannels;
-    const qir::Tensor* between = context_.CreateTensor({output.shape.type, {size}});
-    objects_.Add(*between, size);
-    destination = {between->GetId()};
-    command.outputs.push_back(between->GetId());
+  FrameStrip strip{.direction = FrameStrip::Direction::kDecompress,
+                   .source = {input.GetId()},
+                   .destination = {output.GetId()},
+                   .frameWidth = layer.pitch.w,
+                   .frameHeight = layer.pitch.h,
+                   .lineWidth = picture.width,
+                   .x = layer.offset.width,
+                   .y = layer.offset.height,
+                   .width = picture.width,
+                   .height = picture.height};
+  if (layer.mode == qir::AfbcDecompressMode::kRGBA) {
+    AddStrips(strip, command);
+    return;
   }
-  for (uint32_t x = 0; x < picture.width; x += kStrip) {
-    command.transfers.push_back(FrameStrip{.direction = FrameStrip::Direction::kDecompress,
-                                           .source = {input.GetId()},
-                                           .destination = {destination.object, kChannels * x},
-                                           .frameWidth = layer.pitch.w,
-                                           .frameHeight = layer.pitch.h,
-                                           .lineWidth = picture.width,
-                                           .x = layer.offset.width + x,
-                                           .y = layer.offset.height,
-                                           .width = std::min(picture.width - x, kStrip),
-                                           .height = picture.height});
-  }
-  if (!dropsAlpha) return;
+  // The fourth channel goes in a second step.
+  const uint32_t size = picture.width * picture.height * FrameStrip::kPixelSize;
+  const qir::Tensor* between = context_.CreateTensor({output.shape.type, {size}});
+  objects_.Add(*between, size);
+  command.outputs.push_back(between->GetId());
+  strip.destination = {between->GetId()};
+  if (!AddStrips(strip, command)) return;
   const auto side = [&](uint32_t channels) {
     return PictureCopy::Side{{picture.width, picture.height, channels}, picture.elementSize};
   };
@@ -310,9 +308,9 @@ void Lowering::VisitAfbcDecompressLayer(const qir::AfbcDecompressLayer& layer) {
            .rows = picture.height,
            .columns = picture.width,
            .channels = picture.channels,
-           .source = side(kChannels),
-           .destination = side(3)},
-          destination, {output.GetId()}, command);
+           .source = side(FrameStrip::kPixelSize),
+           .destination = side(picture.channels)},
+          strip.destination, {output.GetId()}, command);
 }
 
 // The pixels' side has padding and elements, the sensor's is counted in bytes.
@@ -323,31 +321,23 @@ void Lowering::ConvertBayer(const T& layer) {
   const Picture pixels = kFromBayer ? output : input;
   const uint32_t bits = layer.mode == decltype(layer.mode)::kBayer10 ? 10 : 12;
   const auto [left, top] = layer.offset;
-  struct Side {
-    BayerTransfer::Side walk;
-    uint32_t offset;
+  const auto addSide = [&](const qir::Tensor& tensor, const qir::Pitch& pitch, bool isBayer) {
+    const uint32_t pixel = pitch.c * (isBayer ? 1 : pixels.elementSize), row = pitch.w * pixel;
+    objects_.Add(tensor, uint64_t{row} * pitch.h);
+    // A pixel takes two samples of each of two rows.
+    const uint32_t offset =
+        isBayer ? 2 * top * row + 2 * bits * left / 8 : top * row + left * pixel;
+    return std::pair(
+        Place{tensor.GetId(), offset},
+        BayerTransfer::Side{isBayer ? bits : 8 * pixels.elementSize, pixels.width,
+                            isBayer ? 2 * pixels.height : pixels.height, row, row * pitch.h});
   };
-  const auto makeSide = [&](const qir::Pitch& pitch, bool isBayer) -> Side {
-    const uint32_t elementSize = isBayer ? 1 : pixels.elementSize;
-    const uint32_t row = pitch.w * pitch.c * elementSize, plane = row * pitch.h;
-    if (isBayer) {
-      return {{bits, pixels.width, 2 * pixels.height, row, plane},
-              2 * top * row + 2 * bits * left / 8};
-    }
-    return {{8 * elementSize, pixels.width, pixels.height, row, plane},
-            top * row + left * pitch.c * elementSize};
-  };
-  const Side from = makeSide(layer.inputPitch, kFromBayer);
-  const Side to = makeSide(layer.outputPitch, !kFromBayer);
-  objects_.Add(input, from.walk.planeStride);
-  objects_.Add(output, to.walk.planeStride);
+  const auto [source, from] = addSide(input, layer.inputPitch, kFromBayer);
+  const auto [destination, to] = addSide(output, layer.outputPitch, !kFromBayer);
+  using enum BayerTransfer::Direction;
   AddCommand(input, output)
-      .transfers.push_back(BayerTransfer{
-          kFromBayer ? BayerTransfer::Direction::kFromBayer : BayerTransfer::Direction::kToBayer,
-          {input.GetId(), from.offset},
-          {output.GetId(), to.offset},
-          from.walk,
-          to.walk});
+      .transfers.push_back(
+          BayerTransfer{kFromBayer ? kFromSensor : kToSensor, source, destination, from, to});
 }
 
 }  // namespace

@@ -83,6 +83,7 @@ struct SemaphoreTransfer {
 // A vertical strip of a picture on its way into a compressed frame, or out of one.
 struct FrameStrip {
   enum class Direction : uint8_t { kDecompress, kCompress };
+  static constexpr uint32_t kPixelSize = 4;  // in bytes
 
   Direction direction;
   Place source, destination;
@@ -95,7 +96,7 @@ struct FrameStrip {
 // Packed samples of a camera's sensor to pixels of four 16-bit samples, or back. The rows of the
 // sensor come in pairs.
 struct BayerTransfer {
-  enum class Direction : uint8_t { kFromBayer, kToBayer };
+  enum class Direction : uint8_t { kFromSensor, kToSensor };
   struct Side {
     uint32_t bits;  // of a sample
     uint32_t width, height;
