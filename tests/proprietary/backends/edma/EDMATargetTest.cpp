@@ -1,7 +1,7 @@
 #include "compiler/CompilerOptions.h"
 #include "host/platform/LogRecords.h"
-#include "qir/serialization/BinaryReader.h"
 #include "proprietary/backends/edma/EDMATarget.h"
+#include "qir/serialization/BinaryReader.h"
 #include "quiren/proprietary/zuna/Sections.h"
 #include "tests/support/GraphTest.h"
 #include "tests/support/TestDevice.h"

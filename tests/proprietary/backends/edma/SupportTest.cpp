@@ -1,0 +1,110 @@
+#include <gmock/gmock.h>
+
+#include "compiler/CompilerOptions.h"
+#include "proprietary/backends/edma/EDMASupportChecker.h"
+#include "tests/api/Surroundings.h"
+#include "tests/support/LayerText.h"
+
+namespace quiren::edma::V3_0 {
+namespace {
+
+using namespace qir;
+
+constexpr const char* kAdvanced = R"({"devices": {"ZUNA": {"version": 3000000}}})";
+
+// What is against the layer, one reason a line.
+template <typename T>
+std::string GetReasons(const std::string& operands, auto... parameters) {
+  Context context;
+  Graph& graph = *context.GetModule().AddGraph();
+  GraphBuilder builder(graph);
+  T& layer = *test::MakeLayer<T>(builder, operands);
+  if constexpr (sizeof...(parameters) != 0) GetParameters(layer) = std::tuple(parameters...);
+  const CompilerOptions options;
+  EDMASupportChecker checker(options, graph, /*keepReasons=*/true);
+  checker.VisitGraph();
+  std::string text = checker.GetMessages().at(0);
+  EXPECT_EQ(checker.GetVerdicts().at(0), text.empty());
+  const std::string prefix = " ├ EDMA: ";
+  for (size_t i; (i = text.find(prefix)) != std::string::npos;) text.erase(i, prefix.size());
+  return text;
+}
+
+TEST(EDMASupport, OperandsOfAllLayers) {
+  EXPECT_EQ(GetReasons<CastLayer>("f32[1,2,16383,3] -> f16[1,2,16383,3]"), "");
+  EXPECT_THAT(GetReasons<CastLayer>("f32[1,2,16384,3] -> f16[1,2,16384,3]"),
+              testing::AllOf(testing::StartsWith("Dimensions (in bytes) of input tensor "),
+                             testing::EndsWith(" should be in range [0, 65535]\n")));
+  EXPECT_EQ(GetReasons<CastLayer>("f32[1,1,2,3,4] -> f16[1,1,2,3,4]"),
+            "the rank of input tensor should be in range [0, 4]\n");
+  EXPECT_THAT(GetReasons<CastLayer>("f32[?,2,3,4] -> f16[?,2,3,4]"),
+              testing::HasSubstr("Dynamic shape not supported."));
+  EXPECT_EQ(GetReasons<CastLayer>("f32{1,2} -> f16[2]"),
+            "Do not support all inputs are constant.\n");
+  EXPECT_EQ(GetReasons<CastLayer>("i8[2] -> f16[2]"),
+            "Unsupported data type conversion: Int8 -> Float16.\n");
+  EXPECT_EQ(GetReasons<RelayoutLayer>("f16[1,2,3,4] -> f16[1,2,3,4]"),
+            "RelayoutLayer should be inserted after compile stage\n");
+  EXPECT_EQ(GetReasons<ReLULayer>("f16[1,2,3,4] -> f16[1,2,3,4]"), "unsupported operation\n");
+}
+
+TEST(EDMASupport, SlicesAndStores) {
+  EXPECT_EQ(GetReasons<SliceLayer>("f16[4,8,3] i32{1,2,1} i32{2,4,2} -> f16[2,4,2]"), "");
+  EXPECT_EQ(GetReasons<SliceLayer>("f16[2,8,3,1] i32{1,-2,1,0} i32{1,4,2,1} -> f16[2,4,2,1]"),
+            "begin (-2)\ninput batch (2)\noutput batch (2)\n");
+  EXPECT_EQ(GetReasons<SliceLayer>("f16[4,8] i32[2] i32{2,4} -> f16[2,4]"),
+            "begin must be constant\n");
+
+  using Offsets = std::vector<NNTesseract>;
+  using Factors = std::vector<NNMultiplier>;
+  const std::string operands = "f16[1,2,8,3]x2 -> f16[1,2,16,3]";
+  EXPECT_EQ(GetReasons<StoreLayer>(operands, Offsets(2), Factors(2)), "");
+  EXPECT_EQ(GetReasons<StoreLayer>(operands, Offsets(2), Factors{{}, {1, 2, 1}}),
+            "unsupported pitch multiplier\n");
+  EXPECT_EQ(GetReasons<StoreLayer>(operands, Offsets(1), Factors(2)),
+            "every input needs its place\n");
+}
+
+TEST(EDMASupport, Blocks) {
+  EXPECT_EQ(GetReasons<DepthToSpaceLayer>("f32[2,2,3,12] -> f32[2,6,9,1]", 3),
+            "DepthToSpace is not supported\nblock size (3)\nbatch (2)\nsupport 4c -> 1c only\n"
+            "support 8 or 16 bits only\n");
+  const test::Machine machine(kAdvanced);
+  EXPECT_EQ(GetReasons<DepthToSpaceLayer>("f16[1,2,8191,4] -> f16[1,4,16382,1]", 2), "");
+  EXPECT_EQ(GetReasons<DepthToSpaceLayer>("f16[1,2,8192,4] -> f16[1,4,16384,1]", 2),
+            "rows of 65536 bytes are too long\n");
+  EXPECT_EQ(GetReasons<SpaceToDepthLayer>("u8a[1,4,6,1] -> u8a[1,2,3,4]", 2), "");
+  EXPECT_EQ(GetReasons<SpaceToDepthLayer>("u8a[4,6,1] -> u8a[1,2,3,4]", 2),
+            "Input shape must be normalized to 4D\n");
+}
+
+TEST(EDMASupport, CameraPictures) {
+  const std::string picture = "u8a[1,40,50,4] -> raw[9000]", frame = "raw[9000] -> u8a[1,40,50,3]";
+  const Pitch pitch{128, 40, 4};
+  EXPECT_EQ(GetReasons<AfbcCompressLayer>(picture, AfbcCompressMode::kRGBA, pitch, NNSize{48, 0}),
+            "AFBC compress is not supported\nInvalid offset (W:48, H:0)\n");
+  const test::Machine machine(kAdvanced);
+  EXPECT_EQ(GetReasons<AfbcCompressLayer>(picture, AfbcCompressMode::kRGBA, pitch, NNSize{64, 0}),
+            "");
+  EXPECT_EQ(GetReasons<AfbcCompressLayer>(picture, AfbcCompressMode::kRGB, pitch, NNSize{}),
+            "Compress mode RGB2ZFBC is not supported\n");
+  EXPECT_EQ(GetReasons<AfbcDecompressLayer>(frame, AfbcDecompressMode::kRGB, pitch, NNSize{}), "");
+
+  // 16 pixels take 40 bytes of 10-bit samples.
+  const std::string raw = "raw[1,8,32,1] -> f16[1,4,16,4]";
+  const auto check = [&](const Pitch& bayer, const NNSize& offset) {
+    return GetReasons<BayerToRGBLayer>(raw, BayerToRGBMode::kBayer10, bayer, Pitch{20, 6, 4},
+                                       offset);
+  };
+  EXPECT_EQ(check({50, 12, 1}, {4, 2}), "");
+  EXPECT_EQ(check({49, 12, 1}, {4, 2}), "Invalid bayer pitch\n");
+  EXPECT_EQ(check({50, 11, 1}, {4, 2}), "Invalid bayer pitch\n");
+  EXPECT_EQ(check({50, 12, 1}, {1, 2}), "bayer offset % 8 (4)\n");
+  EXPECT_EQ(
+      GetReasons<RGBToBayerLayer>("f16[1,1,8192,4] -> raw[1,2,16384,1]", RGBToBayerMode::kBayer12,
+                                  Pitch{8192, 1, 4}, Pitch{24576, 2, 1}, NNSize{}),
+      "rows of 65536 bytes are too long\n");
+}
+
+}  // namespace
+}  // namespace quiren::edma::V3_0
