@@ -48,7 +48,7 @@ AllocationResult TieredBufferMapping::Allocate() {
     for (uint64_t id : std::set(step.inputs.begin(), step.inputs.end())) ++readsLeft[id];
   }
   for (const OrderGraph::Step& step : steps) {
-    if (!step.outputs.empty()) PlaceOutput(step.outputs.front());
+    for (uint64_t id : step.outputs) PlaceOutput(id);
     for (uint64_t id : std::set(step.inputs.begin(), step.inputs.end())) {
       if (--readsLeft[id] == 0) Release(id);
     }

@@ -129,6 +129,16 @@ TEST(TieredBufferMapping, BuffersGoToTheNextObjectThatFits) {
   EXPECT_EQ(piece.BufferOf(6).bufferType, BufferType::kOutput);
 }
 
+TEST(TieredBufferMapping, PlacesAllThatAStepWrites) {
+  Piece piece;
+  piece.Declare(0, 100, ObjectKind::kOutput);
+  piece.Declare(1, 200);
+  piece.Declare(2, 300, ObjectKind::kOutput);
+  piece.Step({}, {0, 1, 2});
+  piece.PlaceBy(BufferMappingMode::kTiered);
+  for (const uint64_t id : {0, 1, 2}) EXPECT_EQ(piece.BufferOf(id).targetSize, 100 * (id + 1));
+}
+
 TEST(TieredBufferMapping, SlotsHoldObjectsSideBySide) {
   Piece piece;
   piece.options.l1Size = 1024;
