@@ -1,0 +1,96 @@
+#include "proprietary/backends/vpu/support/LayerReport.h"
+
+#include "qir/LayerQueries.h"
+
+namespace quiren::vpu {
+namespace {
+
+using namespace qir;
+
+constexpr uint32_t kMaxRank = 4;
+constexpr uint32_t kMaxExtent = 65535;
+
+template <typename F>
+bool AllTensors(const Layer& layer, F holds) {
+  return llvm::all_of(layer.GetInputs(),
+                      [&](const InputLink& input) {
+                        return !input.Get() || input.Get()->IsInvalid() ||
+                               holds(input.Get()->shape);
+                      }) &&
+         llvm::all_of(layer.GetOutputs(),
+                      [&](const OpResult& result) { return holds(result.shape); });
+}
+
+// Beyond rank 4, all inner axes together count as channels.
+bool HasFewChannels(const Shape& shape) {
+  if (shape.GetRank() <= kMaxRank) return true;
+  return Dimensions(shape.extents().drop_front(3)).GetNumElements64().value_or(kDynamic) <=
+         kMaxExtent;
+}
+
+}  // namespace
+
+bool LayerReport::CheckExtents(bool takesAnyRank) {
+  Need(VerifyNoDynamicShape(layer), "VerifyNoDynamicShape(qir) Dynamic shape not supported.");
+  if (takesAnyRank && !IsSupported()) return false;
+  if (!takesAnyRank) {
+    Need(AllTensors(layer, [](const Shape& shape) { return shape.GetRank() <= kMaxRank; }),
+         "unsupported data rank");
+  }
+  const auto isSmall = [](uint32_t extent) { return extent <= kMaxExtent || extent == kDynamic; };
+  Need(AllTensors(layer, [&](const Shape& shape) { return llvm::all_of(shape, isSmall); }),
+       "unsupported dimension size for {}", layer.GetKindName());
+  if (takesAnyRank) {
+    Need(AllTensors(layer, HasFewChannels), "unsupported normalized dimension size for {}",
+         layer.GetKindName());
+  }
+  if (!IsSupported()) return false;
+  Need(llvm::any_of(layer.GetInputs(),
+                    [](const InputLink& input) {
+                      const Tensor* tensor = input.Get();
+                      return tensor && !tensor->IsInvalid() && !tensor->IsConstant();
+                    }),
+       "Do not support all inputs as constant");
+  Need(HasSoundQuantisation(layer), "Scale or zero point is impossible");
+  return true;
+}
+
+bool LayerReport::NeedType(const Shape& shape, TypeList types) {
+  return Need(llvm::is_contained(types, shape.type), "unsupported data type: {}", shape.type);
+}
+
+bool LayerReport::NeedBytes(std::initializer_list<const Shape*> shapes) {
+  bool areBytes = true;
+  for (const Shape* shape : shapes) areBytes &= NeedType(*shape, kBytes);
+  return areBytes;
+}
+
+bool LayerReport::NeedBytesOrHalves(std::initializer_list<const Shape*> shapes) {
+  const auto isHalf = [](const Shape* shape) { return shape->type == DataType::Float16; };
+  return (hasFpu && llvm::all_of(shapes, isHalf)) || NeedBytes(shapes);
+}
+
+bool LayerReport::NeedConstant(uint32_t i) {
+  const Constant* constant = AsConstant(layer.GetInput(i));
+  return Need(constant && constant->data, "This tensor should be constant");
+}
+
+void LayerReport::NeedQuantisation(const Shape& shape, std::string_view name, float scale,
+                                   int32_t zeroPoint) {
+  if (!shape.IsQuantized()) return;
+  Need(shape.GetScale() == scale, "{} scale ({:g})", name, shape.GetScale());
+  if (!IsAsymmetric(shape.type)) return;
+  const int32_t expected = IsSignedInteger(shape.type) ? zeroPoint - 128 : zeroPoint;
+  Need(shape.GetZeroPoint() == expected, "{} zeropoint ({})", name, shape.GetZeroPoint());
+}
+
+void LayerReport::NeedBroadcast(const Shape& first, const Shape& second) {
+  const Dimensions a = NormalizeTo4D(first), b = NormalizeTo4D(second);
+  for (size_t i = 0; i < 4; ++i) {
+    Need(a[i] == b[i] || a[i] == 1 || b[i] == 1,
+         "inputShape1.GetDimensions()[i] == 1 || inputShape2.GetDimensions()[i] == 1 "
+         "unsupported input dimensions");
+  }
+}
+
+}  // namespace quiren::vpu

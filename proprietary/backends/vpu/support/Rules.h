@@ -1,0 +1,67 @@
+#pragma once
+
+#include "proprietary/backends/vpu/support/LayerReport.h"
+
+// What layers of each kind, or of a family, must keep besides the rules of all layers. The closest
+// one is taken; a kind without one isn't supported. These look at types and attributes: whether
+// sizes and factors fit, the engines say.
+
+namespace quiren::vpu {
+
+// ActivationRules.cpp
+void Check(const qir::ReLULayer& layer, LayerReport& report);
+void Check(const qir::ReLU1Layer& layer, LayerReport& report);
+void Check(const qir::ReLU6Layer& layer, LayerReport& report);
+void Check(const qir::SigmoidLayer& layer, LayerReport& report);
+void Check(const qir::TanhLayer& layer, LayerReport& report);
+void Check(const qir::PReluLayer& layer, LayerReport& report);
+void Check(const qir::SoftMaxLayer& layer, LayerReport& report);
+
+// ConversionRules.cpp
+void Check(const qir::CastLayer& layer, LayerReport& report);
+void Check(const qir::QuantizeLayer& layer, LayerReport& report);
+void Check(const qir::RequantizeLayer& layer, LayerReport& report);
+
+// ConvolutionRules.cpp
+void Check(const qir::Conv2DLayer& layer, LayerReport& report);
+
+// DetectionRules.cpp
+void Check(const qir::BboxTransformLayer& layer, LayerReport& report);
+void Check(const qir::BoxNmsLimitLayer& layer, LayerReport& report);
+
+// ElementWiseRules.cpp
+void Check(const qir::ComparisonBase& layer, LayerReport& report);
+void Check(const qir::SqrtLayer& layer, LayerReport& report);
+void Check(const qir::RSqrtLayer& layer, LayerReport& report);
+void Check(const qir::SquareLayer& layer, LayerReport& report);
+void Check(const qir::SelectLayer& layer, LayerReport& report);
+
+// MovementRules.cpp
+void Check(const qir::BatchToSpaceLayer& layer, LayerReport& report);
+void Check(const qir::ChannelShuffleLayer& layer, LayerReport& report);
+void Check(const qir::ConcatLayer& layer, LayerReport& report);
+void Check(const qir::PadLayer& layer, LayerReport& report);
+void Check(const qir::ReshapeLayer& layer, LayerReport& report);
+void Check(const qir::SliceLayer& layer, LayerReport& report);
+
+// RecurrentRules.cpp
+void Check(const qir::QLSTMLayer& layer, LayerReport& report);
+void Check(const qir::QLSTMV2Layer& layer, LayerReport& report);
+
+// ReductionRules.cpp
+void Check(const qir::ArgMinMaxBase& layer, LayerReport& report);
+void Check(const qir::SumLayer& layer, LayerReport& report);
+
+// Kinds whose tensors may have more than four axes.
+template <typename T>
+inline constexpr bool kTakesAnyRank =
+    std::is_same_v<T, qir::PowLayer> || std::is_same_v<T, qir::FillLayer> ||
+    std::is_same_v<T, qir::SqrtLayer> || std::is_same_v<T, qir::RSqrtLayer> ||
+    std::is_same_v<T, qir::SquareLayer>;
+
+// Kinds that nothing but the FPU computes.
+template <typename T>
+inline constexpr bool kNeedsFpu =
+    std::is_same_v<T, qir::QuantizeLayer> || std::is_same_v<T, qir::DequantizeLayer>;
+
+}  // namespace quiren::vpu

@@ -1,0 +1,62 @@
+#include "proprietary/backends/vpu/support/VpuSupportChecker.h"
+
+#include "compiler/LayerCopier.h"
+#include "proprietary/backends/vpu/Hardware.h"
+#include "proprietary/backends/vpu/engines/Engine.h"
+#include "proprietary/backends/vpu/support/Rules.h"
+
+namespace quiren::vpu {
+namespace {
+
+using namespace qir;
+
+// What is against the commands for what the passes make of the layer. They get a copy.
+Failure FindFailure(const Layer& layer, const LocalMemory& memory) {
+  Context context;
+  Graph& graph = *context.GetModule().AddGraph();
+  const auto addInput = [&](const Tensor& operand) {
+    return graph.AddInput(operand.shape, {static_cast<uint32_t>(graph.inputs.size()), 0, true});
+  };
+  if (!compiler::LayerCopier(context.GetModule()).Copy(layer, graph, addInput)) {
+    return "unsupported operation";
+  }
+  for (const Layer& command : graph) {
+    CommandRecord record;
+    Failure failure = PlanCommand(command, memory, record);
+    if (!failure.empty()) return failure;
+  }
+  return {};
+}
+
+}  // namespace
+
+VpuSupportChecker::VpuSupportChecker(compiler::TargetId::Kind target,
+                                     const CompilerOptions& compilerOptions,
+                                     const Graph& checkedGraph, bool keepReasons)
+    : SupportChecker("VPU", compilerOptions, checkedGraph, keepReasons),
+      hasFpu_(target == compiler::TargetId::VPU_FPU),
+      memory_(GetLocalMemory(GetHardware(compilerOptions, target))) {}
+
+void VpuSupportChecker::VisitLayer(const Layer& layer) {
+  Dispatch(layer, [&]<typename T>(const T& concrete) {
+    constexpr bool kHasRule = requires(LayerReport & report) { Check(concrete, report); };
+    if constexpr (!kHasRule) {
+      SupportChecker::VisitLayer(layer);
+    } else {
+      LayerReport report(*this, layer, hasFpu_, memory_.GetSmaller().size);
+      if (kNeedsFpu<T> && !hasFpu_) {
+        constexpr std::string_view kName = "Layer";
+        const std::string_view name = layer.GetKindName();
+        return report.Reject("false VPU does not support {} on this platform",
+                             name.substr(0, name.size() - kName.size()));
+      }
+      if (!report.CheckExtents(kTakesAnyRank<T>)) return;
+      Check(concrete, report);
+      if (!report.IsSupported()) return;
+      const Failure failure = FindFailure(layer, memory_);
+      report.Need(failure.empty(), "{}", failure);
+    }
+  });
+}
+
+}  // namespace quiren::vpu

@@ -1,0 +1,154 @@
+#include <gmock/gmock.h>
+
+#include "tests/support/VpuReasons.h"
+
+namespace quiren::vpu {
+namespace {
+
+using namespace qir;
+using compiler::TargetId;
+using test::GetVpuReasons;
+
+constexpr char kNoRequant[] =
+    "VerifyNoRequant(*qir.GetInput(), qir) input and output should have same zero-point and "
+    "scale\n";
+constexpr char kConstant[] = "This tensor should be constant\n";
+
+TEST(VpuRulesTest, AllLayers) {
+  EXPECT_EQ(GetVpuReasons<ReLULayer>("u8a[1,65535] -> u8a[1,65535]"), "");
+  EXPECT_EQ(GetVpuReasons<ReLULayer>("i8s[] -> i8s[]"), "");
+  EXPECT_EQ(GetVpuReasons<ReLULayer>("u8a[1,65536] -> u8a[1,65536]"),
+            "unsupported dimension size for ReLULayer\n");
+  EXPECT_EQ(GetVpuReasons<ReLULayer>("f32[1,1,1,?,9] -> f32[1,1,1,?,9]"),
+            "VerifyNoDynamicShape(qir) Dynamic shape not supported.\nunsupported data rank\n");
+  EXPECT_EQ(GetVpuReasons<ReLULayer>("u8a{1} -> u8a[1]"),
+            "Do not support all inputs as constant\n");
+  EXPECT_EQ(GetVpuReasons<ReLULayer>("u8a[1]*0 -> u8a[1]*0"),
+            "Scale or zero point is impossible\n");
+  EXPECT_EQ(GetVpuReasons<ClipLayer>("u8a[1,1,1,?,9] -> u8a[1]"), "unsupported operation\n");
+  // Only the product of the inner extents counts.
+  EXPECT_EQ(GetVpuReasons<SquareLayer>("f32[2,3,4,100,700] -> f32[2,3,4,100,700]"),
+            "unsupported normalized dimension size for SquareLayer\n");
+  EXPECT_EQ(GetVpuReasons<SquareLayer>("f32[2,3,4,100,600] -> u8a[2,3,4,100,600]"),
+            "unsupported data type: Float32\n");
+}
+
+TEST(VpuRulesTest, Activations) {
+  EXPECT_EQ(GetVpuReasons<ReLU6Layer>("u8a[4]*0.5 -> u8a[4]"), kNoRequant);
+  EXPECT_EQ(GetVpuReasons<ReLU6Layer>("f32[4] -> f32[4]"),
+            "unsupported data type: Float32\nunsupported data type: Float32\n");
+
+  EXPECT_EQ(GetVpuReasons<SigmoidLayer>("u8a[4]*0.1 -> u8a[4]*0.00390625"), "");
+  EXPECT_EQ(GetVpuReasons<SigmoidLayer>("u8a[4]*0.1 -> u8a[4]*0.004+128"),
+            "output scale (0.004)\noutput zeropoint (128)\n");
+  EXPECT_EQ(GetVpuReasons<SigmoidLayer>("u8a[4]*0.1 -> i8a[4]*0.00390625+0"),
+            "output zeropoint (0)\n");
+  EXPECT_EQ(GetVpuReasons<SigmoidLayer>("f32[4] -> u8a[4]*0.00390625"),
+            "unsupported data type: Float32\n");
+  EXPECT_EQ(GetVpuReasons<TanhLayer>("u8a[4]*0.1 -> u8a[4]*0.0078125+128"), "");
+
+  EXPECT_EQ(GetVpuReasons<PReluLayer>("u8a[2,8]*0.5 u8a[2,8]*0.5 -> u8a[2,8]*0.25"),
+            "qir::isa<qir::Constant>(alpha) alpha should be a constant tensor.\n"
+            "alpha->GetSize() == alpha->GetShape().GetSizeOfLastDim() the size of alpha should be "
+            "equal to its channel size.\n"
+            "inputScale * alphaScale < outputScale inputScale * alphaScale need to be smaller than "
+            "outputScale.\n");
+}
+
+TEST(VpuRulesTest, SoftMax) {
+  const auto axis = [](uint32_t value, float beta = 1) {
+    return [=](SoftMaxLayer& layer) { layer.axis = value, layer.beta = beta; };
+  };
+  const std::string picture = "u8a[1,4,4,8]*0.1 -> u8a[1,4,4,8]*0.00390625";
+  EXPECT_EQ(GetVpuReasons<SoftMaxLayer>(picture, axis(0)),
+            "axis != 0 SoftMax cannot support axis for batch dimension.\n");
+  EXPECT_EQ(GetVpuReasons<SoftMaxLayer>(picture, axis(4)),
+            "axis < qir.GetShape().GetRank() SoftMax axis should be smaller than rank.\n");
+  EXPECT_EQ(GetVpuReasons<SoftMaxLayer>(picture, axis(1, 0)),
+            "beta > 0.0f SoftMax beta must be positive.\n");
+  EXPECT_EQ(GetVpuReasons<SoftMaxLayer>(picture, axis(1, 1e-8f)),
+            "inputBetaMultiplier > 1 Softmax failed quantization.\n");
+  EXPECT_EQ(GetVpuReasons<SoftMaxLayer>("u8a[4] -> u8a[4]*0.0039", axis(0)),
+            "output scale (0.0039)\n");
+  EXPECT_EQ(GetVpuReasons<SoftMaxLayer>("f16[2,4,4] -> f16[2,4,4]", axis(1), TargetId::VPU_FPU),
+            "2 == qir.GetShape().GetRank() || 4 == qir.GetShape().GetRank() SoftMax only support "
+            "2D or 4D tensor\n");
+}
+
+TEST(VpuRulesTest, Conversions) {
+  EXPECT_EQ(GetVpuReasons<CastLayer>("i8a[4] -> i32[4]"),
+            "unsupported data type: Int8-Asymmetric\n");
+  EXPECT_EQ(GetVpuReasons<QuantizeLayer>("f16[?] -> u8a[?]"),
+            "false VPU does not support Quantize on this platform\n");
+  EXPECT_EQ(GetVpuReasons<QuantizeLayer>("f16[4] -> u8a[2,2]", {}, TargetId::VPU_FPU),
+            "input4D.GetDimensions() == output4D.GetDimensions() Input dimensions and output "
+            "dimensions are different!\n");
+  EXPECT_EQ(GetVpuReasons<RequantizeLayer>("i8a[4] -> i8s[4]"),
+            "unsupported data type: Int8-Symmetric\n");
+  EXPECT_EQ(GetVpuReasons<RequantizeLayer>("i16s[4] -> u8a[4]"),
+            "unsupported data type: Int16-Symmetric\n");
+}
+
+TEST(VpuRulesTest, Convolution) {
+  const auto window = [](NNSize stride, NNSize dilation) {
+    return [=](Conv2DLayer& layer) { layer.stride = stride, layer.dilationRate = dilation; };
+  };
+  const std::string in = "u8a[1,40,40,4] ";
+  const std::string out = " -> u8a[1,40,40,2]";
+  const std::string bias = " i32{1,2}";
+  const auto filter = [](uint32_t height, uint32_t width) {
+    std::string values = "0";
+    for (uint32_t i = 1; i < 2 * height * width * 4; ++i) values += ",0";
+    return fmt::format("u8a[2,{},{},4]{{{}}}", height, width, values);
+  };
+  EXPECT_EQ(GetVpuReasons<Conv2DLayer>(in + filter(1, 17) + bias + out, window({3, 3}, {1, 1})),
+            "stride.width == 1 || stride.width == 2 || stride.width == 4 stride should be 1 or 2 "
+            "or 4\nfilter width (17)\n");
+  EXPECT_EQ(GetVpuReasons<Conv2DLayer>(in + filter(9, 9) + bias + out, window({3, 2}, {37, 2})),
+            "stride.width == stride.height invalid stride\nfilter width (9)\nfilter height (9)\n"
+            "dilation.width == dilation.height invalid dilation rate\ndilation width (37)\n");
+  EXPECT_EQ(GetVpuReasons<Conv2DLayer>(in + "u8a[2,3,3,4] i32[2]" + out, window({1, 1}, {1, 1})),
+            "!qir.HasDynamicWeight() Unsupport dynamic weight for Conv2D.\n"
+            "qir.GetConstBias() bias should be constant\n");
+  EXPECT_EQ(GetVpuReasons<Conv2DLayer>("f32[1,40,4] " + filter(3, 3) + bias + " -> u8a[1,40,2]",
+                                       window({1, 1}, {1, 1})),
+            "unsupported data type: Float32\n"
+            "qir.GetInput()->GetShape().GetRank() == 4 Input rank must be 4D.\n"
+            "qir.GetResult(0)->GetShape().GetRank() == 4 Output rank must be 4D.\n");
+}
+
+TEST(VpuRulesTest, Detection) {
+  EXPECT_EQ(GetVpuReasons<BboxTransformLayer>(
+                "u16a[129,4]*0.125 u8a[129,404] i32[129] u16a[65,2] -> u16a[129,404]*0.125"),
+            "ROI number (129)\nclass number (101)\n"
+            "imageDimsShape.GetSizeOf(0) <= MAX_BATCH_SIZE ImageDims dimension 0 (number of batch) "
+            "should be smaller than 64\nimageDims scale (1)\n");
+  EXPECT_EQ(GetVpuReasons<BoxNmsLimitLayer>("u8a[4,2]*0.5 u16a[4,8] i32[4] -> "
+                                            "u8a[4] u16a[4,4] i32[4] i32[4]"),
+            "inScoreShape.GetScale() == qir.GetResult(0)->GetShape().GetScale() Input scale must "
+            "be same as output scale.\n");
+}
+
+TEST(VpuRulesTest, TwoOperands) {
+  EXPECT_EQ(GetVpuReasons<LessLayer>("u8a[1,4,4,3] u8a[1,2,4,3] -> bool[1,4,4,3]"),
+            "inputShape1.GetDimensions()[i] == 1 || inputShape2.GetDimensions()[i] == 1 "
+            "unsupported input dimensions\n");
+  EXPECT_EQ(GetVpuReasons<SelectLayer>("u8a{1} u8a{2} u8a[1] -> u8a[1,1]"),
+            "unsupported data type: UInt8-Asymmetric\n"
+            "!qir::isa<qir::Constant>(input1) || !qir::isa<qir::Constant>(input2) both inputs are "
+            "constant\ninputShape.IsSameDim(outputShape) input and output dimensions mismatch\n");
+}
+
+TEST(VpuRulesTest, Movements) {
+  EXPECT_EQ(GetVpuReasons<BatchToSpaceLayer>("u8a[4,1,1,3] i32[2] i32[2,2]{0,0,0,1} -> "
+                                             "u8a[1,2,2,3]"),
+            std::string(kConstant) + "noCrops(*qir.GetCrops()) non-zero crops are unsupported\n");
+  EXPECT_EQ(GetVpuReasons<ConcatLayer>("u8a[1]x7 -> u8a[7]"), "input number (7)\n");
+  EXPECT_EQ(GetVpuReasons<PadLayer>("u8a[1] i32[1,2] -> u8a[3]"), kConstant);
+  EXPECT_EQ(GetVpuReasons<SliceLayer>("u8a[3] i32{1} i32{1} -> u8a[1]*2"), kNoRequant);
+  EXPECT_EQ(GetVpuReasons<ArgMaxLayer>("f32[3] -> i32[1]"), "unsupported data type: Float32\n");
+  EXPECT_EQ(GetVpuReasons<SumLayer>("u8a[3] i32[1] -> u8a[1]"), kConstant);
+}
+
+}  // namespace
+}  // namespace quiren::vpu

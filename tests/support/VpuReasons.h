@@ -1,0 +1,32 @@
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "compiler/CompilerOptions.h"
+#include "proprietary/backends/vpu/support/VpuSupportChecker.h"
+#include "tests/support/LayerText.h"
+
+namespace quiren::test {
+
+// What is against running the layer on the vision DSP, one reason a line. The layer is written as
+// for MakeLayer; `set` sets its parameters.
+template <typename Layer>
+std::string GetVpuReasons(const std::string& text, const std::function<void(Layer&)>& set = {},
+                          compiler::TargetId::Kind target = compiler::TargetId::VPU) {
+  qir::Context context;
+  qir::Graph& graph = *context.GetModule().AddGraph();
+  qir::GraphBuilder builder(graph);
+  Layer& layer = *MakeLayer<Layer>(builder, text);
+  if (set) set(layer);
+  layer.DeriveParameters();
+  const CompilerOptions options;
+  vpu::VpuSupportChecker checker(target, options, graph, /*keepReasons=*/true);
+  checker.VisitGraph();
+  std::string reasons = checker.GetMessages().at(0);
+  const std::string prefix = " ├ VPU: ";
+  for (size_t i; (i = reasons.find(prefix)) != std::string::npos;) reasons.erase(i, prefix.size());
+  return reasons;
+}
+
+}  // namespace quiren::test
