@@ -1,10 +1,12 @@
 #include "proprietary/backends/zuna/target/ZunaBackend.h"
 
+#include "common/HwConfig.h"
 #include "common/Log.h"
 #include "compiler/EmissionProgress.h"
 #include "compiler/allocator/BufferMapping.h"
 #include "proprietary/backends/zuna/ci/LowerQirToCommandInfoPass.h"
 #include "proprietary/backends/zuna/encoding/CommandEncoder.h"
+#include "proprietary/backends/zuna/multicore/SplitCode.h"
 #include "proprietary/backends/zuna/passes/Pipeline.h"
 #include "proprietary/backends/zuna/support/SupportedTypes.h"
 #include "proprietary/backends/zuna/support/ZunaSupportChecker.h"
@@ -46,6 +48,22 @@ std::map<uint64_t, uint64_t> GetObjectSizes(const ci::TensorTransferMap& transfe
   return sizes;
 }
 
+// In memory of the device. Nothing, and an ERROR line, when there is none.
+std::optional<dla::CodeInfo> AddCode(multicore::CoreCode core, qir::Context& context,
+                                     MemoryManager& manager, dla::MemoryMap& map) {
+  const uint32_t size = core.commands.size() * sizeof(zuna1::CommandRecord);
+  const uint64_t handle =
+      manager.Allocate(size, dla::BufferType::kCode, dla::MemoryAffinity::kDram, nullptr);
+  if (handle == dla::kNoHandle) {
+    LogError("Fail to allocate command buffer");
+    return std::nullopt;
+  }
+  std::memcpy(manager.GetHostPtr(handle), core.commands.data(), size);
+  const uint64_t id = context.CreateTensor({qir::DataType::UInt8, {size}})->GetId();
+  map.AddCodeObject(id, size, handle);
+  return dla::CodeInfo{id, std::move(core.bindings)};
+}
+
 }  // namespace
 
 qir::PassPipeline ZunaBackend::BuildQirPipeline() const {
@@ -61,24 +79,6 @@ compiler::SupportOverview ZunaBackend::GetSupportOverview() const {
   return GetOperationSupportTable(GetKind());
 }
 
-uint64_t ZunaBackend::WriteCommands(const ci::CommandInfoList& commands,
-                                    const ci::PassContext& context, MemoryManager& manager) const {
-  std::vector<zuna1::CommandRecord> records(commands.size());
-  if (!EncodeCommands(context.generation(), commands, context.filters, records)) {
-    LogError("Fail to emit commands");
-    return dla::kNoHandle;
-  }
-  const uint64_t size = records.size() * sizeof(zuna1::CommandRecord);
-  const uint64_t handle =
-      manager.Allocate(size, dla::BufferType::kCode, dla::MemoryAffinity::kDram, nullptr);
-  if (handle == dla::kNoHandle) {
-    LogError("Fail to allocate command buffer");
-    return handle;
-  }
-  std::memcpy(manager.GetHostPtr(handle), records.data(), size);
-  return handle;
-}
-
 compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device, std::ostream&,
                                     const compiler::ExecutionPlan&) {
   const qir::PassRunResult passes = RunQirPipeline(graph);
@@ -89,10 +89,15 @@ compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device, std::ostr
   context.dummyConvolutions = FindDummyLayers(passes.completed);
   MemoryManager& manager = *device.GetDeviceMemoryManager();
   if (!ci::RunCommandPasses(commands, context)) co_return nullptr;
-  const uint64_t code = WriteCommands(commands, context, manager);
-  if (code == dla::kNoHandle) co_return nullptr;
+  std::vector<multicore::CoreCode> cores(1);
+  cores[0].commands.resize(commands.size());
+  if (!EncodeCommands(context.generation(), commands, context.filters, cores[0].commands)) {
+    LogError("Fail to emit commands");
+    co_return nullptr;
+  }
   RecordedCommands recorded;
   if (!RecordCommands(commands, context, recorded)) co_return nullptr;
+  cores[0].bindings = std::move(recorded.bindings);
 
   // The driver sees what all parts of the network need, and may place what they share.
   compiler::EmissionProgress progress;
@@ -115,17 +120,31 @@ compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device, std::ostr
        // What all parts of the network share in L1 stays free of what is this one's own.
        .base = hints ? options.l1Size : 0});
   dla::MemoryMap map = compiler::BuildMemoryObjectTable(*mapping);
+  std::optional<MultiCoreSchedule> schedule;
+  if (options.zunaCores > 1 && HwConfig::IsKolvexV1()) {
+    schedule =
+        multicore::BuildMultiCoreSchedule(cores[0], map, context.transfers, options.zunaCores);
+  } else if (options.zunaCores > 1 && HwConfig::IsKolvexV2()) {
+    if (auto split = multicore::SplitCode(cores[0], map, context.transfers, options)) {
+      cores = {std::move(split->cores[0]), std::move(split->cores[1])};
+      map = std::move(split->memoryMap);
+    }
+  }
   if (!AllocateAndFillStaticBuffers(progress.objects, map, manager)) co_return nullptr;
-
-  const uint32_t size = commands.size() * sizeof(zuna1::CommandRecord);
-  const qir::Tensor* buffer = graph.GetContext().CreateTensor({qir::DataType::UInt8, {size}});
-  map.AddCodeObject(buffer->GetId(), size, code);
-  auto result =
-      std::make_unique<dla::CompiledResult>(GetKind(), std::move(recorded.bindings), std::move(map),
-                                            std::move(progress.ioMaps), buffer->GetId());
+  std::vector<dla::CodeInfo> code;
+  for (multicore::CoreCode& core : cores) {
+    std::optional<dla::CodeInfo> info = AddCode(std::move(core), graph.GetContext(), manager, map);
+    if (!info) co_return nullptr;
+    code.push_back(std::move(*info));
+  }
+  auto result = std::make_unique<dla::CompiledResult>(GetKind(), std::move(code), std::move(map),
+                                                      std::move(progress.ioMaps));
   if (options.debugInfo) platforms::WriteOpOriginSection(*result, GetOrigins(commands));
   result->mRawSections.emplace_back(kBandwidthSection,
                                     ToBytes(BandwidthHint{options.zunaBandwidth}));
+  if (schedule) {
+    result->mRawSections.emplace_back(kMultiCoreScheduleSection, ToBytes(*schedule));
+  }
   co_return result;
 }
 

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "compiler/Target.h"
-#include "proprietary/backends/zuna/ci/passes/CommandPasses.h"
 
 namespace quiren::zuna::V1_X {
 
@@ -19,11 +18,6 @@ class ZunaBackend : public compiler::Target {
  protected:
   std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph,
                                                      bool keepReasons) const override;
-
- private:
-  // In memory of the device. kNoHandle when there is none, or when a command can't be written.
-  uint64_t WriteCommands(const ci::CommandInfoList& commands, const ci::PassContext& context,
-                         MemoryManager& manager) const;
 };
 
 }  // namespace quiren::zuna::V1_X

@@ -1,0 +1,25 @@
+#include <benchmark/benchmark.h>
+
+#include "tests/support/CommandList.h"
+
+// What it takes to load the code of a large network for two cores.
+
+namespace quiren {
+namespace {
+
+using zuna::V1_X::multicore::Strategy;
+
+void SplitCode(benchmark::State& state, Strategy strategy, uint32_t commands) {
+  test::CommandList list = test::MakeRandomCommands(1, commands);
+  list.PlaceTensors(1 << 20);
+  for (auto _ : state) {
+    auto code = Remap(list.GetBytes(), list.code.bindings, list.map, nullptr, strategy);
+    if (!code) state.SkipWithError("not split");
+    benchmark::DoNotOptimize(code);
+  }
+}
+BENCHMARK_CAPTURE(SplitCode, OneByOne, Strategy::kDefault, 10000)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(SplitCode, Bitmap, Strategy::kBitmap, 10000)->Unit(benchmark::kMillisecond);
+
+}  // namespace
+}  // namespace quiren

@@ -1,0 +1,243 @@
+#pragma once
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <array>
+#include <map>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "quiren/proprietary/zuna1/CommandRecord.h"
+
+namespace quiren::test {
+
+// What a command does with memory, and the field that says where.
+struct MemoryAccess {
+  zuna1::Field field;
+  uint32_t size;
+  bool writes;
+};
+
+// Whether code that was split over two cores must give the numbers that it gives on one, whichever
+// core is faster. Nothing runs: signals alone tell how far a core has come when a command of the
+// other one starts. All commands have their final addresses.
+class CommandReplay {
+ public:
+  using Commands = std::span<const zuna1::CommandRecord>;
+  // Each command bears its position in the code for one core here, and keeps it.
+  static constexpr zuna1::Field kTag = zuna1::Field::firstMultiplier;
+
+  // Accesses by command of the code for one core.
+  CommandReplay(Commands code, std::span<const std::vector<MemoryAccess>> accesses)
+      : code_(code), accesses_(accesses) {}
+
+  struct Range {
+    uint32_t address, size;
+  };
+  // What goes wrong first, or nothing. The outputs are read when both cores have ended.
+  std::string Run(std::array<Commands, 2> cores, std::span<const Range> outputs) {
+    groups_.clear();
+    order_ = {};
+    for (uint32_t core = 0; core < 2; ++core) {
+      if (const std::string fault = ReadGroups(core, cores[core]); !fault.empty()) return fault;
+    }
+    size_t count = 0;
+    for (size_t i = 0; i < code_.size(); ++i) count += StartsGroup(code_, i);
+    if (groups_.size() != count) return "commands are missing";
+    if (const std::string fault = TakeSignals(); !fault.empty()) return fault;
+
+    std::vector<const Access*> writes;
+    for (const auto& [first, group] : groups_) {
+      for (const Access& access : group.accesses) {
+        if (access.writes) writes.push_back(&access);
+      }
+    }
+    for (const auto& [first, group] : groups_) {
+      for (const Access& access : group.accesses) {
+        if (access.writes) continue;
+        if (const std::string fault = Check(access, writes); !fault.empty()) return fault;
+      }
+    }
+    for (const Range& output : outputs) {
+      const Access end{nullptr, output.address, output.address, output.size, false};
+      if (const std::string fault = Check(end, writes); !fault.empty()) return fault;
+    }
+    return "";
+  }
+
+ private:
+  struct Group;
+  struct Access {
+    const Group* group;    // null: when all has ended
+    uint32_t before, now;  // addresses on one core and on two
+    uint32_t size;
+    bool writes;
+  };
+  struct Group {
+    size_t first;  // in the code for one core
+    uint32_t core, place;
+    bool signals, waits, depends;
+    uint32_t ended = 0;  // groups of the other core, when this one starts
+    std::vector<Access> accesses;
+  };
+
+  static bool StartsGroup(Commands commands, size_t i) {
+    return i == 0 || commands[i - 1].Get(zuna1::Field::endsGroup);
+  }
+
+  std::string ReadGroups(uint32_t core, Commands commands) {
+    using zuna1::Field;
+    Group* group = nullptr;
+    for (size_t i = 0; i < commands.size(); ++i) {
+      const zuna1::CommandRecord& command = commands[i];
+      const size_t source = command.Get(kTag);
+      const std::string name = fmt::format("command {} on core {}", source, core);
+      const bool startsGroup = StartsGroup(commands, i);
+      if (command.Get(Field::number) != static_cast<int64_t>(i) + 1) return name + ": number";
+      if (startsGroup != StartsGroup(code_, source)) return name + " isn't in its group";
+      if (startsGroup) {
+        const auto [it, isNew] = groups_.try_emplace(source);
+        if (!isNew) return name + " runs twice";
+        group = &it->second;
+        *group = {source,
+                  core,
+                  static_cast<uint32_t>(order_[core].size()),
+                  command.Get(Field::signals) >> (1 - core) == 1,
+                  command.Get(Field::waits) >> (1 - core) == 1,
+                  command.Get(Field::depends) == 1,
+                  0,
+                  {}};
+        order_[core].push_back(group);
+      } else if (source != group->first + 1 || !command.Get(Field::depends)) {
+        return name + " isn't in its group";
+      }
+      const bool nextDepends = i + 1 < commands.size() && commands[i + 1].Get(Field::depends);
+      if (command.Get(Field::nextDepends) != nextDepends) return name + ": nextDepends";
+      for (const MemoryAccess& access : accesses_[source]) {
+        const auto getAddress = [&](const zuna1::CommandRecord& record) {
+          return static_cast<uint32_t>(record.Get(access.field));
+        };
+        group->accesses.push_back(
+            {group, getAddress(code_[source]), getAddress(command), access.size, access.writes});
+      }
+    }
+    for (size_t i = 1; i < order_[core].size(); ++i) {
+      const Group &a = *order_[core][i - 1], &b = *order_[core][i];
+      if (!b.depends && UseEachOther(a, b)) {
+        return fmt::format("command {} isn't marked to depend on {}", b.first, a.first);
+      }
+    }
+    return "";
+  }
+
+  // Each core runs until it waits for a signal that isn't there.
+  std::string TakeSignals() {
+    std::array<size_t, 2> next = {0, 0};
+    std::array<std::vector<uint32_t>, 2> sent;  // by sender, the groups that have told the other
+    std::array<size_t, 2> taken = {0, 0};       // by receiver
+    std::array<uint32_t, 2> ended = {0, 0};
+    for (uint32_t core = 0, idle = 0; idle < 2; core = 1 - core) {
+      const size_t begin = next[core];
+      for (; next[core] < order_[core].size(); ++next[core]) {
+        Group& group = *order_[core][next[core]];
+        if (group.waits) {
+          if (taken[core] == sent[1 - core].size()) break;
+          ended[core] = std::max(ended[core], sent[1 - core][taken[core]++] + 1);
+        }
+        group.ended = ended[core];
+        if (group.signals) sent[core].push_back(group.place);
+      }
+      idle = next[core] == begin ? idle + 1 : 0;
+    }
+    for (uint32_t core = 0; core < 2; ++core) {
+      if (next[core] < order_[core].size()) return fmt::format("core {} waits for ever", core);
+    }
+    return "";
+  }
+
+  // Whether the first one has certainly ended when the second one starts.
+  static bool IsBefore(const Group* a, const Group* b) {
+    if (!b) return true;
+    if (!a) return false;
+    return a->core == b->core ? a->place < b->place : a->place < b->ended;
+  }
+
+  static bool Overlap(uint32_t a, uint32_t aSize, uint32_t b, uint32_t bSize) {
+    return a < b + bSize && b < a + aSize;
+  }
+
+  // What is read must come from the writers from which it comes on one core.
+  std::string Check(const Access& read, const std::vector<const Access*>& writes) const {
+    const std::string name =
+        read.group ? fmt::format("command {}", read.group->first) : std::string("an output");
+    std::vector<Range> left = {{read.before, read.size}};  // addresses on one core
+    // `writes` is in the order of the code for one core.
+    for (auto it = writes.rbegin(); it != writes.rend() && !left.empty(); ++it) {
+      const Access& write = **it;
+      if (read.group && write.group->first >= read.group->first) continue;
+      std::vector<Range> rest;
+      for (const Range& range : left) {
+        const uint32_t begin = std::max(range.address, write.before);
+        const uint32_t end = std::min(range.address + range.size, write.before + write.size);
+        if (begin >= end) {
+          rest.push_back(range);
+          continue;
+        }
+        if (begin > range.address) rest.push_back({range.address, begin - range.address});
+        if (end < range.address + range.size) {
+          rest.push_back({end, range.address + range.size - end});
+        }
+        const uint32_t now = read.now + (begin - read.before);
+        if (now != write.now + (begin - write.before)) {
+          return fmt::format("{} doesn't read where command {} writes", name, write.group->first);
+        }
+        if (!IsBefore(write.group, read.group)) {
+          return fmt::format("{} doesn't wait for command {}", name, write.group->first);
+        }
+        if (const Access* other = FindIntruder(read, &write, {now, end - begin}, writes)) {
+          return fmt::format("{} may read what command {} writes", name, other->group->first);
+        }
+      }
+      left = std::move(rest);
+    }
+    for (const Range& range : left) {
+      if (read.now != read.before) return name + " doesn't find its input";
+      if (const Access* other = FindIntruder(read, nullptr, range, writes)) {
+        return fmt::format("{} may read what command {} writes", name, other->group->first);
+      }
+    }
+    return "";
+  }
+
+  // Who else may write there between the start of the writer and the end of the reader.
+  static const Access* FindIntruder(const Access& read, const Access* writer, Range range,
+                                    const std::vector<const Access*>& writes) {
+    for (const Access* write : writes) {
+      if (write == writer || !Overlap(write->now, write->size, range.address, range.size)) continue;
+      if (writer && IsBefore(write->group, writer->group)) continue;
+      if (read.group && IsBefore(read.group, write->group)) continue;
+      return write;
+    }
+    return nullptr;
+  }
+
+  static bool UseEachOther(const Group& a, const Group& b) {
+    for (const Access& first : a.accesses) {
+      for (const Access& second : b.accesses) {
+        if (!first.writes && !second.writes) continue;
+        if (Overlap(first.now, first.size, second.now, second.size)) return true;
+      }
+    }
+    return false;
+  }
+
+  const Commands code_;
+  const std::span<const std::vector<MemoryAccess>> accesses_;
+  std::map<size_t, Group> groups_;  // by first command
+  std::array<std::vector<Group*>, 2> order_;
+};
+
+}  // namespace quiren::test
