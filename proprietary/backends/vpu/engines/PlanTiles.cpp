@@ -1,0 +1,190 @@
+#include "proprietary/backends/vpu/engines/PlanTiles.h"
+
+#include <fmt/format.h>
+
+#include <limits>
+
+namespace quiren::vpu {
+namespace {
+
+// Kept free of what several tiles take of a bank.
+constexpr uint32_t kReserve = 128;
+
+Dims3 Cut(const Dims3& extents, const Dims3& tile) {
+  return {std::min(extents.d, tile.d), std::min(extents.w, tile.w), std::min(extents.h, tile.h)};
+}
+
+uint64_t DivideUp(uint64_t dividend, uint64_t divisor) {
+  return (dividend + divisor - 1) / divisor;
+}
+
+// As many steps of `block` as fit, one at least, but no more than the extent.
+uint32_t FitBlocks(uint32_t block, uint64_t steps, uint32_t extent) {
+  return static_cast<uint32_t>(
+      std::max<uint64_t>(block, std::min<uint64_t>(block * steps, extent)));
+}
+
+}  // namespace
+
+bool PlanTiles(BatchNSpaceParams& params, uint32_t bank) {
+  const Dims4 input = params.input;
+  const uint32_t blockW = params.blockSizeW, blockH = params.blockSizeH;
+  const bool isSpaceToBatch = params.opType == 0;
+  const uint32_t paddedW =
+      input.w + (isSpaceToBatch ? params.input_pad_low[0] + params.input_pad_high[0] : 0);
+  const uint32_t paddedH =
+      input.h + (isSpaceToBatch ? params.input_pad_low[1] + params.input_pad_high[1] : 0);
+
+  uint64_t size = AlignBuffer(CountElements(input));
+  Dims4 tile = {input.d, paddedW, paddedH, input.n};
+  if (size > bank) {
+    const uint64_t available = SubtractReserve(bank, kReserve);
+    const uint64_t n = input.n, d = input.d;
+    if (isSpaceToBatch) {
+      tile.h = FitBlocks(blockH, available / (n * d * paddedW * blockH), paddedH);
+      if (tile.h == blockH) {
+        tile.w = FitBlocks(blockW, available / (n * d * blockH * blockW), paddedW);
+        if (tile.w == blockW) {
+          tile.d = std::max<uint64_t>(1, std::min(available / (n * blockH * blockW), d));
+        }
+      }
+    } else {
+      const Dims3 found =
+          FindTile({input.d, input.w, input.h}, available, n * input.w * d, n * d, n);
+      tile = {found.d, found.w, found.h, input.n};
+    }
+    size = AlignBuffer(CountElements(tile));
+    if (size > bank) return false;
+  }
+  params.memTileSize = size;
+  params.inTile = tile;
+  const uint32_t blocks = blockW * blockH;
+  params.outTile = isSpaceToBatch
+                       ? Dims4{tile.d, tile.w / blockW, tile.h / blockH, blocks * tile.n}
+                       : Dims4{tile.d, blockW * tile.w, blockH * tile.h, tile.n / blocks};
+  return true;
+}
+
+bool PlanTiles(DepthNSpaceParams& params, uint32_t bank) {
+  const uint32_t block = params.blockSize;
+  const bool isSpaceToDepth = params.opType == 0;
+  Dims3 tile = params.input;
+  uint64_t size = AlignBuffer(CountElements(tile));
+  if (params.batch != 1 || size > bank) {
+    const uint64_t available = SubtractReserve(bank, kReserve);
+    const uint64_t d = tile.d, w = tile.w;
+    if (isSpaceToDepth) {
+      tile.h = FitBlocks(block, available / (block * w * d), tile.h);
+      if (tile.h == block) tile.w = FitBlocks(block, available / (block * d * block), tile.w);
+    } else {
+      tile.h = std::min<uint64_t>(available / (w * d), tile.h);
+      if (tile.h < 2) {
+        tile.h = 1;
+        tile.w = std::max<uint64_t>(1, std::min<uint64_t>(available / d, tile.w));
+      }
+    }
+    size = AlignBuffer(CountElements(tile));
+    if (size > bank) return false;
+  }
+  params.memTileSize = size;
+  params.inTile = tile;
+  params.outTile = isSpaceToDepth ? Dims3{block * block * tile.d, tile.w / block, tile.h / block}
+                                  : Dims3{tile.d / (block * block), block * tile.w, block * tile.h};
+  return true;
+}
+
+bool PlanTiles(ElementwiseParams& params, const LocalMemory& memory) {
+  const Dims3 a = params.inputA, b = params.inputB, output = params.output;
+  const uint64_t element = params.elemSize;
+  // Maximum and minimum write their result twice.
+  const uint64_t results = (params.type & 0xFE) == 4 ? 2 : 1;
+  const uint32_t bank = memory.GetSmaller().size;
+  const auto getSize = [&](const Dims3& tile) {
+    return AlignBuffer(CountElements(tile) * element);
+  };
+
+  const uint64_t written = results * getSize(output);
+  const uint64_t read = getSize(Cut(a, output)) + getSize(Cut(b, output));
+  if (written <= bank && read <= memory.GetLarger().size && params.batchA == 1 &&
+      params.batchB == 1 && params.batch == 1) {
+    params.outpTile = output;
+    params.memTileSize = read + written;
+    return true;
+  }
+  const uint64_t column = uint64_t{a.d} + b.d + results * output.d;
+  const uint64_t row = uint64_t{a.d} * a.w + uint64_t{b.d} * b.w + results * output.d * output.w;
+  const Dims3 tile = FindTile(output, SubtractReserve(bank, kReserve + 64), row * element,
+                              column * element, (2 + results) * element);
+  const uint64_t size = getSize(Cut(a, tile)) + getSize(Cut(b, tile)) + results * getSize(tile);
+  params.outpTile = tile;
+  params.memTileSize = size;
+  return size <= bank;
+}
+
+bool PlanTiles(DequantizeParams& params) {
+  const uint32_t banks[2] = {params.dramSize[0], params.dramSize[1]};
+  params.bankIdx = banks[0] >= banks[1];
+  const uint64_t besideTable =
+      SubtractReserve(banks[1 - params.bankIdx], AlignBuffer(params.lutDqSize));
+  uint64_t tile = std::min<uint64_t>(banks[params.bankIdx], besideTable) / 64 * 64;
+  const uint64_t total = CountElements(Dims4(params.input)) * params.outEleSize;
+  if (tile == 0 || total > std::numeric_limits<uint32_t>::max()) return false;
+  params.doubleBuf = total >= tile;
+  tile = std::min(tile, total);
+  params.TotOutSize = total;
+  params.TileSize = tile;
+  params.InTileSize = tile / 2;
+  params.TotTiles = DivideUp(total, tile);
+  return true;
+}
+
+bool PlanTiles(RequantParams& params, const LocalMemory& memory) {
+  const auto& bank = memory.GetSmaller();
+  const auto tiles = PlanInPlaceTiles(Dims3(params.input), params.batch, bank.size);
+  if (!tiles) return false;
+  params.tile = tiles->tile;
+  params.memTileSize = tiles->memTileSize;
+  params.bankInd = bank.index;
+  return true;
+}
+
+bool PlanTiles(TypeConvertParams& params, const LocalMemory& memory) {
+  const auto& bank = memory.GetSmaller();
+  const uint64_t count = CountElements(Dims3(params.input));
+  const uint64_t available = SubtractReserve(bank.size / 32 * 32, kReserve);
+  const uint64_t tile = std::min(count, available / 2);
+  if (tile == 0 || count > std::numeric_limits<uint32_t>::max()) return false;
+  params.inEleSize = params.outEleSize = 1;
+  params.bankInd = bank.index;
+  params.doubleBuffer = 1;
+  params.tileShape = tile;
+  params.tileNumber = DivideUp(count, tile);
+  return true;
+}
+
+bool NeedsDoubleBuffer(const SoftmaxParams& params) {
+  return params.batch >= 2 || Dims3(params.outTile) != Dims3(params.input);
+}
+
+std::string CheckMemoryBudget(bool isDoubleBuffered, uint64_t size, uint32_t budget,
+                              uint32_t& total) {
+  const uint64_t needed = AlignBuffer(size) * (isDoubleBuffered ? 2 : 1) + 1024;
+  total = static_cast<uint32_t>(needed);
+  if (needed < budget) return {};
+  return fmt::format("{} = {}, exceeds memory budget = {}",
+                     isDoubleBuffered ? "totalSizeWithDB" : "totalSizeWithoutDB", needed, budget);
+}
+
+uint32_t FoldBatch(uint32_t extent, uint32_t batch, uint64_t tileBytes, uint32_t bank,
+                   double ratio) {
+  const auto most = static_cast<uint32_t>(std::min<double>(1 / ratio, batch));
+  for (uint32_t count = most; count >= 2; --count) {
+    if (batch % count == 0 && uint64_t{extent} * count < 65536 &&
+        2 * AlignBuffer(tileBytes * count) + 1024 < bank) {
+      return count;
+    }
+  }
+  return 1;
+}
+
+}  // namespace quiren::vpu
