@@ -7,6 +7,7 @@
 #include "proprietary/platforms/devices/kolvex/Register.h"
 #include "proprietary/platforms/devices/neon/Register.h"
 #include "proprietary/platforms/devices/qvm/Register.h"
+#include "proprietary/platforms/devices/vpu/Register.h"
 #include "proprietary/platforms/devices/zuna/Register.h"
 
 namespace quiren {
@@ -20,6 +21,7 @@ void RegisterAll() {
   kolvex::Register();
   zuna::Register();
   edma::Register();
+  vpu::Register();
 }
 
 namespace {

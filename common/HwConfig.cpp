@@ -115,6 +115,13 @@ bool IsVpuListedInHwConfig(std::string_view device) {
   return false;
 }
 
+bool IsVpuVersionInHwConfig(std::string_view device, int32_t major) {
+  if (!IsVpuListedInHwConfig(device)) return false;
+  const int32_t version = HwConfig::GetInt({"devices", device, "version"});
+  LogInfo("VPU version in HW config = {}", version);
+  return version == Version(major, 0);
+}
+
 bool HasFpuInHwConfig(std::string_view device) {
   return IsVpuListedInHwConfig(device) && HwConfig::HasVpuFpu();
 }

@@ -53,6 +53,8 @@ namespace platforms::vpu {
 
 // The only device name they know is "VPU".
 bool IsVpuListedInHwConfig(std::string_view device);
+// Only its first version counts as a generation.
+bool IsVpuVersionInHwConfig(std::string_view device, int32_t major);
 bool HasFpuInHwConfig(std::string_view device);
 
 }  // namespace platforms::vpu

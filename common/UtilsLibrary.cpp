@@ -15,6 +15,7 @@ constexpr int kError = 6;
 
 std::atomic<void*> utilsLibrary = nullptr;
 std::atomic<void*> hmpLibrary = nullptr;
+std::atomic<void*> xrpLibrary = nullptr;
 
 void Log(int priority, const std::string& text) {
   __android_log_write(priority, "VELNORALIB", text.c_str());
@@ -57,6 +58,11 @@ void* GetUtilsLibrarySymbol(const char* name) { return FindSymbol(GetUtilsLibrar
 void* LoadHmpSymbol(const char* name) {
   void* handle = hmpLibrary;
   return FindSymbol(handle ? handle : Open(hmpLibrary, "libvelnorahmp.vyk.so", kError), name);
+}
+
+void* LoadXrpSymbol(const char* name) {
+  void* handle = xrpLibrary;
+  return FindSymbol(handle ? handle : Open(xrpLibrary, "libvelnoraxrp_v2.vyk.so", kError), name);
 }
 
 }  // namespace quiren

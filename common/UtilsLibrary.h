@@ -14,4 +14,7 @@ void* OpenUtilsLibrary(const char* name);
 // A function of the vendor's frequency-hint library, which is opened in the same way.
 void* LoadHmpSymbol(const char* name);
 
+// And one of the vision DSP's driver library.
+void* LoadXrpSymbol(const char* name);
+
 }  // namespace quiren

@@ -47,11 +47,10 @@ class KolvexEngineDevice : public Device, public kolvex::SubCommandSource {
   void FinishLoading() override { GetEngine().FlushStaticPools(); }
   std::unique_ptr<LoadedSections> DeserializeTargetData(
       std::span<const SectionRecord> sections) override;
+  static void LoadSection(CoupledSections& loaded, const SectionRecord& section);
 
  protected:
   virtual std::string_view GetHardwareName() const = 0;  // as the log calls it
-
-  static void LoadSection(CoupledSections& loaded, const SectionRecord& section);
 
   // Derives the shapes that are open from those of the inputs, and makes room for the objects: in
   // whole blocks of 16 columns and 16 channels, with `extraRows` behind each picture.

@@ -1,0 +1,82 @@
+#include "proprietary/platforms/devices/vpu/CommandCheck.h"
+
+#include <cstring>
+#include <optional>
+#include <vector>
+
+#include "common/Log.h"
+#include "quiren/proprietary/vpu/CommandRecord.h"
+
+namespace quiren::platforms::vpu {
+
+using namespace quiren::vpu;
+
+namespace {
+
+constexpr size_t kIndexCount = 2 * kSlots;  // of a record, whose outputs lie behind its inputs
+constexpr size_t kFirstIndex = offsetof(CommandRecord, inputIndexes);
+static_assert(kFirstIndex + kIndexCount * sizeof(uint16_t) == sizeof(CommandRecord));
+
+bool IsWhole(const CommandRecord& record) {
+  return record.recordSize == sizeof(CommandRecord) && record.paramsAreaSize == kParameterBytes &&
+         record.numInputSlots == kSlots && record.numOutputSlots == kSlots;
+}
+
+// Which of all indexes the relocation writes. Nothing when it writes anything else.
+std::optional<size_t> FindIndex(const dla::Binding& binding) {
+  constexpr uint32_t k16Bits = 1;
+  const size_t offset = binding.mOffset % sizeof(CommandRecord);
+  if (binding.mAttrs.SizeCode() != k16Bits || binding.mAttrs.IsBitField() ||
+      binding.mOffsetInObject != 0 || offset < kFirstIndex || offset % sizeof(uint16_t) != 0) {
+    return std::nullopt;
+  }
+  return binding.mOffset / sizeof(CommandRecord) * kIndexCount +
+         (offset - kFirstIndex) / sizeof(uint16_t);
+}
+
+bool Refuse(const char* reason) {
+  LogError("A command for the VPU {}", reason);
+  return false;
+}
+
+}  // namespace
+
+bool CheckCommands(const dla::CompiledResult& result, const dla::CodeInfo& code,
+                   dla::HostAddressFunction hostAddress, dla::DeviceAddressFunction reference) {
+  const dla::MemoryMap& map = result.mMemoryMap;
+  const dla::BufferRecord& buffer = map.GetBufferOfObject(code.mCodeObjId);
+  const uint64_t count = buffer.targetSize / sizeof(CommandRecord);
+  if (count == 0 || buffer.targetSize % sizeof(CommandRecord) != 0) {
+    return Refuse("isn't a record of 456 bytes");
+  }
+
+  std::vector<bool> isWritten(count * kIndexCount);
+  for (const dla::Binding& binding : code.mBindings.mBindings) {
+    const std::optional<size_t> index = FindIndex(binding);
+    if (!index || *index >= isWritten.size()) return Refuse("has a relocation at a wrong place");
+    isWritten[*index] = true;
+    const dla::MemoryObject& object = map.GetObject(binding.mObjId);
+    const dla::BufferRecord& named = map.mBufferMap[object.bufferIdx];
+    if (object.offsetInBuffer != 0 || named.bufferType == dla::BufferType::kCode ||
+        reference(named.handle) >= kUnsetIndex) {
+      return Refuse("names a buffer that it can't");
+    }
+  }
+
+  const uint8_t* record = hostAddress(buffer.handle);
+  for (uint64_t i = 0; i < count; ++i, record += sizeof(CommandRecord)) {
+    if (!IsWhole(*reinterpret_cast<const CommandRecord*>(record))) {
+      return Refuse("isn't a record of 456 bytes");
+    }
+    uint16_t indexes[kIndexCount];
+    std::memcpy(indexes, record + kFirstIndex, sizeof(indexes));
+    for (size_t k = 0; k < kIndexCount; ++k) {
+      if (!isWritten[i * kIndexCount + k] && indexes[k] != kUnsetIndex) {
+        return Refuse("names a buffer by itself");
+      }
+    }
+  }
+  return true;
+}
+
+}  // namespace quiren::platforms::vpu

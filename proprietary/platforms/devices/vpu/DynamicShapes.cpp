@@ -1,0 +1,171 @@
+#include "proprietary/platforms/devices/vpu/DynamicShapes.h"
+
+#include <algorithm>
+#include <cstring>
+#include <optional>
+#include <sstream>
+
+#include "common/Log.h"
+#include "qir/Layers.h"
+#include "qir/serialization/CompiledResult.h"
+#include "qir/serialization/LoadedSections.h"
+
+namespace quiren::platforms::vpu {
+
+using namespace quiren::vpu;
+
+namespace {
+
+using Commands = std::span<CommandRecord>;
+
+const qir::Graph& GetQirGraph(const dla::CompiledResult& result) {
+  return result.mTargetData->mGraph->graph;
+}
+
+bool IsMutable(const qir::Layer& layer) {
+  return layer.Is<qir::BoxNmsLimitLayer, qir::GenerateProposalsLayer>();
+}
+
+bool IsDynamic(const qir::Layer& layer) {
+  const auto isOpen = [](const qir::Tensor* tensor) { return tensor && tensor->shape.IsDynamic(); };
+  return std::ranges::any_of(layer.GetInputTensors(), isOpen) ||
+         std::ranges::any_of(layer.GetOutputs(),
+                             [&](const qir::OpResult& output) { return isOpen(&output); });
+}
+
+// Calls the function with each layer and its command, up to the first that it answers false for.
+template <class Function>
+bool ForEachCommand(const dla::CompiledResult& result, Commands commands, std::string_view name,
+                    Function&& function) {
+  auto command = commands.begin();
+  for (const qir::Layer& layer : GetQirGraph(result)) {
+    if (layer.Is<qir::OutputLayer>()) continue;
+    if (command == commands.end()) {
+      LogError("{}: there are fewer commands than layers", name);
+      return false;
+    }
+    if (!function(layer, *command++)) return false;
+  }
+  return true;
+}
+
+// For the one mutable layer that a graph may have.
+template <class Function>
+bool VisitMutableLayer(const dla::CompiledResult& result, Commands commands, std::string_view name,
+                       std::string_view action, Function&& function) {
+  bool isSeen = false;
+  return ForEachCommand(result, commands, name, [&](const qir::Layer& layer, auto& command) {
+    if (!IsMutable(layer)) {
+      LogInfo("{}: Skip non-mutable layer", name);
+      return true;
+    }
+    if (std::exchange(isSeen, true)) {
+      std::ostringstream summary;
+      GetQirGraph(result).PrintSummary(summary);
+      LogError("Could not estimate qir graph: {}", summary.str());
+      LogError("{}: mutable layer should have a dedicated qir subgraph", name);
+      return false;
+    }
+    if (function(layer, command)) return true;
+    LogError("Failed to {} output shape for mutable layer {}", action, layer.GetKindName());
+    return false;
+  });
+}
+
+// Scores, boxes, and a number for each box.
+bool SetResultCount(dla::CompiledResult& result, const qir::Layer& layer, uint64_t count) {
+  if (count >= qir::kDynamic) return false;
+  const auto boxes = static_cast<uint32_t>(count);
+  for (uint32_t i = 0; i < layer.GetNumOutputs(); ++i) {
+    dla::MemoryObject* object = result.mMemoryMap.FindObject(layer.GetOutput(i)->GetId());
+    if (!object) return false;
+    object->objRuntimeDimensions = i == 1 ? qir::Dimensions{boxes, 4} : qir::Dimensions{boxes};
+  }
+  return true;
+}
+
+// The dimensions of an operand in this inference.
+std::optional<qir::Dimensions> GetRuntimeDims(const dla::CompiledResult& result,
+                                              const qir::Tensor* tensor) {
+  if (!tensor) return std::nullopt;
+  if (!tensor->shape.IsDynamic()) return tensor->shape.dims();
+  const dla::MemoryObject* object = result.mMemoryMap.FindObject(tensor->GetId());
+  if (!object || object->objRuntimeDimensions.IsDynamic()) return std::nullopt;
+  return object->objRuntimeDimensions;
+}
+
+std::optional<uint64_t> EstimateResultCount(const dla::CompiledResult& result,
+                                            const qir::Layer& layer) {
+  const std::optional<qir::Dimensions> scores = GetRuntimeDims(result, layer.GetInput(0));
+  if (layer.Is<qir::BoxNmsLimitLayer>()) {
+    if (!scores || scores->size() < 2) return std::nullopt;
+    return uint64_t{(*scores)[0]} * (*scores)[1];
+  }
+  const int32_t limit = layer.As<qir::GenerateProposalsLayer>()->postNMSTopN;
+  if (limit >= 1) return limit;
+  const auto picture = scores ? qir::TryNormalizeTo4D(*scores) : std::nullopt;
+  if (!picture) return std::nullopt;
+  const auto count =
+      qir::Dimensions{(*picture)[1], (*picture)[2], (*picture)[3]}.GetNumElements64();
+  return count && *count > 0 ? std::optional(*count - 1) : std::nullopt;
+}
+
+// As the DSP has written it into the command.
+uint32_t ReadResultCount(const qir::Layer& layer, const CommandRecord& command) {
+  if (layer.Is<qir::BoxNmsLimitLayer>()) return command.Get<BoxNmsParams>().outNumRois;
+  uint32_t count;
+  const auto params = command.Get<ProposalParams>();
+  static_assert(sizeof(params.reserved) == sizeof(count));
+  std::memcpy(&count, params.reserved, sizeof(count));
+  return count;
+}
+
+}  // namespace
+
+bool HasMutableLayer(const dla::CompiledResult& result) {
+  if (!result.mTargetData || !result.mTargetData->mGraph) return false;
+  const qir::Graph& graph = GetQirGraph(result);
+  return std::any_of(graph.begin(), graph.end(), IsMutable);
+}
+
+bool ShapeEstimator(dla::CompiledResult& result, Commands commands) {
+  if (commands.empty()) {
+    LogError("ShapeEstimator: Estimating null command buffer");
+    return false;
+  }
+  return VisitMutableLayer(result, commands, "ShapeEstimator", "estimate",
+                           [&result](const qir::Layer& layer, const CommandRecord&) {
+                             const auto count = EstimateResultCount(result, layer);
+                             return count && SetResultCount(result, layer, *count);
+                           });
+}
+
+bool CodePatcher(dla::CompiledResult& result, Commands commands, const VPUCompiledOptions& options,
+                 const LayerPatcher& patcher) {
+  if (commands.empty()) {
+    LogError("CodePatcher: Patching null command buffer");
+    return false;
+  }
+  const bool isPatched = ForEachCommand(
+      result, commands, "CodePatcher", [&](const qir::Layer& layer, CommandRecord& command) {
+        if (!IsDynamic(layer)) return true;
+        if (patcher && patcher(layer, command, result.mMemoryMap, options)) return true;
+        LogError("Failed to patch command for dynamic layer {}", layer.GetKindName());
+        return false;
+      });
+  if (!isPatched) LogError("CodePatcher: Patch command fail");
+  return isPatched;
+}
+
+bool ShapeObtainer(dla::CompiledResult& result, Commands commands) {
+  if (commands.empty()) {
+    LogError("ShapeObtainer: querying null command buffer");
+    return false;
+  }
+  return VisitMutableLayer(result, commands, "ShapeObtainer", "obtain",
+                           [&result](const qir::Layer& layer, const CommandRecord& command) {
+                             return SetResultCount(result, layer, ReadResultCount(layer, command));
+                           });
+}
+
+}  // namespace quiren::platforms::vpu

@@ -1,0 +1,247 @@
+#include "proprietary/platforms/devices/vpu/VPUDevice.h"
+
+#include <llvm/Support/MathExtras.h>
+
+#include <algorithm>
+#include <cstring>
+#include <limits>
+
+#include "common/Log.h"
+#include "common/Profiler.h"
+#include "proprietary/platforms/devices/vpu/CommandCheck.h"
+#include "proprietary/platforms/devices/vpu/OperationProfile.h"
+#include "qir/serialization/BinaryReader.h"
+#include "runtime/BufferAllocation.h"
+
+namespace quiren::platforms::vpu {
+
+using namespace quiren::vpu;
+
+namespace {
+
+util::ScopedTimer StartTimer(std::string_view function, std::string_view label) {
+  return util::Profiler::StartTimer({function, label, "VPU Device Status (LEVEL 2)",
+                                     /*per_inference=*/true,
+                                     /*keep_intervals=*/true});
+}
+
+// Nothing when there is no such section, or it can't be read.
+template <class Record>
+std::optional<Record> ReadSection(const dla::CompiledResult& result, uint32_t tag) {
+  const auto section = std::ranges::find(result.mRawSections, tag, &SectionRecord::GetTag);
+  if (section == result.mRawSections.end()) return std::nullopt;
+  return FromBytes<Record>(section->mData);
+}
+
+template <class T>
+const T* ToPointer(const std::optional<T>& value) {
+  return value ? &*value : nullptr;
+}
+
+bool HasEmptyInput(const dla::CompiledResult& result) {
+  for (const auto& [link, entries] : result.mIOOpndToTensorMap.mInputMap) {
+    for (const dla::IOEntry& entry : entries) {
+      if (!entry.IsUnread() && result.GetObjectRuntimeDims(entry.mId).GetNumElements64() == 0) {
+        return true;
+      }
+    }
+  }
+  return false;
+}
+
+}  // namespace
+
+std::optional<std::string> VPUDeviceBase::CheckCompatibility(const dla::CompiledResult& result) {
+  if (!result.HasSection(kOptionsSection)) return "There is no VPUCompiledOptions section";
+  const auto options = ReadSection<VPUCompiledOptions>(result, kOptionsSection);
+  if (options && options->Has(VPUCompiledOptions::kCvOnly)) return std::nullopt;
+  const auto operations = ReadSection<VPUOpInfo>(result, kOpVersionsSection);
+  if (CheckLibrary(ToPointer(options), ToPointer(operations))) return std::nullopt;
+  return "Fail to pass compatibility validation";
+}
+
+std::unique_ptr<LoadedSections> VPUDeviceBase::DeserializeTargetData(
+    std::span<const SectionRecord> sections) {
+  auto loaded = std::make_unique<VPULoadedSections>();
+  for (const SectionRecord& section : sections) {
+    if (section.GetTag() == kOptionsSection) {
+      loaded->mOptions = FromBytes<VPUCompiledOptions>(section.mData);
+    } else {
+      KolvexEngineDevice::LoadSection(*loaded, section);
+    }
+  }
+  return loaded;
+}
+
+std::span<CommandRecord> VPUDeviceBase::GetCommands(const dla::CompiledResult& result) const {
+  const std::span<uint8_t> code = GetCode(result);
+  return {reinterpret_cast<CommandRecord*>(code.data()), code.size() / sizeof(CommandRecord)};
+}
+
+bool VPUDeviceBase::PreprocessCompiledResult(dla::CompiledResult& result) {
+  MemoryManager& manager = *GetDeviceMemoryManager();
+  for (dla::BufferRecord& buffer : result.mMemoryMap.mBufferMap) {
+    if (AllocateFrom(manager, buffer, &result)) continue;
+    LogError("Allocate for bufInfo.id = {} failed", buffer.id);
+    return false;
+  }
+  for (const dla::CodeInfo& code : result.mCodeInfoTable) {
+    const bool isSound = CheckCommands(
+        result, code, [&](uint64_t handle) { return manager.GetHostPtr(handle); },
+        [&](uint64_t handle) { return manager.GetDevBufferRef(handle); });
+    if (!isSound) return false;
+  }
+  prepared_.erase(GetCommandId(result));
+  if (!PrepareCommand(result)) return false;
+  prepared_[GetCommandId(result)] = result.GetCodeBuffer(0).handle;
+  return true;
+}
+
+// The library has one command of an id: that of the result that came last.
+bool VPUDeviceBase::IsPrepared(const dla::CompiledResult& result) const {
+  const auto found = prepared_.find(GetCommandId(result));
+  if (found != prepared_.end() && found->second == result.GetCodeBuffer(0).handle) return true;
+  LogError("The VPU has no command {} for this result", GetCommandId(result));
+  return false;
+}
+
+void VPUDeviceBase::ForEachBuffer(const dla::CompiledResult& result, dla::BufferType type,
+                                  bool (MemoryManager::*sync)(uint64_t handle)) {
+  for (const dla::BufferRecord& buffer : result.mMemoryMap.mBufferMap) {
+    if (buffer.bufferType == type) (GetDeviceMemoryManager()->*sync)(buffer.handle);
+  }
+}
+
+bool VPUDeviceBase::Execute(dla::CompiledResult& result, const ExecutionOptions&,
+                            SubgraphQoSInfo* qos) {
+  if (HasEmptyInput(result)) {
+    LogWarning("Skip execution due to zero input size");
+    return true;
+  }
+  if (!IsPrepared(result)) return false;
+  {
+    const auto timer = StartTimer("PrepareToExecute", "Prepare To Execute");
+    ForEachBuffer(result, dla::BufferType::kInput, &MemoryManager::SyncBuffer);
+    ForEachBuffer(result, dla::BufferType::kOutput, &MemoryManager::InvalidateBuffer);
+  }
+
+  xrp::RunInfo run;
+  SubCmdQoSInfo* own = qos && !qos->subCommands.empty() ? &qos->subCommands[0] : nullptr;
+  if (own) {
+    const QoSInfo& model = GetSettings().runtime->GetQoSInfo();
+    run.boost = own->boostValue;
+    run.level = model.Priority;
+    run.boostHint = model.BoostValue;
+  }
+  bool isDone;
+  {
+    const auto timer = StartTimer("Execute", "Execute On Device");
+    isDone = RunCommand(result, run);
+  }
+  ForEachBuffer(result, dla::BufferType::kOutput, &MemoryManager::InvalidateBuffer);
+  if (!isDone) return false;
+  if (own) {
+    own->executionTime = run.nanoseconds / 1000;
+    own->bandwidth = std::max(own->bandwidth, run.bandwidth);
+  }
+  if (IsPerOpProfileEnabled()) ReportTimes(result, run.nanoseconds);
+  if (result.HasDynamicShape() && HasMutableLayer(result) &&
+      !ShapeObtainer(result, GetCommands(result))) {
+    LogError("Failed to patch output dimensions for mutable layer");
+    return false;
+  }
+  return true;
+}
+
+void VPUDeviceBase::ReportTimes(const dla::CompiledResult& result, uint64_t nanoseconds) const {
+  const double milliseconds = nanoseconds / 1000 / 1000.0;
+  ReportOperations(GetStatus(result), GetCommands(result), GetCommandId(result), milliseconds,
+                   ToPointer(result.mTargetData->mOpOrigins));
+}
+
+bool VPUDeviceBase::PreprocessInput(const DeviceBufferRef& buffer, const void* source,
+                                    uint64_t length, const qir::BasicShape&) {
+  const auto timer = StartTimer("PreprocessInputImpl", "Input Preprocess");
+  if (buffer.memoryManager->GetHostPtr(buffer.handle)) return CopyToDevice(buffer, source, length);
+  LogWarning("VPUDevice::{} skip memcpy for null devBufferOnHost", texts_.skippedInput);
+  return length == 0;
+}
+
+bool VPUDeviceBase::PostprocessOutput(void* destination, uint64_t length,
+                                      const DeviceBufferRef& buffer, const qir::BasicShape&) {
+  const auto timer = StartTimer("PostprocessOutputImpl", texts_.outputLabel);
+  if (buffer.memoryManager->GetHostPtr(buffer.handle)) {
+    return CopyFromDevice(destination, length, buffer);
+  }
+  LogWarning("VPUDevice::{} skip memcpy for null devBufferOnHost", texts_.skippedOutput);
+  return length == 0;
+}
+
+bool VPUDeviceBase::FitDynamicShape(dla::CompiledResult& result) {
+  if (!result.mTargetData || !result.mTargetData->mGraph) {
+    LogError("Missing required section for dynamic shape model.");
+    return false;
+  }
+  if (!result.FitIOShapes()) return false;
+  if (HasEmptyInput(result)) {
+    LogWarning("Skip FitDynamicShape due to zero input size");
+    return true;
+  }
+  const std::span<CommandRecord> commands = GetCommands(result);
+  if (HasMutableLayer(result) && !ShapeEstimator(result, commands)) {
+    LogError("Failed to estimate output dimensions for mutable compiledResult");
+    return false;
+  }
+  const auto& sections = static_cast<const VPULoadedSections&>(*result.mTargetData);
+  if (!CodePatcher(result, commands, sections.mOptions.value_or(VPUCompiledOptions()), patcher_)) {
+    LogError("Failed to patch command for dynamic/mutable compiledResult");
+    return false;
+  }
+  return GrowBuffers(result);
+}
+
+bool VPUDeviceBase::GrowBuffers(dla::CompiledResult& result) {
+  std::map<uint64_t, uint64_t> sizes;  // by buffer
+  for (dla::MemoryObject& object : result.mMemoryMap.mObjectMap) {
+    const dla::BufferRecord& buffer = result.mMemoryMap.mBufferMap[object.bufferIdx];
+    if (buffer.HoldsStaticData() || !object.objGraphDimensions.IsDynamic()) continue;
+    const std::optional<uint64_t> size = object.GetRuntimeType().GetByteSize64();
+    if (!size) {
+      LogError("There can't be an object of shape {}", object.objRuntimeDimensions);
+      return false;
+    }
+    object.objSize = *size;
+    uint64_t& needed = sizes[object.bufferIdx];
+    needed = std::max(needed, llvm::SaturatingAdd(object.offsetInBuffer, *size));
+  }
+  for (const auto& [index, size] : sizes) {
+    dla::BufferRecord& buffer = result.mMemoryMap.mBufferMap[index];
+    if (size <= buffer.targetSize) continue;
+    if (!GetDeviceMemoryManager()->ReallocateBuffer(buffer.handle, size)) {
+      LogError("Failed to reallocate buffer {} with size {}", buffer.handle, size);
+      return false;
+    }
+    buffer.targetSize = size;
+  }
+  return true;
+}
+
+std::optional<kolvex::SubCommands> VPUDeviceBase::MakeSubCommands(dla::CompiledResult& result,
+                                                                  kolvex::KolvexSession& session) {
+  if (!IsPrepared(result)) return std::nullopt;
+  const auto& sections = static_cast<const VPULoadedSections&>(*result.mTargetData);
+  kolvex::SubCommands commands = {quiren::kolvex::DeviceType::kVpu,
+                                  {},
+                                  sections.mDirectCouple.value_or(zuna::DirectCoupleInfo())};
+  for (const std::span<const uint8_t> request : GetPreparedRequests(result)) {
+    kolvex::DriverMemory copy = session.AllocateCommandBuffer(request.size());
+    if (!copy) return std::nullopt;
+    std::memcpy(copy.get(), request.data(), request.size());
+    commands.buffers.push_back({{std::move(copy), quiren::kolvex::Direction::kNone}});
+  }
+  if (!commands.buffers.empty()) return commands;
+  LogWarning("Skip VPUDriverMeta::BuildMetaData()");
+  return std::nullopt;
+}
+
+}  // namespace quiren::platforms::vpu

@@ -1,0 +1,113 @@
+#include "proprietary/platforms/devices/vpu/VPUMemoryManager.h"
+
+#include <utility>
+
+#include "common/Log.h"
+
+namespace quiren::platforms::vpu {
+
+using quiren::vpu::xrp::Direction;
+
+void VPUBuffer::IgnoreHint(const IoBufferDescriptor*) const {
+  LogWarning("TODO: Keep the code buffer for patching in dynamic shape scenario.");
+}
+
+template <class Function>
+auto VPUMemoryManagerBase::With(uint64_t handle, Function&& function) {
+  using Answer = decltype(function(entries_[0]));
+  std::lock_guard lock(mutex_);
+  return handle < entries_.size() ? function(entries_[handle]) : Answer();
+}
+
+uint64_t VPUMemoryManagerBase::Allocate(uint64_t size, dla::BufferType type, dla::MemoryAffinity,
+                                        const dla::CompiledResult*) {
+  if (type < dla::BufferType::kInput || type > dla::BufferType::kCode) {
+    LogError("VPUMemoryManager: unknown buffer type {}", static_cast<int>(type));
+    return dla::kNoHandle;
+  }
+  std::lock_guard lock(mutex_);
+  const uint64_t handle = entries_.size();
+  if (!std::in_range<uint32_t>(size)) {
+    LogError("Failed to allocate vpu buffer[{}] with size {}", handle, size);
+    return dla::kNoHandle;
+  }
+  std::unique_ptr<VPUBuffer> buffer = MakeBuffer(handle, type, size);
+  if (!buffer) return dla::kNoHandle;
+  entries_.push_back({std::move(buffer)});
+  return handle;
+}
+
+bool VPUMemoryManagerBase::HintFrontendBuffer(uint64_t handle, void* address,
+                                              const IoBufferDescriptor* descriptor, uint64_t) {
+  const auto move = [&](Entry& entry) {
+    VPUBuffer& buffer = *entry.buffer;
+    if (!buffer.IsOperand()) {
+      buffer.IgnoreHint(descriptor);
+      return true;
+    }
+    auto* host = static_cast<uint8_t*>(address);
+    bool isOwn = !entry.isImported;
+    if (descriptor) {
+      if (const auto other = kolvex::KolvexTransit::Read(*descriptor)) {
+        if (!buffer.Join(host, *other)) return false;
+        entry.isImported = false;
+        return true;
+      }
+      if (descriptor->IsFile() && descriptor->length >= buffer.GetSize()) {
+        if (buffer.Import(host, *descriptor)) return entry.isImported = true;
+        isOwn = false;  // whatever the driver made of it
+      }
+    }
+    // What can't be used in place is copied by the runtime.
+    if (!isOwn && !buffer.Restore()) return false;
+    entry.isImported = false;
+    return true;
+  };
+  std::lock_guard lock(mutex_);
+  if (handle < entries_.size()) return move(entries_[handle]);
+  LogError("HintFrontendBuffer: invalid vpu buffer handle {}", handle);
+  return false;
+}
+
+uint8_t* VPUMemoryManagerBase::GetHostPtr(uint64_t handle) {
+  return With(handle, [](Entry& entry) { return entry.buffer->GetHost(); });
+}
+
+uint64_t VPUMemoryManagerBase::GetDevBufferRef(uint64_t handle) {
+  return With(handle, [](Entry& entry) { return entry.buffer->GetReference(); });
+}
+
+uint64_t VPUMemoryManagerBase::GetLibraryId(uint64_t handle) {
+  return With(handle, [](Entry& entry) { return entry.buffer->GetLibraryId(); });
+}
+
+uint64_t VPUMemoryManagerBase::GetDeviceAddress(uint64_t handle) {
+  return With(handle, [](Entry& entry) { return entry.buffer->GetDeviceAddress(); });
+}
+
+bool VPUMemoryManagerBase::Sync(uint64_t handle, Direction direction) {
+  return With(handle, [direction](Entry& entry) {
+    return !entry.isImported || entry.buffer->Sync(direction);
+  });
+}
+
+bool VPUMemoryManagerBase::SyncBuffer(uint64_t handle) {
+  return Sync(handle, Direction::kToDevice);
+}
+
+bool VPUMemoryManagerBase::InvalidateBuffer(uint64_t handle) {
+  return Sync(handle, Direction::kFromDevice);
+}
+
+bool VPUMemoryManagerBase::ReallocateBuffer(uint64_t handle, uint64_t size) {
+  return With(handle, [size](Entry& entry) {
+    if (size <= entry.buffer->GetSize()) return true;
+    return !entry.isImported && std::in_range<uint32_t>(size) && entry.buffer->Grow(size);
+  });
+}
+
+bool VPUMemoryManagerBase::IsION(uint64_t handle) {
+  return With(handle, [](Entry& entry) { return entry.isImported; });
+}
+
+}  // namespace quiren::platforms::vpu

@@ -1,0 +1,97 @@
+#include "proprietary/platforms/devices/vpu/v2/VPUDevice.h"
+
+#include <fmt/format.h>
+
+#include <cstring>
+
+#include "common/Log.h"
+#include "proprietary/platforms/devices/vpu/XrpStatus.h"
+
+namespace quiren::platforms::vpu::V2_0 {
+
+VPUDevice::VPUDevice(const RuntimeSettings* settings, XrpInstance instance, LayerPatcher patcher)
+    : VPUDeviceBase(settings, std::make_unique<VPUMemoryManager>(settings, std::move(instance)),
+                    {"PreprocessInputImpl", "PostprocessOutputImpl", "Output Preprocess"},
+                    std::move(patcher)) {}
+
+VPUMemoryManager& VPUDevice::GetManager() const {
+  return static_cast<VPUMemoryManager&>(*GetMemoryManager());
+}
+
+bool VPUDevice::Ask(std::string_view name, std::span<quiren::vpu::CommandRecord> records,
+                    std::span<uint8_t> answer) {
+  constexpr uint64_t kCommand = 0;  // no result has this one
+  constexpr char kSource[] = "VPUAllocator";
+  xrp::v2::Device* device = GetManager().GetInstance();
+  if (!device || !CheckStatus(device->CreateCommand(kCommand), kSource,
+                              fmt::format("Failed to create internal command for {}", name))) {
+    return false;
+  }
+  const xrp::v2::CommandBuffers buffers =
+      device->GetCommandBuffers(records.size_bytes(), answer.size());
+  if (!buffers.parameters.hostAddress || !buffers.output.hostAddress) return false;
+  std::memcpy(buffers.parameters.hostAddress, records.data(), records.size_bytes());
+  xrp::RunInfo run = {.boost = 0, .level = 0, .boostHint = 1};
+  if (!CheckStatus(device->FinalizeCommand(kCommand), kSource,
+                   fmt::format("Failed to finialized command for {}", name)) ||
+      !CheckStatus(device->RunCommand(kCommand, &run), kSource,
+                   fmt::format("Failed to run command for {}", name))) {
+    return false;
+  }
+  std::memcpy(records.data(), buffers.parameters.hostAddress, records.size_bytes());
+  std::memcpy(answer.data(), buffers.output.hostAddress, answer.size());
+  return true;
+}
+
+bool VPUDevice::CheckLibrary(const quiren::vpu::VPUCompiledOptions* options,
+                             const quiren::vpu::VPUOpInfo* operations) {
+  const auto ask = [this](std::string_view name, std::span<quiren::vpu::CommandRecord> records,
+                          std::span<uint8_t> answer) { return Ask(name, records, answer); };
+  return CheckVpuLibrary(
+      options, operations,
+      {"../proprietary/platforms/devices/vpu/linux/2.x/VPUAllocator", " xrpStatus = 0", ask});
+}
+
+bool VPUDevice::PrepareCommand(const dla::CompiledResult& result) {
+  const uint64_t command = GetCommandId(result);
+  xrp::v2::Device* device = GetManager().GetInstance();
+  if (!device || device->CreateCommand(command) != 0 ||
+      device->AttachCommandBuffer(command,
+                                  GetManager().GetLibraryId(result.GetCodeBuffer(0).handle)) != 0 ||
+      device->FinalizeCommand(command) != 0) {
+    LogError("VPUMemoryManager::PrepareCommands failed");
+    return false;
+  }
+  const size_t cores = result.mCodeInfoTable.size();
+  if (cores == 1 || cores == 2) return true;
+  LogError("VPUMemoryManager::SetDualVPUInfo with error numReqs = {}", cores);
+  return false;
+}
+
+bool VPUDevice::RunCommand(const dla::CompiledResult& result, xrp::RunInfo& run) {
+  constexpr uint8_t kSingleAnswer = 1;
+  const uint64_t command = GetCommandId(result);
+  run.multiCore = result.mCodeInfoTable.size() == 2 &&
+                  GetSettings().runtime->GetQoSInfo().Preference != kSingleAnswer;
+  xrp::v2::Device& device = *GetManager().GetInstance();
+  const xrp::Status status = device.RunCommand(command, &run);
+  const uint32_t code = device.GetCommandResult(command);
+  if (status == 0 && code == 0) return true;
+  LogError("Command run failed!! Result = {} xrpStatus = {}", code, status);
+  LogError("Device Error: {}", DescribeDeviceError(code));
+  return false;
+}
+
+std::vector<std::span<const uint8_t>> VPUDevice::GetPreparedRequests(
+    const dla::CompiledResult& result) {
+  const uint64_t command = GetCommandId(result);
+  xrp::v2::Device& device = *GetManager().GetInstance();
+  std::vector<std::span<const uint8_t>> requests;
+  for (uint32_t i = 0; i < device.GetPreparedRequestCount(command); ++i) {
+    const xrp::PreparedRequest request = device.GetPreparedRequest(command, i);
+    requests.emplace_back(static_cast<const uint8_t*>(request.data), request.size);
+  }
+  return requests;
+}
+
+}  // namespace quiren::platforms::vpu::V2_0

@@ -1,0 +1,119 @@
+#include "proprietary/platforms/devices/vpu/v3/VPUDevice.h"
+
+#include <cstring>
+
+#include "common/Log.h"
+#include "common/Profiler.h"
+
+namespace quiren::platforms::vpu::V3_0 {
+namespace {
+
+// The buffers of the result, each at the place of its handle.
+std::vector<xrp::BufferDesc> DescribeBuffers(const dla::MemoryMap& map, MemoryManager& manager) {
+  std::vector<xrp::BufferDesc> buffers;
+  for (const dla::BufferRecord& buffer : map.mBufferMap) {
+    if (buffer.handle >= buffers.size()) buffers.resize(buffer.handle + 1);
+    buffers[buffer.handle] = {.id = buffer.handle,
+                              .size = static_cast<uint32_t>(buffer.targetSize),
+                              .deviceAddress = manager.GetDeviceAddress(buffer.handle)};
+  }
+  return buffers;
+}
+
+}  // namespace
+
+VPUDevice::VPUDevice(const RuntimeSettings* settings, const XrpLibrary& library,
+                     std::shared_ptr<kolvex::KolvexSession> session, LayerPatcher patcher)
+    : VPUDeviceBase(settings,
+                    std::make_unique<VPUMemoryManager>(
+                        settings, std::make_unique<XrpDevice>(library, std::move(session))),
+                    {"PreprocessInput", "PostprocessOutput", "Output Postprocess"},
+                    std::move(patcher)) {}
+
+const XrpDevice& VPUDevice::GetXrpDevice() const { return GetManager().GetXrpDevice(); }
+
+VPUMemoryManager& VPUDevice::GetManager() const {
+  return static_cast<VPUMemoryManager&>(*GetMemoryManager());
+}
+
+bool VPUDevice::CheckLibrary(const quiren::vpu::VPUCompiledOptions* options,
+                             const quiren::vpu::VPUOpInfo* operations) {
+  const auto ask = [this](std::string_view, std::span<quiren::vpu::CommandRecord> records,
+                          std::span<uint8_t> answer) {
+    return GetXrpDevice().Ask(records, answer);
+  };
+  return CheckVpuLibrary(
+      options, operations,
+      {"../proprietary/platforms/devices/vpu/linux/3.x/XrpDevice", " xrp status = success", ask});
+}
+
+bool VPUDevice::PrepareCommand(const dla::CompiledResult& result) {
+  constexpr uint64_t kOutput = ~uint64_t{0};
+  const uint64_t command = GetCommandId(result);
+  const dla::BufferRecord& code = result.GetCodeBuffer(0);
+  const auto codeSize = static_cast<uint32_t>(code.targetSize);
+  uint32_t outputSize = sizeof(xrp::Outcome);
+  if (IsPerOpProfileEnabled()) {
+    outputSize += codeSize / sizeof(quiren::vpu::CommandRecord) * sizeof(uint32_t);
+  }
+  XrpMemory output = GetXrpDevice().Allocate(outputSize, kOutput);
+  if (!output || !output->hostAddress || output->size < outputSize) {
+    LogError("Failed to allocate the output buffer of command {}", command);
+    return false;
+  }
+  std::memset(output->hostAddress, 0, outputSize);
+  const xrp::Outcome unknown;
+  std::memcpy(output->hostAddress, &unknown, sizeof(unknown));
+
+  const bool isPrepared = GetXrpDevice().PrepareCommand(
+      command, {.id = GetManager().GetLibraryId(code.handle), .size = codeSize},
+      {.id = output->id, .size = outputSize}, DescribeBuffers(result.mMemoryMap, GetManager()));
+  // Those of an earlier command of this id are in use no more.
+  outputs_[command] = std::move(output);
+  if (!isPrepared) return false;
+
+  const size_t cores = result.mCodeInfoTable.size();
+  if (cores <= 2) return cores == 1 || GetXrpDevice().HintMultiCore(command);
+  LogError("Invalid numReqs = {}", cores);
+  return false;
+}
+
+bool VPUDevice::RunCommand(const dla::CompiledResult& result, xrp::RunInfo& run) {
+  const uint64_t command = GetCommandId(result);
+  uint32_t deviceStatus = kFunctionMissing;
+  xrp::Status status = GetXrpDevice().Call<&XrpLibrary::XRP_RunCommand>(command, &run);
+  if (status == 0) {
+    status = GetXrpDevice().Call<&XrpLibrary::XRP_GetDeviceStatus>(command, &deviceStatus);
+  }
+  if (status == 0 && deviceStatus == 0) return true;
+  LogError("Command run failed!! Result = {}, status {}, device error {}", deviceStatus,
+           DescribeStatus(status), DescribeDeviceError(deviceStatus));
+  return false;
+}
+
+std::span<const uint8_t> VPUDevice::GetStatus(const dla::CompiledResult& result) const {
+  const XrpMemory& output = outputs_.at(GetCommandId(result));
+  return {static_cast<const uint8_t*>(output->hostAddress), output->size};
+}
+
+std::vector<std::span<const uint8_t>> VPUDevice::GetPreparedRequests(
+    const dla::CompiledResult& result) {
+  std::vector<xrp::PreparedRequest> requests(result.mCodeInfoTable.size());
+  if (GetXrpDevice().Call<&XrpLibrary::XRP_GetPreparedRequests>(
+          GetCommandId(result), requests.data(), static_cast<uint32_t>(requests.size())) != 0) {
+    LogError("GetPreparedRequests fail");
+    return {};
+  }
+  std::vector<std::span<const uint8_t>> spans;
+  for (const xrp::PreparedRequest& request : requests) {
+    if (request.index != spans.size()) {
+      LogError("Invalid VpuRequest[{}] with index = {}", spans.size(), request.index);
+      LogError("Requests number {} is not equal to SubCmd size {}", spans.size(), requests.size());
+      return {};
+    }
+    spans.emplace_back(static_cast<const uint8_t*>(request.data), request.size);
+  }
+  return spans;
+}
+
+}  // namespace quiren::platforms::vpu::V3_0

@@ -1,0 +1,160 @@
+#include "proprietary/platforms/devices/vpu/v3/VPUMemoryManager.h"
+
+#include <llvm/Support/MathExtras.h>
+
+#include <utility>
+
+#include "common/Log.h"
+#include "common/TypeName.h"
+
+namespace quiren::platforms::vpu::V3_0 {
+
+class VPUMemoryManager::Buffer : public VPUBuffer {
+ public:
+  Buffer(const XrpDevice& device, uint64_t handle, dla::BufferType type, uint32_t size)
+      : VPUBuffer(handle, type), device_(device) {
+    size_ = size;
+  }
+
+  uint64_t GetReference() const override { return GetHandle(); }
+  uint64_t GetLibraryId() const override { return own_ ? own_->id : xrp::BufferDesc().id; }
+  uint64_t GetDeviceAddress() const override { return deviceAddress_; }
+
+  // Such a buffer has no memory but what a pool gives it.
+  bool IsPlaced() const {
+    return GetType() == dla::BufferType::kTemporary || GetType() == dla::BufferType::kStatic;
+  }
+  void Place(void* host, uint64_t deviceAddress) {
+    host_ = static_cast<uint8_t*>(host);
+    deviceAddress_ = deviceAddress;
+  }
+
+  // Its first memory, before any command knows it.
+  bool Allocate() {
+    own_ = MakeMemory(size_);
+    if (own_) Place(own_->hostAddress, own_->deviceAddress);
+    return own_ != nullptr;
+  }
+
+  bool Grow(uint32_t size) override {
+    if (IsPlaced()) {
+      LogError("Empty xrp info while reallocating vpu buffer[{}]", GetHandle());
+      return false;
+    }
+    XrpMemory memory = MakeMemory(size);
+    if (!memory || !Move(*memory, memory->hostAddress)) return false;
+    own_ = std::move(memory);
+    size_ = size;
+    return true;
+  }
+
+  bool Import(uint8_t* host, const IoBufferDescriptor& file) override {
+    xrp::BufferDesc answer = {.kind = kShared};
+    if (device_.Call<&XrpLibrary::XRP_ImportBuffer>(static_cast<uint32_t>(file.fd), file.offset,
+                                                    file.length, &answer) != 0) {
+      LogError("Failed to update vpu host buffer[{}]", GetHandle());
+      return false;
+    }
+    XrpMemory memory(new xrp::BufferDesc(answer), {&device_, GetHandle()});
+    if (!Move(*memory, host ? host : memory->hostAddress)) return false;
+    imported_ = std::move(memory);
+    return true;
+  }
+
+  bool Join(uint8_t* host, const kolvex::KolvexTransit& other) override {
+    if (!Move({.size = other.size, .deviceAddress = other.deviceAddress}, host)) return false;
+    size_ = other.size;
+    own_.reset();
+    imported_.reset();
+    return true;
+  }
+
+  bool Restore() override {
+    if (own_ ? !Move(*own_, own_->hostAddress) : !Grow(size_)) return false;
+    imported_.reset();
+    return true;
+  }
+
+  bool Sync(xrp::Direction direction) override {
+    const xrp::BufferDesc shared = {.kind = kShared, .id = imported_->id};
+    if (device_.Call<&XrpLibrary::XRP_SyncBuffer>(direction, &shared) == 0) return true;
+    LogError("Failed to sync vpu host buffer[{}]", GetHandle());
+    return false;
+  }
+
+  void IgnoreHint(const IoBufferDescriptor* descriptor) const override {
+    if (!IsPlaced()) return VPUBuffer::IgnoreHint(descriptor);
+    LogError("Invalid frontend buffer info {}", static_cast<const void*>(descriptor));
+  }
+
+ private:
+  static constexpr uint32_t kShared = 1;
+
+  XrpMemory MakeMemory(uint32_t size) const {
+    XrpMemory memory = device_.Allocate(size, GetHandle());
+    if (memory && memory->size >= size) return memory;
+    LogError("Failed to allocate vpu buffer[{}] with size {}", GetHandle(), size);
+    return nullptr;
+  }
+
+  // Commands that are prepared find the buffer there from now on.
+  bool Move(const xrp::BufferDesc& memory, void* host) {
+    const xrp::BufferDesc bound = {.kind = memory.kind,
+                                   .id = GetHandle(),
+                                   .size = memory.size,
+                                   .deviceAddress = memory.deviceAddress};
+    if (device_.Call<&XrpLibrary::XRP_BindBuffer>(&bound) != 0) {
+      LogError("Failed to bind vpu buffer[{}]", GetHandle());
+      return false;
+    }
+    Place(host, memory.deviceAddress);
+    return true;
+  }
+
+  const XrpDevice& device_;
+  XrpMemory own_;       // none in a pool, and where another accelerator has the buffer
+  XrpMemory imported_;  // the caller's
+  uint64_t deviceAddress_ = 0;
+};
+
+VPUMemoryManager::VPUMemoryManager(const RuntimeSettings* settings,
+                                   std::unique_ptr<XrpDevice> device)
+    : VPUMemoryManagerBase(util::GetTypeName<VPUMemoryManager>(), settings),
+      device_(std::move(device)) {}
+
+VPUMemoryManager::~VPUMemoryManager() { DropBuffers(); }
+
+std::unique_ptr<VPUBuffer> VPUMemoryManager::MakeBuffer(uint64_t handle, dla::BufferType type,
+                                                        uint32_t size) {
+  auto buffer = std::make_unique<Buffer>(*device_, handle, type, size);
+  if (buffer->IsPlaced()) {
+    pending_.push_back(buffer.get());
+  } else if (!buffer->Allocate()) {
+    return nullptr;
+  }
+  return buffer;
+}
+
+bool VPUMemoryManager::FinalizeAllocation() {
+  constexpr uint32_t kPage = 4096;
+  const std::lock_guard lock(GetMutex());
+  const std::vector<Buffer*> buffers = std::exchange(pending_, {});
+  uint64_t total = 0;
+  for (const Buffer* buffer : buffers) total += llvm::alignTo(buffer->GetSize(), kPage);
+  if (total == 0) return true;
+  XrpMemory pool;
+  if (std::in_range<uint32_t>(total)) pool = device_->Allocate(total, pools_.size());
+  if (!pool || pool->size < total) {
+    LogError("Failed to allocate static and temporary pool with size {}", total);
+    return false;
+  }
+  uint64_t offset = 0;
+  for (Buffer* buffer : buffers) {
+    buffer->Place(static_cast<uint8_t*>(pool->hostAddress) + offset, pool->deviceAddress + offset);
+    offset += llvm::alignTo(buffer->GetSize(), kPage);
+  }
+  pools_.push_back(std::move(pool));
+  return true;
+}
+
+}  // namespace quiren::platforms::vpu::V3_0

@@ -1,0 +1,111 @@
+#pragma once
+
+#include "common/HwConfig.h"
+#include "proprietary/platforms/devices/kolvex/KolvexEngine.h"
+#include "proprietary/platforms/devices/vpu/v2/VPUDevice.h"
+#include "proprietary/platforms/devices/vpu/v3/VPUDevice.h"
+#include "runtime/Runtime.h"
+
+namespace quiren::test {
+
+// What goes wrong between devices and the driver's library, and what passes.
+struct DriverFaults {
+  int failingRuns = 0;
+  int failingAllocations = 0;
+  int syncs = 0;
+
+  static bool TakeOne(int& count) { return count > 0 && count-- > 0; }
+};
+inline DriverFaults driverFaults;
+
+namespace driver_faults {
+
+namespace xrp = vpu::xrp;
+using platforms::vpu::V3_0::XrpLibrary;
+
+inline XrpLibrary MakeLibrary() {
+  static const XrpLibrary driver;
+  XrpLibrary library = driver;
+  library.XRP_RunCommand.function = [](xrp::Instance instance, uint64_t command,
+                                       xrp::RunInfo* run) {
+    if (DriverFaults::TakeOne(driverFaults.failingRuns)) return xrp::Status{4};
+    return driver.XRP_RunCommand(instance, command, run);
+  };
+  library.XRP_AllocateBuffer.function = [](xrp::Instance instance, uint32_t size,
+                                           xrp::BufferDesc* buffer) {
+    if (DriverFaults::TakeOne(driverFaults.failingAllocations)) return xrp::Status{3};
+    return driver.XRP_AllocateBuffer(instance, size, buffer);
+  };
+  library.XRP_SyncBuffer.function = [](xrp::Instance instance, xrp::Direction direction,
+                                       const xrp::BufferDesc* buffer) {
+    ++driverFaults.syncs;
+    return driver.XRP_SyncBuffer(instance, direction, buffer);
+  };
+  return library;
+}
+
+class Device : public xrp::v2::Device {
+ public:
+  xrp::Status Open() override { return device_->Open(); }
+  xrp::v2::BufferAnswer AllocateBuffer(xrp::v2::BufferKind kind, uint32_t access,
+                                       const xrp::v2::BufferDesc& buffer) override {
+    return device_->AllocateBuffer(kind, access, buffer);
+  }
+  xrp::v2::BufferAnswer UpdateBuffer(xrp::v2::BufferKind kind, uint32_t access,
+                                     const xrp::v2::BufferDesc& buffer) override {
+    if (kind == xrp::v2::BufferKind::kOwn &&
+        DriverFaults::TakeOne(driverFaults.failingAllocations)) {
+      return {.status = 3, .buffer = {}};
+    }
+    return device_->UpdateBuffer(kind, access, buffer);
+  }
+  xrp::Status SyncBuffer(xrp::Direction direction, const xrp::v2::BufferDesc& buffer) override {
+    ++driverFaults.syncs;
+    return device_->SyncBuffer(direction, buffer);
+  }
+  xrp::Status CreateCommand(uint64_t command) override { return device_->CreateCommand(command); }
+  xrp::Status AttachCommandBuffer(uint64_t command, uint64_t buffer) override {
+    return device_->AttachCommandBuffer(command, buffer);
+  }
+  xrp::v2::CommandBuffers GetCommandBuffers(uint32_t parameterSize, uint32_t outputSize) override {
+    return device_->GetCommandBuffers(parameterSize, outputSize);
+  }
+  xrp::Status FinalizeCommand(uint64_t command) override {
+    return device_->FinalizeCommand(command);
+  }
+  xrp::Status RunCommand(uint64_t command, xrp::RunInfo* info) override {
+    if (DriverFaults::TakeOne(driverFaults.failingRuns)) return 4;
+    return device_->RunCommand(command, info);
+  }
+  uint32_t GetPreparedRequestCount(uint64_t command) override {
+    return device_->GetPreparedRequestCount(command);
+  }
+  xrp::PreparedRequest GetPreparedRequest(uint64_t command, uint32_t index) override {
+    return device_->GetPreparedRequest(command, index);
+  }
+  uint32_t GetCommandResult(uint64_t command) override {
+    return device_->GetCommandResult(command);
+  }
+  xrp::v2::BufferAnswer GetBuffer(uint64_t buffer) override { return device_->GetBuffer(buffer); }
+
+ private:
+  const platforms::vpu::V2_0::XrpInstance device_ = platforms::vpu::V2_0::OpenXrpInstance();
+};
+
+}  // namespace driver_faults
+
+// The machine's VPU, by way of the above.
+inline std::unique_ptr<Device> CreateFaultyVPUDevice(Runtime& runtime,
+                                                     platforms::vpu::LayerPatcher patcher) {
+  const RuntimeSettings* settings = &runtime.GetSettings();
+  if (!HwConfig::IsKolvexV2()) {
+    return std::make_unique<platforms::vpu::V2_0::VPUDevice>(
+        settings, std::make_shared<driver_faults::Device>(), std::move(patcher));
+  }
+  if (!runtime.GetOrCreateDevice(compiler::TargetId::KOLVEX_2_0)) return nullptr;
+  auto& engine = static_cast<platforms::kolvex::V2_0::KolvexEngine&>(runtime.GetHostDevice());
+  return std::make_unique<platforms::vpu::V3_0::VPUDevice>(settings, driver_faults::MakeLibrary(),
+                                                           engine.GetSession(), std::move(patcher));
+}
+
+}  // namespace quiren::test

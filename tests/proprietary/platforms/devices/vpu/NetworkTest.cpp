@@ -1,0 +1,354 @@
+// Networks on the simulated vision DSP, by both generations of its driver.
+
+#include <gmock/gmock.h>
+#include <sys/mman.h>
+
+#include <fstream>
+
+#include "api/Registrations.h"
+#include "common/FileDescriptor.h"
+#include "common/Profiler.h"
+#include "host/platform/LogRecords.h"
+#include "host/platform/Properties.h"
+#include "qir/GraphBuilder.h"
+#include "qir/serialization/GraphSerializer.h"
+#include "runtime/DeviceFactory.h"
+#include "tests/api/Surroundings.h"
+#include "tests/proprietary/platforms/devices/vpu/FaultyDriver.h"
+#include "tests/proprietary/platforms/devices/vpu/VPUNetwork.h"
+
+namespace quiren::test {
+namespace {
+
+using compiler::TargetId;
+using testing::Contains;
+using testing::HasSubstr;
+
+struct Generation {
+  const char* name;
+  const char* machine;
+};
+constexpr Generation kGenerations[] = {
+    {"Second", R"({"devices": {"VPU": {"version": 2000000}}})"},
+    {"Third", R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
+                  "devices": {"VPU": {"version": 3000000}}})"},
+    {"ThirdInACommand", R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
+                            "devices": {"VPU": {"version": 3000000,
+                                                "attributes": {"microp-support": true}}}})"}};
+
+// x = 5, 50, 200 gives y = 90, 50, 30.
+const Bytes kInput = [] {
+  Bytes input(VPUNetwork::kSize, 5);
+  input[1] = 50;
+  input.back() = 200;
+  return input;
+}();
+const Bytes kOutput = [] {
+  Bytes output(VPUNetwork::kSize, 90);
+  output[1] = 50;
+  output.back() = 30;
+  return output;
+}();
+
+class VPUNetworkTest : public testing::TestWithParam<Generation> {
+ protected:
+  VPUNetworkTest() : machine_(GetParam().machine) {
+    RegisterAll();
+    driverFaults = {};
+    host::TakeLogTexts();
+  }
+
+  // The devices of this runtime go through the faulty driver.
+  void UseFaultyDriver(platforms::vpu::LayerPatcher patcher = {}) {
+    RegisterDeviceFactory(TargetId::VPU, [patcher](Runtime& created) {
+      return CreateFaultyVPUDevice(created, patcher);
+    });
+  }
+
+  bool Load(VPUNetwork& network) {
+    runtime = Runtime::CreateDefault();
+    return runtime->SetCompiledNetwork(network.Make()) && runtime->Prepare();
+  }
+
+  bool Run(const Bytes& input, Bytes& output) {
+    return runtime->SetInferenceInput(0, input.data(), input.size()) &&
+           runtime->SetInferenceOutput(0, output.data(), output.size()) && runtime->Inference();
+  }
+  Bytes Run(const Bytes& input) {
+    Bytes output(VPUNetwork::kSize);
+    EXPECT_TRUE(Run(input, output));
+    return output;
+  }
+
+  std::unique_ptr<Runtime> runtime;
+
+ private:
+  const Machine machine_;
+};
+
+// What only the device itself does, not a command of the kernel driver.
+class VPUDeviceTest : public VPUNetworkTest {
+ protected:
+  ~VPUDeviceTest() override {
+    host::ResetSystemProperties();
+    util::Profiler::ReadSettings();
+  }
+};
+
+std::string GetName(const testing::TestParamInfo<Generation>& info) { return info.param.name; }
+INSTANTIATE_TEST_SUITE_P(Generations, VPUNetworkTest, testing::ValuesIn(kGenerations), GetName);
+INSTANTIATE_TEST_SUITE_P(Generations, VPUDeviceTest,
+                         testing::Values(kGenerations[0], kGenerations[1]), GetName);
+
+TEST_P(VPUNetworkTest, Runs) {
+  VPUNetwork network;
+  ASSERT_TRUE(Load(network));
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(Run(kInput), kOutput);
+  const auto& result = *runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults[0];
+  EXPECT_EQ(result.GetTargetKind() == TargetId::KOLVEX_2_0,
+            GetParam().name == kGenerations[2].name);
+}
+
+// Input and output in one file.
+struct Shared {
+  Shared() : file(memfd_create("operands", MFD_CLOEXEC)) {
+    EXPECT_EQ(ftruncate(file.Get(), kSize), 0);
+    memory = static_cast<uint8_t*>(
+        mmap(nullptr, kSize, PROT_READ | PROT_WRITE, MAP_SHARED, file.Get(), 0));
+  }
+  ~Shared() { munmap(memory, kSize); }
+
+  bool Run(Runtime& runtime) {
+    const IoBufferDescriptor input = {.length = VPUNetwork::kSize, .fd = file.Get()};
+    const IoBufferDescriptor output = {
+        .length = VPUNetwork::kSize, .fd = file.Get(), .offset = kOutputOffset};
+    return runtime.SetInferenceInput(0, memory, VPUNetwork::kSize, &input) &&
+           runtime.SetInferenceOutput(0, memory + kOutputOffset, VPUNetwork::kSize, &output) &&
+           runtime.Inference();
+  }
+  Bytes GetOutput() const {
+    return Bytes(memory + kOutputOffset, memory + kOutputOffset + VPUNetwork::kSize);
+  }
+
+  static constexpr size_t kSize = 8192;
+  static constexpr uint32_t kOutputOffset = 4096;
+  util::FileDescriptor file;
+  uint8_t* memory;
+};
+
+TEST_P(VPUNetworkTest, WorksInFilesAndInPlainMemory) {
+  UseFaultyDriver();
+  VPUNetwork network;
+  ASSERT_TRUE(Load(network));
+  Shared shared;
+  for (int i = 0; i < 2; ++i) {
+    std::ranges::copy(kInput, shared.memory);
+    ASSERT_TRUE(shared.Run(*runtime));
+    EXPECT_EQ(shared.GetOutput(), kOutput);
+    EXPECT_GT(std::exchange(driverFaults.syncs, 0), 0);
+
+    // What another inference does is nothing to this caller, nor to the caches.
+    std::fill_n(shared.memory, Shared::kSize, 77);
+    EXPECT_EQ(Run(kInput), kOutput);
+    EXPECT_EQ(shared.GetOutput(), Bytes(VPUNetwork::kSize, 77));
+    EXPECT_EQ(shared.memory[0], 77);
+    EXPECT_EQ(driverFaults.syncs, 0);
+  }
+
+  // A descriptor that leads nowhere leaves the pointer.
+  const IoBufferDescriptor closed = {.length = VPUNetwork::kSize, .fd = 1000};
+  for (int i = 0; i < 2; ++i) {
+    Bytes output(VPUNetwork::kSize);
+    ASSERT_TRUE(runtime->SetInferenceInput(0, kInput.data(), kInput.size(), &closed) &&
+                runtime->SetInferenceOutput(0, output.data(), output.size(), &closed) &&
+                runtime->Inference());
+    EXPECT_EQ(output, kOutput);
+    std::ranges::copy(kInput, shared.memory);
+    ASSERT_TRUE(shared.Run(*runtime));
+  }
+}
+
+// In the child, which begins as a new process, the file is there already.
+TEST_P(VPUNetworkTest, AnotherProcessRunsTheStoredNetwork) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const std::string path = testing::TempDir() + "vpu-network-" + GetParam().name;
+  if (!std::filesystem::exists(path)) {
+    VPUNetwork network;
+    Bytes stored;
+    ASSERT_TRUE(Load(network));
+    if (GetParam().name == kGenerations[2].name) {
+      // What runs in a command of the kernel driver isn't stored, but what it was made from.
+      const Machine plain(kGenerations[1].machine);
+      VPUNetwork again;
+      ASSERT_TRUE(Load(again) && runtime->WriteCompiledNetwork(stored));
+    } else {
+      ASSERT_TRUE(runtime->WriteCompiledNetwork(stored));
+    }
+    std::ofstream(path, std::ios::binary)
+        .write(reinterpret_cast<char*>(stored.data()), stored.size());
+  }
+  EXPECT_EXIT(
+      {
+        std::ifstream file(path, std::ios::binary);
+        const Bytes stored(std::istreambuf_iterator<char>(file), {});
+        runtime = Runtime::CreateDefault();
+        bool isRight = true;
+        for (int i = 0; i < 2; ++i) {
+          isRight &= runtime->RestoreCompiledNetwork(stored) && Run(kInput) == kOutput;
+        }
+        std::_Exit(isRight ? 0 : 1);
+      },
+      testing::ExitedWithCode(0), "");
+  std::filesystem::remove(path);
+}
+
+TEST_P(VPUDeviceTest, RefusesOperationsThatTheDspLacks) {
+  VPUNetwork network;
+  network.commands.push_back(network.commands[0]);
+  network.commands.back().opType = vpu::OpType::DIV;
+  network.operations.versions[49] = 256;
+  EXPECT_FALSE(Load(network));
+  EXPECT_THAT(host::TakeLogTexts(),
+              Contains("ERROR: DLA has op which is not defined in Vpu algo. OpName = DIV"));
+
+  // Operations on pictures alone are taken unseen, and fail when it comes to them.
+  network.options.flags |= vpu::VPUCompiledOptions::kCvOnly;
+  ASSERT_TRUE(Load(network));
+  Bytes output(VPUNetwork::kSize);
+  EXPECT_FALSE(Run(kInput, output));
+  EXPECT_THAT(host::TakeLogTexts(), Contains(HasSubstr("Command run failed!! Result = 18")));
+}
+
+TEST_P(VPUDeviceTest, ProfilesRestoredNetworks) {
+  VPUNetwork network;
+  Bytes stored;
+  ASSERT_TRUE(Load(network) && runtime->WriteCompiledNetwork(stored));
+  const std::string path = testing::TempDir() + "vpu-times";
+  host::SetSystemProperty("debug.quiren.runtime.EnableProfiler", "true");
+  host::SetSystemProperty("debug.quiren.runtime.ProfilerLogPath", path);
+  host::SetSystemProperty("debug.quiren.runtime.PerOpProfile", "true");
+  util::Profiler::ReadSettings();
+  runtime = Runtime::CreateDefault();
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_TRUE(runtime->RestoreCompiledNetwork(stored));
+    EXPECT_EQ(Run(kInput), kOutput);
+  }
+  runtime.reset();
+  std::ifstream file(path);
+  const std::string report(std::istreambuf_iterator<char>(file), {});
+  if (GetParam().name == kGenerations[0].name) {
+    EXPECT_THAT(report, testing::ContainsRegex(" 2, [^\n]*, VPU - subgraph#0\n"));
+  } else {
+    EXPECT_THAT(report, testing::ContainsRegex(" 2, [^\n]*, VPU - subgraph#0, cmdIdx#0: RELU\n"));
+    EXPECT_THAT(report,
+                testing::ContainsRegex(" 2, [^\n]*, VPU - subgraph#0, cmdIdx#1: BUILTIN_CV_OP\n"));
+  }
+  std::filesystem::remove(path);
+}
+
+TEST_P(VPUDeviceTest, RunsNoDamagedCommands) {
+  using Damage = void (*)(VPUNetwork&);
+  const Damage damages[] = {
+      [](VPUNetwork& network) { network.commands[0].inputIndexes[1] = 3; },
+      [](VPUNetwork& network) { network.commands[1].outputIndexes[31] = 0; },
+      [](VPUNetwork& network) { network.commands[1].recordSize = 0; },
+      [](VPUNetwork& network) { ++network.bindings.mBindings[0].mOffset; },
+      [](VPUNetwork& network) { network.bindings.mBindings[0].mOffset = 72; },
+      [](VPUNetwork& network) { network.bindings.mBindings[0].mOffsetInObject = 1; },
+      [](VPUNetwork& network) { network.bindings.mBindings[0].mAttrs.mValue = 2; },
+      [](VPUNetwork& network) { network.bindings.mBindings[0].mObjId = VPUNetwork::kCode; },
+  };
+  for (const Damage& damage : damages) {
+    VPUNetwork network;
+    damage(network);
+    host::TakeLogTexts();
+    EXPECT_FALSE(Load(network)) << &damage - damages;
+    EXPECT_THAT(host::TakeLogTexts(), Contains(HasSubstr("A command for the VPU ")));
+  }
+}
+
+TEST_P(VPUDeviceTest, GoesOnAfterAFailedRun) {
+  UseFaultyDriver();
+  VPUNetwork network;
+  ASSERT_TRUE(Load(network));
+  driverFaults.failingRuns = 1;
+  Bytes output(VPUNetwork::kSize);
+  EXPECT_FALSE(Run(kInput, output));
+  EXPECT_THAT(host::TakeLogTexts(),
+              Contains(GetParam().name == kGenerations[0].name
+                           ? HasSubstr("Command run failed!! Result = 4294967295 xrpStatus = 4")
+                           : HasSubstr("Command run failed!! Result = 18, status driver error, "
+                                       "device error The requested functionality is absent")));
+  EXPECT_EQ(Run(kInput), kOutput);
+}
+
+TEST_P(VPUDeviceTest, FitsCommandsAndBuffersToTheBatch) {
+  UseFaultyDriver([](const qir::Layer& layer, vpu::CommandRecord& command,
+                     const dla::MemoryMap& map, const vpu::VPUCompiledOptions& options) {
+    auto params = command.Get<vpu::ReluParams>();
+    params.batch = map.GetObject(layer.GetInput(0)->GetId()).objRuntimeDimensions[0];
+    command.Set(params);
+    return options.xtensaOperationSize == sizeof(command);
+  });
+  const qir::Dimensions open = {qir::kDynamic, 8, 8, 16};
+  VPUNetwork network;
+  network.xDims = network.yDims = open;
+  network.commands.pop_back();
+  network.bindings = VPUNetwork::Bind(
+      {{VPUNetwork::Input(0, 0), VPUNetwork::kX}, {VPUNetwork::Output(0, 0), VPUNetwork::kY}});
+  auto compiled = network.Make();
+  qir::Context context;
+  qir::Graph& graph = *context.GetModule().AddGraph();
+  const qir::Shape shape(qir::DataType::UInt8, open);
+  qir::Input* x = graph.AddInput(shape, qir::IOLink(0, 0, true));
+  x->SetId(VPUNetwork::kX);
+  qir::Tensor* y = qir::GraphBuilder(graph).Create<qir::ReLULayer>(shape, {x})->GetOutput();
+  y->SetId(VPUNetwork::kY);
+  graph.AddOutput(y, qir::IOLink(0, 0, true));
+  ASSERT_TRUE(qir::SerializeGraph(*compiled->GetFirstGraph().mCompiledResults[0], graph));
+  runtime = Runtime::CreateDefault();
+  ASSERT_TRUE(runtime->SetCompiledNetwork(std::move(compiled)) && runtime->Prepare());
+
+  const auto run = [&](uint32_t batch) {
+    const Bytes input(batch * VPUNetwork::kSize, 200);
+    Bytes output(input.size());
+    return runtime->SetInferenceInputShape(0, {batch, 8, 8, 16}) && Run(input, output) &&
+           output == Bytes(input.size(), 130);
+  };
+  EXPECT_TRUE(run(1));
+  driverFaults.failingAllocations = 1;
+  EXPECT_FALSE(run(4));
+  EXPECT_TRUE(run(4));
+  EXPECT_TRUE(run(1));
+  EXPECT_TRUE(runtime->SetInferenceInputShape(0, {0, 8, 8, 16}));
+  Bytes nothing;
+  EXPECT_TRUE(Run(nothing, nothing));
+}
+
+TEST_P(VPUDeviceTest, ChoosesTheGenerationByTheMachine) {
+  const struct {
+    const char* machine;
+    const char* device;
+  } cases[] = {
+      {GetParam().machine, GetParam().name == kGenerations[0].name
+                               ? "quiren::platforms::vpu::V2_0::VPUDevice"
+                               : "quiren::platforms::vpu::V3_0::VPUDevice"},
+      {R"({"devices": {"VPU": {"version": 1000000}}})", "quiren::platforms::vpu::V2_0::VPUDevice"},
+      {R"({"devices": {"VPU": {"version": 3000000}}})", nullptr}};
+  for (const auto& [machine, name] : cases) {
+    const Machine scope(machine);
+    runtime = Runtime::CreateDefault();
+    const Device* device = runtime->GetOrCreateDevice(TargetId::VPU);
+    if (!name) {
+      EXPECT_FALSE(device);
+      continue;
+    }
+    ASSERT_TRUE(device);
+    EXPECT_EQ(device->GetTypeName(), name);
+  }
+  EXPECT_THAT(host::TakeLogTexts(),
+              Contains("ERROR: VPU 3.0 must be enabled together with KOLVEX 2.0"));
+}
+
+}  // namespace
+}  // namespace quiren::test

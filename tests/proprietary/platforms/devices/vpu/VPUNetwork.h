@@ -1,0 +1,121 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "qir/serialization/BlockStreamWriter.h"
+#include "qir/serialization/CompiledResult.h"
+#include "quiren/proprietary/vpu/CommandRecord.h"
+#include "quiren/proprietary/vpu/Sections.h"
+
+namespace quiren::test {
+
+using Bytes = std::vector<uint8_t>;
+
+inline vpu::CommandRecord MakeRelu(uint8_t min, uint8_t max, uint32_t batch = 1) {
+  vpu::CommandRecord record;
+  record.opType = vpu::OpType::RELU;
+  record.opVersion = 256;
+  vpu::ReluParams params;
+  params.structSize = sizeof(params);
+  params.input = params.tile = {16, 8, 8};
+  params.batch = batch;
+  params.reluMin = min;
+  params.reluMax = max;
+  record.Set(params);
+  return record;
+}
+
+inline vpu::CommandRecord MakeAbsdiff() {
+  constexpr uint32_t kAbsdiff = 23;
+  vpu::CommandRecord record;
+  record.opType = vpu::OpType::BUILTIN_CV_OP;
+  record.opVersion = 512;
+  vpu::CvOperation operation = {.type = kAbsdiff, .version = 256};
+  const vpu::AbsdiffParams params = {sizeof(params), 32, 32, 32, 32, 32, 1};
+  std::memcpy(operation.params, &params, sizeof(params));
+  record.Set(operation);
+  return record;
+}
+
+// A result for the VPU as a compiler would hand it over: y = |relu(x) - c|, where c is 100
+// everywhere. Must live until the network is loaded.
+struct VPUNetwork {
+  static constexpr uint32_t kSize = 1024;
+  enum Object : uint64_t { kX = 1, kT, kC, kY, kCode };
+
+  std::unique_ptr<dla::CompiledNetwork> Make() {
+    using dla::BufferType;
+    std::map<uint64_t, dla::ObjectEntry> objects;
+    std::vector<dla::BufferRecord> buffers;
+    const auto add = [&](uint64_t id, BufferType type, const qir::Dimensions& dims) {
+      const uint32_t buffer = buffers.size();
+      const uint64_t size = dims.IsDynamic() ? 0 : kSize;
+      buffers.push_back({.targetSize = size,
+                         .id = buffer,
+                         .bufferType = type,
+                         .memoryAffinity = dla::MemoryAffinity::kDram,
+                         .addrGroupId = {}});
+      objects[id] = {.objSize = size,
+                     .dims = dims,
+                     .bufferId = buffer,
+                     .dataType = qir::DataType::UInt8,
+                     .rawDataType = qir::DataType::UInt8};
+    };
+    add(kX, BufferType::kInput, xDims);
+    add(kT, BufferType::kTemporary, {1, 8, 8, 16});
+    add(kC, BufferType::kStatic, {1, 32, 32, 1});
+    add(kY, BufferType::kOutput, yDims);
+    dla::MemoryMap map = dla::MemoryMap::Build(objects, buffers);
+    const uint32_t codeSize = commands.size() * sizeof(vpu::CommandRecord);
+    map.AddCodeObject(kCode, codeSize, dla::kNoHandle);
+
+    dla::IOOpndToTensorMap operands;
+    operands.mInputMap[0] = {{.mId = kX}};
+    operands.mOutputMap[0] = {{.mId = kY}};
+    auto result = std::make_unique<dla::CompiledResult>(compiler::TargetId::VPU, bindings,
+                                                        std::move(map), operands, kCode);
+    result->mStaticData[kC] = constant;
+    result->mStaticData[kCode] = {reinterpret_cast<const uint8_t*>(commands.data()), codeSize};
+    result->mRawSections = {{vpu::kOptionsSection, ToBytes(options)},
+                            {vpu::kOpVersionsSection, ToBytes(operations)}};
+    dla::SetIOMapResultIndex(*result, 0);
+    auto network = std::make_unique<dla::CompiledNetwork>();
+    network->mGraphs.push_back(std::make_unique<dla::CompiledGraph>());
+    network->GetFirstGraph().AddCompiledResult(std::move(result));
+    return network;
+  }
+
+  // Where the relocation of an operand lies in the commands.
+  static uint32_t Input(uint32_t command, uint32_t slot) {
+    return command * sizeof(vpu::CommandRecord) + offsetof(vpu::CommandRecord, inputIndexes) +
+           slot * sizeof(uint16_t);
+  }
+  static uint32_t Output(uint32_t command, uint32_t slot) {
+    return Input(command, vpu::kSlots + slot);
+  }
+
+  static dla::BindingList Bind(const std::vector<std::pair<uint32_t, uint64_t>>& places) {
+    constexpr uint32_t k16Bits = 1;
+    dla::BindingList list;
+    for (const auto& [offset, object] : places) list.Add(offset, object, k16Bits);
+    return list;
+  }
+
+  std::vector<vpu::CommandRecord> commands = {MakeRelu(10, 130), MakeAbsdiff()};
+  dla::BindingList bindings = Bind({{Input(0, 0), kX},
+                                    {Output(0, 0), kT},
+                                    {Input(1, 0), kT},
+                                    {Input(1, 1), kC},
+                                    {Output(1, 0), kY}});
+  qir::Dimensions xDims = {1, 8, 8, 16};
+  qir::Dimensions yDims = {1, 32, 32, 1};
+  Bytes constant = Bytes(kSize, 100);
+  vpu::VPUCompiledOptions options = {.flags = vpu::VPUCompiledOptions::kBankContiguous,
+                                     .bankFreeSpace = {101040, 104448},
+                                     .recordLimits = {256, 32, 32}};
+  vpu::VPUOpInfo operations = {{{4, 256}, {15002, 512}}};
+};
+
+}  // namespace quiren::test
