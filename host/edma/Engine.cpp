@@ -1,0 +1,109 @@
+#include <algorithm>
+#include <cstring>
+
+#include "host/edma/Descriptors.h"
+#include "host/platform/StandInLog.h"
+#include "quiren/proprietary/kolvex/Metadata.h"
+
+namespace quiren::host::edma {
+namespace {
+
+constexpr char kName[] = "edma";
+
+// A descriptor of EDMA 2.x holds this at byte 64, where one of 3.0 ends or has something else.
+constexpr uint32_t kMarkOfVersion2 = 0x10000042;
+
+class DescriptorJob : public soc::Job {
+ public:
+  DescriptorJob(const soc::SubCommand& subCommand, uint32_t count)
+      : signals_(*subCommand.signals),
+        count_(count),
+        code_(subCommand.buffers[1]),
+        mover_(subCommand.memory) {
+    uint32_t mark = 0;
+    if (code_.size() >= 68) std::memcpy(&mark, &code_[64], 4);
+    isVersion2_ = mark == kMarkOfVersion2;
+  }
+
+  State Run() override {
+    try {
+      for (; done_ < count_; ++done_) {
+        if (isVersion2_) {
+          edma2::Descriptor descriptor;
+          Read(&descriptor, sizeof descriptor);
+          Execute(descriptor, mover_);
+          offset_ += sizeof descriptor;
+        } else {
+          Words words = {};
+          Read(&words[0], sizeof words[0]);
+          const Code code{static_cast<uint8_t>(words[0])};
+          const size_t size = GetSize(code);
+          if (size == 0) Refuse(fmt::format("code {:#x} is unknown", words[0] & 0xFF));
+          Read(&words, size);
+          if (code != Code::kSemaphores) {
+            Execute(words, mover_);
+          } else if (!HandleSemaphores(words)) {
+            return State::kWaiting;
+          }
+          offset_ += size;
+        }
+      }
+      return State::kDone;
+    } catch (const std::exception& error) {
+      LogError(kName, "descriptor {} of {}: {}", done_ + 1, count_, error.what());
+      return State::kFailed;
+    }
+  }
+
+ private:
+  void Read(void* to, size_t size) const {
+    if (size > code_.size() - offset_) Refuse("the command buffer ends before it");
+    std::memcpy(to, &code_[offset_], size);
+  }
+
+  // False while nothing has woken the one that it waits for.
+  bool HandleSemaphores(const Words& words) {
+    constexpr uint32_t kIsUsed = 0x10000, kNumber = 31;
+    const uint32_t wakes = words[4], waits = words[5];
+    for (const uint32_t word : {wakes, waits}) {
+      if (word != 0 && (word & ~kNumber) != kIsUsed) Refuse(fmt::format("semaphore {:#x}", word));
+    }
+    if (waits) {
+      const auto signal = signals_.find({~0u, waits & kNumber});
+      if (signal == signals_.end() || signal->second == 0) return false;
+      --signal->second;
+    }
+    if (wakes) ++signals_[{~0u, wakes & kNumber}];
+    return true;
+  }
+
+  soc::Signals& signals_;
+  const uint32_t count_;
+  std::span<const uint8_t> code_;
+  bool isVersion2_;
+  Mover mover_;
+  uint32_t done_ = 0;
+  size_t offset_ = 0;
+};
+
+class EdmaEngine : public soc::Engine {
+ public:
+  std::unique_ptr<soc::Job> Start(const soc::SubCommand& command) override {
+    using Metadata = kolvex::EdmaMetadata;
+    if (command.buffers.size() < 2 || command.buffers[0].size() != sizeof(Metadata)) {
+      LogError(kName, "these aren't commands of the copy engine");
+      return nullptr;
+    }
+    Metadata metadata;
+    std::memcpy(&metadata, command.buffers[0].data(), sizeof metadata);
+    return std::make_unique<DescriptorJob>(command, metadata.descriptorCount);
+  }
+};
+
+}  // namespace
+}  // namespace quiren::host::edma
+
+quiren::host::soc::Engine* quirenEngine() {
+  static quiren::host::edma::EdmaEngine engine;
+  return &engine;
+}

@@ -1,0 +1,157 @@
+#include "host/edma/Mover.h"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <cstring>
+#include <functional>
+
+namespace quiren::host::edma {
+namespace {
+
+constexpr size_t kBufferedUnits = 512;
+constexpr size_t kBuffer = kBufferedUnits * kLargestUnit;
+// From this size on a piece of memory is worth a call of its own.
+constexpr size_t kWorthwhile = 1024;
+
+struct alignas(4) Buffer {
+  uint8_t bytes[kBuffer];
+};
+
+bool Overlap(std::span<const uint8_t> a, std::span<const uint8_t> b) {
+  const std::less<const uint8_t*> isBefore;
+  return isBefore(a.data(), b.data() + b.size()) && isBefore(b.data(), a.data() + a.size());
+}
+
+void Copy(Stream& from, Stream& to, bool isDirect) {
+  Buffer buffer;
+  for (uint64_t left = to.GetSize(); left > 0;) {
+    size_t size;
+    if (isDirect && from.GetPiece() >= std::min<uint64_t>(left, kWorthwhile)) {
+      size = std::min<uint64_t>(left, from.GetPiece());
+      to.Write(from.GetPosition(), size);
+      from.Skip(size);
+    } else if (isDirect && to.GetPiece() >= std::min<uint64_t>(left, kWorthwhile)) {
+      size = std::min<uint64_t>(left, to.GetPiece());
+      from.Read(to.GetPosition(), size);
+      to.Skip(size);
+    } else {
+      size = std::min<uint64_t>(left, kBuffer);
+      from.Read(buffer.bytes, size);
+      to.Write(buffer.bytes, size);
+    }
+    left -= size;
+  }
+}
+
+// A source or destination of a conversion.
+struct End {
+  Stream stream;
+  size_t unit;
+  bool isDirect;
+  Buffer buffer;
+
+  // How many units can be converted where they lie.
+  size_t CountInPlace() const {
+    const bool isAligned = reinterpret_cast<uintptr_t>(stream.GetPosition()) % 4 == 0;
+    return isDirect && isAligned ? stream.GetPiece() / unit : 0;
+  }
+};
+
+void Convert(const Format& format, std::span<End> from, std::span<End> to, uint64_t units) {
+  while (units > 0) {
+    uint64_t inPlace = units;
+    for (const End& end : from) inPlace = std::min<uint64_t>(inPlace, end.CountInPlace());
+    for (const End& end : to) inPlace = std::min<uint64_t>(inPlace, end.CountInPlace());
+    const size_t count =
+        inPlace * to[0].unit >= kWorthwhile ? inPlace : std::min<uint64_t>(units, kBufferedUnits);
+
+    const uint8_t* sources[2] = {};
+    for (size_t i = 0; i < from.size(); ++i) {
+      End& end = from[i];
+      if (end.CountInPlace() >= count) {
+        sources[i] = end.stream.GetPosition();
+        end.stream.Skip(count * end.unit);
+      } else {
+        sources[i] = end.buffer.bytes;
+        end.stream.Read(end.buffer.bytes, count * end.unit);
+      }
+    }
+    uint8_t* destinations[2] = {};
+    for (size_t i = 0; i < to.size(); ++i) {
+      const bool isInPlace = to[i].CountInPlace() >= count;
+      destinations[i] = isInPlace ? to[i].stream.GetPosition() : to[i].buffer.bytes;
+    }
+    format.convert(sources, destinations, count);
+    for (size_t i = 0; i < to.size(); ++i) {
+      End& end = to[i];
+      if (destinations[i] == end.buffer.bytes) {
+        end.stream.Write(end.buffer.bytes, count * end.unit);
+      } else {
+        end.stream.Skip(count * end.unit);
+      }
+    }
+    units -= count;
+  }
+}
+
+}  // namespace
+
+Stream Mover::OpenDestination(const Walk& walk) {
+  Stream stream = Open(walk);
+  if (stream.GetSize() > stream.GetReach().size()) {
+    Refuse(fmt::format("{} bytes don't fit into the {} at {:#x}", stream.GetSize(),
+                       stream.GetReach().size(), walk.address));
+  }
+  return stream;
+}
+
+void Mover::Move(const Format& format, const Walk (&from)[2], const Walk (&to)[2]) {
+  End sourceEnds[2], destinationEnds[2];
+  const std::span sources(sourceEnds, format.from[1] > 0 ? 2 : 1);
+  const std::span destinations(destinationEnds, format.to[1] > 0 ? 2 : 1);
+  for (size_t i = 0; i < sources.size(); ++i) {
+    sources[i].stream = Open(from[i]);
+    sources[i].unit = format.from[i];
+  }
+  for (size_t i = 0; i < destinations.size(); ++i) {
+    destinations[i].stream = OpenDestination(to[i]);
+    destinations[i].unit = format.to[i];
+  }
+
+  const uint64_t units = destinations[0].stream.GetSize() / destinations[0].unit;
+  for (const auto& ends : {sources, destinations}) {
+    for (const End& end : ends) {
+      if (end.stream.GetSize() == units * end.unit) continue;
+      Refuse(fmt::format("{} bytes, {} of which make {}, don't fill {}",
+                         sources[0].stream.GetSize(), format.from[0], format.to[0],
+                         destinations[0].stream.GetSize()));
+    }
+  }
+
+  // Where they overlap, nothing goes directly.
+  bool overlap = false;
+  for (const End& source : sources) {
+    for (const End& destination : destinations) {
+      overlap |= Overlap(source.stream.GetReach(), destination.stream.GetReach());
+    }
+  }
+  if (!format.convert) return Copy(sources[0].stream, destinations[0].stream, !overlap);
+  for (const auto& ends : {sources, destinations}) {
+    for (End& end : ends) end.isDirect = !overlap;
+  }
+  Convert(format, sources, destinations, units);
+}
+
+void Mover::Fill(uint32_t pattern, const Walk& walk) {
+  Stream to = OpenDestination(walk);
+  uint32_t buffer[kWorthwhile];
+  std::ranges::fill(buffer, pattern);
+  for (uint64_t left = to.GetSize(); left > 0;) {
+    const size_t size = std::min<uint64_t>(left, sizeof buffer);
+    to.Write(reinterpret_cast<const uint8_t*>(buffer), size);
+    left -= size;
+  }
+}
+
+}  // namespace quiren::host::edma

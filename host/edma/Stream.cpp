@@ -1,0 +1,126 @@
+#include "host/edma/Stream.h"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <cstring>
+#include <stdexcept>
+
+namespace quiren::host::edma {
+namespace {
+
+template <size_t kSize>
+void CopyRowsOf(uint8_t* to, ptrdiff_t toDistance, const uint8_t* from, ptrdiff_t fromDistance,
+                ptrdiff_t rows) {
+  for (ptrdiff_t i = 0; i < rows; ++i) {
+    std::memcpy(to + i * toDistance, from + i * fromDistance, kSize);
+  }
+}
+
+// A pixel is often a row, and a call for each would take longer than its bytes.
+void CopyRows(uint8_t* to, ptrdiff_t toDistance, const uint8_t* from, ptrdiff_t fromDistance,
+              size_t size, ptrdiff_t rows) {
+  switch (size) {
+#define CASE(size) \
+  case size:       \
+    return CopyRowsOf<size>(to, toDistance, from, fromDistance, rows);
+    CASE(1) CASE(2) CASE(3) CASE(4) CASE(6) CASE(8) CASE(12) CASE(16) CASE(32) CASE(64)
+#undef CASE
+  }
+  for (ptrdiff_t i = 0; i < rows; ++i) {
+    std::memcpy(to + i * toDistance, from + i * fromDistance, size);
+  }
+}
+
+}  // namespace
+
+void Refuse(const std::string& reason) { throw std::runtime_error(reason); }
+
+Stream::Stream(const Walk& walk, const soc::Memory& memory, std::span<uint8_t> ownMemory) {
+  if (walk.x == 0 || walk.y == 0 || walk.z == 0) {
+    Refuse(
+        fmt::format("{} x {} x {} bytes at {:#x} are none", walk.x, walk.y, walk.z, walk.address));
+  }
+  // Up to 2^48, so nothing here overflows.
+  const int64_t rows = (int64_t{walk.y} - 1) * walk.rowDistance;
+  const int64_t planes = (int64_t{walk.z} - 1) * walk.planeDistance;
+  const int64_t below = std::min<int64_t>(rows, 0) + std::min<int64_t>(planes, 0);
+  const int64_t above = std::max<int64_t>(rows, 0) + std::max<int64_t>(planes, 0) + walk.x;
+  const int64_t lowest = walk.address + below;
+  const int64_t size = above - below;
+  uint8_t* start = nullptr;
+  if (walk.isInOwnMemory) {
+    const int64_t end = ownMemory.size();
+    if (lowest >= 0 && lowest + size <= end) start = ownMemory.data() + lowest;
+  } else if (lowest >= 0 && lowest <= ~uint32_t{0}) {
+    start = memory.At(static_cast<uint32_t>(lowest), size);
+  }
+  if (!start) {
+    Refuse(fmt::format("{} bytes from {:#x} on leave {} memory", size, lowest,
+                       walk.isInOwnMemory ? "the engine's" : "the"));
+  }
+  reach_ = {start, static_cast<size_t>(size)};
+  first_ = start - below;
+
+  const Axis outer[] = {{walk.y, static_cast<ptrdiff_t>(walk.rowDistance)},
+                        {walk.z, static_cast<ptrdiff_t>(walk.planeDistance)}};
+  axes_[0] = {walk.x, 1};
+  Axis* last = axes_;
+  for (const Axis& axis : outer) {
+    if (axis.count == 1) continue;
+    if (axis.distance == static_cast<int64_t>(last->count) * last->distance) {
+      last->count *= axis.count;
+    } else {
+      *++last = axis;
+    }
+  }
+}
+
+void Stream::GoOn(size_t rows) {
+  at_[0] = 0;
+  at_[1] += rows;
+  if (static_cast<uint64_t>(at_[1]) == axes_[1].count) {
+    at_[1] = 0;
+    ++at_[2];
+  }
+}
+
+void Stream::Skip(size_t size) {
+  at_[0] += size;
+  if (static_cast<uint64_t>(at_[0]) == axes_[0].count) GoOn(1);
+}
+
+template <class F>
+void Stream::ForEachPart(size_t size, F f) {
+  const size_t run = axes_[0].count;
+  while (size > 0) {
+    uint8_t* position = GetPosition();
+    if (at_[0] > 0 || size < run) {
+      const size_t part = std::min(size, GetPiece());
+      f(position, part, 1);
+      Skip(part);
+      size -= part;
+    } else {
+      const size_t rows = std::min<uint64_t>(size / run, axes_[1].count - at_[1]);
+      f(position, run, rows);
+      GoOn(rows);
+      size -= rows * run;
+    }
+  }
+}
+
+void Stream::Read(uint8_t* to, size_t size) {
+  ForEachPart(size, [&](const uint8_t* from, size_t run, size_t rows) {
+    CopyRows(to, run, from, axes_[1].distance, run, rows);
+    to += run * rows;
+  });
+}
+
+void Stream::Write(const uint8_t* from, size_t size) {
+  ForEachPart(size, [&](uint8_t* to, size_t run, size_t rows) {
+    CopyRows(to, axes_[1].distance, from, run, run, rows);
+    from += run * rows;
+  });
+}
+
+}  // namespace quiren::host::edma

@@ -1,0 +1,121 @@
+#include <fmt/core.h>
+
+#include <algorithm>
+
+#include "host/edma/Descriptors.h"
+
+namespace quiren::host::edma {
+namespace {
+
+enum Side : uint32_t { kSource, kDestination };
+
+// A second source or destination has the layout of the first, 16 words further on.
+Walk GetWalk(const Words& words, Side side, size_t index = 0) {
+  const uint32_t* first = &words[7 + 16 * index];
+  const auto getExtent = [&](size_t axis) { return first[6 + axis] >> 16 * side & 0xFFFF; };
+  const auto getDistance = [&](size_t axis) {
+    return static_cast<int32_t>(first[2 * axis + side]);
+  };
+  return {first[side], getExtent(0), getExtent(1), getExtent(2), getDistance(1), getDistance(2)};
+}
+
+// Descriptors with more than one way to convert, by the words that choose it.
+constexpr size_t kChoosing[] = {1, 2, 32, 33, 34, 38};
+struct Choice {
+  Code code;
+  uint32_t words[std::size(kChoosing)];
+  const Format* format;
+};
+
+constexpr uint32_t kOneToOne = 0x11000011, kOneToTwo = 0x31000021, kTwoToOne = 0x13000012;
+constexpr uint32_t kToOwnMemory = 0xB00;
+
+constexpr Choice kChoices[] = {
+    {Code::kThreeToFour, {7, 0x84218421}, &kThreeToFour},
+    {Code::kTwoPlanes, {8, 0x84218142}, &kPairsAndSinglesToFour},
+    {Code::kExtended, {0, 0, 0, 0, 0, kOneToOne}, &kCopy},
+    {Code::kExtended, {kToOwnMemory, 0, 0, 0, 0, kOneToOne}, &kCopy},
+    {Code::kExtended, {0, 0, 0, 0, 0x600000, kOneToOne}, &kFourToThree},
+    {Code::kExtended, {0, 0, 0x110000, 1, 0x400, kOneToTwo}, &kSplitBy2},
+    {Code::kExtended, {0, 0, 0, 0, 0x600, kOneToTwo}, &kSplitBy4},
+    {Code::kExtended, {0, 0x84218142, 0x220000, 0, 0x600, kOneToTwo}, &kSplitTo10Bits},
+    {Code::kExtended, {0, 0x84218142, 0x440000, 0, 0x600, kOneToTwo}, &kSplitTo12Bits},
+    {Code::kExtended, {0, 0, 0, 0, 0x30, kTwoToOne}, &kJoinBy2},
+    {Code::kExtended, {0, 0, 0, 0, 0x60, kTwoToOne}, &kJoinBy4},
+    {Code::kExtended, {0, 0, 0, 0x77, 0x60, kTwoToOne}, &kJoinFrom10Bits},
+    {Code::kExtended, {0, 0, 0, 0xBB, 0x60, kTwoToOne}, &kJoinFrom12Bits},
+};
+
+void ExecuteBasic(const Words& words, Mover& mover) {
+  Walk from = GetWalk(words, kSource);
+  const Walk to = GetWalk(words, kDestination);
+  // How it follows the one before.
+  switch (words[1] >> 8) {
+    case 0:
+    case 1:
+    case 3:
+      break;
+    case 7:
+      from.isInOwnMemory = true;
+      break;
+    case 0xD:
+    case 0xF:
+      return;  // there is nothing to move
+    default:
+      Refuse(fmt::format("word 1 is {:#x}", words[1]));
+  }
+  switch (words[1] & 0xFF) {
+    case 0:
+      return mover.Move(kCopy, {from}, {to});
+    case 1:
+      return mover.Fill(words[2], to);
+    case 2:
+      return mover.Move(kFloat16ToFloat32, {from}, {to});
+    case 3:
+      return mover.Move(kFloat32ToFloat16, {from}, {to});
+    default:
+      Refuse(fmt::format("word 1 is {:#x}", words[1]));
+  }
+}
+
+}  // namespace
+
+size_t GetSize(Code code) {
+  switch (code) {
+    case Code::kBasic:
+    case Code::kThreeToFour:
+    case Code::kSemaphores:
+      return 64;
+    case Code::kTwoPlanes:
+      return 128;
+    case Code::kExtended:
+      return 256;
+  }
+  return 0;
+}
+
+void Execute(const Words& words, Mover& mover) {
+  const Code code{static_cast<uint8_t>(words[0])};
+  if (code == Code::kBasic) return ExecuteBasic(words, mover);
+
+  const auto isMeant = [&](const Choice& choice) {
+    return choice.code == code &&
+           std::ranges::equal(kChoosing, choice.words, {}, [&](size_t i) { return words[i]; });
+  };
+  const Choice* choice = std::ranges::find_if(kChoices, isMeant);
+  if (choice == std::end(kChoices)) {
+    std::string text;
+    for (const size_t i : kChoosing) text += fmt::format(" {:#x}", words[i]);
+    Refuse(fmt::format("code {:#x} with{} is unknown", words[0] & 0xFF, text));
+  }
+  Walk from[2] = {GetWalk(words, kSource), GetWalk(words, kSource, 1)};
+  Walk to[2] = {GetWalk(words, kDestination), GetWalk(words, kDestination, 1)};
+  if (code == Code::kTwoPlanes) {
+    CheckPlanes(from[1], from[0]);
+    from[0] = RepeatRows(from[0]);
+  }
+  to[0].isInOwnMemory = words[1] == kToOwnMemory;
+  mover.Move(*choice->format, from, to);
+}
+
+}  // namespace quiren::host::edma

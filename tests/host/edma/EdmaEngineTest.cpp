@@ -1,0 +1,522 @@
+#include <gmock/gmock.h>
+
+#include <cstring>
+#include <random>
+#include <sstream>
+
+#include "host/platform/LogRecords.h"
+#include "host/soc/Soc.h"
+#include "qir/Float16.h"
+#include "quiren/proprietary/edma/Descriptor2.h"
+#include "quiren/proprietary/kolvex/Metadata.h"
+
+namespace quiren::host::edma {
+namespace {
+
+using testing::ElementsAre;
+using testing::ElementsAreArray;
+using testing::HasSubstr;
+using State = soc::Job::State;
+using Bytes = std::vector<uint8_t>;
+using Words = std::vector<uint32_t>;
+
+// A descriptor of 3.0 from some of its words, "position:value" each, with values in hexadecimal.
+// The code, A0 and so on, comes first and gives its length.
+Words Make(std::string_view text, const std::vector<std::pair<size_t, uint32_t>>& more = {}) {
+  Words words(64);
+  std::istringstream stream{std::string(text)};
+  size_t position;
+  char colon;
+  uint32_t value;
+  while (stream >> std::dec >> position >> colon >> std::hex >> value) words.at(position) = value;
+  for (const auto& [position, value] : more) words[position] = value;
+  const uint32_t code = words[0] & 0xFF;
+  words.resize(code == 0xAF ? 64 : code == 0xA5 ? 32 : 16);
+  return words;
+}
+
+class EdmaEngine : public testing::Test {
+ protected:
+  ~EdmaEngine() override {
+    for (const soc::Block& block : blocks_) soc::Release(block.host);
+  }
+
+  soc::Block Allocate(size_t size) { return blocks_.emplace_back(soc::Allocate(size)); }
+
+  template <class T>
+  uint32_t Put(const std::vector<T>& values) {
+    const soc::Block block = Allocate(values.size() * sizeof(T));
+    std::memcpy(block.host, values.data(), block.size);
+    return block.address;
+  }
+
+  template <class T = uint8_t>
+  std::vector<T> Read(uint32_t address, size_t count) {
+    std::vector<T> values(count);
+    std::memcpy(values.data(), soc::Memory().At(address, count * sizeof(T)), count * sizeof(T));
+    return values;
+  }
+
+  std::unique_ptr<soc::Job> Start(const std::vector<Words>& descriptors) {
+    Words code;
+    for (const Words& words : descriptors) code.insert(code.end(), words.begin(), words.end());
+    return Start(code, descriptors.size());
+  }
+
+  std::unique_ptr<soc::Job> Start(const Words& code, uint32_t count) {
+    kolvex::EdmaMetadata metadata;
+    metadata.descriptorCount = count;
+    const soc::Block first = Allocate(sizeof metadata), second = Allocate(code.size() * 4);
+    std::memcpy(first.host, &metadata, sizeof metadata);
+    std::memcpy(second.host, code.data(), second.size);
+    return soc::FindEngine(soc::EngineType::kEdma)
+        ->Start({soc::EngineType::kEdma,
+                 0,
+                 {{first.host, size_t(first.size)}, {second.host, size_t(second.size)}},
+                 {},
+                 &signals_});
+  }
+
+  soc::Signals signals_;
+
+ private:
+  std::vector<soc::Block> blocks_;
+};
+
+Bytes CountTo(size_t count) {
+  Bytes bytes(count);
+  for (size_t i = 0; i < count; ++i) bytes[i] = i;
+  return bytes;
+}
+
+TEST_F(EdmaEngine, CopiesAPartOfAPicture) {
+  // 2 x 4 pixels of three bytes from row 1, column 2 of 4 x 8.
+  const uint32_t x = Put(CountTo(96)), y = Put(Bytes(26));
+  const Words slice = Make("0:A0 1:100 9:18 10:C 11:60 12:18 13:C000C 14:20002 15:10001",
+                           {{7, x + 30}, {8, y + 1}});
+  EXPECT_EQ(Start({slice})->Run(), State::kDone);
+  EXPECT_THAT(Read(y, 26), ElementsAre(0, 30, 31, 32, 33, 34, 35, 36, 37, 38, 39, 40, 41, 54, 55,
+                                       56, 57, 58, 59, 60, 61, 62, 63, 64, 65, 0));
+}
+
+TEST_F(EdmaEngine, WritesInTheOrderInWhichItReads) {
+  // Pixels of two bytes, the last row first and each from right to left; written as rows of three.
+  const uint32_t x = Put(CountTo(12)), y = Put(Bytes(16));
+  const Words flip = Make("0:A0 10:4 13:30002 14:40003 15:10002",
+                          {{7, x + 10}, {8, y}, {9, uint32_t(-2)}, {11, uint32_t(-6)}});
+  EXPECT_EQ(Start({flip})->Run(), State::kDone);
+  EXPECT_THAT(Read(y, 16), ElementsAre(10, 11, 8, 0, 9, 6, 7, 0, 4, 5, 2, 0, 3, 0, 1, 0));
+}
+
+TEST_F(EdmaEngine, ConvertsFloatsAsTheInterpreterDoes) {
+  // 4 x 5 pixels of three channels; the halves have room for four.
+  std::vector<float> floats(60);
+  for (size_t i = 0; i < floats.size(); ++i) floats[i] = i < 59 ? 0.1f * i - 1 : NAN;
+  std::vector<uint16_t> halves(80, 7);
+  for (size_t i = 0; i < floats.size(); ++i) {
+    halves[i / 3 * 4 + i % 3] = Float16::FromFloat(floats[i]);
+  }
+
+  Words there = Make("0:A0 1:3 9:C 10:8 11:3C 12:28 13:6000C 14:50005 15:40004");
+  Words back = Make("0:A0 1:2 9:8 10:C 11:28 12:3C 13:C0006 14:50005 15:40004");
+  // Nothing asks for aligned addresses.
+  for (const uint32_t offset : {0, 1, 2}) {
+    const uint32_t x = Put(Bytes(300)) + offset, y = Put(std::vector<uint16_t>(90, 7)) + offset,
+                   z = Put(Bytes(300)) + offset;
+    std::memcpy(soc::Memory().At(x, 240), floats.data(), 240);
+    std::memcpy(soc::Memory().At(y, 160), std::vector<uint16_t>(80, 7).data(), 160);
+    there[7] = x;
+    there[8] = back[7] = y;
+    back[8] = z;
+    EXPECT_EQ(Start({there, back})->Run(), State::kDone);
+    EXPECT_EQ(Read<uint16_t>(y, 80), halves);
+    const std::vector<float> again = Read<float>(z, 60);
+    for (size_t i = 0; i < 59; ++i) EXPECT_EQ(again[i], float(Float16(floats[i]))) << i;
+    EXPECT_TRUE(std::isnan(again[59]));
+  }
+}
+
+TEST_F(EdmaEngine, ConvertsManyAtOnce) {
+  // 70,000 floats in 7 rows with gaps of four bytes; halves without.
+  std::vector<float> floats(70007);
+  for (size_t i = 0; i < floats.size(); ++i) floats[i] = i % 2000;
+  const uint32_t x = Put(floats), y = Put(std::vector<uint16_t>(70001));
+  EXPECT_EQ(Start({Make("0:A0 1:3 9:9C44 10:4E20 14:70007 15:10001",
+                        {{7, x}, {8, y}, {13, 20000 << 16 | 40000}})})
+                ->Run(),
+            State::kDone);
+  const auto halves = Read<uint16_t>(y, 70001);
+  for (size_t i = 0; i < 70000; ++i) {
+    ASSERT_EQ(Float16::ToFloat(halves[i]), (i + i / 10000) % 2000) << i;
+  }
+  EXPECT_EQ(halves[70000], 0);
+}
+
+TEST_F(EdmaEngine, MovesBytesInEveryKnownWay) {
+  // First and second source, what first and second destination hold afterwards.
+  const struct {
+    const char* name;
+    Words words;
+    Bytes x0, x1, y0, y1;
+  } kCases[] = {
+      {"three to four channels",
+       Make("0:5A1 1:7 2:84218421 13:80006 14:10001 15:10001"),
+       {1, 2, 3, 4, 5, 6},
+       {},
+       {1, 2, 3, 0, 4, 5, 6, 0},
+       {}},
+      // The first plane has half as many rows.
+      {"two planes to four channels",
+       Make("0:A5 1:8 2:84218142 9:2 10:8 13:80002 14:20001 15:10001 17:400 19:4000000 22:400 25:2 "
+            "29:2 30:2 31:1"),
+       {8, 9},
+       {1, 2, 3, 4},
+       {1, 8, 9, 0, 2, 8, 9, 0, 3, 8, 9, 0, 4, 8, 9, 0},
+       {}},
+      {"four to three channels",
+       Make("0:AF 13:60008 14:10001 15:10001 34:600000 36:F0001 37:B0002 38:11000011"),
+       {1, 2, 3, 4, 5, 6, 7, 8},
+       {},
+       {1, 2, 3, 5, 6, 7},
+       {}},
+      // Two pixels of 4 x 1 byte become 2 x 2 each.
+      {"blocks",
+       Make("0:AF 9:4 10:4 12:2 13:20004 14:20002 15:20001 36:10001 37:10002 38:11000011"),
+       {1, 2, 3, 4, 5, 6, 7, 8},
+       {},
+       {1, 2, 5, 6, 3, 4, 7, 8},
+       {}},
+      {"depth to space",
+       Make("0:AF 13:40008 14:10001 15:10001 29:40000 30:10000 31:10000 32:110000 33:1 34:400 "
+            "36:B0001 37:550022 38:31000021"),
+       {1, 2, 3, 4, 5, 6, 7, 8},
+       {},
+       {1, 2, 5, 6},
+       {3, 4, 7, 8}},
+      {"depth to space, 16 bits",
+       Make("0:AF 13:80010 14:10001 15:10001 29:80000 30:10000 31:10000 34:600 36:F0001 37:770022 "
+            "38:31000021"),
+       {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16},
+       {},
+       {1, 2, 3, 4, 9, 10, 11, 12},
+       {5, 6, 7, 8, 13, 14, 15, 16}},
+      {"space to depth",
+       Make("0:AF 13:80004 14:10001 15:10001 29:4 30:1 31:1 34:30 36:110011 37:30002 38:13000012"),
+       {1, 2, 5, 6},
+       {3, 4, 7, 8},
+       {1, 2, 3, 4, 5, 6, 7, 8},
+       {}},
+      {"space to depth, 16 bits",
+       Make("0:AF 13:80004 14:10001 15:10001 29:4 30:1 31:1 34:60 36:330011 37:70002 38:13000012"),
+       {1, 2, 3, 4},
+       {5, 6, 7, 8},
+       {1, 2, 3, 4, 5, 6, 7, 8},
+       {}},
+      // 1, 2, 3, 4 and 5, 6, 7, 8: 1 + (2 << 10) + (3 << 20) + (4 << 30) = 0x100300801.
+      {"10 bits to RGGB",
+       Make("0:AF 13:100005 14:10001 15:10001 29:5 30:1 31:1 33:77 34:60 36:440011 37:F0002 "
+            "38:13000012"),
+       {0x01, 0x08, 0x30, 0x00, 0x01},
+       {0x05, 0x18, 0x70, 0x00, 0x02},
+       {1, 0, 2, 0, 5, 0, 6, 0, 3, 0, 4, 0, 7, 0, 8, 0},
+       {}},
+      {"12 bits to RGGB",
+       Make("0:AF 13:80003 14:10001 15:10001 29:3 30:1 31:1 33:BB 34:60 36:550011 37:F0002 "
+            "38:13000012"),
+       {0x01, 0x20, 0x00},
+       {0x05, 0xF0, 0xFF},
+       {1, 0, 2, 0, 5, 0, 0xFF, 0x0F},
+       {}},
+      {"RGGB to 10 bits",
+       Make("0:AF 2:84218142 13:50010 14:10001 15:10001 17:400 19:4000000 21:400 29:50000 30:10000 "
+            "31:10000 32:220000 34:600 36:F0001 37:440022 38:31000021"),
+       {1, 0, 2, 0, 5, 0, 6, 0, 3, 0, 4, 0, 7, 0, 8, 0},
+       {},
+       {0x01, 0x08, 0x30, 0x00, 0x01},
+       {0x05, 0x18, 0x70, 0x00, 0x02}},
+      {"RGGB to 12 bits",
+       Make("0:AF 2:84218142 13:30008 14:10001 15:10001 17:400 19:4000000 21:400 29:30000 30:10000 "
+            "31:10000 32:440000 34:600 36:F0001 37:550022 38:31000021"),
+       {1, 0, 2, 0, 5, 0, 0xFF, 0x0F},
+       {},
+       {0x01, 0x20, 0x00},
+       {0x05, 0xF0, 0xFF}},
+      {"a constant",
+       Make("0:3A0 1:101 2:4030201 10:8 13:60000 14:20000 15:10000"),
+       {},
+       {},
+       {1, 2, 3, 4, 1, 2, 0, 0, 3, 4, 1, 2, 3, 4},
+       {}},
+      {"nothing", Make("0:A0 1:F00 13:10001 14:10001 15:10001"), {1}, {}, {0}, {}},
+      {"nothing, at the end", Make("0:A0 1:D00 13:10001 14:10001 15:10001"), {1}, {}, {0}, {}},
+  };
+  for (const auto& [name, given, x0, x1, y0, y1] : kCases) {
+    SCOPED_TRACE(name);
+    Words words = given;
+    words[7] = x0.empty() ? 0 : Put(x0);
+    words[8] = Put(Bytes(y0.size()));
+    if (!x1.empty()) words[23] = Put(x1);
+    if (!y1.empty()) words[24] = Put(Bytes(y1.size()));
+    EXPECT_EQ(Start({words})->Run(), State::kDone);
+    EXPECT_EQ(Read(words[8], y0.size()), y0);
+    EXPECT_EQ(y1.empty() ? y1 : Read(words[24], y1.size()), y1);
+  }
+}
+
+TEST_F(EdmaEngine, TurnsPictures) {
+  // 2 x 3 pixels of four bytes, 1 to 6, go through the engine's own memory. By a quarter clockwise,
+  // by half, and by a quarter back.
+  const struct {
+    const char *in, *out;
+    std::vector<uint32_t> result;
+  } kCases[] = {
+      {"0:AF 1:B00 8:4 9:C 10:8 12:FFFFFFFC 13:4000C 14:30002 15:20001 36:30001 37:30002 "
+       "38:11000011",
+       "0:A0 1:700 9:8 10:8 13:80008 14:30003 15:10001",
+       {4, 1, 5, 2, 6, 3}},
+      {"0:AF 1:B00 8:14 9:C 10:FFFFFFFC 12:FFFFFFF4 13:4000C 14:30002 15:20001 36:30001 37:30002 "
+       "38:11000011",
+       "0:A0 1:700 9:C 10:C 13:C000C 14:20002 15:10001",
+       {6, 5, 4, 3, 2, 1}},
+      {"0:AF 1:B00 8:10 9:C 10:FFFFFFF8 12:4 13:4000C 14:30002 15:20001 36:30001 37:30002 "
+       "38:11000011",
+       "0:A0 1:700 9:8 10:8 13:80008 14:30003 15:10001",
+       {3, 6, 2, 5, 1, 4}},
+  };
+  const uint32_t x = Put<uint32_t>({1, 2, 3, 4, 5, 6});
+  for (const auto& [in, out, result] : kCases) {
+    const uint32_t y = Put(Bytes(24));
+    EXPECT_EQ(Start({Make(in, {{7, x}}), Make(out, {{8, y}})})->Run(), State::kDone);
+    EXPECT_EQ(Read<uint32_t>(y, 6), result);
+  }
+}
+
+TEST_F(EdmaEngine, PadsWithTheEdgesOfAPicture) {
+  // 2 x 2 bytes get two columns on the left, one on the right, one row above and none below.
+  const uint32_t x = Put<uint8_t>({1, 2, 3, 4}), y = Put(Bytes(15));
+  const std::vector<Words> descriptors = {
+      Make("0:0A0 1:300 9:2 10:5 11:4 12:F 13:20002 14:20002 15:10001", {{7, x}, {8, y + 7}}),
+      Make("0:1A0 1:300 9:5 10:5 12:1 13:10001 14:30003 15:20002", {{7, y + 2}, {8, y}}),
+      Make("0:2A0 1:300 9:5 10:5 12:1 13:10001 14:30003 15:10001", {{7, y + 3}, {8, y + 4}}),
+      Make("0:3A0 1:300 9:1 10:1 12:5 13:50005 14:10001 15:10001", {{7, y + 5}, {8, y}}),
+      Make("0:4A0 1:D00 13:10001 14:10001 15:10001", {{7, y + 10}, {8, y + 15}}),
+  };
+  EXPECT_EQ(Start(descriptors)->Run(), State::kDone);
+  EXPECT_THAT(Read(y, 15), ElementsAre(1, 1, 1, 2, 2, 1, 1, 1, 2, 2, 3, 3, 3, 4, 4));
+}
+
+TEST_F(EdmaEngine, WaitsForSemaphores) {
+  const Words wake = Make("0:A2 4:10003"), wait = Make("0:A2 5:10003 6:1");
+  const std::unique_ptr<soc::Job> waiting = Start({wait, wait});
+  EXPECT_EQ(waiting->Run(), State::kWaiting);
+  EXPECT_EQ(Start({wake})->Run(), State::kDone);
+  EXPECT_EQ(waiting->Run(), State::kWaiting) << "each wait takes one";
+  EXPECT_EQ(Start({wake})->Run(), State::kDone);
+  EXPECT_EQ(waiting->Run(), State::kDone);
+}
+
+using enum edma2::Field;
+using Fields = std::vector<std::pair<edma2::Field, uint64_t>>;
+
+Words Make2(const Fields& fields) {
+  edma2::Descriptor descriptor;
+  descriptor.words[16] = 0x10000042;
+  for (const auto& [field, value] : fields) {
+    EXPECT_TRUE(descriptor.Set(field, value)) << edma2::InfoOf(field).name;
+  }
+  return {descriptor.words.begin(), descriptor.words.end()};
+}
+
+TEST_F(EdmaEngine, KnowsTheFormatsOfVersion2) {
+  const struct {
+    const char* name;
+    Fields fields;
+    Bytes x0, x1, y0, y1;
+  } kCases[] = {
+      // Two planes of 1 x 2 pixels: 2 bytes of 2, with room for 3 behind.
+      {"bytes",
+       {{DespSrcXSizeM1, 1},
+        {DespSrcYSizeM1, 1},
+        {DespSrcZSizeM1, 1},
+        {DespSrcXStride0, 2},
+        {DespSrcYStride0, 4},
+        {DespDstXSizeM1, 1},
+        {DespDstYSizeM1, 1},
+        {DespDstXStride0, 3},
+        {DespDstYStride0, 6}},
+       {1, 2, 3, 4, 5, 6, 7, 8},
+       {},
+       {1, 2, 0, 3, 4, 0, 5, 6, 0, 7, 8, 0},
+       {}},
+      {"Float32 to Float16",
+       {{DespInFormat, 1}, {DespOutFormat, 2}, {DespSrcXSizeM1, 7}, {DespDstXSizeM1, 3}},
+       {0, 0, 0x80, 0x3F, 0, 0, 0, 0xC0},  // 1 and -2
+       {},
+       {0, 0x3C, 0, 0xC0},
+       {}},
+      {"Float16 to Float32",
+       {{DespInFormat, 2}, {DespOutFormat, 1}, {DespSrcXSizeM1, 3}, {DespDstXSizeM1, 7}},
+       {0, 0x3C, 0, 0xC0},
+       {},
+       {0, 0, 0x80, 0x3F, 0, 0, 0, 0xC0},
+       {}},
+      {"three to four channels",
+       {{DespInFormat, 8}, {DespOutFormat, 9}, {DespSrcXSizeM1, 5}, {DespDstXSizeM1, 7}},
+       {1, 2, 3, 4, 5, 6},
+       {},
+       {1, 2, 3, 0, 4, 5, 6, 0},
+       {}},
+      {"two planes to four channels",
+       {{DespInFormat, 4},
+        {DespOutFormat, 9},
+        {DespSrcXSizeM1, 1},
+        {DespSrcYSizeM1, 1},
+        {DespSrcXStride0, 2},
+        {DespDstXSizeM1, 7},
+        {DespDstYSizeM1, 1},
+        {DespDstXStride0, 8}},
+       {1, 2, 3, 4},
+       {8, 9},
+       {1, 8, 9, 0, 2, 8, 9, 0, 3, 8, 9, 0, 4, 8, 9, 0},
+       {}},
+      {"four channels to two planes",
+       {{DespInFormat, 9},
+        {DespOutFormat, 4},
+        {DespSrcXSizeM1, 7},
+        {DespSrcYSizeM1, 1},
+        {DespSrcXStride0, 8},
+        {DespDstXSizeM1, 1},
+        {DespDstYSizeM1, 1},
+        {DespDstXStride0, 2}},
+       {1, 8, 9, 0, 2, 7, 7, 7, 3, 6, 6, 6, 4, 5, 5, 5},
+       {},
+       {1, 2, 3, 4},
+       {8, 9}},
+  };
+  for (const auto& [name, given, x0, x1, y0, y1] : kCases) {
+    SCOPED_TRACE(name);
+    Fields fields = given;
+    fields.push_back({DespSrcAddr0, Put(x0)});
+    fields.push_back({DespSrcAddr1, x1.empty() ? 0 : Put(x1)});
+    const uint32_t first = Put(Bytes(y0.size())), second = y1.empty() ? 0 : Put(Bytes(y1.size()));
+    fields.push_back({DespDstAddr0, first});
+    fields.push_back({DespDstAddr1, second});
+    // The second one does the same again.
+    fields.push_back({DespId, 1});
+    EXPECT_EQ(Start({Make2(fields), Make2(fields)})->Run(), State::kDone);
+    EXPECT_EQ(Read(first, y0.size()), y0);
+    EXPECT_EQ(y1.empty() ? y1 : Read(second, y1.size()), y1);
+  }
+}
+
+// Damaged files: whatever the words are, a run ends, and soon.
+TEST_F(EdmaEngine, SurvivesRandomWords) {
+  const soc::Block memory = Allocate(1 << 16);
+  std::mt19937 random(1);
+  const Words kValid[] = {
+      Make("0:A0 1:3 9:C 10:8 11:3C 12:28 13:6000C 14:50005 15:40004"),
+      Make("0:A0 1:700 9:8 10:8 13:80008 14:30003 15:10001"),
+      Make("0:A1 1:7 2:84218421 9:6 10:8 13:80006 14:20002 15:10001"),
+      Make("0:A2 4:10003 5:10003 6:1"),
+      Make("0:A5 1:8 2:84218142 9:2 10:8 13:80002 14:20001 15:10001 25:2 29:2 30:2 31:1"),
+      Make("0:AF 1:B00 8:4 9:C 10:8 12:FFFFFFFC 13:4000C 14:30002 15:20001 38:11000011"),
+      Make("0:AF 13:40008 14:10001 15:10001 29:40000 30:10000 31:10000 34:600 38:31000021"),
+      Make("0:AF 13:100005 14:10001 15:10001 29:5 30:1 31:1 33:77 34:60 38:13000012"),
+      Make2({{DespInFormat, 4},
+             {DespOutFormat, 9},
+             {DespSrcXSizeM1, 1},
+             {DespSrcYSizeM1, 1},
+             {DespSrcXStride0, 2},
+             {DespDstXSizeM1, 7},
+             {DespDstYSizeM1, 1},
+             {DespDstXStride0, 8}}),
+      Make2({{DespInFormat, 9},
+             {DespOutFormat, 4},
+             {DespSrcXSizeM1, 7},
+             {DespSrcYSizeM1, 1},
+             {DespSrcXStride0, 8},
+             {DespDstXSizeM1, 1},
+             {DespDstYSizeM1, 1},
+             {DespDstXStride0, 2}}),
+  };
+  size_t done = 0;
+  for (int i = 0; i < 20000; ++i) {
+    Words words = kValid[random() % std::size(kValid)];
+    const bool isVersion2 = words.size() == edma2::Descriptor::kWords;
+    for (const size_t position :
+         isVersion2 ? std::vector<size_t>{11, 12, 13, 14} : std::vector<size_t>{7, 8, 23, 24}) {
+      if (position < words.size() && words[position] == 0) {
+        words[position] = memory.address + random() % memory.size;
+      }
+    }
+    for (int changes = random() % 4; changes > 0; --changes) {
+      uint32_t& word = words[random() % words.size()];
+      switch (random() % 3) {
+        case 0:
+          word ^= 1u << random() % 32;
+          break;
+        case 1:
+          word += random() % 64 - 32;
+          break;
+        case 2:
+          word = random();
+      }
+    }
+    std::vector<std::span<uint8_t>> buffers;
+    kolvex::EdmaMetadata metadata;
+    metadata.descriptorCount = random() % 4;
+    buffers.emplace_back(reinterpret_cast<uint8_t*>(&metadata), sizeof metadata);
+    buffers.emplace_back(reinterpret_cast<uint8_t*>(words.data()), words.size() * 4);
+    const auto job = soc::FindEngine(soc::EngineType::kEdma)
+                         ->Start({soc::EngineType::kEdma, 0, buffers, {}, &signals_});
+    done += job->Run() == State::kDone;
+  }
+  EXPECT_GT(done, 1000);
+  EXPECT_LT(done, 19000);
+  TakeLogTexts();
+}
+
+TEST_F(EdmaEngine, RefusesWhatItCantDo) {
+  const uint32_t x = Put(CountTo(16)), y = Put(Bytes(16));
+  const std::pair<Words, const char*> kCases[] = {
+      {Make("0:A0 13:110011 14:10001 15:10001"), "17 bytes"},
+      {Make("0:A0 9:FFFFFFFF 10:1 13:10001 14:20002 15:10001"), "leave the memory"},
+      {Make("0:A0 9:1 10:7FFFFFFF 13:10001 14:20002 15:10001"), "leave the memory"},
+      {Make("0:A0 13:FFFFFFFF 14:FFFFFFFF 15:FFFFFFFF"), "leave the memory"},
+      // Hours of work on one byte.
+      {Make("0:A0 13:10001 14:FFFFFFFF 15:FFFFFFFF"), "don't fit"},
+      {Make("0:A0 1:1 13:10000 14:FFFF0000 15:FFFF0000"), "don't fit"},
+      {Make("0:A0 13:40004 14:10000 15:10001"), "are none"},
+      {Make("0:A0 13:30004 14:10001 15:10001"), "4 bytes, 1 of which make 1, don't fill 3"},
+      {Make("0:A0 1:3 13:30006 14:10001 15:10001"), "6 bytes, 4 of which make 2, don't fill 3"},
+      {Make("0:A0 1:4 13:10001 14:10001 15:10001"), "word 1 is 0x4"},
+      {Make("0:A0 1:200 13:10001 14:10001 15:10001"), "word 1 is 0x200"},
+      {Make("0:A0 1:700 7:4000 13:10001 14:10001 15:10001"), "leave the engine's memory"},
+      {Make("0:A5 1:26 2:84218421 13:40000 14:10000 15:10000 16:6"), "code 0xa5 with 0x26"},
+      {Make("0:AF 13:80004 14:20001 15:10001 25:4 32:10000 35:11 38:11000011"), "is unknown"},
+      {Make("0:AF"), "is unknown"},
+      {Make("0:42"), "code 0x42 is unknown"},
+      {Make("0:A2 4:20001"), "semaphore 0x20001"},
+      {Make2({{DespInFormat, 8}, {DespOutFormat, 8}}), "formats 8 and 8"},
+      {Make2({{DespRawEnable, 1}}), "word 17"},
+      {Make2({{DespInFormat, 4}, {DespOutFormat, 9}, {DespDstXSizeM1, 3}}), "make no picture"},
+  };
+  for (const auto& [given, reason] : kCases) {
+    SCOPED_TRACE(reason);
+    Words words = given;
+    const bool isVersion2 = words.size() == edma2::Descriptor::kWords;
+    words[isVersion2 ? 11 : 7] += words[1] == 0x700 ? 0 : x;
+    words[isVersion2 ? 13 : 8] += y;
+    TakeLogTexts();
+    EXPECT_EQ(Start({words})->Run(), State::kFailed);
+    EXPECT_THAT(TakeLogTexts().back(), AllOf(HasSubstr("descriptor 1 of 1: "), HasSubstr(reason)));
+  }
+  EXPECT_EQ(Read(y, 16), Bytes(16));
+
+  const Words nothing = Make("0:A0 1:F00");
+  EXPECT_EQ(Start(nothing, 2)->Run(), State::kFailed);
+  EXPECT_THAT(TakeLogTexts().back(), HasSubstr("descriptor 2 of 2: the command buffer ends"));
+}
+
+}  // namespace
+}  // namespace quiren::host::edma
