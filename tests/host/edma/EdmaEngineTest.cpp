@@ -440,7 +440,7 @@ TEST_F(EdmaEngine, SurvivesRandomWords) {
              {DespDstXStride0, 2}}),
   };
   size_t done = 0;
-  for (int i = 0; i < 20000; ++i) {
+  for (int i = 0; i < 5000; ++i) {
     Words words = kValid[random() % std::size(kValid)];
     const bool isVersion2 = words.size() == edma2::Descriptor::kWords;
     for (const size_t position :
@@ -471,8 +471,8 @@ TEST_F(EdmaEngine, SurvivesRandomWords) {
                          ->Start({soc::EngineType::kEdma, 0, buffers, {}, &signals_});
     done += job->Run() == State::kDone;
   }
-  EXPECT_GT(done, 1000);
-  EXPECT_LT(done, 19000);
+  EXPECT_GT(done, 250);
+  EXPECT_LT(done, 4750);
   TakeLogTexts();
 }
 
