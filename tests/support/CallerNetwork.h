@@ -13,8 +13,10 @@ namespace quiren::test {
 // A small float CNN, as callers describe one.
 class CallerNetwork {
  public:
-  CallerNetwork() {
+  // A relaxed one may be computed in half precision.
+  explicit CallerNetwork(bool isRelaxed = false) {
     QuirenModel_create(&model_);
+    QuirenModel_relaxComputationFloat32toFloat16(model_, isRelaxed);
     const uint32_t image = AddTensor({1, 8, 8, 2});
     const uint32_t one = AddInt(1), two = AddInt(2), relu = AddInt(QUIREN_FUSED_RELU);
     const uint32_t same = AddInt(QUIREN_PADDING_SAME), none = AddInt(QUIREN_FUSED_NONE);
@@ -79,16 +81,23 @@ class CallerNetwork {
   }
 
   static std::vector<float> Compute(QuirenCompilation* compilation) {
+    std::vector<float> classes;
+    EXPECT_EQ(TryToCompute(compilation, classes), QUIREN_NO_ERROR);
+    return classes;
+  }
+
+  static int TryToCompute(QuirenCompilation* compilation, std::vector<float>& classes) {
     QuirenExecution* execution = nullptr;
-    std::vector<float> image(128), classes(10);
+    std::vector<float> image(128);
+    classes.resize(10);
     for (size_t i = 0; i < image.size(); ++i) image[i] = std::cos(i * 0.9f);
-    EXPECT_EQ(QuirenExecution_create(compilation, &execution), QUIREN_NO_ERROR);
+    if (const int result = QuirenExecution_create(compilation, &execution)) return result;
     QuirenExecution_setInput(execution, 0, nullptr, image.data(), image.size() * sizeof(float));
     QuirenExecution_setOutput(execution, 0, nullptr, classes.data(),
                               classes.size() * sizeof(float));
-    EXPECT_EQ(QuirenExecution_compute(execution), QUIREN_NO_ERROR);
+    const int result = QuirenExecution_compute(execution);
     QuirenExecution_free(execution);
-    return classes;
+    return result;
   }
 
  private:

@@ -1,19 +1,40 @@
 #include "proprietary/platforms/devices/edma/Register.h"
 
+#include "common/HwConfig.h"
+#include "compiler/TargetPriority.h"
+#include "compiler/TargetRegistry.h"
+#include "proprietary/backends/edma/EDMATarget.h"
+#include "proprietary/backends/edma/v2/EDMATarget.h"
 #include "proprietary/platforms/devices/edma/EDMADevice.h"
 #include "runtime/DeviceFactory.h"
 
 namespace quiren::edma {
 
+using compiler::TargetId;
+
+namespace {
+
+// The higher the priority, the sooner it runs the conversions between other targets.
+template <class Target, class Device>
+void RegisterGeneration(TargetId::Kind kind, int32_t priority) {
+  TargetRegistry::Get().Register(kind, [](TargetId::Kind target, const CompilerOptions& options) {
+    return std::make_unique<Target>(target, options);
+  });
+  compiler::RegisterTargetPriority(kind, priority);
+  RegisterDeviceFactory(kind, platforms::CreateEngineDevice<Device>);
+}
+
+}  // namespace
+
 void Register() {
-  using compiler::TargetId;
-  using platforms::CreateEngineDevice;
   namespace devices = platforms::edma_linux;
+  // It would get every conversion, and couldn't run any.
+  if (!FindDeviceFactory(TargetId::KOLVEX_1_0) && !FindDeviceFactory(TargetId::KOLVEX_2_0)) return;
   if (HwConfig::HasEdma20()) {
-    RegisterDeviceFactory(TargetId::EDMA_2_0, CreateEngineDevice<devices::V2_0::EDMADevice>);
+    RegisterGeneration<V2_0::EDMATarget, devices::V2_0::EDMADevice>(TargetId::EDMA_2_0, 10);
   }
   if (HwConfig::HasEdma30()) {
-    RegisterDeviceFactory(TargetId::EDMA_3_0, CreateEngineDevice<devices::V3_0::EDMADevice>);
+    RegisterGeneration<V3_0::EDMATarget, devices::V3_0::EDMADevice>(TargetId::EDMA_3_0, 20);
   }
 }
 

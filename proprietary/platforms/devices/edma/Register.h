@@ -2,7 +2,8 @@
 
 namespace quiren::edma {
 
-// The devices of the generations that this machine has.
+// The compilers and devices of the generations that this machine has, behind the accelerator
+// system's.
 void Register();
 
 }  // namespace quiren::edma

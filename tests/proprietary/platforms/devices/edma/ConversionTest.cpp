@@ -1,0 +1,235 @@
+// Conversions as the compiler orders them, run on the engine and compared with the interpreter.
+
+#include <gmock/gmock.h>
+
+#include <random>
+#include <sstream>
+
+#include "compiler/CompileJob.h"
+#include "compiler/Compiler.h"
+#include "compiler/Conversion.h"
+#include "proprietary/platforms/devices/edma/Register.h"
+#include "qir/GraphBuilder.h"
+#include "runtime/Runtime.h"
+#include "tests/proprietary/platforms/devices/edma/Machines.h"
+#include "tests/support/TestBackend.h"
+
+namespace quiren::test {
+namespace {
+
+using compiler::TargetId;
+using qir::DataType;
+using qir::Dimensions;
+using qir::kDynamic;
+using Bytes = std::vector<uint8_t>;
+
+struct Conversion {
+  DataType from;
+  qir::Pitch read;
+  DataType to;
+  qir::Pitch written;
+  Dimensions dims;
+};
+
+struct Generation {
+  TargetId::Kind kind;
+  const char* version;
+};
+
+// All in one result. Null when that fails.
+std::unique_ptr<dla::CompiledResult> Compile(Runtime& runtime, TargetId::Kind kind,
+                                             const std::vector<Conversion>& conversions) {
+  qir::Context context;
+  qir::Graph& graph = *context.GetModule().AddGraph();
+  for (uint32_t i = 0; i < conversions.size(); ++i) {
+    const auto& [from, read, to, written, dims] = conversions[i];
+    const uint64_t link = qir::IOLink(i, 0, /*frontend=*/true).GetKey();
+    EXPECT_TRUE(compiler::AddConversion(graph, dims, link, {from, read}, {to, written}, link));
+  }
+  const CompilerOptions options(*GlobalOptions().Parse(std::vector<std::string>{"test"}));
+  const compiler::ExecutionPlan plan;
+  std::ostringstream report;
+  compiler::CompileJob job({options, runtime, plan, report}, {0, &graph, kind});
+  job.Finish();
+  return job.TakeResult();
+}
+
+std::unique_ptr<Runtime> Load(TargetId::Kind kind, const std::vector<Conversion>& conversions) {
+  auto runtime = Runtime::CreateDefault();
+  auto result = Compile(*runtime, kind, conversions);
+  if (!result) return nullptr;
+  auto network = std::make_unique<dla::CompiledNetwork>();
+  network->mHeader.SetFlags(3);  // inputs and outputs as they lie in memory
+  network->mGraphs.push_back(std::make_unique<dla::CompiledGraph>());
+  dla::SetIOMapResultIndex(*result, 0);
+  network->GetFirstGraph().AddCompiledResult(std::move(result));
+  const bool isReady = runtime->SetCompiledNetwork(std::move(network)) && runtime->Prepare();
+  return isReady ? std::move(runtime) : nullptr;
+}
+
+// The elements without the padding around them.
+Bytes Pick(const Bytes& memory, const Conversion& conversion) {
+  const qir::Pitch& pitch = conversion.written;
+  const size_t size = qir::GetDataTypeSize(conversion.to);
+  Bytes elements;
+  for (size_t pixel = 0; pixel * pitch.c * size < memory.size(); ++pixel) {
+    const size_t row = pixel / pitch.w;
+    if (pixel % pitch.w >= conversion.dims[2] || row % pitch.h >= conversion.dims[1]) continue;
+    const auto begin = memory.begin() + pixel * pitch.c * size;
+    elements.insert(elements.end(), begin, begin + conversion.dims[3] * size);
+  }
+  return elements;
+}
+
+// From raw memory with padding. Nothing when it fails.
+std::vector<Bytes> Convert(Runtime& runtime, const std::vector<Conversion>& conversions,
+                           uint32_t openBatch = 1) {
+  std::vector<Bytes> inputs, outputs;
+  std::minstd_rand random;
+  for (const auto& [from, read, to, written, dims] : conversions) {
+    const size_t batch = dims[0] == kDynamic ? openBatch : dims[0];
+    Bytes& input =
+        inputs.emplace_back(batch * read.w * read.h * read.c * qir::GetDataTypeSize(from));
+    for (uint8_t& byte : input) byte = random() >> 8;
+    outputs.emplace_back(batch * written.w * written.h * written.c * qir::GetDataTypeSize(to));
+    const size_t i = inputs.size() - 1;
+    if (dims[0] == kDynamic) {
+      EXPECT_TRUE(runtime.SetInferenceInputShape(i, {openBatch, dims[1], dims[2], dims[3]}));
+    }
+    EXPECT_TRUE(runtime.SetInferenceInput(i, input.data(), input.size()));
+    EXPECT_TRUE(runtime.SetInferenceOutput(i, outputs[i].data(), outputs[i].size()));
+  }
+  if (!runtime.Inference()) return {};
+  for (size_t i = 0; i < outputs.size(); ++i) outputs[i] = Pick(outputs[i], conversions[i]);
+  return outputs;
+}
+
+class EdmaConversionTest : public testing::TestWithParam<Generation> {
+ protected:
+  void ExpectBytesOfTheInterpreter(const std::vector<Conversion>& conversions,
+                                   std::vector<uint32_t> openBatches = {1}) {
+    const auto own = Load(GetParam().kind, conversions);
+    const auto interpreter = Load(TargetId::QVM, conversions);
+    ASSERT_TRUE(own && interpreter);
+    for (const uint32_t batch : openBatches) {
+      const std::vector<Bytes> expected = Convert(*interpreter, conversions, batch);
+      const std::vector<Bytes> answer = Convert(*own, conversions, batch);
+      ASSERT_EQ(answer.size(), conversions.size());
+      for (size_t i = 0; i < answer.size(); ++i) {
+        EXPECT_TRUE(answer[i] == expected[i])
+            << conversions[i].dims << " from " << conversions[i].from << " to " << conversions[i].to
+            << ", batch " << batch << ", tensor " << i;
+      }
+    }
+  }
+
+ private:
+  const EdmaMachine machine_{GetParam().version};
+};
+INSTANTIATE_TEST_SUITE_P(, EdmaConversionTest,
+                         testing::Values(Generation{TargetId::EDMA_2_0, "2000000"},
+                                         Generation{TargetId::EDMA_3_0, "3000000"}),
+                         [](const auto& generation) {
+                           return std::string(TargetId::KindName(generation.param.kind));
+                         });
+
+TEST_P(EdmaConversionTest, GivesTheInterpretersBytes) {
+  constexpr auto kFloat = DataType::Float32, kHalf = DataType::Float16, kByte = DataType::UInt8;
+  const Conversion cases[] = {
+      {kFloat, {5, 4, 3}, kHalf, {5, 4, 4}, {1, 4, 5, 3}},
+      {kHalf, {8, 4, 8}, kFloat, {5, 4, 3}, {2, 4, 5, 3}},
+      {kHalf, {5, 6, 3}, kHalf, {5, 4, 16}, {3, 4, 5, 3}},
+      {kFloat, {1, 1, 20000}, kHalf, {1, 1, 20000}, {1, 1, 1, 20000}},
+      {kFloat, {76725, 1, 90}, kHalf, {76725, 1, 96}, {1, 1, 76725, 90}},
+      {kByte, {3, 70000, 1}, kByte, {3, 70000, 2}, {1, 70000, 3, 1}},
+      {kByte, {7, 5, 3}, kByte, {7, 5, 4}, {2, 5, 7, 3}},
+      {kByte, {7, 5, 4}, kByte, {8, 5, 3}, {2, 5, 7, 3}},
+      {kByte, {16, 4, 1}, kByte, {16, 4, 4}, {1, 4, 16, 1}},
+      {kByte, {16, 4, 4}, kByte, {16, 4, 1}, {2, 4, 16, 1}},
+      {kByte, {16, 3, 1}, kByte, {16, 3, 4}, {1, 3, 16, 1}},
+      {DataType::Int32, {5, 4, 3}, DataType::Int32, {5, 4, 4}, {1, 4, 5, 3}},
+  };
+  for (const Conversion& conversion : cases) ExpectBytesOfTheInterpreter({conversion});
+  ExpectBytesOfTheInterpreter({std::begin(cases), std::end(cases)});
+}
+
+TEST_P(EdmaConversionTest, FitsEveryTensorToItsBatch) {
+  constexpr auto kByte = DataType::UInt8;
+  ExpectBytesOfTheInterpreter({{kByte, {7, 5, 3}, kByte, {7, 5, 4}, {kDynamic, 5, 7, 3}},
+                               {kByte, {7, 7, 3}, kByte, {7, 7, 4}, {kDynamic, 7, 7, 3}},
+                               {kByte, {7, 7, 3}, kByte, {7, 7, 4}, {2, 7, 7, 3}}},
+                              {3, 1, 200, 3});
+}
+
+TEST_P(EdmaConversionTest, RefusesBatchesWithTooManyRows) {
+  const std::vector<Conversion> conversion = {
+      {DataType::UInt8, {1, 4096, 1}, DataType::UInt8, {1, 4096, 2}, {kDynamic, 4096, 1, 1}}};
+  const auto runtime = Load(GetParam().kind, conversion);
+  ASSERT_TRUE(runtime);
+  EXPECT_TRUE(Convert(*runtime, conversion, 16).empty());
+  EXPECT_FALSE(Convert(*runtime, conversion, 15).empty());
+}
+
+// Both of its neighbours wait for their memory, one pads what it writes.
+TEST_P(EdmaConversionTest, StandsOnceBetweenTwoTargets) {
+  TestTargets targets;
+  TestBackend::Register(targets, TargetId::QVM, {.supports = Only<>()});
+  TestBackend::Register(
+      targets, TargetId::GPU,
+      {.supports = Only<qir::SquareLayer>(), .paddedChannels = 8, .suspends = true});
+  TestBackend::Register(targets, TargetId::NEON,
+                        {.supports = Only<qir::NegLayer>(), .suspends = true});
+  edma::Register();
+  qir::Context context;
+  qir::Graph& graph = *context.GetModule().AddGraph();
+  qir::GraphBuilder builder(graph);
+  const qir::Shape shape(DataType::Float32, {1, 1, 2, 3});
+  qir::Tensor* value = graph.AddInput(shape, {0, 0, true});
+  value = builder.Create<qir::SquareLayer>(shape, {value})->GetOutput();
+  value = builder.Create<qir::NegLayer>(shape, {value})->GetOutput();
+  graph.AddOutput(value, {0, 0, true});
+
+  CompilerOptions options(*GlobalOptions().Parse(std::vector<std::string>{"test"}));
+  options.targets = {TargetId::GPU, TargetId::NEON, GetParam().kind};
+  const auto runtime = Runtime::CreateDefault();
+  std::ostringstream report;
+  ASSERT_EQ(compiler::Compile(compiler::BuildQirPipeline(options), context.GetModule(), options,
+                              *runtime, report),
+            compiler::CompileStatus::kSuccess);
+  std::vector<TargetId::Kind> order;
+  for (const auto& result : runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults) {
+    order.push_back(result->GetTargetKind());
+  }
+  EXPECT_THAT(order, testing::ElementsAre(TargetId::GPU, GetParam().kind, TargetId::NEON));
+  const float input[] = {1, 2, 3, 4, 5, 6};
+  float output[6];
+  ASSERT_TRUE(runtime->Prepare() && runtime->SetInferenceInput(0, input, sizeof(input)) &&
+              runtime->SetInferenceOutput(0, output, sizeof(output)) && runtime->Inference());
+  EXPECT_THAT(output, testing::ElementsAre(-1, -4, -9, -16, -25, -36));
+}
+
+TEST(EdmaCommands, ArePrinted) {
+  const EdmaMachine machine("2000000");
+  const auto runtime = Runtime::CreateDefault();
+  const auto result =
+      Compile(*runtime, TargetId::EDMA_2_0,
+              {{DataType::Float32, {5, 4, 3}, DataType::Float16, {5, 4, 4}, {1, 4, 5, 3}}});
+  ASSERT_TRUE(result);
+  const CompilerOptions options(*GlobalOptions().Parse(std::vector<std::string>{"test"}));
+  const auto target = TargetRegistry::Get().CreateTarget(options, TargetId::EDMA_2_0);
+  testing::internal::CaptureStdout();
+  target->DumpCommands(*result, *runtime->GetOrCreateDevice(TargetId::EDMA_2_0));
+  const std::string text = testing::internal::GetCapturedStdout();
+  EXPECT_THAT(text, testing::StartsWith("AxuEdma2Desp00:\n"
+                                        " ├ DespSrcYSizeM1: 4\n"
+                                        " └ DespSrcXSizeM1: 11\n"
+                                        "AxuEdma2Desp04:\n"
+                                        " ├ Desp4Reserved: 0\n"
+                                        " └ DespSrcZSizeM1: 3\n"
+                                        "AxuEdma2Desp08:\n"
+                                        " └ DespSrcXStride0: 12\n"));
+  EXPECT_THAT(text, testing::HasSubstr("AxuEdma2Desp02C:\n └ DespSrcAddr0: 0x0\n"));
+}
+
+}  // namespace
+}  // namespace quiren::test

@@ -1,0 +1,197 @@
+// A caller's networks, whose tensors the copy engine converts.
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+
+#include "host/platform/LogRecords.h"
+#include "tests/api/SmallModels.h"
+#include "tests/proprietary/platforms/devices/edma/Machines.h"
+#include "tests/support/CallerNetwork.h"
+
+namespace quiren::test {
+namespace {
+
+using testing::Contains;
+using testing::HasSubstr;
+using Bytes = std::vector<uint8_t>;
+
+constexpr char kZuna[] = R"(, "ZUNA": {"version": 2000000})";
+
+struct Generation {
+  const char* version;
+  const char* name;
+  Bytes code;  // how the first descriptor of a relaxed network begins, from float to half
+  size_t size;
+};
+
+// A process of its own, which finds the accelerators that are there now, and no others.
+bool StartAgain(const std::string& tests) {
+  const std::string program = std::filesystem::read_symlink("/proc/self/exe").string();
+  return std::system(("exec $QUIREN_EMULATOR " + program +
+                      " --gtest_also_run_disabled_tests --gtest_filter=" + tests)
+                         .c_str()) == 0;
+}
+
+class EdmaNetworkTest : public testing::TestWithParam<Generation> {
+ protected:
+  void UseMachine(const std::string& edma, const std::string& others = "") {
+    machine_.reset();
+    machine_.emplace(edma, others);
+  }
+  static std::vector<float> RunRelaxed(Bytes* stored = nullptr) {
+    return CallerNetwork(/*isRelaxed=*/true).Run("", stored);
+  }
+
+ private:
+  std::optional<EdmaMachine> machine_;
+};
+INSTANTIATE_TEST_SUITE_P(
+    , EdmaNetworkTest,
+    testing::Values(Generation{"2000000", "EDMA_2_0", {7, 0, 7, 0, 7, 0, 0, 0, 8, 0, 0, 0, 64}, 96},
+                    Generation{"3000000", "EDMA_3_0", {0xA0, 0, 0, 0, 3, 0, 0, 0}, 64}),
+    [](const auto& generation) { return std::string(generation.param.name); });
+
+TEST_P(EdmaNetworkTest, ConvertsForTheCpu) {
+  UseMachine("");
+  const std::vector<float> expected = RunRelaxed();
+  UseMachine(GetParam().version);
+  const Variable plan("VYKNN_ADAPTER_SHOW_EXEC_PLAN", "1");
+  host::TakeLogTexts();
+  Bytes stored;
+  EXPECT_EQ(RunRelaxed(&stored), expected);
+  const std::string name = GetParam().name;
+  EXPECT_THAT(host::TakeLogTexts(),
+              Contains(HasSubstr("├ " + name + "\n ├ NEON\n └ " + name + "\n")));
+
+  // Another process goes on with it.
+  const std::string path = testing::TempDir() + "edma-network" + std::to_string(getpid());
+  std::ofstream(path, std::ios::binary)
+      .write(reinterpret_cast<const char*>(expected.data()), 4 * expected.size())
+      .write(reinterpret_cast<const char*>(stored.data()), stored.size());
+  const Variable file("QUIREN_TEST_NETWORK", path.c_str());
+  EXPECT_TRUE(StartAgain("*AfterwardsToo"));
+  std::filesystem::remove(path);
+}
+
+// Runs in a process that the test above starts.
+TEST(EdmaStoredNetwork, DISABLED_AfterwardsToo) {
+  std::ifstream file(std::getenv("QUIREN_TEST_NETWORK"), std::ios::binary);
+  std::vector<float> expected(10);
+  file.read(reinterpret_cast<char*>(expected.data()), 4 * expected.size());
+  const Bytes stored(std::istreambuf_iterator<char>(file), {});
+  EXPECT_EQ(CallerNetwork::RunStored(stored), expected);
+}
+
+TEST(EdmaWithoutASystem, ConvertsNothing) {
+  const Machine machine(
+      R"({"devices": {"NEON": {"version": 1000000}, "EDMA": {"version": 3000000}}})");
+  EXPECT_TRUE(StartAgain("*LeavesItToTheInterpreter"));
+}
+TEST(EdmaWithoutASystem, DISABLED_LeavesItToTheInterpreter) {
+  const Variable plan("VYKNN_ADAPTER_SHOW_EXEC_PLAN", "1");
+  CallerNetwork(/*isRelaxed=*/true).Run("");
+  EXPECT_THAT(host::TakeLogTexts(), Contains(HasSubstr("├ QVM\n ├ NEON\n └ QVM\n")));
+}
+
+TEST_P(EdmaNetworkTest, LivesWithDamagedDescriptors) {
+  UseMachine(GetParam().version);
+  Bytes stored;
+  const std::vector<float> expected = RunRelaxed(&stored);
+  const auto code = std::ranges::search(stored, GetParam().code).begin();
+  ASSERT_NE(code, stored.end());
+  int noticed = 0;
+  for (size_t i = 0; i < GetParam().size; ++i) {
+    for (const uint8_t change : {1, 0x80}) {
+      code[i] ^= change;
+      QuirenModel* model = nullptr;
+      QuirenCompilation* compilation = nullptr;
+      std::vector<float> classes;
+      const bool runs = QuirenModel_restoreFromCompiledNetwork(&model, &compilation, stored.data(),
+                                                               stored.size()) == 0 &&
+                        CallerNetwork::TryToCompute(compilation, classes) == 0;
+      noticed += !runs || classes != expected;
+      QuirenCompilation_free(compilation);
+      QuirenModel_free(model);
+      code[i] ^= change;
+    }
+  }
+  EXPECT_GT(noticed, 20);
+  EXPECT_EQ(CallerNetwork::RunStored(stored), expected);
+}
+
+// What lies between the two accelerators stays in their memory.
+TEST_P(EdmaNetworkTest, ConvertsForZuna) {
+  UseMachine("", kZuna);
+  const std::vector<float> expected = RunRelaxed();
+  UseMachine(GetParam().version, kZuna);
+  EXPECT_EQ(RunRelaxed(), expected);
+}
+
+TEST_P(EdmaNetworkTest, ConvertsOpenBatches) {
+  UseMachine(GetParam().version, kZuna);
+  QuirenModel* created = nullptr;
+  QuirenModel_create(&created);
+  const ModelPtr model(created);
+  const uint32_t dims[] = {0, 5, 7, 3}, input = 0, output = 1;
+  const QuirenOperandType pictures = {QUIREN_TENSOR_FLOAT32, 4, dims, 0, 0};
+  QuirenModel_addOperand(created, &pictures);
+  QuirenModel_addOperand(created, &pictures);
+  QuirenModel_addOperation(created, QUIREN_RELU, 1, &input, 1, &output);
+  QuirenModel_identifyInputsAndOutputs(created, 1, &input, 1, &output);
+  QuirenModel_relaxComputationFloat32toFloat16(created, true);
+  ASSERT_EQ(QuirenModel_finish(created), 0);
+  const CompilationPtr compilation = Create(model);
+  ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
+  for (const uint32_t batch : {3, 1, 40}) {
+    std::vector<float> values(batch * 105), answer(values.size()), expected;
+    for (size_t i = 0; i < values.size(); ++i) values[i] = i % 2 ? 1.0f * (i % 999) : -1;
+    for (const float value : values) expected.push_back(std::max(value, 0.0f));
+    const uint32_t now[] = {batch, 5, 7, 3};
+    const QuirenOperandType type = {QUIREN_TENSOR_FLOAT32, 4, now, 0, 0};
+    const ExecutionPtr execution = Start(compilation);
+    QuirenExecution_setInput(execution.get(), 0, &type, values.data(), 4 * values.size());
+    QuirenExecution_setOutput(execution.get(), 0, nullptr, answer.data(), 4 * answer.size());
+    ASSERT_EQ(QuirenExecution_compute(execution.get()), 0);
+    EXPECT_EQ(answer, expected) << batch;
+  }
+}
+
+// Only the copy engine takes a slice here.
+TEST(EdmaSliceNetwork, RunsBetweenLayersOfTheCpu) {
+  const EdmaMachine machine("3000000");
+  QuirenModel* created = nullptr;
+  QuirenModel_create(&created);
+  const ModelPtr model(created);
+  const uint32_t whole[] = {1, 3, 2, 2}, part[] = {1, 2, 2, 1}, four = 4;
+  const QuirenOperandType picture = {QUIREN_TENSOR_FLOAT32, 4, whole, 0, 0},
+                          piece = {QUIREN_TENSOR_FLOAT32, 4, part, 0, 0},
+                          place = {QUIREN_TENSOR_INT32, 1, &four, 0, 0};
+  for (const auto* type : {&picture, &picture, &place, &place, &piece, &piece}) {
+    ASSERT_EQ(QuirenModel_addOperand(created, type), 0);
+  }
+  const int32_t begin[] = {0, 1, 0, 1};
+  QuirenModel_setOperandValue(created, 2, begin, sizeof(begin));
+  QuirenModel_setOperandValue(created, 3, part, sizeof(part));
+  const uint32_t operands[] = {0, 1, 2, 3, 4, 5};
+  QuirenModel_addOperation(created, QUIREN_RELU, 1, &operands[0], 1, &operands[1]);
+  QuirenModel_addOperation(created, QUIREN_SLICE, 3, &operands[1], 1, &operands[4]);
+  QuirenModel_addOperation(created, QUIREN_RELU, 1, &operands[4], 1, &operands[5]);
+  QuirenModel_identifyInputsAndOutputs(created, 1, &operands[0], 1, &operands[5]);
+  ASSERT_EQ(QuirenModel_finish(created), 0);
+
+  const CompilationPtr compilation = Create(model);
+  ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
+  const ExecutionPtr execution = Start(compilation);
+  const float input[] = {1, 2, 3, 4, 5, -6, 7, 8, 9, 10, 11, -12};
+  float output[4];
+  QuirenExecution_setInput(execution.get(), 0, nullptr, input, sizeof(input));
+  QuirenExecution_setOutput(execution.get(), 0, nullptr, output, sizeof(output));
+  ASSERT_EQ(QuirenExecution_compute(execution.get()), 0);
+  EXPECT_THAT(output, testing::ElementsAre(0, 8, 10, 0));
+}
+
+}  // namespace
+}  // namespace quiren::test
