@@ -153,6 +153,28 @@ TEST_P(EdmaConversionTest, GivesTheInterpretersBytes) {
   ExpectBytesOfTheInterpreter({std::begin(cases), std::end(cases)});
 }
 
+TEST_P(EdmaConversionTest, ConvertsAnyLayout) {
+  std::minstd_rand random;
+  const auto choose = [&](std::initializer_list<uint32_t> values) {
+    return values.begin()[(random() >> 8) % values.size()];
+  };
+  for (int i = 0; i < 300; ++i) {
+    const Dimensions dims = {choose({1, 1, 2, 3}), choose({1, 2, 3, 6}), choose({1, 5, 16, 32}),
+                             choose({1, 1, 3, 3, 4, 9})};
+    const auto pad = [&] {
+      return qir::Pitch{dims[2] + choose({0, 0, 3}), dims[1] + choose({0, 0, 0, 1}),
+                        dims[3] + choose({0, 0, 1, 3})};
+    };
+    const bool isByte = choose({0, 1}), fromHalf = choose({0, 1}), toHalf = choose({0, 1});
+    const auto choosePrecision = [&](bool half) {
+      return isByte ? DataType::Int8Asymmetric : half ? DataType::Float16 : DataType::Float32;
+    };
+    ExpectBytesOfTheInterpreter(
+        {{choosePrecision(fromHalf), pad(), choosePrecision(toHalf), pad(), dims}});
+    if (HasFailure()) return;
+  }
+}
+
 TEST_P(EdmaConversionTest, FitsEveryTensorToItsBatch) {
   constexpr auto kByte = DataType::UInt8;
   ExpectBytesOfTheInterpreter({{kByte, {7, 5, 3}, kByte, {7, 5, 4}, {kDynamic, 5, 7, 3}},

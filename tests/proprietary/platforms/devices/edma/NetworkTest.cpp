@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
+#include <random>
 
 #include "host/platform/LogRecords.h"
 #include "tests/api/SmallModels.h"
@@ -130,11 +131,11 @@ TEST_P(EdmaNetworkTest, ConvertsForZuna) {
   EXPECT_EQ(RunRelaxed(), expected);
 }
 
-TEST_P(EdmaNetworkTest, ConvertsOpenBatches) {
-  UseMachine(GetParam().version, kZuna);
+// The positive ones of any number of pictures.
+ModelPtr MakeOpenModel() {
   QuirenModel* created = nullptr;
   QuirenModel_create(&created);
-  const ModelPtr model(created);
+  ModelPtr model(created);
   const uint32_t dims[] = {0, 5, 7, 3}, input = 0, output = 1;
   const QuirenOperandType pictures = {QUIREN_TENSOR_FLOAT32, 4, dims, 0, 0};
   QuirenModel_addOperand(created, &pictures);
@@ -142,21 +143,56 @@ TEST_P(EdmaNetworkTest, ConvertsOpenBatches) {
   QuirenModel_addOperation(created, QUIREN_RELU, 1, &input, 1, &output);
   QuirenModel_identifyInputsAndOutputs(created, 1, &input, 1, &output);
   QuirenModel_relaxComputationFloat32toFloat16(created, true);
-  ASSERT_EQ(QuirenModel_finish(created), 0);
+  EXPECT_EQ(QuirenModel_finish(created), 0);
+  return model;
+}
+
+// Empty when that fails.
+std::vector<float> RunOpen(const CompilationPtr& compilation, uint32_t batch) {
+  std::vector<float> values(batch * 105), answer(values.size());
+  for (size_t i = 0; i < values.size(); ++i) values[i] = i % 2 ? 1.0f * (i % 999) : -1;
+  const uint32_t dims[] = {batch, 5, 7, 3};
+  const QuirenOperandType type = {QUIREN_TENSOR_FLOAT32, 4, dims, 0, 0};
+  const ExecutionPtr execution = Start(compilation);
+  if (!execution) return {};
+  QuirenExecution_setInput(execution.get(), 0, &type, values.data(), 4 * values.size());
+  QuirenExecution_setOutput(execution.get(), 0, nullptr, answer.data(), 4 * answer.size());
+  if (QuirenExecution_compute(execution.get()) != 0) answer.clear();
+  return answer;
+}
+
+TEST_P(EdmaNetworkTest, ConvertsOpenBatches) {
+  UseMachine(GetParam().version, kZuna);
+  const ModelPtr model = MakeOpenModel();
   const CompilationPtr compilation = Create(model);
   ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
   for (const uint32_t batch : {3, 1, 40}) {
-    std::vector<float> values(batch * 105), answer(values.size()), expected;
-    for (size_t i = 0; i < values.size(); ++i) values[i] = i % 2 ? 1.0f * (i % 999) : -1;
-    for (const float value : values) expected.push_back(std::max(value, 0.0f));
-    const uint32_t now[] = {batch, 5, 7, 3};
-    const QuirenOperandType type = {QUIREN_TENSOR_FLOAT32, 4, now, 0, 0};
-    const ExecutionPtr execution = Start(compilation);
-    QuirenExecution_setInput(execution.get(), 0, &type, values.data(), 4 * values.size());
-    QuirenExecution_setOutput(execution.get(), 0, nullptr, answer.data(), 4 * answer.size());
-    ASSERT_EQ(QuirenExecution_compute(execution.get()), 0);
-    EXPECT_EQ(answer, expected) << batch;
+    const std::vector<float> answer = RunOpen(compilation, batch);
+    ASSERT_EQ(answer.size(), batch * 105);
+    for (size_t i = 0; i < answer.size(); ++i) ASSERT_EQ(answer[i], i % 2 ? i % 999 : 0) << i;
   }
+}
+
+TEST_P(EdmaNetworkTest, LivesWithDamageToOpenNetworks) {
+  UseMachine(GetParam().version, kZuna);
+  const ModelPtr model = MakeOpenModel();
+  const CompilationPtr compilation = Create(model);
+  ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
+  size_t size = 0;
+  QuirenCompilation_getCompiledNetworkSize(compilation.get(), &size);
+  Bytes stored(size);
+  ASSERT_EQ(QuirenCompilation_storeCompiledNetwork(compilation.get(), stored.data(), size), 0);
+  std::minstd_rand random;
+  for (int i = 0; i < 1000; ++i) {
+    Bytes changed = stored;
+    changed[random() % size] = i % 2 ? random() : 0;
+    QuirenModel* restoredModel = nullptr;
+    QuirenCompilation* restored = nullptr;
+    QuirenModel_restoreFromCompiledNetwork(&restoredModel, &restored, changed.data(), size);
+    const ModelPtr owner(restoredModel);
+    RunOpen(CompilationPtr(restored), 3);
+  }
+  EXPECT_FALSE(RunOpen(compilation, 3).empty());
 }
 
 // Only the copy engine takes a slice here.
