@@ -96,6 +96,7 @@ struct OperationInfo {
 
 extern "C" {
 #define CALLED(name, ...) __attribute__((visibility("default"))) Status name(__VA_ARGS__);
+#define UNUSED(name) __attribute__((visibility("default"))) Status name();
 #include "quiren/proprietary/vpu/XrpEntryPoints.def"
 }
 

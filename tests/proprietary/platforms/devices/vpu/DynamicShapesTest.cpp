@@ -1,0 +1,138 @@
+#include <gmock/gmock.h>
+
+#include "host/platform/LogRecords.h"
+#include "proprietary/platforms/devices/vpu/DynamicShapes.h"
+#include "qir/GraphBuilder.h"
+#include "qir/serialization/CompiledResult.h"
+#include "qir/serialization/LoadedSections.h"
+
+namespace quiren::platforms::vpu {
+namespace {
+
+using qir::Dimensions;
+using qir::kDynamic;
+using quiren::vpu::CommandRecord;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+// A result that holds what its graph says, and an object for each tensor.
+class DynamicShapesTest : public testing::Test {
+ protected:
+  DynamicShapesTest() : graph_(MakeGraph()), builder_(graph_) { host::TakeLogTexts(); }
+
+  qir::Tensor* AddInput(const Dimensions& dims, const Dimensions& runtimeDims) {
+    qir::Input* input = graph_.AddInput(qir::Shape(qir::DataType::UInt8, dims),
+                                        qir::IOLink(0, graph_.inputs.size(), true));
+    AddObject(*input, runtimeDims);
+    return input;
+  }
+
+  template <class Layer, class... Parameters>
+  Layer* Add(std::vector<Dimensions> results, std::vector<qir::Tensor*> inputs,
+             Parameters... parameters) {
+    std::vector<qir::Shape> shapes;
+    for (const Dimensions& dims : results) shapes.emplace_back(qir::DataType::UInt8, dims);
+    Layer* layer = builder_.Create<Layer>(shapes, inputs, parameters...);
+    for (const qir::OpResult& output : layer->GetOutputs()) AddObject(output, {});
+    commands_.emplace_back();
+    return layer;
+  }
+  qir::BoxNmsLimitLayer* AddBoxes(qir::Tensor* scores) {
+    return Add<qir::BoxNmsLimitLayer>({{kDynamic}, {kDynamic, 4}, {kDynamic}, {kDynamic}},
+                                      {scores, scores, scores});
+  }
+
+  std::vector<Dimensions> GetOutputs(const qir::Layer& layer) {
+    std::vector<Dimensions> dims;
+    for (const qir::OpResult& output : layer.GetOutputs()) {
+      dims.push_back(result_.GetObjectRuntimeDims(output.GetId()));
+    }
+    return dims;
+  }
+
+  dla::CompiledResult result_;
+  std::vector<CommandRecord> commands_;
+
+ private:
+  qir::Graph& MakeGraph() {
+    result_.mTargetData = std::make_unique<LoadedSections>();
+    result_.mTargetData->mGraph = std::make_unique<LoadedGraph>();
+    return result_.mTargetData->mGraph->graph;
+  }
+  void AddObject(const qir::Tensor& tensor, const Dimensions& dims) {
+    dla::MemoryObject object;
+    object.objId = tensor.GetId();
+    object.objRuntimeDimensions = dims;
+    result_.mMemoryMap.mObjectMap.push_back(object);  // ids ascend
+  }
+
+  qir::Graph& graph_;
+  qir::GraphBuilder builder_;
+};
+
+TEST_F(DynamicShapesTest, BoxesAreManyBeforeTheRunAndAsFoundAfterIt) {
+  qir::Tensor* scores = AddInput({kDynamic, 3}, {100, 3});
+  qir::Tensor* kept = Add<qir::ReLULayer>({{kDynamic, 3}}, {scores})->GetOutput();
+  result_.mMemoryMap.GetObject(kept->GetId()).objRuntimeDimensions = {100, 3};
+  const qir::Layer& boxes = *AddBoxes(kept);
+  ASSERT_TRUE(HasMutableLayer(result_));
+  ASSERT_TRUE(ShapeEstimator(result_, commands_));
+  EXPECT_THAT(GetOutputs(boxes),
+              ElementsAre(Dimensions{300}, Dimensions{300, 4}, Dimensions{300}, Dimensions{300}));
+
+  const uint32_t found = 7;
+  std::memcpy(reinterpret_cast<uint8_t*>(&commands_[1]) + 88, &found, sizeof(found));
+  ASSERT_TRUE(ShapeObtainer(result_, commands_));
+  EXPECT_THAT(GetOutputs(boxes),
+              ElementsAre(Dimensions{7}, Dimensions{7, 4}, Dimensions{7}, Dimensions{7}));
+}
+
+TEST_F(DynamicShapesTest, ProposalsHaveALimitOrOneForEachAnchorButOne) {
+  qir::Tensor* scores = AddInput({1, 10, 10, 9}, {1, 10, 10, 9});
+  auto* proposals = Add<qir::GenerateProposalsLayer>({{kDynamic}, {kDynamic, 4}, {kDynamic}},
+                                                     {scores, scores, scores, scores});
+  proposals->postNMSTopN = 0;
+  ASSERT_TRUE(ShapeEstimator(result_, commands_));
+  EXPECT_THAT(GetOutputs(*proposals),
+              ElementsAre(Dimensions{899}, Dimensions{899, 4}, Dimensions{899}));
+  proposals->postNMSTopN = 1000;
+  ASSERT_TRUE(ShapeEstimator(result_, commands_));
+  EXPECT_EQ(GetOutputs(*proposals)[1], (Dimensions{1000, 4}));
+
+  const uint32_t found = 12;
+  std::memcpy(reinterpret_cast<uint8_t*>(&commands_[0]) + 180, &found, sizeof(found));
+  ASSERT_TRUE(ShapeObtainer(result_, commands_));
+  EXPECT_EQ(GetOutputs(*proposals)[0], Dimensions{12});
+}
+
+TEST_F(DynamicShapesTest, FailsOnWhatDoesntFitTogether) {
+  qir::Tensor* scores = AddInput({kDynamic, 3}, {100, 3});
+  AddBoxes(scores);
+  EXPECT_FALSE(ShapeEstimator(result_, {}));
+  AddBoxes(scores);
+  EXPECT_FALSE(ShapeEstimator(result_, commands_));
+  EXPECT_THAT(
+      host::TakeLogTexts(),
+      ElementsAre("ERROR: ShapeEstimator: Estimating null command buffer",
+                  HasSubstr("ERROR: Could not estimate qir graph: "),
+                  "ERROR: ShapeEstimator: mutable layer should have a dedicated qir subgraph"));
+
+  const auto patch = [](auto&&...) { return true; };
+  EXPECT_TRUE(CodePatcher(result_, commands_, {}, patch));
+  EXPECT_FALSE(CodePatcher(result_, commands_, {}, nullptr));
+  EXPECT_THAT(host::TakeLogTexts(),
+              ElementsAre("ERROR: Failed to patch command for dynamic layer BoxNmsLimitLayer",
+                          "ERROR: CodePatcher: Patch command fail"));
+  commands_.pop_back();
+  EXPECT_FALSE(CodePatcher(result_, commands_, {}, patch));
+  EXPECT_THAT(host::TakeLogTexts(),
+              Contains("ERROR: CodePatcher: there are fewer commands than layers"));
+  result_.mMemoryMap.mObjectMap.resize(2);
+  EXPECT_FALSE(ShapeObtainer(result_, commands_));
+  EXPECT_THAT(host::TakeLogTexts(),
+              Contains("ERROR: Failed to obtain output shape for mutable layer BoxNmsLimitLayer"));
+}
+
+}  // namespace
+}  // namespace quiren::platforms::vpu

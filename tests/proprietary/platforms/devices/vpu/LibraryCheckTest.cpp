@@ -1,0 +1,160 @@
+#include <gmock/gmock.h>
+
+#include "host/platform/LogRecords.h"
+#include "proprietary/platforms/devices/vpu/LibraryCheck.h"
+#include "proprietary/platforms/devices/vpu/XrpStatus.h"
+
+namespace quiren::platforms::vpu {
+namespace {
+
+using quiren::vpu::CommandRecord;
+using quiren::vpu::VPUCompiledOptions;
+using quiren::vpu::VPUOpInfo;
+using quiren::vpu::xrp::AlgorithmInfo;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::StartsWith;
+
+AlgorithmInfo MakeInfo() {
+  return {.format = 9,
+          .runsCustomOperations = 1,
+          .hasFpu = 1,
+          .bankCount = 2,
+          .banksAreContiguous = 1,
+          .freeBytes = {1000, 1000},
+          .version = 21450301,
+          .lowestCompilerVersion = 21450301,
+          .operationSize = 456,
+          .parameterSize = 256,
+          .inputCount = 32,
+          .outputCount = 32};
+}
+
+VPUCompiledOptions MakeOptions() {
+  return {.flags = VPUCompiledOptions::kBankContiguous | VPUCompiledOptions::kFpu |
+                   VPUCompiledOptions::kHasCustomLayer,
+          .bankFreeSpace = {1000, 1000},
+          .recordLimits = {256, 32, 32}};
+}
+
+TEST(LibraryCheck, NamesWhatTheLibraryLacks) {
+  const struct {
+    void (*change)(AlgorithmInfo& info);
+    bool fits;
+    const char* line;
+  } cases[] = {
+      {[](AlgorithmInfo&) {}, true,
+       "INFO: quirenVpuVersion 21450301 is compatible with vpuAlgoVersion 21450301"},
+      {[](AlgorithmInfo& info) { info.hasFpu = 0; }, false,
+       "ERROR: VPU library does not support FPU while the model is compiled with FPU"},
+      {[](AlgorithmInfo& info) { info.operationSize = 455; }, false,
+       "ERROR: VPU library has smaller XtensaOperationSize than VPU backend"},
+      {[](AlgorithmInfo& info) { info.inputCount = 31; }, false,
+       "ERROR: VPU library has less input number than VPU backend"},
+      {[](AlgorithmInfo& info) { info.outputCount = 31; }, false,
+       "ERROR: VPU library has less output number than VPU backend"},
+      {[](AlgorithmInfo& info) { info.parameterSize = 255; }, true,
+       "WARNING: VPU library has param size = 255 while VPU backend has param size = 256"},
+      {[](AlgorithmInfo& info) { info.banksAreContiguous = 0; }, false,
+       "ERROR: XtensaDriver: VPU library's bank contiguous = 0 while VPU backend's bank "
+       "contiguous = 1"},
+      {[](AlgorithmInfo& info) { info.bankCount = 1; }, false,
+       "ERROR: XtensaDriver: VPU library's bank number = 1 while VPU backend's bank number = 2"},
+      {[](AlgorithmInfo& info) { info.freeBytes[1] = 999; }, false,
+       "ERROR: XtensaDriver: DMEM1 freeSpace is 999 smaller than the freespace defined in vpu "
+       "options 1000"},
+      {[](AlgorithmInfo& info) { info.runsCustomOperations = 0; }, false,
+       "ERROR: VPU library customInfo is zero while options.HasCustomLayer() is true."},
+      {[](AlgorithmInfo& info) { info.version = 1; }, true,
+       "WARNING: quirenVpuVersion21450301 is NOT compatible with vpuAlgoVersion 1"},
+  };
+  for (const auto& [change, fits, line] : cases) {
+    AlgorithmInfo info = MakeInfo();
+    change(info);
+    host::TakeLogTexts();
+    EXPECT_EQ(CheckVpuLibraryInfo(info, MakeOptions()), fits) << line;
+    EXPECT_THAT(host::TakeLogTexts(), Contains(line));
+  }
+  // Other formats have other versions.
+  AlgorithmInfo info = MakeInfo();
+  info.format = 8;
+  host::TakeLogTexts();
+  EXPECT_TRUE(CheckVpuLibraryInfo(info, MakeOptions()));
+  EXPECT_EQ(host::TakeLogTexts().size(), 1u);
+}
+
+TEST(LibraryCheck, ComparesVersionsOfOperations) {
+  const struct {
+    uint16_t type, network, library;
+    bool fits;
+    const char* line;
+  } cases[] = {
+      {4, 0x100, 0x200, false, "ERROR: OP RELU major version mismatch (1 != 2). "},
+      {15002, 0x101, 0x100, true, "WARNING: OP BUILTIN_CV_OP minor version mismatch (1 != 0). "},
+      {62, 0x100, 0xFF05, false,
+       "ERROR: DLA has op which is not defined in Vpu algo. OpName = XFL_RSQRT_QUANT"},
+      {63, 0x100, 0xFFFF, false,
+       "ERROR: DLA has op which is not defined in Vpu algo. OpName = Unknown_63"},
+      {10001, 0x100, 0x100, false, "ERROR: DLA has invalid op enum = 10001"},
+  };
+  for (const auto& [type, network, library, fits, line] : cases) {
+    host::TakeLogTexts();
+    EXPECT_EQ(CheckVpuOpVersions({{{type, network}}}, {{{type, library}}}), fits) << line;
+    EXPECT_THAT(host::TakeLogTexts(), ElementsAre(line));
+  }
+  EXPECT_TRUE(CheckVpuOpVersions({{{15001, 0x100}}}, {})) << "plug-ins aren't known there";
+}
+
+// The DSP says how it went in the first word of its answer.
+TEST(LibraryCheck, AsksTheDsp) {
+  uint32_t versionResult = 0;
+  std::vector<std::pair<size_t, size_t>> questions;
+  const auto answer = [&](std::string_view, std::span<CommandRecord> records,
+                          std::span<uint8_t> output) {
+    questions.emplace_back(records.size_bytes(), output.size());
+    if (output.size() == sizeof(AlgorithmInfo)) {
+      const AlgorithmInfo info = MakeInfo();
+      std::memcpy(output.data(), &info, sizeof(info));
+      return true;
+    }
+    std::memcpy(output.data(), &versionResult, sizeof(versionResult));
+    for (CommandRecord& record : records) {
+      auto question = record.Get<quiren::vpu::xrp::OperationInfo>();
+      EXPECT_EQ(question.version, 0xFFFF);
+      question.version = 256;
+      record.Set(question);
+    }
+    return true;
+  };
+  const DspConnection dsp = {"source", " status = 0", answer};
+  const VPUCompiledOptions options = MakeOptions();
+  const VPUOpInfo operations = {{{4, 256}, {5, 256}, {15002, 256}}};
+  EXPECT_TRUE(CheckVpuLibrary(&options, &operations, dsp));
+  EXPECT_THAT(questions, ElementsAre(std::pair(456, 112), std::pair(1368, 4)));
+  EXPECT_TRUE(CheckVpuLibrary(&options, nullptr, dsp));
+  EXPECT_FALSE(CheckVpuLibrary(nullptr, &operations, dsp));
+  const VPUOpInfo none;
+  EXPECT_FALSE(CheckVpuLibrary(&options, &none, dsp));
+  versionResult = 21;  // some operation is missing, which its version shows
+  EXPECT_TRUE(CheckVpuLibrary(&options, &operations, dsp));
+  versionResult = 14;
+  host::TakeLogTexts();
+  EXPECT_FALSE(CheckVpuLibrary(&options, &operations, dsp));
+  const std::vector<std::string> texts = host::TakeLogTexts();
+  EXPECT_THAT(texts, Contains(StartsWith("ERROR: source")));
+  EXPECT_THAT(texts, Contains("ERROR: Result = 14 status = 0"));
+  EXPECT_THAT(texts, Contains("ERROR: Device Error: One of required arguments is NULL"));
+}
+
+TEST(XrpStatus, HasTexts) {
+  EXPECT_EQ(DescribeStatus(3), "memory error");
+  EXPECT_EQ(DescribeStatus(5), "command error");
+  EXPECT_EQ(DescribeStatus(7), "unknown error");
+  EXPECT_EQ(DescribeDeviceError(22), "Cv op version is mismatched");
+  EXPECT_EQ(DescribeDeviceError(23), "Unknown error");
+  EXPECT_EQ(DescribeDeviceError(1026), "Tracked object is lost");
+  EXPECT_EQ(DescribeDeviceError(1029), "Unknown error");
+}
+
+}  // namespace
+}  // namespace quiren::platforms::vpu
