@@ -10,12 +10,6 @@ class EDMATarget : public compiler::Target {
  public:
   using Target::Target;
 
-  // For TargetRegistry.
-  static std::unique_ptr<Target> Create(compiler::TargetId::Kind kind,
-                                        const CompilerOptions& options) {
-    return std::make_unique<EDMATarget>(kind, options);
-  }
-
   compiler::Task Compile(qir::Graph& graph, Device& device, std::ostream& report,
                          const compiler::ExecutionPlan& plan) override;
   qir::PassPipeline BuildQirPipeline() const override;
