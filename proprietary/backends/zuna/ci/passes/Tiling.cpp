@@ -75,6 +75,22 @@ bool CanFuse(const CommandInfoList& commands, const CommandInfo& first, const Co
          GetElementByteSize(tail.GetOutput()->shape.type);
 }
 
+// Whether the windows of the layers reach the last row and column of what they read. The first
+// command of a pair computes only what the second one's tiles need, and that must be all of it.
+bool ReadsToTheEnd(const tile::TileLayerInfo& info) {
+  return llvm::all_of(info.members, [](const tile::MemberInfo& member) {
+    const auto reaches = [](uint32_t extent, uint32_t before, uint32_t behind, uint32_t taps,
+                            uint32_t dilation, uint32_t stride) {
+      return (extent + before + behind - (taps - 1) * dilation - 1) % stride <= behind;
+    };
+    const auto& [top, right, bottom, left] = member.padding;
+    return member.window == NNSize{} || (reaches(member.input.h, top, bottom, member.window.height,
+                                                 member.dilation.height, member.stride.height) &&
+                                         reaches(member.input.w, left, right, member.window.width,
+                                                 member.dilation.width, member.stride.width));
+  });
+}
+
 }  // namespace
 
 bool Tiling(CommandInfoList& commands, PassContext& context) {
@@ -106,7 +122,7 @@ bool CommandFusion(CommandInfoList& commands, PassContext& context) {
       continue;
     }
     const auto a = tile::MakeTileLayerInfo(*first), b = tile::MakeTileLayerInfo(*second);
-    if (!a || !b) continue;
+    if (!a || !b || !ReadsToTheEnd(*b)) continue;
     auto tilings = tile::FindTiles(context.tiling, {*a, *b});
     if (tilings.size() != 2) continue;
     *first->tiling = std::move(tilings[0]);

@@ -110,6 +110,18 @@ TEST_P(ZunaBackendTest, RunsEveryLayerThatItTakes) {
   EXPECT_GT(count, 150u);
 }
 
+// The last row of what the first convolution gives lies outside of the second one's windows.
+TEST_P(ZunaBackendTest, RunsPairsThatLeaveOutRows) {
+  const auto [target, version] = GetParam();
+  const test::Machine machine(MakeMachine(version));
+  RegisterAll();
+  test::ZunaGraph graph(qir::DataType::UInt8Asymmetric, target);
+  qir::Tensor* x = graph.AddInput({1, 4, 7, 32});
+  x = graph.Convolve<qir::Conv2DLayer>(x, 16, {3, 3, {1, 1}, {1, 1, 1, 1}});
+  graph.AddOutput(graph.Convolve<qir::Conv2DLayer>(x, 8, {3, 3, {2, 2}}));
+  EXPECT_LE(RunAndCompare(graph).value_or(INFINITY), 1.01f);
+}
+
 // Layers behind and beside one another, in every combination.
 class RandomNetwork {
  public:
