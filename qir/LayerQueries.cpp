@@ -64,6 +64,17 @@ bool MayLeaveOutInputs(const Layer& layer) {
   return layer.Is<PadLayer, LSTMLayer, QLSTMV2Layer, CustomBase>();
 }
 
+const Layer& GetFirstLayer(const Layer& layer) {
+  const auto* composite = layer.As<CompositeLayer>();
+  return composite ? *composite->layers.begin() : layer;
+}
+
+bool IsOnlyGraphOutput(const Tensor& tensor) {
+  return tensor.IsGraphOutput() && llvm::all_of(tensor.uses, [](const InputLink& use) {
+           return use.user->Is<OutputLayer>();
+         });
+}
+
 llvm::SmallVector<Layer*, 1> GetOutputLayerUsers(const Tensor& tensor) {
   llvm::SmallVector<Layer*, 1> users;
   for (const InputLink& use : tensor.uses) {

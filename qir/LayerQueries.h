@@ -34,6 +34,12 @@ T* FindLayer(Layer& layer) {
   return const_cast<T*>(FindLayer<T>(std::as_const(layer)));
 }
 
+// The layer itself, or the first member of a composite.
+const Layer& GetFirstLayer(const Layer& layer);
+
+// Whether only output layers read a tensor, and one does.
+bool IsOnlyGraphOutput(const Tensor& tensor);
+
 // The output layers that read a tensor, the latest first.
 llvm::SmallVector<Layer*, 1> GetOutputLayerUsers(const Tensor& tensor);
 

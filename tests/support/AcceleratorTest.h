@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <cstdio>
-#include <cstring>
 #include <fstream>
 
 #include "common/HwConfig.h"
@@ -14,6 +13,7 @@
 #include "runtime/Device.h"
 #include "runtime/Runtime.h"
 #include "tests/support/GraphTest.h"
+#include "tests/support/NetworkExample.h"
 
 namespace quiren::test {
 
@@ -63,44 +63,16 @@ class AcceleratorTest : public GraphTest {
     return *results.front();
   }
 
-  // What a caller knows of the graph, with numbers that the plain kernels compute. To be made
-  // before a compilation changes the graph.
-  struct Example {
-    std::vector<qir::Shape> inputShapes, outputShapes;
-    std::vector<Values> inputs, outputs;
-  };
-  Example MakeExample() const {
-    Example example{{}, {}, GraphRunner::MakeInputs(graph), GraphRunner::Run(graph)};
-    for (const qir::Input* input : graph.inputs) example.inputShapes.push_back(input->shape);
-    for (const qir::OutputLayer* output : graph.outputs) {
-      example.outputShapes.push_back(output->GetInput(0)->shape);
-    }
-    return example;
-  }
-
   // What the accelerator makes of the inputs.
-  std::vector<Values> Infer(const Example& example) {
-    std::vector<std::vector<uint8_t>> inputs, outputs;
-    for (size_t i = 0; i < example.inputs.size(); ++i) {
-      const auto& data = inputs.emplace_back(Store(example.inputShapes[i], example.inputs[i]));
-      EXPECT_TRUE(runtime->SetInferenceInput(i, data.data(), data.size()));
-    }
-    for (const qir::Shape& shape : example.outputShapes) {
-      auto& data = outputs.emplace_back(shape.GetByteSize());
-      EXPECT_TRUE(runtime->SetInferenceOutput(outputs.size() - 1, data.data(), data.size()));
-    }
-    EXPECT_TRUE(runtime->Inference());
-    std::vector<Values> values;
-    for (size_t i = 0; i < outputs.size(); ++i) {
-      values.push_back(
-          GraphRunner::Read(*context.CreateConstant(example.outputShapes[i], outputs[i].data())));
-    }
-    return values;
+  std::vector<Values> Infer(const NetworkExample& example) {
+    const auto values = example.Infer(*runtime);
+    EXPECT_TRUE(values);
+    return values.value_or(std::vector<Values>());
   }
 
   // Compiles, runs, stores, restores and runs once more.
   void ExpectSameNumbers(float tolerance = 1e-5f, std::vector<std::string> arguments = {}) {
-    const Example example = MakeExample();
+    const NetworkExample example(graph);
     const auto check = [&] {
       const std::vector<Values> outputs = Infer(example);
       for (size_t i = 0; i < outputs.size(); ++i) {
@@ -165,19 +137,6 @@ class AcceleratorTest : public GraphTest {
   std::unique_ptr<Runtime> runtime = Runtime::CreateDefault();
 
  private:
-  // Real numbers as the elements of a tensor: floats, or bytes with a scale.
-  static std::vector<uint8_t> Store(const qir::Shape& shape, const Values& values) {
-    std::vector<uint8_t> bytes(shape.GetByteSize());
-    if (shape.type == qir::DataType::Float32) {
-      std::memcpy(bytes.data(), values.data(), bytes.size());
-      return bytes;
-    }
-    for (size_t i = 0; i < values.size(); ++i) {
-      bytes[i] = std::lround(values[i] / shape.GetScale()) + shape.GetZeroPoint();
-    }
-    return bytes;
-  }
-
   TargetId::Kind kind_;
 };
 

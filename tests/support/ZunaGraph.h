@@ -58,8 +58,9 @@ class ZunaGraph : public GraphTest {
                         [range](size_t i) { return range * std::sin(i * 1.7f + 1); });
   }
   // For a layer with weights: Int32 behind quantised data.
-  qir::Constant* MakeBias(const qir::Tensor* input, const qir::Tensor* weights, uint32_t channels) {
-    const auto value = [](size_t i) { return std::cos(i * 2.3f); };
+  qir::Constant* MakeBias(const qir::Tensor* input, const qir::Tensor* weights, uint32_t channels,
+                          float range = 1) {
+    const auto value = [range](size_t i) { return range * std::cos(i * 2.3f); };
     if (!input->shape.IsQuantized()) return MakeConstant({type, {channels}}, value);
     const float scale = input->shape.GetScale() * weights->shape.GetScale();
     return MakeConstant({qir::DataType::Int32Symmetric, {channels}, scale}, value);
@@ -105,16 +106,21 @@ class ZunaGraph : public GraphTest {
   template <typename T>
   qir::Tensor* Convolve(qir::Tensor* x, uint32_t channels, const Window& window,
                         uint32_t groups = 1) {
-    const auto& [height, width, stride, padding, dilation] = window;
+    const uint32_t height = window.height, width = window.width;
     const bool isDepthwise = std::is_same_v<T, qir::DepthwiseConv2DLayer>;
     const uint32_t inputs = x->shape[3] / groups;
     qir::Tensor* filter =
         MakeConstant(isDepthwise ? qir::Dimensions{1, height, width, channels}
                                  : qir::Dimensions{channels, height, width, inputs});
     const float range = 1 + std::sqrt(float(height * width * (isDepthwise ? 1 : inputs)));
-    return Add<T>(Type(Slide(x->shape, window, channels), range),
-                  {x, filter, MakeBias(x, filter, channels)}, NNSize{stride}, NNPadding{padding},
-                  NNSize{dilation});
+    return Convolve<T>(x, filter, MakeBias(x, filter, channels), window, range);
+  }
+  // One with these weights, whose results lie between -range and range.
+  template <typename T>
+  qir::Tensor* Convolve(qir::Tensor* x, qir::Tensor* filter, qir::Tensor* bias,
+                        const Window& window, float range = 1) {
+    return Add<T>(Type(Slide(x->shape, window, bias->shape[0]), range), {x, filter, bias},
+                  NNSize{window.stride}, NNPadding{window.padding}, NNSize{window.dilation});
   }
 
   template <typename T>

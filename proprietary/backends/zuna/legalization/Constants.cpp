@@ -116,6 +116,39 @@ qir::Constant* CopyFilter(qir::Context& context, const qir::Shape& result,
   return context.CreateConstant(result, data);
 }
 
+qir::Constant* WidenRows(qir::Context& context, const qir::Constant& source, uint32_t length) {
+  if (!source.data) return nullptr;
+  qir::Shape shape = source.shape;
+  const uint32_t old = shape.Back(), rows = shape.GetNumElements() / old;
+  const size_t size = GetDataTypeSize(shape.type);
+  shape[shape.GetRank() - 1] = length;
+
+  // Of one scale for each output, or for each element of a row.
+  const auto scales = source.shape.quant.GetScales();
+  const auto zeroPoints = source.shape.quant.GetZeroPoints();
+  const uint32_t outputs = shape.GetRank() > 1 ? shape[0] : 1;
+  if (outputs == 1 && scales.size() == old && old > 1) {
+    std::vector<float> allScales(scales.begin(), scales.end());
+    std::vector<int32_t> allZeros(zeroPoints.begin(), zeroPoints.end());
+    allScales.resize(length, allScales.back());
+    allZeros.resize(length, allZeros.back());
+    shape.quant =
+        qir::QuantInfo(context.CopyArray<float>(allScales), context.CopyArray<int32_t>(allZeros));
+  }
+
+  auto bytes = context.AllocateArray<char>(size_t{rows} * length * size);
+  const auto* from = static_cast<const char*>(source.data);
+  char* to = bytes.data();
+  for (uint32_t row = 0; row < rows; ++row, from += old * size) {
+    to = std::copy_n(from, old * size, to);
+    const size_t last = zeroPoints.size() - 1, output = row / (rows / outputs);
+    const int32_t zero =
+        IsAsymmetric(shape.type) ? zeroPoints[outputs == 1 ? last : std::min(output, last)] : 0;
+    for (uint32_t i = old; i < length; ++i, to += size) std::memcpy(to, &zero, size);
+  }
+  return context.CreateConstant(shape, bytes.data());
+}
+
 qir::Constant* ExpandConstant(qir::Context& context, const qir::Shape& result,
                               const qir::Constant& source) {
   if (result.IsDynamic() || result.GetRank() > 4) return nullptr;

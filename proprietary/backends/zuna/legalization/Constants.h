@@ -30,6 +30,10 @@ qir::Constant* CopyFilter(qir::Context& context, const qir::Shape& result,
                           const qir::Constant& source, const ElementWalk& walk,
                           const NNPadding& border = {});
 
+// The same with longer rows: so many elements along the last axis. New ones stand for 0, and have
+// the scale of the last one before them. Null for a constant without data.
+qir::Constant* WidenRows(qir::Context& context, const qir::Constant& source, uint32_t length);
+
 // Repeats a constant along the axes where it has one element. Null for an unknown extent, and for
 // more than four.
 qir::Constant* ExpandConstant(qir::Context& context, const qir::Shape& result,

@@ -6,6 +6,7 @@
 #include "proprietary/backends/zuna/legalization/LegalizationVisitor.h"
 #include "proprietary/backends/zuna/legalization/Recurrent.h"
 #include "proprietary/backends/zuna/legalization/TransposedConvolution.h"
+#include "qir/LayerQueries.h"
 
 namespace quiren::zuna {
 namespace {
@@ -68,7 +69,7 @@ class V1LegalizationVisitor : public LegalizationVisitor {
     const Tensor *input = layer.GetInput(0), *output = layer.GetOutput();
     if (target > TargetId::ZUNA_1_7 || input->shape.Back() <= kNarrowBlock ||
         output->shape.Back() > kNarrowBlock || IsOnlyGraphOutput(*output) ||
-        llvm::all_of(root.GetOutputs(), IsOnlyGraphOutput)) {
+        llvm::all_of(root.GetOutputs(), qir::IsOnlyGraphOutput)) {
       return;
     }
     if (!output->uses.empty()) {
@@ -97,10 +98,6 @@ class V1LegalizationVisitor : public LegalizationVisitor {
 
   // Up to so many channels are kept in blocks of their own.
   static constexpr uint32_t kNarrowBlock = 4;
-
-  static bool IsOnlyGraphOutput(const Tensor& tensor) {
-    return tensor.HasSingleUse() && tensor.IsGraphOutput();
-  }
 
   // One that later passes keep.
   static Tensor* Copy(qir::GraphBuilder& builder, Tensor* tensor) {

@@ -40,11 +40,9 @@ class Columns : public HalfBuilder {
 
   Tensor* FromRows(Tensor* tensor) {
     tensor = ToHalf(builder, Reshape(builder, tensor, {1, 1, rows_, length_}));
-    return Add<qir::TransposeLayer>(picture, {tensor, order_});
+    return Transpose(builder, tensor, {0, 1, 3, 2});
   }
-  Tensor* ToRows(Tensor* tensor) {
-    return Add<qir::TransposeLayer>({1, 1, rows_, length_}, {tensor, order_});
-  }
+  Tensor* ToRows(Tensor* tensor) { return Transpose(builder, tensor, {0, 1, 3, 2}); }
 
   // One number for each row.
   template <typename T>
@@ -58,7 +56,6 @@ class Columns : public HalfBuilder {
 
  private:
   const uint32_t rows_, length_;
-  Tensor* const order_ = MakeInts({0, 1, 3, 2});
 
  public:
   const Dimensions picture{1, 1, length_, rows_}, one{1, 1, 1, rows_};

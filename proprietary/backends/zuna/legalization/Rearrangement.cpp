@@ -13,13 +13,6 @@ using qir::Tensor;
 
 namespace {
 
-Tensor* Transpose(GraphBuilder& builder, Tensor* tensor, llvm::ArrayRef<int32_t> order) {
-  Dimensions dims;
-  for (int32_t axis : order) dims.push_back(tensor->shape[size_t(axis)]);
-  Constant* permutation = builder.context.CreateConstant({qir::DataType::Int32, {4}}, order);
-  return Add<qir::TransposeLayer>(builder, WithDims(tensor->shape, dims), {tensor, permutation});
-}
-
 // Every `block`-th pixel from (y, x) on, for each pixel of a block, row by row.
 std::vector<Tensor*> LoadPhases(GraphBuilder& builder, const Shape& part, Tensor* image,
                                 uint32_t height, uint32_t width) {

@@ -52,17 +52,13 @@ void MeanOfChannels(Rewriter& rewriter, const qir::MeanLayer& layer) {
   const Shape& result = layer.GetOutput()->shape;
   const uint32_t count = picture->shape[0], channels = picture->shape[3];
   const uint32_t pixels = picture->shape[1] * picture->shape[2];
-  const auto makeInts = [&](llvm::ArrayRef<int32_t> values) {
-    return rewriter.context.CreateConstant(
-        {qir::DataType::Int32, {static_cast<uint32_t>(values.size())}}, values);
-  };
+  qir::Constant* axes =
+      rewriter.context.CreateConstant<int32_t>({qir::DataType::Int32, {2}}, {1, 2});
   qir::GraphBuilder builder = rewriter.Builder();
   picture = Reshape(builder, picture, {count, 1, pixels, channels});
+  picture = Transpose(builder, picture, {0, 1, 3, 2});
   picture =
-      Add<qir::TransposeLayer>(builder, WithDims(picture->shape, {count, 1, channels, pixels}),
-                               {picture, makeInts({0, 1, 3, 2})});
-  picture = Add<qir::MeanLayer>(builder, WithDims(result, {count, 1, 1, pixels}),
-                                {picture, makeInts({1, 2})}, true);
+      Add<qir::MeanLayer>(builder, WithDims(result, {count, 1, 1, pixels}), {picture, axes}, true);
   Reshape(builder, picture, result);
 }
 

@@ -23,6 +23,14 @@ Tensor* Reshape(qir::GraphBuilder& builder, Tensor* tensor, const Dimensions& di
   return Add<qir::ReshapeLayer>(builder, WithDims(tensor->shape, dims), tensor);
 }
 
+Tensor* Transpose(qir::GraphBuilder& builder, Tensor* tensor, llvm::ArrayRef<int32_t> order) {
+  Dimensions dims;
+  for (int32_t axis : order) dims.push_back(tensor->shape[size_t(axis)]);
+  Tensor* permutation =
+      builder.context.CreateConstant({qir::DataType::Int32, {dims.GetRank()}}, order);
+  return Add<qir::TransposeLayer>(builder, WithDims(tensor->shape, dims), {tensor, permutation});
+}
+
 Tensor* Store(qir::GraphBuilder& builder, const Shape& whole, llvm::ArrayRef<StoredPart> parts,
               const NNMultiplier& steps) {
   std::vector<Tensor*> tensors;

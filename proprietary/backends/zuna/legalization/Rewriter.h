@@ -54,6 +54,10 @@ inline qir::Shape WithDims(const qir::Shape& shape, const qir::Dimensions& dims)
 // result of a new layer.
 qir::Tensor* Reshape(qir::GraphBuilder& builder, qir::Tensor* tensor, const qir::Dimensions& dims);
 
+// Axis i of the result is axis order[i] of the tensor.
+qir::Tensor* Transpose(qir::GraphBuilder& builder, qir::Tensor* tensor,
+                       llvm::ArrayRef<int32_t> order);
+
 // Loads and stores with steps count rows, batches and columns, in this order.
 inline NNMultiplier Steps(uint32_t rows, uint32_t columns) {
   return {static_cast<int32_t>(rows), 1, static_cast<int32_t>(columns)};

@@ -3,6 +3,7 @@
 #include "common/HwConfig.h"
 #include "proprietary/backends/zuna/ElementSize.h"
 #include "proprietary/backends/zuna/Generations.h"
+#include "proprietary/backends/zuna/legalization/Rewriter.h"
 #include "proprietary/backends/zuna/passes/Passes.h"
 #include "qir/Graph.h"
 
@@ -17,20 +18,6 @@ using qir::Tensor;
 
 uint32_t GetBlockSize(const Tensor& filter) {
   return GetElementByteSize(filter.shape.type) == 2 ? 16 : 32;
-}
-
-Tensor* Reshape(qir::GraphBuilder& builder, Tensor* tensor, const Dimensions& dims) {
-  qir::Shape result = tensor->shape;
-  result.SetDimensions(dims);
-  return builder.Create<qir::ReshapeLayer>(result, tensor)->GetOutput();
-}
-
-Tensor* Transpose(qir::GraphBuilder& builder, Tensor* tensor,
-                  const std::array<int32_t, 4>& permutation) {
-  qir::Shape result = tensor->shape;
-  for (size_t i = 0; i < 4; ++i) result[i] = tensor->shape[size_t(permutation[i])];
-  Tensor* order = builder.context.CreateConstant<int32_t>({qir::DataType::Int32, {4}}, permutation);
-  return builder.Create<qir::TransposeLayer>(result, {tensor, order})->GetOutput();
 }
 
 Tensor* RepackFilter(qir::GraphBuilder& builder, Tensor* filter) {

@@ -1,42 +1,13 @@
-#include <cstring>
-
 #include "proprietary/backends/zuna/ci/FullyConnectedLike.h"
+#include "proprietary/backends/zuna/legalization/Constants.h"
 #include "proprietary/backends/zuna/passes/Passes.h"
 #include "qir/Graph.h"
 
 namespace quiren::zuna::V1_X {
-namespace {
 
 using qir::Constant;
 using qir::Shape;
 using qir::Tensor;
-
-// The number that stands for `value` steps above 0.
-int32_t CountFromZeroPoint(const Shape& shape, int32_t value) {
-  return (IsAsymmetric(shape.type) ? shape.GetZeroPoint() : 0) + value;
-}
-
-// Each row gets another weight, of 0.
-Constant* AddColumn(qir::Context& context, const Constant& weights) {
-  const Shape& shape = weights.shape;
-  const uint32_t rows = shape[size_t{0}], columns = shape[size_t{1}];
-  const size_t element = GetDataTypeSize(shape.type), row = columns * element;
-  const Constant* zero =
-      context.CreateFilledConstant({shape.type, {1}}, CountFromZeroPoint(shape, 0));
-  if (!zero || !weights.data) return nullptr;
-  const auto bytes = context.AllocateArray<char>(rows * (row + element));
-  const auto* source = static_cast<const char*>(weights.data);
-  char* end = bytes.data();
-  for (uint32_t i = 0; i < rows; ++i) {
-    end = std::copy_n(source + i * row, row, end);
-    end = std::copy_n(static_cast<const char*>(zero->data), element, end);
-  }
-  Shape result = shape;
-  result.SetDimensions({rows, columns + 1});
-  return context.CreateConstant(result, bytes.data());
-}
-
-}  // namespace
 
 bool FCLikeConv2DToFCPass::Run(qir::Graph& graph) {
   qir::Context& context = graph.GetContext();
@@ -67,7 +38,7 @@ bool FCActZeroSkippingWorkaroundPass::Run(qir::Graph& graph) {
     const qir::Dimensions& output = layer.GetOutput()->shape;
     const Constant* weights = AsConstant(layer.GetInput(1));
     if (!weights || output.GetRank() < 2 || output[output.GetRank() - 2] != 1) continue;
-    Constant* widened = AddColumn(context, *weights);
+    Constant* widened = WidenRows(context, *weights, weights->shape.Back() + 1);
     if (!widened) return false;
 
     auto builder = qir::GraphBuilder::Before(context, layer);
@@ -79,7 +50,8 @@ bool FCActZeroSkippingWorkaroundPass::Run(qir::Graph& graph) {
     Shape one = NormalizeTypeTo4D(input->shape), joined = one;
     one[size_t{3}] = 1;
     joined[size_t{3}] += 1;
-    Constant* element = context.CreateFilledConstant(one, CountFromZeroPoint(one, 1));
+    const int32_t zero = IsAsymmetric(one.type) ? one.GetZeroPoint() : 0;
+    Constant* element = context.CreateFilledConstant(one, zero + 1);
     if (!element) return false;
     input = builder.Create<qir::ConcatLayer>(joined, {input, element}, 3u)->GetOutput();
     const qir::Layer* result = builder.Create<qir::FullyConnectedLayer>(

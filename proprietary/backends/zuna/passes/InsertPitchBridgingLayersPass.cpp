@@ -3,6 +3,7 @@
 #include "proprietary/backends/zuna/passes/Passes.h"
 #include "proprietary/backends/zuna/tiling/TilingApi.h"
 #include "qir/Graph.h"
+#include "qir/LayerQueries.h"
 
 namespace quiren::zuna::V1_X {
 namespace {
@@ -11,11 +12,6 @@ using compiler::TargetId;
 using qir::Tensor;
 
 bool IsNarrow(const Tensor& tensor) { return !tensor.shape.empty() && tensor.shape.Back() <= 4; }
-
-bool IsOnlyGraphOutput(const Tensor& tensor) {
-  return llvm::all_of(tensor.uses,
-                      [](const qir::InputLink& use) { return use.user->Is<qir::OutputLayer>(); });
-}
 
 }  // namespace
 

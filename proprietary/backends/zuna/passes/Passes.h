@@ -18,6 +18,12 @@ struct PassSettings {
   BufferQuestions questions;
 };
 
+struct PassWithSettings : qir::Pass {
+  explicit PassWithSettings(const PassSettings& passSettings) : settings(passSettings) {}
+
+  PassSettings settings;
+};
+
 // Converts operands and results that the accelerator can't rescale on its way.
 struct RequantizationPass : qir::Pass {
   explicit RequantizationPass(compiler::TargetId::Kind targetKind) : target(targetKind) {}
@@ -28,21 +34,18 @@ struct RequantizationPass : qir::Pass {
 };
 
 // Puts layers that have a command in place of those that have none.
-struct CanonicalizeGraphPass : qir::Pass {
-  explicit CanonicalizeGraphPass(const PassSettings& passSettings) : settings(passSettings) {}
+struct CanonicalizeGraphPass : PassWithSettings {
+  using PassWithSettings::PassWithSettings;
   const char* GetName() const override { return "CanonicalizeGraphPass"; }
   bool Run(qir::Graph& graph) override;
-
-  PassSettings settings;
 };
 
 // For passes that put in convolutions by 1, or plain copies, which only change how a tensor lies in
 // memory. Where neighbours can do that, passes over the commands take them out again.
-struct DummyLayerPass : qir::Pass {
-  explicit DummyLayerPass(const PassSettings& passSettings) : settings(passSettings) {}
+struct DummyLayerPass : PassWithSettings {
+  using PassWithSettings::PassWithSettings;
   bool ProvidesResult() const override { return true; }
 
-  PassSettings settings;
   std::unordered_set<const qir::Layer*> dummies;
 };
 
@@ -70,12 +73,10 @@ struct Conv2DDynamicWeightRepackPass : qir::Pass {
 };
 
 // Convolutions that cover their whole picture run faster as fully connected layers.
-struct FCLikeConv2DToFCPass : qir::Pass {
-  explicit FCLikeConv2DToFCPass(const PassSettings& passSettings) : settings(passSettings) {}
+struct FCLikeConv2DToFCPass : PassWithSettings {
+  using PassWithSettings::PassWithSettings;
   const char* GetName() const override { return "FCLikeConv2DToFCPass"; }
   bool Run(qir::Graph& graph) override;
-
-  PassSettings settings;
 };
 
 // ZUNA 1.5 skips inputs of 0, and must not skip all of a vector: adds an element that isn't 0, with
@@ -95,12 +96,10 @@ struct TransposeConvPass : qir::Pass {
 };
 
 // Moves up to four layers that one command computes into a composite.
-struct BaselineOperationFusionPass : qir::Pass {
-  explicit BaselineOperationFusionPass(const PassSettings& passSettings) : settings(passSettings) {}
+struct BaselineOperationFusionPass : PassWithSettings {
+  using PassWithSettings::PassWithSettings;
   const char* GetName() const override { return "BaselineOperationFusionPass"; }
   bool Run(qir::Graph& graph) override;
-
-  PassSettings settings;
 };
 
 // Layers that rearrange pixels can't change the room between them. Where one meets few channels, a

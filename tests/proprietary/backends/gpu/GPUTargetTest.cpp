@@ -139,7 +139,7 @@ TEST_F(GPUTargetTest, TimesBelongToTheOperationsOfTheModel) {
     x = Add<TanhLayer>({x});
     AddOutput(x);
   }
-  const Example example = MakeExample();
+  const test::NetworkExample example(graph);
   ASSERT_EQ(Compile({"--gen-debug-info"}), compiler::CompileStatus::kSuccess);
   setenv("VYKNN_PER_OP_PROFILE", "1", 1);
   ASSERT_TRUE(runtime->Prepare());
@@ -163,7 +163,7 @@ TEST_F(GPUTargetTest, TimesBelongToTheOperationsOfTheModel) {
 // One that comes twice keeps its program; the new one goes.
 TEST_F(GPUTargetTest, PreparesAResultTwice) {
   AddClassifier();
-  const Example example = MakeExample();
+  const test::NetworkExample example(graph);
   const uint32_t before = CountPrograms();
   ASSERT_EQ(Compile(), compiler::CompileStatus::kSuccess);
   ASSERT_TRUE(runtime->Prepare());

@@ -4,49 +4,10 @@
 #include "proprietary/backends/zuna/OutputStage.h"
 #include "proprietary/backends/zuna/ci/passes/CommandPasses.h"
 #include "proprietary/backends/zuna/ci/passes/Views.h"
+#include "proprietary/backends/zuna/legalization/Constants.h"
 #include "qir/Dump.h"
 
 namespace quiren::zuna::V1_X::ci {
-namespace {
-
-// With this many channels on the innermost axis; what is new is the zero point, which adds nothing.
-// New channels of a quantisation by channel have the last one's scale.
-qir::Constant* Widen(qir::Context& context, const qir::Constant& constant, uint32_t channels) {
-  qir::Shape shape = constant.shape;
-  const uint32_t old = shape.Back();
-  shape[shape.GetRank() - 1] = channels;
-  const uint32_t rows = shape.GetNumElements() / channels;
-  const uint32_t size = qir::GetDataTypeSize(shape.type);
-  const bool isPerRow = shape.GetRank() == 4 && shape[0] != 1;
-
-  const auto scales = constant.shape.quant.GetScales();
-  const auto zeroPoints = constant.shape.quant.GetZeroPoints();
-  if (!isPerRow && scales.size() == old && old > 1) {
-    std::vector<float> allScales(scales.begin(), scales.end());
-    std::vector<int32_t> allZeros(zeroPoints.begin(), zeroPoints.end());
-    allScales.resize(channels, allScales.back());
-    allZeros.resize(channels, allZeros.back());
-    shape.quant =
-        qir::QuantInfo(context.CopyArray<float>(allScales), context.CopyArray<int32_t>(allZeros));
-  }
-
-  auto bytes = context.AllocateArray<uint8_t>(size_t{rows} * channels * size);
-  const auto* source = static_cast<const uint8_t*>(constant.data);
-  for (uint32_t row = 0; row < rows; ++row) {
-    const uint32_t group = isPerRow ? row / (rows / shape[0]) : 0;
-    const int32_t zero = qir::IsAsymmetric(shape.type)
-                             ? zeroPoints[std::min<size_t>(group, zeroPoints.size() - 1)]
-                             : 0;
-    uint8_t* to = &bytes[size_t{row} * channels * size];
-    std::copy_n(source + size_t{row} * old * size, old * size, to);
-    for (uint32_t i = old; i < channels; ++i) {
-      for (uint32_t byte = 0; byte < size; ++byte) to[i * size + byte] = zero >> 8 * byte;
-    }
-  }
-  return context.CreateConstant(shape, bytes.data());
-}
-
-}  // namespace
 
 // A filter of 1 x 1 wants at least 3 input channels of 8 bits, or 2 others. It reads the room
 // behind each pixel, and ignores it.
@@ -56,7 +17,7 @@ bool EnlargeConvIC(CommandInfoList& commands, PassContext& context) {
     const qir::Constant* constant = AsConstant(layer.GetInput(operand));
     if (!constant) return;
     qir::Constant*& wide = widened[{constant, channels}];
-    if (!wide) wide = Widen(context.context, *constant, channels);
+    if (!wide) wide = WidenRows(context.context, *constant, channels);
     layer.SetInput(operand, wide);
   };
   for (CommandInfo& command : commands) {

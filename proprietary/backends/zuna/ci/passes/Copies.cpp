@@ -29,29 +29,23 @@ bool AcceptsWindow(const CommandInfo& reader, const CommandInfo& load, bool isNe
     return false;
   }
   const bool isFirstInput = reader.input().tensor == load.output().tensor;
-  const qir::Layer* layer = reader.layer;
-  if (const auto* composite = layer->As<qir::CompositeLayer>()) {
-    if (isFirstInput) {
-      layer = &*composite->layers.begin();
-    } else {
-      layer = isNewerThanZuna15 ? qir::FindLayer<qir::ElementWiseBase>(*composite) : nullptr;
-    }
+  const qir::Layer& first = GetFirstLayer(*reader.layer);
+  const qir::Layer* layer = &first;
+  if (reader.layer->Is<qir::CompositeLayer>() && !isFirstInput) {
+    layer = isNewerThanZuna15 ? qir::FindLayer<qir::ElementWiseBase>(*reader.layer) : nullptr;
   }
   if (!layer || !CanReadWindow(*layer, isFirstInput)) return false;
 
   const uint32_t channel = load.input().offset[3];
   if (channel == 0) return true;
-  const qir::Layer& first = reader.layer->Is<qir::CompositeLayer>()
-                                ? *reader.layer->As<qir::CompositeLayer>()->layers.begin()
-                                : *reader.layer;
   const auto* convolution = first.As<qir::ConvolutionBase>();
-  if (convolution && reader.inputShape.c > qir::NormalizeTo4D(load.output().tensor->shape)[3]) {
+  if (convolution && reader.inputShape.c > GetChannels(*load.output().tensor)) {
     return false;  // it was widened, and would read past the end
   }
   if (!convolution || convolution->Is<qir::DepthwiseConv2DLayer>()) {
     return !first.Is<qir::ElementWiseBase>() || channel % 16 == 0;
   }
-  const uint32_t outputs = qir::NormalizeTo4D(convolution->GetOutput()->shape)[3];
+  const uint32_t outputs = GetChannels(*convolution->GetOutput());
   const uint32_t size = qir::GetDataTypeSize(load.output().tensor->shape.type);
   return outputs >= 5 && (size == 2 || (size == 1 && channel % 2 == 0));
 }
@@ -67,10 +61,10 @@ bool IsRemovableLoad(const CommandInfoList& commands, const CommandInfo& command
   });
 }
 
-// Whether whoever writes the copy's source could write its destination. `isPart` is the layer that
-// puts the parts of a tensor together.
+// Lets whoever writes the source of a copy write its destination, where that is possible. The
+// copies are those of layers that put a tensor together from parts.
 template <typename T>
-std::vector<CommandInfo*> FindRemovableWrites(CommandInfoList& commands) {
+bool EraseWrites(CommandInfoList& commands) {
   std::vector<CommandInfo*> found;
   for (CommandInfo& command : commands) {
     const auto* layer = command.layer->As<T>();
@@ -90,7 +84,13 @@ std::vector<CommandInfo*> FindRemovableWrites(CommandInfoList& commands) {
     }
     found.push_back(&command);
   }
-  return found;
+  for (CommandInfo* copy : found) {
+    for (CommandInfo* writer : commands.WritersOf(*copy->input().tensor).vec()) {
+      RedirectOutput(commands, *writer, copy->output());
+    }
+    commands.Erase(*copy);
+  }
+  return true;
 }
 
 }  // namespace
@@ -116,23 +116,11 @@ bool LoadElimination(CommandInfoList& commands, PassContext& context) {
 }
 
 bool ConcatErasing(CommandInfoList& commands, PassContext&) {
-  for (CommandInfo* concat : FindRemovableWrites<qir::ConcatLayer>(commands)) {
-    for (CommandInfo* writer : commands.WritersOf(*concat->input().tensor).vec()) {
-      RedirectOutput(commands, *writer, concat->output());
-    }
-    commands.Erase(*concat);
-  }
-  return true;
+  return EraseWrites<qir::ConcatLayer>(commands);
 }
 
 bool StoreLayerErasing(CommandInfoList& commands, PassContext&) {
-  for (CommandInfo* store : FindRemovableWrites<qir::StoreLayer>(commands)) {
-    for (CommandInfo* writer : commands.WritersOf(*store->input().tensor).vec()) {
-      RedirectOutput(commands, *writer, store->output());
-    }
-    commands.Erase(*store);
-  }
-  return true;
+  return EraseWrites<qir::StoreLayer>(commands);
 }
 
 // Behind a reshape from many channels to a few, which writes the copy's result itself.
@@ -148,11 +136,8 @@ bool RemoveRedundantLoadAfterReshape(CommandInfoList& commands, PassContext&) {
     }
     const auto writers = commands.WritersOf(source);
     if (writers.size() != 1 || !writers[0]->layer->Is<qir::ReshapeLayer>()) continue;
-    const auto getChannels = [](const qir::Tensor& tensor) {
-      return qir::NormalizeTo4D(tensor.shape)[3];
-    };
     const qir::Layer& reshape = *writers[0]->layer;
-    if (getChannels(*reshape.GetInput(0)) < 5 || getChannels(*reshape.GetOutput()) > 4) continue;
+    if (GetChannels(*reshape.GetInput(0)) < 5 || GetChannels(*reshape.GetOutput()) > 4) continue;
     if (commands.ReadersOf(source).size() != 1 || source.IsGraphOutput()) continue;
     if (commands.pitches.at(&source).c != commands.pitches.at(command.output().tensor).c) continue;
     copies.emplace_back(&command, writers[0]);

@@ -10,8 +10,6 @@
 namespace quiren::zuna::V1_X::ci {
 namespace {
 
-uint32_t GetChannels(const qir::Tensor& tensor) { return qir::NormalizeTo4D(tensor.shape)[3]; }
-
 template <typename... T>
 bool Has(const CommandInfo& command) {
   return (qir::FindLayer<T>(*command.layer) || ...);
@@ -126,11 +124,7 @@ class TensorPitchAnalysis {
         const CommandInfo& command = *stack.pop_back_val();
         visited.insert(&command);
         uint32_t modes = modes_[command.input().tensor];
-        const qir::Layer* first = command.layer;
-        if (const auto* composite = first->As<qir::CompositeLayer>()) {
-          first = &*composite->layers.begin();
-        }
-        if (command.second() && first->Is<qir::ElementWiseBase>()) {
+        if (command.second() && GetFirstLayer(*command.layer).Is<qir::ElementWiseBase>()) {
           modes &= modes_[command.second().tensor];
           modes_[command.input().tensor] = modes_[command.second().tensor] = modes;
         }
@@ -240,13 +234,10 @@ bool RewriteInvalidCAndInvalidX(CommandInfoList& commands, PassContext&) {
       view->offset[2] -= columns;
       view->offset[3] -= channels;
 
-      const qir::Layer* first = command.layer;
-      if (const auto* composite = first->As<qir::CompositeLayer>()) {
-        first = &*composite->layers.begin();
-      }
-      if (first->Is<qir::ElementWiseBase>()) continue;
+      const qir::Layer& first = GetFirstLayer(*command.layer);
+      if (first.Is<qir::ElementWiseBase>()) continue;
       command.inputShape.c += channels;
-      if (first->Is<qir::DepthwiseConv2DLayer>() || !first->Is<qir::ConvolutionBase>()) {
+      if (first.Is<qir::DepthwiseConv2DLayer>() || !first.Is<qir::ConvolutionBase>()) {
         command.outputShape.c += channels;
       }
     }

@@ -14,7 +14,6 @@ bool RearrangesBlocks(const CommandInfo& command) {
          qir::FindLayer<qir::SpaceToDepthLayer>(*command.layer);
 }
 
-uint32_t GetChannels(const qir::Tensor& tensor) { return qir::NormalizeTo4D(tensor.shape)[3]; }
 // Old generations don't regroup channels of one layout into another.
 uint32_t GetChannelClass(uint32_t channels) { return channels == 1 ? 0 : channels < 5 ? 1 : 2; }
 

@@ -9,11 +9,6 @@
 namespace quiren::zuna::V1_X::ci {
 namespace {
 
-const qir::Layer& GetFirst(const qir::Layer& layer) {
-  const auto* composite = layer.As<qir::CompositeLayer>();
-  return composite ? *composite->layers.begin() : layer;
-}
-
 bool CanHeadFusedCommand(const qir::Layer& layer) {
   using enum compiler::FusionStage;
   if (layer.Is<qir::Conv2DBase>()) return true;
@@ -54,7 +49,7 @@ bool CanFuse(const CommandInfoList& commands, const CommandInfo& first, const Co
              bool isNewerThanZuna15) {
   if (!HasPrivateResult(commands, first, second)) return false;
   if (first.input().invalidX != 0 || first.second().invalidX != 0) return false;
-  const qir::Layer &head = GetFirst(*first.layer), &tail = GetFirst(*second.layer);
+  const qir::Layer &head = GetFirstLayer(*first.layer), &tail = GetFirstLayer(*second.layer);
   if (!CanHeadFusedCommand(head) || !CanTailFusedCommand(tail)) return false;
   if (isNewerThanZuna15) {
     const auto hasFunction = [](const CommandInfo& command) {
@@ -136,7 +131,8 @@ bool CommandFusion(CommandInfoList& commands, PassContext& context) {
 bool PostTiling(CommandInfoList& commands, PassContext&) {
   for (CommandInfo& command : commands) {
     if (command.isFusedWithPrevious || command.isFusedWithNext ||
-        command.tiling->candidates.size() < 2 || !GetFirst(*command.layer).Is<qir::Conv2DLayer>()) {
+        command.tiling->candidates.size() < 2 ||
+        !GetFirstLayer(*command.layer).Is<qir::Conv2DLayer>()) {
       continue;
     }
     const int place = 2 * command.input().isOnChip + command.output().isOnChip;

@@ -27,7 +27,7 @@ uint64_t GetTiledBytes(const CommandInfo& command) {
   // Only the outer tiles reach into the padding.
   const NNPadding& edge = tiles.iModifier;
   const uint64_t rows = edge.top + edge.bottom, columns = edge.left + edge.right;
-  const uint64_t channels = qir::NormalizeTo4D(command.input().tensor->shape)[3];
+  const uint64_t channels = GetChannels(*command.input().tensor);
   const uint64_t padding = (x * width * rows + columns * (y * height - rows)) *
                            GetElementByteSize(command.input().tensor->shape.type) *
                            (tiles.iTile.c ? tiles.iTile.c : channels);

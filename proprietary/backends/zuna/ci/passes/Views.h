@@ -8,6 +8,10 @@
 
 namespace quiren::zuna::V1_X::ci {
 
+inline uint32_t GetChannels(const qir::Tensor& tensor) {
+  return qir::NormalizeTo4D(tensor.shape)[3];
+}
+
 // How many channels lie side by side: 1, 4 or 16.
 inline uint32_t GetChannelMode(const CommandInfoList& commands, const qir::Tensor& tensor) {
   const uint32_t channels = commands.pitches.at(&tensor).c;
@@ -53,7 +57,7 @@ inline void RedirectInputs(CommandInfoList& commands, CommandInfo& command, cons
 // A convolution that was widened writes more channels than its result has. They need the room
 // behind each pixel of a tensor of its own.
 inline bool WritesExtraChannels(const CommandInfo& command) {
-  return command.outputShape.c > qir::NormalizeTo4D(command.layer->GetOutput()->shape)[3] &&
+  return command.outputShape.c > GetChannels(*command.layer->GetOutput()) &&
          qir::FindLayer<qir::DepthwiseConv2DLayer>(*command.layer);
 }
 

@@ -109,7 +109,7 @@ TEST_F(NEONTest, BranchesAnswerInTheTypeOfTheirNetwork) {
 
 TEST_F(NEONTest, StoredNetworksGiveTheSameNumbers) {
   BuildClassifier();
-  const Example example = MakeExample();
+  const test::NetworkExample example(graph);
   ASSERT_EQ(Compile(), compiler::CompileStatus::kSuccess);
   ASSERT_TRUE(runtime->Prepare());
   const auto expected = Infer(example);
@@ -138,7 +138,7 @@ TEST_F(NEONTest, OperationsAreTimedOneRunLong) {
     return std::make_unique<platforms::neon::NEONDevice>(&owner.GetSettings(), library);
   });
   BuildClassifier();
-  const Example example = MakeExample();
+  const test::NetworkExample example(graph);
   ASSERT_EQ(Compile(), compiler::CompileStatus::kSuccess);
   ASSERT_TRUE(runtime->Prepare());
   Infer(example);

@@ -1,0 +1,73 @@
+#pragma once
+
+#include <cstring>
+#include <optional>
+
+#include "runtime/Runtime.h"
+#include "tests/support/GraphRunner.h"
+
+namespace quiren::test {
+
+// What a caller knows of a graph, with numbers that the plain kernels compute. To be made before a
+// compilation changes the graph.
+class NetworkExample {
+ public:
+  using Values = GraphRunner::Values;
+
+  explicit NetworkExample(const qir::Graph& graph,
+                          GraphRunner::Functions functions = GraphRunner::Functions::kExact)
+      : inputs(GraphRunner::MakeInputs(graph)), outputs(GraphRunner::Run(graph, -1, 1, functions)) {
+    for (const qir::Input* input : graph.inputs) inputShapes.push_back(input->shape);
+    for (const qir::OutputLayer* output : graph.outputs) {
+      outputShapes.push_back(output->GetInput(0)->shape);
+    }
+  }
+
+  // What a compiled network makes of the inputs. Nothing when it doesn't run. One that was compiled
+  // for any number of pictures has to hear how many these are.
+  std::optional<std::vector<Values>> Infer(Runtime& runtime, bool isOpen = false) const {
+    std::vector<std::vector<uint8_t>> from, to;
+    for (size_t i = 0; i < inputs.size(); ++i) {
+      const auto& data = from.emplace_back(Store(inputShapes[i], inputs[i]));
+      if ((isOpen && !runtime.SetInferenceInputShape(i, inputShapes[i])) ||
+          !runtime.SetInferenceInput(i, data.data(), data.size())) {
+        return std::nullopt;
+      }
+    }
+    for (size_t i = 0; i < outputs.size(); ++i) {
+      auto& data = to.emplace_back(outputShapes[i].GetByteSize());
+      if (!runtime.SetInferenceOutput(i, data.data(), data.size())) return std::nullopt;
+    }
+    if (!runtime.Inference()) return std::nullopt;
+    qir::Context context;
+    std::vector<Values> values;
+    for (size_t i = 0; i < outputs.size(); ++i) {
+      values.push_back(GraphRunner::Read(*context.CreateConstant(outputShapes[i], to[i].data())));
+    }
+    return values;
+  }
+
+  std::vector<qir::Shape> inputShapes, outputShapes;
+  std::vector<Values> inputs, outputs;
+
+ private:
+  // Real numbers as the elements of a tensor.
+  static std::vector<uint8_t> Store(const qir::Shape& shape, const Values& values) {
+    const size_t size = GetDataTypeSize(shape.type);
+    std::vector<uint8_t> bytes(values.size() * size);
+    for (size_t i = 0; i < values.size(); ++i) {
+      int32_t stored = 0;
+      if (shape.IsQuantized()) {
+        stored = std::lround(values[i] / shape.GetScale()) + shape.GetZeroPoint();
+      } else if (shape.type == qir::DataType::Float16) {
+        stored = Float16::FromFloat(values[i]);
+      } else {
+        std::memcpy(&stored, &values[i], sizeof stored);
+      }
+      std::memcpy(&bytes[i * size], &stored, size);
+    }
+    return bytes;
+  }
+};
+
+}  // namespace quiren::test

@@ -1,0 +1,449 @@
+#pragma once
+
+#include "proprietary/backends/zuna/support/ZunaSupportChecker.h"
+#include "tests/support/CommandProof.h"
+
+// Networks that nobody thought of, of layers that ZUNA 1.5 to 2.1 take.
+
+namespace quiren::test {
+
+class RandomZunaNetwork : public CommandNetwork {
+ public:
+  enum class Purpose {
+    kCommands,  // for Prove(): every number matters, and there are layers that only rewrites make
+    kNumbers,   // for whoever computes: what a caller describes, and how far results may be off
+  };
+
+  RandomZunaNetwork(uint32_t seed, compiler::TargetId::Kind generation, Purpose purpose)
+      : CommandNetwork(DrawType(seed), generation),
+        isProof_(purpose == Purpose::kCommands),
+        hasOwnScales_(!isProof_ && seed / 4 % 2),
+        draw_{std::mt19937(seed)} {
+    fuses = seed / 4 % 2;
+    bridgesEnds = seed / 8 % 4 == 0;
+    for (uint32_t i = draw_(1, 2); i != 0; --i) {
+      tensors_.push_back(
+          AddInput({draw_(0, 5) ? 1 : draw_(2, 4), DrawSide(), DrawSide(), DrawChannels()}));
+    }
+    // What two kinds do to each other shows when there are few others.
+    std::vector<uint32_t> kinds(draw_(2, 4));
+    for (uint32_t& kind : kinds) kind = draw_(0, 12);
+    for (uint32_t i = draw_(3, 12); i != 0; --i) {
+      Tensor* result = AddLayer(kinds[draw_(0, kinds.size() - 1)], Pick());
+      if (!result) continue;
+      if (SetRange(*result) && IsTaken(*result->GetProducer())) {
+        tensors_.push_back(result);
+      } else {
+        graph.Erase(result->GetProducer());
+      }
+    }
+    for (Tensor* tensor : tensors_) {
+      if (tensor->GetProducer() && (tensor->uses.empty() || draw_(0, 9) == 0)) AddOutput(tensor);
+    }
+  }
+
+  // Whether the accelerator takes all layers. That can depend on who reads a result.
+  bool IsTaken() const {
+    return !graph.outputs.empty() &&
+           llvm::all_of(graph, [&](const qir::Layer& layer) { return IsTaken(layer); });
+  }
+
+  // How far a result may be off, when each layer rounds as well as its accelerator should.
+  float GetTolerance(const qir::Tensor& tensor) const { return GetBounds(tensor).error; }
+
+ private:
+  using Tensor = qir::Tensor;
+  using Dimensions = qir::Dimensions;
+
+  // Of the numbers in a tensor.
+  struct Bounds {
+    float largest = 1, error = 0;
+  };
+  Bounds GetBounds(const Tensor& tensor) const {
+    const auto bounds = bounds_.find(&tensor);
+    return bounds == bounds_.end() ? Bounds() : bounds->second;
+  }
+
+  bool IsTaken(const qir::Layer& layer) const {
+    if (!qir::ValidateLayer(layer)) return false;
+    // Only rewrites make these.
+    if (layer.Is<qir::LoadLayer, qir::StoreLayer>()) {
+      return zuna::V1_X::TilingApiQuery(target, options, layer);
+    }
+    zuna::V1_X::ZunaSupportChecker checker(target, options, graph, /*keepReasons=*/false);
+    checker.Visit(layer);
+    return checker.GetVerdicts().back();
+  }
+
+  static qir::DataType DrawType(uint32_t seed) {
+    using enum qir::DataType;
+    constexpr qir::DataType kTypes[] = {Int8Symmetric, UInt8Asymmetric, Int16Symmetric, Float16};
+    return kTypes[seed % 4];
+  }
+
+  // What the layer makes of numbers within these bounds, before it rounds.
+  Bounds Compute(const qir::Layer& layer) const {
+    const Bounds a = GetBounds(*layer.GetInput(0));
+    const auto multiply = [&](const Tensor& factor, float count) {
+      const Bounds b = GetBounds(factor);
+      return Bounds{count * a.largest * b.largest,
+                    count * (a.largest * b.error + b.largest * a.error)};
+    };
+    if (layer.Is<qir::SigmoidLayer>()) return {1, a.error / 4};
+    if (layer.Is<qir::ElementWiseMulLayer, qir::ChannelWiseMulLayer>()) {
+      return multiply(*layer.GetInput(1), 1);
+    }
+    if (layer.Is<qir::ConvolutionBase>()) {
+      const Tensor& filter = *layer.GetInput(1);
+      Bounds sum = a;
+      if (!filter.IsConstant())
+        sum = multiply(filter, filter.shape.GetNumElements() / filter.shape[0]);
+      return {sum.largest + kLargestBias, sum.error};
+    }
+    if (layer.Is<qir::ElementWiseAddLayer, qir::ElementWiseSubLayer>()) {
+      const Bounds b = GetBounds(*layer.GetInput(1));
+      return {a.largest + b.largest, a.error + b.error};
+    }
+    Bounds all = a;
+    if (layer.Is<qir::ConcatLayer>()) {
+      for (const Tensor* part : layer.GetInputTensors()) {
+        const Bounds b = GetBounds(*part);
+        all = {std::max(all.largest, b.largest), std::max(all.error, b.error)};
+      }
+    }
+    return all;
+  }
+
+  // How far a layer with these results may be from the real numbers.
+  float GetRounding(qir::Layer& layer, float largest) {
+    const bool hasParts = layer.Is<qir::TransposeConv2DLayer>();
+    if (type == qir::DataType::Float16)
+      return (hasParts ? 12 : 4) * 0x1p-11f * std::max(1.0f, largest);
+    const float step = layer.GetOutput()->shape.GetScale();
+    if (BaseType(type) == qir::DataType::Int16) {
+      const auto parts = zuna::Legalize(context, layer, target, options, questions);
+      const auto isHalf = [](const qir::Layer& part) {
+        return part.GetOutput()->shape.type == qir::DataType::Float16;
+      };
+      if (parts && llvm::any_of(parts->layers, isHalf)) return 64 * step;
+    }
+    return (hasParts ? 2 : 1) * step;
+  }
+
+  // Gives the result a scale. False when too little of its numbers would be certain.
+  bool SetRange(Tensor& result) {
+    result.shape.quant = Type({1}).quant;  // so that everything can be joined
+    if (isProof_) return true;
+    qir::Layer& layer = *result.GetProducer();
+    Bounds bounds = Compute(layer);
+    if (hasOwnScales_) {
+      result.shape.quant = Type({1}, bounds.largest).quant;
+    } else if (IsQuantized(type)) {
+      bounds.largest = 1;
+    }
+    bounds.error += GetRounding(layer, bounds.largest);
+    bounds_[&result] = bounds;
+    return bounds.error < bounds.largest / 10;
+  }
+
+  uint32_t DrawSide() { return draw_(0, 2) ? 2 * draw_(1, 4) : draw_(1, 9); }
+  uint32_t DrawChannels() {
+    constexpr uint32_t kChannels[] = {1, 1, 2, 2, 3, 4, 5, 8, 12, 14, 16, 16, 20, 32, 32, 48};
+    return kChannels[draw_(0, std::size(kChannels) - 1)];
+  }
+  // Most often the last one: networks are deep.
+  Tensor* Pick() {
+    return tensors_[draw_(0, 3) ? tensors_.size() - 1 : draw_(0, tensors_.size() - 1)];
+  }
+  Tensor* AddInputLike(const qir::Shape& shape, const Tensor& x) {
+    Tensor* input = AddInput(shape);
+    bounds_[input] = {GetBounds(x).largest, 0};
+    return input;
+  }
+  // One with the same extents: often a new one, so that this one has a single use.
+  Tensor* PickLike(const Tensor* x) {
+    std::vector<Tensor*> fitting;
+    for (Tensor* tensor : tensors_) {
+      if (tensor->shape == x->shape) fitting.push_back(tensor);
+    }
+    return draw_(0, 1) ? AddInputLike(x->shape, *x) : fitting[draw_(0, fitting.size() - 1)];
+  }
+  // The same numbers in other extents.
+  template <typename T, typename... Parameters>
+  Tensor* Move(const Dimensions& dims, llvm::ArrayRef<Tensor*> inputs, Parameters&&... parameters) {
+    qir::Shape shape = inputs[0]->shape;
+    shape.SetDimensions(dims);
+    return Add<T>(shape, inputs, std::forward<Parameters>(parameters)...);
+  }
+
+  // Null when the layer can't take this tensor.
+  Tensor* AddLayer(uint32_t kind, Tensor* x) {
+    const Dimensions dims = x->shape.dims();
+    if (kind == 0) return Reshape(x);
+    if (kind == 1) return AddFullyConnected(x);
+    if (kind == 2) return Join(x);
+    if (dims.GetRank() != 4) return nullptr;
+    const Window window = draw_(0, 1) ? Window{1, 1} : DrawWindow();
+    switch (kind) {
+      case 3:
+        return isProof_ || draw_(0, 3) ? AddConvolution<qir::Conv2DLayer>(x, DrawChannels(), window)
+                                       : AddRareConvolution(x, window);
+      case 4:
+        return AddConvolution<qir::DepthwiseConv2DLayer>(x, dims[3], window);
+      case 5:
+        return Combine(x, PickLike(x));
+      case 6:
+        return AddFunction(x);
+      case 7:
+        return Pool<qir::MaxPool2DLayer>(x, DrawWindow());
+      case 8:
+        return isProof_ ? AddLoad(x) : AddSlice(x);
+      case 9:
+        return isProof_ ? AddStore(x, PickLike(x)) : Resize(x);
+      case 10:
+        return AddBlocks(x);
+      case 11:
+        return Transpose(x);
+      default:
+        return draw_(0, 1) ? ConvolveByTensor(x) : ScaleByTensor(x);
+    }
+  }
+
+  Window DrawWindow() {
+    const uint32_t size = draw_(1, 3), stride = draw_(1, 2), edge = draw_(0, size - 1);
+    return {size, size, {stride, stride}, {edge, edge, edge, edge}};
+  }
+
+  // One weight of 1 or two of a half for each result: errors don't grow, and results fill their
+  // range.
+  qir::Constant* MakeFilter(const Dimensions& dims, bool isDepthwise = false) {
+    if (isProof_) return MakeConstant(dims);
+    const size_t outputs = dims[isDepthwise ? dims.size() - 1 : 0];
+    const size_t taps = dims.GetNumElements() / outputs;
+    std::vector<float> weights(taps * outputs);
+    for (size_t i = 0; i < outputs; ++i) {
+      for (uint32_t part : {0, 1}) {
+        const size_t tap = draw_(0, taps - 1);
+        weights[isDepthwise ? tap * outputs + i : i * taps + tap] += (i + part) % 3 ? 0.5f : -0.5f;
+      }
+    }
+    return ZunaGraph::MakeConstant(Type(dims), [&](size_t i) { return weights[i]; });
+  }
+  qir::Constant* MakeSmallBias(const Tensor* x, const Tensor* filter, uint32_t channels) {
+    return MakeBias(x, filter, channels, isProof_ ? 1 : kLargestBias);
+  }
+
+  template <typename T>
+  Tensor* AddConvolution(Tensor* x, uint32_t channels, const Window& window, uint32_t groups = 1) {
+    const bool isDepthwise = std::is_same_v<T, qir::DepthwiseConv2DLayer>;
+    Dimensions dims{channels, window.height, window.width, x->shape[3] / groups};
+    if (isDepthwise) dims = {1, window.height, window.width, channels};
+    Tensor* filter = MakeFilter(dims, isDepthwise);
+    return Convolve<T>(x, filter, MakeSmallBias(x, filter, channels), window);
+  }
+
+  // Those that become others: with groups, dilated, transposed.
+  Tensor* AddRareConvolution(Tensor* x, Window window) {
+    const Dimensions& dims = x->shape;
+    switch (draw_(0, 2)) {
+      case 0: {
+        const uint32_t groups = dims[3] % 2 ? dims[3] : 2;
+        return AddConvolution<qir::GroupConv2DLayer>(x, groups * draw_(1, 8), window, groups);
+      }
+      case 1:
+        window.dilation = {draw_(1, 3), draw_(1, 3)};
+        return AddConvolution<qir::Conv2DLayer>(x, DrawChannels(), window);
+      default: {
+        const uint32_t size = draw_(2, 3), channels = DrawChannels();
+        Tensor* filter = MakeFilter({channels, size, size, dims[3]});
+        return Add<qir::TransposeConv2DLayer>(Type({dims[0], 2 * dims[1], 2 * dims[2], channels}),
+                                              {x, filter, MakeSmallBias(x, filter, channels)},
+                                              NNSize{2, 2}, NNPadding{0, size - 2, size - 2, 0},
+                                              NNSize{1, 1});
+      }
+    }
+  }
+
+  Tensor* Combine(Tensor* x, Tensor* y) {
+    if (draw_(0, 2) == 0) return Add<qir::ElementWiseMulLayer>({x, y});
+    return draw_(0, 1) ? Add<qir::ElementWiseAddLayer>({x, y})
+                       : Add<qir::ElementWiseSubLayer>({x, y});
+  }
+
+  Tensor* AddFunction(Tensor* x) {
+    const uint32_t channels = x->shape.Back();
+    switch (draw_(0, 3)) {
+      case 0:
+        return Add<qir::ChannelWiseMulLayer>({x, MakeConstant({channels})});
+      case 1:
+        return Add<qir::PReluLayer>({x, MakeConstant({channels})});
+      case 2:
+        return Add<qir::SigmoidLayer>({x});
+      default:
+        return Add<qir::ReLULayer>({x});
+    }
+  }
+
+  Tensor* Reshape(Tensor* x) {
+    uint32_t left = x->shape.GetNumElements();
+    Dimensions dims{1, 1, 1, 1};
+    if (x->shape.GetRank() == 4 && draw_(0, 1)) left /= dims[0] = x->shape[0];
+    const uint32_t channels = draw_(0, 1) ? x->shape.Back() : DrawChannels();
+    if (left % channels == 0) left /= dims[3] = channels;
+    for (uint32_t factor : {draw_(1, 8), draw_(1, 8)}) {
+      if (left % factor == 0) left /= factor, dims[1] *= factor;
+    }
+    dims[2] = left;
+    if (draw_(0, 3) == 0) dims = {dims[0] * dims[1] * dims[2], dims[3]};
+    return dims == x->shape.dims() ? nullptr : Move<qir::ReshapeLayer>(dims, {x});
+  }
+
+  // Of each row, or of all that a picture has.
+  Tensor* AddFullyConnected(Tensor* x) {
+    const uint32_t rows = x->shape[0], inputs = x->shape.GetNumElements() / rows;
+    Tensor* filter = MakeFilter({DrawChannels(), inputs});
+    return Add<qir::FullyConnectedLayer>(Type({rows, filter->shape[0]}, 10),
+                                         {x, filter, MakeSmallBias(x, filter, filter->shape[0])});
+  }
+
+  // A window of it, or every second row or column.
+  Tensor* AddLoad(Tensor* x) {
+    Dimensions dims = x->shape.dims();
+    std::array<uint32_t, 4> offset{};
+    NNMultiplier steps;
+    if (draw_(0, 2) == 0) {
+      const bool skipsRows = draw_(0, 1);
+      (skipsRows ? steps.width : steps.channel) = 2;
+      uint32_t& extent = dims[skipsRows ? 1 : 2];
+      if (extent < 2) return nullptr;
+      extent /= 2;
+      offset[skipsRows ? 1 : 2] = draw_(0, 1);
+    } else {
+      for (size_t axis = 1; axis < 4; ++axis) {
+        if (draw_(0, 1)) continue;
+        const uint32_t whole = dims[axis];
+        dims[axis] = draw_(1, draw_(0, 1) ? whole : std::min(whole, 2u));
+        const uint32_t last = whole - dims[axis];
+        const uint32_t offsets[] = {0, last, draw_(0, last), draw_(0, last) / 8 * 8};
+        offset[axis] = offsets[draw_(0, 3)];
+      }
+    }
+    return Move<qir::LoadLayer>(dims, {x}, NNTesseract{offset[0], offset[1], offset[2], offset[3]},
+                                NNMultiplier(steps), draw_(0, 3) == 0);
+  }
+
+  // What a caller describes in its place: a window, or all from some place on with steps.
+  Tensor* AddSlice(Tensor* x) {
+    const bool hasSteps = draw_(0, 2) == 0;
+    std::vector<int32_t> begin(4), steps(4, 1);
+    Dimensions dims = x->shape.dims();
+    for (size_t axis = 1; axis < 4; ++axis) {
+      if (draw_(0, 1)) continue;
+      begin[axis] = draw_(0, dims[axis] - 1);
+      dims[axis] -= begin[axis];
+      if (hasSteps && axis < 3) {
+        steps[axis] = draw_(1, 3);
+        dims[axis] = (dims[axis] - 1) / steps[axis] + 1;
+      } else if (!hasSteps) {
+        dims[axis] = draw_(1, dims[axis]);
+      }
+    }
+    if (hasSteps) return Move<qir::StridedSliceLayer>(dims, {x, MakeInts(begin), MakeInts(steps)});
+    return Move<qir::SliceLayer>(dims, {x, MakeInts(begin), MakeInts({dims.begin(), dims.end()})});
+  }
+
+  Tensor* Resize(Tensor* x) {
+    Dimensions dims = x->shape.dims();
+    for (size_t axis : {1, 2}) dims[axis] = draw_(1, 2 * dims[axis]);
+    const auto mode = draw_(0, 1) ? qir::ResizeMode::kBilinear : qir::ResizeMode::kNearest;
+    return Move<qir::ResizeLayer>(dims, {x}, mode, draw_(0, 3) == 0, false);
+  }
+
+  // Alternating rows or columns, or one behind the other.
+  Tensor* AddStore(Tensor* x, Tensor* y) {
+    Dimensions dims = x->shape.dims();
+    const uint32_t axis = draw_(1, 3);
+    std::array<uint32_t, 4> offset{};
+    offset[axis] = dims[axis];
+    NNMultiplier steps;
+    if (axis != 3 && draw_(0, 1)) {
+      offset[axis] = 1;
+      (axis == 1 ? steps.width : steps.channel) = 2;
+    }
+    dims[axis] *= 2;
+    return Move<qir::StoreLayer>(
+        dims, {x, y}, std::vector<NNTesseract>{{}, {offset[0], offset[1], offset[2], offset[3]}},
+        std::vector<NNMultiplier>{steps, steps});
+  }
+
+  Tensor* Join(Tensor* x) {
+    Dimensions dims = x->shape.dims();
+    const uint32_t axis = draw_(dims.GetRank() == 4, dims.GetRank() - 1);
+    std::vector<Tensor*> parts = {x};
+    for (Tensor* tensor : tensors_) {
+      Dimensions other = tensor->shape.dims();
+      if (other.GetRank() != dims.GetRank() || draw_(0, 1) || parts.size() > 2) continue;
+      other[axis] = x->shape[size_t{axis}];
+      if (other == x->shape.dims()) parts.push_back(tensor);
+    }
+    if (parts.size() == 1) {
+      qir::Shape shape = x->shape;
+      shape[size_t{axis}] = draw_(1, 16);
+      parts.push_back(AddInputLike(shape, *x));
+    }
+    std::shuffle(parts.begin(), parts.end(), draw_.random);
+    dims[axis] = 0;
+    for (const Tensor* part : parts) dims[axis] += part->shape[size_t{axis}];
+    return Move<qir::ConcatLayer>(dims, parts, uint32_t{axis});
+  }
+
+  Tensor* AddBlocks(Tensor* x) {
+    const Dimensions dims = x->shape.dims();
+    if (dims[3] % 4 == 0 && draw_(0, 1)) {
+      return Move<qir::DepthToSpaceLayer>({dims[0], dims[1] * 2, dims[2] * 2, dims[3] / 4}, {x}, 2);
+    }
+    if (dims[1] % 2 || dims[2] % 2) return nullptr;
+    return Move<qir::SpaceToDepthLayer>({dims[0], dims[1] / 2, dims[2] / 2, dims[3] * 4}, {x}, 2);
+  }
+
+  Tensor* Transpose(Tensor* x) {
+    std::vector<int32_t> order{0, 1, 2, 3};
+    std::shuffle(order.begin() + 1, order.end(), draw_.random);
+    Dimensions dims = x->shape.dims();
+    for (size_t i = 0; i < 4; ++i) dims[i] = x->shape[size_t(order[i])];
+    return Move<qir::TransposeLayer>(dims, {x, MakeInts(order)});
+  }
+
+  // Takes another tensor as its filter.
+  Tensor* ConvolveByTensor(Tensor* x) {
+    Tensor* filter = Pick();
+    if (!filter->GetProducer() || filter->shape.GetRank() != 4 || filter->shape[3] != x->shape[3] ||
+        filter->shape[1] > x->shape[1] || filter->shape[2] > x->shape[2]) {
+      return nullptr;
+    }
+    const uint32_t channels = filter->shape[0];
+    const Window window{filter->shape[1], filter->shape[2]};
+    return Add<qir::Conv2DLayer>(Type(Slide(x->shape, window, channels), 10),
+                                 {x, filter, MakeSmallBias(x, filter, channels)}, NNSize{1, 1},
+                                 NNPadding{}, NNSize{1, 1});
+  }
+  // Multiplies each channel by what the network has computed for it.
+  Tensor* ScaleByTensor(Tensor* x) {
+    for (Tensor* tensor : tensors_) {
+      if (tensor->GetProducer() && tensor->shape.dims() == Dimensions{1, 1, 1, x->shape[3]}) {
+        return Add<qir::ChannelWiseMulLayer>({x, tensor});
+      }
+    }
+    return Pool<qir::AvgPool2DLayer>(x, {x->shape[1], x->shape[2]});
+  }
+
+  static constexpr float kLargestBias = 0.1f;
+
+  const bool isProof_;
+  const bool hasOwnScales_;
+  Picker draw_;
+  std::vector<Tensor*> tensors_;
+  std::unordered_map<const Tensor*, Bounds> bounds_;
+};
+
+}  // namespace quiren::test
