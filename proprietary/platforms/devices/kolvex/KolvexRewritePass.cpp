@@ -26,9 +26,12 @@ bool KolvexRewritePass::Run(dla::CompiledGraph& graph) {
   for (dla::IOMapData* operands : {&graph.mIOMap.mInputMap, &graph.mIOMap.mOutputMap}) {
     for (auto& entries : operands->mData) {
       for (dla::IOEntry& entry : entries) {
-        if (entry.mCompiledResultIdx < positions.size()) {
-          entry.mCompiledResultIdx = positions[entry.mCompiledResultIdx];
-        }
+        if (entry.mCompiledResultIdx >= positions.size()) continue;
+        entry.mCompiledResultIdx = positions[entry.mCompiledResultIdx];
+        // A folded result shows no more than its members say that they exchange.
+        if (rewritten[entry.mCompiledResultIdx]->mMemoryMap.FindObject(entry.mId)) continue;
+        LogError("Object {} is neither input nor output of its result", entry.mId);
+        return false;
       }
     }
   }

@@ -113,6 +113,17 @@ TEST_F(KolvexNetworkTest, NeighboursRunAsOne) {
   EXPECT_THAT(Add({100, 200, 300, 400}), ElementsAre(104, 208, 312, 416));
 }
 
+TEST_F(KolvexNetworkTest, TheCallersOperandsAreThoseOfTheResults) {
+  TestNetwork network;
+  AddPair(network, 0, 0);
+  dla::CompiledGraph& graph = (*network).GetFirstGraph();
+  const auto& passedOn = graph.mCompiledResults[1]->mIOOpndToTensorMap.mInputMap;
+  graph.mIOMap.mOutputMap.mData[0][0].mId = passedOn.at(Transit(50))[0].mId;
+  runtime = Runtime::CreateDefault();
+  ASSERT_TRUE(runtime->SetCompiledNetwork(network.Take()));
+  EXPECT_FALSE(runtime->Prepare());
+}
+
 TEST_F(KolvexNetworkTest, ResultsOfAPackRunSideBySide) {
   const AddingEngine engine;
   TestNetwork network;
