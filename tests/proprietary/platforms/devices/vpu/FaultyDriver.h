@@ -13,6 +13,7 @@ struct DriverFaults {
   int failingRuns = 0;
   int failingAllocations = 0;
   int syncs = 0;
+  vpu::xrp::RunInfo lastRun = {};
 
   static bool TakeOne(int& count) { return count > 0 && count-- > 0; }
 };
@@ -28,6 +29,7 @@ inline XrpLibrary MakeLibrary() {
   XrpLibrary library = driver;
   library.XRP_RunCommand.function = [](xrp::Instance instance, uint64_t command,
                                        xrp::RunInfo* run) {
+    driverFaults.lastRun = *run;
     if (DriverFaults::TakeOne(driverFaults.failingRuns)) return xrp::Status{4};
     return driver.XRP_RunCommand(instance, command, run);
   };
@@ -74,6 +76,7 @@ class Device : public xrp::v2::Device {
     return device_->FinalizeCommand(command);
   }
   xrp::Status RunCommand(uint64_t command, xrp::RunInfo* info) override {
+    driverFaults.lastRun = *info;
     if (DriverFaults::TakeOne(driverFaults.failingRuns)) return 4;
     return device_->RunCommand(command, info);
   }
@@ -98,7 +101,7 @@ class Device : public xrp::v2::Device {
 inline std::unique_ptr<Device> CreateFaultyVPUDevice(Runtime& runtime,
                                                      platforms::vpu::LayerPatcher patcher) {
   const RuntimeSettings* settings = &runtime.GetSettings();
-  if (!HwConfig::IsKolvexV2()) {
+  if (platforms::vpu::IsVpuVersionInHwConfig("VPU", 2)) {
     return std::make_unique<platforms::vpu::V2_0::VPUDevice>(
         settings, std::make_shared<driver_faults::Device>(), std::move(patcher));
   }

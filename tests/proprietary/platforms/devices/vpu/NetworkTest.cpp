@@ -25,16 +25,18 @@ using testing::Contains;
 using testing::HasSubstr;
 
 struct Generation {
+  std::string GetMachine() const {
+    const std::string kolvex = R"("global": {"kolvex_present": true, "kolvex_version": 2000000}, )";
+    return fmt::format(
+        R"({{{}"devices": {{"VPU": {{"version": {}, "attributes": {{"microp-support": {}}}}}}}}})",
+        number == 3 || isFolded ? kolvex : "", number * 1000000, isFolded);
+  }
+
   const char* name;
-  const char* machine;
+  int number;
+  bool isFolded;  // into commands of the kernel driver
 };
-constexpr Generation kGenerations[] = {
-    {"Second", R"({"devices": {"VPU": {"version": 2000000}}})"},
-    {"Third", R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
-                  "devices": {"VPU": {"version": 3000000}}})"},
-    {"ThirdInACommand", R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
-                            "devices": {"VPU": {"version": 3000000,
-                                                "attributes": {"microp-support": true}}}})"}};
+constexpr Generation kSecond = {"Second", 2, false}, kThird = {"Third", 3, false};
 
 // x = 5, 50, 200 gives y = 90, 50, 30.
 const Bytes kInput = [] {
@@ -52,7 +54,7 @@ const Bytes kOutput = [] {
 
 class VPUNetworkTest : public testing::TestWithParam<Generation> {
  protected:
-  VPUNetworkTest() : machine_(GetParam().machine) {
+  VPUNetworkTest() : machine_(GetParam().GetMachine()) {
     RegisterAll();
     driverFaults = {};
     host::TakeLogTexts();
@@ -65,10 +67,13 @@ class VPUNetworkTest : public testing::TestWithParam<Generation> {
     });
   }
 
-  bool Load(VPUNetwork& network) {
+  bool Load(std::unique_ptr<dla::CompiledNetwork> network) {
     runtime = Runtime::CreateDefault();
-    return runtime->SetCompiledNetwork(network.Make()) && runtime->Prepare();
+    // The second generation does without, but other accelerators bring it along.
+    if (HwConfig::IsKolvexV2()) runtime->GetOrCreateDevice(TargetId::KOLVEX_2_0);
+    return runtime->SetCompiledNetwork(std::move(network)) && runtime->Prepare();
   }
+  bool Load(VPUNetwork& network) { return Load(network.Make()); }
 
   bool Run(const Bytes& input, Bytes& output) {
     return runtime->SetInferenceInput(0, input.data(), input.size()) &&
@@ -79,6 +84,8 @@ class VPUNetworkTest : public testing::TestWithParam<Generation> {
     EXPECT_TRUE(Run(input, output));
     return output;
   }
+
+  static constexpr char kStoredNetwork[] = "QUIREN_TEST_NETWORK";
 
   std::unique_ptr<Runtime> runtime;
 
@@ -96,17 +103,18 @@ class VPUDeviceTest : public VPUNetworkTest {
 };
 
 std::string GetName(const testing::TestParamInfo<Generation>& info) { return info.param.name; }
-INSTANTIATE_TEST_SUITE_P(Generations, VPUNetworkTest, testing::ValuesIn(kGenerations), GetName);
-INSTANTIATE_TEST_SUITE_P(Generations, VPUDeviceTest,
-                         testing::Values(kGenerations[0], kGenerations[1]), GetName);
+INSTANTIATE_TEST_SUITE_P(Generations, VPUNetworkTest,
+                         testing::Values(kSecond, kThird, Generation{"SecondInCommand", 2, true},
+                                         Generation{"ThirdInCommand", 3, true}),
+                         GetName);
+INSTANTIATE_TEST_SUITE_P(Generations, VPUDeviceTest, testing::Values(kSecond, kThird), GetName);
 
 TEST_P(VPUNetworkTest, Runs) {
   VPUNetwork network;
   ASSERT_TRUE(Load(network));
   for (int i = 0; i < 3; ++i) EXPECT_EQ(Run(kInput), kOutput);
   const auto& result = *runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults[0];
-  EXPECT_EQ(result.GetTargetKind() == TargetId::KOLVEX_2_0,
-            GetParam().name == kGenerations[2].name);
+  EXPECT_EQ(result.GetTargetKind() == TargetId::KOLVEX_2_0, GetParam().isFolded);
 }
 
 // Input and output in one file.
@@ -168,38 +176,79 @@ TEST_P(VPUNetworkTest, WorksInFilesAndInPlainMemory) {
   }
 }
 
-// In the child, which begins as a new process, the file is there already.
-TEST_P(VPUNetworkTest, AnotherProcessRunsTheStoredNetwork) {
-  GTEST_FLAG_SET(death_test_style, "threadsafe");
-  const std::string path = testing::TempDir() + "vpu-network-" + GetParam().name;
-  if (!std::filesystem::exists(path)) {
-    VPUNetwork network;
-    Bytes stored;
-    ASSERT_TRUE(Load(network));
-    if (GetParam().name == kGenerations[2].name) {
-      // What runs in a command of the kernel driver isn't stored, but what it was made from.
-      const Machine plain(kGenerations[1].machine);
-      VPUNetwork again;
-      ASSERT_TRUE(Load(again) && runtime->WriteCompiledNetwork(stored));
-    } else {
-      ASSERT_TRUE(runtime->WriteCompiledNetwork(stored));
-    }
-    std::ofstream(path, std::ios::binary)
-        .write(reinterpret_cast<char*>(stored.data()), stored.size());
+TEST_P(VPUNetworkTest, RunsOnUpToTwoCores) {
+  VPUNetwork network;
+  network.cores = 2;
+  ASSERT_TRUE(Load(network));
+  EXPECT_EQ(Run(kInput), kOutput);
+  VPUNetwork next;
+  next.cores = 3;
+  EXPECT_FALSE(Load(next));
+  EXPECT_THAT(host::TakeLogTexts(), Contains(testing::EndsWith("numReqs = 3")));
+}
+
+// The caller's thread prepares one result while a worker runs the other.
+TEST_P(VPUNetworkTest, RunsResultsSideBySide) {
+  VPUNetwork network, other;
+  auto compiled = network.Make();
+  other.AddTo(compiled->GetFirstGraph());
+  ASSERT_TRUE(Load(std::move(compiled)));
+  Shared shared;
+  const IoBufferDescriptor file = {.length = VPUNetwork::kSize, .fd = shared.file.Get()};
+  for (int i = 0; i < 100; ++i) {
+    std::ranges::copy(kInput, shared.memory);
+    Bytes output(VPUNetwork::kSize);
+    ASSERT_TRUE(
+        runtime->SetInferenceInput(1, shared.memory, VPUNetwork::kSize, i % 2 ? &file : nullptr) &&
+        runtime->SetInferenceOutput(1, output.data(), output.size()));
+    ASSERT_EQ(Run(kInput), kOutput);
+    ASSERT_EQ(output, kOutput);
   }
-  EXPECT_EXIT(
-      {
-        std::ifstream file(path, std::ios::binary);
-        const Bytes stored(std::istreambuf_iterator<char>(file), {});
-        runtime = Runtime::CreateDefault();
-        bool isRight = true;
-        for (int i = 0; i < 2; ++i) {
-          isRight &= runtime->RestoreCompiledNetwork(stored) && Run(kInput) == kOutput;
-        }
-        std::_Exit(isRight ? 0 : 1);
-      },
-      testing::ExitedWithCode(0), "");
+}
+
+TEST_P(VPUNetworkTest, HandsObjectsOn) {
+  constexpr uint64_t kTransit = uint64_t{1} << 63;
+  VPUNetwork first, second;
+  first.outputLink = second.inputLink = kTransit;
+  second.outputLink = 0;
+  auto compiled = first.Make();
+  second.AddTo(compiled->GetFirstGraph());
+  ASSERT_TRUE(Load(std::move(compiled)));
+  Bytes expected = kOutput;
+  for (uint8_t& value : expected) value = 100 - value;
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(Run(kInput), expected);
+}
+
+TEST_P(VPUNetworkTest, IsStored) {
+  // What runs in a command of the kernel driver isn't stored, but what it was made from.
+  Bytes stored;
+  {
+    const Machine machine((GetParam().number == 2 ? kSecond : kThird).GetMachine());
+    VPUNetwork network;
+    ASSERT_TRUE(Load(network) && runtime->WriteCompiledNetwork(stored));
+  }
+  const std::string path = testing::TempDir() + "vpu-network" + std::to_string(getpid());
+  std::ofstream(path, std::ios::binary)
+      .write(reinterpret_cast<const char*>(stored.data()), stored.size());
+  const Variable file(kStoredNetwork, path.c_str());
+  const std::string program = std::filesystem::read_symlink("/proc/self/exe");
+  EXPECT_EQ(std::system(("exec $QUIREN_EMULATOR " + program +
+                         " --gtest_also_run_disabled_tests --gtest_filter=*RunsAfterwards/" +
+                         GetParam().name)
+                            .c_str()),
+            0);
   std::filesystem::remove(path);
+}
+
+// In the process that the test above starts.
+TEST_P(VPUNetworkTest, DISABLED_RunsAfterwards) {
+  std::ifstream file(std::getenv(kStoredNetwork), std::ios::binary);
+  const Bytes stored(std::istreambuf_iterator<char>(file), {});
+  runtime = Runtime::CreateDefault();
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_TRUE(runtime->RestoreCompiledNetwork(stored));
+    EXPECT_EQ(Run(kInput), kOutput);
+  }
 }
 
 TEST_P(VPUDeviceTest, RefusesOperationsThatTheDspLacks) {
@@ -236,7 +285,7 @@ TEST_P(VPUDeviceTest, ProfilesRestoredNetworks) {
   runtime.reset();
   std::ifstream file(path);
   const std::string report(std::istreambuf_iterator<char>(file), {});
-  if (GetParam().name == kGenerations[0].name) {
+  if (GetParam().number == 2) {
     EXPECT_THAT(report, testing::ContainsRegex(" 2, [^\n]*, VPU - subgraph#0\n"));
   } else {
     EXPECT_THAT(report, testing::ContainsRegex(" 2, [^\n]*, VPU - subgraph#0, cmdIdx#0: RELU\n"));
@@ -267,6 +316,27 @@ TEST_P(VPUDeviceTest, RunsNoDamagedCommands) {
   }
 }
 
+TEST_P(VPUDeviceTest, TellsTheDspWhatTheCallerAsksFor) {
+  UseFaultyDriver();
+  VPUNetwork network;
+  network.cores = 2;
+  ASSERT_TRUE(Load(network));
+  QoSInfo& qos = runtime->GetQoSInfo();
+  const bool choosesCores = GetParam().number == 2;
+  for (const uint8_t preference : {0, 1}) {
+    qos.Preference = preference;
+    qos.Priority = 20;
+    qos.BoostValue = 30;
+    qos.GetOrCreateDeviceQoS(TargetId::VPU).boostValue = 40;
+    Run(kInput);
+    const vpu::xrp::RunInfo& run = driverFaults.lastRun;
+    EXPECT_EQ(run.multiCore, choosesCores && preference == 0);
+    EXPECT_EQ(run.boost, 40u);
+    EXPECT_EQ(run.level, 20u);
+    EXPECT_EQ(run.boostHint, 30u);
+  }
+}
+
 TEST_P(VPUDeviceTest, GoesOnAfterAFailedRun) {
   UseFaultyDriver();
   VPUNetwork network;
@@ -275,14 +345,14 @@ TEST_P(VPUDeviceTest, GoesOnAfterAFailedRun) {
   Bytes output(VPUNetwork::kSize);
   EXPECT_FALSE(Run(kInput, output));
   EXPECT_THAT(host::TakeLogTexts(),
-              Contains(GetParam().name == kGenerations[0].name
+              Contains(GetParam().number == 2
                            ? HasSubstr("Command run failed!! Result = 4294967295 xrpStatus = 4")
                            : HasSubstr("Command run failed!! Result = 18, status driver error, "
                                        "device error The requested functionality is absent")));
   EXPECT_EQ(Run(kInput), kOutput);
 }
 
-TEST_P(VPUDeviceTest, FitsCommandsAndBuffersToTheBatch) {
+TEST_P(VPUNetworkTest, FitsCommandsAndBuffersToTheBatch) {
   UseFaultyDriver([](const qir::Layer& layer, vpu::CommandRecord& command,
                      const dla::MemoryMap& map, const vpu::VPUCompiledOptions& options) {
     auto params = command.Get<vpu::ReluParams>();
@@ -306,8 +376,7 @@ TEST_P(VPUDeviceTest, FitsCommandsAndBuffersToTheBatch) {
   y->SetId(VPUNetwork::kY);
   graph.AddOutput(y, qir::IOLink(0, 0, true));
   ASSERT_TRUE(qir::SerializeGraph(*compiled->GetFirstGraph().mCompiledResults[0], graph));
-  runtime = Runtime::CreateDefault();
-  ASSERT_TRUE(runtime->SetCompiledNetwork(std::move(compiled)) && runtime->Prepare());
+  ASSERT_TRUE(Load(std::move(compiled)));
 
   const auto run = [&](uint32_t batch) {
     const Bytes input(batch * VPUNetwork::kSize, 200);
@@ -327,12 +396,11 @@ TEST_P(VPUDeviceTest, FitsCommandsAndBuffersToTheBatch) {
 
 TEST_P(VPUDeviceTest, ChoosesTheGenerationByTheMachine) {
   const struct {
-    const char* machine;
+    std::string machine;
     const char* device;
   } cases[] = {
-      {GetParam().machine, GetParam().name == kGenerations[0].name
-                               ? "quiren::platforms::vpu::V2_0::VPUDevice"
-                               : "quiren::platforms::vpu::V3_0::VPUDevice"},
+      {GetParam().GetMachine(), GetParam().number == 2 ? "quiren::platforms::vpu::V2_0::VPUDevice"
+                                                       : "quiren::platforms::vpu::V3_0::VPUDevice"},
       {R"({"devices": {"VPU": {"version": 1000000}}})", "quiren::platforms::vpu::V2_0::VPUDevice"},
       {R"({"devices": {"VPU": {"version": 3000000}}})", nullptr}};
   for (const auto& [machine, name] : cases) {

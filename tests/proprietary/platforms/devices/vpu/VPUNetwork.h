@@ -2,6 +2,7 @@
 
 #include <map>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "qir/serialization/BlockStreamWriter.h"
@@ -46,7 +47,17 @@ struct VPUNetwork {
   enum Object : uint64_t { kX = 1, kT, kC, kY, kCode };
 
   std::unique_ptr<dla::CompiledNetwork> Make() {
+    auto network = std::make_unique<dla::CompiledNetwork>();
+    network->mGraphs.push_back(std::make_unique<dla::CompiledGraph>());
+    AddTo(network->GetFirstGraph());
+    return network;
+  }
+
+  // Without links, the position of the result is the number of its input and output, too.
+  void AddTo(dla::CompiledGraph& graph) {
     using dla::BufferType;
+    const size_t position = graph.mCompiledResults.size();
+    const uint64_t firstId = 10 * position;
     std::map<uint64_t, dla::ObjectEntry> objects;
     std::vector<dla::BufferRecord> buffers;
     const auto add = [&](uint64_t id, BufferType type, const qir::Dimensions& dims) {
@@ -57,11 +68,11 @@ struct VPUNetwork {
                          .bufferType = type,
                          .memoryAffinity = dla::MemoryAffinity::kDram,
                          .addrGroupId = {}});
-      objects[id] = {.objSize = size,
-                     .dims = dims,
-                     .bufferId = buffer,
-                     .dataType = qir::DataType::UInt8,
-                     .rawDataType = qir::DataType::UInt8};
+      objects[firstId + id] = {.objSize = size,
+                               .dims = dims,
+                               .bufferId = buffer,
+                               .dataType = qir::DataType::UInt8,
+                               .rawDataType = qir::DataType::UInt8};
     };
     add(kX, BufferType::kInput, xDims);
     add(kT, BufferType::kTemporary, {1, 8, 8, 16});
@@ -69,22 +80,22 @@ struct VPUNetwork {
     add(kY, BufferType::kOutput, yDims);
     dla::MemoryMap map = dla::MemoryMap::Build(objects, buffers);
     const uint32_t codeSize = commands.size() * sizeof(vpu::CommandRecord);
-    map.AddCodeObject(kCode, codeSize, dla::kNoHandle);
+    map.AddCodeObject(firstId + kCode, codeSize, dla::kNoHandle);
 
     dla::IOOpndToTensorMap operands;
-    operands.mInputMap[0] = {{.mId = kX}};
-    operands.mOutputMap[0] = {{.mId = kY}};
-    auto result = std::make_unique<dla::CompiledResult>(compiler::TargetId::VPU, bindings,
-                                                        std::move(map), operands, kCode);
-    result->mStaticData[kC] = constant;
-    result->mStaticData[kCode] = {reinterpret_cast<const uint8_t*>(commands.data()), codeSize};
+    operands.mInputMap[inputLink.value_or(position)] = {{.mId = firstId + kX}};
+    operands.mOutputMap[outputLink.value_or(position)] = {{.mId = firstId + kY}};
+    dla::CodeInfo code = {firstId + kCode, bindings};
+    for (dla::Binding& binding : code.mBindings.mBindings) binding.mObjId += firstId;
+    auto result = std::make_unique<dla::CompiledResult>(
+        compiler::TargetId::VPU, std::vector(cores, code), std::move(map), operands);
+    result->mStaticData[firstId + kC] = constant;
+    result->mStaticData[firstId + kCode] = {reinterpret_cast<const uint8_t*>(commands.data()),
+                                            codeSize};
     result->mRawSections = {{vpu::kOptionsSection, ToBytes(options)},
                             {vpu::kOpVersionsSection, ToBytes(operations)}};
-    dla::SetIOMapResultIndex(*result, 0);
-    auto network = std::make_unique<dla::CompiledNetwork>();
-    network->mGraphs.push_back(std::make_unique<dla::CompiledGraph>());
-    network->GetFirstGraph().AddCompiledResult(std::move(result));
-    return network;
+    dla::SetIOMapResultIndex(*result, position);
+    graph.AddCompiledResult(std::move(result));
   }
 
   // Where the relocation of an operand lies in the commands.
@@ -112,6 +123,8 @@ struct VPUNetwork {
   qir::Dimensions xDims = {1, 8, 8, 16};
   qir::Dimensions yDims = {1, 32, 32, 1};
   Bytes constant = Bytes(kSize, 100);
+  size_t cores = 1;
+  std::optional<uint64_t> inputLink, outputLink;
   vpu::VPUCompiledOptions options = {.flags = vpu::VPUCompiledOptions::kBankContiguous,
                                      .bankFreeSpace = {101040, 104448},
                                      .recordLimits = {256, 32, 32}};

@@ -1,0 +1,72 @@
+#include <gmock/gmock.h>
+
+#include "host/platform/LogRecords.h"
+#include "proprietary/platforms/devices/kolvex/KolvexSession.h"
+#include "tests/proprietary/platforms/devices/vpu/FaultyDriver.h"
+
+namespace quiren::test {
+namespace {
+
+using dla::BufferType;
+using dla::kNoHandle;
+using testing::ElementsAre;
+
+class ThirdManagerTest : public testing::Test {
+ protected:
+  ThirdManagerTest() {
+    driverFaults = {};
+    host::TakeLogTexts();
+  }
+
+  uint64_t Allocate(uint64_t size, BufferType type) {
+    return manager_.Allocate(size, type, dla::MemoryAffinity::kDram, nullptr);
+  }
+
+  platforms::vpu::V3_0::VPUMemoryManager manager_{
+      nullptr, std::make_unique<platforms::vpu::V3_0::XrpDevice>(
+                   driver_faults::MakeLibrary(), platforms::kolvex::KolvexSession::Open())};
+};
+
+TEST_F(ThirdManagerTest, PutsTemporariesAndConstantsIntoOnePool) {
+  ASSERT_TRUE(manager_.FinalizeAllocation());
+  // What can't have memory takes none from those that come later.
+  ASSERT_EQ(Allocate(100, BufferType::kTemporary), 0u);
+  driverFaults.failingAllocations = 1;
+  EXPECT_FALSE(manager_.FinalizeAllocation());
+  EXPECT_EQ(Allocate(~uint32_t{0}, BufferType::kTemporary), 1u);
+  EXPECT_FALSE(manager_.FinalizeAllocation()) << "rounded up it is too large";
+  EXPECT_THAT(host::TakeLogTexts(),
+              ElementsAre("ERROR: Failed to allocate static and temporary pool with size 4096",
+                          "ERROR: Failed to allocate static and temporary pool with size "
+                          "4294967296"));
+
+  Allocate(100, BufferType::kTemporary);
+  Allocate(5000, BufferType::kTemporary);
+  Allocate(4096, BufferType::kStatic);
+  ASSERT_TRUE(manager_.FinalizeAllocation());
+  const uint64_t pool = manager_.GetDeviceAddress(2);
+  EXPECT_NE(pool, 0u);
+  EXPECT_EQ(manager_.GetDeviceAddress(3), pool + 4096);
+  EXPECT_EQ(manager_.GetDeviceAddress(4), pool + 12288);
+  EXPECT_EQ(manager_.GetHostPtr(4), manager_.GetHostPtr(2) + 12288);
+  EXPECT_TRUE(manager_.ReallocateBuffer(2, 100));
+  EXPECT_FALSE(manager_.ReallocateBuffer(2, 101));
+}
+
+TEST_F(ThirdManagerTest, AnswersWhateverItIsAsked) {
+  EXPECT_EQ(Allocate(1, BufferType{6}), kNoHandle);
+  EXPECT_EQ(Allocate(uint64_t{1} << 32, BufferType::kInput), kNoHandle);
+  driverFaults.failingAllocations = 1;
+  EXPECT_EQ(Allocate(1, BufferType::kInput), kNoHandle);
+  EXPECT_EQ(Allocate(1, BufferType::kInput), 0u);
+  for (const uint64_t handle : {uint64_t{1}, kNoHandle}) {
+    EXPECT_EQ(manager_.GetHostPtr(handle), nullptr);
+    EXPECT_EQ(manager_.GetDeviceAddress(handle), 0u);
+    EXPECT_FALSE(manager_.ReallocateBuffer(handle, 1));
+    EXPECT_FALSE(manager_.IsION(handle));
+    EXPECT_FALSE(manager_.HintFrontendBuffer(handle, nullptr, nullptr, 1));
+  }
+}
+
+}  // namespace
+}  // namespace quiren::test
