@@ -1,0 +1,71 @@
+#include <gmock/gmock.h>
+
+#include <cstdio>
+#include <cstring>
+#include <fstream>
+#include <iterator>
+
+#include "common/Profiler.h"
+#include "host/platform/Properties.h"
+#include "proprietary/platforms/devices/vpu/OperationProfile.h"
+#include "quiren/proprietary/vpu/Xrp.h"
+
+namespace quiren::platforms::vpu {
+namespace {
+
+using quiren::vpu::CommandRecord;
+using quiren::vpu::OpType;
+using quiren::vpu::xrp::Outcome;
+using testing::ContainsRegex;
+
+// The report of a run that took 2 ms, on three operations of 10, 30 and 60 cycles.
+std::string Report(Outcome outcome, const OpOriginMap* origins = nullptr) {
+  const std::string path = testing::TempDir() + "vpu-operation-times";
+  host::SetSystemProperty("debug.quiren.runtime.EnableProfiler", "true");
+  host::SetSystemProperty("debug.quiren.runtime.ProfilerLogPath", path);
+  util::Profiler::ReadSettings();
+  const uint32_t cycles[] = {10, 30, 60};
+  std::vector<uint8_t> status(sizeof(outcome) + sizeof(cycles));
+  std::memcpy(&status[0], &outcome, sizeof(outcome));
+  std::memcpy(&status[sizeof(outcome)], cycles, sizeof(cycles));
+  std::vector<CommandRecord> commands(3);
+  commands[0].opType = OpType::CONV2D;
+  commands[1].opType = OpType::CUSTOM_OP;
+  commands[2].opType = OpType::BUILTIN_CV_OP;
+  ReportOperations(status, commands, 5, 2, origins);
+  util::Profiler::PrintReports(1);
+  std::ifstream file(path);
+  std::string report(std::istreambuf_iterator<char>(file), {});
+  std::remove(path.c_str());
+  host::ResetSystemProperties();
+  util::Profiler::ReadSettings();
+  return report;
+}
+
+Outcome MakeOutcome() { return {.cyclesOffset = 64, .cyclesStride = 4, .hasCycles = 1}; }
+
+TEST(OperationProfile, SharesTheTimeOutByCycles) {
+  const std::string report = Report(MakeOutcome());
+  EXPECT_THAT(report, ContainsRegex(" 0\\.200, [^\n]*VPU - subgraph#0, cmdIdx#0: CONV2D"));
+  EXPECT_THAT(report, ContainsRegex(" 0\\.600, [^\n]*VPU - subgraph#0, cmdIdx#1: CUSTOM_OP"));
+  EXPECT_THAT(report, ContainsRegex(" 1\\.200, [^\n]*VPU - subgraph#0, cmdIdx#2: BUILTIN_CV_OP"));
+
+  OpOriginMap origins;
+  origins.Add(1, {7, "first"});
+  origins.Add(1, {8, "second"});
+  EXPECT_THAT(Report(MakeOutcome(), &origins),
+              ContainsRegex(" 0\\.600, [^\n]*VPU - subgraph#0 location#7#8: first \\+ second"));
+}
+
+TEST(OperationProfile, GivesTheWholeTimeWithoutCycles) {
+  Outcome none = MakeOutcome(), behind = MakeOutcome(), far = MakeOutcome();
+  none.hasCycles = 0;
+  behind.cyclesOffset = 68;
+  far.cyclesStride = 0xFFFFFFFF;
+  for (const Outcome& outcome : {none, behind, far}) {
+    EXPECT_THAT(Report(outcome), ContainsRegex(" 2\\.000, [^\n]*VPU - subgraph#0\n"));
+  }
+}
+
+}  // namespace
+}  // namespace quiren::platforms::vpu
