@@ -1,4 +1,5 @@
 #include "proprietary/backends/vpu/support/Rules.h"
+#include "qir/LayerQueries.h"
 
 namespace quiren::vpu {
 
@@ -63,5 +64,55 @@ void Check(const Conv2DLayer& layer, LayerReport& report) {
   CheckWindow(layer, report);
   CheckPerChannelFilter(report);
 }
+
+void Check(const DepthwiseConv2DLayer& layer, LayerReport& report) {
+  report.NeedBytes({&report.GetInput(), &report.GetOutput(), &report.GetInput(1)});
+  CheckConstants(report, "DepthwiseConv2D");
+  CheckPictures(report);
+  CheckWindow(layer, report);
+  CheckPerChannelFilter(report);
+  const auto multiplier = static_cast<int32_t>(GetDepthMultiplier(layer));
+  report.NeedInRange("depth multiplier", multiplier, 1, 1);
+}
+
+void Check(const GroupConv2DLayer& layer, LayerReport& report) {
+  report.NeedBytes({&report.GetInput(), &report.GetOutput(), &report.GetInput(1)});
+  CheckConstants(report, "GroupConv2D");
+  CheckPictures(report);
+  report.Need(report.GetOutput().IsQuantized() && !layer.UsePerChannelQuant(),
+              "qir.IsQuantized() && !qir.UsePerChannelQuant() ");
+  const bool isDilated = layer.dilationRate != NNSize{1, 1};
+  report.Need(!isDilated, "!qir.IsDilated() cannot be dliated");
+  if (!isDilated) CheckWindow(layer, report);
+}
+
+void Check(const FullyConnectedLayer& layer, LayerReport& report) {
+  report.NeedBytesOrHalves({&report.GetInput(), &report.GetOutput(), &report.GetInput(1)});
+  report.Need(layer.HasDynamicWeight() || layer.GetConstBias(),
+              "qir.GetConstBias() bias should be constant when weight is constant");
+}
+
+namespace {
+
+void CheckPool(const Pool2DBase& layer, uint32_t largestWindow, LayerReport& report) {
+  const auto [width, height] = layer.stride;
+  report.NeedBytes({&report.GetInput(), &report.GetOutput()});
+  CheckPictures(report);
+  report.Need(width == height, kSquareStride);
+  report.NeedInRange("stride width", width, 1u, ~0u);
+  report.NeedInRange("filter width", layer.filterShape.width, 1u, largestWindow);
+  report.NeedInRange("filter height", layer.filterShape.height, 1u, largestWindow);
+}
+
+}  // namespace
+
+void Check(const AvgPool2DLayer& layer, LayerReport& report) {
+  CheckPool(layer, 128, report);
+  const Dimensions input = NormalizeTo4D(report.GetInput());
+  const bool isGlobal = input[2] == layer.filterShape.width && input[1] == layer.filterShape.height;
+  if (!isGlobal) report.NeedInRange("stride width", layer.stride.width, 0u, 8u);
+}
+
+void Check(const MaxPool2DLayer& layer, LayerReport& report) { CheckPool(layer, 16, report); }
 
 }  // namespace quiren::vpu

@@ -1,0 +1,64 @@
+#include <gmock/gmock.h>
+
+#include "tests/support/VpuReasons.h"
+
+namespace quiren::vpu {
+namespace {
+
+using namespace qir;
+using test::GetVpuReasons;
+
+constexpr char kStride[] =
+    "stride.width == 1 || stride.width == 2 || stride.width == 4 stride should be 1 or 2 or 4\n";
+
+template <typename Layer>
+std::function<void(Layer&)> Walk(NNSize stride, NNSize dilation = {1, 1}) {
+  return [=](Layer& layer) { layer.stride = stride, layer.dilationRate = dilation; };
+}
+
+TEST(VpuConvolutionRulesTest, Depthwise) {
+  const auto getReasons = [](const std::string& filter, NNSize stride, NNSize dilation) {
+    return GetVpuReasons<DepthwiseConv2DLayer>(
+        "u8a[1,40,40,2] " + filter + " i32s{1,2} -> u8a[1,8,8,2]",
+        Walk<DepthwiseConv2DLayer>(stride, dilation));
+  };
+  const std::string window = "u8a[1,1,2,2]{1,2,3,4}";
+  EXPECT_EQ(getReasons(window, {1, 1}, {1, 1}), "");
+  EXPECT_EQ(getReasons(window, {3, 3}, {1, 1}), kStride);
+  EXPECT_EQ(getReasons(window, {3, 3}, {2, 2}), "");
+  EXPECT_EQ(getReasons(window, {2, 1}, {1, 1}), "stride.width == stride.height invalid stride\n");
+  EXPECT_EQ(getReasons(window, {1, 1}, {2, 3}),
+            "dilation.width == dilation.height invalid dilation rate\n");
+  EXPECT_EQ(getReasons(window, {1, 1}, {37, 37}), "dilation width (37)\n");
+  EXPECT_EQ(getReasons("u8a[1,17,1,2]", {1, 1}, {1, 1}),
+            "!qir.HasDynamicWeight() Unsupport dynamic weight for DepthwiseConv2D.\n"
+            "filter height (17)\n");
+  EXPECT_EQ(GetVpuReasons<DepthwiseConv2DLayer>(
+                "u8a[1,8,8,1] u8a[1,1,1,2]{1,2} i32s{1,2} -> u8a[1,8,8,2]",
+                Walk<DepthwiseConv2DLayer>({1, 1})),
+            "depth multiplier (2)\n");
+}
+
+TEST(VpuConvolutionRulesTest, Groups) {
+  EXPECT_EQ(GetVpuReasons<GroupConv2DLayer>(
+                "u8a[1,8,8,4] u8a[2,1,1,2]{1,2,3,4} i32s{1,2} -> u8a[1,8,8,2]",
+                Walk<GroupConv2DLayer>({1, 1})),
+            "");
+  EXPECT_EQ(GetVpuReasons<GroupConv2DLayer>(
+                "u8a[1,8,8,4] u8a[2,1,1,2]{1,2,3,4} i32s{1,2} -> u8a[1,8,8,2]",
+                Walk<GroupConv2DLayer>({1, 1}, {2, 2})),
+            "!qir.IsDilated() cannot be dliated\n");
+}
+
+TEST(VpuConvolutionRulesTest, FullyConnected) {
+  EXPECT_EQ(GetVpuReasons<FullyConnectedLayer>("u8a[2,3] u8a[2,3] i32s[2] -> u8a[2,2]"), "");
+  EXPECT_EQ(
+      GetVpuReasons<FullyConnectedLayer>("u8a[2,3] u8a[2,3]{1,2,3,4,5,6} i32s[2] -> u8a[2,2]"),
+      "qir.GetConstBias() bias should be constant when weight is constant\n");
+  EXPECT_EQ(GetVpuReasons<FullyConnectedLayer>("f16[2,3] f16[2,3] f16[2] -> f16[2,2]"),
+            "unsupported data type: Float16\nunsupported data type: Float16\n"
+            "unsupported data type: Float16\n");
+}
+
+}  // namespace
+}  // namespace quiren::vpu
