@@ -37,8 +37,8 @@ TEST_F(EDMANetworkTest, MovesBlocksOfBytes) {
   };
   Tensor* x = AddInput(bytes({1, 40, 12, 1}));
   Tensor* deep = Add<SpaceToDepthLayer>(bytes({1, 20, 6, 4}), {x}, 2);
-  Tensor* part = Add<SliceLayer>(bytes({1, 5, 6, 4}),
-                                 {deep, MakeInts({0, 15, 0, 0}), MakeInts({1, 5, 6, 4})});
+  Tensor* part =
+      Add<SliceLayer>(bytes({1, 5, 6, 4}), {deep, MakeInts({0, 15, 0, 0}), MakeInts({1, 5, 6, 4})});
   AddOutput(Add<DepthToSpaceLayer>(bytes({1, 10, 12, 1}), {part}, 2));
   AddOutput(deep);
   ExpectSameNumbers();
