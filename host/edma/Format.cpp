@@ -22,8 +22,9 @@ void FromFloats(Sources from, Destinations to, size_t units) {
 
 void ThreeToFour(Sources from, Destinations to, size_t units) {
   for (size_t i = 0; i < units; ++i) {
-    uint32_t pixel = 0;
-    std::memcpy(&pixel, from[0] + 3 * i, 3);
+    // A memcpy of three bytes would take four times as long.
+    const uint8_t* bytes = from[0] + 3 * i;
+    const uint32_t pixel = bytes[0] | bytes[1] << 8 | bytes[2] << 16;
     std::memcpy(to[0] + 4 * i, &pixel, 4);
   }
 }

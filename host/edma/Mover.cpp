@@ -103,6 +103,8 @@ Stream Mover::OpenDestination(const Walk& walk) {
     Refuse(fmt::format("{} bytes don't fit into the {} at {:#x}", stream.GetSize(),
                        stream.GetReach().size(), walk.address));
   }
+  moved_ += stream.GetSize();
+  if (moved_ > uint64_t{1} << 32) Refuse("it moves more bytes than the memory has");
   return stream;
 }
 

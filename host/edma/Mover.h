@@ -9,7 +9,8 @@
 namespace quiren::host::edma {
 
 // Moves bytes of the shared memory, and of the engine's own, which holds what one descriptor leaves
-// for the next. Refuses what leaves memory or doesn't fill its destination exactly.
+// for the next. Refuses what leaves memory or doesn't fill its destination exactly, and to move
+// more bytes, all in all, than there are addresses: that would only be work without end.
 class Mover {
  public:
   explicit Mover(const soc::Memory& memory) : memory_(memory), ownMemory_(kOwnMemory) {}
@@ -27,6 +28,7 @@ class Mover {
 
   soc::Memory memory_;
   std::vector<uint8_t> ownMemory_;
+  uint64_t moved_ = 0;
 };
 
 }  // namespace quiren::host::edma

@@ -513,6 +513,12 @@ TEST_F(EdmaEngine, RefusesWhatItCantDo) {
   }
   EXPECT_EQ(Read(y, 16), Bytes(16));
 
+  // A megabyte, 4,097 times.
+  const Words fill =
+      Make("0:A0 1:1 10:8000 13:80000000 14:200000 15:10000", {{8, Allocate(1 << 20).address}});
+  EXPECT_EQ(Start(std::vector<Words>(4097, fill))->Run(), State::kFailed);
+  EXPECT_THAT(TakeLogTexts().back(), HasSubstr("descriptor 4097 of 4097: it moves more bytes"));
+
   const Words nothing = Make("0:A0 1:F00");
   EXPECT_EQ(Start(nothing, 2)->Run(), State::kFailed);
   EXPECT_THAT(TakeLogTexts().back(), HasSubstr("descriptor 2 of 2: the command buffer ends"));
