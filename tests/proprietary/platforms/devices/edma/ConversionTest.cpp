@@ -72,6 +72,7 @@ Bytes Pick(const Bytes& memory, const Conversion& conversion) {
   const qir::Pitch& pitch = conversion.written;
   const size_t size = qir::GetDataTypeSize(conversion.to);
   Bytes elements;
+  elements.reserve(memory.size());
   for (size_t pixel = 0; pixel * pitch.c * size < memory.size(); ++pixel) {
     const size_t row = pixel / pitch.w;
     if (pixel % pitch.w >= conversion.dims[2] || row % pitch.h >= conversion.dims[1]) continue;
@@ -85,12 +86,11 @@ Bytes Pick(const Bytes& memory, const Conversion& conversion) {
 std::vector<Bytes> Convert(Runtime& runtime, const std::vector<Conversion>& conversions,
                            uint32_t openBatch = 1) {
   std::vector<Bytes> inputs, outputs;
-  std::minstd_rand random;
   for (const auto& [from, read, to, written, dims] : conversions) {
     const size_t batch = dims[0] == kDynamic ? openBatch : dims[0];
     Bytes& input =
         inputs.emplace_back(batch * read.w * read.h * read.c * qir::GetDataTypeSize(from));
-    for (uint8_t& byte : input) byte = random() >> 8;
+    for (size_t i = 0; i < input.size(); ++i) input[i] = i * 2654435761u >> 13;
     outputs.emplace_back(batch * written.w * written.h * written.c * qir::GetDataTypeSize(to));
     const size_t i = inputs.size() - 1;
     if (dims[0] == kDynamic) {

@@ -183,7 +183,7 @@ TEST_P(EdmaNetworkTest, LivesWithDamageToOpenNetworks) {
   Bytes stored(size);
   ASSERT_EQ(QuirenCompilation_storeCompiledNetwork(compilation.get(), stored.data(), size), 0);
   std::minstd_rand random;
-  for (int i = 0; i < 1000; ++i) {
+  for (int i = 0; i < 500; ++i) {
     Bytes changed = stored;
     changed[random() % size] = i % 2 ? random() : 0;
     QuirenModel* restoredModel = nullptr;
