@@ -5,6 +5,7 @@
 #include "proprietary/platforms/devices/gpu/Register.h"
 #include "proprietary/platforms/devices/img/Register.h"
 #include "proprietary/platforms/devices/kolvex/Register.h"
+#include "proprietary/platforms/devices/microp/Register.h"
 #include "proprietary/platforms/devices/neon/Register.h"
 #include "proprietary/platforms/devices/qvm/Register.h"
 #include "proprietary/platforms/devices/vpu/Register.h"
@@ -19,6 +20,7 @@ void RegisterAll() {
   gpu::Register();
   img::Register();
   kolvex::Register();
+  microp::Register();
   zuna::Register();
   edma::Register();
   vpu::Register();

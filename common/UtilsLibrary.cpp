@@ -16,6 +16,7 @@ constexpr int kError = 6;
 std::atomic<void*> utilsLibrary = nullptr;
 std::atomic<void*> hmpLibrary = nullptr;
 std::atomic<void*> xrpLibrary = nullptr;
+std::atomic<void*> kolvexLibrary = nullptr;
 
 void Log(int priority, const std::string& text) {
   __android_log_write(priority, "VELNORALIB", text.c_str());
@@ -43,6 +44,12 @@ void* FindSymbol(void* handle, const char* name) {
   return symbol;
 }
 
+// Opens the library unless it is open.
+void* FindSymbol(std::atomic<void*>& library, const char* libraryName, const char* name) {
+  void* handle = library;
+  return FindSymbol(handle ? handle : Open(library, libraryName, kError), name);
+}
+
 }  // namespace
 
 void* OpenUtilsLibrary(const char* name) { return Open(utilsLibrary, name, kDebug); }
@@ -56,13 +63,15 @@ void* GetUtilsLibrary() {
 void* GetUtilsLibrarySymbol(const char* name) { return FindSymbol(GetUtilsLibrary(), name); }
 
 void* LoadHmpSymbol(const char* name) {
-  void* handle = hmpLibrary;
-  return FindSymbol(handle ? handle : Open(hmpLibrary, "libvelnorahmp.vyk.so", kError), name);
+  return FindSymbol(hmpLibrary, "libvelnorahmp.vyk.so", name);
 }
 
 void* LoadXrpSymbol(const char* name) {
-  void* handle = xrpLibrary;
-  return FindSymbol(handle ? handle : Open(xrpLibrary, "libvelnoraxrp_v2.vyk.so", kError), name);
+  return FindSymbol(xrpLibrary, "libvelnoraxrp_v2.vyk.so", name);
+}
+
+void* LoadKolvexSymbol(const char* name) {
+  return FindSymbol(kolvexLibrary, "libvelnorakolvex_v2.vyk.so", name);
 }
 
 }  // namespace quiren

@@ -14,7 +14,8 @@ void* OpenUtilsLibrary(const char* name);
 // A function of the vendor's frequency-hint library, which is opened in the same way.
 void* LoadHmpSymbol(const char* name);
 
-// And one of the vision DSP's driver library.
+// And those of the driver libraries of the vision DSP and of the accelerator system.
 void* LoadXrpSymbol(const char* name);
+void* LoadKolvexSymbol(const char* name);
 
 }  // namespace quiren

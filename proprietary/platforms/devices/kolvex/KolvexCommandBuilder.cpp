@@ -5,6 +5,7 @@
 #include "common/Log.h"
 #include "common/TargetId.h"
 #include "runtime/Device.h"
+#include "runtime/Runtime.h"
 
 namespace quiren::platforms::kolvex::V2_0 {
 namespace {
@@ -40,27 +41,14 @@ class CommandBuilder {
     if (work) {
       const auto pack = work->couple.mWords.find(zuna::DirectCoupleInfo::kPackGroup);
       packs_.push_back(pack == work->couple.mWords.end() ? kNoPack : pack->second);
-      if (command_.AddMember(*work, GetVlmUse(i))) return true;
+      // All that run side by side have one context.
+      const size_t first =
+          packs_[i] == kNoPack ? i : std::ranges::find(packs_, packs_[i]) - packs_.begin();
+      if (command_.AddMember(*work, GetVlmUse(*result, first))) return true;
     }
     const std::string_view name = compiler::TargetId::KindName(kind);
     LogError("Failed to build Kolvex {} sub command.", name.substr(0, name.find('_')));
     return false;
-  }
-
-  // What results share on the chip has a context of its own, as has each result, or all that run
-  // side by side.
-  KolvexCommand::VlmUse GetVlmUse(size_t i) const {
-    constexpr uint64_t kShared = 1, kFirstOwn = 2;
-    uint64_t size = 0;
-    bool isShared = false;
-    for (const dla::BufferRecord& buffer : folded_.members[i].result->mMemoryMap.mBufferMap) {
-      if (buffer.memoryAffinity == dla::MemoryAffinity::kL1) size += buffer.targetSize;
-      isShared |= buffer.IsSharedOnChip();
-    }
-    if (isShared) return {size, kShared};
-    const size_t first =
-        packs_[i] == kNoPack ? i : std::ranges::find(packs_, packs_[i]) - packs_.begin();
-    return {size, kFirstOwn + first};
   }
 
   bool SetPacks() {
@@ -102,12 +90,13 @@ class CommandBuilder {
 
 }  // namespace
 
-std::unique_ptr<KolvexCompiledResult> BuildKolvexResult(Runtime& runtime,
-                                                        SegmentAnalysis::Results& results,
-                                                        const ResultSegment& segment,
-                                                        const SegmentAnalysis& analysis) {
-  std::unique_ptr<KolvexCompiledResult> folded = FoldSegment(runtime, results, segment, analysis);
-  if (!folded) return nullptr;
+std::unique_ptr<dla::CompiledResult> BuildKolvexResult(Runtime& runtime,
+                                                       SegmentAnalysis::Results& results,
+                                                       const ResultSegment& segment,
+                                                       const SegmentAnalysis& analysis) {
+  auto folded = std::make_unique<KolvexCompiledResult>(
+      compiler::TargetId::KOLVEX_2_0, static_cast<KolvexEngine&>(runtime.GetHostDevice()));
+  if (!FoldSegment(runtime, results, segment, analysis, *folded)) return nullptr;
   folded->command = KolvexCommand::Create(folded->engine.GetSession());
   if (folded->command && CommandBuilder(segment, analysis, *folded, *folded->command).Build()) {
     return folded;

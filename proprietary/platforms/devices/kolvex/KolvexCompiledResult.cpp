@@ -21,7 +21,6 @@ class Folding {
       : runtime_(runtime), segment_(segment), analysis_(analysis), folded_(folded) {}
 
   bool Run() {
-    folded_.mHeader = compiler::TargetId::KOLVEX_2_0;
     for (const uint32_t position : segment_.results) {
       CompiledResult& member = analysis_.GetResult(position);
       if (!dynamic_cast<IonMemoryManager*>(&GetManager(member))) {
@@ -124,15 +123,16 @@ class Folding {
 
 KolvexCompiledResult::~KolvexCompiledResult() {
   command.reset();
-  const auto release = [this](const dla::CompiledResult& result) {
+  const auto release = [](const dla::CompiledResult& result, KolvexEngine& owner) {
     for (const dla::BufferRecord& buffer : result.mMemoryMap.mBufferMap) {
-      if (buffer.mapped) engine.Release(buffer.handle);
+      if (buffer.mapped) owner.Release(buffer.handle);
     }
   };
   for (const Member& member : members) {
-    if (member.device->GetDeviceMemoryManager() == &engine) release(*member.result);
+    auto* owner = dynamic_cast<KolvexEngine*>(member.device->GetDeviceMemoryManager());
+    if (owner) release(*member.result, *owner);
   }
-  release(*this);
+  release(*this, engine);
 }
 
 bool KolvexCompiledResult::JoinBuffers(const TransitLink& link) {
@@ -157,19 +157,24 @@ void KolvexCompiledResult::UpdateRecords() {
   }
 }
 
-std::unique_ptr<KolvexCompiledResult> FoldSegment(Runtime& runtime,
-                                                  SegmentAnalysis::Results& results,
-                                                  const ResultSegment& segment,
-                                                  const SegmentAnalysis& analysis) {
-  auto folded =
-      std::make_unique<KolvexCompiledResult>(static_cast<KolvexEngine&>(runtime.GetHostDevice()));
+bool FoldSegment(Runtime& runtime, SegmentAnalysis::Results& results, const ResultSegment& segment,
+                 const SegmentAnalysis& analysis, KolvexCompiledResult& folded) {
   for (const uint32_t position : segment.results) {
     std::unique_ptr<CompiledResult>& result = results[position];
     Device& device = runtime.GetDevice(result->GetTargetKind());
-    folded->members.push_back({std::move(result), &device});
+    folded.members.push_back({std::move(result), &device});
   }
-  if (!Folding(runtime, segment, analysis, *folded).Run()) return nullptr;
-  return folded;
+  return Folding(runtime, segment, analysis, folded).Run();
+}
+
+KolvexCommand::VlmUse GetVlmUse(const dla::CompiledResult& member, uint64_t own) {
+  constexpr uint64_t kShared = 1, kFirstOwn = 2;
+  KolvexCommand::VlmUse use = {0, kFirstOwn + own};
+  for (const dla::BufferRecord& buffer : member.mMemoryMap.mBufferMap) {
+    if (buffer.memoryAffinity == dla::MemoryAffinity::kL1) use.size += buffer.targetSize;
+    if (buffer.IsSharedOnChip()) use.context = kShared;
+  }
+  return use;
 }
 
 }  // namespace quiren::platforms::kolvex::V2_0

@@ -15,7 +15,7 @@ class Runtime;
 
 namespace quiren::platforms::kolvex::V2_0 {
 
-// Several results that run as one command of the kernel driver. To the rest of the network it is
+// Several results that the accelerator system runs as one. To the rest of the network it is
 // one result, which has their inputs and outputs. Exists only in memory.
 struct KolvexCompiledResult : dla::CompiledResult {
   struct Member {
@@ -38,7 +38,8 @@ struct KolvexCompiledResult : dla::CompiledResult {
     uint64_t id;
   };
 
-  explicit KolvexCompiledResult(KolvexEngine& memory) : engine(memory) {}
+  // Of the accelerator system's kind.
+  KolvexCompiledResult(uint8_t kind, KolvexEngine& memory) : engine(memory) { mHeader = kind; }
   ~KolvexCompiledResult() override;
 
   // The member that has the input or output. The id must be that of one.
@@ -58,11 +59,13 @@ struct KolvexCompiledResult : dla::CompiledResult {
   bool hasCopiedInput = false;  // since the last run
 };
 
-// Makes one result of a segment's, and takes these over. Null, and the reason in the log, when that
-// can't be done.
-std::unique_ptr<KolvexCompiledResult> FoldSegment(Runtime& runtime,
-                                                  SegmentAnalysis::Results& results,
-                                                  const ResultSegment& segment,
-                                                  const SegmentAnalysis& analysis);
+// Makes one result of a segment's, and takes these over. False, and the reason in the log, when
+// that can't be done.
+bool FoldSegment(Runtime& runtime, SegmentAnalysis::Results& results, const ResultSegment& segment,
+                 const SegmentAnalysis& analysis, KolvexCompiledResult& folded);
+
+// What a member takes of the memory on the chip. What results share there has a context of its own;
+// any other is the number that `own` gives, from 0 on.
+KolvexCommand::VlmUse GetVlmUse(const dla::CompiledResult& member, uint64_t own);
 
 }  // namespace quiren::platforms::kolvex::V2_0

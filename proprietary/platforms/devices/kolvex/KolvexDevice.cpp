@@ -6,6 +6,7 @@
 #include "common/Log.h"
 #include "common/Profiler.h"
 #include "proprietary/platforms/devices/kolvex/DriverTimeProfiler.h"
+#include "proprietary/platforms/devices/kolvex/KolvexCommandBuilder.h"
 #include "proprietary/platforms/devices/kolvex/KolvexRewritePass.h"
 #include "proprietary/platforms/devices/kolvex/KolvexTransitHandler.h"
 #include "runtime/FenceEvent.h"
@@ -36,7 +37,7 @@ std::unique_ptr<Device> KolvexDevice::Create(Runtime& runtime) {
   if (!engine) return nullptr;
   runtime.AddEngine(compiler::TargetId::KOLVEX_2_0, std::move(engine));
   runtime.AddTransitHandler(std::make_unique<KolvexTransitHandler>());
-  runtime.AddGraphPass(std::make_unique<KolvexRewritePass>(runtime));
+  runtime.AddGraphPass(std::make_unique<KolvexRewritePass>(runtime, BuildKolvexResult));
   return std::make_unique<KolvexDevice>(&runtime.GetSettings(),
                                         static_cast<KolvexEngine&>(runtime.GetHostDevice()));
 }
@@ -62,24 +63,24 @@ bool KolvexDevice::HasWork(const KolvexCompiledResult& result) const {
   return false;
 }
 
-void KolvexDevice::SyncInputs(const KolvexCompiledResult& result) {
+void KolvexDevice::SyncInputs(const KolvexCompiledResult& result, std::string_view name) {
   KolvexEngine& engine = GetEngine();
   for (const dla::BufferRecord& buffer : result.mMemoryMap.mBufferMap) {
     if (buffer.bufferType != dla::BufferType::kInput || !engine.GetHostPtr(buffer.handle)) continue;
     if (engine.SyncBuffer(buffer.handle)) continue;
-    LogWarning("KolvexDevice input buffer sync failed");
+    LogWarning("{} input buffer sync failed", name);
     return;
   }
 }
 
-void KolvexDevice::InvalidateOutputs(const KolvexCompiledResult& result) {
+void KolvexDevice::InvalidateOutputs(const KolvexCompiledResult& result, std::string_view name) {
   KolvexEngine& engine = GetEngine();
   for (const dla::BufferRecord& buffer : result.mMemoryMap.mBufferMap) {
     if (buffer.bufferType != dla::BufferType::kOutput || !engine.GetHostPtr(buffer.handle)) {
       continue;
     }
     if (engine.InvalidateBuffer(buffer.handle)) continue;
-    LogWarning("KolvexDevice output buffer invalidation failed");
+    LogWarning("{} output buffer invalidation failed", name);
     return;
   }
 }

@@ -47,11 +47,15 @@ class KolvexDevice : public Device {
   util::StaticString GetTypeName() const override { return util::GetTypeName<KolvexDevice>(); }
   void GeneratePerformanceReport(dla::CompiledResult& result, std::string_view name) override;
 
- private:
+ protected:
   bool HasWork(const KolvexCompiledResult& result) const;
-  // Makes what the host wrote visible to the accelerators, or the other way round.
-  void SyncInputs(const KolvexCompiledResult& result);
-  void InvalidateOutputs(const KolvexCompiledResult& result);
+  // Makes what the host wrote visible to the accelerators, or the other way round. The name is that
+  // of who complains.
+  void SyncInputs(const KolvexCompiledResult& result, std::string_view name = "KolvexDevice");
+  void InvalidateOutputs(const KolvexCompiledResult& result,
+                         std::string_view name = "KolvexDevice");
+
+ private:
   void SendParameters(KolvexCompiledResult& result, const SubgraphQoSInfo& qos);
   void ReadTimes(const KolvexCompiledResult& result, SubgraphQoSInfo& qos);
   bool StartFenced(KolvexCompiledResult& result, const ExecutionOptions& options);

@@ -1,7 +1,6 @@
 #include "proprietary/platforms/devices/kolvex/KolvexRewritePass.h"
 
 #include "common/Log.h"
-#include "proprietary/platforms/devices/kolvex/KolvexCommandBuilder.h"
 
 namespace quiren::platforms::kolvex {
 
@@ -12,9 +11,9 @@ bool KolvexRewritePass::Run(dla::CompiledGraph& graph) {
   std::vector<uint32_t> positions(results.size());  // the new ones
   for (const ResultSegment& segment : analysis.GetSegments()) {
     for (const uint32_t position : segment.results) positions[position] = rewritten.size();
-    std::unique_ptr<dla::CompiledResult> result =
-        segment.isFolded ? V2_0::BuildKolvexResult(runtime_, results, segment, analysis)
-                         : std::move(results[segment.results.front()]);
+    std::unique_ptr<dla::CompiledResult> result = segment.isFolded
+                                                      ? fold_(runtime_, results, segment, analysis)
+                                                      : std::move(results[segment.results.front()]);
     if (!result) {
       LogError("Fail to rewrite DLA");
       return false;

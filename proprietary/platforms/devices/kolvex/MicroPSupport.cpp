@@ -14,11 +14,12 @@ bool IsMicroPSupported(uint8_t kind) {
     case TargetId::ZUNA_1_7:
     case TargetId::ZUNA_2_0:
     case TargetId::ZUNA_2_1:
-    case TargetId::ZUNA_3_0:
     case TargetId::EDMA_2_0:
     case TargetId::EDMA_3_0:
-    case TargetId::KIPU:
       return true;
+    case TargetId::ZUNA_3_0:
+    case TargetId::KIPU:
+      return !HwConfig::IsKolvexV1();
     case TargetId::VPU:
     case TargetId::VPU_FPU:
       return HwConfig::GetBool({"devices", "VPU", "attributes", "microp-support"}) &&

@@ -39,6 +39,9 @@ class VPUDeviceBase : public Device, public kolvex::SubCommandSource {
       std::span<const SectionRecord> sections) override;
   std::optional<kolvex::SubCommands> MakeSubCommands(dla::CompiledResult& result,
                                                      kolvex::KolvexSession& session) override;
+  // What the kernel driver needs to run the command, for each core.
+  virtual std::vector<std::span<const uint8_t>> GetPreparedRequests(
+      const dla::CompiledResult& result) = 0;
 
  protected:
   // Where the generations say the same in different words.
@@ -59,9 +62,6 @@ class VPUDeviceBase : public Device, public kolvex::SubCommandSource {
   virtual bool RunCommand(const dla::CompiledResult& result, quiren::vpu::xrp::RunInfo& run) = 0;
   // What the last run has left in the command's output buffer, where the host can read that.
   virtual std::span<const uint8_t> GetStatus(const dla::CompiledResult&) const { return {}; }
-  // What the kernel driver needs to run the command, for each core.
-  virtual std::vector<std::span<const uint8_t>> GetPreparedRequests(
-      const dla::CompiledResult& result) = 0;
 
  private:
   std::span<quiren::vpu::CommandRecord> GetCommands(const dla::CompiledResult& result) const;

@@ -1,0 +1,126 @@
+#include "proprietary/platforms/devices/microp/MicroPDevice.h"
+
+#include "common/Log.h"
+#include "common/Profiler.h"
+#include "proprietary/platforms/devices/kolvex/KolvexRewritePass.h"
+#include "proprietary/platforms/devices/kolvex/KolvexTransitHandler.h"
+#include "proprietary/platforms/devices/microp/OperationSteps.h"
+#include "runtime/Runtime.h"
+
+namespace quiren::platforms::kolvex::V1_0 {
+namespace {
+
+MicroPResult& Fold(dla::CompiledResult& result) { return static_cast<MicroPResult&>(result); }
+
+}  // namespace
+
+std::unique_ptr<Device> MicroPDevice::Create(Runtime& runtime) {
+  const RuntimeSettings* settings = &runtime.GetSettings();
+  MicroPInstance instance = OpenMicroPInstance();
+  std::unique_ptr<V2_0::KolvexEngine> created = V2_0::KolvexEngine::Create(settings);
+  if (!instance || !created) return nullptr;
+  V2_0::KolvexEngine& engine = *created;
+  runtime.AddEngine(compiler::TargetId::KOLVEX_1_0, std::move(created));
+  runtime.AddTransitHandler(std::make_unique<KolvexTransitHandler>());
+  runtime.AddGraphPass(std::make_unique<KolvexRewritePass>(runtime, BuildMicroPResult));
+  return std::make_unique<MicroPDevice>(settings, engine, std::move(instance));
+}
+
+void MicroPDevice::MapDeviceMemory(dla::CompiledResult& compiled) {
+  KolvexDevice::MapDeviceMemory(compiled);
+  MicroPResult& result = Fold(compiled);
+  for (MicroPResult::SplitCode& split : result.splitCodes) {
+    MemoryManager& manager =
+        *GetSettings().runtime->GetDevice(split.member->GetTargetKind()).GetDeviceMemoryManager();
+    for (size_t core = 0; core < split.bindings.size(); ++core) {
+      split.memoryMap.MapMovedBuffers(
+          split.bindings[core], result.GetImage() + split.offsets[core],
+          [&manager](uint64_t buffer) { return manager.GetDevBufferRef(buffer); });
+    }
+  }
+}
+
+bool MicroPDevice::IsIntact(const MicroPResult& result, bool hasRun) const {
+  const uint64_t magic = result.GetHeader().magic;
+  if (magic == ImageHeader::kMagic) return true;
+  LogError(
+      "Code buffer va ({}) and iova ({:#x}) {} corrupted. magic number {}{:#x} is not expected.",
+      result.image->hostAddress, result.image->deviceAddress, hasRun ? "is" : "are",
+      hasRun ? "after execution: " : "", magic);
+  return false;
+}
+
+void MicroPDevice::SendParameters(const MicroPResult& result, const SubgraphQoSInfo& qos) const {
+  constexpr uint8_t kFastAnswer = 1;
+  const QoSInfo& model = GetSettings().runtime->GetQoSInfo();
+  ImageHeader& header = result.GetHeader();
+  header.deadline = model.Deadline;
+  header.abortTime = model.AbortTime;
+  header.priority = model.Priority;
+  header.processId = static_cast<uint16_t>(model.ProcessId);
+  if (model.Preference == kFastAnswer) header.flags = ImageHeader::kPrefersSpeed;
+  if (qos.subCommands.size() != result.subCommands.size()) return;
+  for (size_t i = 0; i < result.subCommands.size(); ++i) {
+    const SubCmdQoSInfo& own = qos.subCommands[i];
+    SubCommandHeader& subCommand = result.GetSubCommand(i);
+    subCommand.suggestedTime = own.suggestedTime;
+    subCommand.executionTime = static_cast<uint32_t>(own.executionTime);
+    subCommand.boostValue = own.boostValue;
+    subCommand.bandwidth = own.bandwidth;
+  }
+}
+
+bool MicroPDevice::Run(const MicroPResult& result) {
+  if (!instance_->Flush(result.image.get())) {
+    LogWarning("KolvexEngine code buffer sync failed");
+  }
+  SyncInputs(result, "KolvexEngine");
+  return instance_->Run(result.image.get()) != 0;
+}
+
+bool MicroPDevice::Execute(dla::CompiledResult& compiled, const ExecutionOptions& options,
+                           SubgraphQoSInfo* qos) {
+  MicroPResult& result = Fold(compiled);
+  if (!HasWork(result)) return true;
+  if (!IsIntact(result, /*hasRun=*/false)) return false;
+  for (size_t i = 0; i < result.subCommands.size(); ++i) {
+    result.GetSubCommand(i).driverTime = result.GetSubCommand(i).executionTime = 0;
+  }
+  result.GetHeader().flags = 0;
+  if (qos) SendParameters(result, *qos);
+
+  bool hasSucceeded;
+  if (IsPerOpProfileEnabled()) {
+    hasSucceeded = RunStepByStep(result, [&] { return Run(result); });
+  } else {
+    const auto timer = util::Profiler::StartTimer(
+        {"Execute", "Execute On Device", "Kolvex Device Status (LEVEL 2)"});
+    hasSucceeded = Run(result);
+  }
+  if (!IsIntact(result, /*hasRun=*/true)) return false;
+  if (!IsPerOpProfileEnabled()) ReportSubCommands(result);
+
+  if (!hasSucceeded) options.Report(kStatusFailed);
+  switch (result.GetHeader().GetCompletion()) {
+    case ImageHeader::Completion::kTimedOut:
+      options.Report(kStatusTimeout);
+      break;
+    case ImageHeader::Completion::kFailed:
+      options.Report(kStatusFencedRunFailed);
+      break;
+    default:
+      break;
+  }
+  InvalidateOutputs(result, "KolvexEngine");
+  if (qos && qos->subCommands.size() == result.subCommands.size()) {
+    for (size_t i = 0; i < result.subCommands.size(); ++i) {
+      const SubCommandHeader& subCommand = result.GetSubCommand(i);
+      qos->subCommands[i].executionTime = subCommand.executionTime;
+      qos->subCommands[i].boostValue = subCommand.boostValue;
+      qos->subCommands[i].bandwidth = subCommand.bandwidth;
+    }
+  }
+  return hasSucceeded;
+}
+
+}  // namespace quiren::platforms::kolvex::V1_0

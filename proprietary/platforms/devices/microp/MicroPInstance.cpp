@@ -1,0 +1,38 @@
+#include "proprietary/platforms/devices/microp/MicroPInstance.h"
+
+#include <limits>
+
+#include "common/Log.h"
+#include "common/UtilsLibrary.h"
+
+namespace quiren::platforms::kolvex::V1_0 {
+
+MicroPInstance OpenMicroPInstance() {
+  using quiren::kolvex::Instance;
+  static const auto create =
+      reinterpret_cast<decltype(&quiren::kolvex::createKolvexInstanceInternal)>(
+          LoadKolvexSymbol("createKolvexInstanceInternal"));
+  static const auto destroy =
+      reinterpret_cast<decltype(&quiren::kolvex::deleteKolvexInstanceInternal)>(
+          LoadKolvexSymbol("deleteKolvexInstanceInternal"));
+  Instance* instance = create && destroy ? create("microp_kolvex") : nullptr;
+  if (instance) return MicroPInstance(instance, [](Instance* created) { destroy(created); });
+  LogError("The kernel driver has no MicroP");
+  return nullptr;
+}
+
+ImageMemory AllocateImage(const MicroPInstance& instance, uint64_t size) {
+  constexpr uint32_t kAlignment = 1024;
+  quiren::kolvex::InstanceBuffer* buffer =
+      size <= std::numeric_limits<uint32_t>::max()
+          ? instance->Alloc(static_cast<uint32_t>(size), kAlignment)
+          : nullptr;
+  if (buffer) {
+    return ImageMemory(buffer, [instance](auto* allocated) { instance->Free(allocated); });
+  }
+  LogError("Kolvex failed to allocate buffer!");
+  LogError("Fail to allocate command buffer!");
+  return nullptr;
+}
+
+}  // namespace quiren::platforms::kolvex::V1_0
