@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <unordered_set>
 
 #include "common/Arithmetic.h"
@@ -141,6 +142,35 @@ bool AnyNonZero(DataType type, const void* data, uint32_t count) {
 
 bool HasNonZeroData(const Constant& constant) {
   return AnyNonZero(constant.shape.type, constant.data, constant.shape.GetNumElements());
+}
+
+bool HasOnlyValue(const Constant& constant, float value) {
+  const Shape& shape = constant.shape;
+  const auto isClose = [&](float element) {
+    return std::abs(element - value) <= std::numeric_limits<float>::epsilon();
+  };
+  const float stored = std::round(value / shape.GetScale()) + shape.GetZeroPoint();
+  const auto check = [&]<typename T>(T, auto&& isValue) {
+    const auto values = constant.GetValues<T>();
+    return (!values.empty() || shape.GetNumElements64() == 0) && llvm::all_of(values, isValue);
+  };
+  const auto isStored = [&](auto element) { return element == stored; };
+  switch (shape.type) {
+    case DataType::Float32:
+      return check(float(), isClose);
+    case DataType::Float16:
+      return check(uint16_t(),
+                   [&](uint16_t element) { return isClose(Float16::ToFloat(element)); });
+    case DataType::Int8Symmetric:
+    case DataType::Int8Asymmetric:
+      return check(int8_t(), isStored);
+    case DataType::UInt8Asymmetric:
+      return check(uint8_t(), isStored);
+    case DataType::Int16Symmetric:
+      return check(int16_t(), isStored);
+    default:
+      return false;
+  }
 }
 
 bool CompareQuantScales(const Shape& a, const Shape& b,

@@ -59,6 +59,10 @@ QuantInfo ShiftZeroPoints(const QuantInfo& quant, Context& context, int32_t delt
 bool AnyNonZero(DataType type, const void* data, uint32_t count);
 bool HasNonZeroData(const Constant& constant);
 
+// Every element stands for this value, as closely as its type can. False for integers that aren't
+// quantised.
+bool HasOnlyValue(const Constant& constant, float value);
+
 // Holds for every pair of scales, one against many where only one side is per channel.
 bool CompareQuantScales(const Shape& a, const Shape& b,
                         const std::function<bool(float, float)>& predicate);

@@ -14,7 +14,7 @@ bool IsReadOnlyByAState(const Tensor& tensor) {
 
 class Converter {
  public:
-  explicit Converter(Graph& graph) : graph_(graph), context_(graph.GetContext()) {}
+  Converter(Graph& graph, bool keepsInterface) : graph_(graph), keepsInterface_(keepsInterface) {}
 
   // The caller of the network goes on with Int8: conversions stand where its tensors come in and
   // go out.
@@ -42,16 +42,17 @@ class Converter {
     }
   }
 
-  void ConvertConstants() {
-    // A branch or loop answers in the type that the results of its layer will have.
-    const auto keepsInt8 = [main = graph_.module.GetMainGraph()](const Layer& layer) {
-      return layer.Is<UpdateInputLayer>() || (layer.Is<OutputLayer>() && layer.GetOwner() == main);
+  // Other graphs that read the same constant are converted by themselves, if at all.
+  void ConvertConstants(const std::function<bool(const Constant&)>& filter) {
+    const auto keepsInt8 = [&](const Layer& layer) {
+      return layer.GetOwner() != &graph_ || layer.Is<UpdateInputLayer>() ||
+             (layer.Is<OutputLayer>() && keepsInterface_);
     };
     for (Layer& layer : graph_) {
       if (keepsInt8(layer)) continue;
       for (const InputLink& input : layer.GetInputs()) {
         Constant* constant = AsConstant(input.Get());
-        if (!constant || !IsInt8(*constant)) continue;
+        if (!constant || !IsInt8(*constant) || (filter && !filter(*constant))) continue;
         Constant* converted = ConvertInt8ToUInt8(
             context_, *constant, ShiftZeroPoints(constant->shape.quant, context_, 128));
         if (!converted) continue;
@@ -65,7 +66,7 @@ class Converter {
     for (Layer& layer : graph_) {
       for (OpResult& result : layer.GetOutputs()) {
         const bool isFixed =
-            IsReadOnlyByAState(result) || (graph_.IsMain() && result.IsGraphOutput());
+            IsReadOnlyByAState(result) || (keepsInterface_ && result.IsGraphOutput());
         if (IsInt8(result) && !isFixed) ConvertType(result);
       }
     }
@@ -94,7 +95,8 @@ class Converter {
   }
 
   Graph& graph_;
-  Context& context_;
+  const bool keepsInterface_;
+  Context& context_ = graph_.GetContext();
 };
 
 }  // namespace
@@ -102,11 +104,13 @@ class Converter {
 bool ConvertAsymInt8ToAsymUInt8Pass::Run(Graph& graph) {
   const auto* info = FindCompletedPass<ModuleInfoPass>(completedPasses);
   if (info && info->hasDynamicShape) return true;
-  Converter converter(graph);
-  if (graph.IsMain()) converter.KeepInterface();
+  // A branch or loop answers in the type that the results of its layer will have.
+  const bool keepsInterface = graph.IsMain() || isPiece;
+  Converter converter(graph, keepsInterface);
+  if (keepsInterface) converter.KeepInterface();
   converter.KeepStates();
-  if (!graph.IsMain()) converter.ConvertInputs();
-  converter.ConvertConstants();
+  if (!keepsInterface) converter.ConvertInputs();
+  converter.ConvertConstants(convertsConstant);
   converter.ConvertResults();
   return true;
 }

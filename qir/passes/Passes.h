@@ -13,6 +13,8 @@
 
 namespace quiren::qir {
 
+class Constant;
+
 // What later passes want to know about the network as the caller gave it.
 struct ModuleInfoPass : ModulePass {
   const char* GetName() const override { return "ModuleInfoPass"; }
@@ -112,6 +114,10 @@ struct SinkMemoryOpPass : Pass {
 struct ConvertAsymInt8ToAsymUInt8Pass : Pass {
   const char* GetName() const override { return "ConvertAsymInt8ToAsymUInt8Pass"; }
   bool Run(Graph& graph) override;
+
+  // The graph is an accelerator's piece of a network: others see what it exchanges with them.
+  bool isPiece = false;
+  std::function<bool(const Constant&)> convertsConstant;  // all, when there is none
 };
 
 // Lets a layer compute every output: puts a copy between an output and a graph input or constant

@@ -1,9 +1,21 @@
 #include "qir/serialization/OpOriginMap.h"
 
+#include "qir/Layers.h"
 #include "qir/serialization/BlockStreamWriter.h"
 #include "qir/serialization/CompiledResult.h"
 
 namespace quiren::platforms {
+
+void OpOriginMap::AddLayer(uint64_t command, const qir::Layer& layer) {
+  if (const auto* composite = layer.As<qir::CompositeLayer>()) {
+    for (const qir::Layer& member : composite->layers) AddLayer(command, member);
+    return;
+  }
+  OpOrigin origin{~0u, ""};
+  if (layer.origin) origin = {layer.origin->operation, std::string(layer.origin->name)};
+  const auto isSame = [&](const OpOrigin& other) { return other.id == origin.id; };
+  if (llvm::none_of(commands[command].origins, isSame)) Add(command, std::move(origin));
+}
 
 void WriteOpOriginSection(dla::CompiledResult& result, const OpOriginMap& origins) {
   if (result.HasSection(SectionRecord::kOpOrigins)) return;

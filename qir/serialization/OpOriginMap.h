@@ -10,6 +10,9 @@
 namespace quiren::dla {
 struct CompiledResult;
 }
+namespace quiren::qir {
+class Layer;
+}
 
 namespace quiren::platforms {
 
@@ -38,6 +41,8 @@ struct OpOriginMap {
   void Add(uint64_t command, OpOrigin origin) {
     commands[command].origins.push_back(std::move(origin));
   }
+  // The layer's, or once each those of a composite's members. ~0 stands for none.
+  void AddLayer(uint64_t command, const qir::Layer& layer);
 
   std::map<uint64_t, Entry> commands;
   QUIREN_STORED(commands)

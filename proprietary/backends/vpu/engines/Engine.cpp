@@ -35,6 +35,40 @@ Job MakeJob(const Layer& layer, const LocalMemory& memory) {
   return job;
 }
 
+template <typename Params>
+bool HasEmptyExtent(const Params&) {
+  return false;
+}
+
+bool IsEmpty(const Dims3& dims) { return dims.d == 0 || dims.w == 0 || dims.h == 0; }
+bool IsEmpty(const Dims4& dims) { return dims.d == 0 || dims.w == 0 || dims.h == 0 || dims.n == 0; }
+template <typename T>
+bool IsEmpty(const T&) {
+  return false;
+}
+
+// A record that would send the DSP on an endless walk over tiles without elements.
+#define VPU_RECORD(Type, label, size)                        \
+  bool HasEmptyExtent([[maybe_unused]] const Type& params) { \
+    return false
+#define VPU_FIELD(order, type, name) || IsEmpty(type(params.name))
+#define VPU_ARRAY(order, type, name, count)
+#define VPU_END() \
+  ;               \
+  }
+#include "quiren/proprietary/vpu/Parameters.def"
+
+bool HasEmptyExtent(const CommandRecord& record) {
+  switch (record.opType) {
+#define VPU_OPERATION(number, name, Params) \
+  case OpType::name:                        \
+    return HasEmptyExtent(record.Get<Params>());
+#include "quiren/proprietary/vpu/Operations.def"
+    default:
+      return false;
+  }
+}
+
 bool HasEmptyTensor(const Layer& layer) {
   const auto isEmpty = [](const Tensor& tensor) { return tensor.shape.GetNumElements64() == 0; };
   return llvm::any_of(layer.GetOutputs(), isEmpty) ||
@@ -63,7 +97,10 @@ Failure PlanCommand(const Layer& layer, const LocalMemory& memory, CommandRecord
   if (!VerifyNoDynamicShape(job.layer)) return "Dynamic shape not supported.";
   if (HasEmptyTensor(job.layer)) return "unsupported empty tensor";
   record = CommandRecord();
-  return engine->plan(job, record);
+  const Failure failure = engine->plan(job, record);
+  if (!failure.empty()) return failure;
+  if (record.opType == OpType::kNone) return "unsupported operation";
+  return HasEmptyExtent(record) ? fmt::format("{}: TileSetup fails.", engine->name) : Failure();
 }
 
 bool BuildCommand(const Layer& layer, const LocalMemory& memory, CommandRecord& record,
@@ -71,7 +108,7 @@ bool BuildCommand(const Layer& layer, const LocalMemory& memory, CommandRecord& 
   const Failure failure = PlanCommand(layer, memory, record);
   const Job job = MakeJob(layer, memory);
   const Engine* engine = FindEngine(job.layer.GetKind());
-  if (!failure.empty() || record.opType == OpType::kNone) {
+  if (!failure.empty()) {
     LogError("{}", failure);
     LogError("{}: Fail to build command", engine ? engine->name : job.layer.GetKindName());
     return false;

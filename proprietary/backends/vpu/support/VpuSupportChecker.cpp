@@ -3,6 +3,7 @@
 #include "compiler/LayerCopier.h"
 #include "proprietary/backends/vpu/Hardware.h"
 #include "proprietary/backends/vpu/engines/Engine.h"
+#include "proprietary/backends/vpu/passes/Pipeline.h"
 #include "proprietary/backends/vpu/support/Rules.h"
 
 namespace quiren::vpu {
@@ -19,6 +20,11 @@ Failure FindFailure(const Layer& layer, const LocalMemory& memory) {
   };
   if (!compiler::LayerCopier(context.GetModule()).Copy(layer, graph, addInput)) {
     return "unsupported operation";
+  }
+  qir::PassPipeline passes;
+  AddLayerPasses(passes);
+  for (const auto& pass : passes.passes) {
+    if (!pass->Run(graph)) return std::string(pass->GetName()) + " fails";
   }
   for (const Layer& command : graph) {
     CommandRecord record;

@@ -24,21 +24,7 @@ namespace {
 platforms::OpOriginMap GetOrigins(const ci::CommandInfoList& commands) {
   platforms::OpOriginMap origins;
   uint64_t index = 0;
-  for (const ci::CommandInfo& command : commands) {
-    const auto add = [&](const qir::Layer& layer) {
-      platforms::OpOrigin origin{~0u, ""};
-      if (layer.origin) origin = {layer.origin->operation, std::string(layer.origin->name)};
-      const auto& known = origins.commands[index].origins;
-      const auto isSame = [&](const platforms::OpOrigin& other) { return other.id == origin.id; };
-      if (llvm::none_of(known, isSame)) origins.Add(index, std::move(origin));
-    };
-    if (const auto* composite = command.layer->As<qir::CompositeLayer>()) {
-      for (const qir::Layer& member : composite->layers) add(member);
-    } else {
-      add(*command.layer);
-    }
-    ++index;
-  }
+  for (const ci::CommandInfo& command : commands) origins.AddLayer(index++, *command.layer);
   return origins;
 }
 

@@ -3,6 +3,8 @@
 #include "common/HwConfig.h"
 #include "common/Log.h"
 #include "common/TargetId.h"
+#include "compiler/TargetRegistry.h"
+#include "proprietary/backends/vpu/target/VpuBackend.h"
 #include "proprietary/platforms/devices/kolvex/KolvexEngine.h"
 #include "proprietary/platforms/devices/vpu/v2/VPUDevice.h"
 #include "proprietary/platforms/devices/vpu/v3/VPUDevice.h"
@@ -41,9 +43,14 @@ namespace quiren::vpu {
 
 void Register() {
   if (!HwConfig::IsDeviceListed("VPU")) return;
-  const auto create = [](Runtime& runtime) { return platforms::vpu::CreateVPUDevice(runtime); };
-  RegisterDeviceFactory(compiler::TargetId::VPU, create);
-  RegisterDeviceFactory(compiler::TargetId::VPU_FPU, create);
+  using compiler::TargetId;
+  for (const TargetId::Kind kind : {TargetId::VPU, TargetId::VPU_FPU}) {
+    TargetRegistry::Get().Register(kind, [](TargetId::Kind target, const CompilerOptions& options) {
+      return std::make_unique<VpuBackend>(target, options);
+    });
+    RegisterDeviceFactory(
+        kind, [](Runtime& runtime) { return platforms::vpu::CreateVPUDevice(runtime); });
+  }
 }
 
 }  // namespace quiren::vpu

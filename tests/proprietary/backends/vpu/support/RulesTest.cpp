@@ -16,7 +16,7 @@ constexpr char kConstant[] = "This tensor should be constant\n";
 
 TEST(VpuRulesTest, AllLayers) {
   EXPECT_EQ(GetVpuReasons<ReLULayer>("u8a[1,65535] -> u8a[1,65535]"), "");
-  EXPECT_EQ(GetVpuReasons<ReLULayer>("i8s[] -> i8s[]"), "");
+  EXPECT_EQ(GetVpuReasons<ReLULayer>("u8a[] -> u8a[]"), "");
   EXPECT_EQ(GetVpuReasons<ReLULayer>("u8a[1,65536] -> u8a[1,65536]"),
             "unsupported dimension size for ReLULayer\n");
   EXPECT_EQ(GetVpuReasons<ReLULayer>("f32[1,1,1,?,9] -> f32[1,1,1,?,9]"),

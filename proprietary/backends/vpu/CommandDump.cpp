@@ -1,0 +1,203 @@
+#include "proprietary/backends/vpu/CommandDump.h"
+
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
+#include <algorithm>
+#include <array>
+#include <concepts>
+#include <string>
+#include <tuple>
+#include <vector>
+
+namespace quiren::vpu {
+namespace {
+
+// The lines about parameters. They aren't printed in the order in which the fields lie.
+class Lines {
+ public:
+  // What is printed for each input lies in several arrays: their lines go by inputs.
+  struct Place {
+    uint32_t order, input = 0, orderInInput = 0;
+  };
+
+  void Add(Place place, const std::string& label, std::integral auto value) {
+    lines_.emplace_back(place.order, place.input, place.orderInInput,
+                        fmt::format("{} = {}\n", label, value));
+  }
+  void Add(Place place, const std::string& label, std::floating_point auto value) {
+    lines_.emplace_back(place.order, 0, 0, fmt::format("{} = {:f}\n", label, value));
+  }
+  void Add(Place place, const std::string& label, const Dims3& value) {
+    lines_.emplace_back(place.order, 0, 0,
+                        fmt::format("{}[D,W,H] = [{},{},{}]\n", label, uint32_t{value.d},
+                                    uint32_t{value.w}, uint32_t{value.h}));
+  }
+  void Add(Place place, const std::string& label, const Dims4& value) {
+    lines_.emplace_back(place.order, 0, 0,
+                        fmt::format("{}[D,W,H,N] = [{},{},{},{}]\n", label, uint32_t{value.d},
+                                    uint32_t{value.w}, uint32_t{value.h}, uint32_t{value.n}));
+  }
+  void Add(Place place, const std::string& label, const BanksInfo& value) {
+    Add({place.order}, label + ".banksMode", uint32_t{value.banksMode});
+    Add({place.order + 1}, label + ".bankAssignments", uint32_t{value.bankAssignments});
+    Add({place.order + 2}, label + ".bank0total", uint32_t{value.bank0total});
+    Add({place.order + 3}, label + ".bank1total", uint32_t{value.bank1total});
+  }
+  void Add(Place place, const std::string& label, const ScaleAndOffset& value) {
+    Add({place.order}, label + ".scale", float{value.scale});
+    Add({place.order + 1}, label + ".offset", int32_t{value.offset});
+  }
+  void Add(Place place, const std::string& label, const AxisFlags& value) {
+    Add({place.order}, label + ".D", value.d);
+    Add({place.order + 1}, label + ".W", value.w);
+    Add({place.order + 2}, label + ".H", value.h);
+    Add({place.order + 3}, label + ".N", value.n);
+  }
+  template <typename T, size_t count>
+  void Add(Place place, const std::string& label, const std::array<T, count>& values) {
+    if constexpr (std::integral<T>) {
+      lines_.emplace_back(place.order, 0, 0,
+                          fmt::format("{}[{}] = [{}]\n", label, count, fmt::join(values, ",")));
+    } else {
+      for (size_t i = 0; i < count; ++i) Add(place, fmt::format("{}[{}]", label, i), values[i]);
+    }
+  }
+
+  void Print(std::ostream& os) {
+    std::stable_sort(lines_.begin(), lines_.end(), [](const auto& a, const auto& b) {
+      const auto getPlace = [](const auto& line) {
+        return std::tuple(std::get<0>(line), std::get<1>(line), std::get<2>(line));
+      };
+      return getPlace(a) < getPlace(b);
+    });
+    for (const auto& line : lines_) os << std::get<3>(line);
+  }
+
+ private:
+  std::vector<std::tuple<uint32_t, uint32_t, uint32_t, std::string>> lines_;
+};
+
+// The fields of packed records are copied: they lie at any address.
+template <typename T, size_t count>
+std::array<T, count> CopyArray(const void* values) {
+  std::array<T, count> copy;
+  std::memcpy(copy.data(), values, sizeof copy);
+  return copy;
+}
+
+#define VPU_RECORD(Type, label, size)               \
+  void Describe(const Type& params, Lines& lines) { \
+    const std::string name = #label "->";
+#define VPU_FIELD(order, type, field) \
+  if (order != 0) lines.Add({order}, name + #field, type(params.field));
+#define VPU_UNSIGNED(order, type, field) \
+  lines.Add({order}, name + #field, static_cast<uint32_t>(int32_t{params.field}));
+#define VPU_ARRAY(order, type, field, count) \
+  if (order != 0) lines.Add({order}, name + #field, CopyArray<type, count>(&params.field));
+#define VPU_PER_INPUT(order, type, field)                                  \
+  for (uint32_t i = 0; i < std::min<uint32_t>(params.numInputs, 6); ++i) { \
+    lines.Add({3, i, order}, fmt::format("{}{}[{}]", name, #field, i),     \
+              CopyArray<type, 6>(&params.field)[i]);                       \
+  }
+#define VPU_FIELD_OF(group, order, type, field) \
+  lines.Add({order}, #group "->" #field, type(params.field));
+#define VPU_END() }
+#include "quiren/proprietary/vpu/Parameters.def"
+
+void Describe(const NoParams&, Lines&) {}
+
+void PrintIndices(std::ostream& os, const char* label, const uint16_t (&indices)[kSlots],
+                  const char* unsetLabel) {
+  std::string unset;
+  for (uint32_t i = 0; i < kSlots; ++i) {
+    if (indices[i] == kUnsetIndex) {
+      unset += fmt::format("{} ", i);
+    } else {
+      os << fmt::format("{}[{}]: {}\n", label, i, indices[i]);
+    }
+  }
+  os << fmt::format("{} = {{ {}}}\n", unsetLabel, unset);
+}
+
+void PrintName(std::ostream& os, uint32_t type) {
+  constexpr const char* kInternalNames[] = {"GET_ALGO_INFO", "LOCAL_MEM_INFO", "XTENSA_ANN_VERSION",
+                                            "GET_DETAILED_OP_INFO"};
+  constexpr auto kInternal = static_cast<uint32_t>(OpType::GET_ALGO_INFO);
+  if (type == static_cast<uint32_t>(OpType::BUILTIN_CV_OP)) {
+    os << "Builtin CV OP:\n";
+  } else if (type == static_cast<uint32_t>(OpType::CUSTOM_OP)) {
+    os << "OP Name: Custom OP\n";
+  } else if (type < kInternal) {
+    const bool isKnown = type < kOperationCount;
+    os << "OP Name: " << (isKnown ? kOperationNames[type] : std::to_string(type)) << "\n";
+  } else {
+    const bool isKnown = type - kInternal < std::size(kInternalNames);
+    os << "Internal OP Name: "
+       << (isKnown ? kInternalNames[type - kInternal] : std::to_string(type)) << "\n";
+  }
+}
+
+void PrintCustomOperation(std::ostream& os, const CommandRecord& record) {
+  os << "Hash to device = " << static_cast<int32_t>(record.Get<CustomOperation>().hash)
+     << "\nRaw dump:\n";
+  for (uint32_t i = 0; i < kParameterBytes; ++i) {
+    os << fmt::format("{:02x}{}", record.params[i], i % 16 == 15 ? "\n" : i % 2 ? " " : "");
+  }
+}
+
+void PrintParameters(std::ostream& os, const CommandRecord& record) {
+  const auto type = static_cast<uint32_t>(record.opType);
+  Lines lines;
+  switch (record.opType) {
+    case OpType::ARGMINMAX:
+    case OpType::RESZNEAR:
+      os << "Undefined opType: " << type << "\n";
+      return;
+    case OpType::DIV:
+      os << "Unimplemented opType: " << type << "\n";
+      return;
+    case OpType::GET_ALGO_INFO:
+    case OpType::LOCAL_MEM_INFO:
+    case OpType::XTENSA_ANN_VERSION:
+      return;
+    case OpType::CUSTOM_OP:
+      return PrintCustomOperation(os, record);
+    case OpType::BUILTIN_CV_OP: {
+      const auto operation = record.Get<CvOperation>();
+      os << fmt::format("CV OP type: {}\nBank size: {{{}, {}}}\nUnsupported CV OP\n",
+                        uint32_t{operation.type}, uint32_t{operation.bankSizes[0]},
+                        uint32_t{operation.bankSizes[1]});
+      return;
+    }
+    default:
+      break;
+  }
+  switch (type) {
+#define VPU_OPERATION(number, name, Params) \
+  case number:                              \
+    Describe(record.Get<Params>(), lines);  \
+    return lines.Print(os);
+#include "quiren/proprietary/vpu/Operations.def"
+    case 10000:
+    case 10005:
+      return;
+    default:
+      os << "Undefined opType: " << type << "\n";
+  }
+}
+
+}  // namespace
+
+void DumpVpuCommand(std::ostream& os, const CommandRecord& record) {
+  const std::string line = std::string(54, '-') + "\n";
+  os << "\n" << line;
+  PrintName(os, static_cast<uint32_t>(record.opType));
+  os << "opType: " << static_cast<uint32_t>(record.opType) << "\n";
+  PrintIndices(os, "inputIndexes", record.inputIndexes, "Unset inputs");
+  PrintParameters(os, record);
+  PrintIndices(os, "outputIndexes", record.outputIndexes, "Unset outputs");
+  os << line;
+}
+
+}  // namespace quiren::vpu

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "proprietary/backends/vpu/LocalMemory.h"
+#include "qir/passes/Pass.h"
+
+// Passes that prepare a graph for the vision DSP, each in a file of its own name, in the order in
+// which they run.
+
+namespace quiren::vpu {
+
+// The DSP has means, but no sums: multiplies with the number of elements.
+struct GraphAdaptionPass : qir::Pass {
+  const char* GetName() const override { return "GraphAdaptionPass"; }
+  bool Run(qir::Graph& graph) override;
+};
+
+// Moves 8-bit data to UInt8, and lets layers answer in a quantisation that the DSP can compute:
+// requantisations restore the declared one, and go where they cancel out.
+struct DataTransformPass : qir::Pass {
+  const char* GetName() const override { return "DataTransformPass"; }
+  bool Run(qir::Graph& graph) override;
+};
+
+// Moves what one command computes into a composite: a layer and the activation behind it, or a
+// softmax between reshapes. Pads become the padding of convolutions.
+struct OperationFusionPass : qir::Pass {
+  explicit OperationFusionPass(const LocalMemory& localMemory) : memory(localMemory) {}
+  const char* GetName() const override { return "OperationFusionPass"; }
+  bool Run(qir::Graph& graph) override;
+
+  LocalMemory memory;
+};
+
+}  // namespace quiren::vpu

@@ -1,0 +1,172 @@
+#include "proprietary/backends/vpu/target/VpuBackend.h"
+
+#include <iostream>
+
+#include "common/Log.h"
+#include "common/TuningKeys.h"
+#include "compiler/CompilerOptions.h"
+#include "compiler/allocator/BufferMapping.h"
+#include "proprietary/backends/vpu/CommandDump.h"
+#include "proprietary/backends/vpu/Hardware.h"
+#include "proprietary/backends/vpu/engines/Operands.h"
+#include "proprietary/backends/vpu/passes/Pipeline.h"
+#include "proprietary/backends/vpu/support/VpuSupportChecker.h"
+#include "qir/serialization/BlockStreamWriter.h"
+#include "qir/serialization/OpOriginMap.h"
+#include "runtime/BufferAllocation.h"
+#include "runtime/Device.h"
+
+namespace quiren::vpu {
+namespace {
+
+using compiler::BufferMappingMode;
+
+// The passes call symmetric data asymmetric. To the other accelerators it stays what it was.
+class InterfaceTypes {
+ public:
+  explicit InterfaceTypes(const qir::Graph& graph) {
+    for (const qir::Input* input : graph.inputs) inputs_.push_back(input->shape.type);
+    for (const qir::OutputLayer* output : graph.outputs) {
+      outputs_.push_back(output->GetInput(0)->shape.type);
+    }
+  }
+
+  void Declare(const qir::Graph& graph, dla::ObjectDeclTable& objects) const {
+    for (size_t i = 0; i < inputs_.size(); ++i) {
+      if (graph.inputs[i]->uses.empty()) continue;
+      Declare(*graph.inputs[i], dla::ObjectKind::kInput, inputs_[i], objects);
+    }
+    for (size_t i = 0; i < outputs_.size(); ++i) {
+      Declare(*graph.outputs[i]->GetInput(0), dla::ObjectKind::kOutput, outputs_[i], objects);
+    }
+  }
+
+ private:
+  static void Declare(const qir::Tensor& tensor, dla::ObjectKind kind, qir::DataType type,
+                      dla::ObjectDeclTable& objects) {
+    const qir::Shape& shape = tensor.shape;
+    objects.Insert(tensor.GetId(), {.kind = kind,
+                                    .dataType = type,
+                                    .rawDataType = type,
+                                    .size = shape.IsDynamic() ? 0 : shape.GetByteSize(),
+                                    .dims = shape});
+  }
+
+  std::vector<qir::DataType> inputs_, outputs_;
+};
+
+struct Commands {
+  std::vector<CommandRecord> records;
+  dla::ObjectDeclTable objects;
+  dla::BindingList bindings;
+  OrderGraph order;
+  platforms::OpOriginMap origins;
+};
+
+// One command a layer. False when there is none for some layer.
+bool MakeCommands(const qir::Graph& graph, const LocalMemory& memory, Commands& commands) {
+  commands.records.reserve(graph.size());
+  commands.order.AddSequence();
+  for (const qir::Layer& layer : graph) {
+    if (layer.Is<qir::OutputLayer>()) continue;
+    const uint64_t index = commands.records.size();
+    Operands operands(graph.GetContext(), index * sizeof(CommandRecord), commands.objects,
+                      commands.bindings);
+    if (!BuildCommand(layer, memory, commands.records.emplace_back(), operands)) return false;
+    OrderGraph::Step& step = commands.order.AppendInSequence();
+    step.inputs = operands.GetDependencies();
+    for (const qir::OpResult& result : layer.GetOutputs()) step.outputs.push_back(result.GetId());
+    commands.origins.AddLayer(index, layer);
+  }
+  return true;
+}
+
+uint64_t WriteRecords(const std::vector<CommandRecord>& records, MemoryManager& manager) {
+  const uint64_t size = records.size() * sizeof(CommandRecord);
+  const uint64_t handle =
+      manager.Allocate(size, dla::BufferType::kCode, dla::MemoryAffinity::kDram, nullptr);
+  if (handle == dla::kNoHandle) {
+    LogError("Fail to allocate command buffer!");
+  } else {
+    std::memcpy(manager.GetHostPtr(handle), records.data(), size);
+  }
+  return handle;
+}
+
+// A slot takes the number of a buffer: every object begins one, whatever the options ask for.
+dla::MemoryMap PlaceObjects(const CompilerOptions& options, const Commands& commands) {
+  CompilerOptions plain = options;
+  plain.bufferMapping = static_cast<uint8_t>(BufferMappingMode::kTiered);
+  plain.l1Size = plain.l2Size = 0;
+  const auto mapping = compiler::CreateBufferMapping(
+      {.options = plain, .objects = commands.objects, .schedule = commands.order});
+  return compiler::BuildMemoryObjectTable(*mapping);
+}
+
+VPUOpInfo CollectVersions(const std::vector<CommandRecord>& records) {
+  VPUOpInfo info;
+  for (const CommandRecord& record : records) {
+    info.versions[static_cast<uint16_t>(record.opType)] = record.opVersion;
+  }
+  return info;
+}
+
+// The cores that run a result each have an entry, to the same commands.
+size_t CountCores(const VPUCompiledOptions& hardware) {
+  const int64_t wanted = tuning::kSetVpuSMPCoreNum.Get();
+  if (wanted == 1 || wanted == 2) return wanted;
+  return hardware.Has(VPUCompiledOptions::kDualCore) ? 2 : 1;
+}
+
+}  // namespace
+
+std::unique_ptr<SupportChecker> VpuBackend::MakeSupportChecker(const qir::Graph& graph,
+                                                               bool keepReasons) const {
+  return std::make_unique<VpuSupportChecker>(GetKind(), options, graph, keepReasons);
+}
+
+qir::PassPipeline VpuBackend::BuildQirPipeline() const {
+  return MakeQirPipeline(GetLocalMemory(GetHardware(options, GetKind())));
+}
+
+compiler::Task VpuBackend::Compile(qir::Graph& graph, Device& device, std::ostream&,
+                                   const compiler::ExecutionPlan&) {
+  const InterfaceTypes types(graph);
+  if (!RunQirPipeline(graph).ok) return nullptr;
+  const VPUCompiledOptions hardware = GetHardware(options, GetKind());
+  Commands commands;
+  types.Declare(graph, commands.objects);
+  if (!MakeCommands(graph, GetLocalMemory(hardware), commands)) return nullptr;
+
+  MemoryManager& manager = *device.GetDeviceMemoryManager();
+  const uint64_t handle = WriteRecords(commands.records, manager);
+  if (handle == dla::kNoHandle) return nullptr;
+  dla::MemoryMap map = PlaceObjects(options, commands);
+  if (!AllocateAndFillStaticBuffers(commands.objects, map, manager)) return nullptr;
+  const uint32_t size = commands.records.size() * sizeof(CommandRecord);
+  const qir::Tensor* code = graph.GetContext().CreateTensor({qir::DataType::UInt8, {size}});
+  map.AddCodeObject(code->GetId(), size, handle);
+
+  const std::vector<dla::CodeInfo> entries(CountCores(hardware),
+                                           {code->GetId(), std::move(commands.bindings)});
+  auto result = std::make_unique<dla::CompiledResult>(GetKind(), entries, std::move(map),
+                                                      dla::BuildIOOpndToTensorMap(graph));
+  if (options.debugInfo) platforms::WriteOpOriginSection(*result, commands.origins);
+  result->mRawSections.emplace_back(kOptionsSection, ToBytes(hardware));
+  result->mRawSections.emplace_back(kOpVersionsSection, ToBytes(CollectVersions(commands.records)));
+  return result;
+}
+
+void VpuBackend::DumpCommands(const dla::CompiledResult& result, Device& device) const {
+  MemoryManager& manager = *device.GetDeviceMemoryManager();
+  const uint8_t* code =
+      result.GetCodeHostAddress([&](uint64_t handle) { return manager.GetHostPtr(handle); }, 0);
+  const uint64_t count = result.GetCodeBuffer(0).targetSize / sizeof(CommandRecord);
+  for (uint64_t i = 0; i < count; ++i) {
+    CommandRecord record;
+    std::memcpy(&record, code + i * sizeof record, sizeof record);
+    DumpVpuCommand(std::cout, record);
+  }
+}
+
+}  // namespace quiren::vpu

@@ -1,0 +1,105 @@
+#include <gmock/gmock.h>
+
+#include <sstream>
+
+#include "proprietary/backends/vpu/CommandDump.h"
+#include "tests/support/VpuCommands.h"
+
+namespace quiren::vpu {
+namespace {
+
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::Not;
+
+std::string Dump(const CommandRecord& record) {
+  std::ostringstream text;
+  DumpVpuCommand(text, record);
+  return text.str();
+}
+template <typename Params>
+std::string Dump(OpType type, const Params& params) {
+  CommandRecord record;
+  record.opType = type;
+  record.Set(params);
+  return Dump(record);
+}
+
+TEST(VpuCommandDumpTest, WholeRecord) {
+  auto command =
+      test::PlanVpuCommand<qir::ReLU6Layer>("u8a[1,8,8,16]*0.05+10 -> u8a[1,8,8,16]*0.05+10");
+  command.record.inputIndexes[1] = 7;
+  const std::string slots =
+      "3 4 5 6 7 8 9 10 11 12 13 14 15 16 17 18 19 20 21 22 23 24 25 26 27 "
+      "28 29 30 31 }\n";
+  EXPECT_EQ(Dump(command.record), R"(
+------------------------------------------------------
+OP Name: RELU
+opType: 4
+inputIndexes[1]: 7
+Unset inputs = { 0 2 )" + slots + R"(relu_params->structSize = 58
+relu_params->input[D,W,H] = [16,8,8]
+relu_params->tile[D,W,H] = [16,8,8]
+relu_params->batch = 1
+relu_params->type = 3
+relu_params->reluMin = 10
+relu_params->reluMax = 130
+relu_params->zeroPtInput = 10
+relu_params->zeroPtOutput = 10
+relu_params->bankInd = 0
+relu_params->memTileSize = 1024
+relu_params->outMultiplier_p = 0
+relu_params->outShift_p = 0
+relu_params->outMultiplier_n = 0
+relu_params->outShift_n = 0
+Unset outputs = { 0 1 2 )" + slots + "------------------------------------------------------\n");
+}
+
+TEST(VpuCommandDumpTest, FormsOfFields) {
+  ConvParams convolution;
+  convolution.banks_info.bank1total = 5;
+  convolution.offsetX = -1;
+  convolution.F32_reluMax = 6;
+  const std::string text = Dump(OpType::CONV2D, convolution);
+  EXPECT_THAT(text, HasSubstr("conv_params->banks_info.bank1total = 5\nconv_params->input[D,W,H]"));
+  EXPECT_THAT(text, HasSubstr("conv_params->offsetX = -1\n"));
+  EXPECT_THAT(text, HasSubstr("conv_params->F32_reluMax = 6.000000\n"));
+
+  PReluParams prelu;
+  prelu.posOutShift = -1;
+  EXPECT_THAT(Dump(OpType::PRELU, prelu), HasSubstr("prelu_params->posOutShift = 4294967295\n"));
+
+  SliceParams slice;
+  slice.begins[1] = -2;
+  EXPECT_THAT(Dump(OpType::STRIDESLICE, slice),
+              HasSubstr("slice_params->begins[4] = [0,-2,0,0]\n"));
+  EXPECT_THAT(Dump(OpType::CAST, CastParams()), HasSubstr("\nparams->inDataType = 0\n"));
+}
+
+TEST(VpuCommandDumpTest, InputsOneByOne) {
+  ConcatParams params;
+  params.numInputs = 2;
+  params.shiftInp[0] = 3;
+  EXPECT_THAT(Dump(OpType::CONCAT, params),
+              HasSubstr("concat_params->numInputs = 2\nconcat_params->input[0] = 0\n"
+                        "concat_params->reQuantFlags[0] = 0\nconcat_params->zeroPtInput[0] = 0\n"
+                        "concat_params->multiplierInp[0] = 0\nconcat_params->shiftInp[0] = 3\n"
+                        "concat_params->input[1] = 0\n"));
+  params.numInputs = 255;  // there are six
+  EXPECT_THAT(Dump(OpType::CONCAT, params), Not(HasSubstr("input[6]")));
+}
+
+TEST(VpuCommandDumpTest, AnyType) {
+  const auto dump = [](uint32_t type) { return Dump(static_cast<OpType>(type), NoParams()); };
+  EXPECT_THAT(dump(63), HasSubstr("OP Name: 63\nopType: 63\n"));
+  EXPECT_THAT(dump(49), HasSubstr("Unimplemented opType: 49\n"));
+  EXPECT_THAT(dump(10004), HasSubstr("Internal OP Name: GET_DETAILED_OP_INFO\n"));
+  EXPECT_THAT(dump(0xFFFF), HasSubstr("Internal OP Name: 65535\n"));
+  EXPECT_THAT(dump(15002), HasSubstr("Builtin CV OP:\nopType: 15002\n"));
+  EXPECT_THAT(Dump(OpType::CUSTOM_OP, CustomOperation{0x12345678, {}}),
+              HasSubstr("Hash to device = 305419896\nRaw dump:\n"
+                        "7856 3412 0000 0000 0000 0000 0000 0000\n0000 "));
+}
+
+}  // namespace
+}  // namespace quiren::vpu

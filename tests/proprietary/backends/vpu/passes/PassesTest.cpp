@@ -1,0 +1,168 @@
+#include "proprietary/backends/vpu/passes/Passes.h"
+#include "tests/support/GraphTest.h"
+#include "tests/support/VpuCommands.h"
+
+namespace quiren::vpu {
+namespace {
+
+using namespace qir;
+
+Shape Bytes(const Dimensions& dims, float scale = 1, int32_t zeroPoint = 0) {
+  return {DataType::UInt8Asymmetric, dims, scale, zeroPoint};
+}
+Shape SignedBytes(const Dimensions& dims, float scale = 1, int32_t zeroPoint = 0) {
+  return {DataType::Int8Asymmetric, dims, scale, zeroPoint};
+}
+
+class VpuPassesTest : public test::GraphTest {
+ protected:
+  // "UInt8*0.5+128"
+  static std::string Describe(const Tensor& tensor) {
+    return fmt::format("{}*{:g}+{}", GetBaseTypeName(tensor.shape.type), tensor.shape.GetScale(),
+                       tensor.shape.GetZeroPoint());
+  }
+  // Every result, in order.
+  std::string DescribeResults() const {
+    std::string text;
+    for (const Layer& layer : graph) {
+      for (const OpResult& result : layer.GetOutputs()) {
+        text += (text.empty() ? "" : " ") + Describe(result);
+      }
+    }
+    return text;
+  }
+  void MakePiece() {  // the graph isn't the main one
+    std::swap(graph.module.graphs.front(), graph.module.graphs.emplace_back());
+    graph.module.graphs.front() = std::make_unique<Graph>(graph.module);
+  }
+};
+
+TEST_F(VpuPassesTest, SumsBecomeMeansTimesCount) {
+  for (const bool isSigned : {false, true}) {
+    const auto type = isSigned ? SignedBytes : Bytes;
+    const int32_t zero = isSigned ? -128 : 0;
+    Tensor* x = AddInput(type({1, 4, 4, 8}, 0.01f, zero + 100));
+    AddOutput(Add<SumLayer>(type({1, 1, 1, 8}, 0.1f, zero + 120), {x, MakeInts({1, 2})}, true));
+  }
+  RunAndCompare(GraphAdaptionPass(), /*half a step of the mean, and one*/ 0.08f + 0.1f);
+  EXPECT_EQ(Kinds(), "MeanLayer ElementWiseMulLayer MeanLayer ElementWiseMulLayer");
+}
+
+TEST_F(VpuPassesTest, Int8StaysWhereOthersSeeIt) {
+  MakePiece();
+  Tensor* x = AddInput(SignedBytes({4}, 0.5f, 3));
+  Tensor* y = Add<ReLULayer>({x});
+  AddOutput(Add<ReLULayer>({y}));
+  const auto before = test::GraphRunner::Run(graph, -60, 60);
+  ASSERT_TRUE(DataTransformPass().Run(graph));
+  EXPECT_EQ(Kinds(), "RequantizeLayer ReLULayer ReLULayer RequantizeLayer");
+  EXPECT_EQ(Describe(*x), "Int8*0.5+3");
+  EXPECT_EQ(DescribeResults(), "UInt8*0.5+131 UInt8*0.5+131 UInt8*0.5+131 Int8*0.5+3");
+  EXPECT_EQ(test::GraphRunner::Run(graph, -60, 60), before);
+}
+
+TEST_F(VpuPassesTest, OnlyFiltersWithManyScalesStayInt8) {
+  const float scales[] = {0.5f, 0.25f};
+  const Shape single = SignedBytes({2, 1, 1, 1}, 0.5f);
+  const Shape many(DataType::Int8Asymmetric, {2, 1, 1, 1}, QuantInfo(scales, 0));
+  Tensor* x = AddInput(Bytes({1, 2, 2, 1}));
+  const int8_t values[] = {-128, 1};
+  for (const Shape& filter : {single, many}) {
+    AddOutput(Add<Conv2DLayer>(
+        Bytes({1, 2, 2, 2}), {x, context.CreateConstant<int8_t>(filter, values), MakeInts({0, 0})},
+        NNSize{1, 1}, NNPadding{}, NNSize{1, 1}));
+  }
+  ASSERT_TRUE(DataTransformPass().Run(graph));
+  EXPECT_EQ(Describe(*graph.front().GetInput(1)), "UInt8*0.5+128");
+  EXPECT_EQ(GetConstantValues<uint8_t>(graph.front().GetInput(1)).vec(),
+            (std::vector<uint8_t>{0, 129}));
+  EXPECT_EQ(Describe(*std::next(graph.begin(), 2)->GetInput(1)), "Int8*0.5+0");
+}
+
+TEST_F(VpuPassesTest, RequantisationsThatChangeNothingGo) {
+  Tensor* x = AddInput(Bytes({4}, 0.5f, 1));
+  Tensor* same = Add<RequantizeLayer>({x});
+  Tensor* other = Add<RequantizeLayer>(Bytes({4}, 0.25f, 1), {same});
+  AddOutput(Add<ReLULayer>({Add<RequantizeLayer>(Bytes({4}, 0.5f, 1), {other})}));
+  AddOutput(Add<ReLULayer>({Add<RequantizeLayer>(Bytes({4}, 0.125f, 1), {same})}));
+  ASSERT_TRUE(DataTransformPass().Run(graph));
+  EXPECT_EQ(Kinds(), "ReLULayer RequantizeLayer ReLULayer");
+  EXPECT_EQ(graph.front().GetInput(0), x);
+}
+
+TEST_F(VpuPassesTest, ResultsThatTheDspCantScaleAreRequantised) {
+  Tensor* x = AddInput(Bytes({4}, 0.5f));
+  AddOutput(Add<ElementWiseMulLayer>(Bytes({4}, 0.2f, 7), {x, x}));
+  AddOutput(Add<ElementWiseMulLayer>(Bytes({4}, 0.5f), {x, x}));
+  const float exponent[] = {2};
+  AddOutput(Add<PowLayer>(Bytes({4}, 0.1f),
+                          {x, context.CreateConstant<float>({DataType::Float32, {1}}, exponent)}));
+  AddOutput(Add<ReduceMaxLayer>(Bytes({1}, 1), {x, MakeInts({0})}, true));
+  ASSERT_TRUE(DataTransformPass().Run(graph));
+  EXPECT_EQ(DescribeResults(),
+            "UInt8*0.5+7 UInt8*0.2+7 UInt8*0.5+0 UInt8*0.5+0 UInt8*0.1+0 UInt8*0.5+0 UInt8*1+0");
+}
+
+class VpuFusionTest : public VpuPassesTest {
+ protected:
+  Tensor* Convolve(Tensor* x, const Dimensions& result, NNPadding padding = {}) {
+    const auto filter = context.CreateFilledConstant(Bytes({8, 3, 3, 8}), 1);
+    const auto bias = context.CreateFilledConstant({DataType::Int32, {8}}, 0);
+    return Add<Conv2DLayer>(Bytes(result), {x, filter, bias}, NNSize{1, 1}, NNPadding{padding},
+                            NNSize{1, 1});
+  }
+  // Composites with their members: "(Conv2DLayer ReLULayer) SigmoidLayer".
+  std::string Fuse() {
+    EXPECT_TRUE(OperationFusionPass(test::kVpuMemory).Run(graph));
+    std::string text;
+    for (const Layer& layer : graph) {
+      if (layer.Is<OutputLayer>()) continue;
+      if (!text.empty()) text += " ";
+      const auto* composite = layer.As<CompositeLayer>();
+      if (!composite) {
+        text += layer.GetKindName();
+        continue;
+      }
+      for (const Layer& member : composite->layers) {
+        text +=
+            (&member == &composite->layers.front() ? "(" : " ") + std::string(member.GetKindName());
+      }
+      text += ")";
+    }
+    return text;
+  }
+
+  Tensor* x = AddInput(Bytes({1, 6, 6, 8}));
+};
+
+TEST_F(VpuFusionTest, ActivationsJoinWhatTheyRead) {
+  Tensor* a = Convolve(x, {1, 4, 4, 8});
+  Tensor* b = Convolve(x, {1, 4, 4, 8});
+  Tensor* relu = Add<ReLULayer>({a});
+  AddOutput(relu);
+  AddOutput(b);
+  EXPECT_EQ(Fuse(), "(Conv2DLayer ReLULayer) Conv2DLayer");
+  EXPECT_EQ(relu->GetProducer(), &graph.front());
+}
+
+TEST_F(VpuFusionTest, WhatElseIsNeededStaysApart) {
+  Tensor* a = Convolve(x, {1, 4, 4, 8});
+  AddOutput(Add<ReLULayer>({a}));
+  AddOutput(a);
+  AddOutput(Add<SigmoidLayer>({Convolve(x, {1, 4, 4, 8})}));
+  AddOutput(Add<ReLULayer>(Bytes({1, 4, 4, 8}, 2), {Convolve(x, {1, 4, 4, 8})}));
+  EXPECT_EQ(Fuse(), "Conv2DLayer ReLULayer Conv2DLayer SigmoidLayer Conv2DLayer ReLULayer");
+}
+
+TEST_F(VpuFusionTest, SoftMaxBetweenReshapes) {
+  const auto soften = [&](Tensor* input) {
+    return Add<SoftMaxLayer>(Bytes({36, 8}, 1.0f / 256), {input}, 1.0f, 1u);
+  };
+  Tensor* y = Add<ReshapeLayer>(Bytes({36, 8}), {x});
+  AddOutput(Add<ReshapeLayer>(Bytes({288}, 1.0f / 256), {soften(y)}));
+  AddOutput(soften(Add<ReshapeLayer>(Bytes({36, 8}), {x})));
+  EXPECT_EQ(Fuse(), "(ReshapeLayer SoftMaxLayer ReshapeLayer) (ReshapeLayer SoftMaxLayer)");
+}
+
+}  // namespace
+}  // namespace quiren::vpu

@@ -1,0 +1,221 @@
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include <cstring>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "api/Registrations.h"
+#include "compiler/Compiler.h"
+#include "compiler/TargetRegistry.h"
+#include "proprietary/backends/vpu/engines/Engine.h"
+#include "runtime/Runtime.h"
+#include "tests/api/Surroundings.h"
+#include "tests/support/GraphRunner.h"
+#include "tests/support/LayerText.h"
+
+// Networks on the simulated vision DSP, through the whole library.
+
+namespace quiren::test {
+
+// A layer with its operands, alone in a network. Tensors that nothing computes become inputs.
+struct VpuLayer {
+  std::string name;
+  std::function<qir::Layer*(qir::GraphBuilder&)> make;
+  float steps = 1;  // how far results may be from those of the plain kernels
+};
+
+// Written as for MakeLayer; `set` sets parameters.
+template <typename Layer>
+VpuLayer MakeVpuLayer(const std::string& text, float steps = 1,
+                      const std::function<void(Layer&)>& set = {}) {
+  const auto make = [=](qir::GraphBuilder& builder) {
+    Layer* layer = MakeLayer<Layer>(builder, text);
+    if (set) set(*layer);
+    layer->DeriveParameters();
+    return layer;
+  };
+  return {std::string(qir::GetLayerKindName(Layer::kKind)) + " " + text, make, steps};
+}
+
+// Random bytes, the same in every call.
+inline qir::Constant* MakeRandomConstant(qir::Context& context, const qir::Shape& shape) {
+  std::mt19937 random(7);
+  auto bytes = context.AllocateArray<uint8_t>(shape.GetByteSize());
+  for (uint8_t& byte : bytes) byte = random();
+  return context.CreateConstant(shape, bytes.data());
+}
+
+class VpuNetwork {
+ public:
+  using Kind = compiler::TargetId::Kind;
+
+  explicit VpuNetwork(Kind targetKind)
+      : target(targetKind),
+        machine_(targetKind == compiler::TargetId::VPU_FPU
+                     ? R"({"devices": {"VPU": {"version": 2000000, "attributes": {"fpu": true}}}})"
+                     : R"({"devices": {"VPU": {"version": 2000000}}})") {
+    RegisterAll();
+    options.targets = {target};
+  }
+
+  // `asInt8`: UInt8 tensors hold the same numbers as Int8.
+  void Add(const VpuLayer& row, bool asInt8) {
+    qir::Layer& layer = *row.make(builder);
+    for (qir::InputLink& input : layer.GetInputs()) {
+      qir::Tensor* tensor = input.Get();
+      if (!tensor || tensor->IsInvalid()) continue;
+      if (asInt8) tensor = MakeInt8(*tensor);
+      if (!tensor->IsConstant()) tensor = AddInput(tensor->shape);
+      input.Set(tensor);
+    }
+    for (qir::OpResult& result : layer.GetOutputs()) {
+      if (asInt8) result.shape = ToInt8(result.shape);
+      AddOutput(&result);
+    }
+  }
+  qir::Input* AddInput(const qir::Shape& shape) {
+    return graph.AddInput(shape, {static_cast<uint32_t>(graph.inputs.size()), 0, true});
+  }
+  void AddOutput(qir::Tensor* tensor) {
+    graph.AddOutput(tensor, {static_cast<uint32_t>(graph.outputs.size()), 0, true});
+  }
+
+  // What is against running all of it on the targets, in their order; empty when nothing is.
+  std::string GetReasons() const {
+    std::string reasons;
+    const auto checked = TargetRegistry::Get().CreateTarget(options, target);
+    for (const std::string& reason : checked->GetUnsupportedReasons(graph)) reasons += reason;
+    return reasons;
+  }
+
+  // The largest difference to the plain kernels, in steps of each output or units of its last
+  // place. Nothing when the network doesn't compile or run. Changes the graph.
+  std::optional<float> RunAndCompare() {
+    const qir::Shape& first = graph.inputs[0]->shape;
+    const float limit = first.IsQuantized() ? 255 * first.GetScale() : 8;
+    const auto inputs = GraphRunner::MakeInputs(graph, -limit, limit);
+    const auto expected = GraphRunner::Run(graph, -limit, limit);
+    std::vector<qir::Shape> inputShapes, outputShapes;
+    for (const qir::Input* input : graph.inputs) inputShapes.push_back(input->shape);
+    for (const qir::OutputLayer* output : graph.outputs) {
+      outputShapes.push_back(output->GetInput(0)->shape);
+    }
+
+    const auto runtime = Runtime::CreateDefault();
+    std::ostringstream report;
+    const auto status = compiler::Compile(compiler::BuildQirPipeline(options), context.GetModule(),
+                                          options, *runtime, report);
+    if (status != compiler::CompileStatus::kSuccess || !runtime->Prepare()) return std::nullopt;
+    std::vector<std::vector<uint8_t>> data;
+    for (size_t i = 0; i < inputs.size(); ++i) {
+      data.push_back(Store(inputShapes[i], inputs[i]));
+      if (!runtime->SetInferenceInput(i, data.back().data(), data.back().size())) {
+        return std::nullopt;
+      }
+    }
+    std::vector<std::vector<uint8_t>> results;
+    for (const qir::Shape& shape : outputShapes) {
+      auto& result = results.emplace_back(shape.GetByteSize());
+      if (!runtime->SetInferenceOutput(results.size() - 1, result.data(), result.size())) {
+        return std::nullopt;
+      }
+    }
+    if (!runtime->Inference()) return std::nullopt;
+    float difference = 0;
+    for (size_t i = 0; i < results.size(); ++i) {
+      for (size_t j = 0; j < expected[i].size(); ++j) {
+        difference = std::max(
+            difference,
+            CountSteps(outputShapes[i], Load(outputShapes[i], results[i], j), expected[i][j]));
+      }
+    }
+    return difference;
+  }
+
+  const Kind target;
+
+ private:
+  const Machine machine_;  // before what asks for it
+
+ public:
+  CompilerOptions options;
+  qir::Context context;
+  qir::Graph& graph = *context.GetModule().AddGraph();
+  qir::GraphBuilder builder{graph};
+
+ private:
+  static qir::Shape ToInt8(qir::Shape shape) {
+    if (shape.type != qir::DataType::UInt8Asymmetric) return shape;
+    shape.type = qir::DataType::Int8Asymmetric;
+    shape.quant = qir::QuantInfo(shape.GetScale(), shape.GetZeroPoint() - 128);
+    return shape;
+  }
+  qir::Tensor* MakeInt8(qir::Tensor& tensor) {
+    const qir::Shape shape = ToInt8(tensor.shape);
+    const qir::Constant* constant = AsConstant(&tensor);
+    if (!constant || shape.type == tensor.shape.type) {
+      tensor.shape = shape;
+      return &tensor;
+    }
+    std::vector<uint8_t> bytes = constant->GetValues<uint8_t>().vec();
+    for (uint8_t& byte : bytes) byte ^= 0x80;
+    return context.CreateConstant<uint8_t>(shape, bytes);
+  }
+
+  static std::vector<uint8_t> Store(const qir::Shape& shape, const std::vector<float>& values) {
+    const size_t size = GetDataTypeSize(shape.type);
+    std::vector<uint8_t> bytes(values.size() * size);
+    for (size_t i = 0; i < values.size(); ++i) {
+      int32_t stored = std::lround(values[i]);
+      if (shape.type == qir::DataType::Float16) {
+        stored = Float16::FromFloat(values[i]);
+      } else if (shape.IsQuantized()) {
+        stored = std::lround(values[i] / shape.GetScale()) + shape.GetZeroPoint();
+      } else if (shape.type == qir::DataType::Boolean) {
+        stored = stored != 0;
+      }
+      std::memcpy(&bytes[i * size], &stored, size);
+    }
+    return bytes;
+  }
+  static float Load(const qir::Shape& shape, const std::vector<uint8_t>& bytes, size_t i) {
+    const size_t size = GetDataTypeSize(shape.type);
+    uint32_t stored = 0;
+    std::memcpy(&stored, &bytes[i * size], size);
+    if (shape.type == qir::DataType::Float16) return Float16::ToFloat(stored);
+    const int32_t value =
+        IsSignedInteger(shape.type) && size == 1 ? int8_t(stored) : int32_t(stored);
+    return shape.IsQuantized() ? shape.GetScale() * (value - shape.GetZeroPoint()) : value;
+  }
+  static float CountSteps(const qir::Shape& shape, float value, float expected) {
+    if (value == expected) return 0;
+    float step = shape.IsQuantized() ? shape.GetScale() : 1;
+    if (shape.type == qir::DataType::Float16) {
+      step = std::ldexp(1.0f, std::max(-24, std::ilogb(expected) - 10));
+    }
+    const float steps = std::abs(value - expected) / step;
+    return std::isnan(steps) ? std::numeric_limits<float>::infinity() : steps;
+  }
+};
+
+// Every layer must be taken, run, and give the numbers of the plain kernels, as UInt8 and as Int8.
+inline void ExpectVpuRuns(const std::vector<VpuLayer>& layers,
+                          compiler::TargetId::Kind target = compiler::TargetId::VPU) {
+  for (const VpuLayer& layer : layers) {
+    for (const bool asInt8 : {false, true}) {
+      if (asInt8 && !vpu::FindEngine(qir::LayerKind::RequantizeLayer)) continue;  // not yet
+      SCOPED_TRACE(layer.name + (asInt8 ? " as Int8" : ""));
+      VpuNetwork network(target);
+      network.Add(layer, asInt8);
+      EXPECT_EQ(network.GetReasons(), "");
+      const auto steps = network.RunAndCompare();
+      ASSERT_TRUE(steps);
+      EXPECT_LE(*steps, layer.steps);
+    }
+  }
+}
+
+}  // namespace quiren::test
