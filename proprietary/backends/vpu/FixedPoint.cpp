@@ -39,6 +39,10 @@ std::optional<FixedPoint> QuantizeMultiplierGreaterThanOne(double factor) {
   return std::nullopt;
 }
 
+std::optional<FixedPoint> QuantizeRescaling(float from, float to) {
+  return QuantizeMultiplierSmallerThanOne(from / (double{to} * (1 << kRescaleShift)));
+}
+
 std::optional<FixedPoint> QuantizeConvolutionMultiplier(float filterScale, float inputScale,
                                                         float outputScale) {
   const float product = filterScale * inputScale;

@@ -25,6 +25,10 @@ std::optional<FixedPoint> QuantizeMultiplier(double factor);
 std::optional<FixedPoint> QuantizeMultiplierSmallerThanOne(double factor);
 // Above 1; the shift goes to the left.
 std::optional<FixedPoint> QuantizeMultiplierGreaterThanOne(double factor);
+// From one scale to another, for numbers that were moved to the left by kRescaleShift; the shift
+// goes to the right.
+inline constexpr int32_t kRescaleShift = 20;
+std::optional<FixedPoint> QuantizeRescaling(float from, float to);
 // From sums of products to the result of a convolution; the shift goes to the right.
 std::optional<FixedPoint> QuantizeConvolutionMultiplier(float filterScale, float inputScale,
                                                         float outputScale);

@@ -1,15 +1,38 @@
 #include "proprietary/backends/vpu/Tiles.h"
 
+#include <utility>
+
 namespace quiren::vpu {
 
 Dims3 FindTile(const Dims3& whole, uint64_t available, uint64_t row, uint64_t column,
                uint64_t element) {
-  const auto fit = [&](uint32_t extent, uint64_t bytes) {
-    return static_cast<uint32_t>(std::min<uint64_t>(extent, available / bytes));
-  };
-  if (const uint32_t h = fit(whole.h, row); h >= 2) return {whole.d, whole.w, h};
-  if (const uint32_t w = fit(whole.w, column); w >= 2) return {whole.d, w, 1};
-  return {std::max(1u, fit(whole.d, element)), 1, 1};
+  return FindTile(whole, available / row, available / column, available / element);
+}
+
+Dims3 FindTile(const Dims3& whole, uint64_t rows, uint64_t columns, uint64_t elements) {
+  const auto h = static_cast<uint32_t>(std::min<uint64_t>(whole.h, rows));
+  if (h >= 2) return {whole.d, whole.w, h};
+  const auto w = static_cast<uint32_t>(std::min<uint64_t>(whole.w, columns));
+  if (w >= 2) return {whole.d, w, 1};
+  return {static_cast<uint32_t>(std::clamp<uint64_t>(elements, 1, whole.d)), 1, 1};
+}
+
+Dims4 CutTile(const Dims4& whole, uint32_t keptAxes, uint64_t available, uint32_t resultSize) {
+  uint32_t tile[] = {whole.d, whole.w, whole.h, whole.n};
+  for (int axis = 3; axis >= 0; --axis) {
+    if (keptAxes >> axis & 1) continue;
+    const uint32_t extent = std::exchange(tile[axis], 1);
+    uint64_t step = 1, results = resultSize;
+    for (int i = 0; i < 4; ++i) {
+      step *= tile[i];
+      if (!(keptAxes >> i & 1)) results *= tile[i];
+    }
+    const uint64_t fitting = std::min<uint64_t>(extent, available / (step + results));
+    if (fitting < 2) continue;
+    tile[axis] = static_cast<uint32_t>(fitting);
+    break;
+  }
+  return {tile[0], tile[1], tile[2], tile[3]};
 }
 
 std::optional<InPlaceTiles> PlanInPlaceTiles(const Dims3& whole, uint32_t batch, uint32_t bank,

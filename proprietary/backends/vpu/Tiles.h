@@ -24,6 +24,14 @@ constexpr uint64_t SubtractReserve(uint64_t bank, uint64_t reserve) {
 // each needs of those available.
 Dims3 FindTile(const Dims3& whole, uint64_t available, uint64_t row, uint64_t column,
                uint64_t element);
+// The same, by how many of each fit.
+Dims3 FindTile(const Dims3& whole, uint64_t rows, uint64_t columns, uint64_t elements);
+
+// Cuts extents as far as needed, pictures first, then rows, columns and channels: as many as fit,
+// but if it isn't two, one, and the next axis is cut as well. Those of `keptAxes` stay whole: bit 0
+// is channels, bit 3 pictures. `available` counts elements; for all that lies along the kept axes,
+// there is one result, which takes as much as `resultSize` of them.
+Dims4 CutTile(const Dims4& whole, uint32_t keptAxes, uint64_t available, uint32_t resultSize = 0);
 
 // For operations on 8-bit numbers that write their result over the tile that they read: the whole
 // tensor in one tile, or tiles in two buffers, so that the next one is read meanwhile.

@@ -1,0 +1,290 @@
+#include <fmt/format.h>
+
+#include <limits>
+
+#include "proprietary/backends/vpu/engines/Engine.h"
+#include "proprietary/backends/vpu/engines/PlanTiles.h"
+
+// Layers of two operands, which may repeat each other's extents of 1.
+
+namespace quiren::vpu {
+
+using namespace qir;
+
+namespace {
+
+const Shape& GetFirst(const Job& job) {
+  return static_cast<const TwoOperandLayer&>(job.layer).GetFirstInput()->shape;
+}
+const Shape& GetSecond(const Job& job) {
+  return static_cast<const TwoOperandLayer&>(job.layer).GetSecondInput()->shape;
+}
+
+// Operands on a common scale, with a bit to spare: what is left of it, and the factor of each.
+struct CommonScale {
+  CommonScale(float first, float second)
+      : scale(2 * std::max(first, second)),
+        factorA(QuantizeMultiplierSmallerThanOne(double{first} / scale)),
+        factorB(QuantizeMultiplierSmallerThanOne(double{second} / scale)) {}
+
+  float scale;
+  std::optional<FixedPoint> factorA, factorB;
+};
+
+struct Operation {
+  LayerKind kind;
+  uint8_t quantised, other;  // codes by the type of the result
+  const char* name;
+};
+constexpr Operation kOperations[] = {
+    {LayerKind::ElementWiseMulLayer, 0, 7, "EWMUL"},
+    {LayerKind::ElementWiseAddLayer, 1, 6, "EWADD_U8"},
+    {LayerKind::ElementWiseDivLayer, 2, 8, "EWDIV"},
+    {LayerKind::ElementWiseSubLayer, 3, 11, "EWSUB_U8"},
+    {LayerKind::ElementWiseMaxLayer, 4, 4, "EWMAX_U8"},
+    {LayerKind::ElementWiseMinLayer, 5, 5, "EWMIN_U8"},
+};
+
+Failure SetFactors(const Job& job, const char* name, ElementwiseParams& params) {
+  const Shape &a = GetFirst(job), &b = GetSecond(job), &output = job.layer.GetOutput()->shape;
+  const auto fail = [&](const char* part) {
+    return fmt::format("Elementwise : {}, failed {} parameter initialization", name, part);
+  };
+  const bool picksOne = job.layer.Is<ElementWiseMaxLayer, ElementWiseMinLayer>();
+  params.zeroPtInputA = picksOne ? a.GetZeroPoint() : -a.GetZeroPoint();
+  params.zeroPtInputB = picksOne ? b.GetZeroPoint() : -b.GetZeroPoint();
+  params.zeroPtOutput = output.GetZeroPoint();
+
+  std::optional<FixedPoint> result;
+  if (job.layer.Is<ElementWiseMulLayer>()) {
+    const float product = a.GetScale() * b.GetScale();
+    result = QuantizeMultiplierSmallerThanOne(double{product} / output.GetScale());
+  } else if (job.layer.Is<ElementWiseDivLayer>()) {
+    result = QuantizeMultiplier(a.GetScale() / (b.GetScale() * output.GetScale()));
+  } else {
+    const CommonScale common(a.GetScale(), b.GetScale());
+    if (!common.factorA) return fail("inputA");
+    if (!common.factorB) return fail("inputB");
+    params.multiplierInpA = common.factorA->multiplier;
+    params.shiftInpA = common.factorA->shift;
+    params.multiplierInpB = common.factorB->multiplier;
+    params.shiftInpB = common.factorB->shift;
+    params.leftShift = kRescaleShift;
+    result = QuantizeRescaling(common.scale, output.GetScale());
+  }
+  if (!result) return fail("output");
+  params.multiplierOut = result->multiplier;
+  params.shiftOut = result->shift;
+  return {};
+}
+
+// What an activation lets through.
+template <typename T>
+std::pair<T, T> GetBounds(Activation activation) {
+  constexpr T kMax = std::numeric_limits<T>::max();
+  switch (activation) {
+    case Activation::kReLU:
+      return {0, kMax};
+    case Activation::kReLU1:
+      return {-1, 1};
+    case Activation::kReLU6:
+      return {0, 6};
+    default:
+      return {std::numeric_limits<T>::lowest(), kMax};
+  }
+}
+
+void SetBounds(const Job& job, ElementwiseParams& params) {
+  const Shape& output = job.layer.GetOutput()->shape;
+  if (job.activation <= Activation::kReLU6) {
+    params.activation = static_cast<uint8_t>(job.activation) + 1;
+  }
+  if (params.elemSize == 1) {
+    const ActivationRange range =
+        ComputeActivationRange(output.GetScale(), job.activation, output.GetZeroPoint());
+    params.minVal = range.min;
+    params.maxVal = range.max;
+  } else if (params.elemSize == 2) {
+    const auto [low, high] = GetBounds<float>(job.activation);
+    params.minFloatVal = low;
+    params.maxFloatVal = high;
+  } else {
+    const auto [low, high] = GetBounds<int32_t>(job.activation);
+    params.minVal = low;
+    params.maxVal = high;
+  }
+}
+
+}  // namespace
+
+Failure PlanElementWise(const Job& job, CommandRecord& record) {
+  const Shape a = NormalizeTypeTo4D(GetFirst(job)), b = NormalizeTypeTo4D(GetSecond(job));
+  const Shape output = job.GetOutput();
+  const auto* operation = llvm::find_if(
+      kOperations, [&](const Operation& row) { return row.kind == job.layer.GetKind(); });
+  if (a.IsQuantized() != output.IsQuantized()) return "ElementWise: Not support op mode";
+  if (a.type != DataType::UInt8Asymmetric && a.type != DataType::Float16 &&
+      a.type != DataType::Int32) {
+    return "ElementWise : Unsupported data type!";
+  }
+
+  ElementwiseParams params;
+  params.inputA = GetDims3(a);
+  params.inputB = GetDims3(b);
+  params.output = GetDims3(output);
+  params.batchA = a[0];
+  params.batchB = b[0];
+  params.batch = output[0];
+  params.elemSize = GetDataTypeSize(a.type);
+  params.type = output.IsQuantized() ? operation->quantised : operation->other;
+  if (output.IsQuantized()) {
+    if (Failure failure = SetFactors(job, operation->name, params); !failure.empty()) {
+      return failure;
+    }
+  } else {
+    params.multiplierInpA = params.multiplierInpB = params.multiplierOut = 1;
+  }
+  SetBounds(job, params);
+
+  params.bankInd = job.memory.GetSmaller().index;
+  if (!PlanTiles(params, job.memory)) return "ElementWise: TileSetup fails.";
+  SetOperation(record, OpType::ELEWISE, params);
+  return {};
+}
+
+namespace {
+
+struct Comparison {
+  LayerKind kind;
+  const char* name;
+};
+// In the order of their codes.
+constexpr Comparison kComparisons[] = {
+    {LayerKind::GreaterLayer, "EWCGT"}, {LayerKind::GreaterEqualLayer, "EWCGTEQ"},
+    {LayerKind::LessLayer, "EWCLT"},    {LayerKind::LessEqualLayer, "EWCLTEQ"},
+    {LayerKind::EqualLayer, "EWCEQ"},   {LayerKind::NotEqualLayer, "EWCNEQ"},
+};
+
+using Extents = std::array<uint64_t, 3>;  // channels, columns, rows
+
+Dims3 ToDims3(const Extents& extents) {
+  return {static_cast<uint32_t>(extents[0]), static_cast<uint32_t>(extents[1]),
+          static_cast<uint32_t>(extents[2])};
+}
+
+// The operands have one bank, the result has the other.
+bool PlanTiles(const LocalMemory& memory, CompareParams& params) {
+  const Extents out = {params.out.d, params.out.w, params.out.h};
+  const Extents in[] = {{params.inp[0].d, params.inp[0].w, params.inp[0].h},
+                        {params.inp[1].d, params.inp[1].w, params.inp[1].h}};
+  const auto getSize = [](const Extents& extents) {
+    return AlignBuffer(extents[0] * extents[1] * extents[2]);
+  };
+  const uint64_t read = getSize(in[0]) + getSize(in[1]), written = getSize(out);
+  const auto& bank = read >= written ? memory.GetLarger() : memory.GetSmaller();
+  params.inBankIdx = bank.index;
+  uint64_t readable = bank.size / params.eleSize;
+  uint64_t writable = memory.GetBank(1 - bank.index).size;
+  params.doubleBuf = params.batch > 1 || read > readable || written > writable;
+  if (params.doubleBuf) readable /= 2, writable /= 2;
+
+  Extents tile = out;
+  if (written >= writable) {
+    uint64_t step = 1;
+    for (size_t i = 0; i < out.size(); ++i) {
+      tile[i] = std::clamp<uint64_t>(writable / step, 1, out[i]);
+      step *= out[i];
+    }
+  }
+  Extents inTiles[] = {in[0], in[1]};
+  if (read > readable) {
+    const uint64_t available = SubtractReserve(readable, 256);
+    if (available < 2) return false;
+    uint64_t steps[] = {1, 1};
+    for (size_t i = 0; i < out.size(); ++i) {
+      // A single channel that is repeated leaves the other operand nearly everything.
+      const bool isRepeated = i == 0 && in[0][i] != in[1][i];
+      const uint64_t fitting = isRepeated ? available - 1 : available / (steps[0] + steps[1]);
+      for (size_t k = 0; k < 2; ++k) {
+        inTiles[k][i] = std::min(in[k][i], fitting);
+        steps[k] *= inTiles[k][i];
+      }
+    }
+  }
+  Extents counts;
+  for (size_t i = 0; i < out.size(); ++i) {
+    for (size_t k = 0; k < 2; ++k) {
+      if (in[k][i] == out[i]) tile[i] = std::min(tile[i], inTiles[k][i]);
+    }
+    for (Extents& inTile : inTiles) inTile[i] = std::min(inTile[i], tile[i]);
+    counts[i] = (out[i] + tile[i] - 1) / tile[i];
+  }
+  params.tileOut = ToDims3(tile);
+  params.tileIn[0] = ToDims3(inTiles[0]);
+  params.tileIn[1] = ToDims3(inTiles[1]);
+  params.tileOutNo = ToDims3(counts);
+  FieldCheck fit;
+  params.TotTiles = fit(counts[0] * counts[1] * counts[2]);
+  return fit.ok;
+}
+
+}  // namespace
+
+Failure PlanComparison(const Job& job, CommandRecord& record) {
+  const Shape a = NormalizeTypeTo4D(GetFirst(job)), b = NormalizeTypeTo4D(GetSecond(job));
+  const Shape output = job.GetOutput();
+  const auto* comparison = llvm::find_if(
+      kComparisons, [&](const Comparison& row) { return row.kind == job.layer.GetKind(); });
+
+  CompareParams params;
+  switch (a.type) {
+    case DataType::Boolean:
+    case DataType::UInt8Asymmetric:
+      params.dataType = 0;
+      break;
+    case DataType::Int8Asymmetric:
+      params.dataType = 4;
+      break;
+    case DataType::Int32:
+      params.dataType = 3;
+      break;
+    default:
+      return "ElementWise Compare : Unsupported data type!";
+  }
+  if (a.type != b.type) return "ElementWise Compare : Unsupported data type!";
+  params.eleSize = GetDataTypeSize(a.type);
+  params.inp[0] = GetDims4(a);
+  params.inp[1] = GetDims4(b);
+  params.out = GetDims3(output);
+  params.batch = output[0];
+  const bool isBroadcast = GetDims3(a) != GetDims3(b);
+  params.eltOpType = 2 * (comparison - kComparisons) + isBroadcast;
+
+  const auto fail = [&](const char* part) {
+    return fmt::format("Elementwise Compare : {}, failed {}", comparison->name, part);
+  };
+  std::optional<FixedPoint> factorA, factorB;
+  if (a.IsQuantized()) {
+    params.zeroPtInputA = a.GetZeroPoint();
+    params.zeroPtInputB = b.GetZeroPoint();
+    const CommonScale common(a.GetScale(), b.GetScale());
+    factorA = common.factorA;
+    factorB = common.factorB;
+  } else if (a.type == DataType::Boolean) {
+    factorA = factorB = QuantizeMultiplier(1);
+  } else {
+    factorA = factorB = FixedPoint{1, 0};
+  }
+  if (!factorA) return fail("inputA parameter initialization");
+  if (!factorB) return fail("inputB parameter initialization");
+  params.multiplierInpA = factorA->multiplier;
+  params.shiftInpA = factorA->shift;
+  params.multiplierInpB = factorB->multiplier;
+  params.shiftInpB = factorB->shift;
+
+  if (!PlanTiles(job.memory, params)) return "ElementWise Compare: TileSetup fails.";
+  SetOperation(record, OpType::ELTCOMPARE, params);
+  return {};
+}
+
+}  // namespace quiren::vpu

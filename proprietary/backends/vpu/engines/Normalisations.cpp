@@ -1,0 +1,128 @@
+#include <fmt/format.h>
+
+#include "proprietary/backends/vpu/Tiles.h"
+#include "proprietary/backends/vpu/engines/Engine.h"
+
+// Layers that bring the numbers along some axes to a common size or spread.
+
+namespace quiren::vpu {
+
+using namespace qir;
+
+Failure PlanL2Norm(const Job& job, CommandRecord& record) {
+  constexpr char kNoTiles[] = "L2Norm: TileSetup fails.";
+  const Shape input = job.GetInput();
+  const auto axes = GetConstantValues<int32_t>(job.layer.GetInput(1));
+  const int64_t rank = job.layer.GetInput(0)->shape.GetRank();
+  if (axes.size() != 1 || axes[0] < -rank || axes[0] >= rank || rank > 4) return kNoTiles;
+
+  L2NormParams params;
+  params.input = GetDims3(input);
+  params.batch = input[0];
+  params.zeroPtInput = input.GetZeroPoint();
+  params.axis = static_cast<int8_t>(axes[0] < 0 ? axes[0] : axes[0] + 4 - rank);
+
+  const auto& bank = job.memory.GetSmaller();
+  params.bankInd = bank.index;
+  const uint64_t whole = AlignBuffer(CountElements(Dims3(params.input)));
+  if (params.batch == 1 && whole <= bank.size) {
+    params.tile = params.input;
+    params.memTileSize = static_cast<uint32_t>(whole);
+  } else {
+    const Dims4 tile = CutTile({params.input.d, params.input.w, params.input.h, 1},
+                               /*keptAxes=*/1, SubtractReserve(bank.size, 128) / 2);
+    const uint64_t size = 2 * AlignBuffer(CountElements(tile));
+    // Each tile is a whole of its own.
+    const uint32_t axis = params.axis & 3;
+    const bool isCut = axis == 0 || (axis == 1 && tile.h != params.input.h) ||
+                       (axis == 2 && tile.w != params.input.w);
+    if (isCut || size > bank.size) return kNoTiles;
+    params.tile = {tile.d, tile.w, tile.h};
+    params.memTileSize = static_cast<uint32_t>(size);
+  }
+  SetOperation(record, OpType::L2NORM, params);
+  return {};
+}
+
+Failure PlanInstanceNorm(const Job& job, CommandRecord& record) {
+  const auto& layer = static_cast<const InstanceNormLayer&>(job.layer);
+  const Shape output = job.GetOutput();
+  const Dims3 whole = GetDims3(output);
+
+  InstanceNormParams params;
+  params.input = whole;
+  params.batch = output[0];
+  params.elemSize = 2;
+  params.perChannel = layer.perChannel;
+  params.epsilon = layer.epsilon;
+
+  const uint64_t bank = job.memory.GetSmaller().size;
+  const uint64_t plane = uint64_t{whole.w} * whole.h;
+  Dims3 tile = whole;
+  if (2 * AlignBuffer(whole.d) + AlignBuffer(CountElements(whole)) >= bank) {
+    constexpr uint32_t kLanes = 32;
+    const uint64_t besideSums = SubtractReserve(bank, 2 * uint64_t{whole.d});
+    const uint64_t available = SubtractReserve(besideSums, 192);
+    params.doubleBuf = 1;
+    tile.d = std::min<uint64_t>(whole.d, available / (2 * plane));
+    if (tile.d >= kLanes) tile.d = tile.d / kLanes * kLanes;
+    if (tile.d == 0) {
+      tile.d = whole.d >= kLanes ? kLanes : 1;
+      const uint64_t column = 2 * tile.d, row = column * whole.w;
+      params.partialSum = 1;
+      tile.h = std::max<uint64_t>(1, available / row);
+      if (row > available) tile.w = available / column;
+    }
+    if (CountElements(tile) == 0 || CountElements(tile) > besideSums) {
+      return "Instance normalization: TileSetup fails.";
+    }
+  }
+  params.tile = tile;
+  params.tileSize = static_cast<uint32_t>(CountElements(tile));
+  SetOperation(record, OpType::INSTANCENORM, params);
+  return {};
+}
+
+Failure PlanLayerNorm(const Job& job, CommandRecord& record) {
+  constexpr char kNoTiles[] = "Layer normalization: TileSetup fails.";
+  const auto& layer = static_cast<const LayerNormLayer&>(job.layer);
+  const Shape output = job.GetOutput();
+  const Dims3 whole = GetDims3(output);
+
+  LayerNormParams params;
+  params.input = whole;
+  params.batch = output[0];
+  params.elemSize = 2;
+  params.beginNormAxis = static_cast<int8_t>(layer.beginNormAxis);
+  params.beginParamsAxis = static_cast<int8_t>(layer.beginParamsAxis);
+
+  const uint64_t column = 2 * uint64_t{whole.d}, row = column * whole.w, size = row * whole.h;
+  const uint64_t sizes[] = {column, row, size};
+  if (layer.beginParamsAxis < -3 || layer.beginParamsAxis > -1) {
+    return fmt::format("Layer norm has invalid parameter, beginParamsAxis = {}. {}",
+                       layer.beginParamsAxis, kNoTiles);
+  }
+  const uint64_t factors = sizes[-1 - layer.beginParamsAxis];
+  const uint64_t bank = job.memory.GetSmaller().size;
+  Dims3 tile = whole;
+  if (AlignBuffer(size) + AlignBuffer(factors) >= bank) {
+    const uint64_t besideFactors = SubtractReserve(bank, factors);
+    const uint64_t available = SubtractReserve(besideFactors, 192);
+    params.doubleBuf = 1;
+    tile.h = std::min<uint64_t>(whole.h, available / row);
+    if (layer.beginNormAxis == -1 && tile.h == 0) {
+      tile.h = 1;
+      tile.w = available / column;
+    } else if (layer.beginNormAxis != -1 && layer.beginNormAxis != -2) {
+      return fmt::format("Input size too large! Currently VPU does NOT support partial sum. {}",
+                         kNoTiles);
+    }
+    if (CountElements(tile) == 0 || 2 * CountElements(tile) > besideFactors) return kNoTiles;
+  }
+  params.tile = tile;
+  params.tileSize = static_cast<uint32_t>(2 * CountElements(tile));
+  SetOperation(record, OpType::LAYERNORM, params);
+  return {};
+}
+
+}  // namespace quiren::vpu

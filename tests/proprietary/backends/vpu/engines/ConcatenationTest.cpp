@@ -1,0 +1,74 @@
+#include <gmock/gmock.h>
+
+#include "tests/support/VpuCommands.h"
+
+namespace quiren::vpu {
+namespace {
+
+using namespace qir;
+using test::PlanVpuCommand;
+
+template <typename T, size_t n>
+std::vector<int64_t> ToVector(const T (&values)[n]) {
+  return {values, values + n};
+}
+
+TEST(VpuConcatenationTest, OnlyOtherQuantisationsAreRescaled) {
+  const auto command = PlanVpuCommand<ConcatLayer>(
+      "u8a[2,3,4]*0.5+1 u8a[2,5,4]*0.5+2 u8a[2,6,4]*0.25+1 -> u8a[2,14,4]*0.5+1",
+      [](ConcatLayer& layer) { layer.axis = 1; });
+  EXPECT_EQ(command.failure, "");
+  EXPECT_EQ(command.record.opType, OpType::CONCAT);
+  const auto params = command.Get<ConcatParams>();
+  EXPECT_EQ(params.numInputs, 3);
+  EXPECT_EQ(params.axis, 1);
+  EXPECT_THAT(ToVector(params.output), testing::ElementsAre(4, 14, 2, 1));
+  EXPECT_THAT(ToVector(params.input), testing::ElementsAre(3, 5, 6, 1, 1, 1));
+  EXPECT_THAT(ToVector(params.reQuantFlags), testing::ElementsAre(0, 1, 1, 0, 0, 0));
+  EXPECT_THAT(ToVector(params.multiplierInp),
+              testing::ElementsAre(1, 1 << 30, 1 << 30, 1, 1, 1));  // 2^-20, 2^-21
+  EXPECT_THAT(ToVector(params.shiftInp), testing::ElementsAre(0, 19, 20, 0, 0, 0));
+  EXPECT_EQ(params.zeroPtOutput, 1);
+
+  EXPECT_EQ(PlanVpuCommand<ConcatLayer>("u8a[1]x7 -> u8a[7]").failure,
+            "Concat kernelSetup: too many inputs or axes");
+  EXPECT_EQ(PlanVpuCommand<ConcatLayer>("u8a[1]*2 u8a[1] -> u8a[2]*0.000001").failure,
+            "Concat kernelSetup: failed re-quantization setup");
+}
+
+TEST(VpuConcatenationTest, Pack) {
+  const auto params = PlanVpuCommand<PackLayer>("u8a[5,4]x3 -> u8a[3,5,4]").Get<ConcatParams>();
+  EXPECT_EQ(params.axis, 2);
+  EXPECT_THAT(ToVector(params.input), testing::Each(1));
+  EXPECT_THAT(ToVector(params.output), testing::ElementsAre(4, 5, 3, 1));
+}
+
+TEST(VpuConcatenationTest, Pad) {
+  const std::string text = "u8a[7,8]*1+9 i32[2,2]{1,2,3,4}";
+  const auto command = PlanVpuCommand<PadLayer>(text + " _ -> u8a[10,15]*1+9");
+  EXPECT_EQ(command.failure, "");
+  EXPECT_EQ(command.record.opType, OpType::PAD);
+  const auto params = command.Get<ConcatParams>();
+  EXPECT_THAT(ToVector(params.output), testing::ElementsAre(8, 7, 1, 1));
+  EXPECT_THAT(ToVector(params.output_pad_low), testing::ElementsAre(3, 1, 0, 0));
+  EXPECT_THAT(ToVector(params.output_pad_high), testing::ElementsAre(4, 2, 0, 0));
+  EXPECT_EQ(params.padValue, 9);
+  EXPECT_EQ(PlanVpuCommand<PadLayer>(text + " u8a{250}*1+9 -> u8a[10,15]*1+9")
+                .Get<ConcatParams>()
+                .padValue,
+            250);
+  EXPECT_EQ(PlanVpuCommand<PadLayer>("u8a[1] i32[1,2]{0,65536} _ -> u8a[65537]").failure,
+            "Concat kernelSetup: extents or paddings are too large");
+}
+
+TEST(VpuConcatenationTest, Reshape) {
+  const auto command = PlanVpuCommand<ReshapeLayer>("u8a[3,4,5]*1+7 -> u8a[60]*1+7");
+  EXPECT_EQ(command.record.opType, OpType::RESHAPE);
+  const auto params = command.Get<ConcatParams>();
+  EXPECT_THAT(ToVector(params.output), testing::ElementsAre(5, 4, 3, 1));
+  EXPECT_EQ(params.input[0], 5);
+  EXPECT_EQ(params.zeroPtInput[0], 7);
+}
+
+}  // namespace
+}  // namespace quiren::vpu

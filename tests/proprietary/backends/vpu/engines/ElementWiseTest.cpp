@@ -1,0 +1,94 @@
+#include <gmock/gmock.h>
+
+#include "tests/support/VpuCommands.h"
+
+namespace quiren::vpu {
+namespace {
+
+using namespace qir;
+using test::PlanVpuCommand;
+
+TEST(VpuElementWiseTest, Factors) {
+  const std::string text = "u8a[1,4]*0.5+3 u8a[1,4]*0.25+4 -> u8a[1,4]*1+5";
+  const auto sum = PlanVpuCommand<ElementWiseAddLayer>(text).Get<ElementwiseParams>();
+  EXPECT_EQ(sum.type, 1);
+  // 0.5, 0.25 and 2^-20
+  EXPECT_THAT((std::vector{sum.multiplierInpA, sum.multiplierInpB, sum.multiplierOut}),
+              testing::Each(1 << 30));
+  EXPECT_THAT((std::vector{sum.shiftInpA, sum.shiftInpB, sum.shiftOut}),
+              testing::ElementsAre(0, 1, 19));
+  EXPECT_EQ(sum.leftShift, 20);
+  EXPECT_THAT((std::vector<int>{sum.zeroPtInputA, sum.zeroPtInputB, sum.zeroPtOutput}),
+              testing::ElementsAre(-3, -4, 5));
+
+  const auto largest = PlanVpuCommand<ElementWiseMaxLayer>(text).Get<ElementwiseParams>();
+  EXPECT_EQ(largest.zeroPtInputA, 3);
+  const auto product = PlanVpuCommand<ElementWiseMulLayer>(text).Get<ElementwiseParams>();
+  EXPECT_EQ(product.shiftOut, 2);
+  const auto quotient = PlanVpuCommand<ElementWiseDivLayer>(text).Get<ElementwiseParams>();
+  EXPECT_EQ(quotient.shiftOut, 2);  // to the left
+
+  EXPECT_EQ(PlanVpuCommand<ElementWiseMulLayer>("u8a[4]*2 u8a[4]*2 -> u8a[4]").failure,
+            "Elementwise : EWMUL, failed output parameter initialization");
+  EXPECT_EQ(PlanVpuCommand<ElementWiseSubLayer>("u8a[4] u8a[4] -> u8a[4]*0.000001").failure,
+            "Elementwise : EWSUB_U8, failed output parameter initialization");
+}
+
+TEST(VpuElementWiseTest, OtherTypes) {
+  const auto halves =
+      PlanVpuCommand<ElementWiseMulLayer>("f16[4] f16[4] -> f16[4]").Get<ElementwiseParams>();
+  EXPECT_EQ(halves.type, 7);
+  EXPECT_EQ(halves.elemSize, 2);
+  EXPECT_EQ(halves.maxFloatVal, std::numeric_limits<float>::max());
+  const auto integers =
+      PlanVpuCommand<ElementWiseSubLayer>("i32[4] i32[4] -> i32[4]").Get<ElementwiseParams>();
+  EXPECT_EQ(integers.type, 11);
+  EXPECT_EQ(integers.minVal, std::numeric_limits<int32_t>::min());
+  EXPECT_EQ(PlanVpuCommand<ElementWiseAddLayer>("f32[4] f32[4] -> f32[4]").failure,
+            "ElementWise : Unsupported data type!");
+}
+
+TEST(VpuElementWiseTest, LongRowsFitNoTile) {
+  const LocalMemory memory(2048, 2048, false);
+  const auto command = PlanVpuCommand<ElementWiseMaxLayer>(
+      "u8a[1,9,9,32] u8a[1,1,1,32] -> u8a[1,9,9,32]", {}, memory);
+  // 2048 - 192 bytes, of which a row takes 3 * 9 * 32 and 32
+  EXPECT_EQ(command.Get<ElementwiseParams>().outpTile, (Dims3{32, 9, 2}));
+}
+
+TEST(VpuComparisonTest, Codes) {
+  const auto getCode = []<typename Layer>(std::type_identity<Layer>, const std::string& second) {
+    const auto command = PlanVpuCommand<Layer>("u8a[1,8,8,16] u8a" + second + " -> bool[1,8,8,16]");
+    EXPECT_EQ(command.failure, "");
+    return int{command.template Get<CompareParams>().eltOpType};
+  };
+  EXPECT_EQ(getCode(std::type_identity<GreaterLayer>(), "[1,8,8,16]"), 0);
+  EXPECT_EQ(getCode(std::type_identity<GreaterLayer>(), "[16]"), 1);
+  EXPECT_EQ(getCode(std::type_identity<LessEqualLayer>(), "[1,8,8,16]"), 6);
+  EXPECT_EQ(PlanVpuCommand<LessLayer>("u8a[4] i32[4] -> bool[4]").failure,
+            "ElementWise Compare : Unsupported data type!");
+}
+
+TEST(VpuComparisonTest, Tiles) {
+  struct Case {
+    std::string second;
+    Dims3 tile, secondTile;
+    uint32_t tiles;
+  };
+  // Both banks are halved: 1024 bytes for operands, of which 256 stay free, and 1000 for results.
+  const LocalMemory memory(2000, 2048, false);
+  for (const Case& c : std::vector<Case>{{"[1,8,16,16]", {16, 16, 1}, {16, 16, 1}, 8},
+                                         {"[1,1,1,16]", {16, 16, 2}, {16, 1, 1}, 4},
+                                         {"[1,1,1,1]", {16, 16, 2}, {1, 1, 1}, 4}}) {
+    const auto command = PlanVpuCommand<LessLayer>(
+        "u8a[1,8,16,16] u8a" + c.second + " -> bool[1,8,16,16]", {}, memory);
+    EXPECT_EQ(command.failure, "");
+    const auto params = command.Get<CompareParams>();
+    EXPECT_EQ(params.tileOut, c.tile) << c.second;
+    EXPECT_EQ(Dims3(params.tileIn[1]), c.secondTile) << c.second;
+    EXPECT_EQ(params.TotTiles, c.tiles) << c.second;
+  }
+}
+
+}  // namespace
+}  // namespace quiren::vpu

@@ -1,0 +1,81 @@
+#include <gmock/gmock.h>
+
+#include "tests/support/VpuCommands.h"
+
+namespace quiren::vpu {
+namespace {
+
+using namespace qir;
+using test::PlanVpuCommand;
+
+TEST(VpuMovementsTest, Blocks) {
+  const auto toSpace =
+      PlanVpuCommand<BatchToSpaceLayer>("u8a[6,1,1,3] i32{3,2} i32[2,2]{0,0,0,0} -> u8a[1,3,2,3]")
+          .Get<BatchNSpaceParams>();
+  EXPECT_EQ(toSpace.blockSizeH, 3u);
+  EXPECT_EQ(toSpace.blockSizeW, 2u);
+  EXPECT_EQ(toSpace.outTile, (Dims4{3, 2, 3, 1}));
+  EXPECT_EQ(PlanVpuCommand<BatchToSpaceLayer>("u8a[6,1,1,3] i32{0,2} _ -> u8a[1,3,2,3]").failure,
+            "BatchToSpace: TileSetup fails.");
+  const auto toDepth = [](int32_t block) {
+    return PlanVpuCommand<DepthToSpaceLayer>("u8a[1,2,2,8] -> u8a[1,4,4,2]",
+                                             [=](DepthToSpaceLayer& l) { l.blockSize = block; });
+  };
+  EXPECT_EQ(toDepth(2).Get<DepthNSpaceParams>().outTile, (Dims3{2, 4, 4}));
+  EXPECT_EQ(toDepth(0).failure, "DepthToSpace: TileSetup fails.");
+}
+
+// Half of 1024 bytes
+TEST(VpuMovementsTest, ShuffleKeepsItsAxisWhole) {
+  const auto plan = [](const std::string& extents, uint32_t axis) {
+    const std::string type = "u8a[" + extents + "]";
+    return PlanVpuCommand<ChannelShuffleLayer>(
+        type + " -> " + type,
+        [=](ChannelShuffleLayer& layer) { layer.axis = axis, layer.numGroups = 2; },
+        LocalMemory(128 + 1024, 2048, true));
+  };
+  const auto channels = plan("2,8,16,16", 3).Get<ChannelShuffleParams>();
+  EXPECT_EQ(channels.axis, 0u);
+  EXPECT_EQ(channels.num_groups, 2u);
+  EXPECT_EQ(channels.tile, (Dims4{16, 16, 2, 1}));
+  const auto rows = plan("8,16,16", 0).Get<ChannelShuffleParams>();
+  EXPECT_EQ(rows.axis, 2u);
+  EXPECT_EQ(rows.tile, (Dims4{16, 4, 8, 1}));
+  EXPECT_EQ(plan("2,1024", 1).failure, "ChannelShuffle: TileSetup failed.");
+}
+
+TEST(VpuMovementsTest, Fill) {
+  const auto plan = [](bool isContiguous) {
+    return PlanVpuCommand<FillLayer>("i32{1,1,1,1} f32{1} -> f32[2,8,8,8]", {},
+                                     LocalMemory(2048, 1024 + 64, isContiguous))
+        .Get<FillParams>();
+  };
+  EXPECT_EQ(plan(true).outpTile, (Dims4{8, 8, 8, 1}));
+  EXPECT_EQ(plan(false).outpTile, (Dims4{8, 8, 4, 1}));
+  EXPECT_EQ(plan(false).banksInfo.banksMode, kSplitBanks);
+}
+
+TEST(VpuMovementsTest, Gather) {
+  const auto plan = [](const std::string& extents, uint32_t axis, uint32_t bank) {
+    return PlanVpuCommand<GatherLayer>(
+        "u8a[" + extents + "] i32{1,0,2} -> u8a[1]", [=](GatherLayer& layer) { layer.axis = axis; },
+        LocalMemory(bank, 8192, true));
+  };
+  const auto whole = plan("4,8,16", 0, 1024).Get<GatherParams>();
+  EXPECT_EQ(whole.axis, 2);
+  EXPECT_EQ(whole.tile, (Dims3{16, 8, 4}));
+  EXPECT_EQ(whole.indexSize, 3 * 128u);
+  EXPECT_EQ(whole.doubleBuf, 0);
+  // Half of 512 bytes, in lines of 4
+  const auto cut = plan("4,8,16", 0, 512).Get<GatherParams>();
+  EXPECT_EQ(cut.tile, (Dims3{8, 8, 4}));
+  EXPECT_EQ(cut.totTiles, 2u);
+  EXPECT_EQ(cut.tileIndexSize, 3 * 64u);
+  // A single channel, and not all of its columns
+  EXPECT_EQ(plan("4,100,16", 0, 512).Get<GatherParams>().tile, (Dims3{1, 64, 4}));
+  EXPECT_EQ(plan("1024,2", 0, 512).failure, "Gather: TileSetup fails.");
+  EXPECT_EQ(plan("1,1,1,4", 0, 512).failure, "Gather: Invalid axis = 3. Gather: TileSetup fails.");
+}
+
+}  // namespace
+}  // namespace quiren::vpu

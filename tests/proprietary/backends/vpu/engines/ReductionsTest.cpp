@@ -1,0 +1,86 @@
+#include <gmock/gmock.h>
+
+#include "tests/support/VpuCommands.h"
+
+namespace quiren::vpu {
+namespace {
+
+using namespace qir;
+using test::PlanVpuCommand;
+
+TEST(VpuReductionsTest, Mean) {
+  struct Case {
+    std::string extents, axes;
+    Dims4 output;
+    uint32_t config, accumulators;
+  };
+  for (const Case& c : std::vector<Case>{{"1,7,7,64", "1,2", {64, 1, 1, 1}, 6, 1},
+                                         {"5,7,7,64", "1,-1,2", {1, 1, 1, 5}, 7, 5},
+                                         {"7,64", "-1", {1, 7, 1, 1}, 1, 1},
+                                         {"1,1,7,64", "1,2", {64, 1, 1, 1}, 2, 1},
+                                         // Nothing changes
+                                         {"2,1,7,64", "1", {64, 7, 1, 2}, 4, 1},
+                                         {"2,2,2,2", "0,1,2,3", {1, 1, 1, 1}, 15, 1}}) {
+    const auto command =
+        PlanVpuCommand<MeanLayer>("u8a[" + c.extents + "] i32{" + c.axes + "} -> u8a[1]");
+    EXPECT_EQ(command.failure, "") << c.extents;
+    const auto params = command.Get<MeanParams>();
+    EXPECT_EQ(params.output, c.output) << c.extents;
+    EXPECT_EQ(params.config, c.config) << c.extents;
+    EXPECT_EQ(params.accSize, c.accumulators) << c.extents;
+    EXPECT_EQ(params.qFlag, 0);
+    EXPECT_EQ(params.multiplierOut, 1);
+  }
+  EXPECT_EQ(PlanVpuCommand<MeanLayer>("u8a[4,4] i32{2} -> u8a[4]").failure,
+            "Mean: Axis cannot be null.");
+  EXPECT_EQ(PlanVpuCommand<MeanLayer>("u8a[4,4] i32[1] -> u8a[4]").failure,
+            "Mean: Axis cannot be null.");
+}
+
+// 1024 bytes and what is kept free; sums take 64 bytes.
+TEST(VpuReductionsTest, MeanTiles) {
+  struct Case {
+    std::string axes;
+    Dims4 tile, outTile;
+  };
+  const LocalMemory memory(1024 + 192 + 64, 4096, true);
+  for (const Case& c : std::vector<Case>{
+           {"3", {16, 15, 4, 1}, {1, 15, 4, 1}},     // a row and its means take 255 bytes
+           {"1", {16, 7, 8, 1}, {16, 7, 1, 1}},      // a column and its means take 144
+           {"1,2", {8, 15, 8, 1}, {8, 1, 1, 1}},     // whole planes
+           {"1,2,3", {16, 15, 2, 2}, {1, 1, 1, 2}},  // parts of the sums
+           {"0,1,2,3", {16, 15, 4, 1}, {1, 1, 1, 1}}}) {
+    const auto command =
+        PlanVpuCommand<MeanLayer>("u8a[2,8,15,16] i32{" + c.axes + "} -> u8a[1]", {}, memory);
+    EXPECT_EQ(command.failure, "") << c.axes;
+    const auto params = command.Get<MeanParams>();
+    EXPECT_EQ(params.inTile, c.tile) << c.axes;
+    EXPECT_EQ(params.outTile, c.outTile) << c.axes;
+  }
+  EXPECT_EQ(PlanVpuCommand<MeanLayer>("u8a[1,40,40,1] i32{1,2} -> u8a[1]", {}, memory).failure,
+            "Mean: TileSetup fails.");
+}
+
+TEST(VpuReductionsTest, ArgMinMax) {
+  const auto plan = [](uint32_t axis, const LocalMemory& memory) {
+    const std::function<void(ArgMaxLayer&)> set = [=](ArgMaxLayer& layer) { layer.axis = axis; };
+    const auto command = PlanVpuCommand<ArgMaxLayer>("u8a[1,4,4,10] -> i32[1]", set, memory);
+    EXPECT_EQ(command.failure, "");
+    return command.Get<ArgParams>();
+  };
+  const auto whole = plan(3, test::kVpuMemory);
+  EXPECT_EQ(whole.config, 0);
+  EXPECT_EQ(whole.type, 1);
+  EXPECT_EQ(whole.output, (Dims4{1, 4, 4, 1}));
+  EXPECT_EQ(whole.memTileSize, 192u);
+  // Results take 4 bytes: 56 a row along channels, 14 * 4 a pixel along rows.
+  const LocalMemory memory(128 + 128, 4096, true);
+  EXPECT_EQ(plan(3, memory).tile, (Dims4{10, 4, 4, 1}));
+  const LocalMemory small(191, 4096, true);
+  EXPECT_EQ(plan(3, small).tile, (Dims4{10, 4, 1, 1}));
+  EXPECT_EQ(PlanVpuCommand<ArgMinLayer>("f32[4] -> i32[1]").failure,
+            "ArgMinMax: Unsupported data type.");
+}
+
+}  // namespace
+}  // namespace quiren::vpu
