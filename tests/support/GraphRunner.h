@@ -266,10 +266,51 @@ class GraphRunner {
                                           : place;
         }
       });
+    } else if (const auto* shuffle = layer.As<qir::ChannelShuffleLayer>()) {
+      const size_t axis = shuffle->axis, groups = shuffle->numGroups;
+      Move(x, y, [=, size = x.shape[axis] / groups](Index& index) {
+        index[axis] = index[axis] % groups * size + index[axis] / groups;
+      });
     } else {
       return false;
     }
     return true;
+  }
+
+  // The sign of the difference decides.
+  static bool IsTrue(Kind comparison, float difference) {
+    switch (comparison) {
+      case Kind::LessLayer:
+        return difference < 0;
+      case Kind::LessEqualLayer:
+        return difference <= 0;
+      case Kind::GreaterLayer:
+        return difference > 0;
+      case Kind::GreaterEqualLayer:
+        return difference >= 0;
+      case Kind::EqualLayer:
+        return difference == 0;
+      default:
+        return difference != 0;
+    }
+  }
+
+  void FindExtremes(const qir::ArgMinMaxBase& layer) {
+    const qir::Shape& shape = layer.GetInput(0)->shape;
+    const float sign = layer.Is<qir::ArgMaxLayer>() ? 1 : -1;
+    const Values& source = Get(*layer.GetInput(0));
+    Values& result = Get(*layer.GetOutput());
+    const size_t count = shape[size_t{layer.axis}];
+    const size_t inner =
+        qir::Dimensions(shape.extents().drop_front(layer.axis + 1)).GetNumElements();
+    for (size_t i = 0; i < result.size(); ++i) {
+      const float* first = &source[i / inner * inner * count + i % inner];
+      size_t best = 0;
+      for (size_t j = 1; j < count; ++j) {
+        if (sign * first[j * inner] > sign * first[best * inner]) best = j;
+      }
+      result[i] = best;
+    }
   }
 
   void ComputeReduction(const qir::ReduceBase& layer) {
@@ -408,6 +449,11 @@ class GraphRunner {
       Call({Op::kSub}, {difference->GetSecondInput(), difference->GetFirstInput()}, result);
     } else if (layer.Is<qir::ChannelWiseRSubLayer>()) {
       Call({Op::kSub}, {layer.GetInput(1), layer.GetInput(0)}, result);
+    } else if (const auto* comparison = layer.As<qir::ComparisonBase>()) {
+      Call({Op::kSub}, {comparison->GetFirstInput(), comparison->GetSecondInput()}, result);
+      for (float& value : values) value = IsTrue(layer.GetKind(), value);
+    } else if (const auto* extreme = layer.As<qir::ArgMinMaxBase>()) {
+      FindExtremes(*extreme);
     } else if (const auto* binary = layer.As<qir::ElementWiseBase>()) {
       Call(GetOperation(layer), {binary->GetFirstInput(), binary->GetSecondInput()}, result);
     } else if (layer.Is<qir::ConvolutionBase, qir::ConcatLayer, qir::PReluLayer,

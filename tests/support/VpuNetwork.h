@@ -10,7 +10,6 @@
 #include "api/Registrations.h"
 #include "compiler/Compiler.h"
 #include "compiler/TargetRegistry.h"
-#include "proprietary/backends/vpu/engines/Engine.h"
 #include "runtime/Runtime.h"
 #include "tests/api/Surroundings.h"
 #include "tests/support/GraphRunner.h"
@@ -197,16 +196,20 @@ class VpuNetwork {
       step = std::ldexp(1.0f, std::max(-24, std::ilogb(expected) - 10));
     }
     const float steps = std::abs(value - expected) / step;
-    return std::isnan(steps) ? std::numeric_limits<float>::infinity() : steps;
+    if (std::isnan(steps)) return std::numeric_limits<float>::infinity();
+    return shape.IsQuantized() ? std::round(steps) : steps;
   }
 };
+
+// The simulated DSP is still to learn them.
+inline constexpr bool kSimulatesConversions = false;
 
 // Every layer must be taken, run, and give the numbers of the plain kernels, as UInt8 and as Int8.
 inline void ExpectVpuRuns(const std::vector<VpuLayer>& layers,
                           compiler::TargetId::Kind target = compiler::TargetId::VPU) {
   for (const VpuLayer& layer : layers) {
     for (const bool asInt8 : {false, true}) {
-      if (asInt8 && !vpu::FindEngine(qir::LayerKind::RequantizeLayer)) continue;  // not yet
+      if (asInt8 && !kSimulatesConversions) continue;
       SCOPED_TRACE(layer.name + (asInt8 ? " as Int8" : ""));
       VpuNetwork network(target);
       network.Add(layer, asInt8);

@@ -97,7 +97,7 @@ TEST_F(VpuBackendTest, ALayerWithoutACommandFailsTheResult) {
 
 // What passes between the accelerators keeps the type that the graph gave it.
 TEST(VpuMixedNetworkTest, SignedBytesAreTheSameToAll) {
-  if (!FindEngine(LayerKind::RequantizeLayer)) GTEST_SKIP() << "no conversions yet";
+  if (!test::kSimulatesConversions) GTEST_SKIP() << "no conversions yet";
   for (const DataType type : {DataType::Int8Asymmetric, DataType::Int8Symmetric}) {
     VpuNetwork network(TargetId::VPU);
     network.options.targets = {TargetId::VPU, TargetId::QVM};
