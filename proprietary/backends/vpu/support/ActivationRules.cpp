@@ -32,6 +32,11 @@ void Check(const TanhLayer&, LayerReport& report) {
   report.NeedQuantisation(report.GetOutput(), "output", 1.0f / 128, 128);
 }
 
+void Check(const HardSwishLayer&, LayerReport& report) {
+  report.NeedBytes({&report.GetInput(), &report.GetOutput()});
+  report.NeedSameExtents();
+}
+
 void Check(const PReluLayer& layer, LayerReport& report) {
   const Shape& input = report.GetInput();
   const Shape& alpha = report.GetInput(1);

@@ -16,11 +16,18 @@ void Check(const CastLayer& layer, LayerReport& report) {
 void Check(const QuantizeLayer&, LayerReport& report) {
   report.NeedType(report.GetInput(), {DataType::Float16});
   report.NeedType(report.GetOutput(), kBytes);
-  report.Need(NormalizeTo4D(report.GetInput()) == NormalizeTo4D(report.GetOutput()),
-              "input4D.GetDimensions() == output4D.GetDimensions() "
-              "Input dimensions and output dimensions are different!");
+  report.NeedSameExtents();
   report.Need(report.GetOutput().GetScale() > 0,
               "output4D.GetScale() > 0.f output scale must be greater than 0");
+}
+
+void Check(const DequantizeLayer&, LayerReport& report) {
+  const Shape& input = report.GetInput();
+  report.NeedType(input, kBytes);
+  report.NeedType(report.GetOutput(), {DataType::Float16});
+  report.Need(input.GetScale() > 0, "input4D.GetScale() > 0.f Input scale must be greater than 0");
+  report.Need(!input.IsPerChannelQuantized(),
+              "!qir.GetInput()->IsPerChannelQuant() Per-channel quantization is unsupported");
 }
 
 void Check(const RequantizeLayer&, LayerReport& report) {

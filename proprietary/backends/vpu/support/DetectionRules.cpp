@@ -1,3 +1,4 @@
+#include "proprietary/backends/vpu/FixedPoint.h"
 #include "proprietary/backends/vpu/support/Rules.h"
 
 namespace quiren::vpu {
@@ -40,6 +41,23 @@ void Check(const BboxTransformLayer&, LayerReport& report) {
   if (!output.IsQuantized()) return;
   CheckCorners(report, regions, "roi");
   CheckCorners(report, pictures, "imageDims");
+}
+
+void Check(const HeatmapMaxKeyLayer&, LayerReport& report) {
+  const Shape& heatmap = report.GetInput();
+  const Shape& boxes = report.GetInput(1);
+  const Shape& scores = report.GetOutput(0);
+  const Shape& points = report.GetOutput(1);
+  report.NeedBytesOrHalves({&scores, &heatmap});
+  if (!heatmap.IsQuantized()) return;
+  CheckCorners(report, boxes, "boxes");
+  CheckCorners(report, points, "keypoint");
+  report.Need(QuantizeRescaling(heatmap.GetScale(), scores.GetScale()).has_value(),
+              "realMultiplier < 1 RealMultiplier need to be smaller than 1.");
+}
+
+void Check(const GenerateProposalsLayer&, LayerReport& report) {
+  report.Reject("false VPU not support GenerateProposalsLayer now.");
 }
 
 void Check(const BoxNmsLimitLayer&, LayerReport& report) {

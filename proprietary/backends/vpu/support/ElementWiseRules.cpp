@@ -1,4 +1,6 @@
+#include "proprietary/backends/vpu/FixedPoint.h"
 #include "proprietary/backends/vpu/support/Rules.h"
+#include "qir/LayerQueries.h"
 
 namespace quiren::vpu {
 
@@ -12,7 +14,69 @@ void CheckNotBothConstant(const Tensor* first, const Tensor* second, LayerReport
               "both inputs are constant");
 }
 
+void CheckOperands(const TwoOperandLayer& layer, LayerReport& report) {
+  CheckNotBothConstant(layer.GetFirstInput(), layer.GetSecondInput(), report);
+  report.NeedBroadcast(layer.GetFirstInput()->shape, layer.GetSecondInput()->shape);
+}
+
 }  // namespace
+
+void Check(const ElementWiseBase& layer, LayerReport& report) {
+  const Shape& first = layer.GetFirstInput()->shape;
+  const Shape& second = layer.GetSecondInput()->shape;
+  const Shape& output = report.GetOutput();
+  const bool isSum = layer.Is<ElementWiseAddLayer>(), isProduct = layer.Is<ElementWiseMulLayer>();
+  const bool isRescaled =
+      isSum || layer.Is<ElementWiseMaxLayer, ElementWiseMinLayer, ElementWiseSubLayer>();
+  if (first.type == DataType::Int32) {
+    report.Reject("false unsupported element-wise int32 op");
+  } else {
+    report.NeedBytesOrHalves({&output, &first, &second});
+    if (first.type == DataType::Float16) {
+      report.Need(isSum || isProduct, "false unsupported element-wise fp16 op");
+    } else {
+      report.Need(isRescaled || isProduct, "false unsupported element-wise quant8 op");
+    }
+  }
+  CheckOperands(layer, report);
+  if (!output.IsQuantized() || !isRescaled) return;
+  const float common = 2 * std::max(first.GetScale(), second.GetScale());
+  report.Need(QuantizeRescaling(common, output.GetScale()).has_value(),
+              "QuantizeMultiplierSmallerThanOne( realOutputMultiplier, &outputMultiplier, "
+              "&outputShift) QuantizeMultiplierSmallerThanOne on output's multiplier fails");
+}
+
+void Check(const ElementWiseDivLayer& layer, LayerReport& report) {
+  const Shape& first = layer.GetFirstInput()->shape;
+  const Shape& second = layer.GetSecondInput()->shape;
+  const Shape& output = report.GetOutput();
+  report.NeedBytesOrHalves({&output, &first, &second});
+  CheckOperands(layer, report);
+  if (!output.IsQuantized()) return;
+  const float factor = first.GetScale() / (second.GetScale() * output.GetScale());
+  report.Need(QuantizeMultiplier(factor).has_value(),
+              "QuantizeMultiplier(realMultiplier, &outputMultiplier, &outputShift) "
+              "QuantizeMultiplier fails");
+}
+
+void Check(const PowLayer& layer, LayerReport& report) {
+  const DataType type = report.GetInput().type;
+  report.NeedBytesOrHalves({&report.GetInput(), &report.GetOutput()});
+  const Constant* exponent = AsConstant(layer.GetInput(1));
+  if (!report.Need(exponent, "false VPU only supports constant exponent in Pow layer.")) return;
+  const bool isSquare = HasOnlyValue(*exponent, 2);
+  if (!report.hasFpu) {
+    report.Need(isSquare, "IsValue(*expConst, 2.f) VPU only supports exponent = 2.f");
+  } else if (type == DataType::Float16) {
+    report.Need(isSquare || HasOnlyValue(*exponent, 0.5),
+                "IsValue(*expConst, 0.5) || IsValue(*expConst, 2.f) "
+                "VPU can only support exponent value = 0.5f, or 2.f");
+  } else if (IsAsymmetric(type)) {
+    report.Need(isSquare, "IsValue(*expConst, 2.f) VPU can only support exponent exponent 2.f");
+  } else {
+    report.Reject("false VPU only supports FP16/Asym Int8/Asym UInt8 in Pow layer.");
+  }
+}
 
 void Check(const ComparisonBase& layer, LayerReport& report) {
   constexpr DataType kTypes[] = {DataType::Int8Symmetric, DataType::Int8Asymmetric,

@@ -84,6 +84,12 @@ void LayerReport::NeedQuantisation(const Shape& shape, std::string_view name, fl
   Need(shape.GetZeroPoint() == expected, "{} zeropoint ({})", name, shape.GetZeroPoint());
 }
 
+void LayerReport::NeedSameExtents() {
+  Need(NormalizeTo4D(GetInput()) == NormalizeTo4D(GetOutput()),
+       "input4D.GetDimensions() == output4D.GetDimensions() "
+       "Input dimensions and output dimensions are different!");
+}
+
 void LayerReport::NeedBroadcast(const Shape& first, const Shape& second) {
   const Dimensions a = NormalizeTo4D(first), b = NormalizeTo4D(second);
   for (size_t i = 0; i < 4; ++i) {

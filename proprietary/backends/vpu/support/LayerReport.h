@@ -52,6 +52,9 @@ class LayerReport : public SupportChecker::Report {
   void NeedQuantisation(const qir::Shape& shape, std::string_view name, float scale,
                         int32_t zeroPoint);
 
+  // Operand and result, as N, H, W, C.
+  void NeedSameExtents();
+
   // The extents, as N, H, W, C, are the same or one of them is 1.
   void NeedBroadcast(const qir::Shape& first, const qir::Shape& second);
 };

@@ -26,9 +26,11 @@ void Check(const ConcatLayer& layer, LayerReport& report) {
   report.NeedInRange("input number", layer.GetNumInputs(), 1u, 6u);
 }
 
-void Check(const PadLayer&, LayerReport& report) {
+void Check(const PadLayer& layer, LayerReport& report) {
   report.NeedBytes({&report.GetOutput(), &report.GetInput()});
   report.NeedConstant(1);
+  const Tensor* value = layer.GetInput(2);
+  if (value && !value->IsInvalid()) report.NeedConstant(2);
 }
 
 void Check(const ReshapeLayer&, LayerReport& report) {

@@ -14,12 +14,14 @@ void Check(const qir::ReLU1Layer& layer, LayerReport& report);
 void Check(const qir::ReLU6Layer& layer, LayerReport& report);
 void Check(const qir::SigmoidLayer& layer, LayerReport& report);
 void Check(const qir::TanhLayer& layer, LayerReport& report);
+void Check(const qir::HardSwishLayer& layer, LayerReport& report);
 void Check(const qir::PReluLayer& layer, LayerReport& report);
 void Check(const qir::SoftMaxLayer& layer, LayerReport& report);
 
 // ConversionRules.cpp
 void Check(const qir::CastLayer& layer, LayerReport& report);
 void Check(const qir::QuantizeLayer& layer, LayerReport& report);
+void Check(const qir::DequantizeLayer& layer, LayerReport& report);
 void Check(const qir::RequantizeLayer& layer, LayerReport& report);
 
 // ConvolutionRules.cpp
@@ -33,8 +35,13 @@ void Check(const qir::MaxPool2DLayer& layer, LayerReport& report);
 // DetectionRules.cpp
 void Check(const qir::BboxTransformLayer& layer, LayerReport& report);
 void Check(const qir::BoxNmsLimitLayer& layer, LayerReport& report);
+void Check(const qir::GenerateProposalsLayer& layer, LayerReport& report);
+void Check(const qir::HeatmapMaxKeyLayer& layer, LayerReport& report);
 
 // ElementWiseRules.cpp
+void Check(const qir::ElementWiseBase& layer, LayerReport& report);
+void Check(const qir::ElementWiseDivLayer& layer, LayerReport& report);
+void Check(const qir::PowLayer& layer, LayerReport& report);
 void Check(const qir::ComparisonBase& layer, LayerReport& report);
 void Check(const qir::SqrtLayer& layer, LayerReport& report);
 void Check(const qir::RSqrtLayer& layer, LayerReport& report);
@@ -49,12 +56,18 @@ void Check(const qir::PadLayer& layer, LayerReport& report);
 void Check(const qir::ReshapeLayer& layer, LayerReport& report);
 void Check(const qir::SliceLayer& layer, LayerReport& report);
 
+// NormalisationRules.cpp
+void Check(const qir::L2NormLayer& layer, LayerReport& report);
+void Check(const qir::InstanceNormLayer& layer, LayerReport& report);
+void Check(const qir::LayerNormLayer& layer, LayerReport& report);
+
 // RecurrentRules.cpp
 void Check(const qir::QLSTMLayer& layer, LayerReport& report);
 void Check(const qir::QLSTMV2Layer& layer, LayerReport& report);
 
 // ReductionRules.cpp
 void Check(const qir::ArgMinMaxBase& layer, LayerReport& report);
+void Check(const qir::MeanLayer& layer, LayerReport& report);
 void Check(const qir::SumLayer& layer, LayerReport& report);
 
 // Kinds whose tensors may have more than four axes.

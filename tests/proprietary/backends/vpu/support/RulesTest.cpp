@@ -89,6 +89,14 @@ TEST(VpuRulesTest, Conversions) {
             "unsupported data type: Int16-Symmetric\n");
 }
 
+TEST(VpuRulesTest, Dequantize) {
+  EXPECT_EQ(GetVpuReasons<DequantizeLayer>("u8a[4] -> f16[4]"),
+            "false VPU does not support Dequantize on this platform\n");
+  EXPECT_EQ(GetVpuReasons<DequantizeLayer>("u8a[4] -> f16[4]", {}, TargetId::VPU_FPU), "");
+  EXPECT_EQ(GetVpuReasons<DequantizeLayer>("u8a[4] -> f32[4]", {}, TargetId::VPU_FPU),
+            "unsupported data type: Float32\n");
+}
+
 TEST(VpuRulesTest, Convolution) {
   const auto window = [](NNSize stride, NNSize dilation) {
     return [=](Conv2DLayer& layer) { layer.stride = stride, layer.dilationRate = dilation; };
@@ -127,6 +135,101 @@ TEST(VpuRulesTest, Detection) {
                                             "u8a[4] u16a[4,4] i32[4] i32[4]"),
             "inScoreShape.GetScale() == qir.GetResult(0)->GetShape().GetScale() Input scale must "
             "be same as output scale.\n");
+}
+
+TEST(VpuRulesTest, Heatmap) {
+  EXPECT_EQ(GetVpuReasons<HeatmapMaxKeyLayer>(
+                "u8a[1,4,4,2]*0.5 u16a[1,4]*0.25 -> u8a[1,2]*0.5 u16a[1,2,2]*0.125+1"),
+            "boxes scale (0.25)\nkeypoint zeropoint (1)\n");
+}
+
+TEST(VpuRulesTest, ElementWise) {
+  constexpr char kByteOperation[] = "false unsupported element-wise quant8 op\n";
+  constexpr char kHalfOperation[] = "false unsupported element-wise fp16 op\n";
+  constexpr char kHalfType[] = "unsupported data type: Float16\n";
+  const std::string bytes = "u8a[4] u8a[4] -> u8a[4]", halves = "f16[4] f16[4] -> f16[4]";
+  EXPECT_EQ(GetVpuReasons<ElementWiseRSubLayer>(bytes), kByteOperation);
+  EXPECT_EQ(GetVpuReasons<SquaredDifferenceLayer>(bytes), kByteOperation);
+  EXPECT_EQ(GetVpuReasons<ElementWiseMaxLayer>(halves, {}, TargetId::VPU_FPU), kHalfOperation);
+  EXPECT_EQ(GetVpuReasons<ElementWiseMaxLayer>(halves),
+            std::string(kHalfType) + kHalfType + kHalfType + kHalfOperation);
+  EXPECT_EQ(GetVpuReasons<ElementWiseAddLayer>(halves, {}, TargetId::VPU_FPU), "");
+  EXPECT_EQ(GetVpuReasons<ElementWiseDivLayer>(halves, {}, TargetId::VPU_FPU), "");
+  EXPECT_EQ(GetVpuReasons<ElementWiseAddLayer>("u8a[4] u8a[4] -> f16[4]", {}, TargetId::VPU_FPU),
+            kHalfType);
+  EXPECT_EQ(GetVpuReasons<ElementWiseAddLayer>("i32[4] i32[4] -> i32[4]"),
+            "false unsupported element-wise int32 op\n");
+  EXPECT_EQ(GetVpuReasons<ElementWiseSubLayer>("u8a[4] u8a[4] -> u8a[4]*0.000001"),
+            "QuantizeMultiplierSmallerThanOne( realOutputMultiplier, &outputMultiplier, "
+            "&outputShift) QuantizeMultiplierSmallerThanOne on output's multiplier fails\n");
+  // Its result gets another scale first.
+  EXPECT_EQ(GetVpuReasons<ElementWiseMulLayer>("u8a[4] u8a[4] -> u8a[4]*0.5"), "");
+  // Nothing of it fits the memory.
+  EXPECT_EQ(GetVpuReasons<ElementWiseMaxLayer>("u8a[1,25387,2] u8a[1,25387,1] -> u8a[1,25387,2]"),
+            "ElementWise: TileSetup fails.\n");
+}
+
+TEST(VpuRulesTest, Powers) {
+  const auto getReasons = [](const std::string& type, const std::string& exponent,
+                             TargetId::Kind target) {
+    return GetVpuReasons<PowLayer>(type + "[4] " + exponent + " -> " + type + "[4]", {}, target);
+  };
+  constexpr char kNoEngine[] = "unsupported operation\n";
+  EXPECT_EQ(getReasons("u8a", "u8a{4,4}*0.5", TargetId::VPU), kNoEngine);
+  EXPECT_EQ(getReasons("u8a", "u8a{4,6}*0.5", TargetId::VPU),
+            "IsValue(*expConst, 2.f) VPU only supports exponent = 2.f\n");
+  EXPECT_EQ(getReasons("u8a", "u8a[1]", TargetId::VPU),
+            "false VPU only supports constant exponent in Pow layer.\n");
+  EXPECT_EQ(getReasons("f16", "f16{14336}", TargetId::VPU_FPU), kNoEngine);  // 0.5
+  EXPECT_EQ(getReasons("i8s", "i8s{2}", TargetId::VPU_FPU),
+            "false VPU only supports FP16/Asym Int8/Asym UInt8 in Pow layer.\n");
+}
+
+TEST(VpuRulesTest, Normalisations) {
+  constexpr char kBatch[] = "false VPU not support L2NormLayer for axis in batch.\n";
+  const auto norm = [](const std::string& extents, const std::string& axes) {
+    return GetVpuReasons<L2NormLayer>("u8a[" + extents + "]*0.1 i32" + axes + " -> u8a[" + extents +
+                                      "]*0.0078125+128");
+  };
+  EXPECT_EQ(norm("2,4,4,8", "{-1}"), "");
+  EXPECT_EQ(norm("2,4,4,8", "{0}"), kBatch);
+  EXPECT_EQ(norm("2,4,4,8", "{-4}"), kBatch);
+  EXPECT_EQ(norm("4,4,8", "{0}"), "");
+  EXPECT_EQ(norm("4,4,8", "{0,1}"), "axis number (2)\n");
+  EXPECT_EQ(norm("4,4,8", "[1]"), kConstant);
+
+  const std::string halves = "f16[1,8,8,2] f16{1,2} f16{1,2} -> f16[1,8,8,2]";
+  EXPECT_EQ(GetVpuReasons<InstanceNormLayer>(halves, {}, TargetId::VPU_FPU), "");
+  EXPECT_EQ(GetVpuReasons<InstanceNormLayer>(halves),
+            "false VPU not support InstanceNormLayer now.\n");
+  EXPECT_EQ(
+      GetVpuReasons<InstanceNormLayer>("f16[4] f16[4] f16[4] -> f16[4]", {}, TargetId::VPU_FPU),
+      std::string(kConstant) + kConstant);
+  const auto axes = [](int32_t normAxis, int32_t paramsAxis) {
+    return [=](LayerNormLayer& layer) {
+      layer.beginNormAxis = normAxis, layer.beginParamsAxis = paramsAxis;
+    };
+  };
+  EXPECT_EQ(GetVpuReasons<LayerNormLayer>(halves, axes(-3, -1), TargetId::VPU_FPU), "");
+  EXPECT_EQ(GetVpuReasons<LayerNormLayer>(halves, axes(-4, 0), TargetId::VPU_FPU),
+            "false Invalid beginParmAxis = 0\nfalse Invalid beginNormAxis = -4\n");
+  EXPECT_EQ(GetVpuReasons<LayerNormLayer>("f16[1,256,256,2] f16{1,2} f16{1,2} -> f16[1,256,256,2]",
+                                          axes(-3, -1)),
+            "false VPU not support LayerNormLayer now.\n"
+            "(inputHeight * inputWidth * inputDepth + gammaSize) * elemSize <= bankSizeAvail Input "
+            "tile + gamma physical size larger than localMem size is not supported.\n");
+}
+
+TEST(VpuRulesTest, Mean) {
+  constexpr char kTooLarge[] =
+      "minInSize < bankSizeAvail The shape is too large to fit in local memory.\n";
+  EXPECT_EQ(GetVpuReasons<MeanLayer>("u8a[2,7,7,256] i32{0,1,2} -> u8a[256]"), "");
+  EXPECT_EQ(GetVpuReasons<MeanLayer>("u8a[1,400,300,1] i32{1,2} -> u8a[1]"), kTooLarge);
+  // 101040 bytes, of which 64 hold a sum
+  EXPECT_EQ(GetVpuReasons<MeanLayer>("u8a[2,50464] i32{1,0} -> u8a[1]"), "");
+  EXPECT_EQ(GetVpuReasons<MeanLayer>("u8a[2,50488] i32{1,0} -> u8a[1]"), kTooLarge);
+  EXPECT_EQ(GetVpuReasons<MeanLayer>("u8a[2,4] i32{2} -> u8a[1]"),
+            "false Mean: axis should not be null.\n");
 }
 
 TEST(VpuRulesTest, TwoOperands) {
