@@ -54,8 +54,9 @@ class VpuNetwork {
   explicit VpuNetwork(Kind targetKind)
       : target(targetKind),
         machine_(targetKind == compiler::TargetId::VPU_FPU
-                     ? R"({"devices": {"VPU": {"version": 2000000, "attributes": {"fpu": true}}}})"
-                     : R"({"devices": {"VPU": {"version": 2000000}}})") {
+                     ? R"({"devices": {"VPU": {"version": 2000000, "attributes": {"fpu": true}},
+                                    "NEON": {}}})"
+                     : R"({"devices": {"VPU": {"version": 2000000}, "NEON": {}}})") {
     RegisterAll();
     options.targets = {target};
   }

@@ -96,20 +96,85 @@ TEST_F(VpuBackendTest, ALayerWithoutACommandFailsTheResult) {
 }
 
 // What passes between the accelerators keeps the type that the graph gave it.
-TEST(VpuMixedNetworkTest, SignedBytesAreTheSameToAll) {
+TEST(VpuMixedNetworkTest, SymmetricBytesAreDeclaredAsSuch) {
   if (!test::kSimulatesConversions) GTEST_SKIP() << "no conversions yet";
-  for (const DataType type : {DataType::Int8Asymmetric, DataType::Int8Symmetric}) {
-    VpuNetwork network(TargetId::VPU);
-    network.options.targets = {TargetId::VPU, TargetId::QVM};
-    const Shape shape(type, {2, 5, 7, 3}, 0.05f, IsSymmetric(type) ? 0 : -30);
-    Tensor* x = network.AddInput(shape);
-    Tensor* relu = network.builder.Create<ReLU1Layer>(shape, x)->GetOutput();
-    Tensor* clipped = network.builder.Create<ClipLayer>(shape, relu, 0.5f, -0.25f)->GetOutput();
-    network.AddOutput(network.builder.Create<ReLULayer>(shape, clipped)->GetOutput());
-    network.AddOutput(relu);
-    EXPECT_EQ(network.GetReasons(), " ├ VPU: unsupported operation\n");
-    EXPECT_EQ(network.RunAndCompare(), 0);
+  VpuNetwork network(TargetId::VPU);
+  const Shape shape(DataType::Int8Symmetric, {2, 5, 7, 3}, 0.05f);
+  Tensor* x = network.AddInput(shape);
+  network.AddOutput(network.builder.Create<ReLU1Layer>(shape, x)->GetOutput());
+  const auto runtime = Runtime::CreateDefault();
+  std::ostringstream report;
+  auto task = VpuBackend(TargetId::VPU, network.options)
+                  .Compile(network.graph, *runtime->GetOrCreateDevice(TargetId::VPU), report, {});
+  const auto result = task.TakeResult();
+  ASSERT_TRUE(result);
+  for (const auto& link :
+       {result->mIOOpndToTensorMap.mInputMap.at(0), result->mIOOpndToTensorMap.mOutputMap.at(0)}) {
+    EXPECT_EQ(result->mMemoryMap.GetObject(link[0].mId).objDataType, DataType::Int8Symmetric);
   }
+}
+
+TEST(VpuMixedNetworkTest, TheCpuRunsWhatTheDspDoesnt) {
+  if (!test::kSimulatesConversions) GTEST_SKIP() << "no conversions yet";
+  for (const bool asInt8 : {false, true}) {
+    VpuNetwork network(TargetId::VPU);
+    network.options.targets = {TargetId::VPU, TargetId::NEON};
+    const DataType type = asInt8 ? DataType::Int8Asymmetric : DataType::UInt8Asymmetric;
+    const int32_t zero = asInt8 ? -28 : 100;
+    const Shape in(type, {1, 10, 10, 3}, 0.05f, zero), out(type, {1, 4, 4, 5}, 0.1f, zero);
+    Constant* filter = test::MakeRandomConstant(network.context, {type, {5, 1, 1, 3}, 0.01f, zero});
+    Constant* bias =
+        network.context.CreateFilledConstant({DataType::Int32Symmetric, {5}, 0.0005f}, 77);
+    GraphBuilder& builder = network.builder;
+    Tensor* x = builder.Create<ReLU1Layer>(in, network.AddInput(in))->GetOutput();
+    Tensor* y =
+        builder
+            .Create<Conv2DLayer>(out, {x, filter, bias}, NNSize{3, 3}, NNPadding{}, NNSize{1, 1})
+            ->GetOutput();
+    network.AddOutput(builder.Create<ReLULayer>(out, y)->GetOutput());
+    network.AddOutput(x);
+    EXPECT_THAT(network.GetReasons(), testing::HasSubstr("stride should be 1 or 2 or 4"));
+    const auto steps = network.RunAndCompare();
+    ASSERT_TRUE(steps);
+    EXPECT_LE(*steps, 1);
+  }
+}
+
+// The rules look at types and attributes: these fit, but no tile does.
+TEST(VpuSupportTest, WhatHasNoTileIsRefused) {
+  const auto getReasons = [](const std::function<void(VpuNetwork&)>& build) {
+    VpuNetwork network(TargetId::VPU);
+    build(network);
+    return network.GetReasons();
+  };
+  const auto bytes = [](const Dimensions& dims) {
+    return Shape(DataType::UInt8Asymmetric, dims, 0.05f, 100);
+  };
+  const auto bias = [](VpuNetwork& network, uint32_t channels) {
+    return network.context.CreateFilledConstant({DataType::Int32, {channels}}, 0);
+  };
+  EXPECT_EQ(
+      getReasons([&](VpuNetwork& network) {
+        network.builder.Create<Conv2DLayer>(
+            bytes({1, 33, 33, 256}),
+            {network.AddInput(bytes({1, 33, 33, 320})),
+             network.context.CreateFilledConstant(bytes({256, 3, 3, 320}), 1), bias(network, 256)},
+            NNSize{1, 1}, NNPadding{12, 12, 12, 12}, NNSize{12, 12});
+      }),
+      " ├ VPU: Dilated Conv2D: TileSetup fails.\n");
+  EXPECT_NE(getReasons([&](VpuNetwork& network) {
+              network.builder.Create<FullyConnectedLayer>(
+                  bytes({1, 51000}), {network.AddInput(bytes({1, 768})),
+                                      network.context.CreateFilledConstant(bytes({51000, 768}), 1),
+                                      bias(network, 51000)});
+            }),
+            "");
+  EXPECT_EQ(getReasons([&](VpuNetwork& network) {
+              network.builder.Create<ElementWiseMaxLayer>(
+                  bytes({1, 1, 25387, 2}), {network.AddInput(bytes({1, 1, 25387, 2})),
+                                            network.AddInput(bytes({1, 1, 25387, 1}))});
+            }),
+            " ├ VPU: ElementWise: TileSetup fails.\n");
 }
 
 }  // namespace
