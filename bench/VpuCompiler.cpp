@@ -1,0 +1,45 @@
+// How long a quantised network takes to compile for the vision DSP, from the question which layers
+// it runs to the finished commands.
+
+#include <benchmark/benchmark.h>
+
+#include <sstream>
+
+#include "api/Registrations.h"
+#include "bench/MobileNetGraph.h"
+#include "compiler/Compiler.h"
+#include "runtime/Runtime.h"
+#include "tests/api/Surroundings.h"
+
+namespace quiren::bench {
+namespace {
+
+void MobileNet(benchmark::State& state) {
+  const test::Machine machine(R"({"devices": {"VPU": {"version": 2000000}}})");
+  RegisterAll();
+  CompilerOptions options;
+  options.targets = {compiler::TargetId::VPU};
+  for (auto _ : state) {
+    state.PauseTiming();
+    auto network = std::make_unique<MobileNetGraphOf<uint8_t>>();
+    auto runtime = Runtime::CreateDefault();
+    std::ostringstream report;
+    state.ResumeTiming();
+    const auto status = compiler::Compile(compiler::BuildQirPipeline(options),
+                                          network->context.GetModule(), options, *runtime, report);
+    state.PauseTiming();
+    if (status != compiler::CompileStatus::kSuccess) {
+      state.SkipWithError("the network doesn't compile");
+      break;
+    }
+    runtime.reset();
+    network.reset();
+    state.ResumeTiming();
+  }
+}
+BENCHMARK(MobileNet)->Unit(benchmark::kMillisecond);
+
+}  // namespace
+}  // namespace quiren::bench
+
+BENCHMARK_MAIN();
