@@ -46,6 +46,8 @@ const char* CheckBinary(const Call& call);
 void Binary(const Call& call);
 const char* CheckUnary(const Call& call);
 void Unary(const Call& call);
+const char* CheckCast(const Call& call);
+void Cast(const Call& call);
 // What a unary operation makes of each byte of an eight-bit tensor.
 using ByteTable = std::array<uint8_t, 256>;
 ByteTable MakeByteTable(Op op, const Attributes& attributes, const Tensor& x, const Tensor& y);
@@ -55,6 +57,8 @@ const char* CheckSoftmax(const Call& call);
 void Softmax(const Call& call);
 const char* CheckL2Norm(const Call& call);
 void L2Norm(const Call& call);
+const char* CheckLayerNorm(const Call& call);
+void LayerNorm(const Call& call);
 const char* CheckMean(const Call& call);
 void Mean(const Call& call);
 const char* CheckArg(const Call& call);
@@ -74,6 +78,12 @@ const char* CheckStridedSlice(const Call& call);
 void StridedSlice(const Call& call);
 const char* CheckBlocks(const Call& call);
 void Blocks(const Call& call);
+const char* CheckChannelShuffle(const Call& call);
+void ChannelShuffle(const Call& call);
+const char* CheckGather(const Call& call);
+void Gather(const Call& call);
+const char* CheckFill(const Call& call);
+void Fill(const Call& call);
 
 // Recurrent.cpp
 const char* CheckLstm(const Call& call);

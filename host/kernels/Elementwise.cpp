@@ -1,3 +1,4 @@
+#include <cstring>
 #include <numeric>
 
 #include "host/kernels/Box.h"
@@ -189,6 +190,27 @@ void Unary(const Call& call) {
       WithElements<float, Float16, uint8_t, int8_t, Truth>(
           x, [&]<class T>(Elements<T> in) { map(in, Elements<T>(y)); });
     }
+  });
+}
+
+const char* CheckCast(const Call& call) {
+  return call.x().shape != call.y().shape ? kWrongShapes : nullptr;
+}
+
+void Cast(const Call& call) {
+  if (call.x().type == call.y().type) {
+    std::memmove(call.y().data, call.x().data, call.x().Bytes());
+    return;
+  }
+  const auto withStored = [](Tensor tensor, auto f) {
+    tensor.scale = 1;
+    tensor.zeroPoint = 0;
+    WithElements<float, Float16, int32_t, int16_t, uint8_t, int8_t, Truth>(tensor, f);
+  };
+  withStored(call.x(), [&](auto x) {
+    withStored(call.y(), [&](auto y) {
+      for (int64_t i = 0; i < call.y().Count(); ++i) y.Set(i, x[i]);
+    });
   });
 }
 

@@ -166,10 +166,9 @@ void Resize(const Call& call) {
 
 const char* CheckInstanceNorm(const Call& call) {
   const Shape& x = call.x().shape;
-  for (const Tensor* tensor : call.inputs) {
-    if (tensor->type != Type::kFloat32) return kWrongTypes;
+  for (const Tensor* tensor : {call.inputs[1], call.inputs[2], call.outputs[0]}) {
+    if (!IsFloat(tensor->type) || tensor->type != call.x().type) return kWrongTypes;
   }
-  if (call.y().type != Type::kFloat32) return kWrongTypes;
   // One gamma and one beta for all channels, or for each.
   const auto fits = [&](const Tensor& tensor) {
     return tensor.Count() == 1 || tensor.Count() == x[3];
@@ -183,28 +182,27 @@ const char* CheckInstanceNorm(const Call& call) {
 void InstanceNorm(const Call& call) {
   const Shape& shape = call.x().shape;
   const int64_t pixels = shape.Count(1, 3), channels = shape[3];
-  const auto parameter = [&](size_t i, int64_t channel) {
-    const Tensor& tensor = *call.inputs[i];
-    return tensor.As<float>()[tensor.Count() == 1 ? 0 : channel];
-  };
-  for (int64_t batch = 0; batch < shape[0]; ++batch) {
-    for (int64_t channel = 0; channel < channels; ++channel) {
-      const float gamma = parameter(1, channel), beta = parameter(2, channel);
-      const float* x = call.x().As<float>() + batch * pixels * channels + channel;
-      float* y = call.y().As<float>() + batch * pixels * channels + channel;
-      double mean = 0, variance = 0;
-      for (int64_t i = 0; i < pixels; ++i) mean += x[i * channels];
-      mean /= static_cast<double>(pixels);
-      for (int64_t i = 0; i < pixels; ++i) {
-        variance += (x[i * channels] - mean) * (x[i * channels] - mean);
-      }
-      variance /= static_cast<double>(pixels);
-      const double factor = gamma / std::sqrt(variance + call.attributes.epsilon);
-      for (int64_t i = 0; i < pixels; ++i) {
-        y[i * channels] = static_cast<float>((x[i * channels] - mean) * factor + beta);
+  WithElements<float, Float16>(call.x(), [&]<class T>(Elements<T> x) {
+    const Elements<T> gammas(*call.inputs[1]), betas(*call.inputs[2]), y(call.y());
+    const int64_t gammaStep = call.inputs[1]->Count() > 1, betaStep = call.inputs[2]->Count() > 1;
+    for (int64_t batch = 0; batch < shape[0]; ++batch) {
+      for (int64_t channel = 0; channel < channels; ++channel) {
+        const int64_t begin = batch * pixels * channels + channel;
+        const int64_t end = begin + pixels * channels;
+        double mean = 0, variance = 0;
+        for (int64_t i = begin; i < end; i += channels) mean += x[i];
+        mean /= static_cast<double>(pixels);
+        for (int64_t i = begin; i < end; i += channels) variance += (x[i] - mean) * (x[i] - mean);
+        variance /= static_cast<double>(pixels);
+        const double factor =
+            gammas[channel * gammaStep] / std::sqrt(variance + call.attributes.epsilon);
+        const float beta = betas[channel * betaStep];
+        for (int64_t i = begin; i < end; i += channels) {
+          y.Set(i, static_cast<float>((x[i] - mean) * factor + beta));
+        }
       }
     }
-  }
+  });
 }
 
 }  // namespace quiren::kernels

@@ -57,6 +57,7 @@ enum class Op : uint8_t {
 
   // One operand, element by element.
   kConvert,  // quantises, dequantises, requantises, widens, narrows
+  kCast,     // keeps the stored numbers, whatever they stand for
   kRelu,
   kRelu1,
   kRelu6,
@@ -75,7 +76,8 @@ enum class Op : uint8_t {
 
   // One operand, along dimensions.
   kSoftmax,
-  kL2Norm,  // along the last one
+  kL2Norm,
+  kLayerNorm,  // input, gamma, beta: along all from the axis on. The last two repeat.
   kMean,
   kArgMax,  // Int32 result; the first index wins a tie
   kArgMin,
@@ -91,6 +93,9 @@ enum class Op : uint8_t {
   kSpaceToDepth,
   kBatchToSpace,
   kSpaceToBatch,
+  kChannelShuffle,  // along the axis: the first ones of all groups come first
+  kGather,          // input, Int32 indexes along the axis; behind either end lies its last element
+  kFill,            // one element
 
   // input; input-to-gate weights (input, forget, cell, output gate); recurrent weights (the same
   // four); cell-to-gate weights (input, forget, output); four biases; projection weights and bias;
@@ -116,13 +121,12 @@ struct Attributes {
   Size stride = {};      // convolutions, pools
   Size dilation = {};    // convolutions
   Size window = {};      // pools
-  int32_t groups = 1;    // kConv2D
+  int32_t groups = 1;    // kConv2D, kChannelShuffle
   Size block = {};       // kDepthToSpace and its like
-  int32_t axis = -1;     // kSoftmax, kArgMax, kArgMin, kConcat, kSplit; negative ones count from
-                         // the end
+  int32_t axis = -1;     // what works along one; negative ones count from the end
   float alpha = 1;       // kElu
   float beta = 1;        // kSoftmax
-  float epsilon = 0;     // kInstanceNorm
+  float epsilon = 0;     // kInstanceNorm, kLayerNorm
   float padValue = 0;    // kPad, as a real number
   // kMean: the axes, none for all; kTranspose: the permutation; kStridedSlice: where each dimension
   // begins; kPad: how much goes before each dimension.

@@ -48,7 +48,7 @@ void Run(const Copy& box, const Tensor& x, const Tensor& y) {
   }
 }
 
-void Fill(const Tensor& y, float value) {
+void FillWith(const Tensor& y, float value) {
   const int64_t count = y.Count();
   if (IsEightBit(y.type)) {
     Tensor one = y;
@@ -183,7 +183,7 @@ void Pad(const Call& call) {
   const Shape& x = call.x().shape;
   const Shape& y = call.y().shape;
   const auto from = Strides(x), to = Strides(y);
-  Fill(call.y(), call.attributes.padValue);
+  FillWith(call.y(), call.attributes.padValue);
   // What of the input lies inside the output; a negative padding cuts.
   Copy::Offsets begin = {};
   std::array<int64_t, kMaxRank> extents = {};
@@ -273,7 +273,7 @@ void Blocks(const Call& call) {
     const int64_t end = (extent + before - place + block - 1) / block;
     return std::pair(first, std::min(end, blocks));
   };
-  if (!blocking.unpacks) Fill(call.y(), 0);
+  if (!blocking.unpacks) FillWith(call.y(), 0);
   for (int64_t i = 0; i < height; ++i) {
     const int64_t top = call.attributes.padding.top;
     const auto [firstRow, endRow] = inside(i, top, height, image[1], packed[1]);
@@ -303,6 +303,65 @@ void Blocks(const Call& call) {
       Run(box, call.x(), call.y());
     }
   }
+}
+
+const char* CheckChannelShuffle(const Call& call) {
+  const Shape& shape = call.x().shape;
+  const auto rank = static_cast<int32_t>(shape.rank());
+  const auto [axis, groups] = std::pair(call.attributes.axis, call.attributes.groups);
+  if (!CanMove(call.x(), call.y())) return kWrongTypes;
+  if (shape != call.y().shape) return kWrongShapes;
+  if (axis < -rank || axis >= rank || groups < 1) return kWrongAttributes;
+  return shape[axis < 0 ? axis + rank : axis] % groups != 0 ? kWrongAttributes : nullptr;
+}
+
+void ChannelShuffle(const Call& call) {
+  const Shape& shape = call.x().shape;
+  const size_t axis = call.attributes.axis + (call.attributes.axis < 0 ? shape.rank() : 0);
+  const int32_t groups = call.attributes.groups, size = shape[axis] / groups;
+  const int64_t stride = shape.Count(axis + 1, shape.rank());
+  Copy box;
+  box.Add(shape.Count(0, axis), {shape[axis] * stride, shape[axis] * stride});
+  box.Add(size, {stride, groups * stride});
+  box.Add(groups, {size * stride, stride});
+  box.Add(stride, {1, 1});
+  Run(box, call.x(), call.y());
+}
+
+const char* CheckGather(const Call& call) {
+  const Shape& x = call.x().shape;
+  const Tensor& indexes = *call.inputs[1];
+  const auto rank = static_cast<int32_t>(x.rank());
+  int32_t axis = call.attributes.axis;
+  if (!CanMove(call.x(), call.y()) || indexes.type != Type::kInt32) return kWrongTypes;
+  if (axis < -rank || axis >= rank) return kWrongAttributes;
+  if (axis < 0) axis += rank;
+  return call.y().Count() != x.Count() / x[axis] * indexes.Count() ? kWrongShapes : nullptr;
+}
+
+void Gather(const Call& call) {
+  const Shape& x = call.x().shape;
+  const Tensor& indexes = *call.inputs[1];
+  const size_t axis = call.attributes.axis + (call.attributes.axis < 0 ? x.rank() : 0);
+  const int64_t stride = x.Count(axis + 1, x.rank());
+  for (int64_t i = 0; i < indexes.Count(); ++i) {
+    const int32_t index = std::clamp(indexes.As<int32_t>()[i], 0, x[axis] - 1);
+    Copy box({index * stride, i * stride});
+    box.Add(x.Count(0, axis), {x[axis] * stride, indexes.Count() * stride});
+    box.Add(stride, {1, 1});
+    Run(box, call.x(), call.y());
+  }
+}
+
+const char* CheckFill(const Call& call) {
+  if (!CanMove(call.x(), call.y())) return kWrongTypes;
+  return call.x().Count() != 1 ? kWrongShapes : nullptr;
+}
+
+void Fill(const Call& call) {
+  Copy box;
+  box.Add(call.y().Count(), {0, 1});
+  Run(box, call.x(), call.y());
 }
 
 }  // namespace quiren::kernels

@@ -69,24 +69,55 @@ void Softmax(const Call& call) {
   });
 }
 
-const char* CheckL2Norm(const Call& call) {
-  if (!IsReal(call.x().type) || call.x().type != call.y().type) return kWrongTypes;
-  return call.x().shape != call.y().shape || call.x().shape.rank() == 0 ? kWrongShapes : nullptr;
-}
+const char* CheckL2Norm(const Call& call) { return CheckSoftmax(call); }
 
 void L2Norm(const Call& call) {
-  const Lines lines(call.x().shape, static_cast<int32_t>(call.x().shape.rank()) - 1);
+  const Lines lines(call.x().shape, Resolve(call.attributes.axis, call.x().shape));
   WithElements<float, Float16, uint8_t, int8_t>(call.x(), [&]<class T>(Elements<T> x) {
     const Elements<T> y(call.y());
     lines.ForEach([&](int64_t begin, int64_t) {
       double squares = 0;
-      for (int64_t i = begin; i < begin + lines.length; ++i) squares += double{x[i]} * x[i];
+      const int64_t end = begin + lines.length * lines.stride;
+      for (int64_t i = begin; i < end; i += lines.stride) squares += double{x[i]} * x[i];
       // A line of zeros stays one.
       const double factor = squares > 0 ? 1 / std::sqrt(squares) : 0;
-      for (int64_t i = begin; i < begin + lines.length; ++i) {
+      for (int64_t i = begin; i < end; i += lines.stride) {
         y.Set(i, static_cast<float>(x[i] * factor));
       }
     });
+  });
+}
+
+const char* CheckLayerNorm(const Call& call) {
+  const Shape& shape = call.x().shape;
+  if (const char* problem = CheckSoftmax(call)) return problem;
+  if (!IsFloat(call.x().type)) return kWrongTypes;
+  for (size_t i : {1, 2}) {
+    if (call.inputs[i]->type != call.x().type) return kWrongTypes;
+    if (shape.Count() % call.inputs[i]->Count() != 0) return kWrongShapes;
+  }
+  return nullptr;
+}
+
+void LayerNorm(const Call& call) {
+  const Shape& shape = call.x().shape;
+  const int64_t length = shape.Count(Resolve(call.attributes.axis, shape), shape.rank());
+  const int64_t gammas = call.inputs[1]->Count(), betas = call.inputs[2]->Count();
+  WithElements<float, Float16>(call.x(), [&]<class T>(Elements<T> x) {
+    const Elements<T> gamma(*call.inputs[1]), beta(*call.inputs[2]), y(call.y());
+    for (int64_t begin = 0; begin < shape.Count(); begin += length) {
+      double mean = 0, variance = 0;
+      for (int64_t i = begin; i < begin + length; ++i) mean += x[i];
+      mean /= static_cast<double>(length);
+      for (int64_t i = begin; i < begin + length; ++i) variance += (x[i] - mean) * (x[i] - mean);
+      variance = variance / static_cast<double>(length) + call.attributes.epsilon;
+      // Equal numbers have no direction.
+      const double factor = variance > 0 ? 1 / std::sqrt(variance) : 0;
+      for (int64_t i = begin; i < begin + length; ++i) {
+        const double value = (x[i] - mean) * factor * gamma[i % gammas] + beta[i % betas];
+        y.Set(i, static_cast<float>(value));
+      }
+    }
   });
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <concepts>
 #include <cstdint>
 #include <span>
 #include <stdexcept>
@@ -35,7 +36,7 @@ inline void Require(bool holds, const char* reason, Code code = Code::kInvalidAr
 
 // The elements of a tensor or a tile. Extents come out of records: the largest number stands for
 // what has no room anywhere, and there is something in every tensor.
-template <class... Extents>
+template <std::integral... Extents>
 uint64_t Count(Extents... extents) {
   uint64_t count = 1;
   for (const uint64_t extent : {uint64_t{extents}...}) {
@@ -55,22 +56,27 @@ struct Call {
   std::array<std::span<uint8_t>, vpu::kSlots> inputs, outputs;
 
   // The first `count` elements of a buffer, which has them.
+  const void* In(size_t slot, uint64_t count, size_t elementSize) const {
+    return Get(inputs[slot], count, elementSize, Code::kInputAlignment);
+  }
+  void* Out(size_t slot, uint64_t count, size_t elementSize) const {
+    return Get(outputs[slot], count, elementSize, Code::kOutputAlignment);
+  }
   template <class T = uint8_t>
   const T* In(size_t slot, uint64_t count) const {
-    return Get<T>(inputs[slot], count, Code::kInputAlignment);
+    return static_cast<const T*>(In(slot, count, sizeof(T)));
   }
   template <class T = uint8_t>
   T* Out(size_t slot, uint64_t count) const {
-    return Get<T>(outputs[slot], count, Code::kOutputAlignment);
+    return static_cast<T*>(Out(slot, count, sizeof(T)));
   }
 
  private:
-  template <class T>
-  static T* Get(std::span<uint8_t> buffer, uint64_t count, Code misaligned) {
-    Require(count <= buffer.size() / sizeof(T), "a buffer is too small", Code::kOutsideOfBuffer);
-    Require(reinterpret_cast<uintptr_t>(buffer.data()) % alignof(T) == 0, "a buffer is misaligned",
+  static void* Get(std::span<uint8_t> buffer, uint64_t count, size_t elementSize, Code misaligned) {
+    Require(count <= buffer.size() / elementSize, "a buffer is too small", Code::kOutsideOfBuffer);
+    Require(reinterpret_cast<uintptr_t>(buffer.data()) % elementSize == 0, "a buffer is misaligned",
             misaligned);
-    return reinterpret_cast<T*>(buffer.data());
+    return buffer.data();
   }
 };
 

@@ -13,8 +13,46 @@ struct Operation {
 
 const Operation* FindOperation(vpu::OpType type);  // null: there is none
 
+// Convolutions.cpp
+void Convolve(const vpu::ConvParams& params, const Call& call);
+void ConvolveDilated(const vpu::DilatedConvParams& params, const Call& call);
+void ConvolveTransposed(const vpu::DeconvParams& params, const Call& call);
+void Pool(const vpu::PoolParams& params, const Call& call);
+
 // Activations.cpp
 void Relu(const vpu::ReluParams& params, const Call& call);
+void Logistic(const vpu::LogisticParams& params, const Call& call);
+void Tanh(const vpu::TanhParams& params, const Call& call);
+void HardSwish(const vpu::HardSwishParams& params, const Call& call);
+void Softmax(const vpu::SoftmaxParams& params, const Call& call);
+
+// Elementwise.cpp
+void Elementwise(const vpu::ElementwiseParams& params, const Call& call);
+void Compare(const vpu::CompareParams& params, const Call& call);
+
+// Reductions.cpp
+void Mean(const vpu::MeanParams& params, const Call& call);
+void ArgMinMax(const vpu::ArgParams& params, const Call& call);
+void L2Norm(const vpu::L2NormParams& params, const Call& call);
+void InstanceNorm(const vpu::InstanceNormParams& params, const Call& call);
+void LayerNorm(const vpu::LayerNormParams& params, const Call& call);
+
+// Movement.cpp
+void Concat(const vpu::ConcatParams& params, const Call& call);
+void Reshape(const vpu::ConcatParams& params, const Call& call);
+void Pad(const vpu::ConcatParams& params, const Call& call);
+void BatchToSpace(const vpu::BatchNSpaceParams& params, const Call& call);
+void DepthAndSpace(const vpu::DepthNSpaceParams& params, const Call& call);
+void ShuffleChannels(const vpu::ChannelShuffleParams& params, const Call& call);
+void Gather(const vpu::GatherParams& params, const Call& call);
+void Fill(const vpu::FillParams& params, const Call& call);
+
+// Conversions.cpp
+void Requantize(const vpu::RequantParams& params, const Call& call);
+void Quantize(const vpu::QuantizeParams& params, const Call& call);
+void Dequantize(const vpu::DequantizeParams& params, const Call& call);
+void ConvertType(const vpu::TypeConvertParams& params, const Call& call);
+void Cast(const vpu::CastParams& params, const Call& call);
 
 // cv/CvOperations.cpp: the operation that the head of the parameters names, from a table of their
 // own.

@@ -1,0 +1,329 @@
+// Convolutions and pools. The sums of a convolution are those of host/kernels/, with another bias:
+// what the DSP adds up differs from (x - its zero point) * (weight - its zero point) by a number
+// for each output.
+
+#include <cstring>
+
+#include "host/xrp/dsp/Compute.h"
+#include "host/xrp/dsp/Filter.h"
+#include "host/xrp/dsp/Operations.h"
+
+namespace quiren::host::xrp {
+namespace {
+
+using vpu::OpType;
+
+// Sums are taken modulo 2^32.
+void AddTo(int32_t& sum, int64_t number) {
+  sum = static_cast<int32_t>(static_cast<uint32_t>(sum) + static_cast<uint32_t>(number));
+}
+
+// What the plain and the dilated record say in different ways.
+struct Convolution {
+  vpu::Dims4 input, output;
+  FilterShape filter;
+  kernels::Attributes attributes;
+  bool isPerChannel = false;
+  bool isSigned = true;    // the weights
+  bool isCentred = false;  // it adds up (x - 128) * weight
+  bool hasZeroPoints =
+      false;  // it subtracts both zero points, so that no output needs a correction
+};
+
+template <class Params>
+Convolution Describe(const Params& params, OpType type) {
+  Convolution result;
+  result.input = WithBatch(params.input, params.batch);
+  result.output = WithBatch(params.output, params.batch);
+  result.filter = {.layout = FilterLayout::kPlain,
+                   .outputs = params.output.d,
+                   .height = params.kernelH,
+                   .width = params.kernelW,
+                   .inputs = params.input.d,
+                   .tile = params.tile.d};
+  result.filter.isDepthwise = type == OpType::DWCONV2D || type == OpType::DIDWCONV2D ||
+                              type == OpType::PCDWCONV2D || type == OpType::DIPCDWCONV2D;
+  if (result.filter.isDepthwise) result.filter.inputs = 1;
+  result.isPerChannel = type == OpType::PCCONV2D || type == OpType::PCDWCONV2D ||
+                        type == OpType::DIPCCONV2D || type == OpType::DIPCDWCONV2D;
+  result.attributes.stride = {params.stride, params.stride};
+  Require(params.reluMin <= params.reluMax, "its bounds leave nothing");
+  result.attributes.low = static_cast<float>(params.reluMin - params.zeroPtOutput);
+  result.attributes.high = static_cast<float>(params.reluMax - params.zeroPtOutput);
+  return result;
+}
+
+// Multipliers of each output, or one for all.
+template <class Params>
+std::vector<float> GetScales(const Params& params, const Call& call, bool isPerChannel) {
+  if (!isPerChannel) {
+    return {static_cast<float>(RightShifted(params.quantizedScale, params.outputShift))};
+  }
+  std::vector<float> scales(params.output.d);
+  const auto* multipliers = call.In<int32_t>(3, scales.size());
+  const auto* shifts = call.In<int32_t>(4, scales.size());
+  for (size_t i = 0; i < scales.size(); ++i) {
+    scales[i] = static_cast<float>(RightShifted(multipliers[i], shifts[i]));
+  }
+  return scales;
+}
+
+// XNNPACK takes a scale for each output only with signed bytes.
+class SignedBytes {
+ public:
+  explicit SignedBytes(Tensor& x, Tensor& y) : y_(y) {
+    bytes_.resize(x.Count());
+    Flip(x.As<uint8_t>(), bytes_.data(), bytes_.size());
+    x.data = bytes_.data();
+    for (Tensor* tensor : {&x, &y}) {
+      tensor->type = Type::kInt8;
+      tensor->zeroPoint -= 128;
+    }
+  }
+  ~SignedBytes() { Flip(y_.As<uint8_t>(), y_.As<uint8_t>(), y_.Count()); }
+
+ private:
+  static void Flip(const uint8_t* from, uint8_t* to, size_t count) {
+    for (size_t i = 0; i < count; ++i) to[i] = from[i] ^ 0x80;
+  }
+  std::vector<uint8_t> bytes_;
+  Tensor& y_;
+};
+
+template <class Params>
+void ConvolveBytes(const Params& params, const Call& call, const Convolution& convolution) {
+  const FilterShape& shape = convolution.filter;
+  Tensor x = In(call, 0, convolution.input), y = Out(call, 0, convolution.output);
+  x.zeroPoint = params.zeroPtInput;
+  y.zeroPoint = params.zeroPtOutput;
+
+  Filter stored = ReadFilter(shape, call.inputs[1]);
+  const std::vector<float> scales = GetScales(params, call, convolution.isPerChannel);
+  Tensor filter = {convolution.isSigned ? Type::kInt8 : Type::kUInt8, {}, stored.weights.data()};
+  if (convolution.isPerChannel) {
+    filter.scales = scales;
+    if (convolution.hasZeroPoints) filter.zeroPoint = params.zeroPtCoeff;
+  } else {
+    filter.scale = scales[0];
+    filter.zeroPoint = params.zeroPtCoeff - (convolution.isSigned ? 128 : 0);
+  }
+  const auto extent = [](uint32_t number) { return static_cast<int32_t>(number); };
+  filter.shape = {extent(shape.outputs), extent(shape.height), extent(shape.width),
+                  extent(shape.inputs)};
+  if (shape.isDepthwise) std::swap(filter.shape[0], filter.shape[3]);
+
+  const auto* bias = call.In<int32_t>(2, shape.outputs);
+  std::vector<int32_t> biases(bias, bias + shape.outputs);
+  if (!convolution.hasZeroPoints) {
+    const size_t taps = stored.weights.size() / shape.outputs;
+    for (size_t i = 0; i < biases.size(); ++i) {
+      int64_t sum = 0;
+      for (size_t tap = 0; tap < taps; ++tap) {
+        sum += static_cast<int8_t>(stored.weights[i * taps + tap]);
+      }
+      int64_t correction = x.zeroPoint * (sum - static_cast<int64_t>(taps) * filter.zeroPoint);
+      if (convolution.isCentred) correction -= 128 * sum;
+      AddTo(biases[i], correction);
+    }
+  }
+  const Tensor sums = {Type::kInt32, {extent(shape.outputs)}, biases.data()};
+  const kernels::Operation operation = {shape.isDepthwise ? Op::kDepthwiseConv2D : Op::kConv2D,
+                                        convolution.attributes};
+  if (!convolution.isPerChannel) return Compute(operation, {&x, &filter, &sums}, y);
+  const SignedBytes signedBytes(x, y);
+  Compute(operation, {&x, &filter, &sums}, y);
+}
+
+// Halves are summed up as floats.
+void ConvolveHalves(const vpu::ConvParams& params, const Call& call,
+                    const Convolution& convolution) {
+  const FilterShape& shape = convolution.filter;
+  const auto toFloats = [](const Tensor& halves, std::vector<float>& floats) {
+    floats.resize(halves.Count());
+    Float16::ToFloats(halves.As<uint16_t>(), floats.data(), floats.size());
+    return Tensor{Type::kFloat32, halves.shape, floats.data()};
+  };
+  std::vector<float> data[4];
+  const Tensor x = toFloats(In(call, 0, convolution.input, Type::kFloat16), data[0]);
+  const Tensor filter = toFloats(
+      In(call, 1, {shape.inputs, shape.width, shape.height, shape.outputs}, Type::kFloat16),
+      data[1]);
+  const Tensor bias = toFloats(In(call, 2, {shape.outputs, 1, 1, 1}, Type::kFloat16), data[2]);
+  const Tensor result = Out(call, 0, convolution.output, Type::kFloat16);
+  data[3].resize(result.Count());
+  const Tensor y = {Type::kFloat32, result.shape, data[3].data()};
+  kernels::Attributes attributes = convolution.attributes;
+  Require(params.F32_reluMin <= params.F32_reluMax, "its bounds leave nothing");
+  attributes.low = params.F32_reluMin;
+  attributes.high = params.F32_reluMax;
+  Compute({Op::kConv2D, attributes}, {&x, &filter, &bias}, y);
+  Float16::FromFloats(data[3].data(), result.As<uint16_t>(), data[3].size());
+}
+
+}  // namespace
+
+void Convolve(const vpu::ConvParams& params, const Call& call) {
+  const OpType type = call.record.opType;
+  Convolution convolution = Describe(params, type);
+  FilterShape& filter = convolution.filter;
+  convolution.attributes.padding.top = params.kernelH / 2 - params.offsetY;
+  convolution.attributes.padding.left = params.kernelW / 2 - params.offsetX;
+  if (type == OpType::GROUPCONV2D) {
+    Require(params.numGroups > 0 && params.input.d % params.numGroups == 0,
+            "its groups have no equal share");
+    filter.groups = params.numGroups;
+    filter.inputs /= params.numGroups;
+    convolution.attributes.groups = static_cast<int32_t>(params.numGroups);
+  }
+  const uint32_t kernel = params.flags >> 2 & 0xF;
+  const bool hasHalves = params.flags >> 9 & 1;
+  Require(hasHalves == (kernel == 8) && filter.isDepthwise == (kernel == 7) &&
+              (type != OpType::GROUPCONV2D || kernel == 2 || kernel == 3) &&
+              (type != OpType::PCCONV2D || kernel <= 3),
+          "the kernel doesn't compute this convolution");
+  switch (kernel) {
+    case 1:
+    case 2:
+    case 3:
+      filter.layout = kernel == 1 ? FilterLayout::kTiles : FilterLayout::kHalves;
+      convolution.isCentred = true;
+      break;
+    case 5:
+    case 6:
+    case 9:
+      filter.layout = FilterLayout::kByInput;
+      break;
+    case 4:
+    case 7:
+      if (kernel == 7) filter.layout = FilterLayout::kTiles;
+      convolution.isSigned = convolution.isPerChannel;
+      convolution.hasZeroPoints = true;
+      break;
+    case 8:
+      return ConvolveHalves(params, call, convolution);
+    default:
+      throw Failure(Code::kInvalidArgument, "there is no such kernel");
+  }
+  ConvolveBytes(params, call, convolution);
+}
+
+void ConvolveDilated(const vpu::DilatedConvParams& params, const Call& call) {
+  Convolution convolution = Describe(params, call.record.opType);
+  const auto getPadding = [&](int32_t taps, int32_t offset) {
+    return (params.dilation * (taps - 1) + 1) / 2 - offset;
+  };
+  convolution.attributes.padding.top = getPadding(params.kernelH, params.offsetY);
+  convolution.attributes.padding.left = getPadding(params.kernelW, params.offsetX);
+  convolution.attributes.dilation = {params.dilation, params.dilation};
+  convolution.filter.layout =
+      convolution.filter.isDepthwise ? FilterLayout::kDenseTiles : FilterLayout::kTilesByInput;
+  convolution.isSigned = convolution.isPerChannel;
+  convolution.hasZeroPoints = true;
+  ConvolveBytes(params, call, convolution);
+}
+
+// Behind each tile of the filter stands a table of corrections: one for each place within a stride,
+// where other taps meet the picture.
+void ConvolveTransposed(const vpu::DeconvParams& params, const Call& call) {
+  const auto [strideH, strideW] = std::pair<uint32_t, uint32_t>(params.strideH, params.strideW);
+  const uint64_t phases = Count(strideH, strideW);
+  Require(phases <= 1 << 16, "its stride is too large");
+  const FilterShape shape = {.layout = FilterLayout::kTurned,
+                             .outputs = params.output.d,
+                             .height = params.kernelH,
+                             .width = params.kernelW,
+                             .inputs = params.input.d,
+                             .tile = params.tile.d,
+                             .tableRows = static_cast<uint32_t>(phases)};
+  Tensor x = In(call, 0, WithBatch(params.input, params.batch));
+  Tensor y = Out(call, 0, WithBatch(params.output, params.batch));
+  x.zeroPoint = params.zeroPtInput;
+  y.zeroPoint = params.zeroPtOutput;
+  Filter stored = ReadFilter(shape, call.inputs[1]);
+  const Tensor filter = {
+      Type::kInt8, ToShape({shape.inputs, shape.width, shape.height, shape.outputs}),
+      stored.weights.data(),
+      static_cast<float>(RightShifted(params.quantizedScale, params.outputShift)),
+      params.zeroPtCoeff - 128};
+
+  // What each place adds to the plain kernel's sums.
+  const auto* bias = call.In<int32_t>(2, shape.outputs);
+  std::vector<int32_t>& biases = stored.table;
+  for (uint32_t output = 0; output < shape.outputs; ++output) {
+    const uint8_t* weight = &stored.weights[stored.weights.size() / shape.outputs * output];
+    for (uint64_t phase = 0; phase < phases; ++phase) {
+      AddTo(biases[phase * shape.outputs + output], bias[output]);
+    }
+    for (uint32_t row = 0; row < shape.height; ++row) {
+      for (uint32_t column = 0; column < shape.width; ++column) {
+        int64_t pixel = 0;
+        for (uint32_t i = 0; i < shape.inputs; ++i) {
+          pixel += static_cast<int8_t>(*weight++) - filter.zeroPoint;
+        }
+        const uint32_t a = (row + strideH - params.offsetTop % strideH) % strideH;
+        const uint32_t b = (column + strideW - params.offsetLeft % strideW) % strideW;
+        AddTo(biases[(a * strideW + b) * shape.outputs + output], pixel * x.zeroPoint);
+      }
+    }
+  }
+
+  Require(params.reluMin <= params.reluMax, "its bounds leave nothing");
+  const kernels::Operation operation = {
+      Op::kTransposeConv2D,
+      {.padding = {.top = params.offsetTop, .left = params.offsetLeft},
+       .stride = {params.strideW, params.strideH},
+       .low = static_cast<float>(params.reluMin - params.zeroPtOutput),
+       .high = static_cast<float>(params.reluMax - params.zeroPtOutput)}};
+  const auto compute = [&](uint64_t phase, const Tensor& result) {
+    const Tensor sums = {
+        Type::kInt32, {static_cast<int32_t>(shape.outputs)}, &biases[phase * shape.outputs]};
+    Compute(operation, {&x, &filter, &sums}, result);
+  };
+  compute(0, y);
+  // As a rule all places add the same.
+  std::vector<uint8_t> other;
+  for (uint64_t phase = 1; phase < phases; ++phase) {
+    if (std::equal(biases.begin(), biases.begin() + shape.outputs,
+                   biases.begin() + phase * shape.outputs)) {
+      continue;
+    }
+    other.resize(y.Count());
+    Tensor result = y;
+    result.data = other.data();
+    compute(phase, result);
+    const int64_t width = y.shape[2], channels = y.shape[3];
+    for (int64_t row = 0; row < int64_t{y.shape[0]} * y.shape[1]; ++row) {
+      if (static_cast<uint64_t>(row % y.shape[1] % strideH) != phase / strideW) continue;
+      for (int64_t column = phase % strideW; column < width; column += strideW) {
+        const int64_t pixel = (row * width + column) * channels;
+        std::copy_n(&other[pixel], channels, y.As<uint8_t>() + pixel);
+      }
+    }
+  }
+}
+
+void Pool(const vpu::PoolParams& params, const Call& call) {
+  Require(params.type <= 1, "there is no such pool");
+  Require(params.reluMin <= params.reluMax, "its bounds leave nothing");
+  Tensor x = In(call, 0, WithBatch(params.input, params.batch));
+  Tensor y = Out(call, 0, WithBatch(params.output, params.batch));
+  x.zeroPoint = params.zeroPtInput;
+  y.zeroPoint = params.zeroPtOutput;
+  if (params.qFlag) {
+    x.scale = static_cast<float>(std::ldexp(RightShifted(params.multiplierOut, params.shiftOut),
+                                            std::clamp<int32_t>(params.leftShift, -1000, 1000)));
+  }
+  kernels::Attributes attributes = {
+      .padding = {.top = params.kernelH / 2 - params.offsetY,
+                  .left = params.kernelW / 2 - params.offsetX},
+      .stride = {params.stride, params.stride},
+      .window = {params.kernelW, params.kernelH},
+      .low = static_cast<float>(params.reluMin - params.zeroPtOutput),
+      .high = static_cast<float>(params.reluMax - params.zeroPtOutput)};
+  const bool isWholePicture = params.stride == 1 && params.output.w == 1 && params.output.h == 1 &&
+                              params.kernelW == params.input.w && params.kernelH == params.input.h;
+  if (isWholePicture) attributes.padding = {};
+  Compute({params.type == 1 ? Op::kAveragePool : Op::kMaxPool, attributes}, {&x}, y);
+}
+
+}  // namespace quiren::host::xrp

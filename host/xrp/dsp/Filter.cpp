@@ -1,0 +1,146 @@
+#include "host/xrp/dsp/Filter.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace quiren::host::xrp {
+namespace {
+
+constexpr uint64_t Align(uint64_t count, uint64_t unit) { return (count + unit - 1) / unit * unit; }
+
+class Reader {
+ public:
+  Reader(const FilterShape& shape, std::span<const uint8_t> stored)
+      : shape_(shape),
+        stored_(stored),
+        taps_(uint64_t{1} * shape.height * shape.width * shape.inputs) {
+    filter_.weights.resize(shape.outputs * taps_);
+    filter_.table.resize(uint64_t{1} * shape.tableRows * shape.outputs);
+  }
+
+  Filter Read() {
+    const uint64_t perGroup = shape_.outputs / shape_.groups;
+    for (uint64_t group = 0; group < shape_.outputs; group += perGroup) {
+      for (uint64_t i = 0; i < perGroup; i += shape_.tile) {
+        ReadTile(group + i, std::min<uint64_t>(shape_.tile, perGroup - i));
+      }
+    }
+    return std::move(filter_);
+  }
+
+ private:
+  const uint8_t* Take(uint64_t count) {
+    Require(count <= stored_.size() - std::min(next_, stored_.size()), "the filter is too small",
+            Code::kOutsideOfBuffer);
+    next_ += count;
+    return &stored_[next_ - count];
+  }
+
+  uint64_t GetTap(uint64_t row, uint64_t column, uint64_t input) const {
+    return (row * shape_.width + column) * shape_.inputs + input;
+  }
+  // The next `count` bytes are what so many outputs have at this place.
+  void ReadPlace(uint64_t first, uint64_t count, uint64_t tap) {
+    const uint8_t* from = Take(count);
+    const uint64_t step = shape_.isDepthwise ? 1 : taps_;
+    uint8_t* to =
+        &filter_.weights[shape_.isDepthwise ? tap * shape_.outputs + first : first * taps_ + tap];
+    for (uint64_t i = 0; i < count; ++i) to[i * step] = from[i];
+  }
+
+  void ReadTile(uint64_t first, uint64_t count) {
+    switch (shape_.layout) {
+      case FilterLayout::kPlain:
+        for (uint64_t i = first; i < first + count; ++i) {
+          std::copy_n(Take(taps_), taps_, &filter_.weights[i * taps_]);
+        }
+        break;
+      case FilterLayout::kByInput:
+        for (uint64_t i = first; i < first + count; ++i) {
+          for (uint64_t input = 0; input < shape_.inputs; ++input) {
+            for (uint64_t row = 0; row < shape_.height; ++row) {
+              for (uint64_t column = 0; column < shape_.width; ++column) {
+                ReadPlace(i, 1, GetTap(row, column, input));
+              }
+            }
+          }
+        }
+        break;
+      case FilterLayout::kTiles:
+      case FilterLayout::kDenseTiles:
+        for (uint64_t tap = 0; tap < taps_; ++tap) {
+          ReadPlace(first, count, tap);
+          if (shape_.layout == FilterLayout::kTiles) next_ += Align(count, 64) - count;
+        }
+        break;
+      case FilterLayout::kTilesByInput:
+        for (uint64_t input = 0; input < shape_.inputs; ++input) {
+          for (uint64_t column = 0; column < shape_.width; ++column) {
+            for (uint64_t row = 0; row < shape_.height; ++row) {
+              ReadPlace(first, count, GetTap(row, column, input));
+              next_ += shape_.tile - count;
+            }
+          }
+        }
+        break;
+      case FilterLayout::kHalves:
+        for (uint64_t i = 0; i < count; i += 64) {
+          ReadHalves(first + i, std::min<uint64_t>(64, count - i));
+        }
+        break;
+      case FilterLayout::kTurned:
+        ReadTurned(first, count);
+        break;
+    }
+  }
+
+  void ReadHalves(uint64_t first, uint64_t count) {
+    const uint64_t row = shape_.width * uint64_t{shape_.inputs};
+    const uint64_t rowSize = Align(row, 4), size = Align(rowSize * shape_.height, 8);
+    for (const uint64_t half : {0, 1}) {
+      for (uint64_t i = 0; i < shape_.height; ++i) {
+        for (uint64_t place = 0; place < rowSize; ++place) {
+          if (place / 2 % 2 != half) continue;
+          if (place < row) {
+            ReadPlace(first, count, i * row + place);
+          } else {
+            next_ += count;
+          }
+        }
+      }
+      next_ += (size - rowSize * shape_.height) / 2 * count;
+    }
+  }
+
+  void ReadTurned(uint64_t first, uint64_t count) {
+    for (uint64_t i = first; i < first + count; ++i) {
+      for (uint64_t pixel = taps_ / shape_.inputs; pixel-- > 0;) {
+        std::copy_n(Take(shape_.inputs), shape_.inputs,
+                    &filter_.weights[i * taps_ + pixel * shape_.inputs]);
+      }
+    }
+    next_ += Align(count * taps_, 4) - count * taps_;
+    for (uint64_t row = 0; row < shape_.tableRows; ++row) {
+      const size_t size = count * sizeof(int32_t);
+      std::memcpy(&filter_.table[row * shape_.outputs + first], Take(size), size);
+    }
+  }
+
+  const FilterShape& shape_;
+  std::span<const uint8_t> stored_;
+  uint64_t taps_;
+  uint64_t next_ = 0;
+  Filter filter_;
+};
+
+}  // namespace
+
+Filter ReadFilter(const FilterShape& shape, std::span<const uint8_t> stored) {
+  Require(shape.groups > 0 && shape.outputs % shape.groups == 0, "its groups have no equal share");
+  // No layout takes less, so that nothing can overflow from here on.
+  Require(Count(shape.outputs, shape.height, shape.width, shape.inputs) <= stored.size(),
+          "the filter is too small", Code::kOutsideOfBuffer);
+  return Reader(shape, stored).Read();
+}
+
+}  // namespace quiren::host::xrp

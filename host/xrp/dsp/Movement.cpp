@@ -1,0 +1,114 @@
+// What moves bytes without computing anything from them.
+
+#include <cstring>
+
+#include "host/xrp/dsp/Compute.h"
+#include "host/xrp/dsp/Operations.h"
+
+namespace quiren::host::xrp {
+namespace {
+
+vpu::Dims4 ToDims(const uint16_t (&extents)[4]) {
+  return {extents[0], extents[1], extents[2], extents[3]};
+}
+
+}  // namespace
+
+void Concat(const vpu::ConcatParams& params, const Call& call) {
+  const uint32_t axis = ToAxis(params.axis);
+  const kernels::Shape shape = ToShape(ToDims(params.output));
+  const uint64_t rows = shape.Count(0, axis), stride = shape.Count(axis + 1, shape.rank());
+  const uint64_t pitch = stride * shape[axis];
+  uint8_t* y = call.Out(0, Count(ToDims(params.output)));
+  Require(params.numInputs >= 1 && params.numInputs <= std::size(params.input),
+          "a record has room for six inputs");
+  uint64_t begin = 0;
+  for (size_t i = 0; i < params.numInputs; ++i) {
+    const uint64_t length = params.input[i] * stride;
+    const uint8_t* x = call.In(i, Count(uint32_t{params.input[i]}) * stride * rows);
+    Require(begin + length <= pitch, "the inputs are larger than the result");
+    uint8_t table[256];
+    const double factor = RightShifted(params.multiplierInp[i], params.shiftInp[i]) * (1 << 20);
+    for (int byte = 0; byte < 256; ++byte) {
+      table[byte] = ToByte((byte - params.zeroPtInput[i]) * factor, params.zeroPtOutput, params.Min,
+                           params.Max);
+    }
+    for (uint64_t row = 0; row < rows; ++row, x += length) {
+      uint8_t* to = y + row * pitch + begin;
+      if (params.reQuantFlags[i]) {
+        std::transform(x, x + length, to, [&](uint8_t byte) { return table[byte]; });
+      } else {
+        std::memmove(to, x, length);
+      }
+    }
+    begin += length;
+  }
+  Require(begin == pitch, "the inputs are smaller than the result");
+}
+
+void Reshape(const vpu::ConcatParams& params, const Call& call) {
+  const uint64_t count = Count(ToDims(params.output));
+  std::memmove(call.Out(0, count), call.In(0, count), count);
+}
+
+// The record's `output` is what the input has.
+void Pad(const vpu::ConcatParams& params, const Call& call) {
+  vpu::Dims4 dims = ToDims(params.output);
+  const Tensor x = In(call, 0, dims);
+  kernels::Attributes attributes{.padValue = static_cast<float>(params.padValue)};
+  uint32_t* const extents[] = {&dims.d, &dims.w, &dims.h, &dims.n};
+  for (size_t i = 4; i-- > 0;) {
+    *extents[i] += params.output_pad_low[i] + params.output_pad_high[i];
+    attributes.dimensions.push_back(params.output_pad_low[i]);
+  }
+  Compute({Op::kPad, attributes}, {&x}, Out(call, 0, dims));
+}
+
+void BatchToSpace(const vpu::BatchNSpaceParams& params, const Call& call) {
+  const Tensor x = In(call, 0, params.input), y = Out(call, 0, params.output);
+  const kernels::Size block = {static_cast<int32_t>(params.blockSizeW),
+                               static_cast<int32_t>(params.blockSizeH)};
+  Compute({Op::kBatchToSpace, {.block = block}}, {&x}, y);
+}
+
+void DepthAndSpace(const vpu::DepthNSpaceParams& params, const Call& call) {
+  const Tensor x = In(call, 0, WithBatch(params.input, params.batch));
+  const Tensor y = Out(call, 0, WithBatch(params.output, params.batch));
+  const auto block = static_cast<int32_t>(params.blockSize);
+  Require(params.opType <= 1, "there is no such operation");
+  Compute({params.opType == 1 ? Op::kDepthToSpace : Op::kSpaceToDepth, {.block = {block, block}}},
+          {&x}, y);
+}
+
+void ShuffleChannels(const vpu::ChannelShuffleParams& params, const Call& call) {
+  const Tensor x = In(call, 0, params.input);
+  const auto groups = static_cast<int32_t>(params.num_groups);
+  Compute({Op::kChannelShuffle, {.groups = groups, .axis = ToAxis(params.axis)}}, {&x},
+          Out(call, 0, params.input));
+}
+
+void Gather(const vpu::GatherParams& params, const Call& call) {
+  const int32_t axis = ToAxis(params.axis);
+  vpu::Dims4 dims = WithBatch(params.input, std::max(params.batch, 1u));
+  const Tensor x = In(call, 0, dims);
+  const Tensor indexes = In(call, 1, {params.inIndexSize, 1, 1, 1}, Type::kInt32);
+  for (uint32_t i = 0; i < params.inIndexSize; ++i) {
+    const int32_t index = indexes.As<int32_t>()[i];
+    Require(index >= 0 && index < x.shape[axis], "an index lies outside of the input");
+  }
+  uint32_t* const extents[] = {&dims.n, &dims.h, &dims.w, &dims.d};
+  *extents[axis] = params.inIndexSize;
+  Compute({Op::kGather, {.axis = axis}}, {&x, &indexes}, Out(call, 0, dims));
+}
+
+// Slot 0 holds the shape, which the record repeats.
+void Fill(const vpu::FillParams& params, const Call& call) {
+  const Type type = params.elementSize == 1   ? Type::kUInt8
+                    : params.elementSize == 2 ? Type::kFloat16
+                                              : Type::kInt32;
+  Require(params.elementSize == SizeOf(type), "there are no such elements");
+  const Tensor value = In(call, 1, {1, 1, 1, 1}, type);
+  Compute({Op::kFill}, {&value}, Out(call, 0, WithBatch(params.output, params.batchOut), type));
+}
+
+}  // namespace quiren::host::xrp

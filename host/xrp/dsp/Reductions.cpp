@@ -1,0 +1,77 @@
+// What computes along dimensions.
+
+#include "host/xrp/dsp/Compute.h"
+#include "host/xrp/dsp/Operations.h"
+
+namespace quiren::host::xrp {
+namespace {
+
+Tensor MakeParameters(const Call& call, size_t slot, uint32_t count) {
+  return In(call, slot, {count, 1, 1, 1}, Type::kFloat16);
+}
+
+}  // namespace
+
+// What has extent 1 in the result is reduced.
+void Mean(const vpu::MeanParams& params, const Call& call) {
+  Tensor x = In(call, 0, params.input), y = Out(call, 0, params.output);
+  kernels::Attributes attributes;
+  for (size_t i = 0; i < y.shape.rank(); ++i) {
+    if (y.shape[i] == 1) {
+      attributes.dimensions.push_back(static_cast<int32_t>(i));
+    } else {
+      Require(y.shape[i] == x.shape[i], "the result has other extents");
+    }
+  }
+  x.zeroPoint = params.zeroPtInput;
+  y.zeroPoint = params.zeroPtOutput;
+  if (params.qFlag) {
+    x.scale = static_cast<float>(RightShifted(params.multiplierOut, params.shiftOut) * (1 << 20));
+  }
+  // No dimensions would stand for all.
+  Compute({attributes.dimensions.empty() ? Op::kConvert : Op::kMean, attributes}, {&x}, y);
+}
+
+void ArgMinMax(const vpu::ArgParams& params, const Call& call) {
+  Require(params.inDataType == kDataUInt8 || params.inDataType == kDataInt8,
+          "there are no such elements");
+  Require(params.type <= 1, "there is no such operation");
+  const Tensor x =
+      In(call, 0, params.input, params.inDataType == kDataUInt8 ? Type::kUInt8 : Type::kInt8);
+  const Tensor y = Out(call, 0, params.output, Type::kInt32);
+  Compute({params.type == 1 ? Op::kArgMax : Op::kArgMin, {.axis = ToAxis(params.config)}}, {&x}, y);
+}
+
+// Bytes become 1/128ths around 128.
+void L2Norm(const vpu::L2NormParams& params, const Call& call) {
+  const vpu::Dims4 dims = WithBatch(params.input, params.batch);
+  Tensor x = In(call, 0, dims), y = Out(call, 0, dims);
+  x.zeroPoint = params.zeroPtInput;
+  y.scale = 1.0f / 128;
+  y.zeroPoint = 128;
+  Compute({Op::kL2Norm, {.axis = params.axis}}, {&x}, y);
+}
+
+void InstanceNorm(const vpu::InstanceNormParams& params, const Call& call) {
+  Require(params.elemSize == 2, "there are no such elements");
+  const vpu::Dims4 dims = WithBatch(params.input, params.batch);
+  const uint32_t count = params.perChannel ? dims.d : 1;
+  const Tensor x = In(call, 0, dims, Type::kFloat16);
+  const Tensor gamma = MakeParameters(call, 1, count), beta = MakeParameters(call, 2, count);
+  Compute({Op::kInstanceNorm, {.epsilon = params.epsilon}}, {&x, &gamma, &beta},
+          Out(call, 0, dims, Type::kFloat16));
+}
+
+void LayerNorm(const vpu::LayerNormParams& params, const Call& call) {
+  Require(params.elemSize == 2, "there are no such elements");
+  const auto isAxis = [](int8_t axis) { return axis >= -3 && axis <= -1; };
+  Require(isAxis(params.beginNormAxis) && isAxis(params.beginParamsAxis), "there is no such axis");
+  const vpu::Dims4 dims = WithBatch(params.input, params.batch);
+  const Tensor x = In(call, 0, dims, Type::kFloat16);
+  const auto count = static_cast<uint32_t>(x.shape.Count(4 + params.beginParamsAxis, 4));
+  const Tensor gamma = MakeParameters(call, 1, count), beta = MakeParameters(call, 2, count);
+  Compute({Op::kLayerNorm, {.axis = params.beginNormAxis}}, {&x, &gamma, &beta},
+          Out(call, 0, dims, Type::kFloat16));
+}
+
+}  // namespace quiren::host::xrp

@@ -1,0 +1,380 @@
+// Convolutions whose filters and biases lie as the DSP reads them, against the plain kernels on the
+// filters as they were.
+
+#include <gmock/gmock.h>
+
+#include <random>
+
+#include "host/kernels/Kernels.h"
+#include "tests/host/xrp/Dsp.h"
+
+namespace quiren::host::xrp {
+namespace {
+
+using kernels::Op;
+using kernels::Tensor;
+using kernels::Type;
+using vpu::OpType;
+
+constexpr int kZeroX = 131, kZeroY = 7;
+
+struct Case {
+  OpType type;
+  int kernel;
+  struct {
+    int width, height, channels;
+  } input;
+  int outputs, width, height;  // of the filter
+  struct {
+    int stride = 1, dilation = 1, groups = 1;
+    int tile = 64;
+    int padding = 1;
+  } how = {};
+};
+
+int Align(int count, int unit) { return (count + unit - 1) / unit * unit; }
+
+class Problem {
+ public:
+  explicit Problem(const Case& tested) : case_(tested) {
+    isTransposed_ = tested.type == OpType::DECONV2D;
+    isDepthwise_ = tested.type == OpType::DWCONV2D || tested.type == OpType::PCDWCONV2D ||
+                   tested.type == OpType::DIDWCONV2D || tested.type == OpType::DIPCDWCONV2D;
+    isPerChannel_ = tested.type == OpType::PCCONV2D || tested.type == OpType::PCDWCONV2D ||
+                    tested.type == OpType::DIPCCONV2D || tested.type == OpType::DIPCDWCONV2D;
+    isDilated_ = tested.how.dilation > 1;
+    inputs_ = isDepthwise_ ? 1 : tested.input.channels / tested.how.groups;
+    zeroFilter_ = isPerChannel_ ? 0 : 120;
+    const auto getExtent = [&](int extent, int taps) {
+      if (isTransposed_) return (extent - 1) * tested.how.stride + taps - 2 * tested.how.padding;
+      const int reach = (taps - 1) * tested.how.dilation + 1;
+      return (extent + 2 * tested.how.padding - reach) / tested.how.stride + 1;
+    };
+    rows_ = getExtent(tested.input.height, tested.height);
+    columns_ = getExtent(tested.input.width, tested.width);
+    image_ = MakeBytes(2 * tested.input.height * tested.input.width * tested.input.channels);
+    weights_ = MakeBytes(tested.outputs * GetTaps());
+    for (int i = 0; i < tested.outputs; ++i) {
+      bias_.push_back(i * 100 - 500);
+      multipliers_.push_back((1 << 30) + (isPerChannel_ ? i * 12345 : 0));
+      shifts_.push_back(isPerChannel_ ? 8 + i % 3 : 9);
+      scales_.push_back(std::ldexp(multipliers_.back(), -31 - shifts_.back()));
+    }
+  }
+
+  Outputs Run() const {
+    const std::vector<Bytes> buffers = {image_, PackFilter(), ToBytes(FoldBias()),
+                                        isPerChannel_ ? ToBytes(multipliers_) : Bytes(),
+                                        isPerChannel_ ? ToBytes(shifts_) : Bytes()};
+    const std::vector<size_t> sizes = {size_t(2 * rows_ * columns_ * case_.outputs)};
+    if (isTransposed_) {
+      vpu::DeconvParams params;
+      Fill(params);
+      params.offsetLeft = params.offsetTop = case_.how.padding;
+      params.strideW = params.strideH = case_.how.stride;
+      return RunOperation(case_.type, params, buffers, sizes);
+    }
+    if (isDilated_) {
+      vpu::DilatedConvParams params;
+      Fill(params);
+      params.stride = case_.how.stride;
+      params.dilation = case_.how.dilation;
+      params.offsetX = (case_.how.dilation * (case_.width - 1) + 1) / 2 - case_.how.padding;
+      params.offsetY = (case_.how.dilation * (case_.height - 1) + 1) / 2 - case_.how.padding;
+      return RunOperation(case_.type, params, buffers, sizes);
+    }
+    vpu::ConvParams params;
+    Fill(params);
+    params.stride = case_.how.stride;
+    params.flags = case_.kernel << 2;
+    params.numGroups = case_.how.groups;
+    params.offsetX = case_.width / 2 - case_.how.padding;
+    params.offsetY = case_.height / 2 - case_.how.padding;
+    return RunOperation(case_.type, params, buffers, sizes);
+  }
+
+  Bytes Compute() {
+    const auto& [width, height, channels] = case_.input;
+    Tensor filter{isPerChannel_ ? Type::kInt8 : Type::kUInt8,
+                  {case_.outputs, case_.height, case_.width, inputs_},
+                  weights_.data()};
+    if (isDepthwise_) filter.shape = {1, case_.height, case_.width, case_.outputs};
+    filter.zeroPoint = zeroFilter_;
+    isPerChannel_ ? void(filter.scales = scales_) : void(filter.scale = scales_[0]);
+    Bytes result(2 * rows_ * columns_ * case_.outputs);
+    const Tensor x{Type::kUInt8, {2, height, width, channels}, image_.data(), 1, kZeroX};
+    const Tensor bias{Type::kInt32, {case_.outputs}, bias_.data()};
+    const Tensor y{Type::kUInt8, {2, rows_, columns_, case_.outputs}, result.data(), 1, kZeroY};
+    const kernels::Padding padding{case_.how.padding, case_.how.padding, case_.how.padding,
+                                   case_.how.padding};
+    kernels::Compute({isTransposed_  ? Op::kTransposeConv2D
+                      : isDepthwise_ ? Op::kDepthwiseConv2D
+                                     : Op::kConv2D,
+                      {.padding = padding,
+                       .stride = {case_.how.stride, case_.how.stride},
+                       .dilation = {case_.how.dilation, case_.how.dilation},
+                       .groups = case_.how.groups,
+                       .low = 20 - kZeroY,
+                       .high = 240 - kZeroY}},
+                     {&x, &filter, &bias}, {&y});
+    return result;
+  }
+
+ private:
+  Bytes MakeBytes(int count) {
+    Bytes bytes(count);
+    for (uint8_t& byte : bytes) byte = random_();
+    return bytes;
+  }
+  int GetTaps() const { return case_.height * case_.width * inputs_; }
+
+  template <class Params>
+  void Fill(Params& params) const {
+    const auto extent = [](int number) { return static_cast<uint32_t>(number); };
+    params.input = {extent(case_.input.channels), extent(case_.input.width),
+                    extent(case_.input.height)};
+    params.output = {extent(case_.outputs), extent(columns_), extent(rows_)};
+    params.tile = {extent(case_.how.tile), 1, 1};
+    params.batch = 2;
+    params.kernelW = case_.width;
+    params.kernelH = case_.height;
+    params.quantizedScale = isPerChannel_ ? 0 : multipliers_[0];
+    params.outputShift = isPerChannel_ ? 0 : shifts_[0];
+    params.zeroPtInput = kZeroX;
+    params.zeroPtCoeff = zeroFilter_;
+    params.zeroPtOutput = kZeroY;
+    params.reluMin = 20;
+    params.reluMax = 240;
+  }
+
+  bool IsConverted() const {
+    return !isPerChannel_ && !isDilated_ && case_.kernel != 4 && case_.kernel != 7;
+  }
+  uint8_t GetWeight(int output, int row, int column, int input) const {
+    const int tap = (row * case_.width + column) * inputs_ + input;
+    const uint8_t weight =
+        weights_[isDepthwise_ ? tap * case_.outputs + output : output * GetTaps() + tap];
+    return IsConverted() ? weight ^ 0x80 : weight;
+  }
+
+  Bytes PackFilter() const {
+    Bytes packed;
+    const auto put = [&](int first, int count, int row, int column, int input) {
+      for (int i = 0; i < count; ++i) packed.push_back(GetWeight(first + i, row, column, input));
+    };
+    const auto pad = [&](int count) { packed.resize(packed.size() + count); };
+    const auto& [height, width] = std::pair(case_.height, case_.width);
+    const int perGroup = case_.outputs / case_.how.groups;
+    for (int group = 0; group < case_.outputs; group += perGroup) {
+      for (int begin = 0; begin < perGroup; begin += case_.how.tile) {
+        const int first = group + begin, count = std::min(case_.how.tile, perGroup - begin);
+        if (isTransposed_) {
+          PackTransposedTile(first, count, packed);
+        } else if (isDilated_ && !isDepthwise_) {
+          for (int c = 0; c < inputs_; ++c) {
+            for (int w = 0; w < width; ++w) {
+              for (int h = 0; h < height; ++h) {
+                put(first, count, h, w, c);
+                pad(case_.how.tile - count);
+              }
+            }
+          }
+        } else if (case_.kernel == 1 || isDepthwise_) {
+          for (int h = 0; h < height; ++h) {
+            for (int w = 0; w < width; ++w) {
+              for (int c = 0; c < inputs_; ++c) {
+                put(first, count, h, w, c);
+                if (!isDilated_) pad(Align(count, 64) - count);
+              }
+            }
+          }
+        } else if (case_.kernel == 4) {
+          for (int o = first; o < first + count; ++o) {
+            for (int h = 0; h < height; ++h) {
+              for (int w = 0; w < width; ++w) {
+                for (int c = 0; c < inputs_; ++c) put(o, 1, h, w, c);
+              }
+            }
+          }
+        } else if (case_.kernel >= 5) {
+          for (int o = first; o < first + count; ++o) {
+            for (int c = 0; c < inputs_; ++c) {
+              for (int h = 0; h < height; ++h) {
+                for (int w = 0; w < width; ++w) put(o, 1, h, w, c);
+              }
+            }
+          }
+        } else {
+          const int row = inputs_ * width, filled = Align(row, 4);
+          for (int chunk = 0; chunk < count; chunk += 64) {
+            const int some = std::min(64, count - chunk);
+            for (int half = 0; half < 2; ++half) {
+              for (int h = 0; h < height; ++h) {
+                for (int w = 0; w < width; ++w) {
+                  for (int c = 0; c < inputs_; ++c) {
+                    if (((inputs_ * w + c) & 3) >> 1 == half) put(first + chunk, some, h, w, c);
+                  }
+                }
+                for (int x = row; x < filled; ++x) {
+                  if ((x & 3) >> 1 == half) pad(some);
+                }
+              }
+              pad(((Align(filled * height, 8) - filled * height) >> 1) * some);
+            }
+          }
+        }
+      }
+    }
+    return packed;
+  }
+
+  void PackTransposedTile(int first, int count, Bytes& packed) const {
+    const int height = case_.height, width = case_.width, stride = case_.how.stride;
+    for (int o = first; o < first + count; ++o) {
+      for (int h = height - 1; h >= 0; --h) {
+        for (int w = width - 1; w >= 0; --w) {
+          for (int c = 0; c < inputs_; ++c) packed.push_back(GetWeight(o, h, w, c));
+        }
+      }
+    }
+    packed.resize(Align(packed.size(), 4));
+    std::vector<int32_t> terms;
+    const auto isInPhase = [&](int tap, int phase) {
+      return (tap - case_.how.padding + 16 * stride) % stride == phase;
+    };
+    for (int a = 0; a < stride; ++a) {
+      for (int b = 0; b < stride; ++b) {
+        for (int o = first; o < first + count; ++o) {
+          int sum = 0, taps = 0;
+          for (int h = 0; h < height; ++h) {
+            for (int w = 0; w < width; ++w) {
+              if (!isInPhase(h, a) || !isInPhase(w, b)) continue;
+              ++taps;
+              for (int c = 0; c < inputs_; ++c) {
+                sum += static_cast<int8_t>(GetWeight(o, h, w, c));
+              }
+            }
+          }
+          terms.push_back(-(sum * kZeroX + (128 - zeroFilter_) * inputs_ * kZeroX * taps));
+        }
+      }
+    }
+    const Bytes bytes = ToBytes(terms);
+    packed.insert(packed.end(), bytes.begin(), bytes.end());
+  }
+
+  std::vector<int32_t> FoldBias() const {
+    std::vector<int32_t> folded = bias_;
+    if (isTransposed_ || isDilated_ || case_.kernel == 4 || case_.kernel == 7) return folded;
+    const int taps = GetTaps();
+    for (int o = 0; o < case_.outputs; ++o) {
+      int sum = 0;
+      for (int tap = 0; tap < taps; ++tap) {
+        const uint8_t weight = weights_[o * taps + tap];
+        sum += isPerChannel_ ? static_cast<int8_t>(weight) : weight;
+      }
+      if (isPerChannel_) {
+        folded[o] += sum * (128 - kZeroX);
+      } else if (case_.kernel <= 3) {
+        folded[o] += sum * (128 - kZeroX) + (zeroFilter_ * kZeroX - 16384) * taps;
+      } else {
+        folded[o] += (taps * zeroFilter_ - sum) * kZeroX;
+      }
+    }
+    return folded;
+  }
+
+  const Case& case_;
+  std::minstd_rand random_;
+  bool isTransposed_, isDepthwise_, isPerChannel_, isDilated_;
+  int inputs_, zeroFilter_, rows_, columns_;
+  Bytes image_, weights_;
+  std::vector<int32_t> bias_, multipliers_, shifts_;
+  std::vector<float> scales_;
+};
+
+TEST(Convolutions, GiveWhatTheFilterStandsFor) {
+  const Case cases[] = {
+      {OpType::CONV2D, 1, {7, 5, 6}, 70, 3, 3},
+      {OpType::CONV2D, 1, {9, 9, 16}, 130, 1, 1, {.tile = 128, .padding = 0}},
+      {OpType::CONV2D, 2, {7, 5, 3}, 70, 2, 3, {.tile = 70}},
+      {OpType::CONV2D, 3, {7, 5, 5}, 9, 5, 1, {.stride = 2, .tile = 4, .padding = 0}},
+      {OpType::CONV2D, 4, {4, 4, 5}, 6, 3, 3, {.tile = 4}},
+      {OpType::CONV2D, 5, {7, 5, 4}, 10, 3, 3, {.tile = 4}},
+      {OpType::CONV2D, 6, {7, 5, 4}, 10, 1, 1, {.tile = 4, .padding = 0}},
+      {OpType::CONV2D, 9, {9, 9, 3}, 8, 3, 3, {.stride = 2, .tile = 3}},
+      {OpType::GROUPCONV2D, 2, {7, 5, 12}, 15, 3, 3, {.groups = 3, .tile = 3}},
+      {OpType::DWCONV2D, 7, {9, 9, 70}, 70, 3, 3, {.stride = 2}},
+      {OpType::PCCONV2D, 1, {7, 5, 6}, 70, 3, 3},
+      {OpType::PCCONV2D, 3, {7, 5, 6}, 7, 3, 3, {.tile = 5}},
+      {OpType::PCDWCONV2D, 7, {7, 5, 70}, 70, 3, 3},
+      {OpType::DICONV2D, 0, {13, 11, 5}, 7, 3, 3, {.dilation = 2, .tile = 4, .padding = 2}},
+      {OpType::DIPCCONV2D, 0, {13, 11, 5}, 7, 2, 3, {.dilation = 3, .tile = 4, .padding = 0}},
+      {OpType::DIDWCONV2D, 0, {13, 11, 40}, 40, 3, 3, {.dilation = 2, .tile = 32, .padding = 2}},
+      {OpType::DIPCDWCONV2D, 0, {13, 11, 40}, 40, 3, 3, {.dilation = 4, .tile = 32, .padding = 4}},
+      {OpType::DECONV2D, 0, {5, 6, 3}, 10, 3, 3, {.stride = 2, .tile = 4}},
+      {OpType::DECONV2D, 0, {5, 6, 3}, 3, 2, 4, {.stride = 1, .tile = 3}},
+      {OpType::DECONV2D, 0, {5, 6, 3}, 3, 4, 4, {.stride = 3, .tile = 2, .padding = 0}},
+  };
+  for (const Case& tested : cases) {
+    SCOPED_TRACE(&tested - cases);
+    Problem problem(tested);
+    const Outputs outputs = problem.Run();
+    ASSERT_EQ(outputs.code, 0u);
+    EXPECT_EQ(outputs.buffers[0], problem.Compute());
+  }
+}
+
+TEST(Convolutions, HalvesAddUp) {
+  // Two outputs over a row of three pixels: the sum of each pair, and their difference.
+  vpu::ConvParams params;
+  params.input = {1, 3, 1};
+  params.output = {2, 2, 1};
+  params.batch = params.numGroups = params.stride = 1;
+  params.tile = {2, 1, 1};
+  params.kernelW = 2;
+  params.kernelH = 1;
+  params.offsetX = 1;
+  params.flags = 8 << 2 | 1 << 9;
+  params.F32_reluMax = 6;
+  const std::vector<uint16_t> image = {0x3C00, 0x4000, 0x4500};           // 1, 2, 5
+  const std::vector<uint16_t> filter = {0x3C00, 0x3C00, 0x3C00, 0xBC00};  // 1, 1; 1, -1
+  const std::vector<uint16_t> bias = {0x3800, 0x4000};                    // 0.5, 2
+  const Outputs outputs = RunOperation(vpu::OpType::CONV2D, params,
+                                       {ToBytes(image), ToBytes(filter), ToBytes(bias)}, {8});
+  EXPECT_EQ(outputs.code, 0u);
+  EXPECT_THAT(outputs.Get<uint16_t>(),
+              testing::ElementsAre(0x4300, 0x3C00, 0x4600, 0));  // 3.5, 1, 6 and 0, both cut
+}
+
+TEST(Pools, SeeWhatLiesInsideThePicture) {
+  vpu::PoolParams params;
+  params.input = {1, 3, 3};
+  params.output = {1, 2, 2};
+  params.tile = {1, 1, 1};
+  params.batch = 1;
+  params.kernelW = params.kernelH = 3;
+  params.stride = 2;
+  params.offsetX = params.offsetY = 0;  // one row and column of padding
+  params.zeroPtInput = 10;
+  params.zeroPtOutput = 10;
+  params.reluMax = 255;
+  const Bytes image = {10, 20, 30, 40, 50, 60, 70, 80, 90};
+  EXPECT_EQ(RunOperation(OpType::POOL2D, params, {image}, {4}).buffers[0], Bytes({50, 60, 80, 90}));
+  params.type = 1;
+  EXPECT_EQ(RunOperation(OpType::POOL2D, params, {image}, {4}).buffers[0], Bytes({30, 40, 60, 70}));
+  params.qFlag = 1;
+  params.multiplierOut = 1 << 30;  // half of it
+  params.leftShift = 20;
+  params.shiftOut = 20;
+  params.zeroPtOutput = 0;
+  params.reluMax = 29;
+  EXPECT_EQ(RunOperation(OpType::POOL2D, params, {image}, {4}).buffers[0], Bytes({10, 15, 25, 29}));
+  // The whole picture, whatever the offsets say.
+  params.output = {1, 1, 1};
+  params.stride = 1;
+  EXPECT_EQ(RunOperation(OpType::POOL2D, params, {image}, {1}).buffers[0], Bytes({20}));
+}
+
+}  // namespace
+}  // namespace quiren::host::xrp

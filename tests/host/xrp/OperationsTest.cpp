@@ -1,0 +1,365 @@
+// Operations that have no filter: one case each, with numbers worked out by hand.
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+
+#include "tests/host/xrp/Dsp.h"
+
+namespace quiren::host::xrp {
+namespace {
+
+using vpu::OpType;
+
+// A factor as records have it: R of a right shift, L of a left one.
+struct Factor {
+  explicit Factor(double factor) {
+    const double fraction = std::frexp(factor, &exponent);
+    multiplier = static_cast<int32_t>(std::lround(std::ldexp(fraction, 31)) - (fraction == 1));
+  }
+  int32_t GetRightShift() const { return -exponent; }
+  int32_t GetLeftShift() const { return exponent; }
+  int32_t multiplier;
+  int exponent;
+};
+
+// Of bytes, unless a case brings its own.
+struct Case {
+  const char* name;
+  Outputs outputs;
+  Bytes expected;
+};
+
+void Expect(std::initializer_list<Case> cases) {
+  for (const Case& tested : cases) {
+    EXPECT_EQ(tested.outputs.code, 0u) << tested.name;
+    EXPECT_EQ(tested.outputs.buffers[0], tested.expected) << tested.name;
+  }
+}
+
+constexpr vpu::Dims3 kTile = {1, 1, 1};
+
+template <class Params, class F>
+Outputs RunChanged(OpType type, const Params& base, F change, const std::vector<Bytes>& inputs,
+                   size_t size) {
+  Params params = base;
+  change(params);
+  return RunOperation(type, params, inputs, {size});
+}
+
+TEST(Activations, Bytes) {
+  const Factor eighth(0.125 * (1 << 27));
+  const vpu::LogisticParams logistic{.input = {5, 1, 1},
+                                     .tile = kTile,
+                                     .batch = 1,
+                                     .zeroPtInput = 128,
+                                     .input_multiplier = eighth.multiplier,
+                                     .input_left_shift = eighth.GetLeftShift()};
+  const vpu::TanhParams tanh{.input = {5, 1, 1},
+                             .tile = kTile,
+                             .batch = 1,
+                             .zeroPtInput = 128,
+                             .zeroPtOutput = 128,
+                             .input_multiplier = eighth.multiplier,
+                             .input_left_shift = eighth.GetLeftShift()};
+  // Input steps of 1/16, output steps of 1/32.
+  const Factor reluish(32768.0 / 384 / 16), output(32.0 / 16 / 128);
+  vpu::HardSwishParams hardSwish{.input = {5, 1, 1},
+                                 .output = {5, 1, 1},
+                                 .outpTile = kTile,
+                                 .batchOut = 1,
+                                 .batchIn = 1,
+                                 .max = 255,
+                                 .zeroPtInput = 128,
+                                 .zeroPtOutput = 20};
+  hardSwish.outMultiplier = output.multiplier / 65536;
+  hardSwish.outShift = output.GetLeftShift();
+  hardSwish.reluishMultiplier = (reluish.multiplier + 32768) / 65536;
+  hardSwish.reluishShift = reluish.GetLeftShift();
+  const Factor beta(0.5 * (1 << 26));
+  vpu::SoftmaxParams softmax{.input = {1, 3, 1},
+                             .outTile = kTile,
+                             .batch = 1,
+                             .input_beta_multiplier = beta.multiplier,
+                             .input_beta_left_shift = beta.GetLeftShift(),
+                             .axis = 2,
+                             .elemSize = 1};
+  const Bytes x = {0, 120, 128, 136, 255};
+  Expect({
+      // 256 / (1 + e^x) at 16, 1, 0, -1, -15.875
+      {"logistic", RunOperation(OpType::LOGISTIC, logistic, {x}, {5}), {0, 69, 128, 187, 255}},
+      // 128 tanh at -16, -1, 0, 1, 15.875
+      {"tanh", RunOperation(OpType::TANH, tanh, {x}, {5}), {0, 31, 128, 225, 255}},
+      // x (x + 3) / 6 at -8, -0.5, 0, 0.5, then x
+      {"hard swish", RunOperation(OpType::HARDSWISH, hardSwish, {x}, {5}), {20, 13, 20, 29, 255}},
+      // 1, e^0.5 and e of their sum, which is 5.367
+      {"softmax", RunOperation(OpType::SOFTMAX, softmax, {{10, 11, 12}}, {3}), {48, 79, 130}},
+  });
+}
+
+TEST(Elementwise, Bytes) {
+  // [2 columns, 3 channels] and [3 channels]; steps of 0.5 and 0.25 into those of 1.
+  vpu::ElementwiseParams params{.inputA = {3, 2, 1},
+                                .inputB = {3, 1, 1},
+                                .output = {3, 2, 1},
+                                .outpTile = kTile,
+                                .batchA = 1,
+                                .batchB = 1,
+                                .batch = 1,
+                                .elemSize = 1,
+                                .maxVal = 255};
+  const Factor half(0.5), quarter(0.25), out(std::ldexp(1, -20)), product(0.125), quotient(2);
+  const auto sum = [&](uint8_t type) {
+    return [&, type](vpu::ElementwiseParams& changed) {
+      const int sign = type <= 3 ? -1 : 1;
+      changed.type = type;
+      changed.zeroPtInputA = 10 * sign;
+      changed.zeroPtInputB = 20 * sign;
+      changed.zeroPtOutput = 100;
+      changed.multiplierInpA = half.multiplier;
+      changed.shiftInpA = half.GetRightShift();
+      changed.multiplierInpB = quarter.multiplier;
+      changed.shiftInpB = quarter.GetRightShift();
+      changed.multiplierOut = out.multiplier;
+      changed.shiftOut = out.GetRightShift();
+      changed.leftShift = 20;
+    };
+  };
+  const auto scaled = [&](uint8_t type, const Factor& factor, int shift) {
+    return [&, type, shift](vpu::ElementwiseParams& changed) {
+      changed.type = type;
+      changed.zeroPtInputA = -10;
+      changed.zeroPtInputB = -20;
+      changed.zeroPtOutput = 100;
+      changed.multiplierOut = factor.multiplier;
+      changed.shiftOut = shift;
+      changed.minVal = 100;
+    };
+  };
+  const Bytes a = {10, 12, 14, 110, 112, 8}, b = {20, 24, 40};  // 0 1 2 50 51 -1; 0 1 5
+  const auto run = [&](auto change) {
+    return RunChanged(OpType::ELEWISE, params, change, {a, b}, 6);
+  };
+  Expect({
+      {"sum", run(sum(1)), {100, 102, 107, 150, 152, 104}},
+      {"difference", run(sum(3)), {100, 100, 97, 150, 150, 94}},
+      {"maximum", run(sum(4)), {100, 101, 105, 150, 151, 105}},
+      {"minimum", run(sum(5)), {100, 101, 102, 100, 101, 99}},
+      // 0 2 4 100 102 -2 by 0 4 20, an eighth of it, and not below zero
+      {"product", run(scaled(0, product, product.GetRightShift())), {100, 101, 110, 100, 151, 100}},
+      // the same divided, and doubled; 0 / 0 is the highest number there is
+      {"quotient",
+       run(scaled(2, quotient, quotient.GetLeftShift())),
+       {255, 101, 100, 255, 151, 100}},
+  });
+}
+
+TEST(Elementwise, Halves) {
+  vpu::ElementwiseParams params{.inputA = {2, 1, 1},
+                                .inputB = {1, 1, 1},
+                                .output = {2, 1, 1},
+                                .outpTile = kTile,
+                                .batchA = 1,
+                                .batchB = 1,
+                                .batch = 1,
+                                .elemSize = 2,
+                                .minFloatVal = 0,
+                                .maxFloatVal = 6};
+  const Bytes a = ToBytes<uint16_t>({0x3C00, 0xC000}), b = ToBytes<uint16_t>({0x4200});  // 1 -2; 3
+  const auto run = [&](uint8_t type) {
+    return RunChanged(
+        OpType::ELEWISE, params, [&](auto& changed) { changed.type = type; }, {a, b}, 4);
+  };
+  Expect({
+      {"sum", run(6), ToBytes<uint16_t>({0x4400, 0x3C00})},  // 4, 1
+      {"product", run(7), ToBytes<uint16_t>({0x4200, 0})},   // 3, 0
+      {"quotient", run(8), ToBytes<uint16_t>({0x3555, 0})},  // 1/3, 0
+  });
+}
+
+TEST(Elementwise, Comparisons) {
+  const Factor half(0.5), quarter(0.25);
+  vpu::CompareParams params{.eleSize = 1,
+                            .inp = {{1, 3, 1, 1}, {1, 1, 1, 1}},
+                            .out = {1, 3, 1},
+                            .batch = 1,
+                            .tileIn = {kTile, kTile},
+                            .tileOut = kTile,
+                            .zeroPtInputA = 10,
+                            .zeroPtInputB = 20,
+                            .multiplierInpA = half.multiplier,
+                            .multiplierInpB = quarter.multiplier,
+                            .shiftInpA = half.GetRightShift(),
+                            .shiftInpB = quarter.GetRightShift()};
+  const auto run = [&](uint8_t type) {
+    return RunChanged(
+        OpType::ELTCOMPARE, params, [&](auto& changed) { changed.eltOpType = type; },
+        {{11, 12, 13}, {24}}, 3);  // 0.5 1 1.5; 1
+  };
+  Expect({{">", run(0), {0, 0, 1}},
+          {">=", run(3), {0, 1, 1}},
+          {"<", run(4), {1, 0, 0}},
+          {"<=", run(7), {1, 1, 0}},
+          {"=", run(8), {0, 1, 0}},
+          {"!=", run(11), {1, 0, 1}}});
+  params.dataType = 3;
+  params.zeroPtInputA = params.zeroPtInputB = 0;
+  params.multiplierInpA = params.multiplierInpB = 1;
+  params.shiftInpA = params.shiftInpB = 0;
+  const std::vector<Bytes> wide = {ToBytes<int32_t>({2147483647, 2147483646, -5}),
+                                   ToBytes<int32_t>({2147483646})};
+  Expect({{"Int32", RunOperation(OpType::ELTCOMPARE, params, wide, {3}), {1, 0, 0}}});
+}
+
+TEST(Movement, Bytes) {
+  const Factor half(std::ldexp(0.5, -20));
+  // Two pictures of one row: the first has one channel, the second two and another quantisation.
+  vpu::ConcatParams concat{.input = {1, 2},
+                           .output = {3, 2, 1, 1},
+                           .numInputs = 2,
+                           .reQuantFlags = {0, 1},
+                           .zeroPtInput = {0, 10},
+                           .zeroPtOutput = 100,
+                           .multiplierInp = {1, half.multiplier},
+                           .shiftInp = {0, half.GetRightShift()},
+                           .Max = 255};
+  const vpu::ConcatParams pad{.output = {2, 2, 1, 1},
+                              .output_pad_low = {1, 0, 0, 0},
+                              .output_pad_high = {0, 1, 0, 0},
+                              .padValue = 9,
+                              .numInputs = 1,
+                              .axis = 10};
+  const vpu::BatchNSpaceParams batchToSpace{.input = {1, 1, 1, 4},
+                                            .output = {1, 2, 2, 1},
+                                            .inTile = {1, 1, 1, 1},
+                                            .outTile = {1, 1, 1, 1},
+                                            .blockSizeW = 2,
+                                            .blockSizeH = 2,
+                                            .opType = 1};
+  const vpu::DepthNSpaceParams depthToSpace{.input = {4, 1, 2},
+                                            .output = {1, 2, 4},
+                                            .inTile = kTile,
+                                            .outTile = kTile,
+                                            .blockSize = 2,
+                                            .batch = 1,
+                                            .opType = 1};
+  const vpu::ChannelShuffleParams shuffle{
+      .input = {6, 1, 1, 1}, .tile = {1, 1, 1, 1}, .axis = 0, .num_groups = 2, .mode = 1};
+  const vpu::GatherParams gather{.input = {2, 3, 1}, .tile = kTile, .inIndexSize = 2, .axis = 1};
+  const vpu::FillParams fill{
+      .output = {1, 3, 1}, .batchOut = 1, .outpTile = {1, 1, 1, 1}, .elementSize = 2};
+  const Bytes x = {1, 2, 3, 4, 5, 6, 7, 8};
+  Expect({
+      {"concat",
+       RunOperation(OpType::CONCAT, concat, {{1, 2}, {10, 12, 14, 16}}, {6}),
+       {1, 100, 101, 2, 102, 103}},
+      {"reshape", RunOperation(OpType::RESHAPE, concat, {x}, {6}), {1, 2, 3, 4, 5, 6}},
+      {"pad", RunOperation(OpType::PAD, pad, {x}, {9}), {9, 1, 2, 9, 3, 4, 9, 9, 9}},
+      {"batch to space", RunOperation(OpType::BATCH2SPACE, batchToSpace, {x}, {4}), {1, 2, 3, 4}},
+      {"depth to space",
+       RunOperation(OpType::DEPTHNSPACE, depthToSpace, {x}, {8}),
+       {1, 2, 3, 4, 5, 6, 7, 8}},
+      {"shuffle", RunOperation(OpType::SHUFFLE, shuffle, {x}, {6}), {1, 4, 2, 5, 3, 6}},
+      {"gather",
+       RunOperation(OpType::GATHER, gather, {x, ToBytes<int32_t>({2, 0})}, {4}),
+       {5, 6, 1, 2}},
+      {"fill", RunOperation(OpType::FILL, fill, {{}, {7, 8}}, {6}), {7, 8, 7, 8, 7, 8}},
+  });
+  EXPECT_EQ(RunOperation(OpType::GATHER, gather, {x, ToBytes<int32_t>({3, 0})}, {4}).code, 4u);
+  concat.input[1] = 3;
+  EXPECT_EQ(RunOperation(OpType::CONCAT, concat, {{1, 2}, x}, {6}).code, 4u);
+}
+
+TEST(Reductions, Bytes) {
+  const Factor half(std::ldexp(0.5, -20));
+  // Over the columns of two rows with two channels.
+  vpu::MeanParams mean{.input = {2, 2, 2, 1},
+                       .output = {2, 1, 2, 1},
+                       .inTile = {1, 1, 1, 1},
+                       .outTile = {1, 1, 1, 1},
+                       .zeroPtInput = 4,
+                       .zeroPtOutput = 100,
+                       .multiplierOut = half.multiplier,
+                       .shiftOut = half.GetRightShift()};
+  const vpu::L2NormParams l2{
+      .input = {2, 2, 1}, .tile = kTile, .batch = 1, .zeroPtInput = 10, .axis = 2};
+  const vpu::ArgParams arg{
+      .input = {2, 3, 1, 1}, .output = {2, 1, 1, 1}, .tile = {1, 1, 1, 1}, .config = 1, .type = 1};
+  const Bytes x = {4, 8, 8, 16, 24, 14, 4, 14};
+  Expect({
+      // 2 and 8, 10 and 10
+      {"mean", RunOperation(OpType::MEAN, mean, {x}, {4}), {102, 108, 110, 110}},
+      {"scaled mean",
+       RunChanged(
+           OpType::MEAN, mean, [](auto& changed) { changed.qFlag = 1; }, {x}, 4),
+       {101, 104, 105, 105}},
+      // 3 and 4 in the first channel, nothing in the second
+      {"L2 norm", RunOperation(OpType::L2NORM, l2, {{13, 10, 14, 10}}, {4}), {205, 128, 230, 128}},
+      {"greatest", RunOperation(OpType::ARGMINMAX4D, arg, {{1, 9, 5, 9, 5, 2}}, {8}),
+       ToBytes<int32_t>({1, 0})},
+      {"smallest of Int8",
+       RunChanged(
+           OpType::ARGMINMAX4D, arg,
+           [](auto& changed) {
+             changed.type = 0;
+             changed.inDataType = 4;
+           },
+           {{1, 9, 5, 200, 5, 2}}, 8),
+       ToBytes<int32_t>({0, 1})},
+  });
+}
+
+TEST(Norms, Halves) {
+  const Bytes x = ToBytes<uint16_t>({0x3C00, 0x4200, 0x4200, 0x4200});  // 1 3, 3 3
+  const Bytes gammas = ToBytes<uint16_t>({0x4000, 0x3C00}), betas = ToBytes<uint16_t>({0, 0x3C00});
+  const vpu::InstanceNormParams instance{
+      .input = {2, 2, 1}, .tile = kTile, .batch = 1, .elemSize = 2, .perChannel = 1, .epsilon = 3};
+  const vpu::LayerNormParams layer{.input = {2, 2, 1},
+                                   .tile = kTile,
+                                   .batch = 1,
+                                   .elemSize = 2,
+                                   .beginNormAxis = -1,
+                                   .beginParamsAxis = -1};
+  Expect({
+      // -1 and 1 with variance 1, by 2 / 2; the second channel is all the same
+      {"instance", RunOperation(OpType::INSTANCENORM, instance, {x, gammas, betas}, {8}),
+       ToBytes<uint16_t>({0xBC00, 0x3C00, 0x3C00, 0x3C00})},
+      // -1 by 2, 1 by 1 and plus 1; the second column gives the betas
+      {"layer", RunOperation(OpType::LAYERNORM, layer, {x, gammas, betas}, {8}),
+       ToBytes<uint16_t>({0xC000, 0x4000, 0, 0x3C00})},
+  });
+}
+
+TEST(Conversions, AllTypes) {
+  const Factor half(std::ldexp(0.5, -20));
+  const vpu::RequantParams requant{.input = {4, 1, 1},
+                                   .tile = kTile,
+                                   .batch = 1,
+                                   .requantMax = 110,
+                                   .zeroPtInput = 10,
+                                   .zeroPtOutput = 100,
+                                   .outMultiplier = half.multiplier,
+                                   .outShift = half.GetRightShift()};
+  const vpu::QuantizeParams quantize{.input = {3, 1, 1, 1}, .QuantData = {0.25f, 10}};
+  const vpu::DequantizeParams dequantize{.input = {3, 1, 1, 1}, .DeQuantData = {0.25f, 10}};
+  const vpu::TypeConvertParams convert{.input = {3, 1, 1}, .outDataType = 4, .batch = 1};
+  vpu::CastParams cast{.input = {3, 1, 1}, .inDataType = 3, .batch = 1};
+  Expect({
+      // 0, 0.5, 1.5 and 20
+      {"requantize",
+       RunOperation(OpType::REQUANT, requant, {{10, 11, 13, 50}}, {4}),
+       {100, 100, 102, 110}},
+      {"quantize",
+       RunOperation(OpType::QUANTIZE, quantize, {ToBytes<uint16_t>({0x3C00, 0xC400, 0})}, {3}),
+       {14, 0, 10}},
+      {"dequantize", RunOperation(OpType::DEQUANTIZE, dequantize, {{14, 2, 10}}, {6}),
+       ToBytes<uint16_t>({0x3C00, 0xC000, 0})},
+      {"convert", RunOperation(OpType::TYPECONVERT, convert, {{0, 127, 128}}, {3}), {128, 255, 0}},
+      {"cast",
+       RunOperation(OpType::CAST, cast, {ToBytes<int32_t>({-1, 77, 1000})}, {3}),
+       {0, 77, 255}},
+  });
+}
+
+}  // namespace
+}  // namespace quiren::host::xrp
