@@ -135,6 +135,9 @@ Failure PlanTransposed(const Job& job, const ConvShape& shape, CommandRecord& re
   params.offsetTop =
       fit(getOffset(shape.input.h, shape.output.h, shape.kernelH, shape.stride.height));
   if (!fit.ok) return kTooLarge;
+  if (shape.padding.left != params.offsetLeft || shape.padding.top != params.offsetTop) {
+    return "ConvEngine: the padding should be the same on both sides";
+  }
   if (Failure failure = PlanTiles(shape, job.memory, params); !failure.empty()) return failure;
   SetOperation(record, OpType::DECONV2D, params);
   return {};

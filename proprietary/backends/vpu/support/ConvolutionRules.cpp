@@ -45,6 +45,13 @@ void CheckWindow(const Conv2DBase& layer, LayerReport& report) {
   report.NeedInRange("dilation width", dilationWidth, 1u, 36u);
 }
 
+// Answers whether there is no dilation.
+bool CheckNeitherDilatedNorPerChannel(const Conv2DBase& layer, LayerReport& report) {
+  report.Need(report.GetOutput().IsQuantized() && !layer.UsePerChannelQuant(),
+              "qir.IsQuantized() && !qir.UsePerChannelQuant() ");
+  return report.Need(layer.dilationRate == NNSize{1, 1}, "!qir.IsDilated() cannot be dliated");
+}
+
 // The DSP has no room for zero points of single channels.
 void CheckPerChannelFilter(LayerReport& report) {
   if (!report.layer.UsePerChannelQuant()) return;
@@ -79,11 +86,16 @@ void Check(const GroupConv2DLayer& layer, LayerReport& report) {
   report.NeedBytes({&report.GetInput(), &report.GetOutput(), &report.GetInput(1)});
   CheckConstants(report, "GroupConv2D");
   CheckPictures(report);
-  report.Need(report.GetOutput().IsQuantized() && !layer.UsePerChannelQuant(),
-              "qir.IsQuantized() && !qir.UsePerChannelQuant() ");
-  const bool isDilated = layer.dilationRate != NNSize{1, 1};
-  report.Need(!isDilated, "!qir.IsDilated() cannot be dliated");
-  if (!isDilated) CheckWindow(layer, report);
+  if (CheckNeitherDilatedNorPerChannel(layer, report)) CheckWindow(layer, report);
+}
+
+void Check(const TransposeConv2DLayer& layer, LayerReport& report) {
+  report.NeedBytes({&report.GetInput(), &report.GetOutput(), &report.GetInput(1)});
+  CheckConstants(report, "TransposeConv2D");
+  CheckPictures(report);
+  CheckNeitherDilatedNorPerChannel(layer, report);
+  report.NeedInRange("stride width", layer.stride.width, 2u, ~0u);
+  report.NeedInRange("stride height", layer.stride.height, 2u, ~0u);
 }
 
 void Check(const FullyConnectedLayer& layer, LayerReport& report) {

@@ -28,6 +28,7 @@ void Check(const qir::RequantizeLayer& layer, LayerReport& report);
 void Check(const qir::Conv2DLayer& layer, LayerReport& report);
 void Check(const qir::DepthwiseConv2DLayer& layer, LayerReport& report);
 void Check(const qir::GroupConv2DLayer& layer, LayerReport& report);
+void Check(const qir::TransposeConv2DLayer& layer, LayerReport& report);
 void Check(const qir::FullyConnectedLayer& layer, LayerReport& report);
 void Check(const qir::AvgPool2DLayer& layer, LayerReport& report);
 void Check(const qir::MaxPool2DLayer& layer, LayerReport& report);

@@ -1,0 +1,143 @@
+#include <fmt/ranges.h>
+
+#include <cmath>
+#include <random>
+
+#include "tests/support/VpuNetwork.h"
+
+// Convolutions of every kind, with each of the DSP's kernels, with one tile and with many.
+
+namespace quiren::vpu {
+namespace {
+
+using namespace qir;
+using test::ExpectVpuRuns;
+using test::VpuLayer;
+
+struct Window {
+  NNSize stride = {1, 1};
+  NNPadding padding = {};
+  NNSize dilation = {1, 1};
+  // Weights are at most so many steps from zero: sums of large ones need another kernel.
+  int range = 128;
+  bool isPerChannel = false;
+};
+
+// Weights and biases are random, and results fill their range.
+template <typename Layer>
+VpuLayer Convolve(Dimensions picture, Dimensions filter, Dimensions result,
+                  const Window& window = {}) {
+  constexpr float kScale = 0.1f, kFilterScale = 0.02f;
+  const auto make = [=](GraphBuilder& builder) -> qir::Layer* {
+    Context& context = builder.context;
+    std::mt19937 random(5);
+    const uint32_t channels = result.Back();
+    const uint32_t weightCount = BasicShape(DataType::UInt8, filter).GetNumElements();
+    const float taps = weightCount / static_cast<float>(channels);
+    const float outputScale = kScale * kFilterScale * 74 * window.range * std::sqrt(taps / 3) / 50;
+
+    Shape filterShape(DataType::UInt8Asymmetric, filter, kFilterScale, 120);
+    Shape biasShape(DataType::Int32Symmetric, {channels}, kScale * kFilterScale);
+    if (window.isPerChannel) {
+      auto scales = context.AllocateArray<float>(channels);
+      auto biasScales = context.AllocateArray<float>(channels);
+      auto zeros = context.AllocateArray<int32_t>(channels);
+      for (uint32_t i = 0; i < channels; ++i) {
+        scales[i] = kFilterScale * (1 + i % 3 * 0.3f);
+        biasScales[i] = kScale * scales[i];
+        zeros[i] = 0;
+      }
+      filterShape = Shape(DataType::Int8Symmetric, filter, QuantInfo(scales, zeros));
+      biasShape.quant = QuantInfo(biasScales, zeros);
+    }
+    std::vector<uint8_t> weights(weightCount);
+    for (uint8_t& weight : weights) {
+      const int step = std::uniform_int_distribution(-window.range, window.range - 1)(random);
+      weight = window.isPerChannel ? step : std::clamp(step + 128, 0, 255);
+    }
+    std::vector<int32_t> biases(channels);
+    for (int32_t& bias : biases) bias = std::uniform_int_distribution(-9999, 9999)(random);
+    auto* layer = builder.Create<Layer>(
+        {Shape(DataType::UInt8Asymmetric, result, outputScale, 128)},
+        {context.CreateTensor(Shape(DataType::UInt8Asymmetric, picture, kScale, 131)),
+         context.CreateConstant<uint8_t>(filterShape, weights),
+         context.CreateConstant<int32_t>(biasShape, biases)});
+    if constexpr (requires { layer->padding; }) {
+      layer->stride = window.stride;
+      layer->padding = window.padding;
+      layer->dilationRate = window.dilation;
+    }
+    layer->DeriveParameters();
+    return layer;
+  };
+  return {fmt::format("{} {} with {}", GetLayerKindName(Layer::kKind), fmt::join(picture, ","),
+                      fmt::join(filter, ",")),
+          make, 1.01f};  // the plain kernels round their sums
+}
+
+TEST(VpuConvolutionsTest, Plain) {
+  const NNPadding around = {1, 1, 1, 1};
+  ExpectVpuRuns({
+      Convolve<Conv2DLayer>({1, 8, 8, 16}, {70, 1, 1, 16}, {1, 8, 8, 70}),
+      Convolve<Conv2DLayer>({2, 9, 7, 6}, {5, 3, 3, 6}, {2, 9, 7, 5}, {.padding = around}),
+      Convolve<Conv2DLayer>({1, 9, 9, 3}, {8, 3, 3, 3}, {1, 4, 4, 8}, {.stride = {2, 2}}),
+      Convolve<Conv2DLayer>({1, 33, 33, 3}, {64, 7, 7, 3}, {1, 17, 17, 64},
+                            {.stride = {2, 2}, .padding = {3, 3, 3, 3}}),
+      // Many tiles.
+      Convolve<Conv2DLayer>({1, 56, 56, 64}, {80, 3, 3, 64}, {1, 56, 56, 80},
+                            {.padding = around, .range = 20}),
+      Convolve<Conv2DLayer>({1, 16, 16, 256}, {70, 3, 3, 256}, {1, 14, 14, 70}, {.range = 20}),
+      // Large sums.
+      Convolve<Conv2DLayer>({1, 10, 10, 200}, {66, 3, 3, 200}, {1, 8, 8, 66}),
+      // A single pixel.
+      Convolve<Conv2DLayer>({1, 1, 1, 64}, {100, 1, 1, 64}, {1, 1, 1, 100}),
+      Convolve<Conv2DLayer>({1, 9, 9, 8}, {5, 5, 2, 8}, {1, 2, 2, 5}, {.stride = {4, 4}}),
+  });
+}
+
+TEST(VpuConvolutionsTest, OfEachChannel) {
+  const NNPadding around = {1, 1, 1, 1};
+  ExpectVpuRuns({
+      Convolve<DepthwiseConv2DLayer>({1, 9, 7, 5}, {1, 3, 3, 5}, {1, 9, 7, 5}, {.padding = around}),
+      Convolve<DepthwiseConv2DLayer>({2, 60, 60, 70}, {1, 3, 3, 70}, {2, 30, 30, 70},
+                                     {.stride = {2, 2}, .padding = {0, 1, 1, 0}}),
+      Convolve<DepthwiseConv2DLayer>({1, 20, 20, 7}, {1, 3, 3, 7}, {1, 14, 14, 7},
+                                     {.dilation = {3, 3}}),
+      Convolve<DepthwiseConv2DLayer>({1, 60, 60, 70}, {1, 3, 3, 70}, {1, 56, 56, 70},
+                                     {.dilation = {2, 2}}),
+      Convolve<GroupConv2DLayer>({1, 9, 9, 12}, {10, 3, 3, 6}, {1, 7, 7, 10}),
+      Convolve<GroupConv2DLayer>({1, 40, 40, 48}, {144, 3, 3, 16}, {1, 38, 38, 144}),
+  });
+}
+
+TEST(VpuConvolutionsTest, WithDilationAndScalesOfChannels) {
+  ExpectVpuRuns({
+      Convolve<Conv2DLayer>({1, 20, 20, 7}, {9, 3, 3, 7}, {1, 14, 14, 9}, {.dilation = {3, 3}}),
+      Convolve<Conv2DLayer>({1, 33, 33, 64}, {70, 3, 3, 64}, {1, 29, 29, 70}, {.dilation = {2, 2}}),
+      Convolve<Conv2DLayer>({1, 9, 9, 6}, {7, 3, 3, 6}, {1, 7, 7, 7}, {.isPerChannel = true}),
+      Convolve<Conv2DLayer>({1, 9, 9, 6}, {7, 3, 3, 6}, {1, 5, 5, 7},
+                            {.dilation = {2, 2}, .isPerChannel = true}),
+      Convolve<DepthwiseConv2DLayer>({1, 9, 9, 6}, {1, 3, 3, 6}, {1, 7, 7, 6},
+                                     {.isPerChannel = true}),
+  });
+}
+
+TEST(VpuConvolutionsTest, Transposed) {
+  ExpectVpuRuns({
+      Convolve<TransposeConv2DLayer>({1, 5, 4, 3}, {4, 2, 2, 3}, {1, 10, 8, 4}, {.stride = {2, 2}}),
+      Convolve<TransposeConv2DLayer>({2, 5, 5, 6}, {5, 3, 3, 6}, {2, 9, 9, 5},
+                                     {.stride = {2, 2}, .padding = {1, 1, 1, 1}}),
+      Convolve<TransposeConv2DLayer>({1, 40, 40, 32}, {70, 5, 4, 32}, {1, 122, 80, 70},
+                                     {.stride = {2, 3}, .padding = {0, 1, 0, 1}}),
+  });
+}
+
+TEST(VpuConvolutionsTest, FullyConnected) {
+  ExpectVpuRuns({
+      Convolve<FullyConnectedLayer>({1, 30}, {7, 30}, {1, 7}),
+      Convolve<FullyConnectedLayer>({3, 600}, {130, 600}, {3, 130}),
+  });
+}
+
+}  // namespace
+}  // namespace quiren::vpu
