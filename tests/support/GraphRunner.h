@@ -571,7 +571,10 @@ class GraphRunner {
   void Normalize(const qir::Layer& layer, Values& y) {
     const Values &x = Get(*layer.GetInput(0)), &gamma = Get(*layer.GetInput(1)),
                  &beta = Get(*layer.GetInput(2));
-    const size_t count = gamma.size();
+    const auto& norm = static_cast<const qir::LayerNormLayer&>(layer);
+    const size_t count =
+        qir::Dimensions(norm.GetInput(0)->shape.extents().take_back(-norm.beginNormAxis))
+            .GetNumElements();
     for (size_t row = 0; row < x.size(); row += count) {
       double sum = 0, squares = 0;
       for (size_t i = 0; i < count; ++i) sum += x[row + i];
@@ -579,7 +582,8 @@ class GraphRunner {
       for (size_t i = 0; i < count; ++i) squares += (x[row + i] - mean) * (x[row + i] - mean);
       const double deviation = std::sqrt(squares / count);
       for (size_t i = 0; i < count; ++i) {
-        y[row + i] = (x[row + i] - mean) / deviation * gamma[i] + beta[i];
+        y[row + i] =
+            (x[row + i] - mean) / deviation * gamma[i % gamma.size()] + beta[i % beta.size()];
       }
     }
   }
@@ -619,6 +623,8 @@ class GraphRunner {
     } else if (const auto* softMax = layer.As<qir::SoftMaxLayer>()) {
       attributes.axis = softMax->axis;
       attributes.beta = softMax->beta;
+    } else if (layer.Is<qir::L2NormLayer>()) {
+      attributes.axis = qir::GetConstantValues<int32_t>(layer.GetInput(1))[0];
     } else if (const auto* concat = layer.As<qir::ConcatLayer>()) {
       attributes.axis = concat->axis;
     } else if (const auto* elu = layer.As<qir::EluLayer>()) {

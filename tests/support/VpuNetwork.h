@@ -203,7 +203,7 @@ class VpuNetwork {
 };
 
 // The simulated DSP is still to learn them.
-inline constexpr bool kSimulatesConversions = false;
+inline constexpr bool kSimulatesConversions = true;
 
 // Every layer must be taken, run, and give the numbers of the plain kernels, as UInt8 and as Int8.
 inline void ExpectVpuRuns(const std::vector<VpuLayer>& layers,

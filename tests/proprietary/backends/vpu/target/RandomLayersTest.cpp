@@ -1,0 +1,316 @@
+#include "tests/support/VpuNetwork.h"
+
+// Layers of every kind with random extents, axes, windows and quantisations. What the vision DSP
+// takes must run, and give the numbers of the plain kernels.
+
+namespace quiren::vpu {
+namespace {
+
+using namespace qir;
+using compiler::TargetId;
+using test::MakeVpuLayer;
+using test::VpuLayer;
+
+class Dice {
+ public:
+  explicit Dice(uint32_t seed) : random_(seed) {}
+
+  // Mostly small numbers.
+  uint32_t Roll(uint32_t low, uint32_t high) {
+    const uint32_t limit = random_() % 4 == 0 ? high : std::min(high, low + 8);
+    return low + random_() % (limit - low + 1);
+  }
+  Dimensions RollExtents(uint32_t rank) {
+    Dimensions extents;
+    for (uint32_t i = 0; i < rank; ++i) extents.push_back(Roll(1, i == 0 && rank == 4 ? 3 : 60));
+    return extents;
+  }
+  QuantInfo RollQuantisation() {
+    const float scale = 0.01f * (1 + random_() % 20);
+    return QuantInfo(scale, random_() % 256);
+  }
+
+ private:
+  std::mt19937 random_;
+};
+
+std::string Write(const Dimensions& extents) {
+  std::string text;
+  for (const uint32_t extent : extents) text += (text.empty() ? "" : ",") + std::to_string(extent);
+  return "[" + text + "]";
+}
+std::string WriteBytes(const Dimensions& extents, const QuantInfo& quant) {
+  return fmt::format("u8a{}*{}+{}", Write(extents), quant.GetScale(), quant.GetZeroPoint());
+}
+
+struct Window {
+  explicit Window(Dice& dice)
+      : size{dice.Roll(1, 9), dice.Roll(1, 9)}, stride(1 << dice.Roll(0, 2)) {
+    const auto pad = [&](uint32_t extent) { return dice.Roll(0, extent - 1); };
+    padding = {pad(size.height), pad(size.width), pad(size.height), pad(size.width)};
+  }
+  // The extents of what all windows give; 0 when there is none.
+  Dimensions Apply(const Dimensions& in, uint32_t channels) const {
+    const auto count = [&](uint32_t whole, uint32_t extent) {
+      return whole < extent ? 0 : (whole - extent) / stride + 1;
+    };
+    return {in[0], count(in[1] + padding.top + padding.bottom, size.height),
+            count(in[2] + padding.left + padding.right, size.width), channels};
+  }
+
+  NNSize size;
+  uint32_t stride;
+  NNPadding padding;
+};
+
+template <typename T>
+VpuLayer RollPool(Dice& dice) {
+  const Window window(dice);
+  const Dimensions in = dice.RollExtents(4), out = window.Apply(in, in[3]);
+  if (out.GetNumElements() == 0) return RollPool<T>(dice);
+  return MakeVpuLayer<T>(
+      WriteBytes(in, dice.RollQuantisation()) + " -> " + WriteBytes(out, dice.RollQuantisation()),
+      1, [=](T& layer) {
+        layer.filterShape = window.size;
+        layer.stride = {window.stride, window.stride};
+        layer.padding = window.padding;
+      });
+}
+
+template <typename T>
+VpuLayer RollTwoOperands(Dice& dice) {
+  const Dimensions out = dice.RollExtents(dice.Roll(1, 4));
+  Dimensions in[2] = {out, out};
+  for (uint32_t i = 0; i < out.GetRank(); ++i) {
+    if (dice.Roll(0, 3) == 0) in[dice.Roll(0, 1)][i] = 1;
+  }
+  const QuantInfo first = dice.RollQuantisation();
+  if constexpr (std::is_base_of_v<ComparisonBase, T>) {
+    return MakeVpuLayer<T>(
+        WriteBytes(in[0], first) + " " + WriteBytes(in[1], first) + " -> bool" + Write(out), 0);
+  }
+  const QuantInfo second = dice.RollQuantisation(), result = dice.RollQuantisation();
+  float steps = 1;
+  if (std::is_same_v<T, ElementWiseMulLayer>) {
+    // Large products are rounded twice, to steps of 2 * product first.
+    const float product = first.GetScale() * second.GetScale() / result.GetScale();
+    if (product >= 1) steps += product;
+  }
+  return MakeVpuLayer<T>(
+      WriteBytes(in[0], first) + " " + WriteBytes(in[1], second) + " -> " + WriteBytes(out, result),
+      steps);
+}
+
+VpuLayer RollSoftMax(Dice& dice) {
+  const Dimensions extents = dice.RollExtents(dice.Roll(1, 4));
+  const uint32_t axis = dice.Roll(0, extents.GetRank() - 1);
+  return MakeVpuLayer<SoftMaxLayer>(
+      WriteBytes(extents, dice.RollQuantisation()) + " -> " +
+          WriteBytes(extents, QuantInfo(1.0f / 256)),
+      1, [=](SoftMaxLayer& layer) { layer.axis = axis, layer.beta = 1; });
+}
+
+VpuLayer RollConcat(Dice& dice) {
+  Dimensions out = dice.RollExtents(dice.Roll(1, 4));
+  const uint32_t axis = dice.Roll(0, out.GetRank() - 1), count = dice.Roll(1, 6);
+  const QuantInfo quantisation = dice.RollQuantisation();
+  std::string text;
+  uint32_t sum = 0;
+  for (uint32_t i = 0; i < count; ++i) {
+    sum += out[axis] = dice.Roll(1, 30);
+    text += WriteBytes(out, dice.Roll(0, 1) ? quantisation : dice.RollQuantisation()) + " ";
+  }
+  out[axis] = sum;
+  return MakeVpuLayer<ConcatLayer>(text + "-> " + WriteBytes(out, quantisation), 1,
+                                   [=](ConcatLayer& layer) { layer.axis = axis; });
+}
+
+template <typename T>
+VpuLayer RollReduction(Dice& dice) {
+  const Dimensions in = dice.RollExtents(dice.Roll(1, 4));
+  const int32_t rank = in.GetRank();
+  const uint32_t marked = dice.Roll(1, (1 << rank) - 1);
+  const bool keepsDims = dice.Roll(0, 1);
+  std::string axes;
+  Dimensions out;
+  for (int32_t i = 0; i < rank; ++i) {
+    if (marked >> i & 1) {
+      axes += (axes.empty() ? "" : ",") + std::to_string(dice.Roll(0, 1) ? i : i - rank);
+      if (keepsDims) out.push_back(1);
+    } else {
+      out.push_back(in[i]);
+    }
+  }
+  const QuantInfo inQuant = dice.RollQuantisation(), outQuant = dice.RollQuantisation();
+  // A sum is a mean times a count: half a step of the mean is that much more of the sum.
+  float steps = 1;
+  if (std::is_same_v<T, SumLayer>) {
+    const float count = in.GetNumElements() / out.GetNumElements();
+    steps += 0.5f * count * inQuant.GetScale() / outQuant.GetScale();
+  }
+  return MakeVpuLayer<T>(
+      WriteBytes(in, inQuant) + " i32{" + axes + "} -> " + WriteBytes(out, outQuant), steps,
+      [=](T& layer) { layer.keepDims = keepsDims; });
+}
+
+VpuLayer RollL2Norm(Dice& dice) {
+  const Dimensions extents = dice.RollExtents(dice.Roll(1, 4));
+  const uint32_t axis = dice.Roll(0, extents.GetRank() - 1);
+  return MakeVpuLayer<L2NormLayer>(WriteBytes(extents, dice.RollQuantisation()) + " i32{" +
+                                   std::to_string(axis) + "} -> " +
+                                   WriteBytes(extents, QuantInfo(1.0f / 128, 128)));
+}
+
+template <typename T>
+VpuLayer RollExtreme(Dice& dice) {
+  const Dimensions in = dice.RollExtents(dice.Roll(1, 4));
+  const uint32_t axis = dice.Roll(0, in.GetRank() - 1);
+  Dimensions out;
+  for (uint32_t i = 0; i < in.GetRank(); ++i) {
+    if (i != axis) out.push_back(in[i]);
+  }
+  return MakeVpuLayer<T>(WriteBytes(in, dice.RollQuantisation()) + " -> i32" + Write(out), 0,
+                         [=](T& layer) { layer.axis = axis; });
+}
+
+VpuLayer RollPad(Dice& dice) {
+  const Dimensions in = dice.RollExtents(dice.Roll(1, 4));
+  Dimensions out = in;
+  std::string paddings;
+  for (uint32_t i = 0; i < in.GetRank(); ++i) {
+    const uint32_t before = dice.Roll(0, 5), after = dice.Roll(0, 5);
+    out[i] += before + after;
+    paddings += fmt::format("{}{},{}", i ? "," : "", before, after);
+  }
+  const QuantInfo quantisation = dice.RollQuantisation();
+  return MakeVpuLayer<PadLayer>(
+      fmt::format("{} i32[{},2]{{{}}} {} -> {}", WriteBytes(in, quantisation), in.GetRank(),
+                  paddings,
+                  dice.Roll(0, 1) ? "_" : "u8a{77}" + WriteBytes({}, quantisation).substr(5),
+                  WriteBytes(out, quantisation)),
+      0);
+}
+
+VpuLayer RollShuffle(Dice& dice) {
+  Dimensions extents = dice.RollExtents(dice.Roll(1, 4));
+  const uint32_t axis = dice.Roll(0, extents.GetRank() - 1), groups = dice.Roll(1, 5);
+  extents[axis] = groups * dice.Roll(1, 12);
+  const std::string type = WriteBytes(extents, dice.RollQuantisation());
+  return MakeVpuLayer<ChannelShuffleLayer>(
+      type + " -> " + type, 0,
+      [=](ChannelShuffleLayer& layer) { layer.axis = axis, layer.numGroups = groups; });
+}
+
+VpuLayer RollBatchToSpace(Dice& dice) {
+  Dimensions in = dice.RollExtents(4);
+  const uint32_t height = dice.Roll(1, 3), width = dice.Roll(1, 3);
+  const Dimensions out = {in[0], in[1] * height, in[2] * width, in[3]};
+  in[0] *= height * width;
+  const QuantInfo quantisation = dice.RollQuantisation();
+  return MakeVpuLayer<BatchToSpaceLayer>(
+      fmt::format("{} i32{{{},{}}} i32[2,2]{{0,0,0,0}} -> {}", WriteBytes(in, quantisation), height,
+                  width, WriteBytes(out, quantisation)),
+      0);
+}
+
+VpuLayer RollRequantize(Dice& dice) {
+  const Dimensions extents = dice.RollExtents(dice.Roll(1, 4));
+  return MakeVpuLayer<RequantizeLayer>(WriteBytes(extents, dice.RollQuantisation()) + " -> " +
+                                       WriteBytes(extents, dice.RollQuantisation()));
+}
+
+// Behind the layer, so that it may become part of its command.
+void AddActivation(test::VpuNetwork& network, uint32_t kind) {
+  OutputLayer& output = *network.graph.outputs[0];
+  Tensor* result = output.GetInput(0);
+  if (!result->shape.IsQuantized() || kind > 2) return;
+  GraphBuilder builder = GraphBuilder::Before(network.context, output);
+  const Shape& shape = result->shape;
+  Layer* activation = kind == 0   ? static_cast<Layer*>(builder.Create<ReLULayer>(shape, result))
+                      : kind == 1 ? static_cast<Layer*>(builder.Create<ReLU1Layer>(shape, result))
+                                  : static_cast<Layer*>(builder.Create<ReLU6Layer>(shape, result));
+  output.GetInputs()[0].Set(activation->GetOutput());
+}
+
+struct Kind {
+  const char* name;
+  VpuLayer (*roll)(Dice&);
+};
+constexpr Kind kKinds[] = {
+    {"AvgPool2D", RollPool<AvgPool2DLayer>},
+    {"MaxPool2D", RollPool<MaxPool2DLayer>},
+    {"Add", RollTwoOperands<ElementWiseAddLayer>},
+    {"Sub", RollTwoOperands<ElementWiseSubLayer>},
+    {"Mul", RollTwoOperands<ElementWiseMulLayer>},
+    {"Max", RollTwoOperands<ElementWiseMaxLayer>},
+    {"Min", RollTwoOperands<ElementWiseMinLayer>},
+    {"Less", RollTwoOperands<LessLayer>},
+    {"LessEqual", RollTwoOperands<LessEqualLayer>},
+    {"Greater", RollTwoOperands<GreaterLayer>},
+    {"GreaterEqual", RollTwoOperands<GreaterEqualLayer>},
+    {"Equal", RollTwoOperands<EqualLayer>},
+    {"NotEqual", RollTwoOperands<NotEqualLayer>},
+    {"SoftMax", RollSoftMax},
+    {"L2Norm", RollL2Norm},
+    {"Mean", RollReduction<MeanLayer>},
+    {"Sum", RollReduction<SumLayer>},
+    {"ArgMax", RollExtreme<ArgMaxLayer>},
+    {"ArgMin", RollExtreme<ArgMinLayer>},
+    {"Concat", RollConcat},
+    {"Pad", RollPad},
+    {"ChannelShuffle", RollShuffle},
+    {"BatchToSpace", RollBatchToSpace},
+    {"Requantize", RollRequantize},
+};
+
+class VpuRandomLayersTest : public testing::TestWithParam<Kind> {};
+
+TEST_P(VpuRandomLayersTest, WhatIsTakenRuns) {
+  constexpr uint32_t kNetworks = 30;
+  uint32_t runs = 0;
+  for (uint32_t seed = 0; seed < kNetworks; ++seed) {
+    Dice dice(seed);
+    const VpuLayer layer = GetParam().roll(dice);
+    SCOPED_TRACE(fmt::format("{}, seed {}", layer.name, seed));
+    test::VpuNetwork network(TargetId::VPU);
+    network.Add(layer, /*asInt8=*/dice.Roll(0, 1));
+    AddActivation(network, dice.Roll(0, 5));
+    if (!network.GetReasons().empty()) continue;
+    ++runs;
+    const auto steps = network.RunAndCompare();
+    ASSERT_TRUE(steps);
+    EXPECT_LE(*steps, layer.steps + 0.01f);
+  }
+  EXPECT_GE(runs, kNetworks / 3);
+}
+
+INSTANTIATE_TEST_SUITE_P(, VpuRandomLayersTest, testing::ValuesIn(kKinds),
+                         [](const auto& info) { return info.param.name; });
+
+TEST(VpuHalvesTest, WhatIsTakenRuns) {
+  const auto axes = [](int32_t normAxis, int32_t paramsAxis) {
+    return [=](LayerNormLayer& layer) {
+      layer.beginNormAxis = normAxis, layer.beginParamsAxis = paramsAxis;
+    };
+  };
+  // 1, 2, 0.5 and 0, 1, -1
+  const std::string norm = "f16[2,5,7,3] f16{15360,16384,14336} f16{0,15360,48128} -> f16[2,5,7,3]";
+  test::ExpectVpuRuns(
+      {
+          MakeVpuLayer<ElementWiseAddLayer>("f16[2,5,7,3] f16[5,7,1] -> f16[2,5,7,3]"),
+          MakeVpuLayer<ElementWiseMulLayer>("f16[7,3] f16[2,5,7,3] -> f16[2,5,7,3]"),
+          MakeVpuLayer<ElementWiseDivLayer>("f16[5,3] f16{15360,16384,17408} -> f16[5,3]"),
+          MakeVpuLayer<SoftMaxLayer>("f16[7,33] -> f16[7,33]", 2,
+                                     [](SoftMaxLayer& layer) { layer.beta = 1, layer.axis = 1; }),
+          MakeVpuLayer<InstanceNormLayer>(norm, 2,
+                                          [](InstanceNormLayer& layer) { layer.epsilon = 0.01f; }),
+          MakeVpuLayer<LayerNormLayer>(norm, 2, axes(-1, -1)),
+          MakeVpuLayer<LayerNormLayer>(norm, 2, axes(-3, -1)),
+          MakeVpuLayer<QuantizeLayer>("f16[2,5,7,3] -> u8a[2,5,7,3]*0.1+100"),
+          MakeVpuLayer<DequantizeLayer>("u8a[2,5,7,3]*0.1+100 -> f16[2,5,7,3]"),
+      },
+      TargetId::VPU_FPU);
+}
+
+}  // namespace
+}  // namespace quiren::vpu
