@@ -287,6 +287,26 @@ TEST_P(VpuRandomLayersTest, WhatIsTakenRuns) {
 INSTANTIATE_TEST_SUITE_P(, VpuRandomLayersTest, testing::ValuesIn(kKinds),
                          [](const auto& info) { return info.param.name; });
 
+// One command, whose operand and result have other extents than the softmax itself.
+TEST(VpuCompositesTest, SoftMaxBetweenReshapes) {
+  const auto makeShape = [](const Dimensions& extents, float scale, int32_t zeroPoint) {
+    return Shape(DataType::UInt8Asymmetric, extents, scale, zeroPoint);
+  };
+  for (const uint32_t axis : {0, 1}) {
+    test::VpuNetwork network(TargetId::VPU);
+    Tensor* x = network.AddInput(makeShape({3, 4, 5}, 0.1f, 100));
+    x = network.builder.Create<ReshapeLayer>(makeShape({12, 5}, 0.1f, 100), x)->GetOutput();
+    const Shape scores = makeShape({12, 5}, 1.0f / 256, 0);
+    x = network.builder.Create<SoftMaxLayer>(scores, x, 1.0f, axis)->GetOutput();
+    const Shape flat = makeShape({60}, 1.0f / 256, 0);
+    network.AddOutput(network.builder.Create<ReshapeLayer>(flat, x)->GetOutput());
+    EXPECT_EQ(network.GetReasons(), "");
+    const auto steps = network.RunAndCompare();
+    ASSERT_TRUE(steps);
+    EXPECT_LE(*steps, 1);
+  }
+}
+
 TEST(VpuHalvesTest, WhatIsTakenRuns) {
   const auto axes = [](int32_t normAxis, int32_t paramsAxis) {
     return [=](LayerNormLayer& layer) {
