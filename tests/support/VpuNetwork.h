@@ -83,17 +83,19 @@ class VpuNetwork {
     graph.AddOutput(tensor, {static_cast<uint32_t>(graph.outputs.size()), 0, true});
   }
 
-  // What is against running all of it on the targets, in their order; empty when nothing is.
-  std::string GetReasons() const {
+  // What is against running all of it on the DSP; empty when nothing is.
+  std::string GetReasons() const { return GetReasons(graph); }
+  std::string GetReasons(const qir::Graph& other) const {
     std::string reasons;
     const auto checked = TargetRegistry::Get().CreateTarget(options, target);
-    for (const std::string& reason : checked->GetUnsupportedReasons(graph)) reasons += reason;
+    for (const std::string& reason : checked->GetUnsupportedReasons(other)) reasons += reason;
     return reasons;
   }
 
   // The largest difference to the plain kernels, in steps of each output or units of its last
   // place. Nothing when the network doesn't compile or run. Changes the graph.
-  std::optional<float> RunAndCompare() {
+  std::optional<float> RunAndCompare() { return RunAndCompare(graph); }
+  std::optional<float> RunAndCompare(qir::Graph& graph) const {
     const qir::Shape& first = graph.inputs[0]->shape;
     const float limit = first.IsQuantized() ? 255 * first.GetScale() : 8;
     const auto inputs = GraphRunner::MakeInputs(graph, -limit, limit);
@@ -106,7 +108,7 @@ class VpuNetwork {
 
     const auto runtime = Runtime::CreateDefault();
     std::ostringstream report;
-    const auto status = compiler::Compile(compiler::BuildQirPipeline(options), context.GetModule(),
+    const auto status = compiler::Compile(compiler::BuildQirPipeline(options), graph.module,
                                           options, *runtime, report);
     if (status != compiler::CompileStatus::kSuccess || !runtime->Prepare()) return std::nullopt;
     std::vector<std::vector<uint8_t>> data;

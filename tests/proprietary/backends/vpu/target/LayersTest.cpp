@@ -1,4 +1,5 @@
 #include "tests/support/VpuNetwork.h"
+#include "tests/support/ZunaLayers.h"
 
 // Networks of one layer: what the vision DSP takes runs, and gives the right numbers. One table for
 // each family; a new engine adds its layers, with odd extents and quantisations.
@@ -16,6 +17,31 @@ TEST(VpuLayersTest, Activations) {
       MakeVpuLayer<ReLU1Layer>("u8a[13]*0.1+128 -> u8a[13]*0.1+128", 0),
       MakeVpuLayer<ReLU6Layer>("u8a[1,97,301,5]*0.07+3 -> u8a[1,97,301,5]*0.07+3", 0),
   });
+}
+
+// Layers that were written for another accelerator, in every type: whatever is taken runs.
+TEST(VpuLayersTest, WhateverIsTakenRuns) {
+  if (!test::kSimulatesConversions) GTEST_SKIP() << "no conversions yet";
+  uint32_t count = 0;
+  for (const auto target : {compiler::TargetId::VPU, compiler::TargetId::VPU_FPU}) {
+    const test::VpuNetwork network(target);
+    for (const test::ZunaLayer& layer : test::kLayers) {
+      for (const auto type : {DataType::Float16, DataType::UInt8Asymmetric,
+                              DataType::Int8Asymmetric, DataType::Int8Symmetric}) {
+        SCOPED_TRACE(fmt::format("{}, {}", layer.name, type));
+        test::ZunaGraph graph(type, compiler::TargetId::ZUNA_2_1);
+        Tensor* result = layer.add(graph);
+        if (!result) continue;
+        graph.AddOutput(result);
+        if (!network.GetReasons(graph.graph).empty()) continue;
+        ++count;
+        const auto steps = network.RunAndCompare(graph.graph);
+        EXPECT_TRUE(steps);
+        EXPECT_LE(steps.value_or(0), std::max(layer.steps, 1.0f));
+      }
+    }
+  }
+  EXPECT_GT(count, 50u);
 }
 
 }  // namespace
