@@ -204,15 +204,11 @@ class VpuNetwork {
   }
 };
 
-// The simulated DSP is still to learn them.
-inline constexpr bool kSimulatesConversions = true;
-
 // Every layer must be taken, run, and give the numbers of the plain kernels, as UInt8 and as Int8.
 inline void ExpectVpuRuns(const std::vector<VpuLayer>& layers,
                           compiler::TargetId::Kind target = compiler::TargetId::VPU) {
   for (const VpuLayer& layer : layers) {
     for (const bool asInt8 : {false, true}) {
-      if (asInt8 && !kSimulatesConversions) continue;
       SCOPED_TRACE(layer.name + (asInt8 ? " as Int8" : ""));
       VpuNetwork network(target);
       network.Add(layer, asInt8);

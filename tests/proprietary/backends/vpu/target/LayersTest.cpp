@@ -21,7 +21,6 @@ TEST(VpuLayersTest, Activations) {
 
 // Layers that were written for another accelerator, in every type: whatever is taken runs.
 TEST(VpuLayersTest, WhateverIsTakenRuns) {
-  if (!test::kSimulatesConversions) GTEST_SKIP() << "no conversions yet";
   uint32_t count = 0;
   for (const auto target : {compiler::TargetId::VPU, compiler::TargetId::VPU_FPU}) {
     const test::VpuNetwork network(target);

@@ -97,7 +97,6 @@ TEST_F(VpuBackendTest, ALayerWithoutACommandFailsTheResult) {
 
 // What passes between the accelerators keeps the type that the graph gave it.
 TEST(VpuMixedNetworkTest, SymmetricBytesAreDeclaredAsSuch) {
-  if (!test::kSimulatesConversions) GTEST_SKIP() << "no conversions yet";
   VpuNetwork network(TargetId::VPU);
   const Shape shape(DataType::Int8Symmetric, {2, 5, 7, 3}, 0.05f);
   Tensor* x = network.AddInput(shape);
@@ -115,7 +114,6 @@ TEST(VpuMixedNetworkTest, SymmetricBytesAreDeclaredAsSuch) {
 }
 
 TEST(VpuMixedNetworkTest, TheCpuRunsWhatTheDspDoesnt) {
-  if (!test::kSimulatesConversions) GTEST_SKIP() << "no conversions yet";
   for (const bool asInt8 : {false, true}) {
     VpuNetwork network(TargetId::VPU);
     network.options.targets = {TargetId::VPU, TargetId::NEON};
