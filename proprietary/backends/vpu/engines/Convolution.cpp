@@ -92,7 +92,9 @@ Failure PlanPlain(const Job& job, const ConvShape& shape, const FilterBytes& fil
   if (job.activation != Activation::kNone) params.flags |= kHasActivation;
   if (shape.hasHalves) {
     params.flags |= kHasHalves;
-    std::tie(params.F32_reluMin, params.F32_reluMax) = GetFloatRange(job.activation);
+    const auto [low, high] = GetFloatRange(job.activation);
+    params.F32_reluMin = low;
+    params.F32_reluMax = high;
   }
   if (!fit.ok) return kTooLarge;
   if (Failure failure = PlanTiles(shape, filter, job.memory, params); !failure.empty()) {

@@ -3,7 +3,8 @@
 // by whoever writes it, and by whoever computes from it.
 //
 // Records are packed: fields lie at any offset. Read and write them by name, never through a
-// pointer to the field itself.
+// pointer to the field itself. A field that is marked as packed, too, is copied when it is handed
+// over as a constant reference: the pragma alone lets the reference point anywhere.
 #pragma once
 
 #include <algorithm>
@@ -14,11 +15,14 @@
 
 namespace quiren::vpu {
 
+#define VPU_PACKED [[gnu::packed]]
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wattributes"  // bytes are packed anyway
 #pragma pack(push, 1)
 
 // Extents of a tensor or a tile: channels, columns, rows, pictures.
 struct Dims3 {
-  uint32_t d = 0, w = 0, h = 0;
+  uint32_t d VPU_PACKED = 0, w VPU_PACKED = 0, h VPU_PACKED = 0;
   bool operator==(const Dims3&) const = default;
 };
 struct Dims4 {
@@ -43,7 +47,7 @@ struct AxisFlags {
 struct NoParams {};
 
 #define VPU_RECORD(Type, label, size) struct Type {
-#define VPU_FIELD(order, type, name) type name = {};
+#define VPU_FIELD(order, type, name) type name VPU_PACKED = {};
 #define VPU_ARRAY(order, type, name, count) type name[count] = {};
 #define VPU_END() \
   }               \
@@ -51,7 +55,7 @@ struct NoParams {};
 #include "quiren/proprietary/vpu/Parameters.def"
 
 #define VPU_RECORD(Type, label, size) struct Type {
-#define VPU_FIELD(order, type, name) type name = {};
+#define VPU_FIELD(order, type, name) type name VPU_PACKED = {};
 #define VPU_ARRAY(order, type, name, count) type name[count] = {};
 #define VPU_END() \
   }               \
@@ -145,5 +149,7 @@ struct CvOperation {
 static_assert(sizeof(CvOperation) == kParameterBytes);
 
 #pragma pack(pop)
+#pragma GCC diagnostic pop
+#undef VPU_PACKED
 
 }  // namespace quiren::vpu
