@@ -39,10 +39,13 @@ class HostTransit {
   }
 
   bool MoveDynamic() {
-    const qir::BasicShape type = GetObject(source_).GetRuntimeType();
-    const std::optional<uint64_t> size = type.GetByteSize64();
-    return size && Reserve(*size) &&
-           Move(*size, type, *size, GetObject(destination_).GetRuntimeType());
+    const dla::MemoryObject& object = GetObject(source_);
+    const qir::BasicShape type = object.GetRuntimeType();
+    const std::optional<uint64_t> denseSize = type.GetByteSize64();
+    if (!denseSize) return false;
+    // There can be room between pixels.
+    const uint64_t size = std::max(*denseSize, object.GetPaddedSize());
+    return Reserve(size) && Move(size, type, size, GetObject(destination_).GetRuntimeType());
   }
 
   bool HandOnShape() {
