@@ -23,3 +23,5 @@ BENCHMARK_CAPTURE(SplitCode, Bitmap, Strategy::kBitmap, 10000)->Unit(benchmark::
 
 }  // namespace
 }  // namespace quiren
+
+BENCHMARK_MAIN();

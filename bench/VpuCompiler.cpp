@@ -21,7 +21,7 @@ void MobileNet(benchmark::State& state) {
   options.targets = {compiler::TargetId::VPU};
   for (auto _ : state) {
     state.PauseTiming();
-    auto network = std::make_unique<MobileNetGraphOf<uint8_t>>();
+    auto network = std::make_unique<MobileNetGraph>(MobileNetV1(), qir::DataType::UInt8Asymmetric);
     auto runtime = Runtime::CreateDefault();
     std::ostringstream report;
     state.ResumeTiming();

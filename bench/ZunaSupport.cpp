@@ -1,5 +1,5 @@
-// How long the compiler waits to hear which layers of a network ZUNA 2.0 runs. No answer of the tile
-// search is known from the run before.
+// How long the compiler waits to hear which layers of a network ZUNA 2.0 runs. No answer of the
+// tile search is known from the run before.
 
 #include <benchmark/benchmark.h>
 

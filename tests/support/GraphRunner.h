@@ -372,6 +372,29 @@ class GraphRunner {
     }
   }
 
+  // Where the corners of both pictures lie on each other, which no kernel does.
+  void ResizeByCorners(const qir::ResizeLayer& layer) {
+    const qir::Shape &in = layer.GetInput(0)->shape, &out = layer.GetOutput()->shape;
+    const Values& x = Get(*layer.GetInput(0));
+    Values& y = Get(*layer.GetOutput());
+    const auto getPlace = [&](uint32_t i, size_t axis) {
+      const float place = out[axis] == 1 ? 0 : float(i) * (in[axis] - 1) / (out[axis] - 1);
+      return layer.mode == qir::ResizeMode::kNearest ? std::floor(place + 0.5f) : place;
+    };
+    for (size_t i = 0; i < y.size(); ++i) {
+      const size_t pixel = i / out[3], picture = pixel / out[2] / out[1];
+      const float row = getPlace(pixel / out[2] % out[1], 1), column = getPlace(pixel % out[2], 2);
+      const auto at = [&](uint32_t h, uint32_t w) {
+        h = std::min(h, in[1] - 1);
+        w = std::min(w, in[2] - 1);
+        return x[((picture * in[1] + h) * in[2] + w) * in[3] + i % out[3]];
+      };
+      const uint32_t h = row, w = column;
+      y[i] = std::lerp(std::lerp(at(h, w), at(h, w + 1), column - w),
+                       std::lerp(at(h + 1, w), at(h + 1, w + 1), column - w), row - h);
+    }
+  }
+
   // Gives every tensor one place along a new axis.
   void ComputePack(const qir::PackLayer& layer) {
     const qir::Tensor& y = *layer.GetOutput();
@@ -433,6 +456,8 @@ class GraphRunner {
       ComputeLoad(*load);
     } else if (const auto* store = layer.As<qir::StoreLayer>()) {
       ComputeStore(*store);
+    } else if (const auto* resize = layer.As<qir::ResizeLayer>(); resize && resize->alignCorners) {
+      ResizeByCorners(*resize);
     } else if (const auto* pool = layer.As<qir::Pool3DBase>()) {
       ComputePool3D(*pool);
     } else if (layer.Is<qir::ReduceMaxLayer, qir::ReduceMinLayer, qir::SumLayer>()) {

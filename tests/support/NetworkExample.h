@@ -23,13 +23,12 @@ class NetworkExample {
     }
   }
 
-  // What a compiled network makes of the inputs. Nothing when it doesn't run. One that was compiled
-  // for any number of pictures has to hear how many these are.
-  std::optional<std::vector<Values>> Infer(Runtime& runtime, bool isOpen = false) const {
+  // What a compiled network makes of the inputs. Nothing when it doesn't run.
+  std::optional<std::vector<Values>> Infer(Runtime& runtime) const {
     std::vector<std::vector<uint8_t>> from, to;
     for (size_t i = 0; i < inputs.size(); ++i) {
       const auto& data = from.emplace_back(Store(inputShapes[i], inputs[i]));
-      if ((isOpen && !runtime.SetInferenceInputShape(i, inputShapes[i])) ||
+      if ((i < isOpen.size() && isOpen[i] && !runtime.SetInferenceInputShape(i, inputShapes[i])) ||
           !runtime.SetInferenceInput(i, data.data(), data.size())) {
         return std::nullopt;
       }
@@ -49,6 +48,7 @@ class NetworkExample {
 
   std::vector<qir::Shape> inputShapes, outputShapes;
   std::vector<Values> inputs, outputs;
+  std::vector<bool> isOpen;  // the compiled network has to hear the extents of this input
 
  private:
   // Real numbers as the elements of a tensor.

@@ -1,5 +1,9 @@
 #pragma once
 
+#include <llvm/Support/MathExtras.h>
+
+#include <numeric>
+
 #include "proprietary/backends/zuna/support/ZunaSupportChecker.h"
 #include "tests/support/CommandProof.h"
 
@@ -352,11 +356,24 @@ class RandomZunaNetwork : public CommandNetwork {
     return Move<qir::SliceLayer>(dims, {x, MakeInts(begin), MakeInts({dims.begin(), dims.end()})});
   }
 
+  // Null where it isn't certain which pixel is the nearest.
   Tensor* Resize(Tensor* x) {
     Dimensions dims = x->shape.dims();
     for (size_t axis : {1, 2}) dims[axis] = draw_(1, 2 * dims[axis]);
     const auto mode = draw_(0, 1) ? qir::ResizeMode::kBilinear : qir::ResizeMode::kNearest;
-    return Move<qir::ResizeLayer>(dims, {x}, mode, draw_(0, 3) == 0, false);
+    const bool alignsCorners = draw_(0, 3) == 0;
+    for (size_t axis : {1, 2}) {
+      const uint32_t from = x->shape[axis], to = dims[axis];
+      if (from > 64 || to > 64) return nullptr;
+      if (mode == qir::ResizeMode::kBilinear) continue;
+      // With corners, one halfway between two; else one where the next begins, but for rounding.
+      for (uint32_t i = 1; i + 1 < to && alignsCorners; ++i) {
+        if (2 * i * (from - 1) % (2 * (to - 1)) == to - 1) return nullptr;
+      }
+      const uint32_t common = std::gcd(from, to);
+      if (!alignsCorners && common != 1 && !llvm::isPowerOf2_32(to / common)) return nullptr;
+    }
+    return Move<qir::ResizeLayer>(dims, {x}, mode, alignsCorners, false);
   }
 
   // Alternating rows or columns, or one behind the other.

@@ -1,8 +1,19 @@
+#include <malloc.h>
+#include <sys/wait.h>
+
+#include <filesystem>
+
 #include "api/Registrations.h"
+#include "bench/MobileNetGraph.h"
 #include "compiler/Compiler.h"
 #include "compiler/TargetRegistry.h"
+#include "proprietary/backends/zuna/target/ZunaBackend.h"
+#include "qir/serialization/CompiledResult.h"
 #include "runtime/Runtime.h"
 #include "tests/api/Surroundings.h"
+#include "tests/support/NetworkExample.h"
+#include "tests/support/RandomZunaNetwork.h"
+#include "tests/support/TestDevice.h"
 #include "tests/support/ZunaLayers.h"
 #include "tests/support/ZunaNetworks.h"
 
@@ -22,52 +33,69 @@ std::string MakeMachine(uint32_t version) {
                      version);
 }
 
-// How far the results of the engine are from those of the plain kernels: for quantised ones in
-// steps, for others in parts of 512, or of themselves above 1. Nothing when the network doesn't
-// run.
-std::optional<float> RunAndCompare(test::ZunaGraph& network) {
-  const qir::Graph& graph = network.graph;
-  const auto inputs = GraphRunner::MakeInputs(graph);
-  const auto expected = GraphRunner::Run(graph, -1, 1, GraphRunner::Functions::kInLines);
-  std::vector<const qir::Constant*> operands;
-  for (const qir::Input* input : graph.inputs) {
-    const Values& values = inputs[operands.size()];
-    operands.push_back(network.MakeConstant(input->shape, [&](size_t i) { return values[i]; }));
-  }
-  std::vector<qir::Shape> shapes;
-  for (const qir::OutputLayer* output : graph.outputs) shapes.push_back(output->GetInput(0)->shape);
-
-  CompilerOptions options;
+// For the accelerator alone: ready to run, or null. `stored` gets the compiled network.
+struct Compiled {
+  CompileStatus status;
+  std::unique_ptr<Runtime> runtime;
+};
+Compiled Compile(test::ZunaGraph& network, std::vector<std::string> arguments = {"test"},
+                 std::vector<uint8_t>* stored = nullptr) {
+  CompilerOptions options(*GlobalOptions().Parse(arguments));
   options.targets = {network.target};
-  const auto runtime = Runtime::CreateDefault();
+  auto runtime = Runtime::CreateDefault();
   std::ostringstream report;
   const auto status = compiler::Compile(compiler::BuildQirPipeline(options),
                                         network.context.GetModule(), options, *runtime, report);
-  if (status != CompileStatus::kSuccess || !runtime->Prepare()) return std::nullopt;
-  std::vector<std::vector<uint8_t>> outputs;
-  for (size_t i = 0; i < operands.size(); ++i) {
-    if (!runtime->SetInferenceInput(i, operands[i]->data, operands[i]->size)) return std::nullopt;
-  }
-  for (const qir::Shape& shape : shapes) {
-    auto& output = outputs.emplace_back(shape.GetByteSize());
-    if (!runtime->SetInferenceOutput(outputs.size() - 1, output.data(), output.size())) {
-      return std::nullopt;
-    }
-  }
-  if (!runtime->Inference()) return std::nullopt;
-  float difference = 0;
-  for (size_t i = 0; i < outputs.size(); ++i) {
-    const Values values =
-        GraphRunner::Read(*network.context.CreateConstant(shapes[i], outputs[i].data()));
-    for (size_t j = 0; j < values.size(); ++j) {
-      const float wanted = expected[i][j];
-      const float unit = shapes[i].IsQuantized() ? shapes[i].GetScale()
-                                                 : 0x1p-9f * std::max(1.0f, std::abs(wanted));
-      difference = std::max(difference, std::abs(values[j] - wanted) / unit);
-    }
-  }
-  return difference;
+  const bool isReady = status == CompileStatus::kSuccess &&
+                       (!stored || runtime->WriteCompiledNetwork(*stored)) && runtime->Prepare();
+  return {status, isReady ? std::move(runtime) : nullptr};
 }
+
+bool IsTaken(const test::ZunaGraph& network) {
+  const auto backend = TargetRegistry::Get().CreateTarget(network.options, network.target);
+  const std::vector<bool> isTaken = backend->GetSupportedOperations(network.graph);
+  return llvm::all_of(isTaken, [](bool taken) { return taken; });
+}
+
+// The numbers of the engine and of the plain kernels, or none when the network doesn't run.
+struct Results {
+  CompileStatus status;
+  std::vector<qir::Shape> shapes;
+  std::vector<Values> expected, computed;
+};
+Results CompileAndRun(test::ZunaGraph& network) {
+  const test::NetworkExample example(network.graph, GraphRunner::Functions::kInLines);
+  const auto [status, runtime] = Compile(network);
+  auto computed = runtime ? example.Infer(*runtime) : std::nullopt;
+  if (!computed) return {status, {}, {}, {}};
+  return {status, example.outputShapes, example.outputs, std::move(*computed)};
+}
+
+// The largest distance in units of what `getUnit(output, expected number)` answers.
+template <typename F>
+float Compare(const Results& results, F getUnit) {
+  if (results.computed.empty()) return INFINITY;
+  float largest = 0;
+  for (size_t i = 0; i < results.computed.size(); ++i) {
+    for (size_t j = 0; j < results.expected[i].size(); ++j) {
+      const float expected = results.expected[i][j];
+      const float distance = std::abs(results.computed[i][j] - expected) / getUnit(i, expected);
+      if (std::isnan(distance)) return INFINITY;
+      largest = std::max(largest, distance);
+    }
+  }
+  return largest;
+}
+
+// For quantised results in steps, for others in parts of 512, or of themselves above 1.
+float Compare(const Results& results) {
+  return Compare(results, [&](size_t i, float expected) {
+    const qir::Shape& shape = results.shapes[i];
+    return shape.IsQuantized() ? shape.GetScale() : 0x1p-9f * std::max(1.0f, std::abs(expected));
+  });
+}
+
+float RunAndCompare(test::ZunaGraph& network) { return Compare(CompileAndRun(network)); }
 
 class ZunaBackendTest : public testing::TestWithParam<std::pair<TargetId::Kind, uint32_t>> {};
 
@@ -77,11 +105,11 @@ TEST_P(ZunaBackendTest, RunsMobileNet) {
   RegisterAll();
   test::ZunaGraph halves(qir::DataType::Float16, target);
   AddMobileNetV1(halves, 64, 16);
-  EXPECT_LT(RunAndCompare(halves).value_or(INFINITY), 4);
+  EXPECT_LT(RunAndCompare(halves), 4);
   // With random weights, a step more or less grows from block to block.
   test::ZunaGraph bytes(qir::DataType::UInt8Asymmetric, target);
   AddMobileNetV1(bytes, 64, 16, 2);
-  EXPECT_LT(RunAndCompare(bytes).value_or(INFINITY), 1.01f);
+  EXPECT_LT(RunAndCompare(bytes), 1.01f);
 }
 
 // What the compiler gives to the accelerator must run there.
@@ -98,13 +126,11 @@ TEST_P(ZunaBackendTest, RunsEveryLayerThatItTakes) {
       qir::Tensor* result = layer.add(graph);
       if (!result) continue;
       graph.AddOutput(result);
-      const auto backend = TargetRegistry::Get().CreateTarget(graph.options, target);
-      const std::vector<bool> isTaken = backend->GetSupportedOperations(graph.graph);
-      if (!llvm::all_of(isTaken, [](bool taken) { return taken; })) continue;
+      if (!IsTaken(graph)) continue;
       ++count;
       // Some functions of 16-bit numbers go through halves.
       const float unit = type == qir::DataType::Int16Symmetric ? 64 : 1.01f;
-      EXPECT_LE(RunAndCompare(graph).value_or(INFINITY), layer.steps * unit);
+      EXPECT_LE(RunAndCompare(graph), layer.steps * unit);
     }
   }
   EXPECT_GT(count, 150u);
@@ -119,93 +145,207 @@ TEST_P(ZunaBackendTest, RunsPairsThatLeaveOutRows) {
   qir::Tensor* x = graph.AddInput({1, 4, 7, 32});
   x = graph.Convolve<qir::Conv2DLayer>(x, 16, {3, 3, {1, 1}, {1, 1, 1, 1}});
   graph.AddOutput(graph.Convolve<qir::Conv2DLayer>(x, 8, {3, 3, {2, 2}}));
-  EXPECT_LE(RunAndCompare(graph).value_or(INFINITY), 1.01f);
+  EXPECT_LE(RunAndCompare(graph), 1.01f);
 }
 
-// Layers behind and beside one another, in every combination.
-class RandomNetwork {
- public:
-  RandomNetwork(uint32_t seed, TargetId::Kind target) : graph(qir::DataType::Float16, target) {
-    pick_.random.seed(seed);
-    tensors_ = {graph.AddInput({1, pick_(4, 9), pick_(4, 9), pick_(0, 1) ? 3u : 16u})};
-    for (uint32_t i = pick_(2, 7); i > 0; --i) {
-      qir::Tensor* x = tensors_[pick_(0, tensors_.size() - 1)];
-      if (x->shape[1] < 4 || x->shape[2] < 4) continue;
-      tensors_.push_back(AddLayer(x));
-    }
-    for (qir::Tensor* tensor : tensors_) {
-      if (tensor->GetProducer() && (tensor->uses.empty() || pick_(0, 5) == 0)) {
-        graph.AddOutput(tensor);
+// The compiler asks beforehand whether layers fit. When one doesn't all the same, nothing is left.
+TEST_P(ZunaBackendTest, GivesNoResultWhenAPassFails) {
+  const auto [target, version] = GetParam();
+  const test::Machine machine(MakeMachine(version));
+  test::ZunaGraph graph(qir::DataType::Float16, target);
+  qir::Tensor *x = graph.AddInput({8, 256}), *weights = graph.MakeConstant({20'000, 256});
+  graph.AddOutput(graph.Add<qir::FullyConnectedLayer>(
+      graph.Type({8, 20'000}), {x, weights, graph.MakeBias(x, weights, 20'000)}));
+  const auto runtime = Runtime::CreateDefault();
+  test::TestDevice device(&runtime->GetSettings());
+  ZunaBackend backend(target, graph.options);
+  std::ostringstream report;
+  const compiler::ExecutionPlan plan;
+  compiler::Task task = backend.Compile(graph.graph, device, report, plan);
+  task.Resume();
+  ASSERT_TRUE(task.IsReady());
+  EXPECT_EQ(task.TakeResult(), nullptr);
+}
+
+// Whole networks, as they are: only the softmax may be left to the processor.
+TEST_P(ZunaBackendTest, TakesMobileNets) {
+  const auto [target, version] = GetParam();
+  const test::Machine machine(MakeMachine(version));
+  RegisterAll();
+  for (const auto& layers : {bench::MobileNetV1(), bench::MobileNetV2()}) {
+    for (const auto type : {qir::DataType::UInt8Asymmetric, qir::DataType::Float32}) {
+      bench::MobileNetGraph network(layers, type);
+      CompilerOptions options;
+      options.targets = {target, TargetId::NEON};
+      options.relaxFp32 = true;
+      const auto backend = TargetRegistry::Get().CreateTarget(options, target);
+      const std::vector<bool> isTaken = backend->GetSupportedOperations(network.graph);
+      size_t i = 0;
+      for (const qir::Layer& layer : network.graph) {
+        EXPECT_TRUE(isTaken[i++] || layer.Is<qir::SoftMaxLayer>()) << layer.GetKindName();
       }
+      const auto runtime = Runtime::CreateDefault();
+      std::ostringstream report;
+      ASSERT_EQ(compiler::Compile(compiler::BuildQirPipeline(options), network.context.GetModule(),
+                                  options, *runtime, report),
+                CompileStatus::kSuccess);
+      const auto& results = runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults;
+      const auto count = [&](TargetId::Kind kind) {
+        return llvm::count_if(results, [&](const auto& r) { return r->GetTargetKind() == kind; });
+      };
+      EXPECT_EQ(count(target), 1);
+      EXPECT_LE(count(TargetId::NEON), 1);
     }
   }
+}
 
-  test::ZunaGraph graph;
-
- private:
-  qir::Tensor* AddLayer(qir::Tensor* x) {
-    using namespace qir;  // NOLINT: a list of its layers
-    const uint32_t height = x->shape[1], width = x->shape[2], channels = x->shape[3];
-    const Shape turned = graph.Type({1, width, height, channels});
-    const auto isBeside = [&](const Tensor* other) {
-      return other != x && other->shape[1] == height && other->shape[2] == width;
-    };
-    const auto neighbour = llvm::find_if(tensors_, isBeside);
-    Tensor* other = neighbour == tensors_.end() ? x : *neighbour;
-    const bool isAlike = other->shape.dims() == x->shape.dims();
-    switch (pick_(0, 12)) {
-      case 0:
-        return graph.Add<ReLULayer>({x});
-      case 1:
-        return graph.Add<SigmoidLayer>({x});
-      case 2:
-        return graph.Add<AbsLayer>({x});
-      case 3:
-        return graph.Add<ElementWiseMulLayer>({x, graph.MakeConstant({channels})});
-      case 4:
-        return graph.Add<ElementWiseSubLayer>({x, isAlike ? other : x});
-      case 5:
-        return graph.Add<ElementWiseAddLayer>({isAlike ? other : x, x});
-      case 6:
-        return graph.Convolve<DepthwiseConv2DLayer>(x, channels, {3, 3, {1, 1}, {1, 1, 1, 1}});
-      case 7:
-        return graph.Pool<MaxPool2DLayer>(x, {2, 2});
-      case 8:
-        return graph.Pool<AvgPool2DLayer>(x, {2, 2, {2, 2}});
-      case 9:
-        return graph.Add<ReshapeLayer>(turned, {x});
-      case 10:
-        return graph.Add<TransposeLayer>(turned, {x, graph.MakeInts({0, 2, 1, 3})});
-      case 11:
-        return graph.Add<ConcatLayer>(graph.Type({1, height, width, channels + other->shape[3]}),
-                                      {x, other}, 3u);
-      default:
-        return graph.Convolve<Conv2DLayer>(x, pick_(1, 33), {1, 1});
-    }
-  }
-
-  test::Picker pick_;
-  std::vector<qir::Tensor*> tensors_;
-};
-
+// QUIREN_RANDOM_NETWORKS says how many.
 TEST_P(ZunaBackendTest, RunsRandomNetworks) {
   const auto [target, version] = GetParam();
   const test::Machine machine(MakeMachine(version));
   RegisterAll();
-  const char* wanted = std::getenv("QUIREN_RANDOM_NETWORKS");
-  const int count = wanted ? std::atoi(wanted) : 50;
-  int taken = 0;
-  for (int seed = 1; seed <= count; ++seed) {
-    SCOPED_TRACE(fmt::format("seed {}", seed));
-    RandomNetwork network(seed, target);
-    const auto backend = TargetRegistry::Get().CreateTarget(network.graph.options, target);
-    const std::vector<bool> isTaken = backend->GetSupportedOperations(network.graph.graph);
-    if (!llvm::all_of(isTaken, [](bool taken) { return taken; })) continue;
+  const char* given = std::getenv("QUIREN_RANDOM_NETWORKS");
+  const uint32_t networks = given ? std::atoi(given) : 100;
+  const char* start = std::getenv("QUIREN_FIRST");
+  const uint32_t first = start ? std::atoi(start) : 0;
+  uint32_t taken = 0;
+  for (uint32_t i = first; i < first + networks; ++i) {
+    test::RandomZunaNetwork network(i, target, test::RandomZunaNetwork::Purpose::kNumbers);
+    if (!network.IsTaken()) continue;
+    const std::string layers = test::command_proof::ToText(network.graph);
+    std::vector<float> tolerances;
+    for (const qir::OutputLayer* output : network.graph.outputs) {
+      tolerances.push_back(network.GetTolerance(*output->GetInput(0)));
+    }
+    const auto getTolerance = [&](size_t output, float) { return tolerances[output]; };
+    const Results results = CompileAndRun(network);
+    // Passes may have put a layer that isn't taken in the place of one that is.
+    if (results.status == CompileStatus::kNoExecPlan) continue;
     ++taken;
-    const std::string kinds = network.graph.Kinds();
-    EXPECT_LE(RunAndCompare(network.graph).value_or(INFINITY), 8) << kinds;
+    EXPECT_LE(Compare(results, getTolerance), 1.01f) << "network " << i << "\n" << layers;
   }
-  EXPECT_GT(taken, count / 3);
+  if (given) std::printf("%u of %u taken\n", taken, networks);
+  EXPECT_GT(taken, networks / 2);
+}
+
+// Neither what was computed before nor where tensors lie changes a number.
+TEST_P(ZunaBackendTest, GivesTheSameNumbersEveryTime) {
+  const auto [target, version] = GetParam();
+  const test::Machine machine(MakeMachine(version));
+  RegisterAll();
+  for (uint32_t i = 0; i < 40; ++i) {
+    SCOPED_TRACE(fmt::format("network {}", i));
+    const auto purpose = test::RandomZunaNetwork::Purpose::kNumbers;
+    test::RandomZunaNetwork network(i, target, purpose);
+    if (!network.IsTaken()) continue;
+    const test::NetworkExample example(network.graph);
+    std::vector<uint8_t> stored;
+    const auto [status, runtime] = Compile(network, {"test"}, &stored);
+    ASSERT_TRUE(runtime);
+    const auto expected = example.Infer(*runtime);
+    ASSERT_TRUE(expected);
+
+    test::NetworkExample other = example;
+    for (Values& values : other.inputs) std::ranges::reverse(values);
+    ASSERT_TRUE(other.Infer(*runtime));
+    EXPECT_EQ(example.Infer(*runtime), expected) << "behind another inference";
+
+    const auto restored = Runtime::CreateDefault();
+    ASSERT_TRUE(restored->RestoreCompiledNetwork(stored));
+    EXPECT_EQ(example.Infer(*restored), expected) << "restored";
+
+    for (const char* option : {"--disable-gba", "--l1-size-kb=1024"}) {
+      test::RandomZunaNetwork again(i, target, purpose);
+      const auto changed = Compile(again, {"test", option}).runtime;
+      ASSERT_TRUE(changed);
+      EXPECT_EQ(example.Infer(*changed), expected) << option;
+    }
+  }
+}
+
+// A compiled network as a process of its own stores it, whose fresh memory is full of `filling`.
+std::string StoreInAnotherProcess(uint32_t seed, TargetId::Kind target, int filling) {
+  const std::string path = testing::TempDir() + "network-" + std::to_string(getpid());
+  const pid_t process = fork();
+  if (process == 0) {
+    mallopt(M_PERTURB, filling);
+    test::RandomZunaNetwork network(seed, target, test::RandomZunaNetwork::Purpose::kNumbers);
+    std::vector<uint8_t> stored;
+    const bool isStored = Compile(network, {"test"}, &stored).runtime != nullptr;
+    std::ofstream(path).write(reinterpret_cast<const char*>(stored.data()), stored.size());
+    _exit(!isStored);
+  }
+  int status = 0;
+  waitpid(process, &status, 0);
+  std::ostringstream stored;
+  stored << std::ifstream(path).rdbuf();
+  std::filesystem::remove(path);
+  return status == 0 ? stored.str() : "";
+}
+
+TEST_P(ZunaBackendTest, StoresTheSameBytesEveryTime) {
+  const auto [target, version] = GetParam();
+  const test::Machine machine(MakeMachine(version));
+  RegisterAll();
+  for (uint32_t i = 0; i < 6; ++i) {
+    if (!test::RandomZunaNetwork(i, target, test::RandomZunaNetwork::Purpose::kNumbers).IsTaken()) {
+      continue;
+    }
+    const std::string first = StoreInAnotherProcess(i, target, 0x55);
+    EXPECT_FALSE(first.empty());
+    EXPECT_TRUE(first == StoreInAnotherProcess(i, target, 0xAA)) << "network " << i;
+  }
+}
+
+// Gives all tensors that hold one picture another number of them.
+void SetBatch(test::ZunaGraph& network, uint32_t batch) {
+  const auto set = [&](qir::Tensor& tensor) {
+    if (tensor.shape.GetRank() > 1 && tensor.shape[0] == 1) tensor.shape[size_t{0}] = batch;
+  };
+  for (qir::Input* input : network.graph.inputs) set(*input);
+  for (qir::Layer& layer : network.graph) {
+    for (qir::OpResult& result : layer.GetOutputs()) set(result);
+  }
+}
+
+TEST_P(ZunaBackendTest, RunsAnyNumberOfPictures) {
+  const auto [target, version] = GetParam();
+  const test::Machine machine(MakeMachine(version));
+  RegisterAll();
+  uint32_t count = 0;
+  for (const test::ZunaLayer& layer : test::kLayers) {
+    for (const auto type : {qir::DataType::Float16, qir::DataType::UInt8Asymmetric}) {
+      SCOPED_TRACE(fmt::format("{}, {}", layer.name, qir::GetBaseTypeName(type)));
+      const auto make = [&](uint32_t batch) {
+        auto graph = std::make_unique<test::ZunaGraph>(type, target);
+        qir::Tensor* result = layer.add(*graph);
+        if (!result) return decltype(graph)();
+        graph->AddOutput(result);
+        SetBatch(*graph, batch);
+        return graph;
+      };
+      const auto open = make(qir::kDynamic);
+      if (!open || !IsTaken(*open)) continue;
+      std::vector<bool> isOpen;
+      for (const qir::Input* input : open->graph.inputs) isOpen.push_back(input->shape.IsDynamic());
+      if (!llvm::is_contained(isOpen, true)) continue;
+      ++count;
+      const auto runtime = Compile(*open).runtime;
+      ASSERT_TRUE(runtime);
+      const auto run = [&](uint32_t batch) {
+        test::NetworkExample example(make(batch)->graph);
+        example.isOpen = isOpen;
+        const auto computed = example.Infer(*runtime);
+        return computed ? Compare({{}, example.outputShapes, example.outputs, *computed})
+                        : INFINITY;
+      };
+      for (const uint32_t batch : {1, 3, 16, 1}) {
+        EXPECT_LE(run(batch), 1.01f * layer.steps) << batch << " pictures";
+      }
+      EXPECT_EQ(run(256), INFINITY);
+    }
+  }
+  EXPECT_GT(count, 10u);
 }
 
 INSTANTIATE_TEST_SUITE_P(Generations, ZunaBackendTest,
