@@ -1,0 +1,63 @@
+// How long the engine that stands in for the copy engine takes to convert a picture, as it does for
+// nearly every network. The goal is 0.1 milliseconds.
+
+#include <benchmark/benchmark.h>
+
+#include "host/soc/Soc.h"
+#include "quiren/proprietary/kolvex/Metadata.h"
+
+namespace quiren::bench {
+
+namespace soc = host::soc;
+
+namespace {
+
+constexpr uint32_t kSize = 224, kBoth = kSize << 16 | kSize;
+
+// Bytes of a pixel, and from pixel to pixel.
+struct Pixels {
+  uint32_t bytes, distance;
+};
+
+void Convert(benchmark::State& state, uint32_t conversion, Pixels from, Pixels to) {
+  const soc::Block source = soc::Allocate(kSize * kSize * from.distance),
+                   destination = soc::Allocate(kSize * kSize * to.distance);
+  uint32_t words[16] = {0xA0, conversion};
+  words[7] = source.address;
+  words[8] = destination.address;
+  words[9] = from.distance;
+  words[10] = to.distance;
+  words[11] = kSize * from.distance;
+  words[12] = kSize * to.distance;
+  words[13] = to.bytes << 16 | from.bytes;
+  words[14] = words[15] = kBoth;
+
+  kolvex::EdmaMetadata metadata;
+  metadata.descriptorCount = 1;
+  soc::Signals signals;
+  const soc::SubCommand work = {soc::EngineType::kEdma,
+                                0,
+                                {{reinterpret_cast<uint8_t*>(&metadata), sizeof metadata},
+                                 {reinterpret_cast<uint8_t*>(words), sizeof words}},
+                                {},
+                                &signals};
+  soc::Engine* engine = soc::FindEngine(work.type);
+  for (auto _ : state) {
+    const auto job = engine ? engine->Start(work) : nullptr;
+    if (!job || job->Run() != soc::Job::State::kDone) {
+      state.SkipWithError("the descriptor has failed");
+      break;
+    }
+  }
+  soc::Release(source.host);
+  soc::Release(destination.host);
+}
+
+BENCHMARK_CAPTURE(Convert, FloatsToHalves, 3, {12, 12}, {6, 6})->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(Convert, FloatsTo16Halves, 3, {12, 12}, {6, 32})->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(Convert, BytesTo16Channels, 0, {3, 3}, {3, 16})->Unit(benchmark::kMicrosecond);
+
+}  // namespace
+}  // namespace quiren::bench
+
+BENCHMARK_MAIN();
