@@ -30,8 +30,8 @@ class Reader {
 
  private:
   const uint8_t* Take(uint64_t count) {
-    Require(count <= stored_.size() - std::min(next_, stored_.size()), "the filter is too small",
-            Code::kOutsideOfBuffer);
+    Require(count <= stored_.size() - std::min<uint64_t>(next_, stored_.size()),
+            "the filter is too small", Code::kOutsideOfBuffer);
     next_ += count;
     return &stored_[next_ - count];
   }
