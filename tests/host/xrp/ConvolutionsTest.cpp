@@ -293,6 +293,8 @@ class Problem {
   std::vector<float> scales_;
 };
 
+MATCHER(IsWithinAStep, "") { return std::abs(std::get<0>(arg) - std::get<1>(arg)) <= 1; }
+
 TEST(Convolutions, GiveWhatTheFilterStandsFor) {
   const Case cases[] = {
       {OpType::CONV2D, 1, {7, 5, 6}, 70, 3, 3},
@@ -321,7 +323,8 @@ TEST(Convolutions, GiveWhatTheFilterStandsFor) {
     Problem problem(tested);
     const Outputs outputs = problem.Run();
     ASSERT_EQ(outputs.code, 0u);
-    EXPECT_EQ(outputs.buffers[0], problem.Compute());
+    // Processors differ in how they round sums that lie between two steps.
+    EXPECT_THAT(outputs.buffers[0], testing::Pointwise(IsWithinAStep(), problem.Compute()));
   }
 }
 

@@ -32,8 +32,10 @@ class VpuPassesTest : public test::GraphTest {
     return text;
   }
   void MakePiece() {  // the graph isn't the main one
-    std::swap(graph.module.graphs.front(), graph.module.graphs.emplace_back());
-    graph.module.graphs.front() = std::make_unique<Graph>(graph.module);
+    auto& graphs = graph.module.graphs;
+    graphs.emplace_back();
+    std::swap(graphs.front(), graphs.back());
+    graphs.front() = std::make_unique<Graph>(graph.module);
   }
 };
 
