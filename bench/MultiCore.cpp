@@ -13,7 +13,7 @@ void SplitCode(benchmark::State& state, Strategy strategy, uint32_t commands) {
   test::CommandList list = test::MakeRandomCommands(1, commands);
   list.PlaceTensors(1 << 20);
   for (auto _ : state) {
-    auto code = Remap(list.GetBytes(), list.code.bindings, list.map, nullptr, strategy);
+    auto code = Remap(list.code.GetBytes(), list.code.bindings, list.map, nullptr, strategy);
     if (!code) state.SkipWithError("not split");
     benchmark::DoNotOptimize(code);
   }

@@ -4,17 +4,15 @@
 
 #include <benchmark/benchmark.h>
 
-#include <cstdio>
 #include <cstdlib>
-#include <fstream>
 #include <sstream>
 
 #include "api/Registrations.h"
 #include "bench/MobileNetGraph.h"
-#include "common/HwConfig.h"
 #include "common/Profiler.h"
 #include "compiler/Compiler.h"
 #include "runtime/Runtime.h"
+#include "tests/api/Surroundings.h"
 
 namespace quiren::bench {
 namespace {
@@ -80,16 +78,6 @@ void Inference(benchmark::State& state, const std::vector<Layer>& layers, qir::D
 BENCHMARK_NETWORKS(Compiling);
 BENCHMARK_NETWORKS(Inference);
 
-void RegisterMachine() {
-  const std::string path = "/tmp/quiren-bench-" + std::to_string(getpid());
-  std::ofstream(path) << R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
-                             "devices": {"ZUNA": {"version": 2000000}, "NEON": {}}})";
-  setenv("QUIREN_HOST_DEVICES", path.c_str(), 1);
-  HwConfig::LoadDeviceConfiguration();
-  RegisterAll();
-  std::remove(path.c_str());
-}
-
 void PrintPasses() {
   setenv("VYKNN_ENABLE_PROFILER", "1", 1);
   setenv("VYKNN_PROFILER_LOG_PATH", "/dev/stdout", 1);
@@ -103,7 +91,10 @@ void PrintPasses() {
 }  // namespace quiren::bench
 
 int main(int argc, char** argv) {
-  quiren::bench::RegisterMachine();
+  const quiren::test::Machine machine(
+      R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
+          "devices": {"ZUNA": {"version": 2000000}, "NEON": {}}})");
+  quiren::RegisterAll();
   benchmark::Initialize(&argc, argv);
   benchmark::RunSpecifiedBenchmarks();
   quiren::bench::PrintPasses();

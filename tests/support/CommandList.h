@@ -68,11 +68,6 @@ class CommandList {
         {.options = options, .objects = objects, .schedule = order_, .mode = mode}));
   }
 
-  std::span<const uint8_t> GetBytes() const {
-    return {reinterpret_cast<const uint8_t*>(code.commands.data()),
-            code.commands.size() * sizeof(zuna1::CommandRecord)};
-  }
-
   // What is wrong with the code for two cores, see CommandReplay.
   std::string Replay(const zuna::V1_X::multicore::TwoCoreCode& split) const {
     const std::vector<zuna1::CommandRecord> single = Load(code, map);

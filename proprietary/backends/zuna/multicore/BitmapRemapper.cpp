@@ -22,13 +22,7 @@ class BitmapRemapper {
         newBuffers_(map.mBufferMap.size()),
         isPlaced_(map.mObjectMap.size()) {
     FindReleases();
-    for (size_t i = 0; i < newBuffers_; ++i) {
-      const dla::BufferRecord& buffer = map.mBufferMap[i];
-      if (buffer.bufferType == dla::BufferType::kTemporary &&
-          buffer.memoryAffinity == dla::MemoryAffinity::kDram) {
-        unused_.push_back({i, {0, 0}});
-      }
-    }
+    for (const size_t buffer : FindTemporaryBuffers(map)) unused_.push_back({buffer, {0, 0}});
   }
 
   void Run() {
@@ -113,7 +107,7 @@ class BitmapRemapper {
     std::optional<size_t> buffer = TakeBestFit(freed, tensor, false);
     if (!buffer) buffer = TakeBestFit(unused_, tensor, false);
     if (!buffer) buffer = TakeBestFit(freed, tensor, true);
-    if (!buffer) buffer = AddBuffer(map_, size);
+    if (!buffer) buffer = AddTemporaryBuffer(map_, size);
     uint64_t& bufferSize = map_.mBufferMap[*buffer].targetSize;
     bufferSize = std::max(bufferSize, size);
     return *buffer;
@@ -122,8 +116,7 @@ class BitmapRemapper {
   std::optional<size_t> TakeBestFit(std::vector<Buffer>& buffers, uint32_t tensor, bool isNew) {
     const uint64_t size = map_.mObjectMap[tensor].objSize;
     const auto getDistance = [&](const Buffer& buffer) {
-      const uint64_t other = map_.mBufferMap[buffer.index].targetSize;
-      return std::max(size, other) - std::min(size, other);
+      return llvm::AbsoluteDifference(size, map_.mBufferMap[buffer.index].targetSize);
     };
     auto best = buffers.end();
     for (auto buffer = buffers.begin(); buffer != buffers.end(); ++buffer) {

@@ -3,7 +3,6 @@
 #include <llvm/ADT/STLExtras.h>
 
 #include <cstring>
-#include <unordered_map>
 
 namespace quiren::zuna::V1_X::multicore {
 namespace {
@@ -38,23 +37,22 @@ std::optional<CommandStream> ReadCommandStream(std::span<const uint8_t> code,
   std::memcpy(stream.commands.data(), code.data(), code.size());
   if (!HasWholeGroups(stream)) return std::nullopt;
 
-  std::unordered_map<uint64_t, uint32_t> positions;
-  positions.reserve(map.mObjectMap.size());
-  for (const dla::MemoryObject& object : map.mObjectMap) {
-    if (object.bufferIdx >= map.mBufferMap.size()) return std::nullopt;
-    positions.emplace(object.objId, &object - map.mObjectMap.data());
-  }
+  const auto hasBuffer = [&map](const dla::MemoryObject& object) {
+    return object.bufferIdx < map.mBufferMap.size();
+  };
+  if (!llvm::all_of(map.mObjectMap, hasBuffer)) return std::nullopt;
   stream.accesses.resize(stream.size());
   for (const dla::Binding& binding : bindings.mBindings) {
-    const auto object = positions.find(binding.mObjId);
-    if (binding.End() > code.size() || object == positions.end()) return std::nullopt;
+    const dla::MemoryObject* object = map.FindObject(binding.mObjId);
+    if (binding.End() > code.size() || !object) return std::nullopt;
+    const auto position = static_cast<uint32_t>(object - map.mObjectMap.data());
     uint32_t command = binding.mOffset / sizeof(CommandRecord);
     const uint32_t field = binding.mOffset % sizeof(CommandRecord);
     if (!stream.StartsGroup(command)) --command;
     Accesses& accesses = stream.accesses[command];
-    if (field == ByteOffset(Field::outputAddress)) AddOnce(accesses.writes, object->second);
+    if (field == ByteOffset(Field::outputAddress)) AddOnce(accesses.writes, position);
     const auto isField = [field](Field known) { return field == ByteOffset(known); };
-    if (llvm::any_of(kReadFields, isField)) AddOnce(accesses.reads, object->second);
+    if (llvm::any_of(kReadFields, isField)) AddOnce(accesses.reads, position);
   }
   return stream;
 }

@@ -1,4 +1,5 @@
 #include <llvm/ADT/STLExtras.h>
+#include <llvm/Support/MathExtras.h>
 
 #include <algorithm>
 #include <optional>
@@ -18,7 +19,7 @@ class DefaultRemapper {
         progress_(partition) {
     for (uint32_t core = 0; core < 2; ++core) {
       writes_[core].resize(map.mBufferMap.size());
-      ForEachTensor(core, &Accesses::writes, [&](uint32_t place, uint32_t tensor) {
+      ForEachWrite(core, [&](uint32_t place, uint32_t tensor) {
         writes_[core][map_.mObjectMap[tensor].bufferIdx].push_back({place, tensor});
       });
     }
@@ -27,7 +28,7 @@ class DefaultRemapper {
   // Of two writers that may run at the same time, the second core's moves. Of a reader and a
   // writer, the writer waits, or what is read moves.
   void Run() {
-    ForEachTensor(1, &Accesses::writes, [&](uint32_t place, uint32_t tensor) {
+    ForEachWrite(1, [&](uint32_t place, uint32_t tensor) {
       if (FindConflict(1, place, tensor)) MoveWritten(tensor);
     });
     for (uint32_t core = 0; core < 2; ++core) {
@@ -46,10 +47,10 @@ class DefaultRemapper {
     uint32_t from;  // the place on the second core from which it can be written
   };
 
-  template <typename List, typename F>
-  void ForEachTensor(uint32_t core, List Accesses::*accesses, F f) {
+  template <typename F>
+  void ForEachWrite(uint32_t core, F f) const {
     for (uint32_t place = 0; place < partition_[core].size(); ++place) {
-      for (const uint32_t object : stream_.accesses[partition_[core].commands[place]].*accesses) {
+      for (const uint32_t object : stream_.accesses[partition_[core].commands[place]].writes) {
         if (IsTemporary(map_, object)) f(place, object);
       }
     }
@@ -87,7 +88,7 @@ class DefaultRemapper {
         partition_[1 - core].waits.set(writer);
         progress_.Order(core, place, writer);
       } else {
-        MoveTo(AddBuffer(map_, map_.mObjectMap[tensor].objSize), tensor);
+        MoveTo(AddTemporaryBuffer(map_, map_.mObjectMap[tensor].objSize), tensor);
       }
     }
   }
@@ -107,18 +108,17 @@ class DefaultRemapper {
   void MoveWritten(uint32_t tensor) {
     const uint64_t size = map_.mObjectMap[tensor].objSize;
     const auto& [first, second] = uses_[tensor];
-    if (first.end > 0) return MoveTo(AddBuffer(map_, size), tensor);
+    if (first.end > 0) return MoveTo(AddTemporaryBuffer(map_, size), tensor);
 
     const auto getDistance = [&](const Freed& freed) {
-      const uint64_t other = map_.mBufferMap[freed.buffer].targetSize;
-      return std::max(size, other) - std::min(size, other);
+      return llvm::AbsoluteDifference(size, map_.mBufferMap[freed.buffer].targetSize);
     };
     auto best = freed_.end();
     for (auto freed = freed_.begin(); freed != freed_.end(); ++freed) {
       if (freed->from > second.firstWrite) continue;
       if (best == freed_.end() || getDistance(*freed) < getDistance(*best)) best = freed;
     }
-    if (best == freed_.end()) best = freed_.insert(best, {AddBuffer(map_, size), 0});
+    if (best == freed_.end()) best = freed_.insert(best, {AddTemporaryBuffer(map_, size), 0});
     best->from = second.end;
     uint64_t& bufferSize = map_.mBufferMap[best->buffer].targetSize;
     bufferSize = std::max(bufferSize, size);

@@ -77,14 +77,7 @@ class IntervalColoringRemapper {
     }
 
     const auto countPages = [](uint64_t size) { return llvm::divideCeil(size, kPageSize); };
-    std::vector<size_t> buffers;
-    for (size_t i = 0; i < map_.mBufferMap.size(); ++i) {
-      const dla::BufferRecord& buffer = map_.mBufferMap[i];
-      if (buffer.bufferType == dla::BufferType::kTemporary &&
-          buffer.memoryAffinity == dla::MemoryAffinity::kDram) {
-        buffers.push_back(i);
-      }
-    }
+    std::vector<size_t> buffers = FindTemporaryBuffers(map_);
     llvm::stable_sort(buffers, [&](size_t a, size_t b) {
       return countPages(GetSize(a)) > countPages(GetSize(b));
     });

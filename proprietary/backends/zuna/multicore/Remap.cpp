@@ -3,7 +3,6 @@
 #include <llvm/ADT/STLExtras.h>
 
 #include "common/TuningKeys.h"
-#include "proprietary/backends/zuna/multicore/CoreCode.h"
 #include "proprietary/backends/zuna/multicore/Remappers.h"
 
 namespace quiren::zuna::V1_X::multicore {

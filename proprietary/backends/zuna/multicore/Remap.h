@@ -1,29 +1,13 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <optional>
 #include <span>
-#include <vector>
 
-#include "qir/serialization/MemoryMap.h"
+#include "proprietary/backends/zuna/multicore/CoreCode.h"
 #include "quiren/proprietary/zuna/Sections.h"
-#include "quiren/proprietary/zuna1/CommandRecord.h"
 
 namespace quiren::zuna::V1_X::multicore {
-
-struct CoreCode {
-  std::vector<zuna1::CommandRecord> commands;
-  dla::BindingList bindings;  // all of them, and all still to be applied
-};
-
-struct TwoCoreCode {
-  std::array<CoreCode, 2> cores;
-  // That of the result, but tensors that the cores would now overwrite for each other have moved.
-  // Buffers that are new have no memory yet: AllocateFrom gives it to them, and MapBuffers then
-  // writes the addresses into the code of each core.
-  dla::MemoryMap memoryMap;
-};
 
 // Who moves tensors, and where to.
 enum class Strategy : uint8_t {

@@ -26,7 +26,19 @@ bool ShareMemory(const dla::MemoryObject& a, const dla::MemoryObject& b) {
          b.offsetInBuffer < a.offsetInBuffer + a.objSize;
 }
 
-size_t AddBuffer(dla::MemoryMap& map, uint64_t size) {
+std::vector<size_t> FindTemporaryBuffers(const dla::MemoryMap& map) {
+  std::vector<size_t> found;
+  for (size_t i = 0; i < map.mBufferMap.size(); ++i) {
+    const dla::BufferRecord& buffer = map.mBufferMap[i];
+    if (buffer.bufferType == dla::BufferType::kTemporary &&
+        buffer.memoryAffinity == dla::MemoryAffinity::kDram) {
+      found.push_back(i);
+    }
+  }
+  return found;
+}
+
+size_t AddTemporaryBuffer(dla::MemoryMap& map, uint64_t size) {
   map.AddBuffer(size, dla::BufferType::kTemporary, dla::MemoryAffinity::kDram,
                 dla::AddressGroup::kNone, dla::kNoHandle);
   return map.mBufferMap.size() - 1;

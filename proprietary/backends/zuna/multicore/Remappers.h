@@ -47,8 +47,9 @@ inline bool IsTemporary(const dla::MemoryMap& map, uint32_t object) {
 
 bool ShareMemory(const dla::MemoryObject& a, const dla::MemoryObject& b);
 
-// In ordinary memory, for temporary tensors. Returns its position.
-size_t AddBuffer(dla::MemoryMap& map, uint64_t size);
+// By their positions: buffers in ordinary memory, for temporary tensors.
+std::vector<size_t> FindTemporaryBuffers(const dla::MemoryMap& map);
+size_t AddTemporaryBuffer(dla::MemoryMap& map, uint64_t size);
 std::optional<size_t> FindLargestL1Buffer(const dla::MemoryMap& map);
 
 }  // namespace quiren::zuna::V1_X::multicore

@@ -3,16 +3,10 @@
 #include <llvm/ADT/STLExtras.h>
 
 #include "common/Log.h"
-#include "proprietary/backends/zuna/multicore/CoreCode.h"
 #include "proprietary/backends/zuna/multicore/Remappers.h"
 
 namespace quiren::zuna::V1_X::multicore {
 namespace {
-
-std::span<const uint8_t> GetBytes(const CoreCode& code) {
-  return {reinterpret_cast<const uint8_t*>(code.commands.data()),
-          code.commands.size() * sizeof(zuna1::CommandRecord)};
-}
 
 // Drops the buffers that tensors have left.
 void RemoveEmptyBuffers(dla::MemoryMap& map) {
@@ -38,7 +32,7 @@ MultiCoreSchedule BuildMultiCoreSchedule(const CoreCode& code, const dla::Memory
     schedule.tensorTransfers.mTransfers[id] = {transfer.read, transfer.written};
   }
   if (const std::optional<CommandStream> stream =
-          ReadCommandStream(GetBytes(code), code.bindings, map)) {
+          ReadCommandStream(code.GetBytes(), code.bindings, map)) {
     const Dependencies dependencies = FindDependencies(*stream);
     StoreDependencies(dependencies, schedule);
     schedule.splitPoints = FindSplitPoints(dependencies, cores);
@@ -50,7 +44,8 @@ std::optional<TwoCoreCode> SplitCode(const CoreCode& code, const dla::MemoryMap&
                                      const ci::TensorTransferMap& transfers,
                                      const CompilerOptions& options) {
   if (!CanUseTwoCores(map)) return std::nullopt;
-  const std::optional<CommandStream> stream = ReadCommandStream(GetBytes(code), code.bindings, map);
+  const std::optional<CommandStream> stream =
+      ReadCommandStream(code.GetBytes(), code.bindings, map);
   if (!stream) return std::nullopt;
   const Dependencies dependencies = FindDependencies(*stream);
   Partition partition = Split(*stream, dependencies, FindSplitPoints(dependencies, 2));

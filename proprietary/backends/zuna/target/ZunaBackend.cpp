@@ -37,14 +37,15 @@ std::map<uint64_t, uint64_t> GetObjectSizes(const ci::TensorTransferMap& transfe
 // In memory of the device. Nothing, and an ERROR line, when there is none.
 std::optional<dla::CodeInfo> AddCode(multicore::CoreCode core, qir::Context& context,
                                      MemoryManager& manager, dla::MemoryMap& map) {
-  const uint32_t size = core.commands.size() * sizeof(zuna1::CommandRecord);
+  const std::span<const uint8_t> bytes = core.GetBytes();
+  const auto size = static_cast<uint32_t>(bytes.size());
   const uint64_t handle =
       manager.Allocate(size, dla::BufferType::kCode, dla::MemoryAffinity::kDram, nullptr);
   if (handle == dla::kNoHandle) {
     LogError("Fail to allocate command buffer");
     return std::nullopt;
   }
-  std::memcpy(manager.GetHostPtr(handle), core.commands.data(), size);
+  std::memcpy(manager.GetHostPtr(handle), bytes.data(), size);
   const uint64_t id = context.CreateTensor({qir::DataType::UInt8, {size}})->GetId();
   map.AddCodeObject(id, size, handle);
   return dla::CodeInfo{id, std::move(core.bindings)};

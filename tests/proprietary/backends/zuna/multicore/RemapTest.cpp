@@ -20,7 +20,7 @@ CommandList MakeCommands(uint32_t seed) {
 
 std::optional<TwoCoreCode> RemapCommands(const CommandList& list, Strategy strategy,
                                          const MultiCoreSchedule* schedule = nullptr) {
-  return Remap(list.GetBytes(), list.code.bindings, list.map, schedule, strategy);
+  return Remap(list.code.GetBytes(), list.code.bindings, list.map, schedule, strategy);
 }
 
 using Splitter = std::optional<TwoCoreCode>(const CommandList&);

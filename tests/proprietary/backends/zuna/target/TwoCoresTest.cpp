@@ -94,9 +94,9 @@ std::vector<uint8_t> SplitStored(std::span<const uint8_t> stored, multicore::Str
   result.mCodeInfoTable.clear();
   for (multicore::CoreCode& core : split->cores) {
     const uint64_t id = result.mMemoryMap.mObjectMap.back().objId + 1;
-    const size_t size = core.commands.size() * sizeof(zuna1::CommandRecord);
-    result.mMemoryMap.AddCodeObject(id, size, dla::kNoHandle);
-    result.mStaticData[id] = {reinterpret_cast<const uint8_t*>(core.commands.data()), size};
+    const std::span<const uint8_t> bytes = core.GetBytes();
+    result.mMemoryMap.AddCodeObject(id, bytes.size(), dla::kNoHandle);
+    result.mStaticData[id] = bytes;
     result.mCodeInfoTable.push_back({id, std::move(core.bindings)});
   }
   std::vector<uint8_t> bytes;

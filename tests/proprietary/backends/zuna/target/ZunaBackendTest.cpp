@@ -97,12 +97,17 @@ float Compare(const Results& results) {
 
 float RunAndCompare(test::ZunaGraph& network) { return Compare(CompileAndRun(network)); }
 
-class ZunaBackendTest : public testing::TestWithParam<std::pair<TargetId::Kind, uint32_t>> {};
+class ZunaBackendTest : public testing::TestWithParam<std::pair<TargetId::Kind, uint32_t>> {
+ protected:
+  ZunaBackendTest() { RegisterAll(); }
+
+  const TargetId::Kind target = GetParam().first;
+
+ private:
+  const test::Machine machine_{MakeMachine(GetParam().second)};
+};
 
 TEST_P(ZunaBackendTest, RunsMobileNet) {
-  const auto [target, version] = GetParam();
-  const test::Machine machine(MakeMachine(version));
-  RegisterAll();
   test::ZunaGraph halves(qir::DataType::Float16, target);
   AddMobileNetV1(halves, 64, 16);
   EXPECT_LT(RunAndCompare(halves), 4);
@@ -114,9 +119,6 @@ TEST_P(ZunaBackendTest, RunsMobileNet) {
 
 // What the compiler gives to the accelerator must run there.
 TEST_P(ZunaBackendTest, RunsEveryLayerThatItTakes) {
-  const auto [target, version] = GetParam();
-  const test::Machine machine(MakeMachine(version));
-  RegisterAll();
   uint32_t count = 0;
   for (const test::ZunaLayer& layer : test::kLayers) {
     for (const auto type : {qir::DataType::Float16, qir::DataType::UInt8Asymmetric,
@@ -138,9 +140,6 @@ TEST_P(ZunaBackendTest, RunsEveryLayerThatItTakes) {
 
 // The last row of what the first convolution gives lies outside of the second one's windows.
 TEST_P(ZunaBackendTest, RunsPairsThatLeaveOutRows) {
-  const auto [target, version] = GetParam();
-  const test::Machine machine(MakeMachine(version));
-  RegisterAll();
   test::ZunaGraph graph(qir::DataType::UInt8Asymmetric, target);
   qir::Tensor* x = graph.AddInput({1, 4, 7, 32});
   x = graph.Convolve<qir::Conv2DLayer>(x, 16, {3, 3, {1, 1}, {1, 1, 1, 1}});
@@ -150,8 +149,6 @@ TEST_P(ZunaBackendTest, RunsPairsThatLeaveOutRows) {
 
 // The compiler asks beforehand whether layers fit. When one doesn't all the same, nothing is left.
 TEST_P(ZunaBackendTest, GivesNoResultWhenAPassFails) {
-  const auto [target, version] = GetParam();
-  const test::Machine machine(MakeMachine(version));
   test::ZunaGraph graph(qir::DataType::Float16, target);
   qir::Tensor *x = graph.AddInput({8, 256}), *weights = graph.MakeConstant({20'000, 256});
   graph.AddOutput(graph.Add<qir::FullyConnectedLayer>(
@@ -169,9 +166,6 @@ TEST_P(ZunaBackendTest, GivesNoResultWhenAPassFails) {
 
 // Whole networks, as they are: only the softmax may be left to the processor.
 TEST_P(ZunaBackendTest, TakesMobileNets) {
-  const auto [target, version] = GetParam();
-  const test::Machine machine(MakeMachine(version));
-  RegisterAll();
   for (const auto& layers : {bench::MobileNetV1(), bench::MobileNetV2()}) {
     for (const auto type : {qir::DataType::UInt8Asymmetric, qir::DataType::Float32}) {
       bench::MobileNetGraph network(layers, type);
@@ -201,9 +195,6 @@ TEST_P(ZunaBackendTest, TakesMobileNets) {
 
 // QUIREN_RANDOM_NETWORKS says how many.
 TEST_P(ZunaBackendTest, RunsRandomNetworks) {
-  const auto [target, version] = GetParam();
-  const test::Machine machine(MakeMachine(version));
-  RegisterAll();
   const char* given = std::getenv("QUIREN_RANDOM_NETWORKS");
   const uint32_t networks = given ? std::atoi(given) : 100;
   const char* start = std::getenv("QUIREN_FIRST");
@@ -230,9 +221,6 @@ TEST_P(ZunaBackendTest, RunsRandomNetworks) {
 
 // Neither what was computed before nor where tensors lie changes a number.
 TEST_P(ZunaBackendTest, GivesTheSameNumbersEveryTime) {
-  const auto [target, version] = GetParam();
-  const test::Machine machine(MakeMachine(version));
-  RegisterAll();
   for (uint32_t i = 0; i < 40; ++i) {
     SCOPED_TRACE(fmt::format("network {}", i));
     const auto purpose = test::RandomZunaNetwork::Purpose::kNumbers;
@@ -284,9 +272,6 @@ std::string StoreInAnotherProcess(uint32_t seed, TargetId::Kind target, int fill
 }
 
 TEST_P(ZunaBackendTest, StoresTheSameBytesEveryTime) {
-  const auto [target, version] = GetParam();
-  const test::Machine machine(MakeMachine(version));
-  RegisterAll();
   for (uint32_t i = 0; i < 6; ++i) {
     if (!test::RandomZunaNetwork(i, target, test::RandomZunaNetwork::Purpose::kNumbers).IsTaken()) {
       continue;
@@ -309,9 +294,6 @@ void SetBatch(test::ZunaGraph& network, uint32_t batch) {
 }
 
 TEST_P(ZunaBackendTest, RunsAnyNumberOfPictures) {
-  const auto [target, version] = GetParam();
-  const test::Machine machine(MakeMachine(version));
-  RegisterAll();
   uint32_t count = 0;
   for (const test::ZunaLayer& layer : test::kLayers) {
     for (const auto type : {qir::DataType::Float16, qir::DataType::UInt8Asymmetric}) {
