@@ -125,7 +125,7 @@ void Walk(Archive& archive, kernels::Attributes& attributes) {
 
 template <class Archive>
 void Walk(Archive& archive, Graph::Node& node) {
-  archive.Enum(node.operation.op, kernels::Op::kQuantizedLstm);
+  archive.Enum(node.operation.op, kernels::kLastOp);
   WalkAll(archive, node.operation.attributes, node.inputs, node.outputs);
 }
 

@@ -27,6 +27,13 @@ inline constexpr char kWrongAttributes[] = "an attribute is out of range";
 // say so.
 constexpr bool IsReal(Type type) { return IsFloat(type) || IsEightBit(type); }
 
+// The axis counted from the start, or -1 where the shape doesn't have it.
+inline int32_t Resolve(int32_t axis, const Shape& shape) {
+  const auto rank = static_cast<int32_t>(shape.rank());
+  if (axis < -rank || axis >= rank) return -1;
+  return axis < 0 ? axis + rank : axis;
+}
+
 // Convolution.cpp
 const char* CheckConvolution(const Call& call);
 void Convolution(const Call& call);
@@ -55,7 +62,6 @@ ByteTable MakeByteTable(Op op, const Attributes& attributes, const Tensor& x, co
 // Reduction.cpp
 const char* CheckSoftmax(const Call& call);
 void Softmax(const Call& call);
-const char* CheckL2Norm(const Call& call);
 void L2Norm(const Call& call);
 const char* CheckLayerNorm(const Call& call);
 void LayerNorm(const Call& call);

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <limits>
 #include <type_traits>
+#include <utility>
 
 #include "host/kernels/Tensor.h"
 #include "qir/Float16.h"
@@ -112,6 +113,18 @@ void WithElements(const Tensor& tensor, F&& f) {
     return true;
   };
   (matches(static_cast<Types*>(nullptr)) || ...);
+}
+
+// Of the numbers from `begin` to `end` that lie `step` apart.
+template <class Numbers>
+std::pair<double, double> MeanAndVariance(const Numbers& x, int64_t begin, int64_t end,
+                                          int64_t step = 1) {
+  const auto count = static_cast<double>((end - begin) / step);
+  double mean = 0, variance = 0;
+  for (int64_t i = begin; i < end; i += step) mean += x[i];
+  mean /= count;
+  for (int64_t i = begin; i < end; i += step) variance += (x[i] - mean) * (x[i] - mean);
+  return {mean, variance / count};
 }
 
 }  // namespace quiren::kernels

@@ -189,11 +189,7 @@ void InstanceNorm(const Call& call) {
       for (int64_t channel = 0; channel < channels; ++channel) {
         const int64_t begin = batch * pixels * channels + channel;
         const int64_t end = begin + pixels * channels;
-        double mean = 0, variance = 0;
-        for (int64_t i = begin; i < end; i += channels) mean += x[i];
-        mean /= static_cast<double>(pixels);
-        for (int64_t i = begin; i < end; i += channels) variance += (x[i] - mean) * (x[i] - mean);
-        variance /= static_cast<double>(pixels);
+        const auto [mean, variance] = MeanAndVariance(x, begin, end, channels);
         const double factor =
             gammas[channel * gammaStep] / std::sqrt(variance + call.attributes.epsilon);
         const float beta = betas[channel * betaStep];

@@ -49,7 +49,6 @@ constexpr Kernel kKernels[] = {
     {Op::kLogicalAnd, "LogicalAnd", 2, 1, CheckBinary, Binary},
     {Op::kLogicalOr, "LogicalOr", 2, 1, CheckBinary, Binary},
     {Op::kConvert, "Convert", 1, 1, CheckUnary, Unary},
-    {Op::kCast, "Cast", 1, 1, CheckCast, Cast},
     {Op::kRelu, "Relu", 1, 1, CheckUnary, Unary},
     {Op::kRelu1, "Relu1", 1, 1, CheckUnary, Unary},
     {Op::kRelu6, "Relu6", 1, 1, CheckUnary, Unary},
@@ -66,8 +65,7 @@ constexpr Kernel kKernels[] = {
     {Op::kRecip, "Recip", 1, 1, CheckUnary, Unary},
     {Op::kLogicalNot, "LogicalNot", 1, 1, CheckUnary, Unary},
     {Op::kSoftmax, "Softmax", 1, 1, CheckSoftmax, Softmax},
-    {Op::kL2Norm, "L2Norm", 1, 1, CheckL2Norm, L2Norm},
-    {Op::kLayerNorm, "LayerNorm", 3, 1, CheckLayerNorm, LayerNorm},
+    {Op::kL2Norm, "L2Norm", 1, 1, CheckSoftmax, L2Norm},
     {Op::kMean, "Mean", 1, 1, CheckMean, Mean},
     {Op::kArgMax, "ArgMax", 1, 1, CheckArg, Arg},
     {Op::kArgMin, "ArgMin", 1, 1, CheckArg, Arg},
@@ -81,11 +79,13 @@ constexpr Kernel kKernels[] = {
     {Op::kSpaceToDepth, "SpaceToDepth", 1, 1, CheckBlocks, Blocks},
     {Op::kBatchToSpace, "BatchToSpace", 1, 1, CheckBlocks, Blocks},
     {Op::kSpaceToBatch, "SpaceToBatch", 1, 1, CheckBlocks, Blocks},
+    {Op::kLstm, "Lstm", 26, 4, CheckLstm, Lstm},
+    {Op::kQuantizedLstm, "QuantizedLstm", 15, 2, CheckQuantizedLstm, QuantizedLstm},
+    {Op::kCast, "Cast", 1, 1, CheckCast, Cast},
+    {Op::kLayerNorm, "LayerNorm", 3, 1, CheckLayerNorm, LayerNorm},
     {Op::kChannelShuffle, "ChannelShuffle", 1, 1, CheckChannelShuffle, ChannelShuffle},
     {Op::kGather, "Gather", 2, 1, CheckGather, Gather},
     {Op::kFill, "Fill", 1, 1, CheckFill, Fill},
-    {Op::kLstm, "Lstm", 26, 4, CheckLstm, Lstm},
-    {Op::kQuantizedLstm, "QuantizedLstm", 15, 2, CheckQuantizedLstm, QuantizedLstm},
 };
 
 constexpr bool InOrder() {
@@ -93,7 +93,7 @@ constexpr bool InOrder() {
   for (const Kernel& kernel : kKernels) {
     if (static_cast<size_t>(kernel.op) != i++) return false;
   }
-  return i == static_cast<size_t>(Op::kQuantizedLstm) + 1;
+  return i == static_cast<size_t>(kLastOp) + 1;
 }
 static_assert(InOrder());
 

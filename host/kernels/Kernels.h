@@ -16,7 +16,8 @@
 
 namespace quiren::kernels {
 
-// The operands of each, in order, stand after it; one result unless it says otherwise.
+// The operands of each, in order, stand after it; one result unless it says otherwise. Stored
+// networks hold these numbers: a new one comes last.
 enum class Op : uint8_t {
   // Images. The filter is [output channel, height, width, input channel / groups], but for the
   // depthwise one: [1, height, width, output channel]. Quantised ones take an Int32 bias whose unit
@@ -57,7 +58,6 @@ enum class Op : uint8_t {
 
   // One operand, element by element.
   kConvert,  // quantises, dequantises, requantises, widens, narrows
-  kCast,     // keeps the stored numbers, whatever they stand for
   kRelu,
   kRelu1,
   kRelu6,
@@ -77,7 +77,6 @@ enum class Op : uint8_t {
   // One operand, along dimensions.
   kSoftmax,
   kL2Norm,
-  kLayerNorm,  // input, gamma, beta: along all from the axis on. The last two repeat.
   kMean,
   kArgMax,  // Int32 result; the first index wins a tie
   kArgMin,
@@ -93,9 +92,6 @@ enum class Op : uint8_t {
   kSpaceToDepth,
   kBatchToSpace,
   kSpaceToBatch,
-  kChannelShuffle,  // along the axis: the first ones of all groups come first
-  kGather,          // input, Int32 indexes along the axis; behind either end lies its last element
-  kFill,            // one element
 
   // input; input-to-gate weights (input, forget, cell, output gate); recurrent weights (the same
   // four); cell-to-gate weights (input, forget, output); four biases; projection weights and bias;
@@ -105,7 +101,14 @@ enum class Op : uint8_t {
   // input; input-to-gate weights (input, forget, cell, output gate); recurrent weights (the same
   // four); four biases; cell state, output state. Results: cell state, output.
   kQuantizedLstm,
+
+  kCast,            // one operand; keeps the stored numbers, whatever they stand for
+  kLayerNorm,       // input, gamma, beta: along all from the axis on. The last two repeat.
+  kChannelShuffle,  // along the axis: the first ones of all groups come first
+  kGather,          // input, Int32 indexes along the axis; behind either end lies its last element
+  kFill,            // one element
 };
+inline constexpr Op kLastOp = Op::kFill;
 
 struct Padding {
   int32_t top = 0, bottom = 0, left = 0, right = 0;

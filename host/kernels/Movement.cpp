@@ -129,10 +129,8 @@ void Transpose(const Call& call) {
 const char* CheckConcat(const Call& call) {
   const bool splits = call.op == Op::kSplit;
   const Tensor& whole = splits ? call.x() : call.y();
-  const auto rank = static_cast<int32_t>(whole.shape.rank());
-  int32_t axis = call.attributes.axis;
-  if (axis < -rank || axis >= rank) return kWrongAttributes;
-  if (axis < 0) axis += rank;
+  const int32_t axis = Resolve(call.attributes.axis, whole.shape);
+  if (axis < 0) return kWrongAttributes;
   int64_t total = 0;
   for (const Tensor* part : splits ? call.outputs : call.inputs) {
     if (!CanMove(*part, whole)) return kWrongTypes;
@@ -147,7 +145,7 @@ const char* CheckConcat(const Call& call) {
 
 void Concat(const Call& call) {
   const Shape& y = call.y().shape;
-  const size_t axis = call.attributes.axis + (call.attributes.axis < 0 ? y.rank() : 0);
+  const int32_t axis = Resolve(call.attributes.axis, y);
   int64_t begin = 0;
   for (const Tensor* input : call.inputs) {
     const int64_t length = input->shape.Count(axis, y.rank());
@@ -161,7 +159,7 @@ void Concat(const Call& call) {
 
 void Split(const Call& call) {
   const Shape& x = call.x().shape;
-  const size_t axis = call.attributes.axis + (call.attributes.axis < 0 ? x.rank() : 0);
+  const int32_t axis = Resolve(call.attributes.axis, x);
   int64_t begin = 0;
   for (const Tensor* output : call.outputs) {
     const int64_t length = output->shape.Count(axis, x.rank());
@@ -307,17 +305,15 @@ void Blocks(const Call& call) {
 
 const char* CheckChannelShuffle(const Call& call) {
   const Shape& shape = call.x().shape;
-  const auto rank = static_cast<int32_t>(shape.rank());
-  const auto [axis, groups] = std::pair(call.attributes.axis, call.attributes.groups);
+  const int32_t axis = Resolve(call.attributes.axis, shape), groups = call.attributes.groups;
   if (!CanMove(call.x(), call.y())) return kWrongTypes;
   if (shape != call.y().shape) return kWrongShapes;
-  if (axis < -rank || axis >= rank || groups < 1) return kWrongAttributes;
-  return shape[axis < 0 ? axis + rank : axis] % groups != 0 ? kWrongAttributes : nullptr;
+  return axis < 0 || groups < 1 || shape[axis] % groups != 0 ? kWrongAttributes : nullptr;
 }
 
 void ChannelShuffle(const Call& call) {
   const Shape& shape = call.x().shape;
-  const size_t axis = call.attributes.axis + (call.attributes.axis < 0 ? shape.rank() : 0);
+  const int32_t axis = Resolve(call.attributes.axis, shape);
   const int32_t groups = call.attributes.groups, size = shape[axis] / groups;
   const int64_t stride = shape.Count(axis + 1, shape.rank());
   Copy box;
@@ -331,18 +327,16 @@ void ChannelShuffle(const Call& call) {
 const char* CheckGather(const Call& call) {
   const Shape& x = call.x().shape;
   const Tensor& indexes = *call.inputs[1];
-  const auto rank = static_cast<int32_t>(x.rank());
-  int32_t axis = call.attributes.axis;
+  const int32_t axis = Resolve(call.attributes.axis, x);
   if (!CanMove(call.x(), call.y()) || indexes.type != Type::kInt32) return kWrongTypes;
-  if (axis < -rank || axis >= rank) return kWrongAttributes;
-  if (axis < 0) axis += rank;
+  if (axis < 0) return kWrongAttributes;
   return call.y().Count() != x.Count() / x[axis] * indexes.Count() ? kWrongShapes : nullptr;
 }
 
 void Gather(const Call& call) {
   const Shape& x = call.x().shape;
   const Tensor& indexes = *call.inputs[1];
-  const size_t axis = call.attributes.axis + (call.attributes.axis < 0 ? x.rank() : 0);
+  const int32_t axis = Resolve(call.attributes.axis, x);
   const int64_t stride = x.Count(axis + 1, x.rank());
   for (int64_t i = 0; i < indexes.Count(); ++i) {
     const int32_t index = std::clamp(indexes.As<int32_t>()[i], 0, x[axis] - 1);

@@ -118,11 +118,8 @@ class LstmCell {
   }
 
   void Normalise(const float* norm, float* sums) const {
-    double mean = 0, variance = 0;
-    for (int64_t i = 0; i < units_; ++i) mean += sums[i];
-    mean /= static_cast<double>(units_);
-    for (int64_t i = 0; i < units_; ++i) variance += (sums[i] - mean) * (sums[i] - mean);
-    const double factor = 1 / std::sqrt(variance / static_cast<double>(units_) + 1e-8);
+    const auto [mean, variance] = MeanAndVariance(sums, 0, units_);
+    const double factor = 1 / std::sqrt(variance + 1e-8);
     for (int64_t i = 0; i < units_; ++i) {
       sums[i] = static_cast<float>((sums[i] - mean) * factor) * norm[i];
     }

@@ -25,13 +25,6 @@ struct Lines {
   }
 };
 
-// The axis counted from the start, or -1 where the shape doesn't have it.
-int32_t Resolve(int32_t axis, const Shape& shape) {
-  const auto rank = static_cast<int32_t>(shape.rank());
-  if (axis < -rank || axis >= rank) return -1;
-  return axis < 0 ? axis + rank : axis;
-}
-
 // Whether kMean reduces each dimension.
 std::array<bool, kMaxRank> Reduced(const Call& call) {
   std::array<bool, kMaxRank> reduced = {};
@@ -69,8 +62,6 @@ void Softmax(const Call& call) {
   });
 }
 
-const char* CheckL2Norm(const Call& call) { return CheckSoftmax(call); }
-
 void L2Norm(const Call& call) {
   const Lines lines(call.x().shape, Resolve(call.attributes.axis, call.x().shape));
   WithElements<float, Float16, uint8_t, int8_t>(call.x(), [&]<class T>(Elements<T> x) {
@@ -106,13 +97,10 @@ void LayerNorm(const Call& call) {
   WithElements<float, Float16>(call.x(), [&]<class T>(Elements<T> x) {
     const Elements<T> gamma(*call.inputs[1]), beta(*call.inputs[2]), y(call.y());
     for (int64_t begin = 0; begin < shape.Count(); begin += length) {
-      double mean = 0, variance = 0;
-      for (int64_t i = begin; i < begin + length; ++i) mean += x[i];
-      mean /= static_cast<double>(length);
-      for (int64_t i = begin; i < begin + length; ++i) variance += (x[i] - mean) * (x[i] - mean);
-      variance = variance / static_cast<double>(length) + call.attributes.epsilon;
+      const auto [mean, variance] = MeanAndVariance(x, begin, begin + length);
+      const double square = variance + call.attributes.epsilon;
       // Equal numbers have no direction.
-      const double factor = variance > 0 ? 1 / std::sqrt(variance) : 0;
+      const double factor = square > 0 ? 1 / std::sqrt(square) : 0;
       for (int64_t i = begin; i < begin + length; ++i) {
         const double value = (x[i] - mean) * factor * gamma[i % gammas] + beta[i % betas];
         y.Set(i, static_cast<float>(value));

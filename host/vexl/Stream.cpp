@@ -11,7 +11,6 @@ namespace quiren::gpu {
 namespace {
 
 using kernels::Graph;
-using kernels::Op;
 using kernels::Tensor;
 using kernels::Type;
 
@@ -187,7 +186,7 @@ void Walk(Archive& archive, Graph& graph) {
 bool HasValidLinks(const Graph& graph) {
   return std::ranges::all_of(graph.nodes, [&](const Graph::Node& node) {
     const auto exists = [&](size_t value) { return value < graph.values.size(); };
-    return node.operation.op <= Op::kQuantizedLstm && std::ranges::all_of(node.outputs, exists) &&
+    return node.operation.op <= kernels::kLastOp && std::ranges::all_of(node.outputs, exists) &&
            std::ranges::all_of(
                node.inputs, [&](size_t value) { return exists(value) || value == Graph::kAbsent; });
   });

@@ -20,7 +20,8 @@ Attributes MakeAttributes(Op op) {
 TEST(Kernels, ComputeWhatTheyDontRefuse) {
   constexpr Type kTypes[] = {Type::kFloat32, Type::kFloat16, Type::kInt32, Type::kInt16,
                              Type::kUInt8,   Type::kInt8,    Type::kBool};
-  for (int i = 0; i < static_cast<int>(Op::kLstm); ++i) {
+  for (int i = 0; i <= static_cast<int>(kLastOp); ++i) {
+    if (Op(i) == Op::kLstm || Op(i) == Op::kQuantizedLstm) continue;  // of many operands
     const Operation operation{static_cast<Op>(i), MakeAttributes(static_cast<Op>(i))};
     bool isComputed = false;
     for (Type from : kTypes) {
@@ -42,6 +43,13 @@ TEST(Kernels, ComputeWhatTheyDontRefuse) {
     }
     EXPECT_TRUE(isComputed || operation.op == Op::kFullyConnected) << NameOf(operation.op);
   }
+}
+
+// Stored networks name operations by them.
+TEST(Kernels, KeepTheirNumbers) {
+  EXPECT_STREQ(NameOf(Op{29}), "Relu");
+  EXPECT_STREQ(NameOf(Op{60}), "QuantizedLstm");
+  EXPECT_STREQ(NameOf(Op{65}), "Fill");
 }
 
 TEST(Kernels, WholeNumbersAreDividedDown) {

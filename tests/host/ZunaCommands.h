@@ -1,11 +1,7 @@
 #pragma once
 
-#include <gmock/gmock.h>
-
-#include <cstring>
-
-#include "host/soc/Soc.h"
 #include "host/zuna/Stages.h"
+#include "tests/host/EngineTest.h"
 
 namespace quiren::host::zuna {
 
@@ -34,27 +30,5 @@ inline Tensor MakeTensor(Type type, const Extents& extents, std::vector<float> v
   tensor.values = std::move(values);
   return tensor;
 }
-
-// What commands read and write; goes with the test.
-class ZunaTest : public testing::Test {
- protected:
-  ~ZunaTest() override {
-    for (const soc::Block& block : blocks_) soc::Release(block.host);
-  }
-
-  soc::Block Allocate(size_t size) { return blocks_.emplace_back(soc::Allocate(size)); }
-
-  template <class T>
-  uint32_t Put(const std::vector<T>& values) {
-    const soc::Block block = Allocate(values.size() * sizeof(T));
-    std::memcpy(block.host, values.data(), block.size);
-    return block.address;
-  }
-
-  soc::Memory memory;
-
- private:
-  std::vector<soc::Block> blocks_;
-};
 
 }  // namespace quiren::host::zuna

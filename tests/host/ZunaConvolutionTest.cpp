@@ -101,7 +101,7 @@ struct Storage {
   int biasShift = 0;
 };
 
-class ZunaConvolutions : public ZunaTest {
+class ZunaConvolutions : public EngineTest {
  protected:
   std::vector<float> MakeNumbers(size_t count, int low, int high) {
     std::uniform_int_distribution<int> distribution(low, high);
@@ -329,7 +329,7 @@ TEST_F(ZunaConvolutions, ComputeACommandOfWords) {
 }
 
 // One weight, one number.
-class ZunaSums : public ZunaTest {
+class ZunaSums : public EngineTest {
  protected:
   float Convolve(Type from, float number, uint16_t weight, Type to, const Fields& fields) {
     zuna1::CommandRecord record = MakeRecord({{convolutionSource, 1},

@@ -10,7 +10,7 @@ using testing::HasSubstr;
 using State = soc::Job::State;
 using enum zuna1::Field;
 
-class ZunaEngine : public ZunaTest {
+class ZunaEngine : public EngineTest {
  protected:
   // Reads four numbers at `from` and writes them to `to`.
   static zuna1::CommandRecord Copy(uint32_t from, uint32_t to, const Fields& fields = {}) {

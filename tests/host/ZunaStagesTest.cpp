@@ -14,9 +14,9 @@ using zuna1::PoolFunction;
 using zuna1::Rearrangement;
 using enum zuna1::Field;
 
-using ZunaFunctions = ZunaTest;
-using ZunaPools = ZunaTest;
-using ZunaRearranging = ZunaTest;
+using ZunaFunctions = EngineTest;
+using ZunaPools = EngineTest;
+using ZunaRearranging = EngineTest;
 
 int64_t Bits(float half) { return Float16::FromFloat(half); }
 

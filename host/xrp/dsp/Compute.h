@@ -28,14 +28,17 @@ enum DataType : int32_t {
 void Compute(const kernels::Operation& operation, std::initializer_list<const Tensor*> inputs,
              const Tensor& output);
 
+// What a shift multiplies by.
+inline double PowerOfTwo(int32_t shift) {
+  constexpr int32_t kMost = 1000;  // beyond which nothing is left of a number
+  return std::ldexp(1, std::clamp(shift, -kMost, kMost));
+}
 // A multiplier with 31 fractional bits, and how far it is shifted to the right or to the left.
 inline double RightShifted(int32_t multiplier, int32_t shift) {
-  constexpr int32_t kMost = 1000;  // beyond which nothing is left of a number
-  return std::ldexp(multiplier, -31 - std::clamp(shift, -kMost, kMost));
+  return std::ldexp(multiplier, -31) / PowerOfTwo(shift);
 }
 inline double LeftShifted(int32_t multiplier, int32_t shift) {
-  constexpr int32_t kMost = 1000;
-  return std::ldexp(multiplier, std::clamp(shift, -kMost, kMost) - 31);
+  return std::ldexp(multiplier, -31) * PowerOfTwo(shift);
 }
 
 inline uint8_t ToByte(double value, int32_t zeroPoint, int32_t low = 0, int32_t high = 255) {
@@ -70,6 +73,14 @@ inline Tensor In(const Call& call, size_t slot, const vpu::Dims4& dims, Type typ
 }
 inline Tensor Out(const Call& call, size_t slot, const vpu::Dims4& dims, Type type = Type::kUInt8) {
   return {type, ToShape(dims), call.Out(slot, Count(dims), SizeOf(type))};
+}
+
+// What the record lets through of the result.
+template <class Params>
+void SetBounds(const Params& params, kernels::Attributes& attributes) {
+  Require(params.reluMin <= params.reluMax, "its bounds leave nothing");
+  attributes.low = static_cast<float>(params.reluMin - params.zeroPtOutput);
+  attributes.high = static_cast<float>(params.reluMax - params.zeroPtOutput);
 }
 
 // Writes f(byte) for each byte of a buffer.

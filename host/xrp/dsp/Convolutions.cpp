@@ -26,8 +26,8 @@ struct Convolution {
   bool isPerChannel = false;
   bool isSigned = true;    // the weights
   bool isCentred = false;  // it adds up (x - 128) * weight
-  bool hasZeroPoints =
-      false;  // it subtracts both zero points, so that no output needs a correction
+  // It subtracts both zero points, so that no output needs a correction.
+  bool hasZeroPoints = false;
 };
 
 template <class Params>
@@ -47,9 +47,7 @@ Convolution Describe(const Params& params, OpType type) {
   result.isPerChannel = type == OpType::PCCONV2D || type == OpType::PCDWCONV2D ||
                         type == OpType::DIPCCONV2D || type == OpType::DIPCDWCONV2D;
   result.attributes.stride = {params.stride, params.stride};
-  Require(params.reluMin <= params.reluMax, "its bounds leave nothing");
-  result.attributes.low = static_cast<float>(params.reluMin - params.zeroPtOutput);
-  result.attributes.high = static_cast<float>(params.reluMax - params.zeroPtOutput);
+  SetBounds(params, result.attributes);
   return result;
 }
 
@@ -267,13 +265,10 @@ void ConvolveTransposed(const vpu::DeconvParams& params, const Call& call) {
     }
   }
 
-  Require(params.reluMin <= params.reluMax, "its bounds leave nothing");
-  const kernels::Operation operation = {
-      Op::kTransposeConv2D,
-      {.padding = {.top = params.offsetTop, .left = params.offsetLeft},
-       .stride = {params.strideW, params.strideH},
-       .low = static_cast<float>(params.reluMin - params.zeroPtOutput),
-       .high = static_cast<float>(params.reluMax - params.zeroPtOutput)}};
+  kernels::Operation operation = {Op::kTransposeConv2D,
+                                  {.padding = {.top = params.offsetTop, .left = params.offsetLeft},
+                                   .stride = {params.strideW, params.strideH}}};
+  SetBounds(params, operation.attributes);
   const auto compute = [&](uint64_t phase, const Tensor& result) {
     const Tensor sums = {
         Type::kInt32, {static_cast<int32_t>(shape.outputs)}, &biases[phase * shape.outputs]};
@@ -304,22 +299,19 @@ void ConvolveTransposed(const vpu::DeconvParams& params, const Call& call) {
 
 void Pool(const vpu::PoolParams& params, const Call& call) {
   Require(params.type <= 1, "there is no such pool");
-  Require(params.reluMin <= params.reluMax, "its bounds leave nothing");
   Tensor x = In(call, 0, WithBatch(params.input, params.batch));
   Tensor y = Out(call, 0, WithBatch(params.output, params.batch));
   x.zeroPoint = params.zeroPtInput;
   y.zeroPoint = params.zeroPtOutput;
   if (params.qFlag) {
-    x.scale = static_cast<float>(std::ldexp(RightShifted(params.multiplierOut, params.shiftOut),
-                                            std::clamp<int32_t>(params.leftShift, -1000, 1000)));
+    x.scale = static_cast<float>(RightShifted(params.multiplierOut, params.shiftOut) *
+                                 PowerOfTwo(params.leftShift));
   }
-  kernels::Attributes attributes = {
-      .padding = {.top = params.kernelH / 2 - params.offsetY,
-                  .left = params.kernelW / 2 - params.offsetX},
-      .stride = {params.stride, params.stride},
-      .window = {params.kernelW, params.kernelH},
-      .low = static_cast<float>(params.reluMin - params.zeroPtOutput),
-      .high = static_cast<float>(params.reluMax - params.zeroPtOutput)};
+  kernels::Attributes attributes = {.padding = {.top = params.kernelH / 2 - params.offsetY,
+                                                .left = params.kernelW / 2 - params.offsetX},
+                                    .stride = {params.stride, params.stride},
+                                    .window = {params.kernelW, params.kernelH}};
+  SetBounds(params, attributes);
   const bool isWholePicture = params.stride == 1 && params.output.w == 1 && params.output.h == 1 &&
                               params.kernelW == params.input.w && params.kernelH == params.input.h;
   if (isWholePicture) attributes.padding = {};

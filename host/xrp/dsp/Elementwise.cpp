@@ -71,8 +71,7 @@ void CombineBytes(const vpu::ElementwiseParams& params, const Call& call) {
   const double outputFactor = params.type == kDivide
                                   ? LeftShifted(params.multiplierOut, params.shiftOut)
                                   : RightShifted(params.multiplierOut, params.shiftOut);
-  const double common =
-      outputFactor * std::ldexp(1, std::clamp<int32_t>(params.leftShift, -1000, 1000));
+  const double common = outputFactor * PowerOfTwo(params.leftShift);
   const double factorA =
       isProduct ? outputFactor : RightShifted(params.multiplierInpA, params.shiftInpA) * common;
   const double factorB =

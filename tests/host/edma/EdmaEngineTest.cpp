@@ -5,10 +5,10 @@
 #include <sstream>
 
 #include "host/platform/LogRecords.h"
-#include "host/soc/Soc.h"
 #include "qir/Float16.h"
 #include "quiren/proprietary/edma/Descriptor2.h"
 #include "quiren/proprietary/kolvex/Metadata.h"
+#include "tests/host/EngineTest.h"
 
 namespace quiren::host::edma {
 namespace {
@@ -35,25 +35,39 @@ Words Make(std::string_view text, const std::vector<std::pair<size_t, uint32_t>>
   return words;
 }
 
-class EdmaEngine : public testing::Test {
+using enum edma2::Field;
+using Fields = std::vector<std::pair<edma2::Field, uint64_t>>;
+
+// One of 2.x.
+Words Make2(const Fields& fields) {
+  edma2::Descriptor descriptor;
+  descriptor.words[16] = 0x10000042;
+  EXPECT_TRUE(descriptor.Set(DespId, 1));
+  for (const auto& [field, value] : fields) {
+    EXPECT_TRUE(descriptor.Set(field, value)) << edma2::InfoOf(field).name;
+  }
+  return {descriptor.words.begin(), descriptor.words.end()};
+}
+
+// Where a descriptor has the addresses of its two sources, then of its two destinations.
+std::array<size_t, 4> FindAddresses(const Words& words) {
+  if (words.size() == edma2::Descriptor::kWords) return {11, 12, 13, 14};
+  return {7, 23, 8, 24};
+}
+
+// A descriptor without its addresses; what its sources hold, and its destinations afterwards.
+struct Move {
+  const char* name;
+  Words words;
+  Bytes x0, x1, y0, y1;
+};
+
+class EdmaEngine : public EngineTest {
  protected:
-  ~EdmaEngine() override {
-    for (const soc::Block& block : blocks_) soc::Release(block.host);
-  }
-
-  soc::Block Allocate(size_t size) { return blocks_.emplace_back(soc::Allocate(size)); }
-
-  template <class T>
-  uint32_t Put(const std::vector<T>& values) {
-    const soc::Block block = Allocate(values.size() * sizeof(T));
-    std::memcpy(block.host, values.data(), block.size);
-    return block.address;
-  }
-
   template <class T = uint8_t>
   std::vector<T> Read(uint32_t address, size_t count) {
     std::vector<T> values(count);
-    std::memcpy(values.data(), soc::Memory().At(address, count * sizeof(T)), count * sizeof(T));
+    std::memcpy(values.data(), memory.At(address, count * sizeof(T)), count * sizeof(T));
     return values;
   }
 
@@ -77,10 +91,25 @@ class EdmaEngine : public testing::Test {
                  &signals_});
   }
 
-  soc::Signals signals_;
+  void ExpectMoves(const std::vector<Move>& moves) {
+    for (const auto& [name, given, x0, x1, y0, y1] : moves) {
+      SCOPED_TRACE(name);
+      Words words = given;
+      const auto [source0, source1, destination0, destination1] = FindAddresses(words);
+      if (!x0.empty()) words[source0] = Put(x0);
+      if (!x1.empty()) words[source1] = Put(x1);
+      words[destination0] = Put(Bytes(y0.size()));
+      if (!y1.empty()) words[destination1] = Put(Bytes(y1.size()));
+      // The second one does the same again.
+      EXPECT_EQ(Start({words, words})->Run(), State::kDone);
+      EXPECT_EQ(Read(words[destination0], y0.size()), y0);
+      if (!y1.empty()) {
+        EXPECT_EQ(Read(words[destination1], y1.size()), y1);
+      }
+    }
+  }
 
- private:
-  std::vector<soc::Block> blocks_;
+  soc::Signals signals_;
 };
 
 Bytes CountTo(size_t count) {
@@ -123,8 +152,8 @@ TEST_F(EdmaEngine, ConvertsFloatsAsTheInterpreterDoes) {
   for (const uint32_t offset : {0, 1, 2}) {
     const uint32_t x = Put(Bytes(300)) + offset, y = Put(std::vector<uint16_t>(90, 7)) + offset,
                    z = Put(Bytes(300)) + offset;
-    std::memcpy(soc::Memory().At(x, 240), floats.data(), 240);
-    std::memcpy(soc::Memory().At(y, 160), std::vector<uint16_t>(80, 7).data(), 160);
+    std::memcpy(memory.At(x, 240), floats.data(), 240);
+    std::memcpy(memory.At(y, 160), std::vector<uint16_t>(80, 7).data(), 160);
     there[7] = x;
     there[8] = back[7] = y;
     back[8] = z;
@@ -153,12 +182,7 @@ TEST_F(EdmaEngine, ConvertsManyAtOnce) {
 }
 
 TEST_F(EdmaEngine, MovesBytesInEveryKnownWay) {
-  // First and second source, what first and second destination hold afterwards.
-  const struct {
-    const char* name;
-    Words words;
-    Bytes x0, x1, y0, y1;
-  } kCases[] = {
+  ExpectMoves({
       {"three to four channels",
        Make("0:5A1 1:7 2:84218421 13:80006 14:10001 15:10001"),
        {1, 2, 3, 4, 5, 6},
@@ -249,18 +273,7 @@ TEST_F(EdmaEngine, MovesBytesInEveryKnownWay) {
        {}},
       {"nothing", Make("0:A0 1:F00 13:10001 14:10001 15:10001"), {1}, {}, {0}, {}},
       {"nothing, at the end", Make("0:A0 1:D00 13:10001 14:10001 15:10001"), {1}, {}, {0}, {}},
-  };
-  for (const auto& [name, given, x0, x1, y0, y1] : kCases) {
-    SCOPED_TRACE(name);
-    Words words = given;
-    words[7] = x0.empty() ? 0 : Put(x0);
-    words[8] = Put(Bytes(y0.size()));
-    if (!x1.empty()) words[23] = Put(x1);
-    if (!y1.empty()) words[24] = Put(Bytes(y1.size()));
-    EXPECT_EQ(Start({words})->Run(), State::kDone);
-    EXPECT_EQ(Read(words[8], y0.size()), y0);
-    EXPECT_EQ(y1.empty() ? y1 : Read(words[24], y1.size()), y1);
-  }
+  });
 }
 
 TEST_F(EdmaEngine, TurnsPictures) {
@@ -315,103 +328,73 @@ TEST_F(EdmaEngine, WaitsForSemaphores) {
   EXPECT_EQ(waiting->Run(), State::kDone);
 }
 
-using enum edma2::Field;
-using Fields = std::vector<std::pair<edma2::Field, uint64_t>>;
-
-Words Make2(const Fields& fields) {
-  edma2::Descriptor descriptor;
-  descriptor.words[16] = 0x10000042;
-  for (const auto& [field, value] : fields) {
-    EXPECT_TRUE(descriptor.Set(field, value)) << edma2::InfoOf(field).name;
-  }
-  return {descriptor.words.begin(), descriptor.words.end()};
-}
-
 TEST_F(EdmaEngine, KnowsTheFormatsOfVersion2) {
-  const struct {
-    const char* name;
-    Fields fields;
-    Bytes x0, x1, y0, y1;
-  } kCases[] = {
+  ExpectMoves({
       // Two planes of 1 x 2 pixels: 2 bytes of 2, with room for 3 behind.
       {"bytes",
-       {{DespSrcXSizeM1, 1},
-        {DespSrcYSizeM1, 1},
-        {DespSrcZSizeM1, 1},
-        {DespSrcXStride0, 2},
-        {DespSrcYStride0, 4},
-        {DespDstXSizeM1, 1},
-        {DespDstYSizeM1, 1},
-        {DespDstXStride0, 3},
-        {DespDstYStride0, 6}},
+       Make2({{DespSrcXSizeM1, 1},
+              {DespSrcYSizeM1, 1},
+              {DespSrcZSizeM1, 1},
+              {DespSrcXStride0, 2},
+              {DespSrcYStride0, 4},
+              {DespDstXSizeM1, 1},
+              {DespDstYSizeM1, 1},
+              {DespDstXStride0, 3},
+              {DespDstYStride0, 6}}),
        {1, 2, 3, 4, 5, 6, 7, 8},
        {},
        {1, 2, 0, 3, 4, 0, 5, 6, 0, 7, 8, 0},
        {}},
       {"Float32 to Float16",
-       {{DespInFormat, 1}, {DespOutFormat, 2}, {DespSrcXSizeM1, 7}, {DespDstXSizeM1, 3}},
+       Make2({{DespInFormat, 1}, {DespOutFormat, 2}, {DespSrcXSizeM1, 7}, {DespDstXSizeM1, 3}}),
        {0, 0, 0x80, 0x3F, 0, 0, 0, 0xC0},  // 1 and -2
        {},
        {0, 0x3C, 0, 0xC0},
        {}},
       {"Float16 to Float32",
-       {{DespInFormat, 2}, {DespOutFormat, 1}, {DespSrcXSizeM1, 3}, {DespDstXSizeM1, 7}},
+       Make2({{DespInFormat, 2}, {DespOutFormat, 1}, {DespSrcXSizeM1, 3}, {DespDstXSizeM1, 7}}),
        {0, 0x3C, 0, 0xC0},
        {},
        {0, 0, 0x80, 0x3F, 0, 0, 0, 0xC0},
        {}},
       {"three to four channels",
-       {{DespInFormat, 8}, {DespOutFormat, 9}, {DespSrcXSizeM1, 5}, {DespDstXSizeM1, 7}},
+       Make2({{DespInFormat, 8}, {DespOutFormat, 9}, {DespSrcXSizeM1, 5}, {DespDstXSizeM1, 7}}),
        {1, 2, 3, 4, 5, 6},
        {},
        {1, 2, 3, 0, 4, 5, 6, 0},
        {}},
       {"two planes to four channels",
-       {{DespInFormat, 4},
-        {DespOutFormat, 9},
-        {DespSrcXSizeM1, 1},
-        {DespSrcYSizeM1, 1},
-        {DespSrcXStride0, 2},
-        {DespDstXSizeM1, 7},
-        {DespDstYSizeM1, 1},
-        {DespDstXStride0, 8}},
+       Make2({{DespInFormat, 4},
+              {DespOutFormat, 9},
+              {DespSrcXSizeM1, 1},
+              {DespSrcYSizeM1, 1},
+              {DespSrcXStride0, 2},
+              {DespDstXSizeM1, 7},
+              {DespDstYSizeM1, 1},
+              {DespDstXStride0, 8}}),
        {1, 2, 3, 4},
        {8, 9},
        {1, 8, 9, 0, 2, 8, 9, 0, 3, 8, 9, 0, 4, 8, 9, 0},
        {}},
       {"four channels to two planes",
-       {{DespInFormat, 9},
-        {DespOutFormat, 4},
-        {DespSrcXSizeM1, 7},
-        {DespSrcYSizeM1, 1},
-        {DespSrcXStride0, 8},
-        {DespDstXSizeM1, 1},
-        {DespDstYSizeM1, 1},
-        {DespDstXStride0, 2}},
+       Make2({{DespInFormat, 9},
+              {DespOutFormat, 4},
+              {DespSrcXSizeM1, 7},
+              {DespSrcYSizeM1, 1},
+              {DespSrcXStride0, 8},
+              {DespDstXSizeM1, 1},
+              {DespDstYSizeM1, 1},
+              {DespDstXStride0, 2}}),
        {1, 8, 9, 0, 2, 7, 7, 7, 3, 6, 6, 6, 4, 5, 5, 5},
        {},
        {1, 2, 3, 4},
        {8, 9}},
-  };
-  for (const auto& [name, given, x0, x1, y0, y1] : kCases) {
-    SCOPED_TRACE(name);
-    Fields fields = given;
-    fields.push_back({DespSrcAddr0, Put(x0)});
-    fields.push_back({DespSrcAddr1, x1.empty() ? 0 : Put(x1)});
-    const uint32_t first = Put(Bytes(y0.size())), second = y1.empty() ? 0 : Put(Bytes(y1.size()));
-    fields.push_back({DespDstAddr0, first});
-    fields.push_back({DespDstAddr1, second});
-    // The second one does the same again.
-    fields.push_back({DespId, 1});
-    EXPECT_EQ(Start({Make2(fields), Make2(fields)})->Run(), State::kDone);
-    EXPECT_EQ(Read(first, y0.size()), y0);
-    EXPECT_EQ(y1.empty() ? y1 : Read(second, y1.size()), y1);
-  }
+  });
 }
 
 // Damaged files: whatever the words are, a run ends, and soon.
 TEST_F(EdmaEngine, SurvivesRandomWords) {
-  const soc::Block memory = Allocate(1 << 16);
+  const soc::Block block = Allocate(1 << 16);
   std::mt19937 random(1);
   const Words kValid[] = {
       Make("0:A0 1:3 9:C 10:8 11:3C 12:28 13:6000C 14:50005 15:40004"),
@@ -442,11 +425,9 @@ TEST_F(EdmaEngine, SurvivesRandomWords) {
   size_t done = 0;
   for (int i = 0; i < 5000; ++i) {
     Words words = kValid[random() % std::size(kValid)];
-    const bool isVersion2 = words.size() == edma2::Descriptor::kWords;
-    for (const size_t position :
-         isVersion2 ? std::vector<size_t>{11, 12, 13, 14} : std::vector<size_t>{7, 8, 23, 24}) {
+    for (const size_t position : FindAddresses(words)) {
       if (position < words.size() && words[position] == 0) {
-        words[position] = memory.address + random() % memory.size;
+        words[position] = block.address + random() % block.size;
       }
     }
     for (int changes = random() % 4; changes > 0; --changes) {
@@ -504,9 +485,9 @@ TEST_F(EdmaEngine, RefusesWhatItCantDo) {
   for (const auto& [given, reason] : kCases) {
     SCOPED_TRACE(reason);
     Words words = given;
-    const bool isVersion2 = words.size() == edma2::Descriptor::kWords;
-    words[isVersion2 ? 11 : 7] += words[1] == 0x700 ? 0 : x;
-    words[isVersion2 ? 13 : 8] += y;
+    const auto addresses = FindAddresses(words);
+    words[addresses[0]] += words[1] == 0x700 ? 0 : x;
+    words[addresses[2]] += y;
     TakeLogTexts();
     EXPECT_EQ(Start({words})->Run(), State::kFailed);
     EXPECT_THAT(TakeLogTexts().back(), AllOf(HasSubstr("descriptor 1 of 1: "), HasSubstr(reason)));
