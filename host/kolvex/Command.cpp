@@ -28,6 +28,57 @@ uint32_t Microseconds(Clock::duration time) {
   return std::chrono::duration_cast<std::chrono::microseconds>(time).count();
 }
 
+int RunPack(const Pack& pack) {
+  soc::Signals signals;
+  std::vector<std::unique_ptr<soc::Job>> jobs;
+  struct Times {
+    Clock::duration ip, driver;
+  };
+  std::vector<Times> times;
+  jobs.reserve(pack.size());
+  times.reserve(pack.size());
+  for (SubCommand* subCommand : pack) {
+    const Clock::time_point start = Clock::now();
+    soc::SubCommand& work = subCommand->work;
+    soc::Engine* engine = soc::FindEngine(work.type);
+    if (!engine) return -1;  // which has left a line in the log
+    work.signals = &signals;
+    jobs.push_back(engine->Start(work));
+    if (!jobs.back()) return Fail("an accelerator has refused its sub-command");
+    times.push_back({{}, Clock::now() - start});
+  }
+
+  // In turns, until all are done or each waits for a signal that none of the others will send.
+  size_t left = jobs.size(), waiting = 0;
+  for (size_t i = 0; left > 0; i = (i + 1) % jobs.size()) {
+    if (!jobs[i]) continue;
+    const soc::Signals before = signals;
+    const Clock::time_point start = Clock::now();
+    const soc::Job::State state = jobs[i]->Run();
+    const Clock::duration time = Clock::now() - start;
+    times[i].ip += time;
+    times[i].driver += time;
+    switch (state) {
+      case soc::Job::State::kDone:
+        jobs[i].reset();
+        --left;
+        waiting = 0;
+        break;
+      case soc::Job::State::kWaiting:
+        waiting = signals == before ? waiting + 1 : 1;
+        if (waiting == left) return kTimedOut;
+        break;
+      case soc::Job::State::kFailed:
+        return Fail("sub-command {} of {} has failed", i, pack.size());
+    }
+  }
+  for (size_t i = 0; i < pack.size(); ++i) {
+    pack[i]->ipTime = Microseconds(times[i].ip);
+    pack[i]->driverTime = Microseconds(times[i].driver);
+  }
+  return 0;
+}
+
 }  // namespace
 
 bool IsLoggingCommands() { return std::getenv("QUIREN_HOST_COMMANDS") != nullptr; }
@@ -48,9 +99,9 @@ soc::Block Vlm::GetBlock() {
   return block_;
 }
 
-soc::Memory Vlm::GetMemory(uint64_t context, uint64_t usage) {
+void Vlm::AddTo(soc::Memory& memory, uint64_t context, uint64_t usage) {
   const std::lock_guard lock(mutex_);
-  if (!block_.host || context == kContextOfSession) return {};
+  if (!block_.host || context == kContextOfSession) return;
   soc::Block own = {nullptr, block_.address, block_.size};
   if (usage > 0) {
     auto& contents = contents_[context];
@@ -58,7 +109,16 @@ soc::Memory Vlm::GetMemory(uint64_t context, uint64_t usage) {
     if (!contents) contents.reset(static_cast<uint8_t*>(std::calloc(1, own.size)));
     own.host = contents.get();
   }
-  return soc::Memory(own);
+  memory.Add(own);
+}
+
+int RunPacks(std::span<const Pack> packs, uint32_t abortTime) {
+  const Clock::time_point end = Clock::now() + std::chrono::milliseconds(abortTime);
+  for (const Pack& pack : packs) {
+    if (abortTime > 0 && Clock::now() >= end) return kTimedOut;
+    if (const int result = RunPack(pack); result != 0) return result;
+  }
+  return 0;
 }
 
 bool Command::Build() {
@@ -110,9 +170,10 @@ bool Command::Build() {
     for (SubCommand* subCommand : pack) {
       subCommand->work.type = static_cast<soc::EngineType>(subCommand->type);
       subCommand->work.core = cores[subCommand->type]++;
-      subCommand->work.memory =
-          vlm_->GetMemory(subCommand->GetParameter(SubCommandParameter::kVlmContext),
-                          subCommand->GetParameter(SubCommandParameter::kVlmUsage));
+      subCommand->work.memory = {};
+      vlm_->AddTo(subCommand->work.memory,
+                  subCommand->GetParameter(SubCommandParameter::kVlmContext),
+                  subCommand->GetParameter(SubCommandParameter::kVlmUsage));
     }
   }
   if (IsLoggingCommands()) Log();
@@ -155,7 +216,7 @@ void Command::Log() const {
 
 int Command::Run() {
   WaitForFencedRun();
-  return RunPacks();
+  return RunNow();
 }
 
 int Command::RunFenced(int inputFence) {
@@ -177,7 +238,7 @@ int Command::RunFenced(int inputFence) {
       }
       close(input);
     }
-    RunPacks();
+    RunNow();
     eventfd_write(output, 1);
     close(output);
   });
@@ -188,76 +249,26 @@ void Command::WaitForFencedRun() {
   if (fencedRun_.joinable()) fencedRun_.join();
 }
 
-int Command::RunPacks() {
+int Command::RunNow() {
   const std::lock_guard lock(*isRunning_);
-  const uint32_t abortTime = abortTime_;
-  const Clock::time_point end = Clock::now() + std::chrono::milliseconds(abortTime);
-  int result = packs_.empty() ? Fail("a command runs that isn't built") : 0;
-  for (const Pack& pack : packs_) {
-    if (abortTime > 0 && Clock::now() >= end) result = kTimedOut;
-    if (result == 0) result = RunPack(pack);
-    if (result != 0) break;
-  }
+  int result = packs_.empty() ? Fail("a command runs that isn't built") : FindBuffers();
+  if (result == 0) result = RunPacks(packs_, abortTime_);
   status_ = result == 0           ? RunStatus::kDone
             : result == kTimedOut ? RunStatus::kTimedOut
                                   : RunStatus::kFailed;
   return result;
 }
 
-int Command::RunPack(const Pack& pack) {
-  soc::Signals signals;
-  std::vector<std::unique_ptr<soc::Job>> jobs;
-  struct Times {
-    Clock::duration ip, driver;
-  };
-  std::vector<Times> times;
-  jobs.reserve(pack.size());
-  times.reserve(pack.size());
-  for (SubCommand* subCommand : pack) {
-    const Clock::time_point start = Clock::now();
-    soc::SubCommand& work = subCommand->work;
-    soc::Engine* engine = soc::FindEngine(work.type);
-    if (!engine) return -1;  // which has left a line in the log
-    work.buffers.clear();
+int Command::FindBuffers() {
+  for (const auto& [handle, subCommand] : subCommands_) {
+    auto& found = subCommand->work.buffers;
+    found.clear();
     for (uint8_t* buffer : subCommand->buffers) {
       const soc::Block block = soc::Find(buffer);
       if (!block.host) return Fail("a buffer of a sub-command is gone");
-      work.buffers.emplace_back(buffer, block.size - (buffer - block.host));
+      found.emplace_back(buffer, block.size - (buffer - block.host));
     }
-    if (work.buffers.empty()) return Fail("a sub-command has no buffers");
-    work.signals = &signals;
-    jobs.push_back(engine->Start(work));
-    if (!jobs.back()) return Fail("an accelerator has refused its sub-command");
-    times.push_back({{}, Clock::now() - start});
-  }
-
-  // In turns, until all are done or each waits for a signal that none of the others will send.
-  size_t left = jobs.size(), waiting = 0;
-  for (size_t i = 0; left > 0; i = (i + 1) % jobs.size()) {
-    if (!jobs[i]) continue;
-    const soc::Signals before = signals;
-    const Clock::time_point start = Clock::now();
-    const soc::Job::State state = jobs[i]->Run();
-    const Clock::duration time = Clock::now() - start;
-    times[i].ip += time;
-    times[i].driver += time;
-    switch (state) {
-      case soc::Job::State::kDone:
-        jobs[i].reset();
-        --left;
-        waiting = 0;
-        break;
-      case soc::Job::State::kWaiting:
-        waiting = signals == before ? waiting + 1 : 1;
-        if (waiting == left) return kTimedOut;
-        break;
-      case soc::Job::State::kFailed:
-        return Fail("sub-command {} of {} has failed", i, pack.size());
-    }
-  }
-  for (size_t i = 0; i < pack.size(); ++i) {
-    pack[i]->ipTime = Microseconds(times[i].ip);
-    pack[i]->driverTime = Microseconds(times[i].driver);
+    if (found.empty()) return Fail("a sub-command has no buffers");
   }
   return 0;
 }

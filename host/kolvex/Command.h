@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <span>
 #include <thread>
 #include <vector>
 
@@ -30,8 +31,8 @@ class Vlm {
   Vlm& operator=(const Vlm&) = delete;
 
   host::soc::Block GetBlock();
-  // What a sub-command of the context sees. Nothing is there for one that uses nothing.
-  host::soc::Memory GetMemory(uint64_t context, uint64_t usage);
+  // Adds what a sub-command of the context sees. Nothing is there for one that uses nothing.
+  void AddTo(host::soc::Memory& memory, uint64_t context, uint64_t usage);
 
  private:
   struct Free {
@@ -42,6 +43,9 @@ class Vlm {
   host::soc::Block block_;
   std::map<uint64_t, std::unique_ptr<uint8_t, Free>> contents_;
 };
+
+// For a sub-command that belongs to no session: it can name the VLM of any.
+host::soc::Memory GetMemoryOfAllSessions(uint64_t vlmContext, uint64_t vlmUsage);
 
 struct SubCommand {
   explicit SubCommand(DeviceType deviceType) : type(deviceType) {}
@@ -60,6 +64,13 @@ struct SubCommand {
 
   host::soc::SubCommand work = {};  // as the engine gets it
 };
+
+// Sub-commands that run side by side, and can send each other signals.
+using Pack = std::vector<SubCommand*>;
+
+// One after the other, each with the `work` that its sub-commands have. After `abortTime`
+// milliseconds no other one starts; 0 is no limit. The answer is 0, kTimedOut or -1.
+int RunPacks(std::span<const Pack> packs, uint32_t abortTime);
 
 // Sub-commands, and what they wait for.
 class Command {
@@ -94,12 +105,11 @@ class Command {
 
  private:
   using Pair = std::pair<Handle, Handle>;
-  using Pack = std::vector<SubCommand*>;
 
   void Log() const;
   void WaitForFencedRun();
-  int RunPacks();
-  int RunPack(const Pack& pack);
+  int RunNow();
+  int FindBuffers();
 
   std::shared_ptr<Vlm> vlm_;
   std::shared_ptr<std::mutex> isRunning_;

@@ -63,6 +63,13 @@ class Driver {
     return nullptr;
   }
   template <class T>
+  std::vector<std::shared_ptr<T>> GetAll() {
+    const std::lock_guard lock(mutex_);
+    std::vector<std::shared_ptr<T>> all;
+    for (const auto& [handle, object] : Table<T>()) all.push_back(object);
+    return all;
+  }
+  template <class T>
   std::shared_ptr<T> Remove(Handle handle) {
     std::shared_ptr<T> object = Get<T>(handle);
     const std::lock_guard lock(mutex_);
@@ -134,6 +141,14 @@ int SetParameters(const Handle* handles, uint32_t count, const Id* ids, const ui
 }
 
 }  // namespace
+
+soc::Memory GetMemoryOfAllSessions(uint64_t vlmContext, uint64_t vlmUsage) {
+  soc::Memory memory;
+  for (const std::shared_ptr<Session>& session : driver.GetAll<Session>()) {
+    session->vlm->AddTo(memory, vlmContext, vlmUsage);
+  }
+  return memory;
+}
 
 Handle kolvexSession_createInstance() {
   return host::Guard(kLibrary, Handle{0}, [] { return driver.Add(std::make_shared<Session>()); });

@@ -1,6 +1,7 @@
 #include <sys/mman.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <cstddef>
 #include <mutex>
 #include <shared_mutex>
@@ -126,7 +127,9 @@ void Release(const void* host) {
 Block Find(const void* host) { return GetAddressSpace().Find(static_cast<const uint8_t*>(host)); }
 
 uint8_t* Memory::At(uint32_t address, uint64_t size) const {
-  const Block block = Covers(own_, address) ? own_ : GetAddressSpace().Find(address);
+  const auto own =
+      std::ranges::find_if(own_, [&](const Block& block) { return Covers(block, address); });
+  const Block block = own != own_.end() ? *own : GetAddressSpace().Find(address);
   const uint64_t offset = uint64_t{address} - block.address;
   if (block.host && offset <= block.size && size <= block.size - offset) return block.host + offset;
   LogError("soc", "{} bytes at {:#x} don't lie in any block", size, address);

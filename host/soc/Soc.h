@@ -30,14 +30,15 @@ Block Find(const void* host);  // the block that this address lies in
 class Memory {
  public:
   Memory() = default;
-  // Where the addresses of the block lead to its host memory, whatever else lies there.
-  explicit Memory(const Block& own) : own_(own) {}
+  // Where the addresses of such a block lead to its host memory, whatever else lies there.
+  explicit Memory(const Block& own) : own_{own} {}
+  void Add(const Block& own) { own_.push_back(own); }
 
   // Null, and a line in the log, unless all of it lies in one block.
   uint8_t* At(uint32_t address, uint64_t size) const;
 
  private:
-  Block own_;
+  std::vector<Block> own_;
 };
 
 enum class EngineType : uint32_t { kZuna = 2, kVpu = 3, kEdma = 4, kKipu = 6 };

@@ -30,12 +30,10 @@ void MicroPDevice::MapDeviceMemory(dla::CompiledResult& compiled) {
   KolvexDevice::MapDeviceMemory(compiled);
   MicroPResult& result = Fold(compiled);
   for (MicroPResult::SplitCode& split : result.splitCodes) {
-    MemoryManager& manager =
-        *GetSettings().runtime->GetDevice(split.member->GetTargetKind()).GetDeviceMemoryManager();
     for (size_t core = 0; core < split.bindings.size(); ++core) {
       split.memoryMap.MapMovedBuffers(
           split.bindings[core], result.GetImage() + split.offsets[core],
-          [&manager](uint64_t buffer) { return manager.GetDevBufferRef(buffer); });
+          [&split](uint64_t buffer) { return split.memory->GetDevBufferRef(buffer); });
     }
   }
 }

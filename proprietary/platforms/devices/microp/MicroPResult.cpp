@@ -132,15 +132,12 @@ class ImageBuilder {
     auto split = multicore::Remap(code, member.mCodeInfoTable[0].mBindings, member.mMemoryMap,
                                   hasSchedule ? &*sections->mSchedule : nullptr);
     if (!split) return std::nullopt;
-    // Its new buffers are released with those of the member.
-    std::vector<dla::BufferRecord>& own = member.mMemoryMap.mBufferMap;
-    for (size_t i = own.size(); i < split->memoryMap.mBufferMap.size(); ++i) {
-      dla::BufferRecord& buffer = split->memoryMap.mBufferMap[i];
-      if (!AllocateFrom(*manager, buffer, &member)) {
-        LogError("Failed to allocate memory for remapped tensors");
-        return std::nullopt;
-      }
-      own.push_back(buffer);
+    // New buffers stand behind those of the member.
+    std::vector<dla::BufferRecord>& buffers = split->memoryMap.mBufferMap;
+    for (size_t i = member.mMemoryMap.mBufferMap.size(); i < buffers.size(); ++i) {
+      if (AllocateFrom(*manager, buffers[i], &member)) continue;
+      LogError("Fail to allocate memory in Remapper");
+      return std::nullopt;
     }
     return split;
   }
@@ -185,14 +182,15 @@ class ImageBuilder {
         add(core + 1, {});
         continue;
       }
-      const auto& commands = work.split->cores[core].commands;
-      add(core + 1, {reinterpret_cast<const uint8_t*>(commands.data()),
-                     commands.size() * sizeof(zuna1::CommandRecord)});
+      add(core + 1, work.split->cores[core].GetBytes());
     }
     image_.Write(position, fields);
     if (!work.split) return;
     auto& [cores, map] = *work.split;
-    folded_.splitCodes.push_back({folded_.members[i].result.get(),
+    const auto& [member, device] = folded_.members[i];
+    auto* memory = static_cast<V2_0::KolvexEngine*>(device->GetDeviceMemoryManager());
+    folded_.splitCodes.push_back({member.get(),
+                                  memory,
                                   std::move(map),
                                   {std::move(cores[0].bindings), std::move(cores[1].bindings)},
                                   {fields.codes[1], fields.codes[2]}});
@@ -267,7 +265,14 @@ class ImageBuilder {
 MicroPResult::MicroPResult(V2_0::KolvexEngine& memory, MicroPInstance driver)
     : KolvexCompiledResult(compiler::TargetId::KOLVEX_1_0, memory), instance(std::move(driver)) {}
 
-MicroPResult::~MicroPResult() = default;
+MicroPResult::~MicroPResult() {
+  for (const SplitCode& split : splitCodes) {
+    const std::vector<dla::BufferRecord>& buffers = split.memoryMap.mBufferMap;
+    for (size_t i = split.member->mMemoryMap.mBufferMap.size(); i < buffers.size(); ++i) {
+      split.memory->Release(buffers[i].handle);
+    }
+  }
+}
 
 std::unique_ptr<dla::CompiledResult> BuildMicroPResult(Runtime& runtime,
                                                        SegmentAnalysis::Results& results,

@@ -16,6 +16,7 @@ struct MicroPResult : V2_0::KolvexCompiledResult {
   // The code of a member for each of two cores.
   struct SplitCode {
     dla::CompiledResult* member;
+    V2_0::KolvexEngine* memory;
     dla::MemoryMap memoryMap;  // some tensors lie elsewhere than for one core
     std::array<dla::BindingList, 2> bindings;
     std::array<uint32_t, 2> offsets = {};

@@ -76,6 +76,7 @@ class Steps {
     auto& metadata = *reinterpret_cast<Zuna1Metadata*>(result_.GetImage() + fields.records[0]);
     auto* commands = reinterpret_cast<CommandRecord*>(result_.GetImage() + fields.codes[0]);
     const uint32_t total = metadata.commandCount;
+    if (total == 0) return RunCommands(0, 0);
     for (uint32_t first = 0, count; first < total; first += count) {
       count = commands[first].Get(zuna1::Field::endsGroup) || first + 1 == total ? 1 : 2;
       for (uint32_t i = first; i < first + count; ++i) {

@@ -1,6 +1,5 @@
 #include "api/Registrations.h"
 #include "compiler/Compiler.h"
-#include "host/soc/Soc.h"
 #include "proprietary/backends/zuna/multicore/SplitCode.h"
 #include "proprietary/backends/zuna/target/ZunaBackend.h"
 #include "qir/serialization/BinaryReader.h"
@@ -9,50 +8,14 @@
 #include "tests/api/Surroundings.h"
 #include "tests/support/NetworkExample.h"
 #include "tests/support/RandomZunaNetwork.h"
+#include "tests/support/ReversingEngine.h"
 #include "tests/support/TestDevice.h"
 
 namespace quiren::zuna::V1_X {
 namespace {
 
 using compiler::TargetId;
-using host::soc::EngineType;
-using host::soc::Job;
-
-// Lets the cores exchange their turns: the last one runs first.
-class ReversingEngine : public host::soc::Engine {
- public:
-  ReversingEngine() : engine_(*host::soc::FindEngine(EngineType::kZuna)) {
-    host::soc::SetEngine(EngineType::kZuna, this);
-  }
-  ~ReversingEngine() override { host::soc::SetEngine(EngineType::kZuna, nullptr); }
-
-  std::unique_ptr<Job> Start(const host::soc::SubCommand& command) override {
-    if (command.core == 0) jobs_ = std::make_shared<Jobs>();
-    const std::span<uint8_t> code = command.buffers[1];
-    for (size_t i = 0; ignoresWaits && i + sizeof(zuna1::CommandRecord) <= code.size();
-         i += sizeof(zuna1::CommandRecord)) {
-      reinterpret_cast<zuna1::CommandRecord&>(code[i]).SetLowBits(zuna1::Field::waits, 0);
-    }
-    jobs_->push_back(engine_.Start(command));
-    return jobs_->back() ? std::make_unique<Turn>(jobs_, jobs_->size()) : nullptr;
-  }
-
-  bool ignoresWaits = false;
-
- private:
-  using Jobs = std::vector<std::unique_ptr<Job>>;
-  struct Turn : Job {
-    Turn(std::shared_ptr<Jobs> allJobs, size_t number)
-        : jobs(std::move(allJobs)), fromEnd(number) {}
-    State Run() override { return (*jobs)[jobs->size() - fromEnd]->Run(); }
-
-    std::shared_ptr<Jobs> jobs;
-    size_t fromEnd;
-  };
-
-  Engine& engine_;
-  std::shared_ptr<Jobs> jobs_;  // of the pack that starts
-};
+using test::ReversingEngine;
 
 std::string MakeMachine(uint32_t kolvex, uint32_t version) {
   return fmt::format(R"({{"global": {{"kolvex_present": true, "kolvex_version": {}}},

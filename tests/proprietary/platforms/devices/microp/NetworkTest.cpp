@@ -1,0 +1,237 @@
+// Networks on the first accelerator system, whose neighbouring results run from one image.
+
+#include <random>
+
+#include "api/Registrations.h"
+#include "compiler/Compiler.h"
+#include "host/platform/Properties.h"
+#include "proprietary/platforms/devices/microp/MicroPResult.h"
+#include "tests/api/Surroundings.h"
+#include "tests/proprietary/platforms/devices/vpu/VPUNetwork.h"
+#include "tests/runtime/RuntimeFixture.h"
+#include "tests/support/AddingEngine.h"
+#include "tests/support/CallerNetwork.h"
+#include "tests/support/NetworkExample.h"
+#include "tests/support/RandomZunaNetwork.h"
+#include "tests/support/ReversingEngine.h"
+
+namespace quiren::test {
+namespace {
+
+using platforms::kolvex::V1_0::ImageHeader;
+using platforms::kolvex::V1_0::MicroPResult;
+using testing::ElementsAreArray;
+
+class MicroPNetworkTest : public RuntimeTest {
+ protected:
+  MicroPNetworkTest() {
+    RegisterAll();
+    TestDevice::Register(TargetId::QVM);
+  }
+
+  // Results that add 1, 2, 3, 4 each.
+  void LoadChain(std::initializer_list<TargetId::Kind> kinds) {
+    TestNetwork network;
+    uint32_t i = 0;
+    for (const TargetId::Kind kind : kinds) {
+      const uint64_t input = i == 0 ? 0 : Transit(i),
+                     output = i + 1 == kinds.size() ? 0 : Transit(i + 1);
+      network.Add(kind, {{input}}, {{output}}, {{1, 2, 3, 4}});
+      ++i;
+    }
+    Load(network);
+  }
+  const MicroPResult& GetFolded(size_t i) const {
+    return static_cast<const MicroPResult&>(
+        *runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults[i]);
+  }
+  Vector Add(const Vector& input) {
+    Vector output(4);
+    EXPECT_TRUE(BindInput(0, input) && BindOutput(0, output));
+    EXPECT_TRUE(runtime->Inference(0, 0, &status));
+    return output;
+  }
+
+  const Machine machine_{R"({"global": {"kolvex_present": true, "kolvex_version": 1000000},
+                             "devices": {"ZUNA": {"version": 2000000, "amount": 2},
+                                         "EDMA": {"version": 2000000}}})"};
+};
+
+TEST_F(MicroPNetworkTest, NeighboursRunFromOneImage) {
+  const AddingEngine engine;
+  LoadChain(
+      {TargetId::QVM, TargetId::ZUNA_2_0, TargetId::ZUNA_2_0, TargetId::ZUNA_2_0, TargetId::QVM});
+  ASSERT_EQ(runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults.size(), 3u);
+  const MicroPResult& folded = GetFolded(1);
+  const uint8_t* image = folded.GetImage();
+  EXPECT_THAT(std::vector(image, image + 8),
+              ElementsAreArray({0x31, 0xC2, 0x09, 0xE3, 0xEC, 0x70, 0x20, 0x3D}));
+  EXPECT_EQ(image[16], 1);
+  uint32_t words[2];
+  std::memcpy(words, image + 28, sizeof(words));
+  EXPECT_THAT(words, testing::ElementsAre(0x40000000, 3));
+  // The second waits for the first, the third for the second.
+  const ImageHeader& header = folded.GetHeader();
+  uint32_t successors[5], counts[3];
+  std::memcpy(successors, image + header.successors, sizeof(successors));
+  std::memcpy(counts, image + header.predecessorCounts, sizeof(counts));
+  EXPECT_THAT(successors, testing::ElementsAre(1, 1, 1, 2, 0));
+  EXPECT_THAT(counts, testing::ElementsAre(0, 1, 1));
+
+  EXPECT_EQ(Add({10, 20, 30, 40}), (Vector{15, 30, 45, 60}));
+  EXPECT_EQ(Add({1, 1, 1, 1}), (Vector{6, 11, 16, 21}));
+}
+
+TEST_F(MicroPNetworkTest, TellsWhatFails) {
+  LoadChain({TargetId::QVM, TargetId::ZUNA_2_0, TargetId::QVM});
+  const MicroPResult& folded = GetFolded(1);
+  Vector output(4);
+  ASSERT_TRUE(BindInput(0, Vector{1, 2, 3, 4}) && BindOutput(0, output));
+  folded.GetHeader().magic ^= 1;
+  host::TakeLogTexts();
+  EXPECT_FALSE(runtime->Inference());
+  EXPECT_THAT(host::TakeLogTexts(),
+              testing::Contains(testing::HasSubstr("are corrupted. magic number")));
+  folded.GetHeader().magic ^= 1;
+  const AddingEngine engine;
+  EXPECT_TRUE(runtime->Inference());
+}
+
+// With a step for each command, and then without.
+TEST_F(MicroPNetworkTest, ProfilesOperationsAndGoesOn) {
+  const AddingEngine engine;
+  LoadChain({TargetId::QVM, TargetId::ZUNA_2_0, TargetId::ZUNA_2_0, TargetId::QVM});
+  {
+    const Variable profiles("VYKNN_PER_OP_PROFILE", "1");
+    EXPECT_EQ(Add({0, 0, 0, 0}), (Vector{4, 8, 12, 16}));
+  }
+  EXPECT_EQ(Add({1, 0, 0, 0}), (Vector{5, 8, 12, 16}));
+}
+
+// The driver and the accelerators look at all that an image says before they follow it.
+TEST_F(MicroPNetworkTest, DamagedImagesLeaveTheProcessAlone) {
+  const AddingEngine engine;
+  LoadChain({TargetId::QVM, TargetId::ZUNA_2_0, TargetId::ZUNA_2_0, TargetId::QVM});
+  Add({0, 0, 0, 0});  // now the code has its addresses
+  const MicroPResult& folded = GetFolded(1);
+  const std::vector<uint8_t> intact(folded.GetImage(), folded.GetImage() + folded.imageSize);
+  std::mt19937 random(1);
+  int failures = 0;
+  for (int i = 0; i < 3000; ++i) {
+    for (uint32_t changes = 1 + random() % 3; changes > 0; --changes) {
+      folded.GetImage()[random() % intact.size()] = random();
+    }
+    failures += folded.instance->Run(folded.image.get()) == 0;
+    std::memcpy(folded.GetImage(), intact.data(), intact.size());
+    host::TakeLogTexts();
+  }
+  EXPECT_GT(failures, 500);
+  EXPECT_LT(failures, 2500);
+}
+
+TEST(MicroPOthersTest, TheCopyEngineConvertsForTheCpu) {
+  const auto run = [](const std::string& others) {
+    const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 1000000},
+                              "devices": {"NEON": {"version": 1000000})" +
+                          others + "}}");
+    RegisterAll();
+    return CallerNetwork(/*isRelaxed=*/true).Run("");
+  };
+  const std::vector<float> expected = run("");
+  EXPECT_EQ(run(R"(, "EDMA": {"version": 2000000})"), expected);
+  EXPECT_EQ(run(R"(, "EDMA": {"version": 3000000})"), expected);
+}
+
+TEST(MicroPOthersTest, TheVisionDspComputes) {
+  const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 1000000},
+                            "devices": {"VPU": {"version": 2000000,
+                                                "attributes": {"microp-support": true}}}})");
+  RegisterAll();
+  VPUNetwork network;
+  const auto runtime = Runtime::CreateDefault();
+  ASSERT_TRUE(runtime->SetCompiledNetwork(network.Make()) && runtime->Prepare());
+  EXPECT_EQ(runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults[0]->GetTargetKind(),
+            TargetId::KOLVEX_1_0);
+  Bytes input(VPUNetwork::kSize, 50), output(VPUNetwork::kSize);
+  ASSERT_TRUE(runtime->SetInferenceInput(0, input.data(), input.size()));
+  ASSERT_TRUE(runtime->SetInferenceOutput(0, output.data(), output.size()));
+  ASSERT_TRUE(runtime->Inference());
+  EXPECT_THAT(output, testing::Each(50));  // |50 - 100|
+}
+
+// On one core and on two, wherever tensors go, whichever core is faster, and from a file: the
+// numbers are those of the second system.
+TEST(MicroPZunaTest, GivesTheNumbersOfTheSecondSystem) {
+  constexpr TargetId::Kind kTarget = TargetId::ZUNA_2_0;
+  const auto makeMachine = [](int kolvex) {
+    return fmt::format(R"({{"global": {{"kolvex_present": true, "kolvex_version": {}}},
+                            "devices": {{"ZUNA": {{"version": 2000000, "amount": 2}}}}}})",
+                       kolvex);
+  };
+  const auto compile = [](RandomZunaNetwork& network, uint8_t cores) {
+    const std::string arguments[] = {"test", "--disable-gba"};
+    CompilerOptions options(*GlobalOptions().Parse(arguments));
+    options.targets = {kTarget};
+    options.zunaCores = cores;
+    options.l1Size = 256 << 10;
+    auto runtime = Runtime::CreateDefault();
+    std::ostringstream report;
+    EXPECT_EQ(compiler::Compile(compiler::BuildQirPipeline(options), network.context.GetModule(),
+                                options, *runtime, report),
+              compiler::CompileStatus::kSuccess);
+    return runtime;
+  };
+  const char* wanted = std::getenv("QUIREN_RANDOM_NETWORKS");
+  const int count = wanted ? std::atoi(wanted) : 15;
+  int split = 0;
+  for (int seed = 1; seed <= count; ++seed) {
+    SCOPED_TRACE(fmt::format("seed {}", seed));
+    std::optional<std::vector<NetworkExample::Values>> expected;
+    std::optional<NetworkExample> example;
+    {
+      const Machine machine(makeMachine(2000000));
+      RegisterAll();
+      RandomZunaNetwork network(seed, kTarget, RandomZunaNetwork::Purpose::kNumbers);
+      if (!network.IsTaken()) continue;
+      example.emplace(network.graph);
+      const auto runtime = compile(network, 1);
+      ASSERT_TRUE(runtime->Prepare());
+      expected = example->Infer(*runtime);
+      ASSERT_TRUE(expected);
+    }
+    const Machine machine(makeMachine(1000000));
+    RegisterAll();
+    RandomZunaNetwork network(seed, kTarget, RandomZunaNetwork::Purpose::kNumbers);
+    const auto compiled = compile(network, 2);
+    std::vector<uint8_t> stored;
+    ASSERT_TRUE(compiled->WriteCompiledNetwork(stored));
+    const auto restoreAndInfer = [&](uint8_t cores) {
+      const auto runtime = Runtime::CreateDefault();
+      runtime->GetSettings().coreMode = cores;
+      if (!runtime->RestoreCompiledNetwork(stored) || !runtime->Prepare()) {
+        return decltype(expected)();
+      }
+      for (const auto& result : runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults) {
+        const auto* folded = dynamic_cast<const MicroPResult*>(result.get());
+        split += folded && folded->GetHeader().cores == ImageHeader::kTwoCores;
+      }
+      return example->Infer(*runtime);
+    };
+    EXPECT_EQ(restoreAndInfer(1), expected);
+    {
+      const Variable profiles("VYKNN_PER_OP_PROFILE", "1");
+      EXPECT_EQ(restoreAndInfer(1), expected) << "command by command";
+    }
+    for (const char* strategy :
+         {"VYKNN_NONE", "VYKNN_ZUNA_ENABLE_ICREMAPPER", "VYKNN_ENABLE_BITMAP_REMAPPER"}) {
+      const Variable variable(strategy, "1");
+      EXPECT_EQ(restoreAndInfer(2), expected) << strategy;
+      const ReversingEngine engine;
+      EXPECT_EQ(restoreAndInfer(2), expected) << strategy;
+    }
+  }
+  EXPECT_GT(split, count);
+}
+
+}  // namespace
+}  // namespace quiren::test
