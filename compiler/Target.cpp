@@ -1,9 +1,12 @@
 #include "compiler/Target.h"
 
+#include <cstring>
+
 #include "common/Log.h"
 #include "compiler/allocator/BufferMapping.h"
 #include "qir/SupportChecker.h"
 #include "runtime/BufferAllocation.h"
+#include "runtime/MemoryManager.h"
 
 namespace quiren::compiler {
 
@@ -28,6 +31,17 @@ qir::PassRunResult Target::RunQirPipeline(qir::Graph& graph) const {
   qir::PassRunResult result = qir::PassManager::Run(pipeline, graph);
   if (!result.ok) LogError("Fail to run QIR pipeline of {}", GetName());
   return result;
+}
+
+uint64_t Target::WriteCode(MemoryManager& manager, const void* commands, uint64_t size) {
+  const uint64_t handle =
+      manager.Allocate(size, dla::BufferType::kCode, dla::MemoryAffinity::kDram, nullptr);
+  if (handle == dla::kNoHandle) {
+    LogError("Fail to allocate command buffer!");
+  } else if (size != 0) {
+    std::memcpy(manager.GetHostPtr(handle), commands, size);
+  }
+  return handle;
 }
 
 std::unique_ptr<dla::CompiledResult> Target::MakeResult(qir::Graph& graph, MemoryManager& manager,

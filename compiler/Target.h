@@ -72,6 +72,9 @@ class Target {
   // What Compile begins with. Logs a failure.
   qir::PassRunResult RunQirPipeline(qir::Graph& graph) const;
 
+  // Puts commands into memory of the device. dla::kNoHandle, and an ERROR line, when there is none.
+  static uint64_t WriteCode(MemoryManager& manager, const void* commands, uint64_t size);
+
   // What it may end with: gives every object a buffer of its own, writes the constants, and adds
   // the commands, which lie in memory of the same manager. Null when there is no memory left.
   std::unique_ptr<dla::CompiledResult> MakeResult(qir::Graph& graph, MemoryManager& manager,

@@ -1,5 +1,9 @@
 #include "runtime/BufferAllocation.h"
 
+#include <llvm/Support/MathExtras.h>
+
+#include <algorithm>
+#include <map>
 #include <vector>
 
 #include "common/Log.h"
@@ -45,6 +49,34 @@ bool AllocateAndFillStaticBuffers(const dla::ObjectDeclTable& objects, dla::Memo
   for (const auto& [id, object] : objects) {
     if (!object.fill) continue;
     object.fill(manager.GetHostPtr(map.GetBufferOfObject(id).handle), object.size);
+  }
+  return true;
+}
+
+bool FitOpenObjects(
+    dla::CompiledResult& result, MemoryManager& manager,
+    llvm::function_ref<std::optional<uint64_t>(const dla::MemoryObject& object)> getSize) {
+  std::map<uint64_t, uint64_t> sizes;  // by buffer
+  for (dla::MemoryObject& object : result.mMemoryMap.mObjectMap) {
+    const dla::BufferRecord& buffer = result.mMemoryMap.mBufferMap[object.bufferIdx];
+    if (buffer.HoldsStaticData() || !object.objGraphDimensions.IsDynamic()) continue;
+    const std::optional<uint64_t> size = getSize(object);
+    if (!size) {
+      LogError("There can't be an object of shape {}", object.objRuntimeDimensions);
+      return false;
+    }
+    object.objSize = *size;
+    uint64_t& needed = sizes[object.bufferIdx];
+    needed = std::max(needed, llvm::SaturatingAdd(object.offsetInBuffer, *size));
+  }
+  for (const auto& [index, size] : sizes) {
+    dla::BufferRecord& buffer = result.mMemoryMap.mBufferMap[index];
+    if (size <= buffer.targetSize) continue;
+    if (!manager.ReallocateBuffer(buffer.handle, size)) {
+      LogError("Failed to reallocate buffer {} with size {}", buffer.handle, size);
+      return false;
+    }
+    buffer.targetSize = size;
   }
   return true;
 }

@@ -1,10 +1,16 @@
 #pragma once
 
+#include <llvm/ADT/STLFunctionalExtras.h>
+
+#include <cstdint>
+#include <optional>
+
 namespace quiren::dla {
 class ObjectDeclTable;
 struct BufferRecord;
 struct CompiledResult;
 struct MemoryMap;
+struct MemoryObject;
 }  // namespace quiren::dla
 
 namespace quiren {
@@ -27,5 +33,11 @@ bool AllocateStaticBuffers(dla::MemoryMap& map, MemoryManager& manager,
 // And then writes the constants that the table declares.
 bool AllocateAndFillStaticBuffers(const dla::ObjectDeclTable& objects, dla::MemoryMap& map,
                                   MemoryManager& manager);
+
+// Makes room for the objects whose shapes the graph leaves open, as they are in this inference.
+// `getSize` says how much one takes, or nothing when there can't be such an object.
+bool FitOpenObjects(
+    dla::CompiledResult& result, MemoryManager& manager,
+    llvm::function_ref<std::optional<uint64_t>(const dla::MemoryObject& object)> getSize);
 
 }  // namespace quiren

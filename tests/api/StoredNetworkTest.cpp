@@ -15,6 +15,7 @@
 #include "tests/api/SmallModels.h"
 #include "tests/api/Surroundings.h"
 #include "tests/support/CallerNetwork.h"
+#include "tests/support/SecondProcess.h"
 
 namespace quiren::test {
 namespace {
@@ -315,11 +316,7 @@ TEST_F(NextProcess, IsStarted) {
   WriteFile(directory + "/stored", {stored.begin(), stored.end()});
   WriteFile(directory + "/numbers",
             {reinterpret_cast<const char*>(numbers.data()), numbers.size() * sizeof(float)});
-  const std::string program = std::filesystem::read_symlink("/proc/self/exe");
-  EXPECT_EQ(std::system(("exec $QUIREN_EMULATOR " + program +
-                         " --gtest_also_run_disabled_tests --gtest_filter=NextProcess.*Continues")
-                            .c_str()),
-            0);
+  EXPECT_TRUE(PassInSecondProcess("NextProcess.*Continues"));
   std::filesystem::remove_all(directory);
 }
 

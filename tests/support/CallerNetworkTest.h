@@ -9,6 +9,7 @@
 
 #include "common/HwConfig.h"
 #include "tests/support/CallerNetwork.h"
+#include "tests/support/SecondProcess.h"
 
 namespace quiren::test {
 
@@ -49,11 +50,7 @@ class CallerNetworkTest : public testing::Test {
     ExpectSame(network.Run(device_.c_str(), &stored), expected);
     Write("network", stored);
     Write("expected", expected);
-    EXPECT_EQ(std::system(("exec $QUIREN_EMULATOR " +
-                           std::filesystem::read_symlink("/proc/self/exe").string() +
-                           " --gtest_also_run_disabled_tests --gtest_filter=*AfterwardsToo")
-                              .c_str()),
-              0);
+    EXPECT_TRUE(PassInSecondProcess("*AfterwardsToo"));
   }
 
   void ExpectStoredNumbers() const {

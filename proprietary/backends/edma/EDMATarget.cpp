@@ -1,7 +1,5 @@
 #include "proprietary/backends/edma/EDMATarget.h"
 
-#include <cstring>
-
 #include "common/Log.h"
 #include "compiler/allocator/BufferMapping.h"
 #include "proprietary/backends/edma/DescriptorWriter.h"
@@ -87,14 +85,11 @@ compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device, std::ostre
 
   MemoryManager& manager = *device.GetDeviceMemoryManager();
   const uint32_t size = code.words.size() * sizeof(uint32_t);
-  const uint64_t handle =
-      manager.Allocate(size, dla::BufferType::kCode, dla::MemoryAffinity::kDram, nullptr);
+  const uint64_t handle = WriteCode(manager, code.words.data(), size);
   if (handle == dla::kNoHandle) {
-    LogError("Fail to allocate command buffer!");
     LogError("Failed to allocate eDMA code buffer with size {}", size);
     return nullptr;
   }
-  std::memcpy(manager.GetHostPtr(handle), code.words.data(), size);
 
   const OrderGraph schedule = MakeSchedule(commands);
   const compiler::MemoryHints hints = MakeHints(graph, objects);

@@ -1,8 +1,5 @@
 #include "proprietary/backends/neon/NEONTarget.h"
 
-#include <algorithm>
-
-#include "common/Log.h"
 #include "compiler/CompilerOptions.h"
 #include "proprietary/backends/neon/CommandWriter.h"
 #include "proprietary/backends/neon/NEONSupportChecker.h"
@@ -36,14 +33,8 @@ compiler::Task NEONTarget::Compile(qir::Graph& graph, Device& device, std::ostre
   if (!writer.content.Generate(commands, bindings)) return nullptr;
 
   MemoryManager& manager = *device.GetDeviceMemoryManager();
-  const uint64_t handle = manager.Allocate(commands.size(), dla::BufferType::kCode,
-                                           dla::MemoryAffinity::kDram, nullptr);
-  if (handle == dla::kNoHandle) {
-    LogError("Fail to allocate command buffer!");
-    return nullptr;
-  }
-  std::ranges::copy(commands, manager.GetHostPtr(handle));
-
+  const uint64_t handle = WriteCode(manager, commands.data(), commands.size());
+  if (handle == dla::kNoHandle) return nullptr;
   auto result =
       MakeResult(graph, manager, writer.objects, std::move(bindings), handle, commands.size());
   if (result) platforms::WriteOpOriginSection(*result, writer.origins);

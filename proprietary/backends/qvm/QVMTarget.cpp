@@ -1,8 +1,5 @@
 #include "proprietary/backends/qvm/QVMTarget.h"
 
-#include <cstring>
-
-#include "common/Log.h"
 #include "proprietary/backends/qvm/CodeGenerator.h"
 #include "proprietary/backends/qvm/QVMSupportChecker.h"
 #include "qir/passes/Passes.h"
@@ -29,13 +26,8 @@ compiler::Task QVMTarget::Compile(qir::Graph& graph, Device& device, std::ostrea
   generator.Generate(graph);
   const uint32_t size = generator.program.size();
   MemoryManager& manager = *device.GetDeviceMemoryManager();
-  const uint64_t handle =
-      manager.Allocate(size, dla::BufferType::kCode, dla::MemoryAffinity::kDram, nullptr);
-  if (handle == dla::kNoHandle) {
-    LogError("Fail to allocate command buffer!");
-    return nullptr;
-  }
-  if (size != 0) std::memcpy(manager.GetHostPtr(handle), generator.program.data(), size);
+  const uint64_t handle = WriteCode(manager, generator.program.data(), size);
+  if (handle == dla::kNoHandle) return nullptr;
   return MakeResult(graph, manager, generator.objects, std::move(generator.bindings), handle, size);
 }
 

@@ -70,14 +70,9 @@ compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device, std::ostre
   if (!WriteTransfers(graph, transfers)) co_return nullptr;
 
   MemoryManager& manager = *device.GetDeviceMemoryManager();
-  const uint64_t size = transfers.descriptors.size() * sizeof(edma2::Descriptor);
-  const uint64_t code =
-      manager.Allocate(size, dla::BufferType::kCode, dla::MemoryAffinity::kDram, nullptr);
-  if (code == dla::kNoHandle) {
-    LogError("Fail to allocate command buffer!");
-    co_return nullptr;
-  }
-  if (size != 0) std::memcpy(manager.GetHostPtr(code), transfers.descriptors.data(), size);
+  const uint32_t size = transfers.descriptors.size() * sizeof(edma2::Descriptor);
+  const uint64_t code = WriteCode(manager, transfers.descriptors.data(), size);
+  if (code == dla::kNoHandle) co_return nullptr;
 
   // The driver sees what all parts of the network need, and may place what they share.
   compiler::EmissionProgress progress;
@@ -102,9 +97,8 @@ compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device, std::ostre
   dla::MemoryMap map = compiler::BuildMemoryObjectTable(*mapping);
   if (!AllocateAndFillStaticBuffers(progress.objects, map, manager)) co_return nullptr;
 
-  const auto codeSize = static_cast<uint32_t>(size);
-  const qir::Tensor* buffer = graph.GetContext().CreateTensor({qir::DataType::UInt8, {codeSize}});
-  map.AddCodeObject(buffer->GetId(), codeSize, code);
+  const qir::Tensor* buffer = graph.GetContext().CreateTensor({qir::DataType::UInt8, {size}});
+  map.AddCodeObject(buffer->GetId(), size, code);
   auto result = std::make_unique<dla::CompiledResult>(GetKind(), std::move(transfers.bindings),
                                                       std::move(map), std::move(progress.ioMaps),
                                                       buffer->GetId());

@@ -1,8 +1,8 @@
 #include "proprietary/backends/vpu/target/VpuBackend.h"
 
+#include <cstring>
 #include <iostream>
 
-#include "common/Log.h"
 #include "common/TuningKeys.h"
 #include "compiler/CompilerOptions.h"
 #include "compiler/allocator/BufferMapping.h"
@@ -81,18 +81,6 @@ bool MakeCommands(const qir::Graph& graph, const LocalMemory& memory, Commands& 
   return true;
 }
 
-uint64_t WriteRecords(const std::vector<CommandRecord>& records, MemoryManager& manager) {
-  const uint64_t size = records.size() * sizeof(CommandRecord);
-  const uint64_t handle =
-      manager.Allocate(size, dla::BufferType::kCode, dla::MemoryAffinity::kDram, nullptr);
-  if (handle == dla::kNoHandle) {
-    LogError("Fail to allocate command buffer!");
-  } else {
-    std::memcpy(manager.GetHostPtr(handle), records.data(), size);
-  }
-  return handle;
-}
-
 // A slot takes the number of a buffer: every object begins one, whatever the options ask for.
 dla::MemoryMap PlaceObjects(const CompilerOptions& options, const Commands& commands) {
   CompilerOptions plain = options;
@@ -139,11 +127,11 @@ compiler::Task VpuBackend::Compile(qir::Graph& graph, Device& device, std::ostre
   if (!MakeCommands(graph, GetLocalMemory(hardware), commands)) return nullptr;
 
   MemoryManager& manager = *device.GetDeviceMemoryManager();
-  const uint64_t handle = WriteRecords(commands.records, manager);
+  const uint32_t size = commands.records.size() * sizeof(CommandRecord);
+  const uint64_t handle = WriteCode(manager, commands.records.data(), size);
   if (handle == dla::kNoHandle) return nullptr;
   dla::MemoryMap map = PlaceObjects(options, commands);
   if (!AllocateAndFillStaticBuffers(commands.objects, map, manager)) return nullptr;
-  const uint32_t size = commands.records.size() * sizeof(CommandRecord);
   const qir::Tensor* code = graph.GetContext().CreateTensor({qir::DataType::UInt8, {size}});
   map.AddCodeObject(code->GetId(), size, handle);
 

@@ -2,12 +2,12 @@
 
 #include <llvm/Support/MathExtras.h>
 
-#include <limits>
-#include <map>
+#include <utility>
 
 #include "common/Log.h"
 #include "qir/serialization/BinaryReader.h"
 #include "qir/serialization/GraphSerializer.h"
+#include "runtime/BufferAllocation.h"
 
 namespace quiren::platforms {
 namespace {
@@ -60,32 +60,19 @@ bool KolvexEngineDevice::FitObjects(dla::CompiledResult& result, uint32_t extraR
     return false;
   }
   if (!result.FitIOShapes()) return false;
-  std::map<uint64_t, uint64_t> sizes;  // by buffer
-  for (dla::MemoryObject& object : result.mMemoryMap.mObjectMap) {
-    const dla::BufferRecord& buffer = result.mMemoryMap.mBufferMap[object.bufferIdx];
-    if (buffer.HoldsStaticData() || !object.objGraphDimensions.IsDynamic()) continue;
-    const qir::Tensor* tensor = result.mTargetData->mGraph->FindTensor(object.objId);
+  const auto getSize = [&](const dla::MemoryObject& object) -> std::optional<uint64_t> {
     const std::optional<qir::Dimensions> dims = GetPictures(object);
+    if (!dims) return std::nullopt;
+    const qir::Tensor* tensor = result.mTargetData->mGraph->FindTensor(object.objId);
     uint64_t size = qir::GetDataTypeSize(tensor ? tensor->shape.type : object.objDataType);
-    const uint64_t extents[] = {dims ? (*dims)[0] : 0, dims ? (*dims)[1] + uint64_t{extraRows} : 0,
-                                dims ? llvm::alignTo((*dims)[2], kBlock) : 0,
-                                dims ? llvm::alignTo((*dims)[3], kBlock) : 0};
-    for (const uint64_t extent : extents) size = llvm::SaturatingMultiply(size, extent);
-    if (!dims || size > std::numeric_limits<uint32_t>::max()) {
-      LogError("There can't be an object of shape {}", object.objRuntimeDimensions);
-      return false;
+    for (const uint64_t extent :
+         {uint64_t{(*dims)[0]}, uint64_t{(*dims)[1]} + extraRows, llvm::alignTo((*dims)[2], kBlock),
+          llvm::alignTo((*dims)[3], kBlock)}) {
+      size = llvm::SaturatingMultiply(size, extent);
     }
-    object.objSize = size;
-    uint64_t& needed = sizes[object.bufferIdx];
-    needed = std::max(needed, object.offsetInBuffer + size);
-  }
-  for (const auto& [index, size] : sizes) {
-    dla::BufferRecord& buffer = result.mMemoryMap.mBufferMap[index];
-    if (size <= buffer.targetSize) continue;
-    if (!GetEngine().ReallocateBuffer(buffer.handle, size)) return false;
-    buffer.targetSize = size;
-  }
-  return true;
+    return std::in_range<uint32_t>(size) ? std::optional(size) : std::nullopt;
+  };
+  return FitOpenObjects(result, GetEngine(), getSize);
 }
 
 }  // namespace quiren::platforms

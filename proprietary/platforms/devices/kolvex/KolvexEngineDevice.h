@@ -48,6 +48,9 @@ class KolvexEngineDevice : public Device, public kolvex::SubCommandSource {
   std::unique_ptr<LoadedSections> DeserializeTargetData(
       std::span<const SectionRecord> sections) override;
   static void LoadSection(CoupledSections& loaded, const SectionRecord& section);
+  // None yet, with what the result's sections say.
+  static kolvex::SubCommands StartSubCommands(const dla::CompiledResult& result,
+                                              quiren::kolvex::DeviceType type);
 
  protected:
   virtual std::string_view GetHardwareName() const = 0;  // as the log calls it
@@ -56,9 +59,6 @@ class KolvexEngineDevice : public Device, public kolvex::SubCommandSource {
   // whole blocks of 16 columns and 16 channels, with `extraRows` behind each picture.
   bool FitObjects(dla::CompiledResult& result, uint32_t extraRows);
 
-  // None yet, with what the result's sections say.
-  static kolvex::SubCommands StartSubCommands(const dla::CompiledResult& result,
-                                              quiren::kolvex::DeviceType type);
   // A sub-command for each code object, with two buffers: what `describe` makes of the size of the
   // code, and the code.
   template <class Describe>

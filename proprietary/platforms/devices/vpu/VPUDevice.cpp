@@ -1,10 +1,7 @@
 #include "proprietary/platforms/devices/vpu/VPUDevice.h"
 
-#include <llvm/Support/MathExtras.h>
-
 #include <algorithm>
 #include <cstring>
-#include <limits>
 
 #include "common/Log.h"
 #include "common/Profiler.h"
@@ -197,42 +194,16 @@ bool VPUDeviceBase::FitDynamicShape(dla::CompiledResult& result) {
     LogError("Failed to patch command for dynamic/mutable compiledResult");
     return false;
   }
-  return GrowBuffers(result);
-}
-
-bool VPUDeviceBase::GrowBuffers(dla::CompiledResult& result) {
-  std::map<uint64_t, uint64_t> sizes;  // by buffer
-  for (dla::MemoryObject& object : result.mMemoryMap.mObjectMap) {
-    const dla::BufferRecord& buffer = result.mMemoryMap.mBufferMap[object.bufferIdx];
-    if (buffer.HoldsStaticData() || !object.objGraphDimensions.IsDynamic()) continue;
-    const std::optional<uint64_t> size = object.GetRuntimeType().GetByteSize64();
-    if (!size) {
-      LogError("There can't be an object of shape {}", object.objRuntimeDimensions);
-      return false;
-    }
-    object.objSize = *size;
-    uint64_t& needed = sizes[object.bufferIdx];
-    needed = std::max(needed, llvm::SaturatingAdd(object.offsetInBuffer, *size));
-  }
-  for (const auto& [index, size] : sizes) {
-    dla::BufferRecord& buffer = result.mMemoryMap.mBufferMap[index];
-    if (size <= buffer.targetSize) continue;
-    if (!GetDeviceMemoryManager()->ReallocateBuffer(buffer.handle, size)) {
-      LogError("Failed to reallocate buffer {} with size {}", buffer.handle, size);
-      return false;
-    }
-    buffer.targetSize = size;
-  }
-  return true;
+  return FitOpenObjects(result, *GetDeviceMemoryManager(), [](const dla::MemoryObject& object) {
+    return object.GetRuntimeType().GetByteSize64();
+  });
 }
 
 std::optional<kolvex::SubCommands> VPUDeviceBase::MakeSubCommands(dla::CompiledResult& result,
                                                                   kolvex::KolvexSession& session) {
   if (!IsPrepared(result)) return std::nullopt;
-  const auto& sections = static_cast<const VPULoadedSections&>(*result.mTargetData);
-  kolvex::SubCommands commands = {quiren::kolvex::DeviceType::kVpu,
-                                  {},
-                                  sections.mDirectCouple.value_or(zuna::DirectCoupleInfo())};
+  kolvex::SubCommands commands =
+      KolvexEngineDevice::StartSubCommands(result, quiren::kolvex::DeviceType::kVpu);
   for (const std::span<const uint8_t> request : GetPreparedRequests(result)) {
     kolvex::DriverMemory copy = session.AllocateCommandBuffer(request.size());
     if (!copy) return std::nullopt;

@@ -69,7 +69,6 @@ class VPUDeviceBase : public Device, public kolvex::SubCommandSource {
   void ForEachBuffer(const dla::CompiledResult& result, dla::BufferType type,
                      bool (MemoryManager::*sync)(uint64_t handle));
   void ReportTimes(const dla::CompiledResult& result, uint64_t nanoseconds) const;
-  bool GrowBuffers(dla::CompiledResult& result);
 
   const Texts texts_;
   const LayerPatcher patcher_;

@@ -54,7 +54,9 @@ TEST_F(Edma2TransferTest, WritesWords) {
 }
 
 TEST_F(Edma2TransferTest, ChoosesFormats) {
+  using enum Format;
   constexpr uint32_t kOpen = qir::kDynamic;
+  constexpr auto kHalf = DataType::Float16, kFloat = DataType::Float32, kByte = DataType::UInt8;
   const struct {
     DataType from, to;
     qir::Dimensions dims;
@@ -62,43 +64,15 @@ TEST_F(Edma2TransferTest, ChoosesFormats) {
     Format in, out;
     size_t objects;
   } cases[] = {
-      {DataType::Float16,
-       DataType::Float32,
-       {1, 4, 5, 3},
-       4,
-       3,
-       Format::kFloat16,
-       Format::kFloat32,
-       2},
-      {DataType::Float16, DataType::Float16, {1, 4, 5, 3}, 4, 3, Format::kBytes, Format::kBytes, 2},
-      {DataType::UInt8,
-       DataType::UInt8,
-       {2, 5, 7, 3},
-       3,
-       4,
-       Format::kThreeBytes,
-       Format::kFourBytes,
-       2},
-      {DataType::UInt8, DataType::UInt8, {kOpen, 5, 7, 3}, 3, 4, Format::kBytes, Format::kBytes, 2},
-      {DataType::UInt8, DataType::UInt8, {1, 1, 16384, 3}, 3, 4, Format::kBytes, Format::kBytes, 2},
-      {DataType::UInt8,
-       DataType::UInt8,
-       {1, 4, 16, 1},
-       1,
-       4,
-       Format::kPlanes,
-       Format::kFourBytes,
-       3},
-      {DataType::UInt8, DataType::UInt8, {1, 3, 16, 1}, 1, 4, Format::kBytes, Format::kBytes, 2},
-      {DataType::UInt8, DataType::UInt8, {1, 4, 1040, 1}, 1, 4, Format::kBytes, Format::kBytes, 2},
-      {DataType::UInt8,
-       DataType::UInt8,
-       {1, 4, 1040, 1},
-       4,
-       1,
-       Format::kFourBytes,
-       Format::kPlanes,
-       3},
+      {kHalf, kFloat, {1, 4, 5, 3}, 4, 3, kFloat16, kFloat32, 2},
+      {kHalf, kHalf, {1, 4, 5, 3}, 4, 3, kBytes, kBytes, 2},
+      {kByte, kByte, {2, 5, 7, 3}, 3, 4, kThreeBytes, kFourBytes, 2},
+      {kByte, kByte, {kOpen, 5, 7, 3}, 3, 4, kBytes, kBytes, 2},
+      {kByte, kByte, {1, 1, 16384, 3}, 3, 4, kBytes, kBytes, 2},
+      {kByte, kByte, {1, 4, 16, 1}, 1, 4, kPlanes, kFourBytes, 3},
+      {kByte, kByte, {1, 3, 16, 1}, 1, 4, kBytes, kBytes, 2},
+      {kByte, kByte, {1, 4, 1040, 1}, 1, 4, kBytes, kBytes, 2},
+      {kByte, kByte, {1, 4, 1040, 1}, 4, 1, kFourBytes, kPlanes, 3},
   };
   for (const auto& [from, to, dims, read, written, in, out, objects] : cases) {
     ASSERT_TRUE(Write(from, to, dims, read, written));

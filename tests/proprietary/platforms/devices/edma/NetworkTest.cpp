@@ -11,6 +11,7 @@
 #include "tests/api/SmallModels.h"
 #include "tests/proprietary/platforms/devices/edma/Machines.h"
 #include "tests/support/CallerNetwork.h"
+#include "tests/support/SecondProcess.h"
 
 namespace quiren::test {
 namespace {
@@ -27,14 +28,6 @@ struct Generation {
   Bytes code;  // how the first descriptor of a relaxed network begins, from float to half
   size_t size;
 };
-
-// A process of its own, which finds the accelerators that are there now, and no others.
-bool StartAgain(const std::string& tests) {
-  const std::string program = std::filesystem::read_symlink("/proc/self/exe").string();
-  return std::system(("exec $QUIREN_EMULATOR " + program +
-                      " --gtest_also_run_disabled_tests --gtest_filter=" + tests)
-                         .c_str()) == 0;
-}
 
 class EdmaNetworkTest : public testing::TestWithParam<Generation> {
  protected:
@@ -73,7 +66,7 @@ TEST_P(EdmaNetworkTest, ConvertsForTheCpu) {
       .write(reinterpret_cast<const char*>(expected.data()), 4 * expected.size())
       .write(reinterpret_cast<const char*>(stored.data()), stored.size());
   const Variable file("QUIREN_TEST_NETWORK", path.c_str());
-  EXPECT_TRUE(StartAgain("*AfterwardsToo"));
+  EXPECT_TRUE(PassInSecondProcess("*AfterwardsToo"));
   std::filesystem::remove(path);
 }
 
@@ -89,7 +82,8 @@ TEST(EdmaStoredNetwork, DISABLED_AfterwardsToo) {
 TEST(EdmaWithoutASystem, ConvertsNothing) {
   const Machine machine(
       R"({"devices": {"NEON": {"version": 1000000}, "EDMA": {"version": 3000000}}})");
-  EXPECT_TRUE(StartAgain("*LeavesItToTheInterpreter"));
+  // Here, the accelerators of earlier machines are still registered.
+  EXPECT_TRUE(PassInSecondProcess("*LeavesItToTheInterpreter"));
 }
 TEST(EdmaWithoutASystem, DISABLED_LeavesItToTheInterpreter) {
   const Variable plan("VYKNN_ADAPTER_SHOW_EXEC_PLAN", "1");

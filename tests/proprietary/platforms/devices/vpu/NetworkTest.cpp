@@ -16,6 +16,7 @@
 #include "tests/api/Surroundings.h"
 #include "tests/proprietary/platforms/devices/vpu/FaultyDriver.h"
 #include "tests/proprietary/platforms/devices/vpu/VPUNetwork.h"
+#include "tests/support/SecondProcess.h"
 
 namespace quiren::test {
 namespace {
@@ -231,12 +232,7 @@ TEST_P(VPUNetworkTest, IsStored) {
   std::ofstream(path, std::ios::binary)
       .write(reinterpret_cast<const char*>(stored.data()), stored.size());
   const Variable file(kStoredNetwork, path.c_str());
-  const std::string program = std::filesystem::read_symlink("/proc/self/exe");
-  EXPECT_EQ(std::system(("exec $QUIREN_EMULATOR " + program +
-                         " --gtest_also_run_disabled_tests --gtest_filter=*RunsAfterwards/" +
-                         GetParam().name)
-                            .c_str()),
-            0);
+  EXPECT_TRUE(PassInSecondProcess(std::string("*RunsAfterwards/") + GetParam().name));
   std::filesystem::remove(path);
 }
 
