@@ -17,7 +17,7 @@ namespace quiren::platforms::kolvex::V1_0 {
 // The offsets of the sub-commands' headers follow, then 16 bytes that nobody uses.
 struct ImageHeader {
   static constexpr uint64_t kMagic = 0x3D2070ECE309C231;
-  enum Flags : uint32_t { kPrefersSpeed = 1 << 0, kHasFences = 1 << 1 };
+  static constexpr uint32_t kPrefersSpeed = 1;  // in `flags`
   enum class Completion : uint32_t { kDone, kTimedOut, kFailed };
   static constexpr uint32_t kOneCore = 1u << 30, kTwoCores = 2u << 30;
 
