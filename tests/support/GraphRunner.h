@@ -89,6 +89,7 @@ class GraphRunner {
         return static_cast<const int16_t*>(data)[i];
       case qir::DataType::Int8:
         return static_cast<const int8_t*>(data)[i];
+      case qir::DataType::Boolean:
       case qir::DataType::UInt8:
         return static_cast<const uint8_t*>(data)[i];
       default:

@@ -14,9 +14,12 @@ class NetworkExample {
  public:
   using Values = GraphRunner::Values;
 
+  // The inputs are random numbers up to `limit`, of either sign.
   explicit NetworkExample(const qir::Graph& graph,
-                          GraphRunner::Functions functions = GraphRunner::Functions::kExact)
-      : inputs(GraphRunner::MakeInputs(graph)), outputs(GraphRunner::Run(graph, -1, 1, functions)) {
+                          GraphRunner::Functions functions = GraphRunner::Functions::kExact,
+                          float limit = 1)
+      : inputs(GraphRunner::MakeInputs(graph, -limit, limit)),
+        outputs(GraphRunner::Run(graph, -limit, limit, functions)) {
     for (const qir::Input* input : graph.inputs) inputShapes.push_back(input->shape);
     for (const qir::OutputLayer* output : graph.outputs) {
       outputShapes.push_back(output->GetInput(0)->shape);
@@ -56,13 +59,16 @@ class NetworkExample {
     const size_t size = GetDataTypeSize(shape.type);
     std::vector<uint8_t> bytes(values.size() * size);
     for (size_t i = 0; i < values.size(); ++i) {
-      int32_t stored = 0;
+      int32_t stored;
       if (shape.IsQuantized()) {
         stored = std::lround(values[i] / shape.GetScale()) + shape.GetZeroPoint();
       } else if (shape.type == qir::DataType::Float16) {
         stored = Float16::FromFloat(values[i]);
-      } else {
+      } else if (shape.type == qir::DataType::Float32) {
         std::memcpy(&stored, &values[i], sizeof stored);
+      } else {
+        stored = std::lround(values[i]);
+        if (shape.type == qir::DataType::Boolean) stored = stored != 0;
       }
       std::memcpy(&bytes[i * size], &stored, size);
     }

@@ -2,7 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include <cstring>
 #include <functional>
 #include <string>
 #include <vector>
@@ -12,8 +11,8 @@
 #include "compiler/TargetRegistry.h"
 #include "runtime/Runtime.h"
 #include "tests/api/Surroundings.h"
-#include "tests/support/GraphRunner.h"
 #include "tests/support/LayerText.h"
+#include "tests/support/NetworkExample.h"
 
 // Networks on the simulated vision DSP, through the whole library.
 
@@ -97,41 +96,21 @@ class VpuNetwork {
   std::optional<float> RunAndCompare() { return RunAndCompare(graph); }
   std::optional<float> RunAndCompare(qir::Graph& graph) const {
     const qir::Shape& first = graph.inputs[0]->shape;
-    const float limit = first.IsQuantized() ? 255 * first.GetScale() : 8;
-    const auto inputs = GraphRunner::MakeInputs(graph, -limit, limit);
-    const auto expected = GraphRunner::Run(graph, -limit, limit);
-    std::vector<qir::Shape> inputShapes, outputShapes;
-    for (const qir::Input* input : graph.inputs) inputShapes.push_back(input->shape);
-    for (const qir::OutputLayer* output : graph.outputs) {
-      outputShapes.push_back(output->GetInput(0)->shape);
-    }
-
+    const NetworkExample example(graph, GraphRunner::Functions::kExact,
+                                 first.IsQuantized() ? 255 * first.GetScale() : 8);
     const auto runtime = Runtime::CreateDefault();
     std::ostringstream report;
     const auto status = compiler::Compile(compiler::BuildQirPipeline(options), graph.module,
                                           options, *runtime, report);
     if (status != compiler::CompileStatus::kSuccess || !runtime->Prepare()) return std::nullopt;
-    std::vector<std::vector<uint8_t>> data;
-    for (size_t i = 0; i < inputs.size(); ++i) {
-      data.push_back(Store(inputShapes[i], inputs[i]));
-      if (!runtime->SetInferenceInput(i, data.back().data(), data.back().size())) {
-        return std::nullopt;
-      }
-    }
-    std::vector<std::vector<uint8_t>> results;
-    for (const qir::Shape& shape : outputShapes) {
-      auto& result = results.emplace_back(shape.GetByteSize());
-      if (!runtime->SetInferenceOutput(results.size() - 1, result.data(), result.size())) {
-        return std::nullopt;
-      }
-    }
-    if (!runtime->Inference()) return std::nullopt;
+    const auto results = example.Infer(*runtime);
+    if (!results) return std::nullopt;
     float difference = 0;
-    for (size_t i = 0; i < results.size(); ++i) {
-      for (size_t j = 0; j < expected[i].size(); ++j) {
-        difference = std::max(
-            difference,
-            CountSteps(outputShapes[i], Load(outputShapes[i], results[i], j), expected[i][j]));
+    for (size_t i = 0; i < results->size(); ++i) {
+      const auto &values = (*results)[i], &expected = example.outputs[i];
+      for (size_t j = 0; j < expected.size(); ++j) {
+        difference =
+            std::max(difference, CountSteps(example.outputShapes[i], values[j], expected[j]));
       }
     }
     return difference;
@@ -167,31 +146,6 @@ class VpuNetwork {
     return context.CreateConstant<uint8_t>(shape, bytes);
   }
 
-  static std::vector<uint8_t> Store(const qir::Shape& shape, const std::vector<float>& values) {
-    const size_t size = GetDataTypeSize(shape.type);
-    std::vector<uint8_t> bytes(values.size() * size);
-    for (size_t i = 0; i < values.size(); ++i) {
-      int32_t stored = std::lround(values[i]);
-      if (shape.type == qir::DataType::Float16) {
-        stored = Float16::FromFloat(values[i]);
-      } else if (shape.IsQuantized()) {
-        stored = std::lround(values[i] / shape.GetScale()) + shape.GetZeroPoint();
-      } else if (shape.type == qir::DataType::Boolean) {
-        stored = stored != 0;
-      }
-      std::memcpy(&bytes[i * size], &stored, size);
-    }
-    return bytes;
-  }
-  static float Load(const qir::Shape& shape, const std::vector<uint8_t>& bytes, size_t i) {
-    const size_t size = GetDataTypeSize(shape.type);
-    uint32_t stored = 0;
-    std::memcpy(&stored, &bytes[i * size], size);
-    if (shape.type == qir::DataType::Float16) return Float16::ToFloat(stored);
-    const int32_t value =
-        IsSignedInteger(shape.type) && size == 1 ? int8_t(stored) : int32_t(stored);
-    return shape.IsQuantized() ? shape.GetScale() * (value - shape.GetZeroPoint()) : value;
-  }
   static float CountSteps(const qir::Shape& shape, float value, float expected) {
     if (value == expected) return 0;
     float step = shape.IsQuantized() ? shape.GetScale() : 1;

@@ -5,10 +5,10 @@
 
 #include <algorithm>
 #include <array>
+#include <compare>
 #include <concepts>
+#include <map>
 #include <string>
-#include <tuple>
-#include <vector>
 
 namespace quiren::vpu {
 namespace {
@@ -18,25 +18,23 @@ class Lines {
  public:
   // What is printed for each input lies in several arrays: their lines go by inputs.
   struct Place {
+    auto operator<=>(const Place&) const = default;
     uint32_t order, input = 0, orderInInput = 0;
   };
 
   void Add(Place place, const std::string& label, std::integral auto value) {
-    lines_.emplace_back(place.order, place.input, place.orderInInput,
-                        fmt::format("{} = {}\n", label, value));
+    lines_.emplace(place, fmt::format("{} = {}\n", label, value));
   }
   void Add(Place place, const std::string& label, std::floating_point auto value) {
-    lines_.emplace_back(place.order, 0, 0, fmt::format("{} = {:f}\n", label, value));
+    lines_.emplace(place, fmt::format("{} = {:f}\n", label, value));
   }
   void Add(Place place, const std::string& label, const Dims3& value) {
-    lines_.emplace_back(place.order, 0, 0,
-                        fmt::format("{}[D,W,H] = [{},{},{}]\n", label, uint32_t{value.d},
-                                    uint32_t{value.w}, uint32_t{value.h}));
+    lines_.emplace(place, fmt::format("{}[D,W,H] = [{},{},{}]\n", label, uint32_t{value.d},
+                                      uint32_t{value.w}, uint32_t{value.h}));
   }
   void Add(Place place, const std::string& label, const Dims4& value) {
-    lines_.emplace_back(place.order, 0, 0,
-                        fmt::format("{}[D,W,H,N] = [{},{},{},{}]\n", label, uint32_t{value.d},
-                                    uint32_t{value.w}, uint32_t{value.h}, uint32_t{value.n}));
+    lines_.emplace(place, fmt::format("{}[D,W,H,N] = [{},{},{},{}]\n", label, uint32_t{value.d},
+                                      uint32_t{value.w}, uint32_t{value.h}, uint32_t{value.n}));
   }
   void Add(Place place, const std::string& label, const BanksInfo& value) {
     Add({place.order}, label + ".banksMode", uint32_t{value.banksMode});
@@ -57,25 +55,18 @@ class Lines {
   template <typename T, size_t count>
   void Add(Place place, const std::string& label, const std::array<T, count>& values) {
     if constexpr (std::integral<T>) {
-      lines_.emplace_back(place.order, 0, 0,
-                          fmt::format("{}[{}] = [{}]\n", label, count, fmt::join(values, ",")));
+      lines_.emplace(place, fmt::format("{}[{}] = [{}]\n", label, count, fmt::join(values, ",")));
     } else {
       for (size_t i = 0; i < count; ++i) Add(place, fmt::format("{}[{}]", label, i), values[i]);
     }
   }
 
-  void Print(std::ostream& os) {
-    std::stable_sort(lines_.begin(), lines_.end(), [](const auto& a, const auto& b) {
-      const auto getPlace = [](const auto& line) {
-        return std::tuple(std::get<0>(line), std::get<1>(line), std::get<2>(line));
-      };
-      return getPlace(a) < getPlace(b);
-    });
-    for (const auto& line : lines_) os << std::get<3>(line);
+  void Print(std::ostream& os) const {
+    for (const auto& [place, line] : lines_) os << line;
   }
 
  private:
-  std::vector<std::tuple<uint32_t, uint32_t, uint32_t, std::string>> lines_;
+  std::multimap<Place, std::string> lines_;
 };
 
 // The fields of packed records are copied: they lie at any address.

@@ -1,7 +1,9 @@
 #pragma once
 
 #include <cstdint>
+#include <limits>
 #include <optional>
+#include <utility>
 
 #include "qir/Layer.h"
 
@@ -37,6 +39,22 @@ std::optional<FixedPoint> QuantizeConvolutionMultiplier(float filterScale, float
 // for.
 enum class Activation : uint8_t { kReLU, kReLU1, kReLU6, kSigmoid, kTanh, kNone = 255 };
 Activation GetActivation(const qir::Layer& layer);
+
+// What an activation lets through, of numbers that aren't quantised.
+template <typename T>
+std::pair<T, T> GetBounds(Activation activation) {
+  constexpr T kMax = std::numeric_limits<T>::max();
+  switch (activation) {
+    case Activation::kReLU:
+      return {0, kMax};
+    case Activation::kReLU1:
+      return {-1, 1};
+    case Activation::kReLU6:
+      return {0, 6};
+    default:
+      return {std::numeric_limits<T>::lowest(), kMax};
+  }
+}
 
 // What numbers of this scale and zero point are cut to, as stored.
 struct ActivationRange {

@@ -2,7 +2,6 @@
 
 #include "common/TargetId.h"
 #include "proprietary/backends/vpu/LocalMemory.h"
-#include "qir/Graph.h"
 #include "quiren/proprietary/vpu/Sections.h"
 
 namespace quiren {

@@ -1,3 +1,5 @@
+#include <llvm/Support/MathExtras.h>
+
 #include "proprietary/backends/vpu/engines/Engine.h"
 #include "proprietary/backends/vpu/engines/PlanTiles.h"
 
@@ -28,7 +30,7 @@ Failure PlanQuantize(const Job& job, CommandRecord& record) {
   params.doubleBuf = total >= largest;
   params.TileSize = tile;
   params.OutTileSize = tile / 2;
-  params.TotTiles = (total + tile - 1) / tile;
+  params.TotTiles = llvm::divideCeil(total, tile);
   SetOperation(record, OpType::QUANTIZE, params);
   return {};
 }
@@ -138,10 +140,9 @@ Failure PlanCast(const Job& job, CommandRecord& record) {
   if (readable == 0 || writable == 0) return kNoTiles;
 
   const uint64_t count = CountElements(Dims3(params.input));
-  const auto divideUp = [](uint64_t a, uint64_t b) { return (a + b - 1) / b; };
-  const uint64_t tiles =
-      std::max(divideUp(count * inSize, readable), divideUp(count * outSize, writable));
-  const uint64_t tile = divideUp(count, tiles);
+  const uint64_t tiles = std::max(llvm::divideCeil(count * inSize, readable),
+                                  llvm::divideCeil(count * outSize, writable));
+  const uint64_t tile = llvm::divideCeil(count, tiles);
   FieldCheck fit;
   params.TotInSize = fit(count * inSize);
   params.TotOutSize = fit(count * outSize);

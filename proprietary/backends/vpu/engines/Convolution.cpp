@@ -1,7 +1,5 @@
 #include "proprietary/backends/vpu/engines/Convolution.h"
 
-#include <cfloat>
-
 #include "proprietary/backends/vpu/engines/ConvolutionData.h"
 #include "proprietary/backends/vpu/engines/Operands.h"
 
@@ -67,19 +65,6 @@ void FillOffsets(const ConvShape& shape, uint32_t middleX, uint32_t middleY, Fie
   params.offsetY = fit(int64_t{middleY} - shape.padding.top);
 }
 
-std::pair<float, float> GetFloatRange(Activation activation) {
-  switch (activation) {
-    case Activation::kReLU:
-      return {0, FLT_MAX};
-    case Activation::kReLU1:
-      return {-1, 1};
-    case Activation::kReLU6:
-      return {0, 6};
-    default:
-      return {-FLT_MAX, FLT_MAX};
-  }
-}
-
 constexpr char kTooLarge[] = "ConvEngine: an attribute doesn't fit the command";
 
 Failure PlanPlain(const Job& job, const ConvShape& shape, const FilterBytes& filter,
@@ -92,7 +77,7 @@ Failure PlanPlain(const Job& job, const ConvShape& shape, const FilterBytes& fil
   if (job.activation != Activation::kNone) params.flags |= kHasActivation;
   if (shape.hasHalves) {
     params.flags |= kHasHalves;
-    const auto [low, high] = GetFloatRange(job.activation);
+    const auto [low, high] = GetBounds<float>(job.activation);
     params.F32_reluMin = low;
     params.F32_reluMax = high;
   }
@@ -191,10 +176,7 @@ Failure PlanConvolution(const Job& job, CommandRecord& record) {
   const Layer& layer = job.layer;
   const ConvShape shape(layer);
   const FilterBytes filter(layer);
-  const bool isTransposed = layer.Is<TransposeConv2DLayer>();
-  if (shape.isFilterRaw) {
-    if (shape.isPerChannel) return "ConvEngine: a fully connected layer has one scale";
-  } else {
+  if (!shape.isFilterRaw) {
     const Constant* bias = layer.GetConstBias();
     if (filter.data.empty() || !bias || bias->GetValues<int32_t>().size() != shape.output.d) {
       return "ConvEngine: filter and bias should be constant";
@@ -202,11 +184,11 @@ Failure PlanConvolution(const Job& job, CommandRecord& record) {
     if (!HasBytes(layer.GetInput(0)) || !HasBytes(layer.GetOutput())) {
       return "Encounter unexpected convolution variants.";
     }
-    if (layer.Is<FullyConnectedLayer>() && shape.isPerChannel) {
-      return "ConvEngine: a fully connected layer has one scale";
-    }
   }
-  if (isTransposed) {
+  if (layer.Is<FullyConnectedLayer>() && shape.isPerChannel) {
+    return "ConvEngine: a fully connected layer has one scale";
+  }
+  if (layer.Is<TransposeConv2DLayer>()) {
     if (shape.isPerChannel || shape.IsDilated())
       return "Encounter unexpected convolution variants.";
     return PlanTransposed(job, shape, record);

@@ -152,12 +152,12 @@ struct FilterLayout {
   uint32_t tile;
 };
 
-// For a layout's function that needs nothing else.
-dla::ObjectFiller MakeFiller(const FilterLayout& layout,
-                             void (FilterLayout::*write)(uint8_t*) const) {
+// Calls one of the layout's functions, with what it needs besides the destination.
+template <typename Write, typename... Arguments>
+dla::ObjectFiller MakeFiller(const FilterLayout& layout, Write write, Arguments... arguments) {
   return [=](uint8_t* destination, uint64_t size) {
     std::memset(destination, 0, size);
-    (layout.*write)(destination);
+    (layout.*write)(destination, arguments...);
   };
 }
 
@@ -196,23 +196,14 @@ ConvData::ConvData(const qir::Layer& layer, const ConvShape& shape, const Comman
       filterSize +=
           alignTo(count * taps, 4) + uint64_t{shape.stride.width} * shape.stride.height * count * 4;
     });
-    fillFilter = [=](uint8_t* destination, uint64_t size) {
-      std::memset(destination, 0, size);
-      layout.WriteTransposed(destination, params);
-    };
+    fillFilter = MakeFiller(layout, &FilterLayout::WriteTransposed, params);
     return;
   }
   if (shape.IsDilated()) {
     layout.tile = record.Get<DilatedConvParams>().tile.d;
     filterSize = taps * layout.tile * layout.GetTiles();
-    if (!shape.isDepthwise) {
-      fillFilter = MakeFiller(layout, &FilterLayout::WriteDilated);
-      return;
-    }
-    fillFilter = [=](uint8_t* destination, uint64_t size) {
-      std::memset(destination, 0, size);
-      layout.WriteDepthwise(destination, 1);
-    };
+    fillFilter = shape.isDepthwise ? MakeFiller(layout, &FilterLayout::WriteDepthwise, 1)
+                                   : MakeFiller(layout, &FilterLayout::WriteDilated);
     return;
   }
 
@@ -226,10 +217,7 @@ ConvData::ConvData(const qir::Layer& layer, const ConvShape& shape, const Comman
       break;
     case ConvKernel::kDepthwise:
       filterSize = taps * layout.GetTiles() * alignTo(layout.tile, kBlock);
-      fillFilter = [=](uint8_t* destination, uint64_t size) {
-        std::memset(destination, 0, size);
-        layout.WriteDepthwise(destination, kBlock);
-      };
+      fillFilter = MakeFiller(layout, &FilterLayout::WriteDepthwise, kBlock);
       return;
     case ConvKernel::kSharedRows:
     case ConvKernel::kGeneral:

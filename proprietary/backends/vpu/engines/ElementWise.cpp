@@ -1,6 +1,5 @@
 #include <fmt/format.h>
-
-#include <limits>
+#include <llvm/Support/MathExtras.h>
 
 #include "proprietary/backends/vpu/engines/Engine.h"
 #include "proprietary/backends/vpu/engines/PlanTiles.h"
@@ -76,22 +75,6 @@ Failure SetFactors(const Job& job, const char* name, ElementwiseParams& params) 
   params.multiplierOut = result->multiplier;
   params.shiftOut = result->shift;
   return {};
-}
-
-// What an activation lets through.
-template <typename T>
-std::pair<T, T> GetBounds(Activation activation) {
-  constexpr T kMax = std::numeric_limits<T>::max();
-  switch (activation) {
-    case Activation::kReLU:
-      return {0, kMax};
-    case Activation::kReLU1:
-      return {-1, 1};
-    case Activation::kReLU6:
-      return {0, 6};
-    default:
-      return {std::numeric_limits<T>::lowest(), kMax};
-  }
 }
 
 void SetBounds(const Job& job, ElementwiseParams& params) {
@@ -217,7 +200,7 @@ bool PlanTiles(const LocalMemory& memory, CompareParams& params) {
       if (in[k][i] == out[i]) tile[i] = std::min(tile[i], inTiles[k][i]);
     }
     for (Extents& inTile : inTiles) inTile[i] = std::min(inTile[i], tile[i]);
-    counts[i] = (out[i] + tile[i] - 1) / tile[i];
+    counts[i] = llvm::divideCeil(out[i], tile[i]);
   }
   params.tileOut = ToDims3(tile);
   params.tileIn[0] = ToDims3(inTiles[0]);

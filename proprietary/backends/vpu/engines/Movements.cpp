@@ -1,4 +1,5 @@
 #include <fmt/format.h>
+#include <llvm/Support/MathExtras.h>
 
 #include "proprietary/backends/vpu/engines/Engine.h"
 #include "proprietary/backends/vpu/engines/PlanTiles.h"
@@ -120,7 +121,7 @@ bool PlanTiles(uint32_t bank, GatherParams& params) {
   uint64_t tiles = 1, tileSize = 1, indexed = params.inIndexSize, indexedInTile = indexed;
   std::array<uint64_t, 3> counts;
   for (uint32_t i = 0; i < 3; ++i) {
-    counts[i] = (whole[i] + tile[i] - 1) / tile[i];
+    counts[i] = llvm::divideCeil(whole[i], tile[i]);
     tiles *= counts[i];
     tileSize *= tile[i];
     if (i == axis) continue;

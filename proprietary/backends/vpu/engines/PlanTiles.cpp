@@ -1,6 +1,7 @@
 #include "proprietary/backends/vpu/engines/PlanTiles.h"
 
 #include <fmt/format.h>
+#include <llvm/Support/MathExtras.h>
 
 #include <limits>
 
@@ -12,10 +13,6 @@ constexpr uint32_t kReserve = 128;
 
 Dims3 Cut(const Dims3& extents, const Dims3& tile) {
   return {std::min(extents.d, tile.d), std::min(extents.w, tile.w), std::min(extents.h, tile.h)};
-}
-
-uint64_t DivideUp(uint64_t dividend, uint64_t divisor) {
-  return (dividend + divisor - 1) / divisor;
 }
 
 // As many steps of `block` as fit, one at least, but no more than the extent.
@@ -134,7 +131,7 @@ bool PlanTiles(DequantizeParams& params) {
   params.TotOutSize = total;
   params.TileSize = tile;
   params.InTileSize = tile / 2;
-  params.TotTiles = DivideUp(total, tile);
+  params.TotTiles = llvm::divideCeil(total, tile);
   return true;
 }
 
@@ -158,7 +155,7 @@ bool PlanTiles(TypeConvertParams& params, const LocalMemory& memory) {
   params.bankInd = bank.index;
   params.doubleBuffer = 1;
   params.tileShape = tile;
-  params.tileNumber = DivideUp(count, tile);
+  params.tileNumber = llvm::divideCeil(count, tile);
   return true;
 }
 

@@ -11,9 +11,7 @@ namespace {
 
 void CheckRelu(LayerReport& report) {
   report.NeedBytes({&report.GetOutput(), &report.GetInput()});
-  report.Need(HasSameQuantization(report.GetInput(), report.GetOutput()),
-              "VerifyNoRequant(*qir.GetInput(), qir) "
-              "input and output should have same zero-point and scale");
+  report.NeedSameQuantisation();
 }
 
 }  // namespace

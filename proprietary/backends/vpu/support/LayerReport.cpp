@@ -90,6 +90,12 @@ void LayerReport::NeedSameExtents() {
        "Input dimensions and output dimensions are different!");
 }
 
+void LayerReport::NeedSameQuantisation() {
+  Need(HasSameQuantization(GetInput(), GetOutput()),
+       "VerifyNoRequant(*qir.GetInput(), qir) "
+       "input and output should have same zero-point and scale");
+}
+
 void LayerReport::NeedBroadcast(const Shape& first, const Shape& second) {
   const Dimensions a = NormalizeTo4D(first), b = NormalizeTo4D(second);
   for (size_t i = 0; i < 4; ++i) {

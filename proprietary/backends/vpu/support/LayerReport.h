@@ -54,6 +54,8 @@ class LayerReport : public SupportChecker::Report {
 
   // Operand and result, as N, H, W, C.
   void NeedSameExtents();
+  // Operand and result
+  void NeedSameQuantisation();
 
   // The extents, as N, H, W, C, are the same or one of them is 1.
   void NeedBroadcast(const qir::Shape& first, const qir::Shape& second);

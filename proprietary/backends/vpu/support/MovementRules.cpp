@@ -39,9 +39,7 @@ void Check(const ReshapeLayer&, LayerReport& report) {
 
 void Check(const SliceLayer&, LayerReport& report) {
   report.NeedBytes({&report.GetOutput(), &report.GetInput()});
-  report.Need(HasSameQuantization(report.GetInput(), report.GetOutput()),
-              "VerifyNoRequant(*qir.GetInput(), qir) "
-              "input and output should have same zero-point and scale");
+  report.NeedSameQuantisation();
 }
 
 }  // namespace quiren::vpu

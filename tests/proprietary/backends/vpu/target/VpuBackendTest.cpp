@@ -18,22 +18,23 @@ std::string ToHex(const std::vector<uint8_t>& bytes) {
   return text;
 }
 
+std::unique_ptr<dla::CompiledResult> Compile(const VpuNetwork& network, Runtime& runtime) {
+  std::ostringstream report;
+  auto task = VpuBackend(TargetId::VPU, network.options)
+                  .Compile(network.graph, *runtime.GetOrCreateDevice(TargetId::VPU), report, {});
+  return task.TakeResult();
+}
+
 class VpuBackendTest : public testing::Test {
  protected:
   VpuBackendTest() {
     Tensor* x = network.AddInput(kBytes);
     network.AddOutput(network.builder.Create<ReLU6Layer>(kBytes, x)->GetOutput());
   }
-  std::unique_ptr<dla::CompiledResult> Compile() {
-    std::ostringstream report;
-    auto task = backend.Compile(network.graph, device, report, {});
-    return task.TakeResult();
-  }
+  std::unique_ptr<dla::CompiledResult> Compile() { return vpu::Compile(network, *runtime); }
 
   VpuNetwork network{TargetId::VPU};
   std::unique_ptr<Runtime> runtime = Runtime::CreateDefault();
-  Device& device = *runtime->GetOrCreateDevice(TargetId::VPU);
-  VpuBackend backend{TargetId::VPU, network.options};
 };
 
 TEST_F(VpuBackendTest, Sections) {
@@ -56,7 +57,8 @@ TEST_F(VpuBackendTest, DumpsItsCommands) {
   const auto result = Compile();
   ASSERT_TRUE(result);
   testing::internal::CaptureStdout();
-  backend.DumpCommands(*result, device);
+  VpuBackend(TargetId::VPU, network.options)
+      .DumpCommands(*result, *runtime->GetOrCreateDevice(TargetId::VPU));
   const std::string text = testing::internal::GetCapturedStdout();
   EXPECT_THAT(text, testing::HasSubstr("OP Name: RELU\nopType: 4\nUnset inputs = { 0 1 2 3 "));
   EXPECT_THAT(text, testing::HasSubstr("relu_params->reluMax = 130\n"));
@@ -79,10 +81,7 @@ TEST(VpuCoresTest, EachHasAnEntry) {
     Tensor* x = network.AddInput(kBytes);
     network.AddOutput(network.builder.Create<ReLULayer>(kBytes, x)->GetOutput());
     const auto runtime = Runtime::CreateDefault();
-    std::ostringstream report;
-    auto task = VpuBackend(TargetId::VPU, network.options)
-                    .Compile(network.graph, *runtime->GetOrCreateDevice(TargetId::VPU), report, {});
-    const auto result = task.TakeResult();
+    const auto result = Compile(network, *runtime);
     ASSERT_TRUE(result);
     ASSERT_EQ(result->mCodeInfoTable.size(), c.entries);
     EXPECT_EQ(result->mCodeInfoTable.back().mBindings.mBindings.size(), 2u);
@@ -102,10 +101,7 @@ TEST(VpuMixedNetworkTest, SymmetricBytesAreDeclaredAsSuch) {
   Tensor* x = network.AddInput(shape);
   network.AddOutput(network.builder.Create<ReLU1Layer>(shape, x)->GetOutput());
   const auto runtime = Runtime::CreateDefault();
-  std::ostringstream report;
-  auto task = VpuBackend(TargetId::VPU, network.options)
-                  .Compile(network.graph, *runtime->GetOrCreateDevice(TargetId::VPU), report, {});
-  const auto result = task.TakeResult();
+  const auto result = Compile(network, *runtime);
   ASSERT_TRUE(result);
   for (const auto& link :
        {result->mIOOpndToTensorMap.mInputMap.at(0), result->mIOOpndToTensorMap.mOutputMap.at(0)}) {
