@@ -85,8 +85,9 @@ TEST_F(MicroPNetworkTest, NeighboursRunFromOneImage) {
 TEST_F(MicroPNetworkTest, TellsWhatFails) {
   LoadChain({TargetId::QVM, TargetId::ZUNA_2_0, TargetId::QVM});
   const MicroPResult& folded = GetFolded(1);
+  const Vector input = {1, 2, 3, 4};
   Vector output(4);
-  ASSERT_TRUE(BindInput(0, Vector{1, 2, 3, 4}) && BindOutput(0, output));
+  ASSERT_TRUE(BindInput(0, input) && BindOutput(0, output));
   folded.GetHeader().magic ^= 1;
   host::TakeLogTexts();
   EXPECT_FALSE(runtime->Inference());
