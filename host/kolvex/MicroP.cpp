@@ -89,9 +89,10 @@ static_assert(sizeof(VpuHeader) == 44);
 constexpr uint64_t kMagic = 0x3D2070ECE309C231;
 constexpr uint32_t kOneCore = 0x40000000, kTwoCores = 0x80000000;
 
+// Takes values: fields of an image may lie anywhere.
 template <class... Args>
-[[noreturn]] void Refuse(fmt::format_string<Args...> format, Args&&... args) {
-  throw std::runtime_error("image: " + fmt::format(format, std::forward<Args>(args)...));
+[[noreturn]] void Refuse(fmt::format_string<Args&...> format, Args... args) {
+  throw std::runtime_error("image: " + fmt::format(format, args...));
 }
 
 // Any byte may be damaged. What is wrong is thrown.
