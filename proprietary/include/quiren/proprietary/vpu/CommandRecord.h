@@ -138,9 +138,14 @@ struct CustomOperation {
 };
 static_assert(sizeof(CustomOperation) == kParameterBytes);
 
+enum class CvOpType : uint32_t {
+#define VPU_CV_OPERATION(number, name, Params) name = number,
+#include "quiren/proprietary/vpu/CvOperations.def"
+};
+
 // And for an operation on pictures.
 struct CvOperation {
-  uint32_t type = 0;
+  uint32_t type = 0;  // CvOpType
   uint32_t bankSizes[2] = {};
   uint16_t version = 0;
   uint8_t reserved[18] = {};
