@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <llvm/Support/MathExtras.h>
 
+#include <cmath>
 #include <limits>
 
 namespace quiren::vpu {
@@ -157,6 +158,36 @@ bool PlanTiles(TypeConvertParams& params, const LocalMemory& memory) {
   params.tileShape = tile;
   params.tileNumber = llvm::divideCeil(count, tile);
   return true;
+}
+
+bool EvaluateBilinearTile(FirstResizeParams& params, uint32_t bank, uint32_t outputRows,
+                          uint32_t inputW, uint32_t inputH, uint32_t channels) {
+  const double scale = double(params.inputH) / params.outputH;
+  const auto rows = static_cast<uint64_t>(std::ceil(scale * (outputRows - 1))) + 2;
+  const uint64_t input = uint64_t{channels} * inputW * (std::min<uint64_t>(rows, inputH) + 1);
+  const uint64_t output = uint64_t{channels} * outputRows * params.outputW;
+  const uint64_t total = AlignBuffer(input) + AlignBuffer(output);
+  if (total > bank) return false;
+  params.outputTileHeight = outputRows;
+  params.workChannels = channels;
+  params.inputBufferOffset0 = params.inputBufferOffset1 = 0;
+  params.inputBufferSize = input;
+  params.outputBufferOffset0 = params.outputBufferOffset1 = AlignBuffer(input);
+  params.outputBufferSize = output;
+  params.totalAllocatedSizeInBank0 = params.totalAllocatedSizeInBank1 = total;
+  return true;
+}
+
+bool PlanTiles(FirstResizeParams& params, uint32_t bank) {
+  const uint32_t w = params.inputW, h = params.inputH, channels = params.inputC;
+  const auto search = [&](uint32_t inputW, uint32_t inputH, uint32_t count) {
+    for (uint32_t rows = params.outputH; rows >= 1; --rows) {
+      if (EvaluateBilinearTile(params, bank, rows, inputW, inputH, count)) return true;
+    }
+    return false;
+  };
+  return (channels >= 2 && (search(w, h, channels) || search(w, h, std::min(channels, 64u)))) ||
+         search(w + 2, h + 1, 1);
 }
 
 bool NeedsDoubleBuffer(const SoftmaxParams& params) {

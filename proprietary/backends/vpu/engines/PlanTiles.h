@@ -18,6 +18,13 @@ bool PlanTiles(ElementwiseParams& params, const LocalMemory& memory);
 bool PlanTiles(DequantizeParams& params);
 bool PlanTiles(RequantParams& params, const LocalMemory& memory);
 bool PlanTiles(TypeConvertParams& params, const LocalMemory& memory);
+// The highest tile with all channels, with 64 of them or with a single one. The record for pictures
+// with interleaved channels begins with this one.
+bool PlanTiles(FirstResizeParams& params, uint32_t bank);
+// One step of that search: whether a tile with so many rows of the result fits. Rows of the operand
+// may be longer and more than `params` says, by those beyond its edge.
+bool EvaluateBilinearTile(FirstResizeParams& params, uint32_t bank, uint32_t outputRows,
+                          uint32_t inputW, uint32_t inputH, uint32_t channels);
 
 // For softmax. Whether the next tile is read while one is computed.
 bool NeedsDoubleBuffer(const SoftmaxParams& params);

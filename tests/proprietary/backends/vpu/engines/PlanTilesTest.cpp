@@ -101,5 +101,32 @@ TEST(VpuPlanTilesTest, Softmax) {
   EXPECT_EQ(FoldBatch(10, 7, 64, 1536, 0.2), 1u);
 }
 
+TEST(VpuPlanTilesTest, BilinearRows) {
+  FirstResizeParams params;
+  params.inputH = 4, params.inputW = 6, params.inputC = 100;
+  params.outputH = 8, params.outputW = 12;
+  struct Case {
+    uint32_t bank, channels, rows, input, total;
+  };
+  for (const Case& item : std::initializer_list<Case>{
+           {3008 + 9600, 100, 8, 6 * 5 * 100, 3008 + 9600},
+           {3008 + 9600 - 1, 100, 7, 6 * 5 * 100, 3008 + 8448},
+           // Not even one row of 100.
+           {3007, 64, 1, 6 * 3 * 64, 1152 + 768},
+           // One channel, with a border around it.
+           {192, 1, 8, 8 * 6, 64 + 128},
+           {128, 1, 5, 8 * 5, 64 + 64},
+       }) {
+    SCOPED_TRACE(item.bank);
+    ASSERT_TRUE(PlanTiles(params, item.bank));
+    EXPECT_EQ(params.workChannels, item.channels);
+    EXPECT_EQ(params.outputTileHeight, item.rows);
+    EXPECT_EQ(params.inputBufferSize, item.input);
+    EXPECT_EQ(params.totalAllocatedSizeInBank0, item.total);
+    EXPECT_EQ(params.totalAllocatedSizeInBank1, item.total);
+  }
+  EXPECT_FALSE(PlanTiles(params, 127));
+}
+
 }  // namespace
 }  // namespace quiren::vpu
