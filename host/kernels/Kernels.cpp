@@ -158,6 +158,12 @@ int64_t Work(const Operation& operation, Operands inputs, Operands outputs) {
     case Op::kTransposeConv2D:
     case Op::kFullyConnected:
       return results * (inputs[1]->Count() / inputs[2]->Count());
+    case Op::kLstm:
+    case Op::kQuantizedLstm: {
+      int64_t weights = 0;
+      for (const Tensor* gate : inputs.subspan(1, 8)) weights += gate ? gate->Count() : 0;
+      return weights * (inputs[0]->Count() / inputs[2]->shape[1]);
+    }
     default:
       return inputs.empty() ? results : std::max(results, inputs[0]->Count());
   }

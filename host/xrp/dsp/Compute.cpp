@@ -21,6 +21,7 @@ bool IsReadable(const Tensor& tensor) {
 
 bool ComputeFast(const kernels::Operation& operation, kernels::Operands inputs,
                  kernels::Operands outputs) {
+  if (std::ranges::count(inputs, nullptr) != 0) return false;
   std::vector<Tensor> operands;
   for (const Tensor* input : inputs) operands.push_back(*input);
   std::vector<const Tensor*> pointers;
@@ -40,15 +41,13 @@ bool ComputeFast(const kernels::Operation& operation, kernels::Operands inputs,
 
 }  // namespace
 
-void Compute(const kernels::Operation& operation, std::initializer_list<const Tensor*> inputs,
-             const Tensor& output) {
-  const kernels::Operands in(inputs.begin(), inputs.size());
-  const Tensor* const out[] = {&output};
-  if (const char* problem = kernels::Check(operation, in, out)) {
+void ComputeAll(const kernels::Operation& operation, kernels::Operands inputs,
+                kernels::Operands outputs) {
+  if (const char* problem = kernels::Check(operation, inputs, outputs)) {
     throw Failure(Code::kInvalidArgument, problem);
   }
-  Require(kernels::Work(operation, in, out) <= kMostSteps, "it asks for too much work");
-  if (!ComputeFast(operation, in, out)) kernels::Compute(operation, in, out);
+  Require(kernels::Work(operation, inputs, outputs) <= kMostSteps, "it asks for too much work");
+  if (!ComputeFast(operation, inputs, outputs)) kernels::Compute(operation, inputs, outputs);
 }
 
 }  // namespace quiren::host::xrp

@@ -25,8 +25,13 @@ enum DataType : int32_t {
 };
 
 // Runs the kernel, on XNNPACK where that is faster; refuses what it refuses.
-void Compute(const kernels::Operation& operation, std::initializer_list<const Tensor*> inputs,
-             const Tensor& output);
+void ComputeAll(const kernels::Operation& operation, kernels::Operands inputs,
+                kernels::Operands outputs);
+inline void Compute(const kernels::Operation& operation,
+                    std::initializer_list<const Tensor*> inputs, const Tensor& output) {
+  const Tensor* const outputs[] = {&output};
+  ComputeAll(operation, kernels::Operands(inputs.begin(), inputs.size()), outputs);
+}
 
 // What a shift multiplies by.
 inline double PowerOfTwo(int32_t shift) {

@@ -37,6 +37,10 @@ void L2Norm(const vpu::L2NormParams& params, const Call& call);
 void InstanceNorm(const vpu::InstanceNormParams& params, const Call& call);
 void LayerNorm(const vpu::LayerNormParams& params, const Call& call);
 
+// Recurrent.cpp
+void QuantizedLstm(const vpu::LstmParams& params, const Call& call);
+void FullyQuantizedLstm(const vpu::QuantLstmParams& params, const Call& call);
+
 // Movement.cpp
 void Concat(const vpu::ConcatParams& params, const Call& call);
 void Reshape(const vpu::ConcatParams& params, const Call& call);

@@ -1,0 +1,71 @@
+// For kernels that compute with floats alone, whatever the DSP's buffers hold.
+#pragma once
+
+#include <vector>
+
+#include "host/xrp/dsp/Compute.h"
+
+namespace quiren::host::xrp {
+
+// The operands or the results of a kernel, by their place in its list. Nobody else bounds their
+// sizes: read what has a size out of the record before anything that is made of the same extents.
+class Floats {
+ public:
+  explicit Floats(size_t count) : tensors_(count), values_(count) {}
+
+  // Zeros.
+  Tensor& Add(size_t place, std::initializer_list<uint32_t> extents) {
+    kernels::Shape shape;
+    for (const uint32_t extent : extents) {
+      Require(extent <= std::numeric_limits<int32_t>::max(), "an extent is too large");
+      shape.Append(static_cast<int32_t>(extent));
+    }
+    values_[place].resize(shape.Count());
+    return tensors_[place] = {Type::kFloat32, shape, values_[place].data()};
+  }
+
+  // (number - zeroPoint) * factor for every number of an input slot.
+  template <class T>
+  const Tensor& Read(size_t place, const Call& call, size_t slot,
+                     std::initializer_list<uint32_t> extents, int32_t zeroPoint = 0,
+                     double factor = 1) {
+    uint64_t count = 1;
+    for (const uint32_t extent : extents) count = Count(count, extent);
+    const T* numbers = call.In<T>(slot, count);
+    Tensor& tensor = Add(place, extents);
+    std::transform(numbers, numbers + count, tensor.As<float>(), [&](T number) {
+      return static_cast<float>((1.0 * static_cast<float>(number) - zeroPoint) * factor);
+    });
+    return tensor;
+  }
+
+  const Tensor& operator[](size_t place) const { return tensors_[place]; }
+
+  // As kernels take them: null where there is none.
+  std::vector<const Tensor*> GetPointers() const {
+    std::vector<const Tensor*> pointers;
+    for (const Tensor& tensor : tensors_) pointers.push_back(tensor.data ? &tensor : nullptr);
+    return pointers;
+  }
+
+ private:
+  std::vector<Tensor> tensors_;
+  std::vector<std::vector<float>> values_;
+};
+
+// Writes number * steps + zeroPoint to an output slot, rounded to what T holds.
+template <class T>
+void Write(const Call& call, size_t slot, const Tensor& numbers, int32_t zeroPoint = 0,
+           double steps = 1) {
+  const int64_t count = numbers.Count();
+  T* y = call.Out<T>(slot, count);
+  std::transform(numbers.As<float>(), numbers.As<float>() + count, y, [&](float number) {
+    if constexpr (std::is_same_v<T, Float16>) {
+      return Float16(number);
+    } else {
+      return kernels::Round<T>(number * steps, zeroPoint);
+    }
+  });
+}
+
+}  // namespace quiren::host::xrp

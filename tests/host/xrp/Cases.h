@@ -1,0 +1,54 @@
+// Tables of small records with the results that they should have.
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+
+#include "tests/host/xrp/Dsp.h"
+
+namespace quiren::host::xrp {
+
+using vpu::OpType;
+
+// A factor as records have it: R of a right shift, L of a left one.
+struct Factor {
+  explicit Factor(double factor) {
+    const double fraction = std::frexp(factor, &exponent);
+    multiplier = static_cast<int32_t>(std::lround(std::ldexp(fraction, 31)) - (fraction == 1));
+  }
+  int32_t GetRightShift() const { return -exponent; }
+  int32_t GetLeftShift() const { return exponent; }
+  int32_t multiplier;
+  int exponent;
+};
+
+struct Case {
+  const char* name;
+  Outputs outputs;
+  Bytes expected;  // of all outputs, one behind the other
+};
+
+inline void Expect(std::initializer_list<Case> cases) {
+  for (const Case& tested : cases) {
+    EXPECT_EQ(tested.outputs.code, 0u) << tested.name;
+    Bytes bytes;
+    for (const Bytes& buffer : tested.outputs.buffers) {
+      bytes.insert(bytes.end(), buffer.begin(), buffer.end());
+    }
+    EXPECT_EQ(bytes, tested.expected) << tested.name;
+  }
+}
+
+inline constexpr vpu::Dims3 kTile = {1, 1, 1};
+inline constexpr vpu::Dims4 kTile4 = {1, 1, 1, 1};
+
+template <class Params, class F>
+Outputs RunChanged(OpType type, const Params& base, F change, const std::vector<Bytes>& inputs,
+                   size_t size) {
+  Params params = base;
+  change(params);
+  return RunOperation(type, params, inputs, {size});
+}
+
+}  // namespace quiren::host::xrp
