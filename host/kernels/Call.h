@@ -90,6 +90,8 @@ const char* CheckGather(const Call& call);
 void Gather(const Call& call);
 const char* CheckFill(const Call& call);
 void Fill(const Call& call);
+const char* CheckTile(const Call& call);
+void Tile(const Call& call);
 
 // Recurrent.cpp
 const char* CheckLstm(const Call& call);

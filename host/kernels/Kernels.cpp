@@ -86,6 +86,7 @@ constexpr Kernel kKernels[] = {
     {Op::kChannelShuffle, "ChannelShuffle", 1, 1, CheckChannelShuffle, ChannelShuffle},
     {Op::kGather, "Gather", 2, 1, CheckGather, Gather},
     {Op::kFill, "Fill", 1, 1, CheckFill, Fill},
+    {Op::kTile, "Tile", 1, 1, CheckTile, Tile},
 };
 
 constexpr bool InOrder() {

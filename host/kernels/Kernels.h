@@ -107,8 +107,9 @@ enum class Op : uint8_t {
   kChannelShuffle,  // along the axis: the first ones of all groups come first
   kGather,          // input, Int32 indexes along the axis; behind either end lies its last element
   kFill,            // one element
+  kTile,            // repeats it until the result is full
 };
-inline constexpr Op kLastOp = Op::kFill;
+inline constexpr Op kLastOp = Op::kTile;
 
 struct Padding {
   int32_t top = 0, bottom = 0, left = 0, right = 0;

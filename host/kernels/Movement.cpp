@@ -358,4 +358,30 @@ void Fill(const Call& call) {
   Run(box, call.x(), call.y());
 }
 
+const char* CheckTile(const Call& call) {
+  const Shape& x = call.x().shape;
+  const Shape& y = call.y().shape;
+  if (!CanMove(call.x(), call.y())) return kWrongTypes;
+  if (x.rank() != y.rank()) return kWrongShapes;
+  for (size_t i = 0; i < x.rank(); ++i) {
+    if (y[i] % x[i] != 0) return kWrongShapes;
+  }
+  return nullptr;
+}
+
+void Tile(const Call& call) {
+  const Shape& x = call.x().shape;
+  const Shape& y = call.y().shape;
+  const auto from = Strides(x), to = Strides(y);
+  Box<1> tiles;
+  for (size_t i = 0; i < x.rank(); ++i) tiles.Add(y[i] / x[i], {x[i] * to[i]});
+  tiles.ForEachRow([&](const auto& begin, int64_t count, const auto& step) {
+    for (int64_t tile = 0; tile < count; ++tile) {
+      Copy box({0, begin[0] + tile * step[0]});
+      for (size_t i = 0; i < x.rank(); ++i) box.Add(x[i], {from[i], to[i]});
+      Run(box, call.x(), call.y());
+    }
+  });
+}
+
 }  // namespace quiren::kernels

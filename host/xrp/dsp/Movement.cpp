@@ -12,6 +12,13 @@ vpu::Dims4 ToDims(const uint16_t (&extents)[4]) {
   return {extents[0], extents[1], extents[2], extents[3]};
 }
 
+// The same with another extent along one dimension, which is counted from the innermost one.
+vpu::Dims4 Replace(const vpu::Dims4& dims, size_t fromInnermost, uint32_t extent) {
+  uint32_t extents[] = {dims.d, dims.w, dims.h, dims.n};
+  extents[fromInnermost] = extent;
+  return {extents[0], extents[1], extents[2], extents[3]};
+}
+
 }  // namespace
 
 void Concat(const vpu::ConcatParams& params, const Call& call) {
@@ -89,16 +96,74 @@ void ShuffleChannels(const vpu::ChannelShuffleParams& params, const Call& call) 
 
 void Gather(const vpu::GatherParams& params, const Call& call) {
   const int32_t axis = ToAxis(params.axis);
-  vpu::Dims4 dims = WithBatch(params.input, std::max(params.batch, 1u));
+  const vpu::Dims4 dims = WithBatch(params.input, std::max(params.batch, 1u));
   const Tensor x = In(call, 0, dims);
   const Tensor indexes = In(call, 1, {params.inIndexSize, 1, 1, 1}, Type::kInt32);
   for (uint32_t i = 0; i < params.inIndexSize; ++i) {
     const int32_t index = indexes.As<int32_t>()[i];
     Require(index >= 0 && index < x.shape[axis], "an index lies outside of the input");
   }
-  uint32_t* const extents[] = {&dims.n, &dims.h, &dims.w, &dims.d};
-  *extents[axis] = params.inIndexSize;
-  Compute({Op::kGather, {.axis = axis}}, {&x, &indexes}, Out(call, 0, dims));
+  Compute({Op::kGather, {.axis = axis}}, {&x, &indexes},
+          Out(call, 0, Replace(dims, params.axis, params.inIndexSize)));
+}
+
+void Slice(const vpu::SliceParams& params, const Call& call) {
+  const Tensor x = In(call, 0, WithBatch(params.input, params.batchIn));
+  kernels::Attributes attributes;
+  for (size_t i = 4; i-- > 0;) {
+    Require(params.begins[i] >= 0, "it begins before its input");  // not counted from the end
+    attributes.dimensions.push_back(params.begins[i]);
+    attributes.steps.push_back(params.strides[i]);
+  }
+  Compute({Op::kStridedSlice, attributes}, {&x},
+          Out(call, 0, WithBatch(params.output, params.batchOut)));
+}
+
+void Split(const vpu::SplitParams& params, const Call& call) {
+  const vpu::Dims4 dims = {params.input[0], params.input[1], params.input[2], params.input[3]};
+  const Tensor x = In(call, 0, dims);
+  const int32_t axis = ToAxis(params.axis);
+  Require(params.numOutputs <= std::size(params.output), "a record has room for six results");
+  kernels::Attributes part{.dimensions = {0, 0, 0, 0}, .steps = {1, 1, 1, 1}};
+  for (size_t i = 0; i < params.numOutputs; ++i) {
+    const Tensor y = Out(call, i, Replace(dims, params.axis, params.output[i]));
+    Compute({Op::kStridedSlice, part}, {&x}, y);
+    part.dimensions[axis] += y.shape[axis];
+  }
+  Require(part.dimensions[axis] == x.shape[axis], "the results are smaller than the input");
+}
+
+void Transpose(const vpu::TransposeParams& params, const Call& call) {
+  Require(params.eleSize == 1 || params.eleSize == 2, "there are no such elements");
+  const Type type = params.eleSize == 1 ? Type::kUInt8 : Type::kFloat16;
+  const Tensor x = In(call, 0, params.input, type);
+  kernels::Attributes attributes;
+  for (size_t i = std::size(params.order); i-- > 0;) {
+    attributes.dimensions.push_back(ToAxis(params.order[i]));
+  }
+  Compute({Op::kTranspose, attributes}, {&x}, Out(call, 0, params.output, type));
+}
+
+void Tile(const vpu::TileParams& params, const Call& call) {
+  const Tensor x = In(call, 0, params.input);
+  Compute({Op::kTile}, {&x}, Out(call, 0, params.output));
+}
+
+void SpaceToBatch(const vpu::BatchNSpaceParams& params, const Call& call) {
+  Tensor x = In(call, 0, params.input), y = Out(call, 0, params.output);
+  x.zeroPoint = y.zeroPoint = params.zeroPtInput;  // what the padding is filled with
+  const kernels::Padding padding = {params.input_pad_low[1], params.input_pad_high[1],
+                                    params.input_pad_low[0], params.input_pad_high[0]};
+  const auto covers = [](uint64_t blocks, uint64_t block, uint64_t extent, int32_t around) {
+    return blocks * block == extent + static_cast<uint32_t>(around);
+  };
+  Require(
+      covers(params.output.w, params.blockSizeW, params.input.w, padding.left + padding.right) &&
+          covers(params.output.h, params.blockSizeH, params.input.h, padding.top + padding.bottom),
+      "its blocks don't cover the input");
+  const kernels::Size block = {static_cast<int32_t>(params.blockSizeW),
+                               static_cast<int32_t>(params.blockSizeH)};
+  Compute({Op::kSpaceToBatch, {.padding = padding, .block = block}}, {&x}, y);
 }
 
 // Slot 0 holds the shape, which the record repeats.

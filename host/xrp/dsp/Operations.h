@@ -48,6 +48,11 @@ void Pad(const vpu::ConcatParams& params, const Call& call);
 void BatchToSpace(const vpu::BatchNSpaceParams& params, const Call& call);
 void DepthAndSpace(const vpu::DepthNSpaceParams& params, const Call& call);
 void ShuffleChannels(const vpu::ChannelShuffleParams& params, const Call& call);
+void Slice(const vpu::SliceParams& params, const Call& call);
+void Split(const vpu::SplitParams& params, const Call& call);
+void Transpose(const vpu::TransposeParams& params, const Call& call);
+void Tile(const vpu::TileParams& params, const Call& call);
+void SpaceToBatch(const vpu::BatchNSpaceParams& params, const Call& call);
 void Gather(const vpu::GatherParams& params, const Call& call);
 void Fill(const vpu::FillParams& params, const Call& call);
 

@@ -1,51 +1,9 @@
 // Operations that have no filter: one case each, with numbers worked out by hand.
 
-#include <gmock/gmock.h>
-
-#include <cmath>
-
-#include "tests/host/xrp/Dsp.h"
+#include "tests/host/xrp/Cases.h"
 
 namespace quiren::host::xrp {
 namespace {
-
-using vpu::OpType;
-
-// A factor as records have it: R of a right shift, L of a left one.
-struct Factor {
-  explicit Factor(double factor) {
-    const double fraction = std::frexp(factor, &exponent);
-    multiplier = static_cast<int32_t>(std::lround(std::ldexp(fraction, 31)) - (fraction == 1));
-  }
-  int32_t GetRightShift() const { return -exponent; }
-  int32_t GetLeftShift() const { return exponent; }
-  int32_t multiplier;
-  int exponent;
-};
-
-// Of bytes, unless a case brings its own.
-struct Case {
-  const char* name;
-  Outputs outputs;
-  Bytes expected;
-};
-
-void Expect(std::initializer_list<Case> cases) {
-  for (const Case& tested : cases) {
-    EXPECT_EQ(tested.outputs.code, 0u) << tested.name;
-    EXPECT_EQ(tested.outputs.buffers[0], tested.expected) << tested.name;
-  }
-}
-
-constexpr vpu::Dims3 kTile = {1, 1, 1};
-
-template <class Params, class F>
-Outputs RunChanged(OpType type, const Params& base, F change, const std::vector<Bytes>& inputs,
-                   size_t size) {
-  Params params = base;
-  change(params);
-  return RunOperation(type, params, inputs, {size});
-}
 
 TEST(Activations, Bytes) {
   const Factor eighth(0.125 * (1 << 27));
@@ -209,65 +167,6 @@ TEST(Elementwise, Comparisons) {
   const std::vector<Bytes> wide = {ToBytes<int32_t>({2147483647, 2147483646, -5}),
                                    ToBytes<int32_t>({2147483646})};
   Expect({{"Int32", RunOperation(OpType::ELTCOMPARE, params, wide, {3}), {1, 0, 0}}});
-}
-
-TEST(Movement, Bytes) {
-  const Factor half(std::ldexp(0.5, -20));
-  // Two pictures of one row: the first has one channel, the second two and another quantisation.
-  vpu::ConcatParams concat{.input = {1, 2},
-                           .output = {3, 2, 1, 1},
-                           .numInputs = 2,
-                           .reQuantFlags = {0, 1},
-                           .zeroPtInput = {0, 10},
-                           .zeroPtOutput = 100,
-                           .multiplierInp = {1, half.multiplier},
-                           .shiftInp = {0, half.GetRightShift()},
-                           .Max = 255};
-  const vpu::ConcatParams pad{.output = {2, 2, 1, 1},
-                              .output_pad_low = {1, 0, 0, 0},
-                              .output_pad_high = {0, 1, 0, 0},
-                              .padValue = 9,
-                              .numInputs = 1,
-                              .axis = 10};
-  const vpu::BatchNSpaceParams batchToSpace{.input = {1, 1, 1, 4},
-                                            .output = {1, 2, 2, 1},
-                                            .inTile = {1, 1, 1, 1},
-                                            .outTile = {1, 1, 1, 1},
-                                            .blockSizeW = 2,
-                                            .blockSizeH = 2,
-                                            .opType = 1};
-  const vpu::DepthNSpaceParams depthToSpace{.input = {4, 1, 2},
-                                            .output = {1, 2, 4},
-                                            .inTile = kTile,
-                                            .outTile = kTile,
-                                            .blockSize = 2,
-                                            .batch = 1,
-                                            .opType = 1};
-  const vpu::ChannelShuffleParams shuffle{
-      .input = {6, 1, 1, 1}, .tile = {1, 1, 1, 1}, .axis = 0, .num_groups = 2, .mode = 1};
-  const vpu::GatherParams gather{.input = {2, 3, 1}, .tile = kTile, .inIndexSize = 2, .axis = 1};
-  const vpu::FillParams fill{
-      .output = {1, 3, 1}, .batchOut = 1, .outpTile = {1, 1, 1, 1}, .elementSize = 2};
-  const Bytes x = {1, 2, 3, 4, 5, 6, 7, 8};
-  Expect({
-      {"concat",
-       RunOperation(OpType::CONCAT, concat, {{1, 2}, {10, 12, 14, 16}}, {6}),
-       {1, 100, 101, 2, 102, 103}},
-      {"reshape", RunOperation(OpType::RESHAPE, concat, {x}, {6}), {1, 2, 3, 4, 5, 6}},
-      {"pad", RunOperation(OpType::PAD, pad, {x}, {9}), {9, 1, 2, 9, 3, 4, 9, 9, 9}},
-      {"batch to space", RunOperation(OpType::BATCH2SPACE, batchToSpace, {x}, {4}), {1, 2, 3, 4}},
-      {"depth to space",
-       RunOperation(OpType::DEPTHNSPACE, depthToSpace, {x}, {8}),
-       {1, 2, 3, 4, 5, 6, 7, 8}},
-      {"shuffle", RunOperation(OpType::SHUFFLE, shuffle, {x}, {6}), {1, 4, 2, 5, 3, 6}},
-      {"gather",
-       RunOperation(OpType::GATHER, gather, {x, ToBytes<int32_t>({2, 0})}, {4}),
-       {5, 6, 1, 2}},
-      {"fill", RunOperation(OpType::FILL, fill, {{}, {7, 8}}, {6}), {7, 8, 7, 8, 7, 8}},
-  });
-  EXPECT_EQ(RunOperation(OpType::GATHER, gather, {x, ToBytes<int32_t>({3, 0})}, {4}).code, 4u);
-  concat.input[1] = 3;
-  EXPECT_EQ(RunOperation(OpType::CONCAT, concat, {{1, 2}, x}, {6}).code, 4u);
 }
 
 TEST(Reductions, Bytes) {

@@ -1,0 +1,135 @@
+#include "tests/host/xrp/Cases.h"
+
+namespace quiren::host::xrp {
+namespace {
+
+TEST(Movement, Bytes) {
+  const Factor half(std::ldexp(0.5, -20));
+  // Two pictures of one row: the first has one channel, the second two and another quantisation.
+  vpu::ConcatParams concat{.input = {1, 2},
+                           .output = {3, 2, 1, 1},
+                           .numInputs = 2,
+                           .reQuantFlags = {0, 1},
+                           .zeroPtInput = {0, 10},
+                           .zeroPtOutput = 100,
+                           .multiplierInp = {1, half.multiplier},
+                           .shiftInp = {0, half.GetRightShift()},
+                           .Max = 255};
+  const vpu::ConcatParams pad{.output = {2, 2, 1, 1},
+                              .output_pad_low = {1, 0, 0, 0},
+                              .output_pad_high = {0, 1, 0, 0},
+                              .padValue = 9,
+                              .numInputs = 1,
+                              .axis = 10};
+  const vpu::BatchNSpaceParams batchToSpace{.input = {1, 1, 1, 4},
+                                            .output = {1, 2, 2, 1},
+                                            .inTile = {1, 1, 1, 1},
+                                            .outTile = {1, 1, 1, 1},
+                                            .blockSizeW = 2,
+                                            .blockSizeH = 2,
+                                            .opType = 1};
+  // One column on the left and one row below.
+  const vpu::BatchNSpaceParams spaceToBatch{.input = {1, 3, 1, 1},
+                                            .output = {1, 2, 1, 4},
+                                            .inTile = kTile4,
+                                            .outTile = kTile4,
+                                            .blockSizeW = 2,
+                                            .blockSizeH = 2,
+                                            .input_pad_low = {1, 0},
+                                            .input_pad_high = {0, 1},
+                                            .zeroPtInput = 9};
+  const vpu::DepthNSpaceParams depthToSpace{.input = {4, 1, 2},
+                                            .output = {1, 2, 4},
+                                            .inTile = kTile,
+                                            .outTile = kTile,
+                                            .blockSize = 2,
+                                            .batch = 1,
+                                            .opType = 1};
+  const vpu::DepthNSpaceParams spaceToDepth{.input = {1, 2, 4},
+                                            .output = {4, 1, 2},
+                                            .inTile = kTile,
+                                            .outTile = kTile,
+                                            .blockSize = 2,
+                                            .batch = 1};
+  const vpu::ChannelShuffleParams shuffle{
+      .input = {6, 1, 1, 1}, .tile = {1, 1, 1, 1}, .axis = 0, .num_groups = 2, .mode = 1};
+  const vpu::GatherParams gather{.input = {2, 3, 1}, .tile = kTile, .inIndexSize = 2, .axis = 1};
+  const vpu::FillParams fill{
+      .output = {1, 3, 1}, .batchOut = 1, .outpTile = {1, 1, 1, 1}, .elementSize = 2};
+  const vpu::SliceParams slice{.input = {4, 2, 1},
+                               .output = {2, 1, 1},
+                               .tile = kTile,
+                               .batchIn = 1,
+                               .batchOut = 1,
+                               .begins = {3, 1, 0, 0},
+                               .ends = {-1, 2, 1, 1},
+                               .strides = {-2, 1, 1, 1}};
+  const vpu::SplitParams split{
+      .output = {1, 1, 1}, .input = {3, 2, 1, 1}, .numOutputs = 3, .axis = 0};
+  // Channels, columns, rows become rows, channels, columns.
+  const vpu::TransposeParams transpose{.input = {2, 3, 1, 1},
+                                       .output = {3, 1, 2, 1},
+                                       .tile = kTile4,
+                                       .order = {1, 2, 0, 3},
+                                       .eleSize = 1};
+  const vpu::TransposeParams transposeHalves{.input = {2, 2, 1, 1},
+                                             .output = {2, 2, 1, 1},
+                                             .tile = kTile4,
+                                             .order = {1, 0, 2, 3},
+                                             .eleSize = 2};
+  const vpu::TileParams tile{.input = {2, 1, 2, 1}, .output = {4, 2, 2, 1}, .tile = kTile};
+  const Bytes x = {1, 2, 3, 4, 5, 6, 7, 8};
+  Expect({
+      {"concat",
+       RunOperation(OpType::CONCAT, concat, {{1, 2}, {10, 12, 14, 16}}, {6}),
+       {1, 100, 101, 2, 102, 103}},
+      {"reshape", RunOperation(OpType::RESHAPE, concat, {x}, {6}), {1, 2, 3, 4, 5, 6}},
+      {"pad", RunOperation(OpType::PAD, pad, {x}, {9}), {9, 1, 2, 9, 3, 4, 9, 9, 9}},
+      {"batch to space", RunOperation(OpType::BATCH2SPACE, batchToSpace, {x}, {4}), {1, 2, 3, 4}},
+      {"depth to space",
+       RunOperation(OpType::DEPTHNSPACE, depthToSpace, {x}, {8}),
+       {1, 2, 3, 4, 5, 6, 7, 8}},
+      {"space to depth",
+       RunOperation(OpType::DEPTHNSPACE, spaceToDepth, {x}, {8}),
+       {1, 2, 3, 4, 5, 6, 7, 8}},
+      {"space to batch",
+       RunOperation(OpType::SPACE2BATCH, spaceToBatch, {x}, {8}),
+       {9, 2, 1, 3, 9, 9, 9, 9}},
+      {"slice", RunOperation(OpType::STRIDESLICE, slice, {x}, {2}), {8, 6}},
+      {"split", RunOperation(OpType::SPLIT, split, {x}, {2, 2, 2}), {1, 4, 2, 5, 3, 6}},
+      {"transpose", RunOperation(OpType::TRANSPOSE, transpose, {x}, {6}), {1, 3, 5, 2, 4, 6}},
+      {"transpose halves",
+       RunOperation(OpType::TRANSPOSE, transposeHalves, {x}, {8}),
+       {1, 2, 5, 6, 3, 4, 7, 8}},
+      {"tile",
+       RunOperation(OpType::TILE, tile, {x}, {16}),
+       {1, 2, 1, 2, 1, 2, 1, 2, 3, 4, 3, 4, 3, 4, 3, 4}},
+      {"shuffle", RunOperation(OpType::SHUFFLE, shuffle, {x}, {6}), {1, 4, 2, 5, 3, 6}},
+      {"gather",
+       RunOperation(OpType::GATHER, gather, {x, ToBytes<int32_t>({2, 0})}, {4}),
+       {5, 6, 1, 2}},
+      {"fill", RunOperation(OpType::FILL, fill, {{}, {7, 8}}, {6}), {7, 8, 7, 8, 7, 8}},
+  });
+  EXPECT_EQ(RunOperation(OpType::GATHER, gather, {x, ToBytes<int32_t>({3, 0})}, {4}).code, 4u);
+  concat.input[1] = 3;
+  EXPECT_EQ(RunOperation(OpType::CONCAT, concat, {{1, 2}, x}, {6}).code, 4u);
+
+  // Records that reach beyond their input, or leave something of it.
+  const auto refuses = [&]<class Params>(OpType type, Params params, auto change) {
+    change(params);
+    return RunOperation(type, params, {x}, {16, 16, 16}).code == 4;
+  };
+  EXPECT_TRUE(refuses(OpType::STRIDESLICE, slice, [](auto& p) { p.begins[0] = 1; }));
+  EXPECT_TRUE(refuses(OpType::STRIDESLICE, slice, [](auto& p) { p.begins[0] = -1; }));
+  EXPECT_TRUE(refuses(OpType::STRIDESLICE, slice, [](auto& p) { p.strides[0] = 0; }));
+  EXPECT_TRUE(refuses(OpType::SPLIT, split, [](auto& p) { p.output[2] = 2; }));
+  EXPECT_TRUE(refuses(OpType::SPLIT, split, [](auto& p) { p.numOutputs = 2; }));
+  EXPECT_TRUE(refuses(OpType::SPLIT, split, [](auto& p) { p.numOutputs = 7; }));
+  EXPECT_TRUE(refuses(OpType::TRANSPOSE, transpose, [](auto& p) { p.order[3] = 4; }));
+  EXPECT_TRUE(refuses(OpType::TRANSPOSE, transpose, [](auto& p) { p.order[3] = 0; }));
+  EXPECT_TRUE(refuses(OpType::TILE, tile, [](auto& p) { p.output.d = 3; }));
+  EXPECT_TRUE(refuses(OpType::SPACE2BATCH, spaceToBatch, [](auto& p) { p.input.w = 2; }));
+}
+
+}  // namespace
+}  // namespace quiren::host::xrp
