@@ -1,63 +1,70 @@
 #include "tests/host/xrp/Dsp.h"
 
+#include <list>
+#include <utility>
+
 #include "host/soc/Soc.h"
 #include "host/xrp/Request.h"
 
 namespace quiren::host::xrp {
 namespace {
 
-struct Memory {
-  explicit Memory(size_t size) : block(soc::Allocate(size)) {}
-  explicit Memory(const Bytes& bytes) : Memory(bytes.size()) {
-    if (!bytes.empty()) std::memcpy(block.host, bytes.data(), bytes.size());
+// Each buffer stands on the heap, where sanitizers see what is read or written behind its end.
+class Buffers {
+ public:
+  BufferEntry Add(Bytes bytes) {
+    Bytes& added = bytes_.emplace_back(std::move(bytes));
+    const BufferEntry entry = {address_, static_cast<uint32_t>(added.size())};
+    memory_.Add({added.data(), entry.address, entry.size});
+    address_ += (entry.size / kPage + 2) * kPage;
+    return entry;
   }
-  Memory(Memory&& other) noexcept : block(std::exchange(other.block, {})) {}
-  ~Memory() {
-    if (block.host) soc::Release(block.host);
-  }
-  soc::Block block;
+  const soc::Memory& memory() const { return memory_; }
+  const Bytes& Get(size_t i) const { return *std::next(bytes_.begin(), i); }
+
+ private:
+  static constexpr uint32_t kPage = 4096;
+  std::list<Bytes> bytes_;
+  soc::Memory memory_;
+  uint32_t address_ = kPage;
 };
 
 }  // namespace
 
 Outputs RunRecord(vpu::CommandRecord record, const std::vector<Bytes>& inputs,
                   const std::vector<size_t>& outputSizes) {
-  std::vector<Memory> memory;
+  Buffers buffers;
   std::vector<BufferEntry> table;
-  const auto add = [&](Memory added) {
-    table.push_back({added.block.address, static_cast<uint32_t>(added.block.size)});
-    memory.push_back(std::move(added));
+  const auto add = [&](const Bytes& bytes) {
+    table.push_back(buffers.Add(bytes));
     return static_cast<uint16_t>(table.size() - 1);
   };
-  for (size_t i = 0; i < inputs.size(); ++i) {
-    if (!inputs[i].empty()) record.inputIndexes[i] = add(Memory(inputs[i]));
+  for (size_t i = 0; i < outputSizes.size(); ++i) {
+    record.outputIndexes[i] = add(Bytes(outputSizes[i]));
   }
-  for (size_t i = 0; i < outputSizes.size(); ++i)
-    record.outputIndexes[i] = add(Memory(outputSizes[i]));
+  for (size_t i = 0; i < inputs.size(); ++i) {
+    if (!inputs[i].empty()) record.inputIndexes[i] = add(inputs[i]);
+  }
 
-  const Memory records(ToBytes<vpu::CommandRecord>({record}));
-  const Memory entries(ToBytes(table));
-  const Memory code(sizeof(uint32_t));
-  Request request = {records.block.address, sizeof record,
-                     code.block.address,    sizeof(uint32_t),
-                     entries.block.address, static_cast<uint32_t>(table.size())};
+  const BufferEntry records = buffers.Add(ToBytes<vpu::CommandRecord>({record}));
+  const BufferEntry entries = buffers.Add(ToBytes(table));
+  const BufferEntry code = buffers.Add(Bytes(sizeof(uint32_t)));
+  Request request = {records.address, records.size,    code.address,
+                     code.size,       entries.address, static_cast<uint32_t>(table.size())};
   soc::Signals signals;
   const std::unique_ptr<soc::Job> job =
       soc::FindEngine(soc::EngineType::kVpu)
           ->Start({soc::EngineType::kVpu,
                    0,
                    {{reinterpret_cast<uint8_t*>(&request), sizeof request}},
-                   {},
+                   buffers.memory(),
                    &signals});
   const bool isDone = job->Run() == soc::Job::State::kDone;
 
   Outputs outputs;
-  std::memcpy(&outputs.code, code.block.host, sizeof outputs.code);
+  outputs.code = FromBytes<uint32_t>(buffers.Get(table.size() + 2))[0];
   if (isDone != (outputs.code == 0)) outputs.code = ~0u;
-  for (size_t i = 0; i < outputSizes.size(); ++i) {
-    const soc::Block& block = memory[memory.size() - outputSizes.size() + i].block;
-    outputs.buffers.emplace_back(block.host, block.host + block.size);
-  }
+  for (size_t i = 0; i < outputSizes.size(); ++i) outputs.buffers.push_back(buffers.Get(i));
   return outputs;
 }
 

@@ -51,4 +51,16 @@ Outputs RunOperation(vpu::OpType type, Params params, const std::vector<Bytes>& 
   return RunRecord(record, inputs, outputSizes);
 }
 
+// The record of an operation on pictures.
+template <class Params>
+vpu::CommandRecord ToRecord(vpu::CvOpType type, Params params) {
+  if constexpr (requires { params.structSize; }) params.structSize = sizeof params;
+  vpu::CvOperation operation{.type = static_cast<uint32_t>(type), .version = 0x100};
+  std::memcpy(operation.params, &params, sizeof params);
+  vpu::CommandRecord record;
+  record.opType = vpu::OpType::BUILTIN_CV_OP;
+  record.Set(operation);
+  return record;
+}
+
 }  // namespace quiren::host::xrp

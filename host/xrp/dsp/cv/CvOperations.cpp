@@ -8,9 +8,10 @@
 namespace quiren::host::xrp {
 namespace {
 
+using vpu::CvOpType;
+
 struct CvOperation {
-  uint32_t type;
-  uint16_t version;
+  CvOpType type;
   Function function;
 };
 
@@ -19,18 +20,29 @@ void RunCv(const Call& call) {
   RunWith(function, call, call.record.params + offsetof(vpu::CvOperation, params));
 }
 
+constexpr uint16_t kVersion = 0x100;
+
 constexpr CvOperation kOperations[] = {
-    {23, 0x100, RunCv<AbsoluteDifference>},
+    {CvOpType::qcv_GaussianBlur, RunCv<Blur>},
+    {CvOpType::qcv_MedianBlur, RunCv<Median>},
+    {CvOpType::qcv_Sobel, RunCv<Differentiate>},
+    {CvOpType::qcv_Dilate, RunCv<Dilate>},
+    {CvOpType::qcv_Erode, RunCv<Erode>},
+    {CvOpType::qcv_BoxFilter, RunCv<BoxFilter>},
+    {CvOpType::qcv_Absdiff, RunCv<AbsoluteDifference>},
+    {CvOpType::qcv_ImageDiff, RunCv<Subtract>},
+    {CvOpType::qcv_Threshold, RunCv<Threshold>},
 };
 
 }  // namespace
 
 void RunCvOperation(const Call& call) {
   const auto head = call.record.Get<vpu::CvOperation>();
-  const auto found = std::ranges::find(kOperations, uint32_t{head.type}, &CvOperation::type);
+  const auto found =
+      std::ranges::find(kOperations, static_cast<CvOpType>(head.type), &CvOperation::type);
   Require(found != std::end(kOperations), "there is no such operation on pictures",
           Code::kMissingOperation);
-  Require(found->version == head.version, "it is of another version", Code::kOtherVersion);
+  Require(head.version == kVersion, "it is of another version", Code::kOtherVersion);
   found->function(call);
 }
 

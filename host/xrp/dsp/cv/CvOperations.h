@@ -6,7 +6,19 @@
 
 namespace quiren::host::xrp {
 
-// Differences.cpp
+// Pixels.cpp
 void AbsoluteDifference(const vpu::AbsdiffParams& params, const Call& call);
+void Subtract(const vpu::SubtractParams& params, const Call& call);
+void Threshold(const vpu::ThresholdParams& params, const Call& call);
+
+// Filters.cpp
+void Blur(const vpu::GaussianParams& params, const Call& call);
+void BoxFilter(const vpu::BoxFilterParams& params, const Call& call);
+void Median(const vpu::MedianParams& params, const Call& call);
+void Dilate(const vpu::MorphologyParams& params, const Call& call);
+void Erode(const vpu::MorphologyParams& params, const Call& call);
+
+// Edges.cpp
+void Differentiate(const vpu::SobelParams& params, const Call& call);
 
 }  // namespace quiren::host::xrp

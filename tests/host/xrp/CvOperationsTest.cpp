@@ -1,0 +1,177 @@
+// Operations on pictures: small ones with numbers worked out by hand, and what damaged records do.
+
+#include <gmock/gmock.h>
+
+#include "tests/host/xrp/Dsp.h"
+
+namespace quiren::host::xrp {
+namespace {
+
+using vpu::CvOpType;
+
+struct Case {
+  const char* name;
+  vpu::CommandRecord record;
+  std::vector<Bytes> inputs, expected;
+};
+
+std::vector<size_t> GetSizes(const std::vector<Bytes>& buffers) {
+  std::vector<size_t> sizes;
+  for (const Bytes& buffer : buffers) sizes.push_back(buffer.size());
+  return sizes;
+}
+
+const Bytes kDot = {0, 0, 0, 0, 255, 0, 0, 0, 0};
+
+std::vector<Case> GetFilters() {
+  const vpu::GaussianParams gaussian{.width = 3,
+                                     .height = 3,
+                                     .srcPitch = 3,
+                                     .dstPitch = 3,
+                                     .elemSize = 1,
+                                     .cn = 1,
+                                     .borderType = 2};
+  const vpu::BoxFilterParams sum{.width = 3,
+                                 .height = 2,
+                                 .srcPitch = 3,
+                                 .dstPitch = 3,
+                                 .srcElemSize = 1,
+                                 .dstElemSize = 2,
+                                 .cn = 1,
+                                 .borderType = 3};
+  vpu::BoxFilterParams mean = sum;
+  mean.dstElemSize = 1;
+  const vpu::MedianParams median{
+      .width = 3, .height = 2, .srcPitch = 3, .dstPitch = 3, .elemSize = 1, .cn = 1};
+  const vpu::MorphologyParams morphology{.width = 3,
+                                         .height = 2,
+                                         .srcPitch = 3,
+                                         .dstPitch = 3,
+                                         .borderValue = 4,
+                                         .elemSize = 1,
+                                         .borderType = 1};
+  const vpu::SobelParams sobel{.width = 3,
+                               .height = 2,
+                               .srcPitch = 3,
+                               .dstPitch = 3,
+                               .srcElemSize = 1,
+                               .dstElemSize = 2,
+                               .cn = 1,
+                               .borderType = 2};
+  const Bytes x = {1, 2, 3, 4, 5, 60};
+  return {
+      {"Gaussian",
+       ToRecord(CvOpType::qcv_GaussianBlur, gaussian),
+       {kDot},
+       {{16, 32, 16, 32, 64, 32, 16, 32, 16}}},
+      // Mirrored, the columns add up to 9 12 123 and 6 9 66.
+      {"box sum",
+       ToRecord(CvOpType::qcv_BoxFilter, sum),
+       {x},
+       {ToBytes<uint16_t>({33, 144, 147, 24, 81, 84})}},
+      {"box mean", ToRecord(CvOpType::qcv_BoxFilter, mean), {x}, {{4, 16, 16, 3, 9, 9}}},
+      {"median", ToRecord(CvOpType::qcv_MedianBlur, median), {x}, {{2, 3, 3, 4, 4, 5}}},
+      {"largest", ToRecord(CvOpType::qcv_Dilate, morphology), {x}, {{5, 60, 60, 5, 60, 60}}},
+      {"smallest", ToRecord(CvOpType::qcv_Erode, morphology), {x}, {{1, 1, 2, 1, 1, 2}}},
+      {"Sobel",
+       ToRecord(CvOpType::qcv_Sobel, sobel),
+       {x},
+       {ToBytes<int16_t>({4, 62, 58, 4, 170, 166}), ToBytes<int16_t>({12, 66, 174, 12, 66, 174})}},
+  };
+}
+
+std::vector<Case> GetPixels() {
+  const vpu::AbsdiffParams absdiff{
+      .width = 2, .height = 2, .src0_pitch = 2, .src1_pitch = 3, .dstPitch = 2, .elemSize = 1};
+  vpu::AbsdiffParams wide{
+      .width = 2, .height = 1, .src0_pitch = 2, .src1_pitch = 2, .dstPitch = 2, .elemSize = 2};
+  const vpu::SubtractParams subtract{
+      .width = 2, .height = 1, .src0_pitch = 2, .src1_pitch = 2, .dstPitch = 2, .dstKernelType = 1};
+  vpu::SubtractParams narrow = subtract;
+  narrow.src0_kernelType = narrow.src1_kernelType = narrow.dstKernelType = 2;
+  const vpu::ThresholdParams threshold{.width = 3,
+                                       .height = 1,
+                                       .srcPitch = 3,
+                                       .dstPitch = 3,
+                                       .srcElemSize = 1,
+                                       .dstElemSize = 1,
+                                       .threshold = 100,
+                                       .maxValue = 255,
+                                       .thresholdType = 2};
+  return {
+      {"absolute difference",
+       ToRecord(CvOpType::qcv_Absdiff, absdiff),
+       {{10, 20, 30, 0}, {20, 10, 99, 30, 255}},
+       {{10, 10, 0, 255}}},
+      {"of 16 bits",
+       ToRecord(CvOpType::qcv_Absdiff, wide),
+       {ToBytes<int16_t>({-300, 32767}), ToBytes<int16_t>({300, -1})},
+       {ToBytes<int16_t>({600, 32767})}},
+      {"difference",
+       ToRecord(CvOpType::qcv_ImageDiff, subtract),
+       {{10, 255}, {20, 0}},
+       {ToBytes<int16_t>({-10, 255})}},
+      {"of Int8", ToRecord(CvOpType::qcv_ImageDiff, narrow), {{10, 128}, {20, 127}}, {{246, 128}}},
+      {"threshold",
+       ToRecord(CvOpType::qcv_Threshold, threshold),
+       {{100, 101, 255}},
+       {{0, 101, 255}}},
+  };
+}
+
+std::vector<Case> GetCases() {
+  std::vector<Case> cases;
+  for (const auto& family : {GetPixels(), GetFilters()}) {
+    cases.insert(cases.end(), family.begin(), family.end());
+  }
+  return cases;
+}
+
+TEST(CvOperations, SmallPictures) {
+  for (const Case& tested : GetCases()) {
+    const Outputs outputs = RunRecord(tested.record, tested.inputs, GetSizes(tested.expected));
+    EXPECT_EQ(outputs.code, 0u) << tested.name;
+    EXPECT_EQ(outputs.buffers, tested.expected) << tested.name;
+  }
+}
+
+// Whatever a record says: an answer, and nothing outside of the buffers, which a sanitizer sees.
+TEST(CvOperations, DamagedRecords) {
+  for (const Case& tested : GetCases()) {
+    for (size_t i = 0; i < vpu::kParameterBytes; ++i) {
+      for (const uint8_t value : {0, 1, 2, 3, 7, 127, 128, 255}) {
+        vpu::CommandRecord record = tested.record;
+        record.params[i] = value;
+        RunRecord(record, tested.inputs, GetSizes(tested.expected));
+      }
+    }
+  }
+}
+
+TEST(CvOperations, Refusals) {
+  const vpu::GaussianParams params{.width = 3,
+                                   .height = 3,
+                                   .srcPitch = 3,
+                                   .dstPitch = 3,
+                                   .elemSize = 1,
+                                   .cn = 1,
+                                   .borderType = 2};
+  const auto run = [&](auto change) {
+    vpu::GaussianParams changed = params;
+    change(changed);
+    return RunRecord(ToRecord(CvOpType::qcv_GaussianBlur, changed), {kDot}, {9}).code;
+  };
+  EXPECT_EQ(run([](auto&) {}), 0u);
+  EXPECT_EQ(run([](auto& changed) { changed.height = 4; }), 8u);
+  EXPECT_EQ(run([](auto& changed) { changed.dstPitch = 0x7FFFFFFF; }), 8u);
+  EXPECT_EQ(run([](auto& changed) { changed.kernelType = 255; }), 4u);
+  EXPECT_EQ(run([](auto& changed) { changed.borderType = 4; }), 4u);
+  vpu::CommandRecord record = ToRecord(CvOpType::qcv_GaussianBlur, params);
+  auto head = record.Get<vpu::CvOperation>();
+  head.version = 0x200;
+  record.Set(head);
+  EXPECT_EQ(RunRecord(record, {kDot}, {9}).code, 22u);
+}
+
+}  // namespace
+}  // namespace quiren::host::xrp
