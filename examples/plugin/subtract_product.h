@@ -18,13 +18,15 @@
 enum { SUBTRACT_PRODUCT_FLOAT32 = 0, SUBTRACT_PRODUCT_UINT8 = 1, SUBTRACT_PRODUCT_INT8 = 2 };
 
 typedef struct {
+  float scale;
+  int32_t zeroPoint;
+} SubtractProductOperand;  // for bytes
+
+typedef struct {
   uint32_t type;   // one of the three above
   uint32_t count;  // elements of each operand and of the result
   uint32_t tile;   // how many of them pass through the DSP's local memory at a time; never 0
-  struct {
-    float scale;
-    int32_t zeroPoint;
-  } x, w, y, result;  // for bytes
+  SubtractProductOperand x, w, y, result;
 } SubtractProductParams;
 
 #endif

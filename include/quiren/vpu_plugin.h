@@ -15,7 +15,8 @@
 //
 // QuirenModel_addOperationExtension puts the operation into a model, for the device "vyk-dsp". Its
 // operands lie in the DSP's input slots of their own numbers, constants and scalars included, its
-// results in the output slots. The compiled network doesn't need the plug-in any more.
+// results in the output slots. A constant behind all other operands doesn't count as one: it never
+// reaches the plug-in. The compiled network runs without the plug-in.
 
 #include <stdbool.h>
 #include <stdint.h>

@@ -18,7 +18,20 @@ bool IsUInt8(const Tensor* tensor) {
 
 class Transformer {
  public:
-  explicit Transformer(Graph& graph) : graph_(graph), context_(graph.GetContext()) {}
+  // Sees the graph before Int8 goes.
+  explicit Transformer(Graph& graph) : graph_(graph), context_(graph.GetContext()) {
+    const auto isInt8 = [](const Tensor* tensor) {
+      return tensor && tensor->shape.type == DataType::Int8Asymmetric;
+    };
+    ForEach<CustomBase>([&](CustomBase& layer) {
+      for (InputLink& input : layer.GetInputs()) {
+        if (isInt8(input.Get())) customInputs_.push_back(&input);
+      }
+      for (OpResult& result : layer.GetOutputs()) {
+        if (isInt8(&result)) customResults_.push_back(&result);
+      }
+    });
+  }
 
   void RemoveIdentities() {
     ForEach<RequantizeLayer>([&](RequantizeLayer& layer) {
@@ -27,6 +40,12 @@ class Transformer {
       layer.GetOutput()->ReplaceAllUsesWith(input);
       graph_.Erase(&layer);
     });
+  }
+
+  // Whoever defines such an operation has agreed to the types that the caller gave it.
+  void KeepCustomLayers() {
+    for (InputLink* input : customInputs_) MakeInputInt8(*input);
+    for (OpResult* result : customResults_) MakeResultInt8(*result);
   }
 
   // The DSP's full LSTM computes with Int8.
@@ -38,13 +57,10 @@ class Transformer {
         isFine = false;
       }
       if (!isFine) return;
-      for (const uint32_t i : {0, 1, 2, 3, 4, 5, 6, 7, 8, 16, 18}) MakeInputInt8(layer, i);
-      for (const uint32_t i : {0, 2}) {
-        OpResult& result = *layer.GetOutput(i);
-        if (!IsUInt8(&result)) continue;
-        AddConversionBehind(layer, result);
-        MakeInt8(result);
+      for (const uint32_t i : {0, 1, 2, 3, 4, 5, 6, 7, 8, 16, 18}) {
+        MakeInputInt8(layer.GetInputs()[i]);
       }
+      for (const uint32_t i : {0, 2}) MakeResultInt8(*layer.GetOutput(i));
     });
     return isFine;
   }
@@ -123,26 +139,35 @@ class Transformer {
     tensor.shape.quant = ShiftZeroPoints(tensor.shape.quant, context_, -128);
   }
 
-  void MakeInputInt8(Layer& layer, uint32_t i) {
-    Tensor* input = layer.GetInput(i);
+  void MakeInputInt8(InputLink& link) {
+    Tensor* input = link.Get();
     if (!IsUInt8(input)) return;
     if (const Constant* constant = AsConstant(input)) {
       const QuantInfo quant = ShiftZeroPoints(constant->shape.quant, context_, -128);
       // The other way round the bytes change in the same way.
       if (Constant* converted = ConvertInt8ToUInt8(context_, *constant, quant)) {
         converted->shape.type = DataType::Int8Asymmetric;
-        layer.SetInput(i, converted);
+        link.Set(converted);
       }
       return;
     }
-    GraphBuilder builder = GraphBuilder::Before(context_, layer);
+    GraphBuilder builder = GraphBuilder::Before(context_, *link.user);
     Tensor* converted = builder.Create<RequantizeLayer>(input->shape, input)->GetOutput();
     MakeInt8(*converted);
-    layer.SetInput(i, converted);
+    link.Set(converted);
+  }
+
+  void MakeResultInt8(OpResult& result) {
+    if (!IsUInt8(&result)) return;
+    AddConversionBehind(*result.GetProducer(), result);
+    MakeInt8(result);
   }
 
   Graph& graph_;
   Context& context_;
+  // Of operations that others define, where they were Int8.
+  std::vector<InputLink*> customInputs_;
+  std::vector<OpResult*> customResults_;
 };
 
 }  // namespace
@@ -150,6 +175,7 @@ class Transformer {
 bool DataTransformPass::Run(Graph& graph) {
   const auto isDynamic = [](const Input* input) { return input->shape.IsDynamic(); };
   if (llvm::any_of(graph.inputs, isDynamic)) return true;
+  Transformer transformer(graph);
   ConvertAsymInt8ToAsymUInt8Pass toUInt8;
   toUInt8.isPiece = true;
   // Filters with a scale for each channel are read as they are.
@@ -158,8 +184,8 @@ bool DataTransformPass::Run(Graph& graph) {
   };
   toUInt8.Run(graph);
 
-  Transformer transformer(graph);
   transformer.RemoveIdentities();
+  transformer.KeepCustomLayers();
   const bool isFine = transformer.KeepRecurrentLayers();
   transformer.CancelPairs();
   transformer.CoarsenProducts();

@@ -30,6 +30,12 @@ bool HasFewChannels(const Shape& shape) {
 
 }  // namespace
 
+bool LayerReport::CheckTensors(bool takesAnyRank) {
+  if (!CheckExtents(takesAnyRank)) return false;
+  CheckData();
+  return true;
+}
+
 bool LayerReport::CheckExtents(bool takesAnyRank) {
   Need(VerifyNoDynamicShape(layer), "VerifyNoDynamicShape(qir) Dynamic shape not supported.");
   if (takesAnyRank && !IsSupported()) return false;
@@ -44,7 +50,10 @@ bool LayerReport::CheckExtents(bool takesAnyRank) {
     Need(AllTensors(layer, HasFewChannels), "unsupported normalized dimension size for {}",
          layer.GetKindName());
   }
-  if (!IsSupported()) return false;
+  return IsSupported();
+}
+
+void LayerReport::CheckData() {
   Need(llvm::any_of(layer.GetInputs(),
                     [](const InputLink& input) {
                       const Tensor* tensor = input.Get();
@@ -52,7 +61,6 @@ bool LayerReport::CheckExtents(bool takesAnyRank) {
                     }),
        "Do not support all inputs as constant");
   Need(HasSoundQuantisation(layer), "Scale or zero point is impossible");
-  return true;
 }
 
 bool LayerReport::NeedType(const Shape& shape, TypeList types) {

@@ -29,8 +29,11 @@ class LayerReport : public SupportChecker::Report {
   const qir::Shape& GetInput(uint32_t i = 0) const { return layer.GetInput(i)->shape; }
   const qir::Shape& GetOutput(uint32_t i = 0) const { return layer.GetOutput(i)->shape; }
 
-  // What every layer goes through first. Its own rules follow only when this answers true.
+  // What nearly every layer goes through first. Its own rules follow only when this answers true.
+  bool CheckTensors(bool takesAnyRank);
+  // The two parts of it.
   bool CheckExtents(bool takesAnyRank);
+  void CheckData();
 
   bool NeedType(const qir::Shape& shape, TypeList types);
   // Each is in `kBytes`.

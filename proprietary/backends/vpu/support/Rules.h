@@ -33,6 +33,9 @@ void Check(const qir::FullyConnectedLayer& layer, LayerReport& report);
 void Check(const qir::AvgPool2DLayer& layer, LayerReport& report);
 void Check(const qir::MaxPool2DLayer& layer, LayerReport& report);
 
+// CustomRules.cpp: these look at the tensors themselves. The passes leave such layers alone.
+void Check(const qir::BackendCustomLayer& layer, LayerReport& report);
+
 // DetectionRules.cpp
 void Check(const qir::BboxTransformLayer& layer, LayerReport& report);
 void Check(const qir::BoxNmsLimitLayer& layer, LayerReport& report);

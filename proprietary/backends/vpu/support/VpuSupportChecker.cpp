@@ -11,6 +11,11 @@ namespace {
 
 using namespace qir;
 
+Failure FindFailureOfCommand(const Layer& layer, const LocalMemory& memory) {
+  CommandRecord record;
+  return PlanCommand(layer, memory, record);
+}
+
 // What is against the commands for what the passes make of the layer. They get a copy.
 Failure FindFailure(const Layer& layer, const LocalMemory& memory) {
   Context context;
@@ -27,8 +32,7 @@ Failure FindFailure(const Layer& layer, const LocalMemory& memory) {
     if (!pass->Run(graph)) return std::string(pass->GetName()) + " fails";
   }
   for (const Layer& command : graph) {
-    CommandRecord record;
-    Failure failure = PlanCommand(command, memory, record);
+    Failure failure = FindFailureOfCommand(command, memory);
     if (!failure.empty()) return failure;
   }
   return {};
@@ -56,10 +60,12 @@ void VpuSupportChecker::VisitLayer(const Layer& layer) {
         return report.Reject("false VPU does not support {} on this platform",
                              name.substr(0, name.size() - kName.size()));
       }
-      if (!report.CheckExtents(kTakesAnyRank<T>)) return;
+      constexpr bool kIsCustom = std::is_base_of_v<CustomBase, T>;
+      if (!kIsCustom && !report.CheckTensors(kTakesAnyRank<T>)) return;
       Check(concrete, report);
       if (!report.IsSupported()) return;
-      const Failure failure = FindFailure(layer, memory_);
+      const Failure failure =
+          kIsCustom ? FindFailureOfCommand(layer, memory_) : FindFailure(layer, memory_);
       report.Need(failure.empty(), "{}", failure);
     }
   });

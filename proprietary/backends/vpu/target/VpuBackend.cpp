@@ -121,10 +121,16 @@ compiler::Task VpuBackend::Compile(qir::Graph& graph, Device& device, std::ostre
                                    const compiler::ExecutionPlan&) {
   const InterfaceTypes types(graph);
   if (!RunQirPipeline(graph).ok) return nullptr;
-  const VPUCompiledOptions hardware = GetHardware(options, GetKind());
+  VPUCompiledOptions hardware = GetHardware(options, GetKind());
   Commands commands;
   types.Declare(graph, commands.objects);
   if (!MakeCommands(graph, GetLocalMemory(hardware), commands)) return nullptr;
+  const auto isCustom = [](const CommandRecord& record) {
+    return record.opType == OpType::CUSTOM_OP;
+  };
+  if (llvm::any_of(commands.records, isCustom)) {
+    hardware.flags |= VPUCompiledOptions::kHasCustomLayer;
+  }
 
   MemoryManager& manager = *device.GetDeviceMemoryManager();
   const uint32_t size = commands.records.size() * sizeof(CommandRecord);

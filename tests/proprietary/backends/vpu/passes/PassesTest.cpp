@@ -63,6 +63,34 @@ TEST_F(VpuPassesTest, Int8StaysWhereOthersSeeIt) {
   EXPECT_EQ(test::GraphRunner::Run(graph, -60, 60), before);
 }
 
+TEST_F(VpuPassesTest, Int8StaysWhereOthersDefineTheOperation) {
+  MakePiece();
+  const int8_t values[] = {-128, 1, 2, 127};
+  const auto addCustomLayers = [&](Tensor* x) {
+    Tensor* weights = context.CreateConstant<int8_t>(SignedBytes({4}, 0.25f, 5), values);
+    const std::vector<Shape> results = {x->shape, Bytes({4}, 0.5f, 3)};
+    const Layer* first = builder.Create<CVCommonLayer>(results, {x, weights});
+    return Add<BackendCustomLayer>({first->GetOutput(0), first->GetOutput(1)});
+  };
+  AddOutput(addCustomLayers(AddInput(SignedBytes({4}, 0.5f, 3))));
+  // Among layers that the DSP computes with UInt8.
+  Tensor* y = AddInput(SignedBytes({4}, 0.5f, 3));
+  AddOutput(Add<ReLULayer>({addCustomLayers(Add<ReLULayer>({y}))}));
+  ASSERT_TRUE(DataTransformPass().Run(graph));
+  EXPECT_EQ(Kinds(),
+            "RequantizeLayer CVCommonLayer BackendCustomLayer ReLULayer RequantizeLayer "
+            "CVCommonLayer BackendCustomLayer RequantizeLayer ReLULayer RequantizeLayer");
+  for (const Layer& layer : graph) {
+    const auto* cv = layer.As<CVCommonLayer>();
+    if (!cv && !layer.Is<BackendCustomLayer>()) continue;
+    EXPECT_EQ(Describe(*layer.GetInput(0)), "Int8*0.5+3");
+    EXPECT_EQ(Describe(*layer.GetOutput(0)), "Int8*0.5+3");
+    if (!cv) continue;
+    EXPECT_EQ(GetConstantValues<int8_t>(cv->GetInput(1)), llvm::ArrayRef(values));
+    EXPECT_EQ(Describe(*cv->GetOutput(1)), "UInt8*0.5+3");
+  }
+}
+
 TEST_F(VpuPassesTest, OnlyFiltersWithManyScalesStayInt8) {
   const float scales[] = {0.5f, 0.25f};
   const Shape single = SignedBytes({2, 1, 1, 1}, 0.5f);

@@ -1,0 +1,171 @@
+#include "proprietary/backends/vpu/CustomOps.h"
+
+#include <dlfcn.h>
+#include <glob.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "common/DynamicLibrary.h"
+#include "common/Log.h"
+#include "common/TuningKeys.h"
+#include "qir/Float16.h"
+#include "quiren/proprietary/vpu/CommandRecord.h"
+
+namespace quiren::vpu {
+
+using namespace qir;
+
+namespace {
+
+constexpr size_t kMaxPlugins = 256;
+
+std::vector<std::string> FindPlugins(const std::string& folder) {
+  const std::string pattern = folder + "/libtarnivelle_axu_custom_op_*.so";
+  glob_t found = {};
+  const int error = glob(pattern.c_str(), 0, nullptr, &found);
+  std::vector<std::string> paths;
+  if (error == GLOB_NOMATCH) {
+    LogError("Glob didn't find file matching glob pattern {}", pattern);
+  } else if (error != 0) {
+    LogError("Error when performing glob {}",
+             error == GLOB_NOSPACE ? "(GLOB_NOSPACE)" : "(GLOB_ABORTED)");
+  } else if (found.gl_pathc > kMaxPlugins) {
+    LogError("Max number of custom op allowed is {}, skip register custom ops.", kMaxPlugins);
+  } else {
+    paths.assign(found.gl_pathv, found.gl_pathv + found.gl_pathc);
+  }
+  globfree(&found);
+  return paths;
+}
+
+// The folder's name comes out of the environment: code that others can change isn't run.
+bool IsTrusted(const std::string& path) {
+  struct stat status;
+  return stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode) &&
+         (status.st_uid == 0 || status.st_uid == geteuid()) &&
+         (status.st_mode & (S_IWGRP | S_IWOTH)) == 0;
+}
+
+bool IsSound(const CustomOpInfo& info) {
+  const char* fault = !info.opName                                        ? "opName is NULL"
+                      : !info.vendorName                                  ? "vendorName is NULL"
+                      : info.paramsSize > sizeof(CustomOperation::params) ? "paramsSize too big"
+                      : !info.isSupported                                 ? "isSupported is NULL"
+                      : !info.kernelSetup                                 ? "kernelSetup is NULL"
+                                                                          : nullptr;
+  if (fault) LogError("Bad custom OP info: {}, skipping.", fault);
+  return !fault;
+}
+
+void LoadPlugin(const std::string& path, CustomOpRegistry& registry) {
+  const auto skip = [&](const char* problem) {
+    const char* error = dlerror();
+    LogError("{} {}, skipping. dlerror = {}", problem, path, error ? error : "");
+  };
+  if (!IsTrusted(path)) {
+    return LogError("{} is no file that only its owner, root or this user, can write, skipping.",
+                    path);
+  }
+  const auto library = util::DynamicLibrary::Open(path);
+  if (!library) return skip("Cannot open");
+  const auto getInfo =
+      reinterpret_cast<decltype(&getCustomOPInfo)>(dlsym(library.get(), "getCustomOPInfo"));
+  if (!getInfo) return skip("Cannot find getCustomOPInfo in");
+
+  CustomOpInfo info = {};
+  getInfo(&info);
+  if (!IsSound(info)) return;
+  registry[std::string(info.opName) + info.vendorName] = info;
+  LogInfo("Found {} by {} in {}.", info.opName, info.vendorName, path);
+}
+
+uint32_t GetTypeCode(const Shape& shape) {
+  constexpr struct {
+    DataType type;
+    CustomOpDataType tensor, scalar;
+  } kCodes[] = {
+      {DataType::Float32, CUSTOM_OP_TENSOR_FLOAT32, CUSTOM_OP_FLOAT32},
+      {DataType::Int32, CUSTOM_OP_TENSOR_INT32, CUSTOM_OP_INT32},
+      {DataType::UInt32, CUSTOM_OP_TENSOR_UINT32, CUSTOM_OP_UINT32},
+      {DataType::Float16, CUSTOM_OP_TENSOR_FLOAT16, CUSTOM_OP_FLOAT16},
+      {DataType::Boolean, CUSTOM_OP_TENSOR_BOOL, CUSTOM_OP_BOOL},
+      {DataType::UInt8, CUSTOM_OP_TENSOR_UINT8, CUSTOM_OP_TENSOR_UINT8},
+      {DataType::Int8, CUSTOM_OP_TENSOR_INT8, CUSTOM_OP_TENSOR_INT8},
+      {DataType::UInt16, CUSTOM_OP_TENSOR_UINT16, CUSTOM_OP_TENSOR_UINT16},
+      {DataType::Int16, CUSTOM_OP_TENSOR_INT16, CUSTOM_OP_TENSOR_INT16},
+  };
+  for (const auto& code : kCodes) {
+    if (code.type != BaseType(shape.type)) continue;
+    if (shape.GetRank() > 0) return code.tensor;
+    if (code.tensor == code.scalar) {
+      LogError("{} scalar is not supported in VPUCustomOP.", GetBaseTypeName(shape.type));
+    }
+    return code.scalar;
+  }
+  LogError("Unknown data type which is not supported in VPUCustomOP.");
+  return 0;
+}
+
+CustomOpTensorDesc MakeCustomOpTensorDesc(const Tensor& tensor, CustomOpLocation location) {
+  const Shape& shape = tensor.shape;
+  CustomOpTensorDesc desc = {};
+  desc.dataType = GetTypeCode(shape);
+  desc.rank = shape.GetRank();
+  std::copy_n(shape.begin(), std::min<size_t>(desc.rank, std::size(desc.dims)), desc.dims);
+  uint32_t product = 1;
+  for (uint32_t i = 0; i < std::size(desc.dimProducts) && (i == 0 || i + 1 < desc.rank); ++i) {
+    desc.dimProducts[i] = product *= desc.dims[i];
+  }
+  desc.location = location;
+  if (desc.dataType == CUSTOM_OP_TENSOR_UINT8) {
+    desc.scale = shape.GetScale();
+    desc.zeroPoint = shape.GetZeroPoint();
+  }
+
+  const Constant* constant = AsConstant(&tensor);
+  if (!constant) return desc;
+  desc.location = desc.rank > 0 ? CUSTOM_OP_CONSTANT_TENSOR : CUSTOM_OP_CONSTANT_SCALAR;
+  if (desc.rank > 0) {
+    desc.data.tensor = constant->data;
+  } else if (constant->data) {
+    uint32_t bits = 0;
+    std::memcpy(&bits, constant->data, std::min<size_t>(constant->size, sizeof bits));
+    if (desc.dataType == CUSTOM_OP_FLOAT16) {
+      desc.data.real = Float16::ToFloat(bits);
+    } else {
+      desc.data.integer = bits;
+    }
+  }
+  return desc;
+}
+
+}  // namespace
+
+CustomOpRegistry LoadCustomOps(const std::string& folder) {
+  CustomOpRegistry registry;
+  for (const std::string& path : FindPlugins(folder)) LoadPlugin(path, registry);
+  return registry;
+}
+
+const CustomOpInfo* FindCustomOp(const std::string& opName, const std::string& vendorName) {
+  static const CustomOpRegistry registry = LoadCustomOps(tuning::kVpuCustomLibraryPath.Get());
+  const auto found = registry.find(opName + vendorName);
+  return found == registry.end() ? nullptr : &found->second;
+}
+
+std::vector<CustomOpTensorDesc> MakeCustomOpInputDescs(const Layer& layer) {
+  std::vector<CustomOpTensorDesc> descs;
+  for (const Tensor* input : layer.GetInputTensors()) {
+    descs.push_back(MakeCustomOpTensorDesc(*input, CUSTOM_OP_INPUT));
+  }
+  return descs;
+}
+
+std::vector<CustomOpTensorDesc> MakeCustomOpOutputDescs(const Layer& layer) {
+  return {MakeCustomOpTensorDesc(*layer.GetOutput(), CUSTOM_OP_OUTPUT)};
+}
+
+}  // namespace quiren::vpu

@@ -1,0 +1,42 @@
+#include "proprietary/backends/vpu/CustomOps.h"
+#include "proprietary/backends/vpu/engines/Engine.h"
+
+// Layers whose commands others fill in.
+
+namespace quiren::vpu {
+namespace {
+
+uint32_t HashNames(const std::string& names) {
+  uint32_t hash = 5381;
+  for (const uint8_t byte : names) hash = hash * 33 + byte;
+  return hash;
+}
+
+}  // namespace
+
+Failure PlanCustomOperation(const Job& job, CommandRecord& record) {
+  const auto& layer = *job.layer.As<qir::BackendCustomLayer>();
+  const CustomOpInfo* info = FindCustomOp(layer.opName, layer.vendorName);
+  if (!info) {
+    return fmt::format("unknown custom op (opName: {}, vendorName: {})", layer.opName,
+                       layer.vendorName);
+  }
+  const auto inputs = MakeCustomOpInputDescs(layer);
+  const auto outputs = MakeCustomOpOutputDescs(layer);
+  const bool isContiguous = job.memory.GetCapacity().banksMode == kContiguousBanks;
+  // With room behind it: a plug-in that writes too much must not reach anything else.
+  alignas(std::max_align_t) uint8_t params[4096] = {};
+  if (info->kernelSetup(inputs.size(), inputs.data(), outputs.size(), outputs.data(), params,
+                        isContiguous, 2, job.memory.GetBank(0).size,
+                        job.memory.GetBank(1).size) != 0) {
+    return "Custom OP KernelSetup callback returned an error.";
+  }
+  CustomOperation operation{HashNames(layer.opName + layer.vendorName)};
+  std::copy_n(params, info->paramsSize, operation.params);
+  record.opType = OpType::CUSTOM_OP;
+  record.opVersion = 0x100;
+  record.Set(operation);
+  return {};
+}
+
+}  // namespace quiren::vpu

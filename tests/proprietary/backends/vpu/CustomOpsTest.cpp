@@ -1,0 +1,100 @@
+#include <gmock/gmock.h>
+
+#include <bit>
+
+#include "host/platform/LogRecords.h"
+#include "proprietary/backends/vpu/CustomOps.h"
+#include "tests/support/LayerText.h"
+#include "tests/support/PluginFolder.h"
+
+namespace quiren::vpu {
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Pair;
+using testing::SizeIs;
+
+TEST(VpuCustomOpsTest, UnusablePluginsAreSkipped) {
+  const test::PluginFolder folder(
+      {"-,acme,8", "conv,-,8", "conv,acme,252", "conv,other,253", "pool,acme,0"});
+  const std::string other = folder.Add("writable,acme,8"), text = folder.Add("text,acme,8");
+  std::filesystem::permissions(other, std::filesystem::perms::group_write,
+                               std::filesystem::perm_options::add);
+  std::filesystem::resize_file(text, 100);
+  std::filesystem::create_directory(folder.path + "/libtarnivelle_axu_custom_op_folder.so");
+  host::TakeLogTexts();
+  EXPECT_THAT(LoadCustomOps(folder.path),
+              ElementsAre(Pair("convacme", testing::_), Pair("poolacme", testing::_)));
+  const auto log = host::TakeLogTexts();
+  for (const std::string expected :
+       {"ERROR: Bad custom OP info: opName is NULL, skipping.",
+        "ERROR: Bad custom OP info: vendorName is NULL, skipping.",
+        "ERROR: Bad custom OP info: paramsSize too big, skipping.", "_op_folder.so is no file that",
+        "_op_writable,acme,8.so is no file that", "ERROR: Cannot open ",
+        "INFO: Found conv by acme"}) {
+    EXPECT_THAT(log, Contains(HasSubstr(expected)));
+  }
+}
+
+TEST(VpuCustomOpsTest, TheLastOfTheSameNamesWins) {
+  const test::PluginFolder folder({"con,vacme,8", "conv,acme,12"});
+  const CustomOpRegistry registry = LoadCustomOps(folder.path);
+  ASSERT_THAT(registry, SizeIs(1));
+  EXPECT_EQ(registry.at("convacme").paramsSize, 12u);
+}
+
+TEST(VpuCustomOpsTest, MoreThan256PluginsAreNone) {
+  const test::PluginFolder folder;
+  for (int i = 0; i < 256; ++i) folder.Add("op" + std::to_string(i) + ",acme,8");
+  EXPECT_THAT(LoadCustomOps(folder.path), SizeIs(256));
+  folder.Add("last,acme,8");
+  host::TakeLogTexts();
+  EXPECT_THAT(LoadCustomOps(folder.path), SizeIs(0));
+  EXPECT_THAT(host::TakeLogTexts(),
+              ElementsAre("ERROR: Max number of custom op allowed is 256, skip "
+                          "register custom ops."));
+  EXPECT_THAT(LoadCustomOps(folder.path + "/nowhere"), SizeIs(0));
+  EXPECT_THAT(host::TakeLogTexts(),
+              ElementsAre(HasSubstr("ERROR: Glob didn't find file matching glob pattern ")));
+}
+
+TEST(VpuCustomOpsTest, TensorsAreDescribed) {
+  qir::Context context;
+  qir::GraphBuilder builder(*context.GetModule().AddGraph());
+  const qir::Layer& layer = *test::MakeLayer<qir::BackendCustomLayer>(
+      builder,
+      "u8a[1,8,8,3]*0.5+128 i8a[7]*0.5+3 f16[]{15872} bool[]{1} i32{5,6} -> f32[2,3] u8a[1]");
+  const auto inputs = MakeCustomOpInputDescs(layer), outputs = MakeCustomOpOutputDescs(layer);
+  ASSERT_THAT(inputs, SizeIs(5));
+  ASSERT_THAT(outputs, SizeIs(1));
+
+  EXPECT_EQ(inputs[0].dataType, CUSTOM_OP_TENSOR_UINT8);
+  EXPECT_EQ(inputs[0].location, CUSTOM_OP_INPUT);
+  EXPECT_THAT(inputs[0].dims, ElementsAre(1, 8, 8, 3));
+  EXPECT_THAT(inputs[0].dimProducts, ElementsAre(1, 8, 64));
+  EXPECT_EQ(inputs[0].scale, 0.5f);
+  EXPECT_EQ(inputs[0].zeroPoint, 128);
+
+  EXPECT_EQ(inputs[1].dataType, CUSTOM_OP_TENSOR_INT8);
+  EXPECT_THAT(inputs[1].dims, ElementsAre(7, 0, 0, 0));
+  EXPECT_THAT(inputs[1].dimProducts, ElementsAre(7, 0, 0));
+  EXPECT_EQ(inputs[1].scale, 0);
+
+  EXPECT_EQ(inputs[2].dataType, CUSTOM_OP_FLOAT16);
+  EXPECT_EQ(inputs[2].location, CUSTOM_OP_CONSTANT_SCALAR);
+  EXPECT_EQ(inputs[2].data.real, 1.5f);
+  EXPECT_EQ(inputs[3].dataType, CUSTOM_OP_BOOL);
+  EXPECT_EQ(inputs[3].data.integer, 1u);
+
+  EXPECT_EQ(inputs[4].location, CUSTOM_OP_CONSTANT_TENSOR);
+  EXPECT_EQ(static_cast<const int32_t*>(inputs[4].data.tensor)[1], 6);
+
+  EXPECT_EQ(outputs[0].dataType, CUSTOM_OP_TENSOR_FLOAT32);
+  EXPECT_EQ(outputs[0].location, CUSTOM_OP_OUTPUT);
+  EXPECT_THAT(outputs[0].dimProducts, ElementsAre(2, 0, 0));
+}
+
+}  // namespace
+}  // namespace quiren::vpu

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <string>
+
+namespace quiren::test {
+
+// A folder with copies of the plug-in of NamedPlugin.c, until the end of the scope.
+class PluginFolder {
+ public:
+  explicit PluginFolder(std::initializer_list<const char*> operations = {})
+      : path(testing::TempDir() + "plugins" + std::to_string(getpid())) {
+    std::filesystem::remove_all(path);
+    std::filesystem::create_directory(path);
+    for (const char* operation : operations) Add(operation);
+  }
+  PluginFolder(const PluginFolder&) = delete;
+  ~PluginFolder() { std::filesystem::remove_all(path); }
+
+  // "conv,acme,252"
+  std::string Add(const std::string& operation) const {
+    const std::string file = path + "/libtarnivelle_axu_custom_op_" + operation + ".so";
+    std::filesystem::copy_file(QUIREN_TEST_PLUGIN, file);
+    return file;
+  }
+
+  const std::string path;
+};
+
+// Two operations for the compiler: it loads them once in a process, so all tests share them.
+inline void UseTestPlugins() {
+  static const PluginFolder folder({"conv,acme,24", "full,acme,252"});
+  setenv("VYKNN_VPU_CUSTOM_LIBRARY_PATH", folder.path.c_str(), 1);
+}
+
+}  // namespace quiren::test
