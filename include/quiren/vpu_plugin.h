@@ -66,7 +66,8 @@ typedef struct {
   } data;
 } CustomOpTensorDesc;
 
-// What a plug-in says of its operation. Texts and functions stay valid for good.
+// What a plug-in says of its operation. Texts and functions stay valid for good. The compiler may
+// call both functions several times for the same operands.
 typedef struct {
   // The two names under which models ask for the operation.
   const char* opName;

@@ -22,6 +22,10 @@ namespace {
 
 constexpr size_t kMaxPlugins = 256;
 
+// Plug-ins are older or newer than this library.
+static_assert(sizeof(CustomOpTensorDesc) == (sizeof(void*) == 8 ? 64 : 56));
+static_assert(sizeof(CustomOpInfo) == (sizeof(void*) == 8 ? 40 : 20));
+
 std::vector<std::string> FindPlugins(const std::string& folder) {
   const std::string pattern = folder + "/libtarnivelle_axu_custom_op_*.so";
   glob_t found = {};
