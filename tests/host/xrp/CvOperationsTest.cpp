@@ -119,9 +119,112 @@ std::vector<Case> GetPixels() {
   };
 }
 
+std::vector<Case> GetCounts() {
+  const vpu::HistogramParams histogram{
+      .width = 3, .height = 2, .histSize = 256, .histDims = 1, .upperBound = 256};
+  std::vector<int32_t> counts(256);
+  counts[0] = 1;
+  counts[7] = 3;
+  counts[255] = 2;
+  const vpu::IntegralParams integral{
+      .srcWidth = 3, .srcHeight = 2, .srcStride = 3, .dstStride = 4, .cn = 1};
+  const vpu::CellSumParams cells{.srcWidth = 5,
+                                 .srcHeight = 3,
+                                 .srcStride = 5,
+                                 .dstStride = 2,
+                                 .cn = 1,
+                                 .cellWidth = 2,
+                                 .cellHeight = 2,
+                                 .srcKernelType = 4,
+                                 .dstKernelType = 4};
+  vpu::ComponentParams components{.srcWidth = 4, .srcHeight = 3, .srcStride = 4, .dstStride = 4};
+  const vpu::CommandRecord edges = ToRecord(CvOpType::qcv_ConnectedComponent, components);
+  components.connectivityType = 1;
+  const Bytes regions = {0, 1, 0, 9, 1, 0, 0, 9, 1, 1, 0, 0};
+  return {
+      {"histogram",
+       ToRecord(CvOpType::qcv_CalcHist, histogram),
+       {{7, 0, 7, 255, 255, 7}},
+       {ToBytes(counts)}},
+      {"integral",
+       ToRecord(CvOpType::qcv_Integral, integral),
+       {{1, 2, 3, 4, 5, 255}},
+       {ToBytes<int32_t>({0, 0, 0, 0, 0, 1, 3, 6, 0, 5, 12, 270})}},
+      // The sums of 1 2 3 4 and 5 6 7 8.
+      {"cell sums",
+       ToRecord(CvOpType::qcv_CellBasedSumExtract, cells),
+       {ToBytes<int32_t>({0, 0, 0, 0, 0, 0, 1, 3, 6, 10, 0, 6, 14, 24, 36})},
+       {ToBytes<int32_t>({14, 22})}},
+      {"regions by edges",
+       edges,
+       {regions},
+       {ToBytes<uint16_t>({0, 1, 0, 2, 3, 0, 0, 2, 3, 3, 0, 0})}},
+      {"regions by corners",
+       ToRecord(CvOpType::qcv_ConnectedComponent, components),
+       {regions},
+       {ToBytes<uint16_t>({0, 1, 0, 2, 1, 0, 0, 2, 1, 1, 0, 0})}},
+  };
+}
+
+std::vector<Case> GetSizeChanges() {
+  const vpu::PyramidDownParams down{.srcWidth = 3,
+                                    .srcHeight = 3,
+                                    .srcPitch = 3,
+                                    .dstPitch = 2,
+                                    .elemSize = 1,
+                                    .cn = 1,
+                                    .kernelType = 1,
+                                    .borderType = 2};
+  const vpu::PyramidUpParams up{.srcWidth = 2,
+                                .srcHeight = 1,
+                                .srcPitch = 2,
+                                .dstPitch = 4,
+                                .elemSize = 1,
+                                .cn = 1,
+                                .kernelType = 1,
+                                .borderType = 3};
+  vpu::PictureResizeParams resize{.srcStride = 2,
+                                  .srcWidth = 2,
+                                  .srcHeight = 1,
+                                  .dstStride = 4,
+                                  .dstWidth = 4,
+                                  .dstHeight = 1,
+                                  .elemSize = 1,
+                                  .cn = 1};
+  const auto resized = [&](const char* name, uint8_t interpolation, Bytes expected) {
+    resize.interpolation = interpolation;
+    return Case{name, ToRecord(CvOpType::qcv_Resize, resize), {{0, 100}}, {std::move(expected)}};
+  };
+  vpu::UvResizeParams channels{.inputN = 1,
+                               .inputH = 1,
+                               .inputW = 2,
+                               .inputC = 2,
+                               .outputH = 1,
+                               .outputW = 4,
+                               .srcPitchUV = 2,
+                               .dstPitchUV = 4};
+  const vpu::CommandRecord plain = ToRecord(CvOpType::qcv_UVResize, channels);
+  channels.alignCorners = 1;
+  return {
+      // Each corner sees the dot with the weight 4 * 4 of 256.
+      {"halved", ToRecord(CvOpType::qcv_PyrDown, down), {kDot}, {{16, 16, 16, 16}}},
+      // 1 6 1 and 4 4 in eighths, after a mirrored 80 and before a mirrored 0.
+      {"doubled", ToRecord(CvOpType::qcv_PyrUp, up), {{0, 80}}, {{20, 40, 60, 40, 20, 40, 60, 40}}},
+      resized("nearest", 0, {0, 0, 100, 100}),
+      resized("linear", 1, {0, 25, 75, 100}),
+      // The weights a quarter behind a pixel are -27 225 67 -9 of 256.
+      resized("cubic", 2, {0, 23, 77, 111}),
+      {"channels", plain, {{0, 200, 100, 0}}, {{0, 200, 50, 100, 100, 0, 100, 0}}},
+      {"channels with aligned corners",
+       ToRecord(CvOpType::qcv_UVResize, channels),
+       {{0, 210, 90, 0}},
+       {{0, 210, 30, 140, 60, 70, 90, 0}}},
+  };
+}
+
 std::vector<Case> GetCases() {
   std::vector<Case> cases;
-  for (const auto& family : {GetPixels(), GetFilters()}) {
+  for (const auto& family : {GetPixels(), GetFilters(), GetCounts(), GetSizeChanges()}) {
     cases.insert(cases.end(), family.begin(), family.end());
   }
   return cases;

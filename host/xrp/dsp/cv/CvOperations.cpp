@@ -28,10 +28,18 @@ constexpr CvOperation kOperations[] = {
     {CvOpType::qcv_Sobel, RunCv<Differentiate>},
     {CvOpType::qcv_Dilate, RunCv<Dilate>},
     {CvOpType::qcv_Erode, RunCv<Erode>},
+    {CvOpType::qcv_Integral, RunCv<Integrate>},
     {CvOpType::qcv_BoxFilter, RunCv<BoxFilter>},
+    {CvOpType::qcv_CalcHist, RunCv<CountBytes>},
+    {CvOpType::qcv_PyrDown, RunCv<Halve>},
+    {CvOpType::qcv_PyrUp, RunCv<Double>},
+    {CvOpType::qcv_Resize, RunCv<Resize>},
     {CvOpType::qcv_Absdiff, RunCv<AbsoluteDifference>},
     {CvOpType::qcv_ImageDiff, RunCv<Subtract>},
+    {CvOpType::qcv_ConnectedComponent, RunCv<NumberRegions>},
     {CvOpType::qcv_Threshold, RunCv<Threshold>},
+    {CvOpType::qcv_CellBasedSumExtract, RunCv<SumCells>},
+    {CvOpType::qcv_UVResize, RunCv<ResizeChannels>},
 };
 
 }  // namespace

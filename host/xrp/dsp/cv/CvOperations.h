@@ -21,4 +21,16 @@ void Erode(const vpu::MorphologyParams& params, const Call& call);
 // Edges.cpp
 void Differentiate(const vpu::SobelParams& params, const Call& call);
 
+// Counts.cpp
+void CountBytes(const vpu::HistogramParams& params, const Call& call);
+void Integrate(const vpu::IntegralParams& params, const Call& call);
+void SumCells(const vpu::CellSumParams& params, const Call& call);
+void NumberRegions(const vpu::ComponentParams& params, const Call& call);
+
+// Sizes.cpp
+void Halve(const vpu::PyramidDownParams& params, const Call& call);
+void Double(const vpu::PyramidUpParams& params, const Call& call);
+void Resize(const vpu::PictureResizeParams& params, const Call& call);
+void ResizeChannels(const vpu::UvResizeParams& params, const Call& call);
+
 }  // namespace quiren::host::xrp
