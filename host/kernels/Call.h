@@ -55,6 +55,8 @@ const char* CheckUnary(const Call& call);
 void Unary(const Call& call);
 const char* CheckCast(const Call& call);
 void Cast(const Call& call);
+const char* CheckSelect(const Call& call);
+void Select(const Call& call);
 // What a unary operation makes of each byte of an eight-bit tensor.
 using ByteTable = std::array<uint8_t, 256>;
 ByteTable MakeByteTable(Op op, const Attributes& attributes, const Tensor& x, const Tensor& y);
@@ -65,10 +67,12 @@ void Softmax(const Call& call);
 void L2Norm(const Call& call);
 const char* CheckLayerNorm(const Call& call);
 void LayerNorm(const Call& call);
-const char* CheckMean(const Call& call);
-void Mean(const Call& call);
+const char* CheckReduce(const Call& call);
+void Reduce(const Call& call);
 const char* CheckArg(const Call& call);
 void Arg(const Call& call);
+const char* CheckTopK(const Call& call);
+void TopK(const Call& call);
 
 // Movement.cpp
 const char* CheckReshape(const Call& call);

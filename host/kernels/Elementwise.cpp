@@ -214,6 +214,23 @@ void Cast(const Call& call) {
   });
 }
 
+const char* CheckSelect(const Call& call) {
+  const Tensor& y = call.y();
+  if (call.x().type != Type::kBool || y.type == Type::kInt16) return kWrongTypes;
+  if (call.inputs[1]->type != y.type || call.inputs[2]->type != y.type) return kWrongTypes;
+  const auto fits = [&](const Tensor* input) { return input->shape == y.shape; };
+  return std::ranges::all_of(call.inputs, fits) ? nullptr : kWrongShapes;
+}
+
+void Select(const Call& call) {
+  const Elements<Truth> condition(call.x());
+  WithElements<float, Float16, int32_t, uint8_t, int8_t, Truth>(
+      call.y(), [&]<class T>(Elements<T> y) {
+        const Elements<T> a(*call.inputs[1]), b(*call.inputs[2]);
+        for (int64_t i = 0; i < call.y().Count(); ++i) y.Set(i, condition[i] != 0 ? a[i] : b[i]);
+      });
+}
+
 ByteTable MakeByteTable(Op op, const Attributes& attributes, const Tensor& x, const Tensor& y) {
   ByteTable values, table;
   std::iota(values.begin(), values.end(), uint8_t{0});

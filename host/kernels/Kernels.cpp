@@ -66,7 +66,7 @@ constexpr Kernel kKernels[] = {
     {Op::kLogicalNot, "LogicalNot", 1, 1, CheckUnary, Unary},
     {Op::kSoftmax, "Softmax", 1, 1, CheckSoftmax, Softmax},
     {Op::kL2Norm, "L2Norm", 1, 1, CheckSoftmax, L2Norm},
-    {Op::kMean, "Mean", 1, 1, CheckMean, Mean},
+    {Op::kMean, "Mean", 1, 1, CheckReduce, Reduce},
     {Op::kArgMax, "ArgMax", 1, 1, CheckArg, Arg},
     {Op::kArgMin, "ArgMin", 1, 1, CheckArg, Arg},
     {Op::kReshape, "Reshape", 1, 1, CheckReshape, Reshape},
@@ -87,6 +87,11 @@ constexpr Kernel kKernels[] = {
     {Op::kGather, "Gather", 2, 1, CheckGather, Gather},
     {Op::kFill, "Fill", 1, 1, CheckFill, Fill},
     {Op::kTile, "Tile", 1, 1, CheckTile, Tile},
+    {Op::kReduceSum, "ReduceSum", 1, 1, CheckReduce, Reduce},
+    {Op::kReduceMax, "ReduceMax", 1, 1, CheckReduce, Reduce},
+    {Op::kReduceMin, "ReduceMin", 1, 1, CheckReduce, Reduce},
+    {Op::kTopK, "TopK", 1, 2, CheckTopK, TopK},
+    {Op::kSelect, "Select", 3, 1, CheckSelect, Select},
 };
 
 constexpr bool InOrder() {

@@ -108,8 +108,13 @@ enum class Op : uint8_t {
   kGather,          // input, Int32 indexes along the axis; behind either end lies its last element
   kFill,            // one element
   kTile,            // repeats it until the result is full
+  kReduceSum,       // along dimensions, as kMean
+  kReduceMax,       // of truth values: whether there is a true one
+  kReduceMin,
+  kTopK,    // results: the greatest along the axis, as many as they hold, and their Int32 indexes
+  kSelect,  // condition, value where it holds, value where it doesn't
 };
-inline constexpr Op kLastOp = Op::kTile;
+inline constexpr Op kLastOp = Op::kSelect;
 
 struct Padding {
   int32_t top = 0, bottom = 0, left = 0, right = 0;
@@ -132,8 +137,8 @@ struct Attributes {
   float beta = 1;        // kSoftmax
   float epsilon = 0;     // kInstanceNorm, kLayerNorm
   float padValue = 0;    // kPad, as a real number
-  // kMean: the axes, none for all; kTranspose: the permutation; kStridedSlice: where each dimension
-  // begins; kPad: how much goes before each dimension.
+  // kMean and its like: the axes, none for all; kTranspose: the permutation; kStridedSlice: where
+  // each dimension begins; kPad: how much goes before each dimension.
   std::vector<int32_t> dimensions = {};
   std::vector<int32_t> steps = {};  // kStridedSlice
   int32_t activation = 0;           // kLstm: none, relu, relu1, relu6, tanh, sign bit, sigmoid

@@ -1,5 +1,7 @@
 // Operations along one dimension or several.
 
+#include <numeric>
+
 #include "host/kernels/Box.h"
 #include "host/kernels/Call.h"
 #include "host/kernels/Elements.h"
@@ -25,7 +27,7 @@ struct Lines {
   }
 };
 
-// Whether kMean reduces each dimension.
+// Whether each dimension is reduced.
 std::array<bool, kMaxRank> Reduced(const Call& call) {
   std::array<bool, kMaxRank> reduced = {};
   reduced.fill(call.attributes.dimensions.empty());
@@ -109,9 +111,11 @@ void LayerNorm(const Call& call) {
   });
 }
 
-const char* CheckMean(const Call& call) {
+const char* CheckReduce(const Call& call) {
   const Shape& shape = call.x().shape;
-  if (!IsReal(call.x().type) || call.x().type != call.y().type) return kWrongTypes;
+  const Type type = call.x().type;
+  const bool isTruth = type == Type::kBool && call.op == Op::kReduceMax;
+  if ((!IsReal(type) && !isTruth) || type != call.y().type) return kWrongTypes;
   for (int32_t axis : call.attributes.dimensions) {
     if (Resolve(axis, shape) < 0) return kWrongAttributes;
   }
@@ -121,7 +125,7 @@ const char* CheckMean(const Call& call) {
   return kept != call.y().Count() ? kWrongShapes : nullptr;
 }
 
-void Mean(const Call& call) {
+void Reduce(const Call& call) {
   // The kept dimensions are walked first; below each of their elements lies a box of reduced ones.
   const Shape& shape = call.x().shape;
   const auto strides = Strides(shape);
@@ -132,21 +136,33 @@ void Mean(const Call& call) {
     (reduced[i] ? inner : kept).Add(shape[i], {strides[i]});
     if (reduced[i]) count *= shape[i];
   }
-  WithElements<float, Float16, uint8_t, int8_t>(call.x(), [&]<class T>(Elements<T> x) {
-    const Elements<T> y(call.y());
-    int64_t element = 0;
-    kept.ForEachRow([&](const auto& begin, int64_t length, const auto& step) {
-      for (int64_t i = 0; i < length; ++i) {
-        double sum = 0;
-        inner.ForEachRow([&](const auto& first, int64_t terms, const auto& stride) {
-          for (int64_t j = 0; j < terms; ++j) {
-            sum += x[begin[0] + i * step[0] + first[0] + j * stride[0]];
-          }
-        });
-        y.Set(element++, static_cast<float>(sum / static_cast<double>(count)));
-      }
+  const double divisor = call.op == Op::kMean ? static_cast<double>(count) : 1;
+  const auto reduce = [&](double start, auto combine) {
+    WithElements<float, Float16, uint8_t, int8_t, Truth>(call.x(), [&]<class T>(Elements<T> x) {
+      const Elements<T> y(call.y());
+      int64_t element = 0;
+      kept.ForEachRow([&](const auto& begin, int64_t length, const auto& step) {
+        for (int64_t i = 0; i < length; ++i) {
+          double result = start;
+          inner.ForEachRow([&](const auto& first, int64_t terms, const auto& stride) {
+            for (int64_t j = 0; j < terms; ++j) {
+              result = combine(result, x[begin[0] + i * step[0] + first[0] + j * stride[0]]);
+            }
+          });
+          y.Set(element++, static_cast<float>(result / divisor));
+        }
+      });
     });
-  });
+  };
+  constexpr double kInfinity = std::numeric_limits<double>::infinity();
+  switch (call.op) {
+    case Op::kReduceMax:
+      return reduce(-kInfinity, [](double a, double b) { return std::max(a, b); });
+    case Op::kReduceMin:
+      return reduce(kInfinity, [](double a, double b) { return std::min(a, b); });
+    default:
+      return reduce(0, [](double a, double b) { return a + b; });
+  }
 }
 
 const char* CheckArg(const Call& call) {
@@ -166,6 +182,40 @@ void Arg(const Call& call) {
         if (sign * x[begin + i * lines.stride] > sign * x[begin + best * lines.stride]) best = i;
       }
       call.y().As<int32_t>()[line] = best;
+    });
+  });
+}
+
+const char* CheckTopK(const Call& call) {
+  const int32_t axis = Resolve(call.attributes.axis, call.x().shape);
+  const Tensor &y = call.y(), &indexes = *call.outputs[1];
+  if (!IsReal(call.x().type) || call.x().type != y.type || indexes.type != Type::kInt32) {
+    return kWrongTypes;
+  }
+  if (axis < 0) return kWrongAttributes;
+  Shape shape = call.x().shape;
+  if (y.shape.rank() != shape.rank() || y.shape[axis] > shape[axis]) return kWrongShapes;
+  shape[axis] = y.shape[axis];
+  return y.shape != shape || indexes.shape != shape ? kWrongShapes : nullptr;
+}
+
+void TopK(const Call& call) {
+  const int32_t axis = Resolve(call.attributes.axis, call.x().shape);
+  const Lines lines(call.x().shape, axis), results(call.y().shape, axis);
+  std::vector<int32_t> order(lines.length);
+  WithElements<float, Float16, uint8_t, int8_t>(call.x(), [&]<class T>(Elements<T> x) {
+    const Elements<T> y(call.y());
+    lines.ForEach([&](int64_t begin, int64_t line) {
+      const auto at = [&](int32_t i) { return x[begin + i * lines.stride]; };
+      std::iota(order.begin(), order.end(), 0);
+      std::partial_sort(
+          order.begin(), order.begin() + results.length, order.end(),
+          [&](int32_t a, int32_t b) { return at(a) > at(b) || (at(a) == at(b) && a < b); });
+      int64_t to = line / lines.stride * results.length * lines.stride + line % lines.stride;
+      for (int32_t i = 0; i < results.length; ++i, to += lines.stride) {
+        y.Set(to, at(order[i]));
+        call.outputs[1]->As<int32_t>()[to] = order[i];
+      }
     });
   });
 }

@@ -16,12 +16,13 @@ Attributes MakeAttributes(Op op) {
   return attributes;
 }
 
-// An operation refuses the types that it can't compute with; it never leaves its result as it was.
+// An operation with one result refuses the types that it can't compute with; it never leaves its
+// result as it was.
 TEST(Kernels, ComputeWhatTheyDontRefuse) {
   constexpr Type kTypes[] = {Type::kFloat32, Type::kFloat16, Type::kInt32, Type::kInt16,
                              Type::kUInt8,   Type::kInt8,    Type::kBool};
   for (int i = 0; i <= static_cast<int>(kLastOp); ++i) {
-    if (Op(i) == Op::kLstm || Op(i) == Op::kQuantizedLstm) continue;  // of many operands
+    if (Op(i) == Op::kLstm || Op(i) == Op::kQuantizedLstm || Op(i) == Op::kTopK) continue;
     const Operation operation{static_cast<Op>(i), MakeAttributes(static_cast<Op>(i))};
     bool isComputed = false;
     for (Type from : kTypes) {
@@ -50,6 +51,7 @@ TEST(Kernels, KeepTheirNumbers) {
   EXPECT_STREQ(NameOf(Op{29}), "Relu");
   EXPECT_STREQ(NameOf(Op{60}), "QuantizedLstm");
   EXPECT_STREQ(NameOf(Op{65}), "Fill");
+  EXPECT_STREQ(NameOf(Op{71}), "Select");
 }
 
 TEST(Kernels, WholeNumbersAreDividedDown) {

@@ -5,6 +5,35 @@
 #include "host/xrp/dsp/Operations.h"
 
 namespace quiren::host::xrp {
+namespace {
+
+double TakeRoot(double x, bool divides) {
+  if (x <= 0) return divides ? std::numeric_limits<double>::infinity() : 0;
+  return divides ? 1 / std::sqrt(x) : std::sqrt(x);
+}
+
+template <class T>
+void TakeRoots(const vpu::TensorArithmeticQuantParams& params, const Call& call, bool divides) {
+  const double factor = LeftShifted(params.outMultiplier, params.outShift);
+  MapBytes(call, Count(params.output, params.batchOut), [&](int byte) {
+    const double x = 1.0 * static_cast<T>(byte) - params.zeroPtInput;
+    return static_cast<uint8_t>(
+        kernels::Round<T>(TakeRoot(x, divides) * factor, params.zeroPtOutput));
+  });
+}
+
+// What a record's `type` says: the elements, and whether 1 is divided by the root.
+enum RootType { kHalves = 0, kUInt8 = 2, kInt8 = 4, kDoesntDivide = 1 };
+
+template <class Params>
+void CheckRoots(const Params& params, size_t elementSize, bool divides) {
+  Require(params.elemSize == elementSize, "there are no such elements");
+  Require(((params.type & kDoesntDivide) == 0) == divides, "its type is another operation's");
+  Require(Count(params.input, params.batchIn) == Count(params.output, params.batchOut),
+          "the result has another size");
+}
+
+}  // namespace
 
 void Relu(const vpu::ReluParams& params, const Call& call) {
   MapBytes(call, Count(params.input, params.batch),
@@ -37,6 +66,49 @@ void HardSwish(const vpu::HardSwishParams& params, const Call& call) {
     const double gate = std::clamp(x * step + 3, 0.0, 6.0) / 6;
     return ToByte(x * gate * outputSteps, params.zeroPtOutput, params.min, params.max);
   });
+}
+
+// The slopes repeat: there is one for each channel, or for all.
+void PRelu(const vpu::PReluParams& params, const Call& call) {
+  const uint64_t count = Count(params.input, params.batch), slopes = Count(params.elementCount);
+  Require(count % slopes == 0, "its slopes don't fit the input");
+  const uint8_t *x = call.In(0, count), *alpha = call.In(1, slopes);
+  uint8_t* y = call.Out(0, count);
+  const double zeroX = params.zeroPtInput, zeroAlpha = params.zeroPtAlpha;
+  const double above =
+      params.posOutMultiplier == 0 ? 1 : LeftShifted(params.posOutMultiplier, params.posOutShift);
+  const double below = RightShifted(params.negOutMultiplier, params.negOutShift);
+  for (uint64_t i = 0; i < count; ++i) {
+    const double value = x[i] - zeroX;
+    const double factor = value >= 0 ? above : (alpha[i % slopes] - zeroAlpha) * below;
+    y[i] = ToByte(value * factor, params.zeroPtOutput, params.min, params.max);
+  }
+}
+
+void RootOfHalves(const vpu::TensorArithmeticParams& params, const Call& call) {
+  const bool divides = call.record.opType == vpu::OpType::RSQRT;
+  CheckRoots(params, sizeof(Float16), divides);
+  Require((params.type & ~kDoesntDivide) == kHalves, "there are no such elements");
+  const vpu::Dims4 dims = WithBatch(params.output, params.batchOut);
+  const Tensor in = In(call, 0, dims, Type::kFloat16), out = Out(call, 0, dims, Type::kFloat16);
+  const kernels::Elements<Float16> x(in), y(out);
+  constexpr double kLargest = 65504;
+  for (int64_t i = 0; i < out.Count(); ++i) {
+    y.Set(i, static_cast<float>(std::min(TakeRoot(x[i], divides), kLargest)));
+  }
+}
+
+void RootOfBytes(const vpu::TensorArithmeticQuantParams& params, const Call& call) {
+  const bool divides = call.record.opType == vpu::OpType::XFL_RSQRT_QUANT;
+  CheckRoots(params, 1, divides);
+  switch (params.type & ~kDoesntDivide) {
+    case kUInt8:
+      return TakeRoots<uint8_t>(params, call, divides);
+    case kInt8:
+      return TakeRoots<int8_t>(params, call, divides);
+    default:
+      throw Failure(Code::kInvalidArgument, "there are no such elements");
+  }
 }
 
 // Bytes become 1/256ths.

@@ -43,16 +43,20 @@ enum ElementwiseType : uint8_t {
   kAddHalves = 6,
   kMultiplyHalves = 7,
   kDivideHalves = 8,
+  kSquare = 9,
+  kSquareHalves = 10,
 };
 
 void CombineHalves(const vpu::ElementwiseParams& params, const Call& call) {
-  Require(params.elemSize == 2 && params.type <= kDivideHalves, "there is no such operation");
+  Require(params.elemSize == 2 && params.type <= kSquareHalves, "there is no such operation");
   const Tensor a = In(call, 0, WithBatch(params.inputA, params.batchA), Type::kFloat16);
-  const Tensor b = In(call, 1, WithBatch(params.inputB, params.batchB), Type::kFloat16);
+  const Tensor b = params.type == kSquareHalves
+                       ? a
+                       : In(call, 1, WithBatch(params.inputB, params.batchB), Type::kFloat16);
   const Tensor y = Out(call, 0, WithBatch(params.output, params.batch), Type::kFloat16);
-  const Op op = params.type == kAddHalves        ? Op::kAdd
-                : params.type == kMultiplyHalves ? Op::kMul
-                                                 : Op::kDiv;
+  const Op op = params.type == kAddHalves      ? Op::kAdd
+                : params.type == kDivideHalves ? Op::kDiv
+                                               : Op::kMul;
   Compute({op, {.low = params.minFloatVal, .high = params.maxFloatVal}}, {&a, &b}, y);
 }
 
@@ -103,6 +107,17 @@ void CombineBytes(const vpu::ElementwiseParams& params, const Call& call) {
   }
 }
 
+void SquareBytes(const vpu::ElementwiseParams& params, const Call& call) {
+  Require(params.elemSize == 1, "there are no such elements");
+  const uint64_t count = Count(params.output, params.batch);
+  Require(count == Count(params.inputA, params.batchA), "the result has another size");
+  const double factor = RightShifted(params.multiplierOut, params.shiftOut);
+  MapBytes(call, count, [&](int byte) {
+    const double x = byte + params.zeroPtInputA;
+    return ToByte(x * x * factor, params.zeroPtOutput, params.minVal, params.maxVal);
+  });
+}
+
 template <class T>
 void CompareElements(const vpu::CompareParams& params, const Call& call) {
   const Dims4 dimsA = params.inp[0], dimsB = params.inp[1];
@@ -141,7 +156,22 @@ void CompareElements(const vpu::CompareParams& params, const Call& call) {
 }  // namespace
 
 void Elementwise(const vpu::ElementwiseParams& params, const Call& call) {
+  if (params.type == kSquare) return SquareBytes(params, call);
   params.type < kAddHalves ? CombineBytes(params, call) : CombineHalves(params, call);
+}
+
+void Select(const vpu::SelectParams& params, const Call& call) {
+  const Dims4 dims = WithBatch(params.input, params.batch);
+  const Tensor condition = In(call, 0, dims, Type::kBool);
+  Tensor a = In(call, 1, dims), b = In(call, 2, dims), y = Out(call, 0, dims);
+  const double common =
+      RightShifted(params.multiplierOut, params.shiftOut) * PowerOfTwo(params.leftShift);
+  a.scale = static_cast<float>(RightShifted(params.multiplierInpA, params.shiftInpA) * common);
+  b.scale = static_cast<float>(RightShifted(params.multiplierInpB, params.shiftInpB) * common);
+  a.zeroPoint = params.zeroPtInpA;
+  b.zeroPoint = params.zeroPtInpB;
+  y.zeroPoint = params.zeroPtOut;
+  Compute({Op::kSelect}, {&condition, &a, &b}, y);
 }
 
 void Compare(const vpu::CompareParams& params, const Call& call) {

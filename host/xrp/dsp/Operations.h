@@ -24,14 +24,20 @@ void Relu(const vpu::ReluParams& params, const Call& call);
 void Logistic(const vpu::LogisticParams& params, const Call& call);
 void Tanh(const vpu::TanhParams& params, const Call& call);
 void HardSwish(const vpu::HardSwishParams& params, const Call& call);
+void PRelu(const vpu::PReluParams& params, const Call& call);
+void RootOfHalves(const vpu::TensorArithmeticParams& params, const Call& call);
+void RootOfBytes(const vpu::TensorArithmeticQuantParams& params, const Call& call);
 void Softmax(const vpu::SoftmaxParams& params, const Call& call);
 
 // Elementwise.cpp
 void Elementwise(const vpu::ElementwiseParams& params, const Call& call);
 void Compare(const vpu::CompareParams& params, const Call& call);
+void Select(const vpu::SelectParams& params, const Call& call);
 
 // Reductions.cpp
 void Mean(const vpu::MeanParams& params, const Call& call);
+void Reduce(const vpu::ReduceParams& params, const Call& call);
+void TopK(const vpu::TopKParams& params, const Call& call);
 void ArgMinMax(const vpu::ArgParams& params, const Call& call);
 void L2Norm(const vpu::L2NormParams& params, const Call& call);
 void InstanceNorm(const vpu::InstanceNormParams& params, const Call& call);

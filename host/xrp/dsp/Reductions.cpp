@@ -32,6 +32,31 @@ void Mean(const vpu::MeanParams& params, const Call& call) {
   Compute({attributes.dimensions.empty() ? Op::kConvert : Op::kMean, attributes}, {&x}, y);
 }
 
+void Reduce(const vpu::ReduceParams& params, const Call& call) {
+  enum ReduceType : uint8_t { kMinimum = 1, kMaximum = 2, kAny = 3 };
+  Require(params.type >= kMinimum && params.type <= kAny, "there is no such operation");
+  const Type type = params.type == kAny ? Type::kBool : Type::kUInt8;
+  const Tensor x = In(call, 0, params.input, type), y = Out(call, 0, params.output, type);
+  const bool isReduced[] = {params.axis.n != 0, params.axis.h != 0, params.axis.w != 0,
+                            params.axis.d != 0};
+  kernels::Attributes attributes;
+  for (int32_t i = 0; i < 4; ++i) {
+    if (isReduced[i]) attributes.dimensions.push_back(i);
+    Require(y.shape[i] == (isReduced[i] ? 1 : x.shape[i]), "the result has other extents");
+  }
+  Require(!attributes.dimensions.empty(), "it has no axes");
+  Compute({params.type == kMinimum ? Op::kReduceMin : Op::kReduceMax, attributes}, {&x}, y);
+}
+
+void TopK(const vpu::TopKParams& params, const Call& call) {
+  vpu::Dims4 dims = WithBatch(params.input, params.batch);
+  const Tensor x = In(call, 0, dims);
+  dims.d = params.numLargestVal;
+  const Tensor values = Out(call, 0, dims), indexes = Out(call, 1, dims, Type::kInt32);
+  const Tensor *const inputs[] = {&x}, *const outputs[] = {&values, &indexes};
+  ComputeAll({Op::kTopK}, inputs, outputs);
+}
+
 void ArgMinMax(const vpu::ArgParams& params, const Call& call) {
   Require(params.inDataType == kDataUInt8 || params.inDataType == kDataInt8,
           "there are no such elements");

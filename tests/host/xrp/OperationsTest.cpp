@@ -55,6 +55,72 @@ TEST(Activations, Bytes) {
   });
 }
 
+TEST(Activations, PRelu) {
+  const Factor above(1.5), below(0.25);
+  vpu::PReluParams params{.input = {2, 2, 1},
+                          .tile = kTile,
+                          .batch = 1,
+                          .max = 255,
+                          .zeroPtInput = 10,
+                          .zeroPtOutput = 100,
+                          .zeroPtAlpha = 5,
+                          .posOutMultiplier = above.multiplier,
+                          .negOutMultiplier = below.multiplier,
+                          .posOutShift = static_cast<int8_t>(above.GetLeftShift()),
+                          .negOutShift = static_cast<int8_t>(below.GetRightShift()),
+                          .elementCount = 2};
+  const std::vector<Bytes> operands = {{10, 14, 6, 6}, {7, 3}};  // 0 4 -4 -4; 2 -2
+  Expect({{"factor", RunOperation(OpType::PRELU, params, operands, {4}), {100, 106, 98, 102}}});
+  params.posOutMultiplier = 0;
+  params.posOutShift = 0;
+  Expect({{"no factor", RunOperation(OpType::PRELU, params, operands, {4}), {100, 104, 98, 102}}});
+  params.elementCount = 3;
+  EXPECT_EQ(RunOperation(OpType::PRELU, params, {{1, 2, 3, 4}, {1, 2, 3}}, {4}).code, 4u);
+}
+
+TEST(Activations, Roots) {
+  const vpu::TensorArithmeticParams halves{.input = {3, 1, 1},
+                                           .output = {3, 1, 1},
+                                           .outpTile = kTile,
+                                           .batchOut = 1,
+                                           .batchIn = 1,
+                                           .elemSize = 2};
+  vpu::TensorArithmeticQuantParams bytes{.input = {4, 1, 1},
+                                         .output = {4, 1, 1},
+                                         .outpTile = kTile,
+                                         .batchOut = 1,
+                                         .batchIn = 1,
+                                         .elemSize = 1,
+                                         .zeroPtInput = 10,
+                                         .zeroPtOutput = 100};
+  const Bytes x = ToBytes<uint16_t>({0, 0xBC00, 0x4400});  // 0 -1 4
+  const auto run = [&](OpType type, int code, double factor, const Bytes& input) {
+    const Factor out(factor);
+    bytes.type = code;
+    bytes.outMultiplier = out.multiplier;
+    bytes.outShift = out.GetLeftShift();
+    return RunOperation(type, bytes, {input}, {4});
+  };
+  Expect({
+      {"halves",
+       RunChanged(
+           OpType::SQRT, halves, [](auto& changed) { changed.type = 1; }, {x}, 6),
+       ToBytes<uint16_t>({0, 0, 0x4000})},
+      {"halves, reciprocal", RunOperation(OpType::RSQRT, halves, {x}, {6}),
+       ToBytes<uint16_t>({0x7BFF, 0x7BFF, 0x3800})},
+      // -1 0 4 16, doubled roots and eighths
+      {"UInt8", run(OpType::XFL_SQRT_QUANT, 3, 2, {9, 10, 14, 26}), {100, 100, 104, 108}},
+      {"UInt8, reciprocal",
+       run(OpType::XFL_RSQRT_QUANT, 2, 8, {9, 10, 14, 26}),
+       {255, 255, 104, 102}},
+      {"Int8", run(OpType::XFL_SQRT_QUANT, 5, 2, {138, 10, 14, 26}), {100, 100, 104, 108}},
+      {"Int8, reciprocal",
+       run(OpType::XFL_RSQRT_QUANT, 4, 8, {138, 10, 14, 26}),
+       {127, 127, 104, 102}},
+  });
+  EXPECT_EQ(run(OpType::XFL_SQRT_QUANT, 2, 2, {1, 2, 3, 4}).code, 4u);
+}
+
 TEST(Elementwise, Bytes) {
   // [2 columns, 3 channels] and [3 channels]; steps of 0.5 and 0.25 into those of 1.
   vpu::ElementwiseParams params{.inputA = {3, 2, 1},
@@ -110,6 +176,55 @@ TEST(Elementwise, Bytes) {
        run(scaled(2, quotient, quotient.GetLeftShift())),
        {255, 101, 100, 255, 151, 100}},
   });
+}
+
+TEST(Elementwise, Squares) {
+  const Factor half(0.5);
+  const vpu::ElementwiseParams bytes{.inputA = {3, 1, 1},
+                                     .inputB = {3, 1, 1},
+                                     .output = {3, 1, 1},
+                                     .outpTile = kTile,
+                                     .batchA = 1,
+                                     .batchB = 1,
+                                     .batch = 1,
+                                     .type = 9,
+                                     .elemSize = 1,
+                                     .zeroPtInputA = -10,
+                                     .zeroPtInputB = -10,
+                                     .zeroPtOutput = 1,
+                                     .multiplierOut = half.multiplier,
+                                     .shiftOut = half.GetRightShift(),
+                                     .maxVal = 8};
+  vpu::ElementwiseParams halves = bytes;
+  halves.type = 10;
+  halves.elemSize = 2;
+  halves.minFloatVal = -65504;
+  halves.maxFloatVal = 65504;
+  Expect({
+      {"bytes", RunOperation(OpType::ELEWISE, bytes, {{8, 10, 14}}, {3}), {3, 1, 8}},
+      {"halves",
+       RunOperation(OpType::ELEWISE, halves, {ToBytes<uint16_t>({0xC000, 0, 0x3800})}, {6}),
+       ToBytes<uint16_t>({0x4400, 0, 0x3400})},
+  });
+}
+
+TEST(Elementwise, Select) {
+  const Factor half(0.5), quarter(0.25), out(std::ldexp(1, -20));
+  const vpu::SelectParams params{.input = {3, 1, 1},
+                                 .tile = kTile,
+                                 .batch = 1,
+                                 .zeroPtInpA = 10,
+                                 .zeroPtInpB = 20,
+                                 .zeroPtOut = 100,
+                                 .multiplierInpA = half.multiplier,
+                                 .multiplierInpB = quarter.multiplier,
+                                 .multiplierOut = out.multiplier,
+                                 .shiftInpA = half.GetRightShift(),
+                                 .shiftInpB = quarter.GetRightShift(),
+                                 .shiftOut = out.GetRightShift(),
+                                 .leftShift = 20};
+  const std::vector<Bytes> operands = {{1, 0, 2}, {14, 14, 4}, {32, 32, 32}};
+  Expect({{"select", RunOperation(OpType::SELECT, params, operands, {3}), {102, 103, 97}}});
 }
 
 TEST(Elementwise, Halves) {
@@ -206,6 +321,43 @@ TEST(Reductions, Bytes) {
            {{1, 9, 5, 200, 5, 2}}, 8),
        ToBytes<int32_t>({0, 1})},
   });
+}
+
+TEST(Reductions, Extremes) {
+  const vpu::ReduceParams reduce{.input = {2, 2, 2, 1},
+                                 .output = {2, 1, 2, 1},
+                                 .tile = kTile4,
+                                 .outTile = kTile4,
+                                 .axis = {.w = 1}};
+  const auto run = [&](uint8_t type, const Bytes& x) {
+    return RunChanged(
+        OpType::REDUCE, reduce, [&](auto& changed) { changed.type = type; }, {x}, 4);
+  };
+  const Bytes x = {1, 5, 3, 4, 8, 7, 6, 9};
+  const auto overChannelsAndRows = [](auto& changed) {
+    changed.type = 2;
+    changed.axis = {.d = 1, .h = 1};
+    changed.output = {1, 2, 1, 1};
+  };
+  Expect({
+      {"minimum", run(1, x), {1, 4, 6, 7}},
+      {"maximum", run(2, x), {3, 5, 8, 9}},
+      {"any", run(3, {0, 0, 7, 0, 0, 0, 1, 1}), {1, 0, 1, 1}},
+      {"two axes", RunChanged(OpType::REDUCE, reduce, overChannelsAndRows, {x}, 2), {8, 9}},
+  });
+  EXPECT_EQ(run(4, x).code, 4u);
+  const auto byRows = [](auto& changed) { changed.axis = {.h = 1}; };
+  EXPECT_EQ(RunChanged(OpType::REDUCE, reduce, byRows, {x}, 4).code, 4u);
+}
+
+TEST(Reductions, TopK) {
+  vpu::TopKParams params{.input = {4, 2, 1}, .tile = kTile, .batch = 1, .numLargestVal = 3};
+  const Bytes x = {5, 9, 9, 1, 3, 3, 2, 3};
+  const Outputs outputs = RunOperation(OpType::TOPKV2, params, {x}, {6, 24});
+  EXPECT_EQ(outputs.buffers[0], Bytes({9, 9, 5, 3, 3, 3}));
+  EXPECT_THAT(outputs.Get<int32_t>(1), testing::ElementsAre(1, 2, 0, 0, 1, 3));
+  params.numLargestVal = 5;
+  EXPECT_EQ(RunOperation(OpType::TOPKV2, params, {x}, {10, 40}).code, 4u);
 }
 
 TEST(Norms, Halves) {
