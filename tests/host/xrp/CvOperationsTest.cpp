@@ -58,8 +58,21 @@ std::vector<Case> GetFilters() {
                                .dstElemSize = 2,
                                .cn = 1,
                                .borderType = 2};
+  const vpu::BilateralParams bilateral{.width = 3,
+                                       .height = 3,
+                                       .srcPitch = 3,
+                                       .dstPitch = 3,
+                                       .elemSize = 1,
+                                       .cn = 1,
+                                       .kernelSize = 5,
+                                       .borderType = 2};
+  const Bytes alike = ToBytes(std::vector<uint16_t>(81, 1024));
   const Bytes x = {1, 2, 3, 4, 5, 60};
   return {
+      {"bilateral, with equal weights",
+       ToRecord(CvOpType::qcv_BilateralFilter, bilateral),
+       {kDot, alike, alike},
+       {Bytes(9, 10)}},
       {"Gaussian",
        ToRecord(CvOpType::qcv_GaussianBlur, gaussian),
        {kDot},
@@ -116,6 +129,151 @@ std::vector<Case> GetPixels() {
        ToRecord(CvOpType::qcv_Threshold, threshold),
        {{100, 101, 255}},
        {{0, 101, 255}}},
+  };
+}
+
+std::vector<Case> GetSlopes() {
+  const vpu::CannyParams canny{.height = 3,
+                               .width = 5,
+                               .srcPitch = 5,
+                               .dstPitch = 5,
+                               .cn = 1,
+                               .norm = 1,
+                               .low_thresh = 100,
+                               .high_thresh = 799};
+  vpu::CannyParams high = canny;
+  high.high_thresh = 800;
+  const vpu::CornerHarrisParams harris{.width = 3,
+                                       .height = 3,
+                                       .srcPitch = 3,
+                                       .dstPitch = 3,
+                                       .bytesPerPelSrc = 1,
+                                       .bytesPerPelDst = 2,
+                                       .cn = 1,
+                                       .blockSize = 3,
+                                       .kernelSize = 3,
+                                       .k_sqrt = 0.2f,
+                                       .borderType = 2};
+  const vpu::OpticalFlowParams flow{.width = 8,
+                                    .height = 8,
+                                    .srcPitch = 8,
+                                    .numPoints = 2,
+                                    .winWidth = 5,
+                                    .winHeight = 4,
+                                    .minEigThreshold = 1e-4f,
+                                    .criteria_epsilon = 0.01f,
+                                    .maxIters = 10,
+                                    .elemSize = 1,
+                                    .borderType = 2,
+                                    .numPryLevels = 2};
+  const Bytes step = {0, 0, 200, 200, 200, 0, 0, 200, 200, 200, 0, 0, 200, 200, 200};
+  Bytes hill(64), foot(16);
+  for (int i = 0; i < 64; ++i) hill[i] = 250 - 3 * ((i % 8 - 3) * (i % 8 - 3) + (i / 8) * (i / 8));
+  for (int i = 0; i < 16; ++i) foot[i] = hill[i / 4 * 16 + i % 4 * 2];
+  const Bytes points = ToBytes<float>({3.25f, 4, 100, 4});
+  return {
+      // Both sides of the step are as high: 4 * 200.
+      {"Canny",
+       ToRecord(CvOpType::qcv_Canny, canny),
+       {step},
+       {{0, 255, 0, 0, 0, 0, 255, 0, 0, 0, 0, 255, 0, 0, 0}}},
+      {"Canny below its threshold", ToRecord(CvOpType::qcv_Canny, high), {step}, {Bytes(15)}},
+      // In the middle both means are 12 of 144, thus (12 * 12 - 0.04 * 24 * 24) / 144 / 144 *
+      // 32767.
+      {"Harris",
+       ToRecord(CvOpType::qcv_CornerHarris, harris),
+       {kDot},
+       {ToBytes<int16_t>({32, 79, 32, 79, 191, 79, 32, 79, 32})}},
+      {"optical flow",
+       ToRecord(CvOpType::qcv_CalcOpticalFlowPyrLK, flow),
+       {hill, foot, hill, foot, points},
+       {points, {1, 0}}},
+  };
+}
+
+std::vector<Case> GetColors() {
+  const vpu::ColorConversionParams params{
+      .width = 2, .height = 2, .pitchRgb = 2, .pitchY = 2, .pitchUV = 2, .elemSize = 1, .rgbCn = 3};
+  const auto make = [&](CvOpType type, uint8_t mode, uint8_t spec, uint8_t channels) {
+    vpu::ColorConversionParams changed = params;
+    changed.mode = mode;
+    changed.spec = spec;
+    changed.rgbCn = channels;
+    return ToRecord(type, changed);
+  };
+  const Bytes red = {255, 0, 0, 255, 0, 0, 255, 0, 0, 255, 0, 0};
+  const Bytes opaque = {255, 0, 0, 7, 255, 0, 0, 7, 255, 0, 0, 7, 255, 0, 0, 7};
+  const Bytes luma601 = {81, 81, 81, 81}, luma709 = {63, 63, 63, 63};
+  return {
+      {"to planar", make(CvOpType::qcv_RGB2YUV420p, 0, 1, 3), {red}, {luma601, {90}, {240}}},
+      {"to semi-planar", make(CvOpType::qcv_RGB2YUV420sp, 1, 0, 3), {red}, {luma709, {102, 240}}},
+      {"from four channels",
+       make(CvOpType::qcv_RGB2YUV420sp, 6, 255, 4),
+       {opaque},
+       {luma601, {90, 240}}},
+      {"from planar",
+       make(CvOpType::qcv_YUV420p2RGB, 2, 1, 3),
+       {{16, 126, 235, 255}, {128}, {128}},
+       {{0, 0, 0, 128, 128, 128, 255, 255, 255, 255, 255, 255}}},
+      {"from semi-planar",
+       make(CvOpType::qcv_YUV420sp2RGB, 3, 0, 3),
+       {luma709, {102, 240}},
+       {{255, 1, 0, 255, 1, 0, 255, 1, 0, 255, 1, 0}}},
+      {"V before U",
+       make(CvOpType::qcv_YUV420sp2RGB, 4, 0, 3),
+       {luma709, {240, 102}},
+       {{255, 1, 0, 255, 1, 0, 255, 1, 0, 255, 1, 0}}},
+      {"to four channels",
+       make(CvOpType::qcv_YUV420sp2RGB, 8, 255, 4),
+       {luma601, {90, 240}},
+       {{254, 0, 0, 255, 254, 0, 0, 255, 254, 0, 0, 255, 254, 0, 0, 255}}},
+  };
+}
+
+std::vector<Case> GetTransforms() {
+  const auto rotate = [](uint8_t degree, int32_t width, int32_t height) {
+    return ToRecord(CvOpType::qcv_RotateImage, vpu::RotationParams{.srcPitch = 3,
+                                                                   .srcWidth = 3,
+                                                                   .srcHeight = 2,
+                                                                   .dstPitch = width,
+                                                                   .dstWidth = width,
+                                                                   .dstHeight = height,
+                                                                   .degree = degree});
+  };
+  const vpu::WarpParams warp{.srcPitch = 4,
+                             .srcWidth = 4,
+                             .srcHeight = 1,
+                             .dstPitch = 4,
+                             .dstWidth = 4,
+                             .dstHeight = 1,
+                             .elemSize = 1,
+                             .cn = 1,
+                             .interpolationType = 1,
+                             .borderType = 1,
+                             .borderValueC1 = 90};
+  vpu::WarpParams nearest = warp;
+  nearest.interpolationType = 0;
+  const Bytes x = {1, 2, 3, 4, 5, 6}, row = {10, 20, 30, 40};
+  const Bytes moved = ToBytes<float>({1, 0, 2, 0, 1, 0}),
+              half = ToBytes<float>({1, 0, .5, 0, 1, 0}),
+              smaller = ToBytes<float>({1, 0, 0, 0, 1, 0, 0, 0, 2});
+  return {
+      {"clockwise", rotate(0, 2, 3), {x}, {{4, 1, 5, 2, 6, 3}}},
+      {"half a turn", rotate(1, 3, 2), {x}, {{6, 5, 4, 3, 2, 1}}},
+      {"counter-clockwise", rotate(2, 2, 3), {x}, {{3, 6, 2, 5, 1, 4}}},
+      {"moved", ToRecord(CvOpType::qcv_WarpAffine, warp), {row, moved}, {{90, 90, 10, 20}}},
+      {"moved by half a pixel",
+       ToRecord(CvOpType::qcv_WarpAffine, warp),
+       {row, half},
+       {{50, 15, 25, 35}}},
+      {"to the nearest pixel",
+       ToRecord(CvOpType::qcv_WarpAffine, nearest),
+       {row, half},
+       {{10, 20, 30, 40}}},
+      {"half as large",
+       ToRecord(CvOpType::qcv_WarpPerspective, warp),
+       {row, smaller},
+       {{10, 30, 90, 90}}},
   };
 }
 
@@ -224,7 +382,8 @@ std::vector<Case> GetSizeChanges() {
 
 std::vector<Case> GetCases() {
   std::vector<Case> cases;
-  for (const auto& family : {GetPixels(), GetFilters(), GetCounts(), GetSizeChanges()}) {
+  for (const auto& family : {GetPixels(), GetFilters(), GetSlopes(), GetCounts(), GetSizeChanges(),
+                             GetColors(), GetTransforms()}) {
     cases.insert(cases.end(), family.begin(), family.end());
   }
   return cases;
@@ -274,6 +433,17 @@ TEST(CvOperations, Refusals) {
   head.version = 0x200;
   record.Set(head);
   EXPECT_EQ(RunRecord(record, {kDot}, {9}).code, 22u);
+
+  const vpu::WarpParams warp{.srcPitch = 3,
+                             .srcWidth = 3,
+                             .srcHeight = 3,
+                             .dstPitch = 3,
+                             .dstWidth = 3,
+                             .dstHeight = 3,
+                             .elemSize = 1,
+                             .cn = 1};
+  const Bytes singular = ToBytes<float>({0.1f, 0.2f, 0, 0.3f, 0.6f, 0});
+  EXPECT_EQ(RunRecord(ToRecord(CvOpType::qcv_WarpAffine, warp), {kDot, singular}, {9}).code, 13u);
 }
 
 }  // namespace

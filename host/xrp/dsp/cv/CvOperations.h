@@ -17,9 +17,12 @@ void BoxFilter(const vpu::BoxFilterParams& params, const Call& call);
 void Median(const vpu::MedianParams& params, const Call& call);
 void Dilate(const vpu::MorphologyParams& params, const Call& call);
 void Erode(const vpu::MorphologyParams& params, const Call& call);
+void BilateralFilter(const vpu::BilateralParams& params, const Call& call);
 
 // Edges.cpp
 void Differentiate(const vpu::SobelParams& params, const Call& call);
+void FindEdges(const vpu::CannyParams& params, const Call& call);
+void FindCorners(const vpu::CornerHarrisParams& params, const Call& call);
 
 // Counts.cpp
 void CountBytes(const vpu::HistogramParams& params, const Call& call);
@@ -32,5 +35,19 @@ void Halve(const vpu::PyramidDownParams& params, const Call& call);
 void Double(const vpu::PyramidUpParams& params, const Call& call);
 void Resize(const vpu::PictureResizeParams& params, const Call& call);
 void ResizeChannels(const vpu::UvResizeParams& params, const Call& call);
+
+// Colors.cpp
+void RgbToPlanar(const vpu::ColorConversionParams& params, const Call& call);
+void RgbToSemiPlanar(const vpu::ColorConversionParams& params, const Call& call);
+void PlanarToRgb(const vpu::ColorConversionParams& params, const Call& call);
+void SemiPlanarToRgb(const vpu::ColorConversionParams& params, const Call& call);
+
+// Transforms.cpp
+void Rotate(const vpu::RotationParams& params, const Call& call);
+void WarpAffine(const vpu::WarpParams& params, const Call& call);
+void WarpPerspective(const vpu::WarpParams& params, const Call& call);
+
+// OpticalFlow.cpp
+void FollowPoints(const vpu::OpticalFlowParams& params, const Call& call);
 
 }  // namespace quiren::host::xrp

@@ -33,6 +33,22 @@ void DrawExtreme(const vpu::MorphologyParams& params, const Call& call, F&& choo
   DrawChosen(params, call, {params.borderType, value}, choose);
 }
 
+// What each difference between two pixels weighs. The table has a straight line between two of its
+// entries. For bytes they stand four differences apart; for 16 bits the first entry says how far,
+// in 65536ths of an entry a difference.
+std::vector<float> GetRangeWeights(const uint16_t* table, Element element) {
+  const bool isWide = element == Element::kInt16;
+  const double step = isWide ? table[0] / 65536.0 : 0.25;
+  const auto get = [&](int i) -> double { return isWide && i == 0 ? 32768 : table[i]; };
+  std::vector<float> weights(isWide ? 65536 : 256);
+  for (size_t i = 0; i < weights.size(); ++i) {
+    const double place = std::min(i * step, 63.0);
+    const int entry = std::min(static_cast<int>(place), 62);
+    weights[i] = get(entry) + (place - entry) * (get(entry + 1) - get(entry));
+  }
+  return weights;
+}
+
 }  // namespace
 
 void Blur(const vpu::GaussianParams& params, const Call& call) {
@@ -73,6 +89,29 @@ void Dilate(const vpu::MorphologyParams& params, const Call& call) {
 
 void Erode(const vpu::MorphologyParams& params, const Call& call) {
   DrawExtreme(params, call, std::ranges::min);
+}
+
+void BilateralFilter(const vpu::BilateralParams& params, const Call& call) {
+  const int64_t size = params.kernelSize, radius = size / 2;
+  Require(size == 5 || size == 9, "there is no window of this size");
+  const Element element = OfSize(params.elemSize);
+  const Plane source = Read(call, 0, Source(params, element), radius, {params.borderType});
+  const std::vector<float> byDifference = GetRangeWeights(call.In<uint16_t>(1, 64), element);
+  const uint16_t* byPlace = call.In<uint16_t>(2, size * size);
+  Draw(call, 0, Destination(params, element), [&](int64_t x, int64_t y) {
+    const double pixel = source.Row(y)[x];
+    double sum = 0, weights = 0;
+    for (int64_t i = 0; i < size; ++i) {
+      const double* row = source.Row(y - radius + i) + x - radius;
+      for (int64_t j = 0; j < size; ++j) {
+        const double weight =
+            byDifference[std::abs(static_cast<int>(row[j] - pixel))] * byPlace[i * size + j];
+        sum += weight * row[j];
+        weights += weight;
+      }
+    }
+    return weights > 0 ? sum / weights : pixel;
+  });
 }
 
 }  // namespace quiren::host::xrp
