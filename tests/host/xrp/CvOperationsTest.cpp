@@ -380,10 +380,55 @@ std::vector<Case> GetSizeChanges() {
   };
 }
 
+std::vector<Case> GetSinglePixels() {
+  const vpu::GaussianParams gaussian{.width = 1,
+                                     .height = 1,
+                                     .srcPitch = 1,
+                                     .dstPitch = 1,
+                                     .elemSize = 2,
+                                     .cn = 1,
+                                     .kernelType = 1,
+                                     .borderType = 3};
+  const vpu::PyramidDownParams down{.srcWidth = 1,
+                                    .srcHeight = 1,
+                                    .srcPitch = 1,
+                                    .dstPitch = 1,
+                                    .elemSize = 1,
+                                    .cn = 1,
+                                    .borderType = 3};
+  const vpu::PyramidUpParams up{.srcWidth = 1,
+                                .srcHeight = 1,
+                                .srcPitch = 1,
+                                .dstPitch = 2,
+                                .elemSize = 1,
+                                .cn = 1,
+                                .kernelType = 1,
+                                .borderType = 3};
+  const vpu::UvResizeParams channels{.inputN = 1,
+                                     .inputH = 1,
+                                     .inputW = 1,
+                                     .inputC = 2,
+                                     .outputH = 1,
+                                     .outputW = 1,
+                                     .alignCorners = 1,
+                                     .srcPitchUV = 2,
+                                     .dstPitchUV = 2};
+  const Bytes wide = ToBytes<int16_t>({-1234});
+  return {
+      {"Gaussian of a pixel", ToRecord(CvOpType::qcv_GaussianBlur, gaussian), {wide}, {wide}},
+      {"half a pixel", ToRecord(CvOpType::qcv_PyrDown, down), {{77}}, {{77}}},
+      {"a pixel doubled", ToRecord(CvOpType::qcv_PyrUp, up), {{77}}, {{77, 77, 77, 77}}},
+      {"a pixel's channels",
+       ToRecord(CvOpType::qcv_UVResize, channels),
+       {{7, 8, 0, 0}},
+       {{7, 8, 0, 0}}},
+  };
+}
+
 std::vector<Case> GetCases() {
   std::vector<Case> cases;
   for (const auto& family : {GetPixels(), GetFilters(), GetSlopes(), GetCounts(), GetSizeChanges(),
-                             GetColors(), GetTransforms()}) {
+                             GetColors(), GetTransforms(), GetSinglePixels()}) {
     cases.insert(cases.end(), family.begin(), family.end());
   }
   return cases;

@@ -1,0 +1,232 @@
+// Operations on pictures of a natural size, against what they are an approximation of.
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <cmath>
+#include <random>
+
+#include "tests/host/xrp/Dsp.h"
+
+namespace quiren::host::xrp {
+namespace {
+
+using testing::Le;
+using vpu::CvOpType;
+
+constexpr int kWidth = 160, kHeight = 120;
+
+template <class T, class F>
+std::vector<T> Paint(int width, int height, F&& pixel) {
+  std::vector<T> picture;
+  for (int y = 0; y < height; ++y) {
+    for (int x = 0; x < width; ++x) picture.push_back(static_cast<T>(std::lround(pixel(x, y))));
+  }
+  return picture;
+}
+
+template <class T>
+double GetLargestDifference(const std::vector<T>& a, const std::vector<T>& b) {
+  double largest = a.size() == b.size() ? 0 : 1e9;
+  for (size_t i = 0; i < std::min(a.size(), b.size()); ++i) {
+    largest = std::max(largest, std::abs(double(a[i]) - double(b[i])));
+  }
+  return largest;
+}
+
+// The tables of the bilateral filter, for sigmas of colour and space.
+Bytes GetRangeTable(bool isWide, double sigma) {
+  std::vector<uint16_t> table(64);
+  const double step = std::min(63 / sigma / 4.560089, 65535.0 / 65536);
+  for (int i = 0; i < 64; ++i) {
+    const double difference = isWide ? i / step : 4 * i;
+    const double weight = std::exp(-0.5 * difference * difference / (sigma * sigma));
+    table[i] = static_cast<uint16_t>(std::lround(weight * (isWide ? 32768 : 1024)));
+  }
+  if (isWide) {
+    table[0] = static_cast<uint16_t>(std::lround(step * 65536));
+    table[63] = 0;
+  }
+  return ToBytes(table);
+}
+Bytes GetSpaceTable(int size, double sigma) {
+  const int radius = size / 2;
+  std::vector<double> weights;
+  double sum = 0;
+  for (int i = 0; i < size * size; ++i) {
+    const int x = i % size - radius, y = i / size - radius, distance = x * x + y * y;
+    weights.push_back(distance > radius * radius ? 0 : std::exp(-0.5 * distance / sigma / sigma));
+    sum += weights.back();
+  }
+  std::vector<uint16_t> table(81);
+  for (int i = 0; i < size * size; ++i) {
+    table[i] = static_cast<uint16_t>(weights[i] / sum * 65535);
+  }
+  return ToBytes(table);
+}
+
+// The nearest pixel stands in for those behind the border.
+template <class T>
+std::vector<T> FilterBilaterally(const std::vector<T>& picture, int size, double colorSigma,
+                                 double spaceSigma) {
+  const int radius = size / 2;
+  return Paint<T>(kWidth, kHeight, [&](int x, int y) {
+    const double center = picture[y * kWidth + x];
+    double sum = 0, weights = 0;
+    for (int dy = -radius; dy <= radius; ++dy) {
+      for (int dx = -radius; dx <= radius; ++dx) {
+        const int distance = dx * dx + dy * dy;
+        if (distance > radius * radius) continue;
+        const double pixel = picture[std::clamp(y + dy, 0, kHeight - 1) * kWidth +
+                                     std::clamp(x + dx, 0, kWidth - 1)];
+        const double step = pixel - center;
+        const double weight = std::exp(-0.5 * step * step / colorSigma / colorSigma -
+                                       0.5 * distance / spaceSigma / spaceSigma);
+        sum += weight * pixel;
+        weights += weight;
+      }
+    }
+    return sum / weights;
+  });
+}
+
+template <class T>
+void CheckBilateralFilter(std::initializer_list<double> colorSigmas, double contrast,
+                          double tolerance) {
+  std::mt19937 random(1);
+  std::normal_distribution<double> noise(0, contrast / 20);
+  const std::vector<T> picture = Paint<T>(kWidth, kHeight, [&](int x, int y) {
+    const double pixel = (x / 40 + y / 40) % 2 ? 0.8 * contrast : 0.2 * contrast + y;
+    return std::clamp(pixel + noise(random), 0.0, contrast);
+  });
+  for (const int size : {5, 9}) {
+    for (const double sigma : colorSigmas) {
+      const vpu::BilateralParams params{.width = kWidth,
+                                        .height = kHeight,
+                                        .srcPitch = kWidth,
+                                        .dstPitch = kWidth,
+                                        .elemSize = sizeof(T),
+                                        .cn = 1,
+                                        .kernelSize = static_cast<uint8_t>(size),
+                                        .borderType = 2};
+      const double spaceSigma = size / 3.0;
+      const Outputs outputs = RunRecord(
+          ToRecord(CvOpType::qcv_BilateralFilter, params),
+          {ToBytes(picture), GetRangeTable(sizeof(T) == 2, sigma), GetSpaceTable(size, spaceSigma)},
+          {picture.size() * sizeof(T)});
+      const std::vector<T> expected = FilterBilaterally(picture, size, sigma, spaceSigma);
+      EXPECT_THAT(GetLargestDifference(outputs.Get<T>(), expected), Le(tolerance))
+          << size << " " << sigma;
+    }
+  }
+}
+
+TEST(CvFormulas, BilateralFilter) {
+  CheckBilateralFilter<uint8_t>({5, 20, 70, 200}, 255, 1);
+  CheckBilateralFilter<int16_t>({100, 700, 4000}, 4000, 2);
+}
+
+// Red, green and blue; through both forms of YUV and back.
+TEST(CvFormulas, ColorsSurvive) {
+  for (int color = 0; color < 27; ++color) {
+    const uint8_t levels[] = {0, 117, 255};
+    Bytes picture;
+    for (int i = 0; i < 16; ++i) {
+      for (const int divisor : {1, 3, 9}) picture.push_back(levels[color / divisor % 3]);
+    }
+    for (const uint8_t spec : {0, 1}) {
+      vpu::ColorConversionParams params{.width = 4,
+                                        .height = 4,
+                                        .pitchRgb = 4,
+                                        .pitchY = 4,
+                                        .pitchUV = 2,
+                                        .elemSize = 1,
+                                        .rgbCn = 3,
+                                        .spec = spec};
+      const auto run = [&](CvOpType type, uint8_t mode, const std::vector<Bytes>& inputs,
+                           const std::vector<size_t>& sizes) {
+        params.mode = mode;
+        return RunRecord(ToRecord(type, params), inputs, sizes).buffers;
+      };
+      const auto planar = run(CvOpType::qcv_RGB2YUV420p, 0, {picture}, {16, 4, 4});
+      const Bytes fromPlanar = run(CvOpType::qcv_YUV420p2RGB, 2, planar, {48})[0];
+      params.pitchUV = 4;
+      const auto semiPlanar = run(CvOpType::qcv_RGB2YUV420sp, 1, {picture}, {16, 8});
+      const Bytes fromSemiPlanar = run(CvOpType::qcv_YUV420sp2RGB, 3, semiPlanar, {48})[0];
+      EXPECT_THAT(GetLargestDifference(fromPlanar, picture), Le(2)) << color;
+      EXPECT_EQ(fromSemiPlanar, fromPlanar) << color;
+    }
+  }
+}
+
+// Two steps from dark to bright. The left one is clear above and fades towards the bottom, the
+// right one is as weak all along.
+TEST(CvFormulas, WeakEdgesNeedClearOnes) {
+  const Bytes picture = Paint<uint8_t>(kWidth, kHeight, [](int x, int y) {
+    return x < 50 ? 0 : 100 - y / 2.0 + (x < 100 ? 0 : 40);
+  });
+  for (const uint8_t kernel : {0, 1, 2}) {
+    const int scale = kernel == 0 ? 4 : kernel == 1 ? 48 : 640;  // of a step of 1
+    const vpu::CannyParams params{.height = kHeight,
+                                  .width = kWidth,
+                                  .srcPitch = kWidth,
+                                  .dstPitch = kWidth,
+                                  .kernelSize = kernel,
+                                  .cn = 1,
+                                  .norm = 1,
+                                  .low_thresh = 20u * scale,
+                                  .high_thresh = 70u * scale};
+    const Bytes edges =
+        RunRecord(ToRecord(CvOpType::qcv_Canny, params), {picture}, {picture.size()}).buffers[0];
+    for (int y = 0; y < kHeight; ++y) {
+      const auto row = edges.begin() + y * kWidth;
+      EXPECT_EQ(std::count(row + 45, row + 55, 255), 1) << int{kernel} << " " << y;
+      EXPECT_EQ(std::count(row, row + kWidth, 255), 1) << int{kernel} << " " << y;
+    }
+  }
+}
+
+TEST(CvFormulas, OpticalFlow) {
+  const auto getPixel = [](double x, double y) {
+    return 128 + 50 * std::sin(x / 9 + y / 31) + 50 * std::cos(y / 11 - x / 40);
+  };
+  constexpr float kX = 12.5, kY = 7.25;
+  std::vector<Bytes> inputs;
+  for (const bool isMoved : {false, true}) {
+    for (int level = 0; level < 3; ++level) {
+      inputs.push_back(Paint<uint8_t>(kWidth >> level, kHeight >> level, [&](int x, int y) {
+        return getPixel((x << level) - isMoved * kX, (y << level) - isMoved * kY);
+      }));
+    }
+  }
+  std::vector<float> points;
+  for (float y = 30; y < kHeight - 30; y += 7.5f) {
+    for (float x = 30; x < kWidth - 40; x += 7.75f) points.insert(points.end(), {x, y});
+  }
+  const size_t count = points.size() / 2;
+  inputs.push_back(ToBytes(points));
+  const vpu::OpticalFlowParams params{.width = kWidth,
+                                      .height = kHeight,
+                                      .srcPitch = kWidth,
+                                      .numPoints = static_cast<int32_t>(count),
+                                      .winWidth = 21,
+                                      .winHeight = 21,
+                                      .minEigThreshold = 1e-4f,
+                                      .criteria_epsilon = 0.01f,
+                                      .maxIters = 30,
+                                      .elemSize = 1,
+                                      .borderType = 3,
+                                      .numPryLevels = 3};
+  const vpu::CommandRecord record = ToRecord(CvOpType::qcv_CalcOpticalFlowPyrLK, params);
+  const Outputs outputs = RunRecord(record, inputs, {8 * count, count});
+  for (size_t i = 0; i < points.size(); ++i) points[i] += i % 2 ? kY : kX;
+  EXPECT_THAT(GetLargestDifference(outputs.Get<float>(), points), Le(0.1));
+  EXPECT_EQ(outputs.buffers[1], Bytes(count, 1));
+
+  // There is nothing to follow in a plain picture.
+  for (size_t i = 0; i + 1 < inputs.size(); ++i) std::ranges::fill(inputs[i], 77);
+  EXPECT_EQ(RunRecord(record, inputs, {8 * count, count}).buffers[1], Bytes(count));
+}
+
+}  // namespace
+}  // namespace quiren::host::xrp
