@@ -45,6 +45,9 @@ const char* CheckPool(const Call& call);
 void Pool(const Call& call);
 const char* CheckResize(const Call& call);
 void Resize(const Call& call);
+const char* CheckRoiAlign(const Call& call);
+void RoiAlign(const Call& call);
+Size MostSamples(const Attributes& attributes, const Shape& image, const Shape& result);
 const char* CheckInstanceNorm(const Call& call);
 void InstanceNorm(const Call& call);
 

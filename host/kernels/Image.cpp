@@ -21,15 +21,25 @@ struct Between {
   float fraction;
 };
 
-Between Locate(int64_t target, float ratio, int64_t extent) {
-  const float source = static_cast<float>(target) * ratio;
-  const int64_t first = std::min(static_cast<int64_t>(source), extent - 1);
-  return {first, std::min(first + 1, extent - 1), source - static_cast<float>(first)};
+// Beyond the edge lies the edge.
+Between Locate(float place, int64_t extent) {
+  const float inside = std::max(0.0f, std::min(static_cast<float>(extent - 1), place));
+  const int64_t first = std::min(static_cast<int64_t>(inside), extent - 1);
+  return {first, std::min(first + 1, extent - 1), inside - static_cast<float>(first)};
 }
 
 float Mix(float a, float b, float fraction) { return a + (b - a) * fraction; }
 
-float Ratio(int32_t in, int32_t out) { return static_cast<float>(in) / static_cast<float>(out); }
+// Of the four pixels around a place.
+template <class T>
+float Mix(const Elements<T>& x, const Shape& shape, int64_t batch, const Between& v,
+          const Between& h, int64_t channel) {
+  const auto at = [&](int64_t row, int64_t column) {
+    return x[((batch * shape[1] + row) * shape[2] + column) * shape[3] + channel];
+  };
+  return Mix(Mix(at(v.first, h.first), at(v.first, h.second), h.fraction),
+             Mix(at(v.second, h.first), at(v.second, h.second), h.fraction), v.fraction);
+}
 
 }  // namespace
 
@@ -127,36 +137,130 @@ const char* CheckResize(const Call& call) {
   const Shape& y = call.y().shape;
   if (!IsReal(call.x().type) || call.x().type != call.y().type) return kWrongTypes;
   if (x.rank() != 4 || y.rank() != 4 || x[0] != y[0] || x[3] != y[3]) return kWrongShapes;
-  return nullptr;
+  const auto isPossible = [](float ratio) { return ratio >= 0 && std::isfinite(ratio); };
+  return isPossible(call.attributes.sampling.widthRatio) &&
+                 isPossible(call.attributes.sampling.heightRatio)
+             ? nullptr
+             : kWrongAttributes;
 }
 
-// Position o of the result lies at o * in / out of the input.
 void Resize(const Call& call) {
+  const Attributes& attributes = call.attributes;
   const bool nearest = call.op == Op::kResizeNearest;
   const Shape& in = call.x().shape;
   const Shape& out = call.y().shape;
-  const int64_t channels = in[3];
+  const auto getRatio = [&](float given, size_t i) {
+    if (given != 0) return given;
+    const int32_t corner = attributes.sampling.alignCorners && out[i] > 1;
+    return static_cast<float>(in[i] - corner) / static_cast<float>(out[i] - corner);
+  };
+  const float heightRatio = getRatio(attributes.sampling.heightRatio, 1);
+  const float widthRatio = getRatio(attributes.sampling.widthRatio, 2);
+  const auto locate = [&](int64_t target, float ratio, int64_t extent) {
+    const float half = attributes.sampling.halfPixelCenters ? 0.5f : 0;
+    const float place = (static_cast<float>(target) + half) * ratio;
+    // The nearest pixel is the one that the place lies in, or whose corner is closest.
+    if (nearest) return Locate(attributes.sampling.alignCorners ? place + 0.5f : place, extent);
+    return Locate(place - half, extent);
+  };
   WithElements<float, Float16, uint8_t, int8_t>(call.x(), [&]<class T>(Elements<T> x) {
     const Elements<T> y(call.y());
     int64_t element = 0;
     for (int64_t batch = 0; batch < out[0]; ++batch) {
       for (int64_t row = 0; row < out[1]; ++row) {
-        const Between v = Locate(row, Ratio(in[1], out[1]), in[1]);
-        const int64_t upper = (batch * in[1] + v.first) * in[2];
-        const int64_t lower = (batch * in[1] + v.second) * in[2];
+        const Between v = locate(row, heightRatio, in[1]);
         for (int64_t column = 0; column < out[2]; ++column) {
-          const Between h = Locate(column, Ratio(in[2], out[2]), in[2]);
-          for (int64_t channel = 0; channel < channels; ++channel) {
-            const auto at = [&](int64_t line, int64_t pixel) {
-              return x[(line + pixel) * channels + channel];
-            };
-            float value = at(upper, h.first);
-            if (!nearest) {
-              const float above = Mix(value, at(upper, h.second), h.fraction);
-              const float below = Mix(at(lower, h.first), at(lower, h.second), h.fraction);
-              value = Mix(above, below, v.fraction);
+          const Between h = locate(column, widthRatio, in[2]);
+          const int64_t pixel = (batch * in[1] + v.first) * in[2] + h.first;
+          for (int64_t channel = 0; channel < in[3]; ++channel) {
+            const float value =
+                nearest ? x[pixel * in[3] + channel] : Mix(x, in, batch, v, h, channel);
+            y.Set(element++, std::clamp(value, attributes.low, attributes.high));
+          }
+        }
+      }
+    }
+  });
+}
+
+const char* CheckRoiAlign(const Call& call) {
+  const Shape& x = call.x().shape;
+  const Shape& y = call.y().shape;
+  const Tensor &boxes = *call.inputs[1], &batches = *call.inputs[2];
+  if (!IsReal(call.x().type) || call.x().type != call.y().type || boxes.type != Type::kFloat32 ||
+      batches.type != Type::kInt32) {
+    return kWrongTypes;
+  }
+  if (x.rank() != 4 || y.rank() != 4 || x[3] != y[3] || boxes.Count() != int64_t{y[0]} * 4 ||
+      batches.Count() != y[0]) {
+    return kWrongShapes;
+  }
+  const Attributes& attributes = call.attributes;
+  const auto isPossible = [](float ratio) { return ratio > 0 && std::isnormal(ratio); };
+  const auto isFew = [](int32_t samples) { return samples >= 0 && samples < 1 << 15; };
+  return isPossible(attributes.sampling.widthRatio) &&
+                 isPossible(attributes.sampling.heightRatio) && isFew(attributes.window.width) &&
+                 isFew(attributes.window.height)
+             ? nullptr
+             : kWrongAttributes;
+}
+
+// In a cell of a box as large as the image.
+Size MostSamples(const Attributes& attributes, const Shape& image, const Shape& result) {
+  const auto get = [&](int32_t given, size_t i) {
+    return given > 0 ? given : (image[i] - 1) / result[i] + 1;
+  };
+  return {get(attributes.window.width, 2), get(attributes.window.height, 1)};
+}
+
+namespace {
+
+// The cells that one dimension of a box is cut into, each with as many samples.
+struct Cells {
+  Cells(float first, float last, float ratio, int32_t cells, int32_t most, bool isFixed)
+      : begin(first / ratio),
+        size(std::max(1.0f, (last - first) / ratio) / static_cast<float>(cells)),
+        samples(isFixed ? most : static_cast<int32_t>(std::min<float>(most, std::ceil(size)))) {}
+
+  Between Locate(int64_t cell, int64_t sample, int64_t extent) const {
+    const float inCell = (static_cast<float>(sample) + 0.5f) / static_cast<float>(samples);
+    return kernels::Locate(begin + (static_cast<float>(cell) + inCell) * size, extent);
+  }
+
+  float begin, size;
+  int32_t samples;
+};
+
+}  // namespace
+
+void RoiAlign(const Call& call) {
+  const auto& [width, height] = call.attributes.window;
+  const Shape& in = call.x().shape;
+  const Shape& out = call.y().shape;
+  const Size most = MostSamples(call.attributes, in, out);
+  const float* box = call.inputs[1]->As<float>();
+  std::vector<double> sums(in[3]);
+  WithElements<float, Float16, uint8_t, int8_t>(call.x(), [&]<class T>(Elements<T> x) {
+    const Elements<T> y(call.y());
+    int64_t element = 0;
+    for (int64_t i = 0; i < out[0]; ++i, box += 4) {
+      const int64_t batch = std::clamp(call.inputs[2]->As<int32_t>()[i], 0, in[0] - 1);
+      const Cells columns(box[0], box[2], call.attributes.sampling.widthRatio, out[2], most.width,
+                          width);
+      const Cells rows(box[1], box[3], call.attributes.sampling.heightRatio, out[1], most.height,
+                       height);
+      for (int64_t row = 0; row < out[1]; ++row) {
+        for (int64_t column = 0; column < out[2]; ++column) {
+          std::ranges::fill(sums, 0);
+          for (int64_t j = 0; j < rows.samples; ++j) {
+            const Between v = rows.Locate(row, j, in[1]);
+            for (int64_t k = 0; k < columns.samples; ++k) {
+              const Between h = columns.Locate(column, k, in[2]);
+              for (int32_t c = 0; c < in[3]; ++c) sums[c] += Mix(x, in, batch, v, h, c);
             }
-            y.Set(element++, value);
+          }
+          for (const double sum : sums) {
+            y.Set(element++, static_cast<float>(sum / rows.samples / columns.samples));
           }
         }
       }

@@ -92,6 +92,7 @@ constexpr Kernel kKernels[] = {
     {Op::kReduceMin, "ReduceMin", 1, 1, CheckReduce, Reduce},
     {Op::kTopK, "TopK", 1, 2, CheckTopK, TopK},
     {Op::kSelect, "Select", 3, 1, CheckSelect, Select},
+    {Op::kRoiAlign, "RoiAlign", 3, 1, CheckRoiAlign, RoiAlign},
 };
 
 constexpr bool InOrder() {
@@ -164,6 +165,10 @@ int64_t Work(const Operation& operation, Operands inputs, Operands outputs) {
     case Op::kTransposeConv2D:
     case Op::kFullyConnected:
       return results * (inputs[1]->Count() / inputs[2]->Count());
+    case Op::kRoiAlign: {
+      const Size most = MostSamples(operation.attributes, inputs[0]->shape, outputs[0]->shape);
+      return results * most.width * most.height;
+    }
     case Op::kLstm:
     case Op::kQuantizedLstm: {
       int64_t weights = 0;

@@ -113,8 +113,11 @@ enum class Op : uint8_t {
   kReduceMin,
   kTopK,    // results: the greatest along the axis, as many as they hold, and their Int32 indexes
   kSelect,  // condition, value where it holds, value where it doesn't
+  // image, boxes [count, 4] of left, top, right and bottom, an Int32 index of the batch for each;
+  // the means of samples in as many cells as the result has for a box
+  kRoiAlign,
 };
-inline constexpr Op kLastOp = Op::kSelect;
+inline constexpr Op kLastOp = Op::kRoiAlign;
 
 struct Padding {
   int32_t top = 0, bottom = 0, left = 0, right = 0;
@@ -123,13 +126,24 @@ struct Size {
   int32_t width = 1, height = 1;
   bool operator==(const Size&) const = default;
 };
+// Where the pixels of a result lie in an image.
+struct Sampling {
+  // Resizing: whether the centres of the outermost pixels lie on each other, or the edges of both
+  // images. Else the centres of the first pixels do.
+  bool alignCorners = false;
+  bool halfPixelCenters = false;
+  // Resizing: from the result to the image, 0 for what their extents say. kRoiAlign: from the image
+  // to the boxes.
+  float widthRatio = 0;
+  float heightRatio = 0;
+};
 
 // Each operation reads the few that concern it.
 struct Attributes {
   Padding padding = {};  // convolutions, pools, kBatchToSpace (crops), kSpaceToBatch
   Size stride = {};      // convolutions, pools
   Size dilation = {};    // convolutions
-  Size window = {};      // pools
+  Size window = {};      // pools; kRoiAlign: samples in each cell, 0 for one a pixel
   int32_t groups = 1;    // kConv2D, kChannelShuffle
   Size block = {};       // kDepthToSpace and its like
   int32_t axis = -1;     // what works along one; negative ones count from the end
@@ -142,10 +156,11 @@ struct Attributes {
   std::vector<int32_t> dimensions = {};
   std::vector<int32_t> steps = {};  // kStridedSlice
   int32_t activation = 0;           // kLstm: none, relu, relu1, relu6, tanh, sign bit, sigmoid
-  // Results of convolutions, kFullyConnected, pools and arithmetic are clamped to these: a fused
-  // activation.
+  // Results of convolutions, kFullyConnected, pools, resizing and arithmetic are clamped to these:
+  // a fused activation.
   float low = -std::numeric_limits<float>::infinity();
   float high = std::numeric_limits<float>::infinity();
+  Sampling sampling = {};  // resizing, kRoiAlign
 };
 
 struct Operation {

@@ -356,7 +356,11 @@ class Builder {
   }
 
   void ResizeBilinear() {
-    if (kQuantised && !SameQuantisation(*x_, *y_)) return;
+    const Sampling& sampling = attributes_.sampling;
+    const bool isPlain = !sampling.alignCorners && !sampling.halfPixelCenters &&
+                         sampling.widthRatio == 0 && sampling.heightRatio == 0 &&
+                         std::isinf(attributes_.low) && std::isinf(attributes_.high);
+    if (!isPlain || (kQuantised && !SameQuantisation(*x_, *y_))) return;
     const size_t channels = x_->shape[3];
     PICK_UNSCALED(xnn_create_resize_bilinear2d_nhwc)
     (channels, channels, channels, XNN_FLAG_TENSORFLOW_LEGACY_MODE, &op_);

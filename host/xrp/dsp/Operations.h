@@ -29,6 +29,12 @@ void RootOfHalves(const vpu::TensorArithmeticParams& params, const Call& call);
 void RootOfBytes(const vpu::TensorArithmeticQuantParams& params, const Call& call);
 void Softmax(const vpu::SoftmaxParams& params, const Call& call);
 
+// Resizing.cpp
+void ResizeFirst(const vpu::FirstResizeParams& params, const Call& call);
+void ResizeBilinear(const vpu::BilinearParams& params, const Call& call);
+void ResizeNearest(const vpu::NearestParams& params, const Call& call);
+void AlignRegions(const vpu::RoiAlignParams& params, const Call& call);
+
 // Elementwise.cpp
 void Elementwise(const vpu::ElementwiseParams& params, const Call& call);
 void Compare(const vpu::CompareParams& params, const Call& call);

@@ -1,0 +1,84 @@
+// What takes pixels from between others.
+
+#include <vector>
+
+#include "host/xrp/dsp/Compute.h"
+#include "host/xrp/dsp/Operations.h"
+
+namespace quiren::host::xrp {
+namespace {
+
+template <class Params>
+void Resize(Op op, const Params& params, Tensor x, Tensor y, kernels::Attributes attributes) {
+  if (params.doRequant) {
+    Require(params.requantMin <= params.requantMax, "its bounds leave nothing");
+    x.scale = static_cast<float>(RightShifted(params.outMultiplier, params.outShift) * (1 << 20));
+    x.zeroPoint = params.zeroPtInput;
+    y.zeroPoint = params.zeroPtOutput;
+    attributes.low = static_cast<float>(params.requantMin - params.zeroPtOutput);
+    attributes.high = static_cast<float>(params.requantMax - params.zeroPtOutput);
+  }
+  Compute({op, attributes}, {&x}, y);
+}
+
+template <class Params>
+void ResizeByScales(Op op, const Params& params, const Call& call) {
+  Require(params.dataType == kDataUInt8 || params.dataType == kDataInt8,
+          "there are no such elements");
+  Require(params.fscaleW > 0 && params.fscaleH > 0, "it has no scales");
+  const Type type = params.dataType == kDataUInt8 ? Type::kUInt8 : Type::kInt8;
+  Resize(op, params, In(call, 0, params.input, type), Out(call, 0, params.output, type),
+         {.sampling = {params.alignCorners != 0, params.halfPixelCenters != 0, params.fscaleW,
+                       params.fscaleH}});
+}
+
+}  // namespace
+
+void ResizeFirst(const vpu::FirstResizeParams& params, const Call& call) {
+  Count(params.outputTileHeight, params.workChannels);
+  Resize(Op::kResizeBilinear, params,
+         In(call, 0, {params.inputC, params.inputW, params.inputH, params.inputN}),
+         Out(call, 0, {params.inputC, params.outputW, params.outputH, params.inputN}), {});
+}
+
+void ResizeBilinear(const vpu::BilinearParams& params, const Call& call) {
+  ResizeByScales(Op::kResizeBilinear, params, call);
+}
+
+void ResizeNearest(const vpu::NearestParams& params, const Call& call) {
+  ResizeByScales(Op::kResizeNearest, params, call);
+}
+
+// Slots: image, boxes, the batch of each box.
+void AlignRegions(const vpu::RoiAlignParams& params, const Call& call) {
+  Require(params.elemSize == 1 || params.elemSize == 2, "there are no such elements");
+  const bool isQuantised = params.elemSize == 1;
+  Require(!isQuantised || params.dataType == kDataUInt8, "there are no such elements");
+  const Type type = isQuantised ? Type::kUInt8 : Type::kFloat16;
+  Tensor x = In(call, 0, WithBatch(params.input, params.batch), type);
+  Tensor y = Out(call, 0, params.output, type);
+  if (isQuantised) {
+    x.scale = static_cast<float>(LeftShifted(params.multiplierScale, params.multiplierShift) * 256);
+    x.zeroPoint = params.zeroPointIn;
+    y.zeroPoint = params.zeroPointOut;
+  }
+
+  const uint32_t count = params.output.n;
+  const Tensor batches = In(call, 2, {1, 1, 1, count}, Type::kInt32);
+  for (uint32_t i = 0; i < count; ++i) {
+    const int32_t batch = batches.As<int32_t>()[i];
+    Require(batch >= 0 && batch < x.shape[0], "a box belongs to no picture");
+  }
+  const auto* stored = call.In<uint16_t>(1, Count(4u, count));
+  std::vector<float> corners(size_t{4} * count);
+  std::transform(stored, stored + corners.size(), corners.begin(), [&](uint16_t corner) {
+    return isQuantised ? static_cast<float>(corner) / 8 : Float16::ToFloat(corner);
+  });
+  const Tensor boxes{Type::kFloat32, {y.shape[0], 4}, corners.data()};
+  Compute({Op::kRoiAlign,
+           {.window = {params.sampling_ratioX, params.sampling_ratioY},
+            .sampling = {.widthRatio = params.widthStride, .heightRatio = params.heightStride}}},
+          {&x, &boxes, &batches}, y);
+}
+
+}  // namespace quiren::host::xrp
