@@ -117,9 +117,9 @@ void Walk(Archive& archive, kernels::Size& x) {
 
 template <class Archive>
 void Walk(Archive& archive, kernels::Attributes& attributes) {
-  // Nothing that gets here has another sampling than the usual one.
+  // Nothing that gets here has another sampling than the usual one, or selects boxes.
   auto& [padding, stride, dilation, window, groups, block, axis, alpha, beta, epsilon, padValue,
-         dimensions, steps, activation, low, high, sampling] = attributes;
+         dimensions, steps, activation, low, high, sampling, suppression] = attributes;
   WalkAll(archive, padding, stride, dilation, window, groups, block, axis, alpha, beta, epsilon,
           padValue, dimensions, steps, activation, low, high);
 }

@@ -106,4 +106,12 @@ void Lstm(const Call& call);
 const char* CheckQuantizedLstm(const Call& call);
 void QuantizedLstm(const Call& call);
 
+// Boxes.cpp
+const char* CheckBoxTransform(const Call& call);
+void BoxTransform(const Call& call);
+const char* CheckBoxNms(const Call& call);
+void BoxNms(const Call& call);
+const char* CheckHeatmapMax(const Call& call);
+void HeatmapMax(const Call& call);
+
 }  // namespace quiren::kernels

@@ -93,6 +93,9 @@ constexpr Kernel kKernels[] = {
     {Op::kTopK, "TopK", 1, 2, CheckTopK, TopK},
     {Op::kSelect, "Select", 3, 1, CheckSelect, Select},
     {Op::kRoiAlign, "RoiAlign", 3, 1, CheckRoiAlign, RoiAlign},
+    {Op::kBoxTransform, "BoxTransform", 4, 1, CheckBoxTransform, BoxTransform},
+    {Op::kBoxNms, "BoxNms", 3, 5, CheckBoxNms, BoxNms},
+    {Op::kHeatmapMax, "HeatmapMax", 2, 2, CheckHeatmapMax, HeatmapMax},
 };
 
 constexpr bool InOrder() {
@@ -175,6 +178,8 @@ int64_t Work(const Operation& operation, Operands inputs, Operands outputs) {
       for (const Tensor* gate : inputs.subspan(1, 8)) weights += gate ? gate->Count() : 0;
       return weights * (inputs[0]->Count() / inputs[2]->shape[1]);
     }
+    case Op::kBoxNms:  // each box meets every other
+      return inputs[0]->Count() * inputs[0]->shape[0];
     default:
       return inputs.empty() ? results : std::max(results, inputs[0]->Count());
   }

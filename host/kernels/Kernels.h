@@ -116,8 +116,18 @@ enum class Op : uint8_t {
   // image, boxes [count, 4] of left, top, right and bottom, an Int32 index of the batch for each;
   // the means of samples in as many cells as the result has for a box
   kRoiAlign,
+
+  // Boxes are rows of left, top, right, bottom. Everything is Float32, indexes too.
+  // Boxes, deltas [box, class * 4], the image of each box, the images' heights and widths. Deltas
+  // move the centre, in widths and heights of the box, and are logarithms of how much both grow.
+  kBoxTransform,
+  // Scores [box, class], boxes [box, class * 4], the image of each box; those of one image lie side
+  // by side. Results: scores, boxes, classes, images, the best of a class first, as many as there
+  // is room for and zeros behind them; how many were found. Class 0 is the background, left out.
+  kBoxNms,
+  kHeatmapMax,  // maps [box, row, column, point], boxes. Results: scores, positions (x, y)
 };
-inline constexpr Op kLastOp = Op::kRoiAlign;
+inline constexpr Op kLastOp = Op::kHeatmapMax;
 
 struct Padding {
   int32_t top = 0, bottom = 0, left = 0, right = 0;
@@ -138,6 +148,19 @@ struct Sampling {
   float heightRatio = 0;
 };
 
+// kBoxNms: which boxes are left, and how many.
+struct Suppression {
+  // What becomes of the score of a box that overlaps a better one of its class. Hard: the box goes;
+  // linear: the part that overlaps is lost; Gaussian: ever more.
+  enum Kind : int32_t { kHard, kLinear, kGaussian };
+  int32_t kind = kHard;
+  int32_t most = -1;        // boxes of an image; negative: any number
+  float lowest = 0;         // score to begin with
+  float overlap = 0;        // from which on hard and linear ones act, as a part of the union
+  float sigma = 1;          // Gaussian
+  float lowestReduced = 0;  // score, for all but hard ones
+};
+
 // Each operation reads the few that concern it.
 struct Attributes {
   Padding padding = {};  // convolutions, pools, kBatchToSpace (crops), kSpaceToBatch
@@ -149,7 +172,7 @@ struct Attributes {
   int32_t axis = -1;     // what works along one; negative ones count from the end
   float alpha = 1;       // kElu
   float beta = 1;        // kSoftmax
-  float epsilon = 0;     // kInstanceNorm, kLayerNorm
+  float epsilon = 0;     // kInstanceNorm, kLayerNorm, kHeatmapMax (how flat a top may be)
   float padValue = 0;    // kPad, as a real number
   // kMean and its like: the axes, none for all; kTranspose: the permutation; kStridedSlice: where
   // each dimension begins; kPad: how much goes before each dimension.
@@ -161,6 +184,7 @@ struct Attributes {
   float low = -std::numeric_limits<float>::infinity();
   float high = std::numeric_limits<float>::infinity();
   Sampling sampling = {};  // resizing, kRoiAlign
+  Suppression suppression = {};
 };
 
 struct Operation {

@@ -128,7 +128,8 @@ typedef enum {
   QUIREN_BIDIRECTIONAL_SEQUENCE_RNN = 43,
   QUIREN_BOX_WITH_NMS_LIMIT = 44,  // scores, boxes, batchIndexes, scoreThreshold, maxDetections,
                                    // kernel, iouThreshold, sigma, nmsScoreThreshold
-                                   // -> scores, boxes, classes, batchIndexes
+                                   // -> scores, boxes, classes, batchIndexes; class 0 is the
+                                   // background, which never comes out
   QUIREN_CAST = 45,                // tensor
   QUIREN_CHANNEL_SHUFFLE = 46,     // tensor, groups, axis
   QUIREN_DETECTION_POSTPROCESSING = 47,

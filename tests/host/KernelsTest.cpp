@@ -17,12 +17,13 @@ Attributes MakeAttributes(Op op) {
   return attributes;
 }
 
-// An operation refuses the types that it can't compute with; it never leaves its
-// result as it was.
+// An operation with one result and operands that can be alike refuses the types that it can't
+// compute with; it never leaves its result as it was.
 TEST(Kernels, ComputeWhatTheyDontRefuse) {
   constexpr Type kTypes[] = {Type::kFloat32, Type::kFloat16, Type::kInt32, Type::kInt16,
                              Type::kUInt8,   Type::kInt8,    Type::kBool};
-  constexpr Op kOthers[] = {Op::kLstm, Op::kQuantizedLstm, Op::kTopK, Op::kRoiAlign};
+  constexpr Op kOthers[] = {Op::kLstm,         Op::kQuantizedLstm, Op::kTopK,      Op::kRoiAlign,
+                            Op::kBoxTransform, Op::kBoxNms,        Op::kHeatmapMax};
   for (int i = 0; i <= static_cast<int>(kLastOp); ++i) {
     if (std::ranges::count(kOthers, Op(i))) continue;
     const Operation operation{static_cast<Op>(i), MakeAttributes(static_cast<Op>(i))};

@@ -60,7 +60,7 @@ class RecordsJob : public soc::Job {
   }
 
   Code RunRecord(size_t i) {
-    const CommandRecord record = ReadRecord(i);
+    CommandRecord record = ReadRecord(i);
     const auto fail = [&](Code code, const char* reason) {
       LogError(kName, "operation {} of {}, type {}, answers {}: {}", i + 1, Count(),
                static_cast<uint32_t>(record.opType), static_cast<uint32_t>(code), reason);
@@ -75,6 +75,7 @@ class RecordsJob : public soc::Job {
         call.outputs[slot] = GetBuffer(record.outputIndexes[slot]);
       }
       operation->function(call);
+      WriteRecord(i, record);
       return Code::kDone;
     } catch (const Failure& failure) {
       return fail(failure.code, failure.what());
@@ -87,6 +88,9 @@ class RecordsJob : public soc::Job {
     CommandRecord record;
     std::memcpy(&record, &records_[i * sizeof record], sizeof record);
     return record;
+  }
+  void WriteRecord(size_t i, const CommandRecord& record) {
+    std::memcpy(&records_[i * sizeof record], &record, sizeof record);
   }
 
   // As the table says now. A buffer whose memory is gone has none.
@@ -128,7 +132,7 @@ class RecordsJob : public soc::Job {
       info.version = operation ? operation->version : 0xFFFF;
       if (!operation) code = Code::kNoVariant;
       record.Set(info);
-      std::memcpy(&records_[i * sizeof record], &record, sizeof record);
+      WriteRecord(i, record);
     }
     return code;
   }

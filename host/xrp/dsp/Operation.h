@@ -52,7 +52,7 @@ inline uint64_t Count(const vpu::Dims4& dims) { return Count(dims.d, dims.w, dim
 
 // One record with the memory of its buffers. A slot without a buffer is one without bytes.
 struct Call {
-  const vpu::CommandRecord& record;
+  vpu::CommandRecord& record;  // what an operation changes is stored
   std::array<std::span<uint8_t>, vpu::kSlots> inputs, outputs;
 
   // The first `count` elements of a buffer, which has them.

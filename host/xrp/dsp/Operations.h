@@ -53,6 +53,11 @@ void LayerNorm(const vpu::LayerNormParams& params, const Call& call);
 void QuantizedLstm(const vpu::LstmParams& params, const Call& call);
 void FullyQuantizedLstm(const vpu::QuantLstmParams& params, const Call& call);
 
+// Boxes.cpp
+void TransformBoxes(const vpu::BoxTransformParams& params, const Call& call);
+void SelectBoxes(const vpu::BoxNmsParams& params, const Call& call);
+void FindKeypoints(const vpu::HeatmapParams& params, const Call& call);
+
 // Movement.cpp
 void Concat(const vpu::ConcatParams& params, const Call& call);
 void Reshape(const vpu::ConcatParams& params, const Call& call);

@@ -63,6 +63,7 @@ Outputs RunRecord(vpu::CommandRecord record, const std::vector<Bytes>& inputs,
 
   Outputs outputs;
   outputs.code = FromBytes<uint32_t>(buffers.Get(table.size() + 2))[0];
+  outputs.record = FromBytes<vpu::CommandRecord>(buffers.Get(table.size()))[0];
   if (isDone != (outputs.code == 0)) outputs.code = ~0u;
   for (size_t i = 0; i < outputSizes.size(); ++i) outputs.buffers.push_back(buffers.Get(i));
   return outputs;

@@ -29,6 +29,7 @@ std::vector<T> FromBytes(const Bytes& bytes) {
 struct Outputs {
   uint32_t code = 0;
   std::vector<Bytes> buffers;
+  vpu::CommandRecord record = {};  // as the DSP left it
 
   template <class T>
   std::vector<T> Get(size_t i = 0) const {

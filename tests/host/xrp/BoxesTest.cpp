@@ -1,0 +1,192 @@
+// Operations on boxes, with numbers worked out by hand.
+
+#include "qir/Float16.h"
+#include "tests/host/xrp/Cases.h"
+
+namespace quiren::host::xrp {
+namespace {
+
+// Corners in pixels, as the DSP stores them.
+Bytes Eighths(std::initializer_list<double> pixels) {
+  std::vector<uint16_t> eighths;
+  for (double pixel : pixels) eighths.push_back(std::lround(pixel * 8));
+  return ToBytes(eighths);
+}
+Bytes Halves(std::initializer_list<double> numbers) {
+  std::vector<uint16_t> halves;
+  for (double number : numbers) halves.push_back(Float16(static_cast<float>(number)).bits());
+  return ToBytes(halves);
+}
+Bytes Ints(std::initializer_list<int32_t> numbers) {
+  return ToBytes(std::vector<int32_t>(numbers));
+}
+
+TEST(Boxes, AreTransformed) {
+  const Factor step(1.0 / 32);
+  vpu::BoxTransformParams params{.tot_num_rois = 2,
+                                 .batch = 2,
+                                 .num_classes = 2,
+                                 .delta_zeroPt = 128,
+                                 .delta_scale = step.multiplier,
+                                 .image_dims_shift = 3,
+                                 .delta_shift = static_cast<uint8_t>(step.GetRightShift()),
+                                 .elemSize = 1};
+  // The first box moves by half of its width and up by a quarter, and gets e times as high; the
+  // second one leaves its image, which is 10 high and 20 wide.
+  const std::vector<Bytes> bytes = {
+      Eighths({8, 16, 24, 32, 0, 0, 16, 16}),
+      {144, 120, 128, 160, 128, 128, 128, 128, 160, 128, 128, 128, 128, 128, 128, 128},
+      Ints({0, 1}),
+      Eighths({100, 100, 10, 20})};
+  Expect(
+      {{"bytes", RunOperation(OpType::BOXTRANSFORM, params, bytes, {32}),
+        Eighths({16, 0, 32, 20 + 8 * std::exp(1), 8, 16, 24, 32, 16, 0, 20, 10, 0, 0, 16, 10})}});
+  std::vector<Bytes> lost = bytes;
+  lost[2] = Ints({0, 2});
+  EXPECT_EQ(RunOperation(OpType::BOXTRANSFORM, params, lost, {32}).code, 4u);
+
+  params.tot_num_rois = params.num_classes = 1;
+  params.elemSize = 2;
+  const std::vector<Bytes> halves = {Halves({8, 16, 24, 32}), Halves({0.5, -0.25, 0, 1}), Ints({1}),
+                                     Halves({1, 1, 100, 100})};
+  Expect({{"halves", RunOperation(OpType::BOXTRANSFORM, params, halves, {8}),
+           Halves({16, 0, 32, 20 + 8 * std::exp(1)})}});
+}
+
+// Three boxes of one image and one of another, three classes. The first box covers three quarters
+// of the second one's union, the third half of the second and 3/8 of the first.
+class Selection : public testing::Test {
+ protected:
+  static Bytes GetBoxes(std::initializer_list<int> heights) {
+    std::vector<uint16_t> corners;
+    for (int height : heights) corners.insert(corners.end(), {0, 0, 80, uint16_t(height)});
+    return ToBytes(corners);
+  }
+
+  struct Expected {
+    Bytes scores;
+    std::initializer_list<int> heights;
+    std::vector<int32_t> classes, images;
+  };
+  void Expect(const Expected& expected) {
+    const size_t room = 12, count = expected.scores.size();
+    const Outputs outputs =
+        RunOperation(OpType::BOXWITHNMS, params_, inputs_, {room, 8 * room, 4 * room, 4 * room});
+    ASSERT_EQ(outputs.code, 0u);
+    EXPECT_EQ(outputs.record.Get<vpu::BoxNmsParams>().outNumRois, count);
+    Bytes all[] = {expected.scores, GetBoxes(expected.heights), ToBytes(expected.classes),
+                   ToBytes(expected.images)};
+    for (size_t i = 0; i < 4; ++i) {
+      all[i].resize(outputs.buffers[i].size());
+      EXPECT_EQ(outputs.buffers[i], all[i]) << "output " << i;
+    }
+  }
+
+  vpu::BoxNmsParams params_{.detectionsPerImage = -1,
+                            .totNumRois = 4,
+                            .numClasses = 3,
+                            .outNumRois = 77,
+                            .roiDims = 4,
+                            .elemSize = 1,
+                            .inputZeroPoint = 100,
+                            .outputZeroPoint = 50,
+                            .scoreThreshold = 110,
+                            .nmsThreshold = 110,
+                            .IoUThreshold = 19661,  // 0.6
+                            .sigma = 0.5};
+  const std::vector<Bytes> inputs_ = {{255, 200, 105, 255, 210, 180, 255, 150, 190, 255, 120, 160},
+                                      GetBoxes({80, 80, 80, 60, 60, 60, 30, 30, 30, 40, 40, 40}),
+                                      Ints({3, 3, 3, 5})};
+};
+
+TEST_F(Selection, Hard) {
+  Expect({{160, 100, 140, 130, 70, 110},
+          {60, 30, 30, 60, 40, 40},
+          {1, 1, 2, 2, 1, 2},
+          {3, 3, 3, 3, 5, 5}});
+  params_.detectionsPerImage = 2;
+  Expect({{160, 140, 70, 110}, {60, 30, 40, 40}, {1, 2, 1, 2}, {3, 3, 5, 5}});
+  EXPECT_EQ(RunOperation(OpType::BOXWITHNMS, params_, inputs_, {3, 96, 48, 48}).code, 8u);
+}
+
+TEST_F(Selection, Linear) {
+  params_.softNmsKernel = 1;
+  // The first box keeps a quarter of 100.
+  Expect({{160, 100, 75, 140, 130, 70, 110},
+          {60, 30, 80, 30, 60, 40, 40},
+          {1, 1, 1, 2, 2, 1, 2},
+          {3, 3, 3, 3, 3, 5, 5}});
+}
+
+TEST_F(Selection, Gaussian) {
+  params_.softNmsKernel = 2;
+  params_.nmsThreshold = 123;
+  // 100 e^(-2 9/16) is 32.5. 50 e^(-1/2) is 30.3, and less than 23 after the second box. 80
+  // e^(-1/2) is 48.5.
+  Expect({{160, 82, 140, 99, 70, 110},
+          {60, 80, 30, 60, 40, 40},
+          {1, 1, 2, 2, 1, 2},
+          {3, 3, 3, 3, 5, 5}});
+}
+
+TEST_F(Selection, OfHalves) {
+  vpu::BoxNmsParams params = params_;
+  params.totNumRois = 2;
+  params.numClasses = 2;
+  params.elemSize = 2;
+  params.F32_scoreThreshold = 0.25;
+  params.F32_IoUThreshold = 0.5;
+  const std::vector<Bytes> inputs = {Halves({1, 0.25, 1, 0.5}),
+                                     Halves({0, 0, 0, 0, 1, 1, 4, 4, 0, 0, 0, 0, 2, 2, 5, 5}),
+                                     Ints({0, 0})};
+  const Outputs outputs = RunOperation(OpType::BOXWITHNMS, params, inputs, {4, 16, 8, 8});
+  ASSERT_EQ(outputs.code, 0u);
+  EXPECT_EQ(outputs.buffers[0], Halves({0.5, 0.25}));
+  EXPECT_EQ(outputs.buffers[1], Halves({2, 2, 5, 5, 1, 1, 4, 4}));
+}
+
+TEST(Keypoints, LieBetweenElements) {
+  const Factor eight(8);
+  // Three points of one box: one inside, one in a corner, and one that could be anywhere.
+  vpu::HeatmapParams params{.input = {3, 4, 4, 1},
+                            .output = {2, 3, 1, 1},
+                            .inTile = kTile4,
+                            .outTile = kTile4,
+                            .heatMapZeroPt = 128,
+                            .outScoreZeroPt = 100,
+                            .outScoreMultiplier = eight.multiplier,
+                            .outScoreShift = eight.GetLeftShift(),
+                            .oneByHeatmapSizeScale = 16384,
+                            .oneByHeatmapSizeShift = 16,
+                            .elemSize = 1,
+                            .fpRtol = 1e-5};
+  const int inside[] = {-10, -1, 4, -5, -8, -2, 9, 1, 7, -2, 3, -7, -2, 2, -3, 5};
+  Bytes maps;
+  std::vector<uint16_t> halves;
+  for (int i = 0; i < 16; ++i) {
+    for (int number : {inside[i], i == 15 ? 12 : 0, 5}) {
+      maps.push_back(128 + number);
+      halves.push_back(Float16(static_cast<float>(number)).bits());
+    }
+  }
+  // The first point's Hessian is (-19, -1/4; -1/4, -11), its gradient (3/2, -1/2), which makes
+  // 16.625 / 208.9375 and -9.875 / 208.9375 from the element in row 1, column 2.
+  const double x = 4 + 5 * (2.5 + 16.625 / 208.9375) / 4, y = 2 + 8 * (1.5 - 9.875 / 208.9375) / 4;
+  const double top = 9 + (1.5 * 16.625 + 0.5 * 9.875) / 208.9375 / 2;
+  const std::initializer_list<double> points = {x, y, 4 + 5 * 3.5 / 4, 9, 4 + 5 * 0.5 / 4, 3};
+  const Outputs bytes =
+      RunOperation(OpType::HEATMAXKEY, params, {maps, Eighths({4, 2, 9, 10})}, {3, 12});
+  ASSERT_EQ(bytes.code, 0u);
+  EXPECT_EQ(bytes.buffers[0], (Bytes{uint8_t(std::lround(100 + 8 * top)), 196, 140}));
+  EXPECT_EQ(bytes.buffers[1], Eighths(points));
+
+  params.elemSize = 2;
+  const Outputs reals =
+      RunOperation(OpType::HEATMAXKEY, params, {ToBytes(halves), Halves({4, 2, 9, 10})}, {6, 12});
+  ASSERT_EQ(reals.code, 0u);
+  EXPECT_EQ(reals.buffers[0], Halves({top, 12, 5}));
+  EXPECT_EQ(reals.buffers[1], Halves(points));
+}
+
+}  // namespace
+}  // namespace quiren::host::xrp
