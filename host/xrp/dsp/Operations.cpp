@@ -66,6 +66,7 @@ constexpr Operation kOperations[] = {
     {OpType::ARGMINMAX4D, 0x100, Run<ArgMinMax>},
     {OpType::XFL_SQRT_QUANT, 0x100, Run<RootOfBytes>},
     {OpType::XFL_RSQRT_QUANT, 0x100, Run<RootOfBytes>},
+    {OpType::CUSTOM_OP, 0x100, RunCustomOperation},
     {OpType::BUILTIN_CV_OP, 0x200, RunCvOperation},
 };
 

@@ -80,6 +80,9 @@ void Dequantize(const vpu::DequantizeParams& params, const Call& call);
 void ConvertType(const vpu::TypeConvertParams& params, const Call& call);
 void Cast(const vpu::CastParams& params, const Call& call);
 
+// Custom.cpp: the program that a plug-in's operation asks for.
+void RunCustomOperation(const Call& call);
+
 // cv/CvOperations.cpp: the operation that the head of the parameters names, from a table of their
 // own.
 void RunCvOperation(const Call& call);

@@ -1,5 +1,6 @@
 // Operations that have no filter: one case each, with numbers worked out by hand.
 
+#include "examples/plugin/subtract_product.h"
 #include "tests/host/xrp/Cases.h"
 
 namespace quiren::host::xrp {
@@ -410,6 +411,36 @@ TEST(Conversions, AllTypes) {
        RunOperation(OpType::CAST, cast, {ToBytes<int32_t>({-1, 77, 1000})}, {3}),
        {0, 77, 255}},
   });
+}
+
+// x - w * y.
+TEST(Custom, SampleIsFoundByItsHash) {
+  uint32_t hash = 5381;
+  for (uint8_t c : std::string(SUBTRACT_PRODUCT_NAME SUBTRACT_PRODUCT_VENDOR)) hash = hash * 33 + c;
+  SubtractProductParams params = {
+      SUBTRACT_PRODUCT_FLOAT32, 3, 2, {0.5, 10}, {0.25, 0}, {2, 20}, {0.5, 100}};
+  const auto run = [&](const std::vector<Bytes>& inputs) {
+    vpu::CommandRecord record;
+    record.opType = OpType::CUSTOM_OP;
+    vpu::CustomOperation operation{.hash = hash};
+    std::memcpy(operation.params, &params, sizeof params);
+    record.Set(operation);
+    return RunRecord(record, inputs, {inputs[0].size()});
+  };
+  const std::vector<Bytes> floats = {ToBytes<float>({1, 2, 3}), ToBytes<float>({2, 0.5, -1}),
+                                     ToBytes<float>({4, 5, 6})};
+  Expect({{"floats", run(floats), ToBytes<float>({-7, -0.5, 9})}});
+
+  // 5 50 -5, 1 2 4, 2 -10 20; 3 70 -85
+  const std::vector<Bytes> bytes = {{20, 110, 0}, {4, 8, 16}, {21, 15, 30}};
+  params.type = SUBTRACT_PRODUCT_UINT8;
+  Expect({{"UInt8", run(bytes), {106, 240, 0}}});
+  params.type = SUBTRACT_PRODUCT_INT8;
+  Expect({{"Int8", run(bytes), {106, 127, 186}}});
+  params.tile = 0;
+  EXPECT_EQ(run(bytes).code, 4u);
+  ++hash;
+  EXPECT_EQ(run(bytes).code, 21u);
 }
 
 }  // namespace

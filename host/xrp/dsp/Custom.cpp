@@ -1,0 +1,76 @@
+// The DSP's programs for operations of plug-ins.
+
+#include <algorithm>
+#include <string_view>
+
+#include "examples/plugin/subtract_product.h"
+#include "host/xrp/dsp/Compute.h"
+#include "host/xrp/dsp/Operations.h"
+
+namespace quiren::host::xrp {
+namespace {
+
+template <class T>
+void SubtractProducts(const SubtractProductParams& params, const Call& call) {
+  const uint64_t count = Count(params.count);
+  const T *x = call.In<T>(0, count), *w = call.In<T>(1, count), *y = call.In<T>(2, count);
+  T* result = call.Out<T>(0, count);
+  for (uint64_t i = 0; i < count; ++i) {
+    if constexpr (std::is_same_v<T, float>) {
+      result[i] = x[i] - w[i] * y[i];
+    } else {
+      const auto read = [](const auto& quantisation, T byte) {
+        return (1.0 * byte - quantisation.zeroPoint) * quantisation.scale;
+      };
+      const double real = read(params.x, x[i]) - read(params.w, w[i]) * read(params.y, y[i]);
+      result[i] = kernels::Round<T>(real / params.result.scale + params.result.zeroPoint, 0);
+    }
+  }
+}
+
+void SubtractProduct(const SubtractProductParams& params, const Call& call) {
+  switch (params.type) {
+    case SUBTRACT_PRODUCT_FLOAT32:
+      return SubtractProducts<float>(params, call);
+    case SUBTRACT_PRODUCT_UINT8:
+      return SubtractProducts<uint8_t>(params, call);
+    case SUBTRACT_PRODUCT_INT8:
+      return SubtractProducts<int8_t>(params, call);
+    default:
+      throw Failure(Code::kInvalidArgument, "there are no such elements");
+  }
+}
+
+constexpr uint32_t Hash(std::string_view name, std::string_view vendor) {
+  uint32_t hash = 5381;
+  for (std::string_view text : {name, vendor}) {
+    for (char c : text) hash = hash * 33 + static_cast<uint8_t>(c);
+  }
+  return hash;
+}
+static_assert(Hash("conv", "acme") == 0x42CE99B1);
+
+template <auto function>
+void RunProgram(const Call& call) {
+  RunWith(function, call, call.record.params + offsetof(vpu::CustomOperation, params));
+}
+
+struct Program {
+  uint32_t hash;
+  Function function;
+};
+
+constexpr Program kPrograms[] = {
+    {Hash(SUBTRACT_PRODUCT_NAME, SUBTRACT_PRODUCT_VENDOR), RunProgram<SubtractProduct>},
+};
+
+}  // namespace
+
+void RunCustomOperation(const Call& call) {
+  const uint32_t hash = call.record.Get<vpu::CustomOperation>().hash;
+  const auto program = std::ranges::find(kPrograms, hash, &Program::hash);
+  Require(program != std::end(kPrograms), "there is no program for it", Code::kNoVariant);
+  program->function(call);
+}
+
+}  // namespace quiren::host::xrp
