@@ -113,7 +113,7 @@ const char* CheckBoxNms(const Call& call) {
                     boxes[1] / 4 == scores[1] && boxes[1] % 4 == 0 &&
                     call.inputs[2]->Count() == scores[0] && call.outputs[1]->Count() / 4 == room &&
                     call.outputs[1]->Count() % 4 == 0 && call.outputs[2]->Count() == room &&
-                    call.outputs[3]->Count() == room && call.outputs[4]->Count() == 1;
+                    call.outputs[3]->Count() == room;
   return fits ? nullptr : kWrongShapes;
 }
 
@@ -145,9 +145,8 @@ void BoxNms(const Call& call) {
   }
 
   const Operands& y = call.outputs;
-  *y[4]->As<float>() = static_cast<float>(all.size());
   all.resize(std::min<size_t>(all.size(), y[0]->Count()));
-  for (const Tensor* output : y.first(4)) {
+  for (const Tensor* output : y) {
     std::fill_n(output->As<float>(), output->Count(), 0.0f);
   }
   for (size_t i = 0; i < all.size(); ++i) {

@@ -94,7 +94,7 @@ constexpr Kernel kKernels[] = {
     {Op::kSelect, "Select", 3, 1, CheckSelect, Select},
     {Op::kRoiAlign, "RoiAlign", 3, 1, CheckRoiAlign, RoiAlign},
     {Op::kBoxTransform, "BoxTransform", 4, 1, CheckBoxTransform, BoxTransform},
-    {Op::kBoxNms, "BoxNms", 3, 5, CheckBoxNms, BoxNms},
+    {Op::kBoxNms, "BoxNms", 3, 4, CheckBoxNms, BoxNms},
     {Op::kHeatmapMax, "HeatmapMax", 2, 2, CheckHeatmapMax, HeatmapMax},
 };
 

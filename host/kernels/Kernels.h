@@ -123,7 +123,7 @@ enum class Op : uint8_t {
   kBoxTransform,
   // Scores [box, class], boxes [box, class * 4], the image of each box; those of one image lie side
   // by side. Results: scores, boxes, classes, images, the best of a class first, as many as there
-  // is room for and zeros behind them; how many were found. Class 0 is the background, left out.
+  // is room for and zeros behind them. Class 0 is the background, which is left out.
   kBoxNms,
   kHeatmapMax,  // maps [box, row, column, point], boxes. Results: scores, positions (x, y)
 };

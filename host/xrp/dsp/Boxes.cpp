@@ -77,24 +77,30 @@ void SelectBoxes(const vpu::BoxNmsParams& params, const Call& call) {
     operands.Read<Score>(0, call, 0, {boxes, classes}, zeroPoint);
     ReadCorners<Corner>(operands, 1, call, boxes, CountCorners(classes));
     operands.Read<int32_t>(2, call, 2, {boxes});
-    const size_t sizes[] = {sizeof(Score), 4 * sizeof(Corner), 4, 4};
-    auto room = static_cast<size_t>(operands[0].Count());
-    for (size_t i = 0; i < 4; ++i) room = std::min(room, call.outputs[i].size() / sizes[i]);
-    Require(room > 0, "there is no room for a box", Code::kOutsideOfBuffer);
-
-    Floats results(5);
-    for (const size_t i : {0, 2, 3}) results.Add(i, {static_cast<uint32_t>(room)});
-    results.Add(1, {static_cast<uint32_t>(room), 4});
-    const auto found = results.Add(4, {1}).As<float>();
+    const auto most = static_cast<uint32_t>(operands[0].Count());
+    Floats results(4);
+    for (const size_t i : {0, 2, 3}) results.Add(i, {most});
+    results.Add(1, {most, 4});
     ComputeAll({Op::kBoxNms, {.suppression = suppression}}, operands.GetPointers(),
                results.GetPointers());
-    Require(*found <= room, "there are more boxes than there is room for", Code::kOutsideOfBuffer);
-    Write<Score>(call, 0, results[0], isHalf ? 0 : params.outputZeroPoint);
-    const auto count = static_cast<uint32_t>(std::min(static_cast<size_t>(*found), room));
+    const auto* found = results[2].As<float>();  // classes, from 1 on
+    const auto count = static_cast<uint32_t>(std::find(found, found + most, 0) - found);
+
+    // Behind the boxes come zeros, as far as there is room.
+    const size_t sizes[] = {sizeof(Score), 4 * sizeof(Corner), 4, 4};
+    size_t room = most;
+    for (size_t i = 0; i < 4; ++i) room = std::min(room, call.outputs[i].size() / sizes[i]);
+    Require(count <= room, "there are more boxes than there is room for", Code::kOutsideOfBuffer);
+    const auto cut = [&](size_t i) {
+      Tensor tensor = results[i];
+      tensor.shape[0] = static_cast<int32_t>(room);
+      return tensor;
+    };
+    Write<Score>(call, 0, cut(0), isHalf ? 0 : params.outputZeroPoint);
     std::fill_n(call.Out<Score>(0, room) + count, room - count, Score{});
-    WriteCorners<Corner>(call, 1, results[1]);
-    Write<int32_t>(call, 2, results[2]);
-    Write<int32_t>(call, 3, results[3]);
+    WriteCorners<Corner>(call, 1, cut(1));
+    Write<int32_t>(call, 2, cut(2));
+    Write<int32_t>(call, 3, cut(3));
     vpu::BoxNmsParams answer = params;
     answer.outNumRois = count;
     call.record.Set(answer);
@@ -102,13 +108,13 @@ void SelectBoxes(const vpu::BoxNmsParams& params, const Call& call) {
 }
 
 void FindKeypoints(const vpu::HeatmapParams& params, const Call& call) {
-  const auto& [points, columns, rows, boxes] = params.input;
+  const auto [points, columns, rows, boxes] = params.input;
   Require(params.output == vpu::Dims4{2, points, boxes, 1}, "its result has other extents");
   WithTypes(params.elemSize, [&]<class Corner, class Score>(Corner, Score) {
     constexpr bool isHalf = kIsHalf<Score>;
     // The DSP multiplies where others divide by the width.
     const double width =
-        std::ldexp(1.0 * params.oneByHeatmapSizeScale * columns, -params.oneByHeatmapSizeShift);
+        1.0 * params.oneByHeatmapSizeScale * columns / PowerOfTwo(params.oneByHeatmapSizeShift);
     Require(isHalf || std::abs(width - 1) < 1e-4, "it has another width");
     Floats operands(2), results(2);
     operands.Read<Score>(0, call, 0, {boxes, rows, columns, points},
