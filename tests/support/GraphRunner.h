@@ -87,6 +87,8 @@ class GraphRunner {
         return static_cast<const int32_t*>(data)[i];
       case qir::DataType::Int16:
         return static_cast<const int16_t*>(data)[i];
+      case qir::DataType::UInt16:
+        return static_cast<const uint16_t*>(data)[i];
       case qir::DataType::Int8:
         return static_cast<const int8_t*>(data)[i];
       case qir::DataType::Boolean:
@@ -110,6 +112,8 @@ class GraphRunner {
         return;
       case qir::DataType::Int16:
         return round(-32768, 32767);
+      case qir::DataType::UInt16:
+        return round(0, 65535);
       case qir::DataType::Int8:
         return round(-128, 127);
       case qir::DataType::UInt8:
@@ -245,11 +249,7 @@ class GraphRunner {
   // Layers that are nothing but that. False for others.
   bool ComputeMovement(const qir::Layer& layer) {
     const qir::Tensor &x = *layer.GetInput(0), &y = *layer.GetOutput();
-    if (layer.Is<qir::TileLayer>()) {
-      Move(x, y, [&](Index& index) {
-        for (size_t axis = 0; axis < index.size(); ++axis) index[axis] %= x.shape[axis];
-      });
-    } else if (layer.Is<qir::ReverseLayer>()) {
+    if (layer.Is<qir::ReverseLayer>()) {
       Move(x, y, [&, axes = GetInts(layer, 1)](Index& index) {
         for (int32_t i : axes) {
           const size_t axis = i < 0 ? i + index.size() : i;
@@ -296,45 +296,6 @@ class GraphRunner {
     }
   }
 
-  void FindExtremes(const qir::ArgMinMaxBase& layer) {
-    const qir::Shape& shape = layer.GetInput(0)->shape;
-    const float sign = layer.Is<qir::ArgMaxLayer>() ? 1 : -1;
-    const Values& source = Get(*layer.GetInput(0));
-    Values& result = Get(*layer.GetOutput());
-    const size_t count = shape[size_t{layer.axis}];
-    const size_t inner =
-        qir::Dimensions(shape.extents().drop_front(layer.axis + 1)).GetNumElements();
-    for (size_t i = 0; i < result.size(); ++i) {
-      const float* first = &source[i / inner * inner * count + i % inner];
-      size_t best = 0;
-      for (size_t j = 1; j < count; ++j) {
-        if (sign * first[j * inner] > sign * first[best * inner]) best = j;
-      }
-      result[i] = best;
-    }
-  }
-
-  void ComputeReduction(const qir::ReduceBase& layer) {
-    const qir::Tensor &x = *layer.GetInput(0), &y = *layer.GetOutput();
-    const Values& source = Get(x);
-    Values& result = Get(y);
-    const bool isMax = layer.Is<qir::ReduceMaxLayer>(), isMin = layer.Is<qir::ReduceMinLayer>();
-    const float infinity = std::numeric_limits<float>::infinity();
-    std::fill(result.begin(), result.end(), isMax ? -infinity : isMin ? infinity : 0);
-    const int32_t rank = x.shape.GetRank();
-    std::vector<bool> isReduced(rank);
-    for (int32_t axis : GetInts(layer, 1)) isReduced[axis < 0 ? axis + rank : axis] = true;
-    for (size_t i = 0; i < source.size(); ++i) {
-      size_t position = 0, size = source.size(), rest = i;
-      for (int32_t axis = 0; axis < rank; rest %= size, ++axis) {
-        size /= x.shape[size_t(axis)];
-        if (!isReduced[axis]) position = position * x.shape[size_t(axis)] + rest / size;
-      }
-      float& to = result[position];
-      to = isMax ? std::max(to, source[i]) : isMin ? std::min(to, source[i]) : to + source[i];
-    }
-  }
-
   void ComputePool3D(const qir::Pool3DBase& layer) {
     const qir::Shape &in = layer.GetInput(0)->shape, &out = layer.GetOutput()->shape;
     const Values& x = Get(*layer.GetInput(0));
@@ -370,29 +331,6 @@ class GraphRunner {
         for (float value : window) sum += isL2 ? value * value : value;
         y[i] = isL2 ? std::sqrt(sum / window.size()) : sum / window.size();
       }
-    }
-  }
-
-  // Where the corners of both pictures lie on each other, which no kernel does.
-  void ResizeByCorners(const qir::ResizeLayer& layer) {
-    const qir::Shape &in = layer.GetInput(0)->shape, &out = layer.GetOutput()->shape;
-    const Values& x = Get(*layer.GetInput(0));
-    Values& y = Get(*layer.GetOutput());
-    const auto getPlace = [&](uint32_t i, size_t axis) {
-      const float place = out[axis] == 1 ? 0 : float(i) * (in[axis] - 1) / (out[axis] - 1);
-      return layer.mode == qir::ResizeMode::kNearest ? std::floor(place + 0.5f) : place;
-    };
-    for (size_t i = 0; i < y.size(); ++i) {
-      const size_t pixel = i / out[3], picture = pixel / out[2] / out[1];
-      const float row = getPlace(pixel / out[2] % out[1], 1), column = getPlace(pixel % out[2], 2);
-      const auto at = [&](uint32_t h, uint32_t w) {
-        h = std::min(h, in[1] - 1);
-        w = std::min(w, in[2] - 1);
-        return x[((picture * in[1] + h) * in[2] + w) * in[3] + i % out[3]];
-      };
-      const uint32_t h = row, w = column;
-      y[i] = std::lerp(std::lerp(at(h, w), at(h, w + 1), column - w),
-                       std::lerp(at(h + 1, w), at(h + 1, w + 1), column - w), row - h);
     }
   }
 
@@ -450,6 +388,7 @@ class GraphRunner {
     if (const auto* lstm = layer.As<qir::QLSTMLayer>()) return ComputeQuantisedLstm(*lstm);
     if (const auto* split = layer.As<qir::SplitLayer>()) return ComputeSplit(*split);
     if (const auto* unpack = layer.As<qir::UnpackLayer>()) return ComputeUnpack(*unpack);
+    if (layer.Is<qir::TopKLayer>()) return ComputeTopK(layer);
     const qir::Tensor& result = *layer.GetOutput();
     Values& values = values_[&result];  // a map: it stays where it is
     values.resize(result.shape.GetNumElements());
@@ -457,12 +396,8 @@ class GraphRunner {
       ComputeLoad(*load);
     } else if (const auto* store = layer.As<qir::StoreLayer>()) {
       ComputeStore(*store);
-    } else if (const auto* resize = layer.As<qir::ResizeLayer>(); resize && resize->alignCorners) {
-      ResizeByCorners(*resize);
     } else if (const auto* pool = layer.As<qir::Pool3DBase>()) {
       ComputePool3D(*pool);
-    } else if (layer.Is<qir::ReduceMaxLayer, qir::ReduceMinLayer, qir::SumLayer>()) {
-      ComputeReduction(*layer.As<qir::ReduceBase>());
     } else if (layer.Is<qir::PowLayer>()) {
       const float exponent = Get(*layer.GetInput(1)).at(0);
       const Values& base = Get(*layer.GetInput(0));
@@ -478,13 +413,16 @@ class GraphRunner {
     } else if (const auto* comparison = layer.As<qir::ComparisonBase>()) {
       Call({Op::kSub}, {comparison->GetFirstInput(), comparison->GetSecondInput()}, result);
       for (float& value : values) value = IsTrue(layer.GetKind(), value);
-    } else if (const auto* extreme = layer.As<qir::ArgMinMaxBase>()) {
-      FindExtremes(*extreme);
     } else if (const auto* binary = layer.As<qir::ElementWiseBase>()) {
       Call(GetOperation(layer), {binary->GetFirstInput(), binary->GetSecondInput()}, result);
     } else if (layer.Is<qir::ConvolutionBase, qir::ConcatLayer, qir::PReluLayer,
-                        qir::InstanceNormLayer, qir::ChannelWiseBase>()) {
+                        qir::InstanceNormLayer, qir::ChannelWiseBase, qir::GatherLayer,
+                        qir::RoiAlignLayer>()) {
       Call(GetOperation(layer), layer.GetInputTensors(), result);
+    } else if (layer.Is<qir::SelectLayer>()) {
+      Call({Op::kSelect}, {layer.GetInput(2), layer.GetInput(0), layer.GetInput(1)}, result);
+    } else if (layer.Is<qir::FillLayer>()) {
+      Call({Op::kFill}, layer.GetInput(1), result);
     } else if (layer.Is<qir::LayerNormLayer>()) {
       Normalize(layer, values);
     } else if (functions_ == Functions::kInLines && IsLookedUp(layer)) {
@@ -499,18 +437,64 @@ class GraphRunner {
     Round(result.shape, values);
   }
 
+  void ComputeTopK(const qir::Layer& layer) {
+    const qir::Tensor* const results[] = {layer.GetOutput(0), layer.GetOutput(1)};
+    for (const qir::Tensor* result : results) {
+      values_[result].resize(result->shape.GetNumElements());
+    }
+    Call({Op::kTopK}, layer.GetInput(0), results);
+  }
+
+  // A tensor as a kernel takes it: indexes and conditions are no floats there.
+  struct Operand {
+    kernels::Tensor floats, typed;
+    std::vector<uint32_t> memory;
+  };
+  Operand MakeOperand(const qir::Tensor& tensor, kernels::Type type) {
+    Operand operand{View(tensor), {}, {}};
+    operand.typed = operand.floats;
+    if (type == kernels::Type::kFloat32) return operand;
+    operand.memory.resize(operand.floats.Count());
+    operand.typed.type = type;
+    operand.typed.data = operand.memory.data();
+    kernels::Compute({Op::kCast}, {&operand.floats}, {&operand.typed});
+    return operand;
+  }
+  static kernels::Type GetInputType(Op op, size_t i) {
+    if (op == Op::kSelect && i == 0) return kernels::Type::kBool;
+    const bool isIndex = (op == Op::kGather && i == 1) || (op == Op::kRoiAlign && i == 2);
+    return isIndex ? kernels::Type::kInt32 : kernels::Type::kFloat32;
+  }
+  static kernels::Type GetResultType(Op op, size_t i) {
+    const bool isIndex = op == Op::kArgMax || op == Op::kArgMin || (op == Op::kTopK && i == 1);
+    return isIndex ? kernels::Type::kInt32 : kernels::Type::kFloat32;
+  }
+
   void Call(const kernels::Operation& operation, llvm::ArrayRef<qir::Tensor*> operands,
             const qir::Tensor& result) {
-    std::vector<kernels::Tensor> views;
-    for (const qir::Tensor* operand : operands) views.push_back(View(*operand));
-    std::vector<const kernels::Tensor*> inputs;
-    for (const kernels::Tensor& view : views) inputs.push_back(&view);
-    const kernels::Tensor output = View(result);
-    const kernels::Tensor* outputs[] = {&output};
+    const qir::Tensor* const results[] = {&result};
+    Call(operation, operands, results);
+  }
+  void Call(const kernels::Operation& operation, llvm::ArrayRef<qir::Tensor*> operands,
+            llvm::ArrayRef<const qir::Tensor*> results) {
+    std::vector<Operand> all;
+    for (size_t i = 0; i < operands.size(); ++i) {
+      all.push_back(MakeOperand(*operands[i], GetInputType(operation.op, i)));
+    }
+    for (size_t i = 0; i < results.size(); ++i) {
+      all.push_back(MakeOperand(*results[i], GetResultType(operation.op, i)));
+    }
+    std::vector<const kernels::Tensor*> views;
+    for (const Operand& operand : all) views.push_back(&operand.typed);
+    const kernels::Operands inputs(views.data(), operands.size());
+    const kernels::Operands outputs(views.data() + operands.size(), results.size());
     if (const char* problem = Check(operation, inputs, outputs)) {
       throw std::invalid_argument(problem);
     }
     kernels::Compute(operation, inputs, outputs);
+    for (size_t i = operands.size(); i < all.size(); ++i) {
+      kernels::Compute({Op::kCast}, {&all[i].typed}, {&all[i].floats});
+    }
   }
 
   static bool IsLookedUp(const qir::Layer& layer) {
@@ -671,7 +655,17 @@ class GraphRunner {
       for (size_t i = 0; i < around.size(); i += 2) attributes.dimensions.push_back(around[i]);
       const qir::Constant* value = AsConstant(layer.GetInput(2));
       if (value) attributes.padValue = Read(*value)[0];
-    } else if (layer.Is<qir::MeanLayer, qir::TransposeLayer>()) {
+    } else if (const auto* extreme = layer.As<qir::ArgMinMaxBase>()) {
+      attributes.axis = extreme->axis;
+    } else if (const auto* gather = layer.As<qir::GatherLayer>()) {
+      attributes.axis = gather->axis;
+    } else if (const auto* resize = layer.As<qir::ResizeLayer>()) {
+      attributes.sampling = {resize->alignCorners, resize->halfPixelCenters};
+    } else if (const auto* regions = layer.As<qir::RoiAlignLayer>()) {
+      attributes.window = {regions->samplingWidth, regions->samplingHeight};
+      attributes.sampling = {.widthRatio = regions->widthRatio,
+                             .heightRatio = regions->heightRatio};
+    } else if (layer.Is<qir::ReduceBase, qir::TransposeLayer>()) {
       attributes.dimensions = GetInts(layer, 1);
     } else if (layer.Is<qir::SliceFamilyBase>()) {
       attributes.dimensions = GetInts(layer, 1);
@@ -717,6 +711,15 @@ class GraphRunner {
         {Kind::PReluLayer, Op::kPRelu},
         {Kind::SoftMaxLayer, Op::kSoftmax},
         {Kind::MeanLayer, Op::kMean},
+        {Kind::SumLayer, Op::kReduceSum},
+        {Kind::ReduceMaxLayer, Op::kReduceMax},
+        {Kind::ReduceMinLayer, Op::kReduceMin},
+        {Kind::ReduceAnyLayer, Op::kReduceMax},
+        {Kind::ArgMaxLayer, Op::kArgMax},
+        {Kind::ArgMinLayer, Op::kArgMin},
+        {Kind::RoiAlignLayer, Op::kRoiAlign},
+        {Kind::GatherLayer, Op::kGather},
+        {Kind::TileLayer, Op::kTile},
         {Kind::ConcatLayer, Op::kConcat},
         {Kind::TransposeLayer, Op::kTranspose},
         {Kind::PadLayer, Op::kPad},
@@ -724,8 +727,8 @@ class GraphRunner {
         {Kind::StridedSliceLayer, Op::kStridedSlice},
     };
     if (const auto* resize = layer.As<qir::ResizeLayer>()) {
-      return {resize->mode == qir::ResizeMode::kBilinear ? Op::kResizeBilinear
-                                                         : Op::kResizeNearest};
+      return {resize->mode == qir::ResizeMode::kBilinear ? Op::kResizeBilinear : Op::kResizeNearest,
+              GetAttributes(layer)};
     }
     if (const auto* custom = layer.As<qir::BackendCustomLayer>()) {
       const qir::Shape& image = layer.GetInput(0)->shape;
