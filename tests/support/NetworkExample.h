@@ -14,12 +14,12 @@ class NetworkExample {
  public:
   using Values = GraphRunner::Values;
 
-  // The inputs are random numbers up to `limit`, of either sign.
+  // The inputs are random numbers from `low` to `high`.
   explicit NetworkExample(const qir::Graph& graph,
                           GraphRunner::Functions functions = GraphRunner::Functions::kExact,
-                          float limit = 1)
-      : inputs(GraphRunner::MakeInputs(graph, -limit, limit)),
-        outputs(GraphRunner::Run(graph, -limit, limit, functions)) {
+                          float low = -1, float high = 1)
+      : inputs(GraphRunner::MakeInputs(graph, low, high)),
+        outputs(GraphRunner::Run(graph, low, high, functions)) {
     for (const qir::Input* input : graph.inputs) inputShapes.push_back(input->shape);
     for (const qir::OutputLayer* output : graph.outputs) {
       outputShapes.push_back(output->GetInput(0)->shape);
@@ -28,32 +28,46 @@ class NetworkExample {
 
   // What a compiled network makes of the inputs. Nothing when it doesn't run.
   std::optional<std::vector<Values>> Infer(Runtime& runtime) const {
-    std::vector<std::vector<uint8_t>> from, to;
+    const Buffers from = StoreInputs();
+    Buffers to = MakeOutputs();
     for (size_t i = 0; i < inputs.size(); ++i) {
-      const auto& data = from.emplace_back(Store(inputShapes[i], inputs[i]));
+      const std::vector<uint8_t>& data = from[i];
       if ((i < isOpen.size() && isOpen[i] && !runtime.SetInferenceInputShape(i, inputShapes[i])) ||
           !runtime.SetInferenceInput(i, data.data(), data.size())) {
         return std::nullopt;
       }
     }
     for (size_t i = 0; i < outputs.size(); ++i) {
-      auto& data = to.emplace_back(outputShapes[i].GetByteSize());
-      if (!runtime.SetInferenceOutput(i, data.data(), data.size())) return std::nullopt;
+      if (!runtime.SetInferenceOutput(i, to[i].data(), to[i].size())) return std::nullopt;
     }
     if (!runtime.Inference()) return std::nullopt;
+    return ReadOutputs(to);
+  }
+
+  // The caller's memory, a buffer for each input or output.
+  using Buffers = std::vector<std::vector<uint8_t>>;
+  Buffers StoreInputs() const {
+    Buffers buffers;
+    for (size_t i = 0; i < inputs.size(); ++i) {
+      buffers.push_back(Store(inputShapes[i], inputs[i]));
+    }
+    return buffers;
+  }
+  Buffers MakeOutputs() const {
+    Buffers buffers;
+    for (const qir::Shape& shape : outputShapes) buffers.emplace_back(shape.GetByteSize());
+    return buffers;
+  }
+  std::vector<Values> ReadOutputs(const Buffers& buffers) const {
     qir::Context context;
     std::vector<Values> values;
     for (size_t i = 0; i < outputs.size(); ++i) {
-      values.push_back(GraphRunner::Read(*context.CreateConstant(outputShapes[i], to[i].data())));
+      values.push_back(
+          GraphRunner::Read(*context.CreateConstant(outputShapes[i], buffers[i].data())));
     }
     return values;
   }
 
-  std::vector<qir::Shape> inputShapes, outputShapes;
-  std::vector<Values> inputs, outputs;
-  std::vector<bool> isOpen;  // the compiled network has to hear the extents of this input
-
- private:
   // Real numbers as the elements of a tensor.
   static std::vector<uint8_t> Store(const qir::Shape& shape, const Values& values) {
     const size_t size = GetDataTypeSize(shape.type);
@@ -74,6 +88,10 @@ class NetworkExample {
     }
     return bytes;
   }
+
+  std::vector<qir::Shape> inputShapes, outputShapes;
+  std::vector<Values> inputs, outputs;
+  std::vector<bool> isOpen;  // the compiled network has to hear the extents of this input
 };
 
 }  // namespace quiren::test

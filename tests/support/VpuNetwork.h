@@ -96,8 +96,8 @@ class VpuNetwork {
   std::optional<float> RunAndCompare() { return RunAndCompare(graph); }
   std::optional<float> RunAndCompare(qir::Graph& graph) const {
     const qir::Shape& first = graph.inputs[0]->shape;
-    const NetworkExample example(graph, GraphRunner::Functions::kExact,
-                                 first.IsQuantized() ? 255 * first.GetScale() : 8);
+    const float limit = first.IsQuantized() ? 255 * first.GetScale() : 8;
+    const NetworkExample example(graph, GraphRunner::Functions::kExact, -limit, limit);
     const auto runtime = Runtime::CreateDefault();
     std::ostringstream report;
     const auto status = compiler::Compile(compiler::BuildQirPipeline(options), graph.module,
