@@ -7,8 +7,11 @@
 #include "bench/MobileNetGraph.h"
 #include "compiler/Compiler.h"
 #include "compiler/TargetRegistry.h"
+#include "host/platform/LogRecords.h"
+#include "host/soc/Soc.h"
 #include "proprietary/backends/zuna/target/ZunaBackend.h"
 #include "qir/serialization/CompiledResult.h"
+#include "quiren/proprietary/zuna1/CommandRecord.h"
 #include "runtime/Runtime.h"
 #include "tests/api/Surroundings.h"
 #include "tests/support/NetworkExample.h"
@@ -29,19 +32,21 @@ using Values = GraphRunner::Values;
 
 std::string MakeMachine(uint32_t version) {
   return fmt::format(R"({{"global": {{"kolvex_present": true, "kolvex_version": 2000000}},
-                          "devices": {{"ZUNA": {{"version": {}}}}}}})",
+                          "devices": {{"NEON": {{"version": 1000000}},
+                                       "ZUNA": {{"version": {}, "amount": 2}}}}}})",
                      version);
 }
 
-// For the accelerator alone: ready to run, or null. `stored` gets the compiled network.
+// For the accelerator alone, or these targets: ready to run, or null. `stored` gets the compiled
+// network.
 struct Compiled {
   CompileStatus status;
   std::unique_ptr<Runtime> runtime;
 };
 Compiled Compile(test::ZunaGraph& network, std::vector<std::string> arguments = {"test"},
-                 std::vector<uint8_t>* stored = nullptr) {
+                 std::vector<uint8_t>* stored = nullptr, std::vector<TargetId::Kind> targets = {}) {
   CompilerOptions options(*GlobalOptions().Parse(arguments));
-  options.targets = {network.target};
+  options.targets = targets.empty() ? std::vector{network.target} : std::move(targets);
   auto runtime = Runtime::CreateDefault();
   std::ostringstream report;
   const auto status = compiler::Compile(compiler::BuildQirPipeline(options),
@@ -147,6 +152,53 @@ TEST_P(ZunaBackendTest, RunsPairsThatLeaveOutRows) {
   EXPECT_LE(RunAndCompare(graph), 1.01f);
 }
 
+// Only the processor normalises in between.
+TEST_P(ZunaBackendTest, SharesNetworksWithTheProcessor) {
+  test::ZunaGraph network(qir::DataType::UInt8Asymmetric, target);
+  qir::Tensor* x = network.AddInput({1, 8, 8, 16});
+  x = network.Convolve<qir::Conv2DLayer>(x, 20, {});
+  qir::Tensor* axis = network.context.CreateConstant<int32_t>({qir::DataType::Int32, {}}, {3});
+  x = network.Add<qir::L2NormLayer>({network.type, x->shape.dims(), 0x1p-7f, 128}, {x, axis});
+  network.AddOutput(network.Convolve<qir::Conv2DLayer>(x, 10, {}));
+  const test::NetworkExample example(network.graph);
+  const auto runtime = Compile(network, {"test"}, nullptr, {target, TargetId::NEON}).runtime;
+  ASSERT_TRUE(runtime);
+  const auto& results = runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults;
+  EXPECT_EQ(results.front()->GetTargetKind(), TargetId::KOLVEX_2_0);
+  EXPECT_EQ(results[1]->GetTargetKind(), TargetId::NEON);
+  EXPECT_EQ(results.back()->GetTargetKind(), TargetId::KOLVEX_2_0);
+  const auto computed = example.Infer(*runtime);
+  ASSERT_TRUE(computed);
+  EXPECT_LE(Compare({{}, example.outputShapes, example.outputs, *computed}), 1.01f);
+}
+
+// ZUNA, whose first command reads where there is no memory.
+struct LostEngine : host::soc::Engine {
+  LostEngine() { host::soc::SetEngine(kType, this); }
+  ~LostEngine() override { host::soc::SetEngine(kType, nullptr); }
+  std::unique_ptr<host::soc::Job> Start(const host::soc::SubCommand& command) override {
+    auto& first = reinterpret_cast<zuna1::CommandRecord&>(command.buffers[1][0]);
+    EXPECT_TRUE(first.Set(zuna1::Field::inputAddress, 0x1000));
+    return engine.Start(command);
+  }
+
+  static constexpr auto kType = host::soc::EngineType::kZuna;
+  Engine& engine = *host::soc::FindEngine(kType);
+};
+
+TEST_P(ZunaBackendTest, NamesAddressesWithoutMemory) {
+  test::ZunaGraph network(qir::DataType::Float16, target);
+  network.AddOutput(network.Add<qir::ReLULayer>({network.AddInput({1, 4, 4, 16})}));
+  const test::NetworkExample example(network.graph);
+  const auto runtime = Compile(network).runtime;
+  ASSERT_TRUE(runtime);
+  const LostEngine engine;
+  host::TakeLogTexts();
+  EXPECT_FALSE(example.Infer(*runtime));
+  EXPECT_THAT(host::TakeLogTexts(),
+              testing::Contains(testing::HasSubstr("command 1 of 1: inputAddress is 0x1000")));
+}
+
 // The compiler asks beforehand whether layers fit. When one doesn't all the same, nothing is left.
 TEST_P(ZunaBackendTest, GivesNoResultWhenAPassFails) {
   test::ZunaGraph graph(qir::DataType::Float16, target);
@@ -166,30 +218,40 @@ TEST_P(ZunaBackendTest, GivesNoResultWhenAPassFails) {
 
 // Whole networks, as they are: only the softmax may be left to the processor.
 TEST_P(ZunaBackendTest, TakesMobileNets) {
-  for (const auto& layers : {bench::MobileNetV1(), bench::MobileNetV2()}) {
-    for (const auto type : {qir::DataType::UInt8Asymmetric, qir::DataType::Float32}) {
-      bench::MobileNetGraph network(layers, type);
-      CompilerOptions options;
-      options.targets = {target, TargetId::NEON};
-      options.relaxFp32 = true;
-      const auto backend = TargetRegistry::Get().CreateTarget(options, target);
-      const std::vector<bool> isTaken = backend->GetSupportedOperations(network.graph);
-      size_t i = 0;
-      for (const qir::Layer& layer : network.graph) {
-        EXPECT_TRUE(isTaken[i++] || layer.Is<qir::SoftMaxLayer>()) << layer.GetKindName();
-      }
-      const auto runtime = Runtime::CreateDefault();
-      std::ostringstream report;
-      ASSERT_EQ(compiler::Compile(compiler::BuildQirPipeline(options), network.context.GetModule(),
-                                  options, *runtime, report),
-                CompileStatus::kSuccess);
-      const auto& results = runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults;
-      const auto count = [&](TargetId::Kind kind) {
-        return llvm::count_if(results, [&](const auto& r) { return r->GetTargetKind() == kind; });
-      };
-      EXPECT_EQ(count(target), 1);
-      EXPECT_LE(count(TargetId::NEON), 1);
+  const auto v1 = bench::MobileNetV1(), v2 = bench::MobileNetV2();
+  const struct {
+    const std::vector<bench::Layer>& layers;
+    qir::DataType type;
+    uint8_t cores;
+  } cases[] = {
+      {v1, qir::DataType::UInt8Asymmetric, 1}, {v1, qir::DataType::UInt8Asymmetric, 2},
+      {v1, qir::DataType::Float32, 1},         {v1, qir::DataType::Float32, 2},
+      {v2, qir::DataType::UInt8Asymmetric, 1}, {v2, qir::DataType::UInt8Asymmetric, 2},
+      {v2, qir::DataType::Float32, 1},         {v2, qir::DataType::Float32, 2},
+  };
+  for (const auto& [layers, type, cores] : cases) {
+    bench::MobileNetGraph network(layers, type);
+    CompilerOptions options;
+    options.targets = {target, TargetId::NEON};
+    options.relaxFp32 = true;
+    options.zunaCores = cores;
+    const auto backend = TargetRegistry::Get().CreateTarget(options, target);
+    const std::vector<bool> isTaken = backend->GetSupportedOperations(network.graph);
+    size_t i = 0;
+    for (const qir::Layer& layer : network.graph) {
+      EXPECT_TRUE(isTaken[i++] || layer.Is<qir::SoftMaxLayer>()) << layer.GetKindName();
     }
+    const auto runtime = Runtime::CreateDefault();
+    std::ostringstream report;
+    ASSERT_EQ(compiler::Compile(compiler::BuildQirPipeline(options), network.context.GetModule(),
+                                options, *runtime, report),
+              CompileStatus::kSuccess);
+    const auto& results = runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults;
+    const auto count = [&](TargetId::Kind kind) {
+      return llvm::count_if(results, [&](const auto& r) { return r->GetTargetKind() == kind; });
+    };
+    EXPECT_EQ(count(target), 1);
+    EXPECT_LE(count(TargetId::NEON), 1);
   }
 }
 
