@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "common/Log.h"
 #include "common/SlotBitmap.h"
 #include "proprietary/backends/zuna/multicore/Remappers.h"
 
@@ -147,6 +148,7 @@ class BitmapRemapper {
 }  // namespace
 
 void RemapBitmap(const CommandStream& stream, const Partition& partition, dla::MemoryMap& map) {
+  LogInfo("Enable Experimental Feature BitmapRemapper.");
   BitmapRemapper(stream, partition, map).Run();
 }
 

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "host/platform/LogRecords.h"
 #include "proprietary/backends/zuna/multicore/Remap.h"
 #include "proprietary/backends/zuna/multicore/SplitCode.h"
 #include "tests/support/CommandList.h"
@@ -183,6 +184,17 @@ TEST(RemapTest, HeedsScheduleThatBelongsToTheCode) {
   EXPECT_EQ(split([](auto& other) { other.splitPoints = {3, 6}; }), own);
   EXPECT_EQ(split([](auto& other) { other.dependencyRows.pop_back(); }), own);
   EXPECT_EQ(split([](auto& other) { other.dependencyRows[2].pop_back(); }), own);
+}
+
+TEST(RemapTest, SaysWhenItTriesSomethingNew) {
+  const CommandList list = ReadCommands("i>A A>B A>C A>D A>E BCDE>o");
+  for (const Strategy strategy : {Strategy::kDefault, Strategy::kBitmap}) {
+    host::TakeLogTexts();
+    EXPECT_TRUE(RemapCommands(list, strategy));
+    EXPECT_EQ(
+        llvm::count(host::TakeLogTexts(), "INFO: Enable Experimental Feature BitmapRemapper."),
+        strategy == Strategy::kBitmap);
+  }
 }
 
 // Two rows of commands, of which each takes over from both a few times.
