@@ -1,0 +1,138 @@
+#include <gmock/gmock.h>
+
+#include <fstream>
+#include <iterator>
+
+#include "api/Registrations.h"
+#include "tests/api/SmallModels.h"
+#include "tests/api/Surroundings.h"
+#include "tests/support/SecondProcess.h"
+
+// An operation that nobody but the plug-in of examples/plugin/ knows, on the vision DSP.
+
+namespace quiren::test {
+namespace {
+
+constexpr char kStored[] = "QUIREN_TEST_PLUGIN_NETWORK";
+constexpr size_t kCount = 4;
+
+const QuirenDevice* FindDsp() {
+  uint32_t count = 0;
+  Quiren_getDeviceCount(&count);
+  for (uint32_t i = 0; i < count; ++i) {
+    QuirenDevice* device = nullptr;
+    const char* name = "";
+    Quiren_getDevice(i, &device);
+    QuirenDevice_getName(device, &name);
+    if (name == std::string("vyk-dsp")) return device;
+  }
+  return nullptr;
+}
+
+// relu(x - w * y). `w` must outlive the model.
+template <typename T>
+ModelPtr MakeModel(QuirenOperandType type, const std::vector<T>& w) {
+  QuirenModel* model = nullptr;
+  QuirenModel_create(&model);
+  const uint32_t extents[] = {1, kCount};
+  type.dimensionCount = 2;
+  type.dimensions = extents;
+  enum { kX, kW, kY, kDifference, kResult, kOperandCount };
+  for (int i = 0; i < kOperandCount; ++i) EXPECT_EQ(QuirenModel_addOperand(model, &type), 0);
+  EXPECT_EQ(QuirenModel_setOperandValue(model, kW, w.data(), w.size() * sizeof(T)), 0);
+  const uint32_t operands[] = {kX, kW, kY}, inputs[] = {kX, kY};
+  const uint32_t difference = kDifference, result = kResult;
+  EXPECT_EQ(QuirenModel_addOperationExtension(model, "subtractproduct", "example", FindDsp(), 3,
+                                              operands, 1, &difference),
+            0);
+  EXPECT_EQ(QuirenModel_addOperation(model, QUIREN_RELU, 1, &difference, 1, &result), 0);
+  EXPECT_EQ(QuirenModel_identifyInputsAndOutputs(model, 2, inputs, 1, &result), 0);
+  EXPECT_EQ(QuirenModel_finish(model), 0);
+  return ModelPtr(model);
+}
+
+template <typename T>
+std::vector<T> Compute(const CompilationPtr& compilation, const std::vector<T>& x,
+                       const std::vector<T>& y) {
+  std::vector<T> result(kCount);
+  const ExecutionPtr execution = Start(compilation);
+  const size_t size = kCount * sizeof(T);
+  EXPECT_EQ(QuirenExecution_setInput(execution.get(), 0, nullptr, x.data(), size), 0);
+  EXPECT_EQ(QuirenExecution_setInput(execution.get(), 1, nullptr, y.data(), size), 0);
+  EXPECT_EQ(QuirenExecution_setOutput(execution.get(), 0, nullptr, result.data(), size), 0);
+  EXPECT_EQ(QuirenExecution_compute(execution.get()), 0);
+  return result;
+}
+
+class PluginTest : public testing::Test {
+ protected:
+  PluginTest() { RegisterAll(); }
+
+  template <typename T>
+  CompilationPtr Compile(const QuirenOperandType& type, const std::vector<T>& w) {
+    model_ = MakeModel(type, w);
+    bool isSupported[2] = {};
+    EXPECT_EQ(QuirenModel_getSupportedOperations(model_.get(), isSupported, 2), 0);
+    EXPECT_TRUE(isSupported[0]);
+    CompilationPtr compilation = Create(model_);
+    EXPECT_EQ(QuirenCompilation_finish(compilation.get()), 0);
+    return compilation;
+  }
+
+ private:
+  const Machine machine_{R"({"devices": {"NEON": {}, "VPU": {"version": 2000000}}})"};
+  const Variable plugins_{"VYKNN_VPU_CUSTOM_LIBRARY_PATH", QUIREN_EXAMPLE_PLUGINS};
+  ModelPtr model_;
+};
+
+TEST_F(PluginTest, BytesAndFloats) {
+  const std::vector<float> w = {1, 2, 3, -4};
+  EXPECT_THAT(Compute<float>(Compile({QUIREN_TENSOR_FLOAT32, 0, nullptr, 0, 0}, w),
+                             {1, 10, 3.5f, 0}, {2, 3, 1, 0.25f}),
+              testing::ElementsAre(0, 4, 0.5f, 1));
+
+  // Numbers from -16 to 15.875, in steps of an eighth.
+  const std::vector<uint8_t> bytes = {136, 144, 152, 96};
+  EXPECT_THAT(
+      Compute<uint8_t>(Compile({QUIREN_TENSOR_QUANT8_ASYMM, 0, nullptr, 0.125f, 128}, bytes),
+                       {136, 208, 156, 128}, {144, 152, 136, 130}),
+      testing::ElementsAre(128, 160, 132, 136));
+
+  // The plug-in has agreed to signed bytes, and gets them.
+  const std::vector<int8_t> numbers = {1, 2, -3, 4};
+  EXPECT_THAT(
+      Compute<int8_t>(Compile({QUIREN_TENSOR_QUANT8_ASYMM_SIGNED, 0, nullptr, 0.5f, 0}, numbers),
+                      {10, 100, -20, 0}, {3, 4, 10, 1}),
+      testing::ElementsAre(7, 92, 10, 0));
+}
+
+TEST_F(PluginTest, ANetworkRunsWhereThePluginIsNot) {
+  const std::vector<float> w = {1, 2, 3, 4};
+  const CompilationPtr compilation = Compile({QUIREN_TENSOR_FLOAT32, 0, nullptr, 0, 0}, w);
+  size_t size = 0;
+  EXPECT_EQ(QuirenCompilation_getCompiledNetworkSize(compilation.get(), &size), 0);
+  std::vector<char> bytes(size);
+  EXPECT_EQ(QuirenCompilation_storeCompiledNetwork(compilation.get(), bytes.data(), size), 0);
+  const std::string path = testing::TempDir() + "plugin_network" + std::to_string(getpid());
+  std::ofstream(path, std::ios::binary).write(bytes.data(), size);
+  const Variable stored(kStored, path.c_str());
+  EXPECT_TRUE(PassInSecondProcess("PluginTest.*RunsTheStoredNetwork"));
+  std::filesystem::remove(path);
+}
+
+// In the process that the test above starts.
+TEST_F(PluginTest, DISABLED_RunsTheStoredNetwork) {
+  const Variable plugins("VYKNN_VPU_CUSTOM_LIBRARY_PATH", "/nowhere");
+  std::ifstream file(std::getenv(kStored), std::ios::binary);
+  const std::vector<char> bytes{std::istreambuf_iterator<char>(file), {}};
+  QuirenModel* model = nullptr;
+  QuirenCompilation* compilation = nullptr;
+  ASSERT_EQ(
+      QuirenModel_restoreFromCompiledNetwork(&model, &compilation, bytes.data(), bytes.size()), 0);
+  const ModelPtr modelOwner(model);
+  EXPECT_THAT(Compute<float>(CompilationPtr(compilation), {5, 5, 5, 5}, {1, 1, 1, 1}),
+              testing::ElementsAre(4, 3, 2, 1));
+}
+
+}  // namespace
+}  // namespace quiren::test
