@@ -388,7 +388,10 @@ class GraphRunner {
     if (const auto* lstm = layer.As<qir::QLSTMLayer>()) return ComputeQuantisedLstm(*lstm);
     if (const auto* split = layer.As<qir::SplitLayer>()) return ComputeSplit(*split);
     if (const auto* unpack = layer.As<qir::UnpackLayer>()) return ComputeUnpack(*unpack);
-    if (layer.Is<qir::TopKLayer>()) return ComputeTopK(layer);
+    if (layer.Is<qir::TopKLayer>()) return CallForAll(layer, layer.GetInput(0));
+    if (layer.Is<qir::BoxNmsLimitLayer, qir::HeatmapMaxKeyLayer>()) {
+      return CallForAll(layer, layer.GetInputTensors());
+    }
     const qir::Tensor& result = *layer.GetOutput();
     Values& values = values_[&result];  // a map: it stays where it is
     values.resize(result.shape.GetNumElements());
@@ -417,7 +420,7 @@ class GraphRunner {
       Call(GetOperation(layer), {binary->GetFirstInput(), binary->GetSecondInput()}, result);
     } else if (layer.Is<qir::ConvolutionBase, qir::ConcatLayer, qir::PReluLayer,
                         qir::InstanceNormLayer, qir::ChannelWiseBase, qir::GatherLayer,
-                        qir::RoiAlignLayer>()) {
+                        qir::RoiAlignLayer, qir::BboxTransformLayer>()) {
       Call(GetOperation(layer), layer.GetInputTensors(), result);
     } else if (layer.Is<qir::SelectLayer>()) {
       Call({Op::kSelect}, {layer.GetInput(2), layer.GetInput(0), layer.GetInput(1)}, result);
@@ -437,12 +440,15 @@ class GraphRunner {
     Round(result.shape, values);
   }
 
-  void ComputeTopK(const qir::Layer& layer) {
-    const qir::Tensor* const results[] = {layer.GetOutput(0), layer.GetOutput(1)};
-    for (const qir::Tensor* result : results) {
-      values_[result].resize(result->shape.GetNumElements());
+  // Kernels with several results.
+  void CallForAll(const qir::Layer& layer, llvm::ArrayRef<qir::Tensor*> operands) {
+    std::vector<const qir::Tensor*> results;
+    for (const qir::OpResult& result : layer.GetOutputs()) {
+      values_[&result].resize(result.shape.GetNumElements());
+      results.push_back(&result);
     }
-    Call({Op::kTopK}, layer.GetInput(0), results);
+    Call(GetOperation(layer), operands, results);
+    for (const qir::OpResult& result : layer.GetOutputs()) Round(result.shape, values_[&result]);
   }
 
   // A tensor as a kernel takes it: indexes and conditions are no floats there.
@@ -665,6 +671,11 @@ class GraphRunner {
       attributes.window = {regions->samplingWidth, regions->samplingHeight};
       attributes.sampling = {.widthRatio = regions->widthRatio,
                              .heightRatio = regions->heightRatio};
+    } else if (const auto* nms = layer.As<qir::BoxNmsLimitLayer>()) {
+      attributes.suppression = {nms->kernelKind,   nms->maxNumBox, nms->scoreThreshold,
+                                nms->IoUThreshold, nms->sigma,     nms->nmsScoreThreshold};
+    } else if (layer.Is<qir::HeatmapMaxKeyLayer>()) {
+      attributes.epsilon = 1e-5;
     } else if (layer.Is<qir::ReduceBase, qir::TransposeLayer>()) {
       attributes.dimensions = GetInts(layer, 1);
     } else if (layer.Is<qir::SliceFamilyBase>()) {
@@ -718,6 +729,10 @@ class GraphRunner {
         {Kind::ArgMaxLayer, Op::kArgMax},
         {Kind::ArgMinLayer, Op::kArgMin},
         {Kind::RoiAlignLayer, Op::kRoiAlign},
+        {Kind::BboxTransformLayer, Op::kBoxTransform},
+        {Kind::BoxNmsLimitLayer, Op::kBoxNms},
+        {Kind::HeatmapMaxKeyLayer, Op::kHeatmapMax},
+        {Kind::TopKLayer, Op::kTopK},
         {Kind::GatherLayer, Op::kGather},
         {Kind::TileLayer, Op::kTile},
         {Kind::ConcatLayer, Op::kConcat},
