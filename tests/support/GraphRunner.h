@@ -118,6 +118,9 @@ class GraphRunner {
         return round(-128, 127);
       case qir::DataType::UInt8:
         return round(0, 255);
+      case qir::DataType::Boolean:
+        for (float& value : values) value = value > 0;
+        return;
       default:
         return;
     }

@@ -8,9 +8,11 @@
 
 namespace quiren::vpu {
 
+using namespace qir;
+
 Failure PlanRelu(const Job& job, CommandRecord& record) {
-  const qir::Shape input = job.GetInput();
-  const qir::Shape output = job.GetOutput();
+  const Shape input = job.GetInput();
+  const Shape output = job.GetOutput();
   const Activation activation = GetActivation(job.layer);
   const auto& bank = job.memory.GetSmaller();
 
@@ -41,7 +43,7 @@ namespace {
 template <typename Params>
 Failure PlanLookup(const Job& job, CommandRecord& record, OpType type, const char* name,
                    bool triesWhole) {
-  const qir::Shape input = job.GetInput();
+  const Shape input = job.GetInput();
   const auto& bank = job.memory.GetSmaller();
 
   Params params;
@@ -82,8 +84,8 @@ Failure PlanTanh(const Job& job, CommandRecord& record) {
 }
 
 Failure PlanHardSwish(const Job& job, CommandRecord& record) {
-  const qir::Shape input = job.GetInput();
-  const qir::Shape output = job.GetOutput();
+  const Shape input = job.GetInput();
+  const Shape output = job.GetOutput();
   const auto& bank = job.memory.GetSmaller();
 
   HardSwishParams params;
@@ -119,6 +121,44 @@ Failure PlanHardSwish(const Job& job, CommandRecord& record) {
   }
   params.bankInd = bank.index;
   SetOperation(record, OpType::HARDSWISH, params);
+  return {};
+}
+
+Failure PlanPRelu(const Job& job, CommandRecord& record) {
+  const Shape input = job.GetInput(), output = job.GetOutput();
+  const Shape& alpha = job.layer.GetInput(1)->shape;
+  const auto& bank = job.memory.GetSmaller();
+
+  PReluParams params;
+  params.input = GetDims3(input);
+  params.batch = input[0];
+  params.min = 0;
+  params.max = 255;
+  params.zeroPtInput = input.GetZeroPoint();
+  params.zeroPtOutput = output.GetZeroPoint();
+  params.zeroPtAlpha = alpha.GetZeroPoint();
+  params.elementCount = alpha.GetNumElements();
+
+  const double ratio = double{input.GetScale()} / output.GetScale();
+  const auto negative = QuantizeMultiplierSmallerThanOne(ratio * alpha.GetScale());
+  // The shift goes to the left; without a multiplier the factor is 1.
+  std::optional<FixedPoint> positive = FixedPoint();
+  if (ratio != 1) positive = QuantizeMultiplier(ratio);
+  if (!negative || !positive) return "PRelu: ParamSetup fails.";
+  FieldCheck fit;
+  params.negOutMultiplier = negative->multiplier;
+  params.negOutShift = fit(negative->shift);
+  params.posOutMultiplier = positive->multiplier;
+  params.posOutShift = fit(positive->shift);
+
+  const auto getSlopes = [](uint32_t channels) { return uint32_t(AlignBuffer(channels)); };
+  const auto tiles = PlanInPlaceTiles(params.input, params.batch, bank.size, getSlopes(input[3]),
+                                      /*triesWhole=*/params.batch == 1);
+  if (!fit.ok || !tiles) return "PRelu: TileSetup fails.";
+  params.tile = tiles->tile;
+  params.memTileSize = tiles->memTileSize - getSlopes(input[3]) + getSlopes(tiles->tile.d);
+  params.bankInd = bank.index;
+  SetOperation(record, OpType::PRELU, params);
   return {};
 }
 

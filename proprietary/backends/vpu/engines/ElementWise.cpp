@@ -270,4 +270,44 @@ Failure PlanComparison(const Job& job, CommandRecord& record) {
   return {};
 }
 
+Failure PlanSelect(const Job& job, CommandRecord& record) {
+  const Shape a = job.GetInput(0), b = job.GetInput(1), output = job.GetOutput();
+  const CommonScale common(a.GetScale(), b.GetScale());
+  const auto result = QuantizeRescaling(common.scale, output.GetScale());
+  if (!common.factorA) return "Select: input1 parameter initialization failed";
+  if (!common.factorB) return "Select: input2 parameter initialization failed";
+  if (!result) return "Select: output parameter initialization failed";
+
+  SelectParams params;
+  params.input = GetDims3(a);
+  params.batch = a[0];
+  params.zeroPtInpA = a.GetZeroPoint();
+  params.zeroPtInpB = b.GetZeroPoint();
+  params.zeroPtOut = output.GetZeroPoint();
+  params.multiplierInpA = common.factorA->multiplier;
+  params.shiftInpA = common.factorA->shift;
+  params.multiplierInpB = common.factorB->multiplier;
+  params.shiftInpB = common.factorB->shift;
+  params.multiplierOut = result->multiplier;
+  params.shiftOut = result->shift;
+  params.leftShift = kRescaleShift;
+
+  // Condition, both operands and the result.
+  constexpr uint64_t kTensors = 4;
+  const uint32_t bank = job.memory.GetSmaller().size;
+  Dims3 tile = params.input;
+  uint64_t needed = AlignBuffer(kTensors * CountElements(tile));
+  if (needed > bank || params.batch != 1) {
+    const uint64_t column = kTensors * tile.d;
+    tile = FindTile(tile, SubtractReserve(bank, 256), column * tile.w, column, kTensors);
+    needed = AlignBuffer(kTensors * CountElements(tile));
+    if (needed > bank) return "Select: TileSetup fails.";
+  }
+  params.tile = tile;
+  params.memTileSize = static_cast<uint32_t>(needed);
+  params.bankInd = job.memory.GetLarger().index;
+  SetOperation(record, OpType::SELECT, params);
+  return {};
+}
+
 }  // namespace quiren::vpu

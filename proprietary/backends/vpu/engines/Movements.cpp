@@ -10,46 +10,6 @@ namespace quiren::vpu {
 
 using namespace qir;
 
-Failure PlanBatchToSpace(const Job& job, CommandRecord& record) {
-  const Shape input = job.GetInput();
-  const auto blocks = GetConstantValues<int32_t>(job.layer.GetInput(1));
-  if (blocks.size() != 2) return "BatchToSpace: Block size should be non-null.";
-  const auto& bank = job.memory.GetSmaller();
-
-  BatchNSpaceParams params;
-  params.input = GetDims4(input);
-  params.output = GetDims4(job.GetOutput());
-  params.blockSizeH = blocks[0];
-  params.blockSizeW = blocks[1];
-  params.opType = 1;
-  params.zeroPtInput = input.GetZeroPoint();
-  params.bankInd = bank.index;
-  if (blocks[0] < 1 || blocks[1] < 1 || !PlanTiles(params, bank.size)) {
-    return "BatchToSpace: TileSetup fails.";
-  }
-  SetOperation(record, OpType::BATCH2SPACE, params);
-  return {};
-}
-
-Failure PlanDepthToSpace(const Job& job, CommandRecord& record) {
-  const auto& layer = static_cast<const DepthToSpaceLayer&>(job.layer);
-  const Shape input = job.GetInput();
-  const auto& bank = job.memory.GetSmaller();
-
-  DepthNSpaceParams params;
-  params.input = GetDims3(input);
-  params.output = GetDims3(job.GetOutput());
-  params.blockSize = layer.blockSize;
-  params.batch = input[0];
-  params.opType = 1;
-  params.bankInd = bank.index;
-  if (layer.blockSize < 1 || !PlanTiles(params, bank.size)) {
-    return "DepthToSpace: TileSetup fails.";
-  }
-  SetOperation(record, OpType::DEPTHNSPACE, params);
-  return {};
-}
-
 Failure PlanChannelShuffle(const Job& job, CommandRecord& record) {
   const auto& layer = static_cast<const ChannelShuffleLayer&>(job.layer);
   const uint32_t rank = layer.GetInput(0)->shape.GetRank();
@@ -71,6 +31,130 @@ Failure PlanChannelShuffle(const Job& job, CommandRecord& record) {
   params.tile = tile;
   params.memTileSize = static_cast<uint32_t>(AlignBuffer(CountElements(tile)));
   SetOperation(record, OpType::SHUFFLE, params);
+  return {};
+}
+
+Failure PlanSlice(const Job& job, CommandRecord& record) {
+  const Shape input = job.GetInput(), output = job.GetOutput();
+  const uint32_t rank = job.layer.GetOutput()->shape.GetRank();
+  const bool hasStrides = job.layer.Is<StridedSliceLayer>();
+  const auto begins = GetConstantValues<int32_t>(job.layer.GetInput(1));
+  const auto strides =
+      hasStrides ? GetConstantValues<int32_t>(job.layer.GetInput(2)) : llvm::ArrayRef<int32_t>();
+  if (rank > 4 || begins.size() != rank || (hasStrides && strides.size() != rank)) {
+    return hasStrides ? "StridedSlice must have non-null begins, strides, and ends."
+                      : "Slice must have non-null begins.";
+  }
+
+  SliceParams params;
+  params.input = GetDims3(input);
+  params.batchIn = input[0];
+  params.output = GetDims3(output);
+  params.batchOut = output[0];
+  std::fill_n(params.ends, 4, 1);
+  std::fill_n(params.strides, 4, 1);
+  FieldCheck fit;
+  for (uint32_t i = 0; i < rank; ++i) {
+    const size_t axis = 4 - rank + i;
+    const int64_t begin = begins[i], stride = hasStrides ? strides[i] : 1;
+    const int64_t last = begin + (int64_t{output[axis]} - 1) * stride;
+    const auto isInside = [&](int64_t place) { return 0 <= place && place < input[axis]; };
+    if (stride == 0 || !isInside(begin) || !isInside(last)) {
+      return fmt::format("SliceBase: begin {} and stride {} lead outside axis {}", begin, stride,
+                         i);
+    }
+    const uint32_t k = rank - 1 - i;
+    params.begins[k] = fit(begin);
+    params.ends[k] = fit(std::max<int64_t>(last + stride, -1));
+    params.strides[k] = fit(stride);
+  }
+
+  // Always in two buffers, as several pictures are.
+  const auto tiles = PlanInPlaceTiles(params.input, /*batch=*/2, job.memory.GetSmaller().size);
+  if (!fit.ok || !tiles) return "SliceBase: TileSetup fails.";
+  params.tile = tiles->tile;
+  params.memTileSize = tiles->memTileSize;
+  params.bankInd = job.memory.GetLarger().index;
+  SetOperation(record, OpType::STRIDESLICE, params);
+  return {};
+}
+
+Failure PlanSplit(const Job& job, CommandRecord& record) {
+  const auto& layer = static_cast<const SplitLayer&>(job.layer);
+  const uint32_t rank = layer.GetInput(0)->shape.GetRank(), count = layer.GetNumOutputs();
+  SplitParams params;
+  if (layer.axis >= rank || rank > 4 || count > std::size(params.output)) {
+    return "Split: ParamSetup fails.";
+  }
+  const Dims4 input = GetDims4(job.GetInput());
+  const uint32_t extents[] = {input.d, input.w, input.h, input.n};
+  std::copy_n(extents, 4, params.input);
+  params.numOutputs = count;
+  params.axis = rank - 1 - layer.axis;
+  std::fill_n(params.output, count, extents[params.axis] / count);
+  SetOperation(record, OpType::SPLIT, params);
+  return {};
+}
+
+Failure PlanTile(const Job& job, CommandRecord& record) {
+  const Dims4 input = GetDims4(job.GetInput());
+  const auto& bank = job.memory.GetSmaller();
+
+  TileParams params;
+  params.input = input;
+  params.output = GetDims4(job.GetOutput());
+  params.dramSize[0] = job.memory.GetBank(0).size;
+  params.dramSize[1] = job.memory.GetBank(1).size;
+  params.bankInd = bank.index;
+  const uint64_t row = uint64_t{input.d} * input.w;
+  const auto rows = static_cast<uint32_t>(std::min<uint64_t>(input.h, bank.size / row));
+  if (rows == 0) return "Tile: TileSetup fails.";
+  const uint32_t steps = llvm::divideCeil(input.h, rows);
+  FieldCheck fit;
+  params.tile = {input.d, input.w, rows};
+  params.TileNo = {1, 1, steps, input.n};
+  params.MaxInTileSize = fit(row * rows);
+  params.TotTiles = fit(uint64_t{steps} * input.n);
+  params.doubleBuf = params.TotTiles > 1;
+  if (!fit.ok) return "Tile: TileSetup fails.";
+  SetOperation(record, OpType::TILE, params);
+  return {};
+}
+
+Failure PlanTranspose(const Job& job, CommandRecord& record) {
+  const Shape input = job.GetInput();
+  const uint32_t rank = job.layer.GetInput(0)->shape.GetRank();
+  const auto permutation = GetConstantValues<int32_t>(job.layer.GetInput(1));
+  if (rank > 4 || permutation.size() != rank) {
+    return "Transpose: Permutation must be constant tensor.";
+  }
+  if (input.type != DataType::UInt8Asymmetric && input.type != DataType::Float16) {
+    return "Transpose: Unsupport data type.";
+  }
+
+  TransposeParams params;
+  params.input = GetDims4(input);
+  params.output = GetDims4(job.GetOutput());
+  params.eleSize = GetDataTypeSize(input.type);
+  for (uint32_t k = 0; k < 4; ++k) {
+    params.order[k] = k < rank ? rank - 1 - permutation[rank - 1 - k] : k;
+  }
+
+  constexpr uint64_t kMaxTile = 64000;
+  const auto& bank = job.memory.GetSmaller();
+  params.bankInd = bank.index;
+  const auto getSize = [&](const Dims4& tile) { return CountElements(tile) * params.eleSize; };
+  Dims4 tile = params.input;
+  uint64_t needed = AlignBuffer(getSize(tile));
+  if (getSize(tile) > kMaxTile || needed > bank.size) {
+    const uint64_t available = SubtractReserve(std::min<uint64_t>(bank.size, 2 * kMaxTile), 128);
+    tile = CutTile(tile, /*keptAxes=*/0, available / (2 * params.eleSize));
+    needed = 2 * AlignBuffer(getSize(tile));
+    if (getSize(tile) > kMaxTile || needed > bank.size) return "Transpose: TileSetup fails.";
+  }
+  params.tile = tile;
+  params.memTileSize = static_cast<uint32_t>(needed);
+  SetOperation(record, OpType::TRANSPOSE, params);
   return {};
 }
 

@@ -40,4 +40,10 @@ void BindTwoOperands(const Job& job, const CommandRecord&, Operands& operands) {
   operands.BindInput(1, layer.GetSecondInput());
 }
 
+void BindSelect(const Job& job, const CommandRecord&, Operands& operands) {
+  operands.BindInput(0, job.layer.GetInput(2));
+  operands.BindInput(1, job.layer.GetInput(0));
+  operands.BindInput(2, job.layer.GetInput(1));
+}
+
 }  // namespace quiren::vpu

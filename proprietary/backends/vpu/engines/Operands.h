@@ -47,6 +47,8 @@ void BindInputs(const Job& job, const CommandRecord&, Operands& operands) {
 void BindAllInputs(const Job& job, const CommandRecord& record, Operands& operands);
 // Those of element-wise layers and comparisons, which may have changed places.
 void BindTwoOperands(const Job& job, const CommandRecord& record, Operands& operands);
+// The condition comes first.
+void BindSelect(const Job& job, const CommandRecord& record, Operands& operands);
 // Filters in a layout that suits the planned command.
 void BindConvolution(const Job& job, const CommandRecord& record, Operands& operands);
 

@@ -190,6 +190,33 @@ bool PlanTiles(FirstResizeParams& params, uint32_t bank) {
          search(w + 2, h + 1, 1);
 }
 
+bool PlanTiles(RoiAlignParams& params, const LocalMemory& memory) {
+  const Dims3 input = params.input;
+  const Dims4 output = params.output;
+  const auto countSamples = [](int32_t ratio) -> uint64_t { return ratio < 1 ? 32 : ratio; };
+  const uint64_t places = output.w * countSamples(params.sampling_ratioX) +
+                          output.h * countSamples(params.sampling_ratioY);
+  const auto fits = [&](uint32_t channels, bool keepsPlaces) {
+    const uint64_t bytes = uint64_t{channels} * params.elemSize;
+    const auto banks = AssignBanksSplitFirst(
+        {AlignBuffer(4 * uint64_t{output.n}), AlignBuffer(8 * uint64_t{output.n}),
+         AlignBuffer(bytes * input.w * input.h),
+         AlignBuffer(bytes * output.w * output.h * output.n),
+         AlignBuffer(keepsPlaces ? 8 * places : 2)},
+        memory.GetCapacity());
+    if (!banks) return false;
+    params.inTile = Dims3{channels, input.w, input.h};
+    params.outTile = Dims4{channels, output.w, output.h, output.n};
+    params.isTempallocated = keepsPlaces;
+    params.banksInfo = *banks;
+    return true;
+  };
+  for (uint32_t channels = input.d; channels >= 1; --channels) {
+    if (fits(channels, true) || fits(channels, false)) return true;
+  }
+  return false;
+}
+
 bool NeedsDoubleBuffer(const SoftmaxParams& params) {
   return params.batch >= 2 || Dims3(params.outTile) != Dims3(params.input);
 }

@@ -25,6 +25,8 @@ bool PlanTiles(FirstResizeParams& params, uint32_t bank);
 // may be longer and more than `params` says, by those beyond its edge.
 bool EvaluateBilinearTile(FirstResizeParams& params, uint32_t bank, uint32_t outputRows,
                           uint32_t inputW, uint32_t inputH, uint32_t channels);
+// As many channels as fit beside the regions and, if possible, the places of their samples.
+bool PlanTiles(RoiAlignParams& params, const LocalMemory& memory);
 
 // For softmax. Whether the next tile is read while one is computed.
 bool NeedsDoubleBuffer(const SoftmaxParams& params);

@@ -73,4 +73,44 @@ void Check(const BoxNmsLimitLayer&, LayerReport& report) {
               "numClasses > 0 Number of classes should be larger than 0.");
 }
 
+void Check(const CropAndResizeLayer&, LayerReport& report) {
+  report.Reject("false CropAndResize is not supported.");
+}
+
+void Check(const RoiAlignLayer& layer, LayerReport& report) {
+  const Shape &input = report.GetInput(), &regions = report.GetInput(1),
+              &output = report.GetOutput();
+  report.NeedBytesOrHalves({&output});
+  report.NeedInRange("sample height", layer.samplingHeight, 1, 16);
+  report.NeedInRange("sample width", layer.samplingWidth, 1, 16);
+  report.Need(!layer.GetInput(0)->IsConstant(),
+              "!qir::isa<qir::Constant>(qir.GetInput()) Input should not be a constant.");
+  report.NeedType(regions, {output.IsQuantized() ? DataType::UInt16Asymmetric : output.type});
+  if (output.IsQuantized()) CheckCorners(report, regions, "roi");
+  if (!report.IsSupported()) return;
+  const Dimensions out = NormalizeTo4D(output);
+  report.Need(NormalizeTo4D(input)[3] == out[3],
+              "inputDepth == outputDepth Input and output depth have to be equal");
+  const uint64_t needed =
+      uint64_t{16} * out[1] * out[2] * layer.samplingHeight * layer.samplingWidth;
+  report.Need(needed < report.bankSize,
+              "tempSize < bankSizeAvail The shape is too large to fit in local memory.");
+}
+
+void Check(const ResizeLayer& layer, LayerReport& report) {
+  const Shape &input = report.GetInput(), &output = report.GetOutput();
+  report.NeedType(output, kBytes);
+  report.Need(layer.mode == ResizeMode::kBilinear || layer.mode == ResizeMode::kNearest,
+              "qir.GetMode() == qir::ResizeLayer::Mode::BILINEAR || "
+              "qir.GetMode() == qir::ResizeLayer::Mode::NEAREST Unsupported Resize mode");
+  report.Need(input.GetRank() == 4,
+              "qir.GetInput()->GetShape().GetRank() == 4 Input rank must be 4D.");
+  report.Need(output.GetRank() == 4,
+              "qir.GetResult(0)->GetShape().GetRank() == 4 Output rank must be 4D.");
+  if (!output.IsQuantized()) return;
+  report.Need(QuantizeRescaling(input.GetScale(), output.GetScale()).has_value(),
+              "QuantizeMultiplierSmallerThanOne( realMultiplier, &outputMultiplier, &outputShift) "
+              "ResizeOP: QuantizeMultiplierSmallerThanOne on output's multiplier fails");
+}
+
 }  // namespace quiren::vpu

@@ -14,6 +14,34 @@ void Check(const BatchToSpaceLayer& layer, LayerReport& report) {
               "noCrops(*qir.GetCrops()) non-zero crops are unsupported");
 }
 
+void Check(const SpaceToBatchLayer& layer, LayerReport& report) {
+  if (!report.Need(AsConstant(layer.GetInput(1)),
+                   "qir.HasConstBlockSize() Dynamice block size not support.")) {
+    return;
+  }
+  report.NeedType(report.GetOutput(), kBytes);
+}
+
+namespace {
+
+void CheckBlocks(int32_t blockSize, LayerReport& report) {
+  report.NeedType(report.GetOutput(), kBytes);
+  report.Need(report.GetInput().GetRank() == 4,
+              "qir.GetInput()->GetShape().GetRank() == 4 Input rank must be 4D.");
+  report.Need(report.GetOutput().GetRank() == 4,
+              "qir.GetResult(0)->GetShape().GetRank() == 4 Output rank must be 4D.");
+  report.Need(blockSize >= 1, "block size ({})", blockSize);
+}
+
+}  // namespace
+
+void Check(const DepthToSpaceLayer& layer, LayerReport& report) {
+  CheckBlocks(layer.blockSize, report);
+}
+void Check(const SpaceToDepthLayer& layer, LayerReport& report) {
+  CheckBlocks(layer.blockSize, report);
+}
+
 void Check(const ChannelShuffleLayer&, LayerReport& report) {
   report.NeedBytes({&report.GetOutput(), &report.GetInput()});
 }
@@ -23,6 +51,16 @@ void Check(const ConcatLayer& layer, LayerReport& report) {
   for (const InputLink& input : layer.GetInputs()) {
     if (!report.NeedType(input.Get()->shape, kBytes)) break;
   }
+  report.NeedInRange("input number", layer.GetNumInputs(), 1u, 6u);
+}
+
+void Check(const PackLayer& layer, LayerReport& report) {
+  report.NeedType(report.GetOutput(), kBytes);
+  report.Need(llvm::all_of(layer.GetInputs(),
+                           [](const InputLink& input) { return input.Get()->shape.GetRank() < 4; }),
+              "supported Input rank must be smaller than 3D.");
+  report.Need(report.GetOutput().GetRank() <= 4,
+              "qir.GetResult(0)->GetShape().GetRank() <= 4 Output rank must be smaller than 4D.");
   report.NeedInRange("input number", layer.GetNumInputs(), 1u, 6u);
 }
 
@@ -40,6 +78,85 @@ void Check(const ReshapeLayer&, LayerReport& report) {
 void Check(const SliceLayer&, LayerReport& report) {
   report.NeedBytes({&report.GetOutput(), &report.GetInput()});
   report.NeedSameQuantisation();
+}
+
+void Check(const StridedSliceLayer& layer, LayerReport& report) {
+  report.NeedType(report.GetOutput(), kBytes);
+  const auto begins = GetConstantValues<int32_t>(layer.GetInput(1));
+  const auto strides = GetConstantValues<int32_t>(layer.GetInput(2));
+  const Dimensions& output = report.GetOutput();
+  for (uint32_t i = 0; i < std::min<size_t>({output.size(), begins.size(), strides.size()}); ++i) {
+    report.Need(begins[i] >= 0, "beginData[i] >= 0 begin[{}] = {} is not supported", i, begins[i]);
+    const int64_t end = int64_t{output[size_t{i}]} * strides[i] + begins[i];
+    report.Need(strides[i] > 0 || end >= strides[i],
+                "end >= strideData[i] end[{}] = {} is not supported", i, end);
+  }
+  report.NeedSameQuantisation();
+}
+
+void Check(const SplitLayer& layer, LayerReport& report) {
+  const Shape& input = report.GetInput();
+  const uint32_t count = layer.GetNumOutputs();
+  report.NeedType(input, kBytes);
+  for (const OpResult& result : layer.GetOutputs()) report.NeedType(result.shape, kBytes);
+  report.Need(layer.equalSize, "qir.IsEqualSize() Tensor should be split into equal size");
+  report.NeedInRange("number of splits", count, 1u, 6u);
+  if (!report.Need(layer.axis < input.GetRank(),
+                   "(axis >= 0) && (axis < inputShape.GetRank()) Invalid axis = {} to be splitted",
+                   layer.axis)) {
+    return;
+  }
+  const uint32_t extent = input[size_t{layer.axis}];
+  report.Need(count == 0 || extent % count == 0,
+              "inputShape.GetDimensions()[axis] % numSplits == 0 Invalid axis to be splited ({}), "
+              "the dimension should be divided by number of splits ({})",
+              extent, count);
+}
+
+void Check(const TileLayer&, LayerReport& report) {
+  const Shape &input = report.GetInput(), &output = report.GetOutput();
+  report.NeedBytes({&output, &input});
+  report.NeedType(report.GetInput(1), {DataType::Int32});
+  report.Need(input.GetRank() == output.GetRank(),
+              "inputShape.GetRank() == outputShape.GetRank() "
+              "input and output must have the same rank");
+  report.Need(HasSameQuantization(input, output),
+              "VerifyNoRequant(*qir.GetInput(), qir) "
+              "input and output must have same zero-point and scale");
+  const Dimensions in = NormalizeTo4D(input), out = NormalizeTo4D(output);
+  for (size_t i = 0; i < 4; ++i) {
+    report.Need(in[i] != 0 && out[i] % in[i] == 0,
+                "output4D.GetDimensions()[i] % input4D.GetDimensions()[i] == 0 Invalid multiples: "
+                "output dimensions should be divided by input dimensions");
+  }
+}
+
+void Check(const TransposeLayer&, LayerReport& report) {
+  report.NeedBytesOrHalves({&report.GetOutput()});
+}
+
+void Check(const GatherLayer& layer, LayerReport& report) {
+  const Shape& input = report.GetInput();
+  report.NeedBytes({&report.GetOutput(), &input});
+  report.NeedType(report.GetInput(1), {DataType::Int32});
+  report.Need(NormalizeTo4D(input)[0] == 1,
+              "input4D.GetDimensions()[qir::Dimensions::Index::N] == 1 Only support single batch");
+  report.NeedInRange("axis", static_cast<int32_t>(input.GetRank() - 1 - layer.axis), 0, 2);
+  report.Need(AsConstant(layer.GetInput(1)), "qir::isa<qir::Constant>(qir.GetIndices()) ");
+  report.NeedSameQuantisation();
+}
+
+void Check(const FillLayer& layer, LayerReport& report) {
+  constexpr DataType kTypes[] = {DataType::Int8Asymmetric,   DataType::UInt8Asymmetric,
+                                 DataType::UInt16Asymmetric, DataType::Int8Symmetric,
+                                 DataType::Int16Symmetric,   DataType::Int32,
+                                 DataType::Float16,          DataType::Float32};
+  const Shape& value = report.GetInput(1);
+  report.Need(AsConstant(layer.GetInput(0)),
+              "qir::isa<qir::Constant>(qir.GetDims()) Input should be a constant.");
+  report.NeedType(value, report.hasFpu ? TypeList(kTypes) : TypeList(kTypes).drop_back(2));
+  report.Need(HasSameQuantization(value, report.GetOutput()),
+              "value and output should have same zero-point and scale");
 }
 
 }  // namespace quiren::vpu

@@ -51,4 +51,42 @@ void Check(const MeanLayer& layer, LayerReport& report) {
               "minInSize < bankSizeAvail The shape is too large to fit in local memory.");
 }
 
+void Check(const ReduceBase& layer, LayerReport& report) {
+  const Shape& input = report.GetInput();
+  if (layer.Is<ReduceAnyLayer>()) {
+    report.NeedType(report.GetOutput(), {DataType::Boolean});
+  } else {
+    report.NeedType(report.GetOutput(), kBytes);
+  }
+  const auto axes = GetConstantValues<int32_t>(layer.GetInput(1));
+  const auto kept = KeepExtents(input, axes);
+  if (!report.Need(!axes.empty() && kept, "false Reduce: Axis cannot be null.")) return;
+  const Dimensions whole = NormalizeTo4D(input);
+  const auto isReduced = [&](size_t i) { return whole[i] != (*kept)[i]; };
+  report.Need(!isReduced(0) || !isReduced(1) || !isReduced(2),
+              "false Reducation of N + H + W in 4D input is not supported");
+}
+
+void Check(const TopKLayer& layer, LayerReport& report) {
+  const Shape& input = report.GetInput();
+  const Shape &values = report.GetOutput(0), &indices = report.GetOutput(1);
+  report.NeedBytes({&input, &values});
+  report.NeedType(indices, {DataType::Int32});
+  report.Need(values.dims() == indices.dims(),
+              "valueShape.IsSameDim(indexShape) "
+              "output values and output indices should have the same dimensions");
+  report.Need(NormalizeTo4D(input)[0] == NormalizeTo4D(values)[0],
+              "input4D.GetDimensions()[qir::Dimensions::Index::N] == "
+              "output4D.GetDimensions()[qir::Dimensions::Index::N] "
+              "batch size should be same for both input and output");
+  report.NeedSameQuantisation();
+  const auto counts = GetConstantValues<int32_t>(layer.GetInput(1));
+  if (!report.NeedConstant(1) || counts.empty()) return;
+  const int64_t count = counts[0];
+  report.Need(count > 0 && count <= (input.empty() ? 1 : input.Back()),
+              "kVal > 0 && kVal <= static_cast<int32_t>(inputShape.GetSizeOfLastDim()) "
+              "Invalid K = {}",
+              count);
+}
+
 }  // namespace quiren::vpu

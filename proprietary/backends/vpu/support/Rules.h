@@ -41,6 +41,9 @@ void Check(const qir::BboxTransformLayer& layer, LayerReport& report);
 void Check(const qir::BoxNmsLimitLayer& layer, LayerReport& report);
 void Check(const qir::GenerateProposalsLayer& layer, LayerReport& report);
 void Check(const qir::HeatmapMaxKeyLayer& layer, LayerReport& report);
+void Check(const qir::RoiAlignLayer& layer, LayerReport& report);
+void Check(const qir::CropAndResizeLayer& layer, LayerReport& report);
+void Check(const qir::ResizeLayer& layer, LayerReport& report);
 
 // ElementWiseRules.cpp
 void Check(const qir::ElementWiseBase& layer, LayerReport& report);
@@ -54,11 +57,21 @@ void Check(const qir::SelectLayer& layer, LayerReport& report);
 
 // MovementRules.cpp
 void Check(const qir::BatchToSpaceLayer& layer, LayerReport& report);
+void Check(const qir::SpaceToBatchLayer& layer, LayerReport& report);
+void Check(const qir::DepthToSpaceLayer& layer, LayerReport& report);
+void Check(const qir::SpaceToDepthLayer& layer, LayerReport& report);
 void Check(const qir::ChannelShuffleLayer& layer, LayerReport& report);
 void Check(const qir::ConcatLayer& layer, LayerReport& report);
+void Check(const qir::PackLayer& layer, LayerReport& report);
 void Check(const qir::PadLayer& layer, LayerReport& report);
 void Check(const qir::ReshapeLayer& layer, LayerReport& report);
 void Check(const qir::SliceLayer& layer, LayerReport& report);
+void Check(const qir::StridedSliceLayer& layer, LayerReport& report);
+void Check(const qir::SplitLayer& layer, LayerReport& report);
+void Check(const qir::TileLayer& layer, LayerReport& report);
+void Check(const qir::TransposeLayer& layer, LayerReport& report);
+void Check(const qir::GatherLayer& layer, LayerReport& report);
+void Check(const qir::FillLayer& layer, LayerReport& report);
 
 // NormalisationRules.cpp
 void Check(const qir::L2NormLayer& layer, LayerReport& report);
@@ -73,13 +86,15 @@ void Check(const qir::QLSTMV2Layer& layer, LayerReport& report);
 void Check(const qir::ArgMinMaxBase& layer, LayerReport& report);
 void Check(const qir::MeanLayer& layer, LayerReport& report);
 void Check(const qir::SumLayer& layer, LayerReport& report);
+void Check(const qir::ReduceBase& layer, LayerReport& report);
+void Check(const qir::TopKLayer& layer, LayerReport& report);
 
 // Kinds whose tensors may have more than four axes.
 template <typename T>
 inline constexpr bool kTakesAnyRank =
     std::is_same_v<T, qir::PowLayer> || std::is_same_v<T, qir::FillLayer> ||
     std::is_same_v<T, qir::SqrtLayer> || std::is_same_v<T, qir::RSqrtLayer> ||
-    std::is_same_v<T, qir::SquareLayer>;
+    std::is_same_v<T, qir::SquareLayer> || std::is_same_v<T, qir::PackLayer>;
 
 // Kinds that nothing but the FPU computes.
 template <typename T>
