@@ -35,16 +35,31 @@ Dims4 CutTile(const Dims4& whole, uint32_t keptAxes, uint64_t available, uint32_
   return {tile[0], tile[1], tile[2], tile[3]};
 }
 
-std::optional<InPlaceTiles> PlanInPlaceTiles(const Dims3& whole, uint32_t batch, uint32_t bank,
-                                             uint32_t tables, bool triesWhole) {
+std::optional<TilePlan> PlanInPlaceTiles(const Dims3& whole, uint32_t batch, uint32_t bank,
+                                         uint32_t tables, bool triesWhole) {
   const uint64_t size = AlignBuffer(CountElements(whole)) * (batch > 1 ? 2 : 1) + tables;
-  if (triesWhole && size <= bank) return InPlaceTiles{whole, static_cast<uint32_t>(size)};
+  if (triesWhole && size <= bank) return TilePlan{whole, static_cast<uint32_t>(size)};
   const uint64_t available = SubtractReserve(bank, 128 + tables);
   const uint64_t column = 2 * uint64_t{whole.d};
   const Dims3 tile = FindTile(whole, available, column * whole.w, column, 2);
   const uint64_t tiled = 2 * AlignBuffer(CountElements(tile)) + tables;
   if (tiled > bank) return std::nullopt;
-  return InPlaceTiles{tile, static_cast<uint32_t>(tiled)};
+  return TilePlan{tile, static_cast<uint32_t>(tiled)};
+}
+
+std::optional<TilePlan> PlanPairedTiles(const Dims3& whole, uint32_t batch, uint32_t elementSize,
+                                        const LocalMemory& memory) {
+  const uint32_t bank = memory.GetSmaller().size;
+  const auto getSize = [=](const Dims3& tile) {
+    return AlignBuffer(CountElements(tile) * elementSize);
+  };
+  if (batch == 1 && getSize(whole) <= bank) {
+    return TilePlan{whole, static_cast<uint32_t>(getSize(whole))};
+  }
+  const uint64_t element = 2 * elementSize, column = element * whole.d;
+  const Dims3 tile = FindTile(whole, SubtractReserve(bank, 128), column * whole.w, column, element);
+  if (2 * getSize(tile) > bank) return std::nullopt;
+  return TilePlan{tile, static_cast<uint32_t>(2 * getSize(tile))};
 }
 
 }  // namespace quiren::vpu

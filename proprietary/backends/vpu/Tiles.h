@@ -33,14 +33,22 @@ Dims3 FindTile(const Dims3& whole, uint64_t rows, uint64_t columns, uint64_t ele
 // there is one result, which takes as much as `resultSize` of them.
 Dims4 CutTile(const Dims4& whole, uint32_t keptAxes, uint64_t available, uint32_t resultSize = 0);
 
-// For operations on 8-bit numbers that write their result over the tile that they read: the whole
-// tensor in one tile, or tiles in two buffers, so that the next one is read meanwhile.
-struct InPlaceTiles {
+// A tile, and the memory that it takes with all that belongs to it.
+struct TilePlan {
   Dims3 tile;
   uint32_t memTileSize = 0;
 };
-// `tables` are bytes that the operation keeps beside its tiles. Nothing when no tile fits.
-std::optional<InPlaceTiles> PlanInPlaceTiles(const Dims3& whole, uint32_t batch, uint32_t bank,
-                                             uint32_t tables = 0, bool triesWhole = true);
+// Nothing when no tile fits.
+
+// For operations on 8-bit numbers that write their result over the tile that they read: the whole
+// tensor in one tile, or tiles in two buffers, so that the next one is read meanwhile. `tables` are
+// bytes that the operation keeps beside its tiles.
+std::optional<TilePlan> PlanInPlaceTiles(const Dims3& whole, uint32_t batch, uint32_t bank,
+                                         uint32_t tables = 0, bool triesWhole = true);
+
+// For operations whose operand and result lie apart: one tile has each of them in a bank of its
+// own, of which it counts one; several share the smaller bank.
+std::optional<TilePlan> PlanPairedTiles(const Dims3& whole, uint32_t batch, uint32_t elementSize,
+                                        const LocalMemory& memory);
 
 }  // namespace quiren::vpu

@@ -86,7 +86,6 @@ Failure PlanTanh(const Job& job, CommandRecord& record) {
 Failure PlanHardSwish(const Job& job, CommandRecord& record) {
   const Shape input = job.GetInput();
   const Shape output = job.GetOutput();
-  const auto& bank = job.memory.GetSmaller();
 
   HardSwishParams params;
   params.input = GetDims3(input);
@@ -106,20 +105,11 @@ Failure PlanHardSwish(const Job& job, CommandRecord& record) {
   params.reluishMultiplier = RoundTo16Bits(reluish->multiplier);
   params.reluishShift = reluish->shift;
 
-  // A single tile has the operand in one bank and the result in the other.
-  const uint64_t size = AlignBuffer(CountElements(params.output));
-  if (params.batchIn == 1 && size <= bank.size && size <= job.memory.GetLarger().size) {
-    params.outpTile = params.output;
-    params.memTileSize = size;
-  } else {
-    const uint64_t column = 2 * uint64_t{params.output.d};
-    params.outpTile = FindTile(params.output, SubtractReserve(bank.size, 128),
-                               column * params.output.w, column, 2);
-    const uint64_t tiled = 2 * AlignBuffer(CountElements(params.outpTile));
-    if (tiled > bank.size) return "HardSwish: TileSetup fails.";
-    params.memTileSize = tiled;
-  }
-  params.bankInd = bank.index;
+  const auto tiles = PlanPairedTiles(params.output, params.batchIn, 1, job.memory);
+  if (!tiles) return "HardSwish: TileSetup fails.";
+  params.outpTile = tiles->tile;
+  params.memTileSize = tiles->memTileSize;
+  params.bankInd = job.memory.GetSmaller().index;
   SetOperation(record, OpType::HARDSWISH, params);
   return {};
 }

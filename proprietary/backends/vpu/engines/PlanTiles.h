@@ -18,6 +18,9 @@ bool PlanTiles(ElementwiseParams& params, const LocalMemory& memory);
 bool PlanTiles(DequantizeParams& params);
 bool PlanTiles(RequantParams& params, const LocalMemory& memory);
 bool PlanTiles(TypeConvertParams& params, const LocalMemory& memory);
+// Also finds room for results, when their number is 0.
+bool PlanTiles(BoxNmsParams& params, const LocalMemory& memory);
+bool PlanTiles(FirstRoiAlignParams& params, const LocalMemory& memory);
 // The highest tile with all channels, with 64 of them or with a single one. The record for pictures
 // with interleaved channels begins with this one.
 bool PlanTiles(FirstResizeParams& params, uint32_t bank);

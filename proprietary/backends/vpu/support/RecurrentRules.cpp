@@ -4,9 +4,121 @@ namespace quiren::vpu {
 
 using namespace qir;
 
-void Check(const QLSTMLayer&, LayerReport&) {}
+namespace {
+
+constexpr char kExtents[] = "extents of the operands don't fit each other";
+
+// A bias has to count in the steps of the sums that it is added to.
+void NeedBiasScale(LayerReport& report, uint32_t i, float scale) {
+  const float found = report.GetInput(i).GetScale();
+  report.Need(IsScaleEqual(found, scale), "bias scale ({:g}) should be {:g}", found, scale);
+}
+
+}  // namespace
+
+void Check(const QLSTMLayer&, LayerReport& report) {
+  const Shape &input = report.GetInput(), &output = report.GetOutput(1);
+  const uint32_t inputs = input.Back(), cells = output.Back();
+  bool fits = input.GetNumElements64().value_or(0) / inputs ==
+              output.GetNumElements64().value_or(0) / cells;
+  for (const Shape* state : {&report.GetInput(13), &report.GetInput(14), &report.GetOutput(0)}) {
+    fits &= state->dims() == output.dims();
+  }
+  for (uint32_t i = 1; i <= 12; ++i) {
+    const Dimensions expected = i <= 4   ? Dimensions{cells, inputs}
+                                : i <= 8 ? Dimensions{cells, cells}
+                                         : Dimensions{cells};
+    fits &= report.GetInput(i).dims() == expected;
+  }
+  report.Need(fits, kExtents);
+  // The command has one zero point for all weights, and one factor for all sums.
+  const Shape& weights = report.GetInput(1);
+  for (uint32_t i = 1; i <= 8; ++i) {
+    report.Need(HasSameQuantization(report.GetInput(i), weights),
+                "weights should have the same zero-point and scale");
+  }
+  for (uint32_t i = 9; i <= 12; ++i) {
+    NeedBiasScale(report, i, input.GetScale() * weights.GetScale());
+  }
+}
+
+namespace {
+
+bool Has(const QLSTMV2Layer& layer, uint32_t i) {
+  const Tensor* tensor = layer.GetInput(i);
+  return tensor && !tensor->IsInvalid();
+}
+
+// Operands that only some cells have are checked where they are there.
+bool HasSoundExtents(const QLSTMV2Layer& layer) {
+  for (const uint32_t i : {0, 2, 3, 4, 6, 7, 8, 13, 14, 15, 18, 19}) {
+    if (!Has(layer, i)) return false;
+  }
+  const bool hasInputGate = Has(layer, 1);
+  if (Has(layer, 5) != hasInputGate || Has(layer, 12) != hasInputGate) return false;
+  const Shape &input = layer.GetInput(0)->shape, &recurrent = layer.GetInput(8)->shape;
+  if (input.GetRank() != 2 || recurrent.GetRank() != 2) return false;
+  const uint32_t batch = input[0], inputs = input[1], cells = recurrent[0], outputs = recurrent[1];
+  const auto getExtents = [&](uint32_t i) -> Dimensions {
+    if (i == 0) return {batch, inputs};
+    if (i <= 4) return {cells, inputs};
+    if (i <= 8) return {cells, outputs};
+    if (i == 16) return {outputs, cells};
+    if (i == 17) return {outputs};
+    if (i == 18) return {batch, outputs};
+    if (i == 19) return {batch, cells};
+    return {cells};
+  };
+  for (uint32_t i = 0; i < layer.GetNumInputs(); ++i) {
+    if (Has(layer, i) && layer.GetInput(i)->shape.dims() != getExtents(i)) return false;
+  }
+  return (Has(layer, 16) || cells == outputs) &&
+         layer.GetOutput(0)->shape.dims() == getExtents(18) &&
+         layer.GetOutput(1)->shape.dims() == getExtents(19) &&
+         layer.GetOutput(2)->shape.dims() == getExtents(18);
+}
+
+// What the command doesn't say, the DSP takes for granted.
+void CheckScales(const QLSTMV2Layer& layer, LayerReport& report) {
+  const float gateScales[] = {layer.scaleInputGate, layer.scaleForgetGate, layer.scaleCellGate,
+                              layer.scaleOutputGate};
+  const float inputScale = report.GetInput().GetScale();
+  for (uint32_t gate = 0; gate < 4; ++gate) {
+    if (!Has(layer, 1 + gate)) continue;
+    if (Has(layer, 20 + gate)) {
+      NeedBiasScale(report, 12 + gate, report.GetInput(20 + gate).GetScale() / 1024);
+    } else {
+      report.Need(gateScales[gate] == 0x1p-12f, "gate scale ({:g})", gateScales[gate]);
+      NeedBiasScale(report, 12 + gate, inputScale * report.GetInput(1 + gate).GetScale());
+    }
+  }
+  const bool isProjected = Has(layer, 16);
+  if (isProjected && Has(layer, 17)) {
+    NeedBiasScale(report, 17, layer.scaleHiddenState * report.GetInput(16).GetScale());
+  }
+  // All of these are Int8 by then.
+  const auto getZeroPoint = [](const Shape& shape) {
+    return shape.GetZeroPoint() - (shape.type == DataType::UInt8Asymmetric ? 128 : 0);
+  };
+  const Shape& state = report.GetInput(18);
+  const float scale = isProjected ? state.GetScale() : layer.scaleHiddenState;
+  const int32_t zeroPoint = isProjected ? getZeroPoint(state) : layer.zeroPointHiddenState;
+  for (const uint32_t i : {0, 2}) {
+    const Shape& output = report.GetOutput(i);
+    report.Need(output.GetScale() == scale, "output scale ({:g})", output.GetScale());
+    report.Need(getZeroPoint(output) == zeroPoint, "output zeropoint ({})", output.GetZeroPoint());
+  }
+  report.Need(report.GetInput(19).GetScale() == report.GetOutput(1).GetScale(),
+              "cell state scale ({:g})", report.GetOutput(1).GetScale());
+}
+
+}  // namespace
 
 void Check(const QLSTMV2Layer& layer, LayerReport& report) {
+  report.Need(!AsConstant(layer.GetInput(0)), "QuantFullLSTM input should not be a constant.");
+  report.Need(!layer.selfUpdate, "states that the layer keeps are unsupported");
+  if (!report.Need(HasSoundExtents(layer), kExtents)) return;
+  CheckScales(layer, report);
   // Weights of the gates, to the input first, and of the projection.
   for (const uint32_t i : {2, 3, 4, 6, 7, 8, 1, 5, 16}) {
     const Tensor* weights = layer.GetInput(i);

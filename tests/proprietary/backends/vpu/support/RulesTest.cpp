@@ -174,13 +174,12 @@ TEST(VpuRulesTest, Powers) {
                              TargetId::Kind target) {
     return GetVpuReasons<PowLayer>(type + "[4] " + exponent + " -> " + type + "[4]", {}, target);
   };
-  constexpr char kNoEngine[] = "unsupported operation\n";
-  EXPECT_EQ(getReasons("u8a", "u8a{4,4}*0.5", TargetId::VPU), kNoEngine);
+  EXPECT_EQ(getReasons("u8a", "u8a{4,4}*0.5", TargetId::VPU), "");
   EXPECT_EQ(getReasons("u8a", "u8a{4,6}*0.5", TargetId::VPU),
             "IsValue(*expConst, 2.f) VPU only supports exponent = 2.f\n");
   EXPECT_EQ(getReasons("u8a", "u8a[1]", TargetId::VPU),
             "false VPU only supports constant exponent in Pow layer.\n");
-  EXPECT_EQ(getReasons("f16", "f16{14336}", TargetId::VPU_FPU), kNoEngine);  // 0.5
+  EXPECT_EQ(getReasons("f16", "f16{14336}", TargetId::VPU_FPU), "");  // 0.5
   EXPECT_EQ(getReasons("i8s", "i8s{2}", TargetId::VPU_FPU),
             "false VPU only supports FP16/Asym Int8/Asym UInt8 in Pow layer.\n");
 }

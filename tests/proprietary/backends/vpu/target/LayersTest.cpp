@@ -19,6 +19,18 @@ TEST(VpuLayersTest, Activations) {
   });
 }
 
+TEST(VpuLayersTest, Powers) {
+  ExpectVpuRuns({
+      MakeVpuLayer<SquareLayer>("u8a[2,5,7,3]*0.1+100 -> u8a[2,5,7,3]*0.7+3"),
+      MakeVpuLayer<SquareLayer>("u8a[2,3,5,97,101]*0.1+100 -> u8a[2,3,5,97,101]*0.7+3"),
+      // The result gets a coarser scale first.
+      MakeVpuLayer<PowLayer>("u8a[9,7]*0.1+77 u8a{4}*0.5 -> u8a[9,7]*0.01+3", 2),
+      MakeVpuLayer<SqrtLayer>("u8a[2,5,7,3]*0.1 -> u8a[2,5,7,3]*0.02+9"),
+      MakeVpuLayer<SqrtLayer>("u8a[1,97,301,5]*0.1 -> u8a[1,97,301,5]*0.02"),
+      MakeVpuLayer<RSqrtLayer>("u8a[13]*0.1 -> u8a[13]*0.01+100"),
+  });
+}
+
 // Layers that were written for another accelerator, in every type: whatever is taken runs.
 TEST(VpuLayersTest, WhateverIsTakenRuns) {
   uint32_t count = 0;

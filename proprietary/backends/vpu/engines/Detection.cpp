@@ -1,0 +1,305 @@
+#include <llvm/Support/MathExtras.h>
+
+#include "common/Arithmetic.h"
+#include "common/Log.h"
+#include "proprietary/backends/vpu/engines/Engine.h"
+#include "proprietary/backends/vpu/engines/PlanTiles.h"
+
+// Boxes around things in a picture: proposing, moving and selecting them, and looking into them.
+// Corners are eighths of a pixel, or halves.
+
+namespace quiren::vpu {
+
+using namespace qir;
+
+namespace {
+
+constexpr uint32_t kCorners = 4;
+
+// The nearest number that the field holds.
+template <typename Field>
+Field Saturate(double value) {
+  constexpr double kMax = std::numeric_limits<Field>::max();
+  return value > 0 ? static_cast<Field>(std::min(value, kMax)) : 0;
+}
+
+// 1 / extent as scale * 2^-shift, with a scale of 15 bits.
+struct Reciprocal {
+  explicit Reciprocal(uint32_t extent)
+      : shift(extent == 1 ? 0 : llvm::Log2_64(uint64_t{32767} * extent)),
+        scale(((uint64_t{1} << shift) + extent / 2) / extent) {}
+
+  uint32_t shift, scale;
+};
+
+}  // namespace
+
+Failure PlanBoxTransform(const Job& job, CommandRecord& record) {
+  const Layer& layer = job.layer;
+  const Shape &boxes = layer.GetInput(0)->shape, &deltas = layer.GetInput(1)->shape,
+              &pictures = layer.GetInput(3)->shape;
+  BoxTransformParams params;
+  params.batch = pictures[size_t{0}];
+  params.tot_num_rois = layer.GetInput(2)->shape[size_t{0}];
+  params.num_classes = deltas[1] / kCorners;
+  params.elemSize = boxes.type == DataType::Float16 ? 2 : 1;
+  if (params.elemSize == 1) {
+    const auto factor = QuantizeMultiplierSmallerThanOne(deltas.GetScale());
+    FieldCheck fit;
+    if (factor) {
+      params.delta_scale = factor->multiplier;
+      params.delta_shift = fit(factor->shift);
+    }
+    if (!factor || !fit.ok) return "BboxTransform kernelSetup: failed re-quantization setup";
+    params.delta_zeroPt = deltas.GetZeroPoint();
+    params.image_dims_shift = 3;
+    params.image_dims_zeroPt = pictures.GetZeroPoint();
+  }
+
+  const uint64_t count = params.tot_num_rois, moved = count * params.num_classes;
+  const uint64_t read = AlignBuffer(kCorners * moved * params.elemSize) + AlignBuffer(8 * count);
+  const uint64_t indexes = AlignBuffer(4 * count + 1024), written = AlignBuffer(8 * moved);
+  const uint64_t size =
+      params.elemSize == 2 ? std::max(read, indexes + written) : std::max(read + indexes, written);
+  if (size > job.memory.GetSmaller().size) return "BboxTransform: TileSetup fails.";
+  params.memTileSize = size;
+  params.bankInd = job.memory.GetLarger().index;
+  SetOperation(record, OpType::BOXTRANSFORM, params);
+  return {};
+}
+
+bool PlanTiles(BoxNmsParams& params, const LocalMemory& memory) {
+  const uint64_t boxes = params.totNumRois, scores = boxes * params.numClasses;
+  const uint64_t element = params.elemSize, corners = 2 * params.roiDims;
+  const uint64_t scoreBytes = AlignBuffer(scores * element),
+                 boxBytes = AlignBuffer(scores * corners), candidates = AlignBuffer(scores * 8),
+                 indexes = AlignBuffer(boxes * 4);
+  const uint64_t fixed = scoreBytes + boxBytes + candidates + 2 * indexes;
+  const BanksInfo capacity = memory.GetCapacity();
+  const uint64_t available = uint64_t{capacity.bank0total} + capacity.bank1total;
+  if (params.outNumRois == 0) {
+    params.outNumRois =
+        std::min(SubtractReserve(available, fixed + 256) / (element + corners + 8), scores);
+  }
+  const uint64_t results = params.outNumRois;
+  const uint64_t outputs[] = {AlignBuffer(results * 4), AlignBuffer(results * element),
+                              AlignBuffer(results * corners)};
+  if (fixed + 2 * outputs[0] + outputs[1] + outputs[2] > available) {
+    LogError("BoxNmsLimit: The total size is too large to fit in local memory.");
+    return false;
+  }
+  const auto banks = AssignBanks({scoreBytes, boxBytes, candidates, indexes, indexes, outputs[0],
+                                  outputs[1], outputs[2], outputs[0]},
+                                 capacity);
+  if (banks) params.banksInfo = *banks;
+  return banks.has_value();
+}
+
+Failure PlanBoxNms(const Job& job, CommandRecord& record) {
+  const auto& layer = *job.layer.As<BoxNmsLimitLayer>();
+  const Shape &scores = layer.GetInput(0)->shape, &output = layer.GetOutput(0)->shape;
+  BoxNmsParams params;
+  params.detectionsPerImage = layer.maxNumBox;
+  params.sigma = layer.sigma;
+  if (output.type == DataType::Float16) {
+    params.elemSize = 2;
+    params.F32_scoreThreshold = layer.scoreThreshold;
+    params.F32_nmsThreshold = layer.nmsScoreThreshold;
+    params.F32_IoUThreshold = layer.IoUThreshold;
+  } else {
+    const auto toSteps = [&](float score) {
+      return double{score} / scores.GetScale() + scores.GetZeroPoint();
+    };
+    params.elemSize = 1;
+    params.scoreThreshold = Saturate<uint8_t>(toSteps(layer.scoreThreshold));
+    params.nmsThreshold = Saturate<uint16_t>(toSteps(layer.nmsScoreThreshold));
+    params.IoUThreshold = Saturate<uint16_t>(double{layer.IoUThreshold} * 32768);
+    params.inputZeroPoint = scores.GetZeroPoint();
+    params.outputZeroPoint = output.GetZeroPoint();
+  }
+  FieldCheck fit;
+  params.softNmsKernel = fit(layer.kernelKind);
+  params.roiDims = kCorners;
+  params.totNumRois = scores[size_t{0}];
+  params.numClasses = scores[1];
+  params.outNumRois = output[size_t{0}];
+  if (!fit.ok || !PlanTiles(params, job.memory)) return "BoxNmsLimit: TileSetup fails.";
+  SetOperation(record, OpType::BOXWITHNMS, params, 0x200);
+  return {};
+}
+
+Failure PlanProposals(const Job& job, CommandRecord& record) {
+  const auto& layer = *job.layer.As<GenerateProposalsLayer>();
+  const Shape deltas = job.GetInput(1);
+  const Shape& anchors = layer.GetInput(2)->shape;
+  FieldCheck fit;
+  ProposalParams params;
+  const uint32_t element = layer.GetOutput(0)->shape.type == DataType::Float16 ? 2 : 1;
+  if (element == 2) {
+    params.flagFP16 = 1;
+    params.F32_spatialH = layer.spatialHeight;
+    params.F32_spatialW = layer.spatialWidth;
+    params.F32_threshold_nms = layer.iouThreshold;
+  } else {
+    const auto factor = QuantizeMultiplierSmallerThanOne(deltas.GetScale());
+    if (!factor) return " kernelSetup : GenerateProposals, failed quantization setup ";
+    params.delta_scale = factor->multiplier;
+    params.delta_shift = factor->shift;
+    params.delta_zeroPt = deltas.GetZeroPoint();
+    params.anchor_zeroPt = anchors.GetZeroPoint();
+    params.anchor_shift = params.out_bbox_shift = 3;
+    params.spatial_shiftX = params.spatial_shiftY = 20;
+    const auto toFixed = [](float stride) {
+      return int64_t{SaturatingCast<int32_t>(stride)} * (1 << 20);
+    };
+    params.spatial_scaleX = fit(toFixed(layer.spatialWidth));
+    params.spatial_scaleY = fit(toFixed(layer.spatialHeight));
+    params.threshold_nms = Saturate<uint16_t>(double{layer.iouThreshold} * 32768);
+  }
+  const uint64_t batch = deltas[0], anchorCount = anchors[size_t{0}];
+  const uint64_t boxes = anchorCount * deltas[1] * deltas[2];
+  params.bBoxDelta = GetDims3(deltas);
+  params.batch = fit(batch);
+  params.minimum_size = layer.minSize;
+  params.num_anchors = fit(anchorCount);
+  params.maxImgW = fit(deltas[2]);
+  params.maxImgH = fit(deltas[1]);
+  params.num_rois = fit(boxes);
+  const auto limit = [&](int32_t count) { return count >= 1 ? uint64_t(count) : boxes - 1; };
+  const uint64_t results = limit(layer.postNMSTopN);
+  params.post_nms_topn = fit(results);
+  params.pre_nms_topn = fit(limit(layer.preNMSTopN));
+
+  uint64_t sizes[] = {
+      boxes * element,   4 * boxes * element, 8 * anchorCount, 4 * batch,   8 * boxes,
+      results * element, 8 * results,         4 * batch,       4 * results, 1024};
+  for (uint64_t& size : sizes) size = AlignBuffer(size);
+  const auto banks = AssignBanksSplitFirst(sizes, job.memory.GetCapacity());
+  if (!fit.ok || !banks) return "GenerateProposals: TileSetup fails.";
+  params.banksInfo = *banks;
+  SetOperation(record, OpType::GENPROPOSALS, params);
+  return {};
+}
+
+namespace {
+
+// All maps at once, else as many boxes as fit, else a single one with some of its points.
+bool PlanTiles(HeatmapParams& params, const LocalMemory& memory) {
+  const Dims4 in = params.input, out = params.output;
+  const uint64_t element = params.elemSize, map = uint64_t{in.h} * in.w * element;
+  const uint64_t inBank = memory.GetLarger().size, outBank = memory.GetSmaller().size;
+  const auto fits = [&](uint64_t read, uint64_t written) {
+    params.memTileSize = read + written;
+    return read <= inBank && written <= outBank;
+  };
+  const uint64_t points = uint64_t{out.h} * out.w;
+  if (fits(AlignBuffer(map * in.d * in.n), AlignBuffer(points * element) +
+                                               AlignBuffer(8 * uint64_t{in.n}) +
+                                               AlignBuffer(2 * points * out.d))) {
+    params.inTile = in;
+    params.outTile = {out.d, out.w, out.h, 1};
+    return true;
+  }
+  const uint64_t available = SubtractReserve(inBank, 64);
+  uint32_t boxes = std::min<uint64_t>(available / (map * in.d), in.n), depth = in.d;
+  if (boxes < 2) {
+    boxes = 1;
+    depth = std::clamp<uint64_t>(available / map, 1, in.d);
+  }
+  const uint64_t found = uint64_t{boxes} * depth;
+  params.inTile = {depth, in.w, in.h, boxes};
+  params.outTile = {out.d, depth, boxes, 1};
+  return fits(AlignBuffer(found * map), AlignBuffer(2 * found * out.d) +
+                                            AlignBuffer(found * element) +
+                                            AlignBuffer(8 * uint64_t{boxes}));
+}
+
+}  // namespace
+
+Failure PlanHeatmap(const Job& job, CommandRecord& record) {
+  const Shape maps = job.GetInput();
+  HeatmapParams params;
+  params.input = GetDims4(maps);
+  params.output = GetDims4(job.GetOutput(1));
+  if (maps.type == DataType::Float16) {
+    params.elemSize = 2;
+    params.fpAtol = params.fpRtol = 0.001f;
+  } else {
+    const Shape& scores = job.layer.GetOutput(0)->shape;
+    const auto factor = QuantizeMultiplier(double{maps.GetScale()} / scores.GetScale());
+    if (!factor) return "HEATMAP_MAX_KEYPOINT: Quantization setup failed";
+    const Reciprocal width(maps[2]);
+    params.elemSize = 1;
+    params.heatMapZeroPt = maps.GetZeroPoint();
+    params.outScoreZeroPt = scores.GetZeroPoint();
+    params.outScoreMultiplier = factor->multiplier;
+    params.outScoreShift = factor->shift;
+    params.oneByHeatmapSizeScale = width.scale;
+    params.oneByHeatmapSizeShift = width.shift;
+    params.fpAtol = params.fpRtol = 0.00001f;
+  }
+  if (!PlanTiles(params, job.memory)) return "HEATMAP_MAX_KEYPOINT: TileSetup fails.";
+  SetOperation(record, OpType::HEATMAXKEY, params, 0x200);
+  return {};
+}
+
+// The whole width and height of the picture, and as many channels as fit beside what belongs to the
+// boxes.
+bool PlanTiles(FirstRoiAlignParams& params, const LocalMemory& memory) {
+  const Dims3 in = params.input;
+  const Dims4 out = params.output;
+  const uint64_t element = params.elemSize, batch = out.n;
+  const uint64_t map = uint64_t{in.w} * in.h * element,
+                 cells = uint64_t{out.w} * out.h * element * batch;
+  const auto countSamples = [](int32_t ratio) { return uint64_t(ratio > 0 ? ratio : 4); };
+  const uint64_t boxes = AlignBuffer(batch * 8), indexes = AlignBuffer(batch * 4);
+  const uint64_t samples = AlignBuffer(countSamples(params.sampling_ratioX) * out.w *
+                                       countSamples(params.sampling_ratioY) * out.h * 16);
+  const uint64_t corners = element == 1 ? boxes : 0;
+  const uint64_t beside = boxes + indexes + samples + corners;
+  const uint64_t larger = memory.GetLarger().size, smaller = memory.GetSmaller().size;
+
+  const uint64_t fitting =
+      std::min(SubtractReserve(larger, beside + (element == 1 ? 320 : 256)) / map,
+               SubtractReserve(smaller, 64) / cells);
+  const auto depth = static_cast<uint32_t>(std::clamp<uint64_t>(fitting, 1, in.d));
+  const uint64_t read = AlignBuffer(depth * map), written = AlignBuffer(depth * cells);
+  BanksInfo capacity = memory.GetCapacity();
+  capacity.banksMode = kSplitBanks;
+  const auto banks = AssignBanks({indexes, read, boxes, samples, corners, written}, capacity);
+  if (std::max(read + beside, written) > larger || !banks) return false;
+  params.inTile = {depth, in.w, in.h};
+  params.outTile = {depth, out.w, out.h, out.n};
+  params.banksInfo = *banks;
+  return true;
+}
+
+Failure PlanCropAndResize(const Job& job, CommandRecord& record) {
+  const Shape input = job.GetInput(), output = job.GetOutput();
+  FirstRoiAlignParams params;
+  params.input = GetDims3(input);
+  params.batch = input[0];
+  params.output = {output[3], output[2], output[1], job.layer.GetInput(1)->shape[size_t{0}]};
+  params.widthStride = params.heightStride = 1;
+  params.sampling_ratioX = params.sampling_ratioY = 4;
+  if (input.type == DataType::UInt8Asymmetric) {
+    const Reciprocal width(output[2]), height(output[1]);
+    params.elemSize = 1;
+    params.zero_pointIn = input.GetZeroPoint();
+    params.zero_pointOut = output.GetZeroPoint();
+    params.scaleIn = input.GetScale();
+    params.scaleOut = output.GetScale();
+    params.widthX = params.widthY = 1 << 15;
+    params.oneByPooledWidthScale = width.scale;
+    params.oneByPooledWidthShift = width.shift;
+    params.oneByPooledHeightScale = height.scale;
+    params.oneByPooledHeightShift = height.shift;
+  } else {
+    params.elemSize = 2;
+  }
+  if (!PlanTiles(params, job.memory)) return "CropAndResize: TileSetup fails.";
+  SetOperation(record, OpType::ROIALIGN, params);
+  return {};
+}
+
+}  // namespace quiren::vpu

@@ -1,0 +1,109 @@
+#include <fmt/format.h>
+
+#include <cmath>
+
+#include "proprietary/backends/vpu/engines/Engine.h"
+#include "proprietary/backends/vpu/engines/PlanTiles.h"
+#include "qir/LayerQueries.h"
+
+// Squares, which are products of an operand with itself, and square roots.
+
+namespace quiren::vpu {
+
+using namespace qir;
+
+namespace {
+
+Failure PlanProduct(const Job& job, CommandRecord& record, const std::string& name) {
+  const Shape input = job.GetInput(), output = job.GetOutput();
+  ElementwiseParams params;
+  params.inputA = params.inputB = GetDims3(input);
+  params.output = GetDims3(output);
+  params.batchA = params.batchB = input[0];
+  params.batch = output[0];
+  params.elemSize = GetDataTypeSize(input.type);
+  if (input.type == DataType::UInt8Asymmetric) {
+    params.type = 9;
+    params.zeroPtInputA = params.zeroPtInputB = -input.GetZeroPoint();
+    params.zeroPtOutput = output.GetZeroPoint();
+    const double scale = input.GetScale();
+    const auto factor = QuantizeMultiplierSmallerThanOne(scale * scale / output.GetScale());
+    if (!factor) return name + ": failed output parameter initialization";
+    params.multiplierOut = factor->multiplier;
+    params.shiftOut = factor->shift;
+    params.maxVal = 255;
+  } else if (input.type == DataType::Float16) {
+    params.type = 10;
+    params.multiplierInpA = params.multiplierInpB = params.multiplierOut = 1;
+    const auto [low, high] = GetBounds<float>(Activation::kNone);
+    params.minFloatVal = low;
+    params.maxFloatVal = high;
+  } else {
+    return name + ": Unsupported data type!";
+  }
+  params.bankInd = job.memory.GetSmaller().index;
+  if (!PlanTiles(params, job.memory)) return name + ": TileSetup fails.";
+  SetOperation(record, OpType::ELEWISE, params);
+  return {};
+}
+
+template <typename Params>
+Failure PlanRootOf(const Job& job, CommandRecord& record, OpType type, const char* name,
+                   Params params) {
+  const Shape input = job.GetInput(), output = job.GetOutput();
+  params.input = GetDims3(input);
+  params.output = GetDims3(output);
+  params.batchIn = input[0];
+  params.batchOut = output[0];
+  params.elemSize = GetDataTypeSize(input.type);
+  const auto tiles = PlanPairedTiles(params.output, params.batchIn, params.elemSize, job.memory);
+  if (!tiles) return fmt::format("{}: TileSetup fails.", name);
+  params.outpTile = tiles->tile;
+  params.memTileSize = tiles->memTileSize;
+  params.bankInd = job.memory.GetSmaller().index;
+  SetOperation(record, type, params);
+  return {};
+}
+
+Failure PlanRoot(const Job& job, CommandRecord& record, bool isReciprocal) {
+  const char* name = isReciprocal ? "RSqrt" : "Sqrt";
+  const Shape &input = job.layer.GetInput(0)->shape, &output = job.layer.GetOutput()->shape;
+  if (input.type == DataType::Float16) {
+    return PlanRootOf(job, record, isReciprocal ? OpType::RSQRT : OpType::SQRT, name,
+                      TensorArithmeticParams{.type = !isReciprocal});
+  }
+  if (input.type != DataType::UInt8Asymmetric && input.type != DataType::Int8Asymmetric) {
+    return fmt::format("ParamSetup doesn't support dataType: {}", input.type);
+  }
+  const double root = std::sqrt(double{input.GetScale()}), scale = output.GetScale();
+  const auto factor = QuantizeMultiplier(isReciprocal ? 1 / (root * scale) : root / scale);
+  if (!factor) return "Failed multiplier quantization";
+  return PlanRootOf(job, record, isReciprocal ? OpType::XFL_RSQRT_QUANT : OpType::XFL_SQRT_QUANT,
+                    name,
+                    TensorArithmeticQuantParams{
+                        .type = (input.type == DataType::Int8Asymmetric ? 4 : 2) + !isReciprocal,
+                        .zeroPtInput = input.GetZeroPoint(),
+                        .zeroPtOutput = output.GetZeroPoint(),
+                        .outMultiplier = factor->multiplier,
+                        .outShift = factor->shift});
+}
+
+}  // namespace
+
+Failure PlanSquare(const Job& job, CommandRecord& record) {
+  return PlanProduct(job, record, "Square");
+}
+Failure PlanSqrt(const Job& job, CommandRecord& record) { return PlanRoot(job, record, false); }
+Failure PlanRSqrt(const Job& job, CommandRecord& record) { return PlanRoot(job, record, true); }
+
+Failure PlanPow(const Job& job, CommandRecord& record) {
+  const Constant* exponent = AsConstant(job.layer.GetInput(1));
+  if (exponent && HasOnlyValue(*exponent, 2)) return PlanProduct(job, record, "PowAsSquare");
+  // Of halves alone.
+  if (exponent && HasOnlyValue(*exponent, 0.5) && !job.layer.GetInput(0)->shape.IsQuantized()) {
+    return PlanRoot(job, record, false);
+  }
+  return "unsupported operation";
+}
+
+}  // namespace quiren::vpu
