@@ -15,6 +15,7 @@ double TakeRoot(double x, bool divides) {
 template <class T>
 void TakeRoots(const vpu::TensorArithmeticQuantParams& params, const Call& call, bool divides) {
   const double factor = LeftShifted(params.outMultiplier, params.outShift);
+  Require(static_cast<T>(params.zeroPtOutput) == params.zeroPtOutput, "a zero point is no byte");
   MapBytes(call, Count(params.output, params.batchOut), [&](int byte) {
     const double x = 1.0 * static_cast<T>(byte) - params.zeroPtInput;
     return static_cast<uint8_t>(
@@ -42,7 +43,7 @@ void Relu(const vpu::ReluParams& params, const Call& call) {
 
 void Logistic(const vpu::LogisticParams& params, const Call& call) {
   const double step = LeftShifted(params.input_multiplier, params.input_left_shift) / (1 << 27);
-  MapBytes(call, Count(params.input, params.batch), [&](int x) {
+  MapBytes(call, Count(params.input, params.batch), [&](double x) {
     return ToByte(256 / (1 + std::exp((params.zeroPtInput - x) * step)), params.zeroPtOutput);
   });
 }
@@ -118,7 +119,7 @@ void Softmax(const vpu::SoftmaxParams& params, const Call& call) {
   const Type type = isQuantised ? Type::kUInt8 : Type::kFloat16;
   const vpu::Dims4 dims = WithBatch(params.input, params.batch);
   Tensor x = In(call, 0, dims, type), y = Out(call, 0, dims, type);
-  kernels::Attributes attributes{.axis = ToAxis(params.axis - 1), .beta = params.beta};
+  kernels::Attributes attributes{.axis = ToAxis(static_cast<uint32_t>(params.axis) - 1), .beta = params.beta};
   if (isQuantised) {
     attributes.beta = 1;
     x.scale = static_cast<float>(

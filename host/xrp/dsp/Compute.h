@@ -47,6 +47,7 @@ inline double LeftShifted(int32_t multiplier, int32_t shift) {
 }
 
 inline uint8_t ToByte(double value, int32_t zeroPoint, int32_t low = 0, int32_t high = 255) {
+  Require(zeroPoint >= 0 && zeroPoint <= 255, "a zero point is no byte");
   const int32_t byte = kernels::Round<uint8_t>(value, zeroPoint);
   return static_cast<uint8_t>(std::max(low, std::min(high, byte)));
 }
