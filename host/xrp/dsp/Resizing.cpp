@@ -25,7 +25,10 @@ template <class Params>
 void ResizeByScales(Op op, const Params& params, const Call& call) {
   Require(params.dataType == kDataUInt8 || params.dataType == kDataInt8,
           "there are no such elements");
-  Require(params.fscaleW > 0 && params.fscaleH > 0, "it has no scales");
+  // The corners of a single pixel lie on each other at scale 0.
+  Require(
+      (params.fscaleW > 0 || params.input.w == 1) && (params.fscaleH > 0 || params.input.h == 1),
+      "it has no scales");
   const Type type = params.dataType == kDataUInt8 ? Type::kUInt8 : Type::kInt8;
   Resize(op, params, In(call, 0, params.input, type), Out(call, 0, params.output, type),
          {.sampling = {params.alignCorners != 0, params.halfPixelCenters != 0, params.fscaleW,

@@ -31,6 +31,11 @@ TEST(Resizing, Nearest) {
       {"half pixels", run(kHalfPixelCenters), {10, 10, 20, 30, 30}},  // 0.3 0.9 1.5 2.1 2.7
       {"corners", run(alignCorners), {10, 20, 20, 30, 30}},           // 0 0.5 1 1.5 2
   });
+
+  auto onePixel = MakeParams<vpu::NearestParams>({1, 1, 1, 1}, {1, 3, 1, 1});
+  onePixel.alignCorners = 1;
+  onePixel.fscaleW = 0;
+  Expect({{"one pixel", RunOperation(OpType::RESZNEARV2, onePixel, {{7}}, {3}), {7, 7, 7}}});
 }
 
 TEST(Resizing, Bilinear) {
