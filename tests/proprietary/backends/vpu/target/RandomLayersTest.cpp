@@ -1,4 +1,4 @@
-#include "tests/support/VpuNetwork.h"
+#include "tests/proprietary/backends/vpu/target/RandomLayers.h"
 
 // Layers of every kind with random extents, axes, windows and quantisations. What the vision DSP
 // takes must run, and give the numbers of the plain kernels.
@@ -8,40 +8,12 @@ namespace {
 
 using namespace qir;
 using compiler::TargetId;
+using test::Dice;
 using test::MakeVpuLayer;
+using test::RandomVpuLayer;
 using test::VpuLayer;
-
-class Dice {
- public:
-  explicit Dice(uint32_t seed) : random_(seed) {}
-
-  // Mostly small numbers.
-  uint32_t Roll(uint32_t low, uint32_t high) {
-    const uint32_t limit = random_() % 4 == 0 ? high : std::min(high, low + 8);
-    return low + random_() % (limit - low + 1);
-  }
-  Dimensions RollExtents(uint32_t rank) {
-    Dimensions extents;
-    for (uint32_t i = 0; i < rank; ++i) extents.push_back(Roll(1, i == 0 && rank == 4 ? 3 : 60));
-    return extents;
-  }
-  QuantInfo RollQuantisation() {
-    const float scale = 0.01f * (1 + random_() % 20);
-    return QuantInfo(scale, random_() % 256);
-  }
-
- private:
-  std::mt19937 random_;
-};
-
-std::string Write(const Dimensions& extents) {
-  std::string text;
-  for (const uint32_t extent : extents) text += (text.empty() ? "" : ",") + std::to_string(extent);
-  return "[" + text + "]";
-}
-std::string WriteBytes(const Dimensions& extents, const QuantInfo& quant) {
-  return fmt::format("u8a{}*{}+{}", Write(extents), quant.GetScale(), quant.GetZeroPoint());
-}
+using test::Write;
+using test::WriteBytes;
 
 struct Window {
   explicit Window(Dice& dice)
@@ -219,24 +191,7 @@ VpuLayer RollRequantize(Dice& dice) {
                                        WriteBytes(extents, dice.RollQuantisation()));
 }
 
-// Behind the layer, so that it may become part of its command.
-void AddActivation(test::VpuNetwork& network, uint32_t kind) {
-  OutputLayer& output = *network.graph.outputs[0];
-  Tensor* result = output.GetInput(0);
-  if (!result->shape.IsQuantized() || kind > 2) return;
-  GraphBuilder builder = GraphBuilder::Before(network.context, output);
-  const Shape& shape = result->shape;
-  Layer* activation = kind == 0   ? static_cast<Layer*>(builder.Create<ReLULayer>(shape, result))
-                      : kind == 1 ? static_cast<Layer*>(builder.Create<ReLU1Layer>(shape, result))
-                                  : static_cast<Layer*>(builder.Create<ReLU6Layer>(shape, result));
-  output.GetInputs()[0].Set(activation->GetOutput());
-}
-
-struct Kind {
-  const char* name;
-  VpuLayer (*roll)(Dice&);
-};
-constexpr Kind kKinds[] = {
+constexpr RandomVpuLayer kKinds[] = {
     {"AvgPool2D", RollPool<AvgPool2DLayer>},
     {"MaxPool2D", RollPool<MaxPool2DLayer>},
     {"Add", RollTwoOperands<ElementWiseAddLayer>},
@@ -254,6 +209,8 @@ constexpr Kind kKinds[] = {
     {"L2Norm", RollL2Norm},
     {"Mean", RollReduction<MeanLayer>},
     {"Sum", RollReduction<SumLayer>},
+    {"ReduceMax", RollReduction<ReduceMaxLayer>},
+    {"ReduceMin", RollReduction<ReduceMinLayer>},
     {"ArgMax", RollExtreme<ArgMaxLayer>},
     {"ArgMin", RollExtreme<ArgMinLayer>},
     {"Concat", RollConcat},
@@ -263,26 +220,9 @@ constexpr Kind kKinds[] = {
     {"Requantize", RollRequantize},
 };
 
-class VpuRandomLayersTest : public testing::TestWithParam<Kind> {};
+class VpuRandomLayersTest : public testing::TestWithParam<RandomVpuLayer> {};
 
-TEST_P(VpuRandomLayersTest, WhatIsTakenRuns) {
-  constexpr uint32_t kNetworks = 30;
-  uint32_t runs = 0;
-  for (uint32_t seed = 0; seed < kNetworks; ++seed) {
-    Dice dice(seed);
-    const VpuLayer layer = GetParam().roll(dice);
-    SCOPED_TRACE(fmt::format("{}, seed {}", layer.name, seed));
-    test::VpuNetwork network(TargetId::VPU);
-    network.Add(layer, /*asInt8=*/dice.Roll(0, 1));
-    AddActivation(network, dice.Roll(0, 5));
-    if (!network.GetReasons().empty()) continue;
-    ++runs;
-    const auto steps = network.RunAndCompare();
-    ASSERT_TRUE(steps);
-    EXPECT_LE(*steps, layer.steps + 0.01f);
-  }
-  EXPECT_GE(runs, kNetworks / 3);
-}
+TEST_P(VpuRandomLayersTest, WhatIsTakenRuns) { GetParam().ExpectRuns(); }
 
 INSTANTIATE_TEST_SUITE_P(, VpuRandomLayersTest, testing::ValuesIn(kKinds),
                          [](const auto& info) { return info.param.name; });

@@ -1,0 +1,79 @@
+#pragma once
+
+#include "tests/support/VpuNetwork.h"
+
+namespace quiren::test {
+
+class Dice {
+ public:
+  explicit Dice(uint32_t seed) : random_(seed) {}
+
+  // Mostly small numbers.
+  uint32_t Roll(uint32_t low, uint32_t high) {
+    const uint32_t limit = random_() % 4 == 0 ? high : std::min(high, low + 8);
+    return low + random_() % (limit - low + 1);
+  }
+  qir::Dimensions RollExtents(uint32_t rank) {
+    qir::Dimensions extents;
+    for (uint32_t i = 0; i < rank; ++i) extents.push_back(Roll(1, i == 0 && rank == 4 ? 3 : 60));
+    return extents;
+  }
+  qir::QuantInfo RollQuantisation() {
+    const float scale = 0.01f * (1 + random_() % 20);
+    return qir::QuantInfo(scale, random_() % 256);
+  }
+
+ private:
+  std::mt19937 random_;
+};
+
+inline std::string Write(const qir::Dimensions& extents) {
+  std::string text;
+  for (const uint32_t extent : extents) text += (text.empty() ? "" : ",") + std::to_string(extent);
+  return "[" + text + "]";
+}
+inline std::string WriteBytes(const qir::Dimensions& extents, const qir::QuantInfo& quant) {
+  return fmt::format("u8a{}*{}+{}", Write(extents), quant.GetScale(), quant.GetZeroPoint());
+}
+
+// Behind the layer, so that it may become part of its command.
+inline void AddActivation(VpuNetwork& network, uint32_t kind) {
+  qir::OutputLayer& output = *network.graph.outputs[0];
+  qir::Tensor* result = output.GetInput(0);
+  if (!result->shape.IsQuantized() || kind > 2) return;
+  qir::GraphBuilder builder = qir::GraphBuilder::Before(network.context, output);
+  const qir::Shape& shape = result->shape;
+  qir::Layer* activation =
+      kind == 0   ? static_cast<qir::Layer*>(builder.Create<qir::ReLULayer>(shape, result))
+      : kind == 1 ? static_cast<qir::Layer*>(builder.Create<qir::ReLU1Layer>(shape, result))
+                  : static_cast<qir::Layer*>(builder.Create<qir::ReLU6Layer>(shape, result));
+  output.GetInputs()[0].Set(activation->GetOutput());
+}
+
+// A kind of layer with random extents, axes and quantisations. What the vision DSP takes must run,
+// and give the numbers of the plain kernels.
+struct RandomVpuLayer {
+  const char* name;
+  VpuLayer (*roll)(Dice&);
+
+  void ExpectRuns() const {
+    constexpr uint32_t kNetworks = 30;
+    uint32_t runs = 0;
+    for (uint32_t seed = 0; seed < kNetworks; ++seed) {
+      Dice dice(seed);
+      const VpuLayer layer = roll(dice);
+      SCOPED_TRACE(fmt::format("{}, seed {}", layer.name, seed));
+      VpuNetwork network(compiler::TargetId::VPU);
+      network.Add(layer, /*asInt8=*/dice.Roll(0, 1));
+      AddActivation(network, dice.Roll(0, 5));
+      if (!network.GetReasons().empty()) continue;
+      ++runs;
+      const auto steps = network.RunAndCompare();
+      ASSERT_TRUE(steps);
+      EXPECT_LE(*steps, layer.steps + 0.01f);
+    }
+    EXPECT_GE(runs, kNetworks / 3);
+  }
+};
+
+}  // namespace quiren::test
