@@ -77,5 +77,63 @@ TEST(VpuMovementsTest, Gather) {
   EXPECT_EQ(plan("1,1,1,4", 0, 512).failure, "Gather: Invalid axis = 3. Gather: TileSetup fails.");
 }
 
+TEST(VpuMovementsTest, Slices) {
+  using testing::ElementsAre;
+  const auto params = PlanVpuCommand<StridedSliceLayer>("u8a[9,12] i32{4,1} i32{-2,5} -> u8a[3,2]")
+                          .Get<SliceParams>();
+  EXPECT_THAT(params.begins, ElementsAre(1, 4, 0, 0));
+  EXPECT_THAT(params.strides, ElementsAre(5, -2, 1, 1));
+  EXPECT_THAT(params.ends, ElementsAre(11, -1, 1, 1));
+  EXPECT_EQ(params.memTileSize, 256u);
+  EXPECT_EQ(params.bankInd, 1);
+
+  const auto getFailure = [](const std::string& begin, const std::string& stride) {
+    return PlanVpuCommand<StridedSliceLayer>("u8a[9] i32{" + begin + "} i32{" + stride +
+                                             "} -> u8a[3]")
+        .failure;
+  };
+  EXPECT_EQ(getFailure("4", "2"), "");
+  EXPECT_EQ(getFailure("5", "2"), "SliceBase: begin 5 and stride 2 lead outside axis 0");
+  EXPECT_EQ(getFailure("3", "-2"), "SliceBase: begin 3 and stride -2 lead outside axis 0");
+  EXPECT_EQ(getFailure("3", "0"), "SliceBase: begin 3 and stride 0 lead outside axis 0");
+}
+
+TEST(VpuMovementsTest, Split) {
+  const auto params =
+      PlanVpuCommand<SplitLayer>("u8a[1,1,12,4] -> u8a[1,1,4,4]x3", [](SplitLayer& layer) {
+        layer.axis = 2;
+      }).Get<SplitParams>();
+  EXPECT_EQ(params.axis, 1);
+  EXPECT_EQ(params.numOutputs, 3);
+  EXPECT_THAT(params.input, testing::ElementsAre(4, 12, 1, 1));
+  EXPECT_THAT(params.output, testing::ElementsAre(4, 4, 4, 0, 0, 0));
+}
+
+TEST(VpuMovementsTest, Tile) {
+  const auto plan = [](const std::string& extents) {
+    return PlanVpuCommand<TileLayer>("u8a[" + extents + "] i32{1,1,1,1} -> u8a[" + extents + "]",
+                                     {}, LocalMemory(2500, 4096, true));
+  };
+  const auto params = plan("2,100,10,10").Get<TileParams>();
+  EXPECT_EQ(params.tile, (Dims3{10, 10, 25}));
+  EXPECT_EQ(params.TileNo, (Dims4{1, 1, 4, 2}));
+  EXPECT_EQ(params.TotTiles, 8u);
+  EXPECT_EQ(params.MaxInTileSize, 2500u);
+  EXPECT_EQ(params.doubleBuf, 1);
+  EXPECT_EQ(plan("1,1,251,10").failure, "Tile: TileSetup fails.");
+}
+
+TEST(VpuMovementsTest, Transpose) {
+  const auto params = PlanVpuCommand<TransposeLayer>("u8a[2,160,200] i32{0,2,1} -> u8a[2,200,160]")
+                          .Get<TransposeParams>();
+  EXPECT_THAT(params.order, testing::ElementsAre(1, 0, 2, 3));
+  EXPECT_EQ(params.tile, (Dims4{200, 160, 2, 1}));  // 64000 bytes
+  EXPECT_EQ(params.memTileSize, 64000u);
+  // 50456 bytes for each of two buffers
+  const auto cut = PlanVpuCommand<TransposeLayer>("u8a[64001,1] i32{1,0} -> u8a[1,64001]")
+                       .Get<TransposeParams>();
+  EXPECT_EQ(cut.tile, (Dims4{1, 50456, 1, 1}));
+}
+
 }  // namespace
 }  // namespace quiren::vpu

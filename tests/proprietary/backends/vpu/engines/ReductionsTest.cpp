@@ -82,5 +82,61 @@ TEST(VpuReductionsTest, ArgMinMax) {
             "ArgMinMax: Unsupported data type.");
 }
 
+TEST(VpuReductionsTest, Largest) {
+  struct Case {
+    std::string extents, axes;
+    AxisFlags flags;
+    uint32_t config, translation;
+  };
+  for (const Case& c : std::vector<Case>{{"2,4,4,8", "0,-1", {1, 0, 0, 1}, 5, 2},
+                                         {"2,4,4,8", "1,2", {0, 1, 1, 0}, 6, 3},
+                                         {"2,4,4,8", "0,1", {0, 0, 1, 1}, 6, 1},
+                                         // An axis of one element counts when there is no other.
+                                         {"1,4,4,1", "3", {1, 0, 0, 0}, 1, 3},
+                                         {"1,4,4,8", "0,1,2", {0, 1, 1, 0}, 6, 3}}) {
+    const auto command =
+        PlanVpuCommand<ReduceMaxLayer>("u8a[" + c.extents + "] i32{" + c.axes + "} -> u8a[1]");
+    SCOPED_TRACE(c.extents + " " + c.axes);
+    EXPECT_EQ(command.failure, "");
+    const auto params = command.Get<ReduceParams>();
+    const AxisFlags axis = params.axis;
+    EXPECT_EQ(std::memcmp(&axis, &c.flags, sizeof axis), 0);
+    EXPECT_EQ(params.type, 2);
+    EXPECT_EQ(params.config, c.config);
+    EXPECT_EQ(params.translationAxis, c.translation);
+    EXPECT_EQ(params.combinedTile, 1);
+  }
+  EXPECT_EQ(PlanVpuCommand<ReduceMinLayer>("u8a[2,4,4,8] i32{0,1,2} -> u8a[8]").failure,
+            "Reduce: TileSetup fails.");
+}
+
+TEST(VpuReductionsTest, LargestTiles) {
+  // 512 elements for each of two buffers
+  const auto params = PlanVpuCommand<ReduceMaxLayer>("u8a[2,16,16,8] i32{2} -> u8a[2,16,8]", {},
+                                                     LocalMemory(1024 + 128, 4096, true))
+                          .Get<ReduceParams>();
+  EXPECT_EQ(params.combinedTile, 0);
+  EXPECT_EQ(params.tile, (Dims4{8, 16, 4, 1}));
+  EXPECT_EQ(params.outTile, (Dims4{8, 1, 4, 1}));
+  EXPECT_EQ(params.memSize, 512u + 64);
+}
+
+TEST(VpuReductionsTest, TopK) {
+  const auto plan = [](int32_t count) {
+    return PlanVpuCommand<TopKLayer>(
+        fmt::format("u8a[1,8400,10] i32[]{{{0}}} -> u8a[1,8400,{0}] "
+                    "i32[1,8400,{0}]",
+                    count));
+  };
+  EXPECT_EQ(plan(5).failure,
+            "TopK TileSetup outTileSize is over smallBankSize. TopK: TileSetup fails.");
+  const auto params = plan(1).Get<TopKParams>();
+  EXPECT_EQ(params.tile, (Dims3{10, 8400, 1}));
+  EXPECT_EQ(params.numLargestVal, 1);
+  EXPECT_EQ(params.doubleBuf, 0);
+  EXPECT_EQ(params.TotTiles, 1u);
+  EXPECT_EQ(plan(1).record.opVersion, 0x102);
+}
+
 }  // namespace
 }  // namespace quiren::vpu

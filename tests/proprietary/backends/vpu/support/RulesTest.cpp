@@ -252,5 +252,119 @@ TEST(VpuRulesTest, Movements) {
   EXPECT_EQ(GetVpuReasons<SumLayer>("u8a[3] i32[1] -> u8a[1]"), kConstant);
 }
 
+TEST(VpuRulesTest, Slices) {
+  const auto slice = [](const std::string& begin, const std::string& stride, const char* output) {
+    return GetVpuReasons<StridedSliceLayer>("u8a[9] i32{" + begin + "} i32{" + stride + "} -> " +
+                                            output);
+  };
+  EXPECT_EQ(slice("3", "-2", "u8a[2]"), "");
+  EXPECT_EQ(slice("3", "-2", "u8a[3]"), "end >= strideData[i] end[0] = -3 is not supported\n");
+  EXPECT_EQ(slice("-1", "1", "u8a[1]*2"),
+            "beginData[i] >= 0 begin[0] = -1 is not supported\n" + std::string(kNoRequant));
+  EXPECT_EQ(slice("8", "1", "u8a[2]"), "SliceBase: begin 8 and stride 1 lead outside axis 0\n");
+}
+
+TEST(VpuRulesTest, SplitsAndTiles) {
+  const auto split = [](const std::string& text, uint32_t axis, bool isEqual = true) {
+    return GetVpuReasons<SplitLayer>(
+        text, [=](SplitLayer& layer) { layer.axis = axis, layer.equalSize = isEqual; });
+  };
+  EXPECT_EQ(split("u8a[12] -> u8a[2]x6", 0), "");
+  EXPECT_EQ(split("u8a[14] -> u8a[2]x7", 0), "number of splits (7)\n");
+  EXPECT_EQ(split("u8a[10] -> u8a[2]x4", 0),
+            "inputShape.GetDimensions()[axis] % numSplits == 0 Invalid axis to be splited (10), "
+            "the dimension should be divided by number of splits (4)\n");
+  EXPECT_EQ(split("u8a[12] -> u8a[6]x2", 1, false),
+            "qir.IsEqualSize() Tensor should be split into equal size\n"
+            "(axis >= 0) && (axis < inputShape.GetRank()) Invalid axis = 1 to be splitted\n");
+
+  EXPECT_EQ(GetVpuReasons<TileLayer>("u8a[2,3] i32{2,3} -> u8a[4,9]"), "");
+  EXPECT_EQ(GetVpuReasons<TileLayer>("u8a[2,3] i32{2,3} -> u8a[4,8]"),
+            "output4D.GetDimensions()[i] % input4D.GetDimensions()[i] == 0 Invalid multiples: "
+            "output dimensions should be divided by input dimensions\n");
+  EXPECT_EQ(GetVpuReasons<TileLayer>("u8a[400,300] i32{2,1} -> u8a[800,300]"),
+            "Tile: TileSetup fails.\n");
+}
+
+TEST(VpuRulesTest, GatherPackAndFill) {
+  const auto gather = [](const std::string& text, uint32_t axis) {
+    return GetVpuReasons<GatherLayer>(text, [=](GatherLayer& layer) { layer.axis = axis; });
+  };
+  EXPECT_EQ(gather("u8a[1,4,4,3] i32{0} -> u8a[1,1,4,3]", 1), "");
+  EXPECT_EQ(gather("u8a[2,4,4,3] u8a[1] -> u8a[1,4,4,3]*2", 0),
+            "unsupported data type: UInt8-Asymmetric\n"
+            "input4D.GetDimensions()[qir::Dimensions::Index::N] == 1 Only support single batch\n"
+            "axis (3)\nqir::isa<qir::Constant>(qir.GetIndices()) \n" +
+                std::string(kNoRequant));
+  EXPECT_EQ(gather("u8a[32000,10] i32{0} -> u8a[1,10]", 0), "");
+  EXPECT_EQ(gather("u8a[40000,10] i32{0} -> u8a[1,10]", 0), "Gather: TileSetup fails.\n");
+  EXPECT_EQ(gather("u8a[4,10] i32{4} -> u8a[1,10]", 0), "Gather: index 4 lies outside its axis\n");
+
+  EXPECT_EQ(GetVpuReasons<PackLayer>("u8a[2]x7 -> u8a[7,2]"), "input number (7)\n");
+  EXPECT_EQ(GetVpuReasons<PackLayer>("u8a[1,1,1,2]x2 -> u8a[2,1,1,1,2]"),
+            "supported Input rank must be smaller than 3D.\n"
+            "qir.GetResult(0)->GetShape().GetRank() <= 4 Output rank must be smaller than 4D.\n");
+
+  EXPECT_EQ(GetVpuReasons<FillLayer>("i32{2} f32[1] -> f32[2]", {}, TargetId::VPU_FPU), "");
+  EXPECT_EQ(GetVpuReasons<FillLayer>("i32{2} f32[1] -> f32[2]"),
+            "unsupported data type: Float32\n");
+  EXPECT_EQ(GetVpuReasons<FillLayer>("i32{2} u8a[1] -> u8a[2]*2"),
+            "value and output should have same zero-point and scale\n");
+}
+
+TEST(VpuRulesTest, Blocks) {
+  const auto toDepth = [](const std::string& text, int32_t size) {
+    return GetVpuReasons<SpaceToDepthLayer>(
+        text, [=](SpaceToDepthLayer& layer) { layer.blockSize = size; });
+  };
+  EXPECT_EQ(toDepth("u8a[1,2,2,1] -> u8a[1,2,2,1]", 1), "");
+  EXPECT_EQ(toDepth("u8a[2,2,1] -> u8a[1,1,1,4]", -2),
+            "qir.GetInput()->GetShape().GetRank() == 4 Input rank must be 4D.\n"
+            "block size (-2)\n");
+  EXPECT_EQ(GetVpuReasons<SpaceToBatchLayer>("f32[1,2,2,1] i32[2] i32[2,2] -> f32[4,1,1,1]"),
+            "qir.HasConstBlockSize() Dynamice block size not support.\n");
+}
+
+TEST(VpuRulesTest, LargestNumbers) {
+  constexpr char kPictures[] = "false Reducation of N + H + W in 4D input is not supported\n";
+  const auto reduce = [](const std::string& extents, const std::string& axes) {
+    return GetVpuReasons<ReduceMaxLayer>("u8a[" + extents + "] i32{" + axes + "} -> u8a[1]");
+  };
+  EXPECT_EQ(reduce("2,4,4,8", "0,1,2"), kPictures);
+  EXPECT_EQ(reduce("2,2,2,2", "0,1,2,3"), kPictures);
+  EXPECT_EQ(reduce("1,4,4,8", "0,1,2"), "");
+  EXPECT_EQ(reduce("4,4,8", "0,1,-1"), "");
+  EXPECT_EQ(GetVpuReasons<ReduceAnyLayer>("u8a[2,4] i32{0} -> u8a[4]"),
+            "unsupported data type: UInt8-Asymmetric\n");
+
+  EXPECT_EQ(GetVpuReasons<TopKLayer>("u8a[4] i32[]{5} -> u8a[5]*2 u8a[4]"),
+            "unsupported data type: UInt8-Asymmetric\n"
+            "valueShape.IsSameDim(indexShape) output values and output indices should have the "
+            "same dimensions\n" +
+                std::string(kNoRequant) +
+                "kVal > 0 && kVal <= static_cast<int32_t>(inputShape.GetSizeOfLastDim()) "
+                "Invalid K = 5\n");
+}
+
+TEST(VpuRulesTest, ResizeAndRegions) {
+  EXPECT_EQ(GetVpuReasons<ResizeLayer>("u8a[1,4,4,1]*1048576 -> u8a[1,8,8,1]"),
+            "QuantizeMultiplierSmallerThanOne( realMultiplier, &outputMultiplier, &outputShift) "
+            "ResizeOP: QuantizeMultiplierSmallerThanOne on output's multiplier fails\n");
+  EXPECT_EQ(GetVpuReasons<ResizeLayer>("u8a[4,4,1] -> u8a[1,8,8,1]"),
+            "qir.GetInput()->GetShape().GetRank() == 4 Input rank must be 4D.\n");
+  const auto align = [](const std::string& text, int32_t samples) {
+    return GetVpuReasons<RoiAlignLayer>(text, [=](RoiAlignLayer& layer) {
+      layer.widthRatio = layer.heightRatio = 1;
+      layer.samplingWidth = 1, layer.samplingHeight = samples;
+    });
+  };
+  const std::string map = "u8a[1,9,9,2] ", result = " i32[3] -> u8a[3,7,7,2]";
+  EXPECT_EQ(align(map + "u16a[3,4]*0.125" + result, 16), "");
+  EXPECT_EQ(align(map + "u16a[3,4]*0.25+1" + result, 17),
+            "sample height (17)\nroi scale (0.25)\nroi zeropoint (1)\n");
+  EXPECT_EQ(align(map + "u16a[3,4]*0.125 i32[3] -> u8a[3,100,100,2]", 1),
+            "tempSize < bankSizeAvail The shape is too large to fit in local memory.\n");
+}
+
 }  // namespace
 }  // namespace quiren::vpu

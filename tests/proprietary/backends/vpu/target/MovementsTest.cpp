@@ -100,5 +100,21 @@ TEST(VpuMovementNetworksTest, Regions) {
   });
 }
 
+TEST(VpuMovementNetworksTest, Halves) {
+  ExpectVpuRuns(
+      {
+          MakeVpuLayer<TransposeLayer>("f16[5,100,301] i32{1,2,0} -> f16[100,301,5]", 0),
+          // Left, top, right, bottom: 1, 2, 9, 6
+          MakeVpuLayer<RoiAlignLayer>("f16[1,9,12,5] f16[1,4]{15360,16384,18560,17920} i32{0} -> "
+                                      "f16[1,3,4,5]",
+                                      2,
+                                      [](RoiAlignLayer& layer) {
+                                        layer.heightRatio = layer.widthRatio = 1;
+                                        layer.samplingHeight = layer.samplingWidth = 2;
+                                      }),
+      },
+      compiler::TargetId::VPU_FPU);
+}
+
 }  // namespace
 }  // namespace quiren::vpu
