@@ -25,7 +25,7 @@ template <class Params>
 void ResizeByScales(Op op, const Params& params, const Call& call) {
   Require(params.dataType == kDataUInt8 || params.dataType == kDataInt8,
           "there are no such elements");
-  // The corners of a single pixel lie on each other at scale 0.
+  // With aligned corners a single pixel has scale 0, whatever it becomes.
   Require(
       (params.fscaleW > 0 || params.input.w == 1) && (params.fscaleH > 0 || params.input.h == 1),
       "it has no scales");
