@@ -48,6 +48,13 @@ class AddressSpace {
     return true;
   }
 
+  uint64_t CountBytes() {
+    const std::shared_lock lock(mutex_);
+    uint64_t bytes = 0;
+    for (const auto& [address, block] : byAddress_) bytes += block.size;
+    return bytes;
+  }
+
   Block Find(const uint8_t* host) {
     const std::shared_lock lock(mutex_);
     const Block* block = FindBefore(byHost_, host);
@@ -119,6 +126,8 @@ Block Import(int fd) {
   return GetAddressSpace().Add(mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0),
                                size);
 }
+
+uint64_t CountBytes() { return GetAddressSpace().CountBytes(); }
 
 void Release(const void* host) {
   if (!GetAddressSpace().Remove(host)) LogError("soc", "no block begins at {}", host);

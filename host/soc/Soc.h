@@ -25,6 +25,7 @@ Block Allocate(uint64_t size);  // zeroed, on pages of its own
 Block Import(int fd);           // the whole file, shared
 void Release(const void* host);
 Block Find(const void* host);  // the block that this address lies in
+uint64_t CountBytes();         // in all blocks
 
 // As one sub-command sees it.
 class Memory {

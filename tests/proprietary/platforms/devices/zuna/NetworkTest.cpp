@@ -1,5 +1,6 @@
 // Callers' networks on the simulated ZUNA.
 
+#include <malloc.h>
 #include <sys/eventfd.h>
 #include <sys/mman.h>
 
@@ -10,6 +11,8 @@
 
 #include "api/Registrations.h"
 #include "common/FileDescriptor.h"
+#include "host/platform/LogRecords.h"
+#include "host/soc/Soc.h"
 #include "tests/api/SmallModels.h"
 #include "tests/api/Surroundings.h"
 #include "tests/api/mapping/TestModel.h"
@@ -163,16 +166,17 @@ TEST_F(ZunaNetworkTest, WorksInFilesAndBehindFences) {
   QuirenMemory_free(memory);
 }
 
-size_t GetMappedBytes() {
-  size_t pages = 0;
-  std::ifstream("/proc/self/statm") >> pages;
-  return pages * 4096;
+// What the process and the accelerators use. Sanitizers look after the heap themselves.
+uint64_t CountBytes() {
+  host::TakeLogTexts();
+  const auto heap = mallinfo2();
+  return heap.uordblks + heap.hblkhd + host::soc::CountBytes();
 }
 
 TEST_F(ZunaNetworkTest, ManyLeaveNothingBehind) {
   constexpr int kThreads = 4;
   std::vector<Bytes> inputs, expected;
-  size_t mapped = 0;
+  uint64_t used = 0;
   for (int i = 0; i < 20; ++i) {
     const Convolution network;
     if (i == 0) {
@@ -190,9 +194,10 @@ TEST_F(ZunaNetworkTest, ManyLeaveNothingBehind) {
       });
     }
     for (std::thread& thread : threads) thread.join();
-    if (i == 4) mapped = GetMappedBytes();
+    const uint64_t now = CountBytes();
+    if (i == 4) used = now;
+    if (i > 4) EXPECT_LT(now, used + (16 << 10)) << "each takes 75 KB";
   }
-  EXPECT_LT(GetMappedBytes(), mapped + (512 << 10)) << "a network needs 50 KB for its operands";
 }
 
 }  // namespace
