@@ -32,6 +32,9 @@ inline qir::DataType ParseType(const std::string& name) {
                                                            {"i8a", Int8Asymmetric},
                                                            {"i16s", Int16Symmetric},
                                                            {"i32s", Int32Symmetric},
+                                                           {"i16", Int16},
+                                                           {"u8", UInt8},
+                                                           {"u16", UInt16},
                                                            {"u8s", UInt8Symmetric},
                                                            {"u8a", UInt8Asymmetric},
                                                            {"u16a", UInt16Asymmetric}};

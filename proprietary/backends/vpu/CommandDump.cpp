@@ -10,6 +10,8 @@
 #include <map>
 #include <string>
 
+#include "common/Log.h"
+
 namespace quiren::vpu {
 namespace {
 
@@ -96,6 +98,27 @@ std::array<T, count> CopyArray(const void* values) {
 #define VPU_END() }
 #include "quiren/proprietary/vpu/Parameters.def"
 
+// Whole numbers are printed as unsigned ones.
+template <typename T>
+auto ToPrinted(T value) {
+  if constexpr (std::integral<T>) {
+    return static_cast<uint32_t>(value);
+  } else {
+    return value;
+  }
+}
+
+#define VPU_RECORD(Type, label, size)               \
+  void Describe(const Type& params, Lines& lines) { \
+    const std::string name = #label "->";
+#define VPU_FIELD(order, type, field) \
+  if (order != 0) lines.Add({order}, name + #field, ToPrinted(type(params.field)));
+#define VPU_SIGNED(order, type, field) lines.Add({order}, name + #field, type(params.field));
+#define VPU_FIELD_OF(group, order, type, field) \
+  lines.Add({order}, #group "->" #field, ToPrinted(type(params.field)));
+#define VPU_END() }
+#include "quiren/proprietary/vpu/CvParameters.def"
+
 void Describe(const NoParams&, Lines&) {}
 
 void PrintIndices(std::ostream& os, const char* label, const uint16_t (&indices)[kSlots],
@@ -137,6 +160,33 @@ void PrintCustomOperation(std::ostream& os, const CommandRecord& record) {
   }
 }
 
+void PrintCvOperation(std::ostream& os, const CvOperation& operation) {
+  os << fmt::format("CV OP type: {}\nBank size: {{{}, {}}}\n", uint32_t{operation.type},
+                    uint32_t{operation.bankSizes[0]}, uint32_t{operation.bankSizes[1]});
+  const auto print = [&]<typename Params>(Params params) {
+    std::memcpy(&params, operation.params, sizeof params);
+    Lines lines;
+    Describe(params, lines);
+    lines.Print(os);
+    return !std::is_same_v<Params, NoParams>;
+  };
+  const auto type = static_cast<CvOpType>(uint32_t{operation.type});
+  bool isKnown = false;
+  switch (type) {
+#define VPU_CV_OPERATION(number, name, Params) \
+  case CvOpType::name:                         \
+    isKnown = print(Params());                 \
+    break;
+#include "quiren/proprietary/vpu/CvOperations.def"
+  }
+  if (type == CvOpType::qcv_CellBasedSum) {
+    LogWarning("This OP should be seperate into 2 OPs: Integral and CellBasedSumExtrat");
+  } else if (!isKnown) {
+    LogError("CVEngineFactory: unsupported CV OP type: {}", static_cast<uint32_t>(type));
+    os << "Unsupported CV OP\n";
+  }
+}
+
 void PrintParameters(std::ostream& os, const CommandRecord& record) {
   const auto type = static_cast<uint32_t>(record.opType);
   Lines lines;
@@ -154,13 +204,8 @@ void PrintParameters(std::ostream& os, const CommandRecord& record) {
       return;
     case OpType::CUSTOM_OP:
       return PrintCustomOperation(os, record);
-    case OpType::BUILTIN_CV_OP: {
-      const auto operation = record.Get<CvOperation>();
-      os << fmt::format("CV OP type: {}\nBank size: {{{}, {}}}\nUnsupported CV OP\n",
-                        uint32_t{operation.type}, uint32_t{operation.bankSizes[0]},
-                        uint32_t{operation.bankSizes[1]});
-      return;
-    }
+    case OpType::BUILTIN_CV_OP:
+      return PrintCvOperation(os, record.Get<CvOperation>());
     default:
       break;
   }

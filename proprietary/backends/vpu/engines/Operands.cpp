@@ -28,6 +28,15 @@ void Operands::BindOutput(uint32_t slot, const qir::Tensor& tensor) {
                 tensor.GetId(), dla::Binding::k16Bits);
 }
 
+void Operands::BindScratch(uint32_t slot, uint64_t size) {
+  const qir::Dimensions dims{static_cast<uint32_t>(size)};
+  const qir::Tensor* tensor = context_.CreateTensor({qir::DataType::UInt8, dims});
+  objects_.AddConstant(
+      *tensor, size, [](uint8_t* memory, uint64_t capacity) { std::memset(memory, 0, capacity); });
+  bindings_.Add(position_ + offsetof(CommandRecord, outputIndexes) + slot * sizeof(uint16_t),
+                tensor->GetId(), dla::Binding::k16Bits);
+}
+
 void BindAllInputs(const Job& job, const CommandRecord&, Operands& operands) {
   for (uint32_t i = 0; i < job.layer.GetNumInputs(); ++i) {
     operands.BindInput(i, job.layer.GetInput(i));

@@ -26,6 +26,8 @@ class Operands {
   void BindInput(uint32_t slot, uint64_t size, dla::ObjectFiller fill);
 
   void BindOutput(uint32_t slot, const qir::Tensor& tensor);
+  // Memory that this command alone works in, in a slot of the outputs. Zeros at first.
+  void BindScratch(uint32_t slot, uint64_t size);
 
   // The ids of what other commands write and this one reads.
   const std::vector<uint64_t>& GetDependencies() const { return dependencies_; }
@@ -49,6 +51,8 @@ void BindAllInputs(const Job& job, const CommandRecord& record, Operands& operan
 void BindTwoOperands(const Job& job, const CommandRecord& record, Operands& operands);
 // The condition comes first.
 void BindSelect(const Job& job, const CommandRecord& record, Operands& operands);
+// Those of an operation on pictures, and the tables and memory that it needs besides.
+void BindCvOperation(const Job& job, const CommandRecord& record, Operands& operands);
 // Filters in a layout that suits the planned command.
 void BindConvolution(const Job& job, const CommandRecord& record, Operands& operands);
 

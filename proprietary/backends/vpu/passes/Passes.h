@@ -14,6 +14,12 @@ struct GraphAdaptionPass : qir::Pass {
   bool Run(qir::Graph& graph) override;
 };
 
+// The DSP sums up cells of a picture in two steps, the first of which is an integral image.
+struct CVAdaptionPass : qir::Pass {
+  const char* GetName() const override { return "CVAdaptionPass"; }
+  bool Run(qir::Graph& graph) override;
+};
+
 // Moves 8-bit data to UInt8, and lets layers answer in a quantisation that the DSP can compute:
 // requantisations restore the declared one, and go where they cancel out.
 struct DataTransformPass : qir::Pass {

@@ -1,5 +1,6 @@
 #include "proprietary/backends/vpu/passes/Pipeline.h"
 
+#include "common/HwConfig.h"
 #include "proprietary/backends/vpu/passes/Passes.h"
 #include "qir/Layers.h"
 #include "qir/passes/Passes.h"
@@ -17,6 +18,7 @@ qir::PassPipeline MakeQirPipeline(const LocalMemory& memory) {
 void AddLayerPasses(qir::PassPipeline& pipeline) {
   pipeline.Add<qir::ConvertSymInt8ToAsymInt8Pass>();
   pipeline.Add<GraphAdaptionPass>();
+  if (HwConfig::HasCvSupport()) pipeline.Add<CVAdaptionPass>();
   pipeline.Add<DataTransformPass>();
 }
 

@@ -1,4 +1,6 @@
+#include "common/HwConfig.h"
 #include "proprietary/backends/vpu/CustomOps.h"
+#include "proprietary/backends/vpu/cv/CvEngine.h"
 #include "proprietary/backends/vpu/support/Rules.h"
 #include "quiren/proprietary/vpu/CommandRecord.h"
 
@@ -40,6 +42,21 @@ void Check(const BackendCustomLayer& layer, LayerReport& report) {
   report.Need(info->isSupported(inputs.size(), inputs.data(), outputs.size(), outputs.data()),
               "isSupported custom op callback reports unsupported for opName {}, vendorName {}",
               layer.opName, layer.vendorName);
+}
+
+void Check(const CVCommonLayer& layer, LayerReport& report) {
+  if (!report.CheckTensors(/*takesAnyRank=*/true)) return;
+  report.Need(layer.vendorName == "vyk", "false Unsupported vendorName: {}", layer.vendorName);
+  report.NeedInRange("input number", layer.GetNumInputs(), 0u, kSlots);
+  report.NeedInRange("output number", layer.GetNumOutputs(), 0u, kSlots);
+  if (!HwConfig::HasCvSupport()) {
+    LogWarning("VPU CV OP support is not enabled");
+    return report.Reject("false VPU does not enable CV OP support");
+  }
+  const std::string error = FindCvError(layer, report.bankSize);
+  if (error.empty()) return;
+  LogError("{} is not supported due to {}", layer.opName, error);
+  report.Reject("false Unsupported op parameters for {}", layer.opName);
 }
 
 }  // namespace quiren::vpu

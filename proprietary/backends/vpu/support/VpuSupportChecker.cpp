@@ -63,7 +63,8 @@ void VpuSupportChecker::VisitLayer(const Layer& layer) {
       constexpr bool kIsCustom = std::is_base_of_v<CustomBase, T>;
       if (!kIsCustom && !report.CheckTensors(kTakesAnyRank<T>)) return;
       Check(concrete, report);
-      if (!report.IsSupported()) return;
+      // What speaks against the records of operations on pictures is part of their rule.
+      if (!report.IsSupported() || std::is_same_v<T, CVCommonLayer>) return;
       const Failure failure =
           kIsCustom ? FindFailureOfCommand(layer, memory_) : FindFailure(layer, memory_);
       report.Need(failure.empty(), "{}", failure);

@@ -131,6 +131,10 @@ compiler::Task VpuBackend::Compile(qir::Graph& graph, Device& device, std::ostre
   if (llvm::any_of(commands.records, isCustom)) {
     hardware.flags |= VPUCompiledOptions::kHasCustomLayer;
   }
+  const auto isCv = [](const CommandRecord& record) {
+    return record.opType == OpType::BUILTIN_CV_OP;
+  };
+  if (llvm::all_of(commands.records, isCv)) hardware.flags |= VPUCompiledOptions::kCvOnly;
 
   MemoryManager& manager = *device.GetDeviceMemoryManager();
   const uint32_t size = commands.records.size() * sizeof(CommandRecord);

@@ -1,0 +1,166 @@
+#include <llvm/ADT/STLExtras.h>
+
+#include <vector>
+
+#include "proprietary/backends/vpu/cv/CvChecks.h"
+#include "proprietary/backends/vpu/cv/Fields.h"
+
+// Between RGB and YUV, whose chroma has half the width and height: in two planes, or interleaved in
+// one.
+
+namespace quiren::vpu {
+namespace {
+
+// The four operations differ in direction and in the form of the chroma.
+struct Conversion {
+  explicit Conversion(const CvLayer& layer)
+      : name(layer.layer.opName),
+        toYuv(name.starts_with("qcv_RGB")),
+        isPlanar(name.find("420sp") == name.npos) {}
+
+  const std::string& name;
+  bool toYuv, isPlanar;
+};
+
+// By `cvtMode`.
+constexpr struct {
+  std::string_view operation;
+  uint8_t rgbChannels, format;
+} kModes[] = {
+    {"qcv_RGB2YUV420p", 3, 0},  {"qcv_RGB2YUV420p", 3, 0},  {"qcv_RGB2YUV420sp", 3, 1},
+    {"qcv_RGB2YUV420sp", 3, 1}, {"qcv_YUV420p2RGB", 3, 2},  {"qcv_YUV420p2RGB", 3, 2},
+    {"qcv_YUV420sp2RGB", 3, 3}, {"qcv_YUV420sp2RGB", 3, 3}, {"qcv_YUV420sp2RGB", 3, 4},
+    {"qcv_YUV420sp2RGB", 3, 4}, {"qcv_RGB2YUV420sp", 4, 6}, {"qcv_YUV420sp2RGB", 4, 8},
+};
+
+bool HasMode(const Conversion& conversion, int64_t mode) {
+  return mode >= 0 && mode < int64_t{std::size(kModes)} &&
+         kModes[mode].operation == conversion.name;
+}
+
+using Shapes = std::vector<const qir::Shape*>;
+
+// "Y: UInt8, UV: UInt8"
+std::string ListTypes(const Shapes& shapes) {
+  if (shapes.size() == 1) return std::string(GetTypeName(shapes[0]));
+  const char* const names[] = {"Y", shapes.size() == 2 ? "UV" : "U", "V"};
+  std::string text;
+  for (size_t i = 0; i < shapes.size(); ++i) {
+    text += fmt::format("{}{}: {}", i ? ", " : "", names[i], GetTypeName(shapes[i]));
+  }
+  return text;
+}
+
+void CheckTypes(CvChecks& checks, const Shapes& inputs, const Shapes& outputs) {
+  const auto isMissing = [](const qir::Shape* shape) { return !shape; };
+  const auto isByte = [](const qir::Shape* shape) { return HasDepth(*shape, kU8); };
+  if (llvm::any_of(inputs, isMissing) || llvm::any_of(outputs, isMissing)) return;
+  if (checks["depth"] == kU8 && llvm::all_of(inputs, isByte) && llvm::all_of(outputs, isByte)) {
+    return;
+  }
+  LogError("Input tensor dataType: {}", ListTypes(inputs));
+  LogError("Output tensor dataType: {}", ListTypes(outputs));
+  checks.Need(false, "I/O tensor dataType should correspond to depth: {}. ", checks["depth"]);
+}
+
+// A picture with room at the ends of its rows, and perhaps below them.
+void CheckInput(CvChecks& checks, uint32_t i, int64_t channels, int64_t height) {
+  const qir::Shape* shape = checks.layer.GetInput(i);
+  if (!shape) return;
+  const qir::Dimensions dims = qir::NormalizeTo4D(*shape);
+  checks.Need(dims[3] == channels, "Channel of input[{}] should be {}. ", i, channels);
+  checks.Need(dims[2] == checks["src_step"], "Width of input[{}] should be {}. ", i,
+              checks["src_step"]);
+  checks.Need(height >= 0 && dims[1] >= height, "Height of input[{}] should be at least {}. ", i,
+              height);
+}
+
+}  // namespace
+
+void CheckCvtColorTensors(CvChecks& checks) {
+  const Conversion conversion(checks.layer);
+  const uint32_t planes = conversion.isPlanar ? 3 : 2;
+  const uint32_t inputCount = conversion.toYuv ? 1 : planes;
+  const uint32_t outputCount = conversion.toYuv ? planes : 1;
+  checks.NeedInputs(inputCount);
+  checks.NeedOutputs(outputCount, "output, but get numOutputs");
+  Shapes inputs, outputs;
+  for (uint32_t i = 0; i < inputCount; ++i) inputs.push_back(checks.layer.GetInput(i));
+  for (uint32_t i = 0; i < outputCount; ++i) outputs.push_back(checks.layer.GetOutput(i));
+  CheckTypes(checks, inputs, outputs);
+
+  const int64_t height = checks["height"], width = checks["width"], channels = checks["rgbCn"];
+  const int64_t step = checks["dst_step"];
+  if (conversion.isPlanar) {
+    const auto needPlanes = [&](auto need) {
+      (checks.*need)(0, {1, height, width, 1});
+      (checks.*need)(1, {1, height / 2, width / 2, 1});
+      (checks.*need)(2, {1, height / 2, width / 2, 1});
+    };
+    if (conversion.toYuv) {
+      checks.NeedInputExtents(0, {1, height, width, channels});
+      needPlanes(&CvChecks::NeedOutputExtents);
+    } else {
+      needPlanes(&CvChecks::NeedInputExtents);
+      checks.NeedOutputExtents(0, {1, height, width, channels});
+    }
+  } else if (conversion.toYuv) {
+    CheckInput(checks, 0, channels, height);
+    checks.NeedOutputExtents(0, {1, height, step, 1});
+    checks.NeedOutputExtents(1, {1, height / 2, step, 1});
+  } else {
+    CheckInput(checks, 0, 1, height);
+    CheckInput(checks, 1, 1, height / 2);
+    checks.NeedOutputExtents(0, {1, height, step, channels});
+  }
+}
+
+void CheckCvtColor(CvChecks& checks) {
+  const Conversion conversion(checks.layer);
+  const int64_t mode = checks["cvtMode"], channels = checks["rgbCn"];
+  for (const char* step : {"src_step", "dst_step"}) {
+    const bool isWide =
+        static_cast<uint32_t>(checks[step]) >= static_cast<uint32_t>(checks["width"]);
+    checks.Need(isWide, "{}: {} should be greater than or equal to width: {}. ", step, checks[step],
+                checks["width"]);
+    // The tensors have no room behind their rows.
+    if (isWide && conversion.isPlanar) checks.NeedEqual(step, "width");
+  }
+  const auto standard = static_cast<uint32_t>(ConvertCvtColorMode(mode));
+  const bool isKnown = HasMode(conversion, mode);
+  checks.Need(isKnown, "Unsupported cvtMode : {} of {} for spec : {}. ", mode, conversion.name,
+              standard);
+  if (conversion.isPlanar) {
+    checks.Need(channels == 3, "Unsupported number of channels: {}. ", channels);
+  } else if (isKnown) {
+    checks.Need(channels == kModes[mode].rgbChannels,
+                "Unsupported number of channels: {} for cvtMode: {}. ", channels, mode);
+  }
+  checks.NeedOneOf("depth", {kU8}, "Unsupported opencv depth: {}. ");
+  for (const char* extent : {"width", "height"}) {
+    checks.Need(checks[extent] % 2 == 0 && checks[extent] != 0,
+                "Unsupported {}: {}, must be an even value. ", extent, checks[extent]);
+  }
+}
+
+bool FillCvtColor(const CvLayer& layer, ColorConversionParams& params) {
+  const Conversion conversion(layer);
+  const int64_t mode = layer["cvtMode"];
+  params.width = layer["width"];
+  params.height = layer["height"];
+  params.rgbCn = layer["rgbCn"];
+  params.spec = ConvertCvtColorMode(mode);
+  if (!HasMode(conversion, mode)) {
+    LogError("Unknown convert mode of {}, cvtMode: {}", conversion.name, mode);
+    return false;
+  }
+  const auto yuvStep = static_cast<uint32_t>(layer[conversion.toYuv ? "dst_step" : "src_step"]);
+  params.pitchUV = conversion.isPlanar ? yuvStep >> 1 : yuvStep;
+  params.pitchY = yuvStep;
+  params.pitchRgb = layer[conversion.toYuv ? "src_step" : "dst_step"];
+  params.elemSize = layer["depth"] == kU8;
+  params.mode = kModes[mode].format;
+  return true;
+}
+
+}  // namespace quiren::vpu

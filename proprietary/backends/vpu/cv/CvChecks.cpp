@@ -1,0 +1,96 @@
+#include "proprietary/backends/vpu/cv/CvChecks.h"
+
+#include <fmt/ranges.h>
+#include <llvm/ADT/STLExtras.h>
+
+#include "common/Log.h"
+
+namespace quiren::vpu {
+namespace {
+
+bool Contains(CvChecks::Values values, int64_t value) { return llvm::is_contained(values, value); }
+
+void NeedExtents(CvChecks& checks, const qir::Shape* shape, const char* kind, uint32_t i,
+                 CvChecks::Extents extents) {
+  if (!shape) return;
+  const std::vector<uint32_t> expected(extents.begin(), extents.end());
+  checks.Need(llvm::equal(shape->extents(), expected), "Dimensions of {}[{}] should be <{}>. ",
+              kind, i, fmt::to_string(fmt::join(expected, " x ")));
+}
+
+}  // namespace
+
+void CvChecks::NeedInputs(uint32_t count, const char* words) {
+  Need(layer.layer.GetNumInputs() == count, "Should have {} {}: {}. ", count, words,
+       layer.layer.GetNumInputs());
+}
+
+void CvChecks::NeedOutputs(uint32_t count, const char* words) {
+  Need(layer.layer.GetNumOutputs() == count, "Should have {} {}: {}. ", count, words,
+       layer.layer.GetNumOutputs());
+}
+
+void CvChecks::NeedInputExtents(uint32_t i, Extents extents) {
+  NeedExtents(*this, layer.GetInput(i), "input", i, extents);
+}
+
+void CvChecks::NeedOutputExtents(uint32_t i, Extents extents) {
+  NeedExtents(*this, layer.GetOutput(i), "output", i, extents);
+}
+
+void CvChecks::NeedSameExtents(Extents extents) {
+  NeedInputExtents(0, extents);
+  NeedOutputExtents(0, extents);
+}
+
+void CvChecks::NeedInputType(const char* depth, Values depths, fmt::string_view sentence) {
+  const qir::Shape* input = layer.GetInput(0);
+  const int64_t value = layer[depth];
+  if (!input || (Contains(depths, value) && HasDepth(*input, value))) return;
+  LogError("Input tensor dataType: {}", GetTypeName(input));
+  Need(false, sentence, value);
+}
+
+void CvChecks::NeedOutputType(const char* depth, Values depths, fmt::string_view sentence) {
+  const qir::Shape* output = layer.GetOutput(0);
+  const int64_t value = layer[depth];
+  if (!output || (Contains(depths, value) && HasDepth(*output, value))) return;
+  LogError("Output tensor dataType: {}", GetTypeName(output));
+  Need(false, sentence, value);
+}
+
+void CvChecks::NeedSameType(const char* depth, Values depths, fmt::string_view sentence) {
+  const qir::Shape *input = layer.GetInput(0), *output = layer.GetOutput(0);
+  const int64_t value = layer[depth];
+  if (!input || !output ||
+      (Contains(depths, value) && HasDepth(*input, value) && HasDepth(*output, value))) {
+    return;
+  }
+  LogError("Input tensor dataType: {}", GetTypeName(input));
+  LogError("Output tensor dataType: {}", GetTypeName(output));
+  Need(false, sentence, value);
+}
+
+bool CvChecks::NeedOneOf(const char* parameter, Values values, fmt::string_view sentence) {
+  return Need(Contains(values, layer[parameter]), sentence, layer[parameter]);
+}
+
+void CvChecks::NeedEqual(const char* parameter, const char* other, const char* words) {
+  NeedEqual(parameter, other, layer[other], words);
+}
+
+void CvChecks::NeedEqual(const char* parameter, const char* formula, int64_t value,
+                         const char* words) {
+  Need(layer[parameter] == value, "{}: {} {} {}: {}. ", parameter, layer[parameter], words, formula,
+       value);
+}
+
+bool HasDepth(const qir::Shape& shape, int64_t depth) {
+  return BaseType(shape.type) == GetCvDataType(depth);
+}
+
+std::string_view GetTypeName(const qir::Shape* shape) {
+  return shape ? GetBaseTypeName(shape->type) : "none";
+}
+
+}  // namespace quiren::vpu

@@ -1,0 +1,54 @@
+#include "common/Log.h"
+#include "proprietary/backends/vpu/cv/BilateralTables.h"
+#include "proprietary/backends/vpu/cv/CvEngine.h"
+#include "proprietary/backends/vpu/engines/Operands.h"
+
+// The command around the record of an operation on pictures, and what lies in its slots.
+
+namespace quiren::vpu {
+
+Failure PlanCvOperation(const Job& job, CommandRecord& record) {
+  const auto& layer = *job.layer.As<qir::CVCommonLayer>();
+  const std::string failure = "CV OP: Fail to build command for " + layer.opName;
+  const CvEngine* engine = FindCvEngine(layer.opName);
+  const auto cvLayer = engine ? CvLayer::Read(layer, job.memory.GetSmaller().size) : std::nullopt;
+  if (!cvLayer) {
+    LogError("CV OP: Unimplemented OP: {}", layer.opName);
+    return failure;
+  }
+  CvOperation operation;
+  operation.type = static_cast<uint32_t>(engine->type);
+  for (uint32_t i = 0; i < 2; ++i) operation.bankSizes[i] = job.memory.GetBank(i).size;
+  operation.version = 0x100;
+  if (!HasMandatoryParams(*engine, *cvLayer) || !engine->fill(*cvLayer, operation)) return failure;
+  record.opType = OpType::BUILTIN_CV_OP;
+  record.opVersion = 0x200;
+  record.Set(operation);
+  return {};
+}
+
+void BindCvOperation(const Job& job, const CommandRecord& record, Operands& operands) {
+  uint32_t slot = 0;
+  for (const qir::InputLink& input : job.layer.GetInputs()) {
+    const qir::Constant* constant = AsConstant(input.Get());
+    if (slot == kSlots || (constant && constant->shape.GetRank() == 0)) continue;
+    operands.BindInput(slot++, input.Get());
+  }
+
+  const auto operation = record.Get<CvOperation>();
+  if (operation.type == static_cast<uint32_t>(CvOpType::qcv_BilateralFilter)) {
+    BilateralParams params;
+    std::memcpy(&params, operation.params, sizeof params);
+    const auto bindTable = [&](uint32_t tableSlot, const auto& table) {
+      operands.BindInput(tableSlot, sizeof table, [table](uint8_t* memory, uint64_t size) {
+        std::memcpy(memory, table.data(), std::min<uint64_t>(size, sizeof table));
+      });
+    };
+    bindTable(1, MakeRangeTable(params.elemSize, params.sigmaRange));
+    bindTable(2, MakeSpaceTable(params.kernelSize, params.sigmaSpace));
+  } else if (operation.type == static_cast<uint32_t>(CvOpType::qcv_Canny)) {
+    operands.BindScratch(1, job.layer.GetInput(0)->shape.GetByteSize());
+  }
+}
+
+}  // namespace quiren::vpu

@@ -1,0 +1,81 @@
+#include "proprietary/backends/vpu/cv/CvEngine.h"
+
+#include <cstring>
+
+#include "common/HwConfig.h"
+#include "common/Log.h"
+
+namespace quiren::vpu {
+namespace {
+
+template <CvOpType type>
+struct RecordOf;
+#define VPU_CV_OPERATION(number, name, Params) \
+  template <>                                  \
+  struct RecordOf<CvOpType::name> {            \
+    using Type = Params;                       \
+  };
+#include "quiren/proprietary/vpu/CvOperations.def"
+
+constexpr std::string_view kNames[] = {
+#define VPU_CV_OPERATION(number, name, Params) #name,
+#include "quiren/proprietary/vpu/CvOperations.def"
+};
+
+template <CvOpType type, bool (*fill)(const CvLayer&, typename RecordOf<type>::Type&)>
+bool Fill(const CvLayer& layer, CvOperation& operation) {
+  typename RecordOf<type>::Type params;
+  static_assert(sizeof params <= sizeof operation.params);
+  if constexpr (requires { params.structSize; }) params.structSize = sizeof params;
+  if (!fill(layer, params)) return false;
+  std::memcpy(operation.params, &params, sizeof params);
+  return true;
+}
+
+}  // namespace
+
+#define CV_ENGINE(name, checkTensors, checkParameters, fill, ...) \
+  void checkTensors(CvChecks& checks);                            \
+  void checkParameters(CvChecks& checks);                         \
+  bool fill(const CvLayer& layer, RecordOf<CvOpType::name>::Type& params);
+#include "proprietary/backends/vpu/cv/CvEngines.def"
+
+const CvEngine* FindCvEngine(std::string_view name) {
+  static const std::vector<CvEngine> kEngines = {
+#define CV_ENGINE(name, checkTensors, checkParameters, fill, ...) \
+  {CvOpType::name, checkTensors, checkParameters, Fill<CvOpType::name, fill>, {__VA_ARGS__}},
+#include "proprietary/backends/vpu/cv/CvEngines.def"
+  };
+  if (!HwConfig::HasCvSupport()) {
+    LogWarning("Skip CVEngineFactory initialization due to CV support is disabled");
+  } else {
+    for (const CvEngine& engine : kEngines) {
+      if (kNames[static_cast<uint32_t>(engine.type)] == name) return &engine;
+    }
+  }
+  LogError("CVEngineFactory: unsupported CV OP: {}", name);
+  return nullptr;
+}
+
+bool HasMandatoryParams(const CvEngine& engine, const CvLayer& layer) {
+  bool areThere = true;
+  for (const char* parameter : engine.mandatoryParameters) {
+    if (layer.Has(parameter)) continue;
+    LogError("{}: Missing mandatory parameter {}", layer.layer.opName, parameter);
+    areThere = false;
+  }
+  return areThere;
+}
+
+std::string FindCvError(const qir::CVCommonLayer& layer, uint32_t bank) {
+  const CvEngine* engine = FindCvEngine(layer.opName);
+  const auto cvLayer = engine ? CvLayer::Read(layer, bank) : std::nullopt;
+  if (!cvLayer) return fmt::format("Unimplemented CV OP {}", layer.opName);
+  if (!HasMandatoryParams(*engine, *cvLayer)) return "Failed to verify CV json OP parameters. ";
+  CvChecks checks(*cvLayer);
+  engine->checkTensors(checks);
+  if (checks.reasons.empty()) engine->checkParameters(checks);
+  return checks.reasons;
+}
+
+}  // namespace quiren::vpu

@@ -1,0 +1,52 @@
+#include "proprietary/backends/vpu/cv/CvLayer.h"
+
+#include <cstring>
+#include <nlohmann/json.hpp>
+
+#include "common/Arithmetic.h"
+#include "common/Log.h"
+
+namespace quiren::vpu {
+
+std::optional<CvLayer> CvLayer::Read(const qir::CVCommonLayer& layer, uint32_t bank) {
+  const auto& bytes = layer.customData;
+  if (bytes.empty()) {
+    LogError("InitJson: empty custom op data storage");
+    return std::nullopt;
+  }
+  CvLayer result(layer, bank);
+  // A 0 ends the text, if there is one.
+  const auto end = std::find(bytes.begin(), bytes.end(), 0);
+  try {
+    const auto parameters = nlohmann::json::parse(bytes.begin(), end);
+    if (!parameters.is_object()) return result;
+    for (const auto& [name, value] : parameters.items()) {
+      result.values_[name] = {value.is_number() ? value.get<double>() : 0,
+                              value.is_boolean() && value.get<bool>()};
+    }
+  } catch (const nlohmann::json::exception& error) {
+    LogError("{}: json parameters parsing error: {}", layer.opName, error.what());
+    return std::nullopt;
+  }
+  return result;
+}
+
+int64_t CvLayer::operator[](const std::string& parameter) const {
+  return SaturatingCast<int32_t>(Get(parameter).number);
+}
+
+const qir::Shape* CvLayer::GetInput(uint32_t i) const {
+  const qir::Tensor* tensor = i < layer.GetNumInputs() ? layer.GetInput(i) : nullptr;
+  return tensor && !tensor->IsInvalid() ? &tensor->shape : nullptr;
+}
+
+const qir::Shape* CvLayer::GetOutput(uint32_t i) const {
+  return i < layer.GetNumOutputs() ? &layer.GetOutput(i)->shape : nullptr;
+}
+
+CvLayer::Value CvLayer::Get(const std::string& parameter) const {
+  const auto value = values_.find(parameter);
+  return value == values_.end() ? Value() : value->second;
+}
+
+}  // namespace quiren::vpu

@@ -1,0 +1,85 @@
+#include "proprietary/backends/vpu/cv/CvChecks.h"
+#include "proprietary/backends/vpu/cv/Fields.h"
+
+// Two pictures, pixel by pixel.
+
+namespace quiren::vpu {
+namespace {
+
+using enum qir::DataType;
+
+// Of both operands and the result. Nothing where there is no tensor.
+struct Types {
+  bool operator==(const Types&) const = default;
+  qir::DataType first, second, result;
+};
+
+qir::DataType GetType(const qir::Shape* shape) { return shape ? BaseType(shape->type) : Invalid; }
+
+void CheckDifference(CvChecks& checks, std::initializer_list<Types> combinations) {
+  checks.NeedEqual("src1_step", "width");
+  checks.NeedEqual("src2_step", "width");
+  checks.NeedEqual("dst_step", "width");
+  const CvLayer& layer = checks.layer;
+  const qir::Shape *first = layer.GetInput(0), *second = layer.GetInput(1),
+                   *result = layer.GetOutput(0);
+  const Types types = {GetType(first), GetType(second), GetType(result)};
+  if (std::find(combinations.begin(), combinations.end(), types) != combinations.end()) return;
+  LogError("Input0 tensor dataType: {}", GetTypeName(first));
+  LogError("Input1 tensor dataType: {}", GetTypeName(second));
+  LogError("Output tensor dataType: {}", GetTypeName(result));
+  checks.Need(false, "I/O tensor dataType combination is not supported. ");
+}
+
+template <typename Params>
+void SetPictures(const CvLayer& layer, Params& params) {
+  params.width = layer["width"];
+  params.height = layer["height"];
+  params.src0_pitch = layer["src1_step"];
+  params.src1_pitch = layer["src2_step"];
+  params.dstPitch = layer["dst_step"];
+}
+
+}  // namespace
+
+void CheckDifferenceTensors(CvChecks& checks) {
+  checks.NeedInputs(2);
+  checks.NeedOutputs(1, "output, but get numOutputs");
+  const CvChecks::Extents extents = {1, checks["height"], checks["width"], 1};
+  checks.NeedInputExtents(0, extents);
+  checks.NeedInputExtents(1, extents);
+  checks.NeedOutputExtents(0, extents);
+}
+
+void CheckAbsdiff(CvChecks& checks) {
+  CheckDifference(checks, {{UInt8, UInt8, UInt8}, {Int16, Int16, Int16}});
+}
+
+bool FillAbsdiff(const CvLayer& layer, AbsdiffParams& params) {
+  SetPictures(layer, params);
+  const qir::DataType type = GetType(layer.GetOutput(0));
+  if (type != UInt8 && type != Int16) {
+    LogError("Unsupported kernel datatype: {}", GetBaseTypeName(type));
+    return false;
+  }
+  params.elemSize = type == UInt8 ? 1 : 2;
+  return true;
+}
+
+void CheckImageDiff(CvChecks& checks) {
+  CheckDifference(checks, {{UInt8, UInt8, UInt8}, {Int8, Int8, Int8}, {UInt8, UInt8, Int16}});
+}
+
+bool FillImageDiff(const CvLayer& layer, SubtractParams& params) {
+  SetPictures(layer, params);
+  const auto getCode = [](const qir::Shape* shape) {
+    const qir::DataType type = GetType(shape);
+    return type == UInt8 ? 0 : type == Int16 ? 1 : type == Int8 ? 2 : -1;
+  };
+  params.src0_kernelType = getCode(layer.GetInput(0));
+  params.src1_kernelType = getCode(layer.GetInput(1));
+  params.dstKernelType = getCode(layer.GetOutput(0));
+  return true;
+}
+
+}  // namespace quiren::vpu

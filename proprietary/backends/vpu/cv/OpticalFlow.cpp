@@ -1,0 +1,91 @@
+#include <algorithm>
+
+#include "proprietary/backends/vpu/cv/CvChecks.h"
+#include "proprietary/backends/vpu/cv/Fields.h"
+
+// Where points of one picture are in the next. Both come as pyramids, an input for each level.
+
+namespace quiren::vpu {
+
+void CheckOpticalFlowTensors(CvChecks& checks) {
+  const CvLayer& layer = checks.layer;
+  const int64_t points = checks["num_points"], depth = checks["depth"];
+  const auto levels = static_cast<uint32_t>(checks["num_pryLevels"]);
+  const uint64_t inputs = uint64_t{levels} * 2 + 2;
+  checks.Need(layer.layer.GetNumInputs() == inputs,
+              "The number of inputs should be: {}, numInputs: {}. ", inputs,
+              layer.layer.GetNumInputs());
+  checks.Need(layer.layer.GetNumOutputs() == 2,
+              "The number of outputs should be: {}, numOutputs: {}. ", 2,
+              layer.layer.GetNumOutputs());
+  // `levels` is any number: which inputs there are decides.
+  const uint32_t present = std::min<uint64_t>(layer.layer.GetNumInputs(), inputs);
+  for (uint32_t i = 0; i < present && i < 2 * uint64_t{levels}; ++i) {
+    const qir::Shape* picture = layer.GetInput(i);
+    if (!picture || ((depth == kU8 || depth == kS16) && HasDepth(*picture, depth))) continue;
+    LogError("Input tensor dataType: {}", GetTypeName(picture));
+    checks.Need(false, "Input tensor dataType does not match current depth:{} ", depth);
+    break;
+  }
+  if (present != inputs) return;
+
+  int64_t width = checks["width"], height = checks["height"];
+  const auto needLevel = [&](uint32_t i) {
+    checks.NeedInputExtents(i, {1, height, width, 1});
+    checks.NeedInputExtents(levels + i, {1, height, width, 1});
+  };
+  needLevel(0);
+  checks.NeedInputExtents(2 * levels, {1, 1, 1, 2 * points});
+  checks.NeedOutputExtents(0, {1, 1, 1, 2 * points});
+  for (uint32_t i = 1; i < levels; ++i) {
+    width = (width + 1) / 2;
+    height = (height + 1) / 2;
+    needLevel(i);
+  }
+  for (const qir::Shape* list : {layer.GetInput(2 * levels), layer.GetOutput(0)}) {
+    checks.Need(!list || GetDataTypeSize(list->type) == 4,
+                "Elements of points should have 4 bytes: {}. ", GetTypeName(list));
+  }
+}
+
+void CheckOpticalFlow(CvChecks& checks) {
+  checks.NeedDefaults<int64_t>({"flags"}, 0);
+  checks.NeedEqual("src_step", "width", "should equal to");
+  checks.NeedOneOf("depth", {kU8, kS16}, "Unsupported opencv depth type: {}. ");
+  checks.NeedOneOf("border_type", {kReplicated, kReflected},
+                   "Unsupported opencv border type: {}. ");
+  for (const char* extent : {"width", "height"}) {
+    const int64_t window = checks[fmt::format("win_{}", extent).c_str()];
+    checks.Need(window >= 2 && window <= 29, "Not support window {} outside range [2, 29]: {}. ",
+                extent, window);
+  }
+  const auto levels = static_cast<uint32_t>(checks["num_pryLevels"]);
+  if (!checks.Need(levels != 0, "numPryLevels must >= 1: {}. ", levels) ||
+      !checks.Need(levels <= 10, "Not support number of pyramid > 10: {}. ", levels) ||
+      levels == 1) {
+    return;
+  }
+  for (const char* extent : {"width", "height"}) {
+    checks.Need(checks[extent] >> levels >= 16, "Too many pyramid levels for current {}: {}. ",
+                extent, checks[extent]);
+  }
+}
+
+bool FillOpticalFlow(const CvLayer& layer, OpticalFlowParams& params) {
+  params.width = layer["width"];
+  params.height = layer["height"];
+  params.srcPitch = layer["src_step"];
+  const int64_t depth = layer["depth"];
+  params.elemSize = GetElementSize(depth, "Invalid depth type!!");
+  params.numPoints = layer["num_points"];
+  params.numPryLevels = layer["num_pryLevels"];
+  params.winWidth = layer["win_width"];
+  params.winHeight = layer["win_height"];
+  params.maxIters = std::clamp<int64_t>(layer["maxIters"], 0, 255);
+  params.borderType = ConvertBorderType(layer["border_type"]);
+  params.criteria_epsilon = layer.GetDouble("criteria");
+  params.minEigThreshold = layer.GetDouble("minEigThreshold");
+  return params.elemSize;
+}
+
+}  // namespace quiren::vpu

@@ -1,0 +1,182 @@
+#include "common/Arithmetic.h"
+#include "proprietary/backends/vpu/cv/CvChecks.h"
+#include "proprietary/backends/vpu/cv/Fields.h"
+
+// What is counted in a picture: histograms, sums above and to the left, sums of cells, regions.
+
+namespace quiren::vpu {
+namespace {
+
+constexpr auto kNoSuchChannels = "Unsupported number of channels: {}. ";
+
+}  // namespace
+
+void CheckCalcHistTensors(CvChecks& checks) {
+  checks.NeedInputs(1);
+  checks.NeedOutputs(1);
+  checks.NeedInputType("src_depth", {kU8},
+                       "Input tensor dataType should correspond to src_depth: {}. ");
+  checks.NeedOutputType("dst_depth", {kS32},
+                        "Output tensor dataType should correspond to dst_depth: {}. ");
+  checks.NeedInputExtents(0, {1, checks["height"], checks["width"], 1});
+  checks.NeedOutputExtents(0, {1, checks["dim"], checks["histSize"], 1});
+}
+
+void CheckCalcHist(CvChecks& checks) {
+  checks.NeedOneOf("channel", {0}, "Unsupported channel index: {}. ");
+  checks.NeedOneOf("src_depth", {kU8}, "Unsupported src_depth: {}. ");
+  checks.NeedOneOf("dst_depth", {kS32}, "Unsupported dst_depth: {}. ");
+  checks.NeedOneOf("dim", {1}, "Unsupported dim: {}. ");
+  checks.NeedOneOf("histSize", {256}, "Unsupported histSize: {}. ");
+  const auto low = static_cast<float>(checks.layer.GetDouble("lowerBound"));
+  const auto high = static_cast<float>(checks.layer.GetDouble("upperBound"));
+  checks.Need(low == 0, "Unsupported lowerBound: {}. ", low);
+  checks.Need(high == 256, "Unsupported upperBound: {}. ", high);
+  checks.NeedDefaults<bool>({"uniform"}, true);
+  checks.NeedDefaults<bool>({"accumulate"}, false);
+}
+
+bool FillCalcHist(const CvLayer& layer, HistogramParams& params) {
+  params.width = layer["width"];
+  params.height = layer["height"];
+  params.histSize = layer["histSize"];
+  params.histDims = layer["dim"];
+  params.lowerBound = layer.GetDouble("lowerBound");
+  params.upperBound = layer.GetDouble("upperBound");
+  return true;
+}
+
+void CheckIntegralTensors(CvChecks& checks) {
+  checks.NeedInputs(1);
+  checks.NeedOutputs(1);
+  checks.NeedInputType("depth", {kU8}, "Input tensor dataType should correspond to depth: {}. ");
+  checks.NeedOutputType("sdepth", {kS32},
+                        "Output tensor dataType should correspond to sdepth: {}. ");
+  const int64_t width = checks["width"], height = checks["height"], channels = checks["cn"];
+  checks.NeedInputExtents(0, {1, height, width, channels});
+  checks.NeedOutputExtents(0, {1, height + 1, width + 1, channels});
+}
+
+void CheckIntegral(CvChecks& checks) {
+  checks.NeedEqual("src_step", "width");
+  checks.NeedEqual("sum_step", "(width + 1)", checks["width"] + 1);
+  const auto needFlag = [&](const char* parameter, const char* name, bool expected) {
+    checks.Need(checks.layer.GetBool(parameter) == expected,
+                "VPU Only supports sum mode now. {}: {}", name, !expected);
+  };
+  needFlag("sum_flag", "sum_flag", true);
+  needFlag("sqsum_flag", "squm_flag", false);
+  needFlag("tilted_flag", "tilted_flag", false);
+  checks.NeedOneOf("depth", {kU8}, "Unsupported opencv depth type: {}. ");
+  checks.NeedOneOf("sdepth", {kS32}, "Unsupported opencv sdepth type: {}. ");
+  checks.NeedOneOf("cn", {1}, kNoSuchChannels);
+  checks.NeedDefaults<int64_t>({"sqsum_step", "tilted_step"}, 0);
+}
+
+bool FillIntegral(const CvLayer& layer, IntegralParams& params) {
+  params.srcWidth = layer["width"];
+  params.srcHeight = layer["height"];
+  params.srcStride = layer["src_step"];
+  params.dstStride = layer["sum_step"];
+  params.cn = layer["cn"];
+  return true;
+}
+
+namespace {
+
+// `edge`: how much wider and higher than its picture the input is.
+void CheckCellTensors(CvChecks& checks, CvDepth depth, int64_t edge) {
+  checks.NeedInputs(1);
+  checks.NeedOutputs(1);
+  checks.NeedInputType("src_depth", {depth},
+                       "Input tensor dataType should correspond to src_depth: {}. ");
+  checks.NeedOutputType("sum_depth", {kS32},
+                        "Output tensor dataType should correspond to sum_depth: {}. ");
+  const int64_t width = checks["width"], height = checks["height"], channels = checks["cn"];
+  checks.NeedInputExtents(0, {1, height, width, channels});
+  checks.NeedOutputExtents(0, {1, DivOrZero(height - edge, checks["cell_height"]),
+                               DivOrZero(width - edge, checks["cell_width"]), channels});
+}
+
+void CheckCells(CvChecks& checks, CvDepth depth, int64_t edge) {
+  checks.NeedEqual("src_step", "width");
+  const auto getLabel = [&](const char* extent) {
+    return edge ? fmt::format("({} - 1)", extent) : extent;
+  };
+  const int64_t width = checks["width"] - edge, height = checks["height"] - edge;
+  const int64_t cellWidth = checks["cell_width"], cellHeight = checks["cell_height"];
+  checks.NeedEqual("sum_step", fmt::format("({} / cell_width)", getLabel("width")).c_str(),
+                   DivOrZero(width, cellWidth));
+  checks.Need(cellWidth > 0 && width % cellWidth == 0,
+              "{}: {} should be divisble by cell_width: {}. ", getLabel("width"), width, cellWidth);
+  checks.Need(cellHeight > 0 && height % cellHeight == 0,
+              "{}: {} should be divisble by cell_height: {}. ", getLabel("height"), height,
+              cellHeight);
+  checks.NeedOneOf("src_depth", {depth}, "Unsupported opencv src_depth type: {}. ");
+  checks.NeedOneOf("sum_depth", {kS32}, "Unsupported opencv sum_depth type: {}. ");
+  checks.NeedOneOf("cn", {1}, kNoSuchChannels);
+}
+
+}  // namespace
+
+void CheckCellBasedSumTensors(CvChecks& checks) { CheckCellTensors(checks, kU8, 0); }
+void CheckCellBasedSum(CvChecks& checks) { CheckCells(checks, kU8, 0); }
+
+// A pass replaces such layers.
+bool FillCellBasedSum(const CvLayer&, NoParams&) {
+  LogWarning("This OP should be seperate into 2 OPs: Integral and CellBasedSumExtract");
+  return false;
+}
+
+void CheckCellBasedSumExtractTensors(CvChecks& checks) { CheckCellTensors(checks, kS32, 1); }
+void CheckCellBasedSumExtract(CvChecks& checks) { CheckCells(checks, kS32, 1); }
+
+bool FillCellBasedSumExtract(const CvLayer& layer, CellSumParams& params) {
+  params.srcWidth = layer["width"];
+  params.srcHeight = layer["height"];
+  params.srcStride = layer["src_step"];
+  params.dstStride = layer["sum_step"];
+  params.cn = layer["cn"];
+  params.cellWidth = layer["cell_width"];
+  params.cellHeight = layer["cell_height"];
+  params.srcKernelType = params.dstKernelType = kS32;
+  for (const char* depth : {"src_depth", "sum_depth"}) {
+    if (layer[depth] == kS32) continue;
+    LogError("Unsupported {}: {}", depth, layer[depth]);
+    return false;
+  }
+  return true;
+}
+
+void CheckConnectedComponentTensors(CvChecks& checks) {
+  checks.NeedInputs(1, "input, numInputs()");
+  checks.NeedOutputs(1, "output, numOutputs()");
+  checks.NeedInputType("src_depth", {kU8},
+                       "Input tensor dataType does not match current src_depth:{} ");
+  checks.NeedOutputType("dst_depth", {kU16},
+                        "Output tensor dataType does not match current dst_depth:{} ");
+  checks.NeedSameExtents({1, checks["src_height"], checks["src_width"], checks["cn"]});
+}
+
+void CheckConnectedComponent(CvChecks& checks) {
+  checks.NeedEqual("src_step", "src_width", "should equal to");
+  checks.NeedEqual("dst_step", "src_width", "should equal to");
+  checks.Need(checks["src_depth"] == kU8, "Unsupported opencv src_depth type: {}. ",
+              static_cast<uint32_t>(checks["src_depth"]));
+  checks.Need(checks["dst_depth"] == kU16, "Unsupported opencv dst_depth type: {}. ",
+              static_cast<uint32_t>(checks["dst_depth"]));
+  checks.NeedOneOf("cn", {1}, kNoSuchChannels);
+  checks.Need(ConvertConnectivity(checks["connectivity"]) >= 0, "Unsupported connectivity: {}. ",
+              checks["connectivity"]);
+}
+
+bool FillConnectedComponent(const CvLayer& layer, ComponentParams& params) {
+  params.srcWidth = layer["src_width"];
+  params.srcHeight = layer["src_height"];
+  params.srcStride = layer["src_step"];
+  params.dstStride = layer["dst_step"];
+  params.connectivityType = ConvertConnectivity(layer["connectivity"]);
+  return true;
+}
+
+}  // namespace quiren::vpu

@@ -1,0 +1,100 @@
+#include "proprietary/backends/vpu/cv/CvChecks.h"
+#include "proprietary/backends/vpu/cv/Fields.h"
+
+// Pictures turned by right angles, or seen from elsewhere.
+
+namespace quiren::vpu {
+namespace {
+
+bool IsQuarterTurn(int64_t code) { return code == 0 || code == 2; }
+
+template <typename Params>
+void SetExtents(const CvLayer& layer, int64_t width, int64_t height, Params& params) {
+  params.srcPitch = layer["src_step"];
+  params.srcWidth = layer["src_width"];
+  params.srcHeight = layer["src_height"];
+  params.dstPitch = layer["dst_step"];
+  params.dstWidth = width;
+  params.dstHeight = height;
+}
+
+}  // namespace
+
+void CheckRotateImageTensors(CvChecks& checks) {
+  checks.NeedInputs(1);
+  checks.NeedOutputs(1);
+  checks.NeedSameType("depth", {kU8}, "I/O tensor dataType should correspond to depth: {}. ");
+  const int64_t width = checks["src_width"], height = checks["src_height"];
+  const bool isTurned = IsQuarterTurn(checks["rotate_code"]);
+  checks.NeedInputExtents(0, {1, height, width, 1});
+  checks.NeedOutputExtents(0, {1, isTurned ? width : height, isTurned ? height : width, 1});
+}
+
+void CheckRotateImage(CvChecks& checks) {
+  checks.NeedEqual("src_step", "src_width");
+  checks.NeedOneOf("depth", {kU8}, "Unsupported opencv depth type: {}. ");
+  if (!checks.NeedOneOf("rotate_code", {0, 1, 2}, "Unsupported rotate_code: {}. ")) return;
+  const int64_t code = checks["rotate_code"];
+  const char* extent = IsQuarterTurn(code) ? "src_height" : "src_width";
+  checks.Need(checks["dst_step"] == checks[extent],
+              "dst_step: {} should be equal to {}: {} for code: {}. ", checks["dst_step"], extent,
+              checks[extent], code);
+}
+
+bool FillRotateImage(const CvLayer& layer, RotationParams& params) {
+  const int64_t code = layer["rotate_code"];
+  const int64_t width = layer["src_width"], height = layer["src_height"];
+  const bool isTurned = IsQuarterTurn(code);
+  SetExtents(layer, isTurned ? height : width, isTurned ? width : height, params);
+  const bool isKnown = code >= 0 && code <= 2;
+  if (!isKnown) LogError("Unknown RotateFlags {}", code);
+  params.degree = isKnown ? code : 255;
+  return true;
+}
+
+void CheckWarpTensors(CvChecks& checks) {
+  checks.NeedInputs(2);
+  checks.NeedOutputs(1);
+  const qir::Shape *input = checks.layer.GetInput(0), *matrix = checks.layer.GetInput(1);
+  const qir::Shape* output = checks.layer.GetOutput(0);
+  const int64_t type = checks["src_type"];
+  const bool isKnown = type == kU8 || type == kS8;
+  if (input && output && !(isKnown && HasDepth(*input, type) && HasDepth(*output, type))) {
+    LogError("Input1 tensor dataType: {}", GetTypeName(input));
+    LogError("Output tensor dataType: {}", GetTypeName(output));
+    checks.Need(false, "I/O tensor dataType should correspond to src_type: {}. ", type);
+  }
+  if (matrix && BaseType(matrix->type) != qir::DataType::Float32) {
+    LogError("Input2 (Mask) dataType: {}", GetTypeName(matrix));
+    checks.Need(false, "Mask dataType should be Floa32. ");
+  }
+  const int64_t channels = GetCvTypeChannels(type);
+  checks.NeedInputExtents(0, {1, checks["src_height"], checks["src_width"], channels});
+  checks.NeedOutputExtents(0, {1, checks["dst_height"], checks["dst_width"], channels});
+  checks.NeedInputExtents(1, {1, checks.layer.layer.opName == "qcv_WarpAffine" ? 2 : 3, 3, 1});
+}
+
+void CheckWarp(CvChecks& checks) {
+  checks.NeedEqual("src_step", "src_width");
+  checks.NeedEqual("dst_step", "dst_width");
+  checks.NeedOneOf("src_type", {kU8}, "Unsupported opencv src_data type: {}. ");
+  checks.NeedOneOf("interpolation", {0, 1}, "Unsupported opencv interpolationflag type: {}. ");
+  checks.NeedOneOf("borderType", {kConstantBorder}, "Unsupported opencv border type: {}. ");
+  checks.NeedDefaults<double>({"borderValueC2", "borderValueC3", "borderValueC4"}, 0);
+}
+
+bool FillWarp(const CvLayer& layer, WarpParams& params) {
+  SetExtents(layer, layer["dst_width"], layer["dst_height"], params);
+  if (layer["src_type"] != kU8) {
+    LogError("Unsupported srcType: {}", layer["src_type"]);
+    return false;
+  }
+  params.elemSize = params.cn = 1;
+  const int64_t border = layer["borderType"];
+  if (border == kConstantBorder) params.borderValueC1 = layer.GetDouble("borderValueC1");
+  params.interpolationType = ConvertInterpolation(layer["interpolation"]);
+  params.borderType = ConvertBorderType(border, params.borderValueC1);
+  return true;
+}
+
+}  // namespace quiren::vpu

@@ -1,0 +1,166 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <string>
+#include <vector>
+
+#include "api/Registrations.h"
+#include "quiren/quiren.h"
+#include "tests/api/Surroundings.h"
+#include "tests/support/LayerText.h"
+
+// Operations on pictures, through the C interface: as callers put them into a network.
+
+namespace quiren::test {
+
+// The machine that they run on.
+class CvMachine {
+ public:
+  CvMachine() { RegisterAll(); }
+
+ private:
+  Machine machine_{R"({"devices": {"NEON": {},
+                       "VPU": {"version": 2000000, "attributes": {"cv-support": true}}}})"};
+};
+
+// The elements of a tensor, as they lie in memory.
+class Elements {
+ public:
+  Elements() = default;
+  explicit Elements(size_t size) : bytes(size) {}
+  template <typename T>
+  Elements(const std::vector<T>& values) : bytes(values.size() * sizeof(T)) {
+    std::memcpy(bytes.data(), values.data(), bytes.size());
+  }
+  template <typename T>
+  std::vector<T> As() const {
+    std::vector<T> values(bytes.size() / sizeof(T));
+    std::memcpy(values.data(), bytes.data(), bytes.size());
+    return values;
+  }
+
+  std::vector<uint8_t> bytes;
+};
+
+class CvNetwork {
+ public:
+  CvNetwork() { QuirenModel_create(&model_); }
+  CvNetwork(const CvNetwork&) = delete;
+  ~CvNetwork() {
+    QuirenCompilation_free(compilation_);
+    QuirenModel_free(model_);
+  }
+
+  // Tensors as for MakeLayer; those with values are constants.
+  std::vector<uint32_t> AddTensors(const std::string& text) {
+    std::vector<uint32_t> operands;
+    for (const qir::Tensor* tensor : ParseTensors(context_, text)) {
+      const qir::Shape& shape = tensor->shape;
+      const QuirenOperandType type = {GetCode(shape.type), shape.GetRank(), shape.begin(),
+                                      shape.IsQuantized() ? shape.GetScale() : 0,
+                                      shape.GetZeroPoint()};
+      EXPECT_EQ(QuirenModel_addOperand(model_, &type), QUIREN_NO_ERROR);
+      operands.push_back(operands_++);
+      sizes_.push_back(shape.GetByteSize());
+      if (const qir::Constant* constant = AsConstant(tensor)) {
+        QuirenModel_setOperandValue(model_, operands.back(), constant->data, constant->size);
+      }
+    }
+    return operands;
+  }
+  void Add(int32_t type, const std::vector<uint32_t>& inputs, uint32_t output) {
+    EXPECT_EQ(QuirenModel_addOperation(model_, type, inputs.size(), inputs.data(), 1, &output),
+              QUIREN_NO_ERROR);
+  }
+  void Add(const char* name, const std::string& parameters, std::vector<uint32_t> inputs,
+           const std::vector<uint32_t>& outputs) {
+    const uint32_t size = parameters.size() + 1;
+    const QuirenOperandType text = {QUIREN_TENSOR_QUANT8_ASYMM, 1, &size, 1, 0};
+    QuirenModel_addOperand(model_, &text);
+    sizes_.push_back(size);
+    const auto& kept = texts_.emplace_back(std::make_unique<std::string>(parameters));
+    QuirenModel_setOperandValue(model_, operands_, kept->c_str(), size);
+    inputs.push_back(operands_++);
+    EXPECT_EQ(QuirenModel_addOperationExtension(model_, name, "vyk", nullptr, inputs.size(),
+                                                inputs.data(), outputs.size(), outputs.data()),
+              QUIREN_NO_ERROR);
+  }
+
+  // Whether the accelerator `target` takes all of it.
+  bool Compile(const std::vector<uint32_t>& inputs, const std::vector<uint32_t>& outputs,
+               const char* target = "VPU") {
+    inputs_ = inputs;
+    outputs_ = outputs;
+    QuirenModel_identifyInputsAndOutputs(model_, inputs.size(), inputs.data(), outputs.size(),
+                                         outputs.data());
+    if (QuirenModel_finish(model_) != QUIREN_NO_ERROR) return false;
+    const Variable variable("VYKNN_ADAPTER_CONFIG_TARGET", target);
+    return QuirenCompilation_create(model_, &compilation_) == QUIREN_NO_ERROR &&
+           QuirenCompilation_finish(compilation_) == QUIREN_NO_ERROR;
+  }
+
+  // Nothing when it doesn't run.
+  std::vector<Elements> Run(const std::vector<Elements>& inputs) const {
+    QuirenExecution* execution = nullptr;
+    if (QuirenExecution_create(compilation_, &execution) != QUIREN_NO_ERROR) return {};
+    for (size_t i = 0; i < inputs.size(); ++i) {
+      EXPECT_EQ(inputs[i].bytes.size(), sizes_[inputs_[i]]);
+      QuirenExecution_setInput(execution, i, nullptr, inputs[i].bytes.data(),
+                               inputs[i].bytes.size());
+    }
+    std::vector<Elements> outputs;
+    for (size_t i = 0; i < outputs_.size(); ++i) outputs.emplace_back(sizes_[outputs_[i]]);
+    for (size_t i = 0; i < outputs_.size(); ++i) {
+      QuirenExecution_setOutput(execution, i, nullptr, outputs[i].bytes.data(),
+                                outputs[i].bytes.size());
+    }
+    const int result = QuirenExecution_compute(execution);
+    QuirenExecution_free(execution);
+    return result == QUIREN_NO_ERROR ? outputs : std::vector<Elements>();
+  }
+
+ private:
+  static int32_t GetCode(qir::DataType type) {
+    using enum qir::DataType;
+    static const std::map<qir::DataType, int32_t> kCodes = {
+        {UInt8Asymmetric, QUIREN_TENSOR_QUANT8_ASYMM},
+        {Int8Asymmetric, QUIREN_TENSOR_QUANT8_ASYMM_SIGNED},
+        {Int16Symmetric, QUIREN_TENSOR_QUANT16_SYMM},
+        {UInt16Asymmetric, QUIREN_TENSOR_QUANT16_ASYMM},
+        {Int32, QUIREN_TENSOR_INT32},
+        {Float32, QUIREN_TENSOR_FLOAT32}};
+    return kCodes.at(type);
+  }
+
+  qir::Context context_;
+  QuirenModel* model_ = nullptr;
+  QuirenCompilation* compilation_ = nullptr;
+  uint32_t operands_ = 0;
+  std::vector<uint32_t> sizes_, inputs_, outputs_;
+  std::vector<std::unique_ptr<std::string>> texts_;
+};
+
+// An operation alone in a network: its tensors as for MakeLayer, and its parameters as members of a
+// JSON object. Nothing when the vision DSP refuses it.
+inline std::vector<Elements> RunCv(const char* name, const std::string& tensors,
+                                   const std::string& parameters,
+                                   const std::vector<Elements>& pictures) {
+  const CvMachine machine;
+  CvNetwork network;
+  const size_t arrow = tensors.find("->");
+  const auto inputs = network.AddTensors(tensors.substr(0, arrow));
+  const auto outputs = network.AddTensors(tensors.substr(arrow + 2));
+  network.Add(name, "{" + parameters + "}", inputs, outputs);
+  std::vector<uint32_t> given;
+  std::istringstream tokens(tensors.substr(0, arrow));
+  std::string token;
+  for (const uint32_t input : inputs) {
+    tokens >> token;
+    if (token.find('{') == token.npos) given.push_back(input);
+  }
+  return network.Compile(given, outputs) ? network.Run(pictures) : std::vector<Elements>();
+}
+
+}  // namespace quiren::test
