@@ -196,7 +196,9 @@ TEST_F(ZunaNetworkTest, ManyLeaveNothingBehind) {
     for (std::thread& thread : threads) thread.join();
     const uint64_t now = CountBytes();
     if (i == 4) used = now;
-    if (i > 4) EXPECT_LT(now, used + (16 << 10)) << "each takes 75 KB";
+    if (i > 4) {
+      EXPECT_LT(now, used + (16 << 10)) << "each takes 75 KB";
+    }
   }
 }
 
