@@ -3,6 +3,7 @@
 #include <fstream>
 #include <iterator>
 
+#include "api/DeviceTable.h"
 #include "api/Registrations.h"
 #include "tests/api/SmallModels.h"
 #include "tests/api/Surroundings.h"
@@ -16,18 +17,8 @@ namespace {
 constexpr char kStored[] = "QUIREN_TEST_PLUGIN_NETWORK";
 constexpr size_t kCount = 4;
 
-const QuirenDevice* FindDsp() {
-  uint32_t count = 0;
-  Quiren_getDeviceCount(&count);
-  for (uint32_t i = 0; i < count; ++i) {
-    QuirenDevice* device = nullptr;
-    const char* name = "";
-    Quiren_getDevice(i, &device);
-    QuirenDevice_getName(device, &name);
-    if (name == std::string("vyk-dsp")) return device;
-  }
-  return nullptr;
-}
+// Quiren_getDevice answers with those of the first machine that this process has seen.
+const QuirenDevice kDsp = {"vyk-dsp", "VPU"};
 
 // relu(x - w * y). `w` must outlive the model.
 template <typename T>
@@ -42,7 +33,7 @@ ModelPtr MakeModel(QuirenOperandType type, const std::vector<T>& w) {
   EXPECT_EQ(QuirenModel_setOperandValue(model, kW, w.data(), w.size() * sizeof(T)), 0);
   const uint32_t operands[] = {kX, kW, kY}, inputs[] = {kX, kY};
   const uint32_t difference = kDifference, result = kResult;
-  EXPECT_EQ(QuirenModel_addOperationExtension(model, "subtractproduct", "example", FindDsp(), 3,
+  EXPECT_EQ(QuirenModel_addOperationExtension(model, "subtractproduct", "example", &kDsp, 3,
                                               operands, 1, &difference),
             0);
   EXPECT_EQ(QuirenModel_addOperation(model, QUIREN_RELU, 1, &difference, 1, &result), 0);

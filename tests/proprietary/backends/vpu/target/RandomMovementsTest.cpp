@@ -177,7 +177,7 @@ VpuLayer RollResize(Dice& dice) {
   const QuantInfo quantisation = dice.RollQuantisation();
   const QuantInfo result = dice.Roll(0, 1) ? quantisation : dice.RollQuantisation();
   const auto mode = dice.Roll(0, 1) ? ResizeMode::kNearest : ResizeMode::kBilinear;
-  const uint32_t flag = in[1] > 1 && in[2] > 1 ? dice.Roll(0, 2) : 0;
+  const uint32_t flag = dice.Roll(0, 2);
   return MakeVpuLayer<ResizeLayer>(
       WriteBytes(in, quantisation) + " -> " + WriteBytes(out, result), 1, [=](ResizeLayer& layer) {
         layer.mode = mode, layer.alignCorners = flag == 1, layer.halfPixelCenters = flag == 2;
