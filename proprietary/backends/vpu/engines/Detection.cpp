@@ -34,6 +34,17 @@ struct Reciprocal {
 
 }  // namespace
 
+bool PlanTiles(BoxTransformParams& params, const LocalMemory& memory) {
+  const uint64_t boxes = params.tot_num_rois, moved = boxes * params.num_classes;
+  const uint64_t read = AlignBuffer(kCorners * moved * params.elemSize) + AlignBuffer(8 * boxes);
+  const uint64_t indexes = AlignBuffer(4 * boxes + 1024), written = AlignBuffer(8 * moved);
+  const uint64_t size =
+      params.elemSize == 2 ? std::max(read, indexes + written) : std::max(read + indexes, written);
+  params.memTileSize = size;
+  params.bankInd = memory.GetLarger().index;
+  return size <= memory.GetSmaller().size;
+}
+
 Failure PlanBoxTransform(const Job& job, CommandRecord& record) {
   const Layer& layer = job.layer;
   const Shape &boxes = layer.GetInput(0)->shape, &deltas = layer.GetInput(1)->shape,
@@ -56,14 +67,7 @@ Failure PlanBoxTransform(const Job& job, CommandRecord& record) {
     params.image_dims_zeroPt = pictures.GetZeroPoint();
   }
 
-  const uint64_t count = params.tot_num_rois, moved = count * params.num_classes;
-  const uint64_t read = AlignBuffer(kCorners * moved * params.elemSize) + AlignBuffer(8 * count);
-  const uint64_t indexes = AlignBuffer(4 * count + 1024), written = AlignBuffer(8 * moved);
-  const uint64_t size =
-      params.elemSize == 2 ? std::max(read, indexes + written) : std::max(read + indexes, written);
-  if (size > job.memory.GetSmaller().size) return "BboxTransform: TileSetup fails.";
-  params.memTileSize = size;
-  params.bankInd = job.memory.GetLarger().index;
+  if (!PlanTiles(params, job.memory)) return "BboxTransform: TileSetup fails.";
   SetOperation(record, OpType::BOXTRANSFORM, params);
   return {};
 }
@@ -181,8 +185,6 @@ Failure PlanProposals(const Job& job, CommandRecord& record) {
   return {};
 }
 
-namespace {
-
 // All maps at once, else as many boxes as fit, else a single one with some of its points.
 bool PlanTiles(HeatmapParams& params, const LocalMemory& memory) {
   const Dims4 in = params.input, out = params.output;
@@ -213,8 +215,6 @@ bool PlanTiles(HeatmapParams& params, const LocalMemory& memory) {
                                             AlignBuffer(found * element) +
                                             AlignBuffer(8 * uint64_t{boxes}));
 }
-
-}  // namespace
 
 Failure PlanHeatmap(const Job& job, CommandRecord& record) {
   const Shape maps = job.GetInput();

@@ -18,6 +18,8 @@ bool PlanTiles(ElementwiseParams& params, const LocalMemory& memory);
 bool PlanTiles(DequantizeParams& params);
 bool PlanTiles(RequantParams& params, const LocalMemory& memory);
 bool PlanTiles(TypeConvertParams& params, const LocalMemory& memory);
+bool PlanTiles(BoxTransformParams& params, const LocalMemory& memory);
+bool PlanTiles(HeatmapParams& params, const LocalMemory& memory);
 // Also finds room for results, when their number is 0.
 bool PlanTiles(BoxNmsParams& params, const LocalMemory& memory);
 bool PlanTiles(FirstRoiAlignParams& params, const LocalMemory& memory);

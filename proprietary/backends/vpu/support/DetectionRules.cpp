@@ -41,6 +41,7 @@ void Check(const BboxTransformLayer&, LayerReport& report) {
   if (!output.IsQuantized()) return;
   CheckCorners(report, regions, "roi");
   CheckCorners(report, pictures, "imageDims");
+  CheckCorners(report, output, "output");
 }
 
 void Check(const HeatmapMaxKeyLayer&, LayerReport& report) {
@@ -63,11 +64,18 @@ void Check(const GenerateProposalsLayer&, LayerReport& report) {
 void Check(const BoxNmsLimitLayer&, LayerReport& report) {
   const Shape& scores = report.GetInput();
   const Shape& output = report.GetOutput();
+  const Shape &boxes = report.GetInput(1), &found = report.GetOutput(1);
   report.NeedBytesOrHalves({&output, &scores});
+  for (const Shape* corners : {&boxes, &found}) {
+    report.NeedType(*corners,
+                    {output.IsQuantized() ? DataType::UInt16Asymmetric : DataType::Float16});
+  }
   if (output.IsQuantized()) {
     report.Need(scores.GetScale() == output.GetScale(),
                 "inScoreShape.GetScale() == qir.GetResult(0)->GetShape().GetScale() "
                 "Input scale must be same as output scale.");
+    CheckCorners(report, boxes, "boxes");
+    CheckCorners(report, found, "output boxes");
   }
   report.Need(scores.GetRank() == 2 && scores[size_t{1}] > 0,
               "numClasses > 0 Number of classes should be larger than 0.");

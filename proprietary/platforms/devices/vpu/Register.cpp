@@ -4,6 +4,7 @@
 #include "common/Log.h"
 #include "common/TargetId.h"
 #include "compiler/TargetRegistry.h"
+#include "proprietary/backends/vpu/target/CommandPatcher.h"
 #include "proprietary/backends/vpu/target/VpuBackend.h"
 #include "proprietary/platforms/devices/kolvex/KolvexEngine.h"
 #include "proprietary/platforms/devices/vpu/v2/VPUDevice.h"
@@ -48,8 +49,9 @@ void Register() {
     TargetRegistry::Get().Register(kind, [](TargetId::Kind target, const CompilerOptions& options) {
       return std::make_unique<VpuBackend>(target, options);
     });
-    RegisterDeviceFactory(
-        kind, [](Runtime& runtime) { return platforms::vpu::CreateVPUDevice(runtime); });
+    RegisterDeviceFactory(kind, [](Runtime& runtime) {
+      return platforms::vpu::CreateVPUDevice(runtime, PatchCommand);
+    });
   }
 }
 

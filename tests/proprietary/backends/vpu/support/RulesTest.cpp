@@ -131,8 +131,12 @@ TEST(VpuRulesTest, Detection) {
             "ROI number (129)\nclass number (101)\n"
             "imageDimsShape.GetSizeOf(0) <= MAX_BATCH_SIZE ImageDims dimension 0 (number of batch) "
             "should be smaller than 64\nimageDims scale (1)\n");
-  EXPECT_EQ(GetVpuReasons<BoxNmsLimitLayer>("u8a[4,2]*0.5 u16a[4,8] i32[4] -> "
-                                            "u8a[4] u16a[4,4] i32[4] i32[4]"),
+  // All of them don't fit the memory.
+  EXPECT_EQ(GetVpuReasons<BboxTransformLayer>("u16a[128,4]*0.125 u8a[128,400]*0.1 i32[128] "
+                                              "u16a[1,2]*0.125 -> u16a[128,400]*0.125"),
+            "BboxTransform: TileSetup fails.\n");
+  EXPECT_EQ(GetVpuReasons<BoxNmsLimitLayer>("u8a[4,2]*0.5 u16a[4,8]*0.125 i32[4] -> "
+                                            "u8a[4] u16a[4,4]*0.125 i32[4] i32[4]"),
             "inScoreShape.GetScale() == qir.GetResult(0)->GetShape().GetScale() Input scale must "
             "be same as output scale.\n");
 }

@@ -1,0 +1,74 @@
+#include <fmt/ranges.h>
+
+#include <random>
+
+#include "tests/support/VpuNetwork.h"
+
+// Boxes: moved, selected, and searched for keypoints.
+
+namespace quiren::vpu {
+namespace {
+
+using namespace qir;
+using test::MakeVpuLayer;
+
+// Boxes in a picture of 100 x 100, as constants.
+std::string MakeBoxes(uint32_t rows, uint32_t classes = 1) {
+  std::mt19937 random(2);
+  std::vector<uint32_t> corners;
+  for (uint32_t i = 0; i < rows * classes; ++i) {
+    const auto roll = [&](uint32_t low, uint32_t count) -> uint32_t {
+      return low + random() % count;
+    };
+    const uint32_t x = roll(0, 400), y = roll(0, 400);
+    corners.insert(corners.end(), {x, y, roll(x + 40, 300), roll(y + 40, 300)});
+  }
+  return fmt::format("u16a[{},{}]{{{}}}*0.125", rows, 4 * classes, fmt::join(corners, ","));
+}
+
+TEST(VpuDetectionTest, BoxTransform) {
+  const auto make = [](uint32_t rows, uint32_t classes) {
+    std::vector<uint32_t> pictures(rows);
+    for (uint32_t i = 0; i < rows; ++i) pictures[i] = 2 * i / rows;
+    return MakeVpuLayer<BboxTransformLayer>(fmt::format(
+        "{} u8a[{},{}]*0.01+120 i32{{{}}} u16a[2,2]{{800,800,600,400}}*0.125 -> "
+        "u16a[{},{}]*0.125",
+        MakeBoxes(rows), rows, 4 * classes, fmt::join(pictures, ","), rows, 4 * classes));
+  };
+  test::ExpectVpuRuns({make(1, 1), make(17, 3), make(126, 100)});
+}
+
+TEST(VpuDetectionTest, BoxNms) {
+  const auto make = [](uint32_t rows, uint32_t classes, int32_t kind, int32_t most, float lowest) {
+    std::vector<uint32_t> pictures(rows);
+    for (uint32_t i = 0; i < rows; ++i) pictures[i] = 2 * i / rows;
+    const uint32_t room = rows * classes;
+    return MakeVpuLayer<BoxNmsLimitLayer>(
+        fmt::format("u8a[{},{}]*0.00390625 {} i32{{{}}} -> u8a[{}]*0.00390625 u16a[{},4]*0.125 "
+                    "i32[{}] i32[{}]",
+                    rows, classes, MakeBoxes(rows, classes), fmt::join(pictures, ","), room, room,
+                    room, room),
+        1, [=](BoxNmsLimitLayer& layer) {
+          layer.scoreThreshold = lowest;
+          layer.maxNumBox = most;
+          layer.kernelKind = kind;
+          layer.IoUThreshold = 0.3f;
+          layer.sigma = 0.5f;
+          layer.nmsScoreThreshold = 0.25f;
+        });
+  };
+  test::ExpectVpuRuns({make(1, 2, 0, -1, 0.25f), make(20, 3, 0, -1, 0.25f), make(20, 3, 0, 5, 0.5f),
+                       make(20, 3, 1, -1, 0.25f), make(20, 3, 2, 7, 0.25f)});
+}
+
+TEST(VpuDetectionTest, Heatmap) {
+  const auto make = [](uint32_t rows, uint32_t extent, uint32_t points) {
+    return MakeVpuLayer<HeatmapMaxKeyLayer>(
+        fmt::format("u8a[{0},{1},{1},{2}]*0.01+7 {3} -> u8a[{0},{2}]*0.013+9 u16a[{0},{2},2]*0.125",
+                    rows, extent, points, MakeBoxes(rows)));
+  };
+  test::ExpectVpuRuns({make(1, 2, 1), make(3, 56, 17), make(100, 9, 5)});
+}
+
+}  // namespace
+}  // namespace quiren::vpu
