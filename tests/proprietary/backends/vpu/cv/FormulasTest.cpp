@@ -1,0 +1,325 @@
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <numeric>
+#include <random>
+
+#include "tests/support/CvNetwork.h"
+
+// Operations on small pictures, alone in a network on the simulated vision DSP, against numbers
+// worked out by hand or formulas.
+
+namespace quiren::vpu {
+namespace {
+
+using test::Elements;
+using testing::ElementsAre;
+using testing::ElementsAreArray;
+using Bytes = std::vector<uint8_t>;
+using Shorts = std::vector<int16_t>;
+using Ints = std::vector<int32_t>;
+
+// What most operations ask for; `more` comes last and wins.
+std::string Describe(uint32_t width, uint32_t height, const std::string& more) {
+  return fmt::format(
+      R"("width": {0}, "height": {1}, "src_width": {0}, "src_height": {1}, "src_step": {0},
+         "dst_step": {0}, "src1_step": {0}, "src2_step": {0}, "cn": 1, "depth": 0, "src_depth": 0,
+         "dst_depth": 0, "src_type": 0, "border_type": 1, {2})",
+      width, height, more);
+}
+
+template <typename T>
+std::vector<T> Compute(const char* name, const std::string& tensors, const std::string& parameters,
+                       const std::vector<Elements>& pictures, uint32_t output = 0) {
+  const auto outputs = test::RunCv(name, tensors, parameters, pictures);
+  EXPECT_GT(outputs.size(), output);
+  return output < outputs.size() ? outputs[output].As<T>() : std::vector<T>();
+}
+
+const std::string kFive = "u8a[1,5,5,1] -> u8a[1,5,5,1]";
+
+Bytes MakeDot(uint8_t background, uint8_t dot) {
+  Bytes picture(25, background);
+  picture[12] = dot;
+  return picture;
+}
+
+TEST(CvFormulasTest, FiltersOfADot) {
+  EXPECT_THAT(
+      Compute<uint8_t>("qcv_GaussianBlur", kFive,
+                       Describe(5, 5, R"("ksize_width": 3, "ksize_height": 3)"), {MakeDot(0, 255)}),
+      ElementsAreArray({0, 0,  0,  0,  0,  //
+                        0, 16, 32, 16, 0,  //
+                        0, 32, 64, 32, 0,  //
+                        0, 16, 32, 16, 0,  //
+                        0, 0,  0,  0,  0}));
+  const std::string kernel = R"("kernel_width": 3, "kernel_height": 3)";
+  EXPECT_THAT(Compute<uint8_t>("qcv_Dilate", kFive, Describe(5, 5, kernel), {MakeDot(1, 9)}),
+              ElementsAreArray({1, 1, 1, 1, 1,  //
+                                1, 9, 9, 9, 1,  //
+                                1, 9, 9, 9, 1,  //
+                                1, 9, 9, 9, 1,  //
+                                1, 1, 1, 1, 1}));
+  // Behind a constant border everything is 0.
+  EXPECT_THAT(Compute<uint8_t>("qcv_Erode", kFive, Describe(5, 5, kernel + R"(, "border_type": 0)"),
+                               {MakeDot(5, 9)}),
+              ElementsAreArray({0, 0, 0, 0, 0,  //
+                                0, 5, 5, 5, 0,  //
+                                0, 5, 5, 5, 0,  //
+                                0, 5, 5, 5, 0,  //
+                                0, 0, 0, 0, 0}));
+  EXPECT_THAT(
+      Compute<uint8_t>("qcv_MedianBlur", kFive, Describe(5, 5, R"("ksize": 3)"), {MakeDot(5, 9)}),
+      testing::Each(5));
+  const std::string window = R"("ksize_width": 3, "ksize_height": 3, "normalize": )";
+  EXPECT_EQ(Compute<uint16_t>("qcv_BoxFilter", "u8a[1,5,5,1] -> u16a[1,5,5,1]",
+                              Describe(5, 5, window + R"(false, "dst_depth": 2)"),
+                              {MakeDot(200, 210)})[6],
+            1810);
+  EXPECT_EQ(Compute<uint8_t>("qcv_BoxFilter", kFive, Describe(5, 5, window + "true"),
+                             {MakeDot(200, 214)})[6],
+            202);
+}
+
+TEST(CvFormulasTest, DerivativesOfASlope) {
+  Bytes picture(25);
+  for (uint32_t i = 0; i < 25; ++i) picture[i] = 3 * (i % 5) + 7 * (i / 5);
+  const std::string tensors = "u8a[1,5,5,1] -> i16s[1,5,5,1]x2";
+  const std::string parameters = Describe(5, 5, R"("dst_depth": 3, "ksize": 3)");
+  // Twice the slope, times weights that add up to 4.
+  EXPECT_EQ(Compute<int16_t>("qcv_Sobel", tensors, parameters, {picture}, 0)[12], 24);
+  EXPECT_EQ(Compute<int16_t>("qcv_Sobel", tensors, parameters, {picture}, 1)[12], 56);
+}
+
+TEST(CvFormulasTest, CannyDrawsAThinLine) {
+  Bytes picture(64);
+  for (uint32_t i = 0; i < 64; ++i) picture[i] = i % 8 < 4 ? 10 : 200;
+  const auto edges = Compute<uint8_t>(
+      "qcv_Canny", "u8a[1,8,8,1] -> u8a[1,8,8,1]",
+      Describe(8, 8,
+               R"("lowThreshold": 50, "highThreshold": 100, "ksize": 3, "L2gradient": false)"),
+      {picture});
+  for (uint32_t y = 2; y < 6; ++y) {
+    const Bytes row(edges.begin() + 8 * y, edges.begin() + 8 * (y + 1));
+    EXPECT_EQ(std::count(row.begin(), row.end(), 255), 1);
+    EXPECT_EQ(row[3] + row[4], 255);
+  }
+}
+
+TEST(CvFormulasTest, CornersStandOut) {
+  Bytes picture(256);
+  for (uint32_t i = 0; i < 256; ++i) picture[i] = i % 16 >= 8 && i / 16 >= 8 ? 255 : 0;
+  const auto response = Compute<int32_t>(
+      "qcv_CornerHarris", "u8a[1,16,16,1] -> i32[1,16,16,1]",
+      Describe(16, 16, R"("dst_depth": 4, "blockSize": 3, "ksize": 3, "k": 0.04)"), {picture});
+  const auto largest = std::max_element(response.begin(), response.end()) - response.begin();
+  EXPECT_NEAR(largest % 16, 7.5, 1);
+  EXPECT_NEAR(largest / 16, 7.5, 1);
+  EXPECT_LT(response[12 * 16 + 8], 0) << "an edge";
+  EXPECT_EQ(response[3 * 16 + 3], 0);
+}
+
+TEST(CvFormulasTest, Differences) {
+  const std::string parameters = Describe(2, 1, R"("any": 0)");
+  // The first picture is a constant.
+  EXPECT_THAT(Compute<uint8_t>("qcv_Absdiff", "u8a[1,1,2,1]{10,30} u8a[1,1,2,1] -> u8a[1,1,2,1]",
+                               parameters, {Bytes{20, 5}}),
+              ElementsAre(10, 25));
+  EXPECT_THAT(Compute<int8_t>("qcv_ImageDiff", "i8a[1,1,2,1] i8a[1,1,2,1] -> i8a[1,1,2,1]",
+                              parameters, {Bytes{10, 100}, Bytes{20, uint8_t(-100)}}),
+              ElementsAre(-10, 127));
+  EXPECT_THAT(Compute<int16_t>("qcv_ImageDiff", "u8a[1,1,2,1] u8a[1,1,2,1] -> i16s[1,1,2,1]",
+                               parameters, {Bytes{10, 255}, Bytes{20, 0}}),
+              ElementsAre(-10, 255));
+}
+
+TEST(CvFormulasTest, Counts) {
+  const Bytes picture{1, 2, 3, 4, 5, 6, 7, 8};
+  const auto histogram = Compute<int32_t>(
+      "qcv_CalcHist", "u8a[1,2,2,1] -> i32[1,1,256,1]",
+      Describe(2, 2, R"("dst_depth": 4, "channel": 0, "dim": 1, "histSize": 256, "lowerBound": 0,
+                        "upperBound": 256)"),
+      {Bytes{7, 7, 0, 255}});
+  EXPECT_EQ(histogram[7], 2);
+  EXPECT_EQ(std::accumulate(histogram.begin(), histogram.end(), 0), 4);
+  EXPECT_THAT(Compute<int32_t>("qcv_Integral", "u8a[1,2,4,1] -> i32[1,3,5,1]",
+                               Describe(4, 2, R"("sdepth": 4, "sum_step": 5, "sum_flag": true,
+                                     "sqsum_flag": false, "tilted_flag": false)"),
+                               {picture}),
+              ElementsAre(0, 0, 0, 0, 0, 0, 1, 3, 6, 10, 0, 6, 14, 24, 36));
+  EXPECT_THAT(Compute<int32_t>("qcv_CellBasedSum", "u8a[1,2,4,1] -> i32[1,1,2,1]",
+                               Describe(4, 2, R"("sum_depth": 4, "sum_step": 2, "cell_width": 2,
+                                             "cell_height": 2)"),
+                               {picture}),
+              ElementsAre(14, 22));
+  const auto label = [](const char* connectivity) {
+    return Compute<uint16_t>(
+        "qcv_ConnectedComponent", "u8a[1,2,4,1] -> u16a[1,2,4,1]",
+        Describe(4, 2, R"("dst_depth": 2, "connectivity": )" + std::string(connectivity)),
+        {Bytes{9, 0, 0, 1, 0, 9, 0, 1}});
+  };
+  EXPECT_THAT(label("4"), ElementsAre(1, 0, 0, 2, 0, 3, 0, 2));
+  EXPECT_THAT(label("8"), ElementsAre(1, 0, 0, 2, 0, 1, 0, 2));
+  EXPECT_THAT(
+      Compute<uint8_t>("qcv_Threshold", "u8a[1,1,3,1] -> u8a[1,1,3,1]",
+                       Describe(3, 1, R"("thresh": 100, "type": 3)"), {Bytes{99, 100, 101}}),
+      ElementsAre(0, 0, 101));
+}
+
+TEST(CvFormulasTest, Sizes) {
+  EXPECT_THAT(Compute<uint8_t>("qcv_Resize", "u8a[1,1,2,1] -> u8a[1,1,4,1]",
+                               Describe(2, 1, R"("dst_width": 4, "dst_height": 1, "dst_step": 4,
+                                             "interpolation": 1)"),
+                               {Bytes{0, 100}}),
+              ElementsAre(0, 25, 75, 100));
+  EXPECT_THAT(Compute<uint8_t>("qcv_UVResize", "u8a[1,1,2,2] -> u8a[1,1,4,2]",
+                               Describe(2, 1, R"("dst_width": 4, "dst_height": 1, "dst_step": 4,
+                                             "cn": 2, "interpolation": 1, "align_corners": false)"),
+                               {Bytes{0, 7, 100, 7}}),
+              ElementsAre(0, 7, 50, 7, 100, 7, 100, 7));
+  // 1 4 6 4 1 over the pixels 0, 2 and 4 of a row whose border is repeated.
+  EXPECT_THAT(
+      Compute<uint8_t>("qcv_PyrDown", "u8a[1,1,5,1] -> u8a[1,1,3,1]",
+                       Describe(5, 1, R"("dst_step": 3, "ksize": 5)"), {Bytes{0, 0, 160, 0, 0}}),
+      ElementsAre(10, 60, 10));
+  EXPECT_THAT(Compute<uint8_t>("qcv_PyrUp", "u8a[1,4,4,1] -> u8a[1,8,8,1]",
+                               Describe(4, 4, R"("dst_step": 8, "ksize": 5)"), {Bytes(16, 80)})[27],
+              80);
+}
+
+TEST(CvFormulasTest, Warps) {
+  const Bytes picture{1, 2, 3, 4, 5, 6};
+  EXPECT_THAT(Compute<uint8_t>("qcv_RotateImage", "u8a[1,2,3,1] -> u8a[1,3,2,1]",
+                               Describe(3, 2, R"("dst_step": 2, "rotate_code": 0)"), {picture}),
+              ElementsAre(4, 1, 5, 2, 6, 3));
+  const std::string parameters =
+      Describe(3, 2, R"("dst_width": 3, "dst_height": 2, "interpolation": 1, "borderType": 0,
+                        "borderValueC1": 9)");
+  EXPECT_THAT(Compute<uint8_t>("qcv_WarpAffine", "u8a[1,2,3,1] f32[1,2,3,1] -> u8a[1,2,3,1]",
+                               parameters, {picture, std::vector<float>{1, 0, 2, 0, 1, 0}}),
+              ElementsAre(9, 9, 1, 9, 9, 4));
+  // The same, with the matrix as a constant: 0x3F800000 is 1, 0x40000000 is 2.
+  EXPECT_THAT(
+      Compute<uint8_t>("qcv_WarpPerspective",
+                       "u8a[1,2,3,1] f32[1,3,3,1]{1065353216,0,1073741824,0,1065353216,0,0,0,"
+                       "1065353216} -> u8a[1,2,3,1]",
+                       parameters, {picture}),
+      ElementsAre(9, 9, 1, 9, 9, 4));
+}
+
+// Of one colour, to YUV and back.
+TEST(CvFormulasTest, Colors) {
+  const struct {
+    const char *toYuv, *toRgb, *planes;
+    int32_t firstMode, secondMode, channels;
+  } kCases[] = {
+      {"qcv_RGB2YUV420p", "qcv_YUV420p2RGB", "u8a[1,4,4,1] u8a[1,2,2,1]x2", 0, 4, 3},
+      {"qcv_RGB2YUV420p", "qcv_YUV420p2RGB", "u8a[1,4,4,1] u8a[1,2,2,1]x2", 1, 5, 3},
+      {"qcv_RGB2YUV420sp", "qcv_YUV420sp2RGB", "u8a[1,4,4,1] u8a[1,2,4,1]", 2, 6, 3},
+      {"qcv_RGB2YUV420sp", "qcv_YUV420sp2RGB", "u8a[1,4,4,1] u8a[1,2,4,1]", 3, 7, 3},
+      {"qcv_RGB2YUV420sp", "qcv_YUV420sp2RGB", "u8a[1,4,4,1] u8a[1,2,4,1]", 10, 11, 4},
+  };
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(test.firstMode);
+    const std::string rgb = fmt::format("u8a[1,4,4,{}]", test.channels);
+    const auto describe = [&](int32_t mode) {
+      return Describe(4, 4, fmt::format(R"("cvtMode": {}, "rgbCn": {})", mode, test.channels));
+    };
+    const Bytes color{200, 90, 30, 255};
+    Bytes picture;
+    for (uint32_t i = 0; i < 16; ++i) {
+      picture.insert(picture.end(), color.begin(), color.begin() + test.channels);
+    }
+    const auto yuv =
+        test::RunCv(test.toYuv, rgb + " -> " + test.planes, describe(test.firstMode), {picture});
+    ASSERT_FALSE(yuv.empty());
+    const auto back =
+        Compute<uint8_t>(test.toRgb, test.planes + (" -> " + rgb), describe(test.secondMode), yuv);
+    for (size_t i = 0; i < back.size(); ++i) EXPECT_NEAR(back[i], picture[i], 2);
+  }
+}
+
+// With exact weights, on a picture of noise and an edge.
+TEST(CvFormulasTest, BilateralFilter) {
+  constexpr int32_t kSize = 24;
+  const auto run = [&]<typename T>(int32_t diameter, float color, float space, T range,
+                                   const char* type, const char* depth, float tolerance) {
+    SCOPED_TRACE(fmt::format("{} {} {}", diameter, color, depth));
+    std::mt19937 random(3);
+    std::vector<T> picture(kSize * kSize);
+    for (int32_t i = 0; i < kSize * kSize; ++i) {
+      picture[i] = range * (i % kSize < 12 ? 0.3 : 0.6) + random() % (range / 8);
+    }
+    const auto result = Compute<T>(
+        "qcv_BilateralFilter", fmt::format("{0}[1,24,24,1] -> {0}[1,24,24,1]", type),
+        Describe(kSize, kSize,
+                 fmt::format(R"("diameter": {}, "sigma_color": {}, "sigma_space": {}, "depth": {})",
+                             diameter, color, space, depth)),
+        {picture});
+    ASSERT_FALSE(result.empty());
+    const int32_t radius = diameter / 2;
+    for (int32_t y = 0; y < kSize; ++y) {
+      for (int32_t x = 0; x < kSize; ++x) {
+        const double middle = picture[y * kSize + x];
+        double sum = 0, weights = 0;
+        for (int32_t v = -radius; v <= radius; ++v) {
+          for (int32_t u = -radius; u <= radius; ++u) {
+            if (u * u + v * v > radius * radius) continue;
+            const double value =
+                picture[std::clamp(y + v, 0, kSize - 1) * kSize + std::clamp(x + u, 0, kSize - 1)];
+            const double weight =
+                std::exp(-0.5 * ((u * u + v * v) / (space * space) +
+                                 (value - middle) * (value - middle) / (color * color)));
+            sum += weight * value;
+            weights += weight;
+          }
+        }
+        ASSERT_NEAR(result[y * kSize + x], sum / weights, tolerance + 0.5) << x << ", " << y;
+      }
+    }
+  };
+  for (const int32_t diameter : {5, 9}) {
+    for (const float sigma : {5, 30, 200}) run(diameter, sigma, 3, uint8_t{250}, "u8a", "0", 1);
+    for (const float sigma : {100, 1000, 4000}) {
+      run(diameter, sigma, 2, int16_t{8000}, "i16s", "3", 2);
+    }
+  }
+}
+
+TEST(CvFormulasTest, PointsAreFollowed) {
+  constexpr int32_t kSize = 128, kLevels = 3;
+  // The same smooth picture, moved, at every level.
+  const auto draw = [](double dx, double dy, int32_t level) {
+    const int32_t size = kSize >> level, step = 1 << level;
+    Bytes picture(size * size);
+    for (int32_t i = 0; i < size * size; ++i) {
+      const double x = i % size * step - dx, y = double(i / size) * step - dy;
+      picture[i] = std::lround(128 + 50 * std::sin(x * 0.11 + 0.3 * std::sin(y * 0.07)) +
+                               50 * std::cos(y * 0.13 + 0.4 * std::sin(x * 0.05)));
+    }
+    return picture;
+  };
+  std::vector<Elements> inputs;
+  for (int32_t i = 0; i < kLevels; ++i) inputs.push_back(draw(0, 0, i));
+  for (int32_t i = 0; i < kLevels; ++i) inputs.push_back(draw(12.5, 7.25, i));
+  const std::vector<float> points{45, 50, 60, 60, 70, 48, 52, 75};
+  inputs.push_back(points);
+  inputs.push_back(points);
+  const std::string pyramid = "u8a[1,128,128,1] u8a[1,64,64,1] u8a[1,32,32,1] ";
+  const auto outputs =
+      test::RunCv("qcv_CalcOpticalFlowPyrLK",
+                  pyramid + pyramid + "f32[1,1,1,8] f32[1,1,1,8] -> f32[1,1,1,8] u8a[1,1,1,4]",
+                  Describe(kSize, kSize, R"("num_points": 4, "num_pryLevels": 3, "win_width": 21,
+                                "win_height": 21, "maxIters": 256, "criteria": 0.001,
+                                "minEigThreshold": 0.0001)"),
+                  inputs);
+  ASSERT_EQ(outputs.size(), 2u);
+  EXPECT_THAT(outputs[1].bytes, testing::Each(1));
+  const auto found = outputs[0].As<float>();
+  for (size_t i = 0; i < points.size(); ++i) {
+    EXPECT_NEAR(found[i], points[i] + (i % 2 ? 7.25 : 12.5), 0.1);
+  }
+}
+
+}  // namespace
+}  // namespace quiren::vpu
