@@ -79,12 +79,11 @@ class LstmCell {
     const float* bias = Values(kProjectionBias);
     const float clip = Clip(kProjectionClip);
     for (int64_t i = 0; i < outputs_; ++i) {
-      float value = hidden[i];
-      if (projection != nullptr) {
-        value = Dot(projection + i * units_, hidden, units_) + (bias != nullptr ? bias[i] : 0);
-        value = std::clamp(value, -clip, clip);
-      }
-      newState[i] = output[i] = value;
+      const auto project = [&] {
+        const float sum = Dot(projection + i * units_, hidden, units_);
+        return std::clamp(sum + (bias != nullptr ? bias[i] : 0), -clip, clip);
+      };
+      newState[i] = output[i] = projection != nullptr ? project() : hidden[i];
     }
   }
 

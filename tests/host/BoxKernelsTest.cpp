@@ -11,7 +11,7 @@ TEST_F(BoxKernels, AreWhatLayersAskFor) {
   const auto make = [&](const qir::Dimensions& dims, std::vector<float> values) {
     return context.CreateConstant<float>({DataType::Float32, dims}, values);
   };
-  const qir::Shape one{DataType::Float32, {1}}, two{DataType::Float32, {2}};
+  const qir::Shape two{DataType::Float32, {2}};
   qir::Constant* images = MakeInts({0, 0});
   qir::Constant* boxes = make({2, 4}, {0, 0, 8, 8, 0, 0, 8, 4});
   // Both move by half of their width; the picture is 10 high and 9 wide.

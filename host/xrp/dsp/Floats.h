@@ -1,6 +1,7 @@
 // For kernels that compute with floats alone, whatever the DSP's buffers hold.
 #pragma once
 
+#include <utility>
 #include <vector>
 
 #include "host/xrp/dsp/Compute.h"
@@ -57,6 +58,9 @@ class Floats {
 template <class T>
 void Write(const Call& call, size_t slot, const Tensor& numbers, int32_t zeroPoint = 0,
            double steps = 1) {
+  if constexpr (std::is_integral_v<T>) {
+    Require(std::in_range<T>(zeroPoint), "its zero point is out of range");
+  }
   const int64_t count = numbers.Count();
   T* y = call.Out<T>(slot, count);
   std::transform(numbers.As<float>(), numbers.As<float>() + count, y, [&](float number) {

@@ -103,7 +103,6 @@ void FullyQuantizedLstm(const vpu::QuantLstmParams& params, const Call& call) {
     outputSteps = 1;
     zeroPoint = params.prevOutStateZeroPoint;
   }
-  Require(zeroPoint >= -128 && zeroPoint <= 127, "its zero point is none of a byte");
   *operands.Add(20, {1}).As<float>() = static_cast<float>(params.quantizedCellClip * cellStep);
   *operands.Add(21, {1}).As<float>() = static_cast<float>(params.quantizedProjectionClip);
 
