@@ -36,4 +36,10 @@ VpuCommand PlanVpuCommand(const std::string& text, const std::function<void(Laye
   return command;
 }
 
+// The array of a record, for matchers.
+template <typename T, size_t n>
+std::vector<int64_t> ToVector(const T (&values)[n]) {
+  return {values, values + n};
+}
+
 }  // namespace quiren::test

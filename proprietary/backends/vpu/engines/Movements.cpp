@@ -51,8 +51,7 @@ Failure PlanSlice(const Job& job, CommandRecord& record) {
   params.batchIn = input[0];
   params.output = GetDims3(output);
   params.batchOut = output[0];
-  std::fill_n(params.ends, 4, 1);
-  std::fill_n(params.strides, 4, 1);
+  for (uint32_t k = rank; k < 4; ++k) params.ends[k] = params.strides[k] = 1;
   FieldCheck fit;
   for (uint32_t i = 0; i < rank; ++i) {
     const size_t axis = 4 - rank + i;
@@ -88,10 +87,10 @@ Failure PlanSplit(const Job& job, CommandRecord& record) {
   }
   const Dims4 input = GetDims4(job.GetInput());
   const uint32_t extents[] = {input.d, input.w, input.h, input.n};
-  std::copy_n(extents, 4, params.input);
+  for (uint32_t i = 0; i < 4; ++i) params.input[i] = extents[i];
   params.numOutputs = count;
   params.axis = rank - 1 - layer.axis;
-  std::fill_n(params.output, count, extents[params.axis] / count);
+  for (uint32_t i = 0; i < count; ++i) params.output[i] = extents[params.axis] / count;
   SetOperation(record, OpType::SPLIT, params);
   return {};
 }

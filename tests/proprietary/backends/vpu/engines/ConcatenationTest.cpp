@@ -7,11 +7,7 @@ namespace {
 
 using namespace qir;
 using test::PlanVpuCommand;
-
-template <typename T, size_t n>
-std::vector<int64_t> ToVector(const T (&values)[n]) {
-  return {values, values + n};
-}
+using test::ToVector;
 
 TEST(VpuConcatenationTest, OnlyOtherQuantisationsAreRescaled) {
   const auto command = PlanVpuCommand<ConcatLayer>(

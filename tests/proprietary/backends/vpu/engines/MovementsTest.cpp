@@ -7,6 +7,7 @@ namespace {
 
 using namespace qir;
 using test::PlanVpuCommand;
+using test::ToVector;
 
 TEST(VpuMovementsTest, Blocks) {
   const auto toSpace =
@@ -81,9 +82,9 @@ TEST(VpuMovementsTest, Slices) {
   using testing::ElementsAre;
   const auto params = PlanVpuCommand<StridedSliceLayer>("u8a[9,12] i32{4,1} i32{-2,5} -> u8a[3,2]")
                           .Get<SliceParams>();
-  EXPECT_THAT(params.begins, ElementsAre(1, 4, 0, 0));
-  EXPECT_THAT(params.strides, ElementsAre(5, -2, 1, 1));
-  EXPECT_THAT(params.ends, ElementsAre(11, -1, 1, 1));
+  EXPECT_THAT(ToVector(params.begins), ElementsAre(1, 4, 0, 0));
+  EXPECT_THAT(ToVector(params.strides), ElementsAre(5, -2, 1, 1));
+  EXPECT_THAT(ToVector(params.ends), ElementsAre(11, -1, 1, 1));
   EXPECT_EQ(params.memTileSize, 256u);
   EXPECT_EQ(params.bankInd, 1);
 
@@ -105,8 +106,8 @@ TEST(VpuMovementsTest, Split) {
       }).Get<SplitParams>();
   EXPECT_EQ(params.axis, 1);
   EXPECT_EQ(params.numOutputs, 3);
-  EXPECT_THAT(params.input, testing::ElementsAre(4, 12, 1, 1));
-  EXPECT_THAT(params.output, testing::ElementsAre(4, 4, 4, 0, 0, 0));
+  EXPECT_THAT(ToVector(params.input), testing::ElementsAre(4, 12, 1, 1));
+  EXPECT_THAT(ToVector(params.output), testing::ElementsAre(4, 4, 4, 0, 0, 0));
 }
 
 TEST(VpuMovementsTest, Tile) {
@@ -126,7 +127,7 @@ TEST(VpuMovementsTest, Tile) {
 TEST(VpuMovementsTest, Transpose) {
   const auto params = PlanVpuCommand<TransposeLayer>("u8a[2,160,200] i32{0,2,1} -> u8a[2,200,160]")
                           .Get<TransposeParams>();
-  EXPECT_THAT(params.order, testing::ElementsAre(1, 0, 2, 3));
+  EXPECT_THAT(ToVector(params.order), testing::ElementsAre(1, 0, 2, 3));
   EXPECT_EQ(params.tile, (Dims4{200, 160, 2, 1}));  // 64000 bytes
   EXPECT_EQ(params.memTileSize, 64000u);
   // 50456 bytes for each of two buffers

@@ -366,6 +366,8 @@ TEST(VpuRulesTest, ResizeAndRegions) {
   EXPECT_EQ(align(map + "u16a[3,4]*0.125" + result, 16), "");
   EXPECT_EQ(align(map + "u16a[3,4]*0.25+1" + result, 17),
             "sample height (17)\nroi scale (0.25)\nroi zeropoint (1)\n");
+  EXPECT_EQ(align("u8a[1,400,500,2] u16a[100,4]*0.125 i32[100] -> u8a[100,7,7,2]", 1),
+            "RoiAlignV2: TileSetup fails.\n");
   EXPECT_EQ(align(map + "u16a[3,4]*0.125 i32[3] -> u8a[3,100,100,2]", 1),
             "tempSize < bankSizeAvail The shape is too large to fit in local memory.\n");
 }

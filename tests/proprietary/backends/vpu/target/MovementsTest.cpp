@@ -95,6 +95,9 @@ TEST(VpuMovementNetworksTest, Regions) {
   ExpectVpuRuns({
       MakeVpuLayer<RoiAlignLayer>("u8a[2,9,12,5]*0.1+9" + regions + "-> u8a[3,3,4,5]*0.1+9", 1,
                                   set(2, 2)),
+      // A channel at a time, across both banks
+      MakeVpuLayer<RoiAlignLayer>("u8a[2,400,500,2]*0.1+9" + regions + "-> u8a[3,7,1,2]*0.13+20", 1,
+                                  set(1.5f, 3)),
       MakeVpuLayer<RoiAlignLayer>("u8a[2,50,40,5]*0.1+9" + regions + "-> u8a[3,7,1,5]*0.13+20", 1,
                                   set(1.5f, 3)),
   });
