@@ -53,6 +53,8 @@ void BindTwoOperands(const Job& job, const CommandRecord& record, Operands& oper
 void BindSelect(const Job& job, const CommandRecord& record, Operands& operands);
 // Those of an operation on pictures, and the tables and memory that it needs besides.
 void BindCvOperation(const Job& job, const CommandRecord& record, Operands& operands);
+// All operands, and memory to compute in.
+void BindFullLstm(const Job& job, const CommandRecord& record, Operands& operands);
 // Filters in a layout that suits the planned command.
 void BindConvolution(const Job& job, const CommandRecord& record, Operands& operands);
 

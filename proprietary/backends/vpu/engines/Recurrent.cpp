@@ -10,6 +10,7 @@
 
 #include "proprietary/backends/vpu/Tiles.h"
 #include "proprietary/backends/vpu/engines/Engine.h"
+#include "proprietary/backends/vpu/engines/Operands.h"
 
 // Steps of quantised LSTM cells. One kind has a single factor for all of its sums, the other one
 // has a factor for each, and is computed in stages that cut their work on their own.
@@ -276,6 +277,14 @@ Failure PlanFullLstm(const Job& job, CommandRecord& record) {
   }
   SetOperation(record, OpType::QUANTLSTM, params);
   return {};
+}
+
+void BindFullLstm(const Job& job, const CommandRecord& record, Operands& operands) {
+  BindAllInputs(job, record, operands);
+  const auto params = record.Get<QuantLstmParams>();
+  const uint64_t units = params.numUnits;
+  operands.BindScratch(job.layer.GetNumOutputs(),
+                       AlignBuffer(9 * units * params.batch + 36 * units));
 }
 
 }  // namespace quiren::vpu

@@ -47,5 +47,93 @@ TEST(VpuLstmTest, Tiles) {
   EXPECT_EQ(PlanLstm(1, "1", LocalMemory(64, 64, true)).failure, "QLSTM: TileSetup fails.");
 }
 
+// 2 pictures, 5 inputs, 32 cells, 3 outputs.
+test::VpuCommand PlanFullLstm(const std::function<void(QLSTMV2Layer&)>& set = {},
+                              const std::string& cellScale = "0.00048828125",
+                              const LocalMemory& memory = test::kVpuMemory,
+                              bool isCoupled = false) {
+  const auto orNone = [&](const std::string& text) { return isCoupled ? " _" : " " + text; };
+  const std::string state = "i8a[2,3]*0.5+7", cell = "i16s[2,32]*" + cellScale;
+  return test::PlanVpuCommand<QLSTMV2Layer>(
+      "i8a[2,5]*0.25+9" + orNone("i8s[32,5]*0.5") + " i8s[32,5]*0.5x3" + orNone("i8s[32,3]*0.5") +
+          " i8s[32,3]*0.5x3 _x3" + orNone("i32s[32]") + " i32s[32]x3 i8s[3,32]*0.125 i32s[3] " +
+          state + " " + cell + " i16s[32]*0.00005 i16s[32]*0.001 _ _ -> " + state + " " + cell +
+          " " + state,
+      [&](QLSTMV2Layer& layer) {
+        layer.scaleInputGate = layer.scaleForgetGate = layer.scaleCellGate = layer.scaleOutputGate =
+            0x1p-12f;
+        layer.scaleHiddenState = 0x1p-7f;
+        if (set) set(layer);
+      },
+      memory);
+}
+
+TEST(VpuFullLstmTest, Factors) {
+  const auto command = PlanFullLstm([](QLSTMV2Layer& layer) {
+    layer.cellClip = 100;
+    layer.projectionClip = 3;
+  });
+  EXPECT_EQ(command.failure, "");
+  EXPECT_EQ(command.record.opType, OpType::QUANTLSTM);
+  const auto params = command.Get<QuantLstmParams>();
+  EXPECT_EQ(params.cellShift, -11);
+  EXPECT_EQ(params.inputToInputShift, 10);  // 2^9, as 2^30 * 2^-31 * 2^10
+  EXPECT_EQ(params.recurrentToOutputShift, 11);
+  EXPECT_EQ(params.hiddenStateShift, -22);
+  EXPECT_EQ(params.projectionShift, -8);
+  EXPECT_EQ(params.quantizedCellClip, 32767);
+  EXPECT_EQ(params.quantizedProjectionClip, 6);  // in steps of the output
+  EXPECT_EQ(params.useLayerNorm, 0b11);
+  EXPECT_EQ(params.usePeephole, 0);
+  EXPECT_EQ(params.inputVarianceLimit, 0);
+  EXPECT_EQ(params.forgetVarianceLimit, 1);
+  EXPECT_EQ(PlanFullLstm({}, "0.0003").failure, "QuantFullLSTM: Check log2 failed.");
+  EXPECT_EQ(PlanFullLstm([](QLSTMV2Layer& layer) { layer.scaleCellGate = 0; }).failure,
+            "QuantFullLSTM: Quantize for inputToCell scale failed.");
+}
+
+TEST(VpuFullLstmTest, CoupledGates) {
+  const auto params =
+      PlanFullLstm({}, "0.00048828125", test::kVpuMemory, true).Get<QuantLstmParams>();
+  EXPECT_EQ(params.useCifg, 1);
+  EXPECT_EQ(params.inputToInputMultiplier, 0);
+  EXPECT_EQ(params.recurrentToInputMultiplier, 0);
+  EXPECT_NE(params.inputLayerNormMultiplier, 0);
+}
+
+TEST(VpuFullLstmTest, StagesFitTheMemory) {
+  const auto plan = [](uint32_t bank) {
+    return PlanFullLstm({}, "0.00048828125", LocalMemory(bank, bank, true));
+  };
+  const auto whole = plan(8192).Get<QuantLstmParams>();
+  EXPECT_EQ(whole.computeBiasnumUnits, 32u);
+  EXPECT_EQ(whole.computeGatenumUnits, 32u);
+  EXPECT_EQ(whole.computeGateBatch, 2u);
+  EXPECT_EQ(whole.computeStateBatch, 2u);
+  EXPECT_EQ(whole.computeProjectionOutput, 3u);
+  // 1152 bytes for all cells, 160 for one picture.
+  const auto cut = plan(1100).Get<QuantLstmParams>();
+  EXPECT_EQ(cut.computeBiasnumUnits, 16u);
+  EXPECT_EQ(cut.computeGatenumUnits, 11u);
+  EXPECT_EQ(cut.computeGateBatch, 1u);
+  // Whatever the size, there is a plan whose counts are sound, or none.
+  for (uint32_t bank = 0; bank < 8192; bank += 17) {
+    const auto command = plan(bank);
+    if (!command.failure.empty()) continue;
+    const auto params = command.Get<QuantLstmParams>();
+    for (const auto& [count, most] : {std::pair<uint32_t, uint32_t>(params.computeBiasnumUnits, 32),
+                                      {params.computeBiasOutTileSize, 3},
+                                      {params.computeGatenumUnits, 32},
+                                      {params.computeGateBatch, 2},
+                                      {params.computeStateBatch, 2},
+                                      {params.computeProjectionBatch, 2},
+                                      {params.computeProjectionOutput, 3}}) {
+      EXPECT_TRUE(count >= 1 && count <= most) << bank;
+    }
+  }
+  EXPECT_EQ(plan(540).failure,
+            "QuantFullLSTM: Tile setup fail at the first part. QuantFullLSTM: TileSetup failed.");
+}
+
 }  // namespace
 }  // namespace quiren::vpu

@@ -147,6 +147,45 @@ TEST(VpuRulesTest, Heatmap) {
             "boxes scale (0.25)\nkeypoint zeropoint (1)\n");
 }
 
+// What the command has one of must be the same everywhere.
+TEST(VpuRulesTest, Lstm) {
+  const auto getReasons = [](const std::string& lastWeights, const std::string& lastBias) {
+    const std::string state = "i16s[1,8]*0.00048828125", output = "u8a[1,8]*0.0078125+128";
+    return GetVpuReasons<QLSTMLayer>("u8a[1,4]*0.0078125+128 u8a[8,4]*0.5+9x4 u8a[8,8]*0.5+9x3 " +
+                                     lastWeights + " i32s[8]*0.00390625x3 " + lastBias + " " +
+                                     state + " " + output + " -> " + state + " " + output);
+  };
+  EXPECT_EQ(getReasons("u8a[8,8]*0.5+9", "i32s[8]*0.00390625"), "");
+  EXPECT_EQ(getReasons("u8a[8,8]*0.5+8", "i32s[8]*0.25"),
+            "weights should have the same zero-point and scale\n"
+            "bias scale (0.25) should be 0.00390625\n");
+  EXPECT_EQ(getReasons("u8a[8,7]*0.5+9", "i32s[8]*0.00390625"),
+            "extents of the operands don't fit each other\n");
+}
+
+TEST(VpuRulesTest, FullLstm) {
+  const auto getReasons = [](const std::string& input, const std::string& output, float gateScale,
+                             bool keepsStates) {
+    const std::string state = "i16s[1,8]*0.00048828125", other = "i8a[1,8]*0.0078125";
+    return GetVpuReasons<QLSTMV2Layer>(
+        input + "*0.5 i8s[8,4]*0.5x4 i8s[8,8]*0.5x4 _x3 i32s[8]*0.25x4 _ _ " + other + " " + state +
+            " _x4 -> " + output + " " + state + " " + other,
+        [=](QLSTMV2Layer& layer) {
+          layer.scaleInputGate = layer.scaleForgetGate = layer.scaleCellGate = 0x1p-12f;
+          layer.scaleOutputGate = gateScale;
+          layer.scaleHiddenState = 0x1p-7f;
+          layer.selfUpdate = keepsStates;
+        });
+  };
+  const std::string input = "i8a[1,4]", output = "i8a[1,8]*0.0078125";
+  EXPECT_EQ(getReasons(input, output, 0x1p-12f, false), "");
+  EXPECT_EQ(getReasons(input, "i8a[1,8]*0.0078125+1", 0.5f, true),
+            "states that the layer keeps are unsupported\ngate scale (0.5)\n"
+            "output zeropoint (1)\n");
+  EXPECT_EQ(getReasons("i8a[1,4]{1,2,3,4}", output, 0x1p-12f, false),
+            "QuantFullLSTM input should not be a constant.\n");
+}
+
 TEST(VpuRulesTest, ElementWise) {
   constexpr char kByteOperation[] = "false unsupported element-wise quant8 op\n";
   constexpr char kHalfOperation[] = "false unsupported element-wise fp16 op\n";

@@ -191,6 +191,16 @@ VpuLayer RollRequantize(Dice& dice) {
                                        WriteBytes(extents, dice.RollQuantisation()));
 }
 
+template <typename T>
+VpuLayer RollPower(Dice& dice) {
+  const Dimensions extents = dice.RollExtents(dice.Roll(1, 5));
+  QuantInfo quantisation = dice.RollQuantisation();
+  // There are no roots of negative numbers.
+  if (!std::is_same_v<T, SquareLayer>) quantisation = QuantInfo(quantisation.GetScale());
+  return MakeVpuLayer<T>(WriteBytes(extents, quantisation) + " -> " +
+                         WriteBytes(extents, dice.RollQuantisation()));
+}
+
 constexpr RandomVpuLayer kKinds[] = {
     {"AvgPool2D", RollPool<AvgPool2DLayer>},
     {"MaxPool2D", RollPool<MaxPool2DLayer>},
@@ -205,6 +215,9 @@ constexpr RandomVpuLayer kKinds[] = {
     {"GreaterEqual", RollTwoOperands<GreaterEqualLayer>},
     {"Equal", RollTwoOperands<EqualLayer>},
     {"NotEqual", RollTwoOperands<NotEqualLayer>},
+    {"Square", RollPower<SquareLayer>},
+    {"Sqrt", RollPower<SqrtLayer>},
+    {"RSqrt", RollPower<RSqrtLayer>},
     {"SoftMax", RollSoftMax},
     {"L2Norm", RollL2Norm},
     {"Mean", RollReduction<MeanLayer>},

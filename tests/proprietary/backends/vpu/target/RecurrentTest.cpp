@@ -59,5 +59,69 @@ TEST(VpuRecurrentTest, OneFactor) {
   }
 }
 
+struct Cell {
+  uint32_t batch = 1, inputs = 5, cells = 7, outputs = 7;
+  bool hasInputGate = true, hasPeepholes = false, isNormalised = false;
+  float cellClip = 0, projectionClip = 0;
+};
+
+VpuLayer MakeFullLstm(const Cell& cell) {
+  const auto make = [=](GraphBuilder& builder) -> Layer* {
+    Context& context = builder.context;
+    constexpr float kStep = 1.0f / 128, kScale = 0.01f, kNormScale = 0x1p-14f;
+    const bool isProjected = cell.outputs != cell.cells;
+    const Shape state(DataType::Int16Symmetric, {cell.batch, cell.cells}, 0x1p-11f);
+    const Shape output(DataType::UInt8Asymmetric, {cell.batch, cell.outputs},
+                       isProjected ? 0.03f : kStep, isProjected ? 100 : 128);
+    std::vector<Tensor*> operands(24, context.CreateInvalidTensor());
+    operands[0] =
+        context.CreateTensor({DataType::UInt8Asymmetric, {cell.batch, cell.inputs}, kStep, 120});
+    for (uint32_t gate = !cell.hasInputGate; gate < 4; ++gate) {
+      operands[1 + gate] = MakeWeights<int8_t>(context, DataType::Int8Symmetric,
+                                               {cell.cells, cell.inputs}, kScale, 127);
+      operands[5 + gate] = MakeWeights<int8_t>(context, DataType::Int8Symmetric,
+                                               {cell.cells, cell.outputs}, kScale / 2, 127);
+      const float biasScale = cell.isNormalised ? kNormScale / 1024 : kScale * kStep;
+      operands[12 + gate] = MakeWeights<int32_t>(context, DataType::Int32Symmetric, {cell.cells},
+                                                 biasScale, std::lround(1 / biasScale));
+      if (cell.isNormalised) {
+        operands[20 + gate] = MakeWeights<int16_t>(context, DataType::Int16Symmetric, {cell.cells},
+                                                   kNormScale, 20000);
+      }
+      if (cell.hasPeepholes && gate != 2) {
+        operands[9 + gate - gate / 3] =
+            MakeWeights<int16_t>(context, DataType::Int16Symmetric, {cell.cells}, 0x1p-15f, 30000);
+      }
+    }
+    if (isProjected) {
+      operands[16] = MakeWeights<int8_t>(context, DataType::Int8Symmetric,
+                                         {cell.outputs, cell.cells}, kScale, 127);
+      operands[17] = MakeWeights<int32_t>(context, DataType::Int32Symmetric, {cell.outputs},
+                                          kScale * kStep, 5000);
+    }
+    operands[18] = context.CreateTensor(output);
+    operands[19] = context.CreateTensor(state);
+    constexpr float kGateScale = 0x1p-12f;
+    return builder.Create<QLSTMV2Layer>({output, state, output}, operands, cell.cellClip,
+                                        cell.projectionClip, kGateScale, kGateScale, kGateScale,
+                                        kGateScale, 0, kStep, false);
+  };
+  return {fmt::format("{} x {} to {} to {}, input gate {}, peepholes {}, normalised {}", cell.batch,
+                      cell.inputs, cell.cells, cell.outputs, cell.hasInputGate, cell.hasPeepholes,
+                      cell.isNormalised),
+          make};
+}
+
+TEST(VpuRecurrentTest, FactorsForEachSum) {
+  test::ExpectVpuRuns({
+      MakeFullLstm({}),
+      MakeFullLstm({.batch = 3, .hasInputGate = false}),
+      MakeFullLstm({.batch = 3, .hasPeepholes = true, .cellClip = 0.5f}),
+      MakeFullLstm({.hasInputGate = false, .hasPeepholes = true, .isNormalised = true}),
+      MakeFullLstm({.batch = 2, .outputs = 4, .isNormalised = true, .projectionClip = 0.3f}),
+      MakeFullLstm({.batch = 9, .inputs = 200, .cells = 300, .outputs = 100}),
+  });
+}
+
 }  // namespace
 }  // namespace quiren::vpu
