@@ -70,5 +70,24 @@ TEST(VpuDetectionTest, Heatmap) {
   test::ExpectVpuRuns({make(1, 2, 1), make(3, 56, 17), make(100, 9, 5)});
 }
 
+// Boxes are random: many are turned inside out.
+TEST(VpuDetectionTest, Halves) {
+  const auto select = [](BoxNmsLimitLayer& layer) {
+    layer.scoreThreshold = 0.5f;
+    layer.maxNumBox = -1;
+    layer.IoUThreshold = 0.3f;
+  };
+  test::ExpectVpuRuns(
+      {
+          MakeVpuLayer<BboxTransformLayer>(
+              "f16[5,4] f16[5,12] i32{0,0,0,1,1} f16[2,2]{22016,22016,20992,20992} -> f16[5,12]"),
+          MakeVpuLayer<BoxNmsLimitLayer>("f16[6,3] f16[6,12] i32{0,0,0,1,1,1} -> "
+                                         "f16[18] f16[18,4] i32[18] i32[18]",
+                                         1, select),
+          MakeVpuLayer<HeatmapMaxKeyLayer>("f16[3,9,9,5] f16[3,4] -> f16[3,5] f16[3,5,2]"),
+      },
+      compiler::TargetId::VPU_FPU);
+}
+
 }  // namespace
 }  // namespace quiren::vpu

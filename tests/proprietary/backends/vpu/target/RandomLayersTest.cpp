@@ -273,6 +273,8 @@ TEST(VpuHalvesTest, WhatIsTakenRuns) {
           MakeVpuLayer<ElementWiseAddLayer>("f16[2,5,7,3] f16[5,7,1] -> f16[2,5,7,3]"),
           MakeVpuLayer<ElementWiseMulLayer>("f16[7,3] f16[2,5,7,3] -> f16[2,5,7,3]"),
           MakeVpuLayer<ElementWiseDivLayer>("f16[5,3] f16{15360,16384,17408} -> f16[5,3]"),
+          MakeVpuLayer<SquareLayer>("f16[2,5,7,3] -> f16[2,5,7,3]"),
+          MakeVpuLayer<PowLayer>("f16[5,3] f16{16384} -> f16[5,3]"),
           MakeVpuLayer<SoftMaxLayer>("f16[7,33] -> f16[7,33]", 2,
                                      [](SoftMaxLayer& layer) { layer.beta = 1, layer.axis = 1; }),
           MakeVpuLayer<InstanceNormLayer>(norm, 2,
@@ -283,6 +285,25 @@ TEST(VpuHalvesTest, WhatIsTakenRuns) {
           MakeVpuLayer<DequantizeLayer>("u8a[2,5,7,3]*0.1+100 -> f16[2,5,7,3]"),
       },
       TargetId::VPU_FPU);
+}
+
+// Of numbers that are squares themselves, since there are none of negative ones.
+TEST(VpuHalvesTest, Roots) {
+  test::VpuNetwork network(TargetId::VPU_FPU);
+  const Shape shape(DataType::Float16, {2, 5, 7, 3});
+  const auto create = [&]<typename T>(std::type_identity<T>, llvm::ArrayRef<Tensor*> inputs) {
+    return network.builder.Create<T>(shape, inputs)->GetOutput();
+  };
+  Tensor* x = create(std::type_identity<SquareLayer>(), {network.AddInput(shape)});
+  const uint16_t half = 0x3800;
+  Tensor* exponent = network.context.CreateConstant<uint16_t>({DataType::Float16, {1}}, half);
+  network.AddOutput(create(std::type_identity<SqrtLayer>(), {x}));
+  network.AddOutput(create(std::type_identity<RSqrtLayer>(), {x}));
+  network.AddOutput(create(std::type_identity<PowLayer>(), {x, exponent}));
+  EXPECT_EQ(network.GetReasons(), "");
+  const auto steps = network.RunAndCompare();
+  ASSERT_TRUE(steps);
+  EXPECT_LE(*steps, 1);
 }
 
 }  // namespace
