@@ -2,7 +2,7 @@
 
 #include <random>
 
-#include "tests/support/VpuNetwork.h"
+#include "tests/proprietary/backends/vpu/target/RandomLayers.h"
 
 // Boxes: moved, selected, and searched for keypoints.
 
@@ -11,6 +11,7 @@ namespace {
 
 using namespace qir;
 using test::MakeVpuLayer;
+using test::VpuLayer;
 
 // Boxes in a picture of 100 x 100, as constants.
 std::string MakeBoxes(uint32_t rows, uint32_t classes = 1) {
@@ -26,49 +27,81 @@ std::string MakeBoxes(uint32_t rows, uint32_t classes = 1) {
   return fmt::format("u16a[{},{}]{{{}}}*0.125", rows, 4 * classes, fmt::join(corners, ","));
 }
 
-TEST(VpuDetectionTest, BoxTransform) {
-  const auto make = [](uint32_t rows, uint32_t classes) {
-    std::vector<uint32_t> pictures(rows);
-    for (uint32_t i = 0; i < rows; ++i) pictures[i] = 2 * i / rows;
-    return MakeVpuLayer<BboxTransformLayer>(fmt::format(
-        "{} u8a[{},{}]*0.01+120 i32{{{}}} u16a[2,2]{{800,800,600,400}}*0.125 -> "
-        "u16a[{},{}]*0.125",
-        MakeBoxes(rows), rows, 4 * classes, fmt::join(pictures, ","), rows, 4 * classes));
-  };
-  test::ExpectVpuRuns({make(1, 1), make(17, 3), make(126, 100)});
+// The first half of the boxes belongs to one picture, the other half to the next one.
+std::string MakeIndexes(uint32_t rows) {
+  std::vector<uint32_t> pictures(rows);
+  for (uint32_t i = 0; i < rows; ++i) pictures[i] = 2 * i / rows;
+  return fmt::format("i32{{{}}}", fmt::join(pictures, ","));
 }
 
-TEST(VpuDetectionTest, BoxNms) {
-  const auto make = [](uint32_t rows, uint32_t classes, int32_t kind, int32_t most, float lowest) {
-    std::vector<uint32_t> pictures(rows);
-    for (uint32_t i = 0; i < rows; ++i) pictures[i] = 2 * i / rows;
-    const uint32_t room = rows * classes;
-    return MakeVpuLayer<BoxNmsLimitLayer>(
-        fmt::format("u8a[{},{}]*0.00390625 {} i32{{{}}} -> u8a[{}]*0.00390625 u16a[{},4]*0.125 "
-                    "i32[{}] i32[{}]",
-                    rows, classes, MakeBoxes(rows, classes), fmt::join(pictures, ","), room, room,
-                    room, room),
-        1, [=](BoxNmsLimitLayer& layer) {
-          layer.scoreThreshold = lowest;
-          layer.maxNumBox = most;
-          layer.kernelKind = kind;
-          layer.IoUThreshold = 0.3f;
-          layer.sigma = 0.5f;
-          layer.nmsScoreThreshold = 0.25f;
-        });
-  };
-  test::ExpectVpuRuns({make(1, 2, 0, -1, 0.25f), make(20, 3, 0, -1, 0.25f), make(20, 3, 0, 5, 0.5f),
-                       make(20, 3, 1, -1, 0.25f), make(20, 3, 2, 7, 0.25f)});
+VpuLayer MakeTransform(uint32_t rows, uint32_t classes) {
+  return MakeVpuLayer<BboxTransformLayer>(
+      fmt::format("{} u8a[{},{}]*0.01+120 {} u16a[2,2]{{800,800,600,400}}*0.125 -> "
+                  "u16a[{},{}]*0.125",
+                  MakeBoxes(rows), rows, 4 * classes, MakeIndexes(rows), rows, 4 * classes));
 }
 
-TEST(VpuDetectionTest, Heatmap) {
-  const auto make = [](uint32_t rows, uint32_t extent, uint32_t points) {
-    return MakeVpuLayer<HeatmapMaxKeyLayer>(
-        fmt::format("u8a[{0},{1},{1},{2}]*0.01+7 {3} -> u8a[{0},{2}]*0.013+9 u16a[{0},{2},2]*0.125",
-                    rows, extent, points, MakeBoxes(rows)));
-  };
-  test::ExpectVpuRuns({make(1, 2, 1), make(3, 56, 17), make(100, 9, 5)});
+// At most so many boxes of a picture are left.
+VpuLayer MakeNms(uint32_t rows, uint32_t classes, int32_t kind, int32_t most, float lowest) {
+  return MakeVpuLayer<BoxNmsLimitLayer>(
+      fmt::format("u8a[{0},{1}]*0.00390625 {2} {3} -> "
+                  "u8a[{4}]*0.00390625 u16a[{4},4]*0.125 i32[{4}] i32[{4}]",
+                  rows, classes, MakeBoxes(rows, classes), MakeIndexes(rows), rows * classes),
+      1, [=](BoxNmsLimitLayer& layer) {
+        layer.scoreThreshold = lowest;
+        layer.maxNumBox = most;
+        layer.kernelKind = kind;
+        layer.IoUThreshold = 0.3f;
+        layer.sigma = 0.5f;
+        layer.nmsScoreThreshold = 0.25f;
+      });
 }
+
+VpuLayer MakeHeatmaps(uint32_t rows, uint32_t extent, uint32_t points) {
+  return MakeVpuLayer<HeatmapMaxKeyLayer>(
+      fmt::format("u8a[{0},{1},{1},{2}]*0.01+7 {3} -> u8a[{0},{2}]*0.013+9 u16a[{0},{2},2]*0.125",
+                  rows, extent, points, MakeBoxes(rows)));
+}
+
+TEST(VpuDetectionTest, Layers) {
+  test::ExpectVpuRuns({
+      MakeTransform(1, 1),
+      MakeTransform(126, 100),
+      MakeNms(1, 2, 0, -1, 0.25f),
+      MakeNms(20, 3, 0, 5, 0.5f),
+      MakeNms(20, 3, 1, -1, 0.25f),
+      MakeNms(20, 3, 2, 7, 0.25f),
+      MakeHeatmaps(1, 2, 1),
+      MakeHeatmaps(3, 56, 17),
+      MakeHeatmaps(100, 9, 5),
+  });
+}
+
+constexpr test::RandomVpuLayer kKinds[] = {
+    {"BoxTransform",
+     [](test::Dice& dice) {
+       const uint32_t rows = dice.Roll(1, 128);
+       return MakeTransform(rows, dice.Roll(1, 100));
+     }},
+    {"BoxNms",
+     [](test::Dice& dice) {
+       const uint32_t rows = dice.Roll(1, 300), classes = dice.Roll(1, 20);
+       const int32_t kind = dice.Roll(0, 2), most = dice.Roll(0, 50);
+       return MakeNms(rows, classes, kind, most - 1, dice.Roll(0, 3) * 0.25f);
+     }},
+    {"HeatmapMaxKey",
+     [](test::Dice& dice) {
+       const uint32_t rows = dice.Roll(1, 50), extent = dice.Roll(2, 80);
+       return MakeHeatmaps(rows, extent, dice.Roll(1, 20));
+     }},
+};
+
+class VpuRandomDetectionTest : public testing::TestWithParam<test::RandomVpuLayer> {};
+
+TEST_P(VpuRandomDetectionTest, WhatIsTakenRuns) { GetParam().ExpectRuns(); }
+
+INSTANTIATE_TEST_SUITE_P(, VpuRandomDetectionTest, testing::ValuesIn(kKinds),
+                         [](const auto& info) { return info.param.name; });
 
 // Boxes are random: many are turned inside out.
 TEST(VpuDetectionTest, Halves) {

@@ -1,6 +1,6 @@
 #include <random>
 
-#include "tests/support/VpuNetwork.h"
+#include "tests/proprietary/backends/vpu/target/RandomLayers.h"
 
 // Cells of quantised LSTMs, with and without all that they may leave out.
 
@@ -121,6 +121,20 @@ TEST(VpuRecurrentTest, FactorsForEachSum) {
       MakeFullLstm({.batch = 2, .outputs = 4, .isNormalised = true, .projectionClip = 0.3f}),
       MakeFullLstm({.batch = 9, .inputs = 200, .cells = 300, .outputs = 100}),
   });
+}
+
+TEST(VpuRecurrentTest, RandomCells) {
+  const auto roll = [](test::Dice& dice) {
+    Cell cell{.batch = dice.Roll(1, 40), .inputs = dice.Roll(1, 200), .cells = dice.Roll(1, 200)};
+    cell.outputs = dice.Roll(0, 1) ? cell.cells : dice.Roll(1, 200);
+    cell.hasInputGate = dice.Roll(0, 1);
+    cell.hasPeepholes = dice.Roll(0, 1);
+    cell.isNormalised = dice.Roll(0, 1);
+    cell.cellClip = dice.Roll(0, 2) * 0.4f;
+    cell.projectionClip = dice.Roll(0, 2) * 0.7f;
+    return MakeFullLstm(cell);
+  };
+  test::RandomVpuLayer{"Lstm", roll}.ExpectRuns();
 }
 
 }  // namespace
