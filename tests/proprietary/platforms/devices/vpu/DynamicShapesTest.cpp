@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "host/platform/LogRecords.h"
+#include "proprietary/backends/vpu/target/CommandPatcher.h"
 #include "proprietary/platforms/devices/vpu/DynamicShapes.h"
 #include "qir/GraphBuilder.h"
 #include "qir/serialization/CompiledResult.h"
@@ -23,7 +24,7 @@ class DynamicShapesTest : public testing::Test {
 
   qir::Tensor* AddInput(const Dimensions& dims, const Dimensions& runtimeDims) {
     qir::Input* input = graph_.AddInput(qir::Shape(qir::DataType::UInt8, dims),
-                                        qir::IOLink(0, graph_.inputs.size(), true));
+                                        qir::IOLink(graph_.inputs.size(), 0, true));
     AddObject(*input, runtimeDims);
     return input;
   }
@@ -132,6 +133,18 @@ TEST_F(DynamicShapesTest, FailsOnWhatDoesntFitTogether) {
   EXPECT_FALSE(ShapeObtainer(result_, commands_));
   EXPECT_THAT(host::TakeLogTexts(),
               Contains("ERROR: Failed to obtain output shape for mutable layer BoxNmsLimitLayer"));
+}
+
+// With the compiler's patcher, as on a machine.
+TEST_F(DynamicShapesTest, CommandsGetTheBatchOfAnInference) {
+  qir::Tensor* a = AddInput({kDynamic, 4, 4, 3}, {5, 4, 4, 3});
+  qir::Tensor* b = AddInput({kDynamic, 4, 4, 3}, {1, 4, 4, 3});
+  Add<qir::ElementWiseAddLayer>({{kDynamic, 4, 4, 3}}, {a, b});
+  quiren::vpu::VPUCompiledOptions options;
+  EXPECT_FALSE(CodePatcher(result_, commands_, options, quiren::vpu::PatchCommand));
+  options.bankFreeSpace = {101040, 104448};
+  ASSERT_TRUE(CodePatcher(result_, commands_, options, quiren::vpu::PatchCommand));
+  EXPECT_EQ(commands_[0].Get<quiren::vpu::ElementwiseParams>().batch, 5u);
 }
 
 }  // namespace
