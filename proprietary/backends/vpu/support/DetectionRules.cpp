@@ -61,7 +61,7 @@ void Check(const GenerateProposalsLayer&, LayerReport& report) {
   report.Reject("false VPU not support GenerateProposalsLayer now.");
 }
 
-void Check(const BoxNmsLimitLayer&, LayerReport& report) {
+void Check(const BoxNmsLimitLayer& layer, LayerReport& report) {
   const Shape& scores = report.GetInput();
   const Shape& output = report.GetOutput();
   const Shape &boxes = report.GetInput(1), &found = report.GetOutput(1);
@@ -77,8 +77,17 @@ void Check(const BoxNmsLimitLayer&, LayerReport& report) {
     CheckCorners(report, boxes, "boxes");
     CheckCorners(report, found, "output boxes");
   }
-  report.Need(scores.GetRank() == 2 && scores[size_t{1}] > 0,
-              "numClasses > 0 Number of classes should be larger than 0.");
+  report.NeedInRange("soft-NMS kernel", layer.kernelKind, 0, 2);
+  if (!report.Need(scores.GetRank() == 2 && scores[size_t{1}] > 0,
+                   "numClasses > 0 Number of classes should be larger than 0.")) {
+    return;
+  }
+  const uint32_t room = output.Back();
+  report.Need(boxes.dims() == Dimensions{scores[size_t{0}], 4 * scores[1]} &&
+                  found.dims() == Dimensions{room, 4} &&
+                  report.GetOutput(2).dims() == Dimensions{room} &&
+                  report.GetOutput(3).dims() == Dimensions{room},
+              "there should be a box for each score");
 }
 
 void Check(const CropAndResizeLayer&, LayerReport& report) {

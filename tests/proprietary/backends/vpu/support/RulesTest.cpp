@@ -141,6 +141,18 @@ TEST(VpuRulesTest, Detection) {
             "be same as output scale.\n");
 }
 
+// A box has four corners in each class.
+TEST(VpuRulesTest, BoxesForScores) {
+  const auto getReasons = [](const std::string& boxes, int32_t kernel) {
+    return GetVpuReasons<BoxNmsLimitLayer>(
+        "u8a[4,2]*0.5 " + boxes + "*0.125 i32[4] -> u8a[4]*0.5 u16a[4,4]*0.125 i32[4] i32[4]",
+        [=](BoxNmsLimitLayer& layer) { layer.kernelKind = kernel; });
+  };
+  EXPECT_EQ(getReasons("u16a[4,8]", 2), "");
+  EXPECT_EQ(getReasons("u16a[4,4]", 3),
+            "soft-NMS kernel (3)\nthere should be a box for each score\n");
+}
+
 TEST(VpuRulesTest, Heatmap) {
   EXPECT_EQ(GetVpuReasons<HeatmapMaxKeyLayer>(
                 "u8a[1,4,4,2]*0.5 u16a[1,4]*0.25 -> u8a[1,2]*0.5 u16a[1,2,2]*0.125+1"),
