@@ -58,9 +58,9 @@ class CvNetwork {
     std::vector<uint32_t> operands;
     for (const qir::Tensor* tensor : ParseTensors(context_, text)) {
       const qir::Shape& shape = tensor->shape;
-      const QuirenOperandType type = {GetCode(shape.type), shape.GetRank(), shape.begin(),
-                                      shape.IsQuantized() ? shape.GetScale() : 0,
-                                      shape.GetZeroPoint()};
+      const bool hasScale = shape.IsQuantized() || shape.GetScale() != 1;
+      const QuirenOperandType type = {GetCode(shape), shape.GetRank(), shape.begin(),
+                                      hasScale ? shape.GetScale() : 0, shape.GetZeroPoint()};
       EXPECT_EQ(QuirenModel_addOperand(model_, &type), QUIREN_NO_ERROR);
       operands.push_back(operands_++);
       sizes_.push_back(shape.GetByteSize());
@@ -122,8 +122,9 @@ class CvNetwork {
   }
 
  private:
-  static int32_t GetCode(qir::DataType type) {
+  static int32_t GetCode(const qir::Shape& shape) {
     using enum qir::DataType;
+    if (shape.GetRank() == 0) return shape.type == Int32 ? QUIREN_INT32 : QUIREN_FLOAT32;
     static const std::map<qir::DataType, int32_t> kCodes = {
         {UInt8Asymmetric, QUIREN_TENSOR_QUANT8_ASYMM},
         {Int8Asymmetric, QUIREN_TENSOR_QUANT8_ASYMM_SIGNED},
@@ -131,7 +132,7 @@ class CvNetwork {
         {UInt16Asymmetric, QUIREN_TENSOR_QUANT16_ASYMM},
         {Int32, QUIREN_TENSOR_INT32},
         {Float32, QUIREN_TENSOR_FLOAT32}};
-    return kCodes.at(type);
+    return kCodes.at(shape.type);
   }
 
   qir::Context context_;

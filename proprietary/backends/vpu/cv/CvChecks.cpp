@@ -1,6 +1,5 @@
 #include "proprietary/backends/vpu/cv/CvChecks.h"
 
-#include <fmt/ranges.h>
 #include <llvm/ADT/STLExtras.h>
 
 #include "common/Log.h"
@@ -13,9 +12,8 @@ bool Contains(CvChecks::Values values, int64_t value) { return llvm::is_containe
 void NeedExtents(CvChecks& checks, const qir::Shape* shape, const char* kind, uint32_t i,
                  CvChecks::Extents extents) {
   if (!shape) return;
-  const std::vector<uint32_t> expected(extents.begin(), extents.end());
-  checks.Need(llvm::equal(shape->extents(), expected), "Dimensions of {}[{}] should be <{}>. ",
-              kind, i, fmt::to_string(fmt::join(expected, " x ")));
+  const qir::Dimensions expected(std::vector<uint32_t>(extents.begin(), extents.end()));
+  checks.Need(shape->dims() == expected, "Dimensions of {}[{}] should be {}. ", kind, i, expected);
 }
 
 }  // namespace

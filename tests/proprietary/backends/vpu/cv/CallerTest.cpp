@@ -1,5 +1,9 @@
 #include <gmock/gmock.h>
 
+#include <random>
+
+#include "qir/serialization/CompiledResult.h"
+#include "runtime/Runtime.h"
 #include "tests/support/CvExamples.h"
 #include "tests/support/CvNetwork.h"
 
@@ -39,6 +43,85 @@ TEST(CvCallerTest, EachOperationRunsOnAPicture) {
     if (outputs.empty()) continue;
     EXPECT_THAT(outputs[0].bytes, testing::Contains(testing::Ne(0)));
   }
+}
+
+// A constant with random values.
+std::string MakeWeights(const std::string& type, uint32_t count, uint32_t range) {
+  std::mt19937 random(count);
+  std::string text = type + "{";
+  for (uint32_t i = 0; i < count; ++i) text += fmt::format("{}{}", i ? "," : "", random() % range);
+  return text + "}";
+}
+
+// Tells ten classes of pictures with 16 x 12 pixels apart. Answers the operand with their scores.
+uint32_t AddClassifier(test::CvNetwork& network, uint32_t picture) {
+  const auto add = [&](const std::string& text) { return network.AddTensors(text); };
+  const auto features = add("u8a[1,12,16,8]*0.05")[0], scores = add("u8a[1,10]*0.5+128")[0];
+  const auto filter = add(MakeWeights("u8a[8,3,3,3]", 216, 256) + "*0.002+128" +
+                          " i32[8]{0,0,0,0,0,0,0,0}*0.002 i32[]{1} i32[]{1} i32[]{1} i32[]{0}");
+  network.Add(QUIREN_CONV_2D,
+              {picture, filter[0], filter[1], filter[2], filter[3], filter[4], filter[5]},
+              features);
+  const auto weights = add(MakeWeights("u8a[10,1536]", 15360, 256) + "*0.001+128" +
+                           " i32[10]{0,0,0,0,0,0,0,0,0,0}*0.00005 i32[]{0}");
+  network.Add(QUIREN_FULLY_CONNECTED, {features, weights[0], weights[1], weights[2]}, scores);
+  return scores;
+}
+
+size_t FindClass(const Elements& scores) {
+  return std::max_element(scores.bytes.begin(), scores.bytes.end()) - scores.bytes.begin();
+}
+
+TEST(CvCallerTest, ACameraPictureIsRecognised) {
+  const test::CvMachine machine;
+  test::CvNetwork onDsp;
+  const auto planes = onDsp.AddTensors("u8a[1,48,64,1] u8a[1,24,64,1]");
+  const auto rgb = onDsp.AddTensors("u8a[1,48,64,3] u8a[1,12,16,3]");
+  onDsp.Add("qcv_YUV420sp2RGB",
+            R"({"width": 64, "height": 48, "src_step": 64, "dst_step": 64, "cvtMode": 6,
+                "depth": 0, "rgbCn": 3})",
+            planes, {rgb[0]});
+  onDsp.Add("qcv_UVResize",
+            R"({"src_type": 0, "src_width": 64, "src_height": 48, "src_step": 64,
+                "dst_width": 16, "dst_height": 12, "dst_step": 16, "cn": 3, "interpolation": 1,
+                "align_corners": false})",
+            {rgb[0]}, {rgb[1]});
+  const uint32_t scores = AddClassifier(onDsp, rgb[1]);
+  const std::string path = testing::TempDir() + "camera-" + std::to_string(getpid());
+  {
+    const test::Variable dump("VYKNN_ADAPTER_DLA_DUMP_PATH", path.c_str());
+    ASSERT_TRUE(onDsp.Compile(planes, {scores, rgb[1]}));
+  }
+  std::vector<uint8_t> compiled(std::filesystem::file_size(path));
+  std::ifstream(path, std::ios::binary)
+      .read(reinterpret_cast<char*>(compiled.data()), compiled.size());
+  std::filesystem::remove(path);
+  const auto runtime = Runtime::CreateDefault();
+  ASSERT_TRUE(runtime->RestoreCompiledNetwork(compiled));
+  EXPECT_EQ(runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults.size(), 1u);
+
+  std::vector<uint8_t> luma(48 * 64), chroma(24 * 64);
+  for (size_t i = 0; i < luma.size(); ++i) luma[i] = 40 + i % 64 * 2 + i / 64;
+  for (size_t i = 0; i < chroma.size(); ++i) chroma[i] = i % 2 ? 90 + i / 64 : 160 - i % 64;
+  const auto seen = onDsp.Run({luma, chroma});
+  ASSERT_EQ(seen.size(), 2u);
+
+  test::CvNetwork onCpu;
+  const auto pixels = onCpu.AddTensors("u8a[1,12,16,3]");
+  ASSERT_TRUE(onCpu.Compile(pixels, {AddClassifier(onCpu, pixels[0])}, "NEON"));
+  const auto expected = onCpu.Run({seen[1]});
+  ASSERT_EQ(expected.size(), 1u);
+  EXPECT_EQ(FindClass(seen[0]), FindClass(expected[0]));
+}
+
+TEST(CvCallerTest, TheLogSaysWhatIsWrong) {
+  testing::internal::CaptureStderr();
+  EXPECT_TRUE(
+      test::RunCv("qcv_MedianBlur", test::kSameSize, test::kSteps + R"("depth": 0, "ksize": 7)", {})
+          .empty());
+  EXPECT_THAT(testing::internal::GetCapturedStderr(),
+              testing::HasSubstr("ERROR: qcv_MedianBlur is not supported due to "
+                                 "Unsupported kernel size: 7x7. "));
 }
 
 }  // namespace

@@ -50,6 +50,37 @@ TEST_F(VpuPassesTest, SumsBecomeMeansTimesCount) {
   EXPECT_EQ(Kinds(), "MeanLayer ElementWiseMulLayer MeanLayer ElementWiseMulLayer");
 }
 
+TEST_F(VpuPassesTest, CellsAreSummedUpInTwoSteps) {
+  const auto addCells = [&](const std::string& parameters) {
+    Tensor* picture = AddInput(Bytes({1, 480, 640, 1}));
+    AddOutput(Add<CVCommonLayer>(Shape(DataType::Int32, {1, 60, 80, 1}), {picture},
+                                 std::string("qcv_CellBasedSum"), std::string("vyk"),
+                                 std::string("vpu"),
+                                 std::vector<uint8_t>(parameters.begin(), parameters.end())));
+  };
+  addCells(R"({"src_depth": 0, "sum_depth": 4, "src_step": 640, "sum_step": 80, "width": 640,
+               "height": 480, "cn": 1, "cell_width": 8, "cell_height": 8})");
+  ASSERT_TRUE(CVAdaptionPass().Run(graph));
+  std::string text;
+  for (const Layer& layer : graph) {
+    const auto* operation = layer.As<CVCommonLayer>();
+    if (!operation) continue;
+    text += fmt::format("{} {} {}\n", operation->opName, operation->GetOutput()->shape.dims(),
+                        reinterpret_cast<const char*>(operation->customData.data()));
+  }
+  EXPECT_EQ(text,
+            R"(qcv_Integral <1 x 481 x 641 x 1> {"cn":1,"depth":0,"height":480,"sdepth":4,)"
+            R"("sqdepth":0,"sqsum_flag":false,"sqsum_step":0,"src_step":640,"sum_flag":true,)"
+            R"("sum_step":641,"tilted_flag":false,"tilted_step":0,"width":640})"
+            "\n"
+            R"(qcv_CellBasedSumExtract <1 x 60 x 80 x 1> {"cell_height":8,"cell_width":8,"cn":1,)"
+            R"("height":481,"src_depth":4,"src_step":641,"sum_depth":4,"sum_step":80,"width":641})"
+            "\n");
+
+  addCells(R"({"src_depth": )");
+  EXPECT_FALSE(CVAdaptionPass().Run(graph));
+}
+
 TEST_F(VpuPassesTest, Int8StaysWhereOthersSeeIt) {
   MakePiece();
   Tensor* x = AddInput(SignedBytes({4}, 0.5f, 3));
