@@ -313,8 +313,9 @@ int QuirenModel_addOperation(QuirenModel* model, int32_t type, uint32_t inputCou
                              const uint32_t* inputs, uint32_t outputCount, const uint32_t* outputs);
 
 // An operation that a vendor defines, by name. The device may be null. A constant last input is
-// handed to the operation as its parameter block. From the vendor "vyk" come operations on pictures,
-// "qcv_GaussianBlur" and others, with a JSON object as parameters. Plug-ins teach "vyk-dsp" new ones: vpu_plugin.h.
+// handed to the operation as its parameter block. The vendor "vyk" has operations on pictures, such
+// as "qcv_GaussianBlur", whose parameters are a JSON object. Plug-ins teach "vyk-dsp" new ones:
+// vpu_plugin.h.
 int QuirenModel_addOperationExtension(QuirenModel* model, const char* name, const char* vendor,
                                       const QuirenDevice* device, uint32_t inputCount,
                                       const uint32_t* inputs, uint32_t outputCount,
