@@ -77,7 +77,10 @@ void BlockStreamWriter::WritePayload(const T& value) {
 // The bytes of one value alone, the payload of a section for example.
 template <typename T>
 std::vector<uint8_t> ToBytes(const T& value) {
+  BlockStreamWriter counter;
+  counter.Write(value);
   std::vector<uint8_t> bytes;
+  bytes.reserve(counter.size());  // some sections have many megabytes
   BlockStreamWriter(bytes).Write(value);
   return bytes;
 }

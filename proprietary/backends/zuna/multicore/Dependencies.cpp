@@ -78,9 +78,8 @@ std::optional<Dependencies> LoadDependencies(const MultiCoreSchedule& schedule, 
   for (uint32_t i = 0; i < commands; ++i) {
     const std::string& row = schedule.dependencyRows[i];
     if (row.size() != commands) return std::nullopt;
-    constexpr std::string_view kNothing("\0", 1);
-    for (size_t j = row.find_first_not_of(kNothing); j != row.npos;
-         j = row.find_first_not_of(kNothing, j + 1)) {
+    for (size_t j = row.find_first_not_of('\0'); j != row.npos;
+         j = row.find_first_not_of('\0', j + 1)) {
       dependencies.Add(i, static_cast<uint32_t>(j));
     }
   }
