@@ -69,7 +69,7 @@ CompileStatus TryToCompile(const ModelBuilder& model, const CompilerOptions& opt
   CompileStatus status;
   {
     const TraceSection section("CompilerBase::Compile");
-    status = compiler::Compile(compiler::BuildQirPipeline(options), module, options, runtime, plan);
+    status = compiler::Compile(module, options, runtime, &plan);
   }
   if (const std::string text = plan.str(); !text.empty()) {
     LogInfo("Execution plan:");

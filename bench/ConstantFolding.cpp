@@ -40,15 +40,13 @@ void AddNetwork(qir::Graph& graph, uint32_t channels, bool folded) {
 void BM_Compile(benchmark::State& state, bool folded) {
   CompilerOptions options;
   options.AddTarget(TargetId::NEON);
-  NullStream nowhere;
   for (auto _ : state) {
     state.PauseTiming();
     qir::Context context;
     AddNetwork(*context.GetModule().AddGraph(), state.range(0), folded);
     const auto runtime = Runtime::CreateDefault();
     state.ResumeTiming();
-    const CompileStatus status =
-        Compile(BuildQirPipeline(options), context.GetModule(), options, *runtime, nowhere);
+    const CompileStatus status = Compile(context.GetModule(), options, *runtime);
     if (status != CompileStatus::kSuccess) std::abort();
   }
 }

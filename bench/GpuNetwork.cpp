@@ -6,7 +6,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
-#include <sstream>
 
 #include "bench/MobileNetGraph.h"
 #include "common/HwConfig.h"
@@ -24,12 +23,8 @@ std::unique_ptr<Runtime> Compile(MobileNetGraph& model, TargetId::Kind kind) {
   CompilerOptions options(*GlobalOptions().Parse(std::vector<std::string>{"bench"}));
   options.targets = {kind};
   auto runtime = Runtime::CreateDefault();
-  std::ostringstream report;
-  if (compiler::Compile(compiler::BuildQirPipeline(options), model.context.GetModule(), options,
-                        *runtime, report) != compiler::CompileStatus::kSuccess) {
-    return nullptr;
-  }
-  return runtime;
+  const auto status = compiler::Compile(model.context.GetModule(), options, *runtime);
+  return status == compiler::CompileStatus::kSuccess ? std::move(runtime) : nullptr;
 }
 
 std::unique_ptr<Runtime> Compile(TargetId::Kind kind) {

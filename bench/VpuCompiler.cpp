@@ -3,8 +3,6 @@
 
 #include <benchmark/benchmark.h>
 
-#include <sstream>
-
 #include "api/Registrations.h"
 #include "bench/MobileNetGraph.h"
 #include "compiler/Compiler.h"
@@ -23,10 +21,8 @@ void MobileNet(benchmark::State& state) {
     state.PauseTiming();
     auto network = std::make_unique<MobileNetGraph>(MobileNetV1(), qir::DataType::UInt8Asymmetric);
     auto runtime = Runtime::CreateDefault();
-    std::ostringstream report;
     state.ResumeTiming();
-    const auto status = compiler::Compile(compiler::BuildQirPipeline(options),
-                                          network->context.GetModule(), options, *runtime, report);
+    const auto status = compiler::Compile(network->context.GetModule(), options, *runtime);
     state.PauseTiming();
     if (status != compiler::CompileStatus::kSuccess) {
       state.SkipWithError("the network doesn't compile");

@@ -5,7 +5,6 @@
 #include <benchmark/benchmark.h>
 
 #include <cstdlib>
-#include <sstream>
 
 #include "api/Registrations.h"
 #include "bench/MobileNetGraph.h"
@@ -27,12 +26,8 @@ std::unique_ptr<Runtime> Compile(MobileNetGraph& model) {
   options.relaxFp32 = true;
   options.zunaFrequency = 1 + ++count % 0xFFFF;  // tilings for another clock are no use
   auto runtime = Runtime::CreateDefault();
-  std::ostringstream report;
-  if (compiler::Compile(compiler::BuildQirPipeline(options), model.context.GetModule(), options,
-                        *runtime, report) != compiler::CompileStatus::kSuccess) {
-    return nullptr;
-  }
-  return runtime;
+  const auto status = compiler::Compile(model.context.GetModule(), options, *runtime);
+  return status == compiler::CompileStatus::kSuccess ? std::move(runtime) : nullptr;
 }
 
 void Compiling(benchmark::State& state, const std::vector<Layer>& layers, qir::DataType type) {

@@ -89,6 +89,12 @@ QirPassResult RunQirPasses(qir::PassPipeline pipeline, qir::Module& module) {
   return {CompileStatus::kSuccess, std::move(result.completed)};
 }
 
+CompileStatus Compile(qir::Module& module, const CompilerOptions& options, Runtime& runtime,
+                      std::ostream* report) {
+  NullStream nowhere;
+  return Compile(BuildQirPipeline(options), module, options, runtime, report ? *report : nowhere);
+}
+
 CompileStatus Compile(qir::PassPipeline pipeline, qir::Module& module,
                       const CompilerOptions& options, Runtime& runtime, std::ostream& report) {
   const QirPassResult passes = RunQirPasses(std::move(pipeline), module);

@@ -26,9 +26,12 @@ QirPassResult RunQirPasses(qir::PassPipeline pipeline, qir::Module& module);
 
 // The road of every compilation: prepares the network, plans which target runs what, has each of
 // them compile its share, and hands the whole to the runtime, which lends its devices meanwhile.
-// The report takes what the options ask to be shown.
+// The report, if there is one, takes what the options ask to be shown.
 //
 // The module is used up: its layers move into graphs of their own.
+CompileStatus Compile(qir::Module& module, const CompilerOptions& options, Runtime& runtime,
+                      std::ostream* report = nullptr);
+// The same, prepared by passes of the caller's.
 CompileStatus Compile(qir::PassPipeline pipeline, qir::Module& module,
                       const CompilerOptions& options, Runtime& runtime, std::ostream& report);
 

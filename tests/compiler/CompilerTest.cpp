@@ -54,8 +54,7 @@ class CompilerTest : public testing::Test {
     options.targets = {TargetId::NEON, TargetId::GPU};
     if (bridgesOnEdma) options.targets.push_back(TargetId::EDMA_3_0);
     std::ostringstream report;
-    const CompileStatus status =
-        Compile(BuildQirPipeline(options), context.GetModule(), options, *runtime, report);
+    const CompileStatus status = Compile(context.GetModule(), options, *runtime, &report);
     text = report.str();
     return status;
   }

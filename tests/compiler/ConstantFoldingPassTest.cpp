@@ -91,9 +91,7 @@ TEST_F(ConstantFoldingPassTest, GivesTheSameNumbersAtEveryLevel) {
     CompilerOptions options(*GlobalOptions().Parse(arguments));
     ASSERT_TRUE(options.AddTarget(TargetId::NEON));
     const auto runtime = Runtime::CreateDefault();
-    NullStream nowhere;
-    ASSERT_EQ(Compile(BuildQirPipeline(options), fresh.GetModule(), options, *runtime, nowhere),
-              CompileStatus::kSuccess);
+    ASSERT_EQ(Compile(fresh.GetModule(), options, *runtime), CompileStatus::kSuccess);
     ASSERT_TRUE(runtime->Prepare());
     const std::vector<float> input{13, 14, 15, 16};
     std::vector<float>& output = outputs.emplace_back(16);

@@ -46,9 +46,7 @@ class AcceleratorTest : public GraphTest {
 
   compiler::CompileStatus Compile(std::vector<std::string> arguments = {}) {
     const CompilerOptions options = MakeOptions(std::move(arguments));
-    std::ostringstream report;
-    const auto status = compiler::Compile(compiler::BuildQirPipeline(options), context.GetModule(),
-                                          options, *runtime, report);
+    const auto status = compiler::Compile(context.GetModule(), options, *runtime);
     if (status == compiler::CompileStatus::kNoExecPlan) {
       const auto target = TargetRegistry::Get().CreateTarget(options, kind_);
       for (const std::string& reason : target->GetUnsupportedReasons(graph)) LogError("{}", reason);

@@ -99,9 +99,7 @@ class VpuNetwork {
     const float limit = first.IsQuantized() ? 255 * first.GetScale() : 8;
     const NetworkExample example(graph, GraphRunner::Functions::kExact, -limit, limit);
     const auto runtime = Runtime::CreateDefault();
-    std::ostringstream report;
-    const auto status = compiler::Compile(compiler::BuildQirPipeline(options), graph.module,
-                                          options, *runtime, report);
+    const auto status = compiler::Compile(graph.module, options, *runtime);
     if (status != compiler::CompileStatus::kSuccess || !runtime->Prepare()) return std::nullopt;
     const auto results = example.Infer(*runtime);
     if (!results) return std::nullopt;

@@ -35,9 +35,7 @@ CompilerOptions MakeOptions(TargetId::Kind target, uint8_t cores) {
 
 std::unique_ptr<Runtime> Compile(qir::Context& context, const CompilerOptions& options) {
   auto runtime = Runtime::CreateDefault();
-  std::ostringstream report;
-  const auto status = compiler::Compile(compiler::BuildQirPipeline(options), context.GetModule(),
-                                        options, *runtime, report);
+  const auto status = compiler::Compile(context.GetModule(), options, *runtime);
   return status == compiler::CompileStatus::kSuccess ? std::move(runtime) : nullptr;
 }
 

@@ -48,9 +48,7 @@ Compiled Compile(test::ZunaGraph& network, std::vector<std::string> arguments = 
   CompilerOptions options(*GlobalOptions().Parse(arguments));
   options.targets = targets.empty() ? std::vector{network.target} : std::move(targets);
   auto runtime = Runtime::CreateDefault();
-  std::ostringstream report;
-  const auto status = compiler::Compile(compiler::BuildQirPipeline(options),
-                                        network.context.GetModule(), options, *runtime, report);
+  const auto status = compiler::Compile(network.context.GetModule(), options, *runtime);
   const bool isReady = status == CompileStatus::kSuccess &&
                        (!stored || runtime->WriteCompiledNetwork(*stored)) && runtime->Prepare();
   return {status, isReady ? std::move(runtime) : nullptr};
@@ -242,9 +240,7 @@ TEST_P(ZunaBackendTest, TakesMobileNets) {
       EXPECT_TRUE(isTaken[i++] || layer.Is<qir::SoftMaxLayer>()) << layer.GetKindName();
     }
     const auto runtime = Runtime::CreateDefault();
-    std::ostringstream report;
-    ASSERT_EQ(compiler::Compile(compiler::BuildQirPipeline(options), network.context.GetModule(),
-                                options, *runtime, report),
+    ASSERT_EQ(compiler::Compile(network.context.GetModule(), options, *runtime),
               CompileStatus::kSuccess);
     const auto& results = runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults;
     const auto count = [&](TargetId::Kind kind) {

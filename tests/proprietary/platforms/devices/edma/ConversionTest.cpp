@@ -214,9 +214,7 @@ TEST_P(EdmaConversionTest, StandsOnceBetweenTwoTargets) {
   CompilerOptions options(*GlobalOptions().Parse(std::vector<std::string>{"test"}));
   options.targets = {TargetId::GPU, TargetId::NEON, GetParam().kind};
   const auto runtime = Runtime::CreateDefault();
-  std::ostringstream report;
-  ASSERT_EQ(compiler::Compile(compiler::BuildQirPipeline(options), context.GetModule(), options,
-                              *runtime, report),
+  ASSERT_EQ(compiler::Compile(context.GetModule(), options, *runtime),
             compiler::CompileStatus::kSuccess);
   std::vector<TargetId::Kind> order;
   for (const auto& result : runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults) {

@@ -176,9 +176,7 @@ TEST(MicroPZunaTest, GivesTheNumbersOfTheSecondSystem) {
     options.zunaCores = cores;
     options.l1Size = 256 << 10;
     auto runtime = Runtime::CreateDefault();
-    std::ostringstream report;
-    EXPECT_EQ(compiler::Compile(compiler::BuildQirPipeline(options), network.context.GetModule(),
-                                options, *runtime, report),
+    EXPECT_EQ(compiler::Compile(network.context.GetModule(), options, *runtime),
               compiler::CompileStatus::kSuccess);
     return runtime;
   };

@@ -1,7 +1,6 @@
 #include <gmock/gmock.h>
 
 #include <numeric>
-#include <sstream>
 
 #include "compiler/Compiler.h"
 #include "proprietary/backends/qvm/QVMSupportChecker.h"
@@ -44,9 +43,8 @@ class QVMTest : public testing::Test {
 
   bool Compile() {
     CompilerOptions options(*GlobalOptions().Parse(std::vector<std::string>{"test"}));
-    std::ostringstream report;
-    return compiler::Compile(compiler::BuildQirPipeline(options), context.GetModule(), options,
-                             *runtime, report) == compiler::CompileStatus::kSuccess &&
+    return compiler::Compile(context.GetModule(), options, *runtime) ==
+               compiler::CompileStatus::kSuccess &&
            runtime->Prepare();
   }
 
