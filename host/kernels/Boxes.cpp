@@ -187,7 +187,7 @@ Top FindTop(int64_t column, int64_t row, float epsilon, F&& at) {
                     4;
   const double determinant = xx * yy - xy * xy;
   double x = 0, y = 0;
-  if (std::abs(determinant) > epsilon * std::abs(xx * yy)) {
+  if (std::abs(determinant) > epsilon * (xx * xx + yy * yy)) {
     x = (xy * slopeY - yy * slopeX) / determinant;
     y = (xy * slopeX - xx * slopeY) / determinant;
     const double shorter = std::min(1.0, 1.5 / std::max(std::abs(x), std::abs(y)));

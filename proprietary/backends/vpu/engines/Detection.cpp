@@ -177,8 +177,14 @@ Failure PlanProposals(const Job& job, CommandRecord& record) {
   uint64_t sizes[] = {
       boxes * element,   4 * boxes * element, 8 * anchorCount, 4 * batch,   8 * boxes,
       results * element, 8 * results,         4 * batch,       4 * results, 1024};
-  for (uint64_t& size : sizes) size = AlignBuffer(size);
-  const auto banks = AssignBanksSplitFirst(sizes, job.memory.GetCapacity());
+  uint64_t needed = 0;
+  for (uint64_t& size : sizes) needed += size = AlignBuffer(size);
+  const BanksInfo capacity = job.memory.GetCapacity();
+  if (needed > uint64_t{capacity.bank0total} + capacity.bank1total) {
+    return "GenerateProposals: Total buffer size is too large to fit in local memory. "
+           "GenerateProposals: TileSetup fails.";
+  }
+  const auto banks = AssignBanksSplitFirst(sizes, capacity);
   if (!fit.ok || !banks) return "GenerateProposals: TileSetup fails.";
   params.banksInfo = *banks;
   SetOperation(record, OpType::GENPROPOSALS, params);

@@ -14,7 +14,8 @@ using namespace qir;
 
 namespace {
 
-Failure PlanProduct(const Job& job, CommandRecord& record, const std::string& name) {
+Failure PlanProduct(const Job& job, CommandRecord& record) {
+  const bool isSquare = job.layer.Is<SquareLayer>();
   const Shape input = job.GetInput(), output = job.GetOutput();
   ElementwiseParams params;
   params.inputA = params.inputB = GetDims3(input);
@@ -28,7 +29,10 @@ Failure PlanProduct(const Job& job, CommandRecord& record, const std::string& na
     params.zeroPtOutput = output.GetZeroPoint();
     const double scale = input.GetScale();
     const auto factor = QuantizeMultiplierSmallerThanOne(scale * scale / output.GetScale());
-    if (!factor) return name + ": failed output parameter initialization";
+    if (!factor) {
+      return isSquare ? " kernelSetup : SQUARE, failed output parameter initialization "
+                      : "PowAsSquare: failed output parameter initialization ";
+    }
     params.multiplierOut = factor->multiplier;
     params.shiftOut = factor->shift;
     params.maxVal = 255;
@@ -39,10 +43,12 @@ Failure PlanProduct(const Job& job, CommandRecord& record, const std::string& na
     params.minFloatVal = low;
     params.maxFloatVal = high;
   } else {
-    return name + ": Unsupported data type!";
+    return isSquare ? "Square : Unsupported data type!" : "PowAsSquare: Unsupported data type!";
   }
   params.bankInd = job.memory.GetSmaller().index;
-  if (!PlanTiles(params, job.memory)) return name + ": TileSetup fails.";
+  if (!PlanTiles(params, job.memory)) {
+    return isSquare ? "Square: TileSetup fails." : "PowAsSquare: TileSetup fails.";
+  }
   SetOperation(record, OpType::ELEWISE, params);
   return {};
 }
@@ -90,15 +96,13 @@ Failure PlanRoot(const Job& job, CommandRecord& record, bool isReciprocal) {
 
 }  // namespace
 
-Failure PlanSquare(const Job& job, CommandRecord& record) {
-  return PlanProduct(job, record, "Square");
-}
+Failure PlanSquare(const Job& job, CommandRecord& record) { return PlanProduct(job, record); }
 Failure PlanSqrt(const Job& job, CommandRecord& record) { return PlanRoot(job, record, false); }
 Failure PlanRSqrt(const Job& job, CommandRecord& record) { return PlanRoot(job, record, true); }
 
 Failure PlanPow(const Job& job, CommandRecord& record) {
   const Constant* exponent = AsConstant(job.layer.GetInput(1));
-  if (exponent && HasOnlyValue(*exponent, 2)) return PlanProduct(job, record, "PowAsSquare");
+  if (exponent && HasOnlyValue(*exponent, 2)) return PlanProduct(job, record);
   // Of halves alone.
   if (exponent && HasOnlyValue(*exponent, 0.5) && !job.layer.GetInput(0)->shape.IsQuantized()) {
     return PlanRoot(job, record, false);

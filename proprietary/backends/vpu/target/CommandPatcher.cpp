@@ -124,6 +124,12 @@ Failure Apply(const BoxNmsLimitLayer&, const Patch& patch) {
   if (boxes == kDynamic) {
     return "BoxNmsLimit: Number of Rois has to be determined in PatchCommand";
   }
+  // What an earlier inference left in the record is no limit, but the memory is.
+  const BanksInfo banks = patch.memory.GetCapacity();
+  const uint64_t available = SubtractReserve(uint64_t{banks.bank0total} + banks.bank1total, 576);
+  if (boxes > std::max<uint64_t>(1, available / (25 * uint64_t{params.numClasses} + 8))) {
+    return "BoxNmsLimit: The input rois number is larger than supported.";
+  }
   params.totNumRois = boxes;
   params.outNumRois = 0;
   if (!IsSound(Dims3{1, params.numClasses, boxes}) || !PlanTiles(params, patch.memory)) {
@@ -176,7 +182,8 @@ Failure PatchRegions(const Patch& patch, const char* name) {
   auto params = patch.command.Get<Params>();
   const uint32_t boxes = patch.GetBatch(1);
   if (boxes == kDynamic) {
-    return fmt::format("{}: Batch size has to be determined in PatchCommand", name);
+    return fmt::format("{}: Batch size has to be determined in PatchCommand",
+                       std::is_same_v<Params, RoiAlignParams> ? name : "RoiAlignBase");
   }
   Dims4 output = params.output, tile = params.outTile;
   output.n = boxes;
@@ -203,6 +210,12 @@ Failure Apply(const RoiAlignLayer&, const Patch& patch) {
 // What such a command leaves open, the DSP finds out.
 Failure Apply(const GenerateProposalsLayer&, const Patch&) { return {}; }
 
+const char* GetEngineName(const Layer& layer, const CommandRecord& command) {
+  return layer.Is<CropAndResizeLayer>()          ? "RoiAlignEngine"
+         : command.opType == OpType::TYPECONVERT ? "TypeConvertEngine"
+                                                 : FindEngine(layer.GetKind())->name;
+}
+
 }  // namespace
 
 bool PatchCommand(const Layer& layer, CommandRecord& command, const dla::MemoryMap& map,
@@ -225,7 +238,7 @@ bool PatchCommand(const Layer& layer, CommandRecord& command, const dla::MemoryM
       const Failure failure = Apply(concrete, patch);
       if (failure.empty()) return true;
       LogError("{}", failure);
-      LogError("{}: Fail to patch command", FindEngine(layer.GetKind())->name);
+      LogError("{}: Fail to patch command", GetEngineName(layer, command));
       return false;
     }
   });

@@ -73,7 +73,9 @@ TEST(VpuDetectionEnginesTest, Proposals) {
   EXPECT_EQ(params.spatial_scaleX, 16 << 20);
   EXPECT_EQ(params.threshold_nms, 16384);
   EXPECT_EQ(plan(100).Get<ProposalParams>().post_nms_topn, 100);
-  EXPECT_EQ(plan(1 << 20).failure, "GenerateProposals: TileSetup fails.");
+  EXPECT_EQ(plan(1 << 20).failure,
+            "GenerateProposals: Total buffer size is too large to fit in local memory. "
+            "GenerateProposals: TileSetup fails.");
 }
 
 TEST(VpuDetectionEnginesTest, Crops) {

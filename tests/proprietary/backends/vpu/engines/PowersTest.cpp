@@ -27,7 +27,7 @@ TEST(VpuPowersTest, Squares) {
   EXPECT_EQ(halves.Get<ElementwiseParams>().maxFloatVal, FLT_MAX);
 
   EXPECT_EQ(PlanVpuCommand<SquareLayer>("u8a[4]*0.5 -> u8a[4]*0.25").failure,
-            "Square: failed output parameter initialization");
+            " kernelSetup : SQUARE, failed output parameter initialization ");
   EXPECT_EQ(PlanVpuCommand<PowLayer>("i32[4] f16{16384} -> i32[4]").failure,
             "PowAsSquare: Unsupported data type!");
 }

@@ -67,16 +67,23 @@ TEST_F(VpuCommandPatcherTest, Boxes) {
   EXPECT_FALSE(transform(129));
   EXPECT_THAT(host::TakeLogTexts(), Contains(HasSubstr("ROI number has to be within 128")));
 
-  // Finds room for all results, or for as many as fit.
+  // Finds room for all results, or for as many as fit. An inference doesn't bind the next one.
+  BoxNmsParams params{.numClasses = 2, .roiDims = 4, .elemSize = 1};
   const auto select = [&](uint32_t boxes) {
-    const BoxNmsParams params{.numClasses = 2, .outNumRois = 7, .roiDims = 4, .elemSize = 1};
-    EXPECT_TRUE(
+    const bool isPatched =
         Patch<BoxNmsLimitLayer>("u8a[?,2] u16a[?,8] i32[?] -> u8a[?] u16a[?,4] i32[?] i32[?]",
-                                {{boxes, 2}, {boxes, 8}, {boxes}}, params));
-    return command.Get<BoxNmsParams>().outNumRois;
+                                {{boxes, 2}, {boxes, 8}, {boxes}}, params);
+    params = command.Get<BoxNmsParams>();
+    return isPatched;
   };
-  EXPECT_EQ(select(100), 200u);
-  EXPECT_LT(select(4000), 8000u);
+  ASSERT_TRUE(select(100));
+  EXPECT_EQ(params.outNumRois, 200u);
+  ASSERT_TRUE(select(3500));
+  EXPECT_EQ(params.totNumRois, 3500u);
+  EXPECT_LT(params.outNumRois, 7000u);
+  EXPECT_FALSE(select(4000));
+  EXPECT_THAT(host::TakeLogTexts(),
+              Contains(HasSubstr("The input rois number is larger than supported.")));
 }
 
 // What one inference left in the command doesn't bind the next one.

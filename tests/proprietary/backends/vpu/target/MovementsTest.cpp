@@ -45,6 +45,7 @@ TEST(VpuMovementNetworksTest, Rearranged) {
 TEST(VpuMovementNetworksTest, Largest) {
   ExpectVpuRuns({
       MakeVpuLayer<ReduceMaxLayer>("u8a[2,5,7,3]*0.1+9 i32{1,-1} -> u8a[2,7]*0.1+9", 0),
+      MakeVpuLayer<ReduceAnyLayer>("bool[2,5,7,3] i32{1,-1} -> bool[2,7]", 0),
       // Gets a conversion behind it.
       MakeVpuLayer<ReduceMinLayer>("u8a[3,400,301]*0.1+9 i32{1} -> u8a[3,301]*0.2"),
       MakeVpuLayer<TopKLayer>("u8a[2,5,30]*0.1+9 i32[]{4} -> u8a[2,5,4]*0.1+9 i32[2,5,4]", 0),

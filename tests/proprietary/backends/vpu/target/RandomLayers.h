@@ -51,15 +51,17 @@ inline void AddActivation(VpuNetwork& network, uint32_t kind) {
 }
 
 // A kind of layer with random extents, axes and quantisations. What the vision DSP takes must run,
-// and give the numbers of the plain kernels.
+// and give the numbers of the plain kernels. QUIREN_RANDOM_LAYERS says how many there are of a
+// kind.
 struct RandomVpuLayer {
   const char* name;
   VpuLayer (*roll)(Dice&);
 
   void ExpectRuns() const {
-    constexpr uint32_t kNetworks = 30;
+    const char* wanted = std::getenv("QUIREN_RANDOM_LAYERS");
+    const uint32_t count = wanted ? std::atoi(wanted) : 30;
     uint32_t runs = 0;
-    for (uint32_t seed = 0; seed < kNetworks; ++seed) {
+    for (uint32_t seed = 0; seed < count; ++seed) {
       Dice dice(seed);
       const VpuLayer layer = roll(dice);
       SCOPED_TRACE(fmt::format("{}, seed {}", layer.name, seed));
@@ -72,7 +74,7 @@ struct RandomVpuLayer {
       ASSERT_TRUE(steps);
       EXPECT_LE(*steps, layer.steps + 0.01f);
     }
-    EXPECT_GE(runs, kNetworks / 3);
+    EXPECT_GE(runs, count / 3);
   }
 };
 
