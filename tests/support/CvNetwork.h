@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <list>
 #include <string>
 #include <vector>
 
@@ -70,19 +71,21 @@ class CvNetwork {
     }
     return operands;
   }
+  uint32_t AddConstant(const std::string& tensor, const Elements& values) {
+    const uint32_t operand = AddTensors(tensor)[0];
+    const std::vector<uint8_t>& bytes = constants_.emplace_back(values).bytes;
+    QuirenModel_setOperandValue(model_, operand, bytes.data(), bytes.size());
+    return operand;
+  }
   void Add(int32_t type, const std::vector<uint32_t>& inputs, uint32_t output) {
     EXPECT_EQ(QuirenModel_addOperation(model_, type, inputs.size(), inputs.data(), 1, &output),
               QUIREN_NO_ERROR);
   }
   void Add(const char* name, const std::string& parameters, std::vector<uint32_t> inputs,
            const std::vector<uint32_t>& outputs) {
-    const uint32_t size = parameters.size() + 1;
-    const QuirenOperandType text = {QUIREN_TENSOR_QUANT8_ASYMM, 1, &size, 1, 0};
-    QuirenModel_addOperand(model_, &text);
-    sizes_.push_back(size);
-    const auto& kept = texts_.emplace_back(std::make_unique<std::string>(parameters));
-    QuirenModel_setOperandValue(model_, operands_, kept->c_str(), size);
-    inputs.push_back(operands_++);
+    std::vector<uint8_t> text(parameters.begin(), parameters.end());
+    text.push_back(0);
+    inputs.push_back(AddConstant(fmt::format("u8a[{}]", text.size()), text));
     EXPECT_EQ(QuirenModel_addOperationExtension(model_, name, "vyk", nullptr, inputs.size(),
                                                 inputs.data(), outputs.size(), outputs.data()),
               QUIREN_NO_ERROR);
@@ -140,7 +143,7 @@ class CvNetwork {
   QuirenCompilation* compilation_ = nullptr;
   uint32_t operands_ = 0;
   std::vector<uint32_t> sizes_, inputs_, outputs_;
-  std::vector<std::unique_ptr<std::string>> texts_;
+  std::list<Elements> constants_;
 };
 
 // An operation alone in a network: its tensors as for MakeLayer, and its parameters as members of a

@@ -45,27 +45,26 @@ TEST(CvCallerTest, EachOperationRunsOnAPicture) {
   }
 }
 
-// A constant with random values.
-std::string MakeWeights(const std::string& type, uint32_t count, uint32_t range) {
-  std::mt19937 random(count);
-  std::string text = type + "{";
-  for (uint32_t i = 0; i < count; ++i) text += fmt::format("{}{}", i ? "," : "", random() % range);
-  return text + "}";
-}
-
 // Tells ten classes of pictures with 16 x 12 pixels apart. Answers the operand with their scores.
 uint32_t AddClassifier(test::CvNetwork& network, uint32_t picture) {
-  const auto add = [&](const std::string& text) { return network.AddTensors(text); };
-  const auto features = add("u8a[1,12,16,8]*0.05")[0], scores = add("u8a[1,10]*0.5+128")[0];
-  const auto filter = add(MakeWeights("u8a[8,3,3,3]", 216, 256) + "*0.002+128" +
-                          " i32[8]{0,0,0,0,0,0,0,0}*0.002 i32[]{1} i32[]{1} i32[]{1} i32[]{0}");
+  std::mt19937 random(5);
+  const auto addWeights = [&](const char* tensor, uint32_t count) {
+    std::vector<uint8_t> weights(count);
+    for (uint8_t& weight : weights) weight = random();
+    return network.AddConstant(tensor, weights);
+  };
+  const auto tensors = network.AddTensors("u8a[1,12,16,8]*0.05 u8a[1,10]*0.5+128");
+  const auto biases =
+      network.AddTensors("i32[8]{0,0,0,0,0,0,0,0}*0.002 i32[10]{0,0,0,0,0,0,0,0,0,0}*0.00005");
+  const auto numbers = network.AddTensors("i32[]{0} i32[]{1}");
+  const uint32_t none = numbers[0], one = numbers[1];  // also for SAME padding
   network.Add(QUIREN_CONV_2D,
-              {picture, filter[0], filter[1], filter[2], filter[3], filter[4], filter[5]},
-              features);
-  const auto weights = add(MakeWeights("u8a[10,1536]", 15360, 256) + "*0.001+128" +
-                           " i32[10]{0,0,0,0,0,0,0,0,0,0}*0.00005 i32[]{0}");
-  network.Add(QUIREN_FULLY_CONNECTED, {features, weights[0], weights[1], weights[2]}, scores);
-  return scores;
+              {picture, addWeights("u8a[8,3,3,3]*0.002+128", 216), biases[0], one, one, one, none},
+              tensors[0]);
+  network.Add(QUIREN_FULLY_CONNECTED,
+              {tensors[0], addWeights("u8a[10,1536]*0.001+128", 15360), biases[1], none},
+              tensors[1]);
+  return tensors[1];
 }
 
 size_t FindClass(const Elements& scores) {
