@@ -15,34 +15,82 @@ namespace {
 using test::CvExample;
 using test::Elements;
 
+// Something to see for each input of an example.
+std::vector<Elements> MakePictures(const std::string& tensors) {
+  qir::Context context;
+  std::vector<Elements> inputs;
+  for (const qir::Tensor* tensor :
+       test::ParseTensors(context, tensors.substr(0, tensors.find("->")))) {
+    const uint32_t size = tensor->shape.GetNumElements();
+    if (tensor->shape.type == qir::DataType::Float32) {
+      // Points, or the matrix that changes nothing.
+      std::vector<float> values(size);
+      if (size == 200) {
+        for (uint32_t i = 0; i < size; ++i) values[i] = 100 + i;
+      } else {
+        for (uint32_t i = 0; i < size; i += 4) values[i] = 1;
+      }
+      inputs.push_back(values);
+      continue;
+    }
+    std::vector<uint8_t> bytes(tensor->shape.GetByteSize());
+    for (uint32_t i = 0; i < bytes.size(); ++i)
+      bytes[i] = 1 + i % 640 / 3 + i / 2560 + inputs.size();
+    inputs.push_back(bytes);
+  }
+  return inputs;
+}
+
 TEST(CvCallerTest, EachOperationRunsOnAPicture) {
   for (const CvExample& example : test::kCvExamples) {
     SCOPED_TRACE(example.name);
-    qir::Context context;
-    std::vector<Elements> inputs;
-    for (const qir::Tensor* tensor :
-         test::ParseTensors(context, example.tensors.substr(0, example.tensors.find("->")))) {
-      const uint32_t size = tensor->shape.GetNumElements();
-      if (tensor->shape.type == qir::DataType::Float32) {
-        // Points, or the matrix that changes nothing.
-        std::vector<float> values(size);
-        if (size == 200) {
-          for (uint32_t i = 0; i < size; ++i) values[i] = 100 + i;
-        } else {
-          for (uint32_t i = 0; i < size; i += 4) values[i] = 1;
-        }
-        inputs.push_back(values);
-        continue;
-      }
-      std::vector<uint8_t> bytes(tensor->shape.GetByteSize());
-      for (uint32_t i = 0; i < bytes.size(); ++i) bytes[i] = i % 640 / 3 + i / 2560 + inputs.size();
-      inputs.push_back(bytes);
-    }
-    const auto outputs = test::RunCv(example.name, example.tensors, example.parameters, inputs);
-    EXPECT_FALSE(outputs.empty());
-    if (outputs.empty()) continue;
+    const auto outputs = test::RunCv(example.name, example.tensors, example.parameters,
+                                     MakePictures(example.tensors));
+    ASSERT_FALSE(outputs.empty());
     EXPECT_THAT(outputs[0].bytes, testing::Contains(testing::Ne(0)));
   }
+}
+
+// The text of an example for a square picture in place of one with 640 x 480 pixels.
+std::string Shrink(const std::string& text, uint32_t size) {
+  const std::map<std::string, uint32_t> kExtents = {
+      {"640", size},           {"480", size},           {"641", size + 1},
+      {"481", size + 1},       {"1280", 2 * size},      {"960", 2 * size},
+      {"320", (size + 1) / 2}, {"240", (size + 1) / 2}, {"160", (size + 3) / 4},
+      {"120", (size + 3) / 4}, {"80", size / 8},        {"60", size / 8}};
+  std::string result, number;
+  for (const char c : text + '\0') {
+    if (std::isdigit(c)) {
+      number += c;
+      continue;
+    }
+    const auto extent = kExtents.find(number);
+    result += extent == kExtents.end() ? number : std::to_string(extent->second);
+    result += c;
+    number.clear();
+  }
+  result.pop_back();
+  return result;
+}
+
+TEST(CvCallerTest, WhateverIsTakenRunsOnTinyPictures) {
+  uint32_t count = 0;
+  for (const uint32_t size : {1, 2, 3, 8}) {
+    for (const CvExample& example : test::kCvExamples) {
+      SCOPED_TRACE(fmt::format("{} {}", example.name, size));
+      const std::string tensors = Shrink(example.tensors, size);
+      const test::CvMachine machine;
+      test::CvNetwork network;
+      const size_t arrow = tensors.find("->");
+      const auto inputs = network.AddTensors(tensors.substr(0, arrow));
+      const auto outputs = network.AddTensors(tensors.substr(arrow + 2));
+      network.Add(example.name, "{" + Shrink(example.parameters, size) + "}", inputs, outputs);
+      if (!network.Compile(inputs, outputs)) continue;
+      ++count;
+      EXPECT_FALSE(network.Run(MakePictures(tensors)).empty());
+    }
+  }
+  EXPECT_GT(count, 90u);
 }
 
 // Tells ten classes of pictures with 16 x 12 pixels apart. Answers the operand with their scores.

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include "tests/api/Surroundings.h"
+#include "tests/support/CvExamples.h"
 #include "tests/support/PluginFolder.h"
 #include "tests/support/VpuReasons.h"
 
@@ -36,6 +38,25 @@ TEST(VpuCustomRulesTest, ThePluginDecides) {
             "false unknown custom op (opName: blur, vendorName: acme)\n");
   // What it can't set up after all isn't compiled.
   EXPECT_EQ(GetReasons("f32[4] -> f32[4]"), "Custom OP KernelSetup callback returned an error.\n");
+}
+
+TEST(VpuCustomRulesTest, OperationsOnPictures) {
+  const auto getReasons = [](const std::string& tensors, const std::string& vendor) {
+    return test::GetVpuReasons<qir::CVCommonLayer>(tensors, [&](qir::CVCommonLayer& layer) {
+      const std::string text = "{" + test::kCvExamples[0].parameters + "}";
+      layer.opName = test::kCvExamples[0].name, layer.vendorName = vendor;
+      layer.customData.assign(text.begin(), text.end());
+    });
+  };
+  const std::string unsupported = "false Unsupported op parameters for qcv_GaussianBlur\n";
+  EXPECT_EQ(getReasons(test::kSameSize, "vyk"), "false VPU does not enable CV OP support\n");
+  const test::Machine machine(R"({"devices": {"VPU": {"attributes": {"cv-support": true}}}})");
+  EXPECT_EQ(getReasons(test::kSameSize, "vyk"), "");
+  EXPECT_EQ(getReasons(test::kSameSize, "acme"), "false Unsupported vendorName: acme\n");
+  EXPECT_EQ(getReasons("u8a[1,?,640,1] -> u8a[1,480,640,1]", "acme"),
+            "VerifyNoDynamicShape(qir) Dynamic shape not supported.\n");
+  EXPECT_EQ(getReasons("u8a[1,480,640,1,1]x33 -> u8a[1,480,640,1]", "vyk"),
+            "input number (33)\n" + unsupported);
 }
 
 }  // namespace
