@@ -83,6 +83,21 @@ void CvChecks::NeedEqual(const char* parameter, const char* formula, int64_t val
        value);
 }
 
+void CvChecks::NeedOneChannel() { NeedOneOf("cn", {1}, "Unsupported number of channels: {}. "); }
+
+void CvChecks::NeedKernel(int64_t width, int64_t height, Values sizes) {
+  Need(width == height && Contains(sizes, width), "Unsupported kernel size: {}x{}. ", width,
+       height);
+}
+
+void CvChecks::NeedBorder() {
+  NeedOneOf("border_type", {kReplicated, kReflected}, "Unsupported opencv border type: {}. ");
+}
+
+void CvChecks::NeedNoMargins() {
+  NeedDefaults<int64_t>({"margin_left", "margin_top", "margin_right", "margin_bottom"}, 0);
+}
+
 bool HasDepth(const qir::Shape& shape, int64_t depth) {
   return BaseType(shape.type) == GetCvDataType(depth);
 }

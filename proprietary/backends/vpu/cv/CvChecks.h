@@ -48,6 +48,11 @@ class CvChecks {
                  const char* words = "should be equal to");
   void NeedEqual(const char* parameter, const char* formula, int64_t value,
                  const char* words = "should be equal to");
+  // What many operations need, in the same words.
+  void NeedOneChannel();
+  void NeedKernel(int64_t width, int64_t height, Values sizes);
+  void NeedBorder();  // one that repeats or mirrors the picture
+  void NeedNoMargins();
   // Optional ones, which the DSP doesn't have: "dx = 0 is not supported. "
   template <typename T>
   void NeedDefaults(std::initializer_list<const char*> parameters, T value) {

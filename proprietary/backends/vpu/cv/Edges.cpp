@@ -12,8 +12,6 @@ namespace {
 
 constexpr auto kInputTypeDiffers = "Input tensor dataType should correspond to src_depth: {}. ";
 constexpr auto kOutputTypeDiffers = "Output tensor dataType should correspond to dst_depth: {}. ";
-constexpr auto kNoSuchChannels = "Unsupported number of channels: {}. ";
-constexpr auto kNoSuchBorder = "Unsupported opencv border type: {}. ";
 
 void CheckTensors(CvChecks& checks, CvChecks::Values outputDepths) {
   checks.NeedInputs(1);
@@ -36,13 +34,12 @@ void CheckBoxFilter(CvChecks& checks) {
                      : source == kU8 && result == kU16,
               "Unsupported opencv src_depth: {}, dst_depth: {}, normalize: {}", source, result,
               isMean);
-  checks.NeedOneOf("cn", {1}, kNoSuchChannels);
+  checks.NeedOneChannel();
   const int64_t kernelWidth = checks["ksize_width"], kernelHeight = checks["ksize_height"];
-  const int32_t kernelType = ConvertKernelSize(kernelWidth, kernelHeight);
-  checks.Need(kernelType == 0 || kernelType == 1, "Unsupported kernel size: {}x{}. ", kernelWidth,
-              kernelHeight);
-  checks.NeedOneOf("border_type", {kReplicated, kReflected}, kNoSuchBorder);
-  checks.NeedDefaults<int64_t>({"margin_left", "margin_top", "margin_right", "margin_bottom"}, 0);
+  ConvertKernelSize(kernelWidth, kernelHeight);  // logs a size that isn't known
+  checks.NeedKernel(kernelWidth, kernelHeight, {3, 5});
+  checks.NeedBorder();
+  checks.NeedNoMargins();
   checks.NeedDefaults<int64_t>({"anchor_x", "anchor_y"}, -1);
 }
 
@@ -71,7 +68,7 @@ void CheckCanny(CvChecks& checks) {
     checks.Need(checks["dst_depth"] == kU8, "Unsupported opencv dstDepth: {} for srcDepth: {}. ",
                 checks["dst_depth"], checks["src_depth"]);
   }
-  checks.NeedOneOf("cn", {1}, kNoSuchChannels);
+  checks.NeedOneChannel();
   checks.Need(ConvertKernelSize(checks["ksize"]) >= 0, "Unsupported ksize: {}. ", checks["ksize"]);
   checks.Need(!checks.layer.GetBool("L2gradient"), "Unsupported opencv L2Gradient: {}. ", true);
 }
@@ -116,7 +113,7 @@ void CheckSobelTensors(CvChecks& checks) {
 }
 
 void CheckSobel(CvChecks& checks) {
-  checks.NeedDefaults<int64_t>({"margin_left", "margin_top", "margin_right", "margin_bottom"}, 0);
+  checks.NeedNoMargins();
   checks.NeedDefaults<int64_t>({"dx", "dy"}, 1);
   checks.NeedDefaults<double>({"scale"}, 1);
   checks.NeedDefaults<double>({"delta"}, 0);
@@ -124,10 +121,10 @@ void CheckSobel(CvChecks& checks) {
   checks.NeedOneOf("dst_depth", {kS16}, "Unsupported opencv dst_depth type: {}. ");
   checks.NeedEqual("src_step", "width", "should equal to");
   checks.NeedEqual("dst_step", "width", "should equal to");
-  checks.NeedOneOf("cn", {1}, kNoSuchChannels);
+  checks.NeedOneChannel();
   const int64_t size = checks["ksize"];
-  checks.Need(size == 3 || size == 5, "Unsupported kernel size: {}x{}. ", size, size);
-  checks.NeedOneOf("border_type", {kReplicated, kReflected}, kNoSuchBorder);
+  checks.NeedKernel(size, size, {3, 5});
+  checks.NeedBorder();
 }
 
 bool FillSobel(const CvLayer& layer, SobelParams& params) {
@@ -174,8 +171,8 @@ void CheckCornerHarris(CvChecks& checks) {
                 "Unsupported blockSize: {} for srcDepth: {}, dstDepth: {}. ", block, source,
                 result);
   }
-  checks.NeedOneOf("cn", {1}, kNoSuchChannels);
-  checks.NeedOneOf("border_type", {kReplicated, kReflected}, kNoSuchBorder);
+  checks.NeedOneChannel();
+  checks.NeedBorder();
   // The record has its root.
   checks.Need(checks.layer.GetDouble("k") >= 0, "Unsupported k: {}. ", checks.layer.GetDouble("k"));
 }

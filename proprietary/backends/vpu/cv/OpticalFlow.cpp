@@ -52,8 +52,7 @@ void CheckOpticalFlow(CvChecks& checks) {
   checks.NeedDefaults<int64_t>({"flags"}, 0);
   checks.NeedEqual("src_step", "width", "should equal to");
   checks.NeedOneOf("depth", {kU8, kS16}, "Unsupported opencv depth type: {}. ");
-  checks.NeedOneOf("border_type", {kReplicated, kReflected},
-                   "Unsupported opencv border type: {}. ");
+  checks.NeedBorder();
   for (const char* extent : {"width", "height"}) {
     const int64_t window = checks[fmt::format("win_{}", extent).c_str()];
     checks.Need(window >= 2 && window <= 29, "Not support window {} outside range [2, 29]: {}. ",

@@ -30,10 +30,9 @@ void CheckPyramid(CvChecks& checks, const char* formula, const char* label, int6
   checks.NeedEqual("src_step", "src_width", "should equal to");
   checks.NeedEqual("dst_step", label, width, "should equal to");
   checks.NeedOneOf("depth", {kU8, kS16}, "Unsupported opencv depth type: {}. ");
-  checks.NeedOneOf("cn", {1}, "Unsupported number of channels: {}. ");
-  checks.NeedOneOf("ksize", kernels, "Unsupported kernel size: {0}x{0}. ");
-  checks.NeedOneOf("border_type", {kReplicated, kReflected},
-                   "Unsupported opencv border type: {}. ");
+  checks.NeedOneChannel();
+  checks.NeedKernel(checks["ksize"], checks["ksize"], kernels);
+  checks.NeedBorder();
 }
 
 template <typename Params>

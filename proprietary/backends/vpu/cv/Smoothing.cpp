@@ -19,14 +19,6 @@ void CheckSteps(CvChecks& checks, const char* words) {
   checks.NeedOneOf("depth", {kU8, kS16}, "Unsupported opencv depth type: {}. ");
 }
 
-void CheckKernel(CvChecks& checks, int64_t width, int64_t height) {
-  checks.Need(width == height && (width == 3 || width == 5), "Unsupported kernel size: {}x{}. ",
-              width, height);
-}
-
-constexpr auto kNoSuchChannels = "Unsupported number of channels: {}. ";
-constexpr auto kNoSuchBorder = "Unsupported opencv border type: {}. ";
-
 }  // namespace
 
 void CheckGaussianTensors(CvChecks& checks) {
@@ -37,12 +29,12 @@ void CheckGaussianTensors(CvChecks& checks) {
 }
 
 void CheckGaussian(CvChecks& checks) {
-  checks.NeedDefaults<int64_t>({"margin_left", "margin_top", "margin_right", "margin_bottom"}, 0);
+  checks.NeedNoMargins();
   checks.NeedDefaults<double>({"sigmaX", "sigmaY"}, 0);
   CheckSteps(checks, "should equal to");
-  checks.NeedOneOf("cn", {1}, kNoSuchChannels);
-  CheckKernel(checks, checks["ksize_width"], checks["ksize_height"]);
-  checks.NeedOneOf("border_type", {kReplicated, kReflected}, kNoSuchBorder);
+  checks.NeedOneChannel();
+  checks.NeedKernel(checks["ksize_width"], checks["ksize_height"], {3, 5});
+  checks.NeedBorder();
 }
 
 bool FillGaussian(const CvLayer& layer, GaussianParams& params) {
@@ -64,11 +56,10 @@ void CheckBilateral(CvChecks& checks) {
   checks.Need(!(space <= kSmallest), "Not support sigmaSpace smaller than sqrtf(FLT_MIN): {}. ",
               space);
   CheckSteps(checks, "should equal to");
-  checks.NeedOneOf("cn", {1}, kNoSuchChannels);
+  checks.NeedOneChannel();
   const int64_t diameter = checks["diameter"];
-  checks.Need(diameter == 5 || diameter == 9, "Unsupported kernel size: {}x{}. ", diameter,
-              diameter);
-  checks.NeedOneOf("border_type", {kReplicated, kReflected}, kNoSuchBorder);
+  checks.NeedKernel(diameter, diameter, {5, 9});
+  checks.NeedBorder();
 }
 
 bool FillBilateral(const CvLayer& layer, BilateralParams& params) {
@@ -92,8 +83,8 @@ void CheckMedianTensors(CvChecks& checks) {
 
 void CheckMedian(CvChecks& checks) {
   CheckSteps(checks, "should be equal to");
-  checks.NeedOneOf("cn", {1}, kNoSuchChannels);
-  CheckKernel(checks, checks["ksize"], checks["ksize"]);
+  checks.NeedOneChannel();
+  checks.NeedKernel(checks["ksize"], checks["ksize"], {3, 5});
 }
 
 bool FillMedian(const CvLayer& layer, MedianParams& params) {
@@ -115,9 +106,9 @@ void CheckMorphology(CvChecks& checks) {
   checks.NeedDefaults<int64_t>({"anchor_x", "anchor_y"}, -1);
   checks.NeedDefaults<int64_t>({"iterations"}, 1);
   CheckSteps(checks, "should equal to");
-  CheckKernel(checks, checks["kernel_width"], checks["kernel_height"]);
+  checks.NeedKernel(checks["kernel_width"], checks["kernel_height"], {3, 5});
   if (checks["border_type"] == kConstantBorder) return;
-  checks.NeedOneOf("border_type", {kReplicated, kReflected}, kNoSuchBorder);
+  checks.NeedBorder();
   checks.NeedDefaults<double>({"border_value"}, 0);
 }
 
@@ -132,7 +123,7 @@ bool FillMorphology(const CvLayer& layer, MorphologyParams& params) {
 
 void CheckThreshold(CvChecks& checks) {
   CheckSteps(checks, "should be equal to");
-  checks.NeedOneOf("cn", {1}, kNoSuchChannels);
+  checks.NeedOneChannel();
   checks.Need(ConvertThresholdType(checks["type"]) >= 0, "Unsupported type: {}. ", checks["type"]);
   if (!checks.layer.Has("maxval")) return;
   const int64_t largest = checks["maxval"];

@@ -5,12 +5,6 @@
 // What is counted in a picture: histograms, sums above and to the left, sums of cells, regions.
 
 namespace quiren::vpu {
-namespace {
-
-constexpr auto kNoSuchChannels = "Unsupported number of channels: {}. ";
-
-}  // namespace
-
 void CheckCalcHistTensors(CvChecks& checks) {
   checks.NeedInputs(1);
   checks.NeedOutputs(1);
@@ -69,7 +63,7 @@ void CheckIntegral(CvChecks& checks) {
   needFlag("tilted_flag", "tilted_flag", false);
   checks.NeedOneOf("depth", {kU8}, "Unsupported opencv depth type: {}. ");
   checks.NeedOneOf("sdepth", {kS32}, "Unsupported opencv sdepth type: {}. ");
-  checks.NeedOneOf("cn", {1}, kNoSuchChannels);
+  checks.NeedOneChannel();
   checks.NeedDefaults<int64_t>({"sqsum_step", "tilted_step"}, 0);
 }
 
@@ -114,7 +108,7 @@ void CheckCells(CvChecks& checks, CvDepth depth, int64_t edge) {
               cellHeight);
   checks.NeedOneOf("src_depth", {depth}, "Unsupported opencv src_depth type: {}. ");
   checks.NeedOneOf("sum_depth", {kS32}, "Unsupported opencv sum_depth type: {}. ");
-  checks.NeedOneOf("cn", {1}, kNoSuchChannels);
+  checks.NeedOneChannel();
 }
 
 }  // namespace
@@ -165,7 +159,7 @@ void CheckConnectedComponent(CvChecks& checks) {
               static_cast<uint32_t>(checks["src_depth"]));
   checks.Need(checks["dst_depth"] == kU16, "Unsupported opencv dst_depth type: {}. ",
               static_cast<uint32_t>(checks["dst_depth"]));
-  checks.NeedOneOf("cn", {1}, kNoSuchChannels);
+  checks.NeedOneChannel();
   checks.Need(ConvertConnectivity(checks["connectivity"]) >= 0, "Unsupported connectivity: {}. ",
               checks["connectivity"]);
 }
