@@ -1,6 +1,8 @@
 #include "proprietary/backends/vpu/target/VpuBackend.h"
+#include "qir/serialization/BinaryReader.h"
 #include "quiren/proprietary/vpu/Sections.h"
 #include "runtime/Device.h"
+#include "tests/support/CvExamples.h"
 #include "tests/support/VpuNetwork.h"
 
 namespace quiren::vpu {
@@ -62,6 +64,30 @@ TEST_F(VpuBackendTest, DumpsItsCommands) {
   const std::string text = testing::internal::GetCapturedStdout();
   EXPECT_THAT(text, testing::HasSubstr("OP Name: RELU\nopType: 4\nUnset inputs = { 0 1 2 3 "));
   EXPECT_THAT(text, testing::HasSubstr("relu_params->reluMax = 130\n"));
+}
+
+// The device runs such results without asking what the DSP has.
+TEST(VpuPicturesTest, ResultsOfPicturesAloneAreMarked) {
+  for (const bool isAlone : {true, false}) {
+    VpuNetwork network(TargetId::VPU);
+    const test::Machine machine(R"({"devices": {"VPU": {"attributes": {"cv-support": true}}}})");
+    const std::string parameters = "{" + test::kCvExamples[0].parameters + "}";
+    const Shape picture(DataType::UInt8Asymmetric, {1, 480, 640, 1});
+    Tensor* x = network.AddInput(picture);
+    if (!isAlone) x = network.builder.Create<ReLU6Layer>(picture, x)->GetOutput();
+    network.AddOutput(
+        network.builder
+            .Create<CVCommonLayer>(picture, x, std::string(test::kCvExamples[0].name),
+                                   std::string("vyk"), std::string("vpu"),
+                                   std::vector<uint8_t>(parameters.begin(), parameters.end()))
+            ->GetOutput());
+    const auto runtime = Runtime::CreateDefault();
+    const auto result = Compile(network, *runtime);
+    ASSERT_TRUE(result);
+    const auto options = FromBytes<VPUCompiledOptions>(result->mRawSections[0].mData);
+    ASSERT_TRUE(options);
+    EXPECT_EQ(options->Has(VPUCompiledOptions::kCvOnly), isAlone);
+  }
 }
 
 TEST(VpuCoresTest, EachHasAnEntry) {
