@@ -44,7 +44,7 @@ std::array<uint16_t, 81> MakeSpaceTable(int32_t diameter, float sigma) {
     LogError("The space sigma (space_sigma) must be greater than sqrt(FLT_MIN)");
     return table;
   }
-  const int32_t radius = diameter / 2;
+  const int32_t radius = diameter == 9 ? 4 : 2;
   std::array<float, 81> weights = {};
   float sum = 0;
   uint32_t i = 0;

@@ -12,7 +12,7 @@ namespace quiren::vpu {
 // differences lead to the others, in 65536ths.
 std::array<int16_t, 64> MakeRangeTable(uint32_t elementSize, float sigma);
 
-// By the place in the window, row by row. Together they are 65535.
+// By the place in the window, row by row. Together they are 65535. The diameter is 5 or 9.
 std::array<uint16_t, 81> MakeSpaceTable(int32_t diameter, float sigma);
 
 }  // namespace quiren::vpu
