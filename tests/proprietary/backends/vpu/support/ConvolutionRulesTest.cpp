@@ -60,5 +60,20 @@ TEST(VpuConvolutionRulesTest, FullyConnected) {
             "unsupported data type: Float16\n");
 }
 
+// The windows reach 6 pixels far. The command places them by half of what lies beyond the result.
+TEST(VpuConvolutionRulesTest, Transposed) {
+  const auto getReasons = [](NNSize stride, NNPadding padding) {
+    return GetVpuReasons<TransposeConv2DLayer>(
+        "u8a[1,2,2,1] u8a[1,4,4,1]{1,2,3,4,5,6,7,8,9,1,2,3,4,5,6,7} i32s{1} -> u8a[1,4,4,1]",
+        [=](TransposeConv2DLayer& layer) {
+          layer.stride = stride, layer.dilationRate = {1, 1}, layer.padding = padding;
+        });
+  };
+  EXPECT_EQ(getReasons({2, 2}, {1, 1, 1, 1}), "");
+  EXPECT_EQ(getReasons({2, 2}, {0, 0, 2, 2}),
+            "ConvEngine: the padding should be the same on both sides\n");
+  EXPECT_EQ(getReasons({1, 1}, {1, 1, 1, 1}), "stride width (1)\nstride height (1)\n");
+}
+
 }  // namespace
 }  // namespace quiren::vpu

@@ -334,9 +334,11 @@ TEST(VpuRulesTest, SplitsAndTiles) {
             "(axis >= 0) && (axis < inputShape.GetRank()) Invalid axis = 1 to be splitted\n");
 
   EXPECT_EQ(GetVpuReasons<TileLayer>("u8a[2,3] i32{2,3} -> u8a[4,9]"), "");
-  EXPECT_EQ(GetVpuReasons<TileLayer>("u8a[2,3] i32{2,3} -> u8a[4,8]"),
-            "output4D.GetDimensions()[i] % input4D.GetDimensions()[i] == 0 Invalid multiples: "
-            "output dimensions should be divided by input dimensions\n");
+  for (const char* text : {"u8a[2,3] i32{2,3} -> u8a[4,8]", "u8a[0,3] i32{2,1} -> u8a[0,3]"}) {
+    EXPECT_EQ(GetVpuReasons<TileLayer>(text),
+              "output4D.GetDimensions()[i] % input4D.GetDimensions()[i] == 0 Invalid multiples: "
+              "output dimensions should be divided by input dimensions\n");
+  }
   EXPECT_EQ(GetVpuReasons<TileLayer>("u8a[400,300] i32{2,1} -> u8a[800,300]"),
             "Tile: TileSetup fails.\n");
 }

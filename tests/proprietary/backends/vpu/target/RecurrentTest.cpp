@@ -125,7 +125,8 @@ TEST(VpuRecurrentTest, FactorsForEachSum) {
 
 TEST(VpuRecurrentTest, RandomCells) {
   const auto roll = [](test::Dice& dice) {
-    Cell cell{.batch = dice.Roll(1, 40), .inputs = dice.Roll(1, 200), .cells = dice.Roll(1, 200)};
+    // Two cells alike would be normalised by what rounding makes of their difference.
+    Cell cell{.batch = dice.Roll(1, 40), .inputs = dice.Roll(1, 200), .cells = dice.Roll(3, 200)};
     cell.outputs = dice.Roll(0, 1) ? cell.cells : dice.Roll(1, 200);
     cell.hasInputGate = dice.Roll(0, 1);
     cell.hasPeepholes = dice.Roll(0, 1);
