@@ -20,8 +20,8 @@ using XrpInstance = std::shared_ptr<xrp::v2::Device>;
 // Null, and a line in the log, when the library has none for us.
 XrpInstance OpenXrpInstance();
 
-// Every buffer is one of the library's, which knows where its memory is. The index of a buffer in
-// the commands is the library's id.
+// Every buffer is one of the library's, which knows where its memory is, and keeps it as long as
+// the instance. The index of a buffer in the commands is the library's id.
 class VPUMemoryManager : public VPUMemoryManagerBase {
  public:
   VPUMemoryManager(const RuntimeSettings* settings, XrpInstance instance);

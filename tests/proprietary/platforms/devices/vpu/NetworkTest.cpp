@@ -3,7 +3,9 @@
 #include <gmock/gmock.h>
 #include <sys/mman.h>
 
+#include <atomic>
 #include <fstream>
+#include <thread>
 
 #include "api/Registrations.h"
 #include "common/FileDescriptor.h"
@@ -68,18 +70,22 @@ class VPUNetworkTest : public testing::TestWithParam<Generation> {
     });
   }
 
+  static bool Load(Runtime& runtime, std::unique_ptr<dla::CompiledNetwork> network) {
+    // The second generation does without, but other accelerators bring it along.
+    if (HwConfig::IsKolvexV2()) runtime.GetOrCreateDevice(TargetId::KOLVEX_2_0);
+    return runtime.SetCompiledNetwork(std::move(network)) && runtime.Prepare();
+  }
   bool Load(std::unique_ptr<dla::CompiledNetwork> network) {
     runtime = Runtime::CreateDefault();
-    // The second generation does without, but other accelerators bring it along.
-    if (HwConfig::IsKolvexV2()) runtime->GetOrCreateDevice(TargetId::KOLVEX_2_0);
-    return runtime->SetCompiledNetwork(std::move(network)) && runtime->Prepare();
+    return Load(*runtime, std::move(network));
   }
   bool Load(VPUNetwork& network) { return Load(network.Make()); }
 
-  bool Run(const Bytes& input, Bytes& output) {
-    return runtime->SetInferenceInput(0, input.data(), input.size()) &&
-           runtime->SetInferenceOutput(0, output.data(), output.size()) && runtime->Inference();
+  static bool Run(Runtime& runtime, const Bytes& input, Bytes& output) {
+    return runtime.SetInferenceInput(0, input.data(), input.size()) &&
+           runtime.SetInferenceOutput(0, output.data(), output.size()) && runtime.Inference();
   }
+  bool Run(const Bytes& input, Bytes& output) { return Run(*runtime, input, output); }
   Bytes Run(const Bytes& input) {
     Bytes output(VPUNetwork::kSize);
     EXPECT_TRUE(Run(input, output));
@@ -205,6 +211,27 @@ TEST_P(VPUNetworkTest, RunsResultsSideBySide) {
     ASSERT_EQ(Run(kInput), kOutput);
     ASSERT_EQ(output, kOutput);
   }
+}
+
+TEST_P(VPUNetworkTest, RunsWhileOthersComeAndGo) {
+  VPUNetwork network;
+  ASSERT_TRUE(Load(network));
+  std::atomic<int> working = 3;
+  std::vector<std::thread> threads;
+  for (int t = working; t > 0; --t) {
+    threads.emplace_back([&working] {
+      for (int i = 0; i < 10; ++i) {
+        VPUNetwork other;
+        const auto runtime = Runtime::CreateDefault();
+        Bytes output(VPUNetwork::kSize);
+        EXPECT_TRUE(Load(*runtime, other.Make()) && Run(*runtime, kInput, output));
+        EXPECT_EQ(output, kOutput);
+      }
+      --working;
+    });
+  }
+  while (working > 0) EXPECT_EQ(Run(kInput), kOutput);
+  for (std::thread& thread : threads) thread.join();
 }
 
 TEST_P(VPUNetworkTest, HandsObjectsOn) {

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "host/platform/LogRecords.h"
 #include "proprietary/platforms/devices/kolvex/KolvexSession.h"
 #include "tests/proprietary/platforms/devices/vpu/FaultyDriver.h"
@@ -66,6 +68,24 @@ TEST_F(ThirdManagerTest, AnswersWhateverItIsAsked) {
     EXPECT_FALSE(manager_.IsION(handle));
     EXPECT_FALSE(manager_.HintFrontendBuffer(handle, nullptr, nullptr, 1));
   }
+}
+
+TEST_F(ThirdManagerTest, ServesSeveralThreads) {
+  std::vector<std::thread> threads;
+  for (int t = 1; t <= 4; ++t) {
+    threads.emplace_back([this, t] {
+      for (int i = 0; i < 50; ++i) {
+        const uint64_t own = Allocate(t, BufferType::kInput);
+        const uint64_t placed = Allocate(t, BufferType::kTemporary);
+        ASSERT_TRUE(manager_.FinalizeAllocation());
+        ASSERT_TRUE(manager_.ReallocateBuffer(own, 5000));
+        std::fill_n(manager_.GetHostPtr(own), 5000, t);
+        EXPECT_EQ(manager_.GetDevBufferRef(placed), placed);
+        EXPECT_EQ(manager_.GetHostPtr(own)[4999], t);
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
 }
 
 }  // namespace
