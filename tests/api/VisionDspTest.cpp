@@ -48,6 +48,10 @@ struct Case {
 Operand Bytes(std::vector<uint32_t> extents, std::vector<float> values) {
   return {QUIREN_TENSOR_QUANT8_ASYMM, std::move(extents), std::move(values), 0.5f};
 }
+// In eighths of a pixel
+Operand Corners(std::vector<uint32_t> extents, std::vector<float> values) {
+  return {QUIREN_TENSOR_QUANT16_ASYMM, std::move(extents), std::move(values), 0.125f};
+}
 Operand Ints(std::vector<float> values) {
   return {QUIREN_TENSOR_INT32, {static_cast<uint32_t>(values.size())}, values};
 }
@@ -55,7 +59,8 @@ Operand Int(float value) { return {QUIREN_INT32, {}, {value}}; }
 
 std::vector<Case> MakeCases() {
   const Operand input = Bytes({2, 3}, {1, 5, 3, 4, 2, 6});
-  const Operand ratio = {QUIREN_FLOAT32, {}, {1}}, no = {QUIREN_BOOL, {}, {0}};
+  const Operand ratio = {QUIREN_FLOAT32, {}, {1}}, half = {QUIREN_FLOAT32, {}, {0.5f}},
+                no = {QUIREN_BOOL, {}, {0}};
   return {
       {"SLICE", QUIREN_SLICE, input, {Ints({0, 1}), Ints({2, 2})}, {Bytes({2, 2}, {5, 3, 2, 6})}},
       {"GATHER", QUIREN_GATHER, input, {Int(1), Ints({2, 0})}, {Bytes({2, 2}, {3, 1, 6, 4})}},
@@ -74,16 +79,18 @@ std::vector<Case> MakeCases() {
       {"ROI_ALIGN",
        QUIREN_ROI_ALIGN,
        Bytes({1, 2, 2, 1}, {10, 20, 30, 40}),
-       {{QUIREN_TENSOR_QUANT16_ASYMM, {1, 4}, {0, 0, 8, 8}, 0.125f},
-        Ints({0}),
-        Int(1),
-        Int(1),
-        ratio,
-        ratio,
-        Int(1),
-        Int(1),
-        no},
+       {Corners({1, 4}, {0, 0, 8, 8}), Ints({0}), Int(1), Int(1), ratio, ratio, Int(1), Int(1), no},
        {Bytes({1, 1, 1, 1}, {25})}},
+      // The last box lies in the second one.
+      {"BOX_WITH_NMS_LIMIT",
+       QUIREN_BOX_WITH_NMS_LIMIT,
+       Bytes({3, 2}, {0, 6, 0, 8, 0, 7}),
+       {Corners({3, 8}, {0, 0, 0, 0, 200, 200, 280, 280,  //
+                         0, 0, 0, 0, 0,   0,   80,  80,   //
+                         0, 0, 0, 0, 0,   0,   80,  72}),
+        Ints({0, 0, 0}), ratio, Int(-1), Int(0), half, ratio, ratio},
+       {Bytes({2}, {8, 6}), Corners({2, 4}, {0, 0, 80, 80, 200, 200, 280, 280}), Ints({1, 1}),
+        Ints({0, 0})}},
   };
 }
 
