@@ -68,23 +68,27 @@ inline qir::Constant* MakeConstant(qir::Context& context, const qir::Shape& shap
 
 inline std::vector<qir::Tensor*> ParseTensors(qir::Context& context, const std::string& text) {
   static const std::regex kTensor(
-      R"((\w+?)(\[([^\]]*)\])?(\{([^}]*)\})?(\*([^+ ]+?))?(\+(-?\d+))?(x(\d+))?)");
+      R"((\w+?)(\[([^\]]*)\])?(\{\})?(\*([^+ ]+?))?(\+(-?\d+))?(x(\d+))?)");
   std::vector<qir::Tensor*> tensors;
   std::istringstream stream(text);
   for (std::string token; stream >> token;) {
+    // Many values would be too much for the regular expression.
+    const size_t begin = std::min(token.find('{'), token.size());
+    const std::string inner = token.substr(begin, token.find('}', begin) - begin).erase(0, 1);
+    if (!inner.empty()) token.erase(begin + 1, inner.size());
     std::smatch match;
     if (!std::regex_match(token, match, kTensor)) throw std::invalid_argument(token);
-    const uint32_t count = match[11].matched ? std::stoul(match[11]) : 1;
+    const uint32_t count = match[10].matched ? std::stoul(match[10]) : 1;
     if (match[1] == "_") {
       tensors.insert(tensors.end(), count, context.CreateInvalidTensor());
       continue;
     }
-    const auto values = ParseNumbers(match[5]);
+    const auto values = ParseNumbers(inner);
     auto extents = ParseNumbers(match[3]);
     if (!match[2].matched && match[4].matched) extents = {static_cast<uint32_t>(values.size())};
     const qir::Shape shape(ParseType(match[1]), qir::Dimensions(extents),
-                           match[7].matched ? std::stof(match[7]) : 1.0f,
-                           match[9].matched ? std::stoi(match[9]) : 0);
+                           match[6].matched ? std::stof(match[6]) : 1.0f,
+                           match[8].matched ? std::stoi(match[8]) : 0);
     for (uint32_t i = 0; i < count; ++i) {
       tensors.push_back(match[4].matched ? MakeConstant(context, shape, values)
                                          : context.CreateTensor(shape));

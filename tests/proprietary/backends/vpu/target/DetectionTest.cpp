@@ -51,7 +51,7 @@ VpuLayer MakeNms(uint32_t rows, uint32_t classes, int32_t kind, int32_t most, fl
         layer.scoreThreshold = lowest;
         layer.maxNumBox = most;
         layer.kernelKind = kind;
-        layer.IoUThreshold = 0.3f;
+        layer.IoUThreshold = 0.3125f;  // is stored exactly
         layer.sigma = 0.5f;
         layer.nmsScoreThreshold = 0.25f;
       });
