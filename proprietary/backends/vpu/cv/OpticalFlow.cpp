@@ -10,24 +10,22 @@ namespace quiren::vpu {
 void CheckOpticalFlowTensors(CvChecks& checks) {
   const CvLayer& layer = checks.layer;
   const int64_t points = checks["num_points"], depth = checks["depth"];
-  const auto levels = static_cast<uint32_t>(checks["num_pryLevels"]);
-  const uint64_t inputs = uint64_t{levels} * 2 + 2;
+  const uint64_t inputs = 2 * uint64_t{static_cast<uint32_t>(checks["num_pryLevels"])} + 2;
   checks.Need(layer.layer.GetNumInputs() == inputs,
               "The number of inputs should be: {}, numInputs: {}. ", inputs,
               layer.layer.GetNumInputs());
   checks.Need(layer.layer.GetNumOutputs() == 2,
               "The number of outputs should be: {}, numOutputs: {}. ", 2,
               layer.layer.GetNumOutputs());
-  // `levels` is any number: which inputs there are decides.
-  const uint32_t present = std::min<uint64_t>(layer.layer.GetNumInputs(), inputs);
-  for (uint32_t i = 0; i < present && i < 2 * uint64_t{levels}; ++i) {
+  // The parameter is any number: no more levels than there are inputs are looked at.
+  const uint32_t levels = std::min<uint64_t>(inputs / 2 - 1, layer.layer.GetNumInputs());
+  for (uint32_t i = 0; i < 2 * levels; ++i) {
     const qir::Shape* picture = layer.GetInput(i);
     if (!picture || ((depth == kU8 || depth == kS16) && HasDepth(*picture, depth))) continue;
     LogError("Input tensor dataType: {}", GetTypeName(picture));
     checks.Need(false, "Input tensor dataType does not match current depth:{} ", depth);
     break;
   }
-  if (present != inputs) return;
 
   int64_t width = checks["width"], height = checks["height"];
   const auto needLevel = [&](uint32_t i) {

@@ -5,6 +5,7 @@
 // What is counted in a picture: histograms, sums above and to the left, sums of cells, regions.
 
 namespace quiren::vpu {
+
 void CheckCalcHistTensors(CvChecks& checks) {
   checks.NeedInputs(1);
   checks.NeedOutputs(1);
@@ -145,10 +146,15 @@ bool FillCellBasedSumExtract(const CvLayer& layer, CellSumParams& params) {
 void CheckConnectedComponentTensors(CvChecks& checks) {
   checks.NeedInputs(1, "input, numInputs()");
   checks.NeedOutputs(1, "output, numOutputs()");
-  checks.NeedInputType("src_depth", {kU8},
-                       "Input tensor dataType does not match current src_depth:{} ");
-  checks.NeedOutputType("dst_depth", {kU16},
-                        "Output tensor dataType does not match current dst_depth:{} ");
+  // Depths are written as unsigned numbers here.
+  const auto source = static_cast<uint32_t>(checks["src_depth"]);
+  const auto result = static_cast<uint32_t>(checks["dst_depth"]);
+  checks.NeedInputType(
+      "src_depth", {kU8},
+      fmt::format("Input tensor dataType does not match current src_depth:{} ", source));
+  checks.NeedOutputType(
+      "dst_depth", {kU16},
+      fmt::format("Output tensor dataType does not match current dst_depth:{} ", result));
   checks.NeedSameExtents({1, checks["src_height"], checks["src_width"], checks["cn"]});
 }
 

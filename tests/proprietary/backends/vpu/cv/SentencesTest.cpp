@@ -45,76 +45,240 @@ TEST(CvSentencesTest, NothingIsSaidAgainstTheExamples) {
 
 TEST(CvSentencesTest, Parameters) {
   const test::CvMachine machine;
+  const std::string steps = R"("src_step": 1, "dst_step": 2, )";
+  const std::string windows = "Unsupported kernel size: 7x7. Unsupported opencv border type: 0. ";
+  const std::string morphology =
+      steps + R"("cn": 2, "anchor_x": 0, "anchor_y": 1, "iterations": 2, "kernel_width": 7,
+                 "border_type": 2, "border_value": 3.0, "kernel_height": 7)";
+  const std::string morphologyError =
+      "cn = 2 is not supported. anchor_x = 0 is not supported. anchor_y = 1 is not supported. "
+      "iterations = 2 is not supported. src_step: 1 should equal to width: 640. "
+      "dst_step: 2 should equal to width: 640. Unsupported kernel size: 7x7. "
+      "Unsupported opencv border type: 2. border_value = 3 is not supported. ";
+  const std::string warp =
+      steps + R"("interpolation": 2, "borderType": 1, "borderValueC2": 1.0, "borderValueC4": 2.5)";
+  const std::string warpError =
+      "src_step: 1 should be equal to src_width: 640. "
+      "dst_step: 2 should be equal to dst_width: 320. "
+      "Unsupported opencv interpolationflag type: 2. Unsupported opencv border type: 1. "
+      "borderValueC2 = 1 is not supported. borderValueC4 = 2.5 is not supported. ";
+  const std::string differences = R"("src1_step": 1, "src2_step": 2, "dst_step": 3)";
+  const std::string differencesError =
+      "src1_step: 1 should be equal to width: 640. src2_step: 2 should be equal to width: 640. "
+      "dst_step: 3 should be equal to width: 640. ";
   const struct {
-    const char *name, *changes, *error;
+    const char* name;
+    std::string changes, error;
   } kCases[] = {
-      {"qcv_GaussianBlur", R"("ksize_width": 7, "ksize_height": 7, "sigmaX": 1.5, "src_step": 641)",
-       "sigmaX = 1.5 is not supported. src_step: 641 should equal to width: 640. "
-       "Unsupported kernel size: 7x7. "},
+      {"qcv_GaussianBlur",
+       steps + R"("margin_left": 1, "margin_bottom": 2, "sigmaX": 1.5, "sigmaY": 2,
+                  "ksize_width": 7, "ksize_height": 7, "border_type": 0)",
+       "margin_left = 1 is not supported. margin_bottom = 2 is not supported. "
+       "sigmaX = 1.5 is not supported. sigmaY = 2 is not supported. "
+       "src_step: 1 should equal to width: 640. dst_step: 2 should equal to width: 640. " +
+           windows},
       {"qcv_GaussianBlur", R"("sigmaX": 0.0, "margin_left": 0)", ""},
-      {"qcv_MedianBlur", R"("ksize": 7, "dst_step": 2)",
-       "dst_step: 2 should be equal to width: 640. Unsupported kernel size: 7x7. "},
-      {"qcv_Dilate", R"("anchor_x": 0, "anchor_y": -1, "iterations": 2, "border_value": 3.0)",
-       "anchor_x = 0 is not supported. iterations = 2 is not supported. "
-       "border_value = 3 is not supported. "},
-      {"qcv_Sobel", R"("scale": 2.0, "delta": 1.0, "dx": 0, "margin_top": 1, "ksize": 7)",
-       "margin_top = 1 is not supported. dx = 0 is not supported. scale = 2 is not supported. "
-       "delta = 1 is not supported. Unsupported kernel size: 7x7. "},
-      {"qcv_Canny", R"("L2gradient": true, "ksize": 4, "cn": 1)",
+      {"qcv_MedianBlur", steps + R"("ksize": 7)",
+       "src_step: 1 should be equal to width: 640. dst_step: 2 should be equal to width: 640. "
+       "Unsupported kernel size: 7x7. "},
+      {"qcv_Dilate", morphology, morphologyError},
+      {"qcv_Erode", morphology, morphologyError},
+      {"qcv_Dilate", R"("anchor_x": -1, "anchor_y": -1, "iterations": 1, "border_value": 0)", ""},
+      {"qcv_Sobel",
+       steps + R"("scale": 2.0, "delta": 1.0, "dx": 0, "dy": 2, "margin_top": 1, "ksize": 7,
+                  "border_type": 0)",
+       "margin_top = 1 is not supported. dx = 0 is not supported. dy = 2 is not supported. "
+       "scale = 2 is not supported. delta = 1 is not supported. "
+       "src_step: 1 should equal to width: 640. dst_step: 2 should equal to width: 640. " +
+           windows},
+      {"qcv_Canny", steps + R"("L2gradient": true, "ksize": 4)",
+       "src_step: 1 should be equal to width: 640. dst_step: 2 should be equal to width: 640. "
        "Unsupported ksize: 4. Unsupported opencv L2Gradient: true. "},
-      {"qcv_BoxFilter", R"("src_step": 4, "normalize": true, "margin_top": 2, "anchor_x": -1)",
-       "src_step should be equal to width: 640. "
-       "Unsupported opencv src_depth: 0, dst_depth: 2, normalize: truemargin_top = 2 is not "
-       "supported. "},
-      {"qcv_BilateralFilter", R"("sigma_color": 0.0, "diameter": 7, "border_type": 0)",
-       "Not support sigmaRange smaller than sqrtf(FLT_MIN): 0. Unsupported kernel size: 7x7. "
-       "Unsupported opencv border type: 0. "},
-      {"qcv_CalcHist", R"("uniform": false, "accumulate": false, "upperBound": 255)",
-       "Unsupported upperBound: 255. uniform = false is not supported. "},
-      {"qcv_Integral", R"("sum_flag": false, "sqsum_flag": true, "sqsum_step": 0)",
+      {"qcv_BoxFilter",
+       steps + R"("normalize": true, "ksize_width": 7, "ksize_height": 7, "border_type": 0,
+                  "margin_right": 2, "anchor_x": -1, "anchor_y": 0)",
+       "src_step should be equal to width: 640. dst_step should be equal to width: 640. "
+       "Unsupported opencv src_depth: 0, dst_depth: 2, normalize: true" +
+           windows + "margin_right = 2 is not supported. anchor_y = 0 is not supported. "},
+      {"qcv_BilateralFilter",
+       steps + R"("sigma_color": 0.0, "sigma_space": -1, "diameter": 7, "border_type": 0)",
+       "Not support sigmaRange smaller than sqrtf(FLT_MIN): 0. "
+       "Not support sigmaSpace smaller than sqrtf(FLT_MIN): -1. "
+       "src_step: 1 should equal to width: 640. dst_step: 2 should equal to width: 640. " +
+           windows},
+      {"qcv_CalcHist",
+       R"("channel": 1, "lowerBound": 0.5, "upperBound": 255, "uniform": false,
+          "accumulate": true)",
+       "Unsupported channel index: 1. Unsupported lowerBound: 0.5. Unsupported upperBound: 255. "
+       "uniform = false is not supported. accumulate = true is not supported. "},
+      {"qcv_CalcHist", R"("uniform": true, "accumulate": false)", ""},
+      {"qcv_Integral",
+       R"("src_step": 1, "sum_step": 2, "sum_flag": false, "sqsum_flag": true, "tilted_flag": true,
+          "sqsum_step": 640, "tilted_step": 1)",
+       "src_step: 1 should be equal to width: 640. "
+       "sum_step: 2 should be equal to (width + 1): 641. "
        "VPU Only supports sum mode now. sum_flag: false"
-       "VPU Only supports sum mode now. squm_flag: true"},
-      {"qcv_CellBasedSumExtract", R"("sum_step": 81)",
+       "VPU Only supports sum mode now. squm_flag: true"
+       "VPU Only supports sum mode now. tilted_flag: true"
+       "sqsum_step = 640 is not supported. tilted_step = 1 is not supported. "},
+      {"qcv_CellBasedSumExtract", R"("src_step": 1, "sum_step": 81)",
+       "src_step: 1 should be equal to width: 641. "
        "sum_step: 81 should be equal to ((width - 1) / cell_width): 80. "},
-      {"qcv_CellBasedSum", R"("sum_step": 81)",
+      {"qcv_CellBasedSum", R"("src_step": 1, "sum_step": 81)",
+       "src_step: 1 should be equal to width: 640. "
        "sum_step: 81 should be equal to (width / cell_width): 80. "},
-      {"qcv_ConnectedComponent", R"("connectivity": 6, "src_step": 1)",
-       "src_step: 1 should equal to src_width: 640. Unsupported connectivity: 6. "},
-      {"qcv_Threshold", R"("maxval": 200, "type": 0)",
+      {"qcv_ConnectedComponent", steps + R"("connectivity": 6)",
+       "src_step: 1 should equal to src_width: 640. dst_step: 2 should equal to src_width: 640. "
+       "Unsupported connectivity: 6. "},
+      {"qcv_Threshold", steps + R"("maxval": 200, "type": 0)",
+       "src_step: 1 should be equal to width: 640. dst_step: 2 should be equal to width: 640. "
        "Unsupported type: 0. maxval: 200 should be equal to maximum value of U8: 255. "},
-      {"qcv_CornerHarris", R"("blockSize": 28, "ksize": 9)",
+      {"qcv_CornerHarris", steps + R"("blockSize": 28, "ksize": 9, "border_type": 0, "k": -0.5)",
+       "src_step: 1 should be equal to width: 640. dst_step: 2 should be equal to width: 640. "
        "Unsupported ksize: 9 for srcDepth: 0, dstDepth: 4. "
-       "Unsupported blockSize: 28 for srcDepth: 0, dstDepth: 4. "},
-      {"qcv_PyrDown", R"("dst_width": 319, "dst_step": 1, "ksize": 7)",
+       "Unsupported blockSize: 28 for srcDepth: 0, dstDepth: 4. "
+       "Unsupported opencv border type: 0. Unsupported k: -0.5. "},
+      {"qcv_PyrDown", steps + R"("dst_width": 319, "dst_height": 1, "ksize": 7, "border_type": 0)",
        "dst_width = 319 != (src_width + 1) >> 1 is not supported. "
-       "dst_step: 1 should equal to (src_width + 1) >> 1: 320. Unsupported kernel size: 7x7. "},
-      {"qcv_PyrUp", R"("dst_height": 1, "dst_step": 641, "ksize": 3)",
-       "dst_height = 1 != src_height * 2 is not supported. "
-       "dst_step: 641 should equal to dst_width: 1280. Unsupported kernel size: 3x3. "},
-      {"qcv_Resize", R"("inv_scale_x": 0.4999, "inv_scale_y": 0.5, "interpolation": -1)",
+       "dst_height = 1 != (src_height + 1) >> 1 is not supported. "
+       "src_step: 1 should equal to src_width: 640. "
+       "dst_step: 2 should equal to (src_width + 1) >> 1: 320. " +
+           windows},
+      {"qcv_PyrUp", steps + R"("dst_width": 1, "dst_height": 3, "ksize": 3, "border_type": 0)",
+       "dst_width = 1 != src_width * 2 is not supported. "
+       "dst_height = 3 != src_height * 2 is not supported. "
+       "src_step: 1 should equal to src_width: 640. dst_step: 2 should equal to dst_width: 1280. "
+       "Unsupported kernel size: 3x3. Unsupported opencv border type: 0. "},
+      {"qcv_Resize", steps + R"("inv_scale_x": 0.4999, "inv_scale_y": 2, "interpolation": -1)",
+       "src_step: 1 should be equal to src_width: 640. "
+       "dst_step: 2 should be equal to dst_width: 320. "
        "inv_scale_x = 0.4999 is not supported. dst_width = 320, src_width = 640. "
+       "inv_scale_y = 2 is not supported. dst_height = 240, src_height = 480. "
        "Unsupported opencv interpolationflag type: -1. "},
-      {"qcv_RotateImage", R"("dst_step": 640)",
+      {"qcv_RotateImage", R"("src_step": 1, "dst_step": 640)",
+       "src_step: 1 should be equal to src_width: 640. "
        "dst_step: 640 should be equal to src_height: 480 for code: 0. "},
-      {"qcv_WarpAffine", R"("borderType": 1, "borderValueC2": 1.0, "interpolation": 2)",
-       "Unsupported opencv interpolationflag type: 2. Unsupported opencv border type: 1. "
-       "borderValueC2 = 1 is not supported. "},
-      {"qcv_UVResize", R"("src_width": 322, "interpolation": 0)",
-       "src_step: 320 is smaller than src_width: 322. "
+      {"qcv_WarpAffine", warp, warpError},
+      {"qcv_WarpPerspective", warp, warpError},
+      {"qcv_UVResize",
+       R"("src_width": 322, "dst_width": 161, "inv_scale_x": 1, "inv_scale_y": 0.5,
+          "interpolation": 0)",
+       "src_step: 320 is smaller than src_width: 322. dst_step: 160 is smaller than dst_width: "
+       "161. "
+       "inv_scale_x = 1 is not supported. dst_width = 161, src_width = 322. "
        "Unsupported opencv interpolationflag type: 0. "},
-      {"qcv_RGB2YUV420p", R"("cvtMode": 2)",
+      {"qcv_RGB2YUV420p", R"("src_step": 642, "dst_step": 638, "cvtMode": 2)",
+       "src_step: 642 should be equal to width: 640. "
+       "dst_step: 638 should be greater than or equal to width: 640. "
        "Unsupported cvtMode : 2 of qcv_RGB2YUV420p for spec : 1. "},
-      {"qcv_RGB2YUV420p", R"("src_step": 642)", "src_step: 642 should be equal to width: 640. "},
+      {"qcv_YUV420p2RGB", R"("src_step": 638, "dst_step": 642, "cvtMode": 12)",
+       "src_step: 638 should be greater than or equal to width: 640. "
+       "dst_step: 642 should be equal to width: 640. "
+       "Unsupported cvtMode : 12 of qcv_YUV420p2RGB for spec : 4294967295. "},
+      {"qcv_RGB2YUV420sp", R"("cvtMode": 2)", "Unsupported number of channels: 4 for cvtMode: 2. "},
+      {"qcv_RGB2YUV420sp", R"("cvtMode": 7)",
+       "Unsupported cvtMode : 7 of qcv_RGB2YUV420sp for spec : 0. "},
+      {"qcv_YUV420sp2RGB", R"("cvtMode": 10)",
+       "Unsupported cvtMode : 10 of qcv_YUV420sp2RGB for spec : 255. "},
       {"qcv_YUV420sp2RGB", R"("cvtMode": 6, "width": 641)",
        "src_step: 640 should be greater than or equal to width: 641. "
        "dst_step: 640 should be greater than or equal to width: 641. "
        "Unsupported number of channels: 4 for cvtMode: 6. "
        "Unsupported width: 641, must be an even value. "},
-      {"qcv_CalcOpticalFlowPyrLK", R"("flags": 1, "win_width": 30, "win_height": 2)",
-       "flags = 1 is not supported. Not support window width outside range [2, 29]: 30. "},
+      {"qcv_CalcOpticalFlowPyrLK",
+       R"("flags": 1, "src_step": 1, "border_type": 0, "win_width": 30, "win_height": 1)",
+       "flags = 1 is not supported. src_step: 1 should equal to width: 640. "
+       "Unsupported opencv border type: 0. "
+       "Not support window width outside range [2, 29]: 30. "
+       "Not support window height outside range [2, 29]: 1. "},
+      {"qcv_Absdiff", differences, differencesError},
+      {"qcv_ImageDiff", differences, differencesError},
   };
   for (const auto& test : kCases) {
     EXPECT_EQ(FindError(test.name, test.changes), test.error) << test.name;
+  }
+}
+
+// Two pixels of Int8 in place of each tensor.
+TEST(CvSentencesTest, EveryTensorIsWrong) {
+  const test::CvMachine machine;
+  const auto input = [](const char* extents, uint32_t i = 0) {
+    return fmt::format("Dimensions of input[{}] should be <1 x {}>. ", i, extents);
+  };
+  const auto output = [](const char* extents, uint32_t i = 0) {
+    return fmt::format("Dimensions of output[{}] should be <1 x {}>. ", i, extents);
+  };
+  const auto place = [](uint32_t i, uint32_t channels, uint32_t height) {
+    return fmt::format(
+        "Channel of input[{0}] should be {1}. Width of input[{0}] should be 640. "
+        "Height of input[{0}] should be at least {2}. ",
+        i, channels, height);
+  };
+  const char *whole = "480 x 640 x 1", *half = "240 x 320 x 1", *points = "1 x 1 x 200";
+  const std::string same = input(whole) + output(whole);
+  const std::string depth = "I/O tensor dataType should correspond to depth: 0. ";
+  const std::string currentDepth = "I/O tensor dataType does not match current depth:0 ";
+  const std::string type = "I/O tensor dataType should correspond to src_type: 0. ";
+  const std::string mask = "Mask dataType should be Floa32. ";
+  const std::string source = "Input tensor dataType should correspond to src_depth: 0. ";
+  const std::string result = "Output tensor dataType should correspond to ";
+  const std::map<std::string, std::string> kErrors = {
+      {"qcv_GaussianBlur", currentDepth + same},
+      {"qcv_MedianBlur", depth + same},
+      {"qcv_Sobel", "Output tensor dataType should be same as json: 11 " + same + output(whole, 1)},
+      {"qcv_Canny", source + result + "dst_depth: 0. " + same},
+      {"qcv_Dilate", currentDepth + same},
+      {"qcv_Erode", currentDepth + same},
+      {"qcv_Integral", "Input tensor dataType should correspond to depth: 0. " + result +
+                           "sdepth: 4. " + input(whole) + output("481 x 641 x 1")},
+      {"qcv_BoxFilter", source + result + "dst_depth: 2. " + same},
+      {"qcv_BilateralFilter", currentDepth + same},
+      {"qcv_CalcHist", source + result + "dst_depth: 4. " + input(whole) + output("1 x 256 x 1")},
+      {"qcv_PyrDown", currentDepth + input(whole) + output(half)},
+      {"qcv_PyrUp", currentDepth + input(whole) + output("960 x 1280 x 1")},
+      {"qcv_Resize", type + input(whole) + output(half)},
+      {"qcv_WarpAffine", type + mask + input(whole) + output(half) + input("2 x 3 x 1", 1)},
+      {"qcv_WarpPerspective", type + mask + input(whole) + output(half) + input("3 x 3 x 1", 1)},
+      {"qcv_CornerHarris",
+       "Input tensor dataType: 11 should correspond to src_depth: 0. "
+       "Output tensor dataType: 11 should correspond to dst_depth: 4. " +
+           same},
+      {"qcv_RGB2YUV420p",
+       depth + input("480 x 640 x 3") + output(whole) + output(half, 1) + output(half, 2)},
+      {"qcv_RGB2YUV420sp", depth + place(0, 4, 480) + output(whole) + output("240 x 640 x 1", 1)},
+      {"qcv_YUV420p2RGB",
+       depth + input(whole) + input(half, 1) + input(half, 2) + output("480 x 640 x 3")},
+      {"qcv_YUV420sp2RGB", depth + place(0, 1, 480) + place(1, 1, 240) + output("480 x 640 x 4")},
+      {"qcv_CalcOpticalFlowPyrLK", "Input tensor dataType does not match current depth:0 " +
+                                       input(whole) + input(whole, 2) + input(points, 4) +
+                                       output(points) + input(half, 1) + input(half, 3) +
+                                       "Elements of points should have 4 bytes: Int8. "
+                                       "Elements of points should have 4 bytes: Int8. "},
+      {"qcv_Absdiff", input(whole) + input(whole, 1) + output(whole)},
+      {"qcv_ImageDiff", input(whole) + input(whole, 1) + output(whole)},
+      {"qcv_ConnectedComponent",
+       "Input tensor dataType does not match current src_depth:0 "
+       "Output tensor dataType does not match current dst_depth:2 " +
+           same},
+      {"qcv_Threshold", depth + same},
+      {"qcv_CellBasedSumExtract", "Input tensor dataType should correspond to src_depth: 4. " +
+                                      result + "sum_depth: 4. " + input("481 x 641 x 1") +
+                                      output("60 x 80 x 1")},
+      {"qcv_CellBasedSum",
+       source + result + "sum_depth: 4. " + input(whole) + output("60 x 80 x 1")},
+      {"qcv_RotateImage", depth + input(whole) + output("640 x 480 x 1")},
+      {"qcv_UVResize", type + input("240 x 320 x 2") + output("120 x 160 x 2")},
+  };
+  for (const CvExample& example : test::kCvExamples) {
+    std::string tensors;
+    qir::Context context;
+    const size_t arrow = example.tensors.find("->");
+    for (const std::string& side :
+         {example.tensors.substr(0, arrow), example.tensors.substr(arrow + 2)}) {
+      const size_t count = test::ParseTensors(context, side).size();
+      tensors += fmt::format("{}i8a[2]x{}", tensors.empty() ? "" : " -> ", count);
+    }
+    EXPECT_EQ(FindError(example.name, "", tensors), kErrors.at(example.name)) << example.name;
   }
 }
 
@@ -151,20 +315,77 @@ TEST(CvSentencesTest, Tensors) {
        "Mask dataType should be Floa32. Dimensions of input[1] should be <1 x 3 x 3 x 1>. "},
       {"qcv_CellBasedSum", picture + " -> i32[1,60,80,1]", R"("cell_width": 0)",
        "Dimensions of output[0] should be <1 x 60 x 0 x 1>. "},
+      {"qcv_CellBasedSum", "u8a[1,481,641,1] -> i32[1,60,80,1]",
+       R"("width": 641, "height": 481, "src_step": 641)",
+       "width: 641 should be divisble by cell_width: 8. "
+       "height: 481 should be divisble by cell_height: 8. "},
+      {"qcv_CellBasedSumExtract", "i32[1,482,642,1] -> i32[1,60,80,1]",
+       R"("width": 642, "height": 482, "src_step": 642)",
+       "(width - 1): 641 should be divisble by cell_width: 8. "
+       "(height - 1): 481 should be divisble by cell_height: 8. "},
+      {"qcv_CalcHist", picture + " -> i32[1,2,128,1]", R"("dim": 2, "histSize": 128)",
+       "Unsupported dim: 2. Unsupported histSize: 128. "},
+      {"qcv_Threshold", "i16s[1,480,640,1] -> i16s[1,480,640,1]", R"("depth": 3, "maxval": 255)",
+       "maxval: 255 should be equal to maximum value of S16: 32767. "},
+      {"qcv_CornerHarris", picture + " -> i16s[1,480,640,1]",
+       R"("dst_depth": 3, "ksize": 5, "blockSize": 7)",
+       "Unsupported ksize: 5 for srcDepth: 0, dstDepth: 3. "
+       "Unsupported blockSize: 7 for srcDepth: 0, dstDepth: 3. "},
+      {"qcv_CornerHarris", "i16s[1,480,640,1] -> i16s[1,480,640,1]",
+       R"("src_depth": 3, "dst_depth": 3, "ksize": 9)",
+       "Unsupported opencv dstDepth: 3 for srcDepth: 3. "},
+      {"qcv_Sobel", picture + " -> " + picture + "x2", R"("dst_depth": 0)",
+       "Unsupported opencv dst_depth type: 0. "},
+      {"qcv_RotateImage", test::kSameSize, R"("rotate_code": 1)",
+       "dst_step: 480 should be equal to src_width: 640 for code: 1. "},
+      {"qcv_RotateImage", test::kSameSize, R"("rotate_code": 3)", "Unsupported rotate_code: 3. "},
+      {"qcv_WarpAffine", "i8a[1,480,640,1] " + matrix + " -> i8a[1,240,320,1]", R"("src_type": 1)",
+       "Unsupported opencv src_data type: 1. "},
+      {"qcv_UVResize", "u8a[1,240,321,17] -> u8a[1,120,161,17]",
+       R"("src_step": 321, "dst_step": 161, "cn": 17)",
+       "src_step % 2 != 0 : 321. dst_step % 2 != 0 : 161. Unsupported channel number: 17. "},
+      {"qcv_RGB2YUV420p", "u8a[1,480,640,4] -> " + picture + " u8a[1,240,320,1]x2", R"("rgbCn": 4)",
+       "Unsupported number of channels: 4. "},
       // Rows that are read must be there.
       {"qcv_YUV420sp2RGB", "u8a[1,479,640,1] u8a[1,239,640,1] -> u8a[1,480,640,4]", "",
        "Height of input[0] should be at least 480. Height of input[1] should be at least 240. "},
       {"qcv_RGB2YUV420p", "u8a[1,480,640,3] -> " + picture + " u8a[1,240,320,1]", "",
        "Should have 3 output, but get numOutputs: 2. "},
+      {"qcv_ConnectedComponent", picture + " -> u16a[1,480,640,1]", R"("src_depth": -1)",
+       "Input tensor dataType does not match current src_depth:4294967295 "},
+      // The tensors that are there are looked at.
+      {"qcv_CalcOpticalFlowPyrLK",
+       "u8a[1,480,639,1] u8a[1,240,320,1] " + picture +
+           " i16s[1,240,320,1] f32[1,1,1,200] -> f32[1,1,1,200] u8a[1,1,1,100]",
+       "",
+       "The number of inputs should be: 6, numInputs: 5. "
+       "Input tensor dataType does not match current depth:0 "
+       "Dimensions of input[0] should be <1 x 480 x 640 x 1>. "},
       // No number from the parameters leads behind the inputs.
       {"qcv_CalcOpticalFlowPyrLK", picture + "x3 -> f32[1,1,1,200] u8a[1,1,1,100]",
-       R"("num_pryLevels": 1e99)", "The number of inputs should be: 4294967296, numInputs: 3. "},
+       R"("num_pryLevels": 1e99)",
+       "The number of inputs should be: 4294967296, numInputs: 3. "
+       "Dimensions of input[1] should be <1 x 240 x 320 x 1>. "
+       "Dimensions of input[2] should be <1 x 120 x 160 x 1>. "},
       {"qcv_CalcOpticalFlowPyrLK",
        picture + " " + picture + " u8a[1,1,1,200] " + picture + " -> f32[1,1,1,200] u8a[1,1,1,100]",
        R"("num_pryLevels": 1)", "Elements of points should have 4 bytes: UInt8. "},
   };
   for (const auto& test : kCases) {
     EXPECT_EQ(FindError(test.name, test.changes, test.tensors), test.error) << test.name;
+  }
+}
+
+TEST(CvSentencesTest, OneChannel) {
+  const test::CvMachine machine;
+  for (const CvExample& example : test::kCvExamples) {
+    const std::string name = example.name;
+    if (example.parameters.find(R"("cn": 1)") == std::string::npos) continue;
+    if (name == "qcv_Dilate" || name == "qcv_Erode") continue;  // their tensors have one anyway
+    std::string tensors = example.tensors;
+    for (size_t i = 0; (i = tensors.find(",1]", i)) != std::string::npos;) tensors[i + 1] = '2';
+    EXPECT_EQ(FindError(name, R"("cn": 2)", tensors), "Unsupported number of channels: 2. ")
+        << name;
   }
 }
 
