@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <llvm/ADT/STLExtras.h>
 
 #include "proprietary/backends/vpu/CommandDump.h"
 #include "tests/support/CvExamples.h"
@@ -132,7 +133,121 @@ Unset outputs)"));
   }
 }
 
+// Not in the order in which the fields lie.
+TEST(CvRecordsTest, FieldsInDumps) {
+  const std::string size = "structSize width height ", pitches = size + "srcPitch dstPitch ";
+  const std::string pyramid =
+      "structSize srcWidth srcHeight srcPitch dstPitch elemSize cn kernelType borderType ";
+  const std::string counts = "structSize srcWidth srcHeight srcStride dstStride ";
+  const std::string turns = "structSize srcPitch srcWidth srcHeight dstPitch dstWidth dstHeight ";
+  const std::map<std::string, std::string> kFields = {
+      {"absdiff_params", size + "src0_pitch src1_pitch dstPitch elemSize "},
+      {"subtract_params",
+       size + "src0_pitch src1_pitch dstPitch src0_kernelType src1_kernelType dstKernelType "},
+      {"bilateral_params", pitches + "elemSize cn kernelSize borderType sigmaRange sigmaSpace "},
+      {"boxfilter_params", pitches + "srcElemSize dstElemSize cn kernelType borderType "},
+      {"canny_params",
+       "structSize height width srcPitch dstPitch kernelSize cn srcKernelType dstKernelType norm "
+       "low_thresh high_thresh "},
+      {"histogram_params", size + "histSize histDims lowerBound upperBound "},
+      {"cellbasedsum_params", counts + "cn cellWidth cellHeight srcKernelType dstKernelType "},
+      {"connected_params", counts + "connectivityType "},
+      {"cvtcolor_params", size + "pitchRgb pitchY pitchUV elemSize rgbCn spec mode "},
+      {"gaussian_params", pitches + "elemSize cn kernelType borderType "},
+      {"median_params", pitches + "elemSize cn kernelType "},
+      {"morph_params",
+       pitches + "borderValue iterations anchor_x anchor_y elemSize kernelType borderType "},
+      {"cornerharris_params",
+       pitches + "bytesPerPelSrc bytesPerPelDst cn blockSize kernelSize k_sqrt borderType "},
+      {"integral_params", counts + "cn "},
+      {"lkpyrdown_params",
+       size + "srcPitch numPoints criteria_epsilon minEigThreshold winWidth winHeight maxIters "
+              "elemSize borderType numPryLevels "},
+      {"pyrdown_params", pyramid},
+      {"pyrup_params", pyramid},
+      {"resize_params",
+       "structSize srcStride srcWidth srcHeight dstStride dstWidth dstHeight elemSize cn "
+       "interpolation "},
+      {"rotate_params", turns + "degree "},
+      {"affine_params", turns +
+                            "elemSize cn interpolationType borderType borderValueC1 borderValueC2 "
+                            "borderValueC3 borderValueC4 "},
+      {"sobel_params", pitches + "srcElemSize dstElemSize cn kernelType borderType "},
+      {"threshold_params",
+       pitches + "srcElemSize dstElemSize cn threshold minValue maxValue thresholdType "},
+      {"rb_params",
+       "outputTileHeight workChannels requantMin requantMax zeroPtInput zeroPtOutput "
+       "outMultiplier outShift left_shift doRequant srcPitchUV dstPitchUV "},
+      {"rbsize_params", "inputN inputH inputW inputC outputH outputW "},
+      {"rbbuffer_params",
+       "inputBufferOffset0 inputBufferOffset1 inputBufferSize outputBufferOffset0 "
+       "outputBufferOffset1 outputBufferSize totalAllocatedSizeInBank0 "
+       "totalAllocatedSizeInBank1 "}};
+  std::set<std::string> seen;
+  for (const test::CvExample& example : test::kCvExamples) {
+    std::map<std::string, std::string> fields;
+    std::istringstream dump(Dump(Plan(example).record));
+    for (std::string line; std::getline(dump, line);) {
+      const size_t arrow = line.find("->");
+      if (arrow == line.npos) continue;
+      fields[line.substr(0, arrow)] += line.substr(arrow + 2, line.find(' ') - arrow - 1);
+    }
+    for (const auto& [record, names] : fields) {
+      EXPECT_EQ(names, kFields.at(record)) << record;
+      seen.insert(record);
+    }
+  }
+  EXPECT_EQ(seen.size(), kFields.size());
+}
+
+// The checks refuse such layers before.
 TEST(CvRecordsTest, FailuresAreLogged) {
+  const struct {
+    const char *name, *changes, *line;
+    bool fails = true;
+  } kCases[] = {
+      {"qcv_GaussianBlur", R"("depth": 1)", "Unsupported depth 1"},
+      {"qcv_GaussianBlur", R"("ksize_width": 3)", "Unknown kernel size 3x5", false},
+      {"qcv_GaussianBlur", R"("border_type": 2)", "Unknown opencv border type 2", false},
+      {"qcv_MedianBlur", R"("depth": 1)", "Unsupported depth: 1"},
+      {"qcv_Dilate", R"("depth": 1)", "Unsupported depth: 1"},
+      {"qcv_Sobel", R"("src_depth": 1)", "Invalid src depth type!!"},
+      {"qcv_Sobel", R"("dst_depth": 1)", "Invalid dst depth type!!"},
+      {"qcv_Canny", R"("src_depth": 1)", "Unknown opencv depth 1", false},
+      {"qcv_BoxFilter", R"("src_depth": 1)", "Unsupported srcType: 1"},
+      {"qcv_BoxFilter", R"("dst_depth": 4)", "Unsupported dstType: 4"},
+      {"qcv_BilateralFilter", R"("depth": 1)", "Unsupported depth 1"},
+      {"qcv_PyrDown", R"("depth": 1)", "Invalid src depth type!!"},
+      {"qcv_Resize", R"("src_type": 1)", "Unsupported data type: 1"},
+      {"qcv_Resize", R"("interpolation": 3)", "Unknown interpolation mode 3", false},
+      {"qcv_WarpAffine", R"("src_type": 1)", "Unsupported srcType: 1"},
+      {"qcv_CornerHarris", R"("src_depth": 1)", "Unsupported srcDepth: 1"},
+      {"qcv_CornerHarris", R"("dst_depth": 1)", "Unsupported dstDepth: 1"},
+      {"qcv_RGB2YUV420sp", R"("cvtMode": 12)",
+       "Unknown cvtColor spec, qcv_cvtColor_Mode: 12\n"
+       "ERROR: Unknown convert mode of qcv_RGB2YUV420sp, cvtMode: 12"},
+      {"qcv_CalcOpticalFlowPyrLK", R"("depth": 1)", "Invalid depth type!!"},
+      {"qcv_ConnectedComponent", R"("connectivity": 6)", "Notsupported connectivity : 6", false},
+      {"qcv_Threshold", R"("depth": 1)", "Unsupported depth: 1"},
+      {"qcv_Threshold", R"("type": 0)",
+       "Unknown thresholdType 0\nquiren: ERROR: Unsupported type: 0"},
+      {"qcv_CellBasedSumExtract", R"("src_depth": 0)", "Unsupported src_depth: 0"},
+      {"qcv_CellBasedSumExtract", R"("sum_depth": 0)", "Unsupported sum_depth: 0"},
+      {"qcv_RotateImage", R"("rotate_code": 3)", "Unknown RotateFlags 3", false},
+      {"qcv_UVResize", R"("dst_width": 100000)", "ResizeBilinear: TileSetup fails."},
+  };
+  for (const auto& test : kCases) {
+    const auto example = llvm::find_if(test::kCvExamples, [&](const test::CvExample& candidate) {
+      return candidate.name == std::string(test.name);
+    });
+    testing::internal::CaptureStderr();
+    const std::string failure =
+        Plan({test.name, example->tensors, example->parameters + ", " + test.changes}).failure;
+    const std::string log = testing::internal::GetCapturedStderr();
+    EXPECT_THAT(log, HasSubstr(std::string("ERROR: ") + test.line + "\n"));
+    EXPECT_EQ(failure, test.fails ? std::string("CV OP: Fail to build command for ") + test.name
+                                  : std::string());
+  }
   testing::internal::CaptureStderr();
   EXPECT_EQ(Plan({"qcv_Scharr", "u8a[1,2,2,1] -> u8a[1,2,2,1]", ""}).failure,
             "CV OP: Fail to build command for qcv_Scharr");
