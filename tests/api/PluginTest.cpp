@@ -100,12 +100,10 @@ TEST_F(PluginTest, BytesAndFloats) {
 TEST_F(PluginTest, ANetworkRunsWhereThePluginIsNot) {
   const std::vector<float> w = {1, 2, 3, 4};
   const CompilationPtr compilation = Compile({QUIREN_TENSOR_FLOAT32, 0, nullptr, 0, 0}, w);
-  size_t size = 0;
-  EXPECT_EQ(QuirenCompilation_getCompiledNetworkSize(compilation.get(), &size), 0);
-  std::vector<char> bytes(size);
-  EXPECT_EQ(QuirenCompilation_storeCompiledNetwork(compilation.get(), bytes.data(), size), 0);
+  const std::vector<uint8_t> bytes = Store(compilation);
   const std::string path = testing::TempDir() + "plugin_network" + std::to_string(getpid());
-  std::ofstream(path, std::ios::binary).write(bytes.data(), size);
+  std::ofstream(path, std::ios::binary)
+      .write(reinterpret_cast<const char*>(bytes.data()), bytes.size());
   const Variable stored(kStored, path.c_str());
   EXPECT_TRUE(PassInSecondProcess("PluginTest.*RunsTheStoredNetwork"));
   std::filesystem::remove(path);
@@ -115,13 +113,10 @@ TEST_F(PluginTest, ANetworkRunsWhereThePluginIsNot) {
 TEST_F(PluginTest, DISABLED_RunsTheStoredNetwork) {
   const Variable plugins("VYKNN_VPU_CUSTOM_LIBRARY_PATH", "/nowhere");
   std::ifstream file(std::getenv(kStored), std::ios::binary);
-  const std::vector<char> bytes{std::istreambuf_iterator<char>(file), {}};
-  QuirenModel* model = nullptr;
-  QuirenCompilation* compilation = nullptr;
-  ASSERT_EQ(
-      QuirenModel_restoreFromCompiledNetwork(&model, &compilation, bytes.data(), bytes.size()), 0);
-  const ModelPtr modelOwner(model);
-  EXPECT_THAT(Compute<float>(CompilationPtr(compilation), {5, 5, 5, 5}, {1, 1, 1, 1}),
+  const std::vector<uint8_t> bytes(std::istreambuf_iterator<char>(file), {});
+  const Restored restored(bytes);
+  ASSERT_EQ(restored.result, 0);
+  EXPECT_THAT(Compute<float>(restored.compilation, {5, 5, 5, 5}, {1, 1, 1, 1}),
               testing::ElementsAre(4, 3, 2, 1));
 }
 

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "quiren/quiren.h"
@@ -43,17 +45,59 @@ inline ModelPtr MakeCastModel(uint32_t batch = 1, bool negates = false) {
   return ModelPtr(model);
 }
 
-inline CompilationPtr Create(const ModelPtr& model) {
+inline CompilationPtr Create(QuirenModel* model) {
   QuirenCompilation* compilation = nullptr;
-  QuirenCompilation_create(model.get(), &compilation);
+  QuirenCompilation_create(model, &compilation);
   return CompilationPtr(compilation);
 }
+inline CompilationPtr Create(const ModelPtr& model) { return Create(model.get()); }
+
+inline std::vector<uint8_t> Store(const CompilationPtr& compilation) {
+  size_t size = 0;
+  EXPECT_EQ(QuirenCompilation_getCompiledNetworkSize(compilation.get(), &size), 0);
+  std::vector<uint8_t> bytes(size);
+  EXPECT_EQ(QuirenCompilation_storeCompiledNetwork(compilation.get(), bytes.data(), size), 0);
+  return bytes;
+}
+
+// What was stored, ready to run.
+struct Restored {
+  explicit Restored(std::span<const uint8_t> bytes) {
+    QuirenModel* restoredModel = nullptr;
+    QuirenCompilation* restored = nullptr;
+    result = QuirenModel_restoreFromCompiledNetwork(&restoredModel, &restored, bytes.data(),
+                                                    bytes.size());
+    model.reset(restoredModel);
+    compilation.reset(restored);
+  }
+  int result;
+  ModelPtr model;
+  CompilationPtr compilation;
+};
 
 // Null when that fails.
 inline ExecutionPtr Start(const CompilationPtr& compilation) {
   QuirenExecution* execution = nullptr;
   QuirenExecution_create(compilation.get(), &execution);
   return ExecutionPtr(execution);
+}
+
+// Runs it with a buffer for each input and output. The outputs only bring their sizes along.
+using Buffers = std::vector<std::vector<uint8_t>>;
+inline Buffers Infer(const ExecutionPtr& execution, const Buffers& inputs, Buffers outputs) {
+  for (size_t i = 0; i < inputs.size(); ++i) {
+    EXPECT_EQ(
+        QuirenExecution_setInput(execution.get(), i, nullptr, inputs[i].data(), inputs[i].size()),
+        0);
+  }
+  for (size_t i = 0; i < outputs.size(); ++i) {
+    std::ranges::fill(outputs[i], 9);
+    EXPECT_EQ(QuirenExecution_setOutput(execution.get(), i, nullptr, outputs[i].data(),
+                                        outputs[i].size()),
+              0);
+  }
+  EXPECT_EQ(QuirenExecution_compute(execution.get()), 0);
+  return outputs;
 }
 
 // Describes a model of one-element tensors in a few words.
@@ -117,14 +161,12 @@ struct ChoiceModel {
 // Runs a sketched model on a byte an input.
 using Bits = std::vector<uint8_t>;
 inline Bits Compute(const ExecutionPtr& execution, const Bits& inputs, size_t outputCount) {
-  Bits outputs(outputCount, 9);
-  for (size_t i = 0; i < inputs.size(); ++i) {
-    EXPECT_EQ(QuirenExecution_setInput(execution.get(), i, nullptr, &inputs[i], 1), 0);
+  Buffers bytes;
+  for (const uint8_t input : inputs) bytes.push_back({input});
+  Bits outputs;
+  for (const auto& output : Infer(execution, bytes, Buffers(outputCount, {0}))) {
+    outputs.push_back(output[0]);
   }
-  for (size_t i = 0; i < outputs.size(); ++i) {
-    EXPECT_EQ(QuirenExecution_setOutput(execution.get(), i, nullptr, &outputs[i], 1), 0);
-  }
-  EXPECT_EQ(QuirenExecution_compute(execution.get()), 0);
   return outputs;
 }
 

@@ -148,26 +148,11 @@ std::vector<uint8_t> Store(const ModelPtr& model) {
   size_t size = 0;
   EXPECT_EQ(QuirenCompilation_getCompiledNetworkSize(compilation.get(), &size), 7);
   EXPECT_EQ(QuirenCompilation_finish(compilation.get()), 0);
-  EXPECT_EQ(QuirenCompilation_getCompiledNetworkSize(compilation.get(), &size), 0);
-  std::vector<uint8_t> bytes(size);
-  EXPECT_EQ(QuirenCompilation_storeCompiledNetwork(compilation.get(), bytes.data(), size - 1), 4);
-  EXPECT_EQ(QuirenCompilation_storeCompiledNetwork(compilation.get(), bytes.data(), size), 0);
+  std::vector<uint8_t> bytes = Store(compilation);
+  EXPECT_EQ(
+      QuirenCompilation_storeCompiledNetwork(compilation.get(), bytes.data(), bytes.size() - 1), 4);
   return bytes;
 }
-
-struct Restored {
-  explicit Restored(std::span<const uint8_t> bytes) {
-    QuirenModel* restoredModel = nullptr;
-    QuirenCompilation* restored = nullptr;
-    result = QuirenModel_restoreFromCompiledNetwork(&restoredModel, &restored, bytes.data(),
-                                                    bytes.size());
-    model.reset(restoredModel);
-    compilation.reset(restored);
-  }
-  int result;
-  ModelPtr model;
-  CompilationPtr compilation;
-};
 
 TEST(StoredNetwork, ComesBack) {
   const std::vector<uint8_t> bytes = Store(MakeCastModel());

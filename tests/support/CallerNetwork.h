@@ -3,10 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <cstdlib>
 #include <vector>
 
-#include "quiren/quiren.h"
+#include "tests/api/SmallModels.h"
+#include "tests/api/Surroundings.h"
 
 namespace quiren::test {
 
@@ -39,45 +39,18 @@ class CallerNetwork {
 
   // On the one target that it may use. What is compiled also goes to `stored`.
   std::vector<float> Run(const char* target, std::vector<uint8_t>* stored = nullptr) const {
-    setenv("VYKNN_ADAPTER_CONFIG_TARGET", target, 1);
-    QuirenCompilation* compilation = nullptr;
-    EXPECT_EQ(QuirenCompilation_create(model_, &compilation), QUIREN_NO_ERROR);
-    EXPECT_EQ(QuirenCompilation_finish(compilation), QUIREN_NO_ERROR);
-    unsetenv("VYKNN_ADAPTER_CONFIG_TARGET");
-    if (stored) {
-      size_t size = 0;
-      QuirenCompilation_getCompiledNetworkSize(compilation, &size);
-      stored->resize(size);
-      EXPECT_EQ(QuirenCompilation_storeCompiledNetwork(compilation, stored->data(), size),
-                QUIREN_NO_ERROR);
+    CompilationPtr compilation;
+    {
+      const Variable chosen("VYKNN_ADAPTER_CONFIG_TARGET", target);
+      compilation = Create(model_);
+      EXPECT_EQ(QuirenCompilation_finish(compilation.get()), QUIREN_NO_ERROR);
     }
-    const std::vector<float> classes = Compute(compilation);
-    QuirenCompilation_free(compilation);
-    return classes;
+    if (stored) *stored = Store(compilation);
+    return Compute(compilation.get());
   }
 
-  // What was stored, ready to run.
-  class Restored {
-   public:
-    explicit Restored(const std::vector<uint8_t>& stored) {
-      EXPECT_EQ(QuirenModel_restoreFromCompiledNetwork(&model_, &compilation_, stored.data(),
-                                                       stored.size()),
-                QUIREN_NO_ERROR);
-    }
-    Restored(const Restored&) = delete;
-    ~Restored() {
-      QuirenCompilation_free(compilation_);
-      QuirenModel_free(model_);
-    }
-    QuirenCompilation* GetCompilation() const { return compilation_; }
-
-   private:
-    QuirenModel* model_ = nullptr;
-    QuirenCompilation* compilation_ = nullptr;
-  };
-
   static std::vector<float> RunStored(const std::vector<uint8_t>& stored) {
-    return Compute(Restored(stored).GetCompilation());
+    return Compute(Restored(stored).compilation.get());
   }
 
   static std::vector<float> Compute(QuirenCompilation* compilation) {

@@ -55,7 +55,7 @@ class CallerNetworkTest : public testing::Test {
 
   void ExpectStoredNumbers() const {
     kept_.emplace(Read<uint8_t>("network"));
-    ExpectSame(CallerNetwork::Compute(kept_->GetCompilation()), Read<float>("expected"));
+    ExpectSame(CallerNetwork::Compute(kept_->compilation.get()), Read<float>("expected"));
   }
 
  private:
@@ -80,7 +80,7 @@ class CallerNetworkTest : public testing::Test {
   std::string Path(const char* name) const { return directory_ + "/" + name; }
 
   // Released at the very end of the process, when the accelerator's library may be leaving.
-  static inline std::optional<CallerNetwork::Restored> kept_;
+  static inline std::optional<Restored> kept_;
 
   std::string device_;
   void (*registerBackend_)();

@@ -101,15 +101,11 @@ TEST_P(EdmaNetworkTest, LivesWithDamagedDescriptors) {
   for (size_t i = 0; i < GetParam().size; ++i) {
     for (const uint8_t change : {1, 0x80}) {
       code[i] ^= change;
-      QuirenModel* model = nullptr;
-      QuirenCompilation* compilation = nullptr;
+      const Restored restored(stored);
       std::vector<float> classes;
-      const bool runs = QuirenModel_restoreFromCompiledNetwork(&model, &compilation, stored.data(),
-                                                               stored.size()) == 0 &&
-                        CallerNetwork::TryToCompute(compilation, classes) == 0;
+      const bool runs = restored.result == 0 &&
+                        CallerNetwork::TryToCompute(restored.compilation.get(), classes) == 0;
       noticed += !runs || classes != expected;
-      QuirenCompilation_free(compilation);
-      QuirenModel_free(model);
       code[i] ^= change;
     }
   }
@@ -172,19 +168,12 @@ TEST_P(EdmaNetworkTest, LivesWithDamageToOpenNetworks) {
   const ModelPtr model = MakeOpenModel();
   const CompilationPtr compilation = Create(model);
   ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
-  size_t size = 0;
-  QuirenCompilation_getCompiledNetworkSize(compilation.get(), &size);
-  Bytes stored(size);
-  ASSERT_EQ(QuirenCompilation_storeCompiledNetwork(compilation.get(), stored.data(), size), 0);
+  const Bytes stored = Store(compilation);
   std::minstd_rand random;
   for (int i = 0; i < 500; ++i) {
     Bytes changed = stored;
-    changed[random() % size] = i % 2 ? random() : 0;
-    QuirenModel* restoredModel = nullptr;
-    QuirenCompilation* restored = nullptr;
-    QuirenModel_restoreFromCompiledNetwork(&restoredModel, &restored, changed.data(), size);
-    const ModelPtr owner(restoredModel);
-    RunOpen(CompilationPtr(restored), 3);
+    changed[random() % changed.size()] = i % 2 ? random() : 0;
+    RunOpen(Restored(changed).compilation, 3);
   }
   EXPECT_FALSE(RunOpen(compilation, 3).empty());
 }

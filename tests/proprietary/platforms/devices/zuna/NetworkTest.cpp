@@ -48,19 +48,12 @@ class Convolution {
   Convolution() {
     model_.Finish();
     const Variable target("VYKNN_ADAPTER_CONFIG_TARGET", "ZUNA");
-    QuirenCompilation* created = nullptr;
-    EXPECT_EQ(QuirenCompilation_create(&model_.model, &created), 0);
-    compilation.reset(created);
-    EXPECT_EQ(QuirenCompilation_finish(created), 0);
+    compilation = Create(&model_.model);
+    EXPECT_EQ(QuirenCompilation_finish(compilation.get()), 0);
   }
 
   static Bytes Compute(const ExecutionPtr& execution, const Bytes& input) {
-    Bytes output(kOutputSize);
-    EXPECT_EQ(QuirenExecution_setInput(execution.get(), 0, nullptr, input.data(), kInputSize), 0);
-    EXPECT_EQ(QuirenExecution_setOutput(execution.get(), 0, nullptr, output.data(), kOutputSize),
-              0);
-    EXPECT_EQ(QuirenExecution_compute(execution.get()), 0);
-    return output;
+    return Infer(execution, {input}, {Bytes(kOutputSize)})[0];
   }
 
   CompilationPtr compilation;
@@ -86,11 +79,7 @@ constexpr char kFile[] = "QUIREN_TEST_NETWORK";
 
 TEST_F(ZunaNetworkTest, GivesTheSameBytesInAnotherProcess) {
   const Convolution network;
-  size_t size = 0;
-  QuirenCompilation_getCompiledNetworkSize(network.compilation.get(), &size);
-  Bytes stored(size);
-  ASSERT_EQ(QuirenCompilation_storeCompiledNetwork(network.compilation.get(), stored.data(), size),
-            0);
+  const Bytes stored = Store(network.compilation);
   const Bytes input = MakeBytes(Convolution::kInputSize, 2);
   const Bytes output = Convolution::Compute(Start(network.compilation), input);
   const std::string path = testing::TempDir() + "zuna-network" + std::to_string(getpid());
@@ -111,13 +100,9 @@ TEST_F(ZunaNetworkTest, DISABLED_AfterwardsToo) {
   const Bytes bytes(std::istreambuf_iterator<char>(file), {});
   const auto output = bytes.begin() + Convolution::kInputSize;
   const auto stored = output + Convolution::kOutputSize;
-  QuirenModel* model = nullptr;
-  QuirenCompilation* compilation = nullptr;
-  ASSERT_EQ(
-      QuirenModel_restoreFromCompiledNetwork(&model, &compilation, &*stored, bytes.end() - stored),
-      0);
-  const ModelPtr owner(model);
-  EXPECT_EQ(Convolution::Compute(Start(CompilationPtr(compilation)), {bytes.begin(), output}),
+  const Restored restored({stored, bytes.end()});
+  ASSERT_EQ(restored.result, 0);
+  EXPECT_EQ(Convolution::Compute(Start(restored.compilation), {bytes.begin(), output}),
             Bytes(output, stored));
 }
 

@@ -210,25 +210,10 @@ std::unique_ptr<TestModel> MakeModel(const Case& c, int32_t type) {
 std::optional<std::vector<Values>> RunOn(const TestModel& model, const NetworkExample& example,
                                          const char* target) {
   const Variable chosen("VYKNN_ADAPTER_CONFIG_TARGET", target);
-  QuirenCompilation* created = nullptr;
-  QuirenCompilation_create(const_cast<QuirenModel*>(&model.model), &created);
-  const CompilationPtr compilation(created);
-  if (QuirenCompilation_finish(created) != 0) return std::nullopt;
-  const ExecutionPtr execution = Start(compilation);
-  const NetworkExample::Buffers inputs = example.StoreInputs();
-  NetworkExample::Buffers outputs = example.MakeOutputs();
-  for (size_t i = 0; i < inputs.size(); ++i) {
-    EXPECT_EQ(
-        QuirenExecution_setInput(execution.get(), i, nullptr, inputs[i].data(), inputs[i].size()),
-        0);
-  }
-  for (size_t i = 0; i < outputs.size(); ++i) {
-    EXPECT_EQ(QuirenExecution_setOutput(execution.get(), i, nullptr, outputs[i].data(),
-                                        outputs[i].size()),
-              0);
-  }
-  EXPECT_EQ(QuirenExecution_compute(execution.get()), 0);
-  return example.ReadOutputs(outputs);
+  const CompilationPtr compilation = Create(const_cast<QuirenModel*>(&model.model));
+  if (QuirenCompilation_finish(compilation.get()) != 0) return std::nullopt;
+  return example.ReadOutputs(
+      Infer(Start(compilation), example.StoreInputs(), example.MakeOutputs()));
 }
 
 // The accelerator computes them in half precision, whatever the type.
