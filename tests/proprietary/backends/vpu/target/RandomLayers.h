@@ -16,6 +16,11 @@ class Dice {
   qir::Dimensions RollExtents(uint32_t rank) {
     qir::Dimensions extents;
     for (uint32_t i = 0; i < rank; ++i) extents.push_back(Roll(1, i == 0 && rank == 4 ? 3 : 60));
+    if (Roll(0, 15) == 0) {  // a very long one
+      uint32_t& extent = extents[Roll(rank == 4, rank - 1)];
+      const uint32_t others = extents.GetNumElements() / extent;
+      extent = std::max(1u, std::min(20000u, 400000 / others) / Roll(1, 9));
+    }
     return extents;
   }
   qir::QuantInfo RollQuantisation() {
