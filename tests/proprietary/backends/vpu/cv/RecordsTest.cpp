@@ -225,7 +225,7 @@ TEST(CvRecordsTest, FailuresAreLogged) {
       {"qcv_CornerHarris", R"("dst_depth": 1)", "Unsupported dstDepth: 1"},
       {"qcv_RGB2YUV420sp", R"("cvtMode": 12)",
        "Unknown cvtColor spec, qcv_cvtColor_Mode: 12\n"
-       "ERROR: Unknown convert mode of qcv_RGB2YUV420sp, cvtMode: 12"},
+       "quiren: ERROR: Unknown convert mode of qcv_RGB2YUV420sp, cvtMode: 12"},
       {"qcv_CalcOpticalFlowPyrLK", R"("depth": 1)", "Invalid depth type!!"},
       {"qcv_ConnectedComponent", R"("connectivity": 6)", "Notsupported connectivity : 6", false},
       {"qcv_Threshold", R"("depth": 1)", "Unsupported depth: 1"},
