@@ -75,7 +75,7 @@ void FindCorners(const vpu::CornerHarrisParams& params, const Call& call) {
   const Slopes slopes = GetSlopes(source, kernel);
   double rise = 0;
   for (const double weight : kernel.slope) rise += std::max(weight, 0.0);
-  const double largest = (255) * rise * Sum(kernel.smooth);
+  const double largest = (element == Element::kUInt8 ? 255 : 65535) * rise * Sum(kernel.smooth);
   const std::vector<double> ones(blockSize, 1);
   const auto getMeans = [&](const Plane& a, const Plane& b) {
     Plane products = a;
