@@ -15,6 +15,7 @@ using testing::Le;
 using vpu::CvOpType;
 
 constexpr int kWidth = 160, kHeight = 120;
+constexpr size_t kSize = kWidth * kHeight;
 
 template <class T, class F>
 std::vector<T> Paint(int width, int height, F&& pixel) {
@@ -177,12 +178,61 @@ TEST(CvFormulas, WeakEdgesNeedClearOnes) {
                                   .low_thresh = 20u * scale,
                                   .high_thresh = 70u * scale};
     const Bytes edges =
-        RunRecord(ToRecord(CvOpType::qcv_Canny, params), {picture}, {picture.size()}).buffers[0];
+        RunRecord(ToRecord(CvOpType::qcv_Canny, params), {picture}, {kSize, kSize}).buffers[0];
     for (int y = 0; y < kHeight; ++y) {
       const auto row = edges.begin() + y * kWidth;
       EXPECT_EQ(std::count(row + 45, row + 55, 255), 1) << int{kernel} << " " << y;
       EXPECT_EQ(std::count(row, row + kWidth, 255), 1) << int{kernel} << " " << y;
     }
+  }
+}
+
+// A step from 0 to 255 has the largest slope there is next to it, and a share of that up to three
+// pixels away.
+TEST(CvFormulas, SlopesOfAStep) {
+  const Bytes picture =
+      Paint<uint8_t>(kWidth, kHeight, [](int x, int) { return x < 80 ? 0 : 255; });
+  const struct {
+    uint8_t size;
+    uint32_t largest;
+    double shares[3];
+  } kCases[] = {{3, 4, {1, 0, 0}}, {5, 48, {1, 1 / 3., 0}}, {7, 640, {1, 0.5, 0.1}}};
+  for (const auto& tested : kCases) {
+    vpu::CannyParams canny{.height = kHeight,
+                           .width = kWidth,
+                           .srcPitch = kWidth,
+                           .dstPitch = kWidth,
+                           .kernelSize = static_cast<uint8_t>((tested.size - 3) / 2),
+                           .cn = 1,
+                           .norm = 1};
+    const auto countEdges = [&](uint32_t threshold) {
+      canny.low_thresh = canny.high_thresh = threshold;
+      const Outputs outputs =
+          RunRecord(ToRecord(CvOpType::qcv_Canny, canny), {picture}, {kSize, kSize});
+      return std::ranges::count(outputs.buffers[0], 255);
+    };
+    EXPECT_EQ(countEdges(255 * tested.largest - 1), kHeight) << int{tested.size};
+    EXPECT_EQ(countEdges(255 * tested.largest), 0) << int{tested.size};
+
+    const vpu::CornerHarrisParams harris{.width = kWidth,
+                                         .height = kHeight,
+                                         .srcPitch = kWidth,
+                                         .dstPitch = kWidth,
+                                         .bytesPerPelSrc = 1,
+                                         .bytesPerPelDst = 4,
+                                         .cn = 1,
+                                         .blockSize = 3,
+                                         .kernelSize = tested.size,
+                                         .k_sqrt = 0.2f,
+                                         .borderType = 2};
+    const auto response =
+        RunRecord(ToRecord(CvOpType::qcv_CornerHarris, harris), {picture}, {4 * kSize})
+            .Get<int32_t>();
+    const auto getSquare = [&](int i) { return tested.shares[i] * tested.shares[i]; };
+    const double first = (1 + getSquare(0) + getSquare(1)) / 3;
+    const double second = (getSquare(0) + getSquare(1) + getSquare(2)) / 3;
+    EXPECT_NEAR(response[kWidth + 80], -0.04 * first * first * 0x1p31, 100) << int{tested.size};
+    EXPECT_NEAR(response[kWidth + 81], -0.04 * second * second * 0x1p31, 100) << int{tested.size};
   }
 }
 

@@ -176,8 +176,11 @@ std::vector<Case> GetSlopes() {
       {"Canny",
        ToRecord(CvOpType::qcv_Canny, canny),
        {step},
-       {{0, 255, 0, 0, 0, 0, 255, 0, 0, 0, 0, 255, 0, 0, 0}}},
-      {"Canny below its threshold", ToRecord(CvOpType::qcv_Canny, high), {step}, {Bytes(15)}},
+       {{0, 255, 0, 0, 0, 0, 255, 0, 0, 0, 0, 255, 0, 0, 0}, Bytes(15)}},
+      {"Canny below its threshold",
+       ToRecord(CvOpType::qcv_Canny, high),
+       {step},
+       {Bytes(15), Bytes(15)}},
       // In the middle both means are 12 of 144, thus (12 * 12 - 0.04 * 24 * 24) / 144 / 144 *
       // 32767.
       {"Harris",

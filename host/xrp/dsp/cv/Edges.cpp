@@ -25,6 +25,7 @@ void FindEdges(const vpu::CannyParams& params, const Call& call) {
   Require(params.norm == kSumOfBoth, "it adds the slopes up");
   const Kernel kernel = ToKernel(params.kernelSize);
   const Layout layout = Source(params, ToElement(params.srcKernelType));
+  Target(call, 1, layout);  // memory to work in
   const Slopes slopes = GetSlopes(Read(call, 0, layout, kernel.radius()), kernel);
   Plane heights(layout.width, layout.height, 1);
   for (int64_t y = 0; y < layout.height; ++y) {

@@ -92,18 +92,23 @@ TEST(CvFormulasTest, DerivativesOfASlope) {
 }
 
 TEST(CvFormulasTest, CannyDrawsAThinLine) {
-  Bytes picture(64);
-  for (uint32_t i = 0; i < 64; ++i) picture[i] = i % 8 < 4 ? 10 : 200;
-  const auto edges = Compute<uint8_t>(
-      "qcv_Canny", "u8a[1,8,8,1] -> u8a[1,8,8,1]",
-      Describe(8, 8,
-               R"("lowThreshold": 50, "highThreshold": 100, "ksize": 3, "L2gradient": false)"),
-      {picture});
+  Bytes bytes(64);
+  for (uint32_t i = 0; i < 64; ++i) bytes[i] = i % 8 < 4 ? 10 : 200;
+  const Shorts wide(bytes.begin(), bytes.end());
+  const std::string parameters =
+      R"("lowThreshold": 50, "highThreshold": 100, "ksize": 3, "L2gradient": false, "src_depth": )";
+  const auto draw = [&](const char* type, const char* depth, const Elements& picture) {
+    return Compute<uint8_t>("qcv_Canny", type + std::string("[1,8,8,1] -> u8a[1,8,8,1]"),
+                            Describe(8, 8, parameters + depth), {picture});
+  };
+  const Bytes edges = draw("u8a", "0", bytes);
+  ASSERT_EQ(edges.size(), 64u);
   for (uint32_t y = 2; y < 6; ++y) {
     const Bytes row(edges.begin() + 8 * y, edges.begin() + 8 * (y + 1));
     EXPECT_EQ(std::count(row.begin(), row.end(), 255), 1);
     EXPECT_EQ(row[3] + row[4], 255);
   }
+  EXPECT_EQ(draw("i16s", "3", wide), edges);
 }
 
 TEST(CvFormulasTest, CornersStandOut) {
