@@ -192,6 +192,8 @@ TEST(CvFormulas, WeakEdgesNeedClearOnes) {
 TEST(CvFormulas, SlopesOfAStep) {
   const Bytes picture =
       Paint<uint8_t>(kWidth, kHeight, [](int x, int) { return x < 80 ? 0 : 255; });
+  const Bytes wide =
+      ToBytes(Paint<int16_t>(kWidth, kHeight, [](int x, int) { return x < 80 ? -32768 : 32767; }));
   const struct {
     uint8_t size;
     uint32_t largest;
@@ -214,25 +216,27 @@ TEST(CvFormulas, SlopesOfAStep) {
     EXPECT_EQ(countEdges(255 * tested.largest - 1), kHeight) << int{tested.size};
     EXPECT_EQ(countEdges(255 * tested.largest), 0) << int{tested.size};
 
-    const vpu::CornerHarrisParams harris{.width = kWidth,
-                                         .height = kHeight,
-                                         .srcPitch = kWidth,
-                                         .dstPitch = kWidth,
-                                         .bytesPerPelSrc = 1,
-                                         .bytesPerPelDst = 4,
-                                         .cn = 1,
-                                         .blockSize = 3,
-                                         .kernelSize = tested.size,
-                                         .k_sqrt = 0.2f,
-                                         .borderType = 2};
-    const auto response =
-        RunRecord(ToRecord(CvOpType::qcv_CornerHarris, harris), {picture}, {4 * kSize})
-            .Get<int32_t>();
+    vpu::CornerHarrisParams harris{.width = kWidth,
+                                   .height = kHeight,
+                                   .srcPitch = kWidth,
+                                   .dstPitch = kWidth,
+                                   .bytesPerPelDst = 4,
+                                   .cn = 1,
+                                   .blockSize = 3,
+                                   .kernelSize = tested.size,
+                                   .k_sqrt = 0.2f,
+                                   .borderType = 2};
     const auto getSquare = [&](int i) { return tested.shares[i] * tested.shares[i]; };
     const double first = (1 + getSquare(0) + getSquare(1)) / 3;
     const double second = (getSquare(0) + getSquare(1) + getSquare(2)) / 3;
-    EXPECT_NEAR(response[kWidth + 80], -0.04 * first * first * 0x1p31, 100) << int{tested.size};
-    EXPECT_NEAR(response[kWidth + 81], -0.04 * second * second * 0x1p31, 100) << int{tested.size};
+    for (const uint8_t bytes : {1, 2}) {
+      harris.bytesPerPelSrc = bytes;
+      const auto response = RunRecord(ToRecord(CvOpType::qcv_CornerHarris, harris),
+                                      {bytes == 1 ? picture : wide}, {4 * kSize})
+                                .Get<int32_t>();
+      EXPECT_NEAR(response[kWidth + 80], -0.04 * first * first * 0x1p31, 100);
+      EXPECT_NEAR(response[kWidth + 81], -0.04 * second * second * 0x1p31, 100);
+    }
   }
 }
 
