@@ -81,6 +81,38 @@ TEST(CvFormulasTest, FiltersOfADot) {
             202);
 }
 
+// What leaves a plain picture as it is, with numbers that bytes don't have.
+TEST(CvFormulasTest, PicturesOf16Bits) {
+  const std::string window = R"("ksize_width": 5, "ksize_height": 5, )";
+  const struct {
+    const char* name;
+    uint32_t size;  // of the result
+    std::string parameters;
+  } kCases[] = {
+      {"qcv_GaussianBlur", 4, window},
+      {"qcv_MedianBlur", 4, R"("ksize": 5, )"},
+      {"qcv_Dilate", 4, R"("kernel_width": 5, "kernel_height": 5, )"},
+      {"qcv_Erode", 4, R"("kernel_width": 5, "kernel_height": 5, )"},
+      {"qcv_BoxFilter", 4, window + R"("normalize": true, "src_depth": 3, "dst_depth": 3, )"},
+      {"qcv_Threshold", 4, R"("thresh": -301, "type": 3, )"},
+      {"qcv_PyrDown", 2, R"("dst_step": 2, "ksize": 3, )"},
+      {"qcv_PyrUp", 8, R"("dst_step": 8, "ksize": 5, )"},
+      {"qcv_Resize", 3,
+       R"("dst_step": 3, "dst_width": 3, "dst_height": 3, "interpolation": 2, "src_type": 3, )"},
+  };
+  for (const auto& test : kCases) {
+    EXPECT_EQ(
+        Compute<int16_t>(test.name, fmt::format("i16s[1,4,4,1] -> i16s[1,{0},{0},1]", test.size),
+                         Describe(4, 4, test.parameters + R"("depth": 3)"), {Shorts(16, -300)}),
+        Shorts(test.size * test.size, -300))
+        << test.name;
+  }
+  EXPECT_THAT(
+      Compute<int16_t>("qcv_Absdiff", "i16s[1,1,2,1]x2 -> i16s[1,1,2,1]",
+                       Describe(2, 1, R"("any": 0)"), {Shorts{-300, 32767}, Shorts{200, -9}}),
+      ElementsAre(500, 32767));
+}
+
 TEST(CvFormulasTest, DerivativesOfASlope) {
   Bytes picture(25);
   for (uint32_t i = 0; i < 25; ++i) picture[i] = 3 * (i % 5) + 7 * (i / 5);
