@@ -2,6 +2,7 @@
 #include <llvm/ADT/STLExtras.h>
 
 #include "proprietary/backends/vpu/CommandDump.h"
+#include "proprietary/backends/vpu/cv/BilateralTables.h"
 #include "tests/support/CvExamples.h"
 #include "tests/support/CvNetwork.h"
 #include "tests/support/VpuCommands.h"
@@ -11,6 +12,7 @@
 namespace quiren::vpu {
 namespace {
 
+using testing::ElementsAre;
 using testing::HasSubstr;
 
 test::VpuCommand Plan(const test::CvExample& example) {
@@ -198,6 +200,21 @@ TEST(CvRecordsTest, FieldsInDumps) {
     }
   }
   EXPECT_EQ(seen.size(), kFields.size());
+}
+
+TEST(CvRecordsTest, WeightsOfTheBilateralFilter) {
+  const auto bytes = MakeRangeTable(1, 10);
+  EXPECT_THAT((std::vector<int>{bytes[0], bytes[1], bytes[5], bytes[12], bytes[63]}),
+              ElementsAre(1024, 945, 139, 0, 0));
+  const auto wide = MakeRangeTable(2, 1000);
+  EXPECT_THAT((std::vector<int>{wide[0], wide[1], wide[20], wide[62], wide[63]}),
+              ElementsAre(905, 32682, 11492, 1, 0));
+  const auto places = MakeSpaceTable(5, 1);
+  EXPECT_THAT(std::vector<int>(places.begin() + 5, places.begin() + 15),
+              ElementsAre(0, 4432, 7308, 4432, 0, 1630, 7308, 12049, 7308, 1630));
+  EXPECT_EQ(MakeSpaceTable(9, 2)[40], 3043);
+  EXPECT_THAT(MakeRangeTable(2, 0), testing::Each(0));
+  EXPECT_THAT(MakeSpaceTable(9, 0), testing::Each(0));
 }
 
 // The checks refuse such layers before.
