@@ -67,11 +67,12 @@ void CheckTypes(CvChecks& checks, const Shapes& inputs, const Shapes& outputs) {
 void CheckInput(CvChecks& checks, uint32_t i, int64_t channels, int64_t height) {
   const qir::Shape* shape = checks.layer.GetInput(i);
   if (!shape) return;
-  const qir::Dimensions dims = qir::NormalizeTo4D(*shape);
-  checks.Need(dims[3] == channels, "Channel of input[{}] should be {}. ", i, channels);
-  checks.Need(dims[2] == checks["src_step"], "Width of input[{}] should be {}. ", i,
+  const bool isPicture = shape->GetRank() == 4;
+  const auto get = [&](uint32_t axis) -> int64_t { return isPicture ? shape->dims()[axis] : 0; };
+  checks.Need(get(3) == channels, "Channel of input[{}] should be {}. ", i, channels);
+  checks.Need(get(2) == checks["src_step"], "Width of input[{}] should be {}. ", i,
               checks["src_step"]);
-  checks.Need(height >= 0 && dims[1] >= height, "Height of input[{}] should be at least {}. ", i,
+  checks.Need(height >= 0 && get(1) >= height, "Height of input[{}] should be at least {}. ", i,
               height);
 }
 

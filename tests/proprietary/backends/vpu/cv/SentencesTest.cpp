@@ -346,6 +346,9 @@ TEST(CvSentencesTest, Tensors) {
        "src_step % 2 != 0 : 321. dst_step % 2 != 0 : 161. Unsupported channel number: 17. "},
       {"qcv_RGB2YUV420p", "u8a[1,480,640,4] -> " + picture + " u8a[1,240,320,1]x2", R"("rgbCn": 4)",
        "Unsupported number of channels: 4. "},
+      {"qcv_RGB2YUV420sp", "u8a[?,1,480,640,4] -> " + picture + " u8a[1,240,640,1]", "",
+       "Channel of input[0] should be 4. Width of input[0] should be 640. "
+       "Height of input[0] should be at least 480. "},
       // Rows that are read must be there.
       {"qcv_YUV420sp2RGB", "u8a[1,479,640,1] u8a[1,239,640,1] -> u8a[1,480,640,4]", "",
        "Height of input[0] should be at least 480. Height of input[1] should be at least 240. "},
