@@ -1,6 +1,7 @@
 #include "proprietary/backends/vpu/cv/CvLayer.h"
 
-#include <cstring>
+#include <algorithm>
+#include <limits>
 #include <nlohmann/json.hpp>
 
 #include "common/Arithmetic.h"
@@ -33,6 +34,11 @@ std::optional<CvLayer> CvLayer::Read(const qir::CVCommonLayer& layer, uint32_t b
 
 int64_t CvLayer::operator[](const std::string& parameter) const {
   return SaturatingCast<int32_t>(Get(parameter).number);
+}
+
+float CvLayer::GetFloat(const std::string& parameter) const {
+  constexpr double kLargest = std::numeric_limits<float>::max();
+  return static_cast<float>(std::clamp(GetDouble(parameter), -kLargest, kLargest));
 }
 
 const qir::Shape* CvLayer::GetInput(uint32_t i) const {

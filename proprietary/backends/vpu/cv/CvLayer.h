@@ -21,6 +21,8 @@ class CvLayer {
   // that callers can add and double them.
   int64_t operator[](const std::string& parameter) const;
   double GetDouble(const std::string& parameter) const { return Get(parameter).number; }
+  // As records have it, and never infinite.
+  float GetFloat(const std::string& parameter) const;
   bool GetBool(const std::string& parameter) const { return Get(parameter).isTrue; }
 
   // Null when there is no such tensor.

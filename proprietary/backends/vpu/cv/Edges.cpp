@@ -190,7 +190,7 @@ bool FillCornerHarris(const CvLayer& layer, CornerHarrisParams& params) {
     return false;
   }
   params.bytesPerPelDst = result == kS16 ? 2 : 4;
-  params.k_sqrt = std::sqrt(static_cast<float>(layer.GetDouble("k")));
+  params.k_sqrt = std::sqrt(layer.GetFloat("k"));
   params.borderType = ConvertBorderType(layer["border_type"]);
   return true;
 }

@@ -80,8 +80,8 @@ bool FillOpticalFlow(const CvLayer& layer, OpticalFlowParams& params) {
   params.winHeight = layer["win_height"];
   params.maxIters = std::clamp<int64_t>(layer["maxIters"], 0, 255);
   params.borderType = ConvertBorderType(layer["border_type"]);
-  params.criteria_epsilon = layer.GetDouble("criteria");
-  params.minEigThreshold = layer.GetDouble("minEigThreshold");
+  params.criteria_epsilon = layer.GetFloat("criteria");
+  params.minEigThreshold = layer.GetFloat("minEigThreshold");
   return params.elemSize;
 }
 

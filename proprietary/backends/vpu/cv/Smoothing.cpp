@@ -49,8 +49,8 @@ bool FillGaussian(const CvLayer& layer, GaussianParams& params) {
 void CheckBilateral(CvChecks& checks) {
   // Smaller ones have no square to divide by.
   constexpr float kSmallest = 0x1p-63f;
-  const auto range = static_cast<float>(checks.layer.GetDouble("sigma_color"));
-  const auto space = static_cast<float>(checks.layer.GetDouble("sigma_space"));
+  const auto range = checks.layer.GetFloat("sigma_color");
+  const auto space = checks.layer.GetFloat("sigma_space");
   checks.Need(!(range <= kSmallest), "Not support sigmaRange smaller than sqrtf(FLT_MIN): {}. ",
               range);
   checks.Need(!(space <= kSmallest), "Not support sigmaSpace smaller than sqrtf(FLT_MIN): {}. ",
@@ -68,8 +68,8 @@ bool FillBilateral(const CvLayer& layer, BilateralParams& params) {
   params.cn = layer["cn"];
   params.kernelSize = layer["diameter"];
   params.borderType = ConvertBorderType(layer["border_type"]);
-  params.sigmaRange = layer.GetDouble("sigma_color");
-  params.sigmaSpace = layer.GetDouble("sigma_space");
+  params.sigmaRange = layer.GetFloat("sigma_color");
+  params.sigmaSpace = layer.GetFloat("sigma_space");
   return params.elemSize;
 }
 

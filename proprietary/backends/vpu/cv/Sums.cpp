@@ -23,8 +23,8 @@ void CheckCalcHist(CvChecks& checks) {
   checks.NeedOneOf("dst_depth", {kS32}, "Unsupported dst_depth: {}. ");
   checks.NeedOneOf("dim", {1}, "Unsupported dim: {}. ");
   checks.NeedOneOf("histSize", {256}, "Unsupported histSize: {}. ");
-  const auto low = static_cast<float>(checks.layer.GetDouble("lowerBound"));
-  const auto high = static_cast<float>(checks.layer.GetDouble("upperBound"));
+  const auto low = checks.layer.GetFloat("lowerBound");
+  const auto high = checks.layer.GetFloat("upperBound");
   checks.Need(low == 0, "Unsupported lowerBound: {}. ", low);
   checks.Need(high == 256, "Unsupported upperBound: {}. ", high);
   checks.NeedDefaults<bool>({"uniform"}, true);
@@ -36,8 +36,8 @@ bool FillCalcHist(const CvLayer& layer, HistogramParams& params) {
   params.height = layer["height"];
   params.histSize = layer["histSize"];
   params.histDims = layer["dim"];
-  params.lowerBound = layer.GetDouble("lowerBound");
-  params.upperBound = layer.GetDouble("upperBound");
+  params.lowerBound = layer.GetFloat("lowerBound");
+  params.upperBound = layer.GetFloat("upperBound");
   return true;
 }
 

@@ -91,7 +91,7 @@ bool FillWarp(const CvLayer& layer, WarpParams& params) {
   }
   params.elemSize = params.cn = 1;
   const int64_t border = layer["borderType"];
-  if (border == kConstantBorder) params.borderValueC1 = layer.GetDouble("borderValueC1");
+  if (border == kConstantBorder) params.borderValueC1 = layer.GetFloat("borderValueC1");
   params.interpolationType = ConvertInterpolation(layer["interpolation"]);
   params.borderType = ConvertBorderType(border, params.borderValueC1);
   return true;

@@ -154,6 +154,12 @@ TEST(CvFormulasTest, CornersStandOut) {
   EXPECT_NEAR(largest / 16, 7.5, 1);
   EXPECT_LT(response[12 * 16 + 8], 0) << "an edge";
   EXPECT_EQ(response[3 * 16 + 3], 0);
+  // A plain picture has none, whatever the numbers.
+  EXPECT_THAT(
+      Compute<int32_t>("qcv_CornerHarris", "u8a[1,5,5,1] -> i32[1,5,5,1]",
+                       Describe(5, 5, R"("dst_depth": 4, "blockSize": 3, "ksize": 3, "k": 1e300)"),
+                       {Bytes(25, 7)}),
+      testing::Each(0));
 }
 
 TEST(CvFormulasTest, Differences) {
