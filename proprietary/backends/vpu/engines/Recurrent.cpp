@@ -8,6 +8,7 @@
 #include <cstring>
 #include <limits>
 
+#include "proprietary/backends/vpu/LstmOperands.h"
 #include "proprietary/backends/vpu/Tiles.h"
 #include "proprietary/backends/vpu/engines/Engine.h"
 #include "proprietary/backends/vpu/engines/Operands.h"
@@ -80,20 +81,10 @@ Failure PlanLstm(const Job& job, CommandRecord& record) {
 
 namespace {
 
-// Operands of a QLSTMV2Layer by position. Some have one for each gate: input, forget, cell, output;
-// cells are seen by all of these but the third.
-constexpr uint32_t kWeights = 1, kRecurrentWeights = 5, kPeepholes = 9, kProjection = 16,
-                   kOutputState = 18, kCellState = 19, kNormWeights = 20;
-
-bool Has(const QLSTMV2Layer& layer, uint32_t operand) {
-  const Tensor* tensor = layer.GetInput(operand);
-  return tensor && !tensor->IsInvalid();
-}
-
 // Bit i for the i-th operand from `first` on.
 uint8_t FindOperands(const QLSTMV2Layer& layer, uint32_t first, uint32_t count) {
   uint8_t found = 0;
-  for (uint32_t i = 0; i < count; ++i) found |= Has(layer, first + i) << i;
+  for (uint32_t i = 0; i < count; ++i) found |= HasOperand(layer, first + i) << i;
   return found;
 }
 
@@ -102,7 +93,7 @@ Failure SetFactors(const QLSTMV2Layer& layer, QuantLstmParams& params) {
   const float gateScales[] = {layer.scaleInputGate, layer.scaleForgetGate, layer.scaleCellGate,
                               layer.scaleOutputGate};
   const auto getScale = [&](uint32_t operand) {
-    return Has(layer, operand) ? double{layer.GetInput(operand)->shape.GetScale()} : 0;
+    return HasOperand(layer, operand) ? double{layer.GetInput(operand)->shape.GetScale()} : 0;
   };
   const double hidden = layer.scaleHiddenState, state = getScale(kOutputState);
   const double cell = std::ldexp(1.0, params.cellShift);
@@ -253,13 +244,13 @@ Failure PlanFullLstm(const Job& job, CommandRecord& record) {
   params.prevOutStateZeroPoint = outputState.GetZeroPoint();
   params.inputZeroPoint = input.GetZeroPoint();
   params.hiddenStateZeroPoint = layer.zeroPointHiddenState;
-  params.useCifg = !Has(layer, kWeights);
+  params.useCifg = !HasOperand(layer, kWeights);
   params.usePeephole = FindOperands(layer, kPeepholes, 3);
   params.useLayerNorm = FindOperands(layer, kNormWeights, 4);
-  params.useProjection = Has(layer, kProjection);
+  params.useProjection = HasOperand(layer, kProjection);
   const auto getLimit = [&](uint32_t gate) {
     const uint32_t operand = kNormWeights + gate;
-    return Has(layer, operand) && layer.GetInput(operand)->shape.GetScale() * 10000 >= 1;
+    return HasOperand(layer, operand) && layer.GetInput(operand)->shape.GetScale() * 10000 >= 1;
   };
   params.inputVarianceLimit = getLimit(0);
   params.forgetVarianceLimit = getLimit(1);

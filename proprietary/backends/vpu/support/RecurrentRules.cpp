@@ -1,3 +1,4 @@
+#include "proprietary/backends/vpu/LstmOperands.h"
 #include "proprietary/backends/vpu/support/Rules.h"
 
 namespace quiren::vpu {
@@ -44,18 +45,16 @@ void Check(const QLSTMLayer&, LayerReport& report) {
 
 namespace {
 
-bool Has(const QLSTMV2Layer& layer, uint32_t i) {
-  const Tensor* tensor = layer.GetInput(i);
-  return tensor && !tensor->IsInvalid();
-}
-
 // Operands that only some cells have are checked where they are there.
 bool HasSoundExtents(const QLSTMV2Layer& layer) {
   for (const uint32_t i : {0, 2, 3, 4, 6, 7, 8, 13, 14, 15, 18, 19}) {
-    if (!Has(layer, i)) return false;
+    if (!HasOperand(layer, i)) return false;
   }
-  const bool hasInputGate = Has(layer, 1);
-  if (Has(layer, 5) != hasInputGate || Has(layer, 12) != hasInputGate) return false;
+  const bool hasInputGate = HasOperand(layer, kWeights);
+  if (HasOperand(layer, kRecurrentWeights) != hasInputGate ||
+      HasOperand(layer, kBiases) != hasInputGate) {
+    return false;
+  }
   const Shape &input = layer.GetInput(0)->shape, &recurrent = layer.GetInput(8)->shape;
   if (input.GetRank() != 2 || recurrent.GetRank() != 2) return false;
   const uint32_t batch = input[0], inputs = input[1], cells = recurrent[0], outputs = recurrent[1];
@@ -70,9 +69,9 @@ bool HasSoundExtents(const QLSTMV2Layer& layer) {
     return {cells};
   };
   for (uint32_t i = 0; i < layer.GetNumInputs(); ++i) {
-    if (Has(layer, i) && layer.GetInput(i)->shape.dims() != getExtents(i)) return false;
+    if (HasOperand(layer, i) && layer.GetInput(i)->shape.dims() != getExtents(i)) return false;
   }
-  return (Has(layer, 16) || cells == outputs) &&
+  return (HasOperand(layer, kProjection) || cells == outputs) &&
          layer.GetOutput(0)->shape.dims() == getExtents(18) &&
          layer.GetOutput(1)->shape.dims() == getExtents(19) &&
          layer.GetOutput(2)->shape.dims() == getExtents(18);
@@ -84,23 +83,25 @@ void CheckScales(const QLSTMV2Layer& layer, LayerReport& report) {
                               layer.scaleOutputGate};
   const float inputScale = report.GetInput().GetScale();
   for (uint32_t gate = 0; gate < 4; ++gate) {
-    if (!Has(layer, 1 + gate)) continue;
-    if (Has(layer, 20 + gate)) {
-      NeedBiasScale(report, 12 + gate, report.GetInput(20 + gate).GetScale() / 1024);
+    if (!HasOperand(layer, kWeights + gate)) continue;
+    const uint32_t bias = kBiases + gate, norm = kNormWeights + gate;
+    if (HasOperand(layer, norm)) {
+      NeedBiasScale(report, bias, report.GetInput(norm).GetScale() / 1024);
     } else {
       report.Need(gateScales[gate] == 0x1p-12f, "gate scale ({:g})", gateScales[gate]);
-      NeedBiasScale(report, 12 + gate, inputScale * report.GetInput(1 + gate).GetScale());
+      NeedBiasScale(report, bias, inputScale * report.GetInput(kWeights + gate).GetScale());
     }
   }
-  const bool isProjected = Has(layer, 16);
-  if (isProjected && Has(layer, 17)) {
-    NeedBiasScale(report, 17, layer.scaleHiddenState * report.GetInput(16).GetScale());
+  const bool isProjected = HasOperand(layer, kProjection);
+  if (isProjected && HasOperand(layer, kProjectionBias)) {
+    NeedBiasScale(report, kProjectionBias,
+                  layer.scaleHiddenState * report.GetInput(kProjection).GetScale());
   }
   // All of these are Int8 by then.
   const auto getZeroPoint = [](const Shape& shape) {
     return shape.GetZeroPoint() - (shape.type == DataType::UInt8Asymmetric ? 128 : 0);
   };
-  const Shape& state = report.GetInput(18);
+  const Shape& state = report.GetInput(kOutputState);
   const float scale = isProjected ? state.GetScale() : layer.scaleHiddenState;
   const int32_t zeroPoint = isProjected ? getZeroPoint(state) : layer.zeroPointHiddenState;
   for (const uint32_t i : {0, 2}) {
@@ -108,7 +109,7 @@ void CheckScales(const QLSTMV2Layer& layer, LayerReport& report) {
     report.Need(output.GetScale() == scale, "output scale ({:g})", output.GetScale());
     report.Need(getZeroPoint(output) == zeroPoint, "output zeropoint ({})", output.GetZeroPoint());
   }
-  report.Need(report.GetInput(19).GetScale() == report.GetOutput(1).GetScale(),
+  report.Need(report.GetInput(kCellState).GetScale() == report.GetOutput(1).GetScale(),
               "cell state scale ({:g})", report.GetOutput(1).GetScale());
 }
 
@@ -121,11 +122,8 @@ void Check(const QLSTMV2Layer& layer, LayerReport& report) {
   CheckScales(layer, report);
   // Weights of the gates, to the input first, and of the projection.
   for (const uint32_t i : {2, 3, 4, 6, 7, 8, 1, 5, 16}) {
-    const Tensor* weights = layer.GetInput(i);
-    if (!weights || weights->IsInvalid() || weights->shape.type != DataType::Int8Asymmetric) {
-      continue;
-    }
-    report.NeedInRange("Asymmetric Int8 zeropoint", weights->shape.GetZeroPoint(), 0, 0);
+    if (!HasOperand(layer, i) || report.GetInput(i).type != DataType::Int8Asymmetric) continue;
+    report.NeedInRange("Asymmetric Int8 zeropoint", report.GetInput(i).GetZeroPoint(), 0, 0);
   }
   constexpr std::pair<uint32_t, const char*> kOptional[] = {
       {1, "Input2InputWeight"}, {5, "Recurrent2InputWeight"}, {12, "InputGateBias"},
