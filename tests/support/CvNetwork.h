@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "api/Registrations.h"
-#include "quiren/quiren.h"
+#include "tests/api/SmallModels.h"
 #include "tests/api/Surroundings.h"
 #include "tests/support/LayerText.h"
 
@@ -47,11 +47,10 @@ class Elements {
 
 class CvNetwork {
  public:
-  CvNetwork() { QuirenModel_create(&model_); }
-  CvNetwork(const CvNetwork&) = delete;
-  ~CvNetwork() {
-    QuirenCompilation_free(compilation_);
-    QuirenModel_free(model_);
+  CvNetwork() {
+    QuirenModel* model = nullptr;
+    QuirenModel_create(&model);
+    model_.reset(model);
   }
 
   // Tensors as for MakeLayer; those with values are constants.
@@ -62,11 +61,11 @@ class CvNetwork {
       const bool hasScale = shape.IsQuantized() || shape.GetScale() != 1;
       const QuirenOperandType type = {GetCode(shape), shape.GetRank(), shape.begin(),
                                       hasScale ? shape.GetScale() : 0, shape.GetZeroPoint()};
-      EXPECT_EQ(QuirenModel_addOperand(model_, &type), QUIREN_NO_ERROR);
+      EXPECT_EQ(QuirenModel_addOperand(model_.get(), &type), QUIREN_NO_ERROR);
       operands.push_back(operands_++);
       sizes_.push_back(shape.GetByteSize());
       if (const qir::Constant* constant = AsConstant(tensor)) {
-        QuirenModel_setOperandValue(model_, operands.back(), constant->data, constant->size);
+        QuirenModel_setOperandValue(model_.get(), operands.back(), constant->data, constant->size);
       }
     }
     return operands;
@@ -74,19 +73,20 @@ class CvNetwork {
   uint32_t AddConstant(const std::string& tensor, const Elements& values) {
     const uint32_t operand = AddTensors(tensor)[0];
     const std::vector<uint8_t>& bytes = constants_.emplace_back(values).bytes;
-    QuirenModel_setOperandValue(model_, operand, bytes.data(), bytes.size());
+    QuirenModel_setOperandValue(model_.get(), operand, bytes.data(), bytes.size());
     return operand;
   }
   void Add(int32_t type, const std::vector<uint32_t>& inputs, uint32_t output) {
-    EXPECT_EQ(QuirenModel_addOperation(model_, type, inputs.size(), inputs.data(), 1, &output),
-              QUIREN_NO_ERROR);
+    EXPECT_EQ(
+        QuirenModel_addOperation(model_.get(), type, inputs.size(), inputs.data(), 1, &output),
+        QUIREN_NO_ERROR);
   }
   void Add(const char* name, const std::string& parameters, std::vector<uint32_t> inputs,
            const std::vector<uint32_t>& outputs) {
     std::vector<uint8_t> text(parameters.begin(), parameters.end());
     text.push_back(0);
     inputs.push_back(AddConstant(fmt::format("u8a[{}]", text.size()), text));
-    EXPECT_EQ(QuirenModel_addOperationExtension(model_, name, "vyk", nullptr, inputs.size(),
+    EXPECT_EQ(QuirenModel_addOperationExtension(model_.get(), name, "vyk", nullptr, inputs.size(),
                                                 inputs.data(), outputs.size(), outputs.data()),
               QUIREN_NO_ERROR);
   }
@@ -94,34 +94,21 @@ class CvNetwork {
   // Whether the accelerator `target` takes all of it.
   bool Compile(const std::vector<uint32_t>& inputs, const std::vector<uint32_t>& outputs,
                const char* target = "VPU") {
-    inputs_ = inputs;
     outputs_ = outputs;
-    QuirenModel_identifyInputsAndOutputs(model_, inputs.size(), inputs.data(), outputs.size(),
+    QuirenModel_identifyInputsAndOutputs(model_.get(), inputs.size(), inputs.data(), outputs.size(),
                                          outputs.data());
-    if (QuirenModel_finish(model_) != QUIREN_NO_ERROR) return false;
+    if (QuirenModel_finish(model_.get()) != QUIREN_NO_ERROR) return false;
     const Variable variable("VYKNN_ADAPTER_CONFIG_TARGET", target);
-    return QuirenCompilation_create(model_, &compilation_) == QUIREN_NO_ERROR &&
-           QuirenCompilation_finish(compilation_) == QUIREN_NO_ERROR;
+    compilation_ = Create(model_);
+    return QuirenCompilation_finish(compilation_.get()) == QUIREN_NO_ERROR;
   }
 
-  // Nothing when it doesn't run.
   std::vector<Elements> Run(const std::vector<Elements>& inputs) const {
-    QuirenExecution* execution = nullptr;
-    if (QuirenExecution_create(compilation_, &execution) != QUIREN_NO_ERROR) return {};
-    for (size_t i = 0; i < inputs.size(); ++i) {
-      EXPECT_EQ(inputs[i].bytes.size(), sizes_[inputs_[i]]);
-      QuirenExecution_setInput(execution, i, nullptr, inputs[i].bytes.data(),
-                               inputs[i].bytes.size());
-    }
-    std::vector<Elements> outputs;
-    for (size_t i = 0; i < outputs_.size(); ++i) outputs.emplace_back(sizes_[outputs_[i]]);
-    for (size_t i = 0; i < outputs_.size(); ++i) {
-      QuirenExecution_setOutput(execution, i, nullptr, outputs[i].bytes.data(),
-                                outputs[i].bytes.size());
-    }
-    const int result = QuirenExecution_compute(execution);
-    QuirenExecution_free(execution);
-    return result == QUIREN_NO_ERROR ? outputs : std::vector<Elements>();
+    Buffers given, results;
+    for (const Elements& input : inputs) given.push_back(input.bytes);
+    for (const uint32_t output : outputs_) results.emplace_back(sizes_[output]);
+    results = Infer(Start(compilation_), given, std::move(results));
+    return {results.begin(), results.end()};
   }
 
  private:
@@ -139,11 +126,11 @@ class CvNetwork {
   }
 
   qir::Context context_;
-  QuirenModel* model_ = nullptr;
-  QuirenCompilation* compilation_ = nullptr;
-  uint32_t operands_ = 0;
-  std::vector<uint32_t> sizes_, inputs_, outputs_;
   std::list<Elements> constants_;
+  ModelPtr model_;
+  CompilationPtr compilation_;
+  uint32_t operands_ = 0;
+  std::vector<uint32_t> sizes_, outputs_;
 };
 
 // An operation alone in a network: its tensors as for MakeLayer, and its parameters as members of a

@@ -47,7 +47,7 @@ TEST(CvCallerTest, EachOperationRunsOnAPicture) {
     const auto outputs = test::RunCv(example.name, example.tensors, example.parameters,
                                      MakePictures(example.tensors));
     ASSERT_FALSE(outputs.empty());
-    EXPECT_THAT(outputs[0].bytes, testing::Contains(testing::Ne(0)));
+    EXPECT_THAT(outputs[0].bytes, testing::Contains(testing::Ne(outputs[0].bytes[0])));
   }
 }
 
@@ -79,15 +79,8 @@ TEST(CvCallerTest, WhateverIsTakenRunsOnTinyPictures) {
     for (const CvExample& example : test::kCvExamples) {
       SCOPED_TRACE(fmt::format("{} {}", example.name, size));
       const std::string tensors = Shrink(example.tensors, size);
-      const test::CvMachine machine;
-      test::CvNetwork network;
-      const size_t arrow = tensors.find("->");
-      const auto inputs = network.AddTensors(tensors.substr(0, arrow));
-      const auto outputs = network.AddTensors(tensors.substr(arrow + 2));
-      network.Add(example.name, "{" + Shrink(example.parameters, size) + "}", inputs, outputs);
-      if (!network.Compile(inputs, outputs)) continue;
-      ++count;
-      EXPECT_FALSE(network.Run(MakePictures(tensors)).empty());
+      const std::string parameters = Shrink(example.parameters, size);
+      count += !test::RunCv(example.name, tensors, parameters, MakePictures(tensors)).empty();
     }
   }
   EXPECT_GT(count, 90u);
