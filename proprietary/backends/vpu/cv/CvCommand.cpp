@@ -21,9 +21,7 @@ Failure PlanCvOperation(const Job& job, CommandRecord& record) {
   for (uint32_t i = 0; i < 2; ++i) operation.bankSizes[i] = job.memory.GetBank(i).size;
   operation.version = 0x100;
   if (!HasMandatoryParams(*engine, *cvLayer) || !engine->fill(*cvLayer, operation)) return failure;
-  record.opType = OpType::BUILTIN_CV_OP;
-  record.opVersion = 0x200;
-  record.Set(operation);
+  SetOperation(record, OpType::BUILTIN_CV_OP, operation, 0x200);
   return {};
 }
 

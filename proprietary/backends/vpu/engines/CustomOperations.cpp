@@ -27,15 +27,13 @@ Failure PlanCustomOperation(const Job& job, CommandRecord& record) {
   // With room behind it: a plug-in that writes too much must not reach anything else.
   alignas(std::max_align_t) uint8_t params[4096] = {};
   if (info->kernelSetup(inputs.size(), inputs.data(), outputs.size(), outputs.data(), params,
-                        isContiguous, 2, job.memory.GetBank(0).size,
+                        isContiguous, /*bankCount=*/2, job.memory.GetBank(0).size,
                         job.memory.GetBank(1).size) != 0) {
     return "Custom OP KernelSetup callback returned an error.";
   }
   CustomOperation operation{HashNames(layer.opName + layer.vendorName)};
   std::copy_n(params, info->paramsSize, operation.params);
-  record.opType = OpType::CUSTOM_OP;
-  record.opVersion = 0x100;
-  record.Set(operation);
+  SetOperation(record, OpType::CUSTOM_OP, operation);
   return {};
 }
 

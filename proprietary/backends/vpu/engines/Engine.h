@@ -56,7 +56,7 @@ bool BuildCommand(const qir::Layer& layer, const LocalMemory& memory, CommandRec
 // For `plan`: what a command is.
 template <typename Params>
 void SetOperation(CommandRecord& record, OpType type, Params params, uint16_t version = 0x100) {
-  params.structSize = sizeof(Params);
+  if constexpr (requires { params.structSize; }) params.structSize = sizeof(Params);
   record.opType = type;
   record.opVersion = version;
   record.Set(params);

@@ -136,9 +136,7 @@ Failure PlanBilinear(const Job& job, CommandRecord& record) {
     return "ResizeBilinear kernelSetup: failed output parameter initialization";
   }
   if (!PlanTiles(params, job.memory.GetSmaller().size)) return "ResizeBilinear: TileSetup fails.";
-  record.opType = OpType::RESZBILINR;
-  record.opVersion = 0x100;
-  record.Set(params);
+  SetOperation(record, OpType::RESZBILINR, params);
   return {};
 }
 
