@@ -102,14 +102,10 @@ void CheckBilateralFilter(std::initializer_list<double> colorSigmas, double cont
   });
   for (const int size : {5, 9}) {
     for (const double sigma : colorSigmas) {
-      const vpu::BilateralParams params{.width = kWidth,
-                                        .height = kHeight,
-                                        .srcPitch = kWidth,
-                                        .dstPitch = kWidth,
-                                        .elemSize = sizeof(T),
-                                        .cn = 1,
-                                        .kernelSize = static_cast<uint8_t>(size),
-                                        .borderType = 2};
+      auto params = ForPicture<vpu::BilateralParams>(kWidth, kHeight);
+      params.elemSize = sizeof(T);
+      params.kernelSize = static_cast<uint8_t>(size);
+      params.borderType = 2;
       const double spaceSigma = size / 3.0;
       const Outputs outputs = RunRecord(
           ToRecord(CvOpType::qcv_BilateralFilter, params),
@@ -168,15 +164,11 @@ TEST(CvFormulas, WeakEdgesNeedClearOnes) {
   });
   for (const uint8_t kernel : {0, 1, 2}) {
     const int scale = kernel == 0 ? 4 : kernel == 1 ? 48 : 640;  // of a step of 1
-    const vpu::CannyParams params{.height = kHeight,
-                                  .width = kWidth,
-                                  .srcPitch = kWidth,
-                                  .dstPitch = kWidth,
-                                  .kernelSize = kernel,
-                                  .cn = 1,
-                                  .norm = 1,
-                                  .low_thresh = 20u * scale,
-                                  .high_thresh = 70u * scale};
+    auto params = ForPicture<vpu::CannyParams>(kWidth, kHeight);
+    params.kernelSize = kernel;
+    params.norm = 1;
+    params.low_thresh = 20u * scale;
+    params.high_thresh = 70u * scale;
     const Bytes edges =
         RunRecord(ToRecord(CvOpType::qcv_Canny, params), {picture}, {kSize, kSize}).buffers[0];
     for (int y = 0; y < kHeight; ++y) {
@@ -200,13 +192,9 @@ TEST(CvFormulas, SlopesOfAStep) {
     double shares[3];
   } kCases[] = {{3, 4, {1, 0, 0}}, {5, 48, {1, 1 / 3., 0}}, {7, 640, {1, 0.5, 0.1}}};
   for (const auto& tested : kCases) {
-    vpu::CannyParams canny{.height = kHeight,
-                           .width = kWidth,
-                           .srcPitch = kWidth,
-                           .dstPitch = kWidth,
-                           .kernelSize = static_cast<uint8_t>((tested.size - 3) / 2),
-                           .cn = 1,
-                           .norm = 1};
+    auto canny = ForPicture<vpu::CannyParams>(kWidth, kHeight);
+    canny.kernelSize = static_cast<uint8_t>((tested.size - 3) / 2);
+    canny.norm = 1;
     const auto countEdges = [&](uint32_t threshold) {
       canny.low_thresh = canny.high_thresh = threshold;
       const Outputs outputs =
@@ -216,16 +204,12 @@ TEST(CvFormulas, SlopesOfAStep) {
     EXPECT_EQ(countEdges(255 * tested.largest - 1), kHeight) << int{tested.size};
     EXPECT_EQ(countEdges(255 * tested.largest), 0) << int{tested.size};
 
-    vpu::CornerHarrisParams harris{.width = kWidth,
-                                   .height = kHeight,
-                                   .srcPitch = kWidth,
-                                   .dstPitch = kWidth,
-                                   .bytesPerPelDst = 4,
-                                   .cn = 1,
-                                   .blockSize = 3,
-                                   .kernelSize = tested.size,
-                                   .k_sqrt = 0.2f,
-                                   .borderType = 2};
+    auto harris = ForPicture<vpu::CornerHarrisParams>(kWidth, kHeight);
+    harris.bytesPerPelDst = 4;
+    harris.blockSize = 3;
+    harris.kernelSize = tested.size;
+    harris.k_sqrt = 0.2f;
+    harris.borderType = 2;
     const auto getSquare = [&](int i) { return tested.shares[i] * tested.shares[i]; };
     const double first = (1 + getSquare(0) + getSquare(1)) / 3;
     const double second = (getSquare(0) + getSquare(1) + getSquare(2)) / 3;
@@ -259,18 +243,15 @@ TEST(CvFormulas, OpticalFlow) {
   }
   const size_t count = points.size() / 2;
   inputs.push_back(ToBytes(points));
-  const vpu::OpticalFlowParams params{.width = kWidth,
-                                      .height = kHeight,
-                                      .srcPitch = kWidth,
-                                      .numPoints = static_cast<int32_t>(count),
-                                      .winWidth = 21,
-                                      .winHeight = 21,
-                                      .minEigThreshold = 1e-4f,
-                                      .criteria_epsilon = 0.01f,
-                                      .maxIters = 30,
-                                      .elemSize = 1,
-                                      .borderType = 3,
-                                      .numPryLevels = 3};
+  auto params = ForPicture<vpu::OpticalFlowParams>(kWidth, kHeight);
+  params.numPoints = static_cast<int32_t>(count);
+  params.winWidth = 21;
+  params.winHeight = 21;
+  params.minEigThreshold = 1e-4f;
+  params.criteria_epsilon = 0.01f;
+  params.maxIters = 30;
+  params.borderType = 3;
+  params.numPryLevels = 3;
   const vpu::CommandRecord record = ToRecord(CvOpType::qcv_CalcOpticalFlowPyrLK, params);
   const Outputs outputs = RunRecord(record, inputs, {8 * count, count});
   for (size_t i = 0; i < points.size(); ++i) points[i] += i % 2 ? kY : kX;

@@ -24,48 +24,23 @@ std::vector<size_t> GetSizes(const std::vector<Bytes>& buffers) {
 const Bytes kDot = {0, 0, 0, 0, 255, 0, 0, 0, 0};
 
 std::vector<Case> GetFilters() {
-  const vpu::GaussianParams gaussian{.width = 3,
-                                     .height = 3,
-                                     .srcPitch = 3,
-                                     .dstPitch = 3,
-                                     .elemSize = 1,
-                                     .cn = 1,
-                                     .borderType = 2};
-  const vpu::BoxFilterParams sum{.width = 3,
-                                 .height = 2,
-                                 .srcPitch = 3,
-                                 .dstPitch = 3,
-                                 .srcElemSize = 1,
-                                 .dstElemSize = 2,
-                                 .cn = 1,
-                                 .borderType = 3};
+  auto gaussian = ForPicture<vpu::GaussianParams>(3, 3);
+  gaussian.borderType = 2;
+  auto sum = ForPicture<vpu::BoxFilterParams>(3, 2);
+  sum.dstElemSize = 2;
+  sum.borderType = 3;
   vpu::BoxFilterParams mean = sum;
   mean.dstElemSize = 1;
-  const vpu::MedianParams median{
-      .width = 3, .height = 2, .srcPitch = 3, .dstPitch = 3, .elemSize = 1, .cn = 1};
-  const vpu::MorphologyParams morphology{.width = 3,
-                                         .height = 2,
-                                         .srcPitch = 3,
-                                         .dstPitch = 3,
-                                         .borderValue = 4,
-                                         .elemSize = 1,
-                                         .borderType = 1};
-  const vpu::SobelParams sobel{.width = 3,
-                               .height = 2,
-                               .srcPitch = 3,
-                               .dstPitch = 3,
-                               .srcElemSize = 1,
-                               .dstElemSize = 2,
-                               .cn = 1,
-                               .borderType = 2};
-  const vpu::BilateralParams bilateral{.width = 3,
-                                       .height = 3,
-                                       .srcPitch = 3,
-                                       .dstPitch = 3,
-                                       .elemSize = 1,
-                                       .cn = 1,
-                                       .kernelSize = 5,
-                                       .borderType = 2};
+  const auto median = ForPicture<vpu::MedianParams>(3, 2);
+  auto morphology = ForPicture<vpu::MorphologyParams>(3, 2);
+  morphology.borderValue = 4;
+  morphology.borderType = 1;
+  auto sobel = ForPicture<vpu::SobelParams>(3, 2);
+  sobel.dstElemSize = 2;
+  sobel.borderType = 2;
+  auto bilateral = ForPicture<vpu::BilateralParams>(3, 3);
+  bilateral.kernelSize = 5;
+  bilateral.borderType = 2;
   const Bytes alike = ToBytes(std::vector<uint16_t>(81, 1024));
   const Bytes x = {1, 2, 3, 4, 5, 60};
   return {
@@ -102,15 +77,11 @@ std::vector<Case> GetPixels() {
       .width = 2, .height = 1, .src0_pitch = 2, .src1_pitch = 2, .dstPitch = 2, .dstKernelType = 1};
   vpu::SubtractParams narrow = subtract;
   narrow.src0_kernelType = narrow.src1_kernelType = narrow.dstKernelType = 2;
-  const vpu::ThresholdParams threshold{.width = 3,
-                                       .height = 1,
-                                       .srcPitch = 3,
-                                       .dstPitch = 3,
-                                       .srcElemSize = 1,
-                                       .dstElemSize = 1,
-                                       .threshold = 100,
-                                       .maxValue = 255,
-                                       .thresholdType = 2};
+  auto threshold = ForPicture<vpu::ThresholdParams>(3, 1);
+  threshold.cn = 0;  // this record leaves it out
+  threshold.threshold = 100;
+  threshold.maxValue = 255;
+  threshold.thresholdType = 2;
   return {
       {"absolute difference",
        ToRecord(CvOpType::qcv_Absdiff, absdiff),
@@ -133,39 +104,28 @@ std::vector<Case> GetPixels() {
 }
 
 std::vector<Case> GetSlopes() {
-  const vpu::CannyParams canny{.height = 3,
-                               .width = 5,
-                               .srcPitch = 5,
-                               .dstPitch = 5,
-                               .cn = 1,
-                               .norm = 1,
-                               .low_thresh = 100,
-                               .high_thresh = 799};
+  auto canny = ForPicture<vpu::CannyParams>(5, 3);
+  canny.norm = 1;
+  canny.low_thresh = 100;
+  canny.high_thresh = 799;
   vpu::CannyParams high = canny;
   high.high_thresh = 800;
-  const vpu::CornerHarrisParams harris{.width = 3,
-                                       .height = 3,
-                                       .srcPitch = 3,
-                                       .dstPitch = 3,
-                                       .bytesPerPelSrc = 1,
-                                       .bytesPerPelDst = 2,
-                                       .cn = 1,
-                                       .blockSize = 3,
-                                       .kernelSize = 3,
-                                       .k_sqrt = 0.2f,
-                                       .borderType = 2};
-  const vpu::OpticalFlowParams flow{.width = 8,
-                                    .height = 8,
-                                    .srcPitch = 8,
-                                    .numPoints = 2,
-                                    .winWidth = 5,
-                                    .winHeight = 4,
-                                    .minEigThreshold = 1e-4f,
-                                    .criteria_epsilon = 0.01f,
-                                    .maxIters = 10,
-                                    .elemSize = 1,
-                                    .borderType = 2,
-                                    .numPryLevels = 2};
+  auto harris = ForPicture<vpu::CornerHarrisParams>(3, 3);
+  harris.bytesPerPelSrc = 1;
+  harris.bytesPerPelDst = 2;
+  harris.blockSize = 3;
+  harris.kernelSize = 3;
+  harris.k_sqrt = 0.2f;
+  harris.borderType = 2;
+  auto flow = ForPicture<vpu::OpticalFlowParams>(8, 8);
+  flow.numPoints = 2;
+  flow.winWidth = 5;
+  flow.winHeight = 4;
+  flow.minEigThreshold = 1e-4f;
+  flow.criteria_epsilon = 0.01f;
+  flow.maxIters = 10;
+  flow.borderType = 2;
+  flow.numPryLevels = 2;
   const Bytes step = {0, 0, 200, 200, 200, 0, 0, 200, 200, 200, 0, 0, 200, 200, 200};
   Bytes hill(64), foot(16);
   for (int i = 0; i < 64; ++i) hill[i] = 250 - 3 * ((i % 8 - 3) * (i % 8 - 3) + (i / 8) * (i / 8));
@@ -384,14 +344,10 @@ std::vector<Case> GetSizeChanges() {
 }
 
 std::vector<Case> GetSinglePixels() {
-  const vpu::GaussianParams gaussian{.width = 1,
-                                     .height = 1,
-                                     .srcPitch = 1,
-                                     .dstPitch = 1,
-                                     .elemSize = 2,
-                                     .cn = 1,
-                                     .kernelType = 1,
-                                     .borderType = 3};
+  auto gaussian = ForPicture<vpu::GaussianParams>(1, 1);
+  gaussian.elemSize = 2;
+  gaussian.kernelType = 1;
+  gaussian.borderType = 3;
   const vpu::PyramidDownParams down{.srcWidth = 1,
                                     .srcHeight = 1,
                                     .srcPitch = 1,
@@ -459,13 +415,8 @@ TEST(CvOperations, DamagedRecords) {
 }
 
 TEST(CvOperations, Refusals) {
-  const vpu::GaussianParams params{.width = 3,
-                                   .height = 3,
-                                   .srcPitch = 3,
-                                   .dstPitch = 3,
-                                   .elemSize = 1,
-                                   .cn = 1,
-                                   .borderType = 2};
+  auto params = ForPicture<vpu::GaussianParams>(3, 3);
+  params.borderType = 2;
   const auto run = [&](auto change) {
     vpu::GaussianParams changed = params;
     change(changed);

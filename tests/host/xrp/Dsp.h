@@ -52,6 +52,21 @@ Outputs RunOperation(vpu::OpType type, Params params, const std::vector<Bytes>& 
   return RunRecord(record, inputs, outputSizes);
 }
 
+// The parameters of an operation on pictures: for one channel of bytes, row by row without gaps,
+// and as large a result.
+template <class Params>
+Params ForPicture(int32_t width, int32_t height) {
+  Params params;
+  params.width = width;
+  params.height = height;
+  params.srcPitch = width;
+  if constexpr (requires { params.dstPitch; }) params.dstPitch = width;
+  if constexpr (requires { params.elemSize; }) params.elemSize = 1;
+  if constexpr (requires { params.srcElemSize; }) params.srcElemSize = params.dstElemSize = 1;
+  if constexpr (requires { params.cn; }) params.cn = 1;
+  return params;
+}
+
 // The record of an operation on pictures.
 template <class Params>
 vpu::CommandRecord ToRecord(vpu::CvOpType type, Params params) {
