@@ -1,12 +1,11 @@
 #include <llvm/Support/MathExtras.h>
 
 #include "common/Arithmetic.h"
-#include "common/Log.h"
 #include "proprietary/backends/vpu/engines/Engine.h"
 #include "proprietary/backends/vpu/engines/PlanTiles.h"
 
 // Boxes around things in a picture: proposing, moving and selecting them, and looking into them.
-// Corners are eighths of a pixel, or halves.
+// Coordinates are eighths of a pixel in 16 bits, or numbers in half precision.
 
 namespace quiren::vpu {
 
@@ -14,7 +13,7 @@ using namespace qir;
 
 namespace {
 
-constexpr uint32_t kCorners = 4;
+constexpr uint32_t kCoordinates = 4;  // of a box
 
 // The nearest number that the field holds.
 template <typename Field>
@@ -34,17 +33,6 @@ struct Reciprocal {
 
 }  // namespace
 
-bool PlanTiles(BoxTransformParams& params, const LocalMemory& memory) {
-  const uint64_t boxes = params.tot_num_rois, moved = boxes * params.num_classes;
-  const uint64_t read = AlignBuffer(kCorners * moved * params.elemSize) + AlignBuffer(8 * boxes);
-  const uint64_t indexes = AlignBuffer(4 * boxes + 1024), written = AlignBuffer(8 * moved);
-  const uint64_t size =
-      params.elemSize == 2 ? std::max(read, indexes + written) : std::max(read + indexes, written);
-  params.memTileSize = size;
-  params.bankInd = memory.GetLarger().index;
-  return size <= memory.GetSmaller().size;
-}
-
 Failure PlanBoxTransform(const Job& job, CommandRecord& record) {
   const Layer& layer = job.layer;
   const Shape &boxes = layer.GetInput(0)->shape, &deltas = layer.GetInput(1)->shape,
@@ -52,7 +40,7 @@ Failure PlanBoxTransform(const Job& job, CommandRecord& record) {
   BoxTransformParams params;
   params.batch = pictures[size_t{0}];
   params.tot_num_rois = layer.GetInput(2)->shape[size_t{0}];
-  params.num_classes = deltas[1] / kCorners;
+  params.num_classes = deltas[1] / kCoordinates;
   params.elemSize = boxes.type == DataType::Float16 ? 2 : 1;
   if (params.elemSize == 1) {
     const auto factor = QuantizeMultiplierSmallerThanOne(deltas.GetScale());
@@ -70,33 +58,6 @@ Failure PlanBoxTransform(const Job& job, CommandRecord& record) {
   if (!PlanTiles(params, job.memory)) return "BboxTransform: TileSetup fails.";
   SetOperation(record, OpType::BOXTRANSFORM, params);
   return {};
-}
-
-bool PlanTiles(BoxNmsParams& params, const LocalMemory& memory) {
-  const uint64_t boxes = params.totNumRois, scores = boxes * params.numClasses;
-  const uint64_t element = params.elemSize, corners = 2 * params.roiDims;
-  const uint64_t scoreBytes = AlignBuffer(scores * element),
-                 boxBytes = AlignBuffer(scores * corners), candidates = AlignBuffer(scores * 8),
-                 indexes = AlignBuffer(boxes * 4);
-  const uint64_t fixed = scoreBytes + boxBytes + candidates + 2 * indexes;
-  const BanksInfo capacity = memory.GetCapacity();
-  const uint64_t available = uint64_t{capacity.bank0total} + capacity.bank1total;
-  if (params.outNumRois == 0) {
-    params.outNumRois =
-        std::min(SubtractReserve(available, fixed + 256) / (element + corners + 8), scores);
-  }
-  const uint64_t results = params.outNumRois;
-  const uint64_t outputs[] = {AlignBuffer(results * 4), AlignBuffer(results * element),
-                              AlignBuffer(results * corners)};
-  if (fixed + 2 * outputs[0] + outputs[1] + outputs[2] > available) {
-    LogError("BoxNmsLimit: The total size is too large to fit in local memory.");
-    return false;
-  }
-  const auto banks = AssignBanks({scoreBytes, boxBytes, candidates, indexes, indexes, outputs[0],
-                                  outputs[1], outputs[2], outputs[0]},
-                                 capacity);
-  if (banks) params.banksInfo = *banks;
-  return banks.has_value();
 }
 
 Failure PlanBoxNms(const Job& job, CommandRecord& record) {
@@ -123,7 +84,7 @@ Failure PlanBoxNms(const Job& job, CommandRecord& record) {
   }
   FieldCheck fit;
   params.softNmsKernel = fit(layer.kernelKind);
-  params.roiDims = kCorners;
+  params.roiDims = kCoordinates;
   params.totNumRois = scores[size_t{0}];
   params.numClasses = scores[1];
   params.outNumRois = output[size_t{0}];
@@ -191,37 +152,6 @@ Failure PlanProposals(const Job& job, CommandRecord& record) {
   return {};
 }
 
-// All maps at once, else as many boxes as fit, else a single one with some of its points.
-bool PlanTiles(HeatmapParams& params, const LocalMemory& memory) {
-  const Dims4 in = params.input, out = params.output;
-  const uint64_t element = params.elemSize, map = uint64_t{in.h} * in.w * element;
-  const uint64_t inBank = memory.GetLarger().size, outBank = memory.GetSmaller().size;
-  const auto fits = [&](uint64_t read, uint64_t written) {
-    params.memTileSize = read + written;
-    return read <= inBank && written <= outBank;
-  };
-  const uint64_t points = uint64_t{out.h} * out.w;
-  if (fits(AlignBuffer(map * in.d * in.n), AlignBuffer(points * element) +
-                                               AlignBuffer(8 * uint64_t{in.n}) +
-                                               AlignBuffer(2 * points * out.d))) {
-    params.inTile = in;
-    params.outTile = {out.d, out.w, out.h, 1};
-    return true;
-  }
-  const uint64_t available = SubtractReserve(inBank, 64);
-  uint32_t boxes = std::min<uint64_t>(available / (map * in.d), in.n), depth = in.d;
-  if (boxes < 2) {
-    boxes = 1;
-    depth = std::clamp<uint64_t>(available / map, 1, in.d);
-  }
-  const uint64_t found = uint64_t{boxes} * depth;
-  params.inTile = {depth, in.w, in.h, boxes};
-  params.outTile = {out.d, depth, boxes, 1};
-  return fits(AlignBuffer(found * map), AlignBuffer(2 * found * out.d) +
-                                            AlignBuffer(found * element) +
-                                            AlignBuffer(8 * uint64_t{boxes}));
-}
-
 Failure PlanHeatmap(const Job& job, CommandRecord& record) {
   const Shape maps = job.GetInput();
   HeatmapParams params;
@@ -247,37 +177,6 @@ Failure PlanHeatmap(const Job& job, CommandRecord& record) {
   if (!PlanTiles(params, job.memory)) return "HEATMAP_MAX_KEYPOINT: TileSetup fails.";
   SetOperation(record, OpType::HEATMAXKEY, params, 0x200);
   return {};
-}
-
-// The whole width and height of the picture, and as many channels as fit beside what belongs to the
-// boxes.
-bool PlanTiles(FirstRoiAlignParams& params, const LocalMemory& memory) {
-  const Dims3 in = params.input;
-  const Dims4 out = params.output;
-  const uint64_t element = params.elemSize, batch = out.n;
-  const uint64_t map = uint64_t{in.w} * in.h * element,
-                 cells = uint64_t{out.w} * out.h * element * batch;
-  const auto countSamples = [](int32_t ratio) { return uint64_t(ratio > 0 ? ratio : 4); };
-  const uint64_t boxes = AlignBuffer(batch * 8), indexes = AlignBuffer(batch * 4);
-  const uint64_t samples = AlignBuffer(countSamples(params.sampling_ratioX) * out.w *
-                                       countSamples(params.sampling_ratioY) * out.h * 16);
-  const uint64_t corners = element == 1 ? boxes : 0;
-  const uint64_t beside = boxes + indexes + samples + corners;
-  const uint64_t larger = memory.GetLarger().size, smaller = memory.GetSmaller().size;
-
-  const uint64_t fitting =
-      std::min(SubtractReserve(larger, beside + (element == 1 ? 320 : 256)) / map,
-               SubtractReserve(smaller, 64) / cells);
-  const auto depth = static_cast<uint32_t>(std::clamp<uint64_t>(fitting, 1, in.d));
-  const uint64_t read = AlignBuffer(depth * map), written = AlignBuffer(depth * cells);
-  BanksInfo capacity = memory.GetCapacity();
-  capacity.banksMode = kSplitBanks;
-  const auto banks = AssignBanks({indexes, read, boxes, samples, corners, written}, capacity);
-  if (std::max(read + beside, written) > larger || !banks) return false;
-  params.inTile = {depth, in.w, in.h};
-  params.outTile = {depth, out.w, out.h, out.n};
-  params.banksInfo = *banks;
-  return true;
 }
 
 Failure PlanCropAndResize(const Job& job, CommandRecord& record) {

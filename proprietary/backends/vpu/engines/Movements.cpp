@@ -1,8 +1,8 @@
 #include <fmt/format.h>
 #include <llvm/Support/MathExtras.h>
 
+#include "proprietary/backends/vpu/Tiles.h"
 #include "proprietary/backends/vpu/engines/Engine.h"
-#include "proprietary/backends/vpu/engines/PlanTiles.h"
 
 // Layers that move numbers without looking at them.
 

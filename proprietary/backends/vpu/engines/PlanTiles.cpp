@@ -6,6 +6,8 @@
 #include <cmath>
 #include <limits>
 
+#include "common/Log.h"
+
 namespace quiren::vpu {
 namespace {
 
@@ -160,6 +162,76 @@ bool PlanTiles(TypeConvertParams& params, const LocalMemory& memory) {
   return true;
 }
 
+// A box is four numbers of 16 bits, and how far it moves is four elements.
+bool PlanTiles(BoxTransformParams& params, const LocalMemory& memory) {
+  const uint64_t boxes = params.tot_num_rois, moved = boxes * params.num_classes;
+  const uint64_t read = AlignBuffer(4 * moved * params.elemSize) + AlignBuffer(8 * boxes);
+  const uint64_t indexes = AlignBuffer(4 * boxes + 1024), written = AlignBuffer(8 * moved);
+  const uint64_t size =
+      params.elemSize == 2 ? std::max(read, indexes + written) : std::max(read + indexes, written);
+  params.memTileSize = size;
+  params.bankInd = memory.GetLarger().index;
+  return size <= memory.GetSmaller().size;
+}
+
+bool PlanTiles(BoxNmsParams& params, const LocalMemory& memory) {
+  const uint64_t boxes = params.totNumRois, scores = boxes * params.numClasses;
+  const uint64_t element = params.elemSize, corners = 2 * params.roiDims;
+  const uint64_t scoreBytes = AlignBuffer(scores * element),
+                 boxBytes = AlignBuffer(scores * corners), candidates = AlignBuffer(scores * 8),
+                 indexes = AlignBuffer(boxes * 4);
+  const uint64_t fixed = scoreBytes + boxBytes + candidates + 2 * indexes;
+  const BanksInfo capacity = memory.GetCapacity();
+  const uint64_t available = uint64_t{capacity.bank0total} + capacity.bank1total;
+  if (params.outNumRois == 0) {
+    params.outNumRois =
+        std::min(SubtractReserve(available, fixed + 256) / (element + corners + 8), scores);
+  }
+  const uint64_t results = params.outNumRois;
+  const uint64_t outputs[] = {AlignBuffer(results * 4), AlignBuffer(results * element),
+                              AlignBuffer(results * corners)};
+  if (fixed + 2 * outputs[0] + outputs[1] + outputs[2] > available) {
+    LogError("BoxNmsLimit: The total size is too large to fit in local memory.");
+    return false;
+  }
+  const auto banks = AssignBanks({scoreBytes, boxBytes, candidates, indexes, indexes, outputs[0],
+                                  outputs[1], outputs[2], outputs[0]},
+                                 capacity);
+  if (banks) params.banksInfo = *banks;
+  return banks.has_value();
+}
+
+// All maps at once, else as many boxes as fit, else a single one with some of its points.
+bool PlanTiles(HeatmapParams& params, const LocalMemory& memory) {
+  const Dims4 in = params.input, out = params.output;
+  const uint64_t element = params.elemSize, map = uint64_t{in.h} * in.w * element;
+  const uint64_t inBank = memory.GetLarger().size, outBank = memory.GetSmaller().size;
+  const auto fits = [&](uint64_t read, uint64_t written) {
+    params.memTileSize = read + written;
+    return read <= inBank && written <= outBank;
+  };
+  const uint64_t points = uint64_t{out.h} * out.w;
+  if (fits(AlignBuffer(map * in.d * in.n), AlignBuffer(points * element) +
+                                               AlignBuffer(8 * uint64_t{in.n}) +
+                                               AlignBuffer(2 * points * out.d))) {
+    params.inTile = in;
+    params.outTile = {out.d, out.w, out.h, 1};
+    return true;
+  }
+  const uint64_t available = SubtractReserve(inBank, 64);
+  uint32_t boxes = std::min<uint64_t>(available / (map * in.d), in.n), depth = in.d;
+  if (boxes < 2) {
+    boxes = 1;
+    depth = std::clamp<uint64_t>(available / map, 1, in.d);
+  }
+  const uint64_t found = uint64_t{boxes} * depth;
+  params.inTile = {depth, in.w, in.h, boxes};
+  params.outTile = {out.d, depth, boxes, 1};
+  return fits(AlignBuffer(found * map), AlignBuffer(2 * found * out.d) +
+                                            AlignBuffer(found * element) +
+                                            AlignBuffer(8 * uint64_t{boxes}));
+}
+
 bool EvaluateBilinearTile(FirstResizeParams& params, uint32_t bank, uint32_t outputRows,
                           uint32_t inputW, uint32_t inputH, uint32_t channels) {
   const double scale = double(params.inputH) / params.outputH;
@@ -188,6 +260,37 @@ bool PlanTiles(FirstResizeParams& params, uint32_t bank) {
   };
   return (channels >= 2 && (search(w, h, channels) || search(w, h, std::min(channels, 64u)))) ||
          search(w + 2, h + 1, 1);
+}
+
+// The whole width and height of the picture, and as many channels as fit beside what belongs to the
+// boxes.
+bool PlanTiles(FirstRoiAlignParams& params, const LocalMemory& memory) {
+  const Dims3 in = params.input;
+  const Dims4 out = params.output;
+  const uint64_t element = params.elemSize, batch = out.n;
+  const uint64_t map = uint64_t{in.w} * in.h * element,
+                 cells = uint64_t{out.w} * out.h * element * batch;
+  const auto countSamples = [](int32_t ratio) { return uint64_t(ratio > 0 ? ratio : 4); };
+  const uint64_t boxes = AlignBuffer(batch * 8), indexes = AlignBuffer(batch * 4);
+  const uint64_t samples = AlignBuffer(countSamples(params.sampling_ratioX) * out.w *
+                                       countSamples(params.sampling_ratioY) * out.h * 16);
+  const uint64_t corners = element == 1 ? boxes : 0;
+  const uint64_t beside = boxes + indexes + samples + corners;
+  const uint64_t larger = memory.GetLarger().size, smaller = memory.GetSmaller().size;
+
+  const uint64_t fitting =
+      std::min(SubtractReserve(larger, beside + (element == 1 ? 320 : 256)) / map,
+               SubtractReserve(smaller, 64) / cells);
+  const auto depth = static_cast<uint32_t>(std::clamp<uint64_t>(fitting, 1, in.d));
+  const uint64_t read = AlignBuffer(depth * map), written = AlignBuffer(depth * cells);
+  BanksInfo capacity = memory.GetCapacity();
+  capacity.banksMode = kSplitBanks;
+  const auto banks = AssignBanks({indexes, read, boxes, samples, corners, written}, capacity);
+  if (std::max(read + beside, written) > larger || !banks) return false;
+  params.inTile = {depth, in.w, in.h};
+  params.outTile = {depth, out.w, out.h, out.n};
+  params.banksInfo = *banks;
+  return true;
 }
 
 bool PlanTiles(RoiAlignParams& params, const LocalMemory& memory) {

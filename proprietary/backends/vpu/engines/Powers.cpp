@@ -103,7 +103,7 @@ Failure PlanRSqrt(const Job& job, CommandRecord& record) { return PlanRoot(job, 
 Failure PlanPow(const Job& job, CommandRecord& record) {
   const Constant* exponent = AsConstant(job.layer.GetInput(1));
   if (exponent && HasOnlyValue(*exponent, 2)) return PlanProduct(job, record);
-  // Of halves alone.
+  // In half precision alone, as the rule for powers has it.
   if (exponent && HasOnlyValue(*exponent, 0.5) && !job.layer.GetInput(0)->shape.IsQuantized()) {
     return PlanRoot(job, record, false);
   }
