@@ -8,8 +8,6 @@
 namespace quiren::vpu {
 namespace {
 
-constexpr float kSmallestSigma = 0x1p-63f;  // the root of the smallest float
-
 int16_t GetWeight(float exponent, float unit) {
   return exponent >= -50 ? static_cast<int32_t>(std::exp(exponent) * unit + 0.5f) : 0;
 }

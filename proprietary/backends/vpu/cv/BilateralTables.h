@@ -3,10 +3,13 @@
 #include <array>
 #include <cstdint>
 
-// The weights of the bilateral filter, in whole numbers. All are 0, after a line in the log, for a
-// sigma without a square to divide by.
+// The weights of the bilateral filter, in whole numbers.
 
 namespace quiren::vpu {
+
+// The root of the smallest float. Sigmas have to be above it, so that there is a square to divide
+// by; for others all weights are 0, after a line in the log.
+inline constexpr float kSmallestSigma = 0x1p-63f;
 
 // By the difference of two pixels. For bytes, at every fourth; else the first entry says how
 // differences lead to the others, in 65536ths.

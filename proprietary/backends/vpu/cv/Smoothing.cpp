@@ -1,4 +1,5 @@
 #include "common/Arithmetic.h"
+#include "proprietary/backends/vpu/cv/BilateralTables.h"
 #include "proprietary/backends/vpu/cv/CvChecks.h"
 #include "proprietary/backends/vpu/cv/Fields.h"
 
@@ -47,14 +48,12 @@ bool FillGaussian(const CvLayer& layer, GaussianParams& params) {
 }
 
 void CheckBilateral(CvChecks& checks) {
-  // Smaller ones have no square to divide by.
-  constexpr float kSmallest = 0x1p-63f;
   const auto range = checks.layer.GetFloat("sigma_color");
   const auto space = checks.layer.GetFloat("sigma_space");
-  checks.Need(!(range <= kSmallest), "Not support sigmaRange smaller than sqrtf(FLT_MIN): {}. ",
-              range);
-  checks.Need(!(space <= kSmallest), "Not support sigmaSpace smaller than sqrtf(FLT_MIN): {}. ",
-              space);
+  checks.Need(!(range <= kSmallestSigma),
+              "Not support sigmaRange smaller than sqrtf(FLT_MIN): {}. ", range);
+  checks.Need(!(space <= kSmallestSigma),
+              "Not support sigmaSpace smaller than sqrtf(FLT_MIN): {}. ", space);
   CheckSteps(checks, "should equal to");
   checks.NeedOneChannel();
   const int64_t diameter = checks["diameter"];
