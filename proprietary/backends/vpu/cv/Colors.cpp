@@ -14,7 +14,7 @@ namespace {
 // The four operations differ in direction and in the form of the chroma.
 struct Conversion {
   explicit Conversion(const CvLayer& layer)
-      : name(layer.layer.opName),
+      : name(layer.qirLayer.opName),
         toYuv(name.starts_with("qcv_RGB")),
         isPlanar(name.find("420sp") == name.npos) {}
 

@@ -19,13 +19,13 @@ void NeedExtents(CvChecks& checks, const qir::Shape* shape, const char* kind, ui
 }  // namespace
 
 void CvChecks::NeedInputs(uint32_t count, const char* words) {
-  Need(layer.layer.GetNumInputs() == count, "Should have {} {}: {}. ", count, words,
-       layer.layer.GetNumInputs());
+  Need(layer.qirLayer.GetNumInputs() == count, "Should have {} {}: {}. ", count, words,
+       layer.qirLayer.GetNumInputs());
 }
 
 void CvChecks::NeedOutputs(uint32_t count, const char* words) {
-  Need(layer.layer.GetNumOutputs() == count, "Should have {} {}: {}. ", count, words,
-       layer.layer.GetNumOutputs());
+  Need(layer.qirLayer.GetNumOutputs() == count, "Should have {} {}: {}. ", count, words,
+       layer.qirLayer.GetNumOutputs());
 }
 
 void CvChecks::NeedInputExtents(uint32_t i, Extents extents) {

@@ -61,7 +61,7 @@ bool HasMandatoryParams(const CvEngine& engine, const CvLayer& layer) {
   bool areThere = true;
   for (const char* parameter : engine.mandatoryParameters) {
     if (layer.Has(parameter)) continue;
-    LogError("{}: Missing mandatory parameter {}", layer.layer.opName, parameter);
+    LogError("{}: Missing mandatory parameter {}", layer.qirLayer.opName, parameter);
     areThere = false;
   }
   return areThere;

@@ -42,12 +42,12 @@ float CvLayer::GetFloat(const std::string& parameter) const {
 }
 
 const qir::Shape* CvLayer::GetInput(uint32_t i) const {
-  const qir::Tensor* tensor = i < layer.GetNumInputs() ? layer.GetInput(i) : nullptr;
+  const qir::Tensor* tensor = i < qirLayer.GetNumInputs() ? qirLayer.GetInput(i) : nullptr;
   return tensor && !tensor->IsInvalid() ? &tensor->shape : nullptr;
 }
 
 const qir::Shape* CvLayer::GetOutput(uint32_t i) const {
-  return i < layer.GetNumOutputs() ? &layer.GetOutput(i)->shape : nullptr;
+  return i < qirLayer.GetNumOutputs() ? &qirLayer.GetOutput(i)->shape : nullptr;
 }
 
 CvLayer::Value CvLayer::Get(const std::string& parameter) const {

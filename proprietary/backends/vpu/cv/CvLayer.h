@@ -29,7 +29,7 @@ class CvLayer {
   const qir::Shape* GetInput(uint32_t i) const;
   const qir::Shape* GetOutput(uint32_t i) const;
 
-  const qir::CVCommonLayer& layer;
+  const qir::CVCommonLayer& qirLayer;
   const uint32_t bankSize;
 
  private:
@@ -38,7 +38,7 @@ class CvLayer {
     bool isTrue = false;
   };
 
-  CvLayer(const qir::CVCommonLayer& cvLayer, uint32_t bank) : layer(cvLayer), bankSize(bank) {}
+  CvLayer(const qir::CVCommonLayer& layer, uint32_t bank) : qirLayer(layer), bankSize(bank) {}
   Value Get(const std::string& parameter) const;
 
   std::map<std::string, Value> values_;

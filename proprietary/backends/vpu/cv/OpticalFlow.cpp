@@ -11,14 +11,14 @@ void CheckOpticalFlowTensors(CvChecks& checks) {
   const CvLayer& layer = checks.layer;
   const int64_t points = checks["num_points"], depth = checks["depth"];
   const uint64_t inputs = 2 * uint64_t{static_cast<uint32_t>(checks["num_pryLevels"])} + 2;
-  checks.Need(layer.layer.GetNumInputs() == inputs,
+  checks.Need(layer.qirLayer.GetNumInputs() == inputs,
               "The number of inputs should be: {}, numInputs: {}. ", inputs,
-              layer.layer.GetNumInputs());
-  checks.Need(layer.layer.GetNumOutputs() == 2,
+              layer.qirLayer.GetNumInputs());
+  checks.Need(layer.qirLayer.GetNumOutputs() == 2,
               "The number of outputs should be: {}, numOutputs: {}. ", 2,
-              layer.layer.GetNumOutputs());
+              layer.qirLayer.GetNumOutputs());
   // The parameter is any number: no more levels than there are inputs are looked at.
-  const uint32_t levels = std::min<uint64_t>(inputs / 2 - 1, layer.layer.GetNumInputs());
+  const uint32_t levels = std::min<uint64_t>(inputs / 2 - 1, layer.qirLayer.GetNumInputs());
   for (uint32_t i = 0; i < 2 * levels; ++i) {
     const qir::Shape* picture = layer.GetInput(i);
     if (!picture || ((depth == kU8 || depth == kS16) && HasDepth(*picture, depth))) continue;

@@ -71,7 +71,7 @@ void CheckWarpTensors(CvChecks& checks) {
   const int64_t channels = GetCvTypeChannels(type);
   checks.NeedInputExtents(0, {1, checks["src_height"], checks["src_width"], channels});
   checks.NeedOutputExtents(0, {1, checks["dst_height"], checks["dst_width"], channels});
-  checks.NeedInputExtents(1, {1, checks.layer.layer.opName == "qcv_WarpAffine" ? 2 : 3, 3, 1});
+  checks.NeedInputExtents(1, {1, checks.layer.qirLayer.opName == "qcv_WarpAffine" ? 2 : 3, 3, 1});
 }
 
 void CheckWarp(CvChecks& checks) {
