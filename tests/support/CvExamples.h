@@ -1,5 +1,6 @@
 #pragma once
 
+#include <stdexcept>
 #include <string>
 
 // Each operation on pictures once, on 640 x 480 pixels: tensors as for MakeLayer, and members of
@@ -95,5 +96,12 @@ inline const CvExample kCvExamples[] = {
      R"("src_type": 0, "src_width": 320, "src_height": 240, "src_step": 320, "dst_width": 160,
         "dst_height": 120, "dst_step": 160, "cn": 2, "interpolation": 1, "align_corners": false)"},
 };
+
+inline const CvExample& FindCvExample(const std::string& name) {
+  for (const CvExample& example : kCvExamples) {
+    if (example.name == name) return example;
+  }
+  throw std::invalid_argument(name);
+}
 
 }  // namespace quiren::test

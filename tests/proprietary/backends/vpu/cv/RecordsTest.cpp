@@ -1,5 +1,4 @@
 #include <gmock/gmock.h>
-#include <llvm/ADT/STLExtras.h>
 
 #include "proprietary/backends/vpu/CommandDump.h"
 #include "proprietary/backends/vpu/cv/BilateralTables.h"
@@ -96,9 +95,7 @@ TEST(CvRecordsTest, EveryByte) {
 }
 
 TEST(CvRecordsTest, Dump) {
-  for (const test::CvExample& example : test::kCvExamples) {
-    if (example.name != std::string("qcv_CalcOpticalFlowPyrLK")) continue;
-    EXPECT_THAT(Dump(Plan(example).record), HasSubstr(R"(
+  EXPECT_THAT(Dump(Plan(test::FindCvExample("qcv_CalcOpticalFlowPyrLK")).record), HasSubstr(R"(
 CV OP type: 20
 Bank size: {70000, 65536}
 lkpyrdown_params->structSize = 40
@@ -115,7 +112,6 @@ lkpyrdown_params->elemSize = 1
 lkpyrdown_params->borderType = 3
 lkpyrdown_params->numPryLevels = 2
 Unset outputs)"));
-  }
   const auto dump = [](uint32_t type, const auto& params) {
     CvOperation operation;
     operation.type = type;
@@ -254,12 +250,10 @@ TEST(CvRecordsTest, FailuresAreLogged) {
       {"qcv_UVResize", R"("dst_width": 100000)", "ResizeBilinear: TileSetup fails."},
   };
   for (const auto& test : kCases) {
-    const auto example = llvm::find_if(test::kCvExamples, [&](const test::CvExample& candidate) {
-      return candidate.name == std::string(test.name);
-    });
+    const test::CvExample& example = test::FindCvExample(test.name);
     testing::internal::CaptureStderr();
     const std::string failure =
-        Plan({test.name, example->tensors, example->parameters + ", " + test.changes}).failure;
+        Plan({test.name, example.tensors, example.parameters + ", " + test.changes}).failure;
     const std::string log = testing::internal::GetCapturedStderr();
     EXPECT_THAT(log, HasSubstr(std::string("ERROR: ") + test.line + "\n"));
     EXPECT_EQ(failure, test.fails ? std::string("CV OP: Fail to build command for ") + test.name

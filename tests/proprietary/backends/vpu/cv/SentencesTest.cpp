@@ -10,13 +10,7 @@ namespace quiren::vpu {
 namespace {
 
 using test::CvExample;
-
-const CvExample& FindExample(const std::string& name) {
-  for (const CvExample& example : test::kCvExamples) {
-    if (example.name == name) return example;
-  }
-  throw std::invalid_argument(name);
-}
+using test::FindCvExample;
 
 std::string FindErrorOf(const std::string& name, const std::string& tensors,
                         const std::string& parameters, uint32_t bank = 101040) {
@@ -31,7 +25,7 @@ std::string FindErrorOf(const std::string& name, const std::string& tensors,
 // `changes` are members of the JSON object that win over those of the example.
 std::string FindError(const std::string& name, const std::string& changes,
                       const std::string& tensors = "") {
-  const CvExample& example = FindExample(name);
+  const CvExample& example = FindCvExample(name);
   return FindErrorOf(name, tensors.empty() ? example.tensors : tensors,
                      "{" + example.parameters + (changes.empty() ? "" : ", ") + changes + "}");
 }
@@ -394,13 +388,13 @@ TEST(CvSentencesTest, OneChannel) {
 
 TEST(CvSentencesTest, TilesMustFit) {
   const test::CvMachine machine;
-  const CvExample& example = FindExample("qcv_UVResize");
+  const CvExample& example = FindCvExample("qcv_UVResize");
   EXPECT_EQ(FindErrorOf(example.name, example.tensors, "{" + example.parameters + "}", 600),
             "ResizeBilinear: TileSetup fails. ");
 }
 
 TEST(CvSentencesTest, ParametersThatCantBeRead) {
-  const std::string tensors = FindExample("qcv_Threshold").tensors;
+  const std::string tensors = FindCvExample("qcv_Threshold").tensors;
   const auto findError = [&](const std::string& name, const std::string& parameters) {
     testing::internal::CaptureStderr();
     const std::string error = FindErrorOf(name, tensors, parameters);
@@ -424,7 +418,7 @@ TEST(CvSentencesTest, ParametersThatCantBeRead) {
                     HasSubstr("qcv_Threshold: Missing mandatory parameter thresh\n"),
                     HasSubstr("Failed to verify CV json OP parameters. ")));
   // Whatever follows a 0 isn't part of the text.
-  const std::string text = "{" + FindExample("qcv_Threshold").parameters + "}";
+  const std::string text = "{" + FindCvExample("qcv_Threshold").parameters + "}";
   EXPECT_EQ(FindErrorOf("qcv_Threshold", tensors, text + std::string("\0}}", 3)), "");
 }
 

@@ -41,10 +41,11 @@ TEST(VpuCustomRulesTest, ThePluginDecides) {
 }
 
 TEST(VpuCustomRulesTest, OperationsOnPictures) {
-  const auto getReasons = [](const std::string& tensors, const std::string& vendor) {
+  const test::CvExample& example = test::FindCvExample("qcv_GaussianBlur");
+  const auto getReasons = [&](const std::string& tensors, const std::string& vendor) {
     return test::GetVpuReasons<qir::CVCommonLayer>(tensors, [&](qir::CVCommonLayer& layer) {
-      const std::string text = "{" + test::kCvExamples[0].parameters + "}";
-      layer.opName = test::kCvExamples[0].name, layer.vendorName = vendor;
+      const std::string text = "{" + example.parameters + "}";
+      layer.opName = example.name, layer.vendorName = vendor;
       layer.customData.assign(text.begin(), text.end());
     });
   };
