@@ -7,6 +7,7 @@
 #include "api/Registrations.h"
 #include "tests/api/SmallModels.h"
 #include "tests/api/Surroundings.h"
+#include "tests/api/mapping/TestModel.h"
 #include "tests/support/SecondProcess.h"
 
 // An operation that nobody but the plug-in of examples/plugin/ knows, on the vision DSP.
@@ -45,13 +46,9 @@ ModelPtr MakeModel(QuirenOperandType type, const std::vector<T>& w) {
 template <typename T>
 std::vector<T> Compute(const CompilationPtr& compilation, const std::vector<T>& x,
                        const std::vector<T>& y) {
+  const Buffers outputs = Infer(Start(compilation), {ToValue(x), ToValue(y)}, {ToValue(x)});
   std::vector<T> result(kCount);
-  const ExecutionPtr execution = Start(compilation);
-  const size_t size = kCount * sizeof(T);
-  EXPECT_EQ(QuirenExecution_setInput(execution.get(), 0, nullptr, x.data(), size), 0);
-  EXPECT_EQ(QuirenExecution_setInput(execution.get(), 1, nullptr, y.data(), size), 0);
-  EXPECT_EQ(QuirenExecution_setOutput(execution.get(), 0, nullptr, result.data(), size), 0);
-  EXPECT_EQ(QuirenExecution_compute(execution.get()), 0);
+  std::memcpy(result.data(), outputs[0].data(), outputs[0].size());
   return result;
 }
 
