@@ -119,7 +119,8 @@ void Softmax(const vpu::SoftmaxParams& params, const Call& call) {
   const Type type = isQuantised ? Type::kUInt8 : Type::kFloat16;
   const vpu::Dims4 dims = WithBatch(params.input, params.batch);
   Tensor x = In(call, 0, dims, type), y = Out(call, 0, dims, type);
-  kernels::Attributes attributes{.axis = ToAxis(static_cast<uint32_t>(params.axis) - 1), .beta = params.beta};
+  kernels::Attributes attributes{.axis = ToAxis(static_cast<uint32_t>(params.axis) - 1),
+                                 .beta = params.beta};
   if (isQuantised) {
     attributes.beta = 1;
     x.scale = static_cast<float>(

@@ -59,9 +59,9 @@ VpuLayer MakeNms(uint32_t rows, uint32_t classes, int32_t kind, int32_t most, fl
 
 // The scale of the maps is exact: where a top is flat, the least difference would move it far.
 VpuLayer MakeHeatmaps(uint32_t rows, uint32_t extent, uint32_t points) {
-  return MakeVpuLayer<HeatmapMaxKeyLayer>(
-      fmt::format("u8a[{0},{1},{1},{2}]*0.0078125+7 {3} -> u8a[{0},{2}]*0.013+9 u16a[{0},{2},2]*0.125",
-                  rows, extent, points, MakeBoxes(rows)));
+  return MakeVpuLayer<HeatmapMaxKeyLayer>(fmt::format(
+      "u8a[{0},{1},{1},{2}]*0.0078125+7 {3} -> u8a[{0},{2}]*0.013+9 u16a[{0},{2},2]*0.125", rows,
+      extent, points, MakeBoxes(rows)));
 }
 
 TEST(VpuDetectionTest, Layers) {

@@ -1,7 +1,6 @@
 #include "tests/proprietary/backends/vpu/target/RandomLayers.h"
 
-// Layers of every kind with random extents, axes, windows and quantisations. What the vision DSP
-// takes must run, and give the numbers of the plain kernels.
+// Layers that compute, rolled at random; a few that only run in halves or together.
 
 namespace quiren::vpu {
 namespace {
