@@ -14,7 +14,8 @@ namespace quiren::vpu {
 class Operands;
 
 // What one command computes: a layer, perhaps with the activation behind it. 8-bit numbers are
-// UInt8-Asymmetric by then, but for what comes from other accelerators or goes to them.
+// UInt8-Asymmetric by then, but for those of plug-ins, of operations on pictures and of the full
+// LSTM, and for what comes from other accelerators or goes to them.
 struct Job {
   // As N, H, W, C.
   qir::Shape GetInput(uint32_t i = 0) const {

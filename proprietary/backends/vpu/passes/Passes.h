@@ -20,8 +20,9 @@ struct CVAdaptionPass : qir::Pass {
   bool Run(qir::Graph& graph) override;
 };
 
-// Moves 8-bit data to UInt8, and lets layers answer in a quantisation that the DSP can compute:
-// requantisations restore the declared one, and go where they cancel out.
+// Moves 8-bit data to UInt8, but for layers that need it as it is, and lets others answer in a
+// quantisation that the DSP can compute: requantisations restore the declared one, and go where
+// they cancel out.
 struct DataTransformPass : qir::Pass {
   const char* GetName() const override { return "DataTransformPass"; }
   bool Run(qir::Graph& graph) override;

@@ -9,7 +9,7 @@ namespace quiren::vpu {
 
 using TypeList = llvm::ArrayRef<qir::DataType>;
 
-// What the DSP computes with: all of these are UInt8-Asymmetric when commands are made.
+// What the DSP computes with. The passes make UInt8-Asymmetric of nearly all of it.
 inline constexpr qir::DataType kBytes[] = {
     qir::DataType::Int8Symmetric, qir::DataType::Int8Asymmetric, qir::DataType::UInt8Asymmetric};
 

@@ -124,7 +124,8 @@ Failure Apply(const BoxNmsLimitLayer&, const Patch& patch) {
   if (boxes == kDynamic) {
     return "BoxNmsLimit: Number of Rois has to be determined in PatchCommand";
   }
-  // What an earlier inference left in the record is no limit, but the memory is.
+  // What an earlier inference left in the record is no limit, but the memory is: roughly here, to
+  // the byte in PlanTiles.
   const BanksInfo banks = patch.memory.GetCapacity();
   const uint64_t available = SubtractReserve(uint64_t{banks.bank0total} + banks.bank1total, 576);
   if (boxes > std::max<uint64_t>(1, available / (25 * uint64_t{params.numClasses} + 8))) {
