@@ -45,6 +45,10 @@ inline double RightShifted(int32_t multiplier, int32_t shift) {
 inline double LeftShifted(int32_t multiplier, int32_t shift) {
   return std::ldexp(multiplier, -31) * PowerOfTwo(shift);
 }
+// The same for bytes that get another quantisation: the DSP shifts them 20 bits to the left first.
+inline double RequantisingFactor(int32_t multiplier, int32_t shift) {
+  return RightShifted(multiplier, shift) * (1 << 20);
+}
 
 inline uint8_t ToByte(double value, int32_t zeroPoint, int32_t low = 0, int32_t high = 255) {
   Require(zeroPoint >= 0 && zeroPoint <= 255, "a zero point is no byte");

@@ -4,7 +4,7 @@
 namespace quiren::host::xrp {
 
 void Requantize(const vpu::RequantParams& params, const Call& call) {
-  const double factor = RightShifted(params.outMultiplier, params.outShift) * (1 << 20);
+  const double factor = RequantisingFactor(params.outMultiplier, params.outShift);
   MapBytes(call, Count(params.input, params.batch), [&](int x) {
     return ToByte((x - params.zeroPtInput) * factor, params.zeroPtOutput, params.requantMin,
                   params.requantMax);

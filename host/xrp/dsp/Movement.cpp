@@ -35,7 +35,7 @@ void Concat(const vpu::ConcatParams& params, const Call& call) {
     const uint8_t* x = call.In(i, Count(uint32_t{params.input[i]}) * stride * rows);
     Require(begin + length <= pitch, "the inputs are larger than the result");
     uint8_t table[256];
-    const double factor = RightShifted(params.multiplierInp[i], params.shiftInp[i]) * (1 << 20);
+    const double factor = RequantisingFactor(params.multiplierInp[i], params.shiftInp[i]);
     for (int byte = 0; byte < 256; ++byte) {
       table[byte] = ToByte((byte - params.zeroPtInput[i]) * factor, params.zeroPtOutput, params.Min,
                            params.Max);

@@ -111,7 +111,8 @@ void FullyQuantizedLstm(const vpu::QuantLstmParams& params, const Call& call) {
   results.Add(1, {batch, params.outputSize});
   results.Add(2, {batch, units});
   results.Add(3, {batch, params.outputSize});
-  ComputeAll({Op::kLstm, {.activation = 4}}, operands.GetPointers(), results.GetPointers());
+  constexpr int32_t kTanh = 4;
+  ComputeAll({Op::kLstm, {.activation = kTanh}}, operands.GetPointers(), results.GetPointers());
 
   Write<int8_t>(call, 0, results[1], zeroPoint, outputSteps);
   Write<int16_t>(call, 1, results[2], 0, 1 / cellStep);

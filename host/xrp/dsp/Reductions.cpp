@@ -26,7 +26,7 @@ void Mean(const vpu::MeanParams& params, const Call& call) {
   x.zeroPoint = params.zeroPtInput;
   y.zeroPoint = params.zeroPtOutput;
   if (params.qFlag) {
-    x.scale = static_cast<float>(RightShifted(params.multiplierOut, params.shiftOut) * (1 << 20));
+    x.scale = static_cast<float>(RequantisingFactor(params.multiplierOut, params.shiftOut));
   }
   // No dimensions would stand for all.
   Compute({attributes.dimensions.empty() ? Op::kConvert : Op::kMean, attributes}, {&x}, y);

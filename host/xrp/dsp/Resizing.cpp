@@ -12,7 +12,7 @@ template <class Params>
 void Resize(Op op, const Params& params, Tensor x, Tensor y, kernels::Attributes attributes) {
   if (params.doRequant) {
     Require(params.requantMin <= params.requantMax, "its bounds leave nothing");
-    x.scale = static_cast<float>(RightShifted(params.outMultiplier, params.outShift) * (1 << 20));
+    x.scale = static_cast<float>(RequantisingFactor(params.outMultiplier, params.outShift));
     x.zeroPoint = params.zeroPtInput;
     y.zeroPoint = params.zeroPtOutput;
     attributes.low = static_cast<float>(params.requantMin - params.zeroPtOutput);

@@ -68,7 +68,7 @@ class Plane {
 Plane Read(const Call& call, size_t slot, const Layout& layout, int64_t margin = 0,
            Border border = {});
 
-// Gives the pixels that are connected with this one, and have its value, another one. They end in
+// Gives `value` to this pixel, and to all that are connected with it and look the same. They end in
 // the margin at the latest.
 void Flood(Plane& plane, int64_t x, int64_t y, double value, bool diagonally);
 

@@ -9,10 +9,11 @@ namespace quiren::host::xrp {
 namespace {
 
 template <class Params, class F>
-void Combine(const Params& params, const Call& call, Element a, Element b, Element y, F&& combine) {
+void Combine(const Params& params, const Call& call, Element a, Element b, Element result,
+             F&& combine) {
   const Plane first = Read(call, 0, {params.width, params.height, params.src0_pitch, a});
   const Plane second = Read(call, 1, {params.width, params.height, params.src1_pitch, b});
-  Draw(call, 0, Destination(params, y),
+  Draw(call, 0, Destination(params, result),
        [&](int64_t x, int64_t y) { return combine(first.Row(y)[x] - second.Row(y)[x]); });
 }
 
