@@ -135,22 +135,50 @@ uint32_t Fit(uint64_t available, uint64_t each, uint32_t whole) {
   return std::clamp<uint64_t>(available / each, 1, whole);
 }
 
-Failure PlanStages(QuantLstmParams& params, uint64_t bank) {
-  constexpr auto kAlign = AlignBuffer;
-  const uint64_t batch = params.batch, units = params.numUnits, inputs = params.inputSize,
-                 outputs = params.outputSize;
-  const uint32_t inputGate = !params.useCifg;
-  const auto roundUp = [](uint64_t count) { return (count + 1) / 2 * 2; };
-  constexpr uint64_t kReserve = 512;
+// Plans the stages of a step of the full LSTM. Each cuts its work on its own, by what fits the
+// bank.
+struct StagePlanner {
+  StagePlanner(QuantLstmParams& record, uint64_t bankSize)
+      : params(record),
+        bank(bankSize),
+        batch(record.batch),
+        units(record.numUnits),
+        inputs(record.inputSize),
+        outputs(record.outputSize),
+        inputGate(!record.useCifg) {}
 
+  Failure PlanAll();
+  // Sums of the weights, for the zero points.
+  Failure PlanWeightSums();
+  Failure PlanGates();
+  Failure PlanCellState();
+  void PlanProjection();
+
+  static constexpr auto kAlign = AlignBuffer;
+  static constexpr uint64_t kReserve = 512;
+
+  QuantLstmParams& params;
+  const uint64_t bank, batch, units, inputs, outputs;
+  const uint32_t inputGate;  // 1, or 0 when there is none
+  const uint64_t biases = kAlign(4 * units), recurrent = kAlign(outputs * units),
+                 weights = kAlign(inputs * units);
+  const uint64_t gates = kAlign(2 * batch * units), states = kAlign(batch * outputs),
+                 hidden = kAlign(batch * units);
+};
+
+Failure StagePlanner::PlanAll() {
   params.computeBiasnumUnits = params.computeGatenumUnits = units;
   params.computeGateBatch = params.computeStateBatch = params.computeProjectionBatch = batch;
   params.computeProjectionOutput = params.computeBiasOutTileSize = outputs;
   params.memTileSize = bank;
+  if (Failure failure = PlanWeightSums(); !failure.empty()) return failure;
+  if (Failure failure = PlanGates(); !failure.empty()) return failure;
+  if (Failure failure = PlanCellState(); !failure.empty()) return failure;
+  PlanProjection();
+  return {};
+}
 
-  // Sums of the weights, for the zero points.
-  const uint64_t biases = kAlign(4 * units), recurrent = kAlign(outputs * units),
-                 weights = kAlign(inputs * units);
+Failure StagePlanner::PlanWeightSums() {
   const uint64_t sums =
       std::max(3 * biases + 2 * recurrent + weights + inputGate * (weights + biases),
                recurrent + 3 * biases + inputGate * (recurrent + biases) + 2 * weights);
@@ -164,13 +192,16 @@ Failure PlanStages(QuantLstmParams& params, uint64_t bank) {
     if (output > available) return "QuantFullLSTM: Tile setup fail at the second part.";
     params.computeBiasOutTileSize = Fit(available, output, outputs);
   }
+  return {};
+}
 
-  // The gates. What belongs to the weights, once with the recurrent ones and once with the others,
-  // and what belongs to the pictures.
+Failure StagePlanner::PlanGates() {
+  const auto roundUp = [](uint64_t count) { return (count + 1) / 2 * 2; };
   const uint64_t evenRecurrent = kAlign(units * roundUp(outputs)),
                  evenWeights = kAlign(units * roundUp(inputs));
-  const uint64_t gates = kAlign(2 * batch * units), states = kAlign(batch * outputs),
-                 data = kAlign(inputs * batch);
+  const uint64_t data = kAlign(inputs * batch);
+  // What belongs to the weights, once with the recurrent ones and once with the others, and what
+  // belongs to the pictures.
   const uint64_t ofUnits[] = {
       evenRecurrent + 3 * biases + inputGate * (evenRecurrent + biases) + 2 * evenWeights,
       3 * biases + 2 * evenRecurrent + evenWeights + inputGate * (evenWeights + biases)};
@@ -193,9 +224,12 @@ Failure PlanStages(QuantLstmParams& params, uint64_t bank) {
       }
     }
   }
+  return {};
+}
 
-  // The new cell state, with what the first two gates need and with what the others need.
-  const uint64_t vector = kAlign(2 * units), hidden = kAlign(batch * units);
+// One part of it has what the first two gates need, the other one what the last two need.
+Failure StagePlanner::PlanCellState() {
+  const uint64_t vector = kAlign(2 * units);
   const auto countVectors = [&](uint32_t norms, uint32_t peepholes) {
     return vector *
            std::bitset<8>((params.useLayerNorm & norms) << 4 | (params.usePeephole & peepholes))
@@ -210,8 +244,10 @@ Failure PlanStages(QuantLstmParams& params, uint64_t bank) {
     params.computeStateBatch =
         Fit(SubtractReserve(bank - single + picture, kReserve), picture, batch);
   }
+  return {};
+}
 
-  // The projection.
+void StagePlanner::PlanProjection() {
   const uint64_t projected = kAlign(2 * batch * outputs) + states, projection = projected + hidden;
   const uint64_t projectionBiases = params.useProjection ? kAlign(4 * outputs) : 0;
   uint32_t outputsOfPicture = outputs;
@@ -226,7 +262,6 @@ Failure PlanStages(QuantLstmParams& params, uint64_t bank) {
   const bool areWeightsCut = params.useProjection && bank < recurrent;
   params.computeProjectionOutput =
       std::min<uint32_t>(outputsOfPicture, areWeightsCut ? Fit(bank, units, outputs) : outputs);
-  return {};
 }
 
 }  // namespace
@@ -263,7 +298,8 @@ Failure PlanFullLstm(const Job& job, CommandRecord& record) {
   if (Failure failure = SetFactors(layer, params); !failure.empty()) return failure;
   params.quantizedCellClip = QuantizeClip(layer.cellClip, cellState.GetScale(), 32767);
   params.quantizedProjectionClip = QuantizeClip(layer.projectionClip, outputState.GetScale(), 127);
-  if (Failure failure = PlanStages(params, job.memory.GetSmaller().size); !failure.empty()) {
+  if (Failure failure = StagePlanner(params, job.memory.GetSmaller().size).PlanAll();
+      !failure.empty()) {
     return failure + " QuantFullLSTM: TileSetup failed.";
   }
   SetOperation(record, OpType::QUANTLSTM, params);
