@@ -99,6 +99,19 @@ VPUOpInfo CollectVersions(const std::vector<CommandRecord>& records) {
   return info;
 }
 
+// What devices want to know about the commands without reading them.
+void SetFlags(const std::vector<CommandRecord>& records, VPUCompiledOptions& options) {
+  const auto isOf = [](OpType type) {
+    return [type](const CommandRecord& record) { return record.opType == type; };
+  };
+  if (llvm::any_of(records, isOf(OpType::CUSTOM_OP))) {
+    options.flags |= VPUCompiledOptions::kHasCustomLayer;
+  }
+  if (llvm::all_of(records, isOf(OpType::BUILTIN_CV_OP))) {
+    options.flags |= VPUCompiledOptions::kCvOnly;
+  }
+}
+
 // The cores that run a result each have an entry, to the same commands.
 size_t CountCores(const VPUCompiledOptions& hardware) {
   const int64_t wanted = tuning::kSetVpuSMPCoreNum.Get();
@@ -125,16 +138,7 @@ compiler::Task VpuBackend::Compile(qir::Graph& graph, Device& device, std::ostre
   Commands commands;
   types.Declare(graph, commands.objects);
   if (!MakeCommands(graph, GetLocalMemory(hardware), commands)) return nullptr;
-  const auto isCustom = [](const CommandRecord& record) {
-    return record.opType == OpType::CUSTOM_OP;
-  };
-  if (llvm::any_of(commands.records, isCustom)) {
-    hardware.flags |= VPUCompiledOptions::kHasCustomLayer;
-  }
-  const auto isCv = [](const CommandRecord& record) {
-    return record.opType == OpType::BUILTIN_CV_OP;
-  };
-  if (llvm::all_of(commands.records, isCv)) hardware.flags |= VPUCompiledOptions::kCvOnly;
+  SetFlags(commands.records, hardware);
 
   MemoryManager& manager = *device.GetDeviceMemoryManager();
   const uint32_t size = commands.records.size() * sizeof(CommandRecord);
