@@ -29,9 +29,8 @@ struct TestOperand {
 
 template <typename T>
 std::vector<uint8_t> ToValue(const std::vector<T>& values) {
-  std::vector<uint8_t> bytes(values.size() * sizeof(T));
-  std::memcpy(bytes.data(), values.data(), bytes.size());
-  return bytes;
+  const auto* bytes = reinterpret_cast<const uint8_t*>(values.data());
+  return {bytes, bytes + values.size() * sizeof(T)};
 }
 
 // An input of the network.
