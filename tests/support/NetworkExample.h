@@ -20,7 +20,17 @@ class NetworkExample {
                           float low = -1, float high = 1)
       : inputs(GraphRunner::MakeInputs(graph, low, high)),
         outputs(GraphRunner::Run(graph, low, high, functions)) {
-    for (const qir::Input* input : graph.inputs) inputShapes.push_back(input->shape);
+    SetShapes(graph);
+  }
+
+  // Those of the same graph in another size; the numbers that are there stand at the beginning.
+  void SetShapes(const qir::Graph& graph) {
+    inputShapes.clear();
+    outputShapes.clear();
+    for (const qir::Input* input : graph.inputs) {
+      inputShapes.push_back(input->shape);
+      inputs[inputShapes.size() - 1].resize(input->shape.GetNumElements());
+    }
     for (const qir::OutputLayer* output : graph.outputs) {
       outputShapes.push_back(output->GetInput(0)->shape);
     }

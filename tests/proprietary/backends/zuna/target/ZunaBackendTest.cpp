@@ -382,7 +382,11 @@ TEST_P(ZunaBackendTest, RunsAnyNumberOfPictures) {
       for (const uint32_t batch : {1, 3, 16, 1}) {
         EXPECT_LE(run(batch), 1.01f * layer.steps) << batch << " pictures";
       }
-      EXPECT_EQ(run(256), INFINITY);
+      // Refused, so that nobody needs the numbers.
+      test::NetworkExample tooMany(make(1)->graph);
+      tooMany.isOpen = isOpen;
+      tooMany.SetShapes(make(256)->graph);
+      EXPECT_FALSE(tooMany.Infer(*runtime));
     }
   }
   EXPECT_GT(count, 10u);
