@@ -16,6 +16,24 @@ void NeedExtents(CvChecks& checks, const qir::Shape* shape, const char* kind, ui
   checks.Need(shape->dims() == expected, "Dimensions of {}[{}] should be {}. ", kind, i, expected);
 }
 
+struct NamedTensor {
+  const char* name;
+  const qir::Shape* shape;
+};
+
+void NeedTypes(CvChecks& checks, std::initializer_list<NamedTensor> tensors, const char* depth,
+               CvChecks::Values depths, fmt::string_view sentence) {
+  const int64_t value = checks[depth];
+  const bool isKnown = Contains(depths, value);
+  const auto isMissing = [](const NamedTensor& tensor) { return !tensor.shape; };
+  const auto fits = [&](const NamedTensor& tensor) { return HasDepth(*tensor.shape, value); };
+  if (llvm::any_of(tensors, isMissing) || (isKnown && llvm::all_of(tensors, fits))) return;
+  for (const auto& [name, shape] : tensors) {
+    LogError("{} tensor dataType: {}", name, GetTypeName(shape));
+  }
+  checks.Need(false, sentence, value);
+}
+
 }  // namespace
 
 void CvChecks::NeedInputs(uint32_t count, const char* words) {
@@ -42,31 +60,16 @@ void CvChecks::NeedSameExtents(Extents extents) {
 }
 
 void CvChecks::NeedInputType(const char* depth, Values depths, fmt::string_view sentence) {
-  const qir::Shape* input = layer.GetInput(0);
-  const int64_t value = layer[depth];
-  if (!input || (Contains(depths, value) && HasDepth(*input, value))) return;
-  LogError("Input tensor dataType: {}", GetTypeName(input));
-  Need(false, sentence, value);
+  NeedTypes(*this, {{"Input", layer.GetInput(0)}}, depth, depths, sentence);
 }
 
 void CvChecks::NeedOutputType(const char* depth, Values depths, fmt::string_view sentence) {
-  const qir::Shape* output = layer.GetOutput(0);
-  const int64_t value = layer[depth];
-  if (!output || (Contains(depths, value) && HasDepth(*output, value))) return;
-  LogError("Output tensor dataType: {}", GetTypeName(output));
-  Need(false, sentence, value);
+  NeedTypes(*this, {{"Output", layer.GetOutput(0)}}, depth, depths, sentence);
 }
 
 void CvChecks::NeedSameType(const char* depth, Values depths, fmt::string_view sentence) {
-  const qir::Shape *input = layer.GetInput(0), *output = layer.GetOutput(0);
-  const int64_t value = layer[depth];
-  if (!input || !output ||
-      (Contains(depths, value) && HasDepth(*input, value) && HasDepth(*output, value))) {
-    return;
-  }
-  LogError("Input tensor dataType: {}", GetTypeName(input));
-  LogError("Output tensor dataType: {}", GetTypeName(output));
-  Need(false, sentence, value);
+  NeedTypes(*this, {{"Input", layer.GetInput(0)}, {"Output", layer.GetOutput(0)}}, depth, depths,
+            sentence);
 }
 
 bool CvChecks::NeedOneOf(const char* parameter, Values values, fmt::string_view sentence) {

@@ -253,7 +253,9 @@ bool EvaluateBilinearTile(FirstResizeParams& params, uint32_t bank, uint32_t out
 bool PlanTiles(FirstResizeParams& params, uint32_t bank) {
   const uint32_t w = params.inputW, h = params.inputH, channels = params.inputC;
   const auto search = [&](uint32_t inputW, uint32_t inputH, uint32_t count) {
-    for (uint32_t rows = params.outputH; rows >= 1; --rows) {
+    // More rows of the result alone would fill the bank.
+    const uint64_t most = bank / std::max<uint64_t>(uint64_t{count} * params.outputW, 1);
+    for (uint32_t rows = std::min<uint64_t>(params.outputH, most); rows >= 1; --rows) {
       if (EvaluateBilinearTile(params, bank, rows, inputW, inputH, count)) return true;
     }
     return false;
