@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "host/platform/LogRecords.h"
 #include "qir/serialization/CompiledResult.h"
 #include "runtime/Runtime.h"
 #include "tests/support/CvExamples.h"
@@ -155,13 +156,13 @@ TEST(CvCallerTest, ACameraPictureIsRecognised) {
 }
 
 TEST(CvCallerTest, TheLogSaysWhatIsWrong) {
-  testing::internal::CaptureStderr();
+  host::TakeLogTexts();
   EXPECT_TRUE(
       test::RunCv("qcv_MedianBlur", test::kSameSize, test::kSteps + R"("depth": 0, "ksize": 7)", {})
           .empty());
-  EXPECT_THAT(testing::internal::GetCapturedStderr(),
-              testing::HasSubstr("ERROR: qcv_MedianBlur is not supported due to "
-                                 "Unsupported kernel size: 7x7. "));
+  EXPECT_THAT(host::TakeLogTexts(),
+              testing::Contains("ERROR: qcv_MedianBlur is not supported due to "
+                                "Unsupported kernel size: 7x7. "));
 }
 
 }  // namespace

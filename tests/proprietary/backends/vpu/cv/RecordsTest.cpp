@@ -1,5 +1,7 @@
+#include <fmt/ranges.h>
 #include <gmock/gmock.h>
 
+#include "host/platform/LogRecords.h"
 #include "proprietary/backends/vpu/CommandDump.h"
 #include "proprietary/backends/vpu/cv/BilateralTables.h"
 #include "tests/support/CvExamples.h"
@@ -238,12 +240,11 @@ TEST(CvRecordsTest, FailuresAreLogged) {
       {"qcv_CornerHarris", R"("dst_depth": 1)", "Unsupported dstDepth: 1"},
       {"qcv_RGB2YUV420sp", R"("cvtMode": 12)",
        "Unknown cvtColor spec, qcv_cvtColor_Mode: 12\n"
-       "quiren: ERROR: Unknown convert mode of qcv_RGB2YUV420sp, cvtMode: 12"},
+       "ERROR: Unknown convert mode of qcv_RGB2YUV420sp, cvtMode: 12"},
       {"qcv_CalcOpticalFlowPyrLK", R"("depth": 1)", "Invalid depth type!!"},
       {"qcv_ConnectedComponent", R"("connectivity": 6)", "Notsupported connectivity : 6", false},
       {"qcv_Threshold", R"("depth": 1)", "Unsupported depth: 1"},
-      {"qcv_Threshold", R"("type": 0)",
-       "Unknown thresholdType 0\nquiren: ERROR: Unsupported type: 0"},
+      {"qcv_Threshold", R"("type": 0)", "Unknown thresholdType 0\nERROR: Unsupported type: 0"},
       {"qcv_CellBasedSumExtract", R"("src_depth": 0)", "Unsupported src_depth: 0"},
       {"qcv_CellBasedSumExtract", R"("sum_depth": 0)", "Unsupported sum_depth: 0"},
       {"qcv_RotateImage", R"("rotate_code": 3)", "Unknown RotateFlags 3", false},
@@ -251,19 +252,19 @@ TEST(CvRecordsTest, FailuresAreLogged) {
   };
   for (const auto& test : kCases) {
     const test::CvExample& example = test::FindCvExample(test.name);
-    testing::internal::CaptureStderr();
+    host::TakeLogTexts();
     const std::string failure =
         Plan({test.name, example.tensors, example.parameters + ", " + test.changes}).failure;
-    const std::string log = testing::internal::GetCapturedStderr();
+    const std::string log = fmt::format("{}\n", fmt::join(host::TakeLogTexts(), "\n"));
     EXPECT_THAT(log, HasSubstr(std::string("ERROR: ") + test.line + "\n"));
     EXPECT_EQ(failure, test.fails ? std::string("CV OP: Fail to build command for ") + test.name
                                   : std::string());
   }
-  testing::internal::CaptureStderr();
+  host::TakeLogTexts();
   EXPECT_EQ(Plan({"qcv_Scharr", "u8a[1,2,2,1] -> u8a[1,2,2,1]", ""}).failure,
             "CV OP: Fail to build command for qcv_Scharr");
-  EXPECT_THAT(testing::internal::GetCapturedStderr(),
-              HasSubstr("ERROR: CV OP: Unimplemented OP: qcv_Scharr\n"));
+  EXPECT_THAT(host::TakeLogTexts(),
+              testing::Contains("ERROR: CV OP: Unimplemented OP: qcv_Scharr"));
 }
 
 }  // namespace

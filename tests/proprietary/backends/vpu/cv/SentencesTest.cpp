@@ -1,5 +1,7 @@
+#include <fmt/ranges.h>
 #include <gmock/gmock.h>
 
+#include "host/platform/LogRecords.h"
 #include "proprietary/backends/vpu/cv/CvEngine.h"
 #include "tests/support/CvExamples.h"
 #include "tests/support/CvNetwork.h"
@@ -396,9 +398,9 @@ TEST(CvSentencesTest, TilesMustFit) {
 TEST(CvSentencesTest, ParametersThatCantBeRead) {
   const std::string tensors = FindCvExample("qcv_Threshold").tensors;
   const auto findError = [&](const std::string& name, const std::string& parameters) {
-    testing::internal::CaptureStderr();
+    host::TakeLogTexts();
     const std::string error = FindErrorOf(name, tensors, parameters);
-    return testing::internal::GetCapturedStderr() + error;
+    return fmt::format("{}\n{}", fmt::join(host::TakeLogTexts(), "\n"), error);
   };
   EXPECT_THAT(findError("qcv_Threshold", "{}"),
               testing::HasSubstr("due to CV support is disabled"));
