@@ -1,0 +1,79 @@
+#include "proprietary/backends/zuna/v3/LayerChecks.h"
+
+#include <llvm/Support/MathExtras.h>
+
+#include <cmath>
+
+#include "common/Arithmetic.h"
+#include "proprietary/backends/zuna/ElementSize.h"
+
+namespace quiren::zuna::V3_0 {
+namespace {
+
+using qir::DataType;
+using qir::Dimensions;
+
+// Whether the second operand is the smaller one, with the same rows and columns, and has a single
+// element along this axis where the first has others.
+bool IsBroadcast(const Dimensions& first, const Dimensions& second, Dimensions::Index axis) {
+  const auto a = TryNormalizeTo4D(first), b = TryNormalizeTo4D(second);
+  if (!a || !b || a->IsDynamic() || b->IsDynamic()) return false;
+  return a->GetNumElements64() > b->GetNumElements64() && (*a)[1] == (*b)[1] &&
+         (*a)[2] == (*b)[2] && (*a)[axis] != (*b)[axis] && (*b)[axis] == 1;
+}
+
+}  // namespace
+
+std::optional<DataClass> GetDataClass(DataType type) {
+  switch (BaseType(type)) {
+    case DataType::Int8:
+      return IsAsymmetric(type) ? DataClass::kAsymmetric8Bit : DataClass::kSymmetric8Bit;
+    case DataType::UInt8:
+      return DataClass::kAsymmetric8Bit;
+    case DataType::Int16:
+    case DataType::Int32:
+      return DataClass::k16Bit;
+    case DataType::Float16:
+    case DataType::Float32:
+      return DataClass::kHalf;
+    case DataType::DLFloat16:
+      return DataClass::kDLHalf;
+    default:
+      return std::nullopt;
+  }
+}
+
+bool IsHybridFloatConv(DataType input, DataType filter, DataType output) {
+  return GetDataClass(input) == DataClass::kHalf && GetDataClass(output) == DataClass::kHalf &&
+         GetDataClass(filter) == DataClass::kSymmetric8Bit;
+}
+
+bool IsPoolWindowUnsupported(NNSize window, NNSize stride) {
+  const auto canMove = [](uint32_t extent, uint32_t step) {
+    return extent <= 8 && step >= 1 && step <= extent;
+  };
+  return !canMove(window.width, stride.width) || !canMove(window.height, stride.height);
+}
+
+FixedPoint23 EncodePoolRecip(double value) {
+  const double scaled = value * (1 << 23);
+  const auto bits = static_cast<uint64_t>(
+      SaturatingCast<int64_t>(scaled < 0 ? std::floor(scaled) : std::ceil(scaled)));
+  return {static_cast<uint32_t>(bits), static_cast<uint8_t>(bits >> 32 & 0x1F)};
+}
+
+V1_X::tile::TileSize MakeAlignedWHC(const qir::Shape& shape, uint32_t alignment) {
+  const Dimensions dims = NormalizeTo4D(shape);
+  const uint32_t elements = GetElementByteSize(shape.type) == 1 ? alignment : alignment / 2;
+  return {dims[2], dims[1], static_cast<uint32_t>(llvm::alignTo(dims[3], elements))};
+}
+
+bool IsChannelBroadcast(const Dimensions& first, const Dimensions& second) {
+  return IsBroadcast(first, second, Dimensions::C);
+}
+
+bool IsBatchBroadcast(const Dimensions& first, const Dimensions& second) {
+  return IsBroadcast(first, second, Dimensions::N);
+}
+
+}  // namespace quiren::zuna::V3_0

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <optional>
+
+#include "proprietary/backends/zuna/ci/TileEncodeConfig.h"
+#include "qir/Shape.h"
+
+// Small questions that support checks, conversions, weight layouts and encoders all ask.
+
+namespace quiren::zuna::V3_0 {
+
+// How the engines see elements. The numbers stand in commands.
+enum class DataClass : uint8_t {
+  kSymmetric8Bit = 0,
+  k16Bit = 1,
+  kAsymmetric8Bit = 2,
+  kHalf = 3,
+  kDLHalf = 5
+};
+// Nothing for types that ZUNA 3.0 doesn't take.
+std::optional<DataClass> GetDataClass(qir::DataType type);
+inline bool IsAsym8Bit(qir::DataType type) {
+  return GetDataClass(type) == DataClass::kAsymmetric8Bit;
+}
+inline bool Is8Bit(qir::DataType type) {
+  return BaseType(type) == qir::DataType::Int8 || BaseType(type) == qir::DataType::UInt8;
+}
+
+// A convolution on halves whose filter has 8 bits.
+bool IsHybridFloatConv(qir::DataType input, qir::DataType filter, qir::DataType output);
+
+// Whether the pooling engine can't move the window, and has to see the whole picture at once.
+bool IsPoolWindowUnsupported(NNSize window, NNSize stride);
+
+// value * 2^23 in 37 bits, two's complement. Fractions are rounded away from 0.
+struct FixedPoint23 {
+  uint32_t low = 0;
+  uint8_t high = 0;  // five bits
+  bool operator==(const FixedPoint23&) const = default;
+};
+FixedPoint23 EncodePoolRecip(double value);
+
+// The picture, with channels that fill whole units of so many bytes.
+V1_X::tile::TileSize MakeAlignedWHC(const qir::Shape& shape, uint32_t alignment);
+
+// Whether the engine repeats the second operand's only channel, or its only picture, by itself.
+bool IsChannelBroadcast(const qir::Dimensions& first, const qir::Dimensions& second);
+bool IsBatchBroadcast(const qir::Dimensions& first, const qir::Dimensions& second);
+
+}  // namespace quiren::zuna::V3_0

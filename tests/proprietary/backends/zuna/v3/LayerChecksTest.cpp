@@ -1,0 +1,69 @@
+#include <gtest/gtest.h>
+
+#include "proprietary/backends/zuna/v3/LayerChecks.h"
+
+namespace quiren::zuna::V3_0 {
+namespace {
+
+using qir::DataType;
+
+TEST(LayerChecks, DataClasses) {
+  const struct {
+    DataType type;
+    std::optional<DataClass> expected;
+  } cases[] = {
+      {DataType::Int8Symmetric, DataClass::kSymmetric8Bit},
+      {DataType::Int8Asymmetric, DataClass::kAsymmetric8Bit},
+      {DataType::UInt8Asymmetric, DataClass::kAsymmetric8Bit},
+      {DataType::Int32, DataClass::k16Bit},
+      {DataType::Float32, DataClass::kHalf},
+      {DataType::DLFloat16, DataClass::kDLHalf},
+      {DataType::Int64, std::nullopt},
+  };
+  for (const auto& c : cases) EXPECT_EQ(GetDataClass(c.type), c.expected) << c.type;
+
+  EXPECT_TRUE(IsHybridFloatConv(DataType::Float32, DataType::Int8Symmetric, DataType::Float16));
+  EXPECT_FALSE(IsHybridFloatConv(DataType::Float32, DataType::Int8Asymmetric, DataType::Float16));
+  EXPECT_FALSE(IsHybridFloatConv(DataType::Int64, DataType::Int8Symmetric, DataType::Int64));
+}
+
+TEST(LayerChecks, PoolWindows) {
+  EXPECT_FALSE(IsPoolWindowUnsupported({3, 8}, {3, 1}));
+  EXPECT_TRUE(IsPoolWindowUnsupported({9, 3}, {1, 1}));
+  EXPECT_TRUE(IsPoolWindowUnsupported({3, 3}, {1, 4}));
+  EXPECT_TRUE(IsPoolWindowUnsupported({0, 3}, {0, 1}));
+}
+
+TEST(LayerChecks, FixedPoint) {
+  EXPECT_EQ(EncodePoolRecip(1.0 / 9), (FixedPoint23{0x000E38E4, 0}));
+  EXPECT_EQ(EncodePoolRecip(-0.25), (FixedPoint23{0xFFE00000, 0x1F}));
+  EXPECT_EQ(EncodePoolRecip(-0x1p-30), (FixedPoint23{0xFFFFFFFF, 0x1F}));
+  EXPECT_EQ(EncodePoolRecip(513), (FixedPoint23{0x00800000, 1}));
+}
+
+TEST(LayerChecks, AlignedPicture) {
+  using V1_X::tile::TileSize;
+  EXPECT_EQ(MakeAlignedWHC({DataType::Int8, {5, 7, 3}}, 16), (TileSize{7, 5, 16}));
+  EXPECT_EQ(MakeAlignedWHC({DataType::Float32, {1, 5, 7, 9}}, 16), (TileSize{7, 5, 16}));
+}
+
+TEST(LayerChecks, Broadcasts) {
+  const struct {
+    qir::Dimensions first, second;
+    bool ofChannels, ofBatch;
+  } cases[] = {
+      {{1, 4, 4, 8}, {1, 4, 4, 1}, true, false},
+      {{1, 4, 4, 1}, {1, 4, 4, 8}, false, false},
+      {{2, 4, 4, 8}, {4, 4, 8}, false, true},
+      {{2, 4, 4, 8}, {1, 4, 4, 1}, true, true},
+      {{2, 4, 4, 8}, {1, 4, 1, 8}, false, false},
+      {{qir::kDynamic, 4, 4, 8}, {1, 4, 4, 1}, false, false},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(IsChannelBroadcast(c.first, c.second), c.ofChannels) << c.first << c.second;
+    EXPECT_EQ(IsBatchBroadcast(c.first, c.second), c.ofBatch) << c.first << c.second;
+  }
+}
+
+}  // namespace
+}  // namespace quiren::zuna::V3_0
