@@ -1,0 +1,358 @@
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cinttypes>
+#include <cstdio>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// The program of a ZUNA 3.0 core: a stream of little-endian words of 32 bits. It is a sequence of
+// batches, a batch of packets, a packet of commands for one engine, a command of fields.
+//
+//   for (StreamReader reader(words); const auto packet = reader.Next();)
+//     if (packet->engine == Engine::POOL) Pool(packet->Get(POOL_CFG::func));
+//
+// Encoders build streams with proprietary/backends/zuna/v3/command/.
+
+namespace quiren::zuna3 {
+
+enum class Engine : uint8_t {
+  CFG,
+  CFLD,
+  CBLD,
+  SBLD,
+  CONV,
+  EWE,
+  POOL,
+  TNPS,
+  HSFL,
+  STE,
+  ADEC,
+  AENC,
+  CTRL = 15
+};
+inline constexpr std::string_view kEngineNames[] = {"CFG",  "CFLD", "CBLD", "SBLD", "CONV", "EWE",
+                                                    "POOL", "TNPS", "HSFL", "STE",  "ADEC", "AENC",
+                                                    "",     "",     "",     "CTRL"};
+
+enum class CommandId : uint8_t {
+#define COMMAND(name, engine, opcode, words) name,
+#include "quiren/proprietary/zuna3/Commands.def"
+};
+
+// CONV_CFG::dde_func and all others.
+// clang-format off
+#define COMMAND(name, engine, opcode, words) struct name { enum Field : uint8_t {
+#define FIELD(name, word, bit, width) name,
+#define END(name) }; };
+#include "quiren/proprietary/zuna3/Commands.def"
+// clang-format on
+
+#define COMMAND(name, engine, opcode, words) \
+  constexpr CommandId CommandOf(name::Field) { return CommandId::name; }
+#include "quiren/proprietary/zuna3/Commands.def"
+
+// How an address gets into its field: the attributes of a dla::Binding.
+enum class AddressKind : uint64_t {
+  kNone,
+  kUnits = 0x2000'2000'0412,      // of 16 bytes
+  kWideUnits = 0x2000'2000'0712,  // of 128 bytes
+  kWhole = 0x2000'2000'0012,      // the address itself
+  kRegister = 0x0800'0800'0010,   // its low byte
+  kRegisterUnits = 0x0800'0800'0410,
+  kWait = 0x0800'0800'0020,   // the number of a signal that is waited for
+  kSignal = 0x0800'0800'0030  // or given
+};
+
+enum class FieldKind : uint8_t { kUnsigned, kSigned, kLowBits };
+
+struct FieldInfo {
+  std::string_view name;
+  uint8_t word;
+  uint8_t bit;  // the lowest
+  uint8_t width;
+  FieldKind kind;
+  AddressKind address;
+
+  // The field of a command that begins at `words`.
+  constexpr int64_t Read(const uint32_t* words) const {
+    const uint32_t shift = 32 - width;
+    const uint32_t bits = words[word] >> bit << shift;
+    return kind == FieldKind::kSigned ? int64_t{static_cast<int32_t>(bits) >> shift}
+                                      : int64_t{bits >> shift};
+  }
+  // Writes the low bits of the value. False when that changes the value, and its kind doesn't.
+  constexpr bool Write(uint32_t* words, int64_t value) const {
+    const uint32_t mask = ~0u >> (32 - width) << bit;
+    words[word] = (words[word] & ~mask) | (static_cast<uint32_t>(value) << bit & mask);
+    return kind == FieldKind::kLowBits || Read(words) == value;
+  }
+};
+
+inline constexpr FieldInfo kFields[] = {
+#define FIELD(name, word, bit, width) \
+  {#name, word, bit, width, FieldKind::kUnsigned, AddressKind::kNone},
+#define SIGNED(name, word, bit, width) \
+  {#name, word, bit, width, FieldKind::kSigned, AddressKind::kNone},
+#define LOW_BITS(name, word, bit, width) \
+  {#name, word, bit, width, FieldKind::kLowBits, AddressKind::kNone},
+#define ADDRESS(name, word, bit, width, kind) \
+  {#name, word, bit, width, FieldKind::kUnsigned, AddressKind::kind},
+#include "quiren/proprietary/zuna3/Commands.def"
+};
+
+struct CommandInfo {
+  CommandId id;
+  std::string_view name;
+  Engine engine;
+  uint8_t opcode;
+  uint8_t words;
+  std::span<const FieldInfo> fields;  // from the lowest bit up; they leave no gap
+};
+
+inline constexpr auto kCommands = [] {
+  std::array commands = {
+#define COMMAND(name, engine, opcode, words) \
+  CommandInfo{CommandId::name, #name, Engine::engine, opcode, words, {}},
+#include "quiren/proprietary/zuna3/Commands.def"
+  };
+  const FieldInfo* field = kFields;
+  for (CommandInfo& command : commands) {
+    const FieldInfo* const first = field;
+    for (uint32_t bit = 0; bit < command.words * 32u; bit += field++->width) {
+      if (field->word * 32u + field->bit != bit) throw "fields overlap, or leave a gap";
+    }
+    command.fields = {first, field};
+  }
+  if (field != std::end(kFields)) throw "a command has more fields than words";
+  return commands;
+}();
+
+constexpr const CommandInfo& InfoOf(CommandId id) { return kCommands[static_cast<uint8_t>(id)]; }
+
+template <typename Field>
+constexpr const FieldInfo& InfoOf(Field field) {
+  return InfoOf(CommandOf(field)).fields[field];
+}
+
+// --- What numbers in fields mean ---
+
+inline constexpr uint32_t kMajorVersion = 18;
+inline constexpr uint32_t kNoSignal = 255;
+
+enum class DataFormat : uint8_t {
+  kSymmetric8,
+  k16,
+  kAsymmetric8,
+  kHalf,
+  kHalfToo = 5,
+  k16With8BitFilter  // of dde_it_mode alone
+};
+enum class ConvolutionFunction : uint8_t {
+  kPlain = 1,
+  kDepthwise,
+  kFullyConnected,
+  kDepthMultiplied = 6  // depthwise with several outputs a channel
+};
+// Of two tensors a and b.
+enum class ElementWiseFunction : uint8_t {
+  kNone,
+  kAbs = 4,
+  kAdd,
+  kSubtract,
+  kSubtractFrom,  // b - a
+  kMultiply,
+  kLarger,
+  kSmaller,
+  kNegate,
+  kSquare
+};
+enum class Broadcast : uint8_t { kNone, kPixel, kTable, kChannel };  // of the second tensor
+enum class ActivationFunction : uint8_t {
+  kNone,
+  kSigmoid,  // hard-swish is looked up as this one
+  kTanh,
+  kExp,
+  kClamp,
+  kClampToo,
+  kReLU,
+  kPReLU,
+  kElu,
+  kReciprocal = 10,
+  kSquareRoot
+};
+enum class PoolFunction : uint8_t {
+  kNone,
+  kAverage,
+  kRootMeanSquare,
+  kLargest,
+  kSmallest,
+  kBilinear,
+  kNearest,
+  kNearestBefore,
+  kReciprocalSum = 10,
+  kReciprocalRootMean = 15
+};
+
+// --- Headers of packets ---
+
+struct PacketHeader {
+  static constexpr uint32_t kMaxWords = 127, kMaxPackets = 4096;
+
+  uint32_t words = 0;  // that follow
+  Engine engine = Engine::CFG;
+  uint32_t position = 0;  // in the batch
+
+  constexpr uint32_t Encode() const {
+    return 0xA5u << 24 | position << 12 | static_cast<uint32_t>(engine) << 7 | words;
+  }
+  static constexpr std::optional<PacketHeader> Decode(uint32_t word) {
+    const uint32_t engine = word >> 7 & 31;
+    if (word >> 24 != 0xA5 || engine >= std::size(kEngineNames) || kEngineNames[engine].empty()) {
+      return std::nullopt;
+    }
+    return PacketHeader{word & 127, static_cast<Engine>(engine), word >> 12 & 4095};
+  }
+};
+
+// --- Reading ---
+
+// A command in a stream, which must outlive it.
+struct Command {
+  const CommandInfo* info;
+  const uint32_t* words;
+
+  template <typename Field>
+  int64_t Get(Field field) const {
+    return InfoOf(field).Read(words);
+  }
+};
+
+struct Packet {
+  uint32_t batch;     // its position in the stream, from 0
+  uint32_t position;  // in the batch
+  Engine engine;
+  std::vector<Command> commands;
+
+  const Command* Find(CommandId id) const {
+    const auto found = std::ranges::find(commands, id, [](const Command& c) { return c.info->id; });
+    return found == commands.end() ? nullptr : &*found;
+  }
+  // Of the first such command; 0 without one.
+  template <typename Field>
+  int64_t Get(Field field) const {
+    const Command* const command = Find(CommandOf(field));
+    return command ? command->Get(field) : 0;
+  }
+};
+
+// Goes through a stream packet by packet. The words may go on behind its end, which the last batch
+// tells.
+class StreamReader {
+ public:
+  explicit StreamReader(std::span<const uint32_t> words) : words_(words) {}
+
+  // None behind the last packet, and where the stream is broken: then there is an error.
+  std::optional<Packet> Next() {
+    if (!error_.empty()) return std::nullopt;
+    auto header = HeaderAt(at_);
+    if (!header || header->position != position_) {
+      // The batch is over.
+      if (isLast_) return std::nullopt;
+      while (at_ < words_.size() && words_[at_] == 0) ++at_;
+      if (at_ == words_.size()) return std::nullopt;
+      header = HeaderAt(at_);
+      if (!header) return Fail("no header of a packet");
+      if (header->position != 0) return Fail("a packet is missing before this one");
+      if (at_ % 4 != 0) return Fail("a batch begins at no multiple of 16 bytes");
+      position_ = 0;
+      ++batches_;
+    }
+    return ReadPacket(*header);
+  }
+
+  const std::string& Error() const { return error_; }
+
+ private:
+  std::optional<PacketHeader> HeaderAt(size_t at) const {
+    return at < words_.size() ? PacketHeader::Decode(words_[at]) : std::nullopt;
+  }
+
+  std::optional<Packet> ReadPacket(const PacketHeader& header) {
+    Packet packet{batches_ - 1, header.position, header.engine, {}};
+    if (header.words >= words_.size() - at_) return Fail("the packet is longer than the stream");
+    const size_t end = ++at_ + header.words;
+    while (at_ < end) {
+      const uint32_t opcode = words_[at_] & (header.engine == Engine::CTRL ? 255 : 15);
+      const auto info = std::ranges::find_if(kCommands, [&](const CommandInfo& command) {
+        return command.engine == header.engine && command.opcode == opcode;
+      });
+      if (info == kCommands.end()) return Fail("no command has this opcode");
+      if (info->words > end - at_) return Fail("the command is longer than its packet");
+      packet.commands.push_back({&*info, &words_[at_]});
+      at_ += info->words;
+    }
+    if (packet.Get(STE_CFG::flow_end_int_en) || packet.Get(AENC_CFG::flow_end_int_en)) {
+      isLast_ = true;
+    }
+    ++position_;
+    return packet;
+  }
+
+  std::nullopt_t Fail(std::string_view what) {
+    error_ = "word " + std::to_string(at_) + ": " + std::string(what);
+    return std::nullopt;
+  }
+
+  std::span<const uint32_t> words_;
+  size_t at_ = 0;
+  uint32_t batches_ = 0;
+  uint32_t position_ = ~0u;  // of the next packet in this batch
+  bool isLast_ = false;      // this batch is
+  std::string error_;
+};
+
+// Packet by packet, command by command, the fields that aren't 0, large numbers as hexadecimal
+// ones:
+//   batch 0
+//   CFG
+//     CFG_FLOW: act_n 1, act_h 4
+inline std::string ToText(std::span<const uint32_t> stream) {
+  constexpr size_t kColumns = 100;
+  std::string text;
+  StreamReader reader(stream);
+  while (const auto packet = reader.Next()) {
+    if (packet->position == 0) text += "batch " + std::to_string(packet->batch) + "\n";
+    text.append(kEngineNames[static_cast<uint8_t>(packet->engine)]).append("\n");
+    for (const Command& command : packet->commands) {
+      std::string line = "  " + std::string(command.info->name);
+      std::string_view separator = ":";
+      for (const FieldInfo& field : command.info->fields.subspan(1)) {
+        const int64_t value = field.Read(command.words);
+        if (value == 0) continue;
+        line += separator;
+        separator = ",";
+        char number[24];
+        std::snprintf(number, sizeof number, value < 0x10000 ? "%" PRId64 : "0x%" PRIX64, value);
+        const std::string item = std::string(field.name) + " " + number;
+        if (line.size() + 1 + item.size() >= kColumns) {
+          text += line + "\n";
+          line = "     ";
+        }
+        line += " " + item;
+      }
+      text += line + "\n";
+    }
+  }
+  if (!reader.Error().empty()) text += reader.Error() + "\n";
+  return text;
+}
+
+static_assert(std::endian::native == std::endian::little);
+
+}  // namespace quiren::zuna3
