@@ -8,8 +8,8 @@
 #include "common/Log.h"
 #include "common/TuningKeys.h"
 #include "common/TypeName.h"
-#include "proprietary/platforms/devices/kolvex/TransitDescriptor.h"
 #include "qir/serialization/CompiledResult.h"
+#include "quiren/proprietary/kolvex/TransitDescriptor.h"
 #include "runtime/Runtime.h"
 
 namespace quiren::platforms::kolvex::V2_0 {

@@ -1,8 +1,8 @@
 #include "proprietary/platforms/devices/kolvex/KolvexTransitHandler.h"
 
 #include "proprietary/platforms/devices/kolvex/MicroPSupport.h"
-#include "proprietary/platforms/devices/kolvex/TransitDescriptor.h"
 #include "qir/serialization/CompiledResult.h"
+#include "quiren/proprietary/kolvex/TransitDescriptor.h"
 #include "runtime/BufferAllocation.h"
 #include "runtime/MemoryManager.h"
 

@@ -5,11 +5,11 @@
 #include "common/Log.h"
 #include "common/TargetId.h"
 #include "proprietary/backends/zuna/multicore/Remap.h"
-#include "proprietary/platforms/devices/kolvex/TransitDescriptor.h"
 #include "proprietary/platforms/devices/microp/MicroPDevice.h"
 #include "proprietary/platforms/devices/vpu/VPUDevice.h"
 #include "proprietary/platforms/devices/zuna/ZUNADevice.h"
 #include "quiren/proprietary/kolvex/Metadata.h"
+#include "quiren/proprietary/kolvex/TransitDescriptor.h"
 #include "runtime/BufferAllocation.h"
 #include "runtime/Runtime.h"
 

@@ -4,8 +4,8 @@
 #include <mutex>
 #include <vector>
 
-#include "proprietary/platforms/devices/kolvex/TransitDescriptor.h"
 #include "qir/serialization/MemoryMap.h"
+#include "quiren/proprietary/kolvex/TransitDescriptor.h"
 #include "quiren/proprietary/vpu/Xrp.h"
 #include "runtime/MemoryManager.h"
 

@@ -1,0 +1,48 @@
+#include "proprietary/backends/kipu/OperationLibraries.h"
+
+#include "common/Log.h"
+
+namespace quiren::kipu {
+
+template <class Function>
+static bool LookUp(const util::DynamicLibrary& library, const char* name, Function*& function) {
+  function = reinterpret_cast<Function*>(library.GetRequiredSymbol(name));
+  if (!function) LogError("Load function fail! func:{}", name);
+  return function;
+}
+
+bool KipuOpRegistrationTable::Load(const std::string& path) {
+  util::DynamicLibrary opened(path);
+  if (!opened) return false;
+  const util::DynamicLibrary& library = libraries_.emplace_back(std::move(opened));
+
+  KipuOpRegistration functions;
+  decltype(&GetKipuOpList) getList = nullptr;
+  if (!LookUp(library, "CreateKipuOp", functions.CreateKipuOp) ||
+      !LookUp(library, "GetKipuOpList", getList) ||
+      !LookUp(library, "IsSupportedOp", functions.IsSupportedOp) ||
+      !LookUp(library, "IsActivationSupported", functions.IsActivationSupported) ||
+      !LookUp(library, "IsDynamicShapeSupported", functions.IsDynamicShapeSupported)) {
+    return false;
+  }
+  functions.library = path;
+
+  std::vector<KipuOpListEntry> list;
+  getList(&list);
+  for (const KipuOpListEntry& entry : list) {
+    KipuOpRegistration& added = registrations_.emplace_back(functions);
+    added.type = static_cast<int32_t>(entry.type);
+    added.name = entry.name;
+    added.secondName = entry.secondName;
+  }
+  return true;
+}
+
+KipuOpRegistration KipuOpRegistrationTable::Find(int32_t type, const std::string& name) const {
+  for (auto entry = registrations_.rbegin(); entry != registrations_.rend(); ++entry) {
+    if (entry->type == type && entry->name == name) return *entry;
+  }
+  return {};
+}
+
+}  // namespace quiren::kipu

@@ -1,0 +1,41 @@
+#include "proprietary/backends/kipu/platform/RuntimeConfig.h"
+
+#include <ctime>
+
+#include "common/Log.h"
+#include "common/TuningKeys.h"
+
+namespace quiren::kipu {
+
+static uint32_t GetL1Capacity(uint32_t size, uint32_t reserved) {
+  if (reserved > size) return 0;
+  const auto percent = static_cast<uint32_t>(reserved == 0 ? tuning::kKIPUL1MemHeuristic.Get()
+                                                           : tuning::kKIPUCMOHeuristic.Get());
+  return static_cast<uint32_t>(uint64_t{size - reserved} * percent / 100);
+}
+
+std::optional<KIPURuntimeConfig> KIPURuntimeConfig::Create(const DeviceLimits& limits,
+                                                           uint32_t reservedL1) {
+  KIPURuntimeConfig config;
+  static_cast<DeviceLimits&>(config) = limits;
+  ClDevice* device = limits.device.get();
+  Status status = kInvalidOperation;  // of what isn't there
+  config.context = Own(clCreateContext(nullptr, 1, &device, nullptr, nullptr, &status));
+  config.queue = Own(clCreateCommandQueue(config.context.get(), device, 0, &status));
+  // What is dumped has to stay in its place until the end.
+  const bool isOutOfOrder =
+      tuning::kKIPUBatchOutOfOrder.Get() && !tuning::kKIPUDumpTempBuffers.Get();
+  const uint64_t properties = isOutOfOrder ? kOutOfOrder : 0;
+  const std::string name = std::to_string(std::clock());
+  config.batch =
+      Own(clCreateBatchVYK(config.context.get(), device, name.c_str(), &properties, &status));
+  if (!config.batch) {
+    LogError("Can't create opencl batch! err={}", status);
+    return std::nullopt;
+  }
+  config.l1Capacity = GetL1Capacity(limits.l1Size, reservedL1);
+  config.l2Capacity = static_cast<uint32_t>(tuning::kKIPUL2MemSize.Get());
+  return config;
+}
+
+}  // namespace quiren::kipu
