@@ -1,7 +1,7 @@
 #include "proprietary/backends/zuna/target/CommandRecorder.h"
 
-#include "proprietary/backends/zuna/target/ConstantWriter.h"
 #include "proprietary/backends/zuna/weights/AuxData.h"
+#include "proprietary/backends/zuna/weights/ConstantWriter.h"
 #include "qir/LayerQueries.h"
 #include "quiren/proprietary/zuna1/CommandRecord.h"
 

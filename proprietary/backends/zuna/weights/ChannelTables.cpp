@@ -6,7 +6,7 @@
 #include "proprietary/backends/zuna/QuantizedMultiplier.h"
 #include "proprietary/backends/zuna/weights/ConstantElements.h"
 
-namespace quiren::zuna::V1_X {
+namespace quiren::zuna {
 namespace {
 
 // What the element-wise stage shifts by itself.
@@ -82,13 +82,12 @@ std::vector<uint16_t> MakeHalves(const qir::Constant& constant) {
   return halves;
 }
 
-std::vector<float> GetSlopes(const qir::PReluLayer& layer) {
-  const qir::Constant& constant = *AsConstant(layer.GetInput(1));
-  const auto scales = constant.shape.quant.GetScales();
-  const auto zeroPoints = constant.shape.quant.GetZeroPoints();
-  const bool isSymmetric = qir::IsSymmetric(constant.shape.type);
+std::vector<float> GetSlopes(const qir::Shape& type, llvm::ArrayRef<uint8_t> bytes) {
+  const auto scales = type.quant.GetScales();
+  const auto zeroPoints = type.quant.GetZeroPoints();
+  const bool isSymmetric = qir::IsSymmetric(type.type);
   std::vector<float> slopes;
-  WithElements(constant, [&](auto values) {
+  WithElements({type.type, bytes}, [&](auto values) {
     for (size_t i = 0; i < values.size(); ++i) {
       if constexpr (std::is_integral_v<typename decltype(values)::value_type>) {
         const int64_t zero = isSymmetric ? 0 : zeroPoints[std::min(i, zeroPoints.size() - 1)];
@@ -101,11 +100,16 @@ std::vector<float> GetSlopes(const qir::PReluLayer& layer) {
   return slopes;
 }
 
-SlopeTables MakeSlopeTables(const qir::PReluLayer& layer) {
-  const qir::Shape& output = layer.GetOutput()->shape;
-  const float ratio = layer.GetInput(0)->shape.GetScale() / output.GetScale();
+std::vector<float> GetSlopes(const qir::PReluLayer& layer) {
+  const qir::Constant& slopes = *AsConstant(layer.GetInput(1));
+  return GetSlopes(slopes.shape, Elements(slopes).bytes);
+}
+
+SlopeTables MakeSlopeTables(const qir::Shape& input, const qir::Shape& output,
+                            llvm::ArrayRef<float> slopes) {
+  const float ratio = input.GetScale() / output.GetScale();
   SlopeTables tables;
-  for (const float slope : GetSlopes(layer)) {
+  for (const float slope : slopes) {
     const auto factor = QuantizeMultiplier(ratio * slope).FitShift(GetHiddenShift(output.type));
     tables.multipliers.push_back(factor.multiplier);
     tables.shifts.push_back(factor.shift);
@@ -113,4 +117,8 @@ SlopeTables MakeSlopeTables(const qir::PReluLayer& layer) {
   return tables;
 }
 
-}  // namespace quiren::zuna::V1_X
+SlopeTables MakeSlopeTables(const qir::PReluLayer& layer) {
+  return MakeSlopeTables(layer.GetInput(0)->shape, layer.GetOutput()->shape, GetSlopes(layer));
+}
+
+}  // namespace quiren::zuna

@@ -4,25 +4,45 @@
 #include "qir/Float16.h"
 #include "qir/Tensor.h"
 
-namespace quiren::zuna::V1_X {
+namespace quiren::zuna {
+
+// The elements of a constant, which may belong to a graph or to a module.
+struct Elements {
+  Elements() = default;
+  Elements(qir::DataType elementType, llvm::ArrayRef<uint8_t> elementBytes)
+      : type(elementType), bytes(elementBytes) {}
+  // Nothing when the data isn't there or too short.
+  Elements(const qir::Constant& constant) : type(constant.shape.type) {  // NOLINT: converts
+    const std::optional<uint64_t> size = constant.shape.GetByteSize64();
+    if (!constant.data || !size || *size > constant.size) return;
+    bytes = {static_cast<const uint8_t*>(constant.data), static_cast<size_t>(*size)};
+  }
+
+  qir::DataType type = qir::DataType::Invalid;
+  llvm::ArrayRef<uint8_t> bytes;
+};
 
 // Calls function(values) with the elements in their own type, and not at all for types that no
 // constant of a command has.
 template <typename Function>
-void WithElements(const qir::Constant& constant, Function function) {
-  switch (qir::BaseType(constant.shape.type)) {
+void WithElements(const Elements& elements, Function function) {
+  const auto call = [&]<typename T>(T) {
+    function(llvm::ArrayRef<T>(reinterpret_cast<const T*>(elements.bytes.data()),
+                               elements.bytes.size() / sizeof(T)));
+  };
+  switch (qir::BaseType(elements.type)) {
     case qir::DataType::Int8:
-      return function(constant.GetValues<int8_t>());
+      return call(int8_t());
     case qir::DataType::Int16:
-      return function(constant.GetValues<int16_t>());
+      return call(int16_t());
     case qir::DataType::Int32:
-      return function(constant.GetValues<int32_t>());
+      return call(int32_t());
     case qir::DataType::UInt8:
-      return function(constant.GetValues<uint8_t>());
+      return call(uint8_t());
     case qir::DataType::Float16:
-      return function(constant.GetValues<Float16>());
+      return call(Float16());
     case qir::DataType::Float32:
-      return function(constant.GetValues<float>());
+      return call(float());
     default:
       return;
   }
@@ -38,4 +58,4 @@ int32_t ToInteger(T value) {
   }
 }
 
-}  // namespace quiren::zuna::V1_X
+}  // namespace quiren::zuna

@@ -5,14 +5,14 @@
 
 #include "common/Arithmetic.h"
 
-namespace quiren::zuna::V1_X {
+namespace quiren::zuna {
 namespace {
 
 // A null function for layers that are computed.
 using Function = float (*)(float);
 
-Function GetFunction(const qir::Layer& layer) {
-  switch (layer.GetKind()) {
+Function GetFunction(qir::LayerKind kind) {
+  switch (kind) {
     case qir::LayerKind::SigmoidLayer:
       return [](float x) { return 1 / (1 + std::exp(-x)); };
     case qir::LayerKind::TanhLayer:
@@ -51,19 +51,27 @@ Range GetRange(qir::DataType type) {
 }  // namespace
 
 bool IsLookedUp(const qir::Layer& layer) {
-  return GetFunction(layer) && !qir::IsFloat(layer.GetOutput()->shape.type);
+  return GetFunction(layer.GetKind()) && !qir::IsFloat(layer.GetOutput()->shape.type);
 }
 
 std::vector<int32_t> MakeLookupTable(const qir::Layer& layer) {
-  const Function function = GetFunction(layer);
-  const qir::Shape &input = layer.GetInput(0)->shape, &output = layer.GetOutput()->shape;
+  const auto* elu = layer.As<qir::EluLayer>();
+  return MakeLookupTable(layer.GetKind(), layer.GetInput(0)->shape, layer.GetOutput()->shape,
+                         elu ? elu->alpha : 1);
+}
+
+std::vector<int32_t> MakeLookupTable(qir::LayerKind kind, const qir::Shape& input,
+                                     const qir::Shape& output, float alpha) {
+  const Function function = GetFunction(kind);
   const Range from = GetRange(input.type), to = GetRange(output.type);
   const bool isWide = qir::GetDataTypeSize(input.type) != 1;
   const int32_t step = isWide ? 256 : 1;
   const auto compute = [&](int32_t i) {
     const auto code = static_cast<float>(from.low + i * step - input.GetZeroPoint());
-    const float y = std::round(function(input.GetScale() * code) / output.GetScale());
-    const int64_t result = int64_t{SaturatingCast<int32_t>(y)} + output.GetZeroPoint();
+    float y = function(input.GetScale() * code);
+    if (kind == qir::LayerKind::EluLayer && y < 0) y *= alpha;
+    const int64_t steps = SaturatingCast<int32_t>(std::round(y / output.GetScale()));
+    const int64_t result = steps + output.GetZeroPoint();
     return static_cast<int32_t>(std::clamp<int64_t>(result, to.low, to.high));
   };
 
@@ -82,4 +90,4 @@ std::vector<int32_t> MakeLookupTable(const qir::Layer& layer) {
   return table;
 }
 
-}  // namespace quiren::zuna::V1_X
+}  // namespace quiren::zuna

@@ -1,4 +1,4 @@
-#include "proprietary/backends/zuna/target/ConstantWriter.h"
+#include "proprietary/backends/zuna/weights/ConstantWriter.h"
 
 #include <algorithm>
 #include <cstring>
@@ -7,7 +7,7 @@
 #include "proprietary/backends/zuna/ElementSize.h"
 #include "qir/Float16.h"
 
-namespace quiren::zuna::V1_X {
+namespace quiren::zuna {
 
 bool CanWriteConstant(const qir::Constant& constant) {
   switch (qir::BaseType(constant.shape.type)) {
@@ -25,16 +25,17 @@ bool CanWriteConstant(const qir::Constant& constant) {
   return false;
 }
 
-void WriteConstant(const qir::Constant& constant, const ci::TensorPitch& pitch,
-                   uint8_t* destination, uint64_t size) {
-  const qir::Dimensions dims = qir::NormalizeTo4D(constant.shape);
+void WriteConstant(const qir::Dimensions& extents, const Elements& elements,
+                   const ConstantPitches& pitches, uint8_t* destination, uint64_t size) {
+  std::memset(destination, 0, size);
+  const qir::Dimensions dims = qir::NormalizeTo4D(extents);
   const uint64_t width = dims[2], channels = dims[3];
-  const uint64_t element = GetElementByteSize(constant.shape.type);
-  const bool isFloat32 = constant.shape.type == qir::DataType::Float32;
-  const auto* source = static_cast<const uint8_t*>(constant.data);
+  const uint64_t element = GetElementByteSize(elements.type);
+  const bool isFloat32 = elements.type == qir::DataType::Float32;
   const uint64_t sourceElement = isFloat32 ? 4 : element;
+  if (elements.bytes.size() < dims.GetNumElements64().value_or(UINT64_MAX) * sourceElement) return;
   const auto copy = [&](uint64_t from, uint64_t to, uint64_t count) {
-    const uint8_t* begin = source + from * sourceElement;
+    const uint8_t* begin = elements.bytes.data() + from * sourceElement;
     uint8_t* end = destination + to * element;
     if (isFloat32) {
       Float16::FromFloats(reinterpret_cast<const float*>(begin), reinterpret_cast<uint16_t*>(end),
@@ -44,21 +45,22 @@ void WriteConstant(const qir::Constant& constant, const ci::TensorPitch& pitch,
     }
   };
 
-  std::memset(destination, 0, size);
   // As much as lies side by side on both sides goes at once.
-  const bool hasWholeRows = pitch.c == channels;
+  const bool hasWholeRows = pitches.pixel == channels;
   for (uint64_t n = 0; n < dims[0]; ++n) {
     for (uint64_t h = 0; h < dims[1]; ++h) {
       const uint64_t from = (n * dims[1] + h) * width * channels;
-      const uint64_t to = (n * pitch.h + h) * pitch.w * pitch.c;
-      if ((to + (width - 1) * pitch.c + channels) * element > size) return;
+      const uint64_t to = n * pitches.picture + h * pitches.row;
+      if ((to + (width - 1) * pitches.pixel + channels) * element > size) return;
       if (hasWholeRows) {
         copy(from, to, width * channels);
       } else {
-        for (uint64_t w = 0; w < width; ++w) copy(from + w * channels, to + w * pitch.c, channels);
+        for (uint64_t w = 0; w < width; ++w) {
+          copy(from + w * channels, to + w * pitches.pixel, channels);
+        }
       }
     }
   }
 }
 
-}  // namespace quiren::zuna::V1_X
+}  // namespace quiren::zuna

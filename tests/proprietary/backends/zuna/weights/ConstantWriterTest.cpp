@@ -2,7 +2,7 @@
 
 #include <numeric>
 
-#include "proprietary/backends/zuna/target/ConstantWriter.h"
+#include "proprietary/backends/zuna/weights/ConstantWriter.h"
 #include "qir/Float16.h"
 
 namespace quiren::zuna::V1_X {
