@@ -1,0 +1,22 @@
+#include "proprietary/backends/zuna/v3/command/OpBuilder.h"
+
+#include "common/Log.h"
+
+namespace quiren::zuna::V3_0 {
+
+void OpBuilderBase::SetField(const zuna3::FieldInfo& field, int64_t value) {
+  if (field.Write(words_.data(), value)) return;
+  LogError("{}: {} can't hold {}", info_.name, field.name, value);
+  isSound_ = false;
+}
+
+void OpBuilderBase::BindField(const zuna3::FieldInfo& field, uint64_t objectId, int32_t addend) {
+  QUIREN_CHECK(field.address != zuna3::AddressKind::kNone) << field.name;
+  dla::Binding& binding = bindings_.emplace_back();
+  binding.mOffset = field.word * 4u + field.bit / 8u;
+  binding.mOffsetInObject = addend;
+  binding.mObjId = objectId;
+  binding.mAttrs.mValue = static_cast<uint64_t>(field.address);
+}
+
+}  // namespace quiren::zuna::V3_0

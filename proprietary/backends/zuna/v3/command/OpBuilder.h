@@ -1,0 +1,66 @@
+#pragma once
+
+#include <array>
+#include <span>
+#include <type_traits>
+#include <vector>
+
+#include "qir/serialization/MemoryMap.h"
+#include "quiren/proprietary/zuna3/Commands.h"
+
+namespace quiren::zuna::V3_0 {
+
+// A command whose fields are being set. All that nobody sets are 0, but for the opcode.
+class OpBuilderBase {
+ public:
+  virtual ~OpBuilderBase() = default;
+
+  const zuna3::CommandInfo& Info() const { return info_; }
+  std::span<const uint32_t> Words() const { return {words_.data(), info_.words}; }
+  // Their offsets count from the start of the command.
+  const std::vector<dla::Binding>& Bindings() const { return bindings_; }
+  // Whether all values fitted into their fields.
+  bool IsSound() const { return isSound_; }
+
+ protected:
+  explicit OpBuilderBase(zuna3::CommandId id) : info_(zuna3::InfoOf(id)) {
+    info_.fields.front().Write(words_.data(), info_.opcode);
+  }
+  void SetField(const zuna3::FieldInfo& field, int64_t value);
+  void BindField(const zuna3::FieldInfo& field, uint64_t objectId, int32_t addend);
+
+ private:
+  static constexpr size_t kMaxWords =
+      std::ranges::max(zuna3::kCommands, {}, &zuna3::CommandInfo::words).words;
+
+  const zuna3::CommandInfo& info_;
+  std::array<uint32_t, kMaxWords> words_ = {};
+  std::vector<dla::Binding> bindings_;
+  bool isSound_ = true;
+};
+
+template <typename Command>
+class OpBuilder final : public OpBuilderBase {
+ public:
+  using Field = typename Command::Field;
+
+  OpBuilder() : OpBuilderBase(CommandOf(Field{})) {}
+
+  // A value that is too large for its field is cut, and logged; no stream comes of it.
+  template <typename Value>
+  OpBuilder& Set(Field field, Value value) {
+    static_assert(std::is_integral_v<Value> || std::is_enum_v<Value>);
+    SetField(zuna3::InfoOf(field), static_cast<int64_t>(value));
+    return *this;
+  }
+  // The field gets the object's address, and so many bytes more, when buffers have their places.
+  OpBuilder& SetAddress(Field field, uint64_t objectId, int32_t addend = 0) {
+    BindField(zuna3::InfoOf(field), objectId, addend);
+    return *this;
+  }
+};
+
+#define COMMAND(name, engine, opcode, words) using name##_OpBuilder = OpBuilder<zuna3::name>;
+#include "quiren/proprietary/zuna3/Commands.def"
+
+}  // namespace quiren::zuna::V3_0

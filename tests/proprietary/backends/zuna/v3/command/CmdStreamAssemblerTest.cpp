@@ -1,0 +1,266 @@
+#include <gmock/gmock.h>
+
+#include <fstream>
+#include <sstream>
+
+#include "host/platform/LogRecords.h"
+#include "proprietary/backends/zuna/v3/command/CmdStreamAssembler.h"
+
+namespace quiren::zuna::V3_0 {
+namespace {
+
+using namespace zuna3;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+template <typename Command>
+OpBuilder<Command> Make(std::initializer_list<std::pair<typename Command::Field, int64_t>> fields) {
+  OpBuilder<Command> builder;
+  for (const auto& [field, value] : fields) builder.Set(field, value);
+  return builder;
+}
+
+TEST(OpBuilderTest, FieldsBecomeWords) {
+  EXPECT_THAT(Make<SBLD_CFG>({{SBLD_CFG::wsbuf_mode, 1},
+                              {SBLD_CFG::func, 1},
+                              {SBLD_CFG::act1_wsbuf_startaddr, 2},
+                              {SBLD_CFG::act1_wsbuf_endaddr, 5},
+                              {SBLD_CFG::wsbuf_consumer, 1}})
+                  .Words(),
+              ElementsAre(0x4001, 0x80291));
+  EXPECT_THAT(Make<TNPS_CFG>({{TNPS_CFG::rsbuf_mode, 1},
+                              {TNPS_CFG::rsbuf_startaddr, 8},
+                              {TNPS_CFG::rsbuf_endaddr, 11},
+                              {TNPS_CFG::wsbuf_mode, 1},
+                              {TNPS_CFG::wsbuf_startaddr, 2},
+                              {TNPS_CFG::wsbuf_endaddr, 5},
+                              {TNPS_CFG::wsbuf_consumer, 1}})
+                  .Words(),
+              ElementsAre(0x51, 0x1B852));
+  EXPECT_THAT(Make<WAIT_VID>({{WAIT_VID::mrv_id_0, 5},
+                              {WAIT_VID::mrv_id_1, kNoSignal},
+                              {WAIT_VID::mrv_id_2, kNoSignal},
+                              {WAIT_VID::mrv_id_3, kNoSignal},
+                              {WAIT_VID::mrv_id_4, kNoSignal},
+                              {WAIT_VID::mrv_id_5, kNoSignal},
+                              {WAIT_VID::mrv_id_6, kNoSignal},
+                              {WAIT_VID::mrv_id_7, kNoSignal}})
+                  .Words(),
+              ElementsAre(0x12, 0xFFFFFF05, 0xFFFFFFFF));
+  EXPECT_THAT(Make<POOL_FUSE_BL>({}).Words(), ElementsAre(4, 0, 0, 0));
+}
+
+// Each field changes bits that no other one changes, and together they change all.
+template <typename Command>
+void TestBits() {
+  const CommandInfo& info = InfoOf(CommandOf(typename Command::Field{}));
+  std::vector<uint32_t> changed(info.words);
+  for (size_t i = 0; i < info.fields.size(); ++i) {
+    const FieldInfo& field = info.fields[i];
+    const auto ones = field.kind == FieldKind::kSigned ? -1 : (int64_t{1} << field.width) - 1;
+    OpBuilder<Command> builder;
+    builder.Set(Command::op_index, 0).Set(typename Command::Field(i), ones);
+    for (size_t word = 0; word < info.words; ++word) {
+      EXPECT_EQ(changed[word] & builder.Words()[word], 0) << info.name << " " << field.name;
+      changed[word] |= builder.Words()[word];
+    }
+  }
+  EXPECT_THAT(changed, testing::Each(~0u)) << info.name;
+}
+
+TEST(OpBuilderTest, FieldsHaveBitsOfTheirOwn) {
+#define COMMAND(name, engine, opcode, words) TestBits<name>();
+#include "quiren/proprietary/zuna3/Commands.def"
+}
+
+TEST(OpBuilderTest, WhatDoesNotFitIsNamedInTheLog) {
+  host::TakeLogTexts();
+  const auto config = Make<CBLD_CFG>({{CBLD_CFG::stride_x, 16}, {CBLD_CFG::pad_value, -128}});
+  EXPECT_TRUE(config.IsSound());
+  EXPECT_THAT(config.Words().first(3), ElementsAre(1, 0, 0xFF80));
+  EXPECT_THAT(host::TakeLogTexts(), testing::IsEmpty());
+
+  CmdStreamAssembler assembler;
+  EngineCmdGroup group = assembler.NewGroup(Engine::CFG);
+  group.Add<CFG_FLOW>().Set(CFG_FLOW::act_h, 70'000).Set(CFG_FLOW::act_w, 3);
+  group.Emit();
+  assembler.EndBatch();
+  EXPECT_FALSE(assembler.IsSound());
+  EXPECT_EQ(assembler.Words()[2], (70'000 & 0xFFFF) | 3 << 16);
+  EXPECT_THAT(host::TakeLogTexts(), ElementsAre("ERROR: CFG_FLOW: act_h can't hold 70000"));
+}
+
+// --- Streams ---
+
+class CmdStreamAssemblerTest : public testing::Test {
+ protected:
+  template <typename... Commands>
+  void AddPacket(Engine engine) {
+    EngineCmdGroup group = assembler.NewGroup(engine);
+    (group.Add<Commands>(), ...);
+    group.Emit();
+  }
+  // A batch of so many bytes, made of packets of 128 words and one that is shorter.
+  void AddBatch(size_t bytes) {
+    for (size_t words = bytes / 4; words != 0;) {
+      const size_t size = std::min<size_t>(words, 128);
+      EngineCmdGroup group = assembler.NewGroup(Engine::CTRL);
+      for (size_t i = 1; i < size; ++i) group.Add<RETURN>();
+      group.Emit();
+      words -= size;
+    }
+    assembler.EndBatch();
+  }
+  std::string Text() const { return ToText(assembler.Words()); }
+
+  CmdStreamAssembler assembler;
+};
+
+TEST_F(CmdStreamAssemblerTest, PacketsHaveHeadersAndBatchesAreFilledUp) {
+  AddPacket<CFG_FLOW>(Engine::CFG);
+  EXPECT_TRUE(assembler.HasOpenBatch());
+  assembler.EndBatch();
+  EXPECT_THAT(assembler.Words(), ElementsAre(0xA5000009, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0));
+  EXPECT_FALSE(assembler.HasOpenBatch());
+
+  AddPacket<CFG_FLOW>(Engine::CFG);
+  AddPacket<CBLD_CFG>(Engine::CBLD);
+  AddPacket<CONV_CFG>(Engine::CONV);
+  assembler.EndBatch();
+  EXPECT_EQ(assembler.Words()[12 + 10 + 9], 0xA5002213);
+  EXPECT_EQ(assembler.NumBatches(), 2);
+  EXPECT_TRUE(assembler.IsSound());
+}
+
+TEST_F(CmdStreamAssemblerTest, BatchesDoNotReachAcrossAMebibyte) {
+  const struct {
+    size_t first, second;
+    size_t begin;  // of the second
+  } cases[] = {{0x80000, 0x80000, 0x100000},
+               {0x80000, 0x7FFF0, 0x80000},
+               {0xFFFF0, 0x10, 0x100000},
+               {0x100000, 0x100000, 0x100000}};
+  for (const auto& c : cases) {
+    assembler = {};
+    AddBatch(c.first);
+    AddBatch(c.second);
+    EXPECT_EQ(assembler.Words().size() * 4, c.begin + c.second);
+    EXPECT_TRUE(assembler.IsSound());
+    EXPECT_THAT(Text(), HasSubstr("batch 1\nCTRL\n"));
+  }
+}
+
+TEST_F(CmdStreamAssemblerTest, WhatHeadersCannotCountIsAnError) {
+  EngineCmdGroup group = assembler.NewGroup(Engine::CTRL);
+  for (int i = 0; i < 127; ++i) group.Add<RETURN>();
+  group.Emit();
+  EXPECT_TRUE(assembler.IsSound());
+  group.Add<RETURN>();
+  group.Emit();
+  EXPECT_FALSE(assembler.IsSound());
+
+  assembler = {};
+  for (int i = 0; i < 4096; ++i) AddPacket<RETURN>(Engine::CTRL);
+  EXPECT_TRUE(assembler.IsSound());
+  AddPacket<RETURN>(Engine::CTRL);
+  EXPECT_FALSE(assembler.IsSound());
+}
+
+TEST_F(CmdStreamAssemblerTest, AddressesAreWrittenLater) {
+  AddBatch(0x40);
+  EngineCmdGroup group = assembler.NewGroup(Engine::CFLD);
+  group.Add<CFLD_RQU>();
+  group.Add<CFLD_CONV>()
+      .SetAddress(CFLD_CONV::mulwt_const_addr, 6)
+      .SetAddress(CFLD_CONV::add_const_addr, 7, 0x100);
+  EXPECT_EQ(&group.Get<CFLD_CONV>(), &group.Get<CFLD_CONV>());
+  group.Emit();
+  EngineCmdGroup store = assembler.NewGroup(Engine::STE);
+  store.Add<STE_CFG>().SetAddress(STE_CFG::wakeup_ste_mrv_id_6, 8);
+  store.Emit();
+  assembler.EndBatch();
+
+  ASSERT_EQ(assembler.Bindings().size(), 3);
+  EXPECT_EQ(assembler.Bindings()[0].mOffset, 0x5C);
+  std::vector<uint32_t> words = assembler.Words();
+  for (const dla::Binding& binding : assembler.Bindings()) {
+    const uint64_t address = binding.mObjId == 7 ? 0x12340 : 0x42;
+    binding.Apply(reinterpret_cast<uint8_t*>(words.data()), address);
+  }
+  EXPECT_THAT(ToText(words), HasSubstr("CFLD_CONV: mulwt_const_addr 4, add_const_addr 4676\n"));
+  EXPECT_THAT(ToText(words), HasSubstr("STE_CFG: wakeup_ste_mrv_id_6 66\n"));
+}
+
+// --- Reading ---
+
+// Every field holds its position in the command, or what fits of it.
+template <typename Command>
+void FillIn(EngineCmdGroup& group) {
+  OpBuilder<Command>& builder = group.Add<Command>();
+  for (size_t i = 1; i < builder.Info().fields.size(); ++i) {
+    const FieldInfo& field = builder.Info().fields[i];
+    if (field.name.starts_with("rvd")) continue;
+    const int bits = field.width - (field.kind == FieldKind::kSigned);
+    builder.Set(typename Command::Field(i), std::min<int64_t>(i, (int64_t{1} << bits) - 1));
+  }
+}
+
+TEST_F(CmdStreamAssemblerTest, StreamsAreReadable) {
+  // A packet for each engine, with one command of each kind.
+  std::optional<EngineCmdGroup> group;
+  std::optional<Engine> engineBefore;
+#define COMMAND(name, engine, opcode, words)           \
+  if (engineBefore != Engine::engine) {                \
+    if (group) group->Emit();                          \
+    group.emplace(assembler.NewGroup(Engine::engine)); \
+    engineBefore = Engine::engine;                     \
+  }                                                    \
+  FillIn<name>(*group);
+#include "quiren/proprietary/zuna3/Commands.def"
+  group->Emit();
+  assembler.EndBatch();
+  EXPECT_TRUE(assembler.IsSound());
+
+  std::ostringstream expected;
+  expected << std::ifstream(QUIREN_TEST_DATA "/Stream.txt").rdbuf();
+  const std::string path = testing::TempDir() + "Stream.txt";
+  std::ofstream(path) << Text();
+  EXPECT_EQ(Text(), expected.str()) << "If that is right, copy " << path;
+}
+
+TEST(StreamReaderTest, EndsWhereTheLastBatchEnds) {
+  CmdStreamAssembler assembler;
+  for (const int64_t isLast : {0, 1, 0}) {
+    EngineCmdGroup group = assembler.NewGroup(Engine::STE);
+    group.Add<STE_CFG>().Set(STE_CFG::flow_end_int_en, isLast);
+    group.Emit();
+    group.Emit();
+    assembler.EndBatch();
+  }
+  EXPECT_EQ(ToText(assembler.Words()),
+            "batch 0\nSTE\n  STE_CFG\nSTE\n  STE_CFG\n"
+            "batch 1\nSTE\n  STE_CFG: flow_end_int_en 1\nSTE\n  STE_CFG: flow_end_int_en 1\n");
+}
+
+TEST(StreamReaderTest, SaysWhereAStreamIsBroken) {
+  const struct {
+    std::vector<uint32_t> words;
+    const char* error;
+  } cases[] = {
+      {{0x12}, "word 0: no header of a packet"},
+      {{0xA5001000, 0, 0, 0}, "word 0: a packet is missing before this one"},
+      {{0, 0xA5000000}, "word 1: a batch begins at no multiple of 16 bytes"},
+      {{0xA5000002, 15}, "word 0: the packet is longer than the stream"},
+      {{0xA5000001, 7}, "word 1: no command has this opcode"},
+      {{0xA5000001, 1}, "word 1: the command is longer than its packet"},
+  };
+  for (const auto& c : cases) {
+    StreamReader reader(c.words);
+    while (reader.Next()) {
+    }
+    EXPECT_EQ(reader.Error(), c.error);
+  }
+}
+
+}  // namespace
+}  // namespace quiren::zuna::V3_0
