@@ -397,15 +397,13 @@ NetworkBinary imgdnnCreateNetworkBinary(Handle device, Handle context, Handle ne
     if (!kernels::Network::Create(stored.graph, problem)) {
       throw Failure(Error::kUnsupported, problem);
     }
-    const std::vector<uint8_t> bytes = stored.Write();
-    auto* data = new uint8_t[bytes.size()];
-    std::memcpy(data, bytes.data(), bytes.size());
-    return {bytes.size(), data};
+    kernels::StoredBytes bytes = stored.Write();
+    return {bytes.size, bytes.data.release()};
   });
 }
 
 Error imgdnnNetworkBinaryDestroy(NetworkBinary* binary) {
-  delete[] static_cast<const uint8_t*>(binary->data);
+  std::free(const_cast<void*>(binary->data));
   *binary = {};
   return Error::kSuccess;
 }
@@ -415,7 +413,7 @@ Handle imgdnnLoadNetworkObject(Handle device, Handle context, size_t size, const
   return Try(error, [&] {
     Require(device == kDevice, "there is no such device", Error::kInvalidDevice);
     contexts.Get(context);
-    const StoredNetwork stored = StoredNetwork::Read({static_cast<const uint8_t*>(binary), size});
+    const StoredNetwork stored = StoredNetwork::Read({static_cast<const std::byte*>(binary), size});
     auto object = std::make_shared<Object>();
     std::string problem;
     object->network = kernels::Network::Create(stored.graph, problem);

@@ -7,10 +7,8 @@
 namespace quiren::kernels {
 
 std::unique_ptr<XnnOperator> XnnOperator::Create(const Operation& operation, Operands inputs,
-                                                 Operands outputs) {
-  // With fewer steps, a plain loop is done before an operator is packed.
-  constexpr int64_t kWorthPacking = 1000;
-  if (inputs.empty() || Work(operation, inputs, outputs) < kWorthPacking) return nullptr;
+                                                 Operands outputs, int64_t least) {
+  if (inputs.empty() || Work(operation, inputs, outputs) < least) return nullptr;
   static const bool initialised = xnn_initialize(nullptr) == xnn_status_success;
   if (!initialised) return nullptr;
 

@@ -15,10 +15,13 @@ namespace quiren::kernels {
 // Filters and biases are packed when it is made and not read again.
 class XnnOperator {
  public:
-  // Null for what XNNPACK doesn't compute as the plain kernel does, and for what is too small to be
-  // worth it. The operands have passed Check.
+  // With fewer steps, a plain loop is done before an operator is packed.
+  static constexpr int64_t kWorthPacking = 1000;
+
+  // Null for what XNNPACK doesn't compute as the plain kernel does, and for what has fewer steps
+  // than asked for. The operands have passed Check.
   static std::unique_ptr<XnnOperator> Create(const Operation& operation, Operands inputs,
-                                             Operands outputs);
+                                             Operands outputs, int64_t least = kWorthPacking);
 
   // Whether the operation packs its filter and bias; only constant ones can be.
   static bool Packs(Op op);

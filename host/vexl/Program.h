@@ -1,12 +1,12 @@
 #pragma once
 
-#include <cstdlib>
 #include <memory>
 #include <optional>
 #include <span>
 #include <string>
 #include <vector>
 
+#include "host/kernels/Storage.h"
 #include "host/vexl/Recording.h"
 #include "quiren/proprietary/gpu/Vexl.h"
 
@@ -38,17 +38,8 @@ struct VexlProgram {
 
 using ProgramList = std::vector<std::shared_ptr<VexlProgram>>;
 
-// Memory that whoever asks for a stream will free.
-struct StreamBytes {
-  struct Free {
-    void operator()(std::byte* data) const { std::free(data); }
-  };
-  std::unique_ptr<std::byte, Free> data;
-  size_t size = 0;
-};
-
 // A stored stream and back. Nothing comes back from bytes that are damaged, with a word about it.
-StreamBytes WriteStream(const ProgramList& programs);
+kernels::StoredBytes WriteStream(const ProgramList& programs);
 std::optional<ProgramList> ReadStream(std::span<const std::byte> bytes, std::string& problem);
 
 }  // namespace quiren::gpu

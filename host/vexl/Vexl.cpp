@@ -148,7 +148,7 @@ void QJStream_Insert(VexlStream* stream, VexlProgram* program) {
 uint32_t QJStream_SaveToBuffer(VexlStream* stream, void** data, uint32_t* size) {
   return Guard([&] {
     if (!stream || !data || !size) return false;
-    StreamBytes bytes = WriteStream(stream->programs);
+    kernels::StoredBytes bytes = WriteStream(stream->programs);
     if (!std::in_range<uint32_t>(bytes.size)) return Refuse("a stream is too large");
     *data = bytes.data.release();
     *size = static_cast<uint32_t>(bytes.size);
@@ -159,8 +159,8 @@ uint32_t QJStream_SaveToBuffer(VexlStream* stream, void** data, uint32_t* size) 
 uint32_t QJStream_SaveToFile(VexlStream* stream, const char* path) {
   return Guard([&] {
     if (!stream || !path) return false;
-    const StreamBytes bytes = WriteStream(stream->programs);
-    return WriteFile(path, {bytes.data.get(), bytes.size});
+    const kernels::StoredBytes bytes = WriteStream(stream->programs);
+    return WriteFile(path, bytes.Get());
   });
 }
 

@@ -1,0 +1,52 @@
+#include "host/kernels/Once.h"
+
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+#include "host/kernels/XnnOperator.h"
+
+namespace quiren::kernels {
+namespace {
+
+// Minutes, even for plain loops.
+constexpr int64_t kMostSteps = int64_t{1} << 37;
+
+// XNNPACK reads a little past the end of its operands, where there is something for sure only as
+// long as the page goes on.
+bool IsReadable(const Tensor& tensor) {
+  constexpr uintptr_t kPage = 4096;
+  const uintptr_t last = reinterpret_cast<uintptr_t>(tensor.data) + tensor.Bytes() - 1;
+  return last / kPage == (last + XNN_EXTRA_BYTES) / kPage;
+}
+
+bool RunFast(const Operation& operation, Operands inputs, Operands outputs, Way way) {
+  if (way == Way::kPlain || std::ranges::count(inputs, nullptr) != 0) return false;
+  std::vector<Tensor> operands;
+  for (const Tensor* input : inputs) operands.push_back(*input);
+  std::vector<const Tensor*> pointers;
+  for (const Tensor& operand : operands) pointers.push_back(&operand);
+  const auto fast = XnnOperator::Create(operation, pointers, outputs,
+                                        way == Way::kFast ? 0 : XnnOperator::kWorthPacking);
+  if (!fast) return false;
+  if (XnnOperator::Packs(operation.op)) operands.resize(1);
+  std::vector<std::vector<uint8_t>> copies;
+  for (Tensor& operand : operands) {
+    if (IsReadable(operand)) continue;
+    auto& copy = copies.emplace_back(operand.Bytes() + XNN_EXTRA_BYTES);
+    std::memcpy(copy.data(), operand.data, operand.Bytes());
+    operand.data = copy.data();
+  }
+  return fast->SetUp(nullptr) && fast->Run(nullptr);
+}
+
+}  // namespace
+
+const char* RunOnce(const Operation& operation, Operands inputs, Operands outputs, Way way) {
+  if (const char* problem = Check(operation, inputs, outputs)) return problem;
+  if (Work(operation, inputs, outputs) > kMostSteps) return "it asks for too much work";
+  if (!RunFast(operation, inputs, outputs, way)) Compute(operation, inputs, outputs);
+  return nullptr;
+}
+
+}  // namespace quiren::kernels
