@@ -1,0 +1,136 @@
+#include "proprietary/backends/zuna/v3/weight/Compression.h"
+
+#include <llvm/Support/MathExtras.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "proprietary/backends/zuna/v3/weight/Weights.h"
+
+namespace quiren::zuna::V3_0 {
+namespace {
+
+template <typename Item>
+FrequentItem FindMostFrequent(llvm::ArrayRef<uint8_t> bytes) {
+  const size_t count = bytes.size() / sizeof(Item);
+  const auto get = [&](size_t i) {
+    Item item;
+    std::memcpy(&item, &bytes[i * sizeof(Item)], sizeof(Item));
+    return item;
+  };
+  // Equal neighbours would wait for each other's count in a single histogram.
+  constexpr uint32_t kWays = sizeof(Item) == 1 ? 4 : 1;
+  constexpr uint32_t kValues = 1 << 8 * sizeof(Item);
+  std::vector<uint32_t> counts(size_t{kValues} * kWays);
+  size_t i = 0;
+  for (; i + kWays <= count; i += kWays) {
+    for (uint32_t way = 0; way < kWays; ++way) ++counts[way * kValues + get(i + way)];
+  }
+  for (; i < count; ++i) ++counts[get(i)];
+  for (uint32_t way = 1; way < kWays; ++way) {
+    for (uint32_t value = 0; value < kValues; ++value)
+      counts[value] += counts[way * kValues + value];
+  }
+
+  counts.resize(kValues);
+  const uint32_t most = *std::max_element(counts.begin(), counts.end());
+  if (most == 0) return {};
+  // Each of the equals got there where it stands last.
+  auto rivals = std::count(counts.begin(), counts.end(), most);
+  for (i = count - 1; rivals > 1; --i) {
+    if (counts[get(i)] != most) continue;
+    counts[get(i)] = 0;
+    --rivals;
+  }
+  const auto winner = std::find(counts.begin(), counts.end(), most);
+  return {static_cast<uint16_t>(winner - counts.begin()), most};
+}
+
+// A bit for each item, and behind them the items whose bit is set. Both are filled up to whole
+// rows. Returns the end; up to 8 items behind it may be overwritten.
+template <typename Item>
+uint8_t* CompressGroup(const uint8_t* group, size_t size, Item leftOut, uint8_t* destination) {
+  const size_t count = size / sizeof(Item);
+  const size_t maskBytes = llvm::alignTo(llvm::divideCeil(count, 8), kLaneRow);
+  uint8_t* mask = destination;
+  uint8_t* const items = destination + maskBytes;
+  std::memset(mask, 0, maskBytes);
+  uint8_t* end = items;
+  for (size_t i = 0; i < count; i += 8) {  // a group has whole rows, hence whole bytes of bits
+    uint32_t bits = 0;
+    for (uint32_t j = 0; j < 8; ++j) {
+      Item item;
+      std::memcpy(&item, group + (i + j) * sizeof(Item), sizeof(Item));
+      std::memcpy(end, &item, sizeof(Item));
+      const bool isKept = item != leftOut;
+      bits |= uint32_t{isKept} << j;
+      end += isKept * sizeof(Item);
+    }
+    *mask++ = bits;
+  }
+  if (end == items && leftOut == 0) {  // the accelerator wants one item to be there
+    destination[0] = 1;
+    std::memset(end, 0, sizeof(Item));
+    end += sizeof(Item);
+  }
+  const size_t gap = llvm::alignTo(end - items, kLaneRow) - (end - items);
+  std::memset(end, 0, gap);
+  return end + gap;
+}
+
+}  // namespace
+
+FrequentItem FindMostFrequentItem(llvm::ArrayRef<uint8_t> bytes, uint32_t itemSize) {
+  return itemSize == 1 ? FindMostFrequent<uint8_t>(bytes) : FindMostFrequent<uint16_t>(bytes);
+}
+
+void FillItems(uint8_t* begin, const uint8_t* end, uint16_t value, uint32_t itemSize) {
+  for (; begin != end; begin += itemSize) std::memcpy(begin, &value, itemSize);
+}
+
+CompressedFilter CompressLanes(const LaneGroups& lanes, const FilterTiles& tiles, uint16_t leftOut,
+                               uint32_t itemSize) {
+  const size_t laneBytes = lanes.bytes.size() / kLanes;
+  const size_t groups = laneBytes / lanes.groupBytes;
+  const bool isCut = lanes.outputs > tiles.firstTileC && tiles.tileC != 0;
+  const size_t numTiles =
+      isCut ? 1 + llvm::divideCeil(lanes.outputs - tiles.firstTileC, tiles.tileC) : 1;
+  const size_t firstGroups =
+      isCut ? llvm::divideCeil(tiles.firstTileC, lanes.groupOutputs) : groups;
+  const size_t otherGroups = isCut ? llvm::divideCeil(tiles.tileC, lanes.groupOutputs) : 0;
+
+  // The regions of all lanes and tiles, one behind the other.
+  const size_t most = lanes.groupBytes + llvm::alignTo(lanes.groupBytes / 8 + 1, kLaneRow);
+  const auto packed = std::make_unique_for_overwrite<uint8_t[]>(most * groups * kLanes + 16);
+  std::vector<const uint8_t*> starts;
+  starts.reserve(kLanes * numTiles + 1);
+  uint8_t* end = packed.get();
+  size_t largest = 0;
+  for (uint32_t lane = 0; lane < kLanes; ++lane) {
+    size_t group = 0;
+    for (size_t tile = 0; tile < numTiles; ++tile) {
+      starts.push_back(end);
+      const size_t last = std::min(groups, group + (tile == 0 ? firstGroups : otherGroups));
+      for (; group < last; ++group) {
+        const uint8_t* source = &lanes.bytes[lane * laneBytes + group * lanes.groupBytes];
+        end = itemSize == 1 ? CompressGroup<uint8_t>(source, lanes.groupBytes, leftOut, end)
+                            : CompressGroup<uint16_t>(source, lanes.groupBytes, leftOut, end);
+      }
+      largest = std::max<size_t>(largest, end - starts.back());
+    }
+  }
+  starts.push_back(end);
+
+  CompressedFilter result;
+  result.leftOut = leftOut;
+  result.tileRows = largest / kLaneRow;
+  result.totalRows = result.tileRows * numTiles;
+  result.bytes.resize(kLanes * numTiles * largest);
+  uint8_t* region = result.bytes.data();
+  for (size_t i = 0; i + 1 < starts.size(); ++i, region += largest) {
+    FillItems(std::copy(starts[i], starts[i + 1], region), region + largest, leftOut, itemSize);
+  }
+  return result;
+}
+
+}  // namespace quiren::zuna::V3_0

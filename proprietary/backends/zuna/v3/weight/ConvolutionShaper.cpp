@@ -1,0 +1,167 @@
+#include "proprietary/backends/zuna/v3/weight/ConvolutionShaper.h"
+
+#include <llvm/Support/MathExtras.h>
+
+#include <array>
+#include <cstring>
+
+#include "proprietary/backends/zuna/v3/weight/Compression.h"
+
+namespace quiren::zuna::V3_0 {
+
+uint32_t ConvolutionLayout::GetNumGroups() const {
+  return llvm::divideCeil(filter.outputs, lanes.groupOutputs);
+}
+
+// Writes what one lane has for one group of outputs.
+template <uint32_t kWeightSize, uint32_t kPack>
+class ConvolutionShaper<kWeightSize, kPack>::UnitWriter {
+ public:
+  UnitWriter(const ConvolutionLayout& layout, const void* weights)
+      : layout_(layout), weights_(weights, layout.type) {
+    // Lanes with the same outputs begin with different pixels.
+    const NNSize pixels = layout.lanes.pixels;
+    for (uint32_t i = 0; i < pixels.width * pixels.height; ++i) {
+      taps_.push_back(OrderTaps(
+          layout.filter, layout.GetStep(),
+          {i / pixels.height * layout.stride.width, i % pixels.height * layout.stride.height}));
+    }
+  }
+
+  // Returns the end. Outputs that the filter doesn't have consist of `absent`, or of padding.
+  uint8_t* Write(uint32_t phase, uint32_t lane, uint32_t group, uint8_t* destination,
+                 std::optional<uint16_t> absent = {}) {
+    const uint32_t packs = llvm::divideCeil(layout_.filter.inputs + layout_.leadingChannels, kPack);
+    for (uint32_t layer = 0; layer < layout_.depth; ++layer) {
+      FindSources(phase, lane, group, layer, absent);
+      for (uint32_t i = 0; i < packs; ++i) {
+        const int64_t first = int64_t{i} * kPack - layout_.leadingChannels;
+        const bool isWhole = first >= 0 && first + kPack <= layout_.filter.inputs;
+        destination = isWhole ? WritePack(first, destination) : WriteEdge(first, destination);
+      }
+    }
+    return destination;
+  }
+
+ private:
+  using Pack = std::array<uint8_t, kPack * kWeightSize>;
+
+  // Where the channels of a tap and an output come from.
+  struct Source {
+    const uint8_t* channels;
+    bool isPadding;  // the same for all packs
+  };
+
+  void FindSources(uint32_t phase, uint32_t lane, uint32_t group, uint32_t layer,
+                   std::optional<uint16_t> absent) {
+    const FilterExtents& filter = layout_.filter;
+    const LaneScheme& lanes = layout_.lanes;
+    const size_t pixel = size_t{filter.inputs} * kWeightSize;
+    std::array<const uint8_t*, 4> outputs = {};
+    for (uint32_t i = 0; i < lanes.laneOutputs; ++i) {
+      const uint32_t output = group * lanes.groupOutputs + lanes.GetOutput(lane, i);
+      const bool isThere = output < filter.outputs;
+      const uint16_t padding =
+          !isThere && absent ? *absent : GetPadding(layout_.type, output, filter.outputs);
+      FillItems(paddings_[i].begin(), paddings_[i].end(), padding, kWeightSize);
+      if (!isThere) continue;
+      const size_t picture = (size_t{phase} * filter.outputs + output) * layout_.depth + layer;
+      outputs[i] = weights_.data() + picture * filter.height * filter.width * pixel;
+    }
+    sources_.clear();
+    for (const Tap tap : taps_[lane / lanes.GetNumDifferent()]) {
+      const bool isInside = tap.x < filter.width && tap.y < filter.height;
+      for (uint32_t i = 0; i < lanes.laneOutputs; ++i) {
+        if (isInside && outputs[i]) {
+          const size_t position = size_t{tap.y} * filter.width + tap.x;
+          sources_.push_back({outputs[i] + position * pixel, false});
+        } else {
+          sources_.push_back({paddings_[i].data(), true});
+        }
+      }
+    }
+  }
+
+  uint8_t* WritePack(size_t firstChannel, uint8_t* destination) const {
+    const size_t offset = firstChannel * kWeightSize;
+    for (const Source& source : sources_) {
+      std::memcpy(destination, source.channels + (source.isPadding ? 0 : offset), sizeof(Pack));
+      destination += sizeof(Pack);
+    }
+    return destination;
+  }
+
+  // A pack that begins before the filter's first channel, or ends behind its last one.
+  uint8_t* WriteEdge(int64_t firstChannel, uint8_t* destination) const {
+    for (size_t i = 0; i < sources_.size(); ++i) {
+      const uint8_t* padding = paddings_[i % layout_.lanes.laneOutputs].data();
+      for (int64_t channel = firstChannel; channel < firstChannel + kPack; ++channel) {
+        const bool isThere =
+            !sources_[i].isPadding && channel >= 0 && channel < layout_.filter.inputs;
+        std::memcpy(destination, isThere ? sources_[i].channels + channel * kWeightSize : padding,
+                    kWeightSize);
+        destination += kWeightSize;
+      }
+    }
+    return destination;
+  }
+
+  const ConvolutionLayout& layout_;
+  const WeightBytes weights_;
+  std::vector<std::vector<Tap>> taps_;
+  std::array<Pack, 4> paddings_ = {};
+  std::vector<Source> sources_;
+};
+
+template <uint32_t kWeightSize, uint32_t kPack>
+void ConvolutionShaper<kWeightSize, kPack>::Write(const void* weights, uint8_t* destination) const {
+  UnitWriter writer(layout_, weights);
+  Write(writer, destination);
+}
+
+template <uint32_t kWeightSize, uint32_t kPack>
+void ConvolutionShaper<kWeightSize, kPack>::Write(UnitWriter& writer, uint8_t* destination) const {
+  for (uint32_t lane = 0; lane < kLanes; ++lane) {
+    for (uint32_t phase = 0; phase < layout_.phases; ++phase) {
+      for (uint32_t group = 0; group < layout_.GetNumGroups(); ++group) {
+        uint8_t* end = writer.Write(phase, lane, group, destination);
+        destination += size_t{layout_.GetUnitRows()} * kLaneRow;
+        std::memset(end, 0, destination - end);
+      }
+    }
+  }
+}
+
+template <uint32_t kWeightSize, uint32_t kPack>
+std::optional<CompressedFilter> ConvolutionShaper<kWeightSize, kPack>::Compress(
+    const void* weights, const FilterTiles& tiles) const {
+  if (!layout_.isCompressible) return std::nullopt;
+  UnitWriter writer(layout_, weights);
+  std::vector<uint8_t> bytes(GetSizeInBytes());
+  Write(writer, bytes.data());
+  const uint32_t itemSize = GetItemSize(layout_.type.type);
+  const uint16_t leftOut = tiles.pruned ? 0 : FindMostFrequentItem(bytes, itemSize).value;
+
+  // What nobody reads is left out, too: outputs that aren't there, and the ends of rows. The
+  // padding of others stays as it is, because pixels meet it.
+  const uint16_t absent = itemSize < kWeightSize ? leftOut * 0x101 : leftOut;
+  const uint32_t groupOutputs = layout_.lanes.groupOutputs, groups = layout_.GetNumGroups();
+  const size_t unit = size_t{layout_.GetUnitRows()} * kLaneRow;
+  uint8_t* begin = bytes.data();
+  for (uint32_t lane = 0; lane < kLanes; ++lane) {
+    for (uint32_t group = 0; group < groups; ++group, begin += unit) {
+      if ((group + 1) * groupOutputs > layout_.filter.outputs) {
+        writer.Write(0, lane, group, begin, absent);
+      }
+      FillItems(begin + layout_.unitBytes, begin + unit, leftOut, itemSize);
+    }
+  }
+  return CompressLanes({bytes, unit, groupOutputs, layout_.filter.outputs}, tiles, leftOut,
+                       itemSize);
+}
+
+template class ConvolutionShaper<1, 4>;
+template class ConvolutionShaper<1, 2>;  // with data of 16 bits
+template class ConvolutionShaper<2, 2>;
+
+}  // namespace quiren::zuna::V3_0
