@@ -6,31 +6,62 @@
 
 #include <random>
 
+#include "proprietary/backends/zuna/v3/weight/FilterShaper.h"
+
 namespace quiren::bench {
 namespace {
 
-void Pack(benchmark::State& state, const qir::Dimensions& extents,
-          zuna::V1_X::FilterLayout layout) {
-  const qir::Shape shape(qir::DataType::Int8Symmetric, extents);
+std::vector<int8_t> MakeWeights(const qir::Shape& shape) {
   std::vector<int8_t> weights(shape.GetNumElements());
   std::mt19937 random(1);
   std::normal_distribution<float> distribution(0, 20);
   for (int8_t& weight : weights) {
     weight = static_cast<int8_t>(std::clamp(distribution(random), -127.0f, 127.0f));
   }
+  return weights;
+}
+
+void CountWeights(benchmark::State& state, size_t count) {
+  state.counters["ns/weight"] = benchmark::Counter(
+      count / 1e9, benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
+}
+
+void Pack(benchmark::State& state, const qir::Dimensions& extents,
+          zuna::V1_X::FilterLayout layout) {
+  const qir::Shape shape(qir::DataType::Int8Symmetric, extents);
+  const std::vector<int8_t> weights = MakeWeights(shape);
   const qir::Constant filter(shape, weights.data());
   for (auto _ : state) {
     benchmark::DoNotOptimize(
         zuna::V1_X::PackFilter(filter, {.layout = layout}, /*mayCompress=*/true));
   }
-  state.counters["ns/weight"] =
-      benchmark::Counter(weights.size() / 1e9, benchmark::Counter::kIsIterationInvariantRate |
-                                                   benchmark::Counter::kInvert);
+  CountWeights(state, weights.size());
+}
+
+// For ZUNA 3.0, compressed in one tile.
+void PackForLanes(benchmark::State& state, const qir::Dimensions& extents,
+                  mlir::zuna::V3_0::ConvWeightMode mode) {
+  const qir::Shape shape(qir::DataType::Int8Symmetric, extents);
+  const std::vector<int8_t> weights = MakeWeights(shape);
+  const auto shaper =
+      zuna::V3_0::CreateFilterShaper(shape, {.weightMode = mode, .activation = shape.type});
+  for (auto _ : state) {
+    benchmark::DoNotOptimize(shaper->Compress(weights.data(), {.firstTileC = extents[0]}));
+  }
+  CountWeights(state, weights.size());
 }
 
 BENCHMARK_CAPTURE(Pack, Convolution, {1490, 3, 3, 1490}, zuna::V1_X::FilterLayout::kStripes)
     ->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(Pack, FullyConnected, {4472, 4472}, zuna::V1_X::FilterLayout::kOneRow)
+    ->Unit(benchmark::kMillisecond);
+
+using enum mlir::zuna::V3_0::ConvWeightMode;
+BENCHMARK_CAPTURE(PackForLanes, SingleOutputs, {1490, 3, 3, 1490}, Wgt1OC)
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(PackForLanes, FourOutputs, {1490, 3, 3, 1490}, Wgt4OC)
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(PackForLanes, FullyConnected, {4472, 4472}, WgtFCBatch1248)
     ->Unit(benchmark::kMillisecond);
 
 }  // namespace
