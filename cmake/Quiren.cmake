@@ -41,6 +41,34 @@ if(QUIREN_SANITIZE)
   add_link_options(-fsanitize=${QUIREN_SANITIZE} -Wl,--disable-new-dtags)
 endif()
 
+# MLIR's archives, as LLVMSupport is one: its own CMake package brings a second copy of LLVM along.
+set(mlir_archives "")
+foreach(name Transforms TransformUtils Rewrite PDLToPDLInterp PDLInterp PDL Standard Arithmetic Dialect
+    Parser Pass Analysis CallInterfaces CastInterfaces ControlFlowInterfaces CopyOpInterface
+    DataLayoutInterfaces InferTypeOpInterface LoopLikeInterface SideEffectInterfaces VectorInterfaces
+    ViewLikeInterface IR Support)
+  list(APPEND mlir_archives ${LLVM_LIBRARY_DIR}/libMLIR${name}.a)
+endforeach()
+find_program(MLIR_TBLGEN mlir-tblgen-14 REQUIRED)  # this machine's, also for 32-bit ARM
+
+# Generated headers are included by their path below this folder. They don't pass our warnings.
+set(GENERATED ${CMAKE_BINARY_DIR}/generated)
+target_include_directories(quiren_flags SYSTEM INTERFACE ${GENERATED})
+add_custom_target(generated_headers)
+add_dependencies(quiren_flags generated_headers)
+
+# quiren_tablegen(<file below generated/> <source> <option>...)
+function(quiren_tablegen file source)
+  cmake_path(GET file PARENT_PATH folder)
+  file(MAKE_DIRECTORY ${GENERATED}/${folder})
+  add_custom_command(OUTPUT ${GENERATED}/${file} DEPENDS ${source} DEPFILE ${GENERATED}/${file}.d
+    COMMAND ${MLIR_TBLGEN} ${ARGN} -I ${PROJECT_SOURCE_DIR} -I ${LLVM_INCLUDE_DIRS} ${source}
+      -o ${GENERATED}/${file} -d ${GENERATED}/${file}.d)
+  string(REPLACE "/" "_" target ${file})
+  add_custom_target(${target} DEPENDS ${GENERATED}/${file})
+  add_dependencies(generated_headers ${target})
+endfunction()
+
 # quiren_folders(<dir>...): one object library a folder, from every .cpp that lies in it.
 function(quiren_folders)
   set(objects "")
@@ -60,10 +88,14 @@ endfunction()
 # From the same objects: libquiren.so, which exports the C interface alone, and libquiren_internal.so,
 # which shows every symbol to the tests and benchmarks.
 function(quiren_libraries)
+  set(mlir_quiren -Wl,--start-group ${mlir_archives} -Wl,--end-group)
+  # The tests use more of MLIR than the library does, and there may be but one copy of it.
+  set(mlir_quiren_internal -Wl,--whole-archive ${mlir_archives} -Wl,--no-whole-archive)
   foreach(library quiren quiren_internal)
     add_library(${library} SHARED)
     target_link_libraries(${library} PRIVATE ${QUIREN_OBJECTS} quiren_flags host_platform
-      LLVMSupport fmt::fmt ZLIB::ZLIB ${FARMHASH_LIBRARY} Threads::Threads ${CMAKE_DL_LIBS})
+      ${mlir_${library}} LLVMSupport fmt::fmt ZLIB::ZLIB ${FARMHASH_LIBRARY} Threads::Threads
+      ${CMAKE_DL_LIBS})
     target_link_options(${library} PRIVATE -Wl,--no-undefined -Wl,--enable-new-dtags)
     set_target_properties(${library} PROPERTIES BUILD_RPATH "$ORIGIN" INSTALL_RPATH "$ORIGIN")
     add_dependencies(${library} host_libraries)

@@ -1,0 +1,50 @@
+// Types and attributes of the `qir` dialect, for the operations of any dialect. Messages of the
+// verifier end with the texts that stand here.
+
+#ifndef MLIR_QIR_CONSTRAINTS
+#define MLIR_QIR_CONSTRAINTS
+
+include "mlir/IR/OpBase.td"
+
+def QIR_Shape : Type<CPred<"$_self.isa<::mlir::qir::ShapeType>()">, "QIR shape",
+                     "::mlir::qir::ShapeType">;
+
+def QIR_ShapeTypeAttr : TypeAttrBase<"::mlir::qir::ShapeType", "QIR shape type attribute">;
+def QIR_DataTypeAttr : TypeAttrBase<"::mlir::qir::DataTypeType", "QIR DataType attribute">;
+
+// Parameters of layers: `stride()` answers the record, `strideAttr()` the attribute.
+class QIR_RecordAttr<string name, string record>
+    : Attr<CPred<"$_self.isa<::mlir::qir::" # name # "Attr>()">, "QIR " # name # " attribute"> {
+  let storageType = "::mlir::qir::" # name # "Attr";
+  let returnType = "const " # record # "&";
+  let convertFromStorage = "$_self.getRecord()";
+}
+def QIR_IOLinkAttr : QIR_RecordAttr<"IOLink", "::quiren::qir::IOLink">;
+def QIR_PitchAttr : QIR_RecordAttr<"Pitch", "::quiren::qir::Pitch">;
+def QIR_NNSizeAttr : QIR_RecordAttr<"NNSize", "::quiren::NNSize">;
+def QIR_NNSize3DAttr : QIR_RecordAttr<"NNSize3D", "::quiren::NNSize3D">;
+def QIR_NNTesseractAttr : QIR_RecordAttr<"NNTesseract", "::quiren::NNTesseract">;
+def QIR_NNPaddingAttr : QIR_RecordAttr<"NNPadding", "::quiren::NNPadding">;
+def QIR_NNPadding3DAttr : QIR_RecordAttr<"NNPadding3D", "::quiren::NNPadding3D">;
+def QIR_NNMultiplierAttr : QIR_RecordAttr<"NNMultiplier", "::quiren::NNMultiplier">;
+
+def QIR_NNTesseractArrayAttr
+    : TypedArrayAttrBase<QIR_NNTesseractAttr, "QIR NNTesseract array attribute">;
+def QIR_NNMultiplierArrayAttr
+    : TypedArrayAttrBase<QIR_NNMultiplierAttr, "QIR NNMultiplier array attribute">;
+
+// Of integers, UI32Attr and SI32Attr ask for the signedness that their name says; BoolAttr and
+// StrAttr are MLIR's as well. This is its F32Attr with an accessor that answers a float.
+def QIR_F32Attr : FloatAttrBase<F32, "32-bit float attribute"> {
+  let returnType = "float";
+  let convertFromStorage = "$_self.getValue().convertToFloat()";
+}
+
+// The bytes of a constant, whoever owns them.
+def QIR_DataAttr : Attr<CPred<"$_self.isa<::mlir::qir::BytesAttr>()">, "QIR data attribute"> {
+  let storageType = "::mlir::qir::BytesAttr";
+  let returnType = "::llvm::ArrayRef<uint8_t>";
+  let convertFromStorage = "$_self.getBytes()";
+}
+
+#endif

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <mlir/IR/Dialect.h>
+#include <mlir/IR/MLIRContext.h>
+
+#include <memory>
+
+namespace mlir::qir {
+
+// Layers of a graph as operations.
+class QIRDialect : public Dialect {
+ public:
+  explicit QIRDialect(MLIRContext* context);
+  static constexpr StringLiteral getDialectNamespace() { return "qir"; }
+
+ private:
+  void RegisterTypes();
+  void RegisterAttributes();
+};
+
+}  // namespace mlir::qir
+
+namespace quiren::qir {
+
+// A context that knows the dialects `qir` and `std`. It starts no threads, and its diagnostics
+// don't print operations: with a layer come all its weights.
+std::unique_ptr<mlir::MLIRContext> MakeContext();
+
+}  // namespace quiren::qir
