@@ -1,0 +1,47 @@
+#include "proprietary/backends/zuna/v3/conversion/PhaseFilters.h"
+
+#include <llvm/Support/MathExtras.h>
+
+#include <cstring>
+
+namespace quiren::zuna::V3_0 {
+
+qir::Shape GetPhaseFilterShape(const qir::Shape& filter, NNSize stride) {
+  qir::Shape result = filter;
+  result[0] *= stride.width * stride.height;
+  result[1] = llvm::divideCeil(filter[1], stride.height);
+  result[2] = llvm::divideCeil(filter[2], stride.width);
+  return result;
+}
+
+void WritePhaseFilters(const qir::Shape& filter, const uint8_t* weights, NNSize stride,
+                       uint8_t* destination) {
+  const qir::Shape result = GetPhaseFilterShape(filter, stride);
+  const uint32_t outputs = filter[0], height = filter[1], width = filter[2], inputs = filter[3];
+  const size_t size = GetDataTypeSize(filter.type), tap = inputs * size;
+  const auto zeroPoints = filter.quant.GetZeroPoints();
+
+  for (uint32_t row = 0; row < stride.height; ++row) {
+    for (uint32_t column = 0; column < stride.width; ++column) {
+      for (uint32_t output = 0; output < outputs; ++output) {
+        // What stands for 0: the low bytes hold it for every width.
+        const int64_t zero =
+            filter.IsQuantized() ? zeroPoints[zeroPoints.size() == 1 ? 0 : output] : 0;
+        for (uint32_t i = 0; i < result[1]; ++i) {
+          for (uint32_t j = 0; j < result[2]; ++j, destination += tap) {
+            // Taps of the filter turned around, `stride` apart.
+            const int64_t y = int64_t{height} + row - uint64_t{i + 1} * stride.height;
+            const int64_t x = int64_t{width} + column - uint64_t{j + 1} * stride.width;
+            if (y >= 0 && x >= 0) {
+              std::memcpy(destination, weights + ((output * height + y) * width + x) * tap, tap);
+              continue;
+            }
+            for (uint32_t c = 0; c < inputs; ++c) std::memcpy(destination + c * size, &zero, size);
+          }
+        }
+      }
+    }
+  }
+}
+
+}  // namespace quiren::zuna::V3_0
