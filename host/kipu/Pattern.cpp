@@ -1,0 +1,221 @@
+#include "host/kipu/Pattern.h"
+
+#include <fmt/core.h>
+
+#include <limits>
+#include <stdexcept>
+
+namespace quiren::host::kipu {
+
+using kernels::Fields;
+using kernels::List;
+
+namespace {
+
+constexpr uint64_t kEndless = ~uint64_t{0};
+constexpr uint64_t kAlignment = 16;  // of what an archive calls data
+
+template <class Archive>
+void Walk(Archive& archive, Rows& rows) {
+  Fields(archive, rows.buffer, rows.offset, rows.region, rows.pitches);
+}
+
+template <class Archive>
+void Walk(Archive&, Wait&) {}
+
+template <class Archive>
+void Walk(Archive& archive, Copy& copy) {
+  Walk(archive, copy.source);
+  Walk(archive, copy.target);
+  archive.Field(copy.elementBytes);
+}
+
+template <class Archive>
+void Walk(Archive& archive, Fill& fill) {
+  Walk(archive, fill.target);
+  List(archive, fill.bytes);
+}
+
+template <class Archive>
+void Walk(Archive& archive, Kernel& kernel) {
+  Walk(archive, kernel.operation);
+  archive.Field(kernel.way);
+  for (auto* operands : {&kernel.inputs, &kernel.outputs}) {
+    List(archive, *operands, sizeof(Rows), [&](Operand& operand) {
+      Walk(archive, operand.tensor);
+      Walk(archive, operand.rows);
+    });
+  }
+  if constexpr (Archive::kReads) {
+    if (kernel.way > kernels::kLastWay) archive.Fail();
+  }
+}
+
+// A new `work` of the kind that a file names.
+template <size_t i = 0>
+bool Emplace(decltype(Command::work)& work, uint32_t kind) {
+  if constexpr (i == std::variant_size_v<decltype(Command::work)>) {
+    return false;
+  } else {
+    if (kind != i) return Emplace<i + 1>(work, kind);
+    work.emplace<i>();
+    return true;
+  }
+}
+
+template <class Archive>
+void Walk(Archive& archive, Command& command) {
+  List(archive, command.waits);
+  List(archive, command.semaphores);
+  auto kind = static_cast<uint32_t>(command.work.index());
+  archive.Field(kind);
+  if constexpr (Archive::kReads) {
+    if (!Emplace(command.work, kind)) return archive.Fail();
+  }
+  std::visit([&](auto& work) { Walk(archive, work); }, command.work);
+}
+
+template <class Archive>
+void Walk(Archive& archive, Argument& argument) {
+  std::vector<char> name(argument.name.begin(), argument.name.end());
+  List(archive, name);
+  archive.Field(argument.size);
+  argument.name.assign(name.begin(), name.end());
+}
+
+uint64_t GetBytes(const Rows& rows) {  // of rows that don't overlap: less than their reach
+  uint64_t bytes = 1;
+  for (const uint32_t extent : rows.region) bytes *= extent;
+  return bytes;
+}
+
+const char* FindProblem(const Wait&) { return nullptr; }
+
+const char* FindProblem(const Copy& copy) {
+  auto narrow = copy.source.region, wide = copy.target.region;
+  if (copy.elementBytes > 0) {
+    const uint64_t pixel = uint64_t{3} * copy.elementBytes;
+    if (narrow[0] % pixel != 0) return "it copies a part of a pixel";
+    narrow[0] = static_cast<uint32_t>(narrow[0] / pixel);
+    wide[0] = wide[0] % (pixel / 3 * 4) == 0 ? static_cast<uint32_t>(wide[0] / (pixel / 3 * 4)) : 0;
+  }
+  return narrow != wide ? "its source and its target differ in size" : nullptr;
+}
+
+const char* FindProblem(const Fill& fill) {
+  return fill.bytes.empty() ? "it fills with nothing" : nullptr;
+}
+
+const char* FindProblem(const Kernel& kernel) {
+  std::vector<const kernels::Tensor*> inputs, outputs;
+  for (const auto& [operands, tensors] :
+       {std::pair(&kernel.inputs, &inputs), std::pair(&kernel.outputs, &outputs)}) {
+    for (const auto& [tensor, rows] : *operands) {
+      if (tensor.Bytes() != GetBytes(rows)) return "an operand isn't as large as its part";
+      tensors->push_back(&tensor);
+    }
+  }
+  return kernels::Check(kernel.operation, inputs, outputs);
+}
+
+}  // namespace
+
+uint64_t Rows::GetReach() const {
+  uint64_t reach = region[0];
+  if (reach == 0) return kEndless;
+  for (size_t i = 0; i < pitches.size(); ++i) {
+    if (region[i + 1] == 1) continue;
+    if (region[i + 1] == 0 || pitches[i] < reach) return kEndless;
+    reach += uint64_t{pitches[i]} * (region[i + 1] - 1);
+    if (reach > std::numeric_limits<uint32_t>::max()) return kEndless;
+  }
+  return reach;
+}
+
+bool Rows::IsDense() const { return GetReach() == GetBytes(*this); }
+
+const char* FindProblem(const Command& command) {
+  const char* problem = nullptr;
+  ForEachRows(command, [&](const Rows& rows, bool isWritten) {
+    if (rows.GetReach() == kEndless) problem = "its rows are empty, overlap or have no end";
+    if (isWritten && rows.buffer == Rows::kConstants) problem = "it writes into a constant";
+  });
+  if (problem) return problem;
+  return std::visit([](const auto& work) { return FindProblem(work); }, command.work);
+}
+
+template <class Archive>
+void Pattern::Walk(Archive& archive) {
+  archive.Field(header);
+  List(archive, addresses);
+  archive.Field(isOutOfOrder);
+  List(archive, arguments, sizeof(Argument::size),
+       [&](Argument& argument) { kipu::Walk(archive, argument); });
+  archive.Field(constantBytes_);
+  if constexpr (Archive::kReads) {
+    const auto size = static_cast<size_t>(std::min<uint64_t>(constantBytes_, archive.Left() + 1));
+    constants_ = {{reinterpret_cast<const uint8_t*>(archive.Data(size)), size}};
+  } else {
+    archive.Data(nullptr, 0);  // as the reader looks for them, even when there are none
+    for (const auto& constant : constants_) archive.Data(constant.data(), constant.size());
+  }
+  List(archive, commands, sizeof(uint32_t),
+       [&](Command& command) { kipu::Walk(archive, command); });
+}
+
+bool Pattern::Read(std::span<const uint8_t> bytes, std::string& problem) {
+  kernels::Reader reader(std::as_bytes(bytes));
+  Walk(reader);
+  if (header.magic != PatternHeader::kMagic || header.version != PatternHeader::kVersion) {
+    problem = "this is no pattern of this version";
+    return false;
+  }
+  if (reader.failed() || reader.Left() > 0 || header.size != bytes.size() ||
+      addresses.size() != arguments.size()) {
+    problem = "the pattern is damaged";
+    return false;
+  }
+  for (size_t i = 0; i < commands.size(); ++i) {
+    const Command& command = commands[i];
+    const char* reason = FindProblem(command);
+    if (std::ranges::any_of(command.waits, [&](uint32_t other) { return other >= i; })) {
+      reason = "it waits for one that comes later";
+    }
+    ForEachRows(command, [&](const Rows& rows, bool) {
+      const bool isConstant = rows.buffer == Rows::kConstants;
+      const uint64_t size = isConstant                       ? GetConstants().size()
+                            : rows.buffer < arguments.size() ? arguments[rows.buffer].size
+                                                             : 0;
+      if (!reason && rows.offset + rows.GetReach() > size) reason = "it reaches beyond an argument";
+    });
+    if (reason) {
+      problem = fmt::format("command {} of {}: {}", i + 1, commands.size(), reason);
+      return false;
+    }
+  }
+  return true;
+}
+
+kernels::StoredBytes Pattern::Write() {
+  addresses.assign(arguments.size(), 0);
+  kernels::Writer writer;
+  Walk(writer);
+  if (writer.bytes.size > std::numeric_limits<uint32_t>::max()) {
+    throw std::length_error("a pattern is too large");
+  }
+  header.size = static_cast<uint32_t>(writer.bytes.size);
+  std::memcpy(writer.bytes.data.get(), &header, sizeof header);
+  return std::move(writer.bytes);
+}
+
+uint32_t Pattern::AddConstant(std::span<const uint8_t> bytes) {
+  const uint64_t place = (constantBytes_ + kAlignment - 1) / kAlignment * kAlignment;
+  if (place + bytes.size() > std::numeric_limits<uint32_t>::max()) {
+    throw std::length_error("constants are too large");
+  }
+  constants_.push_back(bytes);
+  constantBytes_ = place + bytes.size();
+  return static_cast<uint32_t>(place);
+}
+
+}  // namespace quiren::host::kipu

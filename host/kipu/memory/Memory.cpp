@@ -1,0 +1,62 @@
+// The KIPU's memory, which it shares with the other accelerators.
+
+#include <cstring>
+#include <memory>
+
+#include "host/platform/StandInLog.h"
+#include "host/soc/Soc.h"
+#include "quiren/proprietary/kipu/Engine.h"
+
+namespace quiren::kipu {
+namespace {
+
+namespace soc = host::soc;
+
+constexpr char kLibrary[] = "kipu_engine";
+
+void* GetHost(const EngineMemoryRecord& record) {
+  return reinterpret_cast<void*>(static_cast<uintptr_t>(record.hostAddress));
+}
+
+// Null where there is no memory, or less than wanted.
+EngineMemoryRecord* MakeRecord(const soc::Block& block, uint32_t size) {
+  if (!block.host) return nullptr;
+  if (block.size < size) {
+    host::LogError(kLibrary, "a file has {} of {} bytes", block.size, size);
+    soc::Release(block.host);
+    return nullptr;
+  }
+  return new EngineMemoryRecord{.hostAddress = reinterpret_cast<uintptr_t>(block.host),
+                                .deviceAddress = block.address,
+                                .size = size};
+}
+
+void Release(EngineMemoryRecord* record) {
+  const std::unique_ptr<EngineMemoryRecord> owned(record);
+  if (record) soc::Release(GetHost(*record));
+}
+
+// There is no cache to look after.
+int32_t Synchronise(const EngineMemoryRecord* record) {
+  return record && soc::Find(GetHost(*record)).host ? 0 : -1;
+}
+
+}  // namespace
+
+EngineMemoryRecord* cmm_alloc(void*, uint32_t size, uint32_t, uint32_t) {
+  const soc::Block block = soc::Allocate(size);
+  // Who reads what was never written should notice.
+  if (block.host) std::memset(block.host, 0xA5, size);
+  return MakeRecord(block, size);
+}
+void cmm_free(void*, EngineMemoryRecord* record) { Release(record); }
+
+int32_t cmm_flush(void*, EngineMemoryRecord* record) { return Synchronise(record); }
+int32_t cmm_invalidate(void*, EngineMemoryRecord* record) { return Synchronise(record); }
+
+EngineMemoryRecord* cmm_import(void*, int32_t fd, uint32_t size) {
+  return MakeRecord(soc::Import(fd), size);
+}
+void cmm_unimport(void*, EngineMemoryRecord* record) { Release(record); }
+
+}  // namespace quiren::kipu

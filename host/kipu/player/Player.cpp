@@ -1,0 +1,282 @@
+// The pattern player: keeps a pattern in the KIPU's memory, tells it where its arguments lie, and
+// starts the KIPU.
+
+#include "quiren/proprietary/kipu/Player.h"
+
+#include <cstring>
+#include <mutex>
+#include <optional>
+
+#include "host/kipu/Pattern.h"
+#include "host/platform/StandInLog.h"
+#include "host/soc/Soc.h"
+
+namespace quiren::kipu {
+
+struct PlayerInstance {};
+
+namespace {
+
+namespace soc = host::soc;
+
+constexpr char kLibrary[] = "kipu_pattern";
+constexpr int32_t kDone = 0, kFailed = -1, kInvalid = -2;
+
+struct ReleaseBlock {
+  void operator()(uint8_t* memory) const { soc::Release(memory); }
+};
+using Memory = std::unique_ptr<uint8_t, ReleaseBlock>;
+
+Memory Allocate(size_t size) { return Memory(soc::Allocate(size).host); }
+
+template <class... Args>
+int32_t Fail(fmt::format_string<Args...> format, Args&&... args) {
+  host::LogError(kLibrary, format, std::forward<Args>(args)...);
+  return kFailed;
+}
+
+// A question may be asked for the size of the answer alone.
+int32_t Answer(std::span<const std::byte> answer, uint32_t size, void* value, uint32_t* sizeOut) {
+  if (sizeOut) *sizeOut = static_cast<uint32_t>(answer.size());
+  if (!value) return kDone;
+  if (size < answer.size()) return kInvalid;
+  if (!answer.empty()) std::memcpy(value, answer.data(), answer.size());
+  return kDone;
+}
+template <class T>
+int32_t Answer(const T& value, uint32_t size, void* to, uint32_t* sizeOut) {
+  return Answer(std::as_bytes(std::span(&value, 1)), size, to, sizeOut);
+}
+
+}  // namespace
+
+struct PlayerPattern {
+ public:
+  // False, with a word in the log, when the bytes are no pattern.
+  bool Load(const void* bytes, uint32_t size) {
+    memory_ = Allocate(size);
+    if (!memory_) return false;
+    std::memcpy(memory_.get(), bytes, size);
+    memorySize_ = size;
+    std::string problem;
+    host::kipu::Pattern pattern;
+    if (!pattern.Read(GetMemory(), problem)) {
+      Fail("{}", problem);
+      return false;
+    }
+    arguments_ = std::move(pattern.arguments);
+    records_.resize(arguments_.size());
+    return true;
+  }
+
+  int32_t GetInfo(uint32_t item, uint32_t size, void* value, uint32_t* sizeOut) {
+    const std::lock_guard lock(mutex_);
+    const auto answerAll = [&](auto&& get) {
+      std::vector<uint32_t> values;
+      for (size_t i = 0; i < arguments_.size(); ++i) values.push_back(get(i));
+      return Answer(std::as_bytes(std::span(values)), size, value, sizeOut);
+    };
+    const bool hasCounters = counters_ != nullptr;
+    constexpr uint32_t kZero = 0;  // both the type and the id of the one buffer
+    switch (item) {
+      case kArgumentCount:
+        return Answer(static_cast<uint32_t>(arguments_.size()), size, value, sizeOut);
+      case kArgumentNames: {
+        std::string names;
+        for (const auto& argument : arguments_) {
+          names += (&argument == arguments_.data() ? "" : ";") + argument.name;
+        }
+        return Answer(std::as_bytes(std::span(names.c_str(), names.size() + 1)), size, value,
+                      sizeOut);
+      }
+      case kArgumentKinds:
+        return answerAll([](size_t) { return 0; });
+      case kArgumentIndices:
+        return answerAll([](size_t i) { return i; });
+      case kArgumentSizes:
+        return answerAll([&](size_t i) { return arguments_[i].size; });
+      case kProfileBufferCount:
+        return Answer(uint32_t{hasCounters}, size, value, sizeOut);
+      case kProfileBufferTypes:
+      case kProfileBufferIds:
+        return Answer(std::as_bytes(std::span(&kZero, hasCounters)), size, value, sizeOut);
+      case kCounterSummary:
+        return Answer(summary_, size, value, sizeOut);
+      default:
+        return kInvalid;
+    }
+  }
+
+  int32_t GetCounters(uint32_t buffer, uint32_t size, void* value, uint32_t* sizeOut) {
+    const std::lock_guard lock(mutex_);
+    if (!counters_ || buffer != 0) return kInvalid;
+    return Answer(std::as_bytes(std::span(counters_.get(), countersSize_)), size, value, sizeOut);
+  }
+
+  int32_t GetCommandInfo(uint32_t item, uint32_t size, void* value, uint32_t* sizeOut) const {
+    constexpr uint32_t kOne = 1, kToDevice = 1;
+    switch (item) {
+      case kCommandCount:
+      case kBufferCounts:
+        return Answer(kOne, size, value, sizeOut);
+      case kBufferAddresses:
+        return Answer(memory_.get(), size, value, sizeOut);
+      case kBufferDirections:
+        return Answer(kToDevice, size, value, sizeOut);
+      case kCommandTypes:
+        return Answer(soc::EngineType::kKipu, size, value, sizeOut);
+      default:
+        return kInvalid;
+    }
+  }
+
+  int32_t SetArgument(uint32_t argument, const EngineMemoryRecord& record) {
+    const std::lock_guard lock(mutex_);
+    if (argument >= records_.size()) return kInvalid;
+    records_[argument] = record;
+    isDecoded_ = false;
+    return kDone;
+  }
+
+  int32_t SetProperty(uint32_t property, uint32_t value) {
+    const std::lock_guard lock(mutex_);
+    if (property == kCounterMode || property == kCounterKind) return kDone;  // there is only one
+    if (property != kCounterBytes) return kInvalid;
+    const soc::Block block = value > 0 ? soc::Allocate(value) : soc::Block();
+    if (value > 0 && !block.host) return kFailed;
+    counters_.reset(block.host);
+    countersSize_ = value;
+    countersAddress_ = block.address;
+    isDecoded_ = false;
+    return kDone;
+  }
+
+  int32_t Decode() {
+    const std::lock_guard lock(mutex_);
+    return DecodeLocked();
+  }
+
+  int32_t Play() {
+    const std::lock_guard lock(mutex_);
+    if (!isDecoded_) {
+      if (const int32_t result = DecodeLocked(); result != kDone) return result;
+    }
+    soc::Engine* engine = soc::FindEngine(soc::EngineType::kKipu);
+    if (!engine) return kFailed;
+    soc::Signals signals;
+    const auto job = engine->Start(
+        {.type = soc::EngineType::kKipu,
+         .core = 0,
+         .buffers = {GetMemory(), {reinterpret_cast<uint8_t*>(&summary_), sizeof summary_}},
+         .memory = {},
+         .signals = &signals});
+    if (!job) return kFailed;
+    switch (job->Run()) {
+      case soc::Job::State::kDone:
+        return kDone;
+      case soc::Job::State::kWaiting:
+        return Fail("a pattern waits for another accelerator, and runs alone");
+      default:
+        return kFailed;
+    }
+  }
+
+ private:
+  std::span<uint8_t> GetMemory() const { return {memory_.get(), memorySize_}; }
+
+  int32_t DecodeLocked() {
+    std::vector<uint32_t> addresses;
+    for (size_t i = 0; i < records_.size(); ++i) {
+      const EngineMemoryRecord& record = records_[i];
+      if (!record.deviceAddress || record.size < arguments_[i].size) {
+        return Fail("argument {} (\"{}\") has {} of {} bytes", i, arguments_[i].name, record.size,
+                    arguments_[i].size);
+      }
+      addresses.push_back(record.deviceAddress);
+    }
+    host::kipu::PatternHeader header;
+    std::memcpy(&header, memory_.get(), sizeof header);
+    header.counters = countersAddress_;
+    header.counterBytes = countersSize_;
+    std::memcpy(memory_.get(), &header, sizeof header);
+    if (!addresses.empty()) {
+      std::memcpy(memory_.get() + host::kipu::kPlaceOfAddresses, addresses.data(),
+                  addresses.size() * sizeof addresses[0]);
+    }
+    isDecoded_ = true;
+    return kDone;
+  }
+
+  std::mutex mutex_;
+  Memory memory_;  // of the pattern
+  uint32_t memorySize_ = 0;
+  std::vector<host::kipu::Argument> arguments_;
+  std::vector<EngineMemoryRecord> records_;
+  bool isDecoded_ = false;
+
+  Memory counters_;
+  uint32_t countersSize_ = 0, countersAddress_ = 0;
+  CounterSummary summary_;
+};
+
+namespace {
+
+template <class F>
+int32_t With(PlayerPattern* pattern, F&& body) {
+  if (!pattern) return kInvalid;
+  return host::Guard(kLibrary, kFailed, [&] { return body(*pattern); });
+}
+
+}  // namespace
+
+PlayerInstance* kipu_player_createInstance() { return new PlayerInstance; }
+void kipu_player_deleteInstance(PlayerInstance* instance) { delete instance; }
+
+int32_t kipu_player_is_version_support(PlayerInstance* instance, const char* version) {
+  return instance && version && std::strcmp(version, "1.0") == 0;
+}
+
+PlayerPattern* kipu_player_createPatternBinary(PlayerInstance* instance, const void* pattern,
+                                               uint32_t size, uint32_t* error, void*) {
+  auto* loaded = host::Guard<PlayerPattern*>(kLibrary, nullptr, [&]() -> PlayerPattern* {
+    auto made = std::make_unique<PlayerPattern>();
+    return instance && pattern && made->Load(pattern, size) ? made.release() : nullptr;
+  });
+  if (error) *error = !loaded;
+  return loaded;
+}
+void kipu_player_closePatternBinary(PlayerPattern* pattern) { delete pattern; }
+
+int32_t kipu_player_getPatternInfo(PlayerPattern* pattern, uint32_t item, uint32_t size,
+                                   void* value, uint32_t* sizeOut) {
+  return With(pattern, [&](auto& known) { return known.GetInfo(item, size, value, sizeOut); });
+}
+int32_t kipu_player_getPatternSubInfo(PlayerPattern* pattern, uint32_t buffer, uint32_t,
+                                      uint32_t size, void* value, uint32_t* sizeOut) {
+  return With(pattern,
+              [&](auto& known) { return known.GetCounters(buffer, size, value, sizeOut); });
+}
+int32_t kipu_player_getPatternCmdsInfo(PlayerPattern* pattern, uint32_t item, uint32_t size,
+                                       void* value, uint32_t* sizeOut) {
+  return With(pattern,
+              [&](auto& known) { return known.GetCommandInfo(item, size, value, sizeOut); });
+}
+
+int32_t kipu_player_setPatternInfo(PlayerPattern* pattern, uint32_t argument, uint32_t size,
+                                   const EngineMemoryRecord* record) {
+  return With(pattern, [&](auto& known) {
+    return record && size == sizeof *record ? known.SetArgument(argument, *record) : kInvalid;
+  });
+}
+int32_t kipu_player_setPatternProperty(PlayerPattern* pattern, uint32_t property, uint32_t value) {
+  return With(pattern, [&](auto& known) { return known.SetProperty(property, value); });
+}
+
+int32_t kipu_player_decodePattern(PlayerPattern* pattern) {
+  return With(pattern, [](auto& known) { return known.Decode(); });
+}
+int32_t kipu_player_playPattern(PlayerPattern* pattern) {
+  return With(pattern, [](auto& known) { return known.Play(); });
+}
+
+}  // namespace quiren::kipu

@@ -1,0 +1,186 @@
+// The entry points of the runtime that record and finish batches.
+
+#include <cstdio>
+#include <cstring>
+
+#include "host/kipu/runtime/Batch.h"
+
+namespace quiren::kipu {
+namespace {
+
+using host::kipu::Answer;
+using host::kipu::Command;
+using host::kipu::kInvalidHandle;
+using host::kipu::Rows;
+
+template <class F>
+Status Run(const void* handle, F&& body) {
+  if (!handle) return kInvalidHandle;
+  return host::Guard(host::kipu::kRuntime, Status{kInvalidValue}, [&] {
+    body();
+    return Status{kSuccess};
+  });
+}
+
+template <class T>
+T Read(const void* command) {
+  if (!command) throw std::invalid_argument("a command is missing");
+  T copy;
+  std::memcpy(&copy, command, sizeof copy);
+  if (copy.tag != T().tag) throw std::invalid_argument("a command isn't what its code says");
+  return copy;
+}
+
+Rows MakeRows(ClBatch& batch, ClBuffer* buffer, const uint32_t* origin, const uint32_t* region,
+              const std::array<uint32_t, 3>& pitches) {
+  if (!origin || !region) throw std::invalid_argument("a command has no origin or no region");
+  uint64_t offset = origin[0];
+  for (size_t i = 0; i < pitches.size(); ++i) {
+    if (pitches[i] == 0 && (origin[i + 1] > 0 || region[i + 1] != 1)) {
+      throw std::invalid_argument("a command uses a dimension that has no pitch");
+    }
+    const uint64_t place = uint64_t{origin[i + 1]} * pitches[i];
+    if (place > ~uint32_t{0}) throw std::invalid_argument("an origin lies beyond all buffers");
+    offset += place;
+  }
+  return batch.MakeRows(buffer, offset, {region[0], region[1], region[2], region[3]},
+                        {pitches[0], pitches[1], pitches[2]});
+}
+
+Command ReadCopy(ClBatch& batch, const void* command) {
+  const auto copy = Read<CopyRectCommand>(command);
+  return {.work = host::kipu::Copy{
+              MakeRows(batch, copy.source, copy.sourceOrigin, copy.region,
+                       {copy.sourceRowPitch, copy.sourceSlicePitch, copy.sourceThirdPitch}),
+              MakeRows(batch, copy.target, copy.targetOrigin, copy.region,
+                       {copy.targetRowPitch, copy.targetSlicePitch, copy.targetThirdPitch})}};
+}
+
+Command ReadArgbCopy(ClBatch& batch, const void* command) {
+  const auto copy = Read<CopyArgbCommand>(command);
+  const auto makeRows = [&](const CopyArgbCommand::Side& side) {
+    if (!side.pitches) throw std::invalid_argument("a command has no pitches");
+    return MakeRows(batch, side.buffer, side.origin, side.region,
+                    {side.pitches[0], side.pitches[1], 0});
+  };
+  if (copy.elementBytes != 1 && copy.elementBytes != 2 && copy.elementBytes != 4) {
+    throw std::invalid_argument("an element has an impossible size");
+  }
+  return {.work =
+              host::kipu::Copy{makeRows(copy.source), makeRows(copy.target), copy.elementBytes}};
+}
+
+Command ReadFill(ClBatch& batch, const void* command) {
+  const auto fill = Read<FillCommand>(command);
+  const auto* bytes = static_cast<const uint8_t*>(fill.pattern);
+  if (!bytes) throw std::invalid_argument("a fill has no pattern");
+  return {.work = host::kipu::Fill{MakeRows(batch, fill.buffer, fill.origin, fill.region,
+                                            {fill.rowPitch, fill.slicePitch, fill.thirdPitch}),
+                                   {bytes, bytes + fill.patternSize}}};
+}
+
+// How much of L1 the runtime keeps for itself: nothing, or three numbers for tests of callers.
+uint64_t GetReserved(uint32_t item) {
+  unsigned long long values[3] = {};
+  if (const char* text = std::getenv("QUIREN_HOST_KIPU_RESERVED")) {
+    std::sscanf(text, "%llu,%llu,%llu", &values[0], &values[1], &values[2]);
+  }
+  return values[item - kBatchReservedFirst];
+}
+
+}  // namespace
+
+ClBatch* clCreateBatchVYK(ClContext* context, ClDevice* device, const char*,
+                          const uint64_t* properties, Status* status) {
+  return host::kipu::Make<ClBatch>(status, [&](Status& result) -> ClBatch* {
+    if (context && device) return new ClBatch(properties && (*properties & kOutOfOrder));
+    result = kInvalidHandle;
+    return nullptr;
+  });
+}
+Status clRetainBatchVYK(ClBatch* batch) { return host::kipu::Retain(batch); }
+Status clReleaseBatchVYK(ClBatch* batch) { return host::kipu::Release(batch); }
+
+Status clFinalizeBatchVYK(ClBatch* batch) {
+  return Run(batch, [&] { batch->Finalise(); });
+}
+
+Status clGetBatchInfoVYK(ClBatch* batch, uint32_t item, size_t size, void* value, size_t* sizeOut) {
+  if (!batch) return kInvalidHandle;
+  switch (item) {
+    case kBatchReservedFirst:
+    case kBatchReservedSecond:
+    case kBatchReservedUse:
+      return Answer(GetReserved(item), size, value, sizeOut);
+    case kBatchPattern: {
+      const std::span<const std::byte> pattern = batch->GetPattern();
+      if (pattern.empty()) return kInvalidOperation;  // it isn't finished
+      return Answer(pattern.data(), pattern.size(), size, value, sizeOut);
+    }
+    case kBatchKernels:
+      return Answer(batch->GetKernels(), size, value, sizeOut);
+    default:
+      return kInvalidValue;
+  }
+}
+
+ClBatchGroup* clCreateBatchGroupVYK(ClContext* context, const char*, const uint64_t*,
+                                    Status* status) {
+  return host::kipu::Make<ClBatchGroup>(status, [&](Status& result) -> ClBatchGroup* {
+    if (context) return new ClBatchGroup;
+    result = kInvalidHandle;
+    return nullptr;
+  });
+}
+Status clAddBatchToBatchGroupVYK(ClBatchGroup* group, ClBatch* batch, uint32_t,
+                                 ClBatchEvent* const*, ClBatchEvent**) {
+  if (!group || !batch) return kInvalidHandle;
+  return batch->GetPattern().empty() ? kInvalidOperation : kSuccess;
+}
+Status clFinalizeBatchGroupVYK(ClBatchGroup* group) { return group ? kSuccess : kInvalidHandle; }
+Status clReleaseBatchGroupVYK(ClBatchGroup* group) { return host::kipu::Release(group); }
+
+Status clBatchCopyBufferAdvanceVYK(ClBatch* batch, uint32_t code, const void* command,
+                                   uint32_t waitCount, ClBatchEvent* const* waits,
+                                   ClBatchEvent** event, const char*) {
+  return Run(batch, [&] {
+    const auto read = code == kCopyRect   ? ReadCopy
+                      : code == kCopyArgb ? ReadArgbCopy
+                      : code == kFill     ? ReadFill
+                                          : nullptr;
+    if (!read) throw std::invalid_argument("there is no such command");
+    batch->Add(read(*batch, command), waitCount, waits, event);
+  });
+}
+Status clRetainBatchEventVYK(ClBatchEvent* event) { return host::kipu::Retain(event); }
+Status clReleaseBatchEventVYK(ClBatchEvent* event) { return host::kipu::Release(event); }
+
+Status clSetBatchEventPropertyVYK(ClContext* context, ClBatch* batch, ClBatchEvent** event,
+                                  uint32_t property, const void* value) {
+  return Run(context && event ? batch : nullptr, [&] {
+    SemaphoreList list;
+    if (value) std::memcpy(&list, value, sizeof list);
+    if (!list.ids || !list.values || list.count == 0 ||
+        std::any_of(list.values, list.values + list.count, [](uint32_t one) { return one != 1; })) {
+      throw std::invalid_argument("an event has no semaphores, or counts them");
+    }
+    std::vector<uint32_t> semaphores(list.ids, list.ids + list.count);
+    if (property == kSendSemaphores) return batch->Send(*event, semaphores);
+    if (property != kWaitForSemaphores || *event) {
+      throw std::invalid_argument("there is no such property, or the event isn't a new one");
+    }
+    batch->Add({.semaphores = std::move(semaphores)}, 0, nullptr, event);
+  });
+}
+
+}  // namespace quiren::kipu
+
+namespace quiren::host::kipu {
+
+quiren::kipu::Status RecordKernel(quiren::kipu::ClBatch* batch, const KernelCommand& command,
+                                  uint32_t waitCount, quiren::kipu::ClBatchEvent* const* waits,
+                                  quiren::kipu::ClBatchEvent** event) {
+  return quiren::kipu::Run(batch, [&] { batch->AddKernel(command, waitCount, waits, event); });
+}
+
+}  // namespace quiren::host::kipu

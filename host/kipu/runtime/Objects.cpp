@@ -1,0 +1,234 @@
+#include "host/kipu/runtime/Objects.h"
+
+#include <algorithm>
+#include <cstring>
+#include <limits>
+
+namespace quiren::host::kipu {
+
+quiren::kipu::Status Answer(const void* answer, size_t answerSize, size_t size, void* value,
+                            size_t* sizeOut) {
+  if (sizeOut) *sizeOut = answerSize;
+  if (!value) return quiren::kipu::kSuccess;
+  if (size < answerSize) return quiren::kipu::kInvalidValue;
+  if (answerSize > 0) std::memcpy(value, answer, answerSize);
+  return quiren::kipu::kSuccess;
+}
+
+}  // namespace quiren::host::kipu
+
+namespace quiren::kipu {
+
+struct ClPlatform {};
+struct ClDevice {};
+
+namespace {
+
+using host::kipu::Answer;
+using host::kipu::kInvalidHandle;
+using host::kipu::kRuntime;
+
+ClPlatform platform;
+ClDevice device;
+
+constexpr uint32_t kL1Size = 524288, kL2Size = 2097152;
+
+template <class Handle>
+Status List(Handle* only, uint32_t capacity, Handle** list, uint32_t* count) {
+  if (count) *count = 1;
+  if (!list) return count ? kSuccess : kInvalidValue;
+  if (capacity == 0) return kInvalidValue;
+  *list = only;
+  return kSuccess;
+}
+
+// What has a bit of its own lies in L1 or L2, and has to fit in there.
+bool HasRoom(uint64_t flags, size_t size) {
+  constexpr uint64_t kInL1 = kL1Buffer & ~kConstantBuffer, kInL2 = kL2Buffer & ~kScratchBuffer;
+  if (flags & kInL1) return size <= kL1Size;
+  if (flags & kInL2) return size <= kL2Size;
+  return size <= std::numeric_limits<uint32_t>::max();
+}
+
+}  // namespace
+
+uint8_t* ClBuffer::GetMemory() {
+  if (parent) {
+    uint8_t* whole = parent->GetMemory();
+    return whole ? whole + offset : nullptr;
+  }
+  const std::lock_guard lock(mutex_);
+  // Takes only as much as is touched.
+  if (!memory_) memory_.reset(static_cast<uint8_t*>(std::calloc(1, size)));
+  return memory_.get();
+}
+
+std::pair<ClBuffer*, uint64_t> ClBuffer::GetRoot() {
+  if (!parent || (flags & kNamedBuffer)) return {this, 0};
+  const auto [root, place] = parent->GetRoot();
+  return {root, place + offset};
+}
+
+Status clGetPlatformIDs(uint32_t capacity, ClPlatform** platforms, uint32_t* count) {
+  return List(&platform, capacity, platforms, count);
+}
+
+Status clGetPlatformInfo(ClPlatform* asked, uint32_t item, size_t size, void* value,
+                         size_t* sizeOut) {
+  if (!asked) return kInvalidHandle;
+  switch (item) {
+    case kPlatformName:
+      return Answer("VYK", size, value, sizeOut);
+    case kPlatformVersion:
+      return Answer("OpenCL 1.2", size, value, sizeOut);
+    default:
+      return kInvalidValue;
+  }
+}
+
+Status clGetDeviceIDs(ClPlatform* asked, uint64_t, uint32_t capacity, ClDevice** devices,
+                      uint32_t* count) {
+  return asked ? List(&device, capacity, devices, count) : kInvalidHandle;
+}
+
+Status clGetDeviceInfo(ClDevice* asked, uint32_t item, size_t size, void* value, size_t* sizeOut) {
+  if (!asked) return kInvalidHandle;
+  switch (item) {
+    case kDeviceName:
+      return Answer("KIPU2", size, value, sizeOut);
+    case kDevicePlatform:
+      return Answer(&platform, size, value, sizeOut);
+    case kDevicePatternVersion:
+      return Answer("1.0", size, value, sizeOut);
+    case kDeviceL1Size:
+      return Answer(kL1Size, size, value, sizeOut);
+    case kDeviceL1Alignment:
+      return Answer(uint32_t{64}, size, value, sizeOut);
+    case kDeviceL2Size:
+      return Answer(kL2Size, size, value, sizeOut);
+    case kDeviceBaseAddressAlignment:
+      return Answer(uint32_t{1024}, size, value, sizeOut);
+    default:
+      return kInvalidValue;
+  }
+}
+
+// The device is there as long as the library.
+Status clRetainDevice(ClDevice* asked) { return asked ? kSuccess : kInvalidHandle; }
+Status clReleaseDevice(ClDevice* asked) { return asked ? kSuccess : kInvalidHandle; }
+
+Status clSetRingBufferSizeVYK(ClDevice* asked, uint32_t kind, uint32_t) {
+  if (!asked) return kInvalidHandle;
+  return kind >= kConstantPool && kind <= kPrivate ? kSuccess : kInvalidValue;
+}
+
+ClContext* clCreateContext(const intptr_t*, uint32_t deviceCount, ClDevice* const* devices,
+                           void (*)(const char*, const void*, size_t, void*), void*,
+                           Status* status) {
+  return host::kipu::Make<ClContext>(status, [&](Status& result) -> ClContext* {
+    if (deviceCount == 1 && devices && devices[0]) return new ClContext;
+    result = kInvalidValue;
+    return nullptr;
+  });
+}
+Status clRetainContext(ClContext* context) { return host::kipu::Retain(context); }
+Status clReleaseContext(ClContext* context) { return host::kipu::Release(context); }
+
+ClQueue* clCreateCommandQueue(ClContext* context, ClDevice* on, uint64_t, Status* status) {
+  return host::kipu::Make<ClQueue>(status, [&](Status& result) -> ClQueue* {
+    if (context && on) return new ClQueue;
+    result = kInvalidHandle;
+    return nullptr;
+  });
+}
+Status clRetainCommandQueue(ClQueue* queue) { return host::kipu::Retain(queue); }
+Status clReleaseCommandQueue(ClQueue* queue) { return host::kipu::Release(queue); }
+
+ClBuffer* clCreateBufferVYK(ClContext* context, uint64_t flags, size_t size, void* host,
+                            Status* status, const char* name) {
+  return host::kipu::Make<ClBuffer>(status, [&](Status& result) -> ClBuffer* {
+    if (!context || size == 0 || host) {  // nobody brings memory of their own
+      result = context ? kInvalidValue : kInvalidHandle;
+      return nullptr;
+    }
+    if (!HasRoom(flags, size)) return nullptr;
+    auto buffer = std::make_unique<ClBuffer>();
+    buffer->flags = flags;
+    buffer->size = static_cast<uint32_t>(size);
+    buffer->name = name ? name : "";
+    return buffer.release();
+  });
+}
+
+ClBuffer* clCreateSubBufferVYK(ClBuffer* parent, uint64_t flags, uint32_t kind, const void* region,
+                               Status* status, const char* name) {
+  return host::kipu::Make<ClBuffer>(status, [&](Status& result) -> ClBuffer* {
+    BufferRegion part;
+    if (region) std::memcpy(&part, region, sizeof part);
+    if (!parent || kind != kCreateByRegion || part.size == 0 ||
+        uint64_t{part.origin} + part.size > parent->size) {
+      result = parent ? kInvalidValue : kInvalidHandle;
+      return nullptr;
+    }
+    auto buffer = std::make_unique<ClBuffer>();
+    buffer->flags = flags;
+    buffer->size = part.size;
+    buffer->name = name ? name : "";
+    buffer->parent = host::kipu::Hold(parent);
+    buffer->offset = part.origin;
+    return buffer.release();
+  });
+}
+Status clRetainMemObject(ClBuffer* buffer) { return host::kipu::Retain(buffer); }
+Status clReleaseMemObject(ClBuffer* buffer) { return host::kipu::Release(buffer); }
+
+Status clGetMemObjectInfo(ClBuffer* buffer, uint32_t item, size_t size, void* value,
+                          size_t* sizeOut) {
+  if (!buffer) return kInvalidHandle;
+  switch (item) {
+    case kBufferFlags:
+      return Answer(buffer->flags, size, value, sizeOut);
+    case kBufferSize:
+      return Answer(size_t{buffer->size}, size, value, sizeOut);
+    case kBufferParent:
+      return Answer(buffer->parent.get(), size, value, sizeOut);
+    case kBufferOffset:
+      return Answer(size_t{buffer->offset}, size, value, sizeOut);
+    case kBufferName:
+      return Answer(buffer->name, size, value, sizeOut);
+    default:
+      return kInvalidValue;
+  }
+}
+
+void* clEnqueueMapBuffer(ClQueue* queue, ClBuffer* buffer, uint32_t, uint64_t, size_t offset,
+                         size_t size, uint32_t, ClEvent* const*, ClEvent** event, Status* status) {
+  return host::kipu::Make<void>(status, [&](Status& result) -> void* {
+    if (!queue || !buffer || offset > buffer->size || size > buffer->size - offset) {
+      result = queue && buffer ? kInvalidValue : kInvalidHandle;
+      return nullptr;
+    }
+    uint8_t* memory = buffer->GetMemory();
+    if (memory && event) *event = new ClEvent;
+    return memory ? memory + offset : nullptr;
+  });
+}
+
+Status clEnqueueUnmapMemObject(ClQueue* queue, ClBuffer* buffer, void* mapped, uint32_t,
+                               ClEvent* const*, ClEvent** event) {
+  return host::Guard(kRuntime, Status{host::kipu::kOutOfMemory}, [&]() -> Status {
+    if (!queue || !buffer) return kInvalidHandle;
+    if (!mapped) return kInvalidValue;
+    if (event) *event = new ClEvent;
+    return kSuccess;
+  });
+}
+
+Status clWaitForEvents(uint32_t count, ClEvent* const* events) {
+  return count > 0 && events && std::all_of(events, events + count, [](auto* e) { return e; })
+             ? kSuccess
+             : kInvalidValue;
+}
+Status clReleaseEvent(ClEvent* event) { return host::kipu::Release(event); }
+
+}  // namespace quiren::kipu

@@ -1,0 +1,115 @@
+// What the handles of the runtime stand for. All but platform and device belong to whoever counts
+// as their holder.
+#pragma once
+
+#include <atomic>
+#include <cstdlib>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "host/platform/StandInLog.h"
+#include "quiren/proprietary/kipu/Runtime.h"
+
+namespace quiren::host::kipu {
+
+inline constexpr char kRuntime[] = "kipu_runtime";
+
+// What OpenCL answers beside the codes in Runtime.h.
+inline constexpr quiren::kipu::StatusCode kOutOfMemory{-6}, kInvalidHandle{-38};
+
+class Counted {
+ public:
+  virtual ~Counted() = default;
+  void Retain() { ++holders_; }
+  void Release() {
+    if (--holders_ == 0) delete this;
+  }
+
+ private:
+  std::atomic<uint32_t> holders_ = 1;
+};
+
+template <class T>
+struct ReleaseCounted {
+  void operator()(T* object) const { object->Release(); }
+};
+// A holder among the runtime's own objects.
+template <class T>
+using Held = std::unique_ptr<T, ReleaseCounted<T>>;
+template <class T>
+Held<T> Hold(T* object) {
+  if (object) object->Retain();
+  return Held<T>(object);
+}
+
+template <class T>
+quiren::kipu::Status Retain(T* object) {
+  if (object) object->Retain();
+  return object ? quiren::kipu::kSuccess : kInvalidHandle;
+}
+template <class T>
+quiren::kipu::Status Release(T* object) {
+  if (object) object->Release();
+  return object ? quiren::kipu::kSuccess : kInvalidHandle;
+}
+
+// Answers a question, of which the asker may only want to know the size.
+quiren::kipu::Status Answer(const void* answer, size_t answerSize, size_t size, void* value,
+                            size_t* sizeOut);
+template <class T>
+quiren::kipu::Status Answer(const T& answer, size_t size, void* value, size_t* sizeOut) {
+  return Answer(&answer, sizeof answer, size, value, sizeOut);
+}
+inline quiren::kipu::Status Answer(const std::string& text, size_t size, void* value,
+                                   size_t* sizeOut) {
+  return Answer(text.c_str(), text.size() + 1, size, value, sizeOut);
+}
+
+// Runs the body of an entry point that makes a handle, and leaves its status.
+template <class T, class F>
+T* Make(quiren::kipu::Status* status, F&& body) {
+  quiren::kipu::Status result = quiren::kipu::kSuccess;
+  T* const made = Guard<T*>(kRuntime, nullptr, [&] { return body(result); });
+  if (!made && result == quiren::kipu::kSuccess) result = kOutOfMemory;
+  if (status) *status = result;
+  return made;
+}
+
+}  // namespace quiren::host::kipu
+
+namespace quiren::kipu {
+
+struct ClContext : host::kipu::Counted {};
+struct ClQueue : host::kipu::Counted {};
+struct ClEvent : host::kipu::Counted {};  // nothing here takes time: all are done
+struct ClBatchGroup : host::kipu::Counted {};
+
+struct ClBuffer : host::kipu::Counted {
+  // Null when there is no memory. It has some only once somebody looks at it.
+  uint8_t* GetMemory();
+  // The buffer that a pattern knows it by, and where it lies in that one.
+  std::pair<ClBuffer*, uint64_t> GetRoot();
+  bool IsConstant() const { return !parent && flags == kConstantBuffer; }
+
+  uint64_t flags = 0;
+  uint32_t size = 0;
+  std::string name;
+  host::kipu::Held<ClBuffer> parent;  // null unless it was carved
+  uint32_t offset = 0;                // in the parent
+
+ private:
+  struct Free {
+    void operator()(uint8_t* memory) const { std::free(memory); }
+  };
+  std::mutex mutex_;
+  std::unique_ptr<uint8_t, Free> memory_;
+};
+
+// The rest, as the library exports it.
+#pragma GCC visibility push(default)
+#define CALLED(result, name, ...) extern "C" result name(__VA_ARGS__);
+#include "quiren/proprietary/kipu/RuntimeEntryPoints.def"
+#pragma GCC visibility pop
+
+}  // namespace quiren::kipu
