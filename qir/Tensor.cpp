@@ -13,8 +13,10 @@ std::atomic<uint64_t> nextTensorId = 1;
 
 }  // namespace
 
+uint64_t TakeTensorId() { return nextTensorId.fetch_add(1, std::memory_order_relaxed); }
+
 Tensor::Tensor(Kind kind, const Shape& tensorShape)
-    : shape(tensorShape), id_(nextTensorId.fetch_add(1, std::memory_order_relaxed)), kind_(kind) {}
+    : shape(tensorShape), id_(TakeTensorId()), kind_(kind) {}
 
 Layer* Tensor::GetProducer() const {
   return IsOpResult() ? static_cast<const OpResult*>(this)->producer : nullptr;

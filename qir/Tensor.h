@@ -113,6 +113,9 @@ void Use<Target>::Set(Target* target) {
 
 using InputLink = Use<Tensor>;
 
+// An id that no tensor has, for something that stands beside tensors in tables.
+uint64_t TakeTensorId();
+
 // A value of the graph. Made by Context and Graph, or as a part of the layer that computes it.
 class Tensor {
  public:

@@ -1,0 +1,67 @@
+#include "proprietary/backends/kipu/Csv.h"
+
+#include <algorithm>
+#include <charconv>
+#include <fstream>
+
+#include "common/TuningKeys.h"
+
+namespace quiren::kipu {
+
+bool ReadCsv(const std::string& path, CsvTable& table) {
+  std::ifstream file(path);
+  if (!file) return false;
+  for (std::string line; std::getline(file, line);) {
+    std::erase(line, '\r');
+    std::vector<std::string>& row = table.emplace_back();
+    for (size_t begin = 0; begin < line.size();) {
+      const size_t end = std::min(line.find(',', begin), line.size());
+      row.emplace_back(TrimBlanks(std::string_view(line).substr(begin, end - begin)));
+      begin = end + 1;
+    }
+  }
+  return true;
+}
+
+void WriteCsv(const std::string& path, const CsvTable& table) {
+  std::ofstream file(path);
+  for (const std::vector<std::string>& row : table) {
+    const char* separator = "";
+    for (const std::string& field : row) {
+      file << separator << field;
+      separator = ",";
+    }
+    file << '\n';
+  }
+}
+
+std::string_view TrimBlanks(std::string_view text) {
+  const size_t first = text.find_first_not_of(' ');
+  return first == text.npos ? text : text.substr(first, text.find_last_not_of(' ') - first + 1);
+}
+
+std::optional<std::vector<int32_t>> ParseIntList(std::string_view text) {
+  std::vector<int32_t> numbers;
+  const char* const end = text.data() + text.size();
+  for (const char* position = text.data(); position != end;) {
+    if (*position == ' ') {
+      ++position;
+      continue;
+    }
+    int32_t& number = numbers.emplace_back();
+    const auto [next, error] = std::from_chars(position, end, number);
+    if (error != std::errc() || (next != end && *next != ' ')) return std::nullopt;
+    position = next;
+  }
+  return numbers;
+}
+
+std::string JoinPairs(const std::vector<std::pair<int32_t, int32_t>>& pairs) {
+  std::vector<int32_t> numbers;
+  for (const auto& [before, after] : pairs) numbers.insert(numbers.end(), {before, after});
+  return JoinInts(numbers);
+}
+
+std::string GetKipuLogTmpPath() { return tuning::kKIPULogTmpPath.Get(); }
+
+}  // namespace quiren::kipu

@@ -1,0 +1,167 @@
+#include "proprietary/backends/kipu/MemCtrl.h"
+
+#include <algorithm>
+
+#include "common/Log.h"
+#include "proprietary/backends/kipu/platform/Buffers.h"
+
+namespace quiren::kipu {
+namespace {
+
+void Widen(Lifespan& span, int32_t layer) {
+  if (layer < 0) return;
+  span.first = span.first < 0 ? layer : std::min(span.first, layer);
+  span.last = std::max(span.last, layer);
+}
+
+}  // namespace
+
+Id MemCtrl::AddMemoryRequest(int32_t owner, uint32_t size, int32_t first, int32_t last,
+                             uint32_t type, uint32_t access, const std::string& name,
+                             uint8_t leadingShift) {
+  if (first == -1 || last == -1) {
+    const Lifespan span = GetLayerSpan(owner);
+    if (first == -1) first = span.first;
+    if (last == -1) last = span.last;
+  }
+  return CreateMemoryRequest(size, first, last, type, access, name, leadingShift);
+}
+
+Id MemCtrl::CreateMemoryRequest(uint32_t size, int32_t first, int32_t last, uint32_t type,
+                                uint32_t access, const std::string& name, uint8_t leadingShift) {
+  const Id id = qir::TakeTensorId();
+  requests_.emplace_hint(requests_.end(), id,
+                         MemoryRequest{first, last, size, type, access, name, leadingShift});
+  return id;
+}
+
+void MemCtrl::RemoveMemoryRequest(Id id) {
+  if (requests_.erase(id) != 0) return;
+  LogError("[KIPU MemCtrl] RemoveMemoryRequest() invalid handle {}", id);
+}
+
+void MemCtrl::ExtendMemoryLifespan(Id id, int32_t first, int32_t last) {
+  const auto found = requests_.find(id);
+  if (found == requests_.end()) {
+    LogError("[KIPU MemCtrl] ExtendMemoryLifespan() invalid handle {}", id);
+    return;
+  }
+  MemoryRequest& request = found->second;
+  if (first != -1) request.first = std::min(request.first, first);
+  if (last != -1) request.last = std::max(request.last, last);
+}
+
+Lifespan MemCtrl::GetMemoryLifespan(Id id) const {
+  const auto found = requests_.find(id);
+  if (found != requests_.end()) return {found->second.first, found->second.last};
+  LogError("[KIPU MemCtrl] GetMemoryLifespan() invalid handle {}", id);
+  return {};
+}
+
+uint32_t MemCtrl::GetRequestedMemSize(Id id) const {
+  const auto found = requests_.find(id);
+  if (found != requests_.end()) return found->second.size;
+  LogError("[KIPU MemCtrl] GetRequestedMemSize() invalid handle {}", id);
+  return 0;
+}
+
+Lifespan MemCtrl::GetTensorSpan(Id id) const {
+  Lifespan span;
+  const qir::Tensor* tensor = network_.GetTensor(id);
+  if (!tensor) return span;
+  Widen(span, network_.GetProducer(id));
+  for (const qir::InputLink& use : tensor->uses) Widen(span, network_.GetLayerIndex(use.user));
+  return span;
+}
+
+Lifespan MemCtrl::GetLayerSpan(int32_t layer) const {
+  Lifespan span = {layer, layer};
+  for (const Id result : network_.GetLayerOutputs(layer)) {
+    const Lifespan other = GetTensorSpan(result);
+    Widen(span, other.first);
+    Widen(span, other.last);
+  }
+  return span;
+}
+
+void* MemCtrl::AddProprietaryConstTensor(int32_t layer, uint32_t size, const std::string& name) {
+  std::vector<ProprietaryConst>& constants = constants_[layer];
+  const size_t index = constants.size();
+  std::string bufferName = fmt::format("ST_{}_pro_{}_{}", size, layer, index);
+  if (!name.empty()) bufferName += "_" + name;
+
+  Status status = kInvalidOperation;
+  const Buffer buffer = Own(clCreateBufferVYK(config_.context.get(), kConstantBuffer, size, nullptr,
+                                              &status, bufferName.c_str()));
+  void* host = buffer ? MapCLBuffer(config_, buffer, size) : nullptr;
+  if (!buffer) {
+    LogError("[KIPUMemoryMgr] PreAllocateConstBuff() wait event err={}", status);
+    LogError("[KIPU MemCtrl] AddProprietaryConstTensor() fail to allocate. layer={}, index={}",
+             layer, index);
+  }
+  if (!host) {
+    constantsAreSound_ = false;
+    return nullptr;
+  }
+  const Id id = qir::TakeTensorId();
+  constants.push_back({id, size, name});
+  SetMemoryObject(id, MakeMemoryObject(MemoryObject::kDram, size, buffer));
+  mapped_.push_back({host, buffer});
+  return host;
+}
+
+bool MemCtrl::FinishProprietaryConsts() {
+  for (const MappedConst& constant : mapped_) {
+    constantsAreSound_ &= UnMapCLBuffer(config_, constant.buffer, constant.host);
+  }
+  mapped_.clear();
+  return constantsAreSound_;
+}
+
+MemoryObject MemCtrl::GetMemoryObject(Id id, uint32_t offset) {
+  const auto found = objects_.find(id);
+  if (found == objects_.end()) {
+    LogError("[KIPU MemCtrl] GetMemoryObject() invalid handle:{}", id);
+    return {};
+  }
+  const MemoryObject& object = found->second;
+  if (offset >= object.size) {
+    LogError("[KIPU MemCtrl] GetMemoryObject() invalid offset:{}, memory size:{}", offset,
+             object.size);
+    return {};
+  }
+  return offset == 0 ? object : Carve(object, offset);
+}
+
+// Buffers are only ever carved from whole ones.
+MemoryObject MemCtrl::Carve(const MemoryObject& object, uint32_t offset) {
+  ClBuffer* whole = object.buffer.get();
+  uint32_t origin = offset;
+  const auto parent = GetValue<ClBuffer*>(clGetMemObjectInfo, whole, kBufferParent);
+  if (parent && *parent) {  // it lives as long as what was carved from it
+    origin += GetBufferOffset(object.buffer);
+    whole = *parent;
+  }
+  const auto flags = static_cast<uint32_t>(
+      GetValue<uint64_t>(clGetMemObjectInfo, object.buffer.get(), kBufferFlags).value_or(0));
+  const BufferRegion region = {origin, object.size - offset};
+  const std::string name =
+      fmt::format("{}_s{:x}_r{:x}", QueryMemObjectName(object.buffer), offset, carved_.size());
+
+  Status status = kInvalidOperation;
+  const Buffer carved = Own(clCreateSubBufferVYK(whole, (flags & ~kNamedBuffer) | kCarvedBuffer,
+                                                 kCreateByRegion, &region, &status, name.c_str()));
+  if (!carved) {
+    LogError("[KIPU MemCtrl] GetMemoryObject() subBuffer error:{}", status);
+    return {};
+  }
+  carved_.push_back(carved);
+  return MakeMemoryObject(MemoryObject::Level{object.memoryType}, region.size, carved);
+}
+
+const char* GetLevelName(uint32_t level) {
+  static constexpr const char* kNames[] = {"UNKNOWN", "L1", "L2", "DRAM"};
+  return kNames[level < std::size(kNames) ? level : 0];
+}
+
+}  // namespace quiren::kipu

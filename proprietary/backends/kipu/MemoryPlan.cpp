@@ -1,0 +1,202 @@
+#include "proprietary/backends/kipu/MemoryPlan.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "common/Log.h"
+#include "common/TuningKeys.h"
+
+namespace quiren::kipu {
+namespace {
+
+using Place = MemoryPlan::Place;
+using Level = MemoryObject::Level;
+
+// The levels that a request may lie in, the preferred one first.
+struct Preference {
+  const char* name;
+  std::array<Level, 3> levels;
+};
+constexpr Preference kPreferences[] = {
+    {"UNKNOWN", {Level::kDram}},                     //
+    {"L1", {Level::kL1, Level::kL2, Level::kDram}},  // kL1First
+    {"L2", {Level::kL2, Level::kDram}},              // kL2First
+    {"DRAM", {Level::kDram}},                        // kDramOnly
+    {"L1", {Level::kL1}},                            // kL1Only
+    {"L2", {Level::kL2}},                            // kL2Only
+    {"L2", {Level::kL2, Level::kL1, Level::kDram}},  // kL2ThenL1
+};
+const Preference& GetPreference(uint32_t type) {
+  return kPreferences[type < std::size(kPreferences) ? type : 0];
+}
+
+// Offsets in one buffer of limited size.
+class Arena {
+ public:
+  enum Algorithm { kBestFit, kFirstFit, kLargestGap };
+
+  Arena(int64_t algorithm, uint32_t capacity, uint32_t alignment)
+      : algorithm_(algorithm),
+        capacity_(capacity == kUnlimited ? std::numeric_limits<uint64_t>::max() : capacity),
+        alignment_(std::max(alignment, 1u)) {}
+
+  std::optional<uint64_t> Allocate(uint64_t size) {
+    uint64_t cursor = 0;  // behind the last block, aligned
+    size_t chosen = blocks_.size();
+    uint64_t chosenOffset = 0, chosenWidth = 0;
+    for (size_t i = 0; i < blocks_.size(); ++i) {
+      const auto [begin, end] = blocks_[i];
+      if (cursor + size <= begin) {
+        const uint64_t width = begin - cursor;
+        const bool isFirst = chosen == blocks_.size();
+        if (isFirst || (algorithm_ == kLargestGap ? width > chosenWidth : width < chosenWidth)) {
+          chosen = i;
+          chosenOffset = cursor;
+          chosenWidth = width;
+        }
+        if (algorithm_ == kFirstFit) break;
+      }
+      cursor = (end + alignment_ - 1) / alignment_ * alignment_;
+    }
+    const uint64_t offset = chosen == blocks_.size() ? cursor : chosenOffset;
+    if (offset + size > capacity_) return std::nullopt;
+    blocks_.insert(blocks_.begin() + chosen, {offset, offset + size});
+    return offset;
+  }
+
+  void Release(uint64_t offset) {
+    blocks_.erase(std::lower_bound(blocks_.begin(), blocks_.end(), std::pair(offset, uint64_t{0})));
+  }
+
+ private:
+  const int64_t algorithm_;  // any other value is kBestFit
+  const uint64_t capacity_, alignment_;
+  std::vector<std::pair<uint64_t, uint64_t>> blocks_;  // begin and end, in order
+};
+
+// Buffers of their own, which are used again. One that is too small grows.
+class Blocks {
+ public:
+  explicit Blocks(std::vector<Place>& places) : places_(places) {}
+
+  uint32_t Allocate(uint64_t size) {
+    if (free_.empty()) {
+      places_.push_back({Level::kDram, size});
+      return places_.size() - 1;
+    }
+    auto found = free_.lower_bound(size);
+    if (found == free_.end()) found = std::prev(found);
+    const uint32_t place = found->second;
+    free_.erase(found);
+    places_[place].size = std::max(places_[place].size, size);
+    return place;
+  }
+  void Release(uint32_t place) { free_.emplace(places_[place].size, place); }
+
+ private:
+  std::vector<Place>& places_;
+  std::multimap<uint64_t, uint32_t> free_;  // by size
+};
+
+class Planner {
+ public:
+  Planner(const KIPURuntimeConfig& config, uint32_t l1Capacity, uint32_t l2Capacity)
+      : l1_(tuning::kKIPUMemoryPlanAlgorithm.Get(), l1Capacity, config.l1Alignment),
+        l2_(tuning::kKIPUMemoryPlanAlgorithm.Get(), l2Capacity, config.l2Alignment) {}
+
+  // Answers a position in the plan's list, or nothing.
+  std::optional<uint32_t> Allocate(const MemoryRequest& request) {
+    const uint64_t size = uint64_t{request.size} + request.leadingShift;
+    for (const Level level : GetPreference(request.type).levels) {
+      if (level == Level::kDram) return blocks_.Allocate(size);
+      if (level == Level::kNone) break;
+      if (const auto offset = GetArena(level).Allocate(size)) {
+        plan.places.push_back({level, size, *offset});
+        return plan.places.size() - 1;
+      }
+    }
+    return std::nullopt;
+  }
+  void Release(uint32_t index) {
+    const Place& place = plan.places[index];
+    if (place.level == Level::kDram) return blocks_.Release(index);
+    GetArena(place.level).Release(place.offset);
+  }
+
+  MemoryPlan plan;
+
+ private:
+  Arena& GetArena(Level level) { return level == Level::kL1 ? l1_ : l2_; }
+
+  Arena l1_, l2_;
+  Blocks blocks_{plan.places};
+};
+
+}  // namespace
+
+MemoryPlan RunMemoryPlan(const MemCtrl& memory, uint32_t l1Capacity, uint32_t l2Capacity) {
+  // What begins with a layer gets its place before anything is given back that ends with it.
+  struct Event {
+    int32_t layer;
+    bool isEnd;
+    Id id;
+    const MemoryRequest* request;
+    bool operator<(const Event& other) const {
+      return std::tie(layer, isEnd, id) < std::tie(other.layer, other.isEnd, other.id);
+    }
+  };
+  std::vector<Event> events;
+  events.reserve(2 * memory.GetRequests().size());
+  for (const auto& [id, request] : memory.GetRequests()) {
+    events.push_back({request.first, false, id, &request});
+    if (request.last >= request.first) events.push_back({request.last, true, id, &request});
+  }
+  std::sort(events.begin(), events.end());
+
+  Planner planner(memory.GetConfig(), l1Capacity, l2Capacity);
+  MemoryPlan& plan = planner.plan;
+  for (const Event& event : events) {
+    if (event.isEnd) {
+      const auto place = plan.placeOfRequest.find(event.id);
+      if (place != plan.placeOfRequest.end()) planner.Release(place->second);
+      continue;
+    }
+    const MemoryRequest& request = *event.request;
+    const auto place = request.size == 0 ? std::nullopt : planner.Allocate(request);
+    if (place) plan.placeOfRequest.emplace(event.id, *place);
+    plan.meetsPreference &=
+        place && plan.places[*place].level == GetPreference(request.type).levels[0];
+    if (place || request.size == 0) continue;
+    LogError("RunMemoryPlan() fail to found buffer for tensor:{} size:{} movable:1", event.id,
+             uint64_t{request.size} + request.leadingShift);
+  }
+
+  for (const Place& place : plan.places) {
+    if (place.level == Level::kDram) {
+      plan.dramTotal += place.size;
+    } else {
+      uint64_t& peak = place.level == Level::kL1 ? plan.l1Peak : plan.l2Peak;
+      peak = std::max(peak, place.offset + place.size);
+    }
+  }
+  return std::move(plan);
+}
+
+std::vector<LayerMemory> GetMemoryByLayer(const MemCtrl& memory, const MemoryPlan& plan) {
+  std::vector<LayerMemory> layers(memory.GetNetwork().GetLayerCount());
+  const auto end = static_cast<int32_t>(layers.size());
+  for (const auto& [id, index] : plan.placeOfRequest) {
+    const Place& place = plan.places[index];
+    if (place.level == Level::kDram) continue;
+    const MemoryRequest& request = memory.GetRequests().at(id);
+    for (int32_t layer = std::max(request.first, 0); layer <= std::min(request.last, end - 1);
+         ++layer) {
+      (place.level == Level::kL1 ? layers[layer].l1 : layers[layer].l2) += place.size;
+    }
+  }
+  return layers;
+}
+
+const char* GetRequestTypeName(uint32_t type) { return GetPreference(type).name; }
+
+}  // namespace quiren::kipu
