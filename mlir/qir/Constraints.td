@@ -18,6 +18,7 @@ class QIR_RecordAttr<string name, string record>
   let storageType = "::mlir::qir::" # name # "Attr";
   let returnType = "const " # record # "&";
   let convertFromStorage = "$_self.getRecord()";
+  let constBuilderCall = "::mlir::qir::" # name # "Attr::get($_builder.getContext(), $0)";
 }
 def QIR_IOLinkAttr : QIR_RecordAttr<"IOLink", "::quiren::qir::IOLink">;
 def QIR_PitchAttr : QIR_RecordAttr<"Pitch", "::quiren::qir::Pitch">;

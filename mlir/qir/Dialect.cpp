@@ -8,6 +8,7 @@ QIRDialect::QIRDialect(MLIRContext* context)
     : Dialect(getDialectNamespace(), context, TypeID::get<QIRDialect>()) {
   RegisterTypes();
   RegisterAttributes();
+  RegisterOperations();
 }
 
 }  // namespace mlir::qir

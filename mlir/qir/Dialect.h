@@ -13,9 +13,15 @@ class QIRDialect : public Dialect {
   explicit QIRDialect(MLIRContext* context);
   static constexpr StringLiteral getDialectNamespace() { return "qir"; }
 
+  Type parseType(DialectAsmParser& parser) const override;
+  void printType(Type type, DialectAsmPrinter& printer) const override;
+  Attribute parseAttribute(DialectAsmParser& parser, Type) const override;
+  void printAttribute(Attribute attribute, DialectAsmPrinter& printer) const override;
+
  private:
   void RegisterTypes();
   void RegisterAttributes();
+  void RegisterOperations();
 };
 
 }  // namespace mlir::qir
