@@ -88,6 +88,21 @@ uint8_t GetCoreId(Operation* op) {
       "be encoded.");
 }
 
+std::optional<uint32_t> ParseLayerLocation(Operation* op, std::string* name) {
+  const Location location = op->getLoc();
+  // The importer gives two names: the id and the name. Of equal ones MLIR keeps one.
+  auto id = location.dyn_cast<NameLoc>(), layer = id;
+  auto fused = location.dyn_cast<FusedLoc>();
+  if (fused && fused.getLocations().size() == 2) {
+    id = fused.getLocations()[0].dyn_cast<NameLoc>();
+    layer = fused.getLocations()[1].dyn_cast<NameLoc>();
+  }
+  uint32_t number = 0;
+  if (!id || !layer || id.getName().getValue().getAsInteger(10, number)) return std::nullopt;
+  if (name) *name = layer.getName().str();
+  return number;
+}
+
 Operation* GetFirstUser(Operation* op) {
   return FindFirst(op->getUsers(), [](Operation*) { return true; });
 }

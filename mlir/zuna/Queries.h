@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+#include <string>
 #include <utility>
 
 #include "mlir/zuna/Ops.h"
@@ -16,6 +18,10 @@ namespace mlir::zuna::V3_0 {
 int64_t GetIntAttr(Operation* op, StringRef name);
 // The core that executes the operation: its flow's, or the one that it names itself.
 uint8_t GetCoreId(Operation* op);
+
+// The id of the layer that the operation was made for, and its name. Nothing when the location
+// doesn't tell.
+std::optional<uint32_t> ParseLayerLocation(Operation* op, std::string* name = nullptr);
 
 // Null when nobody uses a result.
 Operation* GetFirstUser(Operation* op);
