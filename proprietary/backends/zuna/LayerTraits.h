@@ -26,8 +26,8 @@ LayerTraits GetLayerTraits(const qir::Layer& layer);
 // Bytes that a command reads when its outer loop goes over the picture, and when the inner one
 // does.
 struct WalkTransferSizes {
-  uint32_t outerInput = 0, outerWeight = 0;
-  uint32_t innerInput = 0, innerWeight = 0;
+  uint64_t outerInput = 0, outerWeight = 0;
+  uint64_t innerInput = 0, innerWeight = 0;
 };
 // The orders in which tiles of a layer with these traits can be walked, the best first: 0 and 1 go
 // over the picture in the outer loop, 2 and 3 in the inner one.

@@ -42,9 +42,6 @@ AxisParameters GetParameters(const TileCtx& c, uint32_t TileSize::*axis) {
           c.padding.right, c.scaleX,       c.input.w};
 }
 
-bool IsConvolution(Kind kind) {
-  return (kind >= Kind::Conv && kind <= Kind::DilatedConv3D) || kind == Kind::TransposedConv;
-}
 bool IsDilated(Kind kind) {
   return kind == Kind::DilatedConv || kind == Kind::DilatedDepthwise || kind == Kind::DilatedConv3D;
 }

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <array>
 #include <optional>
 
 #include "proprietary/backends/zuna/ci/TileEncodeConfig.h"
+#include "qir/DataType.h"
 
 // Which part of its input each tile of a layer's output reads.
 
@@ -30,7 +32,31 @@ enum class TileComputationKind : uint8_t {
   Unset = 17
 };
 
+constexpr bool IsConvolution(TileComputationKind kind) {
+  return (kind >= TileComputationKind::Conv && kind <= TileComputationKind::DilatedConv3D) ||
+         kind == TileComputationKind::TransposedConv;
+}
+constexpr bool IsDepthwise(TileComputationKind kind) {
+  return kind == TileComputationKind::Depthwise || kind == TileComputationKind::DilatedDepthwise;
+}
+constexpr bool IsConv3D(TileComputationKind kind) {
+  return kind == TileComputationKind::Conv3D || kind == TileComputationKind::DilatedConv3D;
+}
+
+// One of the layers that are computed together, tile by tile.
 struct TileCtx {
+  // Channels that a convolution reads, and how many others lie before them in the same 16 bytes.
+  struct Channels {
+    uint32_t count = 0, leading = 0;
+  };
+
+  // What goes through the convolution buffer.
+  bool UsesConvolutionBuffer() const {
+    return IsConvolution(kind) || kind == TileComputationKind::FullyConnected;
+  }
+
+  bool IsConcatenated() const { return parts[1].count != 0; }
+
   TileComputationKind kind = TileComputationKind::Unset;
   NNSize kernel = {1, 1};
   NNSize stride = {1, 1};
@@ -43,11 +69,25 @@ struct TileCtx {
   double scaleX = 1, scaleY = 1;  // Resize: input columns and rows for each of the output
   TileSize input = {};
   bool readsExactly = false;  // only what the scale asks for, no columns and rows to spare
+
+  uint32_t batch = 1;
+  // Of a convolution or a fully connected layer. A fused concatenation has two parts.
+  qir::DataType inputType = qir::DataType::Invalid, filterType = qir::DataType::Invalid;
+  std::array<Channels, 2> parts = {};
+  uint32_t filterDepth = 1;
+  bool hasComputedFilter = false;
+  bool hasCompressedFilter = false;
+  bool hasPrunedFilter = false;
+  uint32_t filterBytes = 0;  // of the whole filter, as the engine reads it
+  uint32_t filterRows = 0;   // of 16 bytes, for a group of outputs
+
+  bool readsBack = false;  // a loader takes a kept tensor back that the step stores
 };
 
 // Input columns and rows that a tile takes over from the one before it.
 struct RBHistoryType {
   uint16_t w = 0, h = 0;
+  bool operator==(const RBHistoryType&) const = default;
 };
 
 // Tiles along each axis: the first one, and those behind it, which have one size and one step. An
@@ -60,12 +100,24 @@ struct TileSeries {
 };
 
 struct TileCfg {
+  struct Traffic {
+    uint64_t total() const { return activations + weights; }
+    bool operator==(const Traffic&) const = default;
+
+    uint64_t activations = 0, weights = 0;  // bytes
+  };
+
+  bool operator==(const TileCfg&) const = default;
   // Whether there is a first tile, an order, and a number of tiles that commands can hold.
   bool IsComplete() const;
 
   TileSeries input, output;
   TileWalkMode mode = TileWalkMode::Unset;
   TileSize counts = {};
+  RBHistoryType history = {};  // the next tiles of `input` lack these rows and columns
+  // What is read from memory when tiles of one picture follow each other, and when those of the
+  // channels do.
+  Traffic picturesFirst = {}, channelsFirst = {};
 };
 
 // For outputs in tiles of these sizes; `firstChannels` and `nextChannels` are those of the input.

@@ -1,0 +1,111 @@
+#include "proprietary/backends/zuna/v3/tiling/CBProposer.h"
+
+#include <llvm/ADT/STLExtras.h>
+#include <llvm/Support/MathExtras.h>
+
+#include <algorithm>
+
+#include "proprietary/backends/zuna/v3/LayerChecks.h"
+
+namespace quiren::zuna::V3_0 {
+namespace {
+
+using llvm::divideCeil;
+using Kind = TileComputationKind;
+using Mode = ConvWeightMode;
+
+// The smallest region is left out: it is what rounding to regions costs.
+constexpr uint32_t kRows = 2048 - 256;
+
+bool HasProposals(Kind kind) { return IsConvolution(kind) && !IsConv3D(kind); }
+
+llvm::SmallVector<Mode, 5> GetWeightModes(const TileCtx& step, std::optional<Mode> forced) {
+  if (step.hasComputedFilter || IsDepthwise(step.kind)) return {GetDefaultWeightMode(step)};
+  const bool fitsOC4 = MatchCBCtxPattern(step), fitsOC8 = MatchCBCtxPattern2(step);
+  const bool isUsable = forced && *forced <= Mode::WgtDynamicConv &&
+                        (*forced != Mode::WgtOC4 || fitsOC4) &&
+                        (*forced != Mode::WgtOC8 || fitsOC8);
+  if (isUsable) return {*forced};
+  llvm::SmallVector<Mode, 5> modes;
+  if (fitsOC4) modes.push_back(Mode::WgtOC4);
+  if (fitsOC8) modes.push_back(Mode::WgtOC8);
+  modes.push_back(Mode::Wgt1OC);
+  if (step.output.c <= 16) return modes;
+  if (!IsAsym8Bit(step.inputType) && !IsAsym8Bit(step.filterType)) modes.push_back(Mode::Wgt2OC);
+  modes.push_back(Mode::Wgt4OC);
+  return modes;
+}
+
+// Output channels whose filters have room, or 0.
+uint32_t GetChannels(const CBFormulaV2& formula, uint32_t parts) {
+  const TileCtx& step = formula.step;
+  const uint32_t room = kRows / parts;
+  if (IsDepthwise(step.kind)) {
+    return formula.GetRowCbWgt(step.output.c) <= room ? step.output.c : 0;
+  }
+  const uint32_t set = formula.mode == Mode::WgtDynamicConv ? 16 : GetOutputsPerSet(formula.mode);
+  return room / (formula.GetRowCbWgt(set) * CountSlices(step)) * set;
+}
+
+std::optional<CBProposal> Propose(const TileCtx& step, ActAndWgtPlacements placements, Mode mode) {
+  const CBFormulaV2 formula{step, mode};
+  const NNSize stride = GetEffectiveStride(step, mode);
+  // Of 8 x 8 pixels, each of which is as large as the stride.
+  const uint64_t block = formula.GetRowCbAct(8 * stride.height, 8 * stride.width);
+  const uint64_t blocks = kRows / GetNumOfMemoryRequests(placements.activations) / block;
+  const uint32_t channels = GetChannels(formula, GetNumOfMemoryRequests(placements.weights));
+  if (blocks == 0 || channels == 0) return std::nullopt;
+  const uint32_t side = 8 * blocks;
+  return CBProposal{placements, mode, {side * stride.width, side * stride.height, channels}};
+}
+
+// Modes that compute more outputs at once are faster.
+uint32_t GetRank(Mode mode) {
+  return mode == Mode::Wgt1OC ? 3 : mode == Mode::Wgt2OC ? 2 : mode == Mode::Wgt4OC ? 1 : 0;
+}
+
+}  // namespace
+
+llvm::SmallVector<CBProposal, 16> Propose(const TileCtx& step, std::optional<Mode> forced) {
+  llvm::SmallVector<CBProposal, 16> proposals;
+  if (!HasProposals(step.kind)) return proposals;
+  auto modes = GetWeightModes(step, forced);
+  llvm::stable_sort(modes, [](Mode a, Mode b) { return GetRank(a) < GetRank(b); });
+  // Two tiles in the buffer before one.
+  for (const ActAndWgtPlacements& placements : GetPlacements(step)) {
+    for (const Mode mode : modes) {
+      if (const auto proposal = Propose(step, placements, mode)) proposals.push_back(*proposal);
+    }
+  }
+  return proposals;
+}
+
+std::optional<TileSize> GetCutoffLargestOTile(const TileCtx& step,
+                                              std::optional<ActAndWgtPlacements> placements,
+                                              Mode weightMode) {
+  if (!HasProposals(step.kind)) return step.output;
+  TileSize room;
+  for (const CBProposal& proposal : Propose(step, weightMode)) {
+    if (placements && proposal.placements != *placements) continue;
+    room = {std::max(room.w, proposal.room.w), std::max(room.h, proposal.room.h),
+            std::max(room.c, proposal.room.c)};
+  }
+  if (room.c == 0) return std::nullopt;
+  const auto getOutput = [&](uint32_t input, uint32_t padding, uint32_t kernel, uint32_t stride,
+                             uint32_t dilation) {
+    if (step.kind == Kind::TransposedConv) return (input - 1) * stride + kernel;
+    const uint32_t window = (kernel - 1) * dilation + 1;
+    return input + padding < window ? 0 : (input + padding - window) / stride + 1;
+  };
+  const NNPadding& padding = step.padding;
+  const TileSize tile = {
+      std::min(step.output.w, getOutput(room.w, padding.left + padding.right, step.kernel.width,
+                                        step.stride.width, step.dilation.width)),
+      std::min(step.output.h, getOutput(room.h, padding.top + padding.bottom, step.kernel.height,
+                                        step.stride.height, step.dilation.height)),
+      std::min(step.output.c, room.c)};
+  if (tile.w == 0 || tile.h == 0) return std::nullopt;
+  return tile;
+}
+
+}  // namespace quiren::zuna::V3_0

@@ -1,0 +1,115 @@
+#include "proprietary/backends/zuna/v3/tiling/TileBoxes.h"
+
+#include <llvm/Support/MathExtras.h>
+
+#include <algorithm>
+#include <numeric>
+
+namespace quiren::zuna::V3_0 {
+namespace {
+
+using Kind = TileComputationKind;
+using V1_X::tile::TileAxis;
+
+uint32_t RoundUp(uint32_t value, uint32_t multiple) { return llvm::alignTo(value, multiple); }
+
+TileSize GetAlignment(const TileContext& context, ConvWeightMode mode, const TilingFlags& flags) {
+  const TileCtx& last = context.steps.back();
+  const uint32_t channels = last.output.c;
+  TileSize alignment = {1, 1, 16};
+  if (llvm::any_of(context.steps, [](const TileCtx& s) { return s.kind == Kind::Transpose; })) {
+    alignment.w = 16;
+  }
+  if (IsDepthwise(last.kind)) alignment.c = channels;
+  if (last.kind == Kind::GlobalPool) alignment.c = 16 / last.elementSize;
+  if (last.kind != Kind::Conv && last.kind != Kind::DilatedConv &&
+      last.kind != Kind::TransposedConv) {
+    return alignment;
+  }
+  // As many pixels and channels as are computed together.
+  if (mode == ConvWeightMode::WgtOC4 && channels <= 4) {
+    alignment = {16, 8, 4};
+  } else if (mode == ConvWeightMode::WgtOC8 && channels % 16 == 8) {
+    alignment = {16, 4, 8};
+  } else if (flags.c && mode == ConvWeightMode::Wgt2OC) {
+    alignment.c = 32;
+  } else if (flags.c && mode == ConvWeightMode::Wgt4OC) {
+    alignment.c = 64;
+  }
+  if (last.kind == Kind::TransposedConv) {
+    alignment.w = std::lcm(alignment.w, last.stride.width);
+    alignment.h = std::lcm(alignment.h, last.stride.height);
+  }
+  return alignment;
+}
+
+}  // namespace
+
+TileCandidateSpace::TileCandidateSpace(const TileContext& context, ConvWeightMode weightMode,
+                                       const TileSize& smallest, const TileSize& largest)
+    : last_(context.steps.back()),
+      flags_(GetTilingFlags(context, weightMode)),
+      smallest_(smallest),
+      largest_(largest),
+      alignment_(GetAlignment(context, weightMode, flags_)) {}
+
+void TileCandidateSpace::AddBox(const TileSize& from, const TileSize& to, const TileSize& steps) {
+  const auto makeAxis = [&](uint32_t TileSize::*axis, bool isFlexible) {
+    const uint32_t whole = last_.output.*axis, unit = alignment_.*axis;
+    const auto limit = [&](uint32_t size) {
+      return isFlexible ? std::min(whole, std::max(RoundUp(size, unit), smallest_.*axis)) : whole;
+    };
+    const uint32_t start = limit(from.*axis), last = limit(to.*axis);
+    return TileAxis{start, last, std::lcm(steps.*axis, unit), /*isGrowing=*/start <= last};
+  };
+  boxes.emplace_back(makeAxis(&TileSize::w, flags_.w), makeAxis(&TileSize::h, flags_.h),
+                     makeAxis(&TileSize::c, flags_.c));
+}
+
+void TileCandidateSpace::AddFullOutputBox() { AddBox(last_.output, last_.output); }
+
+void TileCandidateSpace::AddFCBox() {
+  const uint32_t channels = std::max(512 / last_.batch, 1u);
+  const TileAxis one, all = {channels, channels, 1, /*isGrowing=*/true};
+  boxes.emplace_back(one, one, all);
+}
+
+TileSize TileCandidateSpace::GetHalf(const TileSize& steps) const {
+  const auto get = [&](uint32_t TileSize::*axis) {
+    const uint32_t half = std::min(last_.output.*axis / 2, largest_.*axis), step = steps.*axis;
+    return std::max(step < half ? RoundUp(half, step) : largest_.*axis, smallest_.*axis);
+  };
+  return {get(&TileSize::w), get(&TileSize::h), largest_.c};
+}
+
+void TileCandidateSpace::AddHeightShrinkBox(const TileSize& steps) {
+  const uint32_t lowest = std::min(largest_.h, RoundUp(smallest_.h, steps.h));
+  AddBox({largest_.w, std::max(GetHalf(steps).h, lowest), largest_.c},
+         {largest_.w, lowest, largest_.c}, steps);
+}
+
+void TileCandidateSpace::AddWidthHeightShrinkBox(const TileSize& steps) {
+  AddBox(GetHalf(steps), {smallest_.w, smallest_.h, largest_.c}, steps);
+}
+
+void TileCandidateSpace::AddAllShrinkBox(const TileSize& steps) {
+  AddBox(GetHalf(steps), smallest_, steps);
+}
+
+void TileCandidateSpace::AddShrinkBoxes(const TileSize& steps) {
+  if (IsConvolution(last_.kind) && !IsConv3D(last_.kind)) {
+    AddWidthHeightShrinkBox(steps);
+    AddHeightShrinkBox(steps);
+    const uint32_t narrowest = RoundUp(smallest_.w, steps.w);
+    AddBox({std::max(GetHalf(steps).w, narrowest), largest_.h, largest_.c},
+           {narrowest, largest_.h, largest_.c}, steps);
+    const uint32_t fewest = RoundUp(smallest_.c, steps.c), half = largest_.c / 2;
+    AddBox({largest_.w, largest_.h, fewest},
+           {largest_.w, largest_.h,
+            std::max(steps.c < half ? RoundUp(half, steps.c) : largest_.c, fewest)},
+           steps);
+  }
+  AddAllShrinkBox(steps);
+}
+
+}  // namespace quiren::zuna::V3_0
