@@ -60,6 +60,8 @@ const char* CheckCast(const Call& call);
 void Cast(const Call& call);
 const char* CheckSelect(const Call& call);
 void Select(const Call& call);
+const char* CheckLookup(const Call& call);
+void Lookup(const Call& call);
 // What a unary operation makes of each byte of an eight-bit tensor.
 using ByteTable = std::array<uint8_t, 256>;
 ByteTable MakeByteTable(Op op, const Attributes& attributes, const Tensor& x, const Tensor& y);

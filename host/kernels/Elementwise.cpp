@@ -69,6 +69,8 @@ void WithBinary(Op op, const Attributes& attributes, F&& f) {
         constexpr bool isWhole = std::is_same_v<decltype(a), double>;
         return isWhole ? std::floor(a / b) : a / b;
       });
+    case Op::kAbsoluteDifference:
+      return clamped([](auto a, auto b) { return std::abs(a - b); });
     case Op::kMaximum:
       return f([](auto a, auto b) { return std::max(a, b); });
     case Op::kMinimum:
@@ -229,6 +231,21 @@ void Select(const Call& call) {
         const Elements<T> a(*call.inputs[1]), b(*call.inputs[2]);
         for (int64_t i = 0; i < call.y().Count(); ++i) y.Set(i, condition[i] != 0 ? a[i] : b[i]);
       });
+}
+
+const char* CheckLookup(const Call& call) {
+  const Tensor& table = *call.inputs[1];
+  if (!IsEightBit(call.x().type) || !IsEightBit(table.type) || call.y().type != table.type) {
+    return kWrongTypes;
+  }
+  return call.x().shape != call.y().shape || table.Count() != 256 ? kWrongShapes : nullptr;
+}
+
+void Lookup(const Call& call) {
+  const auto* x = call.x().As<uint8_t>();
+  const auto* table = call.inputs[1]->As<uint8_t>();
+  std::transform(x, x + call.x().Count(), call.y().As<uint8_t>(),
+                 [&](uint8_t byte) { return table[byte]; });
 }
 
 ByteTable MakeByteTable(Op op, const Attributes& attributes, const Tensor& x, const Tensor& y) {

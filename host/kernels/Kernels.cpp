@@ -96,6 +96,8 @@ constexpr Kernel kKernels[] = {
     {Op::kBoxTransform, "BoxTransform", 4, 1, CheckBoxTransform, BoxTransform},
     {Op::kBoxNms, "BoxNms", 3, 4, CheckBoxNms, BoxNms},
     {Op::kHeatmapMax, "HeatmapMax", 2, 2, CheckHeatmapMax, HeatmapMax},
+    {Op::kLookup, "Lookup", 2, 1, CheckLookup, Lookup},
+    {Op::kAbsoluteDifference, "AbsoluteDifference", 2, 1, CheckBinary, Binary},
 };
 
 constexpr bool InOrder() {

@@ -126,8 +126,11 @@ enum class Op : uint8_t {
   // is room for and zeros behind them. Class 0 is the background, which is left out.
   kBoxNms,
   kHeatmapMax,  // maps [box, row, column, point], boxes. Results: scores, positions (x, y)
+
+  kLookup,              // bytes, a table of 256: what stands there for each of them
+  kAbsoluteDifference,  // two operands, as kAdd
 };
-inline constexpr Op kLastOp = Op::kHeatmapMax;
+inline constexpr Op kLastOp = Op::kAbsoluteDifference;
 
 struct Padding {
   int32_t top = 0, bottom = 0, left = 0, right = 0;

@@ -22,8 +22,8 @@ Attributes MakeAttributes(Op op) {
 TEST(Kernels, ComputeWhatTheyDontRefuse) {
   constexpr Type kTypes[] = {Type::kFloat32, Type::kFloat16, Type::kInt32, Type::kInt16,
                              Type::kUInt8,   Type::kInt8,    Type::kBool};
-  constexpr Op kOthers[] = {Op::kLstm,         Op::kQuantizedLstm, Op::kTopK,      Op::kRoiAlign,
-                            Op::kBoxTransform, Op::kBoxNms,        Op::kHeatmapMax};
+  constexpr Op kOthers[] = {Op::kLstm,         Op::kQuantizedLstm, Op::kTopK,       Op::kRoiAlign,
+                            Op::kBoxTransform, Op::kBoxNms,        Op::kHeatmapMax, Op::kLookup};
   for (int i = 0; i <= static_cast<int>(kLastOp); ++i) {
     if (std::ranges::count(kOthers, Op(i))) continue;
     const Operation operation{static_cast<Op>(i), MakeAttributes(static_cast<Op>(i))};

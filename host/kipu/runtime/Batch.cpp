@@ -103,6 +103,7 @@ std::vector<Operand> ClBatch::MakeOperands(const std::vector<KernelOperand>& ope
   std::vector<Operand> made;
   for (const auto& [tensor, buffer, extents, begin] : operands) {
     const size_t rank = tensor.shape.rank();
+    Require(buffer != nullptr, "an operand has no buffer");
     Require(rank > 0 && rank <= 4 && extents.rank() == rank && begin.rank() == rank,
             "an operand has an impossible number of dimensions");
     Region region = {1, 1, 1, 1};
@@ -119,7 +120,7 @@ std::vector<Operand> ClBatch::MakeOperands(const std::vector<KernelOperand>& ope
       step *= extents[dimension];
       Require(step <= buffer->size, "a buffer is smaller than its extents");
     }
-    Operand& operand = made.emplace_back(tensor, MakeRows(buffer, offset, region, pitches));
+    Operand& operand = made.emplace_back(tensor, MakeRows(buffer.get(), offset, region, pitches));
     operand.tensor.data = nullptr;
     if (!tensor.scales.empty()) {
       operand.tensor.scales = scales_.emplace_back(tensor.scales.begin(), tensor.scales.end());

@@ -177,10 +177,17 @@ Status clSetBatchEventPropertyVYK(ClContext* context, ClBatch* batch, ClBatchEve
 
 namespace quiren::host::kipu {
 
-quiren::kipu::Status RecordKernel(quiren::kipu::ClBatch* batch, const KernelCommand& command,
-                                  uint32_t waitCount, quiren::kipu::ClBatchEvent* const* waits,
-                                  quiren::kipu::ClBatchEvent** event) {
-  return quiren::kipu::Run(batch, [&] { batch->AddKernel(command, waitCount, waits, event); });
+quiren::kipu::BatchEvent RecordKernel(quiren::kipu::ClBatch* batch, const KernelCommand& command,
+                                      const std::vector<quiren::kipu::BatchEvent>& waits) {
+  quiren::kipu::ClBatchEvent* done = nullptr;
+  quiren::kipu::Run(batch, [&] {
+    std::vector<quiren::kipu::ClBatchEvent*> events;
+    for (const quiren::kipu::BatchEvent& event : waits) events.push_back(event.get());
+    batch->AddKernel(command, events.size(), events.data(), &done);
+  });
+  return {done, [](quiren::kipu::ClBatchEvent* event) {
+            if (event) event->Release();
+          }};
 }
 
 }  // namespace quiren::host::kipu

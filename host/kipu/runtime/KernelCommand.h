@@ -9,7 +9,7 @@ namespace quiren::host::kipu {
 // An operand as a part of a buffer with these extents, of elements of the operand's type.
 struct KernelOperand {
   kernels::Tensor tensor;  // without data
-  quiren::kipu::ClBuffer* buffer = nullptr;
+  quiren::kipu::Buffer buffer;
   kernels::Shape extents;  // as many as the tensor has; at most four
   kernels::Shape begin;
 };
@@ -17,13 +17,13 @@ struct KernelOperand {
 struct KernelCommand {
   kernels::Operation operation;
   kernels::Way way = kernels::Way::kByWork;
-  std::vector<KernelOperand> inputs, outputs;
-  std::string name;  // "<what>_L<layer>_T<tile>"
+  std::vector<KernelOperand> inputs = {}, outputs = {};
+  std::string name = {};  // "<what>_L<layer>_T<tile>"
 };
 
-// As clBatchCopyBufferAdvanceVYK, for kernels.
-__attribute__((visibility("default"))) quiren::kipu::Status RecordKernel(
-    quiren::kipu::ClBatch* batch, const KernelCommand& command, uint32_t waitCount,
-    quiren::kipu::ClBatchEvent* const* waits, quiren::kipu::ClBatchEvent** event);
+// The event that is done when the kernel is. Null, and a line in the log: nothing was recorded.
+__attribute__((visibility("default"))) quiren::kipu::BatchEvent RecordKernel(
+    quiren::kipu::ClBatch* batch, const KernelCommand& command,
+    const std::vector<quiren::kipu::BatchEvent>& waits);
 
 }  // namespace quiren::host::kipu

@@ -1,0 +1,333 @@
+#include "host/kipu/KernelMaker.h"
+
+#include <algorithm>
+#include <cstring>
+#include <numeric>
+
+namespace quiren::host::kipu {
+
+using kernels::Op;
+using kernels::Shape;
+using quiren::kipu::DataType;
+using quiren::kipu::KernelTiles;
+using quiren::kipu::KipuTensorDesc;
+using quiren::kipu::Role;
+using quiren::kipu::TileBufferDesc;
+
+namespace {
+
+constexpr int32_t kTableSize = 256;
+
+bool IsConstant(const KipuTensorDesc& tensor) { return tensor.role == Role::kConstant; }
+bool IsByte(const KipuTensorDesc& tensor) {
+  return tensor.type == DataType::kUInt8 || tensor.type == DataType::kInt8;
+}
+
+// Whether tiles come for it: the network knows some inputs only as parameters.
+bool HasTiles(const quiren::kipu::KipuOpDesc& description, size_t input) {
+  namespace op = quiren::kipu::op;
+  const bool isLast = input + 1 == description.inputs.size();
+  if (description.inputs[input].type == DataType::kInvalid) return false;
+  switch (description.type) {
+    case op::kArgMax:
+    case op::kArgMin:
+    case op::kSplit:
+      return !isLast;
+    case op::kStridedSlice:
+      return input != 2;
+    case op::kNamed:
+      return !isLast || description.name == "VYK_REQUANTIZE" ||
+             !IsConstant(description.inputs[input]);
+    default:
+      return true;
+  }
+}
+
+// A buffer that holds all of a tensor, and nothing else.
+TileBufferDesc MakeWholeTile(const quiren::kipu::Shape& extents,
+                             const quiren::kipu::Borders& padding = {}) {
+  TileBufferDesc tile;
+  tile.bufferShape = extents;
+  for (size_t i = 0; i < std::min(padding.size(), extents.size()); ++i) {
+    tile.bufferShape[i] += padding[i].first + padding[i].second;
+  }
+  tile.pitch = tile.bufferShape;
+  tile.padding = padding;
+  return tile;
+}
+
+// Where a region of a tensor lies in the buffer of a tile.
+KernelOperand Place(kernels::Tensor tensor, const Shape& begin, const TileBufferDesc& tile,
+                    quiren::kipu::MemoryController* memory) {
+  const size_t rank = tensor.shape.rank();
+  Require(tile.pitch.size() == rank && tile.bufferShape.size() == rank,
+          "a tile has another number of dimensions than its tensor");
+  KernelOperand operand = {.tensor = tensor, .buffer = nullptr, .extents = {}, .begin = {}};
+  const auto at = [](const quiren::kipu::Shape& shape, size_t i) {
+    return i < shape.size() ? shape[i] : 0;
+  };
+  for (size_t i = 0; i < rank; ++i) {
+    const int32_t border = i < tile.padding.size() ? tile.padding[i].first : 0;
+    const int32_t inTile = border + begin[i] - at(tile.offset, i);
+    Require(inTile >= 0 && inTile + tensor.shape[i] <= tile.bufferShape[i],
+            "it needs more of an input than there is");
+    operand.begin.Append(at(tile.dataOffset, i) + inTile);
+    operand.extents.Append(tile.pitch[i]);
+  }
+  if (memory) operand.buffer = memory->GetMemoryObject(tile.handle, 0).buffer;
+  return operand;
+}
+
+}  // namespace
+
+Shape ToShape(const quiren::kipu::Shape& extents) {
+  Require(extents.size() <= 4, "a tensor has more than four dimensions");
+  Shape shape;
+  for (const int32_t extent : extents) shape.Append(extent);
+  return shape;
+}
+
+kernels::Type ToType(DataType type) {
+  switch (type) {
+    case DataType::kBoolean:
+      return kernels::Type::kBool;
+    case DataType::kInt8:
+      return kernels::Type::kInt8;
+    case DataType::kInt16:
+      return kernels::Type::kInt16;
+    case DataType::kInt32:
+      return kernels::Type::kInt32;
+    case DataType::kUInt8:
+      return kernels::Type::kUInt8;
+    case DataType::kFloat16:
+      return kernels::Type::kFloat16;
+    case DataType::kFloat32:
+      return kernels::Type::kFloat32;
+    default:
+      throw Unsupported("there are no kernels for the type of a tensor");
+  }
+}
+
+std::vector<int32_t> Call::GetIntegers(size_t input) const {
+  Require(input < description.inputs.size(), "an input is missing");
+  const KipuTensorDesc& tensor = description.inputs[input];
+  Require(IsConstant(tensor) && tensor.data, "a parameter isn't constant");
+  Require(tensor.type == DataType::kInt32 || tensor.type == DataType::kUInt32,
+          "a parameter is no whole number");
+  std::vector<int32_t> values(tensor.size / sizeof(int32_t));
+  if (!values.empty()) std::memcpy(values.data(), tensor.data, values.size() * sizeof values[0]);
+  return values;
+}
+
+Shape Call::GetShape(size_t input) const {
+  Require(input < description.inputs.size(), "an input is missing");
+  return ToShape(description.inputs[input].dimensions);
+}
+
+void SetActivation(Call& call, quiren::kipu::FusedActivation activation) {
+  using quiren::kipu::FusedActivation;
+  kernels::Attributes& attributes = call.operation.attributes;
+  switch (activation) {
+    case FusedActivation::kNone:
+      return;
+    case FusedActivation::kReLU:
+      attributes.low = 0;
+      return;
+    case FusedActivation::kReLU1:
+      attributes.low = -1;
+      attributes.high = 1;
+      return;
+    case FusedActivation::kReLU6:
+      attributes.low = 0;
+      attributes.high = 6;
+      return;
+    default:
+      throw Unsupported("its activation can't be fused");
+  }
+}
+
+KernelMaker::KernelMaker(const Kind& kind, const quiren::kipu::KipuOpDesc& description)
+    : kind_(kind), description_(description), call_{description, {kind.op}} {
+  Require(!description.outputs.empty(), "it has no results");
+  for (size_t i = 0; i < description.inputs.size(); ++i) {
+    places_.push_back(HasTiles(description, i) ? std::optional(placeCount_++) : std::nullopt);
+    if (i < kind.data && places_[i]) call_.data.push_back(i);
+  }
+  kind.describe(call_);
+  for (const size_t input : call_.data) {
+    Require(input < places_.size() && places_[input], "an input is missing");
+  }
+  Require(!call_.data.empty(), "it has no inputs");
+  cut_ = FindCut();
+}
+
+Cut KernelMaker::FindCut() const {
+  const auto& inputs = description_.inputs;
+  const auto& result = description_.outputs[0].dimensions;
+  const auto fits = [&](size_t input) {
+    const KipuTensorDesc& tensor = inputs[input];
+    if (kind_.cut == Cut::kWindow) return (input == call_.data[0]) != IsConstant(tensor);
+    if (!IsConstant(tensor)) return tensor.dimensions == result;
+    // Only the last two dimensions stay whole.
+    const auto& extents = tensor.dimensions;
+    return extents.size() <= 2 || std::all_of(extents.begin(), extents.end() - 2,
+                                              [](int32_t extent) { return extent == 1; });
+  };
+  const bool isComputed =
+      std::ranges::any_of(call_.data, [&](size_t input) { return !IsConstant(inputs[input]); });
+  return isComputed && std::ranges::all_of(call_.data, fits) ? kind_.cut : Cut::kNever;
+}
+
+kernels::Size KernelMaker::GetWindow() const {
+  if (kind_.op != Op::kConv2D && kind_.op != Op::kDepthwiseConv2D) return GetAttributes().window;
+  const Shape filter = call_.GetShape(1);
+  Require(filter.rank() == 4, "its filter has an impossible number of dimensions");
+  const kernels::Size& dilation = GetAttributes().dilation;
+  return {(filter[2] - 1) * dilation.width + 1, (filter[1] - 1) * dilation.height + 1};
+}
+
+bool KernelMaker::ReadsBorder() const {
+  return cut_ == Cut::kWindow && (kind_.op == Op::kConv2D || kind_.op == Op::kDepthwiseConv2D);
+}
+
+bool KernelMaker::HasTable() const {
+  return (kind_.op == Op::kSigmoid || kind_.op == Op::kTanh || kind_.op == Op::kExp) &&
+         IsByte(description_.inputs[0]) && IsByte(description_.outputs[0]);
+}
+
+std::vector<uint8_t> KernelMaker::MakeTable() const {
+  if (!HasTable()) return {};
+  std::vector<uint8_t> bytes(kTableSize), table(kTableSize);
+  std::iota(bytes.begin(), bytes.end(), uint8_t{0});
+  kernels::Tensor x = MakeTensor(description_.inputs[0]), y = MakeTensor(description_.outputs[0]);
+  x.shape = y.shape = {kTableSize};
+  x.data = bytes.data();
+  y.data = table.data();
+  kernels::Compute(call_.operation, {&x}, {&y});
+  return table;
+}
+
+kernels::Tensor KernelMaker::MakeTensor(const KipuTensorDesc& description) const {
+  kernels::Tensor tensor = {ToType(description.type), ToShape(description.dimensions)};
+  const auto& [perChannel, scales, zeroPoints] = description.quantisation;
+  // What whole numbers stand for follows from what they are used with.
+  if (!IsQuantised(tensor.type) || call_.ignoresQuantisation) return tensor;
+  Require(!scales.empty() && !zeroPoints.empty(), "a tensor has no scale or no zero point");
+  tensor.scale = scales[0];
+  tensor.zeroPoint = zeroPoints[0];
+  if (perChannel) {
+    Require(std::ranges::all_of(zeroPoints, [&](int32_t zero) { return zero == zeroPoints[0]; }),
+            "channels have zero points of their own");
+    tensor.scales = scales;
+  }
+  return tensor;
+}
+
+KernelMaker::Region KernelMaker::GetNeeded(size_t input, const Region& result,
+                                           kernels::Attributes& attributes) const {
+  const Shape whole = call_.GetShape(input);
+  Region region = {whole, {}};
+  for (size_t i = 0; i < whole.rank(); ++i) region.begin.Append(0);
+  if (kind_.cut == Cut::kWindow && input == call_.data[0]) {
+    return GetWindowNeeded(result, attributes);
+  }
+  if (cut_ != Cut::kElements) return region;
+  // Operands are aligned at the last dimension, and repeat where they have an extent of 1.
+  const size_t missing = result.shape.rank() - std::min(whole.rank(), result.shape.rank());
+  for (size_t i = 0; i < whole.rank(); ++i) {
+    if (whole[i] == 1) continue;
+    region.shape[i] = result.shape[i + missing];
+    region.begin[i] = result.begin[i + missing];
+  }
+  return region;
+}
+
+KernelMaker::Region KernelMaker::GetWindowNeeded(const Region& result,
+                                                 kernels::Attributes& attributes) const {
+  const Shape whole = call_.GetShape(call_.data[0]);
+  Require(whole.rank() == 4 && result.shape.rank() == 4, "it works on no pictures");
+  const kernels::Size window = GetWindow();
+  const auto find = [&](size_t i, int32_t reach, int32_t stride, int32_t before) {
+    Require(reach > 0 && stride > 0 && before >= 0, "an attribute is out of range");
+    // The border is smaller than the window, so that each one sees something.
+    Require(before < reach, "a window fits into the border");
+    const int64_t begin = int64_t{result.begin[i]} * stride - before;
+    const int64_t end = begin + int64_t{result.shape[i] - 1} * stride + reach;
+    Require(end - reach < whole[i], "a window lies behind the picture");
+    return std::pair(static_cast<int32_t>(begin), static_cast<int32_t>(end));
+  };
+  kernels::Padding& padding = attributes.padding;
+  auto [top, bottom] = find(1, window.height, attributes.stride.height, padding.top);
+  auto [left, right] = find(2, window.width, attributes.stride.width, padding.left);
+  padding = {};
+  if (!ReadsBorder()) {
+    padding = {std::max(0, -top), std::max(0, bottom - whole[1]), std::max(0, -left),
+               std::max(0, right - whole[2])};
+    top += padding.top;
+    bottom -= padding.bottom;
+    left += padding.left;
+    right -= padding.right;
+  }
+  return {{result.shape[0], bottom - top, right - left, whole[3]}, {result.begin[0], top, left, 0}};
+}
+
+KernelCommand KernelMaker::Make(const KernelTiles& tiles,
+                                quiren::kipu::MemoryController* memory) const {
+  Require(tiles.inputs.size() == placeCount_ + HasTable() &&
+              tiles.outputs.size() == description_.outputs.size(),
+          "it gets a wrong number of tiles");
+  KernelCommand kernel = {.operation = call_.operation};
+  if (kind_.cut != Cut::kNever) {
+    // All tiles are computed in the same way: the two may round differently.
+    const bool isPlain = kind_.op == Op::kAveragePool && IsByte(description_.outputs[0]);
+    kernel.way = isPlain ? kernels::Way::kPlain : kernels::Way::kFast;
+  }
+  Region result;
+  for (size_t i = 0; i < tiles.outputs.size(); ++i) {
+    const TileBufferDesc& tile = tiles.outputs[i];
+    kernels::Tensor tensor = MakeTensor(description_.outputs[i]);
+    Region region = {tensor.shape, {}};
+    const bool isCut = cut_ != Cut::kNever;
+    if (isCut) region.shape = tensor.shape = ToShape(tile.bufferShape);
+    for (size_t k = 0; k < tensor.shape.rank(); ++k) {
+      region.begin.Append(isCut && k < tile.offset.size() ? tile.offset[k] : 0);
+    }
+    if (i == 0) result = region;
+    kernel.outputs.push_back(Place(tensor, region.begin, tile, memory));
+  }
+  for (const size_t input : call_.data) {
+    const Region region = GetNeeded(input, result, kernel.operation.attributes);
+    kernels::Tensor tensor = MakeTensor(description_.inputs[input]);
+    tensor.shape = region.shape;
+    kernel.inputs.push_back(Place(tensor, region.begin, tiles.inputs[*places_[input]], memory));
+  }
+  if (HasTable()) {
+    kernel.operation = {Op::kLookup};
+    const kernels::Tensor table = {kernel.outputs[0].tensor.type, {kTableSize}};
+    kernel.inputs.push_back(Place(table, {0}, tiles.inputs.back(), memory));
+  }
+  return kernel;
+}
+
+KernelCommand KernelMaker::MakeWhole() const {
+  KernelTiles tiles;
+  for (size_t i = 0; i < description_.inputs.size(); ++i) {
+    if (!places_[i]) continue;
+    const kernels::Padding& border = GetAttributes().padding;
+    const bool hasBorder = ReadsBorder() && i == call_.data[0];
+    tiles.inputs.push_back(MakeWholeTile(description_.inputs[i].dimensions,
+                                         hasBorder
+                                             ? quiren::kipu::Borders{{0, 0},
+                                                                     {border.top, border.bottom},
+                                                                     {border.left, border.right},
+                                                                     {0, 0}}
+                                             : quiren::kipu::Borders()));
+  }
+  if (HasTable()) tiles.inputs.push_back(MakeWholeTile({kTableSize}));
+  for (const KipuTensorDesc& output : description_.outputs) {
+    tiles.outputs.push_back(MakeWholeTile(output.dimensions));
+  }
+  return Make(tiles, nullptr);
+}
+
+}  // namespace quiren::host::kipu
