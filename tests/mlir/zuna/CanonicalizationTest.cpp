@@ -1,0 +1,151 @@
+#include <mlir/Pass/PassManager.h>
+#include <mlir/Transforms/Passes.h>
+
+#include "tests/support/ZunaModule.h"
+
+namespace quiren::test {
+namespace {
+
+using mlir::ModuleOp;
+using mlir::OwningOpRef;
+
+// What the canonicaliser makes of operations. Views without users stay: another pass removes them.
+struct Example {
+  const char *name, *before, *after;
+} const kExamples[] = {
+    {"StoreViewOfEverything", R"(
+  %x = "zuna.STE"(%buffer) : (!zuna.node.SharedBuffer) -> !tensor
+  %y = "zuna.tensor_store_view"(%x) {multiplier = #each, offsets = #start} : (!tensor) -> !tensor
+  "zuna.wake_up"(%y) : (!tensor) -> ())",
+     R"(
+  %x = "zuna.STE"(%buffer) : (!zuna.node.SharedBuffer) -> !tensor
+  "zuna.wake_up"(%x) : (!tensor) -> ())"},
+
+    {"StoreViewWithAnotherScaleStays", R"(
+  %x = "zuna.STE"(%buffer) : (!zuna.node.SharedBuffer) -> !tensor
+  %y = "zuna.tensor_store_view"(%x) {multiplier = #each, offsets = #start} : (!tensor) -> !qir.shape<[1x10x10x8x!qir.symmetric.Int8], !qir.qscales<{5.0}>>)",
+     nullptr},
+
+    {"LoadViewOfEverything", R"(
+  %y = "zuna.tensor_load_view"(%input) {multiplier = #each, offsets = #start} : (!tensor) -> !tensor
+  "zuna.wake_up"(%y) : (!tensor) -> ())",
+     R"(
+  "zuna.wake_up"(%input) : (!tensor) -> ())"},
+
+    {"TransposedWhileStoring", R"(
+  %x = "zuna.STE"(%buffer) : (!zuna.node.SharedBuffer) -> !tensor
+  %y = "zuna.tensor_load_view"(%x) {multiplier = #each, offsets = #start, HWTnps} : (!tensor) -> !tensor)",
+     R"(
+  %x = "zuna.STE"(%buffer) : (!zuna.node.SharedBuffer) -> !tensor
+  %y = "zuna.tensor_store_view"(%x) {multiplier = #each, offsets = #start, HWTnps} : (!tensor) -> !tensor)"},
+
+    {"ConstantsAreTransposedWhileLoading", R"(
+  %y = "zuna.tensor_load_view"(%input) {multiplier = #each, offsets = #start, HWTnps} : (!tensor) -> !tensor)",
+     nullptr},
+
+    // The input answers for itself already.
+    {"SecondHolderIsReleased", R"(
+  %y = "zuna.reshape_load_view"(%input) {DelegateActualTensor} : (!tensor) -> !flat)",
+     R"(
+  %y = "zuna.reshape_load_view"(%input) : (!tensor) -> !flat)"},
+
+    {"ReshapeOfReshape", R"(
+  %x = "zuna.STE"(%buffer) : (!zuna.node.SharedBuffer) -> !tensor
+  %y = "zuna.reshape_load_view"(%x) {DelegateActualTensor} : (!tensor) -> !flat
+  %z = "zuna.reshape_load_view"(%y) : (!flat) -> !tensor
+  "zuna.wake_up"(%z) : (!tensor) -> ())",
+     R"(
+  %x = "zuna.STE"(%buffer) : (!zuna.node.SharedBuffer) -> !tensor
+  %y = "zuna.reshape_load_view"(%x) : (!tensor) -> !flat
+  %z = "zuna.reshape_load_view"(%x) {DelegateActualTensor} : (!tensor) -> !tensor
+  "zuna.wake_up"(%z) : (!tensor) -> ())"},
+
+    {"DepthToSpaceBesideAnotherHolder", R"(
+  %x = "zuna.STE"(%buffer) : (!zuna.node.SharedBuffer) -> !tensor
+  %y = "zuna.d2s_single_reshape_store_view"(%x) {d2sBlockSize = 2 : ui32, d2sPitchC = 64 : ui32, d2sPitchW = 16 : ui32, DelegateActualTensor} : (!tensor) -> !tensor
+  %z = "zuna.reshape_load_view"(%y) {DelegateActualTensor} : (!tensor) -> !flat)",
+     R"(
+  %x = "zuna.STE"(%buffer) : (!zuna.node.SharedBuffer) -> !tensor
+  %y = "zuna.d2s_single_reshape_store_view"(%x) {d2sBlockSize = 2 : ui32, d2sPitchC = 64 : ui32, d2sPitchW = 16 : ui32} : (!tensor) -> !tensor
+  %z = "zuna.reshape_load_view"(%y) {DelegateActualTensor} : (!tensor) -> !flat)"},
+
+    {"FilterThatAnEngineStored", R"(
+  %x = "zuna.STE"(%buffer) : (!zuna.node.SharedBuffer) -> !tensor
+  %cfg = "zuna.CBLD_CFG"() : () -> !zuna.node.CbldCfgResult
+  %y = "zuna.CBLD_WT"(%cfg, %x) {weightMode = #zuna.ConvWeightMode_WgtDynamicConv} : (!zuna.node.CbldCfgResult, !tensor) -> !zuna.node.CbldWTResult)",
+     R"(
+  %x = "zuna.STE"(%buffer) : (!zuna.node.SharedBuffer) -> !tensor
+  %cfg = "zuna.CBLD_CFG"() : () -> !zuna.node.CbldCfgResult
+  %y = "zuna.CBLD_WT"(%cfg, %x) {weightMode = #zuna.ConvWeightMode_WgtDynamicConv, DelegateActualTensor} : (!zuna.node.CbldCfgResult, !tensor) -> !zuna.node.CbldWTResult)"},
+
+    {"FilterOfTheCaller", R"(
+  %cfg = "zuna.CBLD_CFG"() : () -> !zuna.node.CbldCfgResult
+  %y = "zuna.CBLD_WT"(%cfg, %input) {weightMode = #zuna.ConvWeightMode_WgtDynamicConv} : (!zuna.node.CbldCfgResult, !tensor) -> !zuna.node.CbldWTResult)",
+     nullptr},
+
+    {"LoaderBehindAWindow", R"(
+  %x = "zuna.tensor_load_view"(%input) {multiplier = #each, offsets = #qir.tesseract<height : 1, width : 2>} : (!tensor) -> !qir.shape<[1x5x5x8x!qir.Int8]>
+  %cfg = "zuna.SBLD_CFG"() : () -> !zuna.node.SbldCfgResult
+  %y = "zuna.SBLD_ACT2"(%cfg, %x) : (!zuna.node.SbldCfgResult, !qir.shape<[1x5x5x8x!qir.Int8]>) -> !zuna.node.SharedBuffer)",
+     R"(
+  %x = "zuna.tensor_load_view"(%input) {multiplier = #each, offsets = #qir.tesseract<height : 1, width : 2>} : (!tensor) -> !qir.shape<[1x5x5x8x!qir.Int8]>
+  %cfg = "zuna.SBLD_CFG"() : () -> !zuna.node.SbldCfgResult
+  %y = "zuna.SBLD_ACT2"(%cfg, %input) {SliceBeginSizes = #qir.tesseract<height : 1, width : 2>, SliceEndSizes = #qir.tesseract<height : 4, width : 3>} : (!zuna.node.SbldCfgResult, !tensor) -> !zuna.node.SharedBuffer)"},
+
+    {"LoaderBehindTwoWindows", R"(
+  %w = "zuna.tensor_load_view"(%input) {multiplier = #each, offsets = #qir.tesseract<height : 1, width : 2>} : (!tensor) -> !qir.shape<[1x5x5x8x!qir.Int8]>
+  %x = "zuna.tensor_load_view"(%w) {multiplier = #each, offsets = #qir.tesseract<height : 1, width : 1>} : (!qir.shape<[1x5x5x8x!qir.Int8]>) -> !qir.shape<[1x3x3x8x!qir.Int8]>
+  %cfg = "zuna.SBLD_CFG"() : () -> !zuna.node.SbldCfgResult
+  %y = "zuna.SBLD_ACT2"(%cfg, %x) : (!zuna.node.SbldCfgResult, !qir.shape<[1x3x3x8x!qir.Int8]>) -> !zuna.node.SharedBuffer)",
+     R"(
+  %w = "zuna.tensor_load_view"(%input) {multiplier = #each, offsets = #qir.tesseract<height : 1, width : 2>} : (!tensor) -> !qir.shape<[1x5x5x8x!qir.Int8]>
+  %x = "zuna.tensor_load_view"(%w) {multiplier = #each, offsets = #qir.tesseract<height : 1, width : 1>} : (!qir.shape<[1x5x5x8x!qir.Int8]>) -> !qir.shape<[1x3x3x8x!qir.Int8]>
+  %cfg = "zuna.SBLD_CFG"() : () -> !zuna.node.SbldCfgResult
+  %y = "zuna.SBLD_ACT2"(%cfg, %input) {SliceBeginSizes = #qir.tesseract<height : 2, width : 3>, SliceEndSizes = #qir.tesseract<height : 5, width : 4>} : (!zuna.node.SbldCfgResult, !tensor) -> !zuna.node.SharedBuffer)"},
+
+    {"BroadcastLoadersKeepTheirWindow", R"(
+  %x = "zuna.tensor_load_view"(%input) {multiplier = #each, offsets = #start} : (!tensor) -> !qir.shape<[1x10x10x1x!qir.Int8]>
+  %cfg = "zuna.SBLD_CFG"() : () -> !zuna.node.SbldCfgResult
+  %y = "zuna.SBLD_ACT2"(%cfg, %x) {enableCBroadcast} : (!zuna.node.SbldCfgResult, !qir.shape<[1x10x10x1x!qir.Int8]>) -> !zuna.node.SharedBuffer)",
+     nullptr},
+
+    {"ReshapedOutput", R"(
+  %x = "zuna.STE"(%buffer) : (!zuna.node.SharedBuffer) -> !tensor
+  %y = "zuna.reshape_load_view"(%x) {DelegateActualTensor} : (!tensor) -> !flat
+  "zuna.output_tensor"(%y) {iolink = #qir.iolink<frontend : 0>, origShape = !flat} : (!flat) -> ())",
+     R"(
+  %x = "zuna.STE"(%buffer) : (!zuna.node.SharedBuffer) -> !tensor
+  %y = "zuna.reshape_load_view"(%x) : (!tensor) -> !flat
+  "zuna.output_tensor"(%x) {iolink = #qir.iolink<frontend : 0>, origShape = !flat} : (!tensor) -> ())"},
+};
+void PrintTo(const Example& example, std::ostream* os) { *os << example.name; }
+
+class ZunaCanonicalization : public testing::TestWithParam<Example> {};
+
+TEST_P(ZunaCanonicalization, Text) {
+  ZunaModules modules;
+  const auto read = [&](const std::string& operations) {
+    return modules.Read(R"(
+!tensor = type !qir.shape<[1x10x10x8x!qir.Int8]>
+!flat = type !qir.shape<[1x1x100x8x!qir.Int8]>
+#each = #qir.multiplier<height : 1, width : 1, channel : 1>
+#start = #qir.tesseract<n : 0>
+func @test(%buffer: !zuna.node.SharedBuffer) {
+  %input = "zuna.input_tensor"() {iolink = #qir.iolink<frontend : 0>} : () -> !tensor)" +
+                        operations + "\n  return\n}");
+  };
+  const auto& [name, before, after] = GetParam();
+  OwningOpRef<ModuleOp> module = read(before);
+  OwningOpRef<ModuleOp> expected = read(after ? after : before);
+  ASSERT_TRUE(module && expected) << modules.errors;
+  mlir::PassManager passes(modules.context.get());
+  passes.addPass(mlir::createCanonicalizerPass());
+  ASSERT_TRUE(succeeded(passes.run(*module))) << modules.errors;
+  EXPECT_EQ(ToText(*module), ToText(*expected));
+}
+
+INSTANTIATE_TEST_SUITE_P(Examples, ZunaCanonicalization, testing::ValuesIn(kExamples),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+}  // namespace
+}  // namespace quiren::test

@@ -1,0 +1,124 @@
+#include <fstream>
+#include <sstream>
+
+#include "tests/support/ZunaModule.h"
+
+namespace quiren::test {
+namespace {
+
+using mlir::ModuleOp;
+using mlir::OwningOpRef;
+using testing::HasSubstr;
+
+TEST(ZunaOperations, AllAreReadAndPrintedAgain) {
+  std::ostringstream text;
+  text << std::ifstream(QUIREN_TEST_DATA "/Operations.mlir").rdbuf();
+  ZunaModules modules;
+  OwningOpRef<ModuleOp> module = modules.Read(text.str());
+  ASSERT_TRUE(module) << modules.errors;
+  const std::string printed = ToText(*module);
+  OwningOpRef<ModuleOp> again = modules.Read(printed);
+  ASSERT_TRUE(again) << modules.errors;
+  EXPECT_EQ(ToText(*again), printed);
+  for (mlir::RegisteredOperationName name : modules.context->getRegisteredOperations()) {
+    if (name.getDialectNamespace() != "zuna") continue;
+    EXPECT_THAT(text.str(), HasSubstr("\"" + name.getStringRef().str() + "\"("));
+  }
+}
+
+TEST(ZunaOperations, WhatIsWrongWithThem) {
+  struct {
+    const char *text, *error;
+  } const cases[] = {
+      {R"("zuna.CBLD_CFG"() : () -> !zuna.buffer)", "expected vaild ZUNA Node, got: buffer"},
+      {R"("zuna.SBLD_TH"(%sbld, %tensor) : (!zuna.node.SbldCfgResult, !tensor)
+              -> !zuna.node.SbldHistoryResult)",
+       "'zuna.SBLD_TH' op requires attribute 'sizeH'"},
+      {R"("zuna.SBLD_TH"(%sbld, %tensor) {sizeH = 1 : i16} : (!zuna.node.SbldCfgResult, !tensor)
+              -> !zuna.node.SbldHistoryResult)",
+       "'zuna.SBLD_TH' op attribute 'sizeH' failed to satisfy constraint: 16-bit unsigned integer "
+       "attribute"},
+      {R"("zuna.SBLD_ACT1"(%cfld, %tensor) : (!zuna.node.CfldCfgResult, !tensor)
+              -> !zuna.node.SharedBuffer)",
+       "operand #0 must be ZUNA hardware node, but got '!zuna.node.CfldCfgResult'"},
+      {R"("zuna.STE"(%buffer) : (!zuna.node.SharedBuffer) -> !zuna.node.SharedBuffer)",
+       "result #0 must be QIR shape, but got '!zuna.node.SharedBuffer'"},
+      {R"("zuna.EWE_ELW"(%buffer) {mode = #zuna.ElwMode_ELW_Abs, resultDataType = !qir.Int8,
+              act1DataType = !qir.Int8} : (!zuna.node.SharedBuffer)
+              -> !zuna.node.EweInternalResult)",
+       "operand #0 must be ZUNA_EWEAct1Type, but got '!zuna.node.SharedBuffer'"},
+      {R"("zuna.cfld_conv_tables"(%cfld, %tensor, %tensor) {
+              operand_segment_sizes = dense<[1, 2, 0, 0, 0]> : vector<5xi32>}
+              : (!zuna.node.CfldCfgResult, !tensor, !tensor) -> !zuna.node.CfldConvTablesResult)",
+       "operand group starting at #1 requires 0 or 1 element, but found 2"},
+      {R"("zuna.cfld_conv_tables"(%cfld) {operand_segment_sizes = dense<[1, 0]> : vector<2xi32>}
+              : (!zuna.node.CfldCfgResult) -> !zuna.node.CfldConvTablesResult)",
+       "'operand_segment_sizes' attribute for specifying operand segments must have 5 elements"},
+      {R"("zuna.act_lut_const"() {mode = #zuna.ConvMode_Conv, inputType = !tensor,
+              outputType = !tensor} : () -> !tensor)",
+       "failed to satisfy constraint: ZUNA ActLutMode attribute"},
+      {R"("zuna.RESIZE"(%buffer) {mode = #zuna.PoolMode_avg} : (!zuna.node.SharedBuffer)
+              -> !zuna.node.SharedBuffer)",
+       ""},
+  };
+  for (const auto& [text, error] : cases) {
+    ZunaModules modules;
+    EXPECT_FALSE(modules.Read(std::string(R"(
+!tensor = type !qir.shape<[1x8x8x16x!qir.Int8]>
+func private @test(%tensor: !tensor, %sbld: !zuna.node.SbldCfgResult,
+                   %cfld: !zuna.node.CfldCfgResult, %buffer: !zuna.node.SharedBuffer) {
+  %result = )") + text + "\n  return\n}"))
+        << text;
+    EXPECT_THAT(modules.errors, HasSubstr(error));
+  }
+}
+
+TEST(ZunaOperations, KindsAndModesAreNamed) {
+  ZunaModules modules;
+  mlir::MLIRContext* context = modules.context.get();
+  const auto semaphore = NodeType::get(context, NodeKind::HWSemaphoreResult);
+  EXPECT_EQ(static_cast<uint32_t>(semaphore.getKind()), 17);
+  EXPECT_EQ(mlir::parseType("!zuna.node.HWSemaphoreResult", context), semaphore);
+  EXPECT_EQ(mlir::parseAttribute("#zuna.ConvWeightMode_WgtDW", context),
+            ConvWeightModeAttr::get(context, ConvWeightMode::WgtDW));
+  // Tables have no mode 0.
+  std::string text;
+  llvm::raw_string_ostream(text) << ActLutModeAttr::get(context, ActLutMode());
+  EXPECT_EQ(text, "#zuna.ActLutMode_");
+}
+
+// What builders add by themselves.
+TEST(ZunaOperations, AreBuilt) {
+  ZunaModules modules;
+  mlir::MLIRContext* context = modules.context.get();
+  OwningOpRef<ModuleOp> module = ModuleOp::create(mlir::UnknownLoc::get(context));
+  auto builder = mlir::OpBuilder::atBlockBegin(module->getBody());
+  const auto create = [&]<typename Op>(Op, auto&&... args) {
+    return builder.create<Op>(builder.getUnknownLoc(), args...);
+  };
+  const auto tensor = mlir::qir::ShapeType::get(
+      context, qir::Shape(qir::DataType::Int8Asymmetric, {1, 8, 8, 16}, 0.5f, -3));
+  auto input = create(InputTensorOp(), tensor, mlir::qir::IOLinkAttr::get(context, {}));
+
+  EXPECT_EQ(create(CbldActOp(), create(CbldCfgOp()), input).paddingValue(), -3);
+  EXPECT_TRUE(create(ReshapeLoadViewOp(), tensor, input).DelegateActualTensor());
+  const auto number = builder.getIntegerAttr(builder.getIntegerType(32, false), 1);
+  auto control = create(CalSfOp(), number, number, number, input, number, number);
+  EXPECT_TRUE(control.coreIdAttr());
+  const auto f64 = builder.getF64FloatAttr(1);
+  const auto size = mlir::qir::NNSizeAttr::get(context, {1, 1});
+  const auto yes = builder.getBoolAttr(true);
+  auto resize = create(SbldBlOp(), create(SbldCfgOp()), f64, f64, number, number, number, number,
+                       number, number, size, size, yes, yes, mlir::Value(), control);
+  EXPECT_FALSE(resize.ctrlX());
+  EXPECT_EQ(resize.ctrlY(), control.result());
+  auto sum = create(EweElwOp(), ElwModeAttr::get(context, ElwMode::ELW_Abs),
+                    mlir::qir::DataTypeType::get(context, qir::DataType::Int8),
+                    create(SbToEweAct1Op(), create(SbldAct1Op(), create(SbldCfgOp()), input)),
+                    mlir::qir::DataTypeType::get(context, qir::DataType::Int8));
+  EXPECT_FALSE(sum.act2() || sum.act2DataTypeAttr());
+  EXPECT_TRUE(mlir::succeeded(mlir::verify(*module))) << modules.errors;
+}
+
+}  // namespace
+}  // namespace quiren::test

@@ -1,0 +1,110 @@
+#include "tests/support/ZunaModule.h"
+
+namespace quiren::test {
+namespace {
+
+using mlir::ModuleOp;
+using mlir::OwningOpRef;
+
+// A convolution of two pictures that lie side by side, with factors for its channels, slopes for
+// their negative values, and a table behind it.
+constexpr const char* kConvolution = R"(
+!tensor = type !qir.shape<[1x8x8x16x!qir.Int8]>
+!channels = type !qir.shape<[1x1x4x16x!qir.Int8]>
+!int8 = type !qir.Int8
+#each = #qir.multiplier<height : 1, width : 1, channel : 1>
+func @test() {
+  %weight = "zuna.const_tensor"() {value = #qir.data<value_>} : () -> !tensor
+  %bias = "zuna.const_tensor"() {value = #qir.data<value_>} : () -> !tensor
+  %input = "zuna.input_tensor"() {iolink = #qir.iolink<frontend : 0>} : () -> !tensor
+  br ^flow
+^flow:
+  %cbld = "zuna.CBLD_CFG"() : () -> !zuna.node.CbldCfgResult
+  %left = "zuna.CBLD_ACT"(%cbld, %input) {paddingValue = 0 : si16} : (!zuna.node.CbldCfgResult, !tensor) -> !zuna.node.CbldActResult
+  %right = "zuna.CBLD_ACT"(%cbld, %input) {paddingValue = 0 : si16} : (!zuna.node.CbldCfgResult, !tensor) -> !zuna.node.CbldActResult
+  %both = "zuna.fused_cb_act"(%left, %right) : (!zuna.node.CbldActResult, !zuna.node.CbldActResult) -> !zuna.node.CbldActResult
+  %filter = "zuna.CBLD_WT"(%cbld, %weight) {weightMode = #zuna.ConvWeightMode_Wgt2OC} : (!zuna.node.CbldCfgResult, !tensor) -> !zuna.node.CbldWTResult
+  %cfld = "zuna.CFLD_CFG"() {oc = 16 : ui32} : () -> !zuna.node.CfldCfgResult
+  %tables = "zuna.cfld_conv_tables"(%cfld, %bias) {operand_segment_sizes = dense<[1, 1, 0, 0, 0]> : vector<5xi32>} : (!zuna.node.CfldCfgResult, !tensor) -> !zuna.node.CfldConvTablesResult
+  %conv = "zuna.CONV"(%both, %filter, %tables) {mode = #zuna.ConvMode_TnpsConv, stride = #qir.size<height : 2, width : 2>, padding = #qir.padding<top : 1>, dilationRate = #qir.size<height : 1, width : 2>, conv3DInfo = {input_depth = 4 : ui4, filter_depth = 3 : ui4, pad_front = 1 : ui4, pad_back = 2 : ui4}, resultType = !tensor, actShape = !tensor} : (!zuna.node.CbldActResult, !zuna.node.CbldWTResult, !zuna.node.CfldConvTablesResult) -> !zuna.node.ConvResult
+
+  %table = "zuna.const_tensor"() {value = #qir.data<value_>} : () -> !channels
+  %part = "zuna.tensor_load_view"(%table) {multiplier = #each, offsets = #qir.tesseract<width : 2>} : (!channels) -> !qir.shape<[1x1x1x16x!qir.Int8]>
+  %factors = "zuna.CFLD_BN"(%cfld, %part) : (!zuna.node.CfldCfgResult, !qir.shape<[1x1x1x16x!qir.Int8]>) -> !zuna.node.EweInternalResult
+  %scaled = "zuna.EWE_ELW"(%conv, %factors) {mode = #zuna.ElwMode_BN_Mul, resultDataType = !int8, act1DataType = !int8} : (!zuna.node.ConvResult, !zuna.node.EweInternalResult) -> !zuna.node.EweInternalResult
+  %lutConst = "zuna.act_lut_const"() {mode = #zuna.ActLutMode_Elu, inputType = !tensor, outputType = !tensor} : () -> !tensor
+  %lut = "zuna.CFLD_ACT_LUT"(%cfld, %lutConst) : (!zuna.node.CfldCfgResult, !tensor) -> !zuna.node.CfldActLutResult
+  %slope = "zuna.CFLD_PRELU"(%cfld, %part) : (!zuna.node.CfldCfgResult, !qir.shape<[1x1x1x16x!qir.Int8]>) -> !zuna.node.CfldPreluResult
+  %active = "zuna.EWE_ACTI"(%scaled, %lut, %slope) {operand_segment_sizes = dense<1> : vector<3xi32>, mode = #zuna.ActiMode_Elu, resultDataType = !int8, act1DataType = !int8, alpha = 0.5 : f32} : (!zuna.node.EweInternalResult, !zuna.node.CfldActLutResult, !zuna.node.CfldPreluResult) -> !zuna.node.EweInternalResult
+  %done = "zuna.EWE_TO_SB"(%active) : (!zuna.node.EweInternalResult) -> !zuna.node.SharedBuffer
+  "zuna.flow_indicator"()[^flow, ^end] {coreId = 1 : ui8} : () -> ()
+^end:
+  "zuna.wake_up"(%input) : (!tensor) -> ()
+  return
+}
+)";
+
+class ZunaQueries : public testing::Test {
+ protected:
+  void SetUp() override { ASSERT_TRUE(module_) << modules_.errors; }
+  template <typename Op>
+  Op Get() {
+    return Find<Op>(*module_);
+  }
+
+  ZunaModules modules_;
+  OwningOpRef<ModuleOp> module_ = modules_.Read(kConvolution);
+};
+
+TEST_F(ZunaQueries, TheConvolutionThatTheyServe) {
+  const ConvOp convolution = Get<ConvOp>();
+  for (mlir::Operation* op : {Get<CbldActOp>().getOperation(), Get<CbldWtOp>().getOperation(),
+                              Get<CfldConvTablesOp>().getOperation()}) {
+    EXPECT_EQ(GetConvolution(op), convolution);
+  }
+  for (const mlir::Value table : Get<CfldConvTablesOp>()->getOperands().drop_front()) {
+    EXPECT_EQ(GetConvolution(table.getDefiningOp()), convolution);
+  }
+  EXPECT_FALSE(GetConvolution(Get<CfldBnOp>()));
+  EXPECT_EQ(GetConsumerStride(Get<CbldWtOp>()), (NNSize{1, 1}));
+}
+
+TEST_F(ZunaQueries, AboutAConvolution) {
+  ConvOp convolution = Get<ConvOp>();
+  EXPECT_EQ(GetInputDepth(convolution), 4);
+  EXPECT_EQ(GetFilterDepth(convolution), 3);
+  EXPECT_EQ(GetDepthPadding(convolution), 0x0201);
+  EXPECT_TRUE(IsDilated(convolution));
+  EXPECT_TRUE(IsActFromFusion(convolution));
+  EXPECT_EQ(GetProducerWeightMode(convolution), ConvWeightMode::Wgt2OC);
+  EXPECT_EQ(GetWeightOcCount(Get<CbldWtOp>()), 2);
+  EXPECT_FALSE(IsWeightNonConstant(Get<CbldWtOp>()));
+}
+
+TEST_F(ZunaQueries, ElementWiseNeighbours) {
+  EXPECT_EQ(FindActivationPrelu(Get<CfldBnOp>()), Get<CfldPreluOp>());
+  EXPECT_EQ(FindElementwiseBatchNorm(Get<CfldPreluOp>()), Get<CfldBnOp>());
+  EXPECT_EQ(FindEwePair(Get<EweToSbOp>()), std::make_pair(Get<EweActiOp>(), Get<EweElwOp>()));
+  EXPECT_FALSE(FindSbToEweAct1(Get<EweToSbOp>()));  // it begins with the convolution
+  EXPECT_EQ(GetActivationAlpha(Get<ActLutConstOp>()), 0.5f);
+}
+
+TEST_F(ZunaQueries, FactorsAreALaterRow) { EXPECT_EQ(GetInputPitch(Get<CfldBnOp>()).base, 32); }
+
+TEST_F(ZunaQueries, UsersInOrder) {
+  // MLIR has the newest first.
+  EXPECT_TRUE(isa<WakeUpOp>(*Get<InputTensorOp>()->user_begin()));
+  EXPECT_EQ(GetFirstUser(Get<InputTensorOp>()), Get<CbldActOp>());
+  const auto loaders = Get<CbldCfgOp>().getCfgConsumers();
+  ASSERT_EQ(loaders.size(), 3);
+  EXPECT_EQ(loaders[0], Get<CbldActOp>());
+  EXPECT_EQ(loaders[2], Get<CbldWtOp>());
+}
+
+TEST_F(ZunaQueries, Cores) {
+  EXPECT_EQ(GetCoreId(Get<ConvOp>()), 1);
+  EXPECT_DEATH(GetCoreId(Get<WakeUpOp>()), "should not be encoded");
+}
+
+}  // namespace
+}  // namespace quiren::test
