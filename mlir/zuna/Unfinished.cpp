@@ -92,29 +92,4 @@ NO_CMODE(SteOp)
 NO_CMODE(SteReshapeOp)
 NO_CMODE(TnpsOp)
 
-#define NO_CONTENTS(name) \
-  quiren::dla::ObjectFiller name::getConstantData() { return {}; }
-NO_CONTENTS(ActLutConstOp)
-NO_CONTENTS(ConstTensorOp)
-NO_CONTENTS(ConvAddConstOp)
-NO_CONTENTS(ConvAddOp)
-NO_CONTENTS(ConvMulConstOp)
-NO_CONTENTS(ConvRquMulConstOp)
-NO_CONTENTS(ConvRquShiftConstOp)
-NO_CONTENTS(PreluMulConstOp)
-NO_CONTENTS(PreluShiftConstOp)
-NO_CONTENTS(RepackWeightOp)
-
-#define NO_SIZE(name) \
-  uint64_t name::getBufferSize() { return 0; }
-NO_SIZE(ActLutConstOp)
-NO_SIZE(ConvAddConstOp)
-NO_SIZE(ConvAddOp)
-NO_SIZE(ConvMulConstOp)
-NO_SIZE(ConvRquMulConstOp)
-NO_SIZE(ConvRquShiftConstOp)
-NO_SIZE(PreluMulConstOp)
-NO_SIZE(PreluShiftConstOp)
-NO_SIZE(RepackWeightOp)
-
 }  // namespace mlir::zuna::V3_0
