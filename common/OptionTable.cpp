@@ -44,6 +44,7 @@ constexpr OptionDeclaration kZuna[] = {
     {"trim-io-alignment", kBool, "", "Trim the model IO alignment"},
     {"cascaded-pooling", kUInt32, "<shrink size>", "Use cascaded avg pooling for high accuracy",
      nullptr, "128"},
+    {"use-dlf16", kBool, "", "Try to use dlf16 to improve accuracy in some ops"},
 };
 
 constexpr OptionDeclaration kVpu[] = {

@@ -26,6 +26,7 @@ bool WithElement(DataType type, F function) {
     case DataType::Int32:
       return function(int32_t{});
     case DataType::Float16:
+    case DataType::DLFloat16:  // kept in the same bits
       return function(Float16{});
     case DataType::Float32:
       return function(float{});

@@ -33,37 +33,6 @@ Tensor* CreateLike(GraphBuilder& builder, const T& layer, const Shape& result, T
                 layer.dilationRate);
 }
 
-// One plain convolution for each phase; their results are interleaved.
-template <typename T>
-bool SplitDilated(Rewriter& rewriter, const T& layer) {
-  if (!rewriter.options.softwareDilatedConv || !IsSWDilatedConvSupported(layer, rewriter.target)) {
-    return false;
-  }
-  const ConvolutionAxis rows(layer, Dimensions::H), columns(layer, Dimensions::W);
-  GraphBuilder builder = rewriter.Builder();
-  std::vector<StoredPart> parts;
-  for (uint32_t i = 0; i < rows.GetPhaseCount(); ++i) {
-    for (uint32_t j = 0; j < columns.GetPhaseCount(); ++j) {
-      const auto row = rows.GetPhase(i), column = columns.GetPhase(j);
-      Shape input = layer.GetInput(0)->shape, result = layer.GetOutput()->shape;
-      input[1] = row.pixels;
-      input[2] = column.pixels;
-      result[1] = row.outputs;
-      result[2] = column.outputs;
-      Tensor* part =
-          Load(builder, input, layer.GetInput(0), {0, row.firstPixel, column.firstPixel, 0},
-               Steps(rows.dilation, columns.dilation));
-      const NNPadding padding{row.before, column.after, row.after, column.before};
-      part = Add<T>(builder, result, {part, layer.GetInput(1), layer.GetInput(2)}, kOne, padding,
-                    kOne);
-      parts.push_back({part, {0, i, j, 0}});
-    }
-  }
-  Store(builder, layer.GetOutput()->shape, parts,
-        Steps(rows.GetPhaseCount(), columns.GetPhaseCount()));
-  return true;
-}
-
 template <typename T>
 bool SplitPictures(Rewriter& rewriter, const T& layer) {
   return SplitBatch(rewriter, layer.GetInput(0), layer.GetOutput()->shape,
@@ -94,48 +63,7 @@ bool RemoveZeroPoints(Rewriter& rewriter, const T& layer) {
   return true;
 }
 
-// Takes the pixels that the layer reads, then computes them all.
-bool SkipPixelsBeforehand(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
-  if (!IsStrided1x1Conv(layer)) return false;
-  GraphBuilder builder = rewriter.Builder();
-  const Shape& result = layer.GetOutput()->shape;
-  Shape taken = layer.GetInput(0)->shape;
-  taken[1] = result[1];
-  taken[2] = result[2];
-  Tensor* input =
-      Load(builder, taken, layer.GetInput(0), {}, Steps(layer.stride.height, layer.stride.width));
-  builder.Create<qir::Conv2DLayer>(result, {input, layer.GetInput(1), layer.GetInput(2)}, kOne,
-                                   NNPadding{}, kOne);
-  return true;
-}
-
-// Computes so many input channels at a time, and adds up what comes out.
-void SplitConv2DByInputChannels(Rewriter& rewriter, const qir::Conv2DLayer& layer,
-                                uint32_t channels) {
-  Tensor *input = layer.GetInput(0), *filter = layer.GetInput(1), *bias = layer.GetInput(2);
-  const Shape& result = layer.GetOutput()->shape;
-  Shape sum(result.type, result);
-  if (result.IsQuantized()) {
-    sum = {DataType::Int16Symmetric, result, QuantInfo(result.quant.GetScales(), {})};
-  }
-
-  GraphBuilder builder = rewriter.Builder();
-  std::deque<Tensor*> parts;
-  const uint32_t all = input->shape[3];
-  for (uint32_t first = 0; first < all; first += channels) {
-    const uint32_t count = std::min(channels, all - first);
-    parts.push_back(CreateLike(builder, layer, sum, SliceChannels(builder, input, first, count),
-                               SliceChannels(builder, filter, first, count), bias));
-    if (first == 0) bias = MakeBiasTensor(builder.context, sum, input, filter, nullptr);
-  }
-  while (parts.size() > 1) {
-    parts.push_back(Add<qir::ElementWiseAddLayer>(builder, sum, {parts[0], parts[1]}));
-    parts.erase(parts.begin(), parts.begin() + 2);
-  }
-  if (sum.type != result.type) builder.Create<qir::RequantizeLayer>(result, parts[0]);
-}
-
-bool SplitInputChannels(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
+bool FitInputChannels(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
   const Shape &input = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
   if (result.IsDynamic()) return false;
   uint32_t channels = FindInputChannels(rewriter, layer, layer.HasDynamicWeight() ? 32 : 16);
@@ -151,7 +79,7 @@ bool SplitInputChannels(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
     LogWarning("{} has IC split and quantized model will have catastrophic accuracy issue!",
                GetLayerLabel(layer));
   }
-  SplitConv2DByInputChannels(rewriter, layer, channels);
+  SplitInputChannels(rewriter, layer, channels);
   return true;
 }
 
@@ -183,7 +111,88 @@ bool PadFilterToStride(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
   return true;
 }
 
-// One channel that becomes many, each with a filter of its own, is what plain convolutions do.
+template <typename T>
+bool SplitDilatedIfAsked(Rewriter& rewriter, const T& layer) {
+  return rewriter.options.softwareDilatedConv && SplitDilated(rewriter, layer);
+}
+
+bool FitChannels(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer) {
+  if (layer.HasDynamicWeight() || GetDepthMultiplier(layer) != 1) return false;
+  const uint32_t channels = FindInputChannels(rewriter, layer, 16);
+  if (channels == 0 || channels == layer.GetOutput()->shape[3]) return false;
+  SplitChannels(rewriter, layer, channels);
+  return true;
+}
+
+}  // namespace
+
+bool SplitDilated(Rewriter& rewriter, const qir::Conv2DBase& layer) {
+  if (!IsSWDilatedConvSupported(layer, rewriter.target)) return false;
+  const ConvolutionAxis rows(layer, Dimensions::H), columns(layer, Dimensions::W);
+  GraphBuilder builder = rewriter.Builder();
+  std::vector<StoredPart> parts;
+  for (uint32_t i = 0; i < rows.GetPhaseCount(); ++i) {
+    for (uint32_t j = 0; j < columns.GetPhaseCount(); ++j) {
+      const auto row = rows.GetPhase(i), column = columns.GetPhase(j);
+      Shape input = layer.GetInput(0)->shape, result = layer.GetOutput()->shape;
+      input[1] = row.pixels;
+      input[2] = column.pixels;
+      result[1] = row.outputs;
+      result[2] = column.outputs;
+      Tensor* part =
+          Load(builder, input, layer.GetInput(0), {0, row.firstPixel, column.firstPixel, 0},
+               Steps(rows.dilation, columns.dilation));
+      const NNPadding padding{row.before, column.after, row.after, column.before};
+      const std::vector<Tensor*> operands{part, layer.GetInput(1), layer.GetInput(2)};
+      part = layer.Is<qir::DepthwiseConv2DLayer>()
+                 ? Add<qir::DepthwiseConv2DLayer>(builder, result, operands, kOne, padding, kOne)
+                 : Add<qir::Conv2DLayer>(builder, result, operands, kOne, padding, kOne);
+      parts.push_back({part, {0, i, j, 0}});
+    }
+  }
+  Store(builder, layer.GetOutput()->shape, parts,
+        Steps(rows.GetPhaseCount(), columns.GetPhaseCount()));
+  return true;
+}
+
+bool SkipPixelsBeforehand(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
+  if (!IsStrided1x1Conv(layer)) return false;
+  GraphBuilder builder = rewriter.Builder();
+  const Shape& result = layer.GetOutput()->shape;
+  Shape taken = layer.GetInput(0)->shape;
+  taken[1] = result[1];
+  taken[2] = result[2];
+  Tensor* input =
+      Load(builder, taken, layer.GetInput(0), {}, Steps(layer.stride.height, layer.stride.width));
+  builder.Create<qir::Conv2DLayer>(result, {input, layer.GetInput(1), layer.GetInput(2)}, kOne,
+                                   NNPadding{}, kOne);
+  return true;
+}
+
+void SplitInputChannels(Rewriter& rewriter, const qir::Conv2DLayer& layer, uint32_t channels) {
+  Tensor *input = layer.GetInput(0), *filter = layer.GetInput(1), *bias = layer.GetInput(2);
+  const Shape& result = layer.GetOutput()->shape;
+  Shape sum(result.type, result);
+  if (result.IsQuantized()) {
+    sum = {DataType::Int16Symmetric, result, QuantInfo(result.quant.GetScales(), {})};
+  }
+
+  GraphBuilder builder = rewriter.Builder();
+  std::deque<Tensor*> parts;
+  const uint32_t all = input->shape[3];
+  for (uint32_t first = 0; first < all; first += channels) {
+    const uint32_t count = std::min(channels, all - first);
+    parts.push_back(CreateLike(builder, layer, sum, SliceChannels(builder, input, first, count),
+                               SliceChannels(builder, filter, first, count), bias));
+    if (first == 0) bias = MakeBiasTensor(builder.context, sum, input, filter, nullptr);
+  }
+  while (parts.size() > 1) {
+    parts.push_back(Add<qir::ElementWiseAddLayer>(builder, sum, {parts[0], parts[1]}));
+    parts.erase(parts.begin(), parts.begin() + 2);
+  }
+  if (sum.type != result.type) builder.Create<qir::RequantizeLayer>(result, parts[0]);
+}
+
 bool MakePlain(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer) {
   const Constant* filter = AsConstant(layer.GetInput(1));
   if (!filter || layer.GetInput(0)->shape.Back() != 1 || GetDepthMultiplier(layer) == 1) {
@@ -200,12 +209,9 @@ bool MakePlain(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer) {
   return true;
 }
 
-bool SplitChannels(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer) {
-  if (layer.HasDynamicWeight() || GetDepthMultiplier(layer) != 1) return false;
+void SplitChannels(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer, uint32_t channels) {
   const Shape& result = layer.GetOutput()->shape;
-  const uint32_t all = result[3], channels = FindInputChannels(rewriter, layer, 16);
-  if (channels == 0 || channels == all) return false;
-
+  const uint32_t all = result[3];
   GraphBuilder builder = rewriter.Builder();
   std::vector<Tensor*> parts;
   for (uint32_t first = 0; first < all; first += channels) {
@@ -221,10 +227,7 @@ bool SplitChannels(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer) {
                                cut(layer.GetInput(2))));
   }
   builder.Create<qir::ConcatLayer>(result, parts, 3u);
-  return true;
 }
-
-}  // namespace
 
 bool IsStrided1x1Conv(const qir::Conv2DBase& layer) {
   const Shape& filter = layer.GetInput(1)->shape;
@@ -234,17 +237,17 @@ bool IsStrided1x1Conv(const qir::Conv2DBase& layer) {
 
 // The first that applies ends the visit: what it makes is visited again.
 void RewriteConv2D(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
-  for (auto* rewrite :
-       {SplitPictures<qir::Conv2DLayer>, SplitDilated<qir::Conv2DLayer>, SkipPixelsBeforehand,
-        RemoveZeroPoints<qir::Conv2DLayer>, SplitInputChannels, PadFilterToStride}) {
+  for (auto* rewrite : {SplitPictures<qir::Conv2DLayer>, SplitDilatedIfAsked<qir::Conv2DLayer>,
+                        SkipPixelsBeforehand, RemoveZeroPoints<qir::Conv2DLayer>, FitInputChannels,
+                        PadFilterToStride}) {
     if (rewrite(rewriter, layer)) return;
   }
 }
 
 void RewriteDepthwiseConv2D(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer) {
   for (auto* rewrite :
-       {SplitPictures<qir::DepthwiseConv2DLayer>, SplitDilated<qir::DepthwiseConv2DLayer>,
-        MakePlain, RemoveZeroPoints<qir::DepthwiseConv2DLayer>, SplitChannels}) {
+       {SplitPictures<qir::DepthwiseConv2DLayer>, SplitDilatedIfAsked<qir::DepthwiseConv2DLayer>,
+        MakePlain, RemoveZeroPoints<qir::DepthwiseConv2DLayer>, FitChannels}) {
     if (rewrite(rewriter, layer)) return;
   }
 }

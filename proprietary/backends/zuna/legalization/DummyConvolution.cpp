@@ -44,7 +44,8 @@ void Convert(Rewriter& rewriter, const qir::Layer& layer, const DummyWeight& wei
   const Shape &from = input->shape, &result = layer.GetOutput()->shape;
   Dimensions picture =
       from.GetRank() == 2 ? Dimensions{from[0], 1, 1, from[1]} : NormalizeTo4D(from);
-  const bool isDepthwise = GetDataTypeSize(from.type) == GetDataTypeSize(result.type);
+  const bool isDepthwise = rewriter.target >= compiler::TargetId::ZUNA_3_0 ||
+                           GetDataTypeSize(from.type) == GetDataTypeSize(result.type);
   if (!isDepthwise && picture[3] > kMaxChannels) {
     const uint32_t channels = GetFewChannels(picture[3]);
     const uint64_t columns = uint64_t{picture[2]} * (picture[3] / channels);
@@ -92,15 +93,20 @@ void RewriteQuantize(Rewriter& rewriter, const qir::QuantizeLayer& layer) {
   Convert(rewriter, layer);
 }
 
-// Adding 0 brings numbers into another quantisation, as long as they keep their width.
 void RewriteRequantize(Rewriter& rewriter, const qir::RequantizeLayer& layer) {
+  const auto getSize = [](const Tensor* tensor) { return GetDataTypeSize(tensor->shape.type); };
+  if (getSize(layer.GetInput(0)) != getSize(layer.GetOutput())) return Convert(rewriter, layer);
+  AddZeros(rewriter, layer);
+}
+
+void AddZeros(Rewriter& rewriter, const qir::Layer& layer) {
   Tensor* input = layer.GetInput(0);
-  const Shape &from = input->shape, &result = layer.GetOutput()->shape;
-  if (GetDataTypeSize(from.type) != GetDataTypeSize(result.type)) return Convert(rewriter, layer);
+  const Shape& from = input->shape;
   const Shape channels(from.type, {from.Back()}, from.quant);
   Constant* zeros = rewriter.context.CreateFilledConstant(
       channels, IsAsymmetric(from.type) ? from.GetZeroPoint() : 0);
-  if (zeros) rewriter.Builder().Create<qir::ChannelWiseAddLayer>(result, {input, zeros});
+  if (!zeros) return;
+  rewriter.Builder().Create<qir::ChannelWiseAddLayer>(layer.GetOutput()->shape, {input, zeros});
 }
 
 }  // namespace quiren::zuna

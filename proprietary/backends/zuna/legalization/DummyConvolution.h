@@ -26,5 +26,7 @@ qir::Tensor* CreateDummyConv2D(qir::GraphBuilder& builder, const qir::Shape& res
 void RewriteDequantize(Rewriter& rewriter, const qir::DequantizeLayer& layer);
 void RewriteQuantize(Rewriter& rewriter, const qir::QuantizeLayer& layer);
 void RewriteRequantize(Rewriter& rewriter, const qir::RequantizeLayer& layer);
+// The same numbers in another type of the same width: adds 0 to them.
+void AddZeros(Rewriter& rewriter, const qir::Layer& layer);
 
 }  // namespace quiren::zuna

@@ -8,9 +8,9 @@ using qir::DataType;
 using qir::Shape;
 using qir::Tensor;
 
-Tensor* ToHalf(qir::GraphBuilder& builder, Tensor* tensor) {
-  if (tensor->shape.type == DataType::Float16) return tensor;
-  const Shape half(DataType::Float16, tensor->shape);
+Tensor* ToHalf(qir::GraphBuilder& builder, Tensor* tensor, DataType type) {
+  if (tensor->shape.type == type) return tensor;
+  const Shape half(type, tensor->shape);
   if (const qir::Constant* constant = AsConstant(tensor)) {
     if (const auto numbers = ReadNumbers(*constant)) {
       return WriteNumbers(builder.context, half, *numbers);
@@ -24,7 +24,7 @@ void FromHalf(qir::GraphBuilder& builder, Tensor* tensor, const Shape& result) {
   const Shape converted = WithDims(result, tensor->shape);
   if (result.IsQuantized()) {
     tensor = Add<qir::QuantizeLayer>(builder, converted, tensor);
-  } else if (result.type != DataType::Float16) {
+  } else if (result.type != tensor->shape.type) {
     tensor = Add<qir::CastLayer>(builder, converted, tensor);
   }
   Reshape(builder, tensor, result);

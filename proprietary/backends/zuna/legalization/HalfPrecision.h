@@ -6,8 +6,9 @@
 
 namespace quiren::zuna {
 
-// The same numbers in Float16. Constants are converted at once.
-qir::Tensor* ToHalf(qir::GraphBuilder& builder, qir::Tensor* tensor);
+// The same numbers in Float16, or in another type of 16 bits. Constants are converted at once.
+qir::Tensor* ToHalf(qir::GraphBuilder& builder, qir::Tensor* tensor,
+                    qir::DataType half = qir::DataType::Float16);
 // Back to the type and the extents of a result.
 void FromHalf(qir::GraphBuilder& builder, qir::Tensor* tensor, const qir::Shape& result);
 

@@ -18,6 +18,8 @@ struct BufferQuestions {
   std::function<bool(const qir::Layer&)> fitsBuffers;
   // Does the accelerator rearrange this layer's blocks itself?
   std::function<bool(const qir::DepthToSpaceLayer&)> supportsDepthToSpace;
+  // Does it repeat the second operand of an element-wise layer itself? None when it never does.
+  std::function<bool(const qir::Dimensions& first, const qir::Dimensions& second)> broadcasts = {};
 };
 
 // What the layer becomes on ZUNA 1.5 to 2.1: no layers when it runs as it is, nothing when it can't

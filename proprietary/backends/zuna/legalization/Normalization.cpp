@@ -1,5 +1,6 @@
 #include "proprietary/backends/zuna/legalization/Normalization.h"
 
+#include "compiler/CompilerOptions.h"
 #include "proprietary/backends/zuna/legalization/Constants.h"
 #include "proprietary/backends/zuna/legalization/HalfPrecision.h"
 
@@ -12,34 +13,34 @@ using qir::Tensor;
 
 namespace {
 
-// Makes layers in Float16.
+// Makes layers in Float16, or in another type of 16 bits.
 class HalfBuilder {
  public:
-  explicit HalfBuilder(Rewriter& rewriter) : builder(rewriter.Builder()) {}
+  explicit HalfBuilder(Rewriter& rewriter, DataType half = DataType::Float16)
+      : builder(rewriter.Builder()), type(half) {}
 
   template <typename T, typename... Parameters>
   Tensor* Add(const Dimensions& dims, llvm::ArrayRef<Tensor*> inputs, Parameters&&... parameters) {
-    return zuna::Add<T>(builder, Shape(DataType::Float16, dims), inputs,
+    return zuna::Add<T>(builder, Shape(type, dims), inputs,
                         std::forward<Parameters>(parameters)...);
   }
-  Tensor* Fill(float value) {
-    return WriteNumbers(builder.context, {DataType::Float16, {1}}, value);
-  }
+  Tensor* Fill(float value) { return WriteNumbers(builder.context, {type, {1}}, value); }
   Tensor* MakeInts(llvm::ArrayRef<int32_t> values) {
     return builder.context.CreateConstant({DataType::Int32, {uint32_t(values.size())}}, values);
   }
 
   qir::GraphBuilder builder;
+  const DataType type;
 };
 
 // The rows of a tensor as columns of a picture: the accelerator pools pixels, not channels.
 class Columns : public HalfBuilder {
  public:
-  Columns(Rewriter& rewriter, uint32_t rows, uint32_t length)
-      : HalfBuilder(rewriter), rows_(rows), length_(length) {}
+  Columns(Rewriter& rewriter, uint32_t rows, uint32_t length, DataType half = DataType::Float16)
+      : HalfBuilder(rewriter, half), rows_(rows), length_(length) {}
 
   Tensor* FromRows(Tensor* tensor) {
-    tensor = ToHalf(builder, Reshape(builder, tensor, {1, 1, rows_, length_}));
+    tensor = ToHalf(builder, Reshape(builder, tensor, {1, 1, rows_, length_}), type);
     return Transpose(builder, tensor, {0, 1, 3, 2});
   }
   Tensor* ToRows(Tensor* tensor) { return Transpose(builder, tensor, {0, 1, 3, 2}); }
@@ -67,7 +68,10 @@ void RewriteSoftMax(Rewriter& rewriter, const qir::SoftMaxLayer& layer) {
   const Shape &input = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
   if (input.IsDynamic()) return;
   if (layer.axis + 1 != input.GetRank()) return rewriter.Fail("it isn't over the last axis");
-  Columns columns(rewriter, input.GetNumElements() / input.Back(), input.Back());
+  const bool isPrecise =
+      rewriter.target >= compiler::TargetId::ZUNA_3_0 && rewriter.options.parsed.Given("use-dlf16");
+  Columns columns(rewriter, input.GetNumElements() / input.Back(), input.Back(),
+                  isPrecise ? DataType::DLFloat16 : DataType::Float16);
   const Dimensions& picture = columns.picture;
   Tensor* x = columns.FromRows(layer.GetInput(0));
   x = columns.Add<qir::ElementWiseSubLayer>(picture, {x, columns.Pool<qir::MaxPool2DLayer>(x)});

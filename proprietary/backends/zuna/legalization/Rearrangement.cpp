@@ -68,13 +68,14 @@ void RewriteBatchToSpace(Rewriter& rewriter, const qir::BatchToSpaceLayer& layer
   if (llvm::any_of(crops, [](int32_t crop) { return crop < 0; })) return;
   const uint32_t height = block[0], width = block[1], top = crops[0], left = crops[2];
 
+  const uint32_t mostPictures = GetMaxBatch(rewriter.target);
   GraphBuilder builder = rewriter.Builder();
   std::vector<StoredPart> parts;
-  for (uint32_t n = 0; n < result[0]; n += kMaxBatch) {
+  for (uint32_t n = 0; n < result[0]; n += mostPictures) {
     for (uint32_t i = 0; i < std::min(height, result[1]); ++i) {
       for (uint32_t j = 0; j < std::min(width, result[2]); ++j) {
         Shape part = result;
-        part[0] = std::min(kMaxBatch, result[0] - n);
+        part[0] = std::min(mostPictures, result[0] - n);
         part[1] = (result[1] - i - 1) / height + 1;
         part[2] = (result[2] - j - 1) / width + 1;
         const uint32_t phase = (top + i) % height * width + (left + j) % width;

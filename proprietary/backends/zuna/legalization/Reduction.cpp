@@ -1,5 +1,6 @@
 #include "proprietary/backends/zuna/legalization/Reduction.h"
 
+#include "compiler/CompilerOptions.h"
 #include "proprietary/backends/zuna/legalization/Constants.h"
 #include "proprietary/backends/zuna/legalization/HalfPrecision.h"
 #include "qir/LayerQueries.h"
@@ -130,6 +131,29 @@ void RewriteMean(Rewriter& rewriter, const qir::MeanLayer& layer) {
     }
   }
   pool(result, {width(), height()}, {1, 1});
+}
+
+void RewriteMeanAsPools(Rewriter& rewriter, const qir::MeanLayer& layer) {
+  Tensor* picture = layer.GetInput(0);
+  const Shape& result = layer.GetOutput()->shape;
+  const qir::Constant* axes = AsConstant(layer.GetInput(1));
+  if (!axes || picture->shape.IsDynamic() || picture->shape.GetRank() > 4) return;
+  if (picture->shape.GetRank() != 4 || result.GetRank() != 4) {
+    return MeanIn4D(rewriter, layer, *axes);
+  }
+  const Averaged averaged = GetAveraged(rewriter, layer);
+  if (averaged == Averaged::kChannels) return MeanOfChannels(rewriter, layer);
+
+  constexpr uint64_t kMostPixels = 1 << 20;
+  const uint32_t height = picture->shape[1], width = picture->shape[2];
+  const bool isShrunk = IsFloat(picture->shape.type) &&  // the pool becomes several then
+                        rewriter.options.parsed.Given("cascaded-pooling");
+  if (averaged == Averaged::kPixels && (uint64_t{height} * width <= kMostPixels || isShrunk)) {
+    qir::GraphBuilder builder = rewriter.Builder();
+    Add<qir::AvgPool2DLayer>(builder, result, picture, NNSize{width, height}, kOne, NNPadding{});
+    return;
+  }
+  ReduceAxisByAxis<qir::AvgPool2DLayer>(rewriter, layer);
 }
 
 void RewriteReduceMax(Rewriter& rewriter, const qir::ReduceMaxLayer& layer) {

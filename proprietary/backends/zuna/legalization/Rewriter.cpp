@@ -45,12 +45,13 @@ Tensor* Store(qir::GraphBuilder& builder, const Shape& whole, llvm::ArrayRef<Sto
 
 bool SplitBatch(Rewriter& rewriter, Tensor* input, const Shape& result,
                 llvm::function_ref<Tensor*(qir::GraphBuilder&, const Shape&, Tensor*)> make) {
-  if (input->shape.IsDynamic() || input->shape[0] <= kMaxBatch) return false;
+  const uint32_t most = GetMaxBatch(rewriter.target);
+  if (input->shape.IsDynamic() || input->shape[0] <= most) return false;
   qir::GraphBuilder builder = rewriter.Builder();
   std::vector<Tensor*> parts;
-  for (uint32_t first = 0; first < input->shape[0]; first += kMaxBatch) {
+  for (uint32_t first = 0; first < input->shape[0]; first += most) {
     Shape from = input->shape, to = result;
-    from[0] = to[0] = std::min(kMaxBatch, input->shape[0] - first);
+    from[0] = to[0] = std::min(most, input->shape[0] - first);
     parts.push_back(make(builder, to, Load(builder, from, input, {.n = first})));
   }
   builder.Create<qir::ConcatLayer>(result, parts, 0u);

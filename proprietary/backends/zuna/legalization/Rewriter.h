@@ -77,8 +77,11 @@ struct StoredPart {
 qir::Tensor* Store(qir::GraphBuilder& builder, const qir::Shape& whole,
                    llvm::ArrayRef<StoredPart> parts, const NNMultiplier& steps = {});
 
-// The most pictures that a command computes.
+// The most pictures that a command computes; ZUNA 3.0 counts further.
 inline constexpr uint32_t kMaxBatch = 255;
+inline uint32_t GetMaxBatch(compiler::TargetId::Kind target) {
+  return target >= compiler::TargetId::ZUNA_3_0 ? 65535 : kMaxBatch;
+}
 
 // When there are more pictures, makes `result` in parts: `make` answers that of a part of `input`.
 // False when the layer can stay whole, for all that its batch says.

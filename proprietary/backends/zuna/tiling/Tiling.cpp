@@ -3,10 +3,9 @@
 #include <llvm/ADT/Hashing.h>
 
 #include <algorithm>
-#include <mutex>
-#include <unordered_map>
 
 #include "compiler/CompilerOptions.h"
+#include "proprietary/backends/zuna/AnswerCache.h"
 
 namespace quiren::zuna::V1_X::tile {
 namespace {
@@ -33,36 +32,8 @@ struct QuestionHash {
   }
 };
 
-// Remembers the latest answers. Two threads may look for the same one at once: both find the same.
 template <typename Answer>
-class AnswerCache {
- public:
-  template <typename F>
-  Answer Get(const Question& question, F&& find) {
-    {
-      const std::lock_guard lock(mutex_);
-      for (Answers* answers : {&recent_, &old_}) {
-        const auto known = answers->find(question);
-        if (known != answers->end()) return known->second;
-      }
-    }
-    Answer answer = find();
-    const std::lock_guard lock(mutex_);
-    if (recent_.size() >= kCapacity / 2) {
-      old_ = std::move(recent_);
-      recent_.clear();
-    }
-    recent_.emplace(question, answer);
-    return answer;
-  }
-
- private:
-  static constexpr size_t kCapacity = 1024;
-  using Answers = std::unordered_map<Question, Answer, QuestionHash>;
-
-  std::mutex mutex_;
-  Answers recent_, old_;
-};
+using TilingCache = AnswerCache<Question, Answer, QuestionHash>;
 
 }  // namespace
 
@@ -76,13 +47,13 @@ TilingSettings GetTilingSettings(compiler::TargetId::Kind target, const Compiler
 
 bool CanTile(const TilingSettings& settings, const CommandGroup& commands,
              const TilingQuery& query) {
-  static auto& cache = *new AnswerCache<bool>;
+  static auto& cache = *new TilingCache<bool>;
   return cache.Get({settings, commands, query},
                    [&] { return HasTiles(settings, commands, query); });
 }
 
 std::vector<TilingResult> FindTiles(const TilingSettings& settings, const CommandGroup& commands) {
-  static auto& cache = *new AnswerCache<std::vector<TilingResult>>;
+  static auto& cache = *new TilingCache<std::vector<TilingResult>>;
   return cache.Get({settings, commands, {}}, [&] { return SearchTiles(settings, commands); });
 }
 

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <mutex>
+#include <unordered_map>
+
+namespace quiren::zuna {
+
+// Remembers the latest answers to expensive questions. Two threads may look for the same one at
+// once: both find the same.
+template <typename Question, typename Answer, typename Hash = std::hash<Question>>
+class AnswerCache {
+ public:
+  template <typename F>
+  Answer Get(const Question& question, F&& find) {
+    {
+      const std::lock_guard lock(mutex_);
+      for (Answers* answers : {&recent_, &old_}) {
+        const auto known = answers->find(question);
+        if (known != answers->end()) return known->second;
+      }
+    }
+    Answer answer = find();
+    const std::lock_guard lock(mutex_);
+    if (recent_.size() >= kCapacity / 2) {
+      old_ = std::move(recent_);
+      recent_.clear();
+    }
+    recent_.emplace(question, answer);
+    return answer;
+  }
+
+ private:
+  static constexpr size_t kCapacity = 1024;
+  using Answers = std::unordered_map<Question, Answer, Hash>;
+
+  std::mutex mutex_;
+  Answers recent_, old_;
+};
+
+}  // namespace quiren::zuna
