@@ -1,6 +1,8 @@
 // Finding tiles for all commands of a network on ZUNA 2.0: each is asked about and tiled, alone and
 // together with the one before it. Nothing is remembered from one run to the next. Before the times
 // stands what was found for the MobileNets.
+//
+// On ZUNA 3.0 flows are joined, one by one, as long as there are tiles for all of them.
 
 #include "proprietary/backends/zuna/tiling/Tiling.h"
 
@@ -11,6 +13,7 @@
 #include "compiler/CompilerOptions.h"
 #include "proprietary/backends/zuna/ci/LowerQirToCommandInfoPass.h"
 #include "qir/GraphBuilder.h"
+#include "tests/support/MobileNetFlows.h"
 
 namespace quiren::bench {
 namespace {
@@ -203,6 +206,30 @@ void BM_Relu(benchmark::State& state) {
   TileAll(state, commands.infos);
 }
 BENCHMARK(BM_Relu)->Unit(benchmark::kMillisecond);
+
+// At a level of optimisation.
+void BM_Zuna3(benchmark::State& state, std::vector<Layer> (*layers)(), qir::DataType type) {
+  const auto flows = zuna::V3_0::MakeMobileNetFlows(layers());
+  size_t groups = 0;
+  for (auto _ : state) {
+    groups = 0;
+    zuna::V3_0::TileInGroups(flows, type, state.range(0), [&](auto&&...) { ++groups; });
+  }
+  state.counters["flows"] = flows.size();
+  state.counters["groups"] = groups;
+}
+BENCHMARK_CAPTURE(BM_Zuna3, v1_uint8, MobileNetV1, qir::DataType::UInt8Asymmetric)
+    ->DenseRange(0, 3)
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(BM_Zuna3, v1_half, MobileNetV1, qir::DataType::Float16)
+    ->DenseRange(0, 3)
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(BM_Zuna3, v2_uint8, MobileNetV2, qir::DataType::UInt8Asymmetric)
+    ->DenseRange(0, 3)
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(BM_Zuna3, v2_half, MobileNetV2, qir::DataType::Float16)
+    ->DenseRange(0, 3)
+    ->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace quiren::bench

@@ -10,11 +10,14 @@ namespace quiren::zuna::V3_0 {
 
 class Flows {
  public:
+  // `padding` is the sum of both sides.
   Flows(TileContext& context, const TileSize& input, qir::DataType type)
       : context_(context), tensor_(input), type_(type) {}
 
   StepStatus Convolve(uint32_t kernel, uint32_t stride, uint32_t padding, uint32_t outputs,
                       TileComputationKind kind = TileComputationKind::Conv, uint32_t dilation = 1) {
+    // These load from memory alone.
+    if (last_ && kind == TileComputationKind::FullyConnected) return StepStatus::Refused;
     const auto status = context_.AddStep();
     if (status != StepStatus::Joined) return status;
     TileCtx& step = Describe(kind);
@@ -54,7 +57,7 @@ class Flows {
     }
     EngLinkCtx& link = Write(kConv, data, input);
     link.weightMode = &context_.weightModes.back();
-    return Finish(link);
+    return Finish(link, 1635);
   }
 
   StepStatus Activate() { return Compute(/*isSum=*/false); }
@@ -71,7 +74,7 @@ class Flows {
     EngLinkCtx& input = GetInput();
     const uint8_t rows = kernel;
     Read(input, kPool, PoolData{.filterHeight = rows});
-    return Finish(Write(kPool, PoolData{.filterHeight = rows, .isProducer = true}, &input));
+    return Finish(Write(kPool, PoolData{.filterHeight = rows, .isProducer = true}, &input), 305);
   }
 
   const TileSize& tensor() const { return tensor_; }
@@ -92,13 +95,15 @@ class Flows {
   // Padding on the right and below ends with the last window.
   void SetWindows(TileCtx& step, uint32_t window, uint32_t stride, uint32_t padding,
                   uint32_t channels) {
-    const auto count = [&](uint32_t size) { return (size + 2 * padding - window) / stride + 1; };
-    const TileSize in = tensor_, out = {count(in.w), count(in.h), channels};
-    const auto getEnd = [&](uint32_t size, uint32_t outputs) {
+    const uint32_t before = padding / 2;
+    const TileSize in = tensor_;
+    const auto count = [&](uint32_t size) { return (size + padding - window) / stride + 1; };
+    const TileSize out = {count(in.w), count(in.h), channels};
+    const auto getAfter = [&](uint32_t size, uint32_t outputs) {
       const uint32_t end = (outputs - 1) * stride + window;
-      return end > size + padding ? end - size - padding : 0;
+      return end > size + before ? end - size - before : 0;
     };
-    SetOutput(step, out, {padding, getEnd(in.w, out.w), getEnd(in.h, out.h), padding});
+    SetOutput(step, out, {before, getAfter(in.w, out.w), getAfter(in.h, out.h), before});
   }
 
   // What was stored is handed on instead, or what comes from memory is loaded.
@@ -124,7 +129,9 @@ class Flows {
     if (input) link.inputs.push_back(input);
     return link;
   }
-  StepStatus Finish(EngLinkCtx& link) {
+  // `cost`: cycles that it takes to tell the engines, but for the store.
+  StepStatus Finish(EngLinkCtx& link, uint32_t cost) {
+    context_.flowCost += 324 + cost;
     link.sb.consumers = kSte;
     link.sb.consumerData = {SteData{}};
     last_ = &link;
@@ -148,7 +155,7 @@ class Flows {
     }
     EngLinkCtx& link = Write(kEwe, data, &first);
     if (second) link.inputs.push_back(second);
-    return Finish(link);
+    return Finish(link, isSum ? 808 : 369);
   }
 
   TileContext& context_;
@@ -157,32 +164,32 @@ class Flows {
   EngLinkCtx* last_ = nullptr;
 };
 
-// A line for each step: its tiles, and where they lie. Then one for each link.
+// A line for each flow: its tiles, rows of the convolution buffer for input and filter, and banks
+// of the share buffer for all that its engines write.
 inline std::string DescribeTiles(const TileContext& context) {
   std::string text;
   const auto getRange = [](const UnitRange& range) {
-    return fmt::format("{}-{}", range.begin, range.end - 1);
+    return fmt::format(" {}-{}", range.begin, range.end - 1);
   };
   const auto getHalves = [&](const CBPlace::Halves& halves) {
-    return getRange(halves.first) +
-           (halves.first == halves.second ? "" : " " + getRange(halves.second));
+    return getRange(halves.first) + (halves.first == halves.second ? "" : getRange(halves.second));
   };
   for (size_t i = 0; i < context.steps.size(); ++i) {
     const TileCfg& cfg = context.cfgs[i];
     const TileSize& tile = cfg.output.first;
-    text += fmt::format("{}x{}x{} tiles of {}x{}x{}", cfg.counts.w, cfg.counts.h, cfg.counts.c,
-                        tile.w, tile.h, tile.c);
+    text += fmt::format("{}x{}x{} of {}x{}x{}", cfg.counts.w, cfg.counts.h, cfg.counts.c, tile.w,
+                        tile.h, tile.c);
     if (context.steps[i].UsesConvolutionBuffer()) {
       const CBPlace& place = context.cbPlaces[i];
-      text += fmt::format(", input {}, filter {}", getHalves(place.activations),
+      text += fmt::format(", input{}, filter{}", getHalves(place.activations),
                           getHalves(place.weights));
     }
+    text += ", banks";
+    for (size_t link = 0; link < context.links.size(); ++link) {
+      if (context.links[link].step != &context.steps[i]) continue;
+      text += context.links[link].sb.isDirectLink ? " none" : getRange(context.linkPlaces[link]);
+    }
     text += "\n";
-  }
-  for (size_t i = 0; i < context.links.size(); ++i) {
-    const SBCtx& sb = context.links[i].sb;
-    text += sb.isDirectLink ? "direct" : getRange(context.linkPlaces[i]);
-    text += i + 1 == context.links.size() ? "\n" : ", ";
   }
   return text;
 }

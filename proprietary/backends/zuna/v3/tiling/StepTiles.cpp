@@ -16,11 +16,6 @@ bool HasKind(Steps steps, std::initializer_list<Kind> kinds) {
   return llvm::any_of(steps, [&](const TileCtx& s) { return llvm::is_contained(kinds, s.kind); });
 }
 
-// Rows or columns that two neighbouring windows share, when the step behind wants `wanted` more.
-uint32_t AccumulateOverlap(uint32_t stride, uint32_t filter, uint32_t wanted) {
-  return (filter >= stride ? filter - stride : 0) + wanted * stride;
-}
-
 // The size of the tiles behind the first one. What would be left over joins them if it is small.
 uint32_t GetNextSize(uint32_t first, uint32_t whole, uint32_t smallRest) {
   const uint32_t next = std::min(first, whole - first);
@@ -119,27 +114,34 @@ llvm::SmallVector<RBHistoryType, 4> GetHistories(const TileContext& context) {
   const Steps steps = context.steps;
   llvm::SmallVector<RBHistoryType, 4> histories(steps.size());
   if (!context.options.keepsHistory) return histories;
-  // What a step keeps no history of, the ones before it must make twice.
-  uint32_t columns = 0, rows = 0;
+  // How far each tile of what a step makes reaches back into the one before it; below 0 when nobody
+  // reads what lies between them.
+  int32_t columns = 0, rows = 0;
+  // What a step keeps needn't be made again.
+  const auto keep = [](int32_t& overlap) {
+    const int32_t kept = std::clamp<int32_t>(overlap, 0, UINT16_MAX);
+    overlap -= kept;
+    return static_cast<uint16_t>(kept);
+  };
   for (size_t i = steps.size() - 1; i > 0; --i) {
     const TileCtx& step = steps[i];
+    const NNSize &kernel = step.kernel, &stride = step.stride, &dilation = step.dilation;
     switch (step.kind) {
       case Kind::Conv:
       case Kind::Depthwise:
       case Kind::Pool:
-        columns = AccumulateOverlap(step.stride.width, step.kernel.width, columns);
-        rows = AccumulateOverlap(step.stride.height, step.kernel.height, rows);
-        histories[i] = {static_cast<uint16_t>(columns), static_cast<uint16_t>(rows)};
-        columns = rows = 0;
+        columns = kernel.width + (columns - 1) * static_cast<int32_t>(stride.width);
+        rows = kernel.height + (rows - 1) * static_cast<int32_t>(stride.height);
+        histories[i] = {keep(columns), keep(rows)};
         break;
       case Kind::TransposedConv:
-        columns = step.kernel.width - 1;
-        rows = step.kernel.height - 1;
+        columns = kernel.width - 1;
+        rows = kernel.height - 1;
         break;
       case Kind::DilatedConv:
       case Kind::DilatedDepthwise:
-        columns += (step.kernel.width - 1) * step.dilation.width;
-        rows += (step.kernel.height - 1) * step.dilation.height;
+        columns += (kernel.width - 1) * dilation.width;
+        rows += (kernel.height - 1) * dilation.height;
         break;
       case Kind::Resize:
         histories[i] = {1, 1};

@@ -2,6 +2,7 @@
 
 #include <functional>
 
+#include "proprietary/backends/zuna/v3/tiling/StepTiles.h"
 #include "proprietary/backends/zuna/v3/tiling/TileSearch.h"
 #include "tests/support/ZunaFlows.h"
 
@@ -16,29 +17,27 @@ TEST(DoTile, FindsTilesAndPlaces) {
     std::function<void(Flows&)> add;
     const char* text;
   } cases[] = {
-      {"convolution", [](Flows& f) { f.Convolve(3, 1, 1, 64); },
-       "1x2x1 tiles of 56x28x64, input 1024-1535 1536-2047, filter 256-399 400-543\n0-15\n"},
-      {"ReLU", [](Flows& f) { f.Activate(); }, "1x1x1 tiles of 56x56x64\n0-1, 2-15\n"},
-      {"sum of two", [](Flows& f) { f.Add(); }, "1x1x1 tiles of 56x56x64\n2-3, 0-1, 4-15\n"},
-      {"pool", [](Flows& f) { f.Pool(3, 2, 1); }, "1x1x1 tiles of 28x28x64\n0-3, 4-15\n"},
+      {"convolution", [](Flows& f) { f.Convolve(3, 1, 2, 64); },
+       "1x2x1 of 56x28x64, input 1024-1535 1536-2047, filter 256-399 400-543, banks 0-15\n"},
+      {"ReLU", [](Flows& f) { f.Activate(); }, "1x1x1 of 56x56x64, banks 0-1 2-15\n"},
+      {"sum of two", [](Flows& f) { f.Add(); }, "1x1x1 of 56x56x64, banks 2-3 0-1 4-15\n"},
+      {"pool", [](Flows& f) { f.Pool(3, 2, 2); }, "1x1x1 of 28x28x64, banks 0-3 4-15\n"},
       {"convolution and ReLU",
        [](Flows& f) {
-         f.Convolve(3, 1, 1, 64);
+         f.Convolve(3, 1, 2, 64);
          f.Activate();
        },
-       "1x1x1 tiles of 56x56x64, input 1024-2047, filter 256-399 400-543\n"
-       "1x1x1 tiles of 56x56x64\n"
-       "direct, 0-15\n"},
+       "1x1x1 of 56x56x64, input 1024-2047, filter 256-399 400-543, banks none\n"
+       "1x1x1 of 56x56x64, banks 0-15\n"},
       {"convolution, sum, pool",
        [](Flows& f) {
-         f.Convolve(3, 1, 1, 64);
+         f.Convolve(3, 1, 2, 64);
          f.Add();
          f.Pool(2, 2, 0);
        },
-       "1x1x1 tiles of 56x56x64, input 1024-2047, filter 256-399 400-543\n"
-       "1x1x1 tiles of 56x56x64\n"
-       "1x1x1 tiles of 28x28x64\n"
-       "direct, 4-7, 8-15, 0-3\n"},
+       "1x1x1 of 56x56x64, input 1024-2047, filter 256-399 400-543, banks none\n"
+       "1x1x1 of 56x56x64, banks 4-7 8-15\n"
+       "1x1x1 of 28x28x64, banks 0-3\n"},
   };
   for (const auto& c : cases) {
     TileContext context;
@@ -48,6 +47,29 @@ TEST(DoTile, FindsTilesAndPlaces) {
     ASSERT_TRUE(DoTile(context)) << c.name;
     EXPECT_EQ(DescribeTiles(context), c.text) << c.name;
   }
+}
+
+// A tile takes whole lines of channels, so there can be too many.
+TEST(MinimalTileSearch, KnowsTheWidestDepthwiseConvolution) {
+  for (const auto& [type, widest] :
+       {std::pair(DataType::Int8Symmetric, 1792u), {DataType::Float16, 896u}}) {
+    for (const uint32_t channels : {widest, widest + 16}) {
+      TileContext context;
+      Flows flows(context, {7, 7, channels}, type);
+      flows.Convolve(3, 1, 2, channels, TileComputationKind::Depthwise);
+      EXPECT_EQ(MinimalTileSearch(context, /*firstFit=*/true), channels == widest) << channels;
+    }
+  }
+}
+
+TEST(GetHistories, ASecondConvolutionKeepsWhatItsWindowsShare) {
+  TileContext context({.keepsHistory = true});
+  Flows flows(context, {56, 56, 16}, DataType::Int8Symmetric);
+  flows.Convolve(3, 1, 2, 16);
+  flows.Convolve(5, 1, 4, 16);
+  const auto histories = GetHistories(context);
+  EXPECT_EQ(histories[0], RBHistoryType());
+  EXPECT_EQ(histories[1], (RBHistoryType{4, 4}));
 }
 
 }  // namespace

@@ -1,0 +1,137 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "host/platform/LogRecords.h"
+#include "proprietary/backends/zuna/v3/buffer/Placement.h"
+#include "proprietary/backends/zuna/v3/buffer/ShareBufferSize.h"
+
+namespace quiren::zuna::V3_0 {
+namespace {
+
+struct LinkForm {
+  Engine producer;
+  EngineData producerData;
+  Engine consumer;
+  EngineData consumerData;
+};
+
+SBCtx MakeContext(const LinkForm& form) {
+  SBCtx sb;
+  sb.producer = form.producer;
+  sb.producerData = form.producerData;
+  sb.consumers = form.consumer;
+  if (form.consumerData.index()) sb.consumerData = {form.consumerData};
+  return sb;
+}
+
+TEST(ShareBufferSize, IsWhatTheEnginesNeed) {
+  using enum BlkWalkerMode;
+  const ConvData convolution;
+  const EweData ewe;
+  const PoolData global = {.isGlobal = true}, window = {.filterHeight = 3};
+  const struct {
+    const char* name;
+    LinkForm form;
+    BlockLayout layout;
+    uint64_t size;
+  } cases[] = {
+      // A convolution writes two rows of blocks at once.
+      {"convolutions", {kConv, convolution, kConv, convolution}, {{8, 4, 16}, kGBlk0, XYC}, 2048},
+      {"many rows",
+       {kConv, convolution, kConv, ConvData{.histY = 2}},
+       {{80, 4, 16}, kGBlk0, XYC},
+       2048},
+      {"wide blocks", {kSbl, {}, kEwe, ewe}, {{80, 4, 4}, kGBlk9, CXY}, 3072},
+      {"channels first", {kSbl, {}, kEwe, ewe}, {{8, 8, 128}, kGBlk0, CXY}, 4096},
+      {"rows first", {kSbl, {}, kEwe, ewe}, {{16, 8, 128}, kGBlk0, XCY}, 15 * 512},
+      {"pool", {kSbl, {}, kPool, window}, {{16, 8, 32}, kGBlk0, XCY}, 2 * 2 * 2 * 512},
+      {"global pool", {kPool, global, kSte, SteData{}}, {{1, 1, 16}, kPool8Blk3, XCY}, 512},
+      {"transposer", {kTnps, {}, kPool, window}, {{16, 4, 32}, kTnpsBlk0, XCY}, 4096},
+      {"resize", {kSbl, {}, kResz, ReszData{.scaleFactorH = 2}}, {{16, 8, 32}, kGBlk0, CXY}, 16384},
+      {"large resize",
+       {kSbl, {}, kResz, ReszData{.scaleFactorH = 2}},
+       {{99, 8, 32}, kGBlk0, CXY},
+       kNoSize},
+  };
+  for (const auto& c : cases) {
+    SBCtx sb = MakeContext(c.form);
+    EXPECT_EQ(GetShareBufferSize(sb, c.layout), c.size) << c.name;
+    sb.cachedSize = 3;
+    sb.tile = c.layout.tile;
+    sb.block = c.layout.block;
+    EXPECT_EQ(GetShareBufferSize(sb), 3 * 4096) << c.name;
+  }
+}
+
+TEST(ShareBufferSize, SaysWhatIsWrong) {
+  SBCtx sb = MakeContext({kSbl, {}, kEwe, EweData{}});
+  host::TakeLogTexts();
+  EXPECT_EQ(GetShareBufferSize(sb), kNoSize);  // has no tile
+  const auto texts = host::TakeLogTexts();
+  ASSERT_EQ(texts.size(), 1u);
+  EXPECT_THAT(texts[0],
+              testing::StartsWith("ERROR: The given SBCtx is invalid==== SBCtx: ====\naddr: "));
+  EXPECT_THAT(texts[0], testing::HasSubstr("{ Sbl ==> Ewe, } \n8Bit "));
+}
+
+// A link with a step of its own.
+struct OneLink {
+  explicit OneLink(const LinkForm& form, uint32_t channels = 64) {
+    step.input = step.output = {8, 8, channels};
+    link.step = &step;
+    link.cfg = &cfg;
+    link.sb = MakeContext(form);
+  }
+  TileCtx step;
+  TileCfg cfg;
+  EngLinkCtx link;
+};
+
+TEST(BlockCandidates, SuitBothSides) {
+  const PoolData global = {.isGlobal = true};
+  OneLink pool({kPool, global, kConv, ConvData{}});
+  pool.link.sb.is16Bit = true;
+  EXPECT_EQ(BlockCandidates(pool.link, BlockMask(kGBlk1)), 0u);
+  EXPECT_EQ(BlockCandidates(pool.link, BlockMask(kGBlk0)), BlockMask(kPool16Blk3, kPoolBlk4));
+
+  const LinkForm load = {kSbl, {}, kEwe, EweData{}};
+  EXPECT_TRUE(BlockCandidates(OneLink(load, 4).link, 0) & BlockMask(kGBlk9));
+  EXPECT_FALSE(BlockCandidates(OneLink(load, 5).link, 0) & BlockMask(kGBlk9));
+}
+
+TEST(AllowedWalkerModes, SuitBothSides) {
+  const OneLink transposer({kTnps, {}, kEwe, EweData{}});
+  EXPECT_EQ(AllowedWalkerModes(transposer.link, kWalksCXY), kWalksXCY);
+  EXPECT_EQ(AllowedWalkerModes(transposer.link, kWalksXCY), kWalksCXY);
+  const OneLink fully({kConv, ConvData{.isFullyConnected = true}, kSte, SteData{}});
+  EXPECT_EQ(AllowedWalkerModes(fully.link, kWalksAll), kWalksFully);
+}
+
+TEST(SetBlockCModeRequirement, ShrinkingNeedsWholeLines) {
+  for (const auto& [scale, mode] : {std::pair(2.5f, 4u), {2.6f, 16u}}) {
+    OneLink resize({kSbl, {}, kResz, ReszData{scale}});
+    SetBlockCModeRequirement(resize.link, 4);
+    EXPECT_EQ(resize.link.blockCModeRequirement, mode);
+  }
+}
+
+TEST(PlaceTables, SlopesAndOperandsAreSplitTogether) {
+  TileCfg cfg;
+  cfg.output.first.c = cfg.output.next.c = 512;
+  cfg.counts = {1, 1, 2};
+  TableRequests requests;
+  requests[0] = {{&cfg}, {&cfg, 1, /*isScalar=*/true}};  // 1,025 values, one too many
+  requests[1] = {{&cfg}};
+  requests[2] = {{&cfg}};
+  TablePlaces places;
+  ASSERT_TRUE(PlaceTables(requests, places));
+  EXPECT_EQ(places[0][0], (TablePlace{64, 96, true}));
+  EXPECT_EQ(places[0][1], places[0][0]);
+  EXPECT_EQ(places[1][0], (TablePlace{0, 32, true}));
+  EXPECT_EQ(places[2][0], (TablePlace{0, 0, false}));
+  cfg.output.first.c = 528;
+  EXPECT_FALSE(PlaceTables(requests, places));
+}
+
+}  // namespace
+}  // namespace quiren::zuna::V3_0

@@ -1,0 +1,246 @@
+// What the searches find is checked by asking what each tile needs. Nothing here knows how they
+// search.
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "tests/support/ZunaFlows.h"
+
+namespace quiren::zuna::V3_0 {
+namespace {
+
+using Kind = TileComputationKind;
+
+// Rows or columns [begin, end).
+struct Interval {
+  int64_t begin = 0, end = 0;
+  int64_t size() const { return end - begin; }
+  bool Contains(const Interval& other) const { return begin <= other.begin && other.end <= end; }
+};
+
+enum Axis { kRows, kColumns };
+constexpr uint32_t TileSize::*kSides[] = {&TileSize::h, &TileSize::w};
+
+Interval GetTile(const TileSeries& tiles, uint32_t TileSize::*side, uint32_t index, int64_t whole) {
+  if (index == 0) return {0, std::min<int64_t>(tiles.first.*side, whole)};
+  const int64_t begin = tiles.secondStart.*side + int64_t{index - 1} * (tiles.step.*side);
+  return {begin, std::min<int64_t>(begin + tiles.next.*side, whole)};
+}
+
+// What the layer reads to compute `output`.
+Interval GetNeeded(const TileCtx& step, Axis axis, const Interval& output) {
+  const bool isRow = axis == kRows;
+  const int64_t kernel = isRow ? step.kernel.height : step.kernel.width;
+  const int64_t stride = isRow ? step.stride.height : step.stride.width;
+  const int64_t dilation = isRow ? step.dilation.height : step.dilation.width;
+  const int64_t padding = isRow ? step.padding.top : step.padding.left;
+  if (!IsConvolution(step.kind) && step.kind != Kind::Pool) return output;
+  return {std::max<int64_t>(output.begin * stride - padding, 0),
+          std::min<int64_t>((output.end - 1) * stride - padding + (kernel - 1) * dilation + 1,
+                            step.input.*kSides[axis])};
+}
+
+// The first tile begins with the padding.
+Interval GetLoaded(const TileCtx& step, const TileSeries& tiles, Axis axis, uint32_t index) {
+  const auto side = kSides[axis];
+  const int64_t begin = index > 0
+                            ? tiles.secondStart.*side + int64_t{index - 1} * (tiles.step.*side)
+                        : axis == kRows ? -int64_t{step.padding.top}
+                                        : -int64_t{step.padding.left};
+  return {begin, begin + (index == 0 ? tiles.first : tiles.next).*side};
+}
+
+class Proof {
+ public:
+  explicit Proof(const TileContext& context) : context_(context) {}
+
+  std::string FindFault() {
+    for (const Axis axis : {kRows, kColumns}) CheckAxis(axis);
+    CheckChannels();
+    CheckConvolutionBuffer();
+    CheckShareBuffer();
+    return fault_;
+  }
+
+ private:
+  void Check(bool holds, std::string_view what, size_t step = 0, size_t tile = 0) {
+    if (!holds && fault_.empty()) fault_ = fmt::format("step {}, tile {}: {}", step, tile, what);
+  }
+
+  void CheckAxis(Axis axis) {
+    const auto side = kSides[axis];
+    const auto& steps = context_.steps;
+    const auto& cfgs = context_.cfgs;
+    const uint32_t count = cfgs.back().counts.*side;
+    std::vector<Interval> available(steps.size());  // on the chip, before the step
+    int64_t done = 0;
+    for (uint32_t tile = 0; tile < count; ++tile) {
+      Interval made;
+      for (size_t i = 0; i < steps.size(); ++i) {
+        const Interval output = GetTile(cfgs[i].output, side, tile, steps[i].output.*side);
+        Check(output.size() > 0, "is empty", i, tile);
+        const Interval needed = GetNeeded(steps[i], axis, output);
+        if (i == 0) {
+          const Interval loaded = GetLoaded(steps[0], cfgs[0].input, axis, tile);
+          Check(loaded.Contains(needed), "loads too little", i, tile);
+        } else {
+          const int64_t kept = axis == kRows ? cfgs[i].history.h : cfgs[i].history.w;
+          Interval next = made;
+          if (tile > 0 && kept > 0) {
+            Check(kept <= available[i].size() && made.begin <= available[i].end, "keeps nothing", i,
+                  tile);
+            next.begin = std::min(next.begin, available[i].end - kept);
+          }
+          available[i] = next;
+          Check(next.Contains(needed), "lacks input", i, tile);
+        }
+        largest_[axis].resize(steps.size());
+        largest_[axis][i] = std::max(largest_[axis][i], needed.size());
+        made = output;
+      }
+      Check(made.begin == done, "overlaps or leaves a gap", steps.size() - 1, tile);
+      done = made.end;
+    }
+    Check(done == steps.back().output.*side, "the output isn't complete");
+  }
+
+  void CheckChannels() {
+    const TileCfg& cfg = context_.cfgs.back();
+    const uint64_t sum = cfg.output.first.c + uint64_t{cfg.output.next.c} * (cfg.counts.c - 1);
+    Check(sum >= context_.steps.back().output.c, "channels are missing");
+  }
+
+  static bool Overlap(const UnitRange& a, const UnitRange& b) {
+    return a.begin < b.end && b.begin < a.end;
+  }
+
+  void CheckConvolutionBuffer() {
+    struct Use {
+      UnitRange rows;
+      size_t step;
+    };
+    std::vector<Use> weights;
+    std::vector<CBPlace::Halves> inputs;
+    for (size_t i = 0; i < context_.steps.size(); ++i) {
+      const TileCtx& step = context_.steps[i];
+      if (!step.UsesConvolutionBuffer()) continue;
+      const CBPlace& place = context_.cbPlaces[i];
+      const TileSize &first = context_.cfgs[i].output.first, &next = context_.cfgs[i].output.next;
+      const uint64_t tile = largest_[kRows][i] * largest_[kColumns][i] * step.input.c;
+      Check(place.activations.first.size() * 256 >= tile * step.elementSize, "input too large", i);
+      const uint64_t inputs1 = IsDepthwise(step.kind) ? 1 : step.input.c;
+      const uint64_t filter = inputs1 * step.kernel.width * step.kernel.height *
+                              std::min(std::max(first.c, next.c), step.output.c);
+      Check(place.weights.first.size() * 256 >= filter * step.elementSize, "filter too large", i);
+      weights.push_back({place.weights.first, i});
+      if (place.weights.second != place.weights.first) weights.push_back({place.weights.second, i});
+      inputs.push_back(place.activations);
+    }
+    for (size_t a = 0; a < weights.size(); ++a) {
+      for (size_t b = 0; b < a; ++b) {
+        Check(!Overlap(weights[a].rows, weights[b].rows), "filters overlap", weights[a].step);
+      }
+      for (const CBPlace::Halves& input : inputs) {
+        Check(!Overlap(weights[a].rows, input.first) && !Overlap(weights[a].rows, input.second),
+              "filter and input overlap", weights[a].step);
+      }
+    }
+    // One convolution's input is read while the next one's comes, over the end of a tile, too.
+    if (context_.cb.placements.activations == CBMode::Ping) return;
+    for (uint32_t n = 0; n + 1 < 2 * inputs.size(); ++n) {
+      const auto get = [&](uint32_t i) {
+        const auto& halves = inputs[i % inputs.size()];
+        return i < inputs.size() ? halves.first : halves.second;
+      };
+      Check(!Overlap(get(n), get(n + 1)), "inputs overlap", n);
+    }
+  }
+
+  // The tensors of one engine take turns in its place.
+  void CheckShareBuffer() {
+    const auto getWriter = [&](size_t i) {
+      const SBCtx& sb = context_.links[i].sb;
+      const auto* ewe = sb.FindConsumerData<EweData>();
+      return sb.producer == kSbl && ewe && ewe->isSecondInput ? 0 : sb.producer;
+    };
+    for (size_t a = 0; a < context_.links.size(); ++a) {
+      if (context_.links[a].sb.isDirectLink) continue;
+      Check(context_.linkPlaces[a].size() > 0 && context_.linkPlaces[a].end <= 16, "no banks", a);
+      for (size_t b = 0; b < a; ++b) {
+        if (context_.links[b].sb.isDirectLink || getWriter(a) == getWriter(b)) continue;
+        Check(!Overlap(context_.linkPlaces[a], context_.linkPlaces[b]), "links overlap", a);
+      }
+    }
+  }
+
+  const TileContext& context_;
+  std::vector<int64_t> largest_[2];
+  std::string fault_;
+};
+
+struct Tally {
+  uint32_t tiled = 0, cut = 0;
+};
+
+std::string DrawAndTile(std::mt19937& random, bool keepsHistory, uint32_t layers, Tally& tally) {
+  const auto draw = [&](auto... choices) {
+    const uint32_t list[] = {static_cast<uint32_t>(choices)...};
+    return list[random() % std::size(list)];
+  };
+  TileContext context({.keepsHistory = keepsHistory});
+  const uint32_t width = 5 + random() % 150, height = 5 + random() % 150;
+  const auto type = draw(0, 1) ? qir::DataType::Int8Symmetric : qir::DataType::Float16;
+  Flows flows(context, {width, height, draw(3, 8, 16, 24, 32, 64, 128, 256, 512)}, type);
+  std::string text = fmt::format("{}x{}x{} {}", width, height, flows.tensor().c, type);
+  for (uint32_t i = 0; i < layers; ++i) {
+    const uint32_t kernel = draw(1, 2, 3, 3, 3, 5, 7), stride = draw(1, 1, 1, 2, 2, 3);
+    const uint32_t padding = random() % kernel;
+    const TileSize& in = flows.tensor();
+    if (std::min(in.w, in.h) + padding < 2 * kernel - 1) return "";
+    const uint32_t outputs = draw(1, 4, 16, 24, 40, 64, 128, 256, 512);
+    StepStatus status;
+    const uint32_t layer = draw(0, 0, 0, 1, 2, 3, 4, 5);
+    text +=
+        fmt::format("; {} {}x{}/{} pad {} -> {}", layer, kernel, kernel, stride, padding, outputs);
+    if (layer == 0) {
+      status = flows.Convolve(kernel, stride, padding, outputs);
+    } else if (layer == 1) {
+      status = flows.Convolve(kernel, stride, padding, in.c, Kind::Depthwise);
+    } else if (layer == 2) {
+      status = flows.Convolve(kernel, 1, padding, outputs, Kind::DilatedConv, 2);
+    } else if (layer == 3) {
+      status = flows.Pool(kernel, std::min(stride, kernel), padding);
+    } else {
+      status = layer == 4 ? flows.Activate() : flows.Add();
+    }
+    if (status != StepStatus::Joined) return "";
+  }
+  context.SetLinksInFlow(true);
+  if (!DoTile(context)) return "";
+  ++tally.tiled;
+  const TileSize& counts = context.cfgs.back().counts;
+  tally.cut += counts.w > 1 || counts.h > 1;
+  const std::string fault = Proof(context).FindFault();
+  return fault.empty() ? "" : text + "\n" + fault + "\n" + DescribeTiles(context);
+}
+
+TEST(TileProof, TilesHaveWhatTheyRead) {
+  for (const bool keepsHistory : {false, true}) {
+    std::mt19937 random(7);
+    Tally single, chains;
+    uint32_t faults = 0;
+    for (uint32_t run = 0; run < 8000; ++run) {
+      const uint32_t layers = 1 + run % 4;
+      const std::string fault =
+          DrawAndTile(random, keepsHistory, layers, layers == 1 ? single : chains);
+      if (!fault.empty() && ++faults <= 5) ADD_FAILURE() << fault;
+    }
+    EXPECT_EQ(faults, 0u);
+    EXPECT_GT(single.cut, 500u);
+    EXPECT_GT(chains.cut, 500u);
+  }
+}
+
+}  // namespace
+}  // namespace quiren::zuna::V3_0

@@ -1,0 +1,114 @@
+#pragma once
+
+#include <functional>
+
+#include "bench/MobileNet.h"
+#include "tests/support/ZunaFlows.h"
+
+// A MobileNet as flows of ZUNA 3.0, which are joined as far as there are good tiles for them.
+
+namespace quiren::zuna::V3_0 {
+
+struct NamedFlow {
+  std::string name;
+  TileSize input;
+  std::function<StepStatus(Flows&)> add;
+};
+
+inline std::vector<NamedFlow> MakeMobileNetFlows(const std::vector<bench::Layer>& layers) {
+  using bench::Layer;
+  using Kind = TileComputationKind;
+  std::vector<NamedFlow> flows;
+  TileSize tensor = {bench::kImageSize, bench::kImageSize, 3};
+  for (const Layer& layer : layers) {
+    const uint32_t window = layer.window, stride = layer.stride, channels = layer.channels;
+    const bench::Same padding = bench::SamePadding(tensor.w, layer);
+    const uint32_t both = padding.before + padding.after;
+    switch (layer.kind) {
+      case Layer::kConvolution:
+      case Layer::kDepthwise: {
+        const bool isDepthwise = layer.kind == Layer::kDepthwise;
+        const Kind kind = isDepthwise ? Kind::Depthwise : Kind::Conv;
+        flows.push_back({isDepthwise ? "depthwise" : "convolution", tensor, [=](Flows& f) {
+                           return f.Convolve(window, stride, both, channels, kind);
+                         }});
+        break;
+      }
+      case Layer::kAdd:
+        flows.push_back({"sum", tensor, &Flows::Add});
+        break;
+      case Layer::kAveragePool:
+        flows.push_back({"pool", tensor, [=](Flows& f) { return f.Pool(window, 1, 0); }});
+        break;
+      case Layer::kFullyConnected:
+        flows.push_back({"fully connected", tensor, [=](Flows& f) {
+                           return f.Convolve(1, 1, 0, channels, Kind::FullyConnected);
+                         }});
+        break;
+      case Layer::kSoftmax:
+        break;
+    }
+    const uint32_t size = layer.size;
+    tensor = {size, size, channels};
+    if (layer.relu6) flows.push_back({"ReLU", tensor, &Flows::Activate});
+  }
+  return flows;
+}
+
+// How far flows are joined at each level of optimisation.
+struct JoinRules {
+  TileOptions options;
+  bool hasDirectLinks = false;
+  uint32_t maxFused = 0;  // steps that use the convolution buffer, behind the first one
+};
+inline JoinRules GetJoinRules(uint32_t level) {
+  switch (level) {
+    case 0:
+      return {{.maxSteps = 1}};
+    case 1:
+      return {{.maxSteps = 32}, true, 0};
+    case 2:
+      return {{.maxSteps = 32}, true, 1};
+    default:
+      return {{.keepsHistory = true, .reusesInputs = true, .fusesResizes = true}, true, 24};
+  }
+}
+
+// Calls `report` with each group, whose tiles the context holds. Returns how many flows have none.
+template <typename Report>
+uint32_t TileInGroups(const std::vector<NamedFlow>& flows, qir::DataType type, uint32_t level,
+                      Report&& report) {
+  const JoinRules rules = GetJoinRules(level);
+  TileContext context(rules.options);
+  uint32_t untiled = 0;
+  for (size_t begin = 0; begin < flows.size();) {
+    size_t end = begin + 1;
+    {
+      context.Reset();
+      Flows group(context, flows[begin].input, type);
+      flows[begin].add(group);
+      for (size_t next = end; next < flows.size(); ++next) {
+        const StepStatus status = flows[next].add(group);
+        if (status != StepStatus::Joined && status != StepStatus::StoredTwice) break;
+        context.SetLinksInFlow(rules.hasDirectLinks);
+        const bool isTiled = status == StepStatus::Joined && DoTile(context);
+        if (status == StepStatus::Joined && !isTiled) break;
+        if (context.fusedSteps > rules.maxFused) break;
+        if (isTiled) end = next + 1;
+      }
+    }
+    context.Reset();
+    Flows group(context, flows[begin].input, type);
+    for (size_t i = begin; i < end; ++i) flows[i].add(group);
+    context.SetLinksInFlow(rules.hasDirectLinks);
+    if (DoTile(context)) {
+      report(context, begin, end);
+    } else {
+      ++untiled;
+    }
+    begin = end;
+  }
+  return untiled;
+}
+
+}  // namespace quiren::zuna::V3_0
