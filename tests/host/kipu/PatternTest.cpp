@@ -1,9 +1,12 @@
 #include <gmock/gmock.h>
+#include <sys/mman.h>
 
 #include <numeric>
 
+#include "common/FileDescriptor.h"
 #include "host/platform/LogRecords.h"
-#include "tests/host/kipu/Recording.h"
+#include "host/soc/Soc.h"
+#include "tests/host/kipu/Descriptions.h"
 
 namespace quiren::host::kipu {
 namespace {
@@ -141,6 +144,104 @@ TEST(KipuPattern, RunsOnlyWithMemoryForEveryArgument) {
   EXPECT_FALSE(pattern.Play());
   EXPECT_THAT(TakeLogTexts(), ElementsAre(HasSubstr("\"y\") has 7 of 8 bytes")));
   quiren::kipu::cmm_free(nullptr, small);
+}
+
+// What a command of the kernel driver runs: the buffer that the player names, by the engine.
+class KipuCommand : public testing::Test {
+ protected:
+  soc::Job::State Run(PlayedPattern& pattern, soc::Signals& signals) {
+    uint8_t* memory = nullptr;
+    uint32_t type = 0, direction = 0;
+    EXPECT_EQ(kipu_player_decodePattern(pattern.Get()), 0);
+    const auto ask = [&](uint32_t item, auto& value) {
+      EXPECT_EQ(kipu_player_getPatternCmdsInfo(pattern.Get(), item, sizeof value, &value, nullptr),
+                0);
+    };
+    ask(quiren::kipu::kBufferAddresses, memory);
+    ask(quiren::kipu::kCommandTypes, type);
+    ask(quiren::kipu::kBufferDirections, direction);
+    EXPECT_EQ(direction, 1);
+    const soc::SubCommand command = {
+        .type = soc::EngineType{type},
+        .core = 0,
+        .buffers = {{memory, static_cast<size_t>(soc::Find(memory).size)},
+                    {reinterpret_cast<uint8_t*>(&summary), sizeof summary}},
+        .memory = {},
+        .signals = &signals};
+    const auto job = soc::FindEngine(command.type)->Start(command);
+    return job ? job->Run() : soc::Job::State::kFailed;
+  }
+
+  quiren::kipu::CounterSummary summary;
+};
+
+TEST_F(KipuCommand, WaitsForSemaphoresAndSendsThem) {
+  Recording recording(true);
+  const Buffer x = recording.Create("x", 8), y = recording.Create("y", 8);
+  const BatchEvent start =
+      recording.SetSemaphores(nullptr, quiren::kipu::kWaitForSemaphores, {3, 5});
+  const BatchEvent done = recording.Copy(x, y, {start});
+  recording.SetSemaphores(done, quiren::kipu::kSendSemaphores, {9});
+  PlayedPattern pattern(recording.Finish());
+  pattern.Set("x", Count(8));
+  EXPECT_FALSE(pattern.Play()) << "nobody sends the semaphores";
+
+  soc::Signals signals = {{{~0u, 3}, 1}};
+  EXPECT_EQ(Run(pattern, signals), soc::Job::State::kWaiting);
+  EXPECT_THAT(pattern.Get("y"), Each(kUnwritten));
+  signals[{~0u, 5}] = 2;
+  EXPECT_EQ(Run(pattern, signals), soc::Job::State::kDone);
+  EXPECT_EQ(pattern.Get("y"), Count(8));
+  EXPECT_EQ(signals, (soc::Signals{{{~0u, 3}, 0}, {{~0u, 5}, 1}, {{~0u, 9}, 1}}));
+}
+
+TEST_F(KipuCommand, KernelsAreTimedAsFarAsThereIsRoom) {
+  using quiren::kipu::CounterRecord;
+  Recording recording;
+  const KipuTensorDesc x = Tensor(DataType::kFloat32, {4});
+  RecordedOperation relu(Describe(quiren::kipu::op::kReLU, {x}, {x}), recording);
+  RecordedOperation::Events events;
+  const Buffer a = recording.Create("a", 16), b = recording.Create("b", 16);
+  relu.Record({a}, {b}, events);
+  relu.Record({b}, {a}, events);
+  EXPECT_EQ(recording.GetKernels(), "0:Relu_L7_T0:0:1;0:Relu_L7_T1:0:2");
+  PlayedPattern pattern(recording.Finish());
+  pattern.Set("a", Bytes(16));
+  ASSERT_EQ(kipu_player_setPatternProperty(pattern.Get(), quiren::kipu::kCounterBytes,
+                                           3 * sizeof(CounterRecord)),
+            0);
+  ASSERT_TRUE(pattern.Play());
+  EXPECT_THAT(pattern.GetList(quiren::kipu::kCounterSummary),
+              ElementsAre(3 * sizeof(CounterRecord), 1'000'000'000));
+  EXPECT_THAT(pattern.GetList(quiren::kipu::kProfileBufferTypes), ElementsAre(0));
+  CounterRecord records[3];
+  ASSERT_EQ(kipu_player_getPatternSubInfo(pattern.Get(), 0, 0, sizeof records, &records, nullptr),
+            0);
+  for (const auto& [i, kernel, event] : {std::tuple(0, 1, CounterRecord::kStart),
+                                         {1, 1, CounterRecord::kEnd},
+                                         {2, 2, CounterRecord::kStart}}) {
+    EXPECT_EQ(records[i].kernel, CounterRecord::kValid | kernel);
+    EXPECT_EQ(records[i].event, event);
+  }
+  EXPECT_LT(records[1].ticks - records[0].ticks, 1'000'000'000);
+
+  soc::Signals signals;
+  summary = {};
+  EXPECT_EQ(Run(pattern, signals), soc::Job::State::kDone);
+  EXPECT_EQ(summary.bytes, sizeof records);
+}
+
+TEST(KipuMemory, IsSharedWithFilesThatAreLargeEnough) {
+  const util::FileDescriptor file(memfd_create("test", MFD_CLOEXEC));
+  ASSERT_EQ(ftruncate(file.Get(), 100), 0);
+  EXPECT_EQ(quiren::kipu::cmm_import(nullptr, file.Get(), 101), nullptr);
+  quiren::kipu::EngineMemoryRecord* record = quiren::kipu::cmm_import(nullptr, file.Get(), 100);
+  ASSERT_NE(record, nullptr);
+  EXPECT_EQ(record->size, 100);
+  ASSERT_EQ(pwrite(file.Get(), "here", 5, 50), 5);
+  EXPECT_STREQ(reinterpret_cast<char*>(soc::Memory().At(record->deviceAddress + 50, 5)), "here");
+  EXPECT_EQ(quiren::kipu::cmm_flush(nullptr, record), 0);
+  quiren::kipu::cmm_unimport(nullptr, record);
 }
 
 }  // namespace

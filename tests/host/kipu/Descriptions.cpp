@@ -1,0 +1,141 @@
+#include "tests/host/kipu/Descriptions.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstring>
+#include <deque>
+#include <random>
+
+#include "qir/Float16.h"
+
+namespace quiren::host::kipu {
+
+using namespace quiren::kipu;
+
+namespace {
+
+kernels::Tensor ToTensor(const KipuTensorDesc& tensor, Bytes& data) {
+  static const std::map<DataType, kernels::Type> kTypes = {
+      {DataType::kUInt8, kernels::Type::kUInt8},     {DataType::kInt8, kernels::Type::kInt8},
+      {DataType::kInt32, kernels::Type::kInt32},     {DataType::kInt16, kernels::Type::kInt16},
+      {DataType::kFloat32, kernels::Type::kFloat32}, {DataType::kFloat16, kernels::Type::kFloat16},
+      {DataType::kBoolean, kernels::Type::kBool}};
+  kernels::Tensor result = {kTypes.at(tensor.type),
+                            {},
+                            data.data(),
+                            tensor.quantisation.scales[0],
+                            tensor.quantisation.zeroPoints[0]};
+  if (tensor.quantisation.perChannel) result.scales = tensor.quantisation.scales;
+  for (const int32_t extent : tensor.dimensions) result.shape.Append(extent);
+  return result;
+}
+
+}  // namespace
+
+Bytes MakeData(const KipuTensorDesc& tensor) {
+  static std::mt19937 random(1);
+  size_t count = 1;
+  for (const int32_t extent : tensor.dimensions) count *= extent;
+  Bytes bytes(count * GetElementSize(tensor.type));
+  for (size_t i = 0; i < count; ++i) {
+    const float value = std::uniform_real_distribution<float>(-2, 2)(random);
+    if (tensor.type == DataType::kFloat32) {
+      std::memcpy(&bytes[4 * i], &value, 4);
+    } else if (tensor.type == DataType::kFloat16) {
+      const uint16_t half = Float16::FromFloat(value);
+      std::memcpy(&bytes[2 * i], &half, 2);
+    } else if (tensor.type == DataType::kInt32) {
+      const int32_t number = static_cast<int32_t>(random() % 5);
+      std::memcpy(&bytes[4 * i], &number, 4);
+    } else {
+      const auto number =
+          static_cast<uint16_t>(random() % (tensor.type == DataType::kBoolean ? 2 : 256));
+      std::memcpy(&bytes[i * GetElementSize(tensor.type)], &number, GetElementSize(tensor.type));
+    }
+  }
+  return bytes;
+}
+
+KipuTensorDesc Tensor(DataType type, const Shape& extents, float scale, int32_t zero) {
+  KipuTensorDesc tensor;
+  tensor.dimensions = extents;
+  tensor.type = type;
+  tensor.quantisation = {false, {scale}, {zero}};
+  return tensor;
+}
+KipuTensorDesc Constant(KipuTensorDesc tensor, const Bytes& data) {
+  static std::deque<Bytes> kept;
+  tensor.role = Role::kConstant;
+  tensor.data = kept.emplace_back(data).data();
+  tensor.size = data.size();
+  return tensor;
+}
+KipuTensorDesc Constant(const KipuTensorDesc& tensor) { return Constant(tensor, MakeData(tensor)); }
+KipuTensorDesc Integers(const std::vector<int32_t>& values) {
+  return Constant(Tensor(DataType::kInt32, {static_cast<int32_t>(values.size())}), ToBytes(values));
+}
+
+KipuOpDesc Describe(int32_t type, std::vector<KipuTensorDesc> inputs,
+                    std::vector<KipuTensorDesc> outputs,
+                    std::shared_ptr<const KipuOpParams> params) {
+  KipuOpDesc description;
+  description.type = type;
+  description.inputs = std::move(inputs);
+  description.outputs = std::move(outputs);
+  description.parameters = std::move(params);
+  return description;
+}
+
+std::vector<Bytes> MakeInputs(const KipuOpDesc& description) {
+  std::vector<Bytes> inputs;
+  for (const KipuTensorDesc& tensor : description.inputs) {
+    if (tensor.role != Role::kConstant) inputs.push_back(MakeData(tensor));
+  }
+  return inputs;
+}
+
+// What a plain kernel makes of the inputs that it reads.
+std::vector<Bytes> Compute(const KipuOpDesc& description, const kernels::Operation& operation,
+                           const std::vector<size_t>& data, std::vector<Bytes> inputs) {
+  std::deque<Bytes> constants;
+  std::vector<kernels::Tensor> tensors;
+  for (size_t i = 0, next = 0; i < description.inputs.size(); ++i) {
+    const KipuTensorDesc& tensor = description.inputs[i];
+    const auto* bytes = static_cast<const uint8_t*>(tensor.data);
+    Bytes& memory = bytes ? constants.emplace_back(bytes, bytes + tensor.size) : inputs.at(next++);
+    if (std::ranges::count(data, i) > 0) tensors.push_back(ToTensor(tensor, memory));
+  }
+  std::vector<Bytes> outputs;
+  for (const KipuTensorDesc& tensor : description.outputs) outputs.push_back(MakeData(tensor));
+  for (size_t i = 0; i < outputs.size(); ++i) {
+    tensors.push_back(ToTensor(description.outputs[i], outputs[i]));
+  }
+  std::vector<const kernels::Tensor*> operands;
+  for (const kernels::Tensor& tensor : tensors) operands.push_back(&tensor);
+  const kernels::Operands all(operands);
+  const char* problem = kernels::Check(operation, all.first(data.size()), all.subspan(data.size()));
+  if (problem) throw std::invalid_argument(problem);
+  kernels::Compute(operation, all.first(data.size()), all.subspan(data.size()));
+  return outputs;
+}
+
+// Bytes may be rounded to the next one.
+void ExpectNear(const KipuTensorDesc& tensor, const Bytes& actual, const Bytes& expected) {
+  ASSERT_EQ(actual.size(), expected.size());
+  const size_t size = GetElementSize(tensor.type);
+  for (size_t i = 0; i < actual.size(); i += size) {
+    if (tensor.type == DataType::kFloat32) {
+      float a, b;
+      std::memcpy(&a, &actual[i], 4);
+      std::memcpy(&b, &expected[i], 4);
+      ASSERT_NEAR(a, b, 1e-4 * (1 + std::abs(b))) << "element " << i / size;
+    } else if (size == 1) {
+      ASSERT_NEAR(actual[i], expected[i], 1) << "element " << i;
+    } else {
+      ASSERT_EQ(Bytes(&actual[i], &actual[i] + size), Bytes(&expected[i], &expected[i] + size));
+    }
+  }
+}
+
+}  // namespace quiren::host::kipu

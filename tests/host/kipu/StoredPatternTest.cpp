@@ -1,0 +1,105 @@
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <fstream>
+#include <iterator>
+
+#include "tests/api/Surroundings.h"
+#include "tests/host/kipu/Descriptions.h"
+#include "tests/support/SecondProcess.h"
+
+namespace quiren::host::kipu {
+namespace {
+
+using namespace quiren::kipu;
+using kernels::Op;
+
+constexpr char kPattern[] = "QUIREN_TEST_PATTERN";
+
+Bytes MakeBytes(size_t count, int step) {
+  Bytes bytes(count);
+  for (size_t i = 0; i < count; ++i) bytes[i] = static_cast<uint8_t>(i * step);
+  return bytes;
+}
+
+// A convolution with a border, then a sigmoid: a fill, copies and two kernels.
+struct Network {
+  const KipuTensorDesc x = Tensor(DataType::kUInt8, {1, 7, 8, 4}, 0.02, 128);
+  const KipuTensorDesc y = Tensor(DataType::kUInt8, {1, 7, 8, 5}, 0.05, 120);
+  const KipuTensorDesc z = Tensor(DataType::kUInt8, {1, 7, 8, 5}, 1 / 256.f);
+  const KipuOpDesc convolution =
+      Describe(op::kConv2D,
+               {x, Constant(Tensor(DataType::kUInt8, {5, 3, 3, 4}, 0.01, 127), MakeBytes(180, 37)),
+                Constant(Tensor(DataType::kInt32, {5}), MakeBytes(20, 0))},
+               {y}, Make<ConvolutionParams>(1, [](ConvolutionParams& p) {
+                 p.padding = {{0, 0}, {1, 1}, {1, 1}, {0, 0}};
+               }));
+  const KipuOpDesc sigmoid = Describe(op::kSigmoid, {y}, {z});
+
+  Bytes Record() const {
+    Recording recording(true);
+    RecordedOperation first(convolution, recording), second(sigmoid, recording);
+    const Buffer from = recording.Create("x", 7 * 8 * 4),
+                 between = recording.Create("y", 7 * 8 * 5), to = recording.Create("z", 7 * 8 * 5);
+    RecordedOperation::Events events;
+    first.Record({from}, {between}, events, {4});
+    second.Record({between}, {to}, events);
+    return recording.Finish();
+  }
+
+  // From the plain kernels.
+  Bytes Compute(const Bytes& input) const {
+    const kernels::Operation withBorder = {Op::kConv2D, {.padding = {1, 1, 1, 1}}};
+    return kipu::Compute(sigmoid, {Op::kSigmoid}, {0},
+                         kipu::Compute(convolution, withBorder, {0, 1, 2}, {input}))[0];
+  }
+};
+
+void ExpectNumbers(const Bytes& bytes) {
+  const Network network;
+  PlayedPattern pattern(bytes);
+  ASSERT_TRUE(pattern.IsValid());
+  for (const int step : {3, 101}) {
+    const Bytes input = MakeBytes(7 * 8 * 4, step);
+    pattern.Set("x", input);
+    ASSERT_TRUE(pattern.Play());
+    ExpectNear(network.z, pattern.Get("z"), network.Compute(input));
+  }
+}
+
+TEST(KipuStoredPattern, PlaysInAnotherProcess) {
+  const Bytes bytes = Network().Record();
+  ExpectNumbers(bytes);
+  const std::string path = testing::TempDir() + "kipu-pattern" + std::to_string(getpid());
+  std::ofstream(path, std::ios::binary)
+      .write(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+  const test::Variable file(kPattern, path.c_str());
+  EXPECT_TRUE(test::PassInSecondProcess("KipuStoredPattern.*PlaysAfterwards"));
+  unlink(path.c_str());
+}
+
+TEST(KipuStoredPattern, DISABLED_PlaysAfterwards) {
+  std::ifstream file(std::getenv(kPattern), std::ios::binary);
+  const Bytes bytes{std::istreambuf_iterator<char>(file), {}};
+  ExpectNumbers(bytes);
+  EXPECT_EQ(Network().Record(), bytes) << "the same batch gives another pattern";
+}
+
+// It is refused, fails, or gives other numbers.
+TEST(KipuStoredPattern, DamageStaysInside) {
+  const Bytes bytes = Network().Record();
+  for (size_t size = 0; size < bytes.size(); ++size) {
+    EXPECT_FALSE(PlayedPattern({bytes.begin(), bytes.begin() + size}).IsValid()) << size;
+  }
+  size_t refused = 0;
+  for (size_t i = 0; i + 4 <= bytes.size(); i += 4) {
+    Bytes damaged = bytes;
+    std::fill_n(&damaged[i], 4, 0xFF);
+    PlayedPattern pattern(damaged);
+    refused += !pattern.IsValid() || !pattern.Play();
+  }
+  EXPECT_GT(refused, 100u);
+}
+
+}  // namespace
+}  // namespace quiren::host::kipu
