@@ -88,14 +88,13 @@ void ScalePitch(BufferPitch& pitch, const quiren::NNMultiplier& factors) {
   pitch.pitchW *= factors.channel;
 }
 
-//===-- Owners of buffers
-//----------------------------------------------------------------------===//
+//===-- Owners of buffers --===//
 
 namespace detail {
 
 uint32_t GetBufferCMode(Operation* op) {
-  auto mode = op->getAttrOfType<IntegerAttr>("BufferCMode");
-  return mode ? static_cast<uint32_t>(mode.getValue().getZExtValue()) : kDefaultCMode;
+  const int64_t mode = GetIntAttr(op, "BufferCMode");
+  return mode ? static_cast<uint32_t>(mode) : kDefaultCMode;
 }
 
 uint64_t GetBufferSize(Operation* op) {
@@ -116,8 +115,7 @@ void FailMissingMethod(Operation* op, StringRef method) {
 Dimensions InputTensorOp::getIOPitches() { return GetIOPitches(*this); }
 Dimensions OutputTensorOp::getIOPitches() { return GetIOPitches(*this); }
 
-//===-- Views
-//----------------------------------------------------------------------------------===//
+//===-- Views --===//
 
 Value OutputTensorOp::getSource() { return input(); }
 bool OutputTensorOp::isViewOf(Value value) { return value == input(); }

@@ -3,7 +3,6 @@
 #include <mlir/IR/Builders.h>
 #include <mlir/IR/BuiltinAttributes.h>
 #include <mlir/IR/BuiltinTypes.h>
-#include <mlir/IR/OpImplementation.h>
 #include <mlir/IR/PatternMatch.h>
 
 #include "mlir/qir/Attributes.h"

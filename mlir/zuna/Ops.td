@@ -13,7 +13,7 @@ def ZUNA_Dialect : Dialect {
 
 class ZUNA_Op<string mnemonic, list<Trait> traits = []> : Op<ZUNA_Dialect, mnemonic, traits>;
 
-//===-- Values and attributes ------------------------------------------------------------------===//
+//===-- Values and attributes --===//
 
 // A value that stays inside of the accelerator.
 class ZUNA_Node<string kind>
@@ -68,7 +68,7 @@ def ZUNA_Conv3DInfo : StructAttr<"Conv3DInfo", ZUNA_Dialect, [
   StructFieldAttr<"pad_front", ZUNA_UI4Attr>, StructFieldAttr<"pad_back", ZUNA_UI4Attr>
 ]>;
 
-//===-- Interfaces with methods of an operation's own ------------------------------------------===//
+//===-- Interfaces with methods of an operation's own --===//
 
 def Encoding : DeclareOpInterfaceMethods<EncodingInterface>;
 def TileStep : DeclareOpInterfaceMethods<TileStepInterface>;
@@ -77,7 +77,7 @@ def BufferCMode : DeclareOpInterfaceMethods<BufferCModeInterface>;
 class DramBuffer<list<string> methods> : DeclareOpInterfaceMethods<DramBufferInterface, methods>;
 class TensorView<list<string> methods> : DeclareOpInterfaceMethods<TensorViewInterface, methods>;
 
-//===-- Loaders --------------------------------------------------------------------------------===//
+//===-- Loaders --===//
 
 class ZUNA_ConfigurationOp<string mnemonic, ZUNA_Node configuration, list<Trait> traits>
     : ZUNA_Op<mnemonic, !listconcat([CfgProducerInterface], traits)> {
@@ -230,7 +230,7 @@ def ZUNA_CfldConvTablesOp : ZUNA_Op<"cfld_conv_tables",
   ];
 }
 
-//===-- Engines --------------------------------------------------------------------------------===//
+//===-- Engines --===//
 
 // What moves a value to another place inside of the accelerator, or changes it on the spot.
 class ZUNA_MoveOp<string mnemonic, ZUNA_Node from, ZUNA_Node to, list<Trait> traits>
@@ -369,7 +369,7 @@ def ZUNA_HsflMOp : ZUNA_HistoryOp<"HSFL_M",
 def ZUNA_HsflRSwOp : ZUNA_HsflOp<"HSFL_R_SW", (ins UI16Attr:$sizeW, UI16Attr:$fifoSize)>;
 def ZUNA_HsflBSwOp : ZUNA_HsflOp<"HSFL_B_SW", (ins UI16Attr:$sizeH, UI16Attr:$fifoSize)>;
 
-//===-- Tensors in memory ----------------------------------------------------------------------===//
+//===-- Tensors in memory --===//
 
 def ZUNA_InputTensorOp
     : ZUNA_Op<"input_tensor", [DramBuffer<["getIOPitches"]>, TensorViewInterface]> {
@@ -436,7 +436,7 @@ def ZUNA_TensorMergeOp : ZUNA_Op<"tensor_merge",
   let results = (outs QIR_Shape:$result);
 }
 
-//===-- Constants ------------------------------------------------------------------------------===//
+//===-- Constants --===//
 
 class ZUNA_ConstantOp<string mnemonic, list<string> methods, dag contents>
     : ZUNA_Op<mnemonic, [DramBuffer<!listconcat(["getConstantData"], methods)>,
@@ -478,7 +478,7 @@ defvar PreluSlopes = (ins QIR_ShapeTypeAttr:$preluInputType, QIR_ShapeTypeAttr:$
 def ZUNA_PreluMulConstOp : ZUNA_TableOp<"prelu_mul_const", PreluSlopes>;
 def ZUNA_PreluShiftConstOp : ZUNA_TableOp<"prelu_shift_const", PreluSlopes>;
 
-//===-- Control --------------------------------------------------------------------------------===//
+//===-- Control --===//
 
 // Ends a block whose operations run as one batch of a core.
 def ZUNA_FlowIndicatorOp : ZUNA_Op<"flow_indicator", [TileStep, Dependency, Terminator]> {

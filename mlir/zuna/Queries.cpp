@@ -70,14 +70,15 @@ Loader GetLoader(Value value) {
 
 }  // namespace
 
-//===-- Operations and their attributes
-//--------------------------------------------------------===//
+//===-- Operations and their attributes --===//
 
 int64_t GetIntAttr(Operation* op, StringRef name) {
   auto attribute = op->getAttrOfType<IntegerAttr>(name);
   if (!attribute) return 0;
+  // One bit is a flag, not -1.
   const APInt value = attribute.getValue();
-  return attribute.getType().isSignedInteger() ? value.getSExtValue() : value.getZExtValue();
+  const bool isUnsigned = attribute.getType().isUnsignedInteger() || value.getBitWidth() == 1;
+  return isUnsigned ? value.getZExtValue() : value.getSExtValue();
 }
 
 uint8_t GetCoreId(Operation* op) {
@@ -118,8 +119,7 @@ SmallVector<Operation*, 4> detail::GetCfgConsumers(Operation* op) {
   return users;
 }
 
-//===-- Where tensors lie in memory
-//------------------------------------------------------------===//
+//===-- Where tensors lie in memory --===//
 
 DramBufferInterface WalkToInterfaceOp(Value value, SmallVectorImpl<TensorViewInterface>* views) {
   while (auto view = FindView(value)) {
@@ -159,11 +159,13 @@ BufferPitch GetSlicePitch(Operation* loader) {
 }
 
 BufferPitch GetHistoryPitch(Operation* shuffler) {
+  auto buffer = dyn_cast<DramBufferInterface>(shuffler);
+  if (!buffer) detail::FailMissingMethod(shuffler, __func__);
   BufferPitch pitch;
   pitch.kind = isa<HsflROp>(shuffler)   ? BufferPitch::kRightHistory
                : isa<HsflBOp>(shuffler) ? BufferPitch::kBottomHistory
                                         : BufferPitch::kMiddleHistory;
-  cast<DramBufferInterface>(shuffler).getBufferPitch(pitch);
+  buffer.getBufferPitch(pitch);
   return pitch;
 }
 
@@ -180,8 +182,7 @@ uint32_t CountTensorHolders(Value value) {
   return CountViews(value, [&](TensorViewInterface view) { return view.getSource() == value; });
 }
 
-//===-- Convolutions
-//---------------------------------------------------------------------------===//
+//===-- Convolutions --===//
 
 ConvOp GetConvolution(Operation* op) {
   while ((op = GetFirstUser(op))) {
@@ -269,8 +270,7 @@ uint16_t SparseValue(CbldWtOp loader) {
   return qir::GetValueShape(loader.input()).IsQuantized() ? value | value << 8 : value;
 }
 
-//===-- Element-wise operations
-//----------------------------------------------------------------===//
+//===-- Element-wise operations --===//
 
 bool IsMultiplyingElwMode(ElwMode mode) {
   return mode == ElwMode::BN_Mul || mode == ElwMode::BN_Mul_Add || mode == ElwMode::ELW_Mul ||

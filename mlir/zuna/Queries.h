@@ -11,8 +11,7 @@
 
 namespace mlir::zuna::V3_0 {
 
-//===-- Operations and their attributes
-//--------------------------------------------------------===//
+//===-- Operations and their attributes --===//
 
 // Attributes that passes leave for each other aren't declared. 0 when there is none, or no integer.
 int64_t GetIntAttr(Operation* op, StringRef name);
@@ -27,8 +26,7 @@ std::optional<uint32_t> ParseLayerLocation(Operation* op, std::string* name = nu
 Operation* GetFirstUser(Operation* op);
 Operation* GetSecondUser(Operation* op);  // the first user of the first user
 
-//===-- Where tensors lie in memory
-//------------------------------------------------------------===//
+//===-- Where tensors lie in memory --===//
 
 // The owner of the memory in which the value lies, or null. `views` gets what lies between them,
 // the one next to the value first.
@@ -54,8 +52,7 @@ std::pair<uint32_t, uint32_t> SplitLineOffset(const BufferPitch& pitch);
 uint32_t CountTensorViews(Value value);
 uint32_t CountTensorHolders(Value value);
 
-//===-- Convolutions
-//---------------------------------------------------------------------------===//
+//===-- Convolutions --===//
 
 // The convolution that a loader, a filter or a table serves, or null.
 ConvOp GetConvolution(Operation* op);
@@ -86,8 +83,7 @@ RepackWeightOp GetSparseRepack(CbldWtOp loader);
 bool HasSparseWeight(CbldWtOp loader);
 uint16_t SparseValue(CbldWtOp loader);
 
-//===-- Element-wise operations
-//----------------------------------------------------------------===//
+//===-- Element-wise operations --===//
 
 bool IsMultiplyingElwMode(ElwMode mode);
 // The slopes of the activation that follows on a `zuna.CFLD_BN` or comes before it, or null.
