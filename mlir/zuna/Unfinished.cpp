@@ -22,31 +22,6 @@ NO_ENCODER(SteReshapeOp)
 NO_ENCODER(TnpsOp)
 NO_ENCODER(WaitOp)
 
-#define NO_TILE_STEP(name) \
-  LogicalResult name::pushTileStep(quiren::zuna::V3_0::TileContext&) { return failure(); }
-NO_TILE_STEP(CbldActOp)
-NO_TILE_STEP(CbldCfgOp)
-NO_TILE_STEP(CbldWtOp)
-NO_TILE_STEP(CfldBnOp)
-NO_TILE_STEP(CfldCfgOp)
-NO_TILE_STEP(CfldConvTablesOp)
-NO_TILE_STEP(CfldPreluOp)
-NO_TILE_STEP(ConvToSbOp)
-NO_TILE_STEP(EweActiOp)
-NO_TILE_STEP(EweElwOp)
-NO_TILE_STEP(EweToSbOp)
-NO_TILE_STEP(FlowIndicatorOp)
-NO_TILE_STEP(PoolOp)
-NO_TILE_STEP(ResizeOp)
-NO_TILE_STEP(SbToEweAct1Op)
-NO_TILE_STEP(SbToEweAct2Op)
-NO_TILE_STEP(SbldAct1Op)
-NO_TILE_STEP(SbldAct2Op)
-NO_TILE_STEP(SbldCfgOp)
-NO_TILE_STEP(SteOp)
-NO_TILE_STEP(SteReshapeOp)
-NO_TILE_STEP(TnpsOp)
-
 #define NO_DEPENDENCY(name) \
   void name::analyzeDependency(DependencyAnalysis&) {}
 NO_DEPENDENCY(CbldActOp)

@@ -185,9 +185,10 @@ inline std::string DescribeTiles(const TileContext& context) {
                           getHalves(place.weights));
     }
     text += ", banks";
-    for (size_t link = 0; link < context.links.size(); ++link) {
-      if (context.links[link].step != &context.steps[i]) continue;
-      text += context.links[link].sb.isDirectLink ? " none" : getRange(context.linkPlaces[link]);
+    auto place = context.linkPlaces.begin();
+    for (const EngLinkCtx& link : context.links) {
+      if (link.step == &context.steps[i]) text += link.sb.isDirectLink ? " none" : getRange(*place);
+      ++place;
     }
     text += "\n";
   }

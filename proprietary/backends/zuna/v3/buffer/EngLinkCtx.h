@@ -2,7 +2,7 @@
 
 #include <llvm/ADT/SmallVector.h>
 
-#include <deque>
+#include <list>
 
 #include "mlir/zuna/Modes.h"
 #include "proprietary/backends/zuna/v3/SBCtx.h"
@@ -38,7 +38,7 @@ struct EngLinkCtx {
 };
 
 // In the order in which data flows. Links point to each other.
-using EngLinks = std::deque<EngLinkCtx>;
+using EngLinks = std::list<EngLinkCtx>;
 
 // 4 becomes 16 next to a resize that leaves out more than every other row.
 void SetBlockCModeRequirement(EngLinkCtx& link, uint32_t value);

@@ -132,7 +132,8 @@ llvm::SmallVector<RBHistoryType, 4> GetHistories(const TileContext& context) {
       case Kind::Pool:
         columns = kernel.width + (columns - 1) * static_cast<int32_t>(stride.width);
         rows = kernel.height + (rows - 1) * static_cast<int32_t>(stride.height);
-        histories[i] = {keep(columns), keep(rows)};
+        // Only the convolution engine can load what is kept.
+        if (step.kind != Kind::Pool) histories[i] = {keep(columns), keep(rows)};
         break;
       case Kind::TransposedConv:
         columns = kernel.width - 1;
@@ -144,8 +145,7 @@ llvm::SmallVector<RBHistoryType, 4> GetHistories(const TileContext& context) {
         rows += (kernel.height - 1) * dilation.height;
         break;
       case Kind::Resize:
-        histories[i] = {1, 1};
-        columns = rows = 0;
+        columns = rows = 1;
         break;
       default:
         break;

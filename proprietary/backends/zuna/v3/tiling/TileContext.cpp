@@ -120,6 +120,14 @@ EngLinkCtx& TileContext::AddLink() {
   return link;
 }
 
+void TileContext::MoveLink(EngLinkCtx& link) {
+  const auto position =
+      std::ranges::find_if(links, [&](const EngLinkCtx& other) { return &other == &link; });
+  links.splice(links.end(), links, position);
+  link.step = &steps.back();
+  link.cfg = &cfgs.back();
+}
+
 StepStatus TileContext::CheckStep() {
   const TileCtx& step = steps.back();
   if (steps.size() > 1 && !ReadsAll(step)) return StepStatus::ReadsPart;

@@ -47,6 +47,8 @@ struct TileContext {
   StepStatus AddStep();
   // What the last step writes to the share buffer.
   EngLinkCtx& AddLink();
+  // An engine of the last step goes on with what an earlier one would have written.
+  void MoveLink(EngLinkCtx& link);
   // Looks whether the last step goes together with the others.
   StepStatus CheckStep();
 

@@ -159,18 +159,23 @@ class Proof {
 
   // The tensors of one engine take turns in its place.
   void CheckShareBuffer() {
-    const auto getWriter = [&](size_t i) {
-      const SBCtx& sb = context_.links[i].sb;
-      const auto* ewe = sb.FindConsumerData<EweData>();
-      return sb.producer == kSbl && ewe && ewe->isSecondInput ? 0 : sb.producer;
+    struct Use {
+      UnitRange banks;
+      uint8_t writer;
     };
-    for (size_t a = 0; a < context_.links.size(); ++a) {
-      if (context_.links[a].sb.isDirectLink) continue;
-      Check(context_.linkPlaces[a].size() > 0 && context_.linkPlaces[a].end <= 16, "no banks", a);
-      for (size_t b = 0; b < a; ++b) {
-        if (context_.links[b].sb.isDirectLink || getWriter(a) == getWriter(b)) continue;
-        Check(!Overlap(context_.linkPlaces[a], context_.linkPlaces[b]), "links overlap", a);
+    std::vector<Use> uses;
+    auto place = context_.linkPlaces.begin();
+    for (const EngLinkCtx& link : context_.links) {
+      const UnitRange banks = *place++;
+      if (link.sb.isDirectLink) continue;
+      const auto* ewe = link.sb.FindConsumerData<EweData>();
+      const bool isSecond = link.sb.producer == kSbl && ewe && ewe->isSecondInput;
+      const uint8_t writer = isSecond ? 0 : link.sb.producer;
+      Check(banks.size() > 0 && banks.end <= 16, "no banks", uses.size());
+      for (const Use& use : uses) {
+        Check(use.writer == writer || !Overlap(use.banks, banks), "links overlap", uses.size());
       }
+      uses.push_back({banks, writer});
     }
   }
 

@@ -1,0 +1,159 @@
+#pragma once
+
+#include <mlir/Dialect/StandardOps/IR/Ops.h>
+#include <mlir/IR/Builders.h>
+#include <mlir/IR/BuiltinOps.h>
+
+#include "mlir/zuna/Ops.h"
+#include "tests/support/ZunaModule.h"
+
+namespace quiren::test {
+
+// A function of flows, as layers are converted into them.
+class ZunaFlowModule {
+ public:
+  using Value = mlir::Value;
+  using Dimensions = qir::Dimensions;
+
+  explicit ZunaFlowModule(qir::DataType type) : type_(type) {
+    LoadZunaDialects(*context);
+    module = mlir::ModuleOp::create(builder.getUnknownLoc());
+    builder.setInsertionPointToEnd(module->getBody());
+    function = builder.create<mlir::FuncOp>(builder.getUnknownLoc(), "test",
+                                            builder.getFunctionType({}, {}));
+    entry_ = function.addEntryBlock();
+    end_ = function.addBlock();
+    builder.setInsertionPointToEnd(end_);
+    Create<mlir::ReturnOp>();
+    builder.setInsertionPointToEnd(entry_);
+    Create<mlir::BranchOp>(end_);
+    builder.setInsertionPointToStart(entry_);
+  }
+
+  template <typename Op, typename... Operands>
+  Op Create(Operands&&... operands) {
+    return builder.create<Op>(builder.getUnknownLoc(), std::forward<Operands>(operands)...);
+  }
+  mlir::qir::ShapeType GetType(const Dimensions& dims) {
+    return mlir::qir::ShapeType::get(context.get(), qir::Shape(type_, dims));
+  }
+
+  Value AddInput(const Dimensions& dims) {
+    builder.setInsertionPointToStart(entry_);
+    return Create<InputTensorOp>(GetType(dims),
+                                 mlir::qir::IOLinkAttr::get(context.get(), {inputs_++, 0, true}));
+  }
+  void AddOutput(Value tensor) {
+    builder.setInsertionPointToStart(end_);
+    Create<OutputTensorOp>(tensor, mlir::qir::IOLinkAttr::get(context.get(), {outputs_++, 0, true}),
+                           mlir::TypeAttr::get(tensor.getType()));
+  }
+
+  Value Convolve(Value input, uint32_t kernel, uint32_t stride, uint32_t padding, uint32_t outputs,
+                 ConvMode mode = ConvMode::Conv) {
+    const Dimensions in = mlir::qir::GetValueShape(input).dims();
+    const bool isDepthwise = mode == ConvMode::Dw, isFully = mode == ConvMode::Fc;
+    const Dimensions weights = {isDepthwise ? 1 : outputs, kernel, kernel,
+                                isDepthwise ? outputs : in[3]};
+    builder.setInsertionPointToStart(entry_);
+    auto data = mlir::qir::DataAttr::get(context.get(), weights.GetNumElements() * 2);
+    Value filter = Create<ConstTensorOp>(GetType(weights), data);
+    const auto count = [&](uint32_t size) { return (size + 2 * padding - kernel) / stride + 1; };
+    const auto result = GetType({in[0], count(in[1]), count(in[2]), outputs});
+
+    StartFlow();
+    auto cfg = Create<CbldCfgOp>();
+    auto act = Create<CbldActOp>(cfg, input);
+    const auto weightMode = isDepthwise ? ConvWeightMode::WgtDW
+                            : isFully   ? ConvWeightMode::WgtFCBatch1248
+                                        : ConvWeightMode::Wgt1OC;
+    auto weight = Create<CbldWtOp>(cfg, filter, ConvWeightModeAttr::get(context.get(), weightMode));
+    const auto getSize = [&](uint32_t size) {
+      return mlir::qir::NNSizeAttr::get(context.get(), {size, size});
+    };
+    auto convolution = Create<ConvOp>(
+        act, weight, nullptr, ConvModeAttr::get(context.get(), mode), getSize(stride),
+        mlir::qir::NNPaddingAttr::get(context.get(), {padding, padding, padding, padding}),
+        getSize(1), nullptr, mlir::TypeAttr::get(result), mlir::TypeAttr::get(input.getType()));
+    if (isFully) convolution->setAttr("FcBatch", builder.getI32IntegerAttr(1));
+    return EndFlow(result, Create<ConvToSbOp>(convolution));
+  }
+
+  Value Activate(Value input) {
+    StartFlow();
+    auto first = Create<SbToEweAct1Op>(Create<SbldAct1Op>(Create<SbldCfgOp>(), input));
+    auto type = mlir::TypeAttr::get(mlir::qir::DataTypeType::get(context.get(), type_));
+    auto engine = Create<EweActiOp>(first, nullptr, nullptr,
+                                    ActiModeAttr::get(context.get(), ActiMode::Relu), type, type);
+    return EndFlow(input.getType(), Create<EweToSbOp>(engine));
+  }
+
+  Value Add(Value input, Value other) {
+    StartFlow();
+    auto cfg = Create<SbldCfgOp>();
+    auto load = Create<SbldAct1Op>(cfg, input);
+    auto otherLoad = Create<SbldAct2Op>(cfg, other);
+    auto first = Create<SbToEweAct1Op>(load);
+    auto second = Create<SbToEweAct2Op>(otherLoad);
+    return EndFlow(input.getType(), Create<EweToSbOp>(Calculate(ElwMode::ELW_Add, first, second)));
+  }
+
+  // With a value for each channel.
+  Value Scale(Value input, Value factors) {
+    StartFlow();
+    auto load = Create<SbldAct1Op>(Create<SbldCfgOp>(), input);
+    const uint32_t channels = mlir::qir::GetValueShape(input)[3];
+    auto cfg =
+        Create<CfldCfgOp>(builder.getIntegerAttr(builder.getIntegerType(32, false), channels));
+    auto second = Create<CfldBnOp>(cfg, factors);
+    auto first = Create<SbToEweAct1Op>(load);
+    return EndFlow(input.getType(), Create<EweToSbOp>(Calculate(ElwMode::BN_Mul, first, second)));
+  }
+
+  // Without a stride, of the whole picture.
+  Value Pool(Value input, uint32_t kernel, uint32_t stride) {
+    const Dimensions in = mlir::qir::GetValueShape(input).dims();
+    StartFlow();
+    const auto getSize = [&](uint32_t size) {
+      return mlir::qir::NNSizeAttr::get(context.get(), {size, size});
+    };
+    const uint32_t step = std::max(stride, 1u);
+    auto pool = Create<PoolOp>(Create<SbldAct1Op>(Create<SbldCfgOp>(), input),
+                               PoolModeAttr::get(context.get(), PoolMode::Avg), getSize(step),
+                               mlir::qir::NNPaddingAttr::get(context.get(), {}), getSize(kernel),
+                               builder.getI8IntegerAttr(0), builder.getBoolAttr(stride == 0));
+    const auto count = [&](uint32_t size) { return (size - kernel) / step + 1; };
+    return EndFlow(GetType({in[0], count(in[1]), count(in[2]), in[3]}), pool);
+  }
+
+  std::unique_ptr<mlir::MLIRContext> context = qir::MakeContext();
+  mlir::OpBuilder builder{context.get()};
+  mlir::OwningOpRef<mlir::ModuleOp> module;
+  mlir::FuncOp function;
+  std::vector<mlir::Block*> flows;
+
+ private:
+  Value Calculate(ElwMode mode, Value first, Value second) {
+    auto type = mlir::qir::DataTypeType::get(context.get(), type_);
+    return Create<EweElwOp>(ElwModeAttr::get(context.get(), mode), type, first, type, second, type);
+  }
+
+  void StartFlow() {
+    flows.push_back(builder.createBlock(end_));
+    mlir::Operation* before =
+        flows.size() == 1 ? entry_->getTerminator() : flows.end()[-2]->getTerminator();
+    before->setSuccessor(flows.back(), before->getNumSuccessors() - 1);
+  }
+  Value EndFlow(mlir::Type result, Value sharedBuffer) {
+    auto store = Create<SteOp>(result, sharedBuffer);
+    Create<FlowIndicatorOp>(uint8_t{0}, flows.back(), end_);
+    return store;
+  }
+
+  const qir::DataType type_;
+  mlir::Block* entry_;
+  mlir::Block* end_;
+  uint32_t inputs_ = 0, outputs_ = 0;
+};
+
+}  // namespace quiren::test
