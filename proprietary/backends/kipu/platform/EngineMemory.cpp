@@ -1,0 +1,85 @@
+#include "proprietary/backends/kipu/platform/EngineMemory.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "common/DynamicLibrary.h"
+#include "common/Log.h"
+
+namespace quiren::kipu {
+
+std::shared_ptr<const KIPUEngineBinding> KIPUEngineBinding::Open(std::shared_ptr<void> context) {
+  const util::DynamicLibrary library("libkipu_engine_pub.vyk.so");
+  if (!library) return nullptr;
+  const auto binding = std::make_shared<KIPUEngineBinding>();
+  binding->context_ = std::move(context);
+  bool isComplete = true;
+#define X(result, name, ...)                                                          \
+  binding->name = reinterpret_cast<decltype(name)>(library.GetRequiredSymbol(#name)); \
+  isComplete &= binding->name != nullptr;
+  QUIREN_KIPU_ENGINE_ENTRY_POINTS(X)
+#undef X
+  return isComplete ? binding : nullptr;
+}
+
+std::shared_ptr<const KIPUMemory> KIPUMemory::Allocate(
+    const std::shared_ptr<const KIPUEngineBinding>& engine, uint32_t size) {
+  const auto [first, second] = kEngineAllocationValues;
+  // An empty buffer has an address, too.
+  EngineMemoryRecord* record =
+      engine ? engine->cmm_alloc(engine->GetContext(), std::max(size, 1u), first, second) : nullptr;
+  if (!record) {
+    LogError("[KIPUHostMemory] ctor invalid memory obj.");
+    return nullptr;
+  }
+  const auto memory = std::make_shared<KIPUMemory>();
+  memory->engine_ = engine;
+  memory->owned_ = {record, [engine](EngineMemoryRecord* owned) {
+                      engine->cmm_free(engine->GetContext(), owned);
+                    }};
+  memory->record_ = *record;
+  return memory;
+}
+
+std::shared_ptr<const KIPUMemory> KIPUMemory::Import(
+    const std::shared_ptr<const KIPUEngineBinding>& engine, const IoBufferDescriptor& file) {
+  // The library begins at the start of the file.
+  const uint64_t end = uint64_t{file.offset} + file.length;
+  EngineMemoryRecord* record =
+      engine && end <= std::numeric_limits<uint32_t>::max()
+          ? engine->cmm_import(engine->GetContext(), file.fd, static_cast<uint32_t>(end))
+          : nullptr;
+  if (!record) {
+    LogError("[KIPUImportedMemory] ctor invalid memory obj. fd:{}", file.fd);
+    return nullptr;
+  }
+  const auto memory = std::make_shared<KIPUMemory>();
+  memory->engine_ = engine;
+  memory->owned_ = {record, [engine](EngineMemoryRecord* owned) {
+                      engine->cmm_unimport(engine->GetContext(), owned);
+                    }};
+  memory->record_ = *record;
+  memory->record_.hostAddress += file.offset;
+  memory->record_.deviceAddress += file.offset;
+  memory->record_.size = file.length;
+  memory->isImported_ = true;
+  return memory;
+}
+
+std::shared_ptr<const KIPUMemory> KIPUMemory::Wrap(void* host, uint32_t deviceAddress,
+                                                   uint32_t size) {
+  const auto memory = std::make_shared<KIPUMemory>();
+  memory->record_.hostAddress = reinterpret_cast<uintptr_t>(host);
+  memory->record_.deviceAddress = deviceAddress;
+  memory->record_.size = size;
+  return memory;
+}
+
+bool KIPUMemory::Flush() const {
+  return owned_ && engine_->cmm_flush(engine_->GetContext(), owned_.get()) == 0;
+}
+bool KIPUMemory::Invalidate() const {
+  return owned_ && engine_->cmm_invalidate(engine_->GetContext(), owned_.get()) == 0;
+}
+
+}  // namespace quiren::kipu

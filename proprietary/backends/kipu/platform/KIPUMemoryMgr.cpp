@@ -1,0 +1,296 @@
+#include "proprietary/backends/kipu/platform/KIPUMemoryMgr.h"
+
+#include <limits>
+
+#include "common/HwConfig.h"
+#include "common/Log.h"
+#include "common/TuningKeys.h"
+#include "common/TypeName.h"
+#include "quiren/proprietary/kolvex/TransitDescriptor.h"
+
+namespace quiren::platforms::kipu_dev {
+
+using namespace quiren::kipu;  // NOLINT: all of it is about the KIPU
+
+namespace {
+
+const char* GetNamePrefix(dla::BufferType type) {
+  static constexpr const char* kPrefixes[] = {"UT_", "GI_", "GO_", "TT_", "ST_", "CT_"};
+  return kPrefixes[static_cast<uint8_t>(type)];
+}
+
+Buffer CreateBuffer(const KIPURuntimeConfig& config, uint64_t flags, uint32_t size,
+                    const std::string& name, Status& status) {
+  status = kInvalidOperation;
+  return Own(clCreateBufferVYK(config.context.get(), flags, size, nullptr, &status, name.c_str()));
+}
+
+Buffer CarveBuffer(const MemoryObject& whole, uint64_t flags, const KIPUMemoryMgr::Part& part,
+                   const std::string& name, Status& status) {
+  status = kInvalidOperation;
+  const BufferRegion region = {part.origin, part.size};
+  return Own(clCreateSubBufferVYK(whole.buffer.get(), flags, kCreateByRegion, &region, &status,
+                                  name.c_str()));
+}
+
+// Of buffers that are written, read, or both.
+uint64_t GetAccessFlag(uint32_t access) { return access == 1 ? 2 : access == 2 ? 4 : 1; }
+constexpr uint64_t kOffChip = 0x1000;
+
+}  // namespace
+
+KIPUMemoryMgr::KIPUMemoryMgr(const RuntimeSettings* settings,
+                             std::shared_ptr<const KIPUEngineBinding> engine)
+    : IonMemoryManager(util::GetTypeName<KIPUMemoryMgr>(), settings), engine_(std::move(engine)) {}
+
+uint64_t KIPUMemoryMgr::TakeHandle() {
+  const std::lock_guard lock(mutex_);
+  return nextHandle_++;
+}
+
+uint64_t KIPUMemoryMgr::Allocate(uint64_t size, dla::BufferType type, dla::MemoryAffinity,
+                                 const dla::CompiledResult*) {
+  const bool isCode = type == dla::BufferType::kCode;
+  if (!isCode && type != dla::BufferType::kInput && type != dla::BufferType::kOutput) {
+    LogError("[{}] not supported type.", GetTypeName());
+    return dla::kNoHandle;
+  }
+  if (!isCode && !engine_) {
+    LogError("[{}] not supported type in host.", GetTypeName());
+    return dla::kNoHandle;
+  }
+  const uint64_t handle = TakeHandle();
+  if (size > std::numeric_limits<uint32_t>::max()) {
+    LogError("[{}] no buffer has {} bytes.", GetTypeName(), size);
+    return dla::kNoHandle;
+  }
+  if (isCode) {
+    std::vector<uint8_t> code(size);
+    const std::lock_guard lock(mutex_);
+    codeBuffers_.emplace(handle, std::move(code));
+    return handle;
+  }
+  auto memory = KIPUMemory::Allocate(engine_, size);
+  if (!memory) return dla::kNoHandle;
+  const std::lock_guard lock(mutex_);
+  frontendBuffers_.emplace(handle, FrontendBuffer{std::move(memory), static_cast<uint32_t>(size)});
+  return handle;
+}
+
+bool KIPUMemoryMgr::HintFrontendBuffer(uint64_t handle, void* address,
+                                       const IoBufferDescriptor* descriptor, uint64_t) {
+  FrontendBuffer buffer;
+  std::function<void()> callback;
+  {
+    const std::lock_guard lock(mutex_);
+    const auto found = frontendBuffers_.find(handle);
+    if (found == frontendBuffers_.end()) {
+      LogError("[KIPUMemoryMgr] HintFrontendBuffer() invalid handle:{}", handle);
+      return false;
+    }
+    buffer = found->second;
+    const auto registered = callbacks_.find(handle);
+    if (registered != callbacks_.end()) callback = registered->second;
+  }
+
+  std::shared_ptr<const KIPUMemory> moved;
+  if (descriptor) {
+    if (const auto other = kolvex::KolvexTransit::Read(*descriptor)) {
+      moved = KIPUMemory::Wrap(address, static_cast<uint32_t>(other->deviceAddress), other->size);
+    } else if (descriptor->IsFile() && descriptor->length >= buffer.size) {
+      moved = KIPUMemory::Import(engine_, *descriptor);
+      if (!moved) {
+        LogError("[KIPUMemoryMgr] HintFrontendBuffer() import fail. fd:{} size:{}", descriptor->fd,
+                 descriptor->length);
+      }
+    }
+  }
+  // What can't be used in place is copied by the runtime, but never to where the last caller was.
+  const bool isOwn = buffer.memory && !buffer.memory->IsImported();
+  if (!moved && isOwn) return true;
+  if (!moved) {
+    moved = KIPUMemory::Allocate(engine_, buffer.size);
+    if (!moved) LogError("[KIPUMemoryMgr] HintFrontendBuffer() allocate host fail.");
+  }
+  {
+    const std::lock_guard lock(mutex_);
+    frontendBuffers_[handle].memory = moved;
+  }
+  if (!moved) return false;
+  if (callback) {
+    callback();
+  } else if (HwConfig::IsKolvexV2()) {
+    LogError("[KIPUMemoryMgr] HintFrontendBuffer() find FN fail. handle:{}", handle);
+  }
+  return moved->GetHost() != nullptr;
+}
+
+std::shared_ptr<const KIPUMemory> KIPUMemoryMgr::FindMemory(uint64_t handle, const char* function) {
+  const std::lock_guard lock(mutex_);
+  const auto found = frontendBuffers_.find(handle);
+  if (found != frontendBuffers_.end()) return found->second.memory;
+  LogError("[KIPUMemoryMgr] {}() invvalid handle:{}", function, handle);
+  return nullptr;
+}
+
+uint8_t* KIPUMemoryMgr::GetHostPtr(uint64_t handle) {
+  const std::lock_guard lock(mutex_);
+  const auto code = codeBuffers_.find(handle);
+  if (code != codeBuffers_.end()) return code->second.empty() ? nullptr : code->second.data();
+  const auto found = frontendBuffers_.find(handle);
+  if (found != frontendBuffers_.end()) {
+    return found->second.memory ? found->second.memory->GetHost() : nullptr;
+  }
+  LogError("[KIPUMemoryMgr] GetHostPtr() invalid handle:{}", handle);
+  return nullptr;
+}
+
+uint64_t KIPUMemoryMgr::GetDevBufferRef(uint64_t handle) {
+  const std::lock_guard lock(mutex_);
+  const auto found = frontendBuffers_.find(handle);
+  if (found != frontendBuffers_.end()) {
+    return found->second.memory ? found->second.memory->GetRecord().deviceAddress : 0;
+  }
+  LogError("[KIPUMemoryMgr] GetDevBufferRef() invvalid handle:{}", handle);
+  return dla::kNoHandle;
+}
+
+bool KIPUMemoryMgr::SyncBuffer(uint64_t handle) {
+  const auto memory = FindMemory(handle, "SyncBuffer");
+  return memory && memory->Flush();
+}
+bool KIPUMemoryMgr::InvalidateBuffer(uint64_t handle) {
+  const auto memory = FindMemory(handle, "InvalidateBuffer");
+  return memory && memory->Invalidate();
+}
+bool KIPUMemoryMgr::IsION(uint64_t handle) {
+  const auto memory = FindMemory(handle, "IsION");
+  return memory && memory->IsImported();
+}
+
+std::shared_ptr<const KIPUMemory> KIPUMemoryMgr::GetFrontendMemory(uint64_t handle) {
+  const std::lock_guard lock(mutex_);
+  const auto found = frontendBuffers_.find(handle);
+  if (found != frontendBuffers_.end()) return found->second.memory;
+  LogError("[{}] GetFrontendMemory() invalid handle:{}", GetTypeName(), handle);
+  return nullptr;
+}
+
+void KIPUMemoryMgr::SetFrontendCallback(uint64_t handle, std::function<void()> callback) {
+  const std::lock_guard lock(mutex_);
+  callbacks_.emplace(handle, std::move(callback));
+}
+
+uint64_t KIPUMemoryMgr::Allocate(const KIPURuntimeConfig& config, uint32_t size,
+                                 dla::BufferType type, dla::MemoryAffinity level) {
+  const uint64_t handle = TakeHandle();
+  const std::string name = GetNamePrefix(type) + std::to_string(handle);
+  Status status;
+  Buffer buffer;
+  auto place = MemoryObject::Level{static_cast<uint32_t>(level)};
+  if (place == MemoryObject::kL1 || place == MemoryObject::kL2) {
+    buffer = CreateBuffer(config, place == MemoryObject::kL1 ? kL1Buffer : kL2Buffer, size, name,
+                          status);
+    if (!buffer) LogError("[KIPUMemoryMgr] Allocate() L1/L2 err={}", status);
+  }
+  if (!buffer) {
+    const bool isOperand = type == dla::BufferType::kInput || type == dla::BufferType::kOutput;
+    const bool isScratch = type == dla::BufferType::kTemporary;
+    place = MemoryObject::kDram;
+    buffer = CreateBuffer(config,
+                          isOperand   ? kOperandBuffer
+                          : isScratch ? kScratchBuffer
+                                      : kConstantBuffer,
+                          size, name, status);
+    if (!buffer) {
+      LogError("[KIPUMemoryMgr] Allocate() DRAM err={}", status);
+      return dla::kNoHandle;
+    }
+  }
+  const std::lock_guard lock(mutex_);
+  deviceBuffers_.emplace(handle, DeviceBuffer{MakeMemoryObject(place, size, buffer), name});
+  return handle;
+}
+
+MemoryObject KIPUMemoryMgr::GetMemoryObject(uint64_t handle) {
+  const std::lock_guard lock(mutex_);
+  const auto found = deviceBuffers_.find(handle);
+  if (found != deviceBuffers_.end()) return found->second.object;
+  LogError("[KIPUMemoryMgr] GetMemoryObject() invalid handle={}", handle);
+  return {};
+}
+
+std::optional<std::string> KIPUMemoryMgr::FindBufferName(uint64_t handle) {
+  const std::lock_guard lock(mutex_);
+  const auto found = deviceBuffers_.find(handle);
+  return found == deviceBuffers_.end() ? std::nullopt : std::optional(found->second.name);
+}
+
+MemoryObject KIPUMemoryMgr::AllocateArenaBuffer(const KIPURuntimeConfig& config, uint64_t arena,
+                                                const Part& part) {
+  const uint64_t handle = TakeHandle();
+  const std::string name =
+      GetNamePrefix(dla::BufferType::kTemporary) + std::to_string(handle) + "_" + part.name;
+  const MemoryObject whole = arena == dla::kNoHandle ? MemoryObject() : GetMemoryObject(arena);
+  if (!whole.buffer) {
+    LogError("[KIPUMemoryMgr] AllocateArenaBuffer() invalid handle={}", handle);
+  } else {
+    const uint64_t offChip = whole.memoryType == MemoryObject::kL1 ? 0 : kOffChip;
+    Status status;
+    const Buffer buffer =
+        CarveBuffer(whole, GetAccessFlag(part.access) | offChip, part, name, status);
+    if (buffer) {
+      return MakeMemoryObject(MemoryObject::Level{whole.memoryType}, part.size, buffer);
+    }
+    LogError("[KIPUMemoryMgr] AllocateArenaBuffer()  BUFFER err={}", status);
+  }
+  return AllocateBuffer(config, {0, part.size, part.access, name});
+}
+
+MemoryObject KIPUMemoryMgr::AllocateBuffer(const KIPURuntimeConfig& config, const Part& part) {
+  Status status;
+  const Buffer buffer =
+      CreateBuffer(config, GetAccessFlag(part.access) | kOffChip, part.size, part.name, status);
+  if (buffer) return MakeMemoryObject(MemoryObject::kDram, part.size, buffer);
+  LogError("[KIPUMemoryMgr] AllocateBuffer() DRAM err={}", status);
+  return {};
+}
+
+MemoryObject KIPUMemoryMgr::AllocateSubBuffer(uint64_t handle, uint32_t index, const Part& part) {
+  DeviceBuffer whole;
+  {
+    const std::lock_guard lock(mutex_);
+    const auto found = deviceBuffers_.find(handle);
+    if (found == deviceBuffers_.end()) {
+      LogError("[KIPUMemoryMgr] AllocateSubBuffer() invalid handle={}", handle);
+      return {};
+    }
+    whole = found->second;
+  }
+  const std::string name = fmt::format("{}_{}_{}", whole.name, index, part.name);
+  uint64_t flags = GetAccessFlag(part.access);
+  if (whole.object.memoryType != MemoryObject::kL1) {
+    flags |= kOffChip;
+    if (tuning::kKIPUDumpTempBuffers.Get() && HasDumpMark(name)) flags |= kNamedBuffer;
+  }
+  Status status;
+  const Buffer buffer = CarveBuffer(whole.object, flags, part, name, status);
+  if (!buffer) {
+    LogError("[KIPUMemoryMgr] AllocateSubBuffer() cl buffer err={}", status);
+    return {};
+  }
+  return MakeMemoryObject(MemoryObject::Level{whole.object.memoryType}, part.size, buffer);
+}
+
+void KIPUMemoryMgr::Release(uint64_t handle) {
+  const std::lock_guard lock(mutex_);
+  deviceBuffers_.erase(handle);
+  codeBuffers_.erase(handle);
+}
+
+size_t KIPUMemoryMgr::CountDeviceBuffers() {
+  const std::lock_guard lock(mutex_);
+  return deviceBuffers_.size();
+}
+
+}  // namespace quiren::platforms::kipu_dev

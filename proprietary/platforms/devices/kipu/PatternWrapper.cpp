@@ -1,0 +1,109 @@
+#include "proprietary/platforms/devices/kipu/PatternWrapper.h"
+
+#include <algorithm>
+#include <fstream>
+
+#include "common/Log.h"
+#include "common/Split.h"
+#include "proprietary/backends/kipu/platform/Buffers.h"
+
+namespace quiren::platforms::kipu_dev {
+
+using namespace quiren::kipu;  // NOLINT: all of it is about the KIPU
+
+std::unique_ptr<PatternWrapper> PatternWrapper::Create(
+    const KIPUPlayer& player, const std::shared_ptr<const KIPUEngineBinding>& engine,
+    const void* bytes, uint32_t size, const std::map<uint32_t, std::string>& bufferNames) {
+  std::unique_ptr<PatternWrapper> wrapper(new PatternWrapper(player));
+  wrapper->pattern_ = player.CreatePattern(bytes, size);
+  if (!wrapper->pattern_) {
+    LogError("[PatternWrapper] ctor create binary fail");
+    return nullptr;
+  }
+  if (wrapper->BindArguments(engine, bufferNames)) return wrapper;
+  LogError("[PatternWrapper] ctor get IO fail");
+  return nullptr;
+}
+
+PatternWrapper::~PatternWrapper() {
+  if (pattern_) player_.kipu_player_closePatternBinary(pattern_);
+}
+
+bool PatternWrapper::BindArguments(const std::shared_ptr<const KIPUEngineBinding>& engine,
+                                   const std::map<uint32_t, std::string>& bufferNames) {
+  const auto count = player_.GetCount(pattern_, kArgumentCount);
+  if (!count) return false;
+  const auto kinds = player_.GetPatternIOInfo(pattern_, kArgumentKinds);
+  const auto indices = player_.GetPatternIOInfo(pattern_, kArgumentIndices);
+  const auto sizes = player_.GetPatternIOInfo(pattern_, kArgumentSizes);
+  const auto text = player_.GetArgumentNames(pattern_);
+  if (!kinds || !indices || !sizes || !text) return false;
+  const std::vector<std::string> names = util::Split(*text, ";");
+  if (*count > std::min({kinds->size(), indices->size(), sizes->size(), names.size()})) {
+    return false;
+  }
+
+  for (uint32_t i = 0; i < *count; ++i) {
+    if ((*kinds)[i] != 0) continue;
+    const std::string& name = names[i];
+    const auto buffer = std::find_if(bufferNames.begin(), bufferNames.end(),
+                                     [&](const auto& entry) { return entry.second == name; });
+    if (buffer != bufferNames.end()) {
+      arguments_.emplace(buffer->first, (*indices)[i]);
+      continue;
+    }
+    // Nobody would ever fill or read it.
+    if (name.starts_with("GI_") || name.starts_with("GO_")) {
+      LogError("[PatternWrapper] no buffer belongs to argument {}", name);
+      return false;
+    }
+    auto memory = KIPUMemory::Allocate(engine, (*sizes)[i]);
+    if (!memory || !player_.SetPatternIOInfo(pattern_, (*indices)[i], *memory)) return false;
+    temporaries_.push_back({name, std::move(memory)});
+  }
+  return true;
+}
+
+bool PatternWrapper::SetIOBuffer(uint32_t id, const KIPUMemory& memory) {
+  const auto argument = arguments_.find(id);
+  if (argument != arguments_.end()) {
+    return player_.SetPatternIOInfo(pattern_, argument->second, memory);
+  }
+  LogError("[PatternWrapper] SetIOBuffer() invalid id:{}", id);
+  return false;
+}
+
+bool PatternWrapper::PatchIOInfo(uint32_t id, const KIPUMemory& memory) {
+  const auto argument = arguments_.find(id);
+  if (argument == arguments_.end()) {
+    LogError("[PatternWrapper] PatchIOInfo() invalid id:{}", id);
+    return false;
+  }
+  if (!player_.SetPatternIOInfo(pattern_, argument->second, memory)) {
+    LogError("[KIPUPlayer] PatchPatternIOInfo() fail to set IO.");
+    return false;
+  }
+  const int32_t status = player_.kipu_player_decodePattern(pattern_);
+  if (status != 0) LogError("[KIPUPlayer] PatchPatternIOInfo() decode fail:{}", status);
+  return status == 0;
+}
+
+bool PatternWrapper::Play() {
+  const int32_t status = player_.kipu_player_playPattern(pattern_);
+  if (status != 0) LogError("[KIPUPlayer] PlayPattern():{}", status);
+  return status == 0;
+}
+
+void PatternWrapper::DumpTempBuffers(const std::string& directory) const {
+  for (const TemporaryBuffer& buffer : temporaries_) {
+    if (!HasDumpMark(buffer.name)) continue;
+    // The name comes out of a file, and must not lead elsewhere.
+    std::string name = buffer.name.substr(buffer.name.find("DUMP_"));
+    std::replace(name.begin(), name.end(), '/', '_');
+    std::ofstream(directory + name + ".bin", std::ios::binary)
+        .write(reinterpret_cast<const char*>(buffer.memory->GetHost()),
+               buffer.memory->GetRecord().size);
+  }
+}
+
+}  // namespace quiren::platforms::kipu_dev

@@ -1,0 +1,198 @@
+#include <gmock/gmock.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <cstring>
+
+#include "common/FileDescriptor.h"
+#include "host/platform/LogRecords.h"
+#include "host/soc/Soc.h"
+#include "proprietary/backends/kipu/platform/KIPUMemoryMgr.h"
+#include "quiren/proprietary/kolvex/TransitDescriptor.h"
+#include "tests/support/KipuRuntime.h"
+
+namespace quiren::platforms::kipu_dev {
+namespace {
+
+using namespace quiren::kipu;  // NOLINT: all of it is about the KIPU
+using dla::BufferType;
+using dla::MemoryAffinity;
+using testing::ElementsAre;
+
+class KIPUMemoryMgrTest : public testing::Test {
+ protected:
+  // Each byte tells which block of 4096 bytes it is in.
+  static int MakeFile(uint32_t blocks) {
+    const int fd = memfd_create("memory", 0);
+    for (uint32_t i = 0; i < blocks; ++i) {
+      const std::vector<char> block(4096, static_cast<char>(i + 1));
+      EXPECT_EQ(write(fd, block.data(), block.size()), 4096);
+    }
+    return fd;
+  }
+  uint64_t Allocate(uint64_t size, BufferType type) {
+    return manager.Allocate(size, type, MemoryAffinity::kDram, nullptr);
+  }
+  bool Import(uint64_t handle, int fd, uint32_t offset, uint32_t size) {
+    IoBufferDescriptor file;
+    file.fd = fd;
+    file.offset = offset;
+    file.length = size;
+    return manager.HintFrontendBuffer(handle, nullptr, &file, sizeof(file));
+  }
+
+  KIPUMemoryMgr manager{nullptr, KIPUEngineBinding::Open(nullptr)};
+};
+
+TEST_F(KIPUMemoryMgrTest, ACallersFileIsSeenFromItsOffsetOn) {
+  const util::FileDescriptor file(MakeFile(2));
+  const uint64_t buffer = Allocate(4096, BufferType::kInput);
+  const uint8_t* own = manager.GetHostPtr(buffer);
+  ASSERT_TRUE(own);
+  ASSERT_TRUE(Import(buffer, file.Get(), 4096, 4096));
+  EXPECT_TRUE(manager.IsION(buffer));
+  EXPECT_EQ(std::count(manager.GetHostPtr(buffer), manager.GetHostPtr(buffer) + 4096, 2), 4096);
+  EXPECT_TRUE(manager.SyncBuffer(buffer) && manager.InvalidateBuffer(buffer));
+  const auto address = static_cast<uint32_t>(manager.GetDevBufferRef(buffer));
+  const uint8_t* seen = host::soc::Memory().At(address, 4096);
+  ASSERT_TRUE(seen);
+  EXPECT_EQ(std::count(seen, seen + 4096, 2), 4096);
+
+  // More than the file has: the runtime copies, and nothing of the file is touched.
+  ASSERT_TRUE(Import(buffer, file.Get(), 4096, 4097));
+  EXPECT_FALSE(manager.IsION(buffer));
+  std::memset(manager.GetHostPtr(buffer), 9, 4096);
+  char byte = 0;
+  EXPECT_EQ(pread(file.Get(), &byte, 1, 4096), 1);
+  EXPECT_EQ(byte, 2);
+}
+
+TEST_F(KIPUMemoryMgrTest, ACallersFileIsLeftAloneByTheNextCaller) {
+  const util::FileDescriptor first(MakeFile(1)), third(MakeFile(1));
+  const uint64_t buffer = Allocate(4096, BufferType::kOutput);
+  int moves = 0;
+  manager.SetFrontendCallback(buffer, [&] { ++moves; });
+  const auto write = [&](char value) { std::memset(manager.GetHostPtr(buffer), value, 4096); };
+  const auto read = [](const util::FileDescriptor& file) {
+    char byte = 0;
+    return pread(file.Get(), &byte, 1, 0) == 1 ? byte : -1;
+  };
+  ASSERT_TRUE(Import(buffer, first.Get(), 0, 4096));
+  write(11);
+  char plain[4096];
+  ASSERT_TRUE(manager.HintFrontendBuffer(buffer, plain, nullptr, sizeof(plain)));
+  EXPECT_FALSE(manager.IsION(buffer));
+  write(12);
+  ASSERT_TRUE(manager.HintFrontendBuffer(buffer, plain, nullptr, sizeof(plain)));
+  ASSERT_TRUE(Import(buffer, third.Get(), 0, 4096));
+  write(13);
+  EXPECT_EQ(read(first), 11);
+  EXPECT_EQ(read(third), 13);
+  EXPECT_EQ(moves, 3);
+
+  // A descriptor of an unknown kind. What it leads to isn't used.
+  IoBufferDescriptor unknown;
+  unknown.kind = 3;
+  ASSERT_TRUE(manager.HintFrontendBuffer(buffer, plain, &unknown, sizeof(unknown)));
+  write(14);
+  EXPECT_EQ(read(third), 13);
+}
+
+TEST_F(KIPUMemoryMgrTest, ABufferCanLieWhereAnotherAcceleratorHasIt) {
+  const uint64_t buffer = Allocate(16, BufferType::kInput);
+  char memory[16];
+  kolvex::KolvexTransit other;
+  other.size = 16;
+  other.deviceAddress = 0x12345678;
+  const IoBufferDescriptor descriptor = other.ToDescriptor();
+  ASSERT_TRUE(manager.HintFrontendBuffer(buffer, memory, &descriptor, sizeof(descriptor)));
+  EXPECT_EQ(manager.GetHostPtr(buffer), reinterpret_cast<uint8_t*>(memory));
+  EXPECT_EQ(manager.GetDevBufferRef(buffer), 0x12345678);
+  EXPECT_EQ(manager.GetFrontendMemory(buffer)->GetRecord().size, 16);
+  EXPECT_FALSE(manager.SyncBuffer(buffer));
+}
+
+TEST_F(KIPUMemoryMgrTest, WhatCantBeHadHasNoHandle) {
+  host::TakeLogRecords();
+  EXPECT_EQ(Allocate(1, BufferType::kTemporary), dla::kNoHandle);
+  EXPECT_EQ(Allocate(uint64_t{1} << 32, BufferType::kInput), dla::kNoHandle);
+  KIPUMemoryMgr without(nullptr, nullptr);
+  const auto allocate = [&](BufferType type) {
+    return without.Allocate(8, type, MemoryAffinity::kDram, nullptr);
+  };
+  EXPECT_EQ(allocate(BufferType::kInput), dla::kNoHandle);
+  const uint64_t code = allocate(BufferType::kCode);
+  ASSERT_TRUE(without.GetHostPtr(code));
+  EXPECT_EQ(without.GetHostPtr(code)[7], 0);
+  EXPECT_THAT(host::TakeLogTexts(),
+              ElementsAre("ERROR: [quiren::platforms::kipu_dev::KIPUMemoryMgr] not supported type.",
+                          "ERROR: [quiren::platforms::kipu_dev::KIPUMemoryMgr] no buffer has "
+                          "4294967296 bytes.",
+                          "ERROR: [quiren::platforms::kipu_dev::KIPUMemoryMgr] not supported type "
+                          "in host."));
+  without.Release(code);
+  EXPECT_EQ(without.GetHostPtr(code), nullptr);
+  EXPECT_EQ(without.GetDevBufferRef(code), dla::kNoHandle);
+  EXPECT_FALSE(without.SyncBuffer(code) || without.InvalidateBuffer(code) || without.IsION(code) ||
+               without.HintFrontendBuffer(code, nullptr, nullptr, 8));
+}
+
+TEST_F(KIPUMemoryMgrTest, BuffersOfACompilationAreNamedByTheirUse) {
+  const auto config = KIPURuntimeConfig::Create(test::OpenKipu(), 0);
+  ASSERT_TRUE(config);
+  struct Case {
+    BufferType type;
+    MemoryAffinity level;
+    uint32_t size;
+    const char* name;
+    uint32_t isIn;
+    uint64_t flags;
+  };
+  std::vector<uint64_t> handles;
+  for (const Case& c : {
+           Case{BufferType::kInput, MemoryAffinity::kDram, 64, "GI_0", 3, 0x801},
+           Case{BufferType::kOutput, MemoryAffinity::kDram, 64, "GO_1", 3, 0x801},
+           Case{BufferType::kStatic, MemoryAffinity::kDram, 64, "ST_2", 3, 1},
+           Case{BufferType::kTemporary, MemoryAffinity::kDram, 64, "TT_3", 3, 0x1001},
+           Case{BufferType::kTemporary, MemoryAffinity::kL1, 64, "TT_4", 1, 0x200001},
+           Case{BufferType::kTemporary, MemoryAffinity::kL2, 64, "TT_5", 2, 0x101001},
+       }) {
+    const uint64_t handle = manager.Allocate(*config, c.size, c.type, c.level);
+    handles.push_back(handle);
+    const MemoryObject object = manager.GetMemoryObject(handle);
+    EXPECT_EQ(manager.FindBufferName(handle), c.name);
+    EXPECT_EQ(GetBufferName(object), c.name);
+    EXPECT_EQ(object.memoryType, c.isIn);
+    EXPECT_EQ(GetValue<uint64_t>(clGetMemObjectInfo, object.buffer.get(), kBufferFlags), c.flags);
+  }
+
+  struct PartCase {
+    MemoryObject part;
+    std::string name, parent;
+    uint32_t offset;
+    uint64_t flags;
+  };
+  for (const PartCase& c : {
+           PartCase{manager.AllocateArenaBuffer(*config, handles[4], {16, 32, 0, "a"}), "TT_6_a",
+                    "", 16, 1},
+           PartCase{manager.AllocateArenaBuffer(*config, handles[5], {16, 32, 1, "b"}), "TT_7_b",
+                    "TT_5", 16, 0x1002},
+           PartCase{manager.AllocateArenaBuffer(*config, dla::kNoHandle, {16, 32, 2, "c"}),
+                    "TT_8_c", "", 0, 0x1004},
+           PartCase{manager.AllocateSubBuffer(handles[3], 1, {8, 32, 0, "d"}), "TT_3_1_d", "TT_3",
+                    8, 0x1001},
+       }) {
+    EXPECT_EQ(c.part.size, 32);
+    EXPECT_EQ(GetBufferName(c.part), c.name);
+    EXPECT_EQ(GetParentName(c.part), c.parent);
+    EXPECT_EQ(GetBufferOffset(c.part.buffer), c.offset);
+    EXPECT_EQ(GetValue<uint64_t>(clGetMemObjectInfo, c.part.buffer.get(), kBufferFlags), c.flags);
+  }
+  EXPECT_FALSE(manager.AllocateSubBuffer(99, 0, {0, 8, 0, ""}).buffer);
+
+  for (const uint64_t handle : handles) manager.Release(handle);
+  EXPECT_EQ(manager.CountDeviceBuffers(), 0);
+}
+
+}  // namespace
+}  // namespace quiren::platforms::kipu_dev
