@@ -49,9 +49,11 @@ class ZunaFlowModule {
                            mlir::TypeAttr::get(tensor.getType()));
   }
 
+  // With `second`, of both tensors as one.
   Value Convolve(Value input, uint32_t kernel, uint32_t stride, uint32_t padding, uint32_t outputs,
-                 ConvMode mode = ConvMode::Conv) {
-    const Dimensions in = mlir::qir::GetValueShape(input).dims();
+                 ConvMode mode = ConvMode::Conv, Value second = nullptr) {
+    Dimensions in = mlir::qir::GetValueShape(input).dims();
+    if (second) in[3] += mlir::qir::GetValueShape(second)[3];
     const bool isDepthwise = mode == ConvMode::Dw, isFully = mode == ConvMode::Fc;
     const Dimensions weights = {isDepthwise ? 1 : outputs, kernel, kernel,
                                 isDepthwise ? outputs : in[3]};
@@ -62,6 +64,7 @@ class ZunaFlowModule {
     const auto result = GetType({in[0], count(in[1]), count(in[2]), outputs});
 
     StartFlow();
+    if (second) input = Create<FusedConcatOp>(GetType(in), input, second);
     auto cfg = Create<CbldCfgOp>();
     auto act = Create<CbldActOp>(cfg, input);
     const auto weightMode = isDepthwise ? ConvWeightMode::WgtDW
@@ -124,6 +127,26 @@ class ZunaFlowModule {
                                builder.getI8IntegerAttr(0), builder.getBoolAttr(stride == 0));
     const auto count = [&](uint32_t size) { return (size - kernel) / step + 1; };
     return EndFlow(GetType({in[0], count(in[1]), count(in[2]), in[3]}), pool);
+  }
+
+  // To twice the size.
+  Value Enlarge(Value input) {
+    const Dimensions in = mlir::qir::GetValueShape(input).dims();
+    StartFlow();
+    auto cfg = Create<SbldCfgOp>();
+    auto load = Create<SbldAct1Op>(cfg, input);
+    const auto get = [&](uint32_t value) {
+      return builder.getIntegerAttr(builder.getIntegerType(32, false), value);
+    };
+    const auto half = builder.getF64FloatAttr(0.5);
+    auto places =
+        Create<SbldBlOp>(cfg, half, half, get(0), get(0), get(0), get(0), get(1 << 22),
+                         get(1 << 22), mlir::qir::NNSizeAttr::get(context.get(), {in[2], in[1]}),
+                         mlir::qir::NNSizeAttr::get(context.get(), {2 * in[2], 2 * in[1]}),
+                         builder.getBoolAttr(false), builder.getBoolAttr(false));
+    auto resize =
+        Create<ResizeOp>(load, places, PoolModeAttr::get(context.get(), PoolMode::Bilinear));
+    return EndFlow(GetType({in[0], 2 * in[1], 2 * in[2], in[3]}), resize);
   }
 
   std::unique_ptr<mlir::MLIRContext> context = qir::MakeContext();

@@ -77,6 +77,20 @@ class Flows {
     return Finish(Write(kPool, PoolData{.filterHeight = rows, .isProducer = true}, &input), 305);
   }
 
+  // To `factor` times the size.
+  StepStatus Resize(uint32_t factor) {
+    const auto status = context_.AddStep();
+    if (status != StepStatus::Joined) return status;
+    TileCtx& step = Describe(TileComputationKind::Resize);
+    step.scaleX = step.scaleY = 1.0 / factor;
+    step.readsExactly = last_ != nullptr;
+    SetOutput(step, {tensor_.w * factor, tensor_.h * factor, tensor_.c}, {});
+    const ReszData data = {1.0f / factor};
+    EngLinkCtx& input = GetInput();
+    Read(input, kResz, data);
+    return Finish(Write(kResz, data, &input), 305);
+  }
+
   const TileSize& tensor() const { return tensor_; }
 
  private:

@@ -136,6 +136,24 @@ void WriteLoader(SbldCfgOp op, const TileCfg& cfg) {
   }
 }
 
+// What a resize is told of its places when it reads what another flow has made. The result has as
+// many rows and columns as follow from the scale in the command, and so many more.
+void WriteResize(ResizeOp resize) {
+  auto places = resize.bilinear() ? resize.bilinear().getDefiningOp<SbldBlOp>() : SbldBlOp();
+  if (!places) return;
+  const auto getRest = [](FloatAttr scale, uint32_t input, uint32_t output) {
+    const uint64_t fixed = quiren::zuna::V3_0::EncodePoolRecip(scale.getValueAsDouble()).low;
+    return fixed <= 1 ? output : output - llvm::divideCeil(uint64_t{input - 1} << 23, fixed);
+  };
+  const quiren::NNSize input = places.inputHW(), output = places.outputHW();
+  resize->setAttr("scaleFactorX", places.scaleFactorXFPAttr());
+  resize->setAttr("scaleFactorY", places.scaleFactorYFPAttr());
+  SetNotes(
+      resize,
+      {{"outputExtendW", 16, getRest(places.scaleFactorXFPAttr(), input.width, output.width)},
+       {"outputExtendH", 16, getRest(places.scaleFactorYFPAttr(), input.height, output.height)}});
+}
+
 void WriteTables(const TileContext& context, const Delegation& delegation) {
   for (size_t kind = 0; kind < delegation.tables.size(); ++kind) {
     for (const auto& [loader, place] :
@@ -315,6 +333,8 @@ void WriteDecisions(const TileContext& context, const Delegation& delegation) {
         WriteFilter(filter, context, i);
       } else if (auto convolution = dyn_cast<ConvOp>(op)) {
         WriteConvolution(convolution, context, i);
+      } else if (auto resize = dyn_cast<ResizeOp>(op); resize && i > 0) {
+        WriteResize(resize);
       }
     }
   }

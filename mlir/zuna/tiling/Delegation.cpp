@@ -28,6 +28,18 @@ bool Delegation::IsBeingStored(Value tensor) {
 void Delegation::TakeOver(Operation* loader, Store& store) {
   links[loader] = store.link;
   takenOver.emplace_back(loader, store.op->getOperand(0));
+  AddReader(store);
+}
+
+void Delegation::Keep(SbldAct2Op loader, Store& store,
+                      const quiren::zuna::V3_0::KeptTensor& tensor) {
+  kept.emplace_back(loader, store.op);
+  store.link->kept = tensor;
+  store.link->sb.consumers |= quiren::zuna::V3_0::kHsfl;
+  AddReader(store);
+}
+
+void Delegation::AddReader(Store& store) {
   ++store.readers;
   const auto uses = store.op->getResult(0).getUses();
   if (std::distance(uses.begin(), uses.end()) != store.readers) return;

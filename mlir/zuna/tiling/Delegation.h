@@ -30,8 +30,9 @@ class Delegation final : public quiren::zuna::V3_0::TileDelegation {
   // Whether one writes to the buffer in which the tensor lies. Nobody can load it then: the flows
   // run at the same time.
   bool IsBeingStored(Value tensor);
-  // A loader reads what is stored where it comes from.
+  // A loader reads what is stored where it comes from, or where the shuffler keeps it.
   void TakeOver(Operation* loader, Store& store);
+  void Keep(SbldAct2Op loader, Store& store, const quiren::zuna::V3_0::KeptTensor& tensor);
 
   // The link into which the operation that gives this value writes, or would write. Null for none.
   EngLinkCtx* FindLink(Value sharedBuffer) const;
@@ -48,10 +49,15 @@ class Delegation final : public quiren::zuna::V3_0::TileDelegation {
   llvm::SmallVector<std::pair<Operation*, EngLinkCtx*>, 8> writers, readers;
   // Loaders that load nothing, with what gives them the data.
   llvm::SmallVector<std::pair<Operation*, Value>, 4> takenOver;
+  // Loaders of what the shuffler keeps, with what stores it.
+  llvm::SmallVector<std::pair<SbldAct2Op, Operation*>, 2> kept;
   // Starts of element-wise passes that go on with the pass before, with the end of that one.
   llvm::SmallVector<std::pair<Operation*, Operation*>, 2> continued;
   // By TableKind.
   std::array<llvm::SmallVector<Operation*, 4>, 3> tables;
+
+ private:
+  static void AddReader(Store& store);
 };
 
 }  // namespace mlir::zuna::V3_0

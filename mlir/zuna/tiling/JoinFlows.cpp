@@ -111,6 +111,31 @@ void ReplaceLoader(CbldActOp loader, Value sharedBuffer, const TileCfg& cfg) {
   loader.result().replaceAllUsesWith(replacement);
 }
 
+// The shuffler keeps a tensor where it is made, for a second operand.
+void ReplaceSecondLoader(SbldAct2Op loader, Operation* store, const EngLinkCtx& link) {
+  const quiren::zuna::V3_0::KeptTensor& kept = *link.kept;
+  const TileSeries &made = link.cfg->output, &read = kept.reader->input;
+  // Which part of each tile is wanted: of the first one, and of all others.
+  const auto getNext = [&](uint32_t quiren::zuna::V3_0::TileSize::*axis, uint32_t offset) {
+    if (kept.reader->counts.*axis == 1) return std::pair(offset, offset + read.first.*axis);
+    const uint32_t begin = offset + read.secondStart.*axis - made.secondStart.*axis;
+    return std::pair(begin, begin + read.next.*axis);
+  };
+  const auto [left, right] = getNext(&quiren::zuna::V3_0::TileSize::w, kept.left);
+  const auto [top, bottom] = getNext(&quiren::zuna::V3_0::TileSize::h, kept.top);
+  OpBuilder builder(store);
+  auto cfg = builder.create<HsflCfgOp>(store->getLoc(), store->getOperand(0));
+  MoveNotes(store, cfg);
+  auto tensor = builder.create<HsflMOp>(store->getLoc(), store->getResult(0).getType(), cfg,
+                                        kept.left, kept.top, kept.left + read.first.w,
+                                        kept.top + read.first.h, left, top, right, bottom);
+  builder.setInsertionPoint(loader);
+  auto replacement = builder.create<SbldMhOp>(loader.getLoc(), loader.cfg(), tensor, ValueRange());
+  MoveNotes(loader, replacement);
+  replacement->removeAttr("Reload");
+  loader.result().replaceAllUsesWith(replacement);
+}
+
 // Means that a pool has just made are one pixel for the whole picture.
 void ReplaceValues(CfldBnOp values, Value sharedBuffer) {
   OpBuilder builder(values);
@@ -134,6 +159,16 @@ void JoinLoaders(SbToEweAct1Op start, EweToSbOp earlier) {
   Operation* const cfg = secondLoader.cfg().getDefiningOp();
   MoveNotes(cfg, firstLoader.cfg().getDefiningOp());
   cfg->getResult(0).replaceAllUsesWith(firstLoader.cfg());
+}
+
+// The command of a resize tells its places itself.
+void DropPlaces(Block* block) {
+  for (auto resize : block->getOps<ResizeOp>()) {
+    if (!resize->hasAttr("scaleFactorX")) continue;
+    Operation* const places = resize.bilinear().getDefiningOp();
+    resize.bilinearMutable().clear();
+    EraseUnused(places);
+  }
 }
 
 // The engine has room for two tables of functions.
@@ -195,11 +230,17 @@ void JoinFlows(const TileContext& context, const Delegation& delegation) {
       loader->getResult(0).replaceAllUsesWith(value);
     }
   }
+  for (const auto& [loader, store] : delegation.kept) {
+    ReplaceSecondLoader(loader, store,
+                        *delegation.links.lookup(store->getOperand(0).getDefiningOp()));
+  }
   for (const auto& [start, earlier] : delegation.continued) {
     start->getResult(0).replaceAllUsesWith(earlier->getOperand(0));
     EraseUnused(start);
   }
   for (const auto& [loader, value] : delegation.takenOver) EraseUnused(loader);
+  for (const auto& [loader, store] : delegation.kept) EraseUnused(loader);
+  DropPlaces(delegation.flows.front());
   SelectLookupTables(delegation.flows.front());
 }
 

@@ -100,10 +100,40 @@ LogicalResult SbldAct1Op::pushTileStep(TileContext& context) {
   return success();
 }
 
+namespace {
+
+// The part of a stored tensor that a second operand is, if the shuffler can keep it: as large as
+// the first one, and wanted by only one other.
+Optional<KeptTensor> GetKeptTensor(const TileContext& context, SbldAct2Op loader,
+                                   const Delegation::Store& store) {
+  const TileCtx& step = context.steps.back();
+  const TileSize tensor = GetPicture(GetShape(loader.input()));
+  const auto get = [&](StringRef name) {
+    auto part = loader->getAttrOfType<qir::NNTesseractAttr>(name);
+    return part ? part.getRecord() : quiren::NNTesseract();
+  };
+  const quiren::NNTesseract begin = get("SliceBeginSizes"), end = get("SliceEndSizes");
+  const auto uses = store.op->getResult(0).getUses();
+  if (!context.options.reusesInputs || store.link->kept || begin.n || begin.c || end.n || end.c ||
+      tensor.h < step.input.h || tensor.w < step.input.w || tensor.c != step.input.c ||
+      std::distance(uses.begin(), uses.end()) > 2) {
+    return None;
+  }
+  return KeptTensor{&context.cfgs.back(), begin.h, begin.w};
+}
+
+}  // namespace
+
 LogicalResult SbldAct2Op::pushTileStep(TileContext& context) {
   Delegation& delegation = Delegation::Get(context);
   context.flowCost += IsFirst(context) ? 143 : 439;
-  if (delegation.IsBeingStored(input())) return failure();
+  if (Delegation::Store* store = delegation.FindStore(input())) {
+    const auto tensor = GetKeptTensor(context, *this, *store);
+    if (!tensor) return failure();
+    delegation.Keep(*this, *store, *tensor);
+  } else if (delegation.IsBeingStored(input())) {
+    return failure();
+  }
   EngLinkCtx& link = delegation.Write(context, *this, kSbl, {}, {});
   link.sb.is16Bit = GetElementByteSize(qir::GetValueShape(input()).type) == 2;
   if (!enableCBroadcast()) {
@@ -224,6 +254,8 @@ LogicalResult CbldActOp::pushTileStep(TileContext& context) {
     step.parts[i].leading = GetLeadingChannels(parts[i]);
   }
   if (!taken) return success();
+  // The flow before makes no more than that.
+  step.input.c = GetShape(taken)[Dimensions::C];
   if (parts.size() == 2 && context.options.keepsHistory) {
     // Kept edges lie in memory, too, and the command has one pitch for all.
     BufferPitch pitch;

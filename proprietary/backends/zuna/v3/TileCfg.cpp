@@ -76,18 +76,29 @@ AxisTiles ReadSpread(const AxisTiles& tiles, const AxisParameters& p) {
           .step = tiles.step / p.stride};
 }
 
-AxisTiles ReadScaled(const AxisTiles& tiles, const AxisParameters& p, bool readsExactly) {
+// Whatever the loader needs to find the places by itself.
+AxisTiles ReadScaled(const AxisTiles& tiles, double scale) {
+  const auto read = [&](uint32_t count) {
+    return count == 0 ? 0 : SaturatingCast<uint32_t>(std::floor(scale * (count - 1)) + 3);
+  };
+  // Neighbouring tiles share a row or column, between which values are interpolated.
+  const auto advance = [](uint32_t extent) { return extent > 1 ? extent - 1 : extent; };
+  const uint32_t first = read(tiles.first), next = read(tiles.next);
+  return {first, next, advance(first), advance(next)};
+}
+
+// Only what is read, from the first place to the one behind the last.
+AxisTiles ReadScaledExactly(const AxisTiles& tiles, const AxisParameters& p) {
   const auto read = [&](uint32_t count, uint32_t begin) {
     if (count == 0) return 0u;
-    if (!readsExactly) return SaturatingCast<uint32_t>(std::floor(p.scale * (count - 1)) + 3);
     const double last = std::floor(p.scale * (count - 1.0 + begin)) + 1;
     const double extent = std::min(p.input - 1.0, last) - std::floor(p.scale * begin) + 1;
     return std::min(std::max(SaturatingCast<uint32_t>(extent), 2u), p.input);
   };
-  // Neighbouring tiles share a row or column, between which values are interpolated.
-  const auto advance = [](uint32_t extent) { return extent > 1 ? extent - 1 : extent; };
-  const uint32_t first = read(tiles.first, 0), next = read(tiles.next, tiles.first);
-  return {first, next, advance(first), advance(next)};
+  return {.first = read(tiles.first, 0),
+          .next = read(tiles.next, tiles.second),
+          .second = SaturatingCast<uint32_t>(p.scale * tiles.second),
+          .step = SaturatingCast<uint32_t>(p.scale * tiles.step)};
 }
 
 AxisTiles ReadAxis(const TileCtx& context, const TileSeries& output, uint32_t TileSize::*axis,
@@ -112,7 +123,7 @@ AxisTiles ReadAxis(const TileCtx& context, const TileSeries& output, uint32_t Ti
     case Kind::TransposedConv:
       return ReadSpread(tiles, p);
     case Kind::Resize:
-      return ReadScaled(tiles, p, context.readsExactly);
+      return context.readsExactly ? ReadScaledExactly(tiles, p) : ReadScaled(tiles, p.scale);
     case Kind::Transpose:
     case Kind::Unset:
       break;
@@ -159,6 +170,7 @@ bool IsValidSpread(const TileCtx& context, const TileSeries& input, const TileSe
   return output.next.c == 0;
 }
 
+// All tiles must begin at the same fraction of a row or column.
 bool IsValidScale(const TileCtx& context, const TileSeries& input, const TileSeries& output) {
   for (const auto axis : {&TileSize::h, &TileSize::w}) {
     const AxisParameters p = GetParameters(context, axis);
@@ -166,6 +178,7 @@ bool IsValidScale(const TileCtx& context, const TileSeries& input, const TileSer
     if (extent != p.input && std::ceil((extent - 1.0) / p.scale) != output.first.*axis) {
       return false;
     }
+    if (p.scale * (output.step.*axis) != input.step.*axis) return false;
   }
   return true;
 }

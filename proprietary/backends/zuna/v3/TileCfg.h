@@ -80,8 +80,6 @@ struct TileCtx {
   bool hasPrunedFilter = false;
   uint32_t filterBytes = 0;  // of the whole filter, as the engine reads it
   uint32_t filterRows = 0;   // of 16 bytes, for a group of outputs
-
-  bool readsBack = false;  // a loader takes a kept tensor back that the step stores
 };
 
 // Input columns and rows that a tile takes over from the one before it.

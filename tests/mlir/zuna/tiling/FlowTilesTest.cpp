@@ -64,6 +64,21 @@ TEST(FlowTiles, AreWrittenToOperations) {
          return m.Convolve(m.Convolve(x, 3, 1, 1, 128), 3, 1, 1, 64);
        },
        {.keepsHistory = true}},
+      {"Convolution, and a resize that finds its places",
+       [](ZunaFlowModule& m, Value x) { return m.Enlarge(m.Convolve(x, 1, 1, 0, 16)); },
+       {.keepsHistory = true, .fusesResizes = true}},
+      {"Convolution of two tensors",
+       [](ZunaFlowModule& m, Value x) {
+         const Value y = m.Convolve(x, 3, 1, 1, 32);
+         return m.Convolve(x, 3, 1, 1, 64, mlir::zuna::V3_0::ConvMode::Conv, y);
+       }},
+      {"Sum with a tensor that the shuffler keeps",
+       [](ZunaFlowModule& m, Value x) {
+         const Value y = m.Convolve(x, 1, 1, 0, 32);
+         return m.Add(m.Convolve(y, 3, 1, 1, 32), y);
+       },
+       {.keepsHistory = true, .reusesInputs = true},
+       28},
       {"Picture scaled with its means",
        [](ZunaFlowModule& m, Value x) { return m.Scale(x, m.Pool(x, 28, 0)); },
        {},
@@ -83,11 +98,48 @@ TEST(FlowTiles, AreWrittenToOperations) {
   EXPECT_EQ(text, expected.str()) << "If that is right, copy " << path;
 }
 
-TEST(FlowTiles, FullyConnectedLayersReadMemory) {
-  ZunaFlowModule module(DataType::Int8Symmetric);
-  const Value x = module.Activate(module.AddInput({1, 1, 1, 64}));
-  module.AddOutput(module.Convolve(x, 1, 1, 0, 10, mlir::zuna::V3_0::ConvMode::Fc));
-  EXPECT_EQ(Tile(module), StepStatus::Refused);
+// Flows that run at the same time can't load what one of them stores.
+TEST(FlowTiles, AreRefused) {
+  const struct {
+    const char* name;
+    std::function<void(ZunaFlowModule&, Value)> build;
+    StepStatus status;
+  } cases[] = {
+      {"fully connected behind a ReLU",
+       [](ZunaFlowModule& m, Value x) {
+         m.Convolve(m.Activate(x), 1, 1, 0, 10, mlir::zuna::V3_0::ConvMode::Fc);
+       },
+       StepStatus::Refused},
+      {"second operand from an earlier flow",
+       [](ZunaFlowModule& m, Value x) {
+         const Value y = m.Convolve(x, 1, 1, 0, 64);
+         m.Add(m.Convolve(y, 1, 1, 0, 64), y);
+       },
+       StepStatus::Refused},
+      {"means behind a view",
+       [](ZunaFlowModule& m, Value x) {
+         const Value means = m.Pool(x, 8, 0);
+         m.builder.setInsertionPoint(m.flows.back()->getTerminator());
+         m.Scale(x, m.Create<mlir::zuna::V3_0::ReshapeLoadViewOp>(m.GetType({1, 1, 1, 64}), means));
+       },
+       StepStatus::Refused},
+      {"picture that nobody has stored last",
+       [](ZunaFlowModule& m, Value x) {
+         m.Activate(x);
+         m.Activate(x);
+       },
+       StepStatus::Refused},
+      {"two pools", [](ZunaFlowModule& m, Value x) { m.Pool(m.Pool(x, 2, 1), 2, 1); },
+       StepStatus::SharedEngine},
+      {"pool that leaves a column out",
+       [](ZunaFlowModule& m, Value x) { m.Pool(m.Convolve(x, 2, 1, 0, 16), 2, 2); },
+       StepStatus::ReadsPart},
+  };
+  for (const auto& c : cases) {
+    ZunaFlowModule module(DataType::Int8Symmetric);
+    c.build(module, module.AddInput({1, 8, 8, 64}));
+    EXPECT_EQ(Tile(module), c.status) << c.name;
+  }
 }
 
 }  // namespace

@@ -335,6 +335,20 @@ bool SetUpLinks(EngLinks& links) {
   return true;
 }
 
+bool HoldsKeptTensor(const EngLinkCtx& link) {
+  const KeptTensor& kept = *link.kept;
+  const TileSeries& made = link.sb.producer == kSbl ? link.cfg->input : link.cfg->output;
+  const TileSeries& read = kept.reader->input;
+  const auto holds = [&](uint32_t TileSize::*axis, uint32_t offset) {
+    if (offset + read.first.*axis > made.first.*axis) return false;
+    if (kept.reader->counts.*axis == 1) return true;
+    const uint64_t begin = offset + uint64_t{read.secondStart.*axis};
+    return begin >= made.secondStart.*axis && read.step.*axis == made.step.*axis &&
+           begin + read.next.*axis <= uint64_t{made.secondStart.*axis} + made.next.*axis;
+  };
+  return holds(&TileSize::h, kept.top) && holds(&TileSize::w, kept.left);
+}
+
 bool SelectLayouts(EngLinks& links) {
   for (EngLinkCtx& link : links) {
     link.blocksForReaders = link.blocks;

@@ -3,6 +3,7 @@
 #include <llvm/ADT/SmallVector.h>
 
 #include <list>
+#include <optional>
 
 #include "mlir/zuna/Modes.h"
 #include "proprietary/backends/zuna/v3/SBCtx.h"
@@ -19,6 +20,12 @@ namespace quiren::zuna::V3_0 {
 using WalkerSet = uint8_t;
 enum : WalkerSet { kWalksCXY = 1, kWalksXYC = 2, kWalksXCY = 4, kWalksFully = 8, kWalksAll = 7 };
 
+// The shuffler keeps a tensor for a step that reads it later, with an offset.
+struct KeptTensor {
+  const TileCfg* reader = nullptr;
+  uint32_t top = 0, left = 0;
+};
+
 struct EngLinkCtx {
   uint32_t blockCModeRequirement = 0;  // 4 or 16: channels that memory holds side by side
   bool mayBeDirect = false;  // the element-wise engine may take the data from the convolution
@@ -28,6 +35,8 @@ struct EngLinkCtx {
   const mlir::zuna::V3_0::ConvWeightMode* weightMode = nullptr;  // if it is a convolution
   const TileCfg* readerCfg = nullptr;        // of the convolution that reads, if one does
   llvm::SmallVector<EngLinkCtx*, 2> inputs;  // what the engine that writes reads. They come first
+
+  std::optional<KeptTensor> kept;
 
   SBCtx sb;
 
@@ -52,6 +61,8 @@ BlockSet GetSourceBlocks(const EngLinkCtx& link);
 // Finds what is possible for each link. False when there is nothing for one of them, or when it
 // contradicts itself.
 bool SetUpLinks(EngLinks& links);
+// Whether each tile of a kept tensor holds what the same tile of its reader wants.
+bool HoldsKeptTensor(const EngLinkCtx& link);
 // Chooses layouts, from the last link back, that take little room. False when one can't have any.
 bool SelectLayouts(EngLinks& links);
 

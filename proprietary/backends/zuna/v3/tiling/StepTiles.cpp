@@ -145,6 +145,9 @@ llvm::SmallVector<RBHistoryType, 4> GetHistories(const TileContext& context) {
         rows += (kernel.height - 1) * dilation.height;
         break;
       case Kind::Resize:
+        // Its tiles share the place between them. How much more they share changes from tile to
+        // tile, so that all before it is made anew.
+        if (columns != 0 || rows != 0) return histories;
         columns = rows = 1;
         break;
       default:

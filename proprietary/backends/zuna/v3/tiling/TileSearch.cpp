@@ -40,10 +40,20 @@ void SetWeightModes(TileContext& context, std::optional<Mode> wanted) {
   }
 }
 
+// Whether engines understand each other at all.
+bool SetUp(TileContext& context) {
+  SetWeightModes(context, {});
+  if (SetUpLinks(context.links)) return true;
+  context.avoidsWgtOC4 = true;
+  SetWeightModes(context, {});
+  return SetUpLinks(context.links);
+}
+
 // A convolution that takes rows and columns over from its last tile needs the shuffler, which keeps
-// them.
-void RefreshFromStep(EngLinkCtx& link) {
-  if (!link.readerCfg) return;
+// them. False for a tensor that it can't keep.
+bool RefreshFromStep(EngLinkCtx& link) {
+  if (link.kept && !HoldsKeptTensor(link)) return false;
+  if (!link.readerCfg) return true;
   const TileCfg& cfg = *link.readerCfg;
   const auto limit = [](uint32_t value) { return std::min(value, uint32_t{UINT8_MAX}); };
   const uint32_t columns = cfg.counts.w > 1 ? limit(cfg.history.w) : 0;
@@ -56,9 +66,10 @@ void RefreshFromStep(EngLinkCtx& link) {
   }
   if (columns || rows) {
     link.sb.consumers |= kHsfl;
-  } else if (!link.step->readsBack) {
+  } else if (!link.kept) {
     link.sb.consumers &= ~kHsfl;
   }
+  return true;
 }
 
 // How long a tile takes, in cycles. It isn't worth while to have tiles that are done before the
@@ -311,12 +322,12 @@ bool Allocate(TileContext& context, std::optional<Mode> weightMode,
                                     context.cbPlaces);
   if (!cb) return false;
   context.cb = *cb;
-  for (EngLinkCtx& link : context.links) RefreshFromStep(link);
-  return SetUpLinks(context.links) && SelectLayouts(context.links) &&
-         PlaceLinks(context.links, context.linkPlaces);
+  return llvm::all_of(context.links, RefreshFromStep) && SetUpLinks(context.links) &&
+         SelectLayouts(context.links) && PlaceLinks(context.links, context.linkPlaces);
 }
 
 bool MinimalTileSearch(TileContext& context, bool firstFit) {
+  if (!SetUp(context)) return false;
   const TileCtx& step = context.steps[0];
   Sharing sharing;
   if (step.UsesConvolutionBuffer()) {
@@ -345,13 +356,7 @@ bool MinimalTileSearch(TileContext& context, bool firstFit) {
 }
 
 bool DoTile(TileContext& context) {
-  if (context.steps.empty()) return false;
-  SetWeightModes(context, {});
-  if (!SetUpLinks(context.links)) {
-    context.avoidsWgtOC4 = true;
-    SetWeightModes(context, {});
-    if (!SetUpLinks(context.links)) return false;
-  }
+  if (context.steps.empty() || !SetUp(context)) return false;
   for (size_t i = 1; i < context.steps.size(); ++i) {
     context.steps[i - 1].outputPadding = context.steps[i].padding;
   }

@@ -35,6 +35,13 @@ Interval GetNeeded(const TileCtx& step, Axis axis, const Interval& output) {
   const int64_t stride = isRow ? step.stride.height : step.stride.width;
   const int64_t dilation = isRow ? step.dilation.height : step.dilation.width;
   const int64_t padding = isRow ? step.padding.top : step.padding.left;
+  if (step.kind == Kind::Resize) {
+    // Between two rows or columns.
+    const double scale = isRow ? step.scaleY : step.scaleX;
+    return {static_cast<int64_t>(output.begin * scale),
+            std::min<int64_t>(static_cast<int64_t>((output.end - 1) * scale) + 2,
+                              step.input.*kSides[axis])};
+  }
   if (!IsConvolution(step.kind) && step.kind != Kind::Pool) return output;
   return {std::max<int64_t>(output.begin * stride - padding, 0),
           std::min<int64_t>((output.end - 1) * stride - padding + (kernel - 1) * dilation + 1,
@@ -81,7 +88,9 @@ class Proof {
         const Interval output = GetTile(cfgs[i].output, side, tile, steps[i].output.*side);
         Check(output.size() > 0, "is empty", i, tile);
         const Interval needed = GetNeeded(steps[i], axis, output);
-        if (i == 0) {
+        if (i == 0 && steps[0].kind == Kind::Resize) {
+          // The loader finds its way by itself.
+        } else if (i == 0) {
           const Interval loaded = GetLoaded(steps[0], cfgs[0].input, axis, tile);
           Check(loaded.Contains(needed), "loads too little", i, tile);
         } else {
@@ -205,7 +214,8 @@ std::string DrawAndTile(std::mt19937& random, bool keepsHistory, uint32_t layers
     if (std::min(in.w, in.h) + padding < 2 * kernel - 1) return "";
     const uint32_t outputs = draw(1, 4, 16, 24, 40, 64, 128, 256, 512);
     StepStatus status;
-    const uint32_t layer = draw(0, 0, 0, 1, 2, 3, 4, 5);
+    // Resizes can only follow others when edges are kept.
+    const uint32_t layer = draw(0, 0, 0, 1, 2, 3, 4, 5, keepsHistory ? 6 : 0);
     text +=
         fmt::format("; {} {}x{}/{} pad {} -> {}", layer, kernel, kernel, stride, padding, outputs);
     if (layer == 0) {
@@ -217,7 +227,7 @@ std::string DrawAndTile(std::mt19937& random, bool keepsHistory, uint32_t layers
     } else if (layer == 3) {
       status = flows.Pool(kernel, std::min(stride, kernel), padding);
     } else {
-      status = layer == 4 ? flows.Activate() : flows.Add();
+      status = layer == 4 ? flows.Activate() : layer == 5 ? flows.Add() : flows.Resize(2);
     }
     if (status != StepStatus::Joined) return "";
   }
@@ -235,7 +245,7 @@ TEST(TileProof, TilesHaveWhatTheyRead) {
     std::mt19937 random(7);
     Tally single, chains;
     uint32_t faults = 0;
-    for (uint32_t run = 0; run < 8000; ++run) {
+    for (uint32_t run = 0; run < 12000; ++run) {
       const uint32_t layers = 1 + run % 4;
       const std::string fault =
           DrawAndTile(random, keepsHistory, layers, layers == 1 ? single : chains);
