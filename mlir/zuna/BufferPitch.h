@@ -20,7 +20,7 @@ struct BufferPitch {
 
   bool interleaved = false;  // the store engine scatters what it writes
   uint32_t kind = kTensor;
-  Value value;  // the tensor that owns the memory
+  Value value = {};  // the tensor that owns the memory
   int64_t base = 0;
   int64_t pitchW = 0;
   int64_t pitchH = 0;

@@ -127,6 +127,18 @@ TEST(ZunaBuffers, Sizes) {
   EXPECT_EQ(getBytes(DataType::Int8, {1, 1 << 16, 1 << 16, 3}, 16), uint64_t{1} << 36);
 }
 
+// Of a tile's edge only a few columns or rows are kept, so positions along it don't count.
+TEST(ZunaBuffers, OffsetsInWhatIsKept) {
+  const auto getBase = [](uint32_t kind) {
+    BufferPitch pitch = {.kind = kind, .pitchW = 16, .pitchH = 80, .pitchN = 320};
+    AddOffset(pitch, {1, 2, 3, 4});
+    return pitch.base;
+  };
+  EXPECT_EQ(getBase(BufferPitch::kRightHistory), 3 * 16);
+  EXPECT_EQ(getBase(BufferPitch::kBottomHistory), 2 * 80);
+  EXPECT_EQ(getBase(BufferPitch::kMiddleHistory), 320 + 2 * 80 + 3 * 16 + 4);
+}
+
 // What lies between a value and its buffer.
 class ZunaViews : public testing::Test {
  protected:
