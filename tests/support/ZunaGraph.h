@@ -2,6 +2,7 @@
 
 #include "compiler/CompilerOptions.h"
 #include "proprietary/backends/zuna/legalization/Legalize.h"
+#include "proprietary/backends/zuna/v3/support/Legalize.h"
 #include "qir/Validation.h"
 #include "tests/support/GraphTest.h"
 
@@ -134,7 +135,9 @@ class ZunaGraph : public GraphTest {
   bool Legalize() {
     for (auto position = graph.begin(); position != graph.end();) {
       qir::Layer& layer = *position++;
-      auto expansion = zuna::Legalize(context, layer, target, options, questions);
+      auto expansion = target == compiler::TargetId::ZUNA_3_0
+                           ? zuna::V3_0::Legalize(context, layer, options, questions)
+                           : zuna::Legalize(context, layer, target, options, questions);
       if (!expansion) return false;
       if (ReplaceLayerWith(layer, expansion->layers, expansion->results, false)) {
         graph.Erase(&layer);
@@ -174,8 +177,18 @@ class ZunaGraph : public GraphTest {
   const qir::DataType type;
   const compiler::TargetId::Kind target;
   CompilerOptions options;
-  zuna::BufferQuestions questions{[](const qir::Layer&) { return true; },
-                                  [](const qir::DepthToSpaceLayer&) { return false; }};
+  zuna::BufferQuestions questions = MakeQuestions(target);
+
+ private:
+  // Everything fits.
+  static zuna::BufferQuestions MakeQuestions(compiler::TargetId::Kind target) {
+    if (target == compiler::TargetId::ZUNA_3_0) {
+      static auto& answers = *new zuna::V3_0::FitCache;
+      return zuna::V3_0::MakeBufferQuestions({[](const qir::Layer&) { return ""; }, answers});
+    }
+    return {[](const qir::Layer&) { return true; },
+            [](const qir::DepthToSpaceLayer&) { return false; }};
+  }
 };
 
 }  // namespace quiren::test

@@ -511,6 +511,9 @@ constexpr ZunaGeneration kZunaGenerations[] = {
     {compiler::TargetId::ZUNA_2_0, "2.0", R"({"devices": {"ZUNA": {"version": 2000000}}})"},
     {compiler::TargetId::ZUNA_2_1, "2.1", R"({"devices": {"ZUNA": {"version": 2001000}}})"}};
 
+constexpr ZunaGeneration kZuna30 = {compiler::TargetId::ZUNA_3_0, "3.0",
+                                    R"({"devices": {"ZUNA": {"version": 3000000}}})"};
+
 // Compares a golden file with what `describe` says of each layer for each generation and element
 // type, in one line; nothing for types that the layer doesn't take. Cases that come to the same are
 // joined: "Float16, UInt8: ReLU".
@@ -530,7 +533,9 @@ inline void ExpectLayerTable(const std::string& file, const DescribeLayer& descr
   };
 
   std::vector<Cases> table(std::size(kLayers));
-  for (const ZunaGeneration& generation : kZunaGenerations) {
+  std::vector<ZunaGeneration> generations(std::begin(kZunaGenerations), std::end(kZunaGenerations));
+  generations.push_back(kZuna30);
+  for (const ZunaGeneration& generation : generations) {
     const Machine machine(generation.device);
     for (size_t i = 0; i < std::size(kLayers); ++i) {
       SCOPED_TRACE(kLayers[i].name);

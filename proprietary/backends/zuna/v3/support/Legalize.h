@@ -1,0 +1,28 @@
+#pragma once
+
+#include <optional>
+
+#include "proprietary/backends/zuna/legalization/Legalize.h"
+#include "proprietary/backends/zuna/v3/support/LayerFit.h"
+
+namespace quiren::zuna::V3_0 {
+
+// What rewrites ask of the accelerator.
+BufferQuestions MakeBufferQuestions(const LayerFit& fit);
+
+// What the layer becomes on ZUNA 3.0: no layers when it runs as it is, nothing when it can't run.
+// New layers, tensors and constants belong to `context`; the layer itself isn't touched.
+std::optional<qir::Expansion> Legalize(qir::Context& context, qir::Layer& layer,
+                                       const CompilerOptions& options,
+                                       const BufferQuestions& questions);
+
+// Whether the step between rows and columns that a convolution reads is one that it has.
+bool IsDilationSupported(const qir::Conv2DBase& layer);
+
+// The windows that the pooling engine takes.
+std::pair<uint32_t, uint32_t> PoolWindowLimits(bool global, const qir::Layer& layer);
+
+// The most input channels of a convolution.
+uint32_t GetMaxInputChannels(qir::DataType input);
+
+}  // namespace quiren::zuna::V3_0
