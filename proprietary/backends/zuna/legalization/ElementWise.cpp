@@ -58,21 +58,6 @@ Tensor* Repeat(GraphBuilder& builder, Tensor* tensor, const Dimensions& repeats,
              : TileAlongAxis(builder, tensor, axis, repeats[axis]);
 }
 
-// Whether only the second of two equal operands comes from a convolution, or comes later. Newer
-// generations take the first one over from it.
-bool IsConvolutionSecond(const qir::ElementWiseBase& layer) {
-  const Tensor *a = layer.GetFirstInput(), *b = layer.GetSecondInput();
-  const qir::Layer *first = a->GetProducer(), *second = b->GetProducer();
-  if (a->shape.dims() != b->shape.dims() || !second || !second->Is<qir::Conv2DBase>()) return false;
-  if (!first) return true;
-  if (first->GetOwner() != layer.GetOwner() || second->GetOwner() != layer.GetOwner()) return false;
-  const qir::Layer* latest = &layer;
-  while (latest != first && latest != second) {
-    latest = &*--qir::LayerList::const_iterator(latest);
-  }
-  return latest == second && first != second;
-}
-
 // T is the operation, Swapped the one with its operands exchanged, and ChannelWise takes one value
 // for each channel.
 template <typename T, typename Swapped, typename ChannelWise>
@@ -108,7 +93,8 @@ void Broadcast(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
     return;
   }
 
-  if (rewriter.target >= compiler::TargetId::ZUNA_3_0 && IsConvolutionSecond(layer)) {
+  // Newer generations take the first operand over from a convolution.
+  if (rewriter.target >= compiler::TargetId::ZUNA_3_0 && IsSecondOperandFromLaterConv(layer)) {
     builder.Create<Swapped>(result, {b, a});
     return;
   }

@@ -12,7 +12,7 @@
 #include "qir/LayerQueries.h"
 #include "qir/ShapeDerivation.h"
 
-namespace quiren::zuna::V1_X {
+namespace quiren::zuna {
 
 using namespace qir;
 
@@ -67,17 +67,103 @@ std::vector<const Tensor*> GetTensors(const Layer& layer) {
 
 }  // namespace
 
-LayerReport::LayerReport(SupportChecker& checker, const CompileSettings& settings,
+LayerReport::LayerReport(SupportChecker& checker, const CompilerOptions& compilerOptions,
                          const Layer& checked)
     : Report(checker),
       layer(checked),
       in(checked.GetInput(0)->shape),
       out(checked.GetOutput()->shape),
+      options(compilerOptions) {}
+
+void LayerReport::NeedRank() {
+  const uint32_t mostDimensions = layer.Is<Conv3DLayer, Pool3DBase, ReshapeLayer>() ? 5 : 4;
+  Need(
+      llvm::all_of(GetTensors(layer),
+                   [&](const Tensor* tensor) { return tensor->shape.GetRank() <= mostDimensions; }),
+      "the rank of shape should be in range [0, {}]", mostDimensions);
+}
+
+void LayerReport::NeedSoundQuantisation() {
+  Need(HasSoundQuantisation(layer), "Scale or zero point is impossible");
+}
+
+void LayerReport::NeedStatedExtents() {
+  const auto check = [this](const Dimensions& expected, uint32_t result) {
+    const Dimensions& stated = layer.GetOutput(result)->shape;
+    Need(expected == stated, "the shape of the output should be {}, but is {}", expected, stated);
+  };
+  if (layer.Is<Conv2DBase, Pool2DBase, Pool3DBase, CropAndResizeLayer>()) {
+    Dimensions expected = out;
+    if (!layer.Is<CropAndResizeLayer>()) expected[size_t{0}] = in[size_t{0}];
+    if (!layer.Is<Conv2DBase>()) expected[expected.size() - 1] = in.Back();
+    return check(expected, 0);
+  }
+  if (ChoosesExtents(layer)) return;
+
+  const Layer* derived = &layer;
+  LayerPtr<> copy;
+  if (layer.Is<ReduceBase>() && layer.GetInput(1)->IsConstant()) {
+    copy = context_.Clone(layer);
+    copy->SetInput(1, CountAxesFromFirst(context_, layer));
+    derived = copy.get();
+  }
+  const auto results = DeriveOutputShapes(*derived);
+  if (!Need(results.has_value(), "the shape of the output does not follow from the inputs")) return;
+  for (uint32_t i = 0; i < results->size(); ++i) check((*results)[i], i);
+}
+
+void LayerReport::NeedSameBitWidth() {
+  for (uint32_t i = 0; i < layer.GetNumInputs(); ++i) {
+    const DataType type = layer.GetInput(i)->shape.type;
+    Need(GetDataTypeSize(type) == GetDataTypeSize(out.type),
+         "Non-CONV OPs should have identical input/output bitwidth: opeand[{}]:{}, output: {}", i,
+         type, out.type);
+  }
+}
+
+void LayerReport::NeedSmallPadding(const NNPadding& padding) {
+  const std::pair<const char*, uint32_t> sides[] = {{"top", padding.top},
+                                                    {"bottom", padding.bottom},
+                                                    {"left", padding.left},
+                                                    {"right", padding.right}};
+  for (const auto& [side, amount] : sides) {
+    Need(amount < 16, "invalid padding.{}: {}", side, amount);
+  }
+}
+
+void LayerReport::NeedSameElementType() {
+  Need(BaseType(in.type) == BaseType(out.type) && IsQuantized(in.type) == IsQuantized(out.type),
+       "The input and output types are not compatible.");
+}
+
+void LayerReport::NeedCountableRows() {
+  const auto picture = TryNormalizeTo4D(in);
+  const auto count =
+      picture ? Dimensions{(*picture)[0], (*picture)[1], (*picture)[2]}.GetNumElements64()
+              : std::nullopt;
+  Need(count && *count <= 65535,
+       "Cannot support the input of which N * H * W is greater than 65535. Got {}.", in.dims());
+}
+
+const std::optional<Expansion>& LayerReport::GetExpansion() {
+  // The layer is only looked at.
+  if (!expansion_) expansion_.emplace(Expand(context_, const_cast<Layer&>(layer)));
+  return *expansion_;
+}
+
+namespace V1_X {
+
+LayerReport::LayerReport(SupportChecker& checker, const CompileSettings& settings,
+                         const Layer& checked)
+    : zuna::LayerReport(checker, settings.options, checked),
       generation(settings.generation),
       target(settings.generation.target),
-      options(settings.options),
       questions(settings.questions),
       isBatchOpen_(settings.isBatchOpen) {}
+
+std::optional<Expansion> LayerReport::Expand(Context& context, Layer& expanded) const {
+  return Legalize(context, expanded, target, options, questions);
+}
 
 void LayerReport::CheckType(const Tensor& tensor, std::string_view role) {
   const DataType type = tensor.shape.type;
@@ -92,12 +178,8 @@ void LayerReport::CheckOperands() {
     if (input && !input->IsConstant()) CheckType(*input, "input");
   }
   for (const OpResult& result : layer.GetOutputs()) CheckType(result, "output");
-  const uint32_t mostDimensions = layer.Is<Conv3DLayer, Pool3DBase, ReshapeLayer>() ? 5 : 4;
-  Need(
-      llvm::all_of(GetTensors(layer),
-                   [&](const Tensor* tensor) { return tensor->shape.GetRank() <= mostDimensions; }),
-      "the rank of shape should be in range [0, {}]", mostDimensions);
-  Need(HasSoundQuantisation(layer), "Scale or zero point is impossible");
+  NeedRank();
+  NeedSoundQuantisation();
 }
 
 void LayerReport::CheckFixedExtents() {
@@ -138,28 +220,7 @@ void LayerReport::CheckExtents() {
   }
   for (const OpResult& result : layer.GetOutputs()) needReachable(result, true);
   if (!IsSupported()) return;
-  const auto check = [this](const Dimensions& expected, uint32_t result) {
-    const Dimensions& stated = layer.GetOutput(result)->shape;
-    Need(expected == stated, "the shape of the output should be {}, but is {}", expected, stated);
-  };
-  if (layer.Is<Conv2DBase, Pool2DBase, Pool3DBase, CropAndResizeLayer>()) {
-    Dimensions expected = out;
-    if (!layer.Is<CropAndResizeLayer>()) expected[size_t{0}] = in[size_t{0}];
-    if (!layer.Is<Conv2DBase>()) expected[expected.size() - 1] = in.Back();
-    return check(expected, 0);
-  }
-  if (ChoosesExtents(layer)) return;
-
-  const Layer* derived = &layer;
-  LayerPtr<> copy;
-  if (layer.Is<ReduceBase>() && layer.GetInput(1)->IsConstant()) {
-    copy = context_.Clone(layer);
-    copy->SetInput(1, CountAxesFromFirst(context_, layer));
-    derived = copy.get();
-  }
-  const auto results = DeriveOutputShapes(*derived);
-  if (!Need(results.has_value(), "the shape of the output does not follow from the inputs")) return;
-  for (uint32_t i = 0; i < results->size(); ++i) check((*results)[i], i);
+  NeedStatedExtents();
 }
 
 template <typename F>
@@ -183,25 +244,6 @@ void LayerReport::NeedBatchOfOne(llvm::ArrayRef<const Tensor*> others) {
       others, [](uint32_t batch) { return batch == 1; }, "batch size should be equal to 1");
 }
 
-void LayerReport::NeedSameBitWidth() {
-  for (uint32_t i = 0; i < layer.GetNumInputs(); ++i) {
-    const DataType type = layer.GetInput(i)->shape.type;
-    Need(GetDataTypeSize(type) == GetDataTypeSize(out.type),
-         "Non-CONV OPs should have identical input/output bitwidth: opeand[{}]:{}, output: {}", i,
-         type, out.type);
-  }
-}
-
-void LayerReport::NeedSmallPadding(const NNPadding& padding) {
-  const std::pair<const char*, uint32_t> sides[] = {{"top", padding.top},
-                                                    {"bottom", padding.bottom},
-                                                    {"left", padding.left},
-                                                    {"right", padding.right}};
-  for (const auto& [side, amount] : sides) {
-    Need(amount < 16, "invalid padding.{}: {}", side, amount);
-  }
-}
-
 void LayerReport::NeedNoConvolutionBehindOneChannel() {
   const auto isConvolution = [](const InputLink& use) { return use.user->Is<ConvolutionBase>(); };
   Need(out.Back() != 1 || llvm::none_of(layer.GetOutput()->uses, isConvolution),
@@ -212,15 +254,6 @@ void LayerReport::NeedChannelsForConvolution(const Conv2DBase& convolution) {
   const uint32_t most = GetDataTypeSize(convolution.GetOutput()->shape.type) == 1 ? 8194 : 4095;
   Need(convolution.GetInput(0)->shape.Back() <= most,
        "input channel should be less than or equal to {}", most);
-}
-
-const std::optional<Expansion>& LayerReport::GetExpansion() {
-  // The layer is only looked at.
-  auto& changeable = const_cast<Layer&>(layer);
-  if (!expansion_) {
-    expansion_.emplace(Legalize(context_, changeable, target, options, questions));
-  }
-  return *expansion_;
 }
 
 void LayerReport::NeedReshapes(std::string_view name, uint32_t batchLimit) {
@@ -262,4 +295,5 @@ void LayerReport::CheckFit() {
        "cannot fit on internal buffers");
 }
 
-}  // namespace quiren::zuna::V1_X
+}  // namespace V1_X
+}  // namespace quiren::zuna

@@ -90,23 +90,13 @@ void Check(const SliceLayer& layer, LayerReport& report) {
 }
 
 void Check(const MirrorPadLayer& layer, LayerReport& report) {
-  if (!report.Need(report.out.GetRank() == 4, "must be 4D tensor")) return;
-  const auto paddings = GetConstantValues<int32_t>(layer.GetInput(1));
-  for (size_t axis : {Dimensions::N, Dimensions::C}) {
-    report.Need(paddings[2 * axis] == 0 && paddings[2 * axis + 1] == 0,
-                "Only support MirrorPad on height and width direction");
-  }
+  CheckMovement(layer, report);
   report.NeedBatchBelow256(layer.GetInput(0));
 }
 
 void Check(const StridedSliceLayer& layer, LayerReport& report) {
   report.NeedBatchBelow256(layer.GetInput(0));
-  const auto strides = GetConstantValues<int32_t>(layer.GetInput(2));
-  report.Need(strides.back() == 1, "Last stride size should be equal to 1");
-  for (int32_t stride : strides) {
-    report.Need(stride >= 1, "stride data should be greater than or equal to 1 ({})",
-                static_cast<uint32_t>(stride));
-  }
+  CheckMovement(layer, report);
 }
 
 void Check(const PackLayer& layer, LayerReport& report) {
@@ -125,14 +115,7 @@ void Check(const TileLayer& layer, LayerReport& report) {
 
 void Check(const ReverseLayer& layer, LayerReport& report) {
   report.NeedBatchBelow256(layer.GetInput(0));
-  const int32_t rank = report.out.GetRank();
-  uint32_t seen = 0;
-  for (int32_t axis : GetConstantValues<int32_t>(layer.GetInput(1))) {
-    const int32_t fromEnd = axis < 0 ? -axis : rank - axis;
-    report.Need(fromEnd == 2 || fromEnd == 3, "Only supports reverse in height or width direction");
-    report.Need(!(seen & 1 << fromEnd), "Only supports reverse in each direction once");
-    seen |= 1 << fromEnd;
-  }
+  CheckMovement(layer, report);
 }
 
 void Check(const SpaceToBatchLayer& layer, LayerReport& report) {
@@ -199,26 +182,7 @@ void Check(const CropAndResizeLayer& layer, LayerReport& report) {
   report.Need(layer.GetInput(1)->shape.type == DataType::Float32, "Box type should be float32.");
   report.Need(layer.extrapolationValue == 0, "Only support extrapolation_value = 0.");
   report.Need(layer.mode == ResizeMode::kBilinear, "Only support BILINEAR mode.");
-
-  const auto boxes = GetConstantValues<float>(layer.GetInput(1));
-  const auto pictures = GetConstantValues<int32_t>(layer.GetInput(2));
-  for (size_t i = 0; i < boxes.size() / 4; ++i) {
-    const float y1 = boxes[4 * i], x1 = boxes[4 * i + 1], y2 = boxes[4 * i + 2],
-                x2 = boxes[4 * i + 3];
-    const std::pair<bool, const char*> rules[] = {
-        {x2 > x1, "X2 must be larger than X1"},
-        {y2 > y1, "Y2 must be larger than Y1"},
-        {x1 >= 0, "X1 and X2 must be greater than or equal to 0"},
-        {y1 >= 0, "Y1 and Y2 must be greater than or equal to 0"},
-        {x2 <= 1, "X1 and X2 must be smaller than or equal to 1"},
-        {y2 <= 1, "Y1 and Y2 must be smaller than or equal to 1"}};
-    for (const auto& [holds, reason] : rules) report.Need(holds, "{} (boxId={})", reason, i);
-  }
-  const int64_t batch = report.in[Dimensions::N];
-  for (size_t i = 0; i < pictures.size(); ++i) {
-    report.Need(pictures[i] >= 0 && pictures[i] < batch,
-                "Box index must be in the range [0, {}) (boxId={})", batch, i);
-  }
+  CheckBoxes(layer, report);
   if (FitsScaled(report)) return;
   report.Reject("Can't find a valid tile.");
   report.Reject("SF * (outputSize-1) must be equal to Ceil((inputSize-1) * boxSize).");

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "proprietary/backends/zuna/support/LayerReport.h"
+#include "proprietary/backends/zuna/support/SharedRules.h"
 
 // What layers of each kind, or of a family, must keep besides the rules of all layers. The closest
 // one is taken. They run only while nothing is against the layer.
