@@ -511,8 +511,13 @@ constexpr ZunaGeneration kZunaGenerations[] = {
     {compiler::TargetId::ZUNA_2_0, "2.0", R"({"devices": {"ZUNA": {"version": 2000000}}})"},
     {compiler::TargetId::ZUNA_2_1, "2.1", R"({"devices": {"ZUNA": {"version": 2001000}}})"}};
 
-constexpr ZunaGeneration kZuna30 = {compiler::TargetId::ZUNA_3_0, "3.0",
-                                    R"({"devices": {"ZUNA": {"version": 3000000}}})"};
+// With the one that has a compiler of its own.
+inline std::vector<ZunaGeneration> AllZunaGenerations() {
+  std::vector<ZunaGeneration> all(std::begin(kZunaGenerations), std::end(kZunaGenerations));
+  all.push_back(
+      {compiler::TargetId::ZUNA_3_0, "3.0", R"({"devices": {"ZUNA": {"version": 3000000}}})"});
+  return all;
+}
 
 // Compares a golden file with what `describe` says of each layer for each generation and element
 // type, in one line; nothing for types that the layer doesn't take. Cases that come to the same are
@@ -533,9 +538,7 @@ inline void ExpectLayerTable(const std::string& file, const DescribeLayer& descr
   };
 
   std::vector<Cases> table(std::size(kLayers));
-  std::vector<ZunaGeneration> generations(std::begin(kZunaGenerations), std::end(kZunaGenerations));
-  generations.push_back(kZuna30);
-  for (const ZunaGeneration& generation : generations) {
+  for (const ZunaGeneration& generation : AllZunaGenerations()) {
     const Machine machine(generation.device);
     for (size_t i = 0; i < std::size(kLayers); ++i) {
       SCOPED_TRACE(kLayers[i].name);

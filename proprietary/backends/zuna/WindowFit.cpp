@@ -13,7 +13,14 @@ struct Walk {
   uint64_t extent;  // of what it is moved over, with the padding
 };
 
-bool Fits(const Walk& walk) { return walk.window + (walk.steps - 1) * walk.stride <= walk.extent; }
+uint64_t GetReach(const Walk& walk) { return walk.window + (walk.steps - 1) * walk.stride; }
+bool Fits(const Walk& walk) { return GetReach(walk) <= walk.extent; }
+
+bool Matches(const Walk& walk, uint64_t after, const NNPadding& padding) {
+  const bool isCut = padding.right != 0 || padding.bottom != 0;
+  return Fits(walk) && GetReach(walk) + walk.stride > walk.extent &&
+         (!isCut || GetReach(walk) + after >= walk.extent);
+}
 
 uint32_t Along(Dimensions::Index axis, const NNSize& size) {
   return axis == Dimensions::W ? size.width : size.height;
@@ -25,21 +32,37 @@ uint64_t Along(Dimensions::Index axis, const NNPadding& padding) {
 
 }  // namespace
 
-bool ConvWindowFits(Dimensions::Index axis, const qir::Conv2DBase& layer) {
+static Walk GetWalk(Dimensions::Index axis, const qir::Conv2DBase& layer) {
   uint64_t extent = layer.GetInput(0)->shape[axis], steps = layer.GetOutput()->shape[axis];
   if (layer.Is<qir::TransposeConv2DLayer>()) std::swap(extent, steps);
   if (const auto* transposed = layer.As<qir::TransposeConv2DVariant>()) {
     extent += (extent - 1) * Along(axis, transposed->deconvRate);
   }
   const uint64_t taps = layer.GetInput(1)->shape[axis];
-  return Fits({(taps - 1) * Along(axis, layer.dilationRate) + 1, Along(axis, layer.stride), steps,
-               extent + Along(axis, layer.padding)});
+  return {(taps - 1) * Along(axis, layer.dilationRate) + 1, Along(axis, layer.stride), steps,
+          extent + Along(axis, layer.padding)};
 }
 
+static Walk GetWalk(Dimensions::Index axis, const qir::Pool2DBase& layer) {
+  return {Along(axis, layer.filterShape), Along(axis, layer.stride), layer.GetOutput()->shape[axis],
+          layer.GetInput(0)->shape[axis] + Along(axis, layer.padding)};
+}
+
+static uint64_t GetPaddingBehind(Dimensions::Index axis, const NNPadding& padding) {
+  return axis == Dimensions::W ? padding.right : padding.bottom;
+}
+
+bool ConvWindowFits(Dimensions::Index axis, const qir::Conv2DBase& layer) {
+  return Fits(GetWalk(axis, layer));
+}
 bool PoolWindowFits(Dimensions::Index axis, const qir::Pool2DBase& layer) {
-  return Fits({Along(axis, layer.filterShape), Along(axis, layer.stride),
-               layer.GetOutput()->shape[axis],
-               layer.GetInput(0)->shape[axis] + Along(axis, layer.padding)});
+  return Fits(GetWalk(axis, layer));
+}
+bool ConvWindowsMatch(Dimensions::Index axis, const qir::Conv2DBase& layer) {
+  return Matches(GetWalk(axis, layer), GetPaddingBehind(axis, layer.padding), layer.padding);
+}
+bool PoolWindowsMatch(Dimensions::Index axis, const qir::Pool2DBase& layer) {
+  return Matches(GetWalk(axis, layer), GetPaddingBehind(axis, layer.padding), layer.padding);
 }
 
 bool Pool3DWindowFits(VolumeAxis axis, const qir::Pool3DBase& layer) {

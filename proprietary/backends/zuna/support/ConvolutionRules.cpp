@@ -217,35 +217,12 @@ void Check(const TransposeConv2DLayer& layer, LayerReport& report) {
   CheckQuantization(report);
   report.Need(layer.dilationRate == kOne, "cannot be dliated");
   CheckPadding(layer, report);
-  const NNPadding& padding = layer.padding;
-  const auto [width, height] = GetFilterSize(report);
-  const auto needInside = [&](const char* side, uint32_t amount, const char* extentName,
-                              uint32_t extent) {
-    report.Need(amount < extent, "The number of {} padding should be smaller than filter {}.", side,
-                extentName);
-  };
-  needInside("top", padding.top, "height", height);
-  needInside("bottom", padding.bottom, "height", height);
-  needInside("left", padding.left, "width", width);
-  needInside("right", padding.right, "width", width);
+  CheckWindow(layer, report);
   if (!report.IsSupported()) return;
-
-  // The result may have more rows and columns than the windows make, but fewer than another window
-  // would: the last ones reach further beyond the picture.
   const NNSize& stride = layer.stride;
-  const auto made = DeriveOutputShapes(layer);
-  if (!report.Need(made.has_value(), "invalid padding height: {}", padding)) return;
-  const uint32_t rows = report.out[Dimensions::H] - made->front()[Dimensions::H];
-  const uint32_t columns = report.out[Dimensions::W] - made->front()[Dimensions::W];
-  report.Need(rows < stride.height, "invalid padding height: {}", padding);
-  report.Need(columns < stride.width, "invalid padding width: {}", padding);
-  NNPadding reach = GetComplementPadding(layer);
-  reach.bottom += rows;
-  reach.right += columns;
-  report.NeedSmallPadding(reach);
   report.Need(stride.height - 1 <= 7, "deconvolution rate height ({})", stride.height - 1);
   report.Need(stride.width - 1 <= 7, "deconvolution rate width ({})", stride.width - 1);
-  CheckStrides(layer, report, {width, height});
+  CheckStrides(layer, report, GetFilterSize(report));
 }
 
 void Check(const Conv3DLayer& layer, LayerReport& report) {
@@ -298,19 +275,8 @@ void Check(const QLSTMLayer& layer, LayerReport& report) {
   report.Need(areConstant(1, 8), "");
   report.Need(areConstant(9, 12), "");
 
-  // A row for each of the batch, whatever the rank.
-  const uint32_t batch = report.in[size_t{0}], cells = layer.GetInput(9)->shape.Back();
-  const auto hasRows = [batch](const Tensor* tensor, uint32_t columns) {
-    const Dimensions& dims = tensor->shape;
-    return dims[size_t{0}] == batch && dims.Back() == columns &&
-           dims.GetNumElements64() == uint64_t{batch} * columns;
-  };
-  report.Need(
-      hasRows(layer.GetInput(0), report.in.Back()) &&
-          llvm::all_of(std::initializer_list<const Tensor*>{layer.GetInput(13), layer.GetInput(14),
-                                                            layer.GetOutput(0), layer.GetOutput(1)},
-                       [&](const Tensor* state) { return hasRows(state, cells); }),
-      "the shapes of states and outputs should be {}", Dimensions{batch, cells});
+  CheckStates(layer, report);
+  const uint32_t batch = report.in[size_t{0}];
   const uint32_t gates = 4 * report.out.Back();
   report.Need(IsPowerTo8(batch) || !report.generation.isZuna15Or17 || gates > 4,
               "FullyConnectedLayer requires input/output channel > 4 if batch not in {{1,2,4,8}}. "

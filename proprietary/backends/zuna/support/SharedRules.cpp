@@ -4,6 +4,8 @@
 
 #include "compiler/CompilerOptions.h"
 #include "proprietary/backends/zuna/WindowFit.h"
+#include "qir/LayerQueries.h"
+#include "qir/ShapeDerivation.h"
 
 namespace quiren::zuna {
 
@@ -112,6 +114,35 @@ void CheckWindow(const Pool3DBase& layer, LayerReport& report, const PoolingLimi
   }
 }
 
+void CheckWindow(const TransposeConv2DLayer& layer, LayerReport& report) {
+  const NNPadding& padding = layer.padding;
+  const Shape& filter = layer.GetInput(1)->shape;
+  const auto needInside = [&](const char* side, uint32_t amount, const char* extentName,
+                              uint32_t extent) {
+    report.Need(amount < extent, "The number of {} padding should be smaller than filter {}.", side,
+                extentName);
+  };
+  needInside("top", padding.top, "height", filter[Dimensions::H]);
+  needInside("bottom", padding.bottom, "height", filter[Dimensions::H]);
+  needInside("left", padding.left, "width", filter[Dimensions::W]);
+  needInside("right", padding.right, "width", filter[Dimensions::W]);
+  if (!report.IsSupported()) return;
+
+  // The result may have more rows and columns than the windows make, but fewer than another window
+  // would: the last ones reach further beyond the picture.
+  const NNSize& stride = layer.stride;
+  const auto made = DeriveOutputShapes(layer);
+  if (!report.Need(made.has_value(), "invalid padding height: {}", padding)) return;
+  const uint32_t rows = report.out[Dimensions::H] - made->front()[Dimensions::H];
+  const uint32_t columns = report.out[Dimensions::W] - made->front()[Dimensions::W];
+  report.Need(rows < stride.height, "invalid padding height: {}", padding);
+  report.Need(columns < stride.width, "invalid padding width: {}", padding);
+  NNPadding reach = GetComplementPadding(layer);
+  reach.bottom += rows;
+  reach.right += columns;
+  report.NeedSmallPadding(reach);
+}
+
 void CheckRows(const SoftMaxLayer& layer, LayerReport& report) {
   report.Need(layer.axis + 1 == report.in.GetRank(), "softmax axis  ({})", layer.axis);
   report.NeedSameElementType();
@@ -128,6 +159,22 @@ void CheckRows(const LayerNormLayer& layer, LayerReport& report) {
   needLast("params", layer.beginParamsAxis);
   report.NeedSameElementType();
   report.NeedCountableRows();
+}
+
+void CheckStates(const QLSTMLayer& layer, LayerReport& report) {
+  // A row for each of the batch, whatever the rank.
+  const uint32_t batch = report.in[size_t{0}], cells = layer.GetInput(9)->shape.Back();
+  const auto hasRows = [batch](const Tensor* tensor, uint32_t columns) {
+    const Dimensions& dims = tensor->shape;
+    return dims[size_t{0}] == batch && dims.Back() == columns &&
+           dims.GetNumElements64() == uint64_t{batch} * columns;
+  };
+  report.Need(
+      hasRows(layer.GetInput(0), report.in.Back()) &&
+          llvm::all_of(std::initializer_list<const Tensor*>{layer.GetInput(13), layer.GetInput(14),
+                                                            layer.GetOutput(0), layer.GetOutput(1)},
+                       [&](const Tensor* state) { return hasRows(state, cells); }),
+      "the shapes of states and outputs should be {}", Dimensions{batch, cells});
 }
 
 void CheckMovement(const MirrorPadLayer& layer, LayerReport& report) {

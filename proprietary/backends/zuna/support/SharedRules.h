@@ -14,9 +14,15 @@ void CheckWindow(const qir::L2Pool2DLayer& layer, LayerReport& report, const Poo
 void CheckWindow(const qir::Pool3DBase& layer, LayerReport& report, const PoolingLimits& limits,
                  bool canCascade);
 
+// The padding, the extents of the result, and how far windows reach beyond the picture.
+void CheckWindow(const qir::TransposeConv2DLayer& layer, LayerReport& report);
+
 // Functions of whole rows.
 void CheckRows(const qir::SoftMaxLayer& layer, LayerReport& report);
 void CheckRows(const qir::LayerNormLayer& layer, LayerReport& report);
+
+// Extents of what a cell hands on to its next step.
+void CheckStates(const qir::QLSTMLayer& layer, LayerReport& report);
 
 // What constant operands may say.
 void CheckMovement(const qir::MirrorPadLayer& layer, LayerReport& report);

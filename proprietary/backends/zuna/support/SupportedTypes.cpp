@@ -83,6 +83,8 @@ constexpr qir::LayerKind kSinceZuna20[] = {
     SoftMaxLayer, InstanceNormLayer, LayerNormLayer, ExpLayer, RecipLayer, RSqrtLayer, SqrtLayer,
 };
 
+constexpr qir::LayerKind kSinceZuna30[] = {WaitLayer, WakeLayer};
+
 using TypeMasks = std::array<uint64_t, qir::kNumLayerKinds>;
 
 constexpr TypeMasks MakeTypeMasks(TargetId::Kind target) {
@@ -98,6 +100,7 @@ constexpr TypeMasks MakeTypeMasks(TargetId::Kind target) {
   set(kEverywhere, all);
   set(kOnlyIntegers, integers);
   if (target >= TargetId::ZUNA_2_0) set(kSinceZuna20, all);
+  if (target >= TargetId::ZUNA_3_0) set(kSinceZuna30, all);
   return masks;
 }
 
@@ -109,6 +112,7 @@ constexpr compiler::SupportOverview kTables[] = {
     {"ZUNA1.7 Supported NN Operation Overview", TargetId::ZUNA_1_7, kTypeMasks<TargetId::ZUNA_1_7>},
     {"ZUNA2.0 Supported NN Operation Overview", TargetId::ZUNA_2_0, kTypeMasks<TargetId::ZUNA_2_0>},
     {"ZUNA2.1 Supported NN Operation Overview", TargetId::ZUNA_2_1, kTypeMasks<TargetId::ZUNA_2_1>},
+    {"ZUNA3.0 Supported NN Operation Overview", TargetId::ZUNA_3_0, kTypeMasks<TargetId::ZUNA_3_0>},
 };
 
 }  // namespace

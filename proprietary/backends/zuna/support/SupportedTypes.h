@@ -5,7 +5,7 @@
 
 namespace quiren::zuna::V1_X {
 
-// Which element types each kind of layer may have on ZUNA 1.5 to 2.1. Kinds without any have no
+// Which element types each kind of layer may have. Kinds without any have no
 // commands there. For another target it ends the process.
 const compiler::SupportOverview& GetOperationSupportTable(compiler::TargetId::Kind target);
 

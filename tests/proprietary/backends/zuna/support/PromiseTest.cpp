@@ -6,11 +6,10 @@
 
 #include "proprietary/backends/zuna/ci/LowerQirToCommandInfoPass.h"
 #include "proprietary/backends/zuna/encoding/CommandEncoder.h"
-#include "proprietary/backends/zuna/support/ZunaSupportChecker.h"
 #include "proprietary/backends/zuna/tiling/TilingApi.h"
 #include "qir/ShapeDerivation.h"
 #include "tests/support/PlannedCommands.h"
-#include "tests/support/ZunaLayers.h"
+#include "tests/support/ZunaSupport.h"
 
 namespace quiren::zuna::V1_X {
 namespace {
@@ -142,16 +141,15 @@ TEST_P(PromiseTest, IsKept) {
     constexpr DataType kTypes[] = {DataType::Float16, DataType::UInt8Asymmetric,
                                    DataType::Int8Asymmetric, DataType::Int16Symmetric};
     test::ZunaGraph graph(kTypes[changer.Pick(4)], target);
-    graph.questions = MakeBufferQuestions(target, graph.options);
+    const bool isZuna30 = target == TargetId::ZUNA_3_0;
+    if (!isZuna30) graph.questions = MakeBufferQuestions(target, graph.options);
     qir::Tensor* result = row.add(graph);
     if (!result) continue;
     graph.AddOutput(result);
     changer.Change(graph);
     if (!graph.graph.Verify()) continue;
     ++changed;
-    ZunaSupportChecker checker(target, graph.options, graph.graph, /*keepReasons=*/false);
-    checker.VisitGraph();
-    if (llvm::is_contained(checker.GetVerdicts(), false)) continue;
+    if (llvm::is_contained(test::CheckZunaSupport(graph, false)->GetVerdicts(), false)) continue;
     ++taken;
     if (llvm::any_of(graph.graph, IsTooLarge)) continue;
     SCOPED_TRACE(fmt::format("{}: {}\n{}", i, row.name, graph.Print()));
@@ -161,12 +159,12 @@ TEST_P(PromiseTest, IsKept) {
       ADD_FAILURE() << error.what();
     }
     if (HasFailure()) return;
-    ASSERT_TRUE(CanEncode(graph)) << graph.Print();
+    ASSERT_TRUE(isZuna30 || CanEncode(graph)) << graph.Print();
   }
   if (given) std::printf("%u of %u taken\n", taken, changed);
   EXPECT_GT(taken, changed / 4);
 }
-INSTANTIATE_TEST_SUITE_P(Zuna, PromiseTest, testing::ValuesIn(test::kZunaGenerations),
+INSTANTIATE_TEST_SUITE_P(Zuna, PromiseTest, testing::ValuesIn(test::AllZunaGenerations()),
                          [](const auto& info) { return "_" + std::to_string(info.param.target); });
 
 }  // namespace

@@ -1,7 +1,6 @@
 #include <fmt/format.h>
 
-#include "proprietary/backends/zuna/support/ZunaSupportChecker.h"
-#include "tests/support/ZunaLayers.h"
+#include "tests/support/ZunaSupport.h"
 
 namespace quiren::zuna::V1_X {
 namespace {
@@ -19,22 +18,20 @@ TEST(ZunaSupportChecker, SupportTable) {
         qir::Tensor* result = layer.add(graph);
         if (!result) return std::nullopt;
         graph.AddOutput(result);
-        ZunaSupportChecker checker(target, graph.options, graph.graph, /*keepReasons=*/true);
-        checker.VisitGraph();
-        ZunaSupportChecker silent(target, graph.options, graph.graph, /*keepReasons=*/false);
-        silent.VisitGraph();
-        EXPECT_EQ(silent.GetVerdicts(), checker.GetVerdicts());
+        const auto checker = test::CheckZunaSupport(graph, /*keepReasons=*/true);
+        EXPECT_EQ(test::CheckZunaSupport(graph, /*keepReasons=*/false)->GetVerdicts(),
+                  checker->GetVerdicts());
 
         // Once each, joined to a line.
         std::vector<std::string> reasons;
-        for (const std::string& message : checker.GetMessages()) {
+        for (const std::string& message : checker->GetMessages()) {
           std::istringstream lines(message);
           for (std::string line; std::getline(lines, line);) {
             const std::string reason = line.substr(line.find(": ") + 2);
             if (!llvm::is_contained(reasons, reason)) reasons.push_back(reason);
           }
         }
-        EXPECT_EQ(reasons.empty(), !llvm::is_contained(checker.GetVerdicts(), false));
+        EXPECT_EQ(reasons.empty(), !llvm::is_contained(checker->GetVerdicts(), false));
         if (type == DataType::Int8Asymmetric && target == TargetId::ZUNA_1_5) {
           EXPECT_THAT(reasons[0], testing::StartsWith("cannot support Int8-Asymmetric"));
           return std::nullopt;  // this generation doesn't have the type

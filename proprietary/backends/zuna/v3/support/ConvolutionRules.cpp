@@ -1,0 +1,249 @@
+#include <algorithm>
+
+#include "proprietary/backends/zuna/DilatedConvolution.h"
+#include "proprietary/backends/zuna/OutputStage.h"
+#include "proprietary/backends/zuna/QuantizedMultiplier.h"
+#include "proprietary/backends/zuna/RequantMultiplier.h"
+#include "proprietary/backends/zuna/WindowFit.h"
+#include "proprietary/backends/zuna/v3/LayerChecks.h"
+#include "proprietary/backends/zuna/v3/support/Rules.h"
+#include "qir/LayerQueries.h"
+#include "qir/ShapeDerivation.h"
+
+// Operand 0 is the input, operand 1 the filter, operand 2 the bias.
+
+namespace quiren::zuna::V3_0 {
+
+using namespace qir;
+
+namespace {
+
+constexpr NNSize kOne{1, 1};
+constexpr auto kTarget = compiler::TargetId::ZUNA_3_0;
+constexpr uint32_t kStrides[] = {1, 2, 3, 4, 8};
+constexpr uint32_t kMultipliers[] = {1, 2, 4, 8, 16};  // of depthwise convolutions
+constexpr uint32_t kRows[] = {1, 2, 4, 8};             // of fully connected layers
+
+const Shape& GetFilter(const LayerReport& report) { return report.layer.GetInput(1)->shape; }
+
+//===-- Types and scales
+//-----------------------------------------------------------------------===//
+
+// Symmetric bytes go with all signed data, and with halves.
+bool DoTypesMatch(DataType input, DataType filter, bool isComputed) {
+  if (!GetDataClass(filter)) return false;
+  if (BaseType(input) == BaseType(filter) && IsQuantized(input) == IsQuantized(filter)) return true;
+  // Nothing tells the accelerator another type or sign of a filter that the network computes.
+  return !isComputed && filter == DataType::Int8Symmetric;
+}
+
+// Whether the output stage can rescale the sums of all channels.
+bool AreScalesSupported(const LayerReport& report) {
+  const Shape &in = report.in, &filter = GetFilter(report), &out = report.out;
+  if (IsFloat(in.type)) {
+    if (IsFloat(out.type)) {
+      return !filter.IsQuantized() || CheckTwoStageRequant(kTarget, in, filter, /*scaled=*/true);
+    }
+    // One exponent has to do for all channels then.
+    const float filterScale = filter.IsQuantized() ? filter.GetScale() : 1;
+    return !filter.IsPerChannelQuantized() &&
+           FloatRequantMultiplier(out.type, out.GetZeroPoint(), 1, filterScale, out.GetScale())
+               .IsValid();
+  }
+  if (IsFloat(out.type)) return CheckTwoStageRequant(kTarget, in, filter);
+  const int32_t leastShift = GetDataTypeSize(out.type) == 1 ? 11 : 19;
+  const double factor = in.GetScale() * filter.GetScale() / out.GetScale();
+  return QuantizeMultiplier(factor, leastShift).shift <= leastShift + 31 &&
+         CheckIntRequant(kTarget, in, filter, out);
+}
+
+void CheckQuantization(LayerReport& report) {
+  const Layer& layer = report.layer;
+  const Tensor* bias = layer.GetInput(2);
+  if (report.Need(AsConstant(bias), "bias should be constant")) {
+    report.Need(IsFloat(report.in.type) == IsFloat(bias->shape.type),
+                "bias should be floating-point when the input is, and only then");
+  }
+  const DataType filter = GetFilter(report).type;
+  report.Need(!IsAsymmetric(report.in.type) || !IsQuantized(filter) ||
+                  GetDataTypeSize(report.in.type) == GetDataTypeSize(filter),
+              "data size mismatch for input and filter");
+  if (report.Need(DoTypesMatch(report.in.type, filter, layer.HasDynamicWeight()),
+                  "data type mismatch for input and filter")) {
+    report.Need(AreScalesSupported(report), "Unsupported quantization parameters.");
+  }
+}
+
+//===-- Windows
+//--------------------------------------------------------------------------------===//
+
+void CheckFilterSize(LayerReport& report, const NNSize& stride) {
+  const uint32_t most = stride == kOne ? 25 : 31;
+  const auto check = [&](const char* name, uint32_t extent) {
+    report.Need(extent >= 1 && extent <= most, "filter {} ({})", name, extent);
+  };
+  check("height", GetFilter(report)[Dimensions::H]);
+  check("width", GetFilter(report)[Dimensions::W]);
+}
+
+void CheckStrides(LayerReport& report, const NNSize& stride) {
+  const auto check = [&](const char* name, uint32_t step) {
+    report.Need(llvm::is_contained(kStrides, step), "stride {} ({})", name, step);
+  };
+  check("height", stride.height);
+  check("width", stride.width);
+}
+
+void CheckStridesAreOne(LayerReport& report, const NNSize& stride) {
+  report.Need(stride.height == 1, "stride height should be 1 ({})", stride.height);
+  report.Need(stride.width == 1, "stride width should be 1 ({})", stride.width);
+}
+
+// What all 2-D convolutions begin with.
+void CheckConvolution(const Conv2DBase& layer, LayerReport& report) {
+  CheckQuantization(report);
+  CheckFilterSize(report, layer.stride);
+  report.NeedInputChannels(layer);
+}
+
+void CheckComputedFilter(const Conv2DBase& layer, LayerReport& report) {
+  const Shape& filter = GetFilter(report);
+  report.Need(!layer.HasDynamicWeight() || (layer.stride.height <= filter[Dimensions::H] &&
+                                            layer.stride.width <= filter[Dimensions::W]),
+              "For Dynamic weight, stride must smaller than or equal to filter shape");
+}
+
+bool HasLargePadding(const NNPadding& padding) {
+  return std::max({padding.top, padding.right, padding.bottom, padding.left}) > 15;
+}
+
+void CheckPadding(const Conv2DBase& layer, LayerReport& report) {
+  const NNPadding& padding = layer.padding;
+  report.Need(ConvWindowsMatch(Dimensions::H, layer), "invalid padding height: {}", padding);
+  report.Need(ConvWindowsMatch(Dimensions::W, layer), "invalid padding width: {}", padding);
+  const Shape& filter = GetFilter(report);
+  report.Need(!layer.Is<Conv2DLayer>() || !padding.IsNonZero() || layer.stride == kOne ||
+                  layer.dilationRate != kOne || filter[Dimensions::H] != 1 ||
+                  filter[Dimensions::W] != 1,
+              "strided point-wise conv2d should not have padding");
+  if (!HasLargePadding(padding) || !report.IsSupported()) return;
+  const auto& expansion = report.GetExpansion();
+  if (!report.Need(expansion && !expansion->layers.empty(),
+                   "{} is too large and cannot be legalized.", padding)) {
+    return;
+  }
+  for (const Layer& part : expansion->layers) {
+    const auto* convolution = part.As<Conv2DBase>();
+    report.Need(!convolution || !HasLargePadding(convolution->padding), "{} is too large.",
+                padding);
+  }
+}
+
+void CheckDilation(const Conv2DBase& layer, LayerReport& report) {
+  if (!IsDilationSupported(layer)) {
+    if (report.Need(IsSWDilatedConvSupported(layer, kTarget),
+                    "DilationRate unsupported and cannot use SWDilated.") &&
+        report.IsSupported()) {
+      CheckStrides(report, layer.stride);
+    }
+  } else if (layer.dilationRate == kOne) {
+    CheckStrides(report, layer.stride);
+  } else {
+    CheckStridesAreOne(report, layer.stride);
+  }
+}
+
+}  // namespace
+
+void Check(const Conv2DLayer& layer, LayerReport& report) {
+  CheckConvolution(layer, report);
+  CheckComputedFilter(layer, report);
+  CheckPadding(layer, report);
+  CheckDilation(layer, report);
+}
+
+void Check(const DepthwiseConv2DLayer& layer, LayerReport& report) {
+  CheckConvolution(layer, report);
+  CheckComputedFilter(layer, report);
+  CheckPadding(layer, report);
+  const uint32_t filters = GetFilter(report)[Dimensions::N];
+  report.Need(filters == 1, "filter batch should be 1 ({})", filters);
+  report.Need(GetDataTypeSize(report.out.type) == GetDataTypeSize(report.in.type),
+              "input and output should have the same data type size");
+  const uint32_t multiplier = GetDepthMultiplier(layer);
+  report.Need(report.in.Back() == 1 || llvm::is_contained(kMultipliers, multiplier),
+              "DW1ToN multiplier ({})", multiplier);
+  CheckDilation(layer, report);
+}
+
+void Check(const GroupConv2DLayer& layer, LayerReport& report) {
+  CheckConvolution(layer, report);
+  CheckPadding(layer, report);
+  layer.dilationRate == kOne ? CheckStrides(report, layer.stride)
+                             : CheckStridesAreOne(report, layer.stride);
+  report.Need(IsDilationSupported(layer), "Unsupported dilation rate.");
+}
+
+void Check(const TransposeConv2DLayer& layer, LayerReport& report) {
+  CheckConvolution(layer, report);
+  report.Need(!layer.HasDynamicWeight(), "weight should be constant.");
+  report.Need(layer.dilationRate == kOne, "cannot be dilated.");
+  if (!report.IsSupported()) return;
+  const Shape& filter = GetFilter(report);
+  const auto [width, height] = layer.stride;
+  report.Need(height >= 1 && height <= filter[Dimensions::H],
+              "stride height should be less than or equal to filter height.");
+  report.Need(width >= 1 && width <= filter[Dimensions::W],
+              "stride width should be less than or equal to filter width.");
+  CheckStrides(report, layer.stride);
+  if (report.IsSupported()) CheckWindow(layer, report);
+}
+
+void Check(const Conv3DLayer& layer, LayerReport& report) {
+  const Shape& filter = GetFilter(report);
+  const NNPadding3D& padding = layer.padding;
+  const NNSize3D& stride = layer.stride;
+  report.Need(report.in[size_t{0}] == 1, "batch size should be equal to 1");
+  report.Need(!layer.UseHybridQuant() && !layer.HasDynamicWeight(),
+              "not support hybrid/dynamic quant");
+  report.Need(report.in[size_t{1}] <= 15, "input depth size should be smaller than 16");
+  report.Need(filter[size_t{1}] <= 15, "filter depth size should be smaller than 16");
+  CheckQuantization(report);
+  CheckFilterSize(report, {stride.width, stride.height});
+  const auto made = DeriveOutputShapes(layer);
+  report.Need(made && made->front() == report.out.dims(), "invalid padding height: {}", padding);
+  report.Need(padding.front == 0 && padding.back == 0, "not support padding depth");
+  report.NeedSmallPadding({padding.top, padding.right, padding.bottom, padding.left});
+  report.Need(layer.dilationRate == NNSize3D{1, 1, 1}, "not support dilation rate");
+  report.Need(stride.depth == 1, "stride depth should be 1 ({})", stride.depth);
+  CheckStrides(report, {stride.width, stride.height});
+}
+
+void Check(const FullyConnectedLayer& layer, LayerReport& report) {
+  CheckQuantization(report);
+  constexpr uint32_t kMostProducts = 1'048'575;
+  const Shape& filter = GetFilter(report);
+  const uint32_t products = filter[size_t{1}];
+  const uint32_t rows = report.out.GetRank() < 2 ? 1 : report.out[report.out.GetRank() - 2];
+  report.Need(products <= kMostProducts, "size of filter channel is not in the range {}",
+              kMostProducts);
+  const bool isConnected = !layer.HasDynamicWeight() && llvm::is_contained(kRows, rows);
+  report.Need(isConnected || products <= GetMaxInputChannels(report.in.type), "filter channel ({})",
+              products);
+}
+
+void Check(const QLSTMLayer& layer, LayerReport& report) {
+  const auto areConstant = [&](uint32_t first, uint32_t last) {
+    for (uint32_t i = first; i <= last; ++i) {
+      if (!AsConstant(layer.GetInput(i))) return false;
+    }
+    return true;
+  };
+  report.Need(areConstant(1, 8), "Not support dynamic weight");
+  report.Need(areConstant(9, 12), "Not support dynamic bias");
+  CheckStates(layer, report);
+  if (report.IsSupported())
+    report.Need(report.GetExpansion().has_value(), "Unsupported QLSTMLayer.");
+}
+
+}  // namespace quiren::zuna::V3_0

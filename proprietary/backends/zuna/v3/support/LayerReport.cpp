@@ -1,0 +1,111 @@
+#include "proprietary/backends/zuna/v3/support/LayerReport.h"
+
+#include "proprietary/backends/zuna/support/SupportedTypes.h"
+#include "proprietary/backends/zuna/v3/ElementWiseMultiplier.h"
+#include "qir/LayerQueries.h"
+
+namespace quiren::zuna::V3_0 {
+
+using namespace qir;
+
+namespace {
+
+constexpr uint32_t kMostExtent = 65535, kMostChannels = 1'048'575;
+
+bool IsGiven(const Tensor* tensor) { return tensor && !tensor->IsInvalid(); }
+
+}  // namespace
+
+bool CountsExtents(const Layer& layer, llvm::function_ref<void(const std::string&)> reject) {
+  bool isCounted = true;
+  const auto check = [&](const Dimensions& dims, uint32_t mostChannels, const char* role,
+                         uint32_t position) {
+    for (size_t i = 0; i < dims.size(); ++i) {
+      const uint32_t most = i + 1 == dims.size() ? mostChannels : kMostExtent;
+      if (dims[i] <= most || dims[i] >= kDynamic - 1) continue;
+      isCounted = false;
+      return reject(
+          fmt::format("Dimension should be <= {}. {}{} got {}.", most, role, position, dims));
+    }
+  };
+  const uint32_t mostRead = layer.Is<ConvolutionBase>() ? kMostChannels : kMostExtent;
+  for (uint32_t i = 0; i < layer.GetNumInputs(); ++i) {
+    const Tensor* input = layer.GetInput(i);
+    if (IsGiven(input)) check(input->shape, mostRead, "Operand: ", i);
+  }
+  const uint32_t mostWritten = layer.Is<ReshapeLayer, ConcatLayer>() ? kMostChannels : kMostExtent;
+  for (uint32_t i = 0; i < layer.GetNumOutputs(); ++i) {
+    check(layer.GetOutput(i)->shape, mostWritten, "Result : ", i);
+  }
+  return isCounted;
+}
+
+std::optional<Expansion> LayerReport::Expand(Context& context, Layer& expanded) const {
+  return Legalize(context, expanded, options, questions_);
+}
+
+void LayerReport::CheckTypes() {
+  const auto& table = V1_X::GetOperationSupportTable(compiler::TargetId::ZUNA_3_0);
+  const uint64_t types = table.typeMasks[static_cast<size_t>(layer.GetKind())];
+  const auto check = [&](const Tensor& tensor, const char* role) {
+    Need(types & V1_X::GetTypeMask(tensor.shape.type), "Cannot support {} {}", tensor.shape.type,
+         role);
+  };
+  for (uint32_t i = 0; i < layer.GetNumInputs(); ++i) {
+    const Tensor* input = layer.GetInput(i);
+    const bool isBoxes = layer.Is<CropAndResizeLayer>() && i == 1;
+    if (IsGiven(input) && !input->IsConstant() && !isBoxes) check(*input, "input");
+  }
+  for (const OpResult& result : layer.GetOutputs()) check(result, "output");
+}
+
+void LayerReport::CheckOperands() {
+  CheckTypes();
+  NeedRank();
+  NeedSoundQuantisation();
+  CountsExtents(layer, [this](const std::string& text) { Reject("{}", text); });
+  const auto checkFixed = [this](const Tensor& tensor) {
+    if (!Need(!tensor.shape.IsDynamic(), "Dynamic shape not supported.")) return;
+    // Addresses have 32 bits. Nothing larger would fit, but to rewrite it could take for ever.
+    const auto bytes = tensor.shape.GetByteSize64();
+    Need(bytes && *bytes <= UINT32_MAX, "the shape {} is too large", tensor.shape.dims());
+    Need(bytes != 0, "Empty shape not supported.");
+  };
+  for (const OpResult& result : layer.GetOutputs()) checkFixed(result);
+  for (const Tensor* input : layer.GetInputTensors()) {
+    if (IsGiven(input)) checkFixed(*input);
+  }
+  if (IsSupported()) NeedStatedExtents();
+}
+
+void LayerReport::NeedFactor(float factor, bool isProduct) {
+  const auto hidden = GetElwHWHiddenShift(out.type, isProduct);
+  const QuantizedMultiplier quantized = GetElwMultiplierAndShifts(out.type, factor, isProduct);
+  Need(hidden && quantized.multiplier != 0 && quantized.shift - *hidden < 32,
+       "Act1 shift exceeds range of ZUNA command field");
+}
+
+void LayerReport::NeedInputChannels(const ConvolutionBase& convolution) {
+  const Shape& input = convolution.GetInput(0)->shape;
+  const uint32_t most = GetMaxInputChannels(input.type);
+  Need(input.Back() <= most, "input channel should be less than or equal to {}", most);
+}
+
+void LayerReport::CheckFit() {
+  const auto& expansion = GetExpansion();
+  if (!Need(expansion.has_value(), "cannot convert to legal operation")) return;
+  const auto check = [this](const Layer& part) {
+    CountsExtents(part, [this](const std::string& text) { Reject("{}", text); });
+    if (const auto* convolution = part.As<Conv2DBase>()) NeedInputChannels(*convolution);
+    if (!IsSupported()) return;
+    const std::string_view reason = fit_(part);
+    Need(reason.empty(), "{}", reason);
+  };
+  if (expansion->layers.empty()) return check(layer);
+  for (const Layer& part : expansion->layers) {
+    check(part);
+    if (!IsSupported()) return;
+  }
+}
+
+}  // namespace quiren::zuna::V3_0

@@ -1,0 +1,62 @@
+#include <sstream>
+
+#include "proprietary/backends/zuna/Transpose.h"
+#include "proprietary/backends/zuna/v3/support/Rules.h"
+#include "qir/Dump.h"
+
+// Layers that move data, cut it up or put it together.
+
+namespace quiren::zuna::V3_0 {
+
+using namespace qir;
+
+namespace {
+
+void NeedSinglePictures(LayerReport& report) {
+  report.Need(NormalizeTo4D(report.out)[Dimensions::N] == 1,
+              "Output batch size should be equal to 1.");
+  report.Need(NormalizeTo4D(report.in)[Dimensions::N] == 1,
+              "Input batch size should be equal to 1.");
+}
+
+}  // namespace
+
+void Check(const DepthToSpaceLayer&, LayerReport& report) { NeedSinglePictures(report); }
+void Check(const SpaceToDepthLayer&, LayerReport& report) { NeedSinglePictures(report); }
+
+void Check(const SpaceToBatchLayer& layer, LayerReport& report) {
+  report.Need(layer.GetInput(1)->IsConstant(), "Block sizes can't be dynamic.");
+  report.Need(NormalizeTo4D(report.in)[Dimensions::N] == 1, "batch size should be equal to 1");
+}
+
+void Check(const ReshapeLayer&, LayerReport& report) {
+  const Dimensions from = NormalizeTo4D(report.in), to = NormalizeTo4D(report.out);
+  const uint32_t batch = from[Dimensions::N];
+  report.Need(batch == 1 || batch == to[Dimensions::N] || batch < 65535 / from[Dimensions::H],
+              "This batch * height of ReshapeLayer cannot exceed 65535");
+}
+
+void Check(const ReverseLayer& layer, LayerReport& report) { CheckMovement(layer, report); }
+void Check(const MirrorPadLayer& layer, LayerReport& report) { CheckMovement(layer, report); }
+void Check(const StridedSliceLayer& layer, LayerReport& report) { CheckMovement(layer, report); }
+
+void Check(const TileLayer& layer, LayerReport& report) {
+  report.Need(layer.GetInput(1)->IsConstant(), "Only support constant multiples");
+}
+
+void Check(const TransposeLayer& layer, LayerReport& report) {
+  if (!IsAcceptedTransposePermutation(layer)) {
+    std::ostringstream text;
+    PrintLayerAttributes(text, layer);
+    return report.Reject("Not Yet Supported Transpose: {}", text.str());
+  }
+  const auto& expansion = report.GetExpansion();
+  if (!expansion) return;
+  for (const Layer& part : expansion->layers) {
+    if (CountsExtents(part)) continue;
+    return report.Reject(
+        "Unsupported 4D-transpose. Try reduce the input dimensions that any d1 * d2 <= 65535.");
+  }
+}
+
+}  // namespace quiren::zuna::V3_0
