@@ -155,6 +155,13 @@ class ZunaGraph : public GraphTest {
     ASSERT_TRUE(graph.Verify()) << whole;
     const auto before = GraphRunner::Run(graph);
     ASSERT_TRUE(Legalize()) << whole;
+    ExpectNumbers(before, steps);
+    if (testing::Test::HasFatalFailure()) ADD_FAILURE() << whole << "became\n" << Print();
+  }
+
+  // What the graph computes now, against what it did before.
+  template <typename Results>
+  void ExpectNumbers(const Results& before, float steps = 1) {
     const auto after = GraphRunner::Run(graph);
     const bool usesHalves = llvm::any_of(graph, [](const qir::Layer& layer) {
       return layer.GetNumOutputs() && layer.GetOutput()->shape.type == qir::DataType::Float16;
@@ -167,9 +174,7 @@ class ZunaGraph : public GraphTest {
       for (size_t j = 0; j < before[i].size(); ++j) {
         const float unit =
             shape.IsQuantized() ? scale : 0x1p-9f * std::max(1.0f, std::abs(before[i][j]));
-        ASSERT_NEAR(after[i][j], before[i][j], 1.01f * steps * unit) << "at " << j << " of\n"
-                                                                     << whole << "became\n"
-                                                                     << Print();
+        ASSERT_NEAR(after[i][j], before[i][j], 1.01f * steps * unit) << "at " << j;
       }
     }
   }

@@ -35,6 +35,22 @@ qir::LayerPtr<qir::FullyConnectedLayer> CreateEquivalentFullyConnected(
       result, {layer.GetInput(0), context.CreateConstant(weights, filter.data), layer.GetInput(2)});
 }
 
+void ConnectConvolutions(qir::Graph& graph,
+                         llvm::function_ref<bool(const qir::Conv2DLayer&)> isCandidate,
+                         llvm::function_ref<bool(qir::FullyConnectedLayer&)> canRun) {
+  for (auto position = graph.begin(); position != graph.end();) {
+    qir::Layer& layer = *position++;
+    const auto* convolution = layer.As<qir::Conv2DLayer>();
+    if (!convolution || !isCandidate(*convolution)) continue;
+    auto connected = CreateEquivalentFullyConnected(graph.GetContext(), *convolution);
+    if (!canRun(*connected)) continue;
+    connected->origin = layer.origin;
+    qir::Tensor* result = graph.InsertBefore(PositionOf(&layer), std::move(connected))->GetOutput();
+    layer.GetOutput()->ReplaceAllUsesWith(result);
+    graph.Erase(&layer);
+  }
+}
+
 Shape MakeFullyConnectedInput4DType(const qir::FullyConnectedLayer& layer) {
   const Dimensions& output = layer.GetOutput()->shape;
   Shape result = layer.GetInput(0)->shape;

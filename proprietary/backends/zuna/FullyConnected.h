@@ -1,6 +1,6 @@
 #pragma once
 
-#include "qir/Context.h"
+#include "qir/Graph.h"
 
 // Convolutions whose window covers the whole picture, and the fully connected layers that they are.
 
@@ -14,6 +14,12 @@ bool IsFullWindowConv(const qir::Conv2DBase& layer, uint32_t limit);
 // must be a constant.
 qir::LayerPtr<qir::FullyConnectedLayer> CreateEquivalentFullyConnected(
     qir::Context& context, const qir::Conv2DBase& layer);
+
+// Puts such layers in the place of all convolutions that `isCandidate` picks, where `canRun` says
+// yes to them.
+void ConnectConvolutions(qir::Graph& graph,
+                         llvm::function_ref<bool(const qir::Conv2DLayer&)> isCandidate,
+                         llvm::function_ref<bool(qir::FullyConnectedLayer&)> canRun);
 
 // The input as one pixel for each of the batch, however it is shaped.
 qir::Shape MakeFullyConnectedInput4DType(const qir::FullyConnectedLayer& layer);

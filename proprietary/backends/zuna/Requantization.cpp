@@ -62,4 +62,12 @@ bool RequantizeMinMaxInputs(qir::Context& context, qir::Layer& layer) {
   return true;
 }
 
+qir::Layer* AlignQuantisation(qir::Context& context, qir::Layer& layer) {
+  if (layer.Is<qir::ConcatLayer>()) return &RequantizeOutputAfter(context, layer);
+  if (RequantizeMinMaxInputs(context, layer)) return &layer;
+  if (!layer.Is<qir::LoadLayer, qir::ResizeBase, qir::Pool2DBase>()) return nullptr;
+  RequantizeInputsToOutput(context, layer);
+  return &layer;
+}
+
 }  // namespace quiren::zuna

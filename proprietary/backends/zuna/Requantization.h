@@ -16,6 +16,10 @@ void RequantizeInputsToOutput(qir::Context& context, qir::Layer& layer);
 // layer of the result.
 qir::Layer& RequantizeOutputAfter(qir::Context& context, qir::Layer& layer);
 
+// One of these for a layer that moves, joins, pools or compares data. Answers the last layer of the
+// result, and null for all others.
+qir::Layer* AlignQuantisation(qir::Context& context, qir::Layer& layer);
+
 // For ElementWiseMaxLayer and ElementWiseMinLayer, whose operands must agree with each other. False
 // for other layers.
 bool RequantizeMinMaxInputs(qir::Context& context, qir::Layer& layer);

@@ -10,22 +10,11 @@ using qir::Shape;
 using qir::Tensor;
 
 bool FCLikeConv2DToFCPass::Run(qir::Graph& graph) {
-  qir::Context& context = graph.GetContext();
-  for (auto position = graph.begin(); position != graph.end();) {
-    qir::Layer& layer = *position++;
-    const auto* convolution = layer.As<qir::Conv2DLayer>();
-    if (!convolution || !IsFullyConnectedLikeConv(*convolution)) continue;
-    auto connected = CreateEquivalentFullyConnected(context, *convolution);
+  ConnectConvolutions(graph, IsFullyConnectedLikeConv, [&](qir::FullyConnectedLayer& layer) {
     const auto expansion =
-        Legalize(context, *connected, settings.target, settings.options, settings.questions);
-    if (!expansion || !expansion->layers.empty() || !settings.questions.fitsBuffers(*connected)) {
-      continue;
-    }
-    connected->origin = layer.origin;
-    Tensor* result = graph.InsertBefore(PositionOf(&layer), std::move(connected))->GetOutput();
-    layer.GetOutput()->ReplaceAllUsesWith(result);
-    graph.Erase(&layer);
-  }
+        Legalize(graph.GetContext(), layer, settings.target, settings.options, settings.questions);
+    return expansion && expansion->layers.empty() && settings.questions.fitsBuffers(layer);
+  });
   return true;
 }
 

@@ -14,6 +14,16 @@ namespace {
 using compiler::ConstantFoldingPass;
 using compiler::TargetId;
 
+bool IsGlobalPooling(const qir::Layer& layer) {
+  if (const auto* custom = layer.As<qir::BackendCustomLayer>()) {
+    return IsCustomPoolingLayer(*custom);
+  }
+  const auto* pool = layer.As<qir::Pool2DBase>();
+  return pool && IsSupportedGlobalPool2D(*pool, PoolWindowLimits);
+}
+
+}  // namespace
+
 qir::OutputStage MakeOutputStage(TargetId::Kind target) {
   using qir::Shape;
   return {
@@ -28,16 +38,6 @@ qir::OutputStage MakeOutputStage(TargetId::Kind target) {
             return ComputeAccumulatorExtraBits(input, filter, result).overflows;
           }};
 }
-
-bool IsGlobalPooling(const qir::Layer& layer) {
-  if (const auto* custom = layer.As<qir::BackendCustomLayer>()) {
-    return IsCustomPoolingLayer(*custom);
-  }
-  const auto* pool = layer.As<qir::Pool2DBase>();
-  return pool && IsSupportedGlobalPool2D(*pool, PoolWindowLimits);
-}
-
-}  // namespace
 
 qir::PassPipeline MakeQirPipeline(TargetId::Kind target, const CompilerOptions& options) {
   const PassSettings settings{target, options, MakeBufferQuestions(target, options)};

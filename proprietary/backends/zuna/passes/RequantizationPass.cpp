@@ -21,12 +21,10 @@ bool RequantizationPass::Run(qir::Graph& graph) {
   for (auto position = graph.begin(); position != graph.end(); ++position) {
     qir::Layer& layer = *position;
     if (!layer.HasSingleOutput() || !layer.GetOutput()->shape.IsQuantized()) continue;
-    if (layer.Is<qir::LoadLayer, qir::ResizeBase, qir::Pool2DBase>()) {
-      RequantizeInputsToOutput(context, layer);
-    } else if (layer.Is<qir::ConcatLayer>() || ExceedsOutputStage(target, layer)) {
+    if (qir::Layer* last = AlignQuantisation(context, layer)) {
+      position = PositionOf(last);
+    } else if (ExceedsOutputStage(target, layer)) {
       position = PositionOf(&RequantizeOutputAfter(context, layer));
-    } else {
-      RequantizeMinMaxInputs(context, layer);
     }
   }
   return true;

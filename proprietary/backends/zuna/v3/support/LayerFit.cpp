@@ -31,7 +31,7 @@ class Description {
   void AddOperand(const qir::Layer& layer, uint32_t i) {
     const qir::Tensor* operand = layer.GetInput(i);
     if (!operand) return Add(uint8_t{0xFF});
-    Add(operand->GetKind());
+    Add(operand->IsConstant());
     Add(operand->shape);
     // The same tensor twice.
     for (uint32_t j = 0; j < i; ++j) Add(layer.GetInput(j) == operand);

@@ -171,7 +171,8 @@ class LayerLegalizer : public LegalizationVisitor {
   }
 };
 
-// Whether the compiler converts it.
+}  // namespace
+
 bool HasConversion(const Layer& layer) {
   using namespace qir;  // NOLINT: a list of its layers
   if (const auto* custom = layer.As<BackendCustomLayer>()) return IsCustomPoolingLayer(*custom);
@@ -195,8 +196,6 @@ bool HasConversion(const Layer& layer) {
           ChannelWiseMaxLayer, RequantizeLayer, AbsLayer, ExpLayer, NegLayer, RecipLayer, SqrtLayer,
           SquareLayer, LoadLayer, WakeLayer, WaitLayer>();
 }
-
-}  // namespace
 
 BufferQuestions MakeBufferQuestions(const LayerFit& fit) {
   return {.fitsBuffers = [fit](const Layer& layer) { return fit(layer).empty(); },

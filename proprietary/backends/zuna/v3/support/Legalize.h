@@ -16,6 +16,9 @@ std::optional<qir::Expansion> Legalize(qir::Context& context, qir::Layer& layer,
                                        const CompilerOptions& options,
                                        const BufferQuestions& questions);
 
+// Whether the compiler has a conversion for the layer.
+bool HasConversion(const qir::Layer& layer);
+
 // Whether the step between rows and columns that a convolution reads is one that it has.
 bool IsDilationSupported(const qir::Conv2DBase& layer);
 
