@@ -282,7 +282,7 @@ void WriteFlow(const TileContext& context, const Delegation& delegation) {
       stored = op.getResult(0);
     }
   }
-  const quiren::qir::Shape& shape = qir::GetValueShape(input);
+  const quiren::qir::Shape& shape = GetPictures(input);
   const TileSeries& tiles = isResize ? cfg.output : cfg.input;
   const TileSeries& channels = isResize || isConvolution ? cfg.output : cfg.input;
   Picture picture = GetReadPicture(step);

@@ -15,6 +15,11 @@ using quiren::zuna::V3_0::EngLinkCtx;
 using quiren::zuna::V3_0::TileContext;
 using Engine = quiren::zuna::V3_0::Engine;
 
+// Layers of a body are pictures.
+inline const quiren::qir::Shape& GetPictures(Value tensor) {
+  return tensor.getType().cast<qir::ShapeType>().NormalizeTo4D().getShape();
+}
+
 class Delegation final : public quiren::zuna::V3_0::TileDelegation {
  public:
   static Delegation& Get(TileContext& context);

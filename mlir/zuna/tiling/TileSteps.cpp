@@ -26,12 +26,9 @@ bool IsFirst(const TileContext& context) { return context.steps.size() == 1; }
 TileSize GetPicture(const quiren::qir::Shape& shape) {
   return {shape[Dimensions::W], shape[Dimensions::H], shape[Dimensions::C]};
 }
-const quiren::qir::Shape& GetShape(Value tensor) {
-  return tensor.getType().cast<qir::ShapeType>().NormalizeTo4D().getShape();
-}
 
 void SetInput(TileCtx& step, Value tensor) {
-  const quiren::qir::Shape& shape = GetShape(tensor);
+  const quiren::qir::Shape& shape = GetPictures(tensor);
   step.input = GetPicture(shape);
   step.elementSize = GetElementByteSize(shape.type);
   step.batch = shape[Dimensions::N] == quiren::qir::kDynamic ? 1 : shape[Dimensions::N];
@@ -107,7 +104,7 @@ namespace {
 Optional<KeptTensor> GetKeptTensor(const TileContext& context, SbldAct2Op loader,
                                    const Delegation::Store& store) {
   const TileCtx& step = context.steps.back();
-  const TileSize tensor = GetPicture(GetShape(loader.input()));
+  const TileSize tensor = GetPicture(GetPictures(loader.input()));
   const auto get = [&](StringRef name) {
     auto part = loader->getAttrOfType<qir::NNTesseractAttr>(name);
     return part ? part.getRecord() : quiren::NNTesseract();
@@ -177,7 +174,7 @@ Kind GetKind(ConvOp convolution) {
 
 void DescribeConvolution(TileCtx& step, ConvOp convolution) {
   auto filter = convolution.weight().getDefiningOp<CbldWtOp>();
-  const quiren::qir::Shape& weights = GetShape(filter.input());
+  const quiren::qir::Shape& weights = GetPictures(filter.input());
   step.kind = GetKind(convolution);
   step.kernel = {weights[Dimensions::W], weights[Dimensions::H]};
   step.stride = convolution.stride();
@@ -248,20 +245,20 @@ LogicalResult CbldActOp::pushTileStep(TileContext& context) {
     if (!taken) return failure();
   }
   for (size_t i = 0; i < parts.size(); ++i) {
-    step.parts[i].count = GetShape(parts[i])[Dimensions::C];
+    step.parts[i].count = GetPictures(parts[i])[Dimensions::C];
     if (parts[i] == taken) continue;
     if (delegation.IsBeingStored(parts[i])) return failure();
     step.parts[i].leading = GetLeadingChannels(parts[i]);
   }
   if (!taken) return success();
   // The flow before makes no more than that.
-  step.input.c = GetShape(taken)[Dimensions::C];
+  step.input.c = GetPictures(taken)[Dimensions::C];
   if (parts.size() == 2 && context.options.keepsHistory) {
     // Kept edges lie in memory, too, and the command has one pitch for all.
     BufferPitch pitch;
     GetPitch(parts[parts[0] == taken], pitch);
     const uint32_t line = 16 / step.elementSize;
-    const int64_t kept = llvm::alignTo(GetShape(taken)[Dimensions::C], line);
+    const int64_t kept = llvm::alignTo(GetPictures(taken)[Dimensions::C], line);
     if (pitch.pitchW != kept) return failure();
   }
   delegation.TakeOver(*this, delegation.stores.back());
@@ -555,7 +552,7 @@ void PushStore(TileContext& context, Operation* store, const quiren::qir::Shape&
 LogicalResult SteOp::pushTileStep(TileContext& context) {
   EngLinkCtx* link = Delegation::Get(context).FindLink(input());
   if (!link) return failure();
-  PushStore(context, *this, GetShape(result()));
+  PushStore(context, *this, GetPictures(result()));
   if (const uint32_t mode = GetIntAttr(*this, "BlockCModeRequirement")) {
     SetBlockCModeRequirement(*link, mode);
   }
