@@ -65,7 +65,7 @@ def CfgProducerInterface : ZUNA_Interface<"CfgProducerInterface", "Configures an
 ]>;
 
 def CfgConsumerInterface
-    : ZUNA_Interface<"CfgConsumerInterface", "Runs on an engine that another operation configures", [
+    : ZUNA_Interface<"CfgConsumerInterface", "Is configured by another operation", [
   SharedMethod<"::mlir::Operation*", "getCfgOp", (ins), "That one, or null.",
                [{ return $_op->getOperand(0).getDefiningOp(); }]>
 ]>;
@@ -87,7 +87,7 @@ def DramBufferInterface : ZUNA_Interface<"DramBufferInterface", "Owns a buffer i
 ]>;
 
 def TensorViewInterface
-    : ZUNA_Interface<"TensorViewInterface", "Gives a tensor in memory, or shows one in another way", [
+    : ZUNA_Interface<"TensorViewInterface", "Tells where a tensor lies in memory", [
   SharedMethod<"::mlir::Value", "getSource", (ins),
                "The value one step nearer to the owner of the memory; its own one for an owner.",
                [{ return $_op->getResult(0); }]>,

@@ -23,8 +23,9 @@ class ZUNA_Node<string kind>
 }
 // Builds an operation without being told the type of its result, which can only be this node.
 class NodeBuilder<ZUNA_Node node, dag parameters, string names>
-    : OpBuilder<parameters, "build($_builder, $_state, $_builder.getType<::mlir::zuna::V3_0::NodeType>"
-                            "(::mlir::zuna::V3_0::NodeKind::" # node.nodeKind # ")" # names # ");">;
+    : OpBuilder<parameters, "build($_builder, $_state, "
+                            "$_builder.getType<NodeType>(NodeKind::" # node.nodeKind # ")"
+                            # names # ");">;
 
 def ZUNA_SharedBuffer : ZUNA_Node<"SharedBuffer">;
 def ZUNA_CfldCfgResult : ZUNA_Node<"CfldCfgResult">;
@@ -253,7 +254,8 @@ def ZUNA_ConvOp : ZUNA_Op<"CONV", [Dependency, Encoding]> {
       "::mlir::qir::NNSizeAttr":$stride, "::mlir::qir::NNPaddingAttr":$padding,
       "::mlir::qir::NNSizeAttr":$dilationRate, "::mlir::zuna::V3_0::Conv3DInfo":$conv3DInfo,
       "::mlir::TypeAttr":$resultType, "::mlir::TypeAttr":$actShape),
-      ", act, weight, tables, mode, stride, padding, dilationRate, conv3DInfo, resultType, actShape">
+      ", act, weight, tables, mode, stride, padding, dilationRate, conv3DInfo, resultType,"
+      "actShape">
   ];
 }
 def ZUNA_ConvToSbOp
@@ -300,7 +302,8 @@ def ZUNA_ResizeOp : ZUNA_Op<"RESIZE", [Encoding, BufferCMode, TileStep]> {
 def ZUNA_EweElwOp : ZUNA_Op<"EWE_ELW", [Dependency, BufferCMode, TileStep]> {
   let arguments = (ins ZUNA_EWEAct1Type:$act1, Optional<ZUNA_EweInternalResult>:$act2,
                        ZUNA_ElwModeAttr:$mode, QIR_DataTypeAttr:$resultDataType,
-                       QIR_DataTypeAttr:$act1DataType, OptionalAttr<QIR_DataTypeAttr>:$act2DataType);
+                       QIR_DataTypeAttr:$act1DataType,
+                       OptionalAttr<QIR_DataTypeAttr>:$act2DataType);
   let results = (outs ZUNA_EweInternalResult:$result);
   let builders = [
     OpBuilder<(ins "::mlir::zuna::V3_0::ElwModeAttr":$mode, "::mlir::Type":$resultDataType,
