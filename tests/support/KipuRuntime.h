@@ -23,4 +23,18 @@ inline kipu::DeviceLimits OpenKipu() {
   return limits;
 }
 
+// What was recorded; nothing when that can't be a pattern.
+inline std::vector<uint8_t> FinishPattern(const kipu::KIPURuntimeConfig& config) {
+  using namespace kipu;
+  ClBatch* batch = config.batch.get();
+  size_t size = 0;
+  if (clFinalizeBatchVYK(batch) != kSuccess ||
+      clGetBatchInfoVYK(batch, kBatchPattern, 0, nullptr, &size) != kSuccess) {
+    return {};
+  }
+  std::vector<uint8_t> pattern(size);
+  if (clGetBatchInfoVYK(batch, kBatchPattern, size, pattern.data(), nullptr) != kSuccess) return {};
+  return pattern;
+}
+
 }  // namespace quiren::test

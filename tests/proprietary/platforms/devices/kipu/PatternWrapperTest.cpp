@@ -1,0 +1,111 @@
+#include <gmock/gmock.h>
+
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+
+#include "proprietary/backends/kipu/platform/Buffers.h"
+#include "proprietary/platforms/devices/kipu/PatternWrapper.h"
+#include "tests/support/KipuRuntime.h"
+
+namespace quiren::platforms::kipu_dev {
+namespace {
+
+using namespace quiren::kipu;  // NOLINT: all of it is about the KIPU
+
+class PatternWrapperTest : public testing::Test {
+ protected:
+  Buffer MakeBuffer(uint64_t flags, uint32_t size, const char* name) {
+    Status status = 0;
+    return Own(clCreateBufferVYK(config->context.get(), flags, size, nullptr, &status, name));
+  }
+  // All bytes of one buffer to another.
+  BatchEvent Copy(const Buffer& from, const Buffer& to, uint32_t size, const BatchEvent& wait) {
+    const uint32_t origin[4] = {}, region[4] = {size, 1, 1, 1};
+    CopyRectCommand command;
+    command.source = from.get();
+    command.target = to.get();
+    command.sourceOrigin = command.targetOrigin = origin;
+    command.region = region;
+    command.sourceRowPitch = command.targetRowPitch = size;
+    ClBatchEvent *waits[] = {wait.get()}, *done = nullptr;
+    EXPECT_EQ(clBatchCopyBufferAdvanceVYK(config->batch.get(), kCopyRect, &command, wait ? 1 : 0,
+                                          wait ? waits : nullptr, &done, "copy"),
+              kSuccess);
+    return Own(done);
+  }
+  // From "GI_0" to "GO_1", through a buffer that a developer wants to see.
+  std::vector<uint8_t> MakePattern() {
+    const Buffer input = MakeBuffer(kOperandBuffer, 16, "GI_0"),
+                 between = MakeBuffer(kScratchBuffer, 16, "TT_2_DUMP_TILE_a/../b"),
+                 output = MakeBuffer(kOperandBuffer, 16, "GO_1");
+    Copy(between, output, 16, Copy(input, between, 16, nullptr));
+    return test::FinishPattern(*config);
+  }
+
+  const std::optional<KIPURuntimeConfig> config = KIPURuntimeConfig::Create(test::OpenKipu(), 0);
+  const std::shared_ptr<const KIPUEngineBinding> engine = KIPUEngineBinding::Open(nullptr);
+  const std::unique_ptr<const KIPUPlayer> player = KIPUPlayer::Open(nullptr);
+};
+
+TEST_F(PatternWrapperTest, APatternRunsOnTheMemoryOfItsArguments) {
+  const std::vector<uint8_t> bytes = MakePattern();
+  const auto wrapper = PatternWrapper::Create(*player, engine, bytes.data(), bytes.size(),
+                                              {{7, "GI_0"}, {8, "GO_1"}, {9, "GO_2"}});
+  ASSERT_TRUE(wrapper);
+  EXPECT_TRUE(wrapper->HasArgument(8));
+  EXPECT_FALSE(wrapper->HasArgument(9));
+  const auto input = KIPUMemory::Allocate(engine, 16), output = KIPUMemory::Allocate(engine, 16),
+             other = KIPUMemory::Allocate(engine, 16);
+  std::memcpy(input->GetHost(), "fifteen letters", 16);
+  ASSERT_TRUE(wrapper->SetIOBuffer(7, *input) && wrapper->SetIOBuffer(8, *output));
+  ASSERT_TRUE(wrapper->Play());
+  EXPECT_STREQ(reinterpret_cast<char*>(output->GetHost()), "fifteen letters");
+  ASSERT_TRUE(wrapper->PatchIOInfo(8, *other) && wrapper->Play());
+  EXPECT_STREQ(reinterpret_cast<char*>(other->GetHost()), "fifteen letters");
+  EXPECT_FALSE(wrapper->SetIOBuffer(9, *input) || wrapper->PatchIOInfo(9, *input));
+
+  const std::string folder = testing::TempDir() + "kipu-dumps/";
+  std::filesystem::create_directory(folder);
+  wrapper->DumpTempBuffers(folder);
+  std::ostringstream dump;
+  dump << std::ifstream(folder + "DUMP_TILE_a_.._b.bin").rdbuf();
+  EXPECT_EQ(dump.str(), std::string("fifteen letters", 16));
+  std::filesystem::remove_all(folder);
+}
+
+TEST_F(PatternWrapperTest, WhatCantRunIsRefused) {
+  const std::vector<uint8_t> bytes = MakePattern();
+  const auto make = [&](const auto& memory, size_t size, const char* input) {
+    return PatternWrapper::Create(*player, memory, bytes.data(), size, {{7, input}, {8, "GO_1"}}) !=
+           nullptr;
+  };
+  EXPECT_TRUE(make(engine, bytes.size(), "GI_0"));
+  EXPECT_FALSE(make(engine, bytes.size() / 2, "GI_0"));
+  EXPECT_FALSE(make(engine, bytes.size(), "GI_1"));  // nobody would fill it
+  EXPECT_FALSE(make(std::shared_ptr<const KIPUEngineBinding>(), bytes.size(), "GI_0"));
+}
+
+// Each answer of the library that is too short.
+TEST_F(PatternWrapperTest, ShortListsOfArgumentsAreRefused) {
+  static uint32_t shortened;
+  const std::vector<uint8_t> bytes = MakePattern();
+  auto& functions = const_cast<KIPUPlayer&>(*player);
+  static decltype(functions.kipu_player_getPatternInfo) ask;
+  ask = functions.kipu_player_getPatternInfo;
+  functions.kipu_player_getPatternInfo = [](PlayerPattern* pattern, uint32_t item, uint32_t size,
+                                            void* value, uint32_t* sizeOut) {
+    if (item != shortened) return ask(pattern, item, size, value, sizeOut);
+    if (sizeOut) *sizeOut = 4;
+    if (value) std::memset(value, 0, size);
+    return 0;
+  };
+  for (shortened = kArgumentKinds; shortened <= kArgumentSizes; ++shortened) {
+    EXPECT_FALSE(PatternWrapper::Create(*player, engine, bytes.data(), bytes.size(),
+                                        {{7, "GI_0"}, {8, "GO_1"}}))
+        << shortened;
+  }
+}
+
+}  // namespace
+}  // namespace quiren::platforms::kipu_dev
