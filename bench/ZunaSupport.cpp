@@ -1,4 +1,4 @@
-// How long the compiler waits to hear which layers of a network ZUNA 2.0 runs. No answer of the
+// How long the compiler waits to hear which layers of a network ZUNA runs. No answer of the
 // tile search is known from the run before.
 
 #include <benchmark/benchmark.h>
@@ -6,6 +6,7 @@
 #include "bench/MobileNetGraph.h"
 #include "compiler/CompilerOptions.h"
 #include "proprietary/backends/zuna/support/ZunaSupportChecker.h"
+#include "proprietary/backends/zuna/v3/support/SupportChecker.h"
 
 namespace quiren::bench {
 namespace {
@@ -26,6 +27,22 @@ void MobileNetVerdicts(benchmark::State& state) {
   }
 }
 BENCHMARK(MobileNetVerdicts)->Unit(benchmark::kMicrosecond);
+
+// ZUNA 3.0 without its trials.
+void MobileNetVerdictsOfZuna30(benchmark::State& state) {
+  MobileNetGraph network(MobileNetV1(), qir::DataType::UInt8Asymmetric);
+  CompilerOptions options;
+  for (auto _ : state) {
+    zuna::V3_0::FitCache answers;
+    zuna::V3_0::SupportChecker checker(options, network.graph, /*keepReasons=*/false,
+                                       {[](const qir::Layer&) { return ""; }, answers});
+    checker.VisitGraph();
+    if (llvm::is_contained(checker.GetVerdicts(), false)) {
+      return state.SkipWithError("a layer is refused");
+    }
+  }
+}
+BENCHMARK(MobileNetVerdictsOfZuna30)->Unit(benchmark::kMicrosecond);
 
 }  // namespace
 }  // namespace quiren::bench

@@ -1,0 +1,188 @@
+#include "tests/support/ZunaSupport.h"
+
+namespace quiren::zuna::V3_0 {
+namespace {
+
+using namespace qir;
+using namespace test::zuna_layers;
+using test::ZunaGraph;
+
+constexpr auto kHalf = DataType::Float16, kByte = DataType::Int8Symmetric,
+               kWide = DataType::Int16Symmetric;
+
+class Trial : public ZunaGraph {
+ public:
+  explicit Trial(DataType elementType) : ZunaGraph(elementType, compiler::TargetId::ZUNA_3_0) {}
+
+  // What is against the layer that computes `result`, one reason a line.
+  std::string GetReasons(const Tensor* result) {
+    const Layer* layer = result->GetProducer();
+    const auto checker = test::CheckZunaSupport(*this, /*keepReasons=*/true);
+    size_t position = 0;
+    for (const Layer& other : graph) {
+      if (&other == layer) break;
+      ++position;
+    }
+    std::string text = checker->GetMessages().at(position);
+    const std::string prefix = " ├ ZUNA: ";
+    for (size_t i; (i = text.find(prefix)) != std::string::npos;) text.erase(i, prefix.size());
+    return text;
+  }
+
+  // The kinds of layers that this one becomes.
+  std::string Expand(const Tensor* result) {
+    const auto expansion = V3_0::Legalize(context, *result->GetProducer(), options, questions);
+    if (!expansion) return "nothing";
+    std::string kinds;
+    for (const Layer& layer : expansion->layers) kinds += std::string(layer.GetKindName()) + " ";
+    return kinds;
+  }
+};
+
+TEST(SupportReasons, Convolutions) {
+  Trial bytes(kByte), wide(kWide), half(kHalf);
+  const auto convolve = [](Trial& g, const Dimensions& picture, const ZunaGraph::Window& window) {
+    Tensor* result = Convolve<Conv2DLayer>(g, picture, 16, window);
+    result->shape.quant = QuantInfo(result->shape.GetScale() / 16);
+    return g.GetReasons(result);
+  };
+  EXPECT_EQ(convolve(bytes, {1, 1, 1, 8195}, {1, 1}),
+            "input channel should be less than or equal to 8194\n");
+  EXPECT_EQ(convolve(wide, {1, 1, 1, 4096}, {1, 1}),
+            "input channel should be less than or equal to 4095\n");
+  EXPECT_EQ(convolve(half, {1, 30, 30, 8}, {27, 27}), "filter height (27)\nfilter width (27)\n");
+  EXPECT_EQ(convolve(half, {1, 30, 30, 8}, {5, 5, {2, 2}}), "");
+  EXPECT_EQ(convolve(half, {1, 30, 30, 8}, {3, 3, {2, 2}, {}, {2, 2}}),
+            "stride height should be 1 (2)\nstride width should be 1 (2)\n");
+  // Where a store interleaves pixels there is room for one picture.
+  EXPECT_EQ(half.Expand(Convolve<Conv2DLayer>(half, {1, 8, 8, 8}, 8, {3, 3, {1, 1}, {}, {2, 2}})),
+            "");
+  EXPECT_EQ(half.Expand(Convolve<Conv2DLayer>(half, {2, 8, 8, 8}, 8, {3, 3, {1, 1}, {}, {2, 2}})),
+            "LoadLayer Conv2DLayer LoadLayer Conv2DLayer LoadLayer Conv2DLayer LoadLayer "
+            "Conv2DLayer StoreLayer ");
+  // Sums are shifted by at most 42 bits.
+  Tensor* result = Convolve<Conv2DLayer>(bytes, {1, 4, 4, 8}, 8, {});
+  const float product = result->GetProducer()->GetInput(2)->shape.GetScale();
+  result->shape.quant = QuantInfo(product * 4000);
+  EXPECT_EQ(bytes.GetReasons(result), "");
+  result->shape.quant = QuantInfo(product * 4200);
+  EXPECT_EQ(bytes.GetReasons(result), "Unsupported quantization parameters.\n");
+  result = Convolve<Conv2DLayer>(half, {1, 8, 8, 8}, 8, {});
+  result->shape[1] = 5;  // a row less than the windows make
+  EXPECT_EQ(half.GetReasons(result), "invalid padding height: (T:0, R:0, B:0, L:0)\n");
+}
+
+TEST(SupportReasons, TransposedConvolutions) {
+  Trial g(kHalf);
+  const auto transpose = [&](uint32_t stride, uint32_t window, uint32_t rows) {
+    Tensor *x = g.AddInput({1, 4, 4, 8}), *filter = g.MakeConstant({16, window, window, 8});
+    return g.GetReasons(g.Add<TransposeConv2DLayer>(
+        g.Type({1, rows, rows, 16}), {x, filter, g.MakeBias(x, filter, 16)}, NNSize{stride, stride},
+        NNPadding{0, 1, 1, 0}, NNSize{1, 1}));
+  };
+  EXPECT_EQ(transpose(2, 3, 8), "");
+  EXPECT_EQ(transpose(5, 6, 20), "stride height (5)\nstride width (5)\n");
+}
+
+TEST(SupportReasons, TypesOfFilters) {
+  const float scales[] = {0.01f, 0.1f};
+  const int32_t zeroPoints[] = {0, 0};
+  Trial g(kHalf);
+  const auto convolve = [&](const Shape& filter, const Shape& result, bool isComputed = false) {
+    Tensor* weights = isComputed ? static_cast<Tensor*>(g.AddInput(filter))
+                                 : g.context.CreateFilledConstant(filter, 1);
+    return g.GetReasons(g.Add<Conv2DLayer>(result,
+                                           {g.AddInput({1, 4, 4, 8}), weights, g.MakeConstant({2})},
+                                           NNSize{1, 1}, NNPadding{}, NNSize{1, 1}));
+  };
+  const Shape filter(kByte, {2, 1, 1, 8}, QuantInfo(scales, zeroPoints));
+  EXPECT_EQ(convolve(filter, {kHalf, {1, 4, 4, 2}}), "");
+  // Halves become integers with one exponent for all channels.
+  EXPECT_EQ(convolve(filter, {kByte, {1, 4, 4, 2}}), "Unsupported quantization parameters.\n");
+  EXPECT_EQ(convolve({kByte, {2, 1, 1, 8}}, {kHalf, {1, 4, 4, 2}}, true),
+            "data type mismatch for input and filter\n");
+}
+
+// Nothing is against the layers themselves, but commands can't count what they become.
+TEST(SupportReasons, ExtentsOfWhatLayersBecome) {
+  Trial g(kHalf);
+  EXPECT_EQ(g.GetReasons(Make<MaxPool3DLayer>(g, {1, 2, 301, 301, 1}, {1, 1, 300, 300, 1}, {},
+                                              NNSize3D{2, 2, 2}, NNSize3D{1, 1, 1}, NNPadding3D{})),
+            "Dimension should be <= 65535. Result : 0 got <1 x 2 x 90000 x 1>.\n");
+  EXPECT_THAT(
+      g.GetReasons(Make<ReduceMaxLayer>(g, {4, 1000, 100}, {1000, 100}, {g.MakeInts({0})}, false)),
+      testing::StartsWith("Dimension should be <= 65535."));
+}
+
+TEST(SupportReasons, ComputedOperands) {
+  Trial g(kHalf);
+  const auto ints = [&](uint32_t count) { return g.AddInput({DataType::Int32, {count}}); };
+  EXPECT_EQ(g.GetReasons(Make<SliceLayer>(g, {8, 8}, {4, 4}, {ints(2), g.MakeInts({4, 4})})),
+            "Cannot support Int32 input\n");
+  EXPECT_EQ(g.GetReasons(Make<ReverseLayer>(g, {8, 8}, {8, 8}, {ints(1)})),
+            "Cannot support Int32 input\n");
+}
+
+TEST(SupportReasons, Scales) {
+  Trial g(kHalf);
+  const auto resize = [&](uint32_t from, uint32_t to, bool alignCorners) {
+    return g.GetReasons(Make<ResizeLayer>(g, {1, from, 4, 1}, {1, to, 4, 1}, {},
+                                          ResizeMode::kBilinear, bool{alignCorners}, false));
+  };
+  EXPECT_EQ(resize(1024, 2, true), "ScaleFactorY should be less than or equal to 512.\n");
+  EXPECT_EQ(resize(1022, 2, false), "");
+  EXPECT_EQ(resize(1024, 2, false), "ScaleFactorY should be less than or equal to 512.\n");
+
+  Trial bytes(kByte);
+  const auto tensor = [&](DataType type, float scale) {
+    return bytes.AddInput({type, {4, 8}, scale});
+  };
+  EXPECT_EQ(bytes.GetReasons(bytes.Add<TanhLayer>(Shape(kByte, {4, 8}, 1), {tensor(kByte, 842)})),
+            "");
+  EXPECT_EQ(bytes.GetReasons(bytes.Add<TanhLayer>(Shape(kByte, {4, 8}, 1), {tensor(kByte, 843)})),
+            "The output scales of TanH is too small. (inScale / outScale) should < 842\n");
+  EXPECT_EQ(bytes.GetReasons(bytes.Add<ElementWiseAddLayer>(
+                Shape(kByte, {4, 8}, 1), {tensor(kByte, 1), tensor(DataType::UInt8Asymmetric, 1)})),
+            "input1 and input2 should have the same data type size and sign\n");
+}
+
+TEST(SupportReasons, Reshapes) {
+  Trial g(kHalf);
+  const auto reshape = [&](const Dimensions& from, const Dimensions& to) {
+    return g.GetReasons(Make<ReshapeLayer>(g, from, to));
+  };
+  EXPECT_EQ(reshape({4, 20000, 1, 8}, {1, 20000, 4, 8}),
+            "This batch * height of ReshapeLayer cannot exceed 65535\n");
+  EXPECT_EQ(reshape({2, 20000, 1, 8}, {1, 20000, 2, 8}), "");
+  EXPECT_EQ(reshape({4, 20000, 1, 8}, {4, 20000, 8, 1}), "");
+}
+
+// What the accelerator repeats itself, and how it averages large pictures.
+TEST(Legalize, OneLayerOrSeveral) {
+  Trial half(kHalf), bytes(kByte);
+  EXPECT_EQ(half.Expand(Combine<ElementWiseAddLayer>(half, {2, 4, 4, 8}, {1, 4, 4, 8})), "");
+  const auto average = [&](uint32_t height) {
+    return bytes.Expand(
+        Make<MeanLayer>(bytes, {1, height, 1024, 8}, {1, 1, 1, 8}, {bytes.MakeInts({1, 2})}, true));
+  };
+  EXPECT_EQ(average(1024), "AvgPool2DLayer ");
+  EXPECT_EQ(average(2048), "ReshapeLayer AvgPool2DLayer ReshapeLayer AvgPool2DLayer ");
+}
+
+// Of 100 channels, 40 fit at a time.
+TEST(Legalize, ChannelsThatFit) {
+  Trial g(kHalf);
+  const auto fits = [](const Layer& layer) { return layer.GetInput(0)->shape.Back() <= 40; };
+  g.questions.fitsBuffers = fits;
+  EXPECT_EQ(g.Expand(Convolve<Conv2DLayer>(g, {1, 4, 4, 100}, 8, {})),
+            "SliceLayer Conv2DLayer SliceLayer Conv2DLayer SliceLayer Conv2DLayer SliceLayer "
+            "Conv2DLayer ElementWiseAddLayer ElementWiseAddLayer ElementWiseAddLayer ");
+  g.questions.fitsBuffers = [](const Layer& layer) {
+    return layer.GetOutput()->shape.Back() <= 10;
+  };
+  EXPECT_EQ(g.Expand(TransposeConv2D(g)),
+            "TransposeConv2DVariant TransposeConv2DVariant ConcatLayer ");
+}
+
+}  // namespace
+}  // namespace quiren::zuna::V3_0
