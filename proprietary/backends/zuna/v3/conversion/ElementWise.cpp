@@ -1,0 +1,116 @@
+#include "proprietary/backends/zuna/v3/LayerChecks.h"
+#include "proprietary/backends/zuna/v3/conversion/Patterns.h"
+
+// Arithmetic on one tensor, on two, or on one and a value for each channel.
+
+namespace quiren::zuna::V3_0 {
+namespace {
+
+// How the scales of operands and result are combined.
+enum class Scaling { kSum, kProduct, kSquare, kFirst };
+
+struct Arithmetic {
+  ElwMode mode;
+  Scaling scaling = Scaling::kFirst;
+};
+
+EngineParams MakeRequantParams(const LoweringContext& context, Scaling scaling) {
+  const qir::Shape& result = GetValueShape(context.source->getResult(0));
+  const qir::Shape& first = GetValueShape(context.operands[0]);
+  EngineParams params(context);
+  if (scaling == Scaling::kFirst) return params.AddRequant(result, first);
+  if (scaling == Scaling::kSquare) {
+    return params.AddRequant(result, first,
+                             first.GetScale() * first.GetScale() / result.GetScale());
+  }
+  const qir::Shape& second = GetValueShape(context.operands[1]);
+  if (scaling == Scaling::kProduct) {
+    params.AddRequant(result, first, first.GetScale() * second.GetScale() / result.GetScale());
+  } else {
+    params.AddRequant(result, first).Add("realMultiplier2", second.GetScale() / result.GetScale());
+  }
+  return params.Add("input2Offset", second.GetZeroPoint());
+}
+
+// A tensor that meets the first one, and what the engine has to repeat of it.
+SbToEweAct2Op LoadSecond(LoweringContext& context, SbldAct1Op first, EngineParams& params) {
+  const qir::Shape &a = GetValueShape(first.input()), &b = GetValueShape(context.operands[1]);
+  auto second = context.Create<SbldAct2Op>(first.cfg(), context.operands[1]);
+  if (IsChannelBroadcast(a, b)) {
+    second.enableCBroadcastAttr(context.rewriter.getUnitAttr());
+    SuggestBufferCMode(first, 16);
+    RequireBufferCMode(second, 1);
+    params.Add("enableCBroadcast");
+  }
+  if (IsBatchBroadcast(a, b)) {
+    second->setAttr("enableNBroadcast", context.rewriter.getUnitAttr());
+  }
+  return context.Create<SbToEweAct2Op>(second);
+}
+
+LogicalResult Compute(LoweringContext& context, const Arithmetic& arithmetic, bool isChannelWise) {
+  const ShapeType type = context.GetResultType();
+  const qir::Shape& result = type.getShape();
+  const Value input = context.operands[0];
+  const auto inputType = context.GetDataType(GetValueShape(input));
+  EngineParams params(context);
+  // Also a requantisation from integers to halves has something to scale.
+  if (IsInteger(result.type) || mlir::isa<mlir::qir::RequantizeLayerOp>(context.source)) {
+    params = MakeRequantParams(context, arithmetic.scaling);
+  }
+
+  context.StartLayerBlock();
+  Value second;
+  mlir::Type secondType;
+  if (isChannelWise) {
+    auto configuration = context.Create<CfldCfgOp>(context.GetUI32Attr(result[3]), inputType,
+                                                   context.GetDataType(result));
+    second = context.Create<CfldBnOp>(configuration, context.operands[1]);
+  }
+  auto load = context.Load(input);
+  auto first = context.Create<SbToEweAct1Op>(load);
+  if (!isChannelWise && context.operands.size() > 1) {
+    second = LoadSecond(context, load, params);
+    secondType = context.GetDataType(GetValueShape(context.operands[1]));
+  }
+  auto engine =
+      context.Create<EweElwOp>(ElwModeAttr::get(context.GetContext(), arithmetic.mode),
+                               context.GetDataType(result), first, inputType, second, secondType);
+  AddAttributes(engine, params.get());
+  return context.Replace(context.Store(type, context.Create<EweToSbOp>(engine))->getResults());
+}
+
+Lowering ElementWise(ElwMode mode, Scaling scaling = Scaling::kFirst) {
+  return [=](LoweringContext& context) { return Compute(context, {mode, scaling}, false); };
+}
+
+Lowering ChannelWise(ElwMode mode, Scaling scaling = Scaling::kFirst) {
+  return [=](LoweringContext& context) { return Compute(context, {mode, scaling}, true); };
+}
+
+}  // namespace
+
+void AddElementWisePatterns(PatternList& patterns) {
+  using namespace mlir::qir;
+  using enum ElwMode;
+  using enum Scaling;
+  patterns.Add<ElementWiseAddLayerOp>(ElementWise(ELW_Add, kSum));
+  patterns.Add<ElementWiseSubLayerOp>(ElementWise(ELW_Sub12, kSum));
+  patterns.Add<ElementWiseRSubLayerOp>(ElementWise(ELW_Sub21, kSum));
+  patterns.Add<ElementWiseMulLayerOp>(ElementWise(ELW_Mul, kProduct));
+  patterns.Add<ElementWiseMaxLayerOp>(ElementWise(ELW_Max));
+  patterns.Add<ElementWiseMinLayerOp>(ElementWise(ELW_Min));
+  patterns.Add<AbsLayerOp>(ElementWise(ELW_Abs));
+  patterns.Add<NegLayerOp>(ElementWise(ELW_Neg));
+  patterns.Add<SquareLayerOp>(ElementWise(ELW_Sqr, kSquare));
+  patterns.Add<RequantizeLayerOp>(ElementWise(None));
+
+  patterns.Add<ChannelWiseAddLayerOp>(ChannelWise(ELW_Add, kSum));
+  patterns.Add<ChannelWiseMulLayerOp>(ChannelWise(ELW_Mul, kProduct));
+  patterns.Add<ChannelWiseSubLayerOp>(ChannelWise(ELW_Sub12, kSum));
+  patterns.Add<ChannelWiseRSubLayerOp>(ChannelWise(ELW_Sub21, kSum));
+  patterns.Add<ChannelWiseMinLayerOp>(ChannelWise(ELW_Min));
+  patterns.Add<ChannelWiseMaxLayerOp>(ChannelWise(ELW_Max));
+}
+
+}  // namespace quiren::zuna::V3_0

@@ -1,0 +1,112 @@
+#include "proprietary/backends/zuna/v3/conversion/QIRToZUNAPass.h"
+
+#include <mlir/Dialect/StandardOps/IR/Ops.h>
+#include <mlir/IR/BuiltinDialect.h>
+
+#include "mlir/qir/Dialect.h"
+#include "proprietary/backends/zuna/v3/conversion/Patterns.h"
+
+namespace quiren::zuna::V3_0 {
+namespace {
+
+// Whether a tensor has a picture's extents, all of them known, and elements.
+bool IsPicture(mlir::Type type) {
+  const qir::Shape& shape = type.cast<ShapeType>().getShape();
+  const auto dims = TryNormalizeTo4D(shape);
+  return dims && !dims->IsDynamic() && dims->GetNumElements64().value_or(0) != 0 &&
+         GetDataTypeSize(shape.type) != 0;
+}
+
+class LayerPattern : public mlir::ConversionPattern {
+ public:
+  LayerPattern(llvm::StringRef layer, mlir::MLIRContext* context, Lowering lowering,
+               std::shared_ptr<const ConversionOptions> options)
+      : ConversionPattern(layer, /*benefit=*/1, context),
+        lowering_(std::move(lowering)),
+        options_(std::move(options)) {}
+
+  LogicalResult matchAndRewrite(mlir::Operation* layer, ArrayRef<Value> operands,
+                                mlir::ConversionPatternRewriter& rewriter) const override {
+    if (!llvm::all_of(layer->getOperandTypes(), IsPicture) ||
+        !llvm::all_of(layer->getResultTypes(), IsPicture)) {
+      return mlir::failure();
+    }
+    LoweringContext context(layer, operands, rewriter, *options_);
+    return lowering_(context);
+  }
+
+ private:
+  const Lowering lowering_;
+  const std::shared_ptr<const ConversionOptions> options_;
+};
+
+class QIRToZUNAPass : public mlir::PassWrapper<QIRToZUNAPass, mlir::OperationPass<mlir::ModuleOp>> {
+ public:
+  explicit QIRToZUNAPass(const ConversionOptions& options) : options_(options) {}
+  llvm::StringRef getName() const override { return "(anonymous namespace)::QIRToZUNAPass"; }
+  void runOnOperation() override {
+    if (failed(ConvertQIRToZUNA(getOperation(), options_))) signalPassFailure();
+  }
+
+ private:
+  const ConversionOptions options_;
+};
+
+}  // namespace
+
+void PatternList::Add(llvm::StringRef layer, Lowering lowering) {
+  patterns_.add<LayerPattern>(layer, patterns_.getContext(), std::move(lowering), options_);
+}
+
+void PopulateQIRToZUNAPatterns(mlir::RewritePatternSet& patterns,
+                               const ConversionOptions& options) {
+  PatternList list(patterns, options);
+  AddElementWisePatterns(list);
+  AddActivationPatterns(list);
+  AddPoolPatterns(list);
+  AddViewPatterns(list);
+  AddRearrangementPatterns(list);
+  AddResizePatterns(list);
+  AddConvolutionPatterns(list);
+  AddTransposedConvolutionPatterns(list);
+  AddSynchronizationPatterns(list);
+}
+
+// From the end on, so that no operation moves twice.
+void SplitIntoFlows(mlir::FuncOp function) {
+  if (function.isExternal()) return;
+  mlir::Block& entry = function.front();
+  for (mlir::Operation* end = entry.back().getPrevNode(); end;) {
+    mlir::Operation* const marker = end;
+    end = end->getPrevNode();
+    if (!marker->hasTrait<mlir::OpTrait::IsTerminator>()) continue;
+    // Behind a flow the next one begins by itself.
+    if (mlir::isa<mlir::BranchOp>(marker) && end && mlir::isa<FlowIndicatorOp>(end)) {
+      marker->erase();
+      continue;
+    }
+    mlir::Block* next = entry.splitBlock(marker->getNextNode());
+    if (auto flow = mlir::dyn_cast<FlowIndicatorOp>(next->getTerminator())) {
+      flow->setSuccessor(next, 0);
+    }
+    marker->setSuccessor(next, marker->getNumSuccessors() - 1);
+  }
+}
+
+LogicalResult ConvertQIRToZUNA(mlir::ModuleOp module, const ConversionOptions& options) {
+  mlir::MLIRContext* context = module.getContext();
+  mlir::ConversionTarget target(*context);
+  target.addLegalDialect<mlir::BuiltinDialect, mlir::StandardOpsDialect, ZUNADialect>();
+  target.addIllegalDialect<mlir::qir::QIRDialect>();
+  mlir::RewritePatternSet patterns(context);
+  PopulateQIRToZUNAPatterns(patterns, options);
+  if (failed(applyFullConversion(module, target, std::move(patterns)))) return mlir::failure();
+  for (auto function : module.getOps<mlir::FuncOp>()) SplitIntoFlows(function);
+  return mlir::success();
+}
+
+std::unique_ptr<mlir::Pass> CreateQIRToZUNAPass(const ConversionOptions& options) {
+  return std::make_unique<QIRToZUNAPass>(options);
+}
+
+}  // namespace quiren::zuna::V3_0

@@ -1,0 +1,43 @@
+#include "proprietary/backends/zuna/v3/conversion/Patterns.h"
+
+// Signals between accelerators, by the numbers that the layers carry.
+
+namespace quiren::zuna::V3_0 {
+namespace {
+
+void Signal(mlir::Operation* operation, mlir::Attribute number) {
+  operation->setAttr("hseId", number);
+  operation->setAttr("IsVolatile", mlir::BoolAttr::get(operation->getContext(), true));
+}
+
+LogicalResult LowerWait(LoweringContext& context) {
+  const mlir::Attribute number = context.source->getAttr("QIR.Meta.HSEID");
+  if (!number) return mlir::failure();
+  context.StartLayerBlock();
+  Signal(context.Create<WaitOp>(ValueRange()), number);
+  return context.Replace({});
+}
+
+// Only a store can give a signal: it writes a byte that nobody reads.
+LogicalResult LowerWake(LoweringContext& context) {
+  const mlir::Attribute number = context.source->getAttr("QIR.Meta.HSEID");
+  if (!number) return mlir::failure();
+  const ShapeType byte = context.GetType({qir::DataType::UInt8Asymmetric, {1, 1, 1, 1}});
+  context.StartLayerBlock();
+  const uint8_t zero = 0;
+  auto constant =
+      context.Create<ConstTensorOp>(byte, mlir::qir::DataCopyAttr::get(context.GetContext(), zero));
+  auto store = context.Create<SteOp>(byte, context.Load(constant));
+  Signal(context.Create<WakeUpOp>(mlir::Type(), store), number);
+  context.EndLayerBlock();
+  return context.Replace({});
+}
+
+}  // namespace
+
+void AddSynchronizationPatterns(PatternList& patterns) {
+  patterns.Add<mlir::qir::WaitLayerOp>(LowerWait);
+  patterns.Add<mlir::qir::WakeLayerOp>(LowerWake);
+}
+
+}  // namespace quiren::zuna::V3_0
