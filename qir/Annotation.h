@@ -23,6 +23,7 @@ enum class AnnotationKind : uint8_t {
   UInt16,
   UInt32,
   UInt64,
+  Float64,
   Target,
   Array,
 };
@@ -32,6 +33,7 @@ struct AnnotationValue {
   AnnotationKind kind = AnnotationKind::Bool;
   int64_t integer = 0;  // Bool, all integers, Target
   llvm::ArrayRef<const AnnotationValue*> elements;
+  double number = 0;  // Float64
 
   compiler::TargetId::Kind GetTarget() const {
     return static_cast<compiler::TargetId::Kind>(integer);

@@ -111,6 +111,11 @@ const AnnotationValue* Context::CreateAnnotation(AnnotationKind kind, int64_t va
   return new (Allocate(sizeof(AnnotationValue))) AnnotationValue{kind, value, {}};
 }
 
+const AnnotationValue* Context::CreateAnnotation(double value) {
+  return new (Allocate(sizeof(AnnotationValue)))
+      AnnotationValue{AnnotationKind::Float64, 0, {}, value};
+}
+
 const AnnotationValue* Context::CreateAnnotation(llvm::ArrayRef<const AnnotationValue*> elements) {
   return new (Allocate(sizeof(AnnotationValue)))
       AnnotationValue{AnnotationKind::Array, 0, CopyArray(elements)};

@@ -49,6 +49,7 @@ class Context {
   const AnnotationValue* CreateBoolAnnotation() {
     return CreateAnnotation(AnnotationKind::Bool, 1);
   }
+  const AnnotationValue* CreateAnnotation(double value);
   const AnnotationValue* CreateAnnotation(llvm::ArrayRef<const AnnotationValue*> elements);
 
   // Graph::AddInput also enters it in the graph.

@@ -12,12 +12,6 @@ namespace {
 
 constexpr const char* kIndent = "            ";
 
-const char* GetTensorKindName(Tensor::Kind kind) {
-  static constexpr const char* kNames[] = {"Auxiliary", "Input",    "Invalid",
-                                           "OpResult",  "Constant", "Variable"};
-  return kNames[static_cast<uint8_t>(kind)];
-}
-
 // Per-channel values take a line of their own.
 template <typename T>
 void PrintQuantValues(std::ostream& os, const char* name, const char* channelName, bool varying,
@@ -232,6 +226,12 @@ std::string GetLayerLabel(const Layer& layer) {
     for (const Layer& part : composite->layers) label += " " + GetLayerBaseLabel(part);
   }
   return label;
+}
+
+const char* GetTensorKindName(Tensor::Kind kind) {
+  static constexpr const char* kNames[] = {"Auxiliary", "Input",    "Invalid",
+                                           "OpResult",  "Constant", "Variable"};
+  return kNames[static_cast<uint8_t>(kind)];
 }
 
 std::ostream& PrintTensor(std::ostream& os, const Tensor& tensor) {

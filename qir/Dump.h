@@ -14,6 +14,7 @@ namespace quiren::qir {
 std::string GetLayerBaseLabel(const Layer& layer);
 std::string GetLayerLabel(const Layer& layer);
 
+const char* GetTensorKindName(Tensor::Kind kind);
 // Two lines: who made it, and what it is.
 std::ostream& PrintTensor(std::ostream& os, const Tensor& tensor);
 std::ostream& PrintConstantValues(std::ostream& os, const Constant& constant);
