@@ -68,10 +68,10 @@ KernelOperand Place(kernels::Tensor tensor, const Shape& begin, const TileBuffer
   };
   for (size_t i = 0; i < rank; ++i) {
     const int32_t border = i < tile.padding.size() ? tile.padding[i].first : 0;
-    const int32_t inTile = border + begin[i] - at(tile.offset, i);
+    const int64_t inTile = int64_t{border} + begin[i] - at(tile.offset, i);
     Require(inTile >= 0 && inTile + tensor.shape[i] <= tile.bufferShape[i],
             "it needs more of an input than there is");
-    operand.begin.Append(at(tile.dataOffset, i) + inTile);
+    operand.begin.Append(at(tile.dataOffset, i) + static_cast<int32_t>(inTile));
     operand.extents.Append(tile.pitch[i]);
   }
   if (memory) operand.buffer = memory->GetMemoryObject(tile.handle, 0).buffer;
@@ -182,8 +182,13 @@ kernels::Size KernelMaker::GetWindow() const {
   if (kind_.op != Op::kConv2D && kind_.op != Op::kDepthwiseConv2D) return GetAttributes().window;
   const Shape filter = call_.GetShape(1);
   Require(filter.rank() == 4, "its filter has an impossible number of dimensions");
+  const auto getReach = [](int64_t taps, int64_t dilation) {
+    const int64_t reach = (taps - 1) * dilation + 1;
+    Require(reach <= kMostOfWindows, "its window is too large");
+    return static_cast<int32_t>(reach);
+  };
   const kernels::Size& dilation = GetAttributes().dilation;
-  return {(filter[2] - 1) * dilation.width + 1, (filter[1] - 1) * dilation.height + 1};
+  return {getReach(filter[2], dilation.width), getReach(filter[1], dilation.height)};
 }
 
 bool KernelMaker::ReadsBorder() const {
@@ -192,7 +197,8 @@ bool KernelMaker::ReadsBorder() const {
 
 bool KernelMaker::HasTable() const {
   return (kind_.op == Op::kSigmoid || kind_.op == Op::kTanh || kind_.op == Op::kExp) &&
-         IsByte(description_.inputs[0]) && IsByte(description_.outputs[0]);
+         IsByte(description_.inputs[0]) &&
+         description_.inputs[0].type == description_.outputs[0].type;
 }
 
 std::vector<uint8_t> KernelMaker::MakeTable() const {

@@ -57,6 +57,9 @@ inline constexpr size_t kAll = ~size_t{0};
 // Each library has a table of its own.
 std::span<const Kind> GetKinds();
 
+// What a window, its steps or its border may measure.
+inline constexpr uint32_t kMostOfWindows = 0xFFFF;
+
 // Sets the bounds that stand for an activation; tanh has none.
 void SetActivation(Call& call, quiren::kipu::FusedActivation activation);
 

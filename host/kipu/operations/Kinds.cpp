@@ -11,12 +11,18 @@ using kernels::Attributes;
 using kernels::Op;
 
 kernels::Size ToSize(const quiren::kipu::Size2D& size) {
+  Require(std::max(size.width, size.height) <= kMostOfWindows, "its window is too large");
   return {static_cast<int32_t>(size.width), static_cast<int32_t>(size.height)};
 }
 
 kernels::Padding ToPadding(const quiren::kipu::Borders& borders) {
   if (borders.empty()) return {};
   Require(borders.size() == 4, "its border isn't that of a picture");
+  for (const auto& [before, after] : borders) {
+    const auto most = static_cast<int32_t>(kMostOfWindows);
+    Require(std::min(before, after) >= 0 && std::max(before, after) <= most,
+            "its border is too large");
+  }
   return {borders[1].first, borders[1].second, borders[2].first, borders[2].second};
 }
 
