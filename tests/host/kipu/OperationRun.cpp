@@ -95,7 +95,7 @@ void* RecordedOperation::AddProprietaryConstTensor(int32_t, uint32_t size, const
   const Buffer buffer = recording_.CreateConstant(Bytes(size));
   constants_.push_back(buffers_.size());
   buffers_.push_back(buffer);
-  return clEnqueueMapBuffer(recording_.runtime.queue.get(), buffer.get(), 1, kMapReadWrite, 0, size,
+  return clEnqueueMapBuffer(recording_.config.queue.get(), buffer.get(), 1, kMapReadWrite, 0, size,
                             0, nullptr, nullptr, nullptr);
 }
 
@@ -210,7 +210,8 @@ int32_t RecordedOperation::RecordTile(int32_t begin, int32_t end, const Events& 
         Describe(size > 0 ? recording_.Create(name, size) : nullptr, made[i].shape, made[i].shape));
     tiles.outputs.back().offset = made[i].offset;
   }
-  if (!operation_->EmitCommands(recording_.runtime, broughtIn, computed, tiles)) {
+  if (!operation_->EmitCommands(recording_.config.GetRuntimeContext(), broughtIn, computed,
+                                tiles)) {
     throw std::runtime_error("a kernel can't be recorded");
   }
   for (size_t i = 0; i < results_.size(); ++i) {

@@ -402,6 +402,12 @@ TEST(KipuOperations, GiveReasonsForWhatTheyDontTake) {
                 Make<ActivationParams>(
                     11, [](ActivationParams& p) { p.activation = FusedActivation::kTanh; })),
        "can't be fused"},
+      {Describe(op::kMaxPool2D, {x}, {x},
+                Make<PoolParams>(5,
+                                 [](PoolParams& p) {
+                                   p.window = {~0u, 1};
+                                 })),
+       "window is too large"},
       {Describe(op::kReLU, {}, {x}), "no inputs"},
       {Describe(op::kReLU, {x}, {}), "no results"},
   };

@@ -9,29 +9,23 @@ namespace quiren::host::kipu {
 
 using namespace quiren::kipu;
 
-Recording::Recording(bool isOutOfOrder) {
-  ClPlatform* platform = nullptr;
-  ClDevice* device = nullptr;
-  clGetPlatformIDs(1, &platform, nullptr);
-  clGetDeviceIDs(platform, kAllDevices, 1, &device, nullptr);
-  runtime.device = HoldDevice(device);
-  runtime.context = Own(clCreateContext(nullptr, 1, &device, nullptr, nullptr, nullptr));
-  runtime.queue = Own(clCreateCommandQueue(runtime.context.get(), device, 0, nullptr));
+Recording::Recording(bool isOutOfOrder)
+    : config(KIPURuntimeConfig::Create(test::OpenKipu(), 0).value()) {
   const uint64_t properties = isOutOfOrder ? kOutOfOrder : 0;
-  runtime.batch =
-      Own(clCreateBatchVYK(runtime.context.get(), device, "a test", &properties, nullptr));
+  config.batch = Own(
+      clCreateBatchVYK(config.context.get(), config.device.get(), "a test", &properties, nullptr));
 }
 
 Buffer Recording::Create(const std::string& name, uint32_t size, uint64_t flags) {
-  return Own(clCreateBufferVYK(runtime.context.get(), flags, size, nullptr, nullptr, name.c_str()));
+  return Own(clCreateBufferVYK(config.context.get(), flags, size, nullptr, nullptr, name.c_str()));
 }
 
 Buffer Recording::CreateConstant(const Bytes& bytes) {
   Buffer buffer = Create("constant", bytes.size(), kConstantBuffer);
-  void* memory = clEnqueueMapBuffer(runtime.queue.get(), buffer.get(), 1, kMapReadWrite, 0,
+  void* memory = clEnqueueMapBuffer(config.queue.get(), buffer.get(), 1, kMapReadWrite, 0,
                                     bytes.size(), 0, nullptr, nullptr, nullptr);
   std::memcpy(memory, bytes.data(), bytes.size());
-  clEnqueueUnmapMemObject(runtime.queue.get(), buffer.get(), memory, 0, nullptr, nullptr);
+  clEnqueueUnmapMemObject(config.queue.get(), buffer.get(), memory, 0, nullptr, nullptr);
   return buffer;
 }
 
@@ -46,7 +40,7 @@ BatchEvent Recording::Record(uint32_t code, const void* command, const std::vect
   std::vector<ClBatchEvent*> events;
   for (const Event& event : waits) events.push_back(event.get());
   ClBatchEvent* done = nullptr;
-  clBatchCopyBufferAdvanceVYK(runtime.batch.get(), code, command, events.size(),
+  clBatchCopyBufferAdvanceVYK(config.batch.get(), code, command, events.size(),
                               events.empty() ? nullptr : events.data(), &done, nullptr);
   return Own(done);
 }
@@ -103,22 +97,14 @@ BatchEvent Recording::SetSemaphores(const Event& event, BatchEventProperty prope
   const std::vector<uint32_t> ones(ids.size(), 1);
   const SemaphoreList list = {static_cast<uint32_t>(ids.size()), ones.data(), ids.data()};
   ClBatchEvent* handle = event.get();
-  clSetBatchEventPropertyVYK(runtime.context.get(), runtime.batch.get(), &handle, property, &list);
+  clSetBatchEventPropertyVYK(config.context.get(), config.batch.get(), &handle, property, &list);
   return event ? event : Own(handle);
 }
 
-Bytes Recording::Finish() {
-  ClBatch* batch = runtime.batch.get();
-  size_t size = 0;
-  if (clFinalizeBatchVYK(batch) != kSuccess) return {};
-  clGetBatchInfoVYK(batch, kBatchPattern, 0, nullptr, &size);
-  Bytes bytes(size);
-  clGetBatchInfoVYK(batch, kBatchPattern, size, bytes.data(), nullptr);
-  return bytes;
-}
+Bytes Recording::Finish() { return test::FinishPattern(config); }
 
 std::string Recording::GetKernels() const {
-  return GetText(clGetBatchInfoVYK, runtime.batch.get(), kBatchKernels).value_or("none");
+  return GetText(clGetBatchInfoVYK, config.batch.get(), kBatchKernels).value_or("none");
 }
 
 PlayedPattern::PlayedPattern(const Bytes& pattern)

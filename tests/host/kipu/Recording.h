@@ -7,8 +7,8 @@
 #include <string>
 #include <vector>
 
-#include "proprietary/backends/kipu/platform/Runtime.h"
 #include "quiren/proprietary/kipu/Player.h"
+#include "tests/support/KipuRuntime.h"
 
 namespace quiren::host::kipu {
 
@@ -53,7 +53,7 @@ class Recording {
   Bytes Finish();
   std::string GetKernels() const;
 
-  quiren::kipu::RuntimeContext runtime;
+  quiren::kipu::KIPURuntimeConfig config;
 };
 
 class PlayedPattern {

@@ -4,6 +4,7 @@
 #include <fstream>
 #include <iterator>
 
+#include "proprietary/platforms/devices/kipu/PatternWrapper.h"
 #include "tests/api/Surroundings.h"
 #include "tests/host/kipu/Descriptions.h"
 #include "tests/support/SecondProcess.h"
@@ -55,15 +56,23 @@ struct Network {
   }
 };
 
+// As the device plays it.
 void ExpectNumbers(const Bytes& bytes) {
   const Network network;
-  PlayedPattern pattern(bytes);
-  ASSERT_TRUE(pattern.IsValid());
+  const auto player = platforms::kipu_dev::KIPUPlayer::Open(nullptr);
+  const auto engine = KIPUEngineBinding::Open(nullptr);
+  ASSERT_TRUE(player && engine);
+  const auto pattern = platforms::kipu_dev::PatternWrapper::Create(
+      *player, engine, bytes.data(), bytes.size(), {{0, "x"}, {1, "z"}});
+  ASSERT_TRUE(pattern);
+  const auto x = KIPUMemory::Allocate(engine, 7 * 8 * 4),
+             z = KIPUMemory::Allocate(engine, 7 * 8 * 5);
+  ASSERT_TRUE(pattern->SetIOBuffer(0, *x) && pattern->SetIOBuffer(1, *z));
   for (const int step : {3, 101}) {
     const Bytes input = MakeBytes(7 * 8 * 4, step);
-    pattern.Set("x", input);
-    ASSERT_TRUE(pattern.Play());
-    ExpectNear(network.z, pattern.Get("z"), network.Compute(input));
+    std::ranges::copy(input, x->GetHost());
+    ASSERT_TRUE(pattern->Play());
+    ExpectNear(network.z, {z->GetHost(), z->GetHost() + 7 * 8 * 5}, network.Compute(input));
   }
 }
 
