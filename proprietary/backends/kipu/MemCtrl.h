@@ -75,6 +75,7 @@ class MemCtrl : public MemoryController {
   bool FinishProprietaryConsts();
 
   MemoryObject GetMemoryObject(Id id, uint32_t offset) override;
+  bool HasMemoryObject(Id id) const { return objects_.count(id) != 0; }
   // The id may be that of a tensor, too. What has a buffer keeps it.
   void SetMemoryObject(Id id, const MemoryObject& object) { objects_.emplace(id, object); }
 

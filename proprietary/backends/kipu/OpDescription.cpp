@@ -1,0 +1,521 @@
+#include "proprietary/backends/kipu/OpDescription.h"
+
+#include <algorithm>
+
+#include "common/Log.h"
+#include "proprietary/backends/kipu/NetworkInfo.h"
+#include "qir/LayerQueries.h"
+
+namespace quiren::kipu {
+namespace {
+
+using qir::LayerKind;
+using Params = std::shared_ptr<KipuOpParams>;
+
+Size2D MakeSize(const NNSize& size) { return {size.width, size.height}; }
+
+Borders MakeBorders(const NNPadding& padding) {
+  const auto pair = [](uint32_t before, uint32_t after) {
+    return std::pair(static_cast<int32_t>(before), static_cast<int32_t>(after));
+  };
+  return {{0, 0}, pair(padding.top, padding.bottom), pair(padding.left, padding.right), {0, 0}};
+}
+
+// The functions below make parameters of the kind that is their template argument. They answer null
+// when these can't say what the layer does.
+
+template <uint32_t kKind>
+Params MakePlain(const qir::Layer&) {
+  return std::make_shared<KipuOpParams>(kKind);
+}
+
+template <uint32_t kKind>
+Params MakeActivation(const qir::Layer&) {
+  return std::make_shared<ActivationParams>(kKind);
+}
+
+template <uint32_t kKind>
+Params MakeConvolution(const qir::Layer& layer) {
+  const auto& convolution = *layer.As<qir::Conv2DBase>();
+  const auto params = std::make_shared<ConvolutionParams>(kKind);
+  params->padding = MakeBorders(convolution.padding);
+  params->stride = MakeSize(convolution.stride);
+  params->dilation = MakeSize(convolution.dilationRate);
+  if (layer.Is<qir::DepthwiseConv2DLayer>()) params->depthMultiplier = GetDepthMultiplier(layer);
+  const bool isDilated = convolution.dilationRate != NNSize{1, 1};
+  return layer.Is<qir::TransposeConv2DLayer>() && isDilated ? nullptr : params;
+}
+
+Params MakePool(const qir::Layer& layer) {
+  const auto& pool = *layer.As<qir::Pool2DBase>();
+  const auto params = std::make_shared<PoolParams>(5);
+  params->padding = MakeBorders(pool.padding);
+  params->stride = MakeSize(pool.stride);
+  params->window = MakeSize(pool.filterShape);
+  return params;
+}
+
+template <uint32_t kKind, class Layer>
+Params MakeSoftMax(const qir::Layer& layer) {
+  const auto params = std::make_shared<SoftMaxParams>(kKind);
+  params->beta = layer.As<Layer>()->beta;
+  params->axis = layer.As<Layer>()->axis;
+  return params;
+}
+
+template <uint32_t kKind, class Layer>
+Params MakeBlock(const qir::Layer& layer) {
+  const auto params = std::make_shared<BlockParams>(kKind);
+  params->blockSize = layer.As<Layer>()->blockSize;
+  return params;
+}
+
+Params MakeReduce(const qir::Layer& layer) {
+  const auto params = std::make_shared<ReduceParams>(27);
+  params->keepDims = layer.As<qir::ReduceBase>()->keepDims;
+  return params;
+}
+
+Params MakeConcat(const qir::Layer& layer) {
+  const auto params = std::make_shared<ConcatParams>(10);
+  params->axis = layer.As<qir::ConcatLayer>()->axis;
+  return params;
+}
+
+Params MakeLRN(const qir::Layer& layer) {
+  const auto& lrn = *layer.As<qir::LRNLayer>();
+  const auto params = std::make_shared<LRNParams>(13);
+  params->radius = lrn.radius;
+  params->bias = lrn.bias;
+  params->alpha = lrn.alpha;
+  params->beta = lrn.beta;
+  return params;
+}
+
+Params MakeResize(const qir::Layer& layer) {
+  const auto& resize = *layer.As<qir::ResizeLayer>();
+  const auto params = std::make_shared<ResizeParams>(15);
+  params->alignCorners = resize.alignCorners;
+  return resize.mode == qir::ResizeMode::kBilinear && !resize.halfPixelCenters ? params : nullptr;
+}
+
+Params MakeReshape(const qir::Layer& layer) {
+  const auto params = std::make_shared<ReshapeParams>(17);
+  params->dimensions = Shape(layer.GetOutput()->shape.begin(), layer.GetOutput()->shape.end());
+  return params;
+}
+
+Params MakeGather(const qir::Layer& layer) {
+  const auto params = std::make_shared<GatherParams>(23);
+  params->axis = layer.As<qir::GatherLayer>()->axis;
+  return params;
+}
+
+Params MakeStridedSlice(const qir::Layer&) { return std::make_shared<StridedSliceParams>(32); }
+
+Params MakeSplit(const qir::Layer& layer) {
+  const auto params = std::make_shared<SplitParams>(35);
+  params->outputCount = layer.GetNumOutputs();
+  return params;
+}
+
+std::optional<CastType> GetCastType(qir::DataType type, const char* operand) {
+  switch (BaseType(type)) {
+    case qir::DataType::Float32:
+      return CastType::kFloat32;
+    case qir::DataType::Float16:
+      return CastType::kFloat16;
+    case qir::DataType::Int32:
+      return CastType::kInt32;
+    case qir::DataType::UInt8:
+      return CastType::kUInt8;
+    case qir::DataType::Int64:
+      return CastType::kInt64;
+    case qir::DataType::Boolean:
+      return CastType::kBoolean;
+    case qir::DataType::Int16:
+      return CastType::kInt16;
+    case qir::DataType::Int8:
+      return CastType::kInt8;
+    case qir::DataType::Double:
+      return CastType::kDouble;
+    case qir::DataType::UInt64:
+      return CastType::kUInt64;
+    default:
+      LogInfo("QirConverter::CastLayer Not expected {} type:{}", operand,
+              static_cast<int>(BaseType(type)));
+      return std::nullopt;
+  }
+}
+
+Params MakeCast(const qir::Layer& layer) {
+  const auto input = GetCastType(layer.GetInput(0)->shape.type, "input");
+  const auto output = input ? GetCastType(layer.GetOutput()->shape.type, "output") : std::nullopt;
+  if (!output) return nullptr;
+  const auto params = std::make_shared<CastParams>(37);
+  params->input = *input;
+  params->output = *output;
+  return params;
+}
+
+Params MakeBatchMatMul(const qir::Layer& layer) {
+  const auto params = std::make_shared<BatchMatMulParams>(101);
+  params->transposesFirst = layer.As<qir::BatchMatMulLayer>()->adj_x;
+  params->transposesSecond = layer.As<qir::BatchMatMulLayer>()->adj_y;
+  return params;
+}
+
+Params MakeChannelShuffle(const qir::Layer& layer) {
+  const auto params = std::make_shared<ChannelShuffleParams>(20000);
+  params->numGroups = layer.As<qir::ChannelShuffleLayer>()->numGroups;
+  params->axis = layer.As<qir::ChannelShuffleLayer>()->axis;
+  return params;
+}
+
+Params MakeRoiAlign(const qir::Layer& layer) {
+  const auto& align = *layer.As<qir::RoiAlignLayer>();
+  const auto params = std::make_shared<RoiAlignParams>(20002);
+  params->heightRatio = align.heightRatio;
+  params->widthRatio = align.widthRatio;
+  params->samplingHeight = align.samplingHeight;
+  params->samplingWidth = align.samplingWidth;
+  return params;
+}
+
+Params MakeBoxNmsLimit(const qir::Layer& layer) {
+  const auto& limit = *layer.As<qir::BoxNmsLimitLayer>();
+  const auto params = std::make_shared<BoxNmsLimitParams>(20003);
+  params->scoreThreshold = limit.scoreThreshold;
+  params->maxNumBox = limit.maxNumBox;
+  params->kernelKind = limit.kernelKind;
+  params->IoUThreshold = limit.IoUThreshold;
+  params->sigma = limit.sigma;
+  params->nmsScoreThreshold = limit.nmsScoreThreshold;
+  return params;
+}
+
+Params MakeQLSTMV2(const qir::Layer& layer) {
+  const auto& lstm = *layer.As<qir::QLSTMV2Layer>();
+  const auto params = std::make_shared<QLSTMV2Params>(20004);
+  params->cellClip = lstm.cellClip;
+  params->projectionClip = lstm.projectionClip;
+  params->scaleInputGate = lstm.scaleInputGate;
+  params->scaleForgetGate = lstm.scaleForgetGate;
+  params->scaleCellGate = lstm.scaleCellGate;
+  params->scaleOutputGate = lstm.scaleOutputGate;
+  params->zeroPointHiddenState = lstm.zeroPointHiddenState;
+  params->scaleHiddenState = lstm.scaleHiddenState;
+  params->selfUpdate = lstm.selfUpdate;
+  return params;
+}
+
+Params MakeGenerateProposals(const qir::Layer& layer) {
+  const auto& proposals = *layer.As<qir::GenerateProposalsLayer>();
+  const auto params = std::make_shared<GenerateProposalsParams>(20005);
+  params->spatialHeight = proposals.spatialHeight;
+  params->spatialWidth = proposals.spatialWidth;
+  params->preNMSTopN = proposals.preNMSTopN;
+  params->postNMSTopN = proposals.postNMSTopN;
+  params->iouThreshold = proposals.iouThreshold;
+  params->minSize = proposals.minSize;
+  return params;
+}
+
+Params MakeCropAndResize(const qir::Layer& layer) {
+  const auto& crop = *layer.As<qir::CropAndResizeLayer>();
+  const auto params = std::make_shared<CropAndResizeParams>(20006);
+  params->extrapolationValue = crop.extrapolationValue;
+  params->method = static_cast<uint32_t>(crop.mode);
+  if (crop.mode <= qir::ResizeMode::kNearest) return params;
+  LogInfo("QirConverter::CropAndResizeLayer: Unsupport Mode:{}", params->method);
+  return nullptr;
+}
+
+struct Conversion {
+  LayerKind kind;
+  int32_t type;
+  Params (*makeParams)(const qir::Layer&) = nullptr;  // null: there are none
+};
+constexpr Conversion kConversions[] = {
+    {LayerKind::ReLULayer, op::kReLU},
+    {LayerKind::ReLU1Layer, op::kReLU1},
+    {LayerKind::ReLU6Layer, op::kReLU6},
+    {LayerKind::SigmoidLayer, op::kSigmoid},
+    {LayerKind::TanhLayer, op::kTanh},
+    {LayerKind::PReluLayer, op::kPReLU},
+    {LayerKind::SoftMaxLayer, op::kSoftMax, MakeSoftMax<9, qir::SoftMaxLayer>},
+    {LayerKind::LogSoftMaxLayer, op::kLogSoftMax, MakeSoftMax<36, qir::LogSoftMaxLayer>},
+    {LayerKind::ArgMaxLayer, op::kArgMax},
+    {LayerKind::ArgMinLayer, op::kArgMin},
+    {LayerKind::BatchMatMulLayer, op::kBatchMatMul, MakeBatchMatMul},
+    {LayerKind::BatchToSpaceLayer, op::kBatchToSpace, MakePlain<24>},
+    {LayerKind::BoxNmsLimitLayer, op::kBoxNmsLimit, MakeBoxNmsLimit},
+    {LayerKind::BboxTransformLayer, op::kBboxTransform, MakePlain<20001>},
+    {LayerKind::ChannelShuffleLayer, op::kChannelShuffle, MakeChannelShuffle},
+    {LayerKind::ConcatLayer, op::kConcat, MakeConcat},
+    {LayerKind::Conv2DLayer, op::kConv2D, MakeConvolution<1>},
+    {LayerKind::DepthwiseConv2DLayer, op::kDepthwiseConv2D, MakeConvolution<2>},
+    {LayerKind::TransposeConv2DLayer, op::kTransposeConv2D, MakeConvolution<49>},
+    {LayerKind::FullyConnectedLayer, op::kFullyConnected, MakeActivation<8>},
+    {LayerKind::DepthToSpaceLayer, op::kDepthToSpace, MakeBlock<94, qir::DepthToSpaceLayer>},
+    {LayerKind::ElementWiseAddLayer, op::kAdd, MakeActivation<11>},
+    {LayerKind::ElementWiseDivLayer, op::kDiv, MakeActivation<29>},
+    {LayerKind::ElementWiseMaxLayer, op::kMax, MakePlain<39>},
+    {LayerKind::ElementWiseMinLayer, op::kMin, MakePlain<39>},
+    {LayerKind::ElementWiseMulLayer, op::kMul, MakeActivation<21>},
+    {LayerKind::ElementWiseSubLayer, op::kSub, MakeActivation<28>},
+    {LayerKind::LessLayer, op::kLess, MakePlain<41>},
+    {LayerKind::LessEqualLayer, op::kLessEqual, MakePlain<46>},
+    {LayerKind::EqualLayer, op::kEqual, MakePlain<53>},
+    {LayerKind::NotEqualLayer, op::kNotEqual, MakePlain<54>},
+    {LayerKind::GreaterLayer, op::kGreater, MakePlain<44>},
+    {LayerKind::GreaterEqualLayer, op::kGreaterEqual, MakePlain<45>},
+    {LayerKind::LogicalNotLayer, op::kLogicalNot, MakePlain<63>},
+    {LayerKind::LogicalAndLayer, op::kLogicalAnd, MakePlain<62>},
+    {LayerKind::LogicalOrLayer, op::kLogicalOr, MakePlain<60>},
+    {LayerKind::DequantizeLayer, op::kDequantize, MakePlain<38>},
+    {LayerKind::GatherLayer, op::kGather, MakeGather},
+    {LayerKind::GenerateProposalsLayer, op::kGenerateProposals, MakeGenerateProposals},
+    {LayerKind::HeatmapMaxKeyLayer, op::kHeatmapMaxKey, MakePlain<20007>},
+    {LayerKind::L2NormLayer, op::kL2Norm},
+    {LayerKind::LRNLayer, op::kLRN, MakeLRN},
+    {LayerKind::PadLayer, op::kPad, MakePlain<22>},
+    {LayerKind::AvgPool2DLayer, op::kAvgPool2D, MakePool},
+    {LayerKind::L2Pool2DLayer, op::kL2Pool2D, MakePool},
+    {LayerKind::MaxPool2DLayer, op::kMaxPool2D, MakePool},
+    {LayerKind::QLSTMLayer, op::kQLSTM},
+    {LayerKind::QLSTMV2Layer, op::kQLSTMV2, MakeQLSTMV2},
+    {LayerKind::QuantizeLayer, op::kQuantize, MakePlain<89>},
+    {LayerKind::ReduceAnyLayer, op::kReduceAny, MakeReduce},
+    {LayerKind::ReduceMaxLayer, op::kReduceMax, MakeReduce},
+    {LayerKind::ReduceMinLayer, op::kReduceMin, MakeReduce},
+    {LayerKind::MeanLayer, op::kMean, MakeReduce},
+    {LayerKind::SumLayer, op::kSum, MakeReduce},
+    {LayerKind::RequantizeLayer, op::kNamed},
+    {LayerKind::ReshapeLayer, op::kReshape, MakeReshape},
+    {LayerKind::CropAndResizeLayer, op::kCropAndResize, MakeCropAndResize},
+    {LayerKind::ResizeLayer, op::kResize, MakeResize},
+    {LayerKind::RoiAlignLayer, op::kRoiAlign, MakeRoiAlign},
+    {LayerKind::AbsLayer, op::kAbs, MakePlain<78>},
+    {LayerKind::CeilLayer, op::kCeil},
+    {LayerKind::FloorLayer, op::kFloor},
+    {LayerKind::ExpLayer, op::kExp, MakePlain<33>},
+    {LayerKind::LogLayer, op::kLog},
+    {LayerKind::NegLayer, op::kNeg, MakePlain<42>},
+    {LayerKind::RoundLayer, op::kRound},
+    {LayerKind::RSqrtLayer, op::kRSqrt},
+    {LayerKind::SqrtLayer, op::kSqrt},
+    {LayerKind::SliceLayer, op::kSlice, MakePlain<48>},
+    {LayerKind::StridedSliceLayer, op::kStridedSlice, MakeStridedSlice},
+    {LayerKind::CastLayer, op::kCast, MakeCast},
+    {LayerKind::SelectLayer, op::kSelect},
+    {LayerKind::SpaceToBatchLayer, op::kSpaceToBatch, MakePlain<25>},
+    {LayerKind::SpaceToDepthLayer, op::kSpaceToDepth, MakeBlock<19, qir::SpaceToDepthLayer>},
+    {LayerKind::SplitLayer, op::kSplit, MakeSplit},
+    {LayerKind::TileLayer, op::kTile},
+    {LayerKind::TransposeLayer, op::kTranspose, MakePlain<26>},
+    {LayerKind::TopKLayer, op::kTopK, MakePlain<34>},
+    {LayerKind::FillLayer, op::kFill, MakePlain<68>},
+    {LayerKind::BackendCustomLayer, op::kNamed},
+    {LayerKind::CommonCustomLayer, op::kNamed},
+    {LayerKind::CVCommonLayer, op::kNamed},
+    {LayerKind::UnknownLayer, op::kNamed},
+};
+
+// Where the parameters have a place for it. Null where they don't.
+FusedActivation* FindActivation(KipuOpParams* params) {
+  switch (params ? params->kind : 0) {
+    case 1:
+    case 2:
+      return &static_cast<ConvolutionParams*>(params)->activation;
+    case 5:
+      return &static_cast<PoolParams*>(params)->activation;
+    case 8:
+    case 11:
+    case 21:
+    case 28:
+    case 29:
+      return &static_cast<ActivationParams*>(params)->activation;
+    case 10:
+      return &static_cast<ConcatParams*>(params)->activation;
+    default:
+      return nullptr;
+  }
+}
+
+// Type, name and parameters.
+bool DescribeOperation(const qir::Layer& layer, FusedActivation fused, KipuOpDesc& description) {
+  const auto row =
+      std::find_if(std::begin(kConversions), std::end(kConversions),
+                   [&](const Conversion& each) { return each.kind == layer.GetKind(); });
+  if (row == std::end(kConversions)) return false;
+  description.type = row->type;
+  const Params params = row->makeParams ? row->makeParams(layer) : nullptr;
+  if (row->makeParams && !params) return false;
+  description.parameters = params;
+  if (fused != FusedActivation::kNone) {
+    FusedActivation* place = FindActivation(params.get());
+    if (!place) return false;
+    *place = fused;
+  }
+  if (layer.Is<qir::RequantizeLayer>()) description.name = "VYK_REQUANTIZE";
+  if (layer.Is<qir::UnknownLayer>()) description.name = layer.GetKindName();
+  const auto* custom = layer.As<qir::CustomBase>();
+  if (!custom) return true;
+  description.name = custom->opName;
+  if (!custom->customData.empty()) {
+    description.customData = custom->customData.data();
+    description.customDataSize = custom->customData.size();
+  }
+  return !layer.Is<qir::BackendCustomLayer>() || custom->targetName == "vpu";
+}
+
+bool DescribeComposite(const qir::CompositeLayer& composite, KipuOpDesc& description) {
+  if (composite.layers.size() != 2 || !composite.layers.back().Is<qir::ActivationBase>()) {
+    LogWarning("QirConverter::CompositeLayer not handled layer size:{}", composite.layers.size());
+    return false;
+  }
+  const FusedActivation fused = GetFusedActivation(composite.layers.back());
+  return fused != FusedActivation::kNone &&
+         DescribeOperation(composite.layers.front(), fused, description);
+}
+
+std::optional<DataType> GetTypeCode(qir::DataType type) {
+  switch (BaseType(type)) {
+    case qir::DataType::Invalid:
+      return DataType::kInvalid;
+    case qir::DataType::Boolean:
+      return DataType::kBoolean;
+    case qir::DataType::Int8:
+      return DataType::kInt8;
+    case qir::DataType::Int16:
+      return DataType::kInt16;
+    case qir::DataType::Int32:
+      return DataType::kInt32;
+    case qir::DataType::UInt8:
+      return DataType::kUInt8;
+    case qir::DataType::UInt16:
+      return DataType::kUInt16;
+    case qir::DataType::UInt32:
+      return DataType::kUInt32;
+    case qir::DataType::Float16:
+      return DataType::kFloat16;
+    case qir::DataType::Float32:
+      return DataType::kFloat32;
+    default:
+      LogInfo("GetTensorType: Unknown data type: {}", static_cast<int>(BaseType(type)));
+      return std::nullopt;
+  }
+}
+
+bool DescribeTensor(const qir::Tensor* tensor, std::vector<KipuTensorDesc>& list) {
+  KipuTensorDesc& description = list.emplace_back();
+  if (!tensor || tensor->IsInvalid()) return true;  // left out
+  const auto type = GetTypeCode(tensor->shape.type);
+  if (!type) return false;
+  description.dimensions = MakeShape(tensor->shape);
+  description.type = *type;
+  description.quantisation = MakeQuantInfo(tensor->shape);
+  if (const qir::Constant* constant = AsConstant(tensor)) {
+    description.role = Role::kConstant;
+    description.data = constant->data;
+    description.size = constant->size;
+    return constant->data || constant->size == 0;
+  }
+  if (tensor->IsInput()) description.role = Role::kGraphInput;
+  return tensor->IsInput() || tensor->IsOpResult();
+}
+
+// The KIPU's operations take these as operands.
+void AddScalar(qir::Context& context, uint32_t value, KipuOpDesc& description) {
+  DescribeTensor(context.CreateConstant<uint32_t>({qir::DataType::UInt32, {}}, value),
+                 description.inputs);
+}
+
+bool AddSliceEnd(qir::Context& context, const qir::Layer& layer, KipuOpDesc& description) {
+  const qir::Dimensions& dimensions = layer.GetOutput()->shape;
+  const auto begin = qir::GetConstantValues<int32_t>(layer.GetInput(1)),
+             stride = qir::GetConstantValues<int32_t>(layer.GetInput(2));
+  if (begin.size() != dimensions.size() || stride.size() != dimensions.size() ||
+      dimensions.IsDynamic()) {
+    return false;
+  }
+  std::vector<uint32_t> end(begin.begin(), begin.end());
+  for (size_t i = 0; i < end.size(); ++i)
+    end[i] += dimensions[i] * static_cast<uint32_t>(stride[i]);
+  std::vector<KipuTensorDesc> added;
+  const qir::Constant* constant =
+      context.CreateConstant<uint32_t>(layer.GetInput(1)->shape, llvm::ArrayRef(end));
+  if (!DescribeTensor(constant, added)) return false;
+  description.inputs.insert(description.inputs.end() - 1, added.front());
+  return true;
+}
+
+void NarrowRows(const qir::CustomBase& layer, bool isInput, std::vector<KipuTensorDesc>& tensors) {
+  for (size_t i = 0; i < tensors.size(); ++i) {
+    Shape& dimensions = tensors[i].dimensions;
+    if (dimensions.size() != 2 && dimensions.size() != 3) continue;
+    const uint32_t width = GetCustomIOWidth(layer, isInput, i);
+    if (width != 0 && width < static_cast<uint32_t>(dimensions[1])) {
+      dimensions[1] = static_cast<int32_t>(width);
+    }
+  }
+}
+
+bool Describe(qir::Context& context, const qir::Layer& layer, KipuOpDesc& description) {
+  // No operation does without the first one.
+  if (layer.GetNumInputs() != 0 && !layer.GetInput(0)) return false;
+  const auto* composite = layer.As<qir::CompositeLayer>();
+  if (!(composite ? DescribeComposite(*composite, description)
+                  : DescribeOperation(layer, FusedActivation::kNone, description))) {
+    return false;
+  }
+  for (const qir::InputLink& link : layer.GetInputs()) {
+    if (!DescribeTensor(link.Get(), description.inputs)) return false;
+  }
+  for (const qir::OpResult& result : layer.GetOutputs()) {
+    if (!DescribeTensor(&result, description.outputs)) return false;
+  }
+  if (const auto* search = layer.As<qir::ArgMinMaxBase>()) {
+    AddScalar(context, search->axis, description);
+  } else if (const auto* split = layer.As<qir::SplitLayer>()) {
+    AddScalar(context, split->axis, description);
+  } else if (layer.Is<qir::StridedSliceLayer>()) {
+    return AddSliceEnd(context, layer, description);
+  } else if (const auto* custom = layer.As<qir::CustomBase>()) {
+    NarrowRows(*custom, true, description.inputs);
+    NarrowRows(*custom, false, description.outputs);
+  }
+  return true;
+}
+
+}  // namespace
+
+bool ConvertLayer(qir::Context& context, const qir::Layer& layer, KipuOpDesc& description) {
+  description = {};
+  const bool isConverted = Describe(context, layer, description);
+  if (!isConverted) description = {};
+  description.layer = &layer;
+  return isConverted;
+}
+
+FusedActivation GetFusedActivation(const qir::Layer& layer) {
+  switch (layer.GetKind()) {
+    case LayerKind::ReLULayer:
+      return FusedActivation::kReLU;
+    case LayerKind::ReLU1Layer:
+      return FusedActivation::kReLU1;
+    case LayerKind::ReLU6Layer:
+      return FusedActivation::kReLU6;
+    case LayerKind::TanhLayer:
+      return FusedActivation::kTanh;
+    default:
+      return FusedActivation::kNone;
+  }
+}
+
+bool HasFusedActivation(const KipuOpDesc& description) {
+  return FindActivation(const_cast<KipuOpParams*>(description.parameters.get()));
+}
+
+}  // namespace quiren::kipu

@@ -1,0 +1,226 @@
+#include <gmock/gmock.h>
+
+#include "compiler/CompilerOptions.h"
+#include "host/platform/LogRecords.h"
+#include "proprietary/backends/kipu/Csv.h"
+#include "proprietary/backends/kipu/OpDescription.h"
+#include "proprietary/backends/kipu/QirConverter.h"
+#include "tests/support/EveryLayer.h"
+#include "tests/support/LayerText.h"
+
+namespace quiren::kipu {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class OpDescriptionTest : public testing::Test {
+ protected:
+  template <typename T>
+  T* Make(const std::string& text) {
+    return test::MakeLayer<T>(builder, text);
+  }
+  // "45(32) 11[1 9] 4c[2] -> 11[1 4]": type and kind of parameters, then the code of each tensor's
+  // type with its extents; c is a constant, i the graph's input, _ left out. "no" when it can't be
+  // converted.
+  std::string Describe(const qir::Layer& layer) {
+    KipuOpDesc description;
+    const bool isConverted = ConvertLayer(context, layer, description);
+    EXPECT_EQ(description.layer, &layer);
+    EXPECT_EQ(description.type >= 0, isConverted);
+    if (!isConverted) return "no";
+    std::string text = std::to_string(description.type);
+    if (description.parameters) text += fmt::format("({})", description.parameters->kind);
+    if (!description.name.empty()) text += " " + description.name;
+    const auto add = [&](const std::vector<KipuTensorDesc>& tensors) {
+      for (const KipuTensorDesc& tensor : tensors) {
+        if (tensor.type == DataType::kInvalid) {
+          text += " _";
+          continue;
+        }
+        const char* role = tensor.role == Role::kConstant     ? "c"
+                           : tensor.role == Role::kGraphInput ? "i"
+                                                              : "";
+        text += fmt::format(" {}{}[{}]", static_cast<int>(tensor.type), role,
+                            JoinInts(tensor.dimensions));
+      }
+    };
+    add(description.inputs);
+    text += " ->";
+    add(description.outputs);
+    return text;
+  }
+  qir::Tensor* Input(const qir::Shape& shape) { return context.CreateInput(shape, {}); }
+  template <typename T, typename... Parameters>
+  T* Add(const std::vector<qir::Tensor*>& inputs, const qir::Shape& result,
+         Parameters... parameters) {
+    return builder.Create<T>({result}, inputs, std::move(parameters)...);
+  }
+
+  qir::Context context;
+  qir::Graph& graph = *context.GetModule().AddGraph();
+  qir::GraphBuilder builder{graph};
+  const qir::Shape floats{qir::DataType::Float32, {1, 4, 4, 8}};
+};
+
+template <typename T>
+const T& GetParameters(const KipuOpDesc& description) {
+  return static_cast<const T&>(*description.parameters);
+}
+
+TEST_F(OpDescriptionTest, LayersAreDescribedWithTheirOperands) {
+  using namespace qir;  // NOLINT: all of it is about layers
+  qir::Tensor* x = Input(floats);
+  const qir::Shape scalar{qir::DataType::Int32, {}};
+  const int32_t begin[] = {0, 1, 1, 0}, strides[] = {1, 2, 2, 1};
+  const auto numbers = [&](llvm::ArrayRef<int32_t> values) {
+    return context.CreateConstant<int32_t>({qir::DataType::Int32, {4}}, values);
+  };
+  EXPECT_EQ(Describe(*Add<ReLULayer>({x}, floats)), "19 11i[1 4 4 8] -> 11[1 4 4 8]");
+  EXPECT_EQ(Describe(*Add<ReLULayer>({Input(scalar)}, scalar)), "19 4i[1] -> 4[1]");
+  EXPECT_EQ(Describe(*Add<PadLayer>({x, numbers(begin)}, floats)),
+            "34(22) 11i[1 4 4 8] 4c[4] _ -> 11[1 4 4 8]");
+
+  KipuOpDesc description;
+  const auto* argMax = Add<ArgMaxLayer>({x}, {qir::DataType::Int32, {1, 4, 4}}, 3u);
+  EXPECT_EQ(Describe(*argMax), "56 11i[1 4 4 8] 8c[1] -> 4[1 4 4]");
+  ASSERT_TRUE(ConvertLayer(context, *argMax, description));
+  EXPECT_EQ(*static_cast<const uint32_t*>(description.inputs[1].data), 3);
+
+  auto* slice = Add<StridedSliceLayer>({x, numbers(begin), numbers(strides)}, floats);
+  EXPECT_EQ(Describe(*slice), "45(32) 11i[1 4 4 8] 4c[4] 4c[4] 4c[4] -> 11[1 4 4 8]");
+  ASSERT_TRUE(ConvertLayer(context, *slice, description));
+  const auto* end = static_cast<const int32_t*>(description.inputs[2].data);
+  EXPECT_THAT(std::vector(end, end + 4), ElementsAre(1, 9, 9, 8));
+  EXPECT_EQ(description.inputs[3].data, AsConstant(slice->GetInput(2))->data);
+  slice->SetInput(1, x);
+  EXPECT_EQ(Describe(*slice), "no");
+}
+
+TEST_F(OpDescriptionTest, WhatADescriptionCantSayIsRefused) {
+  using namespace qir;  // NOLINT: all of it is about layers
+  qir::Tensor* x = Input(floats);
+  const auto resize = [&](ResizeMode mode, bool halfPixels) {
+    return Describe(*Add<ResizeLayer>({x}, floats, mode, true, halfPixels));
+  };
+  EXPECT_EQ(resize(ResizeMode::kBilinear, false), "23(15) 11i[1 4 4 8] -> 11[1 4 4 8]");
+  EXPECT_EQ(resize(ResizeMode::kBilinear, true), "no");
+  EXPECT_EQ(resize(ResizeMode::kNearest, false), "no");
+
+  qir::Tensor* filter = context.CreateFilledConstant({qir::DataType::Float32, {8, 3, 3, 8}}, 1);
+  for (const uint32_t dilation : {1, 2}) {
+    const auto* layer = Add<TransposeConv2DLayer>({x, filter, nullptr}, floats, NNSize{1, 1},
+                                                  NNPadding{}, NNSize{dilation, 1});
+    EXPECT_EQ(Describe(*layer) == "no", dilation == 2);
+  }
+
+  const auto custom = [&](const char* target) {
+    return Describe(*Add<BackendCustomLayer>({x}, floats, std::string("mine"), std::string(),
+                                             std::string(target), std::vector<uint8_t>()));
+  };
+  EXPECT_EQ(custom("vpu"), "32 mine 11i[1 4 4 8] -> 11[1 4 4 8]");
+  EXPECT_EQ(custom("gpu"), "no");
+
+  host::TakeLogRecords();
+  EXPECT_EQ(Describe(*Add<CropAndResizeLayer>({x, x, x}, floats, 0.5f, ResizeMode{2})), "no");
+  EXPECT_EQ(Describe(*Add<CastLayer>({x}, {qir::DataType::UInt16, {1}})), "no");
+  EXPECT_EQ(Describe(*Add<ReLULayer>({Input({qir::DataType::Int64, {1}})}, floats)), "no");
+  EXPECT_EQ(Describe(*Add<ReLULayer>({context.CreateTensor(floats)}, floats)), "no");
+  EXPECT_EQ(Describe(*Add<ClipLayer>({x}, floats)), "no");
+  EXPECT_THAT(host::TakeLogTexts(),
+              ElementsAre("INFO: QirConverter::CropAndResizeLayer: Unsupport Mode:2",
+                          "INFO: QirConverter::CastLayer Not expected output type:23",
+                          "INFO: GetTensorType: Unknown data type: 15"));
+}
+
+TEST_F(OpDescriptionTest, AnActivationIsDescribedWithTheLayerBeforeIt) {
+  using namespace qir;  // NOLINT: all of it is about layers
+  const auto fuse = [&]<typename First, typename... Others>(std::type_identity<First>,
+                                                            std::type_identity<Others>...) {
+    auto* composite = builder.Create<CompositeLayer>({}, {});
+    GraphBuilder inner(context, composite->layers);
+    qir::Tensor *x = Input(floats), *last;
+    if constexpr (std::is_same_v<First, Conv2DLayer>) {
+      qir::Tensor* filter = context.CreateFilledConstant({qir::DataType::Float32, {8, 1, 1, 8}}, 1);
+      last = inner
+                 .Create<First>({floats}, {x, filter, nullptr}, NNSize{2, 1}, NNPadding{1, 2, 3, 4},
+                                NNSize{1, 1})
+                 ->GetOutput();
+    } else {
+      last = inner.Create<First>({floats}, {x, x})->GetOutput();
+    }
+    ((last = inner.Create<Others>({floats}, {last})->GetOutput()), ...);
+    return composite;
+  };
+  constexpr std::type_identity<Conv2DLayer> kConvolution;
+  const auto* layer = fuse(kConvolution, std::type_identity<ReLU6Layer>());
+  EXPECT_EQ(Describe(*layer), "3(1) 11i[1 4 4 8] 11c[8 1 1 8] _ -> 11[1 4 4 8]");
+  KipuOpDesc description;
+  ASSERT_TRUE(ConvertLayer(context, *layer, description));
+  const auto& parameters = GetParameters<ConvolutionParams>(description);
+  EXPECT_EQ(parameters.activation, FusedActivation::kReLU6);
+  EXPECT_EQ(parameters.padding, (Borders{{0, 0}, {1, 3}, {4, 2}, {0, 0}}));
+  EXPECT_EQ(parameters.stride.width, 2);
+
+  EXPECT_EQ(Describe(*fuse(kConvolution, std::type_identity<SigmoidLayer>())), "no");
+  EXPECT_EQ(Describe(*fuse(kConvolution, std::type_identity<ReLULayer>(),
+                           std::type_identity<ReLULayer>())),
+            "no");
+  // A maximum has no place for it.
+  EXPECT_EQ(
+      Describe(*fuse(std::type_identity<ElementWiseMaxLayer>(), std::type_identity<ReLULayer>())),
+      "no");
+}
+
+TEST_F(OpDescriptionTest, EveryLayerIsTakenOrHasAReason) {
+  KipuOpRegistrationTable operations;
+  ASSERT_TRUE(operations.Load("libkipuop_vyk_nn.vyk.so"));
+  ASSERT_TRUE(operations.Load("libkipuop_vyk_cv.vyk.so"));
+  const CompilerOptions options;
+  for (const qir::DataType type :
+       {qir::DataType::Boolean, qir::DataType::Int8, qir::DataType::Int16, qir::DataType::Int32,
+        qir::DataType::Int64, qir::DataType::UInt8, qir::DataType::UInt16, qir::DataType::UInt32,
+        qir::DataType::Float16, qir::DataType::Float32, qir::DataType::Double,
+        qir::DataType::Int8Symmetric, qir::DataType::Int8Asymmetric, qir::DataType::Int16Symmetric,
+        qir::DataType::UInt8Asymmetric, qir::DataType::UInt16Asymmetric, qir::DataType::Raw}) {
+    for (const bool isConstant : {false, true}) {
+      qir::Context own;
+      qir::Graph& every = *own.GetModule().AddGraph();
+      const qir::Shape shape(type, {1, 2, 4, 8}, 0.5f, 3);
+      static const uint64_t kZeros[64] = {};
+      qir::Tensor* input = isConstant ? static_cast<qir::Tensor*>(own.CreateConstant(shape, kZeros))
+                                      : every.AddInput(shape, {0, 0, true});
+      test::AddEveryLayer(every, *input);
+      QirConverter converter(options, every, operations);
+      converter.VisitGraph();
+      size_t i = 0;
+      for (const qir::Layer& layer : every) {
+        EXPECT_NE(converter.GetVerdicts()[i], !converter.GetMessages()[i].empty())
+            << layer.GetKindName() << converter.GetMessages()[i];
+        ++i;
+      }
+    }
+  }
+}
+
+TEST_F(OpDescriptionTest, ReasonsNameTheLayerOrTheOperation) {
+  using namespace qir;  // NOLINT: all of it is about layers
+  qir::Tensor* x = Input(floats);
+  Add<BackendCustomLayer>({x}, floats);
+  Add<ReLULayer>({x}, {qir::DataType::Float32, {1, qir::kDynamic}});
+  graph.AddOutput(x, {0, 0, true});
+  const CompilerOptions options;
+  QirConverter converter(options, graph, {});
+  converter.VisitGraph();
+  EXPECT_THAT(
+      converter.GetMessages(),
+      ElementsAre(
+          " ├ KIPU: BackendCustomLayerQIR Converter Fail.\n"
+          " ├ KIPU: Can't find kipu op in registration table. opcode(-1), custom op name()\n",
+          " ├ KIPU: ReLULayer: Dynamic shape not supported.\n"
+          " ├ KIPU: Can't find kipu op in registration table. opcode(19), custom op name()\n",
+          ""));
+}
+
+}  // namespace
+}  // namespace quiren::kipu
