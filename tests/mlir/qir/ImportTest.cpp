@@ -9,6 +9,7 @@
 #include "mlir/qir/Dialect.h"
 #include "mlir/qir/MLIRImportVisitor.h"
 #include "mlir/qir/Ops.h"
+#include "qir/Rewrite.h"
 #include "tests/support/EveryLayer.h"
 #include "tests/support/GraphTest.h"
 
@@ -152,8 +153,9 @@ TEST_F(ImportTest, RefusesWhatHasNoValue) {
   constant->data = nullptr;
   fails(constant, "Import tensor 'Constant' isn't implemented");
 
-  auto* composite = builder.Create<CommonCustomLayer>(x->shape, {x});
-  fails(composite->GetOutput(), "Import tensor 'OpResult' isn't implemented");
+  Tensor* inside = Add<ReLULayer>({x});
+  SpliceLayers(*builder.Create<CompositeLayer>({}, {}), *inside->GetProducer(), 1);
+  fails(inside, "Import tensor 'OpResult' isn't implemented");
 }
 
 TEST_F(ImportTest, TakesSingleLayers) {
