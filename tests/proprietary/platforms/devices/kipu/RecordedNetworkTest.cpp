@@ -1,0 +1,179 @@
+#include <filesystem>
+#include <fstream>
+
+#include "proprietary/backends/kipu/passes/Passes.h"
+#include "proprietary/platforms/devices/kipu/PatternWrapper.h"
+#include "tests/support/KipuRuntime.h"
+#include "tests/support/SecondProcess.h"
+#include "tests/support/ZunaGraph.h"
+
+namespace quiren::platforms::kipu_dev {
+namespace {
+
+using namespace quiren::kipu;  // NOLINT: all of it is about the KIPU
+
+// A convolution and a sigmoid of bytes, recorded by hand: a border is filled, the picture copied
+// into it, and each operation runs as one tile.
+class RecordedNetworkTest : public testing::Test {
+ protected:
+  struct AskForMemoryPass : qir::Pass {
+    explicit AskForMemoryPass(RecordedNetworkTest& owner) : test(owner) {}
+    const char* GetName() const override { return "AskForMemoryPass"; }
+    bool Run(qir::Graph&) override {
+      MemCtrl& memory = *qir::FindCompletedPass<CreateMemCtrlPass>(completedPasses)->memory;
+      test.bordered = memory.CreateMemoryRequest(10 * 10 * 4, 0, 0, kL1First, kReadWrite, "", 0);
+      test.between = memory.AddMemoryRequest(0, 8 * 8 * 8, -1, -1, kL2First, kReadWrite, "", 0);
+      return true;
+    }
+    RecordedNetworkTest& test;
+  };
+
+  RecordedNetworkTest() {
+    qir::Tensor* x = g.AddInput(qir::Dimensions{1, 8, 8, 4});
+    x = g.Convolve<qir::Conv2DLayer>(x, 8, {.padding = {1, 1, 1, 1}});
+    x = g.Add<qir::SigmoidLayer>(qir::Shape(g.type, x->shape, 1.0f / 256), {x});
+    g.AddOutput(x);
+  }
+
+  // The whole tensor, in a buffer of its own extents.
+  static TileBufferDesc MakeTile(Id handle, const Shape& shape) {
+    TileBufferDesc tile;
+    tile.handle = handle;
+    tile.bufferShape = tile.pitch = tile.fullShape = shape;
+    tile.dataOffset = tile.offset = Shape(shape.size(), 0);
+    return tile;
+  }
+
+  BatchEvent Add(uint32_t code, const void* command, const BatchEvent& wait) {
+    ClBatchEvent *waits[] = {wait.get()}, *done = nullptr;
+    EXPECT_EQ(clBatchCopyBufferAdvanceVYK(config->batch.get(), code, command, wait ? 1 : 0, waits,
+                                          &done, nullptr),
+              kSuccess);
+    return Own(done);
+  }
+
+  std::vector<uint8_t> Record() {
+    KipuOpRegistrationTable registrations;
+    EXPECT_TRUE(registrations.Load("libkipuop_vyk_nn.vyk.so"));
+    KIPUMemoryMgr manager(nullptr, nullptr);
+    const CompilerOptions options;
+    qir::PassPipeline pipeline;
+    pipeline.Add<ParseQirNetworkPass>();
+    pipeline.Add<CreateMemCtrlPass>(*config);
+    pipeline.Add<CreateKipuOpPass>(registrations);
+    pipeline.Add<NetworkDeepFusionPass>();
+    pipeline.Add<AskForMemoryPass>(*this);
+    pipeline.Add<RunMemoryPlanPass>(options, *config, manager);
+    const qir::PassRunResult result = qir::PassManager::Run(pipeline, g.graph);
+    EXPECT_TRUE(result.ok);
+    if (!result.ok) return {};
+    MemCtrl& memory = *qir::FindCompletedPass<CreateMemCtrlPass>(result.completed)->memory;
+    auto& operations = qir::FindCompletedPass<CreateKipuOpPass>(result.completed)->operations;
+    const dla::MemoryMap& map =
+        qir::FindCompletedPass<RunMemoryPlanPass>(result.completed)->memoryMap;
+    for (const dla::BufferRecord& buffer : map.mBufferMap) {
+      names[static_cast<uint32_t>(buffer.bufferType)] = *manager.FindBufferName(buffer.handle);
+    }
+
+    const uint32_t whole[4] = {10 * 4, 10, 1, 1}, part[4] = {8 * 4, 8, 1, 1}, zeros[4] = {},
+                   middle[4] = {4, 1, 0, 0};
+    const auto getBuffer = [&](Id id) { return memory.GetMemoryObject(id, 0).buffer.get(); };
+    const auto border = static_cast<uint8_t>(operations[0].tiling.padValue);
+    FillCommand fill;
+    fill.mode = 2;
+    fill.buffer = getBuffer(bordered);
+    fill.origin = zeros;
+    fill.region = whole;
+    fill.rowPitch = 40;
+    fill.slicePitch = fill.thirdPitch = 400;
+    fill.pattern = &border;
+    fill.patternSize = 1;
+    CopyRectCommand copy;
+    copy.source = getBuffer(g.graph.inputs[0]->GetId());
+    copy.target = getBuffer(bordered);
+    copy.sourceOrigin = zeros;
+    copy.targetOrigin = middle;
+    copy.region = part;
+    copy.sourceRowPitch = 32;
+    copy.sourceSlicePitch = 256;
+    copy.targetRowPitch = 40;
+    copy.targetSlicePitch = 400;
+    std::vector<BatchEvent> done = {Add(kCopyRect, &copy, Add(kFill, &fill, nullptr))};
+
+    const NetworkInfo& network = memory.GetNetwork();
+    for (uint32_t layer = 0; layer < 2; ++layer) {
+      KernelTiles tiles;
+      std::vector<Shape> extents;
+      for (const Id id : network.GetLayerInputs(layer)) {
+        tiles.inputs.push_back(MakeTile(id, network.GetShape(id)));
+      }
+      const Id result = network.GetLayerOutputs(layer)[0];
+      tiles.outputs.push_back(MakeTile(layer == 0 ? between : result, network.GetShape(result)));
+      if (layer == 0) {
+        TileBufferDesc& picture = tiles.inputs[0];
+        picture.handle = bordered;
+        picture.bufferShape = picture.pitch = {1, 10, 10, 4};
+        picture.padding = {{0, 0}, {1, 1}, {1, 1}, {0, 0}};
+        picture.padEnable = true;
+      } else {
+        tiles.inputs[0].handle = between;
+      }
+      tiles.tileIndexes = {0};
+      tiles.tileCounts = {1};
+      for (const TileBufferDesc& input : tiles.inputs) extents.push_back(input.pitch);
+      tiles.inputTensors = network.GetLayerInputs(layer);
+      tiles.outputTensors = network.GetLayerOutputs(layer);
+      Operation& operation = *operations[layer].operation;
+      operation.SetInputShapes(extents);
+      std::vector<BatchEvent> next;
+      EXPECT_TRUE(operation.EmitCommands(config->GetRuntimeContext(), done, next, tiles));
+      done = std::move(next);
+    }
+    return test::FinishPattern(*config);
+  }
+
+  void ExpectRightNumbers(const std::vector<uint8_t>& pattern) {
+    const auto player = KIPUPlayer::Open(nullptr);
+    const auto engine = KIPUEngineBinding::Open(nullptr);
+    const auto wrapper =
+        PatternWrapper::Create(*player, engine, pattern.data(), pattern.size(), names);
+    ASSERT_TRUE(wrapper);
+    const auto input = KIPUMemory::Allocate(engine, 256),
+               output = KIPUMemory::Allocate(engine, 512);
+    const qir::Shape& type = g.graph.inputs[0]->shape;
+    const auto numbers = test::GraphRunner::MakeInputs(g.graph)[0];
+    for (size_t i = 0; i < numbers.size(); ++i) {
+      input->GetHost()[i] = std::lround(numbers[i] / type.GetScale()) + type.GetZeroPoint();
+    }
+    ASSERT_TRUE(wrapper->SetIOBuffer(1, *input) && wrapper->SetIOBuffer(2, *output));
+    ASSERT_TRUE(wrapper->Play());
+    std::vector<float> results(output->GetHost(), output->GetHost() + 512);
+    for (float& result : results) result /= 256;
+    EXPECT_EQ(results, test::GraphRunner::Run(g.graph)[0]);
+  }
+
+  const std::string path = testing::TempDir() + "kipu-pattern.bin";
+  test::ZunaGraph g{qir::DataType::UInt8Asymmetric, compiler::TargetId::ZUNA_2_0};
+  const std::optional<KIPURuntimeConfig> config = KIPURuntimeConfig::Create(test::OpenKipu(), 0);
+  Id bordered = 0, between = 0;
+  std::map<uint32_t, std::string> names;  // of the input (1) and the output (2)
+};
+
+TEST_F(RecordedNetworkTest, APatternRunsInAnotherProcess) {
+  const std::vector<uint8_t> pattern = Record();
+  std::ofstream(path, std::ios::binary)
+      .write(reinterpret_cast<const char*>(pattern.data()), pattern.size());
+  ExpectRightNumbers(pattern);
+  EXPECT_TRUE(test::PassInSecondProcess("RecordedNetworkTest.DISABLED*"));
+  std::filesystem::remove(path);
+}
+
+TEST_F(RecordedNetworkTest, DISABLED_StoredPattern) {
+  std::ifstream file(path, std::ios::binary);
+  const std::vector<uint8_t> stored{std::istreambuf_iterator<char>(file), {}};
+  EXPECT_EQ(Record(), stored);
+  ExpectRightNumbers(stored);
+}
+
+}  // namespace
+}  // namespace quiren::platforms::kipu_dev
