@@ -203,6 +203,20 @@ TEST_F(OpDescriptionTest, EveryLayerIsTakenOrHasAReason) {
   }
 }
 
+TEST(KipuOpRegistrationTable, LibrariesThatLackAFunctionAddNothing) {
+  KipuOpRegistrationTable operations;
+  host::TakeLogRecords();
+  EXPECT_FALSE(operations.Load("libsync.so"));
+  EXPECT_THAT(host::TakeLogTexts(),
+              testing::Contains("ERROR: Load function fail! func:CreateKipuOp"));
+  EXPECT_FALSE(operations.Load("libkipuop_none.so"));
+  EXPECT_EQ(operations.Find(op::kConv2D, "").type, -1);
+  ASSERT_TRUE(operations.Load("libkipuop_vyk_nn.vyk.so"));
+  EXPECT_EQ(operations.Find(op::kConv2D, "").library, "libkipuop_vyk_nn.vyk.so");
+  EXPECT_EQ(operations.Find(op::kNamed, "VYK_REQUANTIZE").type, op::kNamed);
+  EXPECT_EQ(operations.Find(op::kNamed, "").type, -1);
+}
+
 TEST_F(OpDescriptionTest, ReasonsNameTheLayerOrTheOperation) {
   using namespace qir;  // NOLINT: all of it is about layers
   qir::Tensor* x = Input(floats);
