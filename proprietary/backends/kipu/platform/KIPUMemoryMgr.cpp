@@ -65,7 +65,8 @@ uint64_t KIPUMemoryMgr::Allocate(uint64_t size, dla::BufferType type, dla::Memor
     return dla::kNoHandle;
   }
   if (isCode) {
-    std::vector<uint8_t> code(size);
+    HostMemory code = MakeHostMemory(size);
+    if (!code) return dla::kNoHandle;
     const std::lock_guard lock(mutex_);
     codeBuffers_.emplace(handle, std::move(code));
     return handle;
@@ -136,7 +137,7 @@ std::shared_ptr<const KIPUMemory> KIPUMemoryMgr::FindMemory(uint64_t handle, con
 uint8_t* KIPUMemoryMgr::GetHostPtr(uint64_t handle) {
   const std::lock_guard lock(mutex_);
   const auto code = codeBuffers_.find(handle);
-  if (code != codeBuffers_.end()) return code->second.empty() ? nullptr : code->second.data();
+  if (code != codeBuffers_.end()) return code->second.get();
   const auto found = frontendBuffers_.find(handle);
   if (found != frontendBuffers_.end()) {
     return found->second.memory ? found->second.memory->GetHost() : nullptr;

@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "host/platform/LogRecords.h"
-#include "proprietary/backends/kipu/MemCtrl.h"
+#include "proprietary/backends/kipu/MemoryPlan.h"
 #include "proprietary/backends/kipu/NetworkInfo.h"
 #include "qir/GraphBuilder.h"
 
@@ -177,6 +177,11 @@ TEST_F(NetworkInfoTest, RequestsLiveAsLongAsTheResultsOfTheirLayer) {
   EXPECT_EQ(ask(0, -1, -1), std::pair(0, 4));
   EXPECT_EQ(ask(0, 2, -1), std::pair(2, 4));
   EXPECT_EQ(ask(3, -1, 9), std::pair(3, 9));
+  std::vector<uint64_t> taken;
+  for (const LayerMemory& layer : GetMemoryByLayer(memory, RunMemoryPlan(memory, 100, 0))) {
+    taken.push_back(layer.l1);
+  }
+  EXPECT_THAT(taken, ElementsAre(10, 10, 20, 30, 30));
 
   const Id id = memory.CreateMemoryRequest(10, 2, 3, kL1First, kReadWrite, "", 0);
   memory.ExtendMemoryLifespan(id, -1, -1);
