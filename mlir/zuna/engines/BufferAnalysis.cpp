@@ -74,8 +74,7 @@ bool BufferAnalysis::RequireEqual(ValueRange values) {
   return Request(records, positions);
 }
 
-//===-- What operations need
-//-------------------------------------------------------------------===//
+// --- What operations need ---
 
 static bool DeclareTensor(Operation* loader, const BufferPitch& pitch, BufferAnalysis& analysis) {
   const auto [channel, pixel] = SplitLineOffset(pitch);

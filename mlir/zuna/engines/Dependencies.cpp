@@ -18,8 +18,7 @@ bool WalksXBeforeY(Operation* op) {
 
 void FlowIndicatorOp::analyzeDependency(DependencyAnalysis& analysis) { analysis.EndFlow(*this); }
 
-//===-- From the store engine to loaders
-//-------------------------------------------------------===//
+// --- From the store engine to loaders ---
 
 static void AddStore(Operation* store, DependencyAnalysis& analysis) {
   for (StringRef channel : {"ste_cbld_act", "ste_cbld_wt", "ste_sbld", "ste_cfld"}) {
@@ -43,8 +42,7 @@ void SbldCfgOp::analyzeDependency(DependencyAnalysis& analysis) {
   analysis.WaitForProducers(*this, inputs, "ste_sbld");
 }
 
-//===-- From constants to the engines that use them
-//--------------------------------------------===//
+// --- From constants to the engines that use them ---
 
 // A pass of the element-wise engine can have factors and slopes. They are loaded one behind the
 // other: the loader that stands first waits for its place, the other one wakes the engine.
@@ -107,8 +105,7 @@ void ConvOp::analyzeDependency(DependencyAnalysis& analysis) {
   analysis.CloseReleaseChannel(*this, tables(), "conv_cfld");
 }
 
-//===-- Between the shuffler and the loaders that bring back what it keeps
-//---------------------===//
+// --- Between the shuffler and the loaders that bring back what it keeps ---
 
 void HsflROp::analyzeDependency(DependencyAnalysis& analysis) {
   if (!WalksXBeforeY(*this)) return;

@@ -36,8 +36,7 @@ void AddEventPair(Operation* producer, Operation* consumer, StringRef channel) {
   Mark(consumer, "Wait_" + channel, 1, 1);
 }
 
-//===-- From producer to consumer
-//--------------------------------------------------------------===//
+// --- From producer to consumer ---
 
 DependencyAnalysis::Producers& DependencyAnalysis::GetProducers(StringRef channel, Operation* op) {
   return producers_[{channel.str(), GetCoreId(op)}];
@@ -79,8 +78,7 @@ void DependencyAnalysis::WaitForProducers(Operation* consumer, ValueRange values
   producers.firstPending = needed;
 }
 
-//===-- Within a flow
-//--------------------------------------------------------------------------===//
+// --- Within a flow ---
 
 void DependencyAnalysis::OpenWakeChannel(Operation* waker, Value value, StringRef channel) {
   wakes_[channel.str()].push_back({waker, nullptr, value});

@@ -100,8 +100,7 @@ class ElementWiseEncoder {
     return success();
   }
 
-  //===-- Operation
-  //----------------------------------------------------------------------------===//
+  // --- Operation ---
 
   LogicalResult EncodeOperation() {
     const Optional<ElementWiseFunction> function = GetFunction(operation_.mode());
@@ -164,12 +163,12 @@ class ElementWiseEncoder {
     second_ = QuantizedMultiplier{b.multiplier, b.shift - first_.shift - hiddenShift}.FitShift(0);
   }
 
-  //===-- Activation
-  //---------------------------------------------------------------------------===//
+  // --- Activation ---
 
   LogicalResult EncodeActivation() {
     const Optional<ActivationFunction> function = GetFunction(activation_.mode());
-    if (!function) return failure();
+    const bool isUnknown = activation_.mode() == ActiMode::HardSwish && !activation_.lut();
+    if (!function || isUnknown) return failure();
     cfg_.Set(EWE_CFG::acti_func, *function);
     Set(EWE_CFG::acti_requant_en, activation_->hasAttr("EnableActRqu"));
     const auto from = activation_.act1DataType().getDataType(),
@@ -247,8 +246,7 @@ class ElementWiseEncoder {
     return SetTableMode(table);
   }
 
-  //===-- Both
-  //---------------------------------------------------------------------------------===//
+  // --- Both ---
 
   // The zero point of the operation's first operand, whichever tensor that is by now.
   int64_t GetFirstOffset() const { return GetOffsets(operation_)[isExchanged_]; }

@@ -42,6 +42,15 @@ constexpr const char* kStore = R"(
   %stored = "zuna.STE"(%loaded) : (!sb) -> !tensor
 )";
 
+// The first packet for the engine.
+zuna3::Packet FindPacket(const std::vector<uint32_t>& words, zuna3::Engine engine) {
+  zuna3::StreamReader reader(words);
+  while (auto packet = reader.Next()) {
+    if (packet->engine == engine) return *packet;
+  }
+  return {};
+}
+
 class EncodersTest : public testing::Test, protected ZunaModules {
  protected:
   // A flow of these operations, which read %input and %filter.
@@ -147,8 +156,46 @@ TEST_F(EncodersTest, BuffersAreDeclaredOnce) {
   EXPECT_THAT(bytes, ElementsAre(1, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0));
 }
 
-//===-- Signals between cores
-//------------------------------------------------------------------===//
+// Pixel (r * 2 + i, c * 2 + j) comes from the convolution for phase (i, j).
+TEST_F(EncodersTest, StoresBehindATransposedConvolutionInterleave) {
+  auto module = MakeFlow(kStore + std::string(R"(
+  %whole = "zuna.tnps_conv_interleave"(%stored) {stride = #qir.size<height : 2, width : 2>} : (!tensor) -> !tensor
+)"));
+  using zuna3::STE_CFG;
+  const zuna3::Packet packet = FindPacket(EncodeAndPlace(*module), zuna3::Engine::STE);
+  const int64_t pixel = 16, row = 8 * pixel;
+  EXPECT_EQ(packet.Get(STE_CFG::act_pitch_w), 2 * row);
+  EXPECT_EQ(packet.Get(STE_CFG::act_pitch_c), 2 * pixel);
+  EXPECT_EQ(packet.Get(STE_CFG::s2b_pitch_h) * 16, row);
+  EXPECT_EQ(packet.Get(STE_CFG::act_pitch_h) * 16, pixel);
+}
+
+// One half of a convolution's channels comes from memory, the other one from the shared buffer.
+TEST_F(EncodersTest, AConvolutionReadsTwoTensorsAsOne) {
+  for (const bool isSharedFirst : {true, false}) {
+    auto module = MakeFlow(fmt::format(R"(
+  %filter = "zuna.const_tensor"() {{value = #qir.data<value_00>}} : () -> !filter
+  %sbldCfg = "zuna.SBLD_CFG"() : () -> !sbldCfg
+  %loaded = "zuna.SBLD_ACT1"(%sbldCfg, %input) : (!sbldCfg, !tensor) -> !sb
+  %cfg = "zuna.CBLD_CFG"() : () -> !cbldCfg
+  %memory = "zuna.CBLD_ACT"(%cfg, %input) {{paddingValue = 0 : si16}} : (!cbldCfg, !tensor) -> !act
+  %shared = "zuna.CBLD_FUSE"(%cfg, %loaded) {{paddingValue = 0 : si16, FuseConcatEn}} : (!cbldCfg, !sb) -> !act
+  %both = "zuna.fused_cb_act"({}) : (!act, !act) -> !act
+  %weight = "zuna.CBLD_WT"(%cfg, %filter) {{weightMode = #zuna.ConvWeightMode_Wgt1OC}} : (!cbldCfg, !filter) -> !zuna.node.CbldWTResult
+  %conv = "zuna.CONV"(%both, %weight) {{mode = #zuna.ConvMode_Conv, stride = #one, padding = #nothing, dilationRate = #one, resultType = !tensor, actShape = !tensor}} : (!act, !zuna.node.CbldWTResult) -> !zuna.node.ConvResult)",
+                                       isSharedFirst ? "%shared, %memory" : "%memory, %shared"),
+                           "!filter = type !qir.shape<[16x1x1x32x!qir.Int8]>\n"
+                           "!act = type !zuna.node.CbldActResult\n");
+    using zuna3::CBLD_CFG;
+    const zuna3::Packet packet = FindPacket(EncodeAndPlace(*module), zuna3::Engine::CBLD);
+    EXPECT_EQ(packet.Get(CBLD_CFG::fuse_concat_en), 1);
+    EXPECT_EQ(packet.Get(CBLD_CFG::af_src), isSharedFirst ? 0 : 1);  // the second part
+    EXPECT_EQ(packet.Get(CBLD_CFG::pitch_c), 16);
+    EXPECT_EQ(packet.Get(zuna3::CBLD_WT::wt_c), 32);
+  }
+}
+
+// --- Signals between cores ---
 
 std::string WakeUps(int count) {
   std::string text;
@@ -199,8 +246,7 @@ TEST_F(EncodersTest, AWaitForMoreThanEightSignalsTakesTwoCommands) {
   EXPECT_THAT(text, HasSubstr("CTRL\n  WAIT_VID\n  WAIT_VID: mrv_id_1 255"));
 }
 
-//===-- Errors
-//---------------------------------------------------------------------------------===//
+// --- Errors ---
 
 TEST_F(EncodersTest, OperationsThatCannotBeEncodedDoNotStopOthers) {
   // Rows that were kept by software have no commands.
@@ -234,17 +280,7 @@ TEST_F(EncodersTest, CommandsBehindTheLastFlowAreAnError) {
   EXPECT_TRUE(Encode(*module));
 }
 
-//===-- Factors
-//--------------------------------------------------------------------------------===//
-
-// The first packet for the engine.
-zuna3::Packet FindPacket(const std::vector<uint32_t>& words, zuna3::Engine engine) {
-  zuna3::StreamReader reader(words);
-  while (auto packet = reader.Next()) {
-    if (packet->engine == engine) return *packet;
-  }
-  return {};
-}
+// --- Factors ---
 
 struct Scaled {
   const char* type;

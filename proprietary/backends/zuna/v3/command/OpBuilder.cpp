@@ -10,8 +10,12 @@ void OpBuilderBase::SetField(const zuna3::FieldInfo& field, int64_t value) {
   isSound_ = false;
 }
 
-void OpBuilderBase::BindField(const zuna3::FieldInfo& field, uint64_t objectId, int32_t addend) {
+void OpBuilderBase::BindField(const zuna3::FieldInfo& field, uint64_t objectId, int64_t addend) {
   QUIREN_CHECK(field.address != zuna3::AddressKind::kNone) << field.name;
+  if (addend != static_cast<int32_t>(addend)) {
+    LogError("{}: {} can't begin {} bytes behind its object", info_.name, field.name, addend);
+    isSound_ = false;
+  }
   dla::Binding& binding = bindings_.emplace_back();
   binding.mOffset = field.word * 4u + field.bit / 8u;
   binding.mOffsetInObject = addend;

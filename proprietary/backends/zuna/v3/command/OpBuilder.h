@@ -19,7 +19,7 @@ class OpBuilderBase {
   std::span<const uint32_t> Words() const { return {words_.data(), info_.words}; }
   // Their offsets count from the start of the command.
   const std::vector<dla::Binding>& Bindings() const { return bindings_; }
-  // Whether all values fitted into their fields.
+  // Whether all values and addresses fitted into their fields.
   bool IsSound() const { return isSound_; }
 
  protected:
@@ -27,7 +27,7 @@ class OpBuilderBase {
     info_.fields.front().Write(words_.data(), info_.opcode);
   }
   void SetField(const zuna3::FieldInfo& field, int64_t value);
-  void BindField(const zuna3::FieldInfo& field, uint64_t objectId, int32_t addend);
+  void BindField(const zuna3::FieldInfo& field, uint64_t objectId, int64_t addend);
 
  private:
   static constexpr size_t kMaxWords =
@@ -54,7 +54,7 @@ class OpBuilder final : public OpBuilderBase {
     return *this;
   }
   // The field gets the object's address, and so many bytes more, when buffers have their places.
-  OpBuilder& SetAddress(Field field, uint64_t objectId, int32_t addend = 0) {
+  OpBuilder& SetAddress(Field field, uint64_t objectId, int64_t addend = 0) {
     BindField(zuna3::InfoOf(field), objectId, addend);
     return *this;
   }

@@ -80,6 +80,11 @@ TEST(OpBuilderTest, WhatDoesNotFitIsNamedInTheLog) {
   EXPECT_THAT(config.Words().first(3), ElementsAre(1, 0, 0xFF80));
   EXPECT_THAT(host::TakeLogTexts(), testing::IsEmpty());
 
+  OpBuilder<SBLD_ACT1> loader;
+  EXPECT_TRUE(loader.SetAddress(SBLD_ACT1::addr, 1, INT32_MAX).IsSound());
+  EXPECT_FALSE(loader.SetAddress(SBLD_ACT1::addr, 1, int64_t{INT32_MAX} + 1).IsSound());
+  host::TakeLogTexts();
+
   CmdStreamAssembler assembler;
   EngineCmdGroup group = assembler.NewGroup(Engine::CFG);
   group.Add<CFG_FLOW>().Set(CFG_FLOW::act_h, 70'000).Set(CFG_FLOW::act_w, 3);
