@@ -190,6 +190,7 @@ TEST_F(OpDescriptionTest, EveryLayerIsTakenOrHasAReason) {
       static const uint64_t kZeros[64] = {};
       qir::Tensor* input = isConstant ? static_cast<qir::Tensor*>(own.CreateConstant(shape, kZeros))
                                       : every.AddInput(shape, {0, 0, true});
+      if (!input) continue;  // no constant has this type
       test::AddEveryLayer(every, *input);
       QirConverter converter(options, every, operations);
       converter.VisitGraph();
