@@ -76,9 +76,9 @@ func @main() {
     return succeeded(EncodeModule(module, cores, &origins));
   }
   // Object n is placed at n * 0x1000.
-  std::vector<uint32_t> EncodeAndPlace(ModuleOp module) {
+  const std::vector<uint32_t>& EncodeAndPlace(ModuleOp module) {
     EXPECT_TRUE(Encode(module)) << errors;
-    std::vector<uint32_t> words = cores[0].Words();
+    words = cores[0].Words();
     for (const dla::Binding& binding : cores[0].Bindings()) {
       binding.Apply(reinterpret_cast<uint8_t*>(words.data()), binding.mObjId * 0x1000);
     }
@@ -86,6 +86,7 @@ func @main() {
   }
 
   std::array<CmdStreamAssembler, 2> cores;
+  std::vector<uint32_t> words;  // packets are views of them
   platforms::OpOriginMap origins;
 };
 
@@ -210,12 +211,12 @@ TEST_F(EncodersTest, AStoreWakesEightCoresAtMost) {
   Find<WakeUpOp>(*module)->setAttr("hseId", mlir::OpBuilder(*module).getI32IntegerAttr(5));
   ASSERT_TRUE(Encode(*module));
   zuna3::StreamReader reader(cores[0].Words());
-  const uint32_t* words = nullptr;
+  const uint32_t* store = nullptr;
   while (auto packet = reader.Next()) {
-    if (const auto* command = packet->Find(zuna3::CommandId::STE_CFG)) words = command->words;
+    if (const auto* command = packet->Find(zuna3::CommandId::STE_CFG)) store = command->words;
   }
-  EXPECT_EQ(words[2], 0xFFFF0005);
-  EXPECT_EQ(words[3], 0xFFFFFFFF);
+  EXPECT_EQ(store[2], 0xFFFF0005);
+  EXPECT_EQ(store[3], 0xFFFFFFFF);
   const auto isSignal = [](const dla::Binding& binding) {
     return binding.mAttrs.mValue == static_cast<uint64_t>(zuna3::AddressKind::kSignal);
   };
@@ -223,7 +224,7 @@ TEST_F(EncodersTest, AStoreWakesEightCoresAtMost) {
   ASSERT_EQ(llvm::count_if(bindings, isSignal), 1);
   const auto binding = llvm::find_if(bindings, isSignal);
   EXPECT_EQ(binding->mObjId, 1);  // the second signal of the module
-  EXPECT_EQ(binding->mOffset, (words + 2 - cores[0].Words().data()) * 4 + 1);
+  EXPECT_EQ(binding->mOffset, (store + 2 - cores[0].Words().data()) * 4 + 1);
 
   EXPECT_TRUE(Encode(*MakeFlow(kStore + WakeUps(8))));
   EXPECT_FALSE(Encode(*MakeFlow(kStore + WakeUps(9))));
