@@ -37,7 +37,9 @@ class KIPUMemory {
   static std::shared_ptr<const KIPUMemory> Wrap(void* host, uint32_t deviceAddress, uint32_t size);
 
   const EngineMemoryRecord& GetRecord() const { return record_; }
-  uint8_t* GetHost() const { return reinterpret_cast<uint8_t*>(uintptr_t{record_.hostAddress}); }
+  uint8_t* GetHost() const {
+    return reinterpret_cast<uint8_t*>(static_cast<uintptr_t>(record_.hostAddress));
+  }
   bool IsImported() const { return isImported_; }
 
   // False for memory that somebody else keeps.
