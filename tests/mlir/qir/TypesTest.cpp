@@ -144,15 +144,17 @@ TEST_F(TypesTest, ShapesHaveViews) {
 // MLIR compares a new attribute with all that lie in its way, so that constants with the same bytes
 // would become one in some contexts, and not in others.
 TEST(DataAttributes, OfTwoConstantsAreAlwaysTwo) {
-  const std::vector<uint8_t> first(64, 1), second(64, 1);
-  for (int i = 0; i < 2000; ++i) {
+  constexpr size_t kContexts = 2000, kSize = 64;
+  const std::vector<uint8_t> bytes(2 * kContexts * kSize);
+  for (size_t i = 0; i < kContexts; ++i) {
     const auto context = core::MakeContext();
-    const std::vector<uint8_t> others(40);
-    for (size_t j = 0; j < others.size(); ++j) DataRefAttr::get(context.get(), {&others[j], 1});
+    for (size_t size = 1; size <= 40; ++size) DataRefAttr::get(context.get(), {bytes.data(), size});
+    const ArrayRef<uint8_t> first(&bytes[2 * i * kSize], kSize);
+    const ArrayRef<uint8_t> second(first.end(), kSize);
     ASSERT_NE(DataRefAttr::get(context.get(), first), DataRefAttr::get(context.get(), second));
     ASSERT_EQ(DataRefAttr::get(context.get(), first), DataRefAttr::get(context.get(), first));
     ASSERT_NE(DataCopyAttr::get(context.get(), first), DataCopyAttr::get(context.get(), first));
-    ASSERT_NE(DataAttr::get(context.get(), 64), DataAttr::get(context.get(), 64));
+    ASSERT_NE(DataAttr::get(context.get(), kSize), DataAttr::get(context.get(), kSize));
   }
 }
 
