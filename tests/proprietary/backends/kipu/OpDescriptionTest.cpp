@@ -225,7 +225,8 @@ TEST_F(OpDescriptionTest, ReasonsNameTheLayerOrTheOperation) {
   Add<ReLULayer>({x}, {qir::DataType::Float32, {1, qir::kDynamic}});
   graph.AddOutput(x, {0, 0, true});
   const CompilerOptions options;
-  QirConverter converter(options, graph, {});
+  const KipuOpRegistrationTable none;
+  QirConverter converter(options, graph, none);
   converter.VisitGraph();
   EXPECT_THAT(
       converter.GetMessages(),
