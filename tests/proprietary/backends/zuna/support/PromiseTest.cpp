@@ -9,6 +9,7 @@
 #include "proprietary/backends/zuna/tiling/TilingApi.h"
 #include "qir/ShapeDerivation.h"
 #include "tests/support/PlannedCommands.h"
+#include "tests/support/ZunaConversion.h"
 #include "tests/support/ZunaSupport.h"
 
 namespace quiren::zuna::V1_X {
@@ -159,7 +160,8 @@ TEST_P(PromiseTest, IsKept) {
       ADD_FAILURE() << error.what();
     }
     if (HasFailure()) return;
-    ASSERT_TRUE(isZuna30 || CanEncode(graph)) << graph.Print();
+    ASSERT_TRUE(isZuna30 ? llvm::all_of(graph.graph, test::HasZunaFlows) : CanEncode(graph))
+        << graph.Print();
   }
   if (given) std::printf("%u of %u taken\n", taken, changed);
   EXPECT_GT(taken, changed / 4);

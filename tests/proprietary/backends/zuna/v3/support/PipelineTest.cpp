@@ -3,6 +3,7 @@
 
 #include "proprietary/backends/zuna/v3/support/Pipeline.h"
 #include "qir/passes/Pass.h"
+#include "tests/support/ZunaConversion.h"
 #include "tests/support/ZunaNetworks.h"
 #include "tests/support/ZunaSupport.h"
 
@@ -64,7 +65,7 @@ TEST(Pipeline, EveryLayer) {
       ASSERT_TRUE(RunPipeline(graph));
       ASSERT_TRUE(graph.graph.Verify());
       for (const Layer& layer : graph.graph) {
-        EXPECT_TRUE(HasConversion(layer)) << layer.GetKindName();
+        EXPECT_TRUE(test::HasZunaFlows(layer)) << layer.GetKindName();
       }
       graph.ExpectNumbers(before, 2 * row.steps);
     }

@@ -1,3 +1,4 @@
+#include "tests/support/ZunaConversion.h"
 #include "tests/support/ZunaSupport.h"
 
 namespace quiren::zuna::V3_0 {
@@ -167,6 +168,19 @@ TEST(Legalize, OneLayerOrSeveral) {
   };
   EXPECT_EQ(average(1024), "AvgPool2DLayer ");
   EXPECT_EQ(average(2048), "ReshapeLayer AvgPool2DLayer ReshapeLayer AvgPool2DLayer ");
+}
+
+// Soft-max may be computed in halves with a larger range.
+TEST(Legalize, OtherHalves) {
+  Trial g(kHalf);
+  g.options.parsed = *GlobalOptions().Parse(std::vector<std::string>{"", "--use-dlf16"});
+  const Tensor* result = Make<SoftMaxLayer>(g, {3, 10}, {3, 10}, {}, 1.0f, 1u);
+  const auto expansion = V3_0::Legalize(g.context, *result->GetProducer(), g.options, g.questions);
+  ASSERT_TRUE(expansion);
+  for (const Layer& layer : expansion->layers) {
+    if (layer.Is<ExpLayer>()) EXPECT_EQ(layer.GetOutput()->shape.type, DataType::DLFloat16);
+    EXPECT_TRUE(test::HasZunaFlows(layer)) << layer.GetKindName();
+  }
 }
 
 // Of 100 channels, 40 fit at a time.

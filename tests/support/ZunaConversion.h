@@ -1,0 +1,18 @@
+#pragma once
+
+#include "mlir/qir/Dialect.h"
+#include "mlir/qir/MLIRImportVisitor.h"
+#include "mlir/zuna/Dialect.h"
+#include "proprietary/backends/zuna/v3/conversion/QIRToZUNAPass.h"
+
+namespace quiren::test {
+
+// Whether the layer becomes flows of ZUNA 3.0.
+inline bool HasZunaFlows(const qir::Layer& layer) {
+  const auto context = qir::MakeContext();
+  mlir::zuna::V3_0::LoadZunaDialects(*context);
+  const auto module = qir::ImportLayer(*context, layer);
+  return module && mlir::succeeded(zuna::V3_0::ConvertQIRToZUNA(*module, {}));
+}
+
+}  // namespace quiren::test
