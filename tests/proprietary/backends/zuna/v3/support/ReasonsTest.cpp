@@ -178,7 +178,9 @@ TEST(Legalize, OtherHalves) {
   const auto expansion = V3_0::Legalize(g.context, *result->GetProducer(), g.options, g.questions);
   ASSERT_TRUE(expansion);
   for (const Layer& layer : expansion->layers) {
-    if (layer.Is<ExpLayer>()) EXPECT_EQ(layer.GetOutput()->shape.type, DataType::DLFloat16);
+    if (layer.Is<ExpLayer>()) {
+      EXPECT_EQ(layer.GetOutput()->shape.type, DataType::DLFloat16);
+    }
     EXPECT_TRUE(test::HasZunaFlows(layer)) << layer.GetKindName();
   }
 }
