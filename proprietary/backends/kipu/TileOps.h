@@ -1,0 +1,67 @@
+#pragma once
+
+#include "quiren/proprietary/kipu/Operation.h"
+
+// What is done for one tile: data copied, the border of a buffer filled, or a kernel run. The tile
+// jobs make them in the order in which commands are written; the lowering records them in a batch.
+
+namespace quiren::kipu {
+
+struct TileOp {
+  enum class Kind : uint32_t { kCopy, kKernel, kPad };
+
+  explicit TileOp(Kind opKind) : kind(opKind) {}
+  virtual ~TileOp() = default;
+
+  Kind kind;
+  std::vector<TileOp*> deps;  // these have to be done before; they stand further up in the list
+  std::string name;
+  int32_t fusionIndex = -1, tileIndex = -1;
+  std::vector<BatchEvent> done;  // the lowering fills it
+};
+
+// A block of `copyShape` goes from `srcOffset` in a buffer with the extents `srcPitch` to
+// `dstOffset` in one with `dstPitch`.
+struct DmaCopyOp : TileOp {
+  enum CopyKind : uint32_t {
+    kTileInput,    // of a tensor that moves tile by tile
+    kTileOutput,   // the same
+    kSave,         // rows that the next tile reads, too
+    kLoad,         // those of the tile before
+    kPreload,      // a whole tensor
+    kRemap,        // a whole result, out of the buffer that a preload would fill
+    kStore,        // to a graph output
+    kDebug = 100,  // for developers
+  };
+
+  DmaCopyOp() : TileOp(Kind::kCopy) {}
+
+  uint32_t copyKind = kTileInput;
+  Id srcHandle = kNoId, dstHandle = kNoId;
+  Shape srcShape, srcOffset, srcPitch;
+  Shape dstShape, dstOffset, dstPitch;
+  Shape copyShape;
+  uint32_t elementBytes = 0;
+};
+
+struct KernelOp : TileOp {
+  KernelOp() : TileOp(Kind::kKernel) {}
+
+  uint32_t opIndex = 0;
+  KernelTiles tiles;
+};
+
+// The border, as wide as `padding`, of a block of `regionShape` that begins at `dataOffset`.
+struct PadOp : TileOp {
+  PadOp() : TileOp(Kind::kPad) {}
+
+  Id handle = kNoId;
+  Shape regionShape, dataOffset, pitch;
+  Borders padding;
+  uint32_t padMode = 0;
+  int32_t padValue = 0;  // the bits of the element, in its low bytes
+  KipuQuantInfo quant;
+  uint32_t elementBytes = 0;
+};
+
+}  // namespace quiren::kipu
