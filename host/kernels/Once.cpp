@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "host/kernels/XnnOperator.h"
+#include "qir/Float16.h"
 
 namespace quiren::kernels {
 namespace {
@@ -40,12 +41,37 @@ bool RunFast(const Operation& operation, Operands inputs, Operands outputs, Way 
   return fast->SetUp(nullptr) && fast->Run(nullptr);
 }
 
+// XNNPACK doesn't compute with halves. What has a filter is worth the way there and back.
+bool RunAsFloats(const Operation& operation, Operands inputs, Operands outputs, Way way) {
+  if (!XnnOperator::Packs(operation.op) || inputs[0]->type != Type::kFloat16) return false;
+  std::vector<std::vector<float>> memory;
+  std::vector<Tensor> tensors;
+  for (const Operands operands : {inputs, outputs}) {
+    for (const Tensor* operand : operands) {
+      Tensor& wide = tensors.emplace_back(*operand);
+      wide.type = Type::kFloat32;
+      wide.data = memory.emplace_back(operand->Count()).data();
+    }
+  }
+  for (size_t i = 0; i < inputs.size(); ++i) {
+    Float16::ToFloats(inputs[i]->As<uint16_t>(), memory[i].data(), inputs[i]->Count());
+  }
+  std::vector<const Tensor*> pointers;
+  for (const Tensor& tensor : tensors) pointers.push_back(&tensor);
+  const Operands all(pointers);
+  if (!RunFast(operation, all.first(inputs.size()), all.subspan(inputs.size()), way)) return false;
+  Float16::FromFloats(memory.back().data(), outputs[0]->As<uint16_t>(), outputs[0]->Count());
+  return true;
+}
+
 }  // namespace
 
 const char* RunOnce(const Operation& operation, Operands inputs, Operands outputs, Way way) {
   if (const char* problem = Check(operation, inputs, outputs)) return problem;
   if (Work(operation, inputs, outputs) > kMostSteps) return "it asks for too much work";
-  if (!RunFast(operation, inputs, outputs, way)) Compute(operation, inputs, outputs);
+  if (!RunFast(operation, inputs, outputs, way) && !RunAsFloats(operation, inputs, outputs, way)) {
+    Compute(operation, inputs, outputs);
+  }
   return nullptr;
 }
 

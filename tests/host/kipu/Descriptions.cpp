@@ -124,12 +124,22 @@ std::vector<Bytes> Compute(const KipuOpDesc& description, const kernels::Operati
 void ExpectNear(const KipuTensorDesc& tensor, const Bytes& actual, const Bytes& expected) {
   ASSERT_EQ(actual.size(), expected.size());
   const size_t size = GetElementSize(tensor.type);
-  for (size_t i = 0; i < actual.size(); i += size) {
+  const auto read = [&](const Bytes& bytes, size_t i) {
+    float number = 0;
+    uint16_t half;
     if (tensor.type == DataType::kFloat32) {
-      float a, b;
-      std::memcpy(&a, &actual[i], 4);
-      std::memcpy(&b, &expected[i], 4);
-      ASSERT_NEAR(a, b, 1e-4 * (1 + std::abs(b))) << "element " << i / size;
+      std::memcpy(&number, &bytes[i], sizeof number);
+    } else {
+      std::memcpy(&half, &bytes[i], sizeof half);
+      number = Float16::ToFloat(half);
+    }
+    return number;
+  };
+  const double most = tensor.type == DataType::kFloat32 ? 1e-4 : 1e-3;
+  for (size_t i = 0; i < actual.size(); i += size) {
+    if (tensor.type == DataType::kFloat32 || tensor.type == DataType::kFloat16) {
+      const float wanted = read(expected, i);
+      ASSERT_NEAR(read(actual, i), wanted, most * (1 + std::abs(wanted))) << "element " << i / size;
     } else if (size == 1) {
       ASSERT_NEAR(actual[i], expected[i], 1) << "element " << i;
     } else {

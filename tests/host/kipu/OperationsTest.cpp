@@ -187,7 +187,7 @@ TEST(KipuOperations, RecurrentCellsReadAllTheirInputs) {
 
 // Convolutions and pools, which may be cut into rows: their windows, by width and height.
 std::vector<Case> MakeWindows(DataType type) {
-  const bool isByte = type != kFloat32;
+  const bool isByte = type == kUInt8 || type == kInt8;
   const KipuTensorDesc x = Tensor(type, {1, 11, 9, 6}, 0.05, isByte ? 7 : 0);
   const auto result = [&](int32_t height, int32_t width) {
     return Tensor(type, {1, height, width, 6}, 0.1, isByte ? 5 : 0);
@@ -234,7 +234,7 @@ std::vector<Case> MakeWindows(DataType type) {
 }
 
 TEST(KipuOperations, WindowsGiveTheSameInTiles) {
-  for (const DataType type : {kUInt8, kInt8, kFloat32}) {
+  for (const DataType type : {kUInt8, kInt8, kFloat16, kFloat32}) {
     for (const Case& example : MakeWindows(type)) {
       SCOPED_TRACE(std::to_string(static_cast<int>(type)) + " of type " +
                    std::to_string(example.description.type));
@@ -245,7 +245,7 @@ TEST(KipuOperations, WindowsGiveTheSameInTiles) {
       for (const std::vector<int32_t>& cuts :
            std::vector<std::vector<int32_t>>{{5}, {4, 5, 9}, {3, 10}}) {
         const std::vector<Bytes> tiles = RunOperation(example.description, inputs, cuts);
-        if (type == kFloat32) {
+        if (type == kFloat32 || type == kFloat16) {
           ExpectNear(example.description.outputs[0], tiles[0], whole[0]);
         } else {
           EXPECT_EQ(tiles, whole);
