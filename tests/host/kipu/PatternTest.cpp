@@ -6,6 +6,7 @@
 #include "common/FileDescriptor.h"
 #include "host/platform/LogRecords.h"
 #include "host/soc/Soc.h"
+#include "tests/api/Surroundings.h"
 #include "tests/host/kipu/Descriptions.h"
 
 namespace quiren::host::kipu {
@@ -132,6 +133,18 @@ TEST(KipuPattern, WhatABatchCantDoIsRefused) {
   EXPECT_TRUE(recording.Copy(x, y));
   EXPECT_FALSE(recording.Finish().empty());
   EXPECT_FALSE(recording.Copy(x, y)) << "the batch is finished";
+}
+
+TEST(KipuPattern, TheRuntimeKeepsAsMuchOfL1AsTestsWant) {
+  const test::Variable reserved("QUIREN_HOST_KIPU_RESERVED", "65536,7,32769");
+  const Recording recording;
+  const auto ask = [&](uint32_t item) {
+    using namespace quiren::kipu;
+    return GetValue<uint64_t>(clGetBatchInfoVYK, recording.config.batch.get(), item);
+  };
+  EXPECT_EQ(ask(quiren::kipu::kBatchReservedFirst), 65536);
+  EXPECT_EQ(ask(quiren::kipu::kBatchReservedSecond), 7);
+  EXPECT_EQ(ask(quiren::kipu::kBatchReservedUse), 32769);
 }
 
 TEST(KipuPattern, RunsOnlyWithMemoryForEveryArgument) {
