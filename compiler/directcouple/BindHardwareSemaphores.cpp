@@ -39,8 +39,9 @@ bool BindHardwareSemaphores(dla::CompiledResult& result, MemoryManager& manager)
 
   std::map<Ends, uint32_t> numbers;
   for (const auto& [id, ends] : semaphores) {
-    if (ends.signaller == kNobody) {
-      LogError("Nothing signals the hardware semaphore {}", id);
+    if (ends.signaller == kNobody || ends.waiter == kNobody) {
+      LogError("Nothing {} the hardware semaphore {}",
+               ends.signaller == kNobody ? "signals" : "waits for", id);
       return false;
     }
     numbers.try_emplace(ends, numbers.size());

@@ -93,7 +93,7 @@ struct MemoryObject {
 // How an address is written into code: all of it, or a range of its bits into a range of a word's.
 struct BindingAttrs {
   // The last two take the number of a hardware semaphore in place of an address.
-  enum Class : uint32_t { kWholeWord, kBitField, kSignals, kWaits };
+  enum Class : uint32_t { kWholeWord, kBitField, kWaits, kSignals };
 
   uint64_t mValue = 0;
   QUIREN_STORED(mValue)

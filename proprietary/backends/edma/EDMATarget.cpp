@@ -6,6 +6,7 @@
 #include "proprietary/backends/edma/EDMASupportChecker.h"
 #include "proprietary/backends/edma/GraphNotes.h"
 #include "proprietary/backends/edma/LowerQirToCommandInfoPass.h"
+#include "proprietary/backends/zuna/DirectCouple.h"
 #include "qir/passes/Passes.h"
 #include "runtime/BufferAllocation.h"
 #include "runtime/Device.h"
@@ -64,7 +65,7 @@ qir::PassPipeline EDMATarget::BuildQirPipeline() const {
 
 compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device, std::ostream&,
                                    const compiler::ExecutionPlan&) {
-  const uint32_t packId = GetConsistentAttr(graph, "packId").value_or(0);
+  const uint32_t packId = zuna::GetConsistentAttr(graph, "packId").value_or(0);
   const qir::PassRunResult passes = RunQirPipeline(graph);
   if (!passes.ok) return nullptr;
   const auto& lowered = *qir::FindCompletedPass<LowerQirToCommandInfoPass>(passes.completed);
@@ -119,7 +120,7 @@ compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device, std::ostre
       std::make_unique<dla::CompiledResult>(GetKind(), std::move(code.bindings), std::move(map),
                                             dla::BuildIOOpndToTensorMap(graph), buffer->GetId());
   result->mTargetAttrs = code.count;  // for the device
-  WriteDirectCoupleSection(*result, options, packId);
+  zuna::WriteDirectCoupleSection(*result, options, packId);
   return result;
 }
 

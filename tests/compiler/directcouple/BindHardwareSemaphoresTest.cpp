@@ -74,5 +74,11 @@ TEST_F(BindHardwareSemaphoresTest, NobodyWaitsForever) {
   EXPECT_FALSE(BindHardwareSemaphores(result, manager));
 }
 
+// The accelerator would count it, and let a later network pass too early.
+TEST_F(BindHardwareSemaphoresTest, NobodySignalsInVain) {
+  Add(0, 0, 100, BindingAttrs::kSignals);
+  EXPECT_FALSE(BindHardwareSemaphores(result, manager));
+}
+
 }  // namespace
 }  // namespace quiren::compiler

@@ -8,6 +8,7 @@
 #include "compiler/allocator/BufferMapping.h"
 #include "proprietary/backends/edma/GraphNotes.h"
 #include "proprietary/backends/edma/v2/TransferWriter.h"
+#include "proprietary/backends/zuna/DirectCouple.h"
 #include "qir/SupportChecker.h"
 #include "qir/passes/Passes.h"
 #include "runtime/BufferAllocation.h"
@@ -64,7 +65,7 @@ qir::PassPipeline EDMATarget::BuildQirPipeline() const {
 
 compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device, std::ostream&,
                                    const compiler::ExecutionPlan&) {
-  const uint32_t packId = GetConsistentAttr(graph, "packId").value_or(0);
+  const uint32_t packId = zuna::GetConsistentAttr(graph, "packId").value_or(0);
   if (!RunQirPipeline(graph).ok) co_return nullptr;
   TransferWriter transfers(graph.GetContext());
   if (!WriteTransfers(graph, transfers)) co_return nullptr;
@@ -102,7 +103,7 @@ compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device, std::ostre
   auto result = std::make_unique<dla::CompiledResult>(GetKind(), std::move(transfers.bindings),
                                                       std::move(map), std::move(progress.ioMaps),
                                                       buffer->GetId());
-  WriteDirectCoupleSection(*result, options, packId);
+  zuna::WriteDirectCoupleSection(*result, options, packId);
   co_return result;
 }
 

@@ -19,8 +19,12 @@ qir::LayerPtr<> MakeConvCandidate(qir::Context& context, const qir::Conv2DBase& 
   qir::Shape result = layer.GetOutput()->shape;
   if (layer.Is<qir::DepthwiseConv2DLayer>()) {
     result[3] = channels * GetDepthMultiplier(layer);
+    // ZUNA 3.0 takes no bias that the network computes.
+    const Tensor* bias = layer.GetInput(2);
     return context.CreateLayer<qir::DepthwiseConv2DLayer>(
-        result, {input, create(layer.GetInput(1), result[3]), create(layer.GetInput(2), result[3])},
+        result,
+        {input, create(layer.GetInput(1), result[3]),
+         context.CreateFilledConstant({bias->shape.type, {result[3]}}, 0)},
         layer.stride, layer.padding, layer.dilationRate);
   }
   return context.CreateLayer<qir::Conv2DLayer>(

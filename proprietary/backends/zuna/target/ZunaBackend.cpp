@@ -4,6 +4,7 @@
 #include "common/Log.h"
 #include "compiler/EmissionProgress.h"
 #include "compiler/allocator/BufferMapping.h"
+#include "proprietary/backends/zuna/CommandBuffer.h"
 #include "proprietary/backends/zuna/ci/LowerQirToCommandInfoPass.h"
 #include "proprietary/backends/zuna/encoding/CommandEncoder.h"
 #include "proprietary/backends/zuna/multicore/SplitCode.h"
@@ -32,23 +33,6 @@ std::map<uint64_t, uint64_t> GetObjectSizes(const ci::TensorTransferMap& transfe
   std::map<uint64_t, uint64_t> sizes;
   for (const auto& [id, transfer] : transfers) sizes[id] = transfer.read + transfer.written;
   return sizes;
-}
-
-// In memory of the device. Nothing, and an ERROR line, when there is none.
-std::optional<dla::CodeInfo> AddCode(multicore::CoreCode core, qir::Context& context,
-                                     MemoryManager& manager, dla::MemoryMap& map) {
-  const std::span<const uint8_t> bytes = core.GetBytes();
-  const auto size = static_cast<uint32_t>(bytes.size());
-  const uint64_t handle =
-      manager.Allocate(size, dla::BufferType::kCode, dla::MemoryAffinity::kDram, nullptr);
-  if (handle == dla::kNoHandle) {
-    LogError("Fail to allocate command buffer");
-    return std::nullopt;
-  }
-  std::memcpy(manager.GetHostPtr(handle), bytes.data(), size);
-  const uint64_t id = context.CreateTensor({qir::DataType::UInt8, {size}})->GetId();
-  map.AddCodeObject(id, size, handle);
-  return dla::CodeInfo{id, std::move(core.bindings)};
 }
 
 }  // namespace
@@ -120,7 +104,8 @@ compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device, std::ostr
   if (!AllocateAndFillStaticBuffers(progress.objects, map, manager)) co_return nullptr;
   std::vector<dla::CodeInfo> code;
   for (multicore::CoreCode& core : cores) {
-    std::optional<dla::CodeInfo> info = AddCode(std::move(core), graph.GetContext(), manager, map);
+    std::optional<dla::CodeInfo> info =
+        AddCode(core.GetBytes(), std::move(core.bindings), graph.GetContext(), manager, map);
     if (!info) co_return nullptr;
     code.push_back(std::move(*info));
   }

@@ -1,0 +1,48 @@
+#include "mlir/zuna/Queries.h"
+#include "proprietary/backends/zuna/v3/passes/FlowBlocks.h"
+#include "proprietary/backends/zuna/v3/passes/FunctionPass.h"
+
+namespace quiren::zuna::V3_0 {
+namespace {
+
+using namespace mlir::zuna::V3_0;
+
+// Filters of several convolutions, or one that is loaded again and again for other parts of a
+// picture.
+bool LoadsOften(FlowIndicatorOp flow, llvm::ArrayRef<CbldWtOp> loaders) {
+  if (loaders.size() > 1) return true;
+  const bool isCut = GetIntAttr(flow, "TileH") != 0 || GetIntAttr(flow, "TileW") != 0;
+  return llvm::any_of(loaders, [&](CbldWtOp loader) {
+    const ConvMode mode = GetConvolution(loader).mode();
+    return mode == ConvMode::Fc ||
+           (mode == ConvMode::Conv && isCut && GetIntAttr(flow, "TileWalkerMode") < 2);
+  });
+}
+
+mlir::LogicalResult AnnotateEarlyStart(mlir::FuncOp function) {
+  for (mlir::Block& block : function) {
+    FlowIndicatorOp flow = GetFlow(block);
+    if (!flow) continue;
+    llvm::SmallVector<CbldWtOp, 4> loaders;
+    for (auto loader : block.getOps<CbldWtOp>()) {
+      mlir::Operation* const user = GetFirstUser(loader);
+      if (user && user->getBlock() == &block) loaders.push_back(loader);
+    }
+    if (!LoadsOften(flow, loaders)) continue;
+    for (CbldWtOp loader : loaders) {
+      if (GetConvolution(loader).mode() != ConvMode::Dw && !IsWeightNonConstant(loader)) {
+        loader->setAttr("WgtEarlyStart", mlir::UnitAttr::get(loader.getContext()));
+      }
+    }
+  }
+  return mlir::success();
+}
+
+}  // namespace
+
+std::unique_ptr<mlir::Pass> CreateAnnotateWgtEarlyStartPass() {
+  return std::make_unique<FunctionPass>("(anonymous namespace)::AnnotateWgtEarlyStartPass",
+                                        AnnotateEarlyStart);
+}
+
+}  // namespace quiren::zuna::V3_0

@@ -1,0 +1,193 @@
+#include <llvm/ADT/MapVector.h>
+
+#include "mlir/zuna/Queries.h"
+#include "mlir/zuna/engines/BufferAnalysis.h"
+#include "proprietary/backends/zuna/ElementSize.h"
+#include "proprietary/backends/zuna/v3/passes/ChannelModes.h"
+#include "proprietary/backends/zuna/v3/passes/FlowBlocks.h"
+#include "proprietary/backends/zuna/v3/passes/FunctionPass.h"
+
+namespace quiren::zuna::V3_0 {
+namespace {
+
+using namespace mlir::zuna::V3_0;
+using mlir::FuncOp;
+using mlir::LogicalResult;
+using mlir::Operation;
+using mlir::OpOperand;
+using mlir::Value;
+using Dimensions = qir::Dimensions;
+
+bool IsTensor(Value value) { return value.getType().isa<mlir::qir::ShapeType>(); }
+
+// Each tensor lies in one buffer. Of those who each want it in theirs, one gets the tensor, the
+// others get copies.
+LogicalResult SeparateHolders(FuncOp function) {
+  struct Holders {
+    bool hasProducer = false;
+    llvm::SmallVector<OpOperand*, 2> readers;
+  };
+  llvm::MapVector<Value, Holders> tensors;
+  function.walk([&](TensorViewInterface view) {
+    for (OpOperand& operand : view->getOpOperands()) {
+      if (IsTensor(operand.get()) && view.isViewOf(operand.get())) {
+        tensors[operand.get()].readers.push_back(&operand);
+      }
+    }
+    for (Value result : view->getResults()) {
+      if (IsTensor(result) && view.isViewOf(result)) tensors[result].hasProducer = true;
+    }
+  });
+  for (auto& entry : tensors) {
+    auto& readers = entry.second.readers;
+    if (!entry.second.hasProducer) {
+      // To some it is the whole buffer, to others a part of it.
+      const auto isWhole = [&](OpOperand* reader) {
+        return mlir::cast<TensorViewInterface>(reader->getOwner()).getSource() == entry.first;
+      };
+      const auto owner = llvm::find_if(readers, isWhole);
+      readers.erase(owner == readers.end() ? readers.begin() : owner);
+    }
+    for (OpOperand* reader : readers) {
+      if (!ReadCopy(*reader)) return mlir::failure();
+    }
+  }
+  return mlir::success();
+}
+
+//===-- Channel modes of buffers --===//
+
+// False when the buffer has another mode already.
+bool SetBufferCMode(Value tensor, uint32_t mode) {
+  DramBufferInterface owner = WalkToInterfaceOp(tensor);
+  if (!owner->hasAttr(kBufferCMode)) SetCMode(owner, kBufferCMode, mode);
+  return owner.getBufferCMode() == mode;
+}
+
+// Removes the note from all operations, and returns those with their modes.
+llvm::SmallVector<std::pair<Operation*, uint32_t>> TakeNotes(FuncOp function,
+                                                             llvm::StringRef name) {
+  llvm::SmallVector<std::pair<Operation*, uint32_t>> notes;
+  function.walk([&](Operation* op) {
+    if (op->hasAttr(name)) notes.emplace_back(op, GetIntAttr(op, name));
+  });
+  for (const auto& [op, mode] : notes) op->removeAttr(name);
+  return notes;
+}
+
+// Of two who want different modes the first one gets its own, the other a copy.
+LogicalResult SettleRequirements(FuncOp function) {
+  const auto notes = TakeNotes(function, kRequiredCMode);
+  for (const auto& [op, mode] : notes) {
+    for (Value result : llvm::make_filter_range(op->getResults(), IsTensor)) {
+      if (SetBufferCMode(result, mode)) continue;
+      for (OpOperand& use : llvm::make_early_inc_range(result.getUses())) {
+        auto view = mlir::dyn_cast<TensorViewInterface>(use.getOwner());
+        if (view && view.isViewOf(result) && !ReadCopy(use)) return mlir::failure();
+      }
+      SetBufferCMode(result, mode);
+    }
+  }
+  for (const auto& [op, mode] : notes) {
+    for (OpOperand& operand : op->getOpOperands()) {
+      if (!IsTensor(operand.get()) || SetBufferCMode(operand.get(), mode)) continue;
+      if (!ReadCopy(operand)) return mlir::failure();
+      SetBufferCMode(operand.get(), mode);
+    }
+  }
+  return mlir::success();
+}
+
+void FollowSuggestions(FuncOp function) {
+  for (const auto& [op, mode] : TakeNotes(function, kSuggestedCMode)) {
+    for (Value operand : llvm::make_filter_range(op->getOperands(), IsTensor)) {
+      SetBufferCMode(operand, mode);
+    }
+    for (Value result : llvm::make_filter_range(op->getResults(), IsTensor)) {
+      SetBufferCMode(result, mode);
+    }
+  }
+}
+
+// Outputs that nobody reads again lie without gaps, as their reader wants them.
+void PackOutputs(FuncOp function) {
+  BufferAnalysis analysis(BufferAnalysis::kAsNeeded);
+  for (mlir::Block& block : function) {
+    if (GetFlow(block)) analysis.Analyze(block);
+  }
+  llvm::SmallVector<Operation*> outputs;
+  function.walk([&](Operation* store) {
+    if (!mlir::isa<SteOp, SteReshapeOp>(store)) return;
+    auto output =
+        mlir::dyn_cast<OutputTensorOp>(WalkToInterfaceOp(store->getResult(0)).getOperation());
+    if (!output || output->hasAttr(kBufferCMode) || !output.input().hasOneUse()) return;
+    const qir::Shape& shape = mlir::qir::GetValueShape(store->getResult(0));
+    const Dimensions dims = NormalizeTo4D(shape.dims());
+    const uint64_t picture = uint64_t{dims[1]} * dims[2] * dims[3];
+    if (analysis.IsShifted(store->getOperand(0)) ||
+        mlir::isa<TnpsConvInterleaveOp>(GetFirstUser(store)) ||
+        (dims[0] > 1 && picture % (16 / GetElementByteSize(shape.type)) != 0)) {
+      return;
+    }
+    outputs.push_back(output);
+  });
+  for (Operation* output : outputs) SetCMode(output, kBufferCMode, kDenseCMode);
+}
+
+// Loaders that read whole pixels know two modes.
+void KeepLoadable(FuncOp function) {
+  const auto keep = [](Value tensor) {
+    DramBufferInterface owner = WalkToInterfaceOp(tensor);
+    if (owner.getBufferCMode() != 4) owner->removeAttr(kBufferCMode);
+  };
+  function.walk([&](Operation* loader) {
+    if (!mlir::isa<CbldActOp, SbldAct1Op>(loader)) return;
+    const Value tensor = loader->getOperand(1);
+    if (auto concat = tensor.getDefiningOp<FusedConcatOp>()) {
+      llvm::for_each(concat->getOperands(), keep);
+    } else {
+      keep(tensor);
+    }
+  });
+}
+
+void NarrowSmallTensors(FuncOp function) {
+  function.walk([](DramBufferInterface owner) {
+    if (owner->getNumResults() == 0 || owner->hasAttr(kBufferCMode)) return;
+    const Value tensor = owner->getResult(0);
+    const qir::Shape& shape = mlir::qir::GetValueShape(tensor);
+    if (shape.GetRank() != 4 || shape.Back() > 4) return;
+    DramBufferInterface holder = WalkToInterfaceOp(tensor);
+    if (!holder || holder == owner) SetCMode(owner, kBufferCMode, 4);
+  });
+}
+
+void SelectBlocks(FuncOp function) {
+  function.walk([](Operation* loader) {
+    if (!mlir::isa<SbldAct1Op, SbldAct2Op>(loader) || loader->hasAttr(kBlockCMode)) return;
+    SetCMode(loader, kBlockCMode, std::abs(GetInputPitch(loader).pitchW) <= 4 ? 4 : 16);
+  });
+}
+
+LogicalResult MaterializeBuffers(FuncOp function, uint32_t level, bool isSecondRun) {
+  if (failed(SeparateHolders(function))) return mlir::failure();
+  if (!isSecondRun) {
+    if (failed(SettleRequirements(function))) return mlir::failure();
+    FollowSuggestions(function);
+    if (level >= 2) PackOutputs(function);
+    KeepLoadable(function);
+  }
+  if (level >= 1) NarrowSmallTensors(function);
+  if (level >= 2) SelectBlocks(function);
+  return mlir::success();
+}
+
+}  // namespace
+
+std::unique_ptr<mlir::Pass> CreateBufferMaterializationPass(uint32_t level, bool isSecondRun) {
+  return std::make_unique<FunctionPass>(
+      "(anonymous namespace)::BufferMaterializationPass",
+      [=](FuncOp function) { return MaterializeBuffers(function, level, isSecondRun); });
+}
+
+}  // namespace quiren::zuna::V3_0

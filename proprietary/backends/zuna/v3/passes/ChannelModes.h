@@ -1,0 +1,20 @@
+#pragma once
+
+#include <mlir/IR/Operation.h>
+
+// How many channels of a pixel lie side by side: in a buffer of memory, which has its
+// "BufferCMode", and in the blocks in which engines take tensors. See mlir/zuna/BufferPitch.h.
+
+namespace quiren::zuna::V3_0 {
+
+inline constexpr llvm::StringLiteral kBufferCMode = "BufferCMode",
+                                     kBlockCMode = "BlockCModeRequirement",
+                                     kRequiredCMode = "BufferCModeRequirement",
+                                     kSuggestedCMode = "BufferCModeSuggestion";
+
+void SetCMode(mlir::Operation* op, llvm::StringRef name, uint32_t mode);
+
+// What a loader sees of its tensor's buffer. A view can leave some of the channels.
+uint32_t GetLoadedCMode(mlir::Operation* loader);
+
+}  // namespace quiren::zuna::V3_0

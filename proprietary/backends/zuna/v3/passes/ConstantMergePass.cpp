@@ -1,0 +1,26 @@
+#include "mlir/zuna/Ops.h"
+#include "proprietary/backends/zuna/v3/passes/FunctionPass.h"
+
+namespace quiren::zuna::V3_0 {
+namespace {
+
+mlir::LogicalResult MergeConstants(mlir::FuncOp function) {
+  mlir::Operation* const end = function.front().getTerminator();
+  for (mlir::Block& block : llvm::drop_begin(function)) {
+    for (mlir::Operation& op : llvm::make_early_inc_range(block)) {
+      auto buffer = mlir::dyn_cast<mlir::zuna::V3_0::DramBufferInterface>(op);
+      if (buffer && buffer.getMemoryKind() == mlir::zuna::V3_0::MemoryKind::kConstant) {
+        op.moveBefore(end);
+      }
+    }
+  }
+  return mlir::success();
+}
+
+}  // namespace
+
+std::unique_ptr<mlir::Pass> CreateConstantMergePass() {
+  return std::make_unique<FunctionPass>("(anonymous namespace)::ConstantMergePass", MergeConstants);
+}
+
+}  // namespace quiren::zuna::V3_0

@@ -1,0 +1,63 @@
+#include "mlir/zuna/Queries.h"
+#include "mlir/zuna/engines/DependencyAnalysis.h"
+#include "proprietary/backends/zuna/v3/passes/FlowBlocks.h"
+#include "proprietary/backends/zuna/v3/passes/FunctionPass.h"
+
+namespace quiren::zuna::V3_0 {
+namespace {
+
+using namespace mlir::zuna::V3_0;
+using mlir::Operation;
+
+constexpr llvm::StringLiteral kWaits[] = {"Wait_ewe_cfld_const", "Wait_ewe_cfld_lut"};
+
+bool HasAny(Operation* op, llvm::ArrayRef<llvm::StringLiteral> names) {
+  return op && llvm::any_of(names, [&](llvm::StringRef name) { return op->hasAttr(name); });
+}
+
+// Tables of a flow wait together until the element-wise engine has done with those before.
+void PruneWaits(mlir::Block& flow) {
+  bool hasWaited = false;
+  for (Operation& op : flow) {
+    if (mlir::isa<CfldCfgOp>(op)) {
+      const auto waits = [](Operation* user) { return HasAny(user, kWaits); };
+      if (llvm::none_of(op.getUsers(), waits)) continue;
+      if (hasWaited) {
+        for (Operation* user : op.getUsers()) {
+          for (llvm::StringRef name : kWaits) user->removeAttr(name);
+        }
+      }
+      hasWaited = true;
+    } else if (mlir::isa<EweToSbOp>(op)) {
+      const auto [activation, operation] = FindEwePair(&op);
+      if (HasAny(activation, {"Wakeup_ewe_cfld_const", "Wakeup_ewe_cfld_lut"}) ||
+          HasAny(operation, {"Wakeup_ewe_cfld_const"})) {
+        hasWaited = false;
+      }
+    }
+  }
+}
+
+mlir::LogicalResult AnalyzeDependencies(mlir::FuncOp function) {
+  DependencyAnalysis analysis;
+  for (mlir::Block& block : function) {
+    for (Operation& op : block) {
+      if (auto interface = mlir::dyn_cast<DependencyInterface>(op)) {
+        interface.analyzeDependency(analysis);
+      }
+    }
+  }
+  for (mlir::Block& block : function) {
+    if (GetFlow(block)) PruneWaits(block);
+  }
+  return mlir::success();
+}
+
+}  // namespace
+
+std::unique_ptr<mlir::Pass> CreateDependencyAnalysisPass() {
+  return std::make_unique<FunctionPass>("(anonymous namespace)::DependencyAnalysisPass",
+                                        AnalyzeDependencies);
+}
+
+}  // namespace quiren::zuna::V3_0

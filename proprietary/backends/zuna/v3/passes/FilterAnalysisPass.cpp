@@ -1,0 +1,68 @@
+#include "common/ParallelFor.h"
+#include "mlir/zuna/Queries.h"
+#include "mlir/zuna/tiling/FlowTiles.h"
+#include "proprietary/backends/zuna/v3/passes/FunctionPass.h"
+#include "proprietary/backends/zuna/v3/weight/Compression.h"
+#include "proprietary/backends/zuna/v3/weight/Weights.h"
+
+namespace quiren::zuna::V3_0 {
+namespace {
+
+using namespace mlir::zuna::V3_0;
+
+// Whether leaving out the most frequent value saves more than it costs to tell where it was.
+bool IsWorthCompressing(const qir::Shape& filter, mlir::qir::BytesAttr weights) {
+  const uint32_t itemSize = GetItemSize(filter.type);
+  const size_t size = size_t{filter.GetNumElements()} * GetWeightSize(filter.type);
+  const WeightBytes bytes(weights.getBytes().data(), filter);
+  const uint32_t count = FindMostFrequentItem({bytes.data(), size}, itemSize).count;
+  return static_cast<double>(count) / size >= (qir::IsFloat(filter.type) ? 0.0625 : 0.125);
+}
+
+// Whether the flow can still be tiled with the filter compressed.
+bool CanTile(TileContext& context, CbldWtOp loader) {
+  mlir::Block& flow = *loader->getBlock();
+  if (!flow.getOps<FusedConcatOp>().empty()) return false;
+  context.Reset();
+  return PushStep(context, flow) == StepStatus::Joined && DoTile(context);
+}
+
+mlir::LogicalResult AnalyzeFilters(mlir::FuncOp function, bool isPruned) {
+  llvm::SmallVector<CbldWtOp> loaders;
+  function.walk([&](CbldWtOp loader) {
+    if (loader.input().getDefiningOp<ConstTensorOp>() && HasCompressibleWeightMode(loader)) {
+      loaders.push_back(loader);
+    }
+  });
+  std::vector<uint8_t> isWorthIt(loaders.size(), true);
+  if (!isPruned) {
+    ParallelFor(loaders.size(), [&](size_t i) {
+      CbldWtOp loader = loaders[i];
+      auto constant = loader.input().getDefiningOp<ConstTensorOp>();
+      isWorthIt[i] = loader.weightMode() == ConvWeightMode::WgtFCActZeroSkip ||
+                     IsWorthCompressing(mlir::qir::GetValueShape(constant), constant.valueAttr());
+    });
+  }
+  TileContext context;
+  const auto mark = mlir::UnitAttr::get(function.getContext());
+  for (size_t i = 0; i < loaders.size(); ++i) {
+    if (!isWorthIt[i]) continue;
+    loaders[i]->setAttr("WgtCompress", mark);
+    if (!CanTile(context, loaders[i])) {
+      loaders[i]->removeAttr("WgtCompress");
+    } else if (isPruned) {
+      loaders[i]->setAttr("WgtPruned", mark);
+    }
+  }
+  return mlir::success();
+}
+
+}  // namespace
+
+std::unique_ptr<mlir::Pass> CreateFilterAnalysisPass(bool isPruned) {
+  return std::make_unique<FunctionPass>(
+      "(anonymous namespace)::FilterAnalysisPass",
+      [isPruned](mlir::FuncOp function) { return AnalyzeFilters(function, isPruned); });
+}
+
+}  // namespace quiren::zuna::V3_0

@@ -1,0 +1,120 @@
+#include "common/ParallelFor.h"
+#include "mlir/zuna/Queries.h"
+#include "mlir/zuna/engines/WeightSize.h"
+#include "proprietary/backends/zuna/v3/passes/Passes.h"
+
+namespace quiren::zuna::V3_0 {
+namespace {
+
+using namespace mlir::zuna::V3_0;
+using mlir::qir::BytesAttr;
+
+// A filter in the layout of the loaders that read it.
+struct PackedFilter {
+  bool IsSameAs(const PackedFilter& other) const {
+    return constant == other.constant && form == other.form && isCompressed == other.isCompressed &&
+           tiles.tileC == other.tiles.tileC && tiles.firstTileC == other.tiles.firstTileC &&
+           tiles.pruned == other.tiles.pruned && isCutByFlow == other.isCutByFlow;
+  }
+
+  ConstTensorOp constant;
+  FilterForm form;
+  FilterTiles tiles;
+  bool isCompressed = false;
+  // The flow's command tells where a compressed filter is cut, so its tiles must be those of the
+  // flow.
+  bool isCutByFlow = false;
+
+  llvm::SmallVector<CbldWtOp, 1> loaders = {};
+  std::unique_ptr<FilterShaperBase> shaper = nullptr;
+  std::optional<CompressedFilter> compressed = std::nullopt;
+  mlir::qir::DataAttr data = nullptr;
+};
+
+PackedFilter Describe(CbldWtOp loader) {
+  PackedFilter filter;
+  filter.constant = loader.input().getDefiningOp<ConstTensorOp>();
+  filter.form = GetFilterForm(loader);
+  filter.tiles.tileC = GetIntAttr(loader, "TileC");
+  filter.tiles.firstTileC = GetIntAttr(loader, "FirstTileC");
+  filter.isCompressed = HasCompressibleWeightMode(loader) && loader->hasAttr("WgtCompress");
+  filter.tiles.pruned = filter.isCompressed && loader->hasAttr("WgtPruned");
+  mlir::Operation* const flow = &loader->getBlock()->back();
+  filter.isCutByFlow = filter.isCompressed && GetIntAttr(flow, "TileC") == filter.tiles.tileC &&
+                       GetIntAttr(flow, "FirstTileC") == filter.tiles.firstTileC;
+  return filter;
+}
+
+void Replace(PackedFilter& filter) {
+  mlir::OpBuilder builder(filter.constant);
+  mlir::IntegerAttr leftOut, tileRows, totalRows;
+  if (filter.compressed) {
+    const auto get = [&](uint32_t bits, uint32_t value) {
+      return builder.getIntegerAttr(builder.getIntegerType(bits, false), value);
+    };
+    leftOut = get(16, filter.compressed->leftOut);
+    tileRows = get(32, filter.compressed->tileRows);
+    totalRows = get(32, filter.compressed->totalRows);
+  }
+  auto packed = builder.create<RepackWeightOp>(
+      filter.constant.getLoc(), filter.constant.getType(), filter.data,
+      mlir::qir::NNSizeAttr::get(builder.getContext(), GetConsumerStride(filter.loaders.front())),
+      leftOut, tileRows, totalRows);
+  for (CbldWtOp loader : filter.loaders) loader.inputMutable().assign(packed);
+}
+
+class FilterRepackingPass
+    : public mlir::PassWrapper<FilterRepackingPass, mlir::OperationPass<mlir::ModuleOp>> {
+ public:
+  llvm::StringRef getName() const override { return "(anonymous namespace)::FilterRepackingPass"; }
+
+  void runOnOperation() override {
+    std::vector<PackedFilter> filters;
+    getOperation().walk([&](CbldWtOp loader) {
+      if (!loader.input().getDefiningOp<ConstTensorOp>()) return;
+      PackedFilter filter = Describe(loader);
+      auto same = llvm::find_if(filters, [&](auto& other) { return other.IsSameAs(filter); });
+      if (same == filters.end()) same = filters.insert(same, std::move(filter));
+      same->loaders.push_back(loader);
+    });
+    for (PackedFilter& filter : filters) {
+      filter.shaper = CreateFilterShaper(mlir::qir::GetValueShape(filter.constant), filter.form);
+      if (!filter.shaper) return signalPassFailure();
+    }
+
+    const auto getWeights = [](PackedFilter& filter) {
+      return filter.constant.valueAttr().getBytes().data();
+    };
+    ParallelFor(filters.size(), [&](size_t i) {
+      PackedFilter& filter = filters[i];
+      if (!filter.isCompressed) return;
+      filter.compressed = filter.shaper->Compress(getWeights(filter), filter.tiles);
+      const bool isWhole =
+          filter.compressed && filter.compressed->tileRows == filter.compressed->totalRows;
+      if (!isWhole && !filter.isCutByFlow) filter.compressed.reset();
+    });
+    // Threads make nothing that belongs to the context.
+    for (PackedFilter& filter : filters) {
+      filter.data = mlir::qir::DataAttr::get(&getContext(), filter.compressed
+                                                                ? filter.compressed->bytes.size()
+                                                                : filter.shaper->GetSizeInBytes());
+    }
+    ParallelFor(filters.size(), [&](size_t i) {
+      PackedFilter& filter = filters[i];
+      if (filter.compressed) {
+        llvm::copy(filter.compressed->bytes, filter.data.getBuffer().begin());
+      } else {
+        filter.shaper->Write(getWeights(filter), filter.data.getBuffer().data());
+      }
+    });
+    llvm::for_each(filters, Replace);
+  }
+};
+
+}  // namespace
+
+std::unique_ptr<mlir::Pass> CreateFilterRepackingPass() {
+  return std::make_unique<FilterRepackingPass>();
+}
+
+}  // namespace quiren::zuna::V3_0

@@ -1,0 +1,55 @@
+#include "proprietary/backends/zuna/v3/passes/FlowBlocks.h"
+
+#include <mlir/Dialect/StandardOps/IR/Ops.h>
+
+namespace quiren::zuna::V3_0 {
+
+using mlir::BranchOp;
+using namespace mlir::zuna::V3_0;
+
+FlowIndicatorOp GetFlow(mlir::Block& block) {
+  return block.empty() ? FlowIndicatorOp() : mlir::dyn_cast<FlowIndicatorOp>(block.back());
+}
+
+mlir::Block& SplitBlock(mlir::Operation& first) {
+  mlir::Block* const block = first.getBlock();
+  mlir::Block* const rest = block->splitBlock(&first);
+  mlir::OpBuilder::atBlockEnd(block).create<BranchOp>(first.getLoc(), rest);
+  if (FlowIndicatorOp flow = GetFlow(*rest)) flow->setSuccessor(rest, 0);
+  return *rest;
+}
+
+void CleanUpBlocks(mlir::FuncOp function) {
+  for (mlir::Block& block : llvm::make_early_inc_range(llvm::drop_begin(function))) {
+    mlir::Operation& first = block.front();
+    if (!mlir::isa<BranchOp, FlowIndicatorOp>(first)) continue;
+    mlir::Block* const next = first.getSuccessors().back();
+    first.erase();
+    block.replaceAllUsesWith(next);
+    block.erase();
+  }
+}
+
+SteOp ReadCopy(mlir::OpOperand& operand) {
+  mlir::Operation* const reader = operand.getOwner();
+  mlir::Block* const block = reader->getBlock();
+  mlir::Value value = operand.get();
+  const bool isFlow = GetFlow(*block) != nullptr;
+  if (isFlow && value.getParentBlock() == block) {
+    reader->emitError("needs a copy of what its own flow makes");
+    return {};
+  }
+  mlir::Block& rest = SplitBlock(isFlow ? block->front() : *reader);
+
+  mlir::OpBuilder builder(reader->getContext());
+  mlir::Block* const copy = builder.createBlock(&rest);
+  block->getTerminator()->setSuccessor(copy, 0);
+  const mlir::Location location = reader->getLoc();
+  auto load = builder.create<SbldAct1Op>(location, builder.create<SbldCfgOp>(location), value);
+  auto store = builder.create<SteOp>(location, value.getType(), load);
+  builder.create<FlowIndicatorOp>(location, uint8_t{0}, copy, &rest);
+  operand.set(store);
+  return store;
+}
+
+}  // namespace quiren::zuna::V3_0

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <mlir/IR/BuiltinOps.h>
+
+#include "mlir/zuna/Ops.h"
+
+// A function is one chain of blocks, in the order in which they stand. Those that end with a
+// `zuna.flow_indicator` are flows: all that they do runs on one core, as one batch of commands.
+// Plain blocks stand between them, end with a `std.br`, and only describe tensors.
+
+namespace quiren::zuna::V3_0 {
+
+// The end of a flow; null for a plain block.
+mlir::zuna::V3_0::FlowIndicatorOp GetFlow(mlir::Block& block);
+
+// Moves an operation and all behind it to a new block, to which the old one leads.
+mlir::Block& SplitBlock(mlir::Operation& first);
+
+// Removes blocks that do nothing, but for the first.
+void CleanUpBlocks(mlir::FuncOp function);
+
+// Lets an operation read a copy, which it returns. The flow that makes it stands in front of the
+// operation, and of its whole flow. An error on the operation, and null, when its own flow makes
+// what it reads.
+mlir::zuna::V3_0::SteOp ReadCopy(mlir::OpOperand& operand);
+
+}  // namespace quiren::zuna::V3_0

@@ -1,0 +1,72 @@
+#include "mlir/zuna/Queries.h"
+#include "proprietary/backends/zuna/v3/passes/FlowBlocks.h"
+#include "proprietary/backends/zuna/v3/passes/FlowDispatch.h"
+#include "proprietary/backends/zuna/v3/passes/FunctionPass.h"
+
+namespace quiren::zuna::V3_0 {
+namespace {
+
+using namespace mlir::zuna::V3_0;
+
+constexpr llvm::StringLiteral kBranch = "QIR.Meta.BranchId";
+
+// One core after the other, but chains of flows stay where they began. Branches have been given
+// cores by earlier stages.
+FlowCores ChooseCores(const FlowGraph& graph, uint32_t numCores) {
+  FlowCores cores(graph.flows.size());
+  std::vector<uint32_t> inTurn(graph.flows.size());
+  for (uint32_t i = 0; i < cores.size(); ++i) {
+    const auto& before = graph.order.Predecessors(i);
+    const bool goesOn = i > 0 && before.size() == 1 && before[0] == i - 1 &&
+                        graph.order.Successors(i - 1).size() == 1;
+    if (i > 0) inTurn[i] = (inTurn[i - 1] + !goesOn) % numCores;
+    FlowIndicatorOp flow = GetFlow(*graph.flows[i]);
+    const int64_t branch = GetIntAttr(flow, kBranch) % int64_t{numCores};
+    cores[i] = flow->hasAttr(kBranch) ? (branch + numCores) % numCores : inTurn[i];
+  }
+  return cores;
+}
+
+mlir::LogicalResult DispatchFlows(mlir::FuncOp function, uint32_t numCores,
+                                  const DispatchSearch& search, bool reorders) {
+  mlir::Builder builder(function.getContext());
+  if (numCores > 1) {
+    const FlowGraph graph(function);
+    std::vector<uint32_t> freeFlows;
+    for (uint32_t i = 0; i < graph.flows.size(); ++i) {
+      if (!graph.flows[i]->back().hasAttr(kBranch)) freeFlows.push_back(i);
+    }
+    const FlowCores cores =
+        ImproveDispatch(graph.order, ChooseCores(graph, numCores), freeFlows, numCores, search);
+    for (const auto& [flow, core] : llvm::zip(graph.flows, cores)) {
+      GetFlow(*flow).coreIdAttr(builder.getIntegerAttr(builder.getIntegerType(8, false), core));
+    }
+    if (reorders) {
+      const auto order = graph.order.Sort([](size_t) { return 0; });
+      std::vector<BlockPair> pairs;
+      for (size_t i = 1; i < order.size(); ++i) {
+        pairs.emplace_back(graph.flows[order[i - 1]], graph.flows[order[i]]);
+      }
+      if (failed(ReorderFlowBlocks(function, pairs))) return mlir::failure();
+    }
+  }
+  std::vector<bool> hasLast(std::max(numCores, 1u));
+  for (mlir::Block& block : llvm::reverse(function)) {
+    FlowIndicatorOp flow = GetFlow(block);
+    if (!flow || hasLast.at(flow.coreId())) continue;
+    hasLast[flow.coreId()] = true;
+    flow->setAttr("IsLastFlow", builder.getBoolAttr(true));
+  }
+  return mlir::success();
+}
+
+}  // namespace
+
+std::unique_ptr<mlir::Pass> CreateFlowDispatchPass(uint32_t cores, const DispatchSearch& search,
+                                                   bool reorders) {
+  return std::make_unique<FunctionPass>(
+      "(anonymous namespace)::FlowDispatchPass",
+      [=](mlir::FuncOp function) { return DispatchFlows(function, cores, search, reorders); });
+}
+
+}  // namespace quiren::zuna::V3_0

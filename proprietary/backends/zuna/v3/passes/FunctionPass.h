@@ -1,0 +1,28 @@
+#pragma once
+
+#include <mlir/IR/BuiltinOps.h>
+#include <mlir/Pass/Pass.h>
+
+#include <functional>
+
+#include "proprietary/backends/zuna/v3/passes/Passes.h"
+
+namespace quiren::zuna::V3_0 {
+
+// A pass that does this to each function with a body. The name must be a literal.
+class FunctionPass : public mlir::PassWrapper<FunctionPass, mlir::OperationPass<mlir::FuncOp>> {
+ public:
+  using Body = std::function<mlir::LogicalResult(mlir::FuncOp)>;
+
+  FunctionPass(llvm::StringLiteral name, Body body) : name_(name), body_(std::move(body)) {}
+  llvm::StringRef getName() const override { return name_; }
+  void runOnOperation() override {
+    if (!getOperation().isExternal() && failed(body_(getOperation()))) signalPassFailure();
+  }
+
+ private:
+  const llvm::StringLiteral name_;
+  const Body body_;
+};
+
+}  // namespace quiren::zuna::V3_0

@@ -1,0 +1,74 @@
+#include "proprietary/backends/zuna/v3/passes/Pipeline.h"
+
+#include <mlir/Transforms/Passes.h>
+
+#include "compiler/CompilerOptions.h"
+#include "proprietary/backends/zuna/v3/conversion/QIRToZUNAPass.h"
+#include "proprietary/backends/zuna/v3/passes/Passes.h"
+#include "proprietary/backends/zuna/v3/passes/TilingPass.h"
+#include "proprietary/backends/zuna/v3/tiling/TileSearch.h"
+
+namespace quiren::zuna::V3_0 {
+namespace {
+
+ConversionOptions GetConversionOptions(const CompilerOptions& options) {
+  ConversionOptions conversion;
+  conversion.preferLargeAcc = options.parsed.Get<uint32_t>("prefer-large-acc").value_or(0) != 0;
+  conversion.enableConcatFusion = options.optimizationLevel >= 3;
+  conversion.fitsConvolutionBuffer = GetWgtMemoryRequests;
+  return conversion;
+}
+
+DispatchSearch GetDispatchSearch(const CompilerOptions& options) {
+  DispatchSearch search;
+  search.population = options.parsed.Get<uint32_t>("ga-population-num").value_or(0);
+  search.generations = options.parsed.Get<uint32_t>("ga-generation-num").value_or(0);
+  if (options.optimizeForBandwidth && !options.parsed.Given("ga-generation-num")) {
+    search.generations = 20;
+  }
+  return search;
+}
+
+}  // namespace
+
+void AddPasses(mlir::PassManager& manager, const CompilerOptions& options, uint32_t cores) {
+  const uint32_t level = options.optimizationLevel;
+  const bool savesBandwidth = options.optimizeForBandwidth;
+  const bool isPruned = options.parsed.Given("zuna-wt-pruned");
+
+  manager.addPass(CreateQIRToZUNAPass(GetConversionOptions(options)));
+  auto& first = manager.nest<mlir::FuncOp>();
+  first.addPass(CreateLegalizeZUNAPass());
+  first.addPass(CreateDCEPass());
+  manager.addPass(mlir::createCanonicalizerPass());
+
+  auto& second = manager.nest<mlir::FuncOp>();
+  second.addPass(CreateDCEPass());
+  second.addPass(CreateBlockSchedulingPass());
+  second.addPass(CreateDCEPass());
+  second.addPass(CreateBufferMaterializationPass(level, /*isSecondRun=*/false));
+  second.addPass(CreateFilterAnalysisPass(isPruned));
+  second.addPass(CreateDLFPass(level));
+  second.addPass(CreateCfldCfgPostProcessingPass());
+  second.addPass(CreateDCEPass());
+  second.addPass(CreateBufferMaterializationPass(level, /*isSecondRun=*/true));
+  second.addPass(CreateTilingPass());
+  second.addPass(CreateFlowIOLegalizationPass(level));
+  second.addPass(CreateDCEPass());
+  second.addPass(CreateTilingPass());
+  if (!options.parsed.Given("zuna-no-wt-early-start")) {
+    second.addPass(CreateAnnotateWgtEarlyStartPass());
+  }
+  manager.addPass(CreateFilterRepackingPass());
+
+  auto& third = manager.nest<mlir::FuncOp>();
+  third.addPass(CreateConstantMergePass());
+  third.addPass(CreateDCEPass());
+  third.addPass(CreateFlowDispatchPass(cores, GetDispatchSearch(options),
+                                       /*reorders=*/level >= 3 && !savesBandwidth));
+  if (cores > 1) third.addPass(CreateInsertHSEOperationsPass(cores, savesBandwidth));
+  third.addPass(CreateDependencyAnalysisPass());
+  third.addPass(CreateWaitFlowAnalysisPass(cores));
+}
+
+}  // namespace quiren::zuna::V3_0

@@ -1,0 +1,84 @@
+#include <llvm/ADT/TypeSwitch.h>
+
+#include <array>
+
+#include "common/Log.h"
+#include "mlir/zuna/Queries.h"
+#include "proprietary/backends/zuna/v3/passes/FlowBlocks.h"
+#include "proprietary/backends/zuna/v3/passes/FunctionPass.h"
+
+namespace quiren::zuna::V3_0 {
+namespace {
+
+using namespace mlir::zuna::V3_0;
+using mlir::Operation;
+
+// Engines by the number that a flow's command has for them.
+enum Writer : uint8_t { kNone = 0, kEwe = 2, kPool = 3, kConv = 4, kLoader = 5, kTnps = 6 };
+
+std::optional<Writer> GetWriter(Operation* op) {
+  return llvm::TypeSwitch<Operation*, std::optional<Writer>>(op)
+      .Case<ConvToSbOp>([](auto) { return kConv; })
+      .Case<EweToSbOp>([](auto) { return kEwe; })
+      .Case<PoolOp, ResizeOp>([](auto) { return kPool; })
+      .Case<TnpsOp>([](auto) { return kTnps; })
+      .Default([](auto) { return std::nullopt; });
+}
+
+// What a flow has written into the share buffer.
+struct Layout {
+  // False for banks that there aren't.
+  bool Write(Operation* op, const std::string& pair, Writer writer) {
+    const std::string end = "WSBufEndAddr" + pair;
+    if (!op->hasAttr(end)) return true;
+    last = writer;
+    const int64_t first = GetIntAttr(op, "WSBufStartAddr" + pair);
+    for (int64_t bank = GetIntAttr(op, end); bank >= first; --bank) {
+      if (bank < 0 || bank >= static_cast<int64_t>(writers.size())) return false;
+      writers[bank] = writer;
+    }
+    return true;
+  }
+
+  Writer last = kNone;
+  std::array<Writer, 16> writers = {};  // by bank
+};
+
+mlir::LogicalResult AnalyzeWaits(mlir::FuncOp function, uint32_t cores) {
+  std::vector<Layout> before(cores);
+  mlir::Builder builder(function.getContext());
+  for (mlir::Block& block : function) {
+    FlowIndicatorOp flow = GetFlow(block);
+    if (!flow) continue;
+    Layout layout;
+    for (Operation& op : block) {
+      const auto writer = GetWriter(&op);
+      if (!writer && op.hasAttr("WSBufEndAddr")) {
+        LogError("Unknown op type");
+        return mlir::failure();
+      }
+      if (!layout.Write(&op, "", writer.value_or(kNone)) || !layout.Write(&op, "1", kLoader) ||
+          !layout.Write(&op, "2", kLoader)) {
+        return op.emitError("writes behind the share buffer");
+      }
+    }
+    Layout& earlier = before.at(flow.coreId());
+    if (earlier.last != kNone && earlier.writers != layout.writers) {
+      flow->setAttr("WaitPrevFlowDone", builder.getUnitAttr());
+      flow->setAttr("WaitPrevFlowEngineId",
+                    builder.getIntegerAttr(builder.getIntegerType(4, false), earlier.last));
+    }
+    earlier = layout;
+  }
+  return mlir::success();
+}
+
+}  // namespace
+
+std::unique_ptr<mlir::Pass> CreateWaitFlowAnalysisPass(uint32_t cores) {
+  return std::make_unique<FunctionPass>(
+      "(anonymous namespace)::WaitFlowAnalysisPass",
+      [cores](mlir::FuncOp function) { return AnalyzeWaits(function, cores); });
+}
+
+}  // namespace quiren::zuna::V3_0
