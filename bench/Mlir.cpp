@@ -1,11 +1,13 @@
-// Graphs become modules of the `qir` dialect: a MobileNet, the context included, and chains whose
-// time a layer should hardly depend on their length.
+// Graphs become modules of the `qir` dialect, and these become flows of ZUNA 3.0: a MobileNet, and
+// chains whose time a layer should hardly depend on their length.
 
 #include <benchmark/benchmark.h>
 
 #include "bench/MobileNetGraph.h"
 #include "mlir/qir/Dialect.h"
 #include "mlir/qir/MLIRImportVisitor.h"
+#include "mlir/zuna/Dialect.h"
+#include "proprietary/backends/zuna/v3/conversion/QIRToZUNAPass.h"
 
 namespace quiren {
 namespace {
@@ -19,24 +21,65 @@ void BM_MobileNet(benchmark::State& state) {
 }
 BENCHMARK(BM_MobileNet)->Unit(benchmark::kMicrosecond);
 
-void BM_Chain(benchmark::State& state) {
+struct Chain {
+  explicit Chain(int64_t length) {
+    qir::GraphBuilder builder(graph);
+    const qir::Shape shape(qir::DataType::Float32, {1, 56, 56, 64});
+    qir::Tensor* value = graph.AddInput(shape, {0, 0, true});
+    for (int64_t i = 0; i < length; ++i) {
+      builder.origin = context.CreateOrigin(i, "layer_" + std::to_string(i));
+      value = builder.Create<qir::ReLULayer>(shape, {value})->GetOutput();
+    }
+  }
+
   qir::Context context;
   qir::Graph& graph = *context.GetModule().AddGraph();
-  qir::GraphBuilder builder(graph);
-  const qir::Shape shape(qir::DataType::Float32, {1, 56, 56, 64});
-  qir::Tensor* value = graph.AddInput(shape, {0, 0, true});
-  for (int64_t i = 0; i < state.range(0); ++i) {
-    builder.origin = context.CreateOrigin(i, "layer_" + std::to_string(i));
-    value = builder.Create<qir::ReLULayer>(shape, {value})->GetOutput();
-  }
-  const auto mlirContext = qir::MakeContext();
-  for (auto _ : state) {
-    if (!qir::ImportModule(*mlirContext, graph)) state.SkipWithError("not imported");
-  }
+};
+
+void CountLayers(benchmark::State& state) {
   state.counters["time/layer"] = benchmark::Counter(
       state.range(0), benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
 }
+
+void BM_Chain(benchmark::State& state) {
+  const Chain chain(state.range(0));
+  const auto context = qir::MakeContext();
+  for (auto _ : state) {
+    if (!qir::ImportModule(*context, chain.graph)) state.SkipWithError("not imported");
+  }
+  CountLayers(state);
+}
 BENCHMARK(BM_Chain)->Arg(200)->Arg(20000);
+
+// Only the conversion counts.
+void Convert(benchmark::State& state, const qir::Graph& graph) {
+  const auto context = qir::MakeContext();
+  mlir::zuna::V3_0::LoadZunaDialects(*context);
+  for (auto _ : state) {
+    state.PauseTiming();
+    auto module = qir::ImportModule(*context, graph);
+    state.ResumeTiming();
+    if (!module || failed(zuna::V3_0::ConvertQIRToZUNA(*module, {}))) {
+      state.SkipWithError("not converted");
+    }
+    state.PauseTiming();
+    module = nullptr;
+    state.ResumeTiming();
+  }
+}
+
+void BM_MobileNetToFlows(benchmark::State& state) {
+  auto layers = bench::MobileNetV1();
+  layers.pop_back();  // the softmax, which others run
+  Convert(state, bench::MobileNetGraph(layers, qir::DataType::UInt8Asymmetric).graph);
+}
+BENCHMARK(BM_MobileNetToFlows)->Unit(benchmark::kMicrosecond);
+
+void BM_ChainToFlows(benchmark::State& state) {
+  Convert(state, Chain(state.range(0)).graph);
+  CountLayers(state);
+}
+BENCHMARK(BM_ChainToFlows)->Arg(200)->Arg(20000);
 
 }  // namespace
 }  // namespace quiren

@@ -186,7 +186,10 @@ class CommandMath {
     const Numbers y = constant ? Read(*constant) : getOperand(x.dims);
     x.ForEach([&](uint32_t& a, uint32_t n, uint32_t h, uint32_t w, uint32_t c) {
       // A convolution before may have made channels that nobody wants.
-      const uint32_t b = binary ? y.At(n, h, w, c) : c < y.data.size() ? y.data[c] : 0;
+      // Nor has the second tensor all channels or pictures, where they are the same.
+      const uint32_t b = binary ? y.At(y.dims[0] == 1 ? 0 : n, h, w, y.dims[3] == 1 ? 0 : c)
+                         : c < y.data.size() ? y.data[c]
+                                             : 0;
       if (layer.Is<qir::ElementWiseMulLayer, qir::ChannelWiseMulLayer>()) {
         a = uint64_t{a} * b % kPrime;
       } else if (layer.Is<qir::ElementWiseSubLayer>()) {

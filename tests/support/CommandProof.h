@@ -79,6 +79,9 @@ class Reference {
       });
       return result;
     }
+    if (const auto* transposed = layer.As<qir::TransposeConv2DVariant>()) {
+      return Transpose(*transposed, x);
+    }
     if (layer.Is<qir::FullyConnectedLayer>()) {
       const uint32_t inputs = layer.GetInput(1)->shape[1];
       x.dims = {uint32_t(x.data.size()) / inputs, 1, 1, inputs};
@@ -88,6 +91,32 @@ class Reference {
       const auto* function = layer.As<qir::ElementWiseBase>();
       return values.at(isFilter || !function ? layer.GetInput(1) : function->GetSecondInput());
     });
+  }
+
+  // Each pixel puts its window on the result, `deconvRate` + 1 apart.
+  static Numbers Transpose(const qir::TransposeConv2DVariant& layer, const Numbers& x) {
+    const Numbers filter = CommandMath::Read(*AsConstant(layer.GetInput(1)));
+    const Numbers bias = CommandMath::Read(*AsConstant(layer.GetInput(2)));
+    const uint32_t top = filter.dims[1] - 1 - layer.padding.top,
+                   left = filter.dims[2] - 1 - layer.padding.left;
+    Numbers result(ToExtents(layer.GetOutput()->shape));
+    result.ForEach(
+        [&](uint32_t& to, uint32_t, uint32_t, uint32_t, uint32_t c) { to = bias.data[c]; });
+    Numbers taps({x.dims[1], x.dims[2], filter.dims[1], filter.dims[2]});
+    taps.ForEach([&](uint32_t, uint32_t h, uint32_t w, uint32_t i, uint32_t j) {
+      const uint32_t row = h * (layer.deconvRate.height + 1) + i - top;
+      const uint32_t column = w * (layer.deconvRate.width + 1) + j - left;
+      if (row >= result.dims[1] || column >= result.dims[2]) return;
+      for (uint32_t n = 0; n < x.dims[0]; ++n) {
+        for (uint32_t o = 0; o < filter.dims[0]; ++o) {
+          uint32_t& sum = result.At(n, row, column, o);
+          for (uint32_t k = 0; k < x.dims[3]; ++k) {
+            sum = (sum + uint64_t{filter.At(o, i, j, k)} * x.At(n, h, w, k)) % kPrime;
+          }
+        }
+      }
+    });
+    return result;
   }
 };
 

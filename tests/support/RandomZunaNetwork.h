@@ -7,7 +7,7 @@
 #include "proprietary/backends/zuna/support/ZunaSupportChecker.h"
 #include "tests/support/CommandProof.h"
 
-// Networks that nobody thought of, of layers that ZUNA 1.5 to 2.1 take.
+// Networks that nobody thought of, of layers that ZUNA takes.
 
 namespace quiren::test {
 
@@ -16,11 +16,13 @@ class RandomZunaNetwork : public CommandNetwork {
   enum class Purpose {
     kCommands,  // for Prove(): every number matters, and there are layers that only rewrites make
     kNumbers,   // for whoever computes: what a caller describes, and how far results may be off
+    kFlows,     // as for kCommands, of layers that become flows of ZUNA 3.0
   };
 
   RandomZunaNetwork(uint32_t seed, compiler::TargetId::Kind generation, Purpose purpose)
       : CommandNetwork(DrawType(seed), generation),
-        isProof_(purpose == Purpose::kCommands),
+        isProof_(purpose != Purpose::kNumbers),
+        hasFlows_(purpose == Purpose::kFlows),
         hasOwnScales_(!isProof_ && seed / 4 % 2),
         draw_{std::mt19937(seed)} {
     fuses = seed / 4 % 2;
@@ -70,6 +72,10 @@ class RandomZunaNetwork : public CommandNetwork {
 
   bool IsTaken(const qir::Layer& layer) const {
     if (!qir::ValidateLayer(layer)) return false;
+    if (hasFlows_) {
+      return llvm::all_of(layer.GetOutputs(),
+                          [](const Tensor& tensor) { return tensor.shape.GetNumElements() != 0; });
+    }
     // Only rewrites make these.
     if (layer.Is<qir::LoadLayer, qir::StoreLayer>()) {
       return zuna::V1_X::TilingApiQuery(target, options, layer);
@@ -190,6 +196,7 @@ class RandomZunaNetwork : public CommandNetwork {
     const Window window = draw_(0, 1) ? Window{1, 1} : DrawWindow();
     switch (kind) {
       case 3:
+        if (hasFlows_ && draw_(0, 2) == 0) return AddSpreadConvolution(x, window);
         return isProof_ || draw_(0, 3) ? AddConvolution<qir::Conv2DLayer>(x, DrawChannels(), window)
                                        : AddRareConvolution(x, window);
       case 4:
@@ -198,8 +205,11 @@ class RandomZunaNetwork : public CommandNetwork {
         return Combine(x, PickLike(x));
       case 6:
         return AddFunction(x);
-      case 7:
-        return Pool<qir::MaxPool2DLayer>(x, DrawWindow());
+      case 7: {
+        Window pool = DrawWindow();
+        if (hasFlows_ && pool.width == 1) pool.stride = {1, 1};  // else only rewrites can
+        return Pool<qir::MaxPool2DLayer>(x, pool);
+      }
       case 8:
         return isProof_ ? AddLoad(x) : AddSlice(x);
       case 9:
@@ -268,7 +278,40 @@ class RandomZunaNetwork : public CommandNetwork {
     }
   }
 
+  // Those whose results the store engine spreads.
+  Tensor* AddSpreadConvolution(Tensor* x, Window window) {
+    const Dimensions& dims = x->shape;
+    if (draw_(0, 1)) {
+      window.stride = {1, 1};
+      window.dilation = {draw_(1, 3), draw_(1, 3)};
+      return AddConvolution<qir::Conv2DLayer>(x, DrawChannels(), window);
+    }
+    const uint32_t channels = DrawChannels(), strideX = draw_(1, 3), strideY = draw_(1, 3);
+    Tensor* filter = MakeFilter({channels, draw_(1, 4), draw_(1, 4), dims[3]});
+    // Around the picture with zeros between its pixels; less than the window.
+    const uint32_t top = draw_(0, filter->shape[size_t{1}] - 1),
+                   left = draw_(0, filter->shape[size_t{2}] - 1);
+    // Behind the last pixel there can be as many rows as before the next one.
+    const auto getExtent = [&](uint32_t extent, uint32_t stride, uint32_t taps, uint32_t before) {
+      return int64_t{extent - 1} * stride + 2 - taps + before + draw_(0, taps + stride - 2);
+    };
+    const int64_t height = getExtent(dims[1], strideY, filter->shape[size_t{1}], top),
+                  width = getExtent(dims[2], strideX, filter->shape[size_t{2}], left);
+    if (height <= 0 || width <= 0) return nullptr;
+    // Where no tap reaches, the bias has the result's scale, and is another number.
+    Tensor* bias = MakeBias(x, filter, channels, type == qir::DataType::Float16);
+    return Add<qir::TransposeConv2DVariant>(
+        Type({dims[0], uint32_t(height), uint32_t(width), channels}), {x, filter, bias},
+        NNSize{1, 1}, NNPadding{top, 0, 0, left}, NNSize{1, 1}, NNSize{strideX - 1, strideY - 1});
+  }
+
   Tensor* Combine(Tensor* x, Tensor* y) {
+    if (hasFlows_ && draw_(0, 3) == 0) {
+      // One channel, or one picture, for all.
+      qir::Shape shape = x->shape;
+      shape[draw_(0, 1) * (shape.GetRank() - 1)] = 1;
+      if (!(shape.dims() == x->shape.dims())) y = AddInputLike(shape, *x);
+    }
     if (draw_(0, 2) == 0) return Add<qir::ElementWiseMulLayer>({x, y});
     return draw_(0, 1) ? Add<qir::ElementWiseAddLayer>({x, y})
                        : Add<qir::ElementWiseSubLayer>({x, y});
@@ -280,6 +323,7 @@ class RandomZunaNetwork : public CommandNetwork {
       case 0:
         return Add<qir::ChannelWiseMulLayer>({x, MakeConstant({channels})});
       case 1:
+        if (hasFlows_ && channels == 1) return Add<qir::TanhLayer>({x});
         return Add<qir::PReluLayer>({x, MakeConstant({channels})});
       case 2:
         return Add<qir::SigmoidLayer>({x});
@@ -457,6 +501,7 @@ class RandomZunaNetwork : public CommandNetwork {
   static constexpr float kLargestBias = 0.1f;
 
   const bool isProof_;
+  const bool hasFlows_;
   const bool hasOwnScales_;
   Picker draw_;
   std::vector<Tensor*> tensors_;

@@ -6,6 +6,8 @@
 namespace quiren::zuna::V3_0 {
 namespace {
 
+using qir::Dimensions;
+
 // How the scales of operands and result are combined.
 enum class Scaling { kSum, kProduct, kSquare, kFirst };
 
@@ -48,10 +50,27 @@ SbToEweAct2Op LoadSecond(LoweringContext& context, SbldAct1Op first, EngineParam
   return context.Create<SbToEweAct2Op>(second);
 }
 
+// Whether the engine can bring the operands together: only channels and pictures are repeated.
+bool CanMeet(const Dimensions& first, const Dimensions& second) {
+  const Dimensions a = NormalizeTo4D(first), b = NormalizeTo4D(second);
+  return a[1] == b[1] && a[2] == b[2] && (a[0] == b[0] || b[0] == 1) && (a[3] == b[3] || b[3] == 1);
+}
+// Likewise with a value for each channel, or for all of them.
+bool HasChannelValues(const Dimensions& first, const Dimensions& second) {
+  const uint32_t values = second.GetNumElements();
+  return values == 1 || (values == first.Back() && values == second.Back());
+}
+
 LogicalResult Compute(LoweringContext& context, const Arithmetic& arithmetic, bool isChannelWise) {
   const ShapeType type = context.GetResultType();
   const qir::Shape& result = type.getShape();
   const Value input = context.operands[0];
+  if (context.operands.size() > 1) {
+    const qir::Shape &first = GetValueShape(input), &second = GetValueShape(context.operands[1]);
+    if (!(isChannelWise ? HasChannelValues(first, second) : CanMeet(first, second))) {
+      return mlir::failure();
+    }
+  }
   const auto inputType = context.GetDataType(GetValueShape(input));
   EngineParams params(context);
   // Also a requantisation from integers to halves has something to scale.

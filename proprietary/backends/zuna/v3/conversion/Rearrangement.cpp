@@ -147,6 +147,7 @@ Value Reshape(LoweringContext& context, ShapeType result, Value tensor) {
   const auto view = [&](ShapeType type, Value value) -> Value {
     return context.Create<ReshapeLoadViewOp>(type, value);
   };
+  if (tensor.getType() == result) return tensor;
   const Shape from = NormalizeTypeTo4D(GetValueShape(tensor)), &to = result.getShape();
   if (HasSameLayout(from, to)) return view(result, tensor);
   if (from[0] == 1 || from[0] == to[0]) return StoreReshaped(context, result, tensor);

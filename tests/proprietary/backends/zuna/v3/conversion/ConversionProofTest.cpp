@@ -1,0 +1,104 @@
+#include <mlir/Pass/PassManager.h>
+
+#include "mlir/qir/Dialect.h"
+#include "mlir/qir/MLIRImportVisitor.h"
+#include "proprietary/backends/zuna/v3/conversion/QIRToZUNAPass.h"
+#include "proprietary/backends/zuna/v3/passes/Passes.h"
+#include "tests/support/FlowMachine.h"
+#include "tests/support/RandomZunaNetwork.h"
+
+namespace quiren::test {
+namespace {
+
+using namespace mlir::zuna::V3_0;  // NOLINT: operations
+using mlir::Operation;
+using mlir::Value;
+
+// Gives each buffer the channel mode that operations require, else what they suggest, else any that
+// up to four channels may have. False when two of them require different ones.
+bool ChooseChannelModes(mlir::FuncOp function, Picker& draw) {
+  bool agree = true;
+  mlir::Builder builder(function.getContext());
+  const auto visit = [&](const char* attribute, auto handle) {
+    function.walk([&](Operation* op) {
+      const auto mode = op->removeAttr(attribute);
+      if (!mode) return;
+      const auto choose = [&](Value value) {
+        if (!value.getType().isa<mlir::qir::ShapeType>()) return;
+        Operation* owner = WalkToInterfaceOp(value);
+        const auto chosen = owner->getAttr("BufferCMode");
+        if (!chosen) owner->setAttr("BufferCMode", mode);
+        if (chosen && chosen != mode) handle();
+      };
+      llvm::for_each(op->getOperands(), choose);
+      llvm::for_each(op->getResults(), choose);
+    });
+  };
+  visit("BufferCModeRequirement", [&] { agree = false; });
+  visit("BufferCModeSuggestion", [] {});
+  function.walk([&](DramBufferInterface buffer) {
+    const Value tensor = GetBufferRoot(buffer);
+    if (buffer->hasAttr("BufferCMode") || WalkToInterfaceOp(tensor) != buffer) return;
+    if (qir::NormalizeTo4D(mlir::qir::GetValueShape(tensor))[3] > 4 || draw(0, 1)) return;
+    buffer->setAttr("BufferCMode", builder.getIntegerAttr(builder.getIntegerType(32, false), 4));
+  });
+  return agree;
+}
+
+enum class Verdict { kProven, kDisagrees, kWrong };
+
+Verdict Prove(const RandomZunaNetwork& network, uint32_t seed) {
+  const command_proof::Reference reference(network.graph);
+  const std::string layers = command_proof::ToText(network.graph);
+  const auto context = qir::MakeContext();
+  LoadZunaDialects(*context);
+  auto module = qir::ImportModule(*context, network.graph);
+  const zuna::V3_0::ConversionOptions options{
+      .enableConcatFusion = seed % 2 == 0, .fitsConvolutionBuffer = [](auto&&...) { return true; }};
+  mlir::PassManager passes(context.get());
+  passes.addPass(zuna::V3_0::CreateQIRToZUNAPass(options));
+  passes.addNestedPass<mlir::FuncOp>(zuna::V3_0::CreateLegalizeZUNAPass());
+  if (!module || failed(passes.run(*module))) {
+    ADD_FAILURE() << "doesn't convert, seed " << seed << ":\n" << layers;
+    return Verdict::kWrong;
+  }
+
+  auto function = *module->getOps<mlir::FuncOp>().begin();
+  CopyForOtherViews(function);
+  Picker draw{std::mt19937(seed)};
+  if (!ChooseChannelModes(function, draw)) return Verdict::kDisagrees;
+
+  FlowMachine machine(function);
+  function.walk([&](InputTensorOp input) {
+    machine.Write(input, reference.values.at(network.graph.inputs[input.iolink().index]));
+  });
+  machine.Run();
+  uint32_t wrong = 0;
+  function.walk([&](OutputTensorOp output) {
+    const Numbers numbers = machine.Read(output.input());
+    const Numbers& expected =
+        reference.values.at(network.graph.outputs[output.iolink().index]->GetInput(0));
+    for (size_t i = 0; i < expected.data.size(); ++i) wrong += numbers.data[i] != expected.data[i];
+  });
+  if (wrong == 0 && machine.problem.empty()) return Verdict::kProven;
+  std::string flows;
+  llvm::raw_string_ostream(flows) << *module;
+  ADD_FAILURE() << wrong << " wrong numbers, seed " << seed << ". " << machine.problem << "\n"
+                << layers << "became\n"
+                << flows;
+  return Verdict::kWrong;
+}
+
+TEST(ConversionProof, RandomNetworks) {
+  constexpr uint32_t kNetworks = 4000;
+  std::map<Verdict, uint32_t> verdicts;
+  for (uint32_t seed = 0; seed < kNetworks && verdicts[Verdict::kWrong] < 3; ++seed) {
+    const RandomZunaNetwork network(seed, compiler::TargetId::ZUNA_3_0,
+                                    RandomZunaNetwork::Purpose::kFlows);
+    if (network.IsTaken()) ++verdicts[Prove(network, seed)];
+  }
+  EXPECT_GT(verdicts[Verdict::kProven], kNetworks * 9 / 10);
+}
+
+}  // namespace
+}  // namespace quiren::test

@@ -1,0 +1,355 @@
+#include <mlir/IR/Verifier.h>
+#include <mlir/Pass/PassManager.h>
+
+#include "mlir/qir/Dialect.h"
+#include "mlir/qir/MLIRImportVisitor.h"
+#include "mlir/zuna/Queries.h"
+#include "proprietary/backends/zuna/v3/conversion/QIRToZUNAPass.h"
+#include "proprietary/backends/zuna/v3/passes/Passes.h"
+#include "tests/support/FlowMachine.h"
+#include "tests/support/GraphTest.h"
+
+namespace quiren::test {
+namespace {
+
+using namespace mlir::zuna::V3_0;  // NOLINT: operations
+using mlir::qir::GetValueShape;
+using qir::DataType;
+using qir::Dimensions;
+using qir::Tensor;
+using testing::ElementsAre;
+
+class Conversion : public GraphTest {
+ protected:
+  Conversion() {
+    LoadZunaDialects(*mlir);
+    mlir->getDiagEngine().registerHandler([&](mlir::Diagnostic& diagnostic) {
+      error = diagnostic.str();
+      return mlir::success();
+    });
+  }
+
+  bool Convert(const zuna::V3_0::ConversionOptions& options = {}) {
+    module = qir::ImportModule(*mlir, graph);
+    const std::string before = Print(*module);
+    const bool succeeds = mlir::succeeded(zuna::V3_0::ConvertQIRToZUNA(*module, options));
+    EXPECT_TRUE(succeeds ? mlir::succeeded(mlir::verify(*module)) : Print(*module) == before);
+    return succeeds;
+  }
+  // What comes next: arguments of the function become operations, too.
+  void Legalize() {
+    mlir::PassManager passes(mlir.get());
+    passes.addNestedPass<mlir::FuncOp>(zuna::V3_0::CreateLegalizeZUNAPass());
+    ASSERT_TRUE(mlir::succeeded(passes.run(*module)));
+  }
+  // All operations of this kind.
+  template <typename Op>
+  std::vector<Op> Find() {
+    std::vector<Op> found;
+    module->walk([&](Op op) { found.push_back(op); });
+    return found;
+  }
+  template <typename Op>
+  static int64_t GetInteger(Op op, const char* name) {
+    return op->template getAttrOfType<mlir::IntegerAttr>(name).getValue().getZExtValue();
+  }
+  template <typename Op>
+  static float GetFloat(Op op, const char* name) {
+    return op->template getAttrOfType<mlir::FloatAttr>(name).getValueAsDouble();
+  }
+  static std::string Print(mlir::ModuleOp op) {
+    std::string text;
+    llvm::raw_string_ostream(text) << op;
+    return text;
+  }
+
+  Tensor* MakeBytes(const qir::Shape& shape, uint8_t value = 1) {
+    return context.CreateConstant<uint8_t>(shape,
+                                           std::vector<uint8_t>(shape.GetNumElements(), value));
+  }
+  Tensor* MakeBias(uint32_t channels, int32_t value = 0, float scale = 1) {
+    return context.CreateConstant<int32_t>({DataType::Int32Symmetric, {channels}, scale},
+                                           std::vector<int32_t>(channels, value));
+  }
+
+  std::unique_ptr<mlir::MLIRContext> mlir = qir::MakeContext();
+  mlir::OwningOpRef<mlir::ModuleOp> module;
+  std::string error;
+};
+
+TEST_F(Conversion, FailureLeavesTheModule) {
+  Tensor* x = Add<qir::ReLULayer>({AddInput({1, 4, 4, 8})});
+  x = Add<qir::SoftMaxLayer>({x}, 1.0f, 3u);
+  AddOutput(Add<qir::ReLULayer>({x}));
+  EXPECT_FALSE(Convert());
+  EXPECT_EQ(error, "failed to legalize operation 'qir.SoftMaxLayer'");
+}
+
+TEST_F(Conversion, InputsAreOperations) {
+  Tensor *a = AddInput({DataType::Float16, {1, 4, 4, 8}}), *b = AddInput(a->shape);
+  AddOutput(Add<qir::ElementWiseSubLayer>({b, a}));
+  ASSERT_TRUE(Convert());
+  Legalize();
+  auto inputs = Find<InputTensorOp>();
+  ASSERT_EQ(inputs.size(), 2);
+  EXPECT_EQ(inputs[0]->getPrevNode(), nullptr);
+  EXPECT_EQ(inputs[0].iolink(), graph.inputs[0]->link);
+  EXPECT_EQ(inputs[1].iolink(), graph.inputs[1]->link);
+  EXPECT_EQ(Find<SbldAct1Op>()[0].input(), inputs[1].result());
+  EXPECT_EQ(Find<SbldAct2Op>()[0].input(), inputs[0].result());
+}
+
+TEST_F(Conversion, FullyConnected) {
+  const DataType type = DataType::Int8Symmetric;
+  Tensor* weights = MakeBytes({type, {10, 32}});
+  Tensor* rows = Add<qir::FullyConnectedLayer>({type, {4, 10}},
+                                               {AddInput({type, {4, 32}}), weights, MakeBias(10)});
+  AddOutput(Add<qir::ReLULayer>({rows}));
+  // The weights are an operand of their own as well, in the form that all operands have.
+  AddOutput(Add<qir::ElementWiseAddLayer>({AddInput({type, {10, 32}}), weights}));
+  AddOutput(Add<qir::FullyConnectedLayer>({type, {1, 1, 4, 10}},
+                                          {AddInput({type, {4, 32}}), weights, MakeBias(10)}));
+  ASSERT_TRUE(Convert());
+  for (ConvOp convolution : Find<ConvOp>()) {
+    EXPECT_EQ(GetInteger(convolution, "FcBatch"), 4);
+    auto loader = convolution.weight().getDefiningOp<CbldWtOp>();
+    EXPECT_EQ(GetValueShape(loader.input()).dims(), (Dimensions{10, 1, 1, 32}));
+  }
+  EXPECT_EQ(GetValueShape(Find<SbldAct2Op>()[0].input()).dims(), (Dimensions{1, 1, 10, 32}));
+}
+
+// From 2 x 2 pixels a window of 3 x 3 makes 5 x 5. No tap reaches the sixth row.
+TEST_F(Conversion, TransposedConvolutionBeyondItsWindows) {
+  const auto make = [](const Dimensions& dims) {
+    return qir::Shape(DataType::UInt8Asymmetric, dims, 1, 100);
+  };
+  AddOutput(Add<qir::TransposeConv2DVariant>(
+      make({1, 6, 6, 1}),
+      {AddInput(make({1, 2, 2, 1})), MakeBytes(make({1, 3, 3, 1}), 101), MakeBias(1, 3)},
+      NNSize{1, 1}, NNPadding{2, 2, 2, 2}, NNSize{1, 1}, NNSize{1, 1}));
+  ASSERT_TRUE(Convert());
+  Legalize();
+  auto function = *module->getOps<mlir::FuncOp>().begin();
+  CopyForOtherViews(function);
+  FlowMachine machine(function);
+  machine.Run();
+  Numbers result = machine.Read(Find<OutputTensorOp>()[0].input());
+  for (uint32_t i = 0; i < 6; ++i) {
+    EXPECT_EQ(result.At(0, 5, i, 0), 3);
+    EXPECT_EQ(result.At(0, i, 5, 0), 3);
+  }
+  EXPECT_NE(result.At(0, 4, 4, 0), 3);
+}
+
+TEST_F(Conversion, ReshapeOfOneChannel) {
+  // It may lie in memory without gaps between pixels, and with gaps between rows.
+  const DataType type = DataType::Int8Symmetric;
+  Tensor* x = Add<qir::ReshapeLayer>({type, {1, 4, 8, 1}}, {AddInput({type, {1, 8, 4, 1}})});
+  AddOutput(Add<qir::ElementWiseMulLayer>({AddInput({type, {1, 4, 8, 16}}), x}));
+  ASSERT_TRUE(Convert());
+  EXPECT_EQ(Find<SteReshapeOp>().size(), 1);
+  EXPECT_EQ(Find<ReshapeLoadViewOp>().size(), 0);
+}
+
+TEST_F(Conversion, DepthToSpaceIntoTheOutput) {
+  const DataType type = DataType::Int8Symmetric;
+  AddOutput(
+      Add<qir::DepthToSpaceLayer>({type, {1, 8, 8, 3}}, {AddInput({type, {1, 4, 4, 12}})}, 2));
+  ASSERT_TRUE(Convert());
+  EXPECT_EQ(GetInteger(Find<D2sSingleReshapeStoreViewOp>()[0], "BufferCModeRequirement"), 32768);
+}
+
+TEST_F(Conversion, BoxesOfTheirPictures) {
+  Tensor* boxes = context.CreateConstant<float>({DataType::Float32, {2, 4}},
+                                                {0, 0, 1, 1, 0.5f, 0.25f, 1, 0.75f});
+  AddOutput(Add<qir::CropAndResizeLayer>(
+      {DataType::Float16, {2, 3, 5, 8}},
+      {AddInput({DataType::Float16, {2, 9, 17, 8}}), boxes, MakeInts({1, 0})}, 0.0f,
+      qir::ResizeMode::kBilinear));
+  ASSERT_TRUE(Convert());
+  auto views = Find<TensorLoadViewOp>();
+  ASSERT_EQ(views.size(), 2);
+  EXPECT_EQ(views[0].offsets(), (NNTesseract{1, 0, 0, 0}));
+  EXPECT_EQ(views[1].offsets(), (NNTesseract{0, 0, 0, 0}));
+  auto places = Find<SbldBlOp>();
+  EXPECT_EQ(places[0].scaleFactorYInt(), 4 << 23);
+  EXPECT_EQ(places[1].scaleFactorYInt(), 2 << 23);
+  EXPECT_EQ(places[1].scaleLayerStartXLow(), 4 << 23);
+}
+
+TEST_F(Conversion, ResizeBetweenPixels) {
+  const auto resize = [&](qir::ResizeMode mode, uint32_t size) {
+    AddOutput(Add<qir::ResizeLayer>({DataType::Float16, {1, size, size, 8}},
+                                    {AddInput({DataType::Float16, {1, 12, 12, 8}})}, mode, false,
+                                    true));
+  };
+  resize(qir::ResizeMode::kBilinear, 24);
+  resize(qir::ResizeMode::kNearest, 4);
+  ASSERT_TRUE(Convert());
+  auto places = Find<SbldBlOp>();
+  EXPECT_EQ(places[0].scaleFactorXInt(), 1 << 22);
+  EXPECT_EQ(places[0].scaleLayerStartXLow(), 0xFFE00000);  // -0.25
+  EXPECT_EQ(places[0].scaleLayerStartXHigh(), 0x1F);
+  EXPECT_EQ(places[1].scaleLayerStartXLow(), 3 << 22);
+  EXPECT_EQ(Find<ResizeOp>()[1].mode(), PoolMode::NearestFloor);
+  // Few rows of many are read through whole pixels.
+  EXPECT_FALSE(Find<SbldAct1Op>()[0]->hasAttr("BufferCModeRequirement"));
+  EXPECT_EQ(GetInteger(Find<SbldAct1Op>()[1], "BufferCModeRequirement"), 16);
+}
+
+TEST_F(Conversion, BoundsOfIntegersAndHalves) {
+  AddOutput(Add<qir::ReLULayer>({AddInput({DataType::Int16Symmetric, {1, 4, 4, 8}, 0.02f})}));
+  AddOutput(Add<qir::ReLULayer>({AddInput({DataType::Int8Asymmetric, {1, 4, 4, 8}, 4, -1})}));
+  AddOutput(Add<qir::ReLU6Layer>({AddInput({DataType::Float16, {1, 4, 4, 8}})}));
+  ASSERT_TRUE(Convert());
+  auto engines = Find<EweActiOp>();
+  EXPECT_FLOAT_EQ(GetFloat(engines[0], "realMax"), 655.34f);
+  EXPECT_FLOAT_EQ(GetFloat(engines[1], "realMax"), 512);
+  EXPECT_FLOAT_EQ(GetFloat(engines[2], "realMax"), 6);
+  EXPECT_TRUE(engines[0]->hasAttr("EnableActRqu"));
+  EXPECT_FALSE(engines[2]->hasAttr("EnableActRqu"));
+}
+
+TEST_F(Conversion, SlopesOfHalves) {
+  const auto add = [&](std::vector<uint16_t> slopes) {
+    const uint32_t count = slopes.size();
+    AddOutput(Add<qir::PReluLayer>(
+        {AddInput({DataType::Float16, {1, 4, 4, 2}}),
+         context.CreateConstant<uint16_t>({DataType::Float16, {count}}, slopes)}));
+  };
+  add({0x3400});
+  add({0x3400, 0x3800});
+  ASSERT_TRUE(Convert());
+  auto engines = Find<EweActiOp>();
+  EXPECT_EQ(GetInteger(engines[0], "negMulConst"), 0x3400);
+  EXPECT_FALSE(engines[0].slope());
+  EXPECT_TRUE(engines[1].slope());
+  EXPECT_FALSE(Find<CfldPreluOp>()[0].shift());
+}
+
+TEST_F(Conversion, TwoTensorsReadAsOne) {
+  const DataType type = DataType::Int8Symmetric;
+  Tensor* both = Add<qir::ConcatLayer>(
+      {type, {1, 4, 4, 20}}, {AddInput({type, {1, 4, 4, 12}}), AddInput({type, {1, 4, 4, 8}})}, 3u);
+  AddOutput(Add<qir::Conv2DLayer>({type, {1, 4, 4, 16}},
+                                  {both, MakeBytes({type, {16, 1, 1, 20}}), MakeBias(16)},
+                                  NNSize{1, 1}, NNPadding{}, NNSize{1, 1}));
+  uint32_t channels = 0;
+  const auto fits = [&](const qir::Shape& input, const qir::Shape&, NNSize) {
+    channels = input[Dimensions::C];
+    return true;
+  };
+  const struct {
+    zuna::V3_0::ConversionOptions options;
+    size_t fused;
+  } cases[] = {{{.enableConcatFusion = true}, 0},  // nobody knows whether it fits
+               {{.enableConcatFusion = false, .fitsConvolutionBuffer = fits}, 0},
+               {{.enableConcatFusion = true, .fitsConvolutionBuffer = fits}, 1}};
+  for (const auto& c : cases) {
+    ASSERT_TRUE(Convert(c.options));
+    EXPECT_EQ(Find<FusedConcatOp>().size(), c.fused);
+  }
+  EXPECT_EQ(channels, 20);
+}
+
+TEST_F(Conversion, BodiesOfLayers) {
+  const DataType type = DataType::Int8Symmetric;
+  const auto convolve = [&](uint32_t depth) {
+    return Add<qir::Conv3DLayer>(
+        {type, {1, depth, 4, 4, 16}},
+        {AddInput({type, {1, depth, 4, 4, 8}}), MakeBytes({type, {16, 3, 1, 1, 8}}), MakeBias(16)},
+        NNSize3D{1, 1, 1}, NNPadding3D{1, 1, 0, 0, 0, 0}, NNSize3D{1, 1, 1});
+  };
+  AddOutput(convolve(15));
+  ASSERT_TRUE(Convert());
+  auto convolution = Find<ConvOp>()[0];
+  EXPECT_EQ(GetInputDepth(convolution), 15);
+  EXPECT_EQ(GetFilterDepth(convolution), 3);
+  EXPECT_EQ(GetDepthPadding(convolution), 0x101);
+  AddOutput(convolve(16));  // the command has four bits for it
+  EXPECT_FALSE(Convert());
+}
+
+TEST_F(Conversion, SignalsAndBranches) {
+  const auto note = [&](qir::Layer& layer, const char* name, int64_t value) {
+    layer.annotations.Set(context.InternString(name),
+                          context.CreateAnnotation(qir::AnnotationKind::Int64, value));
+  };
+  Tensor* x = AddInput({DataType::Float16, {1, 4, 4, 8}});
+  note(*builder.Create<qir::WaitLayer>({}, {}), "HSEID", 5);
+  x = Add<qir::ReLULayer>({x});
+  note(*x->GetProducer(), "BranchId", 7);
+  note(*builder.Create<qir::WakeLayer>({}, {}), "HSEID", 6);
+  AddOutput(x);
+  ASSERT_TRUE(Convert());
+  EXPECT_EQ(GetInteger(Find<WaitOp>()[0], "hseId"), 5);
+  EXPECT_EQ(GetInteger(Find<WakeUpOp>()[0], "hseId"), 6);
+  auto flows = Find<FlowIndicatorOp>();
+  ASSERT_EQ(flows.size(), 2);
+  EXPECT_EQ(GetInteger(flows[0], "QIR.Meta.BranchId"), 7);
+  EXPECT_FALSE(flows[1]->hasAttr("QIR.Meta.BranchId"));
+  // A flow is its own successor, and the next one follows.
+  EXPECT_EQ(flows[0]->getSuccessor(0), flows[0]->getBlock());
+  EXPECT_EQ(flows[0]->getSuccessor(1), flows[1]->getBlock());
+}
+
+// What flows can't do, or only with values that are known now.
+TEST_F(Conversion, Refusals) {
+  const std::function<Tensor*()> cases[] = {
+      [&] {  // begins where the network says
+        return Add<qir::SliceLayer>({DataType::Float16, {1, 2, 4, 8}},
+                                    {AddInput({DataType::Float16, {1, 4, 4, 8}}),
+                                     AddInput({DataType::Int32, {4}}), MakeInts({1, 2, 4, 8})});
+      },
+      [&] {  // five dimensions
+        return Add<qir::SliceLayer>({DataType::Float16, {1, 1, 2, 4, 8}},
+                                    {AddInput({DataType::Float16, {1, 2, 4, 4, 8}}),
+                                     MakeInts({0, 1, 0, 0, 0}), MakeInts({1, 1, 2, 4, 8})});
+      },
+      [&] {  // every second channel
+        return Add<qir::StridedSliceLayer>({DataType::Float16, {1, 4, 4, 4}},
+                                           {AddInput({DataType::Float16, {1, 4, 4, 8}}),
+                                            MakeInts({0, 0, 0, 0}), MakeInts({1, 1, 1, 2})});
+      },
+      [&] {  // a large window that doesn't cover the picture
+        return Add<qir::MaxPool2DLayer>({DataType::Float16, {1, 2, 2, 8}},
+                                        {AddInput({DataType::Float16, {1, 10, 10, 8}})},
+                                        NNSize{9, 9}, NNSize{1, 1}, NNPadding{});
+      },
+      [&] {  // an axis in front of the last four
+        Tensor* x = AddInput({DataType::Float16, {1, 2, 4, 4, 8}});
+        return Add<qir::ConcatLayer>({DataType::Float16, {2, 2, 4, 4, 8}}, {x, x}, 0u);
+      },
+      [&] {  // fewer places than operands
+        Tensor* x = AddInput({DataType::Float16, {1, 4, 4, 8}});
+        return Add<qir::StoreLayer>({DataType::Float16, {1, 8, 4, 8}}, {x, x},
+                                    std::vector<NNTesseract>{{}}, std::vector<NNMultiplier>{{}});
+      },
+      [&] {  // moves the batch
+        return Add<qir::TransposeLayer>(
+            {DataType::Float16, {4, 2, 4, 8}},
+            {AddInput({DataType::Float16, {2, 4, 4, 8}}), MakeInts({1, 0, 2, 3})});
+      },
+      [&] {  // shrinks by 512
+        return Add<qir::ResizeLayer>({DataType::Float16, {1, 1, 1, 8}},
+                                     {AddInput({DataType::Float16, {1, 512, 4, 8}})},
+                                     qir::ResizeMode::kBilinear, false, false);
+      },
+      [&] {  // neither of them can be repeated
+        return Add<qir::ElementWiseAddLayer>({AddInput({DataType::Float16, {1, 4, 4, 8}}),
+                                              AddInput({DataType::Float16, {1, 1, 4, 8}})});
+      },
+      [&] {
+        return Add<qir::BackendCustomLayer>({AddInput({DataType::Float16, {1, 4, 4, 8}})},
+                                            "Median2D", "", "", std::vector<uint8_t>());
+      }};
+  for (size_t i = 0; i < std::size(cases); ++i) {
+    SCOPED_TRACE(i);
+    Tensor* result = cases[i]();
+    EXPECT_FALSE(Convert());
+    graph.Erase(result->GetProducer());
+  }
+}
+
+}  // namespace
+}  // namespace quiren::test

@@ -1,0 +1,55 @@
+#include <mlir/IR/Verifier.h>
+
+#include "bench/MobileNetGraph.h"
+#include "mlir/qir/Dialect.h"
+#include "mlir/qir/MLIRImportVisitor.h"
+#include "proprietary/backends/zuna/v3/conversion/QIRToZUNAPass.h"
+#include "tests/support/FlowText.h"
+#include "tests/support/ZunaLayers.h"
+
+namespace quiren::test {
+namespace {
+
+// The flows of each layer of ZunaLayers.h that needs no rewrite before. Options only matter to
+// these.
+TEST(Flows, OfEachLayer) {
+  std::ostringstream text, expected;
+  for (const ZunaLayer& layer : kLayers) {
+    if (std::string_view(layer.name).find("--") != std::string_view::npos) continue;
+    ZunaGraph graph(qir::DataType::UInt8Asymmetric, compiler::TargetId::ZUNA_3_0);
+    qir::Tensor* result = layer.add(graph);
+    if (!result) continue;
+    graph.AddOutput(result);
+    const auto context = qir::MakeContext();
+    mlir::zuna::V3_0::LoadZunaDialects(*context);
+    const mlir::ScopedDiagnosticHandler quiet(context.get(),
+                                              [](mlir::Diagnostic&) { return mlir::success(); });
+    auto module = qir::ImportModule(*context, graph.graph);
+    if (!module || failed(zuna::V3_0::ConvertQIRToZUNA(*module, {}))) continue;
+    text << layer.name << "\n" << FlowText::Print(*module->getOps<mlir::FuncOp>().begin()) << "\n";
+  }
+  expected << std::ifstream(QUIREN_TEST_DATA "/LayerFlows.txt").rdbuf();
+  const std::string path = testing::TempDir() + "LayerFlows.txt";
+  if (text.str() != expected.str()) std::ofstream(path) << text.str();
+  EXPECT_EQ(text.str(), expected.str()) << "If this is as it should be, copy " << path;
+}
+
+TEST(Flows, OfMobileNet) {
+  auto layers = bench::MobileNetV1();
+  layers.pop_back();  // the softmax needs a rewrite
+  for (const qir::DataType type : {qir::DataType::UInt8Asymmetric, qir::DataType::Float32}) {
+    const bench::MobileNetGraph network(layers, type);
+    const auto context = qir::MakeContext();
+    mlir::zuna::V3_0::LoadZunaDialects(*context);
+    auto module = qir::ImportModule(*context, network.graph);
+    ASSERT_TRUE(module && mlir::succeeded(zuna::V3_0::ConvertQIRToZUNA(*module, {}))) << type;
+    EXPECT_TRUE(mlir::succeeded(mlir::verify(*module)));
+    // A flow for each layer, and blocks in front of the first one and behind the last.
+    const auto count = llvm::count_if(
+        network.graph, [](const qir::Layer& layer) { return !layer.Is<qir::OutputLayer>(); });
+    EXPECT_EQ((*module->getOps<mlir::FuncOp>().begin()).getBlocks().size(), count + 2);
+  }
+}
+
+}  // namespace
+}  // namespace quiren::test

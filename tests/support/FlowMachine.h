@@ -1,0 +1,391 @@
+#pragma once
+
+#include <mlir/IR/BuiltinOps.h>
+#include <mlir/IR/ImplicitLocOpBuilder.h>
+
+#include "mlir/zuna/Queries.h"
+#include "tests/support/CommandMachine.h"
+
+// What flows of ZUNA 3.0 do to memory, as far as operations, attributes and pitches tell. Numbers,
+// and what layers make of them, are those of CommandMachine.h.
+
+namespace quiren::test {
+
+namespace flow_machine {
+
+using namespace mlir::zuna::V3_0;  // NOLINT: operations
+using mlir::Operation;
+using mlir::Value;
+using mlir::qir::GetValueShape;
+using mlir::qir::ShapeType;
+
+// The layer whose function an engine computes.
+inline qir::LayerKind GetKind(ActiMode mode) {
+  using enum ActiMode;
+  using enum qir::LayerKind;
+  static const std::map<ActiMode, qir::LayerKind> kKinds = {
+      {Sigmoid, SigmoidLayer}, {Tanh, TanhLayer},          {Exp, ExpLayer}, {Relu1, ReLU1Layer},
+      {Relu6, ReLU6Layer},     {Relu, ReLULayer},          {Elu, EluLayer}, {Rcp, RecipLayer},
+      {Sqrt, SqrtLayer},       {HardSwish, HardSwishLayer}};
+  return kKinds.at(mode);
+}
+
+inline Numbers ReadConstant(const qir::Shape& shape, llvm::ArrayRef<uint8_t> bytes) {
+  return CommandMath::Read(qir::Constant(shape, bytes.data()));
+}
+
+}  // namespace flow_machine
+
+// A single view may tell where a tensor lies. Others get a copy, which a later pass would make.
+inline void CopyForOtherViews(mlir::FuncOp function) {
+  using namespace flow_machine;  // NOLINT
+  llvm::SmallVector<Value> tensors;
+  function.walk([&](Operation* op) {
+    for (Value result : op->getResults()) {
+      if (result.getType().isa<mlir::qir::ShapeType>() && CountTensorViews(result) > 1) {
+        tensors.push_back(result);
+      }
+    }
+  });
+  for (Value tensor : tensors) {
+    const auto isView = [&](Operation* op) {
+      auto view = mlir::dyn_cast<TensorViewInterface>(op);
+      return view && view.isViewOf(tensor);
+    };
+    llvm::SmallVector<mlir::OpOperand*> uses;
+    for (mlir::OpOperand& use : tensor.getUses()) {
+      if (isView(use.getOwner())) uses.push_back(&use);
+    }
+    if (!isView(tensor.getDefiningOp())) {
+      // It stays with the one that takes it as it is.
+      auto* owner = llvm::find_if(uses, [&](mlir::OpOperand* use) {
+        return mlir::cast<TensorViewInterface>(use->getOwner()).getSource() == tensor;
+      });
+      uses.erase(owner == uses.end() ? uses.begin() : owner);
+    }
+    for (mlir::OpOperand* use : uses) {
+      mlir::ImplicitLocOpBuilder builder(use->getOwner()->getLoc(), use->getOwner());
+      auto load = builder.create<SbldAct1Op>(builder.create<SbldCfgOp>(), tensor);
+      use->set(builder.create<SteOp>(tensor.getType(), load));
+    }
+  }
+}
+
+class FlowMachine {
+ public:
+  using Value = mlir::Value;
+  using Operation = mlir::Operation;
+
+  // Gives each tensor a place, and constants their contents.
+  explicit FlowMachine(mlir::FuncOp function) : function_(function) {
+    using namespace flow_machine;  // NOLINT
+    uint64_t size = 0;
+    function.walk([&](DramBufferInterface buffer) {
+      if (mlir::isa<CbldWtOp>(buffer) || WalkToInterfaceOp(GetBufferRoot(buffer)) != buffer) return;
+      const uint64_t bytes =
+          GetBufferBytes(GetValueShape(GetBufferRoot(buffer)), buffer.getBufferCMode());
+      places_[buffer] = {size, bytes};
+      size += (bytes + 15) / 16 * 16;
+    });
+    memory_.resize(size);
+    for (uint32_t& number : memory_) number = random_() % kPrime;
+    function.walk([&](ConstTensorOp constant) {
+      Write(constant, ReadConstant(GetValueShape(constant), constant.value()));
+    });
+  }
+
+  void Run() {
+    function_.walk([&](Operation* op) { RunOperation(op); });
+  }
+
+  Numbers Read(Value tensor) {
+    Numbers numbers(ToExtents(flow_machine::GetValueShape(tensor)));
+    Visit(tensor, numbers, [&](uint32_t& number, uint64_t address, uint32_t size) {
+      number = memory_[address] == memory_[address + size - 1] ? memory_[address] : 1;
+    });
+    return numbers;
+  }
+  void Write(Value tensor, Numbers numbers) {
+    Visit(tensor, numbers, [&](uint32_t number, uint64_t address, uint32_t size) {
+      for (uint32_t i = 0; i < size; ++i) memory_[address + i] = number;
+    });
+  }
+
+  std::string problem;  // the first that an operation had
+
+ private:
+  struct Place {
+    uint64_t start, size;
+  };
+
+  void Fail(const char* reason, Operation* op) {
+    if (problem.empty())
+      problem = fmt::format("{}: {}", op->getName().getStringRef().str(), reason);
+  }
+
+  // Calls `visit(number, address, size)` for each element. `getOffset(n, h, w, c)` answers where it
+  // lies, in elements.
+  template <typename F, typename GetOffset>
+  void Visit(Value tensor, Numbers& numbers, const mlir::zuna::V3_0::BufferPitch& pitch,
+             GetOffset getOffset, F visit) {
+    const auto place = places_.find(mlir::zuna::V3_0::WalkToInterfaceOp(tensor));
+    Operation* op = tensor.getDefiningOp();
+    if (place == places_.end()) return Fail("no memory", op);
+    const uint32_t size = pitch.elemBytes;
+    numbers.ForEach([&](uint32_t& number, int64_t n, int64_t h, int64_t w, int64_t c) {
+      const int64_t offset = (pitch.base + getOffset(n, h, w, c)) * size;
+      if (offset < 0 || uint64_t(offset) + size > place->second.size) {
+        return Fail("gets beyond its buffer", op);
+      }
+      visit(number, place->second.start + offset, size);
+    });
+  }
+  template <typename F>
+  void Visit(Value tensor, Numbers& numbers, F visit) {
+    mlir::zuna::V3_0::BufferPitch pitch;
+    GetPitch(tensor, pitch);
+    const auto getOffset = [&](int64_t n, int64_t h, int64_t w, int64_t c) {
+      return n * pitch.pitchN + h * pitch.pitchH + w * pitch.pitchW + c;
+    };
+    Visit(tensor, numbers, pitch, getOffset, visit);
+  }
+
+  void RunOperation(Operation* op) {
+    using namespace flow_machine;  // NOLINT
+    const auto first = [&] { return nodes_.at(op->getOperand(0)); };
+    if (mlir::isa<SbldAct1Op, SbldAct2Op, CfldBnOp>(op)) {
+      nodes_[op->getResult(0)] = Read(op->getOperand(1));
+    } else if (mlir::isa<SbToEweAct1Op, SbToEweAct2Op, EweToSbOp, ConvToSbOp>(op)) {
+      nodes_[op->getResult(0)] = first();
+    } else if (auto conv = mlir::dyn_cast<ConvOp>(op)) {
+      nodes_[conv] = Convolve(conv);
+    } else if (auto elw = mlir::dyn_cast<EweElwOp>(op)) {
+      nodes_[elw] = Combine(elw, first());
+    } else if (auto acti = mlir::dyn_cast<EweActiOp>(op)) {
+      nodes_[acti] = Activate(acti, first());
+    } else if (auto pool = mlir::dyn_cast<PoolOp>(op)) {
+      nodes_[pool] = Pool(pool, first());
+    } else if (mlir::isa<TnpsOp>(op)) {
+      const Numbers x = first();
+      Numbers result({x.dims[0], x.dims[1], x.dims[3], x.dims[2]});
+      result.ForEach([&](uint32_t& to, uint32_t n, uint32_t h, uint32_t w, uint32_t c) {
+        to = x.At(n, h, c, w);
+      });
+      nodes_[op->getResult(0)] = std::move(result);
+    } else if (auto store = mlir::dyn_cast<SteOp>(op)) {
+      Store(store, first());
+    } else if (auto reshape = mlir::dyn_cast<SteReshapeOp>(op)) {
+      StoreGroups(reshape, first());
+    }
+  }
+
+  // Behind a transposed or dilated convolution, neighbouring pixels have pitches of their own.
+  void Store(mlir::zuna::V3_0::SteOp store, Numbers x) {
+    using namespace flow_machine;  // NOLINT
+    if (x.dims != ToExtents(GetValueShape(store))) return Fail("other extents than made", store);
+    mlir::zuna::V3_0::BufferPitch pitch;
+    GetPitch(store, pitch);
+    NNSize spread{1, 1};
+    if (auto move = store.input().getDefiningOp<ConvToSbOp>()) {
+      auto conv = move.input().getDefiningOp<ConvOp>();
+      spread = conv.mode() == ConvMode::TnpsConv ? conv.stride() : conv.dilationRate();
+    }
+    if (pitch.interleaved && x.dims[0] != 1) return Fail("spreads several pictures", store);
+    const auto getOffset = [&](int64_t n, int64_t h, int64_t w, int64_t c) {
+      if (!pitch.interleaved) return n * pitch.pitchN + h * pitch.pitchH + w * pitch.pitchW + c;
+      return h % spread.height * pitch.pitchNCopy + h / spread.height * pitch.pitchH +
+             w % spread.width * pitch.pitchN + w / spread.width * pitch.pitchW + c;
+    };
+    Visit(store, x, pitch, getOffset, [&](uint32_t number, uint64_t address, uint32_t size) {
+      for (uint32_t i = 0; i < size; ++i) memory_[address + i] = number;
+    });
+  }
+
+  // Fills groups of the result's rows, columns and channels, as many as it takes.
+  void StoreGroups(mlir::zuna::V3_0::SteReshapeOp store, Numbers x) {
+    const Extents group = ToExtents(flow_machine::GetValueShape(store));
+    const uint32_t size = group[1] * group[2] * group[3];
+    if (x.data.size() % size != 0) return Fail("leaves a group unfinished", store);
+    x.dims = {uint32_t(x.data.size() / size), group[1], group[2], group[3]};
+    mlir::zuna::V3_0::BufferPitch pitch;
+    GetPitch(store, pitch);
+    const auto getOffset = [&](int64_t n, int64_t h, int64_t w, int64_t c) {
+      return n * pitch.pitchNCopy + h * pitch.pitchH + w * pitch.pitchW + c;
+    };
+    Visit(store, x, pitch, getOffset, [&](uint32_t number, uint64_t address, uint32_t bytes) {
+      for (uint32_t i = 0; i < bytes; ++i) memory_[address + i] = number;
+    });
+  }
+
+  Numbers Combine(mlir::zuna::V3_0::EweElwOp op, Numbers x) {
+    using enum mlir::zuna::V3_0::ElwMode;
+    const auto mode = op.mode();
+    if (!op.act2()) {
+      const std::map<mlir::zuna::V3_0::ElwMode, qir::LayerKind> kinds = {
+          {ELW_Abs, qir::LayerKind::AbsLayer},
+          {ELW_Neg, qir::LayerKind::NegLayer},
+          {ELW_Sqr, qir::LayerKind::SquareLayer}};
+      return Apply(std::move(x), kinds.at(mode));
+    }
+    const Numbers& y = nodes_.at(op.act2());
+    const bool isChannelWise = op.act2().getDefiningOp<mlir::zuna::V3_0::CfldBnOp>() != nullptr;
+    const bool repeatsChannels = op->hasAttr("enableCBroadcast");
+    const bool repeatsPictures =
+        !isChannelWise &&
+        op.act2().getDefiningOp()->getOperand(0).getDefiningOp()->hasAttr("enableNBroadcast");
+    x.ForEach([&](uint32_t& a, uint32_t n, uint32_t h, uint32_t w, uint32_t c) {
+      const uint32_t b = isChannelWise
+                             ? y.data[y.data.size() == 1 ? 0 : c]
+                             : y.At(repeatsPictures ? 0 : n, h, w, repeatsChannels ? 0 : c);
+      if (mode == ELW_Mul) {
+        a = uint64_t{a} * b % kPrime;
+      } else if (mode == ELW_Sub12) {
+        a = (a + kPrime - b) % kPrime;
+      } else if (mode == ELW_Sub21) {
+        a = (b + kPrime - a) % kPrime;
+      } else {
+        a = (a + b) % kPrime;
+      }
+    });
+    return x;
+  }
+
+  static Numbers Apply(Numbers x, qir::LayerKind kind) {
+    for (uint32_t& number : x.data) number = (number * (number + 7) + uint32_t(kind)) % kPrime;
+    return x;
+  }
+
+  static Numbers Activate(mlir::zuna::V3_0::EweActiOp op, Numbers x) {
+    using namespace flow_machine;  // NOLINT
+    if (op.mode() != ActiMode::Prelu) return Apply(std::move(x), GetKind(op.mode()));
+    auto factors = op.slope().getDefiningOp<CfldPreluOp>().mul().getDefiningOp<PreluMulConstOp>();
+    const Numbers slopes =
+        ReadConstant(factors.alphaType().cast<ShapeType>().getShape(), factors.alpha());
+    x.ForEach([&](uint32_t& a, uint32_t, uint32_t, uint32_t, uint32_t c) {
+      a = (a + slopes.data[c]) % kPrime;
+    });
+    return x;
+  }
+
+  // As many windows as fit.
+  static uint32_t CountWindows(uint32_t extent, uint32_t padding, uint32_t window,
+                               uint32_t stride) {
+    return extent + padding < window ? 0 : (extent + padding - window) / stride + 1;
+  }
+
+  Numbers Pool(mlir::zuna::V3_0::PoolOp op, const Numbers& x) {
+    const NNSize window = op.filterShape(), stride = op.stride();
+    const NNPadding& padding = op.padding();
+    Numbers result(
+        {x.dims[0],
+         CountWindows(x.dims[1], padding.top + padding.bottom, window.height, stride.height),
+         CountWindows(x.dims[2], padding.left + padding.right, window.width, stride.width),
+         x.dims[3]});
+    result.ForEach([&](uint32_t& to, uint32_t n, uint32_t h, uint32_t w, uint32_t c) {
+      uint64_t sum = 0;
+      for (uint32_t i = 0; i < window.height; ++i) {
+        for (uint32_t j = 0; j < window.width; ++j) {
+          const uint32_t row = h * stride.height + i - padding.top;
+          const uint32_t column = w * stride.width + j - padding.left;
+          if (row >= x.dims[1] || column >= x.dims[2]) continue;
+          sum += uint64_t{i * window.width + j + 2} * x.At(n, row, column, c) % kPrime;
+        }
+      }
+      to = sum % kPrime;
+    });
+    return result;
+  }
+
+  Numbers ReadInput(Value tensor) {
+    auto concat = tensor.getDefiningOp<mlir::zuna::V3_0::FusedConcatOp>();
+    if (!concat) return Read(tensor);
+    const Numbers first = Read(concat.first()), second = Read(concat.second());
+    Numbers both(ToExtents(flow_machine::GetValueShape(tensor)));
+    both.ForEach([&](uint32_t& to, uint32_t n, uint32_t h, uint32_t w, uint32_t c) {
+      to = c < first.dims[3] ? first.At(n, h, w, c) : second.At(n, h, w, c - first.dims[3]);
+    });
+    return both;
+  }
+
+  Numbers ReadFilter(Value tensor) {
+    auto constant = tensor.getDefiningOp<mlir::zuna::V3_0::ConstTensorOp>();
+    if (!constant) return Read(tensor);
+    return flow_machine::ReadConstant(flow_machine::GetValueShape(tensor), constant.value());
+  }
+
+  // The bias of each output, or nothing.
+  static Numbers ReadBias(mlir::zuna::V3_0::ConvOp op, uint32_t outputs) {
+    using namespace flow_machine;  // NOLINT
+    auto tables = op.tables() ? op.tables().getDefiningOp<CfldConvTablesOp>() : CfldConvTablesOp();
+    if (!tables || !tables.add()) return Numbers({1, 1, 1, outputs});
+    auto constant = tables.add().getDefiningOp<ConvAddConstOp>();
+    const llvm::ArrayRef<uint8_t> bytes =
+        constant ? constant.bias() : tables.add().getDefiningOp<ConvAddOp>().bias();
+    const bool isHalf = bytes.size() / outputs == 2;
+    const qir::DataType type = isHalf ? qir::DataType::Float16 : qir::DataType::Int32Symmetric;
+    return ReadConstant({type, {outputs}}, bytes);
+  }
+
+  Numbers Convolve(mlir::zuna::V3_0::ConvOp op) {
+    using namespace flow_machine;  // NOLINT
+    const Numbers x = ReadInput(op.act().getDefiningOp<CbldActOp>().input());
+    const Numbers filter = ReadFilter(op.weight().getDefiningOp<CbldWtOp>().input());
+    const bool isDepthwise = op.mode() == ConvMode::Dw;
+    const bool isTransposed = op.mode() == ConvMode::TnpsConv;
+    const NNSize phases = isTransposed ? op.stride() : NNSize{1, 1};
+    const NNSize stride = isTransposed ? NNSize{1, 1} : op.stride();
+    const NNSize dilation = op.dilationRate();
+    const NNPadding& padding = op.padding();
+    const uint32_t channels =
+        isDepthwise ? filter.dims[3] : filter.dims[0] / phases.width / phases.height;
+    const Numbers bias = ReadBias(op, channels);
+    if (!isDepthwise && x.dims[3] != filter.dims[3]) {
+      Fail("another number of channels than the filter has", op);
+      return Numbers();
+    }
+    const auto count = [&](size_t axis, uint32_t pad, uint32_t rate, uint32_t step) {
+      return CountWindows(x.dims[axis], pad, (filter.dims[axis] - 1) * rate + 1, step);
+    };
+    Numbers result(
+        {x.dims[0],
+         count(1, padding.top + padding.bottom, dilation.height, stride.height) * phases.height,
+         count(2, padding.left + padding.right, dilation.width, stride.width) * phases.width,
+         channels});
+    result.ForEach([&](uint32_t& to, uint32_t n, uint32_t h, uint32_t w, uint32_t c) {
+      const uint32_t phase = h % phases.height * phases.width + w % phases.width;
+      const uint32_t output = phase * channels + c;
+      uint64_t sum = bias.data[c];
+      for (uint32_t i = 0; i < filter.dims[1]; ++i) {
+        for (uint32_t j = 0; j < filter.dims[2]; ++j) {
+          const uint32_t row =
+              h / phases.height * stride.height + i * dilation.height - padding.top;
+          const uint32_t column =
+              w / phases.width * stride.width + j * dilation.width - padding.left;
+          if (row >= x.dims[1] || column >= x.dims[2]) continue;
+          if (isDepthwise) {
+            const uint32_t input = c / (channels / x.dims[3]);
+            sum += uint64_t{filter.At(0, i, j, c)} * x.At(n, row, column, input) % kPrime;
+            continue;
+          }
+          for (uint32_t k = 0; k < x.dims[3]; ++k) {
+            sum += uint64_t{filter.At(output, i, j, k)} * x.At(n, row, column, k) % kPrime;
+          }
+        }
+      }
+      to = sum % kPrime;
+    });
+    return result;
+  }
+
+  struct Hash {
+    size_t operator()(Value value) const { return mlir::hash_value(value); }
+  };
+
+  mlir::FuncOp function_;
+  std::vector<uint32_t> memory_;
+  std::map<Operation*, Place> places_;
+  std::unordered_map<Value, Numbers, Hash> nodes_;
+  std::minstd_rand random_{7};
+};
+
+}  // namespace quiren::test

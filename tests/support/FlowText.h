@@ -1,0 +1,95 @@
+#pragma once
+
+#include <fmt/format.h>
+
+#include "mlir/zuna/Ops.h"
+#include "qir/Float16.h"
+
+// Flows as a reader wants them: an operation a line, and another one behind each flow.
+//
+//   %0 = SBLD_CFG
+//   %1 = SBLD_ACT1 %0 %2
+//   %3 = STE %1 : 1x8x8x16 UInt8
+//   ----
+
+namespace quiren::test {
+
+class FlowText {
+ public:
+  static std::string Print(mlir::FuncOp function) {
+    FlowText printer;
+    for (mlir::Value argument : function.getArguments()) printer.GetNumber(argument);
+    for (mlir::Block& block : function) {
+      for (mlir::Operation& op : block) printer.Print(op);
+    }
+    return printer.text_;
+  }
+
+ private:
+  static std::string ToText(const qir::Shape& shape) {
+    return fmt::format("{} {}", fmt::join(shape.dims(), "x"), shape.type);
+  }
+
+  // The text of a record or a number; nothing for other attributes.
+  template <typename... Records>
+  static std::string RecordToText(mlir::Attribute attribute) {
+    std::string text;
+    ((attribute.isa<Records>() ? text = fmt::format("{}", attribute.cast<Records>().getRecord())
+                               : text),
+     ...);
+    return text;
+  }
+
+  static std::string ToText(mlir::Attribute attribute) {
+    using namespace mlir::qir;  // NOLINT: records
+    if (auto type = attribute.dyn_cast<mlir::TypeAttr>()) {
+      if (auto shape = type.getValue().dyn_cast<ShapeType>()) return ToText(shape.getShape());
+      return fmt::format("{}", type.getValue().cast<DataTypeType>().getDataType());
+    }
+    if (auto bytes = attribute.dyn_cast<BytesAttr>()) {
+      return fmt::format("{} bytes", bytes.getBytes().size());
+    }
+    if (auto number = attribute.dyn_cast<mlir::FloatAttr>()) {
+      return fmt::format("{:g}", number.getValueAsDouble());
+    }
+    const std::string record =
+        RecordToText<NNSizeAttr, NNPaddingAttr, NNTesseractAttr, NNMultiplierAttr, IOLinkAttr>(
+            attribute);
+    if (!record.empty()) return record;
+    std::string text;
+    llvm::raw_string_ostream(text) << attribute;
+    text = text.substr(0, text.find(" : "));  // the type of a number
+    return text.substr(text.rfind('_') + 1);  // of modes only the name
+  }
+
+  void Print(mlir::Operation& op) {
+    if (mlir::isa<mlir::zuna::V3_0::FlowIndicatorOp>(op)) text_ += "  ----\n";
+    // Blocks follow on each other, and constants that nobody reads any more are removed later.
+    if (op.hasTrait<mlir::OpTrait::IsTerminator>()) return;
+    if (mlir::isa<mlir::zuna::V3_0::ConstTensorOp>(op) && op.use_empty()) return;
+    text_ += "  ";
+    for (mlir::Value result : op.getResults()) text_ += fmt::format("%{} = ", GetNumber(result));
+    text_ += op.getName().stripDialect();
+    for (mlir::Value operand : op.getOperands()) text_ += fmt::format(" %{}", GetNumber(operand));
+    for (const mlir::NamedAttribute& attribute : op.getAttrs()) {
+      if (attribute.getName() == "operand_segment_sizes") continue;
+      text_ += " " + attribute.getName().str();
+      if (!attribute.getValue().isa<mlir::UnitAttr>()) text_ += "=" + ToText(attribute.getValue());
+    }
+    for (mlir::Value result : op.getResults()) {
+      if (auto type = result.getType().dyn_cast<mlir::qir::ShapeType>()) {
+        text_ += " : " + ToText(type.getShape());
+      }
+    }
+    text_ += "\n";
+  }
+
+  size_t GetNumber(mlir::Value value) {
+    return numbers_.try_emplace(value, numbers_.size()).first->second;
+  }
+
+  std::string text_;
+  llvm::DenseMap<mlir::Value, size_t> numbers_;
+};
+
+}  // namespace quiren::test
