@@ -1,0 +1,25 @@
+#pragma once
+
+#include <fmt/core.h>
+
+#include <stdexcept>
+#include <string_view>
+
+#include "quiren/proprietary/zuna3/Commands.h"
+
+namespace quiren::host::zuna3 {
+
+using namespace quiren::zuna3;
+
+// What a stream asks for can't be done. The text names command, field and value.
+class CommandError : public std::runtime_error {
+  using std::runtime_error::runtime_error;
+};
+
+template <class Field>
+[[noreturn]] void Refuse(Field field, int64_t value, std::string_view why) {
+  throw CommandError(fmt::format("{} {} is {:#x}: {}", InfoOf(CommandOf(field)).name,
+                                 InfoOf(field).name, value, why));
+}
+
+}  // namespace quiren::host::zuna3

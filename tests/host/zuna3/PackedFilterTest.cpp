@@ -1,0 +1,255 @@
+#include <gmock/gmock.h>
+
+#include <random>
+
+#include "host/zuna3/PackedFilter.h"
+
+namespace quiren::host::zuna3 {
+namespace {
+
+using enum ConvolutionFunction;
+using enum DataFormat;
+using testing::ElementsAre;
+using testing::Pair;
+using testing::ThrowsMessage;
+
+// The weights that a packed filter has when one of its bytes isn't 0: where, and what.
+std::vector<std::pair<size_t, int>> ReadOne(const FilterFields& fields, uint64_t byte) {
+  std::vector<uint8_t> bytes(fields.GetSize());
+  bytes.at(byte) = 7;
+  std::vector<std::pair<size_t, int>> found;
+  const std::vector<uint16_t> weights = ReadPackedFilter(fields, bytes);
+  for (size_t i = 0; i < weights.size(); ++i) {
+    if (weights[i] != 0) found.emplace_back(i, weights[i]);
+  }
+  return found;
+}
+
+TEST(PackedFilter, FindsEachWeight) {
+  const struct {
+    const char* name;
+    FilterFields fields;
+    size_t weight;  // ((((slice, output), layer), row), column), input
+    uint64_t lane, byte;
+  } kCases[] = {
+      {"singly",
+       {.dde_wt_k = 20, .dde_wt_h = 3, .dde_wt_w = 3, .wt_c = 5, .wt_bank_pitch = 10},
+       ((17 * 3 + 1) * 3 + 2) * 5 + 4,
+       1,
+       5 * 16 + (9 + 5) * 4},
+      {"in pairs, 16 bits, stride 2",
+       {.dde_it_mode = k16,
+        .dde_conv_weight_mode = 1,
+        .dde_wt_k = 40,
+        .dde_wt_h = 3,
+        .dde_wt_w = 3,
+        .wt_c = 6,
+        .dde_stride_h = 2,
+        .dde_stride_w = 2,
+        .wt_bank_pitch = 28},
+       ((20 * 3 + 1) * 3 + 2) * 6 + 3,
+       4,
+       ((9 + 7) * 2 + 1) * 4 + 2},
+      {"in fours, behind two channels that aren't read",
+       {.dde_conv_weight_mode = 2,
+        .dde_wt_k = 100,
+        .wt_c = 58,
+        .dde_front_invalid_c_size = 10,
+        .wt_bank_pitch = 30},
+       70 * 58 + 1,
+       4,
+       15 * 16 + 2 * 4 + 3},
+      {"for two pixels at once",
+       {.dde_ob_c_2XACC = true,
+        .dde_wt_k = 10,
+        .dde_wt_h = 3,
+        .dde_wt_w = 3,
+        .wt_c = 3,
+        .wt_bank_pitch = 5},
+       ((9 * 3 + 2) * 3 + 1) * 3,
+       1,
+       (8 * 2 + 1) * 4},
+      {"for four pixels at once, halves",
+       {.dde_it_mode = kHalf,
+        .dde_blk_0_cfg = 9,
+        .dde_wt_k = 3,
+        .dde_wt_h = 3,
+        .dde_wt_w = 3,
+        .wt_c = 3,
+        .wt_bank_pitch = 5},
+       ((2 * 3 + 1) * 3 + 0) * 3 + 2,
+       2,
+       (9 + 6) * 4},
+      {"fully connected, 16 bits with an Int8 filter",
+       {.dde_func = kFullyConnected,
+        .dde_it_mode = k16With8BitFilter,
+        .dde_wt_k = 8,
+        .wt_c = 10,
+        .wt_bank_pitch = 3},
+       5 * 10 + 7,
+       4,
+       (3 * 4 + 1) * 2 + 1},
+      {"transposed",
+       {.dde_wt_k = 16,
+        .dde_wt_w = 2,
+        .wt_c = 4,
+        .dde_stride_h = 2,
+        .dde_stride_w = 2,
+        .dde_deconv_en = true,
+        .wt_bank_pitch = 4},
+       ((3 * 16 + 2) * 2 + 1) * 4,
+       2,
+       3 * 16 + 4},
+      {"three dimensions",
+       {.dde_wt_k = 17,
+        .dde_wt_w = 3,
+        .wt_c = 4,
+        .conv3d_en = true,
+        .conv3d_df = 2,
+        .wt_bank_pitch = 4},
+       ((16 * 2 + 1) * 3 + 1) * 4 + 2,
+       0,
+       2 * 16 + 12 + 4 + 2},
+      {"depthwise",
+       {.dde_func = kDepthwise,
+        .dde_conv_weight_mode = 3,
+        .dde_wt_k = 40,
+        .dde_wt_h = 3,
+        .dde_wt_w = 3,
+        .wt_bank_pitch = 3},
+       (37 * 3 + 1) * 3 + 2,
+       7,
+       16 + 4 + 1},
+      {"depthwise, halves",
+       {.dde_func = kDepthMultiplied,
+        .dde_it_mode = kHalfToo,
+        .dde_conv_weight_mode = 3,
+        .dde_wt_k = 20,
+        .dde_wt_h = 3,
+        .dde_wt_w = 3,
+        .wt_bank_pitch = 3},
+       18 * 9 + 8,
+       3,
+       2 * 16},
+      {"depthwise, halves with an Int8 filter",
+       {.dde_func = kDepthwise,
+        .dde_it_mode = kHalf,
+        .dde_dynamic_quant_enable = true,
+        .dde_conv_weight_mode = 3,
+        .dde_wt_k = 8,
+        .dde_wt_h = 3,
+        .dde_wt_w = 3,
+        .wt_bank_pitch = 1},
+       7 * 9 + 8,
+       7,
+       4},
+  };
+  for (const auto& [name, fields, weight, lane, byte] : kCases) {
+    SCOPED_TRACE(name);
+    const uint64_t place = lane * fields.wt_bank_pitch * 16 + byte;
+    EXPECT_THAT(ReadOne(fields, place), ElementsAre(Pair(weight, 7)));
+    if (fields.GetWeightSize() == 2) {
+      EXPECT_THAT(ReadOne(fields, place + 1), ElementsAre(Pair(weight, 7 << 8)));
+    }
+  }
+}
+
+TEST(PackedFilter, PutsBackWhatWasLeftOut) {
+  // A group has four weights of an output and 12 bytes of padding. The first tile of a lane holds
+  // one group, the second one two. Of output 1 the weights are 1, 9, 9, 2, of output 17 all 9, of
+  // output 33 they are 3, 4, 5, 6.
+  const FilterFields fields = {.dde_wt_k = 48,
+                               .wt_c = 4,
+                               .wt_bank_pitch = 8,
+                               .wt_compress = true,
+                               .wt_psize = 4,
+                               .first_tile_c = 16,
+                               .tile_c = 32,
+                               .dde_sparse_value = 0x1109};
+  std::vector<uint8_t> bytes(fields.GetSize());
+  uint8_t* const lane = &bytes[1 * 8 * 16];
+  lane[0] = 0b1001, lane[16] = 1, lane[17] = 2;
+  lane[64] = 0, lane[80] = 0b1111;  // nothing is kept of the first group: no row for it
+  lane[96] = 3, lane[97] = 4, lane[98] = 5, lane[99] = 6;
+  const std::vector<uint16_t> weights = ReadPackedFilter(fields, bytes);
+  ASSERT_EQ(weights.size(), 48 * 4u);
+  const auto output = [&](size_t o) { return std::span(weights).subspan(4 * o, 4); };
+  EXPECT_THAT(output(1), ElementsAre(1, 9, 9, 2));
+  EXPECT_THAT(output(17), ElementsAre(9, 9, 9, 9));
+  EXPECT_THAT(output(33), ElementsAre(3, 4, 5, 6));
+
+  // Halves are left out whole, and without several tiles their channels don't count.
+  FilterFields halves = {.dde_it_mode = kHalf,
+                         .wt_c = 3,
+                         .wt_bank_pitch = 2,
+                         .wt_compress = true,
+                         .wt_psize = 2,
+                         .dde_sparse_value = 0x3C00};
+  bytes.assign(halves.GetSize(), 0);
+  bytes[0] = 0b010, bytes[16] = 0x34, bytes[17] = 0x12;
+  EXPECT_THAT(ReadPackedFilter(halves, bytes), ElementsAre(0x3C00, 0x1234, 0x3C00));
+}
+
+TEST(PackedFilter, NamesWhatIsWrong) {
+  const struct {
+    FilterFields fields;
+    const char* text;
+  } kCases[] = {
+      {{.dde_func = static_cast<ConvolutionFunction>(4)}, "CONV_CFG dde_func is 0x4"},
+      {{.dde_wt_k = 0}, "CONV_CFG dde_wt_k is 0x0"},
+      {{.wt_bank_pitch = 0}, "CBLD_WT wt_bank_pitch is 0x0: the filter is larger"},
+      {{.dde_wt_k = 17, .wt_bank_pitch = 1}, "CBLD_WT wt_bank_pitch is 0x1: the filter is larger"},
+      {{.wt_bank_pitch = 5}, "CBLD_WT wt_bank_pitch is 0x5: there are 1024 bytes"},
+      {{.dde_conv_weight_mode = 3, .wt_bank_pitch = 1}, "CONV_CFG dde_conv_weight_mode is 0x3"},
+      {{.wt_bank_pitch = 2, .wt_compress = true, .wt_psize = 1}, "CFG_FLOW tile_c is 0x0"},
+      {{.wt_bank_pitch = 1, .wt_compress = true, .wt_psize = 1}, "CBLD_WT wt_psize is 0x1: a tile"},
+  };
+  const std::vector<uint8_t> bytes(1024, 255);
+  for (const auto& [fields, text] : kCases) {
+    EXPECT_THAT([&] { ReadPackedFilter(fields, bytes); },
+                ThrowsMessage<CommandError>(testing::HasSubstr(text)));
+  }
+}
+
+TEST(PackedFilter, SurvivesDamage) {
+  std::mt19937 random(1);
+  const auto draw = [&](uint32_t most) -> uint32_t {
+    return random() % 16 == 0 ? random() % (most + 1) : std::min<uint32_t>(most, 1 + random() % 3);
+  };
+  std::vector<uint8_t> bytes(1 << 12);
+  int read = 0;
+  for (int i = 0; i < 20000; ++i) {
+    for (int j = 0; j < 8; ++j) bytes[random() % bytes.size()] = random();
+    const FilterFields fields = {.dde_func = static_cast<ConvolutionFunction>(draw(7)),
+                                 .dde_it_mode = static_cast<DataFormat>(draw(7)),
+                                 .dde_dynamic_quant_enable = random() % 4 == 0,
+                                 .dde_conv_weight_mode = draw(3),
+                                 .dde_ob_c_2XACC = random() % 4 == 0,
+                                 .dde_blk_0_cfg = draw(3) * 3,
+                                 .dde_wt_k = draw(65535),
+                                 .dde_wt_h = draw(31),
+                                 .dde_wt_w = draw(31),
+                                 .wt_c = draw(0xFFFFF),
+                                 .dde_stride_h = draw(15),
+                                 .dde_stride_w = draw(15),
+                                 .dde_deconv_en = random() % 4 == 0,
+                                 .dde_dilated_en = random() % 4 == 0,
+                                 .dde_front_invalid_c_size = draw(15),
+                                 .conv3d_en = random() % 4 == 0,
+                                 .conv3d_df = draw(15),
+                                 .wt_bank_pitch = random() % 2 ? 16 : draw(~0u - 1),
+                                 .wt_compress = random() % 4 == 0,
+                                 .wt_psize = random() % 2 ? 16 : draw(~0u - 1),
+                                 .first_tile_c = draw(65535),
+                                 .tile_c = draw(65535)};
+    try {
+      ReadPackedFilter(fields, bytes);
+      ++read;
+    } catch (const CommandError&) {
+    }
+  }
+  EXPECT_GT(read, 2000);
+}
+
+}  // namespace
+}  // namespace quiren::host::zuna3
