@@ -1,0 +1,134 @@
+#include "tests/support/ZunaPassTest.h"
+
+// What is decided about filters and tables.
+
+namespace quiren::zuna::V3_0 {
+namespace {
+
+using mlir::Operation;
+using mlir::Value;
+using test::GetIntAttr;
+
+class ConstantPassesTest : public test::EnginePassTest {
+ protected:
+  void Set(Operation* op, const char* name, int value) {
+    op->setAttr(name, builder.getI32IntegerAttr(value));
+  }
+  template <typename Op>
+  Op FindIn(mlir::Block* flow) {
+    return *flow->getOps<Op>().begin();
+  }
+  // Two convolutions with one filter.
+  std::array<test::CbldWtOp, 2> ShareFilter() {
+    const Value input = AddInput({1, 8, 8, 16});
+    Convolve(input, 1, 1, 0, 16);
+    Convolve(input, 1, 1, 0, 16);
+    std::array loaders = {FindIn<test::CbldWtOp>(flows[0]), FindIn<test::CbldWtOp>(flows[1])};
+    loaders[1].inputMutable().assign(loaders[0].input());
+    for (test::CbldWtOp loader : loaders) Set(loader, "TileC", 16);
+    return loaders;
+  }
+  size_t CountPacked() {
+    EXPECT_TRUE(Run(CreateFilterRepackingPass()));
+    return FindAll<test::RepackWeightOp>().size();
+  }
+};
+
+TEST_F(ConstantPassesTest, PacksASharedFilterOnce) {
+  ShareFilter();
+  EXPECT_EQ(CountPacked(), 1u);
+}
+
+TEST_F(ConstantPassesTest, PacksAFilterForEachLayout) {
+  Set(ShareFilter()[1], "TileC", 8);
+  EXPECT_EQ(CountPacked(), 2u);
+}
+
+// Half of the filter is zeros. With tiles other than the flow's nothing tells where it was cut.
+TEST_F(ConstantPassesTest, CompressesWhatCanBeReadAgain) {
+  for (const int tile : {64, 16}) {
+    for (const int flowTile : {16, 64}) {
+      SCOPED_TRACE(fmt::format("{}, {}", tile, flowTile));
+      Convolve(AddInput({1, 8, 8, 64}), 1, 1, 0, 64);
+      auto loader = FindIn<test::CbldWtOp>(flows.back());
+      auto constant = loader.input().getDefiningOp<test::ConstTensorOp>();
+      auto data = constant.valueAttr().cast<mlir::qir::DataAttr>().getBuffer();
+      for (size_t i = 0; i < data.size(); ++i) data[i] = i % 2 ? i / 2 % 100 + 1 : 0;
+      ASSERT_TRUE(Run(CreateFilterAnalysisPass(/*isPruned=*/false)));
+      EXPECT_TRUE(loader->hasAttr("WgtCompress"));
+      for (Operation* op : {loader.getOperation(), &flows.back()->back()}) {
+        const int value = op == loader ? tile : flowTile;
+        Set(op, "TileC", value);
+        Set(op, "FirstTileC", value);
+      }
+      ASSERT_TRUE(Run(CreateFilterRepackingPass()));
+      EXPECT_EQ(test::HasSparseWeight(loader), tile == 64 || flowTile == 16);
+    }
+  }
+}
+
+TEST_F(ConstantPassesTest, LoadsFiltersEarlyWhereTheyAreLoadedOften) {
+  const Value input = AddInput({1, 8, 8, 16});
+  const struct {
+    test::ConvMode mode;
+    int height, walker;
+    bool isEarly;
+  } cases[] = {{test::ConvMode::Conv, 0, 1, false},
+               {test::ConvMode::Conv, 4, 1, true},
+               {test::ConvMode::Conv, 4, 2, false},
+               {test::ConvMode::Dw, 4, 1, false}};
+  for (const auto& [mode, height, walker, isEarly] : cases) {
+    Convolve(input, 1, 1, 0, 16, mode);
+    Set(&flows.back()->back(), "TileH", height);
+    Set(&flows.back()->back(), "TileWalkerMode", walker);
+    ASSERT_TRUE(Run(CreateAnnotateWgtEarlyStartPass()));
+    EXPECT_EQ(FindIn<test::CbldWtOp>(flows.back())->hasAttr("WgtEarlyStart"), isEarly);
+  }
+}
+
+class CfldCfgPostProcessingPassTest : public ConstantPassesTest {
+ protected:
+  // A flow with two products by a value for each channel, in which the second one's table can also
+  // be that of a function.
+  void AddTables(int channels, int otherChannels, bool hasFunction) {
+    const Value input = AddInput({1, 8, 8, 16}), factors = AddInput({1, 1, 1, 16});
+    Scale(input, factors);
+    mlir::Block* const flow = flows.back();
+    auto first = FindIn<test::CfldCfgOp>(flow);
+    builder.setInsertionPoint(&flow->back());
+    auto second = Create<test::CfldCfgOp>(first.ocAttr());
+    if (hasFunction) {
+      auto table = Create<test::ActLutConstOp>(
+          GetType({256}), test::ActLutModeAttr::get(context.get(), test::ActLutMode::Sigmoid),
+          mlir::TypeAttr::get(input.getType()), mlir::TypeAttr::get(input.getType()));
+      Create<test::CfldActLutOp>(second, table);
+    } else {
+      Create<test::CfldBnOp>(second, factors);
+    }
+    Set(&flow->back(), "ActC", channels);
+    Set(&flow->back(), "FirstTileC", otherChannels);
+    ASSERT_TRUE(Run(CreateCfldCfgPostProcessingPass()));
+  }
+  // How many configurations are still used, and what they all say.
+  std::pair<int, int64_t> Count() {
+    const auto cfgs = FindAll<test::CfldCfgOp>();
+    return {llvm::count_if(cfgs, [](test::CfldCfgOp cfg) { return !cfg->use_empty(); }),
+            GetIntAttr(cfgs.front(), "CntDist")};
+  }
+};
+
+TEST_F(CfldCfgPostProcessingPassTest, LoadsDifferentTablesTogether) {
+  AddTables(16, 16, /*hasFunction=*/true);
+  EXPECT_EQ(Count(), std::pair(1, int64_t{1}));
+}
+TEST_F(CfldCfgPostProcessingPassTest, LoadsTilesOfTablesApart) {
+  AddTables(16, 8, /*hasFunction=*/true);
+  EXPECT_EQ(Count(), std::pair(2, int64_t{2}));
+}
+TEST_F(CfldCfgPostProcessingPassTest, LoadsTablesOfAKindApart) {
+  AddTables(16, 16, /*hasFunction=*/false);
+  EXPECT_EQ(Count(), std::pair(2, int64_t{1}));
+}
+
+}  // namespace
+}  // namespace quiren::zuna::V3_0

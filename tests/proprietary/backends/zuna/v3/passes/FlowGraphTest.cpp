@@ -1,0 +1,59 @@
+#include "proprietary/backends/zuna/v3/passes/FlowGraph.h"
+#include "tests/support/ZunaPassTest.h"
+
+namespace quiren::zuna::V3_0 {
+namespace {
+
+using mlir::Value;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class FlowGraphTest : public test::CopyPassTest {
+ protected:
+  // What stands between the entry and the return: a letter for each flow, "-" for a plain block.
+  std::string FollowChain() {
+    std::string chain;
+    for (mlir::Block* block = &function.front();;) {
+      const auto next = block->getTerminator()->getSuccessors();
+      if (next.empty()) return chain;
+      block = next.back();
+      const auto flow = llvm::find(flows, block);
+      chain += flow == flows.end() ? '-' : static_cast<char>('a' + (flow - flows.begin()));
+    }
+  }
+};
+
+// Views between flows don't hide who reads whom.
+TEST_F(FlowGraphTest, KnowsWhoReadsWhom) {
+  const Value input = Input();
+  const Value a = Flow({input});
+  const Value view = View(View(a));
+  const Value b = Flow({input, view});
+  Flow({view, b});
+  const FlowGraph graph(function);
+  EXPECT_EQ(graph.flows, flows);
+  EXPECT_THAT(graph.order.Predecessors(0), IsEmpty());
+  EXPECT_THAT(graph.order.Successors(0), ElementsAre(1, 2));
+  EXPECT_THAT(graph.order.Predecessors(2), ElementsAre(0, 1));
+}
+
+TEST_F(FlowGraphTest, PutsBranchesIntoOneChain) {
+  const Value input = Input();
+  const Value a = Flow({input}), b = Flow({input});
+  const Value c = Flow({a}), d = Flow({b});
+  Output(c);
+  Output(d);
+  ASSERT_TRUE(succeeded(ReorderFlowBlocks(function, {})));
+  EXPECT_EQ(FollowChain(), "bdac--");
+  ASSERT_TRUE(succeeded(ReorderFlowBlocks(function, BlockPair(flows[2], flows[1]))));
+  EXPECT_EQ(FollowChain(), "ac-bd-");
+  EXPECT_TRUE(succeeded(mlir::verify(*module)));
+}
+
+TEST_F(FlowGraphTest, RefusesCircles) {
+  Flow({Flow({Input()})});
+  EXPECT_TRUE(failed(ReorderFlowBlocks(function, BlockPair(flows[1], flows[0]))));
+}
+
+}  // namespace
+}  // namespace quiren::zuna::V3_0

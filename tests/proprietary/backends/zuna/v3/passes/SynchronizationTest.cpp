@@ -1,0 +1,111 @@
+#include "tests/support/ZunaPassTest.h"
+
+// Cores wait for each other, and flows of a core for the one before.
+
+namespace quiren::zuna::V3_0 {
+namespace {
+
+using mlir::Value;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class InsertHSEOperationsPassTest : public test::CopyPassTest {
+ protected:
+  // Each wait as "flow after the flows whose signals it takes", in the order of the function.
+  std::vector<std::string> Synchronize(uint32_t cores, bool hasBarriers = false) {
+    std::vector<mlir::Operation*> ends;
+    for (mlir::Block* flow : flows) ends.push_back(&flow->back());
+    EXPECT_TRUE(Run(CreateInsertHSEOperationsPass(cores, hasBarriers)));
+    const auto getNumber = [&](mlir::Block* block) {
+      return std::to_string(llvm::find(ends, &block->back()) - ends.begin());
+    };
+    std::vector<std::string> waits;
+    for (test::WaitOp wait : FindAll<test::WaitOp>()) {
+      mlir::Block* const waiting = wait->getBlock()->getSuccessor(0);
+      EXPECT_EQ(wait.coreId(), GetFlow(*waiting).coreId());
+      std::string text = getNumber(waiting) + " after";
+      for (Value signal : wait.inputs()) text += " " + getNumber(signal.getParentBlock());
+      waits.push_back(std::move(text));
+    }
+    return waits;
+  }
+};
+
+// A core that has seen the later signal knows that the earlier flow is done.
+TEST_F(InsertHSEOperationsPassTest, WaitsForTheLatest) {
+  const Value input = Input();
+  const Value first = Flow({input}), second = Flow({input});
+  Flow({first, second}, 1);
+  Flow({first}, 1);
+  EXPECT_THAT(Synchronize(2), ElementsAre("2 after 1"));
+}
+
+TEST_F(InsertHSEOperationsPassTest, SignalsNobodyOnOneCore) {
+  Flow({Flow({Input()})});
+  EXPECT_THAT(Synchronize(2), IsEmpty());
+}
+
+TEST_F(InsertHSEOperationsPassTest, WaitsForSeveralCores) {
+  const Value input = Input();
+  const Value a = Flow({input}, 2), b = Flow({input}, 0), c = Flow({View(a), b}, 1);
+  Flow({c, a}, 2);
+  EXPECT_THAT(Synchronize(3), ElementsAre("2 after 1 0", "3 after 2"));
+}
+
+// Only the latest of so many is remembered.
+TEST_F(InsertHSEOperationsPassTest, ForgetsAfterFifteen) {
+  const Value input = Input();
+  std::vector<Value> results;
+  for (int i = 0; i < 16; ++i) results.push_back(Flow({input}));
+  for (const Value result : results) Flow({result}, 1);
+  EXPECT_THAT(Synchronize(2), ElementsAre("16 after 15"));
+}
+
+// Both cores end a layer before one goes on.
+TEST_F(InsertHSEOperationsPassTest, MeetsAfterALayer) {
+  const Value input = Input();
+  for (const char* layer : {"1", "2"}) {
+    Flow({input}, 0, layer);
+    Flow({input}, 1, layer);
+    Flow({input}, 1);  // stems from no layer
+  }
+  EXPECT_THAT(Synchronize(2, /*hasBarriers=*/true),
+              testing::UnorderedElementsAre("3 after 1", "4 after 0"));
+}
+
+class WaitFlowAnalysisPassTest : public test::EnginePassTest {
+ protected:
+  void SetBanks(mlir::Operation* op, const char* suffix, int first, int last) {
+    const auto set = [&](const char* name, int bank) {
+      op->setAttr(std::string(name) + suffix,
+                  builder.getIntegerAttr(builder.getIntegerType(4, false), bank));
+    };
+    set("WSBufStartAddr", first);
+    set("WSBufEndAddr", last);
+  }
+  // The engine for which each flow waits, 0 for none.
+  std::vector<int64_t> Analyze() {
+    EXPECT_TRUE(Run(CreateWaitFlowAnalysisPass(2)));
+    std::vector<int64_t> engines;
+    for (test::FlowIndicatorOp flow : FindAll<test::FlowIndicatorOp>()) {
+      engines.push_back(test::GetIntAttr(flow, "WaitPrevFlowEngineId"));
+      EXPECT_EQ(flow->hasAttr("WaitPrevFlowDone"), engines.back() != 0);
+    }
+    return engines;
+  }
+};
+
+TEST_F(WaitFlowAnalysisPassTest, WaitsWhereBanksAreUsedOtherwise) {
+  const Value pooled = Pool(AddInput({1, 8, 8, 16}), 2, 2);
+  SetBanks(pooled.getDefiningOp()->getOperand(0).getDefiningOp(), "", 2, 2);
+  for (const int bank : {3, 3, 4}) {
+    const Value active = Activate(pooled);
+    SetBanks(active.getDefiningOp()->getOperand(0).getDefiningOp(), "", bank, bank);
+  }
+  flows.back()->back().setAttr("coreId",
+                               builder.getIntegerAttr(builder.getIntegerType(8, false), 1));
+  EXPECT_THAT(Analyze(), ElementsAre(0, 3, 0, 0));
+}
+
+}  // namespace
+}  // namespace quiren::zuna::V3_0

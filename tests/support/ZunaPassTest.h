@@ -1,0 +1,117 @@
+#pragma once
+
+#include <mlir/Dialect/StandardOps/IR/Ops.h>
+#include <mlir/Pass/PassManager.h>
+
+#include "proprietary/backends/zuna/v3/passes/FlowBlocks.h"
+#include "proprietary/backends/zuna/v3/passes/Passes.h"
+#include "tests/support/ZunaFlowModule.h"
+
+namespace quiren::test {
+
+// What all modules have that passes run over.
+template <typename Module>
+class PassRunner : public testing::Test, protected Module {
+ protected:
+  using Module::Module;
+
+  bool Run(std::unique_ptr<mlir::Pass> pass) {
+    mlir::PassManager manager(this->context.get());
+    if (pass->getOpName() == llvm::StringRef("builtin.module")) {
+      manager.addPass(std::move(pass));
+    } else {
+      manager.addNestedPass<mlir::FuncOp>(std::move(pass));
+    }
+    return succeeded(manager.run(*this->module));
+  }
+
+  template <typename Op>
+  std::vector<Op> FindAll() {
+    std::vector<Op> found;
+    this->module->walk([&](Op op) { found.push_back(op); });
+    return found;
+  }
+};
+
+// Flows of real engines.
+struct EngineModule : ZunaFlowModule {
+  explicit EngineModule(qir::DataType type = qir::DataType::Int8) : ZunaFlowModule(type) {}
+};
+using EnginePassTest = PassRunner<EngineModule>;
+
+// Flows that only copy tensors, and views between them. Each is added behind those that are there.
+class CopyModule {
+ public:
+  using Value = mlir::Value;
+
+  CopyModule() {
+    LoadZunaDialects(*context);
+    context->getDiagEngine().registerHandler([](mlir::Diagnostic&) { return mlir::success(); });
+    module = mlir::ModuleOp::create(builder.getUnknownLoc());
+    builder.setInsertionPointToEnd(module->getBody());
+    function = Create<mlir::FuncOp>("test", builder.getFunctionType({}, {}));
+    builder.setInsertionPointToEnd(function.addEntryBlock());
+    Create<mlir::ReturnOp>();
+  }
+
+  template <typename Op, typename... Operands>
+  Op Create(Operands&&... operands) {
+    return builder.create<Op>(builder.getUnknownLoc(), std::forward<Operands>(operands)...);
+  }
+
+  // Those without a flow stand in the block at the end.
+  Value Input() {
+    Prepare();
+    return Create<InputTensorOp>(type, mlir::qir::IOLinkAttr::get(context.get(), {0, 0, true}));
+  }
+  Value View(Value tensor) {
+    Prepare();
+    return Create<TensorLoadViewOp>(type, tensor,
+                                    mlir::qir::NNMultiplierAttr::get(context.get(), {}),
+                                    mlir::qir::NNTesseractAttr::get(context.get(), {}), nullptr);
+  }
+  void Output(Value tensor) {
+    Prepare();
+    Create<OutputTensorOp>(tensor, mlir::qir::IOLinkAttr::get(context.get(), {0, 0, true}),
+                           mlir::TypeAttr::get(type));
+  }
+  // Returns the first tensor, when it has read all of them.
+  Value Flow(std::initializer_list<Value> tensors, uint8_t core = 0, const char* layer = nullptr) {
+    Prepare();
+    mlir::Block& flow = zuna::V3_0::SplitBlock(function.back().back());
+    builder.setInsertionPointToStart(&flow);
+    const mlir::Location location =
+        layer ? mlir::Location(mlir::NameLoc::get(builder.getStringAttr(layer)))
+              : builder.getUnknownLoc();
+    auto cfg = builder.create<SbldCfgOp>(location);
+    Value first;
+    for (Value tensor : tensors) {
+      if (!first) {
+        first = Create<SbldAct1Op>(cfg, tensor);
+      } else {
+        Create<SbldAct2Op>(cfg, tensor)->setAttr("IsVolatile", builder.getUnitAttr());
+      }
+    }
+    Value result = Create<SteOp>(type, first);
+    mlir::Block& end = zuna::V3_0::SplitBlock(flow.back());
+    flow.back().erase();
+    builder.setInsertionPointToEnd(&flow);
+    Create<FlowIndicatorOp>(core, &flow, &end);
+    flows.push_back(&flow);
+    return result;
+  }
+
+  std::unique_ptr<mlir::MLIRContext> context = qir::MakeContext();
+  mlir::OpBuilder builder{context.get()};
+  mlir::OwningOpRef<mlir::ModuleOp> module;
+  mlir::FuncOp function;
+  std::vector<mlir::Block*> flows;
+  const mlir::qir::ShapeType type = mlir::qir::ShapeType::get(
+      (LoadZunaDialects(*context), context.get()), qir::Shape(qir::DataType::Int8, {1, 4, 4, 16}));
+
+ private:
+  void Prepare() { builder.setInsertionPoint(&function.back().back()); }
+};
+using CopyPassTest = PassRunner<CopyModule>;
+
+}  // namespace quiren::test
