@@ -1,0 +1,144 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <stdexcept>
+
+#include "proprietary/backends/kipu/MemoryPlan.h"
+#include "proprietary/backends/kipu/TileOps.h"
+
+// Executes what the tile jobs list, on plain bytes, in any order that the records allow.
+
+namespace quiren::kipu::test {
+
+// A record that can't be executed as it stands.
+struct Fault : std::runtime_error {
+  using std::runtime_error::runtime_error;
+};
+
+// In a block of up to four dimensions. Those that a tensor doesn't have come first.
+using Position = std::array<int32_t, 4>;
+
+Position operator+(const Position& a, const Position& b);
+Position operator-(const Position& a, const Position& b);
+
+// Visits all positions of a block, the last dimension fastest.
+template <typename Visit>
+void ForEachPosition(const Position& extents, Visit visit) {
+  Position p;
+  for (p[0] = 0; p[0] < extents[0]; ++p[0]) {
+    for (p[1] = 0; p[1] < extents[1]; ++p[1]) {
+      for (p[2] = 0; p[2] < extents[2]; ++p[2]) {
+        for (p[3] = 0; p[3] < extents[3]; ++p[3]) visit(p);
+      }
+    }
+  }
+}
+
+// `missing` stands for the dimensions that the shape doesn't have: 1 for extents, 0 for offsets.
+Position MakePosition(const Shape& shape, int32_t missing);
+
+struct Memory {
+  struct Region {
+    size_t begin = 0, size = 0;
+  };
+
+  std::vector<uint8_t> bytes;
+  std::map<Id, Region> regions;
+  std::function<void(size_t address, uint32_t size, bool isWrite)> onAccess;
+};
+
+// A buffer as a block of elements. Nothing outside of either can be touched.
+class Elements {
+ public:
+  Elements(Memory& memory, Id handle, const Shape& extents, uint32_t elementBytes);
+
+  uint32_t Read(const Position& position) const;
+  // The low bytes of the value.
+  void Write(const Position& position, uint32_t value) const;
+
+ private:
+  size_t Find(const Position& position) const;
+
+  Memory* memory_;
+  Id handle_;
+  Memory::Region region_;
+  Position extents_;
+  uint32_t elementBytes_;
+};
+
+// One tile of a tensor, as a kernel sees it: by positions in the tensor. Fails outside of the tile.
+class TileView {
+ public:
+  TileView(Memory& memory, const TileBufferDesc& tile, uint32_t elementBytes);
+  // The whole tensor, in memory of its own.
+  TileView(Memory& memory, Id tensor, const Shape& shape, uint32_t elementBytes);
+
+  uint32_t Read(const Position& position) const;
+  void Write(const Position& position, uint32_t value) const;
+
+  const Position& GetExtents() const { return tensor_.end; }
+  // Calls `compute` for all of the tile but its border, and writes what it answers.
+  template <typename Compute>
+  void Fill(Compute compute) const {
+    const Position& begin = data_.begin;
+    ForEachPosition(data_.end - begin, [&](const Position& position) {
+      Write(begin + position, compute(begin + position));
+    });
+  }
+
+  // What lies around the tensor, for a kernel that doesn't find it in the buffer.
+  std::optional<uint32_t> border;
+
+ private:
+  struct Box {
+    bool Contains(const Position& position) const;
+    Position begin = {}, end = {};
+  };
+
+  Elements elements_;
+  Box tensor_, data_, tile_;  // the tile has the border, too
+  Position tileInBuffer_ = {};
+};
+
+// Runs one operation on tiles.
+using Kernel = std::function<void(uint32_t operation, const std::vector<TileView>& inputs,
+                                  const std::vector<TileView>& outputs)>;
+using Records = std::vector<std::unique_ptr<TileOp>>;
+
+class TileMachine {
+ public:
+  // Every request lies where the plan puts it. Inputs, outputs and constants of the graph have
+  // memory of their own.
+  TileMachine(const MemCtrl& memory, const MemoryPlan& plan, Kernel kernel);
+
+  // What an input or a constant holds whenever records run.
+  void Set(Id tensor, std::vector<uint8_t> bytes) { contents_[tensor] = std::move(bytes); }
+  std::vector<uint8_t> Get(Id tensor) const;
+
+  // Of the records whose `deps` are done, the one with the largest urgency is next. All memory that
+  // hasn't been set is random before.
+  void Run(const Records& records, const std::vector<uint32_t>& urgency, uint32_t seed);
+  // As they are listed.
+  void Run(const Records& records, uint32_t seed);
+
+  // Names two records that touch the same byte, though neither waits for the other.
+  std::string FindRace(const Records& records);
+
+ private:
+  void Execute(const TileOp& record);
+  void Copy(const DmaCopyOp& copy);
+  void Fill(const PadOp& fill);
+  void Compute(const KernelOp& kernel);
+  void FillMemory(uint32_t seed);
+
+  const NetworkInfo& network_;
+  Kernel kernel_;
+  Memory memory_;
+  std::map<Id, std::vector<uint8_t>> contents_;
+};
+
+// 1 for the constants that operations made.
+uint32_t GetElementBytes(const NetworkInfo& network, Id tensor);
+
+}  // namespace quiren::kipu::test
