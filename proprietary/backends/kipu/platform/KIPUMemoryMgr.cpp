@@ -81,7 +81,7 @@ uint64_t KIPUMemoryMgr::Allocate(uint64_t size, dla::BufferType type, dla::Memor
 bool KIPUMemoryMgr::HintFrontendBuffer(uint64_t handle, void* address,
                                        const IoBufferDescriptor* descriptor, uint64_t) {
   FrontendBuffer buffer;
-  std::function<void()> callback;
+  std::function<bool()> callback;
   {
     const std::lock_guard lock(mutex_);
     const auto found = frontendBuffers_.find(handle);
@@ -118,9 +118,8 @@ bool KIPUMemoryMgr::HintFrontendBuffer(uint64_t handle, void* address,
     frontendBuffers_[handle].memory = moved;
   }
   if (!moved) return false;
-  if (callback) {
-    callback();
-  } else if (HwConfig::IsKolvexV2()) {
+  if (callback) return callback();
+  if (HwConfig::IsKolvexV2()) {
     LogError("[KIPUMemoryMgr] HintFrontendBuffer() find FN fail. handle:{}", handle);
   }
   return moved->GetHost() != nullptr;
@@ -177,7 +176,7 @@ std::shared_ptr<const KIPUMemory> KIPUMemoryMgr::GetFrontendMemory(uint64_t hand
   return nullptr;
 }
 
-void KIPUMemoryMgr::SetFrontendCallback(uint64_t handle, std::function<void()> callback) {
+void KIPUMemoryMgr::SetFrontendCallback(uint64_t handle, std::function<bool()> callback) {
   const std::lock_guard lock(mutex_);
   callbacks_.emplace(handle, std::move(callback));
 }

@@ -35,8 +35,8 @@ class KIPUMemoryMgr : public IonMemoryManager {
 
   // What patterns get of a result's buffer. Null, and a line in the log, without such a buffer.
   std::shared_ptr<const kipu::KIPUMemory> GetFrontendMemory(uint64_t handle);
-  // Called whenever a buffer has moved. The first one stays.
-  void SetFrontendCallback(uint64_t handle, std::function<void()> callback);
+  // Called whenever a buffer has moved; false when it can't be used there. The first one stays.
+  void SetFrontendCallback(uint64_t handle, std::function<bool()> callback);
   const std::shared_ptr<const kipu::KIPUEngineBinding>& GetEngine() const { return engine_; }
 
   // Buffers of a compilation. Those of L1 and L2 lie in DRAM when the runtime refuses them. The
@@ -82,7 +82,7 @@ class KIPUMemoryMgr : public IonMemoryManager {
   std::map<uint64_t, DeviceBuffer> deviceBuffers_;
   std::map<uint64_t, HostMemory> codeBuffers_;
   std::map<uint64_t, FrontendBuffer> frontendBuffers_;
-  std::map<uint64_t, std::function<void()>> callbacks_;
+  std::map<uint64_t, std::function<bool()>> callbacks_;
 };
 
 }  // namespace quiren::platforms::kipu_dev

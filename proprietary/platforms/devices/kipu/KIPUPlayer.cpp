@@ -97,12 +97,43 @@ bool KIPUPlayer::SetPatternIOInfo(PlayerPattern* pattern, uint32_t argument,
   return status == 0;
 }
 
-std::optional<std::vector<uint8_t>> KIPUPlayer::GetPatternCmdData(PlayerPattern* pattern,
-                                                                  PatternCommandInfo item) const {
+template <class Value>
+std::optional<std::vector<Value>> KIPUPlayer::GetPatternCmdData(PlayerPattern* pattern,
+                                                                PatternCommandInfo item) const {
   const std::string text = fmt::format("[KIPUPlayer] GetPatternCmdData({})", uint32_t{item});
-  return Query<uint8_t>(text + " query:", text + ":", [&](auto... arguments) {
+  return Query<Value>(text + " query:", text + ":", [&](auto... arguments) {
     return kipu_player_getPatternCmdsInfo(pattern, item, arguments...);
   });
+}
+template std::optional<std::vector<uint32_t>> KIPUPlayer::GetPatternCmdData(
+    PlayerPattern*, PatternCommandInfo) const;
+template std::optional<std::vector<uint8_t*>> KIPUPlayer::GetPatternCmdData(
+    PlayerPattern*, PatternCommandInfo) const;
+
+bool KIPUPlayer::EnablePMU(PlayerPattern* pattern, uint32_t bytes) const {
+  struct Step {
+    PatternProperty property;
+    uint32_t value;
+    const char* name;
+  };
+  for (const Step& step : {Step{kCounterBytes, bytes, "buffer size"},
+                           Step{kCounterMode, 1, "PMU mode"}, Step{kCounterKind, 4, "PMC mode"}}) {
+    const int32_t status = kipu_player_setPatternProperty(pattern, step.property, step.value);
+    if (status == 0) continue;
+    LogError("[KIPUPlayer] EnablePMU() set {} fail:{}", step.name, status);
+    LogError("[PatternWrapper] EnablePMU() fail!");
+    return false;
+  }
+  return true;
+}
+
+std::optional<CounterSummary> KIPUPlayer::GetCounterSummary(PlayerPattern* pattern) const {
+  CounterSummary summary;
+  const int32_t status =
+      kipu_player_getPatternInfo(pattern, kCounterSummary, sizeof(summary), &summary, nullptr);
+  if (status == 0) return summary;
+  LogError("[PatternWrapper] GetPMUInfo() fail! PMU Info not found!");
+  return std::nullopt;
 }
 
 std::optional<std::vector<uint8_t>> KIPUPlayer::GetPMUData(PlayerPattern* pattern) const {

@@ -29,6 +29,9 @@ class KIPUPlayer : public kipu::PlayerFunctions {
   KIPUPlayer(const KIPUPlayer&) = delete;
   KIPUPlayer& operator=(const KIPUPlayer&) = delete;
 
+  bool IsVersionSupported(const std::string& version) const {
+    return kipu_player_is_version_support(instance_, version.c_str()) != 0;
+  }
   // Null when the bytes are no pattern. They may go afterwards.
   kipu::PlayerPattern* CreatePattern(const void* bytes, uint32_t size) const;
 
@@ -38,8 +41,13 @@ class KIPUPlayer : public kipu::PlayerFunctions {
   std::optional<std::string> GetArgumentNames(kipu::PlayerPattern* pattern) const;
   bool SetPatternIOInfo(kipu::PlayerPattern* pattern, uint32_t argument,
                         const kipu::KIPUMemory& memory) const;
-  std::optional<std::vector<uint8_t>> GetPatternCmdData(kipu::PlayerPattern* pattern,
-                                                        kipu::PatternCommandInfo item) const;
+  // Of uint32_t, or of uint8_t*.
+  template <class Value>
+  std::optional<std::vector<Value>> GetPatternCmdData(kipu::PlayerPattern* pattern,
+                                                      kipu::PatternCommandInfo item) const;
+  // Gives the counters of kernels room for so many bytes. They count whenever the pattern runs.
+  bool EnablePMU(kipu::PlayerPattern* pattern, uint32_t bytes) const;
+  std::optional<kipu::CounterSummary> GetCounterSummary(kipu::PlayerPattern* pattern) const;
   // The counters of the last run.
   std::optional<std::vector<uint8_t>> GetPMUData(kipu::PlayerPattern* pattern) const;
 

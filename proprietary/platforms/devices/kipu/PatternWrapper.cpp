@@ -83,8 +83,12 @@ bool PatternWrapper::PatchIOInfo(uint32_t id, const KIPUMemory& memory) {
     LogError("[KIPUPlayer] PatchPatternIOInfo() fail to set IO.");
     return false;
   }
+  return Decode("PatchPatternIOInfo");
+}
+
+bool PatternWrapper::Decode(const char* function) {
   const int32_t status = player_.kipu_player_decodePattern(pattern_);
-  if (status != 0) LogError("[KIPUPlayer] PatchPatternIOInfo() decode fail:{}", status);
+  if (status != 0) LogError("[KIPUPlayer] {}() decode fail:{}", function, status);
   return status == 0;
 }
 
@@ -92,6 +96,39 @@ bool PatternWrapper::Play() {
   const int32_t status = player_.kipu_player_playPattern(pattern_);
   if (status != 0) LogError("[KIPUPlayer] PlayPattern():{}", status);
   return status == 0;
+}
+
+std::optional<std::vector<PatternCommand>> PatternWrapper::GetSubCommands() {
+  const auto gather = [this]() -> std::optional<std::vector<PatternCommand>> {
+    if (!Decode("GetPatternCmdInfo")) return std::nullopt;
+    uint32_t count = 0;
+    const int32_t status = player_.kipu_player_getPatternCmdsInfo(pattern_, kCommandCount,
+                                                                  sizeof(count), &count, nullptr);
+    if (status != 0) {
+      LogError("[KIPUPlayer] GetPatternCmdInfo(cmd_num):{}", status);
+      return std::nullopt;
+    }
+    const auto types = player_.GetPatternCmdData<uint32_t>(pattern_, kCommandTypes),
+               bufferCounts = player_.GetPatternCmdData<uint32_t>(pattern_, kBufferCounts),
+               directions = player_.GetPatternCmdData<uint32_t>(pattern_, kBufferDirections);
+    const auto addresses = player_.GetPatternCmdData<uint8_t*>(pattern_, kBufferAddresses);
+    if (!types || !bufferCounts || !directions || !addresses) return std::nullopt;
+    if (count > std::min(types->size(), bufferCounts->size())) return std::nullopt;
+
+    std::vector<PatternCommand> commands;
+    size_t next = 0;
+    for (uint32_t i = 0; i < count; ++i) {
+      PatternCommand& command = commands.emplace_back(PatternCommand{(*types)[i], {}});
+      for (uint32_t k = 0; k < (*bufferCounts)[i]; ++k, ++next) {
+        if (next >= std::min(addresses->size(), directions->size())) return std::nullopt;
+        command.buffers.push_back({(*addresses)[next], (*directions)[next]});
+      }
+    }
+    return commands;
+  };
+  auto commands = gather();
+  if (!commands) LogError("[PatternWrapper] GetSubCommands() fail!");
+  return commands;
 }
 
 void PatternWrapper::DumpTempBuffers(const std::string& directory) const {

@@ -71,7 +71,7 @@ TEST_F(KIPUMemoryMgrTest, ACallersFileIsLeftAloneByTheNextCaller) {
   const util::FileDescriptor first(MakeFile(1)), third(MakeFile(1));
   const uint64_t buffer = Allocate(4096, BufferType::kOutput);
   int moves = 0;
-  manager.SetFrontendCallback(buffer, [&] { ++moves; });
+  manager.SetFrontendCallback(buffer, [&] { return ++moves > 0; });
   const auto write = [&](char value) { std::memset(manager.GetHostPtr(buffer), value, 4096); };
   const auto read = [](const util::FileDescriptor& file) {
     char byte = 0;

@@ -1,0 +1,241 @@
+#include "proprietary/platforms/devices/kipu/KIPUDevice.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "common/Log.h"
+#include "common/Profiler.h"
+#include "proprietary/backends/kipu/Csv.h"
+#include "qir/serialization/BinaryReader.h"
+#include "runtime/BufferAllocation.h"
+
+namespace quiren::platforms::kipu_dev {
+
+using namespace quiren::kipu;  // NOLINT: all of it is about the KIPU
+
+namespace {
+
+KIPULoadedSections& GetSections(const dla::CompiledResult& result) {
+  return static_cast<KIPULoadedSections&>(*result.mTargetData);
+}
+
+bool IsOperand(const dla::BufferRecord& buffer) {
+  return buffer.bufferType == dla::BufferType::kInput ||
+         buffer.bufferType == dla::BufferType::kOutput;
+}
+
+void SyncBuffers(const dla::CompiledResult& result, MemoryManager& manager, dla::BufferType type,
+                 bool (MemoryManager::*sync)(uint64_t handle)) {
+  for (const dla::BufferRecord& buffer : result.mMemoryMap.mBufferMap) {
+    if (buffer.bufferType == type) (manager.*sync)(buffer.handle);
+  }
+}
+
+struct LayerTime {
+  std::string name;
+  uint64_t ticks = 0;
+};
+
+// By the id of the layer's origin.
+std::map<uint32_t, LayerTime> SumTicks(std::span<const uint8_t> counters,
+                                       const OpOriginMap& origins) {
+  std::map<uint32_t, LayerTime> layers;
+  uint32_t start = 0;
+  for (; counters.size() >= sizeof(CounterRecord);
+       counters = counters.subspan(sizeof(CounterRecord))) {
+    CounterRecord record;
+    std::memcpy(&record, counters.data(), sizeof(record));
+    if (!(record.kernel & CounterRecord::kValid)) continue;
+    const auto kernel = origins.commands.find(record.kernel & 0xFFFF);
+    if (kernel == origins.commands.end() || kernel->second.origins.empty()) continue;
+    if (record.event == CounterRecord::kStart) start = record.ticks;
+    if (record.event != CounterRecord::kEnd) continue;
+    const OpOrigin& origin = kernel->second.origins.front();
+    const auto [layer, isNew] = layers.try_emplace(origin.id, LayerTime{origin.name});
+    layer->second.ticks += record.ticks - start;
+  }
+  return layers;
+}
+
+}  // namespace
+
+KIPUDevice::KIPUDevice(const RuntimeSettings* settings,
+                       std::shared_ptr<kolvex::KolvexSession> session)
+    : Device(settings, std::make_unique<KIPUMemoryMgr>(settings, KIPUEngineBinding::Open(session))),
+      runsInCommands_(session != nullptr),
+      player_(KIPUPlayer::Open(session)) {}
+
+std::optional<std::string> KIPUDevice::CheckCompatibility(const dla::CompiledResult& result) {
+  const auto stored =
+      std::ranges::find(result.mRawSections, KIPUSection::kTag, &SectionRecord::GetTag);
+  const auto section =
+      stored == result.mRawSections.end() ? std::nullopt : FromBytes<KIPUSection>(stored->mData);
+  if (!section) return "There is no valid KIPU section.";
+  if (player_->IsVersionSupported(section->patternVersion)) return std::nullopt;
+  return "The KIPU pattern version is not supported.";
+}
+
+std::unique_ptr<LoadedSections> KIPUDevice::DeserializeTargetData(
+    std::span<const SectionRecord> sections) {
+  auto loaded = std::make_unique<KIPULoadedSections>();
+  for (const SectionRecord& section : sections) {
+    if (section.GetTag() == KIPUSection::kTag) {
+      loaded->mSection = FromBytes<KIPUSection>(section.mData);
+    } else {
+      KolvexEngineDevice::LoadSection(*loaded, section);
+    }
+  }
+  return loaded;
+}
+
+bool KIPUDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
+  KIPULoadedSections& sections = GetSections(result);
+  const std::span<const uint8_t> code = GetCode(result);
+  if (code.empty() || !code.data() || !sections.mSection) {
+    LogError("[KIPU Device] PreprocessCompileResult() invalid pattern binary.");
+    return false;
+  }
+  // A name without a buffer would hide that an argument has none.
+  std::map<uint32_t, std::string> names = sections.mSection->bufferNames;
+  std::erase_if(names, [&](const auto& entry) {
+    const auto index = result.mMemoryMap.FindBufferIndexById(entry.first);
+    return !index || !IsOperand(result.mMemoryMap.mBufferMap[*index]);
+  });
+  sections.mPattern =
+      PatternWrapper::Create(*player_, GetManager().GetEngine(), code.data(), code.size(), names);
+  if (!sections.mPattern) return false;
+
+  if (IsPerOpProfileEnabled()) {
+    if (!sections.mOpOrigins) {
+      LogError("[KIPU Device] No DebugInfo Section in compiledResult.Stop Profiling process.");
+    } else {
+      sections.mPattern->EnablePMU(sections.mOpOrigins->commands.size() * kCounterBytesPerKernel);
+    }
+  }
+  if (!runsInCommands_) return true;
+
+  // Commands of the driver name the memory, so it has to be there now.
+  for (dla::BufferRecord& buffer : result.mMemoryMap.mBufferMap) {
+    if (!IsOperand(buffer)) continue;
+    if (!AllocateFrom(GetManager(), buffer, &result)) {
+      LogError("[KIPU Device] PreprocessCompiledResult() alloc fail.");
+      return false;
+    }
+    if (!sections.mPattern->HasArgument(buffer.id)) continue;
+    GetManager().SetFrontendCallback(
+        buffer.handle, [&manager = GetManager(), id = buffer.id, handle = buffer.handle,
+                        pattern = std::weak_ptr(sections.mPattern)] {
+          const std::shared_ptr<PatternWrapper> patched = pattern.lock();
+          const auto memory = manager.GetFrontendMemory(handle);
+          if (memory) return !patched || patched->PatchIOInfo(id, *memory);
+          LogError("[KIPU Device] PatchPatternIO() invliad host buffer:{}", handle);
+          return false;
+        });
+  }
+  return BindBuffers(result);
+}
+
+// A buffer that no command uses has no argument.
+bool KIPUDevice::BindBuffers(const dla::CompiledResult& result) {
+  PatternWrapper& pattern = *GetSections(result).mPattern;
+  return std::ranges::all_of(result.mMemoryMap.mBufferMap, [&](const dla::BufferRecord& buffer) {
+    if (!IsOperand(buffer) || !pattern.HasArgument(buffer.id)) return true;
+    const auto memory = GetManager().GetFrontendMemory(buffer.handle);
+    return memory && pattern.SetIOBuffer(buffer.id, *memory);
+  });
+}
+
+bool KIPUDevice::Execute(dla::CompiledResult& result, const ExecutionOptions&, SubgraphQoSInfo*) {
+  const std::shared_ptr<PatternWrapper>& pattern = GetSections(result).mPattern;
+  if (!pattern) {
+    LogError("[KIPU Device] Execute() fail to find pattern ID:{}", result.GetCodeObjectId(0));
+    return false;
+  }
+  if (!BindBuffers(result)) return false;
+  SyncBuffers(result, GetManager(), dla::BufferType::kInput, &MemoryManager::SyncBuffer);
+  if (!pattern->Play()) return false;
+  SyncBuffers(result, GetManager(), dla::BufferType::kOutput, &MemoryManager::InvalidateBuffer);
+  if (tuning::kKIPUDumpTempBuffers.Get()) pattern->DumpTempBuffers(GetKipuLogTmpPath());
+  if (IsPerOpProfileEnabled()) {
+    GeneratePerformanceReport(result, std::to_string(util::Profiler::execution_index));
+  }
+  return true;
+}
+
+bool KIPUDevice::PreprocessInput(const DeviceBufferRef& buffer, const void* source, uint64_t length,
+                                 const qir::BasicShape&) {
+  if (GetManager().IsION(buffer.handle)) return true;
+  if (GetManager().GetHostPtr(buffer.handle)) return CopyToDevice(buffer, source, length);
+  LogError("[KIPU Device] PreprocessInput() invalid host ptr.");
+  return false;
+}
+
+bool KIPUDevice::PostprocessOutput(void* destination, uint64_t length,
+                                   const DeviceBufferRef& buffer, const qir::BasicShape&) {
+  if (GetManager().IsION(buffer.handle)) return true;
+  if (GetManager().GetHostPtr(buffer.handle)) return CopyFromDevice(destination, length, buffer);
+  LogError("[KIPU Device] PostprocessOutput() invalid host ptr.");
+  return false;
+}
+
+std::optional<kolvex::SubCommands> KIPUDevice::MakeSubCommands(dla::CompiledResult& result,
+                                                               kolvex::KolvexSession& session) {
+  using quiren::kolvex::DeviceType;
+  using quiren::kolvex::Direction;
+  KIPULoadedSections& sections = GetSections(result);
+  const auto pattern = sections.mPattern->GetSubCommands();
+  if (!pattern) return std::nullopt;
+  const bool hasCopies = std::ranges::any_of(*pattern, [](const PatternCommand& command) {
+    return command.type == static_cast<uint32_t>(DeviceType::kEdma);
+  });
+  kolvex::SubCommands commands = KolvexEngineDevice::StartSubCommands(
+      result, hasCopies ? DeviceType::kEdma : DeviceType::kKipu);
+  for (const PatternCommand& command : *pattern) {
+    auto& buffers = commands.buffers.emplace_back();
+    for (const auto& [address, direction] : command.buffers) {
+      buffers.push_back({kolvex::Borrow(address), static_cast<Direction>(direction)});
+    }
+    if (!IsPerOpProfileEnabled()) continue;
+    const kolvex::DriverMemory summary = session.MakeZeroed(sizeof(CounterSummary));
+    if (!summary) return std::nullopt;
+    sections.mCounterSummaries.push_back(summary);
+    buffers.push_back({summary, Direction::kFromDevice});
+  }
+  return commands;
+}
+
+void KIPUDevice::GeneratePerformanceReport(dla::CompiledResult& result, std::string_view name) {
+  const KIPULoadedSections& sections = GetSections(result);
+  if (!sections.mOpOrigins) {
+    LogError("[KIPU Device] No DebugInfo Section in compiledResult.Stop Profiling process.");
+    return;
+  }
+  if (!sections.mPattern) {
+    LogError("[KIPU Device] GeneratePerformanceReport() no valid pattern.");
+    return;
+  }
+  const auto counters = sections.mPattern->GetPMUData();
+  std::optional<CounterSummary> summary;
+  if (sections.mCounterSummaries.empty()) {
+    summary = sections.mPattern->GetCounterSummary();
+  } else {
+    summary.emplace();
+    std::memcpy(&*summary, sections.mCounterSummaries.front().get(), sizeof(CounterSummary));
+  }
+  constexpr uint32_t kMillisecondsPerSecond = 1000;
+  if (!counters || !summary || summary->clock < kMillisecondsPerSecond) {
+    LogError("[KIPU Device] No valid PMU buffer. Stop Profiling process.");
+    return;
+  }
+  const uint32_t ticksPerMillisecond = summary->clock / kMillisecondsPerSecond;
+  for (const auto& [id, layer] : SumTicks(*counters, *sections.mOpOrigins)) {
+    const auto number = static_cast<int32_t>(id);
+    util::Profiler::RecordElapsed(
+        static_cast<double>(layer.ticks) / ticksPerMillisecond,
+        {fmt::format("KIPUexe#{}#{}", name, number),
+         fmt::format("KIPU - subgraph#{} OP#{} - {}", name, number, layer.name),
+         "KIPU Per-OP Profiling Report"});
+  }
+}
+
+}  // namespace quiren::platforms::kipu_dev

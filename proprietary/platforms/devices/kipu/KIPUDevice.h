@@ -1,0 +1,47 @@
+#pragma once
+
+#include "proprietary/backends/kipu/platform/KIPUMemoryMgr.h"
+#include "proprietary/platforms/devices/kipu/PatternWrapper.h"
+#include "proprietary/platforms/devices/kolvex/KolvexEngineDevice.h"
+#include "quiren/proprietary/kipu/Section.h"
+
+namespace quiren::platforms::kipu_dev {
+
+struct KIPULoadedSections : CoupledSections {
+  std::optional<kipu::KIPUSection> mSection;
+  std::shared_ptr<PatternWrapper> mPattern;
+  std::vector<kolvex::DriverMemory> mCounterSummaries;  // of each sub-command, with profiling on
+};
+
+// The chip's vector processor. The player runs a result's pattern, or the kernel driver does, in
+// one command with its neighbours.
+class KIPUDevice : public Device, public kolvex::SubCommandSource {
+ public:
+  // The session is that of the accelerator system, if the machine has one.
+  KIPUDevice(const RuntimeSettings* settings, std::shared_ptr<kolvex::KolvexSession> session);
+
+  bool IsValid() const override { return player_ != nullptr; }
+  std::optional<std::string> CheckCompatibility(const dla::CompiledResult& result) override;
+  std::unique_ptr<LoadedSections> DeserializeTargetData(
+      std::span<const SectionRecord> sections) override;
+  bool PreprocessCompiledResult(dla::CompiledResult& result) override;
+  bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
+               SubgraphQoSInfo* qos) override;
+  bool PreprocessInput(const DeviceBufferRef& buffer, const void* source, uint64_t length,
+                       const qir::BasicShape& type) override;
+  bool PostprocessOutput(void* destination, uint64_t length, const DeviceBufferRef& buffer,
+                         const qir::BasicShape& type) override;
+  std::optional<kolvex::SubCommands> MakeSubCommands(dla::CompiledResult& result,
+                                                     kolvex::KolvexSession& session) override;
+  void GeneratePerformanceReport(dla::CompiledResult& result, std::string_view name) override;
+  util::StaticString GetTypeName() const override { return util::GetTypeName<KIPUDevice>(); }
+
+ private:
+  KIPUMemoryMgr& GetManager() const { return static_cast<KIPUMemoryMgr&>(*GetMemoryManager()); }
+  bool BindBuffers(const dla::CompiledResult& result);
+
+  const bool runsInCommands_;
+  const std::unique_ptr<const KIPUPlayer> player_;
+};
+
+}  // namespace quiren::platforms::kipu_dev
