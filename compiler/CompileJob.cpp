@@ -84,7 +84,9 @@ CompileJob::CompileJob(const StepContext& context, const ExecutionStep& step)
     LogError("Fail to create device for {}", TargetId::KindName(step.target));
     return;
   }
-  target_ = std::move(CreateTargetsForKinds({&step_.target, 1}, context.options).front());
+  TargetList targets = CreateTargetsForKinds({&step_.target, 1}, context.options);
+  if (targets.empty()) return;
+  target_ = std::move(targets.front());
   task_ = target_->Compile(*step.subgraph, *device_, context.report, context.plan);
   if (!task_.IsReady()) Resume();
   // Steps on one target share a timer, and the next one may be about to start.
@@ -100,7 +102,7 @@ void CompileJob::Resume() {
 }
 
 CompileStatus CompileJob::Finish() {
-  if (!device_) return CompileStatus::kTargetCodeGen;
+  if (!target_) return CompileStatus::kTargetCodeGen;
   while (!task_.IsReady()) Resume();
   std::unique_ptr<dla::CompiledResult> result = task_.TakeResult();
   if (!result) {

@@ -46,7 +46,7 @@ class CompileJob {
   const ExecutionStep step_;
   util::ScopedTimer timer_;
   Device* device_;  // null when there is none
-  std::unique_ptr<Target> target_;
+  std::unique_ptr<Target> target_;  // null when it or its device can't be had
   Task task_ = nullptr;
   std::unique_ptr<dla::CompiledResult> result_;
 };

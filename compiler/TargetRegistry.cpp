@@ -26,8 +26,11 @@ TargetList CreateTargetsForKinds(std::span<const TargetId::Kind> kinds,
   for (TargetId::Kind kind : kinds) {
     const auto isOfKind = [kind](const auto& target) { return target->GetKind() == kind; };
     if (std::ranges::any_of(targets, isOfKind)) continue;
-    targets.push_back(TargetRegistry::Get().CreateTarget(options, kind));
-    if (!targets.back()) LogFatal("Fail to create target: {}", TargetId::KindName(kind));
+    if (auto target = TargetRegistry::Get().CreateTarget(options, kind)) {
+      targets.push_back(std::move(target));
+    } else {
+      LogError("Fail to create target: {}", TargetId::KindName(kind));
+    }
   }
   return targets;
 }

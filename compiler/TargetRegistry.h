@@ -38,8 +38,8 @@ namespace compiler {
 
 using TargetList = std::vector<std::unique_ptr<Target>>;
 
-// One target of each kind, in the order of the list. A kind that can't be had ends the process:
-// CompilerOptions::AddTarget takes only those that can.
+// One target of each kind, in the order of the list. One that can't be had, as without its driver,
+// leaves a line in the log.
 TargetList CreateTargetsForKinds(std::span<const TargetId::Kind> kinds,
                                  const CompilerOptions& options);
 

@@ -175,8 +175,8 @@ bool ISPPass::AssignTargets(DirectCouple& couple) const {
   // What ZUNA can do it does; EDMA gets the rest.
   for (const TargetId::Kind kind : {TargetId::ZUNA_3_0, TargetId::EDMA_3_0}) {
     if (!couple.groups.contains(kind)) continue;
-    const TargetList targets = CreateTargetsForKinds({&kind, 1}, options_);
-    const std::vector<bool> supported = targets.front()->GetSupportedOperations(couple.graph);
+    const std::vector<bool> supported =
+        QuerySupportedLayers(CreateTargetsForKinds({&kind, 1}, options_), couple.graph);
     for (size_t i = GetLocation(couple.context, *couple.begin); i < layers.size(); ++i) {
       const Layer& layer = *layers[i];
       const TargetId::Kind hinted = couple.hints.GetHintTarget(layer);

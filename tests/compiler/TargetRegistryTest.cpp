@@ -31,8 +31,10 @@ TEST(TargetRegistry, EveryCompilationHasTheQvmFirstAndEachTargetOnce) {
   for (const auto& target : CreateTargets(options)) kinds.push_back(target->GetKind());
   EXPECT_THAT(kinds, ElementsAre(TargetId::QVM, TargetId::GPU, TargetId::NEON));
 
-  options.targets = {TargetId::IMG};
-  EXPECT_DEATH(CreateTargets(options), "Fail to create target: IMG");
+  host::TakeLogTexts();
+  options.targets = {TargetId::IMG, TargetId::NEON};
+  EXPECT_EQ(CreateTargets(options).size(), 2);  // the others go on without it
+  EXPECT_THAT(host::TakeLogTexts(), ElementsAre("ERROR: Fail to create target: IMG"));
 }
 
 TEST(TargetRegistry, ALayerIsSupportedWhenAnyTargetRunsIt) {

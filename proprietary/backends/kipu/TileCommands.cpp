@@ -1,11 +1,13 @@
 #include "proprietary/backends/kipu/TileCommands.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <numeric>
 
 #include "common/Log.h"
 #include "common/TuningKeys.h"
+#include "proprietary/backends/kipu/platform/Runtime.h"
 
 namespace quiren::kipu {
 namespace {

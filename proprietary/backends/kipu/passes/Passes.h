@@ -81,4 +81,14 @@ struct RunMemoryPlanPass : qir::Pass {
   std::vector<uint64_t> handles;
 };
 
+// Writes all that the tile jobs list into the batch, and finishes that.
+struct LowerQirToCommandInfoPass : qir::Pass {
+  explicit LowerQirToCommandInfoPass(const KIPURuntimeConfig& runtimeConfig)
+      : config(runtimeConfig) {}
+  const char* GetName() const override { return "LowerQirToCommandInfoPass"; }
+  bool Run(qir::Graph& graph) override;
+
+  const KIPURuntimeConfig& config;
+};
+
 }  // namespace quiren::kipu

@@ -33,8 +33,11 @@ class EntryPoint<Result(Args...)> {
     return Result();
   }
 
- private:
   using Function = Result(Args...);
+  // For tests that look at calls, or want one to fail. Answers what has been called until now.
+  Function* Redirect(Function* function) const { return function_.exchange(function); }
+
+ private:
   const char* const name_;
   mutable std::atomic<Function*> function_ = nullptr;
 };

@@ -15,7 +15,8 @@ static uint32_t GetL1Capacity(uint32_t size, uint32_t reserved) {
 }
 
 std::optional<KIPURuntimeConfig> KIPURuntimeConfig::Create(const DeviceLimits& limits,
-                                                           uint32_t reservedL1) {
+                                                           uint32_t reservedL1,
+                                                           bool keepsOrder) {
   KIPURuntimeConfig config;
   static_cast<DeviceLimits&>(config) = limits;
   ClDevice* device = limits.device.get();
@@ -24,7 +25,7 @@ std::optional<KIPURuntimeConfig> KIPURuntimeConfig::Create(const DeviceLimits& l
   config.queue = Own(clCreateCommandQueue(config.context.get(), device, 0, &status));
   // What is dumped has to stay in its place until the end.
   const bool isOutOfOrder =
-      tuning::kKIPUBatchOutOfOrder.Get() && !tuning::kKIPUDumpTempBuffers.Get();
+      !keepsOrder && tuning::kKIPUBatchOutOfOrder.Get() && !tuning::kKIPUDumpTempBuffers.Get();
   const uint64_t properties = isOutOfOrder ? kOutOfOrder : 0;
   const std::string name = std::to_string(std::clock());
   config.batch =

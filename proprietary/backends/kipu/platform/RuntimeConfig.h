@@ -14,8 +14,10 @@ struct DeviceLimits {
 // What one run of the passes records into, and the memory that it may plan with.
 struct KIPURuntimeConfig : DeviceLimits {
   // Nothing, and the reason in the log, when there is no batch. `reservedL1` is what the runtime
-  // itself needs of L1, as far as that is known.
-  static std::optional<KIPURuntimeConfig> Create(const DeviceLimits& limits, uint32_t reservedL1);
+  // itself needs of L1, as far as that is known. Commands run one by one where the batch keeps its
+  // order.
+  static std::optional<KIPURuntimeConfig> Create(const DeviceLimits& limits, uint32_t reservedL1,
+                                                 bool keepsOrder = false);
 
   RuntimeContext GetRuntimeContext() const { return {context, device, queue, batch}; }
 

@@ -1,8 +1,0 @@
-#pragma once
-
-namespace quiren::kipu {
-
-// The vector processor.
-void Register();
-
-}  // namespace quiren::kipu
