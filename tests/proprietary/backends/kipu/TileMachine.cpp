@@ -69,6 +69,12 @@ Position MakePosition(const Shape& shape, int32_t missing) {
   return position;
 }
 
+std::vector<uint8_t> Memory::Get(Id handle) const {
+  const Region region = regions.at(handle);
+  const auto begin = bytes.begin() + region.begin;
+  return {begin, begin + region.size};
+}
+
 Elements::Elements(Memory& memory, Id handle, const Shape& extents, uint32_t elementBytes)
     : memory_(&memory),
       handle_(handle),
@@ -155,9 +161,40 @@ void TileView::Write(const Position& position, uint32_t value) const {
   elements_.Write(position - tile_.begin + tileInBuffer_, value);
 }
 
+std::string ToText(const TileOp& record) {
+  const auto describe = [](const char* role, const TileBufferDesc& tile) {
+    return fmt::format("\n    {} {} {} at {} in {}, from {} of {}, border {}", role, tile.handle,
+                       tile.bufferShape, tile.dataOffset, tile.pitch, tile.offset, tile.fullShape,
+                       tile.padding);
+  };
+  std::string text = record.name + ", after";
+  for (const TileOp* dependency : record.deps) text += ' ' + dependency->name;
+  if (record.kind == TileOp::Kind::kCopy) {
+    const auto& copy = static_cast<const DmaCopyOp&>(record);
+    text += fmt::format("\n    {} of {} bytes from {} at {} in {} to {} at {} in {}",
+                        copy.copyShape, copy.elementBytes, copy.srcHandle, copy.srcOffset,
+                        copy.srcPitch, copy.dstHandle, copy.dstOffset, copy.dstPitch);
+  } else if (record.kind == TileOp::Kind::kPad) {
+    const auto& fill = static_cast<const PadOp&>(record);
+    text += fmt::format("\n    {} at {} in {}, {}, border {}", fill.handle, fill.dataOffset,
+                        fill.pitch, fill.regionShape, fill.padding);
+  } else {
+    const KernelTiles& tiles = static_cast<const KernelOp&>(record).tiles;
+    for (const TileBufferDesc& tile : tiles.inputs) text += describe("reads", tile);
+    for (const TileBufferDesc& tile : tiles.outputs) text += describe("writes", tile);
+  }
+  return text + '\n';
+}
+
 uint32_t GetElementBytes(const NetworkInfo& network, Id id) {
   const qir::Tensor* tensor = network.GetTensor(id);
   return tensor ? qir::GetDataTypeSize(tensor->shape.type) : 1;
+}
+
+size_t GetByteSize(const NetworkInfo& network, Id id) {
+  size_t size = GetElementBytes(network, id);
+  for (const int32_t extent : network.GetShape(id)) size *= extent;
+  return size;
 }
 
 TileMachine::TileMachine(const MemCtrl& memory, const MemoryPlan& plan, Kernel kernel)
@@ -182,19 +219,12 @@ TileMachine::TileMachine(const MemCtrl& memory, const MemoryPlan& plan, Kernel k
          {&network_.GetLayerInputs(layer), &network_.GetLayerOutputs(layer)}) {
       for (const Id id : *tensors) {
         if (network_.IsIntermediate(id) || memory_.regions.count(id) != 0) continue;
-        size_t size = GetElementBytes(network_, id);
-        for (const int32_t extent : network_.GetShape(id)) size *= extent;
+        const size_t size = GetByteSize(network_, id);
         memory_.regions[id] = {take(size), size};
       }
     }
   }
   memory_.bytes.resize(end);
-}
-
-std::vector<uint8_t> TileMachine::Get(Id tensor) const {
-  const Memory::Region region = memory_.regions.at(tensor);
-  const auto begin = memory_.bytes.begin() + region.begin;
-  return {begin, begin + region.size};
 }
 
 void TileMachine::FillMemory(uint32_t seed) {

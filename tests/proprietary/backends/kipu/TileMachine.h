@@ -43,6 +43,8 @@ struct Memory {
     size_t begin = 0, size = 0;
   };
 
+  std::vector<uint8_t> Get(Id handle) const;
+
   std::vector<uint8_t> bytes;
   std::map<Id, Region> regions;
   std::function<void(size_t address, uint32_t size, bool isWrite)> onAccess;
@@ -114,7 +116,7 @@ class TileMachine {
 
   // What an input or a constant holds whenever records run.
   void Set(Id tensor, std::vector<uint8_t> bytes) { contents_[tensor] = std::move(bytes); }
-  std::vector<uint8_t> Get(Id tensor) const;
+  std::vector<uint8_t> Get(Id tensor) const { return memory_.Get(tensor); }
 
   // Of the records whose `deps` are done, the one with the largest urgency is next. All memory that
   // hasn't been set is random before.
@@ -138,7 +140,11 @@ class TileMachine {
   std::map<Id, std::vector<uint8_t>> contents_;
 };
 
+// All that a record does, in a line.
+std::string ToText(const TileOp& record);
+
 // 1 for the constants that operations made.
 uint32_t GetElementBytes(const NetworkInfo& network, Id tensor);
+size_t GetByteSize(const NetworkInfo& network, Id tensor);
 
 }  // namespace quiren::kipu::test

@@ -4,8 +4,8 @@
 #include "host/platform/LogRecords.h"
 #include "host/platform/Properties.h"
 #include "proprietary/backends/kipu/Csv.h"
-#include "proprietary/backends/kipu/passes/Passes.h"
 #include "tests/support/GraphTest.h"
+#include "tests/support/KipuGroups.h"
 
 namespace quiren::kipu {
 namespace {
@@ -36,22 +36,11 @@ class KipuGroupsTest : public test::GraphTest {
 
   // "0 | 1 2", or "no"
   std::string Run() {
-    struct GivenOperationsPass : CreateKipuOpPass {
-      explicit GivenOperationsPass(std::vector<KipuOp>& given) : CreateKipuOpPass(none) {
-        operations = std::move(given);
-      }
-      KipuOpRegistrationTable none;
-    };
-    qir::PassList completed;
-    completed.push_back(std::make_unique<ParseQirNetworkPass>());
-    completed.back()->Run(graph);
-    completed.push_back(std::make_unique<GivenOperationsPass>(operations));
-    NetworkDeepFusionPass pass;
-    pass.completedPasses = completed;
-    if (!pass.Run(graph)) return "no";
+    const auto groups = test::GroupOperations(graph, operations);
+    if (!groups) return "no";
     std::string text;
-    for (const std::vector<uint32_t>& group : pass.groups) {
-      text += (&group == &pass.groups[0] ? "" : " | ") + JoinInts(group);
+    for (const std::vector<uint32_t>& group : *groups) {
+      text += (&group == &groups->front() ? "" : " | ") + JoinInts(group);
       for (const uint32_t layer : group) EXPECT_EQ(contexts[layer].group, group);
     }
     return text;

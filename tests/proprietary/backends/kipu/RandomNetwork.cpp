@@ -1,0 +1,363 @@
+#include "tests/proprietary/backends/kipu/RandomNetwork.h"
+
+#include <fmt/ranges.h>
+
+#include <algorithm>
+#include <numeric>
+
+#include "host/platform/Properties.h"
+#include "proprietary/backends/kipu/Csv.h"
+#include "tests/support/KipuGroups.h"
+
+namespace quiren::kipu::test {
+namespace {
+
+using Kind = TestOperation::Kind;
+
+// Where height, width and channels are in a tensor of two to four dimensions; -1 for none.
+struct Axes {
+  int32_t height, width, channels;
+};
+Axes GetAxes(uint32_t layout, size_t rank) {
+  const auto last = static_cast<int32_t>(rank) - 1;
+  if (rank == 2) return {0, 1, -1};
+  return layout == 2 ? Axes{last - 1, last, last - 2} : Axes{last - 2, last - 1, last};
+}
+
+KipuTensorDesc MakeDescription(const qir::Tensor& tensor) {
+  KipuTensorDesc description;
+  description.dimensions = MakeShape(tensor.shape);
+  if (tensor.IsConstant()) description.role = Role::kConstant;
+  return description;
+}
+
+std::string ToText(const Shape& shape) { return fmt::format("{}", fmt::join(shape, "x")); }
+std::string ToText(const qir::Tensor& tensor) {
+  return fmt::format("{}: {} of {} bytes", tensor.GetId(), ToText(MakeShape(tensor.shape)),
+                     qir::GetDataTypeSize(tensor.shape.type));
+}
+
+std::string ToText(const TestOperation& operation, const qir::Layer& layer) {
+  std::string text = operation.kind == Kind::kElements ? "elements of"
+                     : operation.kind == Kind::kWindow ? "window over"
+                                                       : "whole of";
+  for (const qir::Tensor* operand : layer.GetInputTensors()) {
+    text += fmt::format(" {}{}", operand->GetId(), operand->IsConstant() ? " (constant)" : "");
+  }
+  for (const TestOperation::Window& window : operation.windows) {  // "size by stride"
+    if (operation.kind != Kind::kWindow) break;
+    text += fmt::format(", {} by {} with {}+{}", window.size, window.stride, window.before,
+                        window.after);
+  }
+  const OpTilingInfo& tiling = operation.tiling;
+  if (tiling.padEnable) text += ", to be filled";
+  if (operation.ownConstants != 0) text += fmt::format(", {} own", operation.ownConstants);
+  if (operation.rowUnit != 1) text += fmt::format(", rows by {}", operation.rowUnit);
+  if (!tiling.basicTileShapes.empty()) text += ", cut to " + ToText(tiling.basicTileShapes[0]);
+  if (tiling.skipSearch) text += ", no search";
+  if (!operation.info.keepsIOInL1) text += ", not in L1";
+  text += " ->";
+  for (const qir::OpResult& result : layer.GetOutputs()) text += ' ' + ToText(result);
+  return text;
+}
+
+}  // namespace
+
+int32_t RandomNetwork::Draw(int32_t from, int32_t to) {
+  return from + static_cast<int32_t>(random_() % (to - from + 1));
+}
+
+RandomNetwork::RandomNetwork(uint32_t seed) : random_(seed) {
+  DrawMemory();
+  DrawKeys();
+  layout_ = DrawOneIn(4) ? 2 : Draw(0, 1);
+  rank_ = DrawOneIn(6) ? Draw(2, 3) : 4;
+  for (int32_t i = DrawOneIn(3) ? 2 : 1; i != 0; --i) AddInput();
+  for (int32_t i = Draw(1, 6); i != 0; --i) AddOperation();
+  AddOutputs();
+  network = NetworkInfo(graph_);
+  AddConstants();
+  DrawGroups();
+}
+
+RandomNetwork::~RandomNetwork() {
+  operations.clear();  // they release what made_ holds
+  host::ResetSystemProperties();
+}
+
+void RandomNetwork::DrawMemory() {
+  config.l1Alignment = 1 << Draw(0, 6);
+  config.l2Alignment = 1 << Draw(0, 6);
+  config.l1Size = Draw(512, DrawOneIn(2) ? 2048 : 16384);
+  config.l2Size = DrawOneIn(3) ? 0 : Draw(0, 65536);
+  config.l1Capacity = config.l1Size * 3 / 4;
+  config.l2Capacity = config.l2Size;
+  text_ += fmt::format("L1 {} bytes by {}, L2 {} bytes by {}\n", config.l1Size, config.l1Alignment,
+                       config.l2Size, config.l2Alignment);
+}
+
+void RandomNetwork::SetKey(const char* name, int32_t value) {
+  host::SetSystemProperty(std::string("debug.quiren.kipu.") + name, std::to_string(value));
+  text_ += fmt::format("{}={}\n", name, value);
+}
+
+void RandomNetwork::DrawKeys() {
+  SetKey("KIPUMemoryPlanAlgorithm", Draw(0, 2));
+  SetKey("KIPUInitTileSize", 64 << Draw(0, 6));
+  // How many networks share one that has another value than it has by default.
+  struct Key {
+    const char* name;
+    int32_t networks;
+    std::vector<int32_t> values;
+  };
+  for (const Key& key : {
+           Key{"KIPUPingPongMemPreference", 3, {2, 3}},
+           Key{"KIPUTempBufferL1Threshold", 3, {0, 64, 512}},
+           Key{"KIPUKeepBufferL1First", 2, {1}},
+           Key{"KIPUPreloadPropConst", 4, {0}},
+           Key{"KIPUReusePreloadPropConst", 3, {1}},
+           Key{"KIPUMaxReusePreloadSize", 3, {0, 64}},
+           Key{"KIPUPreloadMemPreference", 3, {2, 3}},
+           Key{"KIPUFusionIOToL1", 3, {0}},
+           Key{"KIPUMaxPreloadSize", 2, {0, 64, 512}},
+           Key{"KIPUAutoTiling", 12, {0}},
+           Key{"KIPUMaxATLoop", 4, {1, 8}},
+           Key{"KIPUMinATNum", 4, {1, 32}},
+           Key{"KIPUPreferDMATile", 4, {0}},
+           Key{"KIPUAddExtraTile", 12, {1}},
+           Key{"KIPUInPitchShift", 12, {1, 5}},
+           Key{"KIPUOutPitchShift", 12, {1, 5}},
+       }) {
+    if (!DrawOneIn(key.networks)) continue;
+    SetKey(key.name, key.values[Draw(0, static_cast<int32_t>(key.values.size()) - 1)]);
+  }
+}
+
+qir::Shape RandomNetwork::DrawType(const Shape& shape) {
+  using enum qir::DataType;
+  const qir::DataType type = std::array{UInt8, UInt8, Int16, Int32}[Draw(0, 3)];
+  return {type, qir::Dimensions(std::vector<uint32_t>(shape.begin(), shape.end()))};
+}
+
+void RandomNetwork::AddInput() {
+  const Axes axes = GetAxes(layout_, rank_);
+  Shape shape(rank_, 1);
+  shape[axes.height] = Draw(1, DrawOneIn(3) ? 24 : 10);
+  shape[axes.width] = Draw(1, DrawOneIn(3) ? 16 : 8);
+  if (axes.channels >= 0) shape[axes.channels] = Draw(1, 3);
+  // Often as large as the one before it, so that the two can be added.
+  if (!tensors_.empty() && !DrawOneIn(3)) shape = MakeShape(tensors_.back()->shape);
+  tensors_.push_back(graph_.AddInput(DrawType(shape), {uint32_t(tensors_.size()), 0, true}));
+  text_ += "input " + ToText(*tensors_.back()) + '\n';
+}
+
+qir::Tensor* RandomNetwork::DrawOperand() {
+  const auto last = static_cast<int32_t>(tensors_.size()) - 1;
+  return tensors_[DrawOneIn(3) ? Draw(0, last) : last];
+}
+
+RandomNetwork::Window RandomNetwork::DrawWindow(int32_t extent) {
+  for (;;) {
+    Window window;
+    window.size = DrawOneIn(3) ? Draw(1, 7) : Draw(1, 3);
+    window.stride = DrawOneIn(2) ? Draw(1, 4) : 1;
+    if (DrawOneIn(2)) window.before = Draw(0, window.size - 1);
+    if (DrawOneIn(2)) window.after = Draw(0, window.size - 1);
+    if (window.size <= extent + window.before + window.after) return window;
+  }
+}
+
+// The smallest one that an operation takes of an input.
+Shape RandomNetwork::DrawTile(const Shape& whole, Kind kind) {
+  Shape tile = whole;
+  const Axes axes = GetAxes(layout_, rank_);
+  const auto cut = [&](int32_t axis) { tile[axis] = DrawOneIn(2) ? 1 : Draw(1, whole[axis]); };
+  if (!DrawOneIn(6)) cut(axes.height);
+  if (DrawOneIn(2)) cut(axes.width);
+  if (kind == Kind::kElements && axes.channels >= 0 && DrawOneIn(6)) cut(axes.channels);
+  return tile;
+}
+
+std::vector<qir::Tensor*> RandomNetwork::DrawOperands(Kind kind) {
+  std::vector<qir::Tensor*> operands = {DrawOperand()};
+  if (kind != Kind::kWindow && DrawOneIn(2)) {
+    std::vector<qir::Tensor*> others;
+    for (qir::Tensor* tensor : tensors_) {
+      if (kind == Kind::kWhole || tensor->shape.extents() == operands[0]->shape.extents()) {
+        others.push_back(tensor);
+      }
+    }
+    operands.push_back(others[Draw(0, static_cast<int32_t>(others.size()) - 1)]);
+  }
+  if (DrawOneIn(4)) {
+    Shape shape(rank_, 1);
+    shape.back() = Draw(1, 9);
+    operands.push_back(context_.CreateFilledConstant(DrawType(shape), 0));
+  }
+  return operands;
+}
+
+void RandomNetwork::AddOperation() {
+  const Kind kind = DrawOneIn(6) ? Kind::kWhole : DrawOneIn(2) ? Kind::kElements : Kind::kWindow;
+  const Axes axes = GetAxes(layout_, rank_);
+  const std::vector<qir::Tensor*> operands = DrawOperands(kind);
+  std::vector<Window> windows(rank_);
+  Shape shape = MakeShape(operands[0]->shape);
+  if (kind == Kind::kWhole) {
+    std::swap(shape[axes.height], shape[axes.width]);
+  } else if (kind == Kind::kWindow) {
+    for (const int32_t axis : {axes.height, axes.width}) {
+      windows[axis] = DrawWindow(shape[axis]);
+      shape[axis] = windows[axis].CountResults(shape[axis]);
+    }
+    if (axes.channels >= 0) shape[axes.channels] = Draw(1, 3);
+  }
+  std::vector<qir::Shape> results = {DrawType(shape)};
+  if (DrawOneIn(8)) results.push_back(DrawType(shape));
+  auto* layer = qir::GraphBuilder(graph_).Create<qir::CommonCustomLayer>(results, operands);
+
+  TestOperation& made = made_.emplace_back(kind, windows, axes.channels);
+  for (const qir::Tensor* operand : operands) {
+    made.info.description.inputs.push_back(MakeDescription(*operand));
+  }
+  for (qir::OpResult& result : layer->GetOutputs()) {
+    made.info.description.outputs.push_back(MakeDescription(result));
+    tensors_.push_back(&result);
+  }
+  made.info.fusionClass = kind == Kind::kElements ? 1 : kind == Kind::kWindow ? 2 : 0;
+  made.info.keepsIOInL1 = !DrawOneIn(3);
+  made.info.preloadsConstants = !DrawOneIn(3);
+  if (DrawOneIn(6)) made.rowUnit = Draw(2, 8);
+  if (DrawOneIn(4)) made.ownConstants = Draw(1, 2);
+  DrawTiling(made, qir::GetDataTypeSize(operands[0]->shape.type));
+  text_ += fmt::format("{}: {}\n", made_.size() - 1, ToText(made, *layer));
+}
+
+void RandomNetwork::DrawTiling(TestOperation& operation, uint32_t elementBytes) {
+  const Axes axes = GetAxes(layout_, rank_);
+  OpTilingInfo& tiling = operation.tiling;
+  tiling.tileType = operation.info.fusionClass;
+  tiling.layout = layout_;
+  tiling.strideH = operation.windows[axes.height].stride;
+  tiling.strideW = operation.windows[axes.width].stride;
+  tiling.kernelH = operation.windows[axes.height].size;
+  tiling.kernelW = operation.windows[axes.width].size;
+  for (const Window& window : operation.windows) {
+    tiling.pads.emplace_back(window.before, window.after);
+  }
+  tiling.padEnable = operation.kind == Kind::kWindow && !DrawOneIn(3);
+  tiling.padValue = Draw(0, elementBytes == 1 ? 0xFF : 0x7FFF);
+  if (DrawOneIn(4)) tiling.tileDim = Draw(0, static_cast<int32_t>(rank_) - 1);
+  if (DrawOneIn(3)) tiling.extraBytes = Draw(0, 255);
+  tiling.skipSearch = DrawOneIn(8);
+  if (DrawOneIn(8)) return;  // no tiles
+  const std::vector<KipuTensorDesc>& inputs = operation.info.description.inputs;
+  const Shape tile = DrawTile(inputs[0].dimensions, operation.kind);
+  for (const KipuTensorDesc& input : inputs) {
+    tiling.basicTileShapes.push_back(input.role == Role::kConstant ? input.dimensions : tile);
+  }
+}
+
+void RandomNetwork::AddOutputs() {
+  text_ += "outputs:";
+  for (qir::Tensor* tensor : tensors_) {
+    const qir::Layer* producer = tensor->GetProducer();
+    if (!producer) continue;
+    // What an operation makes beside its first result may be in vain.
+    const bool isNeeded = tensor->uses.empty() && producer->GetOutput(0) == tensor;
+    if (!isNeeded && !DrawOneIn(6)) continue;
+    graph_.AddOutput(tensor, {static_cast<uint32_t>(graph_.outputs.size()), 0, true});
+    text_ += fmt::format(" {}", tensor->GetId());
+  }
+  text_ += '\n';
+}
+
+void RandomNetwork::AddConstants() {
+  for (uint32_t layer = 0; layer < made_.size(); ++layer) {
+    for (uint32_t i = 0; i < made_[layer].ownConstants; ++i) {
+      network.AddProprietaryConst(layer, qir::TakeTensorId(), Draw(1, DrawOneIn(2) ? 16 : 300));
+    }
+  }
+  for (uint32_t layer = 0; layer < made_.size(); ++layer) {
+    for (const Id id : network.GetLayerInputs(layer)) {
+      if (network.GetProducer(id) >= 0) continue;
+      std::vector<uint8_t>& bytes = contents[id];
+      bytes.resize(GetByteSize(network, id));
+      for (uint8_t& byte : bytes) byte = random_();
+    }
+  }
+}
+
+void RandomNetwork::DrawGroups() {
+  for (TestOperation& operation : made_) {
+    KipuOp& op = operations.emplace_back();
+    op.operation.reset(&operation);
+    op.context = &contexts_.emplace_back();
+    op.info = operation.info;
+    op.tiling = operation.tiling;
+  }
+
+  const int32_t kind = Draw(0, 5);
+  if (kind == 0) {
+    host::SetSystemProperty("debug.quiren.kipu.KIPUAutoFusion", "1");
+    groups = *quiren::test::GroupOperations(graph_, operations);
+  } else {
+    // Any that a file can name: what an operation reads is made before it.
+    std::vector<uint32_t> order(made_.size());
+    std::iota(order.begin(), order.end(), 0);
+    for (size_t i = 1; i < order.size() && kind == 1; ++i) {
+      const std::vector<Id>& inputs = network.GetLayerInputs(order[i]);
+      const bool isReader = std::any_of(inputs.begin(), inputs.end(), [&](Id id) {
+        return network.GetProducer(id) == static_cast<int32_t>(order[i - 1]);
+      });
+      if (!isReader && DrawOneIn(2)) std::swap(order[i - 1], order[i]);
+    }
+    for (const uint32_t layer : order) {
+      if (groups.empty() || kind > 3 || DrawOneIn(3)) groups.emplace_back();
+      groups.back().push_back(layer);
+    }
+  }
+  text_ += "groups: " + std::string(kind == 0 ? "automatic " : "");
+  for (const std::vector<uint32_t>& group : groups) {
+    for (const uint32_t layer : group) contexts_[layer].group = group;
+    text_ += fmt::format("[{}]", fmt::join(group, " "));
+  }
+  text_ += '\n';
+}
+
+Kernel RandomNetwork::GetKernel() const {
+  return [this](uint32_t operation, const auto& inputs, const auto& outputs) {
+    made_[operation].Compute(inputs, outputs);
+  };
+}
+
+std::map<Id, std::vector<uint8_t>> RandomNetwork::Compute() const {
+  Memory memory;
+  const auto getView = [&](Id id) {
+    const auto [region, isNew] = memory.regions.try_emplace(id);
+    if (isNew) {
+      region->second = {memory.bytes.size(), GetByteSize(network, id)};
+      const auto known = contents.find(id);
+      if (known != contents.end()) {
+        memory.bytes.insert(memory.bytes.end(), known->second.begin(), known->second.end());
+      }
+      memory.bytes.resize(region->second.begin + region->second.size);
+    }
+    return TileView(memory, id, network.GetShape(id), GetElementBytes(network, id));
+  };
+  for (uint32_t layer = 0; layer < made_.size(); ++layer) {
+    std::vector<TileView> inputs, outputs;
+    for (const Id id : network.GetLayerInputs(layer)) inputs.push_back(getView(id));
+    for (const Id id : network.GetLayerOutputs(layer)) outputs.push_back(getView(id));
+    inputs[0].border = made_[layer].tiling.padValue;
+    made_[layer].Compute(inputs, outputs);
+  }
+  std::map<Id, std::vector<uint8_t>> results;
+  for (const qir::OutputLayer* output : graph_.outputs) {
+    const Id id = output->GetInput(0)->GetId();
+    results[id] = memory.Get(id);
+  }
+  return results;
+}
+
+}  // namespace quiren::kipu::test

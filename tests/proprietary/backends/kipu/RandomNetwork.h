@@ -1,0 +1,64 @@
+#pragma once
+
+#include <deque>
+#include <random>
+
+#include "proprietary/backends/kipu/NetworkInfo.h"
+#include "qir/GraphBuilder.h"
+#include "tests/proprietary/backends/kipu/TestOperation.h"
+
+namespace quiren::kipu::test {
+
+// A network that nobody thought of, with operations of the test's own, on a KIPU whose memory may
+// be far too small. Its tuning keys hold as long as it lives.
+class RandomNetwork {
+ public:
+  explicit RandomNetwork(uint32_t seed);
+  ~RandomNetwork();
+
+  Kernel GetKernel() const;
+  // Of the graph's outputs, operation by operation on whole tensors.
+  std::map<Id, std::vector<uint8_t>> Compute() const;
+  // For whoever has to find a fault.
+  const std::string& Describe() const { return text_; }
+
+  NetworkInfo network;
+  KIPURuntimeConfig config;
+  std::vector<KipuOp> operations;
+  std::vector<std::vector<uint32_t>> groups;
+  std::map<Id, std::vector<uint8_t>> contents;  // of inputs and constants
+
+ private:
+  using Window = TestOperation::Window;
+
+  // Both ends are drawn, too.
+  int32_t Draw(int32_t from, int32_t to);
+  bool DrawOneIn(int32_t count) { return Draw(1, count) == 1; }
+
+  void DrawMemory();
+  void DrawKeys();
+  void SetKey(const char* name, int32_t value);
+  qir::Shape DrawType(const Shape& shape);
+  qir::Tensor* DrawOperand();
+  void AddInput();
+  std::vector<qir::Tensor*> DrawOperands(TestOperation::Kind kind);
+  void AddOperation();
+  void DrawTiling(TestOperation& operation, uint32_t elementBytes);
+  Window DrawWindow(int32_t extent);
+  Shape DrawTile(const Shape& whole, TestOperation::Kind kind);
+  void AddOutputs();
+  void AddConstants();
+  void DrawGroups();
+
+  std::mt19937 random_;
+  qir::Context context_;
+  qir::Graph& graph_ = *context_.GetModule().AddGraph();
+  std::vector<qir::Tensor*> tensors_;  // that operations may read
+  std::deque<TestOperation> made_;
+  std::deque<OperationContext> contexts_;
+  uint32_t layout_ = 0;
+  size_t rank_ = 4;
+  std::string text_;
+};
+
+}  // namespace quiren::kipu::test

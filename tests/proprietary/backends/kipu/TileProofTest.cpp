@@ -1,0 +1,110 @@
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <iostream>
+#include <numeric>
+
+#include "host/platform/LogRecords.h"
+#include "proprietary/backends/kipu/tiles/TileJobs.h"
+#include "tests/proprietary/backends/kipu/RandomNetwork.h"
+
+// What the tile jobs list gives a network's numbers, in any order that the waits allow.
+// QUIREN_RANDOM_NETWORKS says how many networks there are, QUIREN_FIRST where to begin; a single
+// one is printed with all of its records.
+
+namespace quiren::kipu {
+// Until it is there.
+[[gnu::weak]] std::optional<TileJobPlan> BuildTileJobs(
+    MemCtrl& memory, const std::vector<KipuOp>& operations,
+    const std::vector<std::vector<uint32_t>>& groups);
+}  // namespace quiren::kipu
+
+namespace quiren::kipu::test {
+namespace {
+
+struct Order {
+  std::string name;
+  std::vector<uint32_t> urgency;
+};
+
+std::vector<Order> MakeOrders(uint32_t count, std::mt19937& random) {
+  std::vector<uint32_t> forwards(count), backwards(count);
+  std::iota(backwards.begin(), backwards.end(), 1);
+  std::reverse_copy(backwards.begin(), backwards.end(), forwards.begin());
+  std::vector<Order> orders = {{"as listed", forwards}, {"the latest first", backwards}};
+  for (int i = 0; i < 5; ++i) {
+    std::vector<uint32_t> shuffled = forwards;
+    for (uint32_t j = 1; j < count; ++j) std::swap(shuffled[j], shuffled[random() % (j + 1)]);
+    orders.push_back({fmt::format("random {}", i), shuffled});
+    const uint32_t late = random() % count;
+    std::vector<uint32_t> held = forwards;
+    held[late] = 0;
+    orders.push_back({fmt::format("record {} as late as possible", late), held});
+  }
+  return orders;
+}
+
+// Empty when the network has its numbers in all orders.
+std::string FindFault(const RandomNetwork& network, MemCtrl& memory, const Records& records,
+                      uint32_t seed) {
+  std::string order;
+  if (records.empty()) return "nothing to do\n";
+  try {
+    std::mt19937 random(seed);
+    const auto expected = network.Compute();
+    const auto prove = [&](uint32_t l1, uint32_t l2, const std::vector<Order>& orders) {
+      TileMachine machine(memory, RunMemoryPlan(memory, l1, l2), network.GetKernel());
+      for (const auto& [id, bytes] : network.contents) machine.Set(id, bytes);
+      for (const Order& each : orders) {
+        order = each.name;
+        machine.Run(records, each.urgency, random());
+        for (const auto& [id, bytes] : expected) {
+          const std::vector<uint8_t> computed = machine.Get(id);
+          const auto wrong = std::mismatch(bytes.begin(), bytes.end(), computed.begin()).first;
+          if (wrong == bytes.end()) continue;
+          throw Fault(fmt::format("{} is wrong from byte {} on. {}", id, wrong - bytes.begin(),
+                                  machine.FindRace(records)));
+        }
+      }
+    };
+    const std::vector<Order> orders = MakeOrders(records.size(), random);
+    prove(network.config.l1Capacity, network.config.l2Capacity, orders);
+    prove(0, 0, {orders[0]});  // on a KIPU without any memory of its own
+  } catch (const Fault& fault) {
+    return fmt::format("{}: {}\n", order, fault.what());
+  }
+  return "";
+}
+
+TEST(TileProofTest, RandomNetworksHaveTheirNumbersInAnyOrder) {
+  if (!BuildTileJobs) GTEST_SKIP();
+  const char* given = std::getenv("QUIREN_RANDOM_NETWORKS");
+  const uint32_t networks = given ? std::atoi(given) : 3000;
+  const char* start = std::getenv("QUIREN_FIRST");
+  const uint32_t first = start ? std::atoi(start) : 0;
+  uint32_t cut = 0, wrong = 0;  // the first: with several tiles
+  for (uint32_t seed = first; seed < first + networks && wrong < 10; ++seed) {
+    const RandomNetwork network(seed);
+    MemCtrl memory(network.network, network.config);
+    host::TakeLogRecords();
+    const auto plan = BuildTileJobs(memory, network.operations, network.groups);
+    std::string fault = "no plan\n";
+    if (plan) {
+      fault = FindFault(network, memory, plan->copyOps, seed);
+      cut += std::any_of(plan->fusions.begin(), plan->fusions.end(),
+                         [](const OpFusionConfig& fusion) { return fusion.tileJobs.size() > 1; });
+    }
+    if (fault.empty()) continue;
+    ++wrong;
+    for (const host::LogRecord& line : host::TakeLogRecords()) {
+      if (line.text.find("ERROR") != std::string::npos) fault += line.text + '\n';
+    }
+    ADD_FAILURE() << "QUIREN_FIRST=" << seed << ": " << fault << network.Describe();
+    if (networks != 1 || !plan) continue;
+    for (const auto& record : plan->copyOps) std::cout << ToText(*record);
+  }
+  if (!given) EXPECT_GT(cut, networks / 4);
+}
+
+}  // namespace
+}  // namespace quiren::kipu::test
