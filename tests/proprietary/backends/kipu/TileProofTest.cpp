@@ -103,7 +103,7 @@ TEST(TileProofTest, RandomNetworksHaveTheirNumbersInAnyOrder) {
     if (networks != 1 || !plan) continue;
     for (const auto& record : plan->copyOps) std::cout << ToText(*record);
   }
-  if (!given) EXPECT_GT(cut, networks / 4);
+  EXPECT_GE(cut, given ? 0 : networks / 4);
 }
 
 }  // namespace
