@@ -317,7 +317,9 @@ void RandomNetwork::DrawGroups() {
       groups.back().push_back(layer);
     }
   }
-  text_ += "groups: " + std::string(kind == 0 ? "automatic " : "");
+  text_ += "groups: " + std::string(kind == 0   ? "automatic "
+                                    : kind == 1 ? "in another order "
+                                                : "");
   for (const std::vector<uint32_t>& group : groups) {
     for (const uint32_t layer : group) contexts_[layer].group = group;
     text_ += fmt::format("[{}]", fmt::join(group, " "));
