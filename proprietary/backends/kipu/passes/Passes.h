@@ -8,11 +8,12 @@
 #include "proprietary/backends/kipu/NetworkInfo.h"
 #include "proprietary/backends/kipu/OperationLibraries.h"
 #include "proprietary/backends/kipu/platform/KIPUMemoryMgr.h"
+#include "proprietary/backends/kipu/tiles/TileJobs.h"
 #include "qir/passes/Pass.h"
 
 // The passes that make a graph ready for the KIPU, each in a file of its own name, in the order in
 // which they run. All but the first belong to one pipeline, and find what the others made with
-// qir::FindCompletedPass. Tile jobs are made before the memory is planned.
+// qir::FindCompletedPass.
 
 namespace quiren::kipu {
 
@@ -61,6 +62,15 @@ struct NetworkDeepFusionPass : qir::Pass {
   bool Run(qir::Graph& graph) override;
 
   std::vector<std::vector<uint32_t>> groups;  // of layers by their index, in the order of execution
+};
+
+// Cuts the network into tiles, asks for their buffers, and lists what is done for them.
+struct BuildTileJobPass : qir::Pass {
+  const char* GetName() const override { return "BuildTileJobPass"; }
+  bool ProvidesResult() const override { return true; }
+  bool Run(qir::Graph& graph) override;
+
+  TileJobPlan plan;
 };
 
 // Makes the buffers that have been asked for, and fills those of constants.

@@ -42,7 +42,7 @@ struct ATTensorCfg {
 };
 
 struct PreloadSize {
-  uint32_t bytes = 0;
+  uint64_t bytes = 0;
   bool shortLifespan = false;  // comes anew for each tile, while the operation before runs
   bool prefersL1 = false;
 };

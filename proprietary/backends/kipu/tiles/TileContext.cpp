@@ -1,0 +1,71 @@
+#include "proprietary/backends/kipu/tiles/TileContext.h"
+
+namespace quiren::kipu {
+
+TileContext::TileContext(const NetworkInfo& info, const std::vector<KipuOp>& kipuOps,
+                         const KIPURuntimeConfig& runtimeConfig)
+    : network(info), operations(kipuOps), config(runtimeConfig) {
+  const auto narrow = [&](Id tensor) {
+    const auto width = static_cast<int32_t>(network.GetCustomWidth(tensor));
+    const Shape& shape = network.GetShape(tensor);
+    if (width == 0 || (shape.size() != 2 && shape.size() != 3) || width >= shape[1]) return;
+    (narrowed_[tensor] = shape)[1] = width;
+  };
+  for (uint32_t layer = 0; layer < network.GetLayerCount(); ++layer) {
+    for (const Id tensor : network.GetLayerInputs(layer)) narrow(tensor);
+    for (const Id tensor : network.GetLayerOutputs(layer)) narrow(tensor);
+  }
+}
+
+const Shape& TileContext::GetFullShape(Id tensor) const {
+  const auto found = narrowed_.find(tensor);
+  return found == narrowed_.end() ? network.GetShape(tensor) : found->second;
+}
+
+uint32_t TileContext::GetElementBytes(Id id) const {
+  const qir::Tensor* tensor = network.GetTensor(id);
+  return tensor ? GetDataTypeSize(tensor->shape.type) : 1;
+}
+
+uint64_t TileContext::GetByteSize(const Shape& pitch, Id tensor) const {
+  uint64_t size = 0;
+  return __builtin_mul_overflow(CountElements(pitch), GetElementBytes(tensor), &size)
+             ? std::numeric_limits<uint64_t>::max()
+             : size;
+}
+
+void TileContext::SetOpShapes(const OpFusionConfig& fusion) const {
+  for (const uint32_t op : fusion.ops) {
+    std::vector<Shape> shapes;
+    for (const Id input : network.GetLayerInputs(op)) {
+      const Shape* shape = Find(fusion.opShapes, input);
+      shapes.push_back(shape ? *shape : GetFullShape(input));
+    }
+    operations[op].operation->SetInputShapes(shapes);
+  }
+}
+
+uint64_t CountElements(const Shape& shape) {
+  uint64_t count = 1;
+  for (const int32_t extent : shape) {
+    if (extent <= 0) return 0;
+    if (__builtin_mul_overflow(count, extent, &count)) return std::numeric_limits<uint64_t>::max();
+  }
+  return count;
+}
+
+void Widen(Shape& shape, const Shape& other) {
+  if (shape.size() < other.size()) shape.resize(other.size());
+  for (size_t i = 0; i < other.size(); ++i) shape[i] = std::max(shape[i], other[i]);
+}
+
+int32_t GetHeightDimIndex(uint32_t layout, size_t rank) {
+  if (rank < 2 || rank > 4 || layout > 2) return -1;
+  return layout == 2 ? rank - 2 : rank == 4;
+}
+int32_t GetWidthDimIndex(uint32_t layout, size_t rank) {
+  if (rank < 2 || rank > 4 || layout > 2) return -1;
+  return layout == 2 || rank == 2 ? rank - 1 : rank - 2;
+}
+
+}  // namespace quiren::kipu

@@ -1,0 +1,91 @@
+#pragma once
+
+#include <fmt/ranges.h>
+
+#include "common/TuningKeys.h"
+#include "proprietary/backends/kipu/tiles/TileJobs.h"
+
+namespace quiren::kipu {
+
+// By which developers tune tiles. Read once for each compilation.
+struct TileKeys {
+  bool addsExtraTile = tuning::kKIPUAddExtraTile.Get();
+  bool adjustsInitTileSize = tuning::kKIPUAdjustInitTileSize.Get();
+  bool autoTiling = tuning::kKIPUAutoTiling.Get();
+  bool dumpsDebugInfo = tuning::kKIPUDumpDebugInfo.Get();
+  bool dumpsTempBuffers = tuning::kKIPUDumpTempBuffers.Get();
+  bool enableArgb = tuning::kKIPUEnableARGB.Get();
+  bool fusionIOToL1 = tuning::kKIPUFusionIOToL1.Get();
+  bool keepsInL1First = tuning::kKIPUKeepBufferL1First.Get();
+  bool prefersDmaTile = tuning::kKIPUPreferDMATile.Get();
+  bool preloadsPropConst = tuning::kKIPUPreloadPropConst.Get();
+  bool reusesPreloads = tuning::kKIPUReusePreloadPropConst.Get();
+  uint64_t inPitchShift = tuning::kKIPUInPitchShift.Get();
+  uint64_t outPitchShift = tuning::kKIPUOutPitchShift.Get();
+  uint64_t initTileSize = tuning::kKIPUInitTileSize.Get();
+  uint64_t maxSearches = tuning::kKIPUMaxATLoop.Get();
+  uint64_t maxPreload = tuning::kKIPUMaxPreloadSize.Get();
+  uint64_t maxReusePreload = tuning::kKIPUMaxReusePreloadSize.Get();
+  uint64_t memoryPercent = tuning::kKIPUATMemHeuristic.Get();
+  uint64_t minTileCount = tuning::kKIPUMinATNum.Get();
+  uint64_t padType = tuning::kKIPUBEPadType.Get();
+  uint64_t pingPongPreference = tuning::kKIPUPingPongMemPreference.Get();
+  uint64_t preloadPreference = tuning::kKIPUPreloadMemPreference.Get();
+  uint64_t tempL1Threshold = tuning::kKIPUTempBufferL1Threshold.Get();
+};
+
+// What all steps ask, and none of them changes.
+struct TileContext {
+  TileContext(const NetworkInfo& info, const std::vector<KipuOp>& kipuOps,
+              const KIPURuntimeConfig& runtimeConfig);
+
+  // As much of the tensor as the network uses: a custom layer may say that rows are shorter than
+  // those of the buffer.
+  const Shape& GetFullShape(Id tensor) const;
+  uint32_t GetElementBytes(Id tensor) const;
+  // Of a buffer with these extents for elements of the tensor.
+  uint64_t GetByteSize(const Shape& pitch, Id tensor) const;
+  // Tells the fusion's operations how large the buffers of their inputs are.
+  void SetOpShapes(const OpFusionConfig& fusion) const;
+
+  const NetworkInfo& network;
+  const std::vector<KipuOp>& operations;
+  const KIPURuntimeConfig& config;
+  const TileKeys keys;
+
+ private:
+  std::map<Id, Shape> narrowed_;
+};
+
+template <class List, class Value>
+bool Contains(const List& list, const Value& value) {
+  return std::find(std::begin(list), std::end(list), value) != std::end(list);
+}
+// Null when there is none.
+template <class Map>
+auto* Find(Map& map, const typename Map::key_type& key) {
+  const auto found = map.find(key);
+  return found == map.end() ? nullptr : &found->second;
+}
+
+// The largest number there is when it doesn't fit.
+uint64_t CountElements(const Shape& shape);
+inline bool HasNonZero(const Shape& numbers) {
+  return std::any_of(numbers.begin(), numbers.end(), [](int32_t number) { return number != 0; });
+}
+// Each extent at least as large as that of `other`.
+void Widen(Shape& shape, const Shape& other);
+
+// Which dimension holds a picture's rows and columns; -1 when none does.
+int32_t GetHeightDimIndex(uint32_t layout, size_t rank);
+int32_t GetWidthDimIndex(uint32_t layout, size_t rank);
+
+enum TileType : uint32_t { kElementWise = 1, kSlidingWindow = 2 };
+
+// "[ 1 16 16 3 ]"
+template <class List>
+std::string Bracket(const List& numbers) {
+  return fmt::format("[ {}{}]", fmt::join(numbers, " "), numbers.empty() ? "" : " ");
+}
+
+}  // namespace quiren::kipu

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "proprietary/backends/kipu/tiles/TileContext.h"
+
+namespace quiren::kipu {
+
+// Ceilings: how many tiles a tensor has in each dimension.
+std::vector<uint32_t> ComputeVecTileNum(const Shape& fullShape, const Shape& tileShape);
+
+enum class CutResult {
+  kDone,
+  kUnfit,   // can't be cut like this; perhaps in another way
+  kBroken,  // an operation gave an impossible answer
+};
+
+// Cuts the tensors of `atResult.tileInputs` into tiles like those of `atTileShapes`, finds out what
+// the fusion does in each tile, and what it needs for that. `fusion` has nothing but these, its
+// operations, inputs and outputs.
+CutResult BuildFusionConfig(const TileContext& context, OpFusionConfig& fusion);
+
+// Whether all who read a tensor of others find it at one place of its buffer: in the same tile, and
+// a whole one in all tiles.
+bool HaveOnePlace(const TileContext& context, const OpFusionConfig& fusion);
+
+}  // namespace quiren::kipu

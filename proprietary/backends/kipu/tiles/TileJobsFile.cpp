@@ -1,0 +1,461 @@
+#include "proprietary/backends/kipu/tiles/TileJobsFile.h"
+
+#include "common/Log.h"
+#include "proprietary/backends/kipu/Csv.h"
+#include "proprietary/backends/kipu/tiles/BufferNeeds.h"
+#include "proprietary/backends/kipu/tiles/TileCutting.h"
+#include "proprietary/backends/kipu/tiles/TilePropagation.h"
+#include "proprietary/backends/kipu/tiles/TileSearch.h"
+
+namespace quiren::kipu {
+namespace {
+
+enum Column {
+  kFusion,
+  kTile,
+  kOp,
+  kIsInput,
+  kTensor,
+  kTileShape,
+  kTileOffset,
+  kPitch,
+  kPadding,
+  kDataOffset,
+  kLoadData,
+  kSaveData,
+  kPadValue,
+  kPadMode,
+  kPreload,
+  kColumnCount
+};
+constexpr const char* kTags[] = {"OP fusion index", "Tile ID",        "OP Index",    "I/O",
+                                 "Tensor Index",    "Tile Shape",     "Tile Offset", "Pitch",
+                                 "Input Padding",   "IO Data Offset", "Load Data",   "Save Data",
+                                 "Pad Value",       "Pad Mode",       "Preload Data"};
+constexpr size_t kRequiredColumns = kLoadData, kWrittenColumns = kPreload;
+constexpr const char* kNotGiven = "NA";
+
+bool HasBorder(const TensorTile& tile) {
+  return std::any_of(tile.padding.begin(), tile.padding.end(),
+                     [](const auto& sides) { return sides != std::pair(0, 0); });
+}
+
+// A table with named columns.
+class Reader {
+ public:
+  Reader(const TileContext& context, const std::string& path) : context_(context), path_(path) {}
+
+  bool Run(std::vector<OpFusionConfig>& fusions) {
+    CsvTable table;
+    if (!ReadCsv(path_, table) || table.empty() || !FindColumns(table[0])) return false;
+    for (line_ = 2; line_ <= table.size(); ++line_) {
+      row_ = &table[line_ - 1];
+      if (!row_->empty() && !ReadRow(fusions)) return false;
+    }
+    return true;
+  }
+
+ private:
+  bool FindColumns(const std::vector<std::string>& header) {
+    std::fill(std::begin(columns_), std::end(columns_), header.size());
+    for (size_t i = 0; i < header.size(); ++i) {
+      const auto tag = std::find(std::begin(kTags), std::end(kTags), header[i]);
+      if (tag == std::end(kTags)) {
+        LogWarning("[KPIU Tiling] :BuildByConfig(): Unknown tag: [{}]", header[i]);
+      } else {
+        columns_[tag - kTags] = i;
+      }
+    }
+    return std::none_of(columns_, columns_ + kRequiredColumns,
+                        [&](size_t column) { return column == header.size(); });
+  }
+
+  template <typename... Args>
+  bool Fail(fmt::format_string<Args...> reason, Args&&... args) const {
+    LogError("CONFIG ERROR! file={}, line={}, Reason={}", path_, line_,
+             fmt::format(reason, std::forward<Args>(args)...));
+    return false;
+  }
+
+  // Empty when it isn't there.
+  std::string_view GetField(Column column) const {
+    return columns_[column] < row_->size() ? std::string_view((*row_)[columns_[column]]) : "";
+  }
+  bool IsGiven(Column column) const {
+    constexpr std::string_view kNames[] = {"", kNotGiven, "N/A", "na", "n/a"};
+    return !Contains(kNames, GetField(column));
+  }
+  // Nothing is 0, and "NA" a list of nothing.
+  bool ReadList(Column column, std::vector<int32_t>& numbers) const {
+    numbers.clear();
+    if (!IsGiven(column)) return true;
+    const auto list = ParseIntList(GetField(column));
+    if (!list) return Fail("{} is no list of numbers", kTags[column]);
+    numbers = *list;
+    return true;
+  }
+  bool ReadNumber(Column column, int32_t& number) const {
+    const auto list = ParseIntList(GetField(column));
+    if (!list || list->size() != 1) return Fail("{} is no number", kTags[column]);
+    number = list->front();
+    return true;
+  }
+  bool ReadOptional(Column column, int32_t& number) const {
+    return !IsGiven(column) || ReadNumber(column, number);
+  }
+  // One for each dimension of the tile.
+  bool ReadShape(Column column, size_t rank, Shape& shape) const {
+    if (!ReadList(column, shape)) return false;
+    if (shape.size() > rank) return Fail("{} has too many numbers", kTags[column]);
+    shape.resize(rank);
+    return true;
+  }
+
+  // Fusions and tiles follow each other without a gap.
+  bool ReadRow(std::vector<OpFusionConfig>& fusions) {
+    int32_t fusion = 0, tile = 0, op = 0, isInput = 0, index = 0;
+    if (!ReadNumber(kFusion, fusion) || !ReadNumber(kTile, tile) || !ReadNumber(kOp, op) ||
+        !ReadNumber(kIsInput, isInput) || !ReadNumber(kTensor, index)) {
+      return false;
+    }
+    if (!job_) {
+      for (const auto& [number, tag] : {std::pair(fusion, kTags[kFusion]), {tile, kTags[kTile]}}) {
+        if (number == 0) continue;
+        LogError("CONFIG ERROR! file={}, Reason={} should be start from 0.", path_, tag);
+        return false;
+      }
+    }
+    const bool isNewFusion = !job_ || fusion != fusion_;
+    const bool isNewTile = isNewFusion || tile != tile_;
+    const auto follows = [&](Column column, int64_t number, int64_t last) {
+      return number == last + 1 || Fail("{} is incorrect (should be {})", kTags[column], last + 1);
+    };
+    if (job_ && isNewFusion && !follows(kFusion, fusion, fusion_)) return false;
+    if (!isNewFusion && isNewTile && !follows(kTile, tile, tile_)) return false;
+    if (static_cast<size_t>(fusion) >= fusions.size()) return Fail("there is no such fusion");
+    std::vector<std::vector<TileJob>>& tiles = fusions[fusion].tileJobs;
+    if (isNewTile) tiles.emplace_back();
+    if (isNewTile || op != static_cast<int32_t>(job_->op)) {
+      if (!Contains(fusions[fusion].ops, static_cast<uint32_t>(op))) {
+        return Fail("OP({}) isn't in this fusion", op);
+      }
+      job_ = &tiles.back().emplace_back();
+      job_->op = op;
+    }
+    fusion_ = fusion;
+    tile_ = tile;
+    return ReadTile(isInput != 0, index);
+  }
+
+  bool ReadTile(bool isInput, int32_t index) {
+    std::vector<TensorTile>& tiles = isInput ? job_->inputs : job_->outputs;
+    if (index != static_cast<int64_t>(tiles.size())) {
+      return Fail("{} is incorrect (should be {})", kTags[kTensor], tiles.size());
+    }
+    const NetworkInfo& network = context_.network;
+    const std::vector<Id>& tensors =
+        isInput ? network.GetLayerInputs(job_->op) : network.GetLayerOutputs(job_->op);
+    const size_t count =
+        tensors.size() - (isInput ? network.GetProprietaryConsts(job_->op).size() : 0);
+    if (tiles.size() >= count) return Fail("OP({}) has no such tensor", job_->op);
+
+    TileRegion region;
+    const size_t rank = context_.GetFullShape(tensors[index]).size();
+    if (!ReadShape(kTileShape, rank, region.shape)) return false;
+    region.offset.assign(rank, -1);
+    if (IsGiven(kTileOffset) && !ReadShape(kTileOffset, rank, region.offset)) return false;
+    TensorTile& tile = tiles.emplace_back(tensors[index], region);
+    Shape padding;
+    int32_t preload = 0;
+    if (!ReadShape(kPitch, rank, tile.pitch) || !ReadShape(kDataOffset, rank, tile.dataOffset) ||
+        !ReadShape(kLoadData, rank, tile.loadData) || !ReadShape(kSaveData, rank, tile.saveData) ||
+        !ReadShape(kPadding, 2 * rank, padding) || !ReadOptional(kPreload, preload)) {
+      return false;
+    }
+    tile.preload = preload != 0;
+    for (size_t d = 0; d < rank; ++d) tile.padding[d] = {padding[2 * d], padding[2 * d + 1]};
+    return !isInput || ReadPadding(index == 0, tile);
+  }
+
+  bool ReadPadding(bool isFirst, TensorTile& tile) const {
+    // What isn't given is as the operation wants it.
+    const OpTilingInfo& op = context_.operations[job_->op].tiling;
+    if (isFirst && HasPadding(op)) {
+      tile.padMode = op.padMode;
+      tile.padValue = op.padValue;
+      tile.padEnable = op.padEnable && HasBorder(tile);
+    }
+    int32_t mode = 0;
+    if (!ReadOptional(kPadMode, mode) || !ReadOptional(kPadValue, tile.padValue)) return false;
+    if (!HasBorder(tile)) return true;
+    if (IsGiven(kPadValue) || tuning::kKIPUBEPadding.Get()) {
+      tile.padEnable = true;
+      tile.padMode = !IsGiven(kPadValue);
+    } else if (mode >= 1 && mode <= 6 && static_cast<uint32_t>(mode) != tile.padMode) {
+      tile.padEnable = true;
+      tile.padMode = mode;
+    }
+    return true;
+  }
+
+  const TileContext& context_;
+  const std::string& path_;
+  size_t columns_[kColumnCount] = {};
+  size_t line_ = 0;
+  const std::vector<std::string>* row_ = nullptr;
+  int32_t fusion_ = 0, tile_ = 0;
+  TileJob* job_ = nullptr;  // of the row before
+};
+
+bool IsNotGiven(const Shape& offset) {
+  return std::all_of(offset.begin(), offset.end(), [](int32_t number) { return number == -1; });
+}
+
+// Finds out what a file doesn't say of a fusion, and whether the rest belongs together. Its
+// answers are reasons; null is sound.
+class FusionChecker {
+ public:
+  FusionChecker(const TileContext& context, OpFusionConfig& fusion)
+      : context_(context), fusion_(fusion) {}
+
+  const char* Run() {
+    for (std::vector<TileJob>& jobs : fusion_.tileJobs) {
+      producers_.clear();
+      auto next = fusion_.ops.begin();
+      for (TileJob& job : jobs) {
+        next = std::find(next, fusion_.ops.end(), job.op);
+        if (next == fusion_.ops.end()) return "OPs of a tile are out of order";
+        ++next;
+        const char* fault = CheckInputs(job);
+        if (!fault) fault = CheckOutputs(job);
+        if (fault) return fault;
+      }
+    }
+    std::vector<Id> cut;
+    for (const Id input : fusion_.inputs) {
+      if (isCut_[input]) cut.push_back(input);
+    }
+    if (const char* obstacle = FindObstacle(context_, fusion_.ops, cut)) return obstacle;
+    if (!HaveOnePlace(context_, fusion_)) return "OPs want a tensor at different places";
+    for (const Id output : fusion_.outputs) {
+      if (!IsComplete(output)) return "a part of the results is in no tile";
+    }
+    return nullptr;
+  }
+
+ private:
+  // Lies inside the tensor and, with all that belongs to it, inside the buffer.
+  bool IsInside(const TensorTile& tile) const {
+    constexpr int32_t kMaxPitch = 1 << 30;
+    const Shape &full = context_.GetFullShape(tile.tensor), place = GetTilePlace(tile);
+    for (size_t d = 0; d < full.size(); ++d) {
+      const auto [before, after] = tile.padding[d];
+      const int64_t rows = int64_t{tile.loadData[d]} + tile.tileShape[d];
+      const int64_t end = rows + tile.dataOffset[d] + before + after;
+      if (std::min({tile.tileShape[d], tile.tileOffset[d], tile.loadData[d], tile.saveData[d],
+                    tile.dataOffset[d], before, after}) < 0 ||
+          int64_t{tile.tileOffset[d]} + tile.tileShape[d] > full[d] ||
+          tile.loadData[d] > tile.tileOffset[d] || tile.saveData[d] > rows || end > tile.pitch[d] ||
+          tile.pitch[d] > kMaxPitch) {
+        return false;
+      }
+    }
+    return true;
+  }
+
+  const char* CheckInputs(TileJob& job) {
+    const std::vector<Id>& tensors = context_.network.GetLayerInputs(job.op);
+    const std::vector<Id>& constants = context_.network.GetProprietaryConsts(job.op);
+    if (job.inputs.size() + constants.size() != tensors.size()) return "an OP lacks an input";
+    for (TensorTile& tile : job.inputs) {
+      const TensorTile* producer = producers_[tile.tensor];
+      if (producer && IsNotGiven(tile.tileOffset)) tile.tileOffset = producer->tileOffset;
+      const Shape& full = context_.GetFullShape(tile.tensor);
+      if (!IsInside(tile) || CountElements(tile.tileShape) == 0) {
+        return "a tile doesn't lie in its tensor and in its buffer";
+      }
+      if (producer
+              ? tile.tileOffset != producer->tileOffset || tile.tileShape != producer->tileShape ||
+                    tile.pitch != producer->pitch || GetTilePlace(tile) != producer->dataOffset
+              : !Contains(fusion_.inputs, tile.tensor)) {
+        return "an OP reads something else than another one writes";
+      }
+      isCut_[tile.tensor] |= tile.tileShape != full;
+      if (&tile == &job.inputs[0] && !HasWantedBorder(job.op, tile)) return "a border is too small";
+      if (!HasKeptRows(tile)) return "Load Data isn't what the tile before saved";
+    }
+    return AddConstants(job) ? nullptr : "an OP can't be cut like this";
+  }
+
+  bool HasWantedBorder(uint32_t op, const TensorTile& tile) const {
+    const OpTilingInfo& tiling = context_.operations[op].tiling;
+    if (!HasPadding(tiling)) return true;
+    TensorTile wanted = tile;
+    SetInputPadding(tiling, context_.GetFullShape(tile.tensor), wanted);
+    return std::equal(tile.padding.begin(), tile.padding.end(), wanted.padding.begin(),
+                      [](const auto& given, const auto& least) {
+                        return given.first >= least.first && given.second >= least.second;
+                      });
+  }
+
+  // Rows come from the tile before, in one dimension.
+  bool HasKeptRows(const TensorTile& tile) {
+    const auto count = [](const Shape& rows) {
+      return rows.size() - std::count(rows.begin(), rows.end(), 0);
+    };
+    if (count(tile.loadData) > 1 || count(tile.saveData) > 1) return false;
+    const TensorTile* before = saved_[tile.tensor];
+    for (size_t d = 0; count(tile.loadData) == 1 && d < tile.loadData.size(); ++d) {
+      if (!before || before->saveData[d] != tile.loadData[d]) return false;
+      const bool isBehind = before->tileOffset[d] + before->tileShape[d] == tile.tileOffset[d],
+                 isBeside = before->tileOffset[d] == tile.tileOffset[d] &&
+                            before->tileShape[d] == tile.tileShape[d];
+      if (tile.loadData[d] != 0 ? !isBehind : !isBeside) return false;
+    }
+    if (HasNonZero(tile.saveData)) saved_[tile.tensor] = &tile;
+    return true;
+  }
+
+  // No file lists what an operation made for itself.
+  bool AddConstants(TileJob& job) const {
+    const std::vector<Id>& constants = context_.network.GetProprietaryConsts(job.op);
+    for (const Id constant : constants) {
+      const Shape& shape = context_.GetFullShape(constant);
+      job.inputs.emplace_back(constant, TileRegion{shape, Shape(shape.size())}).preload =
+          context_.keys.preloadsPropConst;
+    }
+    if (constants.empty()) return true;
+    auto pitches = GetInputPitches(context_, job.op, job.inputs);
+    for (size_t i = job.inputs.size() - constants.size(); pitches && i < pitches->size(); ++i) {
+      job.inputs[i].pitch = std::move((*pitches)[i]);
+    }
+    return pitches.has_value();
+  }
+
+  const char* CheckOutputs(TileJob& job) {
+    if (job.outputs.size() != context_.network.GetLayerOutputs(job.op).size()) {
+      return "an OP lacks an output";
+    }
+    const auto regions = GetOutputRegions(context_, job.op, job.inputs);
+    if (!regions) return "an OP can't be cut like this";
+    for (size_t i = 0; i < job.outputs.size(); ++i) {
+      TensorTile& tile = job.outputs[i];
+      if (IsNotGiven(tile.tileOffset)) tile.tileOffset = (*regions)[i].offset;
+      if (tile.tileShape != (*regions)[i].shape || tile.tileOffset != (*regions)[i].offset) {
+        return "an OP makes another tile of its inputs";
+      }
+      if (!IsInside(tile)) return "a tile doesn't lie in its tensor and in its buffer";
+      producers_[tile.tensor] = &tile;
+    }
+    return nullptr;
+  }
+
+  // Takes the tiles away from the tensor, and looks whether something is left.
+  bool IsComplete(Id output) const {
+    constexpr size_t kMaxPieces = 10000;  // tiles that lie like this are none of ours
+    const Shape& full = context_.GetFullShape(output);
+    std::vector<TileRegion> pieces = {{full, Shape(full.size())}};
+    for (const std::vector<TileJob>& jobs : fusion_.tileJobs) {
+      for (const TileJob& job : jobs) {
+        for (const TensorTile& tile : job.outputs) {
+          if (tile.tensor != output || CountElements(tile.tileShape) == 0) continue;
+          std::vector<TileRegion> left;
+          for (TileRegion& piece : pieces) Subtract(std::move(piece), tile, left);
+          pieces = std::move(left);
+          if (pieces.size() > kMaxPieces) return false;
+        }
+      }
+    }
+    return pieces.empty();
+  }
+
+  static void Subtract(TileRegion piece, const TensorTile& tile, std::vector<TileRegion>& left) {
+    const size_t rank = piece.shape.size();
+    for (size_t d = 0; d < rank; ++d) {
+      const int32_t begin = piece.offset[d], end = begin + piece.shape[d];
+      if (tile.tileOffset[d] >= end || tile.tileOffset[d] + tile.tileShape[d] <= begin) {
+        left.push_back(std::move(piece));
+        return;
+      }
+    }
+    for (size_t d = 0; d < rank; ++d) {
+      const int32_t begin = piece.offset[d], end = begin + piece.shape[d],
+                    from = std::max(begin, tile.tileOffset[d]),
+                    to = std::min(end, tile.tileOffset[d] + tile.tileShape[d]);
+      for (const auto& [first, last] : {std::pair(begin, from), {to, end}}) {
+        if (first == last) continue;
+        piece.offset[d] = first;
+        piece.shape[d] = last - first;
+        left.push_back(piece);
+      }
+      piece.offset[d] = from;
+      piece.shape[d] = to - from;
+    }
+  }
+
+  const TileContext& context_;
+  OpFusionConfig& fusion_;
+  std::map<Id, TensorTile*> producers_;  // in this tile
+  std::map<Id, const TensorTile*> saved_;
+  std::map<Id, bool> isCut_;
+};
+
+std::string DescribePadValue(const TensorTile& tile) {
+  return tile.padEnable && tile.padMode == 0 ? std::to_string(tile.padValue) : kNotGiven;
+}
+
+}  // namespace
+
+void WriteTileJobs(const std::string& path, const NetworkInfo& network,
+                   const std::vector<OpFusionConfig>& fusions) {
+  CsvTable table = {{kTags, kTags + kWrittenColumns}};
+  for (size_t f = 0; f < fusions.size(); ++f) {
+    const OpFusionConfig& fusion = fusions[f];
+    const auto write = [&](size_t tileIndex, uint32_t op, bool isInput, size_t i,
+                           const TensorTile& tile) {
+      const bool isShared = Contains(isInput ? fusion.inputs : fusion.outputs, tile.tensor);
+      table.push_back({std::to_string(f), std::to_string(tileIndex), std::to_string(op),
+                       isInput ? "1" : "0", std::to_string(i), JoinInts(tile.tileShape),
+                       isShared ? JoinInts(tile.tileOffset) : kNotGiven, JoinInts(tile.pitch),
+                       JoinPairs(tile.padding), JoinInts(tile.dataOffset),
+                       isInput ? JoinInts(tile.loadData) : kNotGiven,
+                       isInput ? JoinInts(tile.saveData) : kNotGiven,
+                       isInput ? DescribePadValue(tile) : kNotGiven,
+                       std::to_string(isInput ? tile.padMode : 0)});
+    };
+    for (size_t t = 0; t < fusion.tileJobs.size(); ++t) {
+      for (const TileJob& job : fusion.tileJobs[t]) {
+        for (size_t i = 0; i < job.inputs.size(); ++i) {
+          if (!network.IsProprietaryConst(job.inputs[i].tensor)) {
+            write(t, job.op, true, i, job.inputs[i]);
+          }
+        }
+        for (size_t i = 0; i < job.outputs.size(); ++i) {
+          write(t, job.op, false, i, job.outputs[i]);
+        }
+      }
+    }
+  }
+  WriteCsv(path, table);
+}
+
+bool BuildByConfig(const TileContext& context, const std::string& path,
+                   const std::vector<std::vector<uint32_t>>& groups,
+                   std::vector<OpFusionConfig>& fusions) {
+  fusions.resize(groups.size());
+  for (size_t i = 0; i < groups.size(); ++i) {
+    fusions[i].ops = groups[i];
+    ComputeFusionIO(context, fusions[i]);
+  }
+  if (!Reader(context, path).Run(fusions)) return false;
+  for (size_t i = 0; i < fusions.size(); ++i) {
+    if (const char* fault = FusionChecker(context, fusions[i]).Run()) {
+      LogError("CONFIG ERROR! file={}, OP fusion index={}, Reason={}", path, i, fault);
+      return false;
+    }
+    CollectFusionBuffers(context, fusions[i]);
+  }
+  return true;
+}
+
+}  // namespace quiren::kipu

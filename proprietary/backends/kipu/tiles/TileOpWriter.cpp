@@ -1,0 +1,356 @@
+#include "proprietary/backends/kipu/tiles/TileOpWriter.h"
+
+#include "proprietary/backends/kipu/tiles/TilePropagation.h"
+
+namespace quiren::kipu {
+namespace {
+
+using TileOps = std::vector<TileOp*>;
+using CopyKind = DmaCopyOp::CopyKind;
+
+void Append(TileOps& list, const TileOps& others) {
+  for (TileOp* other : others) {
+    if (!Contains(list, other)) list.push_back(other);
+  }
+}
+TileOps JustOne(TileOp* op) { return op ? TileOps{op} : TileOps(); }
+TileOp* FindOp(const std::map<Id, TileOp*>& ops, Id key) {
+  const auto found = ops.find(key);
+  return found == ops.end() ? nullptr : found->second;
+}
+
+// Where a block lies in a buffer.
+struct Place {
+  Id handle = kNoId;
+  Shape shape, offset, pitch;
+};
+
+// Kernels run one after the other, and so do the copies that take a tensor's results out, and those
+// that keep its rows. Buffers are used again by the layers in which they are alive: hence a kernel
+// counts as done when the copies between its tensors are, too.
+class TileOpWriter {
+ public:
+  TileOpWriter(const TileContext& context, MemCtrl& memory, const BufferPlanner& buffers)
+      : context_(context), memory_(memory), buffers_(buffers) {}
+
+  void WriteFusion(const OpFusionConfig& fusion) {
+    fusion_ = &fusion;
+    state_ = {};
+    ++fusionIndex_;
+    for (tile_ = 0; tile_ < fusion.tileJobs.size(); ++tile_) {
+      for (const TileJob& job : fusion.tileJobs[tile_]) WriteJob(job);
+      state_.doneByTile.push_back(GetLatest());
+    }
+    TileOps tail;
+    for (const Id output : fusion.outputs) Append(tail, JustOne(FindOp(state_.results, output)));
+    Append(tail, last_.done);
+    tail_ = std::move(tail);
+  }
+
+  std::vector<std::unique_ptr<TileOp>> ops;
+
+ private:
+  // With the copies that belong to it.
+  struct Kernel {
+    KernelOp* op = nullptr;
+    TileOps done;
+  };
+  struct FusionState {
+    bool hasKernel = false;
+    std::vector<TileOps> doneByTile;
+    std::map<Id, TileOp*> inputs, preloads, kept, results;  // the latest copies of a tensor
+    std::map<Id, TileOp*> readers;                          // the latest copy out of a buffer
+  };
+
+  // What has to be done before anything of the fusion's may change.
+  const TileOps& GetLatest() const { return state_.hasKernel ? last_.done : tail_; }
+  // The same for what may happen while the latest kernel runs.
+  const TileOps& GetBeforeLatest() const { return state_.hasKernel ? last_.op->deps : tail_; }
+
+  void WriteJob(const TileJob& job) {
+    op_ = job.op;
+    saves_.clear();
+    TileOps waits;
+    for (const TensorTile& tile : job.inputs) Append(waits, PrepareInput(tile));
+    WriteKernel(job, std::move(waits));
+    for (const TensorTile& tile : job.outputs) TakeOut(tile);
+  }
+
+  // Answers what the kernel has to wait for.
+  TileOps PrepareInput(const TensorTile& tile) {
+    TileOp* copy = tile.streamed ? BringIn(tile) : tile.preload ? Preload(tile) : nullptr;
+    TileOps ready = JustOne(copy);
+    if (HasNonZero(tile.loadData)) Append(ready, Load(tile, copy));
+    if (HasNonZero(tile.saveData)) Save(tile, copy);
+    if (tile.padEnable && context_.keys.padType != 3) ready = {Pad(tile, std::move(ready))};
+    if (tile.streamed && context_.keys.dumpsTempBuffers) {
+      Dump("_DUMP_PPIN", tile, {GetBuffer(tile), tile.pitch, Shape(tile.pitch.size()), tile.pitch},
+           copy);
+    }
+    return ready;
+  }
+
+  TileOp* BringIn(const TensorTile& tile) {
+    TileOp*& latest = state_.inputs[tile.tensor];
+    if (latest && latest->tileIndex == static_cast<int32_t>(tile_)) return latest;
+    // The buffer was that of the tile before the last.
+    const TileOps waits = tile_ >= 2 ? state_.doneByTile[tile_ - 2]
+                          : latest   ? TileOps{latest}
+                                     : tail_;
+    latest =
+        Copy(CopyKind::kTileInput, tile_ % 2 == 0 ? "_PIIN" : "_POIN", tile,
+             GetWhole(tile, tile.tileOffset),
+             {GetBuffer(tile), fusion_->opShapes.at(tile.tensor), GetTilePlace(tile), tile.pitch},
+             tile.tileShape, waits);
+    return latest;
+  }
+
+  TileOp* Preload(const TensorTile& tile) {
+    const bool isShort = fusion_->preloadSizes.at(tile.tensor).shortLifespan;
+    TileOp*& latest = state_.preloads[tile.tensor];
+    if (latest && (!isShort || latest->tileIndex == static_cast<int32_t>(tile_))) return latest;
+    // One with a short life has its buffer from the operation before on.
+    const auto own = std::find(fusion_->ops.begin(), fusion_->ops.end(), op_);
+    const bool mayOverlap = !isShort || (own != fusion_->ops.begin() && state_.hasKernel &&
+                                         last_.op->opIndex == *std::prev(own) &&
+                                         last_.op->tileIndex == static_cast<int32_t>(tile_));
+    latest = Copy(CopyKind::kPreload, "_PREL", tile, GetWhole(tile, tile.tileOffset),
+                  {GetBuffer(tile), tile.tileShape, GetTilePlace(tile), tile.pitch}, tile.tileShape,
+                  mayOverlap ? GetBeforeLatest() : GetLatest());
+    return latest;
+  }
+
+  // Where the tensor lies as a whole.
+  Place GetWhole(const TensorTile& tile, const Shape& offset) const {
+    return {buffers_.tensorBuffers.at(tile.tensor), context_.GetFullShape(tile.tensor), offset,
+            context_.network.GetShape(tile.tensor)};
+  }
+
+  // The rows that this tile shares with its neighbours, in the tile's buffer and in that which
+  // keeps them.
+  struct SharedRows {
+    Shape shape;
+    Place inTile, kept;
+  };
+  SharedRows GetSharedRows(const TensorTile& tile, size_t d, int32_t count, bool isAtEnd) const {
+    SharedRows rows;
+    Place& place = rows.inTile;
+    place = {GetBuffer(tile), tile.tileShape, tile.dataOffset, tile.pitch};
+    rows.shape = tile.tileShape;
+    for (size_t i = 0; i < rows.shape.size(); ++i) {
+      rows.shape[i] += tile.loadData[i];
+      place.offset[i] += tile.padding[i].first;
+      place.shape[i] = rows.shape[i] + tile.padding[i].first + tile.padding[i].second;
+    }
+    if (isAtEnd) place.offset[d] += rows.shape[d] - count;
+    rows.shape[d] = count;
+    // Pixels of three bytes in a buffer of four are copied with the gap.
+    const bool isArgb = context_.keys.enableArgb && rows.shape.size() == 4 && rows.shape[3] == 3 &&
+                        tile.pitch[3] == 4 && place.offset[3] == 0;
+    if (isArgb) rows.shape[3] = 4;
+    const Id keeper = buffers_.fusions[fusionIndex_].keep.at(tile.tensor).at(d);
+    rows.kept = {keeper, rows.shape, Shape(rows.shape.size()), rows.shape};
+    return rows;
+  }
+
+  TileOps Load(const TensorTile& tile, const TileOp* copy) {
+    TileOps loads;
+    for (size_t d = 0; d < tile.loadData.size(); ++d) {
+      if (tile.loadData[d] == 0) continue;
+      const SharedRows rows = GetSharedRows(tile, d, tile.loadData[d], false);
+      TileOp*& latest = state_.kept[tile.tensor];
+      TileOps waits = copy ? copy->deps : GetBeforeLatest();
+      Append(waits, JustOne(latest));
+      latest = Copy(CopyKind::kLoad, "_LOAD", tile, rows.kept, rows.inTile, rows.shape, waits);
+      loads.push_back(latest);
+    }
+    return loads;
+  }
+
+  void Save(const TensorTile& tile, TileOp* copy) {
+    for (size_t d = 0; d < tile.saveData.size(); ++d) {
+      if (tile.saveData[d] == 0) continue;
+      const SharedRows rows = GetSharedRows(tile, d, tile.saveData[d], true);
+      TileOp*& latest = state_.kept[tile.tensor];
+      TileOps waits = copy ? TileOps{copy} : GetLatest();
+      Append(waits, JustOne(latest));
+      latest = Copy(CopyKind::kSave, "_SAVE", tile, rows.inTile, rows.kept, rows.shape, waits);
+      saves_.push_back(latest);
+    }
+  }
+
+  // `ready`: the data that comes from elsewhere.
+  TileOp* Pad(const TensorTile& tile, TileOps ready) {
+    PadOp& pad =
+        Add<PadOp>(fmt::format("_BEPD_F{}_L{}_T{}_TR{}", fusionIndex_, op_, tile_, tile.tensor));
+    pad.handle = GetBuffer(tile);
+    pad.regionShape = GetBufferShape(tile);
+    pad.dataOffset = tile.dataOffset;
+    pad.pitch = tile.pitch;
+    pad.padding = tile.padding;
+    pad.padMode = tile.padMode;
+    pad.padValue = tile.padValue;
+    if (const qir::Tensor* tensor = context_.network.GetTensor(tile.tensor)) {
+      pad.quant = MakeQuantInfo(tensor->shape);
+    }
+    pad.elementBytes = context_.GetElementBytes(tile.tensor);
+    if (!tile.streamed && !tile.preload) {  // a kernel makes the data, which other modes repeat
+      Append(ready, tile.padMode >= 2 ? GetLatest() : GetBeforeLatest());
+    }
+    pad.deps = std::move(ready);
+    return &pad;
+  }
+
+  void WriteKernel(const TileJob& job, TileOps waits) {
+    KernelOp& kernel = Add<KernelOp>(fmt::format("_KERL_F{}_L{}_T{}_{}", fusionIndex_, op_, tile_,
+                                                 context_.network.GetLayer(op_)->GetKindName()));
+    kernel.opIndex = op_;
+    for (const TensorTile& tile : job.inputs) kernel.tiles.inputs.push_back(Describe(tile));
+    for (const TensorTile& tile : job.outputs) {
+      TileBufferDesc& made = kernel.tiles.outputs.emplace_back(Describe(tile));
+      made.padding.clear();
+      Append(waits, JustOne(FindOp(state_.readers, made.handle)));
+    }
+    kernel.tiles.tileIndexes = {tile_};
+    kernel.tiles.tileCounts = {static_cast<uint32_t>(fusion_->tileJobs.size())};
+    kernel.tiles.inputTensors = context_.network.GetLayerInputs(op_);
+    kernel.tiles.outputTensors = context_.network.GetLayerOutputs(op_);
+
+    if (!state_.hasKernel) Append(waits, tail_);
+    Append(waits, last_.done);
+    kernel.deps = std::move(waits);
+    last_ = {&kernel, {&kernel}};
+    Append(last_.done, saves_);
+    state_.hasKernel = true;
+  }
+
+  TileBufferDesc Describe(const TensorTile& tile) const {
+    TileBufferDesc made;
+    made.handle = GetBuffer(tile);
+    made.bufferShape = GetBufferShape(tile);
+    made.pitch = GetPitch(tile);
+    made.dataOffset = tile.dataOffset;
+    made.padding = tile.padding;
+    made.padMode = tile.padMode;
+    made.padValue = tile.padValue;
+    made.padEnable = tile.padEnable;
+    made.fullShape = context_.GetFullShape(tile.tensor);
+    if (tile.streamed) made.tensorHandle = buffers_.tensorBuffers.at(tile.tensor);
+    made.offset = tile.tileOffset;
+    for (size_t d = 0; d < made.offset.size(); ++d) made.offset[d] -= tile.loadData[d];
+    return made;
+  }
+
+  // With border and rows of the tile before.
+  static Shape GetBufferShape(const TensorTile& tile) {
+    Shape shape = tile.tileShape;
+    for (size_t d = 0; d < shape.size(); ++d) {
+      shape[d] += tile.loadData[d] + tile.padding[d].first + tile.padding[d].second;
+    }
+    return shape;
+  }
+
+  // Copies results to where others look for them.
+  void TakeOut(const TensorTile& tile) {
+    if (CountElements(tile.tileShape) == 0) return;
+    const Place made = {GetBuffer(tile), tile.tileShape, tile.dataOffset, GetPitch(tile)};
+    if (context_.keys.dumpsTempBuffers) Dump("_DUMP_TILE", tile, made, last_.op);
+    const bool isStored = !tile.streamed && !tile.preload &&
+                          context_.network.IsGraphOutput(tile.tensor) && made.handle != tile.tensor;
+    if (!tile.streamed && !tile.preload && !isStored) return;
+
+    const CopyKind kind = tile.streamed  ? CopyKind::kTileOutput
+                          : tile.preload ? CopyKind::kRemap
+                                         : CopyKind::kStore;
+    const char* name = tile.streamed ? "_PIOU" : tile.preload ? "_RMPT" : "_TSOU";
+    Place whole = GetWhole(tile, tile.tileOffset);
+    if (isStored) whole.handle = tile.tensor;
+    TileOp*& latest = state_.results[tile.tensor];
+    TileOps waits = {last_.op};
+    Append(waits, JustOne(latest));
+    latest = Copy(kind, name, tile, made, whole, tile.tileShape, waits);
+    state_.readers[made.handle] = latest;
+    if (isStored) last_.done.push_back(latest);  // the buffer is alive as long as others read it
+  }
+
+  // For a developer, into memory that nobody else uses.
+  void Dump(const char* code, const TensorTile& tile, const Place& place, TileOp* maker) {
+    const std::string name = std::to_string(ops.size()) + GetName(code, tile, place.shape);
+    const uint64_t size = context_.GetByteSize(place.shape, tile.tensor);
+    const Id buffer = memory_.CreateMemoryRequest(size, 0, context_.network.GetLayerCount() - 1,
+                                                  kDramOnly, kReadWrite, name, 0);
+    const Place copy = {buffer, place.shape, Shape(place.shape.size()), place.shape};
+    Copy(CopyKind::kDebug, code, tile, place, copy, place.shape, {maker})->name =
+        "DMA_COPY_" + name;
+  }
+
+  std::string GetName(const char* code, const TensorTile& tile, const Shape& shape) const {
+    return fmt::format("{}_F{}_L{}_T{}_TR{}_SZ_{}", code, fusionIndex_, op_, tile_, tile.tensor,
+                       fmt::join(shape, "x"));
+  }
+
+  DmaCopyOp* Copy(CopyKind kind, const char* code, const TensorTile& tile, const Place& from,
+                  const Place& to, const Shape& shape, const TileOps& waits) {
+    DmaCopyOp& copy = Add<DmaCopyOp>(GetName(code, tile, shape));
+    copy.copyKind = kind;
+    copy.srcHandle = from.handle;
+    copy.srcShape = from.shape;
+    copy.srcOffset = from.offset;
+    copy.srcPitch = from.pitch;
+    copy.dstHandle = to.handle;
+    copy.dstShape = to.shape;
+    copy.dstOffset = to.offset;
+    copy.dstPitch = to.pitch;
+    copy.copyShape = shape;
+    copy.elementBytes = context_.GetElementBytes(tile.tensor);
+    copy.deps = waits;
+    return &copy;
+  }
+
+  template <class Op>
+  Op& Add(const std::string& name) {
+    auto made = std::make_unique<Op>();
+    Op& op = *made;
+    op.name = std::to_string(ops.size()) + name;
+    op.fusionIndex = fusionIndex_;
+    op.tileIndex = tile_;
+    ops.push_back(std::move(made));
+    return op;
+  }
+
+  // Where the tile lies while the fusion runs.
+  Id GetBuffer(const TensorTile& tile) const {
+    const FusionBuffers& buffers = buffers_.fusions[fusionIndex_];
+    if (tile.streamed) return (tile_ % 2 == 0 ? buffers.ping : buffers.pong).at(tile.tensor);
+    return (tile.preload ? buffers.preload : buffers_.tensorBuffers).at(tile.tensor);
+  }
+
+  // In place, rows are as long as those of the whole tensor.
+  const Shape& GetPitch(const TensorTile& tile) const {
+    return GetBuffer(tile) == tile.tensor ? context_.network.GetShape(tile.tensor) : tile.pitch;
+  }
+
+  const TileContext& context_;
+  MemCtrl& memory_;
+  const BufferPlanner& buffers_;
+  Kernel last_;   // over all fusions
+  TileOps tail_;  // with these, the fusion before is done
+  // Where the writer is.
+  const OpFusionConfig* fusion_ = nullptr;
+  int32_t fusionIndex_ = -1;
+  uint32_t tile_ = 0, op_ = 0;
+  FusionState state_;
+  TileOps saves_;  // of the inputs of this job
+};
+
+}  // namespace
+
+std::vector<std::unique_ptr<TileOp>> EmitTileJobOps(const TileContext& context, MemCtrl& memory,
+                                                    const BufferPlanner& buffers,
+                                                    const std::vector<OpFusionConfig>& fusions) {
+  TileOpWriter writer(context, memory, buffers);
+  for (const OpFusionConfig& fusion : fusions) writer.WriteFusion(fusion);
+  return std::move(writer.ops);
+}
+
+}  // namespace quiren::kipu
