@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "host/soc/Soc.h"
-#include "host/zuna/Tensor.h"
+#include "host/zuna/TensorMemory.h"
 
 namespace quiren::host::zuna {
 
@@ -47,6 +47,21 @@ class Command {
     if (!bytes) Refuse(address, fmt::format("no {} bytes at offset {}", size, offset));
     return bytes;
   }
+
+  // For a TensorMemory.
+  class FieldAddress : public Address {
+   public:
+    FieldAddress(const Command& command, Field field) : command_(command), field_(field) {}
+    uint8_t* GetBytes(int64_t offset, uint64_t size) const override {
+      return command_.GetBytes(field_, offset, size);
+    }
+    [[noreturn]] void Refuse(std::string_view why) const override { command_.Refuse(field_, why); }
+
+   private:
+    const Command& command_;
+    Field field_;
+  };
+  FieldAddress At(Field address) const { return {*this, address}; }
 
   // The elements of a table, which may lie anywhere.
   template <class T>

@@ -2,6 +2,7 @@
 
 #include "host/zuna/PackedFilter.h"
 #include "host/zuna/Stages.h"
+#include "host/zuna/WindowSums.h"
 
 namespace quiren::host::zuna {
 namespace {
@@ -153,25 +154,6 @@ class Scaling {
 
 // --- The sums ---
 
-// One axis of the windows.
-struct Axis {
-  uint32_t before = 0, after = 0;  // the picture's padding
-  uint32_t inserted = 0;           // between its rows or columns
-  uint32_t step = 1, dilation = 1, taps = 1;
-
-  uint32_t GetPaddedExtent(uint32_t extent) const {
-    return before + (extent - 1) * (inserted + 1) + 1 + after;
-  }
-  uint32_t CountWindows(uint32_t extent) const {
-    const int64_t room = int64_t{GetPaddedExtent(extent)} - (taps - 1) * dilation - 1;
-    return room < 0 ? 0 : room / step + 1;
-  }
-};
-
-struct Windows {
-  Axis y, x;
-};
-
 Windows GetWindows(const Command& command, const FilterShape& shape) {
   if (shape.convolution == Convolution::kFullyConnected) return {};  // pixel by pixel
   const auto get = [&](Field field) { return static_cast<uint32_t>(command[field]); };
@@ -187,173 +169,24 @@ Windows GetWindows(const Command& command, const FilterShape& shape) {
            stepX / enlargedX, 1u << get(Field::dilationX), shape.width}};
 }
 
-// The sum of a chunk can't overflow: 2^15 products of two numbers below 2^8.
-int32_t MultiplyAndAdd(const int16_t* a, const int16_t* b, size_t count) {
-  constexpr size_t kChunk = 1 << 15;
-  uint32_t total = 0;
-  for (size_t first = 0; first < count; first += kChunk) {
-    int32_t sum = 0;
-    for (size_t i = first; i < std::min(count, first + kChunk); ++i) sum += a[i] * b[i];
-    total += static_cast<uint32_t>(sum);
-  }
-  return static_cast<int32_t>(total);
-}
-
-int64_t MultiplyAndAdd(const int32_t* a, const int32_t* b, size_t count) {
-  int64_t sum = 0;
-  for (size_t i = 0; i < count; ++i) sum += int64_t{a[i]} * b[i];
-  return sum;
-}
-
-// A weight of 0 adds nothing, whatever it meets.
-float MultiplyAndAdd(const float* a, const float* b, size_t count) {
-  constexpr size_t kLanes = 16;
-  float sums[kLanes] = {};
-  size_t i = 0;
-  for (; i + kLanes <= count; i += kLanes) {
-    for (size_t j = 0; j < kLanes; ++j) sums[j] += b[i + j] == 0 ? 0 : a[i + j] * b[i + j];
-  }
-  for (; i < count; ++i) sums[i % kLanes] += b[i] == 0 ? 0 : a[i] * b[i];
-  float sum = 0;
-  for (const float part : sums) sum += part;
-  return sum;
-}
-
-// A picture of the batch with all that is read around and between its pixels.
-template <class Element>
-struct PaddedPicture {
-  uint32_t columns, channels;
-  std::vector<Element> values;
-
-  PaddedPicture(const Windows& windows, const Extents& extents, uint32_t outputsPerChannel)
-      : columns(windows.x.GetPaddedExtent(extents.columns)),
-        channels(extents.channels * outputsPerChannel),
-        values(
-            LimitSize(double{1} * windows.y.GetPaddedExtent(extents.rows) * columns * channels)) {}
-
-  Element* GetPixel(uint32_t row, uint32_t column) {
-    return &values[(uint64_t{row} * columns + column) * channels];
-  }
-
-  // The border stays as it is.
-  void Fill(const Windows& windows, const Tensor& input, uint32_t batch) {
-    const Extents& from = input.extents;
-    const uint32_t repeat = channels / from.channels;
-    const float* source = input.GetPixel(uint64_t{batch} * from.rows * from.columns);
-    for (uint32_t r = 0; r < from.rows; ++r) {
-      for (uint32_t c = 0; c < from.columns; ++c) {
-        Element* pixel = GetPixel(windows.y.before + r * (windows.y.inserted + 1),
-                                  windows.x.before + c * (windows.x.inserted + 1));
-        for (uint32_t i = 0; i < from.channels; ++i, ++source) {
-          for (uint32_t j = 0; j < repeat; ++j) *pixel++ = *source;
-        }
-      }
-    }
-  }
-};
-
 template <class Element, class Sum>
-class Convolver {
- public:
-  Convolver(const Command& command, const Tensor& input, Type result)
-      : shape_(GetFilterShape(command, input)),
-        windows_(GetWindows(command, shape_)),
-        weights_(DecodeWeights<Element>(command, shape_, input)),
-        scaling_(command, input.type, result, shape_.outputs),
-        isDepthwise_(command.IsDepthwise()),
-        sums_(shape_.outputs) {
-    if (isDepthwise_) OrderByTap();
-    padding_ = input.type.Decode(command[Field::padValue]);
-  }
-
-  Tensor operator()(const Tensor& input, Type type, float zeroPoint) {
-    const Extents& from = input.extents;
-    const uint32_t rows = windows_.y.CountWindows(from.rows);
-    const uint32_t columns = windows_.x.CountWindows(from.columns);
-    Tensor result(type, {from.batches, rows, columns, shape_.outputs});
-    const Rounding round(type, zeroPoint);
-    PaddedPicture<Element> picture(windows_, from, shape_.outputsPerChannel);
-    std::ranges::fill(picture.values, padding_);
-    std::vector<double> numbers(shape_.outputs);
-    float* pixel = result.values.data();
-    for (uint32_t batch = 0; batch < from.batches; ++batch) {
-      picture.Fill(windows_, input, batch);
-      for (uint32_t r = 0; r < rows; ++r) {
-        for (uint32_t c = 0; c < columns; ++c) {
-          Gather(picture, r * windows_.y.step, c * windows_.x.step);
-          isDepthwise_ ? SumChannels() : SumWindow();
-          for (size_t i = 0; i < numbers.size(); ++i) numbers[i] = scaling_(sums_[i], i);
-          round(numbers, pixel);
-          pixel += numbers.size();
-        }
-      }
-    }
-    return result;
-  }
-
- private:
-  // Depthwise filters come with all taps of an output side by side.
-  void OrderByTap() {
-    const size_t taps = shape_.height * shape_.width;
-    std::vector<Element> ordered(weights_.size());
-    for (size_t o = 0; o < shape_.outputs; ++o) {
-      for (size_t tap = 0; tap < taps; ++tap) {
-        ordered[tap * shape_.outputs + o] = weights_[o * taps + tap];
-      }
-    }
-    weights_ = std::move(ordered);
-  }
-
-  void Gather(PaddedPicture<Element>& picture, uint32_t row, uint32_t column) {
-    window_.clear();
-    for (uint32_t y = 0; y < shape_.height; ++y) {
-      for (uint32_t x = 0; x < shape_.width; ++x) {
-        const Element* pixel =
-            picture.GetPixel(row + y * windows_.y.dilation, column + x * windows_.x.dilation);
-        window_.insert(window_.end(), pixel, pixel + picture.channels);
-      }
-    }
-  }
-
-  void SumWindow() {
-    const Element* weights = weights_.data();
-    for (Sum& sum : sums_) {
-      sum = MultiplyAndAdd(window_.data(), weights, window_.size());
-      weights += window_.size();
-    }
-  }
-
-  void SumChannels() {
-    std::ranges::fill(sums_, 0);
-    for (size_t first = 0; first < window_.size(); first += sums_.size()) {
-      const Element *numbers = &window_[first], *weights = &weights_[first];
-      for (size_t i = 0; i < sums_.size(); ++i) {
-        sums_[i] += weights[i] == 0 ? 0 : Sum{numbers[i]} * weights[i];
-      }
-    }
-  }
-
-  FilterShape shape_;
-  Windows windows_;
-  std::vector<Element> weights_;
-  Scaling scaling_;
-  bool isDepthwise_;
-  Element padding_;
-  std::vector<Element> window_;
-  std::vector<Sum> sums_;
-};
+Tensor Convolve(const Command& command, const Tensor& input, Type type) {
+  const FilterShape shape = GetFilterShape(command, input);
+  const Scaling scaling(command, input.type, type, shape.outputs);
+  WindowSums<Element, Sum> sums(GetWindows(command, shape),
+                                {shape.outputs, command.IsDepthwise(), shape.outputsPerChannel,
+                                 DecodeWeights<Element>(command, shape, input)},
+                                input.type.Decode(command[Field::padValue]));
+  return sums(input, type, type.DecodeZeroPoint(command[Field::sumsZeroPoint]), scaling);
+}
 
 }  // namespace
 
 Tensor Convolve(const Command& command, const Tensor& input) {
   const Type type = command.GetType(Field::sumsClass, Field::sumsSigned);
-  const float zeroPoint = type.DecodeZeroPoint(command[Field::sumsZeroPoint]);
-  if (input.type.IsHalf())
-    return Convolver<float, float>(command, input, type)(input, type, zeroPoint);
-  if (input.type.IsWide()) {
-    return Convolver<int32_t, int64_t>(command, input, type)(input, type, zeroPoint);
-  }
-  return Convolver<int16_t, int32_t>(command, input, type)(input, type, zeroPoint);
+  if (input.type.IsHalf()) return Convolve<float, float>(command, input, type);
+  if (input.type.IsWide()) return Convolve<int32_t, int64_t>(command, input, type);
+  return Convolve<int16_t, int32_t>(command, input, type);
 }
 
 }  // namespace quiren::host::zuna

@@ -4,6 +4,7 @@
 #include "host/platform/StandInLog.h"
 #include "host/soc/Soc.h"
 #include "host/zuna/Executor.h"
+#include "host/zuna3/Job.h"
 #include "quiren/proprietary/kolvex/Metadata.h"
 
 namespace quiren::host::zuna {
@@ -102,9 +103,10 @@ class CommandJob : public soc::Job {
 class ZunaEngine : public soc::Engine {
  public:
   std::unique_ptr<soc::Job> Start(const soc::SubCommand& command) override {
+    if (zuna3::IsForZuna3(command)) return zuna3::StartJob(command);
     using Metadata = kolvex::Zuna1Metadata;
     if (command.buffers.size() < 2 || command.buffers[0].size() != sizeof(Metadata)) {
-      LogError(kName, "these aren't commands of ZUNA 1.5 to 2.1");
+      LogError(kName, "these aren't commands of ZUNA");
       return nullptr;
     }
     Metadata metadata;

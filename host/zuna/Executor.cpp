@@ -3,7 +3,6 @@
 #include <optional>
 
 #include "host/zuna/Stages.h"
-#include "host/zuna/TensorMemory.h"
 
 namespace quiren::host::zuna {
 namespace {
@@ -39,13 +38,11 @@ Extents GetOutputExtents(const Command& command) {
 Tensor ReadInput(const Command& command) {
   const int64_t columnPitch = command[Field::inputColumnPitch];
   const TensorMemory memory = {
-      Field::inputAddress,
       command[Field::inputSkipColumns] * columnPitch + command[Field::inputSkipChannels],
-      command[Field::inputBatchPitch],
-      command[Field::inputRowPitch],
-      columnPitch,
+      command[Field::inputBatchPitch], command[Field::inputRowPitch], columnPitch,
       GetInputExtents(command)};
-  return memory.Read(command, command.GetType(Field::inputClass, Field::inputSigned));
+  return memory.Read(command.At(Field::inputAddress),
+                     command.GetType(Field::inputClass, Field::inputSigned));
 }
 
 // What the command before gives. Further channels that this one reads are 0.
@@ -69,13 +66,9 @@ Tensor TakeInput(const Command& command, const Tensor& before) {
 Tensor ReadFactors(const Command& command, const Tensor& input, bool isOne, uint64_t unused) {
   if (!command[Field::hasFactors]) command.Refuse(Field::hasFactors, "the function needs them");
   const Extents extents = {1, 1, 1, input.extents.channels};
-  const TensorMemory memory = {Field::factorsAddress,
-                               static_cast<int64_t>(unused),
-                               0,
-                               0,
-                               0,
-                               {1, 1, 1, isOne ? 1 : extents.channels}};
-  Tensor factors = memory.Read(command, input.type);
+  const TensorMemory memory = {
+      static_cast<int64_t>(unused), 0, 0, 0, {1, 1, 1, isOne ? 1 : extents.channels}};
+  Tensor factors = memory.Read(command.At(Field::factorsAddress), input.type);
   factors.values.resize(extents.channels, factors.values.front());
   factors.extents = extents;
   return factors;
@@ -93,14 +86,11 @@ std::optional<Tensor> ReadSecondOperand(const Command& command, const Tensor& in
   }
   if (command[Field::broadcast]) command.Refuse(Field::broadcast, "that is unknown");
   const int64_t columnPitch = command[Field::secondColumnPitch];
+  const Field address = command.Convolves() ? Field::convolvedSecondAddress : Field::filterAddress;
   const TensorMemory memory = {
-      command.Convolves() ? Field::convolvedSecondAddress : Field::filterAddress,
       command[Field::secondSkipColumns] * columnPitch + command[Field::secondSkipChannels],
-      command[Field::secondBatchPitch],
-      command[Field::secondRowPitch],
-      columnPitch,
-      input.extents};
-  return memory.Read(command, input.type);
+      command[Field::secondBatchPitch], command[Field::secondRowPitch], columnPitch, input.extents};
+  return memory.Read(command.At(address), input.type);
 }
 
 // Element-wise operation and activation, in the command's order. Either can be missing.
@@ -180,12 +170,8 @@ Tensor Execute(const Command& command, const Tensor* before) {
 }
 
 void StoreResult(const Command& command, const Tensor& result) {
-  TensorMemory memory = {Field::outputAddress,
-                         0,
-                         command[Field::outputBatchPitch],
-                         command[Field::outputRowPitch],
-                         command[Field::outputColumnPitch],
-                         result.extents};
+  TensorMemory memory = {0, command[Field::outputBatchPitch], command[Field::outputRowPitch],
+                         command[Field::outputColumnPitch], result.extents};
   if (command[Field::reshapes]) {
     const uint32_t rows = GetExtent(command, Field::reshapedRows);
     const uint32_t columns = GetExtent(command, Field::reshapedColumns);
@@ -202,7 +188,7 @@ void StoreResult(const Command& command, const Tensor& result) {
       command.Refuse(Field::reshapedRows, "the results don't fill such a tensor");
     }
   }
-  memory.Write(command, result);
+  memory.Write(command.At(Field::outputAddress), result);
 }
 
 }  // namespace quiren::host::zuna

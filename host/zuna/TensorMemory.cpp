@@ -7,7 +7,7 @@ namespace {
 
 // Calls f(bytes, count) for runs of elements that lie side by side, in the tensor's order.
 template <class F>
-void ForEachRun(const Command& command, const TensorMemory& memory, size_t size, F f) {
+void ForEachRun(const Address& address, const TensorMemory& memory, size_t size, F f) {
   struct Axis {
     int64_t extent, pitch;
   };
@@ -16,14 +16,14 @@ void ForEachRun(const Command& command, const TensorMemory& memory, size_t size,
                                {extents.rows, memory.rowPitch},
                                {extents.columns, memory.columnPitch}}};
   int64_t run = extents.channels, first = memory.offset, end = memory.offset + run;
-  if (extents.CountPixels() == 0 || run == 0) command.Refuse(memory.address, "its tensor is empty");
+  if (extents.CountPixels() == 0 || run == 0) address.Refuse("its tensor is empty");
   for (const Axis& axis : axes) {
     const int64_t last = (axis.extent - 1) * axis.pitch;
     (last < 0 ? first : end) += last;
   }
-  uint8_t* bytes = command.GetBytes(memory.address, first * size, (end - first) * size);
+  uint8_t* bytes = address.GetBytes(first * size, (end - first) * size);
   if (reinterpret_cast<uintptr_t>(bytes) % size != 0) {
-    command.Refuse(memory.address, "16-bit elements don't begin there");
+    address.Refuse("16-bit elements don't begin there");
   }
   bytes += (memory.offset - first) * static_cast<int64_t>(size);
 
@@ -55,7 +55,7 @@ void Store(const float* numbers, size_t count, uint8_t* bytes) {
 
 }  // namespace
 
-Tensor TensorMemory::Read(const Command& command, Type type) const {
+Tensor TensorMemory::Read(const Address& address, Type type) const {
   Tensor tensor(type, extents);
   const auto load = type.IsHalf() ? [](const uint8_t* bytes, size_t count, float* numbers) {
     Float16::ToFloats(reinterpret_cast<const uint16_t*>(bytes), numbers, count);
@@ -63,14 +63,14 @@ Tensor TensorMemory::Read(const Command& command, Type type) const {
                     : type.IsWide() ? (type.isSigned ? Load<int16_t> : Load<uint16_t>)
                                     : (type.isSigned ? Load<int8_t> : Load<uint8_t>);
   float* numbers = tensor.values.data();
-  ForEachRun(command, *this, type.GetSize(), [&](const uint8_t* bytes, size_t count) {
+  ForEachRun(address, *this, type.GetSize(), [&](const uint8_t* bytes, size_t count) {
     load(bytes, count, numbers);
     numbers += count;
   });
   return tensor;
 }
 
-void TensorMemory::Write(const Command& command, const Tensor& tensor) const {
+void TensorMemory::Write(const Address& address, const Tensor& tensor) const {
   const Type type = tensor.type;
   const auto store = type.IsHalf() ? [](const float* numbers, size_t count, uint8_t* bytes) {
     Float16::FromFloats(numbers, reinterpret_cast<uint16_t*>(bytes), count);
@@ -78,7 +78,7 @@ void TensorMemory::Write(const Command& command, const Tensor& tensor) const {
                      : type.IsWide() ? (type.isSigned ? Store<int16_t> : Store<uint16_t>)
                                      : (type.isSigned ? Store<int8_t> : Store<uint8_t>);
   const float* numbers = tensor.values.data();
-  ForEachRun(command, *this, type.GetSize(), [&](uint8_t* bytes, size_t count) {
+  ForEachRun(address, *this, type.GetSize(), [&](uint8_t* bytes, size_t count) {
     store(numbers, count, bytes);
     numbers += count;
   });

@@ -1,19 +1,29 @@
 #pragma once
 
-#include "host/zuna/Command.h"
+#include <string_view>
+
+#include "host/zuna/Tensor.h"
 
 namespace quiren::host::zuna {
 
-// Where a command's tensor lies. Pitches count elements and may be negative; the channels of a
-// pixel lie side by side.
+// The address in a command's field.
+class Address {
+ public:
+  virtual ~Address() = default;
+  // `size` bytes, `offset` bytes behind it.
+  virtual uint8_t* GetBytes(int64_t offset, uint64_t size) const = 0;
+  [[noreturn]] virtual void Refuse(std::string_view why) const = 0;
+};
+
+// How a tensor lies in memory. Pitches count elements and may be negative; the channels of a pixel
+// lie side by side.
 struct TensorMemory {
-  Field address;
-  int64_t offset = 0;  // of the first element
+  int64_t offset = 0;  // of the first element, from the address
   int64_t batchPitch = 0, rowPitch = 0, columnPitch = 0;
   Extents extents;
 
-  Tensor Read(const Command& command, Type type) const;
-  void Write(const Command& command, const Tensor& tensor) const;
+  Tensor Read(const Address& address, Type type) const;
+  void Write(const Address& address, const Tensor& tensor) const;
 };
 
 }  // namespace quiren::host::zuna

@@ -1,0 +1,268 @@
+#include "host/zuna/Functions.h"
+
+#include <cmath>
+
+namespace quiren::host::zuna {
+namespace {
+
+// Calls compute(pixel, its index, results) for each pixel, and rounds the results.
+template <class F>
+Tensor ForEachPixel(const Tensor& input, Type type, float zeroPoint, F compute) {
+  Tensor result(type, input.extents);
+  const Rounding round(type, zeroPoint);
+  std::vector<double> numbers(input.extents.channels);
+  for (uint64_t i = 0; i < input.extents.CountPixels(); ++i) {
+    compute(input.GetPixel(i), i, numbers.data());
+    round(numbers, result.GetPixel(i));
+  }
+  return result;
+}
+
+}  // namespace
+
+std::optional<Tensor> Combine(const OperationNumbers& operation, const Tensor& input,
+                              const Tensor* second, Type result, float zeroPoint) {
+  using zuna1::Function;
+  const uint32_t channels = input.extents.channels;
+  const auto [function, firstZero, secondZero, scale, secondScale, productScale, isExchanged,
+              addends] = operation;
+  const auto apply = [&, firstZero, secondZero, isExchanged](auto f) {
+    return ForEachPixel(input, result, zeroPoint,
+                        [&](const float* a, uint64_t pixel, double* results) {
+                          const float* b = a;
+                          if (second)
+                            b = second->GetPixel(second->extents.CountPixels() == 1 ? 0 : pixel);
+                          if (isExchanged) std::swap(a, b);
+                          for (uint32_t i = 0; i < channels; ++i) {
+                            results[i] = f(double{a[i] - firstZero}, double{b[i] - secondZero}, i);
+                          }
+                        });
+  };
+  switch (function) {
+    case Function::kAddTable:
+      return apply([&, scale](double a, double, uint32_t i) { return a * scale + addends[i]; });
+    case Function::kMultiplyTable:
+    case Function::kMultiply:
+      return apply([=](double a, double b, uint32_t) { return a * b * productScale; });
+    case Function::kMultiplyAddTable:
+      return apply([&, productScale](double a, double b, uint32_t i) {
+        return a * b * productScale + addends[i];
+      });
+    case Function::kNone:
+      return apply([=](double a, double, uint32_t) { return a * scale; });
+    case Function::kAbs:
+      return apply([=](double a, double, uint32_t) { return std::abs(a) * scale; });
+    case Function::kAdd:
+      return apply([=](double a, double b, uint32_t) { return a * scale + b * secondScale; });
+    case Function::kSubtract:
+      return apply([=](double a, double b, uint32_t) { return a * scale - b * secondScale; });
+    case Function::kSubtractFrom:
+      return apply([=](double a, double b, uint32_t) { return b * secondScale - a * scale; });
+    case Function::kLarger:
+      return apply([=](double a, double b, uint32_t) { return std::max(a, b) * scale; });
+    case Function::kSmaller:
+      return apply([=](double a, double b, uint32_t) { return std::min(a, b) * scale; });
+    case Function::kNegate:
+      return apply([=](double a, double, uint32_t) { return -a * scale; });
+    case Function::kSquare:
+      return apply([=](double a, double, uint32_t) { return a * a * productScale; });
+    default:
+      return std::nullopt;
+  }
+}
+
+std::optional<Tensor> Activate(const ActivationNumbers& activation, const Tensor& input,
+                               Type result, float zeroPoint) {
+  const auto& [function, inputZero, scale, low, high, slopes] = activation;
+  const uint32_t channels = input.extents.channels;
+  const auto apply = [&](auto f) {
+    return ForEachPixel(input, result, zeroPoint, [&](const float* x, uint64_t, double* results) {
+      for (uint32_t i = 0; i < channels; ++i) results[i] = f(x[i], i);
+    });
+  };
+  const auto applyToHalves = [&](auto f) -> std::optional<Tensor> {
+    if (!input.type.IsHalf()) return std::nullopt;
+    return apply([f](float x, uint32_t) { return f(x); });
+  };
+  switch (function) {
+    case zuna1::Activation::kSigmoid:
+      return applyToHalves([](float x) { return 1 / (1 + std::exp(-x)); });
+    case zuna1::Activation::kTanh:
+      return applyToHalves([](float x) { return std::tanh(x); });
+    case zuna1::Activation::kExp:
+      return applyToHalves([](float x) { return std::exp(x); });
+    case zuna1::Activation::kReciprocal:
+      return applyToHalves([](float x) { return 1 / x; });
+    case zuna1::Activation::kSquareRoot:
+      return applyToHalves([](float x) { return std::sqrt(x); });
+    case zuna1::Activation::kElu: {
+      const float slope = slopes.front();
+      return applyToHalves([=](float x) { return x < 0 ? slope * std::expm1(x) : x; });
+    }
+    case zuna1::Activation::kReLU:
+      if (input.type.IsHalf()) return applyToHalves([](float x) { return x < 0 ? 0 : x; });
+      [[fallthrough]];
+    case zuna1::Activation::kClamp:
+    case zuna1::Activation::kClampToo:
+      return apply(
+          [low = low, high = high, scale = scale, inputZero = inputZero](float x, uint32_t) {
+            return (std::clamp(x, low, high) - inputZero) * scale;
+          });
+    case zuna1::Activation::kPReLU:
+      return apply([&, scale = scale, inputZero = inputZero](float x, uint32_t i) {
+        const double distance = x - inputZero;
+        return distance * (distance < 0 ? slopes[i] : scale);
+      });
+    default:
+      return std::nullopt;
+  }
+}
+
+Tensor LookUp(std::span<const uint32_t> table, const Tensor& input, Type result) {
+  const uint32_t channels = input.extents.channels;
+  const Type type = input.type;
+  if (type.IsWide()) {
+    return ForEachPixel(input, result, 0, [&](const float* x, uint64_t, double* results) {
+      for (uint32_t i = 0; i < channels; ++i) {
+        const int32_t code = static_cast<int32_t>(x[i]) + 32768;
+        const uint32_t entry = table[code >> 8 & 255];
+        const int32_t value = static_cast<int16_t>(entry), step = static_cast<int16_t>(entry >> 16);
+        results[i] = value + step * (code & 255) / 256.0;
+      }
+    });
+  }
+  const int32_t first = type.dataClass == zuna1::DataClass::kSymmetric8 ? 128 : 0;
+  return ForEachPixel(input, result, 0, [&](const float* x, uint64_t, double* results) {
+    for (uint32_t i = 0; i < channels; ++i) {
+      results[i] = result.Decode(table[(static_cast<int32_t>(x[i]) + first) & 255]);
+    }
+  });
+}
+
+namespace {
+
+double Finish(zuna1::PoolFunction function, double sum, double mean) {
+  switch (function) {
+    case zuna1::PoolFunction::kRootMeanSquare:
+    case zuna1::PoolFunction::kRootMean:
+      return std::sqrt(mean);
+    case zuna1::PoolFunction::kReciprocalSum:
+      return 1 / sum;
+    case zuna1::PoolFunction::kReciprocalMean:
+      return 1 / mean;
+    case zuna1::PoolFunction::kRootSum:
+      return std::sqrt(sum);
+    case zuna1::PoolFunction::kReciprocalRootSum:
+      return 1 / std::sqrt(sum);
+    case zuna1::PoolFunction::kReciprocalRootMean:
+      return 1 / std::sqrt(mean);
+    default:
+      return mean;
+  }
+}
+
+}  // namespace
+
+bool HasWindows(zuna1::PoolFunction function) {
+  using enum zuna1::PoolFunction;
+  return (function >= kAverage && function <= kSmallest) ||
+         (function >= kReciprocalSum && function <= kReciprocalRootMean);
+}
+
+Tensor PoolWindows(zuna1::PoolFunction function, const Tensor& input, float zeroPoint,
+                   std::span<const Span> rows, std::span<const Span> columns, double reciprocal) {
+  using enum zuna1::PoolFunction;
+  const Extents& from = input.extents;
+  Tensor result(input.type, {from.batches, static_cast<uint32_t>(rows.size()),
+                             static_cast<uint32_t>(columns.size()), from.channels});
+  const Rounding round(input.type, zeroPoint);
+  std::vector<double> numbers(from.channels);
+  float* pixel = result.values.data();
+  const auto gather = [&](uint32_t batch, Span y, Span x, auto combine) {
+    for (int64_t row = y.first; row < y.end; ++row) {
+      for (int64_t column = x.first; column < x.end; ++column) {
+        const float* source =
+            input.GetPixel((uint64_t{batch} * from.rows + row) * from.columns + column);
+        for (uint32_t i = 0; i < from.channels; ++i) {
+          numbers[i] = combine(numbers[i], double{source[i] - zeroPoint});
+        }
+      }
+    }
+  };
+  for (uint32_t batch = 0; batch < from.batches; ++batch) {
+    for (const Span y : rows) {
+      for (const Span x : columns) {
+        if (function == kLargest) {
+          std::ranges::fill(numbers, -HUGE_VAL);
+          gather(batch, y, x, [](double a, double b) { return std::max(a, b); });
+        } else if (function == kSmallest) {
+          std::ranges::fill(numbers, HUGE_VAL);
+          gather(batch, y, x, [](double a, double b) { return std::min(a, b); });
+        } else {
+          std::ranges::fill(numbers, 0);
+          if (function == kRootMeanSquare) {
+            gather(batch, y, x, [](double a, double b) { return a + b * b; });
+          } else {
+            gather(batch, y, x, [](double a, double b) { return a + b; });
+          }
+          const double part =
+              reciprocal > 0 ? reciprocal : 1.0 / ((y.end - y.first) * (x.end - x.first));
+          for (double& number : numbers) number = Finish(function, number, number * part);
+        }
+        round(numbers, pixel);
+        pixel += from.channels;
+      }
+    }
+  }
+  return result;
+}
+
+std::vector<Place> GetPlaces(zuna1::PoolFunction function, int64_t start, int64_t scale,
+                             uint32_t extent, uint32_t results, double leastFraction) {
+  constexpr int kFractionBits = 23;
+  const auto limit = [&](int64_t i) {
+    return static_cast<uint32_t>(std::clamp<int64_t>(i, 0, extent - int64_t{1}));
+  };
+  if (function == zuna1::PoolFunction::kNearestAligned) start += int64_t{1} << (kFractionBits - 1);
+  std::vector<Place> places;
+  for (uint32_t i = 0; i < results; ++i) {
+    const int64_t position = start + i * scale, first = position >> kFractionBits;
+    const double fraction = std::ldexp(position - (first << kFractionBits), -kFractionBits);
+    const bool isBetween =
+        function == zuna1::PoolFunction::kBilinear && fraction > 0 && fraction >= leastFraction;
+    places.push_back({limit(first), limit(first + isBetween), isBetween ? fraction : 0});
+  }
+  return places;
+}
+
+Tensor Interpolate(const Tensor& input, float zeroPoint, std::span<const Place> rows,
+                   std::span<const Place> columns) {
+  const Extents& from = input.extents;
+  Tensor result(input.type, {from.batches, static_cast<uint32_t>(rows.size()),
+                             static_cast<uint32_t>(columns.size()), from.channels});
+  const Rounding round(input.type, zeroPoint);
+  std::vector<double> numbers(from.channels);
+  float* pixel = result.values.data();
+  for (uint32_t batch = 0; batch < from.batches; ++batch) {
+    for (const Place& row : rows) {
+      for (const Place& column : columns) {
+        const auto source = [&](uint32_t i, uint32_t j) {
+          return input.GetPixel((uint64_t{batch} * from.rows + i) * from.columns + j);
+        };
+        const float* corners[] = {source(row.first, column.first), source(row.first, column.second),
+                                  source(row.second, column.first),
+                                  source(row.second, column.second)};
+        for (uint32_t i = 0; i < from.channels; ++i) {
+          const double above = std::lerp(corners[0][i], corners[1][i], column.fraction);
+          const double below = std::lerp(corners[2][i], corners[3][i], column.fraction);
+          numbers[i] = std::lerp(above, below, row.fraction) - zeroPoint;
+        }
+        round(numbers, pixel);
+        pixel += from.channels;
+      }
+    }
+  }
+  return result;
+}
+
+}  // namespace quiren::host::zuna

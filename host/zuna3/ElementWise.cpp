@@ -1,0 +1,244 @@
+#include <cmath>
+
+#include "host/zuna/Functions.h"
+#include "host/zuna3/Stages.h"
+
+namespace quiren::host::zuna3 {
+namespace {
+
+// Integers are multiplied, then shifted right.
+double GetFactor(int64_t multiplier, int64_t shift) {
+  return std::ldexp(static_cast<double>(multiplier), -static_cast<int>(shift));
+}
+
+// By how much more than a field says.
+int GetShift(Type result) { return result.IsWide() ? 19 : 11; }
+
+// Whether the operation follows on an activation.
+bool IsSecond(const Packet& packet) {
+  return HasActivation(packet) && packet.Get(EWE_CFG::func_order);
+}
+
+// Of the operands a and b.
+float GetFirstZeroPoint(const Packet& packet, Type type) {
+  return type.DecodeZeroPoint(IsSecond(packet) ? packet.Get(EWE_ACT_PRELU::acti_prelu_zp)
+                                               : packet.Get(EWE_REQUANT::act1_add_const));
+}
+float GetSecondZeroPoint(const Packet& packet, Type type) {
+  const auto function = static_cast<ElementWiseFunction>(packet.Get(EWE_CFG::ewe_func));
+  if (function == ElementWiseFunction::kLarger || function == ElementWiseFunction::kSmaller) {
+    return GetFirstZeroPoint(packet, type);
+  }
+  return type.DecodeZeroPoint(packet.Get(EWE_REQUANT::act2_add_const));
+}
+
+// What an element-wise operation adds to its result.
+float GetResultZeroPoint(const Packet& packet, Type type) {
+  return type.DecodeZeroPoint(packet.Get(EWE_REQUANT::add_out_const));
+}
+
+void CheckType(const Packet& packet, Type from, Type to) {
+  if (from.IsHalf() != to.IsHalf()) {
+    Refuse(packet, EWE_CFG::data_out_type, "integers and halves don't become each other");
+  }
+}
+
+Tensor ReadTable(const Packet& packet, const Tables& tables, const Tensor& input) {
+  tables.CheckPlace(packet, EWE_CFG::bn_const_sram_startptr_0, CFLD_BN::sram_startptr_0);
+  tables.CheckPlace(packet, EWE_CFG::bn_const_sram_startptr_1, CFLD_BN::sram_startptr_1);
+  Tensor table(input.type, {1, 1, 1, input.extents.channels});
+  const bool hasOne = packet.Get(EWE_CFG::bn_1ch_en) != 0;
+  const size_t count = hasOne ? 1 : table.values.size();
+  const auto decode = [&](const auto& codes) {
+    std::ranges::transform(codes, table.values.begin(),
+                           [&](uint32_t code) { return input.type.Decode(code); });
+  };
+  if (input.type.GetSize() == 1) {
+    decode(tables.Read<uint8_t>(CFLD_BN::mul_addr, count));
+  } else {
+    decode(tables.Read<uint16_t>(CFLD_BN::mul_addr, count));
+  }
+  if (hasOne) std::ranges::fill(table.values, table.values.front());
+  return table;
+}
+
+// As large as `extents` say, from a tensor that has one where something is broadcast.
+Tensor Spread(const Packet& packet, const Tensor& tensor, const Extents& extents) {
+  const Extents& from = tensor.extents;
+  const auto fits = [](uint32_t one, uint32_t all) { return one == all || one == 1; };
+  if (!fits(from.batches, extents.batches) || !fits(from.rows, extents.rows) ||
+      !fits(from.columns, extents.columns) || !fits(from.channels, extents.channels)) {
+    Refuse(packet, EWE_CFG::broadcast_mode,
+           fmt::format("the second tensor has {} x {} x {} x {}", from.batches, from.rows,
+                       from.columns, from.channels));
+  }
+  Tensor result(tensor.type, extents);
+  float* pixel = result.values.data();
+  for (uint32_t n = 0; n < extents.batches; ++n) {
+    for (uint32_t r = 0; r < extents.rows; ++r) {
+      for (uint32_t c = 0; c < extents.columns; ++c, pixel += extents.channels) {
+        const uint64_t row = uint64_t{n % from.batches} * from.rows + r % from.rows;
+        const float* source = tensor.GetPixel(row * from.columns + c % from.columns);
+        if (from.channels == extents.channels) {
+          std::copy_n(source, extents.channels, pixel);
+        } else {
+          std::fill_n(pixel, extents.channels, *source);
+        }
+      }
+    }
+  }
+  return result;
+}
+
+}  // namespace
+
+bool HasOperation(const Packet& packet) {
+  return packet.Get(EWE_CFG::ewe_func) || packet.Get(EWE_CFG::ewe_requant_en);
+}
+
+bool HasActivation(const Packet& packet) { return packet.Get(EWE_CFG::acti_func) != 0; }
+
+bool ActivatesOperand(const Packet& packet) { return IsSecond(packet) && HasOperation(packet); }
+
+bool HasSecondTensor(const Packet& packet) {
+  const auto function = static_cast<ElementWiseFunction>(packet.Get(EWE_CFG::ewe_func));
+  return function >= ElementWiseFunction::kAdd && function <= ElementWiseFunction::kSmaller &&
+         static_cast<Broadcast>(packet.Get(EWE_CFG::broadcast_mode)) != Broadcast::kTable;
+}
+
+Tensor Combine(const Packet& packet, const Tables& tables, const Tensor& input,
+               const Tensor* second, Type result) {
+  const Type type = input.type;
+  CheckType(packet, type, result);
+  const auto function = static_cast<ElementWiseFunction>(packet.Get(EWE_CFG::ewe_func));
+  if (function != ElementWiseFunction::kNone && function < ElementWiseFunction::kAbs) {
+    Refuse(packet, EWE_CFG::ewe_func, "there is no such function");
+  }
+  zuna::OperationNumbers numbers = {static_cast<zuna1::Function>(function)};
+  numbers.firstZero = GetFirstZeroPoint(packet, type);
+  numbers.secondZero = GetSecondZeroPoint(packet, type);
+  numbers.isExchanged = packet.Get(EWE_CFG::large_scale_for_2nd_tensor);
+  if (!type.IsHalf() && packet.Get(EWE_CFG::ewe_requant_en)) {
+    const int64_t multiplier = packet.Get(EWE_REQUANT::act1_mul_const);
+    const int64_t shift = packet.Get(EWE_REQUANT::act1_shift_const);
+    numbers.firstScale = GetFactor(multiplier, shift + GetShift(result));
+    numbers.secondScale =
+        GetFactor(packet.Get(EWE_REQUANT::act2_mul_const),
+                  packet.Get(EWE_REQUANT::act2_shift_const) + shift + GetShift(result));
+    numbers.productScale = GetFactor(multiplier, shift + 31);
+  }
+
+  std::optional<Tensor> other;
+  if (HasSecondTensor(packet)) {
+    if (!second->type.StoresLike(type)) {
+      Refuse(packet, EWE_CFG::act2_rsbuf_startaddr, "the tensors have different types");
+    }
+    if (second->extents != input.extents) other = Spread(packet, *second, input.extents);
+  } else if (function >= ElementWiseFunction::kAdd && function <= ElementWiseFunction::kSmaller) {
+    other = ReadTable(packet, tables, input);
+  } else if (numbers.isExchanged) {
+    Refuse(packet, EWE_CFG::large_scale_for_2nd_tensor, "there is one tensor");
+  }
+  const std::optional<Tensor> combined = zuna::Combine(numbers, input, other ? &*other : second,
+                                                       result, GetResultZeroPoint(packet, result));
+  if (!combined) Refuse(packet, EWE_CFG::ewe_func, "there is no such function");
+  return *combined;
+}
+
+namespace {
+
+// Below 0, one a channel.
+std::vector<double> ReadSlopes(const Packet& packet, const Tables& tables, Type type, Type result,
+                               uint32_t channels) {
+  const auto ofHalf = [](int64_t bits) { return double{Float16::ToFloat(bits)}; };
+  const int64_t multiplier = packet.Get(EWE_ACT_PRELU::neg_mul_const);
+  if (!packet.Get(EWE_CFG::prelu_const_channelwise_en)) {
+    return std::vector<double>(
+        channels, type.IsHalf() ? ofHalf(multiplier)
+                                : GetFactor(multiplier, packet.Get(EWE_ACT_PRELU::neg_shift_const) +
+                                                            GetShift(result)));
+  }
+  tables.CheckPlace(packet, EWE_ACT_PRELU::sram_startptr_0, CFLD_PRELU::sram_startptr_0);
+  tables.CheckPlace(packet, EWE_ACT_PRELU::sram_startptr_1, CFLD_PRELU::sram_startptr_1);
+  std::vector<double> slopes(channels);
+  if (type.IsHalf()) {
+    std::ranges::transform(tables.Read<uint16_t>(CFLD_PRELU::mul_addr, channels), slopes.begin(),
+                           ofHalf);
+    return slopes;
+  }
+  const auto multipliers = tables.Read<int32_t>(CFLD_PRELU::mul_addr, channels);
+  const auto shifts = tables.Read<int8_t>(CFLD_PRELU::shift_addr, channels);
+  for (uint32_t i = 0; i < channels; ++i) {
+    slopes[i] = GetFactor(multipliers[i], shifts[i] + GetShift(result));
+  }
+  return slopes;
+}
+
+bool IsLookedUp(ActivationFunction function, Type type) {
+  using enum ActivationFunction;
+  if (type.IsHalf()) return false;
+  return function == kSigmoid || function == kTanh || function == kExp || function == kElu ||
+         function == kReciprocal || function == kSquareRoot;
+}
+
+bool IsClamp(ActivationFunction function) {
+  using enum ActivationFunction;
+  return function == kClamp || function == kClampToo || function == kReLU;
+}
+
+}  // namespace
+
+Tensor Activate(const Packet& packet, const Tables& tables, const Tensor& input, Type result) {
+  const Type type = input.type;
+  CheckType(packet, type, result);
+  const auto function = static_cast<ActivationFunction>(packet.Get(EWE_CFG::acti_func));
+  if (!packet.Get(EWE_CFG::func_order) && !HasOperation(packet)) {
+    Refuse(packet, EWE_CFG::func_order, "there is no other operation");
+  }
+  if (IsLookedUp(function, type)) {
+    tables.CheckPlace(packet, EWE_CFG::lut_sel_0, CFLD_ACT_LUT::lut_sel_0);
+    tables.CheckPlace(packet, EWE_CFG::lut_sel_1, CFLD_ACT_LUT::lut_sel_1);
+    return zuna::LookUp(tables.Read<uint32_t>(CFLD_ACT_LUT::lut_addr, 256), input, result);
+  }
+
+  zuna::ActivationNumbers numbers = {static_cast<zuna1::Activation>(function)};
+  numbers.zeroPoint = packet.Get(EWE_CFG::func_order)
+                          ? type.DecodeZeroPoint(packet.Get(EWE_REQUANT::act1_add_const))
+                          : GetResultZeroPoint(packet, type);
+  float zeroPoint = result.DecodeZeroPoint(packet.Get(EWE_ACT_PRELU::acti_prelu_zp));
+  if (ActivatesOperand(packet)) {
+    zeroPoint = packet.Get(EWE_CFG::large_scale_for_2nd_tensor) ? GetSecondZeroPoint(packet, result)
+                                                                : GetFirstZeroPoint(packet, result);
+  }
+  const auto getScale = [&] {
+    return type.IsHalf() ? 1
+                         : GetFactor(packet.Get(EWE_ACT_PRELU::pos_mul_const),
+                                     packet.Get(EWE_ACT_PRELU::pos_shift_const) + GetShift(result));
+  };
+  if (IsClamp(function)) {
+    const auto decode = [&](int64_t bits) {
+      return type.IsHalf() ? Float16::ToFloat(bits) : static_cast<float>(bits);
+    };
+    numbers.low = decode(packet.Get(EWE_ACT_RELU::acti_relu_min));
+    numbers.high = decode(packet.Get(EWE_ACT_RELU::acti_relu_max));
+    const bool hasBounds = !type.IsHalf() || function != ActivationFunction::kReLU;
+    if (hasBounds && !(numbers.low <= numbers.high)) {
+      Refuse(packet, EWE_ACT_RELU::acti_relu_min, "it lies above the upper bound");
+    }
+    if (packet.Get(EWE_CFG::acti_requant_en)) {
+      numbers.scale = getScale();
+    } else {
+      numbers.zeroPoint = zeroPoint = 0;  // codes stay
+    }
+  } else if (function == ActivationFunction::kPReLU) {
+    numbers.scale = getScale();
+    numbers.slopes = ReadSlopes(packet, tables, type, result, input.extents.channels);
+  } else if (function == ActivationFunction::kElu) {
+    numbers.slopes = {Float16::ToFloat(packet.Get(EWE_ACT_PRELU::neg_mul_const))};
+  }
+  const std::optional<Tensor> activated = zuna::Activate(numbers, input, result, zeroPoint);
+  if (!activated) Refuse(packet, EWE_CFG::acti_func, "there is no such function");
+  return *activated;
+}
+
+}  // namespace quiren::host::zuna3

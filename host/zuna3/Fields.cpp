@@ -1,0 +1,94 @@
+#include "host/zuna3/Fields.h"
+
+namespace quiren::host::zuna3 {
+namespace {
+
+constexpr bool IsKnown(CommandId id) {
+  using enum CommandId;
+  constexpr CommandId kKnown[] = {
+      CFG_FLOW, CFG_VER,      CFLD_CFG,     CFLD_CONV,   CFLD_RQU,     CFLD_PRELU,
+      CFLD_BN,  CFLD_ACT_LUT, SBLD_CFG,     SBLD_ACT1,   SBLD_ACT2,    SBLD_TH,
+      SBLD_LH,  SBLD_BL,      SBLD_MH,      CBLD_CFG,    CBLD_ACT,     CBLD_LH,
+      CBLD_TH,  CBLD_WT,      CONV_CFG,     EWE_CFG,     EWE_ACT_RELU, EWE_REQUANT,
+      POOL_CFG, TNPS_CFG,     POOL_FUSE_BL, HSFL_CFG,    HSFL_R,       EWE_ACT_PRELU,
+      HSFL_B,   HSFL_M,       STE_CFG,      STE_RESHAPE, WAIT_VID,     CAL_SF};
+  return std::ranges::find(kKnown, id) != std::end(kKnown);
+}
+
+// Fields whose meaning nobody knows. None of these names has one in any command.
+constexpr bool IsAlways0(std::string_view name) {
+  constexpr std::string_view kNames[] = {"act_cb_pitch_h",
+                                         "act_pitch_h_3_0",
+                                         "add_addr",
+                                         "ae_i_type",
+                                         "batch_4c1c",
+                                         "bn_add_upd",
+                                         "breakpoint",
+                                         "cbl_act_thr",
+                                         "conv_acc40b_shift_zero",
+                                         "conv_mulwt_upd",
+                                         "dde_insufficient_cb_enable",
+                                         "dlf_cb_ring_last_pair",
+                                         "dlf_wt_reload",
+                                         "ewe_acti_conv",
+                                         "ewe_bn_a8_zp",
+                                         "ewe_func_order",
+                                         "ewe_i_tc",
+                                         "ewe_o_tc",
+                                         "fp32_en",
+                                         "fp_exp_bias",
+                                         "hist_en",
+                                         "loader",
+                                         "mulwt_const_addr",
+                                         "offset_const_addr",
+                                         "pad_a_mask",
+                                         "pad_md",
+                                         "padding_back",
+                                         "padding_bottom",
+                                         "padding_front",
+                                         "padding_left",
+                                         "padding_right",
+                                         "padding_top",
+                                         "pool_hsld_en",
+                                         "rcp_zero_replica",
+                                         "rqu_blk_intlv",
+                                         "rqu_offset_upd",
+                                         "sub_ver",
+                                         "tensor_mode_4c1c",
+                                         "wt_fc_table_addr",
+                                         "wt_fc_table_size",
+                                         "wt_invalid_c"};
+  if (std::ranges::find(kNames, name) != std::end(kNames)) return true;
+  if (name.starts_with("rvd") || name.starts_with("cbuf_") || name.ends_with("_sw")) return true;
+  // Registers stand in for the places of a resize alone.
+  if (name.ends_with("_idf")) return !name.starts_with("sfx_") && !name.starts_with("sfy_");
+  return name.find("power_index") != name.npos;
+}
+
+constexpr auto kAlways0 = [] {
+  std::array<bool, std::size(kFields)> always0 = {};
+  for (size_t i = 0; i < always0.size(); ++i) always0[i] = IsAlways0(kFields[i].name);
+  return always0;
+}();
+
+}  // namespace
+
+void CheckMeaning(const Packet& packet) {
+  for (const Command& command : packet.commands) {
+    const CommandInfo& info = *command.info;
+    if (!IsKnown(info.id)) throw CommandError(fmt::format("{} isn't understood", info.name));
+    if (packet.engine != Engine::CTRL && packet.Find(info.id) != &command) {
+      throw CommandError(fmt::format("the packet has {} twice", info.name));
+    }
+    for (const FieldInfo& field : info.fields) {
+      if (!kAlways0[&field - kFields]) continue;
+      const int64_t value = field.Read(command.words);
+      if (value != 0) {
+        throw CommandError(
+            fmt::format("{} {} is {:#x}: it is always 0", info.name, field.name, value));
+      }
+    }
+  }
+}
+
+}  // namespace quiren::host::zuna3

@@ -1,0 +1,93 @@
+#pragma once
+
+#include <memory>
+
+#include "host/zuna3/Stages.h"
+#include "tests/host/EngineTest.h"
+
+namespace quiren::host::zuna3 {
+
+// A field of any command, and what it holds.
+struct FieldValue {
+  CommandId command;
+  uint8_t field;
+  int64_t value;
+
+  template <class Field>
+  FieldValue(Field field, int64_t value) : command(CommandOf(field)), field(field), value(value) {}
+};
+using Fields = std::vector<FieldValue>;
+
+inline Fields operator+(Fields fields, const Fields& more) {
+  fields.insert(fields.end(), more.begin(), more.end());
+  return fields;
+}
+
+// The commands that have these fields, in the order in which they come up.
+class Commands {
+ public:
+  explicit Commands(const Fields& fields) {
+    for (const FieldValue& field : fields) {
+      const CommandInfo& info = InfoOf(field.command);
+      auto found = std::ranges::find(words_, &info, &Words::first);
+      if (found == words_.end()) {
+        found = words_.insert(found, {&info, std::vector<uint32_t>(info.words)});
+        found->second[0] = info.opcode;
+      }
+      EXPECT_TRUE(info.fields[field.field].Write(found->second.data(), field.value))
+          << info.fields[field.field].name;
+    }
+    for (const auto& [info, words] : words_) packet_.commands.push_back({info, words.data()});
+  }
+  Commands(const Commands&) = delete;
+
+  // For a stage, whatever its engines are.
+  operator const Packet&() const { return packet_; }  // NOLINT: that's what it is for
+
+  // As it stands in a stream.
+  void Append(std::vector<uint32_t>& stream, uint32_t position) const {
+    const size_t header = stream.size();
+    stream.push_back(0);
+    for (const auto& [info, words] : words_) {
+      stream.insert(stream.end(), words.begin(), words.end());
+    }
+    stream[header] = PacketHeader{static_cast<uint32_t>(stream.size() - header - 1),
+                                  words_.front().first->engine, position}
+                         .Encode();
+  }
+
+ private:
+  using Words = std::pair<const CommandInfo*, std::vector<uint32_t>>;
+  std::vector<Words> words_;
+  Packet packet_ = {};
+};
+
+// Stages with their tables.
+class StageTest : public EngineTest {
+ protected:
+  void LoadTables(const Fields& fields) {
+    tables.Load(*loaded_.emplace_back(std::make_unique<Commands>(fields)));
+  }
+
+  Tables tables{memory};
+
+ private:
+  std::vector<std::unique_ptr<Commands>> loaded_;  // tables come from their words
+};
+
+inline constexpr Type kInt8 = {zuna1::DataClass::kSymmetric8, true};
+inline constexpr Type kUInt8 = {zuna1::DataClass::kAsymmetric8, false};
+inline constexpr Type kInt16 = {zuna1::DataClass::k16, true};
+inline constexpr Type kHalf = {zuna1::DataClass::kHalf, true};
+
+inline Tensor MakeTensor(Type type, const Extents& extents, std::vector<float> values) {
+  Tensor tensor(type, extents);
+  EXPECT_EQ(tensor.values.size(), values.size());
+  tensor.values = std::move(values);
+  return tensor;
+}
+
+// Device addresses as fields hold them.
+constexpr int64_t InUnits(uint32_t address) { return address / 16; }
+
+}  // namespace quiren::host::zuna3

@@ -1,0 +1,212 @@
+#include "tests/host/zuna3/Commands.h"
+
+namespace quiren::host::zuna3 {
+namespace {
+
+using testing::ElementsAre;
+
+constexpr int64_t k8 = 0, k16 = 1, kAsymmetric = 2, kHalves = 3, k16With8BitFilter = 6;
+constexpr int64_t kHalfOne = 0x3C00;
+
+class Zuna3Convolution : public StageTest {
+ protected:
+  // Of one row, with a filter as a network computes it: pixels of 16 bytes.
+  Fields Filter(const std::vector<std::vector<int>>& pixels, size_t size = 1) {
+    std::vector<uint8_t> bytes(pixels.size() * 16);
+    for (size_t i = 0; i < pixels.size(); ++i) {
+      for (size_t c = 0; c < pixels[i].size(); ++c) {
+        std::memcpy(&bytes[i * 16 + c * size], &pixels[i][c], size);
+      }
+    }
+    return {{CBLD_CFG::wt_src, 2},
+            {CBLD_WT::wt_baddr, InUnits(Put(bytes))},
+            {CBLD_WT::wt_c, static_cast<int64_t>(pixels[0].size())}};
+  }
+
+  // Integers stay as they are.
+  static Fields Convolve(int64_t outputs, int64_t width, int64_t from, int64_t to) {
+    return {{CONV_CFG::dde_func, 1},        {CONV_CFG::dde_wt_k, outputs},
+            {CONV_CFG::dde_wt_h, 1},        {CONV_CFG::dde_wt_w, width},
+            {CONV_CFG::dde_stride_h, 1},    {CONV_CFG::dde_stride_w, 1},
+            {CONV_CFG::dde_it_mode, from},  {CONV_CFG::rqu_data_out_type, to},
+            {CONV_CFG::conv_gcu_tc_en, 1},  {CONV_CFG::rqu_out_tc_en, 1},
+            {CONV_CFG::rqu_use_scale, 1},   {CONV_CFG::rqu_mul_const, 1 << 30},
+            {CONV_CFG::rqu_shift_const, -1}};
+  }
+
+  std::vector<float> Run(const Fields& fields, const Tensor& input) {
+    return zuna3::Convolve(Commands(fields), tables, input).values;
+  }
+};
+
+TEST_F(Zuna3Convolution, ComputesWithEachType) {
+  const std::vector<float> x = {1, 2, -3};
+  const struct {
+    const char* name;
+    Type type;
+    Fields fields;
+    float result;
+  } kCases[] = {
+      {"8 bits", kInt8, Filter({{10, 20, 5}}) + Convolve(1, 1, k8, k8), 35},
+      {"rescaled: 5 + 35 * 3 * 2^29 * 2^(-31-1)", kInt8,
+       Filter({{10, 20, 5}}) + Convolve(1, 1, k8, k8) +
+           Fields{{CONV_CFG::rqu_mul_const, 3 << 29},
+                  {CONV_CFG::rqu_shift_const, 1},
+                  {CONV_CFG::rqu_add_const, 5}},
+       18},
+      {"both zero points: 35 - 2 * 0 - 1 * 35", kInt8,
+       Filter({{10, 20, 5}}) + Convolve(1, 1, k8, k8) +
+           Fields{{CONV_CFG::conv_quant_mul_const, 2}, {CONV_CFG::conv_quant_mulwt_const, 1}},
+       0},
+      {"the filter's zero point meets the input as it is stored: 35 - 2 * (1 + 2 + 253)", kUInt8,
+       Filter({{10, 20, 5}}) + Convolve(1, 1, kAsymmetric, k16) +
+           Fields{{CONV_CFG::conv_gcu_tc_en, 0}, {CONV_CFG::conv_quant_mul_const, 2}},
+       10 + 40 + 5 * 253 - 2 * 256},
+      {"16 bits, shifted by 3", kInt16,
+       Filter({{1000, 2000, 8}}, 2) + Convolve(1, 1, k16, k16) +
+           Fields{{CONV_CFG::conv_acc40b_en, 1}, {CONV_CFG::conv_acc40b_shift, 2}},
+       622},
+      {"16 bits, Int8 filter", kInt16,
+       Filter({{100, -100, 255}}) + Convolve(1, 1, k16With8BitFilter, k16), -97},
+      {"halves", kHalf,
+       Filter({{kHalfOne, 0x3800, 0x4000}}, 2) + Convolve(1, 1, kHalves, kHalves) +
+           Fields{{CONV_CFG::rqu_use_scale, 0}},
+       1 + 1 - 6},
+      {"halves, Int8 filter: 35 * 2^30 * 2^(20+1-57)", kHalf,
+       Filter({{10, 20, 5}}) + Convolve(1, 1, kHalves, kHalves) +
+           Fields{{CONV_CFG::dde_dynamic_quant_enable, 1}, {CONV_CFG::rqu_fp_exp_bias, 20}},
+       35 / 64.f},
+      {"halves to integers: 3 + -4 * 2^30 * 2^(120-149)", kHalf,
+       Filter({{kHalfOne, 0x3800, 0x4000}}, 2) + Convolve(1, 1, kHalves, k8) +
+           Fields{{CONV_CFG::rqu_fp_exp_bias, 149}, {CONV_CFG::rqu_add_const, 3}},
+       -5},
+      {"integers to halves: 35 * 2^30 * 2^(20+1-57)", kInt8,
+       Filter({{10, 20, 5}}) + Convolve(1, 1, k8, kHalves) +
+           Fields{{CONV_CFG::rqu_fp_exp_bias, 20}},
+       35 / 64.f},
+  };
+  for (const auto& [name, type, fields, result] : kCases) {
+    std::vector<float> values = x;
+    if (!type.isSigned) values[2] = 253;
+    EXPECT_THAT(Run(fields, MakeTensor(type, {1, 1, 1, 3}, values)), ElementsAre(result)) << name;
+  }
+}
+
+TEST_F(Zuna3Convolution, SumsWrapOrAreLimited) {
+  const auto addends = [&](int32_t addend) {
+    LoadTables({{CFLD_CFG::conv_add_upd, 1},
+                {CFLD_CONV::add_const_addr, InUnits(Put<int32_t>({addend}))}});
+  };
+  addends(INT32_MAX);
+  const Fields bias = {{CONV_CFG::conv_bias_en, 1}, {CONV_CFG::rqu_shift_const, 24}};
+  EXPECT_THAT(
+      Run(Filter({{1}}) + Convolve(1, 1, k8, k8) + bias, MakeTensor(kInt8, {1, 1, 1, 1}, {1})),
+      ElementsAre(-64));
+  EXPECT_THAT(Run(Filter({{1}}, 2) + Convolve(1, 1, k16, k16) + bias,
+                  MakeTensor(kInt16, {1, 1, 1, 1}, {1})),
+              ElementsAre(64));
+}
+
+TEST_F(Zuna3Convolution, EachOutputHasNumbersOfItsOwn) {
+  LoadTables({{CFLD_CFG::conv_add_upd, 1},
+              {CFLD_CFG::conv_mul_upd, 1},
+              {CFLD_CFG::rqu_mul_upd, 1},
+              {CFLD_CFG::rqu_shift_upd, 1},
+              {CFLD_CONV::add_const_addr, InUnits(Put<int32_t>({100, 200}))},
+              {CFLD_CONV::mul_const_addr, InUnits(Put<int8_t>({1, -1}))},
+              {CFLD_RQU::mul_const_addr, InUnits(Put<int32_t>({1 << 30, 3 << 29}))},
+              {CFLD_RQU::shift_const_addr, InUnits(Put<int8_t>({-1, 2}))}});
+  // 100 + 5 * (1 - 1) and (200 + 5 * (3 + 1)) * 3 * 2^(29-31-2)
+  EXPECT_THAT(
+      Run(Filter({{1}, {3}}) + Convolve(2, 1, k8, k8) +
+              Fields{{CONV_CFG::conv_bias_en, 1}, {CONV_CFG::conv_rqu_const_channelwise_en, 1}},
+          MakeTensor(kInt8, {1, 1, 1, 1}, {5})),
+      ElementsAre(100, 41));
+}
+
+TEST_F(Zuna3Convolution, WindowsWalkOverThePicture) {
+  const Tensor row = MakeTensor(kInt8, {1, 1, 5, 1}, {1, 2, 3, 4, 5});
+  const Fields filter = Filter({{1}, {10}}), convolve = filter + Convolve(1, 2, k8, k8);
+  EXPECT_THAT(Run(convolve, row), ElementsAre(21, 32, 43, 54));
+  EXPECT_THAT(Run(convolve + Fields{{CONV_CFG::dde_stride_w, 2}}, row), ElementsAre(21, 43));
+  EXPECT_THAT(
+      Run(convolve + Fields{{CONV_CFG::dde_stride_w, 3}, {CONV_CFG::dde_dilated_en, 1}}, row),
+      ElementsAre(41, 52));
+  EXPECT_THAT(
+      Run(convolve +
+              Fields{{CBLD_CFG::pad_left, 1}, {CBLD_CFG::pad_right, 1}, {CBLD_CFG::pad_value, 7}},
+          row),
+      ElementsAre(17, 21, 32, 43, 54, 75));
+
+  // Two layers of a filter over three of a body, and one of padding behind.
+  EXPECT_THAT(Run(Fields{{CBLD_CFG::wt_src, 1},
+                         {CBLD_WT::wt_baddr, InUnits(Put([] {
+                            std::vector<int8_t> packed(256);
+                            packed[0] = 1, packed[4] = 10;
+                            return packed;
+                          }()))},
+                         {CBLD_WT::wt_bank_pitch, 1},
+                         {CBLD_WT::wt_c, 1},
+                         {CBLD_CFG::conv3d_en, 1},
+                         {CBLD_CFG::conv3d_di, 3},
+                         {CBLD_CFG::conv3d_df, 2},
+                         {CBLD_CFG::conv3d_d_pad_b, 1}} +
+                      Convolve(1, 1, k8, k8),
+                  MakeTensor(kInt8, {3, 1, 1, 1}, {1, 2, 3})),
+              ElementsAre(21, 32, 3));
+}
+
+TEST_F(Zuna3Convolution, DepthwiseOutputsReadOneChannel) {
+  const Fields depthwise = Filter({{1, 2, 3, 4}, {10, 20, 30, 25}}) + Convolve(4, 2, k8, k8);
+  EXPECT_THAT(Run(depthwise + Fields{{CONV_CFG::dde_func, 2}},
+                  MakeTensor(kInt8, {1, 1, 2, 4}, {1, 2, 3, 4, 1, 0, 1, 0})),
+              ElementsAre(11, 4, 39, 16));
+  EXPECT_THAT(Run(depthwise + Fields{{CONV_CFG::dde_func, 6}},
+                  MakeTensor(kInt8, {1, 1, 2, 2}, {1, 2, 3, 4})),
+              ElementsAre(31, 62, 126, 108));
+}
+
+TEST_F(Zuna3Convolution, TransposedOnesInterleaveSlices) {
+  // Four slices with a weight each; a row of 16 addends for each of them.
+  std::vector<int8_t> packed(4 * 256);
+  for (int slice = 0; slice < 4; ++slice) packed[slice * 16] = slice + 1;
+  std::vector<int32_t> addends(64);
+  addends[16] = 100, addends[48] = 50;
+  LoadTables({{CFLD_CFG::conv_add_upd, 1}, {CFLD_CONV::add_const_addr, InUnits(Put(addends))}});
+  const Fields transposed = Fields{{CBLD_CFG::wt_src, 1},
+                                   {CBLD_WT::wt_baddr, InUnits(Put(packed))},
+                                   {CBLD_WT::wt_bank_pitch, 4},
+                                   {CBLD_WT::wt_c, 1}} +
+                            Convolve(1, 1, kAsymmetric, k8) +
+                            Fields{{CONV_CFG::dde_deconv_en, 1},
+                                   {CONV_CFG::dde_stride_h, 2},
+                                   {CONV_CFG::dde_stride_w, 2},
+                                   {CONV_CFG::conv_bias_en, 1}};
+  EXPECT_THAT(Run(transposed, MakeTensor(kInt8, {1, 1, 2, 1}, {1, 5})),
+              ElementsAre(1, 102, 5, 110, 3, 54, 15, 70));
+}
+
+TEST_F(Zuna3Convolution, NamesWhatIsWrong) {
+  const Tensor input = MakeTensor(kInt8, {1, 1, 1, 1}, {1});
+  const Fields convolve = Filter({{1}}) + Convolve(1, 1, k8, k8);
+  const struct {
+    Fields fields;
+    const char* text;
+  } kCases[] = {
+      {{{CONV_CFG::dde_it_mode, kHalves}}, "CONV_CFG dde_it_mode is 0x3: the input has another"},
+      {{{CONV_CFG::rqu_use_scale, 0}}, "CONV_CFG rqu_use_scale is 0x0"},
+      {{{CONV_CFG::dde_stride_w, 0}}, "CONV_CFG dde_stride_w is 0x0"},
+      {Filter({{1}, {1}}) + Fields{{CONV_CFG::dde_wt_w, 2}}, "no window fits"},
+      {{{CBLD_WT::wt_c, 2}}, "CBLD_WT wt_c is 0x2: there are 1 channels"},
+      {{{CBLD_CFG::wt_src, 0}}, "CBLD_CFG wt_src is 0x0"},
+      {{{CONV_CFG::conv_bias_en, 1}}, "CFLD_CONV add_const_addr is 0x0: there is no such table"},
+      {{{CBLD_WT::wt_baddr, 1}}, "CBLD_WT wt_baddr is 0x1: no 16 bytes at offset 0"},
+  };
+  for (const auto& [fields, text] : kCases) {
+    EXPECT_THAT([&] { Run(convolve + fields, input); },
+                testing::ThrowsMessage<CommandError>(testing::HasSubstr(text)));
+  }
+}
+
+}  // namespace
+}  // namespace quiren::host::zuna3

@@ -1,0 +1,173 @@
+#include <cmath>
+
+#include "tests/host/zuna3/Commands.h"
+
+namespace quiren::host::zuna3 {
+namespace {
+
+using testing::ElementsAre;
+using testing::ElementsAreArray;
+
+class Zuna3ElementWise : public StageTest {
+ protected:
+  std::vector<float> Combine(const Fields& fields, const Tensor& a, const Tensor& b, Type result) {
+    return zuna3::Combine(Commands(fields), tables, a, &b, result).values;
+  }
+  std::vector<float> Activate(const Fields& fields, const Tensor& x, Type result) {
+    return zuna3::Activate(Commands(fields), tables, x, result).values;
+  }
+};
+
+// Multipliers by which integers stay what they are, for results of 8 bits.
+constexpr int64_t kOne = 1 << 11;
+
+TEST_F(Zuna3ElementWise, ComputesOfTwoTensors) {
+  // Zero points 1, 2 and 10, so a is 4, -2 and b is -3, 8; M = 2 and, for b, M' = 1/2.
+  const Fields fields = {
+      {EWE_CFG::ewe_requant_en, 1},       {EWE_REQUANT::act1_mul_const, kOne << 3},
+      {EWE_REQUANT::act1_shift_const, 2}, {EWE_REQUANT::act2_mul_const, kOne << 3},
+      {EWE_REQUANT::act2_shift_const, 2}, {EWE_REQUANT::act1_add_const, 1},
+      {EWE_REQUANT::act2_add_const, 2},   {EWE_REQUANT::add_out_const, 10},
+  };
+  const Tensor a = MakeTensor(kInt8, {1, 1, 1, 2}, {5, -1});
+  const Tensor b = MakeTensor(kInt8, {1, 1, 1, 2}, {-1, 10});
+  const struct {
+    int64_t function;
+    Fields more;
+    std::vector<float> results;
+  } kCases[] = {
+      {0, {}, {18, 6}},
+      {4, {}, {18, 14}},
+      {5, {}, {17, 10}},  // 16.5 away from 10
+      {6, {}, {20, 2}},
+      {7, {}, {0, 18}},
+      {8, {{EWE_REQUANT::act1_mul_const, 1 << 30}, {EWE_REQUANT::act1_shift_const, 0}}, {4, 2}},
+      {9, {}, {18, 28}},  // both have the first zero point: -2 and 9
+      {10, {}, {6, 6}},
+      {11, {}, {2, 14}},
+      {12, {{EWE_REQUANT::act1_mul_const, 1 << 30}, {EWE_REQUANT::act1_shift_const, 0}}, {18, 12}},
+      // a and b change places: a is -2, 9 and b is 3, -3.
+      {6, {{EWE_CFG::large_scale_for_2nd_tensor, 1}}, {4, 30}},
+  };
+  for (const auto& [function, more, results] : kCases) {
+    EXPECT_THAT(Combine(fields + Fields{{EWE_CFG::ewe_func, function}} + more, a, b, kInt8),
+                ElementsAreArray(results))
+        << function;
+  }
+}
+
+TEST_F(Zuna3ElementWise, SecondTensorsAreBroadcast) {
+  const Tensor a = MakeTensor(kHalf, {1, 1, 2, 2}, {1, 2, 3, 4});
+  const Fields add = {{EWE_CFG::ewe_func, 5}};
+  const auto with = [](int64_t broadcast) { return Fields{{EWE_CFG::broadcast_mode, broadcast}}; };
+  EXPECT_THAT(Combine(add + with(1), a, MakeTensor(kHalf, {1, 1, 1, 2}, {10, 20}), kHalf),
+              ElementsAre(11, 22, 13, 24));
+  EXPECT_THAT(Combine(add + with(3), a, MakeTensor(kHalf, {1, 1, 2, 1}, {10, 20}), kHalf),
+              ElementsAre(11, 12, 23, 24));
+
+  LoadTables({{CFLD_CFG::bn_mul_upd, 1},
+              {CFLD_BN::sram_startptr_0, 5},
+              {CFLD_BN::mul_addr, InUnits(Put<uint16_t>({0x3C00, 0xC000}))}});
+  const Fields table = add + with(2) + Fields{{EWE_CFG::bn_const_sram_startptr_0, 5}};
+  EXPECT_THAT(Combine(table, a, a, kHalf), ElementsAre(2, 0, 4, 2));
+  EXPECT_THAT(Combine(table + Fields{{EWE_CFG::bn_1ch_en, 1}}, a, a, kHalf),
+              ElementsAre(2, 3, 4, 5));
+  EXPECT_THAT([&] { Combine(add + with(2), a, a, kHalf); },
+              testing::ThrowsMessage<CommandError>(
+                  testing::HasSubstr("bn_const_sram_startptr_0 is 0x0: the table was loaded to")));
+}
+
+TEST_F(Zuna3ElementWise, ActivatesIntegers) {
+  LoadTables({{CFLD_CFG::prelu_mul_upd, 1},
+              {CFLD_CFG::prelu_shift_upd, 1},
+              {CFLD_PRELU::mul_addr, InUnits(Put<int32_t>({kOne, kOne, kOne}))},
+              {CFLD_PRELU::shift_addr, InUnits(Put<int8_t>({-1, 0, 0}))}});
+  // Zero points 5 and 1; what lies above 5 is doubled.
+  const Fields fields = {{EWE_CFG::func_order, 1},
+                         {EWE_REQUANT::act1_add_const, 5},
+                         {EWE_REQUANT::add_out_const, 3},
+                         {EWE_REQUANT::act2_add_const, 9},
+                         {EWE_ACT_PRELU::acti_prelu_zp, 1},
+                         {EWE_ACT_PRELU::pos_mul_const, kOne * 4},
+                         {EWE_ACT_PRELU::pos_shift_const, 1},
+                         {EWE_ACT_RELU::acti_relu_min, -10},
+                         {EWE_ACT_RELU::acti_relu_max, 30},
+                         {EWE_ACT_PRELU::neg_mul_const, kOne}};
+  const Tensor x = MakeTensor(kInt8, {1, 1, 1, 3}, {-20, 5, 40});
+  const Fields rescales = {{EWE_CFG::acti_func, 4}, {EWE_CFG::acti_requant_en, 1}};
+  const struct {
+    const char* name;
+    Fields more;
+    std::vector<float> results;
+  } kCases[] = {
+      {"codes stay", {{EWE_CFG::acti_func, 5}}, {-10, 5, 30}},
+      {"clamp", rescales, {-29, 1, 51}},
+      {"ReLU is one, too", rescales + Fields{{EWE_CFG::acti_func, 6}}, {-29, 1, 51}},
+      {"PReLU", {{EWE_CFG::acti_func, 7}}, {-24, 1, 71}},
+      {"PReLU by channel",
+       {{EWE_CFG::acti_func, 7}, {EWE_CFG::prelu_const_channelwise_en, 1}},
+       {-49, 1, 71}},
+      {"behind an operation",
+       rescales + Fields{{EWE_CFG::func_order, 0}, {EWE_CFG::ewe_func, 11}},
+       {-25, 5, 55}},
+      {"in front of one, as a", rescales + Fields{{EWE_CFG::ewe_func, 11}}, {-29, 1, 51}},
+      {"in front of one, as b",
+       rescales + Fields{{EWE_CFG::ewe_func, 5}, {EWE_CFG::large_scale_for_2nd_tensor, 1}},
+       {-21, 9, 59}},
+  };
+  for (const auto& [name, more, results] : kCases) {
+    EXPECT_THAT(Activate(fields + more, x, kInt8), ElementsAreArray(results)) << name;
+  }
+}
+
+TEST_F(Zuna3ElementWise, LooksIntegersUp) {
+  std::vector<uint32_t> table(256);
+  table[108] = 7, table[236] = 0xFF;
+  table[131] = 20 << 16 | 1000, table[0] = 0xFFFEu << 16 | 0xFFFF;  // a way of -2 from -1
+  LoadTables({{CFLD_CFG::lut_upd, 1}, {CFLD_ACT_LUT::lut_addr, InUnits(Put(table))}});
+  const Fields sigmoid = {{EWE_CFG::acti_func, 1}, {EWE_CFG::func_order, 1}};
+  EXPECT_THAT(Activate(sigmoid, MakeTensor(kInt8, {1, 1, 1, 2}, {-20, 108}), kInt8),
+              ElementsAre(7, -1));
+  constexpr Type kAsymmetricInt8 = {zuna1::DataClass::kAsymmetric8, true};
+  EXPECT_THAT(Activate(sigmoid, MakeTensor(kAsymmetricInt8, {1, 1, 1, 2}, {-20, 108}), kUInt8),
+              ElementsAre(255, 7));
+  EXPECT_THAT(Activate(sigmoid, MakeTensor(kInt16, {1, 1, 1, 2}, {3 * 256 + 64, -32640}), kInt16),
+              ElementsAre(1005, -2));
+}
+
+TEST_F(Zuna3ElementWise, ComputesFunctionsOfHalves) {
+  const auto run = [&](int64_t function, float x) {
+    const Fields fields = {{EWE_CFG::acti_func, function},
+                           {EWE_CFG::func_order, 1},
+                           {EWE_ACT_RELU::acti_relu_min, -0x4400},   // 0xBC00: -1
+                           {EWE_ACT_RELU::acti_relu_max, 0x4600},    // 6
+                           {EWE_ACT_PRELU::neg_mul_const, 0x4000}};  // 2
+    return Activate(fields, MakeTensor(kHalf, {1, 1, 1, 1}, {x}), kHalf)[0];
+  };
+  const struct {
+    int64_t function;
+    float x;
+    double result;
+  } kCases[] = {
+      {1, 1, 1 / (1 + std::exp(-1.0))},
+      {2, 0.5, std::tanh(0.5)},
+      {3, -1, std::exp(-1.0)},
+      {3, 20, 65504},
+      {4, -3, -1},
+      {5, 9, 6},
+      {6, -3, 0},
+      {6, 9, 9},
+      {7, -3, -6},
+      {7, 3, 3},
+      {8, -1, 2 * std::expm1(-1.0)},
+      {8, 3, 3},
+      {10, 4, 0.25},
+      {11, 9, 3},
+  };
+  for (const auto& [function, x, result] : kCases) {
+    EXPECT_NEAR(run(function, x), result, std::abs(result) * 0x1p-11) << function << " of " << x;
+  }
+}
+
+}  // namespace
+}  // namespace quiren::host::zuna3
