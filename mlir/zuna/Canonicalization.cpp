@@ -34,18 +34,35 @@ LogicalResult TransposeWhileStoring(TensorLoadViewOp view, PatternRewriter& rewr
   return success();
 }
 
+// Whether the view shows a window whose rows, with gaps between them, can't be those of the result.
+// Such a window is copied, which is done for views that answer for their tensor.
+bool NeedsCopy(ReshapeLoadViewOp view) {
+  if (!view.input().getDefiningOp<TensorLoadViewOp>()) return false;
+  const Dimensions from = NormalizeTo4D(qir::GetValueShape(view.input()));
+  const Dimensions to = NormalizeTo4D(qir::GetValueShape(view.result()));
+  return from[Dimensions::N] != 1 || from[Dimensions::W] != to[Dimensions::W] ||
+         from[Dimensions::C] != to[Dimensions::C];
+}
+
+// For a view whose reader looks through it from now on.
+void StopAnswering(ReshapeLoadViewOp view, PatternRewriter& rewriter) {
+  if (NeedsCopy(view) && !view->hasOneUse()) return;
+  rewriter.updateRootInPlace(view, [&] { view.removeDelegateActualTensorAttr(); });
+}
+
 // Of two reshapes the last one counts. One that only answers for a tensor needn't, where others do.
 LogicalResult TidyReshape(ReshapeLoadViewOp view, PatternRewriter& rewriter) {
   if (auto inner = view.input().getDefiningOp<ReshapeLoadViewOp>()) {
-    const UnitAttr delegate = inner.DelegateActualTensorAttr();
-    rewriter.updateRootInPlace(inner, [&] { inner.removeDelegateActualTensorAttr(); });
+    StopAnswering(inner, rewriter);
     const Location location = rewriter.getFusedLoc({view.getLoc(), inner.getLoc()});
-    auto merged =
-        rewriter.create<ReshapeLoadViewOp>(location, view.getType(), inner.input(), delegate);
+    // It answers for the tensor until it turns out that it needn't.
+    auto merged = rewriter.create<ReshapeLoadViewOp>(location, view.getType(), inner.input());
     rewriter.replaceOp(view, merged.result());
     return success();
   }
-  if (!view.DelegateActualTensor() || CountTensorHolders(view.input()) < 2) return failure();
+  if (!view.DelegateActualTensor() || CountTensorHolders(view.input()) < 2 || NeedsCopy(view)) {
+    return failure();
+  }
   rewriter.replaceOpWithNewOp<ReshapeLoadViewOp>(view, view.getType(), view.input(), nullptr);
   return success();
 }
@@ -105,7 +122,7 @@ LogicalResult SliceWhileLoading(SbldAct2Op loader, PatternRewriter& rewriter) {
 LogicalResult SkipReshapeBeforeOutput(OutputTensorOp output, PatternRewriter& rewriter) {
   auto view = output.input().getDefiningOp<ReshapeLoadViewOp>();
   if (!view) return failure();
-  rewriter.updateRootInPlace(view, [&] { view.removeDelegateActualTensorAttr(); });
+  StopAnswering(view, rewriter);
   rewriter.updateRootInPlace(output, [&] { output.inputMutable().assign(view.input()); });
   return success();
 }

@@ -81,7 +81,7 @@ class FlowMachine {
     using namespace flow_machine;  // NOLINT
     uint64_t size = 0;
     function.walk([&](DramBufferInterface buffer) {
-      if (mlir::isa<CbldWtOp>(buffer) || WalkToInterfaceOp(GetBufferRoot(buffer)) != buffer) return;
+      if (WalkToInterfaceOp(GetBufferRoot(buffer)) != buffer) return;
       const uint64_t bytes =
           GetBufferBytes(GetValueShape(GetBufferRoot(buffer)), buffer.getBufferCMode());
       places_[buffer] = {size, bytes};
@@ -153,7 +153,9 @@ class FlowMachine {
   void RunOperation(Operation* op) {
     using namespace flow_machine;  // NOLINT
     const auto first = [&] { return nodes_.at(op->getOperand(0)); };
-    if (mlir::isa<SbldAct1Op, SbldAct2Op, CfldBnOp>(op)) {
+    if (auto second = mlir::dyn_cast<SbldAct2Op>(op)) {
+      nodes_[second] = ReadPart(second);
+    } else if (mlir::isa<SbldAct1Op, CfldBnOp>(op)) {
       nodes_[op->getResult(0)] = Read(op->getOperand(1));
     } else if (mlir::isa<SbToEweAct1Op, SbToEweAct2Op, EweToSbOp, ConvToSbOp>(op)) {
       nodes_[op->getResult(0)] = first();
@@ -177,6 +179,23 @@ class FlowMachine {
     } else if (auto reshape = mlir::dyn_cast<SteReshapeOp>(op)) {
       StoreGroups(reshape, first());
     }
+  }
+
+  // The loader of second operands can leave out what lies around a part.
+  Numbers ReadPart(mlir::zuna::V3_0::SbldAct2Op loader) {
+    const auto getCut = [&](const char* name) {
+      auto cut = loader->getAttrOfType<mlir::qir::NNTesseractAttr>(name);
+      return cut ? cut.getRecord() : NNTesseract();
+    };
+    const NNTesseract begin = getCut("SliceBeginSizes"), end = getCut("SliceEndSizes");
+    const Numbers whole = Read(loader.input());
+    const auto& [n, h, w, c] = whole.dims;
+    Numbers part(
+        {n - begin.n - end.n, h - begin.h - end.h, w - begin.w - end.w, c - begin.c - end.c});
+    part.ForEach([&](uint32_t& to, uint32_t i, uint32_t j, uint32_t k, uint32_t l) {
+      to = whole.At(begin.n + i, begin.h + j, begin.w + k, begin.c + l);
+    });
+    return part;
   }
 
   // Behind a transposed or dilated convolution, neighbouring pixels have pitches of their own.

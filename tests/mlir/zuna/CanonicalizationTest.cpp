@@ -49,6 +49,12 @@ struct Example {
      R"(
   %y = "zuna.reshape_load_view"(%input) : (!tensor) -> !flat)"},
 
+    // Its rows have gaps between them. A copy is made for whoever answers for it.
+    {"ReshapedWindow", R"(
+  %x = "zuna.tensor_load_view"(%input) {multiplier = #each, offsets = #start} : (!tensor) -> !qir.shape<[1x10x5x8x!qir.Int8]>
+  %y = "zuna.reshape_load_view"(%x) {DelegateActualTensor} : (!qir.shape<[1x10x5x8x!qir.Int8]>) -> !qir.shape<[1x5x10x8x!qir.Int8]>)",
+     nullptr},
+
     {"ReshapeOfReshape", R"(
   %x = "zuna.STE"(%buffer) : (!zuna.node.SharedBuffer) -> !tensor
   %y = "zuna.reshape_load_view"(%x) {DelegateActualTensor} : (!tensor) -> !flat

@@ -1,4 +1,5 @@
 #include <mlir/Pass/PassManager.h>
+#include <mlir/Transforms/Passes.h>
 
 #include "mlir/qir/Dialect.h"
 #include "mlir/qir/MLIRImportVisitor.h"
@@ -58,6 +59,7 @@ Verdict Prove(const RandomZunaNetwork& network, uint32_t seed) {
   mlir::PassManager passes(context.get());
   passes.addPass(zuna::V3_0::CreateQIRToZUNAPass(options));
   passes.addNestedPass<mlir::FuncOp>(zuna::V3_0::CreateLegalizeZUNAPass());
+  if (seed / 2 % 2) passes.addPass(mlir::createCanonicalizerPass());  // as the compiler does next
   if (!module || failed(passes.run(*module))) {
     ADD_FAILURE() << "doesn't convert, seed " << seed << ":\n" << layers;
     return Verdict::kWrong;
