@@ -1,5 +1,5 @@
-// How long the engine that stands in for ZUNA 1.5 to 2.1 takes for the commands of MobileNet v1.
-// The goal is 0.3 seconds with 8 bits and 1 second with halves.
+// How long the engine that stands in for ZUNA takes for the commands of MobileNet v1, in those
+// of 1.5 to 2.1 and in those of 3.0. The goal is 0.3 seconds with 8 bits and 1 second with halves.
 
 #include <benchmark/benchmark.h>
 
@@ -9,6 +9,7 @@
 #include "host/soc/Soc.h"
 #include "quiren/proprietary/kolvex/Metadata.h"
 #include "quiren/proprietary/zuna1/CommandRecord.h"
+#include "quiren/proprietary/zuna3/Commands.h"
 
 namespace quiren::bench {
 
@@ -88,6 +89,24 @@ zuna1::CommandRecord MakeCommand(const Layer& layer, Image from, DataClass type,
   return record;
 }
 
+// Inferences of one job.
+void Run(benchmark::State& state, const std::vector<std::span<uint8_t>>& buffers) {
+  soc::Signals signals;
+  const soc::SubCommand work = {soc::EngineType::kZuna, 0, buffers, {}, &signals};
+  soc::Engine* engine = soc::FindEngine(work.type);
+  for (auto _ : state) {
+    const auto job = engine ? engine->Start(work) : nullptr;
+    if (!job || job->Run() != soc::Job::State::kDone) {
+      return state.SkipWithError("the commands have failed");
+    }
+  }
+}
+
+template <class T>
+std::span<uint8_t> BytesOf(T& begin, size_t size) {
+  return {reinterpret_cast<uint8_t*>(&begin), size};
+}
+
 void Inference(benchmark::State& state, DataClass type) {
   const soc::Block data = soc::Allocate(8 << 20), filter = soc::Allocate(64 << 20);
   std::vector<zuna1::CommandRecord> commands;
@@ -102,29 +121,138 @@ void Inference(benchmark::State& state, DataClass type) {
   kolvex::Zuna1Metadata metadata;
   metadata.commandCount = commands.size();
   metadata.codeSize = commands.size() * sizeof commands[0];
-  soc::Signals signals;
-  const auto bytes = [](void* begin, size_t size) {
-    return std::span(static_cast<uint8_t*>(begin), size);
-  };
-  const soc::SubCommand work = {
-      soc::EngineType::kZuna,
-      0,
-      {bytes(&metadata, sizeof metadata), bytes(commands.data(), metadata.codeSize)},
-      {},
-      &signals};
-  soc::Engine* engine = soc::FindEngine(work.type);
-  for (auto _ : state) {
-    const auto job = engine ? engine->Start(work) : nullptr;
-    if (!job || job->Run() != soc::Job::State::kDone) {
-      return state.SkipWithError("the commands have failed");
+  Run(state, {BytesOf(metadata, sizeof metadata), BytesOf(commands[0], metadata.codeSize)});
+  soc::Release(data.host);
+  soc::Release(filter.host);
+}
+
+// Words of a ZUNA 3.0 stream, of a batch for each layer.
+class Stream {
+ public:
+  void BeginBatch() { words_.resize((words_.size() + 3) / 4 * 4), position_ = 0; }
+
+  // Commands with their fields, for one engine.
+  template <class... Commands>
+  void AddPacket(const Commands&... commands) {
+    const size_t header = words_.size();
+    words_.push_back(0);
+    zuna3::Engine engine = {};
+    ((engine = AddCommand(commands)), ...);
+    words_[header] =
+        zuna3::PacketHeader{static_cast<uint32_t>(words_.size() - header - 1), engine, position_++}
+            .Encode();
+  }
+
+  std::span<uint8_t> GetBytes() { return BytesOf(words_[0], words_.size() * 4); }
+
+ private:
+  template <class Field>
+  zuna3::Engine AddCommand(const std::vector<std::pair<Field, int64_t>>& fields) {
+    const zuna3::CommandInfo& info = InfoOf(CommandOf(Field{}));
+    const size_t first = words_.size();
+    words_.resize(first + info.words);
+    words_[first] = info.opcode;
+    for (const auto& [field, value] : fields) {
+      if (!InfoOf(field).Write(&words_[first], value)) std::abort();
+    }
+    return info.engine;
+  }
+
+  std::vector<uint32_t> words_;
+  uint32_t position_ = 0;
+};
+
+template <class Field>
+using Fields = std::vector<std::pair<Field, int64_t>>;
+
+void AddBatch(Stream& stream, const Layer& layer, Image from, zuna3::DataFormat format,
+              uint32_t data, uint32_t filter, bool isLast) {
+  using namespace zuna3;
+  const bool hasHalves = format == DataFormat::kHalf;
+  const bool isDepthwise = layer.kind == Layer::kDepthwise;
+  const int64_t type = static_cast<int>(format), border = layer.window - 1;
+  stream.BeginBatch();
+  stream.AddPacket(Fields<CFG_FLOW::Field>{{CFG_FLOW::act_n, 1},
+                                           {CFG_FLOW::act_h, from.size},
+                                           {CFG_FLOW::act_w, from.size},
+                                           {CFG_FLOW::act_c, from.channels},
+                                           {CFG_FLOW::data_type, type}},
+                   Fields<CFG_VER::Field>{{CFG_VER::major_ver, kMajorVersion}});
+  if (layer.kind == Layer::kAveragePool) {
+    stream.AddPacket(Fields<SBLD_CFG::Field>{},
+                     Fields<SBLD_ACT1::Field>{{SBLD_ACT1::addr, data},
+                                              {SBLD_ACT1::pitch_w, from.size * from.channels},
+                                              {SBLD_ACT1::pitch_c, from.channels}});
+    stream.AddPacket(Fields<POOL_CFG::Field>{
+        {POOL_CFG::func, 1},
+        {POOL_CFG::global, 1},
+        {POOL_CFG::pool_recip_31_0, (int64_t{1} << 36) / (from.size * from.size)}});
+  } else {
+    const auto function = isDepthwise ? ConvolutionFunction::kDepthwise
+                          : layer.kind == Layer::kFullyConnected
+                              ? ConvolutionFunction::kFullyConnected
+                              : ConvolutionFunction::kPlain;
+    const int64_t packs = isDepthwise ? 1 : (from.channels + 3) / (hasHalves ? 2 : 4);
+    const int64_t rows = layer.kind == Layer::kFullyConnected
+                             ? (layer.channels + 63) / 64 * packs
+                             : (layer.channels + 15) / 16 * packs * layer.window * layer.window;
+    stream.AddPacket(
+        Fields<CBLD_CFG::Field>{{CBLD_CFG::wt_src, 1},
+                                {CBLD_CFG::pad_right, border},
+                                {CBLD_CFG::pad_bottom, border},
+                                {CBLD_CFG::pitch_c, from.channels}},
+        Fields<CBLD_ACT::Field>{{CBLD_ACT::baddr, data},
+                                {CBLD_ACT::pitch_w, from.size * from.channels}},
+        Fields<CBLD_WT::Field>{{CBLD_WT::wt_baddr, filter},
+                               {CBLD_WT::wt_bank_pitch, rows},
+                               {CBLD_WT::wt_c, isDepthwise ? layer.channels : from.channels}});
+    stream.AddPacket(Fields<CONV_CFG::Field>{{CONV_CFG::dde_func, static_cast<int>(function)},
+                                             {CONV_CFG::dde_conv_weight_mode, isDepthwise ? 3 : 0},
+                                             {CONV_CFG::dde_it_mode, type},
+                                             {CONV_CFG::dde_wt_k, layer.channels},
+                                             {CONV_CFG::dde_wt_h, layer.window},
+                                             {CONV_CFG::dde_wt_w, layer.window},
+                                             {CONV_CFG::dde_stride_h, layer.stride},
+                                             {CONV_CFG::dde_stride_w, layer.stride},
+                                             {CONV_CFG::rqu_data_out_type, type},
+                                             {CONV_CFG::rqu_use_scale, !hasHalves},
+                                             {CONV_CFG::rqu_mul_const, 1 << 30}});
+    if (layer.relu6) {
+      stream.AddPacket(
+          Fields<EWE_CFG::Field>{
+              {EWE_CFG::acti_func, 4}, {EWE_CFG::func_order, 1}, {EWE_CFG::data_out_type, type}},
+          Fields<EWE_ACT_RELU::Field>{{EWE_ACT_RELU::acti_relu_max, 0x7BFF}});
     }
   }
+  stream.AddPacket(
+      Fields<STE_CFG::Field>{{STE_CFG::flow_end_int_en, isLast},
+                             {STE_CFG::act_addr, data},
+                             {STE_CFG::act_pitch_w, int64_t{layer.size} * layer.channels},
+                             {STE_CFG::act_pitch_c, layer.channels}});
+}
+
+void Inference3(benchmark::State& state, zuna3::DataFormat format) {
+  const soc::Block data = soc::Allocate(8 << 20), filter = soc::Allocate(64 << 20);
+  Stream stream;
+  Image image = {kImageSize, 3};
+  for (const Layer& layer : MobileNetV1()) {
+    if (layer.kind == Layer::kSoftmax) break;
+    const bool isLast = layer.kind == Layer::kFullyConnected;
+    AddBatch(stream, layer, image, format, data.address / 16, filter.address / 16, isLast);
+    image = {layer.size, layer.channels};
+  }
+  kolvex::Zuna3Metadata metadata;
+  uint8_t answer[16];
+  Run(state, {BytesOf(metadata, sizeof metadata), answer, stream.GetBytes()});
   soc::Release(data.host);
   soc::Release(filter.host);
 }
 
 BENCHMARK_CAPTURE(Inference, UInt8, DataClass::kAsymmetric8)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(Inference, Halves, DataClass::kHalf)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(Inference3, UInt8, zuna3::DataFormat::kAsymmetric8)
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(Inference3, Halves, zuna3::DataFormat::kHalf)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace quiren::bench

@@ -5,19 +5,24 @@
 namespace quiren::host::zuna {
 namespace {
 
-// Calls f(bytes, count) for runs of elements that lie side by side, in the tensor's order.
-template <class F>
-void ForEachRun(const Address& address, const TensorMemory& memory, size_t size, F f) {
-  struct Axis {
-    int64_t extent, pitch;
-  };
+struct Axis {
+  int64_t extent, pitch;
+};
+
+std::array<Axis, 3> GetAxes(const TensorMemory& memory) {
   const Extents& extents = memory.extents;
-  std::array<Axis, 3> axes = {{{extents.batches, memory.batchPitch},
-                               {extents.rows, memory.rowPitch},
-                               {extents.columns, memory.columnPitch}}};
-  int64_t run = extents.channels, first = memory.offset, end = memory.offset + run;
+  return {{{extents.batches, memory.batchPitch},
+           {extents.rows, memory.rowPitch},
+           {extents.columns, memory.columnPitch}}};
+}
+
+// The bytes of the first element, once it is sure that all of the tensor lies there.
+uint8_t* Locate(const Address& address, const TensorMemory& memory, size_t size) {
+  const Extents& extents = memory.extents;
+  const int64_t run = extents.channels;
+  int64_t first = memory.offset, end = memory.offset + run;
   if (extents.CountPixels() == 0 || run == 0) address.Refuse("its tensor is empty");
-  for (const Axis& axis : axes) {
+  for (const Axis& axis : GetAxes(memory)) {
     const int64_t last = (axis.extent - 1) * axis.pitch;
     (last < 0 ? first : end) += last;
   }
@@ -25,8 +30,14 @@ void ForEachRun(const Address& address, const TensorMemory& memory, size_t size,
   if (reinterpret_cast<uintptr_t>(bytes) % size != 0) {
     address.Refuse("16-bit elements don't begin there");
   }
-  bytes += (memory.offset - first) * static_cast<int64_t>(size);
+  return bytes + (memory.offset - first) * static_cast<int64_t>(size);
+}
 
+// Calls f(bytes, count) for runs of elements that lie side by side, in the tensor's order.
+template <class F>
+void ForEachRun(uint8_t* bytes, const TensorMemory& memory, size_t size, F f) {
+  std::array<Axis, 3> axes = GetAxes(memory);
+  int64_t run = memory.extents.channels;
   for (auto axis = axes.rbegin(); axis != axes.rend(); ++axis) {
     if (axis->extent > 1 && axis->pitch != run) break;
     run *= axis->extent;
@@ -56,6 +67,7 @@ void Store(const float* numbers, size_t count, uint8_t* bytes) {
 }  // namespace
 
 Tensor TensorMemory::Read(const Address& address, Type type) const {
+  uint8_t* const first = Locate(address, *this, type.GetSize());
   Tensor tensor(type, extents);
   const auto load = type.IsHalf() ? [](const uint8_t* bytes, size_t count, float* numbers) {
     Float16::ToFloats(reinterpret_cast<const uint16_t*>(bytes), numbers, count);
@@ -63,7 +75,7 @@ Tensor TensorMemory::Read(const Address& address, Type type) const {
                     : type.IsWide() ? (type.isSigned ? Load<int16_t> : Load<uint16_t>)
                                     : (type.isSigned ? Load<int8_t> : Load<uint8_t>);
   float* numbers = tensor.values.data();
-  ForEachRun(address, *this, type.GetSize(), [&](const uint8_t* bytes, size_t count) {
+  ForEachRun(first, *this, type.GetSize(), [&](const uint8_t* bytes, size_t count) {
     load(bytes, count, numbers);
     numbers += count;
   });
@@ -78,7 +90,8 @@ void TensorMemory::Write(const Address& address, const Tensor& tensor) const {
                      : type.IsWide() ? (type.isSigned ? Store<int16_t> : Store<uint16_t>)
                                      : (type.isSigned ? Store<int8_t> : Store<uint8_t>);
   const float* numbers = tensor.values.data();
-  ForEachRun(address, *this, type.GetSize(), [&](uint8_t* bytes, size_t count) {
+  uint8_t* const first = Locate(address, *this, type.GetSize());
+  ForEachRun(first, *this, type.GetSize(), [&](uint8_t* bytes, size_t count) {
     store(numbers, count, bytes);
     numbers += count;
   });

@@ -1,4 +1,5 @@
 #include <cmath>
+#include <numeric>
 #include <utility>
 
 #include "host/zuna/WindowSums.h"
@@ -89,6 +90,12 @@ Type GetFilterType(const FilterFields& fields, Type input) {
   return {zuna1::DataClass::kSymmetric8, true};
 }
 
+// CFLD_CONV's.
+void CheckPlace(const Packet& packet, const Tables& tables) {
+  tables.CheckPlace(packet, CONV_CFG::conv_const_sram_startptr_0, CFLD_CONV::sram_startptr_0);
+  tables.CheckPlace(packet, CONV_CFG::conv_const_sram_startptr_1, CFLD_CONV::sram_startptr_1);
+}
+
 // One for each output, of the filter.
 std::vector<float> ReadZeroPoints(const Packet& packet, const Tables& tables, Type filter,
                                   uint32_t outputs) {
@@ -96,6 +103,7 @@ std::vector<float> ReadZeroPoints(const Packet& packet, const Tables& tables, Ty
                                 filter.DecodeZeroPoint(packet.Get(CONV_CFG::conv_quant_mul_const)));
   if (Is(packet, CONV_CFG::conv_rqu_const_channelwise_en) &&
       tables.Has(CFLD_CONV::mul_const_addr)) {
+    CheckPlace(packet, tables);
     const auto codes = tables.Read<uint8_t>(CFLD_CONV::mul_const_addr, outputs);
     std::ranges::transform(codes, zeroPoints.begin(),
                            [&](uint8_t code) { return filter.DecodeZeroPoint(code); });
@@ -150,6 +158,7 @@ Scaling ReadScaling(const Packet& packet, const Tables& tables, Type from, Type 
                     bool hasByteFilter, uint32_t outputs, uint32_t firstAddend) {
   Scaling scaling = {std::vector<double>(outputs), std::vector<double>(outputs, 1)};
   if (Is(packet, CONV_CFG::conv_bias_en)) {
+    CheckPlace(packet, tables);
     if (from.IsHalf()) {
       std::ranges::copy(tables.Read<float>(CFLD_CONV::add_const_addr, outputs, firstAddend),
                         scaling.addends.begin());
@@ -240,14 +249,15 @@ Tensor Convolve(const Packet& packet, const Tables& tables, const Tensor& input,
         ReadScaling(packet, tables, from, to, fields.GetWeightSize() == 1, outputs, firstAddend);
     std::vector<Element> weights(weightsOfOutput * outputs);
     Element* weight = weights.data();
-    for (uint32_t o = 0; o < outputs; ++o) {
-      double sum = 0;
-      for (size_t i = 0; i < weightsOfOutput; ++i) {
-        const float number = filter.Decode(*code++);
-        sum += number;
-        *weight++ = number - zeroPoints[o];
+    for (uint32_t o = 0; o < outputs; ++o, code += weightsOfOutput) {
+      std::transform(code, code + weightsOfOutput, weight,
+                     [&](uint16_t bits) { return filter.Decode(bits) - zeroPoints[o]; });
+      if (inputZero != 0) {
+        const double sum = std::accumulate(weight, weight + weightsOfOutput,
+                                           double{zeroPoints[o]} * weightsOfOutput);
+        scaling.addends[o] -= inputZero * sum * scaling.shift;
       }
-      if (inputZero != 0) scaling.addends[o] -= inputZero * sum * scaling.shift;
+      weight += weightsOfOutput;
     }
     zuna::WindowSums<Element, Sum> sums(
         windows,

@@ -43,7 +43,10 @@ class Counters {
 class StreamJob : public soc::Job {
  public:
   StreamJob(const soc::SubCommand& command, std::span<const uint32_t> stream, Counters counters)
-      : core_(command.memory, *command.signals), reader_(stream), counters_(counters) {}
+      : core_(command.memory, *command.signals),
+        stream_(stream),
+        reader_(stream),
+        counters_(counters) {}
 
   State Run() override {
     try {
@@ -67,15 +70,29 @@ class StreamJob : public soc::Job {
     if (!packet_) return false;
     if (packet_->batch != batch_) counters_.Record(flow_);
     batch_ = packet_->batch;
+    CheckPlace();
     if (packet_->Find(CommandId::CFG_FLOW)) flow_ = GetNumber(*packet_, CFG_FLOW::flow_id);
     return true;
   }
 
+  // A batch lies between two multiples of 1 MiB.
+  void CheckPlace() {
+    if (packet_->commands.empty()) throw CommandError("a packet is empty");
+    constexpr size_t kWords = (1 << 20) / sizeof(uint32_t);
+    const Command& last = packet_->commands.back();
+    if (packet_->position == 0) part_ = (packet_->commands[0].words - 1 - stream_.data()) / kWords;
+    if ((last.words + last.info->words - 1 - stream_.data()) / kWords != part_) {
+      throw CommandError("the batch reaches across a multiple of 1 MiB");
+    }
+  }
+
   Core core_;
+  std::span<const uint32_t> stream_;
   StreamReader reader_;
   Counters counters_;
   std::optional<Packet> packet_;  // the next one to execute
   uint32_t batch_ = 0, flow_ = 0;
+  size_t part_ = 0;  // of the stream, of 1 MiB
   bool isLast_ = false;
 };
 

@@ -112,16 +112,21 @@ TEST_F(Zuna3Convolution, EachOutputHasNumbersOfItsOwn) {
               {CFLD_CFG::conv_mul_upd, 1},
               {CFLD_CFG::rqu_mul_upd, 1},
               {CFLD_CFG::rqu_shift_upd, 1},
+              {CFLD_CONV::sram_startptr_0, 3},
               {CFLD_CONV::add_const_addr, InUnits(Put<int32_t>({100, 200}))},
               {CFLD_CONV::mul_const_addr, InUnits(Put<int8_t>({1, -1}))},
               {CFLD_RQU::mul_const_addr, InUnits(Put<int32_t>({1 << 30, 3 << 29}))},
               {CFLD_RQU::shift_const_addr, InUnits(Put<int8_t>({-1, 2}))}});
+  const Fields convolve =
+      Filter({{1}, {3}}) + Convolve(2, 1, k8, k8) +
+      Fields{{CONV_CFG::conv_bias_en, 1}, {CONV_CFG::conv_rqu_const_channelwise_en, 1}};
+  const Tensor input = MakeTensor(kInt8, {1, 1, 1, 1}, {5});
   // 100 + 5 * (1 - 1) and (200 + 5 * (3 + 1)) * 3 * 2^(29-31-2)
-  EXPECT_THAT(
-      Run(Filter({{1}, {3}}) + Convolve(2, 1, k8, k8) +
-              Fields{{CONV_CFG::conv_bias_en, 1}, {CONV_CFG::conv_rqu_const_channelwise_en, 1}},
-          MakeTensor(kInt8, {1, 1, 1, 1}, {5})),
-      ElementsAre(100, 41));
+  EXPECT_THAT(Run(convolve + Fields{{CONV_CFG::conv_const_sram_startptr_0, 3}}, input),
+              ElementsAre(100, 41));
+  EXPECT_THAT([&] { Run(convolve, input); },
+              testing::ThrowsMessage<CommandError>(testing::HasSubstr(
+                  "CONV_CFG conv_const_sram_startptr_0 is 0x0: the table was loaded to 0x3")));
 }
 
 TEST_F(Zuna3Convolution, WindowsWalkOverThePicture) {

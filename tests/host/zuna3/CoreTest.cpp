@@ -1,0 +1,317 @@
+// Whole streams: what engines hand on, signals, counters, and what is refused.
+
+#include <random>
+
+#include "host/platform/LogRecords.h"
+#include "quiren/proprietary/kolvex/Metadata.h"
+#include "tests/host/zuna3/Commands.h"
+
+namespace quiren::host::zuna3 {
+namespace {
+
+using testing::ElementsAre;
+using testing::ElementsAreArray;
+using testing::HasSubstr;
+using State = soc::Job::State;
+using Batch = std::vector<Fields>;  // of packets
+
+class Zuna3Core : public EngineTest {
+ protected:
+  // Of 8-bit numbers, as one row.
+  static Fields Flow(int64_t columns, int64_t channels) {
+    return {{CFG_FLOW::act_n, 1},        {CFG_FLOW::act_h, 1},      {CFG_FLOW::act_w, columns},
+            {CFG_FLOW::act_c, channels}, {CFG_FLOW::data_tc_en, 1}, {CFG_VER::major_ver, 18}};
+  }
+  static Fields Load(uint32_t address, int64_t channels, int64_t bank = 0) {
+    return {{SBLD_CFG::act1_wsbuf_startaddr, bank},
+            {SBLD_ACT1::addr, InUnits(address)},
+            {SBLD_ACT1::pitch_c, channels}};
+  }
+  static Fields LoadSecond(uint32_t address, int64_t channels, int64_t bank) {
+    return {{SBLD_CFG::act2_wsbuf_startaddr, bank},
+            {SBLD_ACT2::addr, InUnits(address)},
+            {SBLD_ACT2::pitch_c, channels}};
+  }
+  static Fields Store(uint32_t address, int64_t channels, int64_t bank = 0, int64_t signal = 255) {
+    return {{STE_CFG::rsbuf_startaddr, bank},      {STE_CFG::act_addr, InUnits(address)},
+            {STE_CFG::act_pitch_c, channels},      {STE_CFG::wakeup_ste_mrv_id_0, 255},
+            {STE_CFG::wakeup_ste_mrv_id_1, 255},   {STE_CFG::wakeup_ste_mrv_id_2, 255},
+            {STE_CFG::wakeup_ste_mrv_id_3, 255},   {STE_CFG::wakeup_ste_mrv_id_4, 255},
+            {STE_CFG::wakeup_ste_mrv_id_5, 255},   {STE_CFG::wakeup_ste_mrv_id_6, 255},
+            {STE_CFG::wakeup_ste_mrv_id_7, signal}};
+  }
+  // a + b of 8-bit numbers.
+  static Fields Add(int64_t a, int64_t b, int64_t result) {
+    return {{EWE_CFG::ewe_func, 5},
+            {EWE_CFG::ewe_requant_en, 1},
+            {EWE_CFG::out_tc_en, 1},
+            {EWE_CFG::act1_rsbuf_startaddr, a},
+            {EWE_CFG::act2_rsbuf_startaddr, b},
+            {EWE_CFG::wsbuf_startaddr, result},
+            {EWE_REQUANT::act1_mul_const, 1 << 11},
+            {EWE_REQUANT::act2_mul_const, 1 << 11}};
+  }
+
+  // The last packet ends the stream.
+  static std::vector<uint32_t> MakeStream(std::vector<Batch> batches) {
+    batches.back().back().emplace_back(STE_CFG::flow_end_int_en, 1);
+    std::vector<uint32_t> stream;
+    for (const Batch& batch : batches) {
+      stream.resize((stream.size() + 3) / 4 * 4);
+      for (size_t i = 0; i < batch.size(); ++i) Commands(batch[i]).Append(stream, i);
+    }
+    stream.resize(stream.size() + 100);  // the buffer of the code is larger
+    return stream;
+  }
+
+  std::unique_ptr<soc::Job> Start(const std::vector<uint32_t>& stream,
+                                  const kolvex::Zuna3Metadata& metadata = {}) {
+    const auto bytes = [](const soc::Block& block) {
+      return std::span(block.host, static_cast<size_t>(block.size));
+    };
+    const soc::Block first = Allocate(sizeof metadata), code = Allocate(stream.size() * 4);
+    std::memcpy(first.host, &metadata, sizeof metadata);
+    std::memcpy(code.host, stream.data(), code.size);
+    counters_ = Allocate(4096);
+    return soc::FindEngine(soc::EngineType::kZuna)
+        ->Start({soc::EngineType::kZuna,
+                 0,
+                 {bytes(first), bytes(Allocate(16)), bytes(code), bytes(Allocate(64)),
+                  bytes(Allocate(8)), bytes(counters_)},
+                 memory,
+                 &signals_});
+  }
+  State Run(const std::vector<Batch>& batches) { return Start(MakeStream(batches))->Run(); }
+
+  std::vector<int> Read(uint32_t address, size_t count) {
+    const auto* bytes = reinterpret_cast<int8_t*>(memory.At(address, count));
+    return {bytes, bytes + count};
+  }
+
+  soc::Signals signals_;
+  soc::Block counters_;
+};
+
+// 4 x 4 pixels of 16 channels through 3 x 3 windows, whose middle gives 64 times the channel; an
+// addend, too; and 2^-6 of it all.
+class Zuna3Convolving : public Zuna3Core {
+ protected:
+  std::vector<uint32_t> MakeConvolution() {
+    std::vector<int8_t> input(256), filter(16 * 9 * 16);
+    std::vector<int32_t> addends(16);
+    for (int i = 0; i < 256; ++i) input[i] = i % 100;
+    for (int o = 0; o < 16; ++o) {
+      filter[o * 9 * 16 + (o / 4 * 9 + 4) * 4 + o % 4] = 64;
+      addends[o] = 64 * o;
+    }
+    return MakeStream(
+        {{{{CFG_FLOW::act_n, 1},
+           {CFG_FLOW::act_h, 4},
+           {CFG_FLOW::act_w, 4},
+           {CFG_FLOW::act_c, 16},
+           {CFG_FLOW::data_tc_en, 1},
+           {CFG_VER::major_ver, 18}},
+          {{CFLD_CFG::conv_add_upd, 1}, {CFLD_CONV::add_const_addr, InUnits(Put(addends))}},
+          {{CBLD_CFG::wt_src, 1},
+           {CBLD_CFG::pad_left, 1},
+           {CBLD_CFG::pad_right, 1},
+           {CBLD_CFG::pad_top, 1},
+           {CBLD_CFG::pad_bottom, 1},
+           {CBLD_CFG::pitch_c, 16},
+           {CBLD_ACT::pitch_h, 16},
+           {CBLD_ACT::pitch_w, 64},
+           {CBLD_ACT::baddr, InUnits(Put(input))},
+           {CBLD_WT::wt_bank_pitch, 9},
+           {CBLD_WT::wt_psize, 9},
+           {CBLD_WT::wt_c, 16},
+           {CBLD_WT::wt_baddr, InUnits(Put(filter))}},
+          {{CONV_CFG::dde_func, 1},
+           {CONV_CFG::dde_stride_w, 1},
+           {CONV_CFG::dde_stride_h, 1},
+           {CONV_CFG::dde_wt_w, 3},
+           {CONV_CFG::dde_wt_h, 3},
+           {CONV_CFG::dde_wt_k, 16},
+           {CONV_CFG::conv_gcu_tc_en, 1},
+           {CONV_CFG::conv_bias_en, 1},
+           {CONV_CFG::rqu_out_tc_en, 1},
+           {CONV_CFG::rqu_use_scale, 1},
+           {CONV_CFG::rqu_mul_const, 0x40000000},
+           {CONV_CFG::rqu_shift_const, 5}},
+          Store(result_, 16) + Fields{{STE_CFG::act_pitch_h, 16}, {STE_CFG::act_pitch_w, 64}}}});
+  }
+
+  const uint32_t result_ = Put(std::vector<int8_t>(256));
+};
+
+TEST_F(Zuna3Convolving, AWholeStream) {
+  EXPECT_EQ(Start(MakeConvolution())->Run(), State::kDone);
+  std::vector<int> expected(256);
+  for (int i = 0; i < 256; ++i) expected[i] = i % 100 + i % 16;
+  EXPECT_EQ(Read(result_, 256), expected);
+}
+
+TEST_F(Zuna3Convolving, SurvivesDamage) {
+  const std::vector<uint32_t> stream = MakeConvolution();
+  std::mt19937 random(1);
+  int failed = 0;
+  constexpr int kRuns = 3000;
+  for (int i = 0; i < kRuns; ++i) {
+    std::vector<uint32_t> damaged = stream;
+    damaged[random() % (stream.size() - 100)] ^= 1u << random() % 32;
+    failed += Start(damaged)->Run() == State::kFailed;
+  }
+  EXPECT_GT(failed, kRuns / 4);
+  EXPECT_LT(failed, kRuns);
+}
+
+TEST_F(Zuna3Core, HandsTensorsOn) {
+  const uint32_t x = Put<int8_t>({1, 2, 3, 4}), y = Put<int8_t>({10, 20, 30, 40});
+  const uint32_t z = Put(std::vector<int8_t>(4));
+  // (x + y) + x: an engine may write where it reads.
+  EXPECT_EQ(Run({{Flow(4, 1), Load(x, 1) + LoadSecond(y, 1, 1), Add(0, 1, 1), Add(1, 0, 0),
+                  Store(z, 1)}}),
+            State::kDone);
+  EXPECT_THAT(Read(z, 4), ElementsAre(12, 24, 36, 48));
+
+  // The largest of two neighbours of x, and x itself from its second column on.
+  const Fields pool = {{POOL_CFG::func, 3},     {POOL_CFG::size_w, 2},
+                       {POOL_CFG::size_h, 1},   {POOL_CFG::stride_w, 1},
+                       {POOL_CFG::stride_h, 1}, {POOL_CFG::wsbuf_startaddr, 1}};
+  const Fields keep = {{HSFL_M::start_addr1, 77}, {HSFL_M::first_tile_start_w, 1}};
+  const Fields bring = {{SBLD_CFG::act2_wsbuf_startaddr, 2}, {SBLD_MH::start_addr1, 77}};
+  EXPECT_EQ(Run({{Flow(4, 1), Load(y, 1), keep + Fields{{HSFL_CFG::rsbuf_startaddr, 0}}, pool,
+                  bring, Add(1, 2, 3), Store(z, 1, 3)}}),
+            State::kDone);
+  EXPECT_THAT(Read(z, 4), ElementsAre(40, 60, 80, 48));
+}
+
+// Channels from memory and from the shared buffer meet; the result goes straight to EWE.
+TEST_F(Zuna3Core, ConvolvesWhatItJoins) {
+  const uint32_t x = Put<int8_t>({1, 2, 3, 4}), y = Put<int8_t>({5, 6});
+  const uint32_t z = Put(std::vector<int8_t>(4));
+  const auto convolve = [&](int64_t source) {
+    return Batch{Flow(2, 2),
+                 Load(x, 2),
+                 {{CBLD_CFG::wt_src, 2},
+                  {CBLD_CFG::fuse_concat_en, 1},
+                  {CBLD_CFG::af_src, source},
+                  {CBLD_CFG::pitch_c, 1},
+                  {CBLD_ACT::baddr, InUnits(y)},
+                  {CBLD_WT::wt_c, 3},
+                  {CBLD_WT::wt_baddr,
+                   InUnits(Put<int8_t>({1, 2, 10, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}))}},
+                 {{CONV_CFG::dde_func, 3},
+                  {CONV_CFG::dde_stride_w, 1},
+                  {CONV_CFG::dde_stride_h, 1},
+                  {CONV_CFG::dde_wt_w, 1},
+                  {CONV_CFG::dde_wt_h, 1},
+                  {CONV_CFG::dde_wt_k, 1},
+                  {CONV_CFG::conv_gcu_tc_en, 1},
+                  {CONV_CFG::rqu_out_tc_en, 1},
+                  {CONV_CFG::rqu_use_scale, 1},
+                  {CONV_CFG::rqu_direct2ewe, 1},
+                  {CONV_CFG::rqu_mul_const, 1 << 30},
+                  {CONV_CFG::rqu_shift_const, -1}},
+                 {{EWE_CFG::rqu_acti_link, 1},
+                  {EWE_CFG::out_tc_en, 1},
+                  {EWE_CFG::func_order, 1},
+                  {EWE_CFG::acti_func, 4},
+                  {EWE_CFG::wsbuf_startaddr, 7},
+                  {EWE_ACT_RELU::acti_relu_max, 70}},
+                 Store(z, 1, 7)};
+  };
+  EXPECT_EQ(Run({convolve(0)}), State::kDone);
+  EXPECT_THAT(Read(z, 2), ElementsAre(1 + 4 + 50, 70));
+  EXPECT_EQ(Run({convolve(1)}), State::kDone);
+  EXPECT_THAT(Read(z, 2), ElementsAre(5 + 2 + 20, 6 + 6 + 40));
+}
+
+TEST_F(Zuna3Core, WaitsForSignals) {
+  const uint32_t x = Put<int8_t>({1, 2, 3, 4}), y = Put(std::vector<int8_t>(4)),
+                 z = Put(std::vector<int8_t>(4));
+  Fields wait;
+  for (const auto field : {WAIT_VID::mrv_id_0, WAIT_VID::mrv_id_1, WAIT_VID::mrv_id_2,
+                           WAIT_VID::mrv_id_3, WAIT_VID::mrv_id_4, WAIT_VID::mrv_id_5}) {
+    wait.emplace_back(field, 255);
+  }
+  wait = wait + Fields{{WAIT_VID::mrv_id_6, 9}, {WAIT_VID::mrv_id_7, 9}};
+  const auto copy = [](uint32_t from, uint32_t to, int64_t signal) {
+    return Batch{Flow(4, 1), Load(from, 1), Store(to, 1, 0, signal)};
+  };
+  Batch waiting = copy(y, z, 255);
+  waiting.insert(waiting.begin() + 1, wait);
+  const auto reader = Start(MakeStream({waiting}));
+  EXPECT_EQ(reader->Run(), State::kWaiting);
+  EXPECT_EQ(Run({copy(x, z, 9)}), State::kDone);
+  EXPECT_EQ(reader->Run(), State::kWaiting) << "one of two signals";
+  EXPECT_EQ((signals_[{~0u, 9}]), 1u) << "none is taken";
+  EXPECT_EQ(Run({copy(x, y, 9)}), State::kDone);
+  EXPECT_EQ(reader->Run(), State::kDone);
+  EXPECT_THAT(Read(z, 4), ElementsAre(1, 2, 3, 4));
+  EXPECT_EQ((signals_[{~0u, 9}]), 0u);
+}
+
+TEST_F(Zuna3Core, CountsTheTimeOfBatches) {
+  const uint32_t x = Put<int8_t>({1, 2, 3, 4});
+  std::vector<Batch> batches(3, {Flow(4, 1), Load(x, 1), Store(x, 1)});
+  for (int i = 0; i < 3; ++i) batches[i][0].emplace_back(CFG_FLOW::flow_id, i + 5);
+  kolvex::Zuna3Metadata metadata;
+  metadata.counterConfig = 3, metadata.counterHeader = 4, metadata.counterOutput = 5;
+  EXPECT_EQ(Start(MakeStream(batches), metadata)->Run(), State::kDone);
+  const auto* words = reinterpret_cast<const uint32_t*>(counters_.host);
+  EXPECT_THAT((std::vector{words[0], words[16], words[32], words[48]}), ElementsAre(5, 6, 7, 0));
+  EXPECT_LE(words[1], words[17]);
+  EXPECT_LE(words[17], words[33]);
+
+  metadata.counterOutput = 6;
+  EXPECT_EQ(Start(MakeStream(batches), metadata), nullptr);
+}
+
+TEST_F(Zuna3Core, NamesWhatIsWrong) {
+  const uint32_t x = Put<int8_t>({1, 2, 3, 4});
+  const Batch copy = {Flow(4, 1), Load(x, 1), Store(x, 1)};
+  const auto with = [&](size_t packet, const Fields& fields) {
+    Batch batch = copy;
+    batch[packet] = batch[packet] + fields;
+    return batch;
+  };
+  const struct {
+    Batch batch;
+    const char* text;
+  } kCases[] = {
+      {with(0, {{CFG_VER::major_ver, 17}}), "batch 1: CFG_VER major_ver is 0x11"},
+      {with(0, {{CFG_FLOW::data_type, 4}}), "batch 1: CFG_FLOW data_type is 0x4"},
+      {with(0, {{CFG_FLOW::act_h, 0}}), "SBLD_ACT1 addr is"},
+      {with(1, {{SBLD_ACT1::addr, 7}}), "batch 1: SBLD_ACT1 addr is 0x7: no 4 bytes"},
+      {with(1, {{SBLD_ACT1::pitch_c_idf, 1}}), "SBLD_ACT1 pitch_c_idf is 0x1: it is always 0"},
+      {with(2, {{STE_CFG::rsbuf_startaddr, 5}}), "STE_CFG rsbuf_startaddr is 0x5: nothing was"},
+      {with(2, {{STE_CFG::rvd_1, 5}}), "STE_CFG rvd_1 is 0x5"},
+      {{copy[0], Load(x, 1), {{ADEC_CFG::op_index, 1}}, copy[2]}, "ADEC_CFG isn't understood"},
+      {{copy[1], copy[2]}, "batch 1: CFG_FLOW is missing"},
+      {{copy[0], {{EWE_CFG::rqu_acti_link, 1}}, copy[2]}, "EWE_CFG rqu_acti_link is 0x1"},
+      {{copy[0], {{SBLD_MH::start_addr1, 1}}, copy[2]}, "SBLD_MH start_addr1 is 0x1"},
+      {{copy[0], LoadSecond(x, 1, 0), copy[2]}, "STE_CFG rsbuf_startaddr is 0x0: nothing tells"},
+      {{copy[0], {{CONV_CFG::dde_func, 1}}, copy[2]}, "CBLD_CFG is missing"},
+  };
+  for (const auto& [batch, text] : kCases) {
+    TakeLogTexts();
+    EXPECT_EQ(Run({copy, batch}), State::kFailed) << text;
+    EXPECT_THAT(TakeLogTexts(), testing::Contains(HasSubstr(text)));
+  }
+
+  std::vector<uint32_t> stream(((1 << 20) - 16) / 4);
+  const std::vector<uint32_t> second = MakeStream({copy});
+  stream.insert(stream.end(), second.begin(), second.end());
+  EXPECT_EQ(Start(stream)->Run(), State::kFailed);
+  EXPECT_THAT(TakeLogTexts(), testing::Contains(HasSubstr("reaches across a multiple of 1 MiB")));
+
+  stream = MakeStream({copy, copy});
+  stream.resize(stream.size() - 110);
+  EXPECT_EQ(Start(stream)->Run(), State::kFailed);
+  EXPECT_THAT(TakeLogTexts(), testing::Contains(HasSubstr("longer than the stream")));
+  EXPECT_EQ(Start(std::vector<uint32_t>(100))->Run(), State::kFailed);
+  EXPECT_THAT(TakeLogTexts(), testing::Contains(HasSubstr("the stream doesn't end")));
+}
+
+}  // namespace
+}  // namespace quiren::host::zuna3
