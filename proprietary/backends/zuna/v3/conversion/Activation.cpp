@@ -115,6 +115,7 @@ LogicalResult LowerPRelu(LoweringContext& context) {
   EngineParams params(context);
   if (IsInteger(result.type)) params.AddRequant(result, input);
   if (!HasSingleElement(slopes->shape)) {
+    if (slopes->shape.GetNumElements() != input.Back()) return mlir::failure();
     return Activate(context, {ActiMode::Prelu, std::nullopt, slopes}, params);
   }
   const std::vector<float> slope = GetSlopes(slopes->shape, slopes->data.getBytes());

@@ -118,21 +118,23 @@ LogicalResult ReplaceByConvolution(LoweringContext& context, const Convolution& 
   return result ? context.Replace(result) : mlir::failure();
 }
 
+void SetWindow(Convolution& convolution, NNSize stride, NNSize dilation, const NNPadding& padding) {
+  const Shape& filter = convolution.filterType.getShape();
+  const auto getExtent = [](uint32_t taps, uint32_t rate) { return rate * (taps - 1) + 1; };
+  const NNSize window{getExtent(filter[2], dilation.width), getExtent(filter[1], dilation.height)};
+  convolution.stride = stride;
+  convolution.dilationRate = dilation;
+  convolution.padding = TrimPadding(NormalizeTo4D(GetValueShape(convolution.input)),
+                                    convolution.result.getShape(), window, stride, padding);
+}
+
 template <typename Layer, ConvMode mode, ConvWeightMode weightMode>
 LogicalResult LowerConvolution2D(Layer layer, LoweringContext& context) {
   auto convolution = ReadOperands(context);
   if (!convolution) return mlir::failure();
   convolution->mode = mode;
   convolution->weightMode = weightMode;
-  convolution->stride = layer.stride();
-  convolution->dilationRate = layer.dilationRate();
-  const Shape& filter = convolution->filterType.getShape();
-  const auto getExtent = [](uint32_t taps, uint32_t rate) { return rate * (taps - 1) + 1; };
-  const NNSize window{getExtent(filter[2], layer.dilationRate().width),
-                      getExtent(filter[1], layer.dilationRate().height)};
-  convolution->padding =
-      TrimPadding(NormalizeTo4D(GetValueShape(convolution->input)), convolution->result.getShape(),
-                  window, layer.stride(), layer.padding());
+  SetWindow(*convolution, layer.stride(), layer.dilationRate(), layer.padding());
   return ReplaceByConvolution(context, *convolution);
 }
 
@@ -142,8 +144,8 @@ LogicalResult LowerConvolution3D(mlir::qir::Conv3DLayerOp layer, LoweringContext
   const Shape &input = GetValueShape(layer->getOperand(0)),
               &filter = GetValueShape(layer->getOperand(1));
   const NNPadding3D& padding = layer.padding();
-  if (!convolution || input.GetRank() != 5 || filter.GetRank() != 5 || layer.stride().depth != 1 ||
-      layer.dilationRate().depth != 1) {
+  if (!convolution || input.GetRank() != 5 || input[size_t{0}] != 1 || filter.GetRank() != 5 ||
+      layer.stride().depth != 1 || layer.dilationRate().depth != 1) {
     return mlir::failure();
   }
   // The command has four bits for each of these.
@@ -156,9 +158,9 @@ LogicalResult LowerConvolution3D(mlir::qir::Conv3DLayerOp layer, LoweringContext
   convolution->mode = ConvMode::Conv3D;
   convolution->conv3DInfo =
       Conv3DInfo::get(fields[0], fields[1], fields[2], fields[3], context.GetContext());
-  convolution->stride = {layer.stride().width, layer.stride().height};
-  convolution->dilationRate = {layer.dilationRate().width, layer.dilationRate().height};
-  convolution->padding = {padding.top, padding.right, padding.bottom, padding.left};
+  SetWindow(*convolution, {layer.stride().width, layer.stride().height},
+            {layer.dilationRate().width, layer.dilationRate().height},
+            {padding.top, padding.right, padding.bottom, padding.left});
   return ReplaceByConvolution(context, *convolution);
 }
 

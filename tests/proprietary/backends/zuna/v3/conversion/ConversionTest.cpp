@@ -177,6 +177,27 @@ TEST_F(Conversion, BoxesOfTheirPictures) {
   EXPECT_EQ(places[1].scaleLayerStartXLow(), 4 << 23);
 }
 
+// The accelerator works out where a box begins, and leaves that in registers.
+TEST_F(Conversion, ComputedBox) {
+  Tensor* box = Add<qir::ReLULayer>({AddInput({DataType::Float32, {1, 4}})});
+  AddOutput(Add<qir::CropAndResizeLayer>(
+      {DataType::Float16, {1, 3, 5, 8}},
+      {AddInput({DataType::Float16, {2, 9, 17, 8}}), box, MakeInts({1})}, 0.0f,
+      qir::ResizeMode::kBilinear));
+  ASSERT_TRUE(Convert());
+  auto commands = Find<CalSfOp>();
+  auto places = Find<SbldBlOp>()[0];
+  ASSERT_EQ(commands.size(), 2);
+  EXPECT_EQ(places.ctrlX(), commands[0].result());
+  EXPECT_EQ(places.ctrlY(), commands[1].result());
+  EXPECT_TRUE(places.scaleFactorIDF());
+  EXPECT_EQ(places.scaleLayerStartYLow(), commands[1].layerStartLow());
+  // Corners are y1, x1, y2 and x2.
+  EXPECT_EQ(commands[0].input().getDefiningOp<TensorLoadViewOp>().offsets().c, 1);
+  EXPECT_EQ(commands[0].inputLen(), 17);
+  EXPECT_EQ(commands[1].outputLen(), 3);
+}
+
 TEST_F(Conversion, ResizeBetweenPixels) {
   const auto resize = [&](qir::ResizeMode mode, uint32_t size) {
     AddOutput(Add<qir::ResizeLayer>({DataType::Float16, {1, size, size, 8}},
