@@ -72,6 +72,7 @@ RandomNetwork::RandomNetwork(uint32_t seed) : random_(seed) {
   DrawKeys();
   layout_ = DrawOneIn(4) ? 2 : Draw(0, 1);
   rank_ = DrawOneIn(6) ? Draw(2, 3) : 4;
+  isChain_ = DrawOneIn(2);
   for (int32_t i = DrawOneIn(3) ? 2 : 1; i != 0; --i) AddInput();
   for (int32_t i = Draw(1, 6); i != 0; --i) AddOperation();
   AddOutputs();
@@ -103,7 +104,7 @@ void RandomNetwork::SetKey(const char* name, int32_t value) {
 
 void RandomNetwork::DrawKeys() {
   SetKey("KIPUMemoryPlanAlgorithm", Draw(0, 2));
-  SetKey("KIPUInitTileSize", 64 << Draw(0, 6));
+  SetKey("KIPUInitTileSize", 64 << std::max(Draw(-9, 6), 0));
   // How many networks share one that has another value than it has by default.
   struct Key {
     const char* name;
@@ -121,6 +122,7 @@ void RandomNetwork::DrawKeys() {
            Key{"KIPUFusionIOToL1", 3, {0}},
            Key{"KIPUMaxPreloadSize", 2, {0, 64, 512}},
            Key{"KIPUAutoTiling", 12, {0}},
+           Key{"KIPUAdjustInitTileSize", 2, {0}},
            Key{"KIPUMaxATLoop", 4, {1, 8}},
            Key{"KIPUMinATNum", 4, {1, 32}},
            Key{"KIPUPreferDMATile", 4, {0}},
@@ -142,8 +144,8 @@ qir::Shape RandomNetwork::DrawType(const Shape& shape) {
 void RandomNetwork::AddInput() {
   const Axes axes = GetAxes(layout_, rank_);
   Shape shape(rank_, 1);
-  shape[axes.height] = Draw(1, DrawOneIn(3) ? 24 : 10);
-  shape[axes.width] = Draw(1, DrawOneIn(3) ? 16 : 8);
+  shape[axes.height] = DrawOneIn(2) ? Draw(8, 24) : Draw(1, 10);
+  shape[axes.width] = DrawOneIn(2) ? Draw(6, 16) : Draw(1, 8);
   if (axes.channels >= 0) shape[axes.channels] = Draw(1, 3);
   // Often as large as the one before it, so that the two can be added.
   if (!tensors_.empty() && !DrawOneIn(3)) shape = MakeShape(tensors_.back()->shape);
@@ -153,7 +155,7 @@ void RandomNetwork::AddInput() {
 
 qir::Tensor* RandomNetwork::DrawOperand() {
   const auto last = static_cast<int32_t>(tensors_.size()) - 1;
-  return tensors_[DrawOneIn(3) ? Draw(0, last) : last];
+  return tensors_[!isChain_ && DrawOneIn(3) ? Draw(0, last) : last];
 }
 
 RandomNetwork::Window RandomNetwork::DrawWindow(int32_t extent) {
@@ -198,7 +200,9 @@ std::vector<qir::Tensor*> RandomNetwork::DrawOperands(Kind kind) {
 }
 
 void RandomNetwork::AddOperation() {
-  const Kind kind = DrawOneIn(6) ? Kind::kWhole : DrawOneIn(2) ? Kind::kElements : Kind::kWindow;
+  const Kind kind = !isChain_ && DrawOneIn(4) ? Kind::kWhole
+                    : DrawOneIn(2)            ? Kind::kElements
+                                              : Kind::kWindow;
   const Axes axes = GetAxes(layout_, rank_);
   const std::vector<qir::Tensor*> operands = DrawOperands(kind);
   std::vector<Window> windows(rank_);
@@ -249,7 +253,7 @@ void RandomNetwork::DrawTiling(TestOperation& operation, uint32_t elementBytes) 
   tiling.padValue = Draw(0, elementBytes == 1 ? 0xFF : 0x7FFF);
   if (DrawOneIn(4)) tiling.tileDim = Draw(0, static_cast<int32_t>(rank_) - 1);
   if (DrawOneIn(3)) tiling.extraBytes = Draw(0, 255);
-  tiling.skipSearch = DrawOneIn(8);
+  tiling.skipSearch = DrawOneIn(3);
   if (DrawOneIn(8)) return;  // no tiles
   const std::vector<KipuTensorDesc>& inputs = operation.info.description.inputs;
   const Shape tile = DrawTile(inputs[0].dimensions, operation.kind);

@@ -58,6 +58,7 @@ class RandomNetwork {
   std::deque<OperationContext> contexts_;
   uint32_t layout_ = 0;
   size_t rank_ = 4;
+  bool isChain_ = false;  // each operation reads the one before: more of them can run as one
   std::string text_;
 };
 
