@@ -20,6 +20,7 @@ Lifespan GetShortLifespan(const OpFusionConfig& fusion, uint32_t op) {
 // requests so far leave free.
 class ConstantChooser {
  public:
+  // `memory` has what is alive while the fusion runs.
   ConstantChooser(const TileContext& context, const MemCtrl& memory, OpFusionConfig& fusion)
       : context_(context), fusion_(fusion) {
     const KIPURuntimeConfig& config = context.config;
@@ -98,6 +99,16 @@ class ConstantChooser {
 
 }  // namespace
 
+MemCtrl CopyRequests(const MemCtrl& memory, Lifespan span) {
+  MemCtrl copy(memory.GetNetwork(), memory.GetConfig());
+  for (const auto& [id, request] : memory.GetRequests()) {
+    if (request.last < span.first || request.first > span.last) continue;
+    copy.CreateMemoryRequest(request.size, request.first, request.last, request.type,
+                             request.access, request.name, request.leadingShift);
+  }
+  return copy;
+}
+
 bool BufferPlanner::Plan(OpFusionConfig& fusion) {
   if (fusion.ops.empty() || fusion.tileJobs.empty()) {
     LogError("[KPIU Tiling] Illegal OpFusionConfig configuration. Layer List={}  Tile Size={}",
@@ -121,7 +132,7 @@ bool BufferPlanner::Plan(OpFusionConfig& fusion) {
     size.shortLifespan = context_.keys.reusesPreloads;
   }
   if (hasOwnConstants && !context_.keys.reusesPreloads) {
-    ConstantChooser(context_, memory_, fusion).Run();
+    ConstantChooser(context_, CopyRequests(memory_, span_), fusion).Run();
   }
   RequestPreloads(fusion);
   return isSound_;

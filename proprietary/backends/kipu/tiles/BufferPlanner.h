@@ -11,6 +11,10 @@ struct FusionBuffers {
   std::map<Id, std::map<size_t, Id>> keep;  // by dimension: rows for the next tile
 };
 
+// What is alive in a span of layers, in a book of its own: to try things out, without a look at the
+// whole network.
+MemCtrl CopyRequests(const MemCtrl& memory, Lifespan span);
+
 // Asks for the buffers of fusions, in their order.
 class BufferPlanner {
  public:

@@ -263,15 +263,9 @@ class TileSearch {
   // them can't be asked for.
   std::optional<uint64_t> MeasureL1() {
     context_.SetOpShapes(fusion);
-    MemCtrl trial(context_.network, context_.config);
     const auto [first, last] = std::minmax_element(base_.ops.begin(), base_.ops.end());
-    for (const auto& [id, own] : memory_.GetRequests()) {
-      if (own.last < static_cast<int32_t>(*first) || own.first > static_cast<int32_t>(*last)) {
-        continue;
-      }
-      trial.CreateMemoryRequest(own.size, own.first, own.last, own.type, own.access, own.name,
-                                own.leadingShift);
-    }
+    MemCtrl trial =
+        CopyRequests(memory_, {static_cast<int32_t>(*first), static_cast<int32_t>(*last)});
     if (!BufferPlanner(context_, trial, {}).Plan(fusion)) return std::nullopt;
     return RunMemoryPlan(trial, kUnlimited, kUnlimited).l1Peak;
   }
