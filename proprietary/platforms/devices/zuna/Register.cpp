@@ -3,6 +3,7 @@
 #include "common/HwConfig.h"
 #include "compiler/TargetRegistry.h"
 #include "proprietary/backends/zuna/target/ZunaBackend.h"
+#include "proprietary/backends/zuna/v3/target/ZunaBackend.h"
 #include "proprietary/platforms/devices/zuna/ZUNADevice.h"
 #include "runtime/DeviceFactory.h"
 
@@ -25,6 +26,10 @@ void Register() {
     RegisterDeviceFactory(kind, CreateEngineDevice<devices::V1_X::ZUNADevice>);
   }
   if (HwConfig::HasZuna30() && HwConfig::IsKolvexV2()) {
+    TargetRegistry::Get().Register(TargetId::ZUNA_3_0,
+                                   [](TargetId::Kind target, const CompilerOptions& options) {
+                                     return std::make_unique<V3_0::ZunaBackend>(target, options);
+                                   });
     RegisterDeviceFactory(TargetId::ZUNA_3_0, CreateEngineDevice<devices::V3_0::ZUNADevice>);
   }
 }

@@ -1,0 +1,43 @@
+#include "proprietary/backends/zuna/v3/passes/CheckLayer.h"
+
+#include "mlir/qir/MLIRImportVisitor.h"
+#include "mlir/zuna/Ops.h"
+#include "mlir/zuna/tiling/FlowTiles.h"
+#include "proprietary/backends/zuna/v3/conversion/QIRToZUNAPass.h"
+
+namespace quiren::zuna::V3_0 {
+namespace {
+
+// Arguments of the function lie in memory, like inputs of a graph.
+void MakeInputs(mlir::FuncOp function) {
+  mlir::OpBuilder builder(&function.getBody());
+  for (mlir::BlockArgument argument : function.getArguments()) {
+    auto input = builder.create<mlir::zuna::V3_0::InputTensorOp>(
+        function.getLoc(), argument.getType(),
+        mlir::qir::IOLinkAttr::get(function.getContext(),
+                                   qir::IOLink(0, argument.getArgNumber(), /*frontend=*/true)));
+    argument.replaceAllUsesWith(input);
+  }
+}
+
+}  // namespace
+
+std::string_view CheckLayer(mlir::MLIRContext& context, const qir::Layer& layer) {
+  // That a layer can't be converted is an answer, not an error.
+  const mlir::ScopedDiagnosticHandler quiet(&context, [](mlir::Diagnostic&) {});
+  auto module = qir::ImportLayer(context, layer);
+  if (!module || failed(ConvertQIRToZUNA(*module, {}))) return "cannot convert to legal operation";
+  TileContext tiles({.maxSteps = 1});
+  for (auto function : module->getOps<mlir::FuncOp>()) {
+    MakeInputs(function);
+    for (mlir::Block& block : function) {
+      if (!mlir::isa<mlir::zuna::V3_0::FlowIndicatorOp>(block.back())) continue;
+      tiles.Reset();
+      if (PushStep(tiles, block) != StepStatus::Joined) return "cannot tile the layer";
+      if (!MinimalTileSearch(tiles, /*firstFit=*/true)) return "cannot fit on internal buffers";
+    }
+  }
+  return {};
+}
+
+}  // namespace quiren::zuna::V3_0

@@ -1,0 +1,69 @@
+#include "proprietary/backends/zuna/v3/target/BufferPlan.h"
+
+#include <set>
+
+#include "mlir/zuna/engines/EncodeDriver.h"
+#include "proprietary/backends/zuna/v3/passes/FlowBlocks.h"
+
+namespace quiren::zuna::V3_0 {
+
+using namespace mlir::zuna::V3_0;
+
+void NumberBuffers(mlir::ModuleOp module, qir::Context& context, dla::IOOpndToTensorMap& operands) {
+  std::set<uint64_t> taken;
+  AssignObjectIds(module, [&](DramBufferInterface owner) {
+    const auto create = [&] { return context.CreateTensor({qir::DataType::UInt8, {1}})->GetId(); };
+    const MemoryKind kind = owner.getMemoryKind();
+    if (kind != MemoryKind::kInput && kind != MemoryKind::kOutput) return create();
+    const auto link = owner->getAttrOfType<mlir::qir::IOLinkAttr>("iolink");
+    auto& entries = kind == MemoryKind::kInput ? operands.mInputMap : operands.mOutputMap;
+    dla::IOEntry& entry = entries.at(link->GetKey()).front();
+    if (!taken.insert(entry.mId).second) entry.mId = create();
+    return entry.mId;
+  });
+  // What nobody reads may have no buffer any more.
+  for (auto& [link, entries] : operands.mInputMap) {
+    for (dla::IOEntry& entry : entries) {
+      if (!taken.count(entry.mId)) entry.mAttrs |= dla::IOEntry::kUnread;
+    }
+  }
+}
+
+std::optional<BufferPlan> PlanBuffers(mlir::ModuleOp module, uint32_t cores) {
+  BufferPlan plan;
+  for (uint32_t i = 0; i < cores; ++i) plan.order.AddSequence();
+  bool isComplete = true;
+  const auto add = [&](auto&& values, std::vector<uint64_t>& ids) {
+    for (mlir::Value value : values) {
+      if (!value.getType().isa<mlir::qir::ShapeType>()) continue;
+      const auto id = RegisterBuffer(value, plan.objects);
+      isComplete &= id.has_value();
+      if (id) ids.push_back(*id);
+    }
+  };
+  for (auto function : module.getOps<mlir::FuncOp>()) {
+    llvm::DenseMap<mlir::Block*, OrderGraph::Key> keys;
+    llvm::SmallVector<mlir::Block*, 4> awaited;  // by the next flow
+    for (mlir::Block& block : function) {
+      FlowIndicatorOp flow = GetFlow(block);
+      if (!flow) {
+        for (auto wait : block.getOps<WaitOp>()) {
+          for (mlir::Value signal : wait.inputs()) awaited.push_back(signal.getParentBlock());
+        }
+        continue;
+      }
+      OrderGraph::Step& step = plan.order.AppendInSequence(flow.coreId());
+      keys[&block] = step.key;
+      for (mlir::Block* before : awaited) plan.order.Order(keys.lookup(before), step.key);
+      awaited.clear();
+      for (mlir::Operation& op : block) {
+        add(op.getOperands(), step.inputs);
+        if (!mlir::isa<WakeUpOp>(op)) add(op.getResults(), step.outputs);
+      }
+    }
+  }
+  if (!isComplete) return std::nullopt;
+  return plan;
+}
+
+}  // namespace quiren::zuna::V3_0

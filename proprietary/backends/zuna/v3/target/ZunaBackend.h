@@ -1,0 +1,23 @@
+#pragma once
+
+#include "compiler/Target.h"
+
+namespace quiren::zuna::V3_0 {
+
+// Compiles for ZUNA 3.0: a graph becomes a module of layers, then of engines in flows, and these
+// become a program for each core.
+class ZunaBackend : public compiler::Target {
+ public:
+  using Target::Target;
+
+  compiler::SupportOverview GetSupportOverview() const override;
+  compiler::Task Compile(qir::Graph& graph, Device& device, std::ostream& report,
+                         const compiler::ExecutionPlan& plan) override;
+  qir::PassPipeline BuildQirPipeline() const override;
+
+ protected:
+  std::unique_ptr<quiren::SupportChecker> MakeSupportChecker(const qir::Graph& graph,
+                                                             bool keepReasons) const override;
+};
+
+}  // namespace quiren::zuna::V3_0
