@@ -44,10 +44,8 @@ void BM_Compile(benchmark::State& state, bool folded) {
     state.PauseTiming();
     qir::Context context;
     AddNetwork(*context.GetModule().AddGraph(), state.range(0), folded);
-    const auto runtime = Runtime::CreateDefault();
     state.ResumeTiming();
-    const CompileStatus status = Compile(context.GetModule(), options, *runtime);
-    if (status != CompileStatus::kSuccess) std::abort();
+    if (!Compile(context.GetModule(), options).runtime) std::abort();
   }
 }
 BENCHMARK_CAPTURE(BM_Compile, constants_in_place, true)

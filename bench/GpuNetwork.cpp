@@ -20,11 +20,9 @@ namespace {
 using compiler::TargetId;
 
 std::unique_ptr<Runtime> Compile(MobileNetGraph& model, TargetId::Kind kind) {
-  CompilerOptions options(*GlobalOptions().Parse(std::vector<std::string>{"bench"}));
+  CompilerOptions options;
   options.targets = {kind};
-  auto runtime = Runtime::CreateDefault();
-  const auto status = compiler::Compile(model.context.GetModule(), options, *runtime);
-  return status == compiler::CompileStatus::kSuccess ? std::move(runtime) : nullptr;
+  return compiler::Compile(model.context.GetModule(), options).runtime;
 }
 
 std::unique_ptr<Runtime> Compile(TargetId::Kind kind) {

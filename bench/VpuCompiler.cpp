@@ -20,11 +20,10 @@ void MobileNet(benchmark::State& state) {
   for (auto _ : state) {
     state.PauseTiming();
     auto network = std::make_unique<MobileNetGraph>(MobileNetV1(), qir::DataType::UInt8Asymmetric);
-    auto runtime = Runtime::CreateDefault();
     state.ResumeTiming();
-    const auto status = compiler::Compile(network->context.GetModule(), options, *runtime);
+    auto runtime = compiler::Compile(network->context.GetModule(), options).runtime;
     state.PauseTiming();
-    if (status != compiler::CompileStatus::kSuccess) {
+    if (!runtime) {
       state.SkipWithError("the network doesn't compile");
       break;
     }

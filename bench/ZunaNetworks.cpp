@@ -21,13 +21,11 @@ using enum qir::DataType;
 
 std::unique_ptr<Runtime> Compile(MobileNetGraph& model) {
   static uint32_t count = 0;
-  CompilerOptions options(*GlobalOptions().Parse(std::vector<std::string>{"bench"}));
+  CompilerOptions options;
   options.targets = {TargetId::ZUNA_2_0, TargetId::NEON};
   options.relaxFp32 = true;
   options.zunaFrequency = 1 + ++count % 0xFFFF;  // tilings for another clock are no use
-  auto runtime = Runtime::CreateDefault();
-  const auto status = compiler::Compile(model.context.GetModule(), options, *runtime);
-  return status == compiler::CompileStatus::kSuccess ? std::move(runtime) : nullptr;
+  return compiler::Compile(model.context.GetModule(), options).runtime;
 }
 
 void Compiling(benchmark::State& state, const std::vector<Layer>& layers, qir::DataType type) {

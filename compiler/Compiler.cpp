@@ -95,6 +95,12 @@ CompileStatus Compile(qir::Module& module, const CompilerOptions& options, Runti
   return Compile(BuildQirPipeline(options), module, options, runtime, report ? *report : nowhere);
 }
 
+Compiled Compile(qir::Module& module, const CompilerOptions& options) {
+  auto runtime = Runtime::CreateDefault();
+  const CompileStatus status = Compile(module, options, *runtime);
+  return {status, status == CompileStatus::kSuccess ? std::move(runtime) : nullptr};
+}
+
 CompileStatus Compile(qir::PassPipeline pipeline, qir::Module& module,
                       const CompilerOptions& options, Runtime& runtime, std::ostream& report) {
   const QirPassResult passes = RunQirPasses(std::move(pipeline), module);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <ostream>
 
 #include "compiler/CompileStatus.h"
@@ -31,6 +32,12 @@ QirPassResult RunQirPasses(qir::PassPipeline pipeline, qir::Module& module);
 // The module is used up: its layers move into graphs of their own.
 CompileStatus Compile(qir::Module& module, const CompilerOptions& options, Runtime& runtime,
                       std::ostream* report = nullptr);
+// The same for a runtime of its own, which is null when there is no network.
+struct Compiled {
+  CompileStatus status;
+  std::unique_ptr<Runtime> runtime;
+};
+Compiled Compile(qir::Module& module, const CompilerOptions& options);
 // The same, prepared by passes of the caller's.
 CompileStatus Compile(qir::PassPipeline pipeline, qir::Module& module,
                       const CompilerOptions& options, Runtime& runtime, std::ostream& report);

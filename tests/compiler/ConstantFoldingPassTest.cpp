@@ -90,9 +90,8 @@ TEST_F(ConstantFoldingPassTest, GivesTheSameNumbersAtEveryLevel) {
     const std::vector<std::string> arguments = {"program", level};
     CompilerOptions options(*GlobalOptions().Parse(arguments));
     ASSERT_TRUE(options.AddTarget(TargetId::NEON));
-    const auto runtime = Runtime::CreateDefault();
-    ASSERT_EQ(Compile(fresh.GetModule(), options, *runtime), CompileStatus::kSuccess);
-    ASSERT_TRUE(runtime->Prepare());
+    const auto runtime = Compile(fresh.GetModule(), options).runtime;
+    ASSERT_TRUE(runtime && runtime->Prepare());
     const std::vector<float> input{13, 14, 15, 16};
     std::vector<float>& output = outputs.emplace_back(16);
     ASSERT_TRUE(runtime->SetInferenceInput(0, input.data(), 16));

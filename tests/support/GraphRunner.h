@@ -337,6 +337,38 @@ class GraphRunner {
     }
   }
 
+  // The corners of a box are the middles of the first and last pixel.
+  void ComputeCrops(const qir::CropAndResizeLayer& layer) {
+    const qir::Shape &in = layer.GetInput(0)->shape, &out = layer.GetOutput()->shape;
+    const Values &x = Get(*layer.GetInput(0)), &boxes = Get(*layer.GetInput(1));
+    const std::vector<int32_t> pictures = GetInts(layer, 2);
+    Values& y = Get(*layer.GetOutput());
+    // Where a row or column of the result lies in the picture.
+    const auto getPlace = [](float begin, float end, uint32_t extent, uint32_t i, uint32_t count) {
+      const double way = count == 1 ? 0 : (end - begin) * double{extent - 1.0} / (count - 1);
+      return begin * double{extent - 1.0} + i * way;
+    };
+    for (size_t i = 0; i < y.size(); ++i) {
+      const uint32_t channel = i % out[3], column = i / out[3] % out[2];
+      const uint32_t row = i / out[3] / out[2] % out[1], crop = i / out[3] / out[2] / out[1];
+      const float* box = &boxes[4 * crop];
+      const double h = getPlace(box[0], box[2], in[1], row, out[1]),
+                   w = getPlace(box[1], box[3], in[2], column, out[2]);
+      const auto get = [&](double atRow, double atColumn) {
+        const size_t place = size_t(pictures[crop]) * in[1] + std::min<size_t>(atRow, in[1] - 1);
+        return x[(place * in[2] + std::min<size_t>(atColumn, in[2] - 1)) * in[3] + channel];
+      };
+      if (layer.mode == qir::ResizeMode::kNearest) {
+        y[i] = get(std::round(h), std::round(w));
+      } else {
+        const auto getRow = [&](double at) {
+          return std::lerp(get(at, w), get(at, w + 1), w - std::floor(w));
+        };
+        y[i] = std::lerp(getRow(h), getRow(h + 1), h - std::floor(h));
+      }
+    }
+  }
+
   // Gives every tensor one place along a new axis.
   void ComputePack(const qir::PackLayer& layer) {
     const qir::Tensor& y = *layer.GetOutput();
@@ -409,6 +441,8 @@ class GraphRunner {
       const Values& base = Get(*layer.GetInput(0));
       std::transform(base.begin(), base.end(), values.begin(),
                      [&](float v) { return std::pow(v, exponent); });
+    } else if (const auto* crops = layer.As<qir::CropAndResizeLayer>()) {
+      ComputeCrops(*crops);
     } else if (const auto* pack = layer.As<qir::PackLayer>()) {
       ComputePack(*pack);
     } else if (ComputeMovement(layer)) {

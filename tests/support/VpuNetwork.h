@@ -98,9 +98,8 @@ class VpuNetwork {
     const qir::Shape& first = graph.inputs[0]->shape;
     const float limit = first.IsQuantized() ? 255 * first.GetScale() : 8;
     const NetworkExample example(graph, GraphRunner::Functions::kExact, -limit, limit);
-    const auto runtime = Runtime::CreateDefault();
-    const auto status = compiler::Compile(graph.module, options, *runtime);
-    if (status != compiler::CompileStatus::kSuccess || !runtime->Prepare()) return std::nullopt;
+    const auto runtime = compiler::Compile(graph.module, options).runtime;
+    if (!runtime || !runtime->Prepare()) return std::nullopt;
     const auto results = example.Infer(*runtime);
     if (!results) return std::nullopt;
     float difference = 0;

@@ -10,6 +10,29 @@ namespace quiren::zuna {
 
 using qir::Shape;
 
+namespace {
+
+// Whether the second can hold all real numbers that the first can.
+bool IsWithinRange(const Shape& a, const Shape& b) {
+  const auto getRange = [](const Shape& shape) {
+    const double count = std::ldexp(1.0, qir::GetDataTypeBits(shape.type));
+    const double first = (IsSignedInteger(shape.type) ? -count / 2 : 0) - shape.GetZeroPoint();
+    return std::pair(shape.GetScale() * first, shape.GetScale() * (first + count - 1));
+  };
+  const auto [lowest, highest] = getRange(a);
+  const auto [low, high] = getRange(b);
+  return lowest >= low && highest <= high;
+}
+
+// Numbers are added up: none may be cut off before.
+bool Averages(const qir::Layer& layer) {
+  const auto* resize = layer.As<qir::ResizeLayer>();
+  return layer.Is<qir::AvgPool2DLayer, qir::L2Pool2DLayer, qir::CropAndResizeLayer>() ||
+         (resize && resize->mode == qir::ResizeMode::kBilinear);
+}
+
+}  // namespace
+
 void RequantizeInputsToOutput(qir::Context& context, qir::Layer& layer) {
   const Shape& output = layer.GetOutput()->shape;
   auto builder = qir::GraphBuilder::Before(context, layer);
@@ -40,6 +63,8 @@ qir::Layer& RequantizeOutputAfter(qir::Context& context, qir::Layer& layer) {
       return layer;
     }
     if (HasSameQuantization(input, required)) return layer;
+  }
+  if (!layer.Is<qir::ConvolutionBase>()) {
     output->shape = Shape(input.type, required, input.GetScale(), input.GetZeroPoint());
   } else {
     const auto weightScales = layer.GetInput(1)->shape.quant.GetScales();
@@ -66,6 +91,11 @@ qir::Layer* AlignQuantisation(qir::Context& context, qir::Layer& layer) {
   if (layer.Is<qir::ConcatLayer>()) return &RequantizeOutputAfter(context, layer);
   if (RequantizeMinMaxInputs(context, layer)) return &layer;
   if (!layer.Is<qir::LoadLayer, qir::ResizeBase, qir::Pool2DBase>()) return nullptr;
+  const Shape &input = layer.GetInput(0)->shape, &output = layer.GetOutput()->shape;
+  if (Averages(layer) && input.IsQuantized() && !HasSameQuantization(input, output) &&
+      !IsWithinRange(input, output)) {
+    return &RequantizeOutputAfter(context, layer);
+  }
   RequantizeInputsToOutput(context, layer);
   return &layer;
 }

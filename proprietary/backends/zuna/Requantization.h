@@ -11,9 +11,9 @@ namespace quiren::zuna {
 void RequantizeInputsToOutput(qir::Context& context, qir::Layer& layer);
 
 // The layer writes in a quantisation that it can make, and a new layer behind it restores the old
-// one: that of the inputs for a ConcatLayer, a scale just above all products for a layer with
-// weights. Concatenated inputs that differ among themselves are converted instead. Answers the last
-// layer of the result.
+// one: a scale just above all products for a layer with weights, that of the inputs for others.
+// Concatenated inputs that differ among themselves are converted instead. Answers the last layer of
+// the result.
 qir::Layer& RequantizeOutputAfter(qir::Context& context, qir::Layer& layer);
 
 // One of these for a layer that moves, joins, pools or compares data. Answers the last layer of the

@@ -6,8 +6,13 @@
 namespace quiren::zuna::V1_X {
 
 // Whether the convolution can run as a fully connected layer, which is faster.
-inline bool IsFullyConnectedLikeConv(const qir::Conv2DBase& layer) {
-  return IsFullWindowConv(layer, 1'048'575);
+inline bool IsFullyConnectedLikeConv(compiler::TargetId::Kind target,
+                                     const qir::Conv2DBase& layer) {
+  const qir::Dimensions& filter = layer.GetInput(1)->shape;
+  const bool hasOnePixel = filter[qir::Dimensions::H] == 1 && filter[qir::Dimensions::W] == 1;
+  // ZUNA 1.5 can't take so many pixels for one.
+  const bool isNarrow = target == compiler::TargetId::ZUNA_1_5 && !hasOnePixel;
+  return IsFullWindowConv(layer, isNarrow ? 65'536 : 1'048'575);
 }
 
 // ZUNA 1.5 and 1.7 can't take the pixels of a picture with few channels for one long pixel.

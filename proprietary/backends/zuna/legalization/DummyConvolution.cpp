@@ -96,6 +96,14 @@ void RewriteQuantize(Rewriter& rewriter, const qir::QuantizeLayer& layer) {
 void RewriteRequantize(Rewriter& rewriter, const qir::RequantizeLayer& layer) {
   const auto getSize = [](const Tensor* tensor) { return GetDataTypeSize(tensor->shape.type); };
   if (getSize(layer.GetInput(0)) != getSize(layer.GetOutput())) return Convert(rewriter, layer);
+  const auto requantize = [](qir::GraphBuilder& builder, const Shape& result, Tensor* input) {
+    return Add<qir::RequantizeLayer>(builder, result, input);
+  };
+  const bool hasPictures = layer.GetOutput()->shape.GetRank() == 4;
+  if (hasPictures &&
+      SplitBatch(rewriter, layer.GetInput(0), layer.GetOutput()->shape, requantize)) {
+    return;
+  }
   AddZeros(rewriter, layer);
 }
 

@@ -10,7 +10,10 @@ using qir::Shape;
 using qir::Tensor;
 
 bool FCLikeConv2DToFCPass::Run(qir::Graph& graph) {
-  ConnectConvolutions(graph, IsFullyConnectedLikeConv, [&](qir::FullyConnectedLayer& layer) {
+  const auto isCandidate = [&](const qir::Conv2DLayer& layer) {
+    return IsFullyConnectedLikeConv(settings.target, layer);
+  };
+  ConnectConvolutions(graph, isCandidate, [&](qir::FullyConnectedLayer& layer) {
     const auto expansion =
         Legalize(graph.GetContext(), layer, settings.target, settings.options, settings.questions);
     return expansion && expansion->layers.empty() && settings.questions.fitsBuffers(layer);

@@ -116,8 +116,14 @@ void CheckQuantization(LayerReport& report) {
 
 void CheckPadding(const Conv2DBase& layer, LayerReport& report) {
   const NNPadding& padding = layer.padding;
-  report.Need(ConvWindowFits(Dimensions::H, layer), "invalid padding height: {}", padding);
-  report.Need(ConvWindowFits(Dimensions::W, layer), "invalid padding width: {}", padding);
+  // A caller may claim more rows or columns than the windows make, or fewer.
+  const auto made = DeriveOutputShapes(layer);
+  const auto isSound = [&](Dimensions::Index axis) {
+    return ConvWindowFits(axis, layer) &&
+           (layer.Is<TransposeConv2DLayer>() || !made || made->front()[axis] == report.out[axis]);
+  };
+  report.Need(isSound(Dimensions::H), "invalid padding height: {}", padding);
+  report.Need(isSound(Dimensions::W), "invalid padding width: {}", padding);
   const Shape& filter = GetFilter(report);
   report.Need(!layer.Is<Conv2DLayer>() || !padding.IsNonZero() || layer.stride == kOne ||
                   layer.dilationRate != kOne || filter[Dimensions::H] != 1 ||
@@ -167,7 +173,7 @@ NNSize GetFilterSize(const LayerReport& report) {
 }  // namespace
 
 void Check(const Conv2DLayer& layer, LayerReport& report) {
-  if (!IsFullyConnectedLikeConv(layer)) report.NeedChannelsForConvolution(layer);
+  if (!IsFullyConnectedLikeConv(report.target, layer)) report.NeedChannelsForConvolution(layer);
   CheckFilterSize(report, 16);
   CheckDynamicWeight(report);
   CheckBias(report);

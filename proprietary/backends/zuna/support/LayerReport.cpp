@@ -283,7 +283,7 @@ void LayerReport::CheckFit() {
   const LayerList& layers = expansion->layers;
   for (const Layer& part : layers) {
     const auto* convolution = part.As<Conv2DLayer>();
-    if (convolution && !IsFullyConnectedLikeConv(*convolution)) {
+    if (convolution && !IsFullyConnectedLikeConv(target, *convolution)) {
       NeedChannelsForConvolution(*convolution);
     }
   }

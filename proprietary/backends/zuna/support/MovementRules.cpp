@@ -100,6 +100,7 @@ void Check(const StridedSliceLayer& layer, LayerReport& report) {
 }
 
 void Check(const PackLayer& layer, LayerReport& report) {
+  report.NeedBatchBelow256({});
   CheckPackedChannels(report.in, layer.axis, "pack", report);
 }
 

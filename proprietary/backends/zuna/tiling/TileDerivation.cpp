@@ -15,7 +15,8 @@ constexpr double kEpsilon = 0x1p-23;
 uint32_t CeilDiv(uint32_t a, uint32_t b) { return a == 0 ? 0 : (a - 1) / b + 1; }
 
 // Source elements for each of the result along one axis. The last one of the result must reach the
-// last one of the source, but no further than the engine's rounding lets it.
+// last one of the source, but no further than the engine's rounding lets it. A box may end between
+// two.
 double GetScale(const Generation& generation, const MemberInfo& resize, float boxExtent,
                 uint32_t input, uint32_t output, uint32_t layerOutput) {
   const bool isCrop = resize.Is<qir::CropAndResizeLayer>();
@@ -23,7 +24,10 @@ double GetScale(const Generation& generation, const MemberInfo& resize, float bo
   double scale = !keepsCorners      ? static_cast<double>(input) / layerOutput
                  : layerOutput == 1 ? 0
                                     : (input - 1.0) / (layerOutput - 1.0);
-  if (isCrop) scale *= boxExtent;
+  if (isCrop) {
+    scale *= boxExtent;
+    if (generation.target != compiler::TargetId::ZUNA_1_5) return scale + kEpsilon;
+  }
   if (!keepsCorners && input == 1) return scale;
   if (scale == 0) return kEpsilon;
   if (scale == 1 && generation.target == compiler::TargetId::ZUNA_1_5) return 1 + kEpsilon;

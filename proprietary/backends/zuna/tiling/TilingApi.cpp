@@ -39,7 +39,7 @@ bool TilingApiQuery(compiler::TargetId::Kind target, const CompilerOptions& opti
   ci::CommandInfoList commands(target);
   if (!ci::LowerLayer(const_cast<qir::Layer&>(layer), commands)) return false;
   const auto* convolution = layer.As<qir::Conv2DLayer>();
-  const bool isFullyConnected = convolution && IsFullyConnectedLikeConv(*convolution);
+  const bool isFullyConnected = convolution && IsFullyConnectedLikeConv(target, *convolution);
   const tile::TilingSettings settings = tile::GetTilingSettings(target, options);
   return llvm::all_of(commands, [&](const ci::CommandInfo& command) {
     auto info = tile::MakeTileLayerInfo(command);

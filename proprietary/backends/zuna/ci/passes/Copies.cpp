@@ -42,11 +42,12 @@ bool AcceptsWindow(const CommandInfo& reader, const CommandInfo& load, bool isNe
   if (convolution && reader.inputShape.c > GetChannels(*load.output().tensor)) {
     return false;  // it was widened, and would read past the end
   }
-  if (!convolution || convolution->Is<qir::DepthwiseConv2DLayer>()) {
-    return !first.Is<qir::ElementWiseBase>() || channel % 16 == 0;
-  }
-  const uint32_t outputs = GetChannels(*convolution->GetOutput());
   const uint32_t size = qir::GetDataTypeSize(load.output().tensor->shape.type);
+  if (convolution && convolution->Is<qir::DepthwiseConv2DLayer>()) {
+    return GetDepthMultiplier(*convolution) == 1 || channel * size % 16 == 0;
+  }
+  if (!convolution) return !first.Is<qir::ElementWiseBase>() || channel % 16 == 0;
+  const uint32_t outputs = GetChannels(*convolution->GetOutput());
   return outputs >= 5 && (size == 2 || (size == 1 && channel % 2 == 0));
 }
 
@@ -61,6 +62,12 @@ bool IsRemovableLoad(const CommandInfoList& commands, const CommandInfo& command
   });
 }
 
+// A reshape folds rows, and has no pitch for a part of them.
+bool TakesReshapedParts(const qir::Layer& copy) {
+  const auto* concat = copy.As<qir::ConcatLayer>();
+  return concat && concat->axis != 1;
+}
+
 // Lets whoever writes the source of a copy write its destination, where that is possible. The
 // copies are those of layers that put a tensor together from parts.
 template <typename T>
@@ -73,11 +80,7 @@ bool EraseWrites(CommandInfoList& commands) {
     const qir::Layer* producer = source.GetProducer();
     if (!producer || !source.HasSingleUse() || !commands.WeightUsersOf(source).empty()) continue;
     if (GetChannelMode(commands, source) != GetChannelMode(commands, result)) continue;
-    // A reshape folds rows, and has no pitch for a part.
-    if (producer->Is<qir::ReshapeLayer>()) {
-      const auto* concat = layer->template As<qir::ConcatLayer>();
-      if (!concat || concat->axis == 1) continue;
-    }
+    if (producer->Is<qir::ReshapeLayer>() && !TakesReshapedParts(*layer)) continue;
     if (llvm::any_of(commands.WritersOf(source),
                      [](const CommandInfo* writer) { return WritesExtraChannels(*writer); })) {
       continue;
@@ -85,6 +88,13 @@ bool EraseWrites(CommandInfoList& commands) {
     found.push_back(&command);
   }
   for (CommandInfo* copy : found) {
+    // Once copies before it are gone, a reshape may write its source.
+    if (!TakesReshapedParts(*copy->layer) &&
+        llvm::any_of(commands.WritersOf(*copy->input().tensor), [](const CommandInfo* writer) {
+          return writer->reshapeShape.type != qir::DataType::Invalid;
+        })) {
+      continue;
+    }
     for (CommandInfo* writer : commands.WritersOf(*copy->input().tensor).vec()) {
       RedirectOutput(commands, *writer, copy->output());
     }

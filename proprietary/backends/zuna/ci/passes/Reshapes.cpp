@@ -83,6 +83,7 @@ bool ReshapeErasing(CommandInfoList& commands, PassContext& context) {
     }
     if (writer.input().offset[3] != 0 || writer.second().offset[3] != 0 ||
         writer.outputShape.n != command.inputShape.n || RearrangesBlocks(writer) ||
+        writer.layer->Is<qir::StoreLayer>() ||  // whose commands may vanish
         WritesExtraChannels(writer)) {
       continue;
     }

@@ -25,18 +25,11 @@ std::string MakeMachine(uint32_t kolvex, uint32_t version) {
 
 // Without a global placement, which leaves tensors where other results look for them.
 CompilerOptions MakeOptions(TargetId::Kind target, uint8_t cores) {
-  const std::string arguments[] = {"test", "--disable-gba"};
-  CompilerOptions options(*GlobalOptions().Parse(arguments));
+  CompilerOptions options(*GlobalOptions().Parse(std::vector<std::string>{"", "--disable-gba"}));
   options.targets = {target};
   options.zunaCores = cores;
   options.l1Size = 256 << 10;
   return options;
-}
-
-std::unique_ptr<Runtime> Compile(qir::Context& context, const CompilerOptions& options) {
-  auto runtime = Runtime::CreateDefault();
-  const auto status = compiler::Compile(context.GetModule(), options, *runtime);
-  return status == compiler::CompileStatus::kSuccess ? std::move(runtime) : nullptr;
 }
 
 // What somebody makes of the network who splits it while loading. Nothing when one core runs it.
@@ -86,13 +79,13 @@ TEST_P(TwoCoresTest, GiveTheNumbersOfOne) {
     RandomZunaNetwork network(seed, target, RandomZunaNetwork::Purpose::kNumbers);
     if (!network.IsTaken()) continue;
     const test::NetworkExample example(network.graph);
-    auto runtime = Compile(network.context, MakeOptions(target, 2));
+    auto runtime = compiler::Compile(network.context.GetModule(), MakeOptions(target, 2)).runtime;
     ASSERT_TRUE(runtime);
     if (CountCores(*runtime) == 1) continue;
     ++split;
 
     RandomZunaNetwork same(seed, target, RandomZunaNetwork::Purpose::kNumbers);
-    const auto single = Compile(same.context, MakeOptions(target, 1));
+    const auto single = compiler::Compile(same.context.GetModule(), MakeOptions(target, 1)).runtime;
     ASSERT_TRUE(single);
     std::vector<uint8_t> storedSingle;
     ASSERT_TRUE(single->WriteCompiledNetwork(storedSingle));

@@ -3,112 +3,28 @@
 
 #include <filesystem>
 
-#include "api/Registrations.h"
 #include "bench/MobileNetGraph.h"
-#include "compiler/Compiler.h"
-#include "compiler/TargetRegistry.h"
 #include "host/platform/LogRecords.h"
 #include "host/soc/Soc.h"
 #include "proprietary/backends/zuna/target/ZunaBackend.h"
 #include "qir/serialization/CompiledResult.h"
 #include "quiren/proprietary/zuna1/CommandRecord.h"
 #include "runtime/Runtime.h"
-#include "tests/api/Surroundings.h"
-#include "tests/support/NetworkExample.h"
 #include "tests/support/RandomZunaNetwork.h"
 #include "tests/support/TestDevice.h"
 #include "tests/support/ZunaLayers.h"
 #include "tests/support/ZunaNetworks.h"
+#include "tests/support/ZunaRun.h"
 
 // Whole networks, compiled for the accelerator and run on its engine.
 
 namespace quiren::zuna::V1_X {
 namespace {
 
-using compiler::CompileStatus;
-using compiler::TargetId;
+using namespace test::zuna_run;  // NOLINT: this is what the tests are about
 using test::GraphRunner;
-using Values = GraphRunner::Values;
 
-std::string MakeMachine(uint32_t version) {
-  return fmt::format(R"({{"global": {{"kolvex_present": true, "kolvex_version": 2000000}},
-                          "devices": {{"NEON": {{"version": 1000000}},
-                                       "ZUNA": {{"version": {}, "amount": 2}}}}}})",
-                     version);
-}
-
-// For the accelerator alone, or these targets: ready to run, or null. `stored` gets the compiled
-// network.
-struct Compiled {
-  CompileStatus status;
-  std::unique_ptr<Runtime> runtime;
-};
-Compiled Compile(test::ZunaGraph& network, std::vector<std::string> arguments = {"test"},
-                 std::vector<uint8_t>* stored = nullptr, std::vector<TargetId::Kind> targets = {}) {
-  CompilerOptions options(*GlobalOptions().Parse(arguments));
-  options.targets = targets.empty() ? std::vector{network.target} : std::move(targets);
-  auto runtime = Runtime::CreateDefault();
-  const auto status = compiler::Compile(network.context.GetModule(), options, *runtime);
-  const bool isReady = status == CompileStatus::kSuccess &&
-                       (!stored || runtime->WriteCompiledNetwork(*stored)) && runtime->Prepare();
-  return {status, isReady ? std::move(runtime) : nullptr};
-}
-
-bool IsTaken(const test::ZunaGraph& network) {
-  const auto backend = TargetRegistry::Get().CreateTarget(network.options, network.target);
-  const std::vector<bool> isTaken = backend->GetSupportedOperations(network.graph);
-  return llvm::all_of(isTaken, [](bool taken) { return taken; });
-}
-
-// The numbers of the engine and of the plain kernels, or none when the network doesn't run.
-struct Results {
-  CompileStatus status;
-  std::vector<qir::Shape> shapes;
-  std::vector<Values> expected, computed;
-};
-Results CompileAndRun(test::ZunaGraph& network) {
-  const test::NetworkExample example(network.graph, GraphRunner::Functions::kInLines);
-  const auto [status, runtime] = Compile(network);
-  auto computed = runtime ? example.Infer(*runtime) : std::nullopt;
-  if (!computed) return {status, {}, {}, {}};
-  return {status, example.outputShapes, example.outputs, std::move(*computed)};
-}
-
-// The largest distance in units of what `getUnit(output, expected number)` answers.
-template <typename F>
-float Compare(const Results& results, F getUnit) {
-  if (results.computed.empty()) return INFINITY;
-  float largest = 0;
-  for (size_t i = 0; i < results.computed.size(); ++i) {
-    for (size_t j = 0; j < results.expected[i].size(); ++j) {
-      const float expected = results.expected[i][j];
-      const float distance = std::abs(results.computed[i][j] - expected) / getUnit(i, expected);
-      if (std::isnan(distance)) return INFINITY;
-      largest = std::max(largest, distance);
-    }
-  }
-  return largest;
-}
-
-// For quantised results in steps, for others in parts of 512, or of themselves above 1.
-float Compare(const Results& results) {
-  return Compare(results, [&](size_t i, float expected) {
-    const qir::Shape& shape = results.shapes[i];
-    return shape.IsQuantized() ? shape.GetScale() : 0x1p-9f * std::max(1.0f, std::abs(expected));
-  });
-}
-
-float RunAndCompare(test::ZunaGraph& network) { return Compare(CompileAndRun(network)); }
-
-class ZunaBackendTest : public testing::TestWithParam<std::pair<TargetId::Kind, uint32_t>> {
- protected:
-  ZunaBackendTest() { RegisterAll(); }
-
-  const TargetId::Kind target = GetParam().first;
-
- private:
-  const test::Machine machine_{MakeMachine(GetParam().second)};
-};
+class ZunaBackendTest : public ZunaPhoneTest {};
 
 TEST_P(ZunaBackendTest, RunsMobileNet) {
   test::ZunaGraph halves(qir::DataType::Float16, target);
@@ -239,9 +155,8 @@ TEST_P(ZunaBackendTest, TakesMobileNets) {
     for (const qir::Layer& layer : network.graph) {
       EXPECT_TRUE(isTaken[i++] || layer.Is<qir::SoftMaxLayer>()) << layer.GetKindName();
     }
-    const auto runtime = Runtime::CreateDefault();
-    ASSERT_EQ(compiler::Compile(network.context.GetModule(), options, *runtime),
-              CompileStatus::kSuccess);
+    const auto runtime = compiler::Compile(network.context.GetModule(), options).runtime;
+    ASSERT_TRUE(runtime);
     const auto& results = runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults;
     const auto count = [&](TargetId::Kind kind) {
       return llvm::count_if(results, [&](const auto& r) { return r->GetTargetKind() == kind; });
@@ -392,11 +307,7 @@ TEST_P(ZunaBackendTest, RunsAnyNumberOfPictures) {
   EXPECT_GT(count, 10u);
 }
 
-INSTANTIATE_TEST_SUITE_P(Generations, ZunaBackendTest,
-                         testing::Values(std::pair(TargetId::ZUNA_1_5, 1005000),
-                                         std::pair(TargetId::ZUNA_1_7, 1007000),
-                                         std::pair(TargetId::ZUNA_2_0, 2000000),
-                                         std::pair(TargetId::ZUNA_2_1, 2001000)));
+INSTANTIATE_TEST_SUITE_P(Generations, ZunaBackendTest, kPhones);
 
 }  // namespace
 }  // namespace quiren::zuna::V1_X

@@ -46,7 +46,7 @@ std::unique_ptr<dla::CompiledResult> Compile(Runtime& runtime, TargetId::Kind ki
     const uint64_t link = qir::IOLink(i, 0, /*frontend=*/true).GetKey();
     EXPECT_TRUE(compiler::AddConversion(graph, dims, link, {from, read}, {to, written}, link));
   }
-  const CompilerOptions options(*GlobalOptions().Parse(std::vector<std::string>{"test"}));
+  const CompilerOptions options;
   const compiler::ExecutionPlan plan;
   std::ostringstream report;
   compiler::CompileJob job({options, runtime, plan, report}, {0, &graph, kind});
@@ -211,11 +211,10 @@ TEST_P(EdmaConversionTest, StandsOnceBetweenTwoTargets) {
   value = builder.Create<qir::NegLayer>(shape, {value})->GetOutput();
   graph.AddOutput(value, {0, 0, true});
 
-  CompilerOptions options(*GlobalOptions().Parse(std::vector<std::string>{"test"}));
+  CompilerOptions options;
   options.targets = {TargetId::GPU, TargetId::NEON, GetParam().kind};
-  const auto runtime = Runtime::CreateDefault();
-  ASSERT_EQ(compiler::Compile(context.GetModule(), options, *runtime),
-            compiler::CompileStatus::kSuccess);
+  const auto runtime = compiler::Compile(context.GetModule(), options).runtime;
+  ASSERT_TRUE(runtime);
   std::vector<TargetId::Kind> order;
   for (const auto& result : runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults) {
     order.push_back(result->GetTargetKind());
@@ -235,7 +234,7 @@ TEST(EdmaCommands, ArePrinted) {
       Compile(*runtime, TargetId::EDMA_2_0,
               {{DataType::Float32, {5, 4, 3}, DataType::Float16, {5, 4, 4}, {1, 4, 5, 3}}});
   ASSERT_TRUE(result);
-  const CompilerOptions options(*GlobalOptions().Parse(std::vector<std::string>{"test"}));
+  const CompilerOptions options;
   const auto target = TargetRegistry::Get().CreateTarget(options, TargetId::EDMA_2_0);
   testing::internal::CaptureStdout();
   target->DumpCommands(*result, *runtime->GetOrCreateDevice(TargetId::EDMA_2_0));

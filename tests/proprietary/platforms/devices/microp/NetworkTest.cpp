@@ -175,10 +175,7 @@ TEST(MicroPZunaTest, GivesTheNumbersOfTheSecondSystem) {
     options.targets = {kTarget};
     options.zunaCores = cores;
     options.l1Size = 256 << 10;
-    auto runtime = Runtime::CreateDefault();
-    EXPECT_EQ(compiler::Compile(network.context.GetModule(), options, *runtime),
-              compiler::CompileStatus::kSuccess);
-    return runtime;
+    return compiler::Compile(network.context.GetModule(), options).runtime;
   };
   const char* wanted = std::getenv("QUIREN_RANDOM_NETWORKS");
   const int count = wanted ? std::atoi(wanted) : 15;
@@ -194,7 +191,7 @@ TEST(MicroPZunaTest, GivesTheNumbersOfTheSecondSystem) {
       if (!network.IsTaken()) continue;
       example.emplace(network.graph);
       const auto runtime = compile(network, 1);
-      ASSERT_TRUE(runtime->Prepare());
+      ASSERT_TRUE(runtime && runtime->Prepare());
       expected = example->Infer(*runtime);
       ASSERT_TRUE(expected);
     }
@@ -203,7 +200,7 @@ TEST(MicroPZunaTest, GivesTheNumbersOfTheSecondSystem) {
     RandomZunaNetwork network(seed, kTarget, RandomZunaNetwork::Purpose::kNumbers);
     const auto compiled = compile(network, 2);
     std::vector<uint8_t> stored;
-    ASSERT_TRUE(compiled->WriteCompiledNetwork(stored));
+    ASSERT_TRUE(compiled && compiled->WriteCompiledNetwork(stored));
     const auto restoreAndInfer = [&](uint8_t cores) {
       const auto runtime = Runtime::CreateDefault();
       runtime->GetSettings().coreMode = cores;

@@ -42,10 +42,8 @@ class QVMTest : public testing::Test {
   }
 
   bool Compile() {
-    CompilerOptions options(*GlobalOptions().Parse(std::vector<std::string>{"test"}));
-    return compiler::Compile(context.GetModule(), options, *runtime) ==
-               compiler::CompileStatus::kSuccess &&
-           runtime->Prepare();
+    runtime = compiler::Compile(context.GetModule(), {}).runtime;
+    return runtime && runtime->Prepare();
   }
 
   template <typename Out, typename In>
@@ -59,7 +57,7 @@ class QVMTest : public testing::Test {
     return output;
   }
 
-  std::unique_ptr<Runtime> runtime = Runtime::CreateDefault();
+  std::unique_ptr<Runtime> runtime;
   Context context;
   Graph& graph = *context.GetModule().AddGraph();
   GraphBuilder builder{graph};

@@ -1,0 +1,98 @@
+#pragma once
+
+#include "api/Registrations.h"
+#include "compiler/Compiler.h"
+#include "compiler/TargetRegistry.h"
+#include "runtime/Runtime.h"
+#include "tests/api/Surroundings.h"
+#include "tests/support/NetworkExample.h"
+#include "tests/support/ZunaGraph.h"
+
+// Compiles a network for the accelerator, and runs it on its engine.
+
+namespace quiren::test::zuna_run {
+
+using compiler::CompileStatus;
+using compiler::TargetId;
+using Values = GraphRunner::Values;
+
+// For tests with the generation as their parameter, on a phone that has two cores of it.
+class ZunaPhoneTest : public testing::TestWithParam<std::pair<TargetId::Kind, uint32_t>> {
+ protected:
+  ZunaPhoneTest() { RegisterAll(); }
+
+  const TargetId::Kind target = GetParam().first;
+
+ private:
+  const Machine machine_{
+      fmt::format(R"({{"global": {{"kolvex_present": true, "kolvex_version": 2000000}},
+                       "devices": {{"NEON": {{"version": 1000000}},
+                                    "ZUNA": {{"version": {}, "amount": 2}}}}}})",
+                  GetParam().second)};
+};
+inline const auto kPhones =
+    testing::Values(std::pair(TargetId::ZUNA_1_5, 1005000), std::pair(TargetId::ZUNA_1_7, 1007000),
+                    std::pair(TargetId::ZUNA_2_0, 2000000), std::pair(TargetId::ZUNA_2_1, 2001000));
+
+// For the accelerator alone, or these targets: ready to run, or null. `stored` gets the compiled
+// network.
+inline compiler::Compiled Compile(ZunaGraph& network, std::vector<std::string> arguments = {"test"},
+                                  std::vector<uint8_t>* stored = nullptr,
+                                  std::vector<TargetId::Kind> targets = {}) {
+  CompilerOptions options(*GlobalOptions().Parse(arguments));
+  options.targets = targets.empty() ? std::vector{network.target} : std::move(targets);
+  auto [status, runtime] = compiler::Compile(network.context.GetModule(), options);
+  const bool isReady =
+      runtime && (!stored || runtime->WriteCompiledNetwork(*stored)) && runtime->Prepare();
+  return {status, isReady ? std::move(runtime) : nullptr};
+}
+
+inline bool IsTaken(const ZunaGraph& network) {
+  const auto backend = TargetRegistry::Get().CreateTarget(network.options, network.target);
+  const std::vector<bool> isTaken = backend->GetSupportedOperations(network.graph);
+  return llvm::all_of(isTaken, [](bool taken) { return taken; });
+}
+
+// The numbers of the engine and of the plain kernels, or none when the network doesn't run.
+struct Results {
+  CompileStatus status;
+  std::vector<qir::Shape> shapes;
+  std::vector<Values> expected, computed;
+};
+inline Results CompileAndRun(ZunaGraph& network, std::vector<std::string> arguments = {"test"}) {
+  const NetworkExample example(network.graph, GraphRunner::Functions::kInLines);
+  const auto [status, runtime] = Compile(network, std::move(arguments));
+  auto computed = runtime ? example.Infer(*runtime) : std::nullopt;
+  if (!computed) return {status, {}, {}, {}};
+  return {status, example.outputShapes, example.outputs, std::move(*computed)};
+}
+
+// The largest distance in units of what `getUnit(output, expected number)` answers.
+template <typename F>
+float Compare(const Results& results, F getUnit) {
+  if (results.computed.empty()) return INFINITY;
+  float largest = 0;
+  for (size_t i = 0; i < results.computed.size(); ++i) {
+    for (size_t j = 0; j < results.expected[i].size(); ++j) {
+      const float expected = results.expected[i][j];
+      const float distance = std::abs(results.computed[i][j] - expected) / getUnit(i, expected);
+      if (std::isnan(distance)) return INFINITY;
+      largest = std::max(largest, distance);
+    }
+  }
+  return largest;
+}
+
+// For quantised results in steps, for others in parts of 512, or of themselves above 1.
+inline float Compare(const Results& results) {
+  return Compare(results, [&](size_t i, float expected) {
+    const qir::Shape& shape = results.shapes[i];
+    return shape.IsQuantized() ? shape.GetScale() : 0x1p-9f * std::max(1.0f, std::abs(expected));
+  });
+}
+
+inline float RunAndCompare(ZunaGraph& network, std::vector<std::string> arguments = {"test"}) {
+  return Compare(CompileAndRun(network, std::move(arguments)));
+}
+
+}  // namespace quiren::test::zuna_run
