@@ -49,7 +49,7 @@ struct Extents {
 
 // Commands can name extents that no memory holds.
 inline size_t LimitSize(double count) {
-  if (count > 0x1p30) throw std::length_error("a tensor is too large");
+  if (count > 0x1p28) throw std::length_error("a tensor is too large");
   return static_cast<size_t>(count);
 }
 

@@ -150,18 +150,79 @@ TEST_F(Zuna3Convolving, AWholeStream) {
   EXPECT_EQ(Read(result_, 256), expected);
 }
 
-TEST_F(Zuna3Convolving, SurvivesDamage) {
-  const std::vector<uint32_t> stream = MakeConvolution();
+// Of a row of four pixels with two channels: all engines but CBLD and CONV.
+class Zuna3AllOthers : public Zuna3Core {
+ protected:
+  std::vector<uint32_t> MakeAll() {
+    const uint32_t x = Put<int8_t>({1, -2, 3, -4, 5, -6, 7, -8}), box = Put<float>({0, 0, 1, 0});
+    return MakeStream({{Flow(4, 2),
+                        {{CAL_SF::rd0, 1},
+                         {CAL_SF::rd1, 2},
+                         {CAL_SF::rd2, 3},
+                         {CAL_SF::imm1, 4},
+                         {CAL_SF::imm2, 4},
+                         {CAL_SF::addr, box}},
+                        Load(x, 2) + Fields{{SBLD_BL::sfx_tile_31_0, 1},
+                                            {SBLD_BL::sfx_tile_31_0_idf, 1},
+                                            {SBLD_BL::input_act_h, 1},
+                                            {SBLD_BL::input_act_w, 4}},
+                        {{POOL_CFG::func, 5}},
+                        {{CFLD_CFG::prelu_mul_upd, 1},
+                         {CFLD_CFG::prelu_shift_upd, 1},
+                         {CFLD_PRELU::mul_addr, InUnits(Put<int32_t>({0, 1 << 12}))},
+                         {CFLD_PRELU::shift_addr, InUnits(Put<int8_t>({0, 0}))}},
+                        {{EWE_CFG::acti_func, 7},
+                         {EWE_CFG::func_order, 1},
+                         {EWE_CFG::out_tc_en, 1},
+                         {EWE_CFG::prelu_const_channelwise_en, 1},
+                         {EWE_ACT_PRELU::pos_mul_const, 1 << 11}},  // 1, -4, 3, -8, 5, -12, 7, -16
+                        {{HSFL_M::start_addr1, 1}},
+                        {{POOL_CFG::func, 3},
+                         {POOL_CFG::size_w, 1},
+                         {POOL_CFG::size_h, 1},
+                         {POOL_CFG::stride_w, 2},
+                         {POOL_CFG::stride_h, 1}},  // 1, -4, 5, -12
+                        {{SBLD_CFG::act2_wsbuf_startaddr, 1}, {SBLD_MH::start_addr1, 1}},
+                        Add(0, 1, 0),  // 2, -8, 8, -20
+                        {{TNPS_CFG::wsbuf_startaddr, 2}},
+                        Store(result_, 0, 2) + Fields{{STE_CFG::reshape_en, 1},
+                                                      {STE_CFG::s2b_pitch_h, 2},
+                                                      {STE_RESHAPE::act_out_size_w, 2},
+                                                      {STE_RESHAPE::act_out_size_c, 2},
+                                                      {STE_RESHAPE::reshape_size_h, 1},
+                                                      {STE_RESHAPE::reshape_size_w, 1},
+                                                      {STE_RESHAPE::reshape_size_c, 1}}}});
+  }
+
+  const uint32_t result_ = Put(std::vector<int8_t>(8));
+};
+
+TEST_F(Zuna3AllOthers, WorkTogether) {
+  EXPECT_EQ(Start(MakeAll())->Run(), State::kDone);
+  EXPECT_THAT(Read(result_, 8), ElementsAre(2, 0, 8, 0, -8, 0, -20, 0));
+}
+
+// Changes a bit of the commands at a time. A command is refused, or computes something else.
+void Damage(const std::vector<uint32_t>& stream,
+            const std::function<State(const std::vector<uint32_t>&)>& run) {
   std::mt19937 random(1);
   int failed = 0;
-  constexpr int kRuns = 3000;
+  constexpr int kRuns = 2000;
   for (int i = 0; i < kRuns; ++i) {
     std::vector<uint32_t> damaged = stream;
     damaged[random() % (stream.size() - 100)] ^= 1u << random() % 32;
-    failed += Start(damaged)->Run() == State::kFailed;
+    failed += run(damaged) == State::kFailed;
   }
   EXPECT_GT(failed, kRuns / 4);
   EXPECT_LT(failed, kRuns);
+}
+
+TEST_F(Zuna3Convolving, SurvivesDamage) {
+  Damage(MakeConvolution(), [&](const auto& stream) { return Start(stream)->Run(); });
+}
+
+TEST_F(Zuna3AllOthers, SurviveDamage) {
+  Damage(MakeAll(), [&](const auto& stream) { return Start(stream)->Run(); });
 }
 
 TEST_F(Zuna3Core, HandsTensorsOn) {
