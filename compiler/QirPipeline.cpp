@@ -2,6 +2,7 @@
 #include "compiler/ConstantFoldingPass.h"
 #include "compiler/TargetRegistry.h"
 #include "compiler/directcouple/ISPPass.h"
+#include "compiler/graphite/GNOPass.h"
 #include "qir/passes/Passes.h"
 
 namespace quiren::compiler {
@@ -48,6 +49,10 @@ qir::PassPipeline BuildQirPipeline(const CompilerOptions& options) {
   if (options.int8ToUInt8) pipeline.Add<qir::ConvertAsymInt8ToAsymUInt8Pass>();
   pipeline.Add<qir::LegalizeGraphPass<qir::IdentityLayer>>();
   if (options.parsed.Given("h2o-enable")) pipeline.Add<H2OPass>();
+  if (llvm::is_contained(options.targets, TargetId::ZUNA_3_0) &&
+      !graphite::GetAgentNames(options).empty()) {
+    pipeline.Add<graphite::GNOPass>(options, isSupported);
+  }
   const auto couplings = ParseDirectCoupleModes(options);
   if (couplings.contains(DirectCoupleMode::kIsp) && !couplings.contains(DirectCoupleMode::kInit)) {
     pipeline.Add<ISPPass>(options);

@@ -4,6 +4,8 @@
 
 #include "common/Log.h"
 #include "compiler/allocator/BufferMapping.h"
+#include "compiler/graphite/CostModel.h"
+#include "qir/LayerQueries.h"
 #include "qir/SupportChecker.h"
 #include "runtime/BufferAllocation.h"
 #include "runtime/MemoryManager.h"
@@ -13,7 +15,14 @@ namespace quiren::compiler {
 std::vector<bool> Target::GetSupportedOperations(const qir::Graph& graph) const {
   const auto checker = MakeSupportChecker(graph, /*keepReasons=*/false);
   checker->VisitGraph();
-  return checker->GetVerdicts();
+  std::vector<bool> verdicts = checker->GetVerdicts();
+  if (kind_ == TargetId::ZUNA_3_0) return verdicts;
+  auto verdict = verdicts.begin();
+  for (const qir::Layer& layer : graph) {
+    if (HasResizeParameter(graph.GetContext(), layer)) *verdict = false;
+    ++verdict;
+  }
+  return verdicts;
 }
 
 std::vector<std::string> Target::GetUnsupportedReasons(const qir::Graph& graph) const {
@@ -25,6 +34,8 @@ std::vector<std::string> Target::GetUnsupportedReasons(const qir::Graph& graph) 
 qir::PassPipeline Target::BuildQirPipeline() const {
   return {.name = fmt::format("{} QIR Passes", GetName()), .passes = {}};
 }
+
+std::unique_ptr<graphite::CostModel> Target::MakeCostModel() const { return nullptr; }
 
 qir::PassRunResult Target::RunQirPipeline(qir::Graph& graph) const {
   qir::PassPipeline pipeline = BuildQirPipeline();

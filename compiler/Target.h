@@ -24,6 +24,10 @@ class ObjectDeclTable;
 
 namespace quiren::compiler {
 
+namespace graphite {
+class CostModel;
+}
+
 // The element types that a target takes, as one mask for each layer kind. What the bits mean is up
 // to the target.
 struct SupportOverview {
@@ -60,6 +64,9 @@ class Target {
 
   // The passes that prepare a graph for Compile, which runs them itself. Most targets need none.
   virtual qir::PassPipeline BuildQirPipeline() const;
+
+  // What it costs to compute layers in tiles; null when this target has no idea.
+  virtual std::unique_ptr<graphite::CostModel> MakeCostModel() const;
 
   // Prints the commands of a result to standard output, for debugging.
   virtual void DumpCommands(const dla::CompiledResult& /*result*/, Device& /*device*/) const {}

@@ -257,6 +257,11 @@ bool IsSecondOperandFromLaterConv(const ElementWiseBase& layer) {
   return false;
 }
 
+bool HasResizeParameter(Context& context, const Layer& layer) {
+  return layer.Is<ResizeLayer>() && !layer.annotations.empty() &&
+         layer.annotations.Find(context.InternString(kResizeParameter));
+}
+
 PlanInfoKeys::PlanInfoKeys(Context& context)
     : executionPlan(context.InternString("executionPlan")),
       groupId(context.InternString("groupId")) {}

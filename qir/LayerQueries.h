@@ -83,6 +83,11 @@ NNPadding GetComplementPadding(const Conv2DBase& layer);
 // first one. The operands must have the same extents.
 bool IsSecondOperandFromLaterConv(const ElementWiseBase& layer);
 
+// A resize that makes only a part of a picture has a note of this name, which says where its first
+// pixel lies and how far the next one. Only ZUNA 3.0 can follow it.
+inline constexpr const char* kResizeParameter = "ResizeParameter";
+bool HasResizeParameter(Context& context, const Layer& layer);
+
 // What a caller or a pass wants to happen with a layer: annotations "executionPlan" and "groupId".
 struct PlanInfoKeys {
   explicit PlanInfoKeys(Context& context);

@@ -62,7 +62,7 @@ std::map<TargetId::Kind, std::vector<uint8_t>> MakeGroups(const CompilerOptions&
   return groups;
 }
 
-// The first layer of the piece that ends with the graph's output; null when the planner left none.
+// The first layer of the piece whose result leaves the graph; null when the planner left none.
 Layer* FindIntervalBegin(qir::Graph& graph) {
   const auto* intervals =
       graph.annotations.Find(graph.GetContext().InternString("SupernodeIntervals"));
@@ -70,8 +70,12 @@ Layer* FindIntervalBegin(qir::Graph& graph) {
   for (const qir::AnnotationValue* interval : intervals->elements) {
     if (!interval || interval->elements.size() != 2) continue;
     const Layer* last = graph.FindLayer(interval->elements[1]->integer);
-    if (!last || !last->Is<qir::RGBToBayerLayer, qir::OutputLayer>()) continue;
-    return graph.FindLayer(interval->elements[0]->integer);
+    if (last && last->HasSingleOutput() &&
+        llvm::any_of(last->GetOutput()->uses, [](const qir::InputLink& use) {
+          return use.user->Is<qir::RGBToBayerLayer, qir::OutputLayer>();
+        })) {
+      return graph.FindLayer(interval->elements[0]->integer);
+    }
   }
   return nullptr;
 }

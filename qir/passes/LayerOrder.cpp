@@ -1,6 +1,7 @@
 #include "qir/passes/LayerOrder.h"
 
 #include <algorithm>
+#include <unordered_set>
 #include <vector>
 
 #include "common/Log.h"
@@ -90,13 +91,29 @@ class LayerSorter {
   std::vector<Layer*> ready_, order_;
 };
 
+bool ReportInvalidOrder() {
+  LogError("The QIR layer order in the graph is not a valid order.");
+  return false;
+}
+
 }  // namespace
+
+bool CheckLayerOrder(const Graph& graph) {
+  std::unordered_set<const Layer*> seen;
+  for (const Layer& layer : graph) {
+    for (const Tensor* input : layer.GetInputTensors()) {
+      const Layer* producer = input ? input->GetProducer() : nullptr;
+      if (producer && !seen.contains(producer)) return ReportInvalidOrder();
+    }
+    seen.insert(&layer);
+  }
+  return true;
+}
 
 bool ReorderLayers(Graph& graph, const LayerPreference& precedes) {
   const std::vector<Layer*> order = LayerSorter(graph, precedes).Sort();
   if (order.size() != graph.size()) {
-    LogError("The QIR layer order in the graph is not a valid order.");
-    return false;
+    return ReportInvalidOrder();
   }
   auto position = graph.begin();
   for (Layer* layer : order) {

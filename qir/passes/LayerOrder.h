@@ -16,4 +16,7 @@ using LayerPreference = std::function<bool(const Layer&, const Layer&)>;
 // False, and the graph as it was, when there is no such order.
 bool ReorderLayers(Graph& graph, const LayerPreference& precedes = {});
 
+// Whether every layer stands behind the producers of its operands. Logs it when not.
+bool CheckLayerOrder(const Graph& graph);
+
 }  // namespace quiren::qir

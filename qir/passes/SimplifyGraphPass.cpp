@@ -159,7 +159,8 @@ bool SimplifyGraphPass::Run(Graph& graph) {
   SimplifyGraphRewriter rewriter(graph.module, isSupported);
   for (auto position = graph.begin(); position != graph.end();) {
     Layer& layer = *position++;
-    if (layer.HasSingleOutput() && CanBeSkipped(layer)) {
+    if (layer.HasSingleOutput() && CanBeSkipped(layer) &&
+        !HasResizeParameter(graph.GetContext(), layer)) {
       layer.GetOutput()->ReplaceAllUsesWith(layer.GetInput(0));
     } else {
       Expansion expansion = ExpandLayerRecursively(rewriter, layer);

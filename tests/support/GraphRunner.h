@@ -36,11 +36,17 @@ class GraphRunner {
   // values at every 256th code, as accelerators do with a table.
   enum class Functions { kExact, kInLines };
 
+  // Where resizes find their pixels: as kernels do, or as ZUNA 3.0 counts, in steps of 2^-23 from
+  // the first one on. That one can lie anywhere when the layer makes a part of a picture.
+  enum class Pixels { kByKernels, kInSteps };
+
   // The outputs, in order, for those inputs.
   static std::vector<Values> Run(const qir::Graph& graph, float low = -1, float high = 1,
-                                 Functions functions = Functions::kExact) {
+                                 Functions functions = Functions::kExact,
+                                 Pixels pixels = Pixels::kByKernels) {
     GraphRunner runner;
     runner.functions_ = functions;
+    runner.pixels_ = pixels;
     std::vector<Values> inputs = MakeInputs(graph, low, high);
     for (size_t i = 0; i < inputs.size(); ++i) {
       runner.values_[graph.inputs[i]] = std::move(inputs[i]);
@@ -249,6 +255,55 @@ class GraphRunner {
     }
   }
 
+  // Along one axis: where pixels lie, in 2^-23 of the operand's.
+  struct PixelSteps {
+    int64_t first, step;
+  };
+  static PixelSteps GetPixelSteps(const qir::ResizeLayer& layer, size_t axis) {
+    const double from = layer.GetInput(0)->shape[axis], to = layer.GetOutput()->shape[axis];
+    double step = from / to;
+    if (layer.alignCorners) step = to == 1 ? 0 : (from - 1) / (to - 1);
+    double first = layer.halfPixelCenters ? step / 2 : 0;
+    if (layer.halfPixelCenters && layer.mode == qir::ResizeMode::kBilinear) first -= 0.5;
+    for (const auto& [key, value] : layer.annotations) {
+      if (*key != "ResizeParameter") continue;  // columns come before rows
+      first = value->elements[2 - axis]->number;
+      step = value->elements[4 - axis]->number;
+    }
+    const auto toSteps = [](double value) {
+      return int64_t(value > 0 ? std::ceil(value * 0x1p23) : std::floor(value * 0x1p23));
+    };
+    return {toSteps(first), toSteps(step)};
+  }
+
+  void ResizeInSteps(const qir::ResizeLayer& layer) {
+    const qir::Dimensions &in = layer.GetInput(0)->shape, &out = layer.GetOutput()->shape;
+    const Values& x = Get(*layer.GetInput(0));
+    Values& y = Get(*layer.GetOutput());
+    const PixelSteps rows = GetPixelSteps(layer, 1), columns = GetPixelSteps(layer, 2);
+    const size_t channels = out[3];
+    for (size_t i = 0; i < y.size(); ++i) {
+      const size_t picture = i / channels / out[2] / out[1];
+      const int64_t row = rows.first + int64_t(i / channels / out[2] % out[1]) * rows.step;
+      const int64_t column = columns.first + int64_t(i / channels % out[2]) * columns.step;
+      const auto get = [&](int64_t h, int64_t w) {
+        h = std::clamp<int64_t>(h, 0, in[1] - 1);
+        w = std::clamp<int64_t>(w, 0, in[2] - 1);
+        return x[((picture * in[1] + h) * in[2] + w) * channels + i % channels];
+      };
+      if (layer.mode != qir::ResizeMode::kBilinear) {
+        const int64_t half = layer.alignCorners ? 1 << 22 : 0;
+        y[i] = get((row + half) >> 23, (column + half) >> 23);
+        continue;
+      }
+      const float down = (row & 0x7FFFFF) * 0x1p-23f, right = (column & 0x7FFFFF) * 0x1p-23f;
+      const auto mix = [&](int64_t h) {
+        return get(h, column >> 23) * (1 - right) + get(h, (column >> 23) + 1) * right;
+      };
+      y[i] = mix(row >> 23) * (1 - down) + mix((row >> 23) + 1) * down;
+    }
+  }
+
   // Layers that are nothing but that. False for others.
   bool ComputeMovement(const qir::Layer& layer) {
     const qir::Tensor &x = *layer.GetInput(0), &y = *layer.GetOutput();
@@ -445,6 +500,8 @@ class GraphRunner {
       ComputeCrops(*crops);
     } else if (const auto* pack = layer.As<qir::PackLayer>()) {
       ComputePack(*pack);
+    } else if (layer.Is<qir::ResizeLayer>() && pixels_ == Pixels::kInSteps) {
+      ResizeInSteps(*layer.As<qir::ResizeLayer>());
     } else if (ComputeMovement(layer)) {
     } else if (const auto* difference = layer.As<qir::ElementWiseRSubLayer>()) {
       Call({Op::kSub}, {difference->GetSecondInput(), difference->GetFirstInput()}, result);
@@ -797,6 +854,7 @@ class GraphRunner {
 
   std::map<const qir::Tensor*, Values> values_;
   Functions functions_ = Functions::kExact;
+  Pixels pixels_ = Pixels::kByKernels;
 };
 
 }  // namespace quiren::test

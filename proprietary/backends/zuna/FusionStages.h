@@ -1,5 +1,6 @@
 #pragma once
 
+#include "common/TargetId.h"
 #include "compiler/graphite/FusionPatterns.h"
 #include "proprietary/backends/zuna/Pooling.h"
 
@@ -25,5 +26,15 @@ inline compiler::FusionStage GetFusionStage(const qir::Layer& layer) {
   if (layer.Is<Pool2DBase>()) return kPool;
   return layer.Is<ResizeLayer>() ? kResize : kNone;
 }
+
+// The layer that alone uses the result of this one, or null.
+qir::Layer* GetNextInChain(const qir::Layer& layer);
+
+// Layers that follow one another from here on, as long as they are alone in using a result.
+compiler::FusionPattern GetStages(const qir::Layer& first);
+
+// What an accelerator can run in one go, and of how many layers a pattern is.
+std::span<const compiler::FusionPattern> GetFusionPatterns(compiler::TargetId::Kind target);
+size_t GetLength(const compiler::FusionPattern& pattern);
 
 }  // namespace quiren::zuna::V1_X

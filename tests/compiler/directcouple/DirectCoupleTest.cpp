@@ -137,6 +137,7 @@ class ISPPassTest : public test::GraphTest {
       joined.push_back(Join(line, {1, line[0]->shape[1], width, 4}, 2));
     }
     Tensor* output = Join(joined, {1, height, width, 4}, 1);
+    const Layer* last = output->GetProducer();
     if (bayer) {
       const qir::Shape raw(qir::DataType::Raw, {1, 2 * height, 2 * width, 1});
       output = Add<qir::RGBToBayerLayer>(raw, {output}, qir::RGBToBayerMode::kBayer12,
@@ -145,7 +146,7 @@ class ISPPassTest : public test::GraphTest {
     }
     AddOutput(output);
     const AnnotationValue* interval = MakeList(
-        {static_cast<int32_t>(first->GetSerial()), static_cast<int32_t>(graph.back().GetSerial())});
+        {static_cast<int32_t>(first->GetSerial()), static_cast<int32_t>(last->GetSerial())});
     graph.annotations.Set(context.InternString("SupernodeIntervals"),
                           context.CreateAnnotation(llvm::ArrayRef(interval)));
   }

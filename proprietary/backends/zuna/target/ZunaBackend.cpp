@@ -7,6 +7,7 @@
 #include "proprietary/backends/zuna/CommandBuffer.h"
 #include "proprietary/backends/zuna/ci/LowerQirToCommandInfoPass.h"
 #include "proprietary/backends/zuna/encoding/CommandEncoder.h"
+#include "proprietary/backends/zuna/graphite/CostModelV1.h"
 #include "proprietary/backends/zuna/multicore/SplitCode.h"
 #include "proprietary/backends/zuna/passes/Pipeline.h"
 #include "proprietary/backends/zuna/support/SupportedTypes.h"
@@ -39,6 +40,11 @@ std::map<uint64_t, uint64_t> GetObjectSizes(const ci::TensorTransferMap& transfe
 
 qir::PassPipeline ZunaBackend::BuildQirPipeline() const {
   return MakeQirPipeline(GetKind(), options);
+}
+
+std::unique_ptr<compiler::graphite::CostModel> ZunaBackend::MakeCostModel() const {
+  if (GetKind() == compiler::TargetId::ZUNA_2_1) return nullptr;
+  return std::make_unique<CostModel>(GetKind(), options, options.l1Bandwidth);
 }
 
 std::unique_ptr<SupportChecker> ZunaBackend::MakeSupportChecker(const qir::Graph& graph,

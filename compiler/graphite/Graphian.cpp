@@ -1,0 +1,207 @@
+#include "compiler/graphite/Graphian.h"
+
+#include "compiler/directcouple/DirectCouple.h"
+#include "qir/Rewrite.h"
+
+namespace quiren::compiler::graphite {
+
+using qir::AnnotationKind;
+using qir::Context;
+using qir::Layer;
+using qir::Tensor;
+
+namespace {
+
+constexpr uint8_t kInBranch = 1, kAtBorder = 3;  // values of "MemoryPreference"
+
+void SetMemoryPreference(Context& context, Tensor& tensor, uint8_t preference) {
+  if (tensor.IsConstant()) return;
+  tensor.annotations.Set(context.InternString("MemoryPreference"),
+                         context.CreateAnnotation(AnnotationKind::UInt8, preference));
+}
+
+void SetTileIndex(Context& context, Layer& layer, const Grid& place) {
+  std::array<const qir::AnnotationValue*, 4> elements;
+  llvm::transform(place, elements.begin(), [&](uint32_t position) {
+    return context.CreateAnnotation(AnnotationKind::UInt32, position);
+  });
+  SetNote(context, layer, "TileIndex", context.CreateAnnotation(elements));
+}
+
+void Inherit(const Layer& old, Layer& made) {
+  CopyLayerAnnotations(old, made);
+  CopyTensorAnnotations(*old.GetOutput(), *made.GetOutput());
+}
+
+// For a layer between the tiles and those who read the whole.
+void SetBorderPreferences(Context& context, const Layer& layer) {
+  for (Tensor* input : layer.GetInputTensors()) SetMemoryPreference(context, *input, kAtBorder);
+  SetMemoryPreference(context, *layer.GetOutput(), kAtBorder);
+}
+
+std::vector<Grid> GetPlaces(const Grid& grid) {
+  std::vector<Grid> places;
+  for (uint32_t n = 0; n < grid[0]; ++n) {
+    for (uint32_t h = 0; h < grid[1]; ++h) {
+      for (uint32_t w = 0; w < grid[2]; ++w) {
+        for (uint32_t c = 0; c < grid[3]; ++c) places.push_back({n, h, w, c});
+      }
+    }
+  }
+  return places;
+}
+
+// One supernode on its way into a new form, which stands apart.
+class Rebuilding {
+ public:
+  Rebuilding(qir::Module& module, const Tiler& tiler, const TiledSuperNode& plan)
+      : layers(module),
+        context_(module.context),
+        plan_(plan),
+        builder_(tiler, plan, context_, layers),
+        places_(GetPlaces(plan.GetGrid())) {}
+
+  void Run(int64_t firstBranch) {
+    std::vector<std::vector<Tensor*>> results(plan_.node.members.size());  // by member, then tile
+    for (size_t tile = 0; tile < places_.size(); ++tile) {
+      builder_.BeginTile(places_[tile]);
+      for (size_t i = 0; i < results.size(); ++i) {
+        const Layer* built = BuildMember(i, places_[tile], firstBranch + tile);
+        results[i].push_back(built ? built->GetOutput() : nullptr);
+      }
+    }
+    for (size_t i = 0; i < results.size(); ++i) {
+      if (plan_.node.members[i].isOutput) outputs.emplace_back(i, Join(i, results[i]));
+    }
+  }
+
+  size_t GetNumTiles() const { return places_.size(); }
+
+  qir::Graph layers;
+  std::vector<std::pair<size_t, Tensor*>> outputs;  // members, and what stands for their results
+
+ private:
+  const Layer* BuildMember(size_t member, const Grid& place, int64_t branch) {
+    const Layer& old = *plan_.node.members[member].layer;
+    const Layer* previous = layers.empty() ? nullptr : &layers.back();
+    const Layer* built = builder_.Build(member);
+    for (auto made = layers.end(); made != layers.begin() && &*std::prev(made) != previous;) {
+      Layer& layer = *--made;
+      CopyLayerAnnotations(old, layer);
+      const Tensor& source = *layer.GetInput(0);
+      CopyTensorAnnotations(&layer == built ? *old.GetOutput() : source, *layer.GetOutput());
+      if (!source.IsConstant() &&
+          (!source.GetProducer() || source.GetProducer()->GetOwner() != &layers)) {
+        SetNote(context_, layer, "IsBranchStartLayer", context_.CreateBoolAnnotation());
+      }
+      SetNote(context_, layer, "BranchId", context_.CreateAnnotation(AnnotationKind::Int64, branch));
+      SetTileIndex(context_, layer, place);
+      SetMemoryPreference(context_, *layer.GetOutput(), kInBranch);
+    }
+    return built;
+  }
+
+  // Cuts off what tiles have in common, and makes one tensor of all: along C, W, H, then N.
+  Tensor* Join(size_t member, const std::vector<Tensor*>& results) {
+    const Layer& old = *plan_.node.members[member].layer;
+    std::vector<Tensor*> parts;
+    for (size_t tile = 0; tile < results.size(); ++tile) {
+      Tensor* part = builder_.Trim(member, places_[tile], results[tile]);
+      if (!part) continue;
+      parts.push_back(part);
+      if (part == results[tile]) continue;
+      Layer& trimming = *part->GetProducer();
+      Inherit(*results[0]->GetProducer(), trimming);
+      SetNote(context_, trimming, "BranchId",
+              FindNote(context_, *results[tile]->GetProducer(), "BranchId"));
+      SetTileIndex(context_, trimming, places_[tile]);
+      SetBorderPreferences(context_, trimming);
+    }
+    for (const size_t axis : {3, 2, 1, 0}) {
+      const size_t count = llvm::count_if(plan_.kept[axis][member],
+                                          [](Range range) { return range.size != 0; });
+      if (count == 1) continue;
+      std::vector<Tensor*> joined;
+      for (size_t i = 0; i < parts.size(); i += count) {
+        joined.push_back(Concatenate(old, llvm::ArrayRef(parts).slice(i, count), axis));
+      }
+      parts = std::move(joined);
+    }
+    return parts.front();
+  }
+
+  Tensor* Concatenate(const Layer& old, llvm::ArrayRef<Tensor*> parts, size_t axis) {
+    qir::Shape shape = parts[0]->shape;
+    shape[axis] = 0;
+    for (const Tensor* part : parts) shape[axis] += part->shape[axis];
+    qir::GraphBuilder builder(context_, layers, old.origin);
+    Layer& layer = *builder.Create<qir::ConcatLayer>(shape, parts, uint32_t(axis));
+    Inherit(old, layer);
+    SetNote(context_, layer, "IsBranchJointLayer", context_.CreateBoolAnnotation());
+    SetBorderPreferences(context_, layer);
+    return layer.GetOutput();
+  }
+
+  Context& context_;
+  const TiledSuperNode& plan_;
+  TileBuilder builder_;
+  const std::vector<Grid> places_;
+};
+
+}  // namespace
+
+void Graphian::Run(llvm::ArrayRef<TiledSuperNode> plans) {
+  Context& context = graph_.GetContext();
+  std::vector<const qir::AnnotationValue*> intervals;
+  for (const TiledSuperNode& plan : plans) {
+    const auto [first, last] = Rebuild(plan);
+    if (!first) continue;
+    std::array<const qir::AnnotationValue*, 2> ends;
+    llvm::transform(std::array{first, last}, ends.begin(), [&](const Layer* layer) {
+      return context.CreateAnnotation(AnnotationKind::Int32, layer->GetSerial());
+    });
+    intervals.push_back(context.CreateAnnotation(ends));
+  }
+  if (intervals.empty()) return;
+  graph_.annotations.Set(context.InternString("SupernodeIntervals"),
+                         context.CreateAnnotation(intervals));
+}
+
+Graphian::Graphian(qir::Graph& graph, const Tiler& tiler, const qir::SupportQuery& isSupported,
+                   int64_t& nextBranch)
+    : graph_(graph), tiler_(tiler), isSupported_(isSupported), nextBranch_(nextBranch) {}
+
+std::pair<Layer*, Layer*> Graphian::Rebuild(const TiledSuperNode& plan) {
+  Context& context = graph_.GetContext();
+  const std::vector<SuperNode::Member>& members = plan.node.members;
+  Rebuilding rebuilding(graph_.module, tiler_, plan);
+  rebuilding.Run(nextBranch_);
+  qir::Graph& layers = rebuilding.layers;
+  if (layers.empty() || (isSupported_ && !IsSupported(isSupported_, layers))) return {};
+  nextBranch_ += rebuilding.GetNumTiles();
+
+  for (Layer& layer : layers) {
+    for (Tensor* input : layer.GetInputTensors()) {
+      const Layer* producer = input->GetProducer();
+      if (!producer || producer->GetOwner() != &layers) {
+        SetMemoryPreference(context, *input, kAtBorder);
+      }
+    }
+  }
+  for (const auto& [member, result] : rebuilding.outputs) {
+    members[member].layer->GetOutput()->ReplaceAllUsesWith(result);
+  }
+  // Outputs of the graph that stand between the members go behind what they read.
+  Layer& last = *members.back().layer;
+  const auto behind = std::next(PositionOf(&last));
+  for (auto layer = PositionOf(members.front().layer); &*layer != &last;) {
+    Layer& moved = *layer++;
+    if (moved.Is<qir::OutputLayer>()) graph_.MoveBefore(behind, graph_, &moved);
+  }
+  const std::pair interval(&layers.front(), &layers.back());
+  graph_.SpliceAll(std::next(PositionOf(&last)), layers);
+  for (const SuperNode::Member& member : llvm::reverse(members)) graph_.Erase(member.layer);
+  return interval;
+}
+
+}  // namespace quiren::compiler::graphite

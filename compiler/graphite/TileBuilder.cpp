@@ -1,0 +1,181 @@
+#include "compiler/graphite/TileBuilder.h"
+
+#include <cstring>
+
+namespace quiren::compiler::graphite {
+
+using qir::Constant;
+using qir::Dimensions;
+using qir::Layer;
+using qir::Tensor;
+
+namespace {
+
+Dimensions GetDimensions(const Box& box) {
+  return {box[0].size, box[1].size, box[2].size, box[3].size};
+}
+
+Constant* MakeInts(qir::Context& context, const std::array<int32_t, 4>& values) {
+  return context.CreateConstant<int32_t>({qir::DataType::Int32, {4}}, values);
+}
+
+Box GetBox(const std::array<AxisTiles, 4>& tiles, size_t member, const Grid& place) {
+  Box box;
+  for (size_t axis = 0; axis < 4; ++axis) box[axis] = tiles[axis][member][place[axis]];
+  return box;
+}
+
+// The same places seen from where `whole` begins.
+Box GetRelative(const Box& part, const Box& whole) {
+  Box relative = part;
+  for (size_t i = 0; i < 4; ++i) relative[i].begin -= whole[i].begin;
+  return relative;
+}
+
+void SetPadding(NNPadding& padding, Axis axis, const Reading& reading) {
+  if (axis == Dimensions::H) {
+    padding.top = reading.before;
+    padding.bottom = reading.after;
+  } else {
+    padding.left = reading.before;
+    padding.right = reading.after;
+  }
+}
+
+}  // namespace
+
+Constant* CropConstant(qir::Context& context, const Constant& constant, size_t axis, Range range) {
+  qir::Shape shape = constant.shape;
+  const size_t extent = shape[axis];
+  size_t outer = 1, bytes = GetDataTypeSize(shape.type);  // of one position along the axis
+  for (size_t i = 0; i < axis; ++i) outer *= shape[i];
+  for (size_t i = axis + 1; i < shape.size(); ++i) bytes *= shape[i];
+  shape[axis] = range.size;
+  const char* source = static_cast<const char*>(constant.data) + range.begin * bytes;
+  if (outer == 1) return context.CreateConstant(shape, source);
+  const size_t blockSize = range.size * bytes;
+  char* data = context.AllocateArray<char>(outer * blockSize).data();
+  for (size_t i = 0; i < outer; ++i) {
+    std::memcpy(data + i * blockSize, source + i * extent * bytes, blockSize);
+  }
+  return context.CreateConstant(shape, data);
+}
+
+Tensor* TileBuilder::CutWithSlice(qir::GraphBuilder& builder, Tensor* source, const Box& part) {
+  qir::Shape shape = source->shape;
+  shape.SetDimensions(GetDimensions(part));
+  std::array<int32_t, 4> begin, size;
+  for (size_t i = 0; i < 4; ++i) begin[i] = part[i].begin, size[i] = part[i].size;
+  return builder
+      .Create<qir::SliceLayer>(
+          shape, {source, MakeInts(builder.context, begin), MakeInts(builder.context, size)})
+      ->GetOutput();
+}
+
+TileBuilder::TileBuilder(const Tiler& tiler, const TiledSuperNode& plan, qir::Context& context,
+                         qir::LayerList& layers, Cutter cutter)
+    : tiler_(tiler), plan_(plan), builder_(context, layers), cutter_(std::move(cutter)) {
+  for (const SuperNode::Member& member : plan.node.members) {
+    members_[member.layer->GetOutput()] = members_.size();
+  }
+}
+
+void TileBuilder::BeginTile(const Grid& place) {
+  place_ = place;
+  results_.assign(plan_.node.members.size(), nullptr);
+}
+
+Layer* TileBuilder::Build(size_t member) {
+  const Layer& layer = *plan_.node.members[member].layer;
+  if (plan_.computed[0][member].empty()) return nullptr;
+  const Box result = GetBox(plan_.computed, member, place_);
+  builder_.origin = layer.origin;
+  qir::LayerPtr<> copy = builder_.context.Clone(layer);
+  for (uint32_t i = 0; i < copy->GetNumInputs(); ++i) {
+    Tensor* operand = copy->GetInput(i);
+    switch (GetOperandRole(layer, i)) {
+      case OperandRole::kData:
+        copy->SetInput(i, GetPart(layer, operand, result));
+        break;
+      case OperandRole::kChannels:
+        copy->SetInput(i, CropParameter(layer, *AsConstant(operand), result));
+        break;
+      case OperandRole::kWhole:
+        break;
+    }
+  }
+  copy->GetOutput()->shape.SetDimensions(GetDimensions(result));
+  AdjustParameters(layer, *copy, result);
+  copy->DeriveParameters();
+  Layer* built = builder_.Insert(std::move(copy));
+  results_[member] = built->GetOutput();
+  return built;
+}
+
+Tensor* TileBuilder::Trim(size_t member, const Grid& place, Tensor* result) {
+  const Box kept = GetBox(plan_.kept, member, place);
+  if (llvm::any_of(kept, [](Range range) { return range.size == 0; })) return nullptr;
+  builder_.origin = result->GetProducer()->origin;
+  return Cut(result, GetBox(plan_.computed, member, place), kept);
+}
+
+Tensor* TileBuilder::GetPart(const Layer& layer, Tensor* operand, const Box& result) {
+  if (operand->shape.GetRank() != 4) return operand;  // a single number from outside
+  Box part;
+  for (const Axis axis : kAxes) part[axis] = tiler_.GetReading(layer, *operand, axis, result[axis]);
+  const auto member = members_.find(operand);
+  if (member != members_.end()) {
+    return Cut(results_[member->second], GetBox(plan_.computed, member->second, place_), part);
+  }
+  Box whole;
+  for (const Axis axis : kAxes) whole[axis] = {0, operand->shape[axis]};
+  return Cut(operand, whole, part);
+}
+
+Tensor* TileBuilder::Cut(Tensor* source, const Box& whole, const Box& part) {
+  if (part == whole) return source;
+  const Box relative = GetRelative(part, whole);
+  if (!source->IsConstant()) return cutter_(builder_, source, relative);
+  for (size_t axis = 0; axis < 4; ++axis) {
+    if (part[axis] == whole[axis]) continue;
+    source = CropConstant(builder_.context, *AsConstant(source), axis, relative[axis]);
+  }
+  return source;
+}
+
+Tensor* TileBuilder::CropParameter(const Layer& layer, Constant& constant, const Box& result) {
+  const auto axis = GetChannelAxis(layer, constant);
+  const Range channels = result[Dimensions::C];
+  if (!axis || channels.size == constant.shape[size_t{*axis}]) return &constant;
+  return CropConstant(builder_.context, constant, *axis, channels);
+}
+
+void TileBuilder::AdjustParameters(const Layer& whole, Layer& part, const Box& result) {
+  NNPadding* padding = nullptr;
+  if (auto* convolution = part.As<qir::Conv2DBase>()) padding = &convolution->padding;
+  if (auto* pool = part.As<qir::Pool2DBase>()) padding = &pool->padding;
+  if (padding) {
+    for (const Axis axis : {Dimensions::H, Dimensions::W}) {
+      SetPadding(*padding, axis,
+                 tiler_.GetReading(whole, *whole.GetInput(0), axis, result[axis]));
+    }
+  }
+  if (auto* variant = part.As<qir::TransposeConv2DVariant>()) {
+    variant->padding = GetComplementPadding(*variant);
+  }
+  if (const auto* resize = whole.As<qir::ResizeLayer>()) {
+    tiler_.SetResizeParameter(*resize, part, result);
+  }
+  if (!part.Is<qir::SliceFamilyBase>()) return;
+  // What it reads begins where its tile does, but along axes that aren't cut.
+  const auto begins = qir::GetConstantValues<int32_t>(whole.GetInput(1));
+  std::array<int32_t, 4> begin, size;
+  for (const Axis axis : kAxes) {
+    size[axis] = result[axis].size;
+    begin[axis] = result[axis].size == whole.GetOutput()->shape[axis] ? begins[axis] : 0;
+  }
+  part.SetInput(1, MakeInts(builder_.context, begin));
+  if (part.Is<qir::SliceLayer>()) part.SetInput(2, MakeInts(builder_.context, size));
+}
+
+}  // namespace quiren::compiler::graphite

@@ -1,0 +1,406 @@
+// Graphs thrown together from all layers that can be cut, and plans that nobody thought of. What
+// becomes of them computes the same numbers to the last bit.
+
+#include <cstring>
+#include <random>
+
+#include "compiler/graphite/Agent.h"
+#include "compiler/graphite/GNOPass.h"
+#include "qir/passes/LayerOrder.h"
+#include "tests/support/GraphTest.h"
+#include "tests/support/TestTarget.h"
+
+namespace quiren::compiler::graphite {
+namespace {
+
+using namespace qir;  // NOLINT: all kinds of layers
+using test::GraphRunner;
+
+class RandomGraph : public test::GraphTest {
+ public:
+  explicit RandomGraph(uint32_t seed) : random(seed) {
+    for (uint32_t i = Draw(1, 2); i != 0; --i) {
+      tensors_.push_back(AddInput({Flip(3) ? 2u : 1u, Draw(1, 12), Draw(1, 12), Draw(1, 6)}));
+    }
+    tensors_.push_back(Add<ReLULayer>({tensors_[0]}));
+    for (uint32_t i = Draw(1, 9); i != 0; --i) {
+      Tensor* result = AddLayer(Pick());
+      if (result) tensors_.push_back(result);
+    }
+    for (Tensor* tensor : tensors_) {
+      if (tensor->GetProducer() && (tensor->uses.empty() || Flip(8))) AddOutput(tensor);
+    }
+    if (Flip()) {
+      EXPECT_TRUE(ReorderLayers(graph));  // outputs come to stand in the middle
+    }
+    EXPECT_TRUE(graph.Verify()) << Print();
+  }
+  void TestBody() override {}
+
+  using GraphTest::graph;
+  using GraphTest::Print;
+
+  std::mt19937 random;
+
+ private:
+  // From `low` to `high`.
+  uint32_t Draw(uint32_t low, uint32_t high) { return low + random() % (high - low + 1); }
+  bool Flip(uint32_t oneIn = 2) { return Draw(1, oneIn) == 1; }
+  // Often the last one: most layers have one reader.
+  Tensor* Pick() { return Flip(4) ? tensors_[Draw(0, tensors_.size() - 1)] : tensors_.back(); }
+
+  template <typename T, typename... Parameters>
+  Tensor* Make(const Dimensions& dims, llvm::ArrayRef<Tensor*> inputs, Parameters&&... parameters) {
+    return Add<T>({DataType::Float32, dims}, inputs, std::forward<Parameters>(parameters)...);
+  }
+
+  Tensor* AddLayer(Tensor* x) {
+    const Dimensions dims = x->shape;
+    if (dims.GetNumElements() > 4000) return nullptr;
+    switch (Draw(0, 19)) {
+      case 0:
+        return Add<ReLULayer>({x});
+      case 1:
+        return Flip() ? Add<AbsLayer>({x}) : Add<NegLayer>({x});
+      case 2:
+        return Combine(x);
+      case 3:
+        return Combine(x);
+      case 4:
+        return Convolve(x);
+      case 5:
+        return Convolve(x);
+      case 6:
+        return ConvolveEachChannel(x);
+      case 7:
+        return ConvolveTransposed(x);
+      case 8:
+        return Pool(x);
+      case 9:
+        return Resize(x);
+      case 10:
+        return Resize(x);
+      case 11:
+        return ScaleChannels(x);
+      case 12:
+        return Join(x);
+      case 13:
+        return Slice(x);
+      case 14:
+        return SliceWithSteps(x);
+      case 15:
+        return Average(x);
+      case 16:
+        return MoveBlocks(x);
+      case 17:
+        return Transpose(x);
+      case 18:
+        return Make<ReshapeLayer>({dims[0], dims[2], dims[1], dims[3]}, {x});
+      default:
+        return Add<PowLayer>({Add<AbsLayer>({x}), FindSingleNumber()});
+    }
+  }
+
+  Tensor* FindSingleNumber() {
+    for (Tensor* tensor : tensors_) {
+      if (tensor->GetProducer() && HasSingleElement(tensor->shape)) return tensor;
+    }
+    return MakeFloats(Flip() ? Dimensions{1, 1, 1, 1} : Dimensions{});
+  }
+
+  // With another tensor or a constant, of which some axes may repeat.
+  Tensor* Combine(Tensor* x) {
+    Tensor* y = FindSingleNumber();
+    for (Tensor* tensor : tensors_) {
+      if (GetBroadcastMultiples(x->shape, tensor->shape) && Flip()) y = tensor;
+    }
+    if (Flip(3)) {
+      Dimensions dims = x->shape;
+      for (uint32_t& extent : dims) extent = Flip() ? extent : 1;
+      y = MakeFloats(dims);
+    }
+    const Shape shape = x->shape;
+    if (Flip()) std::swap(x, y);
+    switch (Draw(0, 3)) {
+      case 0:
+        return Add<ElementWiseAddLayer>(shape, {x, y});
+      case 1:
+        return Add<ElementWiseSubLayer>(shape, {x, y});
+      case 2:
+        return Add<ElementWiseRSubLayer>(shape, {x, y});
+      default:
+        return Add<ElementWiseMaxLayer>(shape, {x, y});
+    }
+  }
+
+  struct Window {
+    uint32_t size, stride, dilation, before, after;
+    uint32_t Slide(uint32_t extent) const {
+      const uint32_t reach = (size - 1) * dilation + 1, padded = extent + before + after;
+      return padded < reach ? 0 : (padded - reach) / stride + 1;
+    }
+  };
+  Window DrawWindow(bool dilates) {
+    const uint32_t size = Draw(1, 4);
+    return {size, Draw(1, 3), dilates && Flip(3) ? 2u : 1u, Draw(0, size - 1), Draw(0, size - 1)};
+  }
+  static NNPadding GetPadding(const Window& h, const Window& w) {
+    return {h.before, w.after, h.after, w.before};
+  }
+
+  template <typename T>
+  Tensor* Convolve(Tensor* x, uint32_t channels, const Dimensions& filter, const Window& h,
+                   const Window& w) {
+    const Dimensions dims{x->shape[0], h.Slide(x->shape[1]), w.Slide(x->shape[2]), channels};
+    if (dims.GetNumElements() == 0) return nullptr;
+    Tensor* weights = MakeFloats(filter);
+    Tensor* bias = MakeFloats({channels});
+    if (Flip(8)) bias = Make<ReshapeLayer>({channels}, {MakeFloats({channels, 1})});
+    return Make<T>(dims, {x, weights, bias}, NNSize{w.stride, h.stride}, GetPadding(h, w),
+                   NNSize{w.dilation, h.dilation});
+  }
+  Tensor* Convolve(Tensor* x) {
+    const Window h = DrawWindow(true), w = DrawWindow(true);
+    const uint32_t channels = Draw(1, 8);
+    return Convolve<Conv2DLayer>(x, channels, {channels, h.size, w.size, x->shape[3]}, h, w);
+  }
+  Tensor* ConvolveEachChannel(Tensor* x) {
+    const Window h = DrawWindow(true), w = DrawWindow(true);
+    const uint32_t channels = x->shape[3] * Draw(1, 2);
+    return Convolve<DepthwiseConv2DLayer>(x, channels, {1, h.size, w.size, channels}, h, w);
+  }
+  Tensor* ConvolveTransposed(Tensor* x) {
+    const Window h = DrawWindow(false), w = DrawWindow(false);
+    const uint32_t channels = Draw(1, 8);
+    const auto spread = [](const Window& window, uint32_t extent) {
+      const uint32_t whole = (extent - 1) * window.stride + window.size;
+      return whole - std::min(whole, window.before + window.after);
+    };
+    const Dimensions dims{x->shape[0], spread(h, x->shape[1]), spread(w, x->shape[2]), channels};
+    if (dims.GetNumElements() == 0) return nullptr;
+    return Make<TransposeConv2DLayer>(
+        dims, {x, MakeFloats({channels, h.size, w.size, x->shape[3]}), MakeFloats({channels})},
+        NNSize{w.stride, h.stride}, GetPadding(h, w), NNSize{1, 1});
+  }
+
+  Tensor* Pool(Tensor* x) {
+    const Window h = DrawWindow(false), w = DrawWindow(false);
+    const Dimensions dims{x->shape[0], h.Slide(x->shape[1]), w.Slide(x->shape[2]), x->shape[3]};
+    if (dims.GetNumElements() == 0) return nullptr;
+    const NNSize window{w.size, h.size}, stride{w.stride, h.stride};
+    return Flip() ? Make<MaxPool2DLayer>(dims, {x}, window, stride, GetPadding(h, w))
+                  : Make<AvgPool2DLayer>(dims, {x}, window, stride, GetPadding(h, w));
+  }
+
+  Tensor* Resize(Tensor* x) {
+    Dimensions dims = x->shape;
+    for (const size_t axis : {1, 2}) dims[axis] = Flip(4) ? dims[axis] : Draw(1, 3 * dims[axis]);
+    const auto mode = Flip() ? ResizeMode::kBilinear : ResizeMode::kNearest;
+    const bool alignsCorners = Flip(3);
+    return Make<ResizeLayer>(dims, {x}, mode, alignsCorners, !alignsCorners && Flip());
+  }
+
+  Tensor* ScaleChannels(Tensor* x) {
+    const uint32_t channels = x->shape[3];
+    const auto makeFactors = [&]() -> Tensor* {
+      for (Tensor* tensor : tensors_) {
+        if (IsChannelwise(x->shape, tensor->shape) && Flip(4)) return tensor;
+      }
+      const Dimensions shapes[] = {{channels}, {1, 1, 1, channels}, {1}};
+      return MakeFloats(shapes[Draw(0, 2)]);
+    };
+    switch (Draw(0, 3)) {
+      case 0:
+        return Add<PReluLayer>({x, Flip(3) ? MakeFloats({x->shape[1], 1, 1}) : makeFactors()});
+      case 1:
+        return Add<ChannelWiseAddLayer>({x, makeFactors()});
+      default:
+        return Add<ChannelWiseMulLayer>({x, makeFactors()});
+    }
+  }
+
+  Tensor* Join(Tensor* x) {
+    const uint32_t axis = Draw(0, 3);
+    std::vector<Tensor*> parts;
+    Dimensions dims = x->shape;
+    dims[size_t{axis}] = 0;
+    for (uint32_t i = Draw(1, 3); i != 0; --i) {
+      parts.push_back(x);
+      for (Tensor* tensor : tensors_) {
+        Dimensions other = tensor->shape;
+        other[size_t{axis}] = x->shape[size_t{axis}];
+        if (other == x->shape.dims() && Flip(3)) parts.back() = tensor;
+      }
+      dims[size_t{axis}] += parts.back()->shape[size_t{axis}];
+    }
+    return Make<ConcatLayer>(dims, parts, uint32_t{axis});
+  }
+
+  Tensor* Slice(Tensor* x) {
+    std::vector<int32_t> begin(4), size;
+    Dimensions dims = x->shape;
+    for (size_t i = 0; i < 4; ++i) {
+      if (Flip()) begin[i] = Draw(0, dims[i] - 1);
+      dims[i] -= begin[i];
+      if (Flip()) dims[i] = Draw(1, dims[i]);
+      size.push_back(dims[i]);
+    }
+    return Make<SliceLayer>(dims, {x, MakeInts(begin), MakeInts(size)});
+  }
+  Tensor* SliceWithSteps(Tensor* x) {
+    std::vector<int32_t> begin, steps;
+    Dimensions dims = x->shape;
+    for (uint32_t& extent : dims) {
+      begin.push_back(Flip() ? Draw(0, extent - 1) : 0);
+      steps.push_back(Draw(1, 3));
+      extent = (extent - begin.back() - 1) / steps.back() + 1;
+    }
+    return Make<StridedSliceLayer>(dims, {x, MakeInts(begin), MakeInts(steps)});
+  }
+
+  Tensor* Average(Tensor* x) {
+    Dimensions dims = x->shape;
+    std::vector<int32_t> axes;
+    for (int32_t axis = 0; axis < 4; ++axis) {
+      if (Flip() && (axis != 3 || !axes.empty())) continue;
+      axes.push_back(Flip() ? axis : axis - 4);
+      dims[size_t(axis)] = 1;
+    }
+    return Make<MeanLayer>(dims, {x, MakeInts(axes)}, true);
+  }
+
+  Tensor* MoveBlocks(Tensor* x) {
+    const Dimensions dims = x->shape;
+    if (dims[3] % 4 == 0) {
+      return Make<DepthToSpaceLayer>({dims[0], dims[1] * 2, dims[2] * 2, dims[3] / 4}, {x}, 2);
+    }
+    if (dims[1] % 2 || dims[2] % 2) return nullptr;
+    return Make<SpaceToDepthLayer>({dims[0], dims[1] / 2, dims[2] / 2, dims[3] * 4}, {x}, 2);
+  }
+
+  Tensor* Transpose(Tensor* x) {
+    std::vector<int32_t> order{0, 1, 2, 3};
+    std::shuffle(order.begin() + Draw(0, 1), order.end(), random);
+    Dimensions dims;
+    for (const int32_t axis : order) dims.push_back(x->shape[size_t(axis)]);
+    return Make<TransposeLayer>(dims, {x, MakeInts(order)});
+  }
+
+  std::vector<Tensor*> tensors_;
+};
+
+// Costs that nothing can be learned from.
+struct RandomCosts : CostModel {
+  bool Describe(const TiledLayer&, LayerWork&) const override { return true; }
+  uint64_t GetLatency(std::span<const LayerWork>) override { return random(); }
+  uint32_t GetFusionLength(const Layer&) const override { return 4; }
+  std::minstd_rand random;
+};
+struct RandomCostTarget : test::TestTarget {
+  using TestTarget::TestTarget;
+  std::unique_ptr<CostModel> MakeCostModel() const override {
+    return std::make_unique<RandomCosts>();
+  }
+};
+
+// Whether the agent has changed the graph. It must compute the same in any case.
+bool RunAgent(RandomGraph& network, const std::string& name, Orders orders) {
+  const auto run = [&] {
+    return GraphRunner::Run(network.graph, -1, 1, GraphRunner::Functions::kExact,
+                            GraphRunner::Pixels::kInSteps);
+  };
+  const std::string text = network.Print();
+  const auto before = run();
+  const std::vector<std::string> arguments = {"test", "--gno=" + name, "--num-zuna=3"};
+  CompilerOptions options(*GlobalOptions().Parse(arguments));
+  options.targets = {TargetId::ZUNA_2_0};
+  EXPECT_TRUE(GNOPass(options, {}, std::move(orders)).Run(network.graph));
+  EXPECT_TRUE(network.graph.Verify());
+  EXPECT_TRUE(CheckLayerOrder(network.graph));
+  const auto after = run();
+  bool isSame = after.size() == before.size();
+  for (size_t i = 0; isSame && i < after.size(); ++i) {
+    isSame = after[i].size() == before[i].size() &&
+             std::memcmp(after[i].data(), before[i].data(), 4 * after[i].size()) == 0;
+  }
+  EXPECT_TRUE(isSame) << name << ": " << text << "became\n" << network.Print();
+  return text != network.Print();
+}
+
+// A run of layers that can be cut along some axes, and what to make of it.
+ConfigOrder DrawOrder(Graph& graph, std::mt19937& random) {
+  std::vector<Layer*> layers;
+  for (Layer& layer : graph) {
+    layer.origin = graph.GetContext().CreateOrigin(layers.size(), "");
+    layers.push_back(&layer);
+  }
+  const Tiler tiler(graph.GetContext());
+  Grid grid;
+  for (uint32_t& count : grid) count = random() % 2 ? 1 : 2 + random() % 3;
+  const size_t begin = random() % layers.size(), longest = 2 + random() % 8;
+  size_t end = begin;
+  const auto canBeCut = [&](const Layer& layer) {
+    return layer.Is<OutputLayer>() || llvm::all_of(kAxes, [&](Axis axis) {
+             return grid[axis] == 1 || tiler.CanTile(layer, axis);
+           });
+  };
+  while (end < layers.size() && end - begin < longest && canBeCut(*layers[end])) ++end;
+  if (end == begin) return {};
+  ConfigOrder::Supernode spec{int64_t(begin), int64_t(end - 1)};
+  for (const SuperNode::Member& member :
+       SuperNode(llvm::ArrayRef(layers).slice(begin, end - begin)).members) {
+    const Dimensions& dims = member.layer->GetOutput()->shape;
+    if (!member.isOutput || dims.GetRank() != 4) continue;
+    OutputTiling tiling{GetOperation(*member.layer)};
+    for (const Axis axis : kAxes) {
+      tiling.sizes[axis] = SplitWithGranule(dims[axis], 1 + random() % 3, grid[axis]);
+      std::shuffle(tiling.sizes[axis].begin(), tiling.sizes[axis].end(), random);
+    }
+    spec.outputs.push_back(tiling);
+  }
+  return {{spec}};
+}
+
+// QUIREN_RANDOM_PLANS says how many graphs.
+template <typename F>
+void ForEachGraph(F function) {
+  const auto read = [](const char* name, uint32_t otherwise) {
+    const char* given = std::getenv(name);
+    return given ? std::atoi(given) : otherwise;
+  };
+  test::TestTargets targets;
+  targets.Add<RandomCostTarget>(TargetId::ZUNA_2_0);
+  const uint32_t first = read("QUIREN_FIRST", 0), count = read("QUIREN_RANDOM_PLANS", 500);
+  uint32_t runs = 0, plans = 0;
+  for (uint32_t i = first; i < first + count && !testing::Test::HasFailure(); ++i) {
+    SCOPED_TRACE(fmt::format("graph {}", i));
+    RandomGraph network(i);
+    function(network, [&](const char* agent, Orders orders) {
+      ++runs;
+      plans += RunAgent(network, agent, std::move(orders));
+    });
+  }
+  if (count > 500) std::printf("%u plans in %u runs\n", plans, runs);
+  EXPECT_GT(plans, runs / 8);
+}
+
+TEST(RandomPlansTest, KeepNumbers) {
+  ForEachGraph([](RandomGraph& network, auto run) {
+    for (int i = 0; i < 3; ++i) run("Config", {.config = DrawOrder(network.graph, network.random)});
+  });
+}
+
+// Each agent begins with the graph that the one before has left.
+TEST(RandomPlansTest, KeepNumbersWhoeverMakesThem) {
+  ForEachGraph([](RandomGraph& network, auto run) {
+    std::vector<const char*> agents = {"NDF", "SMP", "BMP", "Split"};
+    std::shuffle(agents.begin(), agents.end(), network.random);
+    const auto draw = [&] { return uint32_t(1 + network.random() % 3); };
+    for (const char* agent : agents) {
+      run(agent, {.split = SplitOrder{Grid{1, draw(), draw(), 1}, {}}});
+    }
+  });
+}
+
+}  // namespace
+}  // namespace quiren::compiler::graphite
