@@ -41,9 +41,9 @@ void CapsAgent::Run() {
   size_t position = 0;
   for (const Layer& layer : graph) {
     const uint32_t id = GetOperation(layer);
-    const std::string name = fmt::format(
-        "{}<{}>", layer.GetKindName(),
-        id == qir::LayerOrigin::kUnknown ? std::string("Unknown") : std::to_string(id));
+    const std::string name =
+        fmt::format("{}<{}>", layer.GetKindName(),
+                    id == qir::LayerOrigin::kUnknown ? std::string("Unknown") : std::to_string(id));
     const auto canTile = [&](Axis axis) { return int{tiler.CanTile(layer, axis)}; };
     std::cout << fmt::format("QIR[{:>{}}]: {:<28}: N:{}, H:{}, W:{}, C:{}\n", position++, width,
                              name, canTile(Dimensions::N), canTile(Dimensions::H),

@@ -38,7 +38,7 @@ struct LayerWork {
   llvm::SmallVector<uint32_t, 2> readers;  // how many layers later they work
   bool isOutput = false;                   // others read it, too
   uint64_t computing = 0;                  // nanoseconds
-  uint64_t alone = 0;                      // the same with all transfers, when nothing stays on the chip
+  uint64_t alone = 0;  // the same with all transfers, when nothing stays on the chip
   const qir::Layer* layer = nullptr;
 };
 

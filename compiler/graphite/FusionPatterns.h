@@ -6,8 +6,6 @@
 
 namespace quiren::compiler {
 
-// For the backends of the ZUNA accelerator; nothing reads these tables before they come.
-
 // What a layer does when the accelerator runs it in one go with its neighbours.
 enum class FusionStage : uint8_t {
   kNone = 0,

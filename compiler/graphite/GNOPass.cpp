@@ -32,9 +32,8 @@ std::vector<std::string> GetAgentNames(const CompilerOptions& options) {
 
 bool GNOPass::Run(qir::Graph& graph) {
   if (!CheckLayerOrder(graph)) return false;
-  return llvm::all_of(GetAgentNames(options_), [&](const std::string& name) {
-    return TileAndFuse(graph, name);
-  });
+  return llvm::all_of(GetAgentNames(options_),
+                      [&](const std::string& name) { return TileAndFuse(graph, name); });
 }
 
 bool GNOPass::TileAndFuse(qir::Graph& graph, const std::string& agentName) {

@@ -94,7 +94,8 @@ class Rebuilding {
           (!source.GetProducer() || source.GetProducer()->GetOwner() != &layers)) {
         SetNote(context_, layer, "IsBranchStartLayer", context_.CreateBoolAnnotation());
       }
-      SetNote(context_, layer, "BranchId", context_.CreateAnnotation(AnnotationKind::Int64, branch));
+      SetNote(context_, layer, "BranchId",
+              context_.CreateAnnotation(AnnotationKind::Int64, branch));
       SetTileIndex(context_, layer, place);
       SetMemoryPreference(context_, *layer.GetOutput(), kInBranch);
     }
@@ -118,8 +119,8 @@ class Rebuilding {
       SetBorderPreferences(context_, trimming);
     }
     for (const size_t axis : {3, 2, 1, 0}) {
-      const size_t count = llvm::count_if(plan_.kept[axis][member],
-                                          [](Range range) { return range.size != 0; });
+      const size_t count =
+          llvm::count_if(plan_.kept[axis][member], [](Range range) { return range.size != 0; });
       if (count == 1) continue;
       std::vector<Tensor*> joined;
       for (size_t i = 0; i < parts.size(); i += count) {

@@ -16,8 +16,8 @@ namespace {
 // Null when there is no record for this layer; the first one counts.
 template <typename T>
 const T* FindRecord(const std::vector<T>& records, const Layer& layer) {
-  const auto record = llvm::find_if(
-      records, [&](const T& r) { return r.layerId == GetOperation(layer); });
+  const auto record =
+      llvm::find_if(records, [&](const T& r) { return r.layerId == GetOperation(layer); });
   return record == records.end() ? nullptr : &*record;
 }
 

@@ -88,8 +88,8 @@ std::optional<AxisTiles> TileAxis(const Tiler& tiler, const SuperNode& node, Axi
       const bool isFirst = ranges.empty();
       if (isFirst) ranges.resize(results.size());
       for (size_t tile = 0; tile < results.size(); ++tile) {
-        const Range range = tiler.GetReading(*node.members[reader].layer, *layer.GetOutput(), axis,
-                                             results[tile]);
+        const Range range =
+            tiler.GetReading(*node.members[reader].layer, *layer.GetOutput(), axis, results[tile]);
         ranges[tile] = isFirst ? range : Unite(ranges[tile], range);
       }
     }
@@ -101,7 +101,8 @@ std::optional<AxisTiles> TileAxis(const Tiler& tiler, const SuperNode& node, Axi
 Grid TiledSuperNode::GetGrid() const {
   Grid grid = {};
   for (const Axis axis : kAxes) {
-    for (const Ranges& ranges : computed[axis]) grid[axis] = std::max<uint32_t>(grid[axis], ranges.size());
+    for (const Ranges& ranges : computed[axis])
+      grid[axis] = std::max<uint32_t>(grid[axis], ranges.size());
   }
   return grid;
 }

@@ -156,8 +156,7 @@ void TileBuilder::AdjustParameters(const Layer& whole, Layer& part, const Box& r
   if (auto* pool = part.As<qir::Pool2DBase>()) padding = &pool->padding;
   if (padding) {
     for (const Axis axis : {Dimensions::H, Dimensions::W}) {
-      SetPadding(*padding, axis,
-                 tiler_.GetReading(whole, *whole.GetInput(0), axis, result[axis]));
+      SetPadding(*padding, axis, tiler_.GetReading(whole, *whole.GetInput(0), axis, result[axis]));
     }
   }
   if (auto* variant = part.As<qir::TransposeConv2DVariant>()) {

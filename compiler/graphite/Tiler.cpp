@@ -288,7 +288,8 @@ void Tiler::SetResizeParameter(const qir::ResizeLayer& whole, Layer& part,
   if (!isCut) return;
   std::array<const qir::AnnotationValue*, 4> elements;
   llvm::transform(values, elements.begin(), [&](double v) { return context.CreateAnnotation(v); });
-  part.annotations.Set(context.InternString(qir::kResizeParameter), context.CreateAnnotation(elements));
+  part.annotations.Set(context.InternString(qir::kResizeParameter),
+                       context.CreateAnnotation(elements));
 }
 
 Range Tiler::GetComputed(const Layer& layer, Axis axis, Range result) const {

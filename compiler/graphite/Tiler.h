@@ -13,7 +13,7 @@ namespace quiren::compiler::graphite {
 // window reaches instead of reading it; its padding is what is cut off from the result.
 struct Window {
   uint32_t stride = 1;
-  uint32_t reach = 1;  // from its first to its last position, dilation included
+  uint32_t reach = 1;              // from its first to its last position, dilation included
   uint32_t before = 0, after = 0;  // padding
   bool isTransposed = false;
 };

@@ -8,6 +8,7 @@
 #include "compiler/graphite/GNOPass.h"
 #include "qir/passes/LayerOrder.h"
 #include "tests/support/GraphTest.h"
+#include "tests/support/RandomPlans.h"
 #include "tests/support/TestTarget.h"
 
 namespace quiren::compiler::graphite {
@@ -327,40 +328,6 @@ bool RunAgent(RandomGraph& network, const std::string& name, Orders orders) {
   return text != network.Print();
 }
 
-// A run of layers that can be cut along some axes, and what to make of it.
-ConfigOrder DrawOrder(Graph& graph, std::mt19937& random) {
-  std::vector<Layer*> layers;
-  for (Layer& layer : graph) {
-    layer.origin = graph.GetContext().CreateOrigin(layers.size(), "");
-    layers.push_back(&layer);
-  }
-  const Tiler tiler(graph.GetContext());
-  Grid grid;
-  for (uint32_t& count : grid) count = random() % 2 ? 1 : 2 + random() % 3;
-  const size_t begin = random() % layers.size(), longest = 2 + random() % 8;
-  size_t end = begin;
-  const auto canBeCut = [&](const Layer& layer) {
-    return layer.Is<OutputLayer>() || llvm::all_of(kAxes, [&](Axis axis) {
-             return grid[axis] == 1 || tiler.CanTile(layer, axis);
-           });
-  };
-  while (end < layers.size() && end - begin < longest && canBeCut(*layers[end])) ++end;
-  if (end == begin) return {};
-  ConfigOrder::Supernode spec{int64_t(begin), int64_t(end - 1)};
-  for (const SuperNode::Member& member :
-       SuperNode(llvm::ArrayRef(layers).slice(begin, end - begin)).members) {
-    const Dimensions& dims = member.layer->GetOutput()->shape;
-    if (!member.isOutput || dims.GetRank() != 4) continue;
-    OutputTiling tiling{GetOperation(*member.layer)};
-    for (const Axis axis : kAxes) {
-      tiling.sizes[axis] = SplitWithGranule(dims[axis], 1 + random() % 3, grid[axis]);
-      std::shuffle(tiling.sizes[axis].begin(), tiling.sizes[axis].end(), random);
-    }
-    spec.outputs.push_back(tiling);
-  }
-  return {{spec}};
-}
-
 // QUIREN_RANDOM_PLANS says how many graphs.
 template <typename F>
 void ForEachGraph(F function) {
@@ -386,7 +353,8 @@ void ForEachGraph(F function) {
 
 TEST(RandomPlansTest, KeepNumbers) {
   ForEachGraph([](RandomGraph& network, auto run) {
-    for (int i = 0; i < 3; ++i) run("Config", {.config = DrawOrder(network.graph, network.random)});
+    for (int i = 0; i < 3; ++i)
+      run("Config", {.config = test::DrawPlan(network.graph, network.random)});
   });
 }
 

@@ -56,7 +56,9 @@ uint64_t GetParameterBytes(const TileCosts& costs) {
 // Multiplications in a microsecond.
 uint32_t GetRate(DataClass dataClass) {
   constexpr uint32_t kBytes = 901'120;
-  return dataClass == DataClass::kHalf ? kBytes / 4 : dataClass == DataClass::k16Bit ? kBytes / 2 : kBytes;
+  return dataClass == DataClass::kHalf    ? kBytes / 4
+         : dataClass == DataClass::k16Bit ? kBytes / 2
+                                          : kBytes;
 }
 
 }  // namespace

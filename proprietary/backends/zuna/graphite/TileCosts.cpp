@@ -26,7 +26,8 @@ TileCosts::TileCosts(const graphite::TiledLayer& tiled)
       tiles(uint64_t{result[0].count} * result[1].count * result[2].count * result[3].count),
       elementSize(GetElementByteSize(layer.GetOutput()->shape.type)),
       channels(layer.GetOutput()->shape.Back()),
-      dataClass(V3_0::GetDataClass(layer.GetOutput()->shape.type).value_or(V3_0::DataClass::kHalf)) {}
+      dataClass(
+          V3_0::GetDataClass(layer.GetOutput()->shape.type).value_or(V3_0::DataClass::kHalf)) {}
 
 uint64_t TileCosts::GetBytes(const TileSums& sums, const qir::Shape& shape, bool inUnits) const {
   const uint64_t count = sums[0].total * sums[1].total * sums[2].total * sums[3].total;

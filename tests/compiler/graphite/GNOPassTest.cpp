@@ -1,0 +1,251 @@
+#include <gmock/gmock.h>
+
+#include "compiler/Compiler.h"
+#include "compiler/directcouple/DirectCouple.h"
+#include "compiler/directcouple/ISPPass.h"
+#include "compiler/graphite/CostModel.h"
+#include "compiler/graphite/GNOPass.h"
+#include "host/platform/LogRecords.h"
+#include "qir/LayerQueries.h"
+#include "qir/passes/Passes.h"
+#include "tests/support/GraphTest.h"
+#include "tests/support/TestTarget.h"
+
+namespace quiren::compiler::graphite {
+namespace {
+
+using qir::Layer;
+using qir::Tensor;
+using testing::Contains;
+using testing::ElementsAre;
+
+// More tiles are always better.
+struct EagerCosts : CostModel {
+  bool Describe(const TiledLayer& layer, LayerWork& work) const override {
+    work.alone = 1000;
+    for (const AxisSums& sums : layer.result) work.alone -= sums.count;
+    return true;
+  }
+  uint64_t GetLatency(std::span<const LayerWork> layers) override { return layers[0].alone; }
+  uint32_t GetFusionLength(const Layer&) const override { return 2; }
+};
+struct EagerTarget : test::TestTarget {
+  using TestTarget::TestTarget;
+  std::unique_ptr<CostModel> MakeCostModel() const override {
+    return std::make_unique<EagerCosts>();
+  }
+};
+
+class GNOPassTest : public test::GraphTest {
+ protected:
+  GNOPassTest() {
+    targets.Add<EagerTarget>(TargetId::ZUNA_3_0, [this](const Layer&) { return takesLayers; });
+  }
+
+  CompilerOptions MakeOptions(std::vector<std::string> arguments) {
+    arguments.insert(arguments.begin(), "test");
+    CompilerOptions options(*GlobalOptions().Parse(arguments));
+    options.targets = {TargetId::ZUNA_3_0};
+    return options;
+  }
+  bool Run(std::vector<std::string> arguments, Orders orders = {}) {
+    const CompilerOptions options = MakeOptions(std::move(arguments));
+    host::TakeLogRecords();
+    return GNOPass(options, {}, std::move(orders)).Run(graph);
+  }
+
+  // Layers get numbers for orders to name them.
+  void BeginLayer(uint32_t id) { builder.origin = context.CreateOrigin(id, ""); }
+
+  void AddConvolutionAndReLU() {
+    const qir::Shape result(qir::DataType::Float32, {1, 64, 32, 16});
+    BeginLayer(1);
+    Tensor* x = Add<qir::Conv2DLayer>(
+        result, {AddInput(result), MakeFloats({16, 3, 3, 16}), MakeFloats({16})}, NNSize{1, 1},
+        NNPadding{1, 1, 1, 1}, NNSize{1, 1});
+    BeginLayer(2);
+    AddOutput(Add<qir::ReLULayer>({x}));
+  }
+  // So many tiles along H and W for what layer 2 computes, from layer 1 on.
+  static Orders CutInto(uint32_t rows, uint32_t columns) {
+    const OutputTiling tiling{2, {{{1}, SplitEvenly(64, rows), SplitEvenly(32, columns), {16}}}};
+    return {.config = ConfigOrder{{{1, 2, {tiling}}}}};
+  }
+
+  bool takesLayers = true;
+  test::TestTargets targets;
+};
+
+TEST_F(GNOPassTest, GivesEachCoreItsRows) {
+  AddConvolutionAndReLU();
+  ASSERT_TRUE(Run({"--gno=SMP", "--num-zuna=2"}));
+  EXPECT_EQ(Kinds(),
+            "SliceLayer Conv2DLayer ReLULayer SliceLayer Conv2DLayer ReLULayer ConcatLayer");
+  std::vector<int32_t> firstRows;
+  std::vector<uint32_t> heights;
+  std::vector<NNPadding> paddings;
+  for (const Layer& layer : graph) {
+    if (layer.Is<qir::SliceLayer>()) {
+      firstRows.push_back(qir::GetConstantValues<int32_t>(layer.GetInput(1))[1]);
+      heights.push_back(layer.GetOutput()->shape[size_t{1}]);
+    }
+    if (const auto* conv = layer.As<qir::Conv2DLayer>()) paddings.push_back(conv->padding);
+  }
+  EXPECT_THAT(firstRows, ElementsAre(0, 31));
+  EXPECT_THAT(heights, ElementsAre(33, 33));
+  EXPECT_THAT(paddings, ElementsAre(NNPadding{1, 1, 0, 1}, NNPadding{0, 1, 1, 1}));
+  EXPECT_EQ(graph.outputs[0]->GetInput(0)->GetProducer()->As<qir::ConcatLayer>()->axis, 1u);
+}
+
+TEST_F(GNOPassTest, LeavesOneCoreAlone) {
+  for (const char* cores : {"--num-zuna=0", "--num-zuna=1"}) {
+    AddConvolutionAndReLU();
+    const std::string before = Print();
+    ASSERT_TRUE(Run({"--gno=SMP", cores}));
+    EXPECT_EQ(Print(), before);
+  }
+}
+
+// The network's outputs stand right behind what they read.
+TEST_F(GNOPassTest, MovesOutputsBehindTheirTiles) {
+  Tensor* x = Add<qir::ReLULayer>({AddInput({1, 64, 32, 16})});
+  AddOutput(Add<qir::SigmoidLayer>({x}));
+  AddOutput(Add<qir::TanhLayer>({x}));
+  ASSERT_TRUE(qir::LinearizeGraphPass().Run(graph));
+  RunAndCompare(GNOPass(MakeOptions({"--gno=NDF"})));
+  EXPECT_TRUE(CheckLayerOrder(graph));
+  EXPECT_THAT(Kinds(), testing::HasSubstr("SliceLayer ReLULayer"));
+}
+
+// No processor takes slices: then the network stays whole.
+TEST_F(GNOPassTest, MakesOnlyWhatSomeTargetTakes) {
+  takesLayers = false;
+  targets.Add(TargetId::QVM, [](const Layer&) { return false; });
+  targets.Add(TargetId::NEON, [](const Layer& layer) { return !layer.Is<qir::SliceLayer>(); });
+  AddConvolutionAndReLU();
+  CompilerOptions options = MakeOptions({"--gno=NDF"});
+  options.targets = {TargetId::ZUNA_3_0, TargetId::NEON};
+  qir::PassPipeline pipeline = BuildQirPipeline(options);
+  ASSERT_TRUE(qir::PassManager::Run(pipeline, context.GetModule()).ok);
+  EXPECT_EQ(Kinds(), "Conv2DLayer ReLULayer");
+}
+
+// The same commands must come out every time, and branches decide which core gets what.
+TEST_F(GNOPassTest, NumbersTilesFromZero) {
+  AddConvolutionAndReLU();
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_TRUE(Run({"--gno=Config"}, CutInto(3, 1)));
+    std::vector<int64_t> branches;
+    for (const Layer& layer : graph) {
+      if (layer.Is<qir::ReLULayer>())
+        branches.push_back(FindNote(context, layer, "BranchId")->integer);
+    }
+    EXPECT_THAT(branches, ElementsAre(0, 1, 2));
+    graph.Clear();
+    graph.inputs.clear();
+    graph.outputs.clear();
+    AddConvolutionAndReLU();
+  }
+}
+
+TEST_F(GNOPassTest, PreparesDirectCouple) {
+  AddConvolutionAndReLU();
+  const DirectCoupleOrder::Tiling tiling{2, SplitEvenly(64, 4), SplitEvenly(32, 2)};
+  const std::vector<std::string> arguments = {"--gno=DC", "--direct-couple=isp:smp:2"};
+  ASSERT_TRUE(Run(arguments, {.directCouple = DirectCoupleOrder{{{1, 2, {tiling}}}}}));
+  targets.Add(TargetId::EDMA_3_0, test::Only<qir::OutputLayer, qir::WaitLayer, qir::WakeLayer>());
+  CompilerOptions options = MakeOptions(arguments);
+  options.targets.push_back(TargetId::EDMA_3_0);
+  EXPECT_TRUE(ISPPass(options).Run(graph));
+  EXPECT_EQ(graph.outputs.size(), 8u);
+}
+
+// What the orders don't say well costs a line in the log, and nothing else.
+TEST_F(GNOPassTest, RefusesWhatItCannotDo) {
+  AddConvolutionAndReLU();
+  const std::string before = Print();
+  const auto withSizes = [](int64_t layer, std::vector<uint32_t> rows) {
+    return Orders{.config = ConfigOrder{{{1, 2, {{layer, {{{1}, std::move(rows), {32}, {16}}}}}}}}};
+  };
+  const char* const kIllegal =
+      "ERROR: GNO ConfigAgent Abort: Illegal config to construct Supernodes";
+  const struct {
+    const char* agent;
+    Orders orders;
+    const char* message;
+  } kCases[] = {
+      {"Config", {}, "ERROR: GNO ConfigAgent Abort: Invalid USI."},
+      {"Config", {.config = ConfigOrder{{{1, 2}}}}, kIllegal},
+      {"Config",
+       {.config = ConfigOrder{{{7, 2, CutInto(2, 1).config->supernodes[0].outputs}}}},
+       "ERROR: GNO ConfigAgent Abort: Cannot find front id 7"},
+      {"Config", withSizes(1, {32, 32}), "ERROR: 1"},
+      {"Config", withSizes(2, {32, 31}), kIllegal},
+      {"Config", withSizes(2, {64, 0}), kIllegal},
+      {"Config", withSizes(2, {32, 32, ~0u}), kIllegal},
+      {"Split",
+       {.split = SplitOrder{Grid{1, 0, 1, 1}, {}}},
+       "ERROR: GNO SplitAgent Abort: Illegal config to construct Supernode"},
+      {"Slice",
+       {.slice = SliceOrder{}},
+       "ERROR: GNO SliceAgent Abort: Illegal config to construct Supernode"},
+      {"NDF", {.ndf = NDFConfig{"1:8"}}, "ERROR: GNO NDFAgent Abort: Invalid USI."},
+      {"DC", {}, "ERROR: DCAgent Abort: No found USO."},
+      {"DC",
+       {.directCouple = DirectCoupleOrder{{{1, 1}, {1, 2}}}},
+       "ERROR: DCAent abort: Given DirectCouple configuration has overlaped."},
+      {"BMP", {}, "WARNING: BMP aborted: Input shape in batch dimension should be greater than 1."},
+  };
+  for (const auto& [agent, orders, message] : kCases) {
+    EXPECT_TRUE(Run({std::string("--gno=") + agent, "--direct-couple=isp:smp:2"}, orders));
+    EXPECT_THAT(host::TakeLogTexts(), Contains(message));
+    EXPECT_EQ(Print(), before) << message;
+  }
+  EXPECT_FALSE(Run({"--gno=Basic"}));
+  EXPECT_THAT(host::TakeLogTexts(), ElementsAre("ERROR: No match type of Agent: Basic"));
+}
+
+TEST_F(GNOPassTest, ComputesOnlySlices) {
+  AddConvolutionAndReLU();
+  const auto whole = test::GraphRunner::Run(graph)[0];
+  const SliceOrder::Slice slice{2, {Range{0, 1}, Range{10, 5}, Range{0, 32}, Range{8, 4}}};
+  ASSERT_TRUE(Run({"--gno=Slice"}, {.slice = SliceOrder{{slice}}}));
+  const auto part = test::GraphRunner::Run(graph)[0];
+  ASSERT_EQ(part.size(), 5u * 32 * 4);
+  for (size_t i = 0; i < part.size(); ++i) {
+    EXPECT_EQ(part[i], whole[(10 * 32 + i / 4) * 16 + 8 + i % 4]);
+  }
+}
+
+TEST_F(GNOPassTest, PrintsWhatCanBeCut) {
+  BeginLayer(5);
+  Tensor* x = Add<qir::EluLayer>({AddInput({2, 4, 4, 3})}, 1.0f);
+  builder.origin = nullptr;
+  AddOutput(Add<qir::SoftMaxLayer>({x}, 1.0f, 3u));
+  testing::internal::CaptureStdout();
+  ASSERT_TRUE(Run({"--gno=Caps"}));
+  EXPECT_EQ(testing::internal::GetCapturedStdout(),
+            "Dump tile capability of each layer...\n"
+            "QIR[0]: EluLayer<5>                 : N:1, H:0, W:0, C:0\n"
+            "QIR[1]: SoftMaxLayer<Unknown>       : N:0, H:0, W:0, C:0\n"
+            "QIR[2]: OutputLayer<Unknown>        : N:0, H:0, W:0, C:0\n"
+            "Dump tile capability done\n");
+}
+
+// In fixed point the first pixel of the second tile lies just behind row 13, not before.
+TEST(TilerTest, CountsPixelsAsTheAcceleratorDoes) {
+  qir::Context context;
+  qir::Graph& graph = *context.GetModule().AddGraph();
+  const auto type = [](uint32_t rows) {
+    return qir::Shape(qir::DataType::Float32, {1, rows, 4, 4});
+  };
+  const Layer& resize = *qir::GraphBuilder(graph).Create<qir::ResizeLayer>(
+      type(46), graph.AddInput(type(26), {}), qir::ResizeMode::kBilinear, false, false);
+  const Tiler tiler(context);
+  const Reading reading =
+      tiler.GetReading(resize, *resize.GetInput(0), qir::Dimensions::H, {23, 23});
+  EXPECT_EQ(reading, (Range{13, 13}));
+}
+
+}  // namespace
+}  // namespace quiren::compiler::graphite

@@ -1,0 +1,56 @@
+#include <gmock/gmock.h>
+
+#include "compiler/graphite/GNOPass.h"
+#include "proprietary/backends/zuna/graphite/CostModelV1.h"
+#include "tests/support/ConvolutionChain.h"
+#include "tests/support/TestTarget.h"
+
+namespace quiren::zuna {
+namespace {
+
+using compiler::TargetId;
+using graphite::Grid;
+
+// For a whole graph in tiles of equal size.
+uint64_t GetLatency(test::ZunaGraph& network, graphite::CostModel& model, const Grid& grid) {
+  const graphite::Tiler tiler(network.context);
+  const graphite::SuperNode node(
+      graphite::GetLayersBetween(network.graph.front(), network.graph.back()));
+  graphite::CostSurvey survey(tiler, model, node, [](uint32_t extent, uint32_t count) {
+    return graphite::MakeRanges(graphite::SplitLargerFirst(extent, count));
+  });
+  const auto works = survey.Describe(grid);
+  return works ? model.GetLatency(*works) : graphite::kInfeasible;
+}
+
+struct Zuna20 : test::TestTarget {
+  using TestTarget::TestTarget;
+  std::unique_ptr<graphite::CostModel> MakeCostModel() const override {
+    return std::make_unique<V1_X::CostModel>(GetKind(), options, options.l1Bandwidth);
+  }
+};
+
+TEST(CostModelV1Test, TilesKeepResultsOnTheChip) {
+  test::ZunaGraph network(qir::DataType::UInt8Asymmetric, TargetId::ZUNA_2_0);
+  AddSevenConvolutions(network);
+  const std::vector<std::string> arguments = {"test", "--gno=NDF", "--l1-size-kb=2048"};
+  CompilerOptions options(*GlobalOptions().Parse(arguments));
+  options.targets = {TargetId::ZUNA_2_0};
+  V1_X::CostModel model(TargetId::ZUNA_2_0, options, options.l1Bandwidth);
+  EXPECT_NEAR(GetLatency(network, model, {1, 1, 1, 1}) * 1e-6, 22.66, 0.005);
+  EXPECT_NEAR(GetLatency(network, model, {1, 2, 4, 1}) * 1e-6, 18.93, 0.005);
+
+  // That is what the planner chooses: two rows of four.
+  test::TestTargets targets;
+  targets.Add<Zuna20>(TargetId::ZUNA_2_0);
+  ASSERT_TRUE(graphite::GNOPass(options).Run(network.graph));
+  std::vector<std::pair<uint32_t, uint32_t>> joined;
+  for (const qir::Layer& layer : network.graph) {
+    const auto* concat = layer.As<qir::ConcatLayer>();
+    if (concat) joined.emplace_back(concat->axis, layer.GetNumInputs());
+  }
+  EXPECT_THAT(joined, testing::ElementsAre(std::pair(2, 4), std::pair(2, 4), std::pair(1, 2)));
+}
+
+}  // namespace
+}  // namespace quiren::zuna
