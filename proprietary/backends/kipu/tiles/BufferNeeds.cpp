@@ -58,7 +58,7 @@ class NeedsCollector {
     }
     tile.preload = border && !border->isCut && border->isPreloaded;
     if (tile.preload) {
-      uint64_t& bytes = fusion_.preloadSizes[tile.tensor].bytes;
+      uint64_t& bytes = fusion_.preloadSizes[tile.tensor];
       bytes = std::max(bytes, context_.GetByteSize(tile.pitch, tile.tensor));
     }
     if (HasNonZero(tile.saveData)) Widen(fusion_.saveDataSizes[tile.tensor], tile.saveData);

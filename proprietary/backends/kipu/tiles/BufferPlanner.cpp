@@ -21,7 +21,7 @@ Lifespan GetShortLifespan(const OpFusionConfig& fusion, uint32_t op) {
 class ConstantChooser {
  public:
   // `memory` has what is alive while the fusion runs.
-  ConstantChooser(const TileContext& context, const MemCtrl& memory, OpFusionConfig& fusion)
+  ConstantChooser(const TileContext& context, const MemCtrl& memory, const OpFusionConfig& fusion)
       : context_(context), fusion_(fusion) {
     const KIPURuntimeConfig& config = context.config;
     const std::vector<LayerMemory> used =
@@ -40,18 +40,11 @@ class ConstantChooser {
     sharedL2_ = Reserve(sharedL2_, config.l2Alignment);
   }
 
-  void Run() {
+  void Run(std::map<Id, PreloadBuffer>& preloads) {
     for (const uint32_t op : fusion_.ops) {
       for (const Id tensor : context_.network.GetProprietaryConsts(op)) {
-        PreloadSize* size = Find(fusion_.preloadSizes, tensor);
-        if (size && !Choose(op, *size)) fusion_.preloadSizes.erase(tensor);
-      }
-    }
-    for (std::vector<TileJob>& jobs : fusion_.tileJobs) {
-      for (TileJob& job : jobs) {
-        for (TensorTile& tile : job.inputs) {
-          tile.preload &= fusion_.preloadSizes.count(tile.tensor) != 0;
-        }
+        PreloadBuffer* buffer = Find(preloads, tensor);
+        if (buffer && !Choose(op, fusion_.preloadSizes.at(tensor), *buffer)) preloads.erase(tensor);
       }
     }
   }
@@ -66,21 +59,18 @@ class ConstantChooser {
   }
 
   // False: it stays where it is.
-  bool Choose(uint32_t op, PreloadSize& size) {
-    const uint64_t l1 = AlignUp(size.bytes, context_.config.l1Alignment),
-                   l2 = AlignUp(size.bytes, context_.config.l2Alignment);
-    size.shortLifespan = false;
-    size.prefersL1 = l1 == 0;
-    if (l1 == 0) return true;
+  bool Choose(uint32_t op, uint64_t size, PreloadBuffer& buffer) {
+    const uint64_t l1 = AlignUp(size, context_.config.l1Alignment),
+                   l2 = AlignUp(size, context_.config.l2Alignment);
     if (l2 <= sharedL2_) {
       sharedL2_ -= l2;
       return true;
     }
     if (std::max(l1, l2) > context_.keys.maxReusePreload) return false;
     const Lifespan span = GetShortLifespan(fusion_, op);
-    size.shortLifespan = true;
-    size.prefersL1 = Take(span, &LayerMemory::l1, l1);
-    return size.prefersL1 || Take(span, &LayerMemory::l2, l2);
+    buffer.shortLifespan = true;
+    buffer.prefersL1 = Take(span, &LayerMemory::l1, l1);
+    return buffer.prefersL1 || Take(span, &LayerMemory::l2, l2);
   }
 
   bool Take(Lifespan span, uint64_t LayerMemory::*level, uint64_t size) {
@@ -92,7 +82,7 @@ class ConstantChooser {
   }
 
   const TileContext& context_;
-  OpFusionConfig& fusion_;
+  const OpFusionConfig& fusion_;
   std::map<uint32_t, LayerMemory> free_;  // by operation, beyond what all of them have
   uint64_t sharedL2_ = 0;
 };
@@ -109,7 +99,7 @@ MemCtrl CopyRequests(const MemCtrl& memory, Lifespan span) {
   return copy;
 }
 
-bool BufferPlanner::Plan(OpFusionConfig& fusion) {
+bool BufferPlanner::Plan(const OpFusionConfig& fusion) {
   if (fusion.ops.empty() || fusion.tileJobs.empty()) {
     LogError("[KPIU Tiling] Illegal OpFusionConfig configuration. Layer List={}  Tile Size={}",
              fmt::join(fusion.ops, " "), fusion.tileJobs.size());
@@ -125,15 +115,6 @@ bool BufferPlanner::Plan(OpFusionConfig& fusion) {
   RequestInner(fusion);
   RequestKept(fusion);
 
-  bool hasOwnConstants = false;
-  for (auto& [tensor, size] : fusion.preloadSizes) {
-    if (!context_.network.IsProprietaryConst(tensor)) continue;
-    hasOwnConstants = true;
-    size.shortLifespan = context_.keys.reusesPreloads;
-  }
-  if (hasOwnConstants && !context_.keys.reusesPreloads) {
-    ConstantChooser(context_, CopyRequests(memory_, span_), fusion).Run();
-  }
   RequestPreloads(fusion);
   return isSound_;
 }
@@ -206,16 +187,26 @@ void BufferPlanner::RequestKept(const OpFusionConfig& fusion) {
 }
 
 void BufferPlanner::RequestPreloads(const OpFusionConfig& fusion) {
-  const uint64_t key = context_.keys.preloadPreference;
-  const auto preferred = static_cast<uint32_t>(key >= 1 && key <= 3 ? key : uint64_t{kL2First});
+  std::map<Id, PreloadBuffer>& preloads = fusions.back().preload;
+  bool hasOwnConstants = false;
   for (const auto& [tensor, size] : fusion.preloadSizes) {
     const bool isOwn = context_.network.IsProprietaryConst(tensor);
-    const bool isInL1 = size.prefersL1 || (!isOwn && context_.keys.fusionIOToL1);
-    fusions.back().preload[tensor] = Request(
-        fmt::format("TID_{}_PRELOAD", tensor), size.bytes,
-        size.shortLifespan ? GetShortLifespan(fusion, context_.network.GetOwnerLayer(tensor))
-                           : span_,
-        isInL1 ? uint32_t{kL1First} : preferred, GetShift(tensor));
+    hasOwnConstants |= isOwn;
+    preloads[tensor] = {kNoId, isOwn && context_.keys.reusesPreloads,
+                        !isOwn && context_.keys.fusionIOToL1};
+  }
+  if (hasOwnConstants && !context_.keys.reusesPreloads) {
+    ConstantChooser(context_, CopyRequests(memory_, span_), fusion).Run(preloads);
+  }
+
+  const uint64_t key = context_.keys.preloadPreference;
+  const uint32_t preferred = key >= 1 && key <= 3 ? key : uint64_t{kL2First};
+  for (auto& [tensor, buffer] : preloads) {
+    buffer.id = Request(fmt::format("TID_{}_PRELOAD", tensor), fusion.preloadSizes.at(tensor),
+                        buffer.shortLifespan
+                            ? GetShortLifespan(fusion, context_.network.GetOwnerLayer(tensor))
+                            : span_,
+                        buffer.prefersL1 ? uint32_t{kL1First} : preferred, GetShift(tensor));
   }
 }
 

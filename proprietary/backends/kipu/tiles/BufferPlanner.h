@@ -4,10 +4,17 @@
 
 namespace quiren::kipu {
 
+// For a tensor that is brought in whole.
+struct PreloadBuffer {
+  Id id = kNoId;
+  bool shortLifespan = false;  // it comes anew for each tile, while the operation before runs
+  bool prefersL1 = false;
+};
+
 // The requests behind the tensors of one fusion.
 struct FusionBuffers {
   std::map<Id, Id> ping, pong;  // of tiles with an even and with an odd number
-  std::map<Id, Id> preload;
+  std::map<Id, PreloadBuffer> preload;
   std::map<Id, std::map<size_t, Id>> keep;  // by dimension: rows for the next tile
 };
 
@@ -22,9 +29,9 @@ class BufferPlanner {
   BufferPlanner(const TileContext& context, MemCtrl& memory, std::map<Id, uint8_t> leadingShifts)
       : context_(context), memory_(memory), shifts_(std::move(leadingShifts)) {}
 
-  // Also decides which of the operations' constants are brought in. False, and the reason in the
+  // Some of the operations' own constants stay where they are. False, and the reason in the
   // log, when the fusion has no tiles, or needs more than a buffer can have.
-  bool Plan(OpFusionConfig& fusion);
+  bool Plan(const OpFusionConfig& fusion);
 
   // Of whole tensors, and of those that only one fusion knows. Graph inputs, graph outputs and
   // constants stand for themselves.

@@ -34,6 +34,17 @@ uint64_t TileContext::GetByteSize(const Shape& pitch, Id tensor) const {
              : size;
 }
 
+const Shape& TileContext::GetBasicTileShape(uint32_t op, size_t input) const {
+  const OpTilingInfo& tiling = operations[op].tiling;
+  const std::vector<Id>& inputs = network.GetLayerInputs(op);
+  const Shape& full = GetFullShape(inputs[input]);
+  const std::vector<Shape>& shapes = tiling.basicTileShapes;
+  const bool isKnown = (tiling.tileType == kElementWise || tiling.tileType == kSlidingWindow) &&
+                       shapes.size() + network.GetProprietaryConsts(op).size() == inputs.size() &&
+                       input < shapes.size() && shapes[input].size() == full.size();
+  return isKnown ? shapes[input] : full;
+}
+
 void TileContext::SetOpShapes(const OpFusionConfig& fusion) const {
   for (const uint32_t op : fusion.ops) {
     std::vector<Shape> shapes;

@@ -45,6 +45,8 @@ struct TileContext {
   uint32_t GetElementBytes(Id tensor) const;
   // Of a buffer with these extents for elements of the tensor.
   uint64_t GetByteSize(const Shape& pitch, Id tensor) const;
+  // The smallest tile that the operation takes of an input: the whole tensor when it doesn't say.
+  const Shape& GetBasicTileShape(uint32_t op, size_t input) const;
   // Tells the fusion's operations how large the buffers of their inputs are.
   void SetOpShapes(const OpFusionConfig& fusion) const;
 

@@ -118,29 +118,19 @@ class TensorCutter {
   Overlap overlap_;
 };
 
-// Whether what the operations make for each other is in one piece where those who read it want
-// that.
-bool IsCutAsWanted(const TileContext& context, const OpFusionConfig& fusion) {
-  const auto isSound = [&](const TileJob& job, const TensorTile& tile) {
-    if (Contains(fusion.inputs, tile.tensor)) return true;
-    const Shape &full = context.GetFullShape(tile.tensor),
-                &smallest = fusion.basicTileShapes.at(tile.tensor);
-    const OpTilingInfo& op = context.operations[job.op].tiling;
-    // Columns overlap only where the fusion begins.
-    const int32_t width =
-        op.tileType == kSlidingWindow ? GetWidthDimIndex(op.layout, full.size()) : -1;
-    for (size_t d = 0; d < full.size(); ++d) {
-      const bool isWhole = smallest[d] == full[d] || static_cast<int32_t>(d) == width;
-      if (isWhole && tile.tileShape[d] != full[d]) return false;
-    }
-    return true;
-  };
-  for (const std::vector<TileJob>& jobs : fusion.tileJobs) {
-    for (const TileJob& job : jobs) {
-      for (const TensorTile& tile : job.inputs) {
-        if (!isSound(job, tile)) return false;
-      }
-    }
+// Whether a tile has all of those dimensions that an operation doesn't want to be cut.
+bool IsCutAsWanted(const TileContext& context, const OpFusionConfig& fusion, const TileJob& job,
+                   size_t input) {
+  const TensorTile& tile = job.inputs[input];
+  const Shape &full = context.GetFullShape(tile.tensor),
+              &smallest = context.GetBasicTileShape(job.op, input);
+  const OpTilingInfo& op = context.operations[job.op].tiling;
+  // Columns overlap only where the fusion begins.
+  const bool isInnerWindow = op.tileType == kSlidingWindow && !Contains(fusion.inputs, tile.tensor);
+  const int32_t width = isInnerWindow ? GetWidthDimIndex(op.layout, full.size()) : -1;
+  for (size_t d = 0; d < full.size(); ++d) {
+    const bool isWhole = smallest[d] == full[d] || static_cast<int32_t>(d) == width;
+    if (isWhole && tile.tileShape[d] != full[d]) return false;
   }
   return true;
 }
@@ -218,22 +208,24 @@ CutResult BuildFusionConfig(const TileContext& context, OpFusionConfig& fusion) 
   }
   if (context.keys.dumpsDebugInfo) LogResult(fusion);
   if (!PropagateTiles(context, fusion)) return CutResult::kBroken;
-  if (!HaveOnePlace(context, fusion) || !IsCutAsWanted(context, fusion)) return CutResult::kUnfit;
+  if (!FitsReaders(context, fusion)) return CutResult::kUnfit;
   CollectFusionBuffers(context, fusion);
   return CutResult::kDone;
 }
 
-bool HaveOnePlace(const TileContext& context, const OpFusionConfig& fusion) {
+bool FitsReaders(const TileContext& context, const OpFusionConfig& fusion) {
   std::map<Id, std::pair<size_t, const TensorTile*>> latest;
-  for (size_t i = 0; i < fusion.tileJobs.size(); ++i) {
-    for (const TileJob& job : fusion.tileJobs[i]) {
-      for (const TensorTile& tile : job.inputs) {
-        if (!Contains(fusion.inputs, tile.tensor)) continue;
-        const auto [found, isNew] = latest.try_emplace(tile.tensor, i, &tile);
-        const auto [lastIndex, last] = std::exchange(found->second, {i, &tile});
-        const bool isShared = lastIndex == i || tile.tileShape == context.GetFullShape(tile.tensor);
-        if (!isNew && isShared &&
-            (last->pitch != tile.pitch || GetTilePlace(*last) != GetTilePlace(tile))) {
+  for (size_t t = 0; t < fusion.tileJobs.size(); ++t) {
+    for (const TileJob& job : fusion.tileJobs[t]) {
+      for (size_t i = 0; i < job.inputs.size(); ++i) {
+        const TensorTile& tile = job.inputs[i];
+        if (!IsCutAsWanted(context, fusion, job, i)) return false;
+        const auto [found, isNew] = latest.try_emplace(tile.tensor, t, &tile);
+        const auto [lastTile, last] = std::exchange(found->second, {t, &tile});
+        const bool isShared = lastTile == t || tile.tileShape == context.GetFullShape(tile.tensor);
+        if (isNew || !isShared) continue;
+        if (last->tileShape != tile.tileShape || last->tileOffset != tile.tileOffset ||
+            last->pitch != tile.pitch || GetTilePlace(*last) != GetTilePlace(tile)) {
           return false;
         }
       }

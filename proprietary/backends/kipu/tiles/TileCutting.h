@@ -18,8 +18,8 @@ enum class CutResult {
 // operations, inputs and outputs.
 CutResult BuildFusionConfig(const TileContext& context, OpFusionConfig& fusion);
 
-// Whether all who read a tensor of others find it at one place of its buffer: in the same tile, and
-// a whole one in all tiles.
-bool HaveOnePlace(const TileContext& context, const OpFusionConfig& fusion);
+// Whether the tiles are as those who read them want them to be, and lie at one place of a buffer:
+// in the same tile, and a whole tensor in all tiles.
+bool FitsReaders(const TileContext& context, const OpFusionConfig& fusion);
 
 }  // namespace quiren::kipu

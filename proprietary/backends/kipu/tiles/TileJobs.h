@@ -41,12 +41,6 @@ struct ATTensorCfg {
   std::vector<TileRegion> tileCfgs;
 };
 
-struct PreloadSize {
-  uint64_t bytes = 0;
-  bool shortLifespan = false;  // comes anew for each tile, while the operation before runs
-  bool prefersL1 = false;
-};
-
 // Operations that run as one, tile by tile.
 struct OpFusionConfig {
   std::vector<uint32_t> ops;                  // in the order of execution
@@ -65,8 +59,8 @@ struct OpFusionConfig {
 
   // What the tiles need of memory. Shapes are the largest of all tiles.
   std::map<Id, Shape> opShapes, pingPitches, pongPitches, saveDataSizes;
-  std::map<Id, PreloadSize> preloadSizes;
-  bool tiledIO = false;  // some input or output moves tile by tile
+  std::map<Id, uint64_t> preloadSizes;  // in bytes, of what may be brought in whole
+  bool tiledIO = false;                 // some input or output moves tile by tile
 };
 
 struct TileJobPlan {

@@ -165,19 +165,21 @@ class Reader {
     region.offset.assign(rank, -1);
     if (IsGiven(kTileOffset) && !ReadShape(kTileOffset, rank, region.offset)) return false;
     TensorTile& tile = tiles.emplace_back(tensors[index], region);
-    Shape padding;
-    int32_t preload = 0;
-    if (!ReadShape(kPitch, rank, tile.pitch) || !ReadShape(kDataOffset, rank, tile.dataOffset) ||
-        !ReadShape(kLoadData, rank, tile.loadData) || !ReadShape(kSaveData, rank, tile.saveData) ||
-        !ReadShape(kPadding, 2 * rank, padding) || !ReadOptional(kPreload, preload)) {
+    if (!ReadShape(kPitch, rank, tile.pitch) || !ReadShape(kDataOffset, rank, tile.dataOffset)) {
       return false;
     }
+    int32_t preload = 0;
+    if (!ReadOptional(kPreload, preload)) return false;
     tile.preload = preload != 0;
-    for (size_t d = 0; d < rank; ++d) tile.padding[d] = {padding[2 * d], padding[2 * d + 1]};
-    return !isInput || ReadPadding(index == 0, tile);
+    return !isInput || (ReadShape(kLoadData, rank, tile.loadData) &&
+                        ReadShape(kSaveData, rank, tile.saveData) && ReadPadding(index == 0, tile));
   }
 
   bool ReadPadding(bool isFirst, TensorTile& tile) const {
+    const size_t rank = tile.tileShape.size();
+    Shape sides;
+    if (!ReadShape(kPadding, 2 * rank, sides)) return false;
+    for (size_t d = 0; d < rank; ++d) tile.padding[d] = {sides[2 * d], sides[2 * d + 1]};
     // What isn't given is as the operation wants it.
     const OpTilingInfo& op = context_.operations[job_->op].tiling;
     if (isFirst && HasPadding(op)) {
@@ -236,7 +238,7 @@ class FusionChecker {
       if (isCut_[input]) cut.push_back(input);
     }
     if (const char* obstacle = FindObstacle(context_, fusion_.ops, cut)) return obstacle;
-    if (!HaveOnePlace(context_, fusion_)) return "OPs want a tensor at different places";
+    if (!FitsReaders(context_, fusion_)) return "an OP wants a tensor cut in another way";
     for (const Id output : fusion_.outputs) {
       if (!IsComplete(output)) return "a part of the results is in no tile";
     }
@@ -244,19 +246,21 @@ class FusionChecker {
   }
 
  private:
-  // Lies inside the tensor and, with all that belongs to it, inside the buffer.
+  // Whether it lies inside the tensor, with a border only around that, and all of it in the buffer.
   bool IsInside(const TensorTile& tile) const {
     constexpr int32_t kMaxPitch = 1 << 30;
-    const Shape &full = context_.GetFullShape(tile.tensor), place = GetTilePlace(tile);
+    const Shape& full = context_.GetFullShape(tile.tensor);
     for (size_t d = 0; d < full.size(); ++d) {
       const auto [before, after] = tile.padding[d];
-      const int64_t rows = int64_t{tile.loadData[d]} + tile.tileShape[d];
-      const int64_t end = rows + tile.dataOffset[d] + before + after;
-      if (std::min({tile.tileShape[d], tile.tileOffset[d], tile.loadData[d], tile.saveData[d],
-                    tile.dataOffset[d], before, after}) < 0 ||
-          int64_t{tile.tileOffset[d]} + tile.tileShape[d] > full[d] ||
-          tile.loadData[d] > tile.tileOffset[d] || tile.saveData[d] > rows || end > tile.pitch[d] ||
-          tile.pitch[d] > kMaxPitch) {
+      const int32_t begin = tile.tileOffset[d], loaded = tile.loadData[d],
+                    place = tile.dataOffset[d];
+      const int64_t end = int64_t{begin} + tile.tileShape[d];
+      const int64_t rows = int64_t{loaded} + tile.tileShape[d];
+      const int32_t least =
+          std::min({begin, tile.tileShape[d], loaded, tile.saveData[d], place, before, after});
+      if (least < 0 || end > full[d] || loaded > begin || tile.saveData[d] > rows ||
+          (before != 0 && begin != loaded) || (after != 0 && end != full[d]) ||
+          rows + place + before + after > tile.pitch[d] || tile.pitch[d] > kMaxPitch) {
         return false;
       }
     }
@@ -267,6 +271,7 @@ class FusionChecker {
     const std::vector<Id>& tensors = context_.network.GetLayerInputs(job.op);
     const std::vector<Id>& constants = context_.network.GetProprietaryConsts(job.op);
     if (job.inputs.size() + constants.size() != tensors.size()) return "an OP lacks an input";
+    job.inputs.reserve(tensors.size());  // saved_ points into it
     for (TensorTile& tile : job.inputs) {
       const TensorTile* producer = producers_[tile.tensor];
       if (producer && IsNotGiven(tile.tileOffset)) tile.tileOffset = producer->tileOffset;
@@ -298,15 +303,19 @@ class FusionChecker {
                       });
   }
 
-  // Rows come from the tile before, in one dimension.
+  // Rows come from the tile before, in one dimension, with the gaps that they had there.
   bool HasKeptRows(const TensorTile& tile) {
     const auto count = [](const Shape& rows) {
-      return rows.size() - std::count(rows.begin(), rows.end(), 0);
+      return std::count_if(rows.begin(), rows.end(), [](int32_t number) { return number != 0; });
     };
     if (count(tile.loadData) > 1 || count(tile.saveData) > 1) return false;
     const TensorTile* before = saved_[tile.tensor];
-    for (size_t d = 0; count(tile.loadData) == 1 && d < tile.loadData.size(); ++d) {
-      if (!before || before->saveData[d] != tile.loadData[d]) return false;
+    const bool hasLoads = HasNonZero(tile.loadData);
+    if (hasLoads && (!before || before->saveData != tile.loadData ||
+                     before->pitch.back() != tile.pitch.back())) {
+      return false;
+    }
+    for (size_t d = 0; hasLoads && d < tile.loadData.size(); ++d) {
       const bool isBehind = before->tileOffset[d] + before->tileShape[d] == tile.tileOffset[d],
                  isBeside = before->tileOffset[d] == tile.tileOffset[d] &&
                             before->tileShape[d] == tile.tileShape[d];

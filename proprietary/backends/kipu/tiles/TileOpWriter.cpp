@@ -78,7 +78,7 @@ class TileOpWriter {
 
   // Answers what the kernel has to wait for.
   TileOps PrepareInput(const TensorTile& tile) {
-    TileOp* copy = tile.streamed ? BringIn(tile) : tile.preload ? Preload(tile) : nullptr;
+    TileOp* copy = tile.streamed ? BringIn(tile) : IsPreloaded(tile) ? Preload(tile) : nullptr;
     TileOps ready = JustOne(copy);
     if (HasNonZero(tile.loadData)) Append(ready, Load(tile, copy));
     if (HasNonZero(tile.saveData)) Save(tile, copy);
@@ -106,7 +106,7 @@ class TileOpWriter {
   }
 
   TileOp* Preload(const TensorTile& tile) {
-    const bool isShort = fusion_->preloadSizes.at(tile.tensor).shortLifespan;
+    const bool isShort = GetBuffers().preload.at(tile.tensor).shortLifespan;
     TileOp*& latest = state_.preloads[tile.tensor];
     if (latest && (!isShort || latest->tileIndex == static_cast<int32_t>(tile_))) return latest;
     // One with a short life has its buffer from the operation before on.
@@ -148,7 +148,7 @@ class TileOpWriter {
     const bool isArgb = context_.keys.enableArgb && rows.shape.size() == 4 && rows.shape[3] == 3 &&
                         tile.pitch[3] == 4 && place.offset[3] == 0;
     if (isArgb) rows.shape[3] = 4;
-    const Id keeper = buffers_.fusions[fusionIndex_].keep.at(tile.tensor).at(d);
+    const Id keeper = GetBuffers().keep.at(tile.tensor).at(d);
     rows.kept = {keeper, rows.shape, Shape(rows.shape.size()), rows.shape};
     return rows;
   }
@@ -194,7 +194,8 @@ class TileOpWriter {
       pad.quant = MakeQuantInfo(tensor->shape);
     }
     pad.elementBytes = context_.GetElementBytes(tile.tensor);
-    if (!tile.streamed && !tile.preload) {  // a kernel makes the data, which other modes repeat
+    if (!tile.streamed &&
+        !IsPreloaded(tile)) {  // a kernel makes the data, which other modes repeat
       Append(ready, tile.padMode >= 2 ? GetLatest() : GetBeforeLatest());
     }
     pad.deps = std::move(ready);
@@ -255,14 +256,15 @@ class TileOpWriter {
     if (CountElements(tile.tileShape) == 0) return;
     const Place made = {GetBuffer(tile), tile.tileShape, tile.dataOffset, GetPitch(tile)};
     if (context_.keys.dumpsTempBuffers) Dump("_DUMP_TILE", tile, made, last_.op);
-    const bool isStored = !tile.streamed && !tile.preload &&
+    const bool isPreloaded = IsPreloaded(tile);
+    const bool isStored = !tile.streamed && !isPreloaded &&
                           context_.network.IsGraphOutput(tile.tensor) && made.handle != tile.tensor;
-    if (!tile.streamed && !tile.preload && !isStored) return;
+    if (!tile.streamed && !isPreloaded && !isStored) return;
 
-    const CopyKind kind = tile.streamed  ? CopyKind::kTileOutput
-                          : tile.preload ? CopyKind::kRemap
-                                         : CopyKind::kStore;
-    const char* name = tile.streamed ? "_PIOU" : tile.preload ? "_RMPT" : "_TSOU";
+    const CopyKind kind = tile.streamed ? CopyKind::kTileOutput
+                          : isPreloaded ? CopyKind::kRemap
+                                        : CopyKind::kStore;
+    const char* name = tile.streamed ? "_PIOU" : isPreloaded ? "_RMPT" : "_TSOU";
     Place whole = GetWhole(tile, tile.tileOffset);
     if (isStored) whole.handle = tile.tensor;
     TileOp*& latest = state_.results[tile.tensor];
@@ -318,13 +320,18 @@ class TileOpWriter {
     return op;
   }
 
+  const FusionBuffers& GetBuffers() const { return buffers_.fusions[fusionIndex_]; }
+  // There may have been no room for it.
+  bool IsPreloaded(const TensorTile& tile) const {
+    return tile.preload && GetBuffers().preload.count(tile.tensor) != 0;
+  }
   // Where the tile lies while the fusion runs.
   Id GetBuffer(const TensorTile& tile) const {
-    const FusionBuffers& buffers = buffers_.fusions[fusionIndex_];
+    const FusionBuffers& buffers = GetBuffers();
     if (tile.streamed) return (tile_ % 2 == 0 ? buffers.ping : buffers.pong).at(tile.tensor);
-    return (tile.preload ? buffers.preload : buffers_.tensorBuffers).at(tile.tensor);
+    return IsPreloaded(tile) ? buffers.preload.at(tile.tensor).id
+                             : buffers_.tensorBuffers.at(tile.tensor);
   }
-
   // In place, rows are as long as those of the whole tensor.
   const Shape& GetPitch(const TensorTile& tile) const {
     return GetBuffer(tile) == tile.tensor ? context_.network.GetShape(tile.tensor) : tile.pitch;

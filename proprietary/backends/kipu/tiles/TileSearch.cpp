@@ -98,13 +98,8 @@ class TileSearch {
         return false;
       }
       const std::vector<Id>& inputs = context_.network.GetLayerInputs(op);
-      const size_t count = inputs.size() - context_.network.GetProprietaryConsts(op).size();
-      const bool hasTiles = tiling.basicTileShapes.size() == count;
-      for (size_t i = 0; i < inputs.size(); ++i) {
-        const Shape& full = context_.GetFullShape(inputs[i]);
-        const bool isCut = hasTiles && i < count && tiling.basicTileShapes[i].size() == full.size();
-        // Large enough for all who read it.
-        Widen(base_.basicTileShapes[inputs[i]], isCut ? tiling.basicTileShapes[i] : full);
+      for (size_t i = 0; i < inputs.size(); ++i) {  // large enough for all who read it
+        Widen(base_.basicTileShapes[inputs[i]], context_.GetBasicTileShape(op, i));
       }
     }
     return true;
