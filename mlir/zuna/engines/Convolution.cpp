@@ -153,16 +153,16 @@ class ConvolutionEncoder {
     SetFromAttrs(cfg_, op_,
                  {{CONV_CFG::dde_wait_cfld_conv, "Wait_cfld_conv"},
                   {CONV_CFG::rqu_wakeup_conv_cfld, "Wakeup_conv_cfld"}});
-    // Each phase of a transposed convolution has addends of its own.
-    auto addends = tables.add() ? tables.add().getDefiningOp<ConvAddConstOp>() : ConvAddConstOp();
-    if (addends && op_.mode() == ConvMode::TnpsConv &&
-        quiren::zuna::V3_0::IsAsym8Bit(input_.type)) {
-      Set(CONV_CFG::conv_const_sram_shift, addends.getBufferSize() / 4 / 64);
+    // Each phase of a transposed convolution has a row of addends of its own.
+    if (tables.add() && tables.add().getDefiningOp<ConvAddConstOp>() &&
+        op_.mode() == ConvMode::TnpsConv && quiren::zuna::V3_0::IsAsym8Bit(input_.type)) {
+      const uint64_t outputs = qir::GetValueShape(tables.add()).GetNumElements();
+      Set(CONV_CFG::conv_const_sram_shift, llvm::alignTo(outputs, 16) / 64);
     }
   }
 
   void SetSums() {
-    Set(CONV_CFG::conv_gcu_tc_en, HasSign(input_.type));
+    Set(CONV_CFG::conv_gcu_tc_en, quiren::qir::IsSignedInteger(input_.type) || isHybrid_);
     Set(CONV_CFG::conv_acc_sat_en, 1);
     if (const int64_t shift = Get("Acc40BitShiftLength")) {
       Set(CONV_CFG::conv_acc40b_en, 1);

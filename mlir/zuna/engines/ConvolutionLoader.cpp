@@ -134,7 +134,7 @@ class ConvolutionLoaderEncoder {
     GetPitch(loader.input(), pitch);
     SetAddress(command, CBLD_WT::wt_baddr, pitch);
     const uint32_t bankPitch = GetBankPitch(loader);
-    if (bankPitch == 0) return loader->emitError("no layout holds this filter");
+    if (bankPitch == 0 && !isComputed) return loader->emitError("no layout holds this filter");
     command.Set(CBLD_WT::wt_bank_pitch, bankPitch);
     command.Set(CBLD_WT::wt_psize, cTileSize(loader));
     command.Set(CBLD_WT::conv_weight_mode, GetWeightModeCode(loader.weightMode()));

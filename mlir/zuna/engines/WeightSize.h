@@ -10,7 +10,7 @@ namespace mlir::zuna::V3_0 {
 // What decides about the layout of a constant filter.
 quiren::zuna::V3_0::FilterForm GetFilterForm(CbldWtOp loader);
 
-// From one of the accelerator's lanes to the next; 0 for a filter that no layout holds.
+// From one of the accelerator's lanes to the next; 0 for a constant filter that no layout holds.
 uint32_t GetBankPitch(CbldWtOp loader);
 // The part of a lane that is loaded at once.
 uint32_t cTileSize(CbldWtOp loader);

@@ -42,6 +42,17 @@ constexpr const char* kStore = R"(
   %stored = "zuna.STE"(%loaded) : (!sb) -> !tensor
 )";
 
+struct Scaled {
+  const char* type;
+  float scale;  // 0: not quantised
+};
+std::string MakeType(const char* name, const std::string& extents, const Scaled& element) {
+  std::string text = fmt::format("!{} = type !qir.shape<[{}x!qir.{}]", name, extents, element.type);
+  if (element.scale != 0) text += fmt::format(", !qir.qscales<{{{:e}}}>", element.scale);
+  if (std::string(element.type).starts_with("asymmetric")) text += ", !qir.qoffsets<{7}>";
+  return text + ">\n";
+}
+
 // The first packet for the engine.
 zuna3::Packet FindPacket(const std::vector<uint32_t>& words, zuna3::Engine engine) {
   zuna3::StreamReader reader(words);
@@ -196,6 +207,42 @@ TEST_F(EncodersTest, AConvolutionReadsTwoTensorsAsOne) {
   }
 }
 
+// Each of the four phases has a row of addends, 64 of which lie side by side on the chip.
+TEST_F(EncodersTest, ATransposedConvolutionFindsItsRowsOfAddends) {
+  auto module = MakeFlow(R"(
+  %filter = "zuna.const_tensor"() {value = #qir.data<value_00>} : () -> !filter
+  %addends = "zuna.conv_add_const"() {mode = #zuna.ConvMode_TnpsConv, weight = #qir.data<value_00>, bias = #qir.data<value_00>, weightType = !filter, convInputType = !picture, convOutputType = !result} : () -> !addends
+  %picture = "zuna.reshape_load_view"(%input) : (!tensor) -> !picture
+  %tablesCfg = "zuna.CFLD_CFG"() {oc = 448 : ui32} : () -> !cfldCfg
+  %tables = "zuna.cfld_conv_tables"(%tablesCfg, %addends) {operand_segment_sizes = dense<[1, 1, 0, 0, 0]> : vector<5xi32>} : (!cfldCfg, !addends) -> !zuna.node.CfldConvTablesResult
+  %cfg = "zuna.CBLD_CFG"() : () -> !cbldCfg
+  %act = "zuna.CBLD_ACT"(%cfg, %picture) {paddingValue = 0 : si16} : (!cbldCfg, !picture) -> !zuna.node.CbldActResult
+  %weight = "zuna.CBLD_WT"(%cfg, %filter) {weightMode = #zuna.ConvWeightMode_Wgt1OC} : (!cbldCfg, !filter) -> !zuna.node.CbldWTResult
+  %conv = "zuna.CONV"(%act, %weight, %tables) {mode = #zuna.ConvMode_TnpsConv, stride = #qir.size<height : 2, width : 2>, padding = #nothing, dilationRate = #one, resultType = !result, actShape = !picture} : (!zuna.node.CbldActResult, !zuna.node.CbldWTResult, !zuna.node.CfldConvTablesResult) -> !zuna.node.ConvResult)",
+                         MakeType("picture", "1x8x8x16", {"asymmetric.UInt8", 0.5f}) +
+                             MakeType("filter", "400x1x1x16", {"asymmetric.UInt8", 0.5f}) +
+                             MakeType("result", "1x16x16x100", {"asymmetric.UInt8", 64}) +
+                             MakeType("addends", "100", {"Int32", 0}));
+  const zuna3::Packet packet = FindPacket(EncodeAndPlace(*module), zuna3::Engine::CONV);
+  EXPECT_EQ(packet.Get(zuna3::CONV_CFG::conv_const_sram_shift), 112 / 64);
+}
+
+// One that the network computes can be smaller than what addresses count.
+TEST_F(EncodersTest, AFilterCanHaveFourBytes) {
+  auto module = MakeFlow(R"(
+  %picture = "zuna.reshape_load_view"(%input) : (!tensor) -> !picture
+  %filter = "zuna.input_tensor"() {iolink = #qir.iolink<frontend : 1>} : () -> !filter
+  %cfg = "zuna.CBLD_CFG"() : () -> !cbldCfg
+  %act = "zuna.CBLD_ACT"(%cfg, %picture) {paddingValue = 0 : si16} : (!cbldCfg, !picture) -> !zuna.node.CbldActResult
+  %weight = "zuna.CBLD_WT"(%cfg, %filter) {weightMode = #zuna.ConvWeightMode_WgtDynamicConv} : (!cbldCfg, !filter) -> !zuna.node.CbldWTResult
+  %conv = "zuna.CONV"(%act, %weight) {mode = #zuna.ConvMode_Conv, stride = #one, padding = #nothing, dilationRate = #one, resultType = !picture, actShape = !picture} : (!zuna.node.CbldActResult, !zuna.node.CbldWTResult) -> !zuna.node.ConvResult)",
+                         "!picture = type !qir.shape<[1x8x64x2x!qir.Int8]>\n"
+                         "!filter = type !qir.shape<[2x1x1x2x!qir.Int8]>\n");
+  const zuna3::Packet packet = FindPacket(EncodeAndPlace(*module), zuna3::Engine::CBLD);
+  EXPECT_EQ(packet.Get(zuna3::CBLD_CFG::wt_src), 2);
+  EXPECT_EQ(packet.Get(zuna3::CBLD_WT::wt_c), 2);
+}
+
 // --- Signals between cores ---
 
 std::string WakeUps(int count) {
@@ -282,17 +329,6 @@ TEST_F(EncodersTest, CommandsBehindTheLastFlowAreAnError) {
 }
 
 // --- Factors ---
-
-struct Scaled {
-  const char* type;
-  float scale;  // 0: not quantised
-};
-std::string MakeType(const char* name, const std::string& extents, const Scaled& element) {
-  std::string text = fmt::format("!{} = type !qir.shape<[{}x!qir.{}]", name, extents, element.type);
-  if (element.scale != 0) text += fmt::format(", !qir.qscales<{{{:e}}}>", element.scale);
-  if (std::string(element.type).starts_with("asymmetric")) text += ", !qir.qoffsets<{7}>";
-  return text + ">\n";
-}
 
 // Whatever the types, the engine multiplies the sums by the quotient of the scales.
 TEST_F(EncodersTest, ConvolutionsRescaleTheirSums) {
