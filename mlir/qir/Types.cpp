@@ -98,12 +98,6 @@ ShapeType ShapeType::ToFullyConnected4D() const {
   return get(getContext(), shape);
 }
 
-ShapeType GetHWSwappedShapeType(Value value) {
-  quiren::qir::Shape shape = quiren::qir::NormalizeTypeTo4D(GetValueShape(value));
-  std::swap(shape[1], shape[2]);
-  return ShapeType::get(value.getContext(), shape);
-}
-
 DataTypeType DataTypeType::get(MLIRContext* context, quiren::qir::DataType type) {
   return Base::get(context, type);
 }

@@ -59,7 +59,5 @@ class QuantOffsetsType
 inline const quiren::qir::Shape& GetValueShape(Value value) {
   return value.getType().cast<ShapeType>().getShape();
 }
-// The NHWC view of the value with height and width exchanged.
-ShapeType GetHWSwappedShapeType(Value value);
 
 }  // namespace mlir::qir

@@ -10,12 +10,6 @@ namespace {
 
 using quiren::qir::Dimensions;
 
-// The tensor that a buffer holds.
-Value GetTensor(Operation* op) {
-  auto view = dyn_cast<TensorViewInterface>(op);
-  return view ? view.getSource() : op->getResult(0);
-}
-
 void InitPitch(BufferPitch& pitch, const quiren::qir::Shape& shape, uint32_t cMode) {
   const Dimensions dims = quiren::qir::NormalizeTo4D(shape.dims());
   pitch.base = 0;
@@ -98,12 +92,12 @@ uint32_t GetBufferCMode(Operation* op) {
 }
 
 uint64_t GetBufferSize(Operation* op) {
-  return GetBufferBytes(qir::GetValueShape(GetTensor(op)),
+  return GetBufferBytes(qir::GetValueShape(GetBufferRoot(op)),
                         cast<DramBufferInterface>(op).getBufferCMode());
 }
 
 void GetBufferPitch(Operation* op, BufferPitch& pitch) {
-  InitPitch(pitch, GetTensor(op), cast<DramBufferInterface>(op).getBufferCMode());
+  InitPitch(pitch, GetBufferRoot(op), cast<DramBufferInterface>(op).getBufferCMode());
 }
 
 void FailMissingMethod(Operation* op, StringRef method) {

@@ -233,21 +233,6 @@ uint32_t GetActAlignment(ConvOp convolution) {
   return SplitLineOffset(GetInputPitch(loader)).first;
 }
 
-uint32_t GetWeightOcCount(CbldWtOp loader) {
-  switch (loader.weightMode()) {
-    case ConvWeightMode::Wgt1OC:
-      return 1;
-    case ConvWeightMode::Wgt2OC:
-      return 2;
-    case ConvWeightMode::Wgt4OC:
-    case ConvWeightMode::WgtFCBatch1248:
-    case ConvWeightMode::WgtFCActZeroSkip:
-      return 4;
-    default:
-      return 0;
-  }
-}
-
 bool IsWeightNonConstant(CbldWtOp loader) {
   auto buffer = loader.input().getDefiningOp<DramBufferInterface>();
   return !buffer || buffer.getMemoryKind() != MemoryKind::kConstant;
@@ -314,11 +299,6 @@ float GetActivationAlpha(Operation* op) {
   Operation* activation = GetSecondUser(op);
   auto alpha = activation ? activation->getAttrOfType<FloatAttr>("alpha") : FloatAttr();
   return alpha ? static_cast<float>(alpha.getValueAsDouble()) : 1.0f;
-}
-
-qir::ShapeType MakeUnitScaleShapeType(MLIRContext* context, quiren::qir::DataType type,
-                                      const quiren::qir::Dimensions& dims) {
-  return qir::ShapeType::get(context, quiren::qir::Shape(type, dims, 1.0f));
 }
 
 }  // namespace mlir::zuna::V3_0

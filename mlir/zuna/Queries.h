@@ -71,8 +71,6 @@ bool IsActFromFusion(ConvOp convolution);
 // memory.
 uint32_t GetActAlignment(ConvOp convolution);
 
-// How many output channels a row of the filter holds; 0 when its layout has another order.
-uint32_t GetWeightOcCount(CbldWtOp loader);
 // Whether the network computes the filter.
 bool IsWeightNonConstant(CbldWtOp loader);
 // Whether the filter's layout can be compressed.
@@ -98,9 +96,5 @@ SbToEweAct1Op FindSbToEweAct1(Operation* op);
 EweToSbOp FindEweToSbThroughSte(Operation* op);
 // The coefficient of the activation that reads a `zuna.act_lut_const`.
 float GetActivationAlpha(Operation* op);
-
-// For tables: a tensor with scale 1.
-qir::ShapeType MakeUnitScaleShapeType(MLIRContext* context, quiren::qir::DataType type,
-                                      const quiren::qir::Dimensions& dims);
 
 }  // namespace mlir::zuna::V3_0

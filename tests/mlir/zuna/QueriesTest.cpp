@@ -77,7 +77,6 @@ TEST_F(ZunaQueries, AboutAConvolution) {
   EXPECT_TRUE(IsDilated(convolution));
   EXPECT_TRUE(IsActFromFusion(convolution));
   EXPECT_EQ(GetProducerWeightMode(convolution), ConvWeightMode::Wgt2OC);
-  EXPECT_EQ(GetWeightOcCount(Get<CbldWtOp>()), 2);
   EXPECT_FALSE(IsWeightNonConstant(Get<CbldWtOp>()));
 }
 
