@@ -79,8 +79,7 @@ uint8_t GetAccumulatorShift(ConvOp convolution) {
   return convolution ? GetIntAttr(convolution, "Acc40BitShiftLength") : 0;
 }
 
-//===-- Addends
-//--------------------------------------------------------------------------------===//
+//===-- Addends --===//
 
 template <typename Op>
 TableRows GetAddendRows(Op op) {
@@ -112,8 +111,7 @@ ObjectFiller FillAddends(Op op, ArrayRef<uint8_t> weights) {
   return FillRows(rows, [operands, shift] { return MakeBiasTable(operands, shift); });
 }
 
-//===-- Factors
-//--------------------------------------------------------------------------------===//
+//===-- Factors --===//
 
 template <typename Op>
 TableRows GetFactorRows(Op op) {
@@ -135,8 +133,7 @@ ObjectFiller FillFactors(Op op, Make make) {
   });
 }
 
-//===-- Slopes
-//---------------------------------------------------------------------------------===//
+//===-- Slopes --===//
 
 template <typename Op>
 uint64_t GetNumSlopes(Op op) {
@@ -153,8 +150,7 @@ ObjectFiller FillSlopeTables(Op op, Choose choose) {
   });
 }
 
-//===-- Lookups
-//--------------------------------------------------------------------------------===//
+//===-- Lookups --===//
 
 quiren::qir::LayerKind GetLayerKind(ActLutMode mode) {
   using enum quiren::qir::LayerKind;

@@ -40,6 +40,7 @@ void WithElements(const Elements& elements, Function function) {
     case qir::DataType::UInt8:
       return call(uint8_t());
     case qir::DataType::Float16:
+    case qir::DataType::DLFloat16:  // kept in the same bits
       return call(Float16());
     case qir::DataType::Float32:
       return call(float());

@@ -25,8 +25,7 @@ void WritePhaseFilters(const qir::Shape& filter, const uint8_t* weights, NNSize 
     for (uint32_t column = 0; column < stride.width; ++column) {
       for (uint32_t output = 0; output < outputs; ++output) {
         // What stands for 0: the low bytes hold it for every width.
-        const int64_t zero =
-            filter.IsQuantized() ? zeroPoints[zeroPoints.size() == 1 ? 0 : output] : 0;
+        const int64_t zero = filter.IsQuantized() ? zeroPoints[output % zeroPoints.size()] : 0;
         for (uint32_t i = 0; i < result[1]; ++i) {
           for (uint32_t j = 0; j < result[2]; ++j, destination += tap) {
             // Taps of the filter turned around, `stride` apart.

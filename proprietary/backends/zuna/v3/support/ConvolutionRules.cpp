@@ -26,8 +26,7 @@ constexpr uint32_t kRows[] = {1, 2, 4, 8};             // of fully connected lay
 
 const Shape& GetFilter(const LayerReport& report) { return report.layer.GetInput(1)->shape; }
 
-//===-- Types and scales
-//-----------------------------------------------------------------------===//
+//===-- Types and scales --===//
 
 // Symmetric bytes go with all signed data, and with halves.
 bool DoTypesMatch(DataType input, DataType filter, bool isComputed) {
@@ -74,8 +73,7 @@ void CheckQuantization(LayerReport& report) {
   }
 }
 
-//===-- Windows
-//--------------------------------------------------------------------------------===//
+//===-- Windows --===//
 
 void CheckFilterSize(LayerReport& report, const NNSize& stride) {
   const uint32_t most = stride == kOne ? 25 : 31;
