@@ -114,7 +114,6 @@ bool BufferPlanner::Plan(const OpFusionConfig& fusion) {
   for (const Id tensor : fusion.outputs) RequestShared(tensor);
   RequestInner(fusion);
   RequestKept(fusion);
-
   RequestPreloads(fusion);
   return isSound_;
 }
@@ -200,7 +199,7 @@ void BufferPlanner::RequestPreloads(const OpFusionConfig& fusion) {
   }
 
   const uint64_t key = context_.keys.preloadPreference;
-  const uint32_t preferred = key >= 1 && key <= 3 ? key : uint64_t{kL2First};
+  const auto preferred = static_cast<uint32_t>(key >= 1 && key <= 3 ? key : uint64_t{kL2First});
   for (auto& [tensor, buffer] : preloads) {
     buffer.id = Request(fmt::format("TID_{}_PRELOAD", tensor), fusion.preloadSizes.at(tensor),
                         buffer.shortLifespan

@@ -249,8 +249,9 @@ std::optional<std::vector<Shape>> GetInputPitches(const TileContext& context, ui
   std::vector<Shape> shapes;
   for (const TensorTile& tile : inputs) {
     Shape& shape = shapes.emplace_back(GetTilePlace(tile));
-    for (size_t d = 0; d < shape.size(); ++d)
+    for (size_t d = 0; d < shape.size(); ++d) {
       shape[d] += tile.tileShape[d] + tile.padding[d].second;
+    }
     Widen(shape, tile.pitch);  // of the one who fills it
   }
   std::vector<Shape> pitches = context.operations[op].operation->GetInputPitches(shapes);

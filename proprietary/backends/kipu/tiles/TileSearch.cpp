@@ -308,36 +308,30 @@ const char* FindObstacle(const TileContext& context, const std::vector<uint32_t>
                          const std::vector<Id>& cutInputs) {
   if (ops.size() == 1) return nullptr;
   const NetworkInfo& network = context.network;
+  std::set<Id> inner;
   bool hasWindow = false;
-  std::set<Id> parts(cutInputs.begin(), cutInputs.end()), inner;
   for (const uint32_t op : ops) {
     hasWindow |= context.operations[op].tiling.tileType == kSlidingWindow;
     const std::vector<Id>& outputs = network.GetLayerOutputs(op);
-    parts.insert(outputs.begin(), outputs.end());
     inner.insert(outputs.begin(), outputs.end());
   }
+  size_t cutReaders = 0;
   for (const uint32_t op : ops) {
     const std::vector<Id>& inputs = network.GetLayerInputs(op);
-    const std::set<Id> distinct(inputs.begin(), inputs.end());
-    size_t count = 0;
-    for (const Id tensor : distinct) {
-      count += parts.count(tensor);
-      // It exists only tile by tile: others would find the last one.
-      if (inner.count(tensor) != 0 && CountReaders(network, tensor) > 1) {
+    size_t parts = 0;
+    for (const Id tensor : std::set<Id>(inputs.begin(), inputs.end())) {
+      const bool isInner = inner.count(tensor) != 0, isCut = Contains(cutInputs, tensor);
+      parts += isInner || isCut;
+      cutReaders += isCut;
+      if (isInner && CountReaders(network, tensor) > 1) {  // others would find the last tile
         return "what one operation of a fusion makes for another, a third one reads";
       }
     }
     // Behind a window, results lag behind what it reads.
-    if (hasWindow && count > 1) return "parts that meet behind a window don't fit together";
+    if (hasWindow && parts > 1) return "parts that meet behind a window don't fit together";
   }
-  if (hasWindow &&
-      (cutInputs.size() > 1 ||
-       (cutInputs.size() == 1 && std::count_if(ops.begin(), ops.end(), [&](uint32_t op) {
-                                   return Contains(network.GetLayerInputs(op), cutInputs[0]);
-                                 }) > 1))) {
-    return "with a window in a fusion, one operation reads the one input that is cut";
-  }
-  return nullptr;
+  if (!hasWindow || cutReaders <= 1) return nullptr;
+  return "with a window in a fusion, one operation reads the one input that is cut";
 }
 
 bool RunAutoTiling(const TileContext& context, const MemCtrl& memory,
