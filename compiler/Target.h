@@ -65,7 +65,7 @@ class Target {
   // The passes that prepare a graph for Compile, which runs them itself. Most targets need none.
   virtual qir::PassPipeline BuildQirPipeline() const;
 
-  // What it costs to compute layers in tiles; null when this target has no idea.
+  // What it costs to compute layers in tiles. Null when the target has no idea.
   virtual std::unique_ptr<graphite::CostModel> MakeCostModel() const;
 
   // Prints the commands of a result to standard output, for debugging.

@@ -10,6 +10,7 @@
 #include "mlir/zuna/engines/EncodeDriver.h"
 #include "proprietary/backends/zuna/CommandBuffer.h"
 #include "proprietary/backends/zuna/DirectCouple.h"
+#include "proprietary/backends/zuna/graphite/CostModelV3.h"
 #include "proprietary/backends/zuna/support/SupportedTypes.h"
 #include "proprietary/backends/zuna/v3/passes/CheckLayer.h"
 #include "proprietary/backends/zuna/v3/passes/Pipeline.h"
@@ -90,6 +91,10 @@ double GetMemoryCost(const CompilerOptions& options,
 
 qir::PassPipeline ZunaBackend::BuildQirPipeline() const {
   return MakeQirPipeline(options, MakeLayerFit());
+}
+
+std::unique_ptr<compiler::graphite::CostModel> ZunaBackend::MakeCostModel() const {
+  return std::make_unique<CostModel>(options);
 }
 
 std::unique_ptr<quiren::SupportChecker> ZunaBackend::MakeSupportChecker(const qir::Graph& graph,

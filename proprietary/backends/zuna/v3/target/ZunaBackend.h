@@ -14,6 +14,7 @@ class ZunaBackend : public compiler::Target {
   compiler::Task Compile(qir::Graph& graph, Device& device, std::ostream& report,
                          const compiler::ExecutionPlan& plan) override;
   qir::PassPipeline BuildQirPipeline() const override;
+  std::unique_ptr<compiler::graphite::CostModel> MakeCostModel() const override;
 
  protected:
   std::unique_ptr<quiren::SupportChecker> MakeSupportChecker(const qir::Graph& graph,

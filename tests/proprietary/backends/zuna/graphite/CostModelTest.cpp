@@ -2,6 +2,7 @@
 
 #include "compiler/graphite/GNOPass.h"
 #include "proprietary/backends/zuna/graphite/CostModelV1.h"
+#include "proprietary/backends/zuna/graphite/CostModelV3.h"
 #include "tests/support/ConvolutionChain.h"
 #include "tests/support/TestTarget.h"
 
@@ -50,6 +51,38 @@ TEST(CostModelV1Test, TilesKeepResultsOnTheChip) {
     if (concat) joined.emplace_back(concat->axis, layer.GetNumInputs());
   }
   EXPECT_THAT(joined, testing::ElementsAre(std::pair(2, 4), std::pair(2, 4), std::pair(1, 2)));
+}
+
+// A convolution hands its result on to the ReLU, unless the compiler doesn't try.
+TEST(CostModelV3Test, GroupsNeedNoMemoryInBetween) {
+  test::ZunaGraph network(qir::DataType::UInt8Asymmetric, TargetId::ZUNA_3_0);
+  qir::Tensor* x = network.Convolve<qir::Conv2DLayer>(network.AddInput({1, 8, 8, 16}), 16, {1, 1});
+  network.AddOutput(network.Add<qir::ReLULayer>({x}));
+  const auto getLatency = [&](uint8_t level) {
+    network.options.optimizationLevel = level;
+    V3_0::CostModel model(network.options);
+    return GetLatency(network, model, {1, 1, 1, 1});
+  };
+  // 10 GiB/s for 1024 bytes of each tensor, 256 of the filter and 64 of the bias.
+  EXPECT_EQ(getLatency(2), 125u + 95u);
+  EXPECT_EQ(getLatency(0), 220u + 190u);
+}
+
+TEST(CostModelV3Test, GroupsGetLongerWithTheLevel) {
+  test::ZunaGraph network(qir::DataType::UInt8Asymmetric, TargetId::ZUNA_3_0);
+  qir::Tensor* first = network.Convolve<qir::Conv2DLayer>(network.AddInput({1, 8, 8, 16}), 16, {});
+  qir::Tensor* x = network.Add<qir::ReLULayer>({first});
+  x = network.Convolve<qir::Conv2DLayer>(x, 16, {1, 1});
+  qir::Tensor* skipped = network.Add<qir::ReLULayer>({x});
+  x = network.Convolve<qir::Conv2DLayer>(skipped, 16, {1, 1});
+  x = network.Add<qir::ElementWiseAddLayer>({skipped, x});
+  network.AddOutput(network.Add<qir::ReLULayer>({x}));
+  const uint32_t kLengths[] = {1, 2, 4, 6};
+  for (uint8_t level = 0; level < 4; ++level) {
+    network.options.optimizationLevel = level;
+    const V3_0::CostModel model(network.options);
+    EXPECT_EQ(model.GetFusionLength(*first->GetProducer()), kLengths[level]);
+  }
 }
 
 }  // namespace
