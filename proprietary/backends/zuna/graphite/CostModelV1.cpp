@@ -92,8 +92,12 @@ bool CostModel::Describe(const graphite::TiledLayer& tiled, LayerWork& work) con
 }
 
 uint64_t CostModel::GetLatency(std::span<const LayerWork> layers) {
-  memory_.Reset(layers.size());
   uint64_t total = 0;
+  if (!memory_.hasRoom) {
+    for (const LayerWork& work : layers) total += work.alone;
+    return total;
+  }
+  memory_.Reset(layers.size());
   for (size_t i = 0; i < layers.size(); ++i) {
     const LayerWork& work = layers[i];
     uint64_t bytes = work.parameterBytes, chipBytes = 0;

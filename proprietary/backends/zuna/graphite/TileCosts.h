@@ -41,13 +41,17 @@ uint64_t ShareTime(uint64_t nanoseconds, uint64_t tiles, uint32_t cores);
 // Where the results of a run's layers are while they are needed.
 class ChipMemory {
  public:
-  explicit ChipMemory(const CompilerOptions& options) : planner_(options.l1Size, options.l2Size) {}
+  explicit ChipMemory(const CompilerOptions& options)
+      : hasRoom(options.l1Size >= 1024 || options.l2Size >= 1024),
+        planner_(options.l1Size, options.l2Size) {}
 
   void Reset(size_t numLayers);
   // Whether the result stays on the chip until its readers have had it.
   bool Keep(size_t layer, const graphite::LayerWork& work);
   // Whether this operand is there. Its reader is done with it.
   bool Take(size_t layer, const graphite::LayerWork::Operand& operand);
+
+  const bool hasRoom;
 
  private:
   graphite::MemoryPlanner planner_;

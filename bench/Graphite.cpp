@@ -1,0 +1,96 @@
+// Networks that are computed tile by tile on ZUNA 2.0. First come the megabytes that commands move
+// outside of L1, with the plain network and with what each planner makes of it; then how long
+// planning takes. The goals are 20 ms for 300 convolutions.
+
+#include <benchmark/benchmark.h>
+#include <fmt/format.h>
+
+#include "api/Registrations.h"
+#include "compiler/TargetRegistry.h"
+#include "compiler/graphite/GNOPass.h"
+#include "proprietary/backends/zuna/ci/LowerQirToCommandInfoPass.h"
+#include "proprietary/backends/zuna/ci/passes/CommandPasses.h"
+#include "proprietary/backends/zuna/passes/Pipeline.h"
+#include "tests/api/Surroundings.h"
+#include "tests/support/ConvolutionChain.h"
+
+namespace quiren::bench {
+namespace {
+
+namespace ci = zuna::V1_X::ci;
+using compiler::TargetId;
+
+constexpr auto kTarget = TargetId::ZUNA_2_0;
+constexpr auto kType = qir::DataType::UInt8Asymmetric;
+
+CompilerOptions MakeOptions(std::vector<std::string> arguments) {
+  arguments.insert(arguments.begin(), "bench");
+  CompilerOptions options(*GlobalOptions().Parse(arguments));
+  options.targets = {kTarget};
+  return options;
+}
+
+// What commands read and write outside of L1; nothing when the network doesn't compile.
+std::optional<double> GetMegabytes(qir::Graph& graph, const CompilerOptions& options) {
+  qir::PassPipeline pipeline = zuna::V1_X::MakeQirPipeline(kTarget, options);
+  const qir::PassRunResult passes = qir::PassManager::Run(pipeline, graph);
+  if (!passes.ok) return std::nullopt;
+  ci::CommandInfoList& commands =
+      qir::FindCompletedPass<ci::LowerQirToCommandInfoPass>(passes.completed)->commands;
+  ci::PassContext context(graph.GetContext(), options, kTarget);
+  context.dummyConvolutions = zuna::V1_X::FindDummyLayers(passes.completed);
+  if (!ci::RunCommandPasses(commands, context)) return std::nullopt;
+  std::set<uint64_t> onChip;
+  for (const ci::CommandInfo& command : commands) {
+    for (const ci::TensorView& view : command.views) {
+      if (view && view.isOnChip) onChip.insert(view.tensor->GetId());
+    }
+  }
+  double bytes = 0;
+  for (const auto& [id, transfer] : context.transfers) {
+    if (!onChip.contains(id)) bytes += double(transfer.read) + transfer.written;
+  }
+  return bytes / 1e6;
+}
+
+void PrintTraffic() {
+  for (const char* l1 : {"1024", "2048"}) {
+    const std::string size = std::string("--l1-size-kb=") + l1;
+    for (const bool isPlanned : {false, true}) {
+      test::ZunaGraph network(kType, kTarget);
+      AddSevenConvolutions(network);
+      if (isPlanned) {
+        const CompilerOptions options = MakeOptions({"--gno=NDF", size});
+        compiler::graphite::GNOPass(options).Run(network.graph);
+      }
+      const auto megabytes = GetMegabytes(network.graph, MakeOptions({size}));
+      fmt::print("seven convolutions, L1 of {} KB, {}: {:.1f} MB\n", l1,
+                 isPlanned ? "in tiles" : "plain", megabytes.value_or(-1));
+    }
+  }
+}
+
+void PlanningConvolutions(benchmark::State& state) {
+  const CompilerOptions options = MakeOptions({"--gno=NDF"});
+  for (auto _ : state) {
+    state.PauseTiming();
+    test::ZunaGraph network(kType, kTarget);
+    AddConvolutionChain(network, {1, 128, 128, 16}, std::vector<uint32_t>(300, 16));
+    state.ResumeTiming();
+    compiler::graphite::GNOPass(options).Run(network.graph);
+  }
+}
+BENCHMARK(PlanningConvolutions)->Unit(benchmark::kMillisecond);
+
+}  // namespace
+}  // namespace quiren::bench
+
+int main(int argc, char** argv) {
+  const quiren::test::Machine machine(
+      R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
+          "devices": {"ZUNA": {"version": 2000000, "amount": 2}}})");
+  quiren::RegisterAll();
+  quiren::bench::PrintTraffic();
+  benchmark::Initialize(&argc, argv);
+  benchmark::RunSpecifiedBenchmarks();
+}
