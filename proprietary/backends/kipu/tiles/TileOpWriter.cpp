@@ -70,6 +70,9 @@ class TileOpWriter {
   void WriteJob(const TileJob& job) {
     op_ = job.op;
     saves_.clear();
+    hasResults_ = std::any_of(job.outputs.begin(), job.outputs.end(), [](const TensorTile& tile) {
+      return CountElements(tile.tileShape) != 0;
+    });
     TileOps waits;
     for (const TensorTile& tile : job.inputs) Append(waits, PrepareInput(tile));
     WriteKernel(job, std::move(waits));
@@ -82,7 +85,10 @@ class TileOpWriter {
     TileOps ready = JustOne(copy);
     if (HasNonZero(tile.loadData)) Append(ready, Load(tile, copy));
     if (HasNonZero(tile.saveData)) Save(tile, copy);
-    if (tile.padEnable && context_.keys.padType != 3) ready = {Pad(tile, std::move(ready))};
+    // Without results, there may be fewer rows than a border repeats.
+    if (tile.padEnable && hasResults_ && context_.keys.padType != 3) {
+      ready = {Pad(tile, std::move(ready))};
+    }
     if (tile.streamed && context_.keys.dumpsTempBuffers) {
       Dump("_DUMP_PPIN", tile, {GetBuffer(tile), tile.pitch, Shape(tile.pitch.size()), tile.pitch},
            copy);
@@ -348,6 +354,7 @@ class TileOpWriter {
   uint32_t tile_ = 0, op_ = 0;
   FusionState state_;
   TileOps saves_;  // of the inputs of this job
+  bool hasResults_ = false;
 };
 
 }  // namespace
