@@ -309,13 +309,14 @@ QuirenResultCode Executor::BindAll() {
 }
 
 bool Executor::Binding::Overlaps(const Binding& other) const {
+  // The caller may have mapped the memory object, too: who knows where the pointer leads?
+  if (pool.has_value() != other.pool.has_value()) return isSet && other.isSet;
   const auto getBegin = [](const Binding& binding) {
     return binding.pool ? uint64_t{binding.descriptor.offset}
                         : reinterpret_cast<uintptr_t>(binding.address);
   };
   const uint64_t begin = getBegin(*this), otherBegin = getBegin(other);
-  return pool.has_value() == other.pool.has_value() &&
-         (!pool || pool->identity == other.pool->identity) && begin < otherBegin + other.length &&
+  return (!pool || pool->identity == other.pool->identity) && begin < otherBegin + other.length &&
          otherBegin < begin + length;
 }
 

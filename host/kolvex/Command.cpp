@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <poll.h>
 #include <sys/eventfd.h>
+#include <sys/mman.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -92,8 +93,9 @@ Vlm::~Vlm() {
   if (block_.host) soc::Release(block_.host);
 }
 
+void Vlm::Unmap::operator()(uint8_t* memory) const { munmap(memory, kSize); }
+
 soc::Block Vlm::GetBlock() {
-  constexpr uint64_t kSize = 16 << 20;
   const std::lock_guard lock(mutex_);
   if (!block_.host) block_ = soc::Allocate(kSize);
   return block_;
@@ -106,10 +108,22 @@ void Vlm::AddTo(soc::Memory& memory, uint64_t context, uint64_t usage) {
   if (usage > 0) {
     auto& contents = contents_[context];
     // Takes only as much as is touched.
-    if (!contents) contents.reset(static_cast<uint8_t*>(std::calloc(1, own.size)));
+    if (!contents) {
+      void* memory =
+          mmap(nullptr, kSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+      if (memory == MAP_FAILED) throw std::bad_alloc();
+      contents.reset(static_cast<uint8_t*>(memory));
+    }
     own.host = contents.get();
   }
   memory.Add(own);
+}
+
+void Vlm::Forget() {
+  const std::lock_guard lock(mutex_);
+  for (const auto& [context, contents] : contents_) {
+    if (context > kContextOfSession) madvise(contents.get(), kSize, MADV_DONTNEED);
+  }
 }
 
 int RunPacks(std::span<const Pack> packs, uint32_t abortTime) {
@@ -253,6 +267,7 @@ int Command::RunNow() {
   const std::lock_guard lock(*isRunning_);
   int result = packs_.empty() ? Fail("a command runs that isn't built") : FindBuffers();
   if (result == 0) result = RunPacks(packs_, abortTime_);
+  vlm_->Forget();
   status_ = result == 0           ? RunStatus::kDone
             : result == kTimedOut ? RunStatus::kTimedOut
                                   : RunStatus::kFailed;

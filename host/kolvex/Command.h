@@ -1,7 +1,6 @@
 #pragma once
 
 #include <atomic>
-#include <cstdlib>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -20,10 +19,11 @@ inline constexpr char kLibrary[] = "kolvex";
 bool IsLoggingCommands();
 void LogCommand(const std::string& line);
 
-// The memory on the chip. It has one address, where each context finds contents of its own.
+// The memory on the chip. It has one address, where each context finds contents of its own. From
+// context 2 on they are gone after each run.
 class Vlm {
  public:
-  static constexpr uint64_t kContextOfSession = 1;  // the one whose contents stay
+  static constexpr uint64_t kContextOfSession = 1;  // what the session itself sees
 
   Vlm() = default;
   ~Vlm();
@@ -33,19 +33,23 @@ class Vlm {
   host::soc::Block GetBlock();
   // Adds what a sub-command of the context sees. Nothing is there for one that uses nothing.
   void AddTo(host::soc::Memory& memory, uint64_t context, uint64_t usage);
+  // To be called behind each run.
+  void Forget();
 
  private:
-  struct Free {
-    void operator()(void* memory) const { std::free(memory); }
+  static constexpr uint64_t kSize = 16 << 20;
+  struct Unmap {
+    void operator()(uint8_t* memory) const;
   };
 
   std::mutex mutex_;
   host::soc::Block block_;
-  std::map<uint64_t, std::unique_ptr<uint8_t, Free>> contents_;
+  std::map<uint64_t, std::unique_ptr<uint8_t, Unmap>> contents_;
 };
 
 // For a sub-command that belongs to no session: it can name the VLM of any.
 host::soc::Memory GetMemoryOfAllSessions(uint64_t vlmContext, uint64_t vlmUsage);
+void ForgetMemoryOfAllSessions();
 
 struct SubCommand {
   explicit SubCommand(DeviceType deviceType) : type(deviceType) {}

@@ -150,6 +150,10 @@ soc::Memory GetMemoryOfAllSessions(uint64_t vlmContext, uint64_t vlmUsage) {
   return memory;
 }
 
+void ForgetMemoryOfAllSessions() {
+  for (const std::shared_ptr<Session>& session : driver.GetAll<Session>()) session->vlm->Forget();
+}
+
 Handle kolvexSession_createInstance() {
   return host::Guard(kLibrary, Handle{0}, [] { return driver.Add(std::make_shared<Session>()); });
 }

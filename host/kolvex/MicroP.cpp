@@ -276,6 +276,7 @@ class MicroP : public Instance {
       const std::lock_guard lock(isRunning);
       Image image({block.host, static_cast<size_t>(block.size)}, block.address);
       const int result = host::Guard(kLibrary, -1, [&] { return image.Run(); });
+      ForgetMemoryOfAllSessions();
       image.WriteStatus(result == 0           ? RunStatus::kDone
                         : result == kTimedOut ? RunStatus::kTimedOut
                                               : RunStatus::kFailed);

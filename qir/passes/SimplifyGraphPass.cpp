@@ -102,11 +102,7 @@ class SimplifyGraphRewriter : public LayerRewriter {
   void VisitQuantizeLayer(const QuantizeLayer& layer) override {
     const auto* dequantize = GetOwnProducer<DequantizeLayer>(layer);
     if (!dequantize) return;
-    Graph candidate(module_);
-    GraphBuilder(candidate).Create<RequantizeLayer>(layer.GetOutput()->shape,
-                                                    dequantize->GetInput(0));
-    if (isSupported_ && !IsSupported(isSupported_, candidate)) return;
-    expansion->layers.SpliceAll(expansion->layers.end(), candidate);
+    ReplaceBySupported<RequantizeLayer>(layer, dequantize->GetInput(0));
   }
 
   void VisitRequantizeLayer(const RequantizeLayer& layer) override {
@@ -122,7 +118,7 @@ class SimplifyGraphRewriter : public LayerRewriter {
         !KeepsElementOrder(GetConstantValues<int32_t>(layer.GetInput(1)), result)) {
       return;
     }
-    GetBuilder().Create<ReshapeLayer>(result, layer.GetInput(0));
+    ReplaceBySupported<ReshapeLayer>(layer, layer.GetInput(0));
   }
 
   // When the network wants UInt8 anyway, the soft-max works in it, and the conversion of its result
@@ -144,6 +140,14 @@ class SimplifyGraphRewriter : public LayerRewriter {
   }
 
  private:
+  // Only when a target can run the other layer.
+  template <typename T>
+  void ReplaceBySupported(const Layer& layer, Tensor* input) {
+    Graph candidate(module_);
+    GraphBuilder(candidate).Create<T>(layer.GetOutput()->shape, input);
+    if (isSupported_ && !IsSupported(isSupported_, candidate)) return;
+    expansion->layers.SpliceAll(expansion->layers.end(), candidate);
+  }
   GraphBuilder GetBuilder() { return GraphBuilder(context, expansion->layers); }
   Shape ToUInt8(const Shape& shape) {
     return {DataType::UInt8Asymmetric, shape, ShiftZeroPoints(shape.quant, context, 128)};

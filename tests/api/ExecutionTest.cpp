@@ -257,6 +257,17 @@ TEST_F(ExecutionTest, AnOutputMayOverlapAnInput) {
   ASSERT_EQ(QuirenExecution_compute(&*execution), 0);
   ASSERT_EQ(pread(file.Get(), output.data(), 16, 132), 16);
   EXPECT_THAT(output, ElementsAre(11, 22, 33, 44));
+
+  // The same file, where the caller sees it.
+  ASSERT_EQ(pwrite(file.Get(), one.data(), 16, 128), 16);
+  auto* mapped =
+      static_cast<uint8_t*>(mmap(nullptr, 4096, PROT_READ | PROT_WRITE, MAP_SHARED, file.Get(), 0));
+  ASSERT_NE(mapped, MAP_FAILED);
+  ASSERT_EQ(QuirenExecution_setOutput(&*execution, 0, nullptr, mapped + 132, kWhole), 0);
+  ASSERT_EQ(QuirenExecution_compute(&*execution), 0);
+  ASSERT_EQ(pread(file.Get(), output.data(), 16, 132), 16);
+  EXPECT_THAT(output, ElementsAre(11, 22, 33, 44));
+  munmap(mapped, 4096);
 }
 
 TEST_F(ExecutionTest, KeepsCachesCoherentAroundAnInference) {

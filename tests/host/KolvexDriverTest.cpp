@@ -179,7 +179,7 @@ TEST_F(KolvexDriverTest, SaysWhyACommandFails) {
   expectFailure("no accelerator of type 5");
 }
 
-// Each context has contents of its own at the one address; those of context 1 stay.
+// Each context has contents of its own at the one address; those from 2 on are gone after a run.
 TEST_F(KolvexDriverTest, ContextsDontSeeEachOther) {
   void* vlm = kolvexSession_memAlloc(session, 0, 0, MemoryType::kVlm, 0);
   ASSERT_NE(vlm, nullptr);
@@ -194,6 +194,13 @@ TEST_F(KolvexDriverTest, ContextsDontSeeEachOther) {
   EXPECT_EQ(BuildAndRun(), 0);
   EXPECT_THAT(engine.loaded, ElementsAre(3, 1, 2));
   EXPECT_EQ(*static_cast<uint32_t*>(vlm), 1u);
+
+  const Handle before = std::exchange(command, kolvexSession_createCmd(session));
+  for (const uint32_t context : {3, 1, 2})
+    Add(DeviceType::kZuna, {{Step::kLoad, address}}, context);
+  EXPECT_EQ(BuildAndRun(), 0);
+  EXPECT_THAT(engine.loaded, ElementsAre(3, 1, 2, 0, 1, 0));
+  EXPECT_EQ(kolvexSession_deleteCmd(session, before), 0);
 }
 
 TEST_F(KolvexDriverTest, AFencedRunWaitsForItsFence) {

@@ -15,14 +15,7 @@ using kernels::Op;
 using kernels::Tensor;
 using kernels::Type;
 
-// What records call the types of elements.
-enum DataType : int32_t {
-  kDataUInt8 = 0,  // and truth values
-  kDataFloat16 = 1,
-  kDataFloat32 = 2,
-  kDataInt32 = 3,
-  kDataInt8 = 4,
-};
+using enum vpu::DataCode;
 
 // Runs the kernel, on XNNPACK where that is faster; refuses what it refuses.
 void ComputeAll(const kernels::Operation& operation, kernels::Operands inputs,
@@ -89,8 +82,9 @@ inline Tensor Out(const Call& call, size_t slot, const vpu::Dims4& dims, Type ty
 template <class Params>
 void SetBounds(const Params& params, kernels::Attributes& attributes) {
   Require(params.reluMin <= params.reluMax, "its bounds leave nothing");
-  attributes.low = static_cast<float>(params.reluMin - params.zeroPtOutput);
-  attributes.high = static_cast<float>(params.reluMax - params.zeroPtOutput);
+  const double zeroPoint = params.zeroPtOutput;
+  attributes.low = static_cast<float>(params.reluMin - zeroPoint);
+  attributes.high = static_cast<float>(params.reluMax - zeroPoint);
 }
 
 // Writes f(byte) for each byte of a buffer.

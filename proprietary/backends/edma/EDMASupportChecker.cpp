@@ -33,8 +33,8 @@ void CheckExtents(std::string_view side, llvm::ArrayRef<const Tensor*> tensors, 
     if (llvm::all_of(tensor->shape.extents(), fits)) continue;
     std::ostringstream text;
     PrintTensor(text, *tensor);
-    report.Reject("Dimensions (in bytes) of {} tensor {} should be in range [0, {}]", side,
-                  text.str(), kMaxCount);
+    report.Reject("supported Dimensions (in bytes) of {} tensor {} should be in range [0, {}]",
+                  side, text.str(), kMaxCount);
   }
 }
 
@@ -44,17 +44,21 @@ bool CheckOperands(const Layer& layer, Report& report, bool isFrame = false) {
   const std::vector<const Tensor*> outputs = GetOutputs(layer);
   const std::vector<const Tensor*> operands(inputs.begin(), inputs.end());
   if (CheckRank("input", operands, report)) CheckRank("output", outputs, report);
-  for (const auto& tensors : {operands, outputs}) {
-    for (const Tensor* tensor : tensors) {
-      report.Need(!tensor->shape.IsDynamic(), "Dynamic shape not supported.");
-    }
+  for (const Tensor* tensor : operands) {
+    report.Need(!tensor->shape.IsDynamic(),
+                "!use.GetDefTensor()->GetShape().IsDynamic() Dynamic shape not supported.");
+  }
+  for (const Tensor* tensor : outputs) {
+    report.Need(!tensor->shape.IsDynamic(),
+                "!result.GetShape().IsDynamic() Dynamic shape not supported.");
   }
   if (!isFrame) {
     CheckExtents("input", operands, report);
     CheckExtents("output", outputs, report);
   }
   const auto isConstant = [](const Tensor* tensor) { return tensor->IsConstant(); };
-  report.Need(!llvm::all_of(operands, isConstant), "Do not support all inputs are constant.");
+  report.Need(!llvm::all_of(operands, isConstant),
+              "hasNonConstant Do not support all inputs are constant.");
   return report.IsSupported();
 }
 
@@ -63,8 +67,18 @@ void CheckBatch(std::string_view what, const Tensor& tensor, Report& report) {
   report.Need(batch == 1, "{} ({})", what, batch);
 }
 
-void CheckNormalized(std::string_view side, const Tensor& tensor, Report& report) {
-  report.Need(tensor.shape.GetRank() == 4, "{} shape must be normalized to 4D", side);
+void CheckAdvanced(std::string_view operation, Report& report) {
+  report.Need(HwConfig::HasZuna30(), "IsEDMA_3_0AdvancedFeatureSupported() {} is not supported",
+              operation);
+}
+
+void CheckNormalizedInput(const Layer& layer, Report& report) {
+  report.Need(layer.GetInput(0)->shape.GetRank() == 4,
+              "inputShape.IsNormalized() Input shape must be normalized to 4D");
+}
+void CheckNormalizedOutput(const Layer& layer, Report& report) {
+  report.Need(layer.GetOutput()->shape.GetRank() == 4,
+              "outputShape.IsNormalized() Output shape must be normalized to 4D");
 }
 
 void CheckElementSize(std::string_view side, const Tensor& tensor, uint32_t expected,
@@ -73,27 +87,30 @@ void CheckElementSize(std::string_view side, const Tensor& tensor, uint32_t expe
   report.Need(size == expected, "{} element size ({})", side, size);
 }
 
-// Between one channel and four. `space` is the tensor with one.
+// Between one channel and four.
 template <typename T>
-void CheckBlocks(const T& layer, std::string_view name, const Tensor& space, const Tensor& depth,
-                 std::string_view direction, Report& report) {
-  const Tensor &input = *layer.GetInput(0), &output = *layer.GetOutput();
-  report.Need(HwConfig::HasZuna30(), "{} is not supported", name);
+void CheckBlocks(const T& layer, std::string_view name, uint32_t from, uint32_t to,
+                 Report& report) {
+  const Shape &input = layer.GetInput(0)->shape, &output = layer.GetOutput()->shape;
+  CheckAdvanced(name, report);
   report.Need(layer.blockSize == 2, "block size ({})", layer.blockSize);
-  CheckNormalized("Input", input, report);
-  CheckNormalized("Output", output, report);
-  CheckBatch("batch", input, report);
-  report.Need(space.shape.Back() == 1 && depth.shape.Back() == 4, "support {} only", direction);
-  const uint32_t size = GetDataTypeSize(input.shape.type);
-  report.Need(size == 1 || size == 2, "support 8 or 16 bits only");
-  const uint64_t row = 4ull * NormalizeTo4D(depth.shape)[2] * size;
+  CheckNormalizedInput(layer, report);
+  CheckNormalizedOutput(layer, report);
+  CheckBatch("batch", *layer.GetInput(0), report);
+  report.Need(input.Back() == from && output.Back() == to,
+              "inputShape.GetSizeOf(Index::C) == {0} && outputShape.GetSizeOf(Index::C) == {1} "
+              "support {0}c -> {1}c only",
+              from, to);
+  const uint32_t size = GetDataTypeSize(input.type);
+  report.Need(size == 1 || size == 2, "elemSize == 1 || elemSize == 2 support 8 or 16 bits only");
+  const uint64_t row = 4ull * NormalizeTo4D(from == 4 ? input : output)[2] * size;
   report.Need(row <= kMaxCount, "rows of {} bytes are too long", row);
 }
 
 // `pixels` has four channels of two bytes, the other side packed samples.
 template <typename T>
 void CheckBayer(const T& layer, std::string_view side, const Tensor& pixels,
-                const Pitch& bayerPitch, Report& report) {
+                std::string_view pitchName, const Pitch& bayerPitch, Report& report) {
   CheckElementSize(side, pixels, 2, report);
   CheckBatch("input batch", *layer.GetInput(0), report);
   CheckBatch("output batch", *layer.GetOutput(), report);
@@ -104,7 +121,9 @@ void CheckBayer(const T& layer, std::string_view side, const Tensor& pixels,
   report.Need(offset % 8 == 0, "bayer offset % 8 ({})", offset % 8);
   report.Need((size + offset) / 8 <= uint64_t{bayerPitch.w} * bayerPitch.c &&
                   2 * (uint64_t{dims[1]} + layer.offset.height) <= bayerPitch.h,
-              "Invalid bayer pitch");
+              "((bayerSizeW + bayerOffsetW) / kBitsPerByte) <= qir.{}().GetWidthPitch() "
+              "Invalid bayer pitch",
+              pitchName);
   const uint64_t row = 8ull * dims[2];
   report.Need(row <= kMaxCount, "rows of {} bytes are too long", row);
 }
@@ -114,13 +133,13 @@ void CheckBayer(const T& layer, std::string_view side, const Tensor& pixels,
 void EDMASupportChecker::VisitDepthToSpaceLayer(const DepthToSpaceLayer& layer) {
   Report report(*this);
   if (!CheckOperands(layer, report)) return;
-  CheckBlocks(layer, "DepthToSpace", *layer.GetOutput(), *layer.GetInput(0), "4c -> 1c", report);
+  CheckBlocks(layer, "DepthToSpace", 4, 1, report);
 }
 
 void EDMASupportChecker::VisitSpaceToDepthLayer(const SpaceToDepthLayer& layer) {
   Report report(*this);
   if (!CheckOperands(layer, report)) return;
-  CheckBlocks(layer, "SpaceToDepth", *layer.GetInput(0), *layer.GetOutput(), "1c -> 4c", report);
+  CheckBlocks(layer, "SpaceToDepth", 1, 4, report);
 }
 
 void EDMASupportChecker::VisitStoreLayer(const StoreLayer& layer) {
@@ -133,18 +152,27 @@ void EDMASupportChecker::VisitStoreLayer(const StoreLayer& layer) {
   }
   for (uint32_t i = 0; i < inputs; ++i) {
     CheckBatch("batch", *layer.GetInput(i), report);
-    report.Need(layer.pitchMultipliers[i] == NNMultiplier{}, "unsupported pitch multiplier");
+    report.Need(layer.pitchMultipliers[i] == NNMultiplier{},
+                "pitchMultiplier == expectPitchMultiplier unsupported pitch multiplier");
   }
 }
 
 void EDMASupportChecker::VisitSliceLayer(const SliceLayer& layer) {
   Report report(*this);
   if (!CheckOperands(layer, report)) return;
-  const uint32_t rank = layer.GetOutput()->shape.GetRank();
-  report.Need(rank >= 1, "rank ({})", rank);
+  const Shape &input = layer.GetInput(0)->shape, &output = layer.GetOutput()->shape;
+  report.Need(output.GetRank() >= 1, "rank ({})", output.GetRank());
   const auto begin = GetConstantValues<int32_t>(layer.GetInput(1));
-  report.Need(begin.size() == layer.GetInput(0)->shape.GetRank(), "begin must be constant");
+  report.Need(begin.size() == input.GetRank(), "begin must be constant");
   for (const int32_t value : begin) report.Need(value >= 0, "begin ({})", value);
+  if (begin.size() == input.size() && output.size() == input.size()) {
+    for (size_t i = 0; i < input.size(); ++i) {
+      report.Need(int64_t{begin[i]} + output[i] <= input[i], "{} elements from {} on, of {}",
+                  output[i], begin[i], input[i]);
+    }
+  }
+  report.Need(input.type == output.type && HasSameQuantization(input, output),
+              "a slice keeps its type and quantisation");
   CheckBatch("input batch", *layer.GetInput(0), report);
   CheckBatch("output batch", *layer.GetOutput(), report);
 }
@@ -155,51 +183,58 @@ void EDMASupportChecker::VisitCastLayer(const CastLayer& layer) {
   const DataType from = layer.GetInput(0)->shape.type, to = layer.GetOutput()->shape.type;
   const bool converts = (from == DataType::Float16 && to == DataType::Float32) ||
                         (from == DataType::Float32 && to == DataType::Float16);
-  report.Need(converts, "Unsupported data type conversion: {} -> {}.", GetBaseTypeName(from),
-              GetBaseTypeName(to));
+  report.Need(converts,
+              "CheckConversion(srcType, dstType) Unsupported data type conversion: {} -> {}.",
+              GetBaseTypeName(from), GetBaseTypeName(to));
 }
 
 void EDMASupportChecker::VisitRelayoutLayer(const RelayoutLayer& layer) {
   Report report(*this);
   if (!CheckOperands(layer, report)) return;
-  report.Reject("RelayoutLayer should be inserted after compile stage");
+  report.Reject("false RelayoutLayer should be inserted after compile stage");
 }
 
 void EDMASupportChecker::VisitAfbcCompressLayer(const AfbcCompressLayer& layer) {
   Report report(*this);
   if (!CheckOperands(layer, report, /*isFrame=*/true)) return;
   const Tensor& input = *layer.GetInput(0);
-  report.Need(HwConfig::HasZuna30(), "AFBC compress is not supported");
-  CheckNormalized("Input", input, report);
+  CheckAdvanced("AFBC compress", report);
+  CheckNormalizedInput(layer, report);
   CheckBatch("batch", input, report);
   CheckElementSize("input", input, 1, report);
-  report.Need(layer.mode == AfbcCompressMode::kRGBA, "Compress mode {} is not supported",
+  report.Need(layer.mode == AfbcCompressMode::kRGBA,
+              "qir.GetMode() == qir::AfbcCompressLayer::Mode::RGBA2ZFBC "
+              "Compress mode {} is not supported",
               layer.mode);
-  report.Need(layer.offset.width % 32 == 0, "Invalid offset {}", layer.offset);
+  report.Need(layer.offset.width % 32 == 0, "qir.GetOffset().width % 32 == 0 Invalid offset {}",
+              layer.offset);
 }
 
 void EDMASupportChecker::VisitAfbcDecompressLayer(const AfbcDecompressLayer& layer) {
   Report report(*this);
   if (!CheckOperands(layer, report, /*isFrame=*/true)) return;
   const Tensor& output = *layer.GetOutput();
-  report.Need(HwConfig::HasZuna30(), "AFBC decompress is not supported");
-  CheckNormalized("Output", output, report);
+  CheckAdvanced("AFBC decompress", report);
+  CheckNormalizedOutput(layer, report);
   CheckBatch("output batch", output, report);
   CheckElementSize("output", output, 1, report);
   report.Need(layer.mode == AfbcDecompressMode::kRGB || layer.mode == AfbcDecompressMode::kRGBA,
-              "Decompress mode {} is not supported", layer.mode);
+              "qir.GetMode() == qir::AfbcDecompressLayer::Mode::ZFBC2RGBA || "
+              "qir.GetMode() == qir::AfbcDecompressLayer::Mode::ZFBC2RGB "
+              "Decompress mode {} is not supported",
+              layer.mode);
 }
 
 void EDMASupportChecker::VisitBayerToRGBLayer(const BayerToRGBLayer& layer) {
   Report report(*this);
   if (!CheckOperands(layer, report)) return;
-  CheckBayer(layer, "output", *layer.GetOutput(), layer.inputPitch, report);
+  CheckBayer(layer, "output", *layer.GetOutput(), "GetInputPitch", layer.inputPitch, report);
 }
 
 void EDMASupportChecker::VisitRGBToBayerLayer(const RGBToBayerLayer& layer) {
   Report report(*this);
   if (!CheckOperands(layer, report)) return;
-  CheckBayer(layer, "input", *layer.GetInput(0), layer.outputPitch, report);
+  CheckBayer(layer, "input", *layer.GetInput(0), "GetOutputPitch", layer.outputPitch, report);
 }
 
 }  // namespace quiren::edma::V3_0

@@ -373,6 +373,10 @@ TEST(Pools, SeeWhatLiesInsideThePicture) {
   params.zeroPtOutput = 0;
   params.reluMax = 29;
   EXPECT_EQ(RunOperation(OpType::POOL2D, params, {image}, {4}).buffers[0], Bytes({10, 15, 25, 29}));
+  // No byte has such a zero point, and no integer its distance to the bounds.
+  params.zeroPtOutput = std::numeric_limits<int32_t>::min();
+  EXPECT_NE(RunOperation(OpType::POOL2D, params, {image}, {4}).code, 0u);
+  params.zeroPtOutput = 0;
   // The whole picture, whatever the offsets say.
   params.output = {1, 1, 1};
   params.stride = 1;

@@ -72,6 +72,9 @@ TEST_F(SimplifyGraphPassTest, TransposesOfUnitExtentsAreReshapes) {
   EXPECT_EQ(Simplify(Transpose(AddInput({1, 4, 1, 8}), {0, 2, 1, 3})), "ReshapeLayer");
   EXPECT_EQ(Simplify(Transpose(AddInput({1, 1, 1, 8}), {0, 2, 1, 3})), "ReshapeLayer");
   EXPECT_EQ(Simplify(Transpose(x, {0, 2, 1, 3})), "TransposeLayer");
+  // Some targets take the one, but not the other.
+  const auto refuses = [](const Graph&) { return std::vector<bool>{false}; };
+  EXPECT_EQ(Simplify(Transpose(AddInput({1, 4, 1, 8}), {0, 2, 1, 3}), refuses), "TransposeLayer");
 }
 
 TEST_F(SimplifyGraphPassTest, QuantizationStepsMerge) {

@@ -90,21 +90,15 @@ bool FillCanny(const CvLayer& layer, CannyParams& params) {
 void CheckSobelTensors(CvChecks& checks) {
   checks.NeedInputs(1, "input, numInputs()");
   checks.NeedOutputs(2, "outputs, numOutputs()");
-  // Of other types only the size matters.
-  const auto fits = [](const qir::Shape& shape, int64_t depth) {
-    const qir::DataType type = BaseType(shape.type);
-    if (type == qir::DataType::UInt8 || type == qir::DataType::Int16) return HasDepth(shape, depth);
-    return GetDataTypeSize(type) == GetDataTypeSize(GetCvDataType(depth));
-  };
   constexpr auto kTypeDiffers = "{} tensor dataType should be same as json: {} ";
   const auto getNumber = [](const qir::Shape& shape) { return int32_t(BaseType(shape.type)); };
   if (const qir::Shape* input = checks.layer.GetInput(0)) {
-    checks.Need(fits(*input, checks["src_depth"]), kTypeDiffers, "Input", getNumber(*input));
+    checks.Need(HasDepth(*input, checks["src_depth"]), kTypeDiffers, "Input", getNumber(*input));
   }
   const CvChecks::Extents extents = {1, checks["height"], checks["width"], checks["cn"]};
   for (uint32_t i = 0; i < 2; ++i) {
     const qir::Shape* output = checks.layer.GetOutput(i);
-    if (!output || fits(*output, checks["dst_depth"])) continue;
+    if (!output || HasDepth(*output, checks["dst_depth"])) continue;
     checks.Need(false, kTypeDiffers, "Output", getNumber(*output));
     break;
   }

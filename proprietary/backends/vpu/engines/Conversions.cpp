@@ -56,9 +56,8 @@ namespace {
 Failure PlanTypeConvert(const Job& job, CommandRecord& record) {
   const Shape input = job.GetInput(), output = job.GetOutput();
   const auto getCode = [](const Shape& shape) {
-    constexpr int32_t kInvalid = 6;
     const DataType type = BaseType(shape.type);
-    return type == DataType::UInt8 ? 0 : type == DataType::Int8 ? 4 : kInvalid;
+    return type == DataType::UInt8 ? kDataUInt8 : type == DataType::Int8 ? kDataInt8 : kDataOther;
   };
 
   TypeConvertParams params;
@@ -66,10 +65,12 @@ Failure PlanTypeConvert(const Job& job, CommandRecord& record) {
   params.batch = input[0];
   params.inDataType = getCode(input);
   params.outDataType = getCode(output);
-  if (params.inDataType + params.outDataType != 4)
+  if (params.inDataType == params.outDataType || params.inDataType == kDataOther ||
+      params.outDataType == kDataOther) {
     return "TypeConvert: Input data type is invalid.";
+  }
   // It only turns the highest bit of each byte.
-  const int32_t distance = params.inDataType == 0 ? -128 : 128;
+  const int32_t distance = params.inDataType == kDataUInt8 ? -128 : 128;
   if (!IsScaleEqual(input.GetScale(), output.GetScale()) ||
       input.GetZeroPoint() + distance != output.GetZeroPoint()) {
     return "TypeConvert: input and output should stand for the same numbers.";
@@ -109,13 +110,13 @@ Failure PlanCast(const Job& job, CommandRecord& record) {
   const auto getCode = [](const Shape& shape) {
     switch (BaseType(shape.type)) {
       case DataType::Float16:
-        return 1;
+        return kDataFloat16;
       case DataType::Float32:
-        return 2;
+        return kDataFloat32;
       case DataType::Int32:
-        return 3;
+        return kDataInt32;
       default:
-        return 0;
+        return kDataUInt8;
     }
   };
   constexpr uint8_t kSizes[] = {1, 2, 4, 4};

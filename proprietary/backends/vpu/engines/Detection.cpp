@@ -75,6 +75,11 @@ Failure PlanBoxNms(const Job& job, CommandRecord& record) {
     const auto toSteps = [&](float score) {
       return double{score} / scores.GetScale() + scores.GetZeroPoint();
     };
+    // The largest score would reach the largest threshold.
+    if (toSteps(layer.scoreThreshold) > 255) {
+      return fmt::format("BoxNmsLimit: scoreThreshold ({:g}) is above all scores.",
+                         layer.scoreThreshold);
+    }
     params.elemSize = 1;
     params.scoreThreshold = Saturate<uint8_t>(toSteps(layer.scoreThreshold));
     params.nmsThreshold = Saturate<uint16_t>(toSteps(layer.nmsScoreThreshold));

@@ -223,13 +223,13 @@ Failure PlanComparison(const Job& job, CommandRecord& record) {
   switch (a.type) {
     case DataType::Boolean:
     case DataType::UInt8Asymmetric:
-      params.dataType = 0;
+      params.dataType = kDataUInt8;
       break;
     case DataType::Int8Asymmetric:
-      params.dataType = 4;
+      params.dataType = kDataInt8;
       break;
     case DataType::Int32:
-      params.dataType = 3;
+      params.dataType = kDataInt32;
       break;
     default:
       return "ElementWise Compare : Unsupported data type!";

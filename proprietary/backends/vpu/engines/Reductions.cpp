@@ -2,6 +2,7 @@
 
 #include <bitset>
 
+#include "proprietary/backends/vpu/ReducedAxes.h"
 #include "proprietary/backends/vpu/Tiles.h"
 #include "proprietary/backends/vpu/engines/Engine.h"
 
@@ -13,8 +14,6 @@ using namespace qir;
 
 namespace {
 
-// Axes are bits: 0 is channels, 3 pictures.
-
 // With 1 for the axes that are reduced.
 Dims4 Reduce(const Dims4& dims, uint32_t axes) {
   return {axes & 1 ? 1 : dims.d, axes & 2 ? 1 : dims.w, axes & 4 ? 1 : dims.h,
@@ -23,18 +22,6 @@ Dims4 Reduce(const Dims4& dims, uint32_t axes) {
 
 uint32_t FindSingleElements(const Dims4& dims) {
   return (dims.d == 1) | (dims.w == 1) << 1 | (dims.h == 1) << 2 | (dims.n == 1) << 3;
-}
-
-// Those that operand 1 names; nothing when it names none, or one that isn't there.
-std::optional<uint32_t> GetMarkedAxes(const ReduceBase& layer) {
-  const int64_t rank = layer.GetInput(0)->shape.GetRank();
-  uint32_t marked = 0;
-  for (const int64_t axis : GetConstantValues<int32_t>(layer.GetInput(1))) {
-    const int64_t fromEnd = axis < 0 ? -axis : rank - axis;
-    if (fromEnd < 1 || fromEnd > std::min<int64_t>(rank, 4)) return std::nullopt;
-    marked |= 1 << (fromEnd - 1);
-  }
-  return marked ? std::optional(marked) : std::nullopt;
 }
 
 uint32_t GetLargest(const Dims4& dims) {
@@ -70,7 +57,7 @@ bool PlanTiles(uint32_t bank, MeanParams& params) {
 Failure PlanMean(const Job& job, CommandRecord& record) {
   const auto& layer = static_cast<const MeanLayer&>(job.layer);
   const Shape input = job.GetInput(), output = job.GetOutput();
-  const auto marked = GetMarkedAxes(layer);
+  const auto marked = GetReducedAxes(layer);
   if (!marked) return "Mean: Axis cannot be null.";
 
   MeanParams params;
@@ -147,7 +134,7 @@ bool PlanTiles(uint32_t bank, uint32_t axes, ReduceParams& params) {
 
 Failure PlanReduce(const Job& job, CommandRecord& record) {
   const auto& layer = static_cast<const ReduceBase&>(job.layer);
-  const auto marked = GetMarkedAxes(layer);
+  const auto marked = GetReducedAxes(layer);
   if (!marked) return "Reduce: Axis cannot be null.";
   const auto& bank = job.memory.GetSmaller();
 
@@ -218,9 +205,9 @@ Failure PlanArgMinMax(const Job& job, CommandRecord& record) {
   params.axis = layer.axis;
   params.type = layer.Is<ArgMaxLayer>();
   if (BaseType(input.type) == DataType::UInt8) {
-    params.inDataType = 0;
+    params.inDataType = kDataUInt8;
   } else if (BaseType(input.type) == DataType::Int8) {
-    params.inDataType = 4;
+    params.inDataType = kDataInt8;
   } else {
     return "ArgMinMax: Unsupported data type.";
   }

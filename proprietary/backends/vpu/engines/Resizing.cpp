@@ -180,7 +180,7 @@ Failure PlanBilinearV2(const Job& job, CommandRecord& record) {
   if (type != DataType::UInt8 && type != DataType::Int8) {
     return "ResizeBilinearV2: Unsupported data type.";
   }
-  params.dataType = type == DataType::UInt8 ? 0 : 4;
+  params.dataType = type == DataType::UInt8 ? kDataUInt8 : kDataInt8;
   if (!SetRequantisation(job, params)) {
     return "ResizeBilinearV2: QuantizeMultiplierSmallerThanOne on output's multiplier fails";
   }
@@ -222,7 +222,7 @@ Failure PlanRoiAlign(const Job& job, CommandRecord& record) {
   params.heightStride = layer.heightRatio;
   params.sampling_ratioX = layer.samplingWidth;
   params.sampling_ratioY = layer.samplingHeight;
-  params.dataType = input.type == DataType::UInt8Asymmetric ? 0 : 6;
+  params.dataType = input.type == DataType::UInt8Asymmetric ? kDataUInt8 : kDataOther;
   params.elemSize = GetDataTypeSize(input.type);
   params.bankInd = job.memory.GetSmaller().index;
   if (input.IsQuantized()) {

@@ -65,7 +65,8 @@ void Check(const SoftMaxLayer& layer, LayerReport& report) {
                 "2 == qir.GetShape().GetRank() || 4 == qir.GetShape().GetRank() "
                 "SoftMax only support 2D or 4D tensor");
   }
-  // The record doesn't say how the result is quantised.
+  // The record doesn't say how the result is quantised, nor that it has no zero point.
+  report.Need(output.type != DataType::Int8Symmetric, "unsupported data type: {}", output.type);
   report.NeedQuantisation(output, "output", 1.0f / 256, 0);
   if (!report.IsSupported()) return;
   report.Need(rank != 4 || layer.axis != 0,

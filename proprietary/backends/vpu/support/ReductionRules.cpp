@@ -1,4 +1,5 @@
 #include "proprietary/backends/vpu/LocalMemory.h"
+#include "proprietary/backends/vpu/ReducedAxes.h"
 #include "proprietary/backends/vpu/support/Rules.h"
 
 namespace quiren::vpu {
@@ -18,12 +19,12 @@ void Check(const SumLayer&, LayerReport& report) {
 namespace {
 
 // The extents, as N, H, W, C, with 1 for the axes that are reduced.
-std::optional<Dimensions> KeepExtents(const Shape& input, llvm::ArrayRef<int32_t> axes) {
-  Dimensions kept = NormalizeTo4D(input);
-  const int64_t rank = input.GetRank();
-  for (const int64_t axis : axes) {
-    if (axis < -rank || axis >= rank) return std::nullopt;
-    kept[static_cast<size_t>(axis < 0 ? 4 + axis : 4 - rank + axis)] = 1;
+std::optional<Dimensions> KeepExtents(const ReduceBase& layer) {
+  const auto axes = GetReducedAxes(layer);
+  if (!axes) return std::nullopt;
+  Dimensions kept = NormalizeTo4D(layer.GetInput(0)->shape);
+  for (size_t i = 0; i < 4; ++i) {
+    if (*axes >> i & 1) kept[3 - i] = 1;
   }
   return kept;
 }
@@ -33,9 +34,8 @@ std::optional<Dimensions> KeepExtents(const Shape& input, llvm::ArrayRef<int32_t
 void Check(const MeanLayer& layer, LayerReport& report) {
   const Shape& input = report.GetInput();
   if (!report.NeedBytes({&report.GetOutput(), &input})) return;
-  const auto axes = GetConstantValues<int32_t>(layer.GetInput(1));
-  const auto kept = KeepExtents(input, axes);
-  if (!report.Need(!axes.empty() && kept, "false Mean: axis should not be null.")) return;
+  const auto kept = KeepExtents(layer);
+  if (!report.Need(kept.has_value(), "false Mean: axis should not be null.")) return;
   // What one mean is made from, and room for sums when three axes are reduced.
   const Dimensions whole = NormalizeTo4D(input);
   uint64_t reduced = 1, largest = 1;
@@ -58,9 +58,8 @@ void Check(const ReduceBase& layer, LayerReport& report) {
   } else {
     report.NeedType(report.GetOutput(), kBytes);
   }
-  const auto axes = GetConstantValues<int32_t>(layer.GetInput(1));
-  const auto kept = KeepExtents(input, axes);
-  if (!report.Need(!axes.empty() && kept, "false Reduce: Axis cannot be null.")) return;
+  const auto kept = KeepExtents(layer);
+  if (!report.Need(kept.has_value(), "false Reduce: Axis cannot be null.")) return;
   const Dimensions whole = NormalizeTo4D(input);
   const auto isReduced = [&](size_t i) { return whole[i] != (*kept)[i]; };
   report.Need(!isReduced(0) || !isReduced(1) || !isReduced(2),

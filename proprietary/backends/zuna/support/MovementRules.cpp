@@ -48,6 +48,20 @@ bool FitsScaled(const LayerReport& report) {
          TilingApiQuery(report.target, report.options, report.layer, {.excludeSmallBlocks = true});
 }
 
+// Rows and columns of a single picture that become the first axes of the result are rows of one
+// reshape in the end. Larger pixels are moved as a whole before.
+void CheckCountedPixels(const TransposeLayer& layer, LayerReport& report) {
+  const auto order = GetConstantValues<int32_t>(layer.GetInput(1));
+  if (order.size() != 4 || report.in[Dimensions::N] != 1 || order[0] == 0 || order[0] == 3 ||
+      order[1] == 0 || order[1] == 3) {
+    return;
+  }
+  const bool movesPixels =
+      order.equals({2, 1, 0, 3}) && report.in.Back() * GetDataTypeSize(report.in.type) >= 16;
+  const uint64_t pixels = uint64_t{report.in[Dimensions::H]} * report.in[Dimensions::W];
+  report.Need(movesPixels || pixels < 65536, "reshape op batch * height size ({})", pixels);
+}
+
 bool IsPlainRequantization(const Layer* layer) {
   const auto* requantize = layer ? layer->As<RequantizeLayer>() : nullptr;
   return requantize && !requantize->GetInput(0)->shape.IsPerChannelQuantized() &&
@@ -153,6 +167,7 @@ void Check(const ReshapeLayer& layer, LayerReport& report) {
 void Check(const TransposeLayer& layer, LayerReport& report) {
   if (report.target >= TargetId::ZUNA_2_0) {
     report.Need(IsAcceptedTransposePermutation(layer), "unsupported");
+    CheckCountedPixels(layer, report);
     return report.NeedReshapes("Transpose", 255);
   }
   const auto order = GetConstantValues<int32_t>(layer.GetInput(1));

@@ -24,10 +24,7 @@ double GetScale(const Generation& generation, const MemberInfo& resize, float bo
   double scale = !keepsCorners      ? static_cast<double>(input) / layerOutput
                  : layerOutput == 1 ? 0
                                     : (input - 1.0) / (layerOutput - 1.0);
-  if (isCrop) {
-    scale *= boxExtent;
-    if (generation.target != compiler::TargetId::ZUNA_1_5) return scale + kEpsilon;
-  }
+  if (isCrop) scale *= boxExtent;
   if (!keepsCorners && input == 1) return scale;
   if (scale == 0) return kEpsilon;
   if (scale == 1 && generation.target == compiler::TargetId::ZUNA_1_5) return 1 + kEpsilon;
@@ -35,6 +32,8 @@ double GetScale(const Generation& generation, const MemberInfo& resize, float bo
   const uint32_t corner = keepsCorners ? 1 : 0;
   const float needed = std::ceil((isCrop ? boxExtent : 1.0f) * static_cast<float>(input - corner));
   const uint32_t steps = output - corner;
+  constexpr double kRounding = 0x1p-10;
+  if (isCrop && scale * steps < needed - kRounding) return scale + kEpsilon;
   if (steps != 0 && scale * steps < needed) scale = needed / static_cast<float>(steps);
   return scale * steps > needed ? scale : scale + kEpsilon;
 }

@@ -4,6 +4,7 @@
 #include "common/Profiler.h"
 #include "common/TargetId.h"
 #include "proprietary/platforms/devices/kolvex/DriverTimeProfiler.h"
+#include "proprietary/platforms/devices/vpu/VPUDevice.h"
 #include "qir/serialization/LoadedSections.h"
 #include "quiren/proprietary/kolvex/Metadata.h"
 #include "quiren/proprietary/zuna1/CommandRecord.h"
@@ -109,6 +110,10 @@ class Steps {
       hasSucceeded = run_();
     }
     Report(subCommand_, first, location);
+    if (subCommand_.type == DeviceType::kVpu) {
+      static_cast<const vpu::VPUDeviceBase*>(result_.members[member_].device)
+          ->ReportTimes(member, uint64_t{subCommand_.executionTime} * 1000);
+    }
     driverTime += subCommand_.driverTime;
     executionTime += subCommand_.executionTime;
     return hasSucceeded;
@@ -144,6 +149,10 @@ bool RunStepByStep(const MicroPResult& result, llvm::function_ref<bool()> run) {
   for (size_t i = 0; i < result.subCommands.size() && hasSucceeded; ++i) {
     if (i > 0) IncrementExecutionCounter();
     std::memcpy(image + sizeof(ImageHeader), &result.subCommands[i], sizeof(uint32_t));
+    // What one step leaves on the chip is for the next; the contexts of members end with a run.
+    constexpr uint32_t kShared = 1;
+    uint32_t& context = result.GetSubCommand(i).vlmContext;
+    if (context != kShared) context = 0;
     Steps steps(result, i, run);
     hasSucceeded = steps.Run();
     times.emplace_back(steps.driverTime, steps.executionTime);

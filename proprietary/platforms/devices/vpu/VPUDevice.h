@@ -42,6 +42,8 @@ class VPUDeviceBase : public Device, public kolvex::SubCommandSource {
   // What the kernel driver needs to run the command, for each core.
   virtual std::vector<std::span<const uint8_t>> GetPreparedRequests(
       const dla::CompiledResult& result) = 0;
+  // Tells the profiler how long each operation of the last run took, when all took this.
+  void ReportTimes(const dla::CompiledResult& result, uint64_t nanoseconds) const;
 
  protected:
   // Where the generations say the same in different words.
@@ -68,7 +70,6 @@ class VPUDeviceBase : public Device, public kolvex::SubCommandSource {
   bool IsPrepared(const dla::CompiledResult& result) const;
   void ForEachBuffer(const dla::CompiledResult& result, dla::BufferType type,
                      bool (MemoryManager::*sync)(uint64_t handle));
-  void ReportTimes(const dla::CompiledResult& result, uint64_t nanoseconds) const;
 
   const Texts texts_;
   const LayerPatcher patcher_;

@@ -44,6 +44,16 @@ struct AxisFlags {
   uint8_t d = 0, w = 0, h = 0, n = 0;
 };
 
+// What the fields of records call the types of elements.
+enum DataCode : int32_t {
+  kDataUInt8 = 0,  // and truth values
+  kDataFloat16 = 1,
+  kDataFloat32 = 2,
+  kDataInt32 = 3,
+  kDataInt8 = 4,
+  kDataOther = 6,
+};
+
 struct NoParams {};
 
 #define VPU_RECORD(Type, label, size) struct Type {

@@ -221,7 +221,10 @@ TEST(CvSentencesTest, EveryTensorIsWrong) {
   const std::map<std::string, std::string> kErrors = {
       {"qcv_GaussianBlur", currentDepth + same},
       {"qcv_MedianBlur", depth + same},
-      {"qcv_Sobel", "Output tensor dataType should be same as json: 11 " + same + output(whole, 1)},
+      {"qcv_Sobel",
+       "Input tensor dataType should be same as json: 11 "
+       "Output tensor dataType should be same as json: 11 " +
+           same + output(whole, 1)},
       {"qcv_Canny", source + result + "dst_depth: 0. " + same},
       {"qcv_Dilate", currentDepth + same},
       {"qcv_Erode", currentDepth + same},

@@ -9,22 +9,26 @@ using namespace qir;
 using test::PlanVpuCommand;
 
 TEST(VpuDetectionEnginesTest, Thresholds) {
-  const auto plan = [](const std::string& type, const std::string& boxes) {
-    const auto set = [](BoxNmsLimitLayer& layer) {
-      layer.scoreThreshold = layer.nmsScoreThreshold = 0.7f;
+  const auto planAt = [](float threshold, const std::string& type, const std::string& boxes) {
+    const auto set = [=](BoxNmsLimitLayer& layer) {
+      layer.scoreThreshold = threshold;
+      layer.nmsScoreThreshold = 0.7f;
       layer.IoUThreshold = 0.5f;
       layer.maxNumBox = 9;
     };
-    const auto command = PlanVpuCommand<BoxNmsLimitLayer>(
+    return PlanVpuCommand<BoxNmsLimitLayer>(
         fmt::format("{0}[4,2]{2} {1}[4,8] i32[4] -> {0}[5]{2} {1}[5,4] i32[5] i32[5]", type, boxes,
                     type == "f16" ? "" : "*0.00390625+128"),
         set);
+  };
+  const auto plan = [&](const std::string& type, const std::string& boxes) {
+    const auto command = planAt(0.4f, type, boxes);
     EXPECT_EQ(command.failure, "");
     EXPECT_EQ(command.record.opVersion, 512);
     return command.Get<BoxNmsParams>();
   };
   const auto bytes = plan("u8a", "u16a");
-  EXPECT_EQ(bytes.scoreThreshold, 255);  // 307
+  EXPECT_EQ(bytes.scoreThreshold, 230);
   EXPECT_EQ(bytes.nmsThreshold, 307);
   EXPECT_EQ(bytes.IoUThreshold, 16384);
   EXPECT_EQ(bytes.F32_scoreThreshold, 0);
@@ -33,7 +37,11 @@ TEST(VpuDetectionEnginesTest, Thresholds) {
   const auto halves = plan("f16", "f16");
   EXPECT_EQ(halves.scoreThreshold, 0);
   EXPECT_EQ(halves.IoUThreshold, 0);
-  EXPECT_EQ(halves.F32_scoreThreshold, 0.7f);
+  EXPECT_EQ(halves.F32_scoreThreshold, 0.4f);
+  // No score can be that high.
+  EXPECT_EQ(planAt(0.7f, "f16", "f16").failure, "");
+  EXPECT_EQ(planAt(0.7f, "u8a", "u16a").failure,
+            "BoxNmsLimit: scoreThreshold (0.7) is above all scores.");
 }
 
 TEST(VpuDetectionEnginesTest, Heatmaps) {

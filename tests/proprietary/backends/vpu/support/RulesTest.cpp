@@ -70,6 +70,8 @@ TEST(VpuRulesTest, SoftMax) {
             "inputBetaMultiplier > 1 Softmax failed quantization.\n");
   EXPECT_EQ(GetVpuReasons<SoftMaxLayer>("u8a[4] -> u8a[4]*0.0039", axis(0)),
             "output scale (0.0039)\n");
+  EXPECT_EQ(GetVpuReasons<SoftMaxLayer>("i8s[4] -> i8s[4]*0.00390625", axis(0)),
+            "unsupported data type: Int8-Symmetric\n");
   EXPECT_EQ(GetVpuReasons<SoftMaxLayer>("f16[2,4,4] -> f16[2,4,4]", axis(1), TargetId::VPU_FPU),
             "2 == qir.GetShape().GetRank() || 4 == qir.GetShape().GetRank() SoftMax only support "
             "2D or 4D tensor\n");

@@ -61,6 +61,10 @@ TEST(SupportReasons, Convolutions) {
   // A row more than there are windows.
   EXPECT_EQ(g.GetReasons(WithExtent(convolve({1, 8, 8, 16}, {}), 1, 7)),
             "invalid padding height: (T:0, R:0, B:0, L:0)\n");
+  // A row less, and a column.
+  EXPECT_EQ(g.GetReasons(WithExtent(WithExtent(convolve({1, 8, 8, 16}, {}), 1, 5), 2, 5)),
+            "invalid padding height: (T:0, R:0, B:0, L:0)\n"
+            "invalid padding width: (T:0, R:0, B:0, L:0)\n");
   EXPECT_EQ(g.GetReasons(Make<Conv3DLayer>(g, {1, 4, 4, 4, 2}, {1, 4, 4, 4, 2},
                                            {g.MakeConstant({2, 1, 1, 1, 2}), g.MakeConstant({2})},
                                            NNSize3D{1, 2, 3}, NNPadding3D{1, 2, 3, 4, 5, 6},
@@ -238,6 +242,31 @@ TEST(SupportReasons, Movements) {
             "input width cannot be greater than 8192 (9000)\n");
 }
 
+// Where they have to be counted, there can't be too many pixels or pictures.
+TEST(SupportReasons, ManyPixels) {
+  Trial g(kHalf, k20);
+  const auto transpose = [&](const Dimensions& from, const std::vector<int32_t>& order) {
+    Dimensions to;
+    for (int32_t axis : order) to.push_back(from[size_t(axis)]);
+    return g.GetReasons(Make<TransposeLayer>(g, from, to, {g.MakeInts(order)}));
+  };
+  constexpr char kTooMany[] = "reshape op batch * height size (65790)\n";
+  EXPECT_EQ(transpose({1, 255, 258, 2}, {1, 2, 0, 3}), kTooMany);
+  EXPECT_EQ(transpose({1, 255, 258, 8}, {2, 1, 3, 0}), kTooMany);
+  EXPECT_EQ(transpose({1, 255, 258, 7}, {2, 1, 0, 3}), kTooMany);
+  EXPECT_EQ(transpose({1, 255, 258, 8}, {2, 1, 0, 3}), "");
+  EXPECT_EQ(transpose({1, 255, 257, 2}, {1, 2, 0, 3}), "");
+  EXPECT_EQ(transpose({2, 255, 258, 2}, {1, 2, 0, 3}), "");
+
+  const auto pack = [&](uint32_t pictures) {
+    Tensor* x = g.AddInput({4, 4, 8});
+    return g.GetReasons(
+        g.Add<PackLayer>(g.Type({pictures, 4, 4, 8}), std::vector<Tensor*>(pictures, x), 0u));
+  };
+  EXPECT_EQ(pack(255), "");
+  EXPECT_EQ(pack(256), "batch size should be smaller than 256\n");
+}
+
 // Who reads the result decides.
 TEST(SupportReasons, FewChannelsBehindDepthToSpace) {
   Trial old(kHalf, k17), g(kHalf, k20);
@@ -264,6 +293,17 @@ TEST(SupportReasons, Boxes) {
   EXPECT_EQ(crop({0, 0, 1, 1}, 1), "");
   EXPECT_EQ(crop({0.5, 0.2, 0.4, 0.9}, 1), "Y2 must be larger than Y1 (boxId=0)\n");
   EXPECT_EQ(crop({0, 0, 1, 1}, 2), "Box index must be in the range [0, 2) (boxId=0)\n");
+
+  // The first generation always reads up to the next pixel.
+  Trial first(kHalf, TargetId::ZUNA_1_5);
+  const auto cut = [&](float end) {
+    Tensor* box = first.context.CreateConstant<float>({DataType::Float32, {1, 4}}, {0, 0, 1, end});
+    return first.GetReasons(Make<CropAndResizeLayer>(first, {1, 11, 11, 16}, {1, 8, 8, 16},
+                                                     {box, first.MakeInts({0})}, 0.0f,
+                                                     ResizeMode::kBilinear));
+  };
+  EXPECT_EQ(cut(0.7f), "");
+  EXPECT_THAT(cut(0.75f), testing::StartsWith("Can't find a valid tile.\n"));
 }
 
 TEST(SupportReasons, OpenExtents) {

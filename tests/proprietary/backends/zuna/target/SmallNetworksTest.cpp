@@ -60,6 +60,11 @@ const struct {
        return Crop(g, {2, 19, 23, 16}, {6, 7}, {0.5f, 0.4f, 1, 1, 0, 0.25f, 0.5f, 0.9f}, {1, 0});
      },
      4, TargetId::ZUNA_1_7},
+    {"half of a long row", kHalf,
+     [](ZunaGraph& g) {
+       return Crop(g, {1, 1, 1025, 16}, {5, 1}, {0, 0.5f, 1, 1});
+     },
+     4, TargetId::ZUNA_1_7},
     {"some channels for several outputs each", kInt8,
      [](ZunaGraph& g) {
        Tensor* x = g.AddInput({1, 8, 8, 32});

@@ -1,8 +1,11 @@
 // Networks on the first accelerator system, whose neighbouring results run from one image.
 
+#include <filesystem>
+#include <fstream>
 #include <random>
 
 #include "api/Registrations.h"
+#include "common/Profiler.h"
 #include "compiler/Compiler.h"
 #include "host/platform/Properties.h"
 #include "proprietary/platforms/devices/microp/MicroPResult.h"
@@ -144,12 +147,17 @@ TEST(MicroPOthersTest, TheCopyEngineConvertsForTheCpu) {
 }
 
 TEST(MicroPOthersTest, TheVisionDspComputes) {
+  const std::string path = testing::TempDir() + "microp-times";
+  host::SetSystemProperty("debug.quiren.runtime.EnableProfiler", "true");
+  host::SetSystemProperty("debug.quiren.runtime.ProfilerLogPath", path);
+  host::SetSystemProperty("debug.quiren.runtime.PerOpProfile", "true");
+  util::Profiler::ReadSettings();
   const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 1000000},
                             "devices": {"VPU": {"version": 2000000,
                                                 "attributes": {"microp-support": true}}}})");
   RegisterAll();
   VPUNetwork network;
-  const auto runtime = Runtime::CreateDefault();
+  auto runtime = Runtime::CreateDefault();
   ASSERT_TRUE(runtime->SetCompiledNetwork(network.Make()) && runtime->Prepare());
   EXPECT_EQ(runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults[0]->GetTargetKind(),
             TargetId::KOLVEX_1_0);
@@ -158,6 +166,14 @@ TEST(MicroPOthersTest, TheVisionDspComputes) {
   ASSERT_TRUE(runtime->SetInferenceOutput(0, output.data(), output.size()));
   ASSERT_TRUE(runtime->Inference());
   EXPECT_THAT(output, testing::Each(50));  // |50 - 100|
+  runtime.reset();
+  std::ifstream file(path);
+  const std::string report(std::istreambuf_iterator<char>(file), {});
+  // As the device itself reports it; this generation doesn't count the cycles of each operation.
+  EXPECT_THAT(report, testing::HasSubstr(", VPU - subgraph#0\n"));
+  std::filesystem::remove(path);
+  host::ResetSystemProperties();
+  util::Profiler::ReadSettings();
 }
 
 // On one core and on two, wherever tensors go, whichever core is faster, and from a file: the
