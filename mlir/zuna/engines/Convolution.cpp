@@ -24,8 +24,7 @@ class ConvolutionEncoder {
         filter_(qir::GetValueShape(filterLoader_.input())),
         output_(op.resultType().getShape()),
         isComputed_(IsWeightNonConstant(filterLoader_)),
-        isHybrid_(GetTypeCode(input_.type) == static_cast<uint32_t>(DataFormat::kHalf) &&
-                  GetTypeCode(filter_.type) == static_cast<uint32_t>(DataFormat::kSymmetric8)) {}
+        isHybrid_(quiren::zuna::V3_0::IsHybridFloatConv(input_.type, filter_.type)) {}
 
   LogicalResult Encode() {
     if (failed(CheckSteps(op_, op_, "weight"))) return failure();

@@ -120,7 +120,7 @@ class ConvolutionLoaderEncoder {
     const quiren::qir::Shape& filter = qir::GetValueShape(loader.input());
     const quiren::qir::Shape& input = convolution.actShape().getShape();
     const bool isComputed = IsWeightNonConstant(loader);
-    const bool isHybrid = GetTypeCode(filter.type) == 0 && quiren::qir::IsFloat(input.type);
+    const bool isHybrid = quiren::zuna::V3_0::IsHybridFloatConv(input.type, filter.type);
     Set(CBLD_CFG::wt_src, !isComputed ? 1 : convolution.mode() == ConvMode::Conv ? 2 : 3);
     Set(CBLD_CFG::wt_compress, HasSparseWeight(loader));
     Set(CBLD_CFG::wait_ste_cbld_wt, GetIntAttr(loader, "Wait_ste_cbld_wt"));

@@ -43,8 +43,8 @@ std::optional<DataClass> GetDataClass(DataType type) {
   }
 }
 
-bool IsHybridFloatConv(DataType input, DataType filter, DataType output) {
-  return GetDataClass(input) == DataClass::kHalf && GetDataClass(output) == DataClass::kHalf &&
+bool IsHybridFloatConv(DataType input, DataType filter) {
+  return GetDataClass(input) == DataClass::kHalf &&
          GetDataClass(filter) == DataClass::kSymmetric8Bit;
 }
 

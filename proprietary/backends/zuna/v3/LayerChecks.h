@@ -27,7 +27,7 @@ inline bool Is8Bit(qir::DataType type) {
 }
 
 // A convolution on halves whose filter has 8 bits.
-bool IsHybridFloatConv(qir::DataType input, qir::DataType filter, qir::DataType output);
+bool IsHybridFloatConv(qir::DataType input, qir::DataType filter);
 
 // Whether the pooling engine can't move the window, and has to see the whole picture at once.
 bool IsPoolWindowUnsupported(NNSize window, NNSize stride);

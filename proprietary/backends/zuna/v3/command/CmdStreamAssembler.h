@@ -20,14 +20,6 @@ class EngineCmdGroup {
     Add(std::move(builder));
     return added;
   }
-  // The first such command, or a new one.
-  template <typename Command>
-  OpBuilder<Command>& Get() {
-    for (const auto& builder : builders_) {
-      if (auto* found = dynamic_cast<OpBuilder<Command>*>(builder.get())) return *found;
-    }
-    return Add<Command>();
-  }
 
   // Puts them into the assembler's batch, behind what is there.
   void Emit() const;

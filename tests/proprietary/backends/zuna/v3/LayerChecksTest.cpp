@@ -22,9 +22,9 @@ TEST(LayerChecks, DataClasses) {
   };
   for (const auto& c : cases) EXPECT_EQ(GetDataClass(c.type), c.expected) << c.type;
 
-  EXPECT_TRUE(IsHybridFloatConv(DataType::Float32, DataType::Int8Symmetric, DataType::Float16));
-  EXPECT_FALSE(IsHybridFloatConv(DataType::Float32, DataType::Int8Asymmetric, DataType::Float16));
-  EXPECT_FALSE(IsHybridFloatConv(DataType::Int64, DataType::Int8Symmetric, DataType::Int64));
+  EXPECT_TRUE(IsHybridFloatConv(DataType::Float32, DataType::Int8Symmetric));
+  EXPECT_FALSE(IsHybridFloatConv(DataType::Float32, DataType::Int8Asymmetric));
+  EXPECT_FALSE(IsHybridFloatConv(DataType::Int64, DataType::Int8Symmetric));
 }
 
 TEST(LayerChecks, PoolWindows) {

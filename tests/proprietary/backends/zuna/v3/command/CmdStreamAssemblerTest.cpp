@@ -178,7 +178,6 @@ TEST_F(CmdStreamAssemblerTest, AddressesAreWrittenLater) {
   group.Add<CFLD_CONV>()
       .SetAddress(CFLD_CONV::mulwt_const_addr, 6)
       .SetAddress(CFLD_CONV::add_const_addr, 7, 0x100);
-  EXPECT_EQ(&group.Get<CFLD_CONV>(), &group.Get<CFLD_CONV>());
   group.Emit();
   EngineCmdGroup store = assembler.NewGroup(Engine::STE);
   store.Add<STE_CFG>().SetAddress(STE_CFG::wakeup_ste_mrv_id_6, 8);
