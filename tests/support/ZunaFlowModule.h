@@ -129,6 +129,15 @@ class ZunaFlowModule {
     return EndFlow(GetType({in[0], count(in[1]), count(in[2]), in[3]}), pool);
   }
 
+  // The element order stays.
+  Value Reshape(Value input, const Dimensions& dims) {
+    StartFlow();
+    auto load = Create<SbldAct1Op>(Create<SbldCfgOp>(), input);
+    auto store = Create<SteReshapeOp>(GetType(dims), load, input.getType());
+    Create<FlowIndicatorOp>(uint8_t{0}, flows.back(), end_);
+    return store;
+  }
+
   // To twice the size.
   Value Enlarge(Value input) {
     const Dimensions in = mlir::qir::GetValueShape(input).dims();

@@ -561,7 +561,7 @@ LogicalResult SteOp::pushTileStep(TileContext& context) {
 
 LogicalResult SteReshapeOp::pushTileStep(TileContext& context) {
   if (!Delegation::Get(context).FindLink(input())) return failure();
-  PushStore(context, *this, inputType().getShape());
+  PushStore(context, *this, inputType().NormalizeTo4D().getShape());
   return success();
 }
 

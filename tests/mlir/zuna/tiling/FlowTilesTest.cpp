@@ -64,6 +64,10 @@ TEST(FlowTiles, AreWrittenToOperations) {
          return m.Convolve(m.Convolve(x, 3, 1, 1, 128), 3, 1, 1, 64);
        },
        {.keepsHistory = true}},
+      {"Tensor of two dimensions that is reshaped",
+       [](ZunaFlowModule& m, Value) {
+         return m.Reshape(m.AddInput({28, 64}), {1, 7, 4, 64});
+       }},
       {"Convolution, and a resize that finds its places",
        [](ZunaFlowModule& m, Value x) { return m.Enlarge(m.Convolve(x, 1, 1, 0, 16)); },
        {.keepsHistory = true, .fusesResizes = true}},

@@ -97,11 +97,11 @@ llvm::SmallVector<uint8_t, 4> BuildIndexSequenceForEngines(Steps steps,
 
 TilingFlags GetTilingFlags(const TileContext& context, ConvWeightMode weightMode) {
   const Steps steps = context.steps;
-  const bool isDepthwise =
-      llvm::any_of(steps, [](const TileCtx& s) { return IsDepthwise(s.kind); });
+  const bool needsAll = llvm::any_of(steps, [](const TileCtx& s) {
+    return IsDepthwise(s.kind) || s.kind == Kind::TransposedConv;
+  });
   TilingFlags flags;
-  flags.c =
-      !isDepthwise && !(weightMode == ConvWeightMode::WgtOC4 && MatchCBCtxPattern(steps.back()));
+  flags.c = !needsAll && !(weightMode == ConvWeightMode::WgtOC4 && MatchCBCtxPattern(steps.back()));
   if (steps.size() == 1) return flags;
   flags.w = !HasKind(steps, {Kind::Transpose});
   flags.c &=

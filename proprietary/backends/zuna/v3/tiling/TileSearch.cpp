@@ -135,6 +135,26 @@ bool SetTiles(TileContext& context, const TileSize& tile, const TilingFlags& fla
   return DeriveTileCfgs(context, histories);
 }
 
+enum class Trial { Fits, TooLarge, Impossible };
+
+// Goes on to the next tile of the box that fits. Larger ones than one that doesn't are left out.
+template <typename Attempt>
+bool FindFit(TileBox& box, Attempt&& attempt) {
+  // Enough for the largest pictures. If none of so many is possible, the others aren't, either.
+  constexpr uint32_t kMostImpossible = 100'000;
+  for (uint32_t impossible = 0; !box.isExhausted() && impossible < kMostImpossible;) {
+    const Trial trial = attempt(box.tile());
+    if (trial == Trial::Fits) return true;
+    if (trial == Trial::Impossible) {
+      ++impossible;
+      box.Step();
+    } else {
+      box.StepToFit([&](const TileSize& tile) { return attempt(tile) != Trial::TooLarge; });
+    }
+  }
+  return false;
+}
+
 bool FitsRVBound(TileContext& context, uint32_t bound, const TileSize& tile,
                  const TilingFlags& flags, Histories histories) {
   return !SetTiles(context, tile, flags, histories) || RVBound(context).Estimate() <= bound;
@@ -213,17 +233,17 @@ bool SearchBoxes(TileContext& context, TileBoxes boxes, const Sharing& sharing, 
   const auto getCost = [](const TileCfg& cfg) {
     return std::min(cfg.picturesFirst.total(), cfg.channelsFirst.total());
   };
+  const auto attempt = [&](const TileSize& tile) {
+    const auto cfg = MakeTileCfg(context.steps[0], tile, flags, {});
+    if (!cfg) return Trial::Impossible;
+    context.cfgs[0] = *cfg;
+    return Allocate(context, sharing) ? Trial::Fits : Trial::TooLarge;
+  };
   for (TileBox& box : boxes) {
-    for (; !box.isExhausted(); box.Step()) {
-      const auto cfg = MakeTileCfg(context.steps[0], box.tile(), flags, {});
-      if (!cfg) continue;
-      context.cfgs[0] = *cfg;
-      if (!Allocate(context, sharing)) continue;
-      ChooseWalkMode(context);
-      if (firstFit) return true;
-      if (!best || getCost(context.cfgs[0]) < getCost(*best)) best = context.cfgs[0];
-      break;
-    }
+    if (!FindFit(box, attempt)) continue;
+    ChooseWalkMode(context);
+    if (firstFit) return true;
+    if (!best || getCost(context.cfgs[0]) < getCost(*best)) best = context.cfgs[0];
   }
   if (!best) return false;
   if (*best == context.cfgs[0]) return true;
@@ -239,13 +259,13 @@ Verdict SearchTileStep(TileContext& context, uint32_t bound) {
   const TilingFlags flags = GetTilingFlags(context, Mode::Wgt1OC);
   const TileSize& whole = context.steps.back().output;
   if (HasBound(context, bound) && FitsRVBound(context, bound, whole, flags, histories)) bound = 0;
-  const TileBoxes boxes =
-      BuildStepSearchBoxes(context, Mode::Wgt1OC, {}, {8, 4, 16}, bound, histories);
-  for (TileBox box : boxes) {
-    for (; !box.isExhausted(); box.Step()) {
-      if (!SetTiles(context, box.tile(), flags, histories) || !Allocate(context, Sharing{})) {
-        continue;
-      }
+  const auto attempt = [&](const TileSize& tile) {
+    if (!SetTiles(context, tile, flags, histories)) return Trial::Impossible;
+    return Allocate(context, Sharing{}) ? Trial::Fits : Trial::TooLarge;
+  };
+  for (TileBox& box :
+       BuildStepSearchBoxes(context, Mode::Wgt1OC, {}, {8, 4, 16}, bound, histories)) {
+    if (FindFit(box, attempt)) {
       ChooseWalkMode(context);
       const TileCfg& cfg = context.cfgs.back();
       const bool isCut = cfg.counts.w > 1 || cfg.counts.h > 1 || cfg.counts.c > 1;

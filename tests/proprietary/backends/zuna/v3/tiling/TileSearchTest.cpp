@@ -49,6 +49,14 @@ TEST(DoTile, FindsTilesAndPlaces) {
   }
 }
 
+// Trying all sizes would take minutes.
+TEST(DoTile, LeavesOutSizesThatAreTooLarge) {
+  TileContext context;
+  Flows flows(context, {16000, 16000, 16}, DataType::Int8Symmetric);
+  flows.Resize(8);
+  EXPECT_TRUE(DoTile(context));
+}
+
 // A tile takes whole lines of channels, so there can be too many.
 TEST(MinimalTileSearch, KnowsTheWidestDepthwiseConvolution) {
   for (const auto& [type, widest] :

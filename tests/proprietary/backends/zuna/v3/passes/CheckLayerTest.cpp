@@ -1,0 +1,44 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include "bench/MobileNetGraph.h"
+#include "mlir/qir/Dialect.h"
+#include "mlir/zuna/Dialect.h"
+#include "proprietary/backends/zuna/v3/passes/CheckLayer.h"
+
+namespace quiren::zuna::V3_0 {
+namespace {
+
+using qir::DataType;
+using testing::ElementsAre;
+
+// What isn't taken, with the channels of the result.
+std::set<std::string> GetRefusals(const std::vector<bench::Layer>& layers, DataType type) {
+  const auto context = qir::MakeContext();
+  mlir::zuna::V3_0::LoadZunaDialects(*context);
+  bench::MobileNetGraph network(layers, type);
+  std::set<std::string> refusals;
+  for (const qir::Layer& layer : network.graph) {
+    const std::string_view reason = CheckLayer(*context, layer);
+    if (reason.empty()) continue;
+    refusals.insert(fmt::format("{} of {}: {}", qir::GetLayerKindName(layer.GetKind()),
+                                layer.GetOutput()->shape.Back(), reason));
+  }
+  return refusals;
+}
+
+TEST(CheckLayer, TakesAllOfAMobileNetButTheWidest) {
+  const std::string softmax = "SoftMaxLayer of 1001: cannot convert to legal operation";
+  for (auto* layers : {bench::MobileNetV1, bench::MobileNetV2}) {
+    EXPECT_THAT(GetRefusals(layers(), DataType::UInt8Asymmetric), ElementsAre(softmax));
+  }
+  EXPECT_THAT(GetRefusals(bench::MobileNetV1(), DataType::Float32),
+              ElementsAre("DepthwiseConv2DLayer of 1024: cannot fit on internal buffers", softmax));
+  EXPECT_THAT(GetRefusals(bench::MobileNetV2(), DataType::Float32),
+              ElementsAre("DepthwiseConv2DLayer of 960: cannot fit on internal buffers", softmax));
+}
+
+}  // namespace
+}  // namespace quiren::zuna::V3_0
