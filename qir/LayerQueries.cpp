@@ -125,6 +125,7 @@ bool AnyNonZero(DataType type, const void* data, uint32_t count) {
   };
   switch (BaseType(type)) {
     case DataType::Float16:
+    case DataType::DLFloat16:  // kept in the same bits
       return any(static_cast<const uint16_t*>(data),
                  [](uint16_t half) { return Float16::ToFloat(half) != 0.0f; });
     case DataType::Float32:

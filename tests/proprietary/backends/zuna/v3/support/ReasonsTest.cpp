@@ -183,6 +183,10 @@ TEST(Legalize, OtherHalves) {
     }
     EXPECT_TRUE(test::HasZunaFlows(layer)) << layer.GetKindName();
   }
+
+  Trial bytes(kByte);
+  bytes.options = g.options;
+  EXPECT_EQ(bytes.GetReasons(Make<SoftMaxLayer>(bytes, {3, 10}, {3, 10}, {}, 1.0f, 1u)), "");
 }
 
 // Of 100 channels, 40 fit at a time.
