@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "proprietary/backends/zuna/support/ZunaSupportChecker.h"
+#include "proprietary/backends/zuna/v3/target/ZunaBackend.h"
 #include "tests/support/CommandProof.h"
 
 // Networks that nobody thought of, of layers that ZUNA takes.
@@ -79,6 +80,11 @@ class RandomZunaNetwork : public CommandNetwork {
     // Only rewrites make these.
     if (layer.Is<qir::LoadLayer, qir::StoreLayer>()) {
       return zuna::V1_X::TilingApiQuery(target, options, layer);
+    }
+    if (target == compiler::TargetId::ZUNA_3_0) {
+      const auto verdicts = zuna::V3_0::ZunaBackend(target, options).GetSupportedOperations(graph);
+      const auto position = llvm::find_if(graph, [&](const auto& one) { return &one == &layer; });
+      return verdicts[std::distance(graph.begin(), position)];
     }
     zuna::V1_X::ZunaSupportChecker checker(target, options, graph, /*keepReasons=*/false);
     checker.Visit(layer);

@@ -30,9 +30,10 @@ bool NeedsReshape(Operation* store, const BufferPitch& pitch) {
   return (isByFours ? pitch.pitchH : pitch.pitchW) * pitch.elemBytes % 16 != 0;
 }
 
-void AddReshape(EngineCmdGroup& group, const quiren::qir::Dimensions& from,
-                const quiren::qir::Dimensions& to) {
+void AddReshape(EngineCmdGroup& group, const quiren::qir::Shape& input,
+                const quiren::qir::Shape& output) {
   using quiren::qir::Dimensions;
+  const Dimensions from = NormalizeTo4D(input.dims()), to = NormalizeTo4D(output.dims());
   group.Add<STE_RESHAPE>()
       .Set(STE_RESHAPE::act_out_size_w, from[Dimensions::W])
       .Set(STE_RESHAPE::act_out_size_c, from[Dimensions::C])

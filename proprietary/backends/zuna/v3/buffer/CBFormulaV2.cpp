@@ -46,7 +46,8 @@ bool MatchCBCtxPattern(const TileCtx& step) {
 }
 
 bool MatchCBCtxPattern2(const TileCtx& step) {
-  return HasPattern(step) && step.output.c <= 64 && step.output.c % 16 == 8 &&
+  // Nothing lays the slices of a transposed convolution like this.
+  return HasPattern(step) && step.kind != Kind::TransposedConv && step.output.c <= 64 && step.output.c % 16 == 8 &&
          IsPatternStride(GetStride(step).width);
 }
 
