@@ -20,8 +20,13 @@ class RandomZunaNetwork : public CommandNetwork {
     kFlows,     // as for kCommands, of layers that become flows of ZUNA 3.0
   };
 
-  RandomZunaNetwork(uint32_t seed, compiler::TargetId::Kind generation, Purpose purpose)
-      : CommandNetwork(DrawType(seed), generation),
+  // Another accelerator, which knows floats and bytes, and has to do with larger pictures.
+  using TakesLayer = std::function<bool(const qir::Graph&, const qir::Layer&)>;
+
+  RandomZunaNetwork(uint32_t seed, compiler::TargetId::Kind generation, Purpose purpose,
+                    TakesLayer takesLayer = {})
+      : CommandNetwork(DrawType(seed, takesLayer != nullptr), generation),
+        takesLayer_(std::move(takesLayer)),
         isProof_(purpose != Purpose::kNumbers),
         hasFlows_(purpose == Purpose::kFlows),
         hasOwnScales_(!isProof_ && seed / 4 % 2),
@@ -34,7 +39,7 @@ class RandomZunaNetwork : public CommandNetwork {
     }
     // What two kinds do to each other shows when there are few others.
     std::vector<uint32_t> kinds(draw_(2, 4));
-    for (uint32_t& kind : kinds) kind = draw_(0, 12);
+    for (uint32_t& kind : kinds) kind = draw_(0, takesLayer_ ? 13 : 12);
     for (uint32_t i = draw_(3, 12); i != 0; --i) {
       Tensor* result = AddLayer(kinds[draw_(0, kinds.size() - 1)], Pick());
       if (!result) continue;
@@ -73,6 +78,7 @@ class RandomZunaNetwork : public CommandNetwork {
 
   bool IsTaken(const qir::Layer& layer) const {
     if (!qir::ValidateLayer(layer)) return false;
+    if (takesLayer_) return GetWork(layer) <= kMostWork && takesLayer_(graph, layer);
     if (hasFlows_) {
       return llvm::all_of(layer.GetOutputs(),
                           [](const Tensor& tensor) { return tensor.shape.GetNumElements() != 0; });
@@ -91,8 +97,19 @@ class RandomZunaNetwork : public CommandNetwork {
     return checker.GetVerdicts().back();
   }
 
-  static qir::DataType DrawType(uint32_t seed) {
+  // Multiplications, which the plain kernels do one by one.
+  static uint64_t GetWork(const qir::Layer& layer) {
+    if (layer.GetNumOutputs() == 0 || !layer.Is<qir::ConvolutionBase>()) return 0;
+    const qir::Shape& filter = layer.GetInput(1)->shape;
+    const bool isDepthwise = layer.Is<qir::DepthwiseConv2DLayer>();
+    return uint64_t{layer.GetOutput()->shape.GetNumElements()} * filter.GetNumElements() /
+           (isDepthwise ? filter.Back() : filter[0]);
+  }
+
+  static qir::DataType DrawType(uint32_t seed, bool hasFloats) {
     using enum qir::DataType;
+    constexpr qir::DataType kOthers[] = {Int8Asymmetric, UInt8Asymmetric, Float32, Float16};
+    if (hasFloats) return kOthers[seed % 4];
     constexpr qir::DataType kTypes[] = {Int8Symmetric, UInt8Asymmetric, Int16Symmetric, Float16};
     return kTypes[seed % 4];
   }
@@ -121,7 +138,7 @@ class RandomZunaNetwork : public CommandNetwork {
       return {a.largest + b.largest, a.error + b.error};
     }
     Bounds all = a;
-    if (layer.Is<qir::ConcatLayer>()) {
+    if (layer.Is<qir::ConcatLayer, qir::ElementWiseMaxLayer, qir::ElementWiseMinLayer>()) {
       for (const Tensor* part : layer.GetInputTensors()) {
         const Bounds b = GetBounds(*part);
         all = {std::max(all.largest, b.largest), std::max(all.error, b.error)};
@@ -132,7 +149,9 @@ class RandomZunaNetwork : public CommandNetwork {
 
   // How far a layer with these results may be from the real numbers.
   float GetRounding(qir::Layer& layer, float largest) {
-    const bool hasParts = layer.Is<qir::TransposeConv2DLayer>();
+    const bool hasParts = !takesLayer_ && layer.Is<qir::TransposeConv2DLayer>();
+    if (type == qir::DataType::Float32) return 1e-5f * std::max(1.0f, largest);
+    if (takesLayer_ && type == qir::DataType::Float16) return 0x1p-10f * std::max(1.0f, largest);
     if (type == qir::DataType::Float16)
       return (hasParts ? 12 : 4) * 0x1p-11f * std::max(1.0f, largest);
     const float step = layer.GetOutput()->shape.GetScale();
@@ -162,7 +181,10 @@ class RandomZunaNetwork : public CommandNetwork {
     return bounds.error < bounds.largest / 10;
   }
 
-  uint32_t DrawSide() { return draw_(0, 2) ? 2 * draw_(1, 4) : draw_(1, 9); }
+  uint32_t DrawSide() {
+    if (takesLayer_ && draw_(0, 2) == 0) return draw_(10, 40);
+    return draw_(0, 2) ? 2 * draw_(1, 4) : draw_(1, 9);
+  }
   uint32_t DrawChannels() {
     constexpr uint32_t kChannels[] = {1, 1, 2, 2, 3, 4, 5, 8, 12, 14, 16, 16, 20, 32, 32, 48};
     return kChannels[draw_(0, std::size(kChannels) - 1)];
@@ -224,6 +246,8 @@ class RandomZunaNetwork : public CommandNetwork {
         return AddBlocks(x);
       case 11:
         return Transpose(x);
+      case 13:
+        return AddRareFunction(x);
       default:
         return draw_(0, 1) ? ConvolveByTensor(x) : ScaleByTensor(x);
     }
@@ -335,6 +359,22 @@ class RandomZunaNetwork : public CommandNetwork {
         return Add<qir::SigmoidLayer>({x});
       default:
         return Add<qir::ReLULayer>({x});
+    }
+  }
+
+  // That only others than ZUNA know, or have for larger windows.
+  Tensor* AddRareFunction(Tensor* x) {
+    switch (draw_(0, 5)) {
+      case 0:
+        return Add<qir::ReLU6Layer>({x});
+      case 1:
+        return Add<qir::TanhLayer>({x});
+      case 2:
+        return Add<qir::ElementWiseMaxLayer>({x, PickLike(x)});
+      case 3:
+        return Add<qir::ElementWiseMinLayer>({x, PickLike(x)});
+      default:
+        return Pool<qir::AvgPool2DLayer>(x, DrawWindow());
     }
   }
 
@@ -505,7 +545,9 @@ class RandomZunaNetwork : public CommandNetwork {
   }
 
   static constexpr float kLargestBias = 0.1f;
+  static constexpr uint64_t kMostWork = 1 << 20;
 
+  const TakesLayer takesLayer_;
   const bool isProof_;
   const bool hasFlows_;
   const bool hasOwnScales_;

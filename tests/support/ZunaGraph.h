@@ -72,9 +72,11 @@ class ZunaGraph : public GraphTest {
     const size_t count = shape.GetNumElements(), size = GetDataTypeSize(shape.type);
     auto bytes = context.AllocateArray<char>(count * size);
     for (size_t i = 0; i < count; ++i) {
+      const float real = value(i);
       const int32_t stored = shape.IsQuantized()
-                                 ? std::lround(value(i) / shape.GetScale()) + shape.GetZeroPoint()
-                                 : Float16::FromFloat(value(i));
+                                 ? std::lround(real / shape.GetScale()) + shape.GetZeroPoint()
+                             : size == sizeof(float) ? std::bit_cast<int32_t>(real)
+                                                     : Float16::FromFloat(real);
       std::memcpy(bytes.data() + i * size, &stored, size);
     }
     return context.CreateConstant(shape, bytes.data());

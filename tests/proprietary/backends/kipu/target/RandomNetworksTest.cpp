@@ -1,0 +1,141 @@
+#include <filesystem>
+
+#include "tests/support/KipuNetwork.h"
+
+namespace quiren::test {
+namespace {
+
+using Results = KipuNetwork::Results;
+
+// Environment variables while something else is tried.
+class Settings {
+ public:
+  using List = std::vector<std::pair<std::string, std::string>>;
+  explicit Settings(List list) : list_(std::move(list)) {
+    for (const auto& [name, value] : list_) setenv(name.c_str(), value.c_str(), 1);
+  }
+  ~Settings() {
+    for (const auto& [name, value] : list_) unsetenv(name.c_str());
+  }
+
+ private:
+  List list_;
+};
+
+// What changes where, when and in which pieces things are computed, but no number.
+const Settings::List kVariants[] = {
+    {{"VYKNN_KIPU_INIT_TILE_SIZE", "256"}, {"VYKNN_KIPU_MAX_AT_LOOP", "1"}},
+    {{"VYKNN_KIPU_L1_MEM_HEURISTIC", "0"}, {"VYKNN_KIPU_L2_MEM_SIZE", "0"}},
+    {{"VYKNN_KIPU_L1_MEM_HEURISTIC", "0"},
+     {"VYKNN_KIPU_L2_MEM_SIZE", "0"},
+     {"VYKNN_KIPU_INIT_TILE_SIZE", "256"},
+     {"VYKNN_KIPU_MAX_AT_LOOP", "1"}},
+    {{"VYKNN_KIPU_FUSION_IO_TO_L1", "0"}},
+    {{"VYKNN_KIPU_AUTO_FUSION", "1"}},
+    {{"VYKNN_KIPU_AUTO_FUSION", "1"},
+     {"VYKNN_KIPU_INIT_TILE_SIZE", "256"},
+     {"VYKNN_KIPU_MAX_AT_LOOP", "1"}},
+    {{"VYKNN_KIPU_BATCH_OUT_OF_ORDER", "0"}},
+    {{"VYKNN_CYCLE_MEM_OPTIMIZATION", "1"}, {"QUIREN_HOST_KIPU_RESERVED", "65536,65536,32769"}},
+};
+
+class RandomNetworksTest : public testing::Test {
+ protected:
+  RandomNetworksTest() { RegisterAll(); }
+
+  // The same tiles, out of the files that a developer gets.
+  static Results RunFromDump(const NetworkExample& example, uint32_t seed) {
+    const std::string folder = testing::TempDir() + "kipu-tiles-" + std::to_string(getpid()) + "/";
+    std::filesystem::create_directory(folder);
+    {
+      const Settings dump(
+          {{"VYKNN_KIPU_DUMP_DEBUG_INFO", "1"}, {"VYKNN_KIPU_LOG_TMP_PATH", folder}});
+      RandomZunaNetwork network = KipuNetwork::MakeRandom(seed);
+      EXPECT_TRUE(KipuNetwork::Compile(network));
+    }
+    const Settings read({{"VYKNN_KIPU_NDF_BY_CONFIG", "1"},
+                         {"VYKNN_KIPU_OP_FUSION_PATH", folder + "op_fusion.csv"},
+                         {"VYKNN_KIPU_TILE_JOBS_PATH", folder + "tile_jobs.csv"}});
+    RandomZunaNetwork network = KipuNetwork::MakeRandom(seed);
+    Results results = KipuNetwork::Run(example, network);
+    std::filesystem::remove_all(folder);
+    return results;
+  }
+
+  // Stored, restored, and between other inferences.
+  static Results RunRestored(const NetworkExample& example, uint32_t seed) {
+    RandomZunaNetwork network = KipuNetwork::MakeRandom(seed);
+    auto runtime = KipuNetwork::Compile(network);
+    std::vector<uint8_t> stored;
+    if (!runtime || !runtime->WriteCompiledNetwork(stored)) return {};
+    runtime = Runtime::CreateDefault();
+    if (!runtime->RestoreCompiledNetwork(stored)) return {};
+    NetworkExample other = example;
+    for (GraphRunner::Values& values : other.inputs) std::ranges::reverse(values);
+    const auto first = example.Infer(*runtime);
+    EXPECT_TRUE(other.Infer(*runtime));
+    const auto third = example.Infer(*runtime);
+    EXPECT_EQ(first, third);
+    return third.value_or(Results());
+  }
+
+  static Results RunVariant(const NetworkExample& example, uint32_t seed, uint32_t variant) {
+    if (variant == std::size(kVariants)) return RunFromDump(example, seed);
+    if (variant == std::size(kVariants) + 1) return RunRestored(example, seed);
+    const Settings settings(kVariants[variant]);
+    RandomZunaNetwork network = KipuNetwork::MakeRandom(seed);
+    return KipuNetwork::Run(example, network);
+  }
+
+  // How far the results are off, in parts of what they may be.
+  static float Compare(const Results& expected, const Results& computed,
+                       const std::vector<float>& tolerances) {
+    if (computed.size() != expected.size()) return INFINITY;
+    float largest = 0;
+    for (size_t i = 0; i < expected.size(); ++i) {
+      for (size_t j = 0; j < expected[i].size(); ++j) {
+        const float distance = std::abs(computed[i][j] - expected[i][j]) / tolerances[i];
+        largest = std::max(largest, std::isnan(distance) ? INFINITY : distance);
+      }
+    }
+    return largest;
+  }
+
+ private:
+  const Machine machine_{kKipuMachine};
+};
+
+// QUIREN_RANDOM_NETWORKS says how many.
+TEST_F(RandomNetworksTest, GiveTheNumbersOfThePlainKernelsHoweverTheyAreCut) {
+  const char* given = std::getenv("QUIREN_RANDOM_NETWORKS");
+  const uint32_t networks = given ? std::atoi(given) : 300;
+  const char* start = std::getenv("QUIREN_FIRST");
+  const uint32_t first = start ? std::atoi(start) : 0;
+  uint32_t taken = 0;
+  for (uint32_t seed = first; seed < first + networks; ++seed) {
+    RandomZunaNetwork network = KipuNetwork::MakeRandom(seed);
+    if (!network.IsTaken()) continue;
+    ++taken;
+    std::vector<float> tolerances;
+    for (const qir::OutputLayer* output : network.graph.outputs) {
+      tolerances.push_back(network.GetTolerance(*output->GetInput(0)));
+    }
+    const NetworkExample example(network.graph);
+    const uint32_t variant = std::mt19937(seed)() % (std::size(kVariants) + 2);
+    SCOPED_TRACE(fmt::format("network {}, variant {}\n{}", seed, variant,
+                             command_proof::ToText(network.graph)));
+    const Results usual = KipuNetwork::Run(example, network);
+    EXPECT_LE(Compare(example.outputs, usual, tolerances), 1.01f);
+    const Results other = RunVariant(example, seed, variant);
+    if (IsQuantized(network.type)) {
+      EXPECT_EQ(other, usual);
+    } else {
+      EXPECT_LE(Compare(example.outputs, other, tolerances), 1.01f);
+    }
+  }
+  if (given) std::printf("%u of %u taken\n", taken, networks);
+  EXPECT_GT(taken, networks / 2);
+}
+
+}  // namespace
+}  // namespace quiren::test

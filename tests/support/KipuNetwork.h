@@ -1,0 +1,60 @@
+#pragma once
+
+#include "api/Registrations.h"
+#include "compiler/Compiler.h"
+#include "proprietary/backends/kipu/QirConverter.h"
+#include "tests/api/Surroundings.h"
+#include "tests/support/NetworkExample.h"
+#include "tests/support/RandomZunaNetwork.h"
+
+// Networks that the KIPU runs all of.
+
+namespace quiren::test {
+
+inline constexpr char kKipuMachine[] = R"({"devices": {"KIPU": {}}})";
+// The same with an accelerator system, whose commands run the network.
+inline constexpr char kKipuInSystem[] =
+    R"({"global": {"kolvex_present": true, "kolvex_version": 2000000}, "devices": {"KIPU": {}}})";
+
+struct KipuNetwork {
+  using TargetId = compiler::TargetId;
+  using Results = std::vector<GraphRunner::Values>;
+
+  static const kipu::KipuOpRegistrationTable& GetOperations() {
+    static const auto& operations = *[] {
+      auto* table = new kipu::KipuOpRegistrationTable;
+      EXPECT_TRUE(table->Load("libkipuop_vyk_nn.vyk.so") && table->Load("libkipuop_vyk_cv.vyk.so"));
+      return table;
+    }();
+    return operations;
+  }
+  static bool TakesLayer(const qir::Graph& graph, const qir::Layer& layer) {
+    static const CompilerOptions options;
+    kipu::QirConverter checker(options, graph, GetOperations());
+    checker.Visit(layer);
+    return checker.GetVerdicts().back();
+  }
+  static RandomZunaNetwork MakeRandom(uint32_t seed) {
+    return {seed, TargetId::ZUNA_2_0, RandomZunaNetwork::Purpose::kNumbers, TakesLayer};
+  }
+
+  // Null, and the reason in the log, when it doesn't compile.
+  static std::unique_ptr<Runtime> Compile(ZunaGraph& network,
+                                          std::vector<std::string> arguments = {}) {
+    arguments.insert(arguments.begin(), "test");
+    CompilerOptions options(*GlobalOptions().Parse(arguments));
+    options.targets = {TargetId::KIPU};
+    auto runtime = Runtime::CreateDefault();
+    const auto status = compiler::Compile(network.context.GetModule(), options, *runtime);
+    return status == compiler::CompileStatus::kSuccess ? std::move(runtime) : nullptr;
+  }
+
+  // Empty when it doesn't run.
+  static Results Run(const NetworkExample& example, ZunaGraph& network) {
+    const auto runtime = Compile(network);
+    if (!runtime || !runtime->Prepare()) return {};
+    return example.Infer(*runtime).value_or(Results());
+  }
+};
+
+}  // namespace quiren::test
