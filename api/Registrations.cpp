@@ -4,6 +4,7 @@
 #include "proprietary/platforms/devices/edma/Register.h"
 #include "proprietary/platforms/devices/gpu/Register.h"
 #include "proprietary/platforms/devices/img/Register.h"
+#include "proprietary/platforms/devices/kipu/Register.h"
 #include "proprietary/platforms/devices/kolvex/Register.h"
 #include "proprietary/platforms/devices/microp/Register.h"
 #include "proprietary/platforms/devices/neon/Register.h"
@@ -24,6 +25,7 @@ void RegisterAll() {
   zuna::Register();
   edma::Register();
   vpu::Register();
+  kipu::Register();
 }
 
 namespace {

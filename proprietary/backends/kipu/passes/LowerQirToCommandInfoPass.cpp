@@ -1,0 +1,138 @@
+#include "common/Log.h"
+#include "common/TuningKeys.h"
+#include "proprietary/backends/kipu/Csv.h"
+#include "proprietary/backends/kipu/NeedlessCopies.h"
+#include "proprietary/backends/kipu/TileCommands.h"
+#include "proprietary/backends/kipu/passes/Passes.h"
+#include "proprietary/backends/kipu/tiles/TileJobsFile.h"
+
+namespace quiren::kipu {
+namespace {
+
+void WriteFusions(const std::vector<OpFusionConfig>& fusions) {
+  CsvTable table = {{"OP fusion index", "OP list"}};
+  for (size_t i = 0; i < fusions.size(); ++i) {
+    table.push_back({std::to_string(i), JoinInts(fusions[i].ops)});
+  }
+  WriteCsv(GetKipuLogTmpPath() + "op_fusion.csv", table);
+}
+
+class Lowering {
+ public:
+  Lowering(const KIPURuntimeConfig& config, MemCtrl& memory, std::vector<KipuOp>& operations)
+      : config_(config),
+        network_(memory.GetNetwork()),
+        operations_(operations),
+        commands_(*config.batch, memory) {}
+
+  bool Run(const std::vector<TileOp*>& ops) {
+    BatchEvent begin;
+    if (!network_.GetWaits().empty()) {
+      begin = SetSemaphores(nullptr, kWaitForSemaphores, network_.GetWaits());
+      if (!begin) return false;
+    }
+    BatchEvent end;
+    for (TileOp* op : ops) {
+      std::vector<BatchEvent> waits;
+      if (begin) waits.push_back(std::exchange(begin, nullptr));
+      for (const TileOp* before : op->deps) {
+        waits.insert(waits.end(), before->done.begin(), before->done.end());
+      }
+      if (!Emit(*op, std::move(waits))) return false;
+      if (!op->done.empty()) end = op->done.back();
+    }
+    if (network_.GetWakes().empty()) return true;
+    if (end) return SetSemaphores(end, kSendSemaphores, network_.GetWakes()) != nullptr;
+    LogError("the KIPU has nothing to do that semaphores could follow");
+    return false;
+  }
+
+  // The names of copies and fills, by the tile that they belong to.
+  const CsvTable& GetTable() const { return table_; }
+
+ private:
+  bool Emit(TileOp& op, std::vector<BatchEvent> waits) {
+    const size_t known = commands_.GetNames().size();
+    bool isWritten = false;
+    switch (op.kind) {
+      case TileOp::Kind::kCopy:
+        isWritten = commands_.Emit(static_cast<DmaCopyOp&>(op), std::move(waits));
+        break;
+      case TileOp::Kind::kPad:
+        isWritten = commands_.Emit(static_cast<PadOp&>(op), std::move(waits));
+        break;
+      case TileOp::Kind::kKernel: {
+        const auto& kernel = static_cast<KernelOp&>(op);
+        isWritten = operations_[kernel.opIndex].operation->EmitCommands(
+            config_.GetRuntimeContext(), waits, op.done, kernel.tiles);
+        if (!isWritten) LogError("the KIPU's operation {} has no commands", kernel.opIndex);
+        break;
+      }
+    }
+    for (size_t i = known; i < commands_.GetNames().size(); ++i) {
+      table_.push_back({fmt::format("fusion_{}_tile_{}", op.fusionIndex, op.tileIndex),
+                        commands_.GetNames()[i]});
+    }
+    return isWritten;
+  }
+
+  // Null when there is no such event.
+  BatchEvent SetSemaphores(BatchEvent event, BatchEventProperty property,
+                           const std::vector<uint32_t>& ids) const {
+    const std::vector<uint32_t> values(ids.size(), 1);
+    const SemaphoreList list = {static_cast<uint32_t>(ids.size()), values.data(), ids.data()};
+    ClBatchEvent* handle = event.get();
+    const Status status = clSetBatchEventPropertyVYK(config_.context.get(), config_.batch.get(),
+                                                     &handle, property, &list);
+    const char* name = property == kWaitForSemaphores ? "Wait" : "Wake";
+    if (status != kSuccess || !handle) {
+      LogError("[KIPU Backend flow] {} HSE fail. err={}", name, status);
+      return nullptr;
+    }
+    for (const uint32_t id : ids) LogInfo("[KIPU Backend flow] {} HSE ID: {}", name, id);
+    return event ? event : Own(handle);
+  }
+
+  const KIPURuntimeConfig& config_;
+  const NetworkInfo& network_;
+  std::vector<KipuOp>& operations_;
+  TileCommands commands_;
+  CsvTable table_ = {{"#tile_group", "cmd_name"}};
+};
+
+// A group can hold several batches; the pattern is that of its only one.
+bool Finish(const KIPURuntimeConfig& config) {
+  const auto isDone = [](Status status, const char* call) {
+    if (status != kSuccess) LogError("{}() fail ! err={}", call, status);
+    return status == kSuccess;
+  };
+  if (!isDone(clFinalizeBatchVYK(config.batch.get()), "finalizeVYK")) return false;
+  const uint64_t properties = 0;
+  Status status = kInvalidOperation;
+  const auto group = Own(clCreateBatchGroupVYK(config.context.get(), "bg", &properties, &status));
+  return isDone(clAddBatchToBatchGroupVYK(group.get(), config.batch.get(), 0, nullptr, nullptr),
+                "addBatchVYK") &&
+         isDone(clFinalizeBatchGroupVYK(group.get()), "finalizeVYK");
+}
+
+}  // namespace
+
+bool LowerQirToCommandInfoPass::Run(qir::Graph&) {
+  MemCtrl& memory = *qir::FindCompletedPass<CreateMemCtrlPass>(completedPasses)->memory;
+  const TileJobPlan& plan = qir::FindCompletedPass<BuildTileJobPass>(completedPasses)->plan;
+  const std::vector<TileOp*> ops = RemoveNeedlessCopies(plan.copyOps, memory);
+  const bool dumps = tuning::kKIPUDumpDebugInfo.Get();
+  if (dumps) {
+    WriteFusions(plan.fusions);
+    WriteTileJobs(GetKipuLogTmpPath() + "tile_jobs.csv", memory.GetNetwork(), plan.fusions);
+  }
+  if (tuning::kKIPUUserStop.Get()) LogFatal("USER STOP");
+
+  Lowering lowering(config, memory,
+                    qir::FindCompletedPass<CreateKipuOpPass>(completedPasses)->operations);
+  if (!lowering.Run(ops)) return false;
+  if (dumps) WriteCsv(GetKipuLogTmpPath() + "dot_tile_info.csv", lowering.GetTable());
+  return Finish(config);
+}
+
+}  // namespace quiren::kipu

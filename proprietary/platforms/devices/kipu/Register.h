@@ -1,0 +1,8 @@
+#pragma once
+
+namespace quiren::kipu {
+
+// The vector processor.
+void Register();
+
+}  // namespace quiren::kipu
