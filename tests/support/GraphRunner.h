@@ -514,7 +514,8 @@ class GraphRunner {
       Call(GetOperation(layer), {binary->GetFirstInput(), binary->GetSecondInput()}, result);
     } else if (layer.Is<qir::ConvolutionBase, qir::ConcatLayer, qir::PReluLayer,
                         qir::InstanceNormLayer, qir::ChannelWiseBase, qir::GatherLayer,
-                        qir::RoiAlignLayer, qir::BboxTransformLayer>()) {
+                        qir::LogicalAndLayer, qir::LogicalOrLayer, qir::RoiAlignLayer,
+                        qir::BboxTransformLayer>()) {
       Call(GetOperation(layer), layer.GetInputTensors(), result);
     } else if (layer.Is<qir::SelectLayer>()) {
       Call({Op::kSelect}, {layer.GetInput(2), layer.GetInput(0), layer.GetInput(1)}, result);
@@ -661,6 +662,8 @@ class GraphRunner {
         return map([](float v) { return std::exp(v); });
       case Kind::RecipLayer:
         return map([](float v) { return 1 / v; });
+      case Kind::LogicalNotLayer:
+        return map([](float v) { return 1 - v; });
       case Kind::NegLayer:
         return map([](float v) { return -v; });
       case Kind::AbsLayer:
@@ -813,6 +816,8 @@ class GraphRunner {
         {Kind::ElementWiseDivLayer, Op::kDiv},
         {Kind::ElementWiseMaxLayer, Op::kMaximum},
         {Kind::ElementWiseMinLayer, Op::kMinimum},
+        {Kind::LogicalAndLayer, Op::kMinimum},
+        {Kind::LogicalOrLayer, Op::kMaximum},
         {Kind::PReluLayer, Op::kPRelu},
         {Kind::SoftMaxLayer, Op::kSoftmax},
         {Kind::MeanLayer, Op::kMean},

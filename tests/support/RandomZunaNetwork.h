@@ -78,7 +78,7 @@ class RandomZunaNetwork : public CommandNetwork {
 
   bool IsTaken(const qir::Layer& layer) const {
     if (!qir::ValidateLayer(layer)) return false;
-    if (takesLayer_) return GetWork(layer) <= kMostWork && takesLayer_(graph, layer);
+    if (takesLayer_) return IsSmall(layer) && takesLayer_(graph, layer);
     if (hasFlows_) {
       return llvm::all_of(layer.GetOutputs(),
                           [](const Tensor& tensor) { return tensor.shape.GetNumElements() != 0; });
@@ -97,13 +97,14 @@ class RandomZunaNetwork : public CommandNetwork {
     return checker.GetVerdicts().back();
   }
 
-  // Multiplications, which the plain kernels do one by one.
-  static uint64_t GetWork(const qir::Layer& layer) {
-    if (layer.GetNumOutputs() == 0 || !layer.Is<qir::ConvolutionBase>()) return 0;
+  // The plain kernels multiply one by one. Sums of more bytes don't fit in 32 bits.
+  static bool IsSmall(const qir::Layer& layer) {
+    constexpr uint64_t kMostSteps = 1 << 20, kMostTaps = 1 << 15;
+    if (!layer.Is<qir::ConvolutionBase>()) return true;
     const qir::Shape& filter = layer.GetInput(1)->shape;
-    const bool isDepthwise = layer.Is<qir::DepthwiseConv2DLayer>();
-    return uint64_t{layer.GetOutput()->shape.GetNumElements()} * filter.GetNumElements() /
-           (isDepthwise ? filter.Back() : filter[0]);
+    const uint64_t taps = filter.GetNumElements() /
+                          (layer.Is<qir::DepthwiseConv2DLayer>() ? filter.Back() : filter[0]);
+    return taps <= kMostTaps && taps * layer.GetOutput()->shape.GetNumElements() <= kMostSteps;
   }
 
   static qir::DataType DrawType(uint32_t seed, bool hasFloats) {
@@ -176,6 +177,9 @@ class RandomZunaNetwork : public CommandNetwork {
     } else if (IsQuantized(type)) {
       bounds.largest = 1;
     }
+    constexpr float kLargestHalf = 65504;
+    if (takesLayer_ && type == qir::DataType::Float16 && bounds.largest > kLargestHalf)
+      return false;
     bounds.error += GetRounding(layer, bounds.largest);
     bounds_[&result] = bounds;
     return bounds.error < bounds.largest / 10;
@@ -545,7 +549,6 @@ class RandomZunaNetwork : public CommandNetwork {
   }
 
   static constexpr float kLargestBias = 0.1f;
-  static constexpr uint64_t kMostWork = 1 << 20;
 
   const TakesLayer takesLayer_;
   const bool isProof_;

@@ -1,191 +1,22 @@
 // Callers' networks on the simulated ZUNA.
 
-#include <malloc.h>
-#include <sys/eventfd.h>
-#include <sys/mman.h>
-
-#include <filesystem>
-#include <fstream>
-#include <random>
-#include <thread>
-
-#include "api/Registrations.h"
-#include "common/FileDescriptor.h"
-#include "host/platform/LogRecords.h"
-#include "host/soc/Soc.h"
-#include "tests/api/SmallModels.h"
-#include "tests/api/Surroundings.h"
-#include "tests/api/mapping/TestModel.h"
-#include "tests/support/SecondProcess.h"
+#include "tests/support/ConvolutionTest.h"
 
 namespace quiren::test {
 namespace {
 
-using Bytes = std::vector<uint8_t>;
-using util::FileDescriptor;
-
-class ZunaNetworkTest : public testing::Test {
+class ZunaNetworkTest : public ConvolutionTest {
  protected:
-  ZunaNetworkTest() { RegisterAll(); }
-
- private:
-  const Machine machine_{R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
-                             "devices": {"ZUNA": {"version": 2000000}}})"};
+  ZunaNetworkTest()
+      : ConvolutionTest(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
+                            "devices": {"ZUNA": {"version": 2000000}}})",
+                        "ZUNA") {}
 };
 
-Bytes MakeBytes(size_t count, uint32_t seed) {
-  std::minstd_rand random(seed);
-  Bytes bytes(count);
-  for (uint8_t& byte : bytes) byte = random() >> 8;
-  return bytes;
-}
-
-// A convolution of bytes, which nobody has to convert.
-class Convolution {
- public:
-  static constexpr size_t kInputSize = 32 * 32 * 16, kOutputSize = 32 * 32 * 32;
-
-  Convolution() {
-    model_.Finish();
-    const Variable target("VYKNN_ADAPTER_CONFIG_TARGET", "ZUNA");
-    compilation = Create(&model_.model);
-    EXPECT_EQ(QuirenCompilation_finish(compilation.get()), 0);
-  }
-
-  static Bytes Compute(const ExecutionPtr& execution, const Bytes& input) {
-    return Infer(execution, {input}, {Bytes(kOutputSize)})[0];
-  }
-
-  CompilationPtr compilation;
-
- private:
-  TestModel model_{QUIREN_CONV_2D,
-                   {{QUIREN_TENSOR_QUANT8_ASYMM, {1, 32, 32, 16}, {}, true, 0x1p-7f, 128},
-                    {QUIREN_TENSOR_QUANT8_ASYMM,
-                     {32, 3, 3, 16},
-                     MakeBytes(32 * 3 * 3 * 16, 1),
-                     false,
-                     0x1p-7f,
-                     128},
-                    Ints(std::vector<int32_t>(32)),
-                    I(QUIREN_PADDING_SAME),
-                    I(1),
-                    I(1),
-                    I(0)},
-                   {{QUIREN_TENSOR_QUANT8_ASYMM, {1, 32, 32, 32}, {}, false, 0x1p-4f, 128}}};
-};
-
-constexpr char kFile[] = "QUIREN_TEST_NETWORK";
-
-TEST_F(ZunaNetworkTest, GivesTheSameBytesInAnotherProcess) {
-  const Convolution network;
-  const Bytes stored = Store(network.compilation);
-  const Bytes input = MakeBytes(Convolution::kInputSize, 2);
-  const Bytes output = Convolution::Compute(Start(network.compilation), input);
-  const std::string path = testing::TempDir() + "zuna-network" + std::to_string(getpid());
-  {
-    std::ofstream file(path, std::ios::binary);
-    for (const Bytes& bytes : {input, output, stored}) {
-      file.write(reinterpret_cast<const char*>(bytes.data()), bytes.size());
-    }
-  }
-  const Variable variable(kFile, path.c_str());
-  EXPECT_TRUE(PassInSecondProcess("ZunaNetworkTest.*AfterwardsToo"));
-  std::filesystem::remove(path);
-}
-
-// Runs in the process that the test above starts.
-TEST_F(ZunaNetworkTest, DISABLED_AfterwardsToo) {
-  std::ifstream file(std::getenv(kFile), std::ios::binary);
-  const Bytes bytes(std::istreambuf_iterator<char>(file), {});
-  const auto output = bytes.begin() + Convolution::kInputSize;
-  const auto stored = output + Convolution::kOutputSize;
-  const Restored restored({stored, bytes.end()});
-  ASSERT_EQ(restored.result, 0);
-  EXPECT_EQ(Convolution::Compute(Start(restored.compilation), {bytes.begin(), output}),
-            Bytes(output, stored));
-}
-
-TEST_F(ZunaNetworkTest, WorksInFilesAndBehindFences) {
-  const Convolution network;
-  const ExecutionPtr execution = Start(network.compilation);
-  const FileDescriptor file(memfd_create("operands", MFD_CLOEXEC));
-  constexpr size_t kOutputOffset = 64 << 10, kSize = 128 << 10;
-  ASSERT_EQ(ftruncate(file.Get(), kSize), 0);
-  QuirenMemory* memory = nullptr;
-  ASSERT_EQ(QuirenMemory_createFromFd(kSize, PROT_READ | PROT_WRITE, file.Get(), 0, &memory), 0);
-  const auto read = [&] {
-    Bytes output(Convolution::kOutputSize);
-    EXPECT_EQ(pread(file.Get(), output.data(), output.size(), kOutputOffset), output.size());
-    return output;
-  };
-  const auto write = [&](const Bytes& input) {
-    EXPECT_EQ(pwrite(file.Get(), input.data(), input.size(), 0), input.size());
-  };
-  const Bytes inputs[] = {MakeBytes(Convolution::kInputSize, 2),
-                          MakeBytes(Convolution::kInputSize, 3)};
-  const Bytes expected[] = {Convolution::Compute(execution, inputs[0]),
-                            Convolution::Compute(execution, inputs[1])};
-  EXPECT_NE(expected[0], expected[1]);
-
-  write(inputs[0]);
-  QuirenExecution_setInputFromMemory(execution.get(), 0, nullptr, memory, 0,
-                                     Convolution::kInputSize);
-  QuirenExecution_setOutputFromMemory(execution.get(), 0, nullptr, memory, kOutputOffset,
-                                      Convolution::kOutputSize);
-  ASSERT_EQ(QuirenExecution_compute(execution.get()), 0);
-  EXPECT_EQ(read(), expected[0]);
-
-  const FileDescriptor fence(eventfd(0, EFD_CLOEXEC));
-  QuirenEvent *before = nullptr, *after = nullptr;
-  ASSERT_EQ(QuirenEvent_createFromSyncFenceFd(fence.Get(), &before), 0);
-  ASSERT_EQ(QuirenExecution_startComputeWithDependencies(execution.get(), &before, 1, 0, &after),
-            0);
-  EXPECT_EQ(read(), expected[0]) << "too early";
-  write(inputs[1]);
-  eventfd_write(fence.Get(), 1);
-  EXPECT_EQ(QuirenEvent_wait(after), 0);
-  EXPECT_EQ(read(), expected[1]);
-  QuirenEvent_free(before);
-  QuirenEvent_free(after);
-  QuirenMemory_free(memory);
-}
-
-// What the process and the accelerators use. Sanitizers look after the heap themselves.
-uint64_t CountBytes() {
-  host::TakeLogTexts();
-  const auto heap = mallinfo2();
-  return heap.uordblks + heap.hblkhd + host::soc::CountBytes();
-}
-
-TEST_F(ZunaNetworkTest, ManyLeaveNothingBehind) {
-  constexpr int kThreads = 4;
-  std::vector<Bytes> inputs, expected;
-  uint64_t used = 0;
-  for (int i = 0; i < 20; ++i) {
-    const Convolution network;
-    if (i == 0) {
-      for (int t = 0; t < kThreads; ++t) {
-        inputs.push_back(MakeBytes(Convolution::kInputSize, t));
-        expected.push_back(Convolution::Compute(Start(network.compilation), inputs.back()));
-      }
-    }
-    std::vector<std::thread> threads;
-    for (int t = 0; t < kThreads; ++t) {
-      threads.emplace_back([&, t, execution = Start(network.compilation)] {
-        for (int j = 0; j < 3; ++j) {
-          EXPECT_EQ(Convolution::Compute(execution, inputs[t]), expected[t]);
-        }
-      });
-    }
-    for (std::thread& thread : threads) thread.join();
-    const uint64_t now = CountBytes();
-    if (i == 4) used = now;
-    if (i > 4) {
-      EXPECT_LT(now, used + (16 << 10)) << "each takes 75 KB";
-    }
-  }
-}
+TEST_F(ZunaNetworkTest, GivesTheSameBytesInAnotherProcess) { ExpectSameBytesInAnotherProcess(); }
+TEST_F(ZunaNetworkTest, DISABLED_AfterwardsToo) { ExpectStoredBytes(); }
+TEST_F(ZunaNetworkTest, WorksInFilesAndBehindFences) { ExpectWorkInFilesAndBehindFences(); }
+TEST_F(ZunaNetworkTest, ManyLeaveNothingBehind) { ExpectNothingToStayBehind(); }
 
 }  // namespace
 }  // namespace quiren::test

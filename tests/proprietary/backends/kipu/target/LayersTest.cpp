@@ -1,0 +1,290 @@
+#include <fstream>
+
+#include "common/Split.h"
+#include "tests/support/KipuNetwork.h"
+#include "tests/support/ZunaLayers.h"
+
+// Networks of one layer, in every type that the KIPU's operations know.
+
+namespace quiren::test {
+namespace {
+
+using namespace zuna_layers;  // NOLINT: all of it makes layers
+
+// Of two operands in the graph's type.
+template <typename T>
+Tensor* Compare(ZunaGraph& g) {
+  return g.Add<T>({DataType::Boolean, {2, 3, 5, 7}},
+                  {g.AddInput({2, 3, 5, 7}), g.AddInput({2, 3, 5, 7})});
+}
+
+template <typename T>
+Tensor* Map(ZunaGraph& g) {
+  return g.Add<T>({g.AddInput({2, 13, 7, 5})});
+}
+
+// What the table for ZUNA doesn't have, and windows of odd extents.
+const ZunaLayer kOthers[] = {
+    {"Conv2D 5 x 3, stride 2 x 3, padding 2 1 0 1",
+     [](auto& g) {
+       return Convolve<qir::Conv2DLayer>(g, {2, 23, 17, 3}, 7, {5, 3, {3, 2}, {2, 1, 0, 1}});
+     }},
+    {"Conv2D 2 x 4, dilation 3 x 2",
+     [](auto& g) {
+       return Convolve<qir::Conv2DLayer>(g, {1, 13, 19, 5}, 3,
+                                         {2, 4, {1, 2}, {1, 0, 2, 3}, {2, 3}});
+     }},
+    {"Conv2D 1 x 1, stride 3, of 19 rows",
+     [](auto& g) {
+       return Convolve<qir::Conv2DLayer>(g, {1, 19, 19, 4}, 5, {1, 1, {3, 3}});
+     }},
+    {"DepthwiseConv2D 3 x 5, stride 2",
+     [](auto& g) {
+       return Convolve<qir::DepthwiseConv2DLayer>(g, {1, 21, 15, 6}, 6,
+                                                  {3, 5, {2, 2}, {1, 2, 1, 2}});
+     }},
+    {"DepthwiseConv2D, 3 channels to 6",
+     [](auto& g) {
+       return Convolve<qir::DepthwiseConv2DLayer>(g, {2, 9, 11, 3}, 6,
+                                                  {2, 3, {1, 2}, {1, 0, 0, 1}});
+     }},
+    {"MaxPool2D 3 x 2, stride 3, padding 1 0 2 1",
+     [](auto& g) {
+       return Pool<qir::MaxPool2DLayer>(g, {2, 17, 13, 5}, {3, 2, {3, 3}, {1, 0, 2, 1}});
+     }},
+    {"AvgPool2D 5 x 4, padding 2 1 1 2",
+     [](auto& g) {
+       return Pool<qir::AvgPool2DLayer>(g, {1, 19, 11, 3}, {5, 4, {1, 2}, {2, 1, 1, 2}});
+     }},
+    {"L2Pool2D 3 x 3",
+     [](auto& g) {
+       return Pool<qir::L2Pool2DLayer>(g, {1, 9, 7, 4}, {3, 3, {2, 2}, {1, 1, 1, 1}});
+     }},
+
+    {"ReLU", Map<qir::ReLULayer>},
+    {"ReLU1", Map<qir::ReLU1Layer>},
+    {"ReLU6", Map<qir::ReLU6Layer>},
+    {"Sigmoid", Map<qir::SigmoidLayer>},
+    {"Tanh", Map<qir::TanhLayer>},
+    {"Exp",
+     [](auto& g) {
+       return Make<qir::ExpLayer>(g, {2, 13, 7, 5}, {2, 13, 7, 5});
+     }},
+    {"Neg", Map<qir::NegLayer>},
+    {"Abs", Map<qir::AbsLayer>},
+    {"Floor", Map<qir::FloorLayer>},
+    {"Mul with itself",
+     [](auto& g) -> Tensor* {
+       Tensor* x = g.AddInput({2, 13, 7, 5});
+       return g.template Add<qir::ElementWiseMulLayer>({x, x});
+     }},
+    {"Mul by a row of constants",
+     [](auto& g) {
+       return Make<qir::ElementWiseMulLayer>(g, {1, 13, 7, 5}, {1, 13, 7, 5},
+                                             {g.MakeConstant({7, 1})});
+     }},
+    {"Mul by constants of all rows",
+     [](auto& g) {
+       return Make<qir::ElementWiseMulLayer>(g, {1, 13, 7, 5}, {1, 13, 7, 5},
+                                             {g.MakeConstant({13, 7, 5})});
+     }},
+    {"Min of equal extents",
+     [](auto& g) {
+       return Combine<qir::ElementWiseMinLayer>(g, {3, 11, 7}, {3, 11, 7}, 1);
+     }},
+    {"Div of equal extents",
+     [](auto& g) -> Tensor* {
+       if (IsQuantized(g.type)) return nullptr;  // by 0, too
+       Tensor* x = g.AddInput({3, 11, 7});
+       return g.template Add<qir::ElementWiseDivLayer>(
+           {x, g.template Add<qir::ExpLayer>({g.AddInput({3, 11, 7})})});
+     }},
+    {"Less", Compare<qir::LessLayer>},
+    {"LessEqual", Compare<qir::LessEqualLayer>},
+    {"Greater", Compare<qir::GreaterLayer>},
+    {"GreaterEqual", Compare<qir::GreaterEqualLayer>},
+    {"Equal", Compare<qir::EqualLayer>},
+    {"NotEqual", Compare<qir::NotEqualLayer>},
+    {"Select",
+     [](auto& g) -> Tensor* {
+       Tensor* condition = g.template Add<qir::LessLayer>({DataType::Boolean, {5, 7}},
+                                                          {g.AddInput({5, 7}), g.AddInput({5, 7})});
+       return g.template Add<qir::SelectLayer>(g.Type({5, 7}),
+                                               {g.AddInput({5, 7}), g.AddInput({5, 7}), condition});
+     }},
+    {"LogicalAnd of two comparisons",
+     [](auto& g) -> Tensor* {
+       Tensor *a = Compare<qir::LessLayer>(g), *b = Compare<qir::EqualLayer>(g);
+       return g.template Add<qir::LogicalAndLayer>({g.template Add<qir::LogicalNotLayer>({a}),
+                                                    g.template Add<qir::LogicalOrLayer>({a, b})});
+     }},
+
+    {"Concat of three, along channels",
+     [](auto& g) {
+       return Make<qir::ConcatLayer>(g, {1, 3, 5, 2}, {1, 3, 5, 9},
+                                     {g.AddInput({1, 3, 5, 3}), g.AddInput({1, 3, 5, 4})}, 3u);
+     }},
+    {"Gather",
+     [](auto& g) {
+       return Make<qir::GatherLayer>(g, {3, 5, 4}, {3, 3, 4}, {g.MakeInts({4, 0, 2})}, 1);
+     }},
+    {"ChannelShuffle",
+     [](auto& g) {
+       return Make<qir::ChannelShuffleLayer>(g, {1, 3, 5, 12}, {1, 3, 5, 12}, {}, 3, 3u);
+     }},
+    {"ArgMax",
+     [](auto& g) -> Tensor* {
+       return g.template Add<qir::ArgMaxLayer>({DataType::Int32, {3, 7}}, {g.AddInput({3, 5, 7})},
+                                               1u);
+     }},
+    {"ArgMin of channels",
+     [](auto& g) -> Tensor* {
+       return g.template Add<qir::ArgMinLayer>({DataType::Int32, {3, 5}}, {g.AddInput({3, 5, 7})},
+                                               2u);
+     }},
+    {"TopK",
+     [](auto& g) -> Tensor* {
+       Tensor* count = g.context.template CreateConstant<int32_t>({DataType::Int32, {}}, {4});
+       const auto* layer = qir::GraphBuilder(g.graph).Create<qir::TopKLayer>(
+           {g.Type({3, 4}), {DataType::Int32, {3, 4}}}, {g.AddInput({3, 10}), count});
+       g.AddOutput(layer->GetOutput(1));
+       return layer->GetOutput(0);
+     }},
+    {"L2Norm",
+     [](auto& g) {
+       return Make<qir::L2NormLayer>(g, {2, 3, 5, 8}, {2, 3, 5, 8}, {g.MakeInts({3})});
+     }},
+    {"Cast to Float32",
+     [](auto& g) -> Tensor* {
+       if (IsQuantized(g.type)) return nullptr;
+       return g.template Add<qir::CastLayer>({DataType::Float32, {2, 13, 7, 5}},
+                                             {g.AddInput({2, 13, 7, 5})});
+     }},
+};
+
+constexpr DataType kTypes[] = {DataType::UInt8Asymmetric, DataType::Int8Asymmetric,
+                               DataType::Float32, DataType::Float16};
+
+class KipuLayersTest : public testing::Test {
+ protected:
+  KipuLayersTest() { RegisterAll(); }
+
+  struct Network : ZunaGraph {
+    Network(const ZunaLayer& layer, DataType type)
+        : ZunaGraph(type, compiler::TargetId::ZUNA_2_1), result(layer.add(*this)) {}
+    Tensor* result;
+  };
+  // Without the one whose biases don't fit its weights: ZUNA refuses it.
+  template <class Visit>
+  static void ForEachLayer(const Visit& visit) {
+    for (const llvm::ArrayRef<ZunaLayer> table :
+         {llvm::ArrayRef(kLayers), llvm::ArrayRef(kOthers)}) {
+      for (const ZunaLayer& layer : table) {
+        if (layer.name != std::string_view("QLSTM with a gate of another scale")) visit(layer);
+      }
+    }
+  }
+
+  static std::vector<std::string> GetReasons(const qir::Graph& graph) {
+    const CompilerOptions options;
+    kipu::QirConverter checker(options, graph, KipuNetwork::GetOperations());
+    checker.VisitGraph();
+    std::vector<std::string> reasons;
+    for (const std::string& message : checker.GetMessages()) {
+      for (const std::string& line : util::Split(message, "\n")) {
+        const size_t begin = line.find("KIPU: ");
+        if (begin != line.npos) reasons.push_back(line.substr(begin));
+      }
+    }
+    return reasons;
+  }
+
+  // How far the KIPU's numbers are off, in parts of what they may be.
+  static float RunAndCompare(ZunaGraph& network) {
+    const NetworkExample example(network.graph);
+    const auto computed = KipuNetwork::Run(example, network);
+    if (computed.size() != example.outputs.size()) return INFINITY;
+    float largest = 0;
+    for (size_t i = 0; i < computed.size(); ++i) {
+      const qir::Shape& shape = example.outputShapes[i];
+      for (size_t j = 0; j < computed[i].size(); ++j) {
+        const float expected = example.outputs[i][j];
+        const float unit = shape.IsQuantized()
+                               ? shape.GetScale()
+                               : (shape.type == DataType::Float16 ? 0x1p-10f : 1e-5f) *
+                                     std::max(1.0f, std::abs(expected));
+        const float distance = std::abs(computed[i][j] - expected) / unit;
+        largest = std::max(largest, std::isnan(distance) ? INFINITY : distance);
+      }
+    }
+    return largest;
+  }
+
+ private:
+  const Machine machine_{kKipuMachine};
+};
+
+TEST_F(KipuLayersTest, WhatIsTakenRuns) {
+  uint32_t count = 0;
+  ForEachLayer([&](const ZunaLayer& layer) {
+    for (const DataType type : kTypes) {
+      for (const bool isSmall : {false, true}) {
+        SCOPED_TRACE(fmt::format("{}, {}, {}", layer.name, qir::GetBaseTypeName(type), isSmall));
+        const std::unique_ptr<Variable> settings[] = {
+            isSmall ? std::make_unique<Variable>("VYKNN_KIPU_INIT_TILE_SIZE", "64") : nullptr,
+            isSmall ? std::make_unique<Variable>("VYKNN_KIPU_MAX_AT_LOOP", "1") : nullptr};
+        Network network(layer, type);
+        if (!network.result) continue;
+        network.AddOutput(network.result);
+        if (!GetReasons(network.graph).empty()) continue;
+        ++count;
+        EXPECT_LE(RunAndCompare(network), layer.steps * 1.01f);
+
+        // With an activation that may join it.
+        for (const bool isReLU : {true, false}) {
+          Network fused(layer, type);
+          Tensor* x = fused.result;
+          if (x->shape.type != type) continue;
+          fused.AddOutput(isReLU ? fused.Add<qir::ReLULayer>({x})
+                                 : fused.Add<qir::ReLU1Layer>({x}));
+          if (GetReasons(fused.graph).empty()) {
+            EXPECT_LE(RunAndCompare(fused), layer.steps * 1.01f);
+          }
+        }
+      }
+    }
+  });
+  EXPECT_GT(count, 400u);
+}
+
+TEST_F(KipuLayersTest, WhatIsRefusedHasAReason) {
+  std::ostringstream text, expected;
+  ForEachLayer([&](const ZunaLayer& layer) {
+    std::vector<std::pair<std::string, std::string>> lines;  // types, reason
+    for (const DataType type : kTypes) {
+      Network network(layer, type);
+      if (!network.result) continue;
+      network.AddOutput(network.result);
+      std::string reasons;
+      for (const std::string& reason : GetReasons(network.graph)) reasons += "\n    " + reason;
+      if (reasons.empty()) reasons = " runs";
+      const auto known =
+          llvm::find_if(lines, [&](const auto& line) { return line.second == reasons; });
+      const std::string name(qir::GetBaseTypeName(type));
+      if (known == lines.end()) {
+        lines.emplace_back(name, reasons);
+      } else {
+        known->first += ", " + name;
+      }
+    }
+    text << layer.name << "\n";
+    for (const auto& [types, reason] : lines) text << "  " << types << ":" << reason << "\n";
+  });
+  expected << std::ifstream(QUIREN_TEST_DATA "/Layers.txt").rdbuf();
+  const std::string path = testing::TempDir() + "Layers.txt";
+  if (text.str() != expected.str()) std::ofstream(path) << text.str();
+  EXPECT_EQ(text.str(), expected.str()) << "If this is as it should be, copy " << path;
+}
+
+}  // namespace
+}  // namespace quiren::test
