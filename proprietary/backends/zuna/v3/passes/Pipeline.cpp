@@ -2,7 +2,9 @@
 
 #include <mlir/Transforms/Passes.h>
 
+#include "common/Log.h"
 #include "compiler/CompilerOptions.h"
+#include "mlir/qir/MLIRImportVisitor.h"
 #include "proprietary/backends/zuna/v3/conversion/QIRToZUNAPass.h"
 #include "proprietary/backends/zuna/v3/passes/Passes.h"
 #include "proprietary/backends/zuna/v3/passes/TilingPass.h"
@@ -69,6 +71,20 @@ void AddPasses(mlir::PassManager& manager, const CompilerOptions& options, uint3
   if (cores > 1) third.addPass(CreateInsertHSEOperationsPass(cores, savesBandwidth));
   third.addPass(CreateDependencyAnalysisPass());
   third.addPass(CreateWaitFlowAnalysisPass(cores));
+}
+
+mlir::OwningOpRef<mlir::ModuleOp> MakeFlows(mlir::MLIRContext& context, const qir::Graph& graph,
+                                            const CompilerOptions& options, uint32_t cores) {
+  const mlir::ScopedDiagnosticHandler handler(&context, [](mlir::Diagnostic& diagnostic) {
+    if (diagnostic.getSeverity() == mlir::DiagnosticSeverity::Error) {
+      LogError("{}", diagnostic.str());
+    }
+  });
+  auto module = qir::ImportModule(context, graph);
+  if (!module) return nullptr;
+  mlir::PassManager manager(&context);
+  AddPasses(manager, options, cores);
+  return succeeded(manager.run(*module)) ? std::move(module) : nullptr;
 }
 
 }  // namespace quiren::zuna::V3_0

@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "compiler/allocator/BufferMapping.h"
 #include "mlir/zuna/engines/EncodeDriver.h"
 #include "proprietary/backends/zuna/v3/passes/FlowBlocks.h"
 
@@ -64,6 +65,26 @@ std::optional<BufferPlan> PlanBuffers(mlir::ModuleOp module, uint32_t cores) {
   }
   if (!isComplete) return std::nullopt;
   return plan;
+}
+
+dla::MemoryMap PlaceBuffers(const BufferPlan& plan, const CompilerOptions& options) {
+  // The time that it takes to move all objects once.
+  const auto cost = [&](std::span<const compiler::ProposedObject> proposed, uint32_t weight) {
+    double time = 0;
+    for (const compiler::ProposedObject& object : proposed) {
+      const uint32_t bandwidth = object.inL1 ? options.l1Bandwidth : options.zunaBandwidth;
+      time += static_cast<double>(object.size) / std::max(1u, bandwidth);
+    }
+    return time * weight;
+  };
+  const auto mapping =
+      compiler::CreateBufferMapping({.options = options,
+                                     .objects = plan.objects,
+                                     .schedule = plan.order,
+                                     .cost = cost,
+                                     .alignment = 128,
+                                     .mode = compiler::BufferMappingMode::kIntervalColoring});
+  return compiler::BuildMemoryObjectTable(*mapping);
 }
 
 }  // namespace quiren::zuna::V3_0

@@ -4,6 +4,7 @@
 
 #include <optional>
 
+#include "compiler/CompilerOptions.h"
 #include "compiler/OrderGraph.h"
 #include "qir/Context.h"
 #include "qir/serialization/CompiledResult.h"
@@ -22,5 +23,8 @@ struct BufferPlan {
 };
 // Nothing when a constant can't be written, which has been logged.
 std::optional<BufferPlan> PlanBuffers(mlir::ModuleOp module, uint32_t cores);
+
+// Objects share memory when none of them is needed while another one is.
+dla::MemoryMap PlaceBuffers(const BufferPlan& plan, const CompilerOptions& options);
 
 }  // namespace quiren::zuna::V3_0

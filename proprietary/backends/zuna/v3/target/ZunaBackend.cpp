@@ -1,12 +1,8 @@
 #include "proprietary/backends/zuna/v3/target/ZunaBackend.h"
 
-#include <mlir/Pass/PassManager.h>
-
 #include "common/Log.h"
 #include "common/Profiler.h"
-#include "compiler/allocator/BufferMapping.h"
 #include "mlir/qir/Dialect.h"
-#include "mlir/qir/MLIRImportVisitor.h"
 #include "mlir/zuna/engines/EncodeDriver.h"
 #include "proprietary/backends/zuna/CommandBuffer.h"
 #include "proprietary/backends/zuna/DirectCouple.h"
@@ -59,32 +55,23 @@ uint32_t CountCores(const CompilerOptions& options, const qir::Graph& graph, boo
   return isPacked || hasSignals ? 1 : std::clamp<uint32_t>(options.zunaCores, 1, kMost);
 }
 
-// From a graph to flows. Null when a layer can't be imported, or a pass fails.
-mlir::OwningOpRef<mlir::ModuleOp> MakeFlows(mlir::MLIRContext& context, const qir::Graph& graph,
-                                            const CompilerOptions& options, uint32_t cores) {
-  context.getDiagEngine().registerHandler([](mlir::Diagnostic& diagnostic) {
-    if (diagnostic.getSeverity() == mlir::DiagnosticSeverity::Error) {
-      LogError("{}", diagnostic.str());
-    }
-    return mlir::success();
-  });
-  auto module = qir::ImportModule(context, graph);
-  if (!module) return nullptr;
-  const auto timer = StartTimer("MLIR Pipeline", "Run MLIR Pipeline");
-  mlir::PassManager manager(&context);
-  AddPasses(manager, options, cores);
-  return succeeded(manager.run(*module)) ? std::move(module) : nullptr;
-}
-
-// The time that it takes to move all objects once.
-double GetMemoryCost(const CompilerOptions& options,
-                     std::span<const compiler::ProposedObject> proposed, uint32_t weight) {
-  double time = 0;
-  for (const compiler::ProposedObject& object : proposed) {
-    const uint32_t bandwidth = object.inL1 ? options.l1Bandwidth : options.zunaBandwidth;
-    time += static_cast<double>(object.size) / std::max(1u, bandwidth);
+// Puts the programs of all cores that have one into memory of the device.
+std::optional<std::vector<dla::CodeInfo>> AddPrograms(llvm::ArrayRef<CmdStreamAssembler> cores,
+                                                      qir::Context& context, MemoryManager& manager,
+                                                      dla::MemoryMap& map) {
+  std::vector<dla::CodeInfo> programs;
+  for (const CmdStreamAssembler& core : cores) {
+    const std::vector<uint32_t>& words = core.Words();
+    if (words.empty()) continue;
+    dla::BindingList bindings;
+    bindings.mBindings = core.Bindings();
+    bindings.MakeAllPending();
+    auto program = AddCode({reinterpret_cast<const uint8_t*>(words.data()), words.size() * 4},
+                           std::move(bindings), context, manager, map);
+    if (!program) return std::nullopt;
+    programs.push_back(std::move(*program));
   }
-  return time * weight;
+  return programs;
 }
 
 }  // namespace
@@ -109,57 +96,35 @@ compiler::SupportOverview ZunaBackend::GetSupportOverview() const {
 compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device, std::ostream&,
                                     const compiler::ExecutionPlan&) {
   const std::optional<uint32_t> packId = GetConsistentAttr(graph, "packId");
-  {
-    const auto timer = StartTimer("QIR Pipeline", "Run QIR Pipeline");
-    if (!RunQirPipeline(graph).ok) return nullptr;
-  }
+  auto timer = StartTimer("QIR Pipeline", "Run QIR Pipeline");
+  if (!RunQirPipeline(graph).ok) return nullptr;
+
+  timer = StartTimer("MLIR Pipeline", "Run MLIR Pipeline");
   const uint32_t numCores = CountCores(options, graph, packId.has_value());
   const std::unique_ptr<mlir::MLIRContext> context = MakeContext();
   const auto module = MakeFlows(*context, graph, options, numCores);
   if (!module) return nullptr;
 
+  timer = StartTimer("Encode", "Encode Instructions");
   dla::IOOpndToTensorMap operands = dla::BuildIOOpndToTensorMap(graph);
   NumberBuffers(*module, graph.GetContext(), operands);
   std::vector<CmdStreamAssembler> cores(numCores);
   platforms::OpOriginMap origins;
-  {
-    const auto timer = StartTimer("Encode", "Encode Instructions");
-    if (failed(EncodeModule(*module, cores, options.debugInfo ? &origins : nullptr))) {
-      return nullptr;
-    }
-  }
+  if (failed(EncodeModule(*module, cores, options.debugInfo ? &origins : nullptr))) return nullptr;
 
-  auto timer = StartTimer("GenMemoryMap", "Generate MemoryMap");
+  timer = StartTimer("GenMemoryMap", "Generate MemoryMap");
   const auto plan = PlanBuffers(*module, numCores);
   if (!plan) return nullptr;
-  const auto mapping = compiler::CreateBufferMapping(
-      {.options = options,
-       .objects = plan->objects,
-       .schedule = plan->order,
-       .cost = [this](std::span<const compiler::ProposedObject> proposed,
-                      uint32_t weight) { return GetMemoryCost(options, proposed, weight); },
-       .alignment = 128,
-       .mode = compiler::BufferMappingMode::kIntervalColoring});
-  dla::MemoryMap map = compiler::BuildMemoryObjectTable(*mapping);
+  dla::MemoryMap map = PlaceBuffers(*plan, options);
   timer.Stop();
 
   MemoryManager& manager = *device.GetDeviceMemoryManager();
   if (!AllocateAndFillStaticBuffers(plan->objects, map, manager)) return nullptr;
-  std::vector<dla::CodeInfo> code;
-  for (const CmdStreamAssembler& core : cores) {
-    const std::vector<uint32_t>& words = core.Words();
-    if (words.empty()) continue;
-    dla::BindingList bindings;
-    bindings.mBindings = core.Bindings();
-    bindings.MakeAllPending();
-    auto info = AddCode({reinterpret_cast<const uint8_t*>(words.data()), words.size() * 4},
-                        std::move(bindings), graph.GetContext(), manager, map);
-    if (!info) return nullptr;
-    code.push_back(std::move(*info));
-  }
+  auto programs = AddPrograms(cores, graph.GetContext(), manager, map);
+  if (!programs) return nullptr;
+  auto result = std::make_unique<dla::CompiledResult>(GetKind(), std::move(*programs),
+                                                      std::move(map), std::move(operands));
 
-  auto result = std::make_unique<dla::CompiledResult>(GetKind(), std::move(code), std::move(map),
-                                                      std::move(operands));
   result->mRawSections.emplace_back(kBandwidthSection,
                                     ToBytes(BandwidthHint{options.zunaBandwidth}));
   DirectCoupleInfo parameters;

@@ -1,8 +1,3 @@
-#include <malloc.h>
-#include <sys/wait.h>
-
-#include <filesystem>
-
 #include "bench/MobileNetGraph.h"
 #include "host/platform/LogRecords.h"
 #include "host/soc/Soc.h"
@@ -11,6 +6,7 @@
 #include "quiren/proprietary/zuna1/CommandRecord.h"
 #include "runtime/Runtime.h"
 #include "tests/support/RandomZunaNetwork.h"
+#include "tests/support/SecondProcess.h"
 #include "tests/support/TestDevice.h"
 #include "tests/support/ZunaLayers.h"
 #include "tests/support/ZunaNetworks.h"
@@ -224,34 +220,20 @@ TEST_P(ZunaBackendTest, GivesTheSameNumbersEveryTime) {
   }
 }
 
-// A compiled network as a process of its own stores it, whose fresh memory is full of `filling`.
-std::string StoreInAnotherProcess(uint32_t seed, TargetId::Kind target, int filling) {
-  const std::string path = testing::TempDir() + "network-" + std::to_string(getpid());
-  const pid_t process = fork();
-  if (process == 0) {
-    mallopt(M_PERTURB, filling);
-    test::RandomZunaNetwork network(seed, target, test::RandomZunaNetwork::Purpose::kNumbers);
-    std::vector<uint8_t> stored;
-    const bool isStored = Compile(network, {"test"}, &stored).runtime != nullptr;
-    std::ofstream(path).write(reinterpret_cast<const char*>(stored.data()), stored.size());
-    _exit(!isStored);
-  }
-  int status = 0;
-  waitpid(process, &status, 0);
-  std::ostringstream stored;
-  stored << std::ifstream(path).rdbuf();
-  std::filesystem::remove(path);
-  return status == 0 ? stored.str() : "";
-}
-
 TEST_P(ZunaBackendTest, StoresTheSameBytesEveryTime) {
   for (uint32_t i = 0; i < 6; ++i) {
     if (!test::RandomZunaNetwork(i, target, test::RandomZunaNetwork::Purpose::kNumbers).IsTaken()) {
       continue;
     }
-    const std::string first = StoreInAnotherProcess(i, target, 0x55);
+    const auto store = [&] {
+      test::RandomZunaNetwork network(i, target, test::RandomZunaNetwork::Purpose::kNumbers);
+      std::vector<uint8_t> stored;
+      Compile(network, {"test"}, &stored);
+      return stored;
+    };
+    const std::string first = test::MakeInSecondProcess(0x55, store);
     EXPECT_FALSE(first.empty());
-    EXPECT_TRUE(first == StoreInAnotherProcess(i, target, 0xAA)) << "network " << i;
+    EXPECT_TRUE(first == test::MakeInSecondProcess(0xAA, store)) << "network " << i;
   }
 }
 

@@ -8,12 +8,16 @@
 #include "qir/serialization/CompiledResult.h"
 #include "runtime/Runtime.h"
 #include "tests/api/Surroundings.h"
+#include "tests/support/SecondProcess.h"
+#include "tests/support/ZunaNetworks.h"
 
 namespace quiren::zuna::V3_0 {
 namespace {
 
 using compiler::CompileStatus;
 using compiler::TargetId;
+using testing::Contains;
+using testing::ElementsAre;
 
 class ZunaBackendTest : public testing::Test {
  protected:
@@ -69,6 +73,117 @@ TEST_F(ZunaBackendTest, TakesMobileNets) {
                   isChain ? 1 : cores);
       }
     }
+  }
+}
+
+struct Network : test::ZunaGraph {
+  explicit Network(qir::DataType type = qir::DataType::UInt8Asymmetric)
+      : ZunaGraph(type, TargetId::ZUNA_3_0) {}
+};
+
+// Layers that don't need each other.
+void AddBranches(Network& network, int count) {
+  for (int i = 0; i < count; ++i) {
+    qir::Tensor* x = network.AddInput({1, 8, 8, 16});
+    network.AddOutput(network.Convolve<qir::Conv2DLayer>(x, 16, {}));
+  }
+}
+
+// By the backend alone, whatever its checker says. Null when it fails.
+std::unique_ptr<dla::CompiledResult> CompileAlone(Network& network, Runtime& runtime,
+                                                  const CompilerOptions& options = {}) {
+  std::ostringstream report;
+  return ZunaBackend(network.target, options)
+      .Compile(network.graph, *runtime.GetOrCreateDevice(network.target), report, {})
+      .TakeResult();
+}
+
+TEST_F(ZunaBackendTest, KeepsItsSettingsInSections) {
+  Network network;
+  AddBranches(network, 1);
+  const auto runtime = Runtime::CreateDefault();
+  const auto result = CompileAlone(network, *runtime);
+  ASSERT_TRUE(result);
+  std::vector<uint32_t> tags;
+  for (const SectionRecord& section : result->mRawSections) tags.push_back(section.GetTag());
+  EXPECT_THAT(tags, ElementsAre(2000, 2002, 3000));
+  EXPECT_THAT(result->mRawSections[0].mData, ElementsAre(8, 0, 0, 0, 4, 0, 0, 0, 0, 0x28, 0, 0));
+}
+
+// Who signals other accelerators, or runs beside other networks, has one core.
+TEST_F(ZunaBackendTest, UsesUpToFiveCores) {
+  const auto runtime = Runtime::CreateDefault();
+  for (const auto& [given, used, isPacked] :
+       {std::tuple(0, 1, false), {3, 3, false}, {9, 5, false}, {3, 1, true}}) {
+    Network network;
+    AddBranches(network, 6);
+    if (isPacked) {
+      network.graph.begin()->annotations.Set(
+          network.context.InternString("packId"),
+          network.context.CreateAnnotation(qir::AnnotationKind::UInt32, 7));
+    }
+    CompilerOptions options;
+    options.zunaCores = given;
+    host::TakeLogTexts();
+    const auto result = CompileAlone(network, *runtime, options);
+    ASSERT_TRUE(result);
+    EXPECT_EQ(result->mCodeInfoTable.size(), static_cast<size_t>(used));
+    EXPECT_EQ(host::TakeLogTexts().size(), given > 5 ? 1u : 0u);
+  }
+}
+
+// No command has room for so much padding, and nobody has asked the checker.
+TEST_F(ZunaBackendTest, FailsWithoutAResult) {
+  Network network;
+  qir::Tensor* x = network.AddInput({1, 8, 8, 16});
+  network.AddOutput(network.Add<qir::AvgPool2DLayer>(network.Type({1, 1, 1, 16}), {x}, NNSize{8, 8},
+                                                     NNSize{1, 1}, NNPadding{40, 0, 40, 0}));
+  const auto runtime = Runtime::CreateDefault();
+  host::TakeLogTexts();
+  EXPECT_EQ(CompileAlone(network, *runtime), nullptr);
+  EXPECT_THAT(host::TakeLogTexts(), Contains("ERROR: Failed to fuse selected flows."));
+}
+
+TEST_F(ZunaBackendTest, StoresTheSameBytesEveryTime) {
+  const auto store = [&] {
+    Network network;
+    AddMobileNetV1(network, 64, 16);
+    CompilerOptions options;
+    options.optimizationLevel = 3;
+    options.zunaCores = 3;
+    std::vector<uint8_t> stored;
+    const auto runtime = Compile(network.context.GetModule(), options);
+    if (runtime) runtime->WriteCompiledNetwork(stored);
+    return stored;
+  };
+  const std::string first = test::MakeInSecondProcess(0x55, store);
+  EXPECT_FALSE(first.empty());
+  EXPECT_TRUE(first == test::MakeInSecondProcess(0xAA, store));
+}
+
+// Tensors that two operations want to lie in different places, or in different ways.
+TEST_F(ZunaBackendTest, CopiesWhatCantLieInTwoWays) {
+  const auto runtime = Runtime::CreateDefault();
+  for (uint8_t level = 0; level < 4; ++level) {
+    CompilerOptions options;
+    options.optimizationLevel = level;
+    Network weights;
+    qir::Tensor* x = weights.AddInput({1, 8, 8, 16});
+    qir::Tensor* filter = weights.Add<qir::ReLULayer>({weights.AddInput({16, 1, 1, 16})});
+    weights.AddOutput(filter);
+    weights.AddOutput(
+        weights.Convolve<qir::Conv2DLayer>(x, filter, weights.MakeBias(x, filter, 16), {}));
+    EXPECT_TRUE(CompileAlone(weights, *runtime, options));
+
+    Network picture;
+    qir::Tensor* gray = picture.Add<qir::ReLULayer>({picture.AddInput({1, 24, 24, 1})});
+    qir::Tensor* colours = picture.AddInput({1, 24, 24, 16});
+    picture.AddOutput(picture.Add<qir::ElementWiseAddLayer>(colours->shape, {colours, gray}));
+    qir::Shape third = gray->shape;
+    third[1] = 8;
+    picture.AddOutput(
+        picture.Add<qir::ResizeLayer>(third, {gray}, qir::ResizeMode::kBilinear, false, false));
+    EXPECT_TRUE(CompileAlone(picture, *runtime, options));
   }
 }
 

@@ -1,0 +1,238 @@
+#pragma once
+
+#include <fmt/format.h>
+
+#include <random>
+#include <span>
+
+#include "mlir/zuna/Queries.h"
+#include "mlir/zuna/engines/Encoders.h"
+#include "proprietary/backends/zuna/v3/passes/FlowBlocks.h"
+#include "qir/serialization/MemoryMap.h"
+
+namespace quiren::test {
+
+// Whether flows that run on several cores find what they want to read, whichever core is faster.
+// Nothing is computed: each flow stamps the bytes that it writes. What it should read are the
+// stamps that it finds when the flows run one after the other and no two objects share memory.
+class FlowReplay {
+ public:
+  explicit FlowReplay(mlir::FuncOp function) {
+    using namespace mlir::zuna::V3_0;  // NOLINT: operations
+    std::vector<uint32_t> awaited;
+    llvm::DenseMap<mlir::Block*, uint32_t> numbers;
+    for (mlir::Block& block : function) {
+      for (auto wait : block.getOps<WaitOp>()) {
+        for (mlir::Value signal : wait.inputs()) {
+          awaited.push_back(numbers.lookup(signal.getParentBlock()));
+        }
+      }
+      FlowIndicatorOp end = zuna::V3_0::GetFlow(block);
+      if (!end) continue;
+      numbers[&block] = flows_.size();
+      Flow& flow = flows_.emplace_back();
+      flow.stamp = 2 * flows_.size();
+      flow.core = end.coreId();
+      for (uint32_t other : std::exchange(awaited, {})) {
+        flow.awaited.push_back(flows_[other].core);
+        flows_[other].woken.push_back(flow.core);
+      }
+      for (mlir::Operation& op : block) AddAccesses(op, flow);
+    }
+    function.walk([&](OutputTensorOp output) { AddTensor(output.input(), outputs_.reads); });
+
+    Memory memory;
+    for (Flow& flow : flows_) {
+      for (Access& access : flow.reads) {
+        const auto found = memory.Find(access);
+        access.expected.assign(found.begin(), found.end());
+      }
+      for (const Access& access : flow.writes) memory.Fill(access, flow.stamp);
+    }
+    for (Access& access : outputs_.reads) {
+      const auto found = memory.Find(access);
+      access.expected.assign(found.begin(), found.end());
+    }
+  }
+
+  size_t NumFlows() const { return flows_.size(); }
+
+  // Runs them once, with their objects where the map says. What goes wrong, or nothing.
+  std::string Run(const dla::MemoryMap& map, uint32_t seed) const {
+    struct Core {
+      std::vector<const Flow*> flows;  // that haven't ended, the next one last
+      bool isRunning = false;
+    };
+    std::map<uint8_t, Core> all;
+    for (const Flow& flow : llvm::reverse(flows_)) all[flow.core].flows.push_back(&flow);
+    std::vector<Core*> cores;
+    for (auto& [id, core] : all) cores.push_back(&core);
+    std::mt19937 random(seed);
+    std::shuffle(cores.begin(), cores.end(), random);
+
+    Memory memory{&map};
+    Signals signals;
+    for (size_t moment = 0; moment < 2 * flows_.size(); ++moment) {
+      // Either the faster core is always the same, or nobody knows.
+      if (seed % 2) std::shuffle(cores.begin(), cores.end(), random);
+      const auto core = llvm::find_if(cores, [&](Core* candidate) {
+        return !candidate->flows.empty() &&
+               (candidate->isRunning || TakeSignals(*candidate->flows.back(), signals));
+      });
+      if (core == cores.end()) return "cores wait for ever";
+      const Flow& flow = *(*core)->flows.back();
+      if (std::string fault = memory.Check(flow); !fault.empty()) return fault;
+      const bool ends = std::exchange((*core)->isRunning, !(*core)->isRunning);
+      // Others can see that it has begun to write.
+      for (const Access& access : flow.writes) {
+        if (ends && !memory.Has(access, flow.stamp - 1)) {
+          return fmt::format("flow {} is overwritten", flow.stamp / 2 - 1);
+        }
+      }
+      for (const Access& access : flow.writes) memory.Fill(access, flow.stamp - !ends);
+      if (!ends) continue;
+      (*core)->flows.pop_back();
+      for (uint8_t other : flow.woken) ++signals[{flow.core, other}];
+    }
+    return memory.Check(outputs_);
+  }
+
+ private:
+  using Signals = std::map<std::pair<uint8_t, uint8_t>, int>;  // from core to core
+
+  struct Access {
+    uint64_t object, begin, size;  // in bytes
+    std::vector<uint32_t> expected = {};
+  };
+  struct Flow {
+    uint32_t stamp = 0;
+    uint8_t core = 0;
+    std::vector<uint8_t> awaited, woken;  // cores that signal this one's, and that it signals
+    std::vector<Access> reads, writes;
+  };
+
+  struct Memory {
+    std::span<uint32_t> Find(const Access& access) {
+      uint64_t place = access.object, begin = access.begin;
+      if (map) {
+        const dla::MemoryObject* object = map->FindObject(access.object);
+        place = object->bufferIdx;
+        begin += object->offsetInBuffer;
+      }
+      std::vector<uint32_t>& bytes = stamps[place];
+      if (bytes.size() < begin + access.size) bytes.resize(begin + access.size);
+      return {bytes.data() + begin, access.size};
+    }
+    void Fill(const Access& access, uint32_t stamp) { std::ranges::fill(Find(access), stamp); }
+    bool Has(const Access& access, uint32_t stamp) {
+      return llvm::all_of(Find(access), [=](uint32_t found) { return found == stamp; });
+    }
+    std::string Check(const Flow& flow) {
+      for (const Access& access : flow.reads) {
+        const auto found = Find(access);
+        const auto [now, wanted] =
+            std::mismatch(found.begin(), found.end(), access.expected.begin());
+        if (now == found.end()) continue;
+        return fmt::format("flow {} finds {} instead of {} in object {}", int(flow.stamp / 2) - 1,
+                           *now, *wanted, access.object);
+      }
+      return "";
+    }
+
+    const dla::MemoryMap* map = nullptr;
+    std::map<uint64_t, std::vector<uint32_t>> stamps = {};
+  };
+
+  // Takes what the flow waits for, if all of it is there.
+  static bool TakeSignals(const Flow& flow, Signals& signals) {
+    Signals left = signals;
+    for (uint8_t other : flow.awaited) {
+      if (--left[{other, flow.core}] < 0) return false;
+    }
+    signals = std::move(left);
+    return true;
+  }
+
+  static void AddAccesses(mlir::Operation& op, Flow& flow) {
+    using namespace mlir::zuna::V3_0;  // NOLINT: operations
+    if (mlir::isa<SteOp, SteReshapeOp>(op)) {
+      AddStore(op, flow.writes);
+    } else if (mlir::isa<HsflROp, HsflBOp, HsflMOp>(op)) {
+      const uint64_t size = mlir::cast<DramBufferInterface>(op).getBufferSize();
+      flow.writes.push_back({GetObjectId(&op), 0, size});
+    } else if (mlir::isa<SbldAct1Op, SbldAct2Op, CbldActOp, CbldWtOp, CfldBnOp, FusedConcatOp>(
+                   op)) {
+      for (mlir::Value operand : op.getOperands()) {
+        const bool isTensor = operand.getType().isa<mlir::qir::ShapeType>();
+        if (isTensor && operand.getParentBlock() != op.getBlock()) AddTensor(operand, flow.reads);
+      }
+    }
+  }
+
+  // Adds the elements of all pixels, side by side where they are.
+  template <typename GetOffset>
+  static void AddPixels(const mlir::zuna::V3_0::BufferPitch& pitch, const qir::Dimensions& extents,
+                        GetOffset getOffset, std::vector<Access>& accesses) {
+    const uint64_t object = mlir::zuna::V3_0::GetObjectId(pitch.value.getDefiningOp());
+    const uint64_t size = extents[3] * pitch.elemBytes;
+    for (int64_t n = 0; n < extents[size_t{0}]; ++n) {
+      for (int64_t h = 0; h < extents[1]; ++h) {
+        for (int64_t w = 0; w < extents[2]; ++w) {
+          const uint64_t begin = (pitch.base + getOffset(n, h, w)) * pitch.elemBytes;
+          Access* const last = accesses.empty() ? nullptr : &accesses.back();
+          if (last && last->object == object && last->begin + last->size == begin) {
+            last->size += size;
+          } else {
+            accesses.push_back({object, begin, size});
+          }
+        }
+      }
+    }
+  }
+
+  static void AddTensor(mlir::Value tensor, std::vector<Access>& accesses) {
+    using namespace mlir::zuna::V3_0;  // NOLINT: queries
+    if (WalkToInterfaceOp(tensor).getMemoryKind() == MemoryKind::kConstant) return;
+    BufferPitch pitch;
+    GetPitch(tensor, pitch);
+    AddPixels(
+        pitch, NormalizeTo4D(mlir::qir::GetValueShape(tensor).dims()),
+        [&](int64_t n, int64_t h, int64_t w) {
+          return n * pitch.pitchN + h * pitch.pitchH + w * pitch.pitchW;
+        },
+        accesses);
+  }
+
+  // Behind a transposed or dilated convolution, neighbouring pixels have pitches of their own.
+  // Others that write groups of rows fill as many as it takes.
+  static void AddStore(mlir::Operation& store, std::vector<Access>& accesses) {
+    using namespace mlir::zuna::V3_0;  // NOLINT: operations
+    BufferPitch pitch;
+    GetPitch(store.getResult(0), pitch);
+    qir::Dimensions extents = NormalizeTo4D(mlir::qir::GetValueShape(store.getResult(0)).dims());
+    NNSize spread{1, 1};
+    if (auto reshape = mlir::dyn_cast<SteReshapeOp>(store)) {
+      const uint64_t all = reshape.inputType().getShape().GetNumElements();
+      extents[0] = all / (extents[1] * extents[2] * extents[3]);
+    } else if (auto move = store.getOperand(0).getDefiningOp<ConvToSbOp>()) {
+      auto conv = move.input().getDefiningOp<ConvOp>();
+      spread = conv.mode() == ConvMode::TnpsConv ? conv.stride() : conv.dilationRate();
+    }
+    AddPixels(
+        pitch, extents,
+        [&](int64_t n, int64_t h, int64_t w) {
+          if (mlir::isa<SteReshapeOp>(store)) {
+            return n * pitch.pitchNCopy + h * pitch.pitchH + w * pitch.pitchW;
+          }
+          if (!pitch.interleaved) return n * pitch.pitchN + h * pitch.pitchH + w * pitch.pitchW;
+          return h % spread.height * pitch.pitchNCopy + h / spread.height * pitch.pitchH +
+                 w % spread.width * pitch.pitchN + w / spread.width * pitch.pitchW;
+        },
+        accesses);
+  }
+
+  std::vector<Flow> flows_;
+  Flow outputs_;  // read when all has ended
+};
+
+}  // namespace quiren::test
