@@ -16,6 +16,7 @@ struct TileKeys {
   bool dumpsTempBuffers = tuning::kKIPUDumpTempBuffers.Get();
   bool enableArgb = tuning::kKIPUEnableARGB.Get();
   bool fusionIOToL1 = tuning::kKIPUFusionIOToL1.Get();
+  bool fillsBorders = tuning::kKIPUBEPadding.Get();
   bool keepsInL1First = tuning::kKIPUKeepBufferL1First.Get();
   bool prefersDmaTile = tuning::kKIPUPreferDMATile.Get();
   bool preloadsPropConst = tuning::kKIPUPreloadPropConst.Get();

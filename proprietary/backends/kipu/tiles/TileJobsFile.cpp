@@ -190,7 +190,7 @@ class Reader {
     int32_t mode = 0;
     if (!ReadOptional(kPadMode, mode) || !ReadOptional(kPadValue, tile.padValue)) return false;
     if (!HasBorder(tile)) return true;
-    if (IsGiven(kPadValue) || tuning::kKIPUBEPadding.Get()) {
+    if (IsGiven(kPadValue) || context_.keys.fillsBorders) {
       tile.padEnable = true;
       tile.padMode = !IsGiven(kPadValue);
     } else if (mode >= 1 && mode <= 6 && static_cast<uint32_t>(mode) != tile.padMode) {
@@ -249,7 +249,8 @@ class FusionChecker {
   // Whether it lies inside the tensor, with a border only around that, and all of it in the buffer.
   bool IsInside(const TensorTile& tile) const {
     constexpr int32_t kMaxPitch = 1 << 30;
-    const Shape& full = context_.GetFullShape(tile.tensor);
+    const Shape &full = context_.GetFullShape(tile.tensor),
+                &whole = context_.network.GetShape(tile.tensor);
     for (size_t d = 0; d < full.size(); ++d) {
       const auto [before, after] = tile.padding[d];
       const int32_t begin = tile.tileOffset[d], loaded = tile.loadData[d],
@@ -258,7 +259,7 @@ class FusionChecker {
       const int64_t rows = int64_t{loaded} + tile.tileShape[d];
       const int32_t least =
           std::min({begin, tile.tileShape[d], loaded, tile.saveData[d], place, before, after});
-      if (least < 0 || end > full[d] || loaded > begin || tile.saveData[d] > rows ||
+      if (least < 0 || end > whole[d] || loaded > begin || tile.saveData[d] > rows ||
           (before != 0 && begin != loaded) || (after != 0 && end != full[d]) ||
           rows + place + before + after > tile.pitch[d] || tile.pitch[d] > kMaxPitch) {
         return false;

@@ -280,7 +280,7 @@ std::optional<std::vector<TileRegion>> GetOutputRegions(const TileContext& conte
     return std::nullopt;
   }
   for (size_t i = 0; i < outputs.size(); ++i) {
-    const Shape& fullShape = context.GetFullShape(outputs[i]);
+    const Shape& fullShape = context.network.GetShape(outputs[i]);
     const TileRegion& region = results[i];
     bool isSound =
         region.shape.size() == fullShape.size() && region.offset.size() == fullShape.size();

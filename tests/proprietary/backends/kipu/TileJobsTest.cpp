@@ -29,7 +29,7 @@ class TileJobsTest : public quiren::test::GraphTest {
   }
   qir::Tensor* AddElements(std::vector<qir::Tensor*> operands, const Shape& tile) {
     return AddOperation(operands, operands[0]->shape, TestOperation::Kind::kElements,
-                        std::vector<Window>(4), tile);
+                        std::vector<Window>(tile.size()), tile);
   }
   qir::Tensor* AddOperation(const std::vector<qir::Tensor*>& operands, const qir::Shape& result,
                             TestOperation::Kind kind, const std::vector<Window>& windows,
@@ -46,10 +46,12 @@ class TileJobsTest : public quiren::test::GraphTest {
     }
     made.info.description.outputs.push_back(describe(result));
     made.tiling.tileType = kind == TestOperation::Kind::kElements ? 1 : 2;
-    made.tiling.kernelH = windows[1].size;
-    made.tiling.kernelW = windows[2].size;
-    made.tiling.strideH = windows[1].stride;
-    made.tiling.strideW = windows[2].stride;
+    if (kind == TestOperation::Kind::kWindow) {
+      made.tiling.kernelH = windows[1].size;
+      made.tiling.kernelW = windows[2].size;
+      made.tiling.strideH = windows[1].stride;
+      made.tiling.strideW = windows[2].stride;
+    }
     for (const Window& window : windows) made.tiling.pads.emplace_back(window.before, window.after);
     made.tiling.skipSearch = !searches;
     return Add<qir::CommonCustomLayer>(result, operands);
@@ -137,6 +139,20 @@ TEST_F(TileJobsTest, ATensorThatComesTwiceIsCopiedOnce) {
   AddOutput(AddElements({x, x}, {1, 2, 4, 1}));
   Build({{0}});
   EXPECT_EQ(FindCopies(DmaCopyOp::kTileInput).size(), 3);
+}
+
+TEST_F(TileJobsTest, RowsMayBeShorterThanThoseOfTheirBuffer) {
+  qir::Tensor* x = AddElements({AddInput({4, 8})}, {4, 5});
+  x->GetProducer()->As<qir::CommonCustomLayer>()->customData = {'{', '"', 'w', 'i', 'd', 't',
+                                                                'h', '"', ':', '5', '}'};
+  AddOutput(x);
+  Build({{0}});
+  const DmaCopyOp& in = *FindCopies(DmaCopyOp::kPreload).at(0);
+  EXPECT_THAT((std::array{in.copyShape, in.srcPitch, in.dstPitch}),
+              ElementsAre(Shape{4, 5}, Shape{4, 8}, Shape{4, 5}));
+  const DmaCopyOp& out = *FindCopies(DmaCopyOp::kRemap).at(0);
+  EXPECT_THAT((std::array{out.copyShape, out.srcPitch, out.dstPitch}),
+              ElementsAre(Shape{4, 5}, Shape{4, 5}, Shape{4, 8}));
 }
 
 TEST_F(TileJobsTest, TheNextFusionWaitsForTheLastResults) {
