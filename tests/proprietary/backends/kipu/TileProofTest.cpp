@@ -12,13 +12,6 @@
 // QUIREN_RANDOM_NETWORKS says how many networks there are, QUIREN_FIRST where to begin; a single
 // one is printed with all of its records.
 
-namespace quiren::kipu {
-// Until it is there.
-[[gnu::weak]] std::optional<TileJobPlan> BuildTileJobs(
-    MemCtrl& memory, const std::vector<KipuOp>& operations,
-    const std::vector<std::vector<uint32_t>>& groups);
-}  // namespace quiren::kipu
-
 namespace quiren::kipu::test {
 namespace {
 
@@ -77,7 +70,6 @@ std::string FindFault(const RandomNetwork& network, MemCtrl& memory, const Recor
 }
 
 TEST(TileProofTest, RandomNetworksHaveTheirNumbersInAnyOrder) {
-  if (!BuildTileJobs) GTEST_SKIP();
   const char* given = std::getenv("QUIREN_RANDOM_NETWORKS");
   const uint32_t networks = given ? std::atoi(given) : 3000;
   const char* start = std::getenv("QUIREN_FIRST");
