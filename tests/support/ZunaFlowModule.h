@@ -110,7 +110,7 @@ class ZunaFlowModule {
         Create<CfldCfgOp>(builder.getIntegerAttr(builder.getIntegerType(32, false), channels));
     auto second = Create<CfldBnOp>(cfg, factors);
     auto first = Create<SbToEweAct1Op>(load);
-    return EndFlow(input.getType(), Create<EweToSbOp>(Calculate(ElwMode::BN_Mul, first, second)));
+    return EndFlow(input.getType(), Create<EweToSbOp>(Calculate(ElwMode::ELW_Mul, first, second)));
   }
 
   // Without a stride, of the whole picture.
