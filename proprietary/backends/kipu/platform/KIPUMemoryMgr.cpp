@@ -292,5 +292,9 @@ size_t KIPUMemoryMgr::CountDeviceBuffers() {
   const std::lock_guard lock(mutex_);
   return deviceBuffers_.size();
 }
+size_t KIPUMemoryMgr::CountCodeBuffers() {
+  const std::lock_guard lock(mutex_);
+  return codeBuffers_.size();
+}
 
 }  // namespace quiren::platforms::kipu_dev

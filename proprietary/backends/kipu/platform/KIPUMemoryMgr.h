@@ -60,6 +60,7 @@ class KIPUMemoryMgr : public IonMemoryManager {
   // Gives a buffer of a compilation back, or code.
   void Release(uint64_t handle);
   size_t CountDeviceBuffers();
+  size_t CountCodeBuffers();
 
  private:
   struct DeviceBuffer {

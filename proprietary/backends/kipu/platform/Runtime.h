@@ -23,21 +23,28 @@ class EntryPoint<Result(Args...)> {
   explicit constexpr EntryPoint(const char* name) : name_(name) {}
 
   Result operator()(Args... args) const {
-    Function* function = function_.load(std::memory_order_acquire);
-    if (!function) {
-      function = reinterpret_cast<Function*>(FindEntryPoint(name_));
-      function_.store(function, std::memory_order_release);
-    }
-    if (function) return function(args...);
+    if (Function* function = Find()) return function(args...);
     if constexpr (std::is_same_v<Result, Status>) return kInvalidOperation;
     return Result();
   }
 
   using Function = Result(Args...);
   // For tests that look at calls, or want one to fail. Answers what has been called until now.
-  Function* Redirect(Function* function) const { return function_.exchange(function); }
+  Function* Redirect(Function* function) const {
+    Find();
+    return function_.exchange(function);
+  }
 
  private:
+  Function* Find() const {
+    Function* function = function_.load(std::memory_order_acquire);
+    if (!function) {
+      function = reinterpret_cast<Function*>(FindEntryPoint(name_));
+      function_.store(function, std::memory_order_release);
+    }
+    return function;
+  }
+
   const char* const name_;
   mutable std::atomic<Function*> function_ = nullptr;
 };

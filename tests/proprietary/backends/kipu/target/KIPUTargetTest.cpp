@@ -1,0 +1,234 @@
+#include <regex>
+
+#include "compiler/TargetRegistry.h"
+#include "host/platform/LogRecords.h"
+#include "proprietary/backends/kipu/KIPUTarget.h"
+#include "qir/serialization/BinaryReader.h"
+#include "qir/serialization/BlockStreamWriter.h"
+#include "quiren/proprietary/kipu/Section.h"
+#include "runtime/Device.h"
+#include "tests/support/KipuNetwork.h"
+
+namespace quiren::kipu {
+namespace {
+
+using compiler::TargetId;
+using platforms::kipu_dev::KIPUMemoryMgr;
+using test::KipuNetwork;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+// Another function in the place of one of the runtime's, until the end of the scope.
+template <const auto& kEntryPoint>
+struct Redirection {
+  using Function = typename std::remove_reference_t<decltype(kEntryPoint)>::Function;
+  explicit Redirection(Function* function) { original = kEntryPoint.Redirect(function); }
+  ~Redirection() { kEntryPoint.Redirect(original); }
+
+  static inline Function* original;
+};
+
+template <class T>
+void AddSemaphore(test::ZunaGraph& network, uint32_t id) {
+  qir::GraphBuilder(network.graph)
+      .Create<T>({}, {})
+      ->annotations.Set(network.context.InternString("HSEID"),
+                        network.context.CreateAnnotation(qir::AnnotationKind::UInt32, id));
+}
+
+class KIPUTargetTest : public testing::Test {
+ protected:
+  KIPUTargetTest() {
+    RegisterAll();
+    host::TakeLogRecords();
+  }
+
+  // Two convolutions and a pool.
+  static void AddNetwork(test::ZunaGraph& network) {
+    qir::Tensor* x = network.AddInput({1, 16, 16, 3});
+    x = network.Convolve<qir::Conv2DLayer>(x, 8, {.padding = {1, 1, 1, 1}});
+    x = network.Pool<qir::MaxPool2DLayer>(x, {2, 2, {2, 2}});
+    network.AddOutput(network.Convolve<qir::Conv2DLayer>(x, 8, {}));
+  }
+  struct Network : test::ZunaGraph {
+    Network() : ZunaGraph(qir::DataType::UInt8Asymmetric, TargetId::ZUNA_2_0) { AddNetwork(*this); }
+  };
+
+  static KIPUMemoryMgr& GetManager(Runtime& runtime) {
+    return static_cast<KIPUMemoryMgr&>(
+        *runtime.GetOrCreateDevice(TargetId::KIPU)->GetDeviceMemoryManager());
+  }
+  static std::unique_ptr<dla::CompiledResult> Compile(Runtime& runtime, qir::Graph& graph) {
+    const CompilerOptions options;
+    const auto target = KIPUTarget::Create(TargetId::KIPU, options);
+    std::ostringstream report;
+    const compiler::ExecutionPlan plan;
+    return target->Compile(graph, *runtime.GetOrCreateDevice(TargetId::KIPU), report, plan)
+        .TakeResult();
+  }
+
+ private:
+  const test::Machine machine_{test::kKipuMachine};
+};
+
+TEST_F(KIPUTargetTest, BuffersHaveNamesInTheSection) {
+  const std::vector<uint8_t> bytes = ToBytes(KIPUSection{"1.0", {{0, "GI_7"}}});
+  std::string text;
+  for (const uint8_t byte : bytes) text += fmt::format("{:02x}", byte);
+  EXPECT_EQ(text,
+            "330000000b0000000300000000000000312e30200000000100000000000000"
+            "04000000000000000c000000040000000000000047495f37");
+  EXPECT_EQ(bytes.size(), 55);
+
+  Network network;
+  const auto runtime = Runtime::CreateDefault();
+  const auto result = Compile(*runtime, network.graph);
+  ASSERT_TRUE(result);
+  const auto section = llvm::find_if(
+      result->mRawSections, [](const auto& each) { return each.GetTag() == KIPUSection::kTag; });
+  ASSERT_NE(section, result->mRawSections.end());
+  const auto stored = FromBytes<KIPUSection>(section->mData);
+  ASSERT_TRUE(stored);
+  EXPECT_EQ(stored->patternVersion, "1.0");
+  EXPECT_EQ(stored->bufferNames.size(), 2);
+  for (const dla::BufferRecord& buffer : result->mMemoryMap.mBufferMap) {
+    if (buffer.bufferType == dla::BufferType::kCode) continue;
+    EXPECT_FALSE(buffer.mapped);
+    EXPECT_EQ(buffer.handle, dla::kNoHandle);
+    EXPECT_EQ(stored->bufferNames.at(buffer.id).substr(0, 3),
+              buffer.bufferType == dla::BufferType::kInput ? "GI_" : "GO_");
+  }
+}
+
+TEST_F(KIPUTargetTest, OnlyTheCodeOfAResultStaysBehind) {
+  const auto runtime = Runtime::CreateDefault();
+  KIPUMemoryMgr& manager = GetManager(*runtime);
+  const auto compile = [&] {
+    Network network;
+    host::TakeLogRecords();
+    return Compile(*runtime, network.graph) != nullptr;
+  };
+  EXPECT_TRUE(compile());
+  EXPECT_EQ(manager.CountDeviceBuffers(), 0);
+  EXPECT_EQ(manager.CountCodeBuffers(), 1);
+  {
+    const Redirection<clFinalizeBatchVYK> failing([](ClBatch*) -> Status { return -5; });
+    EXPECT_FALSE(compile());
+    EXPECT_THAT(host::TakeLogTexts(), Contains("ERROR: finalizeVYK() fail ! err=-5"));
+  }
+  // The question how large the pattern is, and that for its bytes.
+  static uint32_t failing;
+  for (const uint32_t question : {0, 1}) {
+    failing = question;
+    const Redirection<clGetBatchInfoVYK> refusing(
+        [](ClBatch* batch, uint32_t item, size_t size, void* value, size_t* sizeOut) -> Status {
+          if (item == kBatchPattern && failing-- == 0) return -6;
+          return Redirection<clGetBatchInfoVYK>::original(batch, item, size, value, sizeOut);
+        });
+    EXPECT_FALSE(compile());
+    EXPECT_THAT(host::TakeLogTexts(),
+                Contains("ERROR: [KIPU BE] PTN - Fail to get pattern. result:-6"));
+  }
+  {
+    const Redirection<clGetBatchInfoVYK> empty(
+        [](ClBatch*, uint32_t, size_t, void*, size_t* size) -> Status {
+          if (size) *size = 0;
+          return kSuccess;
+        });
+    EXPECT_FALSE(compile());
+  }
+  EXPECT_EQ(manager.CountDeviceBuffers(), 0);
+  EXPECT_EQ(manager.CountCodeBuffers(), 1);
+}
+
+TEST_F(KIPUTargetTest, WithoutTheRuntimeOthersDoTheWork) {
+  const test::Machine machine(R"({"devices": {"KIPU": {}, "NEON": {}}})");
+  RegisterAll();
+  const Redirection<clGetPlatformIDs> missing(
+      [](uint32_t, ClPlatform**, uint32_t*) -> Status { return kInvalidOperation; });
+  test::ZunaGraph network(qir::DataType::Float32, TargetId::ZUNA_2_0);
+  AddNetwork(network);
+  const test::NetworkExample example(network.graph);
+  CompilerOptions options;
+  options.targets = {TargetId::KIPU, TargetId::NEON};
+  const auto runtime = Runtime::CreateDefault();
+  ASSERT_EQ(compiler::Compile(network.context.GetModule(), options, *runtime),
+            compiler::CompileStatus::kSuccess);
+  EXPECT_THAT(host::TakeLogTexts(),
+              testing::IsSupersetOf(
+                  {"ERROR: [OpenCL Initialize] No platforms found. Check OpenCL installation!",
+                   "ERROR: Fail to create target: KIPU"}));
+  ASSERT_TRUE(runtime->Prepare());
+  const auto results = example.Infer(*runtime);
+  ASSERT_TRUE(results);
+  EXPECT_THAT((*results)[0], testing::Pointwise(testing::FloatNear(1e-5f), example.outputs[0]));
+}
+
+TEST_F(KIPUTargetTest, AMemoryThatIsntToldMakesNoTarget) {
+  static uint32_t missing;
+  const Redirection<clGetDeviceInfo> refusing(
+      [](ClDevice* device, uint32_t item, size_t size, void* value, size_t* sizeOut) -> Status {
+        if (item == missing) return kInvalidValue;
+        return Redirection<clGetDeviceInfo>::original(device, item, size, value, sizeOut);
+      });
+  const CompilerOptions options;
+  missing = 0;
+  EXPECT_TRUE(KIPUTarget::Create(TargetId::KIPU, options));
+  for (missing = kDeviceL1Size; missing <= kDeviceL1Alignment; ++missing) {
+    EXPECT_FALSE(KIPUTarget::Create(TargetId::KIPU, options)) << missing;
+  }
+}
+
+// Waits and wakes of a neighbour that works at the same time.
+TEST_F(KIPUTargetTest, SemaphoresKeepTheOrderOfCommands) {
+  struct Call {
+    uint32_t property;
+    std::vector<uint32_t> ids, values;
+    bool operator==(const Call&) const = default;
+  };
+  static std::vector<Call> calls;
+  static uint64_t batchProperties;
+  const Redirection<clCreateBatchVYK> creating([](ClContext* context, ClDevice* device,
+                                                  const char* name, const uint64_t* properties,
+                                                  Status* status) {
+    batchProperties = *properties;
+    return Redirection<clCreateBatchVYK>::original(context, device, name, properties, status);
+  });
+  const Redirection<clSetBatchEventPropertyVYK> setting([](ClContext* context, ClBatch* batch,
+                                                           ClBatchEvent** event, uint32_t property,
+                                                           const void* value) {
+    const auto& list = *static_cast<const SemaphoreList*>(value);
+    calls.push_back(
+        {property, {list.ids, list.ids + list.count}, {list.values, list.values + list.count}});
+    return Redirection<clSetBatchEventPropertyVYK>::original(context, batch, event, property,
+                                                             value);
+  });
+  const auto runtime = Runtime::CreateDefault();
+  Network alone;
+  ASSERT_TRUE(Compile(*runtime, alone.graph));
+  EXPECT_EQ(batchProperties, kOutOfOrder);
+  EXPECT_TRUE(calls.empty());
+
+  test::ZunaGraph network(qir::DataType::UInt8Asymmetric, TargetId::ZUNA_2_0);
+  AddSemaphore<qir::WaitLayer>(network, 5);
+  AddSemaphore<qir::WaitLayer>(network, 9);
+  AddNetwork(network);
+  AddSemaphore<qir::WakeLayer>(network, 7);
+  host::TakeLogRecords();
+  ASSERT_TRUE(Compile(*runtime, network.graph));
+  EXPECT_EQ(batchProperties, 0);
+  EXPECT_EQ(calls,
+            (std::vector<Call>{{kWaitForSemaphores, {5, 9}, {1, 1}}, {kSendSemaphores, {7}, {1}}}));
+  EXPECT_THAT(host::TakeLogTexts(),
+              testing::IsSupersetOf({"INFO: [KIPU Backend flow] Wait HSE ID: 5",
+                                     "INFO: [KIPU Backend flow] Wait HSE ID: 9",
+                                     "INFO: [KIPU Backend flow] Wake HSE ID: 7"}));
+
+  test::ZunaGraph idle(qir::DataType::UInt8Asymmetric, TargetId::ZUNA_2_0);
+  AddSemaphore<qir::WakeLayer>(idle, 7);
+  EXPECT_FALSE(Compile(*runtime, idle.graph));
+}
+
+}  // namespace
+}  // namespace quiren::kipu
