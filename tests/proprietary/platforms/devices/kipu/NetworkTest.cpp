@@ -1,5 +1,12 @@
 // Callers' networks on the simulated KIPU, which its player drives, or the accelerator system.
 
+#include <sys/wait.h>
+
+#include "common/Profiler.h"
+#include "host/platform/Properties.h"
+#include "qir/serialization/BlockStreamWriter.h"
+#include "qir/serialization/CompiledNetworkLoader.h"
+#include "quiren/proprietary/kipu/Section.h"
 #include "tests/support/ConvolutionTest.h"
 #include "tests/support/KipuNetwork.h"
 
@@ -7,6 +14,9 @@ namespace quiren::test {
 namespace {
 
 constexpr const char* kMachines[] = {kKipuMachine, kKipuInSystem};
+
+using Bytes = std::vector<uint8_t>;
+using Results = KipuNetwork::Results;
 
 class KipuNetworkTest : public ConvolutionTest, public testing::WithParamInterface<const char*> {
  protected:
@@ -21,6 +31,171 @@ TEST_P(KipuNetworkTest, WorksInFilesAndBehindFences) {
   ExpectWorkInFilesAndBehindFences(GetParam() == kKipuInSystem);
 }
 TEST_P(KipuNetworkTest, ManyLeaveNothingBehind) { ExpectNothingToStayBehind(); }
+
+// As a process of its own stores it, with the ids that a fresh one begins with.
+Bytes StoreInAnotherProcess(uint32_t seed) {
+  const std::string path = testing::TempDir() + "kipu-network-" + std::to_string(getpid());
+  const pid_t process = fork();
+  if (process == 0) {
+    RandomZunaNetwork network = KipuNetwork::MakeRandom(seed);
+    const auto runtime = KipuNetwork::Compile(network);
+    Bytes stored;
+    const bool isStored = runtime && runtime->WriteCompiledNetwork(stored);
+    std::ofstream(path, std::ios::binary)
+        .write(reinterpret_cast<const char*>(stored.data()), stored.size());
+    _exit(!isStored);
+  }
+  int status = 0;
+  waitpid(process, &status, 0);
+  EXPECT_EQ(status, 0);
+  std::ifstream file(path, std::ios::binary);
+  Bytes stored(std::istreambuf_iterator<char>(file), {});
+  std::filesystem::remove(path);
+  return stored;
+}
+
+TEST_P(KipuNetworkTest, EachOfARuntimesNetworksHasItsOwnPattern) {
+  const uint32_t seeds[] = {1, 5, 1};  // of bytes
+  const auto runtime = Runtime::CreateDefault();
+  for (const uint32_t seed : seeds) {
+    const Bytes stored = StoreInAnotherProcess(seed);
+    RandomZunaNetwork network = KipuNetwork::MakeRandom(seed);
+    const NetworkExample example(network.graph);
+    const auto expected = KipuNetwork::Run(example, network);
+    ASSERT_FALSE(expected.empty());
+    ASSERT_TRUE(runtime->RestoreCompiledNetwork(stored));
+    EXPECT_EQ(example.Infer(*runtime), expected);
+  }
+}
+
+// A convolution and a softmax.
+struct Classifier : ZunaGraph {
+  explicit Classifier(qir::DataType elementType = qir::DataType::UInt8Asymmetric)
+      : ZunaGraph(elementType, compiler::TargetId::ZUNA_2_0) {
+    const auto name = [&](uint32_t id, const char* text) {
+      builder.origin = context.CreateOrigin(id, text);
+    };
+    name(10, "features");
+    qir::Tensor* x = AddInput({1, 8, 8, 16});
+    x = Add<qir::ReLULayer>({Convolve<qir::Conv2DLayer>(x, 10, {8, 8})});
+    name(11, "vector");
+    qir::Shape vector = x->shape;
+    vector.SetDimensions({1, 10});
+    x = Add<qir::ReshapeLayer>(vector, {x});
+    name(12, "classes");
+    AddOutput(Add<qir::SoftMaxLayer>({type, {1, 10}, 0x1p-8f}, {x}, 1.0f, 1u));
+  }
+  using GraphTest::builder;
+};
+
+TEST_P(KipuNetworkTest, DamagedSectionsGiveNoWrongNumbers) {
+  Classifier network;
+  const NetworkExample example(network.graph);
+  Bytes stored;
+  {
+    const auto runtime = KipuNetwork::Compile(network);
+    ASSERT_TRUE(runtime && runtime->WriteCompiledNetwork(stored));
+  }
+  const auto run = [&](const std::function<void(Bytes&)>& damage) -> std::optional<Results> {
+    auto changed = CompiledNetworkLoader::Load(stored);
+    for (SectionRecord& section : changed->GetFirstGraph().mCompiledResults[0]->mRawSections) {
+      if (section.GetTag() == kipu::KIPUSection::kTag) damage(section.mData);
+    }
+    const auto runtime = Runtime::CreateDefault();
+    return runtime->SetCompiledNetwork(std::move(changed)) && runtime->Prepare()
+               ? example.Infer(*runtime)
+               : std::nullopt;
+  };
+  size_t size = 0, harmless = 0;
+  const auto sound = run([&](Bytes& bytes) { size = bytes.size(); });
+  ASSERT_TRUE(sound);
+  for (size_t i = 0; i < size; ++i) {
+    for (const uint8_t bits : {1, 255}) {
+      const auto results = run([&](Bytes& bytes) { bytes[i] ^= bits; });
+      harmless += results.has_value();
+      EXPECT_TRUE(!results || results == sound) << i;
+    }
+  }
+  // Lengths of blocks: nobody needs them.
+  EXPECT_EQ(harmless, 2 * 7 * sizeof(uint32_t));
+  EXPECT_FALSE(run([&](Bytes& bytes) { bytes = ToBytes(kipu::KIPUSection{"1.1", {}}); }));
+  EXPECT_FALSE(run([&](Bytes& bytes) { bytes.clear(); }));
+}
+
+TEST_P(KipuNetworkTest, ProfilesNameEachLayerOnce) {
+  const std::string path = testing::TempDir() + "kipu-times";
+  host::SetSystemProperty("debug.quiren.runtime.EnableProfiler", "true");
+  host::SetSystemProperty("debug.quiren.runtime.ProfilerLogPath", path);
+  host::SetSystemProperty("debug.quiren.runtime.PerOpProfile", "true");
+  util::Profiler::ReadSettings();
+  Classifier network;
+  const NetworkExample example(network.graph);
+  auto runtime = KipuNetwork::Compile(network, {"--gen-debug-info"});
+  ASSERT_TRUE(runtime && runtime->Prepare());
+  ASSERT_TRUE(example.Infer(*runtime));
+  runtime.reset();
+  host::ResetSystemProperties();
+  util::Profiler::ReadSettings();
+
+  std::ifstream file(path);
+  const std::string report(std::istreambuf_iterator<char>(file), {});
+  std::filesystem::remove(path);
+  for (const char* layer : {"OP#10 - features", "OP#11 - vector", "OP#12 - classes"}) {
+    const size_t first = report.find(layer);
+    EXPECT_NE(first, report.npos) << layer << report;
+    EXPECT_EQ(report.find(layer, first + 1), report.npos) << report;
+  }
+}
+
+// ZUNA and the KIPU, in one command of the accelerator system or each by its own way.
+class KipuBesideZunaTest : public testing::TestWithParam<int> {
+ protected:
+  KipuBesideZunaTest() { RegisterAll(); }
+
+ private:
+  const Machine machine_{fmt::format(
+      R"({{"global": {{"kolvex_present": true, "kolvex_version": {}}},
+           "devices": {{"KIPU": {{}}, "ZUNA": {{"version": 2000000}}, "EDMA": {{"version": 3000000}}}}}})",
+      GetParam())};
+};
+INSTANTIATE_TEST_SUITE_P(Systems, KipuBesideZunaTest, testing::Values(1000000, 2000000));
+
+// ZUNA only knows a softmax of channels.
+TEST_P(KipuBesideZunaTest, HandsResultsOn) {
+  using compiler::TargetId;
+  ZunaGraph network(qir::DataType::UInt8Asymmetric, TargetId::ZUNA_2_0);
+  qir::Tensor* x = network.AddInput({1, 8, 8, 16});
+  x = network.Convolve<qir::Conv2DLayer>(x, 20, {});
+  x = network.Add<qir::SoftMaxLayer>({network.type, x->shape, 0x1p-8f}, {x}, 1.0f, 1u);
+  network.AddOutput(network.Convolve<qir::Conv2DLayer>(x, 10, {}));
+  const NetworkExample example(network.graph);
+  CompilerOptions options;
+  options.targets = {TargetId::ZUNA_2_0, TargetId::KIPU, TargetId::EDMA_3_0};
+  const auto runtime = Runtime::CreateDefault();
+  ASSERT_EQ(compiler::Compile(network.context.GetModule(), options, *runtime),
+            compiler::CompileStatus::kSuccess);
+  const Variable logsCommands("QUIREN_HOST_COMMANDS", "1");
+  host::TakeLogTexts();
+  ASSERT_TRUE(runtime->Prepare());
+  std::string types;  // the driver's numbers: ZUNA, the KIPU, a copy to another layout, ZUNA
+  for (const std::string& line : host::TakeLogTexts()) {
+    const size_t type = line.find("type ");
+    if (type != line.npos) types += line[type + 5];
+  }
+  const auto& results = runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults;
+  if (HwConfig::IsKolvexV2()) {
+    EXPECT_EQ(types, "2642");
+    EXPECT_EQ(results.size(), 1);
+  } else {
+    ASSERT_EQ(results.size(), 3);
+    EXPECT_EQ(results[1]->GetTargetKind(), TargetId::KIPU);
+  }
+  const auto computed = example.Infer(*runtime);
+  ASSERT_TRUE(computed);
+  const float step = example.outputShapes[0].GetScale();
+  EXPECT_THAT((*computed)[0],
+              testing::Pointwise(testing::FloatNear(1.01f * step), example.outputs[0]));
+}
 
 }  // namespace
 }  // namespace quiren::test
