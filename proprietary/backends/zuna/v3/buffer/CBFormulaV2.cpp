@@ -47,8 +47,8 @@ bool MatchCBCtxPattern(const TileCtx& step) {
 
 bool MatchCBCtxPattern2(const TileCtx& step) {
   // Nothing lays the slices of a transposed convolution like this.
-  return HasPattern(step) && step.kind != Kind::TransposedConv && step.output.c <= 64 && step.output.c % 16 == 8 &&
-         IsPatternStride(GetStride(step).width);
+  return HasPattern(step) && step.kind != Kind::TransposedConv && step.output.c <= 64 &&
+         step.output.c % 16 == 8 && IsPatternStride(GetStride(step).width);
 }
 
 NNSize GetEffectiveStride(const TileCtx& step, Mode mode) {
