@@ -27,9 +27,10 @@ void InitPitch(BufferPitch& pitch, const quiren::qir::Shape& shape, uint32_t cMo
   pitch.pitchN = pitch.pitchNCopy = pitch.pitchH * dims[Dimensions::H];
 }
 
-Dimensions GetIOPitches(DramBufferInterface buffer) {
+// As the caller sees the tensor.
+Dimensions GetIOPitches(const quiren::qir::Shape& shape, DramBufferInterface buffer) {
   BufferPitch pitch;
-  buffer.getBufferPitch(pitch);
+  InitPitch(pitch, shape, buffer.getBufferCMode());
   return {static_cast<uint32_t>(pitch.pitchW), static_cast<uint32_t>(pitch.pitchH),
           static_cast<uint32_t>(pitch.pitchN)};
 }
@@ -106,8 +107,12 @@ void FailMissingMethod(Operation* op, StringRef method) {
 
 }  // namespace detail
 
-Dimensions InputTensorOp::getIOPitches() { return GetIOPitches(*this); }
-Dimensions OutputTensorOp::getIOPitches() { return GetIOPitches(*this); }
+Dimensions InputTensorOp::getIOPitches() {
+  return GetIOPitches(qir::GetValueShape(result()), *this);
+}
+Dimensions OutputTensorOp::getIOPitches() {
+  return GetIOPitches(origShape().getShape(), *this);
+}
 
 //===-- Views --===//
 

@@ -25,7 +25,8 @@ ShapeType Swapped(LoweringContext& context, Value tensor, uint32_t axis) {
 // elements in their order.
 Value StoreReshaped(LoweringContext& context, ShapeType result, Value tensor) {
   context.StartLayerBlock();
-  auto store = context.Create<SteReshapeOp>(result, context.Load(tensor), tensor.getType());
+  auto store = context.Create<SteReshapeOp>(result, context.Load(tensor),
+                                            tensor.getType().cast<ShapeType>().NormalizeTo4D());
   context.EndLayerBlock();
   return store;
 }

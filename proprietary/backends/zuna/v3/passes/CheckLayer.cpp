@@ -13,7 +13,7 @@ void MakeInputs(mlir::FuncOp function) {
   mlir::OpBuilder builder(&function.getBody());
   for (mlir::BlockArgument argument : function.getArguments()) {
     auto input = builder.create<mlir::zuna::V3_0::InputTensorOp>(
-        function.getLoc(), argument.getType(),
+        function.getLoc(), argument.getType().cast<mlir::qir::ShapeType>().NormalizeTo4D(),
         mlir::qir::IOLinkAttr::get(function.getContext(),
                                    qir::IOLink(0, argument.getArgNumber(), /*frontend=*/true)));
     argument.replaceAllUsesWith(input);

@@ -27,8 +27,9 @@ class LegalizeZUNAPass
         function.emitError("argument #") << index << " has no link to an input";
         return signalPassFailure();
       }
-      argument.replaceAllUsesWith(
-          builder.create<mlir::zuna::V3_0::InputTensorOp>(function.getLoc(), type, link));
+      // Engines know pictures alone.
+      argument.replaceAllUsesWith(builder.create<mlir::zuna::V3_0::InputTensorOp>(
+          function.getLoc(), type.NormalizeTo4D(), link));
     }
   }
 };
