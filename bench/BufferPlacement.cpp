@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <random>
 
+#include "compiler/allocator/GlobalPlacement.h"
 #include "compiler/allocator/IntervalColoringAllocator.h"
 
 namespace quiren::compiler {
@@ -94,6 +95,35 @@ BENCHMARK_CAPTURE(Place, random_O3, MakeRandom, 3)
 BENCHMARK_CAPTURE(Place, residual_O3, MakeResidual, 3)
     ->ArgsProduct({{100, 1'000, 10'000}, {64}})
     ->Unit(benchmark::kMillisecond);
+
+// Tensors that a copy engine converts one by one for an accelerator.
+void PlaceConverted(benchmark::State& state) {
+  constexpr uint64_t kTransit = uint64_t{1} << 63;
+  const uint32_t count = state.range(0);
+  dla::ObjectDecl object;
+  object.size = 1024;
+  CompilerOptions options;
+  options.l1Size = 256 << 10;
+  for (auto _ : state) {
+    std::vector<EmissionProgress> emissions(count + 1);
+    EmissionProgress& reader = emissions.back();
+    reader.schedule.order.AddSequence();
+    for (uint32_t i = 0; i < count; ++i) {
+      EmissionProgress& converter = emissions[i];
+      converter.objects.Insert(0, object);
+      converter.ioMaps.mOutputMap[kTransit | i].push_back({.mId = 0});
+      converter.schedule.order.AddSequence();
+      converter.schedule.order.AppendInSequence().outputs = {0};
+      reader.objects.Insert(i, object);
+      reader.ioMaps.mInputMap[kTransit | i].push_back({.mId = i});
+      reader.schedule.order.AppendInSequence().inputs = {i};
+    }
+    std::vector<EmissionProgress*> all;
+    for (EmissionProgress& emission : emissions) all.push_back(&emission);
+    if (!PlaceGlobally(options, all)) return state.SkipWithError("there is no placement");
+  }
+}
+BENCHMARK(PlaceConverted)->Arg(1'000)->Arg(4'000)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace quiren::compiler

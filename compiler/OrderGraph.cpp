@@ -33,16 +33,24 @@ void OrderGraph::Order(Key before, Key after) {
     successors.push_back(to);
   }
   // What reaches `from` now reaches `to` and all that `to` reaches; a step that knows already has
-  // told its successors.
-  const std::vector<uint32_t>& news = nodes_[from].reachedFrom;
+  // told its successors. They know what `to` knows, so that only the rest is news: one place, where
+  // many steps that stand alone are ordered before one sequence.
+  std::vector<Place> news;
+  const std::vector<uint32_t>&reached = nodes_[from].reachedFrom, &known = nodes_[to].reachedFrom;
+  for (uint32_t chain = 0; chain < reached.size(); ++chain) {
+    if (reached[chain] > (chain < known.size() ? known[chain] : 0)) {
+      news.push_back({chain, reached[chain]});
+    }
+  }
   std::vector<uint32_t> pending = {to};
   while (!pending.empty()) {
     Node& node = nodes_[pending.back()];
     pending.pop_back();
     if (IsAfter(node, nodes_[from])) continue;
-    if (node.reachedFrom.size() < news.size()) node.reachedFrom.resize(news.size());
-    std::transform(news.begin(), news.end(), node.reachedFrom.begin(), node.reachedFrom.begin(),
-                   [](uint32_t a, uint32_t b) { return std::max(a, b); });
+    if (node.reachedFrom.size() < reached.size()) node.reachedFrom.resize(reached.size());
+    for (const auto& [chain, rank] : news) {
+      node.reachedFrom[chain] = std::max(node.reachedFrom[chain], rank);
+    }
     pending.insert(pending.end(), node.successors.begin(), node.successors.end());
   }
 }

@@ -32,5 +32,35 @@ TEST_F(GraphRunnerTest, MovesByIndexesAndConditions) {
                                    testing::ElementsAre(7, 7)));
 }
 
+// Parameters begin at an axis of their own.
+TEST_F(GraphRunnerTest, NormalisesRows) {
+  const qir::Shape shape{DataType::Float32, {2, 2, 2}};
+  const std::vector<float> values{1, 3, 5, 5, 4, 0, 8, 2};
+  const std::vector<float> factors{2, 10}, offsets{1, 100};
+  qir::Constant* x = context.CreateConstant<float>(shape, values);
+  const qir::Shape pair{DataType::Float32, {2}};
+  qir::Constant *gamma = context.CreateConstant<float>(pair, factors),
+                *beta = context.CreateConstant<float>(pair, offsets);
+  AddOutput(Add<qir::LayerNormLayer>({x, gamma, beta}, -1, -1));
+  AddOutput(Add<qir::LayerNormLayer>({x, gamma, beta}, 2, -2));
+  AddOutput(Add<qir::LayerNormLayer>({x, gamma, beta}, -1, -3));
+  EXPECT_THAT(Run(), testing::ElementsAre(testing::ElementsAre(-1, 110, 1, 100, 3, 90, 3, 90),
+                                          testing::ElementsAre(-1, 3, 100, 100, 3, -1, 110, 90),
+                                          testing::ElementsAre(-1, 3, 1, 1, 110, 90, 110, 90)));
+}
+
+TEST_F(GraphRunnerTest, CropsBetweenPixels) {
+  const qir::Shape shape{DataType::Float32, {2, 2, 3, 1}};
+  const std::vector<float> values{0, 1, 2, 10, 11, 12, 20, 21, 22, 30, 31, 32};
+  const std::vector<float> corners{0, 0, 1, 1, 0.5f, 0.25f, 1, 0.75f};
+  qir::Constant* boxes = context.CreateConstant<float>({DataType::Float32, {2, 4}}, corners);
+  AddOutput(Add<qir::CropAndResizeLayer>(
+      {DataType::Float32, {2, 2, 2, 1}},
+      {context.CreateConstant<float>(shape, values), boxes, MakeInts({1, 0})}, 0.0f,
+      qir::ResizeMode::kBilinear));
+  EXPECT_THAT(Run(),
+              testing::ElementsAre(testing::ElementsAre(20, 22, 30, 32, 5.5f, 6.5f, 10.5f, 11.5f)));
+}
+
 }  // namespace
 }  // namespace quiren::test

@@ -521,8 +521,8 @@ class GraphRunner {
       Call({Op::kSelect}, {layer.GetInput(2), layer.GetInput(0), layer.GetInput(1)}, result);
     } else if (layer.Is<qir::FillLayer>()) {
       Call({Op::kFill}, layer.GetInput(1), result);
-    } else if (layer.Is<qir::LayerNormLayer>()) {
-      Normalize(layer, values);
+    } else if (const auto* norm = layer.As<qir::LayerNormLayer>()) {
+      Normalize(*norm, values);
     } else if (functions_ == Functions::kInLines && IsLookedUp(layer)) {
       LookUp(layer, Get(*layer.GetInput(0)), values);
     } else if (ComputeElements(layer, Get(*layer.GetInput(0)), values)) {
@@ -681,22 +681,27 @@ class GraphRunner {
     }
   }
 
-  void Normalize(const qir::Layer& layer, Values& y) {
+  void Normalize(const qir::LayerNormLayer& layer, Values& y) {
     const Values &x = Get(*layer.GetInput(0)), &gamma = Get(*layer.GetInput(1)),
                  &beta = Get(*layer.GetInput(2));
-    const auto& norm = static_cast<const qir::LayerNormLayer&>(layer);
-    const size_t count =
-        qir::Dimensions(norm.GetInput(0)->shape.extents().take_back(-norm.beginNormAxis))
-            .GetNumElements();
+    // How many elements there are from an axis on.
+    const auto countFrom = [&](int32_t axis) {
+      const auto extents = layer.GetInput(0)->shape.extents();
+      return qir::Dimensions(extents.drop_front(axis < 0 ? axis + extents.size() : axis))
+          .GetNumElements();
+    };
+    const size_t count = countFrom(layer.beginNormAxis), block = countFrom(layer.beginParamsAxis);
     for (size_t row = 0; row < x.size(); row += count) {
       double sum = 0, squares = 0;
-      for (size_t i = 0; i < count; ++i) sum += x[row + i];
+      for (size_t i = row; i < row + count; ++i) sum += x[i];
       const double mean = sum / count;
-      for (size_t i = 0; i < count; ++i) squares += (x[row + i] - mean) * (x[row + i] - mean);
-      const double deviation = std::sqrt(squares / count);
-      for (size_t i = 0; i < count; ++i) {
-        y[row + i] =
-            (x[row + i] - mean) / deviation * gamma[i % gamma.size()] + beta[i % beta.size()];
+      for (size_t i = row; i < row + count; ++i) squares += (x[i] - mean) * (x[i] - mean);
+      // Equal numbers have no direction.
+      const double factor = squares > 0 ? 1 / std::sqrt(squares / count) : 0;
+      for (size_t i = row; i < row + count; ++i) {
+        // Each parameter is for as many elements as there are for all.
+        const size_t parameter = i % block * gamma.size() / block;
+        y[i] = (x[i] - mean) * factor * gamma[parameter] + beta[parameter];
       }
     }
   }

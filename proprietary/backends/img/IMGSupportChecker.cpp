@@ -19,10 +19,23 @@ bool MayBeNonZero(const Tensor* operand) {
   return !constant || !constant->data || HasNonZeroData(*constant);
 }
 
+// All axes are there, and the result has as many elements as the others leave. It may have any
+// extents: a reshape stands behind it.
+bool HasMeans(const MeanLayer& layer) {
+  Dimensions kept = layer.GetInput(0)->shape;
+  const int64_t rank = kept.GetRank();
+  for (const int64_t axis : GetConstantValues<int32_t>(layer.GetInput(1))) {
+    if (axis < -rank || axis >= rank) return false;
+    kept[size_t(axis < 0 ? axis + rank : axis)] = 1;
+  }
+  return kept.GetNumElements64() == layer.GetOutput()->shape.GetNumElements64();
+}
+
 // The library gives a result the extents that follow from the operands; only for the kinds here it
 // is told those that the graph states.
 bool HasStatedExtents(const Layer& layer) {
-  if (layer.Is<FullyConnectedLayer, MeanLayer, ReshapeLayer, ResizeLayer, StridedSliceLayer>()) {
+  if (const auto* mean = layer.As<MeanLayer>()) return HasMeans(*mean);
+  if (layer.Is<FullyConnectedLayer, ReshapeLayer, ResizeLayer, StridedSliceLayer>()) {
     return true;
   }
   const auto results = DeriveOutputShapes(layer);

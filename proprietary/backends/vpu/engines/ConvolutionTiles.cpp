@@ -3,7 +3,9 @@
 
 #include <array>
 #include <cstdlib>
+#include <numeric>
 #include <optional>
+#include <ranges>
 
 #include "proprietary/backends/vpu/engines/Convolution.h"
 
@@ -25,45 +27,60 @@ struct TileCount {
 
 // The memory that one tile needs, in bytes. What is doubled is filled while the other is in use.
 struct TileBuffers {
+  // In the order that the DSP knows.
+  llvm::SmallVector<uint64_t, 10> GetSizes() const {
+    llvm::SmallVector<uint64_t, 10> sizes;
+    const auto add = [&](uint64_t size, bool isNeeded = true) {
+      sizes.push_back(isNeeded ? AlignBuffer(size) : 0);
+    };
+    add(bias);
+    add(input);
+    add(input, doublesInput);
+    add(output);
+    add(output, doublesOutput);
+    add(weights);
+    add(weights, doublesWeights);
+    if (hasAccumulator) add(accumulator);
+    add(factors);
+    add(factors);
+    return sizes;
+  }
+
   uint64_t bias = 0, input = 0, output = 0, weights = 0, accumulator = 0;
   uint64_t factors = 0;  // of each channel: a table of multipliers and one of shifts
   bool hasAccumulator = true;
   bool doublesInput = false, doublesOutput = false, doublesWeights = false;
 };
 
+bool Exceeds(const BanksInfo& capacity, llvm::ArrayRef<uint64_t> sizes) {
+  return std::accumulate(sizes.begin(), sizes.end(), uint64_t{0}) >
+         uint64_t{capacity.bank0total} + capacity.bank1total;
+}
+
 std::optional<BanksInfo> Place(const TileBuffers& buffers, const BanksInfo& capacity) {
-  // In the order that the DSP knows.
-  llvm::SmallVector<uint64_t, 10> sizes;
-  uint64_t total = 0;
-  const auto add = [&](uint64_t size, bool isNeeded = true) {
-    sizes.push_back(isNeeded ? AlignBuffer(size) : 0);
-    total += sizes.back();
-  };
-  add(buffers.bias);
-  add(buffers.input);
-  add(buffers.input, buffers.doublesInput);
-  add(buffers.output);
-  add(buffers.output, buffers.doublesOutput);
-  add(buffers.weights);
-  add(buffers.weights, buffers.doublesWeights);
-  if (buffers.hasAccumulator) add(buffers.accumulator);
-  add(buffers.factors);
-  add(buffers.factors);
-  if (total > uint64_t{capacity.bank0total} + capacity.bank1total) return std::nullopt;
+  const auto sizes = buffers.GetSizes();
+  if (Exceeds(capacity, sizes)) return std::nullopt;
   return AssignBanksSplitFirst(sizes, capacity);
 }
 
-// Visits planes from the whole one down: fewer and fewer rows, then parts of one row. Stops, and
-// answers true, when `visit` does.
-template <typename Visit>
-bool VisitPlanes(const Dims3& whole, uint32_t d, Visit&& visit) {
-  for (uint32_t h = whole.h; h > 0; --h) {
-    if (visit(Dims3{d, whole.w, h})) return true;
-  }
-  for (uint32_t w = whole.w - 1; w > 0; --w) {
-    if (visit(Dims3{d, w, 1})) return true;
-  }
-  return false;
+// Visits planes from the whole one down: fewer and fewer rows, then parts of one row. Leaves out
+// those for which there is too little memory; but for the whole one, each takes more than the next.
+// Stops, and answers true, when `visit` does.
+template <typename Exceeds, typename Visit>
+bool VisitPlanes(const Dims3& whole, uint32_t d, Exceeds&& exceeds, Visit&& visit) {
+  if (visit(Dims3{d, whole.w, whole.h})) return true;
+  const auto visitParts = [&](uint32_t extent, auto makeTile) {
+    const auto parts = std::views::iota(1u, extent);
+    const auto end = std::ranges::partition_point(
+        parts, [&](uint32_t part) { return !exceeds(makeTile(part)); });
+    for (uint32_t part = end - parts.begin(); part > 0; --part) {
+      if (visit(makeTile(part))) return true;
+    }
+    return false;
+  };
+  const auto takeRows = [&](uint32_t h) { return Dims3{d, whole.w, h}; };
+  const auto takeColumns = [&](uint32_t w) { return Dims3{d, w, 1}; };
+  return visitParts(whole.h, takeRows) || visitParts(whole.w, takeColumns);
 }
 
 // Tries the candidates for one convolution without dilation.
@@ -87,6 +104,11 @@ class ConvTiler {
   // Nothing: the kernel can't do it, or not with a tile of this size.
   std::optional<TileBuffers> GetBuffers(ConvKernel kernel, const Dims3& tile,
                                         bool doublesWeights) const;
+
+  bool Exceeds(ConvKernel kernel, const Dims3& tile, bool doublesWeights) const {
+    const auto buffers = GetBuffers(kernel, tile, doublesWeights);
+    return buffers && vpu::Exceeds(capacity_, buffers->GetSizes());
+  }
 
   std::optional<Choice> TryTile(ConvKernel kernel, const Dims3& tile, bool doublesWeights) const {
     const auto buffers = GetBuffers(kernel, tile, doublesWeights);
@@ -244,7 +266,8 @@ std::optional<ConvTiler::Choice> ConvTiler::FindCheapest(ConvKernel kernel,
     for (uint64_t d = depthStep; d < uint64_t{whole.d} + depthStep; d += depthStep) {
       const auto depth = static_cast<uint32_t>(std::min<uint64_t>(d, whole.d));
       const uint64_t load = doublesWeights ? (depth * weights + 15) / 16 + 256 : 0;
-      VisitPlanes(whole, depth, [&](const Dims3& tile) {
+      const auto exceeds = [&](const Dims3& tile) { return Exceeds(kernel, tile, doublesWeights); };
+      VisitPlanes(whole, depth, exceeds, [&](const Dims3& tile) {
         const TileCount count(whole, tile);
         const float cost = load * count.d + (EstimateCost(kernel, tile) + 1276.0f) * count.GetAll();
         if (cost >= (best ? best->cost : 1e31f)) return false;
@@ -270,7 +293,10 @@ std::optional<ConvTiler::Choice> ConvTiler::FindDepthwise() const {
   std::optional<Choice> choice;
   for (uint64_t d = alignTo(shape_.output.d, 32); d > 0 && !choice; d -= 32) {
     const auto depth = static_cast<uint32_t>(std::min<uint64_t>(d, shape_.output.d));
-    VisitPlanes(shape_.output, depth, [&](const Dims3& tile) {
+    const auto exceeds = [&](const Dims3& tile) {
+      return Exceeds(ConvKernel::kDepthwise, tile, false);
+    };
+    VisitPlanes(shape_.output, depth, exceeds, [&](const Dims3& tile) {
       choice = TryTile(ConvKernel::kDepthwise, tile, false);
       return choice.has_value();
     });
@@ -377,7 +403,7 @@ Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DilatedConv
   if (shape.kernelW > 8 || shape.kernelH > 8) return fail();
 
   const BanksInfo capacity = memory.GetCapacity();
-  const auto tryTile = [&](const Dims3& tile) {
+  const auto getBuffers = [&](const Dims3& tile) {
     const TileCount count(shape.output, tile);
     const bool isAlone = count.GetPlanes(shape.batch) == 1;
     const auto getWindow = [&](uint32_t kernel, uint32_t extent) {
@@ -395,7 +421,13 @@ Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DilatedConv
     buffers.doublesWeights = shape.isDepthwise && count.d > 1;
     buffers.doublesOutput = !isAlone || count.d > 1;
     buffers.doublesInput = shape.isDepthwise ? buffers.doublesOutput : !isAlone;
-    const auto banks = Place(buffers, capacity);
+    return buffers;
+  };
+  const auto exceeds = [&](const Dims3& tile) {
+    return Exceeds(capacity, getBuffers(tile).GetSizes());
+  };
+  const auto tryTile = [&](const Dims3& tile) {
+    const auto banks = Place(getBuffers(tile), capacity);
     if (!banks) return false;
     params.tile = tile;
     params.banks_info = *banks;
@@ -407,7 +439,7 @@ Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DilatedConv
     bool found = false;
     for (uint64_t d = alignTo(whole.d, 32); d > 0; d -= 32) {
       const auto depth = static_cast<uint32_t>(std::min<uint64_t>(d, whole.d));
-      VisitPlanes(whole, depth, [&](const Dims3& tile) {
+      VisitPlanes(whole, depth, exceeds, [&](const Dims3& tile) {
         const uint64_t count = TileCount(whole, tile).GetAll();
         if (count < fewest && tryTile(tile)) {
           fewest = count;
@@ -419,7 +451,7 @@ Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DilatedConv
     if (found) return {};
   }
   for (uint32_t d = whole.d; d > 0; --d) {
-    if (VisitPlanes(whole, d, tryTile)) return {};
+    if (VisitPlanes(whole, d, exceeds, tryTile)) return {};
   }
   return fail();
 }
@@ -450,6 +482,10 @@ Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DeconvParam
 
   const BanksInfo capacity = memory.GetCapacity();
   uint64_t fewest = ~uint64_t{0};
+  const auto getWeights = [&](uint32_t d) {
+    return alignTo(shape.GetTaps() * d, 4) +
+           uint64_t{shape.stride.width} * shape.stride.height * d * 4;
+  };
   const auto tryTile = [&](const Dims3& tile) {
     const TileCount count(whole, tile);
     if (count.GetAll() >= fewest || !x.IsValid(tile.w) || !y.IsValid(tile.h)) return;
@@ -458,8 +494,7 @@ Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DeconvParam
     const uint64_t plane = uint64_t{tile.w} * tile.h;
     const uint64_t planes = count.GetPlanes(shape.batch);
     const uint64_t input = shape.input.d * static_cast<uint64_t>(inputW * inputH);
-    const uint64_t weights = alignTo(shape.GetTaps() * tile.d, 4) +
-                             uint64_t{shape.stride.width} * shape.stride.height * tile.d * 4;
+    const uint64_t weights = getWeights(tile.d);
     TileBuffers buffers;
     buffers.bias = uint64_t{whole.d} * 4;
     buffers.input = input;
@@ -482,7 +517,9 @@ Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DeconvParam
   };
   const uint64_t columns = llvm::divideCeil(whole.w, shape.stride.width);
   const uint64_t rows = llvm::divideCeil(whole.h, shape.stride.height);
-  for (uint32_t d = 1; d <= whole.d; ++d) {
+  uint32_t deepest = 0;  // for which the weights fit
+  while (deepest < whole.d && !Exceeds(capacity, getWeights(deepest + 1))) ++deepest;
+  for (uint32_t d = 1; d <= deepest; ++d) {
     for (uint64_t i = 1; i <= columns; ++i) {
       tryTile({d, clip(i * shape.stride.width, whole.w), clip(shape.stride.height, whole.h)});
     }
@@ -491,7 +528,7 @@ Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DeconvParam
     }
   }
   if (fewest != ~uint64_t{0}) return {};
-  for (uint32_t d = 1; d <= whole.d; ++d) {
+  for (uint32_t d = 1; d <= deepest; ++d) {
     for (uint64_t i = 1; i <= columns; ++i) {
       for (uint64_t j = 1; j <= rows; ++j) {
         tryTile({d, clip(i * shape.stride.width, whole.w), clip(j * shape.stride.height, whole.h)});

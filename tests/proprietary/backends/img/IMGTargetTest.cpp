@@ -79,12 +79,15 @@ TEST_F(IMGTargetTest, SaysWhatItDoesNotTake) {
   Add<ReLULayer>({AddInput({kDynamic, 2, 2, 4})});
   Add<MaxPool2DLayer>({DataType::Float32, {1, 3, 2, 4}}, {x}, NNSize{1, 1}, NNSize{1, 1},
                       NNPadding{});
+  Add<MeanLayer>({DataType::Float32, {1, 2, 2}}, {x, MakeInts({-1})}, false);
+  Add<MeanLayer>({DataType::Float32, {1, 2, 2}}, {x, MakeInts({4})}, false);
+  Add<MeanLayer>({DataType::Float32, {1, 2, 1}}, {x, MakeInts({3})}, false);
 
   const CompilerOptions options = MakeOptions();
   const IMGTarget target(options);
-  EXPECT_THAT(
-      target.GetSupportedOperations(graph),
-      ElementsAre(false, false, false, true, false, false, false, false, true, false, false));
+  EXPECT_THAT(target.GetSupportedOperations(graph),
+              ElementsAre(false, false, false, true, false, false, false, false, true, false, false,
+                          true, false, false));
   EXPECT_THAT(
       target.GetUnsupportedReasons(graph),
       ElementsAre(" ├ IMG: unsupported data type: UInt8\n",
@@ -92,7 +95,7 @@ TEST_F(IMGTargetTest, SaysWhatItDoesNotTake) {
                   " ├ IMG: unsupported data type: UInt8\n", "", " ├ IMG: unsupported operation\n",
                   " ├ IMG: unsupported data type: Float16\n", HasSubstr("aligned corners"),
                   HasSubstr("pad value other than zero"), "", HasSubstr("dynamic shape"),
-                  HasSubstr("extents")));
+                  HasSubstr("extents"), "", HasSubstr("extents"), HasSubstr("extents")));
 }
 
 TEST_F(IMGTargetTest, WhatItTakesCompiles) {
