@@ -16,6 +16,7 @@ class Agent {
  public:
   struct Surroundings {
     qir::Graph& graph;
+    const Tiler& tiler;
     const CompilerOptions& options;
     const Orders& orders;
     CostModel* model;  // may be null
@@ -29,12 +30,10 @@ class Agent {
         options(surroundings.options),
         orders(surroundings.orders),
         model(surroundings.model),
-        tiler(context) {}
+        tiler(surroundings.tiler) {}
   virtual ~Agent() = default;
 
   virtual void Run() = 0;
-
-  const Tiler& GetTiler() const { return tiler; }
 
   std::vector<TiledSuperNode> plans;
 
@@ -54,7 +53,7 @@ class Agent {
   const CompilerOptions& options;
   const Orders& orders;
   CostModel* const model;
-  const Tiler tiler;
+  const Tiler& tiler;
 
  private:
   llvm::DenseSet<const qir::Layer*> planned_;

@@ -38,13 +38,14 @@ bool GNOPass::Run(qir::Graph& graph) {
 
 bool GNOPass::TileAndFuse(qir::Graph& graph, const std::string& agentName) {
   const auto model = MakeCostModel(options_);
-  const auto agent = Agent::Create(agentName, {graph, options_, orders_, model.get()});
+  const Tiler tiler(graph.GetContext());
+  const auto agent = Agent::Create(agentName, {graph, tiler, options_, orders_, model.get()});
   if (!agent) {
     LogError("No match type of Agent: {}", agentName);
     return false;
   }
   agent->Run();
-  Graphian(graph, agent->GetTiler(), isSupported_, nextBranch_).Run(agent->plans);
+  Graphian(graph, tiler, isSupported_, nextBranch_).Run(agent->plans);
   return true;
 }
 

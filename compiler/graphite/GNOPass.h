@@ -21,9 +21,11 @@ class GNOPass : public qir::Pass {
   const char* GetName() const override { return "GNOPass"; }
   bool Run(qir::Graph& graph) override;
 
- private:
-  bool TileAndFuse(qir::Graph& graph, const std::string& agentName);
+ protected:
+  // False, and an ERROR line, when there is no agent of this name.
+  virtual bool TileAndFuse(qir::Graph& graph, const std::string& agentName);
 
+ private:
   const CompilerOptions& options_;
   const qir::SupportQuery isSupported_;
   const Orders orders_;

@@ -54,11 +54,12 @@ std::vector<Grid> GetPlaces(const Grid& grid) {
 // One supernode on its way into a new form, which stands apart.
 class Rebuilding {
  public:
-  Rebuilding(qir::Module& module, const Tiler& tiler, const TiledSuperNode& plan)
+  Rebuilding(qir::Module& module, const Tiler& tiler, const TiledSuperNode& plan,
+             const TileBuilder::Cutter& cutter)
       : layers(module),
         context_(module.context),
         plan_(plan),
-        builder_(tiler, plan, context_, layers),
+        builder_(tiler, plan, context_, layers, cutter),
         places_(GetPlaces(plan.GetGrid())) {}
 
   void Run(int64_t firstBranch) {
@@ -169,13 +170,17 @@ void Graphian::Run(llvm::ArrayRef<TiledSuperNode> plans) {
 }
 
 Graphian::Graphian(qir::Graph& graph, const Tiler& tiler, const qir::SupportQuery& isSupported,
-                   int64_t& nextBranch)
-    : graph_(graph), tiler_(tiler), isSupported_(isSupported), nextBranch_(nextBranch) {}
+                   int64_t& nextBranch, TileBuilder::Cutter cutter)
+    : graph_(graph),
+      tiler_(tiler),
+      isSupported_(isSupported),
+      nextBranch_(nextBranch),
+      cutter_(std::move(cutter)) {}
 
 std::pair<Layer*, Layer*> Graphian::Rebuild(const TiledSuperNode& plan) {
   Context& context = graph_.GetContext();
   const std::vector<SuperNode::Member>& members = plan.node.members;
-  Rebuilding rebuilding(graph_.module, tiler_, plan);
+  Rebuilding rebuilding(graph_.module, tiler_, plan, cutter_);
   rebuilding.Run(nextBranch_);
   qir::Graph& layers = rebuilding.layers;
   if (layers.empty() || (isSupported_ && !IsSupported(isSupported_, layers))) return {};

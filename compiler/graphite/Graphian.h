@@ -13,7 +13,7 @@ class Graphian {
   // A supernode stays as it was when no target takes what it would become. Tiles are numbered from
   // `nextBranch` on.
   Graphian(qir::Graph& graph, const Tiler& tiler, const qir::SupportQuery& isSupported,
-           int64_t& nextBranch);
+           int64_t& nextBranch, TileBuilder::Cutter cutter = TileBuilder::CutWithSlice);
 
   void Run(llvm::ArrayRef<TiledSuperNode> plans);
 
@@ -25,6 +25,7 @@ class Graphian {
   const Tiler& tiler_;
   const qir::SupportQuery& isSupported_;
   int64_t& nextBranch_;
+  const TileBuilder::Cutter cutter_;
 };
 
 }  // namespace quiren::compiler::graphite

@@ -17,14 +17,14 @@ qir::Constant* CropConstant(qir::Context& context, const qir::Constant& constant
 // Makes the layers that compute a supernode's tiles.
 class TileBuilder {
  public:
-  // Reads a part of a tensor, which begins and ends inside of it.
+  // Makes a layer that reads a part of a tensor.
   using Cutter = std::function<qir::Tensor*(qir::GraphBuilder&, qir::Tensor*, const Box&)>;
   static qir::Tensor* CutWithSlice(qir::GraphBuilder& builder, qir::Tensor* source,
                                    const Box& part);
 
   // Puts the layers at the end of `layers`.
   TileBuilder(const Tiler& tiler, const TiledSuperNode& plan, qir::Context& context,
-              qir::LayerList& layers, Cutter cutter = CutWithSlice);
+              qir::LayerList& layers, Cutter cutter);
 
   // Starts a tile: its place in the grid.
   void BeginTile(const Grid& place);

@@ -38,87 +38,6 @@ bool CanCutResize(const Layer& layer, Axis axis) {
          (from[Dimensions::H] > to[Dimensions::H]) == (from[Dimensions::W] > to[Dimensions::W]);
 }
 
-bool CanCutKind(const Layer& layer, Axis axis) {
-  using namespace qir;  // NOLINT: fifty kinds
-  const bool isBatch = axis == Dimensions::N;
-  const Shape &from = layer.GetInput(0)->shape, &to = layer.GetOutput()->shape;
-  switch (layer.GetKind()) {
-    case LayerKind::ReLULayer:
-    case LayerKind::ReLU1Layer:
-    case LayerKind::ReLU6Layer:
-    case LayerKind::SigmoidLayer:
-    case LayerKind::TanhLayer:
-    case LayerKind::HardSwishLayer:
-    case LayerKind::DequantizeLayer:
-    case LayerKind::QuantizeLayer:
-    case LayerKind::RequantizeLayer:
-    case LayerKind::AbsLayer:
-    case LayerKind::CeilLayer:
-    case LayerKind::FloorLayer:
-    case LayerKind::ExpLayer:
-    case LayerKind::LogLayer:
-    case LayerKind::SqrtLayer:
-    case LayerKind::SliceLayer:
-    case LayerKind::ChannelWiseAddLayer:
-    case LayerKind::ChannelWiseMulLayer:
-    case LayerKind::ChannelWiseMulAddLayer:
-    case LayerKind::ElementWiseAddLayer:
-    case LayerKind::ElementWiseDivLayer:
-    case LayerKind::ElementWiseMaxLayer:
-    case LayerKind::ElementWiseMinLayer:
-    case LayerKind::ElementWiseMulLayer:
-    case LayerKind::ElementWiseRSubLayer:
-    case LayerKind::ElementWiseSubLayer:
-    case LayerKind::SquaredDifferenceLayer:
-      return true;
-    case LayerKind::AvgPool2DLayer:
-    case LayerKind::L2Pool2DLayer:
-    case LayerKind::MaxPool2DLayer:
-    case LayerKind::MinPool2DLayer:
-    case LayerKind::Conv2DLayer:
-    case LayerKind::TransposeConv2DLayer:
-      return CanCutWindows(layer, axis);
-    case LayerKind::DepthwiseConv2DLayer:
-      return CanCutWindows(layer, axis) &&
-             (axis != Dimensions::C || GetDepthMultiplier(layer) == 1);
-    case LayerKind::DepthToSpaceLayer:
-    case LayerKind::SpaceToDepthLayer:
-      return axis != Dimensions::C;
-    case LayerKind::EluLayer:
-    case LayerKind::NegLayer:
-      return isBatch;
-    case LayerKind::PReluLayer:
-      return axis != Dimensions::C || HasSingleElement(layer.GetInput(1)->shape);
-    case LayerKind::PowLayer:
-      return HasSingleElement(layer.GetInput(1)->shape);
-    case LayerKind::TransposeLayer:
-      return isBatch && GetInts(layer, 1)[0] == 0;
-    case LayerKind::LoadLayer:
-    case LayerKind::ReshapeLayer:
-      return isBatch && from[size_t{0}] == to[size_t{0}];
-    case LayerKind::ConcatLayer:
-      return layer.As<ConcatLayer>()->axis != axis &&
-             llvm::none_of(layer.GetInputTensors(), [](const Tensor* x) { return AsConstant(x); });
-    case LayerKind::MeanLayer:
-      return llvm::none_of(GetInts(layer, 1),
-                           [&](int32_t a) { return a == int32_t(axis) || a + 4 == int32_t(axis); });
-    case LayerKind::StoreLayer: {
-      const auto* store = layer.As<StoreLayer>();
-      return layer.GetNumInputs() == 1 && from.dims() == to.dims() &&
-             store->offsets == std::vector<NNTesseract>(1) &&
-             store->pitchMultipliers == std::vector<NNMultiplier>(1);
-    }
-    case LayerKind::ResizeLayer:
-      return CanCutResize(layer, axis);
-    case LayerKind::StridedSliceLayer: {
-      const int32_t begin = GetInts(layer, 1)[axis], step = GetInts(layer, 2)[axis];
-      return step >= 1 && int64_t{begin} + step < from[axis];
-    }
-    default:
-      return false;
-  }
-}
-
 // Operands must be where tiles can get their part of them.
 bool CanCutOperand(const Layer& layer, uint32_t operand, Axis axis) {
   const Tensor* tensor = layer.GetInput(operand);
@@ -203,6 +122,87 @@ bool Tiler::CanTile(const Layer& layer, Axis axis) const {
   }
   const bool isPixelAxis = axis == Dimensions::H || axis == Dimensions::W;
   return CanCutKind(layer, axis) && !(isPixelAxis && HasResizeParameter(context, layer));
+}
+
+bool Tiler::CanCutKind(const Layer& layer, Axis axis) const {
+  using namespace qir;  // NOLINT: fifty kinds
+  const bool isBatch = axis == Dimensions::N;
+  const Shape &from = layer.GetInput(0)->shape, &to = layer.GetOutput()->shape;
+  switch (layer.GetKind()) {
+    case LayerKind::ReLULayer:
+    case LayerKind::ReLU1Layer:
+    case LayerKind::ReLU6Layer:
+    case LayerKind::SigmoidLayer:
+    case LayerKind::TanhLayer:
+    case LayerKind::HardSwishLayer:
+    case LayerKind::DequantizeLayer:
+    case LayerKind::QuantizeLayer:
+    case LayerKind::RequantizeLayer:
+    case LayerKind::AbsLayer:
+    case LayerKind::CeilLayer:
+    case LayerKind::FloorLayer:
+    case LayerKind::ExpLayer:
+    case LayerKind::LogLayer:
+    case LayerKind::SqrtLayer:
+    case LayerKind::SliceLayer:
+    case LayerKind::ChannelWiseAddLayer:
+    case LayerKind::ChannelWiseMulLayer:
+    case LayerKind::ChannelWiseMulAddLayer:
+    case LayerKind::ElementWiseAddLayer:
+    case LayerKind::ElementWiseDivLayer:
+    case LayerKind::ElementWiseMaxLayer:
+    case LayerKind::ElementWiseMinLayer:
+    case LayerKind::ElementWiseMulLayer:
+    case LayerKind::ElementWiseRSubLayer:
+    case LayerKind::ElementWiseSubLayer:
+    case LayerKind::SquaredDifferenceLayer:
+      return true;
+    case LayerKind::AvgPool2DLayer:
+    case LayerKind::L2Pool2DLayer:
+    case LayerKind::MaxPool2DLayer:
+    case LayerKind::MinPool2DLayer:
+    case LayerKind::Conv2DLayer:
+    case LayerKind::TransposeConv2DLayer:
+      return CanCutWindows(layer, axis);
+    case LayerKind::DepthwiseConv2DLayer:
+      return CanCutWindows(layer, axis) &&
+             (axis != Dimensions::C || GetDepthMultiplier(layer) == 1);
+    case LayerKind::DepthToSpaceLayer:
+    case LayerKind::SpaceToDepthLayer:
+      return axis != Dimensions::C;
+    case LayerKind::EluLayer:
+    case LayerKind::NegLayer:
+      return isBatch;
+    case LayerKind::PReluLayer:
+      return axis != Dimensions::C || HasSingleElement(layer.GetInput(1)->shape);
+    case LayerKind::PowLayer:
+      return HasSingleElement(layer.GetInput(1)->shape);
+    case LayerKind::TransposeLayer:
+      return isBatch && GetInts(layer, 1)[0] == 0;
+    case LayerKind::LoadLayer:
+    case LayerKind::ReshapeLayer:
+      return isBatch && from[size_t{0}] == to[size_t{0}];
+    case LayerKind::ConcatLayer:
+      return layer.As<ConcatLayer>()->axis != axis &&
+             llvm::none_of(layer.GetInputTensors(), [](const Tensor* x) { return AsConstant(x); });
+    case LayerKind::MeanLayer:
+      return llvm::none_of(GetInts(layer, 1),
+                           [&](int32_t a) { return a == int32_t(axis) || a + 4 == int32_t(axis); });
+    case LayerKind::StoreLayer: {
+      const auto* store = layer.As<StoreLayer>();
+      return layer.GetNumInputs() == 1 && from.dims() == to.dims() &&
+             store->offsets == std::vector<NNTesseract>(1) &&
+             store->pitchMultipliers == std::vector<NNMultiplier>(1);
+    }
+    case LayerKind::ResizeLayer:
+      return CanCutResize(layer, axis);
+    case LayerKind::StridedSliceLayer: {
+      const int32_t begin = GetInts(layer, 1)[axis], step = GetInts(layer, 2)[axis];
+      return step >= 1 && int64_t{begin} + step < from[axis];
+    }
+    default:
+      return false;
+  }
 }
 
 std::optional<Window> GetWindow(const Layer& layer, Axis axis) {

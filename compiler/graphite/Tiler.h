@@ -31,7 +31,7 @@ class Tiler {
 
   // Whether the layer can be computed in parts that share the axis between them: those who make
   // plans know what the parts read, what they cost, and how to build them.
-  virtual bool CanTile(const qir::Layer& layer, Axis axis) const;
+  bool CanTile(const qir::Layer& layer, Axis axis) const;
 
   // `result` lies in the layer's result. All of it reads all of the operand, which must be data.
   Reading GetReading(const qir::Layer& layer, const qir::Tensor& operand, Axis axis,
@@ -46,6 +46,8 @@ class Tiler {
                                   const std::array<Range, 4>& result) const;
 
  protected:
+  // The same, for a layer whose operands and result are where tiles can get their part of them.
+  virtual bool CanCutKind(const qir::Layer& layer, Axis axis) const;
   virtual Range ReadResize(const qir::ResizeLayer& layer, Axis axis, Range result) const;
 
   qir::Context& context;

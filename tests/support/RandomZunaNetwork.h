@@ -23,13 +23,15 @@ class RandomZunaNetwork : public CommandNetwork {
   // Another accelerator, which knows floats and bytes, and has to do with larger pictures.
   using TakesLayer = std::function<bool(const qir::Graph&, const qir::Layer&)>;
 
+  // Pictures have few rows and columns, or between 17 and `side` when that is more.
   RandomZunaNetwork(uint32_t seed, compiler::TargetId::Kind generation, Purpose purpose,
-                    TakesLayer takesLayer = {})
+                    TakesLayer takesLayer = {}, uint32_t side = 0)
       : CommandNetwork(DrawType(seed, takesLayer != nullptr), generation),
         takesLayer_(std::move(takesLayer)),
         isProof_(purpose != Purpose::kNumbers),
         hasFlows_(purpose == Purpose::kFlows),
         hasOwnScales_(!isProof_ && seed / 4 % 2),
+        side_(side),
         draw_{std::mt19937(seed)} {
     fuses = seed / 4 % 2;
     bridgesEnds = seed / 8 % 4 == 0;
@@ -186,6 +188,7 @@ class RandomZunaNetwork : public CommandNetwork {
   }
 
   uint32_t DrawSide() {
+    if (side_ > 17) return draw_(17, side_);
     if (takesLayer_ && draw_(0, 2) == 0) return draw_(10, 40);
     return draw_(0, 2) ? 2 * draw_(1, 4) : draw_(1, 9);
   }
@@ -554,6 +557,7 @@ class RandomZunaNetwork : public CommandNetwork {
   const bool isProof_;
   const bool hasFlows_;
   const bool hasOwnScales_;
+  const uint32_t side_;
   Picker draw_;
   std::vector<Tensor*> tensors_;
   std::unordered_map<const Tensor*, Bounds> bounds_;

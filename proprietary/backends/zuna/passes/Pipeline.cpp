@@ -5,6 +5,7 @@
 #include "proprietary/backends/zuna/OutputStage.h"
 #include "proprietary/backends/zuna/Pooling.h"
 #include "proprietary/backends/zuna/ci/LowerQirToCommandInfoPass.h"
+#include "proprietary/backends/zuna/graphite/GNOPass.h"
 #include "proprietary/backends/zuna/tiling/TilingApi.h"
 #include "qir/passes/Passes.h"
 
@@ -71,6 +72,9 @@ qir::PassPipeline MakeQirPipeline(TargetId::Kind target, const CompilerOptions& 
   }
   pipeline.Add<qir::ReshapeHeightAndWidthPass>(IsGlobalPooling);
   pipeline.Add<qir::SimplifyGraphPass>();
+  if (target != TargetId::ZUNA_2_1 && !compiler::graphite::GetAgentNames(options).empty()) {
+    pipeline.Add<GNOPass>(target, options);
+  }
   if (options.softwareDeconv) pipeline.Add<TransposeConvPass>(settings.questions);
   pipeline.Add<CanonicalizeGraphPass>(settings);
   pipeline.Add<qir::LinearizeGraphPass>();

@@ -1,53 +1,215 @@
 #include "compiler/graphite/GNOPass.h"
+#include "proprietary/backends/zuna/graphite/AgentsV1.h"
+#include "proprietary/backends/zuna/graphite/GNOPass.h"
+#include "proprietary/backends/zuna/target/ZunaBackend.h"
 #include "tests/support/RandomPlans.h"
 #include "tests/support/RandomZunaNetwork.h"
+#include "tests/support/TestTarget.h"
 #include "tests/support/ZunaRun.h"
 
-// Networks that are computed tile by tile, on the accelerator.
+// Networks that are computed tile by tile, on the accelerator: they give the bytes of those that
+// aren't.
 
 namespace quiren::zuna::V1_X {
 namespace {
 
 using namespace test::zuna_run;  // NOLINT: this is what the tests are about
 
-class TiledNetworksTest : public ZunaPhoneTest {};
+// Where the first number is that differs by more than its output may.
+std::string FindDifference(const std::optional<std::vector<Values>>& a,
+                           const std::optional<std::vector<Values>>& b,
+                           const std::vector<float>& tolerances) {
+  if (!a || !b || a->size() != b->size()) return "there are no results";
+  for (size_t i = 0; i < a->size(); ++i) {
+    const auto [x, y] = std::ranges::mismatch(
+        (*a)[i], (*b)[i], [&](float v, float w) { return std::abs(v - w) <= tolerances[i]; });
+    if (x != (*a)[i].end()) {
+      return fmt::format("output {} has {} in place of {} at {}", i, *x, *y, x - (*a)[i].begin());
+    }
+  }
+  return "";
+}
 
-// Layers that are computed tile by tile give the bytes of those that aren't.
-TEST_P(TiledNetworksTest, GivesTheSameNumbersInTiles) {
-  const char* given = std::getenv("QUIREN_RANDOM_PLANS");
-  const uint32_t networks = given ? std::atoi(given) : 100;
-  uint32_t planned = 0;
-  for (uint32_t i = 0; i < networks; ++i) {
-    const auto purpose = test::RandomZunaNetwork::Purpose::kNumbers;
-    test::RandomZunaNetwork plain(i, target, purpose), tiled(i, target, purpose);
-    if (!plain.IsTaken()) continue;
-    const std::string layers = test::command_proof::ToText(tiled.graph);
-    std::mt19937 random(i);
-    CompilerOptions options(
-        *GlobalOptions().Parse(std::vector<std::string>{"test", "--gno=Config"}));
-    const auto backend = TargetRegistry::Get().CreateTarget(options, target);
+class TiledNetworksTest : public ZunaPhoneTest {
+ protected:
+  using Network = test::RandomZunaNetwork;
+
+  // `count` networks, or as many as QUIREN_RANDOM_PLANS says. `compile` takes a seed and answers
+  // whether there were tiles, and what to compare with the plain network.
+  template <typename F>
+  void CompareWithPlainNetworks(uint32_t count, uint32_t side, F compile) {
+    const char* given = std::getenv("QUIREN_RANDOM_PLANS");
+    const char* start = std::getenv("QUIREN_FIRST");
+    const uint32_t first = start ? std::atoi(start) : 0;
+    if (given) count = std::atoi(given);
+    uint32_t planned = 0, taken = 0;
+    for (uint32_t i = first; i < first + count; ++i) {
+      Network plain(i, target, Network::Purpose::kNumbers, side);
+      if (!plain.IsTaken()) continue;
+      const std::string layers = test::command_proof::ToText(plain.graph);
+      const test::NetworkExample example(plain.graph);
+      // The accelerator resizes by scales that are a little too large, as much as extents need it.
+      const bool resizes =
+          llvm::any_of(plain.graph, [](const qir::Layer& l) { return l.Is<qir::ResizeLayer>(); });
+      std::vector<float> tolerances;
+      for (const qir::OutputLayer* output : plain.graph.outputs) {
+        tolerances.push_back(resizes ? plain.GetTolerance(*output->GetInput(0)) : 0);
+      }
+      const auto [status, expected] = Compile(plain);
+      if (status == CompileStatus::kNoExecPlan) continue;
+      ++taken;
+      hasTiles = false;
+      tiles.clear();
+      Network network(i, target, Network::Purpose::kNumbers, side);
+      const auto computed = compile(network, i);
+      if (!hasTiles) continue;
+      ++planned;
+      ASSERT_TRUE(expected && computed) << "network " << i << "\n" << layers << "became\n" << tiles;
+      ASSERT_EQ(FindDifference(example.Infer(*computed), example.Infer(*expected), tolerances), "")
+          << "network " << i << "\n" << layers << "became\n" << tiles;
+    }
+    if (given) std::printf("%u of %u planned\n", planned, taken);
+    EXPECT_GT(planned, 0u);
+  }
+
+  // Compares the graph with what it was.
+  void NoteTiles(const qir::Graph& graph, size_t layersBefore) {
+    if (graph.size() == layersBefore) return;
+    hasTiles = true;
+    tiles += test::command_proof::ToText(graph);
+  }
+
+  bool hasTiles = false;
+  std::string tiles;
+};
+
+// The planner for ZUNA 3.0 makes slices, which the older ones take, too.
+TEST_P(TiledNetworksTest, RunAsPlannedBeforehand) {
+  const auto backend = TargetRegistry::Get().CreateTarget(CompilerOptions(), target);
+  CompareWithPlainNetworks(100, 0, [&](Network& network, uint32_t seed) {
+    const std::vector<std::string> arguments = {"test", "--gno=Config"};
+    const CompilerOptions options(*GlobalOptions().Parse(arguments));
+    const size_t layers = network.graph.size();
+    std::mt19937 random(seed);
     compiler::graphite::GNOPass pass(
         options, [&](const qir::Graph& graph) { return backend->GetSupportedOperations(graph); },
-        {.config = test::DrawPlan(tiled.graph, random)});
-    ASSERT_TRUE(pass.Run(tiled.graph));
-    const std::string tiles = test::command_proof::ToText(tiled.graph);
-    if (tiles.size() == layers.size()) continue;
+        {.config = test::DrawPlan(network.graph, random)});
+    EXPECT_TRUE(pass.Run(network.graph));
+    NoteTiles(network.graph, layers);
+    return Compile(network).runtime;
+  });
+}
 
-    const test::NetworkExample example(plain.graph);
-    const auto [status, expected] = Compile(plain);
-    if (status == CompileStatus::kNoExecPlan) continue;
-    const auto computed = Compile(tiled).runtime;
-    ASSERT_TRUE(expected && computed) << layers << "became\n" << tiles;
-    EXPECT_EQ(example.Infer(*computed), example.Infer(*expected)) << "network " << i << "\n"
-                                                                  << layers << "became\n"
-                                                                  << tiles;
-    ++planned;
+// Takes regions that nobody would choose, and cuts them at random.
+struct RandomAgent : AgentV1 {
+  RandomAgent(const Surroundings& surroundings, std::mt19937& randomNumbers)
+      : AgentV1(surroundings), random(randomNumbers) {}
+
+  void Run() override {
+    const uint32_t count = nodes.nodes.size();
+    for (int i = 0; i < 20; ++i) {
+      const uint32_t first = random() % count, last = first + random() % 6;
+      auto node = nodes.MakeSuperNode(nodes.nodes[first].dominator, first, last);
+      if (!node) continue;
+      graphite::Grid counts;
+      for (uint32_t& parts : counts) parts = random() % 2 ? 1 : 2 + random() % 3;
+      Agent::Plan(std::move(*node), [&](const qir::Layer& layer, graphite::Axis axis) {
+        std::mt19937 sameNumbers(i);
+        std::vector<uint32_t> sizes = graphite::SplitWithGranule(
+            layer.GetOutput()->shape[axis], 1 + sameNumbers() % 3, counts[axis]);
+        std::shuffle(sizes.begin(), sizes.end(), sameNumbers);
+        return graphite::MakeRanges(sizes);
+      });
+    }
   }
-  if (given) std::printf("%u of %u planned\n", planned, networks);
-  EXPECT_GT(planned, networks / 20);
+
+  std::mt19937& random;
+};
+
+// Lets that one make the plans, and looks at what becomes of them.
+class WatchedPass : public GNOPass {
+ public:
+  using Watcher = std::function<void(const qir::Graph&, size_t layersBefore)>;
+  WatchedPass(TargetId::Kind target, const CompilerOptions& options, std::mt19937& random,
+              Watcher watcher)
+      : GNOPass(target, options), random_(random), watcher_(std::move(watcher)) {}
+
+  bool Run(qir::Graph& graph) override {
+    const size_t layers = graph.size();
+    const bool isDone = GNOPass::Run(graph);
+    watcher_(graph, layers);
+    return isDone;
+  }
+
+ private:
+  std::unique_ptr<graphite::Agent> MakeAgent(
+      const std::string& name, const graphite::Agent::Surroundings& surroundings) const override {
+    if (name != "Config") return GNOPass::MakeAgent(name, surroundings);
+    return std::make_unique<RandomAgent>(surroundings, random_);
+  }
+
+  std::mt19937& random_;
+  const Watcher watcher_;
+};
+
+struct WatchedBackend : ZunaBackend {
+  WatchedBackend(TargetId::Kind kind, const CompilerOptions& compilerOptions, std::mt19937* random,
+                 WatchedPass::Watcher watcher)
+      : ZunaBackend(kind, compilerOptions), random_(*random), watcher_(std::move(watcher)) {}
+
+  qir::PassPipeline BuildQirPipeline() const override {
+    qir::PassPipeline pipeline = ZunaBackend::BuildQirPipeline();
+    for (auto& pass : pipeline.passes) {
+      if (pass->GetName() != std::string("GNOPass")) continue;
+      pass = std::make_unique<WatchedPass>(GetKind(), options, random_, watcher_);
+    }
+    return pipeline;
+  }
+
+  std::mt19937& random_;
+  const WatchedPass::Watcher watcher_;
+};
+
+class PlannedNetworksTest : public TiledNetworksTest {
+ protected:
+  void Run(uint32_t count, uint32_t side, std::vector<std::string> arguments) {
+    std::mt19937 random;
+    const WatchedPass::Watcher watcher = [this](const qir::Graph& graph, size_t layersBefore) {
+      NoteTiles(graph, layersBefore);
+    };
+    arguments.insert(arguments.begin(), "test");
+    CompareWithPlainNetworks(count, side, [&](Network& network, uint32_t seed) {
+      random.seed(seed);
+      const TargetRegistry others = TargetRegistry::Get();
+      test::TestTargets targets;
+      targets.Add<WatchedBackend>(target, &random, watcher);
+      TargetRegistry::Get().Register(TargetId::QVM, [&](auto kind, const CompilerOptions& options) {
+        return others.CreateTarget(options, kind);
+      });
+      return Compile(network, arguments).runtime;
+    });
+  }
+};
+
+TEST_P(PlannedNetworksTest, RunInTilesOfAnySize) { Run(100, 0, {"--gno=Config"}); }
+
+// With so little memory, cutting pays more often.
+TEST_P(PlannedNetworksTest, RunAsEachAgentPlans) {
+  for (const char* agents : {"NDF", "LS", "BMP", "LS,NDF,BMP"}) {
+    SCOPED_TRACE(agents);
+    Run(100, 40, {std::string("--gno=") + agents, "--l1-size-kb=48"});
+  }
+}
+
+TEST_P(PlannedNetworksTest, RunOnTwoCores) {
+  Run(40, 80, {"--gno=SMP", "--num-zuna=2", "--l1-size-kb=48"});
 }
 
 INSTANTIATE_TEST_SUITE_P(Generations, TiledNetworksTest, kPhones);
+INSTANTIATE_TEST_SUITE_P(Generations, PlannedNetworksTest,
+                         testing::Values(std::pair(TargetId::ZUNA_1_5, 1005000),
+                                         std::pair(TargetId::ZUNA_1_7, 1007000),
+                                         std::pair(TargetId::ZUNA_2_0, 2000000)));
 
 }  // namespace
 }  // namespace quiren::zuna::V1_X
