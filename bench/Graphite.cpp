@@ -10,9 +10,10 @@
 #include "compiler/graphite/GNOPass.h"
 #include "proprietary/backends/zuna/ci/LowerQirToCommandInfoPass.h"
 #include "proprietary/backends/zuna/ci/passes/CommandPasses.h"
+#include "proprietary/backends/zuna/graphite/GNOPass.h"
 #include "proprietary/backends/zuna/passes/Pipeline.h"
 #include "tests/api/Surroundings.h"
-#include "tests/support/ConvolutionChain.h"
+#include "tests/support/ZunaNetworks.h"
 
 namespace quiren::bench {
 namespace {
@@ -70,6 +71,30 @@ void PrintTraffic() {
   }
 }
 
+// What the planner for older generations makes of networks, with 1 MB of L1.
+void PrintTrafficOfAgents() {
+  const auto addTwenty = [](test::ZunaGraph& network) {
+    AddConvolutionChain(network, {1, 1080, 1920, 4}, std::vector<uint32_t>(20, 16));
+  };
+  const std::pair<const char*, std::function<void(test::ZunaGraph&)>> networks[] = {
+      {"seven convolutions", test::AddSevenConvolutions},
+      {"twenty convolutions", addTwenty},
+      {"MobileNet v1", [](test::ZunaGraph& network) { AddMobileNetV1(network); }},
+      {"U-Net", test::AddUNet}};
+  for (const auto& [name, add] : networks) {
+    fmt::print("{}:", name);
+    for (const char* agent : {"plain", "NDF", "LS"}) {
+      std::vector<std::string> arguments = {"--l1-size-kb=1024"};
+      if (agent != std::string("plain")) arguments.push_back(std::string("--gno=") + agent);
+      test::ZunaGraph network(kType, kTarget);
+      add(network);
+      const auto megabytes = GetMegabytes(network.graph, MakeOptions(arguments));
+      fmt::print(" {} {:.1f} MB", agent, megabytes.value_or(-1));
+    }
+    fmt::print("\n");
+  }
+}
+
 void PlanningConvolutions(benchmark::State& state) {
   const CompilerOptions options = MakeOptions({"--gno=NDF"});
   for (auto _ : state) {
@@ -82,6 +107,18 @@ void PlanningConvolutions(benchmark::State& state) {
 }
 BENCHMARK(PlanningConvolutions)->Unit(benchmark::kMillisecond);
 
+void PlanningForOlderGenerations(benchmark::State& state) {
+  const CompilerOptions options = MakeOptions({"--gno=NDF", "--l1-size-kb=1024"});
+  for (auto _ : state) {
+    state.PauseTiming();
+    test::ZunaGraph network(kType, kTarget);
+    AddConvolutionChain(network, {1, 1080, 1920, 4}, std::vector<uint32_t>(20, 16));
+    state.ResumeTiming();
+    zuna::V1_X::GNOPass(kTarget, options).Run(network.graph);
+  }
+}
+BENCHMARK(PlanningForOlderGenerations)->Unit(benchmark::kMillisecond);
+
 }  // namespace
 }  // namespace quiren::bench
 
@@ -91,6 +128,7 @@ int main(int argc, char** argv) {
           "devices": {"ZUNA": {"version": 2000000, "amount": 2}}})");
   quiren::RegisterAll();
   quiren::bench::PrintTraffic();
+  quiren::bench::PrintTrafficOfAgents();
   benchmark::Initialize(&argc, argv);
   benchmark::RunSpecifiedBenchmarks();
 }

@@ -36,4 +36,52 @@ inline void AddMobileNetV1(ZunaGraph& graph, uint32_t size = 224, uint32_t chann
   graph.AddOutput(graph.Add<qir::ReshapeLayer>(classes, {x}));
 }
 
+// So many convolutions 3 x 3, each with a ReLU, on pictures that keep their extents.
+inline void AddConvolutionChain(ZunaGraph& network, const qir::Dimensions& input,
+                                llvm::ArrayRef<uint32_t> channels) {
+  qir::Tensor* x = network.AddInput(input);
+  for (const uint32_t count : channels) {
+    x = network.Convolve<qir::Conv2DLayer>(x, count, {3, 3, {1, 1}, {1, 1, 1, 1}});
+    x = network.Add<qir::ReLULayer>({x});
+  }
+  network.AddOutput(x);
+}
+
+// Half the height and width four times, with twice the channels, then back: what was there before
+// is added to what comes up again.
+inline void AddUNet(ZunaGraph& network) {
+  const auto convolve = [&](qir::Tensor* x, uint32_t channels) {
+    for (int i = 0; i < 2; ++i) {
+      x = network.Convolve<qir::Conv2DLayer>(x, channels, {3, 3, {1, 1}, {1, 1, 1, 1}});
+      x = network.Add<qir::ReLULayer>({x});
+    }
+    return x;
+  };
+  qir::Tensor* x = convolve(network.AddInput({1, 256, 256, 4}), 32);
+  std::vector<qir::Tensor*> pictures;
+  for (uint32_t channels = 64; channels <= 256; channels *= 2) {
+    pictures.push_back(x);
+    x = convolve(network.Pool<qir::MaxPool2DLayer>(x, {2, 2, {2, 2}}), channels);
+  }
+  while (!pictures.empty()) {
+    qir::Tensor* before = pictures.back();
+    pictures.pop_back();
+    const uint32_t channels = before->shape[3];
+    qir::Shape larger = x->shape;
+    larger.SetDimensions({1, before->shape[1], before->shape[2], x->shape[3]});
+    x = network.Add<qir::ResizeLayer>(larger, {x}, qir::ResizeMode::kNearest, false, false);
+    x = network.Convolve<qir::Conv2DLayer>(x, channels, {1, 1});
+    x->shape.quant = before->shape.quant;
+    larger.SetDimensions({1, before->shape[1], before->shape[2], 2 * channels});
+    larger.quant = x->shape.quant;
+    x = convolve(network.Add<qir::ConcatLayer>(larger, {before, x}, 3u), channels);
+  }
+  network.AddOutput(x);
+}
+
+// What planners are measured by: 360 x 640 pixels through seven convolutions.
+inline void AddSevenConvolutions(ZunaGraph& network) {
+  AddConvolutionChain(network, {1, 360, 640, 4}, {32, 32, 32, 32, 32, 32, 16});
+}
+
 }  // namespace quiren::test

@@ -254,9 +254,8 @@ void SMPAgentV1::PlanGroup(uint32_t first, uint32_t last) {
   const uint32_t cores = GetNumCores();
   for (const Axis axis : {Dimensions::C, Dimensions::H}) {
     if (!CanSplit(*node, axis)) continue;
-    const uint32_t granule = axis == Dimensions::C
-                                 ? kGranule
-                                 : Tiler::GetTileStep(*nodes.nodes[first].layer, axis);
+    const uint32_t granule =
+        axis == Dimensions::C ? kGranule : Tiler::GetTileStep(*nodes.nodes[first].layer, axis);
     const Ranges tiles =
         graphite::MakeRanges(graphite::SplitWithGranule(dims[axis], granule, cores));
     if (tiles.size() == 1) continue;

@@ -7,8 +7,8 @@ namespace {
 constexpr uint32_t kNone = TNode::kNone;
 
 // The nearest node that both have above them, where a node is above itself.
-uint32_t FindCommon(const std::vector<TNode>& nodes, uint32_t a, uint32_t b,
-                    uint32_t TNode::*above, uint32_t TNode::*depth) {
+uint32_t FindCommon(const std::vector<TNode>& nodes, uint32_t a, uint32_t b, uint32_t TNode::*above,
+                    uint32_t TNode::*depth) {
   while (a != b && a != kNone && b != kNone) {
     uint32_t& deeper = nodes[a].*depth >= nodes[b].*depth ? a : b;
     deeper = nodes[deeper].*above;
@@ -27,7 +27,7 @@ bool IsBelow(const std::vector<TNode>& nodes, uint32_t node, uint32_t top, uint3
 std::vector<TLayer>::iterator FindPlain(std::vector<TLayer>& layers, uint32_t node) {
   const auto found = llvm::partition_point(layers, [=](const TLayer& t) { return t.last < node; });
   return found != layers.end() && found->first == node && !found->IsComposite() ? found
-                                                                                 : layers.end();
+                                                                                : layers.end();
 }
 
 }  // namespace
@@ -64,10 +64,9 @@ void NodeGraph::FindDominators() {
     for (const qir::Tensor* input : node.layer->GetInputTensors()) {
       const uint32_t producer = FindProducer(input);
       if (producer == kNone) continue;
-      node.dominator = std::exchange(isFirst, false)
-                           ? producer
-                           : FindCommon(nodes, node.dominator, producer, &TNode::dominator,
-                                        &TNode::depth);
+      node.dominator = std::exchange(isFirst, false) ? producer
+                                                     : FindCommon(nodes, node.dominator, producer,
+                                                                  &TNode::dominator, &TNode::depth);
     }
     if (node.dominator != kNone) node.depth = nodes[node.dominator].depth + 1;
   }

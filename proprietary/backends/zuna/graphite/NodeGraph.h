@@ -21,7 +21,7 @@ struct TNode {
   static constexpr uint32_t kNone = ~0u;
 
   qir::Layer* layer = nullptr;
-  const qir::Tensor* result = nullptr;  // the first one; null when there is none
+  const qir::Tensor* result = nullptr;                // the first one; null when there is none
   uint32_t dominator = kNone, postDominator = kNone;  // the nearest ones
   uint32_t depth = 0, postDepth = 0;                  // how many there are
 };

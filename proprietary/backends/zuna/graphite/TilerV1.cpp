@@ -29,9 +29,8 @@ bool CanCutTransposed(const Layer& layer, graphite::Axis axis) {
   const std::optional<Window> window = graphite::GetWindow(layer, axis);
   if (!window) return true;
   // What is left out behind the last pixel, as the accelerator counts it: from the window's end.
-  const uint32_t after = layer.Is<qir::TransposeConv2DVariant>()
-                             ? window->reach - 1 - window->after
-                             : window->after;
+  const uint32_t after =
+      layer.Is<qir::TransposeConv2DVariant>() ? window->reach - 1 - window->after : window->after;
   return window->stride > 1 && window->reach >= window->stride && after < window->stride;
 }
 
@@ -54,9 +53,8 @@ bool Tiler::CanCutKind(const Layer& layer, Axis axis) const {
   if (layer.Is<ResizeLayer>()) {
     return axis == Dimensions::N || axis == Dimensions::C || Scale(layer, axis).isWhole;
   }
-  return axis == Dimensions::N &&
-         layer.Is<EluLayer, NegLayer, DepthToSpaceLayer, SpaceToDepthLayer, LoadLayer, ReshapeLayer,
-                  TransposeLayer>();
+  return axis == Dimensions::N && layer.Is<EluLayer, NegLayer, DepthToSpaceLayer, SpaceToDepthLayer,
+                                           LoadLayer, ReshapeLayer, TransposeLayer>();
 }
 
 uint32_t Tiler::GetTileStep(const Layer& layer, Axis axis) {
@@ -84,7 +82,8 @@ graphite::Range Tiler::ReadResize(const qir::ResizeLayer& layer, Axis axis, Rang
   const Scale scale(layer, axis);
   const uint32_t factor = scale.factor;
   if (!scale.grows) {
-    const uint32_t size = layer.alignCorners ? (result.size - 1) * factor + 1 : result.size * factor;
+    const uint32_t size =
+        layer.alignCorners ? (result.size - 1) * factor + 1 : result.size * factor;
     return {result.begin * factor, size};
   }
   return {result.begin / factor,

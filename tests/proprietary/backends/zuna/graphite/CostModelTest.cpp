@@ -3,8 +3,8 @@
 #include "compiler/graphite/GNOPass.h"
 #include "proprietary/backends/zuna/graphite/CostModelV1.h"
 #include "proprietary/backends/zuna/graphite/CostModelV3.h"
-#include "tests/support/ConvolutionChain.h"
 #include "tests/support/TestTarget.h"
+#include "tests/support/ZunaNetworks.h"
 
 namespace quiren::zuna {
 namespace {

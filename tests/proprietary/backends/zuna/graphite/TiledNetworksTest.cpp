@@ -66,7 +66,9 @@ class TiledNetworksTest : public ZunaPhoneTest {
       ++planned;
       ASSERT_TRUE(expected && computed) << "network " << i << "\n" << layers << "became\n" << tiles;
       ASSERT_EQ(FindDifference(example.Infer(*computed), example.Infer(*expected), tolerances), "")
-          << "network " << i << "\n" << layers << "became\n" << tiles;
+          << "network " << i << "\n"
+          << layers << "became\n"
+          << tiles;
     }
     if (given) std::printf("%u of %u planned\n", planned, taken);
     EXPECT_GT(planned, 0u);
