@@ -44,7 +44,7 @@ class TiledNetworksTest : public ZunaPhoneTest {
     if (given) count = std::atoi(given);
     uint32_t planned = 0, taken = 0;
     for (uint32_t i = first; i < first + count; ++i) {
-      Network plain(i, target, Network::Purpose::kNumbers, side);
+      Network plain(i, target, Network::Purpose::kNumbers, {}, side);
       if (!plain.IsTaken()) continue;
       const std::string layers = test::command_proof::ToText(plain.graph);
       const test::NetworkExample example(plain.graph);
@@ -60,7 +60,7 @@ class TiledNetworksTest : public ZunaPhoneTest {
       ++taken;
       hasTiles = false;
       tiles.clear();
-      Network network(i, target, Network::Purpose::kNumbers, side);
+      Network network(i, target, Network::Purpose::kNumbers, {}, side);
       const auto computed = compile(network, i);
       if (!hasTiles) continue;
       ++planned;
