@@ -25,7 +25,11 @@ class KipuNetworkTest : public ConvolutionTest, public testing::WithParamInterfa
 INSTANTIATE_TEST_SUITE_P(Machines, KipuNetworkTest, testing::ValuesIn(kMachines),
                          [](const auto& info) { return info.index == 0 ? "Alone" : "InSystem"; });
 
-TEST_P(KipuNetworkTest, GivesTheSameBytesInAnotherProcess) { ExpectSameBytesInAnotherProcess(); }
+TEST_P(KipuNetworkTest, GivesTheSameBytesInAnotherProcess) {
+  ExpectSameBytesInAnotherProcess();
+  const Variable size("VYKNN_KIPU_INIT_TILE_SIZE", "256"), search("VYKNN_KIPU_MAX_AT_LOOP", "1");
+  ExpectSameBytesInAnotherProcess();
+}
 TEST_P(KipuNetworkTest, DISABLED_AfterwardsToo) { ExpectStoredBytes(); }
 TEST_P(KipuNetworkTest, WorksInFilesAndBehindFences) {
   ExpectWorkInFilesAndBehindFences(GetParam() == kKipuInSystem);
