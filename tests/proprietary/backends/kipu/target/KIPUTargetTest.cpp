@@ -180,6 +180,29 @@ TEST_F(KIPUTargetTest, AMemoryThatIsntToldMakesNoTarget) {
   }
 }
 
+TEST_F(KIPUTargetTest, PlansAgainWhenTheRuntimeTakesMuchOfL1) {
+  static int runs;
+  const Redirection<clCreateBatchVYK> counting([](auto... arguments) {
+    ++runs;
+    return Redirection<clCreateBatchVYK>::original(arguments...);
+  });
+  const auto runtime = Runtime::CreateDefault();
+  const auto countRuns = [&](const char* reserved) {
+    const test::Variable variable("QUIREN_HOST_KIPU_RESERVED", reserved);
+    Network network;
+    runs = 0;
+    EXPECT_TRUE(Compile(*runtime, network.graph));
+    return runs;
+  };
+  EXPECT_EQ(countRuns("65536,65536,32769"), 1);
+  const test::Variable optimises("VYKNN_CYCLE_MEM_OPTIMIZATION", "1");
+  EXPECT_EQ(countRuns("65536,65536,32768"), 1);  // a sixteenth
+  EXPECT_EQ(countRuns("65536,65536,32769"), 2);
+  const test::Variable searches("VYKNN_KIPU_AUTO_TILING", "0");
+  EXPECT_EQ(countRuns("65536,65536,32769"), 1);
+  EXPECT_EQ(GetManager(*runtime).CountDeviceBuffers(), 0);
+}
+
 // Waits and wakes of a neighbour that works at the same time.
 TEST_F(KIPUTargetTest, SemaphoresKeepTheOrderOfCommands) {
   struct Call {
