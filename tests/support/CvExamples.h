@@ -75,7 +75,7 @@ inline const CvExample kCvExamples[] = {
      kPicture + " u8a[1,240,320,1] " + kPicture +
          " u8a[1,240,320,1] f32[1,1,1,200] f32[1,1,1,200] -> f32[1,1,1,200] u8a[1,1,1,100]",
      R"("src_step": 640, "width": 640, "height": 480, "depth": 0, "num_points": 100,
-        "num_pryLevels": 2, "border_type": 4, "win_width": 21, "win_height": 21, "maxIters": 30,
+        "num_pryLevels": 2, "border_type": 4, "win_width": 21, "win_height": 15, "maxIters": 30,
         "criteria": 0.01, "minEigThreshold": 0.001)"},
     {"qcv_Absdiff", kPicture + " " + kSameSize,
      R"("src1_step": 640, "src2_step": 640, "dst_step": 640, "width": 640, "height": 480)"},

@@ -195,6 +195,11 @@ TEST(CvFormulasTest, Counts) {
                                              "cell_height": 2)"),
                                {picture}),
               ElementsAre(14, 22));
+  EXPECT_THAT(Compute<int32_t>("qcv_CellBasedSum", "u8a[1,2,4,1] -> i32[1,2,1,1]",
+                               Describe(4, 2, R"("sum_depth": 4, "sum_step": 1, "cell_width": 4,
+                                             "cell_height": 1)"),
+                               {picture}),
+              ElementsAre(10, 26));
   const auto label = [](const char* connectivity) {
     return Compute<uint16_t>(
         "qcv_ConnectedComponent", "u8a[1,2,4,1] -> u16a[1,2,4,1]",
@@ -220,6 +225,17 @@ TEST(CvFormulasTest, Sizes) {
                                              "cn": 2, "interpolation": 1, "align_corners": false)"),
                                {Bytes{0, 7, 100, 7}}),
               ElementsAre(0, 7, 50, 7, 100, 7, 100, 7));
+  // Behind each row, there is room for other things.
+  const auto padded =
+      Compute<uint8_t>("qcv_UVResize", "u8a[1,2,4,2] -> u8a[1,2,6,2]",
+                       Describe(2, 2, R"("src_step": 4, "dst_width": 4, "dst_height": 2,
+                                     "dst_step": 6, "cn": 2, "interpolation": 1,
+                                     "align_corners": false)"),
+                       {Bytes{0, 7, 100, 7, 9, 9, 9, 9, 100, 5, 0, 5, 9, 9, 9, 9}});
+  ASSERT_EQ(padded.size(), 24u);
+  EXPECT_THAT(Bytes(padded.begin(), padded.begin() + 8), ElementsAre(0, 7, 50, 7, 100, 7, 100, 7));
+  EXPECT_THAT(Bytes(padded.begin() + 12, padded.begin() + 20),
+              ElementsAre(100, 5, 50, 5, 0, 5, 0, 5));
   // 1 4 6 4 1 over the pixels 0, 2 and 4 of a row whose border is repeated.
   EXPECT_THAT(
       Compute<uint8_t>("qcv_PyrDown", "u8a[1,1,5,1] -> u8a[1,1,3,1]",
@@ -279,6 +295,33 @@ TEST(CvFormulasTest, Colors) {
     const auto back =
         Compute<uint8_t>(test.toRgb, test.planes + (" -> " + rgb), describe(test.secondMode), yuv);
     for (size_t i = 0; i < back.size(); ++i) EXPECT_NEAR(back[i], picture[i], 2);
+  }
+}
+
+// Rows that lie further apart than they are long: a light row above a darker one.
+TEST(CvFormulasTest, ColorsInWiderRows) {
+  const std::string rgb = "u8a[1,2,8,3]", planes = "u8a[1,2,6,1] u8a[1,1,6,1]";
+  const auto describe = [](int32_t mode, uint32_t from, uint32_t to) {
+    return Describe(4, 2,
+                    fmt::format(R"("cvtMode": {}, "rgbCn": 3, "src_step": {}, "dst_step": {})",
+                                mode, from, to));
+  };
+  Bytes picture;
+  for (uint32_t i = 0; i < 16; ++i) {
+    const Bytes color = i % 8 >= 4 ? Bytes{1, 2, 3}
+                        : i < 8    ? Bytes{200, 90, 30}
+                                   : Bytes{190, 80, 20};
+    picture.insert(picture.end(), color.begin(), color.end());
+  }
+  const auto yuv =
+      test::RunCv("qcv_RGB2YUV420sp", rgb + " -> " + planes, describe(2, 8, 6), {picture});
+  ASSERT_FALSE(yuv.empty());
+  EXPECT_NEAR(yuv[0].bytes[0] - yuv[0].bytes[9], 9, 1);
+  const auto back =
+      Compute<uint8_t>("qcv_YUV420sp2RGB", planes + " -> " + rgb, describe(6, 6, 8), yuv);
+  for (size_t i = 0; i < back.size(); ++i) {
+    if (i / 3 % 8 >= 4) continue;
+    EXPECT_NEAR(back[i], picture[i], 2) << i;
   }
 }
 

@@ -58,7 +58,7 @@ TEST(CvRecordsTest, EveryByte) {
       {"qcv_YUV420p2RGB", "1C000000 W H W W w 01 03 02 01"},
       {"qcv_YUV420sp2RGB", "1C000000 W H W W W 01 04 08 FF"},
       {"qcv_CalcOpticalFlowPyrLK",
-       "28000000 W H W 64000000 15000000 15000000 6F12833A 0AD7233C 1E 01 03 02"},
+       "28000000 W H W 64000000 15000000 0F000000 6F12833A 0AD7233C 1E 01 03 02"},
       {"qcv_Absdiff", "19000000 W H W W W 01"},
       {"qcv_ImageDiff", "24000000 W H W W W 00000000 00000000 01000000"},
       {"qcv_ConnectedComponent", "15000000 W H W W 01"},
@@ -108,7 +108,7 @@ lkpyrdown_params->numPoints = 100
 lkpyrdown_params->criteria_epsilon = 0.010000
 lkpyrdown_params->minEigThreshold = 0.001000
 lkpyrdown_params->winWidth = 21
-lkpyrdown_params->winHeight = 21
+lkpyrdown_params->winHeight = 15
 lkpyrdown_params->maxIters = 30
 lkpyrdown_params->elemSize = 1
 lkpyrdown_params->borderType = 3
@@ -207,6 +207,8 @@ TEST(CvRecordsTest, WeightsOfTheBilateralFilter) {
   const auto wide = MakeRangeTable(2, 1000);
   EXPECT_THAT((std::vector<int>{wide[0], wide[1], wide[20], wide[62], wide[63]}),
               ElementsAre(905, 32682, 11492, 1, 0));
+  // Of what 16 bits hold, the most.
+  EXPECT_EQ(static_cast<uint16_t>(MakeRangeTable(2, 10)[0]), 65535);
   const auto places = MakeSpaceTable(5, 1);
   EXPECT_THAT(std::vector<int>(places.begin() + 5, places.begin() + 15),
               ElementsAre(0, 4432, 7308, 4432, 0, 1630, 7308, 12049, 7308, 1630));

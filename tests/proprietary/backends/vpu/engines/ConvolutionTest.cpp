@@ -79,6 +79,8 @@ TEST(VpuConvolutionTest, KernelsAndTiles) {
            {"58,58,64", {64, 3, 3, 64}, "56,56,64", 1, ConvKernel::kSharedRows, {64, 56, 3}},
            {"16,16,256", {256, 3, 3, 256}, "14,14,256", 1, ConvKernel::kWideTiles, {64, 14, 2}},
            {"9,9,3", {8, 3, 3, 3}, "4,4,8", 2, ConvKernel::kFirstLayer, {8, 4, 4}},
+           // Three rows of the picture for each of the result leave room for no more columns.
+           {"16,46,439", {30, 3, 3, 439}, "14,44,30", 1, ConvKernel::kSharedRows, {30, 12, 1}},
            // A single pixel is nothing for the fast kernels.
            {"1,1,64", {100, 1, 1, 64}, "1,1,100", 1, ConvKernel::kPixel, {100, 1, 1}}}) {
     const Planned<qir::Conv2DLayer> planned(c.picture, c.filter, c.result, c.filter[0],
@@ -140,6 +142,29 @@ TEST(VpuConvolutionTest, TransposedFilter) {
   std::array<int32_t, 4> corrections;
   std::memcpy(corrections.data(), &planned.filter[4], sizeof corrections);
   EXPECT_THAT(corrections, ElementsAre(60, 57, 54, 51));
+}
+
+// The fast kernels add up in 24 bits.
+TEST(VpuConvolutionTest, LargeSumsNeedTheGeneralKernel) {
+  const auto getKernel = [](uint32_t depth) {
+    qir::Context context;
+    qir::GraphBuilder builder(*context.GetModule().AddGraph());
+    const auto makeType = [](const qir::Dimensions& dims) {
+      return qir::Shape(qir::DataType::UInt8Asymmetric, dims, 0.001f, 128);
+    };
+    qir::Tensor* x = context.CreateTensor(makeType({1, 4, 4, depth}));
+    qir::Tensor* largest = context.CreateFilledConstant(makeType({8, 1, 1, depth}), 0);
+    qir::Tensor* bias =
+        context.CreateFilledConstant({qir::DataType::Int32Symmetric, {8}, 0.000001f}, 0);
+    const auto* layer = builder.Create<qir::Conv2DLayer>(makeType({1, 4, 4, 8}), {x, largest, bias},
+                                                         NNSize{1, 1}, NNPadding{}, NNSize{1, 1});
+    CommandRecord record;
+    EXPECT_EQ(PlanCommand(*layer, test::kVpuMemory, record), "");
+    return GetKernelOf(record);
+  };
+  // 128 * 128 * 511 is below 2^23, and the next is not.
+  EXPECT_NE(getKernel(511), ConvKernel::kGeneral);
+  EXPECT_EQ(getKernel(512), ConvKernel::kGeneral);
 }
 
 TEST(VpuConvolutionTest, WhatHasNoTileIsRefused) {

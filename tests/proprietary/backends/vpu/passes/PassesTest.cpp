@@ -48,6 +48,11 @@ TEST_F(VpuPassesTest, SumsBecomeMeansTimesCount) {
   }
   RunAndCompare(GraphAdaptionPass(), /*half a step of the mean, and one*/ 0.08f + 0.1f);
   EXPECT_EQ(Kinds(), "MeanLayer ElementWiseMulLayer MeanLayer ElementWiseMulLayer");
+  for (const Layer& layer : graph) {
+    if (!layer.Is<ElementWiseMulLayer>()) continue;
+    EXPECT_THAT(test::GraphRunner::Read(*AsConstant(layer.GetInput(1))),
+                testing::Each(testing::FloatEq(16)));
+  }
 }
 
 TEST_F(VpuPassesTest, CellsAreSummedUpInTwoSteps) {
@@ -151,6 +156,17 @@ TEST_F(VpuPassesTest, RequantisationsThatChangeNothingGo) {
   EXPECT_EQ(graph.front().GetInput(0), x);
 }
 
+TEST_F(VpuPassesTest, PairsOfRequantisationsStayWhereOthersReadTheFirst) {
+  Tensor* x = AddInput(Bytes({4}, 0.5f, 1));
+  Tensor* other = Add<RequantizeLayer>(Bytes({4}, 0.25f, 1), {x});
+  AddOutput(Add<ReLULayer>({Add<RequantizeLayer>(Bytes({4}, 0.5f, 1), {other})}));
+  AddOutput(Add<ReLULayer>({other}));
+  const auto before = test::GraphRunner::Run(graph);
+  ASSERT_TRUE(DataTransformPass().Run(graph));
+  EXPECT_EQ(Kinds(), "RequantizeLayer RequantizeLayer ReLULayer ReLULayer");
+  EXPECT_EQ(test::GraphRunner::Run(graph), before);
+}
+
 TEST_F(VpuPassesTest, ResultsThatTheDspCantScaleAreRequantised) {
   Tensor* x = AddInput(Bytes({4}, 0.5f));
   AddOutput(Add<ElementWiseMulLayer>(Bytes({4}, 0.2f, 7), {x, x}));
@@ -213,6 +229,17 @@ TEST_F(VpuFusionTest, WhatElseIsNeededStaysApart) {
   AddOutput(Add<SigmoidLayer>({Convolve(x, {1, 4, 4, 8})}));
   AddOutput(Add<ReLULayer>(Bytes({1, 4, 4, 8}, 2), {Convolve(x, {1, 4, 4, 8})}));
   EXPECT_EQ(Fuse(), "Conv2DLayer ReLULayer Conv2DLayer SigmoidLayer Conv2DLayer ReLULayer");
+}
+
+// Around the picture, convolutions pad by themselves; not behind its channels.
+TEST_F(VpuFusionTest, PadsJoinConvolutions) {
+  const auto pad = [&](Tensor* input, const Dimensions& result, std::vector<int32_t> amounts) {
+    return Add<PadLayer>(Bytes(result), {input, MakePairs(std::move(amounts))});
+  };
+  AddOutput(Convolve(pad(x, {1, 8, 8, 8}, {0, 0, 1, 1, 1, 1, 0, 0}), {1, 6, 6, 8}));
+  AddOutput(Convolve(pad(AddInput(Bytes({1, 6, 6, 7})), {1, 6, 6, 8}, {0, 0, 0, 0, 0, 0, 0, 1}),
+                     {1, 4, 4, 8}));
+  EXPECT_EQ(Fuse(), "Conv2DLayer PadLayer Conv2DLayer");
 }
 
 TEST_F(VpuFusionTest, SoftMaxBetweenReshapes) {

@@ -35,6 +35,15 @@ TEST(RearrangementLegalization, RandomSlicesAndTransposes) {
   }
 }
 
+// More than a command can count come in several parts.
+TEST(RearrangementLegalization, BlocksOfManyPictures) {
+  ZunaGraph graph(DataType::Float16, TargetId::ZUNA_2_0);
+  Tensor* x = graph.AddInput({600, 1, 2, 3});
+  graph.AddOutput(graph.Add<qir::BatchToSpaceLayer>(
+      graph.Type({300, 1, 4, 3}), {x, graph.MakeInts({1, 2}), graph.MakePairs({0, 0, 0, 0})}));
+  graph.LegalizeAndCompare(0);
+}
+
 // One channel comes in a layout that is for the caller only.
 TEST(RearrangementLegalization, DepthToSpaceStaysOnlyWhereNoLayerReadsItsSingleChannel) {
   const struct {

@@ -23,6 +23,13 @@ Tensor* Crop(ZunaGraph& g, const Dimensions& from, const NNSize& to,
                                    0.0f, ResizeMode::kBilinear);
 }
 
+// The same numbers in a range of their own.
+Tensor* Slice(ZunaGraph& g, Tensor* x, std::vector<int32_t> begin, const Dimensions& dims) {
+  const std::vector<int32_t> size(dims.begin(), dims.end());
+  return g.Add<SliceLayer>({x->shape.type, dims, x->shape.quant},
+                           {x, g.MakeInts(std::move(begin)), g.MakeInts(size)});
+}
+
 const struct {
   const char* name;
   DataType type;
@@ -68,9 +75,7 @@ const struct {
     {"some channels for several outputs each", kInt8,
      [](ZunaGraph& g) {
        Tensor* x = g.AddInput({1, 8, 8, 32});
-       x = g.Add<SliceLayer>(g.Type({1, 8, 8, 4}),
-                             {x, g.MakeInts({0, 0, 0, 3}), g.MakeInts({1, 8, 8, 4})});
-       return g.Convolve<DepthwiseConv2DLayer>(x, 64, {});
+       return g.Convolve<DepthwiseConv2DLayer>(Slice(g, x, {0, 0, 0, 3}, {1, 8, 8, 4}), 64, {});
      }},
     {"300 pictures in another scale", kUInt8,
      [](ZunaGraph& g) {
@@ -80,6 +85,85 @@ const struct {
     {"a convolution with 65,536 products for its whole picture", kInt8,
      [](ZunaGraph& g) {
        return g.Convolve<Conv2DLayer>(g.AddInput({1, 4, 4, 4096}), 16, {4, 4});
+     }},
+    {"16-bit sums with a scale for each channel", kInt16,
+     [](ZunaGraph& g) {
+       static const std::vector<float> scales = [] {
+         std::vector<float> all(16);
+         for (size_t i = 0; i < all.size(); ++i) all[i] = (i + 8) * 0x1p-19f;
+         return all;
+       }();
+       Tensor* x = g.AddInput({1, 4, 4, 64});
+       std::vector<int16_t> weights(16 * 64);
+       for (size_t i = 0; i < weights.size(); ++i) weights[i] = 32000 * std::sin(i * 1.7f);
+       Tensor* filter = g.context.CreateConstant<int16_t>(
+           {kInt16, {16, 1, 1, 64}, QuantInfo(scales, {})}, weights);
+       Tensor* bias = MakeBiasTensor(g.context, g.Type({1, 4, 4, 16}), x, filter, nullptr);
+       return g.Convolve<Conv2DLayer>(x, filter, bias, {1, 1}, 16);
+     }},
+    {"a small number less a large one", kUInt8,
+     [](ZunaGraph& g) {
+       return g.Add<ElementWiseSubLayer>(
+           g.Type({1, 4, 4, 16}, 2),
+           {g.AddInput(g.Type({1, 4, 4, 16}, 0.25f)), g.AddInput({1, 4, 4, 16})});
+     }},
+    {"something less a convolution", kUInt8,
+     [](ZunaGraph& g) {
+       Tensor* x = g.Convolve<Conv2DLayer>(g.AddInput({1, 9, 9, 16}), 16, {});
+       return g.Add<ElementWiseSubLayer>({g.AddInput(x->shape), x});
+     },
+     2},
+    {"a larger picture in a larger range", kUInt8,
+     [](ZunaGraph& g) {
+       return g.Add<ResizeLayer>(g.Type({1, 8, 8, 16}, 3), {g.AddInput({1, 4, 4, 16})},
+                                 ResizeMode::kBilinear, true, false);
+     }},
+    {"a part of a part", kUInt8,
+     [](ZunaGraph& g) {
+       Tensor* x = Slice(g, g.AddInput({1, 8, 12, 16}), {0, 1, 2, 0}, {1, 7, 10, 16});
+       return g.Add<ReLULayer>({Slice(g, x, {0, 2, 3, 0}, {1, 4, 5, 16})});
+     }},
+    {"a computed filter of 3 x 3", kHalf,
+     [](ZunaGraph& g) {
+       Tensor* filter = g.Add<ReLULayer>({g.AddInput({16, 3, 3, 32})});
+       Tensor* x = g.AddInput({1, 6, 6, 32});
+       return g.Convolve<Conv2DLayer>(x, filter, g.MakeBias(x, filter, 16), {}, 16);
+     },
+     8, TargetId::ZUNA_2_0},
+    {"the sum of 90,000 halves", kHalf,
+     [](ZunaGraph& g) {
+       return g.Add<SumLayer>(g.Type({1, 1, 1, 8}),
+                              {g.AddInput({1, 300, 300, 8}), g.MakeInts({1, 2})}, true);
+     },
+     16},
+    {"ones divided by less", kHalf,
+     [](ZunaGraph& g) {
+       Tensor* x = g.Add<SigmoidLayer>({g.AddInput({1, 1, 1, 8})});
+       Tensor* ones = g.MakeConstant(g.Type({1, 4, 4, 8}), [](size_t) { return 1; });
+       return g.Add<ElementWiseDivLayer>(g.Type({1, 4, 4, 8}), {ones, x});
+     },
+     4, TargetId::ZUNA_2_0},
+    {"an odd channel to convolve", kInt8,
+     [](ZunaGraph& g) {
+       return g.Convolve<Conv2DLayer>(
+           Slice(g, g.AddInput({1, 4, 4, 48}), {0, 0, 0, 5}, {1, 4, 4, 32}), 16, {});
+     }},
+    {"some channels to convolve to four", kInt16,
+     [](ZunaGraph& g) {
+       return g.Convolve<Conv2DLayer>(
+           Slice(g, g.AddInput({1, 4, 4, 48}), {0, 0, 0, 6}, {1, 4, 4, 32}), 4, {1, 1});
+     }},
+    {"some channels to add", kInt8,
+     [](ZunaGraph& g) {
+       Tensor* x = Slice(g, g.AddInput({1, 4, 4, 48}), {0, 0, 0, 8}, {1, 4, 4, 32});
+       return g.Add<ElementWiseAddLayer>({x, g.AddInput({1, 4, 4, 32})});
+     }},
+    {"a part of a reshaped picture", kInt8,
+     [](ZunaGraph& g) {
+       Tensor* x = g.AddInput({1, 4, 6, 32});
+       x = g.Add<ReshapeLayer>(g.Type({1, 8, 3, 32}), {x});
+       return g.Add<SigmoidLayer>(g.Type({1, 3, 2, 32}),
+                                  {Slice(g, x, {0, 5, 1, 0}, {1, 3, 2, 32})});
      }},
 };
 

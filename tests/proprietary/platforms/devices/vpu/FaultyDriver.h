@@ -12,9 +12,12 @@ namespace quiren::test {
 struct DriverFaults {
   int failingRuns = 0;
   int failingAllocations = 0;
-  int syncs = 0;
+  std::string calls;  // "write run read": which way caches go, and when
   vpu::xrp::RunInfo lastRun = {};
 
+  void AddSync(vpu::xrp::Direction direction) {
+    calls += direction == vpu::xrp::Direction::kToDevice ? "write " : "read ";
+  }
   static bool TakeOne(int& count) { return count > 0 && count-- > 0; }
 };
 inline DriverFaults driverFaults;
@@ -30,6 +33,7 @@ inline XrpLibrary MakeLibrary() {
   library.XRP_RunCommand.function = [](xrp::Instance instance, uint64_t command,
                                        xrp::RunInfo* run) {
     driverFaults.lastRun = *run;
+    driverFaults.calls += "run ";
     if (DriverFaults::TakeOne(driverFaults.failingRuns)) return xrp::Status{4};
     return driver.XRP_RunCommand(instance, command, run);
   };
@@ -40,7 +44,7 @@ inline XrpLibrary MakeLibrary() {
   };
   library.XRP_SyncBuffer.function = [](xrp::Instance instance, xrp::Direction direction,
                                        const xrp::BufferDesc* buffer) {
-    ++driverFaults.syncs;
+    driverFaults.AddSync(direction);
     return driver.XRP_SyncBuffer(instance, direction, buffer);
   };
   return library;
@@ -62,7 +66,7 @@ class Device : public xrp::v2::Device {
     return device_->UpdateBuffer(kind, access, buffer);
   }
   xrp::Status SyncBuffer(xrp::Direction direction, const xrp::v2::BufferDesc& buffer) override {
-    ++driverFaults.syncs;
+    driverFaults.AddSync(direction);
     return device_->SyncBuffer(direction, buffer);
   }
   xrp::Status CreateCommand(uint64_t command) override { return device_->CreateCommand(command); }
@@ -77,6 +81,7 @@ class Device : public xrp::v2::Device {
   }
   xrp::Status RunCommand(uint64_t command, xrp::RunInfo* info) override {
     driverFaults.lastRun = *info;
+    driverFaults.calls += "run ";
     if (DriverFaults::TakeOne(driverFaults.failingRuns)) return 4;
     return device_->RunCommand(command, info);
   }

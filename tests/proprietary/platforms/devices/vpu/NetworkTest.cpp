@@ -156,18 +156,20 @@ TEST_P(VPUNetworkTest, WorksInFilesAndInPlainMemory) {
   VPUNetwork network;
   ASSERT_TRUE(Load(network));
   Shared shared;
+  const std::string run = GetParam().isFolded ? "" : "run ";  // or it is another driver that runs
+  driverFaults.calls.clear();
   for (int i = 0; i < 2; ++i) {
     std::ranges::copy(kInput, shared.memory);
     ASSERT_TRUE(shared.Run(*runtime));
     EXPECT_EQ(shared.GetOutput(), kOutput);
-    EXPECT_GT(std::exchange(driverFaults.syncs, 0), 0);
+    EXPECT_EQ(std::exchange(driverFaults.calls, ""), "write read " + run + "read ");
 
     // What another inference does is nothing to this caller, nor to the caches.
     std::fill_n(shared.memory, Shared::kSize, 77);
     EXPECT_EQ(Run(kInput), kOutput);
     EXPECT_EQ(shared.GetOutput(), Bytes(VPUNetwork::kSize, 77));
     EXPECT_EQ(shared.memory[0], 77);
-    EXPECT_EQ(driverFaults.syncs, 0);
+    EXPECT_EQ(std::exchange(driverFaults.calls, ""), run);
   }
 
   // A descriptor that leads nowhere leaves the pointer.
