@@ -79,9 +79,21 @@ class RandomNetworksTest : public testing::Test {
     return third.value_or(Results());
   }
 
-  static Results RunVariant(const NetworkExample& example, uint32_t seed, uint32_t variant) {
+  // By a command of the accelerator system.
+  Results RunInSystem(const NetworkExample& example, uint32_t seed) {
+    machine_.emplace(kKipuInSystem);
+    RegisterAll();
+    RandomZunaNetwork network = KipuNetwork::MakeRandom(seed);
+    Results results = KipuNetwork::Run(example, network);
+    machine_.emplace(kKipuMachine);
+    return results;
+  }
+
+  static constexpr uint32_t kVariantCount = std::size(kVariants) + 3;
+  Results RunVariant(const NetworkExample& example, uint32_t seed, uint32_t variant) {
     if (variant == std::size(kVariants)) return RunFromDump(example, seed);
     if (variant == std::size(kVariants) + 1) return RunRestored(example, seed);
+    if (variant == std::size(kVariants) + 2) return RunInSystem(example, seed);
     const Settings settings(kVariants[variant]);
     RandomZunaNetwork network = KipuNetwork::MakeRandom(seed);
     return KipuNetwork::Run(example, network);
@@ -102,7 +114,7 @@ class RandomNetworksTest : public testing::Test {
   }
 
  private:
-  const Machine machine_{kKipuMachine};
+  std::optional<Machine> machine_{kKipuMachine};
 };
 
 // QUIREN_RANDOM_NETWORKS says how many.
@@ -121,7 +133,7 @@ TEST_F(RandomNetworksTest, GiveTheNumbersOfThePlainKernelsHoweverTheyAreCut) {
       tolerances.push_back(network.GetTolerance(*output->GetInput(0)));
     }
     const NetworkExample example(network.graph);
-    const uint32_t variant = std::mt19937(seed)() % (std::size(kVariants) + 2);
+    const uint32_t variant = std::mt19937(seed)() % kVariantCount;
     SCOPED_TRACE(fmt::format("network {}, variant {}\n{}", seed, variant,
                              command_proof::ToText(network.graph)));
     const Results usual = KipuNetwork::Run(example, network);
