@@ -134,6 +134,9 @@ void Pad(Call& call) {
   }
 }
 
+// The condition is the last operand of the layer, but the kernel's first.
+void Select(Call& call) { call.data = {2, 0, 1}; }
+
 void Fill(Call& call) { call.data = {1}; }  // behind the extents of the result
 
 void ChannelShuffle(Call& call) {
@@ -218,7 +221,7 @@ constexpr Kind kKinds[] = {
     {op::kSplit, "", Op::kSplit, kNever, 1, Axis<1>},
     {op::kArgMax, "", Op::kArgMax, kNever, 1, Axis<1>},
     {op::kArgMin, "", Op::kArgMin, kNever, 1, Axis<1>},
-    {op::kSelect, "", Op::kSelect, kNever, 3},
+    {op::kSelect, "", Op::kSelect, kNever, 3, Select},
     {op::kTransposeConv2D, "", Op::kTransposeConv2D, kNever, 3, Convolution},
     {op::kTile, "", Op::kTile, kNever, 1},
     {op::kFill, "", Op::kFill, kNever, 0, Fill},

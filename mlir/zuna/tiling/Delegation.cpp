@@ -42,7 +42,7 @@ void Delegation::Keep(SbldAct2Op loader, Store& store,
 void Delegation::AddReader(Store& store) {
   ++store.readers;
   const auto uses = store.op->getResult(0).getUses();
-  if (std::distance(uses.begin(), uses.end()) != store.readers) return;
+  if (static_cast<uint32_t>(std::distance(uses.begin(), uses.end())) != store.readers) return;
   auto& sb = store.link->sb;
   sb.isFused = true;
   sb.consumers &= ~quiren::zuna::V3_0::kSte;
