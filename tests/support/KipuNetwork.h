@@ -44,9 +44,7 @@ struct KipuNetwork {
     arguments.insert(arguments.begin(), "test");
     CompilerOptions options(*GlobalOptions().Parse(arguments));
     options.targets = {TargetId::KIPU};
-    auto runtime = Runtime::CreateDefault();
-    const auto status = compiler::Compile(network.context.GetModule(), options, *runtime);
-    return status == compiler::CompileStatus::kSuccess ? std::move(runtime) : nullptr;
+    return compiler::Compile(network.context.GetModule(), options).runtime;
   }
 
   // Empty when it doesn't run.

@@ -152,9 +152,8 @@ TEST_F(KIPUTargetTest, WithoutTheRuntimeOthersDoTheWork) {
   const test::NetworkExample example(network.graph);
   CompilerOptions options;
   options.targets = {TargetId::KIPU, TargetId::NEON};
-  const auto runtime = Runtime::CreateDefault();
-  ASSERT_EQ(compiler::Compile(network.context.GetModule(), options, *runtime),
-            compiler::CompileStatus::kSuccess);
+  const auto runtime = compiler::Compile(network.context.GetModule(), options).runtime;
+  ASSERT_TRUE(runtime);
   EXPECT_THAT(host::TakeLogTexts(),
               testing::IsSupersetOf(
                   {"ERROR: [OpenCL Initialize] No platforms found. Check OpenCL installation!",

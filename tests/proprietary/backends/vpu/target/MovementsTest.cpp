@@ -108,6 +108,8 @@ TEST(VpuMovementNetworksTest, Halves) {
   ExpectVpuRuns(
       {
           MakeVpuLayer<TransposeLayer>("f16[5,100,301] i32{1,2,0} -> f16[100,301,5]", 0),
+          // Keeps the order of its elements, but isn't a reshape: the DSP has none for halves.
+          MakeVpuLayer<TransposeLayer>("f16[1,4,1,8] i32{0,2,1,3} -> f16[1,1,4,8]", 0),
           // Left, top, right, bottom: 1, 2, 9, 6
           MakeVpuLayer<RoiAlignLayer>("f16[1,9,12,5] f16[1,4]{15360,16384,18560,17920} i32{0} -> "
                                       "f16[1,3,4,5]",

@@ -8,7 +8,6 @@ namespace {
 using namespace test::zuna_run;  // NOLINT: this is what the tests are about
 using namespace qir;             // NOLINT
 using test::ZunaGraph;
-using Window = ZunaGraph::Window;
 
 constexpr DataType kInt8 = DataType::Int8Symmetric, kUInt8 = DataType::UInt8Asymmetric,
                    kInt16 = DataType::Int16Symmetric, kHalf = DataType::Float16;
@@ -23,7 +22,6 @@ Tensor* Crop(ZunaGraph& g, const Dimensions& from, const NNSize& to,
                                    0.0f, ResizeMode::kBilinear);
 }
 
-// The same numbers in a range of their own.
 Tensor* Slice(ZunaGraph& g, Tensor* x, std::vector<int32_t> begin, const Dimensions& dims) {
   const std::vector<int32_t> size(dims.begin(), dims.end());
   return g.Add<SliceLayer>({x->shape.type, dims, x->shape.quant},
@@ -36,7 +34,7 @@ const struct {
   Tensor* (*build)(ZunaGraph&);
   float steps = 1;
   TargetId::Kind onlyFrom = TargetId::UnknownTarget;
-  const char* argument = "--disable-gba";
+  const char* argument = nullptr;
 } kNetworks[] = {
     {"the mean of numbers beyond the range of the result", kUInt8,
      [](ZunaGraph& g) {
@@ -50,6 +48,15 @@ const struct {
        x = g.Add<BatchToSpaceLayer>({x, g.MakeInts({1, 1}), g.MakePairs({0, 0, 0, 0})});
        return g.Add<ReshapeLayer>({x->shape.type, {1, 4, 9, 16}, x->shape.quant}, {x});
      }},
+    {"a transposed convolution without stride, and a reshape", kInt8,
+     [](ZunaGraph& g) {
+       Tensor *x = g.AddInput({1, 8, 8, 16}), *filter = g.MakeConstant({16, 3, 3, 16});
+       x = g.Add<TransposeConv2DLayer>(g.Type({1, 8, 8, 16}, 13),
+                                       {x, filter, g.MakeBias(x, filter, 16)}, NNSize{1, 1},
+                                       NNPadding{1, 1, 1, 1}, NNSize{1, 1});
+       return g.Add<ReshapeLayer>({x->shape.type, {1, 4, 16, 16}, x->shape.quant}, {x});
+     },
+     1, TargetId::UnknownTarget, "--use-sw-deconv"},
     {"a reshape between two concatenations", kInt8,
      [](ZunaGraph& g) {
        Tensor* x = g.AddInput({1, 8, 8, 32});
@@ -176,7 +183,9 @@ TEST_P(SmallNetworksTest, GiveTheNumbersOfTheirLayers) {
     ZunaGraph graph(type, target);
     graph.AddOutput(build(graph));
     EXPECT_TRUE(IsTaken(graph));
-    EXPECT_LE(RunAndCompare(graph, {"test", argument}), 1.01f * steps);
+    std::vector<std::string> arguments = {"test"};
+    if (argument) arguments.push_back(argument);
+    EXPECT_LE(RunAndCompare(graph, arguments), 1.01f * steps);
   }
 }
 

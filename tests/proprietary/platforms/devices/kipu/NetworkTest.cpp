@@ -175,9 +175,8 @@ TEST_P(KipuBesideZunaTest, HandsResultsOn) {
   const NetworkExample example(network.graph);
   CompilerOptions options;
   options.targets = {TargetId::ZUNA_2_0, TargetId::KIPU, TargetId::EDMA_3_0};
-  const auto runtime = Runtime::CreateDefault();
-  ASSERT_EQ(compiler::Compile(network.context.GetModule(), options, *runtime),
-            compiler::CompileStatus::kSuccess);
+  const auto runtime = compiler::Compile(network.context.GetModule(), options).runtime;
+  ASSERT_TRUE(runtime);
   const Variable logsCommands("QUIREN_HOST_COMMANDS", "1");
   host::TakeLogTexts();
   ASSERT_TRUE(runtime->Prepare());

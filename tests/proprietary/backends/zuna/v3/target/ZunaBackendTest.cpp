@@ -14,7 +14,6 @@
 namespace quiren::zuna::V3_0 {
 namespace {
 
-using compiler::CompileStatus;
 using compiler::TargetId;
 using testing::Contains;
 using testing::ElementsAre;
@@ -26,9 +25,7 @@ class ZunaBackendTest : public testing::Test {
   // Compiles for the accelerator, and for the processor what that doesn't take.
   std::unique_ptr<Runtime> Compile(qir::Module& module, CompilerOptions options) {
     options.targets = {TargetId::ZUNA_3_0, TargetId::NEON};
-    auto runtime = Runtime::CreateDefault();
-    const auto status = compiler::Compile(module, options, *runtime);
-    return status == CompileStatus::kSuccess ? std::move(runtime) : nullptr;
+    return compiler::Compile(module, options).runtime;
   }
 
  private:
