@@ -1,8 +1,8 @@
 #include "proprietary/backends/kipu/NetworkInfo.h"
 
 #include <algorithm>
-#include <limits>
 #include <nlohmann/json.hpp>
+#include <utility>
 
 #include "common/Log.h"
 
@@ -42,10 +42,10 @@ void NetworkInfo::AddLayer(const qir::Layer& layer) {
       operand.isConstant = true;
     }
     if (tensor->IsInput()) {
+      const uint32_t width = custom ? GetCustomIOWidth(*custom, true, graphInputs++) : 0;
+      const uint32_t others = operand.isGraphInput ? operand.customWidth : width;
+      operand.customWidth = width == 0 || others == 0 ? 0 : std::max(width, others);
       operand.isGraphInput = true;
-      const uint32_t width = custom ? GetCustomIOWidth(*custom, true, graphInputs) : 0;
-      if (width != 0) operand.customWidth = width;
-      ++graphInputs;
     }
     entry.inputs.push_back(tensor->GetId());
   }
@@ -147,7 +147,7 @@ uint32_t GetCustomIOWidth(const qir::CustomBase& layer, bool isInput, uint32_t p
     const auto found = parameters.find(key);
     if (found == parameters.end() || !found->is_number_unsigned()) continue;
     const uint64_t width = found->get<uint64_t>();
-    return width <= std::numeric_limits<uint32_t>::max() ? width : 0;
+    return std::in_range<int32_t>(width) ? width : 0;  // no row is longer
   }
   return 0;
 }

@@ -40,8 +40,8 @@ class NetworkInfo {
   int32_t GetProducer(Id id) const;
   // For a constant the last layer that reads it, else its producer.
   int32_t GetOwnerLayer(Id id) const;
-  // How wide a custom layer says that the rows of this graph input or output are; 0 when it
-  // doesn't.
+  // How much of its rows a graph input or output uses, as custom layers say: as much as anyone who
+  // reads it. 0 when somebody doesn't say.
   uint32_t GetCustomWidth(Id id) const;
 
   // The hardware semaphores that the whole graph waits for, and that it sends.

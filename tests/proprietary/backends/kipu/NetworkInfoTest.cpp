@@ -132,7 +132,7 @@ TEST_F(NetworkInfoTest, CustomLayersSayHowWideTheirRowsAre) {
            Case{R"({"src_width": 8, "src2_width": 16, "dst1_width": 4})", {8, 16, 4}},
            Case{R"({"src1_width": 8, "width": 5})", {8, 5, 5}},
            Case{R"({"width": 0})", {0, 0, 0}},
-           Case{R"({"src_width": -8, "src2_width": "16", "dst_width": 4294967296})", {0, 0, 0}},
+           Case{R"({"src_width": -8, "src2_width": "16", "dst_width": 2147483648})", {0, 0, 0}},
            Case{R"({"src_width": 8)", {0, 0, 0}},
            Case{R"([8])", {0, 0, 0}},
            Case{"", {0, 0, 0}},
@@ -157,6 +157,20 @@ TEST_F(NetworkInfoTest, CustomLayersSayHowWideTheirRowsAre) {
                 testing::ElementsAreArray(c.widths))
         << c.parameters;
   }
+}
+
+TEST_F(NetworkInfoTest, WhoeverNeedsMostOfARowGetsIt) {
+  Tensor *x = AddInput(), *y = AddInput();
+  const auto read = [&](const char* width, std::vector<Tensor*> pictures) {
+    Add<CommonCustomLayer>(pictures, std::string(), std::string(), std::string(), Bytes(width));
+  };
+  read(R"({"width": 7})", {x, y});
+  read(R"({"width": 5})", {x, y});
+  Add<ReLULayer>({y});
+  read(R"({"width": 5})", {y});
+  const NetworkInfo network(graph);
+  EXPECT_EQ(network.GetCustomWidth(x->GetId()), 7);
+  EXPECT_EQ(network.GetCustomWidth(y->GetId()), 0);
 }
 
 TEST_F(NetworkInfoTest, RequestsLiveAsLongAsTheResultsOfTheirLayer) {
