@@ -24,14 +24,21 @@ Borders MakeBorders(const NNPadding& padding) {
 // The functions below make parameters of the kind that is their template argument. They answer null
 // when these can't say what the layer does.
 
-template <uint32_t kKind>
+template <uint32_t kKind, class LayerParams = KipuOpParams>
 Params MakePlain(const qir::Layer&) {
-  return std::make_shared<KipuOpParams>(kKind);
+  return std::make_shared<LayerParams>(kKind);
 }
 
-template <uint32_t kKind>
-Params MakeActivation(const qir::Layer&) {
-  return std::make_shared<ActivationParams>(kKind);
+template <class Layer, class LayerParams>
+Params CopyParams(uint32_t kind, const qir::Layer& layer,
+                  void (*copy)(const Layer& from, LayerParams& to)) {
+  const auto params = std::make_shared<LayerParams>(kind);
+  copy(*layer.As<Layer>(), *params);
+  return params;
+}
+template <uint32_t kKind, auto kCopy>
+Params Make(const qir::Layer& layer) {
+  return CopyParams(kKind, layer, kCopy);
 }
 
 template <uint32_t kKind>
@@ -46,77 +53,98 @@ Params MakeConvolution(const qir::Layer& layer) {
   return layer.Is<qir::TransposeConv2DLayer>() && isDilated ? nullptr : params;
 }
 
-Params MakePool(const qir::Layer& layer) {
-  const auto& pool = *layer.As<qir::Pool2DBase>();
-  const auto params = std::make_shared<PoolParams>(5);
-  params->padding = MakeBorders(pool.padding);
-  params->stride = MakeSize(pool.stride);
-  params->window = MakeSize(pool.filterShape);
-  return params;
+void CopyPool(const qir::Pool2DBase& from, PoolParams& to) {
+  to.padding = MakeBorders(from.padding);
+  to.stride = MakeSize(from.stride);
+  to.window = MakeSize(from.filterShape);
 }
 
-template <uint32_t kKind, class Layer>
-Params MakeSoftMax(const qir::Layer& layer) {
-  const auto params = std::make_shared<SoftMaxParams>(kKind);
-  params->beta = layer.As<Layer>()->beta;
-  params->axis = layer.As<Layer>()->axis;
-  return params;
+template <class Layer>
+void CopySoftMax(const Layer& from, SoftMaxParams& to) {
+  to.beta = from.beta;
+  to.axis = from.axis;
 }
 
-template <uint32_t kKind, class Layer>
-Params MakeBlock(const qir::Layer& layer) {
-  const auto params = std::make_shared<BlockParams>(kKind);
-  params->blockSize = layer.As<Layer>()->blockSize;
-  return params;
+template <class Layer>
+void CopyBlock(const Layer& from, BlockParams& to) {
+  to.blockSize = from.blockSize;
 }
 
-Params MakeReduce(const qir::Layer& layer) {
-  const auto params = std::make_shared<ReduceParams>(27);
-  params->keepDims = layer.As<qir::ReduceBase>()->keepDims;
-  return params;
+template <class Layer, class LayerParams>
+void CopyAxis(const Layer& from, LayerParams& to) {
+  to.axis = from.axis;
 }
 
-Params MakeConcat(const qir::Layer& layer) {
-  const auto params = std::make_shared<ConcatParams>(10);
-  params->axis = layer.As<qir::ConcatLayer>()->axis;
-  return params;
+void CopyReduce(const qir::ReduceBase& from, ReduceParams& to) { to.keepDims = from.keepDims; }
+
+void CopyLRN(const qir::LRNLayer& from, LRNParams& to) {
+  to.radius = from.radius;
+  to.bias = from.bias;
+  to.alpha = from.alpha;
+  to.beta = from.beta;
 }
 
-Params MakeLRN(const qir::Layer& layer) {
-  const auto& lrn = *layer.As<qir::LRNLayer>();
-  const auto params = std::make_shared<LRNParams>(13);
-  params->radius = lrn.radius;
-  params->bias = lrn.bias;
-  params->alpha = lrn.alpha;
-  params->beta = lrn.beta;
-  return params;
-}
-
+template <uint32_t kKind>
 Params MakeResize(const qir::Layer& layer) {
   const auto& resize = *layer.As<qir::ResizeLayer>();
-  const auto params = std::make_shared<ResizeParams>(15);
+  const auto params = std::make_shared<ResizeParams>(kKind);
   params->alignCorners = resize.alignCorners;
   return resize.mode == qir::ResizeMode::kBilinear && !resize.halfPixelCenters ? params : nullptr;
 }
 
-Params MakeReshape(const qir::Layer& layer) {
-  const auto params = std::make_shared<ReshapeParams>(17);
-  params->dimensions = Shape(layer.GetOutput()->shape.begin(), layer.GetOutput()->shape.end());
-  return params;
+void CopyReshape(const qir::ReshapeLayer& from, ReshapeParams& to) {
+  to.dimensions = Shape(from.GetOutput()->shape.begin(), from.GetOutput()->shape.end());
 }
 
-Params MakeGather(const qir::Layer& layer) {
-  const auto params = std::make_shared<GatherParams>(23);
-  params->axis = layer.As<qir::GatherLayer>()->axis;
-  return params;
+void CopySplit(const qir::SplitLayer& from, SplitParams& to) {
+  to.outputCount = from.GetNumOutputs();
 }
 
-Params MakeStridedSlice(const qir::Layer&) { return std::make_shared<StridedSliceParams>(32); }
+void CopyBatchMatMul(const qir::BatchMatMulLayer& from, BatchMatMulParams& to) {
+  to.transposesFirst = from.adj_x;
+  to.transposesSecond = from.adj_y;
+}
 
-Params MakeSplit(const qir::Layer& layer) {
-  const auto params = std::make_shared<SplitParams>(35);
-  params->outputCount = layer.GetNumOutputs();
-  return params;
+void CopyChannelShuffle(const qir::ChannelShuffleLayer& from, ChannelShuffleParams& to) {
+  to.numGroups = from.numGroups;
+  to.axis = from.axis;
+}
+
+void CopyRoiAlign(const qir::RoiAlignLayer& from, RoiAlignParams& to) {
+  to.heightRatio = from.heightRatio;
+  to.widthRatio = from.widthRatio;
+  to.samplingHeight = from.samplingHeight;
+  to.samplingWidth = from.samplingWidth;
+}
+
+void CopyBoxNmsLimit(const qir::BoxNmsLimitLayer& from, BoxNmsLimitParams& to) {
+  to.scoreThreshold = from.scoreThreshold;
+  to.maxNumBox = from.maxNumBox;
+  to.kernelKind = from.kernelKind;
+  to.IoUThreshold = from.IoUThreshold;
+  to.sigma = from.sigma;
+  to.nmsScoreThreshold = from.nmsScoreThreshold;
+}
+
+void CopyQLSTMV2(const qir::QLSTMV2Layer& from, QLSTMV2Params& to) {
+  to.cellClip = from.cellClip;
+  to.projectionClip = from.projectionClip;
+  to.scaleInputGate = from.scaleInputGate;
+  to.scaleForgetGate = from.scaleForgetGate;
+  to.scaleCellGate = from.scaleCellGate;
+  to.scaleOutputGate = from.scaleOutputGate;
+  to.zeroPointHiddenState = from.zeroPointHiddenState;
+  to.scaleHiddenState = from.scaleHiddenState;
+  to.selfUpdate = from.selfUpdate;
+}
+
+void CopyGenerateProposals(const qir::GenerateProposalsLayer& from, GenerateProposalsParams& to) {
+  to.spatialHeight = from.spatialHeight;
+  to.spatialWidth = from.spatialWidth;
+  to.preNMSTopN = from.preNMSTopN;
+  to.postNMSTopN = from.postNMSTopN;
+  to.iouThreshold = from.iouThreshold;
+  to.minSize = from.minSize;
 }
 
 std::optional<CastType> GetCastType(qir::DataType type, const char* operand) {
@@ -148,82 +176,21 @@ std::optional<CastType> GetCastType(qir::DataType type, const char* operand) {
   }
 }
 
+template <uint32_t kKind>
 Params MakeCast(const qir::Layer& layer) {
   const auto input = GetCastType(layer.GetInput(0)->shape.type, "input");
   const auto output = input ? GetCastType(layer.GetOutput()->shape.type, "output") : std::nullopt;
   if (!output) return nullptr;
-  const auto params = std::make_shared<CastParams>(37);
+  const auto params = std::make_shared<CastParams>(kKind);
   params->input = *input;
   params->output = *output;
   return params;
 }
 
-Params MakeBatchMatMul(const qir::Layer& layer) {
-  const auto params = std::make_shared<BatchMatMulParams>(101);
-  params->transposesFirst = layer.As<qir::BatchMatMulLayer>()->adj_x;
-  params->transposesSecond = layer.As<qir::BatchMatMulLayer>()->adj_y;
-  return params;
-}
-
-Params MakeChannelShuffle(const qir::Layer& layer) {
-  const auto params = std::make_shared<ChannelShuffleParams>(20000);
-  params->numGroups = layer.As<qir::ChannelShuffleLayer>()->numGroups;
-  params->axis = layer.As<qir::ChannelShuffleLayer>()->axis;
-  return params;
-}
-
-Params MakeRoiAlign(const qir::Layer& layer) {
-  const auto& align = *layer.As<qir::RoiAlignLayer>();
-  const auto params = std::make_shared<RoiAlignParams>(20002);
-  params->heightRatio = align.heightRatio;
-  params->widthRatio = align.widthRatio;
-  params->samplingHeight = align.samplingHeight;
-  params->samplingWidth = align.samplingWidth;
-  return params;
-}
-
-Params MakeBoxNmsLimit(const qir::Layer& layer) {
-  const auto& limit = *layer.As<qir::BoxNmsLimitLayer>();
-  const auto params = std::make_shared<BoxNmsLimitParams>(20003);
-  params->scoreThreshold = limit.scoreThreshold;
-  params->maxNumBox = limit.maxNumBox;
-  params->kernelKind = limit.kernelKind;
-  params->IoUThreshold = limit.IoUThreshold;
-  params->sigma = limit.sigma;
-  params->nmsScoreThreshold = limit.nmsScoreThreshold;
-  return params;
-}
-
-Params MakeQLSTMV2(const qir::Layer& layer) {
-  const auto& lstm = *layer.As<qir::QLSTMV2Layer>();
-  const auto params = std::make_shared<QLSTMV2Params>(20004);
-  params->cellClip = lstm.cellClip;
-  params->projectionClip = lstm.projectionClip;
-  params->scaleInputGate = lstm.scaleInputGate;
-  params->scaleForgetGate = lstm.scaleForgetGate;
-  params->scaleCellGate = lstm.scaleCellGate;
-  params->scaleOutputGate = lstm.scaleOutputGate;
-  params->zeroPointHiddenState = lstm.zeroPointHiddenState;
-  params->scaleHiddenState = lstm.scaleHiddenState;
-  params->selfUpdate = lstm.selfUpdate;
-  return params;
-}
-
-Params MakeGenerateProposals(const qir::Layer& layer) {
-  const auto& proposals = *layer.As<qir::GenerateProposalsLayer>();
-  const auto params = std::make_shared<GenerateProposalsParams>(20005);
-  params->spatialHeight = proposals.spatialHeight;
-  params->spatialWidth = proposals.spatialWidth;
-  params->preNMSTopN = proposals.preNMSTopN;
-  params->postNMSTopN = proposals.postNMSTopN;
-  params->iouThreshold = proposals.iouThreshold;
-  params->minSize = proposals.minSize;
-  return params;
-}
-
+template <uint32_t kKind>
 Params MakeCropAndResize(const qir::Layer& layer) {
   const auto& crop = *layer.As<qir::CropAndResizeLayer>();
-  const auto params = std::make_shared<CropAndResizeParams>(20006);
+  const auto params = std::make_shared<CropAndResizeParams>(kKind);
   params->extrapolationValue = crop.extrapolationValue;
   params->method = static_cast<uint32_t>(crop.mode);
   if (crop.mode <= qir::ResizeMode::kNearest) return params;
@@ -243,27 +210,27 @@ constexpr Conversion kConversions[] = {
     {LayerKind::SigmoidLayer, op::kSigmoid},
     {LayerKind::TanhLayer, op::kTanh},
     {LayerKind::PReluLayer, op::kPReLU},
-    {LayerKind::SoftMaxLayer, op::kSoftMax, MakeSoftMax<9, qir::SoftMaxLayer>},
-    {LayerKind::LogSoftMaxLayer, op::kLogSoftMax, MakeSoftMax<36, qir::LogSoftMaxLayer>},
+    {LayerKind::SoftMaxLayer, op::kSoftMax, Make<9, CopySoftMax<qir::SoftMaxLayer>>},
+    {LayerKind::LogSoftMaxLayer, op::kLogSoftMax, Make<36, CopySoftMax<qir::LogSoftMaxLayer>>},
     {LayerKind::ArgMaxLayer, op::kArgMax},
     {LayerKind::ArgMinLayer, op::kArgMin},
-    {LayerKind::BatchMatMulLayer, op::kBatchMatMul, MakeBatchMatMul},
+    {LayerKind::BatchMatMulLayer, op::kBatchMatMul, Make<101, CopyBatchMatMul>},
     {LayerKind::BatchToSpaceLayer, op::kBatchToSpace, MakePlain<24>},
-    {LayerKind::BoxNmsLimitLayer, op::kBoxNmsLimit, MakeBoxNmsLimit},
+    {LayerKind::BoxNmsLimitLayer, op::kBoxNmsLimit, Make<20003, CopyBoxNmsLimit>},
     {LayerKind::BboxTransformLayer, op::kBboxTransform, MakePlain<20001>},
-    {LayerKind::ChannelShuffleLayer, op::kChannelShuffle, MakeChannelShuffle},
-    {LayerKind::ConcatLayer, op::kConcat, MakeConcat},
+    {LayerKind::ChannelShuffleLayer, op::kChannelShuffle, Make<20000, CopyChannelShuffle>},
+    {LayerKind::ConcatLayer, op::kConcat, Make<10, CopyAxis<qir::ConcatLayer, ConcatParams>>},
     {LayerKind::Conv2DLayer, op::kConv2D, MakeConvolution<1>},
     {LayerKind::DepthwiseConv2DLayer, op::kDepthwiseConv2D, MakeConvolution<2>},
     {LayerKind::TransposeConv2DLayer, op::kTransposeConv2D, MakeConvolution<49>},
-    {LayerKind::FullyConnectedLayer, op::kFullyConnected, MakeActivation<8>},
-    {LayerKind::DepthToSpaceLayer, op::kDepthToSpace, MakeBlock<94, qir::DepthToSpaceLayer>},
-    {LayerKind::ElementWiseAddLayer, op::kAdd, MakeActivation<11>},
-    {LayerKind::ElementWiseDivLayer, op::kDiv, MakeActivation<29>},
+    {LayerKind::FullyConnectedLayer, op::kFullyConnected, MakePlain<8, ActivationParams>},
+    {LayerKind::DepthToSpaceLayer, op::kDepthToSpace, Make<94, CopyBlock<qir::DepthToSpaceLayer>>},
+    {LayerKind::ElementWiseAddLayer, op::kAdd, MakePlain<11, ActivationParams>},
+    {LayerKind::ElementWiseDivLayer, op::kDiv, MakePlain<29, ActivationParams>},
     {LayerKind::ElementWiseMaxLayer, op::kMax, MakePlain<39>},
     {LayerKind::ElementWiseMinLayer, op::kMin, MakePlain<39>},
-    {LayerKind::ElementWiseMulLayer, op::kMul, MakeActivation<21>},
-    {LayerKind::ElementWiseSubLayer, op::kSub, MakeActivation<28>},
+    {LayerKind::ElementWiseMulLayer, op::kMul, MakePlain<21, ActivationParams>},
+    {LayerKind::ElementWiseSubLayer, op::kSub, MakePlain<28, ActivationParams>},
     {LayerKind::LessLayer, op::kLess, MakePlain<41>},
     {LayerKind::LessEqualLayer, op::kLessEqual, MakePlain<46>},
     {LayerKind::EqualLayer, op::kEqual, MakePlain<53>},
@@ -274,28 +241,28 @@ constexpr Conversion kConversions[] = {
     {LayerKind::LogicalAndLayer, op::kLogicalAnd, MakePlain<62>},
     {LayerKind::LogicalOrLayer, op::kLogicalOr, MakePlain<60>},
     {LayerKind::DequantizeLayer, op::kDequantize, MakePlain<38>},
-    {LayerKind::GatherLayer, op::kGather, MakeGather},
-    {LayerKind::GenerateProposalsLayer, op::kGenerateProposals, MakeGenerateProposals},
+    {LayerKind::GatherLayer, op::kGather, Make<23, CopyAxis<qir::GatherLayer, GatherParams>>},
+    {LayerKind::GenerateProposalsLayer, op::kGenerateProposals, Make<20005, CopyGenerateProposals>},
     {LayerKind::HeatmapMaxKeyLayer, op::kHeatmapMaxKey, MakePlain<20007>},
     {LayerKind::L2NormLayer, op::kL2Norm},
-    {LayerKind::LRNLayer, op::kLRN, MakeLRN},
+    {LayerKind::LRNLayer, op::kLRN, Make<13, CopyLRN>},
     {LayerKind::PadLayer, op::kPad, MakePlain<22>},
-    {LayerKind::AvgPool2DLayer, op::kAvgPool2D, MakePool},
-    {LayerKind::L2Pool2DLayer, op::kL2Pool2D, MakePool},
-    {LayerKind::MaxPool2DLayer, op::kMaxPool2D, MakePool},
+    {LayerKind::AvgPool2DLayer, op::kAvgPool2D, Make<5, CopyPool>},
+    {LayerKind::L2Pool2DLayer, op::kL2Pool2D, Make<5, CopyPool>},
+    {LayerKind::MaxPool2DLayer, op::kMaxPool2D, Make<5, CopyPool>},
     {LayerKind::QLSTMLayer, op::kQLSTM},
-    {LayerKind::QLSTMV2Layer, op::kQLSTMV2, MakeQLSTMV2},
+    {LayerKind::QLSTMV2Layer, op::kQLSTMV2, Make<20004, CopyQLSTMV2>},
     {LayerKind::QuantizeLayer, op::kQuantize, MakePlain<89>},
-    {LayerKind::ReduceAnyLayer, op::kReduceAny, MakeReduce},
-    {LayerKind::ReduceMaxLayer, op::kReduceMax, MakeReduce},
-    {LayerKind::ReduceMinLayer, op::kReduceMin, MakeReduce},
-    {LayerKind::MeanLayer, op::kMean, MakeReduce},
-    {LayerKind::SumLayer, op::kSum, MakeReduce},
+    {LayerKind::ReduceAnyLayer, op::kReduceAny, Make<27, CopyReduce>},
+    {LayerKind::ReduceMaxLayer, op::kReduceMax, Make<27, CopyReduce>},
+    {LayerKind::ReduceMinLayer, op::kReduceMin, Make<27, CopyReduce>},
+    {LayerKind::MeanLayer, op::kMean, Make<27, CopyReduce>},
+    {LayerKind::SumLayer, op::kSum, Make<27, CopyReduce>},
     {LayerKind::RequantizeLayer, op::kNamed},
-    {LayerKind::ReshapeLayer, op::kReshape, MakeReshape},
-    {LayerKind::CropAndResizeLayer, op::kCropAndResize, MakeCropAndResize},
-    {LayerKind::ResizeLayer, op::kResize, MakeResize},
-    {LayerKind::RoiAlignLayer, op::kRoiAlign, MakeRoiAlign},
+    {LayerKind::ReshapeLayer, op::kReshape, Make<17, CopyReshape>},
+    {LayerKind::CropAndResizeLayer, op::kCropAndResize, MakeCropAndResize<20006>},
+    {LayerKind::ResizeLayer, op::kResize, MakeResize<15>},
+    {LayerKind::RoiAlignLayer, op::kRoiAlign, Make<20002, CopyRoiAlign>},
     {LayerKind::AbsLayer, op::kAbs, MakePlain<78>},
     {LayerKind::CeilLayer, op::kCeil},
     {LayerKind::FloorLayer, op::kFloor},
@@ -306,12 +273,12 @@ constexpr Conversion kConversions[] = {
     {LayerKind::RSqrtLayer, op::kRSqrt},
     {LayerKind::SqrtLayer, op::kSqrt},
     {LayerKind::SliceLayer, op::kSlice, MakePlain<48>},
-    {LayerKind::StridedSliceLayer, op::kStridedSlice, MakeStridedSlice},
-    {LayerKind::CastLayer, op::kCast, MakeCast},
+    {LayerKind::StridedSliceLayer, op::kStridedSlice, MakePlain<32, StridedSliceParams>},
+    {LayerKind::CastLayer, op::kCast, MakeCast<37>},
     {LayerKind::SelectLayer, op::kSelect},
     {LayerKind::SpaceToBatchLayer, op::kSpaceToBatch, MakePlain<25>},
-    {LayerKind::SpaceToDepthLayer, op::kSpaceToDepth, MakeBlock<19, qir::SpaceToDepthLayer>},
-    {LayerKind::SplitLayer, op::kSplit, MakeSplit},
+    {LayerKind::SpaceToDepthLayer, op::kSpaceToDepth, Make<19, CopyBlock<qir::SpaceToDepthLayer>>},
+    {LayerKind::SplitLayer, op::kSplit, Make<35, CopySplit>},
     {LayerKind::TileLayer, op::kTile},
     {LayerKind::TransposeLayer, op::kTranspose, MakePlain<26>},
     {LayerKind::TopKLayer, op::kTopK, MakePlain<34>},

@@ -291,8 +291,7 @@ struct CropAndResizeParams : KipuOpParams {  // 20006
 // the network's tensors, and no tile ever comes for them:
 //   - an operand that is left out: its type is kInvalid;
 //   - constants that only the description has: the axis of ArgMax, ArgMin and Split, a UInt32
-//   behind
-//     the operands; the end of StridedSlice, whose inputs are data, begin, end and stride;
+//     behind the operands; the end of StridedSlice, whose inputs are data, begin, end and stride;
 //   - the last operand of an operation on pictures, if it is constant.
 struct KipuOpDesc {
   int32_t type = -1;
@@ -373,8 +372,8 @@ struct TileRegion {
 // offset` of a buffer with the extents `pitch`; in an output at `dataOffset + i - offset`.
 struct TileBufferDesc {
   Id handle = kNoId;  // MemoryController::GetMemoryObject(handle, 0) is its buffer
-  Shape
-      bufferShape;   // what lies in the buffer for this tile: data, rows of the tile before, border
+  // What lies in the buffer for this tile: data, rows of the tile before, border.
+  Shape bufferShape;
   Shape pitch;       // extents of the buffer
   Shape dataOffset;  // where bufferShape begins in it
   Borders padding;   // the part of bufferShape that is border; empty for outputs
@@ -406,10 +405,11 @@ struct RuntimeContext {
 // and basicTileShapes leave the operation's constants out.
 //
 // A window of K rows with stride S and B rows of border before the tensor makes, from the input
-// rows [s, e) of F, the output rows from `s == 0 ? 0 : ceil((s + B) / S)` to `e == F ? all :
-// floor((e + B
-// - K) / S) + 1` (none when e + B < K), neither beyond the last one. The same holds for columns.
-// Element by element, regions pass through.
+// rows [s, e) of F, the output rows
+//   from  s == 0 ? 0 : ceil((s + B) / S)
+//   to    e == F ? all : floor((e + B - K) / S) + 1, none when e + B < K
+// and neither beyond the last one. The same holds for columns. Element by element, regions pass
+// through.
 //
 // Libraries and compiler call each other by position in the table of virtual operations.
 class Operation {
