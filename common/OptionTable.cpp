@@ -68,6 +68,7 @@ constexpr OptionDeclaration kGno[] = {
 
 constexpr OptionDeclaration kUndocumented[] = {
     {"zuna-no-wt-early-start", kBool, "", "Turn off weight early start"},
+    {"report-dummy-dma", kBool, "", "Log how many flows of ZUNA 3.0 only copy tensors"},
     {"import-tcm-fd", kInt32, "<num>", "Import a reserved TCM from the given file descriptor"},
     {"import-tcm-size", kUInt32, "<size>", "The size of the reserved TCM"},
     {"direct-couple", kTexts, "<mode,...>",

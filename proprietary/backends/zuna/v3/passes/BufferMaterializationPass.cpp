@@ -134,14 +134,16 @@ void PackOutputs(FuncOp function) {
   for (Operation* output : outputs) SetCMode(output, kBufferCMode, kDenseCMode);
 }
 
-// Loaders that read whole pixels know two modes.
+// Engines take their first operand in two modes, and what is only copied also channel by channel.
 void KeepLoadable(FuncOp function) {
-  const auto keep = [](Value tensor) {
-    DramBufferInterface owner = WalkToInterfaceOp(tensor);
-    if (owner.getBufferCMode() != 4) owner->removeAttr(kBufferCMode);
-  };
-  function.walk([&](Operation* loader) {
+  function.walk([](Operation* loader) {
     if (!mlir::isa<CbldActOp, SbldAct1Op>(loader)) return;
+    const bool isCopy = mlir::isa<SteOp>(GetFirstUser(loader));
+    const auto keep = [&](Value tensor) {
+      DramBufferInterface owner = WalkToInterfaceOp(tensor);
+      const uint32_t mode = owner.getBufferCMode();
+      if (mode != 4 && mode != 16 && !(mode == 1 && isCopy)) owner->removeAttr(kBufferCMode);
+    };
     const Value tensor = loader->getOperand(1);
     if (auto concat = tensor.getDefiningOp<FusedConcatOp>()) {
       llvm::for_each(concat->getOperands(), keep);

@@ -1,11 +1,10 @@
 #include <mlir/Dialect/StandardOps/IR/Ops.h>
 
-#include "common/Log.h"
 #include "mlir/zuna/Queries.h"
-#include "mlir/zuna/tiling/FlowTiles.h"
 #include "proprietary/backends/zuna/v3/passes/ChannelModes.h"
 #include "proprietary/backends/zuna/v3/passes/FlowBlocks.h"
 #include "proprietary/backends/zuna/v3/passes/FunctionPass.h"
+#include "proprietary/backends/zuna/v3/passes/TileGroup.h"
 
 namespace quiren::zuna::V3_0 {
 namespace {
@@ -178,18 +177,7 @@ class Fusion {
   }
 
   LogicalResult Tile(const Group& group) {
-    context_.Reset();
-    const bool hasJoined = llvm::all_of(group, [&](Block* flow) {
-      const StepStatus status = PushStep(context_, *flow);
-      return status == StepStatus::Joined || status == StepStatus::StoredTwice;
-    });
-    context_.SetLinksInFlow(settings_.linksInFlow);
-    if (!hasJoined || !DoTile(context_)) {
-      LogError("Failed to fuse selected flows.");
-      return mlir::failure();
-    }
-    CommitTiles(context_);
-    return mlir::success();
+    return TileGroup(context_, group, settings_.linksInFlow);
   }
 
   const FusionSettings settings_;

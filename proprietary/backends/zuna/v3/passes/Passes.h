@@ -32,6 +32,10 @@ std::unique_ptr<mlir::Pass> CreateDLFPass(uint32_t level);
 // Loads the tables of joined flows together.
 std::unique_ptr<mlir::Pass> CreateCfldCfgPostProcessingPass();
 
+// Finds tiles for flows that have none, one by one. A flow with tiles bears "FirstTileC". Runs
+// again behind the next pass.
+std::unique_ptr<mlir::Pass> CreateTilingPass();
+
 // Copies tensors that an engine can't read where or as they lie.
 std::unique_ptr<mlir::Pass> CreateFlowIOLegalizationPass(uint32_t level);
 

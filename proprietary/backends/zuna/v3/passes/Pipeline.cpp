@@ -5,9 +5,9 @@
 #include "common/Log.h"
 #include "compiler/CompilerOptions.h"
 #include "mlir/qir/MLIRImportVisitor.h"
+#include "mlir/zuna/Ops.h"
 #include "proprietary/backends/zuna/v3/conversion/QIRToZUNAPass.h"
 #include "proprietary/backends/zuna/v3/passes/Passes.h"
-#include "proprietary/backends/zuna/v3/passes/TilingPass.h"
 #include "proprietary/backends/zuna/v3/tiling/TileSearch.h"
 
 namespace quiren::zuna::V3_0 {
@@ -29,6 +29,18 @@ DispatchSearch GetDispatchSearch(const CompilerOptions& options) {
     search.generations = 20;
   }
   return search;
+}
+
+void ReportCopies(mlir::ModuleOp module) {
+  using namespace mlir::zuna::V3_0;
+  uint32_t flows = 0, copies = 0;
+  module.walk([&](FlowIndicatorOp flow) {
+    ++flows;
+    copies += llvm::all_of(flow->getBlock()->without_terminator(), [](mlir::Operation& op) {
+      return mlir::isa<SbldCfgOp, SbldAct1Op, SteOp, WakeUpOp>(op);
+    });
+  });
+  LogInfo("{} of {} flows only copy tensors", copies, flows);
 }
 
 }  // namespace
@@ -84,7 +96,9 @@ mlir::OwningOpRef<mlir::ModuleOp> MakeFlows(mlir::MLIRContext& context, const qi
   if (!module) return nullptr;
   mlir::PassManager manager(&context);
   AddPasses(manager, options, cores);
-  return succeeded(manager.run(*module)) ? std::move(module) : nullptr;
+  if (failed(manager.run(*module))) return nullptr;
+  if (options.parsed.Given("report-dummy-dma")) ReportCopies(*module);
+  return module;
 }
 
 }  // namespace quiren::zuna::V3_0

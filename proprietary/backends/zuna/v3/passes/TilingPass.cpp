@@ -1,37 +1,26 @@
-#include "proprietary/backends/zuna/v3/passes/TilingPass.h"
-
-#include <mlir/IR/BuiltinOps.h>
-
-#include "common/Log.h"
-#include "mlir/zuna/Ops.h"
-#include "mlir/zuna/tiling/FlowTiles.h"
+#include "proprietary/backends/zuna/v3/passes/FlowBlocks.h"
+#include "proprietary/backends/zuna/v3/passes/FunctionPass.h"
+#include "proprietary/backends/zuna/v3/passes/TileGroup.h"
 
 namespace quiren::zuna::V3_0 {
 namespace {
 
-class TilingPass : public mlir::PassWrapper<TilingPass, mlir::OperationPass<mlir::FuncOp>> {
- public:
-  llvm::StringRef getName() const override { return "(anonymous namespace)::TilingPass"; }
-
-  void runOnOperation() override {
-    TileContext context;
-    for (mlir::Block& block : getOperation()) {
-      if (block.empty() || !mlir::isa<mlir::zuna::V3_0::FlowIndicatorOp>(block.back()) ||
-          block.back().hasAttr("FirstTileC")) {
-        continue;
-      }
-      context.Reset();
-      if (PushStep(context, block) != StepStatus::Joined || !DoTile(context)) {
-        LogError("Failed to fuse selected flows.");
-        return signalPassFailure();
-      }
-      CommitTiles(context);
+mlir::LogicalResult TileFlows(mlir::FuncOp function) {
+  TileContext context({.maxSteps = 1});
+  for (mlir::Block& block : function) {
+    const auto flow = GetFlow(block);
+    if (flow && !flow->hasAttr("FirstTileC") &&
+        failed(TileGroup(context, &block, /*linksInFlow=*/false))) {
+      return mlir::failure();
     }
   }
-};
+  return mlir::success();
+}
 
 }  // namespace
 
-std::unique_ptr<mlir::Pass> CreateTilingPass() { return std::make_unique<TilingPass>(); }
+std::unique_ptr<mlir::Pass> CreateTilingPass() {
+  return std::make_unique<FunctionPass>("(anonymous namespace)::TilingPass", TileFlows);
+}
 
 }  // namespace quiren::zuna::V3_0

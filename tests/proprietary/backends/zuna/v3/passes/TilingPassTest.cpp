@@ -1,7 +1,7 @@
 #include <mlir/Pass/PassManager.h>
 
 #include "host/platform/LogRecords.h"
-#include "proprietary/backends/zuna/v3/passes/TilingPass.h"
+#include "proprietary/backends/zuna/v3/passes/Passes.h"
 #include "tests/support/ZunaFlowModule.h"
 
 namespace quiren::zuna::V3_0 {

@@ -161,9 +161,9 @@ TEST_F(ZunaBackendTest, StoresTheSameBytesEveryTime) {
 // Tensors that two operations want to lie in different places, or in different ways.
 TEST_F(ZunaBackendTest, CopiesWhatCantLieInTwoWays) {
   const auto runtime = Runtime::CreateDefault();
-  for (uint8_t level = 0; level < 4; ++level) {
-    CompilerOptions options;
-    options.optimizationLevel = level;
+  for (const char* level : {"--opt=0", "--opt=1", "--opt=2", "--opt=3"}) {
+    const std::string arguments[] = {"test", level, "--report-dummy-dma"};
+    const CompilerOptions options(*GlobalOptions().Parse(arguments));
     Network weights;
     qir::Tensor* x = weights.AddInput({1, 8, 8, 16});
     qir::Tensor* filter = weights.Add<qir::ReLULayer>({weights.AddInput({16, 1, 1, 16})});
@@ -180,7 +180,11 @@ TEST_F(ZunaBackendTest, CopiesWhatCantLieInTwoWays) {
     third[1] = 8;
     picture.AddOutput(
         picture.Add<qir::ResizeLayer>(third, {gray}, qir::ResizeMode::kBilinear, false, false));
+    host::TakeLogTexts();
     EXPECT_TRUE(CompileAlone(picture, *runtime, options));
+    // Lower levels don't choose modes with a view to their readers.
+    if (options.optimizationLevel < 2) continue;
+    EXPECT_THAT(host::TakeLogTexts(), ElementsAre("INFO: 1 of 4 flows only copy tensors"));
   }
 }
 
