@@ -97,10 +97,8 @@ void WriteConvolution(ConvOp convolution, const TileContext& context, size_t ind
   const TileCtx& step = context.steps[index];
   const CBPlace& place = context.cbPlaces[index];
   const TileSeries& output = context.cfgs[index].output;
-  const auto getChannels = [&](size_t part) {
-    const auto& channels = step.parts[step.IsConcatenated() ? part : 0];
-    return channels.count + (context.cb.dropsLeadingChannels ? 0 : channels.leading);
-  };
+  // Without the channels before the first one, which encoders know from its address.
+  const uint32_t channels = step.parts[0].count;
   WriteWorkModes(convolution, context, index);
   SetNotes(convolution, {{"Act0Start", 12, place.activations.first.begin},
                          {"Act1Start", 12, place.activations.second.begin},
@@ -108,8 +106,8 @@ void WriteConvolution(ConvOp convolution, const TileContext& context, size_t ind
                          {"Wt0Start", 12, place.weights.first.begin},
                          {"Wt1Start", 12, place.weights.second.begin},
                          {"WtCbShift", 12, place.sliceRows},
-                         {"TileIC", 16, getChannels(0)},
-                         {"TileIC1", 16, getChannels(1)},
+                         {"TileIC", 16, channels},
+                         {"TileIC1", 16, step.IsConcatenated() ? step.parts[1].count : channels},
                          {"TileOC", 16, std::max(output.first.c, output.next.c)}});
   if (context.cb.dropsLeadingChannels) SetMark(convolution, "CannotHaveInvalidC");
 }

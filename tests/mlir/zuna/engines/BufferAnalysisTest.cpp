@@ -56,7 +56,11 @@ TEST_F(BufferAnalysisTest, EnginesWantOperandsWhereTheyCanReadThem) {
   Enlarge(Slice(0, 3));
   EXPECT_EQ(CountCopies(), 0);
 
-  Convolve(Slice(5), 1, 1, 0, 16);
+  // Its filter leaves out the channels before the first one, if there is room for them.
+  const Value made = Convolve(Slice(5), 1, 1, 0, 16);
+  EXPECT_EQ(CountCopies(), 0);
+  made.getDefiningOp()->getOperand(0).getDefiningOp()->getOperand(0).getDefiningOp()->setAttr(
+      "CannotHaveInvalidC", builder.getUnitAttr());
   EXPECT_EQ(CountCopies(), 1);
   Scale(Slice(5), Slice(0));
   EXPECT_EQ(CountCopies(), 1);

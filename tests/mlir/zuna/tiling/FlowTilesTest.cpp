@@ -55,6 +55,14 @@ TEST(FlowTiles, AreWrittenToOperations) {
        [](ZunaFlowModule& m, Value x) {
          return m.Pool(m.Activate(m.Add(m.Convolve(x, 3, 1, 1, 64), x)), 2, 2);
        }},
+      {"Convolution of channels 8 to 39",
+       [](ZunaFlowModule& m, Value x) {
+         m.builder.setInsertionPointAfter(x.getDefiningOp());
+         const Value part = m.Create<mlir::zuna::V3_0::TensorLoadViewOp>(
+             m.GetType({1, 56, 56, 32}), x, mlir::qir::NNMultiplierAttr::get(m.context.get(), {}),
+             mlir::qir::NNTesseractAttr::get(m.context.get(), {0, 0, 0, 8}), mlir::UnitAttr());
+         return m.Convolve(part, 3, 1, 1, 64);
+       }},
       {"Two convolutions",
        [](ZunaFlowModule& m, Value x) {
          return m.Convolve(m.Convolve(x, 3, 1, 1, 128), 3, 1, 1, 64);
