@@ -10,9 +10,12 @@ using qir::Tensor;
 
 qir::LayerPtr<> MakeConvCandidate(qir::Context& context, const qir::Conv2DBase& layer,
                                   uint32_t channels) {
-  const auto create = [&](const Tensor* like, uint32_t count) {
+  const auto create = [&](const Tensor* like, uint32_t count) -> Tensor* {
     qir::Shape shape(like->shape.type, like->shape);
     shape[shape.size() - 1] = count;
+    // Weights are as many as the layer's, or fewer.
+    const qir::Constant* weights = AsConstant(like);
+    if (weights) return context.CreateConstant(shape, weights->data);
     return context.CreateTensor(shape);
   };
   Tensor* input = create(layer.GetInput(0), channels);

@@ -71,6 +71,8 @@ TEST(SupportReasons, Convolutions) {
   result = Convolve<Conv2DLayer>(half, {1, 8, 8, 8}, 8, {});
   result->shape[1] = 5;  // a row less than the windows make
   EXPECT_EQ(half.GetReasons(result), "invalid padding height: (T:0, R:0, B:0, L:0)\n");
+  EXPECT_EQ(half.GetReasons(Conv3D(half, 1)), "");
+  EXPECT_EQ(half.GetReasons(Conv3D(half, 2)), "not support groups of channels\n");
 }
 
 TEST(SupportReasons, TransposedConvolutions) {
@@ -192,7 +194,10 @@ TEST(Legalize, OtherHalves) {
 // Of 100 channels, 40 fit at a time.
 TEST(Legalize, ChannelsThatFit) {
   Trial g(kHalf);
-  const auto fits = [](const Layer& layer) { return layer.GetInput(0)->shape.Back() <= 40; };
+  const auto fits = [](const Layer& layer) {
+    EXPECT_FALSE(layer.HasDynamicWeight());  // that takes another room
+    return layer.GetInput(0)->shape.Back() <= 40;
+  };
   g.questions.fitsBuffers = fits;
   EXPECT_EQ(g.Expand(Convolve<Conv2DLayer>(g, {1, 4, 4, 100}, 8, {})),
             "SliceLayer Conv2DLayer SliceLayer Conv2DLayer SliceLayer Conv2DLayer SliceLayer "
