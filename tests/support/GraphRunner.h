@@ -392,6 +392,41 @@ class GraphRunner {
     }
   }
 
+  void ComputeConv3D(const qir::Conv3DLayer& layer) {
+    const qir::Shape &in = layer.GetInput(0)->shape, &taps = layer.GetInput(1)->shape,
+                     &out = layer.GetOutput()->shape;
+    const Values &x = Get(*layer.GetInput(0)), &filter = Get(*layer.GetInput(1)),
+                 &bias = Get(*layer.GetInput(2));
+    Values& y = Get(*layer.GetOutput());
+    const NNSize3D &stride = layer.stride, &rate = layer.dilationRate;
+    const NNPadding3D& padding = layer.padding;
+    const uint32_t channels = taps[4], perGroup = out[4] / (in[4] / channels);
+    size_t i = 0;
+    for (uint32_t volume = 0; volume < out[0]; ++volume) {
+      for (uint32_t pixel = 0; pixel < out[1] * out[2] * out[3]; ++pixel) {
+        const uint32_t plane = pixel / out[3] / out[2], row = pixel / out[3] % out[2];
+        for (uint32_t output = 0; output < out[4]; ++output) {
+          double sum = bias[output];
+          for (uint32_t tap = 0; tap < taps[1] * taps[2] * taps[3]; ++tap) {
+            const uint32_t d = tap / taps[3] / taps[2], h = tap / taps[3] % taps[2];
+            // Before 0: beyond the end.
+            const uint32_t z = plane * stride.depth + d * rate.depth - padding.front;
+            const uint32_t v = row * stride.height + h * rate.height - padding.top;
+            const uint32_t u =
+                pixel % out[3] * stride.width + tap % taps[3] * rate.width - padding.left;
+            if (z >= in[1] || v >= in[2] || u >= in[3]) continue;
+            const float* from = &x[(((volume * in[1] + z) * in[2] + v) * in[3] + u) * in[4] +
+                                   output / perGroup * channels];
+            const float* weights =
+                &filter[(size_t{output} * taps[1] * taps[2] * taps[3] + tap) * channels];
+            for (uint32_t c = 0; c < channels; ++c) sum += double{from[c]} * weights[c];
+          }
+          y[i++] = sum;
+        }
+      }
+    }
+  }
+
   // The corners of a box are the middles of the first and last pixel.
   void ComputeCrops(const qir::CropAndResizeLayer& layer) {
     const qir::Shape &in = layer.GetInput(0)->shape, &out = layer.GetOutput()->shape;
@@ -491,6 +526,8 @@ class GraphRunner {
       ComputeStore(*store);
     } else if (const auto* pool = layer.As<qir::Pool3DBase>()) {
       ComputePool3D(*pool);
+    } else if (const auto* conv = layer.As<qir::Conv3DLayer>()) {
+      ComputeConv3D(*conv);
     } else if (layer.Is<qir::PowLayer>()) {
       const float exponent = Get(*layer.GetInput(1)).at(0);
       const Values& base = Get(*layer.GetInput(0));

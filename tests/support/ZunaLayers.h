@@ -55,6 +55,13 @@ Tensor* Convolve(ZunaGraph& g, const Dimensions& picture, uint32_t channels,
   return g.Convolve<T>(g.AddInput(picture), channels, window, groups);
 }
 
+inline Tensor* Conv3D(ZunaGraph& g, uint32_t groups) {
+  Tensor *x = g.AddInput({1, 4, 8, 8, 6}), *filter = g.MakeConstant({10, 2, 3, 3, 6 / groups});
+  return g.Add<qir::Conv3DLayer>(g.Type({1, 3, 7, 6, 10}, 12),
+                                 {x, filter, g.MakeBias(x, filter, 10)}, NNSize3D{1, 1, 1},
+                                 NNPadding3D{.top = 1}, NNSize3D{1, 1, 1});
+}
+
 inline Tensor* TransposeConv2D(ZunaGraph& g) {
   Tensor *x = g.AddInput({1, 4, 4, 8}), *filter = g.MakeConstant({16, 3, 3, 8});
   return g.Add<qir::TransposeConv2DLayer>(g.Type({1, 8, 8, 16}, 9),
@@ -153,6 +160,7 @@ inline const ZunaLayer kLayers[] = {
      [](auto& g) {
        return Convolve<qir::GroupConv2DLayer>(g, {1, 8, 8, 16}, 16, {}, 4);
      }},
+    {"Conv3D 2 x 3 x 3", [](auto& g) { return Conv3D(g, 1); }},
     {"FullyConnected, 4 rows", [](auto& g) { return FullyConnected(g, 4); }},
     {"FullyConnected, 3 rows", [](auto& g) { return FullyConnected(g, 3); }},
     {"TransposeConv2D", TransposeConv2D},

@@ -213,6 +213,7 @@ void Check(const Conv3DLayer& layer, LayerReport& report) {
   report.Need(padding.front == 0 && padding.back == 0, "not support padding depth");
   report.NeedSmallPadding({padding.top, padding.right, padding.bottom, padding.left});
   report.Need(layer.dilationRate == NNSize3D{1, 1, 1}, "not support dilation rate");
+  report.Need(report.in.Back() == filter.Back(), "not support groups of channels");
   report.Need(stride.depth == 1, "stride depth should be 1 ({})", stride.depth);
   CheckStrides(report, {stride.width, stride.height});
 }
