@@ -26,9 +26,13 @@ LogicalResult DropIdentity(View view, PatternRewriter& rewriter) {
   return success();
 }
 
-// The producer of a tensor can write it transposed, where nothing else looks at the tensor.
+// The producer of a tensor can write it transposed, where nothing else looks at the tensor. One
+// that spreads pixels wants rows to begin in units of their own.
 LogicalResult TransposeWhileStoring(TensorLoadViewOp view, PatternRewriter& rewriter) {
-  if (!view.HWTnps() || !ShowsWhole(view) || CountTensorViews(view.input()) != 0) return failure();
+  if (!view.HWTnps() || !ShowsWhole(view) || CountTensorViews(view.input()) != 0 ||
+      view.input().getDefiningOp<TnpsConvInterleaveOp>()) {
+    return failure();
+  }
   rewriter.replaceOpWithNewOp<TensorStoreViewOp>(view, view->getResultTypes(), view.input(),
                                                  view->getAttrs());
   return success();

@@ -180,8 +180,7 @@ class RandomZunaNetwork : public CommandNetwork {
       bounds.largest = 1;
     }
     constexpr float kLargestHalf = 65504;
-    if (takesLayer_ && type == qir::DataType::Float16 && bounds.largest > kLargestHalf)
-      return false;
+    if (type == qir::DataType::Float16 && bounds.largest > kLargestHalf) return false;
     bounds.error += GetRounding(layer, bounds.largest);
     bounds_[&result] = bounds;
     return bounds.error < bounds.largest / 10;

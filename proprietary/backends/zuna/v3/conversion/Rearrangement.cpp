@@ -65,9 +65,8 @@ LogicalResult LowerSpaceToDepth(mlir::qir::SpaceToDepthLayerOp layer, LoweringCo
 // How many channels side by side the result must have in memory, so that a picture can be stored at
 // once. Nothing when that can't be.
 std::optional<uint32_t> GetDepthToSpaceCMode(mlir::Operation* layer, const Shape& result) {
-  if (llvm::all_of(layer->getUsers(), [](mlir::Operation* user) {
-        return mlir::isa<mlir::qir::OutputLayerOp>(user);
-      })) {
+  // Whoever else reads the result, and be it to copy it into a second output, wants whole pixels.
+  if (layer->hasOneUse() && mlir::isa<mlir::qir::OutputLayerOp>(*layer->user_begin())) {
     return kDenseCMode;
   }
   const uint32_t size = GetDataTypeSize(result.type);

@@ -98,6 +98,28 @@ LogicalResult SettleRequirements(FuncOp function) {
   return mlir::success();
 }
 
+// A filter that the network computes has to fill a buffer of its own, or whole pictures of one.
+LogicalResult GatherFilters(FuncOp function) {
+  const auto isGathered = [](Value filter) {
+    BufferPitch whole, actual;
+    InitPitch(whole, filter, kDefaultCMode);
+    GetPitch(filter, actual);
+    return actual.base * actual.elemBytes % 16 == 0 && actual.pitchW == whole.pitchW &&
+           actual.pitchH == whole.pitchH && actual.pitchN == whole.pitchN;
+  };
+  llvm::SmallVector<OpOperand*> scattered;
+  function.walk([&](CbldWtOp loader) {
+    if (IsWeightNonConstant(loader) && !isGathered(loader.input())) {
+      scattered.push_back(&loader->getOpOperand(1));
+    }
+  });
+  for (OpOperand* filter : scattered) {
+    if (!ReadCopy(*filter)) return mlir::failure();
+    SetBufferCMode(filter->get(), kDefaultCMode);
+  }
+  return mlir::success();
+}
+
 void FollowSuggestions(FuncOp function) {
   for (const auto& [op, mode] : TakeNotes(function, kSuggestedCMode)) {
     for (Value operand : llvm::make_filter_range(op->getOperands(), IsTensor)) {
@@ -137,7 +159,7 @@ void PackOutputs(FuncOp function) {
 // Engines take their first operand in two modes, and what is only copied also channel by channel.
 void KeepLoadable(FuncOp function) {
   function.walk([](Operation* loader) {
-    if (!mlir::isa<CbldActOp, SbldAct1Op>(loader)) return;
+    if (!mlir::isa<CbldActOp, SbldAct1Op, SbldAct2Op, CbldWtOp, CfldBnOp>(loader)) return;
     const bool isCopy = mlir::isa<SteOp>(GetFirstUser(loader));
     const auto keep = [&](Value tensor) {
       DramBufferInterface owner = WalkToInterfaceOp(tensor);
@@ -174,7 +196,9 @@ void SelectBlocks(FuncOp function) {
 LogicalResult MaterializeBuffers(FuncOp function, uint32_t level, bool isSecondRun) {
   if (failed(SeparateHolders(function))) return mlir::failure();
   if (!isSecondRun) {
-    if (failed(SettleRequirements(function))) return mlir::failure();
+    if (failed(SettleRequirements(function)) || failed(GatherFilters(function))) {
+      return mlir::failure();
+    }
     FollowSuggestions(function);
     if (level >= 2) PackOutputs(function);
     KeepLoadable(function);

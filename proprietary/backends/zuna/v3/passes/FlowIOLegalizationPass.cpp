@@ -31,6 +31,17 @@ LogicalResult ReshapeOutput(Operation* store, uint32_t buffer, uint32_t block) {
   return mlir::success();
 }
 
+// A store that spreads pixels can't give them another shape, too: the buffer follows the engine.
+void WidenSpreadOutputs(mlir::FuncOp function) {
+  function.walk([](TnpsConvInterleaveOp view) {
+    Operation* const store = view.input().getDefiningOp();
+    DramBufferInterface owner = WalkToInterfaceOp(view.result());
+    if (GetIntAttr(store, kRequiredCMode) == 16 && owner.getBufferCMode() < 16) {
+      SetCMode(owner, kBufferCMode, 16);
+    }
+  });
+}
+
 // Copies tensors into buffers with other modes. Loaders that want the same share a copy: they come
 // in the order of the function.
 class Converter {
@@ -113,6 +124,7 @@ LogicalResult AlignInputs(mlir::FuncOp function, BufferAnalysis::Mode mode) {
 std::unique_ptr<mlir::Pass> CreateFlowIOLegalizationPass(uint32_t level) {
   return std::make_unique<FunctionPass>(
       "(anonymous namespace)::FlowIOLegalizationPass", [level](mlir::FuncOp function) {
+        WidenSpreadOutputs(function);
         if (level >= 2) {
           return mlir::success(succeeded(ConvertModes(function)) &&
                                succeeded(AlignInputs(function, BufferAnalysis::kAsNeeded)));

@@ -15,7 +15,7 @@ class LayersTest : public ZunaPhoneTest {};
 // At each level and on several cores by turns, which may change no byte.
 TEST_P(LayersTest, GiveTheNumbersOfTheProcessor) {
   const std::vector<std::string> kSettings[] = {
-      {"test", "--opt=0"},    {"test", "--opt=1"},  {"test", "--opt=3"},
+      {"test", "--opt=0"},      {"test", "--opt=1"},  {"test", "--opt=3"},
       {"test", "--num-zuna=2"}, {"test", "--opt-bw"}, {"test", "--num-zuna=4", "--opt=3"}};
   uint32_t count = 0;
   for (const test::ZunaLayer& layer : test::kLayers) {

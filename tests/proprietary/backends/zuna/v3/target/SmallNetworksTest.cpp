@@ -1,0 +1,99 @@
+#include "tests/support/ZunaRun.h"
+
+// A few layers, compiled as a whole and run on the accelerator's engine: each was wrong once.
+
+namespace quiren::zuna::V3_0 {
+namespace {
+
+using namespace test::zuna_run;  // NOLINT: this is what the tests are about
+using namespace qir;             // NOLINT
+using test::ZunaGraph;
+
+constexpr DataType kInt8 = DataType::Int8Symmetric, kUInt8 = DataType::UInt8Asymmetric,
+                   kInt16 = DataType::Int16Symmetric;
+
+Tensor* Slice(ZunaGraph& g, Tensor* x, std::vector<int32_t> begin, const Dimensions& dims) {
+  return g.Add<SliceLayer>({x->shape.type, dims, x->shape.quant},
+                           {x, g.MakeInts(std::move(begin)),
+                            g.MakeInts(std::vector<int32_t>(dims.begin(), dims.end()))});
+}
+
+// Rows become channels.
+Tensor* Turn(ZunaGraph& g, Tensor* x) {
+  const Shape& s = x->shape;
+  return g.Add<TransposeLayer>({s.type, {s[0], s[2], s[3], s[1]}, s.quant},
+                               {x, g.MakeInts({0, 2, 3, 1})});
+}
+
+// With the filter that another tensor is.
+Tensor* ConvolveBy(ZunaGraph& g, Tensor* x, Tensor* filter) {
+  return g.Convolve<Conv2DLayer>(x, filter, g.MakeBias(x, filter, filter->shape[0]),
+                                 {filter->shape[1], filter->shape[2]}, 4);
+}
+
+const struct {
+  const char* name;
+  DataType type;
+  Tensor* (*build)(ZunaGraph&);
+  float steps = 1;
+} kNetworks[] = {
+    {"a dilated convolution to few channels", kUInt8,
+     [](ZunaGraph& g) {
+       Tensor* x = g.Convolve<Conv2DLayer>(g.AddInput({1, 4, 10, 5}), 2,
+                                           {3, 3, {1, 1}, {2, 2, 2, 2}, {1, 2}});
+       return g.Add<ReLULayer>({x});
+     }},
+    {"a filter from within a pixel", kUInt8,
+     [](ZunaGraph& g) {
+       Tensor* x = Slice(g, g.AddInput({1, 4, 9, 16}), {0, 2, 8, 1}, {1, 1, 1, 3});
+       g.AddOutput(x);
+       return ConvolveBy(g, x, x);
+     }},
+    {"a filter of few channels", kInt8,
+     [](ZunaGraph& g) {
+       Tensor* x = g.AddInput({1, 2, 2, 1});
+       return ConvolveBy(g, x, x);
+     }},
+    {"rows of a transposed convolution become channels", kInt16,
+     [](ZunaGraph& g) {
+       Tensor *x = g.AddInput({1, 8, 2, 20}), *filter = g.MakeConstant({2, 2, 2, 20});
+       x = g.Add<TransposeConv2DLayer>(g.Type({1, 16, 4, 2}, 9),
+                                       {x, filter, g.MakeBias(x, filter, 2)}, NNSize{2, 2},
+                                       NNPadding{}, NNSize{1, 1});
+       g.AddOutput(g.Add<ReLULayer>({x}));
+       return Turn(g, x);
+     }},
+    {"blocks of channels as two outputs", kUInt8,
+     [](ZunaGraph& g) {
+       Tensor* x = g.Add<DepthToSpaceLayer>(g.Type({1, 4, 2, 1}), {g.AddInput({1, 2, 1, 4})}, 2u);
+       g.AddOutput(x);
+       return x;
+     }},
+    {"a part of an output that is read again", kInt16,
+     [](ZunaGraph& g) {
+       Tensor *a = g.AddInput({1, 2, 6, 4}), *b = g.AddInput({1, 2, 6, 4});
+       Tensor* product = g.Add<ElementWiseMulLayer>({a, b});
+       g.AddOutput(g.Add<ConcatLayer>(g.Type({1, 2, 6, 8}), {product, a}, 3u));
+       return g.Add<ElementWiseAddLayer>(g.Type({1, 2, 6, 4}, 2), {b, product});
+     }},
+};
+
+class SmallNetworksTest : public ZunaPhoneTest {};
+
+TEST_P(SmallNetworksTest, GiveTheNumbersOfTheirLayers) {
+  for (const auto& [name, type, build, steps] : kNetworks) {
+    for (const char* level : {"--opt=0", "--opt=1", "--opt=2", "--opt=3"}) {
+      SCOPED_TRACE(fmt::format("{} with {}", name, level));
+      ZunaGraph graph(type, target);
+      graph.AddOutput(build(graph));
+      EXPECT_TRUE(IsTaken(graph));
+      EXPECT_LE(RunAndCompare(graph, {"test", level}), 1.01f * steps);
+    }
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Generation, SmallNetworksTest,
+                         testing::Values(std::pair(TargetId::ZUNA_3_0, 3000000)));
+
+}  // namespace
+}  // namespace quiren::zuna::V3_0
