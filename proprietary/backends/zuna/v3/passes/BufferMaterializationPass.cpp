@@ -156,15 +156,17 @@ void PackOutputs(FuncOp function) {
   for (Operation* output : outputs) SetCMode(output, kBufferCMode, kDenseCMode);
 }
 
-// Engines take their first operand in two modes, and what is only copied also channel by channel.
+// Engines take their first operand in two modes, others and what is only copied also channel by
+// channel.
 void KeepLoadable(FuncOp function) {
   function.walk([](Operation* loader) {
     if (!mlir::isa<CbldActOp, SbldAct1Op, SbldAct2Op, CbldWtOp, CfldBnOp>(loader)) return;
-    const bool isCopy = mlir::isa<SteOp>(GetFirstUser(loader));
+    const bool knowsChannels =
+        !mlir::isa<CbldActOp, SbldAct1Op>(loader) || mlir::isa<SteOp>(GetFirstUser(loader));
     const auto keep = [&](Value tensor) {
       DramBufferInterface owner = WalkToInterfaceOp(tensor);
       const uint32_t mode = owner.getBufferCMode();
-      if (mode != 4 && mode != 16 && !(mode == 1 && isCopy)) owner->removeAttr(kBufferCMode);
+      if (mode != 4 && mode != 16 && !(mode == 1 && knowsChannels)) owner->removeAttr(kBufferCMode);
     };
     const Value tensor = loader->getOperand(1);
     if (auto concat = tensor.getDefiningOp<FusedConcatOp>()) {
