@@ -181,6 +181,7 @@ void NarrowSmallTensors(FuncOp function) {
   function.walk([](DramBufferInterface owner) {
     if (owner->getNumResults() == 0 || owner->hasAttr(kBufferCMode)) return;
     const Value tensor = owner->getResult(0);
+    if (!IsTensor(tensor)) return;
     const qir::Shape& shape = mlir::qir::GetValueShape(tensor);
     if (shape.GetRank() != 4 || shape.Back() > 4) return;
     DramBufferInterface holder = WalkToInterfaceOp(tensor);

@@ -1,4 +1,3 @@
-#include "host/platform/LogRecords.h"
 #include "tests/support/ZunaPassTest.h"
 
 // Which buffer a tensor lies in, and how.
@@ -51,6 +50,37 @@ TEST_F(BufferPassesTest, GivesTheFirstReaderItsMode) {
   ASSERT_TRUE(Run(CreateBufferMaterializationPass(0, false)));
   EXPECT_EQ(GetMode(input), 4u);
   EXPECT_EQ(CountFlows(), 4u);
+}
+
+// Two readers share a copy.
+TEST_F(BufferPassesTest, ConvertsWhatEnginesCantRead) {
+  const Value input = AddInput({1, 8, 8, 16}), gray = AddInput({1, 8, 8, 1});
+  Require(gray, "BufferCMode", 1);
+  for (const Value& tensor : {input, input, input, gray}) Activate(tensor);
+  for (const auto& [flow, mode] : {std::pair(0, 4), {1, 4}, {2, 16}, {3, 4}}) {
+    Require(GetLoader(flow), "BufferCModeRequirement", mode);
+  }
+  ASSERT_TRUE(Run(CreateFlowIOLegalizationPass(2)));
+  EXPECT_EQ(CountFlows(), 5u);
+  test::SteOp copy = FindAll<test::SteOp>().front();
+  EXPECT_EQ(GetIntAttr(copy, "BlockCModeRequirement"), 16);
+  EXPECT_EQ(GetMode(copy), 4u);
+  EXPECT_TRUE(copy->hasAttr("EnableReshapeForOutput"));
+}
+
+TEST_F(BufferPassesTest, ReshapesResultsForNarrowBuffers) {
+  const Value input = AddInput({1, 8, 8, 16});
+  for (const auto& [buffer, block, reshapes] :
+       {std::tuple(1, 4, true), {4, 16, true}, {4, 1, false}, {16, 4, false}}) {
+    const Value result = Activate(input);
+    Require(result, "BufferCMode", buffer);
+    Require(result, "BufferCModeRequirement", block);
+    ASSERT_TRUE(Run(CreateFlowIOLegalizationPass(2)));
+    EXPECT_EQ(result.getDefiningOp()->hasAttr("EnableReshapeForOutput"), reshapes);
+  }
+  Require(input, "BufferCMode", 8);
+  Require(GetLoader(0), "BufferCModeRequirement", 16);
+  EXPECT_FALSE(Run(CreateFlowIOLegalizationPass(2)));
 }
 
 }  // namespace
