@@ -23,10 +23,10 @@ LogicalResult LowerWake(LoweringContext& context) {
   const mlir::Attribute number = context.source->getAttr("QIR.Meta.HSEID");
   if (!number) return mlir::failure();
   const ShapeType byte = context.GetType({qir::DataType::UInt8Asymmetric, {1, 1, 1, 1}});
-  context.StartLayerBlock();
   const uint8_t zero = 0;
   auto constant =
       context.Create<ConstTensorOp>(byte, mlir::qir::DataCopyAttr::get(context.GetContext(), zero));
+  context.StartLayerBlock();
   auto store = context.Create<SteOp>(byte, context.Load(constant));
   Signal(context.Create<WakeUpOp>(mlir::Type(), store), number);
   context.EndLayerBlock();

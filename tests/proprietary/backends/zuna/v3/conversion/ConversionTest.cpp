@@ -309,9 +309,9 @@ TEST_F(Conversion, SignalsAndBranches) {
   ASSERT_EQ(flows.size(), 2);
   EXPECT_EQ(GetInteger(flows[0], "QIR.Meta.BranchId"), 7);
   EXPECT_FALSE(flows[1]->hasAttr("QIR.Meta.BranchId"));
-  // A flow is its own successor, and the next one follows.
+  // A flow is its own successor, and the next one follows, behind the byte that it writes.
   EXPECT_EQ(flows[0]->getSuccessor(0), flows[0]->getBlock());
-  EXPECT_EQ(flows[0]->getSuccessor(1), flows[1]->getBlock());
+  EXPECT_EQ(flows[0]->getSuccessor(1)->getSuccessor(0), flows[1]->getBlock());
 }
 
 // What flows can't do, or only with values that are known now.

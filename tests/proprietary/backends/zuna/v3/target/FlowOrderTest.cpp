@@ -49,5 +49,35 @@ TEST(FlowOrder, LetsFlowsReadWhatTheyWant) {
   std::printf("%zu layers in %zu flows\n", numLayers, numFlows);
 }
 
+// Signals to and from other accelerators stay where the graph has them, however flows are joined.
+TEST(FlowOrder, KeepsSignalsInPlace) {
+  for (uint32_t level = 0; level < 4; ++level) {
+    test::ZunaGraph network(qir::DataType::UInt8Asymmetric, TargetId::ZUNA_3_0);
+    const auto signal = [&]<typename Layer>(int id) {
+      auto* layer =
+          qir::GraphBuilder(network.graph).Insert(network.context.CreateLayer<Layer>({}, {}));
+      layer->annotations.Set(network.context.InternString("HSEID"),
+                             network.context.CreateAnnotation(qir::AnnotationKind::UInt32, id));
+    };
+    qir::Tensor* x = network.Convolve<qir::Conv2DLayer>(network.AddInput({1, 8, 8, 16}), 16, {});
+    signal.operator()<qir::WakeLayer>(3);
+    signal.operator()<qir::WaitLayer>(4);
+    network.AddOutput(network.Convolve<qir::Conv2DLayer>(x, 16, {}));
+    CompilerOptions options;
+    options.optimizationLevel = level;
+    const auto context = qir::MakeContext();
+    mlir::zuna::V3_0::LoadZunaDialects(*context);
+    auto module = MakeFlows(*context, network.graph, options, 1);
+    ASSERT_TRUE(module);
+    std::string order;
+    module->walk([&](mlir::Operation* op) {
+      using namespace mlir::zuna::V3_0;  // NOLINT: operations
+      if (mlir::isa<ConvOp, WakeUpOp, WaitOp>(op))
+        order += op->getName().stripDialect().str() + " ";
+    });
+    EXPECT_EQ(order, "CONV wake_up wait CONV ");
+  }
+}
+
 }  // namespace
 }  // namespace quiren::zuna::V3_0
