@@ -26,15 +26,7 @@ class RandomZunaNetwork : public CommandNetwork {
   // Pictures have few rows and columns, or between 17 and `side` when that is more.
   RandomZunaNetwork(uint32_t seed, compiler::TargetId::Kind generation, Purpose purpose,
                     TakesLayer takesLayer = {}, uint32_t side = 0)
-      : CommandNetwork(DrawType(seed, takesLayer != nullptr), generation),
-        takesLayer_(std::move(takesLayer)),
-        isProof_(purpose != Purpose::kNumbers),
-        hasFlows_(purpose == Purpose::kFlows),
-        hasOwnScales_(!isProof_ && seed / 4 % 2),
-        side_(side),
-        draw_{std::mt19937(seed)} {
-    fuses = seed / 4 % 2;
-    bridgesEnds = seed / 8 % 4 == 0;
+      : RandomZunaNetwork(Empty(), seed, generation, purpose, std::move(takesLayer), side) {
     for (uint32_t i = draw_(1, 2); i != 0; --i) {
       tensors_.push_back(
           AddInput({draw_(0, 5) ? 1 : draw_(2, 4), DrawSide(), DrawSide(), DrawChannels()}));
@@ -43,17 +35,10 @@ class RandomZunaNetwork : public CommandNetwork {
     std::vector<uint32_t> kinds(draw_(2, 4));
     for (uint32_t& kind : kinds) kind = draw_(0, takesLayer_ ? 13 : 12);
     for (uint32_t i = draw_(3, 12); i != 0; --i) {
-      Tensor* result = AddLayer(kinds[draw_(0, kinds.size() - 1)], Pick());
-      if (!result) continue;
-      if (SetRange(*result) && IsTaken(*result->GetProducer())) {
-        tensors_.push_back(result);
-      } else {
-        graph.Erase(result->GetProducer());
-      }
+      Tensor* result = Keep(AddLayer(kinds[draw_(0, kinds.size() - 1)], Pick()));
+      if (result) tensors_.push_back(result);
     }
-    for (Tensor* tensor : tensors_) {
-      if (tensor->GetProducer() && (tensor->uses.empty() || draw_(0, 9) == 0)) AddOutput(tensor);
-    }
+    AddOutputs();
   }
 
   // Whether the accelerator takes all layers. That can depend on who reads a result.
@@ -65,9 +50,37 @@ class RandomZunaNetwork : public CommandNetwork {
   // How far a result may be off, when each layer rounds as well as its accelerator should.
   float GetTolerance(const qir::Tensor& tensor) const { return GetBounds(tensor).error; }
 
- private:
+ protected:
   using Tensor = qir::Tensor;
   using Dimensions = qir::Dimensions;
+
+  struct Empty {};
+  RandomZunaNetwork(Empty, uint32_t seed, compiler::TargetId::Kind generation, Purpose purpose,
+                    TakesLayer takesLayer = {}, uint32_t side = 0)
+      : CommandNetwork(DrawType(seed, takesLayer != nullptr), generation),
+        takesLayer_(std::move(takesLayer)),
+        isProof_(purpose != Purpose::kNumbers),
+        hasFlows_(purpose == Purpose::kFlows),
+        hasOwnScales_(!isProof_ && seed / 4 % 2),
+        side_(side),
+        draw_{std::mt19937(seed)} {
+    fuses = seed / 4 % 2;
+    bridgesEnds = seed / 8 % 4 == 0;
+  }
+
+  // The result of a new layer; null when there is none, or nobody would run the layer.
+  Tensor* Keep(Tensor* result) {
+    if (!result || (SetRange(*result) && IsTaken(*result->GetProducer()))) return result;
+    graph.Erase(result->GetProducer());
+    return nullptr;
+  }
+
+  // What nobody reads, and sometimes others.
+  void AddOutputs() {
+    for (Tensor* tensor : tensors_) {
+      if (tensor->GetProducer() && (tensor->uses.empty() || draw_(0, 9) == 0)) AddOutput(tensor);
+    }
+  }
 
   // Of the numbers in a tensor.
   struct Bounds {

@@ -6,6 +6,7 @@
 
 #include "host/soc/Soc.h"
 #include "quiren/proprietary/zuna1/CommandRecord.h"
+#include "quiren/proprietary/zuna3/Commands.h"
 
 namespace quiren::test {
 
@@ -19,14 +20,16 @@ class ReversingEngine : public host::soc::Engine {
 
   std::unique_ptr<host::soc::Job> Start(const host::soc::SubCommand& command) override {
     if (command.core == 0) jobs_ = std::make_shared<Jobs>();
-    const std::span<uint8_t> code = command.buffers[1];
-    for (size_t i = 0; ignoresWaits && i + sizeof(zuna1::CommandRecord) <= code.size();
-         i += sizeof(zuna1::CommandRecord)) {
-      reinterpret_cast<zuna1::CommandRecord&>(code[i]).SetLowBits(zuna1::Field::waits, 0);
+    if (ignoresWaits) {
+      const bool isZuna3 = command.buffers[0].size() == 32;  // bytes of metadata
+      isZuna3 ? RemoveWaits3(command.buffers[2]) : RemoveWaits(command.buffers[1]);
     }
     jobs_->push_back(engine_.Start(command));
     return jobs_->back() ? std::make_unique<Turn>(jobs_, jobs_->size()) : nullptr;
   }
+
+  // That run code of the last pack.
+  size_t CountCores() const { return jobs_ ? jobs_->size() : 0; }
 
   bool ignoresWaits = false;
 
@@ -40,6 +43,22 @@ class ReversingEngine : public host::soc::Engine {
     std::shared_ptr<Jobs> jobs;
     size_t fromEnd;
   };
+
+  static void RemoveWaits(std::span<uint8_t> code) {
+    for (size_t i = 0; i + sizeof(zuna1::CommandRecord) <= code.size();
+         i += sizeof(zuna1::CommandRecord)) {
+      reinterpret_cast<zuna1::CommandRecord&>(code[i]).SetLowBits(zuna1::Field::waits, 0);
+    }
+  }
+  static void RemoveWaits3(std::span<uint8_t> code) {
+    const std::span words(reinterpret_cast<uint32_t*>(code.data()), code.size() / 4);
+    for (zuna3::StreamReader reader(words); const auto packet = reader.Next();) {
+      if (const zuna3::Command* wait = packet->Find(zuna3::CommandId::WAIT_VID)) {
+        const size_t at = wait->words - words.data();
+        words[at + 1] = words[at + 2] = ~0u;  // no signals
+      }
+    }
+  }
 
   Engine& engine_;
   std::shared_ptr<Jobs> jobs_;  // of the pack that starts

@@ -1,0 +1,137 @@
+#include "tests/support/FusingZunaNetwork.h"
+#include "tests/support/ReversingEngine.h"
+#include "tests/support/ZunaRun.h"
+
+// Networks that nobody thought of, compiled for the accelerator and run on its engine.
+
+namespace quiren::zuna::V3_0 {
+namespace {
+
+using namespace test::zuna_run;  // NOLINT: this is what the tests are about
+using test::FusingZunaNetwork;
+using test::RandomZunaNetwork;
+using Arguments = std::vector<std::string>;
+
+// Counts batches of commands on their way to the accelerator.
+struct CountingEngine : host::soc::Engine {
+  CountingEngine() { host::soc::SetEngine(kType, this); }
+  ~CountingEngine() override { host::soc::SetEngine(kType, nullptr); }
+  std::unique_ptr<host::soc::Job> Start(const host::soc::SubCommand& command) override {
+    const std::span<const uint8_t> code = command.buffers[2];
+    const auto* const words = reinterpret_cast<const uint32_t*>(code.data());
+    for (zuna3::StreamReader reader({words, code.size() / 4}); const auto packet = reader.Next();) {
+      batches += packet->position == 0;
+    }
+    return engine.Start(command);
+  }
+
+  static constexpr auto kType = host::soc::EngineType::kZuna;
+  Engine& engine = *host::soc::FindEngine(kType);
+  size_t batches = 0;
+};
+
+std::unique_ptr<RandomZunaNetwork> Make(uint32_t seed) {
+  if (seed % 2) return std::make_unique<FusingZunaNetwork>(seed / 2);
+  return std::make_unique<RandomZunaNetwork>(seed / 2, TargetId::ZUNA_3_0,
+                                             RandomZunaNetwork::Purpose::kNumbers);
+}
+
+class RandomNetworksTest : public ZunaPhoneTest {
+ protected:
+  // QUIREN_RANDOM_NETWORKS says how many, QUIREN_FIRST with which one it begins. Calls
+  // `test(network, its seed)` for each that the accelerator takes.
+  template <typename Test>
+  static uint32_t ForEachNetwork(uint32_t count, Test test) {
+    const char *given = std::getenv("QUIREN_RANDOM_NETWORKS"), *start = std::getenv("QUIREN_FIRST");
+    if (given) count = std::atoi(given);
+    const uint32_t first = start ? std::atoi(start) : 0;
+    uint32_t taken = 0;
+    for (uint32_t seed = first; seed < first + count; ++seed) {
+      const auto network = Make(seed);
+      if (!network->IsTaken()) continue;
+      ++taken;
+      SCOPED_TRACE(
+          fmt::format("network {}\n{}", seed, test::command_proof::ToText(network->graph)));
+      test(*network, seed);
+    }
+    EXPECT_GE(taken, count * 9 / 10);
+    return taken;
+  }
+};
+
+TEST_P(RandomNetworksTest, GiveTheNumbersOfTheirLayers) {
+  const Arguments kSettings[] = {{"test", "--opt=0"},
+                                 {"test", "--opt=1", "--num-zuna=2"},
+                                 {"test", "--opt=2"},
+                                 {"test", "--opt=3", "--num-zuna=4"},
+                                 {"test", "--opt=3"}};
+  size_t layers[std::size(kSettings)] = {}, batches[std::size(kSettings)] = {};
+  ForEachNetwork(200, [&](RandomZunaNetwork& network, uint32_t seed) {
+    const size_t setting = seed / 2 % std::size(kSettings);
+    layers[setting] += network.graph.size() - network.graph.outputs.size();
+    std::vector<float> tolerances;
+    for (const qir::OutputLayer* output : network.graph.outputs) {
+      tolerances.push_back(network.GetTolerance(*output->GetInput(0)));
+    }
+    CountingEngine engine;
+    const Results results = CompileAndRun(network, kSettings[setting]);
+    batches[setting] += engine.batches;
+    EXPECT_LE(Compare(results, [&](size_t output, float) { return tolerances[output]; }), 1.01f)
+        << fmt::to_string(fmt::join(kSettings[setting], " "));
+  });
+  for (size_t i = 0; i < std::size(kSettings); ++i) {
+    fmt::print("{}: {} layers in {} batches\n", fmt::join(kSettings[i], " "), layers[i],
+               batches[i]);
+  }
+  EXPECT_LT(batches[4], layers[4]) << "hardly anything is fused";
+}
+
+// At every level, on any number of cores, whichever of them is faster, and from a file, too.
+TEST_P(RandomNetworksTest, GiveTheSameBytesEveryTime) {
+  uint32_t spoilt = 0, split = 0;
+  ForEachNetwork(40, [&](RandomZunaNetwork& network, uint32_t seed) {
+    const test::NetworkExample example(network.graph);
+    const auto runtime = Compile(network, {"test"}).runtime;
+    ASSERT_TRUE(runtime);
+    const auto expected = example.Infer(*runtime);
+    ASSERT_TRUE(expected);
+
+    test::NetworkExample other = example;
+    for (Values& values : other.inputs) std::ranges::reverse(values);
+    ASSERT_TRUE(other.Infer(*runtime));
+    EXPECT_EQ(example.Infer(*runtime), expected) << "behind another inference";
+
+    for (const Arguments& setting : {Arguments{"test", "--opt=0"},
+                                     {"test", "--opt=1"},
+                                     {"test", "--opt=3"},
+                                     {"test", "--opt-bw"},
+                                     {"test", "--disable-gba"},
+                                     {"test", "--l1-size-kb=1024"},
+                                     {"test", "--opt=3", "--num-zuna=2"},
+                                     {"test", "--num-zuna=4"}}) {
+      SCOPED_TRACE(fmt::to_string(fmt::join(setting, " ")));
+      std::vector<uint8_t> stored;
+      const auto changed = Compile(*Make(seed), setting, &stored).runtime;
+      ASSERT_TRUE(changed);
+      EXPECT_EQ(example.Infer(*changed), expected);
+      test::ReversingEngine engine;
+      const auto restoreAndInfer = [&] {
+        const auto restored = Runtime::CreateDefault();
+        return restored->RestoreCompiledNetwork(stored) ? example.Infer(*restored) : std::nullopt;
+      };
+      EXPECT_EQ(restoreAndInfer(), expected) << "restored";
+      if (engine.CountCores() < 2) continue;
+      ++split;
+      engine.ignoresWaits = true;
+      spoilt += restoreAndInfer() != expected;
+    }
+  });
+  EXPECT_GT(split, 0u);
+  EXPECT_GT(spoilt, split / 4) << "signals hardly matter";
+}
+
+INSTANTIATE_TEST_SUITE_P(Generation, RandomNetworksTest,
+                         testing::Values(std::pair(TargetId::ZUNA_3_0, 3000000)));
+
+}  // namespace
+}  // namespace quiren::zuna::V3_0

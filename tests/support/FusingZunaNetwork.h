@@ -1,0 +1,147 @@
+#pragma once
+
+#include "tests/support/RandomZunaNetwork.h"
+
+namespace quiren::test {
+
+// Networks of layers that ZUNA 3.0 likes to compute tile by tile, one behind the other, without
+// memory in between. Pictures are large enough to need several tiles.
+class FusingZunaNetwork : public RandomZunaNetwork {
+ public:
+  explicit FusingZunaNetwork(uint32_t seed)
+      : RandomZunaNetwork(Empty(), seed, compiler::TargetId::ZUNA_3_0, Purpose::kNumbers) {
+    for (uint32_t i = draw_(1, 2); i != 0; --i) {
+      constexpr uint32_t kChannels[] = {1, 3, 4, 8, 16, 16, 24, 32, 64};
+      tensors_.push_back(
+          AddInput({1, DrawExtent(), DrawExtent(), kChannels[draw_(0, std::size(kChannels) - 1)]}));
+    }
+    for (uint32_t i = draw_(2, 6); i != 0; --i) Add(draw_(0, 11), Pick());
+    AddOutputs();
+  }
+
+ private:
+  uint32_t DrawExtent() { return draw_(0, 1) ? draw_(16, 64) : draw_(3, 20); }
+
+  // The result of a layer that others may read; null without one.
+  Tensor* Note(Tensor* result) {
+    result = Keep(result);
+    if (result) tensors_.push_back(result);
+    return result;
+  }
+
+  void Add(uint32_t pattern, Tensor* x) {
+    const Dimensions dims = x->shape.dims();
+    switch (pattern) {
+      case 0:
+      case 1:
+        Filter(x, draw_(2, 5));
+        return;
+      case 2:  // x + f(x)
+      case 3:
+        if (Tensor* y = Filter(x, draw_(1, 3))) Join(x, y);
+        return;
+      case 4: {  // x · sigmoid(x)
+        Tensor* y = Note(ZunaGraph::Add<qir::SigmoidLayer>({x}));
+        if (y) Note(ZunaGraph::Add<qir::ElementWiseMulLayer>(InAnyOrder(x, y)));
+        return;
+      }
+      case 5: {  // x · g(mean of x)
+        Tensor* y = Note(Pool<qir::AvgPool2DLayer>(x, {dims[1], dims[2]}));
+        for (uint32_t i = draw_(1, 2); y && i != 0; --i) {
+          y = Note(AddConvolution<qir::Conv2DLayer>(y, i == 1 ? dims[3] : draw_(4, 16), {1, 1}));
+        }
+        if (y && draw_(0, 1)) y = Note(ZunaGraph::Add<qir::SigmoidLayer>({y}));
+        if (y) Note(ZunaGraph::Add<qir::ElementWiseMulLayer>(x->shape, {x, y}));
+        return;
+      }
+      case 6: {  // two results behind each other
+        Tensor *a = Filter(x, 1, false), *b = Filter(x, draw_(0, 1), false);
+        if (!a || !b) return;
+        qir::Shape both = a->shape;
+        both[3] += b->shape[size_t{3}];
+        a = Note(ZunaGraph::Add<qir::ConcatLayer>(both, InAnyOrder(a, b), 3u));
+        if (a) Filter(a, 1);
+        return;
+      }
+      case 7: {  // several readers of different parts
+        Tensor* y = Filter(x, 1);
+        for (uint32_t i = draw_(1, 3); y && i != 0; --i) {
+          Tensor* part = Note(AddSlice(y));
+          if (part) Filter(part, 1);
+        }
+        return;
+      }
+      case 8:
+        if (Tensor* y = Note(Resize(x))) Filter(y, draw_(1, 2));
+        return;
+      case 9:
+        if (Tensor* y = Note(AddRareConvolution(x, DrawWindow()))) Filter(y, 1);
+        return;
+      case 10:
+        if (Tensor* y = Note(AddBlocks(x))) Note(AddBlocks(y));
+        return;
+      default:
+        if (Tensor* y =
+                Note(draw_(0, 1) ? AddFunction(x) : Pool<qir::MaxPool2DLayer>(x, DrawWindow())))
+          Filter(y, 1);
+    }
+  }
+
+  llvm::SmallVector<Tensor*, 2> InAnyOrder(Tensor* a, Tensor* b) {
+    return draw_(0, 1) ? llvm::SmallVector<Tensor*, 2>{a, b} : llvm::SmallVector<Tensor*, 2>{b, a};
+  }
+
+  // One convolution after the other, some with an activation. Null when there is no room for one.
+  Tensor* Filter(Tensor* x, uint32_t count, bool mayCut = true) {
+    for (; x && count != 0; --count) {
+      Window window = draw_(0, 2) ? DrawWindow() : Window{1, 1};
+      if (!mayCut || draw_(0, 1)) {  // keeps the extents
+        const uint32_t before = (window.height - 1) / 2, after = window.height / 2;
+        window.stride = {1, 1};
+        window.padding = {before, after, after, before};
+      }
+      const bool isDepthwise = draw_(0, 2) == 0;
+      const uint32_t channels =
+          std::min(DrawChannels(), uint32_t{kMostWork / x->shape.GetNumElements()});
+      if (channels == 0) return nullptr;
+      x = Note(isDepthwise ? AddConvolution<qir::DepthwiseConv2DLayer>(x, x->shape[3], window)
+                           : AddConvolution<qir::Conv2DLayer>(x, channels, window));
+      if (x && draw_(0, 3) == 0) x = Note(AddFunction(x));
+    }
+    return x;
+  }
+
+  // Adds or the like what has been made of x to the middle of x.
+  void Join(Tensor* x, Tensor* y) {
+    const Dimensions &from = x->shape, &to = y->shape;
+    if (to[1] > from[1] || to[2] > from[2]) return;
+    if (to[3] != from[3]) {
+      y = Note(AddConvolution<qir::Conv2DLayer>(y, from[3], {1, 1}));
+      if (!y) return;
+    }
+    if (to[1] != from[1] || to[2] != from[2]) {
+      const auto middle = [&](size_t axis) {
+        return static_cast<int32_t>((from[axis] - to[axis]) / 2);
+      };
+      const Dimensions dims{to[0], to[1], to[2], from[3]};
+      x = Note(Move<qir::SliceLayer>(
+          dims, {x, MakeInts({0, middle(1), middle(2), 0}), MakeInts({dims.begin(), dims.end()})}));
+      if (!x) return;
+    }
+    const auto operands = InAnyOrder(x, y);
+    switch (draw_(0, 3)) {
+      case 0:
+        Note(ZunaGraph::Add<qir::ElementWiseSubLayer>(operands));
+        return;
+      case 1:
+        Note(ZunaGraph::Add<qir::ElementWiseMulLayer>(operands));
+        return;
+      default:
+        Note(ZunaGraph::Add<qir::ElementWiseAddLayer>(operands));
+    }
+  }
+
+  static constexpr uint32_t kMostWork = 1 << 21;  // products with a window of one pixel
+};
+
+}  // namespace quiren::test
