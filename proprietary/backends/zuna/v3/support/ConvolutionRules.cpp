@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "proprietary/backends/zuna/DilatedConvolution.h"
 #include "proprietary/backends/zuna/OutputStage.h"
 #include "proprietary/backends/zuna/QuantizedMultiplier.h"
@@ -109,10 +107,6 @@ void CheckComputedFilter(const Conv2DBase& layer, LayerReport& report) {
   report.Need(!layer.HasDynamicWeight() || (layer.stride.height <= filter[Dimensions::H] &&
                                             layer.stride.width <= filter[Dimensions::W]),
               "For Dynamic weight, stride must smaller than or equal to filter shape");
-}
-
-bool HasLargePadding(const NNPadding& padding) {
-  return std::max({padding.top, padding.right, padding.bottom, padding.left}) > 15;
 }
 
 void CheckPadding(const Conv2DBase& layer, LayerReport& report) {

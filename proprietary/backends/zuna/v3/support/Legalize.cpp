@@ -22,12 +22,6 @@ using qir::Layer;
 using qir::Shape;
 using qir::Tensor;
 
-constexpr uint32_t kMostPadding = 15;
-
-bool HasLargePadding(const NNPadding& padding) {
-  return std::max({padding.top, padding.right, padding.bottom, padding.left}) > kMostPadding;
-}
-
 class LayerLegalizer : public LegalizationVisitor {
  public:
   using LegalizationVisitor::LegalizationVisitor;
@@ -77,8 +71,7 @@ class LayerLegalizer : public LegalizationVisitor {
   }
 
   void VisitTransposeConv2DLayer(const qir::TransposeConv2DLayer& layer) override {
-    if (SplitPictures(layer) || SplitOutputs(layer)) return;
-    RewriteTransposeConv2D(*this, layer);
+    if (!SplitOutputs(layer)) RewriteTransposeConv2D(*this, layer);
   }
 
  private:
@@ -97,23 +90,6 @@ class LayerLegalizer : public LegalizationVisitor {
   static uint32_t CountPhases(const qir::Conv2DBase& layer) {
     return ConvolutionAxis(layer, qir::Dimensions::H).GetPhaseCount() *
            ConvolutionAxis(layer, qir::Dimensions::W).GetPhaseCount();
-  }
-
-  // The store that puts the phases together has room for one.
-  bool SplitPictures(const qir::TransposeConv2DLayer& layer) {
-    Shape from = layer.GetInput(0)->shape, to = layer.GetOutput()->shape;
-    if (from.IsDynamic() || from[0] <= 1) return false;
-    const uint32_t count = from[0];
-    from[0] = to[0] = 1;
-    qir::GraphBuilder builder = Builder();
-    std::vector<Tensor*> parts;
-    for (uint32_t i = 0; i < count; ++i) {
-      Tensor* picture = Load(builder, from, layer.GetInput(0), {.n = i});
-      parts.push_back(
-          Transposed(builder, layer, to, picture, layer.GetInput(1), layer.GetInput(2)));
-    }
-    builder.Create<qir::ConcatLayer>(layer.GetOutput()->shape, parts, 0u);
-    return true;
   }
 
   // As many outputs at a time as fit.
@@ -215,6 +191,10 @@ std::optional<qir::Expansion> Legalize(qir::Context& context, Layer& layer,
                                                 : llvm::all_of(expansion.layers, HasConversion);
   if (visitor.hasFailed || !isLegal) return std::nullopt;
   return expansion;
+}
+
+bool HasLargePadding(const NNPadding& padding) {
+  return std::max({padding.top, padding.right, padding.bottom, padding.left}) > 15;
 }
 
 bool IsDilationSupported(const qir::Conv2DBase& layer) {

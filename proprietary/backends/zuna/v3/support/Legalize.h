@@ -19,6 +19,9 @@ std::optional<qir::Expansion> Legalize(qir::Context& context, qir::Layer& layer,
 // Whether the compiler has a conversion for the layer.
 bool HasConversion(const qir::Layer& layer);
 
+// Whether there is more padding on a side than a command's field holds.
+bool HasLargePadding(const NNPadding& padding);
+
 // Whether the step between rows and columns that a convolution reads is one that it has.
 bool IsDilationSupported(const qir::Conv2DBase& layer);
 
