@@ -143,12 +143,15 @@ void PackOutputs(FuncOp function) {
     auto output =
         mlir::dyn_cast<OutputTensorOp>(WalkToInterfaceOp(store->getResult(0)).getOperation());
     if (!output || output->hasAttr(kBufferCMode) || !output.input().hasOneUse()) return;
-    const qir::Shape& shape = mlir::qir::GetValueShape(store->getResult(0));
-    const Dimensions dims = NormalizeTo4D(shape.dims());
+    // It can be a part of the output that is stored.
+    const qir::Shape& whole = mlir::qir::GetValueShape(output.input());
+    const Dimensions dims = NormalizeTo4D(whole.dims());
     const uint64_t picture = uint64_t{dims[1]} * dims[2] * dims[3];
+    const uint32_t pictures =
+        NormalizeTo4D(mlir::qir::GetValueShape(store->getResult(0)).dims())[Dimensions::N];
     if (analysis.IsShifted(store->getOperand(0)) ||
         mlir::isa<TnpsConvInterleaveOp>(GetFirstUser(store)) ||
-        (dims[0] > 1 && picture % (16 / GetElementByteSize(shape.type)) != 0)) {
+        (pictures > 1 && picture % (16 / GetElementByteSize(whole.type)) != 0)) {
       return;
     }
     outputs.push_back(output);

@@ -76,6 +76,15 @@ const struct {
        g.AddOutput(g.Add<ConcatLayer>(g.Type({1, 2, 6, 8}), {product, a}, 3u));
        return g.Add<ElementWiseAddLayer>(g.Type({1, 2, 6, 4}, 2), {b, product});
      }},
+    {"parts of pictures whose bytes fill no whole lines", DataType::Float16,
+     [](ZunaGraph& g) {
+       return g.Convolve<Conv2DLayer>(g.AddInput({3, 5, 5, 16}), 100, {1, 1, {1, 1}, {}, {4, 4}});
+     }},
+    {"a convolution of channels from the middle", kInt8,
+     [](ZunaGraph& g) {
+       Tensor* x = Slice(g, g.AddInput({1, 8, 8, 32}), {0, 0, 0, 3}, {1, 8, 8, 12});
+       return g.Convolve<Conv2DLayer>(x, 16, {});
+     }},
 };
 
 class SmallNetworksTest : public ZunaPhoneTest {};
