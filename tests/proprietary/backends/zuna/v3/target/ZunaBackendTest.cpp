@@ -96,15 +96,25 @@ std::unique_ptr<dla::CompiledResult> CompileAlone(Network& network, Runtime& run
 }
 
 TEST_F(ZunaBackendTest, KeepsItsSettingsInSections) {
-  Network network;
-  AddBranches(network, 1);
   const auto runtime = Runtime::CreateDefault();
+  const auto getTags = [](const dla::CompiledResult& result) {
+    std::vector<uint32_t> tags;
+    for (const SectionRecord& section : result.mRawSections) tags.push_back(section.GetTag());
+    return tags;
+  };
+  Network network, debugged;
+  AddBranches(network, 1);
   const auto result = CompileAlone(network, *runtime);
   ASSERT_TRUE(result);
-  std::vector<uint32_t> tags;
-  for (const SectionRecord& section : result->mRawSections) tags.push_back(section.GetTag());
-  EXPECT_THAT(tags, ElementsAre(2000, 2002, 3000));
+  EXPECT_THAT(getTags(*result), ElementsAre(2000, 2002, 3000));
   EXPECT_THAT(result->mRawSections[0].mData, ElementsAre(8, 0, 0, 0, 4, 0, 0, 0, 0, 0x28, 0, 0));
+
+  AddBranches(debugged, 1);
+  CompilerOptions options;
+  options.debugInfo = true;
+  const auto other = CompileAlone(debugged, *runtime, options);
+  ASSERT_TRUE(other);
+  EXPECT_THAT(getTags(*other), ElementsAre(2000, 2002, 1, 3000));
 }
 
 // Who signals other accelerators, or runs beside other networks, has one core.
