@@ -78,7 +78,7 @@ class CopyModule {
   // Returns the first tensor, when it has read all of them.
   Value Flow(std::initializer_list<Value> tensors, uint8_t core = 0, const char* layer = nullptr) {
     Prepare();
-    mlir::Block& flow = zuna::V3_0::SplitBlock(function.back().back());
+    mlir::Block& flow = zuna::V3_0::SplitFlowBlock(function.back().back());
     builder.setInsertionPointToStart(&flow);
     const mlir::Location location =
         layer ? mlir::Location(mlir::NameLoc::get(builder.getStringAttr(layer)))
@@ -93,7 +93,7 @@ class CopyModule {
       }
     }
     Value result = Create<SteOp>(type, first);
-    mlir::Block& end = zuna::V3_0::SplitBlock(flow.back());
+    mlir::Block& end = zuna::V3_0::SplitFlowBlock(flow.back());
     flow.back().erase();
     builder.setInsertionPointToEnd(&flow);
     Create<FlowIndicatorOp>(core, &flow, &end);

@@ -6,7 +6,7 @@ namespace {
 
 mlir::LogicalResult ScheduleBlocks(mlir::FuncOp function) {
   for (mlir::Block& block : llvm::make_early_inc_range(function)) {
-    if (GetFlow(block)) SplitBlock(block.front());
+    if (GetFlow(block)) SplitFlowBlock(block.front());
   }
   llvm::SmallVector<mlir::Block*> blocks;
   llvm::DenseMap<mlir::Block*, size_t> positions;

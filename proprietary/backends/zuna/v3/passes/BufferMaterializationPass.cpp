@@ -49,7 +49,7 @@ LogicalResult SeparateHolders(FuncOp function) {
       readers.erase(owner == readers.end() ? readers.begin() : owner);
     }
     for (OpOperand* reader : readers) {
-      if (!ReadCopy(*reader)) return mlir::failure();
+      if (!InsertDMAFlow(*reader)) return mlir::failure();
     }
   }
   return mlir::success();
@@ -83,7 +83,7 @@ LogicalResult SettleRequirements(FuncOp function) {
       if (SetBufferCMode(result, mode)) continue;
       for (OpOperand& use : llvm::make_early_inc_range(result.getUses())) {
         auto view = mlir::dyn_cast<TensorViewInterface>(use.getOwner());
-        if (view && view.isViewOf(result) && !ReadCopy(use)) return mlir::failure();
+        if (view && view.isViewOf(result) && !InsertDMAFlow(use)) return mlir::failure();
       }
       SetBufferCMode(result, mode);
     }
@@ -91,7 +91,7 @@ LogicalResult SettleRequirements(FuncOp function) {
   for (const auto& [op, mode] : notes) {
     for (OpOperand& operand : op->getOpOperands()) {
       if (!IsTensor(operand.get()) || SetBufferCMode(operand.get(), mode)) continue;
-      if (!ReadCopy(operand)) return mlir::failure();
+      if (!InsertDMAFlow(operand)) return mlir::failure();
       SetBufferCMode(operand.get(), mode);
     }
   }
@@ -114,7 +114,7 @@ LogicalResult GatherFilters(FuncOp function) {
     }
   });
   for (OpOperand* filter : scattered) {
-    if (!ReadCopy(*filter)) return mlir::failure();
+    if (!InsertDMAFlow(*filter)) return mlir::failure();
     SetBufferCMode(filter->get(), kDefaultCMode);
   }
   return mlir::success();

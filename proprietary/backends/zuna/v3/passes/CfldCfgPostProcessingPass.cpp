@@ -13,7 +13,7 @@ constexpr llvm::StringLiteral kInputType = "eweInputDataType", kOutputType = "ew
 bool IsLoader(Operation* op) { return mlir::isa<CfldBnOp, CfldPreluOp, CfldActLutOp>(op); }
 
 // The engine's operation that uses the first table of a configuration.
-Operation* FindConsumer(CfldCfgOp cfg) {
+Operation* FindConstantConsumer(CfldCfgOp cfg) {
   for (Operation* user : mlir::cast<CfgProducerInterface>(*cfg).getCfgConsumers()) {
     if (IsLoader(user)) return GetFirstUser(user);
   }
@@ -42,7 +42,8 @@ bool Fold(CfldCfgOp cfg, CfldCfgOp candidate) {
   }
   if (cfg->hasAttr(kInputType) && candidate->hasAttr(kInputType)) {
     // Two operations in a row: the types are those at both ends.
-    Operation *const consumer = FindConsumer(cfg), *const other = FindConsumer(candidate);
+    Operation *const consumer = FindConstantConsumer(cfg), *const other =
+                                                               FindConstantConsumer(candidate);
     if (!consumer || !other) return false;
     const bool isBefore = GetFirstUser(consumer) == other;
     if (!isBefore && GetFirstUser(other) != consumer) return false;

@@ -11,7 +11,7 @@ void SetCMode(mlir::Operation* op, llvm::StringRef name, uint32_t mode) {
   op->setAttr(name, builder.getIntegerAttr(builder.getIntegerType(32, false), mode));
 }
 
-uint32_t GetLoadedCMode(mlir::Operation* loader) {
+uint32_t GetBufferCModeForLoaderView(mlir::Operation* loader) {
   const uint32_t mode = WalkToInterfaceOp(loader->getOperand(1)).getBufferCMode();
   if ((mode != 4 && mode != 16) || mlir::isa<CbldWtOp, CfldBnOp>(loader)) return mode;
   return std::abs(GetInputPitch(loader).pitchW) <= 4 ? 4 : 16;

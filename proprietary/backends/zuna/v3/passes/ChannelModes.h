@@ -15,6 +15,6 @@ inline constexpr llvm::StringLiteral kBufferCMode = "BufferCMode",
 void SetCMode(mlir::Operation* op, llvm::StringRef name, uint32_t mode);
 
 // What a loader sees of its tensor's buffer. A view can leave some of the channels.
-uint32_t GetLoadedCMode(mlir::Operation* loader);
+uint32_t GetBufferCModeForLoaderView(mlir::Operation* loader);
 
 }  // namespace quiren::zuna::V3_0

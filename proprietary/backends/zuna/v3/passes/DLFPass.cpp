@@ -88,7 +88,7 @@ bool HasNarrowBlocks(Block* flow) {
 // The convolution reads the concatenation from memory.
 void MergeParts(FusedConcatOp concat) {
   Block* const before = concat->getBlock();
-  SplitBlock(before->front());
+  SplitFlowBlock(before->front());
   mlir::OpBuilder builder(before->getTerminator());
   const mlir::Type type = concat.result().getType();
   llvm::SmallVector<Value, 2> views;
@@ -127,7 +127,7 @@ class Fusion {
   LogicalResult FuseConcat(FusedConcatOp concat) {
     mlir::OpOperand& part = concat->getOpOperand(0);
     const Value tensor = part.get();
-    SteOp copy = ReadCopy(part);
+    SteOp copy = InsertDMAFlow(part);
     if (!copy) return mlir::failure();
     const Group group = Grow(*copy->getBlock());
     if (group.size() > 1) return Tile(group);
@@ -144,7 +144,7 @@ class Fusion {
   // The flow with as many of those behind it as can be tiled together. What was its block now
   // stands in front of it.
   Group Grow(Block& first) {
-    Group group = {&SplitBlock(first.front())};
+    Group group = {&SplitFlowBlock(first.front())};
     size_t numFlows = 1;
     bool hasCheckedBlocks = false;
     context_.Reset();

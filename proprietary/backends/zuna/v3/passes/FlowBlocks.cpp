@@ -11,7 +11,7 @@ FlowIndicatorOp GetFlow(mlir::Block& block) {
   return block.empty() ? FlowIndicatorOp() : mlir::dyn_cast<FlowIndicatorOp>(block.back());
 }
 
-mlir::Block& SplitBlock(mlir::Operation& first) {
+mlir::Block& SplitFlowBlock(mlir::Operation& first) {
   mlir::Block* const block = first.getBlock();
   mlir::Block* const rest = block->splitBlock(&first);
   mlir::OpBuilder::atBlockEnd(block).create<BranchOp>(first.getLoc(), rest);
@@ -30,7 +30,7 @@ void CleanUpBlocks(mlir::FuncOp function) {
   }
 }
 
-SteOp ReadCopy(mlir::OpOperand& operand) {
+SteOp InsertDMAFlow(mlir::OpOperand& operand) {
   mlir::Operation* const reader = operand.getOwner();
   mlir::Block* const block = reader->getBlock();
   mlir::Value value = operand.get();
@@ -39,7 +39,7 @@ SteOp ReadCopy(mlir::OpOperand& operand) {
     reader->emitError("needs a copy of what its own flow makes");
     return {};
   }
-  mlir::Block& rest = SplitBlock(isFlow ? block->front() : *reader);
+  mlir::Block& rest = SplitFlowBlock(isFlow ? block->front() : *reader);
 
   mlir::OpBuilder builder(reader->getContext());
   mlir::Block* const copy = builder.createBlock(&rest);

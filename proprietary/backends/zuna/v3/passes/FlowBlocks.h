@@ -14,7 +14,7 @@ namespace quiren::zuna::V3_0 {
 mlir::zuna::V3_0::FlowIndicatorOp GetFlow(mlir::Block& block);
 
 // Moves an operation and all behind it to a new block, to which the old one leads.
-mlir::Block& SplitBlock(mlir::Operation& first);
+mlir::Block& SplitFlowBlock(mlir::Operation& first);
 
 // Removes blocks that do nothing, but for the first.
 void CleanUpBlocks(mlir::FuncOp function);
@@ -22,6 +22,6 @@ void CleanUpBlocks(mlir::FuncOp function);
 // Lets an operation read a copy, which it returns. The flow that makes it stands in front of the
 // operation, and of its whole flow. An error on the operation, and null, when its own flow makes
 // what it reads.
-mlir::zuna::V3_0::SteOp ReadCopy(mlir::OpOperand& operand);
+mlir::zuna::V3_0::SteOp InsertDMAFlow(mlir::OpOperand& operand);
 
 }  // namespace quiren::zuna::V3_0

@@ -14,36 +14,38 @@ constexpr double kMutationRate = 0.05;
 constexpr uint32_t kMostCandidates = 10000;
 constexpr int kPartners = 3, kChildren = 2;  // of each pair
 
-struct Candidate {
+struct DispatchCandidate {
   std::vector<uint32_t> order;
   FlowCores cores;
   double fitness = 0;
 };
-using Population = std::vector<Candidate>;
+using Population = std::vector<DispatchCandidate>;
 
-bool IsLess(const Candidate& a, const Candidate& b) { return a.fitness < b.fitness; }
+bool IsLess(const DispatchCandidate& a, const DispatchCandidate& b) {
+  return a.fitness < b.fitness;
+}
 
-class Search {
+class GeneticSearch {
  public:
-  Search(const Precedence& flows, const std::vector<uint32_t>& freeFlows, uint32_t numCores)
+  GeneticSearch(const Precedence& flows, const std::vector<uint32_t>& freeFlows, uint32_t numCores)
       : flows_(flows), freeFlows_(freeFlows), numCores_(numCores) {}
 
   FlowCores Run(const FlowCores& cores, const DispatchSearch& search) {
     const uint32_t count = std::clamp(search.population, 1u, kMostCandidates);
     const uint32_t survivors = std::clamp(search.population / 2, 1u, count);
     Population population(count);
-    for (Candidate& candidate : population) {
+    for (DispatchCandidate& candidate : population) {
       candidate.cores = cores;
       candidate.order = flows_.Sort([this](size_t numReady) { return Draw(numReady); });
     }
-    Candidate best = Score(population);
+    DispatchCandidate best = Score(population);
     for (uint32_t i = 0; i < search.generations && best.fitness < kBestFitness; ++i) {
       population = SelectSurvivors(std::move(population), survivors);
       AddChildren(population);
-      for (Candidate& candidate : population) {
-        if (Draw(1 << 20) < kMutationRate * (1 << 20)) Mutate(candidate);
+      for (DispatchCandidate& candidate : population) {
+        if (Draw(1 << 20) < kMutationRate * (1 << 20)) MutateCandidate(candidate);
       }
-      Candidate next = Score(population);
+      DispatchCandidate next = Score(population);
       if (IsLess(best, next)) best = std::move(next);
     }
     return best.cores;
@@ -61,9 +63,9 @@ class Search {
   }
 
   // Returns a copy of the best one.
-  Candidate Score(Population& population) {
-    for (Candidate& candidate : population) {
-      candidate.fitness = ScoreDispatch(flows_, candidate.order, candidate.cores, numCores_);
+  DispatchCandidate Score(Population& population) {
+    for (DispatchCandidate& candidate : population) {
+      candidate.fitness = ScoreCandidate(flows_, candidate.order, candidate.cores, numCores_);
     }
     return *std::max_element(population.begin(), population.end(), IsLess);
   }
@@ -72,7 +74,7 @@ class Search {
   Population SelectSurvivors(Population population, size_t count) {
     std::vector<uint64_t> weights;
     uint64_t sum = 0;
-    for (const Candidate& candidate : population) {
+    for (const DispatchCandidate& candidate : population) {
       weights.push_back(static_cast<uint64_t>(candidate.fitness * (1 << 20)) + 1);
       sum += weights.back();
     }
@@ -103,8 +105,8 @@ class Search {
   }
 
   // Begins in the order of the fitter one, and goes on in that of the other one.
-  Candidate Cross(const Candidate& a, const Candidate& b) {
-    Candidate child = IsLess(a, b) ? b : a;
+  DispatchCandidate Cross(const DispatchCandidate& a, const DispatchCandidate& b) {
+    DispatchCandidate child = IsLess(a, b) ? b : a;
     const auto cut = child.order.begin() + Draw(child.order.size());
     std::vector<bool> isPlaced(child.order.size());
     std::for_each(child.order.begin(), cut, [&](uint32_t flow) { isPlaced[flow] = true; });
@@ -114,11 +116,11 @@ class Search {
   }
 
   // Each free flow moves to the core of one of its neighbours.
-  void Mutate(Candidate& candidate) {
+  void MutateCandidate(DispatchCandidate& candidate) {
     const FlowCores before = candidate.cores;
     for (uint32_t flow : freeFlows_) {
       std::vector<bool> isNear(numCores_);
-      for (const auto* neighbours : {&flows_.Predecessors(flow), &flows_.Successors(flow)}) {
+      for (const auto* neighbours : {&flows_.GetPredecessors(flow), &flows_.GetSuccessors(flow)}) {
         for (uint32_t neighbour : *neighbours) isNear[before[neighbour]] = true;
       }
       size_t count = std::count(isNear.begin(), isNear.end(), true);
@@ -143,14 +145,14 @@ class Search {
 
 }  // namespace
 
-double ScoreDispatch(const Precedence& flows, const std::vector<uint32_t>& order,
-                     const FlowCores& cores, uint32_t numCores) {
+double ScoreCandidate(const Precedence& flows, const std::vector<uint32_t>& order,
+                      const FlowCores& cores, uint32_t numCores) {
   std::vector<uint32_t> ends(numCores), finished(order.size());
   uint32_t idle = 0;
   for (uint32_t flow : order) {
     uint32_t& end = ends[cores[flow]];
     uint32_t start = end;
-    for (uint32_t before : flows.Predecessors(flow)) {
+    for (uint32_t before : flows.GetPredecessors(flow)) {
       start = std::max(start, finished[before] + (cores[before] == cores[flow] ? 0 : kTransfer));
     }
     idle += start - end;
@@ -165,7 +167,7 @@ FlowCores ImproveDispatch(const Precedence& flows, FlowCores cores,
                           const std::vector<uint32_t>& freeFlows, uint32_t numCores,
                           const DispatchSearch& search) {
   if (search.generations == 0 || flows.size() == 0) return cores;
-  return Search(flows, freeFlows, numCores).Run(cores, search);
+  return GeneticSearch(flows, freeFlows, numCores).Run(cores, search);
 }
 
 }  // namespace quiren::zuna::V3_0

@@ -18,8 +18,8 @@ struct DispatchSearch {
 };
 
 // 1000 / (how long it takes until all flows have run in this order, and how long cores are idle).
-double ScoreDispatch(const Precedence& flows, const std::vector<uint32_t>& order,
-                     const FlowCores& cores, uint32_t numCores);
+double ScoreCandidate(const Precedence& flows, const std::vector<uint32_t>& order,
+                      const FlowCores& cores, uint32_t numCores);
 
 // Changes only the cores of `freeFlows`.
 FlowCores ImproveDispatch(const Precedence& flows, FlowCores cores,

@@ -16,9 +16,9 @@ FlowCores ChooseCores(const FlowGraph& graph, uint32_t numCores) {
   FlowCores cores(graph.flows.size());
   std::vector<uint32_t> inTurn(graph.flows.size());
   for (uint32_t i = 0; i < cores.size(); ++i) {
-    const auto& before = graph.order.Predecessors(i);
+    const auto& before = graph.order.GetPredecessors(i);
     const bool goesOn = i > 0 && before.size() == 1 && before[0] == i - 1 &&
-                        graph.order.Successors(i - 1).size() == 1;
+                        graph.order.GetSuccessors(i - 1).size() == 1;
     if (i > 0) inTurn[i] = (inTurn[i - 1] + !goesOn) % numCores;
     FlowIndicatorOp flow = GetFlow(*graph.flows[i]);
     const int64_t branch = GetIntAttr(flow, kBranch) % int64_t{numCores};

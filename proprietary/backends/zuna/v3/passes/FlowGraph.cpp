@@ -91,7 +91,7 @@ mlir::LogicalResult ReorderFlowBlocks(mlir::FuncOp function, llvm::ArrayRef<Bloc
   CleanUpBlocks(function);
   for (Block& block : llvm::drop_begin(function)) {
     if (!GetFlow(block) && std::distance(block.begin(), block.end()) > 2) {
-      SplitBlock(*std::next(block.begin()));
+      SplitFlowBlock(*std::next(block.begin()));
     }
   }
 

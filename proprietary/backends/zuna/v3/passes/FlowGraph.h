@@ -16,8 +16,8 @@ class Precedence {
   explicit Precedence(size_t count) : predecessors_(count), successors_(count) {}
 
   void Add(uint32_t before, uint32_t after);
-  const Numbers& Predecessors(uint32_t number) const { return predecessors_[number]; }
-  const Numbers& Successors(uint32_t number) const { return successors_[number]; }
+  const Numbers& GetPredecessors(uint32_t number) const { return predecessors_[number]; }
+  const Numbers& GetSuccessors(uint32_t number) const { return successors_[number]; }
   size_t size() const { return predecessors_.size(); }
 
   // All of them in an order that keeps to this. Of those that are ready `choose` picks one, by its

@@ -20,7 +20,7 @@ bool IsLoader(Operation* op) {
 }
 
 // The engine writes other blocks than the buffer is made of.
-LogicalResult ReshapeOutput(Operation* store, uint32_t buffer, uint32_t block) {
+LogicalResult HandleReshapeOutput(Operation* store, uint32_t buffer, uint32_t block) {
   if (buffer == kDenseCMode || buffer == 16) return mlir::success();
   if (buffer != 4 && buffer != 1) {
     return store->emitError("output ") << block << "C block to " << buffer << "C buffer mode";
@@ -46,19 +46,19 @@ void WidenSpreadOutputs(mlir::FuncOp function) {
 // in the order of the function.
 class Converter {
  public:
-  LogicalResult Convert(OpOperand& loaded, uint32_t from, uint32_t to) {
+  LogicalResult InsertHandlerForInput(OpOperand& loaded, uint32_t from, uint32_t to) {
     const Value tensor = loaded.get();
     Value& copy = copies_[{tensor, to}];
     if (copy) {
       loaded.set(copy);
       return mlir::success();
     }
-    SteOp store = ReadCopy(loaded);
+    SteOp store = InsertDMAFlow(loaded);
     if (!store) return mlir::failure();
     copy = store;
     SetCMode(store, kBlockCMode, from);
     SetCMode(store, kBufferCMode, to);
-    return ReshapeOutput(store, to, from);
+    return HandleReshapeOutput(store, to, from);
   }
 
  private:
@@ -79,7 +79,7 @@ LogicalResult ConvertModes(mlir::FuncOp function) {
     if (mode == 0) return mlir::WalkResult::advance();
     if (IsLoader(op)) loaded.emplace_back(&op->getOpOperand(1), mode);
     for (Value result : llvm::make_filter_range(op->getResults(), IsTensor)) {
-      if (failed(ReshapeOutput(op, WalkToInterfaceOp(result).getBufferCMode(), mode))) {
+      if (failed(HandleReshapeOutput(op, WalkToInterfaceOp(result).getBufferCMode(), mode))) {
         return mlir::WalkResult::interrupt();
       }
     }
@@ -88,13 +88,13 @@ LogicalResult ConvertModes(mlir::FuncOp function) {
   if (result.wasInterrupted()) return mlir::failure();
   Converter converter;
   for (const auto& [operand, mode] : loaded) {
-    const uint32_t buffer = GetLoadedCMode(operand->getOwner());
+    const uint32_t buffer = GetBufferCModeForLoaderView(operand->getOwner());
     const auto needsConversion = NeedsConversion(buffer, mode);
     if (!needsConversion) {
       return operand->getOwner()->emitError("input ")
              << buffer << "C buffer to " << mode << "C block mode";
     }
-    if (*needsConversion && failed(converter.Convert(*operand, buffer, mode))) {
+    if (*needsConversion && failed(converter.InsertHandlerForInput(*operand, buffer, mode))) {
       return mlir::failure();
     }
   }
@@ -111,8 +111,10 @@ LogicalResult AlignInputs(mlir::FuncOp function, BufferAnalysis::Mode mode) {
   for (const auto& requirement : analysis.Requirements()) {
     if (!requirement->NeedsCopy()) continue;
     Operation* const loader = requirement->operand->getOwner();
-    const uint32_t buffer = GetLoadedCMode(loader), required = GetIntAttr(loader, kRequiredCMode);
-    if (failed(converter.Convert(*requirement->operand, buffer, required ? required : buffer))) {
+    const uint32_t buffer = GetBufferCModeForLoaderView(loader),
+                   required = GetIntAttr(loader, kRequiredCMode);
+    if (failed(converter.InsertHandlerForInput(*requirement->operand, buffer,
+                                               required ? required : buffer))) {
       return mlir::failure();
     }
   }

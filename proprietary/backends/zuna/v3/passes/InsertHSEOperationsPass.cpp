@@ -93,7 +93,7 @@ LogicalResult AddBarriers(mlir::FuncOp function, uint32_t numCores,
     if (!layers.layers.empty()) lists[core].push_back(std::move(layers));
   }
   for (uint32_t i = 0; i < graph.flows.size(); ++i) {
-    for (uint32_t successor : graph.order.Successors(i)) {
+    for (uint32_t successor : graph.order.GetSuccessors(i)) {
       order.Order(keys[graph.flows[i]], keys[graph.flows[successor]]);
     }
   }
@@ -158,7 +158,7 @@ void Wait(Block& flow, llvm::ArrayRef<Operation*> stores) {
                               store->getResult(0))
             ->getResult(0));
   }
-  SplitBlock(first);
+  SplitFlowBlock(first);
   builder.setInsertionPoint(flow.getTerminator());
   builder.create<WaitOp>(first.getLoc(), signals, core);
 }
@@ -183,13 +183,13 @@ LogicalResult SynchronizeCores(mlir::FuncOp function, uint32_t numCores, bool ha
   std::map<std::pair<uint8_t, uint8_t>, Pending> pending;  // from core to core
   for (uint32_t i = 0; i < graph.flows.size(); ++i) {
     std::set<uint8_t> readers;
-    for (uint32_t successor : graph.order.Successors(i)) readers.insert(cores[successor]);
+    for (uint32_t successor : graph.order.GetSuccessors(i)) readers.insert(cores[successor]);
     for (uint8_t reader : readers) {
       if (reader != cores[i]) pending[{cores[i], reader}].Add(i);
     }
     // The latest first: whoever has waited for it needn't wait for those before.
     std::map<uint8_t, Operation*> awaited;  // by core
-    for (uint32_t source : llvm::reverse(graph.order.Predecessors(i))) {
+    for (uint32_t source : llvm::reverse(graph.order.GetPredecessors(i))) {
       if (cores[source] == cores[i]) continue;
       const auto flow = pending[{cores[source], cores[i]}].Take(source);
       if (flow) awaited.emplace(cores[source], stores[*flow]);

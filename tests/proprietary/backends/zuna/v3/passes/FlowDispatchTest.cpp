@@ -8,13 +8,13 @@ using mlir::Value;
 using testing::Each;
 using testing::ElementsAre;
 
-TEST(ScoreDispatch, FollowsFromTimeAndIdleness) {
+TEST(ScoreCandidate, FollowsFromTimeAndIdleness) {
   Precedence flows(2);
-  EXPECT_EQ(ScoreDispatch(flows, {0, 1}, {0, 1}, 2), 250);
-  EXPECT_EQ(ScoreDispatch(flows, {0, 1}, {0, 0}, 2), 62.5);
+  EXPECT_EQ(ScoreCandidate(flows, {0, 1}, {0, 1}, 2), 250);
+  EXPECT_EQ(ScoreCandidate(flows, {0, 1}, {0, 0}, 2), 62.5);
   flows.Add(0, 1);
-  EXPECT_EQ(ScoreDispatch(flows, {0, 1}, {0, 1}, 2), 1000.0 / 46);
-  EXPECT_EQ(ScoreDispatch(flows, {0, 1}, {0, 0}, 2), 62.5);
+  EXPECT_EQ(ScoreCandidate(flows, {0, 1}, {0, 1}, 2), 1000.0 / 46);
+  EXPECT_EQ(ScoreCandidate(flows, {0, 1}, {0, 0}, 2), 62.5);
 }
 
 // Two chains of four flows, which change cores half-way.
@@ -27,8 +27,8 @@ TEST(ImproveDispatch, FindsTwoCoresForTwoChains) {
   };
   const DispatchSearch search = {.population = 100, .generations = 20};
   const FlowCores found = improve(search, all);
-  EXPECT_GT(ScoreDispatch(flows, all, found, 2),
-            2 * ScoreDispatch(flows, all, improve({.generations = 0}, all), 2));
+  EXPECT_GT(ScoreCandidate(flows, all, found, 2),
+            2 * ScoreCandidate(flows, all, improve({.generations = 0}, all), 2));
   EXPECT_EQ(improve(search, all), found);
   EXPECT_EQ(improve(search, {}), improve({.generations = 0}, all));
   for (const uint32_t population : {0, 1, 3, 20'002}) {

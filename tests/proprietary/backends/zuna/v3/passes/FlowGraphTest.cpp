@@ -32,9 +32,9 @@ TEST_F(FlowGraphTest, KnowsWhoReadsWhom) {
   Flow({view, b});
   const FlowGraph graph(function);
   EXPECT_EQ(graph.flows, flows);
-  EXPECT_THAT(graph.order.Predecessors(0), IsEmpty());
-  EXPECT_THAT(graph.order.Successors(0), ElementsAre(1, 2));
-  EXPECT_THAT(graph.order.Predecessors(2), ElementsAre(0, 1));
+  EXPECT_THAT(graph.order.GetPredecessors(0), IsEmpty());
+  EXPECT_THAT(graph.order.GetSuccessors(0), ElementsAre(1, 2));
+  EXPECT_THAT(graph.order.GetPredecessors(2), ElementsAre(0, 1));
 }
 
 TEST_F(FlowGraphTest, PutsBranchesIntoOneChain) {
