@@ -85,21 +85,47 @@ class TiledNetworksTest : public ZunaPhoneTest {
   std::string tiles;
 };
 
-// The planner for ZUNA 3.0 makes slices, which the older ones take, too.
-TEST_P(TiledNetworksTest, RunAsPlannedBeforehand) {
-  const auto backend = TargetRegistry::Get().CreateTarget(CompilerOptions(), target);
-  CompareWithPlainNetworks(100, 0, [&](Network& network, uint32_t seed) {
-    const std::vector<std::string> arguments = {"test", "--gno=Config"};
-    const CompilerOptions options(*GlobalOptions().Parse(arguments));
-    const size_t layers = network.graph.size();
-    std::mt19937 random(seed);
-    compiler::graphite::GNOPass pass(
-        options, [&](const qir::Graph& graph) { return backend->GetSupportedOperations(graph); },
-        {.config = test::DrawPlan(network.graph, random)});
-    EXPECT_TRUE(pass.Run(network.graph));
-    NoteTiles(network.graph, layers);
-    return Compile(network).runtime;
-  });
+// Plans for ZUNA 3.0 are made before the compiler chooses targets. The older generations take what
+// comes out, too.
+class TiledBeforehandTest : public TiledNetworksTest {
+ protected:
+  void Run(uint32_t count, uint32_t side, std::vector<std::string> arguments) {
+    arguments.insert(arguments.begin(), "test");
+    CompilerOptions options(*GlobalOptions().Parse(arguments));
+    options.targets = {target};
+    const auto backend = TargetRegistry::Get().CreateTarget(options, target);
+    const std::vector<std::string> cores = {"test",
+                                            fmt::format("--num-zuna={}", options.zunaCores)};
+    CompareWithPlainNetworks(count, side, [&](Network& network, uint32_t seed) {
+      const size_t layers = network.graph.size();
+      std::mt19937 random(seed);
+      compiler::graphite::GNOPass pass(
+          options, [&](const qir::Graph& graph) { return backend->GetSupportedOperations(graph); },
+          {.config = test::DrawPlan(network.graph, random)});
+      EXPECT_TRUE(pass.Run(network.graph));
+      NoteTiles(network.graph, layers);
+      return Compile(network, cores).runtime;
+    });
+  }
+};
+
+TEST_P(TiledBeforehandTest, RunInTilesOfAnySize) { Run(100, 0, {"--gno=Config"}); }
+
+class TiledOnZuna30Test : public TiledBeforehandTest {};
+
+TEST_P(TiledOnZuna30Test, RunInTilesOfAnySize) {
+  Run(100, 0, {"--gno=Config"});
+  Run(100, 0, {"--gno=Config", "--num-zuna=2"});
+}
+
+TEST_P(TiledOnZuna30Test, RunAsEachAgentPlans) {
+  for (const char* agents : {"NDF", "SMP", "BMP", "SMP,NDF,BMP"}) {
+    SCOPED_TRACE(agents);
+    for (const char* cores : {"--num-zuna=1", "--num-zuna=2"}) {
+      if (agents == std::string("SMP") && cores == std::string("--num-zuna=1")) continue;
+      Run(60, 60, {std::string("--gno=") + agents, "--l1-size-kb=48", cores});
+    }
+  }
 }
 
 // Takes regions that nobody would choose, and cuts them at random.
@@ -207,7 +233,9 @@ TEST_P(PlannedNetworksTest, RunOnTwoCores) {
   Run(40, 80, {"--gno=SMP", "--num-zuna=2", "--l1-size-kb=48"});
 }
 
-INSTANTIATE_TEST_SUITE_P(Generations, TiledNetworksTest, kPhones);
+INSTANTIATE_TEST_SUITE_P(Generations, TiledBeforehandTest, kPhones);
+INSTANTIATE_TEST_SUITE_P(Generation, TiledOnZuna30Test,
+                         testing::Values(std::pair(TargetId::ZUNA_3_0, 3000000)));
 INSTANTIATE_TEST_SUITE_P(Generations, PlannedNetworksTest,
                          testing::Values(std::pair(TargetId::ZUNA_1_5, 1005000),
                                          std::pair(TargetId::ZUNA_1_7, 1007000),
