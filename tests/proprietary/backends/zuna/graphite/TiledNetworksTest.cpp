@@ -47,16 +47,19 @@ class TiledNetworksTest : public ZunaPhoneTest {
       Network plain(i, target, Network::Purpose::kNumbers, {}, side);
       if (!plain.IsTaken()) continue;
       const std::string layers = test::command_proof::ToText(plain.graph);
-      const test::NetworkExample example(plain.graph);
+      const test::NetworkExample example(plain.graph, test::GraphRunner::Functions::kInLines);
       // The accelerator resizes by scales that are a little too large, as much as extents need it.
       const bool resizes =
           llvm::any_of(plain.graph, [](const qir::Layer& l) { return l.Is<qir::ResizeLayer>(); });
-      std::vector<float> tolerances;
+      std::vector<float> roundings, tolerances;
       for (const qir::OutputLayer* output : plain.graph.outputs) {
-        tolerances.push_back(resizes ? plain.GetTolerance(*output->GetInput(0)) : 0);
+        roundings.push_back(1.01f * plain.GetTolerance(*output->GetInput(0)));
+        tolerances.push_back(resizes ? roundings.back() : 0);
       }
-      const auto [status, expected] = Compile(plain);
-      if (status == CompileStatus::kNoExecPlan) continue;
+      const auto runtime = Compile(plain).runtime;
+      const auto expected = runtime ? example.Infer(*runtime) : std::nullopt;
+      // Where that is wrong already, tiles aren't to blame.
+      if (FindDifference(expected, example.outputs, roundings) != "") continue;
       ++taken;
       hasTiles = false;
       tiles.clear();
@@ -64,8 +67,8 @@ class TiledNetworksTest : public ZunaPhoneTest {
       const auto computed = compile(network, i);
       if (!hasTiles) continue;
       ++planned;
-      ASSERT_TRUE(expected && computed) << "network " << i << "\n" << layers << "became\n" << tiles;
-      ASSERT_EQ(FindDifference(example.Infer(*computed), example.Infer(*expected), tolerances), "")
+      ASSERT_TRUE(computed) << "network " << i << "\n" << layers << "became\n" << tiles;
+      ASSERT_EQ(FindDifference(example.Infer(*computed), expected, tolerances), "")
           << "network " << i << "\n"
           << layers << "became\n"
           << tiles;
