@@ -162,8 +162,10 @@ bool IsValidSpread(const TileCtx& context, const TileSeries& input, const TileSe
     const auto make = [&](uint32_t extent) {
       return extent < p.kernel ? 0 : p.stride * (extent - p.kernel + 1);
     };
-    if (out.second != p.stride * (in.second + p.leading) || out.step != p.stride * in.step ||
-        out.first != make(in.first) || out.next != make(in.next)) {
+    if (out.first != make(in.first)) return false;
+    if (out.next != 0 &&
+        (out.second != p.stride * (in.second + p.leading) || out.step != p.stride * in.step ||
+         out.next != make(in.next))) {
       return false;
     }
   }
