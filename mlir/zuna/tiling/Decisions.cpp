@@ -67,8 +67,7 @@ void SetReload(Operation* loader, uint64_t bytes) {
   if (bytes != 0) SetNotes(loader, {{"Reload", 64, bytes}});
 }
 
-//===-- Loaders and the convolution
-//------------------------------------------------------------===//
+//===-- Loaders and the convolution --===//
 
 void WriteSteps(Operation* op, const TileCfg& cfg) {
   SetNotes(op, {{"StepX", 16, cfg.input.step.w},
@@ -162,8 +161,7 @@ void WriteTables(const TileContext& context, const Delegation& delegation) {
   }
 }
 
-//===-- Share buffer
-//---------------------------------------------------------------------------===//
+//===-- Share buffer --===//
 
 struct Banks {
   uint32_t first, last;
@@ -230,8 +228,7 @@ void WriteLinks(const TileContext& context, const Delegation& delegation) {
   }
 }
 
-//===-- The flow
-//-------------------------------------------------------------------------------===//
+//===-- The flow --===//
 
 // Rows and columns of the input that windows reach.
 struct Picture {

@@ -65,8 +65,7 @@ CfldBnOp FindTakenOverValues(const Delegation& delegation, Block* flow) {
 
 }  // namespace
 
-//===-- Loaders for the share buffer
-//-----------------------------------------------------------===//
+//===-- Loaders for the share buffer --===//
 
 LogicalResult SbldCfgOp::pushTileStep(TileContext&) { return success(); }
 
@@ -139,8 +138,7 @@ LogicalResult SbldAct2Op::pushTileStep(TileContext& context) {
   return success();
 }
 
-//===-- Loaders for the convolution buffer
-//-----------------------------------------------------===//
+//===-- Loaders for the convolution buffer --===//
 
 LogicalResult CbldCfgOp::pushTileStep(TileContext& context) {
   context.flowCost += IsFirst(context) ? 671 : 717;
@@ -272,8 +270,7 @@ LogicalResult CbldActOp::pushTileStep(TileContext& context) {
   return success();
 }
 
-//===-- Loaders for tables
-//---------------------------------------------------------------------===//
+//===-- Loaders for tables --===//
 
 LogicalResult CfldCfgOp::pushTileStep(TileContext& context) {
   context.flowCost += 315;
@@ -304,8 +301,7 @@ LogicalResult CfldConvTablesOp::pushTileStep(TileContext& context) {
                   hasPhases ? stride.width * stride.height : 1, /*isScalar=*/false);
 }
 
-//===-- Engines
-//--------------------------------------------------------------------------------===//
+//===-- Engines --===//
 
 LogicalResult ConvToSbOp::pushTileStep(TileContext& context) {
   Delegation& delegation = Delegation::Get(context);
@@ -381,8 +377,7 @@ LogicalResult ResizeOp::pushTileStep(TileContext& context) {
   return success();
 }
 
-//===-- Element-wise engine
-//--------------------------------------------------------------------===//
+//===-- Element-wise engine --===//
 
 namespace {
 
@@ -531,8 +526,7 @@ LogicalResult EweToSbOp::pushTileStep(TileContext& context) {
   return success();
 }
 
-//===-- Stores, and the end of a flow
-//----------------------------------------------------------===//
+//===-- Stores, and the end of a flow --===//
 
 namespace {
 

@@ -1,11 +1,8 @@
 #include "proprietary/backends/zuna/v3/LayerChecks.h"
 
-#include <llvm/Support/MathExtras.h>
-
 #include <cmath>
 
 #include "common/Arithmetic.h"
-#include "proprietary/backends/zuna/ElementSize.h"
 
 namespace quiren::zuna::V3_0 {
 namespace {
@@ -60,12 +57,6 @@ FixedPoint23 EncodePoolRecip(double value) {
   const auto bits = static_cast<uint64_t>(
       SaturatingCast<int64_t>(scaled < 0 ? std::floor(scaled) : std::ceil(scaled)));
   return {static_cast<uint32_t>(bits), static_cast<uint8_t>(bits >> 32 & 0x1F)};
-}
-
-V1_X::tile::TileSize MakeAlignedWHC(const qir::Shape& shape, uint32_t alignment) {
-  const Dimensions dims = NormalizeTo4D(shape);
-  const uint32_t elements = GetElementByteSize(shape.type) == 1 ? alignment : alignment / 2;
-  return {dims[2], dims[1], static_cast<uint32_t>(llvm::alignTo(dims[3], elements))};
 }
 
 bool IsChannelBroadcast(const Dimensions& first, const Dimensions& second) {

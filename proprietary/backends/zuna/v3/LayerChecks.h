@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "proprietary/backends/zuna/ci/TileEncodeConfig.h"
+#include "qir/Parameters.h"
 #include "qir/Shape.h"
 
 // Small questions that support checks, conversions, weight layouts and encoders all ask.
@@ -39,9 +39,6 @@ struct FixedPoint23 {
   bool operator==(const FixedPoint23&) const = default;
 };
 FixedPoint23 EncodePoolRecip(double value);
-
-// The picture, with channels that fill whole units of so many bytes.
-V1_X::tile::TileSize MakeAlignedWHC(const qir::Shape& shape, uint32_t alignment);
 
 // Whether the engine repeats the second operand's only channel, or its only picture, by itself.
 bool IsChannelBroadcast(const qir::Dimensions& first, const qir::Dimensions& second);

@@ -4,7 +4,6 @@
 #include <llvm/Support/MathExtras.h>
 
 #include <algorithm>
-#include <numeric>
 
 namespace quiren::zuna {
 namespace {
@@ -28,8 +27,9 @@ UnitRange TakeUnits(Regions run, uint64_t bytes, std::optional<uint8_t> group) {
   return taken;
 }
 
-}  // namespace
-
+// The first neighbouring regions that hold so many bytes, or those that waste the least: all but
+// the first must be wholly free. Empty when there are none.
+enum class RunChoice { First, Best };
 Regions FindFreeRun(Regions regions, uint64_t bytes, std::optional<uint8_t> group,
                     RunChoice choice) {
   Regions best;
@@ -54,6 +54,8 @@ Regions FindFreeRun(Regions regions, uint64_t bytes, std::optional<uint8_t> grou
   }
   return best;
 }
+
+}  // namespace
 
 std::optional<llvm::SmallVector<UnitRange, 8>> AllocateRequests(
     llvm::ArrayRef<MemoryRegion> regions, llvm::ArrayRef<MemoryRequest> requests) {
@@ -83,26 +85,6 @@ std::optional<llvm::SmallVector<UnitRange, 8>> AllocateRequests(
     }
   }
   return places;
-}
-
-std::map<int32_t, MemoryRequests> MergeMemoryRequests(llvm::ArrayRef<MemoryRequest> requests) {
-  std::map<int32_t, MemoryRequests> merged;
-  for (const MemoryRequest& request : requests) {
-    MemoryRequests& list = merged[request.key];
-    const auto same = llvm::find_if(
-        list, [&](const MemoryRequest& other) { return other.group == request.group; });
-    if (same == list.end()) {
-      list.push_back(request);
-      continue;
-    }
-    same->id = kMergedRequestId;
-    same->size = std::max(same->size, request.size);
-    same->alignment = std::lcm(same->alignment, request.alignment);
-  }
-  for (auto& [key, list] : merged) {
-    for (MemoryRequest& request : list) request.size = GetRoundedSize(request);
-  }
-  return merged;
 }
 
 }  // namespace quiren::zuna

@@ -4,7 +4,6 @@
 #include <llvm/ADT/SmallVector.h>
 
 #include <cstdint>
-#include <map>
 #include <optional>
 #include <vector>
 
@@ -23,13 +22,9 @@ struct UnitRange {
 };
 
 struct MemoryRequest {
-  uint64_t id = 0;  // the caller's own
   uint32_t size = 0;
   uint32_t alignment = 1;             // of the size, which is rounded up
-  int32_t key = 0;                    // requests with equal ones may share their place
   std::optional<uint8_t> group = {};  // no two groups use the same region
-
-  bool operator==(const MemoryRequest&) const = default;
 };
 using MemoryRequests = std::vector<MemoryRequest>;
 
@@ -44,20 +39,8 @@ struct MemoryRegion {
   std::optional<uint8_t> group = {};  // whom the rest is kept for
 };
 
-// The first neighbouring regions that hold so many bytes, or those that waste the least: all but
-// the first must be wholly free. Empty when there are none.
-enum class RunChoice { First, Best };
-llvm::MutableArrayRef<MemoryRegion> FindFreeRun(llvm::MutableArrayRef<MemoryRegion> regions,
-                                                uint64_t bytes, std::optional<uint8_t> group,
-                                                RunChoice choice);
-
 // A place for each request, or nothing when one doesn't fit. The largest group chooses first.
 std::optional<llvm::SmallVector<UnitRange, 8>> AllocateRequests(
     llvm::ArrayRef<MemoryRegion> regions, llvm::ArrayRef<MemoryRequest> requests);
-
-// One request for all that can share their place, by key: those with the same key and group. What
-// stands for several has this id.
-inline constexpr uint64_t kMergedRequestId = 0xFFFFFFFF;
-std::map<int32_t, MemoryRequests> MergeMemoryRequests(llvm::ArrayRef<MemoryRequest> requests);
 
 }  // namespace quiren::zuna

@@ -134,17 +134,6 @@ struct Printer {
 
 }  // namespace
 
-bool SBCtx::IsDynamicWeightConvProducer() const {
-  const ConvData* data = std::get_if<ConvData>(&producerData);
-  return data && data->hasDynamicWeights;
-}
-
-void SBCtx::SetTileShape(const TileSize& shape) {
-  if (tile == shape) return;
-  tile = shape;
-  cachedSize = 0;
-}
-
 bool IsValidEngineData(const EngineData& data) {
   return std::visit([](const auto& alternative) { return IsValid(alternative); }, data);
 }

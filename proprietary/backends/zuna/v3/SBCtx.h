@@ -77,9 +77,6 @@ struct SBCtx {
     }
     return nullptr;
   }
-  // The filter of the convolution that writes the region is computed by the network.
-  bool IsDynamicWeightConvProducer() const;
-  void SetTileShape(const TileSize& shape);
 
   std::vector<EngineData> consumerData;
   EngineData producerData;

@@ -41,12 +41,6 @@ TEST(LayerChecks, FixedPoint) {
   EXPECT_EQ(EncodePoolRecip(513), (FixedPoint23{0x00800000, 1}));
 }
 
-TEST(LayerChecks, AlignedPicture) {
-  using V1_X::tile::TileSize;
-  EXPECT_EQ(MakeAlignedWHC({DataType::Int8, {5, 7, 3}}, 16), (TileSize{7, 5, 16}));
-  EXPECT_EQ(MakeAlignedWHC({DataType::Float32, {1, 5, 7, 9}}, 16), (TileSize{7, 5, 16}));
-}
-
 TEST(LayerChecks, Broadcasts) {
   const struct {
     qir::Dimensions first, second;

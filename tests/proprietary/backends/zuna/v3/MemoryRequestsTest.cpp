@@ -85,17 +85,5 @@ TEST(MemoryRequests, NeverShareARegionAcrossGroups) {
   EXPECT_GT(placed, 500);
 }
 
-TEST(MemoryRequests, Merge) {
-  const auto merged =
-      MergeMemoryRequests({{.id = 1, .size = 100, .alignment = 16, .key = 1},
-                           {.id = 2, .size = 33, .alignment = 32, .key = 1, .group = 7},
-                           {.id = 3, .size = 200, .alignment = 24, .key = 1},
-                           {.id = 4, .size = 5, .key = -1}});
-  const MemoryRequest both = {.id = 0xFFFFFFFF, .size = 240, .alignment = 48, .key = 1};
-  const MemoryRequest other = {.id = 2, .size = 64, .alignment = 32, .key = 1, .group = 7};
-  const MemoryRequest alone = {.id = 4, .size = 5, .key = -1};
-  EXPECT_EQ(merged, (std::map<int32_t, MemoryRequests>{{-1, {alone}}, {1, {both, other}}}));
-}
-
 }  // namespace
 }  // namespace quiren::zuna

@@ -90,15 +90,6 @@ TEST(SBCtx, ContradictionsAreFound) {
   }
 }
 
-TEST(SBCtx, ANewTileHasAnotherSize) {
-  SBCtx context = MakeContext();
-  context.cachedSize = 3;
-  context.SetTileShape({.w = 8, .h = 4, .c = 16});
-  EXPECT_EQ(context.cachedSize, 3);
-  context.SetTileShape({.w = 8, .h = 4, .c = 32});
-  EXPECT_EQ(context.cachedSize, 0);
-}
-
 TEST(SBCtx, Prints) {
   const std::pair<EngineData, const char*> cases[] = {
       {{}, "[[No data]]"},
