@@ -99,13 +99,15 @@ std::vector<Bytes> MakeInputs(const KipuOpDesc& description) {
 std::vector<Bytes> Compute(const KipuOpDesc& description, const kernels::Operation& operation,
                            const std::vector<size_t>& data, std::vector<Bytes> inputs) {
   std::deque<Bytes> constants;
-  std::vector<kernels::Tensor> tensors;
-  for (size_t i = 0, next = 0; i < description.inputs.size(); ++i) {
-    const KipuTensorDesc& tensor = description.inputs[i];
+  std::vector<Bytes*> memory;  // of the description's inputs
+  size_t next = 0;
+  for (const KipuTensorDesc& tensor : description.inputs) {
     const auto* bytes = static_cast<const uint8_t*>(tensor.data);
-    Bytes& memory = bytes ? constants.emplace_back(bytes, bytes + tensor.size) : inputs.at(next++);
-    if (std::ranges::count(data, i) > 0) tensors.push_back(ToTensor(tensor, memory));
+    memory.push_back(bytes ? &constants.emplace_back(bytes, bytes + tensor.size)
+                           : &inputs.at(next++));
   }
+  std::vector<kernels::Tensor> tensors;
+  for (const size_t i : data) tensors.push_back(ToTensor(description.inputs[i], *memory[i]));
   std::vector<Bytes> outputs;
   for (const KipuTensorDesc& tensor : description.outputs) outputs.push_back(MakeData(tensor));
   for (size_t i = 0; i < outputs.size(); ++i) {

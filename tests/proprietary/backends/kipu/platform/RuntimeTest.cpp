@@ -46,7 +46,7 @@ TEST_F(KipuRuntimeProcess, DISABLED_WithoutEntryPoint) {
 }
 
 TEST(KipuRuntime, WhatIsMissingIsAFailure) {
-#ifdef __SANITIZE_ADDRESS__
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
   GTEST_SKIP() << "the program's own path comes first there";
 #endif
   const std::filesystem::path folder = testing::TempDir() + "kipu-runtime";
