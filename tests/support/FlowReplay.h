@@ -121,7 +121,7 @@ class FlowReplay {
       }
       std::vector<uint32_t>& bytes = stamps[place];
       if (bytes.size() < begin + access.size) bytes.resize(begin + access.size);
-      return {bytes.data() + begin, access.size};
+      return {bytes.data() + begin, size_t(access.size)};
     }
     void Fill(const Access& access, uint32_t stamp) { std::ranges::fill(Find(access), stamp); }
     bool Has(const Access& access, uint32_t stamp) {
