@@ -72,7 +72,7 @@ class ConvolutionTest : public testing::Test {
   }
 
   // Runs the tests called "AfterwardsToo" in a second process.
-  void ExpectSameBytesInAnotherProcess() const {
+  void ExpectSameBytesInAnotherProcess(const char* tests = "*AfterwardsToo*") const {
     const Network network(target_);
     const Bytes stored = Store(network.compilation);
     const Bytes input = MakeBytes(kInputSize, 2);
@@ -85,7 +85,7 @@ class ConvolutionTest : public testing::Test {
       }
     }
     const Variable variable(kFile, path.c_str());
-    EXPECT_TRUE(PassInSecondProcess("*AfterwardsToo*"));
+    EXPECT_TRUE(PassInSecondProcess(tests));
     std::filesystem::remove(path);
   }
   static void ExpectStoredBytes() {

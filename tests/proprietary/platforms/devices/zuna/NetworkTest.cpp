@@ -5,18 +5,26 @@
 namespace quiren::test {
 namespace {
 
-class ZunaNetworkTest : public ConvolutionTest {
- protected:
-  ZunaNetworkTest()
-      : ConvolutionTest(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
-                            "devices": {"ZUNA": {"version": 2000000}}})",
-                        "ZUNA") {}
-};
+constexpr const char* kMachines[] = {
+    R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
+        "devices": {"ZUNA": {"version": 2000000}}})",
+    R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
+        "devices": {"ZUNA": {"version": 3000000}}})"};
 
-TEST_F(ZunaNetworkTest, GivesTheSameBytesInAnotherProcess) { ExpectSameBytesInAnotherProcess(); }
-TEST_F(ZunaNetworkTest, DISABLED_AfterwardsToo) { ExpectStoredBytes(); }
-TEST_F(ZunaNetworkTest, WorksInFilesAndBehindFences) { ExpectWorkInFilesAndBehindFences(); }
-TEST_F(ZunaNetworkTest, ManyLeaveNothingBehind) { ExpectNothingToStayBehind(); }
+class ZunaNetworkTest : public ConvolutionTest, public testing::WithParamInterface<const char*> {
+ protected:
+  ZunaNetworkTest() : ConvolutionTest(GetParam(), "ZUNA") {}
+};
+INSTANTIATE_TEST_SUITE_P(Machines, ZunaNetworkTest, testing::ValuesIn(kMachines),
+                         [](const auto& info) { return info.index == 0 ? "ZUNA2" : "ZUNA3"; });
+
+TEST_P(ZunaNetworkTest, GivesTheSameBytesInAnotherProcess) {
+  ExpectSameBytesInAnotherProcess(GetParam() == kMachines[0] ? "*AfterwardsToo/ZUNA2"
+                                                             : "*AfterwardsToo/ZUNA3");
+}
+TEST_P(ZunaNetworkTest, DISABLED_AfterwardsToo) { ExpectStoredBytes(); }
+TEST_P(ZunaNetworkTest, WorksInFilesAndBehindFences) { ExpectWorkInFilesAndBehindFences(); }
+TEST_P(ZunaNetworkTest, ManyLeaveNothingBehind) { ExpectNothingToStayBehind(); }
 
 }  // namespace
 }  // namespace quiren::test

@@ -100,7 +100,7 @@ const Case kCases[] = {
     {QUIREN_AVERAGE_POOL_2D, {kImage, kSame, kOne, kOne, I(3), I(3), kZero}, {Y({1, 8, 8, 16})}},
     {QUIREN_MAX_POOL_2D, {kImage, kValid, kTwo, kTwo, kTwo, kTwo, kZero}, {Y({1, 4, 4, 16})}},
     {QUIREN_L2_POOL_2D,
-     {kImage, kValid, kTwo, kTwo, kOne, kOne, kZero},
+     {kImage, kValid, kTwo, kTwo, kTwo, kTwo, kZero},
      {Y({1, 4, 4, 16})},
      1,
      kIntegers},
@@ -242,10 +242,13 @@ float Compare(const Case& c, const NetworkExample& example, const std::vector<Va
   return largest;
 }
 
-TEST(ZunaOperations, GiveTheNumbersOfTheCpu) {
-  const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
-                            "devices": {"NEON": {"version": 1000000},
-                                        "ZUNA": {"version": 2000000}}})");
+class ZunaOperations : public testing::TestWithParam<uint32_t> {};
+
+TEST_P(ZunaOperations, GiveTheNumbersOfTheCpu) {
+  const Machine machine(fmt::format(
+      R"({{"global": {{"kolvex_present": true, "kolvex_version": 2000000}},
+           "devices": {{"NEON": {{"version": 1000000}}, "ZUNA": {{"version": {}}}}}}})",
+      GetParam()));
   RegisterAll();
   for (const Case& c : kCases) {
     for (const int32_t type : c.types) {
@@ -256,13 +259,16 @@ TEST(ZunaOperations, GiveTheNumbersOfTheCpu) {
       const NetworkExample example(*model->context.GetModule().GetMainGraph(),
                                    GraphRunner::Functions::kInLines, c.low);
       const auto computed = RunOn(*model, example, "ZUNA");
-      ASSERT_TRUE(computed);
+      EXPECT_TRUE(computed);
+      if (!computed) continue;
       // The plain kernels stand in for the CPU where that refuses the operation.
       const auto expected = RunOn(*model, example, "NEON").value_or(example.outputs);
       EXPECT_LE(Compare(c, example, *computed, expected), 1.01f);
     }
   }
 }
+
+INSTANTIATE_TEST_SUITE_P(Versions, ZunaOperations, testing::Values(2000000, 3000000));
 
 }  // namespace
 }  // namespace quiren::test
