@@ -1,8 +1,9 @@
+#include <fnmatch.h>
 #include <gmock/gmock.h>
+#include <llvm/ADT/StringExtras.h>
 
-#include "host/soc/Soc.h"
-#include "quiren/proprietary/zuna3/Commands.h"
 #include "tests/support/FusingZunaNetwork.h"
+#include "tests/support/WatchedEngine.h"
 #include "tests/support/ZunaLayers.h"
 #include "tests/support/ZunaRun.h"
 
@@ -17,118 +18,35 @@ using test::FusingZunaNetwork;
 using test::ZunaGraph;
 using FieldName = std::string;  // "CONV_CFG.dde_func"
 
-// What only tells the accelerator how to schedule its work. A star stands for anything.
-constexpr std::string_view kSchedule[] = {"*.*wait*",
-                                          "*.*wakeup_*",
-                                          "*.*wsbuf_consumer",
-                                          "*.*buf_ctrl_mode",
-                                          "*.*sbuf_mode",
-                                          "CFG_FLOW.flow_id",
-                                          "CFG_FLOW.tile_*",
-                                          "CFG_FLOW.first_tile_*",
-                                          "CFG_FLOW.step_*",
-                                          "CFG_FLOW.pad_*",
-                                          "CFG_FLOW.blk_walker_mode",
-                                          "CFG_FLOW.dlf_*_reload",
-                                          "CFLD_CFG.cfld_cnt_dist",
-                                          "CFLD_CFG.oc",
-                                          "CFLD_CFG.ewe_*",
-                                          "SBLD_CFG.func",
-                                          "SBLD_CFG.?h_en",
-                                          "SBLD_CFG.sbld_bl_en",
-                                          "SBLD_ACT*.blk_cfg",
-                                          "CBLD_CFG.ae_src",
-                                          "CBLD_CFG.cbld_dde_*",
-                                          "CBLD_CFG.stride_*",
-                                          "CBLD_CFG.fc_md",
-                                          "CBLD_CFG.*_early_start_en",
-                                          "CBLD_CFG.find_max_en",
-                                          "CBLD_CFG.act_cb_shift",
-                                          "CBLD_CFG.act?_start",
-                                          "CBLD_CFG.cb_row_cnt",
-                                          "CBLD_CFG.tile_ic",
-                                          "CBLD_ACT.tile_ic_1",
-                                          "CBLD_WT.wt?_start",
-                                          "CBLD_WT.wt_oc",
-                                          "CBLD_WT.wt_f_size",
-                                          "CBLD_WT.conv_weight_mode",
-                                          "CBLD_WT.it_mode",
-                                          "CONV_CFG.dde_zero_skip_en",
-                                          "CONV_CFG.dde_fc_mode",
-                                          "CONV_CFG.dde_wt_compress",
-                                          "CONV_CFG.dde_dynamic_wt_en",
-                                          "CONV_CFG.dde_early_start_enable_*",
-                                          "CONV_CFG.dde_blk_*",
-                                          "CONV_CFG.dde_cb_*",
-                                          "CONV_CFG.dde_tile_ic*",
-                                          "CONV_CFG.dde_wt_cb_shift",
-                                          "CONV_CFG.dde_dlf_cb_ring_last_pair",
-                                          "CONV_CFG.dde_wt_psize",
-                                          "CONV_CFG.conv_const_sram_shift",
-                                          "CONV_CFG.conv_dynamic_wt_asymq8_en",
-                                          "CONV_CFG.conv_acc_sat_en",
-                                          "CONV_CFG.rqu_c_pitch_in_sb_blk",
-                                          "EWE_CFG.broadcast_sb_hl_switch",
-                                          "POOL_CFG.xy_broadcasting_en",
-                                          "POOL_CFG.oblk_shape",
-                                          "POOL_CFG.pool_fp16_*",
-                                          "POOL_CFG.pad_value",
-                                          "HSFL_CFG.*",
-                                          "HSFL_R.*",
-                                          "HSFL_B.*",
-                                          "HSFL_M.*",
-                                          "?BLD_?H.*",
-                                          "STE_CFG.flow_end",
-                                          "STE_CFG.act_addr_boundary*",
-                                          "*.ring_*",
-                                          "STE_RESHAPE.reshape_size_n"};
+// What only tells the accelerator how to schedule its work, as patterns of file names.
+constexpr llvm::StringLiteral kSchedule = R"(
+*.*wait* *.*wakeup_* *.*wsbuf_consumer *.*buf_ctrl_mode *.*sbuf_mode
+CFG_FLOW.flow_id CFG_FLOW.tile_* CFG_FLOW.first_tile_* CFG_FLOW.step_* CFG_FLOW.pad_*
+CFG_FLOW.blk_walker_mode CFG_FLOW.dlf_*_reload
+CFLD_CFG.cfld_cnt_dist CFLD_CFG.oc CFLD_CFG.ewe_*
+SBLD_CFG.func SBLD_CFG.?h_en SBLD_CFG.sbld_bl_en SBLD_ACT*.blk_cfg
+CBLD_CFG.ae_src CBLD_CFG.cbld_dde_* CBLD_CFG.stride_* CBLD_CFG.fc_md
+CBLD_CFG.*_early_start_en CBLD_CFG.find_max_en CBLD_CFG.act_cb_shift CBLD_CFG.act?_start
+CBLD_CFG.cb_row_cnt CBLD_CFG.tile_ic CBLD_ACT.tile_ic_1 CBLD_WT.wt?_start CBLD_WT.wt_oc
+CBLD_WT.wt_f_size CBLD_WT.conv_weight_mode CBLD_WT.it_mode
+CONV_CFG.dde_zero_skip_en CONV_CFG.dde_fc_mode CONV_CFG.dde_wt_compress
+CONV_CFG.dde_dynamic_wt_en CONV_CFG.dde_early_start_enable_* CONV_CFG.dde_blk_*
+CONV_CFG.dde_cb_* CONV_CFG.dde_tile_ic* CONV_CFG.dde_wt_cb_shift
+CONV_CFG.dde_dlf_cb_ring_last_pair CONV_CFG.dde_wt_psize CONV_CFG.conv_const_sram_shift
+CONV_CFG.conv_dynamic_wt_asymq8_en CONV_CFG.conv_acc_sat_en CONV_CFG.rqu_c_pitch_in_sb_blk
+EWE_CFG.broadcast_sb_hl_switch POOL_CFG.xy_broadcasting_en POOL_CFG.oblk_shape
+POOL_CFG.pool_fp16_* POOL_CFG.pad_value
+HSFL_CFG.[!r]* HSFL_CFG.right_en* HSFL_[RB].* HSFL_M.start_[!a]* HSFL_M.*end_? HSFL_M.pitch_w *_M*.start_addr2
+*_MH.pitch_? ?BLD_[LT]H.*
+STE_CFG.flow_end STE_CFG.act_addr_boundary* *.ring_* STE_RESHAPE.reshape_size_n)";
 
-// Changes a bit on its way to the accelerator, until the next change or the end.
-class ChangingEngine : public host::soc::Engine {
- public:
-  ChangingEngine() { host::soc::SetEngine(kType, this); }
-  ~ChangingEngine() override {
-    Restore();
-    host::soc::SetEngine(kType, nullptr);
-  }
-
-  std::unique_ptr<host::soc::Job> Start(const host::soc::SubCommand& command) override {
-    if (command.core != 0) return engine_.Start(command);
-    const std::span<uint8_t> code = command.buffers[2];
-    words_ = {reinterpret_cast<uint32_t*>(code.data()), code.size() / 4};
-    if (at_ < words_.size()) words_[at_] ^= mask_;
-    return engine_.Start(command);
-  }
-
-  void Change(size_t word, uint32_t mask) {
-    at_ = word;
-    mask_ = mask;
-  }
-  void Restore() {
-    if (at_ < words_.size()) words_[at_] ^= mask_;
-    at_ = ~size_t{0};
-  }
-  std::span<const uint32_t> words() const { return words_; }
-
- private:
-  static constexpr auto kType = host::soc::EngineType::kZuna;
-  Engine& engine_ = *host::soc::FindEngine(kType);
-  std::span<uint32_t> words_;
-  size_t at_ = ~size_t{0};
-  uint32_t mask_ = 0;
-};
-
-bool Matches(std::string_view pattern, std::string_view text) {
-  if (pattern.empty()) return text.empty();
-  if (pattern[0] == '*') {
-    return Matches(pattern.substr(1), text) || (!text.empty() && Matches(pattern, text.substr(1)));
-  }
-  return !text.empty() && (pattern[0] == '?' || pattern[0] == text[0]) &&
-         Matches(pattern.substr(1), text.substr(1));
-}
 bool IsForScheduling(const FieldName& field) {
   if (field.find("mrv_id") != field.npos) return false;
-  return llvm::any_of(kSchedule, [&](std::string_view p) { return Matches(p, field); });
+  llvm::SmallVector<llvm::StringRef> patterns;
+  llvm::SplitString(kSchedule, patterns);
+  return llvm::any_of(patterns, [&](llvm::StringRef pattern) {
+    return fnmatch(pattern.str().c_str(), field.c_str(), 0) == 0;
+  });
 }
 
 class CommandFieldsTest : public ZunaPhoneTest {
@@ -138,10 +56,26 @@ class CommandFieldsTest : public ZunaPhoneTest {
     const test::NetworkExample example(network.graph);
     const auto runtime = Compile(network, arguments).runtime;
     ASSERT_TRUE(runtime);
-    ChangingEngine engine;
-    const auto expected = example.Infer(*runtime);
+    // A bit is changed on its way to the first core, and changed back behind it.
+    std::span<uint32_t> program;
+    size_t changedWord = 0;
+    uint32_t changedBits = 0;
+    const test::WatchedEngine engine([&](std::span<uint32_t> words, uint32_t core) {
+      if (core != 0) return;
+      program = words;
+      program[changedWord] ^= changedBits;
+    });
+    std::optional<std::vector<Values>> expected;
+    const auto hasOtherNumbers = [&](size_t word, uint32_t bit) {
+      changedWord = word;
+      changedBits = 1u << bit;
+      const bool isOther = example.Infer(*runtime) != expected;
+      program[changedWord] ^= std::exchange(changedBits, 0);
+      return isOther;
+    };
+    expected = example.Infer(*runtime);
     ASSERT_TRUE(expected);
-    const std::vector<uint32_t> stream(engine.words().begin(), engine.words().end());
+    const std::vector<uint32_t> stream(program.begin(), program.end());
     std::map<FieldName, uint32_t> count;
     for (zuna3::StreamReader reader(stream); const auto packet = reader.Next();) {
       for (const zuna3::Command& command : packet->commands) {
@@ -150,13 +84,11 @@ class CommandFieldsTest : public ZunaPhoneTest {
           if (IsForScheduling(name) || shown_.contains(name) || ++count[name] > 3) continue;
           silent_.insert(name);
           // The lowest bit of a factor changes little, a high one of an extent everything.
-          const bool isSeen = llvm::any_of(std::array{0, field.width * 3 / 4}, [&](uint32_t bit) {
-            engine.Change(command.words - stream.data() + field.word, 1u << (field.bit + bit));
-            const bool hasOtherNumbers = example.Infer(*runtime) != expected;
-            engine.Restore();
-            return hasOtherNumbers;
-          });
-          if (!isSeen) continue;
+          const size_t word = command.words - stream.data() + field.word;
+          if (!hasOtherNumbers(word, field.bit) &&
+              !hasOtherNumbers(word, field.bit + field.width * 3 / 4)) {
+            continue;
+          }
           shown_.insert(name);
           silent_.erase(name);
         }

@@ -1,5 +1,6 @@
 #include "tests/support/FusingZunaNetwork.h"
 #include "tests/support/ReversingEngine.h"
+#include "tests/support/WatchedEngine.h"
 #include "tests/support/ZunaRun.h"
 
 // Networks that nobody thought of, compiled for the accelerator and run on its engine.
@@ -11,24 +12,6 @@ using namespace test::zuna_run;  // NOLINT: this is what the tests are about
 using test::FusingZunaNetwork;
 using test::RandomZunaNetwork;
 using Arguments = std::vector<std::string>;
-
-// Counts batches of commands on their way to the accelerator.
-struct CountingEngine : host::soc::Engine {
-  CountingEngine() { host::soc::SetEngine(kType, this); }
-  ~CountingEngine() override { host::soc::SetEngine(kType, nullptr); }
-  std::unique_ptr<host::soc::Job> Start(const host::soc::SubCommand& command) override {
-    const std::span<const uint8_t> code = command.buffers[2];
-    const auto* const words = reinterpret_cast<const uint32_t*>(code.data());
-    for (zuna3::StreamReader reader({words, code.size() / 4}); const auto packet = reader.Next();) {
-      batches += packet->position == 0;
-    }
-    return engine.Start(command);
-  }
-
-  static constexpr auto kType = host::soc::EngineType::kZuna;
-  Engine& engine = *host::soc::FindEngine(kType);
-  size_t batches = 0;
-};
 
 std::unique_ptr<RandomZunaNetwork> Make(uint32_t seed) {
   if (seed % 2) return std::make_unique<FusingZunaNetwork>(seed / 2);
@@ -73,9 +56,10 @@ TEST_P(RandomNetworksTest, GiveTheNumbersOfTheirLayers) {
     for (const qir::OutputLayer* output : network.graph.outputs) {
       tolerances.push_back(network.GetTolerance(*output->GetInput(0)));
     }
-    CountingEngine engine;
+    const test::WatchedEngine engine([&](std::span<const uint32_t> program, uint32_t) {
+      batches[setting] += test::CountBatches(program);
+    });
     const Results results = CompileAndRun(network, kSettings[setting]);
-    batches[setting] += engine.batches;
     EXPECT_LE(Compare(results, [&](size_t output, float) { return tolerances[output]; }), 1.01f)
         << fmt::to_string(fmt::join(kSettings[setting], " "));
   });

@@ -36,6 +36,7 @@ const struct {
   DataType type;
   Tensor* (*build)(ZunaGraph&);
   float steps = 1;
+  const char* argument = "--relax-fp32";
 } kNetworks[] = {
     {"a dilated convolution to few channels", kUInt8,
      [](ZunaGraph& g) {
@@ -76,6 +77,20 @@ const struct {
        g.AddOutput(g.Add<ConcatLayer>(g.Type({1, 2, 6, 8}), {product, a}, 3u));
        return g.Add<ElementWiseAddLayer>(g.Type({1, 2, 6, 4}, 2), {b, product});
      }},
+    {"the mean of a single pixel", kUInt8,
+     [](ZunaGraph& g) {
+       return g.Add<MeanLayer>(g.Type({1, 1, 1, 16}),
+                               {g.AddInput({1, 1, 1, 16}), g.MakeInts({1, 2})}, true);
+     }},
+    {"every second pixel", kInt8,
+     [](ZunaGraph& g) {
+       return g.Pool<AvgPool2DLayer>(g.AddInput({1, 7, 8, 16}), {1, 1, {2, 2}});
+     }},
+    {"a softmax in the longer halves", kUInt8,
+     [](ZunaGraph& g) {
+       return g.Add<SoftMaxLayer>(g.Type({3, 10}), {g.AddInput({3, 10})}, 1.0f, 1u);
+     },
+     1, "--use-dlf16"},
     {"parts of pictures whose bytes fill no whole lines", DataType::Float16,
      [](ZunaGraph& g) {
        return g.Convolve<Conv2DLayer>(g.AddInput({3, 5, 5, 16}), 100, {1, 1, {1, 1}, {}, {4, 4}});
@@ -90,13 +105,13 @@ const struct {
 class SmallNetworksTest : public ZunaPhoneTest {};
 
 TEST_P(SmallNetworksTest, GiveTheNumbersOfTheirLayers) {
-  for (const auto& [name, type, build, steps] : kNetworks) {
+  for (const auto& [name, type, build, steps, argument] : kNetworks) {
     for (const char* level : {"--opt=0", "--opt=1", "--opt=2", "--opt=3"}) {
       SCOPED_TRACE(fmt::format("{} with {}", name, level));
       ZunaGraph graph(type, target);
       graph.AddOutput(build(graph));
       EXPECT_TRUE(IsTaken(graph));
-      EXPECT_LE(RunAndCompare(graph, {"test", level}), 1.01f * steps);
+      EXPECT_LE(RunAndCompare(graph, {"test", level, argument}), 1.01f * steps);
     }
   }
 }

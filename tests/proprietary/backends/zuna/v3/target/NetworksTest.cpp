@@ -1,0 +1,194 @@
+#include <gmock/gmock.h>
+
+#include "bench/MobileNetGraph.h"
+#include "common/Profiler.h"
+#include "host/platform/LogRecords.h"
+#include "host/platform/Properties.h"
+#include "tests/support/WatchedEngine.h"
+#include "tests/support/ZunaNetworks.h"
+#include "tests/support/ZunaRun.h"
+
+// What callers do with networks on the accelerator's engine, and what goes wrong there.
+
+namespace quiren::zuna::V3_0 {
+namespace {
+
+using namespace test::zuna_run;  // NOLINT: this is what the tests are about
+using namespace qir;             // NOLINT
+using test::WatchedEngine;
+using test::ZunaGraph;
+
+constexpr DataType kUInt8 = DataType::UInt8Asymmetric;
+
+class NetworksTest : public ZunaPhoneTest {};
+
+TEST_P(NetworksTest, RunMobileNet) {
+  ZunaGraph halves(DataType::Float16, target);
+  AddMobileNetV1(halves, 64, 16);
+  EXPECT_LT(RunAndCompare(halves), 4);
+  // With random weights, a step more or less grows from block to block.
+  ZunaGraph bytes(kUInt8, target);
+  AddMobileNetV1(bytes, 64, 16, 2);
+  EXPECT_LT(RunAndCompare(bytes), 1.01f);
+}
+
+TEST_P(NetworksTest, GiveTheSameBytesInFewerBatches) {
+  const auto layers = bench::MobileNetV2();
+  for (const DataType type : {kUInt8, DataType::Float32}) {
+    std::vector<uint8_t> input(bench::kImageSize * bench::kImageSize * 3 * GetDataTypeSize(type)),
+        expected;
+    for (size_t i = 0; i < input.size(); ++i) {
+      // Floats between 0.5 and 1.
+      input[i] = type == kUInt8
+                     ? i * 7
+                     : std::array<uint8_t, 4>{uint8_t(i), uint8_t(i * 7), 0x23, 0x3F}[i % 4];
+    }
+    std::vector<size_t> batches;
+    for (const char* level : {"--opt=0", "--opt=1", "--opt=2", "--opt=3", "--opt-bw"}) {
+      bench::MobileNetGraph network(layers, type);
+      const std::string arguments[] = {"test", "--relax-fp32", level};
+      CompilerOptions options(*GlobalOptions().Parse(arguments));
+      options.targets = {target, TargetId::NEON};
+      const auto runtime = compiler::Compile(network.context.GetModule(), options).runtime;
+      ASSERT_TRUE(runtime && runtime->Prepare());
+      batches.push_back(0);
+      const WatchedEngine engine([&](std::span<const uint32_t> program, uint32_t) {
+        batches.back() += test::CountBatches(program);
+      });
+      std::vector<uint8_t> output(bench::kClasses * GetDataTypeSize(type));
+      ASSERT_TRUE(runtime->SetInferenceInput(0, input.data(), input.size()));
+      ASSERT_TRUE(runtime->SetInferenceOutput(0, output.data(), output.size()));
+      ASSERT_TRUE(runtime->Inference());
+      if (expected.empty()) expected = output;
+      EXPECT_EQ(output, expected) << level;
+    }
+    EXPECT_LT(batches[1], batches[0]);
+    EXPECT_LE(batches[3], batches[1]);
+  }
+}
+
+TEST_P(NetworksTest, FailWhereThereIsNoMemory) {
+  ZunaGraph network(DataType::Float16, target);
+  network.AddOutput(network.Add<ReLULayer>({network.AddInput({1, 4, 4, 16})}));
+  const test::NetworkExample example(network.graph);
+  const auto runtime = Compile(network).runtime;
+  ASSERT_TRUE(runtime);
+  const WatchedEngine engine([](std::span<uint32_t> program, uint32_t) {
+    for (zuna3::StreamReader reader(program); const auto packet = reader.Next();) {
+      const zuna3::Command* const load = packet->Find(zuna3::CommandId::SBLD_ACT1);
+      if (load)
+        InfoOf(zuna3::SBLD_ACT1::addr).Write(&program[load->words - program.data()], 0x1000);
+    }
+  });
+  host::TakeLogTexts();
+  EXPECT_FALSE(example.Infer(*runtime));
+  EXPECT_THAT(host::TakeLogTexts(),
+              testing::Contains(testing::HasSubstr("batch 0: SBLD_ACT1 addr")));
+}
+
+// Only the processor normalises in between.
+TEST_P(NetworksTest, AreSharedWithTheProcessor) {
+  ZunaGraph network(kUInt8, target);
+  Tensor* x = network.AddInput({1, 8, 8, 16});
+  x = network.Convolve<Conv2DLayer>(x, 20, {});
+  Tensor* axis = network.context.CreateConstant<int32_t>({DataType::Int32, {}}, {3});
+  x = network.Add<L2NormLayer>({network.type, x->shape.dims(), 0x1p-7f, 128}, {x, axis});
+  network.AddOutput(network.Convolve<Conv2DLayer>(x, 10, {}));
+  const test::NetworkExample example(network.graph);
+  const auto runtime = Compile(network, {"test"}, nullptr, {target, TargetId::NEON}).runtime;
+  ASSERT_TRUE(runtime);
+  const auto computed = example.Infer(*runtime);
+  ASSERT_TRUE(computed);
+  EXPECT_LE(Compare({{}, example.outputShapes, example.outputs, *computed}), 1.01f);
+}
+
+// The processor computes the corners of the box, or the caller gives them.
+Tensor* AddCrop(ZunaGraph& g, Tensor* x, const std::vector<float>& corners) {
+  const Shape type(DataType::Float32, {1, 4});
+  Tensor* box = corners.empty() ? g.Add<ReLULayer>({g.AddInput(type)})
+                                : g.context.CreateConstant<float>(type, corners);
+  return g.Add<CropAndResizeLayer>(g.Type({1, 5, 7, 16}), {x, box, g.MakeInts({0})}, 0.0f,
+                                   ResizeMode::kBilinear);
+}
+
+TEST_P(NetworksTest, CropWhatTheyFind) {
+  ZunaGraph network(kUInt8, target);
+  network.AddOutput(AddCrop(network, network.AddInput({1, 12, 20, 16}), {}));
+  std::vector<test::NetworkExample> examples;
+  for (const std::vector<float>& box : {std::vector{0.1f, 0.2f, 0.7f, 0.9f}, {0, 0.5f, 1, 0.6f}}) {
+    ZunaGraph fixed(kUInt8, target);
+    fixed.AddOutput(AddCrop(fixed, fixed.AddInput({1, 12, 20, 16}), box));
+    test::NetworkExample& example = examples.emplace_back(fixed.graph);
+    example.inputs.push_back(box);
+    example.inputShapes.push_back({DataType::Float32, {1, 4}});
+  }
+  const auto runtime = Compile(network, {"test"}, nullptr, {target, TargetId::NEON}).runtime;
+  ASSERT_TRUE(runtime);
+  for (const test::NetworkExample& example : examples) {
+    const auto computed = example.Infer(*runtime);
+    ASSERT_TRUE(computed);
+    EXPECT_LE(Compare({{}, example.outputShapes, example.outputs, *computed}), 1.01f);
+  }
+}
+
+TEST_P(NetworksTest, MayHavePrunedFilters) {
+  for (const DataType type : {kUInt8, DataType::Int8Symmetric, DataType::Float16}) {
+    std::vector<Results> results;
+    std::vector<bool> isCompressed;
+    for (const std::vector<std::string>& arguments :
+         {std::vector<std::string>{"test"}, {"test", "--zuna-wt-pruned"}}) {
+      ZunaGraph g(type, target);
+      Tensor* x = g.AddInput({1, 8, 8, 32});
+      // Few enough zeros that nobody would compress it by himself.
+      Tensor* filter = g.MakeConstant(
+          g.Type({40, 3, 3, 32}), [](size_t i) { return i % 40 == 0 ? 0.0f : std::sin(i * 1.7f); });
+      g.AddOutput(g.Convolve<Conv2DLayer>(x, filter, g.MakeBias(x, filter, 40), {}, 18));
+      isCompressed.push_back(false);
+      const WatchedEngine engine([&](std::span<const uint32_t> program, uint32_t) {
+        isCompressed.back() = test::CountPackets(program, [](const zuna3::Packet& packet) {
+          return packet.Get(zuna3::CBLD_CFG::wt_compress);
+        });
+      });
+      results.push_back(CompileAndRun(g, arguments));
+    }
+    EXPECT_THAT(isCompressed, testing::ElementsAre(false, true));
+    EXPECT_LE(Compare(results[0]), 1.01f);
+    EXPECT_EQ(results[0].computed, results[1].computed);
+  }
+}
+
+TEST_P(NetworksTest, ReportTheTimeOfEachLayer) {
+  const std::string path = testing::TempDir() + "zuna3-times" + std::to_string(getpid());
+  host::SetSystemProperty("debug.quiren.runtime.EnableProfiler", "true");
+  host::SetSystemProperty("debug.quiren.runtime.ProfilerLogPath", path);
+  host::SetSystemProperty("debug.quiren.runtime.PerOpProfile", "true");
+  util::Profiler::ReadSettings();
+  ZunaGraph network(kUInt8, target);
+  for (int i = 0; i < 2; ++i) {
+    Tensor* x = network.Convolve<Conv2DLayer>(network.AddInput({1, 8, 8, 16}), 16, {});
+    network.AddOutput(network.Pool<MaxPool2DLayer>(x, {2, 2, {2, 2}}));
+  }
+  const test::NetworkExample example(network.graph);
+  std::vector<std::string> names;
+  for (Layer& layer : network.graph) {
+    if (layer.Is<OutputLayer>()) continue;
+    names.push_back(fmt::format("layer {}", names.size()));
+    layer.origin = network.context.CreateOrigin(names.size(), names.back());
+  }
+  auto runtime = Compile(network, {"test", "--opt=0", "--num-zuna=2", "--gen-debug-info"}).runtime;
+  ASSERT_TRUE(runtime);
+  EXPECT_TRUE(example.Infer(*runtime));
+  runtime.reset();
+  std::ifstream file(path);
+  const std::string report(std::istreambuf_iterator<char>(file), {});
+  for (const std::string& name : names) EXPECT_THAT(report, testing::HasSubstr(name));
+  std::filesystem::remove(path);
+  host::ResetSystemProperties();
+  util::Profiler::ReadSettings();
+}
+
+INSTANTIATE_TEST_SUITE_P(Generation, NetworksTest,
+                         testing::Values(std::pair(TargetId::ZUNA_3_0, 3000000)));
+
+}  // namespace
+}  // namespace quiren::zuna::V3_0

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <functional>
+
+#include "host/soc/Soc.h"
+#include "quiren/proprietary/zuna3/Commands.h"
+
+namespace quiren::test {
+
+// ZUNA 3.0, whose programs a test sees before they run, and may change.
+class WatchedEngine : public host::soc::Engine {
+ public:
+  using Watch = std::function<void(std::span<uint32_t> program, uint32_t core)>;
+
+  explicit WatchedEngine(Watch watch) : watch_(std::move(watch)) {
+    host::soc::SetEngine(kType, this);
+  }
+  ~WatchedEngine() override { host::soc::SetEngine(kType, nullptr); }
+
+  std::unique_ptr<host::soc::Job> Start(const host::soc::SubCommand& command) override {
+    const std::span<uint8_t> code = command.buffers[2];  // behind the metadata and an answer
+    watch_({reinterpret_cast<uint32_t*>(code.data()), code.size() / 4}, command.core);
+    return engine_.Start(command);
+  }
+
+ private:
+  static constexpr auto kType = host::soc::EngineType::kZuna;
+  Engine& engine_ = *host::soc::FindEngine(kType);
+  const Watch watch_;
+};
+
+// How many packets of a program the predicate answers true for.
+template <typename F>
+size_t CountPackets(std::span<const uint32_t> program, F&& predicate) {
+  size_t count = 0;
+  for (zuna3::StreamReader reader(program); const auto packet = reader.Next();) {
+    count += predicate(*packet);
+  }
+  return count;
+}
+inline size_t CountBatches(std::span<const uint32_t> program) {
+  return CountPackets(program, [](const zuna3::Packet& packet) { return packet.position == 0; });
+}
+
+}  // namespace quiren::test
