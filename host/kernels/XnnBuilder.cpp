@@ -411,6 +411,8 @@ class Builder {
     if (attributes_.axis != last && attributes_.axis != -1) return;
     const size_t channels = shape[last], rows = shape.Count(0, last);
     if constexpr (std::is_same_v<T, uint8_t>) {
+      constexpr size_t kMost = 512;  // the sum of more can leave XNNPACK's 32 bits
+      if (channels > kMost) return;
       xnn_create_softmax_nc_qu8(channels, channels, channels, x_->scale * attributes_.beta,
                                 static_cast<uint8_t>(y_->zeroPoint), y_->scale, 0, &op_);
       SetUpRows(xnn_setup_softmax_nc_qu8, rows);

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "host/kernels/Kernels.h"
+#include "host/kernels/XnnOperator.h"
 
 namespace quiren::kernels {
 namespace {
@@ -62,6 +62,20 @@ TEST(Kernels, WholeNumbersAreDividedDown) {
   const Tensor x{Type::kInt32, {4}, a}, divisor{Type::kInt32, {4}, b}, result{Type::kInt32, {4}, y};
   Compute({Op::kDiv}, {&x, &divisor}, {&result});
   EXPECT_THAT(y, testing::ElementsAre(3, -4, -3, -715827883));
+}
+
+TEST(Kernels, ManyEqualNumbersShareASoftmax) {
+  std::vector<uint8_t> a(3150, 128), b(a);
+  const Tensor x{Type::kUInt8, {1, 3150}, a.data()},
+      y{Type::kUInt8, {1, 3150}, b.data(), 1 / 256.f};
+  const Tensor *const inputs[] = {&x}, *const outputs[] = {&y};
+  const Operation softmax{Op::kSoftmax, {.axis = 1}};
+  if (const auto fast = XnnOperator::Create(softmax, inputs, outputs)) {
+    ASSERT_TRUE(fast->SetUp(nullptr) && fast->Run(nullptr));
+  } else {
+    Compute(softmax, inputs, outputs);
+  }
+  EXPECT_THAT(b, testing::Each(0));
 }
 
 }  // namespace
