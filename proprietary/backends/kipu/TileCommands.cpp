@@ -216,23 +216,26 @@ bool TileCommands::CopyBorder(const PadOp& pad, const MemoryObject& memory, bool
   };
   for (size_t d = 0; d < pad.padding.size(); ++d) {
     const auto [before, after] = pad.padding[d];
-    const int32_t first = pad.dataOffset[d] + before,
-                  last = pad.dataOffset[d] + pad.regionShape[d] - after - 1;
+    const int32_t extent = pad.regionShape[d] - before - after, first = pad.dataOffset[d] + before,
+                  last = first + extent - 1;
     Shape row = pad.pitch, from(row.size()), to(row.size());
     row[d] = 1;
-    const auto copy = [&](const char* side, int32_t k) {
+    const auto copy = [&](bool isBefore, int32_t k) {
+      const int32_t distance = getDistance(isBefore, k);
+      if (distance >= extent) {
+        return Fail("[KIPU Backend flow] {}: a border repeats more than {} rows", pad.name, extent);
+      }
+      from[d] = isBefore ? first + distance : last - distance;
+      to[d] = isBefore ? first - 1 - k : last + 1 + k;
       return CopyRectVYK({memory, pad.pitch, from}, {memory, pad.pitch, to}, row, pad.elementBytes,
-                         fmt::format("{}_D{}_{}{}", pad.name, d, side, k), forceGLSU);
+                         fmt::format("{}_D{}_{}{}", pad.name, d, isBefore ? "L" : "R", k),
+                         forceGLSU);
     };
     for (int32_t k = 0; k < before; ++k) {
-      from[d] = first + getDistance(true, k);
-      to[d] = first - 1 - k;
-      if (!copy("L", k)) return false;
+      if (!copy(true, k)) return false;
     }
     for (int32_t k = 0; k < after; ++k) {
-      from[d] = last - getDistance(false, k);
-      to[d] = last + 1 + k;
-      if (!copy("R", k)) return false;
+      if (!copy(false, k)) return false;
     }
   }
   return true;

@@ -135,6 +135,17 @@ bool IsCutAsWanted(const TileContext& context, const OpFusionConfig& fusion, con
   return true;
 }
 
+// Whether the tile has all that its border repeats, as the whole tensor would.
+bool HasBorderSources(const Shape& full, const TensorTile& tile) {
+  if (!tile.padEnable || tile.padMode < 2) return true;
+  for (size_t d = 0; d < full.size(); ++d) {
+    const int32_t extent = tile.tileShape[d] + tile.loadData[d];
+    const auto [before, after] = tile.padding[d];
+    if (extent != full[d] && extent <= std::max(before, after)) return false;
+  }
+  return true;
+}
+
 // Answers kUnfit for a tensor whose tiles don't match those of another one.
 CutResult CutTensor(const TileContext& context, uint32_t op, Id tensor, OpFusionConfig& fusion) {
   auto& result = fusion.atResult;
@@ -220,6 +231,9 @@ bool FitsReaders(const TileContext& context, const OpFusionConfig& fusion) {
       for (size_t i = 0; i < job.inputs.size(); ++i) {
         const TensorTile& tile = job.inputs[i];
         if (!IsCutAsWanted(context, fusion, job, i)) return false;
+        if (HasResults(job) && !HasBorderSources(context.GetFullShape(tile.tensor), tile)) {
+          return false;
+        }
         const auto [found, isNew] = latest.try_emplace(tile.tensor, t, &tile);
         const auto [lastTile, last] = std::exchange(found->second, {t, &tile});
         const bool isShared = lastTile == t || tile.tileShape == context.GetFullShape(tile.tensor);

@@ -70,9 +70,7 @@ class TileOpWriter {
   void WriteJob(const TileJob& job) {
     op_ = job.op;
     saves_.clear();
-    hasResults_ = std::any_of(job.outputs.begin(), job.outputs.end(), [](const TensorTile& tile) {
-      return CountElements(tile.tileShape) != 0;
-    });
+    hasResults_ = HasResults(job);
     TileOps waits;
     for (const TensorTile& tile : job.inputs) Append(waits, PrepareInput(tile));
     WriteKernel(job, std::move(waits));

@@ -161,6 +161,11 @@ TensorTile::TensorTile(Id id, const TileRegion& region)
       loadData(region.shape.size()),
       saveData(region.shape.size()) {}
 
+bool HasResults(const TileJob& job) {
+  return std::any_of(job.outputs.begin(), job.outputs.end(),
+                     [](const TensorTile& tile) { return CountElements(tile.tileShape) != 0; });
+}
+
 Shape GetTilePlace(const TensorTile& tile) {
   Shape place = tile.dataOffset;
   for (size_t d = 0; d < place.size(); ++d) place[d] += tile.padding[d].first + tile.loadData[d];

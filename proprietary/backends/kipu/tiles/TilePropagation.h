@@ -27,6 +27,9 @@ std::optional<std::vector<Shape>> GetInputPitches(const TileContext& context, ui
 std::optional<std::vector<TileRegion>> GetOutputRegions(const TileContext& context, uint32_t op,
                                                         const std::vector<TensorTile>& inputs);
 
+// A tile may have too few rows for any.
+bool HasResults(const TileJob& job);
+
 // Where, in its buffer, the element at `tileOffset` lies.
 Shape GetTilePlace(const TensorTile& tile);
 

@@ -27,6 +27,7 @@ Axes GetAxes(uint32_t layout, size_t rank) {
 KipuTensorDesc MakeDescription(const qir::Tensor& tensor) {
   KipuTensorDesc description;
   description.dimensions = MakeShape(tensor.shape);
+  description.quantisation = MakeQuantInfo(tensor.shape);
   if (tensor.IsConstant()) description.role = Role::kConstant;
   return description;
 }
@@ -50,7 +51,7 @@ std::string ToText(const TestOperation& operation, const qir::Layer& layer) {
                         window.after);
   }
   const OpTilingInfo& tiling = operation.tiling;
-  if (tiling.padEnable) text += ", to be filled";
+  if (tiling.padEnable) text += fmt::format(", to be filled in mode {}", tiling.padMode);
   if (operation.ownConstants != 0) text += fmt::format(", {} own", operation.ownConstants);
   if (operation.rowUnit != 1) text += fmt::format(", rows by {}", operation.rowUnit);
   if (!tiling.basicTileShapes.empty()) text += ", cut to " + ToText(tiling.basicTileShapes[0]);
@@ -137,8 +138,9 @@ void RandomNetwork::DrawKeys() {
 
 qir::Shape RandomNetwork::DrawType(const Shape& shape) {
   using enum qir::DataType;
-  const qir::DataType type = std::array{UInt8, UInt8, Int16, Int32}[Draw(0, 3)];
-  return {type, qir::Dimensions(std::vector<uint32_t>(shape.begin(), shape.end()))};
+  const qir::DataType type = std::array{UInt8Asymmetric, UInt8, Int16, Int32}[Draw(0, 3)];
+  const int32_t zeroPoint = type == UInt8Asymmetric ? Draw(0, 255) : 0;
+  return {type, qir::Dimensions(std::vector<uint32_t>(shape.begin(), shape.end())), 1, zeroPoint};
 }
 
 void RandomNetwork::AddInput() {
@@ -237,6 +239,16 @@ void RandomNetwork::AddOperation() {
   text_ += fmt::format("{}: {}\n", made_.size() - 1, ToText(made, *layer));
 }
 
+// One that repeats no more than there is.
+uint32_t RandomNetwork::DrawPadMode(const TestOperation& operation) {
+  const Shape& extents = operation.info.description.inputs[0].dimensions;
+  for (size_t i = 0; i < extents.size(); ++i) {
+    const Window& window = operation.windows[i];
+    if (std::max(window.before, window.after) >= extents[i]) return Draw(0, 1);
+  }
+  return Draw(1, 6);
+}
+
 void RandomNetwork::DrawTiling(TestOperation& operation, uint32_t elementBytes) {
   const Axes axes = GetAxes(layout_, rank_);
   OpTilingInfo& tiling = operation.tiling;
@@ -251,6 +263,7 @@ void RandomNetwork::DrawTiling(TestOperation& operation, uint32_t elementBytes) 
   }
   tiling.padEnable = operation.kind == Kind::kWindow && !DrawOneIn(3);
   tiling.padValue = Draw(0, elementBytes == 1 ? 0xFF : 0x7FFF);
+  if (tiling.padEnable && DrawOneIn(2)) tiling.padMode = DrawPadMode(operation);
   if (DrawOneIn(4)) tiling.tileDim = Draw(0, static_cast<int32_t>(rank_) - 1);
   if (DrawOneIn(3)) tiling.extraBytes = Draw(0, 255);
   tiling.skipSearch = DrawOneIn(3);
@@ -355,7 +368,7 @@ std::map<Id, std::vector<uint8_t>> RandomNetwork::Compute() const {
     std::vector<TileView> inputs, outputs;
     for (const Id id : network.GetLayerInputs(layer)) inputs.push_back(getView(id));
     for (const Id id : network.GetLayerOutputs(layer)) outputs.push_back(getView(id));
-    inputs[0].border = made_[layer].tiling.padValue;
+    inputs[0].border = made_[layer].GetBorder();
     made_[layer].Compute(inputs, outputs);
   }
   std::map<Id, std::vector<uint8_t>> results;

@@ -43,6 +43,7 @@ class RandomNetwork {
   void AddInput();
   std::vector<qir::Tensor*> DrawOperands(TestOperation::Kind kind);
   void AddOperation();
+  uint32_t DrawPadMode(const TestOperation& operation);
   void DrawTiling(TestOperation& operation, uint32_t elementBytes);
   Window DrawWindow(int32_t extent);
   Shape DrawTile(const Shape& whole, TestOperation::Kind kind);

@@ -48,9 +48,14 @@ bool TestOperation::IsConstant(size_t input) const {
   return input >= inputs.size() || inputs[input].role == Role::kConstant;
 }
 
+Border TestOperation::GetBorder() const {
+  const int32_t zeroPoint = info.description.inputs[0].quantisation.zeroPoints[0];
+  return {tiling.padMode, static_cast<uint32_t>(tiling.padMode == 1 ? zeroPoint : tiling.padValue)};
+}
+
 void TestOperation::Compute(std::vector<TileView> inputs,
                             const std::vector<TileView>& outputs) const {
-  if (!tiling.padEnable) inputs[0].border = tiling.padValue;
+  if (!tiling.padEnable) inputs[0].border = GetBorder();
   for (size_t i = 0; i < outputs.size(); ++i) {
     const Position& extents = outputs[i].GetExtents();
     outputs[i].Fill([&](const Position& position) {

@@ -33,6 +33,9 @@ class TestOperation final : public Operation {
   // On tiles, or on whole tensors.
   void Compute(std::vector<TileView> inputs, const std::vector<TileView>& outputs) const;
 
+  // Around the first operand.
+  Border GetBorder() const;
+
   void Release() override {}
   void Prepare() override {}
   const OpInfo* GetOpInfo() override { return &info; }

@@ -275,8 +275,9 @@ TEST_F(TileCommandsTest, WhatHasNoCommandFails) {
         MakeCopy(id, pitch, Shape(pitch.size()), id, pitch, Shape(pitch.size()), block, 1);
     return commands.Emit(op, {});
   };
-  const auto fill = [&](uint32_t mode, uint32_t elementBytes, bool perChannel) {
-    PadOp pad = MakePad(id, mode, elementBytes, {4}, {{1, 1}});
+  const auto fill = [&](uint32_t mode, uint32_t elementBytes, bool perChannel,
+                        const Borders& padding = {{1, 1}}) {
+    PadOp pad = MakePad(id, mode, elementBytes, {4}, padding);
     pad.quant.perChannel = perChannel;
     return commands.Emit(pad, {});
   };
@@ -285,13 +286,16 @@ TEST_F(TileCommandsTest, WhatHasNoCommandFails) {
   EXPECT_FALSE(fill(7, 1, false));
   EXPECT_FALSE(fill(0, 8, false));
   EXPECT_FALSE(fill(1, 1, true));
+  EXPECT_TRUE(fill(3, 1, false));
+  EXPECT_FALSE(fill(3, 1, false, {{3, 0}}));
   EXPECT_THAT(host::TakeLogTexts(),
               ElementsAre("ERROR: CopyRectVYK() can supprt dimension within 4 only(5)!",
                           "ERROR: CopyRectVYK: error, in compatible dimension between src 2, dst 2 "
                           "and target 1",
                           "ERROR: [KIPU Backend flow] Not supported padding mode: 7",
                           "ERROR: Fill4DBufferVYK fail: Don't support element size (8) padding.",
-                          "ERROR: Fill4DBufferVYK fail: Don't support per channel quant"));
+                          "ERROR: Fill4DBufferVYK fail: Don't support per channel quant",
+                          "ERROR: [KIPU Backend flow] j: a border repeats more than 1 rows"));
 }
 
 }  // namespace

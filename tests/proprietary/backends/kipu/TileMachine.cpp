@@ -27,6 +27,11 @@ void CheckRanks(size_t rank, std::initializer_list<const Shape*> shapes) {
   }
 }
 
+bool IsInside(const Position& position, const Position& extents) {
+  return std::equal(position.begin(), position.end(), extents.begin(),
+                    [](int32_t index, int32_t extent) { return index >= 0 && index < extent; });
+}
+
 struct Margins {
   Position before = {}, after = {};
 };
@@ -66,6 +71,34 @@ Position MakePosition(const Shape& shape, int32_t missing) {
   if (shape.size() > position.size()) Fail("[{}] has too many dimensions", fmt::join(shape, " "));
   position.fill(missing);
   std::copy(shape.begin(), shape.end(), position.end() - shape.size());
+  return position;
+}
+
+Position FindRepeated(uint32_t mode, Position position, const Position& extents) {
+  // By how far the border is away from the data: how far the data is away from its end.
+  const auto mirror = [mode](int32_t distance, bool isBefore) {
+    switch (mode) {
+      case 2:
+        return 0;
+      case 3:
+        return distance;
+      case 4:
+        return distance + 1;
+      case 5:
+        return isBefore ? distance + 1 : 0;
+      case 6:
+        return 1 - distance % 2;
+    }
+    Fail("fills in mode {}", mode);
+  };
+  for (size_t i = 0; i < position.size(); ++i) {
+    const int32_t last = extents[i] - 1;
+    if (position[i] < 0)
+      position[i] = mirror(-1 - position[i], true);
+    else if (position[i] > last)
+      position[i] = last - mirror(position[i] - last - 1, false);
+    if (position[i] < 0 || position[i] > last) Fail("a border repeats more than there is");
+  }
   return position;
 }
 
@@ -115,10 +148,7 @@ void Elements::Write(const Position& position, uint32_t value) const {
 }
 
 bool TileView::Box::Contains(const Position& position) const {
-  for (size_t i = 0; i < position.size(); ++i) {
-    if (position[i] < begin[i] || position[i] >= end[i]) return false;
-  }
-  return true;
+  return IsInside(position - begin, end - begin);
 }
 
 TileView::TileView(Memory& memory, const TileBufferDesc& tile, uint32_t elementBytes)
@@ -149,7 +179,10 @@ TileView::TileView(Memory& memory, Id tensor, const Shape& shape, uint32_t eleme
 }
 
 uint32_t TileView::Read(const Position& position) const {
-  if (border && !tensor_.Contains(position)) return *border;
+  if (border && !tensor_.Contains(position)) {
+    return border->mode < 2 ? border->element
+                            : Read(FindRepeated(border->mode, position, tensor_.end));
+  }
   if (!tile_.Contains(position)) {
     Fail("reads [{}], the tile is [{}] to [{}]", fmt::join(position, " "),
          fmt::join(tile_.begin, " "), fmt::join(tile_.end, " "));
@@ -338,17 +371,18 @@ void TileMachine::Copy(const DmaCopyOp& copy) {
 void TileMachine::Fill(const PadOp& fill) {
   const size_t rank = fill.regionShape.size();
   CheckRanks(rank, {&fill.dataOffset, &fill.pitch});
-  if (fill.padMode != 0) Fail("fills in mode {}", fill.padMode);
   const Elements buffer(memory_, fill.handle, fill.pitch, fill.elementBytes);
   const Margins border = MakeMargins(fill.padding, rank);
   const Position extents = MakePosition(fill.regionShape, 1),
                  begin = MakePosition(fill.dataOffset, 0);
+  const Position data = extents - border.before - border.after, first = begin + border.before;
+  const int32_t element = fill.padMode == 0 ? fill.padValue : fill.quant.zeroPoints[0];
   ForEachPosition(extents, [&](const Position& position) {
-    for (size_t i = 0; i < position.size(); ++i) {
-      if (position[i] < border.before[i] || position[i] >= extents[i] - border.after[i]) {
-        return buffer.Write(begin + position, fill.padValue);
-      }
-    }
+    const Position place = position - border.before;
+    if (IsInside(place, data)) return;
+    buffer.Write(
+        begin + position,
+        fill.padMode < 2 ? element : buffer.Read(first + FindRepeated(fill.padMode, place, data)));
   });
 }
 

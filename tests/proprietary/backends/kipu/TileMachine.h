@@ -38,6 +38,13 @@ void ForEachPosition(const Position& extents, Visit visit) {
 // `missing` stands for the dimensions that the shape doesn't have: 1 for extents, 0 for offsets.
 Position MakePosition(const Shape& shape, int32_t missing);
 
+// What lies around the data: one element, in modes 0 and 1, or elements of the data again.
+struct Border {
+  uint32_t mode = 0, element = 0;
+};
+// Where the data has what lies at this position, in a mode that repeats data.
+Position FindRepeated(uint32_t mode, Position position, const Position& extents);
+
 struct Memory {
   struct Region {
     size_t begin = 0, size = 0;
@@ -90,7 +97,7 @@ class TileView {
   }
 
   // What lies around the tensor, for a kernel that doesn't find it in the buffer.
-  std::optional<uint32_t> border;
+  std::optional<Border> border;
 
  private:
   struct Box {
