@@ -23,6 +23,18 @@ Tensor* Map(ZunaGraph& g) {
   return g.Add<T>({g.AddInput({2, 13, 7, 5})});
 }
 
+template <typename T>
+Tensor* OfPositives(ZunaGraph& g) {
+  if (IsQuantized(g.type)) return nullptr;  // what is nearly 0 has a far larger result
+  return g.Add<T>({g.Add<qir::ExpLayer>({g.AddInput({2, 13, 7, 5})})});
+}
+
+// Left, top, right and bottom of two.
+Tensor* MakeBoxes(ZunaGraph& g) {
+  return g.MakeConstant(g.Type({2, 4}, 8),
+                        [](size_t i) { return (i % 4 < 2 ? 1 : 6) + i * 0.25f; });
+}
+
 // What the table for ZUNA doesn't have, and windows of odd extents.
 const ZunaLayer kOthers[] = {
     {"Conv2D 5 x 3, stride 2 x 3, padding 2 1 0 1",
@@ -153,6 +165,30 @@ const ZunaLayer kOthers[] = {
     {"L2Norm",
      [](auto& g) {
        return Make<qir::L2NormLayer>(g, {2, 3, 5, 8}, {2, 3, 5, 8}, {g.MakeInts({3})});
+     }},
+    {"Sqrt", OfPositives<qir::SqrtLayer>},
+    {"RSqrt", OfPositives<qir::RSqrtLayer>},
+    {"ReduceAny",
+     [](auto& g) -> Tensor* {
+       return g.template Add<qir::ReduceAnyLayer>(
+           {DataType::Boolean, {2, 5}}, {Compare<qir::LessLayer>(g), g.MakeInts({1, 3})}, false);
+     }},
+    {"Fill",
+     [](auto& g) {
+       return g.template Add<qir::FillLayer>(g.Type({3, 5}), {g.MakeInts({3, 5}), g.AddInput({1})});
+     }},
+    {"RoiAlign",
+     [](auto& g) {
+       return g.template Add<qir::RoiAlignLayer>(
+           g.Type({2, 4, 3, 5}), {g.AddInput({2, 9, 11, 5}), MakeBoxes(g), g.MakeInts({1, 0})},
+           0.5f, 0.75f, 3, 2);
+     }},
+    {"HeatmapMaxKey",
+     [](auto& g) -> Tensor* {
+       const auto* layer = qir::GraphBuilder(g.graph).Create<qir::HeatmapMaxKeyLayer>(
+           {g.Type({2, 3}), g.Type({2, 3, 2}, 8)}, {g.AddInput({2, 9, 9, 3}), MakeBoxes(g)});
+       g.AddOutput(layer->GetOutput(1));
+       return layer->GetOutput(0);
      }},
     {"Cast to Float32",
      [](auto& g) -> Tensor* {

@@ -2,6 +2,9 @@
 
 #include <sys/wait.h>
 
+#include <deque>
+#include <thread>
+
 #include "common/Profiler.h"
 #include "host/platform/Properties.h"
 #include "qir/serialization/BlockStreamWriter.h"
@@ -91,6 +94,19 @@ struct Classifier : ZunaGraph {
   }
   using GraphTest::builder;
 };
+
+TEST_P(KipuNetworkTest, SeveralThreadsCompileAtOnce) {
+  Classifier first;
+  const NetworkExample example(first.graph);
+  const Results expected = KipuNetwork::Run(example, first);
+  ASSERT_FALSE(expected.empty());
+  std::deque<Classifier> networks(4);
+  std::vector<std::thread> threads;
+  for (Classifier& network : networks) {
+    threads.emplace_back([&] { EXPECT_EQ(KipuNetwork::Run(example, network), expected); });
+  }
+  for (std::thread& thread : threads) thread.join();
+}
 
 TEST_P(KipuNetworkTest, DamagedSectionsGiveNoWrongNumbers) {
   Classifier network;
