@@ -159,8 +159,8 @@ void Pattern::Walk(Archive& archive) {
     archive.Data(nullptr, 0);  // as the reader looks for them, even when there are none
     for (const auto& constant : constants_) archive.Data(constant.data(), constant.size());
   }
-  List(archive, commands, sizeof(uint32_t),
-       [&](Command& command) { kipu::Walk(archive, command); });
+  constexpr size_t kLeast = 3 * sizeof(uint32_t);  // two empty lists and a kind
+  List(archive, commands, kLeast, [&](Command& command) { kipu::Walk(archive, command); });
 }
 
 bool Pattern::Read(std::span<const uint8_t> bytes, std::string& problem) {

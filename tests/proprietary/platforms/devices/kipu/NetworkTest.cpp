@@ -167,6 +167,29 @@ TEST_P(KipuNetworkTest, ProfilesNameEachLayerOnce) {
   }
 }
 
+// An operation on pictures uses a part of each row; its neighbour wants all of them.
+TEST_P(KipuNetworkTest, PicturesWithShortRowsStayWholeForOthers) {
+  ZunaGraph network(qir::DataType::UInt8Asymmetric, compiler::TargetId::ZUNA_2_0);
+  const qir::Shape type(network.type, {2, 4}, 1);
+  qir::Tensor *a = network.AddInput(type), *b = network.AddInput(type);
+  const std::string_view width = R"({"width": 3})";
+  network.AddOutput(network.Add<qir::CVCommonLayer>({a, b}, "qcv_Absdiff", "", "",
+                                                    Bytes(width.begin(), width.end())));
+  network.AddOutput(network.Add<qir::ReLULayer>({b}));
+  const auto runtime = KipuNetwork::Compile(network);
+  ASSERT_TRUE(runtime && runtime->Prepare());
+  const Bytes inputs[] = {{9, 9, 9, 9, 5, 5, 5, 5}, {1, 2, 30, 4, 5, 6, 7, 8}};
+  Bytes outputs[] = {Bytes(8), Bytes(8)};
+  for (uint32_t i = 0; i < 2; ++i) {
+    ASSERT_TRUE(runtime->SetInferenceInput(i, inputs[i].data(), 8) &&
+                runtime->SetInferenceOutput(i, outputs[i].data(), 8));
+  }
+  ASSERT_TRUE(runtime->Inference());
+  using testing::_;
+  EXPECT_THAT(outputs[0], testing::ElementsAre(8, 7, 21, _, 0, 1, 2, _));
+  EXPECT_EQ(outputs[1], inputs[1]);
+}
+
 // ZUNA and the KIPU, in one command of the accelerator system or each by its own way.
 class KipuBesideZunaTest : public testing::TestWithParam<int> {
  protected:
