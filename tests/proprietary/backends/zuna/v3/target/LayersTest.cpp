@@ -1,3 +1,4 @@
+#include "tests/support/LayerChanger.h"
 #include "tests/support/ZunaLayers.h"
 #include "tests/support/ZunaRun.h"
 
@@ -10,6 +11,10 @@ using namespace test::zuna_run;  // NOLINT: this is what the tests are about
 using qir::DataType;
 using test::ZunaGraph;
 
+constexpr DataType kTypes[] = {DataType::Float16, DataType::UInt8Asymmetric,
+                               DataType::Int8Asymmetric, DataType::Int8Symmetric,
+                               DataType::Int16Symmetric};
+
 class LayersTest : public ZunaPhoneTest {};
 
 // At each level and on several cores by turns, which may change no byte.
@@ -19,8 +24,7 @@ TEST_P(LayersTest, GiveTheNumbersOfTheProcessor) {
       {"test", "--num-zuna=2"}, {"test", "--opt-bw"}, {"test", "--num-zuna=4", "--opt=3"}};
   uint32_t count = 0;
   for (const test::ZunaLayer& layer : test::kLayers) {
-    for (const auto type : {DataType::Float16, DataType::UInt8Asymmetric, DataType::Int8Asymmetric,
-                            DataType::Int8Symmetric, DataType::Int16Symmetric}) {
+    for (const DataType type : kTypes) {
       SCOPED_TRACE(fmt::format("{}, {}", layer.name, type));
       const auto make = [&] {
         auto graph = std::make_unique<ZunaGraph>(type, target);
@@ -39,6 +43,31 @@ TEST_P(LayersTest, GiveTheNumbersOfTheProcessor) {
     }
   }
   EXPECT_GT(count, 350u);
+}
+
+// Layers with something about them changed: whatever the compiler gives to the accelerator must run
+// there. QUIREN_RANDOM_LAYERS says how many of each.
+TEST_P(LayersTest, RunWhenTheyAreTaken) {
+  const char* given = std::getenv("QUIREN_RANDOM_LAYERS");
+  const uint32_t seeds = given ? std::atoi(given) : 4;
+  uint32_t count = 0;
+  for (uint32_t i = 0; i < seeds * std::size(test::kLayers); ++i) {
+    const test::ZunaLayer& layer = test::kLayers[i % std::size(test::kLayers)];
+    test::LayerChanger changer(i);
+    ZunaGraph graph(kTypes[changer.Pick(std::size(kTypes))], target);
+    qir::Tensor* result = layer.add(graph);
+    if (!result) continue;
+    graph.AddOutput(result);
+    changer.Change(graph);
+    if (!graph.graph.Verify() || !IsTaken(graph)) continue;
+    ++count;
+    if (llvm::any_of(graph.graph, test::IsTooLarge)) continue;
+    SCOPED_TRACE(fmt::format("{}: {}\n{}", i, layer.name, graph.Print()));
+    // Sums of hundreds of halves come here, too.
+    const float unit = graph.type == DataType::Int16Symmetric ? 64 : 1.01f;
+    EXPECT_LE(RunAndCompare(graph), 16 * unit);
+  }
+  EXPECT_GT(count, seeds * std::size(test::kLayers) / 4);
 }
 
 INSTANTIATE_TEST_SUITE_P(Generation, LayersTest,

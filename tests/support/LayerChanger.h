@@ -1,0 +1,106 @@
+#pragma once
+
+#include <random>
+
+#include "qir/ShapeDerivation.h"
+#include "tests/support/ZunaGraph.h"
+
+namespace quiren::test {
+
+// Changes something about a layer, as no table of layers thinks of: for whoever promises to run
+// whatever his checker takes.
+class LayerChanger {
+ public:
+  explicit LayerChanger(uint32_t seed) : random_(seed) {}
+
+  uint32_t Pick(uint32_t count) { return random_() % count; }
+
+  // Changes a result, an operand or the parameters of a layer.
+  void Change(ZunaGraph& graph) {
+    auto position = graph.graph.begin();
+    std::advance(position, Pick(graph.graph.size() - 1));
+    qir::Layer& layer = *position;
+    if (layer.Is<qir::OutputLayer>()) return;
+    switch (Pick(4)) {
+      case 0:
+        return ChangeExtent(layer.GetOutput()->shape, MakeAnyNumber());
+      case 1:
+        ChangeOperand(graph, layer, Pick(layer.GetNumInputs()));
+        break;
+      case 2:
+        qir::Dispatch(layer, [&](auto& concrete) {
+          std::apply([&](auto&... value) { (ChangeParameter(value), ...); },
+                     qir::GetParameters(concrete));
+        });
+        break;
+      default:
+        break;
+    }
+    layer.DeriveParameters();
+    // The results follow.
+    if (!qir::ValidateLayer(layer)) return;
+    const auto results = qir::DeriveOutputShapes(layer);
+    if (!results) return;
+    for (uint32_t i = 0; i < results->size(); ++i) {
+      layer.GetOutput(i)->shape.SetDimensions((*results)[i]);
+    }
+  }
+
+ private:
+  uint32_t MakeNumber() { return Pick(8) ? 1 + Pick(20) : Pick(3) * 255; }
+  // Also what nobody could compute.
+  uint32_t MakeAnyNumber() {
+    constexpr uint32_t kOdd[] = {qir::kDynamic, qir::kDynamic - 1, 0x80000000, 65536};
+    return Pick(8) ? MakeNumber() : kOdd[Pick(std::size(kOdd))];
+  }
+
+  void ChangeExtent(qir::Shape& shape, uint32_t extent) {
+    if (!shape.empty()) shape[size_t{Pick(shape.size())}] = extent;
+  }
+
+  template <typename T>
+  void ChangeParameter(T& value) {
+    if (Pick(3) == 0) return;
+    if constexpr (std::is_same_v<T, bool>) {
+      value = Pick(2);
+    } else if constexpr (std::is_same_v<T, NNSize>) {
+      (Pick(2) ? value.width : value.height) = 1 + Pick(20);
+    } else if constexpr (std::is_same_v<T, NNPadding>) {
+      (Pick(2) ? value.top : value.right) = Pick(4);
+    } else if constexpr (std::is_arithmetic_v<T>) {
+      value = static_cast<T>(MakeNumber());
+    }
+  }
+
+  // Another extent, or another number where the operand says what to do.
+  void ChangeOperand(ZunaGraph& graph, qir::Layer& layer, uint32_t i) {
+    qir::Tensor* operand = layer.GetInput(i);
+    if (!operand) return;
+    if (operand->IsConstant() && Pick(4) == 0) {  // computed
+      return layer.SetInput(i, graph.AddInput(operand->shape));
+    }
+    if (operand->shape.type == qir::DataType::Int32) {
+      std::vector<int32_t> values = qir::GetConstantValues<int32_t>(operand).vec();
+      if (!values.empty()) values[Pick(values.size())] = static_cast<int32_t>(Pick(8)) - 3;
+      layer.SetInput(i, graph.context.CreateConstant<int32_t>(operand->shape, values));
+      return;
+    }
+    if (!operand->IsConstant()) return ChangeExtent(operand->shape, MakeAnyNumber());
+    qir::Shape shape = operand->shape;
+    ChangeExtent(shape, MakeNumber());
+    layer.SetInput(i, graph.MakeConstant(shape, [](size_t n) { return std::sin(n * 1.7f); }));
+  }
+
+  std::mt19937 random_;
+};
+
+// Whether the plain kernels would take too long, or can't know.
+inline bool IsTooLarge(const qir::Layer& layer) {
+  const auto isLarge = [](const qir::Tensor* tensor) {
+    return tensor && tensor->shape.GetNumElements64().value_or(UINT64_MAX) > 1'000'000;
+  };
+  return llvm::any_of(layer.GetInputTensors(), isLarge) ||
+         llvm::any_of(layer.GetOutputs(), [&](const qir::Tensor& t) { return isLarge(&t); });
+}
+
+}  // namespace quiren::test
