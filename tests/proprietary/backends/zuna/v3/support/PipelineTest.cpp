@@ -117,5 +117,21 @@ TEST(Pipeline, AsksOnceForEachKindOfLayer) {
   EXPECT_EQ(asked, 1);  // rewrites ask for convolutions alone
 }
 
+// Two parts of a picture that are as large as each other, but lie elsewhere in the whole.
+TEST(LayerFit, KnowsPartsByTheirPlaces) {
+  test::ZunaGraph graph(DataType::Float16, kTarget);
+  const auto describe = [&](double start) {
+    Layer* resize = graph.Add<ResizeLayer>(graph.Type({1, 8, 8, 4}), {graph.AddInput({1, 4, 4, 4})},
+                                           ResizeMode::kBilinear, false, false)
+                        ->GetProducer();
+    const auto* place = graph.context.CreateAnnotation(start);
+    resize->annotations.Set(graph.context.InternString(kResizeParameter),
+                            graph.context.CreateAnnotation(llvm::makeArrayRef(place)));
+    return DescribeForFit(*resize);
+  };
+  EXPECT_EQ(describe(0.25), describe(0.25));
+  EXPECT_NE(describe(0.25), describe(0.5));
+}
+
 }  // namespace
 }  // namespace quiren::zuna::V3_0
