@@ -1,6 +1,6 @@
 // Networks that are computed tile by tile on ZUNA 2.0. First come the megabytes that commands move
 // outside of L1, with the plain network and with what each planner makes of it; then how long
-// planning takes. The goals are 20 ms for 300 convolutions.
+// planning takes. The goals are 20 ms for 300 convolutions, and 30 ms for 20 on large pictures.
 
 #include <benchmark/benchmark.h>
 #include <fmt/format.h>
@@ -12,6 +12,7 @@
 #include "proprietary/backends/zuna/ci/passes/CommandPasses.h"
 #include "proprietary/backends/zuna/graphite/GNOPass.h"
 #include "proprietary/backends/zuna/passes/Pipeline.h"
+#include "proprietary/backends/zuna/v3/target/ZunaBackend.h"
 #include "tests/api/Surroundings.h"
 #include "tests/support/ZunaNetworks.h"
 
@@ -95,17 +96,25 @@ void PrintTrafficOfAgents() {
   }
 }
 
-void PlanningConvolutions(benchmark::State& state) {
-  const CompilerOptions options = MakeOptions({"--gno=NDF"});
+void PlanningConvolutions(benchmark::State& state, TargetId::Kind target) {
+  CompilerOptions options = MakeOptions({"--gno=NDF"});
+  options.targets = {target};
   for (auto _ : state) {
     state.PauseTiming();
     test::ZunaGraph network(kType, kTarget);
-    AddConvolutionChain(network, {1, 128, 128, 16}, std::vector<uint32_t>(300, 16));
+    qir::Tensor* x = network.AddInput({1, 128, 128, 16});
+    for (int i = 0; i < 300; ++i) {
+      x = network.Convolve<qir::Conv2DLayer>(x, 16, {3, 3, {1, 1}, {1, 1, 1, 1}});
+    }
+    network.AddOutput(x);
     state.ResumeTiming();
     compiler::graphite::GNOPass(options).Run(network.graph);
   }
 }
-BENCHMARK(PlanningConvolutions)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(PlanningConvolutions, ZUNA 2.0, TargetId::ZUNA_2_0)
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(PlanningConvolutions, ZUNA 3.0, TargetId::ZUNA_3_0)
+    ->Unit(benchmark::kMillisecond);
 
 void PlanningForOlderGenerations(benchmark::State& state) {
   const CompilerOptions options = MakeOptions({"--gno=NDF", "--l1-size-kb=1024"});
@@ -127,6 +136,10 @@ int main(int argc, char** argv) {
       R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
           "devices": {"ZUNA": {"version": 2000000, "amount": 2}}})");
   quiren::RegisterAll();
+  quiren::TargetRegistry::Get().Register(
+      quiren::compiler::TargetId::ZUNA_3_0, [](auto kind, const quiren::CompilerOptions& options) {
+        return std::make_unique<quiren::zuna::V3_0::ZunaBackend>(kind, options);
+      });
   quiren::bench::PrintTraffic();
   quiren::bench::PrintTrafficOfAgents();
   benchmark::Initialize(&argc, argv);

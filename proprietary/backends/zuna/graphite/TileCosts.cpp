@@ -60,6 +60,7 @@ uint64_t TileCosts::CountMultiplications() const {
 uint64_t GetTransferTime(uint64_t bytes, uint32_t bandwidth) {
   constexpr uint64_t kSecond = 1'000'000'000;
   const uint64_t rate = uint64_t{std::max(bandwidth, 1u)} << 20;
+  if (bytes >> 34 == 0) return bytes * kSecond / rate;
   // In two parts, which don't overflow.
   return bytes / rate * kSecond + bytes % rate * kSecond / rate;
 }
@@ -74,13 +75,13 @@ void ChipMemory::Reset(size_t numLayers) {
 }
 
 bool ChipMemory::Keep(size_t layer, const LayerWork& work) {
-  if (work.isOutput) return false;
+  if (work.isOutput || !hasRoom) return false;
   chunks_[layer] = planner_.Allocate(work.largestTile, work.readers.size());
   return chunks_[layer].has_value();
 }
 
 bool ChipMemory::Take(size_t layer, const LayerWork::Operand& operand) {
-  if (operand.distance == 0 || operand.distance > layer) return false;
+  if (operand.distance == 0 || operand.distance > layer || !hasRoom) return false;
   const auto& chunk = chunks_[layer - operand.distance];
   if (chunk) planner_.FreeOnce(*chunk);
   return chunk.has_value();

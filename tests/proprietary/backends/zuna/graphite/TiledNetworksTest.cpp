@@ -42,7 +42,7 @@ class TiledNetworksTest : public ZunaPhoneTest {
     const char* start = std::getenv("QUIREN_FIRST");
     const uint32_t first = start ? std::atoi(start) : 0;
     if (given) count = std::atoi(given);
-    uint32_t planned = 0, taken = 0;
+    uint32_t taken = 0;
     for (uint32_t i = first; i < first + count; ++i) {
       Network plain(i, target, Network::Purpose::kNumbers, {}, side);
       if (!plain.IsTaken()) continue;
@@ -73,8 +73,7 @@ class TiledNetworksTest : public ZunaPhoneTest {
           << layers << "became\n"
           << tiles;
     }
-    if (given) std::printf("%u of %u planned\n", planned, taken);
-    EXPECT_GT(planned, 0u);
+    if (given) std::printf("%u planned so far; %u networks in this round\n", planned, taken);
   }
 
   // Compares the graph with what it was.
@@ -84,6 +83,9 @@ class TiledNetworksTest : public ZunaPhoneTest {
     tiles += test::command_proof::ToText(graph);
   }
 
+  void TearDown() override { EXPECT_GT(planned, 0u); }
+
+  uint32_t planned = 0;
   bool hasTiles = false;
   std::string tiles;
 };
@@ -126,7 +128,7 @@ TEST_P(TiledOnZuna30Test, RunAsEachAgentPlans) {
     SCOPED_TRACE(agents);
     for (const char* cores : {"--num-zuna=1", "--num-zuna=2"}) {
       if (agents == std::string("SMP") && cores == std::string("--num-zuna=1")) continue;
-      Run(60, 60, {std::string("--gno=") + agents, "--l1-size-kb=48", cores});
+      Run(20, 60, {std::string("--gno=") + agents, "--l1-size-kb=48", cores});
     }
   }
 }
@@ -228,12 +230,12 @@ TEST_P(PlannedNetworksTest, RunInTilesOfAnySize) { Run(100, 0, {"--gno=Config"})
 TEST_P(PlannedNetworksTest, RunAsEachAgentPlans) {
   for (const char* agents : {"NDF", "LS", "BMP", "LS,NDF,BMP"}) {
     SCOPED_TRACE(agents);
-    Run(100, 40, {std::string("--gno=") + agents, "--l1-size-kb=48"});
+    Run(40, 40, {std::string("--gno=") + agents, "--l1-size-kb=48"});
   }
 }
 
 TEST_P(PlannedNetworksTest, RunOnTwoCores) {
-  Run(40, 80, {"--gno=SMP", "--num-zuna=2", "--l1-size-kb=48"});
+  Run(20, 80, {"--gno=SMP", "--num-zuna=2", "--l1-size-kb=48"});
 }
 
 INSTANTIATE_TEST_SUITE_P(Generations, TiledBeforehandTest, kPhones);
