@@ -5,6 +5,7 @@
 #include "compiler/directcouple/ISPPass.h"
 #include "compiler/graphite/CostModel.h"
 #include "compiler/graphite/GNOPass.h"
+#include "compiler/graphite/MemoryPlanner.h"
 #include "host/platform/LogRecords.h"
 #include "qir/LayerQueries.h"
 #include "qir/passes/Passes.h"
@@ -230,6 +231,35 @@ TEST_F(GNOPassTest, PrintsWhatCanBeCut) {
             "QIR[1]: SoftMaxLayer<Unknown>       : N:0, H:0, W:0, C:0\n"
             "QIR[2]: OutputLayer<Unknown>        : N:0, H:0, W:0, C:0\n"
             "Dump tile capability done\n");
+}
+
+TEST(GNOPassOptionsTest, ChooseWhoPlans) {
+  const auto getNames = [](std::vector<std::string> arguments) {
+    arguments.insert(arguments.begin(), "test");
+    return GetAgentNames(CompilerOptions(*GlobalOptions().Parse(arguments)));
+  };
+  EXPECT_THAT(getNames({"--gno=BMP,Caps", "--opt-bw"}), ElementsAre("BMP", "Caps"));
+  EXPECT_THAT(getNames({"--opt-bw"}), ElementsAre("NDF"));
+  EXPECT_THAT(getNames({"--opt=3", "--num-zuna=2"}), ElementsAre("SMP"));
+  EXPECT_THAT(getNames({"--opt=3"}), testing::IsEmpty());
+  EXPECT_THAT(getNames({"--num-zuna=2"}), testing::IsEmpty());
+}
+
+// Results take multiples of 256 bytes, and the last byte of a region stays free.
+TEST(MemoryPlannerTest, ReusesWhatHasBeenRead) {
+  MemoryPlanner planner(1024, 2048 + 1023);
+  const auto first = planner.Allocate(257, 2), second = planner.Allocate(200, 1);
+  ASSERT_TRUE(first && second);
+  EXPECT_EQ(first->region, 0);
+  EXPECT_EQ(planner.Allocate(256, 1)->region, 1) << "L1 is full";
+  planner.FreeOnce(*first);
+  EXPECT_EQ(planner.Allocate(600, 1)->region, 1) << "somebody still reads it";
+  planner.FreeOnce(*first);
+  const auto grown = planner.Allocate(600, 1);
+  EXPECT_EQ(std::pair(grown->region, grown->index), std::pair(first->region, first->index));
+  EXPECT_FALSE(planner.Allocate(1200, 1));
+  planner.Reset();
+  EXPECT_FALSE(planner.Allocate(2048, 1));
 }
 
 // In fixed point the first pixel of the second tile lies just behind row 13, not before.
