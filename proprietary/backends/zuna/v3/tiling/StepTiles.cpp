@@ -34,13 +34,16 @@ ChannelTiles GetInputChannels(const TileCtx& step, const TileSize& first, const 
 
 struct AxisCheck {
   uint32_t first, next, offset, step;  // of what is read
-  uint32_t output;                     // of the first tile
-  uint32_t count;
+  uint32_t second;                     // where the results of the second tile begin
+  uint32_t history, count;
   uint32_t leading, trailing, window, stride, whole;
 };
 bool IsRealisable(const AxisCheck& a) {
   if (a.count == 1) return true;
-  if (a.leading > 0 && (a.first <= a.leading || a.output * a.stride < a.leading)) return false;
+  // Only the first tile begins with padding.
+  if (a.leading > 0 && (a.first <= a.leading || a.second * a.stride + a.history < a.leading)) {
+    return false;
+  }
   const uint64_t last = a.offset + uint64_t{a.count - 2} * a.step;
   if (last >= a.whole) return false;
   if (a.trailing > 0) {
@@ -214,11 +217,11 @@ bool IsTileCfgRealisable(const TileCtx& step, const TileCfg& cfg) {
     return true;
   }
   const NNPadding& padding = step.padding;
-  return IsRealisable({in.first.h, in.next.h, in.secondStart.h, in.step.h, out.first.h,
-                       cfg.counts.h, padding.top, padding.bottom, step.kernel.height,
+  return IsRealisable({in.first.h, in.next.h, in.secondStart.h, in.step.h, out.secondStart.h,
+                       cfg.history.h, cfg.counts.h, padding.top, padding.bottom, step.kernel.height,
                        step.stride.height, step.input.h}) &&
-         IsRealisable({in.first.w, in.next.w, in.secondStart.w, in.step.w, out.first.w,
-                       cfg.counts.w, padding.left, padding.right, step.kernel.width,
+         IsRealisable({in.first.w, in.next.w, in.secondStart.w, in.step.w, out.secondStart.w,
+                       cfg.history.w, cfg.counts.w, padding.left, padding.right, step.kernel.width,
                        step.stride.width, step.input.w});
 }
 

@@ -240,6 +240,17 @@ std::string DrawAndTile(std::mt19937& random, bool keepsHistory, uint32_t layers
   return fault.empty() ? "" : text + "\n" + fault + "\n" + DescribeTiles(context);
 }
 
+// So small a second tile of the convolution would lie beside the picture.
+TEST(TileProof, OnlyTheFirstTileBeginsWithPadding) {
+  TileContext context;
+  Flows flows(context, {27, 139, 32}, qir::DataType::Int8Symmetric);
+  ASSERT_EQ(flows.Convolve(7, 2, 6, 256), StepStatus::Joined);
+  ASSERT_EQ(flows.Pool(7, 1, 6), StepStatus::Joined);
+  context.SetLinksInFlow(true);
+  ASSERT_TRUE(DoTile(context));
+  EXPECT_EQ(Proof(context).FindFault(), "");
+}
+
 TEST(TileProof, TilesHaveWhatTheyRead) {
   for (const bool keepsHistory : {false, true}) {
     std::mt19937 random(7);
