@@ -31,9 +31,10 @@ class Flows {
                isFully = kind == TileComputationKind::FullyConnected;
     step.filterBytes = kernel * kernel * outputs * (isDepthwise ? 1 : tensor_.c) * step.elementSize;
     if (kind == TileComputationKind::TransposedConv) {
-      // Windows on zeros between the pixels, which the engine leaves out.
-      const uint32_t size = stride * tensor_.h;
-      SetOutput(step, {stride * tensor_.w, size, outputs}, {0, 0, 0, 0});
+      // `kernel` taps for each phase, of which there are as many as pixels of the stride.
+      const uint32_t before = (kernel - 1) / 2, after = kernel - 1 - before;
+      SetOutput(step, {stride * tensor_.w, stride * tensor_.h, outputs},
+                {before, after, after, before});
     } else if (isFully) {
       SetOutput(step, {1, 1, outputs}, {});
     } else {

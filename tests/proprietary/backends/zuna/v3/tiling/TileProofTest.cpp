@@ -42,6 +42,11 @@ Interval GetNeeded(const TileCtx& step, Axis axis, const Interval& output) {
             std::min<int64_t>(static_cast<int64_t>((output.end - 1) * scale) + 2,
                               step.input.*kSides[axis])};
   }
+  if (step.kind == Kind::TransposedConv) {
+    return {
+        std::max<int64_t>(output.begin / stride - padding, 0),
+        std::min<int64_t>((output.end - 1) / stride - padding + kernel, step.input.*kSides[axis])};
+  }
   if (!IsConvolution(step.kind) && step.kind != Kind::Pool) return output;
   return {std::max<int64_t>(output.begin * stride - padding, 0),
           std::min<int64_t>((output.end - 1) * stride - padding + (kernel - 1) * dilation + 1,
@@ -215,7 +220,7 @@ std::string DrawAndTile(std::mt19937& random, bool keepsHistory, uint32_t layers
     const uint32_t outputs = draw(1, 4, 16, 24, 40, 64, 128, 256, 512);
     StepStatus status;
     // Resizes can only follow others when edges are kept.
-    const uint32_t layer = draw(0, 0, 0, 1, 2, 3, 4, 5, keepsHistory ? 6 : 0);
+    const uint32_t layer = draw(0, 0, 0, 1, 2, 3, 4, 5, keepsHistory ? 6 : 0, 7);
     text +=
         fmt::format("; {} {}x{}/{} pad {} -> {}", layer, kernel, kernel, stride, padding, outputs);
     if (layer == 0) {
@@ -226,6 +231,8 @@ std::string DrawAndTile(std::mt19937& random, bool keepsHistory, uint32_t layers
       status = flows.Convolve(kernel, 1, padding, outputs, Kind::DilatedConv, 2);
     } else if (layer == 3) {
       status = flows.Pool(kernel, std::min(stride, kernel), padding);
+    } else if (layer == 7) {
+      status = flows.Convolve(kernel, stride, 0, outputs, Kind::TransposedConv);
     } else {
       status = layer == 4 ? flows.Activate() : layer == 5 ? flows.Add() : flows.Resize(2);
     }
