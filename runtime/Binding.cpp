@@ -39,9 +39,9 @@ const std::vector<dla::IOEntry>* FindEntries(const PreparedGraph& graph, bool is
 
 // Lets the buffer be the caller's memory, where that holds all of it.
 bool Lend(PreparedGraph& graph, MemoryManager& manager, const dla::BufferRecord& buffer,
-          bool isDynamic, const CallerMemory& memory) {
+          bool mayLend, const CallerMemory& memory) {
   const uint64_t size = buffer.targetSize;
-  if (!memory.staysForRun || isDynamic || memory.length < size) {
+  if (!memory.staysForRun || !mayLend || memory.length < size) {
     return manager.HintFrontendBuffer(buffer.handle, nullptr, nullptr, size);
   }
   if (!manager.HintFrontendBuffer(buffer.handle, memory.address, memory.descriptor,
@@ -62,8 +62,9 @@ std::optional<IOBinding> Bind(PreparedGraph& graph, const dla::IOEntry& entry,
     LogError("{} handle allocation failed.", memory.isInput ? "Input" : "Output");
     return std::nullopt;
   }
-  const bool isDynamic = object.objGraphDimensions.IsDynamic();
-  if (!graph.transit.Contains(entry.mId) && !Lend(graph, manager, buffer, isDynamic, memory)) {
+  const bool mayLend = !object.objGraphDimensions.IsDynamic() &&
+                       !graph.sharedBuffers.contains({entry.mCompiledResultIdx, object.bufferIdx});
+  if (!graph.transit.Contains(entry.mId) && !Lend(graph, manager, buffer, mayLend, memory)) {
     LogError("HintFrontendBuffer() failed on {} #{}, buffer addr = {:x} on DMM = {}",
              memory.isInput ? "input" : "output", memory.index,
              reinterpret_cast<uintptr_t>(memory.address), manager.GetTypeName());

@@ -181,6 +181,22 @@ bool RunGraphPasses(Runtime& runtime, dla::CompiledGraph& graph, PreparedGraph& 
   return true;
 }
 
+void FindSharedBuffers(PreparedGraph& graph) {
+  std::set<std::pair<uint32_t, uint64_t>> used;
+  const dla::IOMap& map = graph.graph->mIOMap;
+  for (const auto* operands : {&map.mInputMap, &map.mOutputMap}) {
+    for (const std::vector<dla::IOEntry>& entries : operands->mData) {
+      for (const dla::IOEntry& entry : entries) {
+        if (entry.IsUnread()) continue;
+        const uint32_t result = entry.mCompiledResultIdx;
+        const std::pair buffer(
+            result, graph.results[result].result->mMemoryMap.GetObject(entry.mId).bufferIdx);
+        if (!used.insert(buffer).second) graph.sharedBuffers.insert(buffer);
+      }
+    }
+  }
+}
+
 }  // namespace
 
 std::optional<std::vector<PreparedGraph>> LoadCompiledNetwork(Runtime& runtime,
@@ -206,6 +222,7 @@ std::optional<std::vector<PreparedGraph>> LoadCompiledNetwork(Runtime& runtime,
   for (const auto& [kind, device] : runtime.GetDevices()) device->FinishLoading();
   for (size_t i = 0; i < graphs.size(); ++i) {
     if (!RunGraphPasses(runtime, *network.mGraphs[i], graphs[i])) return std::nullopt;
+    FindSharedBuffers(graphs[i]);
   }
   return graphs;
 }

@@ -2,6 +2,8 @@
 
 #include <cstdint>
 #include <optional>
+#include <set>
+#include <utility>
 #include <vector>
 
 #include "runtime/Transit.h"
@@ -43,6 +45,9 @@ struct PreparedGraph {
   WorkGraph works;
   TransitRecord transit;
   std::vector<Loan> loans;
+  // By result and buffer, those that several inputs or outputs lie in: none can be a caller's
+  // memory, where the others would find nothing.
+  std::set<std::pair<uint32_t, uint64_t>> sharedBuffers;
   std::vector<uint8_t> holdsState;  // for each input, whether the graph itself has updated it
   bool hasAllBuffers = false;       // those that nothing was bound to come with the first run
 };

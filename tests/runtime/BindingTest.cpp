@@ -46,6 +46,24 @@ TEST_F(BindingTest, DevicesWorkInMemoryThatHoldsTheWholeBuffer) {
   }
 }
 
+// What works in the memory of one would leave the other as it was.
+TEST_F(BindingTest, OutputsWithOneBufferAreCopied) {
+  TestNetwork network;
+  network.Add(TargetId::QVM, {{0}}, {{0}});
+  auto& outputs = (*network).GetFirstGraph().mIOMap.mOutputMap.mData;
+  outputs.push_back(outputs[0]);
+  Load(network);
+  const Vector input = {1, 2, 3, 4};
+  Vector first(4), second(4);
+  ASSERT_TRUE(BindInput(0, input) && BindOutput(0, first) && BindOutput(1, second));
+  ASSERT_TRUE(runtime->Inference());
+  EXPECT_EQ(first, input);
+  EXPECT_EQ(second, input);
+  EXPECT_EQ(WhereInputWas(), input.data());
+  EXPECT_NE(WhereOutputWas(), first.data());
+  EXPECT_NE(WhereOutputWas(), second.data());
+}
+
 TEST_F(BindingTest, MemoryOfAnEarlierRunIsLeftAlone) {
   TestNetwork network;
   network.Add(TargetId::QVM, {{0}}, {{0}});
