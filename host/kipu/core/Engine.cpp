@@ -181,7 +181,7 @@ class PatternJob : public soc::Job {
       kernels::Tensor& tensor = tensors.emplace_back(operand.tensor);
       uint8_t* const memory = At(operand.rows);
       tensor.data = memory;
-      if (IsInPlace(operand)) return;
+      if (IsAligned(operand) && (isInput || !MeetsInput(operand, kernel))) return;
       copies.emplace_back(tensor.Bytes());
       tensor.data = copies.back().data();
       if (!isInput) return;
@@ -203,7 +203,7 @@ class PatternJob : public soc::Job {
     }
     for (size_t i = 0; i < kernel.outputs.size(); ++i) {
       const Operand& output = kernel.outputs[i];
-      if (IsInPlace(output)) continue;
+      if (outputs[i]->data == At(output.rows)) continue;
       ForEachRow(outputs[i]->As<uint8_t>(), MakeDense(output.rows), At(output.rows), output.rows,
                  [&](const uint8_t* source, uint8_t* target) {
                    std::memcpy(target, source, output.rows.region[0]);
@@ -212,9 +212,17 @@ class PatternJob : public soc::Job {
     Count(CounterRecord::kEnd, number);
   }
 
-  bool IsInPlace(const Operand& operand) const {
+  bool IsAligned(const Operand& operand) const {
     return operand.rows.IsDense() &&
            reinterpret_cast<uintptr_t>(At(operand.rows)) % SizeOf(operand.tensor.type) == 0;
+  }
+  // Kernels read their inputs while they write.
+  bool MeetsInput(const Operand& output, const Kernel& kernel) const {
+    const uint8_t* const begin = At(output.rows);
+    return std::ranges::any_of(kernel.inputs, [&](const Operand& input) {
+      const uint8_t* const other = At(input.rows);
+      return other < begin + output.rows.GetReach() && begin < other + input.rows.GetReach();
+    });
   }
 
   // As far as there is room.
