@@ -13,14 +13,24 @@ namespace {
 using namespace mlir::zuna::V3_0;
 using mlir::Operation;
 
-// Engines by the number that a flow's command has for them.
-enum Writer : uint8_t { kNone = 0, kEwe = 2, kPool = 3, kConv = 4, kLoader = 5, kTnps = 6 };
+// Who writes into the share buffer. The low bits are the engine's number in a flow's command.
+enum Writer : uint8_t {
+  kNone = 0,
+  kEwe = 2,
+  kPool = 3,
+  kConv = 4,
+  kLoader = 5,
+  kTnps = 6,
+  kEngine = 7,
+  kResize = kPool | 8  // the same engine, but not in the same way
+};
 
 std::optional<Writer> GetWriter(Operation* op) {
   return llvm::TypeSwitch<Operation*, std::optional<Writer>>(op)
       .Case<ConvToSbOp>([](auto) { return kConv; })
       .Case<EweToSbOp>([](auto) { return kEwe; })
-      .Case<PoolOp, ResizeOp>([](auto) { return kPool; })
+      .Case<PoolOp>([](auto) { return kPool; })
+      .Case<ResizeOp>([](auto) { return kResize; })
       .Case<TnpsOp>([](auto) { return kTnps; })
       .Default([](auto) { return std::nullopt; });
 }
@@ -66,7 +76,7 @@ mlir::LogicalResult AnalyzeWaits(mlir::FuncOp function, uint32_t cores) {
     if (earlier.last != kNone && earlier.writers != layout.writers) {
       flow->setAttr("WaitPrevFlowDone", builder.getUnitAttr());
       flow->setAttr("WaitPrevFlowEngineId",
-                    builder.getIntegerAttr(builder.getIntegerType(4, false), earlier.last));
+                    builder.getIntegerAttr(builder.getIntegerType(4, false), earlier.last & kEngine));
     }
     earlier = layout;
   }

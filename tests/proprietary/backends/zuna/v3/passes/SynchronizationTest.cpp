@@ -107,5 +107,13 @@ TEST_F(WaitFlowAnalysisPassTest, WaitsWhereBanksAreUsedOtherwise) {
   EXPECT_THAT(Analyze(), ElementsAre(0, 3, 0, 0));
 }
 
+TEST_F(WaitFlowAnalysisPassTest, WaitsWhereAnEngineChangesItsWork) {
+  const Value input = AddInput({1, 8, 8, 16});
+  for (const Value& result : {Enlarge(input), Enlarge(input), Pool(input, 2, 2)}) {
+    SetBanks(result.getDefiningOp()->getOperand(0).getDefiningOp(), "", 2, 3);
+  }
+  EXPECT_THAT(Analyze(), ElementsAre(0, 0, 3));
+}
+
 }  // namespace
 }  // namespace quiren::zuna::V3_0
