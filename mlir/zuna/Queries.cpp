@@ -81,8 +81,12 @@ int64_t GetIntAttr(Operation* op, StringRef name) {
   return isUnsigned ? value.getZExtValue() : value.getSExtValue();
 }
 
+FlowIndicatorOp GetFlow(Block& block) {
+  return block.empty() ? FlowIndicatorOp() : dyn_cast<FlowIndicatorOp>(block.back());
+}
+
 uint8_t GetCoreId(Operation* op) {
-  if (auto flow = dyn_cast<FlowIndicatorOp>(op->getBlock()->back())) return flow.coreId();
+  if (FlowIndicatorOp flow = GetFlow(*op->getBlock())) return flow.coreId();
   if (auto control = dyn_cast<CtrlOpEncodingInterface>(op)) return control.getCoreId();
   quiren::LogFatal(
       "The operations that does not have CtrlOpEncodingInterface and EncodingInterface should not "
@@ -120,6 +124,8 @@ SmallVector<Operation*, 4> detail::GetCfgConsumers(Operation* op) {
 }
 
 //===-- Where tensors lie in memory --===//
+
+bool IsTensor(Value value) { return value.getType().isa<qir::ShapeType>(); }
 
 DramBufferInterface WalkToInterfaceOp(Value value, SmallVectorImpl<TensorViewInterface>* views) {
   while (auto view = FindView(value)) {

@@ -15,6 +15,8 @@ namespace mlir::zuna::V3_0 {
 
 // Attributes that passes leave for each other aren't declared. 0 when there is none, or no integer.
 int64_t GetIntAttr(Operation* op, StringRef name);
+// The end of a flow; null for a plain block.
+FlowIndicatorOp GetFlow(Block& block);
 // The core that executes the operation: its flow's, or the one that it names itself.
 uint8_t GetCoreId(Operation* op);
 
@@ -28,6 +30,8 @@ Operation* GetSecondUser(Operation* op);  // the first user of the first user
 
 //===-- Where tensors lie in memory --===//
 
+// False for what one engine hands to another.
+bool IsTensor(Value value);
 // The owner of the memory in which the value lies, or null. `views` gets what lies between them,
 // the one next to the value first.
 DramBufferInterface WalkToInterfaceOp(Value value,

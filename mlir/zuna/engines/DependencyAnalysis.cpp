@@ -49,7 +49,7 @@ void DependencyAnalysis::AddPendingProducer(Operation* producer, Value result, S
   producers.ofValue[result].push_back(position);
   // A stored tensor can be a part of another one, which is complete with its last part.
   SmallVector<TensorViewInterface> views;
-  if (result.getType().isa<qir::ShapeType>()) WalkToInterfaceOp(result, &views);
+  if (IsTensor(result)) WalkToInterfaceOp(result, &views);
   for (TensorViewInterface view : views) producers.ofValue[view.getSource()].push_back(position);
 }
 

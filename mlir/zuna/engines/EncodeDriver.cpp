@@ -23,10 +23,6 @@ void SetObjectId(Operation* op, uint64_t id) {
   op->setAttr(kObjectId, IntegerAttr::get(type, APInt(64, id)));
 }
 
-FlowIndicatorOp GetFlow(Block& block) {
-  return block.empty() ? FlowIndicatorOp() : dyn_cast<FlowIndicatorOp>(block.back());
-}
-
 void EncodeFlowConfig(FlowIndicatorOp flow, CmdStreamAssembler& assembler) {
   EngineCmdGroup group = assembler.NewGroup(Engine::CFG);
   auto& command = group.Add<CFG_FLOW>();
@@ -82,8 +78,8 @@ void AssignObjectIds(ModuleOp module, ObjectIdFunction getId) {
   module.walk([&](Operation* op) {
     if (isa<WakeUpOp>(op)) SetObjectId(op, numSignals++);
     for (Value result : op->getResults()) {
-      DramBufferInterface owner = result.getType().isa<qir::ShapeType>() ? WalkToInterfaceOp(result)
-                                                                         : DramBufferInterface();
+      DramBufferInterface owner =
+          IsTensor(result) ? WalkToInterfaceOp(result) : DramBufferInterface();
       Operation* const root = owner ? GetRoot(result).getDefiningOp() : nullptr;
       if (root && !root->hasAttr(kObjectId)) SetObjectId(root, getId(owner));
     }

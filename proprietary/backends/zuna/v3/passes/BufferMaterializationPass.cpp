@@ -18,8 +18,6 @@ using mlir::OpOperand;
 using mlir::Value;
 using Dimensions = qir::Dimensions;
 
-bool IsTensor(Value value) { return value.getType().isa<mlir::qir::ShapeType>(); }
-
 // Each tensor lies in one buffer. Of those who each want it in theirs, one gets the tensor, the
 // others get copies.
 LogicalResult SeparateHolders(FuncOp function) {

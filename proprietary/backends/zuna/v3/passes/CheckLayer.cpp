@@ -1,7 +1,7 @@
 #include "proprietary/backends/zuna/v3/passes/CheckLayer.h"
 
 #include "mlir/qir/MLIRImportVisitor.h"
-#include "mlir/zuna/Ops.h"
+#include "mlir/zuna/Queries.h"
 #include "mlir/zuna/tiling/FlowTiles.h"
 #include "proprietary/backends/zuna/v3/conversion/QIRToZUNAPass.h"
 
@@ -31,7 +31,7 @@ std::string_view CheckLayer(mlir::MLIRContext& context, const qir::Layer& layer)
   for (auto function : module->getOps<mlir::FuncOp>()) {
     MakeInputs(function);
     for (mlir::Block& block : function) {
-      if (!mlir::isa<mlir::zuna::V3_0::FlowIndicatorOp>(block.back())) continue;
+      if (!mlir::zuna::V3_0::GetFlow(block)) continue;
       tiles.Reset();
       if (PushStep(tiles, block) != StepStatus::Joined) return "cannot tile the layer";
       if (!MinimalTileSearch(tiles, /*firstFit=*/true)) return "cannot fit on internal buffers";

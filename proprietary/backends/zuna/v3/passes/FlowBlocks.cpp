@@ -7,10 +7,6 @@ namespace quiren::zuna::V3_0 {
 using mlir::BranchOp;
 using namespace mlir::zuna::V3_0;
 
-FlowIndicatorOp GetFlow(mlir::Block& block) {
-  return block.empty() ? FlowIndicatorOp() : mlir::dyn_cast<FlowIndicatorOp>(block.back());
-}
-
 mlir::Block& SplitFlowBlock(mlir::Operation& first) {
   mlir::Block* const block = first.getBlock();
   mlir::Block* const rest = block->splitBlock(&first);

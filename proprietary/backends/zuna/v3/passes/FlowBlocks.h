@@ -2,7 +2,7 @@
 
 #include <mlir/IR/BuiltinOps.h>
 
-#include "mlir/zuna/Ops.h"
+#include "mlir/zuna/Queries.h"
 
 // A function is one chain of blocks, in the order in which they stand. Those that end with a
 // `zuna.flow_indicator` are flows: all that they do runs on one core, as one batch of commands.
@@ -10,8 +10,7 @@
 
 namespace quiren::zuna::V3_0 {
 
-// The end of a flow; null for a plain block.
-mlir::zuna::V3_0::FlowIndicatorOp GetFlow(mlir::Block& block);
+using mlir::zuna::V3_0::GetFlow;
 
 // Moves an operation and all behind it to a new block, to which the old one leads.
 mlir::Block& SplitFlowBlock(mlir::Operation& first);

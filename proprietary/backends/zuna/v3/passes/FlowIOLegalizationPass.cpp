@@ -13,8 +13,6 @@ using mlir::Operation;
 using mlir::OpOperand;
 using mlir::Value;
 
-bool IsTensor(Value value) { return value.getType().isa<mlir::qir::ShapeType>(); }
-
 bool IsLoader(Operation* op) {
   return mlir::isa<SbldAct1Op, SbldAct2Op, CbldActOp, CbldWtOp, CfldBnOp>(op);
 }

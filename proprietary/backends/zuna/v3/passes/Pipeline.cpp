@@ -23,8 +23,9 @@ ConversionOptions GetConversionOptions(const CompilerOptions& options) {
 
 DispatchSearch GetDispatchSearch(const CompilerOptions& options) {
   DispatchSearch search;
-  search.population = options.parsed.Get<uint32_t>("ga-population-num").value_or(0);
-  search.generations = options.parsed.Get<uint32_t>("ga-generation-num").value_or(0);
+  search.population = options.parsed.Get<uint32_t>("ga-population-num").value_or(search.population);
+  search.generations =
+      options.parsed.Get<uint32_t>("ga-generation-num").value_or(search.generations);
   if (options.optimizeForBandwidth && !options.parsed.Given("ga-generation-num")) {
     search.generations = 20;
   }

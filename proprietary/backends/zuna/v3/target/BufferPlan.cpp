@@ -36,7 +36,7 @@ std::optional<BufferPlan> PlanBuffers(mlir::ModuleOp module, uint32_t cores) {
   bool isComplete = true;
   const auto add = [&](auto&& values, std::vector<uint64_t>& ids) {
     for (mlir::Value value : values) {
-      if (!value.getType().isa<mlir::qir::ShapeType>()) continue;
+      if (!IsTensor(value)) continue;
       const auto id = RegisterBuffer(value, plan.objects);
       isComplete &= id.has_value();
       if (id) ids.push_back(*id);
