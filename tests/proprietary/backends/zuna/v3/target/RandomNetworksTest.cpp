@@ -1,3 +1,5 @@
+#include <thread>
+
 #include "tests/support/FusingZunaNetwork.h"
 #include "tests/support/ReversingEngine.h"
 #include "tests/support/WatchedEngine.h"
@@ -112,6 +114,23 @@ TEST_P(RandomNetworksTest, GiveTheSameBytesEveryTime) {
   });
   EXPECT_GT(split, 0u);
   EXPECT_GT(spoilt, split / 4) << "signals hardly matter";
+}
+
+TEST_P(RandomNetworksTest, CompileAndRunInSeveralThreads) {
+  constexpr uint32_t kNetworks = 20;
+  const auto run = [](uint32_t seed) {
+    const auto network = Make(seed);
+    return network->IsTaken() ? CompileAndRun(*network).computed : std::vector<Values>();
+  };
+  std::vector<std::vector<Values>> expected;
+  for (uint32_t seed = 0; seed < kNetworks; ++seed) expected.push_back(run(seed));
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&] {
+      for (uint32_t seed = 0; seed < kNetworks; ++seed) EXPECT_EQ(run(seed), expected[seed]);
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
 }
 
 INSTANTIATE_TEST_SUITE_P(Generation, RandomNetworksTest,
