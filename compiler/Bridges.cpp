@@ -91,10 +91,16 @@ class BridgeBuilder {
       for (const Endpoint& writer : writers) {
         const auto& [dims, to, from] = writer.object;
         if (from == to) continue;
-        const uint64_t stored = MakeTransitLink(writer.id);
+        dla::IOOpndMap& outputs = steps_[writer.step].links.mOutputMap;
+        uint64_t stored = MakeTransitLink(writer.id);
+        // By this link, other steps may get the tensor as a second object.
+        const auto known = outputs.find(stored);
+        if (known != outputs.end() && known->second.front().mId != writer.id) {
+          stored = MakeTransitLink(qir::TakeTensorId());
+        }
         qir::Graph& graph = GetGraph(Bridge::Kind::kOutput, writer.step, link);
         if (!AddConversion(graph, dims, stored, from, to, link)) return false;
-        Relink(steps_[writer.step].links.mOutputMap, link, stored, writer.id);
+        Relink(outputs, link, stored, writer.id);
       }
     }
     return true;

@@ -90,6 +90,19 @@ TEST_F(BridgesTest, ConvertsWhatTheCallerSees) {
   EXPECT_EQ(first.ioMaps.mOutputMap[output].size(), 1u);
 }
 
+// A step can store a tensor twice, as each of its readers wants it.
+TEST_F(BridgesTest, ConvertsTheObjectThatTheCallerSees) {
+  Step first(0, 0, 16, DataType::Float32);
+  const uint64_t tensor = MakeTransitLink(Step::kOutput);
+  first.ioMaps.mOutputMap[tensor].push_back({.mId = Step::kInput});
+  const std::vector<Bridge> bridges = Build({&first}, false);
+  ASSERT_EQ(bridges.size(), 1u);
+  const uint64_t converted = bridges[0].graph->inputs[0]->link.GetKey();
+  EXPECT_NE(converted, tensor);
+  EXPECT_EQ(first.ioMaps.mOutputMap.at(converted).at(0).mId, Step::kOutput);
+  EXPECT_EQ(first.ioMaps.mOutputMap.at(tensor).size(), 1u);
+}
+
 TEST_F(BridgesTest, TensorsBetweenTheSameStepsShareAGraph) {
   Step first(0, passedOn, 16, DataType::Float32);
   Step second(passedOn, 0, 3, DataType::Float32);
