@@ -20,7 +20,7 @@ using namespace quiren::zuna::V3_0;
 
 namespace {
 
-// Layers that a flow computes side by side with its convolution.
+// The first flow of a group reads all that it needs from memory.
 bool IsFirst(const TileContext& context) { return context.steps.size() == 1; }
 
 TileSize GetPicture(const quiren::qir::Shape& shape) {
@@ -215,6 +215,32 @@ uint32_t GetLeadingChannels(Value tensor) {
   return SplitLineOffset(pitch).first;
 }
 
+// What the convolution reads: both parts of a concatenation, or the only one.
+SmallVector<Value, 2> GetParts(CbldActOp loader) {
+  if (auto concat = loader.input().getDefiningOp<FusedConcatOp>()) {
+    return {concat.first(), concat.second()};
+  }
+  return {loader.input()};
+}
+
+// The part that the flow before has made, or null. The engine reads nothing else from the share
+// buffer.
+Value FindMadePart(const Delegation& delegation, const TileCtx& step, ArrayRef<Value> parts) {
+  if (step.kind == Kind::FullyConnected || IsConv3D(step.kind)) return {};
+  const auto* made = llvm::find_if(
+      parts, [&](Value part) { return part.getDefiningOp() == delegation.stores.back().op; });
+  return made == parts.end() ? Value() : *made;
+}
+
+// Of two parts, edges of the one on the chip are kept in memory, where the other one lies. The
+// command has one pitch for both.
+bool HavePitchInCommon(Value onChip, Value inMemory, uint32_t elementSize) {
+  BufferPitch pitch;
+  GetPitch(inMemory, pitch);
+  return pitch.pitchW ==
+         int64_t(llvm::alignTo(GetPictures(onChip)[Dimensions::C], 16 / elementSize));
+}
+
 }  // namespace
 
 LogicalResult CbldActOp::pushTileStep(TileContext& context) {
@@ -224,40 +250,25 @@ LogicalResult CbldActOp::pushTileStep(TileContext& context) {
   SetInput(step, input());
   DescribeConvolution(step, convolution);
 
-  // Both parts of a concatenation, or the only one.
-  SmallVector<Value, 2> parts = {input()};
-  if (auto concat = input().getDefiningOp<FusedConcatOp>()) {
-    parts = {concat.first(), concat.second()};
-    if (parts[0].getDefiningOp() == parts[1].getDefiningOp()) return failure();
-  } else {
-    context.flowCost += 603;
-  }
-  Value taken;
-  if (!IsFirst(context)) {
-    // The engine reads nothing else from the share buffer.
-    if (step.kind == Kind::FullyConnected || IsConv3D(step.kind)) return failure();
-    Operation* const last = delegation.stores.back().op;
-    for (Value part : parts) {
-      if (part.getDefiningOp() == last) taken = part;
-    }
-    if (!taken) return failure();
-  }
+  const SmallVector<Value, 2> parts = GetParts(*this);
+  const bool isConcatenated = parts.size() == 2;
+  if (isConcatenated && parts[0].getDefiningOp() == parts[1].getDefiningOp()) return failure();
+  if (!isConcatenated) context.flowCost += 603;
+  const Value made = IsFirst(context) ? Value() : FindMadePart(delegation, step, parts);
+  if (!IsFirst(context) && !made) return failure();
   for (size_t i = 0; i < parts.size(); ++i) {
     step.parts[i].count = GetPictures(parts[i])[Dimensions::C];
-    if (parts[i] == taken) continue;
+    if (parts[i] == made) continue;
     if (delegation.IsBeingStored(parts[i])) return failure();
     step.parts[i].leading = GetLeadingChannels(parts[i]);
   }
-  if (!taken) return success();
+  if (!made) return success();
+
   // The flow before makes no more than that.
-  step.input.c = GetPictures(taken)[Dimensions::C];
-  if (parts.size() == 2 && context.options.keepsHistory) {
-    // Kept edges lie in memory, too, and the command has one pitch for all.
-    BufferPitch pitch;
-    GetPitch(parts[parts[0] == taken], pitch);
-    const uint32_t line = 16 / step.elementSize;
-    const int64_t kept = llvm::alignTo(GetPictures(taken)[Dimensions::C], line);
-    if (pitch.pitchW != kept) return failure();
+  step.input.c = GetPictures(made)[Dimensions::C];
+  if (isConcatenated && context.options.keepsHistory &&
+      !HavePitchInCommon(made, parts[parts[0] == made], step.elementSize)) {
+    return failure();
   }
   delegation.TakeOver(*this, delegation.stores.back());
   ConvData data = GetConvData(convolution);
@@ -484,6 +495,27 @@ LogicalResult EweActiOp::pushTileStep(TileContext& context) {
   return success();
 }
 
+namespace {
+
+// The link of the earlier pass becomes that of both.
+EngLinkCtx& ContinuePass(TileContext& context, EweToSbOp earlier, EweToSbOp last,
+                         EngLinkCtx* second) {
+  Delegation& delegation = Delegation::Get(context);
+  EngLinkCtx& link = *delegation.links.lookup(earlier);
+  context.MoveLink(link);
+  auto& data = std::get<EweData>(link.sb.producerData);
+  data.isActivation = data.isElementWise = true;
+  link.sb.isFused = false;
+  if (second) link.inputs.push_back(second);
+  delegation.links[last] = &link;
+  for (auto& [writer, written] : delegation.writers) {
+    if (written == &link) writer = last;
+  }
+  return link;
+}
+
+}  // namespace
+
 LogicalResult EweToSbOp::pushTileStep(TileContext& context) {
   Delegation& delegation = Delegation::Get(context);
   auto [activation, operation] = FindEwePair(*this);
@@ -498,31 +530,19 @@ LogicalResult EweToSbOp::pushTileStep(TileContext& context) {
   const quiren::qir::DataType type = input().getDefiningOp<EweActiOp>()
                                          ? activation.resultDataType().getDataType()
                                          : operation.resultDataType().getDataType();
-  EngLinkCtx* link;
-  const auto continued = llvm::find_if(
-      delegation.continued, [&](const auto& pair) { return pair.first == start.getOperation(); });
-  if (continued != delegation.continued.end()) {
-    // The link of the earlier pass becomes that of both.
-    link = delegation.links.lookup(continued->second);
-    context.MoveLink(*link);
-    auto& data = std::get<EweData>(link->sb.producerData);
-    data.isActivation = data.isElementWise = true;
-    link->sb.isFused = false;
-    if (second) link->inputs.push_back(second);
-    delegation.links[*this] = link;
-    for (auto& [writer, written] : delegation.writers) {
-      if (written == link) writer = *this;
-    }
-  } else {
-    context.flowCost += 369;
-    EngLinkCtx* first = delegation.FindLink(start.input());
-    EweData data;
-    data.firstInput = first ? &first->sb : nullptr;
-    data.isActivation = activation != nullptr;
-    data.isElementWise = operation != nullptr;
-    link = &delegation.Write(context, *this, kEwe, data, {first, second});
+  const bool is16Bit = GetElementByteSize(type) == 2;
+  for (const auto& [continuation, earlier] : delegation.continued) {
+    if (continuation != start.getOperation()) continue;
+    ContinuePass(context, cast<EweToSbOp>(earlier), *this, second).sb.is16Bit = is16Bit;
+    return success();
   }
-  link->sb.is16Bit = GetElementByteSize(type) == 2;
+  context.flowCost += 369;
+  EngLinkCtx* first = delegation.FindLink(start.input());
+  EweData data;
+  data.firstInput = first ? &first->sb : nullptr;
+  data.isActivation = activation != nullptr;
+  data.isElementWise = operation != nullptr;
+  delegation.Write(context, *this, kEwe, data, {first, second}).sb.is16Bit = is16Bit;
   return success();
 }
 
