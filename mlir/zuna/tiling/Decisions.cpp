@@ -257,6 +257,25 @@ Picture GetReadPicture(const TileCtx& step) {
               padding.left + padding.right, step.input.w)};
 }
 
+struct FlowTensors {
+  Value input, stored;
+  bool isConvolution = false, isResize = false;
+};
+FlowTensors FindFlowTensors(Block& block) {
+  FlowTensors tensors;
+  for (Operation& op : block) {
+    if (isa<CbldActOp, SbldAct1Op>(op)) {
+      tensors.input = op.getOperand(1);
+      tensors.isConvolution = isa<CbldActOp>(op);
+    } else if (isa<SbldBlOp>(op)) {
+      tensors.isResize = true;
+    } else if (isa<SteOp, SteReshapeOp>(op)) {
+      tensors.stored = op.getResult(0);
+    }
+  }
+  return tensors;
+}
+
 // What the flow loads first tells its extents, but a resize tells what it makes.
 void WriteFlow(const TileContext& context, const Delegation& delegation) {
   using quiren::qir::Dimensions;
@@ -264,19 +283,7 @@ void WriteFlow(const TileContext& context, const Delegation& delegation) {
   const TileCfg& cfg = context.cfgs[0];
   Block* const block = delegation.flows[0];
   Operation* const flow = block->getTerminator();
-
-  Value input, stored;
-  bool isConvolution = false, isResize = false;
-  for (Operation& op : *block) {
-    if (isa<CbldActOp, SbldAct1Op>(op)) {
-      input = op.getOperand(1);
-      isConvolution = isa<CbldActOp>(op);
-    } else if (isa<SbldBlOp>(op)) {
-      isResize = true;
-    } else if (isa<SteOp, SteReshapeOp>(op)) {
-      stored = op.getResult(0);
-    }
-  }
+  const auto [input, stored, isConvolution, isResize] = FindFlowTensors(*block);
   const quiren::qir::Shape& shape = GetPictures(input);
   const TileSeries& tiles = isResize ? cfg.output : cfg.input;
   const TileSeries& channels = isResize || isConvolution ? cfg.output : cfg.input;
