@@ -117,17 +117,22 @@ TEST_P(RandomNetworksTest, GiveTheSameBytesEveryTime) {
 }
 
 TEST_P(RandomNetworksTest, CompileAndRunInSeveralThreads) {
-  constexpr uint32_t kNetworks = 20;
-  const auto run = [](uint32_t seed) {
-    const auto network = Make(seed);
-    return network->IsTaken() ? CompileAndRun(*network).computed : std::vector<Values>();
-  };
+  constexpr uint32_t kThreads = 4;
+  // One more for the numbers that they should have. All of them end here, too: they are tests.
+  std::vector<std::unique_ptr<RandomZunaNetwork>> networks[kThreads + 1];
+  for (auto& all : networks) {
+    for (uint32_t seed = 0; seed < 20; ++seed) all.push_back(Make(seed));
+  }
   std::vector<std::vector<Values>> expected;
-  for (uint32_t seed = 0; seed < kNetworks; ++seed) expected.push_back(run(seed));
+  for (const auto& network : networks[kThreads]) {
+    expected.push_back(CompileAndRun(*network).computed);
+  }
   std::vector<std::thread> threads;
-  for (int i = 0; i < 4; ++i) {
-    threads.emplace_back([&] {
-      for (uint32_t seed = 0; seed < kNetworks; ++seed) EXPECT_EQ(run(seed), expected[seed]);
+  for (uint32_t i = 0; i < kThreads; ++i) {
+    threads.emplace_back([&, i] {
+      for (size_t j = 0; j < expected.size(); ++j) {
+        EXPECT_EQ(CompileAndRun(*networks[i][j]).computed, expected[j]);
+      }
     });
   }
   for (std::thread& thread : threads) thread.join();
