@@ -15,6 +15,85 @@ constexpr DataType kTypes[] = {DataType::Float16, DataType::UInt8Asymmetric,
                                DataType::Int8Asymmetric, DataType::Int8Symmetric,
                                DataType::Int16Symmetric};
 
+// A function of numbers between -1 and 1, or between 1 and 3.
+template <typename T, typename... Parameters>
+qir::Tensor* Apply(ZunaGraph& g, float range, bool isPositive, Parameters... parameters) {
+  const qir::Dimensions dims{1, 4, 6, 8};
+  qir::Tensor* x = g.AddInput(dims);
+  if (isPositive) {
+    x = g.Add<qir::ElementWiseAddLayer>(
+        g.Type(dims, 3), {x, g.MakeConstant(g.Type({1}, 3), [](size_t) { return 2; })});
+  }
+  return g.Add<T>(g.Type(dims, range), {x}, parameters...);
+}
+
+template <typename T>
+qir::Tensor* Combine(ZunaGraph& g, const qir::Dimensions& other, float range = 1) {
+  const qir::Dimensions dims{1, 4, 6, 8};
+  return g.Add<T>(g.Type(dims, range), {g.AddInput(dims), g.AddInput(other)});
+}
+
+// Most weights are 0.
+template <typename T>
+qir::Tensor* ConvolveSparsely(ZunaGraph& g, const qir::Dimensions& filter,
+                              const ZunaGraph::Window& window) {
+  qir::Tensor* weights = g.MakeConstant(
+      g.Type(filter), [](size_t i) { return i % 7 == 0 ? std::sin(i * 1.7f) : 0.0f; });
+  return g.Convolve<T>(g.AddInput({1, 9, 8, 24}), weights,
+                       g.MakeBias(g.context.CreateTensor(g.Type({1})), weights, 24), window, 9);
+}
+
+// What the other table leaves out.
+const test::ZunaLayer kOthers[] = {
+    {"Abs", [](auto& g) { return Apply<qir::AbsLayer>(g, 1, false); }},
+    {"Clip", [](auto& g) { return Apply<qir::ClipLayer>(g, 1, false, 0.3f, -0.5f); }},
+    {"Elu", [](auto& g) { return Apply<qir::EluLayer>(g, 1, false, 0.7f); }},
+    {"Exp", [](auto& g) { return Apply<qir::ExpLayer>(g, 3, false); }},
+    {"Neg", [](auto& g) { return Apply<qir::NegLayer>(g, 1, false); }},
+    {"Recip", [](auto& g) { return Apply<qir::RecipLayer>(g, 1, true); }},
+    {"RSqrt", [](auto& g) { return Apply<qir::RSqrtLayer>(g, 1, true); }},
+    {"Sqrt", [](auto& g) { return Apply<qir::SqrtLayer>(g, 2, true); }},
+    {"ReLU", [](auto& g) { return Apply<qir::ReLULayer>(g, 1, false); }},
+    {"ReLU1", [](auto& g) { return Apply<qir::ReLU1Layer>(g, 1, true); }},
+    {"ReLU6", [](auto& g) { return Apply<qir::ReLU6Layer>(g, 3, true); }},
+    {"Sigmoid", [](auto& g) { return Apply<qir::SigmoidLayer>(g, 1, false); }},
+    {"Tanh", [](auto& g) { return Apply<qir::TanhLayer>(g, 1, false); }},
+
+    {"Min",
+     [](auto& g) {
+       return Combine<qir::ElementWiseMinLayer>(g, {1, 4, 6, 8});
+     }},
+    {"Mul",
+     [](auto& g) {
+       return Combine<qir::ElementWiseMulLayer>(g, {1, 4, 6, 8});
+     }},
+    {"RSub",
+     [](auto& g) {
+       return Combine<qir::ElementWiseRSubLayer>(g, {1, 4, 6, 8}, 2);
+     }},
+    {"ChannelWiseAdd", [](auto& g) { return Combine<qir::ChannelWiseAddLayer>(g, {8}, 2); }},
+
+    {"MinPool2D",
+     [](auto& g) {
+       return g.template Pool<qir::MinPool2DLayer>(g.AddInput({1, 9, 8, 16}), {3, 3, {2, 2}});
+     }},
+    {"MinPool3D",
+     [](auto& g) {
+       return g.template Add<qir::MinPool3DLayer>(g.Type({1, 2, 4, 4, 3}),
+                                                  {g.AddInput({1, 4, 8, 8, 3})}, NNSize3D{2, 2, 2},
+                                                  NNSize3D{2, 2, 2}, NNPadding3D{});
+     }},
+
+    {"Conv2D, mostly zeros",
+     [](auto& g) {
+       return ConvolveSparsely<qir::Conv2DLayer>(g, {24, 3, 3, 24}, {});
+     }},
+    {"DepthwiseConv2D, mostly zeros",
+     [](auto& g) {
+       return ConvolveSparsely<qir::DepthwiseConv2DLayer>(g, {1, 3, 3, 24}, {});
+     }},
+};
+
 class LayersTest : public ZunaPhoneTest {};
 
 // At each level and on several cores by turns, which may change no byte.
@@ -23,7 +102,9 @@ TEST_P(LayersTest, GiveTheNumbersOfTheProcessor) {
       {"test", "--opt=0"},      {"test", "--opt=1"},  {"test", "--opt=3"},
       {"test", "--num-zuna=2"}, {"test", "--opt-bw"}, {"test", "--num-zuna=4", "--opt=3"}};
   uint32_t count = 0;
-  for (const test::ZunaLayer& layer : test::kLayers) {
+  std::vector<test::ZunaLayer> layers(std::begin(test::kLayers), std::end(test::kLayers));
+  layers.insert(layers.end(), std::begin(kOthers), std::end(kOthers));
+  for (const test::ZunaLayer& layer : layers) {
     for (const DataType type : kTypes) {
       SCOPED_TRACE(fmt::format("{}, {}", layer.name, type));
       const auto make = [&] {
@@ -42,7 +123,7 @@ TEST_P(LayersTest, GiveTheNumbersOfTheProcessor) {
       EXPECT_EQ(CompileAndRun(*make(), setting).computed, results.computed) << setting.back();
     }
   }
-  EXPECT_GT(count, 350u);
+  EXPECT_GT(count, 470u);
 }
 
 // Layers with something about them changed: whatever the compiler gives to the accelerator must run
