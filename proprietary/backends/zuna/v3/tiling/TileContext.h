@@ -68,7 +68,7 @@ struct TileContext {
   std::vector<ConvWeightMode> weightModes;
   std::vector<CBPlace> cbPlaces;
   CBResult cb;
-  // Blocks for few channels don't suit the engines behind the last convolution.
+  // Blocks for few channels don't suit the engines behind the last convolution, or don't fit.
   bool avoidsWgtOC4 = false;
 
   TableRequests tables;

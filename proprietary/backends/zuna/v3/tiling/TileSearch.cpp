@@ -331,23 +331,8 @@ bool SearchSingleStep(TileContext& context) {
   return false;
 }
 
-}  // namespace
-
-bool Allocate(TileContext& context, std::optional<Mode> weightMode,
-              llvm::ArrayRef<ActAndWgtPlacements> placements) {
-  SetWeightModes(context, weightMode);
-  if (!PlaceTables(context.tables, context.tablePlaces)) return false;
-  context.cbPlaces.resize(context.steps.size());
-  const auto cb = PlaceConvolutions(context.steps, context.cfgs, context.weightModes, placements,
-                                    context.cbPlaces);
-  if (!cb) return false;
-  context.cb = *cb;
-  return llvm::all_of(context.links, RefreshFromStep) && SetUpLinks(context.links) &&
-         SelectLayouts(context.links) && PlaceLinks(context.links, context.linkPlaces);
-}
-
-bool MinimalTileSearch(TileContext& context, bool firstFit) {
-  if (!SetUp(context)) return false;
+// With one tile of each in the convolution buffer.
+bool SearchMinimalTiles(TileContext& context, bool firstFit) {
   const TileCtx& step = context.steps[0];
   Sharing sharing;
   if (step.UsesConvolutionBuffer()) {
@@ -375,13 +360,45 @@ bool MinimalTileSearch(TileContext& context, bool firstFit) {
   return SearchBoxes(context, std::move(space.boxes), sharing, firstFit);
 }
 
+// Few outputs are computed for several pixels at once. Where there is no room for so many, one at a
+// time will do.
+template <typename Search>
+bool SearchInEitherMode(TileContext& context, Search search) {
+  if (search()) return true;
+  if (context.avoidsWgtOC4 || !MatchCBCtxPattern(context.steps[0])) return false;
+  context.avoidsWgtOC4 = true;
+  return search();
+}
+
+}  // namespace
+
+bool Allocate(TileContext& context, std::optional<Mode> weightMode,
+              llvm::ArrayRef<ActAndWgtPlacements> placements) {
+  SetWeightModes(context, weightMode);
+  if (!PlaceTables(context.tables, context.tablePlaces)) return false;
+  context.cbPlaces.resize(context.steps.size());
+  const auto cb = PlaceConvolutions(context.steps, context.cfgs, context.weightModes, placements,
+                                    context.cbPlaces);
+  if (!cb) return false;
+  context.cb = *cb;
+  return llvm::all_of(context.links, RefreshFromStep) && SetUpLinks(context.links) &&
+         SelectLayouts(context.links) && PlaceLinks(context.links, context.linkPlaces);
+}
+
+bool MinimalTileSearch(TileContext& context, bool firstFit) {
+  return SetUp(context) &&
+         SearchInEitherMode(context, [&] { return SearchMinimalTiles(context, firstFit); });
+}
+
 bool DoTile(TileContext& context) {
   if (context.steps.empty() || !SetUp(context)) return false;
   for (size_t i = 1; i < context.steps.size(); ++i) {
     context.steps[i - 1].outputPadding = context.steps[i].padding;
   }
   if (context.steps.size() == 1) {
-    return SearchSingleStep(context) || MinimalTileSearch(context, /*firstFit=*/false);
+    return SearchInEitherMode(context, [&] {
+      return SearchSingleStep(context) || SearchMinimalTiles(context, /*firstFit=*/false);
+    });
   }
   switch (SearchTileStep(context, context.flowCost)) {
     case Verdict::NoResult:

@@ -7,6 +7,7 @@
 #include "mlir/qir/Dialect.h"
 #include "mlir/zuna/Dialect.h"
 #include "proprietary/backends/zuna/v3/passes/CheckLayer.h"
+#include "tests/support/ZunaGraph.h"
 
 namespace quiren::zuna::V3_0 {
 namespace {
@@ -38,6 +39,16 @@ TEST(CheckLayer, TakesAllOfAMobileNetButTheWidest) {
               ElementsAre("DepthwiseConv2DLayer of 1024: cannot fit on internal buffers", softmax));
   EXPECT_THAT(GetRefusals(bench::MobileNetV2(), DataType::Float32),
               ElementsAre("DepthwiseConv2DLayer of 960: cannot fit on internal buffers", softmax));
+}
+
+// There isn't room for as many pixels as such results allow to be computed at once.
+TEST(CheckLayer, TakesManyChannelsToFew) {
+  const auto context = qir::MakeContext();
+  mlir::zuna::V3_0::LoadZunaDialects(*context);
+  test::ZunaGraph graph(DataType::Int8Symmetric, compiler::TargetId::ZUNA_3_0);
+  const qir::Tensor* boxes =
+      graph.Convolve<qir::Conv2DLayer>(graph.AddInput({1, 14, 14, 2048}), 4, {1, 1});
+  EXPECT_EQ(CheckLayer(*context, *boxes->GetProducer()), "");
 }
 
 }  // namespace
