@@ -12,8 +12,8 @@ class FusingZunaNetwork : public RandomZunaNetwork {
       : RandomZunaNetwork(Empty(), seed, compiler::TargetId::ZUNA_3_0, Purpose::kNumbers) {
     for (uint32_t i = draw_(1, 2); i != 0; --i) {
       constexpr uint32_t kChannels[] = {1, 3, 4, 8, 16, 16, 24, 32, 64};
-      tensors_.push_back(
-          AddInput({1, DrawExtent(), DrawExtent(), kChannels[draw_(0, std::size(kChannels) - 1)]}));
+      tensors_.push_back(AddInput({draw_(0, 5) ? 1 : 3u, DrawExtent(), DrawExtent(),
+                                   kChannels[draw_(0, std::size(kChannels) - 1)]}));
     }
     for (uint32_t i = draw_(2, 6); i != 0; --i) Add(draw_(0, 11), Pick());
     AddOutputs();

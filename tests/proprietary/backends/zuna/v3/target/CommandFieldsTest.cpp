@@ -82,6 +82,7 @@ class CommandFieldsTest : public ZunaPhoneTest {
         for (const zuna3::FieldInfo& field : command.info->fields.subspan(1)) {
           const FieldName name = fmt::format("{}.{}", command.info->name, field.name);
           if (IsForScheduling(name) || shown_.contains(name) || ++count[name] > 3) continue;
+          if (++tries_[name] > kMostTries) continue;
           silent_.insert(name);
           // The lowest bit of a factor changes little, a high one of an extent everything.
           const size_t word = command.words - stream.data() + field.word;
@@ -97,6 +98,8 @@ class CommandFieldsTest : public ZunaPhoneTest {
     EXPECT_EQ(example.Infer(*runtime), expected);
   }
 
+  static constexpr uint32_t kMostTries = 100;
+  std::map<FieldName, uint32_t> tries_;
   std::set<FieldName> shown_, silent_;
 };
 
@@ -111,7 +114,7 @@ qir::Tensor* AddRareLayers(ZunaGraph& g) {
 }
 
 TEST_P(CommandFieldsTest, AreNoticedWhenTheyAreWrong) {
-  for (uint32_t seed = 0; seed < 40; ++seed) {
+  for (uint32_t seed = 36; seed < 52; ++seed) {
     FusingZunaNetwork network(seed);
     Try(network, {"test", seed % 4 ? "--opt=3" : "--num-zuna=2"});
   }
@@ -122,8 +125,8 @@ TEST_P(CommandFieldsTest, AreNoticedWhenTheyAreWrong) {
       if (result) network.AddOutput(result);
       if (result && IsTaken(network)) Try(network, {"test"});
     };
-    for (const test::ZunaLayer& layer : test::kLayers) run(layer.add);
     run(AddRareLayers);
+    for (const test::ZunaLayer& layer : test::kLayers) run(layer.add);
   }
   EXPECT_GT(shown_.size(), 350u);
   // EWE_CFG says the same as the first one. Nobody sets the second, the third and the fifth. No

@@ -69,12 +69,12 @@ TEST_P(RandomNetworksTest, GiveTheNumbersOfTheirLayers) {
     fmt::print("{}: {} layers in {} batches\n", fmt::join(kSettings[i], " "), layers[i],
                batches[i]);
   }
-  EXPECT_LT(batches[4], layers[4]) << "hardly anything is fused";
 }
 
 // At every level, on any number of cores, whichever of them is faster, and from a file, too.
 TEST_P(RandomNetworksTest, GiveTheSameBytesEveryTime) {
   uint32_t spoilt = 0, split = 0;
+  std::map<std::string, size_t> batches;
   ForEachNetwork(40, [&](RandomZunaNetwork& network, uint32_t seed) {
     const test::NetworkExample example(network.graph);
     const auto runtime = Compile(network, {"test"}).runtime;
@@ -99,7 +99,12 @@ TEST_P(RandomNetworksTest, GiveTheSameBytesEveryTime) {
       std::vector<uint8_t> stored;
       const auto changed = Compile(*Make(seed), setting, &stored).runtime;
       ASSERT_TRUE(changed);
-      EXPECT_EQ(example.Infer(*changed), expected);
+      {
+        const test::WatchedEngine engine([&](std::span<const uint32_t> program, uint32_t) {
+          batches[setting.back()] += test::CountBatches(program);
+        });
+        EXPECT_EQ(example.Infer(*changed), expected);
+      }
       test::ReversingEngine engine;
       const auto restoreAndInfer = [&] {
         const auto restored = Runtime::CreateDefault();
@@ -112,6 +117,7 @@ TEST_P(RandomNetworksTest, GiveTheSameBytesEveryTime) {
       spoilt += restoreAndInfer() != expected;
     }
   });
+  EXPECT_LT(batches["--opt=3"], batches["--opt=0"] * 3 / 4) << "hardly anything is fused";
   EXPECT_GT(split, 0u);
   EXPECT_GT(spoilt, split / 4) << "signals hardly matter";
 }
