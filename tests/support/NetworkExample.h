@@ -54,6 +54,13 @@ class NetworkExample {
     return ReadOutputs(to);
   }
 
+  // The same behind an inference with other numbers.
+  std::optional<std::vector<Values>> InferAgain(Runtime& runtime) const {
+    NetworkExample other = *this;
+    for (Values& values : other.inputs) std::reverse(values.begin(), values.end());
+    return other.Infer(runtime) ? Infer(runtime) : std::nullopt;
+  }
+
   // The caller's memory, a buffer for each input or output.
   using Buffers = std::vector<std::vector<uint8_t>>;
   Buffers StoreInputs() const {

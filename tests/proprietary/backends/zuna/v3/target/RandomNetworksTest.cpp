@@ -81,11 +81,7 @@ TEST_P(RandomNetworksTest, GiveTheSameBytesEveryTime) {
     ASSERT_TRUE(runtime);
     const auto expected = example.Infer(*runtime);
     ASSERT_TRUE(expected);
-
-    test::NetworkExample other = example;
-    for (Values& values : other.inputs) std::ranges::reverse(values);
-    ASSERT_TRUE(other.Infer(*runtime));
-    EXPECT_EQ(example.Infer(*runtime), expected) << "behind another inference";
+    EXPECT_EQ(example.InferAgain(*runtime), expected);
 
     for (const Arguments& setting : {Arguments{"test", "--opt=0"},
                                      {"test", "--opt=1"},
