@@ -27,36 +27,48 @@ FlowCores ChooseCores(const FlowGraph& graph, uint32_t numCores) {
   return cores;
 }
 
-mlir::LogicalResult DispatchFlows(mlir::FuncOp function, uint32_t numCores,
-                                  const DispatchSearch& search, bool reorders) {
-  mlir::Builder builder(function.getContext());
-  if (numCores > 1) {
-    const FlowGraph graph(function);
-    std::vector<uint32_t> freeFlows;
-    for (uint32_t i = 0; i < graph.flows.size(); ++i) {
-      if (!graph.flows[i]->back().hasAttr(kBranch)) freeFlows.push_back(i);
-    }
-    const FlowCores cores =
-        ImproveDispatch(graph.order, ChooseCores(graph, numCores), freeFlows, numCores, search);
-    for (const auto& [flow, core] : llvm::zip(graph.flows, cores)) {
-      GetFlow(*flow).coreIdAttr(builder.getIntegerAttr(builder.getIntegerType(8, false), core));
-    }
-    if (reorders) {
-      const auto order = graph.order.Sort([](size_t) { return 0; });
-      std::vector<BlockPair> pairs;
-      for (size_t i = 1; i < order.size(); ++i) {
-        pairs.emplace_back(graph.flows[order[i - 1]], graph.flows[order[i]]);
-      }
-      if (failed(ReorderFlowBlocks(function, pairs))) return mlir::failure();
-    }
+void SetCores(const FlowGraph& graph, uint32_t numCores, const DispatchSearch& search) {
+  std::vector<uint32_t> freeFlows;
+  for (uint32_t i = 0; i < graph.flows.size(); ++i) {
+    if (!graph.flows[i]->back().hasAttr(kBranch)) freeFlows.push_back(i);
   }
-  std::vector<bool> hasLast(std::max(numCores, 1u));
+  const FlowCores cores =
+      ImproveDispatch(graph.order, ChooseCores(graph, numCores), freeFlows, numCores, search);
+  for (const auto& [block, core] : llvm::zip(graph.flows, cores)) {
+    FlowIndicatorOp flow = GetFlow(*block);
+    mlir::Builder builder(flow->getContext());
+    flow.coreIdAttr(builder.getIntegerAttr(builder.getIntegerType(8, false), core));
+  }
+}
+
+// What is ready first runs first.
+mlir::LogicalResult ReorderFlows(mlir::FuncOp function, const FlowGraph& graph) {
+  const auto order = graph.order.Sort([](size_t) { return 0; });
+  std::vector<BlockPair> pairs;
+  for (size_t i = 1; i < order.size(); ++i) {
+    pairs.emplace_back(graph.flows[order[i - 1]], graph.flows[order[i]]);
+  }
+  return ReorderFlowBlocks(function, pairs);
+}
+
+void MarkLastFlows(mlir::FuncOp function, uint32_t numCores) {
+  std::vector<bool> hasLast(numCores);
   for (mlir::Block& block : llvm::reverse(function)) {
     FlowIndicatorOp flow = GetFlow(block);
     if (!flow || hasLast.at(flow.coreId())) continue;
     hasLast[flow.coreId()] = true;
-    flow->setAttr("IsLastFlow", builder.getBoolAttr(true));
+    flow->setAttr("IsLastFlow", mlir::BoolAttr::get(flow->getContext(), true));
   }
+}
+
+mlir::LogicalResult DispatchFlows(mlir::FuncOp function, uint32_t numCores,
+                                  const DispatchSearch& search, bool reorders) {
+  if (numCores > 1) {
+    const FlowGraph graph(function);
+    SetCores(graph, numCores, search);
+    if (reorders && failed(ReorderFlows(function, graph))) return mlir::failure();
+  }
+  MarkLastFlows(function, numCores);
   return mlir::success();
 }
 
