@@ -163,7 +163,7 @@ bool SplitAgent::PlanSplit(const SplitOrder& order) {
       tiling.sizes[axis] = SplitEvenly(extent, parts);
     }
   }
-  if (tilings.empty()) return false;
+  if (tilings.empty() || graph.empty()) return false;
   if (!HasTiles(tilings)) return true;  // nothing to do
   SuperNode node(GetLayersBetween(graph.front(), graph.back()));
   llvm::SmallVector<Axis, 4> cutAxes;

@@ -130,6 +130,7 @@ void NDFAgent::Run() {
 }
 
 void NDFAgent::PlanGreedily(const Grid& smallestTile, uint32_t longestRun, bool skipsOutputs) {
+  constexpr uint32_t kStepsOfLongRuns = 100;
   if (!model) return;
   const Candidates layers(tiler, graph);
   // Where the run that begins here ends, and the axes that all of it can be cut along.
@@ -161,7 +162,8 @@ void NDFAgent::PlanGreedily(const Grid& smallestTile, uint32_t longestRun, bool 
         continue;
       }
     }
-    ++begin;
+    // Runs of full length all end elsewhere, and are hardly different from one layer to the next.
+    begin += end - begin == longestRun ? std::max(longestRun / kStepsOfLongRuns, 1u) : 1;
   }
 }
 

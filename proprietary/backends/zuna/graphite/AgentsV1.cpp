@@ -157,6 +157,8 @@ size_t NDFAgentV1::FindGroupEnd(llvm::ArrayRef<TLayer> layers, size_t first) con
 }
 
 void NDFAgentV1::PlanLayers(llvm::ArrayRef<TLayer> layers) {
+  // Every layer more brings a little where tiles don't overlap, and looking for it takes longer.
+  constexpr size_t kLongest = 100;
   for (size_t i = 0; i < layers.size();) {
     const size_t group = FindGroupEnd(layers, i);
     size_t end = !layers[i].IsComposite() && group + 1 < layers.size()
@@ -168,7 +170,7 @@ void NDFAgentV1::PlanLayers(llvm::ArrayRef<TLayer> layers) {
       i = group + 1;
       continue;
     }
-    while (end + 1 < layers.size()) {
+    while (end + 1 < layers.size() && end - i < kLongest) {
       const size_t next = FindGroupEnd(layers, end + 1);
       auto longer = EvaluateRun(layers[i], layers[next]);
       if (!longer || longer->gain <= best->gain) break;

@@ -16,13 +16,6 @@ uint32_t FindCommon(const std::vector<TNode>& nodes, uint32_t a, uint32_t b, uin
   return a == b ? a : kNone;
 }
 
-// Whether `node` is `top` or stands below it.
-bool IsBelow(const std::vector<TNode>& nodes, uint32_t node, uint32_t top, uint32_t TNode::*above,
-             uint32_t TNode::*depth) {
-  while (node != kNone && nodes[node].*depth > nodes[top].*depth) node = nodes[node].*above;
-  return node == top;
-}
-
 // Of sorted neighbours, the one that is this node alone.
 std::vector<TLayer>::iterator FindPlain(std::vector<TLayer>& layers, uint32_t node) {
   const auto found = llvm::partition_point(layers, [=](const TLayer& t) { return t.last < node; });
@@ -98,15 +91,27 @@ uint32_t NodeGraph::CountComputedInputs(const qir::Layer& layer) const {
 
 // From the last fork to the first, so that branches inside of others come before them.
 void NodeGraph::FoldBranches() {
+  constexpr uint32_t kDeepest = 100;  // those who walk through branches of branches call themselves
+  uint32_t tooDeep = kNone;           // the last fork that stayed as it was; others may enclose it
   for (uint32_t i = 0; i < nodes.size(); ++i) topLevel.push_back({i, i});
   for (uint32_t fork = nodes.size(); fork-- > 0;) {
     const TNode& node = nodes[fork];
     if (!node.result || node.result->HasSingleUse() || node.postDominator == kNone) continue;
     const TNode& joint = nodes[node.postDominator];
-    if (joint.dominator != fork || CountComputedInputs(*joint.layer) < 2) continue;
+    if (joint.dominator != fork || CountComputedInputs(*joint.layer) < 2 ||
+        node.postDominator > tooDeep) {
+      continue;
+    }
     const auto begin = FindPlain(topLevel, fork), end = FindPlain(topLevel, node.postDominator);
     if (begin == topLevel.end() || end == topLevel.end() || end - begin < 2) continue;
-    TLayer branches{begin[1].first, end[-1].last, {}};
+    TLayer branches{begin[1].first, end[-1].last};
+    for (const TLayer& layer : llvm::make_range(begin + 1, end)) {
+      branches.depth = std::max(branches.depth, layer.depth + 1);
+    }
+    if (branches.depth > kDeepest) {
+      tooDeep = fork;
+      continue;
+    }
     branches.children.assign(std::make_move_iterator(begin + 1), std::make_move_iterator(end));
     begin[1] = std::move(branches);
     topLevel.erase(begin + 2, end);
@@ -118,20 +123,23 @@ std::optional<graphite::SuperNode> NodeGraph::MakeSuperNode(uint32_t head, uint3
   if (head >= first || last >= nodes.size()) return std::nullopt;
   std::vector<qir::Layer*> layers;
   for (uint32_t i = first; i <= last; ++i) {
-    const TNode& node = nodes[i];
-    if (!node.layer || node.layer->Is<qir::OutputLayer>() ||
-        !IsBelow(nodes, i, head, &TNode::dominator, &TNode::depth) ||
-        !IsBelow(nodes, i, last, &TNode::postDominator, &TNode::postDepth)) {
+    qir::Layer* layer = nodes[i].layer;
+    if (!layer || layer->Is<qir::OutputLayer>() || CountComputedInputs(*layer) == 0) {
       return std::nullopt;
     }
-    for (const qir::Tensor* input : node.layer->GetInputTensors()) {
+    for (const qir::Tensor* input : layer->GetInputTensors()) {
       const uint32_t producer = FindProducer(input);
       const bool isInside = producer >= first && producer <= last;
       if (producer != kNone && !isInside && input != nodes[head].result) return std::nullopt;
     }
-    layers.push_back(node.layer);
+    layers.push_back(layer);
   }
-  return graphite::SuperNode(layers);
+  graphite::SuperNode node(layers);
+  const auto staysInside = [](const graphite::SuperNode::Member& member) {
+    return !member.isOutput && !member.readers.empty();
+  };
+  if (!llvm::all_of(llvm::ArrayRef(node.members).drop_back(), staysInside)) return std::nullopt;
+  return node;
 }
 
 }  // namespace quiren::zuna::V1_X

@@ -31,6 +31,7 @@ struct TNode {
 struct TLayer {
   uint32_t first, last;
   std::vector<TLayer> children = {};  // of branches
+  uint32_t depth = 0;                 // how many branches are inside of one another
 
   bool IsComposite() const { return !children.empty(); }
 };

@@ -64,6 +64,22 @@ TEST_P(PlannerTest, FoldsBranches) {
   EXPECT_FALSE(nodes.MakeSuperNode(0, 2, 3)) << "reads something else";
 }
 
+// Each sum is that of what lies between it and its fork, and of the fork: there is no end to what a
+// caller can put inside of one another.
+TEST_P(PlannerTest, StandsBranchesInBranches) {
+  test::ZunaGraph network(qir::DataType::UInt8Asymmetric, target);
+  std::vector<qir::Tensor*> forks = {network.AddInput({1, 32, 32, 16})};
+  while (forks.size() < 50'000) forks.push_back(network.Add<qir::AbsLayer>({forks.back()}));
+  qir::Tensor* x = network.Add<qir::ReLULayer>({forks.back()});
+  for (qir::Tensor* fork : llvm::reverse(forks)) {
+    x = network.Add<qir::ElementWiseAddLayer>({x, fork});
+  }
+  network.AddOutput(x);
+  for (const char* agent : {"--gno=NDF", "--gno=LS"}) {
+    EXPECT_TRUE(GNOPass(target, MakeOptions({agent})).Run(network.graph));
+  }
+}
+
 // A chain whose first layer takes one tensor twice, behind a layer that can't be cut.
 TEST_P(PlannerTest, CutsWhatFollowsATranspose) {
   test::ZunaGraph network(qir::DataType::UInt8Asymmetric, target);
