@@ -208,7 +208,9 @@ class CallersBatch {
   std::deque<std::vector<int32_t>> ints_;
 };
 
-TEST_P(PlannerTest, HintsDontChangeResults) {
+class HintsTest : public ZunaPhoneTest {};
+
+TEST_P(HintsTest, DontChangeResults) {
   const CallersBatch batch;
   const std::vector<uint8_t> expected = batch.Run(0);
   EXPECT_GT(std::set(expected.begin(), expected.end()).size(), 50u);
@@ -220,6 +222,10 @@ TEST_P(PlannerTest, HintsDontChangeResults) {
     EXPECT_TRUE(batch.Run(hint) == expected) << "hint " << hint;
   }
 }
+
+INSTANTIATE_TEST_SUITE_P(Generations, HintsTest, kPhones);
+INSTANTIATE_TEST_SUITE_P(Zuna30, HintsTest,
+                         testing::Values(std::pair(TargetId::ZUNA_3_0, 3000000)));
 
 }  // namespace
 }  // namespace quiren::zuna::V1_X
