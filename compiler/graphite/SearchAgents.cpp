@@ -222,6 +222,30 @@ uint64_t GetReloadedWeights(const Layer& layer) {
   return uint64_t{filter[0]} * filter[3];
 }
 
+// Where a run ends that several cores can share, and the axes that all of it can be cut along.
+size_t FindSharedEnd(const Candidates& layers, size_t begin, uint32_t longestRun,
+                     const Grid& smallestTile, AxisFlags& axes) {
+  constexpr uint64_t kManyWeights = 1000;
+  uint64_t convolutions = 0, weights = 0;
+  size_t i = begin;
+  for (; i < layers.size() && i - begin < longestRun; ++i) {
+    const Layer& layer = layers[i];
+    const uint64_t reloaded = GetReloadedWeights(layer);
+    convolutions += reloaded != 0;
+    weights += reloaded;
+    if (convolutions >= 2 && weights > kManyWeights) break;
+    if (i != begin && layer.Is<qir::OutputLayer>()) continue;
+    AxisFlags narrowed = axes;
+    // It needs all channels of what comes before it.
+    if (i != begin && layer.Is<qir::Conv2DLayer, qir::TransposeConv2DLayer>()) {
+      narrowed[Dimensions::C] = false;
+    }
+    if (!layers.Narrow(i, narrowed, smallestTile) || !layers.HaveSameGroup(begin, i)) break;
+    axes = narrowed;
+  }
+  return i;
+}
+
 }  // namespace
 
 void SMPAgent::Run() {
@@ -231,34 +255,11 @@ void SMPAgent::Run() {
   const auto smallestTile = ParseTileString(config.minTile);
   if (!smallestTile) return LogError("GNO SMPAgent Abort: Invalid USI.");
   const uint32_t longestRun = config.fusion ? config.maxFusionLength : 1;
-  const Candidates layers(tiler, graph);
-
-  const auto findEnd = [&](size_t begin, AxisFlags& axes) {
-    constexpr uint64_t kManyWeights = 1000;
-    uint64_t convolutions = 0, weights = 0;
-    size_t i = begin;
-    for (; i < layers.size() && i - begin < longestRun; ++i) {
-      const Layer& layer = layers[i];
-      const uint64_t reloaded = GetReloadedWeights(layer);
-      convolutions += reloaded != 0;
-      weights += reloaded;
-      if (convolutions >= 2 && weights > kManyWeights) break;
-      if (i != begin && layer.Is<qir::OutputLayer>()) continue;
-      AxisFlags narrowed = axes;
-      // It needs all channels of what comes before it.
-      if (i != begin && layer.Is<qir::Conv2DLayer, qir::TransposeConv2DLayer>()) {
-        narrowed[Dimensions::C] = false;
-      }
-      if (!layers.Narrow(i, narrowed, *smallestTile) || !layers.HaveSameGroup(begin, i)) break;
-      axes = narrowed;
-    }
-    return i;
-  };
-
   const uint32_t granule = config.unalignedChannels ? 1 : config.channelGranule;
+  const Candidates layers(tiler, graph);
   for (size_t begin = 0; begin < layers.size();) {
     AxisFlags axes = {false, true, true, true};
-    size_t end = findEnd(begin, axes);
+    size_t end = FindSharedEnd(layers, begin, longestRun, *smallestTile, axes);
     if (config.fusion && model && end != begin) {
       end = std::min<size_t>(end, begin + std::max(1u, model->GetFusionLength(layers[begin])));
     }
