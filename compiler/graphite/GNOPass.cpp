@@ -23,8 +23,13 @@ std::unique_ptr<CostModel> MakeCostModel(const CompilerOptions& options) {
 }  // namespace
 
 std::vector<std::string> GetAgentNames(const CompilerOptions& options) {
-  const auto names = options.parsed.Get<std::vector<std::string>>("gno");
-  if (names && !names->empty()) return *names;
+  const auto given = options.parsed.Get<std::vector<std::string>>("gno");
+  // Each works once, however often it is named: tiles of tiles of tiles would soon fill the memory.
+  std::vector<std::string> names;
+  for (const std::string& name : given.value_or(std::vector<std::string>())) {
+    if (!llvm::is_contained(names, name)) names.push_back(name);
+  }
+  if (!names.empty()) return names;
   if (options.optimizeForBandwidth) return {"NDF"};
   if (options.optimizationLevel == 3 && options.zunaCores >= 2) return {"SMP"};
   return {};

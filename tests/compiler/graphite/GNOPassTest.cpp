@@ -239,6 +239,7 @@ TEST(GNOPassOptionsTest, ChooseWhoPlans) {
     return GetAgentNames(CompilerOptions(*GlobalOptions().Parse(arguments)));
   };
   EXPECT_THAT(getNames({"--gno=BMP,Caps", "--opt-bw"}), ElementsAre("BMP", "Caps"));
+  EXPECT_THAT(getNames({"--gno=SMP,BMP", "--gno=SMP"}), ElementsAre("SMP", "BMP"));
   EXPECT_THAT(getNames({"--opt-bw"}), ElementsAre("NDF"));
   EXPECT_THAT(getNames({"--opt=3", "--num-zuna=2"}), ElementsAre("SMP"));
   EXPECT_THAT(getNames({"--opt=3"}), testing::IsEmpty());
