@@ -19,9 +19,17 @@ static std::unique_ptr<Device> CreateKIPUDevice(Runtime& runtime) {
   return std::make_unique<KIPUDevice>(settings, engine.GetSession());
 }
 
+// A network that nothing can run isn't compiled: a device may lack a part of the KIPU's libraries.
+static std::unique_ptr<compiler::Target> CreateKIPUTarget(TargetId::Kind kind,
+                                                          const CompilerOptions& options) {
+  const bool canRun =
+      KIPUEngineBinding::Open(nullptr) && platforms::kipu_dev::KIPUPlayer::Open(nullptr);
+  return canRun ? KIPUTarget::Create(kind, options) : nullptr;
+}
+
 void Register() {
   if (!HwConfig::HasKipu()) return;
-  TargetRegistry::Get().Register(TargetId::KIPU, KIPUTarget::Create);
+  TargetRegistry::Get().Register(TargetId::KIPU, CreateKIPUTarget);
   RegisterDeviceFactory(TargetId::KIPU, CreateKIPUDevice);
 }
 

@@ -46,24 +46,14 @@ TEST_F(KipuRuntimeProcess, DISABLED_WithoutEntryPoint) {
 }
 
 TEST(KipuRuntime, WhatIsMissingIsAFailure) {
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-  GTEST_SKIP() << "the program's own path comes first there";
-#endif
-  const std::filesystem::path folder = testing::TempDir() + "kipu-runtime";
-  std::filesystem::remove_all(folder);
-  std::filesystem::create_directory(folder);
-  const char* before = std::getenv("LD_LIBRARY_PATH");
-  const std::string path = before ? before : "";
-  setenv("LD_LIBRARY_PATH", (folder.string() + ":" + path).c_str(), 1);
-  std::ofstream(folder / kLibrary) << "no library";
-  EXPECT_TRUE(test::PassInSecondProcess("*WithoutLibrary"));
+  if (!test::ReplacedLibrary::kWorks) GTEST_SKIP();
+  {
+    const test::ReplacedLibrary missing(kLibrary);
+    EXPECT_TRUE(test::PassInSecondProcess("*WithoutLibrary"));
+  }
   // Any other library lacks all of its entry points.
-  std::filesystem::remove(folder / kLibrary);
-  std::filesystem::create_symlink(std::filesystem::path(QUIREN_TEST_LIBRARIES) / "libsync.so",
-                                  folder / kLibrary);
+  const test::ReplacedLibrary other(kLibrary, QUIREN_TEST_LIBRARIES "/libsync.so");
   EXPECT_TRUE(test::PassInSecondProcess("*WithoutEntryPoint"));
-  before ? setenv("LD_LIBRARY_PATH", path.c_str(), 1) : unsetenv("LD_LIBRARY_PATH");
-  std::filesystem::remove_all(folder);
 }
 
 TEST(KipuRuntime, PlansWithTheShareOfL1ThatTheKeysAllow) {

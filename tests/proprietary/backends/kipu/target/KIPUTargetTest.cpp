@@ -8,6 +8,7 @@
 #include "quiren/proprietary/kipu/Section.h"
 #include "runtime/Device.h"
 #include "tests/support/KipuNetwork.h"
+#include "tests/support/SecondProcess.h"
 
 namespace quiren::kipu {
 namespace {
@@ -66,6 +67,23 @@ class KIPUTargetTest : public testing::Test {
     const compiler::ExecutionPlan plan;
     return target->Compile(graph, *runtime.GetOrCreateDevice(TargetId::KIPU), report, plan)
         .TakeResult();
+  }
+
+  // The device lists a KIPU, but no network can be compiled for it.
+  void RunOnTheProcessor() {
+    const test::Machine machine(R"({"devices": {"KIPU": {}, "NEON": {}}})");
+    RegisterAll();
+    test::ZunaGraph network(qir::DataType::Float32, TargetId::ZUNA_2_0);
+    AddNetwork(network);
+    const test::NetworkExample example(network.graph);
+    CompilerOptions options;
+    options.targets = {TargetId::KIPU, TargetId::NEON};
+    const auto runtime = compiler::Compile(network.context.GetModule(), options).runtime;
+    ASSERT_TRUE(runtime);
+    ASSERT_TRUE(runtime->Prepare());
+    const auto results = example.Infer(*runtime);
+    ASSERT_TRUE(results);
+    EXPECT_THAT((*results)[0], testing::Pointwise(testing::FloatNear(1e-5f), example.outputs[0]));
   }
 
  private:
@@ -143,25 +161,26 @@ TEST_F(KIPUTargetTest, OnlyTheCodeOfAResultStaysBehind) {
 }
 
 TEST_F(KIPUTargetTest, WithoutTheRuntimeOthersDoTheWork) {
-  const test::Machine machine(R"({"devices": {"KIPU": {}, "NEON": {}}})");
-  RegisterAll();
   const Redirection<clGetPlatformIDs> missing(
       [](uint32_t, ClPlatform**, uint32_t*) -> Status { return kInvalidOperation; });
-  test::ZunaGraph network(qir::DataType::Float32, TargetId::ZUNA_2_0);
-  AddNetwork(network);
-  const test::NetworkExample example(network.graph);
-  CompilerOptions options;
-  options.targets = {TargetId::KIPU, TargetId::NEON};
-  const auto runtime = compiler::Compile(network.context.GetModule(), options).runtime;
-  ASSERT_TRUE(runtime);
+  RunOnTheProcessor();
   EXPECT_THAT(host::TakeLogTexts(),
               testing::IsSupersetOf(
                   {"ERROR: [OpenCL Initialize] No platforms found. Check OpenCL installation!",
                    "ERROR: Fail to create target: KIPU"}));
-  ASSERT_TRUE(runtime->Prepare());
-  const auto results = example.Infer(*runtime);
-  ASSERT_TRUE(results);
-  EXPECT_THAT((*results)[0], testing::Pointwise(testing::FloatNear(1e-5f), example.outputs[0]));
+}
+
+TEST_F(KIPUTargetTest, DISABLED_InASecondProcess) {
+  RunOnTheProcessor();
+  EXPECT_THAT(host::TakeLogTexts(), Contains("ERROR: Fail to create target: KIPU"));
+}
+
+TEST_F(KIPUTargetTest, WithoutWhatPlaysPatternsOthersDoTheWork) {
+  if (!test::ReplacedLibrary::kWorks) GTEST_SKIP();
+  for (const char* name : {"libkipu_pattern_pub.vyk.so", "libkipu_engine_pub.vyk.so"}) {
+    const test::ReplacedLibrary missing(name);
+    EXPECT_TRUE(test::PassInSecondProcess("KIPUTargetTest.*InASecondProcess")) << name;
+  }
 }
 
 TEST_F(KIPUTargetTest, AMemoryThatIsntToldMakesNoTarget) {
