@@ -74,11 +74,6 @@ bool IsCustomPoolingLayer(const qir::BackendCustomLayer& layer) {
   return layer.opName == "Recip2DSum" || layer.opName == "RecipSqrtOf2DMean";
 }
 
-const qir::Shape& CustomPooling::GetInputShape(const qir::BackendCustomLayer& layer) {
-  RequireCustomPooling(layer, "GetInputShape");
-  return layer.GetInput(0)->shape;
-}
-
 NNSize CustomPooling::GetFilterShape(const qir::BackendCustomLayer& layer) {
   RequireCustomPooling(layer, "GetFilterShape");
   const Dimensions& dims = layer.GetInput(0)->shape;

@@ -33,7 +33,6 @@ bool IsCustomPoolingLayer(const qir::BackendCustomLayer& layer);
 
 // What such a layer would have as parameters. For any other they end the process.
 namespace CustomPooling {
-const qir::Shape& GetInputShape(const qir::BackendCustomLayer& layer);
 NNSize GetFilterShape(const qir::BackendCustomLayer& layer);
 NNSize GetStride(const qir::BackendCustomLayer& layer);
 NNPadding GetPadding(const qir::BackendCustomLayer& layer);

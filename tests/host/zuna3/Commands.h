@@ -4,6 +4,7 @@
 
 #include "host/zuna3/Stages.h"
 #include "tests/host/EngineTest.h"
+#include "tests/host/ZunaTensor.h"
 
 namespace quiren::host::zuna3 {
 
@@ -75,17 +76,11 @@ class StageTest : public EngineTest {
   std::vector<std::unique_ptr<Commands>> loaded_;  // tables come from their words
 };
 
-inline constexpr Type kInt8 = {zuna1::DataClass::kSymmetric8, true};
-inline constexpr Type kUInt8 = {zuna1::DataClass::kAsymmetric8, false};
-inline constexpr Type kInt16 = {zuna1::DataClass::k16, true};
-inline constexpr Type kHalf = {zuna1::DataClass::kHalf, true};
-
-inline Tensor MakeTensor(Type type, const Extents& extents, std::vector<float> values) {
-  Tensor tensor(type, extents);
-  EXPECT_EQ(tensor.values.size(), values.size());
-  tensor.values = std::move(values);
-  return tensor;
-}
+using zuna::kHalf;
+using zuna::kInt16;
+using zuna::kInt8;
+using zuna::kUInt8;
+using zuna::MakeTensor;
 
 // Device addresses as fields hold them.
 constexpr int64_t InUnits(uint32_t address) { return address / 16; }

@@ -115,8 +115,6 @@ std::optional<ConstantPlaces> GetPlaces(const Entry& entry, uint32_t channels) {
 
 }  // namespace
 
-bool LoadBinTemplate() { return GetTables() != nullptr; }
-
 std::optional<ConstantPlaces> LookupConfigBuffer(const TileLayerInfo& info, uint32_t channels,
                                                  bool isCut) {
   const Constants constants(info);

@@ -13,9 +13,6 @@ namespace quiren::zuna::V1_X::tile {
 // As a record holds them.
 using ConstantPlaces = std::array<uint32_t, 6>;
 
-// Unpacks the tables, once. Without them, and an ERROR line, there are no tiles and no backend.
-bool LoadBinTemplate();
-
 // For tiles of so many channels; nothing when there is no room. A command whose channels are cut
 // keeps the constants of the next tile beside those of this one.
 std::optional<ConstantPlaces> LookupConfigBuffer(const TileLayerInfo& info, uint32_t channels,

@@ -1,0 +1,22 @@
+// Tensors as the simulated ZUNA engines compute with them.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include "host/zuna/Tensor.h"
+
+namespace quiren::host::zuna {
+
+inline constexpr Type kInt8 = {zuna1::DataClass::kSymmetric8, true};
+inline constexpr Type kUInt8 = {zuna1::DataClass::kAsymmetric8, false};
+inline constexpr Type kInt16 = {zuna1::DataClass::k16, true};
+inline constexpr Type kHalf = {zuna1::DataClass::kHalf, true};
+
+inline Tensor MakeTensor(Type type, const Extents& extents, std::vector<float> values) {
+  Tensor tensor(type, extents);
+  EXPECT_EQ(tensor.values.size(), values.size());
+  tensor.values = std::move(values);
+  return tensor;
+}
+
+}  // namespace quiren::host::zuna
