@@ -1,3 +1,5 @@
+#include <cmath>
+
 #include "common/Log.h"
 #include "proprietary/backends/vpu/FixedPoint.h"
 #include "proprietary/backends/vpu/passes/Passes.h"
@@ -77,8 +79,8 @@ class Transformer {
     });
   }
 
-  // Products are scaled by a factor below 1: where the result is too fine for that, it gets twice
-  // the scale of the product, hence a factor of a half.
+  // Products are scaled by a factor below 1: where the result is too fine for that, it gets the
+  // scale of the product, by which nothing is rounded, and is converted.
   void CoarsenProducts() {
     ForEach<ElementWiseMulLayer>([&](ElementWiseMulLayer& layer) {
       CoarsenProduct(layer, *layer.GetFirstInput(), *layer.GetSecondInput());
@@ -131,7 +133,7 @@ class Transformer {
     const float scale = first.shape.GetScale() * second.shape.GetScale();
     if (QuantizeMultiplierSmallerThanOne(double{scale} / result.shape.GetScale())) return;
     AddConversionBehind(layer, result);
-    result.shape.quant = QuantInfo(2 * scale, result.shape.GetZeroPoint());
+    result.shape.quant = QuantInfo(std::nextafter(scale, 2 * scale), result.shape.GetZeroPoint());
   }
 
   void MakeInt8(Tensor& tensor) {

@@ -27,10 +27,12 @@ bool GraphAdaptionPass::Run(Graph& graph) {
     if (!count || !results || *results == 0) continue;
 
     GraphBuilder builder = GraphBuilder::Before(graph.GetContext(), layer);
-    Constant* factor = MakeFactor(builder.context, result, *count / *results);
+    const uint64_t summands = *count / *results;
+    Constant* factor = MakeFactor(builder.context, result, summands);
     if (!factor) return false;
-    const Shape mean(input->shape.type, result, input->shape.GetScale(),
-                     input->shape.GetZeroPoint());
+    // So that means are as fine as their sums.
+    Shape mean = result;
+    mean.quant = QuantInfo(result.GetScale() / summands, result.GetZeroPoint());
     Tensor* means =
         builder.Create<MeanLayer>(mean, {input, sum->GetInput(1)}, sum->keepDims)->GetOutput();
     Tensor* sums = builder.Create<ElementWiseMulLayer>(result, {means, factor})->GetOutput();

@@ -46,7 +46,7 @@ TEST_F(VpuPassesTest, SumsBecomeMeansTimesCount) {
     Tensor* x = AddInput(type({1, 4, 4, 8}, 0.01f, zero + 100));
     AddOutput(Add<SumLayer>(type({1, 1, 1, 8}, 0.1f, zero + 120), {x, MakeInts({1, 2})}, true));
   }
-  RunAndCompare(GraphAdaptionPass(), /*half a step of the mean, and one*/ 0.08f + 0.1f);
+  RunAndCompare(GraphAdaptionPass(), /*tolerance=*/1e-5f);
   EXPECT_EQ(Kinds(), "MeanLayer ElementWiseMulLayer MeanLayer ElementWiseMulLayer");
   for (const Layer& layer : graph) {
     if (!layer.Is<ElementWiseMulLayer>()) continue;
@@ -177,7 +177,7 @@ TEST_F(VpuPassesTest, ResultsThatTheDspCantScaleAreRequantised) {
   AddOutput(Add<ReduceMaxLayer>(Bytes({1}, 1), {x, MakeInts({0})}, true));
   ASSERT_TRUE(DataTransformPass().Run(graph));
   EXPECT_EQ(DescribeResults(),
-            "UInt8*0.5+7 UInt8*0.2+7 UInt8*0.5+0 UInt8*0.5+0 UInt8*0.1+0 UInt8*0.5+0 UInt8*1+0");
+            "UInt8*0.25+7 UInt8*0.2+7 UInt8*0.5+0 UInt8*0.25+0 UInt8*0.1+0 UInt8*0.5+0 UInt8*1+0");
 }
 
 class VpuFusionTest : public VpuPassesTest {

@@ -61,15 +61,8 @@ VpuLayer RollTwoOperands(Dice& dice) {
         WriteBytes(in[0], first) + " " + WriteBytes(in[1], first) + " -> bool" + Write(out), 0);
   }
   const QuantInfo second = dice.RollQuantisation(), result = dice.RollQuantisation();
-  float steps = 1;
-  if (std::is_same_v<T, ElementWiseMulLayer>) {
-    // Large products are rounded twice, to steps of 2 * product first.
-    const float product = first.GetScale() * second.GetScale() / result.GetScale();
-    if (product >= 1) steps += product;
-  }
-  return MakeVpuLayer<T>(
-      WriteBytes(in[0], first) + " " + WriteBytes(in[1], second) + " -> " + WriteBytes(out, result),
-      steps);
+  return MakeVpuLayer<T>(WriteBytes(in[0], first) + " " + WriteBytes(in[1], second) + " -> " +
+                         WriteBytes(out, result));
 }
 
 VpuLayer RollSoftMax(Dice& dice) {
@@ -113,14 +106,8 @@ VpuLayer RollReduction(Dice& dice) {
     }
   }
   const QuantInfo inQuant = dice.RollQuantisation(), outQuant = dice.RollQuantisation();
-  // A sum is a mean times a count: half a step of the mean is that much more of the sum.
-  float steps = 1;
-  if (std::is_same_v<T, SumLayer>) {
-    const float count = in.GetNumElements() / out.GetNumElements();
-    steps += 0.5f * count * inQuant.GetScale() / outQuant.GetScale();
-  }
   return MakeVpuLayer<T>(
-      WriteBytes(in, inQuant) + " i32{" + axes + "} -> " + WriteBytes(out, outQuant), steps,
+      WriteBytes(in, inQuant) + " i32{" + axes + "} -> " + WriteBytes(out, outQuant), 1,
       [=](T& layer) { layer.keepDims = keepsDims; });
 }
 
