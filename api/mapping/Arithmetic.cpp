@@ -12,7 +12,7 @@ template <typename Layer>
 void MapElementWise(Operation& op) {
   const bool isFused = op.NumInputs() > 2;
   if (isFused) op.NeedConstants({2}, "Not supported weight as input for fusion code");
-  const int32_t fuseCode = isFused ? op.Int(2) : QUIREN_FUSED_NONE;
+  const QuirenFuseCode fuseCode = isFused ? op.FuseCode(2) : QUIREN_FUSED_NONE;
   op.Emit<Layer>({op.In(0), op.In(1)});
   op.Activate(fuseCode);
 }
@@ -78,6 +78,8 @@ void MapInstanceNorm(Operation& op) {
   op.DeclineNchw(4);
   if (op.HasUnknownDimension()) op.Decline(" does not support dynamic shape.");
   const Shape type = ConvertOperandType(op.context, op.Operand(1));
+  op.NeedType(1, {DataType::Float32, DataType::Float16});
+  op.NeedType(2, {type.type});
   Tensor* gamma = CreateConstant(op.context, type, op.Operand(1));
   Tensor* beta = CreateConstant(op.context, type, op.Operand(2));
   if (!gamma || !beta) op.Decline(": gamma and beta should be constants of one type");

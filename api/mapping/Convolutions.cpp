@@ -68,6 +68,8 @@ Tensor* GetBiasTensor(Operation& op) {
   Tensor* weights = op.In(1);
   Tensor* given = op.In(2);
   if (op.IsRefused()) return nullptr;
+  if (!image->shape.IsQuantized()) return given;
+  if (weights->shape.IsQuantized() && !op.NeedType(2, {DataType::Int32})) return nullptr;
 
   const OperandRecord& operand = op.Operand(1);
   QuantInfo quant;
@@ -89,12 +91,25 @@ Tensor* GetBiasTensor(Operation& op) {
     return given;
   }
   const auto* constant = AsConstant(given);
-  if (!constant || GetDataTypeSize(given->shape.type) != sizeof(int32_t)) {
-    op.Fail("the bias of a quantised convolution should hold 32-bit integers");
+  if (!constant) {
+    op.Fail("the bias of a quantised convolution should be constant");
     return nullptr;
   }
   return op.context.CreateConstant(Shape(DataType::Int32Symmetric, given->shape, quant),
                                    constant->data);
+}
+
+// The layer goes by the filter alone, but the model says it once more: how many results each
+// channel of the image has, or the number of groups.
+void CheckGroups(Operation& op, uint32_t i, bool isDepthwise) {
+  const int64_t number = op.Int(i);
+  const uint32_t image = GetExtent(op.Operand(0).dimensions, 3);
+  const uint32_t filter = GetExtent(op.Operand(1).dimensions, 3);
+  const bool fits = isDepthwise ? image * number == filter : filter * number == image;
+  if (!fits && image != 0 && filter != 0 && !op.IsRefused()) {
+    op.Fail("MapConv2D: input {} is {}, but the image has {} channels and the filter {}", i, number,
+            image, filter);
+  }
 }
 
 //   image, filter, bias, padding, strides, [multiplier or groups], fuse, [nchw], [dilations]
@@ -112,8 +127,9 @@ void MapConv2D(Operation& op) {
 
   uint32_t next = isExplicit ? 7 : 4;
   const NNSize stride = GetSize(op, next);
-  next += 2 + kHasGroups;
-  const int32_t fuseCode = op.Int(next++);
+  next += 2;
+  if (kHasGroups) CheckGroups(op, next++, std::is_same_v<Layer, DepthwiseConv2DLayer>);
+  const QuirenFuseCode fuseCode = op.FuseCode(next++);
   if (!kIsExtension) op.DeclineNchw(next++);
   const bool isDilated = op.NumInputs() == next + 2;
   const NNSize dilation = isDilated ? GetSize(op, next) : NNSize{1, 1};
@@ -141,7 +157,7 @@ void EmitTransposeConv2D(Operation& op, const TransposeConv2DInputs& inputs, con
     op.Fail("Bias shape invalid");
   }
   const NNSize stride = GetSize(op, inputs.stride);
-  const int32_t fuseCode = op.Int(inputs.stride + 2);
+  const QuirenFuseCode fuseCode = op.FuseCode(inputs.stride + 2);
   const NNSize filter = GetFilterSize(op.Operand(inputs.filter));
   if (filter.width < stride.width || filter.height < stride.height) {
     op.DeclineWithError("Kernel dimension smaller than stride");
@@ -184,7 +200,7 @@ void MapTransposeConv2DOem(Operation& op) {
 
 void MapFullyConnected(Operation& op) {
   op.NeedConstants({2, 3}, "bias as inputs not supported");
-  const int32_t fuseCode = op.Int(3);
+  const QuirenFuseCode fuseCode = op.FuseCode(3);
   op.Emit<FullyConnectedLayer>({op.In(0), op.In(1), op.In(2)});
   op.Activate(fuseCode);
 }
@@ -197,7 +213,7 @@ void MapPool2D(Operation& op) {
   op.DeclineNchw(next + 5);
   const NNSize stride = GetSize(op, next);
   const NNSize window = GetSize(op, next + 2);
-  const int32_t fuseCode = op.Int(next + 4);
+  const QuirenFuseCode fuseCode = op.FuseCode(next + 4);
   const NNPadding padding =
       GetPadding(op, 1, isExplicit, {op.Operand(0).dimensions, stride, window});
   op.Emit<Layer>({op.In(0)}, window, stride, padding);
@@ -233,7 +249,7 @@ template <typename Layer>
 void MapPool3D(Operation& op) {
   const NNSize3D stride = GetSize3D(op, 2);
   const NNSize3D window = GetSize3D(op, 5);
-  const int32_t fuseCode = op.Int(8);
+  const QuirenFuseCode fuseCode = op.FuseCode(8);
   op.Emit<Layer>({op.In(0)}, window, stride, GetPadding3D(op, 1, stride, window));
   op.Activate(fuseCode);
 }
@@ -242,7 +258,7 @@ void MapPool3D(Operation& op) {
 void MapConv3D(Operation& op) {
   op.NeedConstants({2}, "Bias as inputs not supported");
   const NNSize3D stride = GetSize3D(op, 4);
-  const int32_t fuseCode = op.Int(7);
+  const QuirenFuseCode fuseCode = op.FuseCode(7);
   const NNSize3D dilation = GetSize3D(op, 8);
   const std::vector<uint32_t>& filter = op.Operand(1).dimensions;
   const NNSize3D window = {

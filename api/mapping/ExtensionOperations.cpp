@@ -132,7 +132,9 @@ MapResult MapNamedOperation(OperationMapper& mapper, llvm::ArrayRef<uint32_t> in
   const Layer* layer = name.starts_with("qcv_") ? create(std::type_identity<CVCommonLayer>())
                        : target == "common"     ? create(std::type_identity<CommonCustomLayer>())
                                                 : create(std::type_identity<BackendCustomLayer>());
-  for (size_t i = 0; i < outputs.size(); ++i) mapper.tensors[outputs[i]] = layer->GetOutput(i);
+  for (size_t i = 0; i < outputs.size(); ++i) {
+    if (!mapper.SetResult(outputs[i], layer->GetOutput(i))) return MapResult::kFailed;
+  }
   return MapResult::kMapped;
 }
 

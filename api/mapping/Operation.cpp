@@ -2,10 +2,14 @@
 
 #include <cstring>
 
+#include "api/ModelTypes.h"
 #include "api/mapping/OperandTensor.h"
 #include "qir/Float16.h"
 
 namespace quiren {
+
+using qir::DataType;
+
 namespace {
 
 const OperandRecord& GetMissingOperand() {
@@ -73,7 +77,20 @@ T Operation::Scalar(uint32_t i) {
   return value;
 }
 
-int32_t Operation::Int(uint32_t i) { return Scalar<int32_t>(i); }
+bool Operation::NeedType(uint32_t i, std::initializer_list<DataType> types) {
+  const OperandTypeInfo* info = FindOperandType(Operand(i).type);
+  const DataType type = info ? info->dataType : DataType::Invalid;
+  // What is missing has no type.
+  if (Operand(i).lifetime == OperandLifetime::kNoValue || std::ranges::count(types, type)) {
+    return true;
+  }
+  Fail("{}: input {} holds {}, expected {}", name_, i, type, *types.begin());
+  return false;
+}
+
+int32_t Operation::Int(uint32_t i) {
+  return NeedType(i, {DataType::Int32, DataType::UInt32}) ? Scalar<int32_t>(i) : 0;
+}
 
 uint32_t Operation::Count(uint32_t i, int32_t least) {
   const int32_t value = Int(i);
@@ -82,9 +99,22 @@ uint32_t Operation::Count(uint32_t i, int32_t least) {
   return static_cast<uint32_t>(least);
 }
 
-bool Operation::Flag(uint32_t i) { return Scalar<uint8_t>(i) != 0; }
+QuirenFuseCode Operation::FuseCode(uint32_t i) {
+  const int32_t code = Int(i);
+  if (code >= QUIREN_FUSED_NONE && code <= QUIREN_FUSED_RELU6) {
+    return static_cast<QuirenFuseCode>(code);
+  }
+  Fail("{}: input {} is {}, which is no fuse code", name_, i, code);
+  return QUIREN_FUSED_NONE;
+}
+
+// Some callers give a number.
+bool Operation::Flag(uint32_t i) {
+  return NeedType(i, {DataType::Boolean, DataType::Int32}) && Scalar<uint8_t>(i) != 0;
+}
 
 float Operation::Float(uint32_t i) {
+  if (!NeedType(i, {DataType::Float32, DataType::Float16})) return 0;
   // The parameters of half-precision operations are halves, too.
   if (Operand(i).valueLength == sizeof(uint16_t)) {
     return static_cast<float>(Float16::FromBits(Scalar<uint16_t>(i)));
@@ -94,7 +124,7 @@ float Operation::Float(uint32_t i) {
 
 llvm::ArrayRef<int32_t> Operation::Ints(uint32_t i, uint32_t count) {
   const auto values = qir::GetConstantValues<int32_t>(In(i));
-  if (values.size() >= count) return values.take_front(count);
+  if (NeedType(i, {DataType::Int32}) && values.size() >= count) return values.take_front(count);
   Decline(": input {} is no constant of {} values", i, count);
   return context.CopyArray<int32_t>(std::vector<int32_t>(count));
 }
@@ -121,11 +151,13 @@ qir::Tensor* Operation::Constant(const qir::Dimensions& dims, llvm::ArrayRef<int
   return context.CreateConstant(qir::Shape(qir::DataType::Int32, dims), values);
 }
 
-void Operation::Activate(int32_t fuseCode) {
-  if (fuseCode == QUIREN_FUSED_NONE || IsRefused()) return;
+void Operation::Activate(QuirenFuseCode fuseCode) {
+  if (IsRefused()) return;
   qir::OpResult* result = last_->GetOutput();
   const auto add = [&]<typename T>(std::type_identity<T>) { Create<T>(result->shape, {result}); };
   switch (fuseCode) {
+    case QUIREN_FUSED_NONE:
+      return;
     case QUIREN_FUSED_RELU:
       return add(std::type_identity<qir::ReLULayer>());
     case QUIREN_FUSED_RELU1:
@@ -133,13 +165,12 @@ void Operation::Activate(int32_t fuseCode) {
     case QUIREN_FUSED_RELU6:
       return add(std::type_identity<qir::ReLU6Layer>());
   }
-  Refuse(MapResult::kFailed);
 }
 
 MapResult Operation::Finish() {
   if (IsRefused()) return result_;
   for (uint32_t i = 0; i < std::min(NumOutputs(), last_->GetNumOutputs()); ++i) {
-    mapper.tensors[outputs_[i]] = last_->GetOutput(i);
+    if (!mapper.SetResult(outputs_[i], last_->GetOutput(i))) return MapResult::kFailed;
   }
   return result_;
 }

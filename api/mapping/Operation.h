@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "api/mapping/OperationMapper.h"
+#include "api/mapping/ResultExtents.h"
 #include "common/Log.h"
 
 namespace quiren {
@@ -60,7 +61,7 @@ class Operation {
   void DeclineDynamicVolume();
   bool HasUnknownDimension() const;
 
-  // ---- Inputs, by position. Numbers come from constants alone.
+  // ---- Inputs, by position. Numbers come from constants alone, and only from those of their type.
 
   uint32_t NumInputs() const { return inputs_.size(); }
   // An operand without a value for a position beyond the last.
@@ -68,9 +69,12 @@ class Operation {
   qir::Tensor* In(uint32_t i);
   llvm::SmallVector<qir::Tensor*, 8> In(uint32_t first, uint32_t end);
 
+  // Fails when the input holds something else. The message names the first of the types.
+  bool NeedType(uint32_t i, std::initializer_list<qir::DataType> types);
   int32_t Int(uint32_t i);
   // Fails below `least`.
   uint32_t Count(uint32_t i, int32_t least = 1);
+  QuirenFuseCode FuseCode(uint32_t i);
   bool Flag(uint32_t i);
   float Float(uint32_t i);
   // `count` values of a tensor, or zeros.
@@ -96,7 +100,11 @@ class Operation {
             Parameters&&... parameters) {
     if (IsRefused()) return nullptr;
     T* layer = mapper.builder.Create<T>(results, inputs, std::forward<Parameters>(parameters)...);
-    if (!layer) Fail("{}: no {} can be made", name_, qir::GetLayerKindName(T::kKind));
+    if (!layer) {
+      Fail("{}: no {} can be made", name_, qir::GetLayerKindName(T::kKind));
+    } else if (!HasStatedExtents(name_, *layer)) {
+      Refuse(MapResult::kFailed);
+    }
     last_ = layer;
     return layer;
   }
@@ -105,8 +113,8 @@ class Operation {
   T* Emit(llvm::ArrayRef<qir::Tensor*> inputs, Parameters&&... parameters) {
     return Create<T>(Out(), inputs, std::forward<Parameters>(parameters)...);
   }
-  // Applies a QuirenFuseCode to the result of the last layer.
-  void Activate(int32_t fuseCode);
+  // Applies the activation to the result of the last layer.
+  void Activate(QuirenFuseCode fuseCode);
 
   // Enters the results of the last layer as the operation's.
   MapResult Finish();

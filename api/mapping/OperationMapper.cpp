@@ -87,6 +87,17 @@ bool HasOperands(const OperationMapper& mapper, const std::vector<uint32_t>& ind
 
 }  // namespace
 
+bool OperationMapper::SetResult(uint32_t operand, qir::Tensor* tensor) {
+  if (!tensors[operand]) {
+    tensors[operand] = tensor;
+    return true;
+  }
+  LogError(
+      "operand {} has its value already: another operation writes it, or it comes from the caller",
+      operand);
+  return false;
+}
+
 MapResult MapOperation(OperationMapper& mapper, const OperationRecord& operation,
                        bool allowUnknown) {
   const std::string_view name = GetOperationName(operation.type);
@@ -135,7 +146,8 @@ MapResult MapUnknown(OperationMapper& mapper, const std::vector<uint32_t>& input
       LogInfo("MapUnknown does not support invalid shape.");
       return MapResult::kNotTaken;
     }
-    mapper.tensors[output] = mapper.builder.Create<qir::UnknownLayer>(type, tensors)->GetOutput();
+    auto* layer = mapper.builder.Create<qir::UnknownLayer>(type, tensors);
+    if (!mapper.SetResult(output, layer->GetOutput())) return MapResult::kFailed;
   }
   return MapResult::kMapped;
 }

@@ -14,6 +14,10 @@ struct OperationMapper {
   const std::vector<OperandRecord>& operands;
   std::vector<qir::Tensor*> tensors;  // by operand; null until something computes it
   qir::GraphBuilder builder;
+
+  // Enters what an operation computes. False, with a line in the log, when the operand has a value
+  // already.
+  bool SetResult(uint32_t operand, qir::Tensor* tensor);
 };
 
 enum class MapResult { kMapped = 0, kNotTaken = 1, kFailed = 2 };

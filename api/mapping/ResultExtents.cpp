@@ -1,0 +1,79 @@
+#include "api/mapping/ResultExtents.h"
+
+#include "common/Log.h"
+#include "qir/Layers.h"
+#include "qir/ShapeDerivation.h"
+
+namespace quiren {
+namespace {
+
+using namespace qir;
+
+// Images and volumes: each extent counts.
+bool IsWindowedOrBlocked(const Layer& layer) {
+  return layer.Is<Conv2DBase, Conv3DLayer, Pool2DBase, Pool3DBase, BatchToSpaceLayer,
+                  SpaceToBatchLayer, DepthToSpaceLayer, SpaceToDepthLayer>();
+}
+
+// A model may leave out axes of one element, or add some.
+llvm::SmallVector<uint32_t, 5> WithoutOnes(const Dimensions& dims) {
+  llvm::SmallVector<uint32_t, 5> extents(dims.begin(), dims.end());
+  llvm::erase_value(extents, 1u);
+  return extents;
+}
+
+// With an extent of 1 for each axis that is reduced. Models count axes from either end.
+Dimensions Reduce(const ReduceBase& layer) {
+  Dimensions dims = layer.GetInput(0)->shape;
+  const int64_t rank = dims.GetRank();
+  for (int64_t axis : GetConstantValues<int32_t>(layer.GetInput(1))) {
+    if (axis < 0) axis += rank;
+    if (axis >= 0 && axis < rank) dims[static_cast<size_t>(axis)] = 1;
+  }
+  return dims;
+}
+
+// The last windows of a transposed convolution may reach beyond the picture: it has more rows and
+// columns then, but fewer than another window would make.
+bool IsWithinStride(const TransposeConv2DLayer& layer, const Dimensions& made,
+                    const Dimensions& stated) {
+  return stated.GetRank() == 4 && stated[0] == made[0] && stated[3] == made[3] &&
+         stated[1] - made[1] < layer.stride.height && stated[2] - made[2] < layer.stride.width;
+}
+
+bool Fits(const Layer& layer, const Dimensions& made, const Dimensions& stated) {
+  if (const auto* transposed = layer.As<TransposeConv2DLayer>()) {
+    return IsWithinStride(*transposed, made, stated);
+  }
+  return IsWindowedOrBlocked(layer) ? made == stated : WithoutOnes(made) == WithoutOnes(stated);
+}
+
+}  // namespace
+
+bool HasStatedExtents(std::string_view name, const Layer& layer) {
+  // The others are compared when the graph is verified, or go by what the model states.
+  const auto* reduction = layer.As<ReduceBase>();
+  if (!reduction && !IsWindowedOrBlocked(layer) &&
+      !layer.Is<TwoOperandLayer, ArgMinMaxBase, GatherLayer>()) {
+    return true;
+  }
+  const auto isOpen = [](const Tensor* tensor) { return !tensor || tensor->shape.IsDynamic(); };
+  if (layer.HasDynamicOutput() || llvm::any_of(layer.GetInputTensors(), isOpen) ||
+      (reduction && !AsConstant(layer.GetInput(1)))) {
+    return true;
+  }
+  Dimensions made;
+  if (reduction) {
+    made = Reduce(*reduction);
+  } else if (const auto results = DeriveOutputShapes(layer)) {
+    made = results->front();
+  } else {
+    return false;
+  }
+  const Dimensions& stated = layer.GetOutput()->shape;
+  if (Fits(layer, made, stated)) return true;
+  LogError("{}: the output is {}, but the model says {}", name, made, stated);
+  return false;
+}
+
+}  // namespace quiren

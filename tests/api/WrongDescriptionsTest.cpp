@@ -1,0 +1,94 @@
+#include "api/Registrations.h"
+#include "tests/api/SmallModels.h"
+#include "tests/api/Surroundings.h"
+#include "tests/api/mapping/TestModel.h"
+
+// What callers get wrong when they describe a network, and what the log tells them.
+
+namespace quiren::test {
+namespace {
+
+using testing::Contains;
+
+TestOperand Bytes(TestOperand operand) {
+  operand.type = QUIREN_TENSOR_QUANT8_ASYMM;
+  operand.value.resize(operand.value.size() / sizeof(float));
+  operand.scale = 0.5f;
+  return operand;
+}
+
+const TestOperand kRow = X({1, 4});
+const TestOperand kImage = X({1, 4, 4, 4});
+const TestOperand kFilter = C({4, 1, 1, 4});
+const TestOperand kBias = C({4});
+
+const struct {
+  int32_t operation;
+  std::vector<TestOperand> inputs, outputs;
+  const char* answer;
+} kCases[] = {
+    {QUIREN_SOFTMAX, {kRow, I(1)}, {kRow}, "MapSoftMax: input 1 holds Int32, expected Float32"},
+    {QUIREN_CONV_2D,
+     {Bytes(kImage), Bytes(kFilter), kBias, I(2), I(1), I(1), I(0)},
+     {Bytes(kImage)},
+     "MapConv2D: input 2 holds Float32, expected Int32"},
+    {QUIREN_CONV_2D,
+     {kImage, kFilter, kBias, I(2), F(1), I(1), I(0)},
+     {kImage},
+     "MapConv2D: input 4 holds Float32, expected Int32"},
+    {QUIREN_CONV_2D,
+     {kImage, kFilter, kBias, I(2), I(1), I(1), I(9)},
+     {kImage},
+     "MapConv2D: input 6 is 9, which is no fuse code"},
+    {QUIREN_CONV_2D,
+     {kImage, kFilter, C({3}), I(2), I(1), I(1), I(0)},
+     {kImage},
+     "Conv2DLayer: output channel should be equal to bias dim, got 4 != 3."},
+    {QUIREN_CONV_2D,
+     {kImage, kFilter, kBias, I(2), I(1), I(1), I(0)},
+     {X({1, 2, 2, 4})},
+     "MapConv2D: the output is <1 x 4 x 4 x 4>, but the model says <1 x 2 x 2 x 4>"},
+    {QUIREN_DEPTHWISE_CONV_2D,
+     {kImage, C({1, 1, 1, 4}), kBias, I(2), I(1), I(1), I(2), I(0)},
+     {kImage},
+     "MapConv2D: input 6 is 2, but the image has 4 channels and the filter 4"},
+    {QUIREN_MAX_POOL_2D,
+     {kImage, I(2), I(2), I(2), I(2), I(2), I(0)},
+     {kImage},
+     "MapPool2D: the output is <1 x 2 x 2 x 4>, but the model says <1 x 4 x 4 x 4>"},
+    {QUIREN_SLICE,
+     {kRow, C({2}), Ints({1, 4})},
+     {kRow},
+     "MapSlice: input 1 holds Float32, expected Int32"},
+};
+
+TEST(WrongDescriptions, AreRefusedWithTheirCause) {
+  for (const char* devices :
+       {R"({"devices": {"NEON": {}}})", R"({"devices": {"NEON": {}, "KIPU": {}}})"}) {
+    const Machine machine(devices);
+    RegisterAll();
+    for (const auto& c : kCases) {
+      std::vector<TestOperand> outputs = c.outputs;
+      for (TestOperand& output : outputs) output.isInput = false;
+      TestModel model(c.operation, c.inputs, outputs);
+      model.Finish();
+      host::TakeLogTexts();
+      EXPECT_EQ(QuirenCompilation_finish(Create(&model.model).get()), QUIREN_COMPILE_FAILED)
+          << c.answer;
+      EXPECT_THAT(host::TakeLogTexts(), Contains(std::string("ERROR: ") + c.answer));
+    }
+  }
+}
+
+TEST(WrongDescriptions, AnOperandHasOneValue) {
+  TestModel model(QUIREN_RELU, {kRow}, std::vector<Dimensions>{{1, 4}});
+  const uint32_t input = 0, output = 1;
+  QuirenModel_addOperation(&model.model, QUIREN_TANH, 1, &input, 1, &output);
+  host::TakeLogTexts();
+  EXPECT_EQ(model.Convert(), "failed");
+  EXPECT_THAT(host::TakeLogTexts(), Contains("ERROR: operand 1 has its value already: another "
+                                             "operation writes it, or it comes from the caller"));
+}
+
+}  // namespace
+}  // namespace quiren::test
