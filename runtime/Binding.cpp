@@ -70,8 +70,12 @@ std::optional<IOBinding> Bind(PreparedGraph& graph, const dla::IOEntry& entry,
              reinterpret_cast<uintptr_t>(memory.address), manager.GetTypeName());
     return std::nullopt;
   }
-  return IOBinding{object.GetGraphType(), memory.address, memory.length,
-                   MakeBufferRef(manager, *result, entry.mId), device};
+  return IOBinding{memory.index,
+                   object.GetGraphType(),
+                   memory.address,
+                   memory.length,
+                   MakeBufferRef(manager, *result, entry.mId),
+                   device};
 }
 
 }  // namespace

@@ -39,7 +39,7 @@ uint64_t IOBinding::GetInputSize(const RuntimeSettings& settings) const {
 bool IOBinding::HasWholeInput(const RuntimeSettings& settings) const {
   const uint64_t size = GetInputSize(settings);
   if (size <= callerLength) return true;
-  LogError("An input of {} bytes was given {}", size, callerLength);
+  LogError("Input #{} of {} bytes was given {}", index, size, callerLength);
   return false;
 }
 
@@ -49,6 +49,13 @@ bool IOBinding::PrepareInput(const RuntimeSettings& settings) const {
   return settings.suppressInputConversion
              ? device->CopyToDevice(buffer, callerAddress, size)
              : device->PreprocessInput(buffer, callerAddress, size, graphType);
+}
+
+bool IOBinding::HasRoomForOutput() const {
+  const uint64_t size = GetSize();
+  if (size <= callerLength) return true;
+  LogError("Output #{} of {} bytes was given {}", index, size, callerLength);
+  return false;
 }
 
 bool IOBinding::FetchOutput(const RuntimeSettings& settings) const {

@@ -21,7 +21,8 @@ struct IOBinding {
   bool HasWholeInput(const RuntimeSettings& settings) const;
   bool PrepareInput(const RuntimeSettings& settings) const;
 
-  bool HasRoomForOutput() const { return callerLength >= GetSize(); }
+  // As HasWholeInput.
+  bool HasRoomForOutput() const;
   bool FetchOutput(const RuntimeSettings& settings) const;
 
   // Bytes of the object in the caller's layout and in the device's, as the shapes of this inference
@@ -29,6 +30,7 @@ struct IOBinding {
   uint64_t GetSize() const;
   uint64_t GetPaddedSize() const;
 
+  uint32_t index;  // of the graph's inputs or outputs
   qir::BasicShape graphType;
   void* callerAddress;
   uint64_t callerLength;

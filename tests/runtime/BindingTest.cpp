@@ -87,8 +87,8 @@ TEST_F(BindingTest, ShortMemoryIsRefusedBeforeAnythingRuns) {
   EXPECT_FALSE(runtime->SetInferenceInput(0, nullptr, 16));
   EXPECT_FALSE(BindInput(1, input));
   EXPECT_FALSE(BindOutput(1, output));
-  EXPECT_THAT(host::TakeLogTexts(), ElementsAre("ERROR: An input of 16 bytes was given 12",
-                                                "ERROR: An input of 16 bytes was given 0",
+  EXPECT_THAT(host::TakeLogTexts(), ElementsAre("ERROR: Input #0 of 16 bytes was given 12",
+                                                "ERROR: Input #0 of 16 bytes was given 0",
                                                 "ERROR: The network has no input #1",
                                                 "ERROR: The network has no output #1"));
   runtime->PopFrame();
@@ -97,7 +97,7 @@ TEST_F(BindingTest, ShortMemoryIsRefusedBeforeAnythingRuns) {
   EXPECT_FALSE(runtime->Inference(0, 0, &status));
   EXPECT_EQ(status, kStatusOutputTooSmall);
   EXPECT_THAT(SpyDevice::addresses, IsEmpty());
-  EXPECT_THAT(host::TakeLogTexts(), IsEmpty());
+  EXPECT_THAT(host::TakeLogTexts(), ElementsAre("ERROR: Output #0 of 16 bytes was given 12"));
 }
 
 // The caller may release it at once.
