@@ -17,9 +17,17 @@ namespace {
 
 using compiler::CompileStatus;
 
-// Says of every layer that no target takes what each of them has against it.
-void ReportUnsupportedLayers(const qir::Graph& graph, const CompilerOptions& options) {
-  if (!graph.Verify()) return LogError("Fail to verify the given graph");
+// Which layers no target takes, and what each of them has against it.
+struct TargetReport {
+  size_t layerCount = 0;
+  std::string text;
+};
+
+TargetReport ReportUnsupportedLayers(const qir::Graph& graph, const CompilerOptions& options) {
+  if (!graph.Verify()) {
+    LogError("Fail to verify the given graph");
+    return {};
+  }
   const compiler::TargetList targets = compiler::CreateTargets(options);
   const std::vector<bool> supported = compiler::QuerySupportedLayers(targets, graph);
   std::vector<std::string> reasons(graph.size());
@@ -29,36 +37,46 @@ void ReportUnsupportedLayers(const qir::Graph& graph, const CompilerOptions& opt
       if (!supported[i]) reasons[i] += ofTarget[i];
     }
   }
-  std::string report;
+  TargetReport report;
   size_t i = 0;
   for (const qir::Layer& layer : graph) {
     if (!reasons[i].empty()) {
-      report += fmt::format("QIR[{}]: {}\n{}", i, qir::GetLayerLabel(layer), reasons[i]);
+      ++report.layerCount;
+      report.text += fmt::format("QIR[{}]: {}\n{}", i, qir::GetLayerLabel(layer), reasons[i]);
     }
     ++i;
   }
-  if (report.empty()) return;
+  return report;
+}
+
+void Log(const TargetReport& report) {
+  if (report.text.empty()) return;
   LogError("Target report:");
-  LogError("{}", report);
+  LogError("{}", report.text);
 }
 
 // Half precision is no more than a wish: where some layer has no target in it, or some tensor can't
 // be converted, the whole network stays as the model has it. The passes have changed the graph by
-// then, so all starts anew.
-bool MayTryInFloat32(const CompilerOptions& options) { return options.RelaxFp32ViaBridging(); }
-bool MayTryInFloat32(const CompilerOptions& options, CompileStatus status) {
-  return MayTryInFloat32(options) &&
-         (status == CompileStatus::kNoExecPlan || status == CompileStatus::kCreateAdapterGraphs);
-}
-
+// then, so all starts anew. Where that fails, too, the attempt that came further tells more: many a
+// target has nothing against a layer but its Float32.
 CompilerOptions KeepFloat32(CompilerOptions options) {
   LogWarning("Not all of the network can be in half precision: the network stays in Float32");
   options.relaxFp32 = false;
   return options;
 }
+TargetReport TakeShorter(TargetReport first, TargetReport second) {
+  const bool isFirst = first.layerCount != 0 && first.layerCount <= second.layerCount;
+  return isFirst ? std::move(first) : std::move(second);
+}
 
+bool MayTryInFloat32(const CompilerOptions& options, CompileStatus status) {
+  return options.RelaxFp32ViaBridging() &&
+         (status == CompileStatus::kNoExecPlan || status == CompileStatus::kCreateAdapterGraphs);
+}
+
+// `report` is that of an attempt before.
 CompileStatus TryToCompile(const ModelBuilder& model, const CompilerOptions& options,
-                           Runtime& runtime) {
+                           Runtime& runtime, TargetReport& report) {
   qir::Context context;
   qir::Module& module = context.GetModule();
   if (!ConvertModel(model, /*allowUnknown=*/false, module)) {
@@ -75,54 +93,74 @@ CompileStatus TryToCompile(const ModelBuilder& model, const CompilerOptions& opt
     LogInfo("Execution plan:");
     LogInfo("{}", text);
   }
-  if (status == CompileStatus::kSuccess) return status;
-  if (MayTryInFloat32(options, status)) return status;
-  LogError("Compile error: {}", fmt::streamed(status));
   if (status == CompileStatus::kNoExecPlan) {
-    ReportUnsupportedLayers(*module.GetMainGraph(), options);
+    report =
+        TakeShorter(std::move(report), ReportUnsupportedLayers(*module.GetMainGraph(), options));
   }
+  if (status == CompileStatus::kSuccess || MayTryInFloat32(options, status)) return status;
+  LogError("Compile error: {}", fmt::streamed(status));
+  if (status == CompileStatus::kNoExecPlan) Log(report);
   return status;
+}
+
+// For each operation whether it can run, and what speaks against the others.
+struct SupportedOperations {
+  std::vector<bool> operations;
+  TargetReport report;
+};
+
+SupportedOperations FindSupportedOperations(const ModelBuilder& model,
+                                            const CompilerOptions& options) {
+  SupportedOperations result;
+  result.operations.resize(model.graph.operations.size());
+  qir::Context context;
+  qir::Module& module = context.GetModule();
+  if (!ConvertModel(model, /*allowUnknown=*/true, module)) return result;
+
+  const TraceSection section("CompilerBase::GetSupportTable");
+  const qir::Graph& graph = *module.GetMainGraph();
+  const auto passes = compiler::RunQirPasses(compiler::BuildQirPipeline(options), module);
+  if (passes.status != CompileStatus::kSuccess) {
+    result.report = ReportUnsupportedLayers(graph, options);
+    return result;
+  }
+  const std::vector<bool> layers =
+      compiler::QuerySupportedLayers(compiler::CreateTargets(options), graph);
+  result.operations.flip();
+  size_t i = 0;
+  for (const qir::Layer& layer : graph) {
+    const bool isSupported = layers[i++];
+    if (!isSupported && layer.origin && layer.origin->operation < result.operations.size()) {
+      result.operations[layer.origin->operation] = false;
+    }
+  }
+  if (std::ranges::count(layers, false)) result.report = ReportUnsupportedLayers(graph, options);
+  return result;
 }
 
 }  // namespace
 
 bool CompileModel(const ModelBuilder& model, const CompilerOptions& options, Runtime& runtime) {
-  const CompileStatus status = TryToCompile(model, options, runtime);
+  TargetReport report;
+  CompileStatus status = TryToCompile(model, options, runtime, report);
   if (MayTryInFloat32(options, status)) {
-    return CompileModel(model, KeepFloat32(options), runtime);
+    status = TryToCompile(model, KeepFloat32(options), runtime, report);
+    if (status == CompileStatus::kSuccess && !report.text.empty()) {
+      LogInfo("Against half precision:\n{}", report.text);
+    }
   }
   return status == CompileStatus::kSuccess;
 }
 
 std::vector<bool> QuerySupportedOperations(const ModelBuilder& model,
                                            const CompilerOptions& options) {
-  const std::vector<bool> none(model.graph.operations.size());
-  qir::Context context;
-  qir::Module& module = context.GetModule();
-  if (!ConvertModel(model, /*allowUnknown=*/true, module)) return none;
-
-  const TraceSection section("CompilerBase::GetSupportTable");
-  const qir::Graph& graph = *module.GetMainGraph();
-  const auto passes = compiler::RunQirPasses(compiler::BuildQirPipeline(options), module);
-  if (passes.status != CompileStatus::kSuccess) {
-    ReportUnsupportedLayers(graph, options);
-    return none;
+  SupportedOperations result = FindSupportedOperations(model, options);
+  if (result.report.layerCount != 0 && options.RelaxFp32ViaBridging()) {
+    SupportedOperations inFloat32 = FindSupportedOperations(model, KeepFloat32(options));
+    if (inFloat32.report.layerCount < result.report.layerCount) result = std::move(inFloat32);
   }
-  const std::vector<bool> layers =
-      compiler::QuerySupportedLayers(compiler::CreateTargets(options), graph);
-  if (std::ranges::count(layers, false) && MayTryInFloat32(options)) {
-    return QuerySupportedOperations(model, KeepFloat32(options));
-  }
-  std::vector<bool> operations(model.graph.operations.size(), true);
-  size_t i = 0;
-  for (const qir::Layer& layer : graph) {
-    const bool isSupported = layers[i++];
-    if (!isSupported && layer.origin && layer.origin->operation < operations.size()) {
-      operations[layer.origin->operation] = false;
-    }
-  }
-  if (std::ranges::count(operations, false)) ReportUnsupportedLayers(graph, options);
-  return operations;
+  if (std::ranges::count(result.operations, false)) Log(result.report);
+  return result.operations;
 }
 
 }  // namespace quiren

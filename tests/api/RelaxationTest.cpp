@@ -5,8 +5,11 @@
 #include <array>
 #include <filesystem>
 
+#include "api/Registrations.h"
 #include "host/platform/LogRecords.h"
 #include "tests/api/SmallModels.h"
+#include "tests/api/Surroundings.h"
+#include "tests/api/mapping/TestModel.h"
 
 namespace quiren::test {
 namespace {
@@ -71,6 +74,35 @@ TEST(Relaxation, NeverCostsANetworkItsTarget) {
     EXPECT_EQ(QuirenExecution_compute(execution.get()), 0);
     EXPECT_THAT(output, ElementsAre(result));
   }
+}
+
+// Nothing computes the second operation. ZUNA has nothing against the first but its Float32.
+TEST(Relaxation, AFailureIsExplainedByTheAttemptThatCameFurther) {
+  const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
+                            "devices": {"ZUNA": {"version": 3000000}}})");
+  RegisterAll();
+  TestModel model(QUIREN_RELU, {X({1, 4})}, std::vector<Dimensions>{{1, 4}});
+  const uint32_t operands[] = {1, model.Add(F(1)), model.Add(I(1))};
+  const uint32_t result = model.Add({QUIREN_TENSOR_FLOAT32, {1, 4}});
+  QuirenModel_addOperation(&model.model, QUIREN_LOG_SOFTMAX, 3, operands, 1, &result);
+  const uint32_t input = 0;
+  QuirenModel_identifyInputsAndOutputs(&model.model, 1, &input, 1, &result);
+  QuirenModel_relaxComputationFloat32toFloat16(&model.model, true);
+  QuirenModel_finish(&model.model);
+  host::TakeLogTexts();
+  const auto expectReport = [] {
+    const std::vector<std::string> log = host::TakeLogTexts();
+    const auto report = std::ranges::find(log, "ERROR: Target report:");
+    ASSERT_LT(report - log.begin() + 1, std::ssize(log));
+    EXPECT_THAT(report[1], HasSubstr("LogSoftMaxLayer"));
+    EXPECT_THAT(report[1], Not(HasSubstr("ReLULayer")));
+  };
+  bool isSupported[2] = {};
+  EXPECT_EQ(QuirenModel_getSupportedOperations(&model.model, isSupported, 2), 0);
+  EXPECT_THAT(isSupported, ElementsAre(true, false));
+  expectReport();
+  EXPECT_EQ(QuirenCompilation_finish(Create(&model.model).get()), QUIREN_COMPILE_FAILED);
+  expectReport();
 }
 
 // However the caller asked for it, by the model or by an option. `compilation` is a new one.
