@@ -23,7 +23,8 @@ const QuirenDevice kDsp = {"vyk-dsp", "VPU"};
 
 // relu(x - w * y). `w` must outlive the model.
 template <typename T>
-ModelPtr MakeModel(QuirenOperandType type, const std::vector<T>& w) {
+ModelPtr MakeModel(QuirenOperandType type, const std::vector<T>& w,
+                   const QuirenDevice* device = &kDsp) {
   QuirenModel* model = nullptr;
   QuirenModel_create(&model);
   const uint32_t extents[] = {1, kCount};
@@ -34,7 +35,7 @@ ModelPtr MakeModel(QuirenOperandType type, const std::vector<T>& w) {
   EXPECT_EQ(QuirenModel_setOperandValue(model, kW, w.data(), w.size() * sizeof(T)), 0);
   const uint32_t operands[] = {kX, kW, kY}, inputs[] = {kX, kY};
   const uint32_t difference = kDifference, result = kResult;
-  EXPECT_EQ(QuirenModel_addOperationExtension(model, "subtractproduct", "example", &kDsp, 3,
+  EXPECT_EQ(QuirenModel_addOperationExtension(model, "subtractproduct", "example", device, 3,
                                               operands, 1, &difference),
             0);
   EXPECT_EQ(QuirenModel_addOperation(model, QUIREN_RELU, 1, &difference, 1, &result), 0);
@@ -92,6 +93,15 @@ TEST_F(PluginTest, BytesAndFloats) {
       Compute<int8_t>(Compile({QUIREN_TENSOR_QUANT8_ASYMM_SIGNED, 0, nullptr, 0.5f, 0}, numbers),
                       {10, 100, -20, 0}, {3, 4, 10, 1}),
       testing::ElementsAre(7, 92, 10, 0));
+}
+
+TEST_F(PluginTest, AnOperationWithoutItsDeviceIsToldWhichItNeeds) {
+  const std::vector<float> w(kCount);
+  const ModelPtr model = MakeModel({QUIREN_TENSOR_FLOAT32, 0, nullptr, 0, 0}, w, nullptr);
+  host::TakeLogTexts();
+  EXPECT_EQ(QuirenCompilation_finish(Create(model).get()), QUIREN_COMPILE_FAILED);
+  EXPECT_THAT(host::TakeLogTexts(),
+              testing::Contains(testing::HasSubstr("name its device, \"vyk-dsp\"")));
 }
 
 TEST_F(PluginTest, ANetworkRunsWhereThePluginIsNot) {

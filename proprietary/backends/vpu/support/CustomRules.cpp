@@ -59,4 +59,14 @@ void Check(const CVCommonLayer& layer, LayerReport& report) {
   report.Reject("false Unsupported op parameters for {}", layer.opName);
 }
 
+// What a caller adds by name without a device. Plug-ins are for the VPU alone.
+void Check(const CommonCustomLayer& layer, LayerReport& report) {
+  if (FindCustomOp(layer.opName, layer.vendorName)) {
+    report.Reject("{} of {} comes from a plug-in: name its device, \"vyk-dsp\"", layer.opName,
+                  layer.vendorName);
+  } else {
+    report.Reject("unsupported operation");
+  }
+}
+
 }  // namespace quiren::vpu

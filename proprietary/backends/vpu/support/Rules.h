@@ -36,6 +36,7 @@ void Check(const qir::MaxPool2DLayer& layer, LayerReport& report);
 // CustomRules.cpp: these look at the tensors themselves. The passes leave such layers alone.
 void Check(const qir::BackendCustomLayer& layer, LayerReport& report);
 void Check(const qir::CVCommonLayer& layer, LayerReport& report);
+void Check(const qir::CommonCustomLayer& layer, LayerReport& report);
 
 // DetectionRules.cpp
 void Check(const qir::BboxTransformLayer& layer, LayerReport& report);

@@ -105,6 +105,8 @@ compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device, std::ostr
     if (auto split = multicore::SplitCode(cores[0], map, context.transfers, options)) {
       cores = {std::move(split->cores[0]), std::move(split->cores[1])};
       map = std::move(split->memoryMap);
+    } else {
+      LogInfo("This part of the network can't be split: one core of ZUNA computes all of it");
     }
   }
   if (!AllocateAndFillStaticBuffers(progress.objects, map, manager)) co_return nullptr;

@@ -120,7 +120,11 @@ TEST_P(PlannerTest, LetsTwoCoresShareAMobileNet) {
   };
   host::TakeLogTexts();
   EXPECT_THAT(countCommands({}), ElementsAre(29));
-  EXPECT_THAT(host::TakeLogTexts(), testing::Contains("ERROR: Code splitting failed"));
+  EXPECT_THAT(
+      host::TakeLogTexts(),
+      testing::IsSupersetOf(
+          {"ERROR: Code splitting failed",
+           "INFO: This part of the network can't be split: one core of ZUNA computes all of it"}));
   EXPECT_THAT(countCommands({"--gno=SMP"}), ElementsAre(27, 29));
 }
 
