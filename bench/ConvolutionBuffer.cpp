@@ -1,7 +1,7 @@
 // How long it takes to size and place what a command puts into the convolution buffer. The tile
 // search asks for every candidate.
 
-#include "proprietary/backends/zuna/ConvolutionBuffer.h"
+#include "proprietary/backends/zuna/v1/ConvolutionBuffer.h"
 
 #include <benchmark/benchmark.h>
 

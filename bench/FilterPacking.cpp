@@ -1,6 +1,6 @@
 // How long it takes to bring 20 million 8-bit weights into the accelerator's order, on one core.
 
-#include "proprietary/backends/zuna/weights/FilterPacking.h"
+#include "proprietary/backends/zuna/v1/weights/FilterPacking.h"
 
 #include <benchmark/benchmark.h>
 

@@ -4,7 +4,7 @@
 
 #include "bench/MobileNetGraph.h"
 #include "compiler/CompilerOptions.h"
-#include "proprietary/backends/zuna/legalization/Legalize.h"
+#include "proprietary/backends/zuna/v1/legalization/Legalize.h"
 
 namespace quiren::bench {
 namespace {
@@ -16,7 +16,7 @@ void LegalizeAll(benchmark::State& state, qir::Graph& graph) {
   for (auto _ : state) {
     qir::Context context;
     for (qir::Layer& layer : graph) {
-      if (!zuna::Legalize(context, layer, compiler::TargetId::ZUNA_2_0, options, questions)) {
+      if (!zuna::V1_X::Legalize(context, layer, compiler::TargetId::ZUNA_2_0, options, questions)) {
         return state.SkipWithError(layer.GetKindName());
       }
     }

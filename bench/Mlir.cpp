@@ -4,10 +4,10 @@
 #include <benchmark/benchmark.h>
 
 #include "bench/MobileNetGraph.h"
-#include "mlir/qir/Dialect.h"
-#include "mlir/qir/MLIRImportVisitor.h"
-#include "mlir/zuna/Dialect.h"
 #include "proprietary/backends/zuna/v3/conversion/QIRToZUNAPass.h"
+#include "proprietary/backends/zuna/v3/dialect/Dialect.h"
+#include "qir/mlir/Dialect.h"
+#include "qir/mlir/MLIRImportVisitor.h"
 
 namespace quiren {
 namespace {

@@ -4,14 +4,14 @@
 //
 // On ZUNA 3.0 flows are joined, one by one, as long as there are tiles for all of them.
 
-#include "proprietary/backends/zuna/tiling/Tiling.h"
+#include "proprietary/backends/zuna/v1/tiling/Tiling.h"
 
 #include <benchmark/benchmark.h>
 #include <fmt/format.h>
 
 #include "bench/MobileNet.h"
 #include "compiler/CompilerOptions.h"
-#include "proprietary/backends/zuna/ci/LowerQirToCommandInfoPass.h"
+#include "proprietary/backends/zuna/v1/ci/LowerQirToCommandInfoPass.h"
 #include "qir/GraphBuilder.h"
 #include "tests/support/MobileNetFlows.h"
 

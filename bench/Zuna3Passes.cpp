@@ -8,11 +8,11 @@
 
 #include "bench/MobileNetGraph.h"
 #include "compiler/CompilerOptions.h"
-#include "mlir/qir/Dialect.h"
-#include "mlir/qir/MLIRImportVisitor.h"
-#include "mlir/zuna/Dialect.h"
+#include "proprietary/backends/zuna/v3/dialect/Dialect.h"
 #include "proprietary/backends/zuna/v3/passes/Pipeline.h"
 #include "proprietary/backends/zuna/v3/target/ZunaBackend.h"
+#include "qir/mlir/Dialect.h"
+#include "qir/mlir/MLIRImportVisitor.h"
 
 // What each pass over flows of ZUNA 3.0 takes for a whole network, in milliseconds. A pass that
 // runs again and again has one number. All but the three that search tiles and pack filters should

@@ -5,7 +5,7 @@
 
 #include "bench/MobileNetGraph.h"
 #include "compiler/CompilerOptions.h"
-#include "proprietary/backends/zuna/support/ZunaSupportChecker.h"
+#include "proprietary/backends/zuna/v1/support/ZunaSupportChecker.h"
 #include "proprietary/backends/zuna/v3/support/SupportChecker.h"
 
 namespace quiren::bench {

@@ -3,7 +3,7 @@
 #include <random>
 
 #include "compiler/allocator/BufferMapping.h"
-#include "proprietary/backends/zuna/multicore/Remap.h"
+#include "proprietary/backends/zuna/v1/multicore/Remap.h"
 #include "tests/support/CommandReplay.h"
 
 namespace quiren::test {

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "proprietary/backends/zuna/ElementSize.h"
-#include "proprietary/backends/zuna/ci/CommandInfo.h"
+#include "proprietary/backends/zuna/v1/ci/CommandInfo.h"
 #include "qir/Graph.h"
 #include "qir/LayerQueries.h"
 

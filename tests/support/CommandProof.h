@@ -1,9 +1,9 @@
 #pragma once
 
-#include "proprietary/backends/zuna/ci/LowerQirToCommandInfoPass.h"
-#include "proprietary/backends/zuna/passes/Passes.h"
-#include "proprietary/backends/zuna/target/CommandRecorder.h"
-#include "proprietary/backends/zuna/tiling/TilingApi.h"
+#include "proprietary/backends/zuna/v1/ci/LowerQirToCommandInfoPass.h"
+#include "proprietary/backends/zuna/v1/passes/Passes.h"
+#include "proprietary/backends/zuna/v1/target/CommandRecorder.h"
+#include "proprietary/backends/zuna/v1/tiling/TilingApi.h"
 #include "tests/support/CommandMachine.h"
 #include "tests/support/CommandText.h"
 #include "tests/support/ZunaGraph.h"
@@ -303,7 +303,7 @@ class CommandNetwork : public ZunaGraph {
   bool Legalize() {
     for (auto position = graph.begin(); position != graph.end();) {
       qir::Layer& layer = *position++;
-      auto expansion = zuna::Legalize(context, layer, target, options, questions);
+      auto expansion = zuna::V1_X::Legalize(context, layer, target, options, questions);
       if (!expansion) return false;
       if (!expansion->layers.empty() &&
           !(MovesData(layer) && llvm::all_of(expansion->layers, MovesData))) {

@@ -4,7 +4,7 @@
 
 #include <string>
 
-#include "proprietary/backends/zuna/ci/CommandInfo.h"
+#include "proprietary/backends/zuna/v1/ci/CommandInfo.h"
 
 namespace quiren::test {
 

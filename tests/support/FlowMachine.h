@@ -3,7 +3,7 @@
 #include <mlir/IR/BuiltinOps.h>
 #include <mlir/IR/ImplicitLocOpBuilder.h>
 
-#include "mlir/zuna/Queries.h"
+#include "proprietary/backends/zuna/v3/dialect/Queries.h"
 #include "tests/support/CommandMachine.h"
 
 // What flows of ZUNA 3.0 do to memory, as far as operations, attributes and pitches tell. Numbers,

@@ -5,8 +5,8 @@
 #include <random>
 #include <span>
 
-#include "mlir/zuna/Queries.h"
-#include "mlir/zuna/engines/Encoders.h"
+#include "proprietary/backends/zuna/v3/dialect/Queries.h"
+#include "proprietary/backends/zuna/v3/engines/Encoders.h"
 #include "proprietary/backends/zuna/v3/passes/FlowBlocks.h"
 #include "qir/serialization/MemoryMap.h"
 

@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "mlir/zuna/Ops.h"
+#include "proprietary/backends/zuna/v3/dialect/Ops.h"
 #include "qir/Float16.h"
 
 // Flows as a reader wants them: an operation a line, and another one behind each flow.

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "proprietary/backends/zuna/ci/TileLayerInfo.h"
-#include "proprietary/backends/zuna/tiling/Tiling.h"
+#include "proprietary/backends/zuna/v1/ci/TileLayerInfo.h"
+#include "proprietary/backends/zuna/v1/tiling/Tiling.h"
 
 namespace quiren::test {
 

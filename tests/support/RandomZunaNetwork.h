@@ -4,7 +4,7 @@
 
 #include <numeric>
 
-#include "proprietary/backends/zuna/support/ZunaSupportChecker.h"
+#include "proprietary/backends/zuna/v1/support/ZunaSupportChecker.h"
 #include "proprietary/backends/zuna/v3/target/ZunaBackend.h"
 #include "tests/support/CommandProof.h"
 
@@ -172,7 +172,7 @@ class RandomZunaNetwork : public CommandNetwork {
       return (hasParts ? 12 : 4) * 0x1p-11f * std::max(1.0f, largest);
     const float step = layer.GetOutput()->shape.GetScale();
     if (BaseType(type) == qir::DataType::Int16) {
-      const auto parts = zuna::Legalize(context, layer, target, options, questions);
+      const auto parts = zuna::V1_X::Legalize(context, layer, target, options, questions);
       const auto isHalf = [](const qir::Layer& part) {
         return part.GetOutput()->shape.type == qir::DataType::Float16;
       };

@@ -4,8 +4,8 @@
 
 #include <string>
 
-#include "proprietary/backends/zuna/ci/LowerQirToCommandInfoPass.h"
-#include "proprietary/backends/zuna/ci/TileLayerInfo.h"
+#include "proprietary/backends/zuna/v1/ci/LowerQirToCommandInfoPass.h"
+#include "proprietary/backends/zuna/v1/ci/TileLayerInfo.h"
 #include "tests/support/LayerText.h"
 
 namespace quiren::test {

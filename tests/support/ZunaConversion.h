@@ -1,9 +1,9 @@
 #pragma once
 
-#include "mlir/qir/Dialect.h"
-#include "mlir/qir/MLIRImportVisitor.h"
-#include "mlir/zuna/Dialect.h"
 #include "proprietary/backends/zuna/v3/conversion/QIRToZUNAPass.h"
+#include "proprietary/backends/zuna/v3/dialect/Dialect.h"
+#include "qir/mlir/Dialect.h"
+#include "qir/mlir/MLIRImportVisitor.h"
 
 namespace quiren::test {
 

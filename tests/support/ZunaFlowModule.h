@@ -4,7 +4,7 @@
 #include <mlir/IR/Builders.h>
 #include <mlir/IR/BuiltinOps.h>
 
-#include "mlir/zuna/Ops.h"
+#include "proprietary/backends/zuna/v3/dialect/Ops.h"
 #include "tests/support/ZunaModule.h"
 
 namespace quiren::test {

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "compiler/CompilerOptions.h"
-#include "proprietary/backends/zuna/legalization/Legalize.h"
-#include "proprietary/backends/zuna/v3/support/Legalize.h"
+#include "proprietary/backends/zuna/v1/legalization/Legalize.h"
+#include "proprietary/backends/zuna/v3/legalization/Legalize.h"
 #include "qir/Validation.h"
 #include "tests/support/GraphTest.h"
 
@@ -139,7 +139,7 @@ class ZunaGraph : public GraphTest {
       qir::Layer& layer = *position++;
       auto expansion = target == compiler::TargetId::ZUNA_3_0
                            ? zuna::V3_0::Legalize(context, layer, options, questions)
-                           : zuna::Legalize(context, layer, target, options, questions);
+                           : zuna::V1_X::Legalize(context, layer, target, options, questions);
       if (!expansion) return false;
       if (ReplaceLayerWith(layer, expansion->layers, expansion->results, false)) {
         graph.Erase(&layer);

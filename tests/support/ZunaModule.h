@@ -7,8 +7,8 @@
 
 #include <string>
 
-#include "mlir/qir/Dialect.h"
-#include "mlir/zuna/Queries.h"
+#include "proprietary/backends/zuna/v3/dialect/Queries.h"
+#include "qir/mlir/Dialect.h"
 
 namespace quiren::test {
 

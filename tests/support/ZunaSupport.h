@@ -1,6 +1,6 @@
 #pragma once
 
-#include "proprietary/backends/zuna/support/ZunaSupportChecker.h"
+#include "proprietary/backends/zuna/v1/support/ZunaSupportChecker.h"
 #include "proprietary/backends/zuna/v3/support/SupportChecker.h"
 #include "tests/support/ZunaLayers.h"
 

@@ -2,11 +2,11 @@
 
 #include "common/Log.h"
 #include "compiler/allocator/BufferMapping.h"
+#include "proprietary/backends/DirectCouple.h"
 #include "proprietary/backends/edma/DescriptorWriter.h"
 #include "proprietary/backends/edma/EDMASupportChecker.h"
 #include "proprietary/backends/edma/GraphNotes.h"
 #include "proprietary/backends/edma/LowerQirToCommandInfoPass.h"
-#include "proprietary/backends/zuna/DirectCouple.h"
 #include "qir/passes/Passes.h"
 #include "runtime/BufferAllocation.h"
 #include "runtime/Device.h"

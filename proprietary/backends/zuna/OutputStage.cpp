@@ -79,4 +79,19 @@ AccumulatorBits ComputeAccumulatorExtraBits(const qir::Shape& input, const qir::
   return result;
 }
 
+qir::OutputStage MakeOutputStage(TargetId::Kind target) {
+  using qir::Shape;
+  return {
+      .canRequantize =
+          [=](const Shape& input, const Shape& filter, const Shape& result) {
+            return CheckIntRequant(target, input, filter, result);
+          },
+      .canDequantize = [=](const Shape& input, const Shape& filter,
+                           const Shape&) { return CheckTwoStageRequant(target, input, filter); },
+      .exceedsAccumulator =
+          [](const Shape& input, const Shape& filter, const Shape& result) {
+            return ComputeAccumulatorExtraBits(input, filter, result).overflows;
+          }};
+}
+
 }  // namespace quiren::zuna

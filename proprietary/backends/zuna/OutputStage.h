@@ -2,6 +2,7 @@
 
 #include "common/TargetId.h"
 #include "qir/Layer.h"
+#include "qir/passes/Passes.h"
 
 // Which results the accelerator's output stage can make out of the sums of a layer with weights.
 
@@ -30,5 +31,8 @@ struct AccumulatorBits {
 // What sums of 16-bit products need before they are rescaled; `reserve` bits come on top.
 AccumulatorBits ComputeAccumulatorExtraBits(const qir::Shape& input, const qir::Shape& filter,
                                             const qir::Shape& output, uint32_t reserve = 0);
+
+// All this, for the pass that merges conversions into convolutions.
+qir::OutputStage MakeOutputStage(compiler::TargetId::Kind target);
 
 }  // namespace quiren::zuna

@@ -2,8 +2,6 @@
 
 #include <llvm/Support/MathExtras.h>
 
-#include "proprietary/backends/zuna/ElementSize.h"
-
 namespace quiren::zuna {
 
 using graphite::LayerWork;
@@ -26,8 +24,7 @@ TileCosts::TileCosts(const graphite::TiledLayer& tiled)
       tiles(uint64_t{result[0].count} * result[1].count * result[2].count * result[3].count),
       elementSize(GetElementByteSize(layer.GetOutput()->shape.type)),
       channels(layer.GetOutput()->shape.Back()),
-      dataClass(
-          V3_0::GetDataClass(layer.GetOutput()->shape.type).value_or(V3_0::DataClass::kHalf)) {}
+      dataClass(GetDataClass(layer.GetOutput()->shape.type).value_or(DataClass::kHalf)) {}
 
 uint64_t TileCosts::GetBytes(const TileSums& sums, const qir::Shape& shape, bool inUnits) const {
   const uint64_t count = sums[0].total * sums[1].total * sums[2].total * sums[3].total;
@@ -47,7 +44,7 @@ uint64_t TileCosts::CountAlignedPositions() const {
 uint64_t TileCosts::CountMultiplications() const {
   const qir::Shape& filter = layer.GetInput(1)->shape;
   const uint64_t taps = uint64_t{filter[Dimensions::H]} * filter[Dimensions::W];
-  const bool is8Bit = V3_0::Is8Bit(layer.GetOutput()->shape.type);
+  const bool is8Bit = Is8Bit(layer.GetOutput()->shape.type);
   if (layer.Is<qir::DepthwiseConv2DLayer>()) {
     const uint64_t positions =
         uint64_t{result[0].count} * result[3].count * result[1].total8 * result[2].total;

@@ -3,7 +3,7 @@
 #include "compiler/CompilerOptions.h"
 #include "compiler/graphite/CostModel.h"
 #include "compiler/graphite/MemoryPlanner.h"
-#include "proprietary/backends/zuna/v3/LayerChecks.h"
+#include "proprietary/backends/zuna/ElementSize.h"
 
 // What the cost models of all generations have in common.
 
@@ -29,7 +29,7 @@ class TileCosts {
   const graphite::TileSums& result;
   const uint64_t tiles, elementSize;
   const uint32_t channels;
-  const V3_0::DataClass dataClass;
+  const DataClass dataClass;
 };
 
 // Nanoseconds; MB/s, where 0 counts as 1.

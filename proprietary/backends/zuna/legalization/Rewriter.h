@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "common/TargetId.h"
-#include "proprietary/backends/zuna/legalization/Legalize.h"
+#include "proprietary/backends/zuna/legalization/BufferQuestions.h"
 #include "qir/Rewrite.h"
 
 namespace quiren::zuna {

@@ -1,10 +1,13 @@
 #pragma once
 
-#include <initializer_list>
+#include <optional>
 
-#include "proprietary/backends/zuna/Generations.h"
-#include "proprietary/backends/zuna/legalization/Legalize.h"
+#include "qir/Rewrite.h"
 #include "qir/SupportChecker.h"
+
+namespace quiren {
+struct CompilerOptions;
+}
 
 namespace quiren::zuna {
 
@@ -38,6 +41,8 @@ class LayerReport : public SupportChecker::Report {
 
  protected:
   ~LayerReport() = default;
+  // Results and operands.
+  std::vector<const qir::Tensor*> GetTensors() const;
   virtual std::optional<qir::Expansion> Expand(qir::Context& context,
                                                qir::Layer& expanded) const = 0;
 
@@ -46,53 +51,4 @@ class LayerReport : public SupportChecker::Report {
   std::optional<std::optional<qir::Expansion>> expansion_;  // once somebody asks
 };
 
-namespace V1_X {
-
-// What layers are compiled for.
-struct CompileSettings {
-  Generation generation;
-  const CompilerOptions& options;
-  BufferQuestions questions;
-  bool isBatchOpen;  // that of the network
-};
-
-// For ZUNA 1.5 to 2.1.
-class LayerReport final : public zuna::LayerReport {
- public:
-  LayerReport(SupportChecker& checker, const CompileSettings& settings, const qir::Layer& layer);
-
-  const Generation& generation;
-  const compiler::TargetId::Kind target;
-  const BufferQuestions& questions;
-
-  // What every layer goes through first.
-  void CheckOperands();
-  void CheckExtents();
-
-  // Both look at all results, then at `others`.
-  void NeedBatchBelow256(llvm::ArrayRef<const qir::Tensor*> others);
-  void NeedBatchOfOne(llvm::ArrayRef<const qir::Tensor*> others);
-
-  // One channel is written in a layout that no convolution reads.
-  void NeedNoConvolutionBehindOneChannel();
-  void NeedChannelsForConvolution(const qir::Conv2DBase& convolution);
-
-  // The reshapes among what it becomes must fit; see IsReshapeDimensionSupported.
-  void NeedReshapes(std::string_view name, uint32_t batchLimit);
-
-  // What every layer goes through last: a command that fits, for all that it becomes.
-  void CheckFit();
-
- private:
-  std::optional<qir::Expansion> Expand(qir::Context& context, qir::Layer& expanded) const override;
-  void CheckType(const qir::Tensor& tensor, std::string_view role);
-  void CheckFixedExtents();
-  void CheckOpenBatch();
-  template <typename F>
-  void NeedBatch(llvm::ArrayRef<const qir::Tensor*> others, F isValid, const char* reason);
-
-  const bool isBatchOpen_;
-};
-
-}  // namespace V1_X
 }  // namespace quiren::zuna

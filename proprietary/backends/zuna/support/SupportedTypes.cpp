@@ -5,7 +5,7 @@
 #include "common/Log.h"
 #include "qir/Layers.h"
 
-namespace quiren::zuna::V1_X {
+namespace quiren::zuna {
 namespace {
 
 using compiler::TargetId;
@@ -124,4 +124,4 @@ const compiler::SupportOverview& GetOperationSupportTable(TargetId::Kind target)
   LogFatal("unsupported target");
 }
 
-}  // namespace quiren::zuna::V1_X
+}  // namespace quiren::zuna

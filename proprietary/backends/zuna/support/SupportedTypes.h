@@ -3,7 +3,7 @@
 #include "compiler/Target.h"
 #include "qir/DataType.h"
 
-namespace quiren::zuna::V1_X {
+namespace quiren::zuna {
 
 // Which element types each kind of layer may have. Kinds without any have no
 // commands there. For another target it ends the process.
@@ -30,4 +30,4 @@ constexpr uint64_t GetTypeMask(qir::DataType type) {
   return type == DataType::Invalid ? bit(0) : type == DataType::Boolean ? bit(1) : 0;
 }
 
-}  // namespace quiren::zuna::V1_X
+}  // namespace quiren::zuna

@@ -21,25 +21,6 @@ bool IsBroadcast(const Dimensions& first, const Dimensions& second, Dimensions::
 
 }  // namespace
 
-std::optional<DataClass> GetDataClass(DataType type) {
-  switch (BaseType(type)) {
-    case DataType::Int8:
-      return IsAsymmetric(type) ? DataClass::kAsymmetric8Bit : DataClass::kSymmetric8Bit;
-    case DataType::UInt8:
-      return DataClass::kAsymmetric8Bit;
-    case DataType::Int16:
-    case DataType::Int32:
-      return DataClass::k16Bit;
-    case DataType::Float16:
-    case DataType::Float32:
-      return DataClass::kHalf;
-    case DataType::DLFloat16:
-      return DataClass::kDLHalf;
-    default:
-      return std::nullopt;
-  }
-}
-
 bool IsHybridFloatConv(DataType input, DataType filter) {
   return GetDataClass(input) == DataClass::kHalf &&
          GetDataClass(filter) == DataClass::kSymmetric8Bit;

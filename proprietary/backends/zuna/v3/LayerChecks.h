@@ -1,30 +1,12 @@
 #pragma once
 
-#include <optional>
-
+#include "proprietary/backends/zuna/ElementSize.h"
 #include "qir/Parameters.h"
 #include "qir/Shape.h"
 
 // Small questions that support checks, conversions, weight layouts and encoders all ask.
 
 namespace quiren::zuna::V3_0 {
-
-// How the engines see elements. The numbers stand in commands.
-enum class DataClass : uint8_t {
-  kSymmetric8Bit = 0,
-  k16Bit = 1,
-  kAsymmetric8Bit = 2,
-  kHalf = 3,
-  kDLHalf = 5
-};
-// Nothing for types that ZUNA 3.0 doesn't take.
-std::optional<DataClass> GetDataClass(qir::DataType type);
-inline bool IsAsym8Bit(qir::DataType type) {
-  return GetDataClass(type) == DataClass::kAsymmetric8Bit;
-}
-inline bool Is8Bit(qir::DataType type) {
-  return BaseType(type) == qir::DataType::Int8 || BaseType(type) == qir::DataType::UInt8;
-}
 
 // A convolution on halves whose filter has 8 bits.
 bool IsHybridFloatConv(qir::DataType input, qir::DataType filter);

@@ -5,14 +5,11 @@
 #include <variant>
 #include <vector>
 
-#include "proprietary/backends/zuna/ci/TileEncodeConfig.h"
+#include "proprietary/backends/zuna/Tiles.h"
 
 // A region of the share buffer, which one engine writes and others read.
 
 namespace quiren::zuna::V3_0 {
-
-using V1_X::tile::BlkWalkerMode;
-using V1_X::tile::TileSize;
 
 struct SBCtx;
 

@@ -3,15 +3,13 @@
 #include <array>
 #include <optional>
 
-#include "proprietary/backends/zuna/ci/TileEncodeConfig.h"
+#include "proprietary/backends/zuna/Tiles.h"
 #include "qir/DataType.h"
+#include "qir/Parameters.h"
 
 // Which part of its input each tile of a layer's output reads.
 
 namespace quiren::zuna::V3_0 {
-
-using V1_X::tile::TileSize;
-using V1_X::tile::TileWalkMode;
 
 enum class TileComputationKind : uint8_t {
   ElementWise = 0,

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "proprietary/backends/zuna/ci/CommandInfo.h"
 #include "proprietary/backends/zuna/weights/ConstantElements.h"
 #include "qir/Tensor.h"
 
@@ -20,11 +19,5 @@ struct ConstantPitches {
 // halves. Writes every byte, and none behind `size`.
 void WriteConstant(const qir::Dimensions& extents, const Elements& elements,
                    const ConstantPitches& pitches, uint8_t* destination, uint64_t size);
-
-inline void WriteConstant(const qir::Constant& constant, const V1_X::ci::TensorPitch& pitch,
-                          uint8_t* destination, uint64_t size) {
-  const uint64_t row = uint64_t{pitch.w} * pitch.c;
-  WriteConstant(constant.shape, constant, {pitch.c, row, pitch.h * row}, destination, size);
-}
 
 }  // namespace quiren::zuna

@@ -4,7 +4,7 @@
 
 #include "common/Log.h"
 #include "common/TargetId.h"
-#include "proprietary/backends/zuna/multicore/Remap.h"
+#include "proprietary/backends/zuna/v1/multicore/Remap.h"
 #include "proprietary/platforms/devices/microp/MicroPDevice.h"
 #include "proprietary/platforms/devices/vpu/VPUDevice.h"
 #include "proprietary/platforms/devices/zuna/ZUNADevice.h"

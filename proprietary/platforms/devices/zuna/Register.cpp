@@ -2,7 +2,7 @@
 
 #include "common/HwConfig.h"
 #include "compiler/TargetRegistry.h"
-#include "proprietary/backends/zuna/target/ZunaBackend.h"
+#include "proprietary/backends/zuna/v1/target/ZunaBackend.h"
 #include "proprietary/backends/zuna/v3/target/ZunaBackend.h"
 #include "proprietary/platforms/devices/zuna/ZUNADevice.h"
 #include "runtime/DeviceFactory.h"

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "mlir/zuna/Modes.h"
 #include "proprietary/backends/zuna/v3/TileCfg.h"
+#include "proprietary/backends/zuna/v3/dialect/Modes.h"
 
 // How many rows of the convolution buffer a tile takes, and the part of a filter that it needs. It
 // has 2,048 rows of 256 bytes.

@@ -5,10 +5,10 @@
 #include <list>
 #include <optional>
 
-#include "mlir/zuna/Modes.h"
 #include "proprietary/backends/zuna/v3/SBCtx.h"
 #include "proprietary/backends/zuna/v3/TileCfg.h"
 #include "proprietary/backends/zuna/v3/buffer/Blocks.h"
+#include "proprietary/backends/zuna/v3/dialect/Modes.h"
 
 // A link between engines: what one writes to the share buffer and others read. Both sides must like
 // the blocks in which the data lies there, and the order in which these are walked.

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "mlir/qir/Ops.h"
-#include "mlir/zuna/Ops.h"
 #include "proprietary/backends/zuna/v3/conversion/QIRToZUNAPass.h"
+#include "proprietary/backends/zuna/v3/dialect/Ops.h"
+#include "qir/mlir/Ops.h"
 
 // What the lowerings of all layers share.
 

@@ -3,8 +3,8 @@
 #include <mlir/Dialect/StandardOps/IR/Ops.h>
 #include <mlir/IR/BuiltinDialect.h>
 
-#include "mlir/qir/Dialect.h"
 #include "proprietary/backends/zuna/v3/conversion/Patterns.h"
+#include "qir/mlir/Dialect.h"
 
 namespace quiren::zuna::V3_0 {
 namespace {

@@ -1,8 +1,8 @@
 #include <llvm/ADT/MapVector.h>
 
-#include "mlir/zuna/Queries.h"
-#include "mlir/zuna/engines/BufferAnalysis.h"
 #include "proprietary/backends/zuna/ElementSize.h"
+#include "proprietary/backends/zuna/v3/dialect/Queries.h"
+#include "proprietary/backends/zuna/v3/engines/BufferAnalysis.h"
 #include "proprietary/backends/zuna/v3/passes/ChannelModes.h"
 #include "proprietary/backends/zuna/v3/passes/FlowBlocks.h"
 #include "proprietary/backends/zuna/v3/passes/FunctionPass.h"

@@ -1,6 +1,6 @@
 #include "proprietary/backends/zuna/v3/passes/ChannelModes.h"
 
-#include "mlir/zuna/Queries.h"
+#include "proprietary/backends/zuna/v3/dialect/Queries.h"
 
 namespace quiren::zuna::V3_0 {
 

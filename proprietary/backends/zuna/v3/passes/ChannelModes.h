@@ -3,7 +3,8 @@
 #include <mlir/IR/Operation.h>
 
 // How many channels of a pixel lie side by side: in a buffer of memory, which has its
-// "BufferCMode", and in the blocks in which engines take tensors. See mlir/zuna/BufferPitch.h.
+// "BufferCMode", and in the blocks in which engines take tensors. See
+// proprietary/backends/zuna/v3/dialect/BufferPitch.h.
 
 namespace quiren::zuna::V3_0 {
 

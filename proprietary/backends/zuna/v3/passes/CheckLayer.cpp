@@ -1,9 +1,9 @@
 #include "proprietary/backends/zuna/v3/passes/CheckLayer.h"
 
-#include "mlir/qir/MLIRImportVisitor.h"
-#include "mlir/zuna/Queries.h"
-#include "mlir/zuna/tiling/FlowTiles.h"
 #include "proprietary/backends/zuna/v3/conversion/QIRToZUNAPass.h"
+#include "proprietary/backends/zuna/v3/dialect/Queries.h"
+#include "proprietary/backends/zuna/v3/flows/FlowTiles.h"
+#include "qir/mlir/MLIRImportVisitor.h"
 
 namespace quiren::zuna::V3_0 {
 namespace {

@@ -1,4 +1,4 @@
-#include "mlir/zuna/Ops.h"
+#include "proprietary/backends/zuna/v3/dialect/Ops.h"
 #include "proprietary/backends/zuna/v3/passes/FunctionPass.h"
 
 namespace quiren::zuna::V3_0 {

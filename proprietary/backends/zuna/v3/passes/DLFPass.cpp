@@ -1,6 +1,6 @@
 #include <mlir/Dialect/StandardOps/IR/Ops.h>
 
-#include "mlir/zuna/Queries.h"
+#include "proprietary/backends/zuna/v3/dialect/Queries.h"
 #include "proprietary/backends/zuna/v3/passes/ChannelModes.h"
 #include "proprietary/backends/zuna/v3/passes/FlowBlocks.h"
 #include "proprietary/backends/zuna/v3/passes/FunctionPass.h"

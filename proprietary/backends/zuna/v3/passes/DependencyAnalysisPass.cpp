@@ -1,5 +1,5 @@
-#include "mlir/zuna/Queries.h"
-#include "mlir/zuna/engines/DependencyAnalysis.h"
+#include "proprietary/backends/zuna/v3/dialect/Queries.h"
+#include "proprietary/backends/zuna/v3/engines/DependencyAnalysis.h"
 #include "proprietary/backends/zuna/v3/passes/FlowBlocks.h"
 #include "proprietary/backends/zuna/v3/passes/FunctionPass.h"
 

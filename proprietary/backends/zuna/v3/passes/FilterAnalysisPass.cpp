@@ -1,6 +1,6 @@
 #include "common/ParallelFor.h"
-#include "mlir/zuna/Queries.h"
-#include "mlir/zuna/tiling/FlowTiles.h"
+#include "proprietary/backends/zuna/v3/dialect/Queries.h"
+#include "proprietary/backends/zuna/v3/flows/FlowTiles.h"
 #include "proprietary/backends/zuna/v3/passes/FunctionPass.h"
 #include "proprietary/backends/zuna/v3/weight/Compression.h"
 #include "proprietary/backends/zuna/v3/weight/Weights.h"

@@ -1,6 +1,6 @@
 #include "common/ParallelFor.h"
-#include "mlir/zuna/Queries.h"
-#include "mlir/zuna/engines/WeightSize.h"
+#include "proprietary/backends/zuna/v3/dialect/Queries.h"
+#include "proprietary/backends/zuna/v3/engines/WeightSize.h"
 #include "proprietary/backends/zuna/v3/passes/Passes.h"
 
 namespace quiren::zuna::V3_0 {

@@ -2,7 +2,7 @@
 
 #include <mlir/IR/BuiltinOps.h>
 
-#include "mlir/zuna/Queries.h"
+#include "proprietary/backends/zuna/v3/dialect/Queries.h"
 
 // A function is one chain of blocks, in the order in which they stand. Those that end with a
 // `zuna.flow_indicator` are flows: all that they do runs on one core, as one batch of commands.

@@ -1,4 +1,4 @@
-#include "mlir/zuna/Queries.h"
+#include "proprietary/backends/zuna/v3/dialect/Queries.h"
 #include "proprietary/backends/zuna/v3/passes/FlowBlocks.h"
 #include "proprietary/backends/zuna/v3/passes/FlowDispatch.h"
 #include "proprietary/backends/zuna/v3/passes/FunctionPass.h"

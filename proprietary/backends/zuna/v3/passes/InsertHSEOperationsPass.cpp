@@ -2,7 +2,7 @@
 #include <set>
 
 #include "compiler/OrderGraph.h"
-#include "mlir/zuna/Queries.h"
+#include "proprietary/backends/zuna/v3/dialect/Queries.h"
 #include "proprietary/backends/zuna/v3/passes/FlowBlocks.h"
 #include "proprietary/backends/zuna/v3/passes/FlowGraph.h"
 #include "proprietary/backends/zuna/v3/passes/FunctionPass.h"

@@ -4,11 +4,11 @@
 
 #include "common/Log.h"
 #include "compiler/CompilerOptions.h"
-#include "mlir/qir/MLIRImportVisitor.h"
-#include "mlir/zuna/Ops.h"
 #include "proprietary/backends/zuna/v3/conversion/QIRToZUNAPass.h"
+#include "proprietary/backends/zuna/v3/dialect/Ops.h"
 #include "proprietary/backends/zuna/v3/passes/Passes.h"
 #include "proprietary/backends/zuna/v3/tiling/TileSearch.h"
+#include "qir/mlir/MLIRImportVisitor.h"
 
 namespace quiren::zuna::V3_0 {
 namespace {

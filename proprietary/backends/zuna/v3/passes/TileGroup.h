@@ -1,6 +1,6 @@
 #pragma once
 
-#include "mlir/zuna/tiling/FlowTiles.h"
+#include "proprietary/backends/zuna/v3/flows/FlowTiles.h"
 
 namespace quiren::zuna::V3_0 {
 

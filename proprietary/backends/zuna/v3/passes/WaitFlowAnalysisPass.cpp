@@ -3,7 +3,7 @@
 #include <array>
 
 #include "common/Log.h"
-#include "mlir/zuna/Queries.h"
+#include "proprietary/backends/zuna/v3/dialect/Queries.h"
 #include "proprietary/backends/zuna/v3/passes/FlowBlocks.h"
 #include "proprietary/backends/zuna/v3/passes/FunctionPass.h"
 
@@ -75,8 +75,8 @@ mlir::LogicalResult AnalyzeWaits(mlir::FuncOp function, uint32_t cores) {
     Layout& earlier = before.at(flow.coreId());
     if (earlier.last != kNone && earlier.writers != layout.writers) {
       flow->setAttr("WaitPrevFlowDone", builder.getUnitAttr());
-      flow->setAttr("WaitPrevFlowEngineId",
-                    builder.getIntegerAttr(builder.getIntegerType(4, false), earlier.last & kEngine));
+      flow->setAttr("WaitPrevFlowEngineId", builder.getIntegerAttr(builder.getIntegerType(4, false),
+                                                                   earlier.last & kEngine));
     }
     earlier = layout;
   }

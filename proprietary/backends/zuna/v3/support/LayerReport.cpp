@@ -45,11 +45,10 @@ std::optional<Expansion> LayerReport::Expand(Context& context, Layer& expanded) 
 }
 
 void LayerReport::CheckTypes() {
-  const auto& table = V1_X::GetOperationSupportTable(compiler::TargetId::ZUNA_3_0);
+  const auto& table = GetOperationSupportTable(compiler::TargetId::ZUNA_3_0);
   const uint64_t types = table.typeMasks[static_cast<size_t>(layer.GetKind())];
   const auto check = [&](const Tensor& tensor, const char* role) {
-    Need(types & V1_X::GetTypeMask(tensor.shape.type), "Cannot support {} {}", tensor.shape.type,
-         role);
+    Need(types & GetTypeMask(tensor.shape.type), "Cannot support {} {}", tensor.shape.type, role);
   };
   for (uint32_t i = 0; i < layer.GetNumInputs(); ++i) {
     const Tensor* input = layer.GetInput(i);

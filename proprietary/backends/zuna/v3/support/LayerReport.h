@@ -1,7 +1,7 @@
 #pragma once
 
 #include "proprietary/backends/zuna/support/SharedRules.h"
-#include "proprietary/backends/zuna/v3/support/Legalize.h"
+#include "proprietary/backends/zuna/v3/legalization/Legalize.h"
 
 namespace quiren::zuna::V3_0 {
 

@@ -12,7 +12,7 @@ SupportChecker::SupportChecker(const CompilerOptions& compilerOptions,
       questions_(MakeBufferQuestions(fit_)) {}
 
 void SupportChecker::VisitLayer(const qir::Layer& layer) {
-  const auto& table = V1_X::GetOperationSupportTable(compiler::TargetId::ZUNA_3_0);
+  const auto& table = GetOperationSupportTable(compiler::TargetId::ZUNA_3_0);
   if (table.typeMasks[static_cast<size_t>(layer.GetKind())] == 0) {
     return quiren::SupportChecker::VisitLayer(layer);
   }

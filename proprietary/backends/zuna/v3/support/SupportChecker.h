@@ -1,6 +1,6 @@
 #pragma once
 
-#include "proprietary/backends/zuna/v3/support/Legalize.h"
+#include "proprietary/backends/zuna/v3/legalization/Legalize.h"
 #include "qir/SupportChecker.h"
 
 namespace quiren::zuna::V3_0 {

@@ -3,7 +3,7 @@
 #include <set>
 
 #include "compiler/allocator/BufferMapping.h"
-#include "mlir/zuna/engines/EncodeDriver.h"
+#include "proprietary/backends/zuna/v3/engines/EncodeDriver.h"
 #include "proprietary/backends/zuna/v3/passes/FlowBlocks.h"
 
 namespace quiren::zuna::V3_0 {

@@ -2,18 +2,18 @@
 
 #include "common/Log.h"
 #include "common/Profiler.h"
-#include "mlir/qir/Dialect.h"
-#include "mlir/zuna/engines/EncodeDriver.h"
+#include "proprietary/backends/DirectCouple.h"
 #include "proprietary/backends/zuna/CommandBuffer.h"
-#include "proprietary/backends/zuna/DirectCouple.h"
-#include "proprietary/backends/zuna/graphite/CostModelV3.h"
 #include "proprietary/backends/zuna/support/SupportedTypes.h"
+#include "proprietary/backends/zuna/v3/engines/EncodeDriver.h"
+#include "proprietary/backends/zuna/v3/graphite/CostModelV3.h"
+#include "proprietary/backends/zuna/v3/legalization/Pipeline.h"
 #include "proprietary/backends/zuna/v3/passes/CheckLayer.h"
 #include "proprietary/backends/zuna/v3/passes/Pipeline.h"
-#include "proprietary/backends/zuna/v3/support/Pipeline.h"
 #include "proprietary/backends/zuna/v3/support/SupportChecker.h"
 #include "proprietary/backends/zuna/v3/target/BufferPlan.h"
 #include "qir/Layers.h"
+#include "qir/mlir/Dialect.h"
 #include "qir/serialization/BlockStreamWriter.h"
 #include "qir/serialization/OpOriginMap.h"
 #include "quiren/proprietary/zuna/Sections.h"
@@ -90,7 +90,7 @@ std::unique_ptr<quiren::SupportChecker> ZunaBackend::MakeSupportChecker(const qi
 }
 
 compiler::SupportOverview ZunaBackend::GetSupportOverview() const {
-  return V1_X::GetOperationSupportTable(GetKind());
+  return GetOperationSupportTable(GetKind());
 }
 
 compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device, std::ostream&,

@@ -9,7 +9,6 @@ namespace quiren::zuna::V3_0 {
 namespace {
 
 using Kind = TileComputationKind;
-using V1_X::tile::TileAxis;
 
 uint32_t RoundUp(uint32_t value, uint32_t multiple) { return llvm::alignTo(value, multiple); }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "proprietary/backends/zuna/tiling/TileGenerator.h"
+#include "proprietary/backends/zuna/Tiles.h"
 #include "proprietary/backends/zuna/v3/tiling/StepTiles.h"
 
 // Which sizes of tiles a search tries for the last step, and in which order.
@@ -8,7 +8,7 @@
 namespace quiren::zuna::V3_0 {
 
 // A box of sizes, which is walked from its first corner to the last.
-using TileBox = V1_X::tile::TileGenerator;
+using TileBox = TileGenerator;
 using TileBoxes = llvm::SmallVector<TileBox, 6>;
 
 class TileCandidateSpace {

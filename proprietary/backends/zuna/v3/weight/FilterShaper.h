@@ -5,7 +5,7 @@
 #include <optional>
 #include <vector>
 
-#include "mlir/zuna/Modes.h"
+#include "proprietary/backends/zuna/v3/dialect/Modes.h"
 #include "qir/Parameters.h"
 #include "qir/Shape.h"
 

@@ -2,9 +2,9 @@
 // Layers of every kind come here with something about them changed, as no table thinks of:
 // QUIREN_RANDOM_LAYERS of each.
 
-#include "proprietary/backends/zuna/ci/LowerQirToCommandInfoPass.h"
-#include "proprietary/backends/zuna/encoding/CommandEncoder.h"
-#include "proprietary/backends/zuna/tiling/TilingApi.h"
+#include "proprietary/backends/zuna/v1/ci/LowerQirToCommandInfoPass.h"
+#include "proprietary/backends/zuna/v1/encoding/CommandEncoder.h"
+#include "proprietary/backends/zuna/v1/tiling/TilingApi.h"
 #include "tests/support/LayerChanger.h"
 #include "tests/support/PlannedCommands.h"
 #include "tests/support/ZunaConversion.h"

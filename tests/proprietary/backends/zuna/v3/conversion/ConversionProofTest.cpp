@@ -1,10 +1,10 @@
 #include <mlir/Pass/PassManager.h>
 #include <mlir/Transforms/Passes.h>
 
-#include "mlir/qir/Dialect.h"
-#include "mlir/qir/MLIRImportVisitor.h"
 #include "proprietary/backends/zuna/v3/conversion/QIRToZUNAPass.h"
 #include "proprietary/backends/zuna/v3/passes/Passes.h"
+#include "qir/mlir/Dialect.h"
+#include "qir/mlir/MLIRImportVisitor.h"
 #include "tests/support/FlowMachine.h"
 #include "tests/support/RandomZunaNetwork.h"
 

@@ -1,11 +1,11 @@
 #include <mlir/IR/Verifier.h>
 #include <mlir/Pass/PassManager.h>
 
-#include "mlir/qir/Dialect.h"
-#include "mlir/qir/MLIRImportVisitor.h"
-#include "mlir/zuna/Queries.h"
 #include "proprietary/backends/zuna/v3/conversion/QIRToZUNAPass.h"
+#include "proprietary/backends/zuna/v3/dialect/Queries.h"
 #include "proprietary/backends/zuna/v3/passes/Passes.h"
+#include "qir/mlir/Dialect.h"
+#include "qir/mlir/MLIRImportVisitor.h"
 #include "tests/support/FlowMachine.h"
 #include "tests/support/GraphTest.h"
 

@@ -1,9 +1,9 @@
 #include <mlir/IR/Verifier.h>
 
 #include "bench/MobileNetGraph.h"
-#include "mlir/qir/Dialect.h"
-#include "mlir/qir/MLIRImportVisitor.h"
 #include "proprietary/backends/zuna/v3/conversion/QIRToZUNAPass.h"
+#include "qir/mlir/Dialect.h"
+#include "qir/mlir/MLIRImportVisitor.h"
 #include "tests/support/FlowText.h"
 #include "tests/support/ZunaLayers.h"
 

@@ -4,9 +4,9 @@
 #include <set>
 
 #include "bench/MobileNetGraph.h"
-#include "mlir/qir/Dialect.h"
-#include "mlir/zuna/Dialect.h"
+#include "proprietary/backends/zuna/v3/dialect/Dialect.h"
 #include "proprietary/backends/zuna/v3/passes/CheckLayer.h"
+#include "qir/mlir/Dialect.h"
 #include "tests/support/ZunaGraph.h"
 
 namespace quiren::zuna::V3_0 {

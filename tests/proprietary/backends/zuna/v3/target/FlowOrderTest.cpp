@@ -1,8 +1,8 @@
 #include <gmock/gmock.h>
 
-#include "mlir/qir/Dialect.h"
 #include "proprietary/backends/zuna/v3/passes/Pipeline.h"
 #include "proprietary/backends/zuna/v3/target/BufferPlan.h"
+#include "qir/mlir/Dialect.h"
 #include "tests/support/FlowReplay.h"
 #include "tests/support/RandomZunaNetwork.h"
 

@@ -1,0 +1,77 @@
+#include "proprietary/backends/zuna/v1/FusionStages.h"
+
+namespace quiren::zuna::V1_X {
+
+using compiler::TargetId;
+using qir::Layer;
+
+namespace {
+
+using enum FusionStage;
+
+// Each generation runs all that the one before it could. Where several patterns fit, the first
+// counts.
+// clang-format off
+constexpr FusionPattern kPatterns[] = {
+    {kConv, kCw}, {kConv, kUn}, {kConv, kAct}, {kConv, kPRelu}, {kConv, kPool}, {kEw, kPool},
+    {kUn, kPool}, {kCw, kPool}, {kEw, kAct}, {kCw, kAct}, {kUn, kAct}, {kCw, kPRelu}, {kUn, kPRelu},
+    {kAct, kCw}, {kAct, kUn}, {kPRelu, kCw}, {kPRelu, kUn}, {kAct, kPool}, {kPRelu, kPool},
+    {kPool, kCw}, {kPool, kUn}, {kPool, kAct}, {kPool, kPRelu}, {kResize, kCw}, {kResize, kUn},
+    {kResize, kAct}, {kResize, kPRelu},
+    {kConv, kCw, kAct}, {kConv, kUn, kAct}, {kConv, kCw, kPRelu}, {kConv, kUn, kPRelu},
+    {kConv, kCw, kPool}, {kConv, kUn, kPool}, {kConv, kAct, kPool}, {kConv, kPRelu, kPool},
+    {kConv, kAct, kCw}, {kConv, kAct, kUn}, {kConv, kPRelu, kCw}, {kConv, kPRelu, kUn},
+    {kConv, kPool, kAct}, {kConv, kPool, kPRelu}, {kConv, kPool, kCw}, {kConv, kPool, kUn},
+    {kEw, kAct, kPool}, {kUn, kAct, kPool}, {kCw, kAct, kPool}, {kCw, kPRelu, kPool},
+    {kUn, kPRelu, kPool}, {kAct, kCw, kPool}, {kAct, kUn, kPool}, {kPRelu, kCw, kPool},
+    {kPRelu, kUn, kPool}, {kPool, kCw, kAct}, {kPool, kUn, kAct}, {kPool, kCw, kPRelu},
+    {kPool, kUn, kPRelu}, {kPool, kAct, kCw}, {kPool, kPRelu, kCw}, {kPool, kPRelu, kUn},
+    {kResize, kCw, kAct}, {kResize, kUn, kAct}, {kResize, kCw, kPRelu}, {kResize, kUn, kPRelu},
+    {kResize, kAct, kCw}, {kResize, kPRelu, kCw}, {kResize, kPRelu, kUn},
+    {kConv, kCw, kAct, kPool}, {kConv, kUn, kAct, kPool}, {kConv, kCw, kPRelu, kPool},
+    {kConv, kUn, kPRelu, kPool}, {kConv, kAct, kCw, kPool}, {kConv, kAct, kUn, kPool},
+    {kConv, kPRelu, kCw, kPool}, {kConv, kPRelu, kUn, kPool}, {kConv, kPool, kCw, kAct},
+    {kConv, kPool, kUn, kAct}, {kConv, kPool, kCw, kPRelu}, {kConv, kPool, kUn, kPRelu},
+    {kConv, kPool, kAct, kCw}, {kConv, kPool, kAct, kUn}, {kConv, kPool, kPRelu, kCw},
+    {kConv, kPool, kPRelu, kUn},
+    // since ZUNA 1.7
+    {kConv, kEw},
+    {kConv, kEw, kAct}, {kConv, kEw, kPRelu},
+    // since ZUNA 2.0
+    {kConv, kAct, kEw}, {kConv, kPRelu, kEw},
+};
+// clang-format on
+static_assert(std::size(kPatterns) == 87);
+
+}  // namespace
+
+std::span<const FusionPattern> GetFusionPatterns(TargetId::Kind target) {
+  const std::span all = kPatterns;
+  return target == TargetId::ZUNA_1_5   ? all.first(82)
+         : target == TargetId::ZUNA_1_7 ? all.first(85)
+                                        : all;
+}
+
+size_t GetLength(const FusionPattern& pattern) {
+  return llvm::find(pattern, FusionStage::kNone) - pattern.begin();
+}
+
+Layer* GetNextInChain(const Layer& layer) {
+  constexpr uint32_t kMaxDepthwiseChannels = 1023;
+  if (!layer.HasSingleOutput() || !layer.GetOutput()->HasSingleUse()) return nullptr;
+  const bool isDepthwise = layer.Is<qir::DepthwiseConv2DLayer>();
+  if (isDepthwise && layer.GetOutput()->shape.Back() > kMaxDepthwiseChannels) return nullptr;
+  Layer* next = layer.GetOutput()->uses.begin()->user;
+  return next->GetOwner() == layer.GetOwner() ? next : nullptr;
+}
+
+FusionPattern GetStages(const Layer& first) {
+  FusionPattern stages{};
+  const Layer* layer = &first;
+  for (size_t i = 0; i < stages.size() && layer; ++i, layer = GetNextInChain(*layer)) {
+    stages[i] = GetFusionStage(*layer);
+  }
+  return stages;
+}
+
+}  // namespace quiren::zuna::V1_X

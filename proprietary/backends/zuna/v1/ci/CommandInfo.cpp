@@ -1,0 +1,76 @@
+#include "proprietary/backends/zuna/v1/ci/CommandInfo.h"
+
+#include "proprietary/backends/zuna/ElementSize.h"
+#include "proprietary/backends/zuna/v1/ci/TileEncodeConfig.h"
+
+namespace quiren::zuna::V1_X::ci {
+
+CIShape MakeCIShape(const qir::Shape& shape) {
+  using qir::Dimensions;
+  const auto dims = qir::TryNormalizeTo4D(shape);
+  if (!dims) return {shape.type};
+  const auto get = [&](Dimensions::Index axis) -> uint16_t {
+    const uint32_t extent = (*dims)[axis];
+    return extent <= UINT16_MAX ? extent : 0;
+  };
+  const bool isBatchOpen = (*dims)[Dimensions::N] == qir::kDynamic;
+  const uint32_t channels = (*dims)[Dimensions::C];
+  return {shape.type, isBatchOpen ? uint16_t{1} : get(Dimensions::N), get(Dimensions::H),
+          get(Dimensions::W), channels == qir::kDynamic ? 0 : channels};
+}
+
+CommandInfo::CommandInfo() = default;
+CommandInfo::~CommandInfo() = default;
+
+CommandInfo& CommandInfoList::Make(qir::Layer& layer, qir::Tensor& first, qir::Tensor* second) {
+  auto* command = new CommandInfo;
+  commands_.push_back(command);
+  command->input().tensor = &first;
+  command->second().tensor = second;
+  command->output().tensor = layer.GetOutput();
+  command->layer = &layer;
+  command->inputShape = MakeCIShape(first.shape);
+  command->outputShape = MakeCIShape(layer.GetOutput()->shape);
+  AddReaders(*command);
+  AddWriter(*command);
+  return *command;
+}
+
+CommandInfoList::iterator CommandInfoList::Erase(CommandInfo& command) {
+  for (const qir::Tensor* tensor : command.indexedTensors_) {
+    for (Index* index : {&readers_, &writers_, &weightUsers_}) {
+      const auto entry = index->find(tensor);
+      if (entry != index->end()) llvm::erase_value(entry->second, &command);
+    }
+  }
+  return commands_.erase(command);
+}
+
+uint64_t CommandInfoList::GetByteSize(const qir::Tensor& tensor) const {
+  if (tensor.shape.IsDynamic()) return 0;
+  const TensorPitch& pitch = pitches.at(&tensor);
+  return uint64_t{qir::NormalizeTo4D(tensor.shape)[0]} * pitch.w * pitch.h * pitch.c *
+         GetElementByteSize(tensor.shape.type);
+}
+
+uint32_t CommandInfoList::GetByteOffset(const TensorView& view) const {
+  const auto& [n, h, w, c] = view.offset;
+  const TensorPitch& pitch = pitches.at(view.tensor);
+  return (((n * pitch.h + h) * pitch.w + w) * pitch.c + c) *
+         GetElementByteSize(view.tensor->shape.type);
+}
+
+void CommandInfoList::Enter(Index& index, const TensorView& view, CommandInfo& command) {
+  if (!view) return;
+  auto& commands = index[view.tensor];
+  if (llvm::is_contained(commands, &command)) return;
+  commands.push_back(&command);
+  command.indexedTensors_.push_back(view.tensor);
+}
+
+llvm::ArrayRef<CommandInfo*> CommandInfoList::Find(const Index& index, const qir::Tensor& tensor) {
+  const auto entry = index.find(&tensor);
+  return entry == index.end() ? llvm::ArrayRef<CommandInfo*>() : entry->second;
+}
+
+}  // namespace quiren::zuna::V1_X::ci

@@ -1,0 +1,141 @@
+#include "proprietary/backends/zuna/v1/ci/TensorModes.h"
+
+#include "proprietary/backends/zuna/InputMapper.h"
+#include "qir/LayerQueries.h"
+
+namespace quiren::zuna::V1_X {
+namespace {
+
+using compiler::TargetId;
+using qir::Layer;
+using qir::Tensor;
+
+class ModeQuery {
+ public:
+  ModeQuery(TargetId::Kind target, const TensorModeSettings& settings)
+      : target_(target), settings_(settings) {}
+
+  uint32_t GetOutputModes(const Layer& layer) const;
+  uint32_t GetInputModes(const Layer& layer) const;
+
+ private:
+  uint32_t ForChannelsOf(const Tensor* tensor) const {
+    const uint32_t channels = tensor->shape.Back();
+    return k16C | (settings_.allows4C && channels <= 4 ? k4C : 0) |
+           (settings_.allows1C && channels == 1 ? k1C : 0);
+  }
+  template <typename Range, typename F>
+  static uint32_t Intersect(const Range& range, F&& getModes) {
+    uint32_t modes = k1C | k4C | k16C;
+    for (const auto& element : range) modes &= getModes(element);
+    return modes;
+  }
+  bool IsZuna15Or17() const { return target_ < TargetId::ZUNA_2_0; }
+
+  const TargetId::Kind target_;
+  const TensorModeSettings& settings_;
+};
+
+bool IsPadLayerOutput(const Tensor* tensor) {
+  const Layer* producer = tensor->GetProducer();
+  return producer && producer->Is<qir::PadLayer>();
+}
+
+// Those in which the engine can write what it convolves, if there are so few channels.
+uint32_t GetConvolutionModes(const qir::Conv2DBase& layer) {
+  const auto& filter = layer.GetInput(1)->shape;
+  const auto [x, y] = layer.stride;
+  const auto isOneOf = [](uint32_t stride, uint32_t largest) {
+    return stride <= largest && (stride == 1 || stride == 2 || stride == 4);
+  };
+  uint32_t modes = k16C;
+  if (filter[qir::Dimensions::H] * filter[qir::Dimensions::W] > 64) return modes;
+  if (isOneOf(x, 4) && isOneOf(y, 4)) modes |= k4C;
+  if (isOneOf(x, 2) && isOneOf(y, 2) && layer.Is<qir::Conv2DLayer>() &&
+      layer.dilationRate == NNSize{1, 1} &&
+      layer.GetOutput()->shape.type != qir::DataType::UInt8Asymmetric) {
+    modes |= k1C;
+  }
+  return modes;
+}
+
+uint32_t ModeQuery::GetOutputModes(const Layer& layer) const {
+  using namespace qir;  // NOLINT: twenty kinds
+  if (layer.Is<OutputLayer>()) return 0;
+  if (const auto* composite = layer.As<CompositeLayer>()) {
+    if (const auto* rearranging = FindLayer<DepthToSpaceLayer>(layer)) {
+      return GetOutputModes(*rearranging);
+    }
+    return Intersect(composite->layers, [this](const Layer& l) { return GetOutputModes(l); });
+  }
+  const uint32_t channels = layer.GetOutput()->shape.Back();
+  const uint32_t modes = ForChannelsOf(layer.GetOutput());
+  if (layer.Is<Conv2DLayer, TransposeConv2DVariant>()) {
+    return modes & GetConvolutionModes(static_cast<const Conv2DBase&>(layer));
+  }
+  if (layer.Is<ConvolutionBase, Pool2DBase, TransposeLayer>()) return k16C;
+  if (layer.Is<ResizeBase>() && target_ == TargetId::ZUNA_1_5) return k16C;
+  if (layer.Is<DepthToSpaceLayer>()) return channels == 4 ? k4C : k1C;
+  if (layer.Is<SpaceToBatchLayer>()) return channels == 1 ? k1C : k4C;
+  if (layer.Is<SpaceToDepthLayer>()) return channels == 16 ? k16C : k4C;
+  if (layer.Is<ReshapeLayer>() && IsZuna15Or17()) {
+    return channels == 1 ? k1C : channels <= 4 ? k4C : k16C;
+  }
+  if (const auto* function = layer.As<ElementWiseBase>()) {
+    const bool isPadded =
+        IsPadLayerOutput(function->GetFirstInput()) || IsPadLayerOutput(function->GetSecondInput());
+    return isPadded ? modes & ~k1C : modes;
+  }
+  if (layer.Is<LoadLayer>() && layer.GetInput(0)->shape.Back() > channels) {
+    return modes & GetInputModes(layer);
+  }
+  return modes;
+}
+
+uint32_t ModeQuery::GetInputModes(const Layer& layer) const {
+  using namespace qir;  // NOLINT: twenty kinds
+  if (layer.Is<OutputLayer>()) return 0;
+  if (const auto* composite = layer.As<CompositeLayer>()) {
+    const auto* function = FindLayer<ElementWiseBase>(layer);
+    if (const auto* convolution = FindLayer<ConvolutionBase>(layer)) {
+      return settings_.isSecondInput && function ? GetInputModes(*function)
+                                                 : GetInputModes(*convolution);
+    }
+    return Intersect(composite->layers, [this](const Layer& l) { return GetInputModes(l); });
+  }
+  const auto forChannelsOf = [this](const Tensor* tensor) { return ForChannelsOf(tensor); };
+  const Tensor* input = InputMapper::GetInputs(layer)[0];
+  const uint32_t channels = input->shape.Back();
+  const uint32_t modes = ForChannelsOf(input);
+  if (layer.Is<Conv2DLayer>()) return channels <= 4 ? k4C | k16C : k16C;
+  if (layer.Is<ConvolutionBase, Pool2DBase, TransposeLayer>()) return k16C;
+  if (layer.Is<ResizeBase>() && target_ == TargetId::ZUNA_1_5) return k16C;
+  if (layer.Is<DepthToSpaceLayer>()) return channels == 4 ? k4C : k16C;
+  if (layer.Is<SpaceToBatchLayer, SpaceToDepthLayer>()) return channels == 1 ? k1C : k4C;
+  if (layer.Is<BatchToSpaceLayer>()) return ForChannelsOf(layer.GetOutput());
+  if (layer.Is<LoadLayer>()) return modes;
+  if (layer.Is<ReshapeLayer>()) {
+    if (!IsZuna15Or17()) return modes;
+    return modes & k1C ? k1C : modes & k4C && channels > 1 ? k4C : k16C;
+  }
+  if (const auto* concat = layer.As<ConcatLayer>()) {
+    const bool joinsChannels = concat->axis + 1 == layer.GetOutput()->shape.GetRank();
+    return joinsChannels ? Intersect(layer.GetInputTensors(), forChannelsOf) : modes;
+  }
+  if (layer.Is<StoreLayer>()) return Intersect(layer.GetInputTensors(), forChannelsOf);
+  return modes & GetOutputModes(layer);
+}
+
+}  // namespace
+
+uint32_t QueryOutputTensorModes(TargetId::Kind target, const Layer& layer,
+                                const TensorModeSettings& settings) {
+  return ModeQuery(target, settings).GetOutputModes(layer);
+}
+
+uint32_t QueryInputTensorModes(TargetId::Kind target, const Layer& layer,
+                               const TensorModeSettings& settings) {
+  return ModeQuery(target, settings).GetInputModes(layer);
+}
+
+}  // namespace quiren::zuna::V1_X

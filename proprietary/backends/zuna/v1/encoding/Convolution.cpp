@@ -1,0 +1,118 @@
+#include <llvm/Support/MathExtras.h>
+
+#include "proprietary/backends/zuna/v1/encoding/Encoders.h"
+#include "proprietary/backends/zuna/weights/ConvolutionTables.h"
+#include "qir/LayerQueries.h"
+
+namespace quiren::zuna::V1_X {
+namespace {
+
+using Field = zuna1::Field;
+using zuna1::Convolution;
+
+Convolution GetConvolution(const qir::ConvolutionBase& layer) {
+  if (layer.Is<qir::FullyConnectedLayer>()) return Convolution::kFullyConnected;
+  if (layer.Is<qir::TransposeConv2DVariant>()) return Convolution::kTransposed;
+  if (layer.Is<qir::DepthwiseConv2DLayer>()) {
+    return qir::GetDepthMultiplier(layer) == 1 ? Convolution::kDepthwise
+                                               : Convolution::kDepthMultiplied;
+  }
+  const auto* conv2D = layer.As<qir::Conv2DBase>();
+  return conv2D && conv2D->dilationRate != NNSize{1, 1} ? Convolution::kDilated
+                                                        : Convolution::kPlain;
+}
+
+void EncodeFilter(CommandWriter& writer, const qir::ConvolutionBase& layer,
+                  const PackedFilters::Entry* packed) {
+  const qir::Shape& filter = layer.GetInput(1)->shape;
+  const FilterForm form = GetFilterForm(writer.command, layer);
+  const bool isFullyConnected = filter.GetRank() == 2;
+  if (layer.Is<qir::DepthwiseConv2DLayer>()) {
+    writer.Set(Field::filterOutputs, filter[3] + writer.command.input().invalidC);
+    writer.Set(Field::filterInputs, filter[0]);
+  } else {
+    const uint32_t inputs = filter.Back();
+    writer.Set(Field::filterOutputs, filter[0]);
+    writer.Set(Field::filterInputs, inputs < 0xFFFF ? inputs : 0);
+  }
+  writer.Set(Field::filterHeight, isFullyConnected ? 1 : filter[1]);
+  writer.Set(Field::filterWidth, isFullyConnected ? 1 : filter[2]);
+  if (form.depthMultiplier != 1) {
+    const bool isNarrow = qir::GetDataTypeSize(writer.command.inputShape.type) == 1;
+    writer.Set(Field::depthMultiplier, form.depthMultiplier * (isNarrow ? 2 : 1));
+  }
+
+  const bool isCompressed = packed && packed->filter.IsCompressed();
+  writer.Set(Field::filterBlockBytes, GetFilterSizes(filter, form, isCompressed).blockBytes);
+  if (isFullyConnected) {
+    writer.Set(Field::halfBytes, GetFilterSizes(filter, form, true).totalBytes / 2);
+  }
+  writer.Set(Field::compressed, isCompressed);
+  writer.Set(Field::compressedAgain, isCompressed);
+  if (isCompressed) writer.Set(Field::commonUnit, packed->filter.commonUnit);
+}
+
+// From sums to results.
+void EncodeRescaling(CommandWriter& writer, const qir::ConvolutionBase& layer) {
+  const qir::Shape &input = layer.GetInput(0)->shape, &filter = layer.GetInput(1)->shape,
+                   &output = layer.GetOutput()->shape;
+  if (!input.IsQuantized() && !output.IsQuantized()) return;
+  const SumsFactor factor = GetSumsFactor(writer.generation.target, layer, 0);
+  const bool isWhole = input.IsQuantized() && output.IsQuantized() && factor.multiplier == 1;
+  writer.Set(Field::rescales, 1);
+  writer.Set(Field::multiplies, !isWhole);
+  writer.Set(Field::exponent, factor.exponent);
+  writer.SetZeroPoint(Field::sumsZeroPoint, factor.zeroPoint);
+  if (filter.IsPerChannelQuantized()) return;  // there are tables
+  if (!isWhole) writer.Set(Field::multiplier, factor.multiplier);
+  if (input.IsQuantized()) {
+    const int32_t shift = factor.shift - writer.command.accumulatorShift;
+    writer.Set(Field::shift, shift < 0 ? shift + 32 : shift);
+    writer.Set(Field::shiftIsNegative, shift < 0);
+  }
+  if (filter.IsQuantized()) writer.SetZeroPoint(Field::filterZeroPoint, filter.GetZeroPoint());
+}
+
+}  // namespace
+
+void EncodeConvolution(CommandWriter& writer, const qir::ConvolutionBase& layer,
+                       const PackedFilters& filters) {
+  EncodeRescaling(writer, layer);
+  writer.Set(Field::convolution, GetConvolution(layer));
+  EncodeFilter(writer, layer, filters.Find(layer));
+
+  const qir::Shape& input = layer.GetInput(0)->shape;
+  const auto* conv2D = layer.As<qir::Conv2DBase>();
+  const auto* transposed = layer.As<qir::TransposeConv2DVariant>();
+  if (conv2D) {
+    const NNPadding& padding = writer.tiles().convPadding;
+    writer.Set(Field::padLeft, padding.left);
+    writer.Set(Field::padRight, padding.right);
+    writer.Set(Field::padTop, padding.top);
+    writer.Set(Field::padBottom, padding.bottom);
+    if (qir::IsAsymmetric(input.type)) {
+      writer.SetZeroPoint(Field::padValue, input.GetZeroPoint());
+    }
+  }
+  if (transposed) {
+    writer.Set(Field::insertedColumns, transposed->deconvRate.width);
+    writer.Set(Field::insertedRows, transposed->deconvRate.height);
+  } else if (conv2D) {
+    writer.Set(Field::dilationX, llvm::countTrailingZeros(conv2D->dilationRate.width));
+    writer.Set(Field::dilationY, llvm::countTrailingZeros(conv2D->dilationRate.height));
+  }
+
+  if (const uint8_t shift = writer.command.accumulatorShift) {
+    writer.Set(Field::wideSums, 1);
+    writer.Set(Field::sumShift, shift - 1);
+  }
+  writer.Set(Field::biasIsNonZero, HasNonZeroBias(layer));
+  writer.Set(Field::hasBias, NeedsBiasTable(layer));
+  const bool isPerChannel = layer.GetInput(1)->shape.IsPerChannelQuantized();
+  writer.Set(Field::perChannel, isPerChannel);
+  writer.Set(Field::hasFilterZeroPoints, isPerChannel);
+  writer.Set(Field::hasMultipliers, isPerChannel);
+  writer.Set(Field::hasShifts, isPerChannel);
+}
+
+}  // namespace quiren::zuna::V1_X

@@ -1,0 +1,281 @@
+#include "proprietary/backends/zuna/v1/graphite/AgentsV1.h"
+
+#include <llvm/Support/MathExtras.h>
+
+#include "common/Log.h"
+#include "proprietary/backends/zuna/v1/graphite/TilerV1.h"
+
+namespace quiren::zuna::V1_X {
+
+using graphite::Axis;
+using graphite::Grid;
+using graphite::LayerWork;
+using graphite::Ranges;
+using graphite::SuperNode;
+using llvm::alignTo;
+using qir::Dimensions;
+using qir::Layer;
+
+namespace {
+
+Ranges CutToSize(uint32_t extent, uint32_t size) {
+  Ranges ranges;
+  for (uint32_t begin = 0; begin < extent; begin += size) {
+    ranges.push_back({begin, std::min(size, extent - begin)});
+  }
+  return ranges;
+}
+
+// Heights or widths of tiles to try, the whole extent last.
+std::vector<uint32_t> GetTileSizes(uint32_t extent, uint32_t step) {
+  constexpr uint32_t kSmallest = 16, kLargest = 192, kSmallStep = 4, kCoarseStep = 8;
+  const uint32_t increment = step < kSmallStep ? alignTo(kCoarseStep, step) : step;
+  const uint32_t end = std::min<uint32_t>(extent, alignTo(kLargest, step));
+  std::vector<uint32_t> sizes;
+  for (uint32_t size = alignTo(kSmallest, step); size < end; size += increment) {
+    sizes.push_back(size);
+  }
+  sizes.push_back(extent);
+  return sizes;
+}
+
+bool IsComputed(const qir::Tensor* tensor) {
+  return tensor && (tensor->IsInput() || tensor->IsOpResult());
+}
+bool HasSingleInput(const Layer& layer) {
+  return llvm::count_if(layer.GetInputTensors(), IsComputed) == 1;
+}
+
+}  // namespace
+
+std::unique_ptr<graphite::Agent> AgentV1::Create(std::string_view name,
+                                                 const Surroundings& surroundings) {
+  if (name == "LS") return std::make_unique<LSAgentV1>(surroundings);
+  if (name == "NDF") return std::make_unique<NDFAgentV1>(surroundings);
+  if (name == "SMP") return std::make_unique<SMPAgentV1>(surroundings);
+  if (name == "BMP") return std::make_unique<BMPAgentV1>(surroundings);
+  if (name == "Config") return std::make_unique<ConfigAgentV1>(surroundings);
+  return nullptr;
+}
+
+AgentV1::AgentV1(const Surroundings& surroundings)
+    : Agent(surroundings), nodes(surroundings.graph) {
+  constexpr uint32_t kSmall = 16;
+  for (const TNode& node : nodes.nodes) {
+    const bool canBeCut = node.layer && tiler.CanTile(*node.layer, Dimensions::H) &&
+                          tiler.CanTile(*node.layer, Dimensions::W);
+    isWorthCutting_.push_back(canBeCut && std::max(node.result->shape[Dimensions::H],
+                                                   node.result->shape[Dimensions::W]) > kSmall);
+    hasSmallSteps_.push_back(canBeCut && Tiler::GetTileStep(*node.layer, Dimensions::H) == 1 &&
+                             Tiler::GetTileStep(*node.layer, Dimensions::W) == 1);
+  }
+}
+
+std::optional<AgentV1::Candidate> AgentV1::Evaluate(uint32_t head, uint32_t first, uint32_t last) {
+  auto node = nodes.MakeSuperNode(head, first, last);
+  if (!node) return std::nullopt;
+  const Layer& end = *node->members.back().layer;
+  const Dimensions& dims = end.GetOutput()->shape;
+  const auto getSizes = [&](Axis axis) {
+    return GetTileSizes(dims[axis], Tiler::GetTileStep(end, axis));
+  };
+  graphite::CostSurvey survey(tiler, *model, *node, CutToSize);
+  const auto getLatency = [&](const Grid& tile) {
+    const auto works = survey.Describe(tile);
+    return works ? model->GetLatency(*works) : graphite::kInfeasible;
+  };
+  const Grid whole = {dims[0], dims[1], dims[2], dims[3]};
+  Grid best = whole;
+  const uint64_t base = getLatency(whole);
+  uint64_t least = base;
+  for (const uint32_t height : getSizes(Dimensions::H)) {
+    for (const uint32_t width : getSizes(Dimensions::W)) {
+      const Grid tile = {dims[0], height, width, dims[3]};
+      const uint64_t latency = tile == whole ? base : getLatency(tile);
+      if (latency >= least) continue;
+      least = latency;
+      best = tile;
+    }
+  }
+  const float gain = best == whole ? 0 : float(base - least) / base;
+  return Candidate{std::move(*node), best, gain};
+}
+
+bool AgentV1::Plan(Candidate candidate) {
+  return Agent::Plan(std::move(candidate.node), [&](const Layer& layer, Axis axis) {
+    return CutToSize(layer.GetOutput()->shape[axis], candidate.tile[axis]);
+  });
+}
+
+bool AgentV1::AreWorthCutting(uint32_t first, uint32_t last) const {
+  const auto begin = isWorthCutting_.begin();
+  return std::find(begin + first, begin + last + 1, false) == begin + last + 1;
+}
+
+bool AgentV1::HaveSmallSteps(uint32_t first, uint32_t last) const {
+  const auto begin = hasSmallSteps_.begin();
+  return std::find(begin + first, begin + last + 1, false) == begin + last + 1;
+}
+
+void BMPAgentV1::Run() {
+  if (graph.inputs.size() != 1 || graph.outputs.size() != 1) {
+    return LogWarning("BMP only supports single-input and single-output graph.");
+  }
+  const std::vector<TNode>& all = nodes.nodes;
+  if (all.empty() || all.front().layer) {
+    return LogWarning("The first layer should be InputLayer when using BMP.");
+  }
+  if (!all.back().layer || !all.back().layer->Is<qir::OutputLayer>()) {
+    return LogWarning("The last layer should be OutputLayer when using BMP.");
+  }
+  for (const TNode& node : all) {
+    if (!node.layer || node.layer->Is<qir::OutputLayer>() ||
+        tiler.CanTile(*node.layer, Dimensions::N)) {
+      continue;
+    }
+    return LogWarning("BMP failed: {} is not batch-tileable.", node.layer->GetKindName());
+  }
+  const Dimensions& input = graph.inputs[0]->shape;
+  if (input.empty() || input[0] <= 1) {
+    return LogWarning("BMP aborted: Input shape in batch dimension should be greater than 1.");
+  }
+  auto node = nodes.MakeSuperNode(0, 1, all.size() - 2);
+  const auto split = [](const Layer& layer, Axis axis) {
+    const uint32_t extent = layer.GetOutput()->shape[axis];
+    return CutToSize(extent, axis == Dimensions::N ? 1 : extent);
+  };
+  if (!node || !Agent::Plan(std::move(*node), split)) {
+    LogWarning("BMP failed: The given graph cannot be built as a single SuperNode.");
+  }
+}
+
+size_t NDFAgentV1::FindGroupEnd(llvm::ArrayRef<TLayer> layers, size_t first) const {
+  const Layer* layer = nodes.nodes[layers[first].first].layer;
+  if (layers[first].IsComposite() || !layer) return first;
+  const uint32_t length = model->GetFusionLength(*layer);
+  return length > 1 && first + length - 1 < layers.size() ? first + length - 1 : first;
+}
+
+void NDFAgentV1::PlanLayers(llvm::ArrayRef<TLayer> layers) {
+  // Every layer more brings a little where tiles don't overlap, and looking for it takes longer.
+  constexpr size_t kLongest = 100;
+  for (size_t i = 0; i < layers.size();) {
+    const size_t group = FindGroupEnd(layers, i);
+    size_t end = !layers[i].IsComposite() && group + 1 < layers.size()
+                     ? FindGroupEnd(layers, group + 1)
+                     : group;
+    auto best = EvaluateRun(layers[i], layers[end]);
+    if (!best || best->gain <= 0) {
+      PlanLayers(layers[i].children);
+      i = group + 1;
+      continue;
+    }
+    while (end + 1 < layers.size() && end - i < kLongest) {
+      const size_t next = FindGroupEnd(layers, end + 1);
+      auto longer = EvaluateRun(layers[i], layers[next]);
+      if (!longer || longer->gain <= best->gain) break;
+      best = std::move(longer);
+      end = next;
+    }
+    Plan(std::move(*best));
+    i = end + 1;
+  }
+}
+
+std::optional<AgentV1::Candidate> NDFAgentV1::EvaluateRun(const TLayer& first, const TLayer& last) {
+  const TNode& end = nodes.nodes[last.first];
+  if (last.IsComposite() || !end.layer || end.dominator == TNode::kNone ||
+      !HasSingleInput(*end.layer) || !AreWorthCutting(first.first, last.last) ||
+      (first.first != last.first && !HaveSmallSteps(first.first, last.first - 1))) {
+    return std::nullopt;
+  }
+  return Evaluate(nodes.nodes[first.first].dominator, first.first, last.last);
+}
+
+void LSAgentV1::PlanLayers(llvm::ArrayRef<TLayer> layers) {
+  constexpr size_t kLongest = 15;
+  for (size_t i = 0; i < layers.size();) {
+    if (layers[i].IsComposite()) {
+      if (i != 0) PlanBranches(layers[i - 1].last, layers[i]);
+      ++i;
+      continue;
+    }
+    size_t last = i;
+    while (last + 1 < layers.size() && last - i < kLongest &&
+           IsNextInChain(layers[last + 1], layers[last])) {
+      ++last;
+      if (!HaveSmallSteps(layers[last].first, layers[last].last)) break;
+    }
+    if (last - i > 1) {
+      auto candidate = Evaluate(layers[i].first, layers[i + 1].first, layers[last].last);
+      if (candidate && candidate->gain > 0) Plan(std::move(*candidate));
+    }
+    i = last + 1;
+  }
+}
+
+bool LSAgentV1::IsNextInChain(const TLayer& layer, const TLayer& previous) const {
+  return !layer.IsComposite() && nodes.nodes[previous.last].postDominator == layer.first &&
+         nodes.nodes[layer.first].dominator == previous.last &&
+         AreWorthCutting(layer.first, layer.last);
+}
+
+void LSAgentV1::PlanBranches(uint32_t head, const TLayer& branches) {
+  const llvm::ArrayRef<TLayer> layers(branches.children);
+  for (const TLayer& layer : layers) {
+    const bool isEnd = &layer == &layers.back();
+    if (layer.IsComposite() || !AreWorthCutting(layer.first, layer.last) ||
+        (!isEnd && !HaveSmallSteps(layer.first, layer.last))) {
+      return PlanLayers(layers.drop_back());
+    }
+  }
+  auto candidate = Evaluate(head, branches.first, branches.last);
+  if (candidate && candidate->gain > 0) Plan(std::move(*candidate));
+}
+
+void SMPAgentV1::Run() {
+  if (GetNumCores() == 1) return;
+  for (uint32_t i = 0; i < nodes.nodes.size();) {
+    const Layer* layer = nodes.nodes[i].layer;
+    uint32_t last = i;
+    if (layer && layer->GetNumOutputs() != 0 && nodes.nodes[i].dominator != TNode::kNone) {
+      const uint32_t length = std::max(model->GetFusionLength(*layer), 1u);
+      if (i + length <= nodes.nodes.size()) last = i + length - 1;
+      PlanGroup(i, last);
+    }
+    i = last + 1;
+  }
+}
+
+// Along C, or else along H.
+void SMPAgentV1::PlanGroup(uint32_t first, uint32_t last) {
+  constexpr uint32_t kGranule = 16;
+  auto node = nodes.MakeSuperNode(nodes.nodes[first].dominator, first, last);
+  if (!node) return;
+  const Dimensions& dims = node->members.back().layer->GetOutput()->shape;
+  const uint32_t cores = GetNumCores();
+  for (const Axis axis : {Dimensions::C, Dimensions::H}) {
+    if (!CanSplit(*node, axis)) continue;
+    const uint32_t granule =
+        axis == Dimensions::C ? kGranule : Tiler::GetTileStep(*nodes.nodes[first].layer, axis);
+    const Ranges tiles =
+        graphite::MakeRanges(graphite::SplitWithGranule(dims[axis], granule, cores));
+    if (tiles.size() == 1) continue;
+    Agent::Plan(std::move(*node), [&](const Layer& layer, Axis other) {
+      return other == axis ? tiles : Ranges{{0, layer.GetOutput()->shape[other]}};
+    });
+    return;
+  }
+}
+
+bool SMPAgentV1::CanSplit(const SuperNode& node, Axis axis) const {
+  constexpr uint32_t kSmall = 64;
+  return llvm::all_of(node.members, [&](const SuperNode::Member& member) {
+    const Layer& layer = *member.layer;
+    return HasSingleInput(layer) && tiler.CanTile(layer, axis) &&
+           layer.GetOutput()->shape[axis] > kSmall &&
+           !(layer.Is<qir::DepthwiseConv2DLayer>() && GetDepthMultiplier(layer) != 1);
+  });
+}
+
+}  // namespace quiren::zuna::V1_X

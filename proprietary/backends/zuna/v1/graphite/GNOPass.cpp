@@ -1,0 +1,63 @@
+#include "proprietary/backends/zuna/v1/graphite/GNOPass.h"
+
+#include "common/Log.h"
+#include "compiler/graphite/Graphian.h"
+#include "proprietary/backends/zuna/v1/graphite/AgentsV1.h"
+#include "proprietary/backends/zuna/v1/graphite/CostModelV1.h"
+#include "proprietary/backends/zuna/v1/graphite/TilerV1.h"
+#include "proprietary/backends/zuna/v1/tiling/TilingApi.h"
+
+namespace quiren::zuna::V1_X {
+namespace {
+
+constexpr uint32_t kChipBandwidth = 20'480;  // MB/s, as these plans reckon
+
+// The accelerator pads pictures at most one row or column more behind them than before.
+bool HasSoundPadding(const qir::Layer& layer) {
+  if (!layer.Is<qir::TransposeConv2DLayer, qir::TransposeConv2DVariant>()) return true;
+  const NNPadding& padding = layer.As<qir::Conv2DBase>()->padding;
+  return padding.top + 1 >= padding.bottom && padding.left + 1 >= padding.right;
+}
+
+qir::Tensor* CutWithLoad(qir::GraphBuilder& builder, qir::Tensor* source,
+                         const graphite::Box& part) {
+  qir::Shape shape = source->shape;
+  shape.SetDimensions({part[0].size, part[1].size, part[2].size, part[3].size});
+  const NNTesseract offset{part[0].begin, part[1].begin, part[2].begin, part[3].begin};
+  return builder.Create<qir::LoadLayer>(shape, source, NNTesseract{offset}, NNMultiplier{}, false)
+      ->GetOutput();
+}
+
+}  // namespace
+
+GNOPass::GNOPass(compiler::TargetId::Kind target, const CompilerOptions& options)
+    : compiler::graphite::GNOPass(options), target_(target), options_(options) {}
+
+std::unique_ptr<graphite::Agent> GNOPass::MakeAgent(
+    const std::string& name, const graphite::Agent::Surroundings& surroundings) const {
+  return AgentV1::Create(name, surroundings);
+}
+
+bool GNOPass::TileAndFuse(qir::Graph& graph, const std::string& agentName) {
+  const Tiler tiler(graph.GetContext());
+  CostModel model(target_, options_, kChipBandwidth);
+  const graphite::Orders noOrders;
+  const auto agent = MakeAgent(agentName, {graph, tiler, options_, noOrders, &model});
+  if (!agent) {
+    LogError("No match type of Agent: {}", agentName);
+    return false;
+  }
+  agent->Run();
+  const qir::SupportQuery isSupported = [&](const qir::Graph& layers) {
+    std::vector<bool> verdicts;
+    for (const qir::Layer& layer : layers) {
+      verdicts.push_back(HasSoundPadding(layer) && TilingApiQuery(target_, options_, layer));
+    }
+    return verdicts;
+  };
+  int64_t branch = 0;
+  graphite::Graphian(graph, tiler, isSupported, branch, CutWithLoad).Run(agent->plans);
+  return true;
+}
+
+}  // namespace quiren::zuna::V1_X

@@ -1,0 +1,93 @@
+#include "proprietary/backends/zuna/v1/graphite/TilerV1.h"
+
+#include <llvm/Support/MathExtras.h>
+
+namespace quiren::zuna::V1_X {
+
+using graphite::Window;
+using qir::Dimensions;
+using qir::Layer;
+
+namespace {
+
+// How many rows or columns of the larger picture one of the smaller one stands for.
+struct Scale {
+  Scale(const Layer& resize, graphite::Axis axis) {
+    const uint32_t from = resize.GetInput(0)->shape[axis], to = resize.GetOutput()->shape[axis];
+    const uint32_t corner = resize.As<qir::ResizeLayer>()->alignCorners;
+    const uint32_t large = std::max(from, to) - corner, small = std::min(from, to) - corner;
+    grows = to > from;
+    factor = small == 0 ? 1 : large / small;
+    isWhole = small != 0 && large % small == 0;
+  }
+
+  bool grows, isWhole;
+  uint32_t factor;
+};
+
+bool CanCutTransposed(const Layer& layer, graphite::Axis axis) {
+  const std::optional<Window> window = graphite::GetWindow(layer, axis);
+  if (!window) return true;
+  // What is left out behind the last pixel, as the accelerator counts it: from the window's end.
+  const uint32_t after =
+      layer.Is<qir::TransposeConv2DVariant>() ? window->reach - 1 - window->after : window->after;
+  return window->stride > 1 && window->reach >= window->stride && after < window->stride;
+}
+
+}  // namespace
+
+bool Tiler::CanCutKind(const Layer& layer, Axis axis) const {
+  using namespace qir;  // NOLINT: thirty kinds
+  if (layer.Is<TransposeConv2DLayer, TransposeConv2DVariant>()) {
+    return CanCutTransposed(layer, axis);
+  }
+  if (!graphite::Tiler::CanCutKind(layer, axis)) return false;
+  if (layer.Is<ReLULayer, ReLU1Layer, ReLU6Layer, SigmoidLayer, TanhLayer, PReluLayer, AbsLayer,
+               Pool2DBase, Conv2DLayer, DepthwiseConv2DLayer, ChannelWiseAddLayer,
+               ChannelWiseMulLayer, ConcatLayer>()) {
+    return true;
+  }
+  if (layer.Is<ElementWiseBase>()) {
+    return layer.GetInput(0)->IsOpResult() && layer.GetInput(1)->IsOpResult();
+  }
+  if (layer.Is<ResizeLayer>()) {
+    return axis == Dimensions::N || axis == Dimensions::C || Scale(layer, axis).isWhole;
+  }
+  return axis == Dimensions::N && layer.Is<EluLayer, NegLayer, DepthToSpaceLayer, SpaceToDepthLayer,
+                                           LoadLayer, ReshapeLayer, TransposeLayer>();
+}
+
+uint32_t Tiler::GetTileStep(const Layer& layer, Axis axis) {
+  if (layer.Is<qir::ResizeLayer>()) return Scale(layer, axis).factor;
+  const std::optional<Window> window = graphite::GetWindow(layer, axis);
+  return window && window->isTransposed ? window->stride : 1;
+}
+
+// Whole multiples of what one pixel becomes, and the one behind that, which the last ones lean on.
+graphite::Range Tiler::GetComputed(const Layer& layer, Axis axis, Range result) const {
+  const auto* resize = layer.As<qir::ResizeLayer>();
+  if (!resize || axis == Dimensions::N || axis == Dimensions::C) {
+    return graphite::Tiler::GetComputed(layer, axis, result);
+  }
+  const Scale scale(layer, axis);
+  if (!scale.grows || result.size == layer.GetOutput()->shape[axis]) return result;
+  const uint32_t pixels = layer.GetInput(0)->shape[axis], factor = scale.factor;
+  const uint32_t first = result.begin / factor;
+  const uint32_t end = std::min((result.GetEnd() - 1) / factor + 2, pixels);
+  const uint32_t size = (end - first) * factor;
+  return {first * factor, resize->alignCorners ? size - factor + 1 : size};
+}
+
+graphite::Range Tiler::ReadResize(const qir::ResizeLayer& layer, Axis axis, Range result) const {
+  const Scale scale(layer, axis);
+  const uint32_t factor = scale.factor;
+  if (!scale.grows) {
+    const uint32_t size =
+        layer.alignCorners ? (result.size - 1) * factor + 1 : result.size * factor;
+    return {result.begin * factor, size};
+  }
+  return {result.begin / factor,
+          layer.alignCorners ? (result.size - 1) / factor + 1 : result.size / factor};
+}
+
+}  // namespace quiren::zuna::V1_X

@@ -1,0 +1,155 @@
+#include <llvm/ADT/STLExtras.h>
+#include <llvm/Support/MathExtras.h>
+
+#include <algorithm>
+
+#include "common/Log.h"
+#include "common/SlotBitmap.h"
+#include "proprietary/backends/zuna/v1/multicore/Remappers.h"
+
+namespace quiren::zuna::V1_X::multicore {
+namespace {
+
+constexpr uint32_t kSlotSize = 512;
+
+class BitmapRemapper {
+ public:
+  BitmapRemapper(const CommandStream& stream, const Partition& partition, dla::MemoryMap& map)
+      : stream_(stream),
+        partition_(partition),
+        map_(map),
+        uses_(FindUses(stream, partition, map.mObjectMap.size())),
+        l1Buffer_(FindLargestL1Buffer(map)),
+        newBuffers_(map.mBufferMap.size()),
+        isPlaced_(map.mObjectMap.size()) {
+    FindReleases();
+    for (const size_t buffer : FindTemporaryBuffers(map)) unused_.push_back({buffer, {0, 0}});
+  }
+
+  void Run() {
+    for (uint32_t core = 0; core < 2; ++core) PlaceWritten(core);
+  }
+
+ private:
+  // From which place on each core an object is certainly out of use; ObjectUse::kNever when a core
+  // isn't told.
+  using Release = std::array<uint32_t, 2>;
+  struct Buffer {
+    uint64_t index;
+    Release release;  // of what it held last
+  };
+
+  // The other core has finished when it sends the first signal behind its last use.
+  void FindReleases() {
+    releases_.resize(uses_.size());
+    for (uint32_t core = 0; core < 2; ++core) {
+      const Core& other = partition_[1 - core];
+      std::vector<uint32_t> told(other.size() + 1, ObjectUse::kNever);  // by place on the other one
+      int wait = partition_[core].waits.find_last();
+      for (uint32_t place = other.size(); place-- > 0;) {
+        told[place] = told[place + 1];
+        if (!other.signals.test(place)) continue;
+        told[place] = wait;
+        wait = partition_[core].waits.find_prev(wait);
+      }
+      for (size_t object = 0; object < uses_.size(); ++object) {
+        const uint32_t otherEnd = uses_[object][1 - core].end;
+        releases_[object][core] =
+            std::max(uses_[object][core].end, otherEnd == 0 ? 0 : told[otherEnd - 1]);
+      }
+    }
+  }
+
+  // What this core writes first, or alone. Half of L1 is its own.
+  void PlaceWritten(uint32_t core) {
+    const uint64_t l1Size = l1Buffer_ ? map_.mBufferMap[*l1Buffer_].targetSize : 0;
+    SlotBitmap slots(static_cast<uint32_t>(std::min<uint64_t>(l1Size, ~0u) / 2 / kSlotSize));
+    const uint64_t l1Begin = uint64_t{core} * slots.size() * kSlotSize;
+    const auto countSlots = [](const dla::MemoryObject& object) {
+      return static_cast<uint32_t>(
+          std::min<uint64_t>(llvm::divideCeil(object.objSize, kSlotSize), SlotBitmap::kNone));
+    };
+
+    std::vector<Buffer> freed;
+    const uint32_t size = partition_[core].size();
+    std::vector<std::vector<uint32_t>> released(size);  // tensors by place
+    for (uint32_t place = 0; place < size; ++place) {
+      for (const uint32_t tensor : released[place]) {
+        const dla::MemoryObject& object = map_.mObjectMap[tensor];
+        if (object.bufferIdx == l1Buffer_) {
+          slots.ToggleRange((object.offsetInBuffer - l1Begin) / kSlotSize, countSlots(object));
+        } else {
+          freed.push_back({object.bufferIdx, releases_[tensor]});
+        }
+      }
+      for (const uint32_t tensor : stream_.accesses[partition_[core].commands[place]].writes) {
+        if (!IsTemporary(map_, tensor) || isPlaced_[tensor]) continue;
+        isPlaced_[tensor] = true;
+        dla::MemoryObject& object = map_.mObjectMap[tensor];
+        const bool hasOneWriter = uses_[tensor][1 - core].firstWrite == ObjectUse::kNever;
+        const uint32_t slot =
+            hasOneWriter ? slots.FindBestRun(countSlots(object)) : SlotBitmap::kNone;
+        if (slot != SlotBitmap::kNone) {
+          object.bufferIdx = *l1Buffer_;
+          object.offsetInBuffer = l1Begin + uint64_t{slot} * kSlotSize;
+        } else {
+          object.bufferIdx = TakeBuffer(tensor, freed);
+          object.offsetInBuffer = 0;
+        }
+        const uint32_t release = releases_[tensor][core];
+        if (release < size) released[release].push_back(tensor);
+      }
+    }
+  }
+
+  // The result's own buffers go first; they can't grow.
+  size_t TakeBuffer(uint32_t tensor, std::vector<Buffer>& freed) {
+    const uint64_t size = map_.mObjectMap[tensor].objSize;
+    std::optional<size_t> buffer = TakeBestFit(freed, tensor, false);
+    if (!buffer) buffer = TakeBestFit(unused_, tensor, false);
+    if (!buffer) buffer = TakeBestFit(freed, tensor, true);
+    if (!buffer) buffer = AddTemporaryBuffer(map_, size);
+    uint64_t& bufferSize = map_.mBufferMap[*buffer].targetSize;
+    bufferSize = std::max(bufferSize, size);
+    return *buffer;
+  }
+
+  std::optional<size_t> TakeBestFit(std::vector<Buffer>& buffers, uint32_t tensor, bool isNew) {
+    const uint64_t size = map_.mObjectMap[tensor].objSize;
+    const auto getDistance = [&](const Buffer& buffer) {
+      return llvm::AbsoluteDifference(size, map_.mBufferMap[buffer.index].targetSize);
+    };
+    auto best = buffers.end();
+    for (auto buffer = buffers.begin(); buffer != buffers.end(); ++buffer) {
+      if (isNew != (buffer->index >= newBuffers_)) continue;
+      if (!isNew && map_.mBufferMap[buffer->index].targetSize < size) continue;
+      // The other core may write the tensor, too.
+      const auto& [first, second] = uses_[tensor];
+      if (buffer->release[0] > first.firstWrite || buffer->release[1] > second.firstWrite) continue;
+      if (best == buffers.end() || getDistance(*buffer) < getDistance(*best)) best = buffer;
+    }
+    if (best == buffers.end()) return std::nullopt;
+    const size_t index = best->index;
+    buffers.erase(best);
+    return index;
+  }
+
+  const CommandStream& stream_;
+  const Partition& partition_;
+  dla::MemoryMap& map_;
+  const std::vector<std::array<ObjectUse, 2>> uses_;
+  const std::optional<size_t> l1Buffer_;
+  const size_t newBuffers_;  // the first of them
+  std::vector<bool> isPlaced_;
+  std::vector<Release> releases_;  // by object
+  std::vector<Buffer> unused_;     // of the result's own
+};
+
+}  // namespace
+
+void RemapBitmap(const CommandStream& stream, const Partition& partition, dla::MemoryMap& map) {
+  LogInfo("Enable Experimental Feature BitmapRemapper.");
+  BitmapRemapper(stream, partition, map).Run();
+}
+
+}  // namespace quiren::zuna::V1_X::multicore

@@ -1,0 +1,60 @@
+#include "proprietary/backends/zuna/v1/multicore/CommandStream.h"
+
+#include <llvm/ADT/STLExtras.h>
+
+#include <cstring>
+
+namespace quiren::zuna::V1_X::multicore {
+namespace {
+
+using zuna1::CommandRecord;
+using zuna1::Field;
+
+constexpr Field kReadFields[] = {Field::inputAddress, Field::filterAddress,
+                                 Field::convolvedSecondAddress, Field::factorsAddress};
+
+bool HasWholeGroups(const CommandStream& stream) {
+  for (uint32_t i = 0; i < stream.size(); i += stream.GroupSize(i)) {
+    if (stream.GroupSize(i) == 1) continue;
+    if (i + 1 == stream.size() || stream.GroupSize(i + 1) != 1) return false;
+  }
+  return true;
+}
+
+template <typename List>
+void AddOnce(List& list, uint32_t object) {
+  if (!llvm::is_contained(list, object)) list.push_back(object);
+}
+
+}  // namespace
+
+std::optional<CommandStream> ReadCommandStream(std::span<const uint8_t> code,
+                                               const dla::BindingList& bindings,
+                                               const dla::MemoryMap& map) {
+  if (code.empty() || code.size() % sizeof(CommandRecord) != 0) return std::nullopt;
+  CommandStream stream;
+  stream.commands.resize(code.size() / sizeof(CommandRecord));
+  std::memcpy(stream.commands.data(), code.data(), code.size());
+  if (!HasWholeGroups(stream)) return std::nullopt;
+
+  const auto hasBuffer = [&map](const dla::MemoryObject& object) {
+    return object.bufferIdx < map.mBufferMap.size();
+  };
+  if (!llvm::all_of(map.mObjectMap, hasBuffer)) return std::nullopt;
+  stream.accesses.resize(stream.size());
+  for (const dla::Binding& binding : bindings.mBindings) {
+    const dla::MemoryObject* object = map.FindObject(binding.mObjId);
+    if (binding.End() > code.size() || !object) return std::nullopt;
+    const auto position = static_cast<uint32_t>(object - map.mObjectMap.data());
+    uint32_t command = binding.mOffset / sizeof(CommandRecord);
+    const uint32_t field = binding.mOffset % sizeof(CommandRecord);
+    if (!stream.StartsGroup(command)) --command;
+    Accesses& accesses = stream.accesses[command];
+    if (field == ByteOffset(Field::outputAddress)) AddOnce(accesses.writes, position);
+    const auto isField = [field](Field known) { return field == ByteOffset(known); };
+    if (llvm::any_of(kReadFields, isField)) AddOnce(accesses.reads, position);
+  }
+  return stream;
+}
+
+}  // namespace quiren::zuna::V1_X::multicore

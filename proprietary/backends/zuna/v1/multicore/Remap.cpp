@@ -1,0 +1,63 @@
+#include "proprietary/backends/zuna/v1/multicore/Remap.h"
+
+#include <llvm/ADT/STLExtras.h>
+
+#include "common/TuningKeys.h"
+#include "proprietary/backends/zuna/v1/multicore/Remappers.h"
+
+namespace quiren::zuna::V1_X::multicore {
+namespace {
+
+struct Schedule {
+  Dependencies dependencies;
+  std::vector<uint32_t> splitPoints;
+};
+
+// Nothing for one that doesn't belong to this code.
+std::optional<Schedule> Load(const MultiCoreSchedule& stored, const CommandStream& stream) {
+  std::optional<Dependencies> dependencies = LoadDependencies(stored, stream.size());
+  const auto exists = [&](uint32_t point) { return point < stream.size(); };
+  if (!dependencies || !llvm::all_of(stored.splitPoints, exists)) return std::nullopt;
+  return Schedule{std::move(*dependencies), stored.splitPoints};
+}
+
+Schedule Find(const CommandStream& stream) {
+  Schedule schedule{FindDependencies(stream), {}};
+  schedule.splitPoints = FindSplitPoints(schedule.dependencies, 2);
+  return schedule;
+}
+
+}  // namespace
+
+Strategy GetStrategy() {
+  if (tuning::kEnableIntervalColoringRemapper.Get()) return Strategy::kIntervalColoring;
+  return tuning::kEnableBitmapRemapper.Get() ? Strategy::kBitmap : Strategy::kDefault;
+}
+
+std::optional<TwoCoreCode> Remap(std::span<const uint8_t> code, const dla::BindingList& bindings,
+                                 const dla::MemoryMap& map, const MultiCoreSchedule* stored,
+                                 Strategy strategy) {
+  const std::optional<CommandStream> stream = ReadCommandStream(code, bindings, map);
+  if (!stream || !CanUseTwoCores(map)) return std::nullopt;
+  std::optional<Schedule> schedule;
+  if (stored) schedule = Load(*stored, *stream);
+  if (!schedule) schedule = Find(*stream);
+  Partition partition = Split(*stream, schedule->dependencies, schedule->splitPoints);
+  if (partition[0].size() == 0 || partition[1].size() == 0) return std::nullopt;
+
+  dla::MemoryMap newMap = map;
+  if (strategy == Strategy::kBitmap) {
+    RemapBitmap(*stream, partition, newMap);
+  } else if (strategy == Strategy::kIntervalColoring && stored) {
+    ci::TensorTransferMap transfers;
+    for (const auto& [id, transfer] : stored->tensorTransfers.mTransfers) {
+      transfers[id] = {transfer.mFirst, transfer.mSecond};
+    }
+    RemapIntervalColoring(*stream, partition, transfers, newMap);
+  } else {
+    RemapDefault(*stream, partition, newMap);
+  }
+  return MakeCode(*stream, partition, bindings, std::move(newMap));
+}
+
+}  // namespace quiren::zuna::V1_X::multicore

@@ -1,0 +1,86 @@
+#include "proprietary/backends/zuna/v1/passes/Pipeline.h"
+
+#include "common/HwConfig.h"
+#include "compiler/ConstantFoldingPass.h"
+#include "proprietary/backends/zuna/OutputStage.h"
+#include "proprietary/backends/zuna/Pooling.h"
+#include "proprietary/backends/zuna/v1/ci/LowerQirToCommandInfoPass.h"
+#include "proprietary/backends/zuna/v1/graphite/GNOPass.h"
+#include "proprietary/backends/zuna/v1/tiling/TilingApi.h"
+#include "qir/passes/Passes.h"
+
+namespace quiren::zuna::V1_X {
+namespace {
+
+using compiler::ConstantFoldingPass;
+using compiler::TargetId;
+
+bool IsGlobalPooling(const qir::Layer& layer) {
+  if (const auto* custom = layer.As<qir::BackendCustomLayer>()) {
+    return IsCustomPoolingLayer(*custom);
+  }
+  const auto* pool = layer.As<qir::Pool2DBase>();
+  return pool && IsSupportedGlobalPool2D(*pool, PoolWindowLimits);
+}
+
+}  // namespace
+
+qir::PassPipeline MakeQirPipeline(TargetId::Kind target, const CompilerOptions& options) {
+  const PassSettings settings{target, options, MakeBufferQuestions(target, options)};
+  const bool isZuna2 = target >= TargetId::ZUNA_2_0;
+  qir::PassPipeline pipeline{.name = "ZUNA QIR Passes", .passes = {}};
+
+  pipeline.Add<qir::MergeRequantizeIntoEwePass>();
+  pipeline.Add<qir::MergeQuantizationRelatedOpsIntoConvPass>(target, MakeOutputStage(target));
+  pipeline.Add<RequantizationPass>(target);
+  pipeline.Add<ConstantFoldingPass>();
+  pipeline.Add<CanonicalizeGraphPass>(settings);
+  pipeline.Add<ConstantFoldingPass>();
+  pipeline.Add<qir::NormalizeShapePass>();
+  pipeline.Add<qir::SimplifyGraphPass>();
+  pipeline.Add<qir::QuantizationPass>(target);
+  pipeline.Add<qir::DequantizationPass>(target);
+  pipeline.Add<RequantizationPass>(target);
+  if (options.trimIOAlignment && llvm::is_contained(options.targets, TargetId::EDMA_2_0)) {
+    pipeline.Add<InsertDummyConv2DAtIOPass>(settings);
+  }
+  pipeline.Add<ConstantFoldingPass>();
+  pipeline.Add<CanonicalizeGraphPass>(settings);
+  pipeline.Add<qir::LegalizeWeightPass>();
+  pipeline.Add<DWConv2DDynamicWeightRepackPass>(target);
+  pipeline.Add<FCLikeConv2DToFCPass>(settings);
+  if (isZuna2 && (HwConfig::HasZuna20() || HwConfig::HasZuna21())) {
+    pipeline.Add<Conv2DDynamicWeightRepackPass>();
+  }
+  if (target == TargetId::ZUNA_1_5 && HwConfig::HasZuna15()) {
+    pipeline.Add<FCActZeroSkippingWorkaroundPass>();
+  }
+  pipeline.Add<qir::ReshapeHeightAndWidthPass>(IsGlobalPooling);
+  pipeline.Add<qir::SimplifyGraphPass>();
+  if (target != TargetId::ZUNA_2_1 && !compiler::graphite::GetAgentNames(options).empty()) {
+    pipeline.Add<GNOPass>(target, options);
+  }
+  if (options.softwareDeconv) pipeline.Add<TransposeConvPass>(settings.questions);
+  pipeline.Add<CanonicalizeGraphPass>(settings);
+  pipeline.Add<qir::LinearizeGraphPass>();
+  pipeline.Add<BaselineOperationFusionPass>(settings);
+  if (options.deadCodeElimination) pipeline.Add<qir::DeadCodeEliminationPass>();
+  pipeline.Add<qir::NormalizeShapePass>();
+  pipeline.Add<qir::SimplifyGraphPass>();
+  pipeline.Add<InsertPitchBridgingLayersPass>(settings);
+  pipeline.Add<LoadFusionPass>();
+  pipeline.Add<qir::LegalizeGraphPass<qir::LoadLayer>>();
+  pipeline.Add<ci::LowerQirToCommandInfoPass>(target);
+  return pipeline;
+}
+
+std::unordered_set<const qir::Layer*> FindDummyLayers(const qir::PassList& completed) {
+  std::unordered_set<const qir::Layer*> result;
+  for (const auto& pass : completed) {
+    const auto* inserted = dynamic_cast<const DummyLayerPass*>(pass.get());
+    if (inserted) result.insert(inserted->dummies.begin(), inserted->dummies.end());
+  }
+  return result;
+}
+
+}  // namespace quiren::zuna::V1_X

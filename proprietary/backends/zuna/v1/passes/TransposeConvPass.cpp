@@ -1,0 +1,21 @@
+#include "proprietary/backends/zuna/legalization/TransposedConvolution.h"
+#include "proprietary/backends/zuna/v1/passes/Passes.h"
+#include "qir/Graph.h"
+
+namespace quiren::zuna::V1_X {
+
+bool TransposeConvPass::Run(qir::Graph& graph) {
+  for (auto position = graph.begin(); position != graph.end();) {
+    qir::Layer& layer = *position++;
+    const auto* variant = layer.As<qir::TransposeConv2DVariant>();
+    if (!variant || !CanDecomposeTransposeConv2DVariant(*variant)) continue;
+    qir::LayerList layers =
+        DecomposeTransposeConv2DVariant(graph.GetContext(), *variant, questions);
+    if (layers.empty()) continue;
+    ReplaceLayerWith(layer, layers, layers.back().GetOutput(), /*copyAnnotations=*/false);
+    graph.Erase(&layer);
+  }
+  return true;
+}
+
+}  // namespace quiren::zuna::V1_X

@@ -1,0 +1,156 @@
+#include <algorithm>
+#include <cmath>
+
+#include "common/Arithmetic.h"
+#include "proprietary/backends/zuna/OperandLimits.h"
+#include "proprietary/backends/zuna/QuantizedMultiplier.h"
+#include "proprietary/backends/zuna/legalization/Constants.h"
+#include "proprietary/backends/zuna/v1/support/Rules.h"
+
+// Functions of one or two operands, and conversions between types.
+
+namespace quiren::zuna::V1_X {
+
+using namespace qir;
+using compiler::TargetId;
+
+namespace {
+
+// Whether the element-wise stage can hold the factors that bring the operands of a sum to one
+// scale, or a product to that of its result.
+bool AreScalesSupported(const Shape& a, const Shape& b, const Shape& result, bool isProduct) {
+  if (IsFloat(a.type)) return true;
+  constexpr int32_t kMostShift = 31;
+  const bool isByte = GetDataTypeSize(a.type) == 1;
+  if (isProduct) {
+    const int32_t leastShift = isByte ? 19 : 31;
+    const double factor = double{a.GetScale()} * b.GetScale() / result.GetScale();
+    const QuantizedMultiplier quantized = QuantizeMultiplier(factor, leastShift);
+    return quantized.multiplier != 0 && quantized.shift <= leastShift + kMostShift;
+  }
+  const int32_t leastShift = isByte ? 11 : 19;
+  const auto first = QuantizeMultiplier(a.GetScale() / result.GetScale(), leastShift);
+  const auto second = QuantizeMultiplier(b.GetScale() / result.GetScale(), leastShift);
+  return first.multiplier != 0 && second.multiplier != 0 &&
+         std::min(first.shift, second.shift) <= leastShift + kMostShift &&
+         std::abs(first.shift - second.shift) <= kMostShift;
+}
+
+void CheckScales(const Shape& a, const Shape& b, LayerReport& report, bool isProduct = false) {
+  report.Need(AreScalesSupported(a, b, report.out, isProduct),
+              "Quantization scale settings violate ZUNA constraint.");
+}
+
+// What most of these layers need.
+void CheckElements(LayerReport& report) {
+  report.NeedSameBitWidth();
+  report.NeedBatchBelow256(report.layer.GetInput(0));
+}
+
+void CheckNotPerChannel(const Layer& layer, LayerReport& report) {
+  report.Need(!layer.GetInput(0)->shape.IsPerChannelQuantized(),
+              "{} doesn't support per channel quantized input", layer.GetKindName());
+}
+
+}  // namespace
+
+void Check(const ActivationBase&, LayerReport& report) { CheckElements(report); }
+
+void Check(const TanhLayer&, LayerReport& report) {
+  CheckElements(report);
+  const auto getScale = [](const Shape& shape) {
+    return shape.IsQuantized() ? shape.GetScale() : 1.0f;
+  };
+  report.Need(getScale(report.in) / getScale(report.out) <= 842.0f,
+              "The output scales of TanH is too small. (inScale / outScale) should < 842");
+}
+
+void Check(const ClipLayer&, LayerReport& report) {
+  CheckElements(report);
+  report.Need(report.in == report.out, "input1 and output should have same zero-point and scale.");
+}
+
+void Check(const EluLayer& layer, LayerReport& report) {
+  report.NeedBatchBelow256(layer.GetInput(0));
+  report.Need(layer.alpha == 1.0f, "Alpha should be 1.0");
+}
+
+void Check(const PReluLayer& layer, LayerReport& report) {
+  CheckElements(report);
+  report.Need(report.out.type == report.in.type, "input and output should have the same data type");
+  const Tensor& alpha = *layer.GetInput(1);
+  report.Need(alpha.IsConstant(), "alpha should be a constant tensor");
+  report.Need(HasSingleElement(alpha.shape) || alpha.shape.GetNumElements64() == alpha.shape.Back(),
+              "the size of alpha should be equal to its channel size");
+}
+
+void Check(const UnaryMathBase& layer, LayerReport& report) {
+  if (layer.Is<ExpLayer, RecipLayer, SqrtLayer, RSqrtLayer>() &&
+      !report.Need(report.target >= TargetId::ZUNA_2_0, "Only supported by ZUNA 2.0 and later")) {
+    return;
+  }
+  if (!layer.Is<RSqrtLayer>()) report.NeedSameBitWidth();
+  report.NeedBatchBelow256(layer.GetInput(0));
+}
+
+void Check(const PowLayer& layer, LayerReport& report) {
+  report.NeedBatchBelow256(layer.GetInput(0));
+  const Constant* constant = AsConstant(layer.GetInput(1));
+  const auto exponents = constant ? ReadNumbers(*constant) : std::nullopt;
+  if (!report.Need(exponents.has_value(), "ZUNA only supports constant exponent in Pow layer.")) {
+    return;
+  }
+  const float exponent = exponents->front();
+  report.Need(std::trunc(exponent) == exponent, "ZUNA only accepts integer exponent.");
+  const auto whole = SaturatingCast<int32_t>(exponent);
+  report.Need(whole >= 0 || report.target >= TargetId::ZUNA_2_0,
+              "Cannot support exp < 0. Now got {}", whole);
+}
+
+void Check(const ChannelWiseBase& layer, LayerReport& report) {
+  CheckElements(report);
+  if (layer.Is<ChannelWiseAddLayer>()) {
+    CheckScales(report.in, layer.GetInput(1)->shape, report);
+  }
+}
+
+void Check(const ElementWiseBase& layer, LayerReport& report) {
+  const Tensor &first = *layer.GetFirstInput(), &second = *layer.GetSecondInput();
+  report.NeedSameBitWidth();
+  report.NeedBatchBelow256({&first, &second});
+  if (layer.Is<ElementWiseDivLayer>()) {
+    report.Need(report.target >= TargetId::ZUNA_2_0 || second.IsConstant(),
+                "input2 should be a constant tensor");
+    report.Need(IsDivisorSupported(layer), "Invalid 2nd constant input for Div");
+  } else if (!layer.Is<ElementWiseMaxLayer, ElementWiseMinLayer>()) {
+    CheckScales(first.shape, second.shape, report, layer.Is<ElementWiseMulLayer>());
+  }
+  report.Need(GetBroadcastMultiples(first.shape, second.shape) ||
+                  GetBroadcastMultiples(second.shape, first.shape),
+              "Dimensions of input1 and input2 should be equal or compatible.");
+}
+
+void Check(const CastLayer& layer, LayerReport& report) {
+  report.NeedBatchBelow256(layer.GetInput(0));
+  report.Need(!IsFloat(report.in.type), "Cannot convert from floating-point type");
+  report.Need(!IsFloat(report.out.type), "Cannot convert to floating-point type");
+  report.Need(GetDataTypeSize(report.in.type) == GetDataTypeSize(report.out.type),
+              "Cannot convert between types with different sizes");
+}
+
+void Check(const StoreLayer&, LayerReport& report) {
+  report.NeedSameBitWidth();
+  report.NeedBatchBelow256({});
+}
+
+void CheckAlways(const DequantizeLayer& layer, LayerReport& report) {
+  CheckNotPerChannel(layer, report);
+}
+
+void CheckAlways(const RequantizeLayer& layer, LayerReport& report) {
+  CheckNotPerChannel(layer, report);
+  report.Need(!ChangesSign(layer),
+              "RequantizeLayer doesn't support UInt8 -> Int8, or Int8 -> UInt8");
+}
+
+}  // namespace quiren::zuna::V1_X

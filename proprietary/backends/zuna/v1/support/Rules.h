@@ -1,0 +1,76 @@
+#pragma once
+
+#include "proprietary/backends/zuna/support/SharedRules.h"
+#include "proprietary/backends/zuna/v1/support/LayerReport.h"
+
+// What layers of each kind, or of a family, must keep besides the rules of all layers. The closest
+// one is taken. They run only while nothing is against the layer.
+
+namespace quiren::zuna::V1_X {
+
+inline void Check(const qir::Layer&, LayerReport&) {}
+
+// ConvolutionRules.cpp
+void Check(const qir::Conv2DLayer& layer, LayerReport& report);
+void Check(const qir::DepthwiseConv2DLayer& layer, LayerReport& report);
+void Check(const qir::GroupConv2DLayer& layer, LayerReport& report);
+void Check(const qir::TransposeConv2DLayer& layer, LayerReport& report);
+void Check(const qir::Conv3DLayer& layer, LayerReport& report);
+void Check(const qir::FullyConnectedLayer& layer, LayerReport& report);
+void Check(const qir::QLSTMLayer& layer, LayerReport& report);
+
+// PoolRules.cpp
+void Check(const qir::Pool2DBase& layer, LayerReport& report);
+void Check(const qir::L2Pool2DLayer& layer, LayerReport& report);
+void Check(const qir::Pool3DBase& layer, LayerReport& report);
+void Check(const qir::ReduceBase& layer, LayerReport& report);
+void Check(const qir::MeanLayer& layer, LayerReport& report);
+void Check(const qir::SoftMaxLayer& layer, LayerReport& report);
+void Check(const qir::LayerNormLayer& layer, LayerReport& report);
+void Check(const qir::InstanceNormLayer& layer, LayerReport& report);
+
+// ElementWiseRules.cpp
+void Check(const qir::ActivationBase& layer, LayerReport& report);
+void Check(const qir::TanhLayer& layer, LayerReport& report);
+void Check(const qir::ClipLayer& layer, LayerReport& report);
+void Check(const qir::EluLayer& layer, LayerReport& report);
+void Check(const qir::PReluLayer& layer, LayerReport& report);
+void Check(const qir::UnaryMathBase& layer, LayerReport& report);
+void Check(const qir::PowLayer& layer, LayerReport& report);
+void Check(const qir::ChannelWiseBase& layer, LayerReport& report);
+void Check(const qir::ElementWiseBase& layer, LayerReport& report);
+void Check(const qir::CastLayer& layer, LayerReport& report);
+void Check(const qir::StoreLayer& layer, LayerReport& report);
+
+// MovementRules.cpp
+void Check(const qir::ConcatLayer& layer, LayerReport& report);
+void Check(const qir::SplitLayer& layer, LayerReport& report);
+void Check(const qir::PadLayer& layer, LayerReport& report);
+void Check(const qir::MirrorPadLayer& layer, LayerReport& report);
+void Check(const qir::SliceLayer& layer, LayerReport& report);
+void Check(const qir::StridedSliceLayer& layer, LayerReport& report);
+void Check(const qir::PackLayer& layer, LayerReport& report);
+void Check(const qir::UnpackLayer& layer, LayerReport& report);
+void Check(const qir::TileLayer& layer, LayerReport& report);
+void Check(const qir::ReverseLayer& layer, LayerReport& report);
+void Check(const qir::SpaceToBatchLayer& layer, LayerReport& report);
+void Check(const qir::SpaceToDepthLayer& layer, LayerReport& report);
+void Check(const qir::DepthToSpaceLayer& layer, LayerReport& report);
+void Check(const qir::ReshapeLayer& layer, LayerReport& report);
+void Check(const qir::TransposeLayer& layer, LayerReport& report);
+void Check(const qir::ResizeLayer& layer, LayerReport& report);
+void Check(const qir::CropAndResizeLayer& layer, LayerReport& report);
+
+// From one of the asymmetric 8-bit types to the other.
+inline bool ChangesSign(const qir::RequantizeLayer& layer) {
+  const qir::DataType from = layer.GetInput(0)->shape.type, to = layer.GetOutput()->shape.type;
+  return from != to && GetDataTypeSize(from) == 1 && GetDataTypeSize(to) == 1 &&
+         IsAsymmetric(from) && IsAsymmetric(to);
+}
+
+// Conversions say what is against them whatever else is.
+inline void CheckAlways(const qir::Layer&, LayerReport&) {}
+void CheckAlways(const qir::DequantizeLayer& layer, LayerReport& report);
+void CheckAlways(const qir::RequantizeLayer& layer, LayerReport& report);
+
+}  // namespace quiren::zuna::V1_X

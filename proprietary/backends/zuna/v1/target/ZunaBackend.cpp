@@ -1,0 +1,131 @@
+#include "proprietary/backends/zuna/v1/target/ZunaBackend.h"
+
+#include "common/HwConfig.h"
+#include "common/Log.h"
+#include "compiler/EmissionProgress.h"
+#include "compiler/allocator/BufferMapping.h"
+#include "proprietary/backends/zuna/CommandBuffer.h"
+#include "proprietary/backends/zuna/support/SupportedTypes.h"
+#include "proprietary/backends/zuna/v1/ci/LowerQirToCommandInfoPass.h"
+#include "proprietary/backends/zuna/v1/encoding/CommandEncoder.h"
+#include "proprietary/backends/zuna/v1/graphite/CostModelV1.h"
+#include "proprietary/backends/zuna/v1/multicore/SplitCode.h"
+#include "proprietary/backends/zuna/v1/passes/Pipeline.h"
+#include "proprietary/backends/zuna/v1/support/ZunaSupportChecker.h"
+#include "proprietary/backends/zuna/v1/target/CommandRecorder.h"
+#include "qir/serialization/BlockStreamWriter.h"
+#include "qir/serialization/OpOriginMap.h"
+#include "quiren/proprietary/zuna/Sections.h"
+#include "runtime/BufferAllocation.h"
+#include "runtime/Device.h"
+
+namespace quiren::zuna::V1_X {
+namespace {
+
+// Which operations of the model each command carries out.
+platforms::OpOriginMap GetOrigins(const ci::CommandInfoList& commands) {
+  platforms::OpOriginMap origins;
+  uint64_t index = 0;
+  for (const ci::CommandInfo& command : commands) origins.AddLayer(index++, *command.layer);
+  return origins;
+}
+
+std::map<uint64_t, uint64_t> GetObjectSizes(const ci::TensorTransferMap& transfers) {
+  std::map<uint64_t, uint64_t> sizes;
+  for (const auto& [id, transfer] : transfers) sizes[id] = transfer.read + transfer.written;
+  return sizes;
+}
+
+}  // namespace
+
+qir::PassPipeline ZunaBackend::BuildQirPipeline() const {
+  return MakeQirPipeline(GetKind(), options);
+}
+
+std::unique_ptr<compiler::graphite::CostModel> ZunaBackend::MakeCostModel() const {
+  if (GetKind() == compiler::TargetId::ZUNA_2_1) return nullptr;
+  return std::make_unique<CostModel>(GetKind(), options, options.l1Bandwidth);
+}
+
+std::unique_ptr<SupportChecker> ZunaBackend::MakeSupportChecker(const qir::Graph& graph,
+                                                                bool keepReasons) const {
+  return std::make_unique<ZunaSupportChecker>(GetKind(), options, graph, keepReasons);
+}
+
+compiler::SupportOverview ZunaBackend::GetSupportOverview() const {
+  return GetOperationSupportTable(GetKind());
+}
+
+compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device, std::ostream&,
+                                    const compiler::ExecutionPlan&) {
+  const qir::PassRunResult passes = RunQirPipeline(graph);
+  if (!passes.ok) co_return nullptr;
+  ci::CommandInfoList& commands =
+      qir::FindCompletedPass<ci::LowerQirToCommandInfoPass>(passes.completed)->commands;
+  ci::PassContext context(graph.GetContext(), options, GetKind());
+  context.dummyConvolutions = FindDummyLayers(passes.completed);
+  MemoryManager& manager = *device.GetDeviceMemoryManager();
+  if (!ci::RunCommandPasses(commands, context)) co_return nullptr;
+  std::vector<multicore::CoreCode> cores(1);
+  cores[0].commands.resize(commands.size());
+  if (!EncodeCommands(context.generation(), commands, context.filters, cores[0].commands)) {
+    LogError("Fail to emit commands");
+    co_return nullptr;
+  }
+  RecordedCommands recorded;
+  if (!RecordCommands(commands, context, recorded)) co_return nullptr;
+  cores[0].bindings = std::move(recorded.bindings);
+
+  // The driver sees what all parts of the network need, and may place what they share.
+  compiler::EmissionProgress progress;
+  progress.PublishIOMaps(dla::BuildIOOpndToTensorMap(graph));
+  progress.PublishObjects(std::move(recorded.objects));
+  co_yield progress;
+  progress.PublishSchedule({std::move(recorded.order), GetObjectSizes(context.transfers)});
+  if (std::max<uint32_t>(1, options.zunaCores) == 1) co_yield progress;
+
+  const compiler::MemoryHints* hints = progress.memoryHints ? &*progress.memoryHints : nullptr;
+  const auto mapping = compiler::CreateBufferMapping(
+      {.options = options,
+       .objects = progress.objects,
+       .schedule = progress.schedule.order,
+       .hints = hints,
+       .cost =
+           [&](std::span<const compiler::ProposedObject> proposed, uint32_t weight) {
+             return ci::GetMemoryCost(context.transfers, options, proposed, weight);
+           },
+       // What all parts of the network share in L1 stays free of what is this one's own.
+       .base = hints ? options.l1Size : 0});
+  dla::MemoryMap map = compiler::BuildMemoryObjectTable(*mapping);
+  std::optional<MultiCoreSchedule> schedule;
+  if (options.zunaCores > 1 && HwConfig::IsKolvexV1()) {
+    schedule =
+        multicore::BuildMultiCoreSchedule(cores[0], map, context.transfers, options.zunaCores);
+  } else if (options.zunaCores > 1 && HwConfig::IsKolvexV2()) {
+    if (auto split = multicore::SplitCode(cores[0], map, context.transfers, options)) {
+      cores = {std::move(split->cores[0]), std::move(split->cores[1])};
+      map = std::move(split->memoryMap);
+    } else {
+      LogInfo("This part of the network can't be split: one core of ZUNA computes all of it");
+    }
+  }
+  if (!AllocateAndFillStaticBuffers(progress.objects, map, manager)) co_return nullptr;
+  std::vector<dla::CodeInfo> code;
+  for (multicore::CoreCode& core : cores) {
+    std::optional<dla::CodeInfo> info =
+        AddCode(core.GetBytes(), std::move(core.bindings), graph.GetContext(), manager, map);
+    if (!info) co_return nullptr;
+    code.push_back(std::move(*info));
+  }
+  auto result = std::make_unique<dla::CompiledResult>(GetKind(), std::move(code), std::move(map),
+                                                      std::move(progress.ioMaps));
+  if (options.debugInfo) platforms::WriteOpOriginSection(*result, GetOrigins(commands));
+  result->mRawSections.emplace_back(kBandwidthSection,
+                                    ToBytes(BandwidthHint{options.zunaBandwidth}));
+  if (schedule) {
+    result->mRawSections.emplace_back(kMultiCoreScheduleSection, ToBytes(*schedule));
+  }
+  co_return result;
+}
+
+}  // namespace quiren::zuna::V1_X

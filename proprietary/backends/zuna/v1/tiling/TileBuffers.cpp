@@ -1,0 +1,178 @@
+#include "proprietary/backends/zuna/v1/tiling/TileBuffers.h"
+
+#include "proprietary/backends/zuna/ElementSize.h"
+#include "proprietary/backends/zuna/v1/ci/ShareBuffer.h"
+#include "proprietary/backends/zuna/v1/tiling/ConstantPlaces.h"
+
+namespace quiren::zuna::V1_X::tile {
+namespace {
+
+ConvClass GetConvClass(const MemberInfo* convolution) {
+  if (!convolution) return ConvClass::Nop;
+  if (convolution->Is<qir::FullyConnectedLayer>()) return ConvClass::FullyConnected;
+  if (!convolution->Is<qir::DepthwiseConv2DLayer>()) return ConvClass::Conv2D;
+  return convolution->depthMultiplier == 1 ? ConvClass::Depthwise : ConvClass::DepthMultiplied;
+}
+
+// The record's fields for the convolution buffer. Both commands of a pair get the same pages.
+void WritePages(const Generation& generation, const CBCtx& context, const CBPageAssignment& pages,
+                TileEncodeConfig& config) {
+  config.inputBytes = pages.totalActivationBytes;
+  config.filterBytes = pages.totalWeightBytes;
+  config.inputPage = pages.activationPages[0];
+  config.inputPage2 = pages.activationPages[1];
+  config.filterPage = pages.weightPages[0];
+  config.filterPage2 = pages.weightPages[1];
+  config.filterRows = 0;
+  if (context.convClass == ConvClass::FullyConnected) {
+    config.filterRows = pages.weightEndPage * (kCBPageSize / 256) - 1;
+  }
+  if (context.weightWorkMode == 3) {
+    config.filterRows = (pages.weightBytes[0] / context.channelTiles + 255) / 256;
+  }
+
+  config.packMark = 128;
+  config.packWidth = 0;
+  config.packChannels = 0;
+  if (context.convClass == ConvClass::DepthMultiplied) {
+    config.packWidth = 8;
+  } else if (context.convClass == ConvClass::FullyConnected) {
+    config.packChannels = generation.isZuna15Or17 ? 3 : 0;
+  } else if (context.convClass == ConvClass::Conv2D) {
+    const bool hasSmallBlocks = context.HasSmallBlocks();
+    config.packWidth = hasSmallBlocks ? 8 : context.GetWidestBlock();
+    if (!hasSmallBlocks) {
+      for (uint32_t c = 128; c > context.GetDeepestBlock(); c /= 2) ++config.packChannels;
+    }
+  }
+}
+
+// The ways in which tiles can share the convolution buffer, the most spacious first. While several
+// take turns, the next one is loaded beside the current one, or the filter stays for all of them.
+struct WorkModes {
+  WorkModes(const Generation& generation, const TileLayerInfo& info,
+            const TileEncodeConfig& config) {
+    const bool isFullyConnected = info.first().Is<qir::FullyConnectedLayer>();
+    const bool isCut = config.tileCount.w != 1 || config.tileCount.h != 1;
+    if (!isFullyConnected && isCut) {
+      activation = {1};
+      if (generation.isZuna21) activation.push_back(5);
+    }
+    if (isFullyConnected || config.tileCount.c == 1) return;
+    weight.clear();
+    const bool isChannelInner =
+        config.tileWalkMode == TileWalkMode::BCXY || config.tileWalkMode == TileWalkMode::BCYX;
+    if (!info.first().Is<qir::DepthwiseConv2DLayer>() && isCut && isChannelInner) {
+      weight.push_back(3);
+    }
+    weight.push_back(1);
+    if (generation.isZuna21) weight.push_back(4);
+  }
+
+  llvm::SmallVector<uint8_t, 2> activation = {2};
+  llvm::SmallVector<uint8_t, 3> weight = {2};
+};
+
+bool AllocateConvolutionBuffer(const Generation& generation, const TileLayerInfo& info,
+                               TileEncodeConfig& config) {
+  const WorkModes modes(generation, info, config);
+  CBCtx context = MakeCBCtx(info, config);
+  for (const uint8_t weightMode : modes.weight) {
+    for (const uint8_t activationMode : modes.activation) {
+      config.actWorkMode = context.activationWorkMode = activationMode;
+      config.wgtWorkMode = context.weightWorkMode = weightMode;
+      if (const auto pages = AllocateCB(context)) {
+        WritePages(generation, context, *pages, config);
+        return true;
+      }
+    }
+  }
+  return false;
+}
+
+}  // namespace
+
+CBCtx MakeCBCtx(const TileLayerInfo& info, const TileEncodeConfig& config) {
+  const MemberInfo* convolution = info.FindConvolution();
+  CBCtx context;
+  context.convClass = GetConvClass(convolution);
+  context.activationWorkMode = config.actWorkMode;
+  context.weightWorkMode = config.wgtWorkMode;
+  context.elementBytes = GetElementByteSize(info.input.type);
+  // An open batch can be several; of a fully connected layer it counts as one.
+  context.batch =
+      context.convClass == ConvClass::FullyConnected ? info.output.n : info.last().output.n;
+  if (convolution) {
+    context.filterWidth = convolution->filter.w;
+    context.filterHeight = convolution->filter.h;
+    context.strideX = convolution->stride.width;
+    context.strideY = convolution->stride.height;
+    context.depthMultiplier = convolution->depthMultiplier;
+  }
+  const TileSize& read = info.Find<qir::TransposeConv2DVariant>() ? config.window : config.iTile;
+  context.tileWidth = read.w;
+  context.tileHeight = read.h;
+  context.tileChannels = read.c;
+  context.weightInputs = config.iTile.c;
+  context.weightOutputs = config.cTile.c;
+  context.channelTiles = config.tileCount.c;
+  context.needsExtraRows = config.oTile.w % 2 != 0;
+  for (size_t i = 0; i < config.blocks.size(); ++i) {
+    const Block& block = config.blocks[i];
+    context.blocks[i] = {uint16_t(block.w), uint16_t(block.h), uint16_t(block.c)};
+  }
+  return context;
+}
+
+bool AllocateBuffers(const Generation& generation, const TileLayerInfo& info,
+                     TileEncodeConfig& config) {
+  if (!AllocateConvolutionBuffer(generation, info, config)) return false;
+  const auto banks = shrbuf::PlanSingle(generation, info, config);
+  if (!banks) return false;
+  config.shrBufConfig = *banks;
+  const auto places = LookupConfigBuffer(info, config.cTile.c, config.tileCount.c != 1);
+  if (places) config.constantPlaces = *places;
+  return places.has_value();
+}
+
+bool AllocateFusedBuffers(const Generation& generation, const TileLayerInfo& producer,
+                          TileEncodeConfig& producerConfig, const TileLayerInfo& consumer,
+                          TileEncodeConfig& consumerConfig) {
+  for (TileEncodeConfig* config : {&producerConfig, &consumerConfig}) {
+    config->actWorkMode = config->wgtWorkMode = 1;
+  }
+  const CBCtx first = MakeCBCtx(producer, producerConfig);
+  const CBCtx second = MakeCBCtx(consumer, consumerConfig);
+  const auto pages = AllocateCB(first, second);
+  if (!pages) return false;
+  WritePages(generation, first, *pages, producerConfig);
+  WritePages(generation, second, *pages, consumerConfig);
+
+  const auto banks =
+      shrbuf::PlanFusedPair(generation, producer, producerConfig, consumer, consumerConfig);
+  if (!banks) return false;
+  std::tie(producerConfig.shrBufConfig, consumerConfig.shrBufConfig) = *banks;
+  const auto places =
+      LookupFusedCfgBufConfig(producer, producerConfig.cTile.c, consumer, consumerConfig.cTile.c);
+  if (!places) return false;
+  producerConfig.constantPlaces = *places;
+  consumerConfig.constantPlaces = {};
+  return true;
+}
+
+bool MayFitConvolutionBuffer(const Generation& generation, llvm::ArrayRef<TileLayerInfo> commands,
+                             llvm::ArrayRef<TileEncodeConfig> configs) {
+  llvm::SmallVector<CBCtx, 2> contexts;
+  for (size_t i = 0; i < commands.size(); ++i) {
+    CBCtx& context = contexts.emplace_back(MakeCBCtx(commands[i], configs[i]));
+    context.needsExtraRows = false;  // the even width above an odd one has none
+    context.activationWorkMode = context.weightWorkMode = 1;
+  }
+  if (contexts.size() == 2) return AllocateCB(contexts[0], contexts[1]).has_value();
+  const WorkModes modes(generation, commands[0], configs[0]);
+  contexts[0].activationWorkMode = modes.activation.back();
+  contexts[0].weightWorkMode = modes.weight.back();
+  return AllocateCB(contexts[0]).has_value();
+}
+
+}  // namespace quiren::zuna::V1_X::tile

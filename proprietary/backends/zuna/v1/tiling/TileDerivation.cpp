@@ -1,0 +1,275 @@
+#include "proprietary/backends/zuna/v1/tiling/TileDerivation.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "common/Arithmetic.h"
+#include "proprietary/backends/zuna/Transpose.h"
+
+namespace quiren::zuna::V1_X::tile {
+namespace {
+
+constexpr double kEpsilon = 0x1p-23;
+
+uint32_t CeilDiv(uint32_t a, uint32_t b) { return a == 0 ? 0 : (a - 1) / b + 1; }
+
+// Source elements for each of the result along one axis. The last one of the result must reach the
+// last one of the source, but no further than the engine's rounding lets it. A box may end between
+// two.
+double GetScale(const Generation& generation, const MemberInfo& resize, float boxExtent,
+                uint32_t input, uint32_t output, uint32_t layerOutput) {
+  const bool isCrop = resize.Is<qir::CropAndResizeLayer>();
+  const bool keepsCorners = isCrop || resize.alignCorners;
+  double scale = !keepsCorners      ? static_cast<double>(input) / layerOutput
+                 : layerOutput == 1 ? 0
+                                    : (input - 1.0) / (layerOutput - 1.0);
+  if (isCrop) scale *= boxExtent;
+  if (!keepsCorners && input == 1) return scale;
+  if (scale == 0) return kEpsilon;
+  if (scale == 1 && generation.target == compiler::TargetId::ZUNA_1_5) return 1 + kEpsilon;
+
+  const uint32_t corner = keepsCorners ? 1 : 0;
+  const float needed = std::ceil((isCrop ? boxExtent : 1.0f) * static_cast<float>(input - corner));
+  const uint32_t steps = output - corner;
+  constexpr double kRounding = 0x1p-10;
+  if (isCrop && scale * steps < needed - kRounding) return scale + kEpsilon;
+  if (steps != 0 && scale * steps < needed) scale = needed / static_cast<float>(steps);
+  return scale * steps > needed ? scale : scale + kEpsilon;
+}
+
+// What the outer tiles read, and how far that reaches into the padding.
+struct Reach {
+  // How much less than a whole tile the outer ones read.
+  NNPadding GetModifier(const TileSize& whole) const {
+    return {.top = whole.h - first.h + padding.top,
+            .right = whole.w - last.w + padding.right,
+            .bottom = whole.h - last.h + padding.bottom,
+            .left = whole.w - first.w + padding.left};
+  }
+
+  TileSize first, last;
+  NNPadding padding;
+};
+
+template <typename F>
+Reach GetReach(F&& getWindow, const TileSize& tile, const NNPadding& modifier,
+               const TileSize& counts, const TileSize& step, const NNPadding& padding,
+               uint32_t inputWidth, uint32_t inputHeight) {
+  const TileSize end =
+      getWindow({tile.w - (counts.w == 1 ? modifier.left : 0) - modifier.right,
+                 tile.h - (counts.h == 1 ? modifier.top : 0) - modifier.bottom, tile.c});
+  const auto getBehind = [](uint32_t reached, uint32_t size) {
+    return static_cast<uint32_t>(std::max(0, static_cast<int32_t>(reached - size)));
+  };
+  return {
+      .first = getWindow({tile.w - modifier.left, tile.h - modifier.top, tile.c}),
+      .last = getWindow({tile.w - modifier.right, tile.h - modifier.bottom, tile.c}),
+      .padding = {.top = padding.top,
+                  .right = getBehind(end.w + (counts.w - 1) * step.w, inputWidth + padding.left),
+                  .bottom = getBehind(end.h + (counts.h - 1) * step.h, inputHeight + padding.top),
+                  .left = padding.left},
+  };
+}
+
+bool IsEmpty(const TileSize& tile) { return tile == TileSize{}; }
+
+}  // namespace
+
+TileDerivation::TileDerivation(const Generation& generation, const TileLayerInfo& info)
+    : info_(info) {
+  for (const MemberInfo& member : info.members) {
+    if (member.Is<qir::ConvolutionBase, qir::ResizeBase>()) {
+      reader_ = &member;
+    } else if (member.IsPool() || member.block != NNSize{}) {
+      gatherer_ = &member;
+    } else if (member.transposeCode != 0) {
+      swapsRows_ = member.transposeCode & kSwapsRowsLast;
+      swapsChannels_ = member.transposeCode & kSwapsChannels;
+      swapsGathered_ = gatherer_ && swapsChannels_;
+    }
+  }
+  if (reader_ && reader_->Is<qir::ResizeBase>()) {
+    scaleX_ = GetScale(generation, *reader_, reader_->boxWidth, info.input.w, info.output.w,
+                       reader_->output.w);
+    scaleY_ = GetScale(generation, *reader_, reader_->boxHeight, info.input.h, info.output.h,
+                       reader_->output.h);
+  }
+}
+
+TileSize TileDerivation::GetWindow(const MemberInfo& member, const TileSize& tile) const {
+  const NNSize &window = member.window, &stride = member.stride, &block = member.block;
+  const auto slide = [](uint32_t windowExtent, uint32_t step, uint32_t count) {
+    return windowExtent + (count - 1) * step;
+  };
+  if (member.IsPool()) {
+    const uint32_t height = slide(window.height, stride.height, tile.h);
+    return swapsGathered_ ? TileSize{slide(window.width, stride.width, tile.c), height, tile.w}
+                          : TileSize{slide(window.width, stride.width, tile.w), height, tile.c};
+  }
+  const uint32_t channels = info_.input.c;
+  if (member.Is<qir::DepthToSpaceLayer>()) {
+    return {tile.w / block.width, tile.h / block.height, channels};
+  }
+  if (block != NNSize{}) return {tile.w * block.width, tile.h, channels};
+  // The engine reads the picture of a dilated convolution as it is, without a stride.
+  if (member.dilation != NNSize{1, 1}) {
+    return {slide(tile.w, member.dilation.width, window.width),
+            slide(tile.h, member.dilation.height, window.height), channels};
+  }
+  return {slide(window.width, stride.width, tile.w), slide(window.height, stride.height, tile.h),
+          channels};
+}
+
+bool TileDerivation::Derive(const TileSize& oTile, TileEncodeConfig& config) const {
+  config = {};
+  config.oTile = config.oStep = oTile;
+  TileSize& counts = config.tileCount;
+  counts = {CeilDiv(info_.output.w, oTile.w), CeilDiv(info_.output.h, oTile.h),
+            CeilDiv(info_.output.c, oTile.c)};
+  config.oModifier.right = counts.w * oTile.w - info_.output.w;
+  config.oModifier.bottom = counts.h * oTile.h - info_.output.h;
+  return DeriveInputs(config);
+}
+
+bool TileDerivation::DeriveProducer(const TileEncodeConfig& consumer,
+                                    TileEncodeConfig& config) const {
+  if (consumer.iTile.w == 0 || consumer.iTile.h == 0 || consumer.iTile.c == 0) return false;
+  config = {};
+  config.oTile = consumer.iTile;
+  config.oStep = consumer.iStep;
+  config.oModifier = consumer.iModifier;
+  config.tileCount = consumer.tileCount;
+  return DeriveInputs(config);
+}
+
+bool TileDerivation::DeriveInputs(TileEncodeConfig& config) const {
+  TileSize& counts = config.tileCount;
+  if (swapsRows_) {
+    std::swap(config.oTile.w, config.oTile.h);
+    std::swap(config.oStep.w, config.oStep.h);
+    std::swap(counts.w, counts.h);
+    std::swap(config.oModifier.right, config.oModifier.bottom);
+  }
+  if (swapsChannels_) {
+    config.oModifier.right = counts.c * config.oTile.c - info_.output.c;
+    std::swap(counts.w, counts.c);
+  }
+
+  config.cTile = config.oTile;
+  config.cStep = config.oStep;
+  config.cModifier = config.oModifier;
+  if (gatherer_) DeriveGathered(config);
+  if (IsEmpty(config.cTile)) return false;
+  if (swapsChannels_ && !swapsGathered_) {
+    std::swap(config.cTile.w, config.cTile.c);
+    std::swap(config.cStep.w, config.cStep.c);
+  }
+
+  config.iTile = config.cTile;
+  config.iStep = config.cStep;
+  config.iModifier = config.cModifier;
+  if (!reader_) return true;
+  if (reader_->Is<qir::TransposeConv2DVariant>()) return DeriveTransposed(config);
+  if (reader_->Is<qir::FullyConnectedLayer>()) {
+    config.iTile.c = reader_->filter.c;
+    config.iModifier = {};
+  } else if (reader_->Is<qir::ResizeBase>()) {
+    // Two neighbours of the last source element, and one for where the first begins.
+    const auto getSource = [](double scale, uint32_t extent) {
+      return SaturatingCast<uint32_t>(std::floor(scale * (extent - 1)) + 3);
+    };
+    config.iTile.w = getSource(scaleX_, config.cTile.w);
+    config.iTile.h = getSource(scaleY_, config.cTile.h);
+    config.scaleX = scaleX_;
+    config.scaleY = scaleY_;
+  } else {
+    DeriveConvolved(config);
+  }
+  return !IsEmpty(config.iTile);
+}
+
+// From the output to what the pool or the rearrangement reads.
+void TileDerivation::DeriveGathered(TileEncodeConfig& config) const {
+  const MemberInfo& member = *gatherer_;
+  const TileSize oStep = config.oStep;
+  const auto getWindow = [&](const TileSize& tile) { return GetWindow(member, tile); };
+  config.cTile = getWindow(config.oTile);
+  if (member.IsPool()) {
+    config.cStep = {member.stride.width * oStep.w, member.stride.height * oStep.h, oStep.c};
+    if (swapsGathered_) {
+      config.cStep.w = member.stride.width * oStep.c;
+      config.cStep.c = oStep.w;
+    }
+  } else if (member.Is<qir::DepthToSpaceLayer>()) {
+    config.cStep = {oStep.w / member.block.width, oStep.h / member.block.height, 0};
+  } else {
+    // With the height of the block, which is the width, too, wherever the engine rearranges.
+    config.cStep = {member.block.height * oStep.w, oStep.h, 0};
+  }
+  const Reach reach = GetReach(getWindow, config.oTile, config.oModifier, config.tileCount,
+                               config.cStep, member.padding, member.input.w, member.input.h);
+  config.cModifier = reach.GetModifier(config.cTile);
+  if (member.IsPool()) config.poolPadding = reach.padding;
+}
+
+void TileDerivation::DeriveConvolved(TileEncodeConfig& config) const {
+  const MemberInfo& member = *reader_;
+  const auto getWindow = [&](const TileSize& tile) { return GetWindow(member, tile); };
+  config.iTile = getWindow(config.cTile);
+  config.iStep = {member.stride.width * config.cStep.w, member.stride.height * config.cStep.h,
+                  config.cStep.c};
+  const Reach reach = GetReach(getWindow, config.cTile, config.cModifier, config.tileCount,
+                               config.iStep, member.padding, member.input.w, member.input.h);
+  config.iModifier = reach.GetModifier(config.iTile);
+  config.convPadding = reach.padding;
+  config.blockFactor = member.stride;
+}
+
+// The window moves over the input with zeros between its values; only the values are read.
+bool TileDerivation::DeriveTransposed(TileEncodeConfig& config) const {
+  const MemberInfo& member = *reader_;
+  const uint32_t rateX = member.inserted.width + 1, rateY = member.inserted.height + 1;
+  const NNPadding& padding = member.padding;
+  const TileSize& step = config.cStep;
+  const auto getWindow = [&](const TileSize& tile) { return GetWindow(member, tile); };
+  const auto getSpread = [](uint32_t extent, uint32_t rate) { return (extent - 1) * rate + 1; };
+  // Values lie at padding + k x rate. Of a tile that begins at `begin`, or of one that ends before
+  // `end`: the zeros before the first value, or behind the last.
+  const auto getGapBefore = [](uint32_t first, uint32_t rate, uint32_t begin) {
+    return first >= begin ? first - begin : (rate - (begin - first) % rate) % rate;
+  };
+  const auto getGapBehind = [](uint32_t first, uint32_t rate, uint32_t end) {
+    return end > first ? (end - 1 - first) % rate : end - 1 - first + rate;
+  };
+
+  const TileSize window = getWindow(config.cTile);
+  config.window = window;
+  config.windowStep = step;
+  config.windowGaps = {.top = getGapBefore(padding.top, rateY, step.h),
+                       .right = getGapBehind(padding.left, rateX, step.w + window.w),
+                       .bottom = getGapBehind(padding.top, rateY, step.h + window.h),
+                       .left = getGapBefore(padding.left, rateX, step.w)};
+  const auto countValues = [](uint32_t extent, uint32_t rate) {
+    return extent == 0 ? 0 : (extent - 1) / rate + 1;
+  };
+  config.iTile = {countValues(window.w - config.windowGaps.left, rateX),
+                  countValues(window.h - config.windowGaps.top, rateY), window.c};
+  config.iStep = {step.w / rateX, step.h / rateY, step.c};
+
+  const Reach reach =
+      GetReach(getWindow, config.cTile, config.cModifier, config.tileCount, step, padding,
+               getSpread(member.input.w, rateX), getSpread(member.input.h, rateY));
+  config.convPadding = reach.padding;
+  config.iModifier = {
+      .top = config.iTile.h - countValues(reach.first.h - reach.padding.top, rateY),
+      .right = config.iTile.w - countValues(reach.last.w - reach.padding.right, rateX),
+      .bottom = config.iTile.h - countValues(reach.last.h - reach.padding.bottom, rateY),
+      .left = config.iTile.w - countValues(reach.first.w - reach.padding.left, rateX)};
+  const auto isNegative = [](uint32_t value) { return static_cast<int32_t>(value) < 0; };
+  return !IsEmpty(config.iTile) && !isNegative(config.iModifier.top) &&
+         !isNegative(config.iModifier.right) && !isNegative(config.iModifier.bottom) &&
+         !isNegative(config.iModifier.left);
+}
+
+}  // namespace quiren::zuna::V1_X::tile

@@ -1,0 +1,190 @@
+#include "proprietary/backends/zuna/v1/tiling/TileRules.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "proprietary/backends/zuna/Transpose.h"
+
+namespace quiren::zuna::V1_X::tile {
+namespace {
+
+using compiler::TargetId;
+
+constexpr uint32_t kMaxTileCount = 255;
+
+uint32_t GetShallowestBlock(const TileEncodeConfig& config) {
+  uint32_t depth = config.blocks[0].c;
+  for (const Block& block : config.blocks) depth = std::min(depth, block.c);
+  return depth;
+}
+
+class Checker {
+ public:
+  Checker(const Generation& generation, const TileLayerInfo& info, const TileEncodeConfig& config)
+      : generation_(generation), info_(info), config_(config), counts_(config.tileCount) {}
+
+  TileVerdict Check() {
+    RequireW(counts_.w <= kMaxTileCount);
+    RequireH(counts_.h <= kMaxTileCount);
+    RequireC(counts_.c <= kMaxTileCount);
+    if (counts_.w != 1 || counts_.h != 1) CheckPaddings();
+
+    const MemberInfo* transpose = info_.Find<qir::TransposeLayer>();
+    const bool swapsChannels = transpose && (transpose->transposeCode & kSwapsChannels);
+    if (!info_.traits.isResize) {
+      CheckModifier(config_.oModifier, config_.oTile.h,
+                    swapsChannels ? config_.oTile.c : config_.oTile.w);
+      CheckModifier(config_.cModifier, config_.cTile.h, config_.cTile.w);
+      CheckModifier(config_.iModifier, config_.iTile.h, config_.iTile.w);
+    }
+    RequireC(counts_.c <= 1 || (swapsChannels ? config_.oTile.w : config_.oTile.c) % 16 == 0);
+    for (const MemberInfo& member : info_.members) CheckMember(member);
+    if (config_.blocks[0].id == Block::W32H16C1) {
+      RequireW((config_.oTile.w | config_.oModifier.right | config_.oModifier.left) % 2 == 0);
+    }
+    return verdict_;
+  }
+
+ private:
+  void Require(bool holds) { verdict_.isValid &= holds; }
+  void RequireW(bool holds) {
+    Require(holds);
+    verdict_.failsW |= !holds;
+  }
+  void RequireH(bool holds) {
+    Require(holds);
+    verdict_.failsH |= !holds;
+  }
+  void RequireC(bool holds) {
+    Require(holds);
+    verdict_.failsC |= !holds;
+  }
+
+  // No tile may lie wholly in the padding.
+  void CheckPadding(const MemberInfo& member, const TileSize& tile, const TileSize& step) {
+    const auto reachesInput = [](uint32_t count, uint32_t before, uint32_t behind, uint32_t input,
+                                 uint32_t inserted, uint32_t size, uint32_t distance) {
+      const uint32_t extent = input + (input - 1) * inserted;
+      return count <= 1 || (before <= distance &&
+                            (behind == 0 || extent + before >= (count - 2) * distance + size));
+    };
+    const auto& [top, right, bottom, left] = member.padding;
+    RequireW(reachesInput(counts_.w, left, right, member.input.w, member.inserted.width, tile.w,
+                          step.w));
+    RequireH(reachesInput(counts_.h, top, bottom, member.input.h, member.inserted.height, tile.h,
+                          step.h));
+  }
+
+  void CheckPaddings() {
+    const auto* convolution = info_.Find<qir::Conv2DBase>();
+    const auto* pool = info_.Find<qir::Pool2DBase>();
+    // A layer alone must pass with the tiles before and behind it.
+    if (info_.members.size() == 1) convolution = pool = convolution ? convolution : pool;
+    if (convolution && convolution->Is<qir::TransposeConv2DVariant>()) {
+      CheckPadding(*convolution, config_.window, config_.windowStep);
+    } else if (convolution) {
+      CheckPadding(*convolution, config_.iTile, config_.iStep);
+    }
+    if (pool) CheckPadding(*pool, config_.cTile, config_.cStep);
+  }
+
+  void CheckModifier(const NNPadding& modifier, uint32_t height, uint32_t width) {
+    RequireH(modifier.top < height && modifier.bottom < height);
+    RequireW(modifier.left < width && modifier.right < width);
+  }
+
+  void CheckMember(const MemberInfo& member) {
+    if (member.Is<qir::FullyConnectedLayer>()) {
+      const Block& block = config_.blocks[0];
+      const TileSize &i = config_.iTile, &c = config_.cTile, &o = config_.oTile;
+      RequireC(TileSize{block.w, block.h, block.c} == o);
+      RequireW(i.w == 1 && i.h == 1 && c.w == 1 && c.h == 1 && o.w == 1 && o.h == 1);
+    } else if (member.Is<qir::TransposeConv2DVariant>()) {
+      RequireMultiples(config_.cTile, {member.inserted.width + 1, member.inserted.height + 1});
+    } else if (member.Is<qir::DepthwiseConv2DLayer>()) {
+      Require(config_.oTile.c >= info_.output.c);
+    } else if (member.Is<qir::Pool2DBase>()) {
+      CheckPool(member);
+    } else if (member.Is<qir::DepthToSpaceLayer>()) {
+      RequireMultiples(config_.oTile, member.block);
+    } else if (member.block != NNSize{}) {
+      RequireMultiples(config_.cTile, member.block);
+    } else if (member.Is<qir::ResizeBase>() && generation_.target == TargetId::ZUNA_1_5) {
+      CheckResize(member);
+    }
+  }
+
+  void RequireMultiples(const TileSize& tile, NNSize of) {
+    RequireW(tile.w % of.width == 0);
+    RequireH(tile.h % of.height == 0);
+  }
+
+  void CheckPool(const MemberInfo& pool) {
+    const TileSize& tile = config_.cTile;
+    if (!pool.isGlobalOnlyPool) {
+      RequireW(tile.w >= pool.window.width + pool.padding.left + pool.padding.right);
+      RequireH(tile.h >= pool.window.height + pool.padding.top + pool.padding.bottom);
+    } else if (config_.oTile.c > GetShallowestBlock(config_)) {
+      const bool is15 = generation_.target == TargetId::ZUNA_1_5;
+      RequireC(!is15);
+      RequireW(is15 || (counts_.w == 1 && counts_.h == 1));
+    }
+  }
+
+  void CheckResize(const MemberInfo& resize) {
+    const TileSize &tile = config_.cTile, &step = config_.cStep;
+    const TensorInfo &input = info_.input, &output = info_.output;
+    const auto reachesSource = [](uint32_t inputExtent, uint32_t outputExtent, uint32_t count,
+                                  uint32_t distance, double scale) {
+      return inputExtent == 1 || (outputExtent - (count - 1) * distance) * scale >= 1;
+    };
+    RequireW(reachesSource(input.w, output.w, counts_.w, step.w ? step.w : tile.w, config_.scaleX));
+    RequireH(reachesSource(input.h, output.h, counts_.h, step.h ? step.h : tile.h, config_.scaleY));
+    if (resize.Is<qir::CropAndResizeLayer>()) {
+      const auto reachesLast = [](double scale, uint32_t outputExtent, float box,
+                                  uint32_t inputExtent) {
+        return scale * (outputExtent - 1) > std::ceil(box * static_cast<float>(inputExtent - 1));
+      };
+      Require(reachesLast(config_.scaleY, output.h, resize.highestBox, input.h) &&
+              reachesLast(config_.scaleX, output.w, resize.widestBox, input.w));
+    }
+    const bool enlarges = config_.scaleX < 1 && config_.scaleY < 1;
+    RequireH((!enlarges && input.h != 1) || tile.h == output.h);
+    RequireW(input.w != 1 || tile.w == output.w);
+  }
+
+  const Generation& generation_;
+  const TileLayerInfo& info_;
+  const TileEncodeConfig& config_;
+  const TileSize& counts_;
+  TileVerdict verdict_;
+};
+
+// A pool over the whole picture whose tiles are deeper than a block walks through the picture
+// first.
+bool IsWideGlobalPool(const Generation& generation, const TileLayerInfo& info,
+                      const TileEncodeConfig& config) {
+  return generation.target != TargetId::ZUNA_1_5 && info.traits.isGlobalOnlyPool &&
+         info.traits.isConvolution && config.tileCount.w == 1 && config.tileCount.h == 1 &&
+         config.oTile.c > GetShallowestBlock(config);
+}
+
+}  // namespace
+
+TileVerdict CheckTileRules(const Generation& generation, const TileLayerInfo& info,
+                           const TileEncodeConfig& config) {
+  return Checker(generation, info, config).Check();
+}
+
+BlkWalkerMode ChooseWalkerMode(const Generation& generation, const TileLayerInfo& info,
+                               const TileEncodeConfig& config, CommandRole role) {
+  const LayerTraits& traits = info.traits;
+  if (role == CommandRole::Producer) {
+    if (traits.isConvolution) return traits.isElementWise ? BlkWalkerMode::XCY : BlkWalkerMode::XYC;
+    return traits.isResize ? BlkWalkerMode::CXY : BlkWalkerMode::XCY;
+  }
+  if (IsWideGlobalPool(generation, info, config)) return BlkWalkerMode::XYC;
+  return traits.isPool ? BlkWalkerMode::XCY : BlkWalkerMode::CXY;
+}
+
+}  // namespace quiren::zuna::V1_X::tile

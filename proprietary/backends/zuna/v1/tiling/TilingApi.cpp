@@ -1,0 +1,73 @@
+#include "proprietary/backends/zuna/v1/tiling/TilingApi.h"
+
+#include "proprietary/backends/zuna/v1/ci/FullyConnectedLike.h"
+#include "proprietary/backends/zuna/v1/ci/LowerQirToCommandInfoPass.h"
+#include "proprietary/backends/zuna/v1/tiling/Tiling.h"
+#include "qir/LayerQueries.h"
+
+namespace quiren::zuna::V1_X {
+namespace {
+
+// The windows of a pool behind a convolution can't begin in its padding.
+bool PadsBehindConvolution(const qir::Layer& layer) {
+  const auto* pool = qir::FindLayer<qir::Pool2DBase>(layer);
+  return pool && qir::FindLayer<qir::ConvolutionBase>(layer) &&
+         (pool->padding.top != 0 || pool->padding.left != 0);
+}
+
+// What the command of a convolution will be once a pass has made a fully connected layer of it. The
+// layer isn't made here: others may look at its operands at the same time.
+void MakeFullyConnected(tile::TileLayerInfo& info) {
+  tile::MemberInfo& member = info.members[0];
+  const auto flatten = [](tile::TensorInfo& tensor) {
+    tensor.c *= tensor.h * tensor.w;
+    tensor.h = tensor.w = 1;
+  };
+  for (tile::TensorInfo* tensor : {&info.input, &member.input, &member.filter}) flatten(*tensor);
+  member.kind = qir::LayerKind::FullyConnectedLayer;
+  member.window = {1, 1};
+}
+
+}  // namespace
+
+bool TilingApiQuery(compiler::TargetId::Kind target, const CompilerOptions& options,
+                    const qir::Layer& layer, const TilingQuery& query) {
+  if (layer.Is<qir::PadLayer>()) return true;  // what reads the result pads it, too
+  if (PadsBehindConvolution(layer)) return false;
+
+  // Passes change layers through their commands; these are only looked at.
+  ci::CommandInfoList commands(target);
+  if (!ci::LowerLayer(const_cast<qir::Layer&>(layer), commands)) return false;
+  const auto* convolution = layer.As<qir::Conv2DLayer>();
+  const bool isFullyConnected = convolution && IsFullyConnectedLikeConv(target, *convolution);
+  const tile::TilingSettings settings = tile::GetTilingSettings(target, options);
+  return llvm::all_of(commands, [&](const ci::CommandInfo& command) {
+    auto info = tile::MakeTileLayerInfo(command);
+    if (!info) return false;
+    if (isFullyConnected) MakeFullyConnected(*info);
+    return tile::CanTile(settings, {std::move(*info)}, query);
+  });
+}
+
+bool SupportsSoftwareDepthToSpace(const CompilerOptions& options,
+                                  const qir::DepthToSpaceLayer& layer) {
+  const uint32_t channels = layer.GetInput(0)->shape.Back();
+  if (layer.blockSize != 2) return false;
+  if (channels != 4) return channels == 16;
+  const auto fits = [&](tile::Block::Id block) {
+    return TilingApiQuery(compiler::TargetId::ZUNA_1_5, options, layer, {.block = block});
+  };
+  return fits(tile::Block::W16H8C4) || fits(tile::Block::W32H16C1);
+}
+
+BufferQuestions MakeBufferQuestions(compiler::TargetId::Kind target,
+                                    const CompilerOptions& options) {
+  return {[target, &options](const qir::Layer& layer) {
+            return TilingApiQuery(target, options, layer);
+          },
+          [&options](const qir::DepthToSpaceLayer& layer) {
+            return SupportsSoftwareDepthToSpace(options, layer);
+          }};
+}
+
+}  // namespace quiren::zuna::V1_X

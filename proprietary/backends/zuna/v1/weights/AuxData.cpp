@@ -1,0 +1,185 @@
+#include "proprietary/backends/zuna/v1/weights/AuxData.h"
+
+#include <llvm/Support/MathExtras.h>
+
+#include <cstring>
+
+#include "proprietary/backends/zuna/weights/ChannelTables.h"
+#include "proprietary/backends/zuna/weights/ConvolutionTables.h"
+#include "proprietary/backends/zuna/weights/LookupTable.h"
+#include "qir/Float16.h"
+#include "qir/LayerQueries.h"
+#include "qir/LayerVisitor.h"
+#include "quiren/proprietary/zuna1/CommandRecord.h"
+
+namespace quiren::zuna::V1_X {
+namespace {
+
+using zuna1::Field;
+
+template <typename T>
+constexpr qir::DataType kTypeOf = sizeof(T) == 1   ? qir::DataType::UInt8
+                                  : sizeof(T) == 2 ? qir::DataType::Int16
+                                                   : qir::DataType::Int32;
+
+// The constants of one command.
+class CommandVisitor : public qir::LayerVisitor {
+ public:
+  CommandVisitor(qir::Context& context, const ci::CommandInfoList& commands,
+                 const ci::CommandInfo& command, uint32_t position, const PackedFilters& filters,
+                 dla::ObjectDeclTable& objects, dla::BindingList& bindings)
+      : context_(context),
+        commands_(commands),
+        command_(command),
+        position_(position),
+        filters_(filters),
+        objects_(objects),
+        bindings_(bindings),
+        // A convolution mixes the channels: what comes behind it sees none that were skipped.
+        leading_(qir::FindLayer<qir::ConvolutionBase>(*command.layer) ? 0
+                                                                      : command.input().invalidC) {}
+
+  void VisitLayer(const qir::Layer& layer) override {
+    if (!IsLookedUp(layer)) return;
+    AddTable<int32_t>(Field::lookupAddress, 256, [&layer] { return MakeLookupTable(layer); });
+  }
+
+  void VisitCompositeLayer(const qir::CompositeLayer& layer) override {
+    for (const qir::Layer& member : layer.layers) Visit(member);
+  }
+
+  void VisitChannelWiseBase(const qir::ChannelWiseBase& layer) override {
+    const qir::Constant* second = AsConstant(layer.GetInput(1));
+    const bool adds = layer.Is<qir::ChannelWiseAddLayer>();
+    const bool multiplies = layer.Is<qir::ChannelWiseMulLayer>();
+    const bool doesBoth = layer.Is<qir::ChannelWiseMulAddLayer>();
+    if (!second || !(adds || multiplies || doesBoth)) {
+      // Earlier passes may have redirected the command to another tensor than the layer's.
+      const ci::TensorView& view = command_.second();
+      if (view) Bind(Field::factorsAddress, *view.tensor, commands_.GetByteOffset(view));
+      return;
+    }
+    if (multiplies || doesBoth) AddFactors(layer, *second);
+    if (adds || doesBoth) AddAddends(layer, *AsConstant(layer.GetInput(adds ? 1 : 2)));
+  }
+
+  void VisitPReluLayer(const qir::PReluLayer& layer) override {
+    const qir::Constant& slopes = *AsConstant(layer.GetInput(1));
+    const uint32_t channels = slopes.shape.GetNumElements();
+    if (channels == 1) return;
+    if (qir::IsFloat(layer.GetOutput()->shape.type)) {
+      AddChannels<uint16_t>(Field::slopesAddress, channels, [&layer] {
+        std::vector<uint16_t> halves;
+        for (const float slope : GetSlopes(layer)) halves.push_back(Float16::FromFloat(slope));
+        return halves;
+      });
+    } else {
+      AddChannels<int32_t>(Field::slopesAddress, channels,
+                           [&layer] { return MakeSlopeTables(layer).multipliers; });
+      AddChannels<uint8_t>(Field::slopeShiftsAddress, channels,
+                           [&layer] { return MakeSlopeTables(layer).shifts; });
+    }
+  }
+
+  void VisitConvolutionBase(const qir::ConvolutionBase& layer) override {
+    if (const PackedFilters::Entry* packed = filters_.Find(layer)) {
+      AddBytes(Field::filterAddress, *packed->data, packed->filter.data);
+      if (packed->bitmap) AddBytes(Field::bitmapAddress, *packed->bitmap, packed->filter.bitmap);
+    }
+    const uint32_t channels = command_.outputShape.c;
+    const uint8_t shift = command_.accumulatorShift;
+    if (NeedsBiasTable(layer)) {
+      AddTable<int32_t>(Field::biasAddress, channels,
+                        [&layer, shift] { return MakeBiasTable(layer, shift); });
+    }
+    if (!layer.GetInput(1)->shape.IsPerChannelQuantized()) return;
+    const compiler::TargetId::Kind target = commands_.target;
+    AddTable<uint8_t>(Field::filterZeroPointsAddress, channels,
+                      [&layer, channels] { return MakeFilterZeroPoints(layer, channels); });
+    AddTable<int32_t>(Field::multipliersAddress, channels, [&layer, target, channels] {
+      return MakeMultiplierTable(target, layer, channels);
+    });
+    AddTable<uint8_t>(Field::shiftsAddress, channels, [&layer, target, channels, shift] {
+      return MakeShiftTable(target, layer, channels, shift);
+    });
+  }
+
+ private:
+  void Bind(Field field, const qir::Tensor& tensor, uint32_t offset = 0) {
+    bindings_.Add(position_ + ByteOffset(field), tensor.GetId(), dla::Binding::k32Bits, offset);
+  }
+
+  // Several commands may share it.
+  void AddBytes(Field field, const qir::Tensor& tensor, const std::vector<uint8_t>& bytes) {
+    Bind(field, tensor);
+    objects_.AddConstant(tensor, bytes.size(), [&bytes](uint8_t* destination, uint64_t size) {
+      std::memcpy(destination, bytes.data(), std::min<uint64_t>(size, bytes.size()));
+    });
+  }
+
+  // `make` gives the entries behind the first `leading`; the rest of the table is 0.
+  template <typename T, typename Make>
+  void AddTable(Field field, uint32_t entries, Make make, uint32_t leading = 0) {
+    const qir::Tensor& table = *context_.CreateTensor({kTypeOf<T>, {entries}});
+    Bind(field, table);
+    objects_.AddConstant(table, entries * sizeof(T),
+                         [make, leading](uint8_t* destination, uint64_t size) {
+                           std::memset(destination, 0, size);
+                           const std::vector<T> values = make();
+                           const uint64_t first = std::min<uint64_t>(leading * sizeof(T), size);
+                           std::memcpy(destination + first, values.data(),
+                                       std::min<uint64_t>(values.size() * sizeof(T), size - first));
+                         });
+  }
+
+  // For layers that have no convolution before them: the channels that are skipped count, and so do
+  // those up to a whole block.
+  template <typename T, typename Make>
+  void AddChannels(Field field, uint32_t channels, Make make) {
+    AddTable<T>(field, llvm::alignTo(channels + leading_, 16), make, leading_);
+  }
+
+  void AddFactors(const qir::Layer& layer, const qir::Constant& factors) {
+    const uint32_t channels = factors.shape.GetNumElements();
+    const qir::DataType type = layer.GetInput(0)->shape.type;
+    if (qir::IsFloat(type)) {
+      AddChannels<uint16_t>(Field::factorsAddress, channels,
+                            [&factors] { return MakeHalves(factors); });
+    } else if (qir::GetDataTypeSize(type) == 1) {
+      AddChannels<int8_t>(Field::factorsAddress, channels,
+                          [&factors] { return MakeFactors8(factors); });
+    } else {
+      AddChannels<int16_t>(Field::factorsAddress, channels,
+                           [&factors] { return MakeFactors16(factors); });
+    }
+  }
+
+  void AddAddends(const qir::ChannelWiseBase& layer, const qir::Constant& addends) {
+    const uint32_t channels = addends.shape.GetNumElements();
+    if (qir::IsFloat(layer.GetInput(0)->shape.type)) {
+      AddChannels<uint16_t>(Field::addendsAddress, channels,
+                            [&addends] { return MakeHalves(addends); });
+    } else {
+      AddChannels<int32_t>(Field::addendsAddress, channels,
+                           [&layer] { return MakeAddends(layer); });
+    }
+  }
+
+  qir::Context& context_;
+  const ci::CommandInfoList& commands_;
+  const ci::CommandInfo& command_;
+  const uint32_t position_;
+  const PackedFilters& filters_;
+  dla::ObjectDeclTable& objects_;
+  dla::BindingList& bindings_;
+  const uint32_t leading_;
+};
+
+}  // namespace
+
+void AuxDataBuilder::Add(const ci::CommandInfo& command, uint32_t position) {
+  CommandVisitor(context_, commands_, command, position, filters_, objects_, bindings_)
+      .Visit(*command.layer);
+}
+
+}  // namespace quiren::zuna::V1_X

@@ -1,0 +1,106 @@
+#include "proprietary/backends/zuna/v1/weights/PackedFilters.h"
+
+#include <algorithm>
+#include <map>
+
+#include "common/ParallelFor.h"
+#include "proprietary/backends/zuna/v1/ci/TileEncodeConfig.h"
+#include "qir/LayerQueries.h"
+
+namespace quiren::zuna::V1_X {
+namespace {
+
+// Only later generations can leave out units of every layout.
+bool MayCompress(compiler::TargetId::Kind target, FilterLayout layout) {
+  switch (layout) {
+    case FilterLayout::kStripes:
+    case FilterLayout::kSeveralRows:
+    case FilterLayout::kOneRow:
+      return true;
+    case FilterLayout::kFewOutputs:
+    case FilterLayout::kDepthMultiplied:
+      return target >= compiler::TargetId::ZUNA_2_0;
+    case FilterLayout::kDepthwise:
+      return false;
+  }
+  return false;
+}
+
+}  // namespace
+
+FilterForm GetFilterForm(const ci::CommandInfo& command, const qir::ConvolutionBase& layer) {
+  const auto hasOnly = [&](tile::Block::Id id) {
+    return std::ranges::all_of(command.tiling->current().blocks,
+                               [&](const tile::Block& block) { return block.id == id; });
+  };
+  FilterForm form;
+  if (layer.Is<qir::FullyConnectedLayer>()) {
+    const qir::Dimensions& output = layer.GetOutput()->shape;
+    form.layout = output.GetRank() < 2 || output[output.GetRank() - 2] == 1
+                      ? FilterLayout::kOneRow
+                      : FilterLayout::kSeveralRows;
+  } else if (layer.Is<qir::DepthwiseConv2DLayer>()) {
+    form.depthMultiplier = qir::GetDepthMultiplier(layer);
+    form.layout =
+        form.depthMultiplier == 1 ? FilterLayout::kDepthwise : FilterLayout::kDepthMultiplied;
+  } else {
+    const auto* plain = layer.As<qir::Conv2DLayer>();
+    const bool isDilated = plain && plain->dilationRate != NNSize{1, 1};
+    const bool hasFewOutputs =
+        hasOnly(tile::Block::W16H8C4) || (plain && !isDilated && hasOnly(tile::Block::W32H16C1));
+    if (hasFewOutputs) form.layout = FilterLayout::kFewOutputs;
+    form.isReversed = layer.Is<qir::TransposeConv2DVariant>();
+  }
+  // Depthwise filters have room for all channels that are read, pairs of 8 bits for an odd one.
+  const uint8_t leading = command.input().invalidC;
+  if (form.layout == FilterLayout::kDepthwise) {
+    form.leadingChannels = leading;
+  } else if (qir::GetDataTypeSize(layer.GetInput(1)->shape.type) == 1) {
+    form.leadingChannels = leading % 2;
+  }
+  return form;
+}
+
+bool PackedFilters::Pack(qir::Context& context, const ci::CommandInfoList& commands) {
+  struct Job {
+    const qir::Constant* constant;
+    FilterForm form;
+    Entry* entry;
+  };
+  std::vector<Job> jobs;
+  std::map<std::pair<const qir::Constant*, FilterForm>, Entry*> known;
+  for (const ci::CommandInfo& command : commands) {
+    const auto* layer = qir::FindLayer<qir::ConvolutionBase>(*command.layer);
+    const qir::Constant* constant = layer ? AsConstant(layer->GetInput(1)) : nullptr;
+    if (!constant) continue;
+    const FilterForm form = GetFilterForm(command, *layer);
+    Entry*& entry = known[{constant, form}];
+    if (!entry) {
+      if (!CanPackFilter(constant->shape, form)) return false;
+      entry = entries_.emplace_back(std::make_unique<Entry>()).get();
+      jobs.push_back({constant, form, entry});
+    }
+    byLayer_[layer] = entry;
+  }
+
+  ParallelFor(jobs.size(), [&](size_t i) {
+    const auto& [constant, form, entry] = jobs[i];
+    entry->filter = PackFilter(*constant, form, MayCompress(commands.target, form.layout));
+  });
+  // Not in the loop: ids that depend on timing would change the stored bytes.
+  const auto makeTensor = [&](const std::vector<uint8_t>& bytes) {
+    return context.CreateTensor({qir::DataType::UInt8, {static_cast<uint32_t>(bytes.size())}});
+  };
+  for (const Job& job : jobs) {
+    job.entry->data = makeTensor(job.entry->filter.data);
+    if (job.entry->filter.IsCompressed()) job.entry->bitmap = makeTensor(job.entry->filter.bitmap);
+  }
+  return true;
+}
+
+const PackedFilters::Entry* PackedFilters::Find(const qir::ConvolutionBase& layer) const {
+  const auto found = byLayer_.find(&layer);
+  return found == byLayer_.end() ? nullptr : found->second;
+}
+
+}  // namespace quiren::zuna::V1_X

@@ -1,0 +1,183 @@
+#include <llvm/Support/MathExtras.h>
+
+#include "common/Log.h"
+#include "proprietary/backends/zuna/v3/dialect/Queries.h"
+
+// Where tensors lie in memory, and how views change that.
+
+namespace mlir::zuna::V3_0 {
+namespace {
+
+using quiren::qir::Dimensions;
+
+void InitPitch(BufferPitch& pitch, const quiren::qir::Shape& shape, uint32_t cMode) {
+  const Dimensions dims = quiren::qir::NormalizeTo4D(shape.dims());
+  pitch.base = 0;
+  pitch.elemBytes = quiren::qir::GetDataTypeSize(shape.type);
+  pitch.dense = cMode == kDenseCMode;
+  pitch.pitchW = dims[Dimensions::C];
+  if (pitch.dense) {
+    pitch.pitchH = pitch.pitchW * dims[Dimensions::W];
+  } else {
+    // Rows always take whole units.
+    const uint32_t unit = 16 / pitch.elemBytes;
+    pitch.pitchW = llvm::alignTo(pitch.pitchW, cMode == kDefaultCMode ? unit : cMode);
+    pitch.pitchH = llvm::alignTo(pitch.pitchW * dims[Dimensions::W], unit);
+  }
+  pitch.pitchN = pitch.pitchNCopy = pitch.pitchH * dims[Dimensions::H];
+}
+
+// As the caller sees the tensor.
+Dimensions GetIOPitches(const quiren::qir::Shape& shape, DramBufferInterface buffer) {
+  BufferPitch pitch;
+  InitPitch(pitch, shape, buffer.getBufferCMode());
+  return {static_cast<uint32_t>(pitch.pitchW), static_cast<uint32_t>(pitch.pitchH),
+          static_cast<uint32_t>(pitch.pitchN)};
+}
+
+// What load and store views have in common.
+template <typename View>
+void ApplyWindow(View view, BufferPitch& pitch) {
+  AddOffset(pitch, view.offsets());
+  ScalePitch(pitch, view.multiplier());
+  if (view.HWTnps()) std::swap(pitch.pitchW, pitch.pitchH);
+}
+
+}  // namespace
+
+void InitPitch(BufferPitch& pitch, Value value, uint32_t cMode) {
+  pitch.value = value;
+  InitPitch(pitch, qir::GetValueShape(value), cMode);
+}
+
+void InitTablePitch(BufferPitch& pitch, Value table, uint64_t size) {
+  pitch.value = table;
+  pitch.base = 0;
+  pitch.elemBytes = static_cast<uint8_t>(size);
+}
+
+uint64_t GetBufferBytes(const quiren::qir::Shape& shape, uint32_t cMode) {
+  BufferPitch pitch;
+  InitPitch(pitch, shape, cMode);
+  return quiren::qir::NormalizeTo4D(shape.dims())[Dimensions::N] *
+         static_cast<uint64_t>(pitch.pitchN) * pitch.elemBytes;
+}
+
+void AddOffset(BufferPitch& pitch, const quiren::NNTesseract& offset) {
+  switch (pitch.kind) {
+    case BufferPitch::kRightHistory:  // holds all rows of the tensor, but few columns
+      pitch.base += offset.w * pitch.pitchW;
+      break;
+    case BufferPitch::kBottomHistory:  // the other way round
+      pitch.base += offset.h * pitch.pitchH;
+      break;
+    default:
+      pitch.base +=
+          offset.n * pitch.pitchN + offset.h * pitch.pitchH + offset.w * pitch.pitchW + offset.c;
+  }
+}
+
+void ScalePitch(BufferPitch& pitch, const quiren::NNMultiplier& factors) {
+  pitch.pitchH *= factors.width;
+  pitch.pitchN *= factors.height;
+  pitch.pitchW *= factors.channel;
+}
+
+//===-- Owners of buffers --===//
+
+namespace detail {
+
+uint32_t GetBufferCMode(Operation* op) {
+  const int64_t mode = GetIntAttr(op, "BufferCMode");
+  return mode ? static_cast<uint32_t>(mode) : kDefaultCMode;
+}
+
+uint64_t GetBufferSize(Operation* op) {
+  return GetBufferBytes(qir::GetValueShape(GetBufferRoot(op)),
+                        cast<DramBufferInterface>(op).getBufferCMode());
+}
+
+void GetBufferPitch(Operation* op, BufferPitch& pitch) {
+  InitPitch(pitch, GetBufferRoot(op), cast<DramBufferInterface>(op).getBufferCMode());
+}
+
+void FailMissingMethod(Operation* op, StringRef method) {
+  quiren::LogFatal("{} has no method {}", op->getName().getStringRef().str(), method.str());
+}
+
+}  // namespace detail
+
+Dimensions InputTensorOp::getIOPitches() {
+  return GetIOPitches(qir::GetValueShape(result()), *this);
+}
+Dimensions OutputTensorOp::getIOPitches() { return GetIOPitches(origShape().getShape(), *this); }
+
+//===-- Views --===//
+
+Value OutputTensorOp::getSource() { return input(); }
+bool OutputTensorOp::isViewOf(Value value) { return value == input(); }
+
+Value CbldWtOp::getSource() { return input(); }
+bool CbldWtOp::isViewOf(Value value) { return DelegateActualTensor() && value == input(); }
+void CbldWtOp::applyViewTransform(BufferPitch&) { quiren::LogFatal("unexpect delegation."); }
+
+Value TensorLoadViewOp::getSource() { return input(); }
+void TensorLoadViewOp::applyViewTransform(BufferPitch& pitch) { ApplyWindow(*this, pitch); }
+
+Value ReshapeLoadViewOp::getSource() { return input(); }
+bool ReshapeLoadViewOp::isViewOf(Value value) {
+  return value == result() || (DelegateActualTensor() && value == input());
+}
+void ReshapeLoadViewOp::applyViewTransform(BufferPitch& pitch) {
+  const BufferPitch source = pitch;
+  const Dimensions from = quiren::qir::NormalizeTo4D(qir::GetValueShape(input()).dims());
+  const Dimensions to = quiren::qir::NormalizeTo4D(qir::GetValueShape(result()).dims());
+  InitPitch(pitch, qir::GetValueShape(result()), WalkToInterfaceOp(input()).getBufferCMode());
+  pitch.base = source.base;
+  // Rows that stay as they are may be those of a window, with gaps between them.
+  if (from[Dimensions::W] == to[Dimensions::W] && from[Dimensions::C] == to[Dimensions::C]) {
+    pitch.pitchW = source.pitchW;
+    pitch.pitchH = source.pitchH;
+    pitch.pitchN = pitch.pitchNCopy = pitch.pitchH * to[Dimensions::H];
+  }
+}
+
+bool TensorStoreViewOp::isViewOf(Value value) { return value == input(); }
+void TensorStoreViewOp::applyViewTransform(BufferPitch& pitch) { ApplyWindow(*this, pitch); }
+
+bool TensorMergeOp::isViewOf(Value value) { return llvm::is_contained(inputs(), value); }
+void TensorMergeOp::applyViewTransform(BufferPitch&) {}  // its inputs are windows on it already
+
+bool D2sSingleReshapeStoreViewOp::isViewOf(Value value) {
+  return value == input() || (DelegateActualTensor() && value == result());
+}
+void D2sSingleReshapeStoreViewOp::applyViewTransform(BufferPitch& pitch) {
+  pitch.interleaved = true;
+  pitch.pitchW = d2sPitchW();
+  pitch.pitchH = int64_t{d2sPitchC()} * d2sBlockSize();
+  pitch.pitchNCopy = int64_t{d2sPitchW()} * d2sBlockSize();
+}
+
+bool D2sMultipleReshapeStoreViewOp::isViewOf(Value value) { return value == input(); }
+void D2sMultipleReshapeStoreViewOp::applyViewTransform(BufferPitch& pitch) {
+  pitch.interleaved = true;
+  pitch.pitchNCopy = pitch.pitchW * d2sBlockSize();
+}
+
+bool S2dStoreViewOp::isViewOf(Value value) { return value == input(); }
+void S2dStoreViewOp::applyViewTransform(BufferPitch& pitch) {
+  pitch.interleaved = true;
+  pitch.pitchNCopy = pitch.pitchH;
+  pitch.pitchH = s2dReshapePitchW();
+}
+
+bool TnpsConvInterleaveOp::isViewOf(Value value) { return value == input(); }
+void TnpsConvInterleaveOp::applyViewTransform(BufferPitch& pitch) {
+  pitch.interleaved = true;
+  pitch.pitchN = pitch.pitchW;
+  pitch.pitchNCopy = pitch.pitchH;
+  pitch.pitchW *= stride().width;
+  pitch.pitchH *= stride().height;
+}
+
+}  // namespace mlir::zuna::V3_0

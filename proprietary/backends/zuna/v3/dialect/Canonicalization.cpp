@@ -1,0 +1,159 @@
+#include "proprietary/backends/zuna/v3/dialect/Queries.h"
+
+// Patterns for MLIR's canonicaliser: views that change nothing go, loaders take over what they can
+// do themselves, and one operation alone answers for the memory of a tensor.
+
+namespace mlir::zuna::V3_0 {
+namespace {
+
+using quiren::NNTesseract;
+using quiren::qir::Dimensions;
+
+constexpr quiren::NNMultiplier kNoScaling = {1, 1, 1};
+
+template <typename View>
+bool ShowsWhole(View view) {
+  return view.multiplier() == kNoScaling && view.offsets() == NNTesseract();
+}
+
+// Views that show their input as it is.
+template <typename View>
+LogicalResult DropIdentity(View view, PatternRewriter& rewriter) {
+  if (view.getType() != view.input().getType() || !ShowsWhole(view) || view.HWTnps()) {
+    return failure();
+  }
+  rewriter.replaceOp(view, view.input());
+  return success();
+}
+
+// The producer of a tensor can write it transposed, where nothing else looks at the tensor. One
+// that spreads pixels wants rows to begin in units of their own.
+LogicalResult TransposeWhileStoring(TensorLoadViewOp view, PatternRewriter& rewriter) {
+  if (!view.HWTnps() || !ShowsWhole(view) || CountTensorViews(view.input()) != 0 ||
+      view.input().getDefiningOp<TnpsConvInterleaveOp>()) {
+    return failure();
+  }
+  rewriter.replaceOpWithNewOp<TensorStoreViewOp>(view, view->getResultTypes(), view.input(),
+                                                 view->getAttrs());
+  return success();
+}
+
+// Whether the view shows a window whose rows, with gaps between them, can't be those of the result.
+// Such a window is copied, which is done for views that answer for their tensor.
+bool NeedsCopy(ReshapeLoadViewOp view) {
+  if (!view.input().getDefiningOp<TensorLoadViewOp>()) return false;
+  const Dimensions from = NormalizeTo4D(qir::GetValueShape(view.input()));
+  const Dimensions to = NormalizeTo4D(qir::GetValueShape(view.result()));
+  return from[Dimensions::N] != 1 || from[Dimensions::W] != to[Dimensions::W] ||
+         from[Dimensions::C] != to[Dimensions::C];
+}
+
+// For a view whose reader looks through it from now on.
+void StopAnswering(ReshapeLoadViewOp view, PatternRewriter& rewriter) {
+  if (NeedsCopy(view) && !view->hasOneUse()) return;
+  rewriter.updateRootInPlace(view, [&] { view.removeDelegateActualTensorAttr(); });
+}
+
+// Of two reshapes the last one counts. One that only answers for a tensor needn't, where others do.
+LogicalResult TidyReshape(ReshapeLoadViewOp view, PatternRewriter& rewriter) {
+  if (auto inner = view.input().getDefiningOp<ReshapeLoadViewOp>()) {
+    StopAnswering(inner, rewriter);
+    const Location location = rewriter.getFusedLoc({view.getLoc(), inner.getLoc()});
+    // It answers for the tensor until it turns out that it needn't.
+    auto merged = rewriter.create<ReshapeLoadViewOp>(location, view.getType(), inner.input());
+    rewriter.replaceOp(view, merged.result());
+    return success();
+  }
+  if (!view.DelegateActualTensor() || CountTensorHolders(view.input()) < 2 || NeedsCopy(view)) {
+    return failure();
+  }
+  rewriter.replaceOpWithNewOp<ReshapeLoadViewOp>(view, view.getType(), view.input(), nullptr);
+  return success();
+}
+
+LogicalResult ReleaseDepthToSpace(D2sSingleReshapeStoreViewOp view, PatternRewriter& rewriter) {
+  if (!view.DelegateActualTensor() || CountTensorHolders(view.result()) < 2) return failure();
+  rewriter.updateRootInPlace(view, [&] { view.removeDelegateActualTensorAttr(); });
+  return success();
+}
+
+// Filters that an engine has just stored belong to nobody yet.
+LogicalResult DelegateFilter(CbldWtOp loader, PatternRewriter& rewriter) {
+  if (CountTensorHolders(loader.input()) != 0 ||
+      loader.input().getDefiningOp<ReshapeLoadViewOp>()) {
+    return failure();
+  }
+  rewriter.updateRootInPlace(loader,
+                             [&] { loader.DelegateActualTensorAttr(rewriter.getUnitAttr()); });
+  return success();
+}
+
+// The loader can begin and end inside of a tensor by itself.
+LogicalResult SliceWhileLoading(SbldAct2Op loader, PatternRewriter& rewriter) {
+  auto view = loader.input().getDefiningOp<TensorLoadViewOp>();
+  if (!view || loader.enableCBroadcast() || view.multiplier() != kNoScaling || view.HWTnps()) {
+    return failure();
+  }
+  const auto getCut = [&](StringRef name) {
+    auto cut = loader->getAttrOfType<qir::NNTesseractAttr>(name);
+    return cut ? cut.getRecord() : NNTesseract();
+  };
+  const Dimensions& whole = qir::GetValueShape(view.input()).dims();
+  const Dimensions& part = qir::GetValueShape(view.result()).dims();
+  const NNTesseract offset = view.offsets();
+  // What is cut off behind the window.
+  const auto behind = [&](Dimensions::Index i, uint32_t begin) {
+    return whole[i] - part[i] - begin;
+  };
+  // What an earlier window has cut off the part stays.
+  const auto add = [](const NNTesseract& a, const NNTesseract& b) {
+    return NNTesseract{a.n + b.n, a.h + b.h, a.w + b.w, a.c + b.c};
+  };
+  const NNTesseract end = {behind(Dimensions::N, offset.n), behind(Dimensions::H, offset.h),
+                           behind(Dimensions::W, offset.w), behind(Dimensions::C, offset.c)};
+  const auto setCut = [&](StringRef name, const NNTesseract& cut) {
+    loader->setAttr(name, qir::NNTesseractAttr::get(loader.getContext(), add(getCut(name), cut)));
+  };
+  rewriter.updateRootInPlace(loader, [&] {
+    setCut("SliceBeginSizes", offset);
+    setCut("SliceEndSizes", end);
+    loader.inputMutable().assign(view.input());
+  });
+  return success();
+}
+
+// The caller sees bytes, whatever their extents.
+LogicalResult SkipReshapeBeforeOutput(OutputTensorOp output, PatternRewriter& rewriter) {
+  auto view = output.input().getDefiningOp<ReshapeLoadViewOp>();
+  if (!view) return failure();
+  StopAnswering(view, rewriter);
+  rewriter.updateRootInPlace(output, [&] { output.inputMutable().assign(view.input()); });
+  return success();
+}
+
+}  // namespace
+
+void TensorStoreViewOp::getCanonicalizationPatterns(RewritePatternSet& patterns, MLIRContext*) {
+  patterns.add(DropIdentity<TensorStoreViewOp>);
+}
+void TensorLoadViewOp::getCanonicalizationPatterns(RewritePatternSet& patterns, MLIRContext*) {
+  patterns.add(DropIdentity<TensorLoadViewOp>).add(TransposeWhileStoring);
+}
+void ReshapeLoadViewOp::getCanonicalizationPatterns(RewritePatternSet& patterns, MLIRContext*) {
+  patterns.add(TidyReshape);
+}
+void D2sSingleReshapeStoreViewOp::getCanonicalizationPatterns(RewritePatternSet& patterns,
+                                                              MLIRContext*) {
+  patterns.add(ReleaseDepthToSpace);
+}
+void CbldWtOp::getCanonicalizationPatterns(RewritePatternSet& patterns, MLIRContext*) {
+  patterns.add(DelegateFilter);
+}
+void SbldAct2Op::getCanonicalizationPatterns(RewritePatternSet& patterns, MLIRContext*) {
+  patterns.add(SliceWhileLoading);
+}
+void OutputTensorOp::getCanonicalizationPatterns(RewritePatternSet& patterns, MLIRContext*) {
+  patterns.add(SkipReshapeBeforeOutput);
+}
+
+}  // namespace mlir::zuna::V3_0

@@ -1,0 +1,99 @@
+#include "proprietary/backends/zuna/v3/dialect/Dialect.h"
+
+#include <mlir/Dialect/StandardOps/IR/Ops.h>
+#include <mlir/IR/DialectImplementation.h>
+
+#include "qir/mlir/Dialect.h"
+
+namespace mlir::zuna::V3_0 {
+namespace {
+
+constexpr StringLiteral kNodePrefix = "node.";
+
+template <typename... Attrs>
+struct AttributeList {};
+// In the order in which prefixes are tried.
+using ModeAttrs = AttributeList<TileWalkModeAttr, BlkWalkModeAttr, ActLutModeAttr, ConvModeAttr,
+                                ConvWeightModeAttr, ActiModeAttr, ElwModeAttr, PoolModeAttr>;
+
+template <typename... Attrs>
+Attribute ParseMode(MLIRContext* context, StringRef keyword, AttributeList<Attrs...>) {
+  Attribute result;
+  auto parse = [&]<typename Attr>(Attr) {
+    StringRef name = keyword;
+    if (!name.consume_front(Attr::kPrefix)) return false;
+    if (auto mode = Attr::Symbolize(name)) result = Attr::get(context, *mode);
+    return true;
+  };
+  (parse(Attrs()) || ...);
+  return result;
+}
+
+template <typename... Attrs>
+void PrintMode(Attribute attribute, DialectAsmPrinter& printer, AttributeList<Attrs...>) {
+  auto print = [&](auto mode) {
+    if (mode) printer << mode.kPrefix << mode.Stringify(mode.getValue());
+  };
+  (print(attribute.dyn_cast<Attrs>()), ...);
+}
+
+}  // namespace
+
+namespace detail {
+
+struct NodeTypeStorage : TypeStorage {
+  using KeyTy = NodeKind;
+
+  explicit NodeTypeStorage(NodeKind key) : kind(key) {}
+  bool operator==(NodeKind key) const { return kind == key; }
+  static llvm::hash_code hashKey(NodeKind key) { return llvm::hash_value(key); }
+  static NodeTypeStorage* construct(TypeStorageAllocator& allocator, NodeKind key) {
+    return new (allocator.allocate<NodeTypeStorage>()) NodeTypeStorage(key);
+  }
+
+  NodeKind kind;
+};
+
+}  // namespace detail
+
+NodeType NodeType::get(MLIRContext* context, NodeKind kind) { return Base::get(context, kind); }
+NodeKind NodeType::getKind() const { return getImpl()->kind; }
+
+ZUNADialect::ZUNADialect(MLIRContext* context)
+    : Dialect(getDialectNamespace(), context, TypeID::get<ZUNADialect>()) {
+  [this]<typename... Attrs>(AttributeList<Attrs...>) { addAttributes<Attrs...>(); }(ModeAttrs());
+  addTypes<NodeType>();
+  initialize();
+}
+
+Type ZUNADialect::parseType(DialectAsmParser& parser) const {
+  const llvm::SMLoc location = parser.getCurrentLocation();
+  StringRef keyword;
+  if (parser.parseKeyword(&keyword)) return {};
+  if (!keyword.startswith(kNodePrefix)) {
+    parser.emitError(location, "expected vaild ZUNA Node, got: ") << keyword;
+    return {};
+  }
+  const auto kind = symbolizeNodeKind(keyword.drop_front(kNodePrefix.size()));
+  return kind ? NodeType::get(getContext(), *kind) : Type();
+}
+
+void ZUNADialect::printType(Type type, DialectAsmPrinter& printer) const {
+  printer << kNodePrefix << stringifyNodeKind(type.cast<NodeType>().getKind());
+}
+
+Attribute ZUNADialect::parseAttribute(DialectAsmParser& parser, Type) const {
+  StringRef keyword;
+  if (parser.parseKeyword(&keyword)) return {};
+  return ParseMode(getContext(), keyword, ModeAttrs());
+}
+
+void ZUNADialect::printAttribute(Attribute attribute, DialectAsmPrinter& printer) const {
+  PrintMode(attribute, printer, ModeAttrs());
+}
+
+void LoadZunaDialects(MLIRContext& context) {
+  context.loadDialect<ZUNADialect, qir::QIRDialect, StandardOpsDialect>();
+}
+
+}  // namespace mlir::zuna::V3_0

@@ -1,0 +1,310 @@
+#include "proprietary/backends/zuna/v3/dialect/Queries.h"
+
+#include "common/Log.h"
+
+namespace mlir::zuna::V3_0 {
+namespace {
+
+// Whether `a` stands before `b`, in the same region.
+bool StandsBefore(Operation* a, Operation* b) {
+  if (a->getBlock() == b->getBlock()) return a->isBeforeInBlock(b);
+  // Blocks have no numbers. Those in question are mostly neighbours, so look on from both.
+  Region* region = a->getParentRegion();
+  for (auto fromA = a->getBlock()->getIterator(), fromB = b->getBlock()->getIterator();;) {
+    if (fromA == region->end() || &*fromA == b->getBlock()) return fromA != region->end();
+    if (fromB == region->end() || &*fromB == a->getBlock()) return fromB == region->end();
+    ++fromA, ++fromB;
+  }
+}
+
+// The user that stands first among those that the condition holds for, or null.
+template <typename Users, typename Condition>
+Operation* FindFirst(Users&& users, Condition&& condition) {
+  Operation* first = nullptr;
+  for (Operation* user : users) {
+    if ((!first || StandsBefore(user, first)) && condition(user)) first = user;
+  }
+  return first;
+}
+
+// What gives the operation its first operand, or null.
+Operation* GetProducer(Operation* op) {
+  return op && op->getNumOperands() ? op->getOperand(0).getDefiningOp() : nullptr;
+}
+
+TensorViewInterface GetViewOf(Operation* op, Value value) {
+  auto view = dyn_cast_or_null<TensorViewInterface>(op);
+  return view && view.isViewOf(value) ? view : TensorViewInterface();
+}
+
+// What tells where the value lies: its producer, or else the first of its users.
+TensorViewInterface FindView(Value value) {
+  if (auto view = GetViewOf(value.getDefiningOp(), value)) return view;
+  return GetViewOf(FindFirst(value.getUsers(),
+                             [&](Operation* user) { return GetViewOf(user, value) != nullptr; }),
+                   value);
+}
+
+template <typename Condition>
+uint32_t CountViews(Value value, Condition&& condition) {
+  const auto counts = [&](Operation* op) {
+    auto view = GetViewOf(op, value);
+    return view && condition(view);
+  };
+  return counts(value.getDefiningOp()) + llvm::count_if(value.getUsers(), counts);
+}
+
+// The operation of this engine that works on the same pass as a table's loader.
+template <typename Engine>
+Engine FindNeighbour(Operation* loader) {
+  Operation* user = GetFirstUser(loader);
+  if (!user) return {};
+  if (auto next = dyn_cast_or_null<Engine>(GetFirstUser(user))) return next;
+  return dyn_cast_or_null<Engine>(GetProducer(user));
+}
+
+template <typename Loader>
+Loader GetLoader(Value value) {
+  return value ? value.getDefiningOp<Loader>() : Loader();
+}
+
+}  // namespace
+
+//===-- Operations and their attributes --===//
+
+int64_t GetIntAttr(Operation* op, StringRef name) {
+  auto attribute = op->getAttrOfType<IntegerAttr>(name);
+  if (!attribute) return 0;
+  // One bit is a flag, not -1.
+  const APInt value = attribute.getValue();
+  const bool isUnsigned = attribute.getType().isUnsignedInteger() || value.getBitWidth() == 1;
+  return isUnsigned ? value.getZExtValue() : value.getSExtValue();
+}
+
+FlowIndicatorOp GetFlow(Block& block) {
+  return block.empty() ? FlowIndicatorOp() : dyn_cast<FlowIndicatorOp>(block.back());
+}
+
+uint8_t GetCoreId(Operation* op) {
+  if (FlowIndicatorOp flow = GetFlow(*op->getBlock())) return flow.coreId();
+  if (auto control = dyn_cast<CtrlOpEncodingInterface>(op)) return control.getCoreId();
+  quiren::LogFatal(
+      "The operations that does not have CtrlOpEncodingInterface and EncodingInterface should not "
+      "be encoded.");
+}
+
+std::optional<uint32_t> ParseLayerLocation(Operation* op, std::string* name) {
+  const Location location = op->getLoc();
+  // The importer gives two names: the id and the name. Of equal ones MLIR keeps one.
+  auto id = location.dyn_cast<NameLoc>(), layer = id;
+  auto fused = location.dyn_cast<FusedLoc>();
+  if (fused && fused.getLocations().size() == 2) {
+    id = fused.getLocations()[0].dyn_cast<NameLoc>();
+    layer = fused.getLocations()[1].dyn_cast<NameLoc>();
+  }
+  uint32_t number = 0;
+  if (!id || !layer || id.getName().getValue().getAsInteger(10, number)) return std::nullopt;
+  if (name) *name = layer.getName().str();
+  return number;
+}
+
+Operation* GetFirstUser(Operation* op) {
+  return FindFirst(op->getUsers(), [](Operation*) { return true; });
+}
+
+Operation* GetSecondUser(Operation* op) {
+  Operation* user = GetFirstUser(op);
+  return user ? GetFirstUser(user) : nullptr;
+}
+
+SmallVector<Operation*, 4> detail::GetCfgConsumers(Operation* op) {
+  SmallVector<Operation*, 4> users(op->getUsers());
+  llvm::sort(users, StandsBefore);
+  return users;
+}
+
+//===-- Where tensors lie in memory --===//
+
+bool IsTensor(Value value) { return value.getType().isa<qir::ShapeType>(); }
+
+DramBufferInterface WalkToInterfaceOp(Value value, SmallVectorImpl<TensorViewInterface>* views) {
+  while (auto view = FindView(value)) {
+    const Value source = view.getSource();
+    if (source == value) return dyn_cast<DramBufferInterface>(view.getOperation());
+    if (views) views->push_back(view);
+    value = source;
+  }
+  return dyn_cast_or_null<DramBufferInterface>(value.getDefiningOp());
+}
+
+Value GetBufferRoot(Operation* op) {
+  auto view = dyn_cast<TensorViewInterface>(op);
+  return view ? view.getSource() : op->getResult(0);
+}
+
+void GetPitch(Value value, BufferPitch& pitch) {
+  SmallVector<TensorViewInterface> views;
+  DramBufferInterface owner = WalkToInterfaceOp(value, &views);
+  QUIREN_CHECK(owner) << "no buffer holds a tensor";
+  owner.getBufferPitch(pitch);
+  for (TensorViewInterface view : llvm::reverse(views)) view.applyViewTransform(pitch);
+}
+
+BufferPitch GetInputPitch(Operation* loader) {
+  BufferPitch pitch;
+  GetPitch(loader->getOperand(1), pitch);
+  return pitch;
+}
+
+BufferPitch GetSlicePitch(Operation* loader) {
+  BufferPitch pitch = GetInputPitch(loader);
+  if (auto begin = loader->getAttrOfType<qir::NNTesseractAttr>("SliceBeginSizes")) {
+    AddOffset(pitch, begin.getRecord());
+  }
+  return pitch;
+}
+
+BufferPitch GetHistoryPitch(Operation* shuffler) {
+  auto buffer = dyn_cast<DramBufferInterface>(shuffler);
+  if (!buffer) detail::FailMissingMethod(shuffler, __func__);
+  BufferPitch pitch;
+  pitch.kind = isa<HsflROp>(shuffler)   ? BufferPitch::kRightHistory
+               : isa<HsflBOp>(shuffler) ? BufferPitch::kBottomHistory
+                                        : BufferPitch::kMiddleHistory;
+  buffer.getBufferPitch(pitch);
+  return pitch;
+}
+
+std::pair<uint32_t, uint32_t> SplitLineOffset(const BufferPitch& pitch) {
+  const uint32_t offset = static_cast<uint64_t>(pitch.base) % (16 / pitch.elemBytes);
+  if (WalkToInterfaceOp(pitch.value).getBufferCMode() != 4) return {offset, 0};
+  return {offset % 4, offset / 4};
+}
+
+uint32_t CountTensorViews(Value value) {
+  return CountViews(value, [](TensorViewInterface) { return true; });
+}
+uint32_t CountTensorHolders(Value value) {
+  return CountViews(value, [&](TensorViewInterface view) { return view.getSource() == value; });
+}
+
+//===-- Convolutions --===//
+
+ConvOp GetConvolution(Operation* op) {
+  while ((op = GetFirstUser(op))) {
+    if (auto convolution = dyn_cast<ConvOp>(op)) return convolution;
+    if (!isa<CbldActOp, CbldFuseOp, CbldWtOp, CfldConvTablesOp, FusedCbActOp, ReshapeLoadViewOp,
+             TensorLoadViewOp>(op)) {
+      break;
+    }
+  }
+  return {};
+}
+
+quiren::NNSize GetConsumerStride(Operation* op) {
+  ConvOp convolution = GetConvolution(op);
+  if (convolution.mode() == ConvMode::TnpsConv) return {1, 1};
+  return convolution.stride();
+}
+
+uint8_t GetInputDepth(ConvOp convolution) {
+  auto info = convolution.conv3DInfoAttr();
+  return info ? info.input_depth().getValue().getZExtValue() : 1;
+}
+uint8_t GetFilterDepth(ConvOp convolution) {
+  auto info = convolution.conv3DInfoAttr();
+  return info ? info.filter_depth().getValue().getZExtValue() : 1;
+}
+uint16_t GetDepthPadding(ConvOp convolution) {
+  auto info = convolution.conv3DInfoAttr();
+  if (!info) return 0;
+  return info.pad_front().getValue().getZExtValue() | info.pad_back().getValue().getZExtValue()
+                                                          << 8;
+}
+bool IsDilated(ConvOp convolution) { return convolution.dilationRate() != quiren::NNSize{1, 1}; }
+ConvWeightMode GetProducerWeightMode(ConvOp convolution) {
+  return convolution.weight().getDefiningOp<CbldWtOp>().weightMode();
+}
+
+bool IsActFromFusion(ConvOp convolution) {
+  if (auto loader = convolution.act().getDefiningOp<CbldActOp>()) {
+    return loader.input().getDefiningOp<FusedConcatOp>() != nullptr;
+  }
+  return convolution.act().getDefiningOp<FusedCbActOp>() != nullptr;
+}
+
+uint32_t GetActAlignment(ConvOp convolution) {
+  auto loader = convolution.act().getDefiningOp<CbldActOp>();
+  if (!loader || IsActFromFusion(convolution)) return 0;
+  return SplitLineOffset(GetInputPitch(loader)).first;
+}
+
+bool IsWeightNonConstant(CbldWtOp loader) {
+  auto buffer = loader.input().getDefiningOp<DramBufferInterface>();
+  return !buffer || buffer.getMemoryKind() != MemoryKind::kConstant;
+}
+
+bool HasCompressibleWeightMode(CbldWtOp loader) {
+  const ConvMode mode = GetConvolution(loader).mode();
+  return mode == ConvMode::Conv || mode == ConvMode::Nop;
+}
+
+RepackWeightOp GetSparseRepack(CbldWtOp loader) {
+  return loader.input().getDefiningOp<RepackWeightOp>();
+}
+bool HasSparseWeight(CbldWtOp loader) {
+  RepackWeightOp repacked = GetSparseRepack(loader);
+  return repacked && repacked.sparseValueAttr();
+}
+uint16_t SparseValue(CbldWtOp loader) {
+  const uint16_t value = *GetSparseRepack(loader).sparseValue();
+  return qir::GetValueShape(loader.input()).IsQuantized() ? value | value << 8 : value;
+}
+
+//===-- Element-wise operations --===//
+
+bool IsMultiplyingElwMode(ElwMode mode) {
+  return mode == ElwMode::BN_Mul || mode == ElwMode::BN_Mul_Add || mode == ElwMode::ELW_Mul ||
+         mode == ElwMode::ELW_Sqr;
+}
+
+CfldPreluOp FindActivationPrelu(Operation* op) {
+  auto activation = FindNeighbour<EweActiOp>(op);
+  return activation ? GetLoader<CfldPreluOp>(activation.slope()) : CfldPreluOp();
+}
+
+CfldBnOp FindElementwiseBatchNorm(Operation* op) {
+  auto elementWise = FindNeighbour<EweElwOp>(op);
+  return elementWise ? GetLoader<CfldBnOp>(elementWise.act2()) : CfldBnOp();
+}
+
+std::pair<EweActiOp, EweElwOp> FindEwePair(Operation* op) {
+  Operation* last = GetProducer(op);
+  Operation* before = GetProducer(last);
+  if (auto activation = dyn_cast_or_null<EweActiOp>(last)) {
+    return {activation, dyn_cast_or_null<EweElwOp>(before)};
+  }
+  auto elementWise = dyn_cast_or_null<EweElwOp>(last);
+  return {elementWise ? dyn_cast_or_null<EweActiOp>(before) : EweActiOp(), elementWise};
+}
+
+SbToEweAct1Op FindSbToEweAct1(Operation* op) {
+  do {
+    op = GetProducer(op);
+  } while (op && !isa<SbToEweAct1Op>(op));
+  return cast_or_null<SbToEweAct1Op>(op);
+}
+
+EweToSbOp FindEweToSbThroughSte(Operation* op) {
+  auto loader = dyn_cast_or_null<SbldAct1Op>(GetProducer(op));
+  auto store = loader ? loader.input().getDefiningOp<SteOp>() : SteOp();
+  return store ? store.input().getDefiningOp<EweToSbOp>() : EweToSbOp();
+}
+
+float GetActivationAlpha(Operation* op) {
+  Operation* activation = GetSecondUser(op);
+  auto alpha = activation ? activation->getAttrOfType<FloatAttr>("alpha") : FloatAttr();
+  return alpha ? static_cast<float>(alpha.getValueAsDouble()) : 1.0f;
+}
+
+}  // namespace mlir::zuna::V3_0

@@ -1,0 +1,108 @@
+#include "proprietary/backends/zuna/v3/engines/Encoders.h"
+
+// Loads tables of constants for the convolution and the element-wise engine.
+
+namespace mlir::zuna::V3_0 {
+
+using namespace quiren::zuna3;
+
+namespace {
+
+template <typename Command>
+void SetTable(CommandBuilder<Command>& command, typename Command::Field address, Value table) {
+  if (!table) return;
+  BufferPitch pitch;
+  GetPitch(table, pitch);
+  SetAddress(command, address, pitch);
+}
+
+template <typename Command>
+CommandBuilder<Command>& AddTable(EngineCmdGroup& group, Operation* loader) {
+  auto& command = group.Add<Command>();
+  SetFromAttrs(command, loader,
+               {{Command::sram_startptr_0, "SramPtr0"}, {Command::sram_startptr_1, "SramPtr1"}});
+  return command;
+}
+
+void AddLookupTable(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg, CfldActLutOp loader) {
+  cfg.Set(CFLD_CFG::lut_upd, 1);
+  SetFromAttrs(cfg, loader,
+               {{CFLD_CFG::wait_ewe_cfld_lut, "Wait_ewe_cfld_lut"},
+                {CFLD_CFG::wakeup_cfld_ewe_lut, "Wakeup_cfld_ewe_lut"}});
+  auto& command = group.Add<CFLD_ACT_LUT>();
+  SetFromAttrs(command, loader,
+               {{CFLD_ACT_LUT::lut_sel_0, "LutSel0"}, {CFLD_ACT_LUT::lut_sel_1, "LutSel1"}});
+  SetTable(command, CFLD_ACT_LUT::lut_addr, loader.input());
+}
+
+void AddFactors(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg, CfldBnOp loader) {
+  cfg.Set(CFLD_CFG::bn_mul_upd, 1).Set(CFLD_CFG::ewe_xy_broadcasting_en, 1);
+  cfg.Set(CFLD_CFG::bn_1ch_en, qir::GetValueShape(loader.input()).GetNumElements() == 1);
+  SetTable(AddTable<CFLD_BN>(group, loader), CFLD_BN::mul_addr, loader.input());
+}
+
+void AddSlopes(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg, CfldPreluOp loader) {
+  cfg.Set(CFLD_CFG::prelu_mul_upd, 1).Set(CFLD_CFG::prelu_shift_upd, bool(loader.shift()));
+  auto& command = AddTable<CFLD_PRELU>(group, loader);
+  SetTable(command, CFLD_PRELU::mul_addr, loader.mul());
+  SetTable(command, CFLD_PRELU::shift_addr, loader.shift());
+}
+
+void AddConvolutionTables(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg,
+                          CfldConvTablesOp loader) {
+  SetFromAttrs(cfg, loader,
+               {{CFLD_CFG::wait_conv_cfld, "Wait_conv_cfld"},
+                {CFLD_CFG::wakeup_cfld_conv, "Wakeup_cfld_conv"}});
+  cfg.Set(CFLD_CFG::conv_add_upd, bool(loader.add()));
+  auto& command = AddTable<CFLD_CONV>(group, loader);
+  SetTable(command, CFLD_CONV::add_const_addr, loader.add());
+  if (!loader.mul()) return;
+  // A filter with a scale for each output has zero points, factors and shifts.
+  cfg.Set(CFLD_CFG::conv_mul_upd, 1).Set(CFLD_CFG::rqu_mul_upd, 1).Set(CFLD_CFG::rqu_shift_upd, 1);
+  SetTable(command, CFLD_CONV::mul_const_addr, loader.mul());
+  auto& rescaling = group.Add<CFLD_RQU>();
+  SetTable(rescaling, CFLD_RQU::mul_const_addr, loader.rquMul());
+  SetTable(rescaling, CFLD_RQU::shift_const_addr, loader.rquShift());
+}
+
+}  // namespace
+
+LogicalResult CfldCfgOp::encode(CmdStreamAssembler& assembler) {
+  EngineCmdGroup group = assembler.NewGroup(Engine::CFLD);
+  auto& cfg = group.Add<CFLD_CFG>();
+  cfg.Set(CFLD_CFG::buf_ctrl_mode, !(*this)->hasAttr("PingPongMode"));
+  cfg.Set(CFLD_CFG::oc, oc());
+  SetFromAttrs(cfg, *this,
+               {{CFLD_CFG::cfld_cnt_dist, "CntDist"}, {CFLD_CFG::wait_ste_cfld, "Wait_ste_cfld"}});
+  if (auto type = eweInputDataType()) {
+    cfg.Set(CFLD_CFG::ewe_i_data_format,
+            GetTypeCode(type->cast<qir::DataTypeType>().getDataType()));
+  }
+  if (auto type = eweOutputDataType()) {
+    cfg.Set(CFLD_CFG::ewe_o_data_format,
+            GetTypeCode(type->cast<qir::DataTypeType>().getDataType()));
+  }
+
+  LogicalResult result = success();
+  bool waits = false, wakes = false;
+  for (Operation* user : detail::GetCfgConsumers(*this)) {
+    if (auto table = dyn_cast<CfldActLutOp>(user)) {
+      AddLookupTable(group, cfg, table);
+    } else if (auto factors = dyn_cast<CfldBnOp>(user)) {
+      AddFactors(group, cfg, factors);
+    } else if (auto slopes = dyn_cast<CfldPreluOp>(user)) {
+      AddSlopes(group, cfg, slopes);
+    } else if (auto tables = dyn_cast<CfldConvTablesOp>(user)) {
+      AddConvolutionTables(group, cfg, tables);
+    } else {
+      result = ReportNoEncoder(user);
+    }
+    waits |= GetIntAttr(user, "Wait_ewe_cfld_const") != 0;
+    wakes |= GetIntAttr(user, "Wakeup_cfld_ewe_const") != 0;
+  }
+  cfg.Set(CFLD_CFG::wait_ewe_cfld_const, waits).Set(CFLD_CFG::wakeup_cfld_ewe_const, wakes);
+  group.Emit();
+  return result;
+}
+
+}  // namespace mlir::zuna::V3_0

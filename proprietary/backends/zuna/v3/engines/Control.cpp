@@ -1,0 +1,50 @@
+#include "proprietary/backends/zuna/v3/engines/Encoders.h"
+
+// The transposer, and what runs between flows.
+
+namespace mlir::zuna::V3_0 {
+
+using namespace quiren::zuna3;
+
+LogicalResult TnpsOp::encode(CmdStreamAssembler& assembler) {
+  EngineCmdGroup group = assembler.NewGroup(Engine::TNPS);
+  auto& cfg = group.Add<TNPS_CFG>();
+  SetReadBanks(cfg, *this);
+  SetWrittenBanks(cfg, *this);
+  group.Emit();
+  return success();
+}
+
+LogicalResult WaitOp::encode(CmdStreamAssembler& assembler) {
+  SmallVector<Operation*, kMostSignals> signals;
+  for (Value input : inputs()) signals.push_back(input.getDefiningOp());
+  if (signals.empty()) {
+    if (!(*this)->hasAttr("hseId")) return ReportNoEncoder(*this);
+    signals.push_back(*this);
+  }
+  EngineCmdGroup group = assembler.NewGroup(Engine::CTRL);
+  for (ArrayRef<Operation*> rest = signals; !rest.empty();) {
+    const ArrayRef<Operation*> some = rest.take_front(kMostSignals);
+    SetSignals(group.Add<WAIT_VID>(), WAIT_VID::mrv_id_0, some);
+    rest = rest.drop_front(some.size());
+  }
+  group.Emit();
+  return success();
+}
+
+LogicalResult CalSfOp::encode(CmdStreamAssembler& assembler) {
+  EngineCmdGroup group = assembler.NewGroup(Engine::CTRL);
+  auto& command = group.Add<CAL_SF>();
+  command.Set(CAL_SF::rd0, scalingFactor());
+  command.Set(CAL_SF::rd1, layerStartLow());
+  command.Set(CAL_SF::rd2, layerStartHigh());
+  command.Set(CAL_SF::imm1, inputLen());
+  command.Set(CAL_SF::imm2, outputLen());
+  BufferPitch pitch;
+  GetPitch(input(), pitch);
+  SetAddress(command, CAL_SF::addr, pitch);
+  group.Emit();
+  return success();
+}
+
+}  // namespace mlir::zuna::V3_0

@@ -1,0 +1,233 @@
+#include "common/Log.h"
+#include "proprietary/backends/zuna/ElementSize.h"
+#include "proprietary/backends/zuna/v3/engines/ConvolutionFields.h"
+#include "proprietary/backends/zuna/v3/engines/Encoders.h"
+#include "proprietary/backends/zuna/weights/ConvolutionTables.h"
+
+// The convolution engine: `dde_` fields tell how it reads, `conv_` fields how it sums, `rqu_`
+// fields what becomes of the sums.
+
+namespace mlir::zuna::V3_0 {
+
+using namespace quiren::zuna3;
+using quiren::NNSize;
+
+namespace {
+
+class ConvolutionEncoder {
+ public:
+  ConvolutionEncoder(ConvOp op, CommandBuilder<CONV_CFG>& cfg)
+      : op_(op),
+        cfg_(cfg),
+        filterLoader_(op.weight().getDefiningOp<CbldWtOp>()),
+        input_(op.actShape().getShape()),
+        filter_(qir::GetValueShape(filterLoader_.input())),
+        output_(op.resultType().getShape()),
+        isComputed_(IsWeightNonConstant(filterLoader_)),
+        isHybrid_(quiren::zuna::V3_0::IsHybridFloatConv(input_.type, filter_.type)) {}
+
+  LogicalResult Encode() {
+    if (failed(CheckSteps(op_, op_, "weight"))) return failure();
+    SetKind();
+    SetFilter();
+    SetBuffers();
+    SetTables();
+    SetSums();
+    SetRescaling();
+    SetResult();
+    return success();
+  }
+
+ private:
+  void Set(CONV_CFG::Field field, int64_t value) { cfg_.Set(field, value); }
+  int64_t Get(StringRef name) const { return GetIntAttr(op_, name); }
+
+  void SetKind() {
+    const ConvMode mode = op_.mode();
+    const uint32_t multiplier = Get("DwMultiplier");
+    ConvolutionFunction function = ConvolutionFunction::kPlain;
+    if (mode == ConvMode::Fc) {
+      function = ConvolutionFunction::kFullyConnected;
+      Set(CONV_CFG::dde_fc_mode, llvm::Log2_32(Get("FcBatch")));
+    } else if (mode == ConvMode::Dw && multiplier <= 1) {
+      function = ConvolutionFunction::kDepthwise;
+    } else if (mode == ConvMode::Dw) {
+      function = ConvolutionFunction::kDepthMultiplied;
+      Set(CONV_CFG::dde_dw1ton_size, llvm::Log2_32(multiplier) - 1);
+    }
+    cfg_.Set(CONV_CFG::dde_func, function);
+    Set(CONV_CFG::dde_deconv_en, mode == ConvMode::TnpsConv);
+    const NNSize steps = GetSteps(op_);
+    Set(CONV_CFG::dde_dilated_en, IsDilated(op_));
+    Set(CONV_CFG::dde_stride_w, steps.width);
+    Set(CONV_CFG::dde_stride_h, steps.height);
+    Set(CONV_CFG::dde_it_mode, GetInputMode(input_.type, filter_.type));
+    Set(CONV_CFG::dde_dynamic_quant_enable, isHybrid_);
+  }
+
+  void SetFilter() {
+    using quiren::qir::Dimensions;
+    const ConvWeightMode mode = filterLoader_.weightMode();
+    Set(CONV_CFG::dde_wt_w, filter_[Dimensions::W]);
+    Set(CONV_CFG::dde_wt_h, filter_[Dimensions::H]);
+    Set(CONV_CFG::dde_wt_k, output_[Dimensions::C]);
+    Set(CONV_CFG::dde_conv_weight_mode, GetWeightModeCode(mode));
+    Set(CONV_CFG::dde_ob_c_2XACC, ComputesTwice(mode));
+    Set(CONV_CFG::dde_dynamic_wt_en, isComputed_);
+    const bool isSparse = HasSparseWeight(filterLoader_);
+    if (isSparse) {
+      Set(CONV_CFG::dde_wt_compress, 1);
+      Set(CONV_CFG::dde_sparse_value, SparseValue(filterLoader_));
+    }
+    Set(CONV_CFG::dde_zero_skip_en, CanSkipZeros(isSparse));
+  }
+
+  static bool IsDepthwise(ConvWeightMode mode) {
+    return mode == ConvWeightMode::WgtDW || mode == ConvWeightMode::WgtDynamicDW;
+  }
+  bool ComputesTwice(ConvWeightMode mode) const {
+    if (IsDepthwise(mode)) return quiren::zuna::IsAsym8Bit(input_.type);
+    return mode == ConvWeightMode::Wgt2OC || mode == ConvWeightMode::WgtOC8 ||
+           mode == ConvWeightMode::WgtFCActZeroSkip;
+  }
+
+  // The engine can leave out products with 0 in the input where windows don't reach too far.
+  bool CanSkipZeros(bool isSparse) {
+    const ConvWeightMode mode = filterLoader_.weightMode();
+    if ((isSparse && SparseValue(filterLoader_) != 0) || quiren::zuna::IsAsym8Bit(input_.type) ||
+        mode == ConvWeightMode::Wgt4OC || mode == ConvWeightMode::WgtDynamicConv ||
+        mode == ConvWeightMode::WgtDynamicDW || mode == ConvWeightMode::WgtFCBatch1248 ||
+        mode == ConvWeightMode::WgtFCActZeroSkip) {
+      return false;
+    }
+    using quiren::qir::Dimensions;
+    const NNSize pixels = GetPixelsAtOnce(mode), &stride = op_.stride();
+    const NNSize steps = {stride.width * pixels.width, stride.height * pixels.height};
+    const NNSize window = {filter_[Dimensions::W] + (pixels.width - 1) * stride.width,
+                           filter_[Dimensions::H] + (pixels.height - 1) * stride.height};
+    const auto fits = [](uint32_t extent, uint32_t step) {
+      return extent <= (step <= 4 ? 5 * step : 31);
+    };
+    if (fits(window.width, steps.width) && fits(window.height, steps.height)) return true;
+    quiren::LogInfo(
+        "Effective stride and effective filter cannot fit zero skipconstraints - effectiveStride : "
+        "{}, effectiveFilter : {}",
+        steps, window);
+    return false;
+  }
+
+  void SetBuffers() {
+    const int64_t actMode = Get("ActWorkMode"), filterMode = Get("WgtWorkMode");
+    Set(CONV_CFG::dde_acti_buf_ctrl_mode,
+        op_.mode() == ConvMode::Conv3D ? 2 : GetBufferMode(actMode));
+    Set(CONV_CFG::dde_wt_buf_ctrl_mode, GetBufferMode(filterMode));
+    const uint32_t leading = GetActAlignment(op_);
+    const bool isRing = op_->hasAttr("DlfCbRing");
+    Set(CONV_CFG::dde_front_invalid_c_size, leading);
+    Set(CONV_CFG::dde_tile_ic, leading + Get("TileIC"));
+    Set(CONV_CFG::dde_cb_act1_start, Get(isRing ? "ActCbShift" : "Act1Start"));
+    Set(CONV_CFG::dde_early_start_enable_a, (op_.mode() != ConvMode::Fc || isRing) && !isHybrid_);
+    Set(CONV_CFG::dde_early_start_enable_w, filterLoader_->hasAttr("WgtEarlyStart"));
+    SetFromAttrs(cfg_, op_,
+                 {{CONV_CFG::dde_blk_walker_mode, "BlkWalkerMode"},
+                  {CONV_CFG::dde_cb_act0_start, "Act0Start"},
+                  {CONV_CFG::dde_cb_wt0_start, "Wt0Start"},
+                  {CONV_CFG::dde_cb_wt1_start, "Wt1Start"},
+                  {CONV_CFG::dde_wt_cb_shift, "WtCbShift"},
+                  {CONV_CFG::dde_tile_ic_1, "TileIC1"}});
+    for (int i = 0; i < 18; ++i) {
+      Set(static_cast<CONV_CFG::Field>(CONV_CFG::dde_blk_0_cfg + i), Get(("Blk" + Twine(i)).str()));
+    }
+  }
+
+  void SetTables() {
+    auto tables =
+        op_.tables() ? op_.tables().getDefiningOp<CfldConvTablesOp>() : CfldConvTablesOp();
+    if (!tables) return;
+    Set(CONV_CFG::conv_bias_en, bool(tables.add()));
+    Set(CONV_CFG::conv_buf_ctrl_mode, !tables.getCfgOp()->hasAttr("PingPongMode"));
+    SetFromAttrs(cfg_, tables,
+                 {{CONV_CFG::conv_const_sram_startptr_0, "SramPtr0"},
+                  {CONV_CFG::conv_const_sram_startptr_1, "SramPtr1"}});
+    SetFromAttrs(cfg_, op_,
+                 {{CONV_CFG::dde_wait_cfld_conv, "Wait_cfld_conv"},
+                  {CONV_CFG::rqu_wakeup_conv_cfld, "Wakeup_conv_cfld"}});
+    // Each phase of a transposed convolution has a row of addends of its own.
+    if (tables.add() && tables.add().getDefiningOp<ConvAddConstOp>() &&
+        op_.mode() == ConvMode::TnpsConv && quiren::zuna::IsAsym8Bit(input_.type)) {
+      const uint64_t outputs = qir::GetValueShape(tables.add()).GetNumElements();
+      Set(CONV_CFG::conv_const_sram_shift, llvm::alignTo(outputs, 16) / 64);
+    }
+  }
+
+  void SetSums() {
+    Set(CONV_CFG::conv_gcu_tc_en, quiren::qir::IsSignedInteger(input_.type) || isHybrid_);
+    Set(CONV_CFG::conv_acc_sat_en, 1);
+    if (const int64_t shift = Get("Acc40BitShiftLength")) {
+      Set(CONV_CFG::conv_acc40b_en, 1);
+      Set(CONV_CFG::conv_acc40b_shift, shift - 1);
+    }
+    if (filter_.IsPerChannelQuantized()) {
+      Set(CONV_CFG::conv_rqu_const_channelwise_en, 1);
+    } else if (filter_.IsQuantized()) {
+      Set(CONV_CFG::conv_quant_mul_const, filter_.GetZeroPoint());
+    }
+    // Addends make up for the input's zero point, unless the network computes the filter.
+    if (isComputed_ && quiren::zuna::IsAsym8Bit(input_.type)) {
+      Set(CONV_CFG::conv_dynamic_wt_asymq8_en, 1);
+      Set(CONV_CFG::conv_quant_mulwt_const, input_.GetZeroPoint());
+    }
+  }
+
+  void SetRescaling() {
+    using quiren::qir::IsFloat;
+    if (IsFloat(input_.type) && IsFloat(output_.type) && !isHybrid_) return;
+    const auto factor = quiren::zuna::GetSumsFactor(quiren::compiler::TargetId::ZUNA_3_0,
+                                                    {input_, filter_, output_}, /*channel=*/0);
+    Set(CONV_CFG::rqu_use_scale, 1);
+    Set(CONV_CFG::rqu_fp_exp_bias, factor.exponent);
+    Set(CONV_CFG::rqu_add_const, factor.zeroPoint);
+    if (filter_.IsPerChannelQuantized()) return;  // the others come from tables
+    Set(CONV_CFG::rqu_mul_const, factor.multiplier);
+    Set(CONV_CFG::rqu_shift_const, factor.shift - Get("Acc40BitShiftLength"));
+  }
+
+  void SetResult() {
+    Set(CONV_CFG::rqu_data_out_type, GetTypeCode(output_.type));
+    Set(CONV_CFG::rqu_out_tc_en, HasSign(output_.type));
+    if (filterLoader_.weightMode() == ConvWeightMode::WgtOC8) {
+      const uint32_t elementSize = quiren::zuna::GetElementByteSize(output_.type);
+      Set(CONV_CFG::rqu_c_pitch_in_sb_blk, (Get("TileOC") + 15) / 16 * elementSize);
+    }
+    auto mover = dyn_cast_or_null<ConvToSbOp>(GetFirstUser(op_));
+    if (!mover) return;
+    Operation* writer = mover;
+    if (mover->hasAttr("IsDirectLink")) {
+      Set(CONV_CFG::rqu_direct2ewe, 1);
+      while (!isa<EweToSbOp>(writer)) writer = GetFirstUser(writer);
+    }
+    Set(CONV_CFG::rqu_wsbuf_mode, 1);
+    SetFromAttrs(cfg_, writer,
+                 {{CONV_CFG::rqu_wsbuf_startaddr, "WSBufStartAddr"},
+                  {CONV_CFG::rqu_wsbuf_endaddr, "WSBufEndAddr"},
+                  {CONV_CFG::rqu_wsbuf_consumer, "WSBufConsumers"}});
+  }
+
+  ConvOp op_;
+  CommandBuilder<CONV_CFG>& cfg_;
+  CbldWtOp filterLoader_;
+  const quiren::qir::Shape &input_, &filter_, &output_;
+  const bool isComputed_;  // the filter, by the network
+  const bool isHybrid_;    // a filter of 8 bits for halves
+};
+
+}  // namespace
+
+LogicalResult ConvOp::encode(CmdStreamAssembler& assembler) {
+  EngineCmdGroup group = assembler.NewGroup(Engine::CONV);
+  const LogicalResult result = ConvolutionEncoder(*this, group.Add<CONV_CFG>()).Encode();
+  group.Emit();
+  return result;
+}
+
+}  // namespace mlir::zuna::V3_0

@@ -1,0 +1,61 @@
+#include "proprietary/backends/zuna/v3/engines/ConvolutionFields.h"
+
+namespace mlir::zuna::V3_0 {
+
+using quiren::zuna3::DataFormat;
+
+quiren::NNSize GetPixelsAtOnce(ConvWeightMode mode) {
+  if (mode == ConvWeightMode::WgtOC4) return {2, 2};
+  if (mode == ConvWeightMode::WgtOC8) return {2, 1};
+  return {1, 1};
+}
+
+uint32_t GetInputMode(quiren::qir::DataType input, quiren::qir::DataType filter) {
+  const uint32_t inputCode = GetTypeCode(input);
+  if (inputCode == static_cast<uint32_t>(DataFormat::k16) &&
+      GetTypeCode(filter) == static_cast<uint32_t>(DataFormat::kSymmetric8)) {
+    return static_cast<uint32_t>(DataFormat::k16With8BitFilter);
+  }
+  return inputCode;
+}
+
+uint32_t GetWeightModeCode(ConvWeightMode mode) {
+  switch (mode) {
+    case ConvWeightMode::Wgt2OC:
+      return 1;
+    case ConvWeightMode::Wgt4OC:
+    case ConvWeightMode::WgtFCBatch1248:
+    case ConvWeightMode::WgtFCActZeroSkip:
+      return 2;
+    case ConvWeightMode::WgtDW:
+      return 3;
+    default:
+      return 0;
+  }
+}
+
+uint32_t GetBufferMode(int64_t workMode) {
+  if (workMode == 3) return 0;
+  return workMode == 4 ? 3 : workMode;
+}
+
+quiren::NNSize GetSteps(ConvOp convolution) {
+  return IsDilated(convolution) ? convolution.dilationRate() : convolution.stride();
+}
+
+LogicalResult CheckSteps(ConvOp convolution, Operation* op, StringRef horizontal) {
+  const bool isDilated = IsDilated(convolution);
+  const auto check = [&](uint32_t step, StringRef direction) -> LogicalResult {
+    if (step == 1 || step == 2 || step == 4 || step == 8 || (step == 3 && !isDilated)) {
+      return success();
+    }
+    return op->emitError(isDilated ? "dilated rate " : "stride ")
+           << direction << " '" << step << "' is unsupported.";
+  };
+  const quiren::NNSize steps = GetSteps(convolution);
+  const LogicalResult width = check(steps.width, horizontal);
+  const LogicalResult height = check(steps.height, "height");
+  return success(succeeded(width) && succeeded(height));
+}
+
+}  // namespace mlir::zuna::V3_0

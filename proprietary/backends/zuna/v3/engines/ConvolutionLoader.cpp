@@ -1,0 +1,191 @@
+#include "proprietary/backends/zuna/v3/engines/ConvolutionFields.h"
+#include "proprietary/backends/zuna/v3/engines/WeightSize.h"
+
+// Brings input and filter of a convolution into the convolution buffer. The input comes from
+// memory, from the shared buffer, or from both, and what the shuffler has kept of it from memory.
+
+namespace mlir::zuna::V3_0 {
+
+using namespace quiren::zuna3;
+
+namespace {
+
+class ConvolutionLoaderEncoder {
+ public:
+  ConvolutionLoaderEncoder(CbldCfgOp op, EngineCmdGroup& group)
+      : op_(op), group_(group), cfg_(group.Add<CBLD_CFG>()) {}
+
+  LogicalResult Encode() {
+    const int64_t actMode = GetIntAttr(op_, "ActWorkMode");
+    const int64_t filterMode = GetIntAttr(op_, "WgtWorkMode");
+    Set(CBLD_CFG::cbld_dde_a_tr_dist, actMode == 0);
+    Set(CBLD_CFG::cbld_dde_w_tr_dist, filterMode == 0);
+    Set(CBLD_CFG::acti_buf_ctrl_mode, GetBufferMode(actMode));
+    Set(CBLD_CFG::wt_buf_ctrl_mode, GetBufferMode(filterMode));
+    Set(CBLD_CFG::cb_row_cnt, 8);
+
+    LogicalResult result = success();
+    for (Operation* user : detail::GetCfgConsumers(op_)) {
+      if (failed(EncodeUser(user))) result = failure();
+    }
+    SetSources();
+    return result;
+  }
+
+ private:
+  void Set(CBLD_CFG::Field field, int64_t value) { cfg_.Set(field, value); }
+
+  LogicalResult EncodeUser(Operation* user) {
+    if (auto input = dyn_cast<CbldActOp>(user)) return AddInput(input);
+    if (auto input = dyn_cast<CbldFuseOp>(user)) return SetSharedInput(input);
+    if (auto filter = dyn_cast<CbldWtOp>(user)) return AddFilter(filter);
+    if (auto columns = dyn_cast<CbldLhOp>(user)) {
+      keptColumns_ = true;
+      AddStrip<CBLD_LH>(columns.input(), columns.sizeW(), CBLD_LH::size_w, "sizeW");
+    } else if (auto rows = dyn_cast<CbldThOp>(user)) {
+      keptRows_ = true;
+      AddStrip<CBLD_TH>(rows.input(), rows.sizeH(), CBLD_TH::size_h, "sizeH");
+    } else {
+      return ReportNoEncoder(user);
+    }
+    return success();
+  }
+
+  // What doesn't depend on where the input comes from.
+  LogicalResult SetInput(Operation* loader, ConvOp convolution, int16_t paddingValue) {
+    quiren::NNSize steps = convolution.dilationRate();
+    if (!IsDilated(convolution)) {
+      const quiren::NNSize pixels = GetPixelsAtOnce(GetProducerWeightMode(convolution));
+      steps = GetConsumerStride(loader);
+      steps = {steps.width * pixels.width, steps.height * pixels.height};
+    }
+    Set(CBLD_CFG::stride_x, steps.width);
+    Set(CBLD_CFG::stride_y, steps.height);
+    SetPadding(cfg_, convolution.padding());
+    Set(CBLD_CFG::pad_value, paddingValue);
+    Set(CBLD_CFG::tile_ic, GetIntAttr(convolution, "TileIC") + GetActAlignment(convolution));
+    SetFromAttrs(cfg_, convolution,
+                 {{CBLD_CFG::act0_start, "Act0Start"},
+                  {CBLD_CFG::act1_start, "Act1Start"},
+                  {CBLD_CFG::act_cb_shift, "ActCbShift"}});
+    return CheckSteps(convolution, loader, "width");
+  }
+
+  LogicalResult AddInput(CbldActOp loader) {
+    readsMemory_ = true;
+    ConvOp convolution = GetConvolution(loader);
+    const bool isFullyConnected = convolution.mode() == ConvMode::Fc;
+    const BufferPitch pitch = GetInputPitch(loader);
+    Set(CBLD_CFG::pitch_c, pitch.pitchW);
+    Set(CBLD_CFG::wait_ste_cbld_act, GetIntAttr(loader, "Wait_ste_cbld_act"));
+    auto& command = group_.Add<CBLD_ACT>();
+    SetAddress(command, CBLD_ACT::baddr, pitch);
+    command.Set(CBLD_ACT::baddr_3_0, GetBytesInUnit(pitch));
+    command.Set(CBLD_ACT::pitch_w, pitch.pitchH);
+    command.Set(CBLD_ACT::pitch_h, isFullyConnected ? pitch.pitchN : ToUnits(pitch, pitch.pitchN));
+    command.Set(CBLD_ACT::tile_ic_1, GetIntAttr(convolution, "TileIC1"));
+    command.Set(CBLD_ACT::ring_start, ~0u).Set(CBLD_ACT::ring_end, ~0u);
+    if (isFullyConnected) {
+      Set(CBLD_CFG::fc_en, 1);
+      Set(CBLD_CFG::fc_md, llvm::Log2_32(GetIntAttr(convolution, "FcBatch")));
+    } else if (convolution.mode() == ConvMode::Conv3D) {
+      const uint16_t padding = GetDepthPadding(convolution);
+      Set(CBLD_CFG::conv3d_en, 1);
+      Set(CBLD_CFG::conv3d_di, GetInputDepth(convolution));
+      Set(CBLD_CFG::conv3d_df, GetFilterDepth(convolution));
+      Set(CBLD_CFG::conv3d_d_pad_f, padding & 0xFF);
+      Set(CBLD_CFG::conv3d_d_pad_b, padding >> 8);
+    }
+    return SetInput(loader, convolution, loader.paddingValue());
+  }
+
+  LogicalResult SetSharedInput(CbldFuseOp loader) {
+    readsSharedBuffer_ = true;
+    ConvOp convolution = GetConvolution(loader);
+    if (convolution.mode() == ConvMode::Fc || convolution.mode() == ConvMode::Conv3D) {
+      return ReportNoEncoder(loader);
+    }
+    SetReadBanks(cfg_, loader);
+    if (loader->hasAttr("FuseConcatEn")) {
+      Set(CBLD_CFG::fuse_concat_en, 1);
+      auto both = dyn_cast_or_null<FusedCbActOp>(GetFirstUser(loader));
+      isSecondPart_ = both && both.second() == loader.result();
+    }
+    return SetInput(loader, convolution, loader.paddingValue());
+  }
+
+  LogicalResult AddFilter(CbldWtOp loader) {
+    using quiren::qir::Dimensions;
+    ConvOp convolution = GetConvolution(loader);
+    const quiren::qir::Shape& filter = qir::GetValueShape(loader.input());
+    const quiren::qir::Shape& input = convolution.actShape().getShape();
+    const bool isComputed = IsWeightNonConstant(loader);
+    const bool isHybrid = quiren::zuna::V3_0::IsHybridFloatConv(input.type, filter.type);
+    Set(CBLD_CFG::wt_src, !isComputed ? 1 : convolution.mode() == ConvMode::Conv ? 2 : 3);
+    Set(CBLD_CFG::wt_compress, HasSparseWeight(loader));
+    Set(CBLD_CFG::wait_ste_cbld_wt, GetIntAttr(loader, "Wait_ste_cbld_wt"));
+    Set(CBLD_CFG::wt_early_start_en, loader->hasAttr("WgtEarlyStart"));
+    Set(CBLD_CFG::find_max_en, isHybrid);
+    Set(CBLD_CFG::act_early_start_en,
+        !isHybrid && (convolution.mode() != ConvMode::Fc || convolution->hasAttr("DlfCbRing")));
+
+    auto& command = group_.Add<CBLD_WT>();
+    BufferPitch pitch;
+    GetPitch(loader.input(), pitch);
+    SetAddress(command, CBLD_WT::wt_baddr, pitch);
+    const uint32_t bankPitch = GetBankPitch(loader);
+    if (bankPitch == 0 && !isComputed) return loader->emitError("no layout holds this filter");
+    command.Set(CBLD_WT::wt_bank_pitch, bankPitch);
+    command.Set(CBLD_WT::wt_psize, cTileSize(loader));
+    command.Set(CBLD_WT::conv_weight_mode, GetWeightModeCode(loader.weightMode()));
+    command.Set(CBLD_WT::it_mode, GetInputMode(input.type, filter.type));
+    command.Set(CBLD_WT::wt_c, filter[Dimensions::C]);
+    command.Set(CBLD_WT::wt_oc, filter[0] / GetFilterForm(loader).slices);
+    command.Set(CBLD_WT::wt_f_size, filter[Dimensions::H] * filter[Dimensions::W]);
+    SetFromAttrs(command, convolution,
+                 {{CBLD_WT::wt0_start, "Wt0Start"}, {CBLD_WT::wt1_start, "Wt1Start"}});
+    return success();
+  }
+
+  // Of the strip that the shuffler has kept, the last `size` rows or columns.
+  template <typename Command>
+  void AddStrip(Value kept, uint16_t size, typename Command::Field field, StringRef name) {
+    Operation* const shuffler = kept.getDefiningOp();
+    const BufferPitch pitch = GetHistoryPitch(shuffler);
+    const int64_t step = isa<HsflROp>(shuffler) ? pitch.pitchW : pitch.pitchH;
+    auto& command = group_.Add<Command>();
+    SetAddress(command, Command::baddr, pitch, step * (GetIntAttr(shuffler, name) - size));
+    command.Set(field, size).Set(Command::pitch_w, pitch.pitchH);
+    SetFromAttrs(command, shuffler,
+                 {{Command::init_offset, "FifoInitOffset"}, {Command::fifo_size, "fifoSize"}});
+    if (!historyPitch_) historyPitch_ = pitch.pitchW;
+  }
+
+  void SetSources() {
+    const bool isFromMemory = readsMemory_ && !readsSharedBuffer_;
+    Set(CBLD_CFG::af_src, readsMemory_ && readsSharedBuffer_ ? isSecondPart_ : !isFromMemory);
+    Set(CBLD_CFG::ae_src, isFromMemory ? 1 : 2 * keptColumns_ + keptRows_);
+    if (isFromMemory) return;
+    Set(CBLD_CFG::wait_hsfl_cbld, HasAnyMark(op_, {"Wait_hsfl_r_cbld", "Wait_hsfl_b_cbld"}));
+    if (historyPitch_ && !readsMemory_) Set(CBLD_CFG::pitch_c, *historyPitch_);
+  }
+
+  CbldCfgOp op_;
+  EngineCmdGroup& group_;
+  CommandBuilder<CBLD_CFG>& cfg_;
+  bool readsMemory_ = false, readsSharedBuffer_ = false;
+  bool isSecondPart_ = false;  // what comes from the shared buffer, of a concatenation
+  bool keptRows_ = false, keptColumns_ = false;
+  Optional<int64_t> historyPitch_;
+};
+
+}  // namespace
+
+LogicalResult CbldCfgOp::encode(CmdStreamAssembler& assembler) {
+  EngineCmdGroup group = assembler.NewGroup(Engine::CBLD);
+  const LogicalResult result = ConvolutionLoaderEncoder(*this, group).Encode();
+  group.Emit();
+  return result;
+}
+
+}  // namespace mlir::zuna::V3_0

@@ -1,0 +1,152 @@
+#include "proprietary/backends/zuna/v3/engines/DependencyAnalysis.h"
+
+#include "proprietary/backends/zuna/v3/dialect/Queries.h"
+
+namespace mlir::zuna::V3_0 {
+namespace {
+
+// With one more, a flow that waits for a signal from before could make them too many.
+constexpr size_t kMostPending = 14;
+constexpr size_t kMostWakes = 12;  // in a flow
+
+// How many places on the chip there are to be filled ahead; without an entry, as many as signals.
+size_t GetMostReleases(StringRef channel) {
+  if (channel == "conv_cfld" || channel == "ewe_cfld_const") return SIZE_MAX;
+  return channel.startswith("sbld_hsfl_") ? 7 : 15;
+}
+
+void Mark(Operation* op, const Twine& name, uint32_t width, uint64_t value) {
+  const auto type = IntegerType::get(op->getContext(), width, IntegerType::Unsigned);
+  op->setAttr(name.str(), IntegerAttr::get(type, APInt(width, value)));
+}
+
+// The tensor in memory of which the value shows a part.
+Value GetStoredTensor(Value value) {
+  while (auto view = value.getDefiningOp<TensorViewInterface>()) {
+    if (!view.isViewOf(value) || view.getSource() == value) break;
+    value = view.getSource();
+  }
+  return value;
+}
+
+}  // namespace
+
+void AddEventPair(Operation* producer, Operation* consumer, StringRef channel) {
+  Mark(producer, "Wakeup_" + channel, 1, 1);
+  Mark(consumer, "Wait_" + channel, 1, 1);
+}
+
+// --- From producer to consumer ---
+
+DependencyAnalysis::Producers& DependencyAnalysis::GetProducers(StringRef channel, Operation* op) {
+  return producers_[{channel.str(), GetCoreId(op)}];
+}
+
+void DependencyAnalysis::AddPendingProducer(Operation* producer, Value result, StringRef channel) {
+  Producers& producers = GetProducers(channel, producer);
+  const size_t position = producers.operations.size();
+  producers.operations.push_back(producer);
+  producers.ofValue[result].push_back(position);
+  // A stored tensor can be a part of another one, which is complete with its last part.
+  SmallVector<TensorViewInterface> views;
+  if (IsTensor(result)) WalkToInterfaceOp(result, &views);
+  for (TensorViewInterface view : views) producers.ofValue[view.getSource()].push_back(position);
+}
+
+void DependencyAnalysis::WaitForProducers(Operation* consumer, ValueRange values,
+                                          StringRef channel) {
+  Producers& producers = GetProducers(channel, consumer);
+  // Loaders run ahead of the stores of their own flow, so they can't wait for these.
+  const bool isFromStore = channel.startswith("ste_");
+  const auto canWaitFor = [&](size_t position) {
+    return !isFromStore || producers.operations[position]->getBlock() != consumer->getBlock();
+  };
+  size_t end = producers.operations.size();
+  while (end > producers.firstPending && !canWaitFor(end - 1)) --end;
+
+  size_t needed = 0;  // behind the last producer that is
+  for (Value value : values) {
+    const auto found = producers.ofValue.find(GetStoredTensor(value));
+    if (found == producers.ofValue.end()) continue;
+    for (size_t position : found->second) {
+      if (position < end) needed = std::max(needed, position + 1);
+    }
+  }
+  if (needed <= producers.firstPending) return;
+  if (producers.operations.size() - producers.firstPending > kMostPending) needed = end;
+  AddEventPair(producers.operations[needed - 1], consumer, channel);
+  producers.firstPending = needed;
+}
+
+// --- Within a flow ---
+
+void DependencyAnalysis::OpenWakeChannel(Operation* waker, Value value, StringRef channel) {
+  wakes_[channel.str()].push_back({waker, nullptr, value});
+}
+
+void DependencyAnalysis::CloseWakeChannel(Operation* waiter, Value value, StringRef channel) {
+  SmallVector<Pair, 4>& pairs = wakes_[channel.str()];
+  auto* const found = llvm::find_if(pairs, [&](const Pair& pair) { return pair.value == value; });
+  if (found == pairs.end()) return;
+  found->waiter = waiter;
+  pairs.erase(std::remove_if(pairs.begin(), found, [](const Pair& pair) { return !pair.waiter; }),
+              found);
+}
+
+void DependencyAnalysis::OpenReleaseChannel(Operation* waiter, Value value, StringRef name) {
+  ReleaseChannel& channel = releases_[name.str()];
+  if (channel.isFull) return;
+  if (channel.pairs.size() >= GetMostReleases(name)) {
+    channel.isFull = true;
+    channel.pairs.truncate(1);
+  }
+  channel.pairs.push_back({nullptr, waiter, value});
+}
+
+void DependencyAnalysis::CloseReleaseChannel(Operation* waker, Value value, StringRef name) {
+  ReleaseChannel& channel = releases_[name.str()];
+  auto* found = channel.pairs.begin();
+  if (!channel.isFull) {
+    found = llvm::find_if(channel.pairs, [&](const Pair& pair) { return pair.value == value; });
+  }
+  if (found == channel.pairs.end()) return;
+  found->waker = waker;
+  // Places that were read before this one was: whoever fills them has waited for it by then.
+  channel.pairs.erase(std::remove_if(found + 1, channel.pairs.end(),
+                                     [](const Pair& pair) { return pair.waker != nullptr; }),
+                      channel.pairs.end());
+}
+
+void DependencyAnalysis::MarkReleases(StringRef name, SmallVectorImpl<Pair>& pairs, bool reloads) {
+  llvm::erase_if(pairs, [](const Pair& pair) { return !pair.waker; });
+  if (pairs.empty()) return;
+  if (reloads) {
+    for (const Pair& pair : pairs) AddEventPair(pair.waker, pair.waiter, name);
+  } else {
+    AddEventPair(pairs.back().waker, pairs.front().waiter, name);
+  }
+  const uint64_t count = reloads ? std::min<size_t>(pairs.size(), 15) : 1;
+  for (const Pair& pair : pairs) Mark(pair.waiter, name + "_Count", 4, count);
+}
+
+void DependencyAnalysis::MarkWakes(StringRef name, SmallVectorImpl<Pair>& pairs) {
+  llvm::erase_if(pairs, [](const Pair& pair) { return !pair.waiter; });
+  if (pairs.size() > kMostWakes) {
+    AddEventPair(pairs.back().waker, pairs.front().waiter, name);
+  } else {
+    for (const Pair& pair : pairs) AddEventPair(pair.waker, pair.waiter, name);
+  }
+}
+
+void DependencyAnalysis::EndFlow(FlowIndicatorOp flow) {
+  for (auto& [name, channel] : releases_) {
+    // Constants that stay on the chip are released once, behind the last tile.
+    const bool stays = name == "conv_cfld" || name == "ewe_cfld_const";
+    MarkReleases(name, channel.pairs, !stays || flow->hasAttr("UseConstReload"));
+  }
+  for (auto& [name, pairs] : wakes_) MarkWakes(name, pairs);
+  releases_.clear();
+  wakes_.clear();
+}
+
+}  // namespace mlir::zuna::V3_0

@@ -1,0 +1,153 @@
+#include "proprietary/backends/zuna/v3/engines/EncodeDriver.h"
+
+#include <llvm/ADT/SmallSet.h>
+
+#include "common/Log.h"
+#include "proprietary/backends/zuna/v3/engines/Encoders.h"
+
+namespace mlir::zuna::V3_0 {
+
+using namespace quiren::zuna3;
+
+namespace {
+
+// The tensor whose memory the value lies in.
+Value GetRoot(Value value) {
+  SmallVector<TensorViewInterface> views;
+  WalkToInterfaceOp(value, &views);
+  return views.empty() ? value : views.back().getSource();
+}
+
+void SetObjectId(Operation* op, uint64_t id) {
+  const auto type = IntegerType::get(op->getContext(), 64, IntegerType::Unsigned);
+  op->setAttr(kObjectId, IntegerAttr::get(type, APInt(64, id)));
+}
+
+void EncodeFlowConfig(FlowIndicatorOp flow, CmdStreamAssembler& assembler) {
+  EngineCmdGroup group = assembler.NewGroup(Engine::CFG);
+  auto& command = group.Add<CFG_FLOW>();
+  command.Set(CFG_FLOW::flow_id, assembler.NumBatches());
+  SetFromAttrs(command, flow,
+               {{CFG_FLOW::act_n, "ActN"},
+                {CFG_FLOW::act_h, "ActH"},
+                {CFG_FLOW::act_w, "ActW"},
+                {CFG_FLOW::act_c, "ActC"},
+                {CFG_FLOW::tile_n, "TileN"},
+                {CFG_FLOW::tile_h, "TileH"},
+                {CFG_FLOW::tile_w, "TileW"},
+                {CFG_FLOW::tile_c, "TileC"},
+                {CFG_FLOW::first_tile_h, "FirstTileH"},
+                {CFG_FLOW::first_tile_w, "FirstTileW"},
+                {CFG_FLOW::first_tile_c, "FirstTileC"},
+                {CFG_FLOW::step_x, "StepX"},
+                {CFG_FLOW::step_y, "StepY"},
+                {CFG_FLOW::first_tile_step_x, "FirstStepX"},
+                {CFG_FLOW::first_tile_step_y, "FirstStepY"},
+                {CFG_FLOW::blk_walker_mode, "BlkWalkerMode"},
+                {CFG_FLOW::tile_walker_mode, "TileWalkerMode"},
+                {CFG_FLOW::pad_left, "PadLeft"},
+                {CFG_FLOW::pad_right, "PadRight"},
+                {CFG_FLOW::pad_top, "PadTop"},
+                {CFG_FLOW::pad_bottom, "PadBottom"},
+                {CFG_FLOW::data_type, "DataType"},
+                {CFG_FLOW::data_tc_en, "DataTcEn"},
+                {CFG_FLOW::wait_prev_flow_engine_id, "WaitPrevFlowEngineId"}});
+  command.Set(CFG_FLOW::dlf_const_reload, flow->hasAttr("UseConstReload"));
+  command.Set(CFG_FLOW::dlf_lut_reload, flow->hasAttr("UseLutReload"));
+  command.Set(CFG_FLOW::wait_prev_flow_done, flow->hasAttr("WaitPrevFlowDone"));
+  group.Add<CFG_VER>().Set(CFG_VER::major_ver, kMajorVersion);
+  group.Emit();
+}
+
+// Reports look for the layers of a batch under numbers that follow each other.
+void AddOrigins(Block& flow, uint32_t core, uint32_t batch,
+                quiren::platforms::OpOriginMap& origins) {
+  uint64_t key = uint64_t{core} << 32 | uint64_t{batch} << 16;
+  llvm::SmallSet<uint32_t, 4> seen;
+  for (Operation& op : flow) {
+    std::string name;
+    const std::optional<uint32_t> id = ParseLayerLocation(&op, &name);
+    if (id && seen.insert(*id).second) origins.Add(key++, {*id, std::move(name)});
+  }
+}
+
+}  // namespace
+
+void AssignObjectIds(ModuleOp module, ObjectIdFunction getId) {
+  uint64_t numSignals = 0;
+  module.walk([&](Operation* op) {
+    if (isa<WakeUpOp>(op)) SetObjectId(op, numSignals++);
+    for (Value result : op->getResults()) {
+      DramBufferInterface owner =
+          IsTensor(result) ? WalkToInterfaceOp(result) : DramBufferInterface();
+      Operation* const root = owner ? GetRoot(result).getDefiningOp() : nullptr;
+      if (root && !root->hasAttr(kObjectId)) SetObjectId(root, getId(owner));
+    }
+  });
+}
+
+LogicalResult EncodeModule(ModuleOp module, MutableArrayRef<CmdStreamAssembler> cores,
+                           quiren::platforms::OpOriginMap* origins) {
+  bool isSound = true;
+  // Null, and an error, for a core that isn't there.
+  const auto getCore = [&](Operation* op) -> CmdStreamAssembler* {
+    const uint8_t core = GetCoreId(op);
+    if (core < cores.size()) return &cores[core];
+    op->emitError("there is no core ") << uint32_t{core};
+    isSound = false;
+    return nullptr;
+  };
+  for (FuncOp function : module.getOps<FuncOp>()) {
+    for (Block& block : function.getBody()) {
+      FlowIndicatorOp flow = GetFlow(block);
+      CmdStreamAssembler* const flowCore = flow ? getCore(flow) : nullptr;
+      if (flow && !flowCore) continue;
+      if (flow) {
+        if (origins) AddOrigins(block, flow.coreId(), flowCore->NumBatches(), *origins);
+        EncodeFlowConfig(flow, *flowCore);
+      }
+      for (Operation& op : block) {
+        auto interface = dyn_cast<EncodingInterface>(op);
+        if (!interface) continue;
+        CmdStreamAssembler* const core = flow ? flowCore : getCore(&op);
+        isSound &= core && succeeded(interface.encode(*core));
+      }
+      if (flow) flowCore->EndBatch();
+    }
+  }
+  for (const CmdStreamAssembler& core : cores) {
+    isSound &= core.IsSound();
+    if (!core.HasOpenBatch()) continue;
+    quiren::LogError("Commands behind the last flow of core {} belong to no batch",
+                     &core - cores.data());
+    isSound = false;
+  }
+  return success(isSound);
+}
+
+std::optional<uint64_t> RegisterBuffer(Value value, quiren::dla::ObjectDeclTable& objects) {
+  const Value root = GetRoot(value);
+  const uint64_t id = GetObjectId(root.getDefiningOp());
+  if (objects.Find(id)) return id;
+
+  DramBufferInterface owner = WalkToInterfaceOp(value);
+  const quiren::qir::Shape& shape = qir::GetValueShape(root);
+  quiren::dla::ObjectDecl object;
+  object.kind = owner.getMemoryKind();
+  object.dataType = object.rawDataType = shape.type;
+  object.size = owner.getBufferSize();
+  object.dims = shape;
+  if (auto output = dyn_cast<OutputTensorOp>(owner.getOperation())) {
+    object.dims = output.origShape().getShape();
+  }
+  if (object.kind == MemoryKind::kConstant) {
+    object.fill = owner.getConstantData();
+    if (!object.fill) return std::nullopt;
+  } else if (object.kind != MemoryKind::kTemporary) {
+    object.pitch = owner.getIOPitches();
+  }
+  objects.Insert(id, std::move(object));
+  return id;
+}
+
+}  // namespace mlir::zuna::V3_0

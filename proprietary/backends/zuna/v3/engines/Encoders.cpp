@@ -1,0 +1,19 @@
+#include "proprietary/backends/zuna/v3/engines/Encoders.h"
+
+#include "common/Log.h"
+
+namespace mlir::zuna::V3_0 {
+
+LogicalResult ReportNoEncoder(Operation* op) { return op->emitError("encoder is not implemented"); }
+
+uint32_t GetTypeCode(quiren::qir::DataType type) {
+  const auto dataClass = quiren::zuna::GetDataClass(type);
+  return dataClass ? static_cast<uint32_t>(*dataClass) : ~0u;
+}
+
+uint64_t GetObjectId(Operation* op) {
+  QUIREN_CHECK(op && op->hasAttr(kObjectId)) << "nobody has given it an object";
+  return GetIntAttr(op, kObjectId);
+}
+
+}  // namespace mlir::zuna::V3_0

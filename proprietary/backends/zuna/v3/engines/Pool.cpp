@@ -1,0 +1,92 @@
+#include "proprietary/backends/zuna/v3/engines/Encoders.h"
+
+// The pooling engine pools and resizes.
+
+namespace mlir::zuna::V3_0 {
+
+using namespace quiren::zuna3;
+
+namespace {
+
+PoolFunction GetFunction(PoolMode mode) {
+  switch (mode) {
+    case PoolMode::Nop:
+      return PoolFunction::kNone;
+    case PoolMode::Avg:
+      return PoolFunction::kAverage;
+    case PoolMode::L2:
+      return PoolFunction::kRootMeanSquare;
+    case PoolMode::Max:
+      return PoolFunction::kLargest;
+    case PoolMode::Min:
+      return PoolFunction::kSmallest;
+    case PoolMode::Bilinear:
+      return PoolFunction::kBilinear;
+    case PoolMode::Nearest:
+      return PoolFunction::kNearest;
+    case PoolMode::NearestFloor:
+      return PoolFunction::kNearestBefore;
+    case PoolMode::Recip2DSum:
+      return PoolFunction::kReciprocalSum;
+    case PoolMode::RecipSqrtOf2DMean:
+      return PoolFunction::kReciprocalRootMean;
+  }
+  return PoolFunction::kNone;
+}
+
+CommandBuilder<POOL_CFG>& AddConfiguration(EngineCmdGroup& group, Operation* op, PoolMode mode) {
+  auto& cfg = group.Add<POOL_CFG>().Set(POOL_CFG::func, GetFunction(mode));
+  SetReadBanks(cfg, op);
+  SetWrittenBanks(cfg, op);
+  return cfg;
+}
+
+// A scale of 0 reads the same place everywhere; the engine wants the smallest step instead.
+int64_t EncodeScale(FloatAttr scale) {
+  const auto fixed = quiren::zuna::V3_0::EncodePoolRecip(scale.getValueAsDouble());
+  return std::max<int64_t>(int64_t{fixed.high} << 32 | fixed.low, 1);
+}
+
+}  // namespace
+
+LogicalResult PoolOp::encode(CmdStreamAssembler& assembler) {
+  EngineCmdGroup group = assembler.NewGroup(Engine::POOL);
+  auto& cfg = AddConfiguration(group, *this, mode());
+  cfg.Set(POOL_CFG::pool_zero_point, offset()).Set(POOL_CFG::pad_value, offset());
+  if (globalPooling()) {
+    cfg.Set(POOL_CFG::global, 1);
+  } else {
+    cfg.Set(POOL_CFG::size_w, filterShape().width).Set(POOL_CFG::size_h, filterShape().height);
+    cfg.Set(POOL_CFG::stride_w, stride().width).Set(POOL_CFG::stride_h, stride().height);
+    SetPadding(cfg, padding());
+  }
+  SetFromAttrs(cfg, *this,
+               {{POOL_CFG::oblk_shape, "PoolOutBlock"},
+                {POOL_CFG::pool_recip_31_0, "PoolRecip_31_0"},
+                {POOL_CFG::pool_recip_35_32, "PoolRecip_35_32"},
+                {POOL_CFG::pool_fp16_subamt, "PoolFp16Subamt"},
+                {POOL_CFG::pool_fp16_lsh, "PoolFp16Lsh"}});
+  cfg.Set(POOL_CFG::xy_broadcasting_en, (*this)->hasAttr("enableXYBroadcast"));
+  group.Emit();
+  return success();
+}
+
+// Either the loader of the same flow tells which places are read, or this command does.
+LogicalResult ResizeOp::encode(CmdStreamAssembler& assembler) {
+  EngineCmdGroup group = assembler.NewGroup(Engine::POOL);
+  auto& cfg = AddConfiguration(group, *this, mode());
+  if (auto scaleX = (*this)->getAttrOfType<FloatAttr>("scaleFactorX")) {
+    cfg.Set(POOL_CFG::fuse_bl_en, 1);
+    auto& places = group.Add<POOL_FUSE_BL>();
+    places.Set(POOL_FUSE_BL::sfx_tile_31_0, EncodeScale(scaleX));
+    places.Set(POOL_FUSE_BL::sfy_tile_31_0,
+               EncodeScale((*this)->getAttrOfType<FloatAttr>("scaleFactorY")));
+    SetFromAttrs(places, *this,
+                 {{POOL_FUSE_BL::output_layer_extend_w, "outputExtendW"},
+                  {POOL_FUSE_BL::output_layer_extend_h, "outputExtendH"}});
+  }
+  group.Emit();
+  return success();
+}
+
+}  // namespace mlir::zuna::V3_0

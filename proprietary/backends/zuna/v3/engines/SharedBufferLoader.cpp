@@ -1,0 +1,127 @@
+#include "proprietary/backends/zuna/v3/engines/Encoders.h"
+
+// Brings tensors from memory into the shared buffer, and parts that the shuffler has kept.
+
+namespace mlir::zuna::V3_0 {
+
+using namespace quiren::zuna3;
+
+namespace {
+
+template <typename Command>
+void SetTensor(CommandBuilder<Command>& command, const BufferPitch& pitch) {
+  const auto [channel, pixel] = SplitLineOffset(pitch);
+  command.Set(Command::front_invalid_c_size, channel);
+  command.Set(Command::invalid_x_size_1c4c, pixel);
+  SetAddress(command, Command::addr, pitch);
+  command.Set(Command::pitch_h, ToUnits(pitch, pitch.pitchN));
+  command.Set(Command::pitch_w, pitch.pitchH);
+  command.Set(Command::pitch_c, pitch.pitchW);
+  command.Set(Command::ring_start, ~0u).Set(Command::ring_end, ~0u);
+}
+
+// Rows or columns from the buffer in which the shuffler keeps them.
+template <typename Command>
+CommandBuilder<Command>& AddStrip(EngineCmdGroup& group, Value kept) {
+  Operation* const shuffler = kept.getDefiningOp();
+  const BufferPitch pitch = GetHistoryPitch(shuffler);
+  auto& command = group.Add<Command>();
+  SetAddress(command, Command::baddr, pitch);
+  return command.Set(Command::pitch_w, pitch.pitchH)
+      .Set(Command::fifo_size, GetIntAttr(shuffler, "fifoSize"));
+}
+
+void AddPlaces(EngineCmdGroup& group, SbldBlOp op) {
+  auto& command = group.Add<SBLD_BL>();
+  // They are all numbers of registers, or none is.
+  for (const auto field :
+       {SBLD_BL::sfx_layer_start_sign_35_32_idf, SBLD_BL::sfy_layer_start_sign_35_32_idf,
+        SBLD_BL::sfx_layer_start_31_0_idf, SBLD_BL::sfy_layer_start_31_0_idf,
+        SBLD_BL::sfx_tile_31_0_idf, SBLD_BL::sfy_tile_31_0_idf}) {
+    command.Set(field, op.scaleFactorIDF());
+  }
+  command.Set(SBLD_BL::sfx_layer_start_sign_35_32, op.scaleLayerStartXHigh());
+  command.Set(SBLD_BL::sfy_layer_start_sign_35_32, op.scaleLayerStartYHigh());
+  command.Set(SBLD_BL::sfx_layer_start_31_0, op.scaleLayerStartXLow());
+  command.Set(SBLD_BL::sfy_layer_start_31_0, op.scaleLayerStartYLow());
+  command.Set(SBLD_BL::sfx_tile_31_0, op.scaleFactorXInt());
+  command.Set(SBLD_BL::sfy_tile_31_0, op.scaleFactorYInt());
+  command.Set(SBLD_BL::input_act_h, op.inputHW().height);
+  command.Set(SBLD_BL::input_act_w, op.inputHW().width);
+}
+
+void SetBanks(CommandBuilder<SBLD_CFG>& cfg, Operation* op) {
+  cfg.Set(SBLD_CFG::wsbuf_mode, 1);
+  SetFromAttrs(cfg, op,
+               {{SBLD_CFG::act1_wsbuf_startaddr, "WSBufStartAddr1"},
+                {SBLD_CFG::act1_wsbuf_endaddr, "WSBufEndAddr1"},
+                {SBLD_CFG::act2_wsbuf_startaddr, "WSBufStartAddr2"},
+                {SBLD_CFG::act2_wsbuf_endaddr, "WSBufEndAddr2"}});
+  cfg.Set(SBLD_CFG::wsbuf_consumer,
+          GetIntAttr(op, op->hasAttr("WSBufConsumers2") ? "WSBufConsumers2" : "WSBufConsumers1"));
+}
+
+}  // namespace
+
+LogicalResult SbldCfgOp::encode(CmdStreamAssembler& assembler) {
+  EngineCmdGroup group = assembler.NewGroup(Engine::SBLD);
+  auto& cfg = group.Add<SBLD_CFG>();
+  SetBanks(cfg, *this);
+  SetFromAttrs(cfg, *this,
+               {{SBLD_CFG::wait_ste_sbld, "Wait_ste_sbld"},
+                {SBLD_CFG::wait_hsfl_m_sbld, "Wait_hsfl_m_sbld"},
+                {SBLD_CFG::wakeup_sbld_hsfl_mid, "Wakeup_sbld_hsfl_mid"}});
+  cfg.Set(SBLD_CFG::wait_hsfl_rb_sbld, HasAnyMark(*this, {"Wait_hsfl_r_sbld", "Wait_hsfl_b_sbld"}));
+  cfg.Set(SBLD_CFG::wakeup_sbld_hsfl_rb,
+          HasAnyMark(*this, {"Wakeup_sbld_hsfl_r", "Wakeup_sbld_hsfl_b"}));
+
+  LogicalResult result = success();
+  bool loadsFirst = false, loadsSecond = false, loadsHistory = false;
+  for (Operation* user : detail::GetCfgConsumers(*this)) {
+    if (isa<SbldAct1Op>(user)) {
+      loadsFirst = true;
+      auto& command = group.Add<SBLD_ACT1>();
+      SetTensor(command, GetInputPitch(user));
+      command.Set(SBLD_ACT1::blk_cfg, GetIntAttr(*this, "Blk0"));
+    } else if (auto second = dyn_cast<SbldAct2Op>(user)) {
+      loadsSecond = true;
+      auto& command = group.Add<SBLD_ACT2>();
+      SetTensor(command, GetSlicePitch(user));
+      if (second.enableCBroadcast()) command.Set(SBLD_ACT2::broadcast_mode, Broadcast::kChannel);
+      if (user->hasAttr("enableNBroadcast")) command.Set(SBLD_ACT2::pitch_h, 0);
+    } else if (auto columns = dyn_cast<SbldLhOp>(user)) {
+      loadsHistory = true;
+      cfg.Set(SBLD_CFG::lh_en, 1);
+      auto& command = AddStrip<SBLD_LH>(group, columns.input());
+      command.Set(SBLD_LH::size_w, columns.sizeW());
+      SetFromAttrs(command, user,
+                   {{SBLD_LH::init_offset, "SliceTop"}, {SBLD_LH::rvd, "SliceBottom"}});
+    } else if (auto rows = dyn_cast<SbldThOp>(user)) {
+      loadsHistory = true;
+      cfg.Set(SBLD_CFG::th_en, 1);
+      auto& command = AddStrip<SBLD_TH>(group, rows.input());
+      command.Set(SBLD_TH::size_h, rows.sizeH());
+      SetFromAttrs(command, user,
+                   {{SBLD_TH::init_offset, "SliceLeft"}, {SBLD_TH::rvd, "SliceRight"}});
+    } else if (auto middle = dyn_cast<SbldMhOp>(user)) {
+      loadsHistory = true;
+      cfg.Set(SBLD_CFG::mh_en, 1);
+      SetKeptTensor(group.Add<SBLD_MH>(), middle.input().getDefiningOp())
+          .Set(SBLD_MH::pitch_c, GetHistoryPitch(middle.input().getDefiningOp()).pitchW);
+    } else if (auto places = dyn_cast<SbldBlOp>(user)) {
+      cfg.Set(SBLD_CFG::sbld_bl_en, 1);
+      AddPlaces(group, places);
+    } else {
+      result = ReportNoEncoder(user);
+    }
+  }
+  if (loadsHistory || (loadsSecond && !loadsFirst)) {
+    cfg.Set(SBLD_CFG::func, 3);
+  } else {
+    cfg.Set(SBLD_CFG::func, loadsFirst + loadsSecond);
+  }
+  group.Emit();
+  return result;
+}
+
+}  // namespace mlir::zuna::V3_0

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "proprietary/backends/zuna/v3/dialect/Ops.h"
+#include "proprietary/backends/zuna/v3/weight/FilterShaper.h"
+
+// How much of memory and of the convolution buffer a filter takes, in units of 16 bytes.
+
+namespace mlir::zuna::V3_0 {
+
+// What decides about the layout of a constant filter.
+quiren::zuna::V3_0::FilterForm GetFilterForm(CbldWtOp loader);
+
+// From one of the accelerator's lanes to the next; 0 for a constant filter that no layout holds.
+uint32_t GetBankPitch(CbldWtOp loader);
+// The part of a lane that is loaded at once.
+uint32_t cTileSize(CbldWtOp loader);
+
+}  // namespace mlir::zuna::V3_0

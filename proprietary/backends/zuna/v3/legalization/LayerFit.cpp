@@ -1,0 +1,81 @@
+#include "proprietary/backends/zuna/v3/legalization/LayerFit.h"
+
+#include <llvm/ADT/StringRef.h>
+
+#include "qir/LayerQueries.h"
+#include "qir/Layers.h"
+
+namespace quiren::zuna::V3_0 {
+namespace {
+
+class Description {
+ public:
+  template <typename T>
+  void Add(const T& value) {
+    static_assert(std::has_unique_object_representations_v<T> || std::is_floating_point_v<T>);
+    text.append(reinterpret_cast<const char*>(&value), sizeof value);
+  }
+  void Add(const std::string& value) { AddAll(value); }
+  template <typename T>
+  void Add(const std::vector<T>& values) {
+    AddAll(values);
+  }
+
+  void Add(const qir::Shape& shape) {
+    Add(shape.type);
+    AddAll(shape.extents());
+    Add(shape.quant.HasVaryingScales());
+    Add(shape.quant.HasVaryingOffsets());
+  }
+
+  void AddOperand(const qir::Layer& layer, uint32_t i) {
+    const qir::Tensor* operand = layer.GetInput(i);
+    if (!operand) return Add(uint8_t{0xFF});
+    Add(operand->IsConstant());
+    Add(operand->shape);
+    // The same tensor twice.
+    for (uint32_t j = 0; j < i; ++j) Add(layer.GetInput(j) == operand);
+    const qir::Constant* constant = AsConstant(operand);
+    if (!constant) return;
+    if (layer.Is<qir::ConvolutionBase>()) {
+      if (i == 2) Add(qir::HasNonZeroData(*constant));
+    } else if (SaysWhatToDo(layer, *constant) && constant->data) {
+      AddAll(llvm::StringRef(static_cast<const char*>(constant->data), constant->size));
+    }
+  }
+
+  std::string text;
+
+ private:
+  // Begins, axes and boxes, as opposed to data.
+  static bool SaysWhatToDo(const qir::Layer& layer, const qir::Constant& constant) {
+    return constant.shape.type == qir::DataType::Int32 || layer.Is<qir::CropAndResizeLayer>();
+  }
+
+  template <typename Values>
+  void AddAll(const Values& values) {
+    Add(uint32_t(values.size()));
+    for (const auto& value : values) Add(value);
+  }
+};
+
+}  // namespace
+
+std::string DescribeForFit(const qir::Layer& layer) {
+  Description description;
+  description.Add(layer.GetKind());
+  qir::Dispatch(layer, [&](const auto& concrete) {
+    std::apply([&](const auto&... parameters) { (description.Add(parameters), ...); },
+               qir::GetParameters(concrete));
+  });
+  // Where a part of a picture lies in the whole, if a planner has cut it up.
+  for (const auto& [key, value] : layer.annotations) {
+    if (*key != qir::kResizeParameter) continue;
+    for (const auto* place : value->elements) description.Add(place->number);
+  }
+  for (uint32_t i = 0; i < layer.GetNumInputs(); ++i) description.AddOperand(layer, i);
+  for (const qir::OpResult& result : layer.GetOutputs()) description.Add(result.shape);
+  return std::move(description.text);
+}
+
+}  // namespace quiren::zuna::V3_0

@@ -1,0 +1,217 @@
+#include "proprietary/backends/zuna/v3/legalization/Legalize.h"
+
+#include <llvm/Support/MathExtras.h>
+
+#include <bit>
+
+#include "compiler/CompilerOptions.h"
+#include "proprietary/backends/zuna/DilatedConvolution.h"
+#include "proprietary/backends/zuna/Pooling.h"
+#include "proprietary/backends/zuna/legalization/Convolution.h"
+#include "proprietary/backends/zuna/legalization/InputChannels.h"
+#include "proprietary/backends/zuna/legalization/LegalizationVisitor.h"
+#include "proprietary/backends/zuna/legalization/Recurrent.h"
+#include "proprietary/backends/zuna/legalization/TransposedConvolution.h"
+#include "proprietary/backends/zuna/v3/LayerChecks.h"
+#include "qir/LayerQueries.h"
+
+namespace quiren::zuna::V3_0 {
+namespace {
+
+using qir::Layer;
+using qir::Shape;
+using qir::Tensor;
+
+class LayerLegalizer : public LegalizationVisitor {
+ public:
+  using LegalizationVisitor::LegalizationVisitor;
+
+#define REWRITE(name) \
+  void Visit##name##Layer(const qir::name##Layer& layer) override { Rewrite##name(*this, layer); }
+  REWRITE(FullyConnected)
+  REWRITE(GroupConv2D)
+  REWRITE(QLSTM)
+  REWRITE(Transpose)
+#undef REWRITE
+
+  void VisitMeanLayer(const qir::MeanLayer& layer) override { RewriteMeanAsPools(*this, layer); }
+
+  // There is a command for those that keep their width.
+  void VisitRequantizeLayer(const qir::RequantizeLayer& layer) override {
+    if (!KeepsWidth(layer)) RewriteRequantize(*this, layer);
+  }
+  void VisitCastLayer(const qir::CastLayer& layer) override {
+    if (IsFloat(layer.GetInput(0)->shape.type) && IsFloat(layer.GetOutput()->shape.type)) {
+      AddZeros(*this, layer);
+    }
+  }
+
+  void VisitConv2DLayer(const qir::Conv2DLayer& layer) override {
+    const Shape &input = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
+    if (SkipPixelsBeforehand(*this, layer) || SplitUnsupportedDilation(layer)) return;
+    if (result.IsDynamic() || Fits(layer)) return;
+    if (layer.dilationRate != kOne && SplitDilated(*this, layer)) return;
+    // Sums of quantised parts lose too much.
+    if (input.IsQuantized() && !options.aggressive) return;
+    const uint32_t found = FindInputChannels(*this, layer, layer.HasDynamicWeight() ? 32 : 16);
+    const uint32_t channels = std::min(found, GetMaxInputChannels(input.type));
+    if (channels != 0 && channels < input.Back()) SplitInputChannels(*this, layer, channels);
+  }
+
+  void VisitDepthwiseConv2DLayer(const qir::DepthwiseConv2DLayer& layer) override {
+    if (MakePlain(*this, layer) || SplitUnsupportedDilation(layer)) return;
+    if (layer.HasDynamicWeight() || Fits(layer)) return;
+    const uint32_t all = layer.GetInput(0)->shape.Back();
+    const uint32_t channels =
+        GetDepthMultiplier(layer) == 1 ? FindInputChannels(*this, layer, 16) : 0;
+    // Whatever makes fewer layers.
+    const uint32_t parts = channels == 0 ? UINT32_MAX : llvm::divideCeil(all, channels);
+    if (parts > CountPhases(layer) && SplitDilated(*this, layer)) return;
+    if (channels != 0 && channels < all) SplitChannels(*this, layer, channels);
+  }
+
+  void VisitTransposeConv2DLayer(const qir::TransposeConv2DLayer& layer) override {
+    if (!SplitOutputs(layer)) RewriteTransposeConv2D(*this, layer);
+  }
+
+ private:
+  static bool KeepsWidth(const Layer& layer) {
+    return GetDataTypeSize(layer.GetInput(0)->shape.type) ==
+           GetDataTypeSize(layer.GetOutput()->shape.type);
+  }
+
+  bool Fits(const Layer& layer) const { return questions.fitsBuffers(layer); }
+
+  bool SplitUnsupportedDilation(const qir::Conv2DBase& layer) {
+    return (!IsDilationSupported(layer) || HasLargePadding(layer.padding)) &&
+           SplitDilated(*this, layer);
+  }
+
+  static uint32_t CountPhases(const qir::Conv2DBase& layer) {
+    return ConvolutionAxis(layer, qir::Dimensions::H).GetPhaseCount() *
+           ConvolutionAxis(layer, qir::Dimensions::W).GetPhaseCount();
+  }
+
+  // As many outputs at a time as fit.
+  bool SplitOutputs(const qir::TransposeConv2DLayer& layer) {
+    const qir::Constant *filter = AsConstant(layer.GetInput(1)),
+                        *bias = AsConstant(layer.GetInput(2));
+    const Shape& result = layer.GetOutput()->shape;
+    if (!filter || !bias || result.IsDynamic()) return false;
+    const auto fits = [&](uint32_t outputs) {
+      const auto cut = [&](const Tensor* like, size_t axis) {
+        Shape shape(like->shape.type, like->shape, like->shape.ForChannels(0, outputs));
+        shape[axis] = outputs;
+        return shape;
+      };
+      qir::LayerList layers;
+      qir::GraphBuilder builder(context, layers);
+      const auto* part = Transposed(builder, layer, cut(layer.GetOutput(), 3), layer.GetInput(0),
+                                    context.CreateConstant(cut(filter, 0), filter->data),
+                                    context.CreateConstant(cut(bias, 0), bias->data))
+                             ->GetProducer();
+      return Fits(*CreateTransposeConv2DVariant(builder, *part->As<qir::TransposeConv2DLayer>()));
+    };
+    const uint32_t all = result[3];
+    if (fits(all)) return false;
+    uint32_t most = 0, tooMany = all;
+    while (tooMany > most + 1) {
+      const uint32_t middle = most + (tooMany - most) / 2;
+      (fits(middle) ? most : tooMany) = middle;
+    }
+    if (most == 0) return false;
+
+    qir::GraphBuilder builder = Builder();
+    std::vector<Tensor*> parts;
+    for (uint32_t first = 0; first < all; first += most) {
+      const uint32_t count = std::min(most, all - first);
+      const auto cut = [&](const qir::Constant* whole) {
+        Shape part(whole->shape.type, whole->shape, whole->shape.ForChannels(first, count));
+        part[0] = count;
+        const uint64_t output = whole->shape.GetByteSize() / whole->shape[size_t{0}];
+        return context.CreateConstant(part, static_cast<const char*>(whole->data) + first * output);
+      };
+      Shape part(result.type, result, result.ForChannels(first, count));
+      part[3] = count;
+      parts.push_back(Transposed(builder, layer, part, layer.GetInput(0), cut(filter), cut(bias)));
+    }
+    builder.Create<qir::ConcatLayer>(result, parts, 3u);
+    return true;
+  }
+
+  // The same on other operands.
+  static Tensor* Transposed(qir::GraphBuilder& builder, const qir::TransposeConv2DLayer& layer,
+                            const Shape& result, Tensor* input, Tensor* filter, Tensor* bias) {
+    return Add<qir::TransposeConv2DLayer>(builder, result, {input, filter, bias}, layer.stride,
+                                          layer.padding, layer.dilationRate);
+  }
+};
+
+}  // namespace
+
+bool HasConversion(const Layer& layer) {
+  using namespace qir;  // NOLINT: a list of its layers
+  if (const auto* custom = layer.As<BackendCustomLayer>()) return IsCustomPoolingLayer(*custom);
+  if (const auto* pool = layer.As<Pool2DBase>()) {
+    return layer.Is<AvgPool2DLayer, L2Pool2DLayer, MaxPool2DLayer, MinPool2DLayer>() &&
+           (IsSupportedGlobalPool2D(*pool, PoolWindowLimits) ||
+            IsSupportedPool2DWindow(*pool, PoolWindowLimits));
+  }
+  if (layer.Is<SliceLayer, StridedSliceLayer>()) {
+    return llvm::all_of(layer.GetInputs().drop_front(),
+                        [](const qir::InputLink& link) { return AsConstant(link.Get()); });
+  }
+  return layer
+      .Is<CastLayer, OutputLayer, ConcatLayer, Conv2DLayer, Conv3DLayer, CropAndResizeLayer,
+          DepthwiseConv2DLayer, DepthToSpaceLayer, TransposeConv2DVariant, FullyConnectedLayer,
+          ReshapeLayer, ResizeLayer, SpaceToDepthLayer, StoreLayer, TransposeLayer, ClipLayer,
+          PReluLayer, HardSwishLayer, ReLULayer, ReLU1Layer, ReLU6Layer, SigmoidLayer, TanhLayer,
+          EluLayer, ElementWiseAddLayer, ElementWiseSubLayer, ElementWiseRSubLayer,
+          ElementWiseMulLayer, ElementWiseMaxLayer, ElementWiseMinLayer, ChannelWiseAddLayer,
+          ChannelWiseMulLayer, ChannelWiseSubLayer, ChannelWiseRSubLayer, ChannelWiseMinLayer,
+          ChannelWiseMaxLayer, RequantizeLayer, AbsLayer, ExpLayer, NegLayer, RecipLayer, SqrtLayer,
+          SquareLayer, LoadLayer, WakeLayer, WaitLayer>();
+}
+
+BufferQuestions MakeBufferQuestions(const LayerFit& fit) {
+  return {.fitsBuffers = [fit](const Layer& layer) { return fit(layer).empty(); },
+          .supportsDepthToSpace = [](const qir::DepthToSpaceLayer&) { return true; },
+          .broadcasts =
+              [](const qir::Dimensions& first, const qir::Dimensions& second) {
+                return IsBatchBroadcast(first, second) || IsChannelBroadcast(first, second);
+              }};
+}
+
+std::optional<qir::Expansion> Legalize(qir::Context& context, Layer& layer,
+                                       const CompilerOptions& options,
+                                       const BufferQuestions& questions) {
+  LayerLegalizer visitor(context, compiler::TargetId::ZUNA_3_0, options, questions, layer);
+  qir::Expansion expansion = ExpandLayerRecursively(visitor, layer);
+  const bool isLegal = expansion.layers.empty() ? HasConversion(layer)
+                                                : llvm::all_of(expansion.layers, HasConversion);
+  if (visitor.hasFailed || !isLegal) return std::nullopt;
+  return expansion;
+}
+
+bool HasLargePadding(const NNPadding& padding) {
+  return std::max({padding.top, padding.right, padding.bottom, padding.left}) > 15;
+}
+
+bool IsDilationSupported(const qir::Conv2DBase& layer) {
+  const auto isSupported = [](uint32_t rate) { return rate <= 8 && std::has_single_bit(rate); };
+  if (!isSupported(layer.dilationRate.width) || !isSupported(layer.dilationRate.height)) {
+    return false;
+  }
+  // What interleaves the pixels has room for one picture.
+  const Shape& input = layer.GetInput(0)->shape;
+  return layer.dilationRate == kOne || input[qir::Dimensions::N] == 1;
+}
+
+std::pair<uint32_t, uint32_t> PoolWindowLimits(bool global, const Layer& layer) {
+  if (!global) return {1, 8};
+  return {1, layer.Is<qir::L2Pool2DLayer, qir::L2Pool3DLayer>() ? 1024 : 1 << 20};
+}
+
+uint32_t GetMaxInputChannels(qir::DataType input) { return Is8Bit(input) ? 8194 : 4095; }
+
+}  // namespace quiren::zuna::V3_0

@@ -1,0 +1,64 @@
+#include "proprietary/backends/zuna/v3/legalization/Pipeline.h"
+
+#include "compiler/CompilerOptions.h"
+#include "compiler/ConstantFoldingPass.h"
+#include "proprietary/backends/zuna/OutputStage.h"
+#include "proprietary/backends/zuna/Pooling.h"
+#include "proprietary/backends/zuna/v3/legalization/Passes.h"
+
+namespace quiren::zuna::V3_0 {
+namespace {
+
+using compiler::ConstantFoldingPass;
+constexpr auto kTarget = compiler::TargetId::ZUNA_3_0;
+
+bool IsGlobalPooling(const qir::Layer& layer) {
+  if (const auto* custom = layer.As<qir::BackendCustomLayer>()) {
+    return IsCustomPoolingLayer(*custom);
+  }
+  const auto* pool = layer.As<qir::Pool2DBase>();
+  return pool && IsSupportedGlobalPool2D(*pool, PoolWindowLimits);
+}
+
+std::optional<int64_t> GetBranch(const qir::Layer& layer) {
+  for (const auto& [key, value] : layer.annotations) {
+    if (*key == "BranchId") return value->integer;
+  }
+  return std::nullopt;
+}
+
+// Branches come in the order that an earlier pass gave them.
+bool IsEarlierBranch(const qir::Layer& a, const qir::Layer& b) {
+  const auto first = GetBranch(a), second = GetBranch(b);
+  return first && second && *first < *second;
+}
+
+}  // namespace
+
+qir::PassPipeline MakeQirPipeline(const CompilerOptions& options, const LayerFit& fit) {
+  const BufferQuestions questions = MakeBufferQuestions(fit);
+  qir::PassPipeline pipeline{.name = "ZUNA QIR Passes", .passes = {}};
+  pipeline.Add<SinkMemoryOpPass>();
+  pipeline.Add<qir::MergeRequantizeIntoEwePass>();
+  pipeline.Add<RequantizationPass>();
+  pipeline.Add<CanonicalizeGraphPass>(options, questions);
+  pipeline.Add<FCLikeConv2DToFCPass>(questions);
+  pipeline.Add<ConstantFoldingPass>();
+  pipeline.Add<qir::QuantizationPass>(kTarget);
+  pipeline.Add<qir::DequantizationPass>(kTarget);
+  pipeline.Add<RequantizationPass>();
+  // What these split off has no conversion.
+  pipeline.Add<CanonicalizeGraphPass>(options, questions);
+  pipeline.Add<ConstantFoldingPass>();
+  if (options.deadCodeElimination) pipeline.Add<qir::DeadCodeEliminationPass>();
+  pipeline.Add<qir::ReshapeHeightAndWidthPass>(IsGlobalPooling);
+  pipeline.Add<SinkMemoryOpPass>();
+  pipeline.Add<qir::SimplifyGraphPass>();
+  pipeline.Add<qir::MergeQuantizationRelatedOpsIntoConvPass>(kTarget, MakeOutputStage(kTarget));
+  pipeline.Add<qir::LinearizeGraphPass>(IsEarlierBranch);
+  pipeline.Add<qir::LegalizeWeightPass>();
+  pipeline.Add<qir::LegalizeGraphPass<qir::LoadLayer>>();
+  return pipeline;
+}
+
+}  // namespace quiren::zuna::V3_0

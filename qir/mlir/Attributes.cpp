@@ -1,0 +1,88 @@
+#include "qir/mlir/Attributes.h"
+
+#include <atomic>
+#include <cstring>
+
+#include "qir/mlir/Dialect.h"
+
+namespace mlir::qir {
+namespace detail {
+
+// What BytesAttr reads, whichever of the kinds it is.
+struct DataStorage : AttributeStorage {
+  explicit DataStorage(ArrayRef<uint8_t> data) : bytes(data) {}
+  ArrayRef<uint8_t> bytes;
+};
+
+struct DataRefStorage : DataStorage {
+  using KeyTy = std::pair<const uint8_t*, size_t>;
+
+  using DataStorage::DataStorage;
+  bool operator==(const KeyTy& key) const {
+    return bytes.data() == key.first && bytes.size() == key.second;
+  }
+  static DataRefStorage* construct(AttributeStorageAllocator& allocator, const KeyTy& key) {
+    return new (allocator.allocate<DataRefStorage>())
+        DataRefStorage(ArrayRef<uint8_t>(key.first, key.second));
+  }
+};
+
+struct OwnedDataStorage : DataStorage {
+  struct KeyTy {
+    size_t size;
+    // No two have the same, so a new one is compared with next to none of the others.
+    uint64_t number = NextNumber();
+
+    static uint64_t NextNumber() {
+      static std::atomic<uint64_t> next = 0;
+      return next.fetch_add(1, std::memory_order_relaxed);
+    }
+  };
+
+  OwnedDataStorage(MutableArrayRef<uint8_t> data, uint64_t keyNumber)
+      : DataStorage(data), number(keyNumber) {}
+  bool operator==(const KeyTy& key) const { return number == key.number; }
+  static llvm::hash_code hashKey(const KeyTy& key) { return llvm::hash_value(key.number); }
+  static OwnedDataStorage* construct(AttributeStorageAllocator& allocator, const KeyTy& key) {
+    auto* data = static_cast<uint8_t*>(allocator.allocate(key.size, 8));
+    return new (allocator.allocate<OwnedDataStorage>())
+        OwnedDataStorage(MutableArrayRef<uint8_t>(data, key.size), key.number);
+  }
+
+  uint64_t number;
+};
+
+}  // namespace detail
+
+bool BytesAttr::classof(Attribute attribute) {
+  return attribute.isa<DataRefAttr, DataAttr, DataCopyAttr>();
+}
+ArrayRef<uint8_t> BytesAttr::getBytes() const {
+  return static_cast<const detail::DataStorage*>(impl)->bytes;
+}
+
+DataRefAttr DataRefAttr::get(MLIRContext* context, ArrayRef<uint8_t> bytes) {
+  return Base::get(context, bytes.data(), bytes.size());
+}
+
+DataAttr DataAttr::get(MLIRContext* context, size_t size) { return Base::get(context, size); }
+MutableArrayRef<uint8_t> DataAttr::getBuffer() const {
+  const ArrayRef<uint8_t> bytes = getBytes();
+  return {const_cast<uint8_t*>(bytes.data()), bytes.size()};
+}
+
+DataCopyAttr DataCopyAttr::get(MLIRContext* context, ArrayRef<uint8_t> bytes) {
+  const DataCopyAttr attribute = Base::get(context, bytes.size());
+  if (!bytes.empty()) {
+    std::memcpy(const_cast<uint8_t*>(attribute.getBytes().data()), bytes.data(), bytes.size());
+  }
+  return attribute;
+}
+
+void QIRDialect::RegisterAttributes() {
+  addAttributes<IOLinkAttr, PitchAttr, NNSizeAttr, NNSize3DAttr, CubeAttr, NNTesseractAttr,
+                NNPaddingAttr, NNPadding3DAttr, NNMultiplierAttr, DataRefAttr, DataAttr,
+                DataCopyAttr>();
+}
+
+}  // namespace mlir::qir

@@ -1,0 +1,323 @@
+#include <llvm/ADT/StringExtras.h>
+#include <mlir/IR/DialectImplementation.h>
+
+#include "qir/mlir/Attributes.h"
+#include "qir/mlir/Dialect.h"
+#include "qir/mlir/Types.h"
+
+// The text of types and attributes. MLIR writes "!qir." or "#qir." before it.
+
+namespace mlir::qir {
+namespace {
+
+namespace core = quiren::qir;
+
+ParseResult ParseAnyInteger(AsmParser& parser, APInt& value) {
+  const SMLoc location = parser.getCurrentLocation();
+  const OptionalParseResult result = parser.parseOptionalInteger(value);
+  return result.hasValue() ? *result : parser.emitError(location, "expected integer value");
+}
+
+// MLIR's own parseInteger takes 2^64-1 for -1.
+template <typename T>
+ParseResult ParseInteger(AsmParser& parser, T& result, uint32_t bits = 8 * sizeof(T)) {
+  const SMLoc location = parser.getCurrentLocation();
+  APInt value;
+  if (ParseAnyInteger(parser, value)) return failure();
+  if (std::is_signed_v<T> ? !value.isSignedIntN(bits) : value.isNegative() || !value.isIntN(bits)) {
+    return parser.emitError(location, "integer value too large");
+  }
+  result = static_cast<T>(value.sextOrTrunc(64).getZExtValue());
+  return success();
+}
+
+ParseResult ParseExtents(AsmParser& parser, core::Dimensions& dims) {
+  if (succeeded(parser.parseOptionalStar())) return parser.parseKeyword("x");
+  const SMLoc location = parser.getCurrentLocation();
+  SmallVector<int64_t, 5> extents;
+  if (parser.parseDimensionList(extents)) return failure();
+  for (const int64_t extent : extents) {
+    if (extent >= core::kDynamic) return parser.emitError(location, "integer value too large");
+    dims.push_back(static_cast<uint32_t>(extent));  // -1, which stands for "?", becomes kDynamic
+  }
+  return success();
+}
+
+// A type that has to be a T, which messages call `name`.
+template <typename T>
+ParseResult ParseTypeOfKind(AsmParser& parser, StringRef name, T& result) {
+  const SMLoc location = parser.getCurrentLocation();
+  Type type;
+  if (parser.parseType(type)) return failure();
+  result = type.dyn_cast<T>();
+  if (result) return success();
+  return parser.emitError(location, "expected qir ") << name << ", got: " << type;
+}
+
+Type ParseShape(AsmParser& parser) {
+  core::Dimensions dims;
+  DataTypeType element;
+  if (parser.parseLess() || parser.parseLSquare() || ParseExtents(parser, dims) ||
+      ParseTypeOfKind(parser, "DataType", element) || parser.parseRSquare()) {
+    return {};
+  }
+  const core::DataType dataType = element.getDataType();
+  ArrayRef<float> scales;
+  ArrayRef<int32_t> zeroPoints;
+  if (core::IsQuantized(dataType)) {
+    QuantScalesType type;
+    if (parser.parseComma() || ParseTypeOfKind(parser, "QuantScales", type)) return {};
+    scales = type.getScales();
+  }
+  if (core::IsAsymmetric(dataType)) {
+    QuantOffsetsType type;
+    if (parser.parseComma() || ParseTypeOfKind(parser, "QuantOffsets", type)) return {};
+    zeroPoints = type.getZeroPoints();
+  }
+  if (parser.parseGreater()) return {};
+  return ShapeType::get(parser.getContext(),
+                        core::Shape(dataType, dims, core::QuantInfo(scales, zeroPoints)));
+}
+
+// "<{1, 2}>": one value at least.
+template <typename T, typename F>
+ParseResult ParseValues(AsmParser& parser, SmallVectorImpl<T>& values, F&& parseValue) {
+  return failure(parser.parseLess() || parser.parseLBrace() || parser.parseCommaSeparatedList([&] {
+    return parseValue(values.emplace_back());
+  }) || parser.parseRBrace() ||
+                 parser.parseGreater());
+}
+
+Type ParseScales(AsmParser& parser) {
+  SmallVector<float> scales;
+  const auto parseScale = [&](float& scale) -> ParseResult {
+    double value;
+    if (parser.parseFloat(value)) return failure();
+    scale = static_cast<float>(value);
+    return success();
+  };
+  if (ParseValues(parser, scales, parseScale)) return {};
+  return QuantScalesType::get(parser.getContext(), scales);
+}
+
+Type ParseOffsets(AsmParser& parser) {
+  SmallVector<int32_t> zeroPoints;
+  const auto parseZeroPoint = [&](int32_t& zeroPoint) -> ParseResult {
+    APInt value;
+    if (ParseAnyInteger(parser, value)) return failure();
+    zeroPoint = static_cast<int32_t>(value.sextOrTrunc(32).getSExtValue());
+    return success();
+  };
+  if (ParseValues(parser, zeroPoints, parseZeroPoint)) return {};
+  return QuantOffsetsType::get(parser.getContext(), zeroPoints);
+}
+
+Type ParseElementType(AsmParser& parser, SMLoc location, StringRef name) {
+  const bool symmetric = name.consume_front("symmetric.");
+  const bool asymmetric = name.consume_front("asymmetric.");
+  core::DataType type = core::ParseDataType({name.data(), name.size()});
+  if (type == core::DataType::Invalid) {
+    parser.emitError(location, "expected vaild DataType, got: ") << name;
+    return {};
+  }
+  if (asymmetric) type = core::Asymmetric(type);
+  if (symmetric) type = core::Symmetric(type);
+  return DataTypeType::get(parser.getContext(), type);
+}
+
+// Fields of records, in the order in which they are printed.
+template <typename F>
+void ForEachField(core::Pitch& pitch, F&& function) {
+  function("height", pitch.h), function("width", pitch.w), function("channel", pitch.c);
+}
+template <typename F>
+void ForEachField(quiren::NNSize& size, F&& function) {
+  function("height", size.height), function("width", size.width);
+}
+template <typename F>
+void ForEachField(quiren::NNSize3D& size, F&& function) {
+  function("depth", size.depth), function("height", size.height), function("width", size.width);
+}
+template <typename F>
+void ForEachField(quiren::NNTesseract& offset, F&& function) {
+  function("n", offset.n), function("height", offset.h), function("width", offset.w);
+  function("channel", offset.c);
+}
+template <typename F>
+void ForEachField(quiren::NNPadding& padding, F&& function) {
+  function("top", padding.top), function("right", padding.right);
+  function("bottom", padding.bottom), function("left", padding.left);
+}
+template <typename F>
+void ForEachField(quiren::NNPadding3D& padding, F&& function) {
+  function("front", padding.front), function("back", padding.back), function("top", padding.top);
+  function("right", padding.right), function("bottom", padding.bottom);
+  function("left", padding.left);
+}
+template <typename F>
+void ForEachField(quiren::NNMultiplier& factors, F&& function) {
+  function("height", factors.height), function("width", factors.width);
+  function("channel", factors.channel);
+}
+
+// Calls `function` with the keyword of each kind of record, and a null attribute of that kind,
+// until it answers true.
+template <typename F>
+bool FindRecordKind(F&& function) {
+  return function("pitch", PitchAttr()) || function("size", NNSizeAttr()) ||
+         function("size3d", NNSize3DAttr()) || function("cube", CubeAttr()) ||
+         function("tesseract", NNTesseractAttr()) || function("padding", NNPaddingAttr()) ||
+         function("padding3d", NNPadding3DAttr()) || function("multiplier", NNMultiplierAttr());
+}
+
+template <typename T>
+Attribute ParseRecord(AsmParser& parser) {
+  typename T::Record record;
+  ForEachField(record, [](StringRef, auto& value) { value = 0; });
+  const auto parseField = [&]() -> ParseResult {
+    const SMLoc location = parser.getCurrentLocation();
+    StringRef name;
+    if (parser.parseKeyword(&name)) return failure();
+    bool found = false;
+    ParseResult result = success();
+    ForEachField(record, [&](StringRef field, auto& value) {
+      if (field != name || parser.parseColon()) return;
+      found = true;
+      result = ParseInteger(parser, value);
+    });
+    return found ? result : parser.emitError(location, "expected field name, got: ") << name;
+  };
+  if (parser.parseLess() || parser.parseCommaSeparatedList(parseField) || parser.parseGreater()) {
+    return {};
+  }
+  return T::get(parser.getContext(), record);
+}
+
+Attribute ParseLink(AsmParser& parser) {
+  if (parser.parseLess()) return {};
+  const SMLoc location = parser.getCurrentLocation();
+  StringRef side;
+  if (parser.parseKeyword(&side)) return {};
+  if (side != "frontend" && side != "internal") {
+    parser.emitError(location, "expected 'frontend' or 'internal', got: ") << side;
+    return {};
+  }
+  uint64_t key;
+  if (parser.parseColon() || ParseInteger(parser, key, 63) || parser.parseGreater()) return {};
+  core::IOLink link = core::IOLink::FromKey(key);
+  if (side == "internal") link.linkId |= core::IOLink::kSeparator;
+  return IOLinkAttr::get(parser.getContext(), link);
+}
+
+// Reads as far as there are digits. The first of an odd number is a byte of its own.
+Attribute ParseData(AsmParser& parser) {
+  StringRef digits;
+  if (parser.parseLess() || parser.parseKeyword(&digits) || parser.parseGreater()) return {};
+  digits = digits.drop_front(std::min(digits.size(), StringRef("value_").size()));
+  SmallVector<uint8_t> bytes;
+  for (size_t length = digits.size() % 2 ? 1 : 2; !digits.empty(); length = 2) {
+    uint8_t byte;
+    if (digits.take_front(length).getAsInteger(16, byte)) break;
+    bytes.push_back(byte);
+    digits = digits.drop_front(length);
+  }
+  return DataCopyAttr::get(parser.getContext(), bytes);
+}
+
+template <typename Values>
+void PrintValues(AsmPrinter& printer, StringRef keyword, Values values) {
+  printer << keyword << "<{";
+  llvm::interleaveComma(values, printer);
+  printer << "}>";
+}
+
+void PrintShape(AsmPrinter& printer, const core::Shape& shape, MLIRContext* context) {
+  printer << "shape<[";
+  if (shape.empty()) printer << "*x";
+  for (const uint32_t extent : shape) {
+    if (extent == core::kDynamic) {
+      printer << "?x";
+    } else {
+      printer << extent << "x";
+    }
+  }
+  printer << DataTypeType::get(context, shape.type) << "]";
+  if (core::IsQuantized(shape.type)) {
+    printer << ", " << QuantScalesType::get(context, shape.quant.GetScales());
+  }
+  if (core::IsAsymmetric(shape.type)) {
+    printer << ", " << QuantOffsetsType::get(context, shape.quant.GetZeroPoints());
+  }
+  printer << ">";
+}
+
+}  // namespace
+
+Type QIRDialect::parseType(DialectAsmParser& parser) const {
+  const SMLoc location = parser.getCurrentLocation();
+  StringRef keyword;
+  if (parser.parseKeyword(&keyword)) return {};
+  if (keyword == "shape") return ParseShape(parser);
+  if (keyword == "qscales") return ParseScales(parser);
+  if (keyword == "qoffsets") return ParseOffsets(parser);
+  return ParseElementType(parser, location, keyword);
+}
+
+void QIRDialect::printType(Type type, DialectAsmPrinter& printer) const {
+  if (const auto shape = type.dyn_cast<ShapeType>()) {
+    PrintShape(printer, shape.getShape(), getContext());
+  } else if (const auto scales = type.dyn_cast<QuantScalesType>()) {
+    PrintValues(printer, "qscales",
+                llvm::map_range(scales.getScales(), [](float scale) { return APFloat(scale); }));
+  } else if (const auto offsets = type.dyn_cast<QuantOffsetsType>()) {
+    PrintValues(printer, "qoffsets", offsets.getZeroPoints());
+  } else if (const auto element = type.dyn_cast<DataTypeType>()) {
+    const core::DataType dataType = element.getDataType();
+    if (core::IsSymmetric(dataType)) printer << "symmetric.";
+    if (core::IsAsymmetric(dataType)) printer << "asymmetric.";
+    printer << StringRef(core::GetBaseTypeName(dataType));
+  }
+}
+
+Attribute QIRDialect::parseAttribute(DialectAsmParser& parser, Type) const {
+  const SMLoc location = parser.getCurrentLocation();
+  StringRef keyword;
+  if (parser.parseKeyword(&keyword)) return {};
+  if (keyword == "iolink") return ParseLink(parser);
+  if (keyword == "data") return ParseData(parser);
+  Attribute result;
+  const bool known = FindRecordKind([&](StringRef name, auto kind) {
+    if (name != keyword) return false;
+    result = ParseRecord<decltype(kind)>(parser);
+    return true;
+  });
+  if (!known) parser.emitError(location, "expected attribute name, got: ") << keyword;
+  return result;
+}
+
+void QIRDialect::printAttribute(Attribute attribute, DialectAsmPrinter& printer) const {
+  if (const auto data = attribute.dyn_cast<BytesAttr>()) {
+    printer << "data<value_" << llvm::toHex(data.getBytes()) << ">";
+    return;
+  }
+  if (const auto link = attribute.dyn_cast<IOLinkAttr>()) {
+    printer << "iolink<" << (link->IsFrontend() ? "frontend" : "internal") << " : "
+            << (link->GetKey() & ~(uint64_t{core::IOLink::kSeparator} << 32)) << ">";
+    return;
+  }
+  FindRecordKind([&](StringRef name, auto kind) {
+    const auto typed = attribute.dyn_cast<decltype(kind)>();
+    if (!typed) return false;
+    auto record = typed.getRecord();
+    printer << name << "<";
+    StringRef separator;
+    ForEachField(record, [&](StringRef field, auto value) {
+      printer << separator << field << " : " << value;
+      separator = ", ";
+    });
+    printer << ">";
+    return true;
+  });
+}
+
+}  // namespace mlir::qir

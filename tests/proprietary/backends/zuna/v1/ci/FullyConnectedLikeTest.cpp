@@ -1,0 +1,28 @@
+#include <gmock/gmock.h>
+
+#include "proprietary/backends/zuna/v1/ci/FullyConnectedLike.h"
+#include "tests/support/LayerText.h"
+
+namespace quiren::zuna::V1_X {
+namespace {
+
+TEST(FullyConnectedLikeTest, OldGenerationsRegroupNoFewChannels) {
+  qir::Context context;
+  qir::GraphBuilder builder(*context.GetModule().AddGraph());
+  const Generation old{.isZuna15Or17 = true};
+  const struct {
+    std::string layer;
+    bool isSupported;
+  } cases[] = {{"f16[1,2,2,3] f16[8,12] f16[8] -> f16[1,8]", false},
+               {"f16[1,2,2,16] f16[8,64] f16[8] -> f16[1,8]", true},
+               {"f16[4,3] f16[8,3] f16[8] -> f16[4,8]", true},
+               {"f16[1,16] f16[8,4] f16[8] -> f16[4,8]", false}};
+  for (const auto& c : cases) {
+    const auto* layer = test::MakeLayer<qir::FullyConnectedLayer>(builder, c.layer);
+    EXPECT_EQ(IsFullyConnectedReshapeSupported(old, *layer), c.isSupported) << c.layer;
+    EXPECT_TRUE(IsFullyConnectedReshapeSupported({}, *layer));
+  }
+}
+
+}  // namespace
+}  // namespace quiren::zuna::V1_X

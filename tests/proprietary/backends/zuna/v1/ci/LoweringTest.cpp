@@ -1,0 +1,201 @@
+#include "host/platform/LogRecords.h"
+#include "proprietary/backends/zuna/v1/ci/LowerQirToCommandInfoPass.h"
+#include "qir/Rewrite.h"
+#include "tests/support/CommandText.h"
+#include "tests/support/GraphTest.h"
+#include "tests/support/LayerText.h"
+
+namespace quiren::zuna::V1_X::ci {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class LoweringTest : public test::GraphTest {
+ protected:
+  // The commands of a layer, by the text that LayerText.h reads.
+  template <typename T, typename F = void (*)(T&)>
+  std::string Lower(
+      const std::string& text, F configure = [](T&) {}) {
+    T* layer = test::MakeLayer<T>(builder, text);
+    configure(*layer);
+    return Lower(*layer);
+  }
+  std::string Lower(qir::Layer& layer) {
+    CommandInfoList list(compiler::TargetId::ZUNA_2_0);
+    return LowerLayer(layer, list) ? "\n" + test::ToText(list) : "none";
+  }
+
+  CommandInfoList commands{compiler::TargetId::ZUNA_2_0};
+};
+
+TEST_F(LoweringTest, MostLayersAreOneCommand) {
+  EXPECT_EQ(Lower<qir::ReLULayer>("f16[?,8,9,16] -> f16[?,8,9,16]"), R"(
+ReLULayer 1x8x9x16 -> 1x8x9x16
+)");
+  EXPECT_EQ(Lower<qir::ElementWiseAddLayer>("f16[3,5] f16[3,5] -> f16[3,5]"), R"(
+ElementWiseAddLayer 1x1x3x5 second -> 1x1x3x5
+)");
+  EXPECT_EQ(Lower<qir::ChannelWiseMulLayer>("f16[1,2,2,8] f16[8] -> f16[1,2,2,8]"), R"(
+ChannelWiseMulLayer 1x2x2x8 second -> 1x2x2x8
+)");
+  EXPECT_EQ(Lower<qir::ChannelWiseMulLayer>("f32[1,2,2,2] f32{1,2} -> f32[1,2,2,2]"), R"(
+ChannelWiseMulLayer 1x2x2x2 -> 1x2x2x2
+)");
+  EXPECT_EQ(Lower<qir::Conv2DLayer>("f16[1,2,2,4] f16[8,1,1,4] f16[8] -> f16[1,2,2,8]"), R"(
+Conv2DLayer 1x2x2x4 weight -> 1x2x2x8
+)");
+  EXPECT_EQ(Lower<qir::FullyConnectedLayer>("i8s[2,2,3] i8s[1,6]{1,2,3,4,5,6} _ -> i8s[2,1]"), R"(
+FullyConnectedLayer 2x1x1x6 -> 2x1x1x1
+)");
+  // More rows than a command can have.
+  EXPECT_EQ(
+      Lower<qir::ElementWiseAddLayer>("f16[1,70000,2,1] f16[1,70000,2,1] -> f16[1,70000,2,1]"),
+      R"(
+ElementWiseAddLayer 1x0x2x1 second -> 1x0x2x1
+)");
+}
+
+TEST_F(LoweringTest, LayersThatMoveDataAreCommandsForEachPart) {
+  EXPECT_EQ(Lower<qir::ConcatLayer>("f16[1,4,4,8] f16[1,4,4,16] f16[1,4,4,8] -> f16[1,4,4,32]",
+                                    [](auto& concat) { concat.axis = 3; }),
+            R"(
+ConcatLayer 1x4x4x8 -> 1x4x4x8
+ConcatLayer 1x4x4x16 -> 1x4x4x16 from 0,0,0,8
+ConcatLayer 1x4x4x8 -> 1x4x4x8 from 0,0,0,24
+)");
+  EXPECT_EQ(Lower<qir::ConcatLayer>("f16[2,5] f16[1,5] -> f16[3,5]"), R"(
+ConcatLayer 1x1x2x5 -> 1x1x2x5
+ConcatLayer 1x1x1x5 -> 1x1x1x5 from 0,0,2,0
+)");
+  EXPECT_EQ(Lower<qir::LoadLayer>("f16[1,8,8,4] -> f16[1,3,4,4]",
+                                  [](auto& load) {
+                                    load.offset = {0, 1, 2, 0};
+                                    load.pitchMultiplier = {2, 1, -1};
+                                  }),
+            R"(
+LoadLayer 1x3x4x4 from 0,1,2,0 step 2,1,-1 -> 1x3x4x4
+)");
+  EXPECT_EQ(Lower<qir::StoreLayer>("f16[1,2,4,4] f16[1,2,4,4] -> f16[1,4,4,4]",
+                                   [](auto& store) {
+                                     store.offsets = {{}, {0, 1, 0, 0}};
+                                     store.pitchMultipliers = {{2, 1, 1}, {2, 1, 1}};
+                                   }),
+            R"(
+StoreLayer 1x2x4x4 -> 1x2x4x4 step 2,1,1
+StoreLayer 1x2x4x4 -> 1x2x4x4 from 0,1,0,0 step 2,1,1
+)");
+  EXPECT_EQ(Lower<qir::SpaceToDepthLayer>("f16[1,4,6,3] -> f16[1,2,3,12]",
+                                          [](auto& layer) { layer.blockSize = 2; }),
+            R"(
+SpaceToDepthLayer 1x2x6x3 step 2,1,1 -> 1x2x3x6
+SpaceToDepthLayer 1x2x6x3 from 0,1,0,0 step 2,1,1 -> 1x2x3x6 from 0,0,0,6
+)");
+  EXPECT_EQ(
+      Lower<qir::SpaceToBatchLayer>("f16[1,4,6,8] i32{2,3} i32[2,2]{0,0,0,0} -> f16[6,2,2,8]"),
+      R"(
+SpaceToBatchLayer 1x2x6x8 step 2,1,1 -> 3x2x2x8
+SpaceToBatchLayer 1x2x6x8 from 0,1,0,0 step 2,1,1 -> 3x2x2x8 from 3,0,0,0
+)");
+}
+
+TEST_F(LoweringTest, TransposesComeInBatchesThatACommandCanCount) {
+  EXPECT_EQ(Lower<qir::TransposeLayer>("f16[600,2,3,4] i32{0,2,1,3} -> f16[600,3,2,4]"), R"(
+TransposeLayer 255x2x3x4 transposed -> 255x3x2x4
+TransposeLayer 255x2x3x4 from 255,0,0,0 transposed -> 255x3x2x4 from 255,0,0,0
+TransposeLayer 90x2x3x4 from 510,0,0,0 transposed -> 90x3x2x4 from 510,0,0,0
+)");
+  EXPECT_EQ(Lower<qir::TransposeLayer>("f16[2,3,4] i32{1,2,0} -> f16[3,4,2]"), R"(
+TransposeLayer 1x2x3x4 transposed -> 1x3x4x2
+)");
+  EXPECT_EQ(Lower<qir::TransposeLayer>("f16[1,2,3,4] i32{0,3,1,2} -> f16[1,4,2,3]"), R"(
+TransposeLayer 1x2x3x4 -> 1x4x2x3 transposed
+)");
+}
+
+TEST_F(LoweringTest, ReshapesFoldBatchesThatChange) {
+  EXPECT_EQ(Lower<qir::ReshapeLayer>("f16[1,4,4,8] -> f16[1,8,2,8]"), R"(
+ReshapeLayer 1x4x4x8 -> 1x4x4x8 as 1x8x2x8
+)");
+  EXPECT_EQ(Lower<qir::ReshapeLayer>("f16[4,3,2,8] -> f16[2,3,4,8]"), R"(
+ReshapeLayer 1x12x2x8 -> 1x12x2x8 as 1x6x4x8
+)");
+  EXPECT_EQ(Lower<qir::ReshapeLayer>("f16[300,1,1,16] -> f16[300,16,1,1]"), R"(
+ReshapeLayer 1x300x1x16 -> 1x300x1x16 as 1x4800x1x1
+)");
+  EXPECT_EQ(Lower<qir::ReshapeLayer>("f16[?,4,4,8] -> f16[?,128]"), R"(
+ReshapeLayer 1x4x4x8 -> 1x4x4x8 as 1x1x1x128
+)");
+}
+
+TEST_F(LoweringTest, EachBoxIsACommandThatBeginsThere) {
+  qir::Tensor* images = AddInput({2, 9, 17, 4});
+  const float boxes[] = {0, 0, 1, 1, 0.26f, 0.5f, 0.8f, 1};
+  qir::Tensor* crops = Add<qir::CropAndResizeLayer>(
+      {qir::DataType::Float32, {2, 3, 3, 4}},
+      {images, context.CreateConstant<float>({qir::DataType::Float32, {2, 4}}, boxes),
+       MakeInts({1, 0})});
+  EXPECT_EQ(Lower(*crops->GetProducer()), R"(
+CropAndResizeLayer 1x9x17x4 from 1,0,0,0 -> 1x3x3x4
+CropAndResizeLayer 1x9x17x4 from 0,2,8,0 -> 1x3x3x4 from 1,0,0,0 box 1
+)");
+}
+
+TEST_F(LoweringTest, ACompositeReadsWhatItsMembersDo) {
+  const qir::Shape shape(qir::DataType::Float16, {1, 4, 4, 16});
+  qir::Tensor *x = AddInput(shape), *y = AddInput(shape);
+  qir::Tensor* weights = AddInput({qir::DataType::Float16, {16, 1, 1, 16}});
+  qir::Tensor* convolved = Add<qir::Conv2DLayer>({x, weights, MakeFloats({16})}, NNSize{1, 1},
+                                                 NNPadding{}, NNSize{1, 1});
+  qir::Tensor* sum = Add<qir::ElementWiseAddLayer>({convolved, y});
+  auto* composite = builder.Insert(context.CreateLayer<qir::CompositeLayer>({}, {}));
+  SpliceLayers(*composite, *convolved->GetProducer(), 2);
+  ASSERT_TRUE(LowerLayer(*composite, commands));
+  const CommandInfo& command = *commands.begin();
+  EXPECT_EQ(command.input().tensor, x);
+  EXPECT_EQ(command.second().tensor, y);
+  EXPECT_EQ(command.weight().tensor, weights);
+  EXPECT_EQ(command.output().tensor, sum);
+  EXPECT_THAT(commands.WeightUsersOf(*weights), ElementsAre(&command));
+}
+
+TEST_F(LoweringTest, TheListKnowsWhoReadsAndWrites) {
+  qir::Tensor *x = AddInput({1, 4, 4, 16}), *y = Add<qir::ReLULayer>({x});
+  qir::Tensor* z = Add<qir::ElementWiseMulLayer>({y, y});
+  AddOutput(z);
+  LowerQirToCommandInfoPass pass(compiler::TargetId::ZUNA_2_0);
+  ASSERT_TRUE(pass.Run(graph));
+  CommandInfoList& list = pass.commands;
+  ASSERT_EQ(list.size(), 2);
+  CommandInfo &first = *list.begin(), &second = *++list.begin();
+  EXPECT_THAT(list.ReadersOf(*y), ElementsAre(&second));
+  EXPECT_THAT(list.WritersOf(*y), ElementsAre(&first));
+
+  // The first command writes for the second, which goes.
+  first.output().tensor = z;
+  list.AddWriter(first);
+  EXPECT_TRUE(list.Erase(second) == list.end());
+  EXPECT_THAT(list.WritersOf(*z), ElementsAre(&first));
+  EXPECT_THAT(list.ReadersOf(*y), IsEmpty());
+  list.Erase(first);
+  EXPECT_THAT(list.WritersOf(*y), IsEmpty());
+  EXPECT_TRUE(list.empty());
+}
+
+TEST_F(LoweringTest, LayersWithoutACommandEndTheCompilationAlone) {
+  EXPECT_EQ(Lower<qir::TransposeLayer>("f16[2,3,1,1] i32{1,0,2,3} -> f16[3,2,1,1]"), "none");
+  EXPECT_EQ(Lower<qir::TransposeLayer>("f16[2,3,1,1] i32[4] -> f16[2,3,1,1]"), "none");
+  EXPECT_EQ(Lower<qir::ConcatLayer>("f16[1,1,1,1,2] f16[1,1,1,1,2] -> f16[1,1,1,1,4]",
+                                    [](auto& concat) { concat.axis = 4; }),
+            "none");
+  EXPECT_EQ(Lower<qir::NopLayer>(" -> "), "none");
+
+  host::TakeLogTexts();
+  Add<qir::TransposeLayer>({AddInput({2, 3, 4, 5}), AddInput({4})});
+  EXPECT_FALSE(LowerQirToCommandInfoPass(compiler::TargetId::ZUNA_2_0).Run(graph));
+  EXPECT_THAT(host::TakeLogTexts(),
+              ElementsAre(testing::StartsWith("ERROR: No command computes TransposeLayer")));
+}
+
+}  // namespace
+}  // namespace quiren::zuna::V1_X::ci

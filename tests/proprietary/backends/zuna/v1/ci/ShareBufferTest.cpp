@@ -1,0 +1,215 @@
+#include <map>
+#include <random>
+
+#include "proprietary/backends/zuna/v1/ci/ShareBuffer.h"
+#include "proprietary/backends/zuna/v1/tiling/BlockConfigs.h"
+#include "proprietary/backends/zuna/v1/tiling/TileDerivation.h"
+#include "proprietary/backends/zuna/v1/tiling/TileRules.h"
+#include "tests/support/TileTest.h"
+
+namespace quiren::zuna::V1_X::shrbuf {
+namespace {
+
+using compiler::TargetId;
+using tile::Block;
+using tile::CommandRole;
+using tile::ShrBufConfig;
+using tile::TileEncodeConfig;
+
+constexpr Block kWhole{Block::W8H4C16, 8, 4, 16};
+constexpr Block kWide{Block::W16H8C4, 16, 8, 4};
+
+std::string ToText(const ShrBufConfig& config) {
+  std::string text;
+  const auto add = [&](std::string_view name, ShrBufConfig::Banks banks) {
+    if (banks != ShrBufConfig::Banks{}) {
+      text += fmt::format("{} {}-{} ", name, banks.first, banks.last);
+    }
+  };
+  add("next", config.convolutionLoad);
+  add("convolution", config.convolution);
+  add("load", config.load);
+  add("function", config.functionInput);
+  add("->", config.functionResult);
+  add("pool", config.poolInput);
+  add("->", config.poolResult);
+  add("swap", config.swapInput);
+  add("->", config.swapResult);
+  add("store", config.store);
+  return text + (config.singleBuffered ? "single" : "double") + (config.inPlace ? " in place" : "");
+}
+
+class ShareBufferTest : public test::TileTest {
+ protected:
+  // One tile of this size, which need not be the whole output.
+  static TileEncodeConfig Cut(const Generation& generation, const Info& info, const TileSize& size,
+                              const Block& block, CommandRole role = CommandRole::Single) {
+    TileEncodeConfig config;
+    EXPECT_TRUE(tile::TileDerivation(generation, info).Derive(size, config));
+    config.blocks.fill(block);
+    config.walkerMode = ChooseWalkerMode(generation, info, config, role);
+    return config;
+  }
+  static TileSize GetSize(const tile::TensorInfo& tensor) { return {tensor.w, tensor.h, tensor.c}; }
+
+  std::string Plan(const qir::Layer& layer, const Block& block = kWhole,
+                   TargetId::Kind target = TargetId::ZUNA_2_0) {
+    const Generation generation{.target = target};
+    const Info info = Describe(layer);
+    const auto plan =
+        PlanSingle(generation, info, Cut(generation, info, GetSize(info.output), block));
+    return plan ? ToText(*plan) : "too large";
+  }
+
+  // By a 1 x 1 filter, with as many channels before as behind.
+  static std::string Convolution(const std::string& type, uint32_t channels) {
+    return fmt::format("{0}[1,8,8,{1}] {0}[{1},1,1,{1}] _ -> {0}[1,8,8,{1}]", type, channels);
+  }
+  template <typename T>
+  T& SetSteps(T& layer, uint32_t stride = 1) {
+    layer.stride = {stride, stride};
+    if constexpr (requires { layer.dilationRate; }) layer.dilationRate = {1, 1};
+    return layer;
+  }
+  qir::CompositeLayer& Compose() { return Make<qir::CompositeLayer>("->"); }
+};
+
+TEST_F(ShareBufferTest, TheSmallestBuffersComeFirstAndTheResultTakesTheRest) {
+  EXPECT_EQ(Plan(Make<qir::ReLULayer>("f16[1,4,8,64] -> f16[1,4,8,64]")),
+            "load 0-1 function 0-1 -> 2-15 store 2-15 single");
+  EXPECT_EQ(Plan(Make<qir::ReLULayer>("f16[1,4,128,4] -> f16[1,4,128,4]"), kWide),
+            "load 0-3 function 0-3 -> 4-15 store 4-15 single");
+  EXPECT_EQ(Plan(Make<qir::ElementWiseAddLayer>("f16[1,4,8,64] f16[1,4,8,64] -> f16[1,4,8,64]")),
+            "load 0-3 function 0-3 -> 4-15 store 4-15 single");
+  EXPECT_EQ(Plan(Make<qir::TransposeLayer>("f16[1,4,16,64] i32{0,1,3,2} -> f16[1,4,64,16]")),
+            "load 0-1 swap 0-1 -> 2-15 store 2-15 single");
+  EXPECT_EQ(Plan(Make<qir::ResizeLayer>("f16[1,8,8,64] -> f16[1,16,16,64]")),
+            "load 0-3 pool 0-3 -> 4-15 store 4-15 single");
+  EXPECT_EQ(Plan(Make<qir::ReLULayer>("f16[1,4,8,512] -> f16[1,4,8,512]")), "too large");
+}
+
+TEST_F(ShareBufferTest, WhatFollowsAConvolutionWorksInItsBuffer) {
+  const auto convolve = [&](const std::string& type) -> const qir::Layer& {
+    return SetSteps(Make<qir::Conv2DLayer>(Convolution(type, 64)));
+  };
+  EXPECT_EQ(Plan(convolve("i8s")), "convolution 0-15 store 0-15 double");
+  EXPECT_EQ(Plan(convolve("f16")), "convolution 0-15 store 0-15 single");
+  EXPECT_EQ(Plan(convolve("f16"), kWhole, TargetId::ZUNA_1_7),
+            "convolution 0-15 store 0-15 double");
+
+  auto& pooled = Compose();
+  SetSteps(Append<qir::Conv2DLayer>(pooled, Convolution("f16", 64)));
+  Append<qir::ReLULayer>(pooled, "f16[1,8,8,64] -> f16[1,8,8,64]");
+  SetSteps(Append<qir::MaxPool2DLayer>(pooled, "f16[1,8,8,64] -> f16[1,4,4,64]"), 2).filterShape = {
+      2, 2};
+  EXPECT_EQ(Plan(pooled), "convolution 0-1 -> 0-1 pool 0-1 -> 2-15 store 2-15 single in place");
+}
+
+// Above 16 KB buffers begin in every other bank, but two operands leave no gap between them.
+TEST_F(ShareBufferTest, OperandsOfAFunctionLieSideBySide) {
+  auto& sum = Compose();
+  SetSteps(Append<qir::Conv2DLayer>(sum, Convolution("i8s", 320)));
+  auto& add =
+      Append<qir::ElementWiseAddLayer>(sum, "i8s[1,8,8,320] i8s[1,8,8,320] -> i8s[1,8,8,320]");
+  EXPECT_EQ(Plan(sum),
+            "convolution 12-15 load 1-10 function 1-10 -> 12-15 store 12-15 single in place");
+
+  auto& pad = Make<qir::PadLayer>("i8s[1,8,8,318] i32[4,2]{0,0,0,0,0,0,1,1} _ -> i8s[1,8,8,320]");
+  add.SetInput(1, pad.GetOutput());
+  EXPECT_EQ(Plan(sum), "convolution 1-5 load 1-10 function 1-10 -> 12-15 store 12-15 single");
+}
+
+TEST_F(ShareBufferTest, TwoCommandsMeetInTheConvolutionBuffer) {
+  const Generation generation{.target = TargetId::ZUNA_2_0};
+  const Info producer = Describe(Make<qir::ResizeLayer>("f16[1,8,8,64] -> f16[1,16,16,64]"));
+  const Info consumer = Describe(
+      SetSteps(Make<qir::Conv2DLayer>("f16[1,16,16,64] f16[8,2,2,64] _ -> f16[1,8,8,8]"), 2));
+  TileEncodeConfig second =
+      Cut(generation, consumer, GetSize(consumer.output), kWhole, CommandRole::Consumer);
+  second.packWidth = 8;
+  TileEncodeConfig first;
+  ASSERT_TRUE(tile::TileDerivation(generation, producer).DeriveProducer(second, first));
+  first.blocks.fill(kWhole);
+  first.walkerMode = ChooseWalkerMode(generation, producer, first, CommandRole::Producer);
+  const auto plan = PlanFusedPair(generation, producer, first, consumer, second);
+  ASSERT_TRUE(plan);
+  EXPECT_EQ(ToText(plan->first), "next 0-2 load 3-6 pool 3-6 -> 0-2 store 8-15 single");
+  EXPECT_EQ(ToText(plan->second), "next 0-2 convolution 8-15 store 8-15 single");
+}
+
+// The search skips tiles by this figure.
+TEST_F(ShareBufferTest, LargerTilesNeedMoreAndWhatFitsNeedsAtMostTheBuffer) {
+  auto& convolved = Compose();
+  SetSteps(Append<qir::Conv2DLayer>(convolved, Convolution("i8s", 64)));
+  SetSteps(Append<qir::AvgPool2DLayer>(convolved, "i8s[1,8,8,64] -> i8s[1,6,6,64]")).filterShape = {
+      3, 3};
+  auto& global = Make<qir::AvgPool2DLayer>("f16[1,30,30,64] -> f16[1,1,1,64]");
+  SetSteps(global).filterShape = {30, 30};
+  auto& rearranged = Make<qir::DepthToSpaceLayer>("i8s[1,60,50,16] -> i8s[1,120,100,4]");
+  rearranged.blockSize = 2;
+  const qir::Layer* layers[] = {
+      &convolved,
+      &global,
+      &SetSteps(Make<qir::Conv2DLayer>("f16[1,40,40,3] f16[99,3,3,3] _ -> f16[1,38,38,99]")),
+      &SetSteps(
+          Make<qir::DepthwiseConv2DLayer>("i8s[1,40,40,96] i8s[1,3,3,96] _ -> i8s[1,38,38,96]")),
+      &Make<qir::ElementWiseMulLayer>("i8s[1,50,50,200] i8s[1,50,50,200] -> i8s[1,50,50,200]"),
+      &Make<qir::TransposeLayer>("f16[1,40,50,60] i32{0,1,3,2} -> f16[1,40,60,50]"),
+      &Make<qir::ResizeLayer>("i8s[1,60,50,100] -> i8s[1,40,90,100]"),
+      &rearranged,
+      &Make<qir::SigmoidLayer>("f16[1,90,60,3] -> f16[1,90,60,3]"),
+  };
+  std::mt19937 random(1);
+  const auto draw = [&](uint32_t most) {
+    return std::uniform_int_distribution<uint32_t>(1, most)(random);
+  };
+  uint32_t planned = 0;
+  for (int i = 0; i < 3000 && !HasFailure(); ++i) {
+    const auto target = static_cast<TargetId::Kind>(TargetId::ZUNA_1_5 + i % 4);
+    const Generation generation{.target = target};
+    const Info info = Describe(*layers[draw(std::size(layers)) - 1]);
+    const auto blocks = GetValidBlockConfigs(generation, info, {.skipPitches = true});
+    if (blocks.empty()) continue;
+    const Block& block = blocks[draw(blocks.size()) - 1];
+    const TileSize small{draw(info.output.w), draw(info.output.h), draw(info.output.c)};
+    const TileSize large{small.w + draw(20) - 1, small.h + draw(20) - 1, small.c + draw(40) - 1};
+    const TileEncodeConfig config = Cut(generation, info, small, block);
+    const bool mayPlan = MayPlan(generation, info, config);
+    EXPECT_TRUE(mayPlan || !MayPlan(generation, info, Cut(generation, info, large, block)));
+    if (!PlanSingle(generation, info, config)) continue;
+    ++planned;
+    EXPECT_TRUE(mayPlan);
+  }
+  EXPECT_GT(planned, 500u);
+}
+
+TEST_F(ShareBufferTest, TheCommandHoldsWhereEverythingLies) {
+  const ShrBufConfig config{.convolutionLoad = {1, 2},
+                            .convolution = {3, 4},
+                            .store = {5, 6},
+                            .load = {7, 8},
+                            .functionInput = {9, 10},
+                            .functionResult = {11, 12},
+                            .poolInput = {13, 14},
+                            .poolResult = {15, 1},
+                            .swapInput = {2, 3},
+                            .swapResult = {4, 5},
+                            .singleBuffered = true,
+                            .inPlace = true};
+  zuna1::CommandRecord record;
+  record.words[109] = 1;  // another field
+  EncodeShrBufConfig(config, record);
+  std::map<size_t, uint32_t> words;
+  for (size_t i = 0; i < record.words.size(); ++i) {
+    if (record.words[i] != 0) words[i] = record.words[i];
+  }
+  EXPECT_THAT(words,
+              testing::ElementsAre(testing::Pair(28, 1u << 26), testing::Pair(43, 0x00002010),
+                                   testing::Pair(47, 0x00403000), testing::Pair(51, 1u << 5),
+                                   testing::Pair(52, 0x0C0B0A09), testing::Pair(64, 0x010F0E0D),
+                                   testing::Pair(70, 0x00006050), testing::Pair(71, 0x000201C0),
+                                   testing::Pair(109, 0x00543201)));
+}
+
+}  // namespace
+}  // namespace quiren::zuna::V1_X::shrbuf

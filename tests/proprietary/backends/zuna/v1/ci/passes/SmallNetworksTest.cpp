@@ -1,0 +1,213 @@
+#include "proprietary/backends/zuna/v1/support/ZunaSupportChecker.h"
+#include "tests/support/CommandProof.h"
+#include "tests/support/ZunaLayers.h"
+
+// Networks of a few layers whose commands get into each other's way.
+
+namespace quiren::zuna::V1_X::ci {
+namespace {
+
+using compiler::TargetId;
+using qir::Tensor;
+using Network = test::CommandNetwork;
+using qir::DataType;
+
+constexpr DataType kInt8 = DataType::Int8Symmetric, kUInt8 = DataType::UInt8Asymmetric,
+                   kInt16 = DataType::Int16Symmetric;
+
+Tensor* Reshape(Network& n, Tensor* x, const qir::Dimensions& dims) {
+  return n.Add<qir::ReshapeLayer>(n.Type(dims), {x});
+}
+Tensor* Load(Network& n, Tensor* x, const qir::Dimensions& dims, const NNTesseract& offset = {},
+             bool isKept = false) {
+  return n.Add<qir::LoadLayer>(n.Type(dims), {x}, NNTesseract{offset}, NNMultiplier{}, isKept);
+}
+Tensor* Join(Network& n, std::vector<Tensor*> parts, uint32_t axis) {
+  qir::Dimensions dims = parts[0]->shape.dims();
+  for (size_t i = 1; i < parts.size(); ++i) dims[axis] += parts[i]->shape[size_t{axis}];
+  return n.Add<qir::ConcatLayer>(n.Type(dims), parts, uint32_t{axis});
+}
+// Two parts of a tensor with these extents.
+Tensor* Store(Network& n, const qir::Dimensions& dims, Tensor* x, Tensor* y,
+              const NNTesseract& offset, const NNMultiplier& steps = {}) {
+  return n.Add<qir::StoreLayer>(n.Type(dims), {x, y}, std::vector<NNTesseract>{{}, offset},
+                                std::vector<NNMultiplier>(2, steps));
+}
+// Rows that take turns.
+Tensor* Interleave(Network& n, Tensor* x, Tensor* y) {
+  qir::Dimensions dims = x->shape.dims();
+  dims[1] *= 2;
+  return Store(n, dims, x, y, {.h = 1}, {.width = 2});
+}
+template <typename T = qir::Conv2DLayer>
+Tensor* Convolve(Network& n, Tensor* x, uint32_t channels, uint32_t window = 1) {
+  Tensor* result = n.Convolve<T>(x, channels, {window, window});
+  result->shape.quant = n.Type({1}).quant;
+  return result;
+}
+Tensor* FullyConnect(Network& n, Tensor* x, uint32_t outputs) {
+  Tensor* filter = n.MakeConstant({outputs, x->shape[1]});
+  return n.Add<qir::FullyConnectedLayer>(n.Type({x->shape[0], outputs}),
+                                         {x, filter, n.MakeBias(x, filter, outputs)});
+}
+Tensor* Average(Network& n, Tensor* x) {
+  return n.Pool<qir::AvgPool2DLayer>(x, {x->shape[1], x->shape[2]});
+}
+
+const struct {
+  const char* name;
+  DataType type;
+  void (*build)(Network&);
+  TargetId::Kind onlyFor = TargetId::UnknownTarget;
+} kNetworks[] = {
+    {"both operands read a reshape", kInt8,
+     [](Network& n) {
+       Tensor* x = Reshape(n, n.AddInput({1, 4, 4, 32}), {1, 1, 16, 32});
+       n.AddOutput(n.Add<qir::ElementWiseMulLayer>({x, x}));
+     }},
+    {"a reshape leaves gaps where other channels belong", kInt16,
+     [](Network& n) {
+       Tensor* x = Reshape(n, Convolve(n, n.AddInput({1, 4, 4, 16}), 12), {1, 2, 3, 32});
+       n.AddOutput(n.Add<qir::ReLULayer>({x}));
+     }},
+    {"a reshape writes the first part of a concatenation", kInt8,
+     [](Network& n) {
+       Tensor* x = Reshape(n, n.AddInput({1, 4, 4, 32}), {1, 16, 1, 32});
+       n.AddOutput(n.Add<qir::ReLULayer>({Join(n, {x, n.AddInput({1, 16, 3, 32})}, 2)}));
+     }},
+    {"two reshapes in a row", kInt8,
+     [](Network& n) {
+       Tensor* x = n.Add<qir::SigmoidLayer>({n.AddInput({1, 4, 4, 32})});
+       n.AddOutput(Reshape(n, Reshape(n, x, {1, 2, 8, 32}), {1, 8, 4, 16}));
+     }},
+    {"a copy takes a part of a reshape with few channels", kInt8,
+     [](Network& n) {
+       Tensor* x = Reshape(n, n.AddInput({1, 2, 5, 16}), {1, 2, 20, 4});
+       n.AddOutput(Load(n, x, {1, 1, 20, 4}, {}, true));
+     }},
+    {"batches of a fully connected layer are rows of a wider tensor", kInt8,
+     [](Network& n) {
+       Tensor* x = n.AddInput({4, 32});
+       n.AddOutput(Join(n, {FullyConnect(n, x, 32), FullyConnect(n, x, 32)}, 1));
+     }},
+    {"a reshape writes a part of a part", kInt16,
+     [](Network& n) {
+       Tensor* x = Reshape(n, n.AddInput({1, 8, 1, 8}), {1, 4, 2, 8});
+       x = Join(n, {x, n.AddInput({1, 4, 2, 7})}, 3);
+       x = Store(n, {1, 4, 2, 30}, x, n.AddInput({1, 4, 2, 15}), {.c = 15});
+       n.AddOutput(n.Add<qir::ReLULayer>({x}));
+     }},
+    {"a fully connected layer writes a part of a picture", kInt8,
+     [](Network& n) {
+       Tensor* x = Reshape(n, FullyConnect(n, n.AddInput({1, 32}), 48), {1, 3, 2, 8});
+       n.AddOutput(Join(n, {n.AddInput({1, 3, 2, 9}), x}, 3));
+     }},
+    {"an output of the network is read, too", kInt8,
+     [](Network& n) {
+       Tensor* x = Reshape(n, n.AddInput({1, 4, 4, 3}), {1, 2, 8, 3});
+       n.AddOutput(x);
+       n.AddOutput(n.Add<qir::SigmoidLayer>({x}));
+     }},
+    {"nothing but copies between input and output", kUInt8,
+     [](Network& n) {
+       n.bridgesEnds = true;
+       n.AddOutput(Load(n, n.AddInput({1, 6, 8, 3}), {1, 6, 8, 3}));
+     }},
+    {"a widened convolution writes more channels than it has", kUInt8,
+     [](Network& n) {
+       Tensor* behind = n.Add<qir::ReLULayer>({n.AddInput({1, 4, 4, 6})});
+       Tensor* x = Convolve<qir::DepthwiseConv2DLayer>(n, n.AddInput({1, 4, 4, 2}), 2);
+       n.AddOutput(Join(n, {x, behind}, 3));
+     }},
+    {"the same, into an output without gaps", kUInt8,
+     [](Network& n) {
+       n.AddOutput(Convolve<qir::DepthwiseConv2DLayer>(n, n.AddInput({1, 4, 4, 2}), 2));
+     }},
+    {"a widened convolution reads the last channels", kInt8,
+     [](Network& n) {
+       Tensor* x = Load(n, n.AddInput({1, 4, 4, 16}), {1, 4, 4, 2}, {.c = 14});
+       n.AddOutput(Convolve(n, x, 16));
+     }},
+    {"the next command reads a part", kInt8,
+     [](Network& n) {
+       Tensor* x = Load(n, Convolve(n, n.AddInput({1, 8, 8, 16}), 16), {1, 4, 4, 16});
+       n.AddOutput(Convolve(n, x, 16, 3));
+     }},
+    {"computed factors are needed until the end of a group", kInt8,
+     [](Network& n) {
+       Tensor* x = n.AddInput({1, 8, 8, 16});
+       Tensor* filter = Reshape(n, n.Add<qir::SigmoidLayer>({x}), {64, 1, 1, 16});
+       Tensor* other = n.Add<qir::ReLULayer>({x});
+       x = Convolve(n, x, 16);
+       x = n.Add<qir::Conv2DLayer>(n.Type({1, 8, 8, 64}), {x, filter, n.MakeBias(x, filter, 64)},
+                                   NNSize{1, 1}, NNPadding{}, NNSize{1, 1});
+       n.AddOutput(x);
+       n.AddOutput(n.Add<qir::ReLULayer>({other}));
+     }},
+    {"factors from the tensor that they scale", DataType::Float16,
+     [](Network& n) {
+       Tensor* x = Average(n, n.AddInput({1, 4, 4, 1}));
+       x = n.Add<qir::ChannelWiseMulLayer>({Convolve(n, x, 1), x});
+       n.AddOutput(Convolve(n, x, 14));
+     }},
+    {"data and factors from the same channels", kInt8,
+     [](Network& n) {
+       Tensor* x = Load(n, Average(n, n.AddInput({1, 4, 1, 36})), {1, 1, 1, 12}, {.c = 15});
+       n.AddOutput(n.Add<qir::ChannelWiseMulLayer>({x, x}));
+     }},
+    {"factors that the same group would compute", kUInt8,
+     [](Network& n) {
+       Tensor* x = n.AddInput({1, 4, 8, 16});
+       n.AddOutput(n.Add<qir::ChannelWiseMulLayer>({x, Average(n, x)}));
+     }},
+    {"both operands of a sum could take it into their group", kInt8,
+     [](Network& n) {
+       Tensor* x = n.AddInput({1, 4, 4, 16});
+       n.AddOutput(n.Add<qir::ElementWiseAddLayer>({Convolve(n, x, 16), Convolve(n, x, 16)}));
+     }},
+    {"alternating rows of alternating rows", kInt8,
+     [](Network& n) {
+       Tensor *x = n.AddInput({1, 2, 4, 16}), *y = n.AddInput({1, 4, 4, 16});
+       n.AddOutput(Interleave(n, y, Interleave(n, x, x)));
+     }},
+    {"blocks of a tensor that needs room behind its pixels", kInt16,
+     [](Network& n) {
+       Tensor* x = n.Pool<qir::MaxPool2DLayer>(n.AddInput({1, 5, 4, 4}), {2, 2});
+       n.AddOutput(n.Add<qir::DepthToSpaceLayer>(n.Type({1, 8, 6, 1}), {x}, 2));
+     },
+     TargetId::ZUNA_2_0},
+    {"blocks of an input that others read in steps", kInt8,
+     [](Network& n) {
+       Tensor* x = n.AddInput({1, 6, 6, 4});
+       n.AddOutput(n.Add<qir::SpaceToDepthLayer>(n.Type({1, 3, 3, 16}), {x}, 2));
+       n.AddOutput(n.Add<qir::DepthToSpaceLayer>(n.Type({1, 12, 12, 1}), {x}, 2));
+     },
+     TargetId::ZUNA_2_0},
+    {"few channels that nobody can read with gaps", kInt8,
+     [](Network& n) {
+       Tensor* x = n.AddInput({2, 4, 6, 3});
+       Tensor* y = Convolve(n, x, 3);
+       n.AddOutput(n.Pool<qir::MaxPool2DLayer>(y, {2, 2}));
+       n.AddOutput(Join(n, {y, x}, 1));
+       n.AddOutput(Reshape(n, x, {1, 16, 3, 3}));
+     }},
+};
+
+class SmallNetworksTest : public testing::TestWithParam<test::ZunaGeneration> {};
+
+TEST_P(SmallNetworksTest, KeepTheirNumbers) {
+  const test::Machine machine(GetParam().device);
+  for (const auto& [name, type, build, onlyFor] : kNetworks) {
+    if (GetParam().target < onlyFor) continue;
+    SCOPED_TRACE(name);
+    Network network(type, GetParam().target);
+    build(network);
+    EXPECT_TRUE(network.Prove());
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Zuna, SmallNetworksTest, testing::ValuesIn(test::kZunaGenerations),
+                         [](const auto& info) { return "_" + std::to_string(info.param.target); });
+
+}  // namespace
+}  // namespace quiren::zuna::V1_X::ci

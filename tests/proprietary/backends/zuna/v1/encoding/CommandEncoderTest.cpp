@@ -1,0 +1,218 @@
+#include <gmock/gmock.h>
+
+#include <fstream>
+#include <sstream>
+
+#include "compiler/CompilerOptions.h"
+#include "host/platform/LogRecords.h"
+#include "proprietary/backends/zuna/v1/ci/LowerQirToCommandInfoPass.h"
+#include "proprietary/backends/zuna/v1/encoding/CommandEncoder.h"
+#include "qir/Rewrite.h"
+#include "tests/support/LayerText.h"
+#include "tests/support/PlannedCommands.h"
+
+namespace quiren::zuna::V1_X {
+namespace {
+
+using compiler::TargetId;
+using zuna1::CommandRecord;
+using zuna1::Field;
+
+class CommandEncoderTest : public testing::Test {
+ protected:
+  // `parameters` as the kind stores them, or none.
+  template <typename T, typename... Parameters>
+  T& Make(const std::string& text, Parameters&&... parameters) {
+    T& layer = *test::MakeLayer<T>(builder, text);
+    if constexpr (sizeof...(Parameters) != 0) {
+      qir::GetParameters(layer) = std::forward_as_tuple(parameters...);
+    } else if constexpr (std::is_base_of_v<qir::Conv2DBase, T>) {
+      layer.stride = layer.dilationRate = {1, 1};
+    } else if constexpr (std::is_same_v<qir::LoadLayer, T>) {
+      layer.pitchMultiplier = {1, 1, 1};
+    }
+    return layer;
+  }
+
+  // The commands of layers, with all tensors side by side in memory and 16 bytes a pixel.
+  std::vector<CommandRecord> Encode(std::initializer_list<qir::Layer*> layers,
+                                    TargetId::Kind target = TargetId::ZUNA_2_0,
+                                    bool mustFit = true) {
+    commands = std::make_unique<ci::CommandInfoList>(target);
+    for (qir::Layer* layer : layers) EXPECT_TRUE(ci::LowerLayer(*layer, *commands));
+    const Generation generation = GetGeneration(target);
+    if (const auto* command = test::PlanCommands(*commands, options)) {
+      throw std::runtime_error(command->layer->GetKindName());
+    }
+    EXPECT_TRUE(filters.Pack(context, *commands));
+    std::vector<CommandRecord> records(commands->size());
+    EXPECT_EQ(EncodeCommands(generation, *commands, filters, records), mustFit);
+    return records;
+  }
+  CommandRecord EncodeOne(qir::Layer& layer, TargetId::Kind target = TargetId::ZUNA_2_0) {
+    return Encode({&layer}, target).at(0);
+  }
+
+  qir::Context context;
+  qir::GraphBuilder builder{*context.GetModule().AddGraph()};
+  CompilerOptions options;
+  PackedFilters filters;
+  std::unique_ptr<ci::CommandInfoList> commands;
+};
+
+// A filter that the network computes, so that nothing is compressed.
+TEST_F(CommandEncoderTest, WordsOfAConvolution) {
+  auto& layer = Make<qir::Conv2DLayer>(
+      "i8s[1,4,4,16]*0.0625 i8s[16,3,3,16]*0.03125 i32s{1,1,1,1,1,1,1,1,1,1,1,1,1,1,1,1} "
+      "-> i8s[1,4,4,16]*0.125");
+  layer.padding = {1, 1, 1, 1};
+  const struct {
+    uint32_t word, value, mask = ~0u;  // the rest only serves scheduling
+  } words[] = {{3, 0x00040001},
+               {4, 4},
+               {5, 0x100},
+               {6, 0x00030010},
+               {7, 0x00100003},
+               {8, 0x00040001},
+               {9, 0x00100004},
+               {10, 0x100},
+               {11, 0x40},
+               {12, 0x10},
+               {13, 0x100},
+               {14, 0x40},
+               {15, 0x10},
+               {19, 0x500},
+               {22, 0x40000000},
+               {23, 0x6500},
+               {28, 0xF0011000, 0xFFFFF000},
+               {43, 1, 0xF},
+               {47, 0x20000001, 0xF000000F},
+               {48, 0x11},
+               {49, 0x1111},
+               {50, 0xF},
+               {51, 0xC0},
+               {63, 1},
+               {70, 1, 0xF},
+               {87, 0x20018000}};
+  const auto records = Encode({&layer, &layer, &layer});
+  for (const auto& [word, value, mask] : words) {
+    EXPECT_EQ(records[1].words[word] & mask, value) << word;
+  }
+  EXPECT_EQ(Encode({&layer, &layer, &layer}, TargetId::ZUNA_1_5)[1].words[87], 0x20018400);
+}
+
+TEST_F(CommandEncoderTest, IntegersAreRescaled) {
+  const auto relu = EncodeOne(Make<qir::ReLULayer>("i16s[1,1,1,8]*0.02 -> i16s[1,1,1,8]*0.02"));
+  EXPECT_EQ(relu.words[56], 0x1006);
+  EXPECT_EQ(relu.words[58], 0x160000);
+  EXPECT_EQ(relu.words[59], 0x7FFF0000);
+  EXPECT_EQ(relu.words[60], 0x40000000);
+  const auto square =
+      EncodeOne(Make<qir::SquareLayer>("i8s[1,1,1,8]*0.0625 -> i8s[1,1,1,8]*0.015625"));
+  EXPECT_EQ(square.Get(Field::firstMultiplier), 0x40000000);
+  EXPECT_EQ(square.Get(Field::firstShift), 21);
+  // A very small factor loses bits, not its neighbours in the word.
+  const auto sum = EncodeOne(
+      Make<qir::ElementWiseAddLayer>("i8s[1,1,1,8]*1e-12 i8s[1,1,1,8]*1 -> i8s[1,1,1,8]*1"));
+  EXPECT_EQ(sum.Get(Field::exchanged), 1);
+  EXPECT_EQ(sum.Get(Field::secondShift), 31);
+}
+
+// The dummy convolution that makes halves of integers.
+TEST_F(CommandEncoderTest, SmallScalesHaveTheirExponent) {
+  auto records = Encode({&Make<qir::DepthwiseConv2DLayer>(
+      "i16s[1,1,1,16]*0.000030517578125 i16s[1,1,1,16]*0.99999988 i32s[16] -> f16[1,1,1,16]")});
+  commands->begin()->accumulatorShift = 1;
+  EXPECT_TRUE(EncodeCommands(GetGeneration(TargetId::ZUNA_2_0), *commands, filters, records));
+  const CommandRecord& record = records[0];
+  EXPECT_EQ(record.Get(Field::multiplier), 0x7FFFFF00);
+  EXPECT_EQ(record.Get(Field::exponent), 11);
+  EXPECT_EQ(record.Get(Field::shiftIsNegative), 1);
+  EXPECT_EQ(record.Get(Field::shift), 31);
+}
+
+TEST_F(CommandEncoderTest, PitchesHaveStepsAndDirections) {
+  auto& layer = Make<qir::LoadLayer>("i8s[1,4,8,16] -> i8s[1,2,2,16]");
+  layer.pitchMultiplier = {2, 1, 3};
+  const auto record = EncodeOne(layer);
+  EXPECT_EQ(record.Get(Field::inputRowPitch), 256);
+  EXPECT_EQ(record.Get(Field::inputColumnPitch), 48);
+}
+
+// What an activation hands on is an operand of the function behind it, whichever it becomes.
+TEST_F(CommandEncoderTest, ActivationsFirst) {
+  auto& relu = Make<qir::ReLULayer>("u8a[1,1,1,8]*1+5 -> u8a[1,1,1,8]*0.25+10");
+  auto& sum =
+      Make<qir::ElementWiseAddLayer>("u8a[1,1,1,8]*0.25+10 u8a[1,1,1,8]*1+20 -> u8a[1,1,1,8]*1");
+  sum.SetInput(0, relu.GetOutput());
+  qir::CompositeLayer* both = builder.Create<qir::CompositeLayer>({}, {});
+  qir::SpliceLayers(*both, relu, 2);
+  qir::SetBackPointers(*both);
+  const auto record = EncodeOne(*both);
+  EXPECT_EQ(record.Get(Field::activatesFirst), 1);
+  EXPECT_EQ(record.Get(Field::firstZeroPoint), 5);
+  EXPECT_EQ(record.Get(Field::exchanged), 1);
+  EXPECT_EQ(record.Get(Field::activationZeroPoint), 20);
+  EXPECT_EQ(record.Get(Field::secondZeroPoint), 10);
+}
+
+TEST_F(CommandEncoderTest, ValuesThatDontFitAreNoCommand) {
+  auto& layer = Make<qir::ReLULayer>("i8s[1,4,4,16] -> i8s[1,4,4,16]");
+  Encode({&layer});
+  commands->begin()->input().invalidC = 16;
+  host::TakeLogTexts();
+  std::vector<CommandRecord> records(1);
+  EXPECT_FALSE(EncodeCommands(GetGeneration(TargetId::ZUNA_2_0), *commands, filters, records));
+  EXPECT_THAT(host::TakeLogTexts(), testing::Contains(testing::HasSubstr("inputSkipChannels")));
+}
+
+// The fields of every kind of command, as Commands.txt shows them.
+TEST_F(CommandEncoderTest, EveryKind) {
+  using namespace qir;  // NOLINT: thirty kinds
+  std::stringstream text;
+  const auto add = [&](const char* name, Layer& layer) {
+    text << "== " << name << "\n";
+    for (const auto& record : Encode({&layer})) text << record.ToText() << "\n";
+  };
+  const std::string pictures = "u8a[1,8,8,16]*0.5+128 -> u8a[1,8,8,16]*0.25+10";
+  const std::string pairs = "u8a[1,8,8,16]*0.5+128 u8a[1,8,8,16]*0.25+3 -> u8a[1,8,8,16]*1+10";
+  const std::string halves = "f16[1,8,8,16] -> f16[1,8,8,16]";
+  auto& conv = Make<Conv2DLayer>("f16[1,8,8,4] f16[32,3,3,4] f16[32] -> f16[1,4,4,32]");
+  conv.stride = {2, 2};
+  conv.padding = {1, 1, 1, 1};
+  add("Conv2D, stride 2, halves", conv);
+  auto& dilated = Make<Conv2DLayer>("i8s[1,8,8,16] i8s[16,3,3,16] i32s[16] -> i8s[1,8,8,16]");
+  dilated.dilationRate = {2, 2};
+  dilated.padding = {2, 2, 2, 2};
+  add("Conv2D, dilation 2", dilated);
+  add("DepthwiseConv2D", Make<DepthwiseConv2DLayer>(
+                             "u8a[1,8,8,16]*1+128 u8a[1,3,3,16]*1+7 i32s[16] -> u8a[1,6,6,16]"));
+  add("FullyConnected, 4 rows",
+      Make<FullyConnectedLayer>("f16[4,32] f16[64,32] f16[64] -> f16[4,64]"));
+  add("MaxPool2D", Make<MaxPool2DLayer>("i8a[1,8,8,16]*1+-3 -> i8a[1,4,4,16]*1+-3", NNSize{2, 2},
+                                        NNSize{2, 2}, NNPadding{}));
+  add("AvgPool2D over the picture",
+      Make<AvgPool2DLayer>("u8a[1,16,16,16]*1+3 -> u8a[1,1,1,16]*1+3", NNSize{16, 16}, NNSize{1, 1},
+                           NNPadding{}));
+  add("Resize", Make<ResizeLayer>("f16[1,4,4,16] -> f16[1,8,8,16]"));
+  add("Add", Make<ElementWiseAddLayer>(pairs));
+  add("Mul", Make<ElementWiseMulLayer>(pairs));
+  add("ChannelWiseMul, a table",
+      Make<ChannelWiseMulLayer>("f16[1,8,8,4] f16{1,2,3,4} -> f16[1,8,8,4]"));
+  add("ChannelWiseMul, a tensor", Make<ChannelWiseMulLayer>("f16[1,8,8,4] f16[4] -> f16[1,8,8,4]"));
+  add("ReLU6", Make<ReLU6Layer>(pictures));
+  add("Sigmoid", Make<SigmoidLayer>(pictures));
+  add("Sigmoid, halves", Make<SigmoidLayer>(halves));
+  add("PReLU, one slope", Make<PReluLayer>("i16s[1,8,8,16] i16s{1}*0.25 -> i16s[1,8,8,16]"));
+  add("DepthToSpace", Make<DepthToSpaceLayer>("f16[1,4,4,16] -> f16[1,8,8,4]", 2));
+  add("Transpose", Make<TransposeLayer>("f16[1,8,4,16] i32{0,2,1,3} -> f16[1,4,8,16]"));
+
+  std::stringstream expected;
+  expected << std::ifstream(QUIREN_TEST_DATA "/Commands.txt").rdbuf();
+  const std::string path = testing::TempDir() + "Commands.txt";
+  std::ofstream(path) << text.str();
+  EXPECT_EQ(text.str(), expected.str()) << "If that is right, copy " << path;
+}
+
+}  // namespace
+}  // namespace quiren::zuna::V1_X

@@ -1,0 +1,123 @@
+#include "proprietary/backends/zuna/v1/graphite/AgentsV1.h"
+#include "proprietary/backends/zuna/v1/graphite/GNOPass.h"
+#include "proprietary/backends/zuna/v1/target/ZunaBackend.h"
+#include "tests/support/TestTarget.h"
+#include "tests/support/TiledNetworks.h"
+
+namespace quiren::zuna::V1_X {
+namespace {
+
+using namespace test::zuna_run;  // NOLINT: this is what the tests are about
+
+// Takes regions that nobody would choose, and cuts them at random.
+struct RandomAgent : AgentV1 {
+  RandomAgent(const Surroundings& surroundings, std::mt19937& randomNumbers)
+      : AgentV1(surroundings), random(randomNumbers) {}
+
+  void Run() override {
+    const uint32_t count = nodes.nodes.size();
+    for (int i = 0; i < 20; ++i) {
+      const uint32_t first = random() % count, last = first + random() % 6;
+      auto node = nodes.MakeSuperNode(nodes.nodes[first].dominator, first, last);
+      if (!node) continue;
+      graphite::Grid counts;
+      for (uint32_t& parts : counts) parts = random() % 2 ? 1 : 2 + random() % 3;
+      Agent::Plan(std::move(*node), [&](const qir::Layer& layer, graphite::Axis axis) {
+        std::mt19937 sameNumbers(i);
+        std::vector<uint32_t> sizes = graphite::SplitWithGranule(
+            layer.GetOutput()->shape[axis], 1 + sameNumbers() % 3, counts[axis]);
+        std::shuffle(sizes.begin(), sizes.end(), sameNumbers);
+        return graphite::MakeRanges(sizes);
+      });
+    }
+  }
+
+  std::mt19937& random;
+};
+
+// Lets that one make the plans, and looks at what becomes of them.
+class WatchedPass : public GNOPass {
+ public:
+  using Watcher = std::function<void(const qir::Graph&, size_t layersBefore)>;
+  WatchedPass(TargetId::Kind target, const CompilerOptions& options, std::mt19937& random,
+              Watcher watcher)
+      : GNOPass(target, options), random_(random), watcher_(std::move(watcher)) {}
+
+  bool Run(qir::Graph& graph) override {
+    const size_t layers = graph.size();
+    const bool isDone = GNOPass::Run(graph);
+    watcher_(graph, layers);
+    return isDone;
+  }
+
+ private:
+  std::unique_ptr<graphite::Agent> MakeAgent(
+      const std::string& name, const graphite::Agent::Surroundings& surroundings) const override {
+    if (name != "Config") return GNOPass::MakeAgent(name, surroundings);
+    return std::make_unique<RandomAgent>(surroundings, random_);
+  }
+
+  std::mt19937& random_;
+  const Watcher watcher_;
+};
+
+struct WatchedBackend : ZunaBackend {
+  WatchedBackend(TargetId::Kind kind, const CompilerOptions& compilerOptions, std::mt19937* random,
+                 WatchedPass::Watcher watcher)
+      : ZunaBackend(kind, compilerOptions), random_(*random), watcher_(std::move(watcher)) {}
+
+  qir::PassPipeline BuildQirPipeline() const override {
+    qir::PassPipeline pipeline = ZunaBackend::BuildQirPipeline();
+    for (auto& pass : pipeline.passes) {
+      if (pass->GetName() != std::string("GNOPass")) continue;
+      pass = std::make_unique<WatchedPass>(GetKind(), options, random_, watcher_);
+    }
+    return pipeline;
+  }
+
+  std::mt19937& random_;
+  const WatchedPass::Watcher watcher_;
+};
+
+class PlannedNetworksTest : public test::TiledNetworksTest {
+ protected:
+  void Run(uint32_t count, uint32_t side, std::vector<std::string> arguments) {
+    std::mt19937 random;
+    const WatchedPass::Watcher watcher = [this](const qir::Graph& graph, size_t layersBefore) {
+      NoteTiles(graph, layersBefore);
+    };
+    arguments.insert(arguments.begin(), "test");
+    CompareWithPlainNetworks(count, side, [&](Network& network, uint32_t seed) {
+      random.seed(seed);
+      const TargetRegistry others = TargetRegistry::Get();
+      test::TestTargets targets;
+      targets.Add<WatchedBackend>(target, &random, watcher);
+      TargetRegistry::Get().Register(TargetId::QVM, [&](auto kind, const CompilerOptions& options) {
+        return others.CreateTarget(options, kind);
+      });
+      return Compile(network, arguments).runtime;
+    });
+  }
+};
+
+TEST_P(PlannedNetworksTest, RunInTilesOfAnySize) { Run(100, 0, {"--gno=Config"}); }
+
+// With so little memory, cutting pays more often.
+TEST_P(PlannedNetworksTest, RunAsEachAgentPlans) {
+  for (const char* agents : {"NDF", "LS", "BMP", "LS,NDF,BMP"}) {
+    SCOPED_TRACE(agents);
+    Run(40, 40, {std::string("--gno=") + agents, "--l1-size-kb=48"});
+  }
+}
+
+TEST_P(PlannedNetworksTest, RunOnTwoCores) {
+  Run(20, 80, {"--gno=SMP", "--num-zuna=2", "--l1-size-kb=48"});
+}
+
+INSTANTIATE_TEST_SUITE_P(Generations, PlannedNetworksTest,
+                         testing::Values(std::pair(TargetId::ZUNA_1_5, 1005000),
+                                         std::pair(TargetId::ZUNA_1_7, 1007000),
+                                         std::pair(TargetId::ZUNA_2_0, 2000000)));
+
+}  // namespace
+}  // namespace quiren::zuna::V1_X

@@ -1,0 +1,144 @@
+#include <gmock/gmock.h>
+
+#include "host/platform/LogRecords.h"
+#include "proprietary/backends/zuna/v1/graphite/GNOPass.h"
+#include "proprietary/backends/zuna/v1/graphite/NodeGraph.h"
+#include "proprietary/backends/zuna/v1/graphite/TilerV1.h"
+#include "proprietary/backends/zuna/v1/passes/Pipeline.h"
+#include "qir/serialization/CompiledNetworkLoader.h"
+#include "quiren/proprietary/zuna1/CommandRecord.h"
+#include "tests/support/ZunaNetworks.h"
+#include "tests/support/ZunaRun.h"
+
+// Plans for ZUNA 1.5 to 2.0.
+
+namespace quiren::zuna::V1_X {
+namespace {
+
+using namespace test::zuna_run;  // NOLINT: this is what the tests are about
+using qir::Dimensions;
+using testing::ElementsAre;
+
+class PlannerTest : public ZunaPhoneTest {
+ protected:
+  static CompilerOptions MakeOptions(std::vector<std::string> arguments) {
+    arguments.insert(arguments.begin(), "test");
+    return CompilerOptions(*GlobalOptions().Parse(arguments));
+  }
+};
+
+// Only the columns change, so that rows are read as they are.
+TEST_P(PlannerTest, ReadsOneAxisOfAResize) {
+  test::ZunaGraph network(qir::DataType::UInt8Asymmetric, target);
+  const qir::Tensor* x = network.Add<qir::ResizeLayer>(network.Type({1, 128, 128, 16}),
+                                                       {network.AddInput({1, 128, 64, 16})},
+                                                       qir::ResizeMode::kBilinear, false, false);
+  const Tiler tiler(network.context);
+  const qir::Layer& resize = *x->GetProducer();
+  const auto read = [&](graphite::Range rows) {
+    return tiler.GetReading(resize, *resize.GetInput(0), Dimensions::H,
+                            tiler.GetComputed(resize, Dimensions::H, rows));
+  };
+  EXPECT_EQ(read({0, 64}), (graphite::Range{0, 64}));
+  EXPECT_EQ(read({64, 64}), (graphite::Range{64, 64}));
+}
+
+// x + x has no branches; a sum of x and what is made of it has one.
+TEST_P(PlannerTest, FoldsBranches) {
+  test::ZunaGraph network(qir::DataType::UInt8Asymmetric, target);
+  qir::Tensor* x = network.AddInput({1, 32, 32, 16});
+  x = network.Add<qir::ElementWiseAddLayer>({x, x});
+  qir::Tensor* y = network.Add<qir::ReLULayer>({network.Add<qir::AbsLayer>({x})});
+  network.AddOutput(network.Add<qir::ElementWiseAddLayer>({x, y}));
+  const NodeGraph nodes(network.graph);
+  std::vector<std::pair<uint32_t, uint32_t>> ends;
+  for (const TLayer& layer : nodes.topLevel) ends.emplace_back(layer.first, layer.last);
+  EXPECT_THAT(ends, ElementsAre(std::pair(0, 0), std::pair(1, 1), std::pair(2, 3), std::pair(4, 4),
+                                std::pair(5, 5)));
+  EXPECT_TRUE(nodes.MakeSuperNode(1, 2, 3));
+  EXPECT_FALSE(nodes.MakeSuperNode(1, 2, 4)->members[0].isOutput);
+  EXPECT_FALSE(nodes.MakeSuperNode(0, 2, 3)) << "reads something else";
+}
+
+// Each sum is that of what lies between it and its fork, and of the fork: there is no end to what a
+// caller can put inside of one another.
+TEST_P(PlannerTest, StandsBranchesInBranches) {
+  test::ZunaGraph network(qir::DataType::UInt8Asymmetric, target);
+  std::vector<qir::Tensor*> forks = {network.AddInput({1, 32, 32, 16})};
+  while (forks.size() < 50'000) forks.push_back(network.Add<qir::AbsLayer>({forks.back()}));
+  qir::Tensor* x = network.Add<qir::ReLULayer>({forks.back()});
+  for (qir::Tensor* fork : llvm::reverse(forks)) {
+    x = network.Add<qir::ElementWiseAddLayer>({x, fork});
+  }
+  network.AddOutput(x);
+  for (const char* agent : {"--gno=NDF", "--gno=LS"}) {
+    EXPECT_TRUE(GNOPass(target, MakeOptions({agent})).Run(network.graph));
+  }
+}
+
+// A chain whose first layer takes one tensor twice, behind a layer that can't be cut.
+TEST_P(PlannerTest, CutsWhatFollowsATranspose) {
+  test::ZunaGraph network(qir::DataType::UInt8Asymmetric, target);
+  qir::Tensor* x = network.AddInput({1, 128, 128, 16});
+  x = network.Convolve<qir::Conv2DLayer>(x, 16, {3, 3, {1, 1}, {1, 1, 1, 1}});
+  x = network.Add<qir::TransposeLayer>({x, network.MakeInts({0, 2, 1, 3})});
+  x = network.Add<qir::ElementWiseAddLayer>({x, x});
+  network.AddOutput(network.Add<qir::AbsLayer>({network.Add<qir::ReLULayer>({x})}));
+  const CompilerOptions options = MakeOptions({"--gno=LS", "--l1-size-kb=128"});
+  const auto before = test::GraphRunner::Run(network.graph);
+  ASSERT_TRUE(GNOPass(target, options).Run(network.graph));
+  EXPECT_EQ(test::GraphRunner::Run(network.graph), before);
+  std::vector<uint32_t> heights;
+  for (const qir::Layer& layer : network.graph) {
+    if (layer.Is<qir::AbsLayer>()) heights.push_back(layer.GetOutput()->shape[size_t{1}]);
+  }
+  EXPECT_THAT(heights, ElementsAre(24, 24, 24, 24, 24, 8));
+}
+
+TEST_P(PlannerTest, LetsTwoCoresShareAMobileNet) {
+  const auto countCommands = [&](std::vector<std::string> arguments) {
+    arguments.push_back("--num-zuna=2");
+    CompilerOptions options = MakeOptions(arguments);
+    options.targets = {target};
+    test::ZunaGraph network(qir::DataType::UInt8Asymmetric, target);
+    AddMobileNetV1(network);
+    const auto runtime = compiler::Compile(network.context.GetModule(), options).runtime;
+    std::vector<uint8_t> stored;
+    std::vector<size_t> counts;
+    if (!runtime || !runtime->WriteCompiledNetwork(stored)) return counts;
+    const auto loaded = CompiledNetworkLoader::Load(stored);
+    const dla::CompiledResult& result = *loaded->GetFirstGraph().mCompiledResults.back();
+    for (size_t core = 0; core < result.mCodeInfoTable.size(); ++core) {
+      const dla::StaticDataRef code = result.mStaticData.at(result.GetCodeObjectId(core));
+      counts.push_back(code.size() / sizeof(zuna1::CommandRecord));
+    }
+    return counts;
+  };
+  host::TakeLogTexts();
+  EXPECT_THAT(countCommands({}), ElementsAre(29));
+  EXPECT_THAT(
+      host::TakeLogTexts(),
+      testing::IsSupersetOf(
+          {"ERROR: Code splitting failed",
+           "INFO: This part of the network can't be split: one core of ZUNA computes all of it"}));
+  EXPECT_THAT(countCommands({"--gno=SMP"}), ElementsAre(27, 29));
+}
+
+INSTANTIATE_TEST_SUITE_P(Zuna20, PlannerTest,
+                         testing::Values(std::pair(TargetId::ZUNA_2_0, 2000000)));
+
+TEST(PlannerPipelineTest, Zuna21HasNone) {
+  const auto hasPlanner = [](TargetId::Kind target) {
+    const std::vector<std::string> arguments = {"test", "--gno=NDF"};
+    CompilerOptions options(*GlobalOptions().Parse(arguments));
+    options.targets = {TargetId::ZUNA_2_0, TargetId::ZUNA_2_1};
+    const qir::PassPipeline pipeline = MakeQirPipeline(target, options);
+    return llvm::any_of(pipeline.passes,
+                        [](const auto& pass) { return pass->GetName() == std::string("GNOPass"); });
+  };
+  EXPECT_TRUE(hasPlanner(TargetId::ZUNA_2_0));
+  EXPECT_FALSE(hasPlanner(TargetId::ZUNA_2_1));
+}
+
+}  // namespace
+}  // namespace quiren::zuna::V1_X

@@ -1,0 +1,237 @@
+#include <gmock/gmock.h>
+
+#include "host/platform/LogRecords.h"
+#include "proprietary/backends/zuna/v1/multicore/Remap.h"
+#include "proprietary/backends/zuna/v1/multicore/SplitCode.h"
+#include "tests/support/CommandList.h"
+
+namespace quiren::zuna::V1_X::multicore {
+namespace {
+
+using compiler::BufferMappingMode;
+using test::CommandList;
+using zuna1::Field;
+
+CommandList MakeCommands(uint32_t seed) {
+  CommandList list = test::MakeRandomCommands(seed, seed % 20 == 0 ? 300 : 5 + seed % 40);
+  list.PlaceTensors(seed % 3 * 4096,
+                    seed % 2 ? BufferMappingMode::kTiered : BufferMappingMode::kIntervalColoring);
+  return list;
+}
+
+std::optional<TwoCoreCode> RemapCommands(const CommandList& list, Strategy strategy,
+                                         const MultiCoreSchedule* schedule = nullptr) {
+  return Remap(list.code.GetBytes(), list.code.bindings, list.map, schedule, strategy);
+}
+
+using Splitter = std::optional<TwoCoreCode>(const CommandList&);
+template <Strategy kStrategy>
+std::optional<TwoCoreCode> Load(const CommandList& list) {
+  const MultiCoreSchedule schedule = BuildMultiCoreSchedule(list.code, list.map, {}, 2);
+  return RemapCommands(list, kStrategy, &schedule);
+}
+std::optional<TwoCoreCode> Compile(const CommandList& list) {
+  CompilerOptions options;
+  options.l1Size = 8192;
+  return SplitCode(list.code, list.map, {}, options);
+}
+
+class RandomCommandsTest : public testing::TestWithParam<Splitter*> {};
+
+// More of them with QUIREN_RANDOM_COMMANDS=100000.
+TEST_P(RandomCommandsTest, ReadWhatTheyReadOnOneCore) {
+  const char* wanted = std::getenv("QUIREN_RANDOM_COMMANDS");
+  const uint32_t count = wanted ? std::atoi(wanted) : 2000;
+  uint32_t split = 0, spoilt = 0, deaf = 0;
+  for (uint32_t seed = 1; seed <= count && !HasFailure(); ++seed) {
+    SCOPED_TRACE(fmt::format("seed {}", seed));
+    const CommandList list = MakeCommands(seed);
+    std::optional<TwoCoreCode> code = GetParam()(list);
+    if (!code) continue;
+    ++split;
+    EXPECT_EQ(list.Replay(*code), "");
+
+    // Were no tensor moved, or no signal awaited, most lists would show it.
+    const dla::MemoryMap map = std::exchange(code->memoryMap, list.map);
+    spoilt += !list.Replay(*code).empty();
+    code->memoryMap = map;
+    for (CoreCode& core : code->cores) {
+      for (zuna1::CommandRecord& command : core.commands) command.SetLowBits(Field::waits, 0);
+    }
+    deaf += !list.Replay(*code).empty();
+  }
+  EXPECT_GT(split, count * 9 / 10);
+  EXPECT_GT(spoilt, count / 2);
+  EXPECT_GT(deaf, count / 2);
+}
+
+INSTANTIATE_TEST_SUITE_P(Strategies, RandomCommandsTest,
+                         testing::Values(Load<Strategy::kDefault>,
+                                         Load<Strategy::kIntervalColoring>, Load<Strategy::kBitmap>,
+                                         Compile));
+
+// "i>A" reads the input and writes A, "A+B>o" has a second command in its group, which takes B as
+// its weights. What is written in small letters is a caller's.
+CommandList ReadCommands(const std::string& text) {
+  CommandList list;
+  std::map<char, uint64_t> tensors;
+  const auto get = [&](char name, dla::ObjectKind ofCaller) {
+    const auto [it, isNew] = tensors.try_emplace(name);
+    const auto kind = std::islower(name) ? ofCaller : dla::ObjectKind::kTemporary;
+    if (isNew) it->second = list.AddTensor(256, kind);
+    return it->second;
+  };
+  std::istringstream commands(text);
+  for (std::string command; commands >> command;) {
+    std::vector<CommandList::View> operands;
+    std::optional<CommandList::View> weights;
+    size_t i = 0;
+    for (; std::isalpha(command[i]); ++i) {
+      operands.push_back(get(command[i], dla::ObjectKind::kInput));
+    }
+    if (command[i] == '+') weights = get(command[i + 1], dla::ObjectKind::kInput);
+    list.Add(operands, get(command.back(), dla::ObjectKind::kOutput), weights);
+  }
+  list.PlaceTensors();
+  return list;
+}
+
+// "0! ?2 | 1 3": the first core runs commands 0 and 2, tells the other one that 0 is done, and
+// waits for it before 2.
+std::string Describe(const std::optional<TwoCoreCode>& code) {
+  if (!code) return "one core";
+  std::string text;
+  for (const CoreCode& core : code->cores) {
+    if (!text.empty()) text += " |";
+    for (const zuna1::CommandRecord& command : core.commands) {
+      if (!text.empty()) text += ' ';
+      if (command.Get(Field::waits)) text += '?';
+      text += std::to_string(command.Get(test::CommandReplay::kTag));
+      if (command.Get(Field::signals)) text += '!';
+    }
+  }
+  return text;
+}
+
+TEST(RemapTest, CutsWhereCommandsReadTheSame) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"i>A A>B B>o", "one core"},
+      {"i>A A>B A>C A>D A>E BCDE>o", "0! 2 4 ?5 | ?1 3!"},
+      // Too little for one core, so pieces end where commands branch.
+      {"i>A A>B A>C BC>o", "0! 2! | ?1 ?3"},
+      // The second command of a group takes weights that the other core computes.
+      {"i>A i>B A+B>o i>p", "0 ?2 3 | 1! 4"},
+  };
+  for (const auto& [commands, expected] : cases) {
+    const CommandList list = ReadCommands(commands);
+    const auto code = RemapCommands(list, Strategy::kDefault);
+    EXPECT_EQ(Describe(code), expected) << commands;
+    if (code) {
+      EXPECT_EQ(list.Replay(*code), "") << commands;
+    }
+  }
+}
+
+// C lies where A was. Were command 3 to wait until 2 has read A, it would take the signal of 1.
+TEST(RemapTest, MovesWhatIsReadWhenASignalWouldBeTaken) {
+  const CommandList list = ReadCommands("i>A i>B A>o i>C CB>p");
+  const std::vector<dla::MemoryObject>& before = list.map.mObjectMap;  // i, A, B, o, C, p
+  ASSERT_EQ(before[1].bufferIdx, before[4].bufferIdx);
+  const auto code = RemapCommands(list, Strategy::kDefault);
+  EXPECT_EQ(Describe(code), "0! 3 ?4 | 1! ?2");
+  EXPECT_EQ(list.Replay(*code), "");
+  const std::vector<dla::MemoryObject>& after = code->memoryMap.mObjectMap;
+  EXPECT_NE(after[1].bufferIdx, before[1].bufferIdx);
+  EXPECT_EQ(after[4].bufferIdx, before[4].bufferIdx);
+}
+
+TEST(RemapTest, LeavesToOneCoreWhatItCannotSplit) {
+  const std::pair<const char*, void (*)(CommandList&)> cases[] = {
+      {"a batch is open",
+       [](CommandList& list) { list.map.mObjectMap[0].objGraphDimensions = {qir::kDynamic}; }},
+      {"L1 is shared with other results",
+       [](CommandList& list) {
+         list.map.AddBuffer(256, dla::BufferType::kTemporary, dla::MemoryAffinity::kL1,
+                            dla::AddressGroup::kNone, dla::kNoHandle);
+       }},
+      {"a group doesn't end",
+       [](CommandList& list) { list.code.commands.back().SetLowBits(Field::endsGroup, 0); }},
+      {"a binding lies behind the code", [](CommandList& list) { list.code.commands.pop_back(); }},
+      {"no object", [](CommandList& list) { list.code.bindings.Add(0, 7, dla::Binding::k32Bits); }},
+  };
+  for (const auto& [name, change] : cases) {
+    CommandList list = ReadCommands("i>A A>B A>C A>D A>E BCDE>o");
+    EXPECT_TRUE(RemapCommands(list, Strategy::kDefault));
+    change(list);
+    EXPECT_FALSE(RemapCommands(list, Strategy::kDefault)) << name;
+  }
+}
+
+// Stored with the code, or found again.
+TEST(RemapTest, HeedsScheduleThatBelongsToTheCode) {
+  const CommandList list = ReadCommands("i>A A>B A>C A>D A>E BCDE>o");
+  const MultiCoreSchedule schedule = BuildMultiCoreSchedule(list.code, list.map, {}, 2);
+  EXPECT_THAT(schedule.splitPoints, testing::ElementsAre(1, 2, 3, 4));
+  EXPECT_EQ(schedule.dependencyRows[0], std::string("\0\1\1\1\1\0", 6));
+  const auto split = [&](auto change) {
+    MultiCoreSchedule other = schedule;
+    change(other);
+    return Describe(RemapCommands(list, Strategy::kDefault, &other));
+  };
+  const std::string own = split([](auto&) {});
+  EXPECT_EQ(own, Describe(RemapCommands(list, Strategy::kDefault)));
+  EXPECT_EQ(split([](auto& other) { other.splitPoints = {3}; }), "0! 1 2! | ?3 4 ?5");
+  EXPECT_EQ(split([](auto& other) { other.splitPoints = {3, 6}; }), own);
+  EXPECT_EQ(split([](auto& other) { other.dependencyRows.pop_back(); }), own);
+  EXPECT_EQ(split([](auto& other) { other.dependencyRows[2].pop_back(); }), own);
+}
+
+TEST(RemapTest, SaysWhenItTriesSomethingNew) {
+  const CommandList list = ReadCommands("i>A A>B A>C A>D A>E BCDE>o");
+  for (const Strategy strategy : {Strategy::kDefault, Strategy::kBitmap}) {
+    host::TakeLogTexts();
+    EXPECT_TRUE(RemapCommands(list, strategy));
+    EXPECT_EQ(
+        llvm::count(host::TakeLogTexts(), "INFO: Enable Experimental Feature BitmapRemapper."),
+        strategy == Strategy::kBitmap);
+  }
+}
+
+// Two rows of commands, of which each takes over from both a few times.
+TEST(RemapTest, LetsCoresMeetThatWouldRunFarApart) {
+  CommandList list;
+  MultiCoreSchedule marks;
+  std::array<uint64_t, 2> rows;
+  for (uint64_t& row : rows) row = list.AddTensor(256, dla::ObjectKind::kInput);
+  for (uint32_t round = 0; round < 3; ++round) {
+    const std::array<uint64_t, 2> before = rows;
+    for (uint64_t& row : rows) {
+      marks.splitPoints.push_back(list.code.commands.size());
+      for (uint32_t i = 0; i < 250; ++i) {
+        const uint64_t next = list.AddTensor(256);
+        list.Add(i == 0 ? std::vector<CommandList::View>{before[0], before[1]}
+                        : std::vector<CommandList::View>{row},
+                 next);
+        row = next;
+      }
+    }
+  }
+  for (const uint64_t row : rows) list.MakeOutput(row);
+  list.PlaceTensors();
+  MultiCoreSchedule schedule = BuildMultiCoreSchedule(list.code, list.map, {}, 2);
+  schedule.splitPoints = marks.splitPoints;
+  const auto code = RemapCommands(list, Strategy::kIntervalColoring, &schedule);
+  ASSERT_TRUE(code);
+  EXPECT_EQ(list.Replay(*code), "");
+  for (const CoreCode& core : code->cores) {
+    uint32_t alone = 0, longest = 0;
+    for (const zuna1::CommandRecord& command : core.commands) {
+      alone = command.Get(Field::waits) ? 0 : alone + 1;
+      longest = std::max(longest, alone);
+    }
+    EXPECT_LE(longest, 101u);
+  }
+}
+
+}  // namespace
+}  // namespace quiren::zuna::V1_X::multicore

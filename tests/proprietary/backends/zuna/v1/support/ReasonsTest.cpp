@@ -1,0 +1,350 @@
+#include "proprietary/backends/zuna/support/SupportedTypes.h"
+#include "proprietary/backends/zuna/v1/support/ZunaSupportChecker.h"
+#include "tests/support/ZunaLayers.h"
+
+namespace quiren::zuna::V1_X {
+namespace {
+
+using namespace qir;
+using namespace test::zuna_layers;
+using compiler::TargetId;
+using test::ZunaGraph;
+using Window = ZunaGraph::Window;
+
+constexpr auto k17 = TargetId::ZUNA_1_7, k20 = TargetId::ZUNA_2_0;
+constexpr auto kHalf = DataType::Float16, kByte = DataType::UInt8Asymmetric;
+
+// Layers for one generation.
+class Trial : public ZunaGraph {
+ public:
+  using ZunaGraph::ZunaGraph;
+
+  // What is against the layer that computes `result`, one reason a line.
+  std::string GetReasons(const Tensor* result) {
+    const test::Machine machine(test::kZunaGenerations[target - TargetId::ZUNA_1_5].device);
+    ZunaSupportChecker checker(target, options, graph, /*keepReasons=*/true);
+    checker.Visit(*result->GetProducer());
+    std::string text = checker.GetMessages().at(0);
+    EXPECT_EQ(checker.GetVerdicts().at(0), text.empty());
+    const std::string prefix = " ├ ZUNA: ";
+    for (size_t i; (i = text.find(prefix)) != std::string::npos;) text.erase(i, prefix.size());
+    return text;
+  }
+};
+
+Tensor* WithExtent(Tensor* result, size_t axis, uint32_t extent) {
+  result->shape[axis] = extent;
+  return result;
+}
+Tensor* WithInput(Tensor* result, uint32_t i, Tensor* input) {
+  result->GetProducer()->SetInput(i, input);
+  return result;
+}
+
+TEST(SupportReasons, Convolutions) {
+  Trial g(kHalf, k20);
+  const auto convolve = [&](const Dimensions& picture, const Window& window) {
+    return Convolve<Conv2DLayer>(g, picture, 16, window);
+  };
+  EXPECT_EQ(g.GetReasons(convolve({1, 30, 30, 16}, {3, 3, {5, 1}})), "stride width (5)\n");
+  // Neither in the list nor small enough.
+  EXPECT_EQ(g.GetReasons(convolve({1, 40, 40, 16}, {16, 16, {1, 16}})),
+            "stride height (16)\nstride height (16)\n");
+  EXPECT_EQ(g.GetReasons(convolve({1, 30, 30, 16}, {17, 3})), "filter height (17)\n");
+  EXPECT_EQ(
+      g.GetReasons(convolve({1, 30, 30, 16}, {3, 3, {2, 2}, {}, {3, 2}})),
+      "stride height should be 1 (2)\nstride width should be 1 (2)\ndilation rate width (3)\n");
+  EXPECT_EQ(g.GetReasons(convolve({1, 8, 8, 16}, {1, 1, {2, 2}, {0, 1, 0, 0}})),
+            "strided point-wise conv2d should not have padding\n");
+  EXPECT_EQ(g.GetReasons(convolve({1, 4, 4, 4096}, {})),
+            "input channel should be less than or equal to 4095\n");
+  // A row more than there are windows.
+  EXPECT_EQ(g.GetReasons(WithExtent(convolve({1, 8, 8, 16}, {}), 1, 7)),
+            "invalid padding height: (T:0, R:0, B:0, L:0)\n");
+  // A row less, and a column.
+  EXPECT_EQ(g.GetReasons(WithExtent(WithExtent(convolve({1, 8, 8, 16}, {}), 1, 5), 2, 5)),
+            "invalid padding height: (T:0, R:0, B:0, L:0)\n"
+            "invalid padding width: (T:0, R:0, B:0, L:0)\n");
+  EXPECT_EQ(g.GetReasons(Make<Conv3DLayer>(g, {1, 4, 4, 4, 2}, {1, 4, 4, 4, 2},
+                                           {g.MakeConstant({2, 1, 1, 1, 2}), g.MakeConstant({2})},
+                                           NNSize3D{1, 2, 3}, NNPadding3D{1, 2, 3, 4, 5, 6},
+                                           NNSize3D{1, 1, 1})),
+            "Unsupported operation\npadding = 1 2 3 4 5 6\nStride depth = 1 2 3\n"
+            "Dilation depth = 1 1 1\n");
+
+  Trial old(kHalf, k17);
+  EXPECT_EQ(old.GetReasons(WithInput(Convolve<Conv2DLayer>(old, {1, 8, 8, 8}, 16, {}), 1,
+                                     old.AddInput({16, 3, 3, 8}))),
+            "Dynamic wieght of Conv2D is only supported by ZUNA 2.0 and later\n"
+            "dynamic filter channel should be 32-bytes aligned\n");
+
+  Trial bytes(kByte, k20);
+  Tensor* result = Convolve<Conv2DLayer>(bytes, {1, 8, 8, 16}, 16, {});
+  result->shape = Shape(kHalf, result->shape);
+  EXPECT_EQ(bytes.GetReasons(result), "");
+  EXPECT_EQ(bytes.GetReasons(WithInput(result, 2, g.MakeConstant({16}))),
+            "bias should not be floating-point when the input is not\n");
+}
+
+TEST(SupportReasons, DepthwiseConvolutions) {
+  Trial g(kHalf, k20), bytes(kByte, k20);
+  const auto convolve = [](Trial& graph, uint32_t from, uint32_t to, const Window& window) {
+    return graph.GetReasons(Convolve<DepthwiseConv2DLayer>(graph, {1, 30, 30, from}, to, window));
+  };
+  EXPECT_EQ(convolve(g, 16, 16, {2, 2, {3, 3}}), "stride height (3)\nstride width (3)\n");
+  EXPECT_EQ(convolve(g, 2, 48, {}), "multiplier must 16x (8)\n");
+  EXPECT_EQ(convolve(g, 1, 24, {}), "");
+  // A command holds twice as many outputs a channel when they are halves.
+  EXPECT_EQ(convolve(g, 2, 256, {}), "");
+  EXPECT_EQ(convolve(bytes, 2, 256, {}), "invalid multiplier (128)\n");
+}
+
+// The result may have a few rows more than the windows make, but not another stride.
+TEST(SupportReasons, TransposedConvolutions) {
+  constexpr char kInvalid[] = "invalid padding height: (T:0, R:1, B:1, L:0)\n";
+  Trial g(kHalf, k20);
+  const std::pair<uint32_t, std::string> cases[] = {
+      {7, kInvalid}, {8, ""}, {9, ""}, {10, kInvalid}};
+  for (const auto& [rows, reasons] : cases) {
+    EXPECT_EQ(g.GetReasons(WithExtent(TransposeConv2D(g), 1, rows)), reasons) << rows;
+  }
+  EXPECT_EQ(g.GetReasons(WithInput(TransposeConv2D(g), 1, g.AddInput({16, 3, 3, 8}))),
+            "Doesn't support dynamic weight for TransposeConv2DLayer\n");
+}
+
+TEST(SupportReasons, FullyConnected) {
+  Trial old(kHalf, k17), g(kHalf, k20);
+  const auto connect = [](Trial& graph, const Dimensions& input, const Dimensions& weights) {
+    Tensor* x = graph.AddInput(input);
+    Tensor* filter = graph.context.CreateFilledConstant(graph.Type(weights), 1);
+    const uint32_t rows = input.GetNumElements() / weights[1];
+    return graph.GetReasons(graph.Add<FullyConnectedLayer>(
+        graph.Type({rows, weights[0]}), {x, filter, graph.MakeBias(x, filter, weights[0])}));
+  };
+  EXPECT_EQ(connect(g, {8, 256}, {64, 256}), "");
+  // Nothing rewrites it, and no tiles hold it.
+  EXPECT_EQ(connect(g, {8, 256}, {20000, 256}), "cannot fit on internal buffers\n");
+  EXPECT_EQ(connect(g, {3, 4}, {16, 4}), "");
+  EXPECT_EQ(connect(g, {2, 5, 6}, {16, 30}),
+            "FC input reshaping is not compatible with ZUNA channel enlarging\n");
+  EXPECT_EQ(connect(old, {3, 4}, {16, 4}),
+            "FullyConnectedLayer requires input/filter/output channel > 4 if batch not in "
+            "{1,2,4,8}. Got input channel: 4, filter channel: 4, output channel: 16\n");
+}
+
+TEST(SupportReasons, Pools) {
+  Trial g(kHalf, k20), bytes(kByte, k20);
+  EXPECT_EQ(g.GetReasons(Pool<AvgPool2DLayer>(g, {1, 12, 12, 8}, {3, 3, {4, 4}})),
+            "filter size or stride is not valid\n");
+  EXPECT_EQ(g.GetReasons(Pool<MaxPool2DLayer>(g, {1, 40, 40, 8}, {16, 16, {2, 2}})),
+            "stride height should be 1 due to large filter (2)\n"
+            "stride width should be 1 due to large filter (2)\n");
+  EXPECT_EQ(g.GetReasons(Pool<AvgPool2DLayer>(g, {1, 8, 8, 8}, {1, 1, {1, 1}, {1, 0, 0, 0}})),
+            "1x1 pooling should not have padding\n");
+  // The first window would lie in the padding.
+  EXPECT_EQ(g.GetReasons(Pool<MaxPool2DLayer>(g, {1, 8, 8, 8}, {2, 2, {1, 1}, {2, 0, 0, 0}})),
+            "invalid padding height: (T:2, R:0, B:0, L:0)\n");
+  EXPECT_EQ(g.GetReasons(WithExtent(Pool<MaxPool2DLayer>(g, {1, 8, 8, 8}, {2, 2}), 0, 3)),
+            "the shape of the output should be <1 x 7 x 7 x 8>, but is <3 x 7 x 7 x 8>\n");
+  EXPECT_EQ(g.GetReasons(Make<MaxPool3DLayer>(g, {1, 4, 8, 8, 3}, {1, 4, 4, 4, 3}, {},
+                                              NNSize3D{2, 2, 2}, NNSize3D{2, 2, 2}, NNPadding3D{})),
+            "invalid padding depth: (Front:0, Back:0, T:0, R:0, B:0, L:0)\n");
+  EXPECT_EQ(bytes.GetReasons(Pool<L2Pool2DLayer>(bytes, {1, 32, 32, 8}, {32, 32})), "");
+  EXPECT_EQ(bytes.GetReasons(Pool<L2Pool2DLayer>(bytes, {1, 40, 40, 8}, {40, 40})),
+            "filter size or stride is not valid\n");
+}
+
+TEST(SupportReasons, Reductions) {
+  Trial g(kHalf, k20), bytes(kByte, k20);
+  const auto reduce = [&]<typename T>(std::type_identity<T>, const Dimensions& from,
+                                      const Dimensions& to, const std::vector<int32_t>& axes) {
+    return g.GetReasons(Make<T>(g, from, to, {g.MakeInts(axes)}, false));
+  };
+  constexpr std::type_identity<ReduceMaxLayer> max;
+  EXPECT_EQ(reduce(max, {1, 8, 8, 16}, {1, 16}, {-3, -2}), "");
+  EXPECT_EQ(reduce(max, {1, 8, 8, 16}, {1, 8}, {-3, -2}),
+            "the shape of the output should be <1 x 16>, but is <1 x 8>\n");
+  EXPECT_EQ(reduce(max, {1, 16, 32, 8}, {1, 16, 32}, {3}),
+            "The size before reduced axis 3 cannot exceed 255\n");
+  EXPECT_EQ(reduce(std::type_identity<MeanLayer>(), {1, 8, 8, 16}, {1, 8, 16}, {1}),
+            "This Mean cannot be mapped to AvgPooling.\n"
+            "Support axis on height and width, [1, 2] with 4D input.\n"
+            "Support axis on channel, [3] with 4D input.\n");
+  EXPECT_EQ(bytes.GetReasons(Make<MeanLayer>(bytes, {1, 600, 500, 1}, {1, 1, 1, 1},
+                                             {bytes.MakeInts({1, 2})}, true)),
+            "The H * W should be less than 262144.\n");
+  EXPECT_EQ(g.GetReasons(Make<SoftMaxLayer>(g, {4, 10}, {4, 10}, {}, 1.0f, 0u)),
+            "softmax axis  (0)\n");
+  EXPECT_EQ(g.GetReasons(Make<SoftMaxLayer>(g, {256, 256, 2}, {256, 256, 2}, {}, 1.0f, 2u)),
+            "Cannot support the input of which N * H * W is greater than 65535. "
+            "Got <256 x 256 x 2>.\n");
+}
+
+TEST(SupportReasons, ElementWise) {
+  Trial old(kHalf, k17), g(kHalf, k20);
+  const auto raise = [](Trial& graph, float exponent) {
+    Tensor* constant = graph.MakeConstant(Shape(kHalf, {1}), [&](size_t) { return exponent; });
+    return graph.GetReasons(Make<PowLayer>(graph, {2, 8}, {2, 8}, {constant}));
+  };
+  EXPECT_EQ(raise(g, 2.5f), "ZUNA only accepts integer exponent.\n");
+  EXPECT_EQ(raise(g, -1), "");
+  EXPECT_EQ(raise(old, -1), "Cannot support exp < 0. Now got -1\n");
+  EXPECT_EQ(g.GetReasons(Make<PowLayer>(g, {256, 4, 4, 8}, {256, 4, 4, 8}, {g.MakeConstant({1})})),
+            "batch size should be smaller than 256\nbatch size should be smaller than 256\n"
+            "ZUNA only accepts integer exponent.\n");
+  EXPECT_EQ(old.GetReasons(Combine<ElementWiseDivLayer>(old, {2, 4, 8}, {2, 4, 8})),
+            "input2 should be a constant tensor\n");
+  EXPECT_EQ(g.GetReasons(Combine<ElementWiseMulLayer>(g, {2, 1, 4}, {1, 3, 4})),
+            "Dimensions of input1 and input2 should be equal or compatible.\n");
+  EXPECT_EQ(g.GetReasons(WithExtent(Combine<ElementWiseAddLayer>(g, {1, 8, 8, 16}, {16}), 1, 100)),
+            "the shape of the output should be <1 x 8 x 8 x 16>, but is <1 x 100 x 8 x 16>\n");
+  EXPECT_EQ(g.GetReasons(Make<GatherLayer>(g, {4}, {4}, {g.MakeInts({0})}, 0u)),
+            "unsupported operation\n");
+  EXPECT_EQ(g.GetReasons(Make<ReLULayer>(g, {1, 1, 1, 1, 4}, {1, 1, 1, 1, 4})),
+            "the rank of shape should be in range [0, 4]\n");
+}
+
+TEST(SupportReasons, Scales) {
+  Trial g(kByte, k20);
+  const auto tensor = [&](float scale) { return g.AddInput({kByte, {4, 8}, scale}); };
+  EXPECT_EQ(g.GetReasons(g.Add<ReLULayer>({tensor(0)})), "Scale or zero point is impossible\n");
+  EXPECT_EQ(g.GetReasons(g.Add<TanhLayer>(Shape(kByte, {4, 8}, 0.001f), {tensor(1)})),
+            "The output scales of TanH is too small. (inScale / outScale) should < 842\n");
+  EXPECT_EQ(g.GetReasons(g.Add<ElementWiseAddLayer>({tensor(1), tensor(1)})), "");
+  EXPECT_EQ(g.GetReasons(g.Add<ElementWiseAddLayer>({tensor(0x1p20f), tensor(0x1p-12f)})),
+            "Quantization scale settings violate ZUNA constraint.\n");
+  EXPECT_EQ(g.GetReasons(g.Add<RequantizeLayer>({DataType::Int8Asymmetric, {4, 8}}, {tensor(1)})),
+            "RequantizeLayer doesn't support UInt8 -> Int8, or Int8 -> UInt8\n");
+}
+
+TEST(SupportReasons, Movements) {
+  Trial old(kHalf, k17), g(kHalf, k20);
+  EXPECT_EQ(g.GetReasons(Make<PadLayer>(g, {1, 8, 8, 16}, {1, 100, 100, 16},
+                                        {g.MakePairs({0, 0, 1, 1, 1, 1, 0, 0})})),
+            "the shape of the output should be <1 x 10 x 10 x 16>, but is <1 x 100 x 100 x 16>\n");
+  EXPECT_EQ(g.GetReasons(Make<StridedSliceLayer>(
+                g, {8, 8}, {4, 8}, {g.MakeInts({0, 0}), g.AddInput({DataType::Int32, {2}})})),
+            "the shape of the output does not follow from the inputs\n");
+  EXPECT_EQ(g.GetReasons(Make<MirrorPadLayer>(g, {4, 4, 4, 8}, {5, 4, 4, 9},
+                                              {g.MakePairs({1, 0, 0, 0, 0, 0, 0, 1})},
+                                              MirrorPadMode::kReflect)),
+            "Only support MirrorPad on height and width direction\n"
+            "Only support MirrorPad on height and width direction\n");
+  EXPECT_EQ(old.GetReasons(Make<ReshapeLayer>(old, {1, 8, 8, 3}, {1, 8, 24, 1})),
+            "Small input channel (<=4) reshape that changes data format.\n");
+  EXPECT_EQ(g.GetReasons(Make<ReshapeLayer>(g, {1, 8, 8, 3}, {1, 8, 24, 1})), "");
+  EXPECT_EQ(g.GetReasons(Make<ReshapeLayer>(g, {2, 32768, 1, 2}, {1, 32768, 1, 4})),
+            "reshape op batch * height size (65536)\n"
+            "Cannot support the Reshape of which dimension may exceed 65535\n");
+  EXPECT_EQ(g.GetReasons(Make<ResizeLayer>(g, {1, 2, 9000, 8}, {1, 4, 9000, 8}, {},
+                                           ResizeMode::kBilinear, false, true)),
+            "HalfPixelCenters is unsupported.\n"
+            "input width cannot be greater than 8192 (9000)\n");
+}
+
+// Where they have to be counted, there can't be too many pixels or pictures.
+TEST(SupportReasons, ManyPixels) {
+  Trial g(kHalf, k20);
+  const auto transpose = [&](const Dimensions& from, const std::vector<int32_t>& order) {
+    Dimensions to;
+    for (int32_t axis : order) to.push_back(from[size_t(axis)]);
+    return g.GetReasons(Make<TransposeLayer>(g, from, to, {g.MakeInts(order)}));
+  };
+  constexpr char kTooMany[] = "reshape op batch * height size (65790)\n";
+  EXPECT_EQ(transpose({1, 255, 258, 2}, {1, 2, 0, 3}), kTooMany);
+  EXPECT_EQ(transpose({1, 255, 258, 8}, {2, 1, 3, 0}), kTooMany);
+  EXPECT_EQ(transpose({1, 255, 258, 7}, {2, 1, 0, 3}), kTooMany);
+  EXPECT_EQ(transpose({1, 255, 258, 8}, {2, 1, 0, 3}), "");
+  EXPECT_EQ(transpose({1, 255, 257, 2}, {1, 2, 0, 3}), "");
+  EXPECT_EQ(transpose({2, 255, 258, 2}, {1, 2, 0, 3}), "");
+
+  const auto pack = [&](uint32_t pictures) {
+    Tensor* x = g.AddInput({4, 4, 8});
+    return g.GetReasons(
+        g.Add<PackLayer>(g.Type({pictures, 4, 4, 8}), std::vector<Tensor*>(pictures, x), 0u));
+  };
+  EXPECT_EQ(pack(255), "");
+  EXPECT_EQ(pack(256), "batch size should be smaller than 256\n");
+}
+
+// Who reads the result decides.
+TEST(SupportReasons, FewChannelsBehindDepthToSpace) {
+  Trial old(kHalf, k17), g(kHalf, k20);
+  Tensor* x = Make<DepthToSpaceLayer>(old, {1, 4, 4, 8}, {1, 8, 8, 2}, {}, 2);
+  old.AddOutput(x);
+  EXPECT_EQ(old.GetReasons(x), "");
+  old.Add<ReLULayer>({x});
+  EXPECT_EQ(old.GetReasons(x), "Output channel size should be larger than or equal to 4.\n");
+  x = Make<DepthToSpaceLayer>(g, {1, 4, 4, 4}, {1, 8, 8, 1}, {}, 2);
+  EXPECT_EQ(g.GetReasons(x), "");
+  g.Convolve<Conv2DLayer>(x, 16, Window{});
+  EXPECT_EQ(g.GetReasons(x),
+            "DepthToSpaceLayer with OC=1, and one of the users is Convolution-family op\n");
+}
+
+TEST(SupportReasons, Boxes) {
+  Trial g(kHalf, k20);
+  const auto crop = [&](const std::vector<float>& box, int32_t picture) {
+    Tensor* boxes = g.context.CreateConstant<float>({DataType::Float32, {1, 4}}, box);
+    return g.GetReasons(Make<CropAndResizeLayer>(g, {2, 8, 8, 16}, {1, 8, 8, 16},
+                                                 {boxes, g.MakeInts({picture})}, 0.0f,
+                                                 ResizeMode::kBilinear));
+  };
+  EXPECT_EQ(crop({0, 0, 1, 1}, 1), "");
+  EXPECT_EQ(crop({0.5, 0.2, 0.4, 0.9}, 1), "Y2 must be larger than Y1 (boxId=0)\n");
+  EXPECT_EQ(crop({0, 0, 1, 1}, 2), "Box index must be in the range [0, 2) (boxId=0)\n");
+
+  // The first generation always reads up to the next pixel.
+  Trial first(kHalf, TargetId::ZUNA_1_5);
+  const auto cut = [&](float end) {
+    Tensor* box = first.context.CreateConstant<float>({DataType::Float32, {1, 4}}, {0, 0, 1, end});
+    return first.GetReasons(Make<CropAndResizeLayer>(first, {1, 11, 11, 16}, {1, 8, 8, 16},
+                                                     {box, first.MakeInts({0})}, 0.0f,
+                                                     ResizeMode::kBilinear));
+  };
+  EXPECT_EQ(cut(0.7f), "");
+  EXPECT_THAT(cut(0.75f), testing::StartsWith("Can't find a valid tile.\n"));
+}
+
+TEST(SupportReasons, OpenExtents) {
+  Trial g(kHalf, k20);
+  EXPECT_EQ(g.GetReasons(g.Add<ReLULayer>({g.AddInput({1, 8, 8, 16})})), "");
+  Tensor* x = g.AddInput({kDynamic, 8, 8, 16});
+  EXPECT_EQ(g.GetReasons(g.Add<ReLULayer>({x})), "");
+  EXPECT_EQ(g.GetReasons(g.Add<ReLULayer>({g.AddInput({kDynamic, 10})})), "");
+  EXPECT_EQ(g.GetReasons(g.Add<AbsLayer>({x})),
+            "Dynamic shape not supported.\nDynamic shape not supported.\n");
+  EXPECT_EQ(g.GetReasons(g.Add<ReLULayer>({g.AddInput({kDynamic, kDynamic})})),
+            "Only support dynamic batch forReLULayer\nOnly support dynamic batch forReLULayer\n");
+  // The runtime would write the batch of the network into its commands.
+  EXPECT_EQ(g.GetReasons(g.Add<ReLULayer>({g.AddInput({1, 8, 8, 16})})),
+            "fixed batch in a network with dynamic batch\n");
+}
+
+TEST(SupportedTypes, FloatsMayBeRelaxed) {
+  Trial g(DataType::Float32, k20);
+  const Tensor* result = g.Add<ReLULayer>({g.AddInput({1, 8, 8, 16})});
+  EXPECT_EQ(g.GetReasons(result), "cannot support Float32 input\ncannot support Float32 output\n");
+  g.options.relaxFp32 = true;
+  EXPECT_EQ(g.GetReasons(result), "");
+}
+
+// Tools read these masks.
+TEST(SupportedTypes, EachTypeHasABit) {
+  const std::pair<DataType, int> bits[] = {
+      {DataType::Boolean, 1},          {DataType::Int4, 2},    {DataType::Int8Asymmetric, 6},
+      {DataType::Int8Symmetric, 7},    {DataType::Int64, 17},  {DataType::Int16Symmetric, 13},
+      {DataType::UInt8Asymmetric, 23}, {DataType::UInt64, 30}, {DataType::Float16, 31},
+      {DataType::DLFloat16, 35}};
+  for (const auto& [type, bit] : bits) EXPECT_EQ(GetTypeMask(type), uint64_t{1} << bit) << type;
+  for (DataType type : {DataType::Raw, DataType::UInt8Symmetric, Asymmetric(DataType::UInt64)}) {
+    EXPECT_EQ(GetTypeMask(type), 0) << type;
+  }
+  const compiler::SupportOverview& table = GetOperationSupportTable(TargetId::ZUNA_1_5);
+  EXPECT_EQ(table.typeMasks.size(), 133);
+  EXPECT_EQ(table.typeMasks[int(LayerKind::Conv2DLayer)],
+            uint64_t{1} << 7 | uint64_t{1} << 13 | uint64_t{1} << 23 | uint64_t{1} << 31);
+}
+
+}  // namespace
+}  // namespace quiren::zuna::V1_X

@@ -1,0 +1,166 @@
+#include "api/Registrations.h"
+#include "compiler/Compiler.h"
+#include "proprietary/backends/zuna/v1/multicore/SplitCode.h"
+#include "proprietary/backends/zuna/v1/target/ZunaBackend.h"
+#include "qir/serialization/BinaryReader.h"
+#include "qir/serialization/CompiledNetworkLoader.h"
+#include "qir/serialization/CompiledNetworkWriter.h"
+#include "tests/api/Surroundings.h"
+#include "tests/support/NetworkExample.h"
+#include "tests/support/RandomZunaNetwork.h"
+#include "tests/support/ReversingEngine.h"
+#include "tests/support/TestDevice.h"
+
+namespace quiren::zuna::V1_X {
+namespace {
+
+using compiler::TargetId;
+using test::ReversingEngine;
+
+std::string MakeMachine(uint32_t kolvex, uint32_t version) {
+  return fmt::format(R"({{"global": {{"kolvex_present": true, "kolvex_version": {}}},
+                          "devices": {{"ZUNA": {{"version": {}, "amount": 2}}}}}})",
+                     kolvex, version);
+}
+
+// Without a global placement, which leaves tensors where other results look for them.
+CompilerOptions MakeOptions(TargetId::Kind target, uint8_t cores) {
+  CompilerOptions options(*GlobalOptions().Parse(std::vector<std::string>{"", "--disable-gba"}));
+  options.targets = {target};
+  options.zunaCores = cores;
+  options.l1Size = 256 << 10;
+  return options;
+}
+
+// What somebody makes of the network who splits it while loading. Nothing when one core runs it.
+std::vector<uint8_t> SplitStored(std::span<const uint8_t> stored, multicore::Strategy strategy) {
+  const auto network = CompiledNetworkLoader::Load(stored);
+  dla::CompiledResult& result = *network->GetFirstGraph().mCompiledResults.front();
+  const dla::StaticDataRef code = result.mStaticData.at(result.GetCodeObjectId(0));
+  multicore::CoreCode single{{}, result.mCodeInfoTable[0].mBindings};
+  single.commands.resize(code.size() / sizeof(zuna1::CommandRecord));
+  std::memcpy(single.commands.data(), code.data(), code.size());
+  const MultiCoreSchedule schedule =
+      multicore::BuildMultiCoreSchedule(single, result.mMemoryMap, {}, 2);
+  auto split = multicore::Remap(code, single.bindings, result.mMemoryMap, &schedule, strategy);
+  if (!split) return {};
+  result.mMemoryMap = std::move(split->memoryMap);
+  result.mCodeInfoTable.clear();
+  for (multicore::CoreCode& core : split->cores) {
+    const uint64_t id = result.mMemoryMap.mObjectMap.back().objId + 1;
+    const std::span<const uint8_t> bytes = core.GetBytes();
+    result.mMemoryMap.AddCodeObject(id, bytes.size(), dla::kNoHandle);
+    result.mStaticData[id] = bytes;
+    result.mCodeInfoTable.push_back({id, std::move(core.bindings)});
+  }
+  std::vector<uint8_t> bytes;
+  const auto noAddress = [](TargetId::Kind, uint64_t) -> uint8_t* { return nullptr; };
+  return dla::WriteCompiledNetwork(*network, noAddress, bytes) ? bytes : std::vector<uint8_t>();
+}
+
+size_t CountCores(Runtime& runtime) {
+  const auto& results = runtime.GetCompiledNetwork()->GetFirstGraph().mCompiledResults;
+  return results.front()->mCodeInfoTable.size();
+}
+
+class TwoCoresTest : public testing::TestWithParam<std::pair<TargetId::Kind, uint32_t>> {};
+
+// Whichever core is faster, and from a file, too.
+TEST_P(TwoCoresTest, GiveTheNumbersOfOne) {
+  const auto [target, version] = GetParam();
+  const test::Machine machine(MakeMachine(2000000, version));
+  RegisterAll();
+  using test::RandomZunaNetwork;
+  const char* wanted = std::getenv("QUIREN_RANDOM_NETWORKS");
+  const int count = wanted ? std::atoi(wanted) : 100;
+  int split = 0, splitLater = 0, spoilt = 0;
+  for (int seed = 1; seed <= count; ++seed) {
+    SCOPED_TRACE(fmt::format("seed {}", seed));
+    RandomZunaNetwork network(seed, target, RandomZunaNetwork::Purpose::kNumbers);
+    if (!network.IsTaken()) continue;
+    const test::NetworkExample example(network.graph);
+    auto runtime = compiler::Compile(network.context.GetModule(), MakeOptions(target, 2)).runtime;
+    ASSERT_TRUE(runtime);
+    if (CountCores(*runtime) == 1) continue;
+    ++split;
+
+    RandomZunaNetwork same(seed, target, RandomZunaNetwork::Purpose::kNumbers);
+    const auto single = compiler::Compile(same.context.GetModule(), MakeOptions(target, 1)).runtime;
+    ASSERT_TRUE(single);
+    std::vector<uint8_t> storedSingle;
+    ASSERT_TRUE(single->WriteCompiledNetwork(storedSingle));
+    ASSERT_TRUE(single->Prepare());
+    const auto expected = example.Infer(*single);
+    ASSERT_TRUE(expected);
+    std::vector<uint8_t> stored;
+    ASSERT_TRUE(runtime->WriteCompiledNetwork(stored));
+    ASSERT_TRUE(runtime->Prepare());
+    EXPECT_EQ(example.Infer(*runtime), expected);
+
+    // In fresh memory, where no results of before are left.
+    ReversingEngine engine;
+    const auto restoreAndInfer = [&](const std::vector<uint8_t>& bytes) {
+      runtime = Runtime::CreateDefault();
+      return runtime->RestoreCompiledNetwork(bytes) ? example.Infer(*runtime) : std::nullopt;
+    };
+    EXPECT_EQ(restoreAndInfer(stored), expected);
+    using multicore::Strategy;
+    for (const Strategy strategy :
+         {Strategy::kDefault, Strategy::kIntervalColoring, Strategy::kBitmap}) {
+      const std::vector<uint8_t> bytes = SplitStored(storedSingle, strategy);
+      if (bytes.empty()) continue;
+      ++splitLater;
+      EXPECT_EQ(restoreAndInfer(bytes), expected);
+    }
+    engine.ignoresWaits = true;
+    spoilt += restoreAndInfer(stored) != expected;
+  }
+  EXPECT_GT(split, count / 10);
+  EXPECT_EQ(splitLater, split * 3);
+  EXPECT_GT(spoilt, split / 2);
+}
+
+// The first accelerator system gets code for one core, and what it takes to split it.
+TEST_P(TwoCoresTest, AreLeftToTheLoaderOfTheFirstSystem) {
+  const auto [target, version] = GetParam();
+  const test::Machine machine(MakeMachine(1000000, version));
+  test::ZunaGraph network(qir::DataType::UInt8Asymmetric, target);
+  qir::Tensor* x = network.AddInput({1, 8, 8, 16});
+  for (uint32_t i = 0; i < 4; ++i) {
+    network.AddOutput(network.Convolve<qir::Conv2DLayer>(x, 16, {3, 3, {1, 1}, {1, 1, 1, 1}}));
+  }
+  const auto runtime = Runtime::CreateDefault();
+  test::TestDevice device(&runtime->GetSettings());
+  const CompilerOptions options = MakeOptions(target, 2);
+  ZunaBackend backend(target, options);
+  std::ostringstream report;
+  const compiler::ExecutionPlan plan;
+  compiler::Task task = backend.Compile(network.graph, device, report, plan);
+  while (!task.IsReady()) task.Resume();
+  const std::unique_ptr<dla::CompiledResult> result = task.TakeResult();
+  ASSERT_TRUE(result);
+  ASSERT_EQ(result->mCodeInfoTable.size(), 1u);
+  const auto isSchedule = [](const SectionRecord& section) {
+    return section.GetTag() == kMultiCoreScheduleSection;
+  };
+  const auto section = llvm::find_if(result->mRawSections, isSchedule);
+  ASSERT_NE(section, result->mRawSections.end());
+  const auto schedule = FromBytes<MultiCoreSchedule>(section->mData);
+  ASSERT_TRUE(schedule);
+  EXPECT_FALSE(schedule->tensorTransfers.mTransfers.empty());
+  const dla::BufferRecord& code = result->GetCodeBuffer(0);
+  EXPECT_EQ(schedule->dependencyRows.size(), code.targetSize / sizeof(zuna1::CommandRecord));
+  const uint8_t* bytes = device.GetDeviceMemoryManager()->GetHostPtr(code.handle);
+  EXPECT_TRUE(multicore::Remap({bytes, size_t(code.targetSize)},
+                               result->mCodeInfoTable[0].mBindings, result->mMemoryMap,
+                               &*schedule));
+}
+
+INSTANTIATE_TEST_SUITE_P(Generations, TwoCoresTest,
+                         testing::Values(std::pair(TargetId::ZUNA_1_5, 1005000),
+                                         std::pair(TargetId::ZUNA_1_7, 1007000),
+                                         std::pair(TargetId::ZUNA_2_0, 2000000),
+                                         std::pair(TargetId::ZUNA_2_1, 2001000)));
+
+}  // namespace
+}  // namespace quiren::zuna::V1_X

@@ -1,0 +1,242 @@
+#include <cstdlib>
+#include <random>
+#include <thread>
+
+#include "proprietary/backends/zuna/v1/tiling/TileBuffers.h"
+#include "proprietary/backends/zuna/v1/tiling/TileRules.h"
+#include "proprietary/backends/zuna/v1/tiling/Tiling.h"
+#include "tests/support/TileTest.h"
+
+// Layers that nobody thought of. QUIREN_RANDOM_COMMANDS says how many.
+
+namespace quiren::zuna::V1_X::tile {
+namespace {
+
+using compiler::TargetId;
+
+class RandomTilingTest : public test::TileTest {
+ protected:
+  static uint32_t CountCommands() {
+    const char* count = std::getenv("QUIREN_RANDOM_COMMANDS");
+    return count ? std::atoi(count) : 300;
+  }
+
+  uint32_t Draw(uint32_t from, uint32_t to) {
+    return std::uniform_int_distribution<uint32_t>(from, to)(random_);
+  }
+  template <typename T>
+  T Pick(std::initializer_list<T> values) {
+    return values.begin()[Draw(0, values.size() - 1)];
+  }
+
+  // One side of a picture under a window.
+  struct Side {
+    uint32_t results() const { return (input + before + behind - reach()) / stride + 1; }
+    uint32_t reach() const { return (window - 1) * dilation + 1; }
+    uint32_t input, window, stride, dilation, before, behind;
+  };
+  Side DrawSide(uint32_t input, uint32_t dilation = 1) {
+    const uint32_t window = Draw(1, std::min((input - 1) / dilation + 1, 5u));
+    return {input,
+            window,
+            dilation == 1 ? Draw(1, 4) : 1,
+            dilation,
+            Draw(0, window - 1),
+            Draw(0, window - 1)};
+  }
+  template <typename T>
+  static void SetWindow(const Side& w, const Side& h, T& layer) {
+    layer.stride = {w.stride, h.stride};
+    layer.padding = {.top = h.before, .right = w.behind, .bottom = h.behind, .left = w.before};
+    if constexpr (std::is_base_of_v<qir::Pool2DBase, T>) {
+      layer.filterShape = {w.window, h.window};
+    } else {
+      layer.dilationRate = {w.dilation, h.dilation};
+    }
+  }
+
+  // "i8s[1,8,8,16]"
+  std::string Text(uint32_t h, uint32_t w, uint32_t c) const {
+    return fmt::format("{}[1,{},{},{}]", type_, h, w, c);
+  }
+
+  template <typename T>
+  void AddConvolution(qir::CompositeLayer& command) {
+    const uint32_t dilation = Pick({1u, 1u, 1u, 2u, 4u});
+    const Side w = DrawSide(w_, dilation), h = DrawSide(h_, dilation);
+    const bool isDepthwise = std::is_same_v<T, qir::DepthwiseConv2DLayer>;
+    const uint32_t outputs = isDepthwise ? c_ : DrawChannels();
+    const std::string filter =
+        fmt::format("{}[{},{},{},{}]", type_, isDepthwise ? 1 : outputs, h.window, w.window, c_);
+    auto& layer = Append<T>(command, Text(h_, w_, c_) + " " + filter + " _ -> " +
+                                         Text(h.results(), w.results(), outputs));
+    SetWindow(w, h, layer);
+    h_ = h.results(), w_ = w.results(), c_ = outputs;
+  }
+  template <typename T>
+  void AddPool(qir::CompositeLayer& command) {
+    Side w = DrawSide(w_), h = DrawSide(h_);
+    if (Draw(0, 3) == 0) w = {w_, w_, 1, 1, 0, 0}, h = {h_, h_, 1, 1, 0, 0};
+    auto& layer =
+        Append<T>(command, Text(h_, w_, c_) + " -> " + Text(h.results(), w.results(), c_));
+    SetWindow(w, h, layer);
+    h_ = h.results(), w_ = w.results();
+  }
+  // On single elements.
+  template <typename T>
+  void Add(qir::CompositeLayer& command, const std::string& operands = "") {
+    const std::string shape = Text(h_, w_, c_);
+    Append<T>(command, shape + " " + operands + " -> " + shape);
+  }
+
+  uint32_t DrawChannels() {
+    return Pick({Draw(1, 5), Draw(1, 40), 16 * Draw(1, 20), Draw(100, 1000)});
+  }
+
+  // Up to four layers, as they run in one command.
+  const qir::Layer& DrawChain() {
+    auto& command = Make<qir::CompositeLayer>("->");
+    const std::string channels = fmt::format("{}[{}]", type_, c_);
+    const uint32_t first = Draw(0, 9);
+    if (first <= 3) AddConvolution<qir::Conv2DLayer>(command);
+    if (first == 4) AddConvolution<qir::DepthwiseConv2DLayer>(command);
+    if (first == 5) Add<qir::ElementWiseAddLayer>(command, Text(h_, w_, c_));
+    if (first == 6) Add<qir::ChannelWiseMulLayer>(command, channels);
+    if (first == 7) AddPool<qir::AvgPool2DLayer>(command);
+    if (first == 8) Add<qir::SigmoidLayer>(command);
+    if (first == 9) Add<qir::AbsLayer>(command);
+    if (first <= 1 && Draw(0, 2) == 0) {
+      Add<qir::ElementWiseAddLayer>(command, Text(h_, w_, c_));
+    } else if (Draw(0, 1) == 0) {
+      Add<qir::PReluLayer>(command, fmt::format("{}[{}]", type_, c_));
+    }
+    if (first != 7 && Draw(0, 2) == 0) AddPool<qir::MaxPool2DLayer>(command);
+    return command;
+  }
+
+  const qir::Layer& DrawMovement() {
+    switch (Draw(0, 7)) {
+      case 0: {
+        auto& layer =
+            Make<qir::ResizeLayer>(Text(h_, w_, c_) + " -> " + Text(Draw(1, 60), Draw(1, 60), c_));
+        layer.alignCorners = Draw(0, 1);
+        return layer;
+      }
+      case 1:
+        return Make<qir::TransposeLayer>(Text(h_, w_, c_) + " i32{0,2,1,3} -> " + Text(w_, h_, c_));
+      case 2:
+        return Make<qir::TransposeLayer>(Text(h_, w_, c_) + " i32{0,1,3,2} -> " + Text(h_, c_, w_));
+      case 3: {
+        const uint32_t block = Draw(2, 4);
+        auto& layer = Make<qir::DepthToSpaceLayer>(Text(h_, w_, c_ * block * block) + " -> " +
+                                                   Text(h_ * block, w_ * block, c_));
+        layer.blockSize = block;
+        return layer;
+      }
+      case 4: {
+        const uint32_t block = Draw(2, 4);
+        auto& layer = Make<qir::SpaceToDepthLayer>(Text(h_ * block, w_ * block, c_) + " -> " +
+                                                   Text(h_, w_, c_ * block * block));
+        layer.blockSize = block;
+        return layer;
+      }
+      case 5:
+        return Make<qir::ReshapeLayer>(Text(h_, w_, c_) + " -> " + Text(w_, h_, c_));
+      case 6: {
+        const uint32_t outputs = DrawChannels(), batch = Pick({1u, 2u, 3u, 4u, 8u});
+        return Make<qir::FullyConnectedLayer>(
+            fmt::format("{0}[{1},{2}] {0}[{3},{2}] _ -> {0}[{1},{3}]", type_, batch, c_, outputs));
+      }
+      default:
+        return Make<qir::LoadLayer>(Text(h_, w_, c_) + " -> " + Text(Draw(1, h_), Draw(1, w_), c_));
+    }
+  }
+
+  // One command, or two of which the second one convolves what the first one makes.
+  CommandGroup DrawGroup(uint32_t largest = 40) {
+    for (;;) {
+      type_ = Pick({"i8s", "u8a", "f16", "i16s"});
+      h_ = Draw(1, largest), w_ = Draw(1, largest), c_ = DrawChannels();
+      const bool isChain = Draw(0, 2);
+      const auto first = TryDescribe(isChain ? DrawChain() : DrawMovement());
+      if (!first) continue;
+      if (!isChain || Draw(0, 2)) return {*first};
+      auto& consumer = Make<qir::CompositeLayer>("->");
+      AddConvolution<qir::Conv2DLayer>(consumer);
+      if (const auto second = TryDescribe(consumer)) return {*first, *second};
+    }
+  }
+
+  TilingSettings DrawSettings() {
+    const auto target = static_cast<TargetId::Kind>(Draw(TargetId::ZUNA_1_5, TargetId::ZUNA_2_1));
+    return {.generation = {.target = target,
+                           .isZuna15Or17 = target <= TargetId::ZUNA_1_7,
+                           .isZuna17 = target == TargetId::ZUNA_1_7,
+                           .isZuna21 = target == TargetId::ZUNA_2_1},
+            .rates = {.bandwidth = 10240, .frequency = 960},
+            .mode = static_cast<uint8_t>(Draw(1, 3))};
+  }
+
+  std::mt19937 random_{24};
+  std::string type_;
+  uint32_t h_ = 1, w_ = 1, c_ = 1;
+};
+
+// The compiler relies on it: it gives a layer to the accelerator when the answer is yes.
+TEST_F(RandomTilingTest, WhateverCanBeTiledIsTiled) {
+  uint32_t tiled = 0;
+  for (uint32_t i = 0; i < CountCommands() && !HasFailure(); ++i) {
+    const TilingSettings settings = DrawSettings();
+    const CommandGroup commands = DrawGroup();
+    const auto results = SearchTiles(settings, commands);
+    if (HasTiles(settings, commands, {.skipPitches = false})) {
+      EXPECT_EQ(results.size(), commands.size());
+    }
+    tiled += !results.empty();
+    for (size_t k = 0; k < results.size(); ++k) {
+      for (const uint32_t index : results[k].indices) {
+        ASSERT_LT(index, results[k].candidates.size());
+      }
+      for (const TileEncodeConfig& config : results[k].candidates) {
+        EXPECT_TRUE(CheckTileRules(settings.generation, commands[k], config).isValid);
+      }
+    }
+  }
+  EXPECT_GT(tiled, CountCommands() / 3);
+}
+
+// What the search leaves out is no better than what it finds.
+TEST_F(RandomTilingTest, ShortcutsLeadToTheSameTiles) {
+  for (uint32_t i = 0; i < CountCommands() / 2 && !HasFailure(); ++i) {
+    const TilingSettings settings = DrawSettings();
+    const CommandGroup commands = DrawGroup(i % 4 == 0 ? 200 : 40);
+    EXPECT_EQ(HasTiles(settings, commands, {}),
+              HasTiles(settings, commands, {}, SearchStyle::Thorough));
+    EXPECT_TRUE(SearchTiles(settings, commands) ==
+                SearchTiles(settings, commands, SearchStyle::Thorough));
+  }
+}
+
+TEST_F(RandomTilingTest, ThreadsGetTheSameAnswers) {
+  std::vector<std::pair<TilingSettings, CommandGroup>> questions;
+  for (uint32_t i = 0; i < CountCommands() / 3; ++i) {
+    questions.emplace_back(DrawSettings(), DrawGroup());
+  }
+  std::array<std::string, 8> answers;
+  std::vector<std::thread> threads;
+  for (std::string& answer : answers) {
+    threads.emplace_back([&] {
+      for (const auto& [settings, commands] : questions) {
+        answer += CanTile(settings, commands) ? "y" : "n";
+        for (const TilingResult& result : FindTiles(settings, commands)) {
+          answer += std::to_string(result.current().oTile.h);
+        }
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_THAT(answers, testing::Each(answers[0]));
+}
+
+}  // namespace
+}  // namespace quiren::zuna::V1_X::tile

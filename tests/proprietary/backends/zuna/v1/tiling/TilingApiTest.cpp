@@ -1,0 +1,108 @@
+#include "compiler/CompilerOptions.h"
+#include "proprietary/backends/zuna/v1/tiling/Tiling.h"
+#include "proprietary/backends/zuna/v1/tiling/TilingApi.h"
+#include "tests/api/Surroundings.h"
+#include "tests/support/EveryLayer.h"
+#include "tests/support/TileTest.h"
+
+namespace quiren::zuna::V1_X {
+namespace {
+
+using compiler::TargetId;
+
+class TilingApiTest : public test::TileTest {
+ protected:
+  // On a device with this generation: "yes" or "no" for each from 1.5 to 2.1.
+  std::string Ask(const qir::Layer& layer, const TilingQuery& query = {}) {
+    std::string answers;
+    for (const auto& [target, version] : {std::pair(TargetId::ZUNA_1_5, 1005000),
+                                          {TargetId::ZUNA_1_7, 1007000},
+                                          {TargetId::ZUNA_2_0, 2000000},
+                                          {TargetId::ZUNA_2_1, 2001000}}) {
+      const test::Machine machine(
+          fmt::format(R"({{"devices": {{"ZUNA": {{"version": {}}}}}}})", version));
+      answers += TilingApiQuery(target, options, layer, query) ? " yes" : " no";
+    }
+    return answers.substr(1);
+  }
+
+  CompilerOptions options;
+};
+
+TEST_F(TilingApiTest, ConvolutionsMustFitTheirBuffer) {
+  const auto ask = [this](const std::string& type) {
+    auto& conv = Make<qir::Conv2DLayer>(
+        fmt::format("{0}[1,14,14,512] {0}[512,3,3,512] {0}[512] -> {0}[1,7,7,512]", type));
+    conv.stride = {2, 2};
+    conv.padding = {.right = 1, .bottom = 1};
+    conv.dilationRate = {1, 1};
+    return Ask(conv);
+  };
+  EXPECT_EQ(ask("f16"), "no no no yes");
+  EXPECT_EQ(ask("u8a"), "yes yes yes yes");
+}
+
+TEST_F(TilingApiTest, FullyConnectedLayersHaveUpTo255Tiles) {
+  const auto ask = [this](uint32_t outputs) {
+    return Ask(Make<qir::FullyConnectedLayer>(
+        fmt::format("u8a[8,256] u8a[{0},256] i32s[{0}] -> u8a[8,{0}]", outputs)));
+  };
+  EXPECT_EQ(ask(16320), "yes yes yes yes");
+  EXPECT_EQ(ask(16321), "no no no no");
+}
+
+TEST_F(TilingApiTest, WhatHasNoCommandIsNotSupported) {
+  EXPECT_EQ(Ask(Make<qir::ElementWiseAddLayer>("f16[1,70000] f16[1,70000] -> f16[1,70000]")),
+            "no no no no");
+  EXPECT_EQ(Ask(Make<qir::MeanLayer>("f16[1,8,8,16] i32{1} -> f16[1,8,16]")), "no no no no");
+  EXPECT_EQ(Ask(Make<qir::ReLULayer>("f16[1,?,8,16] -> f16[1,?,8,16]")), "no no no no");
+  EXPECT_EQ(Ask(Make<qir::ReLULayer>("f16[1,0,8,16] -> f16[1,0,8,16]")), "no no no no");
+  EXPECT_EQ(Ask(Make<qir::ReLULayer>("f16[?,8,8,16] -> f16[?,8,8,16]")), "yes yes yes yes");
+
+  // A transposed convolution with stride 0.
+  auto& transposed =
+      Make<qir::TransposeConv2DVariant>("f16[1,8,8,4] f16[4,2,2,4] _ -> f16[1,9,9,4]");
+  transposed.stride = transposed.dilationRate = {1, 1};
+  transposed.deconvRate = {0u - 1, 0u - 1};
+  EXPECT_EQ(Ask(transposed), "no no no no");
+}
+
+TEST_F(TilingApiTest, BlocksOfFewChannelsAreRearrangedByTheAccelerator) {
+  const auto ask = [this](const std::string& text, int32_t block) {
+    auto& layer = Make<qir::DepthToSpaceLayer>(text);
+    layer.blockSize = block;
+    return SupportsSoftwareDepthToSpace(options, layer);
+  };
+  EXPECT_TRUE(ask("u8a[1,8,8,16] -> u8a[1,16,16,4]", 2));
+  EXPECT_TRUE(ask("u8a[1,8,8,4] -> u8a[1,16,16,1]", 2));
+  EXPECT_FALSE(ask("u8a[1,8,8,8] -> u8a[1,16,16,2]", 2));
+  EXPECT_FALSE(ask("u8a[1,8,8,16] -> u8a[1,32,32,1]", 4));
+}
+
+TEST_F(TilingApiTest, ClocksBeyondTheirFieldsAreNoDivisors) {
+  options.zunaBandwidth = 500;
+  options.zunaFrequency = 65536;
+  auto& conv = Make<qir::Conv2DLayer>("u8a[1,99,99,64] u8a[99,3,3,64] i32s[99] -> u8a[1,97,97,99]");
+  conv.stride = conv.dilationRate = {1, 1};
+  EXPECT_FALSE(
+      FindTiles(tile::GetTilingSettings(TargetId::ZUNA_2_0, options), {Describe(conv)}).empty());
+}
+
+// With parameters and types that no accelerator takes: the question may come before the others.
+TEST_F(TilingApiTest, EveryLayerGetsAnAnswer) {
+  using enum qir::DataType;
+  for (const qir::DataType type : {Int8Asymmetric, Float32, Int64, Raw}) {
+    test::AddEveryLayer(graph, *context.CreateTensor({type, {1, 2, 4, 8}}));
+    for (const qir::Layer& layer : graph) {
+      for (qir::OpResult& result : layer.GetOutputs()) result.shape.type = type;
+      const bool fits = TilingApiQuery(TargetId::ZUNA_2_0, options, layer);
+      if (layer.Is<qir::ReLULayer>()) {
+        EXPECT_EQ(fits, type != Raw) << type;  // elements without a size
+      }
+    }
+    graph.Clear();
+  }
+}
+
+}  // namespace
+}  // namespace quiren::zuna::V1_X

@@ -1,0 +1,571 @@
+#include <cmath>
+#include <fstream>
+#include <random>
+#include <sstream>
+
+#include "proprietary/backends/zuna/v3/engines/EncodeDriver.h"
+#include "tests/support/ZunaModule.h"
+
+namespace quiren::test {
+namespace {
+
+using mlir::ModuleOp;
+using mlir::OwningOpRef;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using zuna::V3_0::CmdStreamAssembler;
+
+std::string ReadFile(const std::string& name) {
+  std::ostringstream text;
+  text << std::ifstream(QUIREN_TEST_DATA "/" + name).rdbuf();
+  return text.str();
+}
+
+// Short names for what the modules here are made of.
+constexpr const char* kNames = R"(
+!tensor = type !qir.shape<[1x8x8x16x!qir.Int8]>
+!int8 = type !qir.Int8
+!sb = type !zuna.node.SharedBuffer
+!ewe = type !zuna.node.EweInternalResult
+!sbldCfg = type !zuna.node.SbldCfgResult
+!cbldCfg = type !zuna.node.CbldCfgResult
+!cfldCfg = type !zuna.node.CfldCfgResult
+!hsflCfg = type !zuna.node.HsflCfgResult
+!signal = type !zuna.node.HWSemaphoreResult
+#one = #qir.size<height : 1, width : 1>
+#nothing = #qir.padding<top : 0, right : 0, bottom : 0, left : 0>
+)";
+
+constexpr const char* kStore = R"(
+  %cfg = "zuna.SBLD_CFG"() : () -> !sbldCfg
+  %loaded = "zuna.SBLD_ACT1"(%cfg, %input) : (!sbldCfg, !tensor) -> !sb
+  %stored = "zuna.STE"(%loaded) : (!sb) -> !tensor
+)";
+
+struct Scaled {
+  const char* type;
+  float scale;  // 0: not quantised
+};
+std::string MakeType(const char* name, const std::string& extents, const Scaled& element) {
+  std::string text = fmt::format("!{} = type !qir.shape<[{}x!qir.{}]", name, extents, element.type);
+  if (element.scale != 0) text += fmt::format(", !qir.qscales<{{{:e}}}>", element.scale);
+  if (std::string(element.type).starts_with("asymmetric")) text += ", !qir.qoffsets<{7}>";
+  return text + ">\n";
+}
+
+// The first packet for the engine.
+zuna3::Packet FindPacket(const std::vector<uint32_t>& words, zuna3::Engine engine) {
+  zuna3::StreamReader reader(words);
+  while (auto packet = reader.Next()) {
+    if (packet->engine == engine) return *packet;
+  }
+  return {};
+}
+
+class EncodersTest : public testing::Test, protected ZunaModules {
+ protected:
+  // A flow of these operations, which read %input and %filter.
+  OwningOpRef<ModuleOp> MakeFlow(const std::string& operations, const std::string& names = "") {
+    OwningOpRef<ModuleOp> module = Read(kNames + names + R"(
+func @main() {
+  %input = "zuna.input_tensor"() {iolink = #qir.iolink<frontend : 0>} : () -> !tensor
+  br ^flow
+^flow:
+)" + operations + R"(
+  "zuna.flow_indicator"()[^flow, ^end] {coreId = 0 : ui8} : () -> ()
+^end:
+  return
+})");
+    EXPECT_TRUE(module) << errors;
+    return module;
+  }
+
+  bool Encode(ModuleOp module) {
+    uint64_t numObjects = 0;
+    AssignObjectIds(module, [&](DramBufferInterface) { return ++numObjects; });
+    cores = {};
+    return succeeded(EncodeModule(module, cores, &origins));
+  }
+  // Object n is placed at n * 0x1000.
+  const std::vector<uint32_t>& EncodeAndPlace(ModuleOp module) {
+    EXPECT_TRUE(Encode(module)) << errors;
+    words = cores[0].Words();
+    for (const dla::Binding& binding : cores[0].Bindings()) {
+      binding.Apply(reinterpret_cast<uint8_t*>(words.data()), binding.mObjId * 0x1000);
+    }
+    return words;
+  }
+
+  std::array<CmdStreamAssembler, 2> cores;
+  std::vector<uint32_t> words;  // packets are views of them
+  platforms::OpOriginMap origins;
+};
+
+// Operations on one side, commands on the other.
+TEST_F(EncodersTest, OperationsBecomeCommands) {
+  for (const std::string name : {"Convolution", "Pool", "Sum", "Fused", "Others"}) {
+    OwningOpRef<ModuleOp> module = Read(ReadFile(name + ".mlir"));
+    ASSERT_TRUE(module) << errors;
+    const std::string text = zuna3::ToText(EncodeAndPlace(*module));
+    const std::string path = testing::TempDir() + name + ".txt";
+    std::ofstream(path) << text;
+    EXPECT_EQ(text, ReadFile(name + ".txt")) << "If that is right, copy " << path;
+  }
+}
+
+TEST_F(EncodersTest, CommandsDoNotDependOnWhatWasCompiledBefore) {
+  const auto encode = [&](const char* name) {
+    OwningOpRef<ModuleOp> module = Read(ReadFile(name));
+    EXPECT_TRUE(Encode(*module)) << errors;
+    return cores[0].Words();
+  };
+  const std::vector<uint32_t> words = encode("Others.mlir");
+  encode("Fused.mlir");
+  EXPECT_EQ(encode("Others.mlir"), words);
+}
+
+TEST_F(EncodersTest, BatchesKnowTheirLayers) {
+  auto module = MakeFlow(kStore);
+  const auto getLocation = [&](const char* id, const char* name) {
+    const mlir::Location locations[] = {
+        mlir::NameLoc::get(mlir::StringAttr::get(context.get(), id)),
+        mlir::NameLoc::get(mlir::StringAttr::get(context.get(), name))};
+    return mlir::FusedLoc::get(locations, mlir::Attribute(), context.get());
+  };
+  Find<SbldCfgOp>(*module)->setLoc(getLocation("7", "add"));
+  Find<SbldAct1Op>(*module)->setLoc(getLocation("7", "add"));
+  Find<SteOp>(*module)->setLoc(getLocation("9", "relu"));
+  Find<FlowIndicatorOp>(*module).coreIdAttr(mlir::OpBuilder(*module).getIntegerAttr(
+      mlir::IntegerType::get(context.get(), 8, mlir::IntegerType::Unsigned), 1));
+  ASSERT_TRUE(Encode(*module)) << errors;
+  ASSERT_EQ(origins.commands.size(), 2);
+  EXPECT_EQ(origins.commands.at(1ull << 32).origins.at(0).name, "add");
+  EXPECT_EQ(origins.commands.at((1ull << 32) + 1).origins.at(0).id, 9);
+}
+
+TEST_F(EncodersTest, BuffersAreDeclaredOnce) {
+  auto module = MakeFlow(kStore + std::string(R"(
+  %constant = "zuna.const_tensor"() {value = #qir.data<value_0102>} : () -> !pair
+  "zuna.output_tensor"(%stored) {iolink = #qir.iolink<frontend : 0>, origShape = !flat} : (!tensor) -> ()
+)"),
+                         "!pair = type !qir.shape<[1x1x1x2x!qir.Int8]>\n"
+                         "!flat = type !qir.shape<[1x1024x!qir.Int8]>\n");
+  AssignObjectIds(*module, [](DramBufferInterface owner) -> uint64_t {
+    return 10 + static_cast<uint64_t>(owner.getMemoryKind());
+  });
+  dla::ObjectDeclTable objects;
+  EXPECT_EQ(RegisterBuffer(Find<InputTensorOp>(*module).result(), objects), 10);
+  EXPECT_EQ(RegisterBuffer(Find<SteOp>(*module).result(), objects), 11);
+  EXPECT_EQ(RegisterBuffer(Find<ConstTensorOp>(*module).result(), objects), 12);
+  EXPECT_EQ(RegisterBuffer(Find<SteOp>(*module).result(), objects), 11);
+  ASSERT_EQ(objects.size(), 3);
+  const dla::ObjectDecl& output = *objects.Find(11);
+  EXPECT_EQ(output.kind, dla::ObjectKind::kOutput);
+  EXPECT_EQ(output.dims, (qir::Dimensions{1, 1024}));
+  EXPECT_EQ(output.size, 1024);
+  std::vector<uint8_t> bytes(objects.Find(12)->size, 0xFF);
+  objects.Find(12)->fill(bytes.data(), bytes.size());
+  EXPECT_THAT(bytes, ElementsAre(1, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0));
+}
+
+// Pixel (r * 2 + i, c * 2 + j) comes from the convolution for phase (i, j).
+TEST_F(EncodersTest, StoresBehindATransposedConvolutionInterleave) {
+  auto module = MakeFlow(kStore + std::string(R"(
+  %whole = "zuna.tnps_conv_interleave"(%stored) {stride = #qir.size<height : 2, width : 2>} : (!tensor) -> !tensor
+)"));
+  using zuna3::STE_CFG;
+  const zuna3::Packet packet = FindPacket(EncodeAndPlace(*module), zuna3::Engine::STE);
+  const int64_t pixel = 16, row = 8 * pixel;
+  EXPECT_EQ(packet.Get(STE_CFG::act_pitch_w), 2 * row);
+  EXPECT_EQ(packet.Get(STE_CFG::act_pitch_c), 2 * pixel);
+  EXPECT_EQ(packet.Get(STE_CFG::s2b_pitch_h) * 16, row);
+  EXPECT_EQ(packet.Get(STE_CFG::act_pitch_h) * 16, pixel);
+}
+
+// One half of a convolution's channels comes from memory, the other one from the shared buffer.
+TEST_F(EncodersTest, AConvolutionReadsTwoTensorsAsOne) {
+  for (const bool isSharedFirst : {true, false}) {
+    auto module = MakeFlow(fmt::format(R"(
+  %filter = "zuna.const_tensor"() {{value = #qir.data<value_00>}} : () -> !filter
+  %sbldCfg = "zuna.SBLD_CFG"() : () -> !sbldCfg
+  %loaded = "zuna.SBLD_ACT1"(%sbldCfg, %input) : (!sbldCfg, !tensor) -> !sb
+  %cfg = "zuna.CBLD_CFG"() : () -> !cbldCfg
+  %memory = "zuna.CBLD_ACT"(%cfg, %input) {{paddingValue = 0 : si16}} : (!cbldCfg, !tensor) -> !act
+  %shared = "zuna.CBLD_FUSE"(%cfg, %loaded) {{paddingValue = 0 : si16, FuseConcatEn}} : (!cbldCfg, !sb) -> !act
+  %both = "zuna.fused_cb_act"({}) : (!act, !act) -> !act
+  %weight = "zuna.CBLD_WT"(%cfg, %filter) {{weightMode = #zuna.ConvWeightMode_Wgt1OC}} : (!cbldCfg, !filter) -> !zuna.node.CbldWTResult
+  %conv = "zuna.CONV"(%both, %weight) {{mode = #zuna.ConvMode_Conv, stride = #one, padding = #nothing, dilationRate = #one, resultType = !tensor, actShape = !tensor}} : (!act, !zuna.node.CbldWTResult) -> !zuna.node.ConvResult)",
+                                       isSharedFirst ? "%shared, %memory" : "%memory, %shared"),
+                           "!filter = type !qir.shape<[16x1x1x32x!qir.Int8]>\n"
+                           "!act = type !zuna.node.CbldActResult\n");
+    using zuna3::CBLD_CFG;
+    const zuna3::Packet packet = FindPacket(EncodeAndPlace(*module), zuna3::Engine::CBLD);
+    EXPECT_EQ(packet.Get(CBLD_CFG::fuse_concat_en), 1);
+    EXPECT_EQ(packet.Get(CBLD_CFG::af_src), isSharedFirst ? 0 : 1);  // the second part
+    EXPECT_EQ(packet.Get(CBLD_CFG::pitch_c), 16);
+    EXPECT_EQ(packet.Get(zuna3::CBLD_WT::wt_c), 32);
+  }
+}
+
+// Each of the four phases has a row of addends, 64 of which lie side by side on the chip.
+TEST_F(EncodersTest, ATransposedConvolutionFindsItsRowsOfAddends) {
+  auto module = MakeFlow(R"(
+  %filter = "zuna.const_tensor"() {value = #qir.data<value_00>} : () -> !filter
+  %addends = "zuna.conv_add_const"() {mode = #zuna.ConvMode_TnpsConv, weight = #qir.data<value_00>, bias = #qir.data<value_00>, weightType = !filter, convInputType = !picture, convOutputType = !result} : () -> !addends
+  %picture = "zuna.reshape_load_view"(%input) : (!tensor) -> !picture
+  %tablesCfg = "zuna.CFLD_CFG"() {oc = 448 : ui32} : () -> !cfldCfg
+  %tables = "zuna.cfld_conv_tables"(%tablesCfg, %addends) {operand_segment_sizes = dense<[1, 1, 0, 0, 0]> : vector<5xi32>} : (!cfldCfg, !addends) -> !zuna.node.CfldConvTablesResult
+  %cfg = "zuna.CBLD_CFG"() : () -> !cbldCfg
+  %act = "zuna.CBLD_ACT"(%cfg, %picture) {paddingValue = 0 : si16} : (!cbldCfg, !picture) -> !zuna.node.CbldActResult
+  %weight = "zuna.CBLD_WT"(%cfg, %filter) {weightMode = #zuna.ConvWeightMode_Wgt1OC} : (!cbldCfg, !filter) -> !zuna.node.CbldWTResult
+  %conv = "zuna.CONV"(%act, %weight, %tables) {mode = #zuna.ConvMode_TnpsConv, stride = #qir.size<height : 2, width : 2>, padding = #nothing, dilationRate = #one, resultType = !result, actShape = !picture} : (!zuna.node.CbldActResult, !zuna.node.CbldWTResult, !zuna.node.CfldConvTablesResult) -> !zuna.node.ConvResult)",
+                         MakeType("picture", "1x8x8x16", {"asymmetric.UInt8", 0.5f}) +
+                             MakeType("filter", "400x1x1x16", {"asymmetric.UInt8", 0.5f}) +
+                             MakeType("result", "1x16x16x100", {"asymmetric.UInt8", 64}) +
+                             MakeType("addends", "100", {"Int32", 0}));
+  const zuna3::Packet packet = FindPacket(EncodeAndPlace(*module), zuna3::Engine::CONV);
+  EXPECT_EQ(packet.Get(zuna3::CONV_CFG::conv_const_sram_shift), 112 / 64);
+}
+
+// One that the network computes can be smaller than what addresses count.
+TEST_F(EncodersTest, AFilterCanHaveFourBytes) {
+  auto module = MakeFlow(R"(
+  %picture = "zuna.reshape_load_view"(%input) : (!tensor) -> !picture
+  %filter = "zuna.input_tensor"() {iolink = #qir.iolink<frontend : 1>} : () -> !filter
+  %cfg = "zuna.CBLD_CFG"() : () -> !cbldCfg
+  %act = "zuna.CBLD_ACT"(%cfg, %picture) {paddingValue = 0 : si16} : (!cbldCfg, !picture) -> !zuna.node.CbldActResult
+  %weight = "zuna.CBLD_WT"(%cfg, %filter) {weightMode = #zuna.ConvWeightMode_WgtDynamicConv} : (!cbldCfg, !filter) -> !zuna.node.CbldWTResult
+  %conv = "zuna.CONV"(%act, %weight) {mode = #zuna.ConvMode_Conv, stride = #one, padding = #nothing, dilationRate = #one, resultType = !picture, actShape = !picture} : (!zuna.node.CbldActResult, !zuna.node.CbldWTResult) -> !zuna.node.ConvResult)",
+                         "!picture = type !qir.shape<[1x8x64x2x!qir.Int8]>\n"
+                         "!filter = type !qir.shape<[2x1x1x2x!qir.Int8]>\n");
+  const zuna3::Packet packet = FindPacket(EncodeAndPlace(*module), zuna3::Engine::CBLD);
+  EXPECT_EQ(packet.Get(zuna3::CBLD_CFG::wt_src), 2);
+  EXPECT_EQ(packet.Get(zuna3::CBLD_WT::wt_c), 2);
+}
+
+// --- Signals between cores ---
+
+std::string WakeUps(int count) {
+  std::string text;
+  for (int i = 0; i < count; ++i) {
+    text += fmt::format("  %signal{} = \"zuna.wake_up\"(%stored) : (!tensor) -> !signal\n", i);
+  }
+  return text;
+}
+
+TEST_F(EncodersTest, AStoreWakesEightCoresAtMost) {
+  auto module = MakeFlow(kStore + WakeUps(2));
+  Find<WakeUpOp>(*module)->setAttr("hseId", mlir::OpBuilder(*module).getI32IntegerAttr(5));
+  ASSERT_TRUE(Encode(*module));
+  zuna3::StreamReader reader(cores[0].Words());
+  const uint32_t* store = nullptr;
+  while (auto packet = reader.Next()) {
+    if (const auto* command = packet->Find(zuna3::CommandId::STE_CFG)) store = command->words;
+  }
+  EXPECT_EQ(store[2], 0xFFFF0005);
+  EXPECT_EQ(store[3], 0xFFFFFFFF);
+  const auto isSignal = [](const dla::Binding& binding) {
+    return binding.mAttrs.mValue == static_cast<uint64_t>(zuna3::AddressKind::kSignal);
+  };
+  const auto& bindings = cores[0].Bindings();
+  ASSERT_EQ(llvm::count_if(bindings, isSignal), 1);
+  const auto binding = llvm::find_if(bindings, isSignal);
+  EXPECT_EQ(binding->mObjId, 1);  // the second signal of the module
+  EXPECT_EQ(binding->mOffset, (store + 2 - cores[0].Words().data()) * 4 + 1);
+
+  EXPECT_TRUE(Encode(*MakeFlow(kStore + WakeUps(8))));
+  EXPECT_FALSE(Encode(*MakeFlow(kStore + WakeUps(9))));
+  EXPECT_THAT(errors, HasSubstr("too many operations wait for this result"));
+}
+
+TEST_F(EncodersTest, AWaitForMoreThanEightSignalsTakesTwoCommands) {
+  std::string operands, types;
+  for (int i = 0; i < 9; ++i) {
+    operands += fmt::format("{}%signal{}", i ? ", " : "", i);
+    types += i ? ", !signal" : "!signal";
+  }
+  // Two stores wake it; what is between them and the wait doesn't matter here.
+  auto module = MakeFlow(kStore + WakeUps(8) + R"(
+  %again = "zuna.STE"(%loaded) : (!sb) -> !tensor
+  %signal8 = "zuna.wake_up"(%again) : (!tensor) -> !signal
+)" + fmt::format("  \"zuna.wait\"({}) : ({}) -> ()\n", operands, types));
+  ASSERT_TRUE(Encode(*module)) << errors;
+  const std::string text = zuna3::ToText(cores[0].Words());
+  EXPECT_THAT(text, HasSubstr("CTRL\n  WAIT_VID\n  WAIT_VID: mrv_id_1 255"));
+}
+
+// --- Errors ---
+
+TEST_F(EncodersTest, OperationsThatCannotBeEncodedDoNotStopOthers) {
+  // Rows that were kept by software have no commands.
+  auto module = MakeFlow(R"(
+  %cfg = "zuna.SBLD_CFG"() : () -> !sbldCfg
+  %loaded = "zuna.SBLD_ACT1"(%cfg, %input) : (!sbldCfg, !tensor) -> !sb
+  %rows = "zuna.SBLD_TH_SW"(%cfg, %input) {sizeH = 1 : ui16} : (!sbldCfg, !tensor) -> !zuna.node.SbldHistoryResult
+  %hsfl = "zuna.HSFL_CFG"(%loaded) : (!sb) -> !hsflCfg
+  %kept = "zuna.HSFL_R_SW"(%hsfl) {sizeW = 1 : ui16, fifoSize = 2 : ui16} : (!hsflCfg) -> !tensor
+  %turned = "zuna.TNPS"(%loaded) : (!sb) -> !sb
+  %stored = "zuna.STE"(%turned) : (!sb) -> !tensor
+)");
+  EXPECT_FALSE(Encode(*module));
+  EXPECT_EQ(errors, "encoder is not implemented\nencoder is not implemented\n");
+  const std::string text = zuna3::ToText(cores[0].Words());
+  for (const char* command : {"SBLD_ACT1:", "TNPS_CFG:", "STE_CFG:"}) {
+    EXPECT_THAT(text, HasSubstr(command));
+  }
+}
+
+TEST_F(EncodersTest, CommandsBehindTheLastFlowAreAnError) {
+  auto module = MakeFlow("");
+  mlir::Operation* const last = Find<mlir::FuncOp>(*module).getBody().back().getTerminator();
+  mlir::OpBuilder builder(last);
+  auto wait = builder.create<WaitOp>(last->getLoc(), mlir::ValueRange());
+  EXPECT_FALSE(Encode(*module));  // for nothing
+  wait->setAttr("hseId", builder.getI32IntegerAttr(1));
+  EXPECT_FALSE(Encode(*module));
+  EXPECT_TRUE(cores[0].HasOpenBatch());
+  wait->erase();
+  EXPECT_TRUE(Encode(*module));
+}
+
+// --- Factors ---
+
+// Whatever the types, the engine multiplies the sums by the quotient of the scales.
+TEST_F(EncodersTest, ConvolutionsRescaleTheirSums) {
+  using zuna3::CONV_CFG;
+  const Scaled int8 = {"symmetric.Int8", 0.02f}, uint8 = {"asymmetric.UInt8", 0.7f},
+               int16 = {"symmetric.Int16", 0.001f}, half = {"Float16", 0};
+  const struct {
+    Scaled input, filter, output;
+    int shift;  // "Acc40BitShiftLength"
+  } cases[] = {{int8, int8, int8, 0},   {uint8, uint8, uint8, 0}, {int16, int16, int16, 3},
+               {int16, int8, int16, 1}, {int8, int8, half, 0},    {int16, int16, half, 4},
+               {half, int8, half, 0},   {half, half, int8, 0},    {half, int8, uint8, 0}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(fmt::format("{} {} {}", c.input.type, c.filter.type, c.output.type));
+    auto module = MakeFlow(fmt::format(R"(
+  %filter = "zuna.const_tensor"() {{value = #qir.data<value_00>}} : () -> !filter
+  %picture = "zuna.reshape_load_view"(%input) : (!tensor) -> !picture
+  %cfg = "zuna.CBLD_CFG"() : () -> !cbldCfg
+  %act = "zuna.CBLD_ACT"(%cfg, %picture) {{paddingValue = 0 : si16}} : (!cbldCfg, !picture) -> !zuna.node.CbldActResult
+  %weight = "zuna.CBLD_WT"(%cfg, %filter) {{weightMode = #zuna.ConvWeightMode_Wgt1OC}} : (!cbldCfg, !filter) -> !zuna.node.CbldWTResult
+  %conv = "zuna.CONV"(%act, %weight) {{mode = #zuna.ConvMode_Conv, stride = #one, padding = #nothing, dilationRate = #one, resultType = !result, actShape = !picture, Acc40BitShiftLength = {} : ui4}} : (!zuna.node.CbldActResult, !zuna.node.CbldWTResult) -> !zuna.node.ConvResult)",
+                                       c.shift),
+                           MakeType("picture", "1x8x8x16", c.input) +
+                               MakeType("filter", "16x1x1x16", c.filter) +
+                               MakeType("result", "1x8x8x16", c.output));
+    const zuna3::Packet packet = FindPacket(EncodeAndPlace(*module), zuna3::Engine::CONV);
+    const int64_t x = packet.Get(CONV_CFG::rqu_fp_exp_bias);
+    const int64_t s = packet.Get(CONV_CFG::rqu_shift_const);
+    const bool isHalf = c.output.scale == 0;
+    const int64_t exponent = isHalf ? x - s - 57 : c.input.scale == 0 ? 120 - x : -31 - s;
+    // The sums have been shifted before.
+    const double factor =
+        std::ldexp(static_cast<double>(packet.Get(CONV_CFG::rqu_mul_const)), exponent - c.shift);
+    const auto get = [](const Scaled& element) { return element.scale ? element.scale : 1.0; };
+    EXPECT_NEAR(factor / (get(c.input) * get(c.filter) / get(c.output)), 1, 1e-6);
+    EXPECT_EQ(packet.Get(CONV_CFG::rqu_use_scale), 1);
+    EXPECT_EQ(packet.Get(CONV_CFG::rqu_add_const), c.output.type == uint8.type ? 7 : 0);
+  }
+}
+
+TEST_F(EncodersTest, StepsThatTheEngineCannotMakeAreErrors) {
+  const auto encode = [&](const char* stride, const char* dilation) {
+    errors.clear();
+    return Encode(*MakeFlow(fmt::format(R"(
+  %filter = "zuna.const_tensor"() {{value = #qir.data<value_00>}} : () -> !filter
+  %cfg = "zuna.CBLD_CFG"() : () -> !cbldCfg
+  %act = "zuna.CBLD_ACT"(%cfg, %input) {{paddingValue = 0 : si16}} : (!cbldCfg, !tensor) -> !zuna.node.CbldActResult
+  %weight = "zuna.CBLD_WT"(%cfg, %filter) {{weightMode = #zuna.ConvWeightMode_Wgt1OC}} : (!cbldCfg, !filter) -> !zuna.node.CbldWTResult
+  %conv = "zuna.CONV"(%act, %weight) {{mode = #zuna.ConvMode_Conv, stride = #qir.size<{}>, padding = #nothing, dilationRate = #qir.size<{}>, resultType = !tensor, actShape = !tensor}} : (!zuna.node.CbldActResult, !zuna.node.CbldWTResult) -> !zuna.node.ConvResult)",
+                                        stride, dilation),
+                            "!filter = type !qir.shape<[16x3x3x16x!qir.Int8]>\n"));
+  };
+  EXPECT_TRUE(encode("height : 3, width : 8", "height : 1, width : 1"));
+  EXPECT_TRUE(encode("height : 1, width : 1", "height : 1, width : 2"));
+  EXPECT_FALSE(encode("height : 1, width : 5", "height : 1, width : 1"));
+  EXPECT_EQ(errors, "stride width '5' is unsupported.\nstride weight '5' is unsupported.\n");
+  EXPECT_FALSE(encode("height : 1, width : 1", "height : 3, width : 1"));
+  EXPECT_EQ(errors,
+            "dilated rate height '3' is unsupported.\ndilated rate height '3' is unsupported.\n");
+}
+
+// What the element-wise engine makes of two codes.
+class ElementWiseEngine {
+ public:
+  ElementWiseEngine(const zuna3::Packet& packet, bool isNarrow)
+      : packet_(packet), hidden_(isNarrow ? 11 : 19) {}
+
+  double Compute(double first, double second) const {
+    using namespace zuna3;
+    const bool activates = Get(EWE_CFG::acti_func) != 0,
+               operates = Get(EWE_CFG::ewe_requant_en) != 0;
+    const bool activatesFirst = Get(EWE_CFG::func_order) != 0;
+    if (activates && activatesFirst) {
+      first = Activate(first, Get(EWE_REQUANT::act1_add_const), !operates);
+    }
+    if (!operates) return first;
+    const double result = Operate(first, second, activates && activatesFirst);
+    if (!activates || activatesFirst) return result;
+    return Activate(result, Get(EWE_REQUANT::add_out_const), true);
+  }
+
+ private:
+  template <typename Field>
+  double Get(Field field) const {
+    return static_cast<double>(packet_.Get(field));
+  }
+  static double AsSigned(double byte) { return static_cast<int8_t>(static_cast<int64_t>(byte)); }
+
+  // Clamps, and gives the result the scale and zero point of what comes next.
+  double Activate(double value, double zeroPoint, bool isLast) const {
+    using namespace zuna3;
+    value = std::clamp(value, Get(EWE_ACT_RELU::acti_relu_min), Get(EWE_ACT_RELU::acti_relu_max));
+    // In front of an operation: the zero point of the operand that it becomes.
+    const bool isSecond = !isLast && Get(EWE_CFG::large_scale_for_2nd_tensor) != 0;
+    const double z =
+        AsSigned(isSecond ? Get(EWE_REQUANT::act2_add_const) : Get(EWE_ACT_PRELU::acti_prelu_zp));
+    return z + std::ldexp((value - AsSigned(zeroPoint)) * Get(EWE_ACT_PRELU::pos_mul_const),
+                          -Get(EWE_ACT_PRELU::pos_shift_const) - hidden_);
+  }
+
+  double Operate(double first, double second, bool isBehindActivation) const {
+    using namespace zuna3;
+    const bool exchanged = Get(EWE_CFG::large_scale_for_2nd_tensor) != 0;
+    const double aZero = AsSigned(isBehindActivation ? Get(EWE_ACT_PRELU::acti_prelu_zp)
+                                                     : Get(EWE_REQUANT::act1_add_const));
+    const double a = (exchanged ? second : first) - aZero;
+    const double b = exchanged ? first : second;
+    const double bLess = b - AsSigned(Get(EWE_REQUANT::act2_add_const));
+    const double m = Get(EWE_REQUANT::act1_mul_const), s = Get(EWE_REQUANT::act1_shift_const);
+    const double other =
+        std::ldexp(bLess * Get(EWE_REQUANT::act2_mul_const), -Get(EWE_REQUANT::act2_shift_const));
+    const auto scale = [&](double value, int hidden) {
+      return AsSigned(Get(EWE_REQUANT::add_out_const)) + std::ldexp(value, -s - hidden);
+    };
+    switch (static_cast<ElementWiseFunction>(Get(EWE_CFG::ewe_func))) {
+      case ElementWiseFunction::kAdd:
+        return scale(a * m + other, hidden_);
+      case ElementWiseFunction::kSubtract:
+        return scale(a * m - other, hidden_);
+      case ElementWiseFunction::kSubtractFrom:
+        return scale(other - a * m, hidden_);
+      case ElementWiseFunction::kMultiply:
+        return scale(a * bLess * m, 31);
+      case ElementWiseFunction::kLarger:
+        return scale(std::max(a, b - aZero) * m, hidden_);
+      case ElementWiseFunction::kNegate:
+        return scale(-a * m, hidden_);
+      case ElementWiseFunction::kSquare:
+        return scale(a * a * m, 31);
+      default:
+        return scale(a * m, hidden_);
+    }
+  }
+
+  const zuna3::Packet& packet_;
+  const int hidden_;
+};
+
+// Scales and zero points are drawn; the engine must come as near to the real result as a step of
+// the result, whichever operand has the larger scale.
+TEST_F(EncodersTest, ElementWiseOperationsFindTheirScale) {
+  const struct {
+    const char* mode;
+    int operands;
+    double (*compute)(double a, double b);
+  } operations[] = {
+      {"ELW_Add", 2, [](double a, double b) { return a + b; }},
+      {"ELW_Sub12", 2, [](double a, double b) { return a - b; }},
+      {"ELW_Sub21", 2, [](double a, double b) { return b - a; }},
+      {"ELW_Mul", 2, [](double a, double b) { return a * b; }},
+      {"ELW_Max", 2, [](double a, double b) { return std::max(a, b); }},
+      {"ELW_Neg", 1, [](double a, double) { return -a; }},
+      {"ELW_Sqr", 1, [](double a, double) { return a * a; }},
+      {"None", 1, [](double a, double) { return a; }},
+  };
+  enum Activation { kNone, kBefore, kBehind };
+  std::mt19937 random(1);
+  const auto draw = [&](double low, double high) {
+    return std::uniform_real_distribution(low, high)(random);
+  };
+  for (int round = 0; round < 600; ++round) {
+    const auto& operation = operations[round % std::size(operations)];
+    const auto activation = static_cast<Activation>(round / 8 % 3);
+    const bool isNarrow = round / 24 % 2 == 0;
+    const std::string mode = operation.mode;
+    const bool hasOneScale = mode == "ELW_Max" || operation.operands == 1;
+    const bool isProduct = mode == "ELW_Mul" || mode == "ELW_Sqr";
+    // A tensor, perhaps what an activation makes of it, and a second one.
+    const double input = std::exp2(draw(-6, 2)), first = std::exp2(draw(-6, 2));
+    const double second = hasOneScale ? first : std::exp2(draw(-40, 2));
+    const double sum =
+        std::exp2(draw(0, 4)) * (isProduct ? first * second * 64 : std::max(first, second));
+    const double result = std::exp2(draw(0, 2)) * sum;
+    const auto drawZero = [&] { return isNarrow ? int(draw(-100, 100)) : 0; };
+    const int inputZero = drawZero(), firstZero = drawZero(), sumZero = drawZero(),
+              resultZero = drawZero();
+    const int secondZero = hasOneScale ? firstZero : drawZero();
+
+    const std::string type = isNarrow ? "!int8" : "!qir.Int16";
+    const auto activate = [&](const char* name, const char* from, double scale, int zero, double to,
+                              int toZero) {
+      return fmt::format(
+          "  {} = \"zuna.EWE_ACTI\"({}) {{operand_segment_sizes = dense<[1, 0, 0]> : "
+          "vector<3xi32>, "
+          "mode = #zuna.ActiMode_Relu, resultDataType = {}, act1DataType = {}, realMax = {:e} : "
+          "f32, "
+          "realMin = 0.0 : f32, realMultiplier1 = {:e} : f32, input1Offset = {} : si32, "
+          "outputOffset = "
+          "{} : si32, input1Scale = {:e} : f32, EnableActRqu}} : (!ewe) -> !ewe\n",
+          name, from, type, type, scale * 1e6, scale / to, zero, toZero, scale);
+    };
+    std::string text = R"(
+  %cfg = "zuna.SBLD_CFG"() : () -> !sbldCfg
+  %loaded = "zuna.SBLD_ACT1"(%cfg, %input) : (!sbldCfg, !tensor) -> !sb
+  %loaded2 = "zuna.SBLD_ACT2"(%cfg, %input) : (!sbldCfg, !tensor) -> !sb
+  %first = "zuna.SB_TO_EWE_ACT1"(%loaded) : (!sb) -> !ewe
+  %second = "zuna.SB_TO_EWE_ACT2"(%loaded2) : (!sb) -> !ewe
+)";
+    if (activation == kBefore)
+      text += activate("%active", "%first", input, inputZero, first, firstZero);
+    const bool hasSecondScale = operation.operands == 2 && !hasOneScale;
+    const double factor = mode == "ELW_Mul"   ? first * second / sum
+                          : mode == "ELW_Sqr" ? first * first / sum
+                                              : first / sum;
+    text += fmt::format(
+        "  %sum = \"zuna.EWE_ELW\"({}{}) {{mode = #zuna.ElwMode_{}, resultDataType = {}, "
+        "act1DataType = "
+        "{}, realMultiplier1 = {:e} : f32, input1Offset = {} : si32, outputOffset = {} : "
+        "si32{}{}}} : "
+        "(!ewe{}) -> !ewe\n",
+        activation == kBefore ? "%active" : "%first", operation.operands == 2 ? ", %second" : "",
+        mode, type, type, factor, firstZero, sumZero,
+        hasSecondScale ? fmt::format(", input2Offset = {} : si32", secondZero) : "",
+        hasSecondScale && !isProduct ? fmt::format(", realMultiplier2 = {:e} : f32", second / sum)
+                                     : "",
+        operation.operands == 2 ? ", !ewe" : "");
+    if (activation == kBehind)
+      text += activate("%active", "%sum", sum, sumZero, result, resultZero);
+    text += fmt::format("  %stored = \"zuna.EWE_TO_SB\"({}) : (!ewe) -> !sb\n",
+                        activation == kBehind ? "%active" : "%sum");
+    SCOPED_TRACE(text);
+    auto module = MakeFlow(text);
+    const zuna3::Packet packet = FindPacket(EncodeAndPlace(*module), zuna3::Engine::EWE);
+
+    for (int i = 0; i < 4; ++i) {
+      const double a = int(draw(-100, 100)), b = int(draw(-100, 100));
+      double real =
+          activation == kBefore ? std::max(0.0, (a - inputZero) * input) : (a - firstZero) * first;
+      real = operation.compute(real, (b - secondZero) * second);
+      double expected = sumZero + real / sum;
+      if (std::abs(expected) > 120) continue;  // the engine saturates
+      if (activation == kBehind) expected = resultZero + std::max(0.0, real) / result;
+      const double code = ElementWiseEngine(packet, isNarrow).Compute(a, b);
+      ASSERT_NEAR(code, expected, 1e-3 * std::abs(real / sum) + 0.01);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace quiren::test

@@ -1,0 +1,158 @@
+#include <fstream>
+#include <functional>
+
+#include "proprietary/backends/zuna/v3/flows/FlowTiles.h"
+#include "tests/support/ZunaFlowModule.h"
+
+namespace quiren::zuna::V3_0 {
+namespace {
+
+using mlir::Value;
+using qir::DataType;
+using test::ZunaFlowModule;
+
+// A line for each operation of the flow, with the notes that aren't 0. All blocks are the same.
+std::string Describe(mlir::Block& flow) {
+  std::string text;
+  for (mlir::Operation& op : flow) {
+    text += "  " + op.getName().stripDialect().str();
+    for (const mlir::NamedAttribute& note : op.getAttrs()) {
+      const llvm::StringRef name = note.getName();
+      const auto value = note.getValue().dyn_cast<mlir::IntegerAttr>();
+      if (name.startswith("Blk") && name != "Blk0" && name != "BlkWalkerMode") continue;
+      if (note.getValue().isa<mlir::UnitAttr>()) text += " " + name.str();
+      if (!value || !value.getType().isUnsignedInteger() || value.getValue().isZero()) continue;
+      text += fmt::format(" {}={}", name.str(), value.getValue().getZExtValue());
+    }
+    text += "\n";
+  }
+  return text;
+}
+
+// Joins all flows, tiles them and writes what was decided.
+StepStatus Tile(ZunaFlowModule& module, const TileOptions& options = {}) {
+  TileContext context(options);
+  for (mlir::Block* flow : module.flows) {
+    const StepStatus status = PushStep(context, *flow);
+    if (status != StepStatus::Joined) return status;
+  }
+  context.SetLinksInFlow(true);
+  EXPECT_TRUE(DoTile(context));
+  CommitTiles(context);
+  EXPECT_TRUE(succeeded(mlir::verify(*module.module)));
+  return StepStatus::Joined;
+}
+
+TEST(FlowTiles, AreWrittenToOperations) {
+  const struct {
+    const char* name;
+    std::function<Value(ZunaFlowModule&, Value)> build;
+    TileOptions options = {};
+    uint32_t size = 56;
+  } cases[] = {
+      {"Convolution", [](ZunaFlowModule& m, Value x) { return m.Convolve(x, 3, 1, 1, 64); }},
+      {"Convolution, sum, ReLU, pool",
+       [](ZunaFlowModule& m, Value x) {
+         return m.Pool(m.Activate(m.Add(m.Convolve(x, 3, 1, 1, 64), x)), 2, 2);
+       }},
+      {"Convolution of channels 8 to 39",
+       [](ZunaFlowModule& m, Value x) {
+         m.builder.setInsertionPointAfter(x.getDefiningOp());
+         const Value part = m.Create<mlir::zuna::V3_0::TensorLoadViewOp>(
+             m.GetType({1, 56, 56, 32}), x, mlir::qir::NNMultiplierAttr::get(m.context.get(), {}),
+             mlir::qir::NNTesseractAttr::get(m.context.get(), {0, 0, 0, 8}), mlir::UnitAttr());
+         return m.Convolve(part, 3, 1, 1, 64);
+       }},
+      {"Two convolutions",
+       [](ZunaFlowModule& m, Value x) {
+         return m.Convolve(m.Convolve(x, 3, 1, 1, 128), 3, 1, 1, 64);
+       }},
+      {"Two convolutions that keep edges",
+       [](ZunaFlowModule& m, Value x) {
+         return m.Convolve(m.Convolve(x, 3, 1, 1, 128), 3, 1, 1, 64);
+       },
+       {.keepsHistory = true}},
+      {"Tensor of two dimensions that is reshaped",
+       [](ZunaFlowModule& m, Value) {
+         return m.Reshape(m.AddInput({28, 64}), {1, 7, 4, 64});
+       }},
+      {"Convolution, and a resize that finds its places",
+       [](ZunaFlowModule& m, Value x) { return m.Enlarge(m.Convolve(x, 1, 1, 0, 16)); },
+       {.keepsHistory = true, .fusesResizes = true}},
+      {"Convolution of two tensors",
+       [](ZunaFlowModule& m, Value x) {
+         const Value y = m.Convolve(x, 3, 1, 1, 32);
+         return m.Convolve(x, 3, 1, 1, 64, mlir::zuna::V3_0::ConvMode::Conv, y);
+       }},
+      {"Sum with a tensor that the shuffler keeps",
+       [](ZunaFlowModule& m, Value x) {
+         const Value y = m.Convolve(x, 1, 1, 0, 32);
+         return m.Add(m.Convolve(y, 3, 1, 1, 32), y);
+       },
+       {.keepsHistory = true, .reusesInputs = true},
+       28},
+      {"Picture scaled with its means",
+       [](ZunaFlowModule& m, Value x) { return m.Scale(x, m.Pool(x, 28, 0)); },
+       {},
+       28},
+  };
+  std::string text;
+  for (const auto& c : cases) {
+    ZunaFlowModule module(DataType::Int8Symmetric);
+    module.AddOutput(c.build(module, module.AddInput({1, c.size, c.size, 64})));
+    EXPECT_EQ(Tile(module, c.options), StepStatus::Joined) << c.name;
+    text += fmt::format("{}\n{}", c.name, Describe(*module.flows[0]));
+  }
+  std::ostringstream expected;
+  expected << std::ifstream(QUIREN_TEST_DATA "/Flows.txt").rdbuf();
+  const std::string path = testing::TempDir() + "Flows.txt";
+  std::ofstream(path) << text;
+  EXPECT_EQ(text, expected.str()) << "If that is right, copy " << path;
+}
+
+// Flows that run at the same time can't load what one of them stores.
+TEST(FlowTiles, AreRefused) {
+  const struct {
+    const char* name;
+    std::function<void(ZunaFlowModule&, Value)> build;
+    StepStatus status;
+  } cases[] = {
+      {"fully connected behind a ReLU",
+       [](ZunaFlowModule& m, Value x) {
+         m.Convolve(m.Activate(x), 1, 1, 0, 10, mlir::zuna::V3_0::ConvMode::Fc);
+       },
+       StepStatus::Refused},
+      {"second operand from an earlier flow",
+       [](ZunaFlowModule& m, Value x) {
+         const Value y = m.Convolve(x, 1, 1, 0, 64);
+         m.Add(m.Convolve(y, 1, 1, 0, 64), y);
+       },
+       StepStatus::Refused},
+      {"means behind a view",
+       [](ZunaFlowModule& m, Value x) {
+         const Value means = m.Pool(x, 8, 0);
+         m.builder.setInsertionPoint(m.flows.back()->getTerminator());
+         m.Scale(x, m.Create<mlir::zuna::V3_0::ReshapeLoadViewOp>(m.GetType({1, 1, 1, 64}), means));
+       },
+       StepStatus::Refused},
+      {"picture that nobody has stored last",
+       [](ZunaFlowModule& m, Value x) {
+         m.Activate(x);
+         m.Activate(x);
+       },
+       StepStatus::Refused},
+      {"two pools", [](ZunaFlowModule& m, Value x) { m.Pool(m.Pool(x, 2, 1), 2, 1); },
+       StepStatus::SharedEngine},
+      {"pool that leaves a column out",
+       [](ZunaFlowModule& m, Value x) { m.Pool(m.Convolve(x, 2, 1, 0, 16), 2, 2); },
+       StepStatus::ReadsPart},
+  };
+  for (const auto& c : cases) {
+    ZunaFlowModule module(DataType::Int8Symmetric);
+    c.build(module, module.AddInput({1, 8, 8, 64}));
+    EXPECT_EQ(Tile(module), c.status) << c.name;
+  }
+}
+
+}  // namespace
+}  // namespace quiren::zuna::V3_0

@@ -1,0 +1,193 @@
+#include <gmock/gmock.h>
+#include <mlir/IR/Verifier.h>
+#include <mlir/Parser.h>
+
+#include <fstream>
+#include <sstream>
+
+#include "host/platform/LogRecords.h"
+#include "qir/Rewrite.h"
+#include "qir/mlir/Dialect.h"
+#include "qir/mlir/MLIRImportVisitor.h"
+#include "qir/mlir/Ops.h"
+#include "tests/support/EveryLayer.h"
+#include "tests/support/GraphTest.h"
+
+namespace quiren::qir {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class ImportTest : public test::GraphTest {
+ protected:
+  // Empty when there is no module.
+  static std::string Print(mlir::OwningOpRef<mlir::ModuleOp> module) {
+    std::string text;
+    llvm::raw_string_ostream stream(text);
+    if (module && mlir::succeeded(mlir::verify(*module))) module->print(stream);
+    return text;
+  }
+  std::string Import() { return Print(ImportModule(*mlirContext, graph)); }
+
+  static void Note(Context& context, AnnotationList& notes, const char* key,
+                   const AnnotationValue* value) {
+    notes.Set(context.InternString(key), value);
+  }
+
+  std::unique_ptr<mlir::MLIRContext> mlirContext = MakeContext();
+};
+
+TEST_F(ImportTest, ReadsLikeTheNetwork) {
+  Tensor* x = AddInput({DataType::UInt8Asymmetric, {1, 4, 4, 2}, 0.5f, 128});
+  Tensor* flag = AddInput({DataType::Boolean, {1}});
+  const std::vector<uint8_t> weights(2, 7);
+  Constant* filter =
+      context.CreateConstant<uint8_t>({DataType::UInt8Asymmetric, {1, 1, 1, 2}, 0.25f, 3}, weights);
+  Constant* bias = context.CreateConstant<int32_t>({DataType::Int32Symmetric, {1}, 0.125f}, {-2});
+  const Shape result(DataType::UInt8Asymmetric, {1, 4, 4, 1}, 1.5f, 0);
+  const auto makeBranch = [&](auto kind) {
+    Graph* branch = context.GetModule().AddGraph();
+    Tensor* value = branch->AddInput(result, {0, 1, false});
+    GraphBuilder inner(*branch);
+    auto* layer = inner.Create<typename decltype(kind)::type>(result, {value});
+    branch->AddOutput(layer->GetOutput(), {0, 1, false});
+    return branch;
+  };
+
+  builder.origin = context.CreateOrigin(12, "conv_3");
+  auto* conv = builder.Create<Conv2DLayer>(result, {x, filter, bias}, NNSize{1, 1},
+                                           NNPadding{0, 0, 0, 0}, NNSize{1, 1});
+  Note(context, conv->annotations, "HSEID", context.CreateAnnotation(AnnotationKind::UInt32, 7));
+  Note(context, conv->GetOutput()->annotations, "Factor", context.CreateAnnotation(0.5));
+  auto* choice = builder.Create<IfLayer>(result, {flag, conv->GetOutput()});
+  choice->subgraphs.first.Set(makeBranch(std::type_identity<ReLULayer>()));
+  choice->subgraphs.second.Set(makeBranch(std::type_identity<TanhLayer>()));
+  AddOutput(choice->GetOutput());
+
+  std::ostringstream expected;
+  expected << std::ifstream(QUIREN_TEST_DATA "/SmallNetwork.mlir").rdbuf();
+  EXPECT_EQ(Import(), expected.str());
+}
+
+TEST_F(ImportTest, KeepsNotesOfEachKind) {
+  Tensor* x = AddInput({1});
+  const AnnotationValue* target = context.CreateAnnotation(AnnotationKind::Target, 1);
+  const AnnotationValue* byte = context.CreateAnnotation(AnnotationKind::UInt8, 255);
+  Note(context, graph.annotations, "Long", context.CreateAnnotation(AnnotationKind::Int64, -1));
+  Note(context, graph.inputs[0]->annotations, "Yes", context.CreateBoolAnnotation());
+  auto* split = builder.Create<SplitLayer>({x->shape, x->shape}, {x}, 0u, true);
+  Note(context, split->annotations, "Target", target);
+  Note(context, split->GetOutput(1)->annotations, "List", context.CreateAnnotation({target, byte}));
+  AddOutput(split->GetOutput(1));
+
+  const std::string text = Import();
+  EXPECT_THAT(text, HasSubstr("QIR.Meta.Long = -1 : si64"));
+  EXPECT_THAT(text, HasSubstr("QIR.Meta.Yes = true"));
+  EXPECT_THAT(text, HasSubstr("QIR.ResultMeta.1.List = [255 : ui8]"));
+  EXPECT_THAT(text, Not(HasSubstr("Target")));
+}
+
+// Both the one that is wanted first, and a graph's layers, find them above.
+TEST_F(ImportTest, PutsTheLatestConstantFirst) {
+  Tensor* x = AddInput({1});
+  Constant* a = MakeFloats({1});
+  Constant* b = MakeFloats({1});
+  for (Constant* constant : {a, b, a}) AddOutput(Add<ElementWiseAddLayer>({x, constant}));
+
+  auto module = ImportModule(*mlirContext, graph);
+  ASSERT_TRUE(module);
+  std::vector<const void*> constants;
+  auto function = mlir::cast<mlir::FuncOp>(module->getBody()->front());
+  for (mlir::Operation& operation : function.getOps()) {
+    auto constant = mlir::dyn_cast<mlir::qir::ConstOp>(operation);
+    if (!constant) break;
+    constants.push_back(constant.value()->data());
+  }
+  EXPECT_THAT(constants, ElementsAre(b->data, a->data));
+}
+
+TEST_F(ImportTest, GivesEachFunctionItsOwnConstants) {
+  Tensor* x = AddInput({1});
+  Constant* shared = MakeFloats({1});
+  Graph* branch = context.GetModule().AddGraph();
+  Tensor* value = branch->AddInput(x->shape, {0, 1, false});
+  GraphBuilder inner(*branch);
+  auto* add = inner.Create<ElementWiseAddLayer>(x->shape, {value, shared});
+  branch->AddOutput(add->GetOutput(), {0, 1, false});
+  Tensor* sum = Add<ElementWiseAddLayer>({x, shared});
+  auto* loop = builder.Create<WhileLayer>(x->shape, {sum});
+  loop->subgraphs.first.Set(branch);
+  loop->subgraphs.second.Set(branch);
+  AddOutput(loop->GetOutput());
+
+  const std::string text = Import();
+  EXPECT_THAT(text, HasSubstr("{body = @cond1, cond = @cond1}"));
+  const auto count = [&](const char* word) { return llvm::StringRef(text).count(word); };
+  EXPECT_EQ(count("qir.const"), 2);
+  EXPECT_EQ(count("func @"), 2);
+}
+
+TEST_F(ImportTest, ATransposedConvolutionOfTheOtherKindStridesByItsRate) {
+  Tensor* x = AddInput({1, 4, 4, 1});
+  Tensor* y =
+      Add<TransposeConv2DVariant>({x, x, x}, NNSize{5, 5}, NNPadding{}, NNSize{1, 1}, NNSize{1, 2});
+  AddOutput(y);
+  EXPECT_THAT(Import(), HasSubstr("stride = #qir.size<height : 3, width : 2>"));
+}
+
+TEST_F(ImportTest, RefusesWhatHasNoValue) {
+  Tensor* x = AddInput({2});
+  Constant* constant = MakeFloats({2});
+  const auto fails = [&](Tensor* operand, const char* text) {
+    Layer* layer = Add<ElementWiseAddLayer>({x, operand})->GetProducer();
+    host::TakeLogTexts();
+    EXPECT_EQ(Import(), "");
+    EXPECT_THAT(host::TakeLogTexts(), ElementsAre(HasSubstr(text)));
+    graph.Erase(layer);
+  };
+  fails(nullptr, "Import tensor 'Invalid' isn't implemented");
+  fails(builder.GetPlaceholder(), "Import tensor 'Invalid' isn't implemented");
+  fails(context.CreateVariable({DataType::Float32, {2}}),
+        "Import tensor 'Variable' isn't implemented");
+  constant->data = nullptr;
+  fails(constant, "Import tensor 'Constant' isn't implemented");
+
+  Tensor* inside = Add<ReLULayer>({x});
+  SpliceLayers(*builder.Create<CompositeLayer>({}, {}), *inside->GetProducer(), 1);
+  fails(inside, "Import tensor 'OpResult' isn't implemented");
+}
+
+TEST_F(ImportTest, TakesSingleLayers) {
+  Tensor* x = AddInput({2});
+  Tensor* sum = Add<ElementWiseAddLayer>({x, x});
+  Tensor* scaled = Add<ElementWiseMulLayer>({sum, MakeFloats({2})});
+  const auto import = [&](Tensor* result) {
+    return Print(ImportLayer(*mlirContext, *result->GetProducer()));
+  };
+  EXPECT_EQ(import(sum), R"(module @qir.module {
+  func @layer(%arg0: !qir.shape<[2x!qir.Float32]>, %arg1: !qir.shape<[2x!qir.Float32]>) {
+    %0 = "qir.ElementWiseAddLayer"(%arg0, %arg1) : (!qir.shape<[2x!qir.Float32]>, )"
+                         R"(!qir.shape<[2x!qir.Float32]>) -> !qir.shape<[2x!qir.Float32]>
+    return
+  }
+}
+)");
+  EXPECT_THAT(import(scaled), HasSubstr("\"qir.ElementWiseMulLayer\"(%arg0, %0)"));
+  EXPECT_EQ(import(builder.Create<CommonCustomLayer>(x->shape, {x})->GetOutput()), "");
+}
+
+TEST_F(ImportTest, EveryLayerBecomesAnOperationThatCanBeReadAgain) {
+  test::AddEveryLayer(graph, *AddInput({1, 2, 4, 8}));
+  const std::string text = Import();
+  ASSERT_NE(text, "");
+  EXPECT_EQ(Print(mlir::parseSourceString<mlir::ModuleOp>(text, mlirContext.get())), text);
+  for (const Layer& layer : graph) {
+    const std::string name = layer.GetKindName();
+    const bool hasOperation = name != "CommonCustomLayer" && name != "CVCommonLayer";
+    EXPECT_EQ(llvm::StringRef(text).contains("\"qir." + name + "\""), hasOperation) << name;
+  }
+}
+
+}  // namespace
+}  // namespace quiren::qir

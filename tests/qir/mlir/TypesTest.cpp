@@ -1,0 +1,162 @@
+#include <gmock/gmock.h>
+#include <mlir/IR/BuiltinOps.h>
+#include <mlir/IR/Diagnostics.h>
+#include <mlir/Parser.h>
+
+#include "qir/mlir/Attributes.h"
+#include "qir/mlir/Dialect.h"
+#include "qir/mlir/Types.h"
+
+namespace mlir::qir {
+namespace {
+
+namespace core = quiren::qir;
+using core::DataType;
+using core::QuantInfo;
+using core::Shape;
+
+template <typename T>
+std::string Print(T value) {
+  std::string text;
+  llvm::raw_string_ostream(text) << value;
+  return text;
+}
+
+class TypesTest : public testing::Test {
+ protected:
+  // What the text is read as, printed again; or the first complaint.
+  std::string Read(StringRef text) {
+    std::string complaint;
+    ScopedDiagnosticHandler handler(context.get(), [&](Diagnostic& diagnostic) {
+      if (complaint.empty()) complaint = diagnostic.str();
+    });
+    const std::string operation = ("\"qir.NopLayer\"() {it = " + text + "} : () -> ()").str();
+    auto module = parseSourceString<ModuleOp>(operation, context.get());
+    return module ? Print(module->getBody()->front().getAttr("it")) : complaint;
+  }
+
+  std::unique_ptr<MLIRContext> context = core::MakeContext();
+};
+
+TEST_F(TypesTest, AreReadAndPrinted) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"!qir.Float32", ""},
+      {"!qir.symmetric.Int8", ""},
+      {"!qir.shape<[1x?x0x!qir.Float32]>", ""},
+      {"!qir.shape<[*x!qir.Raw]>", ""},
+      {"!qir.shape<[!qir.Raw]>", "!qir.shape<[*x!qir.Raw]>"},
+      {"!qir.shape<[2x!qir.symmetric.Int16], !qir.qscales<{1.000000e-01, 2.500000e-01}>>", ""},
+      {"!qir.shape<[2x!qir.asymmetric.UInt8], !qir.qscales<{0.333333343}>, !qir.qoffsets<{-7, "
+       "128}>>",
+       ""},
+      {"!qir.qoffsets<{4294967297}>", "!qir.qoffsets<{1}>"},
+      {"!qir.float32", "expected vaild DataType, got: float32"},
+      {"!qir.asymmetric.Int9", "expected vaild DataType, got: Int9"},
+      {"!qir.shape<[4294967295x!qir.Raw]>", "integer value too large"},
+      {"!qir.shape<[4294967296x!qir.Raw]>", "integer value too large"},
+      {"!qir.shape<[2xi32]>", "expected qir DataType, got: 'i32'"},
+      {"!qir.shape<[!qir.symmetric.Int8]>", "expected ','"},
+      {"!qir.shape<[!qir.symmetric.Int8], !qir.Raw>", "expected qir QuantScales, got: '!qir.Raw'"},
+      {"!qir.shape<[!qir.asymmetric.Int8], !qir.qscales<{1.0}>, i8>",
+       "expected qir QuantOffsets, got: 'i8'"},
+
+      {"#qir.size<height : 2, width : 4>", ""},
+      {"#qir.size<width : 4, height : 2>", "#qir.size<height : 2, width : 4>"},
+      {"#qir.size<height : 2, height : 5>", "#qir.size<height : 5, width : 0>"},
+      {"#qir.size3d<depth : 1, height : 2, width : 4294967295>", ""},
+      {"#qir.cube<height : 1, width : 2, channel : 3>", ""},
+      {"#qir.pitch<height : 1, width : 2, channel : 3>", ""},
+      {"#qir.padding<top : 1, right : 2, bottom : 3, left : 4>", ""},
+      {"#qir.padding3d<front : 1, back : 2, top : 3, right : 4, bottom : 5, left : 6>", ""},
+      {"#qir.tesseract<n : 1, height : 2, width : 3, channel : 4>", ""},
+      {"#qir.multiplier<height : -2147483648, width : 2, channel : 3>", ""},
+      {"#qir.multiplier<width : -1>", "#qir.multiplier<height : 0, width : -1, channel : 0>"},
+      {"#qir.multiplier<width : 18446744073709551615>", "integer value too large"},
+      {"#qir.size<height : -1, width : 2>", "integer value too large"},
+      {"#qir.size<height : 4294967296>", "integer value too large"},
+      {"#qir.size<height : x>", "expected integer value"},
+      {"#qir.size<depth : 1>", "expected field name, got: depth"},
+      {"#qir.sizes<depth : 1>", "expected attribute name, got: sizes"},
+
+      {"#qir.iolink<frontend : 4294967298>", ""},
+      {"#qir.iolink<internal : 4294967298>", ""},
+      {"#qir.iolink<middle : 1>", "expected 'frontend' or 'internal', got: middle"},
+      {"#qir.iolink<frontend : 9223372036854775808>", "integer value too large"},
+      {"#qir.iolink<frontend : -1>", "integer value too large"},
+
+      {"#qir.data<value_0AFF>", ""},
+      {"#qir.data<value_>", ""},
+      {"#qir.data<value_aBc>", "#qir.data<value_0ABC>"},
+      {"#qir.data<value_12G4>", "#qir.data<value_12>"},
+      {"#qir.data<val>", "#qir.data<value_>"},
+  };
+  for (const auto& [text, expected] : cases) {
+    EXPECT_EQ(Read(text), *expected ? expected : text) << text;
+  }
+}
+
+TEST_F(TypesTest, LinksKeepTheirTwoNumbersApart) {
+  const auto link = parseAttribute("#qir.iolink<internal : 4294967298>", context.get());
+  EXPECT_EQ(link, IOLinkAttr::get(context.get(), core::IOLink(2, 1, false)));
+}
+
+TEST_F(TypesTest, ShapesKeepTheirOwnExtentsAndScales) {
+  ShapeType type;
+  {
+    std::vector<float> scales(8, 0.5f);
+    std::vector<int32_t> zeroPoints(8, 3);
+    scales[7] = 0.25f;
+    zeroPoints[0] = 4;
+    type = ShapeType::get(context.get(), Shape(DataType::Int8Asymmetric, {1, 2, 3, 4, 5, 6, 7, 8},
+                                               QuantInfo(scales, zeroPoints)));
+  }
+  EXPECT_EQ(Print(type),
+            "!qir.shape<[1x2x3x4x5x6x7x8x!qir.asymmetric.Int8], "
+            "!qir.qscales<{5.000000e-01, 5.000000e-01, 5.000000e-01, 5.000000e-01, 5.000000e-01, "
+            "5.000000e-01, 5.000000e-01, 2.500000e-01}>, !qir.qoffsets<{4, 3, 3, 3, 3, 3, 3, 3}>>");
+}
+
+// Scales that count as equal elsewhere would become one type, or not, as the hash has it.
+TEST_F(TypesTest, ShapesAreEqualWhenTheirBitsAre) {
+  const auto get = [&](DataType type, QuantInfo quant) {
+    return ShapeType::get(context.get(), Shape(type, {1, 2}, quant));
+  };
+  const float near = std::nextafter(0.1f, 1.0f);
+  EXPECT_EQ(get(DataType::Int8Symmetric, QuantInfo(0.1f)),
+            get(DataType::Int8Symmetric, QuantInfo({0.1f, 0.1f}, {0, 0})));
+  EXPECT_NE(get(DataType::Int8Symmetric, QuantInfo(0.1f)),
+            get(DataType::Int8Symmetric, QuantInfo(near)));
+  EXPECT_NE(get(DataType::Int8Symmetric, QuantInfo(0.1f)),
+            get(DataType::Int8Asymmetric, QuantInfo(0.1f)));
+  // It isn't printed there, but read.
+  EXPECT_NE(get(DataType::Int32, QuantInfo(0.1f)), get(DataType::Int32, QuantInfo(near)));
+}
+
+TEST_F(TypesTest, ShapesHaveViews) {
+  const auto get = [&](core::Dimensions dims) {
+    return ShapeType::get(context.get(), Shape(DataType::Int8Symmetric, dims, 0.5f));
+  };
+  EXPECT_EQ(get({2, 3}).NormalizeTo4D(), get({1, 1, 2, 3}));
+  EXPECT_EQ(get({2, 3}).ToFullyConnected4D(), get({2, 1, 1, 3}));
+  EXPECT_EQ(get({2, 1, 1, 3}).ToFullyConnected4D(), get({2, 1, 1, 3}));
+}
+
+// MLIR compares a new attribute with all that lie in its way, so that constants with the same bytes
+// would become one in some contexts, and not in others.
+TEST(DataAttributes, OfTwoConstantsAreAlwaysTwo) {
+  constexpr size_t kContexts = 2000, kSize = 64;
+  const std::vector<uint8_t> bytes(2 * kContexts * kSize);
+  for (size_t i = 0; i < kContexts; ++i) {
+    const auto context = core::MakeContext();
+    for (size_t size = 1; size <= 40; ++size) DataRefAttr::get(context.get(), {bytes.data(), size});
+    const ArrayRef<uint8_t> first(&bytes[2 * i * kSize], kSize);
+    const ArrayRef<uint8_t> second(first.end(), kSize);
+    ASSERT_NE(DataRefAttr::get(context.get(), first), DataRefAttr::get(context.get(), second));
+    ASSERT_EQ(DataRefAttr::get(context.get(), first), DataRefAttr::get(context.get(), first));
+    ASSERT_NE(DataCopyAttr::get(context.get(), first), DataCopyAttr::get(context.get(), first));
+    ASSERT_NE(DataAttr::get(context.get(), kSize), DataAttr::get(context.get(), kSize));
+  }
+}
+
+}  // namespace
+}  // namespace mlir::qir
