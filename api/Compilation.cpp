@@ -127,6 +127,9 @@ QuirenResultCode Compilation::SetOptimizationHint(uint32_t hint) {
                     "input shape in batch dimension >= 1");
     }
   }
+  if (hint & QUIREN_OPTIMIZE_MULTI_CORE && HwConfig::GetInt({"devices", "ZUNA", "amount"}) < 2) {
+    LogInfo("This machine lists no second core of ZUNA: the network isn't spread over several");
+  }
   settings_.optimizationHint = hint;
   return QUIREN_NO_ERROR;
 }

@@ -8,9 +8,14 @@ using namespace quiren;
 
 namespace {
 
+// Whoever is refused gets null. False when an argument is missing.
+bool Begin(const QuirenModel* model, QuirenCompilation** compilation) {
+  if (compilation) *compilation = nullptr;
+  return model && compilation;
+}
+
 QuirenResultCode Create(QuirenModel& model, DeviceSelection devices,
                         QuirenCompilation** compilation, bool forDebug = false) {
-  *compilation = nullptr;
   *compilation = Compilation::Create(model, std::move(devices), forDebug).release();
   return *compilation ? QUIREN_NO_ERROR : QUIREN_BAD_STATE;
 }
@@ -109,7 +114,9 @@ int QuirenModel_restoreFromCompiledNetwork(QuirenModel** model, QuirenCompilatio
 
 int QuirenCompilation_create(QuirenModel* model, QuirenCompilation** compilation) {
   return CallExported(__func__, [&] {
-    if (!model || !compilation) return RefuseNull("QuirenCompilation_create passed a nullptr.");
+    if (!Begin(model, compilation)) {
+      return RefuseNull("QuirenCompilation_create passed a nullptr.");
+    }
     return Create(*model, {}, compilation);
   });
 }
@@ -117,7 +124,7 @@ int QuirenCompilation_create(QuirenModel* model, QuirenCompilation** compilation
 int QuirenCompilation_createForDevices(QuirenModel* model, const QuirenDevice* const* devices,
                                        uint32_t deviceCount, QuirenCompilation** compilation) {
   return CallExported(__func__, [&] {
-    if (!model || !compilation) {
+    if (!Begin(model, compilation)) {
       return RefuseNull("QuirenCompilation_createForDevices passed a nullptr");
     }
     DeviceSelection selection;
@@ -132,7 +139,9 @@ int QuirenCompilation_createForDevices(QuirenModel* model, const QuirenDevice* c
 
 int QuirenCompilation_createForDebug(QuirenModel* model, QuirenCompilation** compilation) {
   return CallExported(__func__, [&] {
-    if (!model || !compilation) return RefuseNull("QuirenCompilation_create passed a nullptr.");
+    if (!Begin(model, compilation)) {
+      return RefuseNull("QuirenCompilation_create passed a nullptr.");
+    }
     return Create(*model, {}, compilation, /*forDebug=*/true);
   });
 }

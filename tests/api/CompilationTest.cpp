@@ -96,6 +96,20 @@ TEST(Compilation, BuildsTheCompilersArguments) {
                           "--l1-size-kb", "1024", "--trim-io-alignment", "--opt", "1"));
 }
 
+TEST(Compilation, SaysWhereThereIsNoCoreToSpreadOver) {
+  const ModelPtr model = MakeCastModel();
+  for (const int amount : {1, 2}) {
+    const Machine machine(fmt::format(R"({{"devices": {{"ZUNA": {{"amount": {}}}}}}})", amount));
+    host::TakeLogTexts();
+    EXPECT_EQ(QuirenCompilation_setOptimizationHint(Create(model).get(), 1), 0);
+    const std::vector<std::string> log = host::TakeLogTexts();
+    EXPECT_EQ(std::ranges::count(log,
+                                 "INFO: This machine lists no second core of ZUNA: the network "
+                                 "isn't spread over several"),
+              amount == 1);
+  }
+}
+
 TEST(Compilation, RefusesWrongOptions) {
   const ModelPtr model = MakeCastModel();
   const CompilationPtr compilation = Create(model);
