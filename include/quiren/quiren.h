@@ -10,8 +10,9 @@
 //
 // A function that answers int answers a QuirenResultCode. When it refuses a call, the objects it
 // was given stay usable, and unless its description says otherwise its out-parameters stay as they
-// were; the log (tag "quiren") says more. QUIREN_UNEXPECTED_NULL for a null pointer where one is
-// needed, and QUIREN_BAD_DATA for an index out of range, go without saying below.
+// were; one for a new compilation, memory object or event is null. The log (tag "quiren") says
+// more. QUIREN_UNEXPECTED_NULL for a null pointer where one is needed, and QUIREN_BAD_DATA for an
+// index out of range, go without saying below.
 //
 // Who owns what: every object that a _create function gives is released with the _free function of
 // its family, which accepts null. A model must outlive its compilations, a compilation its
@@ -277,8 +278,9 @@ int QuirenModel_create(QuirenModel** model);
 // Not before the compilations made from the model, and the models that refer to it, are released.
 void QuirenModel_free(QuirenModel* model);
 
-// Ends the description. From here on operand values can't change, and the model can be compiled.
-// QUIREN_BAD_STATE for a finished model.
+// Ends the description. From here on the model can be compiled, and must not be changed: functions
+// that set values refuse to, but QuirenModel_addOperand and QuirenModel_addOperation don't check
+// it. QUIREN_BAD_STATE for a finished model.
 int QuirenModel_finish(QuirenModel* model);
 
 // Operands are numbered from 0 in the order they are added; functions and operations name them by
@@ -307,15 +309,19 @@ int QuirenModel_setOperandExtensionData(QuirenModel* model, uint32_t index, cons
                                         size_t length);
 
 // type is a QuirenOperationCode, or an extension's type. Add operations so that each comes after
-// those that write its inputs. What an operation's operands may be is checked when the model is
-// compiled.
+// those that write its inputs; no two may write the same operand. What an operation's operands may
+// be is checked when the model is compiled.
 int QuirenModel_addOperation(QuirenModel* model, int32_t type, uint32_t inputCount,
                              const uint32_t* inputs, uint32_t outputCount, const uint32_t* outputs);
 
-// An operation that a vendor defines, by name. The device may be null. A constant last input is
-// handed to the operation as its parameter block. The vendor "vyk" has operations on pictures, such
-// as "qcv_GaussianBlur", whose parameters are a JSON object. Plug-ins teach "vyk-dsp" new ones:
-// vpu_plugin.h.
+// An operation that a vendor defines, by name. A constant last input is handed to the operation as
+// its parameter block.
+//
+// The vendor "vyk" has operations on pictures, such as "qcv_GaussianBlur", whose device may be
+// null. Their parameters are a JSON object: its text is the last input, a constant tensor of bytes
+// (QUIREN_TENSOR_QUANT8_ASYMM).
+//
+// Plug-ins teach "vyk-dsp" new operations, for which the device must be given: vpu_plugin.h.
 int QuirenModel_addOperationExtension(QuirenModel* model, const char* name, const char* vendor,
                                       const QuirenDevice* device, uint32_t inputCount,
                                       const uint32_t* inputs, uint32_t outputCount,
@@ -331,8 +337,11 @@ int QuirenModel_identifyInputsAndOutputs(QuirenModel* model, uint32_t inputCount
 int QuirenModel_relaxComputationFloat32toFloat16(QuirenModel* model, bool allow);
 
 // Whether the caller hands over inputs (takes outputs) in the form the first (last) accelerator
-// works with, so that no conversion is needed. QuirenCompilation_getInputPaddedDimensions and its
-// siblings tell the form. Off in a new model.
+// works with, so that no conversion is needed. Off in a new model.
+//
+// QuirenCompilation_getInputPaddedDimensions and its siblings tell the extents in memory; the
+// tensor lies at the front of each, and what fills the rest doesn't matter. The elements have the
+// type that the model says, but 32-bit floats are halves when the model allows half precision.
 int QuirenModel_suppressInputConversion(QuirenModel* model, bool suppress);
 int QuirenModel_suppressOutputConversion(QuirenModel* model, bool suppress);
 
@@ -350,7 +359,7 @@ int QuirenModel_getExtensionOperationType(QuirenModel* model, const char* extens
                                           uint16_t typeWithinExtension, int32_t* type);
 
 // The folder that a compilation made by QuirenCompilation_createForDebug writes its reports to,
-// with a slash at the end.
+// with a slash at the end. Without it they go to "/data/vendor/nn/debug/".
 int QuirenDebug_setReportPath(QuirenModel* model, const char* path);
 
 // For each operation of a finished model, in the order they were added, whether it can run: on any
@@ -385,10 +394,12 @@ void QuirenCompilation_free(QuirenCompilation* compilation);
 // operations no device takes.
 int QuirenCompilation_finish(QuirenCompilation* compilation);
 
-// Settings, to be made before QuirenCompilation_finish.
+// Settings, to be made before QuirenCompilation_finish. Later ones are refused with
+// QUIREN_BAD_STATE, or change nothing.
 
 // Keeps the compiled network in a folder that exists. The token, 32 bytes, identifies it: choose
-// another one whenever the model or the settings change.
+// another one whenever the model or the settings change. A compilation out of the cache can't be
+// stored: QuirenCompilation_storeCompiledNetwork refuses it.
 int QuirenCompilation_setCaching(QuirenCompilation* compilation, const char* cacheDir,
                                  const uint8_t* token);
 
@@ -405,6 +416,11 @@ int QuirenCompilation_setL1MemorySizeKb(QuirenCompilation* compilation, uint32_t
 int QuirenCompilation_setOptimizationHint(QuirenCompilation* compilation, uint32_t hint);
 
 // Compiler options as on a command line, separated by single blanks. Adds to those given before.
+//   --show-exec-plan       the log tells which accelerator runs which operations
+//   --show-memory-summary  the log tells how much memory they take
+//   --opt=3                compiles for longer, so that the network is faster; from 0, 2 by default
+//   --opt-bw               moves less data to and from memory
+//   --opt-aggressive       allows what may cost accuracy
 int QuirenCompilation_setOptimizationString(QuirenCompilation* compilation, const char* options);
 
 // Whether inputs and outputs may lie in memory without the padding that accelerators like.
@@ -458,8 +474,11 @@ int QuirenExecution_setOutputFromMemory(QuirenExecution* execution, uint32_t ind
 int QuirenExecution_compute(QuirenExecution* execution);
 
 // Runs the network as soon as all dependencies have signalled; event, to be freed by the caller
-// before the execution, signals when the outputs are written. duration is not used. On failure
-// event is null.
+// before the execution, signals when the outputs are written. duration is not used.
+//
+// Returns at once only when the whole network runs on one accelerator that understands fences, and
+// all inputs and outputs lie in memory objects, at multiples of 128 bytes. Otherwise it waits for
+// the dependencies, computes, and only then returns.
 int QuirenExecution_startComputeWithDependencies(QuirenExecution* execution,
                                                  const QuirenEvent* const* dependencies,
                                                  uint32_t count, uint64_t duration,

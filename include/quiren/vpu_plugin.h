@@ -3,7 +3,8 @@
 
 // Operations of your own for the vision DSP. Each has two halves:
 //
-//   a program for the DSP,  which computes; how it gets there is a matter of the DSP's tools
+//   a program for the DSP,  which computes; how it gets there is a matter of the DSP's tools. The
+//                           simulated DSP has that of the sample plug-in only
 //   a plug-in,              which tells the compiler what the operation takes, and writes the
 //                           parameters that the program reads
 //
@@ -13,10 +14,11 @@
 // nobody but their owner may have the right to write them. A process loads them once, when it first
 // needs one; several threads may call them at the same time.
 //
-// QuirenModel_addOperationExtension puts the operation into a model, for the device "vyk-dsp". Its
-// operands lie in the DSP's input slots of their own numbers, constants and scalars included, its
-// results in the output slots. A constant behind all other operands doesn't count as one: it never
-// reaches the plug-in. The compiled network runs without the plug-in.
+// QuirenModel_addOperationExtension puts the operation into a model. It needs the device "vyk-dsp",
+// from Quiren_getDevice: without a device nobody asks the plug-ins. Operands lie in the DSP's input
+// slots of their own numbers, constants and scalars included, results in the output slots. A
+// constant behind all other operands doesn't count as one: it never reaches the plug-in. The
+// compiled network runs without the plug-in.
 
 #include <stdbool.h>
 #include <stdint.h>
