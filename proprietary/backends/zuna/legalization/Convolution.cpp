@@ -174,7 +174,10 @@ void SplitInputChannels(Rewriter& rewriter, const qir::Conv2DLayer& layer, uint3
   const Shape& result = layer.GetOutput()->shape;
   Shape sum(result.type, result);
   if (result.IsQuantized()) {
-    sum = {DataType::Int16Symmetric, result, QuantInfo(result.quant.GetScales(), {})};
+    // Parts can be far larger than their sum. What is a part already has the room.
+    const bool isWhole = HasSameQuantization(result, rewriter.root.GetOutput()->shape);
+    const float steps = GetDataTypeSize(result.type) == 1 ? 0.25f : 16;
+    sum = {DataType::Int16Symmetric, result, result.GetScale() * (isWhole ? steps : 1)};
   }
 
   GraphBuilder builder = rewriter.Builder();
@@ -190,7 +193,7 @@ void SplitInputChannels(Rewriter& rewriter, const qir::Conv2DLayer& layer, uint3
     parts.push_back(Add<qir::ElementWiseAddLayer>(builder, sum, {parts[0], parts[1]}));
     parts.erase(parts.begin(), parts.begin() + 2);
   }
-  if (sum.type != result.type) builder.Create<qir::RequantizeLayer>(result, parts[0]);
+  if (!HasSameQuantization(sum, result)) builder.Create<qir::RequantizeLayer>(result, parts[0]);
 }
 
 bool MakePlain(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer) {

@@ -77,6 +77,11 @@ std::function<bool(const qir::Layer&)> FitsUpTo(uint32_t channels) {
       [channels](const qir::Layer& layer) { return layer.GetInput(0)->shape.Back() <= channels; };
 }
 
+// Parts of 16-bit sums have steps 16 times as large.
+float GetStepsOfParts(DataType type, float halves) {
+  return type == DataType::Float16 ? halves : type == DataType::Int16Symmetric ? 32 : 1;
+}
+
 // 20 fit, but only multiples of 16 fill the accelerator's blocks.
 TEST(ConvolutionLegalization, WhatDoesntFitIsSplitByInputChannels) {
   for (DataType type : kTypes) {
@@ -84,7 +89,7 @@ TEST(ConvolutionLegalization, WhatDoesntFitIsSplitByInputChannels) {
     graph.questions.fitsBuffers = FitsUpTo(20);
     graph.AddOutput(graph.Convolve<qir::Conv2DLayer>(graph.AddInput({1, 8, 8, 64}), 8,
                                                      {3, 3, {1, 1}, {2, 2, 2, 2}, {2, 2}}));
-    ASSERT_NO_FATAL_FAILURE(graph.LegalizeAndCompare(type == DataType::Float16 ? 4 : 2));
+    ASSERT_NO_FATAL_FAILURE(graph.LegalizeAndCompare(GetStepsOfParts(type, 4)));
     int parts = 0;
     for (const qir::Layer& layer : graph.graph) {
       if (!layer.Is<qir::Conv2DLayer>() || layer.GetInput(1)->shape[1] != 3) continue;
@@ -92,6 +97,22 @@ TEST(ConvolutionLegalization, WhatDoesntFitIsSplitByInputChannels) {
       ++parts;
     }
     EXPECT_EQ(parts, 4);
+  }
+}
+
+// Each half of the channels makes numbers up to 8, and nearly cancels the other.
+TEST(ConvolutionLegalization, PartsCanBeLargerThanTheirSum) {
+  for (DataType type : kTypes) {
+    ZunaGraph graph(type, TargetId::ZUNA_2_0);
+    graph.questions.fitsBuffers = FitsUpTo(20);
+    Tensor* x = graph.AddInput({1, 4, 4, 32});
+    x = graph.Add<qir::ConcatLayer>(graph.Type({1, 4, 4, 64}), {x, x}, 3u);
+    Tensor* filter = graph.MakeConstant(graph.Type({1, 1, 1, 64}), [](size_t i) {
+      return i < 32 ? 1.0f : i < 48 ? -0.9f : -1.0f;
+    });
+    graph.AddOutput(
+        graph.Convolve<qir::Conv2DLayer>(x, filter, graph.MakeBias(x, filter, 1), {1, 1}));
+    ASSERT_NO_FATAL_FAILURE(graph.LegalizeAndCompare(GetStepsOfParts(type, 8)));
   }
 }
 
