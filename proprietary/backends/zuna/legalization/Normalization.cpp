@@ -1,5 +1,7 @@
 #include "proprietary/backends/zuna/legalization/Normalization.h"
 
+#include <cmath>
+
 #include "compiler/CompilerOptions.h"
 #include "proprietary/backends/zuna/legalization/Constants.h"
 #include "proprietary/backends/zuna/legalization/HalfPrecision.h"
@@ -27,6 +29,21 @@ class HalfBuilder {
   Tensor* Fill(float value) { return WriteNumbers(builder.context, {type, {1}}, value); }
   Tensor* MakeInts(llvm::ArrayRef<int32_t> values) {
     return builder.context.CreateConstant({DataType::Int32, {uint32_t(values.size())}}, values);
+  }
+
+  // Squares end at 65504. Answers the factor that brings numbers down to where theirs don't, or
+  // null when those of the layer's operand are never that large. `getMean` answers one number for
+  // each that is normalised.
+  template <typename F>
+  Tensor* FindFactor(const Shape& operand, Tensor* x, F getMean) {
+    constexpr float kLargestRoot = 255;
+    if (operand.IsQuantized() &&
+        std::ldexp(operand.GetScale(), GetDataTypeBits(operand.type)) <= kLargestRoot) {
+      return nullptr;
+    }
+    Tensor* size = getMean(Add<qir::AbsLayer>(x->shape, x));
+    size = Add<qir::ElementWiseMaxLayer>(size->shape, {size, Fill(1)});
+    return Add<qir::RecipLayer>(size->shape, size);
   }
 
   qir::GraphBuilder builder;
@@ -93,7 +110,11 @@ void RewriteLayerNorm(Rewriter& rewriter, const qir::LayerNormLayer& layer) {
   Columns columns(rewriter, rows, input.GetNumElements() / rows);
   const Dimensions& picture = columns.picture;
   Tensor* x = columns.FromRows(layer.GetInput(0));
-  x = columns.Add<qir::ElementWiseSubLayer>(picture, {x, columns.Pool<qir::AvgPool2DLayer>(x)});
+  const auto getMean = [&](Tensor* tensor) { return columns.Pool<qir::AvgPool2DLayer>(tensor); };
+  x = columns.Add<qir::ElementWiseSubLayer>(picture, {x, getMean(x)});
+  if (Tensor* factor = columns.FindFactor(input, x, getMean)) {
+    x = columns.Add<qir::ElementWiseMulLayer>(picture, {x, factor});
+  }
   Tensor* factor =
       columns.CustomPool(columns.Add<qir::SquareLayer>(picture, x), "RecipSqrtOf2DMean");
   x = columns.ToRows(columns.Add<qir::ElementWiseMulLayer>(picture, {x, factor}));
@@ -123,10 +144,17 @@ void RewriteInstanceNorm(Rewriter& rewriter, const qir::InstanceNormLayer& layer
   const auto getParameter = [&](uint32_t i) { return ToHalf(half.builder, layer.GetInput(i)); };
   Tensor* x = ToHalf(half.builder, Reshape(half.builder, layer.GetInput(0), picture));
   x = half.Add<qir::ElementWiseSubLayer>(picture, {x, getMean(x)});
+  Tensor* epsilon = half.Fill(layer.epsilon);
+  if (Tensor* factor = half.FindFactor(input, x, getMean)) {
+    x = half.Add<qir::ElementWiseMulLayer>(picture, {x, factor});
+    epsilon =
+        half.Add<qir::ElementWiseMulLayer>(one, {half.Add<qir::SquareLayer>(one, factor), epsilon});
+  }
   Tensor* variance = getMean(half.Add<qir::SquareLayer>(picture, x));
-  variance = half.Add<qir::ElementWiseAddLayer>(one, {variance, half.Fill(layer.epsilon)});
-  x = half.Add<qir::ElementWiseMulLayer>(picture, {x, getParameter(1)});
-  x = half.Add<qir::ElementWiseMulLayer>(picture, {x, half.Add<qir::RSqrtLayer>(one, variance)});
+  variance = half.Add<qir::ElementWiseAddLayer>(one, {variance, epsilon});
+  Tensor* scale = half.Add<qir::RSqrtLayer>(one, variance);
+  scale = half.Add<qir::ElementWiseMulLayer>(one, {scale, getParameter(1)});
+  x = half.Add<qir::ElementWiseMulLayer>(picture, {x, scale});
   x = half.Add<qir::ElementWiseAddLayer>(picture, {x, getParameter(2)});
   FromHalf(half.builder, x, result);
 }

@@ -17,6 +17,20 @@ TEST(Legalize, SquaresNeedANewGeneration) {
   }
 }
 
+// Squares of halves end at 65504.
+TEST(Legalize, NormalisesLargeNumbers) {
+  const qir::Dimensions dims{2, 6, 6, 8};
+  for (const float range : {0.01f, 1500.0f}) {
+    ZunaGraph graph(DataType::Float16, TargetId::ZUNA_2_0);
+    qir::Tensor* x = graph.Add<qir::ElementWiseMulLayer>(
+        {graph.AddInput(dims), graph.MakeConstant(graph.Type({1}), [&](size_t) { return range; })});
+    qir::Tensor *scale = graph.MakeConstant({8}), *offset = graph.MakeConstant({8});
+    graph.AddOutput(graph.Add<qir::InstanceNormLayer>({x, scale, offset}, 1e-5f));
+    graph.AddOutput(graph.Add<qir::LayerNormLayer>({x, scale, offset}, -1, -1));
+    graph.LegalizeAndCompare(4);
+  }
+}
+
 TEST(Legalize, WhatHasNoCommandIsRefused) {
   ZunaGraph graph(DataType::Float16, TargetId::ZUNA_2_0);
   graph.AddOutput(graph.Add<qir::RoundLayer>({graph.AddInput(graph.Type({1, 4, 4, 8}))}));
