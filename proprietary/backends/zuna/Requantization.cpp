@@ -87,10 +87,31 @@ bool RequantizeMinMaxInputs(qir::Context& context, qir::Layer& layer) {
   return true;
 }
 
+bool AveragesIntoFinerSteps(const qir::Layer& layer) {
+  if (!Averages(layer)) return false;
+  const Shape &input = layer.GetInput(0)->shape, &output = layer.GetOutput()->shape;
+  if (!input.IsQuantized() || HasSameQuantization(input, output) ||
+      output.GetScale() >= input.GetScale()) {
+    return false;
+  }
+  // Halves, in which the others are computed, have fewer digits than 16-bit numbers.
+  const auto* pool = layer.As<qir::AvgPool2DLayer>();
+  return GetDataTypeSize(input.type) == 1 || (pool && HasSmallWindow(*pool));
+}
+
+bool HasSmallWindow(const qir::AvgPool2DLayer& pool) {
+  constexpr uint32_t kMostPixels = 8;  // along each axis
+  return std::max(pool.filterShape.width, pool.filterShape.height) <= kMostPixels &&
+         !pool.padding.IsNonZero();
+}
+
 qir::Layer* AlignQuantisation(qir::Context& context, qir::Layer& layer) {
   if (layer.Is<qir::ConcatLayer>()) return &RequantizeOutputAfter(context, layer);
   if (RequantizeMinMaxInputs(context, layer)) return &layer;
-  if (!layer.Is<qir::LoadLayer, qir::ResizeBase, qir::Pool2DBase>()) return nullptr;
+  if (!layer.Is<qir::LoadLayer, qir::SliceFamilyBase, qir::ResizeBase, qir::Pool2DBase>()) {
+    return nullptr;
+  }
+  if (AveragesIntoFinerSteps(layer)) return &layer;
   const Shape &input = layer.GetInput(0)->shape, &output = layer.GetOutput()->shape;
   if (Averages(layer) && input.IsQuantized() && !HasSameQuantization(input, output) &&
       !IsWithinRange(input, output)) {

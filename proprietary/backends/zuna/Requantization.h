@@ -16,6 +16,13 @@ void RequantizeInputsToOutput(qir::Context& context, qir::Layer& layer);
 // the result.
 qir::Layer& RequantizeOutputAfter(qir::Context& context, qir::Layer& layer);
 
+// Whether the result of a layer that averages has finer steps than its input. Neither of these
+// would do then: a rewrite makes other layers of it.
+bool AveragesIntoFinerSteps(const qir::Layer& layer);
+
+// Whether a depthwise convolution can do what this pool does.
+bool HasSmallWindow(const qir::AvgPool2DLayer& pool);
+
 // One of these for a layer that moves, joins, pools or compares data. Answers the last layer of the
 // result, and null for all others.
 qir::Layer* AlignQuantisation(qir::Context& context, qir::Layer& layer);

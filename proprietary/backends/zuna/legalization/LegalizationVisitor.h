@@ -1,5 +1,6 @@
 #pragma once
 
+#include "proprietary/backends/zuna/Requantization.h"
 #include "proprietary/backends/zuna/legalization/Constants.h"
 #include "proprietary/backends/zuna/legalization/DummyConvolution.h"
 #include "proprietary/backends/zuna/legalization/ElementWise.h"
@@ -61,6 +62,10 @@ class LegalizationVisitor : public Rewriter {
     y = Add<qir::ReLU6Layer>(builder, x->shape, y);
     y = Add<qir::ElementWiseMulLayer>(builder, x->shape, {y, fill(1.0f / 6)});
     builder.Create<qir::ElementWiseMulLayer>(layer.GetOutput()->shape, {y, x});
+  }
+
+  void VisitResizeBase(const qir::ResizeBase& layer) override {
+    if (AveragesIntoFinerSteps(layer)) ComputeInHalves(*this, layer, 1);
   }
 
   // As two steps: no 8-bit quantisation holds what comes in between.

@@ -1,7 +1,9 @@
 #include "proprietary/backends/zuna/legalization/Pool.h"
 
 #include "compiler/CompilerOptions.h"
+#include "proprietary/backends/zuna/Requantization.h"
 #include "proprietary/backends/zuna/legalization/Constants.h"
+#include "proprietary/backends/zuna/legalization/HalfPrecision.h"
 
 namespace quiren::zuna {
 
@@ -122,6 +124,20 @@ void CascadeAverage(Rewriter& rewriter, const qir::AvgPool2DLayer& layer) {
   }
 }
 
+// Sums can have any steps, the results of pools only those of their input.
+void AverageByWeights(Rewriter& rewriter, const qir::AvgPool2DLayer& layer) {
+  const NNSize& window = layer.filterShape;
+  Tensor* input = layer.GetInput(0);
+  qir::GraphBuilder builder = rewriter.Builder();
+  const Shape ones(input->shape.type, {1, window.height, window.width, input->shape[3]},
+                   1.0f / (window.height * window.width));
+  Tensor* weights = builder.context.CreateFilledConstant(ones, 1);
+  const Shape& result = layer.GetOutput()->shape;
+  Tensor* bias = qir::MakeBiasTensor(builder.context, result, input, weights, nullptr);
+  builder.Create<qir::DepthwiseConv2DLayer>(result, {input, weights, bias}, layer.stride,
+                                            NNPadding{}, kOne);
+}
+
 template <typename T>
 bool SplitPictures(Rewriter& rewriter, const T& layer) {
   return SplitBatch(rewriter, layer.GetInput(0), layer.GetOutput()->shape,
@@ -157,7 +173,9 @@ void PoolVolume(Rewriter& rewriter, const qir::Pool3DBase& layer) {
 
 void RewriteAvgPool2D(Rewriter& rewriter, const qir::AvgPool2DLayer& layer) {
   if (SplitPictures(rewriter, layer) || TakePixels(rewriter, layer)) return;
-  CascadeAverage(rewriter, layer);
+  if (!AveragesIntoFinerSteps(layer)) return CascadeAverage(rewriter, layer);
+  if (HasSmallWindow(layer)) return AverageByWeights(rewriter, layer);
+  ComputeInHalves(rewriter, layer, 1);
 }
 void RewriteMaxPool2D(Rewriter& rewriter, const qir::MaxPool2DLayer& layer) {
   if (SplitPictures(rewriter, layer) || TakePixels(rewriter, layer)) return;
@@ -170,7 +188,11 @@ void RewriteMinPool2D(Rewriter& rewriter, const qir::MinPool2DLayer& layer) {
 
 // The root of a square is the number without its sign.
 void RewriteL2Pool2D(Rewriter& rewriter, const qir::L2Pool2DLayer& layer) {
-  if (SplitPictures(rewriter, layer) || !TakePixels(rewriter, layer)) return;
+  if (SplitPictures(rewriter, layer)) return;
+  if (!TakePixels(rewriter, layer)) {
+    if (AveragesIntoFinerSteps(layer)) ComputeInHalves(rewriter, layer, 1);
+    return;
+  }
   const Shape& result = layer.GetOutput()->shape;
   if (IsUnsignedInteger(result.type) && result.GetZeroPoint() == 0) return;  // none is negative
   rewriter.Builder().Create<qir::AbsLayer>(result, rewriter.expansion->layers.back().GetOutput());

@@ -1,5 +1,7 @@
 #include "proprietary/backends/zuna/legalization/Reduction.h"
 
+#include <llvm/ADT/Sequence.h>
+
 #include "compiler/CompilerOptions.h"
 #include "proprietary/backends/zuna/legalization/Constants.h"
 #include "proprietary/backends/zuna/legalization/HalfPrecision.h"
@@ -77,8 +79,8 @@ Averaged GetAveraged(const Rewriter& rewriter, const qir::ReduceBase& layer) {
   return axes == 0b1000 && canExchange ? Averaged::kChannels : Averaged::kOther;
 }
 
-// Axis by axis: each lies along the rows of a picture for the time being. Nothing when the axes
-// aren't known.
+// Axis by axis: each lies along the rows of a picture for the time being. What the type of the
+// result cuts off counts until the last one. Nothing when the axes aren't known.
 template <typename T>
 Tensor* ReduceAxisByAxis(Rewriter& rewriter, const qir::ReduceBase& layer) {
   Tensor* tensor = layer.GetInput(0);
@@ -86,18 +88,22 @@ Tensor* ReduceAxisByAxis(Rewriter& rewriter, const qir::ReduceBase& layer) {
   const auto axes = qir::GetConstantValues<int32_t>(layer.GetInput(1));
   if (axes.empty() || input.IsDynamic()) return nullptr;
   const int32_t rank = input.GetRank();
+  const auto isReduced = [&](int32_t axis) {
+    return llvm::is_contained(axes, axis) || llvm::is_contained(axes, axis - rank);
+  };
+  size_t left = llvm::count_if(llvm::seq(0, rank), isReduced);
   uint32_t outer = 1, inner = input.GetNumElements();
   qir::GraphBuilder builder = rewriter.Builder();
   for (int32_t i = 0; i < rank; ++i) {
     const uint32_t extent = input[size_t(i)];
     inner /= extent;
-    if (!llvm::is_contained(axes, i) && !llvm::is_contained(axes, i - rank)) {
+    if (!isReduced(i)) {
       outer *= extent;
       continue;
     }
     tensor = Reshape(builder, tensor, {outer, 1, extent, inner});
-    tensor = Add<T>(builder, WithDims(result, {outer, 1, 1, inner}), tensor, NNSize{extent, 1},
-                    NNSize{extent, 1}, NNPadding{});
+    tensor = Add<T>(builder, WithDims(--left == 0 ? result : input, {outer, 1, 1, inner}), tensor,
+                    NNSize{extent, 1}, NNSize{extent, 1}, NNPadding{});
   }
   return Reshape(builder, tensor, result);
 }
@@ -151,6 +157,11 @@ void RewriteMeanAsPools(Rewriter& rewriter, const qir::MeanLayer& layer) {
   if (averaged == Averaged::kPixels && (uint64_t{height} * width <= kMostPixels || isShrunk)) {
     qir::GraphBuilder builder = rewriter.Builder();
     Add<qir::AvgPool2DLayer>(builder, result, picture, NNSize{width, height}, kOne, NNPadding{});
+    return;
+  }
+  // Axis by axis, numbers are rounded to the steps of the operand each time.
+  if (axes->shape.GetNumElements() > 1 && GetDataTypeSize(result.type) == 1 &&
+      result.GetScale() < picture->shape.GetScale() && ComputeInHalves(rewriter, layer, 1)) {
     return;
   }
   ReduceAxisByAxis<qir::AvgPool2DLayer>(rewriter, layer);

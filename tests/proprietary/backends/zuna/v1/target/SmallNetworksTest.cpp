@@ -40,8 +40,7 @@ const struct {
      [](ZunaGraph& g) {
        return g.Add<AvgPool2DLayer>(g.Type({1, 2, 2, 16}, 0.3f), {g.AddInput({1, 8, 8, 16})},
                                     NNSize{4, 4}, NNSize{4, 4}, NNPadding{});
-     },
-     3},
+     }},
     {"a convolution, blocks of one pixel and a reshape", kInt8,
      [](ZunaGraph& g) {
        Tensor* x = g.Convolve<Conv2DLayer>(g.AddInput({1, 8, 8, 16}), 16, {});

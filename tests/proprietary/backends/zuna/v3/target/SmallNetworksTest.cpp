@@ -44,6 +44,17 @@ const struct {
                                            {3, 3, {1, 1}, {2, 2, 2, 2}, {1, 2}});
        return g.Add<ReLULayer>({x});
      }},
+    {"a part of a picture in another scale", kUInt8,
+     [](ZunaGraph& g) {
+       Tensor* part = Slice(g, g.AddInput({1, 4, 9, 16}), {0, 2, 3, 0}, {1, 2, 5, 16});
+       part->shape.quant = g.Type({1}, 2).quant;
+       return part;
+     }},
+    {"the mean of rows and of pictures, in finer steps", kInt8,
+     [](ZunaGraph& g) {
+       return g.Add<MeanLayer>(g.Type({1, 1, 4, 16}, 0.5f),
+                               {g.AddInput({4, 3, 4, 16}), g.MakeInts({0, 1})}, true);
+     }},
     {"a filter from within a pixel", kUInt8,
      [](ZunaGraph& g) {
        Tensor* x = Slice(g, g.AddInput({1, 4, 9, 16}), {0, 2, 8, 1}, {1, 1, 1, 3});
