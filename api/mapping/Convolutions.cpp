@@ -68,7 +68,10 @@ Tensor* GetBiasTensor(Operation& op) {
   Tensor* weights = op.In(1);
   Tensor* given = op.In(2);
   if (op.IsRefused()) return nullptr;
-  if (!image->shape.IsQuantized()) return given;
+  if (!image->shape.IsQuantized()) {
+    op.NeedType(2, {DataType::Float32, DataType::Float16});
+    return given;
+  }
   if (weights->shape.IsQuantized() && !op.NeedType(2, {DataType::Int32})) return nullptr;
 
   const OperandRecord& operand = op.Operand(1);

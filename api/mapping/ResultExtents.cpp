@@ -54,7 +54,7 @@ bool HasStatedExtents(std::string_view name, const Layer& layer) {
   // The others are compared when the graph is verified, or go by what the model states.
   const auto* reduction = layer.As<ReduceBase>();
   if (!reduction && !IsWindowedOrBlocked(layer) &&
-      !layer.Is<TwoOperandLayer, ArgMinMaxBase, GatherLayer>()) {
+      !layer.Is<TwoOperandLayer, ArgMinMaxBase, GatherLayer, SplitLayer, TopKLayer>()) {
     return true;
   }
   const auto isOpen = [](const Tensor* tensor) { return !tensor || tensor->shape.IsDynamic(); };
@@ -62,18 +62,18 @@ bool HasStatedExtents(std::string_view name, const Layer& layer) {
       (reduction && !AsConstant(layer.GetInput(1)))) {
     return true;
   }
-  Dimensions made;
-  if (reduction) {
-    made = Reduce(*reduction);
-  } else if (const auto results = DeriveOutputShapes(layer)) {
-    made = results->front();
-  } else {
+  const auto results = reduction
+                           ? std::optional(llvm::SmallVector<Dimensions, 4>{Reduce(*reduction)})
+                           : DeriveOutputShapes(layer);
+  if (!results) return false;
+  for (uint32_t i = 0; i < layer.GetNumOutputs(); ++i) {
+    const Dimensions& made = (*results)[i];
+    const Dimensions& stated = layer.GetOutput(i)->shape;
+    if (Fits(layer, made, stated)) continue;
+    LogError("{}: output {} is {}, but the model says {}", name, i, made, stated);
     return false;
   }
-  const Dimensions& stated = layer.GetOutput()->shape;
-  if (Fits(layer, made, stated)) return true;
-  LogError("{}: the output is {}, but the model says {}", name, made, stated);
-  return false;
+  return true;
 }
 
 }  // namespace quiren

@@ -178,7 +178,16 @@ void MapResizeBilinearOem(Operation& op) {
 
 void MapGather(Operation& op) {
   op.NeedConstants({1}, "Not supported axis as input now");
-  op.Emit<GatherLayer>({op.In(0), op.In(2)}, static_cast<uint32_t>(op.Int(1)));
+  op.NeedType(2, {DataType::Int32});
+  const auto* layer = op.Emit<GatherLayer>({op.In(0), op.In(2)}, static_cast<uint32_t>(op.Int(1)));
+  if (op.IsRefused()) return;
+  const Dimensions& input = layer->GetInput(0)->shape;
+  const uint32_t extent = layer->axis < input.GetRank() ? input[layer->axis] : kDynamic;
+  for (const int32_t index : GetConstantValues<int32_t>(layer->GetInput(1))) {
+    if (index < 0 || static_cast<uint32_t>(index) >= extent) {
+      op.Fail("MapGather: index {} lies outside of its axis, which has {}", index, extent);
+    }
+  }
 }
 
 void MapSelect(Operation& op) { op.Emit<SelectLayer>({op.In(1), op.In(2), op.In(0)}); }
