@@ -25,6 +25,13 @@ TEST(VpuRulesTest, AllLayers) {
             "Do not support all inputs as constant\n");
   EXPECT_EQ(GetVpuReasons<ReLULayer>("u8a[1]*0 -> u8a[1]*0"),
             "Scale or zero point is impossible\n");
+  // Only filters may have a scale for each channel.
+  const float scales[] = {1, 2};
+  EXPECT_EQ(GetVpuReasons<ElementWiseAddLayer>("i8s[3,2] i8s{1,2} -> i8a[3,2]",
+                                               [&](ElementWiseAddLayer& layer) {
+                                                 layer.GetInput(1)->shape.quant = {scales, 0};
+                                               }),
+            "!qir.GetInput()->IsPerChannelQuant() Per-channel quantization is unsupported\n");
   EXPECT_EQ(GetVpuReasons<ClipLayer>("u8a[1,1,1,?,9] -> u8a[1]"), "unsupported operation\n");
   // Only the product of the inner extents counts.
   EXPECT_EQ(GetVpuReasons<SquareLayer>("f32[2,3,4,100,700] -> f32[2,3,4,100,700]"),
