@@ -1,7 +1,5 @@
 #pragma once
 
-#include <filesystem>
-#include <fstream>
 #include <functional>
 #include <optional>
 #include <string>
@@ -9,6 +7,7 @@
 #include <vector>
 
 #include "tests/api/Surroundings.h"
+#include "tests/support/ExpectedText.h"
 #include "tests/support/ZunaGraph.h"
 
 // A layer of every kind that ZUNA 1.5 to 2.1 may run, and tables of what each generation does with
@@ -565,7 +564,7 @@ inline void ExpectLayerTable(const std::string& file, const DescribeLayer& descr
     }
   }
 
-  std::ostringstream text, expected;
+  std::ostringstream text;
   for (size_t i = 0; i < std::size(kLayers); ++i) {
     text << kLayers[i].name << "\n";
     for (const auto& [generations, lines] : table[i]) {
@@ -573,10 +572,7 @@ inline void ExpectLayerTable(const std::string& file, const DescribeLayer& descr
       text << lines;
     }
   }
-  expected << std::ifstream(file).rdbuf();
-  const std::string path = testing::TempDir() + std::filesystem::path(file).filename().string();
-  if (text.str() != expected.str()) std::ofstream(path) << text.str();
-  EXPECT_EQ(text.str(), expected.str()) << "If this is as it should be, copy " << path;
+  ExpectText(text.str(), file);
 }
 
 }  // namespace quiren::test

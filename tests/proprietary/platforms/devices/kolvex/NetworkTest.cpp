@@ -305,7 +305,7 @@ TEST_F(KolvexNetworkTest, TellsEnginesWhatTheyGet) {
 }
 
 TEST_F(KolvexNetworkTest, ReportsTheDriversTimes) {
-  const std::string path = testing::TempDir() + "kolvex-times";
+  const std::string path = testing::TempDir() + "kolvex-times-" + std::to_string(getpid());
   host::SetSystemProperty("debug.quiren.runtime.EnableProfiler", "true");
   host::SetSystemProperty("debug.quiren.runtime.ProfilerLogPath", path);
   util::Profiler::ReadSettings();

@@ -147,7 +147,7 @@ TEST(MicroPOthersTest, TheCopyEngineConvertsForTheCpu) {
 }
 
 TEST(MicroPOthersTest, TheVisionDspComputes) {
-  const std::string path = testing::TempDir() + "microp-times";
+  const std::string path = testing::TempDir() + "microp-times-" + std::to_string(getpid());
   host::SetSystemProperty("debug.quiren.runtime.EnableProfiler", "true");
   host::SetSystemProperty("debug.quiren.runtime.ProfilerLogPath", path);
   host::SetSystemProperty("debug.quiren.runtime.PerOpProfile", "true");

@@ -297,7 +297,7 @@ TEST_P(VPUDeviceTest, ProfilesRestoredNetworks) {
   VPUNetwork network;
   Bytes stored;
   ASSERT_TRUE(Load(network) && runtime->WriteCompiledNetwork(stored));
-  const std::string path = testing::TempDir() + "vpu-times";
+  const std::string path = testing::TempDir() + "vpu-times-" + std::to_string(getpid());
   host::SetSystemProperty("debug.quiren.runtime.EnableProfiler", "true");
   host::SetSystemProperty("debug.quiren.runtime.ProfilerLogPath", path);
   host::SetSystemProperty("debug.quiren.runtime.PerOpProfile", "true");

@@ -20,7 +20,7 @@ using testing::ContainsRegex;
 
 // The report of a run that took 2 ms, on three operations of 10, 30 and 60 cycles.
 std::string Report(Outcome outcome, const OpOriginMap* origins = nullptr) {
-  const std::string path = testing::TempDir() + "vpu-operation-times";
+  const std::string path = testing::TempDir() + "vpu-operation-times-" + std::to_string(getpid());
   host::SetSystemProperty("debug.quiren.runtime.EnableProfiler", "true");
   host::SetSystemProperty("debug.quiren.runtime.ProfilerLogPath", path);
   util::Profiler::ReadSettings();

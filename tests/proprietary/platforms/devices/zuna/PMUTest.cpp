@@ -118,7 +118,7 @@ class PMUReportTest : public testing::Test {
   }
 
  private:
-  const std::string path_ = testing::TempDir() + "counters";
+  const std::string path_ = testing::TempDir() + "counters-" + std::to_string(getpid());
 };
 
 TEST_F(PMUReportTest, CommandsOfTheSameLayersAreOneEntry) {

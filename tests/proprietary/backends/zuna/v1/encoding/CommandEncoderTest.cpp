@@ -1,6 +1,5 @@
 #include <gmock/gmock.h>
 
-#include <fstream>
 #include <sstream>
 
 #include "compiler/CompilerOptions.h"
@@ -8,6 +7,7 @@
 #include "proprietary/backends/zuna/v1/ci/LowerQirToCommandInfoPass.h"
 #include "proprietary/backends/zuna/v1/encoding/CommandEncoder.h"
 #include "qir/Rewrite.h"
+#include "tests/support/ExpectedText.h"
 #include "tests/support/LayerText.h"
 #include "tests/support/PlannedCommands.h"
 
@@ -207,11 +207,7 @@ TEST_F(CommandEncoderTest, EveryKind) {
   add("DepthToSpace", Make<DepthToSpaceLayer>("f16[1,4,4,16] -> f16[1,8,8,4]", 2));
   add("Transpose", Make<TransposeLayer>("f16[1,8,4,16] i32{0,2,1,3} -> f16[1,4,8,16]"));
 
-  std::stringstream expected;
-  expected << std::ifstream(QUIREN_TEST_DATA "/Commands.txt").rdbuf();
-  const std::string path = testing::TempDir() + "Commands.txt";
-  std::ofstream(path) << text.str();
-  EXPECT_EQ(text.str(), expected.str()) << "If that is right, copy " << path;
+  test::ExpectText(text.str(), QUIREN_TEST_DATA "/Commands.txt");
 }
 
 }  // namespace

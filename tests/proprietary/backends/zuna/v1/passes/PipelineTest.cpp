@@ -1,8 +1,8 @@
-#include <fstream>
 
 #include "proprietary/backends/zuna/v1/ci/LowerQirToCommandInfoPass.h"
 #include "proprietary/backends/zuna/v1/passes/Pipeline.h"
 #include "tests/support/CommandText.h"
+#include "tests/support/ExpectedText.h"
 #include "tests/support/ZunaNetworks.h"
 
 namespace quiren::zuna::V1_X {
@@ -25,11 +25,7 @@ TEST(Pipeline, CommandsOfMobileNet) {
     AddMobileNetV1(graph);
     text += fmt::format("# {}\n{}", compiler::TargetId::KindName(target), GetCommands(graph));
   }
-  std::ostringstream expected;
-  expected << std::ifstream(QUIREN_TEST_DATA "/MobileNet.txt").rdbuf();
-  const std::string path = testing::TempDir() + "MobileNet.txt";
-  std::ofstream(path) << text;
-  EXPECT_EQ(text, expected.str()) << "If that is right, copy " << path;
+  test::ExpectText(text, QUIREN_TEST_DATA "/MobileNet.txt");
 }
 
 std::string Fuse(test::ZunaGraph& graph) {

@@ -1,10 +1,8 @@
 #include <gmock/gmock.h>
 
-#include <fstream>
-#include <sstream>
-
 #include "host/platform/LogRecords.h"
 #include "proprietary/backends/zuna/v3/command/CmdStreamAssembler.h"
+#include "tests/support/ExpectedText.h"
 
 namespace quiren::zuna::V3_0 {
 namespace {
@@ -225,11 +223,7 @@ TEST_F(CmdStreamAssemblerTest, StreamsAreReadable) {
   assembler.EndBatch();
   EXPECT_TRUE(assembler.IsSound());
 
-  std::ostringstream expected;
-  expected << std::ifstream(QUIREN_TEST_DATA "/Stream.txt").rdbuf();
-  const std::string path = testing::TempDir() + "Stream.txt";
-  std::ofstream(path) << Text();
-  EXPECT_EQ(Text(), expected.str()) << "If that is right, copy " << path;
+  test::ExpectText(Text(), QUIREN_TEST_DATA "/Stream.txt");
 }
 
 TEST(StreamReaderTest, EndsWhereTheLastBatchEnds) {

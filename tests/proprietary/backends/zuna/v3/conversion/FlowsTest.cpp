@@ -4,6 +4,7 @@
 #include "proprietary/backends/zuna/v3/conversion/QIRToZUNAPass.h"
 #include "qir/mlir/Dialect.h"
 #include "qir/mlir/MLIRImportVisitor.h"
+#include "tests/support/ExpectedText.h"
 #include "tests/support/FlowText.h"
 #include "tests/support/ZunaLayers.h"
 
@@ -13,7 +14,7 @@ namespace {
 // The flows of each layer of ZunaLayers.h that needs no rewrite before. Options only matter to
 // these.
 TEST(Flows, OfEachLayer) {
-  std::ostringstream text, expected;
+  std::ostringstream text;
   for (const ZunaLayer& layer : kLayers) {
     if (std::string_view(layer.name).find("--") != std::string_view::npos) continue;
     ZunaGraph graph(qir::DataType::UInt8Asymmetric, compiler::TargetId::ZUNA_3_0);
@@ -28,10 +29,7 @@ TEST(Flows, OfEachLayer) {
     if (!module || failed(zuna::V3_0::ConvertQIRToZUNA(*module, {}))) continue;
     text << layer.name << "\n" << FlowText::Print(*module->getOps<mlir::FuncOp>().begin()) << "\n";
   }
-  expected << std::ifstream(QUIREN_TEST_DATA "/LayerFlows.txt").rdbuf();
-  const std::string path = testing::TempDir() + "LayerFlows.txt";
-  if (text.str() != expected.str()) std::ofstream(path) << text.str();
-  EXPECT_EQ(text.str(), expected.str()) << "If this is as it should be, copy " << path;
+  ExpectText(text.str(), QUIREN_TEST_DATA "/LayerFlows.txt");
 }
 
 TEST(Flows, OfMobileNet) {

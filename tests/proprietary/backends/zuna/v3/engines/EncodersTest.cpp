@@ -4,6 +4,7 @@
 #include <sstream>
 
 #include "proprietary/backends/zuna/v3/engines/EncodeDriver.h"
+#include "tests/support/ExpectedText.h"
 #include "tests/support/ZunaModule.h"
 
 namespace quiren::test {
@@ -106,10 +107,7 @@ TEST_F(EncodersTest, OperationsBecomeCommands) {
   for (const std::string name : {"Convolution", "Pool", "Sum", "Fused", "Others"}) {
     OwningOpRef<ModuleOp> module = Read(ReadFile(name + ".mlir"));
     ASSERT_TRUE(module) << errors;
-    const std::string text = zuna3::ToText(EncodeAndPlace(*module));
-    const std::string path = testing::TempDir() + name + ".txt";
-    std::ofstream(path) << text;
-    EXPECT_EQ(text, ReadFile(name + ".txt")) << "If that is right, copy " << path;
+    test::ExpectText(zuna3::ToText(EncodeAndPlace(*module)), QUIREN_TEST_DATA "/" + name + ".txt");
   }
 }
 

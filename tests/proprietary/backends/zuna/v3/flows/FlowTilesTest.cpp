@@ -1,7 +1,7 @@
-#include <fstream>
 #include <functional>
 
 #include "proprietary/backends/zuna/v3/flows/FlowTiles.h"
+#include "tests/support/ExpectedText.h"
 #include "tests/support/ZunaFlowModule.h"
 
 namespace quiren::zuna::V3_0 {
@@ -103,11 +103,7 @@ TEST(FlowTiles, AreWrittenToOperations) {
     EXPECT_EQ(Tile(module, c.options), StepStatus::Joined) << c.name;
     text += fmt::format("{}\n{}", c.name, Describe(*module.flows[0]));
   }
-  std::ostringstream expected;
-  expected << std::ifstream(QUIREN_TEST_DATA "/Flows.txt").rdbuf();
-  const std::string path = testing::TempDir() + "Flows.txt";
-  std::ofstream(path) << text;
-  EXPECT_EQ(text, expected.str()) << "If that is right, copy " << path;
+  test::ExpectText(text, QUIREN_TEST_DATA "/Flows.txt");
 }
 
 // Flows that run at the same time can't load what one of them stores.

@@ -1,8 +1,8 @@
-#include <fstream>
 #include <sstream>
 
 #include "proprietary/backends/zuna/v3/legalization/Pipeline.h"
 #include "qir/passes/Pass.h"
+#include "tests/support/ExpectedText.h"
 #include "tests/support/ZunaConversion.h"
 #include "tests/support/ZunaNetworks.h"
 #include "tests/support/ZunaSupport.h"
@@ -42,11 +42,7 @@ TEST(Pipeline, MobileNet) {
   test::ZunaGraph graph(DataType::UInt8Asymmetric, kTarget);
   AddMobileNetV1(graph);
   ASSERT_TRUE(RunPipeline(graph));
-  std::ostringstream expected;
-  expected << std::ifstream(QUIREN_TEST_DATA "/MobileNet.txt").rdbuf();
-  const std::string path = testing::TempDir() + "MobileNet30.txt", text = List(graph.graph);
-  std::ofstream(path) << text;
-  EXPECT_EQ(text, expected.str()) << "If that is right, copy " << path;
+  test::ExpectText(List(graph.graph), QUIREN_TEST_DATA "/MobileNet.txt");
 }
 
 // Every layer that is taken, behind all passes: still the same numbers, and only layers that have a

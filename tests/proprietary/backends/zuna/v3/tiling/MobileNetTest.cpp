@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
-#include <fstream>
 #include <sstream>
 
+#include "tests/support/ExpectedText.h"
 #include "tests/support/MobileNetFlows.h"
 
 namespace quiren::zuna::V3_0 {
@@ -25,11 +25,7 @@ TEST(MobileNet, HasTiles) {
         });
     EXPECT_EQ(untiled, 0u);
   }
-  std::ostringstream expected;
-  expected << std::ifstream(QUIREN_TEST_DATA "/MobileNet.txt").rdbuf();
-  const std::string path = testing::TempDir() + "ZunaTiles.txt";
-  std::ofstream(path) << text;
-  EXPECT_EQ(text, expected.str()) << "If that is right, copy " << path;
+  test::ExpectText(text, QUIREN_TEST_DATA "/MobileNet.txt");
 }
 
 }  // namespace

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+#include <string>
+
+namespace quiren::test {
+
+// The text must be that of the file. When it isn't, the failure says where a new file lies.
+inline void ExpectText(const std::string& text, const std::filesystem::path& file) {
+  std::ostringstream expected;
+  expected << std::ifstream(file).rdbuf();
+  if (text == expected.str()) return;
+  const std::string path =
+      testing::TempDir() + std::to_string(getpid()) + "-" + file.filename().string();
+  std::ofstream(path) << text;
+  EXPECT_EQ(text, expected.str()) << "If that is right, copy " << path;
+}
+
+}  // namespace quiren::test
