@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <fstream>
@@ -28,7 +29,7 @@ class HwConfigTest : public testing::Test {
   }
 
  private:
-  const std::string path_ = testing::TempDir() + "devices.json";
+  const std::string path_ = testing::TempDir() + "devices-" + std::to_string(getpid()) + ".json";
 };
 
 // The ZUNA versions that the device answers to, of all that can be asked for.

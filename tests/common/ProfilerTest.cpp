@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <fstream>
@@ -36,7 +37,7 @@ class ProfilerTest : public testing::Test {
   }
 
  private:
-  const std::string path_ = testing::TempDir() + "profile";
+  const std::string path_ = testing::TempDir() + "profile-" + std::to_string(getpid());
 };
 
 TEST_F(ProfilerTest, ReportsEachGroupByStage) {

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <fstream>
@@ -64,7 +65,7 @@ TEST_F(TuningKeys, OddTexts) {
 }
 
 TEST_F(TuningKeys, PropertiesComeFromAFileOnAMachineWithoutThem) {
-  const std::string path = testing::TempDir() + "properties";
+  const std::string path = testing::TempDir() + "properties-" + std::to_string(getpid());
   std::ofstream(path) << "debug.quiren.kipu.KIPUMinATNumber=1\ndebug.quiren.kipu.KIPUMinATNum=7\n";
   setenv("QUIREN_HOST_PROPERTIES", path.c_str(), 1);
   EXPECT_EQ(tuning::kKIPUMinATNum.Get(), 7);

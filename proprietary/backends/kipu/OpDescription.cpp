@@ -315,7 +315,9 @@ bool DescribeOperation(const qir::Layer& layer, FusedActivation fused, KipuOpDes
   const auto row =
       std::find_if(std::begin(kConversions), std::end(kConversions),
                    [&](const Conversion& each) { return each.kind == layer.GetKind(); });
-  if (row == std::end(kConversions)) return false;
+  // Operands are described in the order in which they are linked.
+  const auto* pair = layer.As<qir::TwoOperandLayer>();
+  if (row == std::end(kConversions) || (pair && pair->firstOperand != 0)) return false;
   description.type = row->type;
   const Params params = row->makeParams ? row->makeParams(layer) : nullptr;
   if (row->makeParams && !params) return false;

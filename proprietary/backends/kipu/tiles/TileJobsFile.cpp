@@ -304,7 +304,8 @@ class FusionChecker {
                       });
   }
 
-  // Rows come from the tile before, in one dimension, with the gaps that they had there.
+  // Rows come from the tile before, in one dimension, with the gaps that they had there, and from
+  // the same place in them.
   bool HasKeptRows(const TensorTile& tile) {
     const auto count = [](const Shape& rows) {
       return std::count_if(rows.begin(), rows.end(), [](int32_t number) { return number != 0; });
@@ -313,7 +314,8 @@ class FusionChecker {
     const TensorTile* before = saved_[tile.tensor];
     const bool hasLoads = HasNonZero(tile.loadData);
     if (hasLoads && (!before || before->saveData != tile.loadData ||
-                     before->pitch.back() != tile.pitch.back())) {
+                     before->pitch.back() != tile.pitch.back() ||
+                     GetTilePlace(*before).back() != GetTilePlace(tile).back())) {
       return false;
     }
     for (size_t d = 0; hasLoads && d < tile.loadData.size(); ++d) {

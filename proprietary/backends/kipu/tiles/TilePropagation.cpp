@@ -1,6 +1,7 @@
 #include "proprietary/backends/kipu/tiles/TilePropagation.h"
 
 #include <set>
+#include <utility>
 
 #include "common/Log.h"
 #include "proprietary/backends/kipu/tiles/BufferNeeds.h"
@@ -34,12 +35,21 @@ bool AdjustPitches(uint32_t op, const std::vector<TensorTile>& tiles,
                                   [](const Shape& pitch, const TensorTile& tile) {
                                     return pitch.size() == tile.tileShape.size();
                                   });
-  for (size_t i = 0; isSound && i < pitches.size(); ++i) {
-    Widen(pitches[i], least[i]);
-    if (!pitches[i].empty()) pitches[i].back() += shift;
+  if (!isSound) {
+    LogError("OP[{}] doesn't say how large the buffers of its tensors are", op);
+    return false;
   }
-  if (!isSound) LogError("OP[{}] doesn't say how large the buffers of its tensors are", op);
-  return isSound;
+  for (size_t i = 0; i < pitches.size(); ++i) {
+    Widen(pitches[i], least[i]);
+    if (pitches[i].empty()) continue;
+    const int64_t row = int64_t{pitches[i].back()} + shift;
+    if (!std::in_range<int32_t>(row)) {
+      LogError("OP[{}] can't have a buffer with rows of {} elements", op, row);
+      return false;
+    }
+    pitches[i].back() = static_cast<int32_t>(row);
+  }
+  return true;
 }
 
 // One tile of a fusion.

@@ -24,11 +24,13 @@ bool IsOperand(const dla::BufferRecord& buffer) {
          buffer.bufferType == dla::BufferType::kOutput;
 }
 
-void SyncBuffers(const dla::CompiledResult& result, MemoryManager& manager, dla::BufferType type,
+bool SyncBuffers(const dla::CompiledResult& result, MemoryManager& manager, dla::BufferType type,
                  bool (MemoryManager::*sync)(uint64_t handle)) {
-  for (const dla::BufferRecord& buffer : result.mMemoryMap.mBufferMap) {
-    if (buffer.bufferType == type) (manager.*sync)(buffer.handle);
-  }
+  return std::ranges::all_of(result.mMemoryMap.mBufferMap, [&](const dla::BufferRecord& buffer) {
+    if (buffer.bufferType != type || (manager.*sync)(buffer.handle)) return true;
+    LogError("[KIPU Device] Execute() fail to sync buffer:{}", buffer.handle);
+    return false;
+  });
 }
 
 struct LayerTime {
@@ -151,10 +153,13 @@ bool KIPUDevice::Execute(dla::CompiledResult& result, const ExecutionOptions&, S
     LogError("[KIPU Device] Execute() fail to find pattern ID:{}", result.GetCodeObjectId(0));
     return false;
   }
-  if (!BindBuffers(result)) return false;
-  SyncBuffers(result, GetManager(), dla::BufferType::kInput, &MemoryManager::SyncBuffer);
-  if (!pattern->Play()) return false;
-  SyncBuffers(result, GetManager(), dla::BufferType::kOutput, &MemoryManager::InvalidateBuffer);
+  if (!BindBuffers(result) ||
+      !SyncBuffers(result, GetManager(), dla::BufferType::kInput, &MemoryManager::SyncBuffer) ||
+      !pattern->Play() ||
+      !SyncBuffers(result, GetManager(), dla::BufferType::kOutput,
+                   &MemoryManager::InvalidateBuffer)) {
+    return false;
+  }
   if (tuning::kKIPUDumpTempBuffers.Get()) pattern->DumpTempBuffers(GetKipuLogTmpPath());
   if (IsPerOpProfileEnabled()) {
     GeneratePerformanceReport(result, std::to_string(util::Profiler::execution_index));

@@ -63,26 +63,25 @@ bool KolvexDevice::HasWork(const KolvexCompiledResult& result) const {
   return false;
 }
 
-void KolvexDevice::SyncInputs(const KolvexCompiledResult& result, std::string_view name) {
+bool KolvexDevice::SyncBuffers(const KolvexCompiledResult& result, dla::BufferType type,
+                               bool (MemoryManager::*sync)(uint64_t handle)) {
   KolvexEngine& engine = GetEngine();
-  for (const dla::BufferRecord& buffer : result.mMemoryMap.mBufferMap) {
-    if (buffer.bufferType != dla::BufferType::kInput || !engine.GetHostPtr(buffer.handle)) continue;
-    if (engine.SyncBuffer(buffer.handle)) continue;
-    LogWarning("{} input buffer sync failed", name);
-    return;
-  }
+  return std::ranges::all_of(result.mMemoryMap.mBufferMap, [&](const dla::BufferRecord& buffer) {
+    return buffer.bufferType != type || !engine.GetHostPtr(buffer.handle) ||
+           (engine.*sync)(buffer.handle);
+  });
 }
 
-void KolvexDevice::InvalidateOutputs(const KolvexCompiledResult& result, std::string_view name) {
-  KolvexEngine& engine = GetEngine();
-  for (const dla::BufferRecord& buffer : result.mMemoryMap.mBufferMap) {
-    if (buffer.bufferType != dla::BufferType::kOutput || !engine.GetHostPtr(buffer.handle)) {
-      continue;
-    }
-    if (engine.InvalidateBuffer(buffer.handle)) continue;
-    LogWarning("{} output buffer invalidation failed", name);
-    return;
-  }
+bool KolvexDevice::SyncInputs(const KolvexCompiledResult& result, std::string_view name) {
+  if (SyncBuffers(result, dla::BufferType::kInput, &MemoryManager::SyncBuffer)) return true;
+  LogWarning("{} input buffer sync failed", name);
+  return false;
+}
+
+bool KolvexDevice::InvalidateOutputs(const KolvexCompiledResult& result, std::string_view name) {
+  if (SyncBuffers(result, dla::BufferType::kOutput, &MemoryManager::InvalidateBuffer)) return true;
+  LogWarning("{} output buffer invalidation failed", name);
+  return false;
 }
 
 void KolvexDevice::SendParameters(KolvexCompiledResult& result, const SubgraphQoSInfo& qos) {
@@ -120,8 +119,10 @@ bool KolvexDevice::Execute(dla::CompiledResult& compiled, const ExecutionOptions
     options.Report(kStatusFailed);
     return false;
   }
-  SyncInputs(result);
-  InvalidateOutputs(result);
+  if (!SyncInputs(result) || !InvalidateOutputs(result)) {
+    options.Report(kStatusFailed);
+    return false;
+  }
   if (qos) SendParameters(result, *qos);
   if (options.fence) return StartFenced(result, options);
 
@@ -134,9 +135,10 @@ bool KolvexDevice::Execute(dla::CompiledResult& compiled, const ExecutionOptions
   if (answer != 0) {
     options.Report(answer == quiren::kolvex::kTimedOut ? kStatusTimeout : kStatusFailed);
   }
-  InvalidateOutputs(result);
+  const bool isVisible = InvalidateOutputs(result);
+  if (!isVisible) options.Report(kStatusFailed);
   if (qos && tuning::kShowQoSInfo.Get()) ReadTimes(result, *qos);
-  return answer == 0;
+  return answer == 0 && isVisible;
 }
 
 // What the driver has measured of each member.
@@ -176,7 +178,7 @@ void KolvexDevice::FinishFenced(KolvexCompiledResult& result, int fence, FenceRe
   record.status = 0;
   if (status == RunStatus::kTimedOut) record.status |= kStatusTimeout;
   if (status == RunStatus::kFailed) record.status |= kStatusFencedRunFailed;
-  InvalidateOutputs(result);
+  if (!InvalidateOutputs(result)) record.status |= kStatusFailed;
   for (const IOBinding& output : std::exchange(fencedOutputs_, {})) {
     if (!output.HasRoomForOutput()) {
       record.status |= kStatusOutputTooSmall;

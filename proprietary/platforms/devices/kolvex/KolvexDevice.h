@@ -49,13 +49,15 @@ class KolvexDevice : public Device {
 
  protected:
   bool HasWork(const KolvexCompiledResult& result) const;
-  // Makes what the host wrote visible to the accelerators, or the other way round. The name is that
-  // of who complains.
-  void SyncInputs(const KolvexCompiledResult& result, std::string_view name = "KolvexDevice");
-  void InvalidateOutputs(const KolvexCompiledResult& result,
+  // Makes what the host wrote visible to the accelerators, or the other way round. False when it
+  // can't. The name is that of who complains.
+  bool SyncInputs(const KolvexCompiledResult& result, std::string_view name = "KolvexDevice");
+  bool InvalidateOutputs(const KolvexCompiledResult& result,
                          std::string_view name = "KolvexDevice");
 
  private:
+  bool SyncBuffers(const KolvexCompiledResult& result, dla::BufferType type,
+                   bool (MemoryManager::*sync)(uint64_t handle));
   void SendParameters(KolvexCompiledResult& result, const SubgraphQoSInfo& qos);
   void ReadTimes(const KolvexCompiledResult& result, SubgraphQoSInfo& qos);
   bool StartFenced(KolvexCompiledResult& result, const ExecutionOptions& options);

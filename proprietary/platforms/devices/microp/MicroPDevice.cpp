@@ -71,9 +71,9 @@ void MicroPDevice::SendParameters(const MicroPResult& result, const SubgraphQoSI
 bool MicroPDevice::Run(const MicroPResult& result) {
   if (!instance_->Flush(result.image.get())) {
     LogWarning("KolvexEngine code buffer sync failed");
+    return false;
   }
-  SyncInputs(result, "KolvexEngine");
-  return instance_->Run(result.image.get()) != 0;
+  return SyncInputs(result, "KolvexEngine") && instance_->Run(result.image.get()) != 0;
 }
 
 bool MicroPDevice::Execute(dla::CompiledResult& compiled, const ExecutionOptions& options,
@@ -98,6 +98,7 @@ bool MicroPDevice::Execute(dla::CompiledResult& compiled, const ExecutionOptions
   if (!IsIntact(result, /*hasRun=*/true)) return false;
   if (!IsPerOpProfileEnabled()) ReportSubCommands(result);
 
+  hasSucceeded &= InvalidateOutputs(result, "KolvexEngine");
   if (!hasSucceeded) options.Report(kStatusFailed);
   switch (result.GetHeader().GetCompletion()) {
     case ImageHeader::Completion::kTimedOut:
@@ -109,7 +110,6 @@ bool MicroPDevice::Execute(dla::CompiledResult& compiled, const ExecutionOptions
     default:
       break;
   }
-  InvalidateOutputs(result, "KolvexEngine");
   if (qos && qos->subCommands.size() == result.subCommands.size()) {
     for (size_t i = 0; i < result.subCommands.size(); ++i) {
       const SubCommandHeader& subCommand = result.GetSubCommand(i);

@@ -102,11 +102,11 @@ bool VPUDeviceBase::IsPrepared(const dla::CompiledResult& result) const {
   return false;
 }
 
-void VPUDeviceBase::ForEachBuffer(const dla::CompiledResult& result, dla::BufferType type,
-                                  bool (MemoryManager::*sync)(uint64_t handle)) {
-  for (const dla::BufferRecord& buffer : result.mMemoryMap.mBufferMap) {
-    if (buffer.bufferType == type) (GetDeviceMemoryManager()->*sync)(buffer.handle);
-  }
+bool VPUDeviceBase::SyncBuffers(const dla::CompiledResult& result, dla::BufferType type,
+                                bool (MemoryManager::*sync)(uint64_t handle)) {
+  return std::ranges::all_of(result.mMemoryMap.mBufferMap, [&](const dla::BufferRecord& buffer) {
+    return buffer.bufferType != type || (GetDeviceMemoryManager()->*sync)(buffer.handle);
+  });
 }
 
 bool VPUDeviceBase::Execute(dla::CompiledResult& result, const ExecutionOptions&,
@@ -118,8 +118,10 @@ bool VPUDeviceBase::Execute(dla::CompiledResult& result, const ExecutionOptions&
   if (!IsPrepared(result)) return false;
   {
     const auto timer = StartTimer("PrepareToExecute", "Prepare To Execute");
-    ForEachBuffer(result, dla::BufferType::kInput, &MemoryManager::SyncBuffer);
-    ForEachBuffer(result, dla::BufferType::kOutput, &MemoryManager::InvalidateBuffer);
+    if (!SyncBuffers(result, dla::BufferType::kInput, &MemoryManager::SyncBuffer) ||
+        !SyncBuffers(result, dla::BufferType::kOutput, &MemoryManager::InvalidateBuffer)) {
+      return false;
+    }
   }
 
   xrp::RunInfo run;
@@ -135,8 +137,9 @@ bool VPUDeviceBase::Execute(dla::CompiledResult& result, const ExecutionOptions&
     const auto timer = StartTimer("Execute", "Execute On Device");
     isDone = RunCommand(result, run);
   }
-  ForEachBuffer(result, dla::BufferType::kOutput, &MemoryManager::InvalidateBuffer);
-  if (!isDone) return false;
+  if (!SyncBuffers(result, dla::BufferType::kOutput, &MemoryManager::InvalidateBuffer) || !isDone) {
+    return false;
+  }
   if (own) {
     own->executionTime = run.nanoseconds / 1000;
     own->bandwidth = std::max(own->bandwidth, run.bandwidth);

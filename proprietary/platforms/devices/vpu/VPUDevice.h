@@ -68,8 +68,8 @@ class VPUDeviceBase : public Device, public kolvex::SubCommandSource {
  private:
   std::span<quiren::vpu::CommandRecord> GetCommands(const dla::CompiledResult& result) const;
   bool IsPrepared(const dla::CompiledResult& result) const;
-  void ForEachBuffer(const dla::CompiledResult& result, dla::BufferType type,
-                     bool (MemoryManager::*sync)(uint64_t handle));
+  bool SyncBuffers(const dla::CompiledResult& result, dla::BufferType type,
+                   bool (MemoryManager::*sync)(uint64_t handle));
 
   const Texts texts_;
   const LayerPatcher patcher_;

@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -12,7 +13,7 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 
 TEST(Csv, ReadsWhatPeopleWriteByHand) {
-  const std::string path = testing::TempDir() + "kipu.csv";
+  const std::string path = testing::TempDir() + "kipu-" + std::to_string(getpid()) + ".csv";
   std::ofstream(path) << " OP Index , Tile Shape,\r\na,,b\n\n   ,x y \n";
   CsvTable table;
   ASSERT_TRUE(ReadCsv(path, table));

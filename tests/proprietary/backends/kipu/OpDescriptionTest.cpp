@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <fstream>
+
 #include "compiler/CompilerOptions.h"
 #include "host/platform/LogRecords.h"
 #include "proprietary/backends/kipu/Csv.h"
@@ -68,6 +70,114 @@ const T& GetParameters(const KipuOpDesc& description) {
   return static_cast<const T&>(*description.parameters);
 }
 
+std::string ToText(uint32_t number) { return std::to_string(number); }
+std::string ToText(int32_t number) { return std::to_string(number); }
+std::string ToText(float number) { return fmt::format("{}", number); }
+std::string ToText(bool value) { return value ? "true" : "false"; }
+std::string ToText(const Size2D& size) { return fmt::format("{}x{}", size.width, size.height); }
+std::string ToText(const Shape& shape) { return "[" + JoinInts(shape) + "]"; }
+std::string ToText(const Borders& borders) { return "(" + JoinPairs(borders) + ")"; }
+template <typename T>
+requires std::is_enum_v<T> std::string ToText(T value) {
+  return std::to_string(static_cast<uint32_t>(value));
+}
+
+// The values in the order of their declaration.
+std::string ToText(const KipuOpParams& params) {
+  const auto list = [&]<typename Params, typename... T>(T Params::*... fields) {
+    std::string text;
+    ((text += " " + ToText(static_cast<const Params&>(params).*fields)), ...);
+    return text;
+  };
+  switch (params.kind) {
+    using C = ConvolutionParams;
+    using P = PoolParams;
+    using N = BoxNmsLimitParams;
+    using L = QLSTMV2Params;
+    using G = GenerateProposalsParams;
+    case 1:
+    case 2:
+    case 49:
+      return list(&C::padding, &C::stride, &C::dilation, &C::depthMultiplier, &C::activation);
+    case 5:
+      return list(&P::padding, &P::stride, &P::window, &P::activation);
+    case 8:
+    case 11:
+    case 21:
+    case 28:
+    case 29:
+      return list(&ActivationParams::activation);
+    case 9:
+    case 36:
+      return list(&SoftMaxParams::beta, &SoftMaxParams::axis);
+    case 10:
+      return list(&ConcatParams::axis, &ConcatParams::activation);
+    case 13:
+      return list(&LRNParams::radius, &LRNParams::bias, &LRNParams::alpha, &LRNParams::beta);
+    case 15:
+      return list(&ResizeParams::alignCorners);
+    case 17:
+      return list(&ReshapeParams::dimensions);
+    case 19:
+    case 94:
+      return list(&BlockParams::blockSize);
+    case 23:
+      return list(&GatherParams::axis);
+    case 27:
+      return list(&ReduceParams::keepDims);
+    case 35:
+      return list(&SplitParams::outputCount);
+    case 37:
+      return list(&CastParams::input, &CastParams::output);
+    case 101:
+      return list(&BatchMatMulParams::transposesFirst, &BatchMatMulParams::transposesSecond);
+    case 20000:
+      return list(&ChannelShuffleParams::numGroups, &ChannelShuffleParams::axis);
+    case 20002:
+      return list(&RoiAlignParams::heightRatio, &RoiAlignParams::widthRatio,
+                  &RoiAlignParams::samplingHeight, &RoiAlignParams::samplingWidth);
+    case 20003:
+      return list(&N::scoreThreshold, &N::maxNumBox, &N::kernelKind, &N::IoUThreshold, &N::sigma,
+                  &N::nmsScoreThreshold);
+    case 20004:
+      return list(&L::cellClip, &L::projectionClip, &L::scaleInputGate, &L::scaleForgetGate,
+                  &L::scaleCellGate, &L::scaleOutputGate, &L::zeroPointHiddenState,
+                  &L::scaleHiddenState, &L::selfUpdate);
+    case 20005:
+      return list(&G::spatialHeight, &G::spatialWidth, &G::preNMSTopN, &G::postNMSTopN,
+                  &G::iouThreshold, &G::minSize);
+    case 20006:
+      return list(&CropAndResizeParams::extrapolationValue, &CropAndResizeParams::method);
+    default:
+      return "";
+  }
+}
+
+TEST_F(OpDescriptionTest, EveryLayerHasItsParameters) {
+  std::ostringstream text, expected;
+  test::AddEveryLayer(graph, *graph.AddInput({qir::DataType::Float16, {1, 2, 4, 4}}, {}));
+  KipuOpDesc description;
+  for (const qir::Layer& layer : graph) {
+    if (!ConvertLayer(context, layer, description)) continue;
+    text << layer.GetKindName() << ": " << description.type;
+    if (description.parameters) {
+      text << fmt::format("({}){}", description.parameters->kind, ToText(*description.parameters));
+    }
+    text << "\n";
+  }
+  for (const auto type : {qir::DataType::Boolean, qir::DataType::Int8, qir::DataType::Int16,
+                          qir::DataType::Int32, qir::DataType::UInt8, qir::DataType::UInt16,
+                          qir::DataType::UInt32, qir::DataType::Float16, qir::DataType::Float32}) {
+    ASSERT_TRUE(
+        ConvertLayer(context, *Add<qir::ReLULayer>({Input({type, {}})}, floats), description));
+    text << qir::GetBaseTypeName(type) << ": " << ToText(description.inputs[0].type) << "\n";
+  }
+  expected << std::ifstream(QUIREN_TEST_DATA "/Descriptions.txt").rdbuf();
+  const std::string path = testing::TempDir() + "Descriptions.txt";
+  if (text.str() != expected.str()) std::ofstream(path) << text.str();
+  EXPECT_EQ(text.str(), expected.str()) << "If this is as it should be, copy " << path;
+}
+
 TEST_F(OpDescriptionTest, LayersAreDescribedWithTheirOperands) {
   using namespace qir;  // NOLINT: all of it is about layers
   qir::Tensor* x = Input(floats);
@@ -106,6 +216,10 @@ TEST_F(OpDescriptionTest, WhatADescriptionCantSayIsRefused) {
   EXPECT_EQ(resize(ResizeMode::kBilinear, false), "23(15) 11i[1 4 4 8] -> 11[1 4 4 8]");
   EXPECT_EQ(resize(ResizeMode::kBilinear, true), "no");
   EXPECT_EQ(resize(ResizeMode::kNearest, false), "no");
+
+  auto* difference = Add<ElementWiseSubLayer>({x, x}, floats);
+  std::swap(difference->firstOperand, difference->secondOperand);
+  EXPECT_EQ(Describe(*difference), "no");
 
   qir::Tensor* filter = context.CreateFilledConstant({qir::DataType::Float32, {8, 3, 3, 8}}, 1);
   for (const uint32_t dilation : {1, 2}) {

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include "host/platform/LogRecords.h"
 #include "host/platform/Properties.h"
@@ -39,7 +40,8 @@ class TileJobsFileTest : public testing::Test {
     return made;
   }
 
-  const std::string path = testing::TempDir() + "kipu-tile-jobs.csv";
+  const std::string path =
+      testing::TempDir() + "kipu-tile-jobs-" + std::to_string(getpid()) + ".csv";
   std::vector<std::vector<uint32_t>> groups;
 };
 
@@ -150,6 +152,32 @@ TEST_F(TileJobsFileTest, AChangedFileIsRefusedOrStillRight) {
   }
   EXPECT_GT(refused, 1000);
   EXPECT_GT(accepted, 100);
+}
+
+// A tile whose channels lie elsewhere in their rows than those of the tile before it.
+TEST_F(TileJobsFileTest, MovedChannelsAreRefusedOrStillRight) {
+  for (uint32_t seed = 0; seed < 200; ++seed) {
+    const RandomNetwork network(seed);
+    Compile(network);
+    CsvTable table;
+    ASSERT_TRUE(ReadCsv(path, table));
+    const auto getColumn = [&](std::string_view tag) {
+      return std::ranges::find(table[0], tag) - table[0].begin();
+    };
+    const size_t place = getColumn("IO Data Offset"), loads = getColumn("Load Data");
+    for (size_t line = 1; line < table.size(); ++line) {
+      const auto loaded = ParseIntList(table[line][loads]);
+      if (!loaded || std::ranges::count(*loaded, 0) == ssize_t(loaded->size())) continue;
+      CsvTable changed = table;
+      std::vector<int32_t> offset = *ParseIntList(table[line][place]);
+      ++offset.back();
+      changed[line][place] = JoinInts(offset);
+      WriteCsv(path, changed);
+      const Compiled made = CompileFromFile(network);
+      if (!made.plan) continue;
+      ASSERT_EQ(FindFault(network, made.memory, *made.plan), "") << seed << " " << line;
+    }
+  }
 }
 
 }  // namespace

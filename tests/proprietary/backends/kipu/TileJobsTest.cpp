@@ -57,14 +57,17 @@ class TileJobsTest : public quiren::test::GraphTest {
     return Add<qir::CommonCustomLayer>(result, operands);
   }
 
-  void Build(const std::vector<std::vector<uint32_t>>& groups) {
+  std::optional<TileJobPlan> TryToBuild(const std::vector<std::vector<uint32_t>>& groups) {
     network = NetworkInfo(graph);
     std::vector<KipuOp> operations(made_.size());
     for (size_t i = 0; i < made_.size(); ++i) {
       operations[i].operation.reset(&made_[i]);
       operations[i].tiling = made_[i].tiling;
     }
-    auto made = BuildTileJobs(memory, operations, groups);
+    return BuildTileJobs(memory, operations, groups);
+  }
+  void Build(const std::vector<std::vector<uint32_t>>& groups) {
+    auto made = TryToBuild(groups);
     ASSERT_TRUE(made);
     plan = std::move(*made);
   }
@@ -164,6 +167,17 @@ TEST_F(TileJobsTest, TheNextFusionWaitsForTheLastResults) {
   const TileOp* last = FindCopies(DmaCopyOp::kTileOutput).back();
   EXPECT_EQ(last->tileIndex, 18);
   EXPECT_THAT(FindCopies(DmaCopyOp::kPreload)[0]->deps, Contains(last));
+}
+
+TEST_F(TileJobsTest, RowsThatNoBufferHasAreRefused) {
+  const Shape tile = {1, 1, 8, 1};
+  AddOutput(AddElements({AddElements({AddInput({1, 8, 8, 1})}, tile)}, tile));
+  host::SetSystemProperty("debug.quiren.kipu.KIPUInPitchShift", "1073741824");
+  host::SetSystemProperty("debug.quiren.kipu.KIPUOutPitchShift", "1073741824");
+  host::TakeLogRecords();
+  EXPECT_FALSE(TryToBuild({{0, 1}}));
+  EXPECT_THAT(host::TakeLogTexts(),
+              Contains("ERROR: OP[1] can't have a buffer with rows of 2147483649 elements"));
 }
 
 TEST_F(TileJobsTest, TilesGrowUntilTheirBuffersFillL1) {

@@ -46,7 +46,7 @@ class KipuGroupsTest : public test::GraphTest {
     return text;
   }
 
-  const std::string path = testing::TempDir() + "kipu-groups.csv";
+  const std::string path = testing::TempDir() + "kipu-groups-" + std::to_string(getpid()) + ".csv";
   qir::Tensor* input = AddInput({1, 8, 8, 1});
   std::vector<KipuOp> operations;
   std::deque<OperationContext> contexts;

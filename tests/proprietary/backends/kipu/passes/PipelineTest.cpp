@@ -102,7 +102,7 @@ std::string ReadWithoutIds(const std::string& path) {
 }
 
 TEST_F(KipuPipelineTest, ANetworkBecomesOperationsWithAPlaceInMemory) {
-  const std::string folder = testing::TempDir() + "kipu-pipeline/";
+  const std::string folder = testing::TempDir() + "kipu-pipeline-" + std::to_string(getpid()) + "/";
   std::filesystem::create_directory(folder);
   host::SetSystemProperty("debug.quiren.kipu.KIPUDumpDebugInfo", "1");
   host::SetSystemProperty("debug.quiren.kipu.KIPULogTmpPath", folder);

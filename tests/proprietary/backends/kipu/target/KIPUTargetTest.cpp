@@ -229,6 +229,12 @@ TEST_F(KIPUTargetTest, SemaphoresKeepTheOrderOfCommands) {
     bool operator==(const Call&) const = default;
   };
   static std::vector<Call> calls;
+  static std::vector<ClBatchEvent*> events;  // of the calls
+  struct Copy {
+    std::vector<ClBatchEvent*> waits;
+    ClBatchEvent* done;
+  };
+  static std::vector<Copy> copies;
   static uint64_t batchProperties;
   const Redirection<clCreateBatchVYK> creating([](ClContext* context, ClDevice* device,
                                                   const char* name, const uint64_t* properties,
@@ -242,9 +248,19 @@ TEST_F(KIPUTargetTest, SemaphoresKeepTheOrderOfCommands) {
     const auto& list = *static_cast<const SemaphoreList*>(value);
     calls.push_back(
         {property, {list.ids, list.ids + list.count}, {list.values, list.values + list.count}});
-    return Redirection<clSetBatchEventPropertyVYK>::original(context, batch, event, property,
-                                                             value);
+    const Status status =
+        Redirection<clSetBatchEventPropertyVYK>::original(context, batch, event, property, value);
+    events.push_back(*event);
+    return status;
   });
+  const Redirection<clBatchCopyBufferAdvanceVYK> copying(
+      [](ClBatch* batch, uint32_t code, const void* command, uint32_t count,
+         ClBatchEvent* const* waits, ClBatchEvent** event, const char* name) {
+        const Status status = Redirection<clBatchCopyBufferAdvanceVYK>::original(
+            batch, code, command, count, waits, event, name);
+        copies.push_back({{waits, waits + count}, *event});
+        return status;
+      });
   const auto runtime = Runtime::CreateDefault();
   Network alone;
   ASSERT_TRUE(Compile(*runtime, alone.graph));
@@ -257,10 +273,14 @@ TEST_F(KIPUTargetTest, SemaphoresKeepTheOrderOfCommands) {
   AddNetwork(network);
   AddSemaphore<qir::WakeLayer>(network, 7);
   host::TakeLogRecords();
+  copies.clear();
   ASSERT_TRUE(Compile(*runtime, network.graph));
   EXPECT_EQ(batchProperties, 0);
   EXPECT_EQ(calls,
             (std::vector<Call>{{kWaitForSemaphores, {5, 9}, {1, 1}}, {kSendSemaphores, {7}, {1}}}));
+  ASSERT_EQ(events.size(), 2);
+  EXPECT_THAT(copies.front().waits, ElementsAre(events[0]));
+  EXPECT_EQ(copies.back().done, events[1]);
   EXPECT_THAT(host::TakeLogTexts(),
               testing::IsSupersetOf({"INFO: [KIPU Backend flow] Wait HSE ID: 5",
                                      "INFO: [KIPU Backend flow] Wait HSE ID: 9",

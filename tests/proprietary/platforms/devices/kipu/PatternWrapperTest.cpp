@@ -49,6 +49,23 @@ class PatternWrapperTest : public testing::Test {
 };
 
 TEST_F(PatternWrapperTest, APatternRunsOnTheMemoryOfItsArguments) {
+  // The library may number arguments as it likes.
+  static constexpr uint32_t kFirst = 7;
+  static PlayerFunctions original;
+  original = *player;
+  auto& functions = const_cast<KIPUPlayer&>(*player);
+  functions.kipu_player_getPatternInfo = [](PlayerPattern* pattern, uint32_t item, uint32_t size,
+                                            void* value, uint32_t* sizeOut) {
+    const int32_t status = original.kipu_player_getPatternInfo(pattern, item, size, value, sizeOut);
+    auto* numbers = static_cast<uint32_t*>(item == kArgumentIndices ? value : nullptr);
+    for (uint32_t i = 0; numbers && i < size / sizeof(uint32_t); ++i) numbers[i] += kFirst;
+    return status;
+  };
+  functions.kipu_player_setPatternInfo = [](PlayerPattern* pattern, uint32_t argument,
+                                            uint32_t size, const EngineMemoryRecord* record) {
+    return original.kipu_player_setPatternInfo(pattern, argument - kFirst, size, record);
+  };
+
   const std::vector<uint8_t> bytes = MakePattern();
   const auto wrapper = PatternWrapper::Create(*player, engine, bytes.data(), bytes.size(),
                                               {{7, "GI_0"}, {8, "GO_1"}, {9, "GO_2"}});
@@ -65,7 +82,7 @@ TEST_F(PatternWrapperTest, APatternRunsOnTheMemoryOfItsArguments) {
   EXPECT_STREQ(reinterpret_cast<char*>(other->GetHost()), "fifteen letters");
   EXPECT_FALSE(wrapper->SetIOBuffer(9, *input) || wrapper->PatchIOInfo(9, *input));
 
-  const std::string folder = testing::TempDir() + "kipu-dumps/";
+  const std::string folder = testing::TempDir() + "kipu-dumps-" + std::to_string(getpid()) + "/";
   std::filesystem::create_directory(folder);
   wrapper->DumpTempBuffers(folder);
   std::ostringstream dump;

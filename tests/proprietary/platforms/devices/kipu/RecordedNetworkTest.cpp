@@ -3,6 +3,7 @@
 
 #include "proprietary/backends/kipu/passes/Passes.h"
 #include "proprietary/platforms/devices/kipu/PatternWrapper.h"
+#include "tests/api/Surroundings.h"
 #include "tests/support/KipuRuntime.h"
 #include "tests/support/SecondProcess.h"
 #include "tests/support/ZunaGraph.h"
@@ -152,24 +153,28 @@ class RecordedNetworkTest : public testing::Test {
     EXPECT_EQ(results, test::GraphRunner::Run(g.graph)[0]);
   }
 
-  const std::string path = testing::TempDir() + "kipu-pattern.bin";
   test::ZunaGraph g{qir::DataType::UInt8Asymmetric, compiler::TargetId::ZUNA_2_0};
   const std::optional<KIPURuntimeConfig> config = KIPURuntimeConfig::Create(test::OpenKipu(), 0);
   Id bordered = 0, between = 0;
   std::map<uint32_t, std::string> names;  // of the input (1) and the output (2)
 };
 
+// Where the second process finds it.
+constexpr char kPattern[] = "QUIREN_TEST_PATTERN";
+
 TEST_F(RecordedNetworkTest, APatternRunsInAnotherProcess) {
   const std::vector<uint8_t> pattern = Record();
+  const std::string path = testing::TempDir() + "kipu-pattern-" + std::to_string(getpid());
   std::ofstream(path, std::ios::binary)
       .write(reinterpret_cast<const char*>(pattern.data()), pattern.size());
   ExpectRightNumbers(pattern);
+  const test::Variable file(kPattern, path.c_str());
   EXPECT_TRUE(test::PassInSecondProcess("RecordedNetworkTest.DISABLED*"));
   std::filesystem::remove(path);
 }
 
 TEST_F(RecordedNetworkTest, DISABLED_StoredPattern) {
-  std::ifstream file(path, std::ios::binary);
+  std::ifstream file(std::getenv(kPattern), std::ios::binary);
   const std::vector<uint8_t> stored{std::istreambuf_iterator<char>(file), {}};
   EXPECT_EQ(Record(), stored);
   ExpectRightNumbers(stored);

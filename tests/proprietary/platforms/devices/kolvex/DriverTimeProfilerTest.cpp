@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <fstream>
@@ -12,7 +13,7 @@ namespace quiren::platforms::kolvex {
 namespace {
 
 TEST(DriverTimeProfiler, ReportsDriverAndHardwareApart) {
-  const std::string path = testing::TempDir() + "driver-times";
+  const std::string path = testing::TempDir() + "driver-times-" + std::to_string(getpid());
   host::SetSystemProperty("debug.quiren.runtime.EnableProfiler", "true");
   host::SetSystemProperty("debug.quiren.runtime.ProfilerLogPath", path);
   util::Profiler::ReadSettings();

@@ -12,6 +12,7 @@ namespace quiren::test {
 struct DriverFaults {
   int failingRuns = 0;
   int failingAllocations = 0;
+  int failingSyncs = 0;
   std::string calls;  // "write run read": which way caches go, and when
   vpu::xrp::RunInfo lastRun = {};
 
@@ -45,6 +46,7 @@ inline XrpLibrary MakeLibrary() {
   library.XRP_SyncBuffer.function = [](xrp::Instance instance, xrp::Direction direction,
                                        const xrp::BufferDesc* buffer) {
     driverFaults.AddSync(direction);
+    if (DriverFaults::TakeOne(driverFaults.failingSyncs)) return xrp::Status{4};
     return driver.XRP_SyncBuffer(instance, direction, buffer);
   };
   return library;
@@ -67,6 +69,7 @@ class Device : public xrp::v2::Device {
   }
   xrp::Status SyncBuffer(xrp::Direction direction, const xrp::v2::BufferDesc& buffer) override {
     driverFaults.AddSync(direction);
+    if (DriverFaults::TakeOne(driverFaults.failingSyncs)) return 4;
     return device_->SyncBuffer(direction, buffer);
   }
   xrp::Status CreateCommand(uint64_t command) override { return device_->CreateCommand(command); }

@@ -171,6 +171,8 @@ TEST_P(VPUNetworkTest, WorksInFilesAndInPlainMemory) {
     EXPECT_EQ(shared.memory[0], 77);
     EXPECT_EQ(std::exchange(driverFaults.calls, ""), run);
   }
+  driverFaults.failingSyncs = 1;
+  EXPECT_FALSE(shared.Run(*runtime));
 
   // A descriptor that leads nowhere leaves the pointer.
   const IoBufferDescriptor closed = {.length = VPUNetwork::kSize, .fd = 1000};

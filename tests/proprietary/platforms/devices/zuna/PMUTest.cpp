@@ -1,6 +1,7 @@
 // ZUNA's counters: how they are chosen, and what a run's profile makes of them.
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <fstream>
