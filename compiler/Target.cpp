@@ -44,31 +44,46 @@ qir::PassRunResult Target::RunQirPipeline(qir::Graph& graph) const {
   return result;
 }
 
-uint64_t Target::WriteCode(MemoryManager& manager, const void* commands, uint64_t size) {
+std::optional<Target::Program> Target::WriteBytes(MemoryManager& manager,
+                                                  std::span<const std::byte> commands,
+                                                  dla::BindingList bindings,
+                                                  std::string_view error) {
+  const auto size = static_cast<uint32_t>(commands.size());
   const uint64_t handle =
       manager.Allocate(size, dla::BufferType::kCode, dla::MemoryAffinity::kDram, nullptr);
   if (handle == dla::kNoHandle) {
-    LogError("Fail to allocate command buffer!");
-  } else if (size != 0) {
-    std::memcpy(manager.GetHostPtr(handle), commands, size);
+    LogError("{}", error);
+    return std::nullopt;
   }
-  return handle;
+  if (size != 0) std::memcpy(manager.GetHostPtr(handle), commands.data(), size);
+  return Program{handle, size, std::move(bindings)};
+}
+
+std::unique_ptr<dla::CompiledResult> Target::MakeResult(qir::Context& context,
+                                                        MemoryManager& manager,
+                                                        const dla::ObjectDeclTable& objects,
+                                                        dla::MemoryMap map,
+                                                        llvm::MutableArrayRef<Program> programs,
+                                                        dla::IOOpndToTensorMap operands) const {
+  if (!AllocateAndFillStaticBuffers(objects, map, manager)) return nullptr;
+  std::vector<dla::CodeInfo> code;
+  for (Program& program : programs) {
+    const uint64_t id = context.CreateTensor({qir::DataType::UInt8, {program.size}})->GetId();
+    map.AddCodeObject(id, program.size, program.handle);
+    code.push_back({id, std::move(program.bindings)});
+  }
+  return std::make_unique<dla::CompiledResult>(kind_, std::move(code), std::move(map),
+                                               std::move(operands));
 }
 
 std::unique_ptr<dla::CompiledResult> Target::MakeResult(qir::Graph& graph, MemoryManager& manager,
                                                         const dla::ObjectDeclTable& objects,
-                                                        dla::BindingList bindings,
-                                                        uint64_t codeHandle,
-                                                        uint32_t codeSize) const {
+                                                        Program program) const {
   AllocationResult allocation;
   for (const auto& [id, object] : objects) allocation.PlaceInOwnBuffer(id, object);
-  auto map = dla::MemoryMap::Build(allocation.objects, std::move(allocation.buffers));
-  if (!AllocateAndFillStaticBuffers(objects, map, manager)) return nullptr;
-
-  const qir::Tensor* code = graph.GetContext().CreateTensor({qir::DataType::UInt8, {codeSize}});
-  map.AddCodeObject(code->GetId(), codeSize, codeHandle);
-  return std::make_unique<dla::CompiledResult>(kind_, std::move(bindings), std::move(map),
-                                               dla::BuildIOOpndToTensorMap(graph), code->GetId());
+  return MakeResult(graph.GetContext(), manager, objects,
+                    dla::MemoryMap::Build(allocation.objects, std::move(allocation.buffers)),
+                    program, dla::BuildIOOpndToTensorMap(graph));
 }
 
 }  // namespace quiren::compiler

@@ -1,6 +1,9 @@
 #pragma once
 
+#include <llvm/ADT/ArrayRef.h>
+
 #include <cstdint>
+#include <optional>
 #include <ostream>
 #include <span>
 #include <string>
@@ -19,6 +22,9 @@ class MemoryManager;
 class SupportChecker;
 namespace dla {
 class ObjectDeclTable;
+}
+namespace qir {
+class Context;
 }
 }  // namespace quiren
 
@@ -79,19 +85,39 @@ class Target {
   // What Compile begins with. Logs a failure.
   qir::PassRunResult RunQirPipeline(qir::Graph& graph) const;
 
-  // Puts commands into memory of the device. dla::kNoHandle, and an ERROR line, when there is none.
-  static uint64_t WriteCode(MemoryManager& manager, const void* commands, uint64_t size);
+  // Commands in memory of the device, and where addresses go in them.
+  struct Program {
+    uint64_t handle;
+    uint32_t size;
+    dla::BindingList bindings;
+  };
+  // Puts commands there. Nothing, and the error in the log, when there is no memory.
+  template <typename Command>
+  static std::optional<Program> WriteProgram(
+      MemoryManager& manager, const std::vector<Command>& commands, dla::BindingList bindings,
+      std::string_view error = "Fail to allocate command buffer!") {
+    return WriteBytes(manager, std::as_bytes(std::span(commands)), std::move(bindings), error);
+  }
 
-  // What it may end with: gives every object a buffer of its own, writes the constants, and adds
-  // the commands, which lie in memory of the same manager. Null when there is no memory left.
+  // What Compile ends with: writes the constants to their places in the map, and adds the programs,
+  // whose bindings it takes. Null when there is no memory left.
+  std::unique_ptr<dla::CompiledResult> MakeResult(qir::Context& context, MemoryManager& manager,
+                                                  const dla::ObjectDeclTable& objects,
+                                                  dla::MemoryMap map,
+                                                  llvm::MutableArrayRef<Program> programs,
+                                                  dla::IOOpndToTensorMap operands) const;
+  // The same with one program, and a buffer for every object.
   std::unique_ptr<dla::CompiledResult> MakeResult(qir::Graph& graph, MemoryManager& manager,
                                                   const dla::ObjectDeclTable& objects,
-                                                  dla::BindingList bindings, uint64_t codeHandle,
-                                                  uint32_t codeSize) const;
+                                                  Program program) const;
 
   const CompilerOptions& options;
 
  private:
+  static std::optional<Program> WriteBytes(MemoryManager& manager,
+                                           std::span<const std::byte> commands,
+                                           dla::BindingList bindings, std::string_view error);
+
   TargetId::Kind kind_;
 };
 

@@ -8,7 +8,6 @@
 #include "proprietary/backends/edma/GraphNotes.h"
 #include "proprietary/backends/edma/LowerQirToCommandInfoPass.h"
 #include "qir/passes/Passes.h"
-#include "runtime/BufferAllocation.h"
 #include "runtime/Device.h"
 
 namespace quiren::edma::V3_0 {
@@ -85,10 +84,10 @@ compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device, std::ostre
   }
 
   MemoryManager& manager = *device.GetDeviceMemoryManager();
-  const uint32_t size = code.words.size() * sizeof(uint32_t);
-  const uint64_t handle = WriteCode(manager, code.words.data(), size);
-  if (handle == dla::kNoHandle) {
-    LogError("Failed to allocate eDMA code buffer with size {}", size);
+  auto program = WriteProgram(manager, code.words, std::move(code.bindings));
+  if (!program) {
+    LogError("Failed to allocate eDMA code buffer with size {}",
+             code.words.size() * sizeof(uint32_t));
     return nullptr;
   }
 
@@ -109,16 +108,13 @@ compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device, std::ostre
     return buffer.memoryAffinity == dla::MemoryAffinity::kL1 &&
            llvm::none_of(allocation.objects, isInside);
   });
-  auto map = dla::MemoryMap::Build(allocation.objects, std::move(allocation.buffers));
-  if (!AllocateAndFillStaticBuffers(objects, map, manager)) {
+  auto result = MakeResult(graph.GetContext(), manager, objects,
+                           dla::MemoryMap::Build(allocation.objects, std::move(allocation.buffers)),
+                           *program, dla::BuildIOOpndToTensorMap(graph));
+  if (!result) {
     LogError("Failed to fill eDMA static data");
     return nullptr;
   }
-  const qir::Tensor* buffer = graph.GetContext().CreateTensor({qir::DataType::UInt8, {size}});
-  map.AddCodeObject(buffer->GetId(), size, handle);
-  auto result =
-      std::make_unique<dla::CompiledResult>(GetKind(), std::move(code.bindings), std::move(map),
-                                            dla::BuildIOOpndToTensorMap(graph), buffer->GetId());
   result->mTargetAttrs = code.count;  // for the device
   zuna::WriteDirectCoupleSection(*result, options, packId);
   return result;

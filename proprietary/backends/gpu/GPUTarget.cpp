@@ -86,7 +86,7 @@ compiler::Task GPUTarget::Compile(qir::Graph& graph, Device& device, std::ostrea
   };
   bind(ports.inputs, sizeof(CommandHeader) + ports.outputs.size() * sizeof(uint64_t));
   bind(ports.outputs, sizeof(CommandHeader));
-  auto result = MakeResult(graph, manager, objects, std::move(bindings), handle, size);
+  auto result = MakeResult(graph, manager, objects, {handle, size, std::move(bindings)});
   if (result && options.debugInfo) {
     platforms::WriteOpOriginSection(*result, CollectOrigins(graph));
   }

@@ -79,7 +79,7 @@ compiler::Task IMGTarget::Compile(qir::Graph& graph, Device& device, std::ostrea
   };
   bind(network.GetInputs(), network.GetOutputs().size());
   bind(network.GetOutputs(), 0);
-  auto result = MakeResult(graph, manager, objects, std::move(bindings), handle, *size);
+  auto result = MakeResult(graph, manager, objects, {handle, *size, std::move(bindings)});
   if (!result) LogError("IMGTarget::GenCompiledResult<198>");
   return result;
 }

@@ -33,10 +33,9 @@ compiler::Task NEONTarget::Compile(qir::Graph& graph, Device& device, std::ostre
   if (!writer.content.Generate(commands, bindings)) return nullptr;
 
   MemoryManager& manager = *device.GetDeviceMemoryManager();
-  const uint64_t handle = WriteCode(manager, commands.data(), commands.size());
-  if (handle == dla::kNoHandle) return nullptr;
-  auto result =
-      MakeResult(graph, manager, writer.objects, std::move(bindings), handle, commands.size());
+  auto program = WriteProgram(manager, commands, std::move(bindings));
+  if (!program) return nullptr;
+  auto result = MakeResult(graph, manager, writer.objects, std::move(*program));
   if (result) platforms::WriteOpOriginSection(*result, writer.origins);
   return result;
 }

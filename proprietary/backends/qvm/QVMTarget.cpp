@@ -24,11 +24,10 @@ compiler::Task QVMTarget::Compile(qir::Graph& graph, Device& device, std::ostrea
 
   CodeGenerator generator(plan);
   generator.Generate(graph);
-  const uint32_t size = generator.program.size();
   MemoryManager& manager = *device.GetDeviceMemoryManager();
-  const uint64_t handle = WriteCode(manager, generator.program.data(), size);
-  if (handle == dla::kNoHandle) return nullptr;
-  return MakeResult(graph, manager, generator.objects, std::move(generator.bindings), handle, size);
+  auto program = WriteProgram(manager, generator.program, std::move(generator.bindings));
+  if (!program) return nullptr;
+  return MakeResult(graph, manager, generator.objects, std::move(*program));
 }
 
 }  // namespace quiren::qvm

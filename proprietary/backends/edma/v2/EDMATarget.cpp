@@ -11,7 +11,6 @@
 #include "proprietary/backends/edma/v2/TransferWriter.h"
 #include "qir/SupportChecker.h"
 #include "qir/passes/Passes.h"
-#include "runtime/BufferAllocation.h"
 #include "runtime/Device.h"
 
 namespace quiren::edma::V2_0 {
@@ -71,9 +70,8 @@ compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device, std::ostre
   if (!WriteTransfers(graph, transfers)) co_return nullptr;
 
   MemoryManager& manager = *device.GetDeviceMemoryManager();
-  const uint32_t size = transfers.descriptors.size() * sizeof(edma2::Descriptor);
-  const uint64_t code = WriteCode(manager, transfers.descriptors.data(), size);
-  if (code == dla::kNoHandle) co_return nullptr;
+  auto program = WriteProgram(manager, transfers.descriptors, std::move(transfers.bindings));
+  if (!program) co_return nullptr;
 
   // The driver sees what all parts of the network need, and may place what they share.
   compiler::EmissionProgress progress;
@@ -95,15 +93,10 @@ compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device, std::ostre
                                      .schedule = progress.schedule.order,
                                      .hints = hints,
                                      .base = hints ? options.l1Size : GetCustomVlmEnd(graph)});
-  dla::MemoryMap map = compiler::BuildMemoryObjectTable(*mapping);
-  if (!AllocateAndFillStaticBuffers(progress.objects, map, manager)) co_return nullptr;
-
-  const qir::Tensor* buffer = graph.GetContext().CreateTensor({qir::DataType::UInt8, {size}});
-  map.AddCodeObject(buffer->GetId(), size, code);
-  auto result = std::make_unique<dla::CompiledResult>(GetKind(), std::move(transfers.bindings),
-                                                      std::move(map), std::move(progress.ioMaps),
-                                                      buffer->GetId());
-  zuna::WriteDirectCoupleSection(*result, options, packId);
+  auto result =
+      MakeResult(graph.GetContext(), manager, progress.objects,
+                 compiler::BuildMemoryObjectTable(*mapping), *program, std::move(progress.ioMaps));
+  if (result) zuna::WriteDirectCoupleSection(*result, options, packId);
   co_return result;
 }
 

@@ -13,7 +13,6 @@
 #include "proprietary/backends/vpu/support/VpuSupportChecker.h"
 #include "qir/serialization/BlockStreamWriter.h"
 #include "qir/serialization/OpOriginMap.h"
-#include "runtime/BufferAllocation.h"
 #include "runtime/Device.h"
 
 namespace quiren::vpu {
@@ -141,18 +140,13 @@ compiler::Task VpuBackend::Compile(qir::Graph& graph, Device& device, std::ostre
   SetFlags(commands.records, hardware);
 
   MemoryManager& manager = *device.GetDeviceMemoryManager();
-  const uint32_t size = commands.records.size() * sizeof(CommandRecord);
-  const uint64_t handle = WriteCode(manager, commands.records.data(), size);
-  if (handle == dla::kNoHandle) return nullptr;
-  dla::MemoryMap map = PlaceObjects(options, commands);
-  if (!AllocateAndFillStaticBuffers(commands.objects, map, manager)) return nullptr;
-  const qir::Tensor* code = graph.GetContext().CreateTensor({qir::DataType::UInt8, {size}});
-  map.AddCodeObject(code->GetId(), size, handle);
-
-  const std::vector<dla::CodeInfo> entries(CountCores(hardware),
-                                           {code->GetId(), std::move(commands.bindings)});
-  auto result = std::make_unique<dla::CompiledResult>(GetKind(), entries, std::move(map),
-                                                      dla::BuildIOOpndToTensorMap(graph));
+  auto program = WriteProgram(manager, commands.records, std::move(commands.bindings));
+  if (!program) return nullptr;
+  auto result =
+      MakeResult(graph.GetContext(), manager, commands.objects, PlaceObjects(options, commands),
+                 *program, dla::BuildIOOpndToTensorMap(graph));
+  if (!result) return nullptr;
+  result->mCodeInfoTable.resize(CountCores(hardware), result->mCodeInfoTable.front());
   if (options.debugInfo) platforms::WriteOpOriginSection(*result, commands.origins);
   result->mRawSections.emplace_back(kOptionsSection, ToBytes(hardware));
   result->mRawSections.emplace_back(kOpVersionsSection, ToBytes(CollectVersions(commands.records)));

@@ -4,7 +4,6 @@
 #include "common/Log.h"
 #include "compiler/EmissionProgress.h"
 #include "compiler/allocator/BufferMapping.h"
-#include "proprietary/backends/zuna/CommandBuffer.h"
 #include "proprietary/backends/zuna/support/SupportedTypes.h"
 #include "proprietary/backends/zuna/v1/ci/LowerQirToCommandInfoPass.h"
 #include "proprietary/backends/zuna/v1/encoding/CommandEncoder.h"
@@ -16,7 +15,6 @@
 #include "qir/serialization/BlockStreamWriter.h"
 #include "qir/serialization/OpOriginMap.h"
 #include "quiren/proprietary/zuna/Sections.h"
-#include "runtime/BufferAllocation.h"
 #include "runtime/Device.h"
 
 namespace quiren::zuna::V1_X {
@@ -109,16 +107,16 @@ compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device, std::ostr
       LogInfo("This part of the network can't be split: one core of ZUNA computes all of it");
     }
   }
-  if (!AllocateAndFillStaticBuffers(progress.objects, map, manager)) co_return nullptr;
-  std::vector<dla::CodeInfo> code;
+  std::vector<Program> programs;
   for (multicore::CoreCode& core : cores) {
-    std::optional<dla::CodeInfo> info =
-        AddCode(core.GetBytes(), std::move(core.bindings), graph.GetContext(), manager, map);
-    if (!info) co_return nullptr;
-    code.push_back(std::move(*info));
+    auto program = WriteProgram(manager, core.commands, std::move(core.bindings),
+                                "Fail to allocate command buffer");
+    if (!program) co_return nullptr;
+    programs.push_back(std::move(*program));
   }
-  auto result = std::make_unique<dla::CompiledResult>(GetKind(), std::move(code), std::move(map),
-                                                      std::move(progress.ioMaps));
+  auto result = MakeResult(graph.GetContext(), manager, progress.objects, std::move(map), programs,
+                           std::move(progress.ioMaps));
+  if (!result) co_return nullptr;
   if (options.debugInfo) platforms::WriteOpOriginSection(*result, GetOrigins(commands));
   result->mRawSections.emplace_back(kBandwidthSection,
                                     ToBytes(BandwidthHint{options.zunaBandwidth}));

@@ -3,7 +3,6 @@
 #include "common/Log.h"
 #include "common/Profiler.h"
 #include "proprietary/backends/DirectCouple.h"
-#include "proprietary/backends/zuna/CommandBuffer.h"
 #include "proprietary/backends/zuna/support/SupportedTypes.h"
 #include "proprietary/backends/zuna/v3/engines/EncodeDriver.h"
 #include "proprietary/backends/zuna/v3/graphite/CostModelV3.h"
@@ -17,7 +16,6 @@
 #include "qir/serialization/BlockStreamWriter.h"
 #include "qir/serialization/OpOriginMap.h"
 #include "quiren/proprietary/zuna/Sections.h"
-#include "runtime/BufferAllocation.h"
 #include "runtime/Device.h"
 
 namespace quiren::zuna::V3_0 {
@@ -53,25 +51,6 @@ uint32_t CountCores(const CompilerOptions& options, const qir::Graph& graph, boo
   const bool hasSignals = llvm::any_of(
       graph, [](const qir::Layer& layer) { return layer.Is<qir::WaitLayer, qir::WakeLayer>(); });
   return isPacked || hasSignals ? 1 : std::clamp<uint32_t>(options.zunaCores, 1, kMost);
-}
-
-// Puts the programs of all cores that have one into memory of the device.
-std::optional<std::vector<dla::CodeInfo>> AddPrograms(llvm::ArrayRef<CmdStreamAssembler> cores,
-                                                      qir::Context& context, MemoryManager& manager,
-                                                      dla::MemoryMap& map) {
-  std::vector<dla::CodeInfo> programs;
-  for (const CmdStreamAssembler& core : cores) {
-    const std::vector<uint32_t>& words = core.Words();
-    if (words.empty()) continue;
-    dla::BindingList bindings;
-    bindings.mBindings = core.Bindings();
-    bindings.MakeAllPending();
-    auto program = AddCode({reinterpret_cast<const uint8_t*>(words.data()), words.size() * 4},
-                           std::move(bindings), context, manager, map);
-    if (!program) return std::nullopt;
-    programs.push_back(std::move(*program));
-  }
-  return programs;
 }
 
 }  // namespace
@@ -119,12 +98,20 @@ compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device, std::ostr
   timer.Stop();
 
   MemoryManager& manager = *device.GetDeviceMemoryManager();
-  if (!AllocateAndFillStaticBuffers(plan->objects, map, manager)) return nullptr;
-  auto programs = AddPrograms(cores, graph.GetContext(), manager, map);
-  if (!programs) return nullptr;
-  auto result = std::make_unique<dla::CompiledResult>(GetKind(), std::move(*programs),
-                                                      std::move(map), std::move(operands));
-
+  std::vector<Program> programs;
+  for (const CmdStreamAssembler& core : cores) {
+    if (core.Words().empty()) continue;
+    dla::BindingList bindings;
+    bindings.mBindings = core.Bindings();
+    bindings.MakeAllPending();
+    auto program =
+        WriteProgram(manager, core.Words(), std::move(bindings), "Fail to allocate command buffer");
+    if (!program) return nullptr;
+    programs.push_back(std::move(*program));
+  }
+  auto result = MakeResult(graph.GetContext(), manager, plan->objects, std::move(map), programs,
+                           std::move(operands));
+  if (!result) return nullptr;
   result->mRawSections.emplace_back(kBandwidthSection,
                                     ToBytes(BandwidthHint{options.zunaBandwidth}));
   DirectCoupleInfo parameters;
