@@ -7,7 +7,7 @@
 
 namespace quiren::zuna::V3_0 {
 class CmdStreamAssembler;
-struct TileContext;
+struct FlowTiles;
 }  // namespace quiren::zuna::V3_0
 
 namespace mlir::zuna::V3_0 {

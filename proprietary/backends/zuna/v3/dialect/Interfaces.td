@@ -38,7 +38,7 @@ def CtrlOpEncodingInterface
 
 def TileStepInterface : ZUNA_Interface<"TileStepInterface", "Is computed in tiles", [
   OwnMethod<"::mlir::LogicalResult", "pushTileStep",
-            (ins "::quiren::zuna::V3_0::TileContext&":$context),
+            (ins "::quiren::zuna::V3_0::FlowTiles&":$tiles),
             "Adds the operation to the step that is being built, or fails when it can't join.">
 ]>;
 

@@ -6,11 +6,6 @@ namespace mlir::zuna::V3_0 {
 
 using quiren::zuna::V3_0::SteData;
 
-Delegation& Delegation::Get(TileContext& context) {
-  if (!context.delegation) context.delegation = std::make_unique<Delegation>();
-  return static_cast<Delegation&>(*context.delegation);
-}
-
 Delegation::Store* Delegation::FindStore(Value tensor) {
   for (Store& store : stores) {
     if (store.op == tensor.getDefiningOp()) return &store;

@@ -20,10 +20,8 @@ inline const quiren::qir::Shape& GetPictures(Value tensor) {
   return tensor.getType().cast<qir::ShapeType>().NormalizeTo4D().getShape();
 }
 
-class Delegation final : public quiren::zuna::V3_0::TileDelegation {
+class Delegation {
  public:
-  static Delegation& Get(TileContext& context);
-
   // A tensor that a flow stores. When all who want it have joined, it never gets to memory.
   struct Store {
     Operation* op;

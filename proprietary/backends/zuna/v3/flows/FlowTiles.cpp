@@ -4,23 +4,20 @@
 
 namespace quiren::zuna::V3_0 {
 
-using mlir::zuna::V3_0::Delegation;
-
-StepStatus PushStep(TileContext& context, mlir::Block& flow) {
-  const StepStatus status = context.AddStep();
+StepStatus PushStep(FlowTiles& tiles, mlir::Block& flow) {
+  const StepStatus status = tiles.context.AddStep();
   if (status != StepStatus::Joined) return status;
-  Delegation::Get(context).flows.push_back(&flow);
+  tiles.delegation.flows.push_back(&flow);
   for (mlir::Operation& op : flow) {
     auto step = mlir::dyn_cast<mlir::zuna::V3_0::TileStepInterface>(op);
-    if (step && failed(step.pushTileStep(context))) return StepStatus::Refused;
+    if (step && failed(step.pushTileStep(tiles))) return StepStatus::Refused;
   }
-  return context.CheckStep();
+  return tiles.context.CheckStep();
 }
 
-void CommitTiles(TileContext& context) {
-  const Delegation& delegation = Delegation::Get(context);
-  WriteDecisions(context, delegation);
-  JoinFlows(context, delegation);
+void CommitTiles(const FlowTiles& tiles) {
+  WriteDecisions(tiles.context, tiles.delegation);
+  JoinFlows(tiles.context, tiles.delegation);
 }
 
 }  // namespace quiren::zuna::V3_0

@@ -3,7 +3,7 @@
 #include "proprietary/backends/zuna/v3/LayerChecks.h"
 #include "proprietary/backends/zuna/v3/dialect/Queries.h"
 #include "proprietary/backends/zuna/v3/engines/WeightSize.h"
-#include "proprietary/backends/zuna/v3/flows/Delegation.h"
+#include "proprietary/backends/zuna/v3/flows/FlowTiles.h"
 
 // What operations tell a search for tiles about themselves. Each also says how many cycles it takes
 // to tell its engine.
@@ -36,11 +36,12 @@ void SetInput(TileCtx& step, Value tensor) {
   step.batch = shape[Dimensions::N] == quiren::qir::kDynamic ? 1 : shape[Dimensions::N];
 }
 
-LogicalResult AddTable(TileContext& context, TableKind kind, Operation* loader, uint32_t rows,
+LogicalResult AddTable(FlowTiles& tiles, TableKind kind, Operation* loader, uint32_t rows,
                        bool isScalar) {
+  auto& [context, delegation] = tiles;
   const auto index = static_cast<uint32_t>(kind);
   context.tables[index].push_back({&context.cfgs.back(), rows, isScalar});
-  Delegation::Get(context).tables[index].push_back(loader);
+  delegation.tables[index].push_back(loader);
   return success();
 }
 
@@ -69,10 +70,10 @@ CfldBnOp FindTakenOverValues(const Delegation& delegation, Block* flow) {
 
 //===-- Loaders for the share buffer --===//
 
-LogicalResult SbldCfgOp::pushTileStep(TileContext&) { return success(); }
+LogicalResult SbldCfgOp::pushTileStep(FlowTiles&) { return success(); }
 
-LogicalResult SbldAct1Op::pushTileStep(TileContext& context) {
-  Delegation& delegation = Delegation::Get(context);
+LogicalResult SbldAct1Op::pushTileStep(FlowTiles& tiles) {
+  auto& [context, delegation] = tiles;
   SetInput(context.steps.back(), input());
   if (IsFirst(context)) {
     context.flowCost += 404;
@@ -122,8 +123,8 @@ Optional<KeptTensor> GetKeptTensor(const TileContext& context, SbldAct2Op loader
 
 }  // namespace
 
-LogicalResult SbldAct2Op::pushTileStep(TileContext& context) {
-  Delegation& delegation = Delegation::Get(context);
+LogicalResult SbldAct2Op::pushTileStep(FlowTiles& tiles) {
+  auto& [context, delegation] = tiles;
   context.flowCost += IsFirst(context) ? 143 : 439;
   if (Delegation::Store* store = delegation.FindStore(input())) {
     const auto tensor = GetKeptTensor(context, *this, *store);
@@ -142,13 +143,13 @@ LogicalResult SbldAct2Op::pushTileStep(TileContext& context) {
 
 //===-- Loaders for the convolution buffer --===//
 
-LogicalResult CbldCfgOp::pushTileStep(TileContext& context) {
-  context.flowCost += IsFirst(context) ? 671 : 717;
+LogicalResult CbldCfgOp::pushTileStep(FlowTiles& tiles) {
+  tiles.context.flowCost += IsFirst(tiles.context) ? 671 : 717;
   return success();
 }
 
-LogicalResult CbldWtOp::pushTileStep(TileContext& context) {
-  return failure(Delegation::Get(context).IsBeingStored(input()));
+LogicalResult CbldWtOp::pushTileStep(FlowTiles& tiles) {
+  return failure(tiles.delegation.IsBeingStored(input()));
 }
 
 namespace {
@@ -245,8 +246,8 @@ bool HavePitchInCommon(Value onChip, Value inMemory, uint32_t elementSize) {
 
 }  // namespace
 
-LogicalResult CbldActOp::pushTileStep(TileContext& context) {
-  Delegation& delegation = Delegation::Get(context);
+LogicalResult CbldActOp::pushTileStep(FlowTiles& tiles) {
+  auto& [context, delegation] = tiles;
   TileCtx& step = context.steps.back();
   ConvOp convolution = GetConvolution(*this);
   SetInput(step, input());
@@ -285,39 +286,39 @@ LogicalResult CbldActOp::pushTileStep(TileContext& context) {
 
 //===-- Loaders for tables --===//
 
-LogicalResult CfldCfgOp::pushTileStep(TileContext& context) {
-  context.flowCost += 315;
+LogicalResult CfldCfgOp::pushTileStep(FlowTiles& tiles) {
+  tiles.context.flowCost += 315;
   return success();
 }
 
-LogicalResult CfldPreluOp::pushTileStep(TileContext& context) {
-  return AddTable(context, TableKind::Slopes, *this, 1, /*isScalar=*/false);
+LogicalResult CfldPreluOp::pushTileStep(FlowTiles& tiles) {
+  return AddTable(tiles, TableKind::Slopes, *this, 1, /*isScalar=*/false);
 }
 
-LogicalResult CfldBnOp::pushTileStep(TileContext& context) {
-  Delegation& delegation = Delegation::Get(context);
+LogicalResult CfldBnOp::pushTileStep(FlowTiles& tiles) {
+  auto& [context, delegation] = tiles;
   if (!IsFirst(context) && input().getDefiningOp() == delegation.stores.back().op) {
     delegation.TakeOver(*this, delegation.stores.back());
     return success();
   }
   if (delegation.IsBeingStored(input())) return failure();
-  return AddTable(context, TableKind::Operands, *this, 1,
+  return AddTable(tiles, TableKind::Operands, *this, 1,
                   qir::GetValueShape(input()).GetNumElements() == 1);
 }
 
-LogicalResult CfldConvTablesOp::pushTileStep(TileContext& context) {
+LogicalResult CfldConvTablesOp::pushTileStep(FlowTiles& tiles) {
   ConvOp convolution = GetConvolution(*this);
   const bool hasPhases = convolution.mode() == ConvMode::TnpsConv &&
                          IsAsym8Bit(convolution.actShape().getShape().type);
   const quiren::NNSize stride = convolution.stride();
-  return AddTable(context, TableKind::Convolution, *this,
+  return AddTable(tiles, TableKind::Convolution, *this,
                   hasPhases ? stride.width * stride.height : 1, /*isScalar=*/false);
 }
 
 //===-- Engines --===//
 
-LogicalResult ConvToSbOp::pushTileStep(TileContext& context) {
-  Delegation& delegation = Delegation::Get(context);
+LogicalResult ConvToSbOp::pushTileStep(FlowTiles& tiles) {
+  auto& [context, delegation] = tiles;
   auto convolution = input().getDefiningOp<ConvOp>();
   ConvData data = GetConvData(convolution);
   data.hasDynamicWeights = context.steps.back().hasComputedFilter;
@@ -328,9 +329,9 @@ LogicalResult ConvToSbOp::pushTileStep(TileContext& context) {
   return success();
 }
 
-LogicalResult PoolOp::pushTileStep(TileContext& context) {
+LogicalResult PoolOp::pushTileStep(FlowTiles& tiles) {
+  auto& [context, delegation] = tiles;
   context.flowCost += 305;
-  Delegation& delegation = Delegation::Get(context);
   TileCtx& step = context.steps.back();
   step.kind = globalPooling() ? Kind::GlobalPool : Kind::Pool;
   step.kernel = filterShape();
@@ -345,9 +346,9 @@ LogicalResult PoolOp::pushTileStep(TileContext& context) {
   return success();
 }
 
-LogicalResult TnpsOp::pushTileStep(TileContext& context) {
+LogicalResult TnpsOp::pushTileStep(FlowTiles& tiles) {
+  auto& [context, delegation] = tiles;
   context.flowCost += 258;
-  Delegation& delegation = Delegation::Get(context);
   context.steps.back().kind = Kind::Transpose;
   delegation.Write(context, *this, kTnps, {}, {delegation.Read(input(), *this, kTnps, {})});
   return success();
@@ -362,9 +363,9 @@ bool ReachesEnd(double scale, uint32_t input, uint32_t output) {
 
 }  // namespace
 
-LogicalResult ResizeOp::pushTileStep(TileContext& context) {
+LogicalResult ResizeOp::pushTileStep(FlowTiles& tiles) {
+  auto& [context, delegation] = tiles;
   context.flowCost += 305;
-  Delegation& delegation = Delegation::Get(context);
   TileCtx& step = context.steps.back();
   step.kind = Kind::Resize;
   auto places = bilinear() ? bilinear().getDefiningOp<SbldBlOp>() : SbldBlOp();
@@ -436,8 +437,8 @@ EweData GetEweData(const EngLinkCtx* first, Operation* user) {
 
 }  // namespace
 
-LogicalResult SbToEweAct1Op::pushTileStep(TileContext& context) {
-  Delegation& delegation = Delegation::Get(context);
+LogicalResult SbToEweAct1Op::pushTileStep(FlowTiles& tiles) {
+  Delegation& delegation = tiles.delegation;
   Operation* const user = GetFirstUser(*this);
   EweToSbOp earlier = FindEweToSbThroughSte(*this);
   if (!earlier || !delegation.links.count(earlier)) {
@@ -456,8 +457,8 @@ LogicalResult SbToEweAct1Op::pushTileStep(TileContext& context) {
   return success();
 }
 
-LogicalResult SbToEweAct2Op::pushTileStep(TileContext& context) {
-  Delegation& delegation = Delegation::Get(context);
+LogicalResult SbToEweAct2Op::pushTileStep(FlowTiles& tiles) {
+  Delegation& delegation = tiles.delegation;
   Operation* const user = GetFirstUser(*this);
   auto first = user->getOperand(0).getDefiningOp<SbToEweAct1Op>();
   EweData data = GetEweData(first ? delegation.FindLink(first.input()) : nullptr, user);
@@ -467,11 +468,11 @@ LogicalResult SbToEweAct2Op::pushTileStep(TileContext& context) {
   return success();
 }
 
-LogicalResult EweElwOp::pushTileStep(TileContext& context) {
+LogicalResult EweElwOp::pushTileStep(FlowTiles& tiles) {
+  auto& [context, delegation] = tiles;
   TileCtx& step = context.steps.back();
   step.kind = act2() ? Kind::ElementWiseOfTwo : Kind::ElementWise;
   auto values = act2() ? act2().getDefiningOp<CfldBnOp>() : CfldBnOp();
-  Delegation& delegation = Delegation::Get(context);
   EngLinkCtx* link = values ? delegation.links.lookup(values) : nullptr;
   if (!link) return success();
   // The mean of the picture that it scales. The whole of it is there before the first tile.
@@ -491,8 +492,8 @@ LogicalResult EweElwOp::pushTileStep(TileContext& context) {
   return success();
 }
 
-LogicalResult EweActiOp::pushTileStep(TileContext& context) {
-  Kind& kind = context.steps.back().kind;
+LogicalResult EweActiOp::pushTileStep(FlowTiles& tiles) {
+  Kind& kind = tiles.context.steps.back().kind;
   if (kind != Kind::ElementWiseOfTwo) kind = Kind::ElementWise;
   return success();
 }
@@ -500,9 +501,8 @@ LogicalResult EweActiOp::pushTileStep(TileContext& context) {
 namespace {
 
 // The link of the earlier pass becomes that of both.
-EngLinkCtx& ContinuePass(TileContext& context, EweToSbOp earlier, EweToSbOp last,
-                         EngLinkCtx* second) {
-  Delegation& delegation = Delegation::Get(context);
+EngLinkCtx& ContinuePass(FlowTiles& tiles, EweToSbOp earlier, EweToSbOp last, EngLinkCtx* second) {
+  auto& [context, delegation] = tiles;
   EngLinkCtx& link = *delegation.links.lookup(earlier);
   context.MoveLink(link);
   auto& data = std::get<EweData>(link.sb.producerData);
@@ -518,8 +518,8 @@ EngLinkCtx& ContinuePass(TileContext& context, EweToSbOp earlier, EweToSbOp last
 
 }  // namespace
 
-LogicalResult EweToSbOp::pushTileStep(TileContext& context) {
-  Delegation& delegation = Delegation::Get(context);
+LogicalResult EweToSbOp::pushTileStep(FlowTiles& tiles) {
+  auto& [context, delegation] = tiles;
   auto [activation, operation] = FindEwePair(*this);
   SbToEweAct1Op start = FindSbToEweAct1(*this);
   // Links of the second operand: a tensor, or values that were taken over.
@@ -535,7 +535,7 @@ LogicalResult EweToSbOp::pushTileStep(TileContext& context) {
   const bool is16Bit = GetElementByteSize(type) == 2;
   for (const auto& [continuation, earlier] : delegation.continued) {
     if (continuation != start.getOperation()) continue;
-    ContinuePass(context, cast<EweToSbOp>(earlier), *this, second).sb.is16Bit = is16Bit;
+    ContinuePass(tiles, cast<EweToSbOp>(earlier), *this, second).sb.is16Bit = is16Bit;
     return success();
   }
   context.flowCost += 369;
@@ -552,9 +552,9 @@ LogicalResult EweToSbOp::pushTileStep(TileContext& context) {
 
 namespace {
 
-void PushStore(TileContext& context, Operation* store, const quiren::qir::Shape& made) {
+void PushStore(FlowTiles& tiles, Operation* store, const quiren::qir::Shape& made) {
+  auto& [context, delegation] = tiles;
   context.flowCost += 324;
-  Delegation& delegation = Delegation::Get(context);
   context.steps.back().output = GetPicture(made);
   auto view = dyn_cast_or_null<D2sSingleReshapeStoreViewOp>(GetFirstUser(store));
   const SteData data = {view && view.d2sBlockSize() == 2 && made[Dimensions::C] == 16};
@@ -565,25 +565,25 @@ void PushStore(TileContext& context, Operation* store, const quiren::qir::Shape&
 
 }  // namespace
 
-LogicalResult SteOp::pushTileStep(TileContext& context) {
-  EngLinkCtx* link = Delegation::Get(context).FindLink(input());
+LogicalResult SteOp::pushTileStep(FlowTiles& tiles) {
+  EngLinkCtx* link = tiles.delegation.FindLink(input());
   if (!link) return failure();
-  PushStore(context, *this, GetPictures(result()));
+  PushStore(tiles, *this, GetPictures(result()));
   if (const uint32_t mode = GetIntAttr(*this, "BlockCModeRequirement")) {
     SetBlockCModeRequirement(*link, mode);
   }
   return success();
 }
 
-LogicalResult SteReshapeOp::pushTileStep(TileContext& context) {
-  if (!Delegation::Get(context).FindLink(input())) return failure();
-  PushStore(context, *this, inputType().NormalizeTo4D().getShape());
+LogicalResult SteReshapeOp::pushTileStep(FlowTiles& tiles) {
+  if (!tiles.delegation.FindLink(input())) return failure();
+  PushStore(tiles, *this, inputType().NormalizeTo4D().getShape());
   return success();
 }
 
-LogicalResult FlowIndicatorOp::pushTileStep(TileContext& context) {
-  if (!IsFirst(context)) return success();
-  context.flowCost += 456;
+LogicalResult FlowIndicatorOp::pushTileStep(FlowTiles& tiles) {
+  if (!IsFirst(tiles.context)) return success();
+  tiles.context.flowCost += 456;
   return success(llvm::any_of(*getOperation()->getBlock(),
                               [](Operation& op) { return isa<CbldActOp, SbldAct1Op>(op); }));
 }

@@ -27,14 +27,15 @@ std::string_view CheckLayer(mlir::MLIRContext& context, const qir::Layer& layer)
   const mlir::ScopedDiagnosticHandler quiet(&context, [](mlir::Diagnostic&) {});
   auto module = qir::ImportLayer(context, layer);
   if (!module || failed(ConvertQIRToZUNA(*module, {}))) return "cannot convert to legal operation";
-  TileContext tiles({.maxSteps = 1});
+  FlowTiles tiles({.maxSteps = 1});
   for (auto function : module->getOps<mlir::FuncOp>()) {
     MakeInputs(function);
     for (mlir::Block& block : function) {
       if (!mlir::zuna::V3_0::GetFlow(block)) continue;
       tiles.Reset();
       if (PushStep(tiles, block) != StepStatus::Joined) return "cannot tile the layer";
-      if (!MinimalTileSearch(tiles, /*firstFit=*/true)) return "cannot fit on internal buffers";
+      if (!MinimalTileSearch(tiles.context, /*firstFit=*/true))
+        return "cannot fit on internal buffers";
     }
   }
   return {};

@@ -107,7 +107,7 @@ void MergeParts(FusedConcatOp concat) {
 // Joins flows that hand their results on without memory, and finds tiles for them.
 class Fusion {
  public:
-  explicit Fusion(const FusionSettings& settings) : settings_(settings), context_(settings.tiles) {}
+  explicit Fusion(const FusionSettings& settings) : settings_(settings), tiles_(settings.tiles) {}
 
   LogicalResult Run(mlir::FuncOp function) {
     for (Block* block = &function.front(); block; block = GetNext(*block)) {
@@ -147,8 +147,9 @@ class Fusion {
     Group group = {&SplitFlowBlock(first.front())};
     size_t numFlows = 1;
     bool hasCheckedBlocks = false;
-    context_.Reset();
-    if (settings_.tiles.maxSteps == 1 || PushStep(context_, *group.front()) != StepStatus::Joined) {
+    tiles_.Reset();
+    const TileContext& context = tiles_.context;
+    if (settings_.tiles.maxSteps == 1 || PushStep(tiles_, *group.front()) != StepStatus::Joined) {
       return group;
     }
     while (group.size() < settings_.tiles.maxSteps) {
@@ -157,18 +158,18 @@ class Fusion {
       auto isHead = GetFlow(*next)->getAttrOfType<mlir::BoolAttr>("QIR.Meta.FusionHead");
       if (isHead && isHead.getValue()) break;
 
-      const StepStatus status = PushStep(context_, *next);
+      const StepStatus status = PushStep(tiles_, *next);
       if (status == StepStatus::Joined) {
-        context_.SetLinksInFlow(settings_.linksInFlow);
-        if (!DoTile(context_)) break;
+        tiles_.context.SetLinksInFlow(settings_.linksInFlow);
+        if (!DoTile(tiles_.context)) break;
       } else if (status != StepStatus::StoredTwice) {
         break;
       }
-      if (!hasCheckedBlocks && context_.fusedSteps == 1 && context_.countedSteps <= 1) {
+      if (!hasCheckedBlocks && context.fusedSteps == 1 && context.countedSteps <= 1) {
         hasCheckedBlocks = true;
         if (llvm::any_of(group, HasNarrowBlocks)) break;
       }
-      if (context_.fusedSteps >= settings_.maxFusedSteps) break;
+      if (context.fusedSteps >= settings_.maxFusedSteps) break;
       group.push_back(next);
       if (status == StepStatus::Joined) numFlows = group.size();
     }
@@ -176,12 +177,10 @@ class Fusion {
     return group;
   }
 
-  LogicalResult Tile(const Group& group) {
-    return TileGroup(context_, group, settings_.linksInFlow);
-  }
+  LogicalResult Tile(const Group& group) { return TileGroup(tiles_, group, settings_.linksInFlow); }
 
   const FusionSettings settings_;
-  TileContext context_;
+  FlowTiles tiles_;
 };
 
 }  // namespace

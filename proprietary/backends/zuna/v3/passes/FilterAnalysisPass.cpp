@@ -20,11 +20,11 @@ bool IsWorthCompressing(const qir::Shape& filter, mlir::qir::BytesAttr weights) 
 }
 
 // Whether the flow can still be tiled with the filter compressed.
-bool CanTile(TileContext& context, CbldWtOp loader) {
+bool CanTile(FlowTiles& tiles, CbldWtOp loader) {
   mlir::Block& flow = *loader->getBlock();
   if (!flow.getOps<FusedConcatOp>().empty()) return false;
-  context.Reset();
-  return PushStep(context, flow) == StepStatus::Joined && DoTile(context);
+  tiles.Reset();
+  return PushStep(tiles, flow) == StepStatus::Joined && DoTile(tiles.context);
 }
 
 mlir::LogicalResult AnalyzeFilters(mlir::FuncOp function, bool isPruned) {
@@ -43,12 +43,12 @@ mlir::LogicalResult AnalyzeFilters(mlir::FuncOp function, bool isPruned) {
                      IsWorthCompressing(mlir::qir::GetValueShape(constant), constant.valueAttr());
     });
   }
-  TileContext context;
+  FlowTiles tiles;
   const auto mark = mlir::UnitAttr::get(function.getContext());
   for (size_t i = 0; i < loaders.size(); ++i) {
     if (!isWorthIt[i]) continue;
     loaders[i]->setAttr("WgtCompress", mark);
-    if (!CanTile(context, loaders[i])) {
+    if (!CanTile(tiles, loaders[i])) {
       loaders[i]->removeAttr("WgtCompress");
     } else if (isPruned) {
       loaders[i]->setAttr("WgtPruned", mark);

@@ -4,19 +4,19 @@
 
 namespace quiren::zuna::V3_0 {
 
-mlir::LogicalResult TileGroup(TileContext& context, llvm::ArrayRef<mlir::Block*> flows,
+mlir::LogicalResult TileGroup(FlowTiles& tiles, llvm::ArrayRef<mlir::Block*> flows,
                               bool linksInFlow) {
-  context.Reset();
+  tiles.Reset();
   const bool haveJoined = llvm::all_of(flows, [&](mlir::Block* flow) {
-    const StepStatus status = PushStep(context, *flow);
+    const StepStatus status = PushStep(tiles, *flow);
     return status == StepStatus::Joined || status == StepStatus::StoredTwice;
   });
-  context.SetLinksInFlow(linksInFlow);
-  if (!haveJoined || !DoTile(context)) {
+  tiles.context.SetLinksInFlow(linksInFlow);
+  if (!haveJoined || !DoTile(tiles.context)) {
     LogError("Failed to fuse selected flows.");
     return mlir::failure();
   }
-  CommitTiles(context);
+  CommitTiles(tiles);
   return mlir::success();
 }
 

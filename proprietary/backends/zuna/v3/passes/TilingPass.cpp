@@ -6,11 +6,11 @@ namespace quiren::zuna::V3_0 {
 namespace {
 
 mlir::LogicalResult TileFlows(mlir::FuncOp function) {
-  TileContext context({.maxSteps = 1});
+  FlowTiles tiles({.maxSteps = 1});
   for (mlir::Block& block : function) {
     const auto flow = GetFlow(block);
     if (flow && !flow->hasAttr("FirstTileC") &&
-        failed(TileGroup(context, &block, /*linksInFlow=*/false))) {
+        failed(TileGroup(tiles, &block, /*linksInFlow=*/false))) {
       return mlir::failure();
     }
   }

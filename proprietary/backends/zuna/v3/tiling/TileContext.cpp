@@ -82,10 +82,7 @@ TileContext::TileContext(const TileOptions& tileOptions) : options(tileOptions) 
   weightModes.reserve(options.maxSteps);
 }
 
-TileContext::~TileContext() = default;
-
 void TileContext::Reset() {
-  delegation.reset();
   links.clear();
   linkPlaces.clear();
   steps.clear();

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <memory>
 #include <vector>
 
 #include "proprietary/backends/zuna/v3/buffer/Placement.h"
@@ -9,12 +8,6 @@
 // the engines do for one layer.
 
 namespace quiren::zuna::V3_0 {
-
-// What operations told of themselves, so that the decisions find their way back to them.
-class TileDelegation {
- public:
-  virtual ~TileDelegation() = default;
-};
 
 struct TileOptions {
   uint8_t maxSteps = 100;
@@ -39,7 +32,6 @@ enum class StepStatus : uint8_t {
 struct TileContext {
   explicit TileContext(const TileOptions& tileOptions = {});
   TileContext(const TileContext&) = delete;
-  ~TileContext();
 
   void Reset();
 
@@ -76,8 +68,6 @@ struct TileContext {
 
   EngLinks links;
   llvm::SmallVector<UnitRange, 9> linkPlaces;  // banks, by link
-
-  std::unique_ptr<TileDelegation> delegation;
 
  private:
   uint32_t costBefore_ = 0;

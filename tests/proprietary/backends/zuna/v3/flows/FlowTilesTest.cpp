@@ -31,14 +31,14 @@ std::string Describe(mlir::Block& flow) {
 
 // Joins all flows, tiles them and writes what was decided.
 StepStatus Tile(ZunaFlowModule& module, const TileOptions& options = {}) {
-  TileContext context(options);
+  FlowTiles tiles(options);
   for (mlir::Block* flow : module.flows) {
-    const StepStatus status = PushStep(context, *flow);
+    const StepStatus status = PushStep(tiles, *flow);
     if (status != StepStatus::Joined) return status;
   }
-  context.SetLinksInFlow(true);
-  EXPECT_TRUE(DoTile(context));
-  CommitTiles(context);
+  tiles.context.SetLinksInFlow(true);
+  EXPECT_TRUE(DoTile(tiles.context));
+  CommitTiles(tiles);
   EXPECT_TRUE(succeeded(mlir::verify(*module.module)));
   return StepStatus::Joined;
 }
