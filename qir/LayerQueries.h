@@ -63,6 +63,14 @@ bool HasNonZeroData(const Constant& constant);
 // quantised.
 bool HasOnlyValue(const Constant& constant, float value);
 
+// Of one rank, and equal as far as both are known.
+bool MayBeEqual(const Dimensions& a, const Dimensions& b);
+
+// Whether the second type can hold all numbers of the first, to half a step of the finer one. Then
+// numbers on their way into the first may pass through the second: it cuts off nothing more. False
+// for types with a scale for each channel.
+bool IsWithinRange(const Shape& a, const Shape& b);
+
 // Holds for every pair of scales, one against many where only one side is per channel.
 bool CompareQuantScales(const Shape& a, const Shape& b,
                         const std::function<bool(float, float)>& predicate);

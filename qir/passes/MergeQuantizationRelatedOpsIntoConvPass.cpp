@@ -1,3 +1,4 @@
+#include "qir/LayerQueries.h"
 #include "qir/passes/Passes.h"
 #include "qir/passes/ResultConversion.h"
 
@@ -17,9 +18,8 @@ bool MergeQuantizationRelatedOpsIntoConvPass::Run(Graph& graph) {
     const Shape& input = layer.GetInput(0)->shape;
     const Shape& filter = layer.GetInput(1)->shape;
     const Shape& converted = reader.GetOutput()->shape;
-    const bool dequantizes = result.shape.IsQuantized() && !converted.IsQuantized();
-    const auto& canConvert = dequantizes ? outputStage.canDequantize : outputStage.canRequantize;
-    if (canConvert(input, filter, converted) &&
+    if (IsWithinRange(converted, result.shape) &&
+        outputStage.canRequantize(input, filter, converted) &&
         !outputStage.exceedsAccumulator(input, filter, converted)) {
       AbsorbConversion(result, reader);
     }

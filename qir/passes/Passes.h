@@ -179,11 +179,11 @@ struct MergeRequantizeIntoEwePass : Pass {
 struct OutputStage {
   using Query = std::function<bool(const Shape& input, const Shape& filter, const Shape& result)>;
   Query canRequantize;       // to another quantisation
-  Query canDequantize;       // to floats
   Query exceedsAccumulator;  // the sums need more bits than there are
 };
 
-// Lets convolutions answer with what a layer behind them converts their result to.
+// Lets convolutions answer with what a layer behind them converts their result to, where the type
+// in between cuts off nothing more: quantisers rely on it in place of an activation.
 struct MergeQuantizationRelatedOpsIntoConvPass : Pass {
   MergeQuantizationRelatedOpsIntoConvPass(compiler::TargetId::Kind targetKind, OutputStage stage)
       : target(targetKind), outputStage(std::move(stage)) {}

@@ -94,6 +94,17 @@ const T* GetOwnProducer(const Layer& layer) {
   return producer && tensor->HasSingleUse() ? producer->As<T>() : nullptr;
 }
 
+// The tensor that holds what the layer would make, or null.
+Tensor* FindSameData(Layer& layer) {
+  if (CanBeSkipped(layer)) return layer.GetInput(0);
+  const auto* first =
+      layer.Is<RequantizeLayer>() ? GetOwnProducer<RequantizeLayer>(layer) : nullptr;
+  const Shape& result = layer.GetOutput()->shape;
+  const bool cancelOut = first && first->GetInput(0)->shape == result &&
+                         IsWithinRange(result, first->GetOutput()->shape);
+  return cancelOut ? first->GetInput(0) : nullptr;
+}
+
 class SimplifyGraphRewriter : public LayerRewriter {
  public:
   SimplifyGraphRewriter(Module& module, const SupportQuery& isSupported)
@@ -103,13 +114,6 @@ class SimplifyGraphRewriter : public LayerRewriter {
     const auto* dequantize = GetOwnProducer<DequantizeLayer>(layer);
     if (!dequantize) return;
     ReplaceBySupported<RequantizeLayer>(layer, dequantize->GetInput(0));
-  }
-
-  void VisitRequantizeLayer(const RequantizeLayer& layer) override {
-    const auto* first = GetOwnProducer<RequantizeLayer>(layer);
-    const Shape& result = layer.GetOutput()->shape;
-    if (!first || !(first->GetInput(0)->shape == result)) return;
-    GetBuilder().Create<IdentityLayer>(result, first->GetInput(0));
   }
 
   void VisitTransposeLayer(const TransposeLayer& layer) override {
@@ -163,9 +167,9 @@ bool SimplifyGraphPass::Run(Graph& graph) {
   SimplifyGraphRewriter rewriter(graph.module, isSupported);
   for (auto position = graph.begin(); position != graph.end();) {
     Layer& layer = *position++;
-    if (layer.HasSingleOutput() && CanBeSkipped(layer) &&
-        !HasResizeParameter(graph.GetContext(), layer)) {
-      layer.GetOutput()->ReplaceAllUsesWith(layer.GetInput(0));
+    Tensor* same = layer.HasSingleOutput() ? FindSameData(layer) : nullptr;
+    if (same && !HasResizeParameter(graph.GetContext(), layer)) {
+      layer.GetOutput()->ReplaceAllUsesWith(same);
     } else {
       Expansion expansion = ExpandLayerRecursively(rewriter, layer);
       if (!ReplaceLayerWith(layer, expansion.layers, expansion.results,

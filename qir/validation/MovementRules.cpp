@@ -1,6 +1,7 @@
 #include <sstream>
 
 #include "qir/Dump.h"
+#include "qir/LayerQueries.h"
 #include "qir/validation/Checks.h"
 #include "qir/validation/Rules.h"
 
@@ -99,12 +100,9 @@ bool Check(const TransposeLayer& layer) {
   const Dimensions &input = In(layer), &out = Out(layer);
   const uint32_t rank = input.GetRank();
   const auto isPermuted = [&] {
-    const auto order = GetValues(layer, 1);
-    for (uint32_t i = 0; i < rank; ++i) {
-      const uint32_t extent = input[static_cast<size_t>(order[i])];
-      if (out[i] != extent && out[i] != kDynamic && extent != kDynamic) return false;
-    }
-    return true;
+    Dimensions permuted;
+    for (int32_t axis : GetValues(layer, 1)) permuted.push_back(input[static_cast<size_t>(axis)]);
+    return MayBeEqual(permuted, out);
   };
   return CheckOutputTypeMatchesInput(layer) &&
          CheckInt32Vector(In(layer, 1), rank, "The permutation should be 1-D tensor.",

@@ -49,5 +49,29 @@ TEST_F(LayerQueriesTest, TheLaterOperandMayBeAConvolution) {
   }
 }
 
+TEST(LayerQueries, KnowsWhatATypeCutsOff) {
+  const auto make = [](DataType type, float scale, int32_t zeroPoint) {
+    return Shape(type, {4}, scale, zeroPoint);
+  };
+  const Shape positive = make(DataType::UInt8Asymmetric, 0.1f, 0),
+              both = make(DataType::UInt8Asymmetric, 0.1f, 10),
+              wide = make(DataType::Int8Asymmetric, 0.5f, -100),
+              words = make(DataType::Int16Symmetric, 0.01f, 0),
+              large = make(DataType::Int16Symmetric, 3, 0), half(DataType::Float16, {4}),
+              real(DataType::Float32, {4});
+  const auto isWithin = [](const std::vector<Shape>& types) {
+    for (size_t i = 1; i < types.size(); ++i) {
+      EXPECT_TRUE(IsWithinRange(types[i - 1], types[i])) << i;
+      EXPECT_FALSE(IsWithinRange(types[i], types[i - 1])) << i;
+    }
+  };
+  isWithin({positive, wide, words, half, real});
+  isWithin({both, wide, large, real});
+  EXPECT_FALSE(IsWithinRange(positive, both));
+  EXPECT_FALSE(IsWithinRange(both, positive));
+  EXPECT_FALSE(IsWithinRange(large, half));
+  EXPECT_TRUE(IsWithinRange(make(DataType::Int8Asymmetric, 0.1000001f, -128), positive));
+}
+
 }  // namespace
 }  // namespace quiren::qir

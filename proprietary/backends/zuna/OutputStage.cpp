@@ -81,17 +81,14 @@ AccumulatorBits ComputeAccumulatorExtraBits(const qir::Shape& input, const qir::
 
 qir::OutputStage MakeOutputStage(TargetId::Kind target) {
   using qir::Shape;
-  return {
-      .canRequantize =
-          [=](const Shape& input, const Shape& filter, const Shape& result) {
-            return CheckIntRequant(target, input, filter, result);
-          },
-      .canDequantize = [=](const Shape& input, const Shape& filter,
-                           const Shape&) { return CheckTwoStageRequant(target, input, filter); },
-      .exceedsAccumulator =
-          [](const Shape& input, const Shape& filter, const Shape& result) {
-            return ComputeAccumulatorExtraBits(input, filter, result).overflows;
-          }};
+  return {.canRequantize =
+              [=](const Shape& input, const Shape& filter, const Shape& result) {
+                return CheckIntRequant(target, input, filter, result);
+              },
+          .exceedsAccumulator =
+              [](const Shape& input, const Shape& filter, const Shape& result) {
+                return ComputeAccumulatorExtraBits(input, filter, result).overflows;
+              }};
 }
 
 }  // namespace quiren::zuna

@@ -5,24 +5,13 @@
 
 #include "proprietary/backends/zuna/InputMapper.h"
 #include "qir/GraphBuilder.h"
+#include "qir/LayerQueries.h"
 
 namespace quiren::zuna {
 
 using qir::Shape;
 
 namespace {
-
-// Whether the second can hold all real numbers that the first can.
-bool IsWithinRange(const Shape& a, const Shape& b) {
-  const auto getRange = [](const Shape& shape) {
-    const double count = std::ldexp(1.0, qir::GetDataTypeBits(shape.type));
-    const double first = (IsSignedInteger(shape.type) ? -count / 2 : 0) - shape.GetZeroPoint();
-    return std::pair(shape.GetScale() * first, shape.GetScale() * (first + count - 1));
-  };
-  const auto [lowest, highest] = getRange(a);
-  const auto [low, high] = getRange(b);
-  return lowest >= low && highest <= high;
-}
 
 // Numbers are added up: none may be cut off before.
 bool Averages(const qir::Layer& layer) {

@@ -27,14 +27,12 @@ class AcceleratorPassesTest : public test::GraphTest {
   }
   static OutputStage GetOutputStage(TargetId::Kind target) {
     return {[=](auto&... shapes) { return zuna::CheckIntRequant(target, shapes...); },
-            [=](auto& input, auto& filter, auto&) {
-              return zuna::CheckTwoStageRequant(target, input, filter);
-            },
             [](auto&... shapes) { return zuna::ComputeAccumulatorExtraBits(shapes...).overflows; }};
   }
 
   const Shape real{DataType::Float32, {1, 4, 4, 8}};
   const Shape uint8{DataType::UInt8Asymmetric, {1, 4, 4, 8}, 0.02f, 128};
+  const Shape positive{DataType::UInt8Asymmetric, {1, 4, 4, 8}, 0.01f, 0};
   const Shape finer{DataType::UInt8Asymmetric, {1, 4, 4, 8}, 0.01f, 100};
 };
 
@@ -72,22 +70,26 @@ TEST_F(AcceleratorPassesTest, ConvolutionsTakeOverConversions) {
   constexpr TargetId::Kind kTarget = TargetId::ZUNA_1_5;
   Tensor* x = AddInput(uint8);
   AddOutput(Add<RequantizeLayer>(finer, {Convolve(x, uint8)}));
+  AddOutput(Add<QuantizeLayer>(uint8, {Convolve(AddInput(real), real)}));
+  // The first type has no numbers below 0, or above 2.54.
+  AddOutput(Add<RequantizeLayer>(uint8, {Convolve(x, positive)}));
   AddOutput(Add<DequantizeLayer>(real, {Convolve(x, uint8)}));
   // A factor of 20000 is more than the hardware has.
   const Shape tiny(DataType::UInt8Asymmetric, uint8, 1e-8f, 0);
   AddOutput(Add<RequantizeLayer>(tiny, {Convolve(x, uint8)}));
-  AddOutput(Add<DequantizeLayer>(real, {Convolve<DepthwiseConv2DLayer>(x, uint8)}));
+  AddOutput(Add<RequantizeLayer>(finer, {Convolve<DepthwiseConv2DLayer>(x, uint8)}));
   OutputStage narrow = GetOutputStage(kTarget);
   narrow.exceedsAccumulator = [](auto&...) { return true; };
   const std::string before = Kinds();
   MergeQuantizationRelatedOpsIntoConvPass(kTarget, narrow).Run(graph);
   EXPECT_EQ(Kinds(), before);
-  MergeQuantizationRelatedOpsIntoConvPass(kTarget, GetOutputStage(kTarget)).Run(graph);
+  RunAndCompare(MergeQuantizationRelatedOpsIntoConvPass(kTarget, GetOutputStage(kTarget)),
+                uint8.GetScale());
   EXPECT_EQ(Kinds(),
-            "Conv2DLayer Conv2DLayer Conv2DLayer RequantizeLayer DepthwiseConv2DLayer "
-            "DequantizeLayer");
+            "Conv2DLayer Conv2DLayer Conv2DLayer RequantizeLayer Conv2DLayer DequantizeLayer "
+            "Conv2DLayer RequantizeLayer DepthwiseConv2DLayer RequantizeLayer");
   EXPECT_EQ(graph.outputs[0]->GetInput(0)->shape, finer);
-  EXPECT_EQ(graph.outputs[1]->GetInput(0)->shape.type, DataType::Float32);
+  EXPECT_EQ(graph.outputs[1]->GetInput(0)->shape, uint8);
 }
 
 TEST_F(AcceleratorPassesTest, ElementWiseLayersTakeOverRequantization) {
@@ -98,6 +100,16 @@ TEST_F(AcceleratorPassesTest, ElementWiseLayersTakeOverRequantization) {
   AddOutput(Add<RequantizeLayer>(finer, {Add<SigmoidLayer>({x})}));
   RunAndCompare(MergeRequantizeIntoEwePass(), finer.GetScale());
   EXPECT_EQ(Kinds(), "ReLULayer ReLULayer RequantizeLayer SigmoidLayer RequantizeLayer");
+}
+
+// A type that has no numbers below 0 is a rectifier, too.
+TEST_F(AcceleratorPassesTest, ElementWiseLayersKeepTheLimitsOfTheirResult) {
+  Tensor *x = AddInput(uint8), *y = AddInput(positive);
+  AddOutput(Add<RequantizeLayer>(uint8, {Add<ReLULayer>({y})}));
+  AddOutput(Add<RequantizeLayer>(uint8, {Add<ElementWiseMinLayer>(positive, {x, y})}));
+  AddOutput(Add<RequantizeLayer>(uint8, {Add<NegLayer>({y})}));
+  RunAndCompare(MergeRequantizeIntoEwePass(), uint8.GetScale());
+  EXPECT_EQ(Kinds(), "ReLULayer ElementWiseMinLayer RequantizeLayer NegLayer RequantizeLayer");
 }
 
 TEST_F(AcceleratorPassesTest, LinesBecomePictures) {

@@ -97,11 +97,15 @@ TEST_F(SimplifyGraphPassTest, QuantizationStepsMerge) {
   Add<QuantizeLayer>(other, {real});
   EXPECT_EQ(Simplify(Add<AbsLayer>({real})), "DequantizeLayer AbsLayer");
 
-  Tensor* there = Add<RequantizeLayer>(other, {input});
-  EXPECT_EQ(Simplify(Add<RequantizeLayer>(quantized, {there})), "IdentityLayer");
-  there = Add<RequantizeLayer>(other, {input});
-  EXPECT_EQ(Simplify(Add<RequantizeLayer>({DataType::UInt8Asymmetric, {8}, 1, 3}, {there})),
-            "RequantizeLayer RequantizeLayer");
+  // There and back again.
+  const auto goThrough = [&](const Shape& between) {
+    return Simplify(Add<RequantizeLayer>(quantized, {Add<RequantizeLayer>(between, {input})}));
+  };
+  EXPECT_EQ(goThrough({DataType::UInt8Asymmetric, {8}, 1, 3}), "");
+  EXPECT_EQ(goThrough({DataType::UInt8Asymmetric, {8}, 1, 0}), "RequantizeLayer RequantizeLayer");
+  EXPECT_EQ(goThrough(other), "RequantizeLayer RequantizeLayer");
+  Tensor* wider = Add<RequantizeLayer>({DataType::UInt8Asymmetric, {8}, 1, 3}, {input});
+  EXPECT_EQ(Simplify(Add<RequantizeLayer>(other, {wider})), "RequantizeLayer RequantizeLayer");
 }
 
 TEST_F(SimplifyGraphPassTest, SoftMaxWorksInTheTypeOfTheOutput) {
@@ -111,7 +115,7 @@ TEST_F(SimplifyGraphPassTest, SoftMaxWorksInTheTypeOfTheOutput) {
   AddOutput(Add<RequantizeLayer>({DataType::UInt8Asymmetric, {1, 8}, 1 / 256.f, 0}, {softMax}));
   RunAndCompare(SimplifyGraphPass());
   DeadCodeEliminationPass().Run(graph);
-  EXPECT_EQ(Kinds(), "RequantizeLayer SoftMaxLayer IdentityLayer");
+  EXPECT_EQ(Kinds(), "RequantizeLayer SoftMaxLayer");
 }
 
 }  // namespace

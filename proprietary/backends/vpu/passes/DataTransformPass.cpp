@@ -72,7 +72,10 @@ class Transformer {
       Layer* first = second.GetInput(0)->GetProducer();
       if (!first || !first->Is<RequantizeLayer>() || !first->GetOutput()->HasSingleUse()) return;
       Tensor* input = first->GetInput(0);
-      if (!IsSameData(input->shape, second.GetOutput()->shape)) return;
+      if (!IsSameData(input->shape, second.GetOutput()->shape) ||
+          !IsWithinRange(input->shape, first->GetOutput()->shape)) {
+        return;
+      }
       second.GetOutput()->ReplaceAllUsesWith(input);
       graph_.Erase(&second);
       graph_.Erase(first);

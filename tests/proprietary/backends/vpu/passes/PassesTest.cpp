@@ -148,11 +148,15 @@ TEST_F(VpuPassesTest, OnlyFiltersWithManyScalesStayInt8) {
 TEST_F(VpuPassesTest, RequantisationsThatChangeNothingGo) {
   Tensor* x = AddInput(Bytes({4}, 0.5f, 1));
   Tensor* same = Add<RequantizeLayer>({x});
-  Tensor* other = Add<RequantizeLayer>(Bytes({4}, 0.25f, 1), {same});
-  AddOutput(Add<ReLULayer>({Add<RequantizeLayer>(Bytes({4}, 0.5f, 1), {other})}));
+  for (const Shape& between : {Bytes({4}, 0.75f, 1), Bytes({4}, 0.25f, 1)}) {
+    Tensor* other = Add<RequantizeLayer>(between, {same});
+    AddOutput(Add<ReLULayer>({Add<RequantizeLayer>(Bytes({4}, 0.5f, 1), {other})}));
+  }
   AddOutput(Add<ReLULayer>({Add<RequantizeLayer>(Bytes({4}, 0.125f, 1), {same})}));
   ASSERT_TRUE(DataTransformPass().Run(graph));
-  EXPECT_EQ(Kinds(), "ReLULayer RequantizeLayer ReLULayer");
+  // The second pair cuts off what lies above 63.5.
+  EXPECT_EQ(Kinds(),
+            "ReLULayer RequantizeLayer RequantizeLayer ReLULayer RequantizeLayer ReLULayer");
   EXPECT_EQ(graph.front().GetInput(0), x);
 }
 
