@@ -2,6 +2,7 @@
 #include "api/mapping/Mapping.h"
 #include "api/mapping/OperandTensor.h"
 #include "api/mapping/StridedSlice.h"
+#include "qir/LayerQueries.h"
 
 // What changes shapes and moves data about.
 
@@ -69,8 +70,7 @@ void MapSlice(Operation& op) {
 
 void MapStridedSlice(Operation& op) {
   op.NeedConstants({1, 2, 3}, "Not support begin/end/strides as input now");
-  OperandRecord slice = op.Operand(0);
-  const std::vector<uint32_t> input = slice.dimensions;
+  const std::vector<uint32_t>& input = op.Operand(0).dimensions;
   const auto rank = static_cast<uint32_t>(input.size());
   StridedSliceArguments arguments = {
       .begin = op.Ints(1, rank),
@@ -80,6 +80,7 @@ void MapStridedSlice(Operation& op) {
       .endMask = static_cast<uint32_t>(op.Int(5)),
       .shrinkMask = static_cast<uint32_t>(op.Int(6)),
   };
+  Shape result = op.Out();
   if (op.IsRefused()) return;
 
   const auto shrunk = ComputeStridedSliceShape(input, arguments);
@@ -87,13 +88,16 @@ void MapStridedSlice(Operation& op) {
     op.Refuse(MapResult::kFailed);
     return;
   }
-  slice.dimensions = shrunk->dimensions;
-  const Shape result = ConvertOperandType(op.context, slice);
+  const Dimensions extents(shrunk->dimensions);
+  if (!result.empty() && !MayBeEqual(result, extents)) {
+    op.Fail("MapStridedSlice: The slice has the extents {}, and not {}", extents, result.dims());
+  }
+  result.SetDimensions(extents);
 
   const bool shrinks = std::exchange(arguments.shrinkMask, 0) != 0;
-  slice.dimensions = ComputeStridedSliceShape(input, arguments)->dimensions;
+  const Dimensions whole(ComputeStridedSliceShape(input, arguments)->dimensions);
   auto* layer =
-      op.Create<StridedSliceLayer>(ConvertOperandType(op.context, slice),
+      op.Create<StridedSliceLayer>(Shape(result.type, whole, result.quant),
                                    {op.In(0), op.Constant({rank}, shrunk->begin), op.In(3)});
   if (shrinks && layer) op.Create<ReshapeLayer>(result, {layer->GetOutput()});
 }
@@ -122,7 +126,12 @@ void MapPadV2(Operation& op) {
   Shape valueType = ConvertOperandType(op.context, op.Operand(0));
   valueType.SetDimensions(Dimensions());
   Tensor* value = CreateConstant(op.context, valueType, op.Operand(2));
-  if (!value) op.Decline(": the pad value should be of the input's type");
+  // Those of integers are Int32, and begin with the lowest byte.
+  const DataType given = ConvertOperandType(op.context, op.Operand(2)).type;
+  const bool isFloat = IsFloat(given) || IsFloat(valueType.type);
+  if (!value || (isFloat && given != valueType.type)) {
+    op.Decline(": the pad value should be of the input's type");
+  }
   op.Emit<PadLayer>({op.In(0), op.In(1), value});
 }
 

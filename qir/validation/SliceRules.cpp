@@ -28,6 +28,16 @@ bool CheckSlice(const SliceFamilyBase& layer) {
   return true;
 }
 
+bool HasPaddedExtents(const PadBase& layer) {
+  const Dimensions &input = In(layer), &out = Out(layer);
+  const auto paddings = GetValues(layer, 1);
+  for (uint32_t i = 0; i < input.GetRank(); ++i) {
+    const int64_t extent = int64_t{input[i]} + paddings[2 * i] + paddings[2 * i + 1];
+    if (input[i] != kDynamic && out[i] != kDynamic && out[i] != extent) return false;
+  }
+  return true;
+}
+
 // Operand 1 holds how much goes before and behind each axis.
 bool CheckPad(const PadBase& layer) {
   const Shape &input = In(layer), &paddings = In(layer, 1);
@@ -38,7 +48,8 @@ bool CheckPad(const PadBase& layer) {
          Require(paddings.dims() == Dimensions{input.GetRank(), 2}, "Invalid paddings") &&
          CheckHasValues(layer, 1, 2 * input.GetRank()) &&
          Require(llvm::all_of(GetValues(layer, 1), [](int32_t padding) { return padding >= 0; }),
-                 "Paddings must be non-negative");
+                 "Paddings must be non-negative") &&
+         Require(HasPaddedExtents(layer), kOutputShapeDiffers);
 }
 
 }  // namespace

@@ -215,6 +215,21 @@ TEST(Operations, WithoutParametersBecomeTheLayerOfTheirName) {
   }
 }
 
+TEST(Operations, SlicesHaveTheDeclaredScale) {
+  const TestOperand bytes = {QUIREN_TENSOR_QUANT8_ASYMM, {2, 4}, {}, true, 0.5f, 3},
+                    slice = {QUIREN_TENSOR_QUANT8_ASYMM, {2}, {}, false, 0.25f, 7};
+  TestModel model(QUIREN_STRIDED_SLICE,
+                  {bytes, Ints({0, 1}), Ints({1, 3}), Ints({1, 1}), I(0), I(0), I(1)},
+                  std::vector{slice});
+  EXPECT_EQ(model.Convert(false),
+            "StridedSliceLayer x0 [0 1] [1 1] <1 x 2>\n"
+            "ReshapeLayer StridedSliceLayer <2>");
+  for (const qir::Layer& layer : *model.context.GetModule().GetMainGraph()) {
+    if (layer.Is<qir::OutputLayer>()) continue;
+    EXPECT_EQ(layer.GetOutput()->shape.quant, qir::QuantInfo(0.25f, 7)) << layer.GetKindName();
+  }
+}
+
 // A form that isn't supported becomes a placeholder, a wrong model isn't converted.
 TEST(Operations, AreRefusedWithAReason) {
   const TestOperand subgraph = {QUIREN_SUBGRAPH, {}};
@@ -255,6 +270,11 @@ TEST(Operations, AreRefusedWithAReason) {
        true,
        {"ERROR: MapSlice: The size is -1 but the output dim is wrong! input dim = 4 begin = 1 "
         "outdim: 4"}},
+      {QUIREN_STRIDED_SLICE,
+       {kRow, Ints({0, 1}), Ints({1, 4}), Ints({1, 1}), I(0), I(0), I(0)},
+       row,
+       true,
+       {"ERROR: MapStridedSlice: The slice has the extents <1 x 3>, and not <1 x 4>"}},
       {QUIREN_BOX_WITH_NMS_LIMIT, std::vector<TestOperand>(9, kRow), row, true, {}},
       {QUIREN_CONV_2D,
        {kImage, kFilter, kBias, I(1), I(0), I(1), I(0)},
@@ -283,6 +303,11 @@ TEST(Operations, AreRefusedWithAReason) {
        false,
        {"INFO: MapElu: input 1 is no constant of 4 bytes"}},
       {QUIREN_ABS, {volume}, row, false, {"INFO: MapAbs not support [5D + dynamic shape] case"}},
+      {QUIREN_PAD_V2,
+       {X({4}, QUIREN_TENSOR_FLOAT16), Ints({1, 1}, {1, 2}), F(1)},
+       {{QUIREN_TENSOR_FLOAT16, {6}}},
+       false,
+       {"INFO: MapPadV2: the pad value should be of the input's type"}},
       {QUIREN_CONV_2D,
        {kImage, kFilter, kBias, I(1), I(1), I(1), I(0), B(true)},
        image,

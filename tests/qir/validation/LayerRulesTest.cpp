@@ -194,6 +194,7 @@ TEST(LayerRules, Movement) {
                    "The data type of pad value must have the same type as input.");
   Expect<RepeatPadLayer>("f32[4] i32[1,2]{1,1} -> f32[6]", "f32[4] i32[1,2]{5,-1} -> f32[8]",
                          "Paddings must be non-negative");
+  Expect<PadLayer>("f32[?,4] i32[2,2]{1,1,0,1} -> f32[6,5]", "f32[4] i32[1,2]{1,1} -> f32[4]", kOutputShape);
 }
 
 TEST(LayerRules, BlocksAndMemory) {
@@ -349,7 +350,8 @@ TEST(LayerRules, ConvolutionQuantisation) {
   Context context;
   GraphBuilder builder(*context.GetModule().AddGraph());
   const std::vector<float> scales{1, 2, 3, 4, 5, 6, 7, 8};
-  const auto validate = [&](uint32_t channels, const QuantInfo& bias, const QuantInfo& result = {}) {
+  const auto validate = [&](uint32_t channels, const QuantInfo& bias,
+                            const QuantInfo& result = {}) {
     const Shape input(DataType::UInt8Asymmetric, {1, 8, 8, 3});
     const Shape output(DataType::UInt8Asymmetric, {1, 8, 8, channels}, result);
     const Shape weight(DataType::Int8Symmetric, {channels, 1, 1, 3}, QuantInfo(scales, {}));
