@@ -3,8 +3,9 @@
 namespace quiren::qir {
 
 bool CanConvertResult(const Layer& layer, compiler::TargetId::Kind target) {
-  return layer.Is<Conv2DLayer, TransposeConv2DLayer, FullyConnectedLayer>() ||
-         (target >= compiler::TargetId::ZUNA_3_0 && layer.Is<DepthwiseConv2DLayer>());
+  return layer.Is<Conv2DLayer, TransposeConv2DLayer, TransposeConv2DVariant,
+                  FullyConnectedLayer>() ||
+         (target >= compiler::TargetId::ZUNA_3_0 && layer.Is<DepthwiseConv2DLayer, Conv3DLayer>());
 }
 
 void AbsorbConversion(Tensor& result, Layer& conversion) {
