@@ -65,9 +65,16 @@ bool MergeIntoPool(const SpatialPadding& padding, const Tensor& input, MaxPool2D
   return true;
 }
 
+// Accelerators have no padding for convolutions that only pick single pixels.
+bool PicksPixels(const Conv2DBase& layer) {
+  const Shape& filter = layer.GetInput(1)->shape;
+  return filter[Dimensions::H] == 1 && filter[Dimensions::W] == 1 &&
+         (layer.stride != NNSize{1, 1} || layer.dilationRate != NNSize{1, 1});
+}
+
 bool MergeIntoConvolution(const SpatialPadding& padding, Conv2DBase& layer) {
   const Shape& filter = layer.GetInput(1)->shape;
-  if (layer.padding.IsNonZero() || filter.IsDynamic()) return false;
+  if (layer.padding.IsNonZero() || filter.IsDynamic() || PicksPixels(layer)) return false;
   const auto getWindow = [](uint32_t dilation, uint32_t extent) {
     return dilation * (extent - 1) + 1;
   };

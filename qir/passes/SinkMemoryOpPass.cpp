@@ -6,9 +6,10 @@ namespace {
 
 // Whether the layer computes each element of its result from the element at the same place of
 // `input`, one of its operands, and from nothing else that depends on the place. It must go on to
-// do so when its data has `rank` axes: a scalar with more of them would give the result its rank.
+// do so when its data has `rank` axes: a scalar with more of them would give the result its rank,
+// and accelerators take no more than four.
 bool WorksOnSingleElements(const Layer& layer, const Tensor& input, uint32_t rank) {
-  if (!layer.HasSingleOutput()) return false;
+  if (!layer.HasSingleOutput() || (rank > 4 && input.shape.GetRank() <= 4)) return false;
   const auto isScalar = [&](const Tensor* operand) {
     return HasSingleElement(operand->shape) && operand->shape.GetRank() <= rank;
   };

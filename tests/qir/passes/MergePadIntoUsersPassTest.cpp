@@ -37,6 +37,19 @@ TEST_F(MergePadIntoUsersPassTest, ConvolutionsPadThemselves) {
                                  "  padding: (T:1, R:1, B:1, L:1)\n"));
 }
 
+TEST_F(MergePadIntoUsersPassTest, OnlyWindowsPadThemselves) {
+  const auto convolve = [&](const Dimensions& result, uint32_t stride, uint32_t dilation) {
+    AddOutput(Add<Conv2DLayer>({DataType::Float32, result},
+                               {Pad(x, {1, 8, 7, 4}), MakeFloats({4, 1, 1, 4}), MakeFloats({4})},
+                               NNSize{stride, stride}, NNPadding{}, NNSize{dilation, dilation}));
+  };
+  convolve({1, 8, 7, 4}, 1, 1);
+  convolve({1, 4, 4, 4}, 2, 1);
+  convolve({1, 8, 7, 4}, 1, 2);
+  RunAndCompare(MergePadIntoUsersPass());
+  EXPECT_EQ(Kinds(), "Conv2DLayer PadLayer Conv2DLayer PadLayer Conv2DLayer");
+}
+
 TEST_F(MergePadIntoUsersPassTest, PadsOnlyAsFarAsTheLastWindowReaches) {
   Tensor* result = Convolve(Pad(x, {1, 8, 7, 4}), {1, 3, 3, 4}, 2);
   AddOutput(result);

@@ -48,6 +48,15 @@ TEST_F(SinkMemoryOpPassTest, StaysBeforeWhatDependsOnThePlace) {
   EXPECT_EQ(Kinds(), kinds);
 }
 
+// Accelerators take four.
+TEST_F(SinkMemoryOpPassTest, GivesNoLayerMoreThanFourAxes) {
+  Tensor* volume = AddInput({1, 2, 3, 4, 5});
+  AddOutput(Add<ReLULayer>({Reshape(volume, {6, 20})}));
+  AddOutput(Add<ReLULayer>({Reshape(volume, {1, 1, 1, 6, 20})}));
+  RunAndCompare(SinkMemoryOpPass());
+  EXPECT_EQ(Kinds(), "ReshapeLayer ReLULayer ReLULayer ReshapeLayer");
+}
+
 TEST_F(SinkMemoryOpPassTest, TakesNoElementsThatNoTargetMoves) {
   const Shape quantized(DataType::UInt8Asymmetric, {4, 6}, 0.01f, 128);
   AddOutput(Add<QuantizeLayer>(quantized, {Add<ReLULayer>({Reshape(x, {4, 6})})}));
