@@ -47,18 +47,15 @@ class GraphRunner {
     GraphRunner runner;
     runner.functions_ = functions;
     runner.pixels_ = pixels;
-    std::vector<Values> inputs = MakeInputs(graph, low, high);
-    for (size_t i = 0; i < inputs.size(); ++i) {
-      runner.values_[graph.inputs[i]] = std::move(inputs[i]);
-    }
-    for (const qir::Layer& layer : graph) {
-      if (layer.GetNumOutputs() != 0) runner.Compute(layer);
-    }
-    std::vector<Values> outputs;
-    for (const qir::OutputLayer* output : graph.outputs) {
-      outputs.push_back(runner.Get(*output->GetInput(0)));
-    }
-    return outputs;
+    return runner.Compute(graph, low, high);
+  }
+
+  // The same without rounding: quantised types only cut off what lies beyond their range. That
+  // compares graphs that round in different places.
+  static std::vector<Values> RunWithinRanges(const qir::Graph& graph, float low, float high) {
+    GraphRunner runner;
+    runner.rounds_ = false;
+    return runner.Compute(graph, low, high);
   }
 
   // The real numbers that a constant stands for.
@@ -83,6 +80,21 @@ class GraphRunner {
   using Kind = qir::LayerKind;
   using Op = kernels::Op;
 
+  std::vector<Values> Compute(const qir::Graph& graph, float low, float high) {
+    std::vector<Values> inputs = MakeInputs(graph, low, high);
+    for (size_t i = 0; i < inputs.size(); ++i) {
+      values_[graph.inputs[i]] = std::move(inputs[i]);
+    }
+    for (const qir::Layer& layer : graph) {
+      if (layer.GetNumOutputs() != 0) Compute(layer);
+    }
+    std::vector<Values> outputs;
+    for (const qir::OutputLayer* output : graph.outputs) {
+      outputs.push_back(Get(*output->GetInput(0)));
+    }
+    return outputs;
+  }
+
   static float ReadElement(qir::DataType type, const void* data, size_t i) {
     switch (BaseType(type)) {
       case qir::DataType::Float32:
@@ -105,10 +117,12 @@ class GraphRunner {
     }
   }
 
-  static void Round(const qir::Shape& shape, Values& values) {
+  static void Round(const qir::Shape& shape, Values& values, bool toSteps = true) {
     const auto round = [&](double low, double high) {
       for (float& value : values) {
-        const double steps = std::round(value / shape.GetScale()) + shape.GetZeroPoint();
+        double steps = value / shape.GetScale();
+        if (toSteps) steps = std::round(steps);
+        steps += shape.GetZeroPoint();
         value = shape.GetScale() * (std::clamp(steps, low, high) - shape.GetZeroPoint());
       }
     };
@@ -569,7 +583,7 @@ class GraphRunner {
     if (layer.GetKind() == Kind::SquaredDifferenceLayer) {
       for (float& value : values) value *= value;
     }
-    Round(result.shape, values);
+    Round(result.shape, values, rounds_);
   }
 
   // Kernels with several results.
@@ -902,6 +916,7 @@ class GraphRunner {
   std::map<const qir::Tensor*, Values> values_;
   Functions functions_ = Functions::kExact;
   Pixels pixels_ = Pixels::kByKernels;
+  bool rounds_ = true;
 };
 
 }  // namespace quiren::test

@@ -44,6 +44,19 @@ class RandomGraphTest : public test::GraphTest, public testing::WithParamInterfa
     }
   }
 
+  // Both types hold the same numbers, so that nothing is lost on the way.
+  virtual Shape PickBytes(const Dimensions& dims) {
+    return Pick(2) ? Shape(DataType::UInt8Asymmetric, dims, 0x1p-5f, 128)
+                   : Shape(DataType::Int8Asymmetric, dims, 0x1p-5f, 0);
+  }
+
+  void AddOutputs() {
+    for (Tensor* tensor : tensors_) {
+      if (tensor->uses.empty()) AddOutput(tensor);
+    }
+    ASSERT_TRUE(graph.Verify()) << Print();
+  }
+
   std::mt19937 random_{GetParam()};
   std::vector<Tensor*> tensors_ = {AddInput({1, 4, 5, 3}), AddInput({6, 4})};
 
@@ -81,10 +94,8 @@ class RandomGraphTest : public test::GraphTest, public testing::WithParamInterfa
     Keep(Add<StridedSliceLayer>(result, {x, MakeInts(begin), MakeInts(strides)}));
   }
 
-  // Both types hold the same numbers, so that nothing is lost on the way.
   void AddConversion(Tensor* x) {
-    const Shape bytes = Pick(2) ? Shape(DataType::UInt8Asymmetric, x->shape, 0x1p-5f, 128)
-                                : Shape(DataType::Int8Asymmetric, x->shape, 0x1p-5f, 0);
+    const Shape bytes = PickBytes(x->shape);
     if (x->shape.type == DataType::Float32) return Keep(Add<QuantizeLayer>(bytes, {x}));
     if (Pick(2)) return Keep(Add<RequantizeLayer>(bytes, {x}));
     Keep(Add<DequantizeLayer>({DataType::Float32, x->shape}, {x}));
@@ -145,10 +156,7 @@ class RandomGraphTest : public test::GraphTest, public testing::WithParamInterfa
 
 TEST_P(RandomGraphTest, KeepsItsNumbers) {
   for (int i = 0; i < 12; ++i) AddLayers();
-  for (Tensor* tensor : tensors_) {
-    if (tensor->uses.empty()) AddOutput(tensor);
-  }
-  ASSERT_TRUE(graph.Verify()) << Print();
+  ASSERT_NO_FATAL_FAILURE(AddOutputs());
   const auto run = [&](Pass&& pass) {
     SCOPED_TRACE(pass.GetName());
     const std::string before = Print();
@@ -168,6 +176,116 @@ TEST_P(RandomGraphTest, KeepsItsNumbers) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Graphs, RandomGraphTest, testing::Range(0u, 500u));
+
+// Every quantised tensor has a range of its own, and cuts off what lies beyond: quantisers put
+// types in the place of activations.
+class RandomRangesTest : public RandomGraphTest {
+ protected:
+  Shape PickBytes(const Dimensions& dims) override {
+    const float scale = (2 + Pick(3)) * 0x1p-6f;
+    const int32_t zeroPoint = Pick(4) * 64;
+    return Pick(2) ? Shape(DataType::UInt8Asymmetric, dims, scale, zeroPoint)
+                   : Shape(DataType::Int8Asymmetric, dims, scale, zeroPoint - 128);
+  }
+
+  void AddQuantisedLayer() {
+    Tensor* x = PickTensor();
+    if (!x->shape.IsQuantized()) return AddLayers();
+    Shape result = PickBytes(x->shape);
+    while (result.type != x->shape.type) result = PickBytes(x->shape);
+    switch (Pick(7)) {
+      case 0:
+        return Keep(Add<ReLULayer>(result, {x}));
+      case 1:
+        return Keep(Add<ReLU1Layer>(result, {x}));
+      case 2:
+        return Keep(Add<NegLayer>(result, {x}));
+      case 3:
+        return Keep(Add<AbsLayer>(result, {x}));
+      case 4:
+        return Keep(Add<ElementWiseMinLayer>(result, {x, Add<RequantizeLayer>(result, {x})}));
+      case 5:
+        return x->shape.GetRank() == 4 ? AddPointwise(x) : void();
+      default:
+        return Keep(Add<RequantizeLayer>(result, {x}));
+    }
+  }
+
+  void AddPointwise(Tensor* x) {
+    const uint32_t channels = x->shape.Back();
+    std::vector<int8_t> weights(2 * channels);
+    for (int8_t& weight : weights) weight = Pick(256);
+    const Shape filter(DataType::Int8Symmetric, {2, 1, 1, channels}, 0x1p-7f);
+    const Shape bias(DataType::Int32Symmetric, {2}, x->shape.GetScale() * filter.GetScale());
+    Dimensions result = x->shape;
+    result[3] = 2;
+    Keep(Add<Conv2DLayer>(PickBytes(result),
+                          {x, context.CreateConstant<int8_t>(filter, weights),
+                           context.CreateFilledConstant(bias, 100)},
+                          NNSize{1, 1}, NNPadding{}, NNSize{1, 1}));
+  }
+
+  std::unique_ptr<Pass> PickPass() {
+    constexpr auto kTarget = compiler::TargetId::ZUNA_3_0;
+    switch (Pick(12)) {
+      case 0:
+        return std::make_unique<LinearizeGraphPass>();
+      case 1:
+        return std::make_unique<DeadCodeEliminationPass>();
+      case 2:
+        return std::make_unique<MergePadIntoUsersPass>();
+      case 3:
+        return std::make_unique<ConstantReductionPass>();
+      case 4:
+        return std::make_unique<SinkMemoryOpPass>();
+      case 5:
+        return std::make_unique<ConvertAsymInt8ToAsymUInt8Pass>();
+      case 6:
+        return std::make_unique<MergeRequantizeIntoEwePass>();
+      case 7: {
+        const auto always = [](auto&...) { return true; };
+        const auto never = [](auto&...) { return false; };
+        return std::make_unique<MergeQuantizationRelatedOpsIntoConvPass>(
+            kTarget, OutputStage{always, never});
+      }
+      case 8:
+        return std::make_unique<LegalizeWeightPass>();
+      case 9:
+        return std::make_unique<NormalizeShapePass>();
+      case 10:
+        return std::make_unique<ReshapeHeightAndWidthPass>([](auto&) { return false; });
+      default:
+        return std::make_unique<SimplifyGraphPass>();
+    }
+  }
+};
+
+TEST_P(RandomRangesTest, CutOffTheSame) {
+  for (int i = 0; i < 12; ++i) AddQuantisedLayer();
+  ASSERT_NO_FATAL_FAILURE(AddOutputs());
+  const auto compute = [&] { return test::GraphRunner::RunWithinRanges(graph, -9, 9); };
+  const auto expected = compute();
+  for (int i = 0; i < 12; ++i) {
+    const auto pass = PickPass();
+    const std::string before = Print();
+    ASSERT_TRUE(pass->Run(graph));
+    const auto computed = compute();
+    for (size_t j = 0; j < expected.size(); ++j) {
+      // Where a range holds another one but for half a step, that may be missing.
+      EXPECT_THAT(computed[j], testing::Pointwise(testing::FloatNear(0.1f), expected[j]));
+    }
+    if (HasFailure()) GTEST_FAIL() << pass->GetName() << ":\n" << before << "became\n" << Print();
+  }
+}
+
+// QUIREN_RANDOM_GRAPHS says how many graphs there are, QUIREN_FIRST where to begin.
+uint32_t GetNumber(const char* name, uint32_t otherwise) {
+  const char* given = std::getenv(name);
+  return given ? std::atoi(given) : otherwise;
+}
+const uint32_t kFirst = GetNumber("QUIREN_FIRST", 0);
+INSTANTIATE_TEST_SUITE_P(Graphs, RandomRangesTest,
+                         testing::Range(kFirst, kFirst + GetNumber("QUIREN_RANDOM_GRAPHS", 500)));
 
 }  // namespace
 }  // namespace quiren::qir
