@@ -210,8 +210,10 @@ void Cast(const Call& call) {
     WithElements<float, Float16, int32_t, int16_t, uint8_t, int8_t, Truth>(tensor, f);
   };
   withStored(call.x(), [&](auto x) {
-    withStored(call.y(), [&](auto y) {
-      for (int64_t i = 0; i < call.y().Count(); ++i) y.Set(i, x[i]);
+    withStored(call.y(), [&]<class T>(Elements<T> y) {
+      for (int64_t i = 0; i < call.y().Count(); ++i) {
+        y.Set(i, std::is_integral_v<T> ? std::trunc(x[i]) : x[i]);
+      }
     });
   });
 }

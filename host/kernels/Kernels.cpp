@@ -98,6 +98,7 @@ constexpr Kernel kKernels[] = {
     {Op::kHeatmapMax, "HeatmapMax", 2, 2, CheckHeatmapMax, HeatmapMax},
     {Op::kLookup, "Lookup", 2, 1, CheckLookup, Lookup},
     {Op::kAbsoluteDifference, "AbsoluteDifference", 2, 1, CheckBinary, Binary},
+    {Op::kLogSoftmax, "LogSoftmax", 1, 1, CheckSoftmax, Softmax},
 };
 
 constexpr bool InOrder() {

@@ -102,7 +102,8 @@ enum class Op : uint8_t {
   // four); four biases; cell state, output state. Results: cell state, output.
   kQuantizedLstm,
 
-  kCast,            // one operand; keeps the stored numbers, whatever they stand for
+  // one operand; keeps the stored numbers, whatever they stand for. Whole ones lose fractions.
+  kCast,
   kLayerNorm,       // input, gamma, beta: along all from the axis on. The last two repeat.
   kChannelShuffle,  // along the axis: the first ones of all groups come first
   kGather,          // input, Int32 indexes along the axis; behind either end lies its last element
@@ -129,8 +130,9 @@ enum class Op : uint8_t {
 
   kLookup,              // bytes, a table of 256: what stands there for each of them
   kAbsoluteDifference,  // two operands, as kAdd
+  kLogSoftmax,          // the logarithm of kSoftmax
 };
-inline constexpr Op kLastOp = Op::kAbsoluteDifference;
+inline constexpr Op kLastOp = Op::kLogSoftmax;
 
 struct Padding {
   int32_t top = 0, bottom = 0, left = 0, right = 0;
@@ -174,7 +176,7 @@ struct Attributes {
   Size block = {};       // kDepthToSpace and its like
   int32_t axis = -1;     // what works along one; negative ones count from the end
   float alpha = 1;       // kElu
-  float beta = 1;        // kSoftmax
+  float beta = 1;        // kSoftmax, kLogSoftmax
   float epsilon = 0;     // kInstanceNorm, kLayerNorm, kHeatmapMax (how flat a top may be)
   float padValue = 0;    // kPad, as a real number
   // kMean and its like: the axes, none for all; kTranspose: the permutation; kStridedSlice: where

@@ -64,6 +64,7 @@ void FillWith(const Tensor& y, float value) {
 }
 
 bool CanMove(const Tensor& x, const Tensor& y) {
+  if (x.type == Type::kInt16 && !SameQuantisation(x, y)) return false;
   return x.type == y.type || (IsEightBit(x.type) && IsEightBit(y.type));
 }
 

@@ -58,7 +58,9 @@ void Softmax(const Call& call) {
       double sum = 0;
       for (int64_t i = begin; i < end; i += lines.stride) sum += power(i);
       for (int64_t i = begin; i < end; i += lines.stride) {
-        y.Set(i, static_cast<float>(power(i) / sum));
+        y.Set(i,
+              static_cast<float>(call.op == Op::kSoftmax ? power(i) / sum
+                                                         : beta * x[i] - highest - std::log(sum)));
       }
     });
   });

@@ -64,6 +64,40 @@ TEST(Kernels, WholeNumbersAreDividedDown) {
   EXPECT_THAT(y, testing::ElementsAre(3, -4, -3, -715827883));
 }
 
+TEST(Kernels, CastsCutOffFractions) {
+  float a[] = {2.7f, -2.7f, 300, 0.3f};
+  int32_t whole[4];
+  uint8_t bytes[4], truths[4];
+  const Tensor x{Type::kFloat32, {4}, a};
+  for (const Tensor& y : {Tensor{Type::kInt32, {4}, whole}, Tensor{Type::kUInt8, {4}, bytes},
+                          Tensor{Type::kBool, {4}, truths}}) {
+    Compute({Op::kCast}, {&x}, {&y});
+  }
+  EXPECT_THAT(whole, testing::ElementsAre(2, -2, 300, 0));
+  EXPECT_THAT(bytes, testing::ElementsAre(2, 0, 255, 0));
+  EXPECT_THAT(truths, testing::Each(1));
+}
+
+// Nothing would rescale them.
+TEST(Kernels, WordsMoveInOneScaleOnly) {
+  int16_t a[] = {1, 2}, b[2];
+  const Tensor x{Type::kInt16, {2}, a, 0.5f}, same{Type::kInt16, {2}, b, 0.5f},
+      other{Type::kInt16, {2}, b, 0.25f};
+  const Tensor *const input[] = {&x}, *const alike[] = {&same}, *const finer[] = {&other};
+  EXPECT_EQ(Check({Op::kReshape}, input, alike), nullptr);
+  EXPECT_NE(Check({Op::kReshape}, input, finer), nullptr);
+}
+
+TEST(Kernels, LogarithmsOfASoftmaxReachFar) {
+  float a[] = {0, 100}, b[2];
+  const Tensor x{Type::kFloat32, {2}, a}, y{Type::kFloat32, {2}, b};
+  Compute({Op::kLogSoftmax, {.beta = 2}}, {&x}, {&y});
+  EXPECT_THAT(b, testing::ElementsAre(-200, 0));
+  a[1] = 0;
+  Compute({Op::kLogSoftmax}, {&x}, {&y});
+  EXPECT_THAT(b, testing::Each(testing::FloatEq(-0.6931472f)));
+}
+
 TEST(Kernels, ManyEqualNumbersShareASoftmax) {
   std::vector<uint8_t> a(3150, 128), b(a);
   const Tensor x{Type::kUInt8, {1, 3150}, a.data()},

@@ -214,9 +214,10 @@ TEST_F(KolvexDriverTest, AFencedRunWaitsForItsFence) {
   eventfd_write(input.Get(), 1);
   input = {};  // the driver has its own
   EXPECT_EQ(poll(&request, 1, -1), 1);
-  EXPECT_THAT(engine.finished, ElementsAre("2.0"));
+  // Sanitizers don't know that fences order threads, but that the status does.
   EXPECT_EQ(kolvexCmd_getRunInfo(command, CommandInfo::kStatus),
             static_cast<uint64_t>(RunStatus::kDone));
+  EXPECT_THAT(engine.finished, ElementsAre("2.0"));
   EXPECT_GE(kolvexSubCmd_getRunInfo(command + 1, SubCommandInfo::kIpTime), 5000u);
   EXPECT_EQ(kolvexCmd_run(command), 0);
 }

@@ -63,7 +63,7 @@ void Concat(Call& call) {
 }
 
 void SoftMax(Call& call) {
-  const auto& params = call.Get<quiren::kipu::SoftMaxParams>({9});
+  const auto& params = call.Get<quiren::kipu::SoftMaxParams>({9, 36});
   call.operation.attributes.beta = params.beta;
   call.operation.attributes.axis = static_cast<int32_t>(params.axis);
 }
@@ -205,6 +205,7 @@ constexpr Kind kKinds[] = {
     {op::kReshape, "", Op::kReshape, kNever, 1},
     {op::kResize, "", Op::kResizeBilinear, kNever, 1, Resize},
     {op::kSoftMax, "", Op::kSoftmax, kNever, 1, SoftMax},
+    {op::kLogSoftMax, "", Op::kLogSoftmax, kNever, 1, SoftMax},
     {op::kPad, "", Op::kPad, kNever, 1, Pad},
     {op::kGather, "", Op::kGather, kNever, 2, Gather},
     {op::kBatchToSpace, "", Op::kBatchToSpace, kNever, 1, BlockOfBatches},

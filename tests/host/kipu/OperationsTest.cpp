@@ -73,6 +73,13 @@ TEST(KipuOperations, ComputeWhatTheirDescriptionsSay) {
                                       p.axis = 1;
                                     })),
        {Op::kSoftmax, {.axis = 1, .beta = 2}}},
+      {Describe(op::kLogSoftMax, {x}, {x},
+                Make<SoftMaxParams>(36,
+                                    [](SoftMaxParams& p) {
+                                      p.beta = 0.5;
+                                      p.axis = 2;
+                                    })),
+       {Op::kLogSoftmax, {.axis = 2, .beta = 0.5}}},
       {Describe(op::kPad, {x, Integers({0, 0, 1, 2, 3, 0, 0, 1}), Constant(Tensor(kFloat32, {1}))},
                 {pixels(1, 7, 9, 9)}, Make<KipuOpParams>(22)),
        {Op::kPad, {.dimensions = {0, 1, 3, 0}}}},
