@@ -1,6 +1,7 @@
 #include "qir/Float16.h"
 
 #include <bit>
+#include <cstring>
 
 #if defined(__x86_64__)
 #include <cpuid.h>
@@ -58,11 +59,21 @@ constexpr Tables MakeTables() {
 constexpr Tables kTables = MakeTables();
 
 void FromFloatsByTable(const float* floats, uint16_t* halves, size_t count) {
-  for (size_t i = 0; i < count; ++i) halves[i] = Float16::FromFloat(floats[i]);
+  for (size_t i = 0; i < count; ++i) {
+    float value;
+    std::memcpy(&value, floats + i, sizeof(value));
+    const uint16_t half = Float16::FromFloat(value);
+    std::memcpy(halves + i, &half, sizeof(half));
+  }
 }
 
 void ToFloatsByTable(const uint16_t* halves, float* floats, size_t count) {
-  for (size_t i = 0; i < count; ++i) floats[i] = Float16::ToFloat(halves[i]);
+  for (size_t i = 0; i < count; ++i) {
+    uint16_t half;
+    std::memcpy(&half, halves + i, sizeof(half));
+    const float value = Float16::ToFloat(half);
+    std::memcpy(floats + i, &value, sizeof(value));
+  }
 }
 
 #if defined(__x86_64__)

@@ -25,7 +25,7 @@ class Float16 {
   static float ToFloat(uint32_t bits);
 
   // Whole arrays, bit for bit what the conversions above give but many times faster. Input and
-  // output must not overlap; `halves` needs no more alignment than its type.
+  // output must not overlap; neither needs any alignment.
   static void FromFloats(const float* floats, uint16_t* halves, size_t count);
   static void ToFloats(const uint16_t* halves, float* floats, size_t count);
 

@@ -2,6 +2,7 @@
 
 #include <bit>
 #include <cmath>
+#include <cstring>
 #include <limits>
 #include <vector>
 
@@ -68,6 +69,17 @@ TEST(Float16, ArraysConvertLikeSingleValues) {
   for (size_t i = 1; i < halves.size(); ++i) {
     ASSERT_EQ(std::bit_cast<uint32_t>(floats[i]), std::bit_cast<uint32_t>(Float16::ToFloat(i)));
   }
+}
+
+// As callers' memory has it. Sanitizers notice.
+TEST(Float16, ArraysMayLieAtOddAddresses) {
+  uint8_t floats[9] = {}, halves[5] = {};
+  const uint16_t one = 0x3C00;
+  std::memcpy(halves + 3, &one, sizeof(one));
+  Float16::ToFloats(reinterpret_cast<uint16_t*>(halves + 1), reinterpret_cast<float*>(floats + 1),
+                    2);
+  Float16::FromFloats(reinterpret_cast<float*>(floats + 1), reinterpret_cast<uint16_t*>(halves), 2);
+  EXPECT_EQ(halves[3], one >> 8);
 }
 
 }  // namespace
