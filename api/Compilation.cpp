@@ -13,6 +13,7 @@
 #include "common/Split.h"
 #include "common/TuningKeys.h"
 #include "compiler/CompilerOptions.h"
+#include "qir/passes/Passes.h"
 #include "qir/serialization/BinaryReader.h"
 #include "qir/serialization/BlockStreamWriter.h"
 #include "qir/serialization/CompiledResult.h"
@@ -147,8 +148,12 @@ QuirenResultCode Compilation::AddOptimizationString(const std::string& text) {
 }
 
 std::optional<CompilerOptions> Compilation::PrepareCompiler() {
-  const std::vector<std::string> arguments = BuildCompilerArguments();
-  std::unique_ptr<Runtime> runtime = Runtime::CreateFromOptions(arguments);
+  // Where the caller's last option lacks its value, it would take the option that comes next.
+  std::vector<std::string> callers = {"adapter"};
+  callers.insert(callers.end(), optimizationStrings_.begin(), optimizationStrings_.end());
+  std::unique_ptr<Runtime> runtime;
+  if (GlobalOptions().Parse(callers))
+    runtime = Runtime::CreateFromOptions(BuildCompilerArguments());
   if (!runtime) {
     LogError("Fail to re-create environment");
     return {};
@@ -190,9 +195,12 @@ QuirenResultCode Compilation::Compile() {
 }
 
 std::unique_ptr<QuirenExecution> Compilation::CreateExecution() {
-  if (!runtime_->IsPrepared() && !runtime_->Prepare()) {
-    if (IsForDebug()) LogError("!IsExecutionReady or !NotifyExecutionStart");
-    return nullptr;
+  {
+    const std::lock_guard lock(preparation_);
+    if (!runtime_->IsPrepared() && !runtime_->Prepare()) {
+      if (IsForDebug()) LogError("!IsExecutionReady or !NotifyExecutionStart");
+      return nullptr;
+    }
   }
   // A network that comes back from bytes has left its operations behind.
   if (IsForDebug() && !model_.graph.operations.empty()) return CreateDebugExecution();
@@ -203,6 +211,8 @@ std::unique_ptr<QuirenExecution> Compilation::CreateDebugExecution() {
   // The compiler has used up the graph that it was given.
   auto context = std::make_unique<qir::Context>();
   if (!ConvertModel(model_, /*allowUnknown=*/false, context->GetModule())) return nullptr;
+  // Nobody misses what it leaves out either, and maybe no target takes that.
+  qir::DeadCodeEliminationPass().Run(*context->GetModule().GetMainGraph());
   CompilerOptions options(runtime_->GetOptions());
   if (Debugs(kDebugCompilation)) {
     std::string targets;

@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <span>
 #include <string>
@@ -65,7 +66,7 @@ class Compilation {
   std::vector<bool> GetSupportedOperations();
 
   // For a finished compilation. The first execution prepares the network, unless it was restored.
-  // Null when that fails.
+  // Null when that fails. May be called from several threads.
   std::unique_ptr<QuirenExecution> CreateExecution();
   QoSHints& GetQoSHints() { return qosHints_; }
 
@@ -101,6 +102,7 @@ class Compilation {
   const DeviceSelection devices_;
   const std::string reportDirectory_;  // empty unless it is for debugging
   std::unique_ptr<Runtime> runtime_;
+  std::mutex preparation_;  // of the runtime
   bool finished_ = false;
 
   CompilationSettings settings_;

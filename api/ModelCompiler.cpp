@@ -16,6 +16,7 @@ namespace quiren {
 namespace {
 
 using compiler::CompileStatus;
+using compiler::MayTryInFloat32;
 
 // Which layers no target takes, and what each of them has against it.
 struct TargetReport {
@@ -23,11 +24,13 @@ struct TargetReport {
   std::string text;
 };
 
-TargetReport ReportUnsupportedLayers(const qir::Graph& graph, const CompilerOptions& options) {
-  if (!graph.Verify()) {
+TargetReport ReportUnsupportedLayers(const qir::Module& module, const CompilerOptions& options) {
+  // Targets look into the branches of an If, too.
+  if (!llvm::all_of(module.graphs, [](const auto& graph) { return graph->Verify(); })) {
     LogError("Fail to verify the given graph");
     return {};
   }
+  const qir::Graph& graph = *module.GetMainGraph();
   const compiler::TargetList targets = compiler::CreateTargets(options);
   const std::vector<bool> supported = compiler::QuerySupportedLayers(targets, graph);
   std::vector<std::string> reasons(graph.size());
@@ -69,11 +72,6 @@ TargetReport TakeShorter(TargetReport first, TargetReport second) {
   return isFirst ? std::move(first) : std::move(second);
 }
 
-bool MayTryInFloat32(const CompilerOptions& options, CompileStatus status) {
-  return options.RelaxFp32ViaBridging() &&
-         (status == CompileStatus::kNoExecPlan || status == CompileStatus::kCreateAdapterGraphs);
-}
-
 // `report` is that of an attempt before.
 CompileStatus TryToCompile(const ModelBuilder& model, const CompilerOptions& options,
                            Runtime& runtime, TargetReport& report) {
@@ -94,8 +92,7 @@ CompileStatus TryToCompile(const ModelBuilder& model, const CompilerOptions& opt
     LogInfo("{}", text);
   }
   if (status == CompileStatus::kNoExecPlan) {
-    report =
-        TakeShorter(std::move(report), ReportUnsupportedLayers(*module.GetMainGraph(), options));
+    report = TakeShorter(std::move(report), ReportUnsupportedLayers(module, options));
   }
   if (status == CompileStatus::kSuccess || MayTryInFloat32(options, status)) return status;
   LogError("Compile error: {}", fmt::streamed(status));
@@ -121,7 +118,7 @@ SupportedOperations FindSupportedOperations(const ModelBuilder& model,
   const qir::Graph& graph = *module.GetMainGraph();
   const auto passes = compiler::RunQirPasses(compiler::BuildQirPipeline(options), module);
   if (passes.status != CompileStatus::kSuccess) {
-    result.report = ReportUnsupportedLayers(graph, options);
+    result.report = ReportUnsupportedLayers(module, options);
     return result;
   }
   const std::vector<bool> layers =
@@ -134,7 +131,7 @@ SupportedOperations FindSupportedOperations(const ModelBuilder& model,
       result.operations[layer.origin->operation] = false;
     }
   }
-  if (std::ranges::count(layers, false)) result.report = ReportUnsupportedLayers(graph, options);
+  if (std::ranges::count(layers, false)) result.report = ReportUnsupportedLayers(module, options);
   return result;
 }
 

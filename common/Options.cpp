@@ -99,6 +99,10 @@ void OptionSet::Add(const char* group, std::span<const OptionDeclaration> declar
 }
 
 std::optional<ParsedOptions> OptionSet::Parse(std::span<const std::string> arguments) const {
+  if (std::ranges::count(arguments, "--") != 0) {
+    LogError("Options behind \"--\" would go unseen");
+    return std::nullopt;
+  }
   std::vector<const char*> argv;
   for (const std::string& argument : arguments) argv.push_back(argument.c_str());
   if (argv.empty()) argv.push_back("");
@@ -116,6 +120,7 @@ std::optional<ParsedOptions> OptionSet::Parse(std::span<const std::string> argum
       ParsedOptions::Option& option = parsed.options_[name];
       option.given = result.count(name) > 0;
       if (option.given || has_fallback) option.value = type->read(result[name]);
+      if (const bool* flag = std::get_if<bool>(&option.value)) option.given &= *flag;
     }
   } catch (const cxxopts::exceptions::exception& error) {
     LogError("{}", error.what());

@@ -27,7 +27,7 @@ struct OptionDeclaration {
 // What an options string said. Names are long names without dashes.
 class ParsedOptions {
  public:
-  // Whether the option occurs at least once; false for an undeclared name.
+  // Whether the option occurs, a flag not as "--flag=false"; false for an undeclared name.
   bool Given(std::string_view name) const;
 
   // The given value, else the declared fallback, else nothing. T is bool (false while absent), any
@@ -65,7 +65,7 @@ class OptionSet {
   void Add(const char* group, std::span<const OptionDeclaration> declarations);
 
   // The first argument is a program name. Undeclared options are skipped. Nothing, and an ERROR
-  // line, when a declared one lacks its argument or has one that is no value of its type.
+  // line, for "--", and where a declared one lacks its argument or has one of another type.
   std::optional<ParsedOptions> Parse(std::span<const std::string> arguments) const;
 
   std::string Help() const;

@@ -7,6 +7,7 @@
 #include "runtime/DeviceFactory.h"
 #include "tests/api/SmallModels.h"
 #include "tests/api/Surroundings.h"
+#include "tests/api/mapping/TestModel.h"
 
 namespace quiren::test {
 namespace {
@@ -112,11 +113,22 @@ TEST(Compilation, SaysWhereThereIsNoCoreToSpreadOver) {
 
 TEST(Compilation, RefusesWrongOptions) {
   const ModelPtr model = MakeCastModel();
-  const CompilationPtr compilation = Create(model);
-  QuirenCompilation_setOptimizationString(compilation.get(), "--opt high");
-  host::TakeLogTexts();
-  EXPECT_EQ(QuirenCompilation_finish(compilation.get()), 6);
-  EXPECT_THAT(host::TakeLogTexts(), Contains(HasSubstr("high")));
+  const struct {
+    const char *options, *text;
+  } cases[] = {
+      {"--opt high", "high"},
+      // They would hide, or take as a value, what the library adds.
+      {"--opt-bw --", "--"},
+      {"--opt-bw --platform", "platform"},
+  };
+  for (const auto& [options, text] : cases) {
+    const CompilationPtr compilation = Create(model);
+    QuirenCompilation_setTrimIOAlignment(compilation.get(), true);
+    QuirenCompilation_setOptimizationString(compilation.get(), options);
+    host::TakeLogTexts();
+    EXPECT_EQ(QuirenCompilation_finish(compilation.get()), 6) << options;
+    EXPECT_THAT(host::TakeLogTexts(), Contains(HasSubstr(text)));
+  }
 }
 
 TEST(Compilation, TellsWhatNoTargetTakes) {
@@ -131,6 +143,28 @@ TEST(Compilation, TellsWhatNoTargetTakes) {
 
   EXPECT_EQ(QuirenCompilation_finish(Create(model).get()), 6);
   EXPECT_THAT(host::TakeLogTexts(), IsSupersetOf({HasSubstr("Compile error: NoExecPlan"), report}));
+}
+
+// Backends look into branches, and trust that what is there can be.
+TEST(Compilation, TellsNothingOfWrongBranches) {
+  const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
+                            "devices": {"ZUNA": {"version": 2000000}}})");
+  RegisterAll();
+  TestModel branch(QUIREN_TILE, {X({1, 2}), Ints({1, 0})}, {{1, 2}});
+  branch.Finish();
+  TestModel choice(
+      QUIREN_IF,
+      {X({1}, QUIREN_TENSOR_BOOL8), {QUIREN_SUBGRAPH, {}}, {QUIREN_SUBGRAPH, {}}, X({1, 2})},
+      {{1, 2}});
+  for (const int32_t operand : {1, 2}) {
+    EXPECT_EQ(QuirenModel_setOperandValueFromModel(&choice.model, operand, &branch.model), 0);
+  }
+  choice.Finish();
+  bool isSupported = true;
+  host::TakeLogTexts();
+  EXPECT_EQ(QuirenModel_getSupportedOperations(&choice.model, &isSupported, 1), 0);
+  EXPECT_FALSE(isSupported);
+  EXPECT_THAT(host::TakeLogTexts(), Contains("ERROR: Fail to verify the given graph"));
 }
 
 TEST(TargetSelection, FollowsDevicesAndOverrides) {

@@ -47,6 +47,12 @@ TEST(Options, GivenOptions) {
   EXPECT_EQ(options->Get<std::string>("platform"), "-x");
 }
 
+TEST(Options, AFlagThatIsGivenAsFalseIsNotGiven) {
+  EXPECT_FALSE(Parse({"--relax-fp32=false"})->Given("relax-fp32"));
+  EXPECT_FALSE(Parse({"--relax-fp32", "--relax-fp32=false"})->Given("relax-fp32"));
+  EXPECT_TRUE(Parse({"--relax-fp32=true"})->Given("relax-fp32"));
+}
+
 TEST(Options, AnArgumentMayBeLong) {
   const std::string text(1 << 20, 'x');
   EXPECT_EQ(Parse({"--platform=" + text})->Get<std::string>("platform"), text);
@@ -72,8 +78,9 @@ TEST(Options, AMisspeltOptionIsSkippedWithAWarning) {
 }
 
 TEST(Options, ABadArgumentIsLoggedAndAnswersNothing) {
-  const char* const cases[] = {"--opt=256",       "--opt=300", "--opt=x",         "--opt=",
-                               "--l1-size-kb=-1", "--opt",     "--relax-fp32=no", "-O"};
+  const char* const cases[] = {
+      "--opt=256", "--opt=300",       "--opt=x", "--opt=", "--l1-size-kb=-1",
+      "--opt",     "--relax-fp32=no", "-O",      "--"};
   for (const char* argument : cases) {
     host::TakeLogTexts();
     EXPECT_FALSE(Parse({argument})) << argument;

@@ -171,7 +171,8 @@ class ConvolutionTest : public testing::Test {
       }
       std::vector<std::thread> threads;
       for (int t = 0; t < kThreads; ++t) {
-        threads.emplace_back([&, t, execution = Start(network.compilation)] {
+        threads.emplace_back([&, t] {
+          const ExecutionPtr execution = Start(network.compilation);
           for (int j = 0; j < 3; ++j) {
             EXPECT_EQ(Compute(execution, inputs[t]), expected[t]);
           }
