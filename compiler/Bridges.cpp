@@ -85,6 +85,20 @@ class BridgeBuilder {
     return true;
   }
 
+  // Without conversions the caller can hand over an input in one form only.
+  bool CheckInputs() const {
+    for (const auto& [link, readers] : readers_) {
+      if (dla::IsTransitLink(link)) continue;
+      const TensorLayout& first = readers.front().object.stored;
+      const auto isAlike = [&](const Endpoint& reader) { return reader.object.stored == first; };
+      if (std::ranges::all_of(readers, isAlike)) continue;
+      LogError("Input {} has to be converted: its readers need it in different forms",
+               qir::IOLink::FromKey(link).index);
+      return false;
+    }
+    return true;
+  }
+
   bool BridgeOutputs() {
     for (const auto& [link, writers] : writers_) {
       if (dla::IsTransitLink(link)) continue;
@@ -169,7 +183,7 @@ class BridgeBuilder {
 std::optional<std::vector<Bridge>> Build(BridgeBuilder builder, bool bridgeInputs,
                                          bool bridgeOutputs) {
   if (!builder.CollectEndpoints()) return std::nullopt;
-  if (bridgeInputs && !builder.BridgeInputs()) return std::nullopt;
+  if (!(bridgeInputs ? builder.BridgeInputs() : builder.CheckInputs())) return std::nullopt;
   if (bridgeOutputs && !builder.BridgeOutputs()) return std::nullopt;
   if (!builder.BridgeSteps()) return std::nullopt;
   return builder.TakeBridges();

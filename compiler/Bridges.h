@@ -25,7 +25,8 @@ struct Bridge {
 
 // Compares the layouts on both sides of everything that the steps of a graph pass on, and builds
 // the bridges that are missing. The steps' inputs and outputs are linked to these afterwards.
-// Nothing, and an ERROR line, when a tensor can't be converted.
+// Nothing, and an ERROR line, when a tensor can't be converted, and when readers of an input that
+// isn't bridged need it in different forms.
 std::optional<std::vector<Bridge>> BuildBridges(qir::Module& module,
                                                 std::span<EmissionProgress* const> steps,
                                                 bool bridgeInputs, bool bridgeOutputs);

@@ -121,9 +121,10 @@ CompileStatus Compile(qir::PassPipeline pipeline, qir::Module& module,
     const CompileStatus status = CompileSteps(context, module, plan.steps[i], graph);
     if (status != CompileStatus::kSuccess) return status;
     AddUnreadInputs(graph, *module.graphs[i]);
-    if (options.graphBridging && !RunCoordinatingPass(module, graph, options, runtime)) {
-      return CompileStatus::kCreateAdapterGraphs;
-    }
+    const bool isWhole = options.graphBridging
+                             ? RunCoordinatingPass(module, graph, options, runtime)
+                             : NeedsNoBridges(module, graph, options);
+    if (!isWhole) return CompileStatus::kCreateAdapterGraphs;
   }
   if (options.showExecPlan) PrintTargetExecutionOrder(*network, report);
   return runtime.SetCompiledNetwork(std::move(network)) ? CompileStatus::kSuccess

@@ -50,6 +50,15 @@ void Renumber(dla::CompiledGraph& graph) {
 
 }  // namespace
 
+bool NeedsNoBridges(qir::Module& module, dla::CompiledGraph& graph,
+                    const CompilerOptions& options) {
+  const auto bridges =
+      BuildBridges(module, graph.mCompiledResults, !options.suppressInput, !options.suppressOutput);
+  if (bridges && bridges->empty()) return true;
+  LogError("Graph bridging is disabled, and the network doesn't run without");
+  return false;
+}
+
 bool CoordinateGraph(qir::Module& module, dla::CompiledGraph& graph, const CompilerOptions& options,
                      Runtime& runtime) {
   const auto bridges =

@@ -10,4 +10,7 @@ namespace quiren::compiler {
 bool CoordinateGraph(qir::Module& module, dla::CompiledGraph& graph, const CompilerOptions& options,
                      Runtime& runtime);
 
+// For a graph that has to do without conversions: false, and an ERROR line, when it needs some.
+bool NeedsNoBridges(qir::Module& module, dla::CompiledGraph& graph, const CompilerOptions& options);
+
 }  // namespace quiren::compiler

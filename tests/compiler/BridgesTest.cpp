@@ -2,6 +2,7 @@
 
 #include "compiler/Bridges.h"
 #include "compiler/Conversion.h"
+#include "host/platform/LogRecords.h"
 #include "qir/Context.h"
 
 namespace quiren::compiler {
@@ -65,6 +66,24 @@ TEST_F(BridgesTest, ConvertsBetweenSteps) {
 
   // The second step reads what the bridge writes.
   EXPECT_THAT(second.ioMaps.mInputMap, testing::ElementsAre(Key(graph.outputs[0]->link.GetKey())));
+}
+
+TEST_F(BridgesTest, ConvertsTypesAlone) {
+  Step first(0, passedOn, 3, DataType::Float16);
+  Step second(passedOn, 0, 3, DataType::Float32);
+  EXPECT_EQ(Build({&first, &second}, false, false).size(), 1u);
+}
+
+// The caller can hand it over in one form only.
+TEST_F(BridgesTest, RefusesAnInputThatItsReadersNeedInDifferentForms) {
+  Step first(2, 0, 16, DataType::Float32), alike(2, 1, 16, DataType::Float32);
+  EXPECT_TRUE(Build({&first, &alike}, false, false).empty());
+  Step other(2, 1, 3, DataType::Float32);
+  std::vector<EmissionProgress*> steps = {&first, &other};
+  host::TakeLogTexts();
+  EXPECT_FALSE(BuildBridges(context.GetModule(), steps, false, false));
+  EXPECT_THAT(host::TakeLogTexts(), testing::ElementsAre(testing::HasSubstr("Input 2 ")));
+  EXPECT_EQ(Build(steps, true, false).size(), 1u);
 }
 
 TEST_F(BridgesTest, ConvertsWhatTheCallerSees) {

@@ -230,6 +230,13 @@ TEST_F(CompilerTest, FailsWithoutTheConversionsThatItNeeds) {
   EXPECT_EQ(runtime->GetCompiledNetwork(), nullptr);
 }
 
+TEST_F(CompilerTest, FailsWhereItMayNotConvert) {
+  Register({{TargetId::NEON, {.paddedChannels = 8}}});
+  AddLayers({Add<qir::NegLayer>});
+  EXPECT_EQ(Run({"--disable-graph-bridging"}), CompileStatus::kCreateAdapterGraphs);
+  EXPECT_EQ(runtime->GetCompiledNetwork(), nullptr);
+}
+
 TEST_F(CompilerTest, FailsWithTheBackend) {
   targets.Add(TargetId::NEON);  // compiles nothing
   Register({});
