@@ -1,5 +1,7 @@
 #include "compiler/Interpreter.h"
 
+#include <llvm/ADT/ScopeExit.h>
+
 #include "common/Log.h"
 #include "compiler/Compiler.h"
 #include "compiler/LayerCopier.h"
@@ -22,6 +24,7 @@ qir::PassPipeline BuildInterpreterPipeline(const CompilerOptions& options) {
   pipeline.Add<qir::ModuleInfoPass>();
   pipeline.Add<qir::ExtractPlanInfoPass>();
   pipeline.Add<qir::LinearizeGraphPass>();
+  if (options.RelaxFp32ViaBridging()) pipeline.Add<qir::ConvertFloat32ToFloat16Pass>();
   if (options.optimizationLevel == 0) return pipeline;
   if (options.deadCodeElimination) pipeline.Add<qir::DeadCodeEliminationPass>();
   pipeline.Add<qir::SimplifyGraphPass>();
@@ -78,6 +81,14 @@ const Interpreter::Value* Interpreter::GetValue(const Tensor& tensor) const {
 
 CompileStatus Interpreter::Exec(const Layer& layer, std::ostream& report) {
   if (layer.Is<qir::OutputLayer>()) return CompileStatus::kSuccess;
+  const CompileStatus status = Run(layer, report);
+  if (!MayTryInFloat32(options, status)) return status;
+  options.relaxFp32 = false;
+  const auto restore = llvm::make_scope_exit([this] { options.relaxFp32 = true; });
+  return Run(layer, report);
+}
+
+CompileStatus Interpreter::Run(const Layer& layer, std::ostream& report) {
   qir::Context context;
   qir::Graph& graph = *context.GetModule().AddGraph();
   std::vector<const Value*> inputs;

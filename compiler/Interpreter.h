@@ -43,6 +43,7 @@ class Interpreter {
   CompilerOptions options;  // may change between two layers
 
  private:
+  CompileStatus Run(const qir::Layer& layer, std::ostream& report);
   // Devices don't give back memory: now and then there are new ones.
   Runtime& GetRuntime(uint64_t bytesNeeded);
 

@@ -110,8 +110,12 @@ bool DebugExecutor::BindInputs() {
       LogError("Input {} was never set", i);
       return false;
     }
-    if (!memory->bytes.data()) continue;  // left out
     const qir::Input& input = *graph_.inputs[i];
+    if (!memory->bytes.data()) {
+      if (input.uses.empty()) continue;
+      LogError("Input {} has no value, and the network reads it", i);
+      return false;
+    }
     qir::BasicShape shape = input.shape;
     if (shape.IsDynamic()) shape.SetDimensions(memory->dims);
     compiler::Interpreter::Value value{shape.dims(), {}};

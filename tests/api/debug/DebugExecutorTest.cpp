@@ -7,10 +7,13 @@
 #include <fstream>
 #include <set>
 
+#include "api/Registrations.h"
 #include "api/debug/DebugConfig.h"
 #include "api/debug/DebugReport.h"
 #include "host/platform/LogRecords.h"
 #include "tests/api/SmallModels.h"
+#include "tests/api/Surroundings.h"
+#include "tests/api/mapping/TestModel.h"
 #include "tests/support/CallerNetwork.h"
 
 namespace quiren::test {
@@ -141,6 +144,51 @@ TEST_F(DebugExecutorTest, TakesBranchesAlong) {
   const ExecutionPtr execution = Start(compilation);
   EXPECT_THAT(Compute(execution, {1, 1, 0}, 1), ElementsAre(1));
   EXPECT_THAT(Compute(execution, {0, 1, 0}, 1), ElementsAre(0));
+}
+
+// ZUNA 3.0 computes in halves, where the caller allows it.
+TEST_F(DebugExecutorTest, RunsRelaxedLayersOnTheirOnlyTarget) {
+  const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
+                            "devices": {"ZUNA": {"version": 3000000}}})");
+  RegisterAll();
+  const TestOperand x = X({2, 4});
+  const struct {
+    int32_t operation;
+    std::vector<TestOperand> operands;
+    std::vector<Dimensions> results;
+    std::vector<float> expected;  // the first of them
+  } cases[] = {
+      {QUIREN_SLICE, {x, Ints({0, 1}), Ints({2, 2})}, {{2, 2}}, {2, 3, 6, 7}},
+      {QUIREN_SPLIT, {x, I(1), I(2)}, {{2, 2}, {2, 2}}, {1, 2, 5, 6}},
+      {QUIREN_TILE, {x, Ints({1, 2})}, {{2, 8}}, {1, 2, 3, 4, 1, 2, 3, 4, 5, 6, 7, 8, 5, 6, 7, 8}},
+      {QUIREN_REDUCE_SUM, {x, Ints({1}), B(false)}, {{2}}, {10, 26}},
+  };
+  for (const auto& [operation, operands, results, expected] : cases) {
+    SCOPED_TRACE(operation);
+    TestModel model(operation, operands, results);
+    QuirenModel_relaxComputationFloat32toFloat16(&model.model, true);
+    model.Finish();
+    const CompilationPtr compilation = Compile(&model.model);
+    Buffers outputs;
+    for (const Dimensions& dims : results) {
+      outputs.emplace_back(4 * dims[0] * (dims.size() > 1 ? dims[1] : 1));
+    }
+    outputs = Infer(Start(compilation), {ToValue<float>({1, 2, 3, 4, 5, 6, 7, 8})}, outputs);
+    EXPECT_EQ(outputs[0], ToValue(expected));
+  }
+}
+
+// The interpreter of machines without accelerators casts, but doesn't negate.
+TEST_F(DebugExecutorTest, LeavesOutWhatNobodyReads) {
+  const Machine machine("{}");
+  const TestOperand halves = {QUIREN_TENSOR_FLOAT16, {1}};
+  TestModel model(QUIREN_CAST, {X({1})}, std::vector{halves});
+  const uint32_t input = 0, unread = model.Add({QUIREN_TENSOR_FLOAT32, {1}});
+  ASSERT_EQ(QuirenModel_addOperation(&model.model, QUIREN_NEG, 1, &input, 1, &unread), 0);
+  model.Finish();
+  const CompilationPtr compilation = Compile(&model.model);
+  EXPECT_EQ(Infer(Start(compilation), {ToValue<float>({1})}, {{0, 0}})[0],
+            ToValue<uint16_t>({0x3C00}));
 }
 
 TEST_F(DebugExecutorTest, BadConfigurationsLeaveTheDefaults) {
