@@ -2,6 +2,7 @@
 
 #include <llvm/ADT/STLExtras.h>
 
+#include "common/HwConfig.h"
 #include "compiler/Bridges.h"
 #include "compiler/EmissionProgress.h"
 #include "compiler/allocator/GlobalPlacement.h"
@@ -45,7 +46,8 @@ bool RunGlobalPasses(const StepContext& context, qir::Module& module, Jobs& jobs
   }
   InsertBridges(jobs, std::span(*bridges), std::move(converters));
 
-  if (options.parsed.Given("disable-gba")) return true;
+  // In the first accelerator system each device has an engine of its own, which places L1 anew.
+  if (options.parsed.Given("disable-gba") || HwConfig::IsKolvexV1()) return true;
   const auto unplaced = AdvanceTo(EmissionProgress::kScheduleReady, jobs);
   return unplaced.empty() || PlaceGlobally(options, unplaced);
 }
