@@ -187,11 +187,12 @@ int QuirenEvent_createFromSyncFenceFd(int32_t fd, QuirenEvent** event) {
   return CallExported(__func__, [&] {
     if (!event) return RefuseNull("QuirenEvent_createFromSyncFenceFd passed a nullptr");
     *event = nullptr;
-    if (fd < 1) {
+    util::FileDescriptor fence = util::DuplicateDescriptor(fd);
+    if (fd < 1 || !fence) {
       LogError("QuirenEvent_createFromSyncFenceFd passed an invalid fd: {}", fd);
       return QUIREN_BAD_DATA;
     }
-    *event = new QuirenEvent(util::DuplicateDescriptor(fd), nullptr);
+    *event = new QuirenEvent(std::move(fence), nullptr);
     return QUIREN_NO_ERROR;
   });
 }

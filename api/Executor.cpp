@@ -237,7 +237,9 @@ QuirenResultCode Executor::ComputeFenced(util::FileDescriptor inputFence,
   if (inputFence && Debugs(kDebugExecution)) {
     LogInfo("ComputeFenced() close input fd: {}", inputFence.Get());
   }
-  // The memory stays in use until the device is done.
+  // Mappings stay until the device is done. It knows hardware buffers by their descriptors, and the
+  // next network in line has to lock them.
+  std::erase_if(heldMemory_, [](const HeldMemory& held) { return held.buffer != nullptr; });
   auto memory = std::make_shared<std::vector<HeldMemory>>(std::move(heldMemory_));
   event->record.wait = [wait = std::move(event->record.wait), memory](FenceRecord& record) {
     if (wait) wait(record);
@@ -278,7 +280,11 @@ QuirenResultCode Executor::BindAll() {
       return QUIREN_BAD_STATE;
     }
     input.isNew = false;
-    if (!input.address && !input.pool) continue;  // has no value
+    if (!input.address && !input.pool) {
+      if (!runtime_.ReadsInput(i)) continue;
+      LogError("Input {} has no value, and the network reads it", i);
+      return QUIREN_BAD_DATA;
+    }
     void* address = GetAddress(input);
     if (!address) return QUIREN_OP_FAILED;
     const IoBufferDescriptor* descriptor = input.pool ? &input.descriptor : nullptr;
@@ -382,11 +388,16 @@ void Executor::SetBoostHint(uint8_t percent) { hints_.boostHint = percent; }
 // A device that runs behind fences works in the caller's memory.
 bool Executor::CanRunFenced() const {
   constexpr uint32_t kAlignment = 128;
-  const auto isShared = [](const Binding& binding) {
-    return binding.pool ? binding.descriptor.offset % kAlignment == 0 : !binding.address;
+  const auto areShared = [this](bool isInput) {
+    uint32_t i = 0;
+    return std::ranges::all_of(isInput ? inputs_ : outputs_, [&](const Binding& binding) {
+      const uint32_t index = i++;
+      if (!binding.pool) return !binding.address;
+      return binding.descriptor.offset % kAlignment == 0 &&
+             runtime_.WorksInPlace(isInput, index, binding.length);
+    });
   };
-  return runtime_.IsFencedCapable() && std::ranges::all_of(inputs_, isShared) &&
-         std::ranges::all_of(outputs_, isShared) &&
+  return runtime_.IsFencedCapable() && areShared(true) && areShared(false) &&
          std::ranges::none_of(inputs_,
                               [this](const Binding& input) { return IsOverwritten(input); });
 }

@@ -42,13 +42,6 @@ struct HardwareBufferFunctions {
   }
 };
 
-// Touching a page behind the end of a file ends the process.
-bool IsInFile(const QuirenMemory& memory) {
-  struct stat file;
-  return fstat(memory.fd, &file) != 0 || !S_ISREG(file.st_mode) ||
-         uint64_t{memory.offset} + memory.size <= static_cast<uint64_t>(file.st_size);
-}
-
 }  // namespace
 
 std::optional<RunTimePoolInfo> RunTimePoolInfo::Create(const QuirenMemory& memory, bool isWritten) {
@@ -61,11 +54,17 @@ std::optional<RunTimePoolInfo> RunTimePoolInfo::Create(const QuirenMemory& memor
 
 std::optional<RunTimePoolInfo> RunTimePoolInfo::MapFile(const QuirenMemory& memory,
                                                         bool isWritten) {
-  if (!IsInFile(memory)) {
+  // Touching a page behind the end of a file ends the process.
+  struct stat file;
+  const bool isRegular = fstat(memory.fd, &file) == 0 && S_ISREG(file.st_mode);
+  const uint64_t end = uint64_t{memory.offset} + memory.size;
+  if (isRegular && end > static_cast<uint64_t>(file.st_size)) {
     LogError("RunTimePoolInfo: {} bytes at {} are not all in the file", memory.size, memory.offset);
     return std::nullopt;
   }
-  const size_t skipped = memory.offset % sysconf(_SC_PAGESIZE);
+  // Nor is the end of anything else known. Some devices make memory as long as what is mapped, and
+  // that has to hold the offset, too.
+  const size_t skipped = isRegular ? memory.offset % sysconf(_SC_PAGESIZE) : memory.offset;
   const size_t length = skipped + memory.size;
   const int protect = memory.protect | PROT_READ | (isWritten ? PROT_WRITE : 0);
   void* const start =

@@ -37,11 +37,23 @@ const std::vector<dla::IOEntry>* FindEntries(const PreparedGraph& graph, bool is
   return nullptr;
 }
 
-// Lets the buffer be the caller's memory, where that holds all of it.
+// Whether the object's buffer can be the caller's memory: that has to hold all of it, and nobody
+// else may look for the buffer.
+bool MayLend(const PreparedGraph& graph, const dla::IOEntry& entry, const CallerMemory& memory) {
+  const dla::MemoryMap& map = graph.results[entry.mCompiledResultIdx].result->mMemoryMap;
+  const dla::MemoryObject& object = map.GetObject(entry.mId);
+  const size_t alignment = std::max<size_t>(qir::GetDataTypeSize(object.objRawDataType), 1);
+  return memory.staysForRun && !object.objGraphDimensions.IsDynamic() &&
+         memory.length >= map.mBufferMap[object.bufferIdx].targetSize &&
+         reinterpret_cast<uintptr_t>(memory.address) % alignment == 0 &&
+         !graph.transit.Contains(entry.mId) &&
+         !graph.sharedBuffers.contains({entry.mCompiledResultIdx, object.bufferIdx});
+}
+
 bool Lend(PreparedGraph& graph, MemoryManager& manager, const dla::BufferRecord& buffer,
-          bool mayLend, const CallerMemory& memory) {
+          const dla::IOEntry& entry, const CallerMemory& memory) {
   const uint64_t size = buffer.targetSize;
-  if (!memory.staysForRun || !mayLend || memory.length < size) {
+  if (!MayLend(graph, entry, memory)) {
     return manager.HintFrontendBuffer(buffer.handle, nullptr, nullptr, size);
   }
   if (!manager.HintFrontendBuffer(buffer.handle, memory.address, memory.descriptor,
@@ -62,9 +74,7 @@ std::optional<IOBinding> Bind(PreparedGraph& graph, const dla::IOEntry& entry,
     LogError("{} handle allocation failed.", memory.isInput ? "Input" : "Output");
     return std::nullopt;
   }
-  const bool mayLend = !object.objGraphDimensions.IsDynamic() &&
-                       !graph.sharedBuffers.contains({entry.mCompiledResultIdx, object.bufferIdx});
-  if (!graph.transit.Contains(entry.mId) && !Lend(graph, manager, buffer, mayLend, memory)) {
+  if (!graph.transit.Contains(entry.mId) && !Lend(graph, manager, buffer, entry, memory)) {
     LogError("HintFrontendBuffer() failed on {} #{}, buffer addr = {:x} on DMM = {}",
              memory.isInput ? "input" : "output", memory.index,
              reinterpret_cast<uintptr_t>(memory.address), manager.GetTypeName());
@@ -122,6 +132,19 @@ bool Runtime::SetInferenceOutput(uint64_t index, void* address, uint64_t length,
     frame->outputs.push_back(*output);
   }
   return true;
+}
+
+bool Runtime::ReadsInput(uint64_t index) const {
+  const auto* entries = prepared_ ? FindEntries(graphs_.front(), true, index) : nullptr;
+  return entries && !std::ranges::all_of(*entries, &dla::IOEntry::IsUnread);
+}
+
+bool Runtime::WorksInPlace(bool isInput, uint64_t index, uint64_t length) const {
+  const auto* entries = prepared_ ? FindEntries(graphs_.front(), isInput, index) : nullptr;
+  const CallerMemory memory{isInput, static_cast<uint32_t>(index), nullptr, length, nullptr, true};
+  return entries && std::ranges::all_of(*entries, [&](const dla::IOEntry& entry) {
+           return entry.IsUnread() || MayLend(graphs_.front(), entry, memory);
+         });
 }
 
 bool Runtime::HoldsState(uint64_t index) const {

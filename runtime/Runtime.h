@@ -83,6 +83,12 @@ class Runtime {
                          const IoBufferDescriptor* descriptor = nullptr, bool immediate = false);
   bool SetInferenceOutput(uint64_t index, void* address, uint64_t length,
                           const IoBufferDescriptor* descriptor = nullptr);
+  // Whether an input without a value would be missed.
+  bool ReadsInput(uint64_t index) const;
+  // Whether the network's own input or output would be such memory, if it is well aligned. Else the
+  // device works in a copy: an inference with a fence would make it before its inputs are written,
+  // or after its own fence has signalled.
+  bool WorksInPlace(bool isInput, uint64_t index, uint64_t length) const;
   // Whether the network has updated this input itself. Binding it again would lose its state.
   bool HoldsState(uint64_t index) const;
   // The dimensions of an input that the graph leaves open.

@@ -18,7 +18,9 @@
 // its family, which accepts null. A model must outlive its compilations, a compilation its
 // executions.
 //
-// Threads: different objects may be used at the same time, one object by one thread at a time.
+// Threads: different objects may be used at the same time, one object by one thread at a time. Of a
+// finished compilation several threads may create executions, and run them; executions of one
+// compilation take turns.
 
 #include <stdbool.h>
 #include <stddef.h>
@@ -337,7 +339,8 @@ int QuirenModel_identifyInputsAndOutputs(QuirenModel* model, uint32_t inputCount
 int QuirenModel_relaxComputationFloat32toFloat16(QuirenModel* model, bool allow);
 
 // Whether the caller hands over inputs (takes outputs) in the form the first (last) accelerator
-// works with, so that no conversion is needed. Off in a new model.
+// works with, so that no conversion is needed. Off in a new model. Compiling fails when accelerators
+// that read one input work with it in different forms.
 //
 // QuirenCompilation_getInputPaddedDimensions and its siblings tell the extents in memory; the
 // tensor lies at the front of each, and what fills the rest doesn't matter. The elements have the
@@ -416,6 +419,7 @@ int QuirenCompilation_setL1MemorySizeKb(QuirenCompilation* compilation, uint32_t
 int QuirenCompilation_setOptimizationHint(QuirenCompilation* compilation, uint32_t hint);
 
 // Compiler options as on a command line, separated by single blanks. Adds to those given before.
+// QuirenCompilation_finish refuses what is wrong with them.
 //   --show-exec-plan       the log tells which accelerator runs which operations
 //   --show-memory-summary  the log tells how much memory they take
 //   --opt=3                compiles for longer, so that the network is faster; from 0, 2 by default
@@ -455,7 +459,8 @@ void QuirenExecution_free(QuirenExecution* execution);
 
 // Where an input is read from and an output is written to, at every compute until it is set again.
 // type may be null; it is needed only to give the dimensions that the model leaves open. An input
-// with a null buffer and length 0 has no value.
+// with a null buffer and length 0 has no value: QUIREN_BAD_DATA at the next compute if an operation
+// reads it.
 int QuirenExecution_setInput(QuirenExecution* execution, int32_t index,
                              const QuirenOperandType* type, const void* buffer, size_t length);
 int QuirenExecution_setOutput(QuirenExecution* execution, int32_t index,
@@ -508,7 +513,7 @@ int QuirenMemory_createFromFd(size_t size, int32_t protect, int32_t fd, size_t o
 int QuirenMemory_createFromAHardwareBuffer(const AHardwareBuffer* buffer, QuirenMemory** memory);
 void QuirenMemory_free(QuirenMemory* memory);
 
-// An event for a sync fence; the descriptor stays the caller's.
+// An event for a sync fence; the descriptor stays the caller's. QUIREN_BAD_DATA when it isn't open.
 int QuirenEvent_createFromSyncFenceFd(int32_t fd, QuirenEvent** event);
 
 // A descriptor of the event's fence, to be closed by the caller. -1 and QUIREN_OP_FAILED when it

@@ -236,6 +236,17 @@ TEST_F(ExecutionTest, WorksInAFile) {
   }
 }
 
+// The memory of such a device is as long as what is mapped of it.
+TEST_F(ExecutionTest, WorksBehindTheStartOfADevice) {
+  Load();
+  const FileDescriptor zeros(open("/dev/zero", O_RDWR | O_CLOEXEC));
+  const MemoryPtr memory = MakeMemory(zeros, 4096, 8192);
+  ASSERT_EQ(QuirenExecution_setInputFromMemory(&*execution, 0, nullptr, memory.get(), 0, 16), 0);
+  ASSERT_EQ(SetInput(1, two) + SetOutput(output), 0);
+  ASSERT_EQ(QuirenExecution_compute(&*execution), 0);
+  EXPECT_EQ(output, two);
+}
+
 // What the device writes first would be read as the next element of the input.
 TEST_F(ExecutionTest, AnOutputMayOverlapAnInput) {
   constexpr size_t kWhole = 256;  // with less the device works elsewhere
@@ -397,8 +408,11 @@ TEST_F(ExecutionTest, WaitsForAllItsDependencies) {
 
 TEST(Event, NeedsAFence) {
   auto* event = reinterpret_cast<QuirenEvent*>(8);
-  EXPECT_EQ(QuirenEvent_createFromSyncFenceFd(0, &event), 4);
-  EXPECT_EQ(event, nullptr);
+  constexpr int kClosed = 1000;
+  for (const int fd : {-1, 0, kClosed}) {
+    EXPECT_EQ(QuirenEvent_createFromSyncFenceFd(fd, &event), 4);
+    EXPECT_EQ(event, nullptr);
+  }
   EXPECT_EQ(QuirenEvent_wait(nullptr), 3);
 
   const FileDescriptor fence(eventfd(1, EFD_CLOEXEC));
@@ -443,42 +457,110 @@ struct FencedDevice : TestDevice {
   std::vector<IOBinding> outputs_;
 };
 
-TEST_F(ExecutionTest, RunsBehindFences) {
-  TestDevice::Register<FencedDevice>(kKind);
-  Load();
-  const FileDescriptor file = MakeFile(4096);
-  const MemoryPtr memory = MakeMemory(file, 4096, 0);
-  ASSERT_EQ(pwrite(file.Get(), one.data(), 16, 0) + pwrite(file.Get(), two.data(), 16, 128), 32);
-  for (const uint32_t i : {0, 1}) {
-    ASSERT_EQ(
-        QuirenExecution_setInputFromMemory(&*execution, i, nullptr, memory.get(), 128 * i, 16), 0);
-  }
-  ASSERT_EQ(QuirenExecution_setOutputFromMemory(&*execution, 0, nullptr, memory.get(), 256, 16), 0);
+// With all operands in one file.
+class FenceTest : public ExecutionTest {
+ protected:
+  static constexpr size_t kOutput = 256, kOutputSize = 256;
 
+  FenceTest() {
+    TestDevice::Register<FencedDevice>(kKind);
+    FencedDevice::status = 0;
+    Load();
+    EXPECT_EQ(pwrite(file.Get(), one.data(), 16, 0) + pwrite(file.Get(), two.data(), 16, 128), 32);
+    for (const uint32_t i : {0, 1}) {
+      EXPECT_EQ(
+          QuirenExecution_setInputFromMemory(&*execution, i, nullptr, memory.get(), 128 * i, 16),
+          0);
+    }
+    SetOutputInFile(kOutputSize);
+  }
+
+  void SetOutputInFile(size_t size) {
+    EXPECT_EQ(
+        QuirenExecution_setOutputFromMemory(&*execution, 0, nullptr, memory.get(), kOutput, size),
+        0);
+  }
+  Vector ReadOutput() {
+    Vector values(4);
+    EXPECT_EQ(pread(file.Get(), values.data(), 16, kOutput), 16);
+    return values;
+  }
+  EventPtr StartBehind(const FileDescriptor& fence) {
+    // Whoever frees an event waits for it.
+    const QuirenEvent* dependency = dependencies.emplace_back(MakeEvent(fence)).get();
+    QuirenEvent* event = nullptr;
+    EXPECT_EQ(QuirenExecution_startComputeWithDependencies(&*execution, &dependency, 1, 0, &event),
+              0);
+    return EventPtr(event);
+  }
+
+  const FileDescriptor file = MakeFile(4096), fence{eventfd(0, EFD_CLOEXEC)};
+  const MemoryPtr memory = MakeMemory(file, 4096, 0);
+  std::vector<EventPtr> dependencies;
+};
+
+TEST_F(FenceTest, RunsBehindFences) {
   for (const uint32_t status : {0, 1}) {
     FencedDevice::status = status;
     const FileDescriptor fence(eventfd(0, EFD_CLOEXEC));
-    const EventPtr dependency = MakeEvent(fence);
-    const QuirenEvent* const dependencies[] = {dependency.get()};
-    QuirenEvent* event = nullptr;
-    ASSERT_EQ(QuirenExecution_startComputeWithDependencies(&*execution, dependencies, 1, 0, &event),
-              0);
-    const EventPtr done(event);
-    ASSERT_EQ(pread(file.Get(), output.data(), 16, 256), 16);
-    EXPECT_THAT(output, Each(0));
+    const EventPtr done = StartBehind(fence);
+    EXPECT_THAT(ReadOutput(), Each(0));
     eventfd_write(fence.Get(), 1);
-    for (int i = 0; i < 2; ++i) EXPECT_EQ(QuirenEvent_wait(event), status == 0 ? 0 : 11);
-    ASSERT_EQ(pread(file.Get(), output.data(), 16, 256), 16);
-    EXPECT_THAT(output, ElementsAre(11, 22, 33, 44));
-    ASSERT_EQ(pwrite(file.Get(), Vector(4).data(), 16, 256), 16);
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(QuirenEvent_wait(done.get()), status == 0 ? 0 : 11);
+    EXPECT_THAT(ReadOutput(), ElementsAre(11, 22, 33, 44));
+    ASSERT_EQ(pwrite(file.Get(), Vector(4).data(), 16, kOutput), 16);
   }
-  // Plain memory isn't for fences.
+}
+
+// What is copied comes too early, or too late, for a fence.
+TEST_F(FenceTest, RunsAtOnceWhereTheDeviceWorksInACopy) {
+  eventfd_write(fence.Get(), 1);
+  const auto expectNoFence = [&] {
+    const EventPtr done = StartBehind(fence);
+    EXPECT_THAT(ReadOutput(), ElementsAre(11, 22, 33, 44));
+    int32_t fd = 0;
+    EXPECT_EQ(QuirenEvent_getSyncFenceFd(done.get(), &fd), 5);
+    ASSERT_EQ(pwrite(file.Get(), Vector(4).data(), 16, kOutput), 16);
+  };
+  SetOutputInFile(kOutputSize - 1);
+  expectNoFence();
+  SetOutputInFile(kOutputSize);
   ASSERT_EQ(SetInput(1, two), 0);
-  QuirenEvent* event = nullptr;
-  ASSERT_EQ(QuirenExecution_startComputeWithDependencies(&*execution, nullptr, 0, 0, &event), 0);
-  const EventPtr done(event);
-  ASSERT_EQ(pread(file.Get(), output.data(), 16, 256), 16);
-  EXPECT_THAT(output, ElementsAre(11, 22, 33, 44));
+  expectNoFence();
+}
+
+// A network that goes on with the output has to lock it, too.
+TEST_F(FenceTest, LeavesHardwareBuffersToOthers) {
+  const HardwareBufferPtr buffer = MakeHardwareBuffer(AHARDWAREBUFFER_FORMAT_BLOB, kOutputSize);
+  const MemoryPtr output = MakeMemory(buffer);
+  ASSERT_EQ(
+      QuirenExecution_setOutputFromMemory(&*execution, 0, nullptr, output.get(), 0, kOutputSize),
+      0);
+  const EventPtr done = StartBehind(fence);
+  const HardwareBufferLock lock(buffer);
+  ASSERT_NE(lock.GetAddress(), nullptr);
+  eventfd_write(fence.Get(), 1);
+  EXPECT_EQ(QuirenEvent_wait(done.get()), 0);
+  EXPECT_EQ(static_cast<int32_t*>(lock.GetAddress())[3], 44);
+}
+
+// Both work in the network's buffers.
+TEST_F(FenceTest, TheNextExecutionWaitsForTheOneBeforeIt) {
+  QuirenExecution next(*runtime, model, hints, times);
+  Vector sum(4);
+  for (const uint32_t i : {0, 1}) {
+    ASSERT_EQ(QuirenExecution_setInput(&next, i, nullptr, one.data(), 16), 0);
+  }
+  ASSERT_EQ(QuirenExecution_setOutput(&next, 0, nullptr, sum.data(), 16), 0);
+  const EventPtr done = StartBehind(fence);
+  std::thread signaller([this] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    eventfd_write(fence.Get(), 1);
+  });
+  EXPECT_EQ(QuirenExecution_compute(&next), 0);
+  signaller.join();
+  EXPECT_THAT(ReadOutput(), ElementsAre(11, 22, 33, 44));
+  EXPECT_THAT(sum, ElementsAre(2, 4, 6, 8));
 }
 
 }  // namespace

@@ -121,6 +121,23 @@ TEST(Network, ExecutionsOfOneCompilationKeepTheirOwnBuffers) {
   }
 }
 
+TEST(Network, AnInputNeedsAValueWhereSomethingReadsIt) {
+  const ModelPtr model = Sketch(2).Finish({0});
+  const CompilationPtr compilation = Create(model);
+  ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
+  const ExecutionPtr execution = Start(compilation);
+  const auto setNone = [&execution](int32_t index) {
+    return QuirenExecution_setInput(execution.get(), index, nullptr, nullptr, 0);
+  };
+  const std::array<uint8_t, 1> input = {1};
+  std::array<uint8_t, 1> output = {};
+  ASSERT_EQ(SetInput(execution, 0, input) + setNone(1) + SetOutput(execution, 0, output), 0);
+  EXPECT_EQ(QuirenExecution_compute(execution.get()), 0);
+  EXPECT_THAT(output, ElementsAre(1));
+  ASSERT_EQ(setNone(0), 0);
+  EXPECT_EQ(QuirenExecution_compute(execution.get()), 4);
+}
+
 TEST(Network, ThreadsDontDisturbEachOther) {
   std::vector<std::thread> threads;
   for (int t = 0; t < 8; ++t) {

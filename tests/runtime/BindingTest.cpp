@@ -64,6 +64,42 @@ TEST_F(BindingTest, OutputsWithOneBufferAreCopied) {
   EXPECT_NE(WhereOutputWas(), second.data());
 }
 
+// Both devices work in one block; the caller gets a copy of it.
+TEST_F(BindingTest, AnOutputThatOthersReadStaysWhereTheyFindIt) {
+  TestNetwork network;
+  network.Add(TargetId::QVM, {{0}}, {{Transit(1)}});
+  network.Add(TargetId::NEON, {{Transit(1)}}, {{0}}, {{1, 1, 1, 1}});
+  dla::CompiledGraph& graph = (*network).GetFirstGraph();
+  graph.mIOMap.mOutputMap.mData.push_back(
+      graph.mCompiledResults[0]->mIOOpndToTensorMap.mOutputMap.at(Transit(1)));
+  Load(network);
+  EXPECT_TRUE(runtime->WorksInPlace(false, 0, 16));
+  EXPECT_FALSE(runtime->WorksInPlace(false, 0, 15));
+  EXPECT_FALSE(runtime->WorksInPlace(false, 1, 16));
+  const Vector input = {1, 2, 3, 4};
+  Vector last(4), passedOn(4);
+  ASSERT_TRUE(BindInput(0, input) && runtime->Inference());
+  const void* const place = WhereOutputWas();
+  ASSERT_TRUE(BindInput(0, input) && BindOutput(0, last) && BindOutput(1, passedOn));
+  ASSERT_TRUE(runtime->Inference());
+  EXPECT_EQ(WhereOutputWas(), place);
+  EXPECT_EQ(passedOn, input);
+  EXPECT_THAT(last, ElementsAre(2, 3, 4, 5));
+}
+
+// Not every processor reads numbers at odd addresses.
+TEST_F(BindingTest, DevicesWorkInAlignedMemory) {
+  TestNetwork network;
+  network.Add(TargetId::QVM, {{0}}, {{0}});
+  Load(network);
+  std::array<uint8_t, 40> memory = {};
+  memory[2] = 7;
+  ASSERT_TRUE(runtime->SetInferenceInput(0, &memory[2], 16));
+  ASSERT_TRUE(runtime->SetInferenceOutput(0, &memory[22], 16) && runtime->Inference());
+  EXPECT_NE(WhereInputWas(), &memory[2]);
+  EXPECT_EQ(memory[22], 7);
+}
+
 TEST_F(BindingTest, MemoryOfAnEarlierRunIsLeftAlone) {
   TestNetwork network;
   network.Add(TargetId::QVM, {{0}}, {{0}});

@@ -8,6 +8,13 @@ namespace quiren::platforms::vpu {
 
 using quiren::vpu::xrp::Direction;
 
+namespace {
+
+// The DSP's operations refuse less.
+constexpr uint32_t kAlignment = 16;
+
+}  // namespace
+
 void VPUBuffer::IgnoreHint(const IoBufferDescriptor*) const {
   LogWarning("TODO: Keep the code buffer for patching in dynamic shape scenario.");
 }
@@ -53,7 +60,8 @@ bool VPUMemoryManagerBase::HintFrontendBuffer(uint64_t handle, void* address,
         entry.isImported = false;
         return true;
       }
-      if (descriptor->IsFile() && descriptor->length >= buffer.GetSize()) {
+      if (descriptor->IsFile() && descriptor->length >= buffer.GetSize() &&
+          descriptor->offset % kAlignment == 0) {
         if (buffer.Import(host, *descriptor)) return entry.isImported = true;
         isOwn = false;  // whatever the driver made of it
       }

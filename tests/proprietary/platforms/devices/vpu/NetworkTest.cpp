@@ -133,20 +133,23 @@ struct Shared {
   }
   ~Shared() { munmap(memory, kSize); }
 
-  bool Run(Runtime& runtime) {
-    const IoBufferDescriptor input = {.length = VPUNetwork::kSize, .fd = file.Get()};
+  bool Run(Runtime& runtime, uint32_t inputOffset = 0) {
+    const uint32_t outputOffset = inputOffset + kDistance;
+    const IoBufferDescriptor input = {
+        .length = VPUNetwork::kSize, .fd = file.Get(), .offset = inputOffset};
     const IoBufferDescriptor output = {
-        .length = VPUNetwork::kSize, .fd = file.Get(), .offset = kOutputOffset};
-    return runtime.SetInferenceInput(0, memory, VPUNetwork::kSize, &input) &&
-           runtime.SetInferenceOutput(0, memory + kOutputOffset, VPUNetwork::kSize, &output) &&
+        .length = VPUNetwork::kSize, .fd = file.Get(), .offset = outputOffset};
+    return runtime.SetInferenceInput(0, memory + inputOffset, VPUNetwork::kSize, &input) &&
+           runtime.SetInferenceOutput(0, memory + outputOffset, VPUNetwork::kSize, &output) &&
            runtime.Inference();
   }
-  Bytes GetOutput() const {
-    return Bytes(memory + kOutputOffset, memory + kOutputOffset + VPUNetwork::kSize);
+  Bytes GetOutput(uint32_t inputOffset = 0) const {
+    const uint8_t* output = memory + inputOffset + kDistance;
+    return Bytes(output, output + VPUNetwork::kSize);
   }
 
   static constexpr size_t kSize = 8192;
-  static constexpr uint32_t kOutputOffset = 4096;
+  static constexpr uint32_t kDistance = 4096;
   util::FileDescriptor file;
   uint8_t* memory;
 };
@@ -173,6 +176,12 @@ TEST_P(VPUNetworkTest, WorksInFilesAndInPlainMemory) {
   }
   driverFaults.failingSyncs = 1;
   EXPECT_FALSE(shared.Run(*runtime));
+
+  // The DSP's operations refuse odd addresses.
+  std::ranges::copy(kInput, shared.memory + 2);
+  ASSERT_TRUE(shared.Run(*runtime, 2));
+  EXPECT_EQ(shared.GetOutput(2), kOutput);
+  EXPECT_EQ(std::exchange(driverFaults.calls, ""), run);
 
   // A descriptor that leads nowhere leaves the pointer.
   const IoBufferDescriptor closed = {.length = VPUNetwork::kSize, .fd = 1000};
