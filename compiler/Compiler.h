@@ -42,8 +42,7 @@ Compiled Compile(qir::Module& module, const CompilerOptions& options);
 CompileStatus Compile(qir::PassPipeline pipeline, qir::Module& module,
                       const CompilerOptions& options, Runtime& runtime, std::ostream& report);
 
-// Half precision is no more than a wish: where some layer has no target in it, or some tensor can't
-// be converted, all may stay as it was described.
+// Half precision is no more than a wish: whether to compile once more without it.
 inline bool MayTryInFloat32(const CompilerOptions& options, CompileStatus status) {
   return options.RelaxFp32ViaBridging() &&
          (status == CompileStatus::kNoExecPlan || status == CompileStatus::kCreateAdapterGraphs);
