@@ -15,11 +15,15 @@ bool IsWindowedOrBlocked(const Layer& layer) {
                   SpaceToBatchLayer, DepthToSpaceLayer, SpaceToDepthLayer>();
 }
 
-// A model may leave out axes of one element, or add some.
+// A model may leave out axes of one element, or add some. Where operands are repeated along axes,
+// only the first ones: they are aligned at the last.
 llvm::SmallVector<uint32_t, 5> WithoutOnes(const Dimensions& dims) {
   llvm::SmallVector<uint32_t, 5> extents(dims.begin(), dims.end());
   llvm::erase_value(extents, 1u);
   return extents;
+}
+llvm::ArrayRef<uint32_t> WithoutFirstOnes(const Dimensions& dims) {
+  return dims.extents().drop_while([](uint32_t extent) { return extent == 1; });
 }
 
 // With an extent of 1 for each axis that is reduced. Models count axes from either end.
@@ -45,7 +49,9 @@ bool Fits(const Layer& layer, const Dimensions& made, const Dimensions& stated) 
   if (const auto* transposed = layer.As<TransposeConv2DLayer>()) {
     return IsWithinStride(*transposed, made, stated);
   }
-  return IsWindowedOrBlocked(layer) ? made == stated : WithoutOnes(made) == WithoutOnes(stated);
+  if (IsWindowedOrBlocked(layer)) return made == stated;
+  if (layer.Is<TwoOperandLayer>()) return WithoutFirstOnes(made) == WithoutFirstOnes(stated);
+  return WithoutOnes(made) == WithoutOnes(stated);
 }
 
 }  // namespace

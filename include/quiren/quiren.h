@@ -339,8 +339,8 @@ int QuirenModel_identifyInputsAndOutputs(QuirenModel* model, uint32_t inputCount
 int QuirenModel_relaxComputationFloat32toFloat16(QuirenModel* model, bool allow);
 
 // Whether the caller hands over inputs (takes outputs) in the form the first (last) accelerator
-// works with, so that no conversion is needed. Off in a new model. Compiling fails when accelerators
-// that read one input work with it in different forms.
+// works with, so that no conversion is needed. Off in a new model. Compiling fails when
+// accelerators that read one input work with it in different forms.
 //
 // QuirenCompilation_getInputPaddedDimensions and its siblings tell the extents in memory; the
 // tensor lies at the front of each, and what fills the rest doesn't matter. The elements have the
@@ -482,8 +482,9 @@ int QuirenExecution_compute(QuirenExecution* execution);
 // before the execution, signals when the outputs are written. duration is not used.
 //
 // Returns at once only when the whole network runs on one accelerator that understands fences, and
-// all inputs and outputs lie in memory objects, at multiples of 128 bytes. Otherwise it waits for
-// the dependencies, computes, and only then returns.
+// all inputs and outputs lie in memory objects, at multiples of 128 bytes and with room for the
+// padding that the accelerator likes. Otherwise it waits for the dependencies, computes, and only
+// then returns.
 int QuirenExecution_startComputeWithDependencies(QuirenExecution* execution,
                                                  const QuirenEvent* const* dependencies,
                                                  uint32_t count, uint64_t duration,
