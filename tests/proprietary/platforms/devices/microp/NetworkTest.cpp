@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <numeric>
 #include <random>
 
 #include "api/Registrations.h"
@@ -10,6 +11,7 @@
 #include "host/platform/Properties.h"
 #include "proprietary/platforms/devices/microp/MicroPResult.h"
 #include "tests/api/Surroundings.h"
+#include "tests/api/mapping/TestModel.h"
 #include "tests/proprietary/platforms/devices/vpu/VPUNetwork.h"
 #include "tests/runtime/RuntimeFixture.h"
 #include "tests/support/AddingEngine.h"
@@ -144,6 +146,26 @@ TEST(MicroPOthersTest, TheCopyEngineConvertsForTheCpu) {
   const std::vector<float> expected = run("");
   EXPECT_EQ(run(R"(, "EDMA": {"version": 2000000})"), expected);
   EXPECT_EQ(run(R"(, "EDMA": {"version": 3000000})"), expected);
+}
+
+// Each has an engine of its own, which sees the memory on the chip at another place.
+TEST(MicroPOthersTest, TheCopyEngineConvertsForZuna) {
+  const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 1000000,
+                                       "tcm_size_kb": 512},
+                            "devices": {"ZUNA": {"version": 2000000},
+                                        "EDMA": {"version": 2000000}}})");
+  RegisterAll();
+  const TestOperand x = {QUIREN_TENSOR_QUANT8_ASYMM, {1, 3, 5, 7}, {}, true, 0.5f, 100};
+  TestOperand y = x;
+  y.isInput = false;
+  TestModel model(QUIREN_RELU, {x}, std::vector{y});
+  model.Finish();
+  const CompilationPtr compilation = Create(&model.model);
+  ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
+  Bytes input(105), expected;
+  std::iota(input.begin(), input.end(), 50);
+  for (const uint8_t value : input) expected.push_back(std::max<uint8_t>(value, 100));
+  EXPECT_EQ(Infer(Start(compilation), {input}, {input})[0], expected);
 }
 
 TEST(MicroPOthersTest, TheVisionDspComputes) {

@@ -174,14 +174,15 @@ TEST_P(VPUNetworkTest, WorksInFilesAndInPlainMemory) {
     EXPECT_EQ(shared.memory[0], 77);
     EXPECT_EQ(std::exchange(driverFaults.calls, ""), run);
   }
-  driverFaults.failingSyncs = 1;
-  EXPECT_FALSE(shared.Run(*runtime));
 
   // The DSP's operations refuse odd addresses.
   std::ranges::copy(kInput, shared.memory + 2);
   ASSERT_TRUE(shared.Run(*runtime, 2));
   EXPECT_EQ(shared.GetOutput(2), kOutput);
   EXPECT_EQ(std::exchange(driverFaults.calls, ""), run);
+
+  driverFaults.failingSyncs = 1;
+  EXPECT_FALSE(shared.Run(*runtime));
 
   // A descriptor that leads nowhere leaves the pointer.
   const IoBufferDescriptor closed = {.length = VPUNetwork::kSize, .fd = 1000};
