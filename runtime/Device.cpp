@@ -53,6 +53,16 @@ std::span<uint8_t> Device::GetCode(const dla::CompiledResult& result, size_t i) 
   return std::span(GetDeviceMemoryManager()->GetHostPtr(buffer.handle), buffer.targetSize);
 }
 
+bool Device::SyncBuffers(const dla::CompiledResult& result, dla::BufferType type) const {
+  MemoryManager& manager = *GetDeviceMemoryManager();
+  return std::ranges::all_of(result.mMemoryMap.mBufferMap, [&](const dla::BufferRecord& buffer) {
+    // On the chip there is nothing for the host to see.
+    if (buffer.bufferType != type || !manager.GetHostPtr(buffer.handle)) return true;
+    return type == dla::BufferType::kInput ? manager.SyncBuffer(buffer.handle)
+                                           : manager.InvalidateBuffer(buffer.handle);
+  });
+}
+
 void Device::MapDeviceMemory(dla::CompiledResult& result) {
   MemoryManager& manager = *GetDeviceMemoryManager();
   for (dla::CodeInfo& code : result.mCodeInfoTable) {

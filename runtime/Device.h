@@ -130,6 +130,9 @@ class Device {
   const RuntimeSettings& GetSettings() const { return *settings_; }
   // A code object of the result, in its buffer; empty before that has memory.
   std::span<uint8_t> GetCode(const dla::CompiledResult& result, size_t i = 0) const;
+  // Shows the accelerator what the host wrote into the result's inputs, or the host what is in its
+  // outputs now. False when that fails.
+  bool SyncBuffers(const dla::CompiledResult& result, dla::BufferType type) const;
 
  private:
   const RuntimeSettings* settings_;

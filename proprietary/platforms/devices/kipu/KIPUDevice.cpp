@@ -24,15 +24,6 @@ bool IsOperand(const dla::BufferRecord& buffer) {
          buffer.bufferType == dla::BufferType::kOutput;
 }
 
-bool SyncBuffers(const dla::CompiledResult& result, MemoryManager& manager, dla::BufferType type,
-                 bool (MemoryManager::*sync)(uint64_t handle)) {
-  return std::ranges::all_of(result.mMemoryMap.mBufferMap, [&](const dla::BufferRecord& buffer) {
-    if (buffer.bufferType != type || (manager.*sync)(buffer.handle)) return true;
-    LogError("[KIPU Device] Execute() fail to sync buffer:{}", buffer.handle);
-    return false;
-  });
-}
-
 struct LayerTime {
   std::string name;
   uint64_t ticks = 0;
@@ -153,11 +144,14 @@ bool KIPUDevice::Execute(dla::CompiledResult& result, const ExecutionOptions&, S
     LogError("[KIPU Device] Execute() fail to find pattern ID:{}", result.GetCodeObjectId(0));
     return false;
   }
-  if (!BindBuffers(result) ||
-      !SyncBuffers(result, GetManager(), dla::BufferType::kInput, &MemoryManager::SyncBuffer) ||
-      !pattern->Play() ||
-      !SyncBuffers(result, GetManager(), dla::BufferType::kOutput,
-                   &MemoryManager::InvalidateBuffer)) {
+  if (!BindBuffers(result)) return false;
+  if (!SyncBuffers(result, dla::BufferType::kInput)) {
+    LogError("[KIPU Device] Execute() fail to flush an input");
+    return false;
+  }
+  if (!pattern->Play()) return false;
+  if (!SyncBuffers(result, dla::BufferType::kOutput)) {
+    LogError("[KIPU Device] Execute() fail to invalidate an output");
     return false;
   }
   if (tuning::kKIPUDumpTempBuffers.Get()) pattern->DumpTempBuffers(GetKipuLogTmpPath());

@@ -63,23 +63,14 @@ bool KolvexDevice::HasWork(const KolvexCompiledResult& result) const {
   return false;
 }
 
-bool KolvexDevice::SyncBuffers(const KolvexCompiledResult& result, dla::BufferType type,
-                               bool (MemoryManager::*sync)(uint64_t handle)) {
-  KolvexEngine& engine = GetEngine();
-  return std::ranges::all_of(result.mMemoryMap.mBufferMap, [&](const dla::BufferRecord& buffer) {
-    return buffer.bufferType != type || !engine.GetHostPtr(buffer.handle) ||
-           (engine.*sync)(buffer.handle);
-  });
-}
-
 bool KolvexDevice::SyncInputs(const KolvexCompiledResult& result, std::string_view name) {
-  if (SyncBuffers(result, dla::BufferType::kInput, &MemoryManager::SyncBuffer)) return true;
+  if (SyncBuffers(result, dla::BufferType::kInput)) return true;
   LogWarning("{} input buffer sync failed", name);
   return false;
 }
 
 bool KolvexDevice::InvalidateOutputs(const KolvexCompiledResult& result, std::string_view name) {
-  if (SyncBuffers(result, dla::BufferType::kOutput, &MemoryManager::InvalidateBuffer)) return true;
+  if (SyncBuffers(result, dla::BufferType::kOutput)) return true;
   LogWarning("{} output buffer invalidation failed", name);
   return false;
 }

@@ -56,8 +56,6 @@ class KolvexDevice : public Device {
                          std::string_view name = "KolvexDevice");
 
  private:
-  bool SyncBuffers(const KolvexCompiledResult& result, dla::BufferType type,
-                   bool (MemoryManager::*sync)(uint64_t handle));
   void SendParameters(KolvexCompiledResult& result, const SubgraphQoSInfo& qos);
   void ReadTimes(const KolvexCompiledResult& result, SubgraphQoSInfo& qos);
   bool StartFenced(KolvexCompiledResult& result, const ExecutionOptions& options);

@@ -102,13 +102,6 @@ bool VPUDeviceBase::IsPrepared(const dla::CompiledResult& result) const {
   return false;
 }
 
-bool VPUDeviceBase::SyncBuffers(const dla::CompiledResult& result, dla::BufferType type,
-                                bool (MemoryManager::*sync)(uint64_t handle)) {
-  return std::ranges::all_of(result.mMemoryMap.mBufferMap, [&](const dla::BufferRecord& buffer) {
-    return buffer.bufferType != type || (GetDeviceMemoryManager()->*sync)(buffer.handle);
-  });
-}
-
 bool VPUDeviceBase::Execute(dla::CompiledResult& result, const ExecutionOptions&,
                             SubgraphQoSInfo* qos) {
   if (HasEmptyInput(result)) {
@@ -118,8 +111,8 @@ bool VPUDeviceBase::Execute(dla::CompiledResult& result, const ExecutionOptions&
   if (!IsPrepared(result)) return false;
   {
     const auto timer = StartTimer("PrepareToExecute", "Prepare To Execute");
-    if (!SyncBuffers(result, dla::BufferType::kInput, &MemoryManager::SyncBuffer) ||
-        !SyncBuffers(result, dla::BufferType::kOutput, &MemoryManager::InvalidateBuffer)) {
+    if (!SyncBuffers(result, dla::BufferType::kInput) ||
+        !SyncBuffers(result, dla::BufferType::kOutput)) {
       return false;
     }
   }
@@ -137,7 +130,7 @@ bool VPUDeviceBase::Execute(dla::CompiledResult& result, const ExecutionOptions&
     const auto timer = StartTimer("Execute", "Execute On Device");
     isDone = RunCommand(result, run);
   }
-  if (!SyncBuffers(result, dla::BufferType::kOutput, &MemoryManager::InvalidateBuffer) || !isDone) {
+  if (!SyncBuffers(result, dla::BufferType::kOutput) || !isDone) {
     return false;
   }
   if (own) {

@@ -68,8 +68,6 @@ class VPUDeviceBase : public Device, public kolvex::SubCommandSource {
  private:
   std::span<quiren::vpu::CommandRecord> GetCommands(const dla::CompiledResult& result) const;
   bool IsPrepared(const dla::CompiledResult& result) const;
-  bool SyncBuffers(const dla::CompiledResult& result, dla::BufferType type,
-                   bool (MemoryManager::*sync)(uint64_t handle));
 
   const Texts texts_;
   const LayerPatcher patcher_;

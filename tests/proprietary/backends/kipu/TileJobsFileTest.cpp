@@ -154,8 +154,8 @@ TEST_F(TileJobsFileTest, AChangedFileIsRefusedOrStillRight) {
   EXPECT_GT(accepted, 100);
 }
 
-// A tile whose channels lie elsewhere in their rows than those of the tile before it.
-TEST_F(TileJobsFileTest, MovedChannelsAreRefusedOrStillRight) {
+// A tile that keeps rows of the tile before it, and lies elsewhere in its buffer.
+TEST_F(TileJobsFileTest, MovedTilesAreRefusedOrStillRight) {
   for (uint32_t seed = 0; seed < 200; ++seed) {
     const RandomNetwork network(seed);
     Compile(network);
@@ -168,14 +168,18 @@ TEST_F(TileJobsFileTest, MovedChannelsAreRefusedOrStillRight) {
     for (size_t line = 1; line < table.size(); ++line) {
       const auto loaded = ParseIntList(table[line][loads]);
       if (!loaded || std::ranges::count(*loaded, 0) == ssize_t(loaded->size())) continue;
-      CsvTable changed = table;
-      std::vector<int32_t> offset = *ParseIntList(table[line][place]);
-      ++offset.back();
-      changed[line][place] = JoinInts(offset);
-      WriteCsv(path, changed);
-      const Compiled made = CompileFromFile(network);
-      if (!made.plan) continue;
-      ASSERT_EQ(FindFault(network, made.memory, *made.plan), "") << seed << " " << line;
+      const std::vector<int32_t> offset = *ParseIntList(table[line][place]);
+      for (size_t d = 0; d < offset.size(); ++d) {
+        CsvTable changed = table;
+        std::vector<int32_t> moved = offset;
+        ++moved[d];
+        changed[line][place] = JoinInts(moved);
+        std::remove(path.c_str());  // to empty one takes longer
+        WriteCsv(path, changed);
+        const Compiled made = CompileFromFile(network);
+        if (!made.plan) continue;
+        ASSERT_EQ(FindFault(network, made.memory, *made.plan), "") << seed << " " << line;
+      }
     }
   }
 }
