@@ -1,5 +1,8 @@
 #include <llvm/ADT/StringExtras.h>
+#include <llvm/Support/MathExtras.h>
 #include <mlir/IR/DialectImplementation.h>
+
+#include <cmath>
 
 #include "qir/mlir/Attributes.h"
 #include "qir/mlir/Dialect.h"
@@ -91,10 +94,18 @@ ParseResult ParseValues(AsmParser& parser, SmallVectorImpl<T>& values, F&& parse
 Type ParseScales(AsmParser& parser) {
   SmallVector<float> scales;
   const auto parseScale = [&](float& scale) -> ParseResult {
-    double value;
-    if (parser.parseFloat(value)) return failure();
-    scale = static_cast<float>(value);
-    return success();
+    const SMLoc location = parser.getCurrentLocation();
+    // MLIR prints some floats as their bits, and would read those of a double.
+    if (StringRef(location.getPointer(), 2) == "0x") {
+      uint32_t bits;
+      if (ParseInteger(parser, bits)) return failure();
+      scale = llvm::BitsToFloat(bits);
+    } else {
+      double value;
+      if (parser.parseFloat(value)) return failure();
+      scale = static_cast<float>(value);
+    }
+    return std::isfinite(scale) ? success() : parser.emitError(location, "expected finite scale");
   };
   if (ParseValues(parser, scales, parseScale)) return {};
   return QuantScalesType::get(parser.getContext(), scales);

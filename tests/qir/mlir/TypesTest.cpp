@@ -49,6 +49,10 @@ TEST_F(TypesTest, AreReadAndPrinted) {
       {"!qir.shape<[2x!qir.asymmetric.UInt8], !qir.qscales<{0.333333343}>, !qir.qoffsets<{-7, "
        "128}>>",
        ""},
+      {"!qir.qscales<{0x4B38850D}>", ""},
+      {"!qir.qscales<{0x41200000}>", "!qir.qscales<{1.000000e+01}>"},
+      {"!qir.qscales<{0x7F800000}>", "expected finite scale"},
+      {"!qir.qscales<{1.0, 1.0e39}>", "expected finite scale"},
       {"!qir.qoffsets<{4294967297}>", "!qir.qoffsets<{1}>"},
       {"!qir.float32", "expected vaild DataType, got: float32"},
       {"!qir.asymmetric.Int9", "expected vaild DataType, got: Int9"},
@@ -130,6 +134,22 @@ TEST_F(TypesTest, ShapesAreEqualWhenTheirBitsAre) {
             get(DataType::Int8Asymmetric, QuantInfo(0.1f)));
   // It isn't printed there, but read.
   EXPECT_NE(get(DataType::Int32, QuantInfo(0.1f)), get(DataType::Int32, QuantInfo(near)));
+}
+
+// MLIR compares a new type or attribute with all that lie in its way, so many of them find whatever
+// isn't compared.
+TEST_F(TypesTest, UnequalOnesStayUnequal) {
+  const std::vector<uint8_t> bytes(20000);
+  for (uint32_t i = 1; i < bytes.size(); ++i) {
+    const auto get = [&](const core::Dimensions& dims, float scale, int32_t zeroPoint) {
+      const Shape shape(DataType::Int16Asymmetric, dims, scale, zeroPoint);
+      return ShapeType::get(context.get(), shape).getShape();
+    };
+    ASSERT_EQ(get({1}, 1, i).GetZeroPoint(), int32_t(i));
+    ASSERT_EQ(get({1}, i, 0).GetScale(), i);
+    ASSERT_EQ(get({i}, 1, 0)[size_t{0}], i);
+    ASSERT_EQ(DataRefAttr::get(context.get(), {bytes.data(), i}).getBytes().size(), i);
+  }
 }
 
 TEST_F(TypesTest, ShapesHaveViews) {
