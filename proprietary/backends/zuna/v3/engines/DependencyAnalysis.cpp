@@ -29,12 +29,12 @@ Value GetStoredTensor(Value value) {
   return value;
 }
 
-}  // namespace
-
 void AddEventPair(Operation* producer, Operation* consumer, StringRef channel) {
   Mark(producer, "Wakeup_" + channel, 1, 1);
   Mark(consumer, "Wait_" + channel, 1, 1);
 }
+
+}  // namespace
 
 // --- From producer to consumer ---
 
@@ -120,10 +120,14 @@ void DependencyAnalysis::CloseReleaseChannel(Operation* waker, Value value, Stri
 void DependencyAnalysis::MarkReleases(StringRef name, SmallVectorImpl<Pair>& pairs, bool reloads) {
   llvm::erase_if(pairs, [](const Pair& pair) { return !pair.waker; });
   if (pairs.empty()) return;
+  const auto add = [&](Operation* waker, Operation* waiter) {
+    AddEventPair(waker, waiter, name);
+    releasedBy_[{name.str(), waiter}] = waker;
+  };
   if (reloads) {
-    for (const Pair& pair : pairs) AddEventPair(pair.waker, pair.waiter, name);
+    for (const Pair& pair : pairs) add(pair.waker, pair.waiter);
   } else {
-    AddEventPair(pairs.back().waker, pairs.front().waiter, name);
+    add(pairs.back().waker, pairs.front().waiter);
   }
   const uint64_t count = reloads ? std::min<size_t>(pairs.size(), 15) : 1;
   for (const Pair& pair : pairs) Mark(pair.waiter, name + "_Count", 4, count);
@@ -147,6 +151,14 @@ void DependencyAnalysis::EndFlow(FlowIndicatorOp flow) {
   for (auto& [name, pairs] : wakes_) MarkWakes(name, pairs);
   releases_.clear();
   wakes_.clear();
+}
+
+void DependencyAnalysis::DropRelease(Operation* waiter, StringRef channel) {
+  const auto found = releasedBy_.find({channel.str(), waiter});
+  if (found == releasedBy_.end()) return;
+  waiter->removeAttr(("Wait_" + channel).str());
+  found->second->removeAttr(("Wakeup_" + channel).str());
+  releasedBy_.erase(found);
 }
 
 }  // namespace mlir::zuna::V3_0

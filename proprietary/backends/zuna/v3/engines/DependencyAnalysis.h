@@ -36,6 +36,8 @@ class DependencyAnalysis {
   void CloseReleaseChannel(Operation* waker, Value value, StringRef channel);
   // Marks what the flow's operations have agreed on.
   void EndFlow(FlowIndicatorOp flow);
+  // Lets the operation no longer wait for a release, and takes back the signal that it was to get.
+  void DropRelease(Operation* waiter, StringRef channel);
 
  private:
   struct Producers {
@@ -60,9 +62,7 @@ class DependencyAnalysis {
   std::map<std::pair<std::string, uint8_t>, Producers> producers_;  // by channel and core
   std::map<std::string, SmallVector<Pair, 4>> wakes_;
   std::map<std::string, ReleaseChannel> releases_;
+  std::map<std::pair<std::string, Operation*>, Operation*> releasedBy_;  // of those who wait
 };
-
-// Marks the producer "Wakeup_<channel>" and the consumer "Wait_<channel>".
-void AddEventPair(Operation* producer, Operation* consumer, StringRef channel);
 
 }  // namespace mlir::zuna::V3_0

@@ -9,24 +9,21 @@ namespace {
 using namespace mlir::zuna::V3_0;
 using mlir::Operation;
 
-constexpr llvm::StringLiteral kWaits[] = {"Wait_ewe_cfld_const", "Wait_ewe_cfld_lut"};
-
 bool HasAny(Operation* op, llvm::ArrayRef<llvm::StringLiteral> names) {
   return op && llvm::any_of(names, [&](llvm::StringRef name) { return op->hasAttr(name); });
 }
 
 // Tables of a flow wait together until the element-wise engine has done with those before.
-void PruneWaits(mlir::Block& flow) {
+void PruneWaits(mlir::Block& flow, DependencyAnalysis& analysis) {
+  llvm::SmallVector<Operation*> needless;
   bool hasWaited = false;
   for (Operation& op : flow) {
     if (mlir::isa<CfldCfgOp>(op)) {
-      const auto waits = [](Operation* user) { return HasAny(user, kWaits); };
+      const auto waits = [](Operation* user) {
+        return HasAny(user, {"Wait_ewe_cfld_const", "Wait_ewe_cfld_lut"});
+      };
       if (llvm::none_of(op.getUsers(), waits)) continue;
-      if (hasWaited) {
-        for (Operation* user : op.getUsers()) {
-          for (llvm::StringRef name : kWaits) user->removeAttr(name);
-        }
-      }
+      if (hasWaited) needless.append(op.user_begin(), op.user_end());
       hasWaited = true;
     } else if (mlir::isa<EweToSbOp>(op)) {
       const auto [activation, operation] = FindEwePair(&op);
@@ -35,6 +32,10 @@ void PruneWaits(mlir::Block& flow) {
         hasWaited = false;
       }
     }
+  }
+  for (Operation* loader : needless) {
+    analysis.DropRelease(loader, "ewe_cfld_const");
+    analysis.DropRelease(loader, "ewe_cfld_lut");
   }
 }
 
@@ -48,7 +49,7 @@ mlir::LogicalResult AnalyzeDependencies(mlir::FuncOp function) {
     }
   }
   for (mlir::Block& block : function) {
-    if (GetFlow(block)) PruneWaits(block);
+    if (GetFlow(block)) PruneWaits(block, analysis);
   }
   return mlir::success();
 }

@@ -3,6 +3,7 @@
 #include <random>
 #include <sstream>
 
+#include "proprietary/backends/zuna/v3/engines/DependencyAnalysis.h"
 #include "proprietary/backends/zuna/v3/engines/EncodeDriver.h"
 #include "tests/support/ExpectedText.h"
 #include "tests/support/ZunaModule.h"
@@ -104,9 +105,13 @@ func @main() {
 
 // Operations on one side, commands on the other.
 TEST_F(EncodersTest, OperationsBecomeCommands) {
-  for (const std::string name : {"Convolution", "Pool", "Sum", "Fused", "Others"}) {
+  for (const std::string name : {"Convolution", "Pool", "Sum", "Fused", "Others", "Signals"}) {
     OwningOpRef<ModuleOp> module = Read(ReadFile(name + ".mlir"));
     ASSERT_TRUE(module) << errors;
+    if (name == "Signals") {
+      DependencyAnalysis analysis;
+      module->walk([&](DependencyInterface op) { op.analyzeDependency(analysis); });
+    }
     test::ExpectText(zuna3::ToText(EncodeAndPlace(*module)), QUIREN_TEST_DATA "/" + name + ".txt");
   }
 }
@@ -180,6 +185,44 @@ TEST_F(EncodersTest, StoresBehindATransposedConvolutionInterleave) {
   EXPECT_EQ(packet.Get(STE_CFG::act_pitch_h) * 16, pixel);
 }
 
+// The engine writes whole groups of 16 channels, or of four where the buffer has no more.
+TEST_F(EncodersTest, StoresFillDenseBuffersWithoutGaps) {
+  const struct {
+    const char* extents;
+    int blocks;
+    bool isReshaped;
+  } cases[] = {{"1x8x5x16", 16, false}, {"1x8x5x8", 16, true}, {"1x8x8x4", 4, false},
+               {"1x8x5x4", 4, true},    {"1x8x8x4", 16, true}, {"1x8x8x3", 4, true}};
+  for (const auto& [extents, blocks, isReshaped] : cases) {
+    SCOPED_TRACE(fmt::format("{}, {}", extents, blocks));
+    auto module = MakeFlow(fmt::format(R"(
+  %cfg = "zuna.SBLD_CFG"() : () -> !sbldCfg
+  %loaded = "zuna.SBLD_ACT1"(%cfg, %input) : (!sbldCfg, !tensor) -> !sb
+  %stored = "zuna.STE"(%loaded) {{BufferCMode = 32768 : ui32, BufferCModeRequirement = {} : ui32}} : (!sb) -> !result
+)",
+                                       blocks),
+                           MakeType("result", extents, {"Int8", 0}));
+    const zuna3::Packet packet = FindPacket(EncodeAndPlace(*module), zuna3::Engine::STE);
+    EXPECT_EQ(packet.Get(zuna3::STE_CFG::reshape_en), isReshaped);
+  }
+}
+
+// Products with what a compressed filter leaves out can be skipped when that is 0.
+TEST_F(EncodersTest, ConvolutionsSkipZeros) {
+  for (const int leftOut : {0, 1}) {
+    auto module = MakeFlow(fmt::format(R"(
+  %filter = "zuna.repack_weight"() {{weight = #qir.data<value_00>, stride = #one, sparseValue = {} : ui16, cTileSize = 1 : ui32, bankPitch = 1 : ui32}} : () -> !filter
+  %cfg = "zuna.CBLD_CFG"() : () -> !cbldCfg
+  %act = "zuna.CBLD_ACT"(%cfg, %input) {{paddingValue = 0 : si16}} : (!cbldCfg, !tensor) -> !zuna.node.CbldActResult
+  %weight = "zuna.CBLD_WT"(%cfg, %filter) {{weightMode = #zuna.ConvWeightMode_Wgt1OC}} : (!cbldCfg, !filter) -> !zuna.node.CbldWTResult
+  %conv = "zuna.CONV"(%act, %weight) {{mode = #zuna.ConvMode_Conv, stride = #one, padding = #nothing, dilationRate = #one, resultType = !tensor, actShape = !tensor}} : (!zuna.node.CbldActResult, !zuna.node.CbldWTResult) -> !zuna.node.ConvResult)",
+                                       leftOut),
+                           "!filter = type !qir.shape<[16x1x1x16x!qir.Int8]>\n");
+    const zuna3::Packet packet = FindPacket(EncodeAndPlace(*module), zuna3::Engine::CONV);
+    EXPECT_EQ(packet.Get(zuna3::CONV_CFG::dde_zero_skip_en), leftOut == 0);
+  }
+}
+
 // One half of a convolution's channels comes from memory, the other one from the shared buffer.
 TEST_F(EncodersTest, AConvolutionReadsTwoTensorsAsOne) {
   for (const bool isSharedFirst : {true, false}) {
@@ -205,24 +248,24 @@ TEST_F(EncodersTest, AConvolutionReadsTwoTensorsAsOne) {
   }
 }
 
-// Each of the four phases has a row of addends, 64 of which lie side by side on the chip.
+// Each of the four phases has a row of addends, filled up to 128. 64 lie side by side on the chip.
 TEST_F(EncodersTest, ATransposedConvolutionFindsItsRowsOfAddends) {
   auto module = MakeFlow(R"(
   %filter = "zuna.const_tensor"() {value = #qir.data<value_00>} : () -> !filter
   %addends = "zuna.conv_add_const"() {mode = #zuna.ConvMode_TnpsConv, weight = #qir.data<value_00>, bias = #qir.data<value_00>, weightType = !filter, convInputType = !picture, convOutputType = !result} : () -> !addends
   %picture = "zuna.reshape_load_view"(%input) : (!tensor) -> !picture
-  %tablesCfg = "zuna.CFLD_CFG"() {oc = 448 : ui32} : () -> !cfldCfg
+  %tablesCfg = "zuna.CFLD_CFG"() {oc = 512 : ui32} : () -> !cfldCfg
   %tables = "zuna.cfld_conv_tables"(%tablesCfg, %addends) {operand_segment_sizes = dense<[1, 1, 0, 0, 0]> : vector<5xi32>} : (!cfldCfg, !addends) -> !zuna.node.CfldConvTablesResult
   %cfg = "zuna.CBLD_CFG"() : () -> !cbldCfg
   %act = "zuna.CBLD_ACT"(%cfg, %picture) {paddingValue = 0 : si16} : (!cbldCfg, !picture) -> !zuna.node.CbldActResult
   %weight = "zuna.CBLD_WT"(%cfg, %filter) {weightMode = #zuna.ConvWeightMode_Wgt1OC} : (!cbldCfg, !filter) -> !zuna.node.CbldWTResult
   %conv = "zuna.CONV"(%act, %weight, %tables) {mode = #zuna.ConvMode_TnpsConv, stride = #qir.size<height : 2, width : 2>, padding = #nothing, dilationRate = #one, resultType = !result, actShape = !picture} : (!zuna.node.CbldActResult, !zuna.node.CbldWTResult, !zuna.node.CfldConvTablesResult) -> !zuna.node.ConvResult)",
                          MakeType("picture", "1x8x8x16", {"asymmetric.UInt8", 0.5f}) +
-                             MakeType("filter", "400x1x1x16", {"asymmetric.UInt8", 0.5f}) +
-                             MakeType("result", "1x16x16x100", {"asymmetric.UInt8", 64}) +
-                             MakeType("addends", "100", {"Int32", 0}));
+                             MakeType("filter", "480x1x1x16", {"asymmetric.UInt8", 0.5f}) +
+                             MakeType("result", "1x16x16x120", {"asymmetric.UInt8", 64}) +
+                             MakeType("addends", "120", {"Int32", 0}));
   const zuna3::Packet packet = FindPacket(EncodeAndPlace(*module), zuna3::Engine::CONV);
-  EXPECT_EQ(packet.Get(zuna3::CONV_CFG::conv_const_sram_shift), 112 / 64);
+  EXPECT_EQ(packet.Get(zuna3::CONV_CFG::conv_const_sram_shift), 128 / 64);
 }
 
 // One that the network computes can be smaller than what addresses count.

@@ -107,12 +107,59 @@ TEST_F(WaitFlowAnalysisPassTest, WaitsWhereBanksAreUsedOtherwise) {
   EXPECT_THAT(Analyze(), ElementsAre(0, 3, 0, 0));
 }
 
+TEST_F(WaitFlowAnalysisPassTest, WaitsForSecondOperands) {
+  const Value input = AddInput({1, 8, 8, 16});
+  Add(input, input);
+  SetBanks(*flows.back()->getOps<test::SbldCfgOp>().begin(), "2", 2, 2);
+  SetBanks(Pool(input, 2, 2).getDefiningOp()->getOperand(0).getDefiningOp(), "", 2, 2);
+  EXPECT_THAT(Analyze(), ElementsAre(0, 5));
+}
+
 TEST_F(WaitFlowAnalysisPassTest, WaitsWhereAnEngineChangesItsWork) {
   const Value input = AddInput({1, 8, 8, 16});
   for (const Value& result : {Enlarge(input), Enlarge(input), Pool(input, 2, 2)}) {
     SetBanks(result.getDefiningOp()->getOperand(0).getDefiningOp(), "", 2, 3);
   }
   EXPECT_THAT(Analyze(), ElementsAre(0, 0, 3));
+}
+
+// A flow with three operations, each with a value for each channel that is loaded for each tile.
+class DependencyAnalysisPassTest : public test::EnginePassTest {
+ protected:
+  // Which loaders wait, and whose places are given back, when all tables are loaded beforehand or
+  // each in front of its operation.
+  std::pair<std::string, std::string> Analyze(bool loadsBeforehand) {
+    const Value input = AddInput({1, 8, 8, 16}), factors = AddInput({1, 1, 1, 16});
+    for (int i = 0; i < 3; ++i) Scale(input, factors);
+    mlir::Block* const flow = flows[0];
+    for (mlir::Block* other : {flows[1], flows[2]}) {
+      other->back().erase();
+      flow->getOperations().splice(std::prev(flow->end()), other->getOperations());
+      other->erase();
+    }
+    flow->back().setAttr("UseConstReload", builder.getUnitAttr());
+    if (loadsBeforehand) {
+      for (auto loader :
+           llvm::make_early_inc_range(llvm::reverse(flow->getOps<test::CfldBnOp>()))) {
+        loader->moveBefore(&flow->front());
+        loader.cfg().getDefiningOp()->moveBefore(loader);
+      }
+    }
+    EXPECT_TRUE(Run(CreateDependencyAnalysisPass()));
+    std::string waits, wakes;
+    for (auto loader : flow->getOps<test::CfldBnOp>()) {
+      waits += loader->hasAttr("Wait_ewe_cfld_const") ? '1' : '0';
+      wakes += test::GetFirstUser(loader)->hasAttr("Wakeup_ewe_cfld_const") ? '1' : '0';
+    }
+    return {waits, wakes};
+  }
+};
+
+TEST_F(DependencyAnalysisPassTest, TablesWaitForThoseBefore) {
+  EXPECT_EQ(Analyze(/*loadsBeforehand=*/false), std::pair("111", "111"));
+}
+TEST_F(DependencyAnalysisPassTest, TablesOfOneTimeWaitTogether) {
+  EXPECT_EQ(Analyze(/*loadsBeforehand=*/true), std::pair("100", "100"));
 }
 
 }  // namespace

@@ -1,15 +1,35 @@
 #include <gmock/gmock.h>
 
+#include "qir/mlir/Dialect.h"
+#include "proprietary/backends/zuna/v3/engines/EncodeDriver.h"
 #include "proprietary/backends/zuna/v3/passes/Pipeline.h"
 #include "proprietary/backends/zuna/v3/target/BufferPlan.h"
-#include "qir/mlir/Dialect.h"
+#include "quiren/proprietary/zuna3/Commands.h"
 #include "tests/support/FlowReplay.h"
-#include "tests/support/RandomZunaNetwork.h"
+#include "tests/support/FusingZunaNetwork.h"
 
 namespace quiren::zuna::V3_0 {
 namespace {
 
 using compiler::TargetId;
+
+// The flows of a network, as the compiler makes them.
+struct Flows {
+  Flows(test::ZunaGraph& network, std::vector<std::string> arguments, uint32_t cores)
+      : options(*GlobalOptions().Parse(arguments)) {
+    qir::PassPipeline passes = ZunaBackend(TargetId::ZUNA_3_0, options).BuildQirPipeline();
+    if (!qir::PassManager::Run(passes, network.graph).ok) return;
+    mlir::zuna::V3_0::LoadZunaDialects(*context);
+    module = MakeFlows(*context, network.graph, options, cores);
+    if (!module) return;
+    auto operands = dla::BuildIOOpndToTensorMap(network.graph);
+    NumberBuffers(*module, network.context, operands);
+  }
+
+  const CompilerOptions options;
+  const std::unique_ptr<mlir::MLIRContext> context = qir::MakeContext();
+  mlir::OwningOpRef<mlir::ModuleOp> module;  // null when there is none
+};
 
 // Random networks on any number of cores, at all levels. QUIREN_RANDOM_NETWORKS says how many.
 TEST(FlowOrder, LetsFlowsReadWhatTheyWant) {
@@ -23,22 +43,15 @@ TEST(FlowOrder, LetsFlowsReadWhatTheyWant) {
     test::RandomZunaNetwork network(seed, TargetId::ZUNA_3_0,
                                     test::RandomZunaNetwork::Purpose::kNumbers);
     if (!network.IsTaken()) continue;
-    const std::string arguments[] = {"test",
-                                     level == 4 ? "--opt-bw" : fmt::format("--opt={}", level),
-                                     fmt::format("--l1-size-kb={}", seed / 25 % 2 * 8)};
-    const CompilerOptions options(*GlobalOptions().Parse(arguments));
-    qir::PassPipeline passes = ZunaBackend(TargetId::ZUNA_3_0, options).BuildQirPipeline();
-    ASSERT_TRUE(qir::PassManager::Run(passes, network.graph).ok);
-    const auto context = qir::MakeContext();
-    mlir::zuna::V3_0::LoadZunaDialects(*context);
-    auto module = MakeFlows(*context, network.graph, options, cores);
-    ASSERT_TRUE(module);
-    auto operands = dla::BuildIOOpndToTensorMap(network.graph);
-    NumberBuffers(*module, network.context, operands);
-    const auto plan = PlanBuffers(*module, cores);
+    Flows flows(network,
+                {"test", level == 4 ? "--opt-bw" : fmt::format("--opt={}", level),
+                 fmt::format("--l1-size-kb={}", seed / 25 % 2 * 8)},
+                cores);
+    ASSERT_TRUE(flows.module);
+    const auto plan = PlanBuffers(*flows.module, cores);
     ASSERT_TRUE(plan);
-    const dla::MemoryMap map = PlaceBuffers(*plan, options);
-    for (auto function : module->getOps<mlir::FuncOp>()) {
+    const dla::MemoryMap map = PlaceBuffers(*plan, flows.options);
+    for (auto function : flows.module->getOps<mlir::FuncOp>()) {
       const test::FlowReplay replay(function);
       numFlows += replay.NumFlows();
       for (uint32_t run = 0; run < 20; ++run)
@@ -47,6 +60,58 @@ TEST(FlowOrder, LetsFlowsReadWhatTheyWant) {
     numLayers += std::distance(network.graph.begin(), network.graph.end());
   }
   std::printf("%zu layers in %zu flows\n", numLayers, numFlows);
+}
+
+// How many signals of each channel a program waits for, less those that it gives, and how often it
+// waits: "ste_sbld" is the channel of "wait_ste_sbld" and "wakeup_ste_sbld". Those of the store
+// engine may come from earlier flows.
+class SignalBalance {
+ public:
+  explicit SignalBalance(std::span<const uint32_t> program) {
+    for (zuna3::StreamReader reader(program); const auto packet = reader.Next();) {
+      for (const zuna3::Command& command : packet->commands) {
+        for (const zuna3::FieldInfo& field : command.info->fields) {
+          Count(field.name, field.Read(command.words), packet->batch);
+        }
+      }
+    }
+  }
+
+  std::map<std::pair<std::string_view, uint32_t>, int64_t> missing;  // by channel and flow
+  std::map<std::string_view, int64_t> waits;
+
+ private:
+  void Count(std::string_view field, int64_t count, uint32_t flow) {
+    for (const std::string_view kind : {"wait_", "wakeup_"}) {
+      const size_t position = field.find(kind);
+      if (position == field.npos || field.find("mrv_id") != field.npos) continue;
+      const std::string_view channel = field.substr(position + kind.size());
+      if (channel.starts_with("prev_flow")) continue;
+      const bool isWait = kind == "wait_";
+      missing[{channel, channel.starts_with("ste_") ? 0 : flow}] += isWait ? count : -count;
+      waits[channel] += isWait * count;
+    }
+  }
+};
+
+// An engine takes whatever signal comes: one too many, and it no longer waits for what it needs.
+TEST(FlowOrder, SignalsAddUp) {
+  std::map<std::string_view, int64_t> waits;
+  for (uint32_t seed = 0; seed < 300; ++seed) {
+    test::FusingZunaNetwork network(seed);
+    if (!network.IsTaken()) continue;
+    SCOPED_TRACE(fmt::format("seed {}", seed));
+    Flows flows(network, {"test", seed % 4 ? "--opt=3" : "--opt=1"}, 1);
+    ASSERT_TRUE(flows.module);
+    std::vector<CmdStreamAssembler> cores(1);
+    ASSERT_TRUE(succeeded(mlir::zuna::V3_0::EncodeModule(*flows.module, cores)));
+    const SignalBalance balance(cores[0].Words());
+    for (const auto& [place, missing] : balance.missing) {
+      EXPECT_EQ(missing, 0) << place.first << " in flow " << place.second;
+    }
+    for (const auto& [channel, count] : balance.waits) waits[channel] += count;
+  }
+  EXPECT_GT(llvm::count_if(waits, [](const auto& channel) { return channel.second > 0; }), 9);
 }
 
 // Signals to and from other accelerators stay where the graph has them, however flows are joined.
