@@ -94,7 +94,7 @@ void CascadeAverage(Rewriter& rewriter, const qir::AvgPool2DLayer& layer) {
       layer.filterShape != NNSize{picture->shape[2], picture->shape[1]}) {
     return;
   }
-  const uint32_t largest = std::max(*given, 1u);
+  const uint32_t largest = std::max(*given, kMaxWindow);  // of which one pool is enough
   if (std::max(picture->shape[1], picture->shape[2]) <= largest) return;
 
   qir::GraphBuilder builder = rewriter.Builder();

@@ -88,6 +88,7 @@ struct CommandInfo : llvm::ilist_node<CommandInfo> {
   CIShape reshapeShape;        // the result is written as this, when it has a type
   bool writesDensely = false;  // side by side, whatever the pitch of the output
   uint32_t boxIndex = 0;       // which box a crop takes
+  NNSize boxStart = {0, 0};    // of that, in its picture
   bool readsTransposed = false;
   bool writesTransposed = false;
   uint8_t accumulatorShift = 0;  // sums lose so many bits before the bias comes on top

@@ -150,9 +150,10 @@ bool Lower(qir::CropAndResizeLayer& layer, CommandInfoList& list) {
     const auto getStart = [](float start, uint16_t extent) {
       return SaturatingCast<uint32_t>(start * static_cast<float>(extent - 1));
     };
-    command.input().offset = {static_cast<uint32_t>(images[i]),
-                              getStart(boxes[4 * i], command.inputShape.h),
-                              getStart(boxes[4 * i + 1], command.inputShape.w), 0};
+    command.boxStart = {getStart(boxes[4 * i + 1], command.inputShape.w),
+                        getStart(boxes[4 * i], command.inputShape.h)};
+    command.input().offset = {static_cast<uint32_t>(images[i]), command.boxStart.height,
+                              command.boxStart.width, 0};
     command.output().offset[Dimensions::N] = i;
   }
   return true;

@@ -50,12 +50,10 @@ void EncodeGeometry(CommandWriter& writer) {
   const bool readsTransposed = command.readsTransposed != read.isTransposed;
   const bool writesTransposed = command.writesTransposed != written.isTransposed;
 
+  // Of a crop, what lies behind the start of its box.
   ci::CIShape input = command.inputShape;
-  if (qir::FindLayer<qir::CropAndResizeLayer>(*command.layer)) {
-    // What lies behind the start of the box.
-    input.h -= read.offset[1];
-    input.w -= read.offset[2];
-  }
+  input.h -= command.boxStart.height;
+  input.w -= command.boxStart.width;
   writer.Set(Field::inputBatches, input.n);
   writer.Set(Field::inputRows, command.readsTransposed ? input.w : input.h);
   writer.Set(Field::inputColumns, command.readsTransposed ? input.h : input.w);

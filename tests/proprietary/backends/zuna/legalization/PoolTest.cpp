@@ -29,6 +29,21 @@ TEST(PoolLegalization, RandomWindows) {
   EXPECT_GT(made, 150);
 }
 
+// In smaller ones first, wherever the caller wants that to begin.
+TEST(PoolLegalization, RandomAverages) {
+  test::Picker pick;
+  for (int i = 0; i < 100; ++i) {
+    ZunaGraph graph(DataType::Float16, TargetId::ZUNA_2_0);
+    const std::string arguments[] = {"", fmt::format("--cascaded-pooling={}", pick(0, 12))};
+    graph.options.parsed = *GlobalOptions().Parse(arguments);
+    const ZunaGraph::Window window{pick(2, 24), pick(2, 24)};
+    graph.AddOutput(graph.Pool<qir::AvgPool2DLayer>(
+        graph.AddInput({1, window.height, window.width, 4}), window));
+    SCOPED_TRACE(arguments[1]);
+    ASSERT_NO_FATAL_FAILURE(graph.LegalizeAndCompare());
+  }
+}
+
 TEST(PoolLegalization, RandomReductions) {
   test::Picker pick;
   for (int i = 0; i < 200; ++i) {

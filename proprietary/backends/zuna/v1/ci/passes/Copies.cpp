@@ -47,6 +47,9 @@ bool AcceptsWindow(const CommandInfo& reader, const CommandInfo& load, bool isNe
     return GetDepthMultiplier(*convolution) == 1 || channel * size % 16 == 0;
   }
   if (!convolution) return !first.Is<qir::ElementWiseBase>() || channel % 16 == 0;
+  // One that begins within a unit reads more of each pixel, for which there may be no room.
+  constexpr uint32_t kLongPixel = 512;
+  if (channel * size % 16 != 0 && reader.inputShape.c * size >= kLongPixel) return false;
   const uint32_t outputs = GetChannels(*convolution->GetOutput());
   return outputs >= 5 && (size == 2 || (size == 1 && channel % 2 == 0));
 }

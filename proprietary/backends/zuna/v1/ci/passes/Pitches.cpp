@@ -84,6 +84,8 @@ class TensorPitchAnalysis {
     if (!PlaceInput(command, command.input(), IsDecoupled(command) ? ~0u : modes, false)) {
       return false;
     }
+    // No command may write the filter: the caller can give it in the order that it is read in.
+    if (command.weight() && !Place(*command.weight().tensor, k16C, ~0u)) return false;
     return !command.second() || PlaceInput(command, command.second(), modes, true);
   }
 

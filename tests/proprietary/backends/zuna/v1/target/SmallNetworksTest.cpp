@@ -12,13 +12,12 @@ using test::ZunaGraph;
 constexpr DataType kInt8 = DataType::Int8Symmetric, kUInt8 = DataType::UInt8Asymmetric,
                    kInt16 = DataType::Int16Symmetric, kHalf = DataType::Float16;
 
-Tensor* Crop(ZunaGraph& g, const Dimensions& from, const NNSize& to,
-             const std::vector<float>& boxes, std::vector<int32_t> pictures = {0}) {
+Tensor* Crop(ZunaGraph& g, Tensor* from, const NNSize& to, const std::vector<float>& boxes,
+             std::vector<int32_t> pictures = {0}) {
   const uint32_t count = pictures.size();
-  const Dimensions dims{count, to.height, to.width, from[3]};
+  const Dimensions dims{count, to.height, to.width, from->shape[3]};
   Tensor* corners = g.context.CreateConstant<float>({DataType::Float32, {count, 4}}, boxes);
-  return g.Add<CropAndResizeLayer>(g.Type(dims),
-                                   {g.AddInput(from), corners, g.MakeInts(std::move(pictures))},
+  return g.Add<CropAndResizeLayer>(g.Type(dims), {from, corners, g.MakeInts(std::move(pictures))},
                                    0.0f, ResizeMode::kBilinear);
 }
 
@@ -65,17 +64,18 @@ const struct {
      }},
     {"a box that ends between pixels", kHalf,
      [](ZunaGraph& g) {
-       return Crop(g, {1, 1, 17, 16}, {5, 1}, {0, 0, 1, 0.7f});
+       return Crop(g, g.AddInput({1, 1, 17, 16}), {5, 1}, {0, 0, 1, 0.7f});
      },
      4, TargetId::ZUNA_1_7},
     {"boxes of a larger picture", kHalf,
      [](ZunaGraph& g) {
-       return Crop(g, {2, 19, 23, 16}, {6, 7}, {0.5f, 0.4f, 1, 1, 0, 0.25f, 0.5f, 0.9f}, {1, 0});
+       return Crop(g, g.AddInput({2, 19, 23, 16}), {6, 7}, {0.5f, 0.4f, 1, 1, 0, 0.25f, 0.5f, 0.9f},
+                   {1, 0});
      },
      4, TargetId::ZUNA_1_7},
     {"half of a long row", kHalf,
      [](ZunaGraph& g) {
-       return Crop(g, {1, 1, 1025, 16}, {5, 1}, {0, 0.5f, 1, 1});
+       return Crop(g, g.AddInput({1, 1, 1025, 16}), {5, 1}, {0, 0.5f, 1, 1});
      },
      4, TargetId::ZUNA_1_7},
     {"some channels for several outputs each", kInt8,
@@ -164,6 +164,34 @@ const struct {
        Tensor* x = Slice(g, g.AddInput({1, 4, 4, 48}), {0, 0, 0, 8}, {1, 4, 4, 32});
        return g.Add<ElementWiseAddLayer>({x, g.AddInput({1, 4, 4, 32})});
      }},
+    {"a pooled body with an activation", kUInt8,
+     [](ZunaGraph& g) {
+       Tensor* x = g.Add<MaxPool3DLayer>(g.Type({2, 2, 4, 4, 16}), {g.AddInput({2, 4, 8, 8, 16})},
+                                         NNSize3D{2, 2, 2}, NNSize3D{2, 2, 2}, NNPadding3D{});
+       return g.Add<ReLU1Layer>({x});
+     }},
+    {"a stride over many odd channels", kInt8,
+     [](ZunaGraph& g) {
+       Tensor* x = Slice(g, g.AddInput({1, 5, 5, 784}), {0, 0, 0, 8}, {1, 5, 5, 776});
+       return g.Convolve<Conv2DLayer>(x, 8, {3, 3, {2, 2}});
+     }},
+    {"a computed filter for each channel", kInt16,
+     [](ZunaGraph& g) {
+       Tensor *x = g.AddInput({1, 6, 6, 16}), *filter = g.AddInput({1, 3, 3, 16});
+       return g.Convolve<DepthwiseConv2DLayer>(x, filter, g.MakeBias(x, filter, 16), {}, 9);
+     },
+     64, TargetId::ZUNA_2_0},
+    {"a box of a reshaped picture", kHalf,
+     [](ZunaGraph& g) {
+       Tensor* x = g.Add<ReshapeLayer>(g.Type({2, 1, 4, 31}), {g.AddInput({2, 4, 31})});
+       return Crop(g, x, {3, 1}, {0, 0, 1, 1}, {1});
+     },
+     4, TargetId::ZUNA_1_7},
+    {"a box of few channels", kHalf,
+     [](ZunaGraph& g) {
+       return Crop(g, g.AddInput({1, 5, 9, 3}), {4, 7}, {0, 0.4f, 1, 1});
+     },
+     4, TargetId::ZUNA_1_7},
     {"a part of a reshaped picture", kInt8,
      [](ZunaGraph& g) {
        Tensor* x = g.AddInput({1, 4, 6, 32});
