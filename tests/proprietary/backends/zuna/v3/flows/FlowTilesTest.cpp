@@ -43,6 +43,24 @@ StepStatus Tile(ZunaFlowModule& module, const TileOptions& options = {}) {
   return StepStatus::Joined;
 }
 
+template <typename Op>
+Op FindLast(ZunaFlowModule& module) {
+  return *module.flows.back()->getOps<Op>().begin();
+}
+
+Value AddSigmoid(ZunaFlowModule& m, Value x) {
+  using namespace mlir::zuna::V3_0;  // NOLINT: operations
+  const Value result = m.Activate(x);
+  const auto type = mlir::TypeAttr::get(x.getType());
+  auto engine = FindLast<EweActiOp>(m);
+  m.builder.setInsertionPointToStart(m.flows.back());
+  auto table = m.Create<ActLutConstOp>(
+      m.GetType({256}), ActLutModeAttr::get(m.context.get(), ActLutMode::Sigmoid), type, type);
+  auto cfg = m.Create<CfldCfgOp>(m.builder.getIntegerAttr(m.builder.getIntegerType(32, false), 64));
+  engine.lutMutable().assign(m.Create<CfldActLutOp>(cfg, table));
+  return result;
+}
+
 TEST(FlowTiles, AreWrittenToOperations) {
   const struct {
     const char* name;
@@ -91,6 +109,7 @@ TEST(FlowTiles, AreWrittenToOperations) {
        },
        {.keepsHistory = true, .reusesInputs = true},
        28},
+      {"Sigmoid", AddSigmoid, {}, 28},
       {"Picture scaled with its means",
        [](ZunaFlowModule& m, Value x) { return m.Scale(x, m.Pool(x, 28, 0)); },
        {},
@@ -112,6 +131,7 @@ TEST(FlowTiles, AreRefused) {
     const char* name;
     std::function<void(ZunaFlowModule&, Value)> build;
     StepStatus status;
+    TileOptions options = {};
   } cases[] = {
       {"fully connected behind a ReLU",
        [](ZunaFlowModule& m, Value x) {
@@ -124,6 +144,20 @@ TEST(FlowTiles, AreRefused) {
          m.Add(m.Convolve(y, 1, 1, 0, 64), y);
        },
        StepStatus::Refused},
+      {"filter from an earlier flow",
+       [](ZunaFlowModule& m, Value x) {
+         const Value y = m.Activate(x);
+         m.Convolve(y, 1, 1, 0, 64);
+         FindLast<mlir::zuna::V3_0::CbldWtOp>(m).inputMutable().assign(y);
+       },
+       StepStatus::Refused},
+      {"resize that leaves a column out",
+       [](ZunaFlowModule& m, Value x) {
+         m.Enlarge(m.Convolve(x, 1, 1, 0, 64));
+         FindLast<mlir::zuna::V3_0::SbldBlOp>(m).scaleFactorXFPAttr(m.builder.getF64FloatAttr(0.4));
+       },
+       StepStatus::Refused,
+       {.keepsHistory = true, .fusesResizes = true}},
       {"means behind a view",
        [](ZunaFlowModule& m, Value x) {
          const Value means = m.Pool(x, 8, 0);
@@ -146,7 +180,7 @@ TEST(FlowTiles, AreRefused) {
   for (const auto& c : cases) {
     ZunaFlowModule module(DataType::Int8Symmetric);
     c.build(module, module.AddInput({1, 8, 8, 64}));
-    EXPECT_EQ(Tile(module), c.status) << c.name;
+    EXPECT_EQ(Tile(module, c.options), c.status) << c.name;
   }
 }
 

@@ -73,12 +73,15 @@ TEST_F(ConstantPassesTest, LoadsFiltersEarlyWhereTheyAreLoadedOften) {
     test::ConvMode mode;
     int height, walker;
     bool isEarly;
+    bool isComputed = false;
   } cases[] = {{test::ConvMode::Conv, 0, 1, false},
                {test::ConvMode::Conv, 4, 1, true},
+               {test::ConvMode::Conv, 4, 1, false, /*isComputed=*/true},
                {test::ConvMode::Conv, 4, 2, false},
                {test::ConvMode::Dw, 4, 1, false}};
-  for (const auto& [mode, height, walker, isEarly] : cases) {
+  for (const auto& [mode, height, walker, isEarly, isComputed] : cases) {
     Convolve(input, 1, 1, 0, 16, mode);
+    if (isComputed) FindIn<test::CbldWtOp>(flows.back()).inputMutable().assign(input);
     Set(&flows.back()->back(), "TileH", height);
     Set(&flows.back()->back(), "TileWalkerMode", walker);
     ASSERT_TRUE(Run(CreateAnnotateWgtEarlyStartPass()));
@@ -90,13 +93,14 @@ class CfldCfgPostProcessingPassTest : public ConstantPassesTest {
  protected:
   // A flow with two products by a value for each channel, in which the second one's table can also
   // be that of a function.
-  void AddTables(int channels, int otherChannels, bool hasFunction) {
+  void AddTables(int channels, int otherChannels, bool hasFunction, uint32_t outputs = 16) {
     const Value input = AddInput({1, 8, 8, 16}), factors = AddInput({1, 1, 1, 16});
     Scale(input, factors);
     mlir::Block* const flow = flows.back();
     auto first = FindIn<test::CfldCfgOp>(flow);
     builder.setInsertionPoint(&flow->back());
-    auto second = Create<test::CfldCfgOp>(first.ocAttr());
+    auto second =
+        Create<test::CfldCfgOp>(builder.getIntegerAttr(first.ocAttr().getType(), outputs));
     if (hasFunction) {
       auto table = Create<test::ActLutConstOp>(
           GetType({256}), test::ActLutModeAttr::get(context.get(), test::ActLutMode::Sigmoid),
@@ -123,6 +127,10 @@ TEST_F(CfldCfgPostProcessingPassTest, LoadsDifferentTablesTogether) {
 }
 TEST_F(CfldCfgPostProcessingPassTest, LoadsTilesOfTablesApart) {
   AddTables(16, 8, /*hasFunction=*/true);
+  EXPECT_EQ(Count(), std::pair(2, int64_t{2}));
+}
+TEST_F(CfldCfgPostProcessingPassTest, LoadsTablesOfOtherLengthsApart) {
+  AddTables(16, 16, /*hasFunction=*/true, /*outputs=*/32);
   EXPECT_EQ(Count(), std::pair(2, int64_t{2}));
 }
 TEST_F(CfldCfgPostProcessingPassTest, LoadsTablesOfAKindApart) {
