@@ -38,10 +38,7 @@ LayerReport::LayerReport(SupportChecker& checker, const CompilerOptions& compile
       options(compilerOptions) {}
 
 void LayerReport::NeedRank() {
-  // What convolves or pools a body can come with one of these activations.
-  const bool takesBodies =
-      layer.Is<Conv3DLayer, Pool3DBase, ReshapeLayer, ReLULayer, ReLU1Layer, ReLU6Layer>();
-  const uint32_t mostDimensions = takesBodies ? 5 : 4;
+  const uint32_t mostDimensions = layer.Is<Conv3DLayer, Pool3DBase, ReshapeLayer>() ? 5 : 4;
   Need(
       llvm::all_of(GetTensors(),
                    [&](const Tensor* tensor) { return tensor->shape.GetRank() <= mostDimensions; }),

@@ -191,6 +191,7 @@ LogicalResult LowerFullyConnected(LoweringContext& context) {
   convolution->mode = ConvMode::Fc;
   convolution->weightMode = ConvWeightMode::WgtFCBatch1248;
   convolution->input = Reshape(context, toPixels(input, inputs), convolution->input);
+  if (!convolution->filter || !convolution->input) return mlir::failure();
   convolution->result = toPixels(result.getShape(), outputs);
   return context.Replace(Reshape(context, result, LowerConvolution(context, *convolution)));
 }

@@ -52,7 +52,8 @@ Value Concatenate(LoweringContext& context, ShapeType result, ValueRange parts,
 // Null when it answers null.
 Value LowerPictures(LoweringContext& context, ShapeType result, Value tensor,
                     llvm::function_ref<Value(ShapeType result, Value picture)> lower);
-// The same elements with other extents, both in their NHWC view.
+// The same elements with other extents, both in their NHWC view. Null for more channels than the
+// store engine can count.
 Value Reshape(LoweringContext& context, ShapeType result, Value tensor);
 
 // How far the last windows reach beyond the picture, in place of what the layer says about its

@@ -44,7 +44,8 @@ bool HasSameLayout(const Shape& from, const Shape& to) {
 }
 
 LogicalResult LowerReshape(LoweringContext& context) {
-  return context.Replace(Reshape(context, context.GetResultType(), context.operands[0]));
+  const Value result = Reshape(context, context.GetResultType(), context.operands[0]);
+  return result ? context.Replace(result) : mlir::failure();
 }
 
 // Groups that make rows of a picture have no other place for its end: pictures of their own are
@@ -150,6 +151,13 @@ Value Reshape(LoweringContext& context, ShapeType result, Value tensor) {
   if (tensor.getType() == result) return tensor;
   const Shape from = NormalizeTypeTo4D(GetValueShape(tensor)), &to = result.getShape();
   if (HasSameLayout(from, to)) return view(result, tensor);
+  if (to[3] > UINT16_MAX) {
+    // The store engine can't count them, but a single pixel is also many with fewer channels.
+    constexpr uint32_t kChannels = 16;
+    if (to[3] % kChannels != 0 || to.GetNumElements() != to[3]) return nullptr;
+    const ShapeType pixels = WithExtents(context, to, {1, 1, to[3] / kChannels, kChannels});
+    return view(result, Reshape(context, pixels, tensor));
+  }
   if (from[0] == 1 || from[0] == to[0]) return StoreReshaped(context, result, tensor);
 
   // The engine wants a single picture, or as many as it stores. Rows can be counted as others'.

@@ -47,8 +47,12 @@ Value MakeBiasTensor(LoweringContext& context, const Shape& type, const Constant
                                        mlir::qir::DataCopyAttr::get(context.GetContext(), bytes));
 }
 
+// Filters for all phases, by the layers' own filters and strides: tiles of a layer share theirs.
+using PhaseFilters =
+    llvm::DenseMap<std::tuple<mlir::Attribute, mlir::Type, mlir::Attribute>, mlir::qir::DataAttr>;
+
 LogicalResult LowerTransposedConvolution(mlir::qir::TransposeConv2DVariantOp layer,
-                                         LoweringContext& context) {
+                                         LoweringContext& context, PhaseFilters& filters) {
   const auto filter = context.GetConstant(1), bias = context.GetConstant(2);
   const NNSize stride = layer.stride();
   const NNPadding& padding = layer.padding();
@@ -64,9 +68,13 @@ LogicalResult LowerTransposedConvolution(mlir::qir::TransposeConv2DVariantOp lay
   if (y.extent <= 0 || x.extent <= 0) return mlir::failure();
 
   const Shape phases = GetPhaseFilterShape(filter->shape, stride);
-  const auto weights = mlir::qir::DataAttr::get(context.GetContext(), phases.GetByteSize());
-  WritePhaseFilters(filter->shape, filter->data.getBytes().data(), stride,
-                    weights.getBuffer().data());
+  mlir::qir::DataAttr& weights =
+      filters[{filter->data, layer->getOperand(1).getType(), layer.strideAttr()}];
+  if (!weights) {
+    weights = mlir::qir::DataAttr::get(context.GetContext(), phases.GetByteSize());
+    WritePhaseFilters(filter->shape, filter->data.getBytes().data(), stride,
+                      weights.getBuffer().data());
+  }
   const ShapeType phaseType = context.GetType(phases);
   Shape whole = result;
   whole[1] = y.extent;
@@ -104,7 +112,10 @@ LogicalResult LowerTransposedConvolution(mlir::qir::TransposeConv2DVariantOp lay
 }  // namespace
 
 void AddTransposedConvolutionPatterns(PatternList& patterns) {
-  patterns.Add<mlir::qir::TransposeConv2DVariantOp>(LowerTransposedConvolution);
+  using Layer = mlir::qir::TransposeConv2DVariantOp;
+  patterns.Add<Layer>(Lowering([filters = PhaseFilters()](LoweringContext& context) mutable {
+    return LowerTransposedConvolution(mlir::cast<Layer>(context.source), context, filters);
+  }));
 }
 
 }  // namespace quiren::zuna::V3_0

@@ -16,20 +16,28 @@ bool ShowsWhole(View view) {
   return view.multiplier() == kNoScaling && view.offsets() == NNTesseract();
 }
 
-// Views that show their input as it is.
+// Whether the view shows its input as it is.
+template <typename View>
+bool IsIdentity(View view) {
+  return view.getType() == view.input().getType() && ShowsWhole(view) && !view.HWTnps();
+}
+
 template <typename View>
 LogicalResult DropIdentity(View view, PatternRewriter& rewriter) {
-  if (view.getType() != view.input().getType() || !ShowsWhole(view) || view.HWTnps()) {
-    return failure();
-  }
+  if (!IsIdentity(view)) return failure();
   rewriter.replaceOp(view, view.input());
   return success();
 }
 
-// The producer of a tensor can write it transposed, where nothing else looks at the tensor. One
-// that spreads pixels wants rows to begin in units of their own.
+// The producer of a tensor can write it transposed, where nothing else looks at the tensor, now or
+// once views are dropped. One that spreads pixels wants rows to begin in units of their own.
 LogicalResult TransposeWhileStoring(TensorLoadViewOp view, PatternRewriter& rewriter) {
+  const auto isIdentity = [](Operation* user) {
+    auto other = dyn_cast<TensorLoadViewOp>(user);
+    return other && IsIdentity(other);
+  };
   if (!view.HWTnps() || !ShowsWhole(view) || CountTensorViews(view.input()) != 0 ||
+      llvm::any_of(view.input().getUsers(), isIdentity) ||
       view.input().getDefiningOp<TnpsConvInterleaveOp>()) {
     return failure();
   }

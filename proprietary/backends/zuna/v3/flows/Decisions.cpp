@@ -259,14 +259,15 @@ Picture GetReadPicture(const TileCtx& step) {
 
 struct FlowTensors {
   Value input, stored;
-  bool isConvolution = false, isResize = false;
+  ConvOp convolution;  // that reads the input, or null
+  bool isResize = false;
 };
 FlowTensors FindFlowTensors(Block& block) {
   FlowTensors tensors;
   for (Operation& op : block) {
     if (isa<CbldActOp, SbldAct1Op>(op)) {
       tensors.input = op.getOperand(1);
-      tensors.isConvolution = isa<CbldActOp>(op);
+      tensors.convolution = GetConvolution(&op);
     } else if (isa<SbldBlOp>(op)) {
       tensors.isResize = true;
     } else if (isa<SteOp, SteReshapeOp>(op)) {
@@ -283,18 +284,17 @@ void WriteFlow(const TileContext& context, const Delegation& delegation) {
   const TileCfg& cfg = context.cfgs[0];
   Block* const block = delegation.flows[0];
   Operation* const flow = block->getTerminator();
-  const auto [input, stored, isConvolution, isResize] = FindFlowTensors(*block);
+  const auto [input, stored, convolution, isResize] = FindFlowTensors(*block);
   const quiren::qir::Shape& shape = GetPictures(input);
   const TileSeries& tiles = isResize ? cfg.output : cfg.input;
-  const TileSeries& channels = isResize || isConvolution ? cfg.output : cfg.input;
+  const TileSeries& channels = isResize || convolution ? cfg.output : cfg.input;
   Picture picture = GetReadPicture(step);
   uint32_t actC = step.input.c;
   if (isResize) picture = {step.output.h, step.output.w};
-  if (isResize || isConvolution) actC = qir::GetValueShape(stored).Back();
+  if (isResize || convolution) actC = qir::GetValueShape(stored).Back();
   const bool isFullyConnected = step.kind == Kind::FullyConnected;
   const uint32_t pictures = shape[Dimensions::N];
-  const uint32_t depth =
-      IsConv3D(step.kind) ? GetInputDepth(GetConvolution(input.getDefiningOp())) : 1;
+  const uint32_t depth = convolution ? GetInputDepth(convolution) : 1;
   const auto type = quiren::zuna::GetDataClass(shape.type);
   SetNotes(flow, {{"ActN", 16, pictures / depth},
                   {"ActH", 16, picture.h},

@@ -158,7 +158,7 @@ void PackOutputs(FuncOp function) {
 }
 
 // Engines take their first operand in two modes, others and what is only copied also channel by
-// channel.
+// channel. Rows of several channels that lie so would end between two pixels.
 void KeepLoadable(FuncOp function) {
   function.walk([](Operation* loader) {
     if (!mlir::isa<CbldActOp, SbldAct1Op, SbldAct2Op, CbldWtOp, CfldBnOp>(loader)) return;
@@ -167,7 +167,10 @@ void KeepLoadable(FuncOp function) {
     const auto keep = [&](Value tensor) {
       DramBufferInterface owner = WalkToInterfaceOp(tensor);
       const uint32_t mode = owner.getBufferCMode();
-      if (mode != 4 && mode != 16 && !(mode == 1 && knowsChannels)) owner->removeAttr(kBufferCMode);
+      const bool isSingle = mlir::qir::GetValueShape(GetBufferRoot(owner)).Back() == 1;
+      if (mode != 4 && mode != 16 && !(mode == 1 && isSingle && knowsChannels)) {
+        owner->removeAttr(kBufferCMode);
+      }
     };
     const Value tensor = loader->getOperand(1);
     if (auto concat = tensor.getDefiningOp<FusedConcatOp>()) {

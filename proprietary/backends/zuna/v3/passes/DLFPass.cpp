@@ -127,7 +127,7 @@ class Fusion {
   LogicalResult FuseConcat(FusedConcatOp concat) {
     mlir::OpOperand& part = concat->getOpOperand(0);
     const Value tensor = part.get();
-    SteOp copy = InsertDMAFlow(part);
+    mlir::Operation* const copy = InsertDMAFlow(part);
     if (!copy) return mlir::failure();
     const Group group = Grow(*copy->getBlock());
     if (group.size() > 1) return Tile(group);

@@ -12,12 +12,14 @@ using mlir::qir::BytesAttr;
 // A filter in the layout of the loaders that read it.
 struct PackedFilter {
   bool IsSameAs(const PackedFilter& other) const {
-    return constant == other.constant && form == other.form && isCompressed == other.isCompressed &&
-           tiles.tileC == other.tiles.tileC && tiles.firstTileC == other.tiles.firstTileC &&
-           tiles.pruned == other.tiles.pruned && isCutByFlow == other.isCutByFlow;
+    return constant.valueAttr() == other.constant.valueAttr() &&
+           constant.getType() == other.constant.getType() && form == other.form &&
+           isCompressed == other.isCompressed && tiles.tileC == other.tiles.tileC &&
+           tiles.firstTileC == other.tiles.firstTileC && tiles.pruned == other.tiles.pruned &&
+           isCutByFlow == other.isCutByFlow;
   }
 
-  ConstTensorOp constant;
+  mutable ConstTensorOp constant;  // one of those with these weights
   FilterForm form;
   FilterTiles tiles;
   bool isCompressed = false;

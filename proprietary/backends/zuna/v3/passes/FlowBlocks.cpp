@@ -26,16 +26,50 @@ void CleanUpBlocks(mlir::FuncOp function) {
   }
 }
 
-SteOp InsertDMAFlow(mlir::OpOperand& operand) {
+namespace {
+
+// Engines count up to 65,535 channels.
+constexpr uint32_t kMostChannels = 65'520;
+
+// The tensor as windows, each of which is a part of the result. A copy of the windows is one of the
+// tensor.
+TensorMergeOp CutChannels(mlir::OpBuilder& builder, mlir::Location location, mlir::Value tensor) {
+  const qir::Shape& whole = mlir::qir::GetValueShape(tensor);
+  llvm::SmallVector<mlir::Value> parts;
+  for (uint32_t first = 0; first < whole.Back(); first += kMostChannels) {
+    qir::Shape part = whole;
+    part[qir::Dimensions::C] = std::min(kMostChannels, whole.Back() - first);
+    const auto offset = mlir::qir::NNTesseractAttr::get(builder.getContext(), {.c = first});
+    const auto one = mlir::qir::NNMultiplierAttr::get(builder.getContext(), {1, 1, 1});
+    auto window = builder.create<TensorLoadViewOp>(
+        location, mlir::qir::ShapeType::get(builder.getContext(), part), tensor, one, offset,
+        nullptr);
+    parts.push_back(
+        builder.create<TensorStoreViewOp>(location, tensor.getType(), window, one, offset));
+  }
+  return builder.create<TensorMergeOp>(location, tensor.getType(), parts);
+}
+
+}  // namespace
+
+mlir::Operation* InsertDMAFlow(mlir::OpOperand& operand) {
   mlir::Operation* const reader = operand.getOwner();
   mlir::Block* const block = reader->getBlock();
   mlir::Value value = operand.get();
   const bool isFlow = GetFlow(*block) != nullptr;
   if (isFlow && value.getParentBlock() == block) {
     reader->emitError("needs a copy of what its own flow makes");
-    return {};
+    return nullptr;
   }
   mlir::Block& rest = SplitFlowBlock(isFlow ? block->front() : *reader);
+
+  if (mlir::qir::GetValueShape(value).Back() > kMostChannels) {
+    mlir::OpBuilder builder(block->getTerminator());
+    TensorMergeOp merged = CutChannels(builder, reader->getLoc(), value);
+    for (mlir::Value part : merged.inputs()) InsertDMAFlow(part.getDefiningOp()->getOpOperand(0));
+    operand.set(merged);
+    return merged;
+  }
 
   mlir::OpBuilder builder(reader->getContext());
   mlir::Block* const copy = builder.createBlock(&rest);

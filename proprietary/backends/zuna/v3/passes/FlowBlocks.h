@@ -18,9 +18,9 @@ mlir::Block& SplitFlowBlock(mlir::Operation& first);
 // Removes blocks that do nothing, but for the first.
 void CleanUpBlocks(mlir::FuncOp function);
 
-// Lets an operation read a copy, which it returns. The flow that makes it stands in front of the
-// operation, and of its whole flow. An error on the operation, and null, when its own flow makes
-// what it reads.
-mlir::zuna::V3_0::SteOp InsertDMAFlow(mlir::OpOperand& operand);
+// Lets an operation read a copy, and returns what owns that. The flow that makes it, or several for
+// very many channels, stands in front of the operation, and of its whole flow. An error on the
+// operation, and null, when its own flow makes what it reads.
+mlir::Operation* InsertDMAFlow(mlir::OpOperand& operand);
 
 }  // namespace quiren::zuna::V3_0

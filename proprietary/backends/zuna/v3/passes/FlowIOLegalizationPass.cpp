@@ -51,9 +51,9 @@ class Converter {
       loaded.set(copy);
       return mlir::success();
     }
-    SteOp store = InsertDMAFlow(loaded);
+    Operation* const store = InsertDMAFlow(loaded);
     if (!store) return mlir::failure();
-    copy = store;
+    copy = loaded.get();
     SetCMode(store, kBlockCMode, from);
     SetCMode(store, kBufferCMode, to);
     return HandleReshapeOutput(store, to, from);

@@ -163,7 +163,9 @@ void Check(const DepthwiseConv2DLayer& layer, LayerReport& report) {
   report.Need(GetDataTypeSize(report.out.type) == GetDataTypeSize(report.in.type),
               "input and output should have the same data type size");
   const uint32_t multiplier = GetDepthMultiplier(layer);
-  report.Need(report.in.Back() == 1 || llvm::is_contained(kMultipliers, multiplier),
+  // A constant filter for a single channel is that of a plain convolution.
+  report.Need((report.in.Back() == 1 && !layer.HasDynamicWeight()) ||
+                  llvm::is_contained(kMultipliers, multiplier),
               "DW1ToN multiplier ({})", multiplier);
   CheckDilation(layer, report);
 }

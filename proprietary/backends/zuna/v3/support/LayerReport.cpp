@@ -60,7 +60,8 @@ void LayerReport::CheckTypes() {
 
 void LayerReport::CheckOperands() {
   CheckTypes();
-  NeedRank();
+  // What convolves or pools a body can come with one of these activations.
+  if (out.GetRank() != 5 || !layer.Is<ReLULayer, ReLU1Layer, ReLU6Layer>()) NeedRank();
   NeedSoundQuantisation();
   CountsExtents(layer, [this](const std::string& text) { Reject("{}", text); });
   const auto checkFixed = [this](const Tensor& tensor) {

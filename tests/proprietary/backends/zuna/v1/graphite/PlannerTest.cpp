@@ -95,6 +95,22 @@ TEST_P(PlannerTest, CutsWhatFollowsATranspose) {
   EXPECT_THAT(heights, ElementsAre(24, 24, 24, 24, 24, 8));
 }
 
+// Rows of 1 KB, each of them needed twice at a time: halves don't fit, thirds do.
+TEST_P(PlannerTest, CutsTilesAsLargeAsFit) {
+  test::ZunaGraph network(qir::DataType::UInt8Asymmetric, target);
+  qir::Tensor* x = network.AddInput({1, 512, 64, 16});
+  for (int i = 0; i < 3; ++i) x = network.Add<qir::AbsLayer>({x});
+  network.AddOutput(x);
+  ASSERT_TRUE(GNOPass(target, MakeOptions({"--gno=LS", "--l1-size-kb=400"})).Run(network.graph));
+  uint32_t highest = 0;
+  for (const qir::Layer& layer : network.graph) {
+    if (layer.Is<qir::AbsLayer>()) {
+      highest = std::max(highest, layer.GetOutput()->shape[size_t{1}]);
+    }
+  }
+  EXPECT_EQ(highest, 176);
+}
+
 TEST_P(PlannerTest, LetsTwoCoresShareAMobileNet) {
   const auto countCommands = [&](std::vector<std::string> arguments) {
     arguments.push_back("--num-zuna=2");

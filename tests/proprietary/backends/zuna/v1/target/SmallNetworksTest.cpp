@@ -164,12 +164,6 @@ const struct {
        Tensor* x = Slice(g, g.AddInput({1, 4, 4, 48}), {0, 0, 0, 8}, {1, 4, 4, 32});
        return g.Add<ElementWiseAddLayer>({x, g.AddInput({1, 4, 4, 32})});
      }},
-    {"a pooled body with an activation", kUInt8,
-     [](ZunaGraph& g) {
-       Tensor* x = g.Add<MaxPool3DLayer>(g.Type({2, 2, 4, 4, 16}), {g.AddInput({2, 4, 8, 8, 16})},
-                                         NNSize3D{2, 2, 2}, NNSize3D{2, 2, 2}, NNPadding3D{});
-       return g.Add<ReLU1Layer>({x});
-     }},
     {"a stride over many odd channels", kInt8,
      [](ZunaGraph& g) {
        Tensor* x = Slice(g, g.AddInput({1, 5, 5, 784}), {0, 0, 0, 8}, {1, 5, 5, 776});

@@ -39,6 +39,17 @@ struct Example {
   %x = "zuna.STE"(%buffer) : (!zuna.node.SharedBuffer) -> !tensor
   %y = "zuna.tensor_store_view"(%x) {multiplier = #each, offsets = #start, HWTnps} : (!tensor) -> !tensor)"},
 
+    // The output holds the tensor as it is, once nothing stands in between.
+    {"NotTransposedWhileStoringForAnOutput", R"(
+  %x = "zuna.STE"(%buffer) : (!zuna.node.SharedBuffer) -> !tensor
+  %y = "zuna.tensor_load_view"(%x) {multiplier = #each, offsets = #start, HWTnps} : (!tensor) -> !tensor
+  %z = "zuna.tensor_load_view"(%x) {multiplier = #each, offsets = #start} : (!tensor) -> !tensor
+  "zuna.output_tensor"(%z) {iolink = #qir.iolink<frontend : 0>, origShape = !tensor} : (!tensor) -> ())",
+     R"(
+  %x = "zuna.STE"(%buffer) : (!zuna.node.SharedBuffer) -> !tensor
+  %y = "zuna.tensor_load_view"(%x) {multiplier = #each, offsets = #start, HWTnps} : (!tensor) -> !tensor
+  "zuna.output_tensor"(%x) {iolink = #qir.iolink<frontend : 0>, origShape = !tensor} : (!tensor) -> ())"},
+
     {"ConstantsAreTransposedWhileLoading", R"(
   %y = "zuna.tensor_load_view"(%input) {multiplier = #each, offsets = #start, HWTnps} : (!tensor) -> !tensor)",
      nullptr},

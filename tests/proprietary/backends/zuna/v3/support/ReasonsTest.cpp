@@ -75,6 +75,20 @@ TEST(SupportReasons, Convolutions) {
   EXPECT_EQ(half.GetReasons(Conv3D(half, 2)), "not support groups of channels\n");
 }
 
+// Only a constant filter can become that of a plain convolution.
+TEST(SupportReasons, DepthwiseFromOneChannel) {
+  Trial g(kHalf);
+  const auto convolve = [&](uint32_t channels, bool isComputed) {
+    const Dimensions dims{1, 3, 3, channels};
+    Tensor* filter = isComputed ? g.AddInput(dims) : static_cast<Tensor*>(g.MakeConstant(dims));
+    Tensor* x = g.AddInput({1, 6, 6, 1});
+    return g.GetReasons(g.ZunaGraph::Convolve<DepthwiseConv2DLayer>(
+        x, filter, g.MakeBias(x, filter, channels), {}));
+  };
+  EXPECT_EQ(convolve(3, false), "");
+  EXPECT_EQ(convolve(3, true), "DW1ToN multiplier (3)\n");
+}
+
 TEST(SupportReasons, TransposedConvolutions) {
   Trial g(kHalf);
   const auto transpose = [&](uint32_t stride, uint32_t window, uint32_t rows) {

@@ -1,9 +1,9 @@
 #include <gmock/gmock.h>
 
-#include "qir/mlir/Dialect.h"
 #include "proprietary/backends/zuna/v3/engines/EncodeDriver.h"
 #include "proprietary/backends/zuna/v3/passes/Pipeline.h"
 #include "proprietary/backends/zuna/v3/target/BufferPlan.h"
+#include "qir/mlir/Dialect.h"
 #include "quiren/proprietary/zuna3/Commands.h"
 #include "tests/support/FlowReplay.h"
 #include "tests/support/FusingZunaNetwork.h"

@@ -67,6 +67,26 @@ TEST_P(NetworksTest, GiveTheSameBytesInFewerBatches) {
   }
 }
 
+// Like those of tiles.
+TEST_P(NetworksTest, StoreTheFilterOfSeveralLayersOnce) {
+  std::vector<size_t> sizes;
+  for (const int layers : {1, 8}) {
+    ZunaGraph g(kUInt8, target);
+    Tensor* filter = g.MakeConstant({128, 2, 2, 128});
+    for (int i = 0; i < layers; ++i) {
+      Tensor* x = g.AddInput({1, 4, 4, 128});
+      g.AddOutput(g.Add<TransposeConv2DLayer>(g.Type({1, 8, 8, 128}, 9),
+                                              {x, filter, g.MakeBias(x, filter, 128)}, NNSize{2, 2},
+                                              NNPadding{}, NNSize{1, 1}));
+    }
+    std::vector<uint8_t> stored;
+    ASSERT_TRUE(Compile(g, {"test"}, &stored).runtime);
+    sizes.push_back(stored.size());
+  }
+  EXPECT_GT(sizes[0], 128u * 2 * 2 * 128);
+  EXPECT_LT(sizes[1], 2 * sizes[0]);
+}
+
 TEST_P(NetworksTest, FailWhereThereIsNoMemory) {
   ZunaGraph network(DataType::Float16, target);
   network.AddOutput(network.Add<ReLULayer>({network.AddInput({1, 4, 4, 16})}));

@@ -31,6 +31,12 @@ Tensor* ConvolveBy(ZunaGraph& g, Tensor* x, Tensor* filter) {
                                  {filter->shape[1], filter->shape[2]}, 4);
 }
 
+Tensor* ConvolveBody(ZunaGraph& g, Tensor* x, const Dimensions& to) {
+  Tensor* filter = g.MakeConstant({to.Back(), 2, 2, 2, x->shape.Back()});
+  return g.Add<Conv3DLayer>(g.Type(to, 9), {x, filter, g.MakeBias(x, filter, to.Back())},
+                            NNSize3D{1, 1, 1}, NNPadding3D{}, NNSize3D{1, 1, 1});
+}
+
 const struct {
   const char* name;
   DataType type;
@@ -105,6 +111,33 @@ const struct {
     {"parts of pictures whose bytes fill no whole lines", DataType::Float16,
      [](ZunaGraph& g) {
        return g.Convolve<Conv2DLayer>(g.AddInput({3, 5, 5, 16}), 100, {1, 1, {1, 1}, {}, {4, 4}});
+     }},
+    {"a product with one of three channels", kUInt8,
+     [](ZunaGraph& g) {
+       Tensor* x = Slice(g, g.AddInput({1, 3, 5, 3}), {0, 0, 0, 2}, {1, 3, 5, 1});
+       return g.Add<ElementWiseMulLayer>({g.AddInput({1, 3, 5, 16}), x});
+     }},
+    {"two convolutions of a body, the first an output, too", DataType::Float16,
+     [](ZunaGraph& g) {
+       Tensor* x = ConvolveBody(g, g.AddInput({1, 4, 6, 6, 8}), {1, 3, 5, 5, 8});
+       g.AddOutput(x);
+       return ConvolveBody(g, x, {1, 2, 4, 4, 8});
+     },
+     8},
+    {"a body with an activation", kInt8,
+     [](ZunaGraph& g) {
+       return g.Add<ReLULayer>({ConvolveBody(g, g.AddInput({1, 4, 6, 6, 8}), {1, 3, 5, 5, 8})});
+     }},
+    {"80,000 channels as two outputs", kUInt8,
+     [](ZunaGraph& g) {
+       Tensor *x = g.AddInput({1, 1, 1, 40000}), *y = g.AddInput({1, 1, 1, 40000});
+       x = g.Add<ConcatLayer>(g.Type({1, 1, 1, 80000}), {x, y}, 3u);
+       g.AddOutput(x);
+       return x;
+     }},
+    {"a picture as 76,800 channels", kUInt8,
+     [](ZunaGraph& g) {
+       return g.Add<ReshapeLayer>(g.Type({1, 76800}), {g.AddInput({1, 160, 160, 3})});
      }},
     {"a convolution of channels from the middle", kInt8,
      [](ZunaGraph& g) {
