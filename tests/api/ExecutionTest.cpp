@@ -538,9 +538,9 @@ TEST_F(FenceTest, LeavesHardwareBuffersToOthers) {
       0);
   const EventPtr done = StartBehind(fence);
   const HardwareBufferLock lock(buffer);
-  ASSERT_NE(lock.GetAddress(), nullptr);
   eventfd_write(fence.Get(), 1);
   EXPECT_EQ(QuirenEvent_wait(done.get()), 0);
+  ASSERT_NE(lock.GetAddress(), nullptr);
   EXPECT_EQ(static_cast<int32_t*>(lock.GetAddress())[3], 44);
 }
 
