@@ -183,6 +183,26 @@ void SquareDifference(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
 
 }  // namespace
 
+void RewriteClamp(Rewriter& rewriter, const qir::Layer& layer, float low, float high) {
+  Tensor* x = layer.GetInput(0);
+  const Shape& result = layer.GetOutput()->shape;
+  const float step = x->shape.GetScale();
+  const auto isRoundedOff = [&](float bound) {
+    return std::abs(std::remainder(bound, step)) > result.GetScale() / 2 &&
+           !IsWithinRange(x->shape, FitType(x->shape.type, {}, {-bound, bound}));
+  };
+  if (!x->shape.IsQuantized() || !(isRoundedOff(low) || isRoundedOff(high))) return;
+  GraphBuilder builder = rewriter.Builder();
+  if (IsWithinRange(result, FitType(result.type, {}, {low, high}))) {
+    // The result's type cuts off there by itself, when the bounds let enough through.
+    low = step * std::floor(low / step);
+    high = step * std::ceil(high / step);
+  } else {
+    x = Add<qir::RequantizeLayer>(builder, result, x);
+  }
+  builder.Create<qir::ClipLayer>(result, x, high, low);
+}
+
 void RewriteElementWise(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
   using namespace qir;  // NOLINT: a table of its layers
   switch (layer.GetKind()) {

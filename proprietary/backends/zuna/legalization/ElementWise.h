@@ -7,4 +7,8 @@ namespace quiren::zuna {
 // Operands whose extents differ: as one value for each channel, in pieces, or repeated.
 void RewriteElementWise(Rewriter& rewriter, const qir::ElementWiseBase& layer);
 
+// A layer that cuts off at these bounds. They are rounded to the steps of its operand, and those of
+// its result can be finer.
+void RewriteClamp(Rewriter& rewriter, const qir::Layer& layer, float low, float high);
+
 }  // namespace quiren::zuna

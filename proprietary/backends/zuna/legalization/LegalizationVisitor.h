@@ -49,6 +49,12 @@ class LegalizationVisitor : public Rewriter {
   REWRITE(Unpack)
 #undef REWRITE
 
+  void VisitReLU1Layer(const qir::ReLU1Layer& layer) override { RewriteClamp(*this, layer, -1, 1); }
+  void VisitReLU6Layer(const qir::ReLU6Layer& layer) override { RewriteClamp(*this, layer, 0, 6); }
+  void VisitClipLayer(const qir::ClipLayer& layer) override {
+    RewriteClamp(*this, layer, layer.floor, layer.ceiling);
+  }
+
   // Quantised ones have a command. It holds none of the steps for others.
   void VisitHardSwishLayer(const qir::HardSwishLayer& layer) override {
     qir::Tensor* x = layer.GetInput(0);

@@ -40,6 +40,13 @@ const struct {
        return g.Add<AvgPool2DLayer>(g.Type({1, 2, 2, 16}, 0.3f), {g.AddInput({1, 8, 8, 16})},
                                     NNSize{4, 4}, NNSize{4, 4}, NNPadding{});
      }},
+    {"numbers cut off at 1, in finer steps", kUInt8,
+     [](ZunaGraph& g) {
+       Tensor* x = g.AddInput({1, 4, 4, 16});
+       x = g.Add<ElementWiseAddLayer>(g.Type({1, 4, 4, 16}, 2.01f), {x, x});
+       g.AddOutput(g.Add<ReLU1Layer>(g.Type({1, 4, 4, 16}, 0.94f), {x}));
+       return g.Add<ReLU1Layer>(g.Type({1, 4, 4, 16}, 1.2f), {x});
+     }},
     {"a convolution, blocks of one pixel and a reshape", kInt8,
      [](ZunaGraph& g) {
        Tensor* x = g.Convolve<Conv2DLayer>(g.AddInput({1, 8, 8, 16}), 16, {});
