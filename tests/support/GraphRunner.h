@@ -19,12 +19,16 @@ class GraphRunner {
  public:
   using Values = std::vector<float>;
 
-  // Random numbers from `low` to `high`, the same in every call.
+  // Random numbers from `low` to `high`, as far as the input's type holds these, the same in every
+  // call.
   static std::vector<Values> MakeInputs(const qir::Graph& graph, float low = -1, float high = 1) {
     std::mt19937 random(1);
-    std::uniform_real_distribution<float> distribution(low, high);
     std::vector<Values> inputs;
     for (const qir::Input* input : graph.inputs) {
+      Values ends{std::numeric_limits<float>::lowest(), std::numeric_limits<float>::max()};
+      if (input->shape.IsQuantized()) Round(input->shape, ends);
+      std::uniform_real_distribution<float> distribution(std::max(low, ends[0]),
+                                                         std::min(high, ends[1]));
       Values& values = inputs.emplace_back(input->shape.GetNumElements());
       for (float& value : values) value = distribution(random);
       Round(input->shape, values);
@@ -58,22 +62,107 @@ class GraphRunner {
     return runner.Compute(graph, low, high);
   }
 
+  // Another layer of a graph that still grows, behind those that it reads.
+  void Compute(const qir::Layer& layer) {
+    if (const auto* lstm = layer.As<qir::QLSTMV2Layer>()) return ComputeLstm(*lstm);
+    if (const auto* lstm = layer.As<qir::QLSTMLayer>()) return ComputeQuantisedLstm(*lstm);
+    if (const auto* split = layer.As<qir::SplitLayer>()) return ComputeSplit(*split);
+    if (const auto* unpack = layer.As<qir::UnpackLayer>()) return ComputeUnpack(*unpack);
+    if (layer.Is<qir::TopKLayer>()) return CallForAll(layer, layer.GetInput(0));
+    if (layer.Is<qir::BoxNmsLimitLayer, qir::HeatmapMaxKeyLayer>()) {
+      return CallForAll(layer, layer.GetInputTensors());
+    }
+    const qir::Tensor& result = *layer.GetOutput();
+    Values& values = values_[&result];  // a map: it stays where it is
+    values.resize(result.shape.GetNumElements());
+    if (const auto* load = layer.As<qir::LoadLayer>()) {
+      ComputeLoad(*load);
+    } else if (const auto* store = layer.As<qir::StoreLayer>()) {
+      ComputeStore(*store);
+    } else if (const auto* pool = layer.As<qir::Pool3DBase>()) {
+      ComputePool3D(*pool);
+    } else if (const auto* conv = layer.As<qir::Conv3DLayer>()) {
+      ComputeConv3D(*conv);
+    } else if (layer.Is<qir::PowLayer>()) {
+      const float exponent = Get(*layer.GetInput(1)).at(0);
+      const Values& base = Get(*layer.GetInput(0));
+      std::transform(base.begin(), base.end(), values.begin(),
+                     [&](float v) { return std::pow(v, exponent); });
+    } else if (const auto* crops = layer.As<qir::CropAndResizeLayer>()) {
+      ComputeCrops(*crops);
+    } else if (const auto* pack = layer.As<qir::PackLayer>()) {
+      ComputePack(*pack);
+    } else if (layer.Is<qir::ResizeLayer>() && pixels_ == Pixels::kInSteps) {
+      ResizeInSteps(*layer.As<qir::ResizeLayer>());
+    } else if (ComputeMovement(layer)) {
+    } else if (const auto* difference = layer.As<qir::ElementWiseRSubLayer>()) {
+      Call({Op::kSub}, {difference->GetSecondInput(), difference->GetFirstInput()}, result);
+    } else if (layer.Is<qir::ChannelWiseRSubLayer>()) {
+      Call({Op::kSub}, {layer.GetInput(1), layer.GetInput(0)}, result);
+    } else if (const auto* comparison = layer.As<qir::ComparisonBase>()) {
+      Call({Op::kSub}, {comparison->GetFirstInput(), comparison->GetSecondInput()}, result);
+      for (float& value : values) value = IsTrue(layer.GetKind(), value);
+    } else if (const auto* binary = layer.As<qir::ElementWiseBase>()) {
+      Call(GetOperation(layer), {binary->GetFirstInput(), binary->GetSecondInput()}, result);
+    } else if (layer.Is<qir::ConvolutionBase, qir::ConcatLayer, qir::PReluLayer,
+                        qir::InstanceNormLayer, qir::ChannelWiseBase, qir::GatherLayer,
+                        qir::LogicalAndLayer, qir::LogicalOrLayer, qir::RoiAlignLayer,
+                        qir::BboxTransformLayer>()) {
+      Call(GetOperation(layer), layer.GetInputTensors(), result);
+    } else if (layer.Is<qir::SelectLayer>()) {
+      Call({Op::kSelect}, {layer.GetInput(2), layer.GetInput(0), layer.GetInput(1)}, result);
+    } else if (layer.Is<qir::FillLayer>()) {
+      Call({Op::kFill}, layer.GetInput(1), result);
+    } else if (const auto* norm = layer.As<qir::LayerNormLayer>()) {
+      Normalize(*norm, values);
+    } else if (functions_ == Functions::kInLines && IsLookedUp(layer)) {
+      LookUp(layer, Get(*layer.GetInput(0)), values);
+    } else if (ComputeElements(layer, Get(*layer.GetInput(0)), values)) {
+    } else {
+      Call(GetOperation(layer), layer.GetInput(0), result);
+    }
+    if (layer.GetKind() == Kind::SquaredDifferenceLayer) {
+      for (float& value : values) value *= value;
+    }
+    Round(result.shape, values, rounds_);
+  }
+
+  void Set(const qir::Tensor& tensor, Values values) { values_[&tensor] = std::move(values); }
+  // The numbers of a tensor.
+  Values& Get(const qir::Tensor& tensor) {
+    auto [found, isNew] = values_.try_emplace(&tensor);
+    if (isNew) {
+      const qir::Constant* constant = AsConstant(&tensor);
+      if (!constant) throw std::invalid_argument("a layer stands before what it reads");
+      found->second = Read(*constant);
+    }
+    return found->second;
+  }
+
   // The real numbers that a constant stands for.
   static Values Read(const qir::Constant& constant) {
     const qir::Shape& shape = constant.shape;
     Values values(shape.GetNumElements());
-    const auto scales = shape.quant.GetScales();
-    const auto zeroPoints = shape.quant.GetZeroPoints();
-    // Channels are the outermost axis, but for the filters of depthwise convolutions.
-    const bool isOutermost = !shape.empty() && shape[0] == scales.size();
     for (size_t i = 0; i < values.size(); ++i) {
-      const size_t channel = isOutermost ? i / (values.size() / shape[0]) : i % shape.Back();
-      const float scale = scales[scales.size() == 1 ? 0 : channel];
-      const int32_t zeroPoint = zeroPoints[zeroPoints.size() == 1 ? 0 : channel];
       values[i] = ReadElement(shape.type, constant.data, i);
-      if (shape.IsQuantized()) values[i] = scale * (values[i] - zeroPoint);
+      if (!shape.IsQuantized()) continue;
+      const auto [scale, zeroPoint] = GetQuantisation(shape, i);
+      values[i] = scale * (values[i] - zeroPoint);
     }
     return values;
+  }
+
+  // Scale and zero point of an element.
+  static std::pair<float, int32_t> GetQuantisation(const qir::Shape& shape, size_t i) {
+    const auto scales = shape.quant.GetScales();
+    const auto zeroPoints = shape.quant.GetZeroPoints();
+    if (scales.size() == 1 && zeroPoints.size() == 1) return {scales[0], zeroPoints[0]};
+    // Channels are the outermost axis, but for the filters of depthwise convolutions.
+    const size_t channels = std::max(scales.size(), zeroPoints.size());
+    const size_t channel =
+        shape[0] == channels ? i / (shape.GetNumElements() / channels) : i % shape.Back();
+    return {scales[scales.size() == 1 ? 0 : channel],
+            zeroPoints[zeroPoints.size() == 1 ? 0 : channel]};
   }
 
  private:
@@ -144,16 +233,6 @@ class GraphRunner {
       default:
         return;
     }
-  }
-
-  Values& Get(const qir::Tensor& tensor) {
-    auto [found, isNew] = values_.try_emplace(&tensor);
-    if (isNew) {
-      const qir::Constant* constant = AsConstant(&tensor);
-      if (!constant) throw std::invalid_argument("a layer stands before what it reads");
-      found->second = Read(*constant);
-    }
-    return found->second;
   }
 
   kernels::Tensor View(const qir::Tensor& tensor) {
@@ -520,70 +599,6 @@ class GraphRunner {
     if (std::find(isWritten.begin(), isWritten.end(), false) != isWritten.end()) {
       throw std::invalid_argument("a store leaves a gap");
     }
-  }
-
-  void Compute(const qir::Layer& layer) {
-    if (const auto* lstm = layer.As<qir::QLSTMV2Layer>()) return ComputeLstm(*lstm);
-    if (const auto* lstm = layer.As<qir::QLSTMLayer>()) return ComputeQuantisedLstm(*lstm);
-    if (const auto* split = layer.As<qir::SplitLayer>()) return ComputeSplit(*split);
-    if (const auto* unpack = layer.As<qir::UnpackLayer>()) return ComputeUnpack(*unpack);
-    if (layer.Is<qir::TopKLayer>()) return CallForAll(layer, layer.GetInput(0));
-    if (layer.Is<qir::BoxNmsLimitLayer, qir::HeatmapMaxKeyLayer>()) {
-      return CallForAll(layer, layer.GetInputTensors());
-    }
-    const qir::Tensor& result = *layer.GetOutput();
-    Values& values = values_[&result];  // a map: it stays where it is
-    values.resize(result.shape.GetNumElements());
-    if (const auto* load = layer.As<qir::LoadLayer>()) {
-      ComputeLoad(*load);
-    } else if (const auto* store = layer.As<qir::StoreLayer>()) {
-      ComputeStore(*store);
-    } else if (const auto* pool = layer.As<qir::Pool3DBase>()) {
-      ComputePool3D(*pool);
-    } else if (const auto* conv = layer.As<qir::Conv3DLayer>()) {
-      ComputeConv3D(*conv);
-    } else if (layer.Is<qir::PowLayer>()) {
-      const float exponent = Get(*layer.GetInput(1)).at(0);
-      const Values& base = Get(*layer.GetInput(0));
-      std::transform(base.begin(), base.end(), values.begin(),
-                     [&](float v) { return std::pow(v, exponent); });
-    } else if (const auto* crops = layer.As<qir::CropAndResizeLayer>()) {
-      ComputeCrops(*crops);
-    } else if (const auto* pack = layer.As<qir::PackLayer>()) {
-      ComputePack(*pack);
-    } else if (layer.Is<qir::ResizeLayer>() && pixels_ == Pixels::kInSteps) {
-      ResizeInSteps(*layer.As<qir::ResizeLayer>());
-    } else if (ComputeMovement(layer)) {
-    } else if (const auto* difference = layer.As<qir::ElementWiseRSubLayer>()) {
-      Call({Op::kSub}, {difference->GetSecondInput(), difference->GetFirstInput()}, result);
-    } else if (layer.Is<qir::ChannelWiseRSubLayer>()) {
-      Call({Op::kSub}, {layer.GetInput(1), layer.GetInput(0)}, result);
-    } else if (const auto* comparison = layer.As<qir::ComparisonBase>()) {
-      Call({Op::kSub}, {comparison->GetFirstInput(), comparison->GetSecondInput()}, result);
-      for (float& value : values) value = IsTrue(layer.GetKind(), value);
-    } else if (const auto* binary = layer.As<qir::ElementWiseBase>()) {
-      Call(GetOperation(layer), {binary->GetFirstInput(), binary->GetSecondInput()}, result);
-    } else if (layer.Is<qir::ConvolutionBase, qir::ConcatLayer, qir::PReluLayer,
-                        qir::InstanceNormLayer, qir::ChannelWiseBase, qir::GatherLayer,
-                        qir::LogicalAndLayer, qir::LogicalOrLayer, qir::RoiAlignLayer,
-                        qir::BboxTransformLayer>()) {
-      Call(GetOperation(layer), layer.GetInputTensors(), result);
-    } else if (layer.Is<qir::SelectLayer>()) {
-      Call({Op::kSelect}, {layer.GetInput(2), layer.GetInput(0), layer.GetInput(1)}, result);
-    } else if (layer.Is<qir::FillLayer>()) {
-      Call({Op::kFill}, layer.GetInput(1), result);
-    } else if (const auto* norm = layer.As<qir::LayerNormLayer>()) {
-      Normalize(*norm, values);
-    } else if (functions_ == Functions::kInLines && IsLookedUp(layer)) {
-      LookUp(layer, Get(*layer.GetInput(0)), values);
-    } else if (ComputeElements(layer, Get(*layer.GetInput(0)), values)) {
-    } else {
-      Call(GetOperation(layer), layer.GetInput(0), result);
-    }
-    if (layer.GetKind() == Kind::SquaredDifferenceLayer) {
-      for (float& value : values) value *= value;
-    }
-    Round(result.shape, values, rounds_);
   }
 
   // Kernels with several results.

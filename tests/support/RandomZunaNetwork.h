@@ -33,7 +33,7 @@ class RandomZunaNetwork : public CommandNetwork {
     }
     // What two kinds do to each other shows when there are few others.
     std::vector<uint32_t> kinds(draw_(2, 4));
-    for (uint32_t& kind : kinds) kind = draw_(0, takesLayer_ ? 13 : 12);
+    for (uint32_t& kind : kinds) kind = draw_(0, isProof_ ? 12 : 13);
     for (uint32_t i = draw_(3, 12); i != 0; --i) {
       Tensor* result = Keep(AddLayer(kinds[draw_(0, kinds.size() - 1)], Pick()));
       if (result) tensors_.push_back(result);
@@ -48,7 +48,10 @@ class RandomZunaNetwork : public CommandNetwork {
   }
 
   // How far a result may be off, when each layer rounds as well as its accelerator should.
-  float GetTolerance(const qir::Tensor& tensor) const { return GetBounds(tensor).error; }
+  float GetTolerance(const qir::Tensor& tensor) const {
+    const auto error = errors_.find(&tensor);
+    return error == errors_.end() ? 0 : error->second;
+  }
 
  protected:
   using Tensor = qir::Tensor;
@@ -61,7 +64,7 @@ class RandomZunaNetwork : public CommandNetwork {
         takesLayer_(std::move(takesLayer)),
         isProof_(purpose != Purpose::kNumbers),
         hasFlows_(purpose == Purpose::kFlows),
-        hasOwnScales_(!isProof_ && seed / 4 % 2),
+        hasOwnTypes_(!isProof_ && seed / 4 % 4 != 0),
         side_(side),
         draw_{std::mt19937(seed)} {
     fuses = seed / 4 % 2;
@@ -70,9 +73,16 @@ class RandomZunaNetwork : public CommandNetwork {
 
   // The result of a new layer; null when there is none, or nobody would run the layer.
   Tensor* Keep(Tensor* result) {
-    if (!result || (SetRange(*result) && IsTaken(*result->GetProducer()))) return result;
+    if (!result || (SetType(*result) && IsTaken(*result->GetProducer()))) return result;
     graph.Erase(result->GetProducer());
     return nullptr;
+  }
+
+  Tensor* AddInput(const qir::Dimensions& dims) { return AddInput(DrawInputType(dims)); }
+  Tensor* AddInput(const qir::Shape& shape) {
+    Tensor* input = ZunaGraph::AddInput(shape);
+    if (!isProof_) numbers_.Set(*input, GraphRunner::MakeInputs(graph).back());
+    return input;
   }
 
   // What nobody reads, and sometimes others.
@@ -80,15 +90,6 @@ class RandomZunaNetwork : public CommandNetwork {
     for (Tensor* tensor : tensors_) {
       if (tensor->GetProducer() && (tensor->uses.empty() || draw_(0, 9) == 0)) AddOutput(tensor);
     }
-  }
-
-  // Of the numbers in a tensor.
-  struct Bounds {
-    float largest = 1, error = 0;
-  };
-  Bounds GetBounds(const Tensor& tensor) const {
-    const auto bounds = bounds_.find(&tensor);
-    return bounds == bounds_.end() ? Bounds() : bounds->second;
   }
 
   bool IsTaken(const qir::Layer& layer) const {
@@ -130,37 +131,48 @@ class RandomZunaNetwork : public CommandNetwork {
     return kTypes[seed % 4];
   }
 
-  // What the layer makes of numbers within these bounds, before it rounds.
-  Bounds Compute(const qir::Layer& layer) const {
-    const Bounds a = GetBounds(*layer.GetInput(0));
-    const auto multiply = [&](const Tensor& factor, float count) {
-      const Bounds b = GetBounds(factor);
-      return Bounds{count * a.largest * b.largest,
-                    count * (a.largest * b.error + b.largest * a.error)};
-    };
-    if (layer.Is<qir::SigmoidLayer>()) return {1, a.error / 4};
-    if (layer.Is<qir::ElementWiseMulLayer, qir::ChannelWiseMulLayer>()) {
-      return multiply(*layer.GetInput(1), 1);
+  float GetLargest(const Tensor& tensor) {
+    float largest = 0;
+    for (float number : numbers_.Get(tensor)) largest = std::max(largest, std::abs(number));
+    return largest;
+  }
+  // What the weights of an output can make of numbers up to 1.
+  float GetGain(const qir::Layer& layer) {
+    const Tensor& filter = *layer.GetInput(1);
+    const bool isDepthwise = layer.Is<qir::DepthwiseConv2DLayer>();
+    const size_t outputs = isDepthwise ? filter.shape.Back() : filter.shape[0];
+    const auto& weights = numbers_.Get(filter);
+    std::vector<float> gains(outputs);
+    for (size_t i = 0; i < weights.size(); ++i) {
+      gains[isDepthwise ? i % outputs : i / (weights.size() / outputs)] += std::abs(weights[i]);
     }
+    return *std::max_element(gains.begin(), gains.end());
+  }
+
+  // How far the result may be off before it is rounded, for what its operands are off.
+  float GetError(const qir::Layer& layer) {
+    const Tensor& a = *layer.GetInput(0);
+    const float error = GetTolerance(a);
+    if (layer.Is<qir::SigmoidLayer>()) return error / 4;
+    if (layer.Is<qir::HardSwishLayer>()) return error * 1.5f;
     if (layer.Is<qir::ConvolutionBase>()) {
       const Tensor& filter = *layer.GetInput(1);
-      Bounds sum = a;
-      if (!filter.IsConstant())
-        sum = multiply(filter, filter.shape.GetNumElements() / filter.shape[0]);
-      return {sum.largest + kLargestBias, sum.error};
+      const float taps = filter.shape.GetNumElements() / filter.shape[0];
+      return GetGain(layer) * error + GetLargest(a) * taps * GetTolerance(filter);
+    }
+    if (layer.Is<qir::ElementWiseMulLayer, qir::ChannelWiseMulLayer, qir::PReluLayer>()) {
+      const Tensor& b = *layer.GetInput(1);
+      const float least = layer.Is<qir::PReluLayer>() ? 1 : 0;
+      return std::max(least, GetLargest(b)) * error + GetLargest(a) * GetTolerance(b);
     }
     if (layer.Is<qir::ElementWiseAddLayer, qir::ElementWiseSubLayer>()) {
-      const Bounds b = GetBounds(*layer.GetInput(1));
-      return {a.largest + b.largest, a.error + b.error};
+      return error + GetTolerance(*layer.GetInput(1));
     }
-    Bounds all = a;
-    if (layer.Is<qir::ConcatLayer, qir::ElementWiseMaxLayer, qir::ElementWiseMinLayer>()) {
-      for (const Tensor* part : layer.GetInputTensors()) {
-        const Bounds b = GetBounds(*part);
-        all = {std::max(all.largest, b.largest), std::max(all.error, b.error)};
-      }
+    float largest = 0;
+    for (const Tensor* operand : layer.GetInputTensors()) {
+      largest = std::max(largest, GetTolerance(*operand));
     }
-    return all;
+    return largest;
   }
 
   // How far a layer with these results may be from the real numbers.
@@ -170,33 +182,65 @@ class RandomZunaNetwork : public CommandNetwork {
     if (takesLayer_ && type == qir::DataType::Float16) return 0x1p-10f * std::max(1.0f, largest);
     if (type == qir::DataType::Float16)
       return (hasParts ? 12 : 4) * 0x1p-11f * std::max(1.0f, largest);
-    const float step = layer.GetOutput()->shape.GetScale();
+    float step = layer.GetOutput()->shape.GetScale();
     if (BaseType(type) == qir::DataType::Int16) {
+      // What isn't a small window is averaged in the steps of its input.
+      if (layer.Is<qir::AvgPool2DLayer, qir::MeanLayer, qir::ResizeLayer>()) {
+        step = std::max(step, layer.GetInput(0)->shape.GetScale());
+      }
       const auto parts = zuna::V1_X::Legalize(context, layer, target, options, questions);
-      const auto isHalf = [](const qir::Layer& part) {
-        return part.GetOutput()->shape.type == qir::DataType::Float16;
-      };
-      if (parts && llvm::any_of(parts->layers, isHalf)) return 64 * step;
+      if (!parts) return step;
+      float error = (hasParts ? 2 : 1) * step;
+      for (const qir::Layer& part : parts->layers) {
+        const qir::Shape& shape = part.GetOutput()->shape;
+        if (shape.type == qir::DataType::Float16) return 64 * step;
+        // Sums of many channels have coarser parts.
+        if (shape.IsQuantized() && shape.GetScale() > step) error += shape.GetScale() / 2;
+      }
+      return error;
     }
     return (hasParts ? 2 : 1) * step;
   }
 
-  // Gives the result a scale. False when too little of its numbers would be certain.
-  bool SetRange(Tensor& result) {
-    result.shape.quant = Type({1}).quant;  // so that everything can be joined
+  // A type for the numbers that a caller hands over.
+  qir::Shape DrawInputType(const Dimensions& dims) {
+    if (!hasOwnTypes_) return Type(dims);
+    constexpr std::pair<float, float> kRanges[] = {{-1, 1}, {0, 1}, {-0.3, 1}, {-1, 0.1}, {0, 0.2}};
+    const auto [low, high] = kRanges[draw_(0, std::size(kRanges) - 1)];
+    return Type(dims, low, high);
+  }
+
+  // A type for these numbers; it can cut off the largest.
+  qir::Shape FitType(const Dimensions& dims, const GraphRunner::Values& numbers,
+                     bool mayCutOff = true) {
+    const auto [lowest, highest] = std::minmax_element(numbers.begin(), numbers.end());
+    const auto draw = [&](float end) {
+      return mayCutOff && draw_(0, 5) == 0 ? end * draw_(0, 3) / 4 : end;
+    };
+    return Type(dims, draw(*lowest), draw(*highest));
+  }
+
+  // Gives the result a type. False when too little of its numbers would be certain.
+  bool SetType(Tensor& result) {
+    if (!hasOwnTypes_) result.shape.quant = Type({1}).quant;  // so that everything can be joined
     if (isProof_) return true;
-    qir::Layer& layer = *result.GetProducer();
-    Bounds bounds = Compute(layer);
-    if (hasOwnScales_) {
-      result.shape.quant = Type({1}, bounds.largest).quant;
-    } else if (IsQuantized(type)) {
-      bounds.largest = 1;
+    const qir::Layer& layer = *result.GetProducer();
+    if (!qir::ValidateLayer(layer) || result.shape.GetNumElements() == 0 ||
+        (takesLayer_ && !IsSmall(layer))) {
+      return false;
     }
-    constexpr float kLargestHalf = 65504;
-    if (type == qir::DataType::Float16 && bounds.largest > kLargestHalf) return false;
-    bounds.error += GetRounding(layer, bounds.largest);
-    bounds_[&result] = bounds;
-    return bounds.error < bounds.largest / 10;
+    if (hasOwnTypes_) {
+      const qir::Shape given = result.shape;
+      result.shape = {qir::DataType::Float32, given};
+      numbers_.Compute(layer);
+      result.shape = FitType(given, numbers_.Get(result));
+      if (!qir::ValidateLayer(layer)) result.shape = given;  // it only moves numbers
+    }
+    numbers_.Compute(layer);
+    const float largest = GetLargest(result);
+    const float error = GetError(layer) + GetRounding(*result.GetProducer(), largest);
+    errors_[&result] = error;
+    return std::isfinite(largest) && error < largest / 5;
   }
 
   uint32_t DrawSide() {
@@ -212,18 +256,17 @@ class RandomZunaNetwork : public CommandNetwork {
   Tensor* Pick() {
     return tensors_[draw_(0, 3) ? tensors_.size() - 1 : draw_(0, tensors_.size() - 1)];
   }
-  Tensor* AddInputLike(const qir::Shape& shape, const Tensor& x) {
-    Tensor* input = AddInput(shape);
-    bounds_[input] = {GetBounds(x).largest, 0};
-    return input;
+  // Sometimes with the same type.
+  Tensor* AddInputLike(const qir::Shape& shape) {
+    return hasOwnTypes_ && draw_(0, 2) ? AddInput(shape.dims()) : AddInput(shape);
   }
   // One with the same extents: often a new one, so that this one has a single use.
   Tensor* PickLike(const Tensor* x) {
     std::vector<Tensor*> fitting;
     for (Tensor* tensor : tensors_) {
-      if (tensor->shape == x->shape) fitting.push_back(tensor);
+      if (tensor->shape.dims() == x->shape.dims()) fitting.push_back(tensor);
     }
-    return draw_(0, 1) ? AddInputLike(x->shape, *x) : fitting[draw_(0, fitting.size() - 1)];
+    return draw_(0, 1) ? AddInputLike(x->shape) : fitting[draw_(0, fitting.size() - 1)];
   }
   // The same numbers in other extents.
   template <typename T, typename... Parameters>
@@ -277,20 +320,48 @@ class RandomZunaNetwork : public CommandNetwork {
     return {size, size, {stride, stride}, {edge, edge, edge, edge}};
   }
 
-  // One weight of 1 or two of a half for each result: errors don't grow, and results fill their
-  // range.
+  // One weight or two for each output, so that results fill their range, and errors hardly grow.
   qir::Constant* MakeFilter(const Dimensions& dims, bool isDepthwise = false) {
     if (isProof_) return MakeConstant(dims);
+    if (qir::Constant* shared = FindConstant(dims)) return shared;
     const size_t outputs = dims[isDepthwise ? dims.size() - 1 : 0];
     const size_t taps = dims.GetNumElements() / outputs;
-    std::vector<float> weights(taps * outputs);
+    std::vector<float> weights(taps * outputs), scales(outputs);
+    const float gain = hasOwnTypes_ ? draw_(1, 4) : 1;
     for (size_t i = 0; i < outputs; ++i) {
+      const float half = hasOwnTypes_ ? gain * draw_(1, 8) / 16 : 0.5f;
+      scales[i] = half / 63;
       for (uint32_t part : {0, 1}) {
         const size_t tap = draw_(0, taps - 1);
-        weights[isDepthwise ? tap * outputs + i : i * taps + tap] += (i + part) % 3 ? 0.5f : -0.5f;
+        weights[isDepthwise ? tap * outputs + i : i * taps + tap] += (i + part) % 3 ? half : -half;
       }
     }
-    return ZunaGraph::MakeConstant(Type(dims), [&](size_t i) { return weights[i]; });
+    qir::Shape shape = hasOwnTypes_ ? FitType(dims, weights, false) : Type(dims);
+    if (hasOwnTypes_ && outputs > 1 && GetDataTypeSize(type) == 1 && draw_(0, 1)) {
+      shape = {qir::DataType::Int8Symmetric, dims,
+               qir::QuantInfo(context.CopyArray<float>(scales), {})};
+    }
+    return Keep(ZunaGraph::MakeConstant(shape, [&](size_t i) { return weights[i]; }));
+  }
+  // For each channel.
+  qir::Constant* MakeFactors(uint32_t channels) {
+    if (!hasOwnTypes_) return MakeConstant({channels});
+    if (qir::Constant* shared = FindConstant({channels})) return shared;
+    const float high = draw_(1, 4) / 4.0f, low = -high * draw_(0, 4) / 4;
+    return Keep(ZunaGraph::MakeConstant(Type({channels}, low, high), [&](size_t i) {
+      return std::max(low, high * std::sin(i * 1.7f + 1));
+    }));
+  }
+  // One that other layers have, too, or null.
+  qir::Constant* FindConstant(const Dimensions& dims) {
+    for (qir::Constant* constant : constants_) {
+      if (constant->shape.dims() == dims && draw_(0, 1)) return constant;
+    }
+    return nullptr;
+  }
+  qir::Constant* Keep(qir::Constant* constant) {
+    constants_.push_back(constant);
+    return constant;
   }
   qir::Constant* MakeSmallBias(const Tensor* x, const Tensor* filter, uint32_t channels) {
     return MakeBias(x, filter, channels, isProof_ ? 1 : kLargestBias);
@@ -359,7 +430,7 @@ class RandomZunaNetwork : public CommandNetwork {
       // One channel, or one picture, for all.
       qir::Shape shape = x->shape;
       shape[draw_(0, 1) * (shape.GetRank() - 1)] = 1;
-      if (!(shape.dims() == x->shape.dims())) y = AddInputLike(shape, *x);
+      if (!(shape.dims() == x->shape.dims())) y = AddInputLike(shape);
     }
     if (draw_(0, 2) == 0) return Add<qir::ElementWiseMulLayer>({x, y});
     return draw_(0, 1) ? Add<qir::ElementWiseAddLayer>({x, y})
@@ -370,10 +441,10 @@ class RandomZunaNetwork : public CommandNetwork {
     const uint32_t channels = x->shape.Back();
     switch (draw_(0, 3)) {
       case 0:
-        return Add<qir::ChannelWiseMulLayer>({x, MakeConstant({channels})});
+        return Add<qir::ChannelWiseMulLayer>({x, MakeFactors(channels)});
       case 1:
         if (hasFlows_ && channels == 1) return Add<qir::TanhLayer>({x});
-        return Add<qir::PReluLayer>({x, MakeConstant({channels})});
+        return Add<qir::PReluLayer>({x, MakeFactors(channels)});
       case 2:
         return Add<qir::SigmoidLayer>({x});
       default:
@@ -381,9 +452,8 @@ class RandomZunaNetwork : public CommandNetwork {
     }
   }
 
-  // That only others than ZUNA know, or have for larger windows.
   Tensor* AddRareFunction(Tensor* x) {
-    switch (draw_(0, 5)) {
+    switch (draw_(0, 9)) {
       case 0:
         return Add<qir::ReLU6Layer>({x});
       case 1:
@@ -392,9 +462,29 @@ class RandomZunaNetwork : public CommandNetwork {
         return Add<qir::ElementWiseMaxLayer>({x, PickLike(x)});
       case 3:
         return Add<qir::ElementWiseMinLayer>({x, PickLike(x)});
+      case 4:
+        return Add<qir::ReLU1Layer>({x});
+      case 5:
+        return Add<qir::HardSwishLayer>({x});
+      case 6:
+        return IsQuantized(type) ? Add<qir::RequantizeLayer>({x}) : nullptr;
+      case 7:
+        return Average(x);
       default:
         return Pool<qir::AvgPool2DLayer>(x, DrawWindow());
     }
+  }
+
+  // Over some of the axes.
+  Tensor* Average(Tensor* x) {
+    Dimensions dims = x->shape.dims();
+    std::vector<int32_t> axes;
+    for (uint32_t axis = 0; axis < dims.size(); ++axis) {
+      if (draw_(0, 1)) continue;
+      axes.push_back(axis);
+      dims[axis] = 1;
+    }
+    return axes.empty() ? nullptr : Move<qir::MeanLayer>(dims, {x, MakeInts(axes)}, true);
   }
 
   Tensor* Reshape(Tensor* x) {
@@ -515,7 +605,7 @@ class RandomZunaNetwork : public CommandNetwork {
     if (parts.size() == 1) {
       qir::Shape shape = x->shape;
       shape[size_t{axis}] = draw_(1, 16);
-      parts.push_back(AddInputLike(shape, *x));
+      parts.push_back(AddInputLike(shape));
     }
     std::shuffle(parts.begin(), parts.end(), draw_.random);
     dims[axis] = 0;
@@ -540,11 +630,13 @@ class RandomZunaNetwork : public CommandNetwork {
     return Move<qir::TransposeLayer>(dims, {x, MakeInts(order)});
   }
 
-  // Takes another tensor as its filter.
+  // Takes another tensor as its filter, or a part of one.
   Tensor* ConvolveByTensor(Tensor* x) {
     Tensor* filter = Pick();
-    if (!filter->GetProducer() || filter->shape.GetRank() != 4 || filter->shape[3] != x->shape[3] ||
-        filter->shape[1] > x->shape[1] || filter->shape[2] > x->shape[2]) {
+    if (!filter->GetProducer() || filter->shape.GetRank() != 4) return nullptr;
+    if (!isProof_ && draw_(0, 1)) filter = Keep(CutFilter(filter, x->shape));
+    if (!filter || filter->shape[3] != x->shape[3] || filter->shape[1] > x->shape[1] ||
+        filter->shape[2] > x->shape[2]) {
       return nullptr;
     }
     const uint32_t channels = filter->shape[0];
@@ -552,6 +644,20 @@ class RandomZunaNetwork : public CommandNetwork {
     return Add<qir::Conv2DLayer>(Type(Slide(x->shape, window, channels), 10),
                                  {x, filter, MakeSmallBias(x, filter, channels)}, NNSize{1, 1},
                                  NNPadding{}, NNSize{1, 1});
+  }
+  // No larger than the picture.
+  Tensor* CutFilter(Tensor* whole, const Dimensions& picture) {
+    Dimensions dims = whole->shape.dims();
+    if (dims[3] < picture[3]) return nullptr;
+    std::vector<int32_t> begin;
+    for (size_t axis = 0; axis < 4; ++axis) {
+      const uint32_t extent = dims[axis];
+      dims[axis] =
+          axis == 3 ? picture[3] : draw_(1, axis ? std::min(extent, picture[axis]) : extent);
+      begin.push_back(draw_(0, extent - dims[axis]));
+    }
+    return Move<qir::SliceLayer>(dims,
+                                 {whole, MakeInts(begin), MakeInts({dims.begin(), dims.end()})});
   }
   // Multiplies each channel by what the network has computed for it.
   Tensor* ScaleByTensor(Tensor* x) {
@@ -568,11 +674,13 @@ class RandomZunaNetwork : public CommandNetwork {
   const TakesLayer takesLayer_;
   const bool isProof_;
   const bool hasFlows_;
-  const bool hasOwnScales_;
+  const bool hasOwnTypes_;
   const uint32_t side_;
   Picker draw_;
   std::vector<Tensor*> tensors_;
-  std::unordered_map<const Tensor*, Bounds> bounds_;
+  std::vector<qir::Constant*> constants_;
+  GraphRunner numbers_;
+  std::unordered_map<const Tensor*, float> errors_;  // of computed tensors
 };
 
 }  // namespace quiren::test

@@ -53,6 +53,18 @@ class ZunaGraph : public GraphTest {
     }
   }
 
+  // Just holds the numbers from `low` to `high`, and 0.
+  qir::Shape Type(const qir::Dimensions& dims, float low, float high) const {
+    low = std::min(low, 0.0f);
+    high = std::max(high, 0.0f);
+    if (!IsQuantized(type) || low == high) return Type(dims);
+    const float steps = std::ldexp(1.0f, qir::GetDataTypeBits(type)) - 1;
+    if (!IsAsymmetric(type)) return {type, dims, 2 * std::max(-low, high) / (steps - 1)};
+    const float scale = (high - low) / steps;
+    const float first = IsUnsignedInteger(type) ? 0 : -(steps + 1) / 2;
+    return {type, dims, scale, int32_t(std::lround(first - low / scale))};
+  }
+
   // Numbers between -range and range that don't repeat soon.
   qir::Constant* MakeConstant(const qir::Dimensions& dims, float range = 1) {
     return MakeConstant(Type(dims, range),
@@ -62,9 +74,9 @@ class ZunaGraph : public GraphTest {
   qir::Constant* MakeBias(const qir::Tensor* input, const qir::Tensor* weights, uint32_t channels,
                           float range = 1) {
     const auto value = [range](size_t i) { return range * std::cos(i * 2.3f); };
-    if (!input->shape.IsQuantized()) return MakeConstant({type, {channels}}, value);
-    const float scale = input->shape.GetScale() * weights->shape.GetScale();
-    return MakeConstant({qir::DataType::Int32Symmetric, {channels}, scale}, value);
+    const qir::Shape result(type, {channels});
+    return MakeConstant(qir::MakeBiasTensor(context, result, input, weights, nullptr)->shape,
+                        value);
   }
   // `value` answers the real number at each position.
   template <typename F>
@@ -73,8 +85,8 @@ class ZunaGraph : public GraphTest {
     auto bytes = context.AllocateArray<char>(count * size);
     for (size_t i = 0; i < count; ++i) {
       const float real = value(i);
-      const int32_t stored = shape.IsQuantized()
-                                 ? std::lround(real / shape.GetScale()) + shape.GetZeroPoint()
+      const auto [scale, zeroPoint] = GraphRunner::GetQuantisation(shape, i);
+      const int32_t stored = shape.IsQuantized()     ? std::lround(real / scale) + zeroPoint
                              : size == sizeof(float) ? std::bit_cast<int32_t>(real)
                                                      : Float16::FromFloat(real);
       std::memcpy(bytes.data() + i * size, &stored, size);

@@ -116,6 +116,20 @@ TEST(ConvolutionLegalization, PartsCanBeLargerThanTheirSum) {
   }
 }
 
+TEST(ConvolutionLegalization, TransposedOnesAreSplitByOutputs) {
+  ZunaGraph graph(DataType::Int8Symmetric, TargetId::ZUNA_3_0);
+  graph.questions.fitsBuffers = [](const qir::Layer& layer) {
+    return layer.GetOutput()->shape.Back() <= 20;
+  };
+  Tensor *x = graph.AddInput({1, 4, 4, 8}), *filter = graph.MakeConstant({48, 2, 2, 8});
+  graph.AddOutput(graph.Add<qir::TransposeConv2DLayer>(graph.Type({1, 8, 8, 48}, 4),
+                                                       {x, filter, graph.MakeBias(x, filter, 48)},
+                                                       NNSize{2, 2}, NNPadding{}, NNSize{1, 1}));
+  graph.LegalizeAndCompare();
+  EXPECT_EQ(graph.Kinds(),
+            "TransposeConv2DVariant TransposeConv2DVariant TransposeConv2DVariant ConcatLayer");
+}
+
 TEST(ConvolutionLegalization, DepthwiseOnesAreSplitIntoGroups) {
   for (DataType type : kTypes) {
     ZunaGraph graph(type, TargetId::ZUNA_2_0);

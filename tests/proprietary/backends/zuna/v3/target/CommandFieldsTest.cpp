@@ -114,7 +114,7 @@ qir::Tensor* AddRareLayers(ZunaGraph& g) {
 }
 
 TEST_P(CommandFieldsTest, AreNoticedWhenTheyAreWrong) {
-  for (uint32_t seed = 36; seed < 52; ++seed) {
+  for (uint32_t seed = 52; seed < 68; ++seed) {
     FusingZunaNetwork network(seed);
     Try(network, {"test", seed % 4 ? "--opt=3" : "--num-zuna=2"});
   }

@@ -139,6 +139,27 @@ const struct {
      [](ZunaGraph& g) {
        return g.Add<ReshapeLayer>(g.Type({1, 76800}), {g.AddInput({1, 160, 160, 3})});
      }},
+    {"one filter with two strides", kInt8,
+     [](ZunaGraph& g) {
+       Tensor *x = g.AddInput({1, 8, 8, 20}), *filter = g.MakeConstant({1, 3, 3, 20});
+       Tensor* bias = g.MakeBias(x, filter, 20);
+       g.AddOutput(g.Convolve<DepthwiseConv2DLayer>(x, filter, bias, {}, 4));
+       return g.Convolve<DepthwiseConv2DLayer>(x, filter, bias, {3, 3, {2, 2}}, 4);
+     }},
+    {"products far beyond the range of the result", kInt8,
+     [](ZunaGraph& g) {
+       Tensor* small = g.AddInput(g.Type({1, 8, 8, 16}, 0.05f));
+       return g.Add<ElementWiseMulLayer>(g.Type({1, 8, 8, 16}, 4e-4f),
+                                         {g.AddInput({1, 8, 8, 16}), small});
+     }},
+    {"a hard swish of numbers below -3", kUInt8,
+     [](ZunaGraph& g) {
+       Tensor* factor = g.MakeConstant(g.Type({16}, 5), [](size_t) { return 5; });
+       Tensor* x = g.Add<ChannelWiseMulLayer>(g.Type({1, 4, 4, 16}, 5),
+                                              {g.AddInput({1, 4, 4, 16}), factor});
+       return g.Add<HardSwishLayer>({x});
+     },
+     2},
     {"a convolution of channels from the middle", kInt8,
      [](ZunaGraph& g) {
        Tensor* x = Slice(g, g.AddInput({1, 8, 8, 32}), {0, 0, 0, 3}, {1, 8, 8, 12});
