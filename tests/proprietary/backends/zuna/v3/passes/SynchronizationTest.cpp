@@ -128,11 +128,12 @@ class DependencyAnalysisPassTest : public test::EnginePassTest {
  protected:
   // Which loaders wait, and whose places are given back, when all tables are loaded beforehand or
   // each in front of its operation.
-  std::pair<std::string, std::string> Analyze(bool loadsBeforehand) {
+  std::string Analyze(bool loadsBeforehand) {
     const Value input = AddInput({1, 8, 8, 16}), factors = AddInput({1, 1, 1, 16});
     for (int i = 0; i < 3; ++i) Scale(input, factors);
     mlir::Block* const flow = flows[0];
     for (mlir::Block* other : {flows[1], flows[2]}) {
+      flow->back().setSuccessor(other->back().getSuccessor(1), 1);
       other->back().erase();
       flow->getOperations().splice(std::prev(flow->end()), other->getOperations());
       other->erase();
@@ -151,15 +152,15 @@ class DependencyAnalysisPassTest : public test::EnginePassTest {
       waits += loader->hasAttr("Wait_ewe_cfld_const") ? '1' : '0';
       wakes += test::GetFirstUser(loader)->hasAttr("Wakeup_ewe_cfld_const") ? '1' : '0';
     }
-    return {waits, wakes};
+    return waits + " " + wakes;
   }
 };
 
 TEST_F(DependencyAnalysisPassTest, TablesWaitForThoseBefore) {
-  EXPECT_EQ(Analyze(/*loadsBeforehand=*/false), std::pair("111", "111"));
+  EXPECT_EQ(Analyze(/*loadsBeforehand=*/false), "111 111");
 }
 TEST_F(DependencyAnalysisPassTest, TablesOfOneTimeWaitTogether) {
-  EXPECT_EQ(Analyze(/*loadsBeforehand=*/true), std::pair("100", "100"));
+  EXPECT_EQ(Analyze(/*loadsBeforehand=*/true), "100 100");
 }
 
 }  // namespace
