@@ -807,6 +807,9 @@ class GraphRunner {
     } else if (const auto* softMax = layer.As<qir::SoftMaxLayer>()) {
       attributes.axis = softMax->axis;
       attributes.beta = softMax->beta;
+    } else if (const auto* logarithm = layer.As<qir::LogSoftMaxLayer>()) {
+      attributes.axis = logarithm->axis;
+      attributes.beta = logarithm->beta;
     } else if (layer.Is<qir::L2NormLayer>()) {
       attributes.axis = qir::GetConstantValues<int32_t>(layer.GetInput(1))[0];
     } else if (const auto* concat = layer.As<qir::ConcatLayer>()) {
@@ -891,6 +894,7 @@ class GraphRunner {
         {Kind::LogicalOrLayer, Op::kMaximum},
         {Kind::PReluLayer, Op::kPRelu},
         {Kind::SoftMaxLayer, Op::kSoftmax},
+        {Kind::LogSoftMaxLayer, Op::kLogSoftmax},
         {Kind::MeanLayer, Op::kMean},
         {Kind::SumLayer, Op::kReduceSum},
         {Kind::ReduceMaxLayer, Op::kReduceMax},

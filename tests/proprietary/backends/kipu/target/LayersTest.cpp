@@ -162,6 +162,11 @@ const ZunaLayer kOthers[] = {
        g.AddOutput(layer->GetOutput(1));
        return layer->GetOutput(0);
      }},
+    {"LogSoftMax",
+     [](auto& g) {
+       return g.template Add<qir::LogSoftMaxLayer>(g.Type({2, 5, 7}, 9), {g.AddInput({2, 5, 7})},
+                                                   2.0f, 1u);
+     }},
     {"L2Norm",
      [](auto& g) {
        return Make<qir::L2NormLayer>(g, {2, 3, 5, 8}, {2, 3, 5, 8}, {g.MakeInts({3})});
