@@ -181,6 +181,25 @@ TEST_F(KolvexNetworkTest, WorksInPlainMemoryInFilesAndBehindFences) {
   EXPECT_EQ(text.find("memfd:operands"), text.rfind("memfd:operands")) << text;
 }
 
+// It would come behind the fence of such a run.
+TEST_F(KolvexNetworkTest, CopiesWhatTheCallerAndAnotherAcceleratorRead) {
+  const AddingEngine engine;
+  TestNetwork network;
+  AddPair(network, 0, 0);
+  dla::CompiledGraph& graph = (*network).GetFirstGraph();
+  dla::IOOpndMap& outputs = graph.mCompiledResults[0]->mIOOpndToTensorMap.mOutputMap;
+  outputs[1] = outputs.at(Transit(50));
+  graph.mIOMap.mOutputMap.mData.push_back(outputs[1]);
+  Load(network);
+  EXPECT_TRUE(runtime->IsFencedCapable());
+  EXPECT_TRUE(runtime->WorksInPlace(/*isInput=*/false, 0, 16));
+  EXPECT_FALSE(runtime->WorksInPlace(/*isInput=*/false, 1, 16));
+  Vector passedOn(4);
+  ASSERT_TRUE(BindOutput(1, passedOn));
+  EXPECT_THAT(Add({0, 0, 0, 0}), ElementsAre(2, 4, 6, 8));
+  EXPECT_THAT(passedOn, ElementsAre(1, 2, 3, 4));
+}
+
 // A worker runs the pair while others do what doesn't depend on it.
 TEST_F(KolvexNetworkTest, RunsBesideOtherDevices) {
   const AddingEngine engine;
