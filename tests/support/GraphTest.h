@@ -13,6 +13,17 @@
 
 namespace quiren::test {
 
+// A quantised type that just holds the numbers from `low` to `high`, and 0. They aren't both 0.
+inline qir::Shape FitType(qir::DataType type, const qir::Dimensions& dims, float low, float high) {
+  low = std::min(low, 0.0f);
+  high = std::max(high, 0.0f);
+  const float steps = std::ldexp(1.0f, qir::GetDataTypeBits(type)) - 1;
+  if (!IsAsymmetric(type)) return {type, dims, 2 * std::max(-low, high) / (steps - 1)};
+  const float scale = (high - low) / steps;
+  const float first = IsUnsignedInteger(type) ? 0 : -(steps + 1) / 2;
+  return {type, dims, scale, int32_t(std::lround(first - low / scale))};
+}
+
 // A graph to build, run a pass over, and look at.
 class GraphTest : public testing::Test {
  protected:

@@ -50,12 +50,13 @@ class VpuNetwork {
  public:
   using Kind = compiler::TargetId::Kind;
 
-  explicit VpuNetwork(Kind targetKind)
+  // The generation of the driver: 2 or 3.
+  explicit VpuNetwork(Kind targetKind, int generation = 2)
       : target(targetKind),
-        machine_(targetKind == compiler::TargetId::VPU_FPU
-                     ? R"({"devices": {"VPU": {"version": 2000000, "attributes": {"fpu": true}},
-                                    "NEON": {}}})"
-                     : R"({"devices": {"VPU": {"version": 2000000}, "NEON": {}}})") {
+        machine_(fmt::format(
+            R"({{"global": {{"kolvex_present": {}, "kolvex_version": 2000000}},
+                "devices": {{"VPU": {{"version": {}, "attributes": {{"fpu": {}}}}}, "NEON": {{}}}}}})",
+            generation == 3, generation * 1000000, targetKind == compiler::TargetId::VPU_FPU)) {
     RegisterAll();
     options.targets = {target};
   }
@@ -91,12 +92,17 @@ class VpuNetwork {
     return reasons;
   }
 
+  // The inputs lie between minus this and this: all that the first one's type holds.
+  static float GetLimit(const qir::Graph& graph) {
+    const qir::Shape& first = graph.inputs[0]->shape;
+    return first.IsQuantized() ? 255 * first.GetScale() : 8;
+  }
+
   // The largest difference to the plain kernels, in steps of each output or units of its last
   // place. Nothing when the network doesn't compile or run. Changes the graph.
   std::optional<float> RunAndCompare() { return RunAndCompare(graph); }
   std::optional<float> RunAndCompare(qir::Graph& graph) const {
-    const qir::Shape& first = graph.inputs[0]->shape;
-    const float limit = first.IsQuantized() ? 255 * first.GetScale() : 8;
+    const float limit = GetLimit(graph);
     const NetworkExample example(graph, GraphRunner::Functions::kExact, -limit, limit);
     const auto runtime = compiler::Compile(graph.module, options).runtime;
     if (!runtime || !runtime->Prepare()) return std::nullopt;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "qir/Validation.h"
+#include "tests/support/GraphTest.h"
 #include "tests/support/VpuNetwork.h"
 
 namespace quiren::test {
@@ -55,6 +57,25 @@ inline void AddActivation(VpuNetwork& network, uint32_t kind) {
   output.GetInputs()[0].Set(activation->GetOutput());
 }
 
+// The result gets a type for the numbers that it really has, sometimes a narrower one, where a
+// caller may choose it and the DSP takes it.
+inline void FitResult(VpuNetwork& network, Dice& dice) {
+  if (network.graph.outputs.size() != 1) return;
+  qir::Tensor& result = *network.graph.outputs[0]->GetInput(0);
+  const qir::Shape given = result.shape;
+  if (!given.IsQuantized()) return;
+  result.shape = {qir::DataType::Float32, given};
+  const float limit = network.GetLimit(network.graph);
+  const auto numbers = GraphRunner::Run(network.graph, -limit, limit)[0];
+  const auto [lowest, highest] = std::ranges::minmax(numbers);
+  const auto draw = [&](float end) { return dice.Roll(0, 3) ? end : end * dice.Roll(0, 3) / 4; };
+  const float low = draw(lowest), high = draw(highest);
+  if (low < 0 || high > 0) result.shape = FitType(given.type, given, low, high);
+  if (!qir::ValidateLayer(*result.GetProducer()) || !network.GetReasons().empty()) {
+    result.shape = given;
+  }
+}
+
 // A kind of layer with random extents, axes and quantisations. What the vision DSP takes must run,
 // and give the numbers of the plain kernels. QUIREN_RANDOM_LAYERS says how many there are of a
 // kind.
@@ -72,6 +93,7 @@ struct RandomVpuLayer {
       SCOPED_TRACE(fmt::format("{}, seed {}", layer.name, seed));
       VpuNetwork network(compiler::TargetId::VPU);
       network.Add(layer, /*asInt8=*/dice.Roll(0, 1));
+      if (dice.Roll(0, 1)) FitResult(network, dice);
       AddActivation(network, dice.Roll(0, 5));
       if (!network.GetReasons().empty()) continue;
       ++runs;

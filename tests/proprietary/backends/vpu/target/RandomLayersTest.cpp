@@ -56,11 +56,14 @@ VpuLayer RollTwoOperands(Dice& dice) {
     if (dice.Roll(0, 3) == 0) in[dice.Roll(0, 1)][i] = 1;
   }
   const QuantInfo first = dice.RollQuantisation();
+  QuantInfo second = dice.RollQuantisation();
   if constexpr (std::is_base_of_v<ComparisonBase, T>) {
+    // Otherwise, rounding would decide whether two numbers are equal.
+    second = QuantInfo(std::ldexp(first.GetScale(), dice.Roll(0, 6)), second.GetZeroPoint());
     return MakeVpuLayer<T>(
-        WriteBytes(in[0], first) + " " + WriteBytes(in[1], first) + " -> bool" + Write(out), 0);
+        WriteBytes(in[0], first) + " " + WriteBytes(in[1], second) + " -> bool" + Write(out), 0);
   }
-  const QuantInfo second = dice.RollQuantisation(), result = dice.RollQuantisation();
+  const QuantInfo result = dice.RollQuantisation();
   return MakeVpuLayer<T>(WriteBytes(in[0], first) + " " + WriteBytes(in[1], second) + " -> " +
                          WriteBytes(out, result));
 }
@@ -187,7 +190,20 @@ VpuLayer RollPower(Dice& dice) {
                          WriteBytes(extents, dice.RollQuantisation()));
 }
 
+template <typename T>
+VpuLayer RollFunction(Dice& dice) {
+  const Dimensions extents = dice.RollExtents(dice.Roll(1, 4));
+  const QuantInfo result = std::is_same_v<T, SigmoidLayer> ? QuantInfo(1.0f / 256)
+                           : std::is_same_v<T, TanhLayer>  ? QuantInfo(1.0f / 128, 128)
+                                                           : dice.RollQuantisation();
+  return MakeVpuLayer<T>(WriteBytes(extents, dice.RollQuantisation()) + " -> " +
+                         WriteBytes(extents, result));
+}
+
 constexpr RandomVpuLayer kKinds[] = {
+    {"Sigmoid", RollFunction<SigmoidLayer>},
+    {"Tanh", RollFunction<TanhLayer>},
+    {"HardSwish", RollFunction<HardSwishLayer>},
     {"AvgPool2D", RollPool<AvgPool2DLayer>},
     {"MaxPool2D", RollPool<MaxPool2DLayer>},
     {"Add", RollTwoOperands<ElementWiseAddLayer>},
