@@ -168,6 +168,9 @@ class RandomZunaNetwork : public CommandNetwork {
     if (layer.Is<qir::ElementWiseAddLayer, qir::ElementWiseSubLayer>()) {
       return error + GetTolerance(*layer.GetInput(1));
     }
+    if (layer.Is<qir::SumLayer>()) {
+      return error * a.shape.GetNumElements() / layer.GetOutput()->shape.GetNumElements();
+    }
     float largest = 0;
     for (const Tensor* operand : layer.GetInputTensors()) {
       largest = std::max(largest, GetTolerance(*operand));
@@ -234,7 +237,8 @@ class RandomZunaNetwork : public CommandNetwork {
       result.shape = {qir::DataType::Float32, given};
       numbers_.Compute(layer);
       result.shape = FitType(given, numbers_.Get(result));
-      if (!qir::ValidateLayer(layer)) result.shape = given;  // it only moves numbers
+      // It only moves numbers, or has one type for all.
+      if (!qir::ValidateLayer(layer) || (takesLayer_ && !IsTaken(layer))) result.shape = given;
     }
     numbers_.Compute(layer);
     const float largest = GetLargest(result);

@@ -55,14 +55,7 @@ class ZunaGraph : public GraphTest {
 
   // Just holds the numbers from `low` to `high`, and 0.
   qir::Shape Type(const qir::Dimensions& dims, float low, float high) const {
-    low = std::min(low, 0.0f);
-    high = std::max(high, 0.0f);
-    if (!IsQuantized(type) || low == high) return Type(dims);
-    const float steps = std::ldexp(1.0f, qir::GetDataTypeBits(type)) - 1;
-    if (!IsAsymmetric(type)) return {type, dims, 2 * std::max(-low, high) / (steps - 1)};
-    const float scale = (high - low) / steps;
-    const float first = IsUnsignedInteger(type) ? 0 : -(steps + 1) / 2;
-    return {type, dims, scale, int32_t(std::lround(first - low / scale))};
+    return IsQuantized(type) && (low < 0 || high > 0) ? FitType(type, dims, low, high) : Type(dims);
   }
 
   // Numbers between -range and range that don't repeat soon.

@@ -1,5 +1,5 @@
+#include "tests/support/RandomZunaNetwork.h"
 #include "tests/support/VpuNetwork.h"
-#include "tests/support/ZunaGraph.h"
 
 // Layers behind and beside one another: activations and pads join their neighbours, memory is
 // shared, and conversions between signed and unsigned bytes stay at the ends.
@@ -10,99 +10,105 @@ namespace {
 using namespace qir;
 using compiler::TargetId;
 
-class RandomNetwork {
- public:
-  RandomNetwork(uint32_t seed, DataType type) : graph(type, TargetId::ZUNA_2_1) {
-    pick_.random.seed(seed);
-    tensors_ = {graph.AddInput({1, pick_(4, 9), pick_(4, 9), pick_(0, 1) ? 3u : 16u})};
-    for (uint32_t i = pick_(2, 9); i > 0; --i) {
-      // Most of the time, the latest: chains are what is fused.
-      Tensor* x = pick_(0, 2) ? tensors_.back() : tensors_[pick_(0, tensors_.size() - 1)];
-      if (x->shape[1] < 4 || x->shape[2] < 4) continue;
-      tensors_.push_back(AddLayer(x));
-    }
-    for (Tensor* tensor : tensors_) {
-      if (tensor->GetProducer() && (tensor->uses.empty() || pick_(0, 5) == 0)) {
-        graph.AddOutput(tensor);
-      }
-    }
-  }
+test::RandomZunaNetwork::TakesLayer AskTarget(TargetId::Kind target) {
+  return [=](const Graph& graph, const Layer& layer) -> bool {
+    const auto backend = TargetRegistry::Get().CreateTarget(CompilerOptions(), target);
+    const auto position = llvm::find_if(graph, [&](const Layer& one) { return &one == &layer; });
+    return backend->GetSupportedOperations(graph)[std::distance(graph.begin(), position)];
+  };
+}
 
-  test::ZunaGraph graph;
+// Among the layers are some that ZUNA doesn't know.
+class RandomNetwork : public test::RandomZunaNetwork {
+ public:
+  // All of it runs on the target.
+  RandomNetwork(uint32_t seed, TargetId::Kind target)
+      : RandomZunaNetwork(Empty(), seed, TargetId::ZUNA_2_1, Purpose::kNumbers, AskTarget(target)),
+        hasFpu_(target == TargetId::VPU_FPU) {
+    tensors_ = {RandomZunaNetwork::AddInput({1, draw_(4, 12), draw_(4, 12), DrawChannels()})};
+    for (uint32_t i = draw_(1, 9); i != 0; --i) {
+      Tensor* x = Pick();
+      Tensor* result = Keep(draw_(0, 3) ? AddLayer(draw_(0, 13), x) : AddOwnLayer(x));
+      if (result) tensors_.push_back(result);
+    }
+    AddOutputs();
+  }
 
  private:
-  // Coarse enough for both: otherwise, small differences in operands would become large ones.
-  Shape MakeType(const Dimensions& dims, const Tensor* a, const Tensor* b, float range = 1) const {
-    Shape type = graph.Type(dims, range);
-    const float scale = std::max({type.GetScale(), a->shape.GetScale(), b->shape.GetScale()});
-    type.quant = QuantInfo(scale, type.GetZeroPoint());
-    return type;
-  }
-  Shape WithScale(const Shape& like, float scale, int32_t zeroPoint) const {
-    const int32_t offset = IsSignedInteger(like.type) ? -128 : 0;
-    return {like.type, like, scale, zeroPoint + offset};
-  }
-
-  Tensor* AddLayer(Tensor* x) {
-    const uint32_t height = x->shape[1], width = x->shape[2], channels = x->shape[3];
-    const auto isAlike = [&](const Tensor* other) {
-      return other != x && other->shape.dims() == x->shape.dims();
-    };
-    const auto neighbour = llvm::find_if(tensors_, isAlike);
-    Tensor* other = neighbour == tensors_.end() ? x : *neighbour;
-    switch (pick_(0, 14)) {
-      case 0:
+  Tensor* AddOwnLayer(Tensor* x) {
+    if (x->shape.GetRank() != 4) return nullptr;
+    Dimensions dims = x->shape.dims();
+    const int32_t axis = draw_(1, 3);
+    switch (draw_(0, 6)) {
+      case 0:  // as quantised networks have them
+        return Add<SigmoidLayer>(Type(dims, 0, 255 / 256.0f), {x});
       case 1:
-        return graph.Add<ReLULayer>({x});
+        return Add<TanhLayer>(Type(dims, -1, 127 / 128.0f), {x});
       case 2:
-        return graph.Add<ReLU1Layer>({x});
+        dims[1] += axis, dims[2] += 1;
+        return Move<PadLayer>(dims, {x, MakePairs({0, 0, axis - 1, 1, 1, 0, 0, 0})});
       case 3:
-        return graph.Add<SigmoidLayer>(WithScale(x->shape, 1.0f / 256, 0), {x});
+        dims[axis] = 1;
+        return Move<SumLayer>(dims, {x, MakeInts({axis})}, true);
       case 4:
-        return graph.Add<ElementWiseMulLayer>(MakeType(x->shape, x, other), {x, other});
+        dims[axis] = 1;
+        return Move<ReduceMaxLayer>(dims, {x, MakeInts({axis})}, true);
       case 5:
-        return graph.Add<ElementWiseAddLayer>(MakeType(x->shape, x, other, 2), {other, x});
-      case 6:
-        return graph.Add<ElementWiseMaxLayer>(MakeType(x->shape, x, other), {x, other});
-      case 7:
-        return graph.Convolve<DepthwiseConv2DLayer>(x, channels, {3, 3, {1, 1}, {1, 1, 1, 1}});
-      case 8:
-        return graph.Pool<MaxPool2DLayer>(x, {2, 2});
-      case 9:
-        return graph.Pool<AvgPool2DLayer>(x, {2, 2, {2, 2}});
-      case 10: {
-        Shape padded = x->shape;
-        padded[1] += 3, padded[2] += 1;
-        return graph.Add<PadLayer>(padded, {x, graph.MakePairs({0, 0, 1, 2, 1, 0, 0, 0})});
-      }
-      case 11:
-        return graph.Add<ConcatLayer>(MakeType({1, height, width, 2 * channels}, x, other),
-                                      {x, other}, 3u);
-      case 12:
-        return graph.Add<SumLayer>(MakeType({1, height, 1, channels}, x, x, width),
-                                   {x, graph.MakeInts({2})}, true);
+        return Add<ElementWiseMulLayer>({x, x});
       default:
-        return graph.Convolve<Conv2DLayer>(x, pick_(1, 33), {3, 3, {1, 1}, {1, 0, 0, 1}});
+        return IsQuantized(type) ? Convert(x) : nullptr;
     }
   }
 
-  test::Picker pick_;
-  std::vector<Tensor*> tensors_;
+  // Into another type, which may cut off, and back.
+  Tensor* Convert(Tensor* x) {
+    Tensor* other = hasFpu_ && draw_(0, 1)
+                        ? Add<DequantizeLayer>(Shape(DataType::Float16, x->shape), {x})
+                        : Add<RequantizeLayer>(Type(x->shape, -0.25f, 0.5f), {x});
+    numbers_.Compute(*other->GetProducer());
+    const bool hasHalves = !other->shape.IsQuantized();
+    errors_[other] = GetTolerance(*x) + (hasHalves ? 0 : other->shape.GetScale());
+    return hasHalves ? Add<QuantizeLayer>(x->shape, {other})
+                     : Add<RequantizeLayer>(x->shape, {other});
+  }
+
+  const bool hasFpu_;
 };
 
+// QUIREN_RANDOM_NETWORKS says how many, QUIREN_FIRST where to begin.
 TEST(VpuNetworksTest, RandomOnes) {
-  const test::VpuNetwork network(TargetId::VPU);
   const char* wanted = std::getenv("QUIREN_RANDOM_NETWORKS");
-  const int count = wanted ? std::atoi(wanted) : 100;
-  int taken = 0;
-  for (int seed = 1; seed <= count; ++seed) {
-    RandomNetwork random(seed, seed % 2 ? DataType::UInt8Asymmetric : DataType::Int8Asymmetric);
-    if (!network.GetReasons(random.graph.graph).empty()) continue;
+  const uint32_t count = wanted ? std::atoi(wanted) : 200;
+  const char* start = std::getenv("QUIREN_FIRST");
+  const uint32_t first = start ? std::atoi(start) : 0;
+  uint32_t taken = 0;
+  for (uint32_t seed = first; seed < first + count; ++seed) {
+    if (seed % 4 == 2) continue;  // floats
+    const bool hasHalves = seed % 4 == 3, isShared = !hasHalves && seed / 32 % 4 == 0;
+    test::VpuNetwork device(hasHalves || seed / 8 % 2 ? TargetId::VPU_FPU : TargetId::VPU,
+                            /*generation=*/2 + seed / 4 % 2);
+    device.options.optimizationLevel = seed / 16 % 4;
+    // What the DSP doesn't take is for the CPU.
+    if (isShared) device.options.targets.push_back(TargetId::NEON);
+    RandomNetwork network(seed, isShared ? TargetId::NEON : device.target);
+    if (!network.IsTaken()) continue;
     ++taken;
-    SCOPED_TRACE(fmt::format("seed {}: {}", seed, random.graph.Kinds()));
-    // A convolution makes several steps of one. What is wrong is off by many more.
-    EXPECT_LE(network.RunAndCompare(random.graph.graph).value_or(INFINITY), 30);
+    SCOPED_TRACE(fmt::format("network {}\n{}", seed, test::command_proof::ToText(network.graph)));
+    std::vector<float> tolerances;
+    for (const OutputLayer* output : network.graph.outputs) {
+      tolerances.push_back(1.01f * network.GetTolerance(*output->GetInput(0)));
+    }
+    const test::NetworkExample example(network.graph);
+    const auto runtime = compiler::Compile(network.graph.module, device.options).runtime;
+    ASSERT_TRUE(runtime && runtime->Prepare());
+    const auto results = example.Infer(*runtime);
+    ASSERT_TRUE(results);
+    for (size_t i = 0; i < results->size(); ++i) {
+      EXPECT_THAT((*results)[i],
+                  testing::Pointwise(testing::FloatNear(tolerances[i]), example.outputs[i]));
+    }
   }
+  if (wanted) std::printf("%u of %u taken\n", taken, count);
   EXPECT_GT(taken, count / 2);
 }
 
