@@ -149,12 +149,22 @@ class RandomGraph : public test::GraphTest {
     return {h.before, w.after, h.after, w.before};
   }
 
+  // With a scale for each channel.
+  Tensor* MakeBytes(const Dimensions& dims, uint32_t channels) {
+    std::vector<float> scales;
+    for (uint32_t i = 0; i < channels; ++i) scales.push_back(Draw(1, 9) * 0x1p-9f);
+    std::vector<int8_t> values(dims.GetNumElements());
+    for (int8_t& value : values) value = random();
+    const QuantInfo quant(context.CopyArray<float>(scales), 0);
+    return context.CreateConstant<int8_t>({DataType::Int8Symmetric, dims, quant}, values);
+  }
+
   template <typename T>
   Tensor* Convolve(Tensor* x, uint32_t channels, const Dimensions& filter, const Window& h,
                    const Window& w) {
     const Dimensions dims{x->shape[0], h.Slide(x->shape[1]), w.Slide(x->shape[2]), channels};
     if (dims.GetNumElements() == 0) return nullptr;
-    Tensor* weights = MakeFloats(filter);
+    Tensor* weights = Flip(3) ? MakeBytes(filter, channels) : MakeFloats(filter);
     Tensor* bias = MakeFloats({channels});
     if (Flip(8)) bias = Make<ReshapeLayer>({channels}, {MakeFloats({channels, 1})});
     return Make<T>(dims, {x, weights, bias}, NNSize{w.stride, h.stride}, GetPadding(h, w),

@@ -193,7 +193,7 @@ class RandomRangesTest : public RandomGraphTest {
     if (!x->shape.IsQuantized()) return AddLayers();
     Shape result = PickBytes(x->shape);
     while (result.type != x->shape.type) result = PickBytes(x->shape);
-    switch (Pick(7)) {
+    switch (Pick(8)) {
       case 0:
         return Keep(Add<ReLULayer>(result, {x}));
       case 1:
@@ -206,6 +206,8 @@ class RandomRangesTest : public RandomGraphTest {
         return Keep(Add<ElementWiseMinLayer>(result, {x, Add<RequantizeLayer>(result, {x})}));
       case 5:
         return x->shape.GetRank() == 4 ? AddPointwise(x) : void();
+      case 6:  // there and back
+        return Keep(Add<RequantizeLayer>(x->shape, {Add<RequantizeLayer>(result, {x})}));
       default:
         return Keep(Add<RequantizeLayer>(result, {x}));
     }
