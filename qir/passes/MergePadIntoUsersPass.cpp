@@ -51,36 +51,35 @@ bool IsNeverNegative(const Tensor& tensor) {
          (IsUnsignedInteger(tensor.shape.type) && tensor.shape.GetZeroPoint() == 0);
 }
 
-// Maxima leave padding out, so zeros must not have won, and no window may lie in zeros alone. The
-// other pools do see the difference, and transposed convolutions crop by their padding.
+// Accelerators pad by no more than 15, and want every window to see some of the picture.
+bool CanPadItself(const NNPadding& padding, const NNSize& window) {
+  const uint32_t rows = std::max(padding.top, padding.bottom);
+  const uint32_t columns = std::max(padding.left, padding.right);
+  return rows < window.height && columns < window.width && std::max(rows, columns) < 16;
+}
+
+// Maxima leave padding out, so zeros must not have won. The other pools do see the difference, and
+// transposed convolutions crop by their padding.
 bool MergeIntoPool(const SpatialPadding& padding, const Tensor& input, MaxPool2DLayer& pool) {
   const NNSize window = pool.filterShape;
   if (pool.padding.IsNonZero() || !IsNeverNegative(input)) return false;
   const NNPadding merged = GetPadding(padding, pool.GetOutput()->shape, pool.stride, window);
-  if (std::max(merged.top, merged.bottom) >= window.height ||
-      std::max(merged.left, merged.right) >= window.width) {
-    return false;
-  }
+  if (!CanPadItself(merged, window)) return false;
   pool.padding = merged;
   return true;
 }
 
-// Accelerators have no padding for convolutions that only pick single pixels.
-bool PicksPixels(const Conv2DBase& layer) {
-  const Shape& filter = layer.GetInput(1)->shape;
-  return filter[Dimensions::H] == 1 && filter[Dimensions::W] == 1 &&
-         (layer.stride != NNSize{1, 1} || layer.dilationRate != NNSize{1, 1});
-}
-
 bool MergeIntoConvolution(const SpatialPadding& padding, Conv2DBase& layer) {
   const Shape& filter = layer.GetInput(1)->shape;
-  if (layer.padding.IsNonZero() || filter.IsDynamic() || PicksPixels(layer)) return false;
+  if (layer.padding.IsNonZero() || filter.IsDynamic()) return false;
   const auto getWindow = [](uint32_t dilation, uint32_t extent) {
     return dilation * (extent - 1) + 1;
   };
   const NNSize window{getWindow(layer.dilationRate.width, filter[Dimensions::W]),
                       getWindow(layer.dilationRate.height, filter[Dimensions::H])};
-  layer.padding = GetPadding(padding, layer.GetOutput()->shape, layer.stride, window);
+  const NNPadding merged = GetPadding(padding, layer.GetOutput()->shape, layer.stride, window);
+  if (!CanPadItself(merged, window)) return false;
+  layer.padding = merged;
   return true;
 }
 

@@ -37,17 +37,31 @@ TEST_F(MergePadIntoUsersPassTest, ConvolutionsPadThemselves) {
                                  "  padding: (T:1, R:1, B:1, L:1)\n"));
 }
 
-TEST_F(MergePadIntoUsersPassTest, OnlyWindowsPadThemselves) {
-  const auto convolve = [&](const Dimensions& result, uint32_t stride, uint32_t dilation) {
-    AddOutput(Add<Conv2DLayer>({DataType::Float32, result},
-                               {Pad(x, {1, 8, 7, 4}), MakeFloats({4, 1, 1, 4}), MakeFloats({4})},
-                               NNSize{stride, stride}, NNPadding{}, NNSize{dilation, dilation}));
+// Accelerators pad by no more than 15, and by less than their window.
+TEST_F(MergePadIntoUsersPassTest, LargeFramesStay) {
+  const auto convolve = [&](uint32_t frame, uint32_t window, uint32_t dilation) {
+    const uint32_t height = 6 + 2 * frame, width = 5 + 2 * frame;
+    const auto side = static_cast<int32_t>(frame);
+    Tensor* padded = Add<PadLayer>({DataType::Float32, {1, height, width, 4}},
+                                   {x, MakePairs({0, 0, side, side, side, side, 0, 0})});
+    const uint32_t reach = dilation * (window - 1);
+    const uint32_t channels = 2;
+    AddOutput(Add<Conv2DLayer>(
+        {DataType::Float32, {1, height - reach, width - reach, channels}},
+        {padded, MakeFloats({channels, window, window, 4}), MakeFloats({channels})}, NNSize{1, 1},
+        NNPadding{}, NNSize{dilation, dilation}));
+    RunAndCompare(MergePadIntoUsersPass());
+    const std::string kinds = Kinds();
+    graph.Clear();
+    graph.outputs.clear();
+    return kinds == "Conv2DLayer";
   };
-  convolve({1, 8, 7, 4}, 1, 1);
-  convolve({1, 4, 4, 4}, 2, 1);
-  convolve({1, 8, 7, 4}, 1, 2);
-  RunAndCompare(MergePadIntoUsersPass());
-  EXPECT_EQ(Kinds(), "Conv2DLayer PadLayer Conv2DLayer PadLayer Conv2DLayer");
+  EXPECT_TRUE(convolve(2, 3, 1));
+  EXPECT_FALSE(convolve(3, 3, 1));
+  EXPECT_TRUE(convolve(4, 3, 2));
+  EXPECT_FALSE(convolve(1, 1, 2));
+  EXPECT_TRUE(convolve(15, 3, 8));
+  EXPECT_FALSE(convolve(16, 3, 8));
 }
 
 TEST_F(MergePadIntoUsersPassTest, PadsOnlyAsFarAsTheLastWindowReaches) {
