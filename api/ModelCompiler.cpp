@@ -67,6 +67,18 @@ CompilerOptions KeepFloat32(CompilerOptions options) {
   options.relaxFp32 = false;
   return options;
 }
+
+// Layers that no target takes as they are may do without each other. The support query counts on
+// it, whatever the level that its caller compiles with.
+bool MaySimplify(const CompilerOptions& options, CompileStatus status) {
+  return options.optimizationLevel == 0 && status == CompileStatus::kNoExecPlan;
+}
+CompilerOptions Simplify(CompilerOptions options) {
+  LogWarning("No target takes all layers as they are: the network is simplified");
+  options.optimizationLevel = 1;
+  return options;
+}
+
 TargetReport TakeShorter(TargetReport first, TargetReport second) {
   const bool isFirst = first.layerCount != 0 && first.layerCount <= second.layerCount;
   return isFirst ? std::move(first) : std::move(second);
@@ -94,7 +106,10 @@ CompileStatus TryToCompile(const ModelBuilder& model, const CompilerOptions& opt
   if (status == CompileStatus::kNoExecPlan) {
     report = TakeShorter(std::move(report), ReportUnsupportedLayers(module, options));
   }
-  if (status == CompileStatus::kSuccess || MayTryInFloat32(options, status)) return status;
+  if (status == CompileStatus::kSuccess || MayTryInFloat32(options, status) ||
+      MaySimplify(options, status)) {
+    return status;
+  }
   LogError("Compile error: {}", fmt::streamed(status));
   if (status == CompileStatus::kNoExecPlan) Log(report);
   return status;
@@ -146,6 +161,7 @@ bool CompileModel(const ModelBuilder& model, const CompilerOptions& options, Run
       LogInfo("Against half precision:\n{}", report.text);
     }
   }
+  if (MaySimplify(options, status)) return CompileModel(model, Simplify(options), runtime);
   return status == CompileStatus::kSuccess;
 }
 

@@ -91,5 +91,27 @@ TEST(VisionDsp, RunsWhatTheCpuRefuses) {
   }
 }
 
+// The DSP has no floats: the two operations work only as one.
+TEST(VisionDsp, CompilesWhatItPromisesAtEveryLevel) {
+  const Machine machine(R"({"devices": {"VPU": {"version": 2000000}}})");
+  RegisterAll();
+  TestModel model(QUIREN_DEQUANTIZE, {Picture({4}, /*isInput=*/true)},
+                  std::vector<TestOperand>{{QUIREN_TENSOR_FLOAT32, {4}}});
+  const uint32_t floats = 1, bytes = model.Add({QUIREN_TENSOR_QUANT8_ASYMM, {4}, {}, false, 1});
+  QuirenModel_addOperation(&model.model, QUIREN_QUANTIZE, 1, &floats, 1, &bytes);
+  const uint32_t input = 0;
+  QuirenModel_identifyInputsAndOutputs(&model.model, 1, &input, 1, &bytes);
+  ASSERT_EQ(QuirenModel_finish(&model.model), 0);
+  bool supported[2] = {};
+  EXPECT_EQ(QuirenModel_getSupportedOperations(&model.model, supported, 2), 0);
+  EXPECT_TRUE(supported[0] && supported[1]);
+  for (const char* level : {"--opt=0", "--opt=1", "--opt=2", "--opt=3"}) {
+    const CompilationPtr compilation = Create(&model.model);
+    QuirenCompilation_setOptimizationString(compilation.get(), level);
+    ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0) << level;
+    EXPECT_EQ(Infer(Start(compilation), {{0, 2, 4, 254}}, {Bytes(4)}), (Buffers{{0, 1, 2, 127}}));
+  }
+}
+
 }  // namespace
 }  // namespace quiren::test
