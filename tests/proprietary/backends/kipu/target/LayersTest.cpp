@@ -206,6 +206,61 @@ const ZunaLayer kOthers[] = {
 constexpr DataType kTypes[] = {DataType::UInt8Asymmetric, DataType::Int8Asymmetric,
                                DataType::Float32, DataType::Float16};
 
+// A layer whose tensors have types of their own: each just holds its numbers, or cuts off some.
+class RetypedNetwork : public RandomZunaNetwork {
+ public:
+  RetypedNetwork(const ZunaLayer& layer, uint32_t seed)
+      : RandomZunaNetwork(Empty(), seed, compiler::TargetId::ZUNA_2_1, Purpose::kNumbers,
+                          KipuNetwork::TakesLayer) {
+    Tensor* result = layer.add(*this);
+    if (!result) return;
+    for (qir::Input* input : graph.inputs) {
+      if (input->shape.type == type) input->shape = DrawInputType(input->shape);
+    }
+    auto inputs = GraphRunner::MakeInputs(graph);
+    for (size_t i = 0; i < inputs.size(); ++i) {
+      numbers_.Set(*graph.inputs[i], std::move(inputs[i]));
+    }
+    for (qir::Layer& each : graph) {
+      if (!each.Is<qir::OutputLayer>()) SetTypes(each);
+    }
+    // An activation that can join it.
+    AddOutput(result->shape.type == type && draw_(0, 1) ? Add<qir::ReLULayer>({result}) : result);
+  }
+
+ private:
+  void SetTypes(qir::Layer& layer) {
+    if (layer.Is<qir::ConvolutionBase>() && layer.GetNumInputs() > 2) {
+      const qir::Tensor &x = *layer.GetInput(0), &filter = *layer.GetInput(1);
+      const float scale = x.shape.GetScale() * filter.shape.GetScale();
+      if (x.shape.IsQuantized()) layer.GetInput(2)->shape.quant = qir::QuantInfo(scale, 0);
+    }
+    std::vector<qir::Shape> given;
+    for (Tensor& result : layer.GetOutputs()) {
+      given.push_back(result.shape);
+      if (result.shape.type == type) result.shape = {DataType::Float32, result.shape};
+    }
+    numbers_.Compute(layer);
+    const auto setAll = [&](const auto& getShape) {
+      for (size_t i = 0; i < given.size(); ++i) {
+        Tensor& result = *layer.GetOutput(i);
+        result.shape = given[i].type == type ? getShape(i) : given[i];
+      }
+      return qir::ValidateLayer(layer);
+    };
+    setAll([&](size_t i) { return FitType(given[i], numbers_.Get(*layer.GetOutput(i))); }) ||
+        // It only moves numbers,
+        setAll([&](size_t i) {
+          qir::Shape shape = given[i];
+          shape.quant = layer.GetInput(0)->shape.quant;
+          return shape;
+        }) ||
+        // or knows the range of its results.
+        setAll([&](size_t i) { return given[i]; });
+    numbers_.Compute(layer);
+  }
+};
+
 class KipuLayersTest : public testing::Test {
  protected:
   KipuLayersTest() { RegisterAll(); }
@@ -296,6 +351,27 @@ TEST_F(KipuLayersTest, WhatIsTakenRuns) {
     }
   });
   EXPECT_GT(count, 400u);
+}
+
+// QUIREN_RANDOM_LAYERS says how many of each.
+TEST_F(KipuLayersTest, WhatIsTakenRunsInTypesOfItsOwn) {
+  const char* given = std::getenv("QUIREN_RANDOM_LAYERS");
+  const uint32_t seeds = given ? std::atoi(given) : 4;
+  uint32_t count = 0, taken = 0;
+  ForEachLayer([&](const ZunaLayer& layer) {
+    for (uint32_t i = 0; i < seeds; ++i, ++count) {
+      RetypedNetwork network(layer, 16 * count + 4 + i % 2);  // of bytes
+      if (network.graph.outputs.empty() || !network.graph.Verify() ||
+          !GetReasons(network.graph).empty()) {
+        continue;
+      }
+      ++taken;
+      SCOPED_TRACE(fmt::format("{}, {}\n{}", layer.name, i, network.Print()));
+      EXPECT_LE(RunAndCompare(network), layer.steps * 1.01f);
+    }
+  });
+  if (given) std::printf("%u of %u taken\n", taken, count);
+  EXPECT_GT(taken, count / 4);
 }
 
 TEST_F(KipuLayersTest, WhatIsRefusedHasAReason) {

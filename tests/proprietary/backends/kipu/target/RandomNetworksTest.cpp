@@ -1,5 +1,6 @@
 #include <filesystem>
 
+#include "compiler/TargetRegistry.h"
 #include "tests/support/KipuNetwork.h"
 
 namespace quiren::test {
@@ -99,6 +100,14 @@ class RandomNetworksTest : public testing::Test {
     return KipuNetwork::Run(example, network);
   }
 
+  static std::vector<float> GetTolerances(RandomZunaNetwork& network) {
+    std::vector<float> tolerances;
+    for (const qir::OutputLayer* output : network.graph.outputs) {
+      tolerances.push_back(network.GetTolerance(*output->GetInput(0)));
+    }
+    return tolerances;
+  }
+
   // How far the results are off, in parts of what they may be.
   static float Compare(const Results& expected, const Results& computed,
                        const std::vector<float>& tolerances) {
@@ -117,21 +126,28 @@ class RandomNetworksTest : public testing::Test {
   std::optional<Machine> machine_{kKipuMachine};
 };
 
-// QUIREN_RANDOM_NETWORKS says how many.
+// QUIREN_RANDOM_NETWORKS says how many, QUIREN_FIRST where to begin.
+struct Seeds {
+  explicit Seeds(uint32_t usual) : count(Read("QUIREN_RANDOM_NETWORKS", usual)) {}
+
+  const uint32_t count, first = Read("QUIREN_FIRST", 0);
+  const bool isGiven = std::getenv("QUIREN_RANDOM_NETWORKS");
+
+ private:
+  static uint32_t Read(const char* variable, uint32_t usual) {
+    const char* given = std::getenv(variable);
+    return given ? std::atoi(given) : usual;
+  }
+};
+
 TEST_F(RandomNetworksTest, GiveTheNumbersOfThePlainKernelsHoweverTheyAreCut) {
-  const char* given = std::getenv("QUIREN_RANDOM_NETWORKS");
-  const uint32_t networks = given ? std::atoi(given) : 300;
-  const char* start = std::getenv("QUIREN_FIRST");
-  const uint32_t first = start ? std::atoi(start) : 0;
+  const Seeds seeds(300);
   uint32_t taken = 0;
-  for (uint32_t seed = first; seed < first + networks; ++seed) {
+  for (uint32_t seed = seeds.first; seed < seeds.first + seeds.count; ++seed) {
     RandomZunaNetwork network = KipuNetwork::MakeRandom(seed);
     if (!network.IsTaken()) continue;
     ++taken;
-    std::vector<float> tolerances;
-    for (const qir::OutputLayer* output : network.graph.outputs) {
-      tolerances.push_back(network.GetTolerance(*output->GetInput(0)));
-    }
+    const std::vector<float> tolerances = GetTolerances(network);
     const NetworkExample example(network.graph);
     const uint32_t variant = std::mt19937(seed)() % kVariantCount;
     SCOPED_TRACE(fmt::format("network {}, variant {}\n{}", seed, variant,
@@ -145,8 +161,40 @@ TEST_F(RandomNetworksTest, GiveTheNumbersOfThePlainKernelsHoweverTheyAreCut) {
       EXPECT_LE(Compare(example.outputs, other, tolerances), 1.01f);
     }
   }
-  if (given) std::printf("%u of %u taken\n", taken, networks);
-  EXPECT_GT(taken, networks / 2);
+  if (seeds.isGiven) std::printf("%u of %u taken\n", taken, seeds.count);
+  EXPECT_GT(taken, seeds.count / 2);
+}
+
+TEST_F(RandomNetworksTest, ShareTheirWorkWithTheProcessor) {
+  const Machine both(R"({"devices": {"KIPU": {}, "NEON": {}}})");
+  RegisterAll();
+  CompilerOptions options;
+  options.targets = {compiler::TargetId::KIPU, compiler::TargetId::NEON};
+  const auto targets = compiler::CreateTargetsForKinds(options.targets, options);
+  const auto takesLayer = [&](const qir::Graph& graph, const qir::Layer& layer) -> bool {
+    if (layer.Is<qir::OutputLayer>()) return true;
+    const auto position = llvm::find_if(graph, [&](const auto& one) { return &one == &layer; });
+    return compiler::QuerySupportedLayers(targets, graph)[std::distance(graph.begin(), position)];
+  };
+  const Seeds seeds(100);
+  uint32_t shared = 0;
+  for (uint32_t seed = seeds.first; seed < seeds.first + seeds.count; ++seed) {
+    RandomZunaNetwork network(seed, compiler::TargetId::ZUNA_2_0,
+                              RandomZunaNetwork::Purpose::kNumbers, takesLayer);
+    if (!network.IsTaken()) continue;
+    const std::vector<float> tolerances = GetTolerances(network);
+    const NetworkExample example(network.graph);
+    SCOPED_TRACE(fmt::format("network {}\n{}", seed, command_proof::ToText(network.graph)));
+    const auto runtime = compiler::Compile(network.context.GetModule(), options).runtime;
+    const bool isReady = runtime && runtime->Prepare();
+    EXPECT_TRUE(isReady);
+    if (!isReady) continue;
+    shared += runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults.size() > 1;
+    EXPECT_LE(Compare(example.outputs, example.Infer(*runtime).value_or(Results()), tolerances),
+              1.01f);
+  }
+  if (seeds.isGiven) std::printf("%u of %u shared\n", shared, seeds.count);
+  EXPECT_GE(shared, seeds.count / 20);
 }
 
 }  // namespace
