@@ -1,13 +1,12 @@
 #include <gmock/gmock.h>
 
-#include <fstream>
-
 #include "compiler/CompilerOptions.h"
 #include "host/platform/LogRecords.h"
 #include "proprietary/backends/kipu/Csv.h"
 #include "proprietary/backends/kipu/OpDescription.h"
 #include "proprietary/backends/kipu/QirConverter.h"
 #include "tests/support/EveryLayer.h"
+#include "tests/support/ExpectedText.h"
 #include "tests/support/LayerText.h"
 
 namespace quiren::kipu {
@@ -154,7 +153,7 @@ std::string ToText(const KipuOpParams& params) {
 }
 
 TEST_F(OpDescriptionTest, EveryLayerHasItsParameters) {
-  std::ostringstream text, expected;
+  std::ostringstream text;
   test::AddEveryLayer(graph, *graph.AddInput({qir::DataType::Float16, {1, 2, 4, 4}}, {}));
   KipuOpDesc description;
   for (const qir::Layer& layer : graph) {
@@ -172,10 +171,7 @@ TEST_F(OpDescriptionTest, EveryLayerHasItsParameters) {
         ConvertLayer(context, *Add<qir::ReLULayer>({Input({type, {}})}, floats), description));
     text << qir::GetBaseTypeName(type) << ": " << ToText(description.inputs[0].type) << "\n";
   }
-  expected << std::ifstream(QUIREN_TEST_DATA "/Descriptions.txt").rdbuf();
-  const std::string path = testing::TempDir() + "Descriptions.txt";
-  if (text.str() != expected.str()) std::ofstream(path) << text.str();
-  EXPECT_EQ(text.str(), expected.str()) << "If this is as it should be, copy " << path;
+  test::ExpectText(text.str(), QUIREN_TEST_DATA "/Descriptions.txt");
 }
 
 TEST_F(OpDescriptionTest, LayersAreDescribedWithTheirOperands) {

@@ -1,6 +1,5 @@
-#include <fstream>
-
 #include "common/Split.h"
+#include "tests/support/ExpectedText.h"
 #include "tests/support/KipuNetwork.h"
 #include "tests/support/ZunaLayers.h"
 
@@ -375,7 +374,7 @@ TEST_F(KipuLayersTest, WhatIsTakenRunsInTypesOfItsOwn) {
 }
 
 TEST_F(KipuLayersTest, WhatIsRefusedHasAReason) {
-  std::ostringstream text, expected;
+  std::ostringstream text;
   ForEachLayer([&](const ZunaLayer& layer) {
     std::vector<std::pair<std::string, std::string>> lines;  // types, reason
     for (const DataType type : kTypes) {
@@ -397,10 +396,7 @@ TEST_F(KipuLayersTest, WhatIsRefusedHasAReason) {
     text << layer.name << "\n";
     for (const auto& [types, reason] : lines) text << "  " << types << ":" << reason << "\n";
   });
-  expected << std::ifstream(QUIREN_TEST_DATA "/Layers.txt").rdbuf();
-  const std::string path = testing::TempDir() + "Layers.txt";
-  if (text.str() != expected.str()) std::ofstream(path) << text.str();
-  EXPECT_EQ(text.str(), expected.str()) << "If this is as it should be, copy " << path;
+  ExpectText(text.str(), QUIREN_TEST_DATA "/Layers.txt");
 }
 
 }  // namespace
