@@ -74,6 +74,14 @@ bool IsCustomPoolingLayer(const qir::BackendCustomLayer& layer) {
   return layer.opName == "Recip2DSum" || layer.opName == "RecipSqrtOf2DMean";
 }
 
+bool IsGlobalPooling(const qir::Layer& layer, const PoolingLimits& getLimits) {
+  if (const auto* custom = layer.As<qir::BackendCustomLayer>()) {
+    return IsCustomPoolingLayer(*custom);
+  }
+  const auto* pool = layer.As<qir::Pool2DBase>();
+  return pool && IsSupportedGlobalPool2D(*pool, getLimits);
+}
+
 NNSize CustomPooling::GetFilterShape(const qir::BackendCustomLayer& layer) {
   RequireCustomPooling(layer, "GetFilterShape");
   const Dimensions& dims = layer.GetInput(0)->shape;

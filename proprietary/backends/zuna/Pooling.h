@@ -31,6 +31,9 @@ bool IsGlobalOnlyPooling(const qir::Pool2DBase& layer, const PoolingLimits& getL
 // Poolings of this backend's own, which always cover the whole picture.
 bool IsCustomPoolingLayer(const qir::BackendCustomLayer& layer);
 
+// One of these, or a pool that IsSupportedGlobalPool2D takes.
+bool IsGlobalPooling(const qir::Layer& layer, const PoolingLimits& getLimits);
+
 // What such a layer would have as parameters. For any other they end the process.
 namespace CustomPooling {
 NNSize GetFilterShape(const qir::BackendCustomLayer& layer);

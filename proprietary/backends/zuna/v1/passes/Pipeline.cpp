@@ -10,20 +10,9 @@
 #include "qir/passes/Passes.h"
 
 namespace quiren::zuna::V1_X {
-namespace {
 
 using compiler::ConstantFoldingPass;
 using compiler::TargetId;
-
-bool IsGlobalPooling(const qir::Layer& layer) {
-  if (const auto* custom = layer.As<qir::BackendCustomLayer>()) {
-    return IsCustomPoolingLayer(*custom);
-  }
-  const auto* pool = layer.As<qir::Pool2DBase>();
-  return pool && IsSupportedGlobalPool2D(*pool, PoolWindowLimits);
-}
-
-}  // namespace
 
 qir::PassPipeline MakeQirPipeline(TargetId::Kind target, const CompilerOptions& options) {
   const PassSettings settings{target, options, MakeBufferQuestions(target, options)};
@@ -55,7 +44,8 @@ qir::PassPipeline MakeQirPipeline(TargetId::Kind target, const CompilerOptions& 
   if (target == TargetId::ZUNA_1_5 && HwConfig::HasZuna15()) {
     pipeline.Add<FCActZeroSkippingWorkaroundPass>();
   }
-  pipeline.Add<qir::ReshapeHeightAndWidthPass>(IsGlobalPooling);
+  pipeline.Add<qir::ReshapeHeightAndWidthPass>(
+      [](const qir::Layer& layer) { return IsGlobalPooling(layer, PoolWindowLimits); });
   pipeline.Add<qir::SimplifyGraphPass>();
   if (target != TargetId::ZUNA_2_1 && !compiler::graphite::GetAgentNames(options).empty()) {
     pipeline.Add<GNOPass>(target, options);

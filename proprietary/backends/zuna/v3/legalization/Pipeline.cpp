@@ -12,14 +12,6 @@ namespace {
 using compiler::ConstantFoldingPass;
 constexpr auto kTarget = compiler::TargetId::ZUNA_3_0;
 
-bool IsGlobalPooling(const qir::Layer& layer) {
-  if (const auto* custom = layer.As<qir::BackendCustomLayer>()) {
-    return IsCustomPoolingLayer(*custom);
-  }
-  const auto* pool = layer.As<qir::Pool2DBase>();
-  return pool && IsSupportedGlobalPool2D(*pool, PoolWindowLimits);
-}
-
 std::optional<int64_t> GetBranch(const qir::Layer& layer) {
   for (const auto& [key, value] : layer.annotations) {
     if (*key == "BranchId") return value->integer;
@@ -51,7 +43,8 @@ qir::PassPipeline MakeQirPipeline(const CompilerOptions& options, const LayerFit
   pipeline.Add<CanonicalizeGraphPass>(options, questions);
   pipeline.Add<ConstantFoldingPass>();
   if (options.deadCodeElimination) pipeline.Add<qir::DeadCodeEliminationPass>();
-  pipeline.Add<qir::ReshapeHeightAndWidthPass>(IsGlobalPooling);
+  pipeline.Add<qir::ReshapeHeightAndWidthPass>(
+      [](const qir::Layer& layer) { return IsGlobalPooling(layer, PoolWindowLimits); });
   pipeline.Add<SinkMemoryOpPass>();
   pipeline.Add<qir::SimplifyGraphPass>();
   pipeline.Add<qir::MergeQuantizationRelatedOpsIntoConvPass>(kTarget, MakeOutputStage(kTarget));
