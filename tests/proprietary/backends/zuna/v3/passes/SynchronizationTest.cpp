@@ -140,8 +140,8 @@ class DependencyAnalysisPassTest : public test::EnginePassTest {
     }
     flow->back().setAttr("UseConstReload", builder.getUnitAttr());
     if (loadsBeforehand) {
-      for (auto loader :
-           llvm::make_early_inc_range(llvm::reverse(flow->getOps<test::CfldBnOp>()))) {
+      const auto loaders = llvm::to_vector<3>(flow->getOps<test::CfldBnOp>());
+      for (test::CfldBnOp loader : llvm::reverse(loaders)) {
         loader->moveBefore(&flow->front());
         loader.cfg().getDefiningOp()->moveBefore(loader);
       }
