@@ -11,6 +11,8 @@
 
 namespace quiren::test {
 
+namespace notes = mlir::zuna::V3_0::notes;
+
 namespace flow_machine {
 
 using namespace mlir::zuna::V3_0;  // NOLINT: operations
@@ -183,11 +185,11 @@ class FlowMachine {
 
   // The loader of second operands can leave out what lies around a part.
   Numbers ReadPart(mlir::zuna::V3_0::SbldAct2Op loader) {
-    const auto getCut = [&](const char* name) {
-      auto cut = loader->getAttrOfType<mlir::qir::NNTesseractAttr>(name);
+    const auto getCut = [&](const mlir::zuna::V3_0::Note& note) {
+      auto cut = loader->getAttrOfType<mlir::qir::NNTesseractAttr>(note);
       return cut ? cut.getRecord() : NNTesseract();
     };
-    const NNTesseract begin = getCut("SliceBeginSizes"), end = getCut("SliceEndSizes");
+    const NNTesseract begin = getCut(notes::SliceBeginSizes), end = getCut(notes::SliceEndSizes);
     const Numbers whole = Read(loader.input());
     const auto& [n, h, w, c] = whole.dims;
     Numbers part(
@@ -248,10 +250,10 @@ class FlowMachine {
     }
     const Numbers& y = nodes_.at(op.act2());
     const bool isChannelWise = op.act2().getDefiningOp<mlir::zuna::V3_0::CfldBnOp>() != nullptr;
-    const bool repeatsChannels = op->hasAttr("enableCBroadcast");
+    const bool repeatsChannels = op->hasAttr(notes::enableCBroadcast);
     const bool repeatsPictures =
         !isChannelWise &&
-        op.act2().getDefiningOp()->getOperand(0).getDefiningOp()->hasAttr("enableNBroadcast");
+        op.act2().getDefiningOp()->getOperand(0).getDefiningOp()->hasAttr(notes::enableNBroadcast);
     x.ForEach([&](uint32_t& a, uint32_t n, uint32_t h, uint32_t w, uint32_t c) {
       const uint32_t b = isChannelWise
                              ? y.data[y.data.size() == 1 ? 0 : c]

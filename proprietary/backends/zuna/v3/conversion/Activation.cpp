@@ -74,9 +74,11 @@ LogicalResult Clamp(LoweringContext& context, ActiMode mode, float max, float mi
   const qir::Shape& result = GetValueShape(context.source->getResult(0));
   const qir::Shape& input = GetValueShape(context.operands[0]);
   EngineParams params(context);
-  params.Add("realMax", max).Add("realMin", min);
+  params.Add(notes::realMax, max).Add(notes::realMin, min);
   if (IsInteger(result.type)) {
-    params.AddRequant(result, input).Add("input1Scale", input.GetScale()).Add("EnableActRqu");
+    params.AddRequant(result, input)
+        .Add(notes::input1Scale, input.GetScale())
+        .Add(notes::EnableActRqu);
   }
   return Activate(context, {mode}, params);
 }
@@ -103,7 +105,7 @@ LogicalResult LowerClip(mlir::qir::ClipLayerOp layer, LoweringContext& context) 
 
 LogicalResult LowerElu(mlir::qir::EluLayerOp layer, LoweringContext& context) {
   return Activate(context, {ActiMode::Elu, ActLutMode::Elu},
-                  EngineParams(context).Add("alpha", layer.alpha()));
+                  EngineParams(context).Add(notes::alpha, layer.alpha()));
 }
 
 // A single slope is a factor of the engine, several are a table.
@@ -121,9 +123,9 @@ LogicalResult LowerPRelu(LoweringContext& context) {
   const std::vector<float> slope = GetSlopes(slopes->shape, slopes->data.getBytes());
   if (slope.empty()) return mlir::failure();
   if (IsInteger(result.type)) {
-    params.Add("realMultiplier2", slope[0] * (input.GetScale() / result.GetScale()));
+    params.Add(notes::realMultiplier2, slope[0] * (input.GetScale() / result.GetScale()));
   } else {
-    params.Add("negMulConst", context.GetUnsignedAttr(16, Float16::FromFloat(slope[0])));
+    params.Add(notes::negMulConst, Float16::FromFloat(slope[0]));
   }
   return Activate(context, {ActiMode::Prelu}, params);
 }

@@ -231,11 +231,11 @@ Value Convolve(LoweringContext& context, Convolution convolution) {
   const AccumulatorBits accumulator = ComputeAccumulatorExtraBits(
       inputType.getShape(), filter, result, context.options.preferLargeAcc);
   EngineParams params(context);
-  params.Add("Acc40BitShiftLength", context.GetUnsignedAttr(4, accumulator.extraBits));
+  params.Add(notes::Acc40BitShiftLength, accumulator.extraBits);
   if (convolution.mode == ConvMode::Fc) {
-    params.Add("FcBatch", context.GetUnsignedAttr(4, GetFcBatch(result[0])));
+    params.Add(notes::FcBatch, GetFcBatch(result[0]));
   } else if (convolution.mode == ConvMode::Dw) {
-    params.Add("DwMultiplier", context.GetUnsignedAttr(8, result[3] / inputType.getShape()[3]));
+    params.Add(notes::DwMultiplier, result[3] / inputType.getShape()[3]);
   }
   AddAttributes(engine, params.get());
 

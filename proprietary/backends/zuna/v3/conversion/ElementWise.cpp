@@ -29,9 +29,10 @@ EngineParams MakeRequantParams(const LoweringContext& context, Scaling scaling) 
   if (scaling == Scaling::kProduct) {
     params.AddRequant(result, first, first.GetScale() * second.GetScale() / result.GetScale());
   } else {
-    params.AddRequant(result, first).Add("realMultiplier2", second.GetScale() / result.GetScale());
+    params.AddRequant(result, first)
+        .Add(notes::realMultiplier2, second.GetScale() / result.GetScale());
   }
-  return params.Add("input2Offset", second.GetZeroPoint());
+  return params.Add(notes::input2Offset, second.GetZeroPoint());
 }
 
 // A tensor that meets the first one, and what the engine has to repeat of it.
@@ -42,11 +43,9 @@ SbToEweAct2Op LoadSecond(LoweringContext& context, SbldAct1Op first, EngineParam
     second.enableCBroadcastAttr(context.rewriter.getUnitAttr());
     SuggestBufferCMode(first, 16);
     RequireBufferCMode(second, 1);
-    params.Add("enableCBroadcast");
+    params.Add(notes::enableCBroadcast);
   }
-  if (IsBatchBroadcast(a, b)) {
-    second->setAttr("enableNBroadcast", context.rewriter.getUnitAttr());
-  }
+  if (IsBatchBroadcast(a, b)) SetMark(second, notes::enableNBroadcast);
   return context.Create<SbToEweAct2Op>(second);
 }
 

@@ -11,8 +11,8 @@ void LoweringContext::StartLayerBlock() { Create<mlir::BranchOp>(rewriter.getIns
 void LoweringContext::EndLayerBlock() {
   mlir::Block* block = rewriter.getInsertionBlock();
   auto flow = Create<FlowIndicatorOp>(uint8_t{0}, block, block);
-  for (const char* name : {"QIR.Meta.BranchId", "QIR.Meta.FusionHead"}) {
-    if (mlir::Attribute value = source->getAttr(name)) flow->setAttr(name, value);
+  for (const Note& note : {notes::BranchId, notes::FusionHead}) {
+    if (mlir::Attribute value = source->getAttr(note)) flow->setAttr(note, value);
   }
 }
 
@@ -54,41 +54,19 @@ void AddAttributes(mlir::Operation* operation, ArrayRef<mlir::NamedAttribute> at
   operation->setAttrs(list.getDictionary(operation->getContext()));
 }
 
-namespace {
-
-void SetMode(mlir::Operation* operation, const char* name, uint32_t mode) {
-  mlir::Builder builder(operation->getContext());
-  operation->setAttr(name, builder.getIntegerAttr(builder.getIntegerType(32, false), mode));
-}
-
-}  // namespace
-
 void RequireBufferCMode(mlir::Operation* operation, uint32_t mode) {
-  SetMode(operation, "BufferCModeRequirement", mode);
+  SetNotes(operation, {{notes::BufferCModeRequirement, mode}});
 }
 
 void SuggestBufferCMode(mlir::Operation* operation, uint32_t mode) {
-  SetMode(operation, "BufferCModeSuggestion", mode);
-}
-
-EngineParams& EngineParams::Add(llvm::StringRef name, mlir::Attribute value) {
-  attributes_.push_back(builder_.getNamedAttr(name, value));
-  return *this;
-}
-
-EngineParams& EngineParams::Add(llvm::StringRef name, float value) {
-  return Add(name, builder_.getF32FloatAttr(value));
-}
-
-EngineParams& EngineParams::Add(llvm::StringRef name, int32_t value) {
-  return Add(name, builder_.getSI32IntegerAttr(value));
+  SetNotes(operation, {{notes::BufferCModeSuggestion, mode}});
 }
 
 EngineParams& EngineParams::AddRequant(const qir::Shape& result, const qir::Shape& input,
                                        float factor) {
-  return Add("realMultiplier1", factor)
-      .Add("input1Offset", input.GetZeroPoint())
-      .Add("outputOffset", result.GetZeroPoint());
+  return Add(notes::realMultiplier1, factor)
+      .Add(notes::input1Offset, input.GetZeroPoint())
+      .Add(notes::outputOffset, result.GetZeroPoint());
 }
 
 }  // namespace quiren::zuna::V3_0

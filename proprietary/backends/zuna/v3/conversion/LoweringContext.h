@@ -1,6 +1,7 @@
 #pragma once
 
 #include "proprietary/backends/zuna/v3/conversion/QIRToZUNAPass.h"
+#include "proprietary/backends/zuna/v3/dialect/Notes.h"
 #include "proprietary/backends/zuna/v3/dialect/Ops.h"
 #include "qir/mlir/Ops.h"
 
@@ -78,22 +79,25 @@ class LoweringContext {
   const ConversionOptions& options;
 };
 
-// Attributes that the operation doesn't declare. Encoders and passes find them by name.
+// Notes for encoders and passes.
 void AddAttributes(mlir::Operation* operation, ArrayRef<mlir::NamedAttribute> attributes);
 
 // How many channels side by side the tensors of an operation must have in memory, or should.
 void RequireBufferCMode(mlir::Operation* operation, uint32_t mode);
 void SuggestBufferCMode(mlir::Operation* operation, uint32_t mode);
 
-// Attributes for an engine, in a list that grows.
+// Notes on an engine, in a list that grows.
 class EngineParams {
  public:
   explicit EngineParams(const LoweringContext& context) : builder_(context.GetContext()) {}
 
-  EngineParams& Add(llvm::StringRef name, mlir::Attribute value);
-  EngineParams& Add(llvm::StringRef name, float value);
-  EngineParams& Add(llvm::StringRef name, int32_t value);
-  EngineParams& Add(llvm::StringRef name) { return Add(name, builder_.getUnitAttr()); }
+  EngineParams& Add(const MarkNote& mark) { return Add(mark, builder_.getUnitAttr()); }
+  EngineParams& Add(const RealNote& note, float value) {
+    return Add(note, builder_.getF32FloatAttr(value));
+  }
+  EngineParams& Add(const IntegerNote& note, int64_t value) {
+    return Add(note, MakeNote(builder_.getContext(), note, value));
+  }
   // The factor that leads from the values of an input to those of a result, and their zero points.
   EngineParams& AddRequant(const qir::Shape& result, const qir::Shape& input, float factor);
   EngineParams& AddRequant(const qir::Shape& result, const qir::Shape& input) {
@@ -103,6 +107,11 @@ class EngineParams {
   ArrayRef<mlir::NamedAttribute> get() const { return attributes_; }
 
  private:
+  EngineParams& Add(const Note& note, mlir::Attribute value) {
+    attributes_.push_back(builder_.getNamedAttr(note, value));
+    return *this;
+  }
+
   mlir::Builder builder_;
   llvm::SmallVector<mlir::NamedAttribute, 8> attributes_;
 };

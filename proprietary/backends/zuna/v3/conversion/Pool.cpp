@@ -32,12 +32,11 @@ void AddRecip(LoweringContext& context, PoolOp pool, NNSize window, qir::DataTyp
   const uint64_t recip =
       ComputePoolRecip(uint64_t{window.width} * window.height, GetElementByteSize(type));
   EngineParams params(context);
-  params.Add("PoolRecip_31_0", context.GetUI32Attr(static_cast<uint32_t>(recip)))
-      .Add("PoolRecip_35_32", context.GetUnsignedAttr(4, recip >> 32));
+  params.Add(notes::PoolRecip_31_0, static_cast<uint32_t>(recip))
+      .Add(notes::PoolRecip_35_32, recip >> 32);
   if (IsFloat(type)) {
     const uint32_t shift = llvm::countLeadingZeros(recip) - 27;
-    params.Add("PoolFp16Subamt", context.GetUnsignedAttr(6, shift))
-        .Add("PoolFp16Lsh", context.GetUnsignedAttr(5, shift));
+    params.Add(notes::PoolFp16Subamt, shift).Add(notes::PoolFp16Lsh, shift);
   }
   AddAttributes(pool, params.get());
 }

@@ -53,7 +53,7 @@ Value Resize(LoweringContext& context, ShapeType result, Value input, PoolMode m
 
 // A planner that cuts pictures up leaves its own: two starts, then two scales, columns first.
 std::optional<std::array<double, 4>> GetResizeParameter(mlir::Operation* layer) {
-  const auto array = layer->getAttrOfType<mlir::ArrayAttr>("QIR.Meta.ResizeParameter");
+  const auto array = layer->getAttrOfType<mlir::ArrayAttr>(notes::ResizeParameter);
   std::array<double, 4> values;
   if (!array || array.size() != values.size()) return std::nullopt;
   for (size_t i = 0; i < values.size(); ++i) {

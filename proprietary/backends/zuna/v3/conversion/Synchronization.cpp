@@ -6,12 +6,12 @@ namespace quiren::zuna::V3_0 {
 namespace {
 
 void Signal(mlir::Operation* operation, mlir::Attribute number) {
-  operation->setAttr("hseId", number);
-  operation->setAttr("IsVolatile", mlir::BoolAttr::get(operation->getContext(), true));
+  operation->setAttr(notes::hseId, number);
+  operation->setAttr(notes::IsVolatile, mlir::BoolAttr::get(operation->getContext(), true));
 }
 
 LogicalResult LowerWait(LoweringContext& context) {
-  const mlir::Attribute number = context.source->getAttr("QIR.Meta.HSEID");
+  const mlir::Attribute number = context.source->getAttr(notes::HSEID);
   if (!number) return mlir::failure();
   context.StartLayerBlock();
   Signal(context.Create<WaitOp>(ValueRange()), number);
@@ -20,7 +20,7 @@ LogicalResult LowerWait(LoweringContext& context) {
 
 // Only a store can give a signal: it writes a byte that nobody reads.
 LogicalResult LowerWake(LoweringContext& context) {
-  const mlir::Attribute number = context.source->getAttr("QIR.Meta.HSEID");
+  const mlir::Attribute number = context.source->getAttr(notes::HSEID);
   if (!number) return mlir::failure();
   const ShapeType byte = context.GetType({qir::DataType::UInt8Asymmetric, {1, 1, 1, 1}});
   const uint8_t zero = 0;

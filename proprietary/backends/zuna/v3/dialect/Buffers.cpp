@@ -88,7 +88,7 @@ void ScalePitch(BufferPitch& pitch, const quiren::NNMultiplier& factors) {
 namespace detail {
 
 uint32_t GetBufferCMode(Operation* op) {
-  const int64_t mode = GetIntAttr(op, "BufferCMode");
+  const int64_t mode = GetIntAttr(op, notes::BufferCMode);
   return mode ? static_cast<uint32_t>(mode) : kDefaultCMode;
 }
 

@@ -102,8 +102,8 @@ LogicalResult SliceWhileLoading(SbldAct2Op loader, PatternRewriter& rewriter) {
   if (!view || loader.enableCBroadcast() || view.multiplier() != kNoScaling || view.HWTnps()) {
     return failure();
   }
-  const auto getCut = [&](StringRef name) {
-    auto cut = loader->getAttrOfType<qir::NNTesseractAttr>(name);
+  const auto getCut = [&](const Note& note) {
+    auto cut = loader->getAttrOfType<qir::NNTesseractAttr>(note);
     return cut ? cut.getRecord() : NNTesseract();
   };
   const Dimensions& whole = qir::GetValueShape(view.input()).dims();
@@ -119,12 +119,12 @@ LogicalResult SliceWhileLoading(SbldAct2Op loader, PatternRewriter& rewriter) {
   };
   const NNTesseract end = {behind(Dimensions::N, offset.n), behind(Dimensions::H, offset.h),
                            behind(Dimensions::W, offset.w), behind(Dimensions::C, offset.c)};
-  const auto setCut = [&](StringRef name, const NNTesseract& cut) {
-    loader->setAttr(name, qir::NNTesseractAttr::get(loader.getContext(), add(getCut(name), cut)));
+  const auto setCut = [&](const Note& note, const NNTesseract& cut) {
+    loader->setAttr(note, qir::NNTesseractAttr::get(loader.getContext(), add(getCut(note), cut)));
   };
   rewriter.updateRootInPlace(loader, [&] {
-    setCut("SliceBeginSizes", offset);
-    setCut("SliceEndSizes", end);
+    setCut(notes::SliceBeginSizes, offset);
+    setCut(notes::SliceEndSizes, end);
     loader.inputMutable().assign(view.input());
   });
   return success();

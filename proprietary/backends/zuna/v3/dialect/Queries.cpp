@@ -72,15 +72,6 @@ Loader GetLoader(Value value) {
 
 //===-- Operations and their attributes --===//
 
-int64_t GetIntAttr(Operation* op, StringRef name) {
-  auto attribute = op->getAttrOfType<IntegerAttr>(name);
-  if (!attribute) return 0;
-  // One bit is a flag, not -1.
-  const APInt value = attribute.getValue();
-  const bool isUnsigned = attribute.getType().isUnsignedInteger() || value.getBitWidth() == 1;
-  return isUnsigned ? value.getZExtValue() : value.getSExtValue();
-}
-
 FlowIndicatorOp GetFlow(Block& block) {
   return block.empty() ? FlowIndicatorOp() : dyn_cast<FlowIndicatorOp>(block.back());
 }
@@ -158,7 +149,7 @@ BufferPitch GetInputPitch(Operation* loader) {
 
 BufferPitch GetSlicePitch(Operation* loader) {
   BufferPitch pitch = GetInputPitch(loader);
-  if (auto begin = loader->getAttrOfType<qir::NNTesseractAttr>("SliceBeginSizes")) {
+  if (auto begin = loader->getAttrOfType<qir::NNTesseractAttr>(notes::SliceBeginSizes)) {
     AddOffset(pitch, begin.getRecord());
   }
   return pitch;
@@ -303,7 +294,7 @@ EweToSbOp FindEweToSbThroughSte(Operation* op) {
 
 float GetActivationAlpha(Operation* op) {
   Operation* activation = GetSecondUser(op);
-  auto alpha = activation ? activation->getAttrOfType<FloatAttr>("alpha") : FloatAttr();
+  auto alpha = activation ? activation->getAttrOfType<FloatAttr>(notes::alpha) : FloatAttr();
   return alpha ? static_cast<float>(alpha.getValueAsDouble()) : 1.0f;
 }
 

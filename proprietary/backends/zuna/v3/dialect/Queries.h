@@ -4,6 +4,7 @@
 #include <string>
 #include <utility>
 
+#include "proprietary/backends/zuna/v3/dialect/Notes.h"
 #include "proprietary/backends/zuna/v3/dialect/Ops.h"
 
 // What no operation knows alone. Where several operations use a value, the first is the one that
@@ -11,10 +12,8 @@
 
 namespace mlir::zuna::V3_0 {
 
-//===-- Operations and their attributes --===//
+//===-- Operations --===//
 
-// Attributes that passes leave for each other aren't declared. 0 when there is none, or no integer.
-int64_t GetIntAttr(Operation* op, StringRef name);
 // The end of a flow; null for a plain block.
 FlowIndicatorOp GetFlow(Block& block);
 // The core that executes the operation: its flow's, or the one that it names itself.

@@ -100,7 +100,7 @@ bool CbldActOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
   // The loader's address has all bits, so pixels may lie anywhere.
   const uint8_t channel = SplitLineOffset(GetInputPitch(*this)).first;
   const bool isDeclared = analysis.Declare(result(), (*this)->getOpOperand(1), channel, 0);
-  if (!GetConvolution(*this)->hasAttr("CannotHaveInvalidC")) return isDeclared;
+  if (!GetConvolution(*this)->hasAttr(notes::CannotHaveInvalidC)) return isDeclared;
   return analysis.RequireAligned(result(), BufferAnalysis::kChannel) || isDeclared;
 }
 bool CbldFuseOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {

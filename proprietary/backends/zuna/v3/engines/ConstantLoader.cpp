@@ -19,19 +19,21 @@ void SetTable(CommandBuilder<Command>& command, typename Command::Field address,
 template <typename Command>
 CommandBuilder<Command>& AddTable(EngineCmdGroup& group, Operation* loader) {
   auto& command = group.Add<Command>();
-  SetFromAttrs(command, loader,
-               {{Command::sram_startptr_0, "SramPtr0"}, {Command::sram_startptr_1, "SramPtr1"}});
+  SetFromAttrs(
+      command, loader,
+      {{Command::sram_startptr_0, notes::SramPtr0}, {Command::sram_startptr_1, notes::SramPtr1}});
   return command;
 }
 
 void AddLookupTable(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg, CfldActLutOp loader) {
   cfg.Set(CFLD_CFG::lut_upd, 1);
   SetFromAttrs(cfg, loader,
-               {{CFLD_CFG::wait_ewe_cfld_lut, "Wait_ewe_cfld_lut"},
-                {CFLD_CFG::wakeup_cfld_ewe_lut, "Wakeup_cfld_ewe_lut"}});
+               {{CFLD_CFG::wait_ewe_cfld_lut, notes::ewe_cfld_lut.wait},
+                {CFLD_CFG::wakeup_cfld_ewe_lut, notes::cfld_ewe_lut.wakeup}});
   auto& command = group.Add<CFLD_ACT_LUT>();
-  SetFromAttrs(command, loader,
-               {{CFLD_ACT_LUT::lut_sel_0, "LutSel0"}, {CFLD_ACT_LUT::lut_sel_1, "LutSel1"}});
+  SetFromAttrs(
+      command, loader,
+      {{CFLD_ACT_LUT::lut_sel_0, notes::LutSel0}, {CFLD_ACT_LUT::lut_sel_1, notes::LutSel1}});
   SetTable(command, CFLD_ACT_LUT::lut_addr, loader.input());
 }
 
@@ -51,8 +53,8 @@ void AddSlopes(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg, CfldPreluOp
 void AddConvolutionTables(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg,
                           CfldConvTablesOp loader) {
   SetFromAttrs(cfg, loader,
-               {{CFLD_CFG::wait_conv_cfld, "Wait_conv_cfld"},
-                {CFLD_CFG::wakeup_cfld_conv, "Wakeup_cfld_conv"}});
+               {{CFLD_CFG::wait_conv_cfld, notes::conv_cfld.wait},
+                {CFLD_CFG::wakeup_cfld_conv, notes::cfld_conv.wakeup}});
   cfg.Set(CFLD_CFG::conv_add_upd, bool(loader.add()));
   auto& command = AddTable<CFLD_CONV>(group, loader);
   SetTable(command, CFLD_CONV::add_const_addr, loader.add());
@@ -70,10 +72,11 @@ void AddConvolutionTables(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg,
 LogicalResult CfldCfgOp::encode(CmdStreamAssembler& assembler) {
   EngineCmdGroup group = assembler.NewGroup(Engine::CFLD);
   auto& cfg = group.Add<CFLD_CFG>();
-  cfg.Set(CFLD_CFG::buf_ctrl_mode, !(*this)->hasAttr("PingPongMode"));
+  cfg.Set(CFLD_CFG::buf_ctrl_mode, !(*this)->hasAttr(notes::PingPongMode));
   cfg.Set(CFLD_CFG::oc, oc());
-  SetFromAttrs(cfg, *this,
-               {{CFLD_CFG::cfld_cnt_dist, "CntDist"}, {CFLD_CFG::wait_ste_cfld, "Wait_ste_cfld"}});
+  SetFromAttrs(
+      cfg, *this,
+      {{CFLD_CFG::cfld_cnt_dist, notes::CntDist}, {CFLD_CFG::wait_ste_cfld, notes::ste_cfld.wait}});
   if (auto type = eweInputDataType()) {
     cfg.Set(CFLD_CFG::ewe_i_data_format,
             GetTypeCode(type->cast<qir::DataTypeType>().getDataType()));
@@ -97,8 +100,8 @@ LogicalResult CfldCfgOp::encode(CmdStreamAssembler& assembler) {
     } else {
       result = ReportNoEncoder(user);
     }
-    waits |= GetIntAttr(user, "Wait_ewe_cfld_const") != 0;
-    wakes |= GetIntAttr(user, "Wakeup_cfld_ewe_const") != 0;
+    waits |= GetIntAttr(user, notes::ewe_cfld_const.wait) != 0;
+    wakes |= GetIntAttr(user, notes::cfld_ewe_const.wakeup) != 0;
   }
   cfg.Set(CFLD_CFG::wait_ewe_cfld_const, waits).Set(CFLD_CFG::wakeup_cfld_ewe_const, wakes);
   group.Emit();

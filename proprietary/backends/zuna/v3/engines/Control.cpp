@@ -19,7 +19,7 @@ LogicalResult WaitOp::encode(CmdStreamAssembler& assembler) {
   SmallVector<Operation*, kMostSignals> signals;
   for (Value input : inputs()) signals.push_back(input.getDefiningOp());
   if (signals.empty()) {
-    if (!(*this)->hasAttr("hseId")) return ReportNoEncoder(*this);
+    if (!(*this)->hasAttr(notes::hseId)) return ReportNoEncoder(*this);
     signals.push_back(*this);
   }
   EngineCmdGroup group = assembler.NewGroup(Engine::CTRL);

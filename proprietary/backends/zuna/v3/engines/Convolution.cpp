@@ -40,15 +40,15 @@ class ConvolutionEncoder {
 
  private:
   void Set(CONV_CFG::Field field, int64_t value) { cfg_.Set(field, value); }
-  int64_t Get(StringRef name) const { return GetIntAttr(op_, name); }
+  int64_t Get(const IntegerNote& note) const { return GetIntAttr(op_, note); }
 
   void SetKind() {
     const ConvMode mode = op_.mode();
-    const uint32_t multiplier = Get("DwMultiplier");
+    const uint32_t multiplier = Get(notes::DwMultiplier);
     ConvolutionFunction function = ConvolutionFunction::kPlain;
     if (mode == ConvMode::Fc) {
       function = ConvolutionFunction::kFullyConnected;
-      Set(CONV_CFG::dde_fc_mode, llvm::Log2_32(Get("FcBatch")));
+      Set(CONV_CFG::dde_fc_mode, llvm::Log2_32(Get(notes::FcBatch)));
     } else if (mode == ConvMode::Dw && multiplier <= 1) {
       function = ConvolutionFunction::kDepthwise;
     } else if (mode == ConvMode::Dw) {
@@ -117,26 +117,26 @@ class ConvolutionEncoder {
   }
 
   void SetBuffers() {
-    const int64_t actMode = Get("ActWorkMode"), filterMode = Get("WgtWorkMode");
+    const int64_t actMode = Get(notes::ActWorkMode), filterMode = Get(notes::WgtWorkMode);
     Set(CONV_CFG::dde_acti_buf_ctrl_mode,
         op_.mode() == ConvMode::Conv3D ? 2 : GetBufferMode(actMode));
     Set(CONV_CFG::dde_wt_buf_ctrl_mode, GetBufferMode(filterMode));
     const uint32_t leading = GetActAlignment(op_);
-    const bool isRing = op_->hasAttr("DlfCbRing");
+    const bool isRing = op_->hasAttr(notes::DlfCbRing);
     Set(CONV_CFG::dde_front_invalid_c_size, leading);
-    Set(CONV_CFG::dde_tile_ic, leading + Get("TileIC"));
-    Set(CONV_CFG::dde_cb_act1_start, Get(isRing ? "ActCbShift" : "Act1Start"));
+    Set(CONV_CFG::dde_tile_ic, leading + Get(notes::TileIC));
+    Set(CONV_CFG::dde_cb_act1_start, Get(isRing ? notes::ActCbShift : notes::Act1Start));
     Set(CONV_CFG::dde_early_start_enable_a, (op_.mode() != ConvMode::Fc || isRing) && !isHybrid_);
-    Set(CONV_CFG::dde_early_start_enable_w, filterLoader_->hasAttr("WgtEarlyStart"));
+    Set(CONV_CFG::dde_early_start_enable_w, filterLoader_->hasAttr(notes::WgtEarlyStart));
     SetFromAttrs(cfg_, op_,
-                 {{CONV_CFG::dde_blk_walker_mode, "BlkWalkerMode"},
-                  {CONV_CFG::dde_cb_act0_start, "Act0Start"},
-                  {CONV_CFG::dde_cb_wt0_start, "Wt0Start"},
-                  {CONV_CFG::dde_cb_wt1_start, "Wt1Start"},
-                  {CONV_CFG::dde_wt_cb_shift, "WtCbShift"},
-                  {CONV_CFG::dde_tile_ic_1, "TileIC1"}});
-    for (int i = 0; i < 18; ++i) {
-      Set(static_cast<CONV_CFG::Field>(CONV_CFG::dde_blk_0_cfg + i), Get(("Blk" + Twine(i)).str()));
+                 {{CONV_CFG::dde_blk_walker_mode, notes::BlkWalkerMode},
+                  {CONV_CFG::dde_cb_act0_start, notes::Act0Start},
+                  {CONV_CFG::dde_cb_wt0_start, notes::Wt0Start},
+                  {CONV_CFG::dde_cb_wt1_start, notes::Wt1Start},
+                  {CONV_CFG::dde_wt_cb_shift, notes::WtCbShift},
+                  {CONV_CFG::dde_tile_ic_1, notes::TileIC1}});
+    for (size_t i = 0; i < std::size(notes::kBlocks); ++i) {
+      Set(static_cast<CONV_CFG::Field>(CONV_CFG::dde_blk_0_cfg + i), Get(notes::kBlocks[i]));
     }
   }
 
@@ -145,13 +145,13 @@ class ConvolutionEncoder {
         op_.tables() ? op_.tables().getDefiningOp<CfldConvTablesOp>() : CfldConvTablesOp();
     if (!tables) return;
     Set(CONV_CFG::conv_bias_en, bool(tables.add()));
-    Set(CONV_CFG::conv_buf_ctrl_mode, !tables.getCfgOp()->hasAttr("PingPongMode"));
+    Set(CONV_CFG::conv_buf_ctrl_mode, !tables.getCfgOp()->hasAttr(notes::PingPongMode));
     SetFromAttrs(cfg_, tables,
-                 {{CONV_CFG::conv_const_sram_startptr_0, "SramPtr0"},
-                  {CONV_CFG::conv_const_sram_startptr_1, "SramPtr1"}});
+                 {{CONV_CFG::conv_const_sram_startptr_0, notes::SramPtr0},
+                  {CONV_CFG::conv_const_sram_startptr_1, notes::SramPtr1}});
     SetFromAttrs(cfg_, op_,
-                 {{CONV_CFG::dde_wait_cfld_conv, "Wait_cfld_conv"},
-                  {CONV_CFG::rqu_wakeup_conv_cfld, "Wakeup_conv_cfld"}});
+                 {{CONV_CFG::dde_wait_cfld_conv, notes::cfld_conv.wait},
+                  {CONV_CFG::rqu_wakeup_conv_cfld, notes::conv_cfld.wakeup}});
     // Each phase of a transposed convolution has a row of addends of its own.
     if (tables.add() && tables.add().getDefiningOp<ConvAddConstOp>() &&
         op_.mode() == ConvMode::TnpsConv && quiren::zuna::IsAsym8Bit(input_.type)) {
@@ -163,7 +163,7 @@ class ConvolutionEncoder {
   void SetSums() {
     Set(CONV_CFG::conv_gcu_tc_en, quiren::qir::IsSignedInteger(input_.type) || isHybrid_);
     Set(CONV_CFG::conv_acc_sat_en, 1);
-    if (const int64_t shift = Get("Acc40BitShiftLength")) {
+    if (const int64_t shift = Get(notes::Acc40BitShiftLength)) {
       Set(CONV_CFG::conv_acc40b_en, 1);
       Set(CONV_CFG::conv_acc40b_shift, shift - 1);
     }
@@ -189,7 +189,7 @@ class ConvolutionEncoder {
     Set(CONV_CFG::rqu_add_const, factor.zeroPoint);
     if (filter_.IsPerChannelQuantized()) return;  // the others come from tables
     Set(CONV_CFG::rqu_mul_const, factor.multiplier);
-    Set(CONV_CFG::rqu_shift_const, factor.shift - Get("Acc40BitShiftLength"));
+    Set(CONV_CFG::rqu_shift_const, factor.shift - Get(notes::Acc40BitShiftLength));
   }
 
   void SetResult() {
@@ -197,20 +197,20 @@ class ConvolutionEncoder {
     Set(CONV_CFG::rqu_out_tc_en, HasSign(output_.type));
     if (filterLoader_.weightMode() == ConvWeightMode::WgtOC8) {
       const uint32_t elementSize = quiren::zuna::GetElementByteSize(output_.type);
-      Set(CONV_CFG::rqu_c_pitch_in_sb_blk, (Get("TileOC") + 15) / 16 * elementSize);
+      Set(CONV_CFG::rqu_c_pitch_in_sb_blk, (Get(notes::TileOC) + 15) / 16 * elementSize);
     }
     auto mover = dyn_cast_or_null<ConvToSbOp>(GetFirstUser(op_));
     if (!mover) return;
     Operation* writer = mover;
-    if (mover->hasAttr("IsDirectLink")) {
+    if (mover->hasAttr(notes::IsDirectLink)) {
       Set(CONV_CFG::rqu_direct2ewe, 1);
       while (!isa<EweToSbOp>(writer)) writer = GetFirstUser(writer);
     }
     Set(CONV_CFG::rqu_wsbuf_mode, 1);
     SetFromAttrs(cfg_, writer,
-                 {{CONV_CFG::rqu_wsbuf_startaddr, "WSBufStartAddr"},
-                  {CONV_CFG::rqu_wsbuf_endaddr, "WSBufEndAddr"},
-                  {CONV_CFG::rqu_wsbuf_consumer, "WSBufConsumers"}});
+                 {{CONV_CFG::rqu_wsbuf_startaddr, notes::WSBufStartAddr},
+                  {CONV_CFG::rqu_wsbuf_endaddr, notes::WSBufEndAddr},
+                  {CONV_CFG::rqu_wsbuf_consumer, notes::WSBufConsumers}});
   }
 
   ConvOp op_;

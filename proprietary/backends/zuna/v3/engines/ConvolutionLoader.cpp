@@ -16,8 +16,8 @@ class ConvolutionLoaderEncoder {
       : op_(op), group_(group), cfg_(group.Add<CBLD_CFG>()) {}
 
   LogicalResult Encode() {
-    const int64_t actMode = GetIntAttr(op_, "ActWorkMode");
-    const int64_t filterMode = GetIntAttr(op_, "WgtWorkMode");
+    const int64_t actMode = GetIntAttr(op_, notes::ActWorkMode);
+    const int64_t filterMode = GetIntAttr(op_, notes::WgtWorkMode);
     Set(CBLD_CFG::cbld_dde_a_tr_dist, actMode == 0);
     Set(CBLD_CFG::cbld_dde_w_tr_dist, filterMode == 0);
     Set(CBLD_CFG::acti_buf_ctrl_mode, GetBufferMode(actMode));
@@ -41,10 +41,12 @@ class ConvolutionLoaderEncoder {
     if (auto filter = dyn_cast<CbldWtOp>(user)) return AddFilter(filter);
     if (auto columns = dyn_cast<CbldLhOp>(user)) {
       keptColumns_ = true;
-      AddStrip<CBLD_LH>(columns.input(), columns.sizeW(), CBLD_LH::size_w, "sizeW");
+      auto shuffler = columns.input().getDefiningOp<HsflROp>();
+      AddStrip<CBLD_LH>(shuffler, CBLD_LH::size_w, columns.sizeW(), shuffler.sizeW());
     } else if (auto rows = dyn_cast<CbldThOp>(user)) {
       keptRows_ = true;
-      AddStrip<CBLD_TH>(rows.input(), rows.sizeH(), CBLD_TH::size_h, "sizeH");
+      auto shuffler = rows.input().getDefiningOp<HsflBOp>();
+      AddStrip<CBLD_TH>(shuffler, CBLD_TH::size_h, rows.sizeH(), shuffler.sizeH());
     } else {
       return ReportNoEncoder(user);
     }
@@ -63,11 +65,11 @@ class ConvolutionLoaderEncoder {
     Set(CBLD_CFG::stride_y, steps.height);
     SetPadding(cfg_, convolution.padding());
     Set(CBLD_CFG::pad_value, paddingValue);
-    Set(CBLD_CFG::tile_ic, GetIntAttr(convolution, "TileIC") + GetActAlignment(convolution));
+    Set(CBLD_CFG::tile_ic, GetIntAttr(convolution, notes::TileIC) + GetActAlignment(convolution));
     SetFromAttrs(cfg_, convolution,
-                 {{CBLD_CFG::act0_start, "Act0Start"},
-                  {CBLD_CFG::act1_start, "Act1Start"},
-                  {CBLD_CFG::act_cb_shift, "ActCbShift"}});
+                 {{CBLD_CFG::act0_start, notes::Act0Start},
+                  {CBLD_CFG::act1_start, notes::Act1Start},
+                  {CBLD_CFG::act_cb_shift, notes::ActCbShift}});
     return CheckSteps(convolution, loader, "width");
   }
 
@@ -77,17 +79,17 @@ class ConvolutionLoaderEncoder {
     const bool isFullyConnected = convolution.mode() == ConvMode::Fc;
     const BufferPitch pitch = GetInputPitch(loader);
     Set(CBLD_CFG::pitch_c, pitch.pitchW);
-    Set(CBLD_CFG::wait_ste_cbld_act, GetIntAttr(loader, "Wait_ste_cbld_act"));
+    Set(CBLD_CFG::wait_ste_cbld_act, GetIntAttr(loader, notes::ste_cbld_act.wait));
     auto& command = group_.Add<CBLD_ACT>();
     SetAddress(command, CBLD_ACT::baddr, pitch);
     command.Set(CBLD_ACT::baddr_3_0, GetBytesInUnit(pitch));
     command.Set(CBLD_ACT::pitch_w, pitch.pitchH);
     command.Set(CBLD_ACT::pitch_h, isFullyConnected ? pitch.pitchN : ToUnits(pitch, pitch.pitchN));
-    command.Set(CBLD_ACT::tile_ic_1, GetIntAttr(convolution, "TileIC1"));
+    command.Set(CBLD_ACT::tile_ic_1, GetIntAttr(convolution, notes::TileIC1));
     command.Set(CBLD_ACT::ring_start, ~0u).Set(CBLD_ACT::ring_end, ~0u);
     if (isFullyConnected) {
       Set(CBLD_CFG::fc_en, 1);
-      Set(CBLD_CFG::fc_md, llvm::Log2_32(GetIntAttr(convolution, "FcBatch")));
+      Set(CBLD_CFG::fc_md, llvm::Log2_32(GetIntAttr(convolution, notes::FcBatch)));
     } else if (convolution.mode() == ConvMode::Conv3D) {
       const uint16_t padding = GetDepthPadding(convolution);
       Set(CBLD_CFG::conv3d_en, 1);
@@ -106,7 +108,7 @@ class ConvolutionLoaderEncoder {
       return ReportNoEncoder(loader);
     }
     SetReadBanks(cfg_, loader);
-    if (loader->hasAttr("FuseConcatEn")) {
+    if (loader->hasAttr(notes::FuseConcatEn)) {
       Set(CBLD_CFG::fuse_concat_en, 1);
       auto both = dyn_cast_or_null<FusedCbActOp>(GetFirstUser(loader));
       isSecondPart_ = both && both.second() == loader.result();
@@ -123,11 +125,11 @@ class ConvolutionLoaderEncoder {
     const bool isHybrid = quiren::zuna::V3_0::IsHybridFloatConv(input.type, filter.type);
     Set(CBLD_CFG::wt_src, !isComputed ? 1 : convolution.mode() == ConvMode::Conv ? 2 : 3);
     Set(CBLD_CFG::wt_compress, HasSparseWeight(loader));
-    Set(CBLD_CFG::wait_ste_cbld_wt, GetIntAttr(loader, "Wait_ste_cbld_wt"));
-    Set(CBLD_CFG::wt_early_start_en, loader->hasAttr("WgtEarlyStart"));
+    Set(CBLD_CFG::wait_ste_cbld_wt, GetIntAttr(loader, notes::ste_cbld_wt.wait));
+    Set(CBLD_CFG::wt_early_start_en, loader->hasAttr(notes::WgtEarlyStart));
     Set(CBLD_CFG::find_max_en, isHybrid);
-    Set(CBLD_CFG::act_early_start_en,
-        !isHybrid && (convolution.mode() != ConvMode::Fc || convolution->hasAttr("DlfCbRing")));
+    Set(CBLD_CFG::act_early_start_en, !isHybrid && (convolution.mode() != ConvMode::Fc ||
+                                                    convolution->hasAttr(notes::DlfCbRing)));
 
     auto& command = group_.Add<CBLD_WT>();
     BufferPitch pitch;
@@ -143,21 +145,20 @@ class ConvolutionLoaderEncoder {
     command.Set(CBLD_WT::wt_oc, filter[0] / GetFilterForm(loader).slices);
     command.Set(CBLD_WT::wt_f_size, filter[Dimensions::H] * filter[Dimensions::W]);
     SetFromAttrs(command, convolution,
-                 {{CBLD_WT::wt0_start, "Wt0Start"}, {CBLD_WT::wt1_start, "Wt1Start"}});
+                 {{CBLD_WT::wt0_start, notes::Wt0Start}, {CBLD_WT::wt1_start, notes::Wt1Start}});
     return success();
   }
 
-  // Of the strip that the shuffler has kept, the last `size` rows or columns.
-  template <typename Command>
-  void AddStrip(Value kept, uint16_t size, typename Command::Field field, StringRef name) {
-    Operation* const shuffler = kept.getDefiningOp();
+  // Of the rows or columns that the shuffler has kept, the last `size`.
+  template <typename Command, typename Shuffler>
+  void AddStrip(Shuffler shuffler, typename Command::Field field, uint16_t size, uint16_t kept) {
     const BufferPitch pitch = GetHistoryPitch(shuffler);
     const int64_t step = isa<HsflROp>(shuffler) ? pitch.pitchW : pitch.pitchH;
     auto& command = group_.Add<Command>();
-    SetAddress(command, Command::baddr, pitch, step * (GetIntAttr(shuffler, name) - size));
+    SetAddress(command, Command::baddr, pitch, step * (kept - size));
     command.Set(field, size).Set(Command::pitch_w, pitch.pitchH);
-    SetFromAttrs(command, shuffler,
-                 {{Command::init_offset, "FifoInitOffset"}, {Command::fifo_size, "fifoSize"}});
+    command.Set(Command::fifo_size, shuffler.fifoSize());
+    SetFromAttrs(command, shuffler, {{Command::init_offset, notes::FifoInitOffset}});
     if (!historyPitch_) historyPitch_ = pitch.pitchW;
   }
 
@@ -166,7 +167,8 @@ class ConvolutionLoaderEncoder {
     Set(CBLD_CFG::af_src, readsMemory_ && readsSharedBuffer_ ? isSecondPart_ : !isFromMemory);
     Set(CBLD_CFG::ae_src, isFromMemory ? 1 : 2 * keptColumns_ + keptRows_);
     if (isFromMemory) return;
-    Set(CBLD_CFG::wait_hsfl_cbld, HasAnyMark(op_, {"Wait_hsfl_r_cbld", "Wait_hsfl_b_cbld"}));
+    Set(CBLD_CFG::wait_hsfl_cbld,
+        HasAnyMark(op_, {notes::hsfl_r_cbld.wait, notes::hsfl_b_cbld.wait}));
     if (historyPitch_ && !readsMemory_) Set(CBLD_CFG::pitch_c, *historyPitch_);
   }
 

@@ -10,7 +10,7 @@ namespace {
 // Whether columns are kept for the next tile, not rows.
 bool WalksXBeforeY(Operation* op) {
   const auto mode =
-      static_cast<TileWalkMode>(GetIntAttr(&op->getBlock()->back(), "TileWalkerMode"));
+      static_cast<TileWalkMode>(GetIntAttr(&op->getBlock()->back(), notes::TileWalkerMode));
   return mode == TileWalkMode::XYBC || mode == TileWalkMode::BCXY;
 }
 
@@ -21,7 +21,8 @@ void FlowIndicatorOp::analyzeDependency(DependencyAnalysis& analysis) { analysis
 // --- From the store engine to loaders ---
 
 static void AddStore(Operation* store, DependencyAnalysis& analysis) {
-  for (StringRef channel : {"ste_cbld_act", "ste_cbld_wt", "ste_sbld", "ste_cfld"}) {
+  for (const Channel& channel :
+       {notes::ste_cbld_act, notes::ste_cbld_wt, notes::ste_sbld, notes::ste_cfld}) {
     analysis.AddPendingProducer(store, store->getResult(0), channel);
   }
 }
@@ -29,17 +30,17 @@ void SteOp::analyzeDependency(DependencyAnalysis& analysis) { AddStore(*this, an
 void SteReshapeOp::analyzeDependency(DependencyAnalysis& analysis) { AddStore(*this, analysis); }
 
 void CbldActOp::analyzeDependency(DependencyAnalysis& analysis) {
-  analysis.WaitForProducers(*this, input(), "ste_cbld_act");
+  analysis.WaitForProducers(*this, input(), notes::ste_cbld_act);
 }
 void CbldWtOp::analyzeDependency(DependencyAnalysis& analysis) {
-  analysis.WaitForProducers(*this, input(), "ste_cbld_wt");
+  analysis.WaitForProducers(*this, input(), notes::ste_cbld_wt);
 }
 void SbldCfgOp::analyzeDependency(DependencyAnalysis& analysis) {
   SmallVector<Value, 2> inputs;
   for (Operation* user : getCfgConsumers()) {
     if (isa<SbldAct1Op, SbldAct2Op>(user)) inputs.push_back(user->getOperand(1));
   }
-  analysis.WaitForProducers(*this, inputs, "ste_sbld");
+  analysis.WaitForProducers(*this, inputs, notes::ste_sbld);
 }
 
 // --- From constants to the engines that use them ---
@@ -49,18 +50,18 @@ void SbldCfgOp::analyzeDependency(DependencyAnalysis& analysis) {
 static void AddConstants(Operation* loader, Operation* other, DependencyAnalysis& analysis) {
   const Value table = loader->getResult(0);
   if (!other || other->isBeforeInBlock(loader)) {
-    analysis.AddPendingProducer(loader, table, "cfld_ewe_const");
+    analysis.AddPendingProducer(loader, table, notes::cfld_ewe_const);
   }
   if (!other || loader->isBeforeInBlock(other)) {
-    analysis.OpenReleaseChannel(loader, table, "ewe_cfld_const");
+    analysis.OpenReleaseChannel(loader, table, notes::ewe_cfld_const);
   }
 }
 static void UseConstants(Operation* user, Operation* loader, Operation* other,
                          DependencyAnalysis& analysis) {
   const Value table = loader->getResult(0);
-  analysis.WaitForProducers(user, table, "cfld_ewe_const");
+  analysis.WaitForProducers(user, table, notes::cfld_ewe_const);
   if (!other || loader->isBeforeInBlock(other)) {
-    analysis.CloseReleaseChannel(user, table, "ewe_cfld_const");
+    analysis.CloseReleaseChannel(user, table, notes::ewe_cfld_const);
   }
 }
 
@@ -73,18 +74,18 @@ void CfldBnOp::analyzeDependency(DependencyAnalysis& analysis) {
     if (inputs.empty() && user != *this) return;
     inputs.push_back(user->getOperand(1));
   }
-  analysis.WaitForProducers(getCfgOp(), inputs, "ste_cfld");
+  analysis.WaitForProducers(getCfgOp(), inputs, notes::ste_cfld);
 }
 void CfldPreluOp::analyzeDependency(DependencyAnalysis& analysis) {
   AddConstants(*this, FindElementwiseBatchNorm(*this), analysis);
 }
 void CfldActLutOp::analyzeDependency(DependencyAnalysis& analysis) {
-  analysis.AddPendingProducer(*this, result(), "cfld_ewe_lut");
-  analysis.OpenReleaseChannel(*this, result(), "ewe_cfld_lut");
+  analysis.AddPendingProducer(*this, result(), notes::cfld_ewe_lut);
+  analysis.OpenReleaseChannel(*this, result(), notes::ewe_cfld_lut);
 }
 void CfldConvTablesOp::analyzeDependency(DependencyAnalysis& analysis) {
-  analysis.AddPendingProducer(*this, result(), "cfld_conv");
-  analysis.OpenReleaseChannel(*this, result(), "conv_cfld");
+  analysis.AddPendingProducer(*this, result(), notes::cfld_conv);
+  analysis.OpenReleaseChannel(*this, result(), notes::conv_cfld);
 }
 
 void EweElwOp::analyzeDependency(DependencyAnalysis& analysis) {
@@ -93,56 +94,56 @@ void EweElwOp::analyzeDependency(DependencyAnalysis& analysis) {
 }
 void EweActiOp::analyzeDependency(DependencyAnalysis& analysis) {
   if (lut()) {
-    analysis.WaitForProducers(*this, lut(), "cfld_ewe_lut");
-    analysis.CloseReleaseChannel(*this, lut(), "ewe_cfld_lut");
+    analysis.WaitForProducers(*this, lut(), notes::cfld_ewe_lut);
+    analysis.CloseReleaseChannel(*this, lut(), notes::ewe_cfld_lut);
   }
   auto slopes = slope() ? slope().getDefiningOp<CfldPreluOp>() : CfldPreluOp();
   if (slopes) UseConstants(*this, slopes, FindElementwiseBatchNorm(slopes), analysis);
 }
 void ConvOp::analyzeDependency(DependencyAnalysis& analysis) {
   if (!tables()) return;
-  analysis.WaitForProducers(*this, tables(), "cfld_conv");
-  analysis.CloseReleaseChannel(*this, tables(), "conv_cfld");
+  analysis.WaitForProducers(*this, tables(), notes::cfld_conv);
+  analysis.CloseReleaseChannel(*this, tables(), notes::conv_cfld);
 }
 
 // --- Between the shuffler and the loaders that bring back what it keeps ---
 
 void HsflROp::analyzeDependency(DependencyAnalysis& analysis) {
   if (!WalksXBeforeY(*this)) return;
-  analysis.OpenReleaseChannel(getCfgOp(), result(), "sbld_hsfl_r");
-  analysis.OpenWakeChannel(getCfgOp(), result(), "hsfl_r_sbld");
-  analysis.OpenWakeChannel(getCfgOp(), result(), "hsfl_r_cbld");
+  analysis.OpenReleaseChannel(getCfgOp(), result(), notes::sbld_hsfl_r);
+  analysis.OpenWakeChannel(getCfgOp(), result(), notes::hsfl_r_sbld);
+  analysis.OpenWakeChannel(getCfgOp(), result(), notes::hsfl_r_cbld);
 }
 void HsflBOp::analyzeDependency(DependencyAnalysis& analysis) {
   if (WalksXBeforeY(*this)) return;
-  analysis.OpenReleaseChannel(getCfgOp(), result(), "sbld_hsfl_b");
-  analysis.OpenWakeChannel(getCfgOp(), result(), "hsfl_b_sbld");
-  analysis.OpenWakeChannel(getCfgOp(), result(), "hsfl_b_cbld");
+  analysis.OpenReleaseChannel(getCfgOp(), result(), notes::sbld_hsfl_b);
+  analysis.OpenWakeChannel(getCfgOp(), result(), notes::hsfl_b_sbld);
+  analysis.OpenWakeChannel(getCfgOp(), result(), notes::hsfl_b_cbld);
 }
 void HsflMOp::analyzeDependency(DependencyAnalysis& analysis) {
-  analysis.AddPendingProducer(getCfgOp(), result(), "hsfl_m_sbld");
-  analysis.OpenReleaseChannel(getCfgOp(), result(), "sbld_hsfl_mid");
+  analysis.AddPendingProducer(getCfgOp(), result(), notes::hsfl_m_sbld);
+  analysis.OpenReleaseChannel(getCfgOp(), result(), notes::sbld_hsfl_mid);
 }
 
 void SbldLhOp::analyzeDependency(DependencyAnalysis& analysis) {
   if (!WalksXBeforeY(*this)) return;
-  analysis.CloseReleaseChannel(getCfgOp(), input(), "sbld_hsfl_r");
-  analysis.CloseWakeChannel(getCfgOp(), input(), "hsfl_r_sbld");
+  analysis.CloseReleaseChannel(getCfgOp(), input(), notes::sbld_hsfl_r);
+  analysis.CloseWakeChannel(getCfgOp(), input(), notes::hsfl_r_sbld);
 }
 void SbldThOp::analyzeDependency(DependencyAnalysis& analysis) {
   if (WalksXBeforeY(*this)) return;
-  analysis.CloseReleaseChannel(getCfgOp(), input(), "sbld_hsfl_b");
-  analysis.CloseWakeChannel(getCfgOp(), input(), "hsfl_b_sbld");
+  analysis.CloseReleaseChannel(getCfgOp(), input(), notes::sbld_hsfl_b);
+  analysis.CloseWakeChannel(getCfgOp(), input(), notes::hsfl_b_sbld);
 }
 void SbldMhOp::analyzeDependency(DependencyAnalysis& analysis) {
-  analysis.WaitForProducers(getCfgOp(), input(), "hsfl_m_sbld");
-  analysis.CloseReleaseChannel(getCfgOp(), input(), "sbld_hsfl_mid");
+  analysis.WaitForProducers(getCfgOp(), input(), notes::hsfl_m_sbld);
+  analysis.CloseReleaseChannel(getCfgOp(), input(), notes::sbld_hsfl_mid);
 }
 void CbldLhOp::analyzeDependency(DependencyAnalysis& analysis) {
-  if (WalksXBeforeY(*this)) analysis.CloseWakeChannel(getCfgOp(), input(), "hsfl_r_cbld");
+  if (WalksXBeforeY(*this)) analysis.CloseWakeChannel(getCfgOp(), input(), notes::hsfl_r_cbld);
 }
 void CbldThOp::analyzeDependency(DependencyAnalysis& analysis) {
-  if (!WalksXBeforeY(*this)) analysis.CloseWakeChannel(getCfgOp(), input(), "hsfl_b_cbld");
+  if (!WalksXBeforeY(*this)) analysis.CloseWakeChannel(getCfgOp(), input(), notes::hsfl_b_cbld);
 }
 
 }  // namespace mlir::zuna::V3_0

@@ -10,14 +10,9 @@ constexpr size_t kMostPending = 14;
 constexpr size_t kMostWakes = 12;  // in a flow
 
 // How many places on the chip there are to be filled ahead; without an entry, as many as signals.
-size_t GetMostReleases(StringRef channel) {
-  if (channel == "conv_cfld" || channel == "ewe_cfld_const") return SIZE_MAX;
-  return channel.startswith("sbld_hsfl_") ? 7 : 15;
-}
-
-void Mark(Operation* op, const Twine& name, uint32_t width, uint64_t value) {
-  const auto type = IntegerType::get(op->getContext(), width, IntegerType::Unsigned);
-  op->setAttr(name.str(), IntegerAttr::get(type, APInt(width, value)));
+size_t GetMostReleases(const Channel& channel) {
+  if (channel == notes::conv_cfld || channel == notes::ewe_cfld_const) return SIZE_MAX;
+  return channel.name.startswith("sbld_hsfl_") ? 7 : 15;
 }
 
 // The tensor in memory of which the value shows a part.
@@ -29,20 +24,22 @@ Value GetStoredTensor(Value value) {
   return value;
 }
 
-void AddEventPair(Operation* producer, Operation* consumer, StringRef channel) {
-  Mark(producer, "Wakeup_" + channel, 1, 1);
-  Mark(consumer, "Wait_" + channel, 1, 1);
+void AddEventPair(Operation* producer, Operation* consumer, const Channel& channel) {
+  SetNotes(producer, {{channel.wakeup, 1}});
+  SetNotes(consumer, {{channel.wait, 1}});
 }
 
 }  // namespace
 
 // --- From producer to consumer ---
 
-DependencyAnalysis::Producers& DependencyAnalysis::GetProducers(StringRef channel, Operation* op) {
-  return producers_[{channel.str(), GetCoreId(op)}];
+DependencyAnalysis::Producers& DependencyAnalysis::GetProducers(const Channel& channel,
+                                                                Operation* op) {
+  return producers_[{channel, GetCoreId(op)}];
 }
 
-void DependencyAnalysis::AddPendingProducer(Operation* producer, Value result, StringRef channel) {
+void DependencyAnalysis::AddPendingProducer(Operation* producer, Value result,
+                                            const Channel& channel) {
   Producers& producers = GetProducers(channel, producer);
   const size_t position = producers.operations.size();
   producers.operations.push_back(producer);
@@ -54,10 +51,10 @@ void DependencyAnalysis::AddPendingProducer(Operation* producer, Value result, S
 }
 
 void DependencyAnalysis::WaitForProducers(Operation* consumer, ValueRange values,
-                                          StringRef channel) {
+                                          const Channel& channel) {
   Producers& producers = GetProducers(channel, consumer);
   // Loaders run ahead of the stores of their own flow, so they can't wait for these.
-  const bool isFromStore = channel.startswith("ste_");
+  const bool isFromStore = channel.name.startswith("ste_");
   const auto canWaitFor = [&](size_t position) {
     return !isFromStore || producers.operations[position]->getBlock() != consumer->getBlock();
   };
@@ -80,12 +77,12 @@ void DependencyAnalysis::WaitForProducers(Operation* consumer, ValueRange values
 
 // --- Within a flow ---
 
-void DependencyAnalysis::OpenWakeChannel(Operation* waker, Value value, StringRef channel) {
-  wakes_[channel.str()].push_back({waker, nullptr, value});
+void DependencyAnalysis::OpenWakeChannel(Operation* waker, Value value, const Channel& channel) {
+  wakes_[channel].push_back({waker, nullptr, value});
 }
 
-void DependencyAnalysis::CloseWakeChannel(Operation* waiter, Value value, StringRef channel) {
-  SmallVector<Pair, 4>& pairs = wakes_[channel.str()];
+void DependencyAnalysis::CloseWakeChannel(Operation* waiter, Value value, const Channel& channel) {
+  SmallVector<Pair, 4>& pairs = wakes_[channel];
   auto* const found = llvm::find_if(pairs, [&](const Pair& pair) { return pair.value == value; });
   if (found == pairs.end()) return;
   found->waiter = waiter;
@@ -93,36 +90,39 @@ void DependencyAnalysis::CloseWakeChannel(Operation* waiter, Value value, String
               found);
 }
 
-void DependencyAnalysis::OpenReleaseChannel(Operation* waiter, Value value, StringRef name) {
-  ReleaseChannel& channel = releases_[name.str()];
-  if (channel.isFull) return;
-  if (channel.pairs.size() >= GetMostReleases(name)) {
-    channel.isFull = true;
-    channel.pairs.truncate(1);
+void DependencyAnalysis::OpenReleaseChannel(Operation* waiter, Value value,
+                                            const Channel& channel) {
+  ReleaseChannel& releases = releases_[channel];
+  if (releases.isFull) return;
+  if (releases.pairs.size() >= GetMostReleases(channel)) {
+    releases.isFull = true;
+    releases.pairs.truncate(1);
   }
-  channel.pairs.push_back({nullptr, waiter, value});
+  releases.pairs.push_back({nullptr, waiter, value});
 }
 
-void DependencyAnalysis::CloseReleaseChannel(Operation* waker, Value value, StringRef name) {
-  ReleaseChannel& channel = releases_[name.str()];
-  auto* found = channel.pairs.begin();
-  if (!channel.isFull) {
-    found = llvm::find_if(channel.pairs, [&](const Pair& pair) { return pair.value == value; });
+void DependencyAnalysis::CloseReleaseChannel(Operation* waker, Value value,
+                                             const Channel& channel) {
+  ReleaseChannel& releases = releases_[channel];
+  auto* found = releases.pairs.begin();
+  if (!releases.isFull) {
+    found = llvm::find_if(releases.pairs, [&](const Pair& pair) { return pair.value == value; });
   }
-  if (found == channel.pairs.end()) return;
+  if (found == releases.pairs.end()) return;
   found->waker = waker;
   // Places that were read before this one was: whoever fills them has waited for it by then.
-  channel.pairs.erase(std::remove_if(found + 1, channel.pairs.end(),
-                                     [](const Pair& pair) { return pair.waker != nullptr; }),
-                      channel.pairs.end());
+  releases.pairs.erase(std::remove_if(found + 1, releases.pairs.end(),
+                                      [](const Pair& pair) { return pair.waker != nullptr; }),
+                       releases.pairs.end());
 }
 
-void DependencyAnalysis::MarkReleases(StringRef name, SmallVectorImpl<Pair>& pairs, bool reloads) {
+void DependencyAnalysis::MarkReleases(const Channel& channel, SmallVectorImpl<Pair>& pairs,
+                                      bool reloads) {
   llvm::erase_if(pairs, [](const Pair& pair) { return !pair.waker; });
   if (pairs.empty()) return;
   const auto add = [&](Operation* waker, Operation* waiter) {
-    AddEventPair(waker, waiter, name);
-    releasedBy_[{name.str(), waiter}] = waker;
+    AddEventPair(waker, waiter, channel);
+    releasedBy_[{channel, waiter}] = waker;
   };
   if (reloads) {
     for (const Pair& pair : pairs) add(pair.waker, pair.waiter);
@@ -130,34 +130,34 @@ void DependencyAnalysis::MarkReleases(StringRef name, SmallVectorImpl<Pair>& pai
     add(pairs.back().waker, pairs.front().waiter);
   }
   const uint64_t count = reloads ? std::min<size_t>(pairs.size(), 15) : 1;
-  for (const Pair& pair : pairs) Mark(pair.waiter, name + "_Count", 4, count);
+  for (const Pair& pair : pairs) SetNotes(pair.waiter, {{channel.count, count}});
 }
 
-void DependencyAnalysis::MarkWakes(StringRef name, SmallVectorImpl<Pair>& pairs) {
+void DependencyAnalysis::MarkWakes(const Channel& channel, SmallVectorImpl<Pair>& pairs) {
   llvm::erase_if(pairs, [](const Pair& pair) { return !pair.waiter; });
   if (pairs.size() > kMostWakes) {
-    AddEventPair(pairs.back().waker, pairs.front().waiter, name);
+    AddEventPair(pairs.back().waker, pairs.front().waiter, channel);
   } else {
-    for (const Pair& pair : pairs) AddEventPair(pair.waker, pair.waiter, name);
+    for (const Pair& pair : pairs) AddEventPair(pair.waker, pair.waiter, channel);
   }
 }
 
 void DependencyAnalysis::EndFlow(FlowIndicatorOp flow) {
-  for (auto& [name, channel] : releases_) {
+  for (auto& [channel, releases] : releases_) {
     // Constants that stay on the chip are released once, behind the last tile.
-    const bool stays = name == "conv_cfld" || name == "ewe_cfld_const";
-    MarkReleases(name, channel.pairs, !stays || flow->hasAttr("UseConstReload"));
+    const bool stays = channel == notes::conv_cfld || channel == notes::ewe_cfld_const;
+    MarkReleases(channel, releases.pairs, !stays || flow->hasAttr(notes::UseConstReload));
   }
-  for (auto& [name, pairs] : wakes_) MarkWakes(name, pairs);
+  for (auto& [channel, pairs] : wakes_) MarkWakes(channel, pairs);
   releases_.clear();
   wakes_.clear();
 }
 
-void DependencyAnalysis::DropRelease(Operation* waiter, StringRef channel) {
-  const auto found = releasedBy_.find({channel.str(), waiter});
+void DependencyAnalysis::DropRelease(Operation* waiter, const Channel& channel) {
+  const auto found = releasedBy_.find({channel, waiter});
   if (found == releasedBy_.end()) return;
-  waiter->removeAttr(("Wait_" + channel).str());
-  found->second->removeAttr(("Wakeup_" + channel).str());
+  waiter->removeAttr(channel.wait);
+  found->second->removeAttr(channel.wakeup);
   releasedBy_.erase(found);
 }
 

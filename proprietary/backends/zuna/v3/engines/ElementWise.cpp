@@ -22,13 +22,13 @@ namespace {
 // Zero points, where there are integers: of one operand or two, and of the result.
 SmallVector<int64_t, 3> GetOffsets(Operation* op) {
   SmallVector<int64_t, 3> offsets;
-  for (StringRef name : {"input1Offset", "input2Offset", "outputOffset"}) {
-    if (op && op->hasAttr(name)) offsets.push_back(GetIntAttr(op, name));
+  for (const IntegerNote& note : {notes::input1Offset, notes::input2Offset, notes::outputOffset}) {
+    if (op && op->hasAttr(note)) offsets.push_back(GetIntAttr(op, note));
   }
   return offsets;
 }
-Optional<float> GetFloat(Operation* op, StringRef name) {
-  auto attribute = op->getAttrOfType<FloatAttr>(name);
+Optional<float> GetFloat(Operation* op, const RealNote& note) {
+  auto attribute = op->getAttrOfType<FloatAttr>(note);
   return attribute ? Optional<float>(attribute.getValueAsDouble()) : llvm::None;
 }
 
@@ -77,23 +77,23 @@ class ElementWiseEncoder {
     Set(EWE_CFG::out_tc_en, HasSign(type));
     Set(EWE_CFG::func_order, activatesFirst_);
     auto mover = source_.input().getDefiningOp<ConvToSbOp>();
-    Set(EWE_CFG::rqu_acti_link, mover && mover->hasAttr("IsDirectLink"));
+    Set(EWE_CFG::rqu_acti_link, mover && mover->hasAttr(notes::IsDirectLink));
     SetWrittenBanks(cfg_, op_);
     Set(EWE_CFG::act1_rsbuf_mode, 1);
     SetFromAttrs(cfg_, source_,
-                 {{EWE_CFG::act1_rsbuf_startaddr, "RSBufStartAddr"},
-                  {EWE_CFG::act1_rsbuf_endaddr, "RSBufEndAddr"}});
-    Set(EWE_CFG::wait_cfld_ewe_const, IsMarked("Wait_cfld_ewe_const"));
-    Set(EWE_CFG::wakeup_ewe_cfld_const, IsMarked("Wakeup_ewe_cfld_const"));
+                 {{EWE_CFG::act1_rsbuf_startaddr, notes::RSBufStartAddr},
+                  {EWE_CFG::act1_rsbuf_endaddr, notes::RSBufEndAddr}});
+    Set(EWE_CFG::wait_cfld_ewe_const, IsMarked(notes::cfld_ewe_const.wait));
+    Set(EWE_CFG::wakeup_ewe_cfld_const, IsMarked(notes::ewe_cfld_const.wakeup));
     Set(EWE_CFG::cfld_buf_ctrl_mode, 1);
   }
-  bool IsMarked(StringLiteral name) const {
-    return (operation_ && HasAnyMark(operation_, {name})) ||
-           (activation_ && HasAnyMark(activation_, {name}));
+  bool IsMarked(const IntegerNote& mark) const {
+    return (operation_ && HasAnyMark(operation_, {mark})) ||
+           (activation_ && HasAnyMark(activation_, {mark}));
   }
   // Tables of both the operation and the activation lie whole on the chip, or both in halves.
   LogicalResult SetTableMode(CfgConsumerInterface loader) {
-    const bool isInHalves = loader.getCfgOp()->hasAttr("PingPongMode");
+    const bool isInHalves = loader.getCfgOp()->hasAttr(notes::PingPongMode);
     if (isInHalves_.getValueOr(isInHalves) != isInHalves) return failure();
     isInHalves_ = isInHalves;
     Set(EWE_CFG::cfld_buf_ctrl_mode, !isInHalves);
@@ -106,9 +106,9 @@ class ElementWiseEncoder {
     const Optional<ElementWiseFunction> function = GetFunction(operation_.mode());
     if (!function || failed(SetSecondTensor())) return failure();
     cfg_.Set(EWE_CFG::ewe_func, *function);
-    if (const Optional<float> factor = GetFloat(operation_, "realMultiplier1")) {
+    if (const Optional<float> factor = GetFloat(operation_, notes::realMultiplier1)) {
       Set(EWE_CFG::ewe_requant_en, 1);
-      ComputeFactors(*factor, GetFloat(operation_, "realMultiplier2"));
+      ComputeFactors(*factor, GetFloat(operation_, notes::realMultiplier2));
     }
     if (isExchanged_) {
       Set(EWE_CFG::large_scale_for_2nd_tensor, 1);
@@ -128,21 +128,21 @@ class ElementWiseEncoder {
       cfg_.Set(EWE_CFG::broadcast_mode, Broadcast::kTable);
       Set(EWE_CFG::bn_1ch_en, qir::GetValueShape(table.input()).GetNumElements() == 1);
       SetFromAttrs(cfg_, producer,
-                   {{EWE_CFG::bn_const_sram_startptr_0, "SramPtr0"},
-                    {EWE_CFG::bn_const_sram_startptr_1, "SramPtr1"}});
+                   {{EWE_CFG::bn_const_sram_startptr_0, notes::SramPtr0},
+                    {EWE_CFG::bn_const_sram_startptr_1, notes::SramPtr1}});
       return SetTableMode(table);
     }
     if (!isa<SbToEweAct2Op>(producer)) return failure();
-    if (operation_->hasAttr("enableCBroadcast")) {
+    if (operation_->hasAttr(notes::enableCBroadcast)) {
       cfg_.Set(EWE_CFG::broadcast_mode, Broadcast::kChannel);
       Set(EWE_CFG::broadcast_sb_hl_switch, 1);
-    } else if (operation_->hasAttr("enableXYBroadcast")) {
+    } else if (operation_->hasAttr(notes::enableXYBroadcast)) {
       cfg_.Set(EWE_CFG::broadcast_mode, Broadcast::kPixel);
     }
     Set(EWE_CFG::act2_rsbuf_mode, 1);
     SetFromAttrs(cfg_, producer,
-                 {{EWE_CFG::act2_rsbuf_startaddr, "RSBufStartAddr"},
-                  {EWE_CFG::act2_rsbuf_endaddr, "RSBufEndAddr"}});
+                 {{EWE_CFG::act2_rsbuf_startaddr, notes::RSBufStartAddr},
+                  {EWE_CFG::act2_rsbuf_endaddr, notes::RSBufEndAddr}});
     return success();
   }
 
@@ -170,7 +170,7 @@ class ElementWiseEncoder {
     const bool isUnknown = activation_.mode() == ActiMode::HardSwish && !activation_.lut();
     if (!function || isUnknown) return failure();
     cfg_.Set(EWE_CFG::acti_func, *function);
-    Set(EWE_CFG::acti_requant_en, activation_->hasAttr("EnableActRqu"));
+    Set(EWE_CFG::acti_requant_en, activation_->hasAttr(notes::EnableActRqu));
     const auto from = activation_.act1DataType().getDataType(),
                to = activation_.resultDataType().getDataType();
     Set(EWE_CFG::type_conv_in_acti,
@@ -178,12 +178,12 @@ class ElementWiseEncoder {
             quiren::qir::IsSignedInteger(from) != quiren::qir::IsSignedInteger(to));
     if (activation_.lut()) {
       SetFromAttrs(cfg_, activation_.lut().getDefiningOp(),
-                   {{EWE_CFG::lut_sel_0, "LutSel0"}, {EWE_CFG::lut_sel_1, "LutSel1"}});
+                   {{EWE_CFG::lut_sel_0, notes::LutSel0}, {EWE_CFG::lut_sel_1, notes::LutSel1}});
       SetFromAttrs(cfg_, activation_,
-                   {{EWE_CFG::wait_cfld_ewe_lut, "Wait_cfld_ewe_lut"},
-                    {EWE_CFG::wakeup_ewe_cfld_lut, "Wakeup_ewe_cfld_lut"}});
+                   {{EWE_CFG::wait_cfld_ewe_lut, notes::cfld_ewe_lut.wait},
+                    {EWE_CFG::wakeup_ewe_cfld_lut, notes::ewe_cfld_lut.wakeup}});
     }
-    if (activation_->hasAttr("realMax")) AddBounds();
+    if (activation_->hasAttr(notes::realMax)) AddBounds();
     return AddSlopes();
   }
 
@@ -191,25 +191,25 @@ class ElementWiseEncoder {
   void AddBounds() {
     const auto type = activation_.act1DataType().getDataType();
     const SmallVector<int64_t, 3> offsets = GetOffsets(activation_);
-    const auto toCode = [&](StringRef name) -> int64_t {
-      const float bound = *GetFloat(activation_, name);
+    const auto toCode = [&](const RealNote& note) -> int64_t {
+      const float bound = *GetFloat(activation_, note);
       if (offsets.empty()) return static_cast<int16_t>(quiren::Float16::FromFloat(bound));
-      const float steps = std::round(bound / *GetFloat(activation_, "input1Scale"));
+      const float steps = std::round(bound / *GetFloat(activation_, notes::input1Scale));
       const int64_t code = quiren::SaturatingCast<int32_t>(steps) + offsets.front();
       if (quiren::qir::IsUnsignedInteger(type)) return std::clamp<int64_t>(code, 0, UINT8_MAX);
       if (quiren::zuna::Is8Bit(type)) return std::clamp<int64_t>(code, INT8_MIN, INT8_MAX);
       return std::clamp<int64_t>(code, INT16_MIN, INT16_MAX);
     };
     group_.Add<EWE_ACT_RELU>()
-        .Set(EWE_ACT_RELU::acti_relu_max, toCode("realMax"))
-        .Set(EWE_ACT_RELU::acti_relu_min, toCode("realMin"));
+        .Set(EWE_ACT_RELU::acti_relu_max, toCode(notes::realMax))
+        .Set(EWE_ACT_RELU::acti_relu_min, toCode(notes::realMin));
   }
 
   LogicalResult AddSlopes() {
-    const Optional<float> positive = GetFloat(activation_, "realMultiplier1");
-    const Optional<float> negative = GetFloat(activation_, "realMultiplier2");
-    const Optional<float> alpha = GetFloat(activation_, "alpha");
-    const bool hasHalf = activation_->hasAttr("negMulConst");
+    const Optional<float> positive = GetFloat(activation_, notes::realMultiplier1);
+    const Optional<float> negative = GetFloat(activation_, notes::realMultiplier2);
+    const Optional<float> alpha = GetFloat(activation_, notes::alpha);
+    const bool hasHalf = activation_->hasAttr(notes::negMulConst);
     // Between two stages, this command has the zero point.
     const bool isBetween = activatesFirst_ && operation_ && !GetOffsets(operation_).empty();
     if (!positive && !alpha && !hasHalf && !activation_.slope() && !isBetween) return success();
@@ -228,7 +228,7 @@ class ElementWiseEncoder {
       command.Set(EWE_ACT_PRELU::neg_mul_const, factor.multiplier);
       command.Set(EWE_ACT_PRELU::neg_shift_const, factor.shift);
     } else if (hasHalf) {
-      command.Set(EWE_ACT_PRELU::neg_mul_const, GetIntAttr(activation_, "negMulConst"));
+      command.Set(EWE_ACT_PRELU::neg_mul_const, GetIntAttr(activation_, notes::negMulConst));
     } else if (alpha) {
       command.Set(EWE_ACT_PRELU::neg_mul_const, quiren::Float16::FromFloat(*alpha));
     }
@@ -241,8 +241,8 @@ class ElementWiseEncoder {
     auto table = activation_.slope().getDefiningOp<CfldPreluOp>();
     Set(EWE_CFG::prelu_const_channelwise_en, 1);
     SetFromAttrs(command, table,
-                 {{EWE_ACT_PRELU::sram_startptr_0, "SramPtr0"},
-                  {EWE_ACT_PRELU::sram_startptr_1, "SramPtr1"}});
+                 {{EWE_ACT_PRELU::sram_startptr_0, notes::SramPtr0},
+                  {EWE_ACT_PRELU::sram_startptr_1, notes::SramPtr1}});
     return SetTableMode(table);
   }
 

@@ -18,43 +18,38 @@ Value GetRoot(Value value) {
   return views.empty() ? value : views.back().getSource();
 }
 
-void SetObjectId(Operation* op, uint64_t id) {
-  const auto type = IntegerType::get(op->getContext(), 64, IntegerType::Unsigned);
-  op->setAttr(kObjectId, IntegerAttr::get(type, APInt(64, id)));
-}
-
 void EncodeFlowConfig(FlowIndicatorOp flow, CmdStreamAssembler& assembler) {
   EngineCmdGroup group = assembler.NewGroup(Engine::CFG);
   auto& command = group.Add<CFG_FLOW>();
   command.Set(CFG_FLOW::flow_id, assembler.NumBatches());
   SetFromAttrs(command, flow,
-               {{CFG_FLOW::act_n, "ActN"},
-                {CFG_FLOW::act_h, "ActH"},
-                {CFG_FLOW::act_w, "ActW"},
-                {CFG_FLOW::act_c, "ActC"},
-                {CFG_FLOW::tile_n, "TileN"},
-                {CFG_FLOW::tile_h, "TileH"},
-                {CFG_FLOW::tile_w, "TileW"},
-                {CFG_FLOW::tile_c, "TileC"},
-                {CFG_FLOW::first_tile_h, "FirstTileH"},
-                {CFG_FLOW::first_tile_w, "FirstTileW"},
-                {CFG_FLOW::first_tile_c, "FirstTileC"},
-                {CFG_FLOW::step_x, "StepX"},
-                {CFG_FLOW::step_y, "StepY"},
-                {CFG_FLOW::first_tile_step_x, "FirstStepX"},
-                {CFG_FLOW::first_tile_step_y, "FirstStepY"},
-                {CFG_FLOW::blk_walker_mode, "BlkWalkerMode"},
-                {CFG_FLOW::tile_walker_mode, "TileWalkerMode"},
-                {CFG_FLOW::pad_left, "PadLeft"},
-                {CFG_FLOW::pad_right, "PadRight"},
-                {CFG_FLOW::pad_top, "PadTop"},
-                {CFG_FLOW::pad_bottom, "PadBottom"},
-                {CFG_FLOW::data_type, "DataType"},
-                {CFG_FLOW::data_tc_en, "DataTcEn"},
-                {CFG_FLOW::wait_prev_flow_engine_id, "WaitPrevFlowEngineId"}});
-  command.Set(CFG_FLOW::dlf_const_reload, flow->hasAttr("UseConstReload"));
-  command.Set(CFG_FLOW::dlf_lut_reload, flow->hasAttr("UseLutReload"));
-  command.Set(CFG_FLOW::wait_prev_flow_done, flow->hasAttr("WaitPrevFlowDone"));
+               {{CFG_FLOW::act_n, notes::ActN},
+                {CFG_FLOW::act_h, notes::ActH},
+                {CFG_FLOW::act_w, notes::ActW},
+                {CFG_FLOW::act_c, notes::ActC},
+                {CFG_FLOW::tile_n, notes::TileN},
+                {CFG_FLOW::tile_h, notes::TileH},
+                {CFG_FLOW::tile_w, notes::TileW},
+                {CFG_FLOW::tile_c, notes::TileC},
+                {CFG_FLOW::first_tile_h, notes::FirstTileH},
+                {CFG_FLOW::first_tile_w, notes::FirstTileW},
+                {CFG_FLOW::first_tile_c, notes::FirstTileC},
+                {CFG_FLOW::step_x, notes::StepX},
+                {CFG_FLOW::step_y, notes::StepY},
+                {CFG_FLOW::first_tile_step_x, notes::FirstStepX},
+                {CFG_FLOW::first_tile_step_y, notes::FirstStepY},
+                {CFG_FLOW::blk_walker_mode, notes::BlkWalkerMode},
+                {CFG_FLOW::tile_walker_mode, notes::TileWalkerMode},
+                {CFG_FLOW::pad_left, notes::PadLeft},
+                {CFG_FLOW::pad_right, notes::PadRight},
+                {CFG_FLOW::pad_top, notes::PadTop},
+                {CFG_FLOW::pad_bottom, notes::PadBottom},
+                {CFG_FLOW::data_type, notes::DataType},
+                {CFG_FLOW::data_tc_en, notes::DataTcEn},
+                {CFG_FLOW::wait_prev_flow_engine_id, notes::WaitPrevFlowEngineId}});
+  command.Set(CFG_FLOW::dlf_const_reload, flow->hasAttr(notes::UseConstReload));
+  command.Set(CFG_FLOW::dlf_lut_reload, flow->hasAttr(notes::UseLutReload));
+  command.Set(CFG_FLOW::wait_prev_flow_done, flow->hasAttr(notes::WaitPrevFlowDone));
   group.Add<CFG_VER>().Set(CFG_VER::major_ver, kMajorVersion);
   group.Emit();
 }
@@ -76,12 +71,13 @@ void AddOrigins(Block& flow, uint32_t core, uint32_t batch,
 void AssignObjectIds(ModuleOp module, ObjectIdFunction getId) {
   uint64_t numSignals = 0;
   module.walk([&](Operation* op) {
-    if (isa<WakeUpOp>(op)) SetObjectId(op, numSignals++);
+    if (isa<WakeUpOp>(op)) SetNotes(op, {{notes::objectId, numSignals++}});
     for (Value result : op->getResults()) {
       DramBufferInterface owner =
           IsTensor(result) ? WalkToInterfaceOp(result) : DramBufferInterface();
       Operation* const root = owner ? GetRoot(result).getDefiningOp() : nullptr;
-      if (root && !root->hasAttr(kObjectId)) SetObjectId(root, getId(owner));
+      if (root && !root->hasAttr(notes::objectId))
+        SetNotes(root, {{notes::objectId, getId(owner)}});
     }
   });
 }

@@ -12,8 +12,8 @@ uint32_t GetTypeCode(quiren::qir::DataType type) {
 }
 
 uint64_t GetObjectId(Operation* op) {
-  QUIREN_CHECK(op && op->hasAttr(kObjectId)) << "nobody has given it an object";
-  return GetIntAttr(op, kObjectId);
+  QUIREN_CHECK(op && op->hasAttr(notes::objectId)) << "nobody has given it an object";
+  return GetIntAttr(op, notes::objectId);
 }
 
 }  // namespace mlir::zuna::V3_0

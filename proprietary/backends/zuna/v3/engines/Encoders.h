@@ -26,34 +26,33 @@ uint32_t GetTypeCode(quiren::qir::DataType type);
 // Engines want to be told only of integers without a sign.
 inline bool HasSign(quiren::qir::DataType type) { return !quiren::qir::IsUnsignedInteger(type); }
 
-// Sets the fields to the integer attributes of these names.
+// Sets the fields to these notes.
 template <typename Command>
-void SetFromAttrs(
-    CommandBuilder<Command>& command, Operation* op,
-    std::initializer_list<std::pair<typename Command::Field, StringLiteral>> attributes) {
-  for (const auto& [field, name] : attributes) command.Set(field, GetIntAttr(op, name));
+void SetFromAttrs(CommandBuilder<Command>& command, Operation* op,
+                  std::initializer_list<std::pair<typename Command::Field, IntegerNote>> fields) {
+  for (const auto& [field, note] : fields) command.Set(field, GetIntAttr(op, note));
 }
 
 // The dependency analysis marks operations that wait or wake with an integer that isn't 0.
-inline bool HasAnyMark(Operation* op, std::initializer_list<StringLiteral> names) {
-  return llvm::any_of(names, [&](StringLiteral name) { return GetIntAttr(op, name) != 0; });
+inline bool HasAnyMark(Operation* op, std::initializer_list<IntegerNote> marks) {
+  return llvm::any_of(marks, [&](const IntegerNote& mark) { return GetIntAttr(op, mark) != 0; });
 }
 
 // The banks of the shared buffer that an engine reads, and those that it writes.
 template <typename Command>
 void SetReadBanks(CommandBuilder<Command>& command, Operation* reader) {
   command.Set(Command::rsbuf_mode, 1);
-  SetFromAttrs(
-      command, reader,
-      {{Command::rsbuf_startaddr, "RSBufStartAddr"}, {Command::rsbuf_endaddr, "RSBufEndAddr"}});
+  SetFromAttrs(command, reader,
+               {{Command::rsbuf_startaddr, notes::RSBufStartAddr},
+                {Command::rsbuf_endaddr, notes::RSBufEndAddr}});
 }
 template <typename Command>
 void SetWrittenBanks(CommandBuilder<Command>& command, Operation* writer) {
   command.Set(Command::wsbuf_mode, 1);
   SetFromAttrs(command, writer,
-               {{Command::wsbuf_startaddr, "WSBufStartAddr"},
-                {Command::wsbuf_endaddr, "WSBufEndAddr"},
-                {Command::wsbuf_consumer, "WSBufConsumers"}});
+               {{Command::wsbuf_startaddr, notes::WSBufStartAddr},
+                {Command::wsbuf_endaddr, notes::WSBufEndAddr},
+                {Command::wsbuf_consumer, notes::WSBufConsumers}});
 }
 
 // A window that ends inside of the picture has a negative padding there; engines take it as none.
@@ -68,8 +67,6 @@ void SetPadding(CommandBuilder<Command>& command, const quiren::NNPadding& paddi
   set(Command::pad_bottom, padding.bottom);
 }
 
-// Names an integer of 64 bits.
-inline constexpr StringLiteral kObjectId = "objectId";
 // The id that AssignObjectIds has given to the operation: that of its buffer, or of its signal.
 uint64_t GetObjectId(Operation* op);
 
@@ -110,8 +107,8 @@ void SetSignals(CommandBuilder<Command>& command, typename Command::Field first,
     const auto field = static_cast<typename Command::Field>(first + i);
     if (i >= signals.size()) {
       command.Set(field, quiren::zuna3::kNoSignal);
-    } else if (signals[i]->hasAttr("hseId")) {
-      command.Set(field, GetIntAttr(signals[i], "hseId"));
+    } else if (signals[i]->hasAttr(notes::hseId)) {
+      command.Set(field, GetIntAttr(signals[i], notes::hseId));
     } else {
       command.SetAddress(field, GetObjectId(signals[i]));
     }

@@ -61,12 +61,12 @@ LogicalResult PoolOp::encode(CmdStreamAssembler& assembler) {
     SetPadding(cfg, padding());
   }
   SetFromAttrs(cfg, *this,
-               {{POOL_CFG::oblk_shape, "PoolOutBlock"},
-                {POOL_CFG::pool_recip_31_0, "PoolRecip_31_0"},
-                {POOL_CFG::pool_recip_35_32, "PoolRecip_35_32"},
-                {POOL_CFG::pool_fp16_subamt, "PoolFp16Subamt"},
-                {POOL_CFG::pool_fp16_lsh, "PoolFp16Lsh"}});
-  cfg.Set(POOL_CFG::xy_broadcasting_en, (*this)->hasAttr("enableXYBroadcast"));
+               {{POOL_CFG::oblk_shape, notes::PoolOutBlock},
+                {POOL_CFG::pool_recip_31_0, notes::PoolRecip_31_0},
+                {POOL_CFG::pool_recip_35_32, notes::PoolRecip_35_32},
+                {POOL_CFG::pool_fp16_subamt, notes::PoolFp16Subamt},
+                {POOL_CFG::pool_fp16_lsh, notes::PoolFp16Lsh}});
+  cfg.Set(POOL_CFG::xy_broadcasting_en, (*this)->hasAttr(notes::enableXYBroadcast));
   group.Emit();
   return success();
 }
@@ -75,15 +75,15 @@ LogicalResult PoolOp::encode(CmdStreamAssembler& assembler) {
 LogicalResult ResizeOp::encode(CmdStreamAssembler& assembler) {
   EngineCmdGroup group = assembler.NewGroup(Engine::POOL);
   auto& cfg = AddConfiguration(group, *this, mode());
-  if (auto scaleX = (*this)->getAttrOfType<FloatAttr>("scaleFactorX")) {
+  if (auto scaleX = (*this)->getAttrOfType<FloatAttr>(notes::scaleFactorX)) {
     cfg.Set(POOL_CFG::fuse_bl_en, 1);
     auto& places = group.Add<POOL_FUSE_BL>();
     places.Set(POOL_FUSE_BL::sfx_tile_31_0, EncodeScale(scaleX));
     places.Set(POOL_FUSE_BL::sfy_tile_31_0,
-               EncodeScale((*this)->getAttrOfType<FloatAttr>("scaleFactorY")));
+               EncodeScale((*this)->getAttrOfType<FloatAttr>(notes::scaleFactorY)));
     SetFromAttrs(places, *this,
-                 {{POOL_FUSE_BL::output_layer_extend_w, "outputExtendW"},
-                  {POOL_FUSE_BL::output_layer_extend_h, "outputExtendH"}});
+                 {{POOL_FUSE_BL::output_layer_extend_w, notes::outputExtendW},
+                  {POOL_FUSE_BL::output_layer_extend_h, notes::outputExtendH}});
   }
   group.Emit();
   return success();

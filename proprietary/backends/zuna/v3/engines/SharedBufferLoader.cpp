@@ -21,14 +21,12 @@ void SetTensor(CommandBuilder<Command>& command, const BufferPitch& pitch) {
 }
 
 // Rows or columns from the buffer in which the shuffler keeps them.
-template <typename Command>
-CommandBuilder<Command>& AddStrip(EngineCmdGroup& group, Value kept) {
-  Operation* const shuffler = kept.getDefiningOp();
+template <typename Command, typename Shuffler>
+CommandBuilder<Command>& AddStrip(EngineCmdGroup& group, Shuffler shuffler) {
   const BufferPitch pitch = GetHistoryPitch(shuffler);
   auto& command = group.Add<Command>();
   SetAddress(command, Command::baddr, pitch);
-  return command.Set(Command::pitch_w, pitch.pitchH)
-      .Set(Command::fifo_size, GetIntAttr(shuffler, "fifoSize"));
+  return command.Set(Command::pitch_w, pitch.pitchH).Set(Command::fifo_size, shuffler.fifoSize());
 }
 
 void AddPlaces(EngineCmdGroup& group, SbldBlOp op) {
@@ -53,12 +51,13 @@ void AddPlaces(EngineCmdGroup& group, SbldBlOp op) {
 void SetBanks(CommandBuilder<SBLD_CFG>& cfg, Operation* op) {
   cfg.Set(SBLD_CFG::wsbuf_mode, 1);
   SetFromAttrs(cfg, op,
-               {{SBLD_CFG::act1_wsbuf_startaddr, "WSBufStartAddr1"},
-                {SBLD_CFG::act1_wsbuf_endaddr, "WSBufEndAddr1"},
-                {SBLD_CFG::act2_wsbuf_startaddr, "WSBufStartAddr2"},
-                {SBLD_CFG::act2_wsbuf_endaddr, "WSBufEndAddr2"}});
+               {{SBLD_CFG::act1_wsbuf_startaddr, notes::WSBufStartAddr1},
+                {SBLD_CFG::act1_wsbuf_endaddr, notes::WSBufEndAddr1},
+                {SBLD_CFG::act2_wsbuf_startaddr, notes::WSBufStartAddr2},
+                {SBLD_CFG::act2_wsbuf_endaddr, notes::WSBufEndAddr2}});
   cfg.Set(SBLD_CFG::wsbuf_consumer,
-          GetIntAttr(op, op->hasAttr("WSBufConsumers2") ? "WSBufConsumers2" : "WSBufConsumers1"));
+          GetIntAttr(op, op->hasAttr(notes::WSBufConsumers2) ? notes::WSBufConsumers2
+                                                             : notes::WSBufConsumers1));
 }
 
 }  // namespace
@@ -68,12 +67,13 @@ LogicalResult SbldCfgOp::encode(CmdStreamAssembler& assembler) {
   auto& cfg = group.Add<SBLD_CFG>();
   SetBanks(cfg, *this);
   SetFromAttrs(cfg, *this,
-               {{SBLD_CFG::wait_ste_sbld, "Wait_ste_sbld"},
-                {SBLD_CFG::wait_hsfl_m_sbld, "Wait_hsfl_m_sbld"},
-                {SBLD_CFG::wakeup_sbld_hsfl_mid, "Wakeup_sbld_hsfl_mid"}});
-  cfg.Set(SBLD_CFG::wait_hsfl_rb_sbld, HasAnyMark(*this, {"Wait_hsfl_r_sbld", "Wait_hsfl_b_sbld"}));
+               {{SBLD_CFG::wait_ste_sbld, notes::ste_sbld.wait},
+                {SBLD_CFG::wait_hsfl_m_sbld, notes::hsfl_m_sbld.wait},
+                {SBLD_CFG::wakeup_sbld_hsfl_mid, notes::sbld_hsfl_mid.wakeup}});
+  cfg.Set(SBLD_CFG::wait_hsfl_rb_sbld,
+          HasAnyMark(*this, {notes::hsfl_r_sbld.wait, notes::hsfl_b_sbld.wait}));
   cfg.Set(SBLD_CFG::wakeup_sbld_hsfl_rb,
-          HasAnyMark(*this, {"Wakeup_sbld_hsfl_r", "Wakeup_sbld_hsfl_b"}));
+          HasAnyMark(*this, {notes::sbld_hsfl_r.wakeup, notes::sbld_hsfl_b.wakeup}));
 
   LogicalResult result = success();
   bool loadsFirst = false, loadsSecond = false, loadsHistory = false;
@@ -82,27 +82,27 @@ LogicalResult SbldCfgOp::encode(CmdStreamAssembler& assembler) {
       loadsFirst = true;
       auto& command = group.Add<SBLD_ACT1>();
       SetTensor(command, GetInputPitch(user));
-      command.Set(SBLD_ACT1::blk_cfg, GetIntAttr(*this, "Blk0"));
+      command.Set(SBLD_ACT1::blk_cfg, GetIntAttr(*this, notes::Blk0));
     } else if (auto second = dyn_cast<SbldAct2Op>(user)) {
       loadsSecond = true;
       auto& command = group.Add<SBLD_ACT2>();
       SetTensor(command, GetSlicePitch(user));
       if (second.enableCBroadcast()) command.Set(SBLD_ACT2::broadcast_mode, Broadcast::kChannel);
-      if (user->hasAttr("enableNBroadcast")) command.Set(SBLD_ACT2::pitch_h, 0);
+      if (user->hasAttr(notes::enableNBroadcast)) command.Set(SBLD_ACT2::pitch_h, 0);
     } else if (auto columns = dyn_cast<SbldLhOp>(user)) {
       loadsHistory = true;
       cfg.Set(SBLD_CFG::lh_en, 1);
-      auto& command = AddStrip<SBLD_LH>(group, columns.input());
+      auto& command = AddStrip<SBLD_LH>(group, columns.input().getDefiningOp<HsflROp>());
       command.Set(SBLD_LH::size_w, columns.sizeW());
       SetFromAttrs(command, user,
-                   {{SBLD_LH::init_offset, "SliceTop"}, {SBLD_LH::rvd, "SliceBottom"}});
+                   {{SBLD_LH::init_offset, notes::SliceTop}, {SBLD_LH::rvd, notes::SliceBottom}});
     } else if (auto rows = dyn_cast<SbldThOp>(user)) {
       loadsHistory = true;
       cfg.Set(SBLD_CFG::th_en, 1);
-      auto& command = AddStrip<SBLD_TH>(group, rows.input());
+      auto& command = AddStrip<SBLD_TH>(group, rows.input().getDefiningOp<HsflBOp>());
       command.Set(SBLD_TH::size_h, rows.sizeH());
       SetFromAttrs(command, user,
-                   {{SBLD_TH::init_offset, "SliceLeft"}, {SBLD_TH::rvd, "SliceRight"}});
+                   {{SBLD_TH::init_offset, notes::SliceLeft}, {SBLD_TH::rvd, notes::SliceRight}});
     } else if (auto middle = dyn_cast<SbldMhOp>(user)) {
       loadsHistory = true;
       cfg.Set(SBLD_CFG::mh_en, 1);

@@ -11,14 +11,13 @@ namespace {
 // How many signals may be on their way, as the command counts them.
 int64_t EncodeCount(int64_t count) { return count ? 2 * count - 1 : 0; }
 
-template <typename Command>
-CommandBuilder<Command>& AddStrip(EngineCmdGroup& group, Operation* op) {
+template <typename Command, typename Op>
+CommandBuilder<Command>& AddStrip(EngineCmdGroup& group, Op op) {
   const BufferPitch pitch = GetHistoryPitch(op);
   auto& command = group.Add<Command>();
   SetAddress(command, Command::start_addr, pitch);
-  SetFromAttrs(command, op,
-               {{Command::init_offset, "FifoInitOffset"}, {Command::fifo_size, "fifoSize"}});
-  return command.Set(Command::pitch_w, pitch.pitchH);
+  SetFromAttrs(command, op, {{Command::init_offset, notes::FifoInitOffset}});
+  return command.Set(Command::fifo_size, op.fifoSize()).Set(Command::pitch_w, pitch.pitchH);
 }
 
 }  // namespace
@@ -28,37 +27,38 @@ LogicalResult HsflCfgOp::encode(CmdStreamAssembler& assembler) {
   auto& cfg = group.Add<HSFL_CFG>();
   SetReadBanks(cfg, *this);
   SetFromAttrs(cfg, *this,
-               {{HSFL_CFG::wait_sbld_hsfl_mid, "Wait_sbld_hsfl_mid"},
-                {HSFL_CFG::wakeup_hsfl_m_sbld, "Wakeup_hsfl_m_sbld"}});
-  cfg.Set(HSFL_CFG::wait_sbld_hsfl_rb, HasAnyMark(*this, {"Wait_sbld_hsfl_r", "Wait_sbld_hsfl_b"}));
+               {{HSFL_CFG::wait_sbld_hsfl_mid, notes::sbld_hsfl_mid.wait},
+                {HSFL_CFG::wakeup_hsfl_m_sbld, notes::hsfl_m_sbld.wakeup}});
+  cfg.Set(HSFL_CFG::wait_sbld_hsfl_rb,
+          HasAnyMark(*this, {notes::sbld_hsfl_r.wait, notes::sbld_hsfl_b.wait}));
   cfg.Set(HSFL_CFG::wakeup_hsfl_rb_sbld,
-          HasAnyMark(*this, {"Wakeup_hsfl_r_sbld", "Wakeup_hsfl_b_sbld"}));
+          HasAnyMark(*this, {notes::hsfl_r_sbld.wakeup, notes::hsfl_b_sbld.wakeup}));
   cfg.Set(HSFL_CFG::wakeup_hsfl_cbld,
-          HasAnyMark(*this, {"Wakeup_hsfl_r_cbld", "Wakeup_hsfl_b_cbld"}));
-  const int64_t columns = GetIntAttr(*this, "sbld_hsfl_r_Count");
+          HasAnyMark(*this, {notes::hsfl_r_cbld.wakeup, notes::hsfl_b_cbld.wakeup}));
+  const int64_t columns = GetIntAttr(*this, notes::sbld_hsfl_r.count);
   cfg.Set(HSFL_CFG::hist_rb_cnt_dist,
-          EncodeCount(columns ? columns : GetIntAttr(*this, "sbld_hsfl_b_Count")));
-  cfg.Set(HSFL_CFG::hist_m_cnt_dist, EncodeCount(GetIntAttr(*this, "sbld_hsfl_mid_Count")));
+          EncodeCount(columns ? columns : GetIntAttr(*this, notes::sbld_hsfl_b.count)));
+  cfg.Set(HSFL_CFG::hist_m_cnt_dist, EncodeCount(GetIntAttr(*this, notes::sbld_hsfl_mid.count)));
 
   LogicalResult result = success();
   for (Operation* user : detail::GetCfgConsumers(*this)) {
     if (auto right = dyn_cast<HsflROp>(user)) {
       cfg.Set(HSFL_CFG::right_en, 1);
-      AddStrip<HSFL_R>(group, user).Set(HSFL_R::size_w, right.sizeW());
+      AddStrip<HSFL_R>(group, right).Set(HSFL_R::size_w, right.sizeW());
     } else if (auto bottom = dyn_cast<HsflBOp>(user)) {
       cfg.Set(HSFL_CFG::bottom_en, 1);
-      AddStrip<HSFL_B>(group, user).Set(HSFL_B::size_h, bottom.sizeH());
-    } else if (isa<HsflMOp>(user)) {
+      AddStrip<HSFL_B>(group, bottom).Set(HSFL_B::size_h, bottom.sizeH());
+    } else if (auto middle = dyn_cast<HsflMOp>(user)) {
       cfg.Set(HSFL_CFG::middle_en, 1);
-      SetFromAttrs(SetKeptTensor(group.Add<HSFL_M>(), user), user,
-                   {{HSFL_M::start_w, "startW"},
-                    {HSFL_M::start_h, "startH"},
-                    {HSFL_M::end_w, "endW"},
-                    {HSFL_M::end_h, "endH"},
-                    {HSFL_M::first_tile_start_w, "firstTileStartW"},
-                    {HSFL_M::first_tile_start_h, "firstTileStartH"},
-                    {HSFL_M::first_tile_end_w, "firstTileEndW"},
-                    {HSFL_M::first_tile_end_h, "firstTileEndH"}});
+      SetKeptTensor(group.Add<HSFL_M>(), user)
+          .Set(HSFL_M::start_w, middle.startW())
+          .Set(HSFL_M::start_h, middle.startH())
+          .Set(HSFL_M::end_w, middle.endW())
+          .Set(HSFL_M::end_h, middle.endH())
+          .Set(HSFL_M::first_tile_start_w, middle.firstTileStartW())
+          .Set(HSFL_M::first_tile_start_h, middle.firstTileStartH())
+          .Set(HSFL_M::first_tile_end_w, middle.firstTileEndW())
+          .Set(HSFL_M::first_tile_end_h, middle.firstTileEndH());
     } else {
       result = ReportNoEncoder(user);
       continue;

@@ -26,7 +26,7 @@ bool NeedsReshape(Operation* store, const BufferPitch& pitch) {
   if (!pitch.dense) return false;
   if (pitch.pitchW < 4) return true;
   const bool isByFours =
-      pitch.pitchW == 4 && GetIntAttr(store, "BufferCModeRequirement") != kDefaultCMode;
+      pitch.pitchW == 4 && GetIntAttr(store, notes::BufferCModeRequirement) != kDefaultCMode;
   return (isByFours ? pitch.pitchH : pitch.pitchW) * pitch.elemBytes % 16 != 0;
 }
 
@@ -57,27 +57,27 @@ LogicalResult EncodeStore(Operation* store, const quiren::qir::Shape* input,
   const quiren::qir::Shape& output = qir::GetValueShape(result);
   BufferPitch pitch;
   GetPitch(result, pitch);
-  if (!input && (NeedsReshape(store, pitch) || store->hasAttr("EnableReshapeForOutput"))) {
+  if (!input && (NeedsReshape(store, pitch) || store->hasAttr(notes::EnableReshapeForOutput))) {
     input = &output;
   }
   ConvOp convolution = GetStoredConvolution(store->getOperand(0));
   const bool isFullyConnected = convolution && convolution.mode() == ConvMode::Fc;
   // Four pixels at once: the pixels of a row lie closer than a unit.
   const bool hasClosePixels = convolution && convolution.mode() == ConvMode::TnpsConv &&
-                              GetIntAttr(convolution, "Blk0") == 9;
+                              GetIntAttr(convolution, notes::Blk0) == 9;
 
   EngineCmdGroup group = assembler.NewGroup(Engine::STE);
   auto& cfg = group.Add<STE_CFG>();
   SetReadBanks(cfg, store);
   SetFromAttrs(cfg, store,
-               {{STE_CFG::wakeup_ste_sbld, "Wakeup_ste_sbld"},
-                {STE_CFG::wakeup_ste_cbld_act, "Wakeup_ste_cbld_act"},
-                {STE_CFG::wakeup_ste_cbld_wt, "Wakeup_ste_cbld_wt"},
-                {STE_CFG::wakeup_ste_cfld, "Wakeup_ste_cfld"}});
+               {{STE_CFG::wakeup_ste_sbld, notes::ste_sbld.wakeup},
+                {STE_CFG::wakeup_ste_cbld_act, notes::ste_cbld_act.wakeup},
+                {STE_CFG::wakeup_ste_cbld_wt, notes::ste_cbld_wt.wakeup},
+                {STE_CFG::wakeup_ste_cfld, notes::ste_cfld.wakeup}});
   SetSignals(cfg, STE_CFG::wakeup_ste_mrv_id_0, signals);
   if (IsLastStore(store)) {
     cfg.Set(STE_CFG::flow_end, 1);
-    cfg.Set(STE_CFG::flow_end_int_en, store->getBlock()->back().hasAttr("IsLastFlow"));
+    cfg.Set(STE_CFG::flow_end_int_en, store->getBlock()->back().hasAttr(notes::IsLastFlow));
   }
 
   SetAddress(cfg, STE_CFG::act_addr, pitch);

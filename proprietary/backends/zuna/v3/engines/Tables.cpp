@@ -76,7 +76,7 @@ ObjectFiller FillValues(Make make) {
 }
 
 uint8_t GetAccumulatorShift(ConvOp convolution) {
-  return convolution ? GetIntAttr(convolution, "Acc40BitShiftLength") : 0;
+  return convolution ? GetIntAttr(convolution, notes::Acc40BitShiftLength) : 0;
 }
 
 //===-- Addends --===//

@@ -16,21 +16,6 @@ using Kind = quiren::zuna::V3_0::TileComputationKind;
 
 namespace {
 
-struct Note {
-  const char* name;
-  uint32_t bits;
-  uint64_t value;
-};
-void SetNotes(Operation* op, ArrayRef<Note> notes) {
-  for (const Note& note : notes) {
-    auto type = IntegerType::get(op->getContext(), note.bits, IntegerType::Unsigned);
-    op->setAttr(note.name, IntegerAttr::get(type, APInt(note.bits, note.value)));
-  }
-}
-void SetMark(Operation* op, const char* name) {
-  op->setAttr(name, UnitAttr::get(op->getContext()));
-}
-
 // Blocks as commands name them.
 uint32_t GetBlockCode(uint8_t block) {
   constexpr uint8_t kCodes[] = {0, 0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 2, 3, 0, 1, 2, 3,
@@ -64,16 +49,16 @@ const TileCfg::Traffic& SelectReload(const TileCfg& cfg) {
 }
 
 void SetReload(Operation* loader, uint64_t bytes) {
-  if (bytes != 0) SetNotes(loader, {{"Reload", 64, bytes}});
+  if (bytes != 0) SetNotes(loader, {{notes::Reload, bytes}});
 }
 
 //===-- Loaders and the convolution --===//
 
 void WriteSteps(Operation* op, const TileCfg& cfg) {
-  SetNotes(op, {{"StepX", 16, cfg.input.step.w},
-                {"StepY", 16, cfg.input.step.h},
-                {"FirstStepX", 16, cfg.input.secondStart.w},
-                {"FirstStepY", 16, cfg.input.secondStart.h}});
+  SetNotes(op, {{notes::StepX, cfg.input.step.w},
+                {notes::StepY, cfg.input.step.h},
+                {notes::FirstStepX, cfg.input.secondStart.w},
+                {notes::FirstStepY, cfg.input.secondStart.h}});
 }
 
 struct WorkModes {
@@ -89,7 +74,7 @@ WorkModes GetWorkModes(const TileContext& context, size_t step) {
 }
 void WriteWorkModes(Operation* op, const TileContext& context, size_t step) {
   const WorkModes modes = GetWorkModes(context, step);
-  SetNotes(op, {{"ActWorkMode", 3, modes.activations}, {"WgtWorkMode", 3, modes.weights}});
+  SetNotes(op, {{notes::ActWorkMode, modes.activations}, {notes::WgtWorkMode, modes.weights}});
 }
 
 void WriteConvolution(ConvOp convolution, const TileContext& context, size_t index) {
@@ -99,29 +84,29 @@ void WriteConvolution(ConvOp convolution, const TileContext& context, size_t ind
   // Without the channels before the first one, which encoders know from its address.
   const uint32_t channels = step.parts[0].count;
   WriteWorkModes(convolution, context, index);
-  SetNotes(convolution, {{"Act0Start", 12, place.activations.first.begin},
-                         {"Act1Start", 12, place.activations.second.begin},
-                         {"ActCbShift", 12, place.planeRows},
-                         {"Wt0Start", 12, place.weights.first.begin},
-                         {"Wt1Start", 12, place.weights.second.begin},
-                         {"WtCbShift", 12, place.sliceRows},
-                         {"TileIC", 16, channels},
-                         {"TileIC1", 16, step.IsConcatenated() ? step.parts[1].count : channels},
-                         {"TileOC", 16, std::max(output.first.c, output.next.c)}});
-  if (context.cb.dropsLeadingChannels) SetMark(convolution, "CannotHaveInvalidC");
+  SetNotes(convolution, {{notes::Act0Start, place.activations.first.begin},
+                         {notes::Act1Start, place.activations.second.begin},
+                         {notes::ActCbShift, place.planeRows},
+                         {notes::Wt0Start, place.weights.first.begin},
+                         {notes::Wt1Start, place.weights.second.begin},
+                         {notes::WtCbShift, place.sliceRows},
+                         {notes::TileIC, channels},
+                         {notes::TileIC1, step.IsConcatenated() ? step.parts[1].count : channels},
+                         {notes::TileOC, std::max(output.first.c, output.next.c)}});
+  if (context.cb.dropsLeadingChannels) SetMark(convolution, notes::CannotHaveInvalidC);
 }
 
 void WriteFilter(CbldWtOp loader, const TileContext& context, size_t index) {
   const TileSeries& output = context.cfgs[index].output;
   const ConvWeightMode mode = context.weightModes[index];
   loader.weightModeAttr(ConvWeightModeAttr::get(loader.getContext(), mode));
-  SetNotes(loader, {{"TileC", 16, output.next.c}, {"FirstTileC", 16, output.first.c}});
+  SetNotes(loader, {{notes::TileC, output.next.c}, {notes::FirstTileC, output.first.c}});
   SetReload(loader, SelectReload(context.cfgs[index]).weights);
   for (Operation* user : loader.cfg().getUsers()) {
     if (!isa<CbldActOp>(user)) continue;
     SetReload(user, SelectReload(context.cfgs[index]).activations);
     if (mode == ConvWeightMode::WgtFCBatch1248) {
-      SetNotes(user, {{"BufferCModeRequirement", 32, kDefaultCMode}});
+      SetNotes(user, {{notes::BufferCModeRequirement, kDefaultCMode}});
     }
   }
 }
@@ -143,20 +128,20 @@ void WriteResize(ResizeOp resize) {
     return fixed <= 1 ? output : output - llvm::divideCeil(uint64_t{input - 1} << 23, fixed);
   };
   const quiren::NNSize input = places.inputHW(), output = places.outputHW();
-  resize->setAttr("scaleFactorX", places.scaleFactorXFPAttr());
-  resize->setAttr("scaleFactorY", places.scaleFactorYFPAttr());
+  resize->setAttr(notes::scaleFactorX, places.scaleFactorXFPAttr());
+  resize->setAttr(notes::scaleFactorY, places.scaleFactorYFPAttr());
   SetNotes(
       resize,
-      {{"outputExtendW", 16, getRest(places.scaleFactorXFPAttr(), input.width, output.width)},
-       {"outputExtendH", 16, getRest(places.scaleFactorYFPAttr(), input.height, output.height)}});
+      {{notes::outputExtendW, getRest(places.scaleFactorXFPAttr(), input.width, output.width)},
+       {notes::outputExtendH, getRest(places.scaleFactorYFPAttr(), input.height, output.height)}});
 }
 
 void WriteTables(const TileContext& context, const Delegation& delegation) {
   for (size_t kind = 0; kind < delegation.tables.size(); ++kind) {
     for (const auto& [loader, place] :
          llvm::zip(delegation.tables[kind], context.tablePlaces[kind])) {
-      SetNotes(loader, {{"SramPtr0", 7, place.first}, {"SramPtr1", 7, place.second}});
-      if (place.isPingPong) SetMark(loader->getOperand(0).getDefiningOp(), "PingPongMode");
+      SetNotes(loader, {{notes::SramPtr0, place.first}, {notes::SramPtr1, place.second}});
+      if (place.isPingPong) SetMark(loader->getOperand(0).getDefiningOp(), notes::PingPongMode);
     }
   }
 }
@@ -168,10 +153,10 @@ struct Banks {
 };
 
 void WriteBlocks(Operation* holder, const SBCtx& sb) {
-  for (uint32_t i = 0; i < 18; ++i) {
-    SetNotes(holder, {{("Blk" + std::to_string(i)).c_str(), 4, GetBlockCode(sb.block)}});
-  }
-  SetNotes(holder, {{"BlkWalkerMode", 4, static_cast<uint64_t>(sb.walkerMode)}});
+  SmallVector<NoteValue, 19> values;
+  for (const IntegerNote& block : notes::kBlocks) values.push_back({block, GetBlockCode(sb.block)});
+  values.push_back({notes::BlkWalkerMode, static_cast<uint64_t>(sb.walkerMode)});
+  SetNotes(holder, values);
 }
 
 void WriteWriter(Operation* writer, const SBCtx& sb, const Banks& banks) {
@@ -180,36 +165,36 @@ void WriteWriter(Operation* writer, const SBCtx& sb, const Banks& banks) {
   if (isa<SbldAct1Op, SbldAct2Op>(writer)) {
     Operation* const cfg = writer->getOperand(0).getDefiningOp();
     auto second = dyn_cast<SbldAct2Op>(writer);
-    SetNotes(writer, {{"BufferCModeRequirement", 32,
+    SetNotes(writer, {{notes::BufferCModeRequirement,
                        second && second.enableCBroadcast() ? 1 : channelMode}});
     if (second) {
-      SetNotes(cfg, {{"WSBufStartAddr2", 4, banks.first},
-                     {"WSBufEndAddr2", 4, banks.last},
-                     {"WSBufConsumers2", 8, consumers}});
+      SetNotes(cfg, {{notes::WSBufStartAddr2, banks.first},
+                     {notes::WSBufEndAddr2, banks.last},
+                     {notes::WSBufConsumers2, consumers}});
     } else {
-      SetNotes(cfg, {{"WSBufStartAddr1", 4, banks.first},
-                     {"WSBufEndAddr1", 4, banks.last},
-                     {"WSBufConsumers1", 8, consumers}});
+      SetNotes(cfg, {{notes::WSBufStartAddr1, banks.first},
+                     {notes::WSBufEndAddr1, banks.last},
+                     {notes::WSBufConsumers1, consumers}});
     }
     return WriteBlocks(cfg, sb);
   }
-  SetNotes(writer, {{"WSBufStartAddr", 4, banks.first},
-                    {"WSBufEndAddr", 4, banks.last},
-                    {"WSBufConsumers", 8, consumers}});
+  SetNotes(writer, {{notes::WSBufStartAddr, banks.first},
+                    {notes::WSBufEndAddr, banks.last},
+                    {notes::WSBufConsumers, consumers}});
   if (isa<ConvToSbOp>(writer)) {
-    if (sb.isDirectLink) SetMark(writer, "IsDirectLink");
+    if (sb.isDirectLink) SetMark(writer, notes::IsDirectLink);
     WriteBlocks(writer->getOperand(0).getDefiningOp(), sb);
   } else if (isa<PoolOp>(writer)) {
-    SetNotes(writer, {{"PoolOutBlock", 4, GetBlockCode(sb.block)}});
+    SetNotes(writer, {{notes::PoolOutBlock, GetBlockCode(sb.block)}});
   }
 }
 
 void WriteReader(Operation* reader, const SBCtx& sb, const Banks& banks) {
-  SetNotes(reader, {{"RSBufStartAddr", 4, banks.first},
-                    {"RSBufEndAddr", 4, banks.last},
-                    {"BlkWalkerMode", 4, static_cast<uint64_t>(sb.walkerMode)}});
-  if (!reader->hasAttr("EnableReshapeForOutput")) {
-    SetNotes(reader, {{"BufferCModeRequirement", 32, GetChannelMode(sb.block)}});
+  SetNotes(reader, {{notes::RSBufStartAddr, banks.first},
+                    {notes::RSBufEndAddr, banks.last},
+                    {notes::BlkWalkerMode, static_cast<uint64_t>(sb.walkerMode)}});
+  if (!reader->hasAttr(notes::EnableReshapeForOutput)) {
+    SetNotes(reader, {{notes::BufferCModeRequirement, GetChannelMode(sb.block)}});
   }
 }
 
@@ -296,30 +281,31 @@ void WriteFlow(const TileContext& context, const Delegation& delegation) {
   const uint32_t pictures = shape[Dimensions::N];
   const uint32_t depth = convolution ? GetInputDepth(convolution) : 1;
   const auto type = quiren::zuna::GetDataClass(shape.type);
-  SetNotes(flow, {{"ActN", 16, pictures / depth},
-                  {"ActH", 16, picture.h},
-                  {"ActW", 16, picture.w},
-                  {"ActC", 16, actC},
-                  {"TileN", 4, isFullyConnected ? step.batch : 1},
-                  {"TileH", 16, tiles.next.h},
-                  {"TileW", 16, tiles.next.w},
-                  {"TileC", 16, channels.next.c},
-                  {"FirstTileH", 16, tiles.first.h},
-                  {"FirstTileW", 16, tiles.first.w},
-                  {"FirstTileC", 16, channels.first.c},
-                  {"StepX", 16, tiles.step.w},
-                  {"StepY", 16, tiles.step.h},
-                  {"FirstStepX", 16, tiles.secondStart.w},
-                  {"FirstStepY", 16, tiles.secondStart.h},
-                  {"BlkWalkerMode", 2, static_cast<uint64_t>(context.links.front().sb.walkerMode)},
-                  {"TileWalkerMode", 4, static_cast<uint64_t>(cfg.mode)},
-                  {"PadLeft", 4, step.padding.left},
-                  {"PadRight", 4, step.padding.right},
-                  {"PadTop", 4, step.padding.top},
-                  {"PadBottom", 4, step.padding.bottom},
-                  {"DataType", 3, type ? static_cast<uint64_t>(*type) : 0},
-                  {"DataTcEn", 1, !quiren::qir::IsUnsignedInteger(shape.type)}});
-  if (context.ReloadsTables()) SetMark(flow, "UseConstReload");
+  constexpr IntegerNote kWalkerMode(notes::BlkWalkerMode, 2);  // as wide as the command's field
+  SetNotes(flow, {{notes::ActN, pictures / depth},
+                  {notes::ActH, picture.h},
+                  {notes::ActW, picture.w},
+                  {notes::ActC, actC},
+                  {notes::TileN, isFullyConnected ? step.batch : 1},
+                  {notes::TileH, tiles.next.h},
+                  {notes::TileW, tiles.next.w},
+                  {notes::TileC, channels.next.c},
+                  {notes::FirstTileH, tiles.first.h},
+                  {notes::FirstTileW, tiles.first.w},
+                  {notes::FirstTileC, channels.first.c},
+                  {notes::StepX, tiles.step.w},
+                  {notes::StepY, tiles.step.h},
+                  {notes::FirstStepX, tiles.secondStart.w},
+                  {notes::FirstStepY, tiles.secondStart.h},
+                  {kWalkerMode, static_cast<uint64_t>(context.links.front().sb.walkerMode)},
+                  {notes::TileWalkerMode, static_cast<uint64_t>(cfg.mode)},
+                  {notes::PadLeft, step.padding.left},
+                  {notes::PadRight, step.padding.right},
+                  {notes::PadTop, step.padding.top},
+                  {notes::PadBottom, step.padding.bottom},
+                  {notes::DataType, type ? static_cast<uint64_t>(*type) : 0},
+                  {notes::DataTcEn, !quiren::qir::IsUnsignedInteger(shape.type)}});
+  if (context.ReloadsTables()) SetMark(flow, notes::UseConstReload);
 }
 
 }  // namespace

@@ -40,7 +40,7 @@ class History {
     if (columns == 0 && rows == 0) return;
     shuffler_ = builder.create<HsflCfgOp>(loader.getLoc(), sharedBuffer);
     MoveNotes(loader, shuffler_);
-    shuffler_->removeAttr("paddingValue");
+    shuffler_->removeAttr(loader.paddingValueAttrName());
     // The next tile lies on the right, or below. Edges on that side are wanted at once, those on
     // the other side when a whole row or column of tiles is done.
     const bool goesRight = cfg.mode == Walk::XYBC || cfg.mode == Walk::BCXY;
@@ -103,8 +103,8 @@ void ReplaceLoader(CbldActOp loader, Value sharedBuffer, const TileCfg& cfg) {
     const bool isFirst = isTaken(concat.first());
     auto other = builder.create<CbldActOp>(location, loader.cfg(),
                                            isFirst ? concat.second() : concat.first());
-    if (Attribute reload = loader->getAttr("Reload")) other->setAttr("Reload", reload);
-    fused->setAttr("FuseConcatEn", builder.getUnitAttr());
+    if (Attribute reload = loader->getAttr(notes::Reload)) other->setAttr(notes::Reload, reload);
+    SetMark(fused, notes::FuseConcatEn);
     replacement = builder.create<FusedCbActOp>(location, isFirst ? fused.result() : other.result(),
                                                isFirst ? other.result() : fused.result());
   }
@@ -132,7 +132,7 @@ void ReplaceSecondLoader(SbldAct2Op loader, Operation* store, const EngLinkCtx& 
   builder.setInsertionPoint(loader);
   auto replacement = builder.create<SbldMhOp>(loader.getLoc(), loader.cfg(), tensor, ValueRange());
   MoveNotes(loader, replacement);
-  replacement->removeAttr("Reload");
+  replacement->removeAttr(notes::Reload);
   loader.result().replaceAllUsesWith(replacement);
 }
 
@@ -142,7 +142,7 @@ void ReplaceValues(CfldBnOp values, Value sharedBuffer) {
   auto tensor = builder.create<SbToEweAct2Op>(values.getLoc(), sharedBuffer);
   MoveNotes(values, tensor);
   for (Operation* op : {GetFirstUser(values), sharedBuffer.getDefiningOp()}) {
-    op->setAttr("enableXYBroadcast", builder.getUnitAttr());
+    SetMark(op, notes::enableXYBroadcast);
   }
   values.result().replaceAllUsesWith(tensor);
 }
@@ -164,7 +164,7 @@ void JoinLoaders(SbToEweAct1Op start, EweToSbOp earlier) {
 // The command of a resize tells its places itself.
 void DropPlaces(Block* block) {
   for (auto resize : block->getOps<ResizeOp>()) {
-    if (!resize->hasAttr("scaleFactorX")) continue;
+    if (!resize->hasAttr(notes::scaleFactorX)) continue;
     Operation* const places = resize.bilinear().getDefiningOp();
     resize.bilinearMutable().clear();
     EraseUnused(places);
@@ -174,25 +174,21 @@ void DropPlaces(Block* block) {
 // The engine has room for two tables of functions.
 void SelectLookupTables(Block* block) {
   const auto tables = llvm::to_vector<4>(block->getOps<CfldActLutOp>());
-  Builder builder(block->getParent()->getContext());
-  const Type bit = builder.getIntegerType(1, /*isSigned=*/false);
   for (size_t i = 0; i < tables.size(); ++i) {
     const bool place = i % 2, otherPlace = tables.size() % 2 == 0 ? place : !place;
-    tables[i]->setAttr("LutSel0", builder.getIntegerAttr(bit, place));
-    tables[i]->setAttr("LutSel1", builder.getIntegerAttr(bit, otherPlace));
+    SetNotes(tables[i], {{notes::LutSel0, place}, {notes::LutSel1, otherPlace}});
   }
-  if (tables.size() > 2) block->getTerminator()->setAttr("UseLutReload", builder.getUnitAttr());
+  if (tables.size() > 2) SetMark(block->getTerminator(), notes::UseLutReload);
 }
 
 void JoinBlocks(ArrayRef<Block*> blocks) {
   Block* const first = blocks.front();
   Operation* const flow = first->getTerminator();
   Operation* const last = blocks.back()->getTerminator();
-  constexpr StringRef kBranch = "QIR.Meta.BranchId";
   for (Block* block : blocks) {
-    Attribute branch = block->getTerminator()->getAttr(kBranch);
+    Attribute branch = block->getTerminator()->getAttr(notes::BranchId);
     if (!branch) continue;
-    flow->setAttr(kBranch, branch);
+    flow->setAttr(notes::BranchId, branch);
     break;
   }
   flow->setLoc(last->getLoc());

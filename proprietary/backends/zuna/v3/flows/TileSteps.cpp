@@ -79,7 +79,7 @@ LogicalResult SbldAct1Op::pushTileStep(FlowTiles& tiles) {
     context.flowCost += 404;
     EngLinkCtx& link = delegation.Write(context, *this, kSbl, {}, {});
     link.sb.is16Bit = context.steps.back().elementSize == 2;
-    SetBlockCModeRequirement(link, GetIntAttr(*this, "BlockCModeRequirement"));
+    SetBlockCModeRequirement(link, GetIntAttr(*this, notes::BlockCModeRequirement));
     return success();
   }
   // It takes over what the flow before has stored, or a picture that this flow scales with what the
@@ -107,11 +107,11 @@ Optional<KeptTensor> GetKeptTensor(const TileContext& context, SbldAct2Op loader
                                    const Delegation::Store& store) {
   const TileCtx& step = context.steps.back();
   const TileSize tensor = GetPicture(GetPictures(loader.input()));
-  const auto get = [&](StringRef name) {
-    auto part = loader->getAttrOfType<qir::NNTesseractAttr>(name);
+  const auto get = [&](const Note& note) {
+    auto part = loader->getAttrOfType<qir::NNTesseractAttr>(note);
     return part ? part.getRecord() : quiren::NNTesseract();
   };
-  const quiren::NNTesseract begin = get("SliceBeginSizes"), end = get("SliceEndSizes");
+  const quiren::NNTesseract begin = get(notes::SliceBeginSizes), end = get(notes::SliceEndSizes);
   const auto uses = store.op->getResult(0).getUses();
   if (!context.options.reusesInputs || store.link->kept || begin.n || begin.c || end.n || end.c ||
       tensor.h < step.input.h || tensor.w < step.input.w || tensor.c != step.input.c ||
@@ -136,7 +136,7 @@ LogicalResult SbldAct2Op::pushTileStep(FlowTiles& tiles) {
   EngLinkCtx& link = delegation.Write(context, *this, kSbl, {}, {});
   link.sb.is16Bit = GetElementByteSize(qir::GetValueShape(input()).type) == 2;
   if (!enableCBroadcast()) {
-    SetBlockCModeRequirement(link, GetIntAttr(*this, "BlockCModeRequirement"));
+    SetBlockCModeRequirement(link, GetIntAttr(*this, notes::BlockCModeRequirement));
   }
   return success();
 }
@@ -184,11 +184,11 @@ void DescribeConvolution(TileCtx& step, ConvOp convolution) {
   step.inputType = convolution.actShape().getShape().type;
   step.filterType = weights.type;
   step.filterDepth = GetFilterDepth(convolution);
-  if (step.kind == Kind::FullyConnected) step.batch = GetIntAttr(convolution, "FcBatch");
+  if (step.kind == Kind::FullyConnected) step.batch = GetIntAttr(convolution, notes::FcBatch);
   step.hasComputedFilter = IsWeightNonConstant(filter);
   const bool isCompressible = HasCompressibleWeightMode(filter);
-  step.hasCompressedFilter = isCompressible && filter->hasAttr("WgtCompress");
-  step.hasPrunedFilter = step.hasCompressedFilter && filter->hasAttr("WgtPruned");
+  step.hasCompressedFilter = isCompressible && filter->hasAttr(notes::WgtCompress);
+  step.hasPrunedFilter = step.hasCompressedFilter && filter->hasAttr(notes::WgtPruned);
   // A row of constant filters has one part for each lane.
   step.filterBytes = GetBankPitch(filter) * (step.hasComputedFilter ? 16 : 256);
   step.filterRows = cTileSize(filter);
@@ -207,7 +207,7 @@ ConvData GetConvData(ConvOp convolution) {
   data.paddingX = convolution.padding().left;
   data.isFullyConnected = mode == ConvMode::Fc;
   data.isDepthwise = mode == ConvMode::Dw;
-  if (data.isFullyConnected) data.fcBatch = GetIntAttr(convolution, "FcBatch");
+  if (data.isFullyConnected) data.fcBatch = GetIntAttr(convolution, notes::FcBatch);
   return data;
 }
 
@@ -411,20 +411,20 @@ bool CanFollow(Operation* first, Operation* second) {
     return false;  // the command tells one change
   if (first != activation) return true;
   // An activation has one zero point to hand on. It can't if the operands are exchanged.
-  const auto getFactor = [&](StringRef name) {
-    auto factor = operation->getAttrOfType<FloatAttr>(name);
+  const auto getFactor = [&](const RealNote& note) {
+    auto factor = operation->getAttrOfType<FloatAttr>(note);
     const double value = factor ? factor.getValueAsDouble() : 1;
     return GetElwMultiplierAndShifts(operation.resultDataType().getDataType(), value,
                                      /*isProduct=*/false)
         .shift;
   };
-  const Attribute offset1 = operation->getAttr("input1Offset");
-  return !(activation->hasAttr("outputOffset") &&
+  const Attribute offset1 = operation->getAttr(notes::input1Offset);
+  return !(activation->hasAttr(notes::outputOffset) &&
            IsAsym8Bit(activation.resultDataType().getDataType()) && operation.act2() &&
-           !(offset1 && offset1 == operation->getAttr("input2Offset")) &&
+           !(offset1 && offset1 == operation->getAttr(notes::input2Offset)) &&
            IsAsym8Bit(operation.resultDataType().getDataType()) &&
            !IsMultiplyingElwMode(operation.mode()) &&
-           getFactor("realMultiplier2") < getFactor("realMultiplier1"));
+           getFactor(notes::realMultiplier2) < getFactor(notes::realMultiplier1));
 }
 
 EweData GetEweData(const EngLinkCtx* first, Operation* user) {
@@ -463,7 +463,7 @@ LogicalResult SbToEweAct2Op::pushTileStep(FlowTiles& tiles) {
   auto first = user->getOperand(0).getDefiningOp<SbToEweAct1Op>();
   EweData data = GetEweData(first ? delegation.FindLink(first.input()) : nullptr, user);
   data.isSecondInput = true;
-  data.broadcastsChannels = user->hasAttr("enableCBroadcast");
+  data.broadcastsChannels = user->hasAttr(notes::enableCBroadcast);
   delegation.Read(input(), *this, kEwe, data);
   return success();
 }
@@ -569,7 +569,7 @@ LogicalResult SteOp::pushTileStep(FlowTiles& tiles) {
   EngLinkCtx* link = tiles.delegation.FindLink(input());
   if (!link) return failure();
   PushStore(tiles, *this, GetPictures(result()));
-  if (const uint32_t mode = GetIntAttr(*this, "BlockCModeRequirement")) {
+  if (const uint32_t mode = GetIntAttr(*this, notes::BlockCModeRequirement)) {
     SetBlockCModeRequirement(*link, mode);
   }
   return success();

@@ -11,11 +11,11 @@ using namespace mlir::zuna::V3_0;
 // picture.
 bool LoadsOften(FlowIndicatorOp flow, llvm::ArrayRef<CbldWtOp> loaders) {
   if (loaders.size() > 1) return true;
-  const bool isCut = GetIntAttr(flow, "TileH") != 0 || GetIntAttr(flow, "TileW") != 0;
+  const bool isCut = GetIntAttr(flow, notes::TileH) != 0 || GetIntAttr(flow, notes::TileW) != 0;
   return llvm::any_of(loaders, [&](CbldWtOp loader) {
     const ConvMode mode = GetConvolution(loader).mode();
     return mode == ConvMode::Fc ||
-           (mode == ConvMode::Conv && isCut && GetIntAttr(flow, "TileWalkerMode") < 2);
+           (mode == ConvMode::Conv && isCut && GetIntAttr(flow, notes::TileWalkerMode) < 2);
   });
 }
 
@@ -31,7 +31,7 @@ mlir::LogicalResult AnnotateEarlyStart(mlir::FuncOp function) {
     if (!LoadsOften(flow, loaders)) continue;
     for (CbldWtOp loader : loaders) {
       if (GetConvolution(loader).mode() != ConvMode::Dw && !IsWeightNonConstant(loader)) {
-        loader->setAttr("WgtEarlyStart", mlir::UnitAttr::get(loader.getContext()));
+        SetMark(loader, notes::WgtEarlyStart);
       }
     }
   }

@@ -58,25 +58,25 @@ LogicalResult SeparateHolders(FuncOp function) {
 // False when the buffer has another mode already.
 bool SetBufferCMode(Value tensor, uint32_t mode) {
   DramBufferInterface owner = WalkToInterfaceOp(tensor);
-  if (!owner->hasAttr(kBufferCMode)) SetCMode(owner, kBufferCMode, mode);
+  if (!owner->hasAttr(notes::BufferCMode)) SetNotes(owner, {{notes::BufferCMode, mode}});
   return owner.getBufferCMode() == mode;
 }
 
 // Removes the note from all operations, and returns those with their modes.
 llvm::SmallVector<std::pair<Operation*, uint32_t>> TakeNotes(FuncOp function,
-                                                             llvm::StringRef name) {
-  llvm::SmallVector<std::pair<Operation*, uint32_t>> notes;
+                                                             const IntegerNote& note) {
+  llvm::SmallVector<std::pair<Operation*, uint32_t>> modes;
   function.walk([&](Operation* op) {
-    if (op->hasAttr(name)) notes.emplace_back(op, GetIntAttr(op, name));
+    if (op->hasAttr(note)) modes.emplace_back(op, GetIntAttr(op, note));
   });
-  for (const auto& [op, mode] : notes) op->removeAttr(name);
-  return notes;
+  for (const auto& [op, mode] : modes) op->removeAttr(note);
+  return modes;
 }
 
 // Of two who want different modes the first one gets its own, the other a copy.
 LogicalResult SettleRequirements(FuncOp function) {
-  const auto notes = TakeNotes(function, kRequiredCMode);
-  for (const auto& [op, mode] : notes) {
+  const auto modes = TakeNotes(function, notes::BufferCModeRequirement);
+  for (const auto& [op, mode] : modes) {
     for (Value result : llvm::make_filter_range(op->getResults(), IsTensor)) {
       if (SetBufferCMode(result, mode)) continue;
       for (OpOperand& use : llvm::make_early_inc_range(result.getUses())) {
@@ -86,7 +86,7 @@ LogicalResult SettleRequirements(FuncOp function) {
       SetBufferCMode(result, mode);
     }
   }
-  for (const auto& [op, mode] : notes) {
+  for (const auto& [op, mode] : modes) {
     for (OpOperand& operand : op->getOpOperands()) {
       if (!IsTensor(operand.get()) || SetBufferCMode(operand.get(), mode)) continue;
       if (!InsertDMAFlow(operand)) return mlir::failure();
@@ -119,7 +119,7 @@ LogicalResult GatherFilters(FuncOp function) {
 }
 
 void FollowSuggestions(FuncOp function) {
-  for (const auto& [op, mode] : TakeNotes(function, kSuggestedCMode)) {
+  for (const auto& [op, mode] : TakeNotes(function, notes::BufferCModeSuggestion)) {
     for (Value operand : llvm::make_filter_range(op->getOperands(), IsTensor)) {
       SetBufferCMode(operand, mode);
     }
@@ -140,7 +140,7 @@ void PackOutputs(FuncOp function) {
     if (!mlir::isa<SteOp, SteReshapeOp>(store)) return;
     auto output =
         mlir::dyn_cast<OutputTensorOp>(WalkToInterfaceOp(store->getResult(0)).getOperation());
-    if (!output || output->hasAttr(kBufferCMode) || !output.input().hasOneUse()) return;
+    if (!output || output->hasAttr(notes::BufferCMode) || !output.input().hasOneUse()) return;
     // It can be a part of the output that is stored.
     const qir::Shape& whole = mlir::qir::GetValueShape(output.input());
     const Dimensions dims = NormalizeTo4D(whole.dims());
@@ -154,7 +154,7 @@ void PackOutputs(FuncOp function) {
     }
     outputs.push_back(output);
   });
-  for (Operation* output : outputs) SetCMode(output, kBufferCMode, kDenseCMode);
+  for (Operation* output : outputs) SetNotes(output, {{notes::BufferCMode, kDenseCMode}});
 }
 
 // Engines take their first operand in two modes, others and what is only copied also channel by
@@ -169,7 +169,7 @@ void KeepLoadable(FuncOp function) {
       const uint32_t mode = owner.getBufferCMode();
       const bool isSingle = mlir::qir::GetValueShape(GetBufferRoot(owner)).Back() == 1;
       if (mode != 4 && mode != 16 && !(mode == 1 && isSingle && knowsChannels)) {
-        owner->removeAttr(kBufferCMode);
+        owner->removeAttr(notes::BufferCMode);
       }
     };
     const Value tensor = loader->getOperand(1);
@@ -183,20 +183,22 @@ void KeepLoadable(FuncOp function) {
 
 void NarrowSmallTensors(FuncOp function) {
   function.walk([](DramBufferInterface owner) {
-    if (owner->getNumResults() == 0 || owner->hasAttr(kBufferCMode)) return;
+    if (owner->getNumResults() == 0 || owner->hasAttr(notes::BufferCMode)) return;
     const Value tensor = owner->getResult(0);
     if (!IsTensor(tensor)) return;
     const qir::Shape& shape = mlir::qir::GetValueShape(tensor);
     if (shape.GetRank() != 4 || shape.Back() > 4) return;
     DramBufferInterface holder = WalkToInterfaceOp(tensor);
-    if (!holder || holder == owner) SetCMode(owner, kBufferCMode, 4);
+    if (!holder || holder == owner) SetNotes(owner, {{notes::BufferCMode, 4}});
   });
 }
 
 void SelectBlocks(FuncOp function) {
   function.walk([](Operation* loader) {
-    if (!mlir::isa<SbldAct1Op, SbldAct2Op>(loader) || loader->hasAttr(kBlockCMode)) return;
-    SetCMode(loader, kBlockCMode, std::abs(GetInputPitch(loader).pitchW) <= 4 ? 4 : 16);
+    if (!mlir::isa<SbldAct1Op, SbldAct2Op>(loader)) return;
+    if (loader->hasAttr(notes::BlockCModeRequirement)) return;
+    const uint32_t mode = std::abs(GetInputPitch(loader).pitchW) <= 4 ? 4 : 16;
+    SetNotes(loader, {{notes::BlockCModeRequirement, mode}});
   });
 }
 

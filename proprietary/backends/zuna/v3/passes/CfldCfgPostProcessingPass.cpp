@@ -62,7 +62,7 @@ bool Fold(CfldCfgOp cfg, CfldCfgOp candidate) {
 // Whether the first configuration loads factors or slopes, and another one the flow's function.
 bool LoadsFunctionsLater(llvm::ArrayRef<CfldCfgOp> cfgs, mlir::Block& flow) {
   CfldCfgOp first = cfgs.front();
-  return !flow.back().hasAttr("UseConstReload") && !flow.getOps<CfldActLutOp>().empty() &&
+  return !flow.back().hasAttr(notes::UseConstReload) && !flow.getOps<CfldActLutOp>().empty() &&
          llvm::none_of(first->getUsers(),
                        [](Operation* user) { return isa<CfldActLutOp>(user); }) &&
          llvm::any_of(first->getUsers(),
@@ -70,26 +70,23 @@ bool LoadsFunctionsLater(llvm::ArrayRef<CfldCfgOp> cfgs, mlir::Block& flow) {
 }
 
 mlir::LogicalResult ProcessCfgs(mlir::FuncOp function) {
-  mlir::Builder builder(function.getContext());
   for (mlir::Block& block : function) {
     FlowIndicatorOp flow = GetFlow(block);
-    if (!flow || !flow->getAttrOfType<mlir::IntegerAttr>("ActC") ||
-        !flow->getAttrOfType<mlir::IntegerAttr>("FirstTileC")) {
+    if (!flow || !flow->getAttrOfType<mlir::IntegerAttr>(notes::ActC) ||
+        !flow->getAttrOfType<mlir::IntegerAttr>(notes::FirstTileC)) {
       continue;
     }
     const auto cfgs = llvm::to_vector<4>(block.getOps<CfldCfgOp>());
     if (cfgs.empty()) continue;
     // A table for all channels can be loaded once for several operations.
-    if (GetIntAttr(flow, "ActC") == GetIntAttr(flow, "FirstTileC")) {
+    if (GetIntAttr(flow, notes::ActC) == GetIntAttr(flow, notes::FirstTileC)) {
       CfldCfgOp cfg = cfgs.front();
       for (CfldCfgOp candidate : llvm::drop_begin(cfgs)) {
         if (!Fold(cfg, candidate)) cfg = candidate;
       }
     }
     const uint32_t count = LoadsFunctionsLater(cfgs, block) ? 2 : 1;
-    for (CfldCfgOp cfg : cfgs) {
-      cfg->setAttr("CntDist", builder.getIntegerAttr(builder.getIntegerType(4, false), count));
-    }
+    for (CfldCfgOp cfg : cfgs) SetNotes(cfg, {{notes::CntDist, count}});
   }
   return mlir::success();
 }

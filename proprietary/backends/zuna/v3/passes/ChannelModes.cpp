@@ -6,11 +6,6 @@ namespace quiren::zuna::V3_0 {
 
 using namespace mlir::zuna::V3_0;
 
-void SetCMode(mlir::Operation* op, llvm::StringRef name, uint32_t mode) {
-  mlir::Builder builder(op->getContext());
-  op->setAttr(name, builder.getIntegerAttr(builder.getIntegerType(32, false), mode));
-}
-
 uint32_t GetBufferCModeForLoaderView(mlir::Operation* loader) {
   const uint32_t mode = WalkToInterfaceOp(loader->getOperand(1)).getBufferCMode();
   if ((mode != 4 && mode != 16) || mlir::isa<CbldWtOp, CfldBnOp>(loader)) return mode;

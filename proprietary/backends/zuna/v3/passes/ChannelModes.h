@@ -8,13 +8,6 @@
 
 namespace quiren::zuna::V3_0 {
 
-inline constexpr llvm::StringLiteral kBufferCMode = "BufferCMode",
-                                     kBlockCMode = "BlockCModeRequirement",
-                                     kRequiredCMode = "BufferCModeRequirement",
-                                     kSuggestedCMode = "BufferCModeSuggestion";
-
-void SetCMode(mlir::Operation* op, llvm::StringRef name, uint32_t mode);
-
 // What a loader sees of its tensor's buffer. A view can leave some of the channels.
 uint32_t GetBufferCModeForLoaderView(mlir::Operation* loader);
 

@@ -11,7 +11,7 @@ using mlir::zuna::V3_0::MemoryKind;
 bool IsWanted(Operation* op) {
   auto buffer = mlir::dyn_cast<DramBufferInterface>(op);
   return (buffer && buffer.getMemoryKind() == MemoryKind::kOutput) ||
-         op->hasTrait<mlir::OpTrait::IsTerminator>() || op->hasAttr("IsVolatile");
+         op->hasTrait<mlir::OpTrait::IsTerminator>() || op->hasAttr(notes::IsVolatile);
 }
 
 mlir::LogicalResult EliminateDeadCode(mlir::FuncOp function) {

@@ -50,7 +50,7 @@ void MoveForward(Block& behind, llvm::ArrayRef<Block*> group, Block& before) {
     return source == &behind || llvm::is_contained(group, source);
   };
   for (Operation& op : llvm::make_early_inc_range(behind.without_terminator())) {
-    if (!op.hasAttr("IsVolatile") && llvm::none_of(op.getOperands(), isBound)) {
+    if (!op.hasAttr(notes::IsVolatile) && llvm::none_of(op.getOperands(), isBound)) {
       op.moveBefore(before.getTerminator());
     }
   }
@@ -81,7 +81,8 @@ bool EndsWithReshape(Block& flow) {
 
 bool HasNarrowBlocks(Block* flow) {
   return llvm::any_of(*flow, [](Operation& op) {
-    return op.hasAttr(kBlockCMode) && GetIntAttr(&op, kBlockCMode) != 16;
+    return op.hasAttr(notes::BlockCModeRequirement) &&
+           GetIntAttr(&op, notes::BlockCModeRequirement) != 16;
   });
 }
 
@@ -112,7 +113,7 @@ class Fusion {
   LogicalResult Run(mlir::FuncOp function) {
     for (Block* block = &function.front(); block; block = GetNext(*block)) {
       FlowIndicatorOp flow = GetFlow(*block);
-      if (!flow || flow->hasAttr("FirstTileC")) continue;
+      if (!flow || flow->hasAttr(notes::FirstTileC)) continue;
       auto concats = block->getOps<FusedConcatOp>();
       if (failed(concats.empty() ? Tile(Grow(*block)) : FuseConcat(*concats.begin()))) {
         return mlir::failure();
@@ -155,7 +156,7 @@ class Fusion {
     while (group.size() < settings_.tiles.maxSteps) {
       Block* const next = FindNextFlow(group, first);
       if (!next || EndsWithReshape(*group.back())) break;
-      auto isHead = GetFlow(*next)->getAttrOfType<mlir::BoolAttr>("QIR.Meta.FusionHead");
+      auto isHead = GetFlow(*next)->getAttrOfType<mlir::BoolAttr>(notes::FusionHead);
       if (isHead && isHead.getValue()) break;
 
       const StepStatus status = PushStep(tiles_, *next);

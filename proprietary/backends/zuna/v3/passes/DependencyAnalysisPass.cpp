@@ -9,8 +9,8 @@ namespace {
 using namespace mlir::zuna::V3_0;
 using mlir::Operation;
 
-bool HasAny(Operation* op, llvm::ArrayRef<llvm::StringLiteral> names) {
-  return op && llvm::any_of(names, [&](llvm::StringRef name) { return op->hasAttr(name); });
+bool HasAny(Operation* op, llvm::ArrayRef<IntegerNote> marks) {
+  return op && llvm::any_of(marks, [&](const IntegerNote& mark) { return op->hasAttr(mark); });
 }
 
 // Tables of a flow wait together until the element-wise engine has done with those before.
@@ -20,22 +20,22 @@ void PruneWaits(mlir::Block& flow, DependencyAnalysis& analysis) {
   for (Operation& op : flow) {
     if (mlir::isa<CfldCfgOp>(op)) {
       const auto waits = [](Operation* user) {
-        return HasAny(user, {"Wait_ewe_cfld_const", "Wait_ewe_cfld_lut"});
+        return HasAny(user, {notes::ewe_cfld_const.wait, notes::ewe_cfld_lut.wait});
       };
       if (llvm::none_of(op.getUsers(), waits)) continue;
       if (hasWaited) needless.append(op.user_begin(), op.user_end());
       hasWaited = true;
     } else if (mlir::isa<EweToSbOp>(op)) {
       const auto [activation, operation] = FindEwePair(&op);
-      if (HasAny(activation, {"Wakeup_ewe_cfld_const", "Wakeup_ewe_cfld_lut"}) ||
-          HasAny(operation, {"Wakeup_ewe_cfld_const"})) {
+      if (HasAny(activation, {notes::ewe_cfld_const.wakeup, notes::ewe_cfld_lut.wakeup}) ||
+          HasAny(operation, {notes::ewe_cfld_const.wakeup})) {
         hasWaited = false;
       }
     }
   }
   for (Operation* loader : needless) {
-    analysis.DropRelease(loader, "ewe_cfld_const");
-    analysis.DropRelease(loader, "ewe_cfld_lut");
+    analysis.DropRelease(loader, notes::ewe_cfld_const);
+    analysis.DropRelease(loader, notes::ewe_cfld_lut);
   }
 }
 

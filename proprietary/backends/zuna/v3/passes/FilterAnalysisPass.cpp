@@ -44,14 +44,13 @@ mlir::LogicalResult AnalyzeFilters(mlir::FuncOp function, bool isPruned) {
     });
   }
   FlowTiles tiles;
-  const auto mark = mlir::UnitAttr::get(function.getContext());
   for (size_t i = 0; i < loaders.size(); ++i) {
     if (!isWorthIt[i]) continue;
-    loaders[i]->setAttr("WgtCompress", mark);
+    SetMark(loaders[i], notes::WgtCompress);
     if (!CanTile(tiles, loaders[i])) {
-      loaders[i]->removeAttr("WgtCompress");
+      loaders[i]->removeAttr(notes::WgtCompress);
     } else if (isPruned) {
-      loaders[i]->setAttr("WgtPruned", mark);
+      SetMark(loaders[i], notes::WgtPruned);
     }
   }
   return mlir::success();

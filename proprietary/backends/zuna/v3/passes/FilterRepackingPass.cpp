@@ -37,13 +37,14 @@ PackedFilter Describe(CbldWtOp loader) {
   PackedFilter filter;
   filter.constant = loader.input().getDefiningOp<ConstTensorOp>();
   filter.form = GetFilterForm(loader);
-  filter.tiles.tileC = GetIntAttr(loader, "TileC");
-  filter.tiles.firstTileC = GetIntAttr(loader, "FirstTileC");
-  filter.isCompressed = HasCompressibleWeightMode(loader) && loader->hasAttr("WgtCompress");
-  filter.tiles.pruned = filter.isCompressed && loader->hasAttr("WgtPruned");
+  filter.tiles.tileC = GetIntAttr(loader, notes::TileC);
+  filter.tiles.firstTileC = GetIntAttr(loader, notes::FirstTileC);
+  filter.isCompressed = HasCompressibleWeightMode(loader) && loader->hasAttr(notes::WgtCompress);
+  filter.tiles.pruned = filter.isCompressed && loader->hasAttr(notes::WgtPruned);
   mlir::Operation* const flow = &loader->getBlock()->back();
-  filter.isCutByFlow = filter.isCompressed && GetIntAttr(flow, "TileC") == filter.tiles.tileC &&
-                       GetIntAttr(flow, "FirstTileC") == filter.tiles.firstTileC;
+  filter.isCutByFlow = filter.isCompressed &&
+                       GetIntAttr(flow, notes::TileC) == filter.tiles.tileC &&
+                       GetIntAttr(flow, notes::FirstTileC) == filter.tiles.firstTileC;
   return filter;
 }
 

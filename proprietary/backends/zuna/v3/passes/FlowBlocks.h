@@ -11,6 +11,7 @@
 namespace quiren::zuna::V3_0 {
 
 using mlir::zuna::V3_0::GetFlow;
+namespace notes = mlir::zuna::V3_0::notes;
 
 // Moves an operation and all behind it to a new block, to which the old one leads.
 mlir::Block& SplitFlowBlock(mlir::Operation& first);

@@ -8,8 +8,6 @@ namespace {
 
 using namespace mlir::zuna::V3_0;
 
-constexpr llvm::StringLiteral kBranch = "QIR.Meta.BranchId";
-
 // One core after the other, but chains of flows stay where they began. Branches have been given
 // cores by earlier stages.
 FlowCores ChooseCores(const FlowGraph& graph, uint32_t numCores) {
@@ -21,8 +19,8 @@ FlowCores ChooseCores(const FlowGraph& graph, uint32_t numCores) {
                         graph.order.GetSuccessors(i - 1).size() == 1;
     if (i > 0) inTurn[i] = (inTurn[i - 1] + !goesOn) % numCores;
     FlowIndicatorOp flow = GetFlow(*graph.flows[i]);
-    const int64_t branch = GetIntAttr(flow, kBranch) % int64_t{numCores};
-    cores[i] = flow->hasAttr(kBranch) ? (branch + numCores) % numCores : inTurn[i];
+    const int64_t branch = GetIntAttr(flow, notes::BranchId) % int64_t{numCores};
+    cores[i] = flow->hasAttr(notes::BranchId) ? (branch + numCores) % numCores : inTurn[i];
   }
   return cores;
 }
@@ -30,7 +28,7 @@ FlowCores ChooseCores(const FlowGraph& graph, uint32_t numCores) {
 void SetCores(const FlowGraph& graph, uint32_t numCores, const DispatchSearch& search) {
   std::vector<uint32_t> freeFlows;
   for (uint32_t i = 0; i < graph.flows.size(); ++i) {
-    if (!graph.flows[i]->back().hasAttr(kBranch)) freeFlows.push_back(i);
+    if (!graph.flows[i]->back().hasAttr(notes::BranchId)) freeFlows.push_back(i);
   }
   const FlowCores cores =
       ImproveDispatch(graph.order, ChooseCores(graph, numCores), freeFlows, numCores, search);
@@ -57,7 +55,7 @@ void MarkLastFlows(mlir::FuncOp function, uint32_t numCores) {
     FlowIndicatorOp flow = GetFlow(block);
     if (!flow || hasLast.at(flow.coreId())) continue;
     hasLast[flow.coreId()] = true;
-    flow->setAttr("IsLastFlow", mlir::BoolAttr::get(flow->getContext(), true));
+    flow->setAttr(notes::IsLastFlow, mlir::BoolAttr::get(flow->getContext(), true));
   }
 }
 

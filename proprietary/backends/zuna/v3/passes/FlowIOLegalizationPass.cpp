@@ -24,7 +24,7 @@ LogicalResult HandleReshapeOutput(Operation* store, uint32_t buffer, uint32_t bl
     return store->emitError("output ") << block << "C block to " << buffer << "C buffer mode";
   }
   if (block == 16 || (block == 4 && buffer == 1)) {
-    store->setAttr("EnableReshapeForOutput", mlir::UnitAttr::get(store->getContext()));
+    SetMark(store, notes::EnableReshapeForOutput);
   }
   return mlir::success();
 }
@@ -34,8 +34,8 @@ void WidenSpreadOutputs(mlir::FuncOp function) {
   function.walk([](TnpsConvInterleaveOp view) {
     Operation* const store = view.input().getDefiningOp();
     DramBufferInterface owner = WalkToInterfaceOp(view.result());
-    if (GetIntAttr(store, kRequiredCMode) == 16 && owner.getBufferCMode() < 16) {
-      SetCMode(owner, kBufferCMode, 16);
+    if (GetIntAttr(store, notes::BufferCModeRequirement) == 16 && owner.getBufferCMode() < 16) {
+      SetNotes(owner, {{notes::BufferCMode, 16}});
     }
   });
 }
@@ -54,8 +54,7 @@ class Converter {
     Operation* const store = InsertDMAFlow(loaded);
     if (!store) return mlir::failure();
     copy = loaded.get();
-    SetCMode(store, kBlockCMode, from);
-    SetCMode(store, kBufferCMode, to);
+    SetNotes(store, {{notes::BlockCModeRequirement, from}, {notes::BufferCMode, to}});
     return HandleReshapeOutput(store, to, from);
   }
 
@@ -73,7 +72,7 @@ std::optional<bool> NeedsConversion(uint32_t buffer, uint32_t block) {
 LogicalResult ConvertModes(mlir::FuncOp function) {
   llvm::SmallVector<std::pair<OpOperand*, uint32_t>> loaded;
   const auto result = function.walk([&](Operation* op) {
-    const uint32_t mode = GetIntAttr(op, kRequiredCMode);
+    const uint32_t mode = GetIntAttr(op, notes::BufferCModeRequirement);
     if (mode == 0) return mlir::WalkResult::advance();
     if (IsLoader(op)) loaded.emplace_back(&op->getOpOperand(1), mode);
     for (Value result : llvm::make_filter_range(op->getResults(), IsTensor)) {
@@ -110,7 +109,7 @@ LogicalResult AlignInputs(mlir::FuncOp function, BufferAnalysis::Mode mode) {
     if (!requirement->NeedsCopy()) continue;
     Operation* const loader = requirement->operand->getOwner();
     const uint32_t buffer = GetBufferCModeForLoaderView(loader),
-                   required = GetIntAttr(loader, kRequiredCMode);
+                   required = GetIntAttr(loader, notes::BufferCModeRequirement);
     if (failed(converter.InsertHandlerForInput(*requirement->operand, buffer,
                                                required ? required : buffer))) {
       return mlir::failure();

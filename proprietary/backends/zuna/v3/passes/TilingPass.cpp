@@ -9,7 +9,7 @@ mlir::LogicalResult TileFlows(mlir::FuncOp function) {
   FlowTiles tiles({.maxSteps = 1});
   for (mlir::Block& block : function) {
     const auto flow = GetFlow(block);
-    if (flow && !flow->hasAttr("FirstTileC") &&
+    if (flow && !flow->hasAttr(notes::FirstTileC) &&
         failed(TileGroup(tiles, &block, /*linksInFlow=*/false))) {
       return mlir::failure();
     }

@@ -38,11 +38,10 @@ std::optional<Writer> GetWriter(Operation* op) {
 // What a flow has written into the share buffer.
 struct Layout {
   // False for banks that there aren't.
-  bool Write(Operation* op, const std::string& pair, Writer writer) {
-    const std::string end = "WSBufEndAddr" + pair;
+  bool Write(Operation* op, const IntegerNote& start, const IntegerNote& end, Writer writer) {
     if (!op->hasAttr(end)) return true;
     last = writer;
-    const int64_t first = GetIntAttr(op, "WSBufStartAddr" + pair);
+    const int64_t first = GetIntAttr(op, start);
     for (int64_t bank = GetIntAttr(op, end); bank >= first; --bank) {
       if (bank < 0 || bank >= static_cast<int64_t>(writers.size())) return false;
       writers[bank] = writer;
@@ -56,27 +55,26 @@ struct Layout {
 
 mlir::LogicalResult AnalyzeWaits(mlir::FuncOp function, uint32_t cores) {
   std::vector<Layout> before(cores);
-  mlir::Builder builder(function.getContext());
   for (mlir::Block& block : function) {
     FlowIndicatorOp flow = GetFlow(block);
     if (!flow) continue;
     Layout layout;
     for (Operation& op : block) {
       const auto writer = GetWriter(&op);
-      if (!writer && op.hasAttr("WSBufEndAddr")) {
+      if (!writer && op.hasAttr(notes::WSBufEndAddr)) {
         LogError("Unknown op type");
         return mlir::failure();
       }
-      if (!layout.Write(&op, "", writer.value_or(kNone)) || !layout.Write(&op, "1", kLoader) ||
-          !layout.Write(&op, "2", kLoader)) {
+      if (!layout.Write(&op, notes::WSBufStartAddr, notes::WSBufEndAddr, writer.value_or(kNone)) ||
+          !layout.Write(&op, notes::WSBufStartAddr1, notes::WSBufEndAddr1, kLoader) ||
+          !layout.Write(&op, notes::WSBufStartAddr2, notes::WSBufEndAddr2, kLoader)) {
         return op.emitError("writes behind the share buffer");
       }
     }
     Layout& earlier = before.at(flow.coreId());
     if (earlier.last != kNone && earlier.writers != layout.writers) {
-      flow->setAttr("WaitPrevFlowDone", builder.getUnitAttr());
-      flow->setAttr("WaitPrevFlowEngineId", builder.getIntegerAttr(builder.getIntegerType(4, false),
-                                                                   earlier.last & kEngine));
+      SetMark(flow, notes::WaitPrevFlowDone);
+      SetNotes(flow, {{notes::WaitPrevFlowEngineId, uint64_t{earlier.last} & kEngine}});
     }
     earlier = layout;
   }

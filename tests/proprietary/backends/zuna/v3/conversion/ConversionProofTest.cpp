@@ -20,28 +20,29 @@ using mlir::Value;
 bool ChooseChannelModes(mlir::FuncOp function, Picker& draw) {
   bool agree = true;
   mlir::Builder builder(function.getContext());
-  const auto visit = [&](const char* attribute, auto handle) {
+  const auto visit = [&](const Note& note, auto handle) {
     function.walk([&](Operation* op) {
-      const auto mode = op->removeAttr(attribute);
+      const auto mode = op->removeAttr(note);
       if (!mode) return;
       const auto choose = [&](Value value) {
         if (!value.getType().isa<mlir::qir::ShapeType>()) return;
         Operation* owner = WalkToInterfaceOp(value);
-        const auto chosen = owner->getAttr("BufferCMode");
-        if (!chosen) owner->setAttr("BufferCMode", mode);
+        const auto chosen = owner->getAttr(notes::BufferCMode);
+        if (!chosen) owner->setAttr(notes::BufferCMode, mode);
         if (chosen && chosen != mode) handle();
       };
       llvm::for_each(op->getOperands(), choose);
       llvm::for_each(op->getResults(), choose);
     });
   };
-  visit("BufferCModeRequirement", [&] { agree = false; });
-  visit("BufferCModeSuggestion", [] {});
+  visit(notes::BufferCModeRequirement, [&] { agree = false; });
+  visit(notes::BufferCModeSuggestion, [] {});
   function.walk([&](DramBufferInterface buffer) {
     const Value tensor = GetBufferRoot(buffer);
-    if (buffer->hasAttr("BufferCMode") || WalkToInterfaceOp(tensor) != buffer) return;
+    if (buffer->hasAttr(notes::BufferCMode) || WalkToInterfaceOp(tensor) != buffer) return;
     if (qir::NormalizeTo4D(mlir::qir::GetValueShape(tensor))[3] > 4 || draw(0, 1)) return;
-    buffer->setAttr("BufferCMode", builder.getIntegerAttr(builder.getIntegerType(32, false), 4));
+    buffer->setAttr(notes::BufferCMode,
+                    builder.getIntegerAttr(builder.getIntegerType(32, false), 4));
   });
   return agree;
 }

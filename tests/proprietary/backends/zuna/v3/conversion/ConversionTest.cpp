@@ -50,12 +50,12 @@ class Conversion : public GraphTest {
     return found;
   }
   template <typename Op>
-  static int64_t GetInteger(Op op, const char* name) {
-    return op->template getAttrOfType<mlir::IntegerAttr>(name).getValue().getZExtValue();
+  static int64_t GetInteger(Op op, const Note& note) {
+    return op->template getAttrOfType<mlir::IntegerAttr>(note).getValue().getZExtValue();
   }
   template <typename Op>
-  static float GetFloat(Op op, const char* name) {
-    return op->template getAttrOfType<mlir::FloatAttr>(name).getValueAsDouble();
+  static float GetFloat(Op op, const Note& note) {
+    return op->template getAttrOfType<mlir::FloatAttr>(note).getValueAsDouble();
   }
   static std::string Print(mlir::ModuleOp op) {
     std::string text;
@@ -111,7 +111,7 @@ TEST_F(Conversion, FullyConnected) {
                                           {AddInput({type, {4, 32}}), weights, MakeBias(10)}));
   ASSERT_TRUE(Convert());
   for (ConvOp convolution : Find<ConvOp>()) {
-    EXPECT_EQ(GetInteger(convolution, "FcBatch"), 4);
+    EXPECT_EQ(GetInteger(convolution, notes::FcBatch), 4);
     auto loader = convolution.weight().getDefiningOp<CbldWtOp>();
     EXPECT_EQ(GetValueShape(loader.input()).dims(), (Dimensions{10, 1, 1, 32}));
   }
@@ -156,7 +156,8 @@ TEST_F(Conversion, DepthToSpaceIntoTheOutput) {
   AddOutput(
       Add<qir::DepthToSpaceLayer>({type, {1, 8, 8, 3}}, {AddInput({type, {1, 4, 4, 12}})}, 2));
   ASSERT_TRUE(Convert());
-  EXPECT_EQ(GetInteger(Find<D2sSingleReshapeStoreViewOp>()[0], "BufferCModeRequirement"), 32768);
+  EXPECT_EQ(GetInteger(Find<D2sSingleReshapeStoreViewOp>()[0], notes::BufferCModeRequirement),
+            32768);
 }
 
 TEST_F(Conversion, BoxesOfTheirPictures) {
@@ -214,8 +215,8 @@ TEST_F(Conversion, ResizeBetweenPixels) {
   EXPECT_EQ(places[1].scaleLayerStartXLow(), 3 << 22);
   EXPECT_EQ(Find<ResizeOp>()[1].mode(), PoolMode::NearestFloor);
   // Few rows of many are read through whole pixels.
-  EXPECT_FALSE(Find<SbldAct1Op>()[0]->hasAttr("BufferCModeRequirement"));
-  EXPECT_EQ(GetInteger(Find<SbldAct1Op>()[1], "BufferCModeRequirement"), 16);
+  EXPECT_FALSE(Find<SbldAct1Op>()[0]->hasAttr(notes::BufferCModeRequirement));
+  EXPECT_EQ(GetInteger(Find<SbldAct1Op>()[1], notes::BufferCModeRequirement), 16);
 }
 
 TEST_F(Conversion, BoundsOfIntegersAndHalves) {
@@ -224,11 +225,11 @@ TEST_F(Conversion, BoundsOfIntegersAndHalves) {
   AddOutput(Add<qir::ReLU6Layer>({AddInput({DataType::Float16, {1, 4, 4, 8}})}));
   ASSERT_TRUE(Convert());
   auto engines = Find<EweActiOp>();
-  EXPECT_FLOAT_EQ(GetFloat(engines[0], "realMax"), 655.34f);
-  EXPECT_FLOAT_EQ(GetFloat(engines[1], "realMax"), 512);
-  EXPECT_FLOAT_EQ(GetFloat(engines[2], "realMax"), 6);
-  EXPECT_TRUE(engines[0]->hasAttr("EnableActRqu"));
-  EXPECT_FALSE(engines[2]->hasAttr("EnableActRqu"));
+  EXPECT_FLOAT_EQ(GetFloat(engines[0], notes::realMax), 655.34f);
+  EXPECT_FLOAT_EQ(GetFloat(engines[1], notes::realMax), 512);
+  EXPECT_FLOAT_EQ(GetFloat(engines[2], notes::realMax), 6);
+  EXPECT_TRUE(engines[0]->hasAttr(notes::EnableActRqu));
+  EXPECT_FALSE(engines[2]->hasAttr(notes::EnableActRqu));
 }
 
 TEST_F(Conversion, SlopesOfHalves) {
@@ -242,7 +243,7 @@ TEST_F(Conversion, SlopesOfHalves) {
   add({0x3400, 0x3800});
   ASSERT_TRUE(Convert());
   auto engines = Find<EweActiOp>();
-  EXPECT_EQ(GetInteger(engines[0], "negMulConst"), 0x3400);
+  EXPECT_EQ(GetInteger(engines[0], notes::negMulConst), 0x3400);
   EXPECT_FALSE(engines[0].slope());
   EXPECT_TRUE(engines[1].slope());
   EXPECT_FALSE(Find<CfldPreluOp>()[0].shift());
@@ -303,12 +304,12 @@ TEST_F(Conversion, SignalsAndBranches) {
   note(*builder.Create<qir::WakeLayer>({}, {}), "HSEID", 6);
   AddOutput(x);
   ASSERT_TRUE(Convert());
-  EXPECT_EQ(GetInteger(Find<WaitOp>()[0], "hseId"), 5);
-  EXPECT_EQ(GetInteger(Find<WakeUpOp>()[0], "hseId"), 6);
+  EXPECT_EQ(GetInteger(Find<WaitOp>()[0], notes::hseId), 5);
+  EXPECT_EQ(GetInteger(Find<WakeUpOp>()[0], notes::hseId), 6);
   auto flows = Find<FlowIndicatorOp>();
   ASSERT_EQ(flows.size(), 2);
-  EXPECT_EQ(GetInteger(flows[0], "QIR.Meta.BranchId"), 7);
-  EXPECT_FALSE(flows[1]->hasAttr("QIR.Meta.BranchId"));
+  EXPECT_EQ(GetInteger(flows[0], notes::BranchId), 7);
+  EXPECT_FALSE(flows[1]->hasAttr(notes::BranchId));
   // A flow is its own successor, and the next one follows, behind the byte that it writes.
   EXPECT_EQ(flows[0]->getSuccessor(0), flows[0]->getBlock());
   EXPECT_EQ(flows[0]->getSuccessor(1)->getSuccessor(0), flows[1]->getBlock());

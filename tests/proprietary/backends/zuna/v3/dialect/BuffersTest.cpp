@@ -94,7 +94,7 @@ TEST(ZunaBuffers, ElementsBehindWindows) {
         value = look(TensorLoadViewOp(), i, getType(extents[i + 1]), value);
       }
     }
-    owner.getDefiningOp()->setAttr("BufferCMode", builder.getI32IntegerAttr(kDenseCMode));
+    owner.getDefiningOp()->setAttr(notes::BufferCMode, builder.getI32IntegerAttr(kDenseCMode));
 
     BufferPitch pitch;
     GetPitch(value, pitch);

@@ -14,7 +14,7 @@ class BufferAnalysisTest : public testing::Test, protected ZunaFlowModule {
   // lie in front of it in the same line.
   Value Slice(uint32_t channel, uint32_t pixel = 0) {
     const Value whole = AddInput({1, 8, 8, pixel ? 4u : 32u});
-    if (pixel) whole.getDefiningOp()->setAttr("BufferCMode", builder.getI32IntegerAttr(4));
+    if (pixel) whole.getDefiningOp()->setAttr(notes::BufferCMode, builder.getI32IntegerAttr(4));
     builder.setInsertionPointAfter(whole.getDefiningOp());
     return Create<TensorLoadViewOp>(
         GetType({1, 4, 4, pixel ? 4u : 16u}), whole,
@@ -60,7 +60,7 @@ TEST_F(BufferAnalysisTest, EnginesWantOperandsWhereTheyCanReadThem) {
   const Value made = Convolve(Slice(5), 1, 1, 0, 16);
   EXPECT_EQ(CountCopies(), 0);
   made.getDefiningOp()->getOperand(0).getDefiningOp()->getOperand(0).getDefiningOp()->setAttr(
-      "CannotHaveInvalidC", builder.getUnitAttr());
+      notes::CannotHaveInvalidC, builder.getUnitAttr());
   EXPECT_EQ(CountCopies(), 1);
   Scale(Slice(5), Slice(0));
   EXPECT_EQ(CountCopies(), 1);

@@ -11,7 +11,8 @@ using mlir::Operation;
 using mlir::StringRef;
 using mlir::Value;
 
-constexpr StringRef kChannels[] = {"ste_sbld", "ste_cbld_act", "ste_cbld_wt", "ste_cfld"};
+constexpr Channel kChannels[] = {notes::ste_sbld, notes::ste_cbld_act, notes::ste_cbld_wt,
+                                 notes::ste_cfld};
 
 void Analyze(const std::vector<mlir::Block*>& flows) {
   DependencyAnalysis analysis;
@@ -67,19 +68,18 @@ class Engines {
     loaders_[mlir::isa<SbldCfgOp>(cfg) ? 0 : mlir::isa<CbldCfgOp>(cfg) ? 1 : 2].push_back(&cfg);
   }
 
-  bool Waits(Operation* cfg, StringRef channel) const {
-    const std::string name = ("Wait_" + channel).str();
-    return GetIntAttr(cfg, name) != 0 ||
-           llvm::any_of(cfg->getUsers(), [&](Operation* user) { return GetIntAttr(user, name); });
+  bool Waits(Operation* cfg, const Channel& channel) const {
+    const auto isMarked = [&](Operation* op) { return GetIntAttr(op, channel.wait) != 0; };
+    return isMarked(cfg) || llvm::any_of(cfg->getUsers(), isMarked);
   }
 
   bool Load() {
     for (size_t i = 0; i < loaders_.size(); ++i) {
       if (done_[i] == loaders_[i].size()) continue;
       Operation* const cfg = loaders_[i][done_[i]];
-      const auto lacksSignal = [&](StringRef c) { return Waits(cfg, c) && signals_[c] == 0; };
+      const auto lacksSignal = [&](const Channel& c) { return Waits(cfg, c) && signals_[c] == 0; };
       if (llvm::any_of(kChannels, lacksSignal)) continue;
-      for (StringRef channel : kChannels) signals_[channel] -= Waits(cfg, channel);
+      for (const Channel& channel : kChannels) signals_[channel] -= Waits(cfg, channel);
       for (Operation* user : cfg->getUsers()) {
         const auto found = parts_.find(user->getOperand(1));
         if (found == parts_.end()) {
@@ -106,8 +106,8 @@ class Engines {
     for (size_t i = 0; i < needed.size(); ++i) {
       if (done_[i] < needed[i]) return false;
     }
-    for (StringRef channel : kChannels) {
-      signals_[channel] += GetIntAttr(op, ("Wakeup_" + channel).str());
+    for (const Channel& channel : kChannels) {
+      signals_[channel] += GetIntAttr(op, channel.wakeup);
       if (signals_[channel] > 15) error_ = "a channel overflows";
     }
     stored_.insert(op);
@@ -121,7 +121,7 @@ class Engines {
   std::vector<Store_> stores_;
   size_t numStored_ = 0;
   std::set<Operation*> stored_;
-  std::map<StringRef, int> signals_;
+  std::map<Channel, int> signals_;
   std::string error_;
 };
 
@@ -225,10 +225,10 @@ TEST(DependencyAnalysis, OneWaitIsEnoughForAllStoresBefore) {
   network.Add(x, y);
   network.Pool(x, 2, 2);
   Analyze(network.flows);
-  EXPECT_FALSE(x.getDefiningOp()->hasAttr("Wakeup_ste_sbld"));
-  EXPECT_TRUE(y.getDefiningOp()->hasAttr("Wakeup_ste_sbld"));
-  EXPECT_TRUE(FindIn<SbldCfgOp>(network.flows[2])->hasAttr("Wait_ste_sbld"));
-  EXPECT_FALSE(FindIn<SbldCfgOp>(network.flows[3])->hasAttr("Wait_ste_sbld"));
+  EXPECT_FALSE(x.getDefiningOp()->hasAttr(notes::ste_sbld.wakeup));
+  EXPECT_TRUE(y.getDefiningOp()->hasAttr(notes::ste_sbld.wakeup));
+  EXPECT_TRUE(FindIn<SbldCfgOp>(network.flows[2])->hasAttr(notes::ste_sbld.wait));
+  EXPECT_FALSE(FindIn<SbldCfgOp>(network.flows[3])->hasAttr(notes::ste_sbld.wait));
 }
 
 TEST(DependencyAnalysis, TablesCanBeComputedByTheNetwork) {
@@ -237,31 +237,31 @@ TEST(DependencyAnalysis, TablesCanBeComputedByTheNetwork) {
   const Value mean = network.Pool(x, 4, 0);
   network.Scale(x, mean);
   Analyze(network.flows);
-  EXPECT_TRUE(mean.getDefiningOp()->hasAttr("Wakeup_ste_cfld"));
-  EXPECT_TRUE(FindIn<CfldCfgOp>(network.flows[1])->hasAttr("Wait_ste_cfld"));
+  EXPECT_TRUE(mean.getDefiningOp()->hasAttr(notes::ste_cfld.wakeup));
+  EXPECT_TRUE(FindIn<CfldCfgOp>(network.flows[1])->hasAttr(notes::ste_cfld.wait));
 }
 
 // Operations that wait and wake within one flow, by position, and how often.
 TEST(DependencyAnalysis, SignalsWithinAFlow) {
   const struct {
-    const char* channel;
+    Channel channel;
     int pairs;
     bool reloads;
     std::vector<int> waiting, waking;
     int count;
-  } cases[] = {{"ewe_cfld_const", 3, false, {0}, {2}, 1},
-               {"ewe_cfld_const", 3, true, {0, 1, 2}, {0, 1, 2}, 3},
-               {"ewe_cfld_lut", 2, false, {0, 1}, {0, 1}, 2},
-               {"sbld_hsfl_r", 8, false, {0}, {7}, 1},  // more than there are places
-               {"hsfl_r_sbld", 3, false, {0, 1, 2}, {0, 1, 2}, 0},
-               {"hsfl_r_sbld", 13, false, {0}, {12}, 0}};
+  } cases[] = {{notes::ewe_cfld_const, 3, false, {0}, {2}, 1},
+               {notes::ewe_cfld_const, 3, true, {0, 1, 2}, {0, 1, 2}, 3},
+               {notes::ewe_cfld_lut, 2, false, {0, 1}, {0, 1}, 2},
+               {notes::sbld_hsfl_r, 8, false, {0}, {7}, 1},  // more than there are places
+               {notes::hsfl_r_sbld, 3, false, {0, 1, 2}, {0, 1, 2}, 0},
+               {notes::hsfl_r_sbld, 13, false, {0}, {12}, 0}};
   for (const auto& c : cases) {
-    SCOPED_TRACE(fmt::format("{} {}", c.channel, c.pairs));
+    SCOPED_TRACE(fmt::format("{} {}", c.channel.name.str(), c.pairs));
     ZunaFlowModule network(qir::DataType::Int8);
     const Value input = network.AddInput({1, 4, 4, 16});
     network.Activate(input);
     auto flow = FindIn<FlowIndicatorOp>(network.flows[0]);
-    if (c.reloads) flow->setAttr("UseConstReload", network.builder.getUnitAttr());
+    if (c.reloads) flow->setAttr(notes::UseConstReload, network.builder.getUnitAttr());
     DependencyAnalysis analysis;
     std::vector<Operation*> waiters, wakers;
     std::vector<Value> values;
@@ -284,16 +284,16 @@ TEST(DependencyAnalysis, SignalsWithinAFlow) {
       }
     }
     analysis.EndFlow(flow);
-    const auto getMarked = [&](const std::vector<Operation*>& operations, const char* prefix) {
+    const auto getMarked = [&](const std::vector<Operation*>& operations, const IntegerNote& mark) {
       std::vector<int> marked;
       for (int i = 0; i < c.pairs; ++i) {
-        if (operations[i]->hasAttr(std::string(prefix) + c.channel)) marked.push_back(i);
+        if (operations[i]->hasAttr(mark)) marked.push_back(i);
       }
       return marked;
     };
-    EXPECT_EQ(getMarked(waiters, "Wait_"), c.waiting);
-    EXPECT_EQ(getMarked(wakers, "Wakeup_"), c.waking);
-    EXPECT_EQ(GetIntAttr(waiters[0], std::string(c.channel) + "_Count"), c.count);
+    EXPECT_EQ(getMarked(waiters, c.channel.wait), c.waiting);
+    EXPECT_EQ(getMarked(wakers, c.channel.wakeup), c.waking);
+    EXPECT_EQ(GetIntAttr(waiters[0], c.channel.count), c.count);
   }
 }
 

@@ -296,7 +296,7 @@ std::string WakeUps(int count) {
 
 TEST_F(EncodersTest, AStoreWakesEightCoresAtMost) {
   auto module = MakeFlow(kStore + WakeUps(2));
-  Find<WakeUpOp>(*module)->setAttr("hseId", mlir::OpBuilder(*module).getI32IntegerAttr(5));
+  Find<WakeUpOp>(*module)->setAttr(notes::hseId, mlir::OpBuilder(*module).getI32IntegerAttr(5));
   ASSERT_TRUE(Encode(*module));
   zuna3::StreamReader reader(cores[0].Words());
   const uint32_t* store = nullptr;
@@ -362,7 +362,7 @@ TEST_F(EncodersTest, CommandsBehindTheLastFlowAreAnError) {
   mlir::OpBuilder builder(last);
   auto wait = builder.create<WaitOp>(last->getLoc(), mlir::ValueRange());
   EXPECT_FALSE(Encode(*module));  // for nothing
-  wait->setAttr("hseId", builder.getI32IntegerAttr(1));
+  wait->setAttr(notes::hseId, builder.getI32IntegerAttr(1));
   EXPECT_FALSE(Encode(*module));
   EXPECT_TRUE(cores[0].HasOpenBatch());
   wait->erase();

@@ -51,7 +51,7 @@ class TablesTest : public testing::Test {
         tables, tables, tables, Mode(mode), qir::NNSizeAttr::get(context.get(), {1, 1}),
         qir::NNPaddingAttr::get(context.get(), {}), qir::NNSizeAttr::get(context.get(), {1, 1}),
         Conv3DInfo(), Type({}), Type({}));
-    convolution->setAttr("Acc40BitShiftLength", builder.getI32IntegerAttr(accumulatorShift));
+    convolution->setAttr(notes::Acc40BitShiftLength, builder.getI32IntegerAttr(accumulatorShift));
   }
 
   // What the buffer holds, whatever was there before.

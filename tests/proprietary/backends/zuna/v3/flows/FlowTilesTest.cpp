@@ -10,6 +10,7 @@ namespace {
 using mlir::Value;
 using qir::DataType;
 using test::ZunaFlowModule;
+namespace notes = test::notes;
 
 // A line for each operation of the flow, with the notes that aren't 0. All blocks are the same.
 std::string Describe(mlir::Block& flow) {
@@ -19,7 +20,7 @@ std::string Describe(mlir::Block& flow) {
     for (const mlir::NamedAttribute& note : op.getAttrs()) {
       const llvm::StringRef name = note.getName();
       const auto value = note.getValue().dyn_cast<mlir::IntegerAttr>();
-      if (name.startswith("Blk") && name != "Blk0" && name != "BlkWalkerMode") continue;
+      if (name.startswith("Blk") && name != notes::Blk0 && name != notes::BlkWalkerMode) continue;
       if (note.getValue().isa<mlir::UnitAttr>()) text += " " + name.str();
       if (!value || !value.getType().isUnsignedInteger() || value.getValue().isZero()) continue;
       text += fmt::format(" {}={}", name.str(), value.getValue().getZExtValue());

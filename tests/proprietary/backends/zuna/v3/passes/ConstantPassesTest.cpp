@@ -11,8 +11,8 @@ using test::GetIntAttr;
 
 class ConstantPassesTest : public test::EnginePassTest {
  protected:
-  void Set(Operation* op, const char* name, int value) {
-    op->setAttr(name, builder.getI32IntegerAttr(value));
+  static void Set(Operation* op, const test::IntegerNote& note, uint32_t value) {
+    test::SetNotes(op, {{note, value}});
   }
   template <typename Op>
   Op FindIn(mlir::Block* flow) {
@@ -25,7 +25,7 @@ class ConstantPassesTest : public test::EnginePassTest {
     Convolve(input, 1, 1, 0, 16);
     std::array loaders = {FindIn<test::CbldWtOp>(flows[0]), FindIn<test::CbldWtOp>(flows[1])};
     loaders[1].inputMutable().assign(loaders[0].input());
-    for (test::CbldWtOp loader : loaders) Set(loader, "TileC", 16);
+    for (test::CbldWtOp loader : loaders) Set(loader, notes::TileC, 16);
     return loaders;
   }
   size_t CountPacked() {
@@ -40,7 +40,7 @@ TEST_F(ConstantPassesTest, PacksASharedFilterOnce) {
 }
 
 TEST_F(ConstantPassesTest, PacksAFilterForEachLayout) {
-  Set(ShareFilter()[1], "TileC", 8);
+  Set(ShareFilter()[1], notes::TileC, 8);
   EXPECT_EQ(CountPacked(), 2u);
 }
 
@@ -55,11 +55,11 @@ TEST_F(ConstantPassesTest, CompressesWhatCanBeReadAgain) {
       auto data = constant.valueAttr().cast<mlir::qir::DataAttr>().getBuffer();
       for (size_t i = 0; i < data.size(); ++i) data[i] = i % 2 ? i / 2 % 100 + 1 : 0;
       ASSERT_TRUE(Run(CreateFilterAnalysisPass(/*isPruned=*/false)));
-      EXPECT_TRUE(loader->hasAttr("WgtCompress"));
+      EXPECT_TRUE(loader->hasAttr(notes::WgtCompress));
       for (Operation* op : {loader.getOperation(), &flows.back()->back()}) {
         const int value = op == loader ? tile : flowTile;
-        Set(op, "TileC", value);
-        Set(op, "FirstTileC", value);
+        Set(op, notes::TileC, value);
+        Set(op, notes::FirstTileC, value);
       }
       ASSERT_TRUE(Run(CreateFilterRepackingPass()));
       EXPECT_EQ(test::HasSparseWeight(loader), tile == 64 || flowTile == 16);
@@ -82,10 +82,10 @@ TEST_F(ConstantPassesTest, LoadsFiltersEarlyWhereTheyAreLoadedOften) {
   for (const auto& [mode, height, walker, isEarly, isComputed] : cases) {
     Convolve(input, 1, 1, 0, 16, mode);
     if (isComputed) FindIn<test::CbldWtOp>(flows.back()).inputMutable().assign(input);
-    Set(&flows.back()->back(), "TileH", height);
-    Set(&flows.back()->back(), "TileWalkerMode", walker);
+    Set(&flows.back()->back(), notes::TileH, height);
+    Set(&flows.back()->back(), notes::TileWalkerMode, walker);
     ASSERT_TRUE(Run(CreateAnnotateWgtEarlyStartPass()));
-    EXPECT_EQ(FindIn<test::CbldWtOp>(flows.back())->hasAttr("WgtEarlyStart"), isEarly);
+    EXPECT_EQ(FindIn<test::CbldWtOp>(flows.back())->hasAttr(notes::WgtEarlyStart), isEarly);
   }
 }
 
@@ -109,15 +109,15 @@ class CfldCfgPostProcessingPassTest : public ConstantPassesTest {
     } else {
       Create<test::CfldBnOp>(second, factors);
     }
-    Set(&flow->back(), "ActC", channels);
-    Set(&flow->back(), "FirstTileC", otherChannels);
+    Set(&flow->back(), notes::ActC, channels);
+    Set(&flow->back(), notes::FirstTileC, otherChannels);
     ASSERT_TRUE(Run(CreateCfldCfgPostProcessingPass()));
   }
   // How many configurations are still used, and what they all say.
   std::pair<int, int64_t> Count() {
     const auto cfgs = FindAll<test::CfldCfgOp>();
     return {llvm::count_if(cfgs, [](test::CfldCfgOp cfg) { return !cfg->use_empty(); }),
-            GetIntAttr(cfgs.front(), "CntDist")};
+            GetIntAttr(cfgs.front(), notes::CntDist)};
   }
 };
 

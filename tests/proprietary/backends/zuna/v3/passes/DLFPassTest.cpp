@@ -11,7 +11,7 @@ class DLFPassTest : public test::EnginePassTest {
   size_t Fuse(uint32_t level) {
     EXPECT_TRUE(Run(CreateDLFPass(level)) && Run(CreateDCEPass()));
     const auto flows = FindAll<test::FlowIndicatorOp>();
-    for (test::FlowIndicatorOp flow : flows) EXPECT_TRUE(flow->hasAttr("FirstTileC"));
+    for (test::FlowIndicatorOp flow : flows) EXPECT_TRUE(flow->hasAttr(notes::FirstTileC));
     return flows.size();
   }
   // Convolutions with an activation each.
@@ -33,7 +33,7 @@ INSTANTIATE_TEST_SUITE_P(Levels, DLFLevelTest,
 
 TEST_F(DLFPassTest, StartsAnewAtAHead) {
   AddOutput(AddChain(AddInput({1, 16, 16, 16}), 4));
-  flows[4]->back().setAttr("QIR.Meta.FusionHead", builder.getBoolAttr(true));
+  flows[4]->back().setAttr(notes::FusionHead, builder.getBoolAttr(true));
   EXPECT_EQ(Fuse(3), 2u);
 }
 

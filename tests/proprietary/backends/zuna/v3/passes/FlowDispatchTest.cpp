@@ -43,7 +43,7 @@ class FlowDispatchPassTest : public test::CopyPassTest {
     EXPECT_TRUE(Run(CreateFlowDispatchPass(numCores, {.generations = 2}, reorders)));
     std::string cores;
     for (test::FlowIndicatorOp flow : FindAll<test::FlowIndicatorOp>()) {
-      cores += std::to_string(flow.coreId()) + (flow->hasAttr("IsLastFlow") ? "!" : "");
+      cores += std::to_string(flow.coreId()) + (flow->hasAttr(notes::IsLastFlow) ? "!" : "");
     }
     return cores;
   }
@@ -61,7 +61,7 @@ TEST_F(FlowDispatchPassTest, HeedsBranches) {
   const Value input = Input();
   for (const int branch : {5, -1, 2}) {
     Flow({input});
-    flows.back()->back().setAttr("QIR.Meta.BranchId", builder.getI32IntegerAttr(branch));
+    flows.back()->back().setAttr(notes::BranchId, builder.getI32IntegerAttr(branch));
   }
   EXPECT_EQ(Dispatch(2), "11!0!");
 }

@@ -75,21 +75,19 @@ TEST_F(InsertHSEOperationsPassTest, MeetsAfterALayer) {
 
 class WaitFlowAnalysisPassTest : public test::EnginePassTest {
  protected:
-  void SetBanks(mlir::Operation* op, const char* suffix, int first, int last) {
-    const auto set = [&](const char* name, int bank) {
-      op->setAttr(std::string(name) + suffix,
-                  builder.getIntegerAttr(builder.getIntegerType(4, false), bank));
-    };
-    set("WSBufStartAddr", first);
-    set("WSBufEndAddr", last);
+  static void SetBanks(mlir::Operation* op, uint32_t first, uint32_t last) {
+    test::SetNotes(op, {{notes::WSBufStartAddr, first}, {notes::WSBufEndAddr, last}});
+  }
+  static void SetSecondBanks(mlir::Operation* loader, uint32_t first, uint32_t last) {
+    test::SetNotes(loader, {{notes::WSBufStartAddr2, first}, {notes::WSBufEndAddr2, last}});
   }
   // The engine for which each flow waits, 0 for none.
   std::vector<int64_t> Analyze() {
     EXPECT_TRUE(Run(CreateWaitFlowAnalysisPass(2)));
     std::vector<int64_t> engines;
     for (test::FlowIndicatorOp flow : FindAll<test::FlowIndicatorOp>()) {
-      engines.push_back(test::GetIntAttr(flow, "WaitPrevFlowEngineId"));
-      EXPECT_EQ(flow->hasAttr("WaitPrevFlowDone"), engines.back() != 0);
+      engines.push_back(test::GetIntAttr(flow, notes::WaitPrevFlowEngineId));
+      EXPECT_EQ(flow->hasAttr(notes::WaitPrevFlowDone), engines.back() != 0);
     }
     return engines;
   }
@@ -97,10 +95,10 @@ class WaitFlowAnalysisPassTest : public test::EnginePassTest {
 
 TEST_F(WaitFlowAnalysisPassTest, WaitsWhereBanksAreUsedOtherwise) {
   const Value pooled = Pool(AddInput({1, 8, 8, 16}), 2, 2);
-  SetBanks(pooled.getDefiningOp()->getOperand(0).getDefiningOp(), "", 2, 2);
+  SetBanks(pooled.getDefiningOp()->getOperand(0).getDefiningOp(), 2, 2);
   for (const int bank : {3, 3, 4}) {
     const Value active = Activate(pooled);
-    SetBanks(active.getDefiningOp()->getOperand(0).getDefiningOp(), "", bank, bank);
+    SetBanks(active.getDefiningOp()->getOperand(0).getDefiningOp(), bank, bank);
   }
   flows.back()->back().setAttr("coreId",
                                builder.getIntegerAttr(builder.getIntegerType(8, false), 1));
@@ -110,15 +108,15 @@ TEST_F(WaitFlowAnalysisPassTest, WaitsWhereBanksAreUsedOtherwise) {
 TEST_F(WaitFlowAnalysisPassTest, WaitsForSecondOperands) {
   const Value input = AddInput({1, 8, 8, 16});
   Add(input, input);
-  SetBanks(*flows.back()->getOps<test::SbldCfgOp>().begin(), "2", 2, 2);
-  SetBanks(Pool(input, 2, 2).getDefiningOp()->getOperand(0).getDefiningOp(), "", 2, 2);
+  SetSecondBanks(*flows.back()->getOps<test::SbldCfgOp>().begin(), 2, 2);
+  SetBanks(Pool(input, 2, 2).getDefiningOp()->getOperand(0).getDefiningOp(), 2, 2);
   EXPECT_THAT(Analyze(), ElementsAre(0, 5));
 }
 
 TEST_F(WaitFlowAnalysisPassTest, WaitsWhereAnEngineChangesItsWork) {
   const Value input = AddInput({1, 8, 8, 16});
   for (const Value& result : {Enlarge(input), Enlarge(input), Pool(input, 2, 2)}) {
-    SetBanks(result.getDefiningOp()->getOperand(0).getDefiningOp(), "", 2, 3);
+    SetBanks(result.getDefiningOp()->getOperand(0).getDefiningOp(), 2, 3);
   }
   EXPECT_THAT(Analyze(), ElementsAre(0, 0, 3));
 }
@@ -138,7 +136,7 @@ class DependencyAnalysisPassTest : public test::EnginePassTest {
       flow->getOperations().splice(std::prev(flow->end()), other->getOperations());
       other->erase();
     }
-    flow->back().setAttr("UseConstReload", builder.getUnitAttr());
+    flow->back().setAttr(notes::UseConstReload, builder.getUnitAttr());
     if (loadsBeforehand) {
       const auto loaders = llvm::to_vector<3>(flow->getOps<test::CfldBnOp>());
       for (test::CfldBnOp loader : llvm::reverse(loaders)) {
@@ -149,8 +147,8 @@ class DependencyAnalysisPassTest : public test::EnginePassTest {
     EXPECT_TRUE(Run(CreateDependencyAnalysisPass()));
     std::string waits, wakes;
     for (auto loader : flow->getOps<test::CfldBnOp>()) {
-      waits += loader->hasAttr("Wait_ewe_cfld_const") ? '1' : '0';
-      wakes += test::GetFirstUser(loader)->hasAttr("Wakeup_ewe_cfld_const") ? '1' : '0';
+      waits += loader->hasAttr(notes::ewe_cfld_const.wait) ? '1' : '0';
+      wakes += test::GetFirstUser(loader)->hasAttr(notes::ewe_cfld_const.wakeup) ? '1' : '0';
     }
     return waits + " " + wakes;
   }
