@@ -235,12 +235,15 @@ bool IsBiasScaleClose(const Layer& layer) {
 }
 
 bool HasSoundQuantisation(const Layer& layer) {
-  const auto isSound = [](const Tensor* tensor) {
+  // Others would read all channels with the scale of the first.
+  const bool mayHaveScalesOfChannels = layer.Is<ConvolutionBase, DequantizeLayer>();
+  const auto isSound = [=](const Tensor* tensor) {
     // The sums that a bias is added to have a scale of their own.
     if (!tensor || !tensor->shape.IsQuantized() || GetDataTypeSize(tensor->shape.type) > 2) {
       return true;
     }
     const Shape& shape = tensor->shape;
+    if (shape.IsPerChannelQuantized() && !mayHaveScalesOfChannels) return false;
     const int32_t values = 1 << GetDataTypeBits(shape.type);
     const int32_t lowest = IsSignedInteger(shape.type) ? -values / 2 : 0;
     return llvm::all_of(shape.quant.GetScales(),

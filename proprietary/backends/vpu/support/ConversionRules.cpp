@@ -26,6 +26,8 @@ void Check(const DequantizeLayer&, LayerReport& report) {
   report.NeedType(input, kBytes);
   report.NeedType(report.GetOutput(), {DataType::Float16});
   report.Need(input.GetScale() > 0, "input4D.GetScale() > 0.f Input scale must be greater than 0");
+  report.Need(!input.IsPerChannelQuantized(),
+              "!qir.GetInput()->IsPerChannelQuant() Per-channel quantization is unsupported");
 }
 
 void Check(const RequantizeLayer&, LayerReport& report) {

@@ -61,9 +61,6 @@ void LayerReport::CheckData() {
                     }),
        "Do not support all inputs as constant");
   Need(HasSoundQuantisation(layer), "Scale or zero point is impossible");
-  Need(layer.Is<ConvolutionBase>() ||
-           AllTensors(layer, [](const Shape& shape) { return !shape.IsPerChannelQuantized(); }),
-       "!qir.GetInput()->IsPerChannelQuant() Per-channel quantization is unsupported");
 }
 
 bool LayerReport::NeedType(const Shape& shape, TypeList types) {

@@ -31,7 +31,7 @@ TEST(VpuRulesTest, AllLayers) {
                                                [&](ElementWiseAddLayer& layer) {
                                                  layer.GetInput(1)->shape.quant = {scales, 0};
                                                }),
-            "!qir.GetInput()->IsPerChannelQuant() Per-channel quantization is unsupported\n");
+            "Scale or zero point is impossible\n");
   EXPECT_EQ(GetVpuReasons<ClipLayer>("u8a[1,1,1,?,9] -> u8a[1]"), "unsupported operation\n");
   // Only the product of the inner extents counts.
   EXPECT_EQ(GetVpuReasons<SquareLayer>("f32[2,3,4,100,700] -> f32[2,3,4,100,700]"),
