@@ -21,8 +21,20 @@ bool CanReadWindow(const qir::Layer& layer, bool isFirstInput) {
                   L2Pool2DLayer, MaxPool2DLayer, MinPool2DLayer, ResizeLayer, AbsLayer, NegLayer>();
 }
 
+// A convolution that begins to read within a unit reads all of that, for which there may be no
+// room.
+bool FitsWithLeadingChannels(const CommandInfo& reader, uint32_t count,
+                             const PassContext& context) {
+  if (count == 0) return true;
+  auto info = tile::MakeTileLayerInfo(reader);
+  if (!info) return false;
+  info->input.c += count;
+  info->invalidC = count;
+  return tile::CanTile(context.tiling, {*info}, {.skipPitches = true});
+}
+
 // Whether the reader of a load can read the load's source itself.
-bool AcceptsWindow(const CommandInfo& reader, const CommandInfo& load, bool isNewerThanZuna15) {
+bool AcceptsWindow(const CommandInfo& reader, const CommandInfo& load, const PassContext& context) {
   // Factors for the channels are taken from the start of their tensor.
   if (reader.second().tensor == load.output().tensor &&
       !qir::FindLayer<qir::ElementWiseBase>(*reader.layer)) {
@@ -32,7 +44,8 @@ bool AcceptsWindow(const CommandInfo& reader, const CommandInfo& load, bool isNe
   const qir::Layer& first = GetFirstLayer(*reader.layer);
   const qir::Layer* layer = &first;
   if (reader.layer->Is<qir::CompositeLayer>() && !isFirstInput) {
-    layer = isNewerThanZuna15 ? qir::FindLayer<qir::ElementWiseBase>(*reader.layer) : nullptr;
+    layer =
+        context.isNewerThanZuna15 ? qir::FindLayer<qir::ElementWiseBase>(*reader.layer) : nullptr;
   }
   if (!layer || !CanReadWindow(*layer, isFirstInput)) return false;
 
@@ -47,9 +60,7 @@ bool AcceptsWindow(const CommandInfo& reader, const CommandInfo& load, bool isNe
     return GetDepthMultiplier(*convolution) == 1 || channel * size % 16 == 0;
   }
   if (!convolution) return !first.Is<qir::ElementWiseBase>() || channel % 16 == 0;
-  // One that begins within a unit reads more of each pixel, for which there may be no room.
-  constexpr uint32_t kLongPixel = 512;
-  if (channel * size % 16 != 0 && reader.inputShape.c * size >= kLongPixel) return false;
+  if (!FitsWithLeadingChannels(reader, channel * size % 16 / size, context)) return false;
   const uint32_t outputs = GetChannels(*convolution->GetOutput());
   return outputs >= 5 && (size == 2 || (size == 1 && channel % 2 == 0));
 }
@@ -61,7 +72,7 @@ bool IsRemovableLoad(const CommandInfoList& commands, const CommandInfo& command
   const qir::Tensor& result = *command.output().tensor;
   if (result.IsGraphOutput() || !commands.WeightUsersOf(result).empty()) return false;
   return llvm::all_of(commands.ReadersOf(result), [&](const CommandInfo* reader) {
-    return AcceptsWindow(*reader, command, context.isNewerThanZuna15);
+    return AcceptsWindow(*reader, command, context);
   });
 }
 

@@ -173,7 +173,7 @@ const struct {
      }},
     {"a stride over many odd channels", kInt8,
      [](ZunaGraph& g) {
-       Tensor* x = Slice(g, g.AddInput({1, 5, 5, 784}), {0, 0, 0, 8}, {1, 5, 5, 776});
+       Tensor* x = Slice(g, g.AddInput({1, 15, 15, 784}), {0, 0, 0, 8}, {1, 15, 15, 776});
        return g.Convolve<Conv2DLayer>(x, 8, {3, 3, {2, 2}});
      }},
     {"a computed filter for each channel", kInt16,
