@@ -137,16 +137,15 @@ class DependencyAnalysisPassTest : public test::EnginePassTest {
       other->erase();
     }
     flow->back().setAttr(notes::UseConstReload, builder.getUnitAttr());
-    if (loadsBeforehand) {
-      const auto loaders = llvm::to_vector<3>(flow->getOps<test::CfldBnOp>());
-      for (test::CfldBnOp loader : llvm::reverse(loaders)) {
-        loader->moveBefore(&flow->front());
-        loader.cfg().getDefiningOp()->moveBefore(loader);
-      }
+    const auto loaders = llvm::to_vector<3>(flow->getOps<test::CfldBnOp>());
+    for (test::CfldBnOp loader : llvm::reverse(loaders)) {
+      if (!loadsBeforehand) break;
+      loader->moveBefore(&flow->front());
+      loader.cfg().getDefiningOp()->moveBefore(loader);
     }
     EXPECT_TRUE(Run(CreateDependencyAnalysisPass()));
     std::string waits, wakes;
-    for (auto loader : flow->getOps<test::CfldBnOp>()) {
+    for (test::CfldBnOp loader : loaders) {
       waits += loader->hasAttr(notes::ewe_cfld_const.wait) ? '1' : '0';
       wakes += test::GetFirstUser(loader)->hasAttr(notes::ewe_cfld_const.wakeup) ? '1' : '0';
     }
