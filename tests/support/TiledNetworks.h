@@ -44,12 +44,16 @@ class TiledNetworksTest : public ZunaPhoneTest {
       const std::string layers = command_proof::ToText(plain.graph);
       const NetworkExample example(plain.graph, GraphRunner::Functions::kInLines);
       // The accelerator resizes by scales that are a little too large, as much as extents need it.
-      const bool resizes =
-          llvm::any_of(plain.graph, [](const qir::Layer& l) { return l.Is<qir::ResizeLayer>(); });
+      // And a convolution converts its result for the slice behind it, unless a cut comes between.
+      const bool roundsOtherwise = llvm::any_of(plain.graph, [](const qir::Layer& layer) {
+        return layer.Is<qir::ResizeLayer>() ||
+               (layer.Is<qir::SliceFamilyBase>() &&
+                !HasSameQuantization(layer.GetInput(0)->shape, layer.GetOutput()->shape));
+      });
       std::vector<float> roundings, tolerances;
       for (const qir::OutputLayer* output : plain.graph.outputs) {
         roundings.push_back(1.01f * plain.GetTolerance(*output->GetInput(0)));
-        tolerances.push_back(resizes ? roundings.back() : 0);
+        tolerances.push_back(roundsOtherwise ? roundings.back() : 0);
       }
       const auto runtime = Compile(plain).runtime;
       const auto expected = runtime ? example.Infer(*runtime) : std::nullopt;

@@ -15,7 +15,9 @@ inline void AddMobileNetV1(ZunaGraph& graph, uint32_t size = 224, uint32_t chann
     const uint32_t after = window == 1 ? 0 : 1, before = window == 1 || stride == 2 ? 0 : 1;
     x = graph.Convolve<T>(x, outputs,
                           {window, window, {stride, stride}, {before, after, after, before}});
-    return graph.Add<qir::ReLU6Layer>(graph.Type(x->shape, 6), {x});
+    // Both have the type of a caller's convolution with this activation.
+    x->shape = graph.Type(x->shape, 6);
+    return graph.Add<qir::ReLU6Layer>({x});
   };
   constexpr std::pair<uint32_t, uint32_t> kBlocks[] = {{2, 1},  {4, 2},  {4, 1},  {8, 2},  {8, 1},
                                                        {16, 2}, {16, 1}, {16, 1}, {16, 1}, {16, 1},

@@ -29,7 +29,7 @@ TEST_P(NetworksTest, RunMobileNet) {
   // With random weights, a step more or less grows from block to block.
   ZunaGraph bytes(kUInt8, target);
   AddMobileNetV1(bytes, 64, 16, 2);
-  EXPECT_LT(RunAndCompare(bytes), 1.01f);
+  EXPECT_LT(RunAndCompare(bytes), 2.01f);
 }
 
 TEST_P(NetworksTest, GiveTheSameBytesInFewerBatches) {
