@@ -193,14 +193,13 @@ void RewriteClamp(Rewriter& rewriter, const qir::Layer& layer, float low, float 
   };
   if (!x->shape.IsQuantized() || !(isRoundedOff(low) || isRoundedOff(high))) return;
   GraphBuilder builder = rewriter.Builder();
-  if (IsWithinRange(result, FitType(result.type, {}, {low, high}))) {
-    // The result's type cuts off there by itself, when the bounds let enough through.
-    low = step * std::floor(low / step);
-    high = step * std::ceil(high / step);
-  } else {
-    x = Add<qir::RequantizeLayer>(builder, result, x);
+  if (low == 0 && IsWithinRange(result, FitType(result.type, {}, high))) {
+    builder.Create<qir::ReLULayer>(result, x);  // the type of the result has the other bound
+    return;
   }
-  builder.Create<qir::ClipLayer>(result, x, high, low);
+  qir::LayerPtr<> copy = builder.context.Clone(layer);
+  copy->SetInput(0, Add<qir::RequantizeLayer>(builder, result, x));
+  builder.Insert(std::move(copy));
 }
 
 void RewriteElementWise(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
