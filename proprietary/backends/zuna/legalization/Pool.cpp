@@ -14,13 +14,16 @@ namespace {
 
 constexpr uint32_t kMaxWindow = 8;
 
-// A window of one pixel takes what it stands on.
-bool TakePixels(Rewriter& rewriter, const qir::Pool2DBase& layer) {
+// A window of one pixel takes what it stands on, in this type.
+bool TakePixels(Rewriter& rewriter, const qir::Pool2DBase& layer, const Shape& type) {
   if (layer.filterShape != kOne || layer.padding.IsNonZero()) return false;
   qir::GraphBuilder builder = rewriter.Builder();
-  Load(builder, layer.GetOutput()->shape, layer.GetInput(0), {},
+  Load(builder, WithDims(type, layer.GetOutput()->shape), layer.GetInput(0), {},
        Steps(layer.stride.height, layer.stride.width));
   return true;
+}
+bool TakePixels(Rewriter& rewriter, const qir::Pool2DBase& layer) {
+  return TakePixels(rewriter, layer, layer.GetOutput()->shape);
 }
 
 // What is left of a window along one axis.
@@ -189,13 +192,13 @@ void RewriteMinPool2D(Rewriter& rewriter, const qir::MinPool2DLayer& layer) {
 // The root of a square is the number without its sign.
 void RewriteL2Pool2D(Rewriter& rewriter, const qir::L2Pool2DLayer& layer) {
   if (SplitPictures(rewriter, layer)) return;
-  if (!TakePixels(rewriter, layer)) {
+  const Shape &input = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
+  const bool hasSigns = !IsUnsignedInteger(input.type) || input.GetZeroPoint() != 0;
+  if (!TakePixels(rewriter, layer, hasSigns ? input : result)) {
     if (AveragesIntoFinerSteps(layer)) ComputeInHalves(rewriter, layer, 1);
-    return;
+  } else if (hasSigns) {
+    rewriter.Builder().Create<qir::AbsLayer>(result, rewriter.expansion->layers.back().GetOutput());
   }
-  const Shape& result = layer.GetOutput()->shape;
-  if (IsUnsignedInteger(result.type) && result.GetZeroPoint() == 0) return;  // none is negative
-  rewriter.Builder().Create<qir::AbsLayer>(result, rewriter.expansion->layers.back().GetOutput());
 }
 
 void RewriteAvgPool3D(Rewriter& rewriter, const qir::AvgPool3DLayer& layer) {

@@ -40,6 +40,12 @@ const struct {
        return g.Add<AvgPool2DLayer>(g.Type({1, 2, 2, 16}, 0.3f), {g.AddInput({1, 8, 8, 16})},
                                     NNSize{4, 4}, NNSize{4, 4}, NNPadding{});
      }},
+    {"every second number without its sign, in a type that has none", kUInt8,
+     [](ZunaGraph& g) {
+       return g.Add<L2Pool2DLayer>({DataType::UInt8Asymmetric, {1, 2, 2, 16}, 1 / 255.0f},
+                                   {g.AddInput({1, 4, 4, 16})}, NNSize{1, 1}, NNSize{2, 2},
+                                   NNPadding{});
+     }},
     {"numbers cut off at 1, in finer steps", kUInt8,
      [](ZunaGraph& g) {
        Tensor* x = g.AddInput({1, 4, 4, 16});
