@@ -12,7 +12,8 @@ using compiler::TargetId;
 
 test::RandomZunaNetwork::TakesLayer AskTarget(TargetId::Kind target) {
   return [=](const Graph& graph, const Layer& layer) -> bool {
-    const auto backend = TargetRegistry::Get().CreateTarget(CompilerOptions(), target);
+    const CompilerOptions options;
+    const auto backend = TargetRegistry::Get().CreateTarget(options, target);
     const auto position = llvm::find_if(graph, [&](const Layer& one) { return &one == &layer; });
     return backend->GetSupportedOperations(graph)[std::distance(graph.begin(), position)];
   };
