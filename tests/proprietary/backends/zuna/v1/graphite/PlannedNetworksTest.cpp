@@ -106,7 +106,7 @@ TEST_P(PlannedNetworksTest, RunInTilesOfAnySize) { Run(100, 0, {"--gno=Config"})
 TEST_P(PlannedNetworksTest, RunAsEachAgentPlans) {
   for (const char* agents : {"NDF", "LS", "BMP", "LS,NDF,BMP"}) {
     SCOPED_TRACE(agents);
-    Run(40, 40, {std::string("--gno=") + agents, "--l1-size-kb=48"});
+    Run(12, 100, {std::string("--gno=") + agents, "--l1-size-kb=48"});
   }
 }
 
