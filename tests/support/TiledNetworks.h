@@ -44,7 +44,7 @@ class TiledNetworksTest : public ZunaPhoneTest {
       const std::string layers = command_proof::ToText(plain.graph);
       const NetworkExample example(plain.graph, GraphRunner::Functions::kInLines);
       // The accelerator resizes by scales that are a little too large, as much as extents need it.
-      // And a convolution converts its result for the slice behind it, unless a cut comes between.
+      // Where a slice converts numbers, tiles were seen to round otherwise, too.
       const bool roundsOtherwise = llvm::any_of(plain.graph, [](const qir::Layer& layer) {
         return layer.Is<qir::ResizeLayer>() ||
                (layer.Is<qir::SliceFamilyBase>() &&
