@@ -143,7 +143,7 @@ std::vector<TileLayerInfo> MakeUNet(qir::DataType type) {
 TilingSettings GetSettings() { return GetTilingSettings(TargetId::ZUNA_2_0, CompilerOptions()); }
 
 void Print(const char* name, const std::vector<TileLayerInfo>& commands) {
-  const auto getText = [](const TileSize& size) {
+  const auto getText = [](const zuna::TileSize& size) {
     return fmt::format("{}x{}x{}", size.w, size.h, size.c);
   };
   fmt::print(
