@@ -76,10 +76,10 @@ std::shared_ptr<const KIPUMemory> KIPUMemory::Wrap(void* host, uint32_t deviceAd
 }
 
 bool KIPUMemory::Flush() const {
-  return owned_ && engine_->cmm_flush(engine_->GetContext(), owned_.get()) == 0;
+  return !owned_ || engine_->cmm_flush(engine_->GetContext(), owned_.get()) == 0;
 }
 bool KIPUMemory::Invalidate() const {
-  return owned_ && engine_->cmm_invalidate(engine_->GetContext(), owned_.get()) == 0;
+  return !owned_ || engine_->cmm_invalidate(engine_->GetContext(), owned_.get()) == 0;
 }
 
 }  // namespace quiren::kipu

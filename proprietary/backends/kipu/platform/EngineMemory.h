@@ -42,7 +42,7 @@ class KIPUMemory {
   }
   bool IsImported() const { return isImported_; }
 
-  // False for memory that somebody else keeps.
+  // False when it fails. Memory of another accelerator is that one's to flush.
   bool Flush() const;
   bool Invalidate() const;
 

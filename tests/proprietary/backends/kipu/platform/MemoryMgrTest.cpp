@@ -109,7 +109,7 @@ TEST_F(KIPUMemoryMgrTest, ABufferCanLieWhereAnotherAcceleratorHasIt) {
   EXPECT_EQ(manager.GetHostPtr(buffer), reinterpret_cast<uint8_t*>(memory));
   EXPECT_EQ(manager.GetDevBufferRef(buffer), 0x12345678);
   EXPECT_EQ(manager.GetFrontendMemory(buffer)->GetRecord().size, 16);
-  EXPECT_FALSE(manager.SyncBuffer(buffer));
+  EXPECT_TRUE(manager.SyncBuffer(buffer) && manager.InvalidateBuffer(buffer));
 }
 
 TEST_F(KIPUMemoryMgrTest, WhatCantBeHadHasNoHandle) {

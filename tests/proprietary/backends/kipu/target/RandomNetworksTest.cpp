@@ -165,8 +165,18 @@ TEST_F(RandomNetworksTest, GiveTheNumbersOfThePlainKernelsHoweverTheyAreCut) {
   EXPECT_GT(taken, seeds.count / 2);
 }
 
-TEST_F(RandomNetworksTest, ShareTheirWorkWithTheProcessor) {
-  const Machine both(R"({"devices": {"KIPU": {}, "NEON": {}}})");
+class KipuAndProcessorTest : public RandomNetworksTest,
+                             public testing::WithParamInterface<const char*> {};
+// In a system, parts read each other's memory.
+INSTANTIATE_TEST_SUITE_P(Machines, KipuAndProcessorTest,
+                         testing::Values(R"({"devices": {"KIPU": {}, "NEON": {}}})",
+                                         R"({"global": {"kolvex_present": true,
+                                                        "kolvex_version": 2000000},
+                                             "devices": {"KIPU": {}, "NEON": {}}})"),
+                         [](const auto& info) { return info.index == 0 ? "Alone" : "InSystem"; });
+
+TEST_P(KipuAndProcessorTest, ShareTheWork) {
+  const Machine both(GetParam());
   RegisterAll();
   CompilerOptions options;
   options.targets = {compiler::TargetId::KIPU, compiler::TargetId::NEON};

@@ -174,6 +174,31 @@ TEST(KipuInSystemTest, TellsTheDriverWhichWayBuffersGo) {
   EXPECT_THAT(directions, testing::ElementsAre(Direction::kToDevice));
 }
 
+// The processor has something to do between two parts, and the second reads the first one's memory.
+TEST(KipuInSystemTest, APartReadsWhatAnEarlierOneHasWritten) {
+  using compiler::TargetId;
+  const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
+                            "devices": {"KIPU": {}, "NEON": {}}})");
+  RegisterAll();
+  ZunaGraph network(qir::DataType::Float32, TargetId::ZUNA_2_0);
+  qir::Tensor* x = network.AddInput({1, 4, 4, 8});
+  x = network.Convolve<qir::Conv2DLayer>(x, 8, {.padding = {1, 1, 1, 1}});
+  // The KIPU's operation has no word for the nearest element.
+  qir::Tensor* y = network.Add<qir::ResizeLayer>(network.Type({1, 8, 8, 8}), {x},
+                                                 qir::ResizeMode::kNearest, false, false);
+  y = network.Pool<qir::MaxPool2DLayer>(y, {3, 3, {2, 2}, {.right = 1, .bottom = 1}});
+  network.AddOutput(network.Add<qir::ElementWiseSubLayer>(x->shape, {x, y}));
+  const NetworkExample example(network.graph);
+  CompilerOptions options;
+  options.targets = {TargetId::KIPU, TargetId::NEON};
+  const auto runtime = compiler::Compile(network.context.GetModule(), options).runtime;
+  ASSERT_TRUE(runtime && runtime->Prepare());
+  EXPECT_EQ(runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults.size(), 3);
+  const auto results = example.InferAgain(*runtime);
+  ASSERT_TRUE(results);
+  EXPECT_THAT((*results)[0], testing::Pointwise(testing::FloatNear(1e-5f), example.outputs[0]));
+}
+
 TEST_P(KipuNetworkTest, SeveralThreadsCompileAtOnce) {
   Classifier first;
   const NetworkExample example(first.graph);
