@@ -21,8 +21,8 @@ struct TileKeys {
   bool prefersDmaTile = tuning::kKIPUPreferDMATile.Get();
   bool preloadsPropConst = tuning::kKIPUPreloadPropConst.Get();
   bool reusesPreloads = tuning::kKIPUReusePreloadPropConst.Get();
-  int32_t inPitchShift = Limit(tuning::kKIPUInPitchShift.Get());
-  int32_t outPitchShift = Limit(tuning::kKIPUOutPitchShift.Get());
+  int64_t inPitchShift = tuning::kKIPUInPitchShift.Get();
+  int64_t outPitchShift = tuning::kKIPUOutPitchShift.Get();
   uint64_t initTileSize = tuning::kKIPUInitTileSize.Get();
   uint64_t maxSearches = tuning::kKIPUMaxATLoop.Get();
   uint64_t maxPreload = tuning::kKIPUMaxPreloadSize.Get();
@@ -33,9 +33,6 @@ struct TileKeys {
   uint64_t pingPongPreference = tuning::kKIPUPingPongMemPreference.Get();
   uint64_t preloadPreference = tuning::kKIPUPreloadMemPreference.Get();
   uint64_t tempL1Threshold = tuning::kKIPUTempBufferL1Threshold.Get();
-
-  // A row with such a gap is longer than any buffer is large.
-  static int32_t Limit(int64_t shift) { return std::min<int64_t>(shift, 1 << 30); }
 };
 
 // What all steps ask, and none of them changes.

@@ -11,6 +11,19 @@
 namespace quiren::kipu {
 namespace {
 
+// Each pixel of a buffer can have such a gap behind it: large ones take gigabytes.
+bool CheckPitchShifts(const TileKeys& keys) {
+  constexpr int64_t kMaxShift = 4096;
+  for (const auto& [name, shift] :
+       {std::pair(tuning::kKIPUInPitchShift.environment, keys.inPitchShift),
+        std::pair(tuning::kKIPUOutPitchShift.environment, keys.outPitchShift)}) {
+    if (shift <= kMaxShift) continue;
+    LogError("[KPIU Tiling] {} is {}, but can't be more than {}", name, shift, kMaxShift);
+    return false;
+  }
+  return true;
+}
+
 bool CheckNetwork(const TileContext& context, const std::vector<std::vector<uint32_t>>& groups) {
   constexpr int32_t kMaxExtent = 1 << 30;  // borders come on top
   const NetworkInfo& network = context.network;
@@ -87,7 +100,7 @@ void AdaptLifespans(const std::vector<OpFusionConfig>& fusions, MemCtrl& memory)
 std::optional<TileJobPlan> BuildTileJobs(MemCtrl& memory, const std::vector<KipuOp>& operations,
                                          const std::vector<std::vector<uint32_t>>& groups) {
   const TileContext context(memory.GetNetwork(), operations, memory.GetConfig());
-  if (!CheckNetwork(context, groups)) return std::nullopt;
+  if (!CheckPitchShifts(context.keys) || !CheckNetwork(context, groups)) return std::nullopt;
 
   TileJobPlan plan;
   const std::string path = tuning::kKIPUTileJobsPath.Get();

@@ -30,7 +30,7 @@ void SetSharedRows(const OpTilingInfo& op, const Shape& fullShape, TensorTile& t
 
 // Extents of a buffer, as an operation wants them to be.
 bool AdjustPitches(uint32_t op, const std::vector<TensorTile>& tiles,
-                   const std::vector<Shape>& least, int32_t shift, std::vector<Shape>& pitches) {
+                   const std::vector<Shape>& least, int64_t shift, std::vector<Shape>& pitches) {
   const bool isSound = std::equal(pitches.begin(), pitches.end(), tiles.begin(), tiles.end(),
                                   [](const Shape& pitch, const TensorTile& tile) {
                                     return pitch.size() == tile.tileShape.size();
@@ -42,7 +42,7 @@ bool AdjustPitches(uint32_t op, const std::vector<TensorTile>& tiles,
   for (size_t i = 0; i < pitches.size(); ++i) {
     Widen(pitches[i], least[i]);
     if (pitches[i].empty()) continue;
-    const int64_t row = int64_t{pitches[i].back()} + shift;
+    const int64_t row = pitches[i].back() + shift;
     if (!std::in_range<int32_t>(row)) {
       LogError("OP[{}] can't have a buffer with rows of {} elements", op, row);
       return false;

@@ -54,6 +54,7 @@ class TileJobsTest : public quiren::test::GraphTest {
     }
     for (const Window& window : windows) made.tiling.pads.emplace_back(window.before, window.after);
     made.tiling.skipSearch = !searches;
+    made.rowUnit = rowUnit;
     return Add<qir::CommonCustomLayer>(result, operands);
   }
 
@@ -102,6 +103,7 @@ class TileJobsTest : public quiren::test::GraphTest {
   }
 
   bool searches = false;  // for larger tiles
+  int32_t rowUnit = 1;    // rows of buffers are a multiple of it
   NetworkInfo network;
   KIPURuntimeConfig config = [] {
     KIPURuntimeConfig made;
@@ -170,14 +172,23 @@ TEST_F(TileJobsTest, TheNextFusionWaitsForTheLastResults) {
 }
 
 TEST_F(TileJobsTest, RowsThatNoBufferHasAreRefused) {
-  const Shape tile = {1, 1, 8, 1};
-  AddOutput(AddElements({AddElements({AddInput({1, 8, 8, 1})}, tile)}, tile));
-  host::SetSystemProperty("debug.quiren.kipu.KIPUInPitchShift", "1073741824");
-  host::SetSystemProperty("debug.quiren.kipu.KIPUOutPitchShift", "1073741824");
-  host::TakeLogRecords();
-  EXPECT_FALSE(TryToBuild({{0, 1}}));
-  EXPECT_THAT(host::TakeLogTexts(),
-              Contains("ERROR: OP[1] can't have a buffer with rows of 2147483649 elements"));
+  rowUnit = 2147483600;
+  AddOutput(AddElements({AddInput({1, 8, 8, 1})}, {1, 1, 8, 1}));
+  const auto getReason = [&](const char* key, const char* shift) {
+    host::SetSystemProperty(key, shift);
+    host::TakeLogRecords();
+    EXPECT_FALSE(TryToBuild({{0}}));
+    host::ResetSystemProperties();
+    return host::TakeLogTexts().back();
+  };
+  const char* const in = "debug.quiren.kipu.KIPUInPitchShift";
+  EXPECT_EQ(getReason(in, "4097"),
+            "ERROR: [KPIU Tiling] VYKNN_KIPU_IN_PITCH_SHIFT is 4097, but can't be more than 4096");
+  EXPECT_EQ(getReason("debug.quiren.kipu.KIPUOutPitchShift", "9223372036854775807"),
+            "ERROR: [KPIU Tiling] VYKNN_KIPU_OUT_PITCH_SHIFT is 9223372036854775807, but can't be "
+            "more than 4096");
+  EXPECT_EQ(getReason(in, "48"),
+            "ERROR: OP[0] can't have a buffer with rows of 2147483648 elements");
 }
 
 TEST_F(TileJobsTest, TilesGrowUntilTheirBuffersFillL1) {
