@@ -4,11 +4,27 @@
 
 namespace quiren::kipu {
 
+// For the operations, whole numbers have no scale but that of biases.
+static bool HasScaledIntegers(const qir::Layer& layer) {
+  const auto isScaled = [](const qir::Tensor& tensor) {
+    return tensor.shape.type == qir::DataType::Int32Symmetric && tensor.shape.GetScale() != 1;
+  };
+  return (layer.GetNumInputs() != 0 && isScaled(*layer.GetInput(0))) ||
+         std::ranges::any_of(layer.GetOutputs(), isScaled);
+}
+
 void QirConverter::VisitLayer(const qir::Layer& layer) {
   Report report(*this);
   KipuOpDesc description;
   if (!ConvertLayer(context_, layer, description)) {
     report.Reject("{}QIR Converter Fail.", layer.GetKindName());
+  }
+  if (HasScaledIntegers(layer)) {
+    report.Reject("{}: INT32 with a scale is for biases", layer.GetKindName());
+  }
+  if (layer.Is<qir::ReduceAnyLayer>()) {
+    report.Need(layer.GetInput(0)->shape.type == qir::DataType::Boolean,
+                "{}: the input should be boolean", layer.GetKindName());
   }
   const KipuOpRegistration operation = operations_.Find(description.type, description.name);
   const bool isMissing = operation.type < 0;

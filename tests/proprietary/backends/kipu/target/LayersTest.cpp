@@ -34,6 +34,11 @@ Tensor* MakeBoxes(ZunaGraph& g) {
                         [](size_t i) { return (i % 4 < 2 ? 1 : 6) + i * 0.25f; });
 }
 
+Tensor* AddScaledIntegers(ZunaGraph& g, float scale) {
+  const qir::Shape type(DataType::Int32Symmetric, {2, 5}, scale);
+  return g.Add<qir::ElementWiseAddLayer>(type, {g.AddInput(type), g.AddInput(type)});
+}
+
 // What the table for ZUNA doesn't have, and windows of odd extents.
 const ZunaLayer kOthers[] = {
     {"Conv2D 5 x 3, stride 2 x 3, padding 2 1 0 1",
@@ -177,6 +182,13 @@ const ZunaLayer kOthers[] = {
        return g.template Add<qir::ReduceAnyLayer>(
            {DataType::Boolean, {2, 5}}, {Compare<qir::LessLayer>(g), g.MakeInts({1, 3})}, false);
      }},
+    {"ReduceAny of numbers",
+     [](auto& g) -> Tensor* {
+       return g.template Add<qir::ReduceAnyLayer>(g.Type({2, 5}),
+                                                  {g.AddInput({2, 3, 5}), g.MakeInts({1})}, false);
+     }},
+    {"Add of Int32 with a scale", [](auto& g) { return AddScaledIntegers(g, 0.5f); }},
+    {"Add of Int32 with a scale of 1", [](auto& g) { return AddScaledIntegers(g, 1); }},
     {"Fill",
      [](auto& g) {
        return g.template Add<qir::FillLayer>(g.Type({3, 5}), {g.MakeInts({3, 5}), g.AddInput({1})});
