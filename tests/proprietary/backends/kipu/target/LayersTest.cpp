@@ -226,7 +226,11 @@ class RetypedNetwork : public RandomZunaNetwork {
     Tensor* result = layer.add(*this);
     if (!result) return;
     for (qir::Input* input : graph.inputs) {
-      if (input->shape.type == type) input->shape = DrawInputType(input->shape);
+      if (input->shape.type != type) continue;
+      const qir::Shape usual = DrawInputType(input->shape);
+      input->shape = draw_(0, 3) ? usual : test::FitType(DrawBytes(), usual, -1, 1);
+      const auto isSound = [&](const qir::InputLink& use) { return AreTypesTaken(*use.user); };
+      if (!llvm::all_of(input->uses, isSound)) input->shape = usual;
     }
     auto inputs = GraphRunner::MakeInputs(graph);
     for (size_t i = 0; i < inputs.size(); ++i) {
@@ -240,6 +244,26 @@ class RetypedNetwork : public RandomZunaNetwork {
   }
 
  private:
+  DataType DrawBytes() {
+    constexpr DataType kBytes[] = {DataType::UInt8Asymmetric, DataType::Int8Asymmetric,
+                                   DataType::Int8Symmetric};
+    return kBytes[draw_(0, 2)];
+  }
+  bool AreTypesTaken(const qir::Layer& layer) const {
+    return qir::ValidateLayer(layer) && KipuNetwork::TakesLayer(graph, layer);
+  }
+  // In finer or coarser steps than the numbers need, in another type, or no longer quantised.
+  qir::Shape DrawOddType(const qir::Shape& given, const GraphRunner::Values& numbers) {
+    const qir::Shape usual = FitType(given, numbers);
+    if (draw_(0, 2) == 0) return {DataType::Float32, given};
+    if (draw_(0, 1) == 0) {
+      const auto [lowest, highest] = std::minmax_element(numbers.begin(), numbers.end());
+      return test::FitType(DrawBytes(), given, *lowest, std::max(*highest, 0x1p-7f));
+    }
+    const int exponent = static_cast<int>(draw_(0, 16)) - 8;
+    return {usual.type, usual, std::ldexp(usual.GetScale(), exponent), usual.GetZeroPoint()};
+  }
+
   void SetTypes(qir::Layer& layer) {
     if (layer.Is<qir::ConvolutionBase>() && layer.GetNumInputs() > 2) {
       const qir::Tensor &x = *layer.GetInput(0), &filter = *layer.GetInput(1);
@@ -257,9 +281,11 @@ class RetypedNetwork : public RandomZunaNetwork {
         Tensor& result = *layer.GetOutput(i);
         result.shape = given[i].type == type ? getShape(i) : given[i];
       }
-      return qir::ValidateLayer(layer);
+      return AreTypesTaken(layer);
     };
-    setAll([&](size_t i) { return FitType(given[i], numbers_.Get(*layer.GetOutput(i))); }) ||
+    (draw_(0, 1) &&
+     setAll([&](size_t i) { return DrawOddType(given[i], numbers_.Get(*layer.GetOutput(i))); })) ||
+        setAll([&](size_t i) { return FitType(given[i], numbers_.Get(*layer.GetOutput(i))); }) ||
         // It only moves numbers,
         setAll([&](size_t i) {
           qir::Shape shape = given[i];
