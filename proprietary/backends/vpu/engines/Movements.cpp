@@ -244,6 +244,7 @@ Failure PlanGather(const Job& job, CommandRecord& record) {
 
   GatherParams params;
   params.input = GetDims3(input);
+  params.batch = input[0];
   params.axis = axis;
   params.inIndexSize = layer.GetInput(1)->shape.GetNumElements();
   params.dramSize[0] = job.memory.GetBank(0).size;

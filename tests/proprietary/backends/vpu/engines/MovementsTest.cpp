@@ -63,6 +63,7 @@ TEST(VpuMovementsTest, Gather) {
         LocalMemory(bank, 8192, true));
   };
   const auto whole = plan("4,8,16", 0, 1024).Get<GatherParams>();
+  EXPECT_EQ(whole.batch, 1);
   EXPECT_EQ(whole.axis, 2);
   EXPECT_EQ(whole.tile, (Dims3{16, 8, 4}));
   EXPECT_EQ(whole.indexSize, 3 * 128u);
