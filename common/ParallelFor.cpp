@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <limits>
 #include <system_error>
 #include <thread>
 #include <vector>
@@ -9,12 +10,18 @@
 namespace quiren {
 
 void ParallelFor(size_t count, llvm::function_ref<void(size_t)> function) {
+  ParallelFor(count, std::numeric_limits<uint64_t>::max(), function);
+}
+
+void ParallelFor(size_t count, uint64_t bytes, llvm::function_ref<void(size_t)> function) {
+  constexpr uint64_t kBytesPerThread = 2 << 20;
   std::atomic<size_t> next = 0;
   const auto work = [&] {
     for (size_t i; (i = next.fetch_add(1, std::memory_order_relaxed)) < count;) function(i);
   };
   std::vector<std::thread> others;
-  const size_t threads = std::min<size_t>(count, std::thread::hardware_concurrency());
+  const size_t threads =
+      std::min<uint64_t>({count, bytes / kBytesPerThread, std::thread::hardware_concurrency()});
   others.reserve(threads);
   try {
     while (others.size() + 1 < threads) others.emplace_back(work);

@@ -3,6 +3,7 @@
 #include <llvm/ADT/STLFunctionalExtras.h>
 
 #include <cstddef>
+#include <cstdint>
 
 namespace quiren {
 
@@ -10,5 +11,7 @@ namespace quiren {
 // the machine has cores for. All is done when it returns. A thread that can't be started is no
 // failure: the others do its work. `function` must not throw.
 void ParallelFor(size_t count, llvm::function_ref<void(size_t)> function);
+// The same for work on so many bytes altogether: few of them are done before a thread has started.
+void ParallelFor(size_t count, uint64_t bytes, llvm::function_ref<void(size_t)> function);
 
 }  // namespace quiren

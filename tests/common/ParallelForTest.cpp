@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
 #include <vector>
 
 namespace quiren {
@@ -13,6 +14,11 @@ TEST(ParallelFor, DoesEachOnceBeforeItReturns) {
     ParallelFor(count, [&](size_t i) { ++calls[i]; });
     EXPECT_EQ(calls, std::vector<int>(count, 1));
   }
+}
+
+TEST(ParallelFor, StartsNoThreadForAFewBytes) {
+  const auto caller = std::this_thread::get_id();
+  ParallelFor(1000, 1000, [&](size_t) { EXPECT_EQ(std::this_thread::get_id(), caller); });
 }
 
 }  // namespace

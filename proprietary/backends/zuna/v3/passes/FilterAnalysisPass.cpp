@@ -36,7 +36,11 @@ mlir::LogicalResult AnalyzeFilters(mlir::FuncOp function, bool isPruned) {
   });
   std::vector<uint8_t> isWorthIt(loaders.size(), true);
   if (!isPruned) {
-    ParallelFor(loaders.size(), [&](size_t i) {
+    uint64_t bytes = 0;
+    for (CbldWtOp loader : loaders) {
+      bytes += loader.input().getDefiningOp<ConstTensorOp>().valueAttr().getBytes().size();
+    }
+    ParallelFor(loaders.size(), bytes, [&](size_t i) {
       CbldWtOp loader = loaders[i];
       auto constant = loader.input().getDefiningOp<ConstTensorOp>();
       isWorthIt[i] = loader.weightMode() == ConvWeightMode::WgtFCActZeroSkip ||

@@ -88,21 +88,26 @@ class FilterRepackingPass
     const auto getWeights = [](PackedFilter& filter) {
       return filter.constant.valueAttr().getBytes().data();
     };
-    ParallelFor(filters.size(), [&](size_t i) {
-      PackedFilter& filter = filters[i];
-      if (!filter.isCompressed) return;
+    std::vector<PackedFilter*> toCompress;
+    for (PackedFilter& filter : filters) {
+      if (filter.isCompressed) toCompress.push_back(&filter);
+    }
+    ParallelFor(toCompress.size(), [&](size_t i) {
+      PackedFilter& filter = *toCompress[i];
       filter.compressed = filter.shaper->Compress(getWeights(filter), filter.tiles);
       const bool isWhole =
           filter.compressed && filter.compressed->tileRows == filter.compressed->totalRows;
       if (!isWhole && !filter.isCutByFlow) filter.compressed.reset();
     });
     // Threads make nothing that belongs to the context.
+    uint64_t bytes = 0;
     for (PackedFilter& filter : filters) {
       filter.data = mlir::qir::DataAttr::get(&getContext(), filter.compressed
                                                                 ? filter.compressed->bytes.size()
                                                                 : filter.shaper->GetSizeInBytes());
+      bytes += filter.data.getBuffer().size();
     }
-    ParallelFor(filters.size(), [&](size_t i) {
+    ParallelFor(filters.size(), bytes, [&](size_t i) {
       PackedFilter& filter = filters[i];
       if (filter.compressed) {
         llvm::copy(filter.compressed->bytes, filter.data.getBuffer().begin());
