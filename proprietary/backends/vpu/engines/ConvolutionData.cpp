@@ -31,6 +31,14 @@ struct FilterLayout {
   uint64_t GetRow() const { return uint64_t{shape.kernelW} * (shape.input.d / shape.groups); }
   uint32_t GetTiles() const { return llvm::divideCeil(shape.output.d, tile); }
 
+  // One weight of each of these channels.
+  void CopyWeights(uint64_t tap, uint32_t first, uint32_t count, uint8_t* destination) const {
+    const uint64_t taps = shape.GetTaps();
+    const uint8_t* weights = &filter.data[first * taps + tap];
+    const uint8_t flip = filter.flip;  // the destination could be anything, for the compiler
+    for (uint64_t i = 0; i < count; ++i) destination[i] = weights[i * taps] ^ flip;
+  }
+
   // For each weight of a channel a row of all the tile's channels.
   void WriteWideTiles(uint8_t* destination) const {
     const uint64_t taps = shape.GetTaps();
@@ -38,10 +46,7 @@ struct FilterLayout {
       const uint64_t width = alignTo(count, kBlock);
       ForEachTile(count, kBlock, [&](uint32_t block, uint32_t blockCount) {
         for (uint64_t tap = 0; tap < taps; ++tap) {
-          uint8_t* row = destination + tap * width + block;
-          for (uint32_t i = 0; i < blockCount; ++i) {
-            row[i] = filter[(uint64_t{first} + block + i) * taps + tap];
-          }
+          CopyWeights(tap, first + block, blockCount, destination + tap * width + block);
         }
       });
       destination += taps * width;
@@ -52,20 +57,18 @@ struct FilterLayout {
   // half of a block's data, the others to the second half.
   void WriteSharedRows(uint8_t* destination) const {
     const uint32_t inGroup = shape.output.d / shape.groups;
-    const uint64_t row = GetRow(), fullRow = alignTo(row, 4);
-    const uint64_t rest = alignTo(fullRow * shape.kernelH, 8) - fullRow * shape.kernelH;
+    const uint64_t row = GetRow();
+    const uint64_t half = GetSharedRowsSize() / shape.output.d / 2;
     const auto writeBlock = [&](uint32_t first, uint32_t count) {
-      for (const uint32_t half : {0, 1}) {
-        for (uint64_t y = 0; y < shape.kernelH; ++y) {
-          for (uint64_t x = 2 * half; x < fullRow; x += x % 2 == 0 ? 1 : 3) {
-            for (uint32_t i = 0; i < count && x < row; ++i) {
-              destination[i] = filter[((uint64_t{first} + i) * shape.kernelH + y) * row + x];
-            }
-            destination += count;
-          }
+      uint8_t* halves[] = {destination, destination + half * count};
+      for (uint64_t y = 0; y < shape.kernelH; ++y) {
+        for (uint64_t x = 0; x < alignTo(row, 4); ++x) {
+          uint8_t*& target = halves[x % 4 / 2];
+          if (x < row) CopyWeights(y * row + x, first, count, target);
+          target += count;
         }
-        destination += rest / 2 * count;
       }
+      destination += 2 * half * count;
     };
     for (uint32_t group = 0; group < shape.groups; ++group) {
       ForEachTile(inGroup, tile, [&](uint32_t first, uint32_t count) {

@@ -266,10 +266,15 @@ std::optional<ConvTiler::Choice> ConvTiler::FindCheapest(ConvKernel kernel,
     for (uint64_t d = depthStep; d < uint64_t{whole.d} + depthStep; d += depthStep) {
       const auto depth = static_cast<uint32_t>(std::min<uint64_t>(d, whole.d));
       const uint64_t load = doublesWeights ? (depth * weights + 15) / 16 + 256 : 0;
+      const auto getCost = [&](const Dims3& tile) {
+        const TileCount count(whole, tile);
+        return load * count.d + (EstimateCost(kernel, tile) + 1276.0f) * count.GetAll();
+      };
+      // The parts of a plane cost more than the whole one.
+      if (best && getCost({depth, whole.w, whole.h}) >= best->cost) continue;
       const auto exceeds = [&](const Dims3& tile) { return Exceeds(kernel, tile, doublesWeights); };
       VisitPlanes(whole, depth, exceeds, [&](const Dims3& tile) {
-        const TileCount count(whole, tile);
-        const float cost = load * count.d + (EstimateCost(kernel, tile) + 1276.0f) * count.GetAll();
+        const float cost = getCost(tile);
         if (cost >= (best ? best->cost : 1e31f)) return false;
         if (auto choice = TryTile(kernel, tile, doublesWeights)) {
           best = choice;
@@ -311,7 +316,7 @@ bool FitsAccumulator(const ConvShape& shape, const FilterBytes& filter) {
   const uint64_t taps = shape.GetTaps();
   if (taps * 128 < kLimit) return true;
   for (uint64_t begin = 0; begin < filter.data.size(); begin += taps) {
-    uint64_t sum = 0;
+    uint32_t sum = 0;  // wraps only for more weights than the DSP has memory for
     for (uint64_t i = begin; i < begin + taps; ++i) sum += std::abs(filter[i]);
     if (sum >= kLimit) return false;
   }
