@@ -68,10 +68,10 @@ ObjectFiller FillRows(const TableRows& rows, Make make) {
 template <typename Make>
 ObjectFiller FillValues(Make make) {
   return [make](uint8_t* destination, uint64_t size) {
-    std::memset(destination, 0, size);
     const auto values = make();
-    std::memcpy(destination, values.data(),
-                std::min<uint64_t>(size, values.size() * sizeof values[0]));
+    const uint64_t filled = std::min<uint64_t>(size, values.size() * sizeof values[0]);
+    std::memcpy(destination, values.data(), filled);
+    std::memset(destination + filled, 0, size - filled);
   };
 }
 

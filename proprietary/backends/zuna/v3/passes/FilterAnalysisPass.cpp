@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <array>
+
 #include "common/ParallelFor.h"
 #include "proprietary/backends/zuna/v3/dialect/Queries.h"
 #include "proprietary/backends/zuna/v3/flows/FlowTiles.h"
@@ -15,8 +18,16 @@ bool IsWorthCompressing(const qir::Shape& filter, mlir::qir::BytesAttr weights) 
   const uint32_t itemSize = GetItemSize(filter.type);
   const size_t size = size_t{filter.GetNumElements()} * GetWeightSize(filter.type);
   const WeightBytes bytes(weights.getBytes().data(), filter);
-  const uint32_t count = FindMostFrequentItem({bytes.data(), size}, itemSize).count;
-  return static_cast<double>(count) / size >= (qir::IsFloat(filter.type) ? 0.0625 : 0.125);
+  const auto isWorthIt = [&](uint32_t leftOut) {
+    return static_cast<double>(leftOut) / size >= (itemSize == 2 ? 0.0625 : 0.125);
+  };
+  if (itemSize == 2) {
+    // No half is more frequent than its upper byte, and bytes are counted faster.
+    std::array<uint32_t, 256> counts = {};
+    for (size_t i = 1; i < size; i += 2) ++counts[bytes.data()[i]];
+    if (!isWorthIt(*std::max_element(counts.begin(), counts.end()))) return false;
+  }
+  return isWorthIt(FindMostFrequentItem({bytes.data(), size}, itemSize).count);
 }
 
 // Whether the flow can still be tiled with the filter compressed.

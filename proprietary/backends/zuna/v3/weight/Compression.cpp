@@ -84,10 +84,6 @@ FrequentItem FindMostFrequentItem(llvm::ArrayRef<uint8_t> bytes, uint32_t itemSi
   return itemSize == 1 ? FindMostFrequent<uint8_t>(bytes) : FindMostFrequent<uint16_t>(bytes);
 }
 
-void FillItems(uint8_t* begin, const uint8_t* end, uint16_t value, uint32_t itemSize) {
-  for (; begin != end; begin += itemSize) std::memcpy(begin, &value, itemSize);
-}
-
 CompressedFilter CompressLanes(const LaneGroups& lanes, const FilterTiles& tiles, uint16_t leftOut,
                                uint32_t itemSize) {
   const size_t laneBytes = lanes.bytes.size() / kLanes;

@@ -2,6 +2,8 @@
 
 #include <llvm/ADT/ArrayRef.h>
 
+#include <cstring>
+
 #include "proprietary/backends/zuna/v3/weight/FilterShaper.h"
 
 namespace quiren::zuna::V3_0 {
@@ -23,7 +25,9 @@ struct LaneGroups {
   uint32_t groupOutputs = 0;
   uint32_t outputs = 0;
 };
-void FillItems(uint8_t* begin, const uint8_t* end, uint16_t value, uint32_t itemSize);
+inline void FillItems(uint8_t* begin, const uint8_t* end, uint16_t value, uint32_t itemSize) {
+  for (; begin != end; begin += itemSize) std::memcpy(begin, &value, itemSize);
+}
 CompressedFilter CompressLanes(const LaneGroups& lanes, const FilterTiles& tiles, uint16_t leftOut,
                                uint32_t itemSize);
 

@@ -31,14 +31,14 @@ class ConvolutionShaper<kWeightSize, kPack>::UnitWriter {
   // Returns the end. Outputs that the filter doesn't have consist of `absent`, or of padding.
   uint8_t* Write(uint32_t phase, uint32_t lane, uint32_t group, uint8_t* destination,
                  std::optional<uint16_t> absent = {}) {
-    const uint32_t packs = llvm::divideCeil(layout_.filter.inputs + layout_.leadingChannels, kPack);
+    // The first pack and the last one may have fewer channels.
+    const int64_t leading = layout_.leadingChannels, channels = leading + layout_.filter.inputs;
+    const int64_t begin = leading != 0, end = std::max(begin, channels / kPack);
     for (uint32_t layer = 0; layer < layout_.depth; ++layer) {
       FindSources(phase, lane, group, layer, absent);
-      for (uint32_t i = 0; i < packs; ++i) {
-        const int64_t first = int64_t{i} * kPack - layout_.leadingChannels;
-        const bool isWhole = first >= 0 && first + kPack <= layout_.filter.inputs;
-        destination = isWhole ? WritePack(first, destination) : WriteEdge(first, destination);
-      }
+      if (begin != 0) destination = WriteEdge(-leading, destination);
+      destination = WritePacks(begin * kPack - leading, end - begin, destination);
+      if (end * kPack < channels) destination = WriteEdge(end * kPack - leading, destination);
     }
     return destination;
   }
@@ -82,13 +82,23 @@ class ConvolutionShaper<kWeightSize, kPack>::UnitWriter {
     }
   }
 
-  uint8_t* WritePack(size_t firstChannel, uint8_t* destination) const {
-    const size_t offset = firstChannel * kWeightSize;
-    for (const Source& source : sources_) {
-      std::memcpy(destination, source.channels + (source.isPadding ? 0 : offset), sizeof(Pack));
-      destination += sizeof(Pack);
+  // Whole packs, one source after the other.
+  uint8_t* WritePacks(size_t firstChannel, size_t count, uint8_t* destination) const {
+    const size_t stride = sources_.size() * sizeof(Pack);
+    if (sources_.size() == 1 && !sources_[0].isPadding) {  // as the graph has them
+      std::memcpy(destination, sources_[0].channels + firstChannel * kWeightSize, count * stride);
+      return destination + count * stride;
     }
-    return destination;
+    for (size_t i = 0; i < sources_.size(); ++i) {
+      const Source& source = sources_[i];
+      const uint8_t* from = source.channels + (source.isPadding ? 0 : firstChannel * kWeightSize);
+      const size_t step = source.isPadding ? 0 : sizeof(Pack);
+      uint8_t* to = destination + i * sizeof(Pack);
+      for (size_t j = 0; j < count; ++j, from += step, to += stride) {
+        std::memcpy(to, from, sizeof(Pack));
+      }
+    }
+    return destination + count * stride;
   }
 
   // A pack that begins before the filter's first channel, or ends behind its last one.

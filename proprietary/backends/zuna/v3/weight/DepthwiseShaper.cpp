@@ -35,7 +35,9 @@ void DepthwiseShaper::Write(const void* weights, uint8_t* destination) const {
                            taps[i].x < filter.width && taps[i].y < filter.height;
       const size_t position = isThere ? size_t{taps[i].y} * filter.width + taps[i].x : 0;
       const uint8_t* weight = bytes.data() + (position * filter.outputs + channel) * size;
-      std::memcpy(target, isThere ? weight : reinterpret_cast<const uint8_t*>(&padding), size);
+      if (!isThere) weight = reinterpret_cast<const uint8_t*>(&padding);
+      target[0] = weight[0];
+      if (size == 2) target[1] = weight[1];
     }
   };
 
