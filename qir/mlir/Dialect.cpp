@@ -23,6 +23,7 @@ std::unique_ptr<mlir::MLIRContext> MakeContext() {
   }();
   auto context =
       std::make_unique<mlir::MLIRContext>(registry, mlir::MLIRContext::Threading::DISABLED);
+  context->disableMultithreading();  // else types and attributes are locked all the same
   context->loadDialect<mlir::qir::QIRDialect, mlir::StandardOpsDialect>();
   context->printOpOnDiagnostic(false);
   return context;

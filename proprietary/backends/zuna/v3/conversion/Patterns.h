@@ -8,10 +8,11 @@ namespace quiren::zuna::V3_0 {
 
 using Lowering = std::function<LogicalResult(LoweringContext&)>;
 
+// Keeps the patterns of those layers that the module has.
 class PatternList {
  public:
-  PatternList(mlir::RewritePatternSet& patterns, const ConversionOptions& options)
-      : patterns_(patterns), options_(std::make_shared<const ConversionOptions>(options)) {}
+  PatternList(mlir::RewritePatternSet& patterns, mlir::ModuleOp module,
+              const ConversionOptions& options);
 
   template <typename Layer>
   void Add(Lowering lowering) {
@@ -30,6 +31,7 @@ class PatternList {
 
   mlir::RewritePatternSet& patterns_;
   std::shared_ptr<const ConversionOptions> options_;
+  llvm::SmallDenseSet<llvm::StringRef> layers_;
 };
 
 void AddElementWisePatterns(PatternList& patterns);

@@ -54,13 +54,20 @@ class QIRToZUNAPass : public mlir::PassWrapper<QIRToZUNAPass, mlir::OperationPas
 
 }  // namespace
 
+PatternList::PatternList(mlir::RewritePatternSet& patterns, mlir::ModuleOp module,
+                         const ConversionOptions& options)
+    : patterns_(patterns), options_(std::make_shared<const ConversionOptions>(options)) {
+  module.walk([this](mlir::Operation* layer) { layers_.insert(layer->getName().getStringRef()); });
+}
+
 void PatternList::Add(llvm::StringRef layer, Lowering lowering) {
+  if (!layers_.contains(layer)) return;
   patterns_.add<LayerPattern>(layer, patterns_.getContext(), std::move(lowering), options_);
 }
 
-void PopulateQIRToZUNAPatterns(mlir::RewritePatternSet& patterns,
+void PopulateQIRToZUNAPatterns(mlir::RewritePatternSet& patterns, mlir::ModuleOp module,
                                const ConversionOptions& options) {
-  PatternList list(patterns, options);
+  PatternList list(patterns, module, options);
   AddElementWisePatterns(list);
   AddActivationPatterns(list);
   AddPoolPatterns(list);
@@ -99,7 +106,7 @@ LogicalResult ConvertQIRToZUNA(mlir::ModuleOp module, const ConversionOptions& o
   target.addLegalDialect<mlir::BuiltinDialect, mlir::StandardOpsDialect, ZUNADialect>();
   target.addIllegalDialect<mlir::qir::QIRDialect>();
   mlir::RewritePatternSet patterns(context);
-  PopulateQIRToZUNAPatterns(patterns, options);
+  PopulateQIRToZUNAPatterns(patterns, module, options);
   if (failed(applyFullConversion(module, target, std::move(patterns)))) return mlir::failure();
   for (auto function : module.getOps<mlir::FuncOp>()) SplitIntoFlows(function);
   return mlir::success();

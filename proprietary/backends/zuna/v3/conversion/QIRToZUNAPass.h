@@ -31,9 +31,11 @@ mlir::LogicalResult ConvertQIRToZUNA(mlir::ModuleOp module, const ConversionOpti
 
 std::unique_ptr<mlir::Pass> CreateQIRToZUNAPass(const ConversionOptions& options);
 
-// What ConvertQIRToZUNA converts with. Afterwards flows still stand in one block, each between a
-// `std.br` and its `zuna.flow_indicator`; SplitIntoFlows gives them blocks of their own.
-void PopulateQIRToZUNAPatterns(mlir::RewritePatternSet& patterns, const ConversionOptions& options);
+// What ConvertQIRToZUNA converts the module's layers with. Afterwards flows still stand in one
+// block, each between a `std.br` and its `zuna.flow_indicator`; SplitIntoFlows gives them blocks of
+// their own.
+void PopulateQIRToZUNAPatterns(mlir::RewritePatternSet& patterns, mlir::ModuleOp module,
+                               const ConversionOptions& options);
 void SplitIntoFlows(mlir::FuncOp function);
 
 }  // namespace quiren::zuna::V3_0

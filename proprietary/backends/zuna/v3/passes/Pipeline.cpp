@@ -1,5 +1,6 @@
 #include "proprietary/backends/zuna/v3/passes/Pipeline.h"
 
+#include <mlir/IR/Verifier.h>
 #include <mlir/Transforms/Passes.h>
 
 #include "common/Log.h"
@@ -96,8 +97,9 @@ mlir::OwningOpRef<mlir::ModuleOp> MakeFlows(mlir::MLIRContext& context, const qi
   auto module = qir::ImportModule(context, graph);
   if (!module) return nullptr;
   mlir::PassManager manager(&context);
+  manager.enableVerifier(false);  // behind each pass: the tests do that
   AddPasses(manager, options, cores);
-  if (failed(manager.run(*module))) return nullptr;
+  if (failed(manager.run(*module)) || failed(mlir::verify(*module))) return nullptr;
   if (options.parsed.Given("report-dummy-dma")) ReportCopies(*module);
   return module;
 }

@@ -37,9 +37,13 @@ std::unique_ptr<mlir::MLIRContext> MakeContext() {
 // into it.
 LayerFit MakeLayerFit() {
   static FitCache cache;
-  std::shared_ptr<mlir::MLIRContext> context = MakeContext();
-  return LayerFit([context](const qir::Layer& layer) { return CheckLayer(*context, layer); },
-                  cache);
+  // Made for the first layer that is new; copies of the function share it.
+  const auto context = std::make_shared<std::unique_ptr<mlir::MLIRContext>>();
+  const auto check = [context](const qir::Layer& layer) {
+    if (!*context) *context = MakeContext();
+    return CheckLayer(**context, layer);
+  };
+  return LayerFit(check, cache);
 }
 
 // Cores signal each other by semaphores, one for each pair in each direction. The chip has 32, and
