@@ -100,6 +100,8 @@ function(quiren_libraries)
     set_target_properties(${library} PROPERTIES BUILD_RPATH "$ORIGIN" INSTALL_RPATH "$ORIGIN")
     add_dependencies(${library} host_libraries)
   endforeach()
+  # Its functions call each other straight, as those of libquiren.so do.
+  target_link_options(quiren_internal PRIVATE -Wl,-Bsymbolic-functions)
   target_include_directories(quiren INTERFACE ${PROJECT_SOURCE_DIR}/include)
   target_link_options(quiren PRIVATE -Wl,--version-script=${PROJECT_SOURCE_DIR}/api/quiren.map)
   set_property(TARGET quiren APPEND PROPERTY LINK_DEPENDS ${PROJECT_SOURCE_DIR}/api/quiren.map)
