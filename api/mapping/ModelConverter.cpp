@@ -34,7 +34,16 @@ class GraphConverter {
   bool AddInputs() {
     for (uint32_t i = 0; i < record_.inputIndexes.size(); ++i) {
       const uint32_t index = record_.inputIndexes[i];
-      const qir::Shape type = ConvertOperandType(context(), mapper_.operands[index]);
+      const OperandRecord& operand = mapper_.operands[index];
+      if (operand.IsConstant()) {
+        LogError("operand {} is input {}, and was given a constant value, too", index, i);
+        return false;
+      }
+      if (mapper_.tensors[index]) {
+        LogError("operand {} is listed twice among the inputs", index);
+        return false;
+      }
+      const qir::Shape type = ConvertOperandType(context(), operand);
       if (type.type == qir::DataType::Invalid) return RefuseOperand(index);
       mapper_.tensors[index] = graph_.AddInput(type, {i, 0, true});
     }

@@ -106,5 +106,33 @@ TEST(WrongDescriptions, AnOperandHasOneValue) {
                                              "operation writes it, or it comes from the caller"));
 }
 
+TEST(WrongDescriptions, AnInputHasTheCallersValue) {
+  const struct {
+    std::vector<uint32_t> inputs;
+    std::optional<uint32_t> constant;  // is set afterwards
+    const char* answer;
+  } cases[] = {
+      {{0, 1}, 1, "operand 1 is input 1, and was given a constant value, too"},
+      {{1, 2, 0}, 2, "operand 2 is input 1, and was given a constant value, too"},
+      {{0, 1, 0}, {}, "operand 0 is listed twice among the inputs"},
+  };
+  for (const auto& c : cases) {
+    TestModel model(QUIREN_ADD, {kRow, kRow, I(0)}, std::vector<Dimensions>{{1, 4}});
+    const uint32_t output = 3;
+    const float values[4] = {};
+    QuirenModel_identifyInputsAndOutputs(&model.model, c.inputs.size(), c.inputs.data(), 1,
+                                         &output);
+    if (c.constant) {
+      EXPECT_EQ(QuirenModel_setOperandValue(&model.model, *c.constant, values,
+                                            *c.constant == 2 ? sizeof(int32_t) : sizeof values),
+                QUIREN_NO_ERROR);
+    }
+    QuirenModel_finish(&model.model);
+    host::TakeLogTexts();
+    EXPECT_EQ(model.Convert(), "failed");
+    EXPECT_THAT(host::TakeLogTexts(), Contains(std::string("ERROR: ") + c.answer));
+  }
+}
+
 }  // namespace
 }  // namespace quiren::test
