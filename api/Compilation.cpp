@@ -106,7 +106,11 @@ QuirenResultCode Compilation::SetPriority(int32_t priority) {
 }
 
 QuirenResultCode Compilation::SetL1MemorySizeKb(uint32_t sizeKb) {
-  if (sizeKb > GetMachineL1SizeKb()) return QUIREN_BAD_DATA;
+  if (sizeKb > GetMachineL1SizeKb()) {
+    return Refuse(QUIREN_BAD_DATA,
+                  "QuirenCompilation_setL1MemorySizeKb passed {}, but this machine has {}", sizeKb,
+                  GetMachineL1SizeKb());
+  }
   l1SizeKb_ = sizeKb;
   return QUIREN_NO_ERROR;
 }
@@ -278,7 +282,8 @@ QuirenResultCode Compilation::GetPaddedShape(bool isInput, int32_t index, Padded
   // Results that share an input lay it out alike.
   const auto& entries = links[index];
   if (entries.empty() || entries[0].mCompiledResultIdx >= graph.mCompiledResults.size()) {
-    return QUIREN_BAD_DATA;
+    return Refuse(QUIREN_BAD_DATA, "the network doesn't use {} {}", isInput ? "input" : "output",
+                  index);
   }
   const auto& result = *graph.mCompiledResults[entries[0].mCompiledResultIdx];
   const dla::MemoryObject* object = result.mMemoryMap.FindObject(entries[0].mId);

@@ -155,7 +155,11 @@ QuirenResultCode ModelBuilder::SetOperandSymmPerChannelQuantParams(
     return QUIREN_BAD_DATA;
   }
   OperandRecord& operand = graph.operands[index];
-  if (operand.type != QUIREN_TENSOR_QUANT8_SYMM_PER_CHANNEL) return QUIREN_BAD_DATA;
+  if (operand.type != QUIREN_TENSOR_QUANT8_SYMM_PER_CHANNEL) {
+    LogError("QuirenModel_setOperandSymmPerChannelQuantParams: operand {} has type {}", index,
+             operand.type);
+    return QUIREN_BAD_DATA;
+  }
   if (!CheckChannelScales(operand, channelQuant)) return QUIREN_BAD_DATA;
   operand.channelQuant.scales.assign(channelQuant.scales,
                                      channelQuant.scales + channelQuant.scaleCount);
@@ -166,7 +170,10 @@ QuirenResultCode ModelBuilder::SetOperandSymmPerChannelQuantParams(
 
 QuirenResultCode ModelBuilder::SetOperandExtensionData(uint32_t index, const void* data,
                                                        size_t length) {
-  if (!finished) return QUIREN_BAD_STATE;
+  if (!finished) {
+    LogError("QuirenModel_setOperandExtensionData was called before QuirenModel_finish");
+    return QUIREN_BAD_STATE;
+  }
   if (index >= graph.operands.size()) {
     LogError("QuirenModel_setOperandExtensionData setting extension data for operand {} of {}",
              index, graph.operands.size());
@@ -198,9 +205,13 @@ QuirenResultCode ModelBuilder::IdentifyInputsAndOutputs(std::vector<uint32_t> in
     LogError("QuirenModel_identifyInputsAndOutputs can't modify after model finished");
     return QUIREN_BAD_STATE;
   }
-  const auto exists = [this](uint32_t index) { return index < graph.operands.size(); };
-  if (!std::ranges::all_of(inputs, exists) || !std::ranges::all_of(outputs, exists)) {
-    return QUIREN_BAD_DATA;
+  for (const auto* indexes : {&inputs, &outputs}) {
+    for (const uint32_t index : *indexes) {
+      if (index < graph.operands.size()) continue;
+      LogError("QuirenModel_identifyInputsAndOutputs passed operand {} of {}", index,
+               graph.operands.size());
+      return QUIREN_BAD_DATA;
+    }
   }
   const auto assign = [this](const std::vector<uint32_t>& indexes, OperandLifetime lifetime) {
     for (const uint32_t index : indexes) {

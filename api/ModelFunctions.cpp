@@ -150,7 +150,10 @@ int QuirenModel_getExtensionOperationType(QuirenModel* model, const char* extens
 int QuirenDebug_setReportPath(QuirenModel* model, const char* path) {
   return CallExported(__func__, [&] {
     if (!model || !path) return RefuseNull("QuirenDebug_setReportPath passed a nullptr.");
-    if (!*path) return QUIREN_BAD_DATA;
+    if (!*path) {
+      LogError("QuirenDebug_setReportPath passed an empty path");
+      return QUIREN_BAD_DATA;
+    }
     model->reportPath = path;
     return QUIREN_NO_ERROR;
   });

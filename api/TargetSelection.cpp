@@ -32,7 +32,7 @@ bool IsNamed(const DeviceTarget& target, std::string_view name) {
   if (name.starts_with("VPU")) return device == "vyk-dsp" || IsEdma(target);
   if (name.starts_with("ZUNA")) return device == "vyk-zuna" || IsEdma(target);
   constexpr TargetId::Kind kByName[] = {TargetId::NEON, TargetId::GPU, TargetId::IMG,
-                                        TargetId::TFLITE_CPU};
+                                        TargetId::KIPU, TargetId::TFLITE_CPU};
   return std::ranges::count(kByName, target.kind) && name == TargetId::KindName(target.kind);
 }
 

@@ -51,7 +51,11 @@ TEST(Compilation, ChecksItsSettings) {
   EXPECT_EQ(c->GetQoSHints().boostHint, 0);
   EXPECT_EQ(QuirenCompilation_setPreference(c, 4), 4);
   EXPECT_EQ(QuirenCompilation_setL1MemorySizeKb(c, 512), 0);
+  host::TakeLogTexts();
   EXPECT_EQ(QuirenCompilation_setL1MemorySizeKb(c, 513), 4);
+  EXPECT_THAT(host::TakeLogTexts(),
+              ElementsAre("ERROR: QuirenCompilation_setL1MemorySizeKb passed 513, but this machine "
+                          "has 512"));
   EXPECT_EQ(QuirenCompilation_setOptimizationHint(c, QUIREN_OPTIMIZE_BATCH), 4);
   EXPECT_EQ(QuirenCompilation_setOptimizationHint(ofBatch.get(), QUIREN_OPTIMIZE_BATCH), 0);
 
@@ -169,7 +173,7 @@ TEST(Compilation, TellsNothingOfWrongBranches) {
 
 TEST(TargetSelection, FollowsDevicesAndOverrides) {
   const Machine machine(R"({"devices": {"ZUNA": {"version": 2000000}, "GPU": {}, "NEON": {},
-                                        "EDMA": {"version": 3000000}}})");
+                                        "KIPU": {}, "EDMA": {"version": 3000000}}})");
   const QuirenDevice gpu = {"vyk-gpu", "GPU"};
   const DeviceSelection onlyGpu = {{&gpu}};
   const struct {
@@ -181,12 +185,14 @@ TEST(TargetSelection, FollowsDevicesAndOverrides) {
       {{},
        "",
        "",
-       {TargetId::QVM, TargetId::EDMA_3_0, TargetId::NEON, TargetId::GPU, TargetId::ZUNA_2_0}},
+       {TargetId::QVM, TargetId::EDMA_3_0, TargetId::NEON, TargetId::GPU, TargetId::KIPU,
+        TargetId::ZUNA_2_0}},
       {onlyGpu, "", "", {TargetId::QVM, TargetId::EDMA_3_0, TargetId::GPU}},
       {onlyGpu, "zuna,gpu", "", {TargetId::EDMA_3_0, TargetId::GPU, TargetId::ZUNA_2_0}},
       {{}, "ZUNA_3_0", "", {TargetId::EDMA_3_0, TargetId::ZUNA_2_0}},
       {{}, "neon", "gpu", {TargetId::NEON}},
       {{}, "", "gpu", {TargetId::GPU}},
+      {{}, "KIPU", "", {TargetId::KIPU}},
       {{}, "qvm,,edma_3_0,xgpu", "", {}},
   };
   for (const auto& c : cases) {

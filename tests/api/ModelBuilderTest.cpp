@@ -105,6 +105,8 @@ TEST_F(ModelTest, RefusedInputsAndOutputsChangeNothing) {
   const uint32_t good[] = {index}, bad[] = {index, 7};
   EXPECT_EQ(QuirenModel_setOperandValue(&model_, index, bytes_.data(), 4), 0);
   EXPECT_EQ(QuirenModel_identifyInputsAndOutputs(&model_, 1, good, 2, bad), 4);
+  EXPECT_THAT(host::TakeLogTexts(),
+              ElementsAre("ERROR: QuirenModel_identifyInputsAndOutputs passed operand 7 of 1"));
   EXPECT_TRUE(model_.graph.operands[index].IsConstant());
   EXPECT_THAT(model_.graph.inputIndexes, IsEmpty());
 
