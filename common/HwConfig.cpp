@@ -30,6 +30,54 @@ constexpr struct {
     {"ZUNA", Version(2, 1)}, {"ZUNA", Version(3, 0)},
 };
 
+const json* Find(const json& document, HwConfig::Path path) {
+  const json* value = &document;
+  for (std::string_view name : path) {
+    if (!value->is_object()) return nullptr;
+    const auto member = value->find(name);
+    if (member == value->end()) return nullptr;
+    value = &*member;
+  }
+  return value;
+}
+
+int32_t GetInt(const json& document, HwConfig::Path path) {
+  const json* value = Find(document, path);
+  return value && value->is_number() ? SaturatingCast<int32_t>(value->get<double>()) : 0;
+}
+
+// The one that the device answers to; 0 for none.
+int32_t FindVersion(const json& document, std::string_view device) {
+  const int32_t reported = GetInt(document, {"devices", device, "version"});
+  const int32_t min = GetInt(document, {"devices", device, "compatibility", "min_version"});
+  const int32_t max = GetInt(document, {"devices", device, "compatibility", "max_version"});
+  int32_t admitted = 0;
+  for (const auto& known : kKnownVersions) {
+    if (known.device != device) continue;
+    if (known.version == reported) return reported;
+    if (!admitted && min <= known.version && known.version <= max) admitted = known.version;
+  }
+  return admitted;
+}
+
+// Nobody asks for a device under a wrong name, nor for ZUNA and EDMA in another version.
+void ReportUnknownDevices(const json& document) {
+  const json* devices = Find(document, {"devices"});
+  if (!devices || !devices->is_object()) return;
+  for (const auto& [name, device] : devices->items()) {
+    std::string versions;
+    for (const auto& known : kKnownVersions) {
+      if (known.device == name) versions += " " + std::to_string(known.version);
+    }
+    if (versions.empty() && name != "IMG" && name != "TFLITE_CPU") {
+      LogWarning("Device configuration: there is no device {}", name);
+    } else if ((name == "ZUNA" || name == "EDMA") && FindVersion(document, name) == 0) {
+      LogWarning("Device configuration: {} has version {}, known are{}", name,
+                 GetInt(document, {"devices", name, "version"}), versions);
+    }
+  }
+}
+
 json ReadDocument() {
   using Query = char* (*)(uint32_t * size);
   static const auto query = reinterpret_cast<Query>(GetUtilsLibrarySymbol("queryHwConfigInternal"));
@@ -46,7 +94,9 @@ json ReadDocument() {
     return nullptr;
   }
   try {
-    return json::parse(text);
+    json document = json::parse(text);
+    ReportUnknownDevices(document);
+    return document;
   } catch (const json::exception& error) {
     LogError("Device configuration parsing error: {}", error.what());
     return nullptr;
@@ -58,48 +108,25 @@ json& Document() {
   return document;
 }
 
-const json* Find(HwConfig::Path path) {
-  const json* value = &Document();
-  for (std::string_view name : path) {
-    if (!value->is_object()) return nullptr;
-    const auto member = value->find(name);
-    if (member == value->end()) return nullptr;
-    value = &*member;
-  }
-  return value;
-}
-
 }  // namespace
 
 void HwConfig::EnsureDeviceTable() { Document(); }
 
 void HwConfig::LoadDeviceConfiguration() { Document() = ReadDocument(); }
 
-bool HwConfig::Has(Path path) { return Find(path) != nullptr; }
+bool HwConfig::Has(Path path) { return Find(Document(), path) != nullptr; }
 
-int32_t HwConfig::GetInt(Path path) {
-  const json* value = Find(path);
-  return value && value->is_number() ? SaturatingCast<int32_t>(value->get<double>()) : 0;
-}
+int32_t HwConfig::GetInt(Path path) { return quiren::GetInt(Document(), path); }
 
 bool HwConfig::GetBool(Path path) {
-  const json* value = Find(path);
+  const json* value = Find(Document(), path);
   return value && value->is_boolean() && value->get<bool>();
 }
 
 bool HwConfig::HasDeviceVersion(std::string_view device, uint32_t major, uint32_t minor) {
   if (!IsDeviceListed(device)) return false;
-  const int32_t asked = Version(major, minor);
-  const int32_t reported = GetInt({"devices", device, "version"});
-  const int32_t min = GetInt({"devices", device, "compatibility", "min_version"});
-  const int32_t max = GetInt({"devices", device, "compatibility", "max_version"});
-  int32_t admitted = 0;
-  for (const auto& known : kKnownVersions) {
-    if (known.device != device) continue;
-    if (known.version == reported) return reported == asked;
-    if (!admitted && min <= known.version && known.version <= max) admitted = known.version;
-  }
-  return admitted && admitted == asked;
+  const int32_t version = FindVersion(Document(), device);
+  return version != 0 && version == Version(major, minor);
 }
 
 int32_t HwConfig::GetKolvexVersion() {

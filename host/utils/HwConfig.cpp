@@ -5,6 +5,8 @@
 #include <iterator>
 #include <string>
 
+#include "host/platform/StandInLog.h"
+
 // The accelerators of a plain Linux machine: its CPU.
 static const char kDefault[] = R"({"devices": {"NEON": {"version": 1000000}}})";
 
@@ -14,7 +16,10 @@ extern "C" __attribute__((visibility("default"))) char* queryHwConfigInternal(ui
   std::string text = kDefault;
   if (const char* path = std::getenv("QUIREN_HOST_DEVICES")) {
     std::ifstream file(path);
-    if (!file) return nullptr;
+    if (!file) {
+      quiren::host::LogError("utilities", "QUIREN_HOST_DEVICES: can't read {}", path);
+      return nullptr;
+    }
     text.assign(std::istreambuf_iterator<char>(file), {});
   }
   char* copy = static_cast<char*>(std::malloc(text.size() + 1));

@@ -13,6 +13,7 @@ namespace {
 
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::IsEmpty;
 using testing::StartsWith;
 
 class HwConfigTest : public testing::Test {
@@ -99,7 +100,23 @@ TEST_F(HwConfigTest, ABrokenDocumentMeansNoDevices) {
   EXPECT_FALSE(HwConfig::HasNeon());
   setenv("QUIREN_HOST_DEVICES", "/no/such/file", 1);
   HwConfig::LoadDeviceConfiguration();
-  EXPECT_THAT(host::TakeLogTexts(), ElementsAre("ERROR: Getting configuration data failed."));
+  EXPECT_THAT(host::TakeLogTexts(),
+              ElementsAre("ERROR: QUIREN_HOST_DEVICES: can't read /no/such/file",
+                          "ERROR: Getting configuration data failed."));
+}
+
+TEST_F(HwConfigTest, DevicesThatNobodyKnowsAreNamed) {
+  host::TakeLogTexts();
+  Load(R"({"devices": {"NEON": {}, "IMG": {}, "VPU": {"version": 3000000},
+                       "EDMA": {"version": 1, "compatibility": {"max_version": 2000000}}}})");
+  EXPECT_THAT(host::TakeLogTexts(), IsEmpty());
+  Load(R"({"devices": {"zuna": {"version": 3000000}, "ZUNA": {"version": 3}, "EDMA": {}}})");
+  EXPECT_THAT(host::TakeLogTexts(),
+              ElementsAre("WARNING: Device configuration: EDMA has version 0, known are "
+                          "2000000 3000000",
+                          "WARNING: Device configuration: ZUNA has version 3, known are "
+                          "1005000 1007000 2000000 2001000 3000000",
+                          "WARNING: Device configuration: there is no device zuna"));
 }
 
 TEST(UtilsLibrary, MissingThingsAreLogged) {
