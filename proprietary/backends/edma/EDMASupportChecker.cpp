@@ -216,7 +216,7 @@ void EDMASupportChecker::VisitAfbcDecompressLayer(const AfbcDecompressLayer& lay
   const Tensor& output = *layer.GetOutput();
   CheckAdvanced("AFBC decompress", report);
   CheckNormalizedOutput(layer, report);
-  CheckBatch("output batch", output, report);
+  CheckBatch("batch", output, report);
   CheckElementSize("output", output, 1, report);
   report.Need(layer.mode == AfbcDecompressMode::kRGB || layer.mode == AfbcDecompressMode::kRGBA,
               "qir.GetMode() == qir::AfbcDecompressLayer::Mode::ZFBC2RGBA || "

@@ -1,6 +1,7 @@
 #include "proprietary/backends/kipu/QirConverter.h"
 
 #include "proprietary/backends/kipu/OpDescription.h"
+#include "qir/Dump.h"
 
 namespace quiren::kipu {
 
@@ -33,7 +34,7 @@ void QirConverter::VisitLayer(const qir::Layer& layer) {
                   description.type, description.name);
 
   if (!VerifyNoDynamicShape(layer)) {
-    if (isMissing) LogWarning("{}", missing);
+    if (isMissing) LogWarning("{}: {}", missing, GetLayerLabel(layer));
     if (isMissing || !operation.IsDynamicShapeSupported(description)) {
       report.Reject("{}: Dynamic shape not supported.", layer.GetKindName());
     }

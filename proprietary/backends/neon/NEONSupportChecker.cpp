@@ -82,9 +82,19 @@ void NEONSupportChecker::AskDriver(const Layer& layer, LayerReport& report,
   constexpr NeonParameterBlock kUnknown{.code = NeonOperationCode{30000}};
   const NeonOperandLists operands = BuildNeonOperandLists(layer);
   const NeonOpParams params{operation.value_or(kUnknown), options.relaxFp32};
-  report.Need(library_.IsSupport(driver_, operands.inputs.size(), operands.inputs.data(),
-                                 operands.outputs.size(), operands.outputs.data(), params),
-              "NEON Kernal not support");
+  if (library_.IsSupport(driver_, operands.inputs.size(), operands.inputs.data(),
+                         operands.outputs.size(), operands.outputs.data(), params)) {
+    return;
+  }
+  // It goes by types: where each is known by itself, it doesn't know them together.
+  if (report.IsSupported()) {
+    std::string types;
+    for (const Tensor* input : layer.GetInputTensors()) {
+      if (input) types += fmt::format("{}{}", types.empty() ? "" : ", ", input->shape.type);
+    }
+    report.Reject("no kernel takes {} and gives {}", types, report.out.type);
+  }
+  report.Reject("NEON Kernal not support");
 }
 
 void NEONSupportChecker::VisitLayer(const Layer& layer) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "compiler/TargetRegistry.h"
+#include "qir/Dump.h"
 #include "quiren/proprietary/qvm/Program.h"
 
 namespace quiren::qvm {
@@ -82,9 +83,13 @@ void QVMSupportChecker::CheckSubgraphsSupported(const ControlFlowBase& layer,
       return report.Reject("Subgraphs cannot have dynamically shaped inputs.");
     }
     const auto supported = compiler::QuerySupportedLayers(targets, *graph);
-    if (std::ranges::find(supported, false) != supported.end()) {
-      return report.Reject("Unsupported ops in subgraphs");
+    if (std::ranges::find(supported, false) == supported.end()) continue;
+    report.Reject("Unsupported ops in subgraphs");
+    size_t i = 0;
+    for (const Layer& member : *graph) {
+      if (!supported[i++]) report.Reject("no target takes {}", GetLayerLabel(member));
     }
+    return;
   }
 }
 

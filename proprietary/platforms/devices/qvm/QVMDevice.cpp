@@ -279,6 +279,7 @@ bool QVMDevice::ExecuteWhile(const ControlFlowNode& node, const Operands& operan
     std::swap(current, next);
     if (options.loopTimeoutMs != 0 &&
         Clock::now() - start > std::chrono::milliseconds(options.loopTimeoutMs)) {
+      LogError("A WHILE ran for more than {} ms", options.loopTimeoutMs);
       options.Report(kStatusTimeout);
       return false;
     }

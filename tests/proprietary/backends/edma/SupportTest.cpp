@@ -100,6 +100,9 @@ TEST(EDMASupport, CameraPictures) {
             "qir.GetMode() == qir::AfbcCompressLayer::Mode::RGBA2ZFBC "
             "Compress mode RGB2ZFBC is not supported\n");
   EXPECT_EQ(GetReasons<AfbcDecompressLayer>(frame, AfbcDecompressMode::kRGB, pitch, NNSize{}), "");
+  EXPECT_EQ(GetReasons<AfbcDecompressLayer>("raw[9000] -> u8a[2,40,50,3]", AfbcDecompressMode::kRGB,
+                                            pitch, NNSize{}),
+            "batch (2)\n");
 
   // 16 pixels take 40 bytes of 10-bit samples.
   const std::string raw = "raw[1,8,32,1] -> f16[1,4,16,4]";

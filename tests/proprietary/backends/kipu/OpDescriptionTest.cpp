@@ -337,7 +337,11 @@ TEST_F(OpDescriptionTest, ReasonsNameTheLayerOrTheOperation) {
   const CompilerOptions options;
   const KipuOpRegistrationTable none;
   QirConverter converter(options, graph, none);
+  host::TakeLogTexts();
   converter.VisitGraph();
+  EXPECT_THAT(host::TakeLogTexts(),
+              ElementsAre("WARNING: Can't find kipu op in registration table. opcode(19), custom "
+                          "op name(): ReLULayer"));
   EXPECT_THAT(
       converter.GetMessages(),
       ElementsAre(

@@ -155,5 +155,25 @@ TEST_F(SupportTest, Int8FiltersMayHaveOneScale) {
   EXPECT_TRUE(wasAsked);
 }
 
+// Each operand has a type that the layer may have.
+TEST_F(SupportTest, NamesTypesThatDontGoTogether) {
+  Constant* weights = context.CreateConstant<int8_t>({DataType::Int8Asymmetric, {1, 2}, 1}, {1, 2});
+  Constant* bias = context.CreateConstant<int32_t>({Symmetric(DataType::Int32), {1}}, {0});
+  Tensor* row = AddInput({DataType::UInt8Asymmetric, {1, 2}, 1});
+  EXPECT_EQ(
+      Check(Add<FullyConnectedLayer>({DataType::UInt8Asymmetric, {1, 1}, 1}, {row, weights, bias})),
+      "no kernel takes UInt8-Asymmetric, Int8-Asymmetric, Int32-Symmetric and gives "
+      "UInt8-Asymmetric\nNEON Kernal not support\n");
+
+  static constexpr float kScales[] = {1, 2};
+  Constant* filter = context.CreateConstant<int8_t>(
+      {DataType::Int8Symmetric, {2, 1, 1, 1}, QuantInfo(kScales, 0)}, {1, 2});
+  EXPECT_EQ(Check(Add<Conv2DLayer>({DataType::Float32, {1, 2, 2, 2}},
+                                   {AddInput({1, 2, 2, 1}), filter, MakeFloats({2})}, NNSize{1, 1},
+                                   NNPadding(), NNSize{1, 1})),
+            "no kernel takes Float32, Int8-Symmetric, Float32 and gives Float32\n"
+            "NEON Kernal not support\n");
+}
+
 }  // namespace
 }  // namespace quiren::neon

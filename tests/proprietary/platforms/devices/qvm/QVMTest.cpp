@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "compiler/Compiler.h"
+#include "host/platform/LogRecords.h"
 #include "proprietary/backends/qvm/QVMSupportChecker.h"
 #include "proprietary/platforms/devices/qvm/Register.h"
 #include "qir/GraphBuilder.h"
@@ -127,6 +128,17 @@ TEST_F(QVMTest, LoopsPassTheirValuesOn) {
     ASSERT_TRUE(runtime->Inference());
     EXPECT_EQ(out, c.out);
   }
+
+  std::vector<uint8_t> endless(4, 1), out(4);
+  for (uint32_t i = 0; i < 4; ++i) {
+    ASSERT_TRUE(runtime->SetInferenceInput(i, &endless[i], 1));
+    ASSERT_TRUE(runtime->SetInferenceOutput(i, &out[i], 1));
+  }
+  uint32_t status = 0;
+  host::TakeLogTexts();
+  EXPECT_FALSE(runtime->Inference(0, /*loopTimeoutMs=*/1, &status));
+  EXPECT_EQ(status, kStatusTimeout);
+  EXPECT_THAT(host::TakeLogTexts(), testing::Contains("ERROR: A WHILE ran for more than 1 ms"));
 }
 
 TEST_F(QVMTest, InitialValuesAreTakenOnce) {
@@ -244,6 +256,24 @@ TEST_F(QVMTest, SaysWhyNot) {
                           " ├ QVM: Only support dynamic batch forCastLayer\n",
                           " ├ QVM: Unsupported requantization from Int8-Asymmetric to "
                           "UInt8-Asymmetric\n"));
+}
+
+TEST_F(QVMTest, NamesWhatABranchCantCompute) {
+  const Shape shape(DataType::Float32, {4});
+  Graph* branches[] = {AddBranch(shape, 1, {0}), AddBranch(shape, 1, {0})};
+  GraphBuilder inside(*branches[1]);
+  Tensor* x = branches[1]->inputs[0];
+  for (int i = 0; i < 2; ++i) x = inside.Create<ExpLayer>(shape, {x})->GetOutput();
+  auto* choice = builder.Create<IfLayer>(
+      shape, {AddInput(graph, {DataType::Boolean, {1}}), AddInput(graph, shape)});
+  choice->subgraphs.first.Set(branches[0]);
+  choice->subgraphs.second.Set(branches[1]);
+  const CompilerOptions options;
+  QVMSupportChecker checker(options, graph, true);
+  checker.VisitGraph();
+  EXPECT_THAT(checker.GetMessages(), ElementsAre(" ├ QVM: Unsupported ops in subgraphs\n"
+                                                 " ├ QVM: no target takes ExpLayer\n"
+                                                 " ├ QVM: no target takes ExpLayer\n"));
 }
 
 }  // namespace
