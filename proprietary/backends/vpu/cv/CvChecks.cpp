@@ -31,6 +31,10 @@ void NeedTypes(CvChecks& checks, std::initializer_list<NamedTensor> tensors, con
   for (const auto& [name, shape] : tensors) {
     LogError("{} tensor dataType: {}", name, GetTypeName(shape));
   }
+  if (!isKnown) {
+    LogError("{}: {} is {}, expected {}", checks.layer.qirLayer.opName, depth, value,
+             fmt::join(depths, " or "));
+  }
   checks.Need(false, sentence, value);
 }
 
@@ -70,6 +74,15 @@ void CvChecks::NeedOutputType(const char* depth, Values depths, fmt::string_view
 void CvChecks::NeedSameType(const char* depth, Values depths, fmt::string_view sentence) {
   NeedTypes(*this, {{"Input", layer.GetInput(0)}, {"Output", layer.GetOutput(0)}}, depth, depths,
             sentence);
+}
+
+int64_t CvChecks::GetTypeChannels() const {
+  const int64_t type = layer["src_type"], channels = GetCvTypeChannels(type);
+  if (channels > 1) {
+    LogError("{} takes pictures with one channel, but src_type {} stands for {}",
+             layer.qirLayer.opName, type, channels);
+  }
+  return channels;
 }
 
 bool CvChecks::NeedOneOf(const char* parameter, Values values, fmt::string_view sentence) {

@@ -41,6 +41,9 @@ class CvChecks {
   void NeedOutputType(const char* depth, Values depths, fmt::string_view sentence);
   void NeedSameType(const char* depth, Values depths, fmt::string_view sentence);
 
+  // Those of src_type. No operation takes more than one, and the log says so.
+  int64_t GetTypeChannels() const;
+
   // The sentence gets the parameter's value.
   bool NeedOneOf(const char* parameter, Values values, fmt::string_view sentence);
   // "src_step: 641 should be equal to width: 640. "

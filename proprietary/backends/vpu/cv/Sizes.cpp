@@ -56,8 +56,11 @@ void CheckScales(CvChecks& checks) {
     if (!checks.layer.Has(parameter)) return;
     const auto to = static_cast<double>(checks[result]), from = static_cast<double>(checks[source]);
     const double scale = checks.layer.GetDouble(parameter);
-    checks.Need(scale == to / from, "{} = {} is not supported. {} = {}, {} = {}. ", parameter,
-                scale, result, to, source, from);
+    if (!checks.Need(scale == to / from, "{} = {} is not supported. {} = {}, {} = {}. ", parameter,
+                     scale, result, to, source, from)) {
+      LogError("{}: {} can be left out. It has to be exactly {} / {} = {}",
+               checks.layer.qirLayer.opName, parameter, result, source, to / from);
+    }
   };
   needScale("inv_scale_x", "dst_width", "src_width");
   needScale("inv_scale_y", "dst_height", "src_height");
@@ -97,7 +100,7 @@ void CheckResizeTensors(CvChecks& checks) {
   checks.NeedInputs(1);
   checks.NeedOutputs(1);
   checks.NeedSameType("src_type", {kU8, kS16}, kTypeDiffers);
-  const int64_t channels = GetCvTypeChannels(checks["src_type"]);
+  const int64_t channels = checks.GetTypeChannels();
   checks.NeedInputExtents(0, {1, checks["src_height"], checks["src_width"], channels});
   checks.NeedOutputExtents(0, {1, checks["dst_height"], checks["dst_width"], channels});
 }

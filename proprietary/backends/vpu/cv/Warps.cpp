@@ -68,7 +68,7 @@ void CheckWarpTensors(CvChecks& checks) {
     LogError("Input2 (Mask) dataType: {}", GetTypeName(matrix));
     checks.Need(false, "Mask dataType should be Floa32. ");
   }
-  const int64_t channels = GetCvTypeChannels(type);
+  const int64_t channels = checks.GetTypeChannels();
   checks.NeedInputExtents(0, {1, checks["src_height"], checks["src_width"], channels});
   checks.NeedOutputExtents(0, {1, checks["dst_height"], checks["dst_width"], channels});
   checks.NeedInputExtents(1, {1, checks.layer.qirLayer.opName == "qcv_WarpAffine" ? 2 : 3, 3, 1});

@@ -54,6 +54,7 @@ Failure PlanDequantize(const Job& job, CommandRecord& record) {
 namespace {
 
 Failure PlanTypeConvert(const Job& job, CommandRecord& record) {
+  record.opType = OpType::TYPECONVERT;
   const Shape input = job.GetInput(), output = job.GetOutput();
   const auto getCode = [](const Shape& shape) {
     const DataType type = BaseType(shape.type);

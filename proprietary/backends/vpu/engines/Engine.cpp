@@ -69,6 +69,24 @@ bool HasEmptyExtent(const CommandRecord& record) {
   }
 }
 
+// Some layers have an engine for each operation that may compute them.
+std::string_view GetEngineName(const Layer& layer, const Engine& engine, OpType type) {
+  switch (type) {
+    case OpType::RESZNEARV2:
+      return "ResizeNearestEngine";
+    case OpType::RESZBILINR:
+      return "ResizeBilinearEngine";
+    case OpType::RESZBILINRV2:
+      return "ResizeBilinearV2Engine";
+    case OpType::TYPECONVERT:
+      return "TypeConvert";
+    case OpType::SQRT:
+      return layer.Is<PowLayer>() ? "SqrtEngine(Pow^0.5)" : engine.name;
+    default:
+      return engine.name;
+  }
+}
+
 bool HasEmptyTensor(const Layer& layer) {
   const auto isEmpty = [](const Tensor& tensor) { return tensor.shape.GetNumElements64() == 0; };
   return llvm::any_of(layer.GetOutputs(), isEmpty) ||
@@ -110,7 +128,12 @@ bool BuildCommand(const Layer& layer, const LocalMemory& memory, CommandRecord& 
   const Engine* engine = FindEngine(job.layer.GetKind());
   if (!failure.empty()) {
     LogError("{}", failure);
-    LogError("{}: Fail to build command", engine ? engine->name : job.layer.GetKindName());
+    if (job.layer.Is<BackendCustomLayer>()) {
+      LogError("Fail to encode command");
+    } else {
+      LogError("{}: Fail to build command",
+               engine ? GetEngineName(job.layer, *engine, record.opType) : job.layer.GetKindName());
+    }
     return false;
   }
   // A reshape before the layer changes nothing about the bytes that it reads.

@@ -38,7 +38,8 @@ using Failure = std::string;
 struct Engine {
   const char* name;
   // Fills in operation and parameters, and touches nothing else: also called to find out whether
-  // there is a command for a layer. Extents of operands and results are known and not 0.
+  // there is a command for a layer. Extents of operands and results are known and not 0. Where one
+  // of several operations may compute the layer, it is there after a failure, too.
   Failure (*plan)(const Job& job, CommandRecord& record);
   // Says what lies in the slots of the inputs of a planned command.
   void (*bind)(const Job& job, const CommandRecord& record, Operands& operands);

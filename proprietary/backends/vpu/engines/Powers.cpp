@@ -105,6 +105,7 @@ Failure PlanPow(const Job& job, CommandRecord& record) {
   if (exponent && HasOnlyValue(*exponent, 2)) return PlanProduct(job, record);
   // In half precision alone, as the rule for powers has it.
   if (exponent && HasOnlyValue(*exponent, 0.5) && !job.layer.GetInput(0)->shape.IsQuantized()) {
+    record.opType = OpType::SQRT;
     return PlanRoot(job, record, false);
   }
   return "unsupported operation";

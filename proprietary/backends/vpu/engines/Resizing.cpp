@@ -197,13 +197,20 @@ Failure PlanBilinearV2(const Job& job, CommandRecord& record) {
 
 Failure PlanResize(const Job& job, CommandRecord& record) {
   const auto& layer = static_cast<const ResizeLayer&>(job.layer);
-  if (layer.mode == ResizeMode::kNearest) return PlanNearest(job, record);
+  if (layer.mode == ResizeMode::kNearest) {
+    record.opType = OpType::RESZNEARV2;
+    return PlanNearest(job, record);
+  }
   const uint64_t channels = std::min(job.GetInput()[3], 64u);
   const uint64_t row =
       AlignBuffer(channels * job.GetOutput()[2]) + AlignBuffer(2 * channels * job.GetInput()[2]);
   const bool fitsRows = row <= job.memory.GetSmaller().size;
-  return layer.alignCorners || layer.halfPixelCenters || !fitsRows ? PlanBilinearV2(job, record)
-                                                                   : PlanBilinear(job, record);
+  if (layer.alignCorners || layer.halfPixelCenters || !fitsRows) {
+    record.opType = OpType::RESZBILINRV2;
+    return PlanBilinearV2(job, record);
+  }
+  record.opType = OpType::RESZBILINR;
+  return PlanBilinear(job, record);
 }
 
 Failure PlanRoiAlign(const Job& job, CommandRecord& record) {

@@ -156,13 +156,30 @@ TEST(CvCallerTest, ACameraPictureIsRecognised) {
 }
 
 TEST(CvCallerTest, TheLogSaysWhatIsWrong) {
-  host::TakeLogTexts();
-  EXPECT_TRUE(
-      test::RunCv("qcv_MedianBlur", test::kSameSize, test::kSteps + R"("depth": 0, "ksize": 7)", {})
-          .empty());
-  EXPECT_THAT(host::TakeLogTexts(),
-              testing::Contains("ERROR: qcv_MedianBlur is not supported due to "
-                                "Unsupported kernel size: 7x7. "));
+  const std::string half = " -> u8a[1,240,320,1]";
+  const struct {
+    const char* name;
+    std::string tensors, parameters;
+    const char* line;
+  } cases[] = {
+      {"qcv_MedianBlur", test::kSameSize, test::kSteps + R"("depth": 0, "ksize": 7)",
+       "qcv_MedianBlur is not supported due to Unsupported kernel size: 7x7. "},
+      {"qcv_MedianBlur", test::kSameSize, test::kSteps + R"("depth": 2, "ksize": 3)",
+       "qcv_MedianBlur: depth is 2, expected 0 or 3"},
+      {"qcv_Resize", "u8a[1,480,640,3] -> u8a[1,240,320,3]", test::kWarp + R"("src_type": 16)",
+       "qcv_Resize takes pictures with one channel, but src_type 16 stands for 3"},
+      {"qcv_WarpAffine", "u8a[1,480,640,3] f32[1,2,3,1] -> u8a[1,240,320,3]",
+       test::kWarp + R"("borderType": 0, "borderValueC1": 0, "src_type": 16)",
+       "qcv_WarpAffine takes pictures with one channel, but src_type 16 stands for 3"},
+      {"qcv_Resize", test::kPicture + half, test::kWarp + R"("inv_scale_y": 0.4999)",
+       "qcv_Resize: inv_scale_y can be left out. It has to be exactly dst_height / src_height = "
+       "0.5"},
+  };
+  for (const auto& c : cases) {
+    host::TakeLogTexts();
+    EXPECT_TRUE(test::RunCv(c.name, c.tensors, c.parameters, {}).empty());
+    EXPECT_THAT(host::TakeLogTexts(), testing::Contains(std::string("ERROR: ") + c.line));
+  }
 }
 
 }  // namespace
