@@ -263,7 +263,8 @@ int Quiren_getDeviceCount(uint32_t* count);
 // A device is never released.
 int Quiren_getDevice(uint32_t index, QuirenDevice** device);
 
-// "vyk-zuna", "vyk-dsp", "vyk-gpu" or "vyk-img". The text is valid as long as the process lives.
+// "vyk-zuna", "vyk-dsp", "vyk-gpu" or "vyk-img"; "vyk-dsp" is the VPU, the KIPU or both. The text
+// is valid as long as the process lives.
 int QuirenDevice_getName(const QuirenDevice* device, const char** name);
 
 // The hardware generation, for instance "ZUNA_2_1".
@@ -289,7 +290,8 @@ int QuirenModel_finish(QuirenModel* model);
 // that number. The dimensions are copied.
 int QuirenModel_addOperand(QuirenModel* model, const QuirenOperandType* type);
 
-// Makes the operand a constant. The length is the size of its type times its dimensions.
+// Makes the operand a constant, which an input of the model can't be: such a model isn't compiled.
+// The length is the size of its type times its dimensions.
 // Up to 128 bytes are copied. A longer value stays where it is: keep the buffer, unchanged, until
 // the model and every compilation made from it are released.
 int QuirenModel_setOperandValue(QuirenModel* model, uint32_t index, const void* buffer,
@@ -330,7 +332,8 @@ int QuirenModel_addOperationExtension(QuirenModel* model, const char* name, cons
                                       const uint32_t* outputs);
 
 // Which operands an execution reads from and writes to the caller's buffers. Executions number them
-// by their place in these lists. QUIREN_BAD_STATE when a finished model has them already.
+// by their place in these lists; no operand may be two inputs. QUIREN_BAD_STATE when a finished
+// model has them already.
 int QuirenModel_identifyInputsAndOutputs(QuirenModel* model, uint32_t inputCount,
                                          const uint32_t* inputs, uint32_t outputCount,
                                          const uint32_t* outputs);
@@ -376,6 +379,9 @@ int QuirenModel_getSupportedOperationsForDevices(QuirenModel* model,
 
 // Brings back what QuirenCompilation_storeCompiledNetwork stored, ready to run and without
 // compiling. The buffer may be released afterwards. Free both the compilation and the model.
+//
+// Damage is noticed only where it leaves no network: one with a changed weight comes back, and
+// computes something else. Keep a checksum with the bytes.
 int QuirenModel_restoreFromCompiledNetwork(QuirenModel** model, QuirenCompilation** compilation,
                                            const void* buffer, size_t size);
 
@@ -481,17 +487,21 @@ int QuirenExecution_compute(QuirenExecution* execution);
 // Runs the network as soon as all dependencies have signalled; event, to be freed by the caller
 // before the execution, signals when the outputs are written. duration is not used.
 //
-// Returns at once only when the whole network runs on one accelerator that understands fences, and
-// all inputs and outputs lie in memory objects, at multiples of 128 bytes and with room for the
-// padding that the accelerator likes. Otherwise it waits for the dependencies, computes, and only
-// then returns.
+// Returns at once only when
+//   - the whole network runs on ZUNA or the KIPU, conversions between 32-bit floats and halves at
+//   its
+//     ends included, which take EDMA;
+//   - all inputs and outputs lie in memory objects, at multiples of 128 bytes and with room for the
+//     padding that the accelerator likes;
+//   - no earlier run of this compilation is under way.
+// Otherwise it waits for the dependencies, computes, and only then returns.
 int QuirenExecution_startComputeWithDependencies(QuirenExecution* execution,
                                                  const QuirenEvent* const* dependencies,
                                                  uint32_t count, uint64_t duration,
                                                  QuirenEvent** event);
 
-// For how many nanoseconds a QUIREN_WHILE may run. More than Quiren_getMaximumLoopTimeout counts as
-// that.
+// For how many nanoseconds a QUIREN_WHILE may run; 0 is no limit. More than
+// Quiren_getMaximumLoopTimeout counts as that.
 int QuirenExecution_setLoopTimeout(QuirenExecution* execution, uint64_t duration);
 
 // How far accelerators may raise their clock, 0 to 100. Holds for all executions of the
@@ -507,8 +517,11 @@ int QuirenExecution_getOutputOperandDimensions(QuirenExecution* execution, int32
 
 // ---- Memory and events --------------------------------------------------------------------------
 
-// Memory behind a file descriptor (protect as for mmap) or a hardware buffer. Neither is copied,
-// duplicated or closed: keep it until the object and the executions that use it are released.
+// Memory behind a file descriptor or a hardware buffer. Neither is copied, duplicated or closed:
+// keep it until the object and the executions that use it are released.
+//
+// protect is as for mmap, and may be 0: inputs can always be read, and outputs written. With
+// PROT_WRITE the file has to be open for writing, even if it only holds inputs.
 int QuirenMemory_createFromFd(size_t size, int32_t protect, int32_t fd, size_t offset,
                               QuirenMemory** memory);
 int QuirenMemory_createFromAHardwareBuffer(const AHardwareBuffer* buffer, QuirenMemory** memory);

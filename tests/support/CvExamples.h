@@ -4,7 +4,23 @@
 #include <string>
 
 // Each operation on pictures once, on 640 x 480 pixels: tensors as for MakeLayer, and members of
-// the JSON object with its parameters.
+// the JSON object with its parameters. A step is the distance between two rows, in pixels. Other
+// numbers stand for something:
+//
+//   depth, src_type  what a pixel's tensor holds: 0 uint8_t, 2 uint16_t, 3 int16_t, 4 int32_t
+//   border_type      what is around the picture: 0 one value, 1 the pixels at its edge over and
+//                    over, 4 the picture, mirrored at those pixels
+//   interpolation    0 takes the nearest pixel, 1 is linear, 2 cubic (qcv_Resize only)
+//   cvtMode          0, 1    qcv_RGB2YUV420p
+//                    2, 3    qcv_RGB2YUV420sp; 10 with four channels
+//                    4, 5    qcv_YUV420p2RGB
+//                    6, 7    qcv_YUV420sp2RGB; 8, 9 when V comes before U; 11 with four channels
+//                    On the simulated DSP 1, 3, 5, 7 and 9 follow BT.709, the others BT.601.
+//   type             3: what isn't above thresh becomes 0
+//   rotate_code      0 a quarter turn clockwise, 1 half a turn, 2 a quarter turn back
+//
+// The matrix of a warp leads from places in the source to those in the result: for qcv_WarpAffine
+// {1, 0, 5, 0, 1, 0} moves the picture 5 pixels to the right.
 
 namespace quiren::test {
 
