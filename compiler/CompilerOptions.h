@@ -9,7 +9,7 @@
 
 namespace quiren {
 
-// The settings of one compilation. Some are for accelerators whose backends are still to come.
+// The settings of one compilation.
 struct CompilerOptions {
   CompilerOptions() = default;
   explicit CompilerOptions(const ParsedOptions& parsedOptions);

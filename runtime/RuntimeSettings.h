@@ -6,7 +6,7 @@ namespace quiren {
 
 class Runtime;
 
-// What every device of a runtime may read at any time. Some of it is for accelerators to come.
+// What every device of a runtime may read at any time.
 struct RuntimeSettings {
   Runtime* runtime;
   uint64_t networkScratchBytes = 0;
@@ -17,7 +17,7 @@ struct RuntimeSettings {
   bool suppressOutputConversion = false;
   bool parallel = true;
   bool printsReports = true;  // of the profiler, when the runtime ends
-  uint8_t coreMode = 1;  // 2 asks for dual-core execution
+  uint8_t coreMode = 1;       // 2 asks for dual-core execution
 };
 
 }  // namespace quiren
