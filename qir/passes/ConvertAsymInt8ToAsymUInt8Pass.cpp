@@ -8,22 +8,20 @@ namespace {
 
 bool IsInt8(const Tensor& tensor) { return tensor.shape.type == DataType::Int8Asymmetric; }
 
-bool IsReadOnlyByAState(const Tensor& tensor) {
-  return tensor.HasSingleUse() && tensor.uses.begin()->user->Is<UpdateInputLayer>();
-}
-
 class Converter {
  public:
   Converter(Graph& graph, bool keepsInterface) : graph_(graph), keepsInterface_(keepsInterface) {}
 
-  // The caller of the network goes on with Int8: conversions stand where its tensors come in and
-  // go out.
-  void KeepInterface() {
-    for (Input* input : graph_.inputs) {
-      if (IsInt8(*input)) AddConversionBehind(*input);
+  // Where Int8 meets UInt8. They start as Int8 to Int8: ConvertResults makes the difference.
+  void AddConversions() {
+    if (keepsInterface_) {
+      for (Input* input : graph_.inputs) AddConversionBehind(*input, graph_.begin());
     }
-    for (OutputLayer* output : graph_.outputs) {
-      if (output->GetInput(0)->IsOpResult()) AddConversionBefore(*output);
+    for (auto position = graph_.begin(); position != graph_.end();) {
+      Layer& layer = *position++;
+      if (!KeepsInt8(layer)) continue;
+      for (InputLink& input : layer.GetInputs()) AddConversionBefore(input);
+      for (OpResult& result : layer.GetOutputs()) AddConversionBehind(result, position);
     }
   }
 
@@ -33,20 +31,10 @@ class Converter {
     }
   }
 
-  // States stay what they are between two runs.
-  void KeepStates() {
-    for (Layer& layer : graph_) {
-      if (layer.Is<UpdateInputLayer>() && !layer.GetInput(0)->IsConstant()) {
-        AddConversionBefore(layer);
-      }
-    }
-  }
-
   // Other graphs that read the same constant are converted by themselves, if at all.
   void ConvertConstants(const std::function<bool(const Constant&)>& filter) {
     const auto keepsInt8 = [&](const Layer& layer) {
-      return layer.GetOwner() != &graph_ || layer.Is<UpdateInputLayer>() ||
-             (layer.Is<OutputLayer>() && keepsInterface_);
+      return layer.GetOwner() != &graph_ || KeepsInt8(layer);
     };
     for (Layer& layer : graph_) {
       if (keepsInt8(layer)) continue;
@@ -64,34 +52,48 @@ class Converter {
 
   void ConvertResults() {
     for (Layer& layer : graph_) {
+      if (KeepsInt8(layer)) continue;
       for (OpResult& result : layer.GetOutputs()) {
-        const bool isFixed =
-            IsReadOnlyByAState(result) || (keepsInterface_ && result.IsGraphOutput());
-        if (IsInt8(result) && !isFixed) ConvertType(result);
+        const auto isFixed = [&](const InputLink& use) { return KeepsInt8(*use.user); };
+        if (IsInt8(result) && llvm::none_of(result.uses, isFixed)) ConvertType(result);
       }
     }
   }
 
  private:
+  // Casts go by the stored numbers, states stay what they are between two runs, and whoever defines
+  // an operation of its own has agreed to the types that the caller gave it. The caller of the
+  // network goes on with Int8, too.
+  bool KeepsInt8(const Layer& layer) const {
+    return layer.Is<CastLayer, UpdateInputLayer, CustomBase>() ||
+           (keepsInterface_ && layer.Is<OutputLayer>());
+  }
+
+  bool StaysInt8(const Tensor& tensor) const {
+    const Layer* producer = tensor.GetProducer();
+    return producer ? KeepsInt8(*producer) : !tensor.IsInput() || keepsInterface_;
+  }
+
   void ConvertType(Tensor& tensor) {
     tensor.shape.type = DataType::UInt8Asymmetric;
     tensor.shape.quant = ShiftZeroPoints(tensor.shape.quant, context_, 128);
   }
 
-  // These start as Int8 to Int8: ConvertResults makes the difference.
-  void AddConversionBehind(Input& input) {
-    auto conversion = context_.CreateLayer<RequantizeLayer>(input.shape, &input);
-    input.ReplaceUsesIf(conversion->GetOutput(), [&](const InputLink& use) {
-      return use.user != conversion.get() && !use.user->Is<OutputLayer>();
+  // For all that read a tensor which stays Int8, but don't want it so.
+  void AddConversionBehind(Tensor& tensor, LayerList::iterator position) {
+    const auto wantsUInt8 = [&](const InputLink& use) { return !KeepsInt8(*use.user); };
+    if (!IsInt8(tensor) || llvm::none_of(tensor.uses, wantsUInt8)) return;
+    auto conversion = context_.CreateLayer<RequantizeLayer>(tensor.shape, &tensor);
+    tensor.ReplaceUsesIf(conversion->GetOutput(), [&](const InputLink& use) {
+      return use.user != conversion.get() && wantsUInt8(use);
     });
-    if (conversion->GetOutput()->uses.empty()) return;
-    graph_.InsertBefore(graph_.begin(), std::move(conversion));
+    graph_.InsertBefore(position, std::move(conversion));
   }
-  void AddConversionBefore(Layer& reader) {
-    Tensor* tensor = reader.GetInput(0);
-    if (!IsInt8(*tensor)) return;
-    GraphBuilder builder = GraphBuilder::Before(context_, reader);
-    reader.SetInput(0, builder.Create<RequantizeLayer>(tensor->shape, tensor)->GetOutput());
+  void AddConversionBefore(InputLink& link) {
+    Tensor* tensor = link.Get();
+    if (!tensor || !IsInt8(*tensor) || StaysInt8(*tensor)) return;
+    GraphBuilder builder = GraphBuilder::Before(context_, *link.user);
+    link.Set(builder.Create<RequantizeLayer>(tensor->shape, tensor)->GetOutput());
   }
 
   Graph& graph_;
@@ -107,8 +109,7 @@ bool ConvertAsymInt8ToAsymUInt8Pass::Run(Graph& graph) {
   // A branch or loop answers in the type that the results of its layer will have.
   const bool keepsInterface = graph.IsMain() || isPiece;
   Converter converter(graph, keepsInterface);
-  if (keepsInterface) converter.KeepInterface();
-  converter.KeepStates();
+  converter.AddConversions();
   if (!keepsInterface) converter.ConvertInputs();
   converter.ConvertConstants(convertsConstant);
   converter.ConvertResults();

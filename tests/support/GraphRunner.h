@@ -695,13 +695,19 @@ class GraphRunner {
     };
     switch (layer.GetKind()) {
       case Kind::IdentityLayer:
-      case Kind::CastLayer:
-      case Kind::RelayoutLayer:
       case Kind::ReshapeLayer:
       case Kind::QuantizeLayer:
       case Kind::DequantizeLayer:
       case Kind::RequantizeLayer:
         return map([](float v) { return v; });
+      case Kind::CastLayer:
+      case Kind::RelayoutLayer: {  // they take the stored numbers over
+        const qir::Shape &from = layer.GetInput(0)->shape, &to = layer.GetOutput()->shape;
+        return map([&](float v) {
+          const float stored = v / from.GetScale() + from.GetZeroPoint();
+          return (stored - to.GetZeroPoint()) * to.GetScale();
+        });
+      }
       case Kind::ReLULayer:
         return map([](float v) { return std::max(v, 0.0f); });
       case Kind::ReLU1Layer:

@@ -54,6 +54,26 @@ TEST_F(DataTypeConversionTest, ConstantsForStatesNeedNoConversion) {
   EXPECT_EQ(graph.front().GetInput(0), constant);
 }
 
+// Casts take the stored numbers over, and the author of an operation knows its types.
+TEST_F(DataTypeConversionTest, SomeLayersKeepInt8) {
+  Tensor* x = AddInput(int8);
+  Tensor* constant = context.CreateConstant<int8_t>(int8, {1, 2, 3});
+  AddOutput(Add<CastLayer>(int8, {Add<CastLayer>(uint8, {x})}));
+  AddOutput(Add<ReLULayer>({Add<CastLayer>(int8, {Add<ReLULayer>({x})})}));
+  RunAndCompare(ConvertAsymInt8ToAsymUInt8Pass(), 1e-6f);
+  EXPECT_EQ(Kinds(),
+            "RequantizeLayer CastLayer CastLayer ReLULayer RequantizeLayer CastLayer "
+            "RequantizeLayer ReLULayer RequantizeLayer");
+
+  Tensor* custom = Add<CommonCustomLayer>(int8, {Add<ReLULayer>({x}), constant});
+  AddOutput(custom);
+  ConvertAsymInt8ToAsymUInt8Pass().Run(graph);
+  const Layer& layer = *custom->GetProducer();
+  EXPECT_EQ(layer.GetInput(0)->shape, int8);
+  EXPECT_EQ(layer.GetInput(1), constant);
+  EXPECT_EQ(custom->shape, int8);
+}
+
 TEST_F(DataTypeConversionTest, GraphsInsideTheNetworkTakeUInt8) {
   Graph& body = *context.GetModule().AddGraph();
   Tensor* x = body.AddInput(int8, {});

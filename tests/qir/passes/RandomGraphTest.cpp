@@ -192,6 +192,7 @@ class RandomRangesTest : public RandomGraphTest {
     Tensor* x = PickTensor();
     if (!x->shape.IsQuantized()) return AddLayers();
     Shape result = PickBytes(x->shape);
+    if (Pick(9) == 0) return Keep(Add<CastLayer>(result, {x}));
     while (result.type != x->shape.type) result = PickBytes(x->shape);
     switch (Pick(8)) {
       case 0:

@@ -20,20 +20,7 @@ bool IsUInt8(const Tensor* tensor) {
 
 class Transformer {
  public:
-  // Sees the graph before Int8 goes.
-  explicit Transformer(Graph& graph) : graph_(graph), context_(graph.GetContext()) {
-    const auto isInt8 = [](const Tensor* tensor) {
-      return tensor && tensor->shape.type == DataType::Int8Asymmetric;
-    };
-    ForEach<CustomBase>([&](CustomBase& layer) {
-      for (InputLink& input : layer.GetInputs()) {
-        if (isInt8(input.Get())) customInputs_.push_back(&input);
-      }
-      for (OpResult& result : layer.GetOutputs()) {
-        if (isInt8(&result)) customResults_.push_back(&result);
-      }
-    });
-  }
+  explicit Transformer(Graph& graph) : graph_(graph), context_(graph.GetContext()) {}
 
   void RemoveIdentities() {
     ForEach<RequantizeLayer>([&](RequantizeLayer& layer) {
@@ -42,12 +29,6 @@ class Transformer {
       layer.GetOutput()->ReplaceAllUsesWith(input);
       graph_.Erase(&layer);
     });
-  }
-
-  // Whoever defines such an operation has agreed to the types that the caller gave it.
-  void KeepCustomLayers() {
-    for (InputLink* input : customInputs_) MakeInputInt8(*input);
-    for (OpResult* result : customResults_) MakeResultInt8(*result);
   }
 
   // The DSP's full LSTM computes with Int8.
@@ -170,9 +151,6 @@ class Transformer {
 
   Graph& graph_;
   Context& context_;
-  // Of operations that others define, where they were Int8.
-  std::vector<InputLink*> customInputs_;
-  std::vector<OpResult*> customResults_;
 };
 
 }  // namespace
@@ -190,7 +168,6 @@ bool DataTransformPass::Run(Graph& graph) {
   toUInt8.Run(graph);
 
   transformer.RemoveIdentities();
-  transformer.KeepCustomLayers();
   const bool isFine = transformer.KeepRecurrentLayers();
   transformer.CancelPairs();
   transformer.CoarsenProducts();
