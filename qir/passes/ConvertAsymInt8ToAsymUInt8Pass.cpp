@@ -19,7 +19,10 @@ class Converter {
     }
     for (auto position = graph_.begin(); position != graph_.end();) {
       Layer& layer = *position++;
-      if (!KeepsInt8(layer)) continue;
+      if (!KeepsInt8(layer)) {
+        AlignOperands(layer);
+        continue;
+      }
       for (InputLink& input : layer.GetInputs()) AddConversionBefore(input);
       for (OpResult& result : layer.GetOutputs()) AddConversionBehind(result, position);
     }
@@ -94,6 +97,27 @@ class Converter {
     if (!tensor || !IsInt8(*tensor) || StaysInt8(*tensor)) return;
     GraphBuilder builder = GraphBuilder::Before(context_, *link.user);
     link.Set(builder.Create<RequantizeLayer>(tensor->shape, tensor)->GetOutput());
+  }
+
+  // Operands that must have one type still do: symmetric Int8 goes the same way as the other.
+  void AlignOperands(Layer& layer) {
+    const auto isInt8 = [](const Tensor* tensor) { return tensor && IsInt8(*tensor); };
+    if (!layer.Is<ElementWiseBase, ComparisonBase, ConcatLayer, PackLayer, PReluLayer,
+                  SelectLayer>() ||
+        llvm::none_of(layer.GetInputTensors(), isInt8)) {
+      return;
+    }
+    for (InputLink& link : layer.GetInputs()) {
+      Tensor* tensor = link.Get();
+      if (!tensor || tensor->shape.type != DataType::Int8Symmetric) continue;
+      const Shape aligned(DataType::Int8Asymmetric, tensor->shape, tensor->shape.quant);
+      if (const Constant* constant = AsConstant(tensor)) {
+        link.Set(context_.CreateConstant(aligned, constant->data));
+      } else {
+        GraphBuilder builder = GraphBuilder::Before(context_, layer);
+        link.Set(builder.Create<RequantizeLayer>(aligned, tensor)->GetOutput());
+      }
+    }
   }
 
   Graph& graph_;

@@ -74,6 +74,20 @@ TEST_F(DataTypeConversionTest, SomeLayersKeepInt8) {
   EXPECT_EQ(custom->shape, int8);
 }
 
+TEST_F(DataTypeConversionTest, SymmetricInt8FollowsWhereTypesMustAgree) {
+  const Shape symmetric(DataType::Int8Symmetric, {1, 3}, 0.01f);
+  Tensor *x = AddInput(int8), *y = AddInput(symmetric);
+  Tensor* constant = context.CreateConstant<int8_t>(symmetric, {-128, 1, 127});
+  AddOutput(Add<ElementWiseAddLayer>({Add<ElementWiseMulLayer>({x, y}), constant}));
+  AddOutput(Add<ElementWiseAddLayer>({y, constant}));
+  RunAndCompare(ConvertAsymInt8ToAsymUInt8Pass(), 1e-6f);
+  EXPECT_TRUE(graph.Verify());
+  EXPECT_EQ(Kinds(),
+            "RequantizeLayer RequantizeLayer ElementWiseMulLayer ElementWiseAddLayer "
+            "RequantizeLayer ElementWiseAddLayer");
+  EXPECT_EQ(graph.back().GetInput(0)->shape, symmetric);
+}
+
 TEST_F(DataTypeConversionTest, GraphsInsideTheNetworkTakeUInt8) {
   Graph& body = *context.GetModule().AddGraph();
   Tensor* x = body.AddInput(int8, {});
