@@ -12,6 +12,11 @@ bool DequantizationPass::Run(Graph& graph) {
     const Shape& input = layer.GetInput(0)->shape;
     const Shape& result = layer.GetOutput()->shape;
     if (!input.IsQuantized() || result.IsQuantized() || !IsFloat(result.type)) continue;
+    // All generations convert these on their way out.
+    if (layer.Is<DepthwiseConv2DLayer>() &&
+        GetDataTypeSize(input.type) == GetDataTypeSize(result.type)) {
+      continue;
+    }
     SplitOffConversion<DequantizeLayer>(
         graph.GetContext(), layer, {input.type, result, input.GetScale(), input.GetZeroPoint()});
   }

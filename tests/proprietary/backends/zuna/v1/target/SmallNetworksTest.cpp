@@ -126,6 +126,13 @@ const struct {
            g.Type({1, 4, 4, 16}, 2),
            {g.AddInput(g.Type({1, 4, 4, 16}, 0.25f)), g.AddInput({1, 4, 4, 16})});
      }},
+    {"halves from 16-bit channels, beyond the range of the input", kInt16,
+     [](ZunaGraph& g) {
+       Tensor* x = g.Convolve<DepthwiseConv2DLayer>(g.AddInput({1, 8, 8, 16}), 16, {});
+       x->shape = {kHalf, x->shape};
+       return x;
+     },
+     4},
     {"something less a convolution", kUInt8,
      [](ZunaGraph& g) {
        Tensor* x = g.Convolve<Conv2DLayer>(g.AddInput({1, 9, 9, 16}), 16, {});
