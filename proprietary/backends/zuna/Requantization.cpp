@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "proprietary/backends/zuna/InputMapper.h"
+#include "proprietary/backends/zuna/weights/LookupTable.h"
 #include "qir/GraphBuilder.h"
 #include "qir/LayerQueries.h"
 
@@ -92,6 +93,19 @@ bool HasSmallWindow(const qir::AvgPool2DLayer& pool) {
   constexpr uint32_t kMostPixels = 8;  // along each axis
   return std::max(pool.filterShape.width, pool.filterShape.height) <= kMostPixels &&
          !pool.padding.IsNonZero();
+}
+
+bool CanRescale(const qir::Layer& layer) {
+  if (layer.GetNumOutputs() == 0 || IsLookedUp(layer) ||
+      layer.Is<qir::ConvolutionBase, qir::CastLayer, qir::ElementWiseMulLayer,
+               qir::ChannelWiseMulLayer, qir::SquareLayer>()) {
+    return true;
+  }
+  const Shape& output = layer.GetOutput()->shape;
+  const float limit = GetDataTypeSize(output.type) == 1 ? 0x1p20f : 0x1p12f;
+  return !output.IsQuantized() || llvm::all_of(InputMapper::GetInputs(layer), [&](auto* input) {
+    return !input->shape.IsQuantized() || input->shape.GetScale() / output.GetScale() < limit;
+  });
 }
 
 qir::Layer* AlignQuantisation(qir::Context& context, qir::Layer& layer) {

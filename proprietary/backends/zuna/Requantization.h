@@ -23,6 +23,11 @@ bool AveragesIntoFinerSteps(const qir::Layer& layer);
 // Whether a depthwise convolution can do what this pool does.
 bool HasSmallWindow(const qir::AvgPool2DLayer& pool);
 
+// Whether a layer that passes numbers on can bring them to the quantisation of its result: codes
+// are multiplied by less than 2^20, those of 16 bits by less than 2^12. True for layers with other
+// factors, or a table.
+bool CanRescale(const qir::Layer& layer);
+
 // One of these for a layer that moves, joins, pools or compares data. Answers the last layer of the
 // result, and null for all others.
 qir::Layer* AlignQuantisation(qir::Context& context, qir::Layer& layer);

@@ -4,6 +4,7 @@
 #include "common/Arithmetic.h"
 #include "proprietary/backends/zuna/OperandLimits.h"
 #include "proprietary/backends/zuna/QuantizedMultiplier.h"
+#include "proprietary/backends/zuna/Requantization.h"
 #include "proprietary/backends/zuna/legalization/Constants.h"
 #include "proprietary/backends/zuna/v1/support/Rules.h"
 
@@ -53,6 +54,14 @@ void CheckNotPerChannel(const Layer& layer, LayerReport& report) {
 }
 
 }  // namespace
+
+bool HasFactors(const Layer& layer) {
+  if (!layer.Is<ElementWiseMulLayer, ChannelWiseMulLayer>()) return CanRescale(layer);
+  const Shape& result = layer.GetOutput()->shape;
+  return !result.IsQuantized() ||
+         AreScalesSupported(layer.GetInput(0)->shape, layer.GetInput(1)->shape, result,
+                            /*isProduct=*/true);
+}
 
 void Check(const ActivationBase&, LayerReport& report) { CheckElements(report); }
 
@@ -151,6 +160,9 @@ void CheckAlways(const RequantizeLayer& layer, LayerReport& report) {
   CheckNotPerChannel(layer, report);
   report.Need(!ChangesSign(layer),
               "RequantizeLayer doesn't support UInt8 -> Int8, or Int8 -> UInt8");
+  // Their convolutions don't make numbers larger, and leave it to the element-wise stage.
+  report.Need(report.target >= TargetId::ZUNA_2_0 || CanRescale(layer),
+              "Quantization scale settings violate ZUNA constraint.");
 }
 
 }  // namespace quiren::zuna::V1_X

@@ -9,6 +9,7 @@
 #include "proprietary/backends/zuna/support/SupportedTypes.h"
 #include "proprietary/backends/zuna/v1/ci/FullyConnectedLike.h"
 #include "proprietary/backends/zuna/v1/legalization/Legalize.h"
+#include "proprietary/backends/zuna/v1/support/Rules.h"
 #include "qir/Dump.h"
 
 namespace quiren::zuna::V1_X {
@@ -178,6 +179,8 @@ void LayerReport::CheckFit() {
     Need(!HasTooManyPictures(layer) && llvm::none_of(layers, HasTooManyPictures),
          "too many pictures with few channels");
   }
+  Need(layers.empty() ? HasFactors(layer) : llvm::all_of(layers, HasFactors),
+       "Quantization scale settings violate ZUNA constraint.");
   Need(layers.empty() ? questions.fitsBuffers(layer) : llvm::all_of(layers, questions.fitsBuffers),
        "cannot fit on internal buffers");
 }

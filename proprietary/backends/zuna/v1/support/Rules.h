@@ -61,6 +61,9 @@ void Check(const qir::TransposeLayer& layer, LayerReport& report);
 void Check(const qir::ResizeLayer& layer, LayerReport& report);
 void Check(const qir::CropAndResizeLayer& layer, LayerReport& report);
 
+// Whether the element-wise stage can hold the factors that a layer with a command needs.
+bool HasFactors(const qir::Layer& layer);
+
 // From one of the asymmetric 8-bit types to the other.
 inline bool ChangesSign(const qir::RequantizeLayer& layer) {
   const qir::DataType from = layer.GetInput(0)->shape.type, to = layer.GetOutput()->shape.type;

@@ -1,5 +1,6 @@
 #include "proprietary/backends/zuna/v3/support/LayerReport.h"
 
+#include "proprietary/backends/zuna/Requantization.h"
 #include "proprietary/backends/zuna/support/SupportedTypes.h"
 #include "proprietary/backends/zuna/v3/ElementWiseMultiplier.h"
 #include "qir/LayerQueries.h"
@@ -11,6 +12,7 @@ using namespace qir;
 namespace {
 
 constexpr uint32_t kMostExtent = 65535, kMostChannels = 1'048'575;
+constexpr const char kUnsupportedFactor[] = "Act1 shift exceeds range of ZUNA command field";
 
 bool IsGiven(const Tensor* tensor) { return tensor && !tensor->IsInvalid(); }
 
@@ -81,8 +83,7 @@ void LayerReport::CheckOperands() {
 void LayerReport::NeedFactor(float factor, bool isProduct) {
   const auto hidden = GetElwHWHiddenShift(out.type, isProduct);
   const QuantizedMultiplier quantized = GetElwMultiplierAndShifts(out.type, factor, isProduct);
-  Need(hidden && quantized.multiplier != 0 && quantized.shift - *hidden < 32,
-       "Act1 shift exceeds range of ZUNA command field");
+  Need(hidden && quantized.multiplier != 0 && quantized.shift - *hidden < 32, kUnsupportedFactor);
 }
 
 void LayerReport::NeedInputChannels(const ConvolutionBase& convolution) {
@@ -97,6 +98,7 @@ void LayerReport::CheckFit() {
   const auto check = [this](const Layer& part) {
     CountsExtents(part, [this](const std::string& text) { Reject("{}", text); });
     if (const auto* convolution = part.As<Conv2DBase>()) NeedInputChannels(*convolution);
+    Need(CanRescale(part), kUnsupportedFactor);
     if (!IsSupported()) return;
     const std::string_view reason = fit_(part);
     Need(reason.empty(), "{}", reason);

@@ -217,6 +217,32 @@ TEST(SupportReasons, Scales) {
             "RequantizeLayer doesn't support UInt8 -> Int8, or Int8 -> UInt8\n");
 }
 
+// The stage multiplies 16-bit numbers by less than 4,096.
+TEST(SupportReasons, MuchFinerSteps) {
+  constexpr float kStep = 0x1p-15f;
+  for (const auto target : {k17, k20}) {
+    Trial g(DataType::Int16Symmetric, target);
+    const auto type = [&](const Dimensions& dims, float scale) {
+      return Shape(g.type, dims, scale);
+    };
+    for (const float factor : {4000, 4100}) {
+      const std::string reason =
+          factor < 4096 ? "" : "Quantization scale settings violate ZUNA constraint.\n";
+      Tensor* x = g.AddInput(type({1, 4, 4, 8}, factor * kStep));
+      const Shape same = type(x->shape, kStep), joined = type({1, 4, 4, 16}, kStep);
+      EXPECT_EQ(g.GetReasons(g.Add<ReLULayer>(same, {x})), reason);
+      EXPECT_EQ(g.GetReasons(g.Add<NegLayer>(same, {x})), reason);
+      EXPECT_EQ(g.GetReasons(g.Add<ElementWiseMaxLayer>(same, {g.AddInput(same), x})), reason);
+      EXPECT_EQ(g.GetReasons(g.Add<ConcatLayer>(joined, {g.AddInput(same), x}, 3u)), reason);
+      EXPECT_EQ(g.GetReasons(g.Add<MaxPool2DLayer>(type({1, 2, 2, 8}, kStep), {x}, NNSize{2, 2},
+                                                   NNSize{2, 2}, NNPadding{})),
+                reason);
+      // Tables know no factors.
+      EXPECT_EQ(g.GetReasons(g.Add<SigmoidLayer>(same, {x})), "");
+    }
+  }
+}
+
 TEST(SupportReasons, Movements) {
   Trial old(kHalf, k17), g(kHalf, k20);
   EXPECT_EQ(g.GetReasons(Make<PadLayer>(g, {1, 8, 8, 16}, {1, 100, 100, 16},
