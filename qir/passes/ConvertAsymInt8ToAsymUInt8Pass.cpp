@@ -1,3 +1,5 @@
+#include <unordered_set>
+
 #include "qir/GraphBuilder.h"
 #include "qir/LayerQueries.h"
 #include "qir/passes/Int8Constant.h"
@@ -10,7 +12,11 @@ bool IsInt8(const Tensor& tensor) { return tensor.shape.type == DataType::Int8As
 
 class Converter {
  public:
-  Converter(Graph& graph, bool keepsInterface) : graph_(graph), keepsInterface_(keepsInterface) {}
+  Converter(Graph& graph, bool keepsInterface) : graph_(graph), keepsInterface_(keepsInterface) {
+    for (const Layer& layer : graph) {
+      if (NeedsInt8(layer)) keepInt8_.insert(&layer);
+    }
+  }
 
   // Where Int8 meets UInt8. They start as Int8 to Int8: ConvertResults makes the difference.
   void AddConversions() {
@@ -64,13 +70,14 @@ class Converter {
   }
 
  private:
-  // Casts go by the stored numbers, states stay what they are between two runs, and whoever defines
-  // an operation of its own has agreed to the types that the caller gave it. The caller of the
-  // network goes on with Int8, too.
-  bool KeepsInt8(const Layer& layer) const {
-    return layer.Is<CastLayer, UpdateInputLayer, CustomBase>() ||
-           (keepsInterface_ && layer.Is<OutputLayer>());
+  // States stay what they are between two runs, whoever defines an operation of its own has agreed
+  // to the types that the caller gave it, and the caller of the network goes on with Int8, too.
+  // Casts take the stored numbers over, which change on one side only.
+  bool NeedsInt8(const Layer& layer) const {
+    if (layer.Is<CastLayer>()) return IsInt8(*layer.GetInput(0)) != IsInt8(*layer.GetOutput());
+    return layer.Is<UpdateInputLayer, CustomBase>() || (keepsInterface_ && layer.Is<OutputLayer>());
   }
+  bool KeepsInt8(const Layer& layer) const { return keepInt8_.contains(&layer); }
 
   bool StaysInt8(const Tensor& tensor) const {
     const Layer* producer = tensor.GetProducer();
@@ -123,6 +130,7 @@ class Converter {
   Graph& graph_;
   const bool keepsInterface_;
   Context& context_ = graph_.GetContext();
+  std::unordered_set<const Layer*> keepInt8_;
 };
 
 }  // namespace

@@ -58,12 +58,12 @@ TEST_F(DataTypeConversionTest, ConstantsForStatesNeedNoConversion) {
 TEST_F(DataTypeConversionTest, SomeLayersKeepInt8) {
   Tensor* x = AddInput(int8);
   Tensor* constant = context.CreateConstant<int8_t>(int8, {1, 2, 3});
+  const Shape other(DataType::Int8Asymmetric, x->shape, 0.02f, 7);
   AddOutput(Add<CastLayer>(int8, {Add<CastLayer>(uint8, {x})}));
-  AddOutput(Add<ReLULayer>({Add<CastLayer>(int8, {Add<ReLULayer>({x})})}));
+  AddOutput(Add<CastLayer>(uint8, {Add<CastLayer>(other, {Add<ReLULayer>({x})})}));
   RunAndCompare(ConvertAsymInt8ToAsymUInt8Pass(), 1e-6f);
   EXPECT_EQ(Kinds(),
-            "RequantizeLayer CastLayer CastLayer ReLULayer RequantizeLayer CastLayer "
-            "RequantizeLayer ReLULayer RequantizeLayer");
+            "RequantizeLayer CastLayer CastLayer ReLULayer CastLayer RequantizeLayer CastLayer");
 
   Tensor* custom = Add<CommonCustomLayer>(int8, {Add<ReLULayer>({x}), constant});
   AddOutput(custom);

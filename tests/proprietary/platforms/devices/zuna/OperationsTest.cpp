@@ -277,6 +277,32 @@ TEST_P(ZunaOperations, GiveTheNumbersOfTheCpu) {
   }
 }
 
+// With this generation, signed numbers become unsigned ones before anybody computes.
+TEST(Zuna15Operations, TakeSignedNumbersForWhatTheyAre) {
+  const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
+                            "devices": {"NEON": {"version": 1000000}, "ZUNA": {"version": 1005000}}})");
+  RegisterAll();
+  const TestOperand x = {QUIREN_TENSOR_QUANT8_ASYMM_SIGNED, {2, 16}, {}, true, 0.01f, 20};
+  const TestOperand y = {QUIREN_TENSOR_QUANT8_SYMM, {2, 16}, {}, true, 0.01f};
+  const TestOperand sum = {x.type, x.dimensions, {}, false, 0.02f, -10};
+  const Case cases[] = {{QUIREN_ADD, {x, y, kZero}, {sum}},
+                        {QUIREN_SUB, {y, x, kZero}, {sum}},
+                        {QUIREN_MUL, {x, y, kZero}, {sum}},
+                        {QUIREN_CAST, {x}, {sum}},
+                        {QUIREN_CAST, {x}, {{QUIREN_TENSOR_QUANT8_ASYMM, {2, 16}, {}, false, 1}}}};
+  for (const Case& c : cases) {
+    SCOPED_TRACE(GetOperationName(c.operation));
+    TestModel model(c.operation, c.inputs, c.outputs);
+    model.Finish();
+    ASSERT_NE(model.Convert(), "failed");
+    const NetworkExample example(*model.context.GetModule().GetMainGraph());
+    const auto computed = RunOn(model, example, "ZUNA");
+    ASSERT_EQ(computed.has_value(), &c != std::end(cases) - 1) << "it can't be cast to UInt8";
+    if (!computed) continue;
+    EXPECT_LE(Compare(c, example, *computed, example.outputs), 1.01f);
+  }
+}
+
 INSTANTIATE_TEST_SUITE_P(Versions, ZunaOperations, testing::Values(2000000, 3000000));
 
 }  // namespace
