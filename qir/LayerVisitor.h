@@ -11,7 +11,7 @@ class LayerVisitor {
  public:
   virtual ~LayerVisitor() = default;
 
-  void Visit(const Layer& layer);
+  virtual void Visit(const Layer& layer);
 
   virtual void VisitLayer(const Layer& layer) = 0;
 

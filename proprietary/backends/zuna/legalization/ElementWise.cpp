@@ -162,7 +162,7 @@ void Divide(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
     builder.Create<qir::ElementWiseMulLayer>(result, {a, reciprocals});
     return;
   }
-  if (ComputeInHalves(rewriter, layer, 2)) return;
+  if (ComputeInHalves(rewriter, layer)) return;
 
   const Constant* dividend = AsConstant(a);
   const auto numbers = dividend ? ReadNumbers(*dividend) : std::nullopt;
@@ -173,7 +173,7 @@ void Divide(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
 }
 
 void SquareDifference(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
-  if (ComputeInHalves(rewriter, layer, 2)) return;
+  if (ComputeInHalves(rewriter, layer)) return;
   const Shape& result = layer.GetOutput()->shape;
   GraphBuilder builder = rewriter.Builder();
   const auto* difference = builder.Create<qir::ElementWiseSubLayer>(

@@ -30,12 +30,18 @@ void FromHalf(qir::GraphBuilder& builder, Tensor* tensor, const Shape& result) {
   Reshape(builder, tensor, result);
 }
 
-bool ComputeInHalves(Rewriter& rewriter, const qir::Layer& layer, uint32_t operands) {
+bool ComputeInHalves(Rewriter& rewriter, const qir::Layer& layer) {
   const Shape& result = layer.GetOutput()->shape;
-  if (!result.IsQuantized()) return false;
+  const auto isQuantised = [](const Tensor* tensor) {
+    return tensor && tensor->shape.IsQuantized();
+  };
+  if (!result.IsQuantized() && llvm::none_of(layer.GetInputTensors(), isQuantised)) return false;
   qir::GraphBuilder builder = rewriter.Builder();
   qir::LayerPtr<> copy = builder.context.Clone(layer);
-  for (uint32_t i = 0; i < operands; ++i) copy->SetInput(i, ToHalf(builder, copy->GetInput(i)));
+  for (uint32_t i = 0; i < copy->GetNumInputs(); ++i) {
+    Tensor* operand = copy->GetInput(i);
+    if (isQuantised(operand)) copy->SetInput(i, ToHalf(builder, operand));
+  }
   copy->GetOutput()->shape = Shape(DataType::Float16, result);
   FromHalf(builder, builder.Insert(std::move(copy))->GetOutput(), result);
   return true;

@@ -12,8 +12,8 @@ qir::Tensor* ToHalf(qir::GraphBuilder& builder, qir::Tensor* tensor,
 // Back to the type and the extents of a result.
 void FromHalf(qir::GraphBuilder& builder, qir::Tensor* tensor, const qir::Shape& result);
 
-// Puts the same layer between conversions of its first operands and its result. False when the
-// result isn't quantised.
-bool ComputeInHalves(Rewriter& rewriter, const qir::Layer& layer, uint32_t operands);
+// Puts the same layer between conversions of its operands and its result. False when none of them
+// is quantised.
+bool ComputeInHalves(Rewriter& rewriter, const qir::Layer& layer);
 
 }  // namespace quiren::zuna

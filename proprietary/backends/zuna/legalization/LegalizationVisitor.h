@@ -19,6 +19,18 @@ class LegalizationVisitor : public Rewriter {
  public:
   using Rewriter::Rewriter;
 
+  // Floats out of quantised numbers: those of functions can lie beyond the type of the operands. Of
+  // other layers a pass converts the results.
+  void Visit(const qir::Layer& layer) override {
+    const bool isFunction =
+        layer.Is<qir::ActivationBase, qir::ChannelWiseBase, qir::ElementWiseBase,
+                 qir::UnaryMathBase, qir::PowLayer, qir::SumLayer>();
+    if (isFunction && IsFloat(layer.GetOutput()->shape.type) && ComputeInHalves(*this, layer)) {
+      return;
+    }
+    Rewriter::Visit(layer);
+  }
+
 #define REWRITE(name) \
   void Visit##name##Layer(const qir::name##Layer& layer) override { Rewrite##name(*this, layer); }
   REWRITE(AvgPool2D)
@@ -71,12 +83,12 @@ class LegalizationVisitor : public Rewriter {
   }
 
   void VisitResizeBase(const qir::ResizeBase& layer) override {
-    if (AveragesIntoFinerSteps(layer)) ComputeInHalves(*this, layer, 1);
+    if (AveragesIntoFinerSteps(layer)) ComputeInHalves(*this, layer);
   }
 
   // As two steps: no 8-bit quantisation holds what comes in between.
   void VisitRSqrtLayer(const qir::RSqrtLayer& layer) override {
-    if (ComputeInHalves(*this, layer, 1)) return;
+    if (ComputeInHalves(*this, layer)) return;
     const qir::Shape& result = layer.GetOutput()->shape;
     qir::GraphBuilder builder = Builder();
     auto* root = builder.Create<qir::SqrtLayer>(result, layer.GetInput(0));

@@ -178,7 +178,7 @@ void RewriteAvgPool2D(Rewriter& rewriter, const qir::AvgPool2DLayer& layer) {
   if (SplitPictures(rewriter, layer) || TakePixels(rewriter, layer)) return;
   if (!AveragesIntoFinerSteps(layer)) return CascadeAverage(rewriter, layer);
   if (HasSmallWindow(layer)) return AverageByWeights(rewriter, layer);
-  ComputeInHalves(rewriter, layer, 1);
+  ComputeInHalves(rewriter, layer);
 }
 void RewriteMaxPool2D(Rewriter& rewriter, const qir::MaxPool2DLayer& layer) {
   if (SplitPictures(rewriter, layer) || TakePixels(rewriter, layer)) return;
@@ -195,7 +195,7 @@ void RewriteL2Pool2D(Rewriter& rewriter, const qir::L2Pool2DLayer& layer) {
   const Shape &input = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
   const bool hasSigns = !IsUnsignedInteger(input.type) || input.GetZeroPoint() != 0;
   if (!TakePixels(rewriter, layer, hasSigns ? input : result)) {
-    if (AveragesIntoFinerSteps(layer)) ComputeInHalves(rewriter, layer, 1);
+    if (AveragesIntoFinerSteps(layer)) ComputeInHalves(rewriter, layer);
   } else if (hasSigns) {
     rewriter.Builder().Create<qir::AbsLayer>(result, rewriter.expansion->layers.back().GetOutput());
   }

@@ -18,7 +18,7 @@ void RewritePow(Rewriter& rewriter, const qir::PowLayer& layer) {
   if (!exponents || exponents->size() != 1 || base->shape.dims() != result.dims()) return;
   const float exponent = std::round((*exponents)[0]);  // quantised ones come close to it
   if (!(std::abs(exponent - (*exponents)[0]) < 1e-3f && std::abs(exponent) < 1 << 16)) return;
-  if ((exponent > 2 || exponent < -1) && ComputeInHalves(rewriter, layer, 1)) return;
+  if ((exponent > 2 || exponent < -1) && ComputeInHalves(rewriter, layer)) return;
 
   qir::GraphBuilder builder = rewriter.Builder();
   const auto multiply = [&](Tensor* a, Tensor* b) {

@@ -161,7 +161,7 @@ void RewriteMeanAsPools(Rewriter& rewriter, const qir::MeanLayer& layer) {
   }
   // Axis by axis, numbers are rounded to the steps of the operand each time.
   if (axes->shape.GetNumElements() > 1 && GetDataTypeSize(result.type) == 1 &&
-      result.GetScale() < picture->shape.GetScale() && ComputeInHalves(rewriter, layer, 1)) {
+      result.GetScale() < picture->shape.GetScale() && ComputeInHalves(rewriter, layer)) {
     return;
   }
   ReduceAxisByAxis<qir::AvgPool2DLayer>(rewriter, layer);
@@ -177,7 +177,7 @@ void RewriteReduceMin(Rewriter& rewriter, const qir::ReduceMinLayer& layer) {
 // The mean times the number of terms.
 void RewriteSum(Rewriter& rewriter, const qir::SumLayer& layer) {
   const Shape &input = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
-  if (input.IsDynamic() || ComputeInHalves(rewriter, layer, 1)) return;
+  if (input.IsDynamic() || ComputeInHalves(rewriter, layer)) return;
   qir::GraphBuilder builder = rewriter.Builder();
   Tensor* sum =
       GetAveraged(rewriter, layer) == Averaged::kOther

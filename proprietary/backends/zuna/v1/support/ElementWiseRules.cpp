@@ -20,7 +20,7 @@ namespace {
 // Whether the element-wise stage can hold the factors that bring the operands of a sum to one
 // scale, or a product to that of its result.
 bool AreScalesSupported(const Shape& a, const Shape& b, const Shape& result, bool isProduct) {
-  if (IsFloat(a.type)) return true;
+  if (IsFloat(a.type) || IsFloat(result.type)) return true;
   constexpr int32_t kMostShift = 31;
   const bool isByte = GetDataTypeSize(a.type) == 1;
   if (isProduct) {

@@ -15,7 +15,8 @@ using namespace qir;
 namespace {
 
 void NeedFactorOfFirst(LayerReport& report) {
-  if (report.in.IsQuantized()) report.NeedFactor(report.in.GetScale() / report.out.GetScale());
+  if (report.in.IsQuantized() && report.out.IsQuantized())
+    report.NeedFactor(report.in.GetScale() / report.out.GetScale());
 }
 
 // What most activations need.
@@ -97,7 +98,8 @@ void Check(const ElementWiseBase& layer, LayerReport& report) {
     return;
   }
   // Those of products are mended by a pass, and squares of differences are computed in halves.
-  if (first.IsQuantized() && !layer.Is<ElementWiseMulLayer, SquaredDifferenceLayer>()) {
+  if (report.out.IsQuantized() && first.IsQuantized() &&
+      !layer.Is<ElementWiseMulLayer, SquaredDifferenceLayer>()) {
     report.Need(AreSumFactorsSupported(first, second, report.out),
                 "Act1/Act2 shift exceeds range of ZUNA command field");
   }

@@ -10,7 +10,7 @@ using namespace qir;             // NOLINT
 using test::ZunaGraph;
 
 constexpr DataType kInt8 = DataType::Int8Symmetric, kUInt8 = DataType::UInt8Asymmetric,
-                   kInt16 = DataType::Int16Symmetric;
+                   kInt16 = DataType::Int16Symmetric, kHalf = DataType::Float16;
 
 Tensor* Slice(ZunaGraph& g, Tensor* x, std::vector<int32_t> begin, const Dimensions& dims) {
   return g.Add<SliceLayer>({x->shape.type, dims, x->shape.quant},
@@ -108,7 +108,7 @@ const struct {
        return g.Add<SoftMaxLayer>(g.Type({3, 10}), {g.AddInput({3, 10})}, 1.0f, 1u);
      },
      1, "--use-dlf16"},
-    {"parts of pictures whose bytes fill no whole lines", DataType::Float16,
+    {"parts of pictures whose bytes fill no whole lines", kHalf,
      [](ZunaGraph& g) {
        return g.Convolve<Conv2DLayer>(g.AddInput({3, 5, 5, 16}), 100, {1, 1, {1, 1}, {}, {4, 4}});
      }},
@@ -117,7 +117,7 @@ const struct {
        Tensor* x = Slice(g, g.AddInput({1, 3, 5, 3}), {0, 0, 0, 2}, {1, 3, 5, 1});
        return g.Add<ElementWiseMulLayer>({g.AddInput({1, 3, 5, 16}), x});
      }},
-    {"two convolutions of a body, the first an output, too", DataType::Float16,
+    {"two convolutions of a body, the first an output, too", kHalf,
      [](ZunaGraph& g) {
        Tensor* x = ConvolveBody(g, g.AddInput({1, 4, 6, 6, 8}), {1, 3, 5, 5, 8});
        g.AddOutput(x);
@@ -160,6 +160,12 @@ const struct {
        return g.Add<HardSwishLayer>({x});
      },
      2},
+    {"floats beyond the range of the bytes that they are made of", kUInt8,
+     [](ZunaGraph& g) {
+       Tensor *x = g.AddInput(g.Type({1, 4, 4, 16}, 0.4f)), *y = g.AddInput({1, 4, 4, 16});
+       g.AddOutput(g.Add<ElementWiseMaxLayer>({kHalf, x->shape}, {x, y}));
+       return g.Add<ElementWiseSubLayer>({kHalf, x->shape}, {x, y});
+     }},
     {"a convolution of channels from the middle", kInt8,
      [](ZunaGraph& g) {
        Tensor* x = Slice(g, g.AddInput({1, 8, 8, 32}), {0, 0, 0, 3}, {1, 8, 8, 12});
