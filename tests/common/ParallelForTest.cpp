@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <new>
 #include <thread>
 #include <vector>
 
@@ -19,6 +20,13 @@ TEST(ParallelFor, DoesEachOnceBeforeItReturns) {
 TEST(ParallelFor, StartsNoThreadForAFewBytes) {
   const auto caller = std::this_thread::get_id();
   ParallelFor(1000, 1000, [&](size_t) { EXPECT_EQ(std::this_thread::get_id(), caller); });
+}
+
+TEST(ParallelFor, GivesTheCallerWhatAPartThrew) {
+  const auto fail = [](size_t i) {
+    if (i % 2 == 1) throw std::bad_alloc();
+  };
+  EXPECT_THROW(ParallelFor(1000, fail), std::bad_alloc);
 }
 
 }  // namespace
