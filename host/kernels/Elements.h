@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <limits>
 #include <type_traits>
@@ -22,7 +23,16 @@ T Round(Number value, int32_t zero) {
   using Limits = std::numeric_limits<T>;
   const Number low = static_cast<Number>(Limits::min()) - zero;
   const Number high = static_cast<Number>(Limits::max()) - zero;
-  return static_cast<T>(std::lrint(std::max(low, std::min(high, value))) + zero);
+  value = std::max(low, std::min(high, value));
+  if constexpr (std::is_same_v<Number, float> && sizeof(T) <= 2) {
+    // Behind this addition the whole number stands in the lowest bits. Unlike std::lrint, that is
+    // done for many numbers at once.
+    constexpr float kBehindPoint = 0x1.8p23f;
+    return static_cast<T>(std::bit_cast<int32_t>(value + kBehindPoint) -
+                          std::bit_cast<int32_t>(kBehindPoint) + zero);
+  } else {
+    return static_cast<T>(std::lrint(value) + zero);
+  }
 }
 
 template <class T>

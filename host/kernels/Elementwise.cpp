@@ -107,9 +107,17 @@ int64_t BroadcastStride(const Shape& operand, const Shape& result, size_t i) {
   return operand.Count(i - missing + 1, operand.rank());
 }
 
-template <class T, class R>
-void Broadcast(const Call& call, Elements<T> a, Elements<R> y) {
-  const Elements<T> b(*call.inputs[1]);
+// Takes copies, which the bytes that it writes can't be part of: that lets it compute many numbers
+// at once.
+template <class F, class X, class Y>
+void ComputeRow(F f, X a, X b, Y y, Box<3>::Offsets begin, int64_t count, Box<3>::Offsets step) {
+  for (int64_t i = 0; i < count; ++i) {
+    y.Set(begin[2] + i * step[2], f(a[begin[0] + i * step[0]], b[begin[1] + i * step[1]]));
+  }
+}
+
+template <class F, class X, class Y>
+void Broadcast(const Call& call, F f, const X& a, const X& b, const Y& y) {
   const Shape& shape = call.y().shape;
   const auto strides = Strides(shape);
   Box<3> box;
@@ -117,13 +125,36 @@ void Broadcast(const Call& call, Elements<T> a, Elements<R> y) {
     box.Add(shape[i], {BroadcastStride(call.x().shape, shape, i),
                        BroadcastStride(call.inputs[1]->shape, shape, i), strides[i]});
   }
-  WithBinary(call.op, call.attributes, [&](auto f) {
-    box.ForEachRow([&](const auto& begin, int64_t count, const auto& step) {
-      for (int64_t i = 0; i < count; ++i) {
-        y.Set(begin[2] + i * step[2], f(a[begin[0] + i * step[0]], b[begin[1] + i * step[1]]));
-      }
-    });
+  box.ForEachRow([&](const auto& begin, int64_t count, const auto& step) {
+    ComputeRow(f, a, b, y, begin, count, step);
   });
+}
+
+template <class T, class R>
+void Broadcast(const Call& call, Elements<T> a, Elements<R> y) {
+  WithBinary(call.op, call.attributes,
+             [&](auto f) { Broadcast(call, f, a, Elements<T>(*call.inputs[1]), y); });
+}
+
+// Of two numbers with one scale the larger one is the larger one as it is stored.
+template <class T>
+struct Stored {
+  explicit Stored(const Tensor& tensor) : data(tensor.As<T>()) {}
+  T operator[](int64_t i) const { return data[i]; }
+  void Set(int64_t i, T value) const { data[i] = value; }
+
+  T* data;
+};
+template <class T>
+void PickStored(const Call& call) {
+  const Stored<T> a(call.x()), b(*call.inputs[1]), y(call.y());
+  if (call.op == Op::kMaximum) {
+    Broadcast(
+        call, [](T first, T second) { return std::max(first, second); }, a, b, y);
+  } else {
+    Broadcast(
+        call, [](T first, T second) { return std::min(first, second); }, a, b, y);
+  }
 }
 
 }  // namespace
@@ -148,6 +179,11 @@ const char* CheckBinary(const Call& call) {
 }
 
 void Binary(const Call& call) {
+  const bool picks = call.op == Op::kMaximum || call.op == Op::kMinimum;
+  if (picks && IsEightBit(call.x().type) && SameQuantisation(call.x(), *call.inputs[1]) &&
+      SameQuantisation(call.x(), call.y())) {
+    return call.x().type == Type::kUInt8 ? PickStored<uint8_t>(call) : PickStored<int8_t>(call);
+  }
   if (IsComparison(call.op)) {
     WithElements<float, Float16, int32_t, uint8_t, int8_t, Truth>(
         call.x(), [&](auto x) { Broadcast(call, x, Elements<Truth>(call.y())); });

@@ -168,9 +168,16 @@ int64_t Work(const Operation& operation, Operands inputs, Operands outputs) {
   switch (operation.op) {
     case Op::kConv2D:
     case Op::kDepthwiseConv2D:
-    case Op::kTransposeConv2D:
     case Op::kFullyConnected:
       return results * (inputs[1]->Count() / inputs[2]->Count());
+    case Op::kTransposeConv2D: {
+      // Of the filter's rows only one in a stride meets the image, and of their columns likewise.
+      const Shape& filter = inputs[1]->shape;
+      const Size& stride = operation.attributes.stride;
+      const int64_t rows = (filter[1] - 1) / stride.height + 1;
+      const int64_t columns = (filter[2] - 1) / stride.width + 1;
+      return results * std::max({int64_t{filter[1]}, rows * filter[2], rows * columns * filter[3]});
+    }
     case Op::kRoiAlign: {
       const Size most = MostSamples(operation.attributes, inputs[0]->shape, outputs[0]->shape);
       return results * most.width * most.height;

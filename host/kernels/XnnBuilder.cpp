@@ -298,6 +298,11 @@ class Builder {
     const size_t channels = in[3];
     const Padding& padding = attributes_.padding;
     const Size& window = attributes_.window;
+    // Its sums have 32 bits. Those of more pixels would lose digits of floats, and then overflow.
+    constexpr int64_t kMostPixels = 1 << 20;
+    if (int64_t{std::min(window.height, in[1])} * std::min(window.width, in[2]) > kMostPixels) {
+      return;
+    }
     const auto quantised = [&](auto create, auto... arguments) {
       create(arguments..., static_cast<T>(x_->zeroPoint), x_->scale, static_cast<T>(y_->zeroPoint),
              y_->scale, low_, high_, 0, &op_);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "host/kernels/Once.h"
 #include "host/kernels/XnnOperator.h"
 
 namespace quiren::kernels {
@@ -78,6 +79,23 @@ TEST(Kernels, CastsCutOffFractions) {
   EXPECT_THAT(truths, testing::Each(1));
 }
 
+TEST(Kernels, NumbersAreComparedNotBytes) {
+  int8_t a[] = {-128, -1, 3, 127, 0, 4}, b[] = {-2, 2, 1}, y[6];
+  const struct {
+    float scale;  // of b
+    std::array<int, 6> larger, smaller;
+  } cases[] = {{1, {-2, 2, 3, 127, 2, 4}, {-128, -1, 1, -2, 0, 1}},
+               {2, {-4, 4, 3, 127, 4, 4}, {-128, -1, 2, -4, 0, 2}}};
+  for (const auto& [scale, larger, smaller] : cases) {
+    const Tensor x{Type::kInt8, {2, 3}, a}, other{Type::kInt8, {3}, b, scale},
+        result{Type::kInt8, {2, 3}, y};
+    Compute({Op::kMaximum}, {&x, &other}, {&result});
+    EXPECT_THAT(y, testing::ElementsAreArray(larger)) << scale;
+    Compute({Op::kMinimum}, {&x, &other}, {&result});
+    EXPECT_THAT(y, testing::ElementsAreArray(smaller)) << scale;
+  }
+}
+
 // Nothing would rescale them.
 TEST(Kernels, WordsMoveInOneScaleOnly) {
   int16_t a[] = {1, 2}, b[2];
@@ -110,6 +128,35 @@ TEST(Kernels, ManyEqualNumbersShareASoftmax) {
     Compute(softmax, inputs, outputs);
   }
   EXPECT_THAT(b, testing::Each(0));
+}
+
+TEST(Kernels, LargePicturesHaveAMean) {
+  constexpr int32_t kHeight = 3000, kWidth = 4000;
+  std::vector<uint8_t> bytes(kHeight * kWidth, 200);
+  std::vector<float> numbers(bytes.size(), 0.7f);
+  for (const int32_t results : {1, 2}) {  // of the whole picture, and of nearly all of it
+    const Operation pool{Op::kAveragePool, {.window = {kWidth + 1 - results, kHeight}}};
+    const auto run = [&](Type type, void* data, void* means) {
+      const Tensor x{type, {1, kHeight, kWidth, 1}, data}, y{type, {1, 1, results, 1}, means};
+      const Tensor *const inputs[] = {&x}, *const outputs[] = {&y};
+      EXPECT_EQ(RunOnce(pool, inputs, outputs, Way::kFast), nullptr);
+    };
+    uint8_t byte[2];
+    float number[2];
+    run(Type::kUInt8, bytes.data(), byte);
+    run(Type::kFloat32, numbers.data(), number);
+    EXPECT_EQ(byte[0], 200);
+    EXPECT_FLOAT_EQ(number[0], 0.7f);
+  }
+}
+
+// Each pixel of the image meets the whole filter once, however far apart the stride puts them.
+TEST(Kernels, AStrideIsNoWorkForTransposedConvolutions) {
+  const Tensor image{Type::kUInt8, {1, 135, 240, 21}}, filter{Type::kUInt8, {21, 16, 16, 21}},
+      bias{Type::kInt32, {21}}, result{Type::kUInt8, {1, 1080, 1920, 21}};
+  const Tensor *const inputs[] = {&image, &filter, &bias}, *const outputs[] = {&result};
+  EXPECT_EQ(Work({Op::kTransposeConv2D, {.stride = {8, 8}}}, inputs, outputs),
+            int64_t{135} * 240 * filter.Count());
 }
 
 }  // namespace
