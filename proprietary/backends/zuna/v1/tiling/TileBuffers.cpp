@@ -175,4 +175,14 @@ bool MayFitConvolutionBuffer(const Generation& generation, llvm::ArrayRef<TileLa
   return AllocateCB(contexts[0]).has_value();
 }
 
+bool MayFitConfigurationBuffer(llvm::ArrayRef<TileLayerInfo> commands,
+                               llvm::ArrayRef<TileEncodeConfig> configs) {
+  const uint32_t channels = configs[0].cTile.c;
+  const auto places =
+      commands.size() == 1
+          ? LookupConfigBuffer(commands[0], channels, configs[0].tileCount.c != 1)
+          : LookupFusedCfgBufConfig(commands[0], channels, commands[1], configs[1].cTile.c);
+  return places.has_value();
+}
+
 }  // namespace quiren::zuna::V1_X::tile

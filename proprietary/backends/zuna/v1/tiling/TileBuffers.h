@@ -21,9 +21,11 @@ bool AllocateFusedBuffers(const Generation& generation, const TileLayerInfo& pro
                           TileEncodeConfig& producerConfig, const TileLayerInfo& consumer,
                           TileEncodeConfig& consumerConfig);
 
-// A quick look beforehand, at one command or at two. False: the convolution buffer can hold neither
-// these tiles nor larger ones, as long as the same sides are cut.
+// Quick looks beforehand, at one command or at two. False: the buffer can hold neither these tiles
+// nor larger ones, as long as the same sides are cut.
 bool MayFitConvolutionBuffer(const Generation& generation, llvm::ArrayRef<TileLayerInfo> commands,
                              llvm::ArrayRef<TileEncodeConfig> configs);
+bool MayFitConfigurationBuffer(llvm::ArrayRef<TileLayerInfo> commands,
+                               llvm::ArrayRef<TileEncodeConfig> configs);
 
 }  // namespace quiren::zuna::V1_X::tile

@@ -199,7 +199,8 @@ class TileSearch {
   bool MayFit(const TileSize& tile, const BlockChoice& common) const {
     Candidate derived;
     return !Derive(tile, derived) ||
-           (TryBlocks(common, derived,
+           (MayFitConfigurationBuffer(group_, derived) &&
+            TryBlocks(common, derived,
                       [&](const Candidate& candidate) {
                         return shrbuf::MayPlan(generation_, group_, candidate);
                       }) &&

@@ -1,3 +1,5 @@
+#include <ctime>
+
 #include "compiler/CompilerOptions.h"
 #include "proprietary/backends/zuna/v1/tiling/Tiling.h"
 #include "proprietary/backends/zuna/v1/tiling/TilingApi.h"
@@ -86,6 +88,17 @@ TEST_F(TilingApiTest, ClocksBeyondTheirFieldsAreNoDivisors) {
   conv.stride = conv.dilationRate = {1, 1};
   EXPECT_FALSE(
       FindTiles(tile::GetTilingSettings(TargetId::ZUNA_2_0, options), {Describe(conv)}).empty());
+}
+
+// There is no room for the constants of so many channels, however small the pictures are cut.
+TEST_F(TilingApiTest, ManyChannelsDontCostEveryWidthAndHeight) {
+  auto& conv =
+      Make<qir::Conv2DLayer>("u8a[1,999,999,3] u8a[4080,1,1,3] i32s[4080] -> u8a[1,999,999,4080]");
+  conv.stride = conv.dilationRate = {1, 1};
+  const std::clock_t start = std::clock();
+  EXPECT_FALSE(
+      FindTiles(tile::GetTilingSettings(TargetId::ZUNA_2_0, options), {Describe(conv)}).empty());
+  EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);  // 20 s with all of them, else 10 ms
 }
 
 // With parameters and types that no accelerator takes: the question may come before the others.
