@@ -279,12 +279,18 @@ bool PlaceLinks(const EngLinks& links, llvm::SmallVectorImpl<UnitRange>& places)
   Slots slots;
   std::array<uint8_t, kSlots> writers = {};
   for (const EngLinkCtx& link : links) {
-    uint64_t size = GetSize(link.sb);
-    if (link.sb.consumers & kResz) size = RoundForResize(size);
+    const uint64_t size = GetSize(link.sb);
     if (size > kShareBufferSize) return false;
     const uint32_t slot = GetSlot(link);
     slots[slot] = std::max(slots[slot].value_or(0), llvm::alignTo(size, 4096));
     writers[slot] = GetWriter(link);
+  }
+  // Only now, since what else lies in its place may be larger than what a resize reads.
+  for (const EngLinkCtx& link : links) {
+    if (!(link.sb.consumers & kResz)) continue;
+    uint64_t& size = *slots[GetSlot(link)];
+    size = RoundForResize(size);
+    if (size > kShareBufferSize) return false;
   }
   auto rest = GetRest(slots);
   if (!rest) return false;

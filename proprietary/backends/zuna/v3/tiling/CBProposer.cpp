@@ -71,8 +71,12 @@ llvm::SmallVector<CBProposal, 16> Propose(const TileCtx& step, std::optional<Mod
   if (!HasProposals(step.kind)) return proposals;
   auto modes = GetWeightModes(step, forced);
   llvm::stable_sort(modes, [](Mode a, Mode b) { return GetRank(a) < GetRank(b); });
-  // Two tiles in the buffer before one.
-  for (const ActAndWgtPlacements& placements : GetPlacements(step)) {
+  // Two filters in the buffer before one, whatever room that leaves to the input.
+  auto all = GetPlacements(step);
+  llvm::stable_sort(all, [](const ActAndWgtPlacements& a, const ActAndWgtPlacements& b) {
+    return GetNumOfMemoryRequests(a.weights) > GetNumOfMemoryRequests(b.weights);
+  });
+  for (const ActAndWgtPlacements& placements : all) {
     for (const Mode mode : modes) {
       if (const auto proposal = Propose(step, placements, mode)) proposals.push_back(*proposal);
     }

@@ -38,6 +38,18 @@ TEST(DoTile, FindsTilesAndPlaces) {
        "1x1x1 of 56x56x64, input 1024-2047, filter 256-399 400-543, banks none\n"
        "1x1x1 of 56x56x64, banks 4-7 8-15\n"
        "1x1x1 of 28x28x64, banks 0-3\n"},
+      // The activations share a place of 24 KB, which a resize couldn't read.
+      {"convolution between activations, resize",
+       [](Flows& f) {
+         f.Activate();
+         f.Convolve(3, 2, 2, 8);
+         f.Activate();
+         f.Resize(2);
+       },
+       "1x1x1 of 56x56x64, banks 0-1 8-15\n"
+       "1x1x1 of 28x28x8, input 1024-2047, filter 768-803 804-839, banks none\n"
+       "1x1x1 of 28x28x8, banks 8-15\n"
+       "1x1x1 of 56x56x8, banks 2-7\n"},
   };
   for (const auto& c : cases) {
     TileContext context;
@@ -47,6 +59,15 @@ TEST(DoTile, FindsTilesAndPlaces) {
     ASSERT_TRUE(DoTile(context)) << c.name;
     EXPECT_EQ(DescribeTiles(context), c.text) << c.name;
   }
+}
+
+TEST(DoTile, TwoFiltersComeBeforeTwoInputs) {
+  TileContext context;
+  Flows flows(context, {14, 14, 512}, DataType::Int8Symmetric);
+  flows.Convolve(3, 1, 2, 512);
+  ASSERT_TRUE(DoTile(context));
+  EXPECT_EQ(DescribeTiles(context),
+            "1x3x11 of 14x5x48, input 0-255, filter 256-1119 1120-1983, banks 0-15\n");
 }
 
 // Trying all sizes would take minutes.
