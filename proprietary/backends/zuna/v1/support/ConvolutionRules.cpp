@@ -256,10 +256,10 @@ void Check(const FullyConnectedLayer& layer, LayerReport& report) {
                 "{{1,2,4,8}}. Got input channel: {}, filter channel: {}, output channel: {}",
                 inputs, products, outputs);
   }
-  if (batch == 1 && report.target == TargetId::ZUNA_1_5 && report.generation.isZuna15Or17 &&
-      products != inputs) {
-    report.Need(products < 65536, "Filter channel size should be smaller than 65536.");
-    report.Need(products > 4 && inputs > 4,
+  if (batch == 1 && report.target == TargetId::ZUNA_1_5 && report.generation.isZuna15Or17) {
+    // Even one less is too many, since FCActZeroSkippingWorkaroundPass adds one.
+    report.Need(products < 65535, "Filter channel size should be smaller than 65536.");
+    report.Need(products == inputs || (products > 4 && inputs > 4),
                 "FullyConnectedLayer requires input/filter channel > 4.");
   }
   CheckQuantization(report);

@@ -11,7 +11,7 @@ using compiler::TargetId;
 using test::ZunaGraph;
 using Window = ZunaGraph::Window;
 
-constexpr auto k17 = TargetId::ZUNA_1_7, k20 = TargetId::ZUNA_2_0;
+constexpr auto k15 = TargetId::ZUNA_1_5, k17 = TargetId::ZUNA_1_7, k20 = TargetId::ZUNA_2_0;
 constexpr auto kHalf = DataType::Float16, kByte = DataType::UInt8Asymmetric;
 
 // Layers for one generation.
@@ -113,7 +113,7 @@ TEST(SupportReasons, TransposedConvolutions) {
 }
 
 TEST(SupportReasons, FullyConnected) {
-  Trial old(kHalf, k17), g(kHalf, k20);
+  Trial oldest(kHalf, k15), old(kHalf, k17), g(kHalf, k20);
   const auto connect = [](Trial& graph, const Dimensions& input, const Dimensions& weights) {
     Tensor* x = graph.AddInput(input);
     Tensor* filter = graph.context.CreateFilledConstant(graph.Type(weights), 1);
@@ -130,6 +130,9 @@ TEST(SupportReasons, FullyConnected) {
   EXPECT_EQ(connect(old, {3, 4}, {16, 4}),
             "FullyConnectedLayer requires input/filter/output channel > 4 if batch not in "
             "{1,2,4,8}. Got input channel: 4, filter channel: 4, output channel: 16\n");
+  EXPECT_EQ(connect(oldest, {1, 65534}, {5, 65534}), "");
+  EXPECT_EQ(connect(oldest, {1, 65535}, {5, 65535}),
+            "Filter channel size should be smaller than 65536.\n");
 }
 
 TEST(SupportReasons, Pools) {
