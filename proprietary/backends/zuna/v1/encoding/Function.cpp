@@ -108,7 +108,10 @@ class FunctionEncoder {
   }
 
   void EncodeProduct(Function function) {
-    const float factor = a_.GetScale() * b_->GetScale() / output_.GetScale();
+    // The addends have been made for this shift, which they know from a factor in double precision.
+    const double factor = function == Function::kMultiplyAddTable
+                              ? double{a_.GetScale()} * b_->GetScale() / output_.GetScale()
+                              : a_.GetScale() * b_->GetScale() / output_.GetScale();
     QuantizedMultiplier quantized = QuantizeMultiplier(factor, hiddenInProducts_);
     if (function != Function::kMultiplyAddTable && hiddenInProducts_ == 19) {
       quantized = AdjustMultiplierForQuarterRange(factor, quantized);

@@ -116,6 +116,11 @@ TEST_F(CommandEncoderTest, IntegersAreRescaled) {
       Make<qir::ElementWiseAddLayer>("i8s[1,1,1,8]*1e-12 i8s[1,1,1,8]*1 -> i8s[1,1,1,8]*1"));
   EXPECT_EQ(sum.Get(Field::exchanged), 1);
   EXPECT_EQ(sum.Get(Field::secondShift), 31);
+  // The product of these scales is a little less than 1, and 1 as a float. The addends know better.
+  const auto both = EncodeOne(Make<qir::ChannelWiseMulAddLayer>(
+      "i8s[1,1,1,8]*1.0001192093 i8s{1,1,1,1,1,1,1,1}*0.9998807907 i8s{1,1,1,1,1,1,1,1} -> "
+      "i8s[1,1,1,8]*1"));
+  EXPECT_EQ(both.Get(Field::firstShift), 12);
 }
 
 // The dummy convolution that makes halves of integers.
