@@ -1,11 +1,24 @@
 #include "qir/Rewrite.h"
 
 #include <llvm/ADT/DenseMap.h>
+#include <llvm/Support/SaveAndRestore.h>
+
+#include "common/Log.h"
+#include "qir/Dump.h"
 
 namespace quiren::qir {
 
 Expansion ExpandLayerRecursively(LayerRewriter& rewriter, Layer& layer) {
+  // Few layers need more than five. Rewrites whose parts are no simpler than the whole would go on
+  // for ever.
+  constexpr uint32_t kMostLevels = 16;
   Expansion expansion;
+  if (rewriter.level == kMostLevels) {
+    LogError("There is no end to what {} becomes", GetLayerLabel(layer));
+    rewriter.hasFailed = true;
+  }
+  if (rewriter.hasFailed) return expansion;
+  const llvm::SaveAndRestore level(rewriter.level, rewriter.level + 1);
   rewriter.expansion = &expansion;
   rewriter.Visit(layer);
   LayerList& layers = expansion.layers;

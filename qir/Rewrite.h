@@ -24,6 +24,8 @@ class LayerRewriter : public LayerVisitor {
 
   Context& context;
   Expansion* expansion = nullptr;
+  uint32_t level = 0;      // how many expansions the visited layer comes from
+  bool hasFailed = false;  // what was made until then is of no use, and nothing more is made
 };
 
 // Expands the layer, then what came out of it, until nothing changes. The graph isn't touched:

@@ -59,6 +59,23 @@ TEST_F(RewriteTest, ExpandsUntilNothingChanges) {
   EXPECT_FALSE(ReplaceLayerWith(*output, expansion.layers, {}, false));
 }
 
+// Two for one, again and again.
+struct Doubler : LayerRewriter {
+  using LayerRewriter::LayerRewriter;
+  void VisitReLULayer(const ReLULayer& layer) override {
+    GraphBuilder builder(context, expansion->layers);
+    for (int i = 0; i < 2; ++i) {
+      builder.Create<ReLULayer>(layer.GetOutput()->shape, {layer.GetInput(0)});
+    }
+  }
+};
+
+TEST_F(RewriteTest, EndsWhatHasNoEnd) {
+  Doubler doubler(context);
+  ExpandLayerRecursively(doubler, *builder.Create<ReLULayer>(shape, {x}));
+  EXPECT_TRUE(doubler.hasFailed);
+}
+
 TEST_F(RewriteTest, AChainBecomesAComposite) {
   auto* composite = builder.Create<CompositeLayer>({}, {});
   auto* first = builder.Create<ReLULayer>(shape, {x});

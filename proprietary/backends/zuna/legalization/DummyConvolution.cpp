@@ -16,6 +16,10 @@ namespace {
 // With more channels, the weights from every one to every other take megabytes: they are counted as
 // columns of fewer channels then. Below five the accelerator would keep them differently.
 constexpr uint32_t kMaxChannels = 256, kMaxExtent = 65535;
+// Where that can't be, so many take some 30 MB.
+constexpr uint32_t kMostChannels = 4095;
+constexpr const char* kAnnotation = "IsDummyConv";
+
 uint32_t GetFewChannels(uint32_t channels) {
   for (uint32_t divisor = 16; divisor > 4; --divisor) {
     if (channels % divisor == 0) return divisor;
@@ -29,7 +33,7 @@ Tensor* Convolve(qir::GraphBuilder& builder, const Shape& result, Tensor* input,
                  Constant* weights) {
   Tensor* bias = MakeBiasTensor(builder.context, result, input, weights, nullptr);
   qir::Layer* layer = builder.Create<T>(result, {input, weights, bias}, kOne, NNPadding{}, kOne);
-  layer->annotations.Set(builder.context.InternString("IsDummyConv"),
+  layer->annotations.Set(builder.context.InternString(kAnnotation),
                          builder.context.CreateBoolAnnotation());
   return layer->GetOutput();
 }
@@ -50,6 +54,10 @@ void Convert(Rewriter& rewriter, const qir::Layer& layer, const DummyWeight& wei
     const uint32_t channels = GetFewChannels(picture[3]);
     const uint64_t columns = uint64_t{picture[2]} * (picture[3] / channels);
     if (columns <= kMaxExtent) picture = {picture[0], picture[1], uint32_t(columns), channels};
+    if (picture[3] > kMostChannels) {
+      return rewriter.Fail(
+          fmt::format("it converts {} channels, more than {}", picture[3], kMostChannels));
+    }
   }
 
   qir::GraphBuilder builder = rewriter.Builder();
@@ -81,6 +89,10 @@ Tensor* CreateDummyConv2D(qir::GraphBuilder& builder, const Shape& result, Tenso
   }
   return Convolve<qir::Conv2DLayer>(builder, result, input,
                                     builder.context.CreateConstant(type, data.data()));
+}
+
+bool IsDummyConv(qir::Context& context, const qir::Layer& layer) {
+  return layer.annotations.Find(context.InternString(kAnnotation));
 }
 
 // The first generations need a weight with more digits to get floats right.

@@ -23,6 +23,8 @@ inline DummyWeight GetCopyingWeight(const qir::Shape& input) {
 qir::Tensor* CreateDummyConv2D(qir::GraphBuilder& builder, const qir::Shape& result,
                                qir::Tensor* input, const DummyWeight& weight = {});
 
+bool IsDummyConv(qir::Context& context, const qir::Layer& layer);
+
 void RewriteDequantize(Rewriter& rewriter, const qir::DequantizeLayer& layer);
 void RewriteQuantize(Rewriter& rewriter, const qir::QuantizeLayer& layer);
 void RewriteRequantize(Rewriter& rewriter, const qir::RequantizeLayer& layer);

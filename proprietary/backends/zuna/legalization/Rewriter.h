@@ -33,7 +33,6 @@ class Rewriter : public qir::LayerRewriter {
   const CompilerOptions& options;
   const BufferQuestions& questions;
   qir::Layer& root;  // the one that Legalize was asked about
-  bool hasFailed = false;
 };
 
 inline constexpr NNSize kOne{1, 1};

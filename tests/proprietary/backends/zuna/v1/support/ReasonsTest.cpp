@@ -1,3 +1,4 @@
+#include "host/platform/LogRecords.h"
 #include "proprietary/backends/zuna/support/SupportedTypes.h"
 #include "proprietary/backends/zuna/v1/support/ZunaSupportChecker.h"
 #include "tests/support/ZunaLayers.h"
@@ -333,6 +334,28 @@ TEST(SupportReasons, Boxes) {
   };
   EXPECT_EQ(cut(0.7f), "");
   EXPECT_THAT(cut(0.75f), testing::StartsWith("Can't find a valid tile.\n"));
+}
+
+// These numbers of channels are prime: a convolution converts, from every one to every other.
+TEST(SupportReasons, ConversionsOfManyChannels) {
+  Trial g(kHalf, k20);
+  const auto convert = [&]<typename T>(DataType from, DataType to, uint32_t channels) {
+    const auto type = [&](DataType element) { return Shape(element, {1, channels}, 1.0f / 64, 0); };
+    host::TakeLogTexts();
+    const std::string reasons = g.GetReasons(
+        GraphBuilder(g.graph).Create<T>(type(to), g.AddInput(type(from)))->GetOutput());
+    return reasons.empty() ? "" : host::TakeLogTexts().at(0);
+  };
+  const auto quantize = [&](uint32_t channels) {
+    return convert.operator()<QuantizeLayer>(kHalf, kByte, channels);
+  };
+  const auto dequantize = [&](uint32_t channels) {
+    return convert.operator()<DequantizeLayer>(kByte, kHalf, channels);
+  };
+  EXPECT_EQ(quantize(2557), "");
+  EXPECT_THAT(quantize(3001), testing::HasSubstr("it converts 3001 channels, which don't fit"));
+  EXPECT_EQ(dequantize(3001), "");
+  EXPECT_THAT(dequantize(65521), testing::HasSubstr("it converts 65521 channels"));
 }
 
 TEST(SupportReasons, OpenExtents) {
