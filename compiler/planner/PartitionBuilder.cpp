@@ -5,6 +5,7 @@
 #include <map>
 #include <numeric>
 #include <optional>
+#include <tuple>
 
 #include "common/Log.h"
 
@@ -104,8 +105,10 @@ class PartitionBuilder {
 
   // The partition that the layer joins, a new one where there is none.
   uint32_t ChoosePartition(uint32_t layer, llvm::ArrayRef<uint32_t> predecessors) {
-    Group& group =
-        groups_[{assignment_[layer]->GetKind(), hints_.GetHintGroup(*graph_.layers[layer])}];
+    const qir::Layer& qirLayer = *graph_.layers[layer];
+    // A step with open shapes is stored as a graph, too, and no such graph refers to others.
+    Group& group = groups_[{assignment_[layer]->GetKind(), hints_.GetHintGroup(qirLayer),
+                            qirLayer.Is<qir::ControlFlowBase>()}];
     // A partition that stands before a predecessor might have to run before it.
     int32_t least = 0;
     for (uint32_t predecessor : predecessors) {
@@ -174,7 +177,7 @@ class PartitionBuilder {
   const qir::ExecutionHintMap& hints_;
   std::vector<uint32_t> partitionOf_;
   std::vector<Node> nodes_;
-  std::map<std::pair<TargetId::Kind, uint8_t>, Group> groups_;
+  std::map<std::tuple<TargetId::Kind, uint8_t, bool>, Group> groups_;
 };
 
 }  // namespace

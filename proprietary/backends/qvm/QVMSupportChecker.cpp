@@ -95,6 +95,7 @@ void QVMSupportChecker::CheckSubgraphsSupported(const ControlFlowBase& layer,
 
 void QVMSupportChecker::VisitIfLayer(const IfLayer& layer) {
   Report report(*this);
+  if (HasDynamicInput(layer)) return report.Reject("Cannot have dynamically shaped inputs.");
   if (HasOpenOutput(layer)) return report.Reject("Cannot have dynamically shaped outputs.");
   CheckSubgraphsSupported(layer, report);
 }
