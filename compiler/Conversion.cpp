@@ -26,11 +26,9 @@ std::optional<uint64_t> AddConversion(qir::Graph& graph, const qir::Dimensions& 
                                       uint64_t inputLink, const TensorLayout& from,
                                       const TensorLayout& to, std::optional<uint64_t> outputLink) {
   const auto view = qir::TryNormalizeTo4D(dims);
-  // The converter holds the pitches of both sides, and gets the caller's dimensions as they are: it
-  // takes no open extent but the batch of a picture.
+  // The converter holds the pitches of both sides: it takes no open extent but the batch.
   const bool fits =
-      !dims.IsDynamic() ||
-      (dims.GetRank() == 4 && !llvm::is_contained(dims.extents().drop_front(), qir::kDynamic));
+      !dims.IsDynamic() || !llvm::is_contained(dims.extents().drop_front(), qir::kDynamic);
   if (!view || !fits) {
     LogError("A tensor of shape {} can't be converted between targets", dims);
     return std::nullopt;

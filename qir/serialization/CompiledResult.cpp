@@ -75,7 +75,15 @@ const qir::Dimensions& CompiledResult::GetObjectRuntimeDims(uint64_t id) const {
 }
 
 void CompiledResult::SetObjectRuntimeDims(uint64_t id, qir::Dimensions dims) {
-  mMemoryMap.GetObject(id).objRuntimeDimensions = std::move(dims);
+  MemoryObject& object = mMemoryMap.GetObject(id);
+  const qir::Dimensions& declared = object.objGraphDimensions;
+  // Passes bring tensors to four dimensions, and whoever hands over the extents doesn't know.
+  if (declared.GetRank() == 4) {
+    const auto picture =
+        declared[0] == qir::kDynamic ? TryNormalizeTo4DDynamicBatch(dims) : TryNormalizeTo4D(dims);
+    if (picture) dims = *picture;
+  }
+  object.objRuntimeDimensions = std::move(dims);
 }
 
 bool CompiledResult::FitIOShapes() {

@@ -129,8 +129,7 @@ void SerializeTensor(const Tensor& tensor, Bytes& out) {
   });
 }
 
-bool SerializeGraph(dla::CompiledResult& result, const Graph& graph) {
-  if (result.HasSection(SectionRecord::kGraph)) return true;
+std::optional<SectionRecord> StoreGraph(const Graph& graph) {
   Bytes bytes;
   BlockStreamWriter writer(bytes);
   writer.WriteU32(kStoredGraphVersion);
@@ -141,10 +140,16 @@ bool SerializeGraph(dla::CompiledResult& result, const Graph& graph) {
   WriteSized(bytes, [&] {
     for (const Layer& layer : graph) complete = complete && SerializeLayer(layer, bytes);
   });
-  if (!complete) return false;
+  if (!complete) return std::nullopt;
   WriteSized(bytes, [&] { writer.Write(ListComposites(graph)); });
-  result.mRawSections.emplace_back(SectionRecord::kGraph, std::move(bytes));
-  return true;
+  return SectionRecord(SectionRecord::kGraph, std::move(bytes));
+}
+
+bool SerializeGraph(dla::CompiledResult& result, const Graph& graph) {
+  if (result.HasSection(SectionRecord::kGraph)) return true;
+  std::optional<SectionRecord> section = StoreGraph(graph);
+  if (section) result.mRawSections.push_back(std::move(*section));
+  return section.has_value();
 }
 
 }  // namespace quiren::qir

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "qir/Graph.h"
@@ -12,8 +13,10 @@
 
 namespace quiren::qir {
 
-// Adds the graph's section to the result, unless it has one. False, with the reason in the log, for
-// a graph with If or While layers.
+// The graph's section. Nothing, and the reason in the log, for a graph with If or While layers.
+std::optional<SectionRecord> StoreGraph(const Graph& graph);
+
+// Adds it to the result, unless that has one. False when there is none.
 [[nodiscard]] bool SerializeGraph(dla::CompiledResult& result, const Graph& graph);
 
 // Takes the sections that every device knows: the graph and the origins of commands. Other tags are

@@ -65,13 +65,12 @@ void Broadcast(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
   Tensor *a = layer.GetFirstInput(), *b = layer.GetSecondInput();
   const Shape& result = layer.GetOutput()->shape;
   GraphBuilder builder = rewriter.Builder();
-  if (GetRepeats(b, a)) {
+  const bool isOnlySecondOpen = b->shape.IsDynamic() && !a->shape.IsDynamic();
+  if (isOnlySecondOpen || GetRepeats(b, a)) {
     builder.Create<Swapped>(result, {b, a});
     return;
   }
 
-  constexpr bool kIsSum = std::is_same_v<T, qir::ElementWiseAddLayer>;
-  constexpr bool kIsProduct = std::is_same_v<T, qir::ElementWiseMulLayer>;
   constexpr bool kIsDifference = std::is_same_v<T, qir::ElementWiseSubLayer>;
   if constexpr (kIsDifference) {
     const Constant* constant = AsConstant(b);
@@ -86,9 +85,7 @@ void Broadcast(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
       return;
     }
   }
-  const bool hasChannelWise = rewriter.target >= compiler::TargetId::ZUNA_2_0 ||
-                              (b->IsConstant() && (kIsSum || kIsProduct));
-  if (hasChannelWise && IsChannelwise(a->shape, b->shape)) {
+  if (HasChannelWiseCommand(rewriter.target, layer, *b) && IsChannelwise(a->shape, b->shape)) {
     builder.Create<ChannelWise>(result, {a, b});
     return;
   }
@@ -182,6 +179,12 @@ void SquareDifference(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
 }
 
 }  // namespace
+
+bool HasChannelWiseCommand(compiler::TargetId::Kind target, const qir::ElementWiseBase& layer,
+                           const Tensor& values) {
+  return target >= compiler::TargetId::ZUNA_2_0 ||
+         (values.IsConstant() && layer.Is<qir::ElementWiseAddLayer, qir::ElementWiseMulLayer>());
+}
 
 void RewriteClamp(Rewriter& rewriter, const qir::Layer& layer, float low, float high) {
   Tensor* x = layer.GetInput(0);

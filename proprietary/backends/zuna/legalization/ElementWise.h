@@ -4,6 +4,11 @@
 
 namespace quiren::zuna {
 
+// Whether the accelerator has a command for this operation of a picture and `values`, one for each
+// channel or one for all.
+bool HasChannelWiseCommand(compiler::TargetId::Kind target, const qir::ElementWiseBase& layer,
+                           const qir::Tensor& values);
+
 // Operands whose extents differ: as one value for each channel, in pieces, or repeated.
 void RewriteElementWise(Rewriter& rewriter, const qir::ElementWiseBase& layer);
 

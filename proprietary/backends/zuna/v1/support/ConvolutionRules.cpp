@@ -266,6 +266,12 @@ void Check(const FullyConnectedLayer& layer, LayerReport& report) {
   report.Need(IsFullyConnectedReshapeSupported(report.generation, layer),
               "Small input channel FullyConnectedLayer. IC: {}", products);
   report.Need(products < 1'048'575, "size of filter channel is not in the range");
+  if (report.in.IsDynamic()) {
+    // Commands get the number of pictures, which then has to be that of rows.
+    const Dimensions picture(report.in.dims().extents().drop_front());
+    report.Need(picture.GetNumElements64() == products,
+                "pictures of an open batch should have {} elements", products);
+  }
   report.Need(inputs == products || inputs % 16 == 0,
               "FC input reshaping is not compatible with ZUNA channel enlarging");
 }

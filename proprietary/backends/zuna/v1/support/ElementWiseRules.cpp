@@ -6,7 +6,9 @@
 #include "proprietary/backends/zuna/QuantizedMultiplier.h"
 #include "proprietary/backends/zuna/Requantization.h"
 #include "proprietary/backends/zuna/legalization/Constants.h"
+#include "proprietary/backends/zuna/legalization/ElementWise.h"
 #include "proprietary/backends/zuna/v1/support/Rules.h"
+#include "qir/LayerQueries.h"
 
 // Functions of one or two operands, and conversions between types.
 
@@ -46,6 +48,17 @@ void CheckScales(const Shape& a, const Shape& b, LayerReport& report, bool isPro
 void CheckElements(LayerReport& report) {
   report.NeedSameBitWidth();
   report.NeedBatchBelow256(report.layer.GetInput(0));
+}
+
+// An operand can be repeated as often as is known while compiling. To an open batch it has to come
+// channel by channel.
+bool AreExtentsCompatible(const ElementWiseBase& layer, TargetId::Kind target) {
+  const Tensor *a = layer.GetFirstInput(), *b = layer.GetSecondInput();
+  if (a->shape.IsDynamic() == b->shape.IsDynamic()) {
+    return GetBroadcastMultiples(a->shape, b->shape) || GetBroadcastMultiples(b->shape, a->shape);
+  }
+  if (b->shape.IsDynamic()) std::swap(a, b);
+  return IsChannelwise(a->shape, b->shape) && HasChannelWiseCommand(target, layer, *b);
 }
 
 void CheckNotPerChannel(const Layer& layer, LayerReport& report) {
@@ -134,8 +147,7 @@ void Check(const ElementWiseBase& layer, LayerReport& report) {
   } else if (!layer.Is<ElementWiseMaxLayer, ElementWiseMinLayer>()) {
     CheckScales(first.shape, second.shape, report, layer.Is<ElementWiseMulLayer>());
   }
-  report.Need(GetBroadcastMultiples(first.shape, second.shape) ||
-                  GetBroadcastMultiples(second.shape, first.shape),
+  report.Need(AreExtentsCompatible(layer, report.target),
               "Dimensions of input1 and input2 should be equal or compatible.");
 }
 

@@ -13,6 +13,7 @@
 #include "proprietary/backends/zuna/v1/support/ZunaSupportChecker.h"
 #include "proprietary/backends/zuna/v1/target/CommandRecorder.h"
 #include "qir/serialization/BlockStreamWriter.h"
+#include "qir/serialization/GraphSerializer.h"
 #include "qir/serialization/OpOriginMap.h"
 #include "quiren/proprietary/zuna/Sections.h"
 #include "runtime/Device.h"
@@ -63,6 +64,14 @@ compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device, std::ostr
   ci::PassContext context(graph.GetContext(), options, GetKind());
   context.dummyConvolutions = FindDummyLayers(passes.completed);
   MemoryManager& manager = *device.GetDeviceMemoryManager();
+  // The runtime derives open shapes from the graph: as it is now, before commands get their
+  // filters.
+  std::optional<SectionRecord> openGraph;
+  if (llvm::any_of(graph.inputs,
+                   [](const qir::Input* input) { return input->shape.IsDynamic(); })) {
+    openGraph = qir::StoreGraph(graph);
+    if (!openGraph) co_return nullptr;
+  }
   if (!ci::RunCommandPasses(commands, context)) co_return nullptr;
   std::vector<multicore::CoreCode> cores(1);
   cores[0].commands.resize(commands.size());
@@ -117,6 +126,7 @@ compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device, std::ostr
   auto result = MakeResult(graph.GetContext(), manager, progress.objects, std::move(map), programs,
                            std::move(progress.ioMaps));
   if (!result) co_return nullptr;
+  if (openGraph) result->mRawSections.push_back(std::move(*openGraph));
   if (options.debugInfo) platforms::WriteOpOriginSection(*result, GetOrigins(commands));
   result->mRawSections.emplace_back(kBandwidthSection,
                                     ToBytes(BandwidthHint{options.zunaBandwidth}));

@@ -371,6 +371,14 @@ TEST(SupportReasons, OpenExtents) {
   // The runtime would write the batch of the network into its commands.
   EXPECT_EQ(g.GetReasons(g.Add<ReLULayer>({g.AddInput({1, 8, 8, 16})})),
             "fixed batch in a network with dynamic batch\n");
+  // Each picture would make three rows.
+  const auto connect = [&](const Dimensions& dims) {
+    Tensor *input = g.AddInput(dims), *weights = g.MakeConstant({8, 16});
+    return g.GetReasons(g.Add<FullyConnectedLayer>(
+        g.Type({kDynamic, 8}), {input, weights, g.MakeBias(input, weights, 8)}));
+  };
+  EXPECT_EQ(connect({kDynamic, 1, 1, 16}), "");
+  EXPECT_EQ(connect({kDynamic, 3, 1, 16}), "pictures of an open batch should have 16 elements\n");
 }
 
 TEST(SupportedTypes, FloatsMayBeRelaxed) {

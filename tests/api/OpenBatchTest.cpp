@@ -1,0 +1,100 @@
+#include "api/Registrations.h"
+#include "tests/api/OpenNetwork.h"
+#include "tests/api/Surroundings.h"
+#include "tests/api/mapping/TestModel.h"
+
+// Networks that are compiled before anyone knows how many pictures they will get.
+
+namespace quiren::test {
+namespace {
+
+class OpenBatchTest : public testing::TestWithParam<std::string> {
+ protected:
+  OpenBatchTest() { RegisterAll(); }
+
+ private:
+  const Machine machine_{
+      R"({"global": {"kolvex_present": true, "kolvex_version": 2000000}, "devices": {"NEON": {}, )" +
+      GetParam() + "}}"};
+};
+
+// Whatever the library says yes to. QUIREN_RANDOM_NETWORKS says how many.
+TEST_P(OpenBatchTest, GivesWhatAFixedBatchDoes) {
+  const char* given = std::getenv("QUIREN_RANDOM_NETWORKS");
+  const uint32_t networks = given ? std::atoi(given) : 60;
+  const char* start = std::getenv("QUIREN_FIRST");
+  const uint32_t first = start ? std::atoi(start) : 0;
+  uint32_t taken = 0;
+  for (uint32_t i = first; i < first + networks; ++i) {
+    OpenNetwork network(i);
+    if (!network.KeepSupported()) continue;
+    ++taken;
+    SCOPED_TRACE(fmt::format("network {}\n{}", i, network.Print()));
+    const ModelPtr model = network.MakeModel(0);
+    const CompilationPtr compilation = Create(model);
+    ASSERT_EQ(QuirenCompilation_finish(compilation.get()), QUIREN_NO_ERROR);
+    const ExecutionPtr execution = Start(compilation);
+    ASSERT_TRUE(execution);
+    for (const uint32_t batch : {1, 3, 8, 2}) {
+      const ModelPtr fixed = network.MakeModel(batch);
+      const CompilationPtr plain = Create(fixed);
+      ASSERT_EQ(QuirenCompilation_finish(plain.get()), QUIREN_NO_ERROR);
+      const auto expected = network.Infer(Start(plain), batch);
+      ASSERT_TRUE(expected);
+      EXPECT_TRUE(network.Infer(execution, batch) == expected) << batch << " pictures";
+    }
+  }
+  if (given) std::printf("%u of %u taken\n", taken, networks);
+  EXPECT_GT(taken, 0u);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Machines, OpenBatchTest,
+    testing::Values(R"("ZUNA": {"version": 1005000})", R"("ZUNA": {"version": 1007000})",
+                    R"("ZUNA": {"version": 2000000}, "EDMA": {"version": 3000000})",
+                    R"("ZUNA": {"version": 2001000}, "EDMA": {"version": 2000000})",
+                    R"("ZUNA": {"version": 3000000}, "GPU": {}, "IMG": {})",
+                    R"("KIPU": {}, "VPU": {"version": 2000000})"));
+
+// Each alone would run on the interpreter.
+TEST(OpenBatch, StandsBesideABranch) {
+  const Machine machine(R"({"devices": {"NEON": {}}})");
+  RegisterAll();
+  const ChoiceModel choice;
+  const TestOperand flag = {QUIREN_TENSOR_BOOL8, {1}};
+  TestModel network(QUIREN_CAST, {X({0, 2})}, {{QUIREN_TENSOR_FLOAT16, {0, 2}}});
+  std::vector<uint32_t> operands = {network.Add(flag)};
+  for (const ModelPtr& branch : {std::ref(choice.second), std::ref(choice.third)}) {
+    operands.push_back(network.Add({QUIREN_SUBGRAPH, {}}));
+    QuirenModel_setOperandValueFromModel(&network.model, operands.back(), branch.get());
+  }
+  for (int i = 0; i < 2; ++i) operands.push_back(network.Add(flag));
+  const uint32_t chosen = network.Add(flag);
+  QuirenModel_addOperation(&network.model, QUIREN_IF, 5, operands.data(), 1, &chosen);
+  const uint32_t inputs[] = {0, operands[0], operands[3], operands[4]}, outputs[] = {1, chosen};
+  QuirenModel_identifyInputsAndOutputs(&network.model, 4, inputs, 2, outputs);
+  QuirenModel_finish(&network.model);
+
+  const CompilationPtr compilation = Create(&network.model);
+  ASSERT_EQ(QuirenCompilation_finish(compilation.get()), QUIREN_NO_ERROR);
+  const ExecutionPtr execution = Start(compilation);
+  const std::array<float, 6> numbers = {1, 2, 1, 2, 1, 2};
+  const uint8_t no = 0, yes = 1;
+  std::array<uint16_t, 6> halves = {};
+  uint8_t answer = 9;
+  const uint32_t extents[] = {3, 2};
+  const QuirenOperandType from = {QUIREN_TENSOR_FLOAT32, 2, extents, 0, 0},
+                          to = {QUIREN_TENSOR_FLOAT16, 2, extents, 0, 0};
+  QuirenExecution_setInput(execution.get(), 0, &from, numbers.data(), sizeof numbers);
+  QuirenExecution_setInput(execution.get(), 1, nullptr, &no, 1);
+  QuirenExecution_setInput(execution.get(), 2, nullptr, &no, 1);
+  QuirenExecution_setInput(execution.get(), 3, nullptr, &yes, 1);
+  QuirenExecution_setOutput(execution.get(), 0, &to, halves.data(), sizeof halves);
+  QuirenExecution_setOutput(execution.get(), 1, nullptr, &answer, 1);
+  EXPECT_EQ(QuirenExecution_compute(execution.get()), QUIREN_NO_ERROR);
+  EXPECT_THAT(halves, testing::ElementsAre(0x3C00, 0x4000, 0x3C00, 0x4000, 0x3C00, 0x4000));
+  EXPECT_EQ(answer, yes);
+}
+
+}  // namespace
+}  // namespace quiren::test
