@@ -3,6 +3,7 @@
 #include "compiler/TargetRegistry.h"
 #include "compiler/directcouple/ISPPass.h"
 #include "compiler/graphite/GNOPass.h"
+#include "compiler/planner/TargetEvaluator.h"
 #include "qir/passes/Passes.h"
 
 namespace quiren::compiler {
@@ -14,11 +15,25 @@ struct H2OPass : qir::ModulePass {
   bool Run(qir::Module&) override { return true; }
 };
 
-// For passes that ask whether a target takes the layers that they have in mind.
+bool TakesAll(const Target& target, const qir::Graph& graph) {
+  return llvm::all_of(target.GetSupportedOperations(graph), [](bool takes) { return takes; });
+}
+
+// The target that would run the replaced layers has to take the others. Where none runs them all,
+// any target will do.
 qir::SupportQuery MakeSupportQuery(const CompilerOptions& options) {
-  return [&options, targets = std::make_shared<TargetList>()](const qir::Graph& graph) {
-    if (targets->empty()) *targets = CreateTargets(options);
-    return QuerySupportedLayers(*targets, graph);
+  return [&options, targets = std::make_shared<TargetList>()](
+             llvm::ArrayRef<const qir::Layer*> replaced, const qir::Graph& replacement) {
+    if (targets->empty()) {
+      *targets = CreateTargets(options);
+      llvm::stable_sort(*targets, [](auto& a, auto& b) { return IsPreferred(*a, *b); });
+    }
+    qir::Graph copies(replacement.module);
+    for (const qir::Layer* layer : replaced) copies.PushBack(copies.GetContext().Clone(*layer));
+    for (const auto& target : *targets) {
+      if (TakesAll(*target, copies)) return TakesAll(*target, replacement);
+    }
+    return llvm::all_of(QuerySupportedLayers(*targets, replacement), [](bool is) { return is; });
   };
 }
 

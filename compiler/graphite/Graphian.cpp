@@ -183,7 +183,10 @@ std::pair<Layer*, Layer*> Graphian::Rebuild(const TiledSuperNode& plan) {
   Rebuilding rebuilding(graph_.module, tiler_, plan, cutter_);
   rebuilding.Run(nextBranch_);
   qir::Graph& layers = rebuilding.layers;
-  if (layers.empty() || (isSupported_ && !IsSupported(isSupported_, layers))) return {};
+  if (layers.empty()) return {};
+  llvm::SmallVector<const Layer*> replaced;
+  for (const SuperNode::Member& member : members) replaced.push_back(member.layer);
+  if (isSupported_ && !isSupported_(replaced, layers)) return {};
   nextBranch_ += rebuilding.GetNumTiles();
 
   for (Layer& layer : layers) {

@@ -10,8 +10,8 @@ namespace quiren::compiler::graphite {
 // backend of ZUNA 3.0.
 class Graphian {
  public:
-  // A supernode stays as it was when no target takes what it would become. Tiles are numbered from
-  // `nextBranch` on.
+  // A supernode stays as it was when `isSupported` refuses what it would become. Tiles are numbered
+  // from `nextBranch` on.
   Graphian(qir::Graph& graph, const Tiler& tiler, const qir::SupportQuery& isSupported,
            int64_t& nextBranch, TileBuilder::Cutter cutter = TileBuilder::CutWithSlice);
 

@@ -135,6 +135,10 @@ Assignment FollowHints(const PlannerGraphInfo& graph, const qir::ExecutionHintMa
 
 }  // namespace
 
+bool IsPreferred(const Target& target, const Target& other) {
+  return GetDeviceFamily(&target) < GetDeviceFamily(&other);
+}
+
 Assignment AssignTargets(const PlannerGraphInfo& graph, const qir::ExecutionHintMap& hints) {
   Assignment assignment =
       hints.empty() ? PriorityBasedTargetEvaluator(graph).Evaluate() : FollowHints(graph, hints);

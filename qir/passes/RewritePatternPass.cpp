@@ -177,7 +177,7 @@ bool RewritePatternPass::Run(Graph& graph) {
       Graph candidate(graph.module);
       GraphBuilder builder(candidate);
       pattern.rewrite(builder, last.GetOutput()->shape, x);
-      if (!IsSupported(isSupported, candidate)) continue;
+      if (!isSupported({layers.begin(), layers.end()}, candidate)) continue;
       Tensor* result = candidate.back().GetOutput();
       ReplaceLayerWith(last, candidate, result, /*copyAnnotations=*/false);
       for (Layer* layer : layers) graph.Erase(layer);

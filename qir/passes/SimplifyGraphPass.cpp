@@ -113,7 +113,7 @@ class SimplifyGraphRewriter : public LayerRewriter {
   void VisitQuantizeLayer(const QuantizeLayer& layer) override {
     const auto* dequantize = GetOwnProducer<DequantizeLayer>(layer);
     if (!dequantize) return;
-    ReplaceBySupported<RequantizeLayer>(layer, dequantize->GetInput(0));
+    ReplaceIfTaken<RequantizeLayer>({dequantize, &layer}, dequantize->GetInput(0));
   }
 
   void VisitTransposeLayer(const TransposeLayer& layer) override {
@@ -122,7 +122,7 @@ class SimplifyGraphRewriter : public LayerRewriter {
         !KeepsElementOrder(GetConstantValues<int32_t>(layer.GetInput(1)), result)) {
       return;
     }
-    ReplaceBySupported<ReshapeLayer>(layer, layer.GetInput(0));
+    ReplaceIfTaken<ReshapeLayer>({&layer}, layer.GetInput(0));
   }
 
   // When the network wants UInt8 anyway, the soft-max works in it, and the conversion of its result
@@ -144,12 +144,11 @@ class SimplifyGraphRewriter : public LayerRewriter {
   }
 
  private:
-  // Only when a target can run the other layer.
   template <typename T>
-  void ReplaceBySupported(const Layer& layer, Tensor* input) {
+  void ReplaceIfTaken(std::initializer_list<const Layer*> layers, Tensor* input) {
     Graph candidate(module_);
-    GraphBuilder(candidate).Create<T>(layer.GetOutput()->shape, input);
-    if (isSupported_ && !IsSupported(isSupported_, candidate)) return;
+    GraphBuilder(candidate).Create<T>((*std::prev(layers.end()))->GetOutput()->shape, input);
+    if (isSupported_ && !isSupported_(layers, candidate)) return;
     expansion->layers.SpliceAll(expansion->layers.end(), candidate);
   }
   GraphBuilder GetBuilder() { return GraphBuilder(context, expansion->layers); }

@@ -27,8 +27,8 @@ bool WorksOnSingleElements(const Layer& layer, const Tensor& input, uint32_t ran
   if (layer.Is<RequantizeLayer, QuantizeLayer, DequantizeLayer>()) {
     return !input.shape.IsPerChannelQuantized() && !result.shape.IsPerChannelQuantized();
   }
-  return layer.Is<ReLULayer, ReLU1Layer, ReLU6Layer, SigmoidLayer, TanhLayer, ClipLayer,
-                  HardSwishLayer, UnaryMathBase, CastLayer>();
+  return layer.Is<ActivationBase, UnaryMathBase, CastLayer>() &&
+         !layer.Is<EluLayer, SoftMaxLayer, LogSoftMaxLayer>();
 }
 
 void SetElementType(Shape& shape, const Shape& other) {
@@ -36,7 +36,7 @@ void SetElementType(Shape& shape, const Shape& other) {
   shape.quant = other.quant;
 }
 
-// Whether some target can do the same with elements of this type.
+// Whether the same can be done with elements of this type.
 bool CanMove(const SupportQuery& isSupported, const Graph& graph, const Layer& memoryOp,
              const Shape& elements) {
   if (!isSupported || memoryOp.GetOutput()->shape.type == elements.type) return true;
@@ -47,7 +47,7 @@ bool CanMove(const SupportQuery& isSupported, const Graph& graph, const Layer& m
   Layer* moved = builder.Insert(builder.context.Clone(memoryOp));
   moved->SetInput(0, candidate.AddInput(data, {}));
   SetElementType(moved->GetOutput()->shape, elements);
-  return IsSupported(isSupported, candidate);
+  return isSupported({&memoryOp}, candidate);
 }
 
 // Lets `user`, the only reader of `memoryOp`, work on what that one reads, and `memoryOp` on its

@@ -1,20 +1,18 @@
 #pragma once
 
-#include <llvm/ADT/STLExtras.h>
+#include <llvm/ADT/ArrayRef.h>
 
 #include <functional>
-#include <vector>
 
 namespace quiren::qir {
 
 class Graph;
+class Layer;
 
-// For each layer of a graph, in order: whether some target of the compilation can run it. Passes
-// ask before they put layers of another kind into a network; the compiler binds it to its targets.
-using SupportQuery = std::function<std::vector<bool>(const Graph&)>;
-
-inline bool IsSupported(const SupportQuery& query, const Graph& layers) {
-  return llvm::all_of(query(layers), [](bool isSupported) { return isSupported; });
-}
+// Whether these layers may give way to others. Passes ask before they put layers of another kind or
+// type into a network; the compiler binds it to its targets. That some target takes the new layers
+// isn't enough: the processor takes nearly all, and what an accelerator computed would move there.
+using SupportQuery =
+    std::function<bool(llvm::ArrayRef<const Layer*> replaced, const Graph& replacement)>;
 
 }  // namespace quiren::qir

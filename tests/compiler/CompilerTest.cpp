@@ -127,6 +127,21 @@ TargetExecutionOrder:
   EXPECT_THAT(Infer({0, 0, 0, 0, 0, 0}), Each(std::exp(-1.0f)));
 }
 
+// A pass that would rather have another layer asks who takes it.
+TEST_F(CompilerTest, RewrittenLayersStayOnTheirTarget) {
+  // It moves but an extent of 1, as a reshape could.
+  const auto transpose = [](qir::GraphBuilder& builder, Tensor* x) -> Tensor* {
+    Tensor* order = builder.context.CreateConstant<int32_t>({DataType::Int32, {4}}, {0, 2, 1, 3});
+    const qir::Shape result(x->shape.type, {1, 2, 1, 3});
+    return builder.Create<qir::TransposeLayer>(result, {x, order})->GetOutput();
+  };
+  Register({{TargetId::GPU, {.supports = Only<qir::TransposeLayer>()}},
+            {TargetId::NEON, {.supports = Only<qir::TransposeLayer, qir::ReshapeLayer>()}}});
+  AddLayers({transpose});
+  EXPECT_EQ(Run({}), CompileStatus::kSuccess);
+  EXPECT_THAT(GetOrder(), ElementsAre("GPU"));
+}
+
 TEST_F(CompilerTest, TimesItsStagesAndEachStepOfATarget) {
   Register({{TargetId::GPU, {.supports = Only<qir::ExpLayer>()}},
             {TargetId::NEON, {.supports = Only<qir::NegLayer>()}}});

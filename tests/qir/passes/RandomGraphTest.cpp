@@ -10,6 +10,8 @@
 namespace quiren::qir {
 namespace {
 
+constexpr auto kAlways = [](auto&&...) { return true; };
+
 class RandomGraphTest : public test::GraphTest, public testing::WithParamInterface<uint32_t> {
  protected:
   uint32_t Pick(uint32_t count) { return random_() % count; }
@@ -22,7 +24,7 @@ class RandomGraphTest : public test::GraphTest, public testing::WithParamInterfa
     const Shape& shape = x->shape;
     const bool isFloat = shape.type == DataType::Float32;
     const bool isPicture = shape.GetRank() == 4 && shape[1] > 1 && shape[2] > 1;
-    switch (Pick(10)) {
+    switch (Pick(11)) {
       case 0:
         return Keep(Add<ReLULayer>({x}));
       case 1:
@@ -39,6 +41,8 @@ class RandomGraphTest : public test::GraphTest, public testing::WithParamInterfa
         return isPicture ? AddPaddedPool(x) : void();
       case 7:
         return isPicture && isFloat ? AddPaddedConvolution(x) : void();
+      case 8:
+        return isFloat && normalises_ ? AddNormalisation(x) : void();
       default:
         return isFloat ? AddDifference(x) : void();
     }
@@ -58,6 +62,7 @@ class RandomGraphTest : public test::GraphTest, public testing::WithParamInterfa
   }
 
   std::mt19937 random_{GetParam()};
+  bool normalises_ = true;
   std::vector<Tensor*> tensors_ = {AddInput({1, 4, 5, 3}), AddInput({6, 4})};
 
  private:
@@ -128,6 +133,18 @@ class RandomGraphTest : public test::GraphTest, public testing::WithParamInterfa
                           NNSize{stride, stride}, NNPadding{}, NNSize{1, 1}));
   }
 
+  // Of the last axis, spelled out.
+  void AddNormalisation(Tensor* x) {
+    Shape row = x->shape;
+    row[row.size() - 1] = 1;
+    const auto average = [&](Tensor* y) { return Add<MeanLayer>(row, {y, MakeInts({-1})}, true); };
+    Tensor* difference = Add<ElementWiseSubLayer>(x->shape, {x, average(x)});
+    Tensor* variance = average(Add<ElementWiseMulLayer>({difference, difference}));
+    Tensor* epsilon = context.CreateConstant<float>({DataType::Float32, {1}}, 1e-12f);
+    Tensor* factor = Add<RSqrtLayer>({Add<ElementWiseAddLayer>(row, {variance, epsilon})});
+    Keep(Add<ElementWiseMulLayer>(x->shape, {difference, factor}));
+  }
+
   // The constant has the innermost axes of x, or nothing but axes of 1, be they more than x has, or
   // brings extents of its own.
   void AddDifference(Tensor* x) {
@@ -157,10 +174,10 @@ class RandomGraphTest : public test::GraphTest, public testing::WithParamInterfa
 TEST_P(RandomGraphTest, KeepsItsNumbers) {
   for (int i = 0; i < 12; ++i) AddLayers();
   ASSERT_NO_FATAL_FAILURE(AddOutputs());
-  const auto run = [&](Pass&& pass) {
+  const auto run = [&](Pass&& pass, float tolerance = 0) {
     SCOPED_TRACE(pass.GetName());
     const std::string before = Print();
-    RunAndCompare(std::move(pass));
+    RunAndCompare(std::move(pass), tolerance);
     EXPECT_TRUE(graph.Verify());
     if (HasFailure()) GTEST_FAIL() << before << "became\n" << Print();
   };
@@ -169,6 +186,7 @@ TEST_P(RandomGraphTest, KeepsItsNumbers) {
   ASSERT_NO_FATAL_FAILURE(run(DeadCodeEliminationPass()));
   ASSERT_NO_FATAL_FAILURE(run(MergePadIntoUsersPass()));
   ASSERT_NO_FATAL_FAILURE(run(ConstantReductionPass()));
+  ASSERT_NO_FATAL_FAILURE(run(RewritePatternPass(kAlways), 1e-5f));
   ASSERT_NO_FATAL_FAILURE(run(SinkMemoryOpPass()));
   ASSERT_NO_FATAL_FAILURE(run(SimplifyGraphPass()));
   ASSERT_NO_FATAL_FAILURE(run(ConvertAsymInt8ToAsymUInt8Pass()));
@@ -181,6 +199,9 @@ INSTANTIATE_TEST_SUITE_P(Graphs, RandomGraphTest, testing::Range(0u, 500u));
 // types in the place of activations.
 class RandomRangesTest : public RandomGraphTest {
  protected:
+  // Of half a step, a normalisation can make a large number.
+  RandomRangesTest() { normalises_ = false; }
+
   Shape PickBytes(const Dimensions& dims) override {
     const float scale = (2 + Pick(3)) * 0x1p-6f;
     const int32_t zeroPoint = Pick(4) * 64;
@@ -246,10 +267,9 @@ class RandomRangesTest : public RandomGraphTest {
       case 6:
         return std::make_unique<MergeRequantizeIntoEwePass>();
       case 7: {
-        const auto always = [](auto&...) { return true; };
-        const auto never = [](auto&...) { return false; };
+        const auto never = [](auto&&...) { return false; };
         return std::make_unique<MergeQuantizationRelatedOpsIntoConvPass>(
-            kTarget, OutputStage{always, never});
+            kTarget, OutputStage{kAlways, never});
       }
       case 8:
         return std::make_unique<LegalizeWeightPass>();

@@ -4,7 +4,7 @@
 namespace quiren::qir {
 namespace {
 
-std::vector<bool> TakeAll(const Graph& layers) { return std::vector<bool>(layers.size(), true); }
+bool TakeAll(llvm::ArrayRef<const Layer*>, const Graph&) { return true; }
 
 class RewritePatternPassTest : public test::GraphTest {
  protected:
@@ -92,7 +92,7 @@ TEST_F(RewritePatternPassTest, LeavesEverythingElse) {
   graph.Clear();
 
   Normalize(x, {});
-  RewritePatternPass([](const Graph&) { return std::vector<bool>{false}; }).Run(graph);
+  RewritePatternPass([](auto&&...) { return false; }).Run(graph);
   EXPECT_EQ(Kinds(), kUnchanged);
   AddOutput(graph.front().GetOutput());  // somebody wants the mean
   RewritePatternPass(TakeAll).Run(graph);

@@ -73,7 +73,7 @@ TEST_F(SimplifyGraphPassTest, TransposesOfUnitExtentsAreReshapes) {
   EXPECT_EQ(Simplify(Transpose(AddInput({1, 1, 1, 8}), {0, 2, 1, 3})), "ReshapeLayer");
   EXPECT_EQ(Simplify(Transpose(x, {0, 2, 1, 3})), "TransposeLayer");
   // Some targets take the one, but not the other.
-  const auto refuses = [](const Graph&) { return std::vector<bool>{false}; };
+  const auto refuses = [](auto&&...) { return false; };
   EXPECT_EQ(Simplify(Transpose(AddInput({1, 4, 1, 8}), {0, 2, 1, 3}), refuses), "TransposeLayer");
 }
 
@@ -87,9 +87,11 @@ TEST_F(SimplifyGraphPassTest, QuantizationStepsMerge) {
   };
   EXPECT_EQ(Simplify(requantize()), "RequantizeLayer");
   EXPECT_EQ(Simplify(requantize(),
-                     [](const Graph& layers) {
+                     [](auto replaced, const Graph& layers) {
+                       EXPECT_TRUE(replaced[0]->template Is<DequantizeLayer>());
+                       EXPECT_TRUE(replaced[1]->template Is<QuantizeLayer>());
                        EXPECT_TRUE(layers.front().Is<RequantizeLayer>());
-                       return std::vector<bool>{false};
+                       return false;
                      }),
             "DequantizeLayer QuantizeLayer");
 

@@ -60,9 +60,9 @@ TEST_F(SinkMemoryOpPassTest, GivesNoLayerMoreThanFourAxes) {
 TEST_F(SinkMemoryOpPassTest, TakesNoElementsThatNoTargetMoves) {
   const Shape quantized(DataType::UInt8Asymmetric, {4, 6}, 0.01f, 128);
   AddOutput(Add<QuantizeLayer>(quantized, {Add<ReLULayer>({Reshape(x, {4, 6})})}));
-  RunAndCompare(SinkMemoryOpPass([](const Graph& candidate) {
+  RunAndCompare(SinkMemoryOpPass([](auto, const Graph& candidate) {
     EXPECT_EQ(candidate.front().GetInput(0)->shape.type, DataType::UInt8Asymmetric);
-    return std::vector<bool>{false};
+    return false;
   }));
   EXPECT_EQ(Kinds(), "ReLULayer ReshapeLayer QuantizeLayer");
 }

@@ -48,12 +48,10 @@ bool GNOPass::TileAndFuse(qir::Graph& graph, const std::string& agentName) {
     return false;
   }
   agent->Run();
-  const qir::SupportQuery isSupported = [&](const qir::Graph& layers) {
-    std::vector<bool> verdicts;
-    for (const qir::Layer& layer : layers) {
-      verdicts.push_back(HasSoundPadding(layer) && TilingApiQuery(target_, options_, layer));
-    }
-    return verdicts;
+  const qir::SupportQuery isSupported = [&](auto, const qir::Graph& layers) {
+    return llvm::all_of(layers, [&](const qir::Layer& layer) {
+      return HasSoundPadding(layer) && TilingApiQuery(target_, options_, layer);
+    });
   };
   int64_t branch = 0;
   graphite::Graphian(graph, tiler, isSupported, branch, CutWithLoad).Run(agent->plans);

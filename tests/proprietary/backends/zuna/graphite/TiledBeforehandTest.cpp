@@ -22,7 +22,10 @@ class TiledBeforehandTest : public test::TiledNetworksTest {
       const size_t layers = network.graph.size();
       std::mt19937 random(seed);
       compiler::graphite::GNOPass pass(
-          options, [&](const qir::Graph& graph) { return backend->GetSupportedOperations(graph); },
+          options,
+          [&](auto, const qir::Graph& tiles) {
+            return llvm::all_of(backend->GetSupportedOperations(tiles), [](bool is) { return is; });
+          },
           {.config = test::DrawPlan(network.graph, random)});
       EXPECT_TRUE(pass.Run(network.graph));
       NoteTiles(network.graph, layers);
