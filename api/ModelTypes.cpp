@@ -50,7 +50,7 @@ constexpr std::string_view kOperationNames[] = {
     "RESIZE_NEAREST_NEIGHBOR", "QUANTIZED_LSTM", "IF", "WHILE", "ELU", "HARD_SWISH", "FILL", "RANK",
 };
 // clang-format on
-static_assert(std::size(kOperationNames) == QUIREN_RANK + 1);
+static_assert(std::size(kOperationNames) == kNumOperations);
 
 }  // namespace
 
@@ -63,7 +63,7 @@ const OperandTypeInfo* FindOperandType(int32_t code) {
 
 std::string_view GetOperationName(int32_t type) {
   if (type == kNamedOperationType || IsExtensionType(type)) return "EXTENSION";
-  return type >= 0 && type <= QUIREN_RANK ? kOperationNames[type] : std::string_view();
+  return type >= 0 && type < kNumOperations ? kOperationNames[type] : std::string_view();
 }
 
 }  // namespace quiren

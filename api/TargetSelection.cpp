@@ -47,9 +47,13 @@ TargetSet ResolveOverride(const std::string& names) {
   LogInfo("Debug target property: {}", names);
   TargetSet targets;
   for (const std::string& name : util::Split(names, ",")) {
+    bool isThere = false;
     for (const DeviceTarget& target : GetDeviceTargets()) {
-      if (IsNamed(target, ToUpper(name)) && target.isPresent()) targets.insert(target.kind);
+      if (!IsNamed(target, ToUpper(name)) || !target.isPresent()) continue;
+      targets.insert(target.kind);
+      isThere |= !IsEdma(target);  // which serves the others
     }
+    if (!isThere) LogWarning("\"{}\" is no target of this machine", name);
     LogInfo("Override target by debug property: ");
     for (const TargetId::Kind kind : targets) LogInfo("{}", TargetId::KindName(kind));
   }

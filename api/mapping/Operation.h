@@ -15,8 +15,9 @@ namespace quiren {
 //
 //   void MapElu(Operation& op) { op.Emit<EluLayer>({op.In(0)}, op.Float(1)); }
 //
-// Nothing needs to be tested in between: what can't be answered refuses the operation, with a line
-// in the log and a harmless answer, and a refused operation creates no layers.
+// What the operation is asked needs no test: what can't be answered refuses it, with a line in the
+// log and a harmless answer, and a refused operation creates no layers. So a mapping that goes on
+// from a layer that it made tests that there is one.
 class Operation {
  public:
   // The name is the mapping's: it begins the messages.

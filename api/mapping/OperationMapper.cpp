@@ -15,15 +15,17 @@ namespace {
 // Null for an operation that no family maps.
 const Mapping* FindMapping(int32_t code) {
   static const auto table = [] {
-    std::vector<const Mapping*> mappings(QUIREN_RANK + 1);
+    std::vector<const Mapping*> mappings(kNumOperations);
     for (const auto family : GetMappingFamilies()) {
       for (const Mapping& mapping : family) {
-        if (mapping.code != Mapping::kNoCode) mappings[mapping.code] = &mapping;
+        if (mapping.code == Mapping::kNoCode) continue;
+        QUIREN_CHECK(mapping.code < kNumOperations) << mapping.name;
+        mappings[mapping.code] = &mapping;
       }
     }
     return mappings;
   }();
-  return code >= 0 && code < static_cast<int32_t>(table.size()) ? table[code] : nullptr;
+  return code >= 0 && code < kNumOperations ? table[code] : nullptr;
 }
 
 // Counts from 31 on share a bit.

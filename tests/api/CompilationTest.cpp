@@ -200,6 +200,10 @@ TEST(TargetSelection, FollowsDevicesAndOverrides) {
     EXPECT_THAT(ResolveTargets(c.selection, c.override), ElementsAreArray(c.targets))
         << c.override << " " << c.key;
   }
+  host::TakeLogTexts();
+  ResolveTargets({}, "img,gpu");
+  EXPECT_THAT(host::TakeLogTexts(),
+              Contains("WARNING: \"img\" is no target of this machine").Times(1));
   EXPECT_FALSE(ServesSelection({TargetId::QVM, TargetId::EDMA_3_0}, onlyGpu));
 }
 

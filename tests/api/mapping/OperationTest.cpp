@@ -3,6 +3,8 @@
 #include <random>
 #include <sstream>
 
+#include "api/ModelTypes.h"
+#include "api/mapping/Mapping.h"
 #include "qir/Dump.h"
 #include "tests/api/mapping/TestModel.h"
 
@@ -171,6 +173,16 @@ TEST(Operations, BecomeLayers) {
     TestModel model(c.operation, c.inputs, c.outputs);
     EXPECT_EQ(model.Convert(), c.layers);
     EXPECT_TRUE(model.context.GetModule().GetMainGraph()->Verify()) << c.layers;
+  }
+}
+
+TEST(Operations, HaveCodesWithNames) {
+  for (const auto family : GetMappingFamilies()) {
+    for (const Mapping& mapping : family) {
+      if (mapping.code == Mapping::kNoCode) continue;
+      EXPECT_LT(mapping.code, kNumOperations) << mapping.name;
+      EXPECT_NE(GetOperationName(mapping.code), "") << mapping.name;
+    }
   }
 }
 

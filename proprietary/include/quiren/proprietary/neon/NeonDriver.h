@@ -129,6 +129,8 @@ inline constexpr NeonOperationInfo kNeonOperations[] = {
 #undef X
 };
 
+static_assert(std::ranges::is_sorted(kNeonOperations, {}, &NeonOperationInfo::code));
+
 // The operation's row, or null for a code that the format doesn't have.
 constexpr const NeonOperationInfo* FindNeonOperation(NeonOperationCode code) {
   const auto* row = std::lower_bound(
