@@ -58,7 +58,7 @@ class Device {
   Device(const Device&) = delete;
   Device& operator=(const Device&) = delete;
 
-  // Asked right after construction: the runtime drops a device that isn't.
+  // Asked right after construction. A network for a device that isn't can't be compiled or loaded.
   virtual bool IsValid() const { return true; }
 
   virtual MemoryManager* GetMemoryManager() const { return memoryManager_; }

@@ -78,7 +78,8 @@ void LogReport(ReportSeverity severity, const char* const* tensorNames, uint32_t
 
 }  // namespace
 
-ImgdnnBindings::ImgdnnBindings(const util::DynamicLibrary& library) {
+ImgdnnBindings::ImgdnnBindings(const util::DynamicLibrary& library)
+    : isLoaded(static_cast<bool>(library)) {
 #define CALLED(result, name, ...)                    \
   if (void* symbol = LoadFunction(library, #name)) { \
     name = reinterpret_cast<decltype(name)>(symbol); \

@@ -33,6 +33,8 @@ struct ImgdnnBindings {
   // Logs what the library, if it is one, is missing.
   explicit ImgdnnBindings(const util::DynamicLibrary& library);
 
+  const bool isLoaded;
+
 #define CALLED(result, name, ...) result (*name)(__VA_ARGS__) = bindings_internal::Missing<result>;
 #include "quiren/proprietary/img/EntryPoints.def"
 };

@@ -3,6 +3,7 @@
 #include "common/HwConfig.h"
 #include "compiler/TargetRegistry.h"
 #include "proprietary/backends/img/IMGTarget.h"
+#include "proprietary/backends/img/ImgdnnBindings.h"
 #include "proprietary/platforms/devices/img/IMGDevice.h"
 #include "runtime/DeviceFactory.h"
 #include "runtime/Runtime.h"
@@ -11,7 +12,7 @@ namespace quiren::img {
 
 void Register() {
   using compiler::TargetId;
-  if (!HwConfig::HasImg()) return;
+  if (!HwConfig::HasImg() || !ImgdnnBindings::Get().isLoaded) return;
   TargetRegistry::Get().Register(TargetId::IMG, [](TargetId::Kind, const CompilerOptions& options) {
     return std::make_unique<IMGTarget>(options);
   });

@@ -8,6 +8,7 @@
 #include "proprietary/platforms/devices/img/LoadedNetwork.h"
 #include "proprietary/platforms/devices/img/Register.h"
 #include "tests/support/AcceleratorTest.h"
+#include "tests/support/SecondProcess.h"
 
 namespace quiren::img {
 namespace {
@@ -228,6 +229,16 @@ TEST_F(IMGBlobTest, OtherVersionsAreRefused) {
               testing::Contains(HasSubstr(
                   "current IMG dla version: 7 is not compatible with current quiren IMG version, "
                   "please upgrade quiren IMG version to 5880011")));
+}
+
+TEST_F(IMGTargetTest, DISABLED_WithoutLibrary) {
+  EXPECT_FALSE(TargetRegistry::Get().IsRegistered(TargetId::IMG));
+}
+
+TEST(ImgdnnBindings, WithoutTheLibraryThereIsNoTarget) {
+  if (!test::ReplacedLibrary::kWorks) GTEST_SKIP();
+  const test::ReplacedLibrary missing("libIMGDNN.so");
+  EXPECT_TRUE(test::PassInSecondProcess("*WithoutLibrary"));
 }
 
 TEST(ImgdnnBindings, AMissingLibraryAnswersWithErrors) {
