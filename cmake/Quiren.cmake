@@ -10,6 +10,8 @@ find_library(FARMHASH_LIBRARY farmhash REQUIRED)
 
 find_program(CCACHE ccache)
 if(CCACHE)
+  # What one clone has compiled, another in a different folder finds in the cache.
+  set(CCACHE env CCACHE_BASEDIR=${PROJECT_SOURCE_DIR} CCACHE_NOHASHDIR=1 ${CCACHE})
   set(CMAKE_C_COMPILER_LAUNCHER ${CCACHE})
   set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
 endif()

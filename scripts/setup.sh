@@ -3,9 +3,6 @@
 set -euo pipefail
 cd "$(dirname "${BASH_SOURCE[0]}")/.."
 
-# What one clone has compiled, another in a different folder finds in the cache.
-export CCACHE_BASEDIR=$PWD CCACHE_NOHASHDIR=1
-
 tools=(g++ cmake ninja-build ccache mold git mlir-14-tools)
 # For this machine and for 32-bit ARM alike.
 libraries=(llvm-14-dev libmlir-14-dev libfmt-dev libcxxopts-dev nlohmann-json3-dev libfarmhash-dev
