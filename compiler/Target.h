@@ -62,9 +62,10 @@ class Target {
   // For tools that look into a backend, as DumpCommands is: the compiler calls neither.
   virtual SupportOverview GetSupportOverview() const { return {.target = kind_}; }
 
-  // Compiles a graph of supported layers for the device of this target's kind, whose memory the
-  // result is made for. The plan says which compiled graph an If or While layer refers to. Writes
-  // to `report` what the caller may want to know about a failure. All arguments outlive the task.
+  // Compiles a graph of supported layers, and of OutputLayers, which have no result, for the device
+  // of this target's kind, whose memory the result is made for. The plan says which compiled graph
+  // an If or While layer refers to. Writes to `report` what the caller may want to know about a
+  // failure. All arguments outlive the task.
   virtual Task Compile(qir::Graph& graph, Device& device, std::ostream& report,
                        const ExecutionPlan& plan) = 0;
 
