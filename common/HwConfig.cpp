@@ -149,9 +149,5 @@ bool IsVpuVersionInHwConfig(std::string_view device, int32_t major) {
   return version == Version(major, 0);
 }
 
-bool HasFpuInHwConfig(std::string_view device) {
-  return IsVpuListedInHwConfig(device) && HwConfig::HasVpuFpu();
-}
-
 }  // namespace platforms::vpu
 }  // namespace quiren

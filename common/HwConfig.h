@@ -55,7 +55,6 @@ namespace platforms::vpu {
 bool IsVpuListedInHwConfig(std::string_view device);
 // Only its first version counts as a generation.
 bool IsVpuVersionInHwConfig(std::string_view device, int32_t major);
-bool HasFpuInHwConfig(std::string_view device);
 
 }  // namespace platforms::vpu
 }  // namespace quiren

@@ -78,12 +78,4 @@ class OptionSet {
 // Every option that an options string may carry. The system's own are declared in OptionTable.cpp.
 OptionSet& GlobalOptions();
 
-// For a backend that declares options of its own while the library is loaded. None does yet.
-inline void AddDefaultOptions(std::span<const OptionDeclaration> declarations) {
-  GlobalOptions().Add("", declarations);
-}
-inline void MakeUndocumentedOptions(std::span<const OptionDeclaration> declarations) {
-  GlobalOptions().Add("undocumented", declarations);
-}
-
 }  // namespace quiren

@@ -40,7 +40,6 @@ CompilerOptions::CompilerOptions(const ParsedOptions& parsedOptions) : parsed(pa
       {"gen-debug-info", &CompilerOptions::debugInfo},
       {"show-exec-plan", &CompilerOptions::showExecPlan},
       {"show-memory-summary", &CompilerOptions::showMemorySummary},
-      {"show-target-capability", &CompilerOptions::showTargetCapability},
   };
   for (const auto& [name, flag] : kFlags) this->*flag = parsed.Given(name);
   graphBridging = !parsed.Given("disable-graph-bridging");

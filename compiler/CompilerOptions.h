@@ -21,10 +21,6 @@ struct CompilerOptions {
   // highest priority. Without graph bridging there need not be one, and to ask for it then is a
   // mistake.
   compiler::TargetId::Kind GetBridgingDevice() const;
-  // UnknownTarget when graph bridging is off.
-  compiler::TargetId::Kind GetBridgingDeviceIfEnabled() const {
-    return graphBridging ? GetBridgingDevice() : compiler::TargetId::UnknownTarget;
-  }
   // Whether 32-bit float graphs run in 16 bits, with conversions at their ends.
   bool RelaxFp32ViaBridging() const { return graphBridging && relaxFp32; }
 
@@ -55,7 +51,6 @@ struct CompilerOptions {
   bool debugInfo = false;
   bool showExecPlan = false;
   bool showMemorySummary = false;
-  bool showTargetCapability = false;
   bool deadCodeElimination = true;
   bool graphBridging = true;
   bool sequenceOrdering = true;  // steps of one target wait for all of the target before it

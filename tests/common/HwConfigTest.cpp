@@ -73,7 +73,6 @@ TEST_F(HwConfigTest, UnknownVersionsCountAsTheLowestTheyAreCompatibleWith) {
 TEST_F(HwConfigTest, AttributesDecideWhichVpuItIs) {
   Load(R"({"devices": {"VPU": {"attributes": {"fpu": true, "cv-support": true}}, "IMG": null}})");
   EXPECT_TRUE(HwConfig::HasVpuFpu() && HwConfig::HasCvSupport());
-  EXPECT_TRUE(platforms::vpu::HasFpuInHwConfig("VPU"));
   EXPECT_FALSE(HwConfig::HasVpu());
   EXPECT_TRUE(HwConfig::HasImg());
   Load(R"({"devices": {"VPU": {"attributes": {"fpu": 1}, "amount": 2.0}}})");

@@ -48,10 +48,7 @@ TEST(CompilerOptions, TheBridgingDeviceIsTheEnabledTargetOfHighestPriority) {
   options.targets = {TargetId::GPU, TargetId::EDMA_2_0};
   EXPECT_EQ(options.GetBridgingDevice(), TargetId::EDMA_2_0);
   options.targets = {TargetId::EDMA_3_0, TargetId::EDMA_2_0, TargetId::QVM};
-  EXPECT_EQ(options.GetBridgingDeviceIfEnabled(), TargetId::EDMA_3_0);
-
-  options.graphBridging = false;
-  EXPECT_EQ(options.GetBridgingDeviceIfEnabled(), TargetId::UnknownTarget);
+  EXPECT_EQ(options.GetBridgingDevice(), TargetId::EDMA_3_0);
 }
 
 }  // namespace

@@ -7,7 +7,6 @@ namespace {
 
 void AddTraits(const qir::Layer& layer, LayerTraits& traits) {
   using namespace qir;  // NOLINT: thirty kinds
-  traits.isPointWise |= layer.Is<ActivationBase, ChannelWiseBase, UnaryMathBase, ElementWiseBase>();
   traits.isElementWise |= layer.Is<ElementWiseBase>();
   traits.isConvolution |= layer.Is<ConvolutionBase>();
   traits.isDepthwise |= layer.Is<DepthwiseConv2DLayer>();

@@ -8,7 +8,6 @@ namespace quiren::zuna {
 
 // What the tile search needs to know of a layer, or of all members of a composite.
 struct LayerTraits {
-  bool isPointWise = false;  // activations, too, and all element-wise layers
   bool isElementWise = false;
   bool isConvolution = false;
   bool isDepthwise = false;

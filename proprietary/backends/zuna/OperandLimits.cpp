@@ -54,16 +54,6 @@ bool IsReshapeDimensionSupported(const qir::Layer& layer, uint32_t batchLimit) {
           newBatch * (*output)[Dimensions::H] <= kLargest);
 }
 
-bool IsHardSwishPrecise(const qir::HardSwishLayer& layer) {
-  const qir::Shape& input = layer.GetInput(0)->shape;
-  if (!IsInteger(input.type)) return false;
-  const double scale = input.GetScale();
-  const double levels = std::ldexp(1.0, GetDataTypeBits(input.type));
-  const double lowest = IsSignedInteger(input.type) ? -levels / 2 : 0;
-  return input.GetZeroPoint() - std::round(3 / scale) >= lowest &&
-         std::abs(6 - std::round(6 / scale) * scale) <= 12 / (levels - 1);
-}
-
 bool IsDivisorSupported(const qir::ElementWiseBase& layer) {
   const qir::Constant* divisor = AsConstant(layer.GetSecondInput());
   if (!divisor) return true;

@@ -10,9 +10,6 @@ namespace quiren::zuna {
 // it is and isn't above `batchLimit`.
 bool IsReshapeDimensionSupported(const qir::Layer& layer, uint32_t batchLimit);
 
-// Whether the quantised input can hold -3, and 6 precisely enough.
-bool IsHardSwishPrecise(const qir::HardSwishLayer& layer);
-
 // A division is done by multiplying with reciprocals. Those of a constant must exist, and lie in
 // the range of its type.
 bool IsDivisorSupported(const qir::ElementWiseBase& layer);

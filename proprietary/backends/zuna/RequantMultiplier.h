@@ -34,7 +34,6 @@ class IntRequantMultiplier : public RequantMultiplier {
 
   // The words of a command.
   std::array<int32_t, 3> GetEncoding() const { return {multiplier_, shift_, zeroPoint_}; }
-  bool NeedsMultiply() const { return multiplier_ != 1; }
 };
 
 // a * b / c, where input or output are no integers.
@@ -43,7 +42,6 @@ class FloatRequantMultiplier : public RequantMultiplier {
   FloatRequantMultiplier(qir::DataType output, int32_t zeroPoint, float a, float b, float c);
 
   std::array<int32_t, 3> GetEncoding() const;
-  bool NeedsMultiply() const { return true; }
 };
 
 // From integers to floats in two steps: only the exponent of a * b / c, then its mantissa times c.
@@ -54,7 +52,6 @@ class TwoStageRequantMultiplier : public RequantMultiplier {
                             bool scaled);
 
   std::array<int32_t, 3> GetEncoding() const;
-  bool NeedsMultiply() const { return true; }
 
  private:
   int32_t firstExponent_ = 0;

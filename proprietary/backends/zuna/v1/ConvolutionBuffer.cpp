@@ -92,10 +92,7 @@ std::optional<CBPageAssignment> Place(const CBCtx& c, const std::array<Sizes, 2>
   const uint64_t weights = CountPages(sizes[0].weights) + CountPages(sizes[1].weights);
   if (activations + weights > kPages) return std::nullopt;
   CBPageAssignment result;
-  for (uint32_t i : {0, 1}) {
-    result.activationBytes[i] = sizes[i].activations;
-    result.weightBytes[i] = sizes[i].weights;
-  }
+  for (uint32_t i : {0, 1}) result.weightBytes[i] = sizes[i].weights;
   result.totalActivationBytes = activations * kCBPageSize;
   result.totalWeightBytes = weights * kCBPageSize;
   uint32_t freeBanks = (1u << kBanks) - 1;

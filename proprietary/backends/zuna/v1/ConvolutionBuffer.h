@@ -48,7 +48,6 @@ uint64_t GetWeightCBSize(const CBCtx& context);
 // Where activations and weights lie. The second ones belong to the second command, or to the next
 // tile of the only one.
 struct CBPageAssignment {
-  std::array<uint32_t, 2> activationBytes = {};
   std::array<uint32_t, 2> weightBytes = {};
   uint32_t totalActivationBytes = 0;  // in whole pages
   uint32_t totalWeightBytes = 0;

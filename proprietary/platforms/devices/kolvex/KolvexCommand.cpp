@@ -90,14 +90,6 @@ bool KolvexCommand::Build() {
   return Check(GetLibrary().kolvexCmd_build(handle_) == 0, "BuildCmd");
 }
 
-std::span<const CommandParameter> KolvexCommand::GetCommandParameters() {
-  return kCommandParameters;
-}
-
-std::span<const SubCommandParameter> KolvexCommand::GetSubCommandParameters() {
-  return kSubCommandParameters;
-}
-
 void KolvexCommand::SetParameters(const std::vector<uint64_t>& ofCommand,
                                   const std::vector<uint64_t>& ofSubCommands) {
   if (ofCommand == sentOfCommand_ && ofSubCommands == sentOfSubCommands_) return;

@@ -34,10 +34,9 @@ class KolvexCommand {
   // For each member, in the order in which they were added.
   const std::vector<std::vector<Handle>>& GetSubCommands() const { return subCommands_; }
 
-  // By GetCommandParameters, and for each sub-command by GetSubCommandParameters. What the driver
-  // knows already isn't sent again.
-  static std::span<const quiren::kolvex::CommandParameter> GetCommandParameters();
-  static std::span<const quiren::kolvex::SubCommandParameter> GetSubCommandParameters();
+  // Of the command: priority, abort time, deadline, single answer, power policy, delayed power-off
+  // time, application type. Of each sub-command: sustained speed, boost value, its most and its
+  // least, execution time, suggested time. What the driver knows already isn't sent again.
   void SetParameters(const std::vector<uint64_t>& ofCommand,
                      const std::vector<uint64_t>& ofSubCommands);
 

@@ -28,9 +28,11 @@ std::optional<uint16_t> ParseCode(std::string_view text) {
 }  // namespace
 
 PMUSettings GetPMUSettings() {
+  constexpr const char* kCounters = "";  // as ParsePMUCounterSettings reads them
   constexpr uint64_t kHeaderSize = 8, kRecordSize = 56;
   PMUSettings settings{.enabled = IsPerOpProfileEnabled()};
   if (!settings.enabled) return settings;
+  ParsePMUCounterSettings(settings, kCounters);
   settings.mode = PMUMode::kFlusher;
   settings.outputBufferSize = kHeaderSize + kRecordSize * settings.maxRecordCount;
   return settings;

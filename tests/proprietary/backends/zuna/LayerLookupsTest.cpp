@@ -97,22 +97,6 @@ TEST_F(LayerLookupsTest, ReshapesHaveLimits) {
   }
 }
 
-TEST_F(LayerLookupsTest, HardSwishNeedsThreeAndSix) {
-  const struct {
-    const char* type;
-    bool isPrecise;
-  } cases[] = {
-      {"u8a[4]*0.05+60", true},  {"u8a[4]*0.05+59", false},   // can't hold -3
-      {"u8a[4]*0.07+128", true}, {"u8a[4]*0.11+128", false},  // 55 steps are 6.05
-      {"u8a[4]*0+128", false},   {"u8a[4]*inf+128", false},  {"u8a[4]*nan+128", false},
-  };
-  for (const auto& c : cases) {
-    const std::string type = c.type;
-    EXPECT_EQ(IsHardSwishPrecise(Make<qir::HardSwishLayer>(type + " -> " + type)), c.isPrecise)
-        << type;
-  }
-}
-
 TEST_F(LayerLookupsTest, DivisorsNeedReciprocals) {
   const auto check = [&]<typename T>(qir::DataType type, float scale, int32_t zeroPoint,
                                      std::vector<T> values) {

@@ -12,17 +12,15 @@ using qir::Tensor;
 
 class ModeQuery {
  public:
-  ModeQuery(TargetId::Kind target, const TensorModeSettings& settings)
-      : target_(target), settings_(settings) {}
+  explicit ModeQuery(TargetId::Kind target, bool isSecondInput = false)
+      : target_(target), isSecondInput_(isSecondInput) {}
 
   uint32_t GetOutputModes(const Layer& layer) const;
   uint32_t GetInputModes(const Layer& layer) const;
 
  private:
   uint32_t ForChannelsOf(const Tensor* tensor) const {
-    const uint32_t channels = tensor->shape.Back();
-    return k16C | (settings_.allows4C && channels <= 4 ? k4C : 0) |
-           (settings_.allows1C && channels == 1 ? k1C : 0);
+    return tensor->shape.Back() <= 4 ? k4C | k16C : k16C;
   }
   template <typename Range, typename F>
   static uint32_t Intersect(const Range& range, F&& getModes) {
@@ -33,30 +31,18 @@ class ModeQuery {
   bool IsZuna15Or17() const { return target_ < TargetId::ZUNA_2_0; }
 
   const TargetId::Kind target_;
-  const TensorModeSettings& settings_;
+  const bool isSecondInput_;
 };
-
-bool IsPadLayerOutput(const Tensor* tensor) {
-  const Layer* producer = tensor->GetProducer();
-  return producer && producer->Is<qir::PadLayer>();
-}
 
 // Those in which the engine can write what it convolves, if there are so few channels.
 uint32_t GetConvolutionModes(const qir::Conv2DBase& layer) {
   const auto& filter = layer.GetInput(1)->shape;
   const auto [x, y] = layer.stride;
-  const auto isOneOf = [](uint32_t stride, uint32_t largest) {
-    return stride <= largest && (stride == 1 || stride == 2 || stride == 4);
+  const auto takesStride = [](uint32_t stride) {
+    return stride == 1 || stride == 2 || stride == 4;
   };
-  uint32_t modes = k16C;
-  if (filter[qir::Dimensions::H] * filter[qir::Dimensions::W] > 64) return modes;
-  if (isOneOf(x, 4) && isOneOf(y, 4)) modes |= k4C;
-  if (isOneOf(x, 2) && isOneOf(y, 2) && layer.Is<qir::Conv2DLayer>() &&
-      layer.dilationRate == NNSize{1, 1} &&
-      layer.GetOutput()->shape.type != qir::DataType::UInt8Asymmetric) {
-    modes |= k1C;
-  }
-  return modes;
+  const bool isSmall = filter[qir::Dimensions::H] * filter[qir::Dimensions::W] <= 64;
+  return isSmall && takesStride(x) && takesStride(y) ? k4C | k16C : k16C;
 }
 
 uint32_t ModeQuery::GetOutputModes(const Layer& layer) const {
@@ -81,11 +67,6 @@ uint32_t ModeQuery::GetOutputModes(const Layer& layer) const {
   if (layer.Is<ReshapeLayer>() && IsZuna15Or17()) {
     return channels == 1 ? k1C : channels <= 4 ? k4C : k16C;
   }
-  if (const auto* function = layer.As<ElementWiseBase>()) {
-    const bool isPadded =
-        IsPadLayerOutput(function->GetFirstInput()) || IsPadLayerOutput(function->GetSecondInput());
-    return isPadded ? modes & ~k1C : modes;
-  }
   if (layer.Is<LoadLayer>() && layer.GetInput(0)->shape.Back() > channels) {
     return modes & GetInputModes(layer);
   }
@@ -98,8 +79,7 @@ uint32_t ModeQuery::GetInputModes(const Layer& layer) const {
   if (const auto* composite = layer.As<CompositeLayer>()) {
     const auto* function = FindLayer<ElementWiseBase>(layer);
     if (const auto* convolution = FindLayer<ConvolutionBase>(layer)) {
-      return settings_.isSecondInput && function ? GetInputModes(*function)
-                                                 : GetInputModes(*convolution);
+      return isSecondInput_ && function ? GetInputModes(*function) : GetInputModes(*convolution);
     }
     return Intersect(composite->layers, [this](const Layer& l) { return GetInputModes(l); });
   }
@@ -116,7 +96,7 @@ uint32_t ModeQuery::GetInputModes(const Layer& layer) const {
   if (layer.Is<LoadLayer>()) return modes;
   if (layer.Is<ReshapeLayer>()) {
     if (!IsZuna15Or17()) return modes;
-    return modes & k1C ? k1C : modes & k4C && channels > 1 ? k4C : k16C;
+    return modes & k4C && channels > 1 ? k4C : k16C;
   }
   if (const auto* concat = layer.As<ConcatLayer>()) {
     const bool joinsChannels = concat->axis + 1 == layer.GetOutput()->shape.GetRank();
@@ -128,14 +108,12 @@ uint32_t ModeQuery::GetInputModes(const Layer& layer) const {
 
 }  // namespace
 
-uint32_t QueryOutputTensorModes(TargetId::Kind target, const Layer& layer,
-                                const TensorModeSettings& settings) {
-  return ModeQuery(target, settings).GetOutputModes(layer);
+uint32_t QueryOutputTensorModes(TargetId::Kind target, const Layer& layer) {
+  return ModeQuery(target).GetOutputModes(layer);
 }
 
-uint32_t QueryInputTensorModes(TargetId::Kind target, const Layer& layer,
-                               const TensorModeSettings& settings) {
-  return ModeQuery(target, settings).GetInputModes(layer);
+uint32_t QueryInputTensorModes(TargetId::Kind target, const Layer& layer, bool isSecondInput) {
+  return ModeQuery(target, isSecondInput).GetInputModes(layer);
 }
 
 }  // namespace quiren::zuna::V1_X

@@ -11,17 +11,10 @@ namespace quiren::zuna::V1_X {
 
 inline constexpr uint32_t k1C = 1, k4C = 4, k16C = 16;
 
-struct TensorModeSettings {
-  bool allows1C = false;
-  bool allows4C = true;
-  // The question is about the second operand of a convolution with an element-wise layer behind it.
-  bool isSecondInput = false;
-};
-
 // A sum of the modes in which the layer can write its result, or read its data.
-uint32_t QueryOutputTensorModes(compiler::TargetId::Kind target, const qir::Layer& layer,
-                                const TensorModeSettings& settings = {});
+uint32_t QueryOutputTensorModes(compiler::TargetId::Kind target, const qir::Layer& layer);
+// The second input is that of an element-wise layer behind a convolution.
 uint32_t QueryInputTensorModes(compiler::TargetId::Kind target, const qir::Layer& layer,
-                               const TensorModeSettings& settings = {});
+                               bool isSecondInput = false);
 
 }  // namespace quiren::zuna::V1_X

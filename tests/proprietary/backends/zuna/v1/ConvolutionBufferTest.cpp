@@ -26,7 +26,7 @@ TEST(ConvolutionBuffer, PlacesAConvolution) {
     context.blocks[3] = block;
     const auto pages = AllocateCB(context);
     ASSERT_TRUE(pages);
-    EXPECT_EQ(pages->activationBytes[0], 262144);
+    EXPECT_EQ(pages->totalActivationBytes, 262144);
     EXPECT_EQ(pages->weightBytes[0], 36864);
     EXPECT_EQ(pages->activationPages[0], 64);
     EXPECT_EQ(pages->weightPages[0], 0);

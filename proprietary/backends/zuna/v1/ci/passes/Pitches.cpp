@@ -91,8 +91,7 @@ class TensorPitchAnalysis {
 
   bool PlaceInput(const CommandInfo& command, const TensorView& view, uint32_t given,
                   bool isSecond) {
-    uint32_t modes =
-        QueryInputTensorModes(commands_.target, *command.layer, {.isSecondInput = isSecond});
+    uint32_t modes = QueryInputTensorModes(commands_.target, *command.layer, isSecond);
     if (!command.layer->Is<qir::ConvolutionBase>()) modes &= GetDefaultModes(*view.tensor);
     if (view.pitchMultiplier[2] != 1) modes &= k16C;
     return Place(*view.tensor, modes, given);

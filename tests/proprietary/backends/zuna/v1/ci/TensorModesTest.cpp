@@ -8,16 +8,12 @@ namespace {
 
 using compiler::TargetId;
 
-constexpr TensorModeSettings kAll{.allows1C = true};
-
 class TensorModesTest : public test::GraphTest {
  protected:
   // Modes of input and output.
   using Modes = std::pair<uint32_t, uint32_t>;
-  static Modes Ask(const qir::Layer& layer, const TensorModeSettings& settings = kAll,
-                   TargetId::Kind target = TargetId::ZUNA_2_0) {
-    return {QueryInputTensorModes(target, layer, settings),
-            QueryOutputTensorModes(target, layer, settings)};
+  static Modes Ask(const qir::Layer& layer, TargetId::Kind target = TargetId::ZUNA_2_0) {
+    return {QueryInputTensorModes(target, layer), QueryOutputTensorModes(target, layer)};
   }
   template <typename T, typename F = void (*)(T&)>
   const T& Make(
@@ -36,8 +32,7 @@ class TensorModesTest : public test::GraphTest {
 };
 
 TEST_F(TensorModesTest, NarrowModesAreForFewChannels) {
-  EXPECT_EQ(Ask(Make<qir::ReLULayer>("f16[1,4,4,1] -> f16[1,4,4,1]")), Modes(21, 21));
-  EXPECT_EQ(Ask(Make<qir::ReLULayer>("f16[1,4,4,1] -> f16[1,4,4,1]"), {}), Modes(20, 20));
+  EXPECT_EQ(Ask(Make<qir::ReLULayer>("f16[1,4,4,1] -> f16[1,4,4,1]")), Modes(20, 20));
   EXPECT_EQ(Ask(Make<qir::ReLULayer>("f16[1,4,4,3] -> f16[1,4,4,3]")), Modes(20, 20));
   EXPECT_EQ(Ask(Make<qir::ReLULayer>("f16[1,4,4,5] -> f16[1,4,4,5]")), Modes(16, 16));
   EXPECT_EQ(Ask(Make<qir::MaxPool2DLayer>("f16[1,4,4,1] -> f16[1,2,2,1]")), Modes(16, 16));
@@ -49,11 +44,11 @@ TEST_F(TensorModesTest, ConvolutionsWriteThemWithSmallWindowsAndSteps) {
     uint32_t stride, dilation;
     Modes modes;
   } cases[] = {
-      {"f16[1,3,3,3]", "f16[1,4,4,1]", 1, 1, {20, 21}},
+      {"f16[1,3,3,3]", "f16[1,4,4,1]", 1, 1, {20, 20}},
       {"f16[1,3,3,3]", "f16[1,4,4,1]", 4, 1, {20, 20}},
       {"f16[1,3,3,3]", "f16[1,4,4,1]", 3, 1, {20, 16}},
       {"f16[1,3,3,3]", "f16[1,4,4,1]", 1, 2, {20, 20}},
-      {"f16[1,8,8,3]", "f16[1,4,4,1]", 1, 1, {20, 21}},
+      {"f16[1,8,8,3]", "f16[1,4,4,1]", 1, 1, {20, 20}},
       {"f16[1,9,8,3]", "f16[1,4,4,1]", 1, 1, {20, 16}},
       {"u8a[1,3,3,3]", "u8a[1,4,4,1]", 1, 1, {20, 20}},
       {"f16[5,3,3,3]", "f16[1,4,4,5]", 1, 1, {20, 16}},
@@ -71,19 +66,19 @@ TEST_F(TensorModesTest, LayersThatMoveDataWantModesOfTheirOwn) {
   EXPECT_EQ(Ask(concat), Modes(20, 20));
   const auto& wider = Make<qir::ConcatLayer>("f16[1,4,4,1] f16[1,4,4,1] -> f16[1,4,8,1]",
                                              [](auto& layer) { layer.axis = 2; });
-  EXPECT_EQ(Ask(wider), Modes(21, 21));
+  EXPECT_EQ(Ask(wider), Modes(20, 20));
   EXPECT_EQ(Ask(Make<qir::LoadLayer>("f16[1,4,4,8] -> f16[1,4,4,1]")), Modes(16, 16));
-  EXPECT_EQ(Ask(Make<qir::LoadLayer>("f16[1,4,4,1] -> f16[1,2,4,1]")), Modes(21, 21));
+  EXPECT_EQ(Ask(Make<qir::LoadLayer>("f16[1,4,4,1] -> f16[1,2,4,1]")), Modes(20, 20));
   EXPECT_EQ(Ask(Make<qir::DepthToSpaceLayer>("f16[1,4,4,16] -> f16[1,8,8,4]")), Modes(16, 4));
   EXPECT_EQ(Ask(Make<qir::DepthToSpaceLayer>("f16[1,4,4,4] -> f16[1,8,8,1]")), Modes(4, 1));
   EXPECT_EQ(Ask(Make<qir::SpaceToDepthLayer>("f16[1,8,8,4] -> f16[1,4,4,16]")), Modes(4, 16));
 
   const auto& reshape = Make<qir::ReshapeLayer>("f16[1,4,4,3] -> f16[1,4,12,1]");
-  EXPECT_EQ(Ask(reshape), Modes(20, 21));
-  EXPECT_EQ(Ask(reshape, kAll, TargetId::ZUNA_1_7), Modes(4, 1));
+  EXPECT_EQ(Ask(reshape), Modes(20, 20));
+  EXPECT_EQ(Ask(reshape, TargetId::ZUNA_1_7), Modes(4, 1));
   const auto& resize = Make<qir::ResizeLayer>("f16[1,4,4,3] -> f16[1,8,8,3]");
-  EXPECT_EQ(Ask(resize, kAll, TargetId::ZUNA_1_7), Modes(20, 20));
-  EXPECT_EQ(Ask(resize, kAll, TargetId::ZUNA_1_5), Modes(16, 16));
+  EXPECT_EQ(Ask(resize, TargetId::ZUNA_1_7), Modes(20, 20));
+  EXPECT_EQ(Ask(resize, TargetId::ZUNA_1_5), Modes(16, 16));
 }
 
 TEST_F(TensorModesTest, CompositesCanDoWhatAllTheirMembersCan) {
@@ -103,7 +98,7 @@ TEST_F(TensorModesTest, CompositesCanDoWhatAllTheirMembersCan) {
   Add<qir::ElementWiseAddLayer>({convolved, x});
   const qir::Layer& composite = compose(convolved, 2);
   EXPECT_EQ(Ask(composite), Modes(16, 16));
-  EXPECT_EQ(Ask(composite, {.allows1C = true, .isSecondInput = true}), Modes(21, 16));
+  EXPECT_EQ(QueryInputTensorModes(TargetId::ZUNA_2_0, composite, /*isSecondInput=*/true), 20u);
 }
 
 }  // namespace
