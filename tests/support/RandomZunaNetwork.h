@@ -539,7 +539,7 @@ class RandomZunaNetwork : public CommandNetwork {
                                 NNMultiplier(steps), draw_(0, 3) == 0);
   }
 
-  // What a caller describes in its place: a window, or all from some place on with steps.
+  // What a caller describes in its place: a window, perhaps with steps.
   Tensor* AddSlice(Tensor* x) {
     const bool hasSteps = draw_(0, 2) == 0;
     std::vector<int32_t> begin(4), steps(4, 1);
@@ -551,9 +551,8 @@ class RandomZunaNetwork : public CommandNetwork {
       if (hasSteps && axis < 3) {
         steps[axis] = draw_(1, 3);
         dims[axis] = (dims[axis] - 1) / steps[axis] + 1;
-      } else if (!hasSteps) {
-        dims[axis] = draw_(1, dims[axis]);
       }
+      dims[axis] = draw_(1, dims[axis]);
     }
     if (hasSteps) return Move<qir::StridedSliceLayer>(dims, {x, MakeInts(begin), MakeInts(steps)});
     return Move<qir::SliceLayer>(dims, {x, MakeInts(begin), MakeInts({dims.begin(), dims.end()})});

@@ -1,5 +1,8 @@
 #include "proprietary/backends/zuna/support/LayerReport.h"
 
+#include <algorithm>
+#include <functional>
+
 #include "proprietary/backends/zuna/legalization/Rewriter.h"
 #include "qir/LayerQueries.h"
 #include "qir/ShapeDerivation.h"
@@ -52,7 +55,12 @@ void LayerReport::NeedSoundQuantisation() {
 void LayerReport::NeedStatedExtents() {
   const auto check = [this](const Dimensions& expected, uint32_t result) {
     const Dimensions& stated = layer.GetOutput(result)->shape;
-    Need(expected == stated, "the shape of the output should be {}, but is {}", expected, stated);
+    // What follows for a slice with steps is that it ends with its input, but it may end before.
+    const bool fits =
+        layer.Is<StridedSliceLayer>()
+            ? std::ranges::equal(stated.extents(), expected.extents(), std::less_equal())
+            : expected == stated;
+    Need(fits, "the shape of the output should be {}, but is {}", expected, stated);
   };
   if (layer.Is<Conv2DBase, Pool2DBase, Pool3DBase, CropAndResizeLayer>()) {
     Dimensions expected = out;
