@@ -380,8 +380,8 @@ int QuirenModel_getSupportedOperationsForDevices(QuirenModel* model,
 // Brings back what QuirenCompilation_storeCompiledNetwork stored, ready to run and without
 // compiling. The buffer may be released afterwards. Free both the compilation and the model.
 //
-// Damage is noticed only where it leaves no network: one with a changed weight comes back, and
-// computes something else. Keep a checksum with the bytes.
+// Damaged bytes are refused only when they no longer make a network: one with a changed weight
+// comes back, and computes something else. Keep a checksum with them.
 int QuirenModel_restoreFromCompiledNetwork(QuirenModel** model, QuirenCompilation** compilation,
                                            const void* buffer, size_t size);
 
@@ -488,9 +488,8 @@ int QuirenExecution_compute(QuirenExecution* execution);
 // before the execution, signals when the outputs are written. duration is not used.
 //
 // Returns at once only when
-//   - the whole network runs on ZUNA or the KIPU, conversions between 32-bit floats and halves at
-//   its
-//     ends included, which take EDMA;
+//   - the whole network runs on ZUNA or the KIPU. Conversions between 32-bit floats and halves are
+//     a part of it, and need EDMA then;
 //   - all inputs and outputs lie in memory objects, at multiples of 128 bytes and with room for the
 //     padding that the accelerator likes;
 //   - no earlier run of this compilation is under way.
