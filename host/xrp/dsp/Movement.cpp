@@ -96,7 +96,7 @@ void ShuffleChannels(const vpu::ChannelShuffleParams& params, const Call& call) 
 
 void Gather(const vpu::GatherParams& params, const Call& call) {
   const int32_t axis = ToAxis(params.axis);
-  const vpu::Dims4 dims = WithBatch(params.input, std::max(params.batch, 1u));
+  const vpu::Dims4 dims = WithBatch(params.input, params.batch);
   const Tensor x = In(call, 0, dims);
   const Tensor indexes = In(call, 1, {params.inIndexSize, 1, 1, 1}, Type::kInt32);
   for (uint32_t i = 0; i < params.inIndexSize; ++i) {

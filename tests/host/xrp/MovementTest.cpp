@@ -53,7 +53,8 @@ TEST(Movement, Bytes) {
                                             .batch = 1};
   const vpu::ChannelShuffleParams shuffle{
       .input = {6, 1, 1, 1}, .tile = {1, 1, 1, 1}, .axis = 0, .num_groups = 2, .mode = 1};
-  const vpu::GatherParams gather{.input = {2, 3, 1}, .tile = kTile, .inIndexSize = 2, .axis = 1};
+  vpu::GatherParams gather{
+      .input = {2, 3, 1}, .tile = kTile, .inIndexSize = 2, .batch = 1, .axis = 1};
   const vpu::FillParams fill{
       .output = {1, 3, 1}, .batchOut = 1, .outpTile = {1, 1, 1, 1}, .elementSize = 2};
   const vpu::SliceParams slice{.input = {4, 2, 1},
@@ -111,6 +112,8 @@ TEST(Movement, Bytes) {
       {"fill", RunOperation(OpType::FILL, fill, {{}, {7, 8}}, {6}), {7, 8, 7, 8, 7, 8}},
   });
   EXPECT_EQ(RunOperation(OpType::GATHER, gather, {x, ToBytes<int32_t>({3, 0})}, {4}).code, 4u);
+  gather.batch = 0;
+  EXPECT_EQ(RunOperation(OpType::GATHER, gather, {x, ToBytes<int32_t>({2, 0})}, {4}).code, 4u);
   concat.input[1] = 3;
   EXPECT_EQ(RunOperation(OpType::CONCAT, concat, {{1, 2}, x}, {6}).code, 4u);
 
