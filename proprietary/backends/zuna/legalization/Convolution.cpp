@@ -131,6 +131,49 @@ bool FitChannels(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer) {
   return true;
 }
 
+// The accelerator keeps as many weights for a single row as if there were 512 outputs, but for two
+// rows only as for 64. Where that makes megabytes out of a few weights, the row is computed twice.
+bool ComputeTwice(Rewriter& rewriter, const qir::FullyConnectedLayer& layer) {
+  constexpr uint32_t kFewOutputs = 128, kManyBytes = 16384, kMaxExtent = 65535, kMaxParts = 64;
+  Tensor *input = layer.GetInput(0), *weights = layer.GetInput(1);
+  const uint32_t outputs = weights->shape[0], inputs = weights->shape[1];
+  if (layer.HasDynamicWeight() || outputs > kFewOutputs ||
+      weights->shape.GetByteSize() / outputs < kManyBytes) {
+    return false;
+  }
+  GraphBuilder builder = rewriter.Builder();
+  Dimensions picture = NormalizeTypeTo4D(input->shape);
+  std::vector<StoredPart> copies;
+  if (picture.Back() <= kMaxExtent) {
+    picture = {1, picture[0] * picture[1], picture[2], picture[3]};
+    input = Reshape(builder, input, picture);
+    copies = {{input, {}}, {input, {1}}};
+  } else {
+    // Copies have fewer channels than what they read. They move whole blocks of 16.
+    uint32_t parts = inputs / kMaxExtent + 1;
+    while (parts < kMaxParts && inputs % (16 * parts) != 0) ++parts;
+    if (parts == kMaxParts || picture.Back() != inputs) return false;
+    picture = {1, 1, parts, inputs / parts};
+    for (uint32_t i = 0; i < parts; ++i) {
+      Tensor* part = Load(builder, WithDims(input->shape, {1, 1, 1, picture[3]}), input,
+                          {0, 0, 0, i * picture[3]});
+      copies.push_back({part, {0, 0, i}});
+      copies.push_back({part, {1, 0, i}});
+    }
+  }
+  picture[0] = 2;
+  input = Store(builder, WithDims(input->shape, picture), copies);
+  const Shape& result = layer.GetOutput()->shape;
+  Tensor* rows = Add<qir::FullyConnectedLayer>(builder, WithDims(result, {1, 1, 2, outputs}),
+                                               {input, weights, layer.GetInput(2)});
+  Reshape(builder, Load(builder, WithDims(result, {1, 1, 1, outputs}), rows, {}), result);
+  // The convolution buffer must have room for both rows.
+  qir::LayerList& layers = rewriter.expansion->layers;
+  if (llvm::all_of(layers, rewriter.questions.fitsBuffers)) return true;
+  layers.Clear();
+  return false;
+}
+
 }  // namespace
 
 bool SplitDilated(Rewriter& rewriter, const qir::Conv2DBase& layer) {
@@ -295,6 +338,7 @@ void RewriteFullyConnected(Rewriter& rewriter, const qir::FullyConnectedLayer& l
   const uint32_t outputs = weights->shape[0], inputs = weights->shape[1];
   const bool isOpen = input->shape.IsDynamic();
   const uint32_t rows = result.GetRank() < 2 ? 1 : result[result.GetRank() - 2];
+  if (!isOpen && rows == 1 && ComputeTwice(rewriter, layer)) return;
   if (!isOpen && !layer.HasDynamicWeight() && (rows == 1 || rows == 2 || rows == 4 || rows == 8)) {
     return;
   }

@@ -17,7 +17,7 @@ bool FCLikeConv2DToFCPass::Run(qir::Graph& graph) {
   ConnectConvolutions(graph, isCandidate, [&](qir::FullyConnectedLayer& layer) {
     const auto expansion =
         Legalize(graph.GetContext(), layer, settings.target, settings.options, settings.questions);
-    return expansion && expansion->layers.empty() && settings.questions.fitsBuffers(layer);
+    return expansion && settings.questions.fitsBuffers(layer);
   });
   return true;
 }

@@ -62,6 +62,25 @@ TEST_P(ZunaBackendTest, RunsPairsThatLeaveOutRows) {
   EXPECT_LE(RunAndCompare(graph), 1.01f);
 }
 
+// The accelerator would keep the weights of a single row as if there were 512 outputs.
+TEST_P(ZunaBackendTest, KeepsFewWeightsInLittleRoom) {
+  for (const qir::Dimensions& dims : {qir::Dimensions{1, 30001}, {1, 5, 5, 1200}, {1, 98304}}) {
+    if (target == TargetId::ZUNA_1_5 && dims.Back() > 65535) continue;  // refused
+    test::ZunaGraph graph(qir::DataType::UInt8Asymmetric, target);
+    qir::Tensor* x = graph.AddInput(dims);
+    const uint32_t inputs = x->shape.GetNumElements();
+    qir::Tensor* filter = graph.MakeConstant({10, inputs});
+    graph.AddOutput(graph.Add<qir::FullyConnectedLayer>(
+        graph.Type({1, 10}, 10), {x, filter, graph.MakeBias(x, filter, 10)}));
+    const test::NetworkExample example(graph.graph);
+    std::vector<uint8_t> stored;
+    const auto runtime = Compile(graph, {"test"}, &stored).runtime;
+    ASSERT_TRUE(runtime);
+    EXPECT_LT(stored.size(), 8 * filter->shape.GetByteSize()) << dims;
+    EXPECT_EQ(example.Infer(*runtime), example.outputs) << dims;
+  }
+}
+
 // Only the processor normalises in between.
 TEST_P(ZunaBackendTest, SharesNetworksWithTheProcessor) {
   test::ZunaGraph network(qir::DataType::UInt8Asymmetric, target);
