@@ -12,6 +12,7 @@ namespace detail {
 struct DataStorage : AttributeStorage {
   explicit DataStorage(ArrayRef<uint8_t> data) : bytes(data) {}
   ArrayRef<uint8_t> bytes;
+  std::function<void(uint8_t*)> write;  // for bytes that aren't there yet
 };
 
 struct DataRefStorage : DataStorage {
@@ -58,7 +59,19 @@ bool BytesAttr::classof(Attribute attribute) {
   return attribute.isa<DataRefAttr, DataAttr, DataCopyAttr>();
 }
 ArrayRef<uint8_t> BytesAttr::getBytes() const {
-  return static_cast<const detail::DataStorage*>(impl)->bytes;
+  auto& data = static_cast<detail::DataStorage&>(*impl);
+  if (const auto write = std::exchange(data.write, nullptr)) {
+    write(const_cast<uint8_t*>(data.bytes.data()));
+  }
+  return data.bytes;
+}
+size_t BytesAttr::getSize() const {
+  return static_cast<const detail::DataStorage*>(impl)->bytes.size();
+}
+void BytesAttr::copyTo(uint8_t* destination) const {
+  const auto& data = static_cast<const detail::DataStorage&>(*impl);
+  if (data.write) return data.write(destination);
+  llvm::copy(data.bytes, destination);
 }
 
 DataRefAttr DataRefAttr::get(MLIRContext* context, ArrayRef<uint8_t> bytes) {
@@ -66,6 +79,11 @@ DataRefAttr DataRefAttr::get(MLIRContext* context, ArrayRef<uint8_t> bytes) {
 }
 
 DataAttr DataAttr::get(MLIRContext* context, size_t size) { return Base::get(context, size); }
+DataAttr DataAttr::get(MLIRContext* context, size_t size, std::function<void(uint8_t*)> write) {
+  const DataAttr attribute = get(context, size);
+  attribute.getImpl()->write = std::move(write);
+  return attribute;
+}
 MutableArrayRef<uint8_t> DataAttr::getBuffer() const {
   const ArrayRef<uint8_t> bytes = getBytes();
   return {const_cast<uint8_t*>(bytes.data()), bytes.size()};

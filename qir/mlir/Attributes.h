@@ -3,6 +3,8 @@
 #include <mlir/IR/AttributeSupport.h>
 #include <mlir/IR/Attributes.h>
 
+#include <functional>
+
 #include "qir/Parameters.h"
 
 namespace mlir::qir {
@@ -61,6 +63,8 @@ class BytesAttr : public Attribute {
   static bool classof(Attribute attribute);
 
   ArrayRef<uint8_t> getBytes() const;
+  size_t getSize() const;
+  void copyTo(uint8_t* destination) const;
 };
 
 namespace detail {
@@ -81,6 +85,8 @@ class DataAttr : public Attribute::AttrBase<DataAttr, BytesAttr, detail::OwnedDa
   using Base::Base;
   // Aligned to 8 bytes, not initialised.
   static DataAttr get(MLIRContext* context, size_t size);
+  // `write` makes them where they are copied to. Only getBytes needs memory for them.
+  static DataAttr get(MLIRContext* context, size_t size, std::function<void(uint8_t*)> write);
   MutableArrayRef<uint8_t> getBuffer() const;
 };
 

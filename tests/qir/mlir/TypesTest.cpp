@@ -178,5 +178,23 @@ TEST(DataAttributes, OfTwoConstantsAreAlwaysTwo) {
   }
 }
 
+TEST(DataAttributes, AreWrittenWhereTheyAreCopiedTo) {
+  const auto context = core::MakeContext();
+  std::vector<uint8_t*> written;
+  const BytesAttr data = DataAttr::get(context.get(), 2, [&](uint8_t* destination) {
+    written.push_back(destination);
+    destination[0] = 3, destination[1] = 4;
+  });
+  EXPECT_EQ(data.getSize(), 2u);
+  std::vector<uint8_t> copy(2);
+  data.copyTo(copy.data());
+  EXPECT_EQ(written, std::vector{copy.data()});
+  EXPECT_EQ(data.getBytes(), ArrayRef<uint8_t>(copy));
+  std::vector<uint8_t> again(2);
+  data.copyTo(again.data());
+  EXPECT_EQ(again, copy);
+  EXPECT_EQ(written.size(), 2u) << "what is there needn't be made again";
+}
+
 }  // namespace
 }  // namespace mlir::qir

@@ -255,9 +255,9 @@ ObjectFiller ActLutConstOp::getConstantData() {
   });
 }
 
-uint64_t RepackWeightOp::getBufferSize() { return GetBytes(weightAttr()).size(); }
+uint64_t RepackWeightOp::getBufferSize() { return weightAttr().getSize(); }
 ObjectFiller RepackWeightOp::getConstantData() {
-  return FillValues([bytes = GetBytes(weightAttr())] { return bytes; });
+  return [bytes = weightAttr()](uint8_t* destination, uint64_t) { bytes.copyTo(destination); };
 }
 
 ObjectFiller ConstTensorOp::getConstantData() {

@@ -28,9 +28,8 @@ struct PackedFilter {
   bool isCutByFlow = false;
 
   llvm::SmallVector<CbldWtOp, 1> loaders = {};
-  std::unique_ptr<FilterShaperBase> shaper = nullptr;
+  std::shared_ptr<const FilterShaperBase> shaper = nullptr;
   std::optional<CompressedFilter> compressed = std::nullopt;
-  mlir::qir::DataAttr data = nullptr;
 };
 
 PackedFilter Describe(CbldWtOp loader) {
@@ -48,6 +47,27 @@ PackedFilter Describe(CbldWtOp loader) {
   return filter;
 }
 
+const uint8_t* GetWeights(PackedFilter& filter) {
+  return filter.constant.valueAttr().getBytes().data();
+}
+
+// Packed when the network gets its memory, and straight into that.
+mlir::qir::DataAttr MakeData(PackedFilter& filter) {
+  mlir::MLIRContext* const context = filter.constant.getContext();
+  if (filter.compressed) {
+    const size_t size = filter.compressed->bytes.size();
+    return mlir::qir::DataAttr::get(
+        context, size, [bytes = std::move(filter.compressed->bytes)](uint8_t* destination) {
+          llvm::copy(bytes, destination);
+        });
+  }
+  return mlir::qir::DataAttr::get(
+      context, filter.shaper->GetSizeInBytes(),
+      [shaper = filter.shaper, weights = GetWeights(filter)](uint8_t* destination) {
+        shaper->Write(weights, destination);
+      });
+}
+
 void Replace(PackedFilter& filter) {
   mlir::OpBuilder builder(filter.constant);
   mlir::IntegerAttr leftOut, tileRows, totalRows;
@@ -60,7 +80,7 @@ void Replace(PackedFilter& filter) {
     totalRows = get(32, filter.compressed->totalRows);
   }
   auto packed = builder.create<RepackWeightOp>(
-      filter.constant.getLoc(), filter.constant.getType(), filter.data,
+      filter.constant.getLoc(), filter.constant.getType(), MakeData(filter),
       mlir::qir::NNSizeAttr::get(builder.getContext(), GetConsumerStride(filter.loaders.front())),
       leftOut, tileRows, totalRows);
   for (CbldWtOp loader : filter.loaders) loader.inputMutable().assign(packed);
@@ -85,35 +105,16 @@ class FilterRepackingPass
       if (!filter.shaper) return signalPassFailure();
     }
 
-    const auto getWeights = [](PackedFilter& filter) {
-      return filter.constant.valueAttr().getBytes().data();
-    };
     std::vector<PackedFilter*> toCompress;
     for (PackedFilter& filter : filters) {
       if (filter.isCompressed) toCompress.push_back(&filter);
     }
     ParallelFor(toCompress.size(), [&](size_t i) {
       PackedFilter& filter = *toCompress[i];
-      filter.compressed = filter.shaper->Compress(getWeights(filter), filter.tiles);
+      filter.compressed = filter.shaper->Compress(GetWeights(filter), filter.tiles);
       const bool isWhole =
           filter.compressed && filter.compressed->tileRows == filter.compressed->totalRows;
       if (!isWhole && !filter.isCutByFlow) filter.compressed.reset();
-    });
-    // Threads make nothing that belongs to the context.
-    uint64_t bytes = 0;
-    for (PackedFilter& filter : filters) {
-      filter.data = mlir::qir::DataAttr::get(&getContext(), filter.compressed
-                                                                ? filter.compressed->bytes.size()
-                                                                : filter.shaper->GetSizeInBytes());
-      bytes += filter.data.getBuffer().size();
-    }
-    ParallelFor(filters.size(), bytes, [&](size_t i) {
-      PackedFilter& filter = filters[i];
-      if (filter.compressed) {
-        llvm::copy(filter.compressed->bytes, filter.data.getBuffer().begin());
-      } else {
-        filter.shaper->Write(getWeights(filter), filter.data.getBuffer().data());
-      }
     });
     llvm::for_each(filters, Replace);
   }
