@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "common/Log.h"
+#include "common/ParallelFor.h"
 #include "qir/serialization/CompiledResult.h"
 #include "qir/serialization/ObjectDeclTable.h"
 #include "runtime/MemoryManager.h"
@@ -46,10 +47,20 @@ bool AllocateStaticBuffers(dla::MemoryMap& map, MemoryManager& manager, MemoryMa
 bool AllocateAndFillStaticBuffers(const dla::ObjectDeclTable& objects, dla::MemoryMap& map,
                                   MemoryManager& manager) {
   if (!AllocateStaticBuffers(map, manager)) return false;
+  struct Constant {
+    const dla::ObjectDecl* object;
+    uint8_t* memory;
+  };
+  std::vector<Constant> constants;
+  uint64_t bytes = 0;
   for (const auto& [id, object] : objects) {
     if (!object.fill) continue;
-    object.fill(manager.GetHostPtr(map.GetBufferOfObject(id).handle), object.size);
+    constants.push_back({&object, manager.GetHostPtr(map.GetBufferOfObject(id).handle)});
+    bytes += object.size;
   }
+  ParallelFor(constants.size(), bytes, [&](size_t i) {
+    constants[i].object->fill(constants[i].memory, constants[i].object->size);
+  });
   return true;
 }
 

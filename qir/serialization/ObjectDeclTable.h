@@ -16,7 +16,7 @@ namespace quiren::dla {
 
 enum class ObjectKind : uint8_t { kInput, kOutput, kConstant, kTemporary };
 
-// Writes a constant's contents, once it has its memory.
+// Writes a constant's contents, once it has its memory. Others are written at the same time.
 using ObjectFiller = std::function<void(uint8_t* destination, uint64_t size)>;
 
 // An object that a backend needs memory for.
