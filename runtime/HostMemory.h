@@ -6,6 +6,8 @@
 #include <memory>
 #include <utility>
 
+#include "common/LargePages.h"
+
 namespace quiren {
 
 struct FreeHostMemory {
@@ -14,10 +16,13 @@ struct FreeHostMemory {
 using HostMemory = std::unique_ptr<uint8_t[], FreeHostMemory>;
 
 // Null when there isn't so much. Zeroed, since kernels may read padding that nobody writes, and
-// networks are stored with it; of a large block only the pages that are used cost anything.
+// networks are stored with it; of a large block only the pages that are used cost anything, and
+// these cost less when they are large, too.
 inline HostMemory MakeHostMemory(uint64_t size) {
   if (!std::in_range<size_t>(size)) return nullptr;
-  return HostMemory(static_cast<uint8_t*>(std::calloc(std::max<size_t>(size, 1), 1)));
+  HostMemory memory(static_cast<uint8_t*>(std::calloc(std::max<size_t>(size, 1), 1)));
+  UseLargePages(memory.get(), size);
+  return memory;
 }
 
 }  // namespace quiren

@@ -57,16 +57,19 @@ bool HasValidLinks(const Graph& graph) {
 
 }  // namespace
 
+void Writer::Reserve(size_t size) {
+  if (size <= capacity_) return;
+  void* larger = std::realloc(bytes.data.get(), size);
+  if (!larger) throw std::bad_alloc();
+  (void)bytes.data.release();
+  bytes.data.reset(static_cast<std::byte*>(larger));
+  capacity_ = size;
+}
+
 std::byte* Writer::Extend(size_t size) {
   const size_t begin = bytes.size;
   bytes.size += size;
-  if (bytes.size > capacity_) {
-    capacity_ = std::max(2 * capacity_, bytes.size + 4096);
-    void* larger = std::realloc(bytes.data.get(), capacity_);
-    if (!larger) throw std::bad_alloc();
-    (void)bytes.data.release();
-    bytes.data.reset(static_cast<std::byte*>(larger));
-  }
+  if (bytes.size > capacity_) Reserve(std::max(2 * capacity_, bytes.size + 4096));
   return bytes.data.get() + begin;
 }
 

@@ -46,6 +46,8 @@ class Writer {
   }
   // Aligned, so that it can be used where it lies.
   void Data(const void* data, size_t size);
+  // Room for so many bytes altogether, so that what is there needn't move.
+  void Reserve(size_t size);
 
   StoredBytes bytes;
 

@@ -6,6 +6,7 @@
 #include <mutex>
 #include <shared_mutex>
 
+#include "common/LargePages.h"
 #include "host/platform/StandInLog.h"
 #include "host/soc/Soc.h"
 
@@ -111,9 +112,10 @@ bool Covers(const Block& block, uint32_t address) {
 
 Block Allocate(uint64_t size) {
   if (size == 0 || size >= kEndOfAddresses) return {};
-  return GetAddressSpace().Add(mmap(nullptr, size, PROT_READ | PROT_WRITE,
-                                    MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0),
-                               size);
+  void* const memory = mmap(nullptr, size, PROT_READ | PROT_WRITE,
+                            MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+  if (memory != MAP_FAILED) UseLargePages(memory, size);
+  return GetAddressSpace().Add(memory, size);
 }
 
 Block Import(int fd) {
