@@ -60,7 +60,7 @@ class Network {
 };
 
 PassPipeline MakePipeline() {
-  const auto takeAll = [](const Graph& layers) { return std::vector<bool>(layers.size(), true); };
+  const auto takeAll = [](auto&&...) { return true; };
   PassPipeline pipeline;
   pipeline.Add<ModuleInfoPass>();
   pipeline.Add<LinearizeGraphPass>();
