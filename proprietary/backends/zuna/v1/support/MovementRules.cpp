@@ -52,14 +52,18 @@ bool FitsScaled(const LayerReport& report) {
 // reshape in the end. Larger pixels are moved as a whole before.
 void CheckCountedPixels(const TransposeLayer& layer, LayerReport& report) {
   const auto order = GetConstantValues<int32_t>(layer.GetInput(1));
-  if (order.size() != 4 || report.in[Dimensions::N] != 1 || order[0] == 0 || order[0] == 3 ||
-      order[1] == 0 || order[1] == 3) {
-    return;
-  }
+  if (order.size() != 4 || report.in[Dimensions::N] != 1) return;
+  const auto needRows = [&](uint64_t rows) {
+    report.Need(rows < 65536, "reshape op batch * height size ({})", rows);
+  };
+  // So are channels that become pictures.
+  if (order[0] == 3)
+    return needRows(uint64_t{report.out[Dimensions::N]} * report.out[Dimensions::H]);
+  if (order[0] == 0 || order[1] == 0 || order[1] == 3) return;
   const bool movesPixels =
       order.equals({2, 1, 0, 3}) && report.in.Back() * GetDataTypeSize(report.in.type) >= 16;
   const uint64_t pixels = uint64_t{report.in[Dimensions::H]} * report.in[Dimensions::W];
-  report.Need(movesPixels || pixels < 65536, "reshape op batch * height size ({})", pixels);
+  if (!movesPixels) needRows(pixels);
 }
 
 bool IsPlainRequantization(const Layer* layer) {

@@ -283,6 +283,7 @@ TEST(SupportReasons, ManyPixels) {
   constexpr char kTooMany[] = "reshape op batch * height size (65790)\n";
   EXPECT_EQ(transpose({1, 255, 258, 2}, {1, 2, 0, 3}), kTooMany);
   EXPECT_EQ(transpose({1, 255, 258, 8}, {2, 1, 3, 0}), kTooMany);
+  EXPECT_EQ(transpose({1, 1, 4386, 15}, {3, 2, 1, 0}), kTooMany);
   EXPECT_EQ(transpose({1, 255, 258, 7}, {2, 1, 0, 3}), kTooMany);
   EXPECT_EQ(transpose({1, 255, 258, 8}, {2, 1, 0, 3}), "");
   EXPECT_EQ(transpose({1, 255, 257, 2}, {1, 2, 0, 3}), "");
