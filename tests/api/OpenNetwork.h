@@ -22,7 +22,7 @@ class OpenNetwork {
   explicit OpenNetwork(uint32_t seed) : draw_{std::mt19937(seed)}, type_(kTypes[seed % 5]) {
     const uint32_t rank = draw_(0, 3) ? 4 : draw_(2, 3);
     Extents dims = {kOpen};
-    while (dims.size() < rank) dims.push_back(draw_(1, 6));
+    while (dims.size() < rank) dims.push_back(draw_(1, draw_(0, 9) ? 6 : 70));
     dims.back() = DrawChannels();
     tensors_.push_back(AddTensor(type_, dims));
     for (uint32_t i = draw_(1, 6); i != 0; --i) {
@@ -97,6 +97,12 @@ class OpenNetwork {
       }
     }
     if (QuirenExecution_compute(execution.get()) != 0) return std::nullopt;
+    for (size_t i = 0; i < outputs.size(); ++i) {
+      const Type type(operands_[ends.outputs[i]], batch);
+      Extents dims(type.dims.size());
+      EXPECT_EQ(QuirenExecution_getOutputOperandDimensions(execution.get(), i, dims.data()), 0);
+      EXPECT_EQ(dims, type.dims);
+    }
     return outputs;
   }
 
@@ -223,6 +229,10 @@ class OpenNetwork {
     operands_.push_back(operand);
     return operands_.size() - 1;
   }
+  uint32_t AddNo() {
+    operands_.push_back({.type = QUIREN_BOOL, .dims = {}, .value = {0}});
+    return operands_.size() - 1;
+  }
   void Add(int32_t type, std::vector<uint32_t> inputs, const Extents& dims) {
     const int32_t element = operands_[inputs[0]].type;
     AddAs(element, type, std::move(inputs), dims);
@@ -282,6 +292,12 @@ class OpenNetwork {
     switch (kind) {
       case 8: {
         const uint32_t outputs = result[3] = DrawChannels();
+        if (dims[3] % 2 == 0 && outputs % 2 == 0 && draw_(0, 3) == 0) {
+          return Add(QUIREN_GROUPED_CONV_2D,
+                     Weigh(x, {outputs, window, window, dims[3] / 2}, outputs,
+                           {scheme, stride, stride, AddNumber(2), fuse(), AddNo()}),
+                     result);
+        }
         return Add(
             QUIREN_CONV_2D,
             Weigh(x, {outputs, window, window, dims[3]}, outputs, {scheme, stride, stride, fuse()}),
@@ -294,12 +310,14 @@ class OpenNetwork {
             result);
       case 10: {
         const uint32_t size = AddNumber(window);
-        return Add(draw_(0, 1) ? QUIREN_MAX_POOL_2D : QUIREN_AVERAGE_POOL_2D,
-                   {x, scheme, stride, stride, size, size, fuse()}, result);
+        constexpr int32_t kPools[] = {QUIREN_MAX_POOL_2D, QUIREN_AVERAGE_POOL_2D,
+                                      QUIREN_L2_POOL_2D};
+        return Add(kPools[draw_(0, 2)], {x, scheme, stride, stride, size, size, fuse()}, result);
       }
       default:
         result = {kOpen, draw_(1, 2 * dims[1]), draw_(1, 2 * dims[2]), dims[3]};
-        return Add(QUIREN_RESIZE_BILINEAR, {x, AddNumber(result[2]), AddNumber(result[1])}, result);
+        return Add(draw_(0, 1) ? QUIREN_RESIZE_BILINEAR : QUIREN_RESIZE_NEAREST_NEIGHBOR,
+                   {x, AddNumber(result[2]), AddNumber(result[1]), AddNo()}, result);
     }
   }
 
