@@ -48,9 +48,12 @@ bool AreScalesSupported(const LayerReport& report) {
                .IsValid();
   }
   if (IsFloat(out.type)) return CheckTwoStageRequant(kTarget, in, filter);
-  const int32_t leastShift = GetDataTypeSize(out.type) == 1 ? 11 : 19;
+  const bool isByte = GetDataTypeSize(out.type) == 1;
+  const int32_t leastShift = isByte ? 11 : 19;
   const double factor = in.GetScale() * filter.GetScale() / out.GetScale();
-  return QuantizeMultiplier(factor, leastShift).shift <= leastShift + 31 &&
+  // Channels of bytes that have a scale each have a shift each, which reaches further.
+  return ((isByte && filter.IsPerChannelQuantized()) ||
+          QuantizeMultiplier(factor, leastShift).shift <= leastShift + 31) &&
          CheckIntRequant(kTarget, in, filter, out);
 }
 

@@ -57,10 +57,9 @@ class Convolution {
     auto bytes = graph_->context.AllocateArray<char>(count * size);
     for (size_t i = 0; i < count; ++i) {
       const size_t output = isOutermost ? i / (count / kOutputs) : i % kOutputs;
-      const float value = std::sin(i * 1.7f + 1);
-      const int32_t stored = type.IsQuantized()
-                                 ? std::lround(value / GetScale(type, output)) + type.GetZeroPoint()
-                                 : Float16::FromFloat(value);
+      const float value = std::sin(i * 1.7f + 1), step = std::max(scale, GetScale(type, output));
+      const int32_t stored = type.IsQuantized() ? std::lround(value / step) + type.GetZeroPoint()
+                                                : Float16::FromFloat(value);
       std::memcpy(bytes.data() + i * size, &stored, size);
     }
     return graph_->context.CreateConstant(type, bytes.data());
@@ -71,17 +70,21 @@ class Convolution {
     if (!input.shape.IsQuantized()) {
       return graph_->MakeConstant({input.shape.type, {kOutputs}}, value);
     }
-    const float scale = input.shape.GetScale();
-    Shape type(DataType::Int32Symmetric, {kOutputs}, scale * filter.shape.GetScale());
-    if (hasScales_) type.quant = MakeScales(type.GetScale());
+    const float scale = input.shape.GetScale() * filter.shape.quant.GetScales().back();
+    Shape type(DataType::Int32Symmetric, {kOutputs}, scale);
+    if (hasScales_) type.quant = MakeScales(scale);
     std::vector<int32_t> values(kOutputs);
-    for (size_t i = 0; i < kOutputs; ++i) values[i] = std::lround(value(i) / GetScale(type, i));
+    for (size_t i = 0; i < kOutputs; ++i) {
+      values[i] = std::lround(value(i) / std::max(scale, GetScale(type, i)));
+    }
     return graph_->context.CreateConstant<int32_t>(type, values);
   }
 
   QuantInfo MakeScales(float scale) {
     auto scales = graph_->context.AllocateArray<float>(kOutputs);
     for (uint32_t i = 0; i < kOutputs; ++i) scales[i] = scale * (1 + i % 5 * 0.25f);
+    scales.front() = scale * 0x1p-6f;  // next to nothing comes out
+    scales.back() = scale;
     return QuantInfo(llvm::ArrayRef<float>(scales), {});
   }
   static float GetScale(const Shape& type, size_t output) {
@@ -122,9 +125,9 @@ class ConvolutionTypesTest : public ZunaPhoneTest {
 };
 
 TEST_P(ConvolutionTypesTest, GiveTheNumbersOfTheirLayers) {
-  EXPECT_EQ(RunAll<Conv2DLayer>(), 64u);
-  EXPECT_EQ(RunAll<DepthwiseConv2DLayer>(), 40u);
-  EXPECT_EQ(RunAll<FullyConnectedLayer>(), 64u);
+  EXPECT_EQ(RunAll<Conv2DLayer>(), 69u);
+  EXPECT_EQ(RunAll<DepthwiseConv2DLayer>(), 39u);
+  EXPECT_EQ(RunAll<FullyConnectedLayer>(), 69u);
 }
 
 INSTANTIATE_TEST_SUITE_P(Generation, ConvolutionTypesTest,
