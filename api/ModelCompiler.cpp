@@ -68,14 +68,16 @@ CompilerOptions KeepFloat32(CompilerOptions options) {
   return options;
 }
 
-// Layers that no target takes as they are may do without each other. The support query counts on
-// it, whatever the level that its caller compiles with.
+// Layers that no target takes as they are may do without each other, or be computed beforehand. The
+// support query, which is asked before anyone chooses a level, counts on it.
+constexpr uint8_t kLevelOfQuery = 2;
+
 bool MaySimplify(const CompilerOptions& options, CompileStatus status) {
-  return options.optimizationLevel == 0 && status == CompileStatus::kNoExecPlan;
+  return options.optimizationLevel < kLevelOfQuery && status == CompileStatus::kNoExecPlan;
 }
 CompilerOptions Simplify(CompilerOptions options) {
   LogWarning("No target takes all layers as they are: the network is simplified");
-  options.optimizationLevel = 1;
+  options.optimizationLevel = kLevelOfQuery;
   return options;
 }
 

@@ -60,7 +60,8 @@ qir::PassPipeline BuildQirPipeline(const CompilerOptions& options) {
   if (full) pipeline.Add<qir::RewritePatternPass>(isSupported);
   if (basic) pipeline.Add<qir::SinkMemoryOpPass>(isSupported);
   if (basic) pipeline.Add<qir::SimplifyGraphPass>(isSupported);
-  if (basic && options.deadCodeElimination) pipeline.Add<qir::DeadCodeEliminationPass>();
+  // Whatever the level: an accelerator may have no code for results that nobody reads.
+  if (options.deadCodeElimination) pipeline.Add<qir::DeadCodeEliminationPass>();
   if (options.int8ToUInt8) pipeline.Add<qir::ConvertAsymInt8ToAsymUInt8Pass>();
   pipeline.Add<qir::LegalizeGraphPass<qir::IdentityLayer>>();
   if (options.parsed.Given("h2o-enable")) pipeline.Add<H2OPass>();

@@ -5,8 +5,11 @@
 #include <numeric>
 #include <thread>
 
+#include "api/Registrations.h"
 #include "qir/Float16.h"
 #include "tests/api/SmallModels.h"
+#include "tests/api/Surroundings.h"
+#include "tests/api/mapping/TestModel.h"
 
 // Whole networks, from the caller's description to the numbers in the caller's buffers.
 
@@ -62,6 +65,52 @@ TEST(Network, TakesAnyBatchThatTheModelLeavesOpen) {
     EXPECT_THAT(outputDims, ElementsAre(batch, 2, 2, 1));
   }
 }
+
+using Bytes = std::vector<uint8_t>;
+
+// Whatever the level, what the query has promised compiles and runs.
+class LevelsTest : public testing::TestWithParam<const char*> {
+ protected:
+  // From operand `x` to operand `y`, which is then `expected`.
+  static void Run(TestModel& model, uint32_t x, const Bytes& input, uint32_t y,
+                  const std::vector<float>& expected) {
+    QuirenModel_identifyInputsAndOutputs(&model.model, 1, &x, 1, &y);
+    ASSERT_EQ(QuirenModel_finish(&model.model), 0);
+    bool supported[2] = {};
+    EXPECT_EQ(QuirenModel_getSupportedOperations(&model.model, supported, 2), 0);
+    EXPECT_TRUE(supported[0] && supported[1]);
+    const CompilationPtr compilation = Create(&model.model);
+    QuirenCompilation_setOptimizationString(compilation.get(), GetParam());
+    ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
+    const ExecutionPtr execution = Start(compilation);
+    ASSERT_TRUE(execution);
+    EXPECT_EQ(Infer(execution, {input}, {ToValue(expected)}), Buffers{ToValue(expected)});
+  }
+};
+
+// The CPU wants to know the slopes.
+TEST_P(LevelsTest, ComputeConstantsThatATargetNeeds) {
+  const Machine machine(R"({"devices": {"NEON": {}}})");
+  RegisterAll();
+  const TestOperand slopes = {QUIREN_TENSOR_FLOAT32, {4}, ToValue<float>({-3, -2, -1, 0})};
+  TestModel model(QUIREN_ABS, {slopes}, std::vector<Dimensions>{{4}});
+  const uint32_t operands[] = {model.Add(X({1, 4})), 1}, result = model.Add(X({1, 4}));
+  QuirenModel_addOperation(&model.model, QUIREN_PRELU, 2, operands, 1, &result);
+  Run(model, operands[0], ToValue<float>({-2, -1, 0, 1}), result, {-6, -2, 0, 1});
+}
+
+TEST_P(LevelsTest, LeaveOutWhatNobodyReads) {
+  const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
+                            "devices": {"NEON": {}, "ZUNA": {"version": 3000000}}})");
+  RegisterAll();
+  const TestOperand bytes = {QUIREN_TENSOR_QUANT8_ASYMM, {1, 4}, {}, false, 0.5f};
+  TestModel model(QUIREN_DEQUANTIZE, {bytes}, std::vector<Dimensions>{{1, 4}});
+  const uint32_t x = 0, unread = model.Add(bytes);
+  QuirenModel_addOperation(&model.model, QUIREN_RELU, 1, &x, 1, &unread);
+  Run(model, x, {1, 2, 3, 4}, 1, {0.5f, 1, 1.5f, 2});
+}
+
+INSTANTIATE_TEST_SUITE_P(, LevelsTest, testing::Values("--opt=0", "--opt=1", "--opt=2", "--opt=3"));
 
 TEST(Network, TakesOneOfTwoBranches) {
   const ChoiceModel choice;
