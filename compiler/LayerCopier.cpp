@@ -6,13 +6,30 @@ using qir::Graph;
 using qir::Layer;
 using qir::Tensor;
 
+namespace {
+
+// Custom layers are copied here: the context doesn't do it.
+qir::LayerPtr<> Clone(qir::Context& context, const Layer& source) {
+  return qir::Dispatch(source, [&]<typename T>(const T& layer) -> qir::LayerPtr<> {
+    if constexpr (std::is_base_of_v<qir::CustomBase, T>) {
+      qir::LayerPtr<T> copy =
+          context.CreateLayer<T>(layer.GetOutputTypes(), layer.GetInputTensors());
+      qir::GetParameters(*copy) = qir::GetParameters(layer);
+      copy->origin = layer.origin;
+      return copy;
+    } else {
+      return context.Clone(layer);
+    }
+  });
+}
+
+}  // namespace
+
 Layer* LayerCopier::Copy(const Layer& layer, Graph& graph,
                          llvm::function_ref<Tensor*(const Tensor&)> mapOperand) {
-  if (layer.Is<qir::CustomBase, qir::CompositeLayer, qir::UnknownLayer, qir::OutputLayer>()) {
-    return nullptr;
-  }
+  if (layer.Is<qir::CompositeLayer, qir::UnknownLayer, qir::OutputLayer>()) return nullptr;
   qir::Context& context = module_.context;
-  qir::LayerPtr<> copy = context.Clone(layer);
+  qir::LayerPtr<> copy = Clone(context, layer);
   for (qir::InputLink& input : copy->GetInputs()) {
     Tensor* operand = input.Get();
     if (!operand) continue;

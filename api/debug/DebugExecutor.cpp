@@ -24,9 +24,11 @@ CompilerOptions PrepareOptions(CompilerOptions options) {
   return options;
 }
 
-// What stands between the first `begin` and the first character of `ends` behind it.
-std::string FindBetween(std::string_view text, std::string_view begin, std::string_view ends) {
-  const size_t found = text.find(begin);
+// What stands between the last `begin` up to a position and the first character of `ends` behind
+// it.
+std::string FindBetween(std::string_view text, size_t position, std::string_view begin,
+                        std::string_view ends) {
+  const size_t found = text.rfind(begin, position);
   if (found == text.npos) return {};
   text.remove_prefix(found + begin.size());
   return std::string(text.substr(0, text.find_first_of(ends)));
@@ -149,8 +151,10 @@ CompileStatus DebugExecutor::RunLayer(const Layer& layer, size_t position, std::
 void DebugExecutor::ReportLayer(const Layer& layer, size_t position, const std::string& plan,
                                 bool isUnsupported, DebugReport& report) {
   if (Debugs(kDebugExecution)) LogInfo("{}", plan);
-  const DebugReport::Row row{GetLabel(position), FindBetween(plan, "   ├ ", "<\n"),
-                             FindBetween(plan, "Target: ", "\n"), isUnsupported};
+  // Behind the layer's name stands its origin, "<3>"; conversions around it have none.
+  const size_t origin = plan.find('<');
+  const DebugReport::Row row{GetLabel(position), FindBetween(plan, origin, "   ├ ", "<\n"),
+                             FindBetween(plan, origin, "Target: ", "\n"), isUnsupported};
   report.BeginRow(row);
   for (uint32_t i = 0; i < layer.GetNumOutputs(); ++i) {
     report.AddResult(row, i, interpreter_.GetValue(*layer.GetOutput(i))->bytes);

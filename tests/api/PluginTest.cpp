@@ -95,6 +95,14 @@ TEST_F(PluginTest, BytesAndFloats) {
       testing::ElementsAre(7, 92, 10, 0));
 }
 
+TEST_F(PluginTest, RunsLayerByLayer) {
+  const Variable debugger("VYKNN_ENABLE_DEBUGGER", "1");
+  const std::vector<float> w = {1, 2, 3, -4};
+  EXPECT_THAT(Compute<float>(Compile({QUIREN_TENSOR_FLOAT32, 0, nullptr, 0, 0}, w),
+                             {1, 10, 3.5f, 0}, {2, 3, 1, 0.25f}),
+              testing::ElementsAre(0, 4, 0.5f, 1));
+}
+
 TEST_F(PluginTest, AnOperationWithoutItsDeviceIsToldWhichItNeeds) {
   const std::vector<float> w(kCount);
   const ModelPtr model = MakeModel({QUIREN_TENSOR_FLOAT32, 0, nullptr, 0, 0}, w, nullptr);

@@ -178,6 +178,47 @@ TEST_F(DebugExecutorTest, RunsRelaxedLayersOnTheirOnlyTarget) {
   }
 }
 
+// ZUNA 1.5 has no signed bytes.
+TEST_F(DebugExecutorTest, NamesTheLayerBehindItsConversions) {
+  const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
+                            "devices": {"ZUNA": {"version": 1005000}}})");
+  RegisterAll();
+  const auto bytes = [](Dimensions dims, bool isInput = false) {
+    return TestOperand{QUIREN_TENSOR_QUANT8_ASYMM_SIGNED, std::move(dims), {}, isInput, 0.5f, 3};
+  };
+  const TestOperand x = bytes({2, 4}, /*isInput=*/true);
+  const struct {
+    int32_t operation;
+    std::vector<TestOperand> operands, results;
+    const char* layer;
+    std::vector<int8_t> expected;  // the first of them
+  } cases[] = {
+      {QUIREN_SLICE,
+       {x, Ints({0, 1}), Ints({2, 2})},
+       {bytes({2, 2})},
+       "SliceLayer",
+       {-3, -2, 1, 2}},
+      {QUIREN_SPLIT, {x, I(1), I(2)}, {bytes({2, 2}), bytes({2, 2})}, "SplitLayer", {-4, -3, 0, 1}},
+      {QUIREN_TILE,
+       {x, Ints({2, 1})},
+       {bytes({4, 4})},
+       "TileLayer",
+       {-4, -3, -2, -1, 0, 1, 2, 3, -4, -3, -2, -1, 0, 1, 2, 3}},
+  };
+  for (const auto& [operation, operands, results, layer, expected] : cases) {
+    SCOPED_TRACE(layer);
+    TestModel model(operation, operands, results);
+    model.Finish();
+    const CompilationPtr compilation = Compile(&model.model);
+    const Buffers outputs =
+        Infer(Start(compilation), {ToValue<int8_t>({-4, -3, -2, -1, 0, 1, 2, 3})},
+              Buffers(results.size(), std::vector<uint8_t>(expected.size())));
+    EXPECT_EQ(outputs[0], ToValue(expected));
+    EXPECT_THAT(ReadFile(TakeRun() / "summary.html"),
+                HasSubstr(fmt::format("<th>{}</th>\n<th>ZUNA_1_5</th>", layer)));
+  }
+}
+
 // The interpreter of machines without accelerators casts, but doesn't negate.
 TEST_F(DebugExecutorTest, LeavesOutWhatNobodyReads) {
   const Machine machine("{}");

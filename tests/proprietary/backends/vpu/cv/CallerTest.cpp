@@ -45,10 +45,16 @@ std::vector<Elements> MakePictures(const std::string& tensors) {
 TEST(CvCallerTest, EachOperationRunsOnAPicture) {
   for (const CvExample& example : test::kCvExamples) {
     SCOPED_TRACE(example.name);
-    const auto outputs = test::RunCv(example.name, example.tensors, example.parameters,
-                                     MakePictures(example.tensors));
+    const auto run = [&] {
+      return test::RunCv(example.name, example.tensors, example.parameters,
+                         MakePictures(example.tensors));
+    };
+    const auto outputs = run();
     ASSERT_FALSE(outputs.empty());
     EXPECT_THAT(outputs[0].bytes, testing::Contains(testing::Ne(outputs[0].bytes[0])));
+    // Layer by layer
+    const test::Variable debugger("VYKNN_ENABLE_DEBUGGER", "1");
+    EXPECT_TRUE(run()[0].bytes == outputs[0].bytes);
   }
 }
 
