@@ -132,7 +132,9 @@ typedef enum {
   QUIREN_BOX_WITH_NMS_LIMIT = 44,  // scores, boxes, batchIndexes, scoreThreshold, maxDetections,
                                    // kernel, iouThreshold, sigma, nmsScoreThreshold
                                    // -> scores, boxes, classes, batchIndexes; class 0 is the
-                                   // background, which never comes out
+                                   // background, which never comes out. The results need room for
+                                   // maxDetections of each picture; those of one picture are cut to
+                                   // the room there is
   QUIREN_CAST = 45,                // tensor
   QUIREN_CHANNEL_SHUFFLE = 46,     // tensor, groups, axis
   QUIREN_DETECTION_POSTPROCESSING = 47,

@@ -64,6 +64,14 @@ std::vector<Case> MakeCases() {
         ToValue<uint16_t>({0, 0, 80, 80, 200, 200, 280, 280}),
         ToValue<int32_t>({1, 1}),
         ToValue<int32_t>({0, 0})}},
+      // Two are found, and there is room for one.
+      {QUIREN_BOX_WITH_NMS_LIMIT,
+       {Picture({2, 2}, /*isInput=*/true),
+        Corners({2, 8}, {0, 0, 0, 0, 200, 200, 280, 280, 0, 0, 0, 0, 0, 0, 80, 80}), Ints({0, 0}),
+        F(1), I(-1), I(0), F(0.5f), F(1), F(1)},
+       {Picture({1}), Corners({1, 4}), {QUIREN_TENSOR_INT32, {1}}, {QUIREN_TENSOR_INT32, {1}}},
+       {0, 6, 0, 8},
+       {{8}, ToValue<uint16_t>({0, 0, 80, 80}), ToValue<int32_t>({1}), ToValue<int32_t>({0})}},
   };
 }
 

@@ -64,7 +64,9 @@ Failure PlanBoxNms(const Job& job, CommandRecord& record) {
   const auto& layer = *job.layer.As<BoxNmsLimitLayer>();
   const Shape &scores = layer.GetInput(0)->shape, &output = layer.GetOutput(0)->shape;
   BoxNmsParams params;
-  params.detectionsPerImage = layer.maxNumBox;
+  // Never more than there is room for. Of how many images the boxes are, only the data tells.
+  const uint32_t room = output[size_t{0}], wanted = layer.maxNumBox;  // below 0 stands for all
+  params.detectionsPerImage = std::min({wanted, room, uint32_t{INT32_MAX}});
   params.sigma = layer.sigma;
   if (output.type == DataType::Float16) {
     params.elemSize = 2;
