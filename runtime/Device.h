@@ -93,8 +93,8 @@ class Device {
   virtual bool FillConstantData(dla::CompiledResult& result, const TransitRecord& transit,
                                 bool after);
 
-  // The whole network is in place.
-  virtual void FinishLoading() {}
+  // The whole network is in place. False when it can't run after all.
+  virtual bool FinishLoading() { return true; }
 
   virtual util::StaticString GetTypeName() const = 0;
 

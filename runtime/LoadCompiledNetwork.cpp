@@ -219,7 +219,11 @@ std::optional<std::vector<PreparedGraph>> LoadCompiledNetwork(Runtime& runtime,
   for (PreparedGraph& graph : graphs) {
     if (!BuildTransits(runtime, graph)) return std::nullopt;
   }
-  for (const auto& [kind, device] : runtime.GetDevices()) device->FinishLoading();
+  for (const auto& [kind, device] : runtime.GetDevices()) {
+    if (device->FinishLoading()) continue;
+    LogError("{} device can't take in the network's constants", TargetId::KindName(kind));
+    return std::nullopt;
+  }
   for (size_t i = 0; i < graphs.size(); ++i) {
     if (!RunGraphPasses(runtime, *network.mGraphs[i], graphs[i])) return std::nullopt;
     FindSharedBuffers(graphs[i]);

@@ -12,7 +12,7 @@ using LoadTest = RuntimeTest;
 
 // Says no in one of the ways that a device has.
 struct RefusingDevice : TestDevice {
-  enum Refusal { kIncompatible, kNoMemory, kNoSections, kNoPreprocessing, kNothing };
+  enum Refusal { kIncompatible, kNoMemory, kNoSections, kNoPreprocessing, kNoEnd, kNothing };
   struct NoMemory : HostDeviceMemoryManager {
     using HostDeviceMemoryManager::HostDeviceMemoryManager;
     uint64_t Allocate(uint64_t, dla::BufferType, dla::MemoryAffinity,
@@ -35,6 +35,7 @@ struct RefusingDevice : TestDevice {
   bool PreprocessCompiledResult(dla::CompiledResult&) override {
     return refusal != kNoPreprocessing;
   }
+  bool FinishLoading() override { return refusal != kNoEnd; }
   mutable NoMemory noMemory_;
   static inline Refusal refusal;
 };
@@ -56,6 +57,7 @@ TEST_F(LoadTest, SaysWhyANetworkCannotBeLoaded) {
        "WARNING: Fail to preprocess DLA: GPU"},
       {"ERROR: Fail to deserialize DLA sections", "WARNING: Fail to preprocess DLA: GPU"},
       {"WARNING: Fail to process target-specific data", "WARNING: Fail to preprocess DLA: GPU"},
+      {"ERROR: GPU device can't take in the network's constants"},
   };
   for (int i = 0; i < RefusingDevice::kNothing; ++i) {
     RefusingDevice::refusal = static_cast<RefusingDevice::Refusal>(i);

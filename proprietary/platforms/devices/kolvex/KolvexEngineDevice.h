@@ -44,7 +44,7 @@ class KolvexEngineDevice : public Device, public kolvex::SubCommandSource {
                          const qir::BasicShape&) override {
     return CopyFromDevice(destination, length, buffer);
   }
-  void FinishLoading() override { GetEngine().FlushStaticPools(); }
+  bool FinishLoading() override { return GetEngine().FlushStaticPools(); }
   std::unique_ptr<LoadedSections> DeserializeTargetData(
       std::span<const SectionRecord> sections) override;
   static void LoadSection(CoupledSections& loaded, const SectionRecord& section);

@@ -10,6 +10,7 @@
 #include "common/FileDescriptor.h"
 #include "common/Profiler.h"
 #include "host/platform/Properties.h"
+#include "host/soc/Soc.h"
 #include "proprietary/platforms/devices/kolvex/SubCommandSource.h"
 #include "qir/serialization/BlockStreamWriter.h"
 #include "quiren/proprietary/kolvex/TransitDescriptor.h"
@@ -122,6 +123,17 @@ TEST_F(KolvexNetworkTest, TheCallersOperandsAreThoseOfTheResults) {
   runtime = Runtime::CreateDefault();
   ASSERT_TRUE(runtime->SetCompiledNetwork(network.Take()));
   EXPECT_FALSE(runtime->Prepare());
+}
+
+TEST_F(KolvexNetworkTest, NothingRunsWithoutItsConstants) {
+  runtime = Runtime::CreateDefault();
+  Device& device = *runtime->GetOrCreateDevice(TargetId::ZUNA_2_0);
+  MemoryManager& engine = *device.GetDeviceMemoryManager();
+  const uint64_t constant =
+      engine.Allocate(16, BufferType::kStatic, MemoryAffinity::kDram, nullptr);
+  ASSERT_TRUE(engine.FinalizeAllocation());
+  host::soc::Release(engine.GetHostPtr(constant));  // so that it can't be flushed
+  EXPECT_FALSE(device.FinishLoading());
 }
 
 TEST_F(KolvexNetworkTest, ResultsOfAPackRunSideBySide) {
