@@ -11,7 +11,7 @@ constexpr uint32_t kDuration = 4;   // of every flow
 constexpr uint32_t kTransfer = 10;  // from one core to another
 constexpr double kBestFitness = 10000;
 constexpr double kMutationRate = 0.05;
-constexpr uint32_t kMostCandidates = 10000;
+constexpr uint32_t kMostCandidates = 10000, kMostGenerations = 1000;
 constexpr int kPartners = 3, kChildren = 2;  // of each pair
 
 struct DispatchCandidate {
@@ -39,7 +39,8 @@ class GeneticSearch {
       candidate.order = flows_.Sort([this](size_t numReady) { return Draw(numReady); });
     }
     DispatchCandidate best = Score(population);
-    for (uint32_t i = 0; i < search.generations && best.fitness < kBestFitness; ++i) {
+    const uint32_t generations = std::min(search.generations, kMostGenerations);
+    for (uint32_t i = 0; i < generations && best.fitness < kBestFitness; ++i) {
       population = SelectSurvivors(std::move(population), survivors);
       AddChildren(population);
       for (DispatchCandidate& candidate : population) {

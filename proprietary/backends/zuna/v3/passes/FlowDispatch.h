@@ -14,7 +14,7 @@ using FlowCores = std::vector<uint8_t>;  // by flow
 
 struct DispatchSearch {
   uint32_t population = 100;  // 1 to 10,000 are used
-  uint32_t generations = 0;
+  uint32_t generations = 0;   // at most 1,000 are used
 };
 
 // 1000 / (how long it takes until all flows have run in this order, and how long cores are idle).

@@ -34,6 +34,7 @@ TEST(ImproveDispatch, FindsTwoCoresForTwoChains) {
   for (const uint32_t population : {0, 1, 3, 20'002}) {
     EXPECT_EQ(improve({population, 1}, all).size(), 8u);
   }
+  EXPECT_EQ(improve({.population = 2, .generations = UINT32_MAX}, all).size(), 8u);
 }
 
 class FlowDispatchPassTest : public test::CopyPassTest {
