@@ -164,6 +164,11 @@ std::optional<CompilerOptions> Compilation::PrepareCompiler() {
   }
   SetRuntime(std::move(runtime));
   CompilerOptions options(runtime_->GetOptions());
+  const int32_t cores = HwConfig::GetInt({"devices", "ZUNA", "amount"});
+  if (cores > 0 && options.zunaCores > cores) {
+    LogWarning("{} cores of ZUNA are asked for, but this machine has {}", options.zunaCores, cores);
+    options.zunaCores = cores;
+  }
   AddTargets(ResolveTargets(devices_), options);
   return options;
 }

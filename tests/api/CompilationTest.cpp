@@ -19,6 +19,7 @@ using testing::ElementsAreArray;
 using testing::HasSubstr;
 using testing::IsSupersetOf;
 using testing::Not;
+using testing::UnorderedElementsAre;
 
 TEST(Compilation, NeedsAFinishedModel) {
   QuirenModel* model = nullptr;
@@ -112,6 +113,21 @@ TEST(Compilation, SaysWhereThereIsNoCoreToSpreadOver) {
                                  "INFO: This machine lists no second core of ZUNA: the network "
                                  "isn't spread over several"),
               amount == 1);
+  }
+}
+
+TEST(Compilation, UsesTheCoresThereAre) {
+  const ModelPtr model = MakeCastModel();
+  const Machine machine(R"({"devices": {"ZUNA": {"amount": 2}}})");
+  for (const char* cores : {"--num-zuna=2", "--num-zuna=5"}) {
+    const CompilationPtr compilation = Create(model);
+    QuirenCompilation_setOptimizationString(compilation.get(), cores);
+    host::TakeLogTexts();
+    EXPECT_EQ(QuirenCompilation_finish(compilation.get()), 0);
+    EXPECT_EQ(std::ranges::count(host::TakeLogTexts(),
+                                 "WARNING: 5 cores of ZUNA are asked for, but "
+                                 "this machine has 2"),
+              cores == std::string_view("--num-zuna=5"));
   }
 }
 
@@ -235,8 +251,9 @@ TEST(TargetSelection, ChecksDevices) {
   }
 }
 
-TEST(Registrations, EveryMachineHasTheInterpreter) {
-  const Machine machine("{}");
+// The targets of a machine.
+std::vector<int> RegisterOn(const char* devices) {
+  const Machine machine(devices);
   TargetRegistry saved = std::exchange(TargetRegistry::Get(), {});
   RegisterAll();
   RegisterAll();
@@ -247,8 +264,19 @@ TEST(Registrations, EveryMachineHasTheInterpreter) {
     }
   }
   TargetRegistry::Get() = std::move(saved);
-  EXPECT_THAT(kinds, ElementsAre(TargetId::QVM));
+  return kinds;
+}
+
+TEST(Registrations, EveryMachineHasTheInterpreter) {
+  EXPECT_THAT(RegisterOn("{}"), ElementsAre(TargetId::QVM));
   EXPECT_NE(FindDeviceFactory(TargetId::QVM), nullptr);
+}
+
+TEST(Registrations, OnlyAVpuWithAnFpuComputesHalves) {
+  EXPECT_THAT(RegisterOn(R"({"devices": {"VPU": {"attributes": {"fpu": false}}}})"),
+              UnorderedElementsAre(TargetId::QVM, TargetId::VPU));
+  EXPECT_THAT(RegisterOn(R"({"devices": {"VPU": {"attributes": {"fpu": true}}}})"),
+              UnorderedElementsAre(TargetId::QVM, TargetId::VPU, TargetId::VPU_FPU));
 }
 
 }  // namespace

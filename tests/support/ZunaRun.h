@@ -16,7 +16,7 @@ using compiler::CompileStatus;
 using compiler::TargetId;
 using Values = GraphRunner::Values;
 
-// For tests with the generation as their parameter, on a phone that has two cores of it.
+// For tests with the generation as their parameter, on a phone that has five cores of it.
 class ZunaPhoneTest : public testing::TestWithParam<std::pair<TargetId::Kind, uint32_t>> {
  protected:
   ZunaPhoneTest() { RegisterAll(); }
@@ -27,7 +27,7 @@ class ZunaPhoneTest : public testing::TestWithParam<std::pair<TargetId::Kind, ui
   const Machine machine_{
       fmt::format(R"({{"global": {{"kolvex_present": true, "kolvex_version": 2000000}},
                        "devices": {{"NEON": {{"version": 1000000}},
-                                    "ZUNA": {{"version": {}, "amount": 2}}}}}})",
+                                    "ZUNA": {{"version": {}, "amount": 5}}}}}})",
                   GetParam().second)};
 };
 inline const auto kPhones =

@@ -46,6 +46,7 @@ void Register() {
   if (!HwConfig::IsDeviceListed("VPU")) return;
   using compiler::TargetId;
   for (const TargetId::Kind kind : {TargetId::VPU, TargetId::VPU_FPU}) {
+    if (kind == TargetId::VPU_FPU && !HwConfig::HasVpuFpu()) continue;
     TargetRegistry::Get().Register(kind, [](TargetId::Kind target, const CompilerOptions& options) {
       return std::make_unique<VpuBackend>(target, options);
     });

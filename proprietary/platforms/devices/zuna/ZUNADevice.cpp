@@ -57,6 +57,13 @@ bool SetBatch(std::span<uint8_t> code, uint32_t batch) {
 
 }  // namespace
 
+std::optional<std::string> ZUNADeviceBase::CheckCompatibility(const dla::CompiledResult& result) {
+  const size_t needed = result.mCodeInfoTable.size();  // each core has code of its own
+  const int32_t cores = HwConfig::GetInt({"devices", "ZUNA", "amount"});
+  if (cores <= 0 || needed <= static_cast<size_t>(cores)) return {};
+  return fmt::format("the {} cores that it needs, where there are {}", needed, cores);
+}
+
 std::unique_ptr<LoadedSections> ZUNADeviceBase::DeserializeTargetData(
     std::span<const SectionRecord> sections) {
   auto loaded = std::make_unique<ZUNALoadedSections>();

@@ -21,6 +21,7 @@ class ZUNADeviceBase : public KolvexEngineDevice {
  public:
   using KolvexEngineDevice::KolvexEngineDevice;
 
+  std::optional<std::string> CheckCompatibility(const dla::CompiledResult& result) override;
   std::unique_ptr<LoadedSections> DeserializeTargetData(
       std::span<const SectionRecord> sections) override;
 };

@@ -18,6 +18,14 @@ using compiler::TargetId;
 using testing::Contains;
 using testing::ElementsAre;
 
+std::string DescribeMachine(int cores) {
+  return fmt::format(R"({{
+      "global": {{"kolvex_present": true, "kolvex_version": 2000000}},
+      "devices": {{"NEON": {{"version": 1000000}},
+                   "ZUNA": {{"version": 3000000, "amount": {}}}}}}})",
+                     cores);
+}
+
 class ZunaBackendTest : public testing::Test {
  protected:
   ZunaBackendTest() { RegisterAll(); }
@@ -29,9 +37,7 @@ class ZunaBackendTest : public testing::Test {
   }
 
  private:
-  const test::Machine machine_{R"({
-      "global": {"kolvex_present": true, "kolvex_version": 2000000},
-      "devices": {"NEON": {"version": 1000000}, "ZUNA": {"version": 3000000, "amount": 2}}})"};
+  const test::Machine machine_{DescribeMachine(2)};
 };
 
 size_t CountResults(Runtime& runtime, TargetId::Kind target) {
@@ -137,6 +143,27 @@ TEST_F(ZunaBackendTest, UsesUpToFiveCores) {
     EXPECT_EQ(result->mCodeInfoTable.size(), static_cast<size_t>(used));
     EXPECT_EQ(host::TakeLogTexts().size(), given > 5 ? 1u : 0u);
   }
+}
+
+TEST_F(ZunaBackendTest, NeedsTheCoresThatItCompiledFor) {
+  const auto store = [&](uint8_t cores) {
+    Network network;
+    AddBranches(network, 2);
+    CompilerOptions options;
+    options.zunaCores = cores;
+    std::vector<uint8_t> stored;
+    const auto compiled = Compile(network.context.GetModule(), options);
+    EXPECT_TRUE(compiled && compiled->WriteCompiledNetwork(stored));
+    return stored;
+  };
+  const std::vector<uint8_t> forOne = store(1), forTwo = store(2);
+  const test::Machine other(DescribeMachine(1));
+  EXPECT_TRUE(Runtime::CreateDefault()->RestoreCompiledNetwork(forOne));
+  host::TakeLogTexts();
+  EXPECT_FALSE(Runtime::CreateDefault()->RestoreCompiledNetwork(forTwo));
+  EXPECT_THAT(host::TakeLogTexts(),
+              Contains("WARNING: ZUNA_3_0 device cannot execute its CompiledResult due to the 2 "
+                       "cores that it needs, where there are 1"));
 }
 
 // No command has room for so much padding, and nobody has asked the checker.
