@@ -77,13 +77,14 @@ bool RequantizeMinMaxInputs(qir::Context& context, qir::Layer& layer) {
   return true;
 }
 
-bool AveragesIntoFinerSteps(const qir::Layer& layer) {
+bool AveragesBeyondInput(const qir::Layer& layer) {
   if (!Averages(layer)) return false;
   const Shape &input = layer.GetInput(0)->shape, &output = layer.GetOutput()->shape;
-  if (!input.IsQuantized() || HasSameQuantization(input, output) ||
-      output.GetScale() >= input.GetScale()) {
-    return false;
-  }
+  if (!input.IsQuantized() || HasSameQuantization(input, output)) return false;
+  // Quadratic means lose their sign, and the type of the input may reach further below 0.
+  const int32_t middle = IsUnsignedInteger(input.type) ? 128 : 0;
+  const bool isCutOff = layer.Is<qir::L2Pool2DLayer>() && input.GetZeroPoint() >= middle;
+  if (output.GetScale() >= input.GetScale() && !isCutOff) return false;
   // Halves, in which the others are computed, have fewer digits than 16-bit numbers.
   const auto* pool = layer.As<qir::AvgPool2DLayer>();
   return GetDataTypeSize(input.type) == 1 || (pool && HasSmallWindow(*pool));
@@ -114,7 +115,7 @@ qir::Layer* AlignQuantisation(qir::Context& context, qir::Layer& layer) {
   if (!layer.Is<qir::LoadLayer, qir::SliceFamilyBase, qir::ResizeBase, qir::Pool2DBase>()) {
     return nullptr;
   }
-  if (AveragesIntoFinerSteps(layer)) return &layer;
+  if (AveragesBeyondInput(layer)) return &layer;
   const Shape &input = layer.GetInput(0)->shape, &output = layer.GetOutput()->shape;
   if (Averages(layer) && input.IsQuantized() && !HasSameQuantization(input, output) &&
       !IsWithinRange(input, output)) {

@@ -16,9 +16,9 @@ void RequantizeInputsToOutput(qir::Context& context, qir::Layer& layer);
 // the result.
 qir::Layer& RequantizeOutputAfter(qir::Context& context, qir::Layer& layer);
 
-// Whether the result of a layer that averages has finer steps than its input. Neither of these
-// would do then: a rewrite makes other layers of it.
-bool AveragesIntoFinerSteps(const qir::Layer& layer);
+// Whether the result of a layer that averages has finer steps than its input, or numbers that the
+// type of the input hasn't. Neither of these would do then: a rewrite makes other layers of it.
+bool AveragesBeyondInput(const qir::Layer& layer);
 
 // Whether a depthwise convolution can do what this pool does.
 bool HasSmallWindow(const qir::AvgPool2DLayer& pool);

@@ -83,7 +83,7 @@ class LegalizationVisitor : public Rewriter {
   }
 
   void VisitResizeBase(const qir::ResizeBase& layer) override {
-    if (AveragesIntoFinerSteps(layer)) ComputeInHalves(*this, layer);
+    if (AveragesBeyondInput(layer)) ComputeInHalves(*this, layer);
   }
 
   // As two steps: no 8-bit quantisation holds what comes in between.

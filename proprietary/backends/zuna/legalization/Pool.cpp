@@ -172,11 +172,25 @@ void PoolVolume(Rewriter& rewriter, const qir::Pool3DBase& layer) {
   Reshape(builder, tensor, result);
 }
 
+// The engine squares no halves. 16-bit numbers have room for finer steps, and for all numbers of
+// both signs.
+void SquareInFinerSteps(Rewriter& rewriter, const qir::L2Pool2DLayer& layer) {
+  const Shape &input = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
+  const auto widen = [&](const Shape& shape) {
+    return Shape(qir::DataType::Int16Symmetric, shape, input.GetScale() / 128);
+  };
+  qir::GraphBuilder builder = rewriter.Builder();
+  Tensor* wide = Add<qir::RequantizeLayer>(builder, widen(input), layer.GetInput(0));
+  wide = Add<qir::L2Pool2DLayer>(builder, widen(result), wide, layer.filterShape, layer.stride,
+                                 layer.padding);
+  Add<qir::RequantizeLayer>(builder, result, wide);
+}
+
 }  // namespace
 
 void RewriteAvgPool2D(Rewriter& rewriter, const qir::AvgPool2DLayer& layer) {
   if (SplitPictures(rewriter, layer) || TakePixels(rewriter, layer)) return;
-  if (!AveragesIntoFinerSteps(layer)) return CascadeAverage(rewriter, layer);
+  if (!AveragesBeyondInput(layer)) return CascadeAverage(rewriter, layer);
   if (HasSmallWindow(layer)) return AverageByWeights(rewriter, layer);
   ComputeInHalves(rewriter, layer);
 }
@@ -195,7 +209,7 @@ void RewriteL2Pool2D(Rewriter& rewriter, const qir::L2Pool2DLayer& layer) {
   const Shape &input = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
   const bool hasSigns = !IsUnsignedInteger(input.type) || input.GetZeroPoint() != 0;
   if (!TakePixels(rewriter, layer, hasSigns ? input : result)) {
-    if (AveragesIntoFinerSteps(layer)) ComputeInHalves(rewriter, layer);
+    if (AveragesBeyondInput(layer)) SquareInFinerSteps(rewriter, layer);
   } else if (hasSigns) {
     rewriter.Builder().Create<qir::AbsLayer>(result, rewriter.expansion->layers.back().GetOutput());
   }

@@ -83,7 +83,7 @@ class V1LegalizationVisitor : public LegalizationVisitor {
 
   // This generation resizes only what a command has written.
   void VisitResizeLayer(const qir::ResizeLayer& layer) override {
-    if (AveragesIntoFinerSteps(layer)) return VisitResizeBase(layer);
+    if (AveragesBeyondInput(layer)) return VisitResizeBase(layer);
     Tensor* input = layer.GetInput(0);
     if (target != TargetId::ZUNA_1_5 || !(input->IsConstant() || input->IsInput()) ||
         !HwConfig::HasZuna15()) {
