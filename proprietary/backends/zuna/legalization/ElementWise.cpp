@@ -154,8 +154,19 @@ void Divide(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
     if (b->shape.IsQuantized() && llvm::any_of(*numbers, isInfinite)) {
       return rewriter.Fail("it divides by 0");
     }
-    Constant* reciprocals =
-        WriteNumbers(builder.context, FitType(b->shape.type, b->shape, *numbers), *numbers);
+    const Shape type = FitType(b->shape.type, b->shape, *numbers);
+    if (GetDataTypeSize(type.type) == 1 && result.IsQuantized()) {
+      // All share one scale: what they are off by counts as often as the dividend is large.
+      float rounding = 0;
+      for (float number : *numbers) {
+        rounding = std::max(rounding, std::abs(std::remainder(number, type.GetScale())));
+      }
+      if (255 * a->shape.GetScale() * rounding > result.GetScale() / 2 &&
+          ComputeInHalves(rewriter, layer)) {
+        return;
+      }
+    }
+    Constant* reciprocals = WriteNumbers(builder.context, type, *numbers);
     builder.Create<qir::ElementWiseMulLayer>(result, {a, reciprocals});
     return;
   }
