@@ -6,17 +6,12 @@ namespace quiren::qir {
 bool DequantizationPass::Run(Graph& graph) {
   for (Layer& layer : graph) {
     if (!layer.HasSingleOutput() || layer.GetNumInputs() == 0 || layer.Is<DequantizeLayer>() ||
-        CanConvertResult(layer, target)) {
+        ConvertsResult(layer, target)) {
       continue;
     }
     const Shape& input = layer.GetInput(0)->shape;
     const Shape& result = layer.GetOutput()->shape;
     if (!input.IsQuantized() || result.IsQuantized() || !IsFloat(result.type)) continue;
-    // All generations convert these on their way out.
-    if (layer.Is<DepthwiseConv2DLayer>() &&
-        GetDataTypeSize(input.type) == GetDataTypeSize(result.type)) {
-      continue;
-    }
     SplitOffConversion<DequantizeLayer>(
         graph.GetContext(), layer, {input.type, result, input.GetScale(), input.GetZeroPoint()});
   }

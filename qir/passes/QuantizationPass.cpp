@@ -6,7 +6,7 @@ namespace quiren::qir {
 bool QuantizationPass::Run(Graph& graph) {
   for (Layer& layer : graph) {
     if (!layer.HasSingleOutput() || layer.GetNumInputs() == 0 || layer.Is<QuantizeLayer>() ||
-        CanConvertResult(layer, target)) {
+        ConvertsResult(layer, target)) {
       continue;
     }
     const Shape& input = layer.GetInput(0)->shape;

@@ -8,6 +8,12 @@ bool CanConvertResult(const Layer& layer, compiler::TargetId::Kind target) {
          (target >= compiler::TargetId::ZUNA_3_0 && layer.Is<DepthwiseConv2DLayer, Conv3DLayer>());
 }
 
+bool ConvertsResult(const Layer& layer, compiler::TargetId::Kind target) {
+  return CanConvertResult(layer, target) ||
+         (layer.Is<DepthwiseConv2DLayer>() && GetDataTypeSize(layer.GetInput(0)->shape.type) ==
+                                                  GetDataTypeSize(layer.GetOutput()->shape.type));
+}
+
 void AbsorbConversion(Tensor& result, Layer& conversion) {
   Tensor* converted = conversion.GetOutput();
   result.shape.type = converted->shape.type;

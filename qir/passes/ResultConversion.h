@@ -9,6 +9,8 @@ namespace quiren::qir {
 
 // Whether the target's unit for this layer converts results on their way out.
 bool CanConvertResult(const Layer& layer, compiler::TargetId::Kind target);
+// The same for the type that the result has.
+bool ConvertsResult(const Layer& layer, compiler::TargetId::Kind target);
 
 // Lets the layer answer with `computed`, and a new layer convert that to what the result was.
 template <typename Conversion>

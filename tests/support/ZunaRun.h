@@ -53,14 +53,16 @@ inline bool IsTaken(const ZunaGraph& network) {
   return llvm::all_of(isTaken, [](bool taken) { return taken; });
 }
 
-// The numbers of the engine and of the plain kernels, or none when the network doesn't run.
+// The numbers of the engine and of the plain kernels, or none when the network doesn't run. Inputs
+// lie between -range and range.
 struct Results {
   CompileStatus status;
   std::vector<qir::Shape> shapes;
   std::vector<Values> expected, computed;
 };
-inline Results CompileAndRun(ZunaGraph& network, std::vector<std::string> arguments = {"test"}) {
-  const NetworkExample example(network.graph, GraphRunner::Functions::kInLines);
+inline Results CompileAndRun(ZunaGraph& network, std::vector<std::string> arguments = {"test"},
+                             float range = 1) {
+  const NetworkExample example(network.graph, GraphRunner::Functions::kInLines, -range, range);
   const auto [status, runtime] = Compile(network, std::move(arguments));
   auto computed = runtime ? example.Infer(*runtime) : std::nullopt;
   if (!computed) return {status, {}, {}, {}};
@@ -91,8 +93,9 @@ inline float Compare(const Results& results) {
   });
 }
 
-inline float RunAndCompare(ZunaGraph& network, std::vector<std::string> arguments = {"test"}) {
-  return Compare(CompileAndRun(network, std::move(arguments)));
+inline float RunAndCompare(ZunaGraph& network, std::vector<std::string> arguments = {"test"},
+                           float range = 1) {
+  return Compare(CompileAndRun(network, std::move(arguments), range));
 }
 
 }  // namespace quiren::test::zuna_run

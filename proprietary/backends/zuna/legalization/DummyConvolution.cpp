@@ -43,9 +43,9 @@ Shape MakeWeightType(const Tensor* input, const Dimensions& dims, const DummyWei
   return {type.type, dims, type.IsQuantized() ? weight.scale : 1.0f};
 }
 
-void Convert(Rewriter& rewriter, const qir::Layer& layer, const DummyWeight& weight = {}) {
-  Tensor* input = layer.GetInput(0);
-  const Shape &from = input->shape, &result = layer.GetOutput()->shape;
+void Convert(Rewriter& rewriter, Tensor* input, const Shape& result,
+             const DummyWeight& weight = {}) {
+  const Shape& from = input->shape;
   Dimensions picture =
       from.GetRank() == 2 ? Dimensions{from[0], 1, 1, from[1]} : NormalizeTo4D(from);
   const bool isDepthwise = rewriter.target >= compiler::TargetId::ZUNA_3_0 ||
@@ -98,22 +98,28 @@ bool IsDummyConv(qir::Context& context, const qir::Layer& layer) {
 // The first generations need a weight with more digits to get floats right.
 void RewriteDequantize(Rewriter& rewriter, const qir::DequantizeLayer& layer) {
   const bool isOld = rewriter.target < compiler::TargetId::ZUNA_2_0;
-  Convert(rewriter, layer, isOld ? DummyWeight{64, 1.0f / 64} : DummyWeight{});
+  Convert(rewriter, layer.GetInput(0), layer.GetOutput()->shape,
+          isOld ? DummyWeight{64, 1.0f / 64} : DummyWeight{});
 }
 
 void RewriteQuantize(Rewriter& rewriter, const qir::QuantizeLayer& layer) {
-  Convert(rewriter, layer);
+  Convert(rewriter, layer.GetInput(0), layer.GetOutput()->shape);
+}
+
+void QuantizeTimes(Rewriter& rewriter, Tensor* input, const Shape& result, int32_t factor) {
+  Convert(rewriter, input, result, {factor});
 }
 
 void RewriteRequantize(Rewriter& rewriter, const qir::RequantizeLayer& layer) {
-  const auto getSize = [](const Tensor* tensor) { return GetDataTypeSize(tensor->shape.type); };
-  if (getSize(layer.GetInput(0)) != getSize(layer.GetOutput())) return Convert(rewriter, layer);
-  const auto requantize = [](qir::GraphBuilder& builder, const Shape& result, Tensor* input) {
-    return Add<qir::RequantizeLayer>(builder, result, input);
+  const Shape& result = layer.GetOutput()->shape;
+  if (GetDataTypeSize(layer.GetInput(0)->shape.type) != GetDataTypeSize(result.type)) {
+    return Convert(rewriter, layer.GetInput(0), result);
+  }
+  const auto requantize = [](qir::GraphBuilder& builder, const Shape& part, Tensor* input) {
+    return Add<qir::RequantizeLayer>(builder, part, input);
   };
-  const bool hasPictures = layer.GetOutput()->shape.GetRank() == 4;
-  if (hasPictures &&
-      SplitBatch(rewriter, layer.GetInput(0), layer.GetOutput()->shape, requantize)) {
+  const bool hasPictures = result.GetRank() == 4;
+  if (hasPictures && SplitBatch(rewriter, layer.GetInput(0), result, requantize)) {
     return;
   }
   AddZeros(rewriter, layer);

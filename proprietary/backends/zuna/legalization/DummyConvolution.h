@@ -27,6 +27,9 @@ bool IsDummyConv(qir::Context& context, const qir::Layer& layer);
 
 void RewriteDequantize(Rewriter& rewriter, const qir::DequantizeLayer& layer);
 void RewriteQuantize(Rewriter& rewriter, const qir::QuantizeLayer& layer);
+// Quantises halves that have to be multiplied for it: the products may be larger than halves.
+void QuantizeTimes(Rewriter& rewriter, qir::Tensor* input, const qir::Shape& result,
+                   int32_t factor);
 void RewriteRequantize(Rewriter& rewriter, const qir::RequantizeLayer& layer);
 // The same numbers in another type of the same width: adds 0 to them.
 void AddZeros(Rewriter& rewriter, const qir::Layer& layer);

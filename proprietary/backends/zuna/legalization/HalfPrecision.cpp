@@ -1,12 +1,63 @@
 #include "proprietary/backends/zuna/legalization/HalfPrecision.h"
 
+#include <cmath>
+
 #include "proprietary/backends/zuna/legalization/Constants.h"
+#include "proprietary/backends/zuna/legalization/DummyConvolution.h"
+#include "qir/LayerQueries.h"
 
 namespace quiren::zuna {
 
 using qir::DataType;
 using qir::Shape;
 using qir::Tensor;
+
+namespace {
+
+// By how many bits the numbers of a result reach beyond halves, as far as the weight of its
+// conversion can make up for them.
+int32_t CountExcessBits(Shape result) {
+  constexpr int32_t kMost = 15;
+  int32_t bits = 0;
+  if (!result.IsQuantized() || result.IsPerChannelQuantized()) return bits;
+  while (bits < kMost && !IsWithinRange(result, {DataType::Float16, {}})) {
+    result.quant = qir::QuantInfo(result.GetScale() / 2, result.GetZeroPoint());
+    ++bits;
+  }
+  return bits;
+}
+
+// Operands that are x times as large make results that are x^degree times as large.
+struct Growth {
+  float degree = 0;       // or 0, for functions that aren't so
+  uint32_t operands = 1;  // that have to be as large, the first ones
+};
+Growth GetGrowth(const qir::Layer& layer) {
+  if (layer.Is<qir::PowLayer>()) {
+    const qir::Constant* constant = AsConstant(layer.GetInput(1));
+    const auto exponents = constant ? ReadNumbers(*constant) : std::nullopt;
+    return {exponents ? std::round(exponents->front()) : 0};
+  }
+  if (layer.Is<qir::SquareLayer>()) return {2};
+  if (layer.Is<qir::SquaredDifferenceLayer>()) return {2, 2};
+  if (layer.Is<qir::ElementWiseMulLayer, qir::ElementWiseDivLayer, qir::PReluLayer,
+               qir::SumLayer>()) {
+    return {1};
+  }
+  return layer.Is<qir::ElementWiseBase>() ? Growth{1, 2} : Growth{};
+}
+
+Tensor* Multiply(qir::GraphBuilder& builder, Tensor* half, float factor) {
+  if (const qir::Constant* constant = AsConstant(half)) {
+    auto numbers = *ReadNumbers(*constant);
+    for (float& number : numbers) number *= factor;
+    return WriteNumbers(builder.context, half->shape, numbers);
+  }
+  Tensor* constant = WriteNumbers(builder.context, {half->shape.type, {1}}, factor);
+  return Add<qir::ElementWiseMulLayer>(builder, half->shape, {half, constant});
+}
+
+}  // namespace
 
 Tensor* ToHalf(qir::GraphBuilder& builder, Tensor* tensor, DataType type) {
   if (tensor->shape.type == type) return tensor;
@@ -43,7 +94,19 @@ bool ComputeInHalves(Rewriter& rewriter, const qir::Layer& layer) {
     if (isQuantised(operand)) copy->SetInput(i, ToHalf(builder, operand));
   }
   copy->GetOutput()->shape = Shape(DataType::Float16, result);
-  FromHalf(builder, builder.Insert(std::move(copy))->GetOutput(), result);
+
+  // Halves end at 65504. Larger results stay small until they are converted.
+  const Growth growth = GetGrowth(layer);
+  const int32_t excess = growth.degree == 0 ? 0 : CountExcessBits(result);
+  for (uint32_t i = 0; excess != 0 && i < growth.operands; ++i) {
+    copy->SetInput(i, Multiply(builder, copy->GetInput(i), std::exp2(-excess / growth.degree)));
+  }
+  Tensor* computed = builder.Insert(std::move(copy))->GetOutput();
+  if (excess == 0) {
+    FromHalf(builder, computed, result);
+  } else {
+    QuantizeTimes(rewriter, computed, result, 1 << excess);
+  }
   return true;
 }
 

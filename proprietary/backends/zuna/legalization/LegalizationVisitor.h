@@ -19,13 +19,15 @@ class LegalizationVisitor : public Rewriter {
  public:
   using Rewriter::Rewriter;
 
-  // Floats out of quantised numbers: those of functions can lie beyond the type of the operands. Of
-  // other layers a pass converts the results.
+  // Between floats and quantised numbers, results of functions can lie beyond the type of their
+  // operands, or beyond halves. Of other layers a pass converts the results.
   void Visit(const qir::Layer& layer) override {
     const bool isFunction =
         layer.Is<qir::ActivationBase, qir::ChannelWiseBase, qir::ElementWiseBase,
                  qir::UnaryMathBase, qir::PowLayer, qir::SumLayer>();
-    if (isFunction && IsFloat(layer.GetOutput()->shape.type) && ComputeInHalves(*this, layer)) {
+    const auto isFloat = [](const qir::Tensor* tensor) { return IsFloat(tensor->shape.type); };
+    if (isFunction && (isFloat(layer.GetInput(0)) || isFloat(layer.GetOutput())) &&
+        ComputeInHalves(*this, layer)) {
       return;
     }
     Rewriter::Visit(layer);

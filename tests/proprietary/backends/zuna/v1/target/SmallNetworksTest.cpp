@@ -206,12 +206,6 @@ const struct {
        return Crop(g, g.AddInput({1, 5, 9, 3}), {4, 7}, {0, 0.4f, 1, 1});
      },
      4, TargetId::ZUNA_1_7},
-    {"floats beyond the range of the 16-bit numbers that they are made of", kInt16,
-     [](ZunaGraph& g) {
-       Tensor *x = g.AddInput(g.Type({1, 4, 4, 16}, 0.4f)), *y = g.AddInput({1, 4, 4, 16});
-       g.AddOutput(g.Add<SigmoidLayer>({kHalf, x->shape}, {x}));
-       return g.Add<ElementWiseSubLayer>({kHalf, x->shape}, {x, y});
-     }},
     {"a part of a reshaped picture", kInt8,
      [](ZunaGraph& g) {
        Tensor* x = g.AddInput({1, 4, 6, 32});

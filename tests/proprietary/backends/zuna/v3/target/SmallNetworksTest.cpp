@@ -160,12 +160,6 @@ const struct {
        return g.Add<HardSwishLayer>({x});
      },
      2},
-    {"floats beyond the range of the bytes that they are made of", kUInt8,
-     [](ZunaGraph& g) {
-       Tensor *x = g.AddInput(g.Type({1, 4, 4, 16}, 0.4f)), *y = g.AddInput({1, 4, 4, 16});
-       g.AddOutput(g.Add<ElementWiseMaxLayer>({kHalf, x->shape}, {x, y}));
-       return g.Add<ElementWiseSubLayer>({kHalf, x->shape}, {x, y});
-     }},
     {"a convolution of channels from the middle", kInt8,
      [](ZunaGraph& g) {
        Tensor* x = Slice(g, g.AddInput({1, 8, 8, 32}), {0, 0, 0, 3}, {1, 8, 8, 12});

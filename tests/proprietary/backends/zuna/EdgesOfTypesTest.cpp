@@ -1,0 +1,124 @@
+#include "tests/support/ZunaRun.h"
+
+// Layers whose numbers reach the edges of a type: that of an operand, of the result, or of halves,
+// which end at 65,504.
+
+namespace quiren::zuna {
+namespace {
+
+using namespace test::zuna_run;  // NOLINT: this is what the tests are about
+using namespace qir;             // NOLINT
+using test::ZunaGraph;
+
+constexpr DataType kUInt8 = DataType::UInt8Asymmetric, kInt16 = DataType::Int16Symmetric,
+                   kHalf = DataType::Float16;
+const Dimensions kPicture{1, 4, 4, 16};
+
+Tensor* Sum(ZunaGraph& g, const Shape& from, const Shape& to, std::vector<int32_t> axes) {
+  return g.Add<SumLayer>(to, {g.AddInput(from), g.MakeInts(std::move(axes))}, true);
+}
+
+// The root of the mean square of 2 x 2 numbers.
+Tensor* Root(ZunaGraph& g, const Shape& to) {
+  return g.Add<L2Pool2DLayer>(to, {g.AddInput({kUInt8, {1, 8, 8, 16}, 1, 200})}, NNSize{2, 2},
+                              NNSize{2, 2}, NNPadding{});
+}
+
+const struct {
+  const char* name;
+  Tensor* (*build)(ZunaGraph&);
+  float range;  // of the inputs, where their type has it
+  TargetId::Kind onlyFrom = TargetId::UnknownTarget;
+} kLayers[] = {
+    {"the sum of 1,024 pixels",
+     [](ZunaGraph& g) {
+       return Sum(g, {kUInt8, {1, 32, 32, 16}, 1}, {kUInt8, {1, 1, 1, 16}, 1024}, {1, 2});
+     },
+     255},
+    {"the sum of 90,000 pixels",
+     [](ZunaGraph& g) {
+       return Sum(g, {kUInt8, {1, 300, 300, 8}, 1}, {kUInt8, {1, 1, 1, 8}, 65536}, {1, 2});
+     },
+     255},
+    {"the sum of rows of several pictures",
+     [](ZunaGraph& g) {
+       return Sum(g, {kUInt8, {4, 32, 3, 600}, 16}, {kUInt8, {1, 1, 3, 600}, 2048}, {0, 1});
+     },
+     4080},
+    {"the third power",
+     [](ZunaGraph& g) {
+       Tensor* three = g.MakeConstant(Shape(kUInt8, {1}), [](size_t) { return 3; });
+       return g.Add<PowLayer>({kUInt8, kPicture, 1024},
+                              {g.AddInput({kUInt8, kPicture, 0.25f}), three});
+     },
+     63},
+    {"a squared difference",
+     [](ZunaGraph& g) {
+       const Shape type(kUInt8, kPicture, 4);
+       Tensor *x = g.AddInput(type), *y = g.AddInput(type);
+       return g.Add<SquaredDifferenceLayer>({kUInt8, kPicture, 4096}, {x, y});
+     },
+     1020},
+    {"a product of halves in 16 bits",
+     [](ZunaGraph& g) {
+       Tensor *x = g.AddInput({kHalf, kPicture}), *y = g.AddInput({kHalf, kPicture});
+       return g.Add<ElementWiseMulLayer>({kInt16, kPicture, 3072}, {x, y});
+     },
+     3000},
+    {"halves that 16-bit numbers make",
+     [](ZunaGraph& g) {
+       Tensor *x = g.AddInput({kInt16, kPicture, 1e-5f}),
+              *y = g.AddInput({kInt16, kPicture, 1e-4f});
+       g.AddOutput(g.Add<SigmoidLayer>({kHalf, kPicture}, {x}));
+       return g.Add<ElementWiseSubLayer>({kHalf, kPicture}, {x, y});
+     },
+     3},
+    {"halves that bytes make",
+     [](ZunaGraph& g) {
+       Tensor *x = g.AddInput({kUInt8, kPicture, 0.01f, 128}),
+              *y = g.AddInput({kUInt8, kPicture, 0.1f, 128});
+       g.AddOutput(g.Add<ElementWiseMaxLayer>({kHalf, kPicture}, {x, y}));
+       return g.Add<ElementWiseSubLayer>({kHalf, kPicture}, {x, y});
+     },
+     10, TargetId::ZUNA_3_0},
+    {"quadratic means of a type that reaches further below 0",
+     [](ZunaGraph& g) {
+       return Root(g, {kUInt8, {1, 4, 4, 16}, 1});
+     },
+     200},
+    {"quadratic means in finer steps",
+     [](ZunaGraph& g) {
+       return Root(g, {kUInt8, {1, 4, 4, 16}, 0.7f});
+     },
+     200},
+    {"quotients in finer steps",
+     [](ZunaGraph& g) {
+       Tensor* divisors =
+           g.MakeConstant({kUInt8, {16}, 0.05f}, [](size_t i) { return i * 0.7f + 0.1f; });
+       return g.Add<ElementWiseDivLayer>({kUInt8, kPicture, 0.05f},
+                                         {g.AddInput({kUInt8, kPicture, 1}), divisors});
+     },
+     255},
+};
+
+class EdgesOfTypes : public ZunaPhoneTest {};
+
+TEST_P(EdgesOfTypes, CutOffNothing) {
+  for (const auto& [name, build, range, onlyFrom] : kLayers) {
+    if (target < onlyFrom) continue;
+    SCOPED_TRACE(name);
+    ZunaGraph graph(kUInt8, target);
+    graph.AddOutput(build(graph));
+    EXPECT_TRUE(IsTaken(graph));
+    EXPECT_LE(RunAndCompare(graph, {"test"}, range), 1.01f);
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Generations, EdgesOfTypes,
+                         testing::Values(std::pair(TargetId::ZUNA_1_5, 1005000),
+                                         std::pair(TargetId::ZUNA_2_0, 2000000),
+                                         std::pair(TargetId::ZUNA_2_1, 2001000),
+                                         std::pair(TargetId::ZUNA_3_0, 3000000)));
+
+}  // namespace
+}  // namespace quiren::zuna
