@@ -60,6 +60,10 @@ class TileOpWriter {
     std::vector<TileOps> doneByTile;
     std::map<Id, TileOp*> inputs, preloads, kept, results;  // the latest copies of a tensor
     std::map<Id, TileOp*> readers;                          // the latest copy out of a buffer
+    struct Border {
+      uint32_t op, tile;
+    };
+    std::map<Id, Border> borders;  // who has filled a buffer's last
   };
 
   // What has to be done before anything of the fusion's may change.
@@ -202,6 +206,11 @@ class TileOpWriter {
         !IsPreloaded(tile)) {  // a kernel makes the data, which other modes repeat
       Append(ready, tile.padMode >= 2 ? GetLatest() : GetBeforeLatest());
     }
+    // Another operation's kernel may still read what it wants around the same data. That of a
+    // streamed tile is done when the next one comes into its buffer.
+    FusionState::Border& last = state_.borders.try_emplace(pad.handle, op_, tile_).first->second;
+    if (last.op != op_ && (!tile.streamed || last.tile == tile_)) Append(ready, GetLatest());
+    last = {op_, tile_};
     pad.deps = std::move(ready);
     return &pad;
   }

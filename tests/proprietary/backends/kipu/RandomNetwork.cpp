@@ -74,6 +74,7 @@ RandomNetwork::RandomNetwork(uint32_t seed) : random_(seed) {
   layout_ = DrawOneIn(4) ? 2 : Draw(0, 1);
   rank_ = DrawOneIn(6) ? Draw(2, 3) : 4;
   isChain_ = DrawOneIn(2);
+  if (DrawOneIn(4)) window_ = DrawWindow(8);
   for (int32_t i = DrawOneIn(3) ? 2 : 1; i != 0; --i) AddInput();
   for (int32_t i = Draw(1, 6); i != 0; --i) AddOperation();
   AddOutputs();
@@ -161,13 +162,17 @@ qir::Tensor* RandomNetwork::DrawOperand() {
 }
 
 RandomNetwork::Window RandomNetwork::DrawWindow(int32_t extent) {
+  const auto fits = [&](const Window& window) {
+    return window.size <= extent + window.before + window.after;
+  };
+  if (window_ && fits(*window_)) return *window_;
   for (;;) {
     Window window;
     window.size = DrawOneIn(3) ? Draw(1, 7) : Draw(1, 3);
     window.stride = DrawOneIn(2) ? Draw(1, 4) : 1;
     if (DrawOneIn(2)) window.before = Draw(0, window.size - 1);
     if (DrawOneIn(2)) window.after = Draw(0, window.size - 1);
-    if (window.size <= extent + window.before + window.after) return window;
+    if (fits(window)) return window;
   }
 }
 

@@ -60,6 +60,7 @@ class RandomNetwork {
   uint32_t layout_ = 0;
   size_t rank_ = 4;
   bool isChain_ = false;  // each operation reads the one before: more of them can run as one
+  std::optional<Window> window_;  // of all operations, as far as it fits
   std::string text_;
 };
 

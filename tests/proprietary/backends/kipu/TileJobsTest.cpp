@@ -54,6 +54,7 @@ class TileJobsTest : public quiren::test::GraphTest {
     }
     for (const Window& window : windows) made.tiling.pads.emplace_back(window.before, window.after);
     made.tiling.skipSearch = !searches;
+    made.tiling.padEnable = fillsBorders;
     made.rowUnit = rowUnit;
     return Add<qir::CommonCustomLayer>(result, operands);
   }
@@ -103,7 +104,8 @@ class TileJobsTest : public quiren::test::GraphTest {
   }
 
   bool searches = false;  // for larger tiles
-  int32_t rowUnit = 1;    // rows of buffers are a multiple of it
+  bool fillsBorders = false;
+  int32_t rowUnit = 1;  // rows of buffers are a multiple of it
   NetworkInfo network;
   KIPURuntimeConfig config = [] {
     KIPURuntimeConfig made;
@@ -169,6 +171,23 @@ TEST_F(TileJobsTest, TheNextFusionWaitsForTheLastResults) {
   const TileOp* last = FindCopies(DmaCopyOp::kTileOutput).back();
   EXPECT_EQ(last->tileIndex, 18);
   EXPECT_THAT(FindCopies(DmaCopyOp::kPreload)[0]->deps, Contains(last));
+}
+
+// Both read the input in one buffer, and may want another value around it.
+TEST_F(TileJobsTest, ABorderChangesOnlyWhenItsReaderIsDone) {
+  searches = fillsBorders = true;
+  qir::Tensor* x = AddInput({1, 8, 8, 1});
+  for (int i = 0; i < 2; ++i) AddOutput(AddWindow(x, {3, 1, 1, 1}, {3, 1, 1, 1}, {1, 8, 8, 1}));
+  AddOutput(AddElements({AddInput({1, 8, 8, 1})}, {1, 1, 8, 1}));  // only what can be cut joins
+  Build({{0, 1, 2}});
+  ASSERT_EQ(plan.fusions.size(), 1);
+  std::vector<const TileOp*> fills, kernels;
+  for (const auto& op : plan.copyOps) {
+    if (op->kind == TileOp::Kind::kPad) fills.push_back(op.get());
+    if (op->kind == TileOp::Kind::kKernel) kernels.push_back(op.get());
+  }
+  ASSERT_EQ(fills.size(), 2);
+  EXPECT_THAT(fills[1]->deps, Contains(kernels[0]));
 }
 
 TEST_F(TileJobsTest, RowsThatNoBufferHasAreRefused) {
