@@ -356,7 +356,8 @@ void Executor::KeepOutputDimensions() {
     const OperandRecord& operand = model_.graph.operands[model_.graph.outputIndexes[i]];
     if (!HasOpenExtent(operand.dimensions)) continue;
     const auto timer = util::Profiler::StartTimer(
-        {"SetInferenceOutputShape", "Set Inference Output Shape", "Runtime Status (LEVEL 1)"});
+        {"SetInferenceOutputShape", "Set Inference Output Shape", "Runtime Status (LEVEL 1)",
+         /*per_inference=*/true});
     const qir::Dimensions* dims = runtime_.GetInferenceOutputShape(i);
     if (dims && !dims->IsDynamic()) openOutputs_[i] = *dims;
   }

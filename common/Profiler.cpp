@@ -136,7 +136,7 @@ std::shared_ptr<Timer> FindTimer(State& state, const ProfileRecord& record) {
 }  // namespace
 
 std::atomic<int32_t> Profiler::execution_index = -1;
-std::atomic<int32_t> Profiler::graph_index = -1;
+thread_local int32_t Profiler::graph_index = -1;
 
 bool Profiler::IsEnabled() { return GetState().enabled; }
 void Profiler::ReadSettings() { GetState().ReadSettings(); }

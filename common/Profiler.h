@@ -69,9 +69,10 @@ class Profiler {
   // Reads the tuning keys again: for tests.
   static void ReadSettings();
 
-  // Stamped on every interval: the inference that runs, and the graph that a device works on.
+  // Stamped on every interval: the inference that runs, and the part of the network that this
+  // thread works on. A part has the same number in each inference, so that its times are added up.
   static std::atomic<int32_t> execution_index;
-  static std::atomic<int32_t> graph_index;
+  static thread_local int32_t graph_index;
 };
 
 }  // namespace util

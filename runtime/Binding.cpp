@@ -14,7 +14,8 @@ namespace quiren {
 namespace {
 
 util::ScopedTimer StartTimer(std::string_view function, std::string_view label) {
-  return util::Profiler::StartTimer({function, label, "Runtime Status (LEVEL 1)"});
+  return util::Profiler::StartTimer(
+      {function, label, "Runtime Status (LEVEL 1)", /*per_inference=*/true});
 }
 
 // Memory that is to be bound to an input or output.

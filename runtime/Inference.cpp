@@ -96,10 +96,11 @@ bool Runtime::Inference(uint32_t timeoutMs, uint32_t loopTimeoutMs, uint32_t* st
 
   if (Profiler::IsEnabled()) Profiler::execution_index = inferenceCount_;
   ++inferenceCount_;
-  const auto timer = Profiler::StartTimer({"Inference", "Inference", "Runtime Status (LEVEL 1)"});
+  const auto timer = Profiler::StartTimer(
+      {"Inference", "Inference", "Runtime Status (LEVEL 1)", /*per_inference=*/true});
   const auto end = llvm::make_scope_exit([this] {
     while (frameCount_ > 0) PopFrame();  // an exception may leave those of other graphs
-    if (Profiler::IsEnabled()) Profiler::graph_index = -1;
+    Profiler::graph_index = -1;
   });
   return RunFrame();
 }
@@ -221,8 +222,8 @@ bool Runtime::RunInParallel(Frame& frame) {
     if (graph.works.GetWorks()[index].isInline) {
       schedule_.OnWorkFinished(index, device->Execute(*result, frame.options, qos));
     } else {
-      workers_.Enqueue(*device,
-                       {schedule_, static_cast<uint16_t>(index), *result, frame.options, qos});
+      workers_.Enqueue(*device, {schedule_, static_cast<uint16_t>(index), graph.numbers[index],
+                                 *result, frame.options, qos});
     }
   }
   if (index == WorkSchedule::kFailed) return false;
@@ -231,9 +232,9 @@ bool Runtime::RunInParallel(Frame& frame) {
 }
 
 bool Runtime::RunCompiledResultPrologue(Frame& frame, size_t index) {
-  if (Profiler::IsEnabled()) ++Profiler::graph_index;
-  const auto timer =
-      Profiler::StartTimer({"transit", "Transit Execute", "Transit Status (LEVEL 2)"});
+  Profiler::graph_index = frame.graph->numbers[index];
+  const auto timer = Profiler::StartTimer(
+      {"transit", "Transit Execute", "Transit Status (LEVEL 2)", /*per_inference=*/true});
   const auto [result, device] = frame.graph->results[index];
   const TransitRecord& transit = frame.graph->transit;
   if (result->HasDynamicShape() &&

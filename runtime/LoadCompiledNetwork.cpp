@@ -181,6 +181,18 @@ bool RunGraphPasses(Runtime& runtime, dla::CompiledGraph& graph, PreparedGraph& 
   return true;
 }
 
+// By their order in the network. One of several sub-commands leaves a number for each of them.
+void NumberResults(std::vector<PreparedGraph>& graphs) {
+  int32_t next = 0;
+  for (PreparedGraph& graph : graphs) {
+    for (const auto& [result, device] : graph.results) {
+      graph.numbers.push_back(next);
+      const auto commands = device->GetSubCommandKinds(*result);
+      next += commands ? std::max<size_t>(commands->size(), 1) : 1;
+    }
+  }
+}
+
 void FindSharedBuffers(PreparedGraph& graph) {
   std::set<std::pair<uint32_t, uint64_t>> used;
   const dla::IOMap& map = graph.graph->mIOMap;
@@ -228,6 +240,7 @@ std::optional<std::vector<PreparedGraph>> LoadCompiledNetwork(Runtime& runtime,
     if (!RunGraphPasses(runtime, *network.mGraphs[i], graphs[i])) return std::nullopt;
     FindSharedBuffers(graphs[i]);
   }
+  NumberResults(graphs);
   return graphs;
 }
 

@@ -42,6 +42,7 @@ struct PreparedGraph {
 
   const dla::CompiledGraph* graph = nullptr;
   std::vector<Result> results;
+  std::vector<int32_t> numbers;  // of the results, in profiles
   WorkGraph works;
   TransitRecord transit;
   std::vector<Loan> loans;

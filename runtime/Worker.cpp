@@ -4,6 +4,7 @@
 #include <system_error>
 
 #include "common/Log.h"
+#include "common/Profiler.h"
 #include "runtime/Device.h"
 #include "runtime/PreparedGraph.h"
 #include "runtime/WorkSchedule.h"
@@ -48,6 +49,7 @@ void Worker::Run(size_t capacity) {
 }
 
 void Worker::Execute(const WorkRequest& request) {
+  util::Profiler::graph_index = request.number;
   bool ok = false;
   try {
     ok = device_.Execute(request.result, request.options, request.qos);

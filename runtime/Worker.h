@@ -24,6 +24,7 @@ struct SubgraphQoSInfo;
 struct WorkRequest {
   WorkSchedule& schedule;  // is told when the work is done
   uint16_t index;
+  int32_t number;  // in profiles
   dla::CompiledResult& result;
   const ExecutionOptions& options;
   SubgraphQoSInfo* qos;

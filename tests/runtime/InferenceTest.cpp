@@ -3,8 +3,10 @@
 #include <condition_variable>
 #include <mutex>
 #include <random>
+#include <set>
 #include <thread>
 
+#include "common/Profiler.h"
 #include "tests/runtime/RuntimeFixture.h"
 
 namespace quiren::test {
@@ -26,6 +28,7 @@ struct MeetingPoint {
   std::mutex mutex;
   std::condition_variable condition;
   int arrived = 0;
+  std::set<std::pair<const dla::CompiledResult*, int32_t>> numbers;  // in profiles
 } meeting_point;
 
 struct MeetingDevice : TestDevice {
@@ -33,7 +36,12 @@ struct MeetingDevice : TestDevice {
   bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
                SubgraphQoSInfo* qos) override {
     const bool isWorker = std::this_thread::get_id() != caller;
-    return (!isWorker || meeting_point.Meet()) && TestDevice::Execute(result, options, qos);
+    if (isWorker && !meeting_point.Meet()) return false;
+    {
+      const std::lock_guard lock(meeting_point.mutex);
+      meeting_point.numbers.insert({&result, util::Profiler::graph_index});
+    }
+    return TestDevice::Execute(result, options, qos);
   }
   const std::thread::id caller = std::this_thread::get_id();
 };
@@ -57,6 +65,11 @@ TEST_F(InferenceTest, RunsSideBySideWhatCanAndGivesTheSameAnswerAThousandTimes) 
   }
   EXPECT_EQ(meeting_point.arrived, 2000);  // the third result ran on the caller's thread
   EXPECT_EQ(mallinfo2().uordblks, memory);
+  std::set<std::pair<const dla::CompiledResult*, int32_t>> numbers;
+  for (const auto& result : runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults) {
+    numbers.insert({result.get(), numbers.size()});
+  }
+  EXPECT_EQ(meeting_point.numbers, numbers);
 }
 
 // A graph of results that each add up what earlier ones made. Every output of a result goes to one

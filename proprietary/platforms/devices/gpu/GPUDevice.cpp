@@ -22,7 +22,8 @@ using quiren::gpu::VexlLibManager;
 using quiren::gpu::VexlPhase;
 
 util::ScopedTimer StartTimer(std::string_view function, std::string_view label) {
-  return util::Profiler::StartTimer({function, label, "GPU Device Status (LEVEL 2)"});
+  return util::Profiler::StartTimer(
+      {function, label, "GPU Device Status (LEVEL 2)", /*per_inference=*/true});
 }
 
 // Raises the GPU's clock for the execution that follows.

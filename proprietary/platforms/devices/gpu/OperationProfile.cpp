@@ -89,8 +89,8 @@ void ReportOperationTimes(const dla::CompiledResult& result, quiren::gpu::VexlPr
     const std::string function = fmt::format("exe#{}: #{}", location, result.GetCodeObjectId(0));
     const std::string label =
         fmt::format("GPU - subgraph#{} location#{}: {}", subgraph, location, sum.name);
-    util::Profiler::RecordElapsed(sum.milliseconds,
-                                  {function, label, "GPU Device Status (LEVEL 3)"});
+    util::Profiler::RecordElapsed(
+        sum.milliseconds, {function, label, "GPU Device Status (LEVEL 3)", /*per_inference=*/true});
   }
 }
 

@@ -21,7 +21,7 @@ struct State : LoadedSections {
 };
 
 util::ScopedTimer StartTimer(std::string_view function, std::string_view label) {
-  return util::Profiler::StartTimer({function, label, "IMG Device Status"});
+  return util::Profiler::StartTimer({function, label, "IMG Device Status", /*per_inference=*/true});
 }
 
 // Whether each record gets its address from a relocation of its own, and is no larger than what it

@@ -156,7 +156,7 @@ bool KIPUDevice::Execute(dla::CompiledResult& result, const ExecutionOptions&, S
   }
   if (tuning::kKIPUDumpTempBuffers.Get()) pattern->DumpTempBuffers(GetKipuLogTmpPath());
   if (IsPerOpProfileEnabled()) {
-    GeneratePerformanceReport(result, std::to_string(util::Profiler::execution_index));
+    GeneratePerformanceReport(result, std::to_string(util::Profiler::graph_index));
   }
   return true;
 }
@@ -233,7 +233,7 @@ void KIPUDevice::GeneratePerformanceReport(dla::CompiledResult& result, std::str
         static_cast<double>(layer.ticks) / ticksPerMillisecond,
         {fmt::format("KIPUexe#{}#{}", name, number),
          fmt::format("KIPU - subgraph#{} OP#{} - {}", name, number, layer.name),
-         "KIPU Per-OP Profiling Report"});
+         "KIPU Per-OP Profiling Report", /*per_inference=*/true});
   }
 }
 

@@ -8,9 +8,11 @@ namespace quiren::platforms::kolvex {
 
 void RecordDriverTimes(std::string_view function, std::string_view label, double driverMilliseconds,
                        double ipMilliseconds) {
-  util::Profiler::RecordElapsed(driverMilliseconds,
-                                {function, label, "Kolvex Driver Execution Time (LEVEL 3)"});
-  util::Profiler::RecordElapsed(ipMilliseconds, {function, label, "Kolvex IP Time (LEVEL 4)"});
+  util::Profiler::RecordElapsed(
+      driverMilliseconds,
+      {function, label, "Kolvex Driver Execution Time (LEVEL 3)", /*per_inference=*/true});
+  util::Profiler::RecordElapsed(
+      ipMilliseconds, {function, label, "Kolvex IP Time (LEVEL 4)", /*per_inference=*/true});
 }
 
 void DriverTimeProfiler::Record(std::string_view suffix, uint32_t subgraph, uint32_t command,

@@ -27,7 +27,8 @@ const KolvexCompiledResult& Fold(const dla::CompiledResult& result) {
 }
 
 util::ScopedTimer StartTimer(std::string_view function, std::string_view label) {
-  return util::Profiler::StartTimer({function, label, "Kolvex Device Status (LEVEL 2)"});
+  return util::Profiler::StartTimer(
+      {function, label, "Kolvex Device Status (LEVEL 2)", /*per_inference=*/true});
 }
 
 }  // namespace
@@ -122,7 +123,7 @@ bool KolvexDevice::Execute(dla::CompiledResult& compiled, const ExecutionOptions
     const auto timer = StartTimer("Execute", "Execute On Device");
     answer = result.command->Run();
   }
-  GeneratePerformanceReport(result, std::to_string(util::Profiler::execution_index));
+  GeneratePerformanceReport(result, std::to_string(util::Profiler::graph_index));
   if (answer != 0) {
     options.Report(answer == quiren::kolvex::kTimedOut ? kStatusTimeout : kStatusFailed);
   }
@@ -266,7 +267,7 @@ void KolvexDevice::GeneratePerformanceReport(dla::CompiledResult& compiled, std:
       const std::string member = subCommands.size() == 1 ? "" : fmt::format("-{}", i);
       for (size_t k = 0; k < subCommands[i].size(); ++k) {
         const std::string number =
-            fmt::format("{}{}{}", util::Profiler::execution_index.load(), member,
+            fmt::format("{}{}{}", util::Profiler::graph_index, member,
                         subCommands[i].size() == 1 ? "" : fmt::format("-{}", k));
         const auto getMilliseconds = [&](SubCommandInfo item) {
           return result.command->GetRunInfo(subCommands[i][k], item) / 1000.0;

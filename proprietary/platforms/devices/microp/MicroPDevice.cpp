@@ -92,7 +92,7 @@ bool MicroPDevice::Execute(dla::CompiledResult& compiled, const ExecutionOptions
     hasSucceeded = RunStepByStep(result, [&] { return Run(result); });
   } else {
     const auto timer = util::Profiler::StartTimer(
-        {"Execute", "Execute On Device", "Kolvex Device Status (LEVEL 2)"});
+        {"Execute", "Execute On Device", "Kolvex Device Status (LEVEL 2)", /*per_inference=*/true});
     hasSucceeded = Run(result);
   }
   if (!IsIntact(result, /*hasRun=*/true)) return false;

@@ -18,22 +18,18 @@ using zuna1::CommandRecord;
 
 constexpr char kNoOperation[] = "Data Conversion/Relayout Opt";
 
-void IncrementExecutionCounter() {
-  if (util::Profiler::IsEnabled()) ++util::Profiler::execution_index;
-}
-
 void Report(const SubCommandHeader& subCommand, uint32_t command, const std::string& location) {
-  const uint32_t execution = util::Profiler::execution_index;
+  const uint32_t subgraph = util::Profiler::graph_index;
   const double driver = subCommand.driverTime / 1000.0, own = subCommand.executionTime / 1000.0;
   switch (subCommand.type) {
     case DeviceType::kZuna:
-      return DriverTimeProfiler("ZUNA").Record(location, execution, command, driver, own);
+      return DriverTimeProfiler("ZUNA").Record(location, subgraph, command, driver, own);
     case DeviceType::kVpu:
-      return DriverTimeProfiler("VPU").Record(location, execution, command, driver, own);
+      return DriverTimeProfiler("VPU").Record(location, subgraph, command, driver, own);
     case DeviceType::kEdma: {
       const std::string fallback = std::string("location#N/A: ") + kNoOperation;
       return DriverTimeProfiler("EDMA").Record(
-          IsPerOpProfileEnabled() && location.empty() ? fallback : location, execution, command,
+          IsPerOpProfileEnabled() && location.empty() ? fallback : location, subgraph, command,
           driver, own);
     }
     default:
@@ -96,17 +92,17 @@ class Steps {
   bool RunCommands(uint32_t first, uint32_t count) {
     const dla::CompiledResult& member = *result_.members[member_].result;
     const std::string location = GetLocation(GetOrigins(member), first, std::max(count, 1u));
-    const uint32_t execution = util::Profiler::execution_index;
+    const uint32_t subgraph = util::Profiler::graph_index;
     subCommand_.driverTime = subCommand_.executionTime = 0;
     bool hasSucceeded;
     {
       const bool isVpu = subCommand_.type == DeviceType::kVpu;
       const auto timer = util::Profiler::StartTimer(
-          {fmt::format("execute#{}#{}", execution, first),
+          {fmt::format("execute#{}#{}", subgraph, first),
            fmt::format("Execute On Device ({} - subgraph#{}{})",
-                       compiler::TargetId::KindName(member.GetTargetKind()), execution,
+                       compiler::TargetId::KindName(member.GetTargetKind()), subgraph,
                        isVpu ? "" : location),
-           "Kolvex Device Status (LEVEL 2)"});
+           "Kolvex Device Status (LEVEL 2)", /*per_inference=*/true});
       hasSucceeded = run_();
     }
     Report(subCommand_, first, location);
@@ -130,7 +126,7 @@ class Steps {
 void ReportSubCommands(const MicroPResult& result) {
   if (!util::Profiler::IsEnabled()) return;
   for (size_t i = 0; i < result.subCommands.size(); ++i) {
-    if (i > 0) IncrementExecutionCounter();
+    if (i > 0) ++util::Profiler::graph_index;
     Report(result.GetSubCommand(i), 0, "");
   }
 }
@@ -147,7 +143,7 @@ bool RunStepByStep(const MicroPResult& result, llvm::function_ref<bool()> run) {
   std::vector<std::pair<uint32_t, uint32_t>> times;
   bool hasSucceeded = true;
   for (size_t i = 0; i < result.subCommands.size() && hasSucceeded; ++i) {
-    if (i > 0) IncrementExecutionCounter();
+    if (i > 0) ++util::Profiler::graph_index;
     std::memcpy(image + sizeof(ImageHeader), &result.subCommands[i], sizeof(uint32_t));
     // What one step leaves on the chip is for the next; the contexts of members end with a run.
     constexpr uint32_t kShared = 1;

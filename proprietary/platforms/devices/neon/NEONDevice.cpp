@@ -18,7 +18,8 @@ namespace {
 using namespace quiren::neon;
 
 util::ScopedTimer StartTimer(std::string_view function, std::string_view label) {
-  return util::Profiler::StartTimer({function, label, "NEON Device Status (LEVEL 2)"});
+  return util::Profiler::StartTimer(
+      {function, label, "NEON Device Status (LEVEL 2)", /*per_inference=*/true});
 }
 
 // Nothing for a record without a type, or of a size that no memory has.
@@ -209,8 +210,9 @@ bool NEONDevice::RunWithOperationTimes(const NeonPreparedModel& model,
         entry.id == qir::LayerOrigin::kUnknown
             ? fmt::format("NEON - subgraph#{} location#N/A: Data Conversion/Relayout Opt", subgraph)
             : fmt::format("NEON - subgraph#{} location#{}: {}", subgraph, entry.id, entry.name);
-    util::Profiler::RecordElapsed(entry.milliseconds,
-                                  {function, label, "NEON Device Execution Time (LEVEL 3)"});
+    util::Profiler::RecordElapsed(
+        entry.milliseconds,
+        {function, label, "NEON Device Execution Time (LEVEL 3)", /*per_inference=*/true});
   }
   return true;
 }

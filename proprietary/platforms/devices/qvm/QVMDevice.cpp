@@ -16,7 +16,8 @@ namespace quiren::platforms::qvm {
 namespace {
 
 util::ScopedTimer StartTimer(std::string_view function, std::string_view label) {
-  return util::Profiler::StartTimer({function, label, "QVM Device Status (LEVEL 2)"});
+  return util::Profiler::StartTimer(
+      {function, label, "QVM Device Status (LEVEL 2)", /*per_inference=*/true});
 }
 
 void Copy(uint8_t* destination, const uint8_t* source, uint64_t size) {
@@ -174,7 +175,7 @@ bool QVMDevice::FitDynamicShape(dla::CompiledResult& result) {
 bool QVMDevice::Execute(dla::CompiledResult& result, const ExecutionOptions& options,
                         SubgraphQoSInfo*) {
   const auto timer = util::Profiler::StartTimer(
-      {"Quiren VM Execute", "Execute On Device", "QVM Status (LEVEL 2)"});
+      {"Quiren VM Execute", "Execute On Device", "QVM Status (LEVEL 2)", /*per_inference=*/true});
   std::span<uint8_t> program = GetProgram(result);
   while (!program.empty()) {
     Node& node = *TakeNode(program);

@@ -82,7 +82,8 @@ void ReportOperations(std::span<const PMURecords> cores, const OpOriginMap& orig
       util::Profiler::RecordElapsed(
           milliseconds,
           {fmt::format("ZUNAexe#{}#{}", run, location.layers),
-           fmt::format("ZUNA - subgraph#{} {}{}", run, location.layers, location.names), title});
+           fmt::format("ZUNA - subgraph#{} {}{}", run, location.layers, location.names), title,
+           /*per_inference=*/true});
     };
     for (const auto& [command, time] : ReadTimes(core)) {
       if (time.hasFailed) {

@@ -5,8 +5,6 @@
 #include <deque>
 #include <thread>
 
-#include "common/Profiler.h"
-#include "host/platform/Properties.h"
 #include "proprietary/backends/kipu/platform/KIPUMemoryMgr.h"
 #include "proprietary/platforms/devices/kolvex/KolvexEngine.h"
 #include "qir/serialization/BlockStreamWriter.h"
@@ -15,6 +13,7 @@
 #include "runtime/Device.h"
 #include "tests/support/ConvolutionTest.h"
 #include "tests/support/KipuNetwork.h"
+#include "tests/support/ProfileLog.h"
 
 namespace quiren::test {
 namespace {
@@ -247,27 +246,20 @@ TEST_P(KipuNetworkTest, DamagedSectionsGiveNoWrongNumbers) {
 }
 
 TEST_P(KipuNetworkTest, ProfilesNameEachLayerOnce) {
-  const std::string path = testing::TempDir() + "kipu-times-" + std::to_string(getpid());
-  host::SetSystemProperty("debug.quiren.runtime.EnableProfiler", "true");
-  host::SetSystemProperty("debug.quiren.runtime.ProfilerLogPath", path);
-  host::SetSystemProperty("debug.quiren.runtime.PerOpProfile", "true");
-  util::Profiler::ReadSettings();
+  const ProfileLog profile;
   Classifier network;
   const NetworkExample example(network.graph);
   auto runtime = KipuNetwork::Compile(network, {"--gen-debug-info"});
   ASSERT_TRUE(runtime && runtime->Prepare());
-  ASSERT_TRUE(example.Infer(*runtime));
+  ASSERT_TRUE(example.InferAgain(*runtime));
   runtime.reset();
-  host::ResetSystemProperties();
-  util::Profiler::ReadSettings();
-
-  std::ifstream file(path);
-  const std::string report(std::istreambuf_iterator<char>(file), {});
-  std::filesystem::remove(path);
+  const std::string report = profile.Read();
   for (const char* layer : {"OP#10 - features", "OP#11 - vector", "OP#12 - classes"}) {
     const size_t first = report.find(layer);
     EXPECT_NE(first, report.npos) << layer << report;
     EXPECT_EQ(report.find(layer, first + 1), report.npos) << report;
+    // In both inferences, and for one.
+    EXPECT_THAT(report, testing::ContainsRegex(fmt::format(" 2, +[0-9.]+, KIPU [^\n]*{}", layer)));
   }
 }
 

@@ -8,8 +8,6 @@
 #include "api/InterfaceFrame.h"
 #include "api/Registrations.h"
 #include "common/FileDescriptor.h"
-#include "common/Profiler.h"
-#include "host/platform/Properties.h"
 #include "host/soc/Soc.h"
 #include "proprietary/platforms/devices/kolvex/SubCommandSource.h"
 #include "qir/serialization/BlockStreamWriter.h"
@@ -18,6 +16,7 @@
 #include "tests/api/Surroundings.h"
 #include "tests/runtime/RuntimeFixture.h"
 #include "tests/support/AddingEngine.h"
+#include "tests/support/ProfileLog.h"
 
 namespace quiren::test {
 namespace {
@@ -336,25 +335,19 @@ TEST_F(KolvexNetworkTest, TellsEnginesWhatTheyGet) {
 }
 
 TEST_F(KolvexNetworkTest, ReportsTheDriversTimes) {
-  const std::string path = testing::TempDir() + "kolvex-times-" + std::to_string(getpid());
-  host::SetSystemProperty("debug.quiren.runtime.EnableProfiler", "true");
-  host::SetSystemProperty("debug.quiren.runtime.ProfilerLogPath", path);
-  util::Profiler::ReadSettings();
+  const ProfileLog profile(/*timesOperations=*/false);
   const AddingEngine engine;
   TestNetwork network;
   AddPair(network, 0, 0);
   Load(network);
-  Add({1, 1, 1, 1});
+  for (int i = 0; i < 2; ++i) Add({1, 1, 1, 1});
   runtime.reset();
-  std::ifstream file(path);
-  const std::string report(std::istreambuf_iterator<char>(file), {});
-  for (const char* line : {"Kolvex Driver Execution Time (LEVEL 3)", "Kolvex IP Time (LEVEL 4)",
-                           "ZUNA_2_0 - subgraph#0-0", "EDMA_2_0 - subgraph#0-1"}) {
-    EXPECT_THAT(report, HasSubstr(line));
+  const std::string report = profile.Read();
+  for (const char* line :
+       {"Kolvex Driver Execution Time \\(LEVEL 3\\)", "Kolvex IP Time \\(LEVEL 4\\)",
+        " 2, +[0-9.]+, ZUNA_2_0 - subgraph#0-0\n", " 2, +[0-9.]+, EDMA_2_0 - subgraph#0-1\n"}) {
+    EXPECT_THAT(report, testing::ContainsRegex(line));
   }
-  std::filesystem::remove(path);
-  host::ResetSystemProperties();
-  util::Profiler::ReadSettings();
 }
 
 // Each of the result's two commands waits for the other.

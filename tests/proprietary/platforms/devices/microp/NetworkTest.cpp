@@ -1,14 +1,10 @@
 // Networks on the first accelerator system, whose neighbouring results run from one image.
 
-#include <filesystem>
-#include <fstream>
 #include <numeric>
 #include <random>
 
 #include "api/Registrations.h"
-#include "common/Profiler.h"
 #include "compiler/Compiler.h"
-#include "host/platform/Properties.h"
 #include "proprietary/platforms/devices/microp/MicroPResult.h"
 #include "tests/api/Surroundings.h"
 #include "tests/api/mapping/TestModel.h"
@@ -17,6 +13,7 @@
 #include "tests/support/AddingEngine.h"
 #include "tests/support/CallerNetwork.h"
 #include "tests/support/NetworkExample.h"
+#include "tests/support/ProfileLog.h"
 #include "tests/support/RandomZunaNetwork.h"
 #include "tests/support/ReversingEngine.h"
 
@@ -114,6 +111,19 @@ TEST_F(MicroPNetworkTest, ProfilesOperationsAndGoesOn) {
   EXPECT_EQ(Add({1, 0, 0, 0}), (Vector{5, 8, 12, 16}));
 }
 
+TEST_F(MicroPNetworkTest, ProfilesAddUpWhatEachMemberTakes) {
+  const ProfileLog profile(/*timesOperations=*/false);
+  const AddingEngine engine;
+  LoadChain({TargetId::ZUNA_2_0, TargetId::ZUNA_2_0, TargetId::QVM, TargetId::ZUNA_2_0});
+  for (int i = 0; i < 3; ++i) Add({0, 0, 0, 0});
+  runtime.reset();
+  const std::string report = profile.Read();
+  for (const int member : {0, 1, 3}) {
+    EXPECT_THAT(report,
+                testing::ContainsRegex(fmt::format(" 3, +[0-9.]+, ZUNA - subgraph#{} \n", member)));
+  }
+}
+
 // The driver and the accelerators look at all that an image says before they follow it.
 TEST_F(MicroPNetworkTest, DamagedImagesLeaveTheProcessAlone) {
   const AddingEngine engine;
@@ -169,11 +179,7 @@ TEST(MicroPOthersTest, TheCopyEngineConvertsForZuna) {
 }
 
 TEST(MicroPOthersTest, TheVisionDspComputes) {
-  const std::string path = testing::TempDir() + "microp-times-" + std::to_string(getpid());
-  host::SetSystemProperty("debug.quiren.runtime.EnableProfiler", "true");
-  host::SetSystemProperty("debug.quiren.runtime.ProfilerLogPath", path);
-  host::SetSystemProperty("debug.quiren.runtime.PerOpProfile", "true");
-  util::Profiler::ReadSettings();
+  const ProfileLog profile;
   const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 1000000},
                             "devices": {"VPU": {"version": 2000000,
                                                 "attributes": {"microp-support": true}}}})");
@@ -189,13 +195,8 @@ TEST(MicroPOthersTest, TheVisionDspComputes) {
   ASSERT_TRUE(runtime->Inference());
   EXPECT_THAT(output, testing::Each(50));  // |50 - 100|
   runtime.reset();
-  std::ifstream file(path);
-  const std::string report(std::istreambuf_iterator<char>(file), {});
   // As the device itself reports it; this generation doesn't count the cycles of each operation.
-  EXPECT_THAT(report, testing::HasSubstr(", VPU - subgraph#0\n"));
-  std::filesystem::remove(path);
-  host::ResetSystemProperties();
-  util::Profiler::ReadSettings();
+  EXPECT_THAT(profile.Read(), testing::HasSubstr(", VPU - subgraph#0\n"));
 }
 
 // On one core and on two, wherever tensors go, whichever core is faster, and from a file: the
