@@ -13,6 +13,8 @@ void OpOriginMap::AddLayer(uint64_t command, const qir::Layer& layer) {
   }
   OpOrigin origin{~0u, ""};
   if (layer.origin) origin = {layer.origin->operation, std::string(layer.origin->name)};
+  // The model calls them all the same.
+  if (const auto* custom = layer.As<qir::CustomBase>()) origin.name = custom->opName;
   const auto isSame = [&](const OpOrigin& other) { return other.id == origin.id; };
   if (llvm::none_of(commands[command].origins, isSame)) Add(command, std::move(origin));
 }

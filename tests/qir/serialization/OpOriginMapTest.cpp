@@ -1,0 +1,24 @@
+#include "qir/serialization/OpOriginMap.h"
+#include "tests/support/GraphTest.h"
+
+namespace quiren::test {
+namespace {
+
+using OpOriginMapTest = GraphTest;
+
+TEST_F(OpOriginMapTest, NamesExtensionsByWhatTheyDo) {
+  builder.origin = context.CreateOrigin(7, "EXTENSION");
+  qir::Tensor* x = AddInput({2, 4});
+  const qir::Layer& layer =
+      *Add<qir::CVCommonLayer>({x, x}, "qcv_Absdiff", "", "", std::vector<uint8_t>())
+           ->GetProducer();
+  platforms::OpOriginMap origins;
+  origins.AddLayer(3, layer);
+  const std::vector<platforms::OpOrigin>& named = origins.commands.at(3).origins;
+  ASSERT_EQ(named.size(), 1);
+  EXPECT_EQ(named[0].id, 7);
+  EXPECT_EQ(named[0].name, "qcv_Absdiff");
+}
+
+}  // namespace
+}  // namespace quiren::test
