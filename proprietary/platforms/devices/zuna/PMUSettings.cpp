@@ -27,14 +27,15 @@ std::optional<uint16_t> ParseCode(std::string_view text) {
 
 }  // namespace
 
-PMUSettings GetPMUSettings() {
+PMUSettings GetPMUSettings(uint64_t commands) {
   constexpr const char* kCounters = "";  // as ParsePMUCounterSettings reads them
-  constexpr uint64_t kHeaderSize = 8, kRecordSize = 56;
+  constexpr uint64_t kHeaderSize = 8, kRecordSize = 56, kLargestRecord = 64;
   PMUSettings settings{.enabled = IsPerOpProfileEnabled()};
   if (!settings.enabled) return settings;
   ParsePMUCounterSettings(settings, kCounters);
   settings.mode = PMUMode::kFlusher;
-  settings.outputBufferSize = kHeaderSize + kRecordSize * settings.maxRecordCount;
+  settings.outputBufferSize =
+      std::max(kHeaderSize + kRecordSize * settings.maxRecordCount, kLargestRecord * commands);
   return settings;
 }
 

@@ -26,8 +26,8 @@ struct PMUSettings {
   std::vector<PMUCounterSetting> counterSettings = {};
 };
 
-// What each sub-command is counted by: nothing, unless operations are profiled.
-PMUSettings GetPMUSettings();
+// What a sub-command with so many commands is counted by: nothing, unless operations are profiled.
+PMUSettings GetPMUSettings(uint64_t commands = 0);
 
 // Adds the counters that a text like "CONV:conv_work_cyc,0x19:0x3" names.
 void ParsePMUCounterSettings(PMUSettings& settings, const std::string& text);

@@ -1,11 +1,13 @@
 #include "proprietary/platforms/devices/zuna/ZUNADevice.h"
 
 #include "common/Log.h"
+#include "common/Profiler.h"
 #include "proprietary/platforms/devices/zuna/PMUReport.h"
 #include "proprietary/platforms/devices/zuna/PMUSettings.h"
 #include "qir/serialization/BinaryReader.h"
 #include "quiren/proprietary/kolvex/Metadata.h"
 #include "quiren/proprietary/zuna1/CommandRecord.h"
+#include "quiren/proprietary/zuna3/Commands.h"
 
 namespace quiren::platforms::zuna_linux {
 
@@ -33,6 +35,15 @@ std::optional<uint32_t> FindBatch(const dla::CompiledResult& result) {
     }
   }
   return batch.value_or(0);
+}
+
+// Of ZUNA 3.0, whose counters are written down after each.
+uint32_t CountBatches(std::span<const uint8_t> code) {
+  zuna3::StreamReader reader(
+      {reinterpret_cast<const uint32_t*>(code.data()), code.size() / sizeof(uint32_t)});
+  uint32_t count = 0;
+  while (const auto packet = reader.Next()) count = packet->batch + 1;
+  return count;
 }
 
 bool SetBatch(std::span<uint8_t> code, uint32_t batch) {
@@ -104,10 +115,11 @@ bool V1_X::ZUNADevice::FitDynamicShape(dla::CompiledResult& result) {
 std::optional<kolvex::SubCommands> V3_0::ZUNADevice::MakeSubCommands(
     dla::CompiledResult& result, kolvex::KolvexSession& session) {
   constexpr size_t kAnswerSize = 16, kCounterHeaderSize = 8;
-  const PMUSettings counters = GetPMUSettings();
   auto& sections = static_cast<ZUNALoadedSections&>(*result.mTargetData);
   kolvex::SubCommands commands = StartSubCommands(result, DeviceType::kZuna);
   for (size_t i = 0; i < result.mCodeInfoTable.size(); ++i) {
+    const PMUSettings counters =
+        GetPMUSettings(IsPerOpProfileEnabled() ? CountBatches(GetCode(result, i)) : 0);
     quiren::kolvex::Zuna3Metadata metadata;
     if (counters.enabled) {
       metadata.counterConfig = 3;
@@ -119,8 +131,9 @@ std::optional<kolvex::SubCommands> V3_0::ZUNADevice::MakeSubCommands(
                {session.MakeZeroed(kAnswerSize), Direction::kFromDevice},
                UseCode(GetCode(result, i))};
     if (counters.enabled) {
-      const auto& [header, output] = sections.mCounters.emplace_back(
-          session.MakeZeroed(kCounterHeaderSize), session.MakeZeroed(counters.outputBufferSize));
+      const auto& [header, output, size] = sections.mCounters.emplace_back(
+          session.MakeZeroed(kCounterHeaderSize), session.MakeZeroed(counters.outputBufferSize),
+          counters.outputBufferSize);
       buffers.push_back({session.MakeRecord(PMUConfigBlock(counters)), Direction::kToDevice});
       buffers.push_back({header, Direction::kFromDevice});
       buffers.push_back({output, Direction::kFromDevice});
@@ -135,12 +148,9 @@ std::optional<kolvex::SubCommands> V3_0::ZUNADevice::MakeSubCommands(
 void V3_0::ZUNADevice::GeneratePerformanceReport(dla::CompiledResult& result,
                                                  std::string_view name) {
   const auto& sections = static_cast<const ZUNALoadedSections&>(*result.mTargetData);
-  const PMUSettings counters = GetPMUSettings();
   std::vector<PMURecords> cores;
-  for (const auto& [header, output] : sections.mCounters) {
-    cores.push_back({static_cast<uint32_t>(cores.size()),
-                     {header.get(), 8},
-                     {output.get(), size_t(counters.outputBufferSize)}});
+  for (const auto& [header, output, size] : sections.mCounters) {
+    cores.push_back({static_cast<uint32_t>(cores.size()), {header.get(), 8}, {output.get(), size}});
   }
   ReportOperations(cores, sections.mOpOrigins.value_or(OpOriginMap()), name);
 }

@@ -13,6 +13,7 @@ struct ZUNALoadedSections : CoupledSections {
   struct Counters {
     kolvex::DriverMemory header;
     kolvex::DriverMemory output;
+    size_t outputSize;
   };
   std::vector<Counters> mCounters;
 };

@@ -1,9 +1,8 @@
 #include <gmock/gmock.h>
 
 #include "bench/MobileNetGraph.h"
-#include "common/Profiler.h"
 #include "host/platform/LogRecords.h"
-#include "host/platform/Properties.h"
+#include "tests/support/ProfileLog.h"
 #include "tests/support/WatchedEngine.h"
 #include "tests/support/ZunaNetworks.h"
 #include "tests/support/ZunaRun.h"
@@ -178,15 +177,14 @@ TEST_P(NetworksTest, MayHavePrunedFilters) {
 }
 
 TEST_P(NetworksTest, ReportTheTimeOfEachLayer) {
-  const std::string path = testing::TempDir() + "zuna3-times" + std::to_string(getpid());
-  host::SetSystemProperty("debug.quiren.runtime.EnableProfiler", "true");
-  host::SetSystemProperty("debug.quiren.runtime.ProfilerLogPath", path);
-  host::SetSystemProperty("debug.quiren.runtime.PerOpProfile", "true");
-  util::Profiler::ReadSettings();
+  const test::ProfileLog profile;
   ZunaGraph network(kUInt8, target);
   for (int i = 0; i < 2; ++i) {
     Tensor* x = network.Convolve<Conv2DLayer>(network.AddInput({1, 8, 8, 16}), 16, {});
-    network.AddOutput(network.Pool<MaxPool2DLayer>(x, {2, 2, {2, 2}}));
+    x = network.Pool<MaxPool2DLayer>(x, {2, 2, {2, 2}});
+    // More batches than the counters have room for at first.
+    for (int j = 0; i == 1 && j < 500; ++j) x = network.Convolve<Conv2DLayer>(x, 16, {1, 1});
+    network.AddOutput(x);
   }
   const test::NetworkExample example(network.graph);
   std::vector<std::string> names;
@@ -199,12 +197,8 @@ TEST_P(NetworksTest, ReportTheTimeOfEachLayer) {
   ASSERT_TRUE(runtime);
   EXPECT_TRUE(example.Infer(*runtime));
   runtime.reset();
-  std::ifstream file(path);
-  const std::string report(std::istreambuf_iterator<char>(file), {});
-  for (const std::string& name : names) EXPECT_THAT(report, testing::HasSubstr(name));
-  std::filesystem::remove(path);
-  host::ResetSystemProperties();
-  util::Profiler::ReadSettings();
+  const std::string report = profile.Read();
+  for (const std::string& name : names) ASSERT_THAT(report, testing::HasSubstr(name + "\n"));
 }
 
 INSTANTIATE_TEST_SUITE_P(Generation, NetworksTest,
