@@ -205,7 +205,8 @@ void Executor::Keep(std::vector<Binding>& bindings, uint32_t index, Binding bind
 QuirenResultCode Executor::Compute() {
   const std::lock_guard lock(runtime_.GetInferenceMutex());
   const auto release = llvm::make_scope_exit([this] { heldMemory_.clear(); });
-  const QuirenResultCode result = Run(nullptr);
+  QuirenResultCode result = Bind(/*flushes=*/true);
+  if (result == QUIREN_NO_ERROR) result = Infer(nullptr);
   if (result == QUIREN_NO_ERROR) FlushDmaBuffers();
   hints_.PrintQoSInfo(runtime_.GetQoSInfo());
   if (result == QUIREN_NO_ERROR) times_.CollectQoSData(runtime_.GetQoSInfo());
@@ -217,25 +218,36 @@ QuirenResultCode Executor::ComputeFenced(util::FileDescriptor inputFence,
                                          std::shared_ptr<FenceEvent>& inference) {
   const bool fallback = !CanRunFenced();
   LogInfo("ComputeFenced(), fallback: {}, input fd: {}", int{fallback}, inputFence.Get());
-  if (fallback) {
-    if (inputFence && !WaitForFence(inputFence.Get())) {
-      LogError("ComputeFenced() can't wait for its input fence");
-      return QUIREN_OP_FAILED;
-    }
-    if (inputFence && Debugs(kDebugExecution)) {
-      LogInfo("Not used input fd, close it: {}", inputFence.Get());
-    }
-    inputFence = {};
-    return Compute();
+  if (!fallback) {
+    const auto result = StartFenced(inputFence.Get(), outputFence, inference);
+    if (result) return *result;
   }
+  if (inputFence && !WaitForFence(inputFence.Get())) {
+    LogError("ComputeFenced() can't wait for its input fence");
+    return QUIREN_OP_FAILED;
+  }
+  if (inputFence && Debugs(kDebugExecution)) {
+    LogInfo("Not used input fd, close it: {}", inputFence.Get());
+  }
+  inputFence = {};
+  return Compute();
+}
 
+std::optional<QuirenResultCode> Executor::StartFenced(int inputFence,
+                                                      util::FileDescriptor& outputFence,
+                                                      std::shared_ptr<FenceEvent>& inference) {
   const std::lock_guard lock(runtime_.GetInferenceMutex());
   const auto release = llvm::make_scope_exit([this] { heldMemory_.clear(); });
-  auto event = std::make_shared<FenceEvent>(inputFence.Get());
-  const QuirenResultCode result = Run(&event->record);
+  auto event = std::make_shared<FenceEvent>(inputFence);
+  QuirenResultCode result = Bind(/*flushes=*/false);
+  if (result == QUIREN_NO_ERROR && inputFence >= 0 && runtime_.CopiesInputs()) {
+    runtime_.PopFrame();
+    return std::nullopt;
+  }
+  if (result == QUIREN_NO_ERROR) result = Infer(&event->record);
   if (result != QUIREN_NO_ERROR) return result;
-  if (inputFence && Debugs(kDebugExecution)) {
-    LogInfo("ComputeFenced() close input fd: {}", inputFence.Get());
+  if (inputFence >= 0 && Debugs(kDebugExecution)) {
+    LogInfo("ComputeFenced() close input fd: {}", inputFence);
   }
   // Mappings stay until the device is done. It knows hardware buffers by their descriptors, and the
   // next network in line has to lock them.
@@ -256,13 +268,17 @@ QuirenResultCode Executor::ComputeFenced(util::FileDescriptor inputFence,
   return QUIREN_NO_ERROR;
 }
 
-QuirenResultCode Executor::Run(FenceRecord* fence) {
+QuirenResultCode Executor::Bind(bool flushes) {
   if (const auto running = runtime_.GetFencedInference()) running->Wait();
   hints_.Apply(runtime_.GetQoSInfo());
-  if (!fence) FlushDmaBuffers();
+  if (flushes) FlushDmaBuffers();
   auto dropBindings = llvm::make_scope_exit([this] { runtime_.PopFrame(); });
-  if (const QuirenResultCode result = BindAll(); result != QUIREN_NO_ERROR) return result;
-  dropBindings.release();  // the inference does it
+  const QuirenResultCode result = BindAll();
+  if (result == QUIREN_NO_ERROR) dropBindings.release();  // the inference does it
+  return result;
+}
+
+QuirenResultCode Executor::Infer(FenceRecord* fence) {
   uint32_t status = 0;
   const uint32_t loopTimeoutMs = fence ? 0 : GetLoopTimeoutMs(loopTimeoutNs_);
   const bool succeeded = runtime_.Inference(0, loopTimeoutMs, &status, fence);

@@ -101,8 +101,13 @@ class Executor {
   std::optional<Binding> OpenMemory(const QuirenMemory& memory, size_t offset, size_t length,
                                     bool isOutput) const;
 
-  // To be called under the runtime's lock.
-  QuirenResultCode Run(FenceRecord* fence);
+  // Nothing when an input has to be copied, and the fence is still to signal that it is there.
+  std::optional<QuirenResultCode> StartFenced(int inputFence, util::FileDescriptor& outputFence,
+                                              std::shared_ptr<FenceEvent>& inference);
+  // To be called one after the other, under the runtime's lock.
+  QuirenResultCode Bind(bool flushes);
+  QuirenResultCode Infer(FenceRecord* fence);
+
   QuirenResultCode BindAll();
   // Whether results may be written before all of the input has been read.
   bool IsOverwritten(const Binding& input) const;

@@ -148,6 +148,17 @@ bool Runtime::WorksInPlace(bool isInput, uint64_t index, uint64_t length) const 
          });
 }
 
+bool Runtime::CopiesInputs() const {
+  if (frameCount_ == 0) return false;
+  const auto isCopied = [](const IOBinding& input) {
+    auto* const manager = dynamic_cast<IonMemoryManager*>(input.buffer.memoryManager);
+    return manager && !manager->IsION(input.buffer.handle);
+  };
+  return std::ranges::any_of(frames_[frameCount_ - 1]->inputs, [&](const auto& inputs) {
+    return std::ranges::any_of(inputs, isCopied);
+  });
+}
+
 bool Runtime::HoldsState(uint64_t index) const {
   return prepared_ && index < graphs_.front().holdsState.size() &&
          graphs_.front().holdsState[index];

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <fcntl.h>
 #include <malloc.h>
 #include <sys/eventfd.h>
 #include <sys/mman.h>
@@ -155,6 +156,50 @@ class ConvolutionTest : public testing::Test {
     QuirenEvent_free(before);
     QuirenEvent_free(after);
     QuirenMemory_free(memory);
+  }
+
+  // Accelerators can't reach a file that is open for reading only.
+  void ExpectToWaitForAFenceBeforeItCopies() const {
+    const Network network(target_);
+    const ExecutionPtr execution = Start(network.compilation);
+    const util::FileDescriptor file(memfd_create("operands", MFD_CLOEXEC));
+    const auto write = [&](const Bytes& input) {
+      EXPECT_EQ(pwrite(file.Get(), input.data(), input.size(), 0), input.size());
+    };
+    const Bytes early = MakeBytes(kInputSize, 2), late = MakeBytes(kInputSize, 3);
+    const Bytes expected = Compute(execution, late);
+    write(early);
+    const util::FileDescriptor readable(
+        open(fmt::format("/proc/self/fd/{}", file.Get()).c_str(), O_RDONLY | O_CLOEXEC));
+    const util::FileDescriptor result(memfd_create("results", MFD_CLOEXEC));
+    ASSERT_EQ(ftruncate(result.Get(), kOutputSize), 0);
+    QuirenMemory *input = nullptr, *output = nullptr;
+    ASSERT_EQ(QuirenMemory_createFromFd(kInputSize, PROT_READ, readable.Get(), 0, &input), 0);
+    ASSERT_EQ(
+        QuirenMemory_createFromFd(kOutputSize, PROT_READ | PROT_WRITE, result.Get(), 0, &output),
+        0);
+    QuirenExecution_setInputFromMemory(execution.get(), 0, nullptr, input, 0, kInputSize);
+    QuirenExecution_setOutputFromMemory(execution.get(), 0, nullptr, output, 0, kOutputSize);
+
+    const util::FileDescriptor fence(eventfd(0, EFD_CLOEXEC));
+    QuirenEvent *before = nullptr, *after = nullptr;
+    ASSERT_EQ(QuirenEvent_createFromSyncFenceFd(fence.Get(), &before), 0);
+    std::thread writer([&] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      write(late);
+      eventfd_write(fence.Get(), 1);
+    });
+    EXPECT_EQ(QuirenExecution_startComputeWithDependencies(execution.get(), &before, 1, 0, &after),
+              0);
+    writer.join();
+    EXPECT_EQ(QuirenEvent_wait(after), 0);
+    Bytes computed(kOutputSize);
+    EXPECT_EQ(pread(result.Get(), computed.data(), computed.size(), 0), computed.size());
+    EXPECT_EQ(computed, expected);
+    QuirenEvent_free(before);
+    QuirenEvent_free(after);
+    QuirenMemory_free(input);
+    QuirenMemory_free(output);
   }
 
   void ExpectNothingToStayBehind() const {

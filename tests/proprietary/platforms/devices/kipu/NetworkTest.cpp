@@ -39,6 +39,7 @@ TEST_P(KipuNetworkTest, DISABLED_AfterwardsToo) { ExpectStoredBytes(); }
 TEST_P(KipuNetworkTest, WorksInFilesAndBehindFences) {
   ExpectWorkInFilesAndBehindFences(GetParam() == kKipuInSystem);
 }
+TEST_P(KipuNetworkTest, WaitsForAFenceBeforeItCopies) { ExpectToWaitForAFenceBeforeItCopies(); }
 TEST_P(KipuNetworkTest, ManyLeaveNothingBehind) { ExpectNothingToStayBehind(); }
 
 // As a process of its own stores it, with the ids that a fresh one begins with.

@@ -24,6 +24,7 @@ TEST_P(ZunaNetworkTest, GivesTheSameBytesInAnotherProcess) {
 }
 TEST_P(ZunaNetworkTest, DISABLED_AfterwardsToo) { ExpectStoredBytes(); }
 TEST_P(ZunaNetworkTest, WorksInFilesAndBehindFences) { ExpectWorkInFilesAndBehindFences(); }
+TEST_P(ZunaNetworkTest, WaitsForAFenceBeforeItCopies) { ExpectToWaitForAFenceBeforeItCopies(); }
 TEST_P(ZunaNetworkTest, ManyLeaveNothingBehind) { ExpectNothingToStayBehind(); }
 
 }  // namespace
