@@ -6,7 +6,6 @@
 #include "compiler/CompilerOptions.h"
 #include "proprietary/backends/zuna/DilatedConvolution.h"
 #include "proprietary/backends/zuna/legalization/Constants.h"
-#include "proprietary/backends/zuna/legalization/DummyConvolution.h"
 #include "proprietary/backends/zuna/legalization/InputChannels.h"
 #include "qir/Dump.h"
 #include "qir/LayerQueries.h"
@@ -67,12 +66,6 @@ bool RemoveZeroPoints(Rewriter& rewriter, const T& layer) {
 bool FitInputChannels(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
   const Shape &input = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
   if (result.IsDynamic()) return false;
-  // A sum of parts has 16 bits. To convert it would take the same convolution once more.
-  if (GetDataTypeSize(result.type) == 1 && IsDummyConv(rewriter.context, layer) &&
-      !rewriter.questions.fitsBuffers(layer)) {
-    rewriter.Fail(fmt::format("it converts {} channels, which don't fit the buffers", input[3]));
-    return true;
-  }
   uint32_t channels = FindInputChannels(rewriter, layer, layer.HasDynamicWeight() ? 32 : 16);
   if (channels < input[3]) channels = std::min(channels, kMaxPartChannels);
   const uint32_t limit = GetDataTypeSize(input.type) == 1 ? kMax8BitChannels : kMaxChannels;

@@ -18,7 +18,6 @@ namespace {
 constexpr uint32_t kMaxChannels = 256, kMaxExtent = 65535;
 // Where that can't be, so many take some 30 MB.
 constexpr uint32_t kMostChannels = 4095;
-constexpr const char* kAnnotation = "IsDummyConv";
 
 uint32_t GetFewChannels(uint32_t channels) {
   for (uint32_t divisor = 16; divisor > 4; --divisor) {
@@ -33,7 +32,7 @@ Tensor* Convolve(qir::GraphBuilder& builder, const Shape& result, Tensor* input,
                  Constant* weights) {
   Tensor* bias = MakeBiasTensor(builder.context, result, input, weights, nullptr);
   qir::Layer* layer = builder.Create<T>(result, {input, weights, bias}, kOne, NNPadding{}, kOne);
-  layer->annotations.Set(builder.context.InternString(kAnnotation),
+  layer->annotations.Set(builder.context.InternString("IsDummyConv"),
                          builder.context.CreateBoolAnnotation());
   return layer->GetOutput();
 }
@@ -41,6 +40,19 @@ Tensor* Convolve(qir::GraphBuilder& builder, const Shape& result, Tensor* input,
 Shape MakeWeightType(const Tensor* input, const Dimensions& dims, const DummyWeight& weight) {
   const Shape& type = input->shape;
   return {type.type, dims, type.IsQuantized() ? weight.scale : 1.0f};
+}
+
+// Whether a command can convert pictures of so many channels. The weights stay unwritten: they take
+// far longer than the answer.
+bool FitsBuffers(Rewriter& rewriter, const Shape& result, const Shape& from) {
+  qir::Context& context = rewriter.context;
+  const uint32_t channels = from.Back();
+  const Shape type(from.type, {channels, 1, 1, channels}, 1.0f);
+  Tensor* input = context.CreateTensor(from);
+  Constant* weights = context.CreateConstant(type, context.Allocate(type.GetByteSize()));
+  Tensor* bias = MakeBiasTensor(context, result, input, weights, nullptr);
+  return rewriter.questions.fitsBuffers(*context.CreateLayer<qir::Conv2DLayer>(
+      result, {input, weights, bias}, kOne, NNPadding{}, kOne));
 }
 
 void Convert(Rewriter& rewriter, Tensor* input, const Shape& result,
@@ -57,6 +69,14 @@ void Convert(Rewriter& rewriter, Tensor* input, const Shape& result,
     if (picture[3] > kMostChannels) {
       return rewriter.Fail(
           fmt::format("it converts {} channels, more than {}", picture[3], kMostChannels));
+    }
+    // Else it would be made in parts. Their sum has 16 bits, and would have to be converted again.
+    Dimensions part = picture;
+    if (!picture.IsDynamic()) part[0] = std::min(picture[0], kMaxBatch);
+    if (picture[3] > kMaxChannels && GetDataTypeSize(result.type) == 1 &&
+        !FitsBuffers(rewriter, WithDims(result, part), WithDims(from, part))) {
+      return rewriter.Fail(
+          fmt::format("it converts {} channels, which don't fit the buffers", picture[3]));
     }
   }
 
@@ -89,10 +109,6 @@ Tensor* CreateDummyConv2D(qir::GraphBuilder& builder, const Shape& result, Tenso
   }
   return Convolve<qir::Conv2DLayer>(builder, result, input,
                                     builder.context.CreateConstant(type, data.data()));
-}
-
-bool IsDummyConv(qir::Context& context, const qir::Layer& layer) {
-  return layer.annotations.Find(context.InternString(kAnnotation));
 }
 
 // The first generations need a weight with more digits to get floats right.

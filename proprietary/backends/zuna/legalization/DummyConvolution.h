@@ -23,8 +23,6 @@ inline DummyWeight GetCopyingWeight(const qir::Shape& input) {
 qir::Tensor* CreateDummyConv2D(qir::GraphBuilder& builder, const qir::Shape& result,
                                qir::Tensor* input, const DummyWeight& weight = {});
 
-bool IsDummyConv(qir::Context& context, const qir::Layer& layer);
-
 void RewriteDequantize(Rewriter& rewriter, const qir::DequantizeLayer& layer);
 void RewriteQuantize(Rewriter& rewriter, const qir::QuantizeLayer& layer);
 // Quantises halves that have to be multiplied for it: the products may be larger than halves.
