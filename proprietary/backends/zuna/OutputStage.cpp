@@ -17,7 +17,13 @@ bool CheckIntRequant(TargetId::Kind target, const qir::Shape& input, const qir::
                      const qir::Shape& output) {
   const float outputScale = output.GetScale();
   const int32_t zeroPoint = output.GetZeroPoint();
-  if (!IsInteger(input.type) || !IsInteger(output.type)) {
+  if (IsFloat(input.type)) {
+    // One exponent has to do for all channels.
+    const float filterScale = filter.IsQuantized() ? filter.GetScale() : 1;
+    return !filter.IsPerChannelQuantized() &&
+           FloatRequantMultiplier(output.type, zeroPoint, 1, filterScale, outputScale).IsValid();
+  }
+  if (!IsInteger(output.type)) {
     return FloatRequantMultiplier(output.type, zeroPoint, 1, 1, outputScale).IsValid();
   }
   return llvm::all_of(filter.quant.GetScales(), [&](float filterScale) {

@@ -1,7 +1,6 @@
 #include "proprietary/backends/zuna/DilatedConvolution.h"
 #include "proprietary/backends/zuna/OutputStage.h"
 #include "proprietary/backends/zuna/QuantizedMultiplier.h"
-#include "proprietary/backends/zuna/RequantMultiplier.h"
 #include "proprietary/backends/zuna/WindowFit.h"
 #include "proprietary/backends/zuna/v3/LayerChecks.h"
 #include "proprietary/backends/zuna/v3/support/Rules.h"
@@ -38,14 +37,8 @@ bool DoTypesMatch(DataType input, DataType filter, bool isComputed) {
 bool AreScalesSupported(const LayerReport& report) {
   const Shape &in = report.in, &filter = GetFilter(report), &out = report.out;
   if (IsFloat(in.type)) {
-    if (IsFloat(out.type)) {
-      return !filter.IsQuantized() || CheckTwoStageRequant(kTarget, in, filter, /*scaled=*/true);
-    }
-    // One exponent has to do for all channels then.
-    const float filterScale = filter.IsQuantized() ? filter.GetScale() : 1;
-    return !filter.IsPerChannelQuantized() &&
-           FloatRequantMultiplier(out.type, out.GetZeroPoint(), 1, filterScale, out.GetScale())
-               .IsValid();
+    if (!IsFloat(out.type)) return CheckIntRequant(kTarget, in, filter, out);
+    return !filter.IsQuantized() || CheckTwoStageRequant(kTarget, in, filter, /*scaled=*/true);
   }
   if (IsFloat(out.type)) return CheckTwoStageRequant(kTarget, in, filter);
   const bool isByte = GetDataTypeSize(out.type) == 1;

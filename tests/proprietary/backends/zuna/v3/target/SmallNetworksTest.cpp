@@ -50,6 +50,16 @@ const struct {
                                            {3, 3, {1, 1}, {2, 2, 2, 2}, {1, 2}});
        return g.Add<ReLULayer>({x});
      }},
+    {"bytes from halves and a filter with a scale for each channel", kHalf,
+     [](ZunaGraph& g) {
+       static constexpr float kScales[] = {0.005f, 0.01f, 0.002f, 0.006f};
+       const Shape type(kInt8, {4, 1, 1, 16}, QuantInfo(kScales, {}));
+       Tensor* filter = g.MakeConstant(
+           type, [](size_t i) { return 100 * kScales[i / 16] * std::sin(i * 1.7f); });
+       Tensor* bias = g.MakeConstant({kHalf, {4}}, [](size_t i) { return 0.1f * i; });
+       Tensor* x = g.Convolve<Conv2DLayer>(g.AddInput({1, 4, 4, 16}), filter, bias, {1, 1});
+       return g.Add<QuantizeLayer>({kUInt8, x->shape, 0.02f, 128}, {x});
+     }},
     {"a part of a picture in another scale", kUInt8,
      [](ZunaGraph& g) {
        Tensor* part = Slice(g, g.AddInput({1, 4, 9, 16}), {0, 2, 3, 0}, {1, 2, 5, 16});
