@@ -666,6 +666,7 @@ class GraphRunner {
 
   static bool IsLookedUp(const qir::Layer& layer) {
     return BaseType(layer.GetInput(0)->shape.type) == qir::DataType::Int16 &&
+           layer.GetOutput()->shape.IsQuantized() &&
            layer.Is<qir::SigmoidLayer, qir::TanhLayer, qir::ExpLayer, qir::EluLayer,
                     qir::HardSwishLayer, qir::RecipLayer, qir::SqrtLayer>();
   }

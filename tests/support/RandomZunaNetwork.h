@@ -65,6 +65,7 @@ class RandomZunaNetwork : public CommandNetwork {
         isProof_(purpose != Purpose::kNumbers),
         hasFlows_(purpose == Purpose::kFlows),
         hasOwnTypes_(!isProof_ && seed / 4 % 4 != 0),
+        mixesTypes_(hasOwnTypes_ && !takesLayer_ && seed / 4 % 4 != 1),
         side_(side),
         draw_{std::mt19937(seed)} {
     fuses = seed / 4 % 2;
@@ -154,6 +155,15 @@ class RandomZunaNetwork : public CommandNetwork {
     const Tensor& a = *layer.GetInput(0);
     const float error = GetTolerance(a);
     if (layer.Is<qir::SigmoidLayer>()) return error / 4;
+    if (layer.Is<qir::ExpLayer>()) return std::exp(GetLargest(a) + error) * error;
+    if (layer.Is<qir::SqrtLayer>()) return std::sqrt(error);
+    if (layer.Is<qir::PowLayer>()) return (2 * GetLargest(a) + error) * error;
+    if (layer.Is<qir::SquaredDifferenceLayer>()) {
+      const Tensor& b = *layer.GetInput(1);
+      const float both = error + GetTolerance(b);
+      return (2 * (GetLargest(a) + GetLargest(b)) + both) * both;
+    }
+    if (layer.Is<qir::ElementWiseDivLayer>()) return error / kLeastDivisor;
     if (layer.Is<qir::HardSwishLayer>()) return error * 1.5f;
     if (layer.Is<qir::ConvolutionBase>()) {
       const Tensor& filter = *layer.GetInput(1);
@@ -178,31 +188,36 @@ class RandomZunaNetwork : public CommandNetwork {
     return largest;
   }
 
-  // How far a layer with these results may be from the real numbers.
+  // How far a layer with these results may be from the real numbers. `largest` is that of the
+  // results before a type cuts them off.
   float GetRounding(qir::Layer& layer, float largest) {
-    const bool hasParts = !takesLayer_ && layer.Is<qir::TransposeConv2DLayer>();
+    const bool hasParts = layer.Is<qir::TransposeConv2DLayer>();
     if (type == qir::DataType::Float32) return 1e-5f * std::max(1.0f, largest);
     if (takesLayer_ && type == qir::DataType::Float16) return 0x1p-10f * std::max(1.0f, largest);
-    if (type == qir::DataType::Float16)
-      return (hasParts ? 12 : 4) * 0x1p-11f * std::max(1.0f, largest);
-    float step = layer.GetOutput()->shape.GetScale();
-    if (BaseType(type) == qir::DataType::Int16) {
-      // What isn't a small window is averaged in the steps of its input.
-      if (layer.Is<qir::AvgPool2DLayer, qir::MeanLayer, qir::ResizeLayer>()) {
-        step = std::max(step, layer.GetInput(0)->shape.GetScale());
-      }
-      const auto parts = zuna::V1_X::Legalize(context, layer, target, options, questions);
-      if (!parts) return step;
-      float error = (hasParts ? 2 : 1) * step;
-      for (const qir::Layer& part : parts->layers) {
-        const qir::Shape& shape = part.GetOutput()->shape;
-        if (shape.type == qir::DataType::Float16) return 64 * step;
-        // Sums of many channels have coarser parts.
-        if (shape.IsQuantized() && shape.GetScale() > step) error += shape.GetScale() / 2;
-      }
-      return error;
+    const qir::Shape &input = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
+    if (takesLayer_) return result.GetScale();
+    for (const Tensor* operand : layer.GetInputTensors()) {
+      if (!operand->IsConstant()) largest = std::max(largest, GetLargest(*operand));
     }
-    return (hasParts ? 2 : 1) * step;
+    const float halves = (hasParts ? 12 : 4) * 0x1p-11f * std::max(1.0f, largest);
+    if (!result.IsQuantized()) return halves;
+    float step = result.GetScale();
+    // What isn't a small window is averaged in the steps of its input.
+    if (BaseType(type) == qir::DataType::Int16 &&
+        layer.Is<qir::AvgPool2DLayer, qir::MeanLayer, qir::ResizeLayer>()) {
+      step = std::max(step, input.GetScale());
+    }
+    float error = (hasParts ? 2 : 1) * step;
+    if (!input.IsQuantized()) return error + halves;
+    const auto parts = zuna::V1_X::Legalize(context, layer, target, options, questions);
+    if (!parts) return error;
+    for (const qir::Layer& part : parts->layers) {
+      const qir::Shape& shape = part.GetOutput()->shape;
+      if (shape.type == qir::DataType::Float16) return error + 0x1p-9f * largest;
+      // Sums of many channels have coarser parts.
+      if (shape.IsQuantized() && shape.GetScale() > step) error += shape.GetScale() / 2;
+    }
+    return error;
   }
 
   // A type for the numbers that a caller hands over.
@@ -210,7 +225,25 @@ class RandomZunaNetwork : public CommandNetwork {
     if (!hasOwnTypes_) return Type(dims);
     constexpr std::pair<float, float> kRanges[] = {{-1, 1}, {0, 1}, {-0.3, 1}, {-1, 0.1}, {0, 0.2}};
     const auto [low, high] = kRanges[draw_(0, std::size(kRanges) - 1)];
-    return Type(dims, low, high);
+    return VarySign(Type(dims, low, high));
+  }
+
+  // Two types have signs, and go together.
+  qir::Shape VarySign(const qir::Shape& shape) {
+    if (!mixesTypes_ || shape.type != qir::DataType::Int8Symmetric ||
+        target == compiler::TargetId::ZUNA_1_5 || draw_(0, 1)) {
+      return shape;
+    }
+    return {qir::DataType::Int8Asymmetric, shape, shape.GetScale(), int32_t(draw_(0, 40)) - 20};
+  }
+
+  // A type for the results of a layer, as odd as a quantiser may choose it.
+  qir::Shape DrawResultType(const Dimensions& dims, const GraphRunner::Values& numbers) {
+    if (!mixesTypes_ || draw_(0, 1)) return FitType(dims, numbers);
+    if (IsQuantized(type) && draw_(0, 1)) return {qir::DataType::Float16, dims};
+    const auto [lowest, highest] = std::minmax_element(numbers.begin(), numbers.end());
+    const float factor = std::ldexp(1.0f, int(draw_(0, 12)) - (type == kWide ? 6 : 9));
+    return VarySign(Type(dims, *lowest * factor, *highest * factor));
   }
 
   // A type for these numbers; it can cut off the largest.
@@ -228,6 +261,7 @@ class RandomZunaNetwork : public CommandNetwork {
     if (!hasOwnTypes_) result.shape.quant = Type({1}).quant;  // so that everything can be joined
     if (isProof_) return true;
     const qir::Layer& layer = *result.GetProducer();
+    float largest = 0;
     if (!qir::ValidateLayer(layer) || result.shape.GetNumElements() == 0 ||
         (takesLayer_ && !IsSmall(layer))) {
       return false;
@@ -236,15 +270,19 @@ class RandomZunaNetwork : public CommandNetwork {
       const qir::Shape given = result.shape;
       result.shape = {qir::DataType::Float32, given};
       numbers_.Compute(layer);
-      result.shape = FitType(given, numbers_.Get(result));
+      largest = GetLargest(result);
+      result.shape = DrawResultType(given, numbers_.Get(result));
       // It only moves numbers, or has one type for all.
-      if (!qir::ValidateLayer(layer) || (takesLayer_ && !IsTaken(layer))) result.shape = given;
+      if (!qir::ValidateLayer(layer) || ((takesLayer_ || mixesTypes_) && !IsTaken(layer))) {
+        result.shape = given;
+      }
     }
     numbers_.Compute(layer);
-    const float largest = GetLargest(result);
+    const float left = GetLargest(result);
+    largest = std::max(largest, left);
     const float error = GetError(layer) + GetRounding(*result.GetProducer(), largest);
     errors_[&result] = error;
-    return std::isfinite(largest) && error < largest / 5;
+    return std::isfinite(largest) && error < left / 5;
   }
 
   uint32_t DrawSide() {
@@ -283,6 +321,8 @@ class RandomZunaNetwork : public CommandNetwork {
   // Null when the layer can't take this tensor.
   Tensor* AddLayer(uint32_t kind, Tensor* x) {
     const Dimensions dims = x->shape.dims();
+    // Few layers go on with halves: constants are integers here.
+    if (IsQuantized(type) && !x->shape.IsQuantized() && draw_(0, 1)) return Convert(x);
     if (kind == 0) return Reshape(x);
     if (kind == 1) return AddFullyConnected(x);
     if (kind == 2) return Join(x);
@@ -313,7 +353,7 @@ class RandomZunaNetwork : public CommandNetwork {
       case 11:
         return Transpose(x);
       case 13:
-        return AddRareFunction(x);
+        return takesLayer_ || draw_(0, 1) ? AddRareFunction(x) : AddRarestFunction(x);
       default:
         return draw_(0, 1) ? ConvolveByTensor(x) : ScaleByTensor(x);
     }
@@ -327,8 +367,12 @@ class RandomZunaNetwork : public CommandNetwork {
   // One weight or two for each output, so that results fill their range, and errors hardly grow.
   qir::Constant* MakeFilter(const Dimensions& dims, bool isDepthwise = false) {
     if (isProof_) return MakeConstant(dims);
-    if (qir::Constant* shared = FindConstant(dims)) return shared;
     const size_t outputs = dims[isDepthwise ? dims.size() - 1 : 0];
+    qir::Constant* shared = FindConstant(dims);
+    if (shared && (!shared->shape.IsPerChannelQuantized() ||
+                   shared->shape.quant.GetScales().size() == outputs)) {
+      return shared;
+    }
     const size_t taps = dims.GetNumElements() / outputs;
     std::vector<float> weights(taps * outputs), scales(outputs);
     const float gain = hasOwnTypes_ ? draw_(1, 4) : 1;
@@ -471,16 +515,63 @@ class RandomZunaNetwork : public CommandNetwork {
       case 5:
         return Add<qir::HardSwishLayer>({x});
       case 6:
-        return IsQuantized(type) ? Add<qir::RequantizeLayer>({x}) : nullptr;
+        return Convert(x);
       case 7:
-        return Average(x);
+        return Reduce(x);
       default:
         return Pool<qir::AvgPool2DLayer>(x, DrawWindow());
     }
   }
 
+  Tensor* Convert(Tensor* x) {
+    if (!IsQuantized(type)) return nullptr;
+    if (!x->shape.IsQuantized()) return Add<qir::QuantizeLayer>(Type(x->shape), {x});
+    return mixesTypes_ && draw_(0, 1)
+               ? Add<qir::DequantizeLayer>({qir::DataType::Float16, x->shape}, {x})
+               : Add<qir::RequantizeLayer>({x});
+  }
+
+  // Many of these are made of others.
+  Tensor* AddRarestFunction(Tensor* x) {
+    const qir::Shape one(qir::DataType::Float16, {1});
+    switch (draw_(0, 11)) {
+      case 0:
+        return Add<qir::EluLayer>({x}, 1.0f);
+      case 1:
+        return Add<qir::ExpLayer>({x});
+      case 2:
+        return llvm::any_of(numbers_.Get(*x), [](float number) { return number < 0; })
+                   ? Add<qir::AbsLayer>({x})
+                   : Add<qir::SqrtLayer>({x});
+      case 3:
+        return Add<qir::NegLayer>({x});
+      case 4:
+        return Add<qir::PowLayer>({x, ZunaGraph::MakeConstant(one, [](size_t) { return 2; })});
+      case 5:
+        return Add<qir::SquaredDifferenceLayer>({x, PickLike(x)});
+      case 6: {
+        const uint32_t channels = x->shape.Back();
+        const qir::Shape divisors = hasOwnTypes_ ? Type({channels}, 0, 2) : Type({channels}, 2);
+        return Add<qir::ElementWiseDivLayer>({x, ZunaGraph::MakeConstant(divisors, [](size_t i) {
+                                                return kLeastDivisor * 1.1f * (1 + i % 3);
+                                              })});
+      }
+      case 7:
+        return Reduce<qir::ReduceMaxLayer>(x);
+      case 8:
+        return Reduce<qir::ReduceMinLayer>(x);
+      case 9:
+        return Reduce<qir::SumLayer>(x);
+      case 10:
+        return Add<qir::SoftMaxLayer>({x}, 1.0f, x->shape.GetRank() - 1);
+      default:
+        return Pool<qir::L2Pool2DLayer>(x, DrawWindow());
+    }
+  }
+
   // Over some of the axes.
-  Tensor* Average(Tensor* x) {
+  template <typename T = qir::MeanLayer>
+  Tensor* Reduce(Tensor* x) {
     Dimensions dims = x->shape.dims();
     std::vector<int32_t> axes;
     for (uint32_t axis = 0; axis < dims.size(); ++axis) {
@@ -488,7 +579,7 @@ class RandomZunaNetwork : public CommandNetwork {
       axes.push_back(axis);
       dims[axis] = 1;
     }
-    return axes.empty() ? nullptr : Move<qir::MeanLayer>(dims, {x, MakeInts(axes)}, true);
+    return axes.empty() ? nullptr : Move<T>(dims, {x, MakeInts(axes)}, true);
   }
 
   Tensor* Reshape(Tensor* x) {
@@ -672,12 +763,14 @@ class RandomZunaNetwork : public CommandNetwork {
     return Pool<qir::AvgPool2DLayer>(x, {x->shape[1], x->shape[2]});
   }
 
-  static constexpr float kLargestBias = 0.1f;
+  static constexpr float kLargestBias = 0.1f, kLeastDivisor = 0.5f;
+  static constexpr auto kWide = qir::DataType::Int16Symmetric;
 
   const TakesLayer takesLayer_;
   const bool isProof_;
   const bool hasFlows_;
   const bool hasOwnTypes_;
+  const bool mixesTypes_;  // also halves with integers, and finer steps with coarser ones
   const uint32_t side_;
   Picker draw_;
   std::vector<Tensor*> tensors_;
