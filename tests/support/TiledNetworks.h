@@ -43,13 +43,13 @@ class TiledNetworksTest : public ZunaPhoneTest {
       if (!plain.IsTaken()) continue;
       const std::string layers = command_proof::ToText(plain.graph);
       const NetworkExample example(plain.graph, GraphRunner::Functions::kInLines);
-      // The accelerator resizes by scales that are a little too large, as much as extents need it.
-      // Where a slice converts numbers, tiles were seen to round otherwise, too.
-      const bool roundsOtherwise = llvm::any_of(plain.graph, [](const qir::Layer& layer) {
-        return layer.Is<qir::ResizeLayer>() ||
-               (layer.Is<qir::SliceFamilyBase>() &&
-                !HasSameQuantization(layer.GetInput(0)->shape, layer.GetOutput()->shape));
-      });
+      // Before ZUNA 3.0, scales of resizes are a little too large, as much as extents need it. What
+      // lies halfway between two numbers can then become the other one.
+      const bool roundsOtherwise =
+          target != TargetId::ZUNA_3_0 && llvm::any_of(plain.graph, [](const qir::Layer& layer) {
+            const auto* resize = layer.As<qir::ResizeLayer>();
+            return resize && resize->mode == qir::ResizeMode::kBilinear;
+          });
       std::vector<float> roundings, tolerances;
       for (const qir::OutputLayer* output : plain.graph.outputs) {
         roundings.push_back(1.01f * plain.GetTolerance(*output->GetInput(0)));

@@ -1,5 +1,6 @@
 #include "compiler/graphite/GNOPass.h"
 #include "tests/support/RandomPlans.h"
+#include "tests/support/TestTarget.h"
 #include "tests/support/TiledNetworks.h"
 
 namespace quiren::zuna {
@@ -36,7 +37,30 @@ class TiledBeforehandTest : public test::TiledNetworksTest {
 
 TEST_P(TiledBeforehandTest, RunInTilesOfAnySize) { Run(100, 0, {"--gno=Config"}); }
 
-class TiledOnZuna30Test : public TiledBeforehandTest {};
+// Its convolutions leave the conversions behind them alone. They round once with them and twice
+// without, and can't take them over where tiles are cut or joined in between.
+struct SeparatelyConvertingBackend : V3_0::ZunaBackend {
+  using ZunaBackend::ZunaBackend;
+
+  qir::PassPipeline BuildQirPipeline() const override {
+    qir::PassPipeline pipeline = ZunaBackend::BuildQirPipeline();
+    llvm::erase_if(pipeline.passes, [](const auto& pass) {
+      return pass->GetName() == std::string("MergeQuantizationRelatedOpsIntoConvPass");
+    });
+    return pipeline;
+  }
+};
+
+class TiledOnZuna30Test : public TiledBeforehandTest {
+ protected:
+  TiledOnZuna30Test() {
+    targets_.Add<SeparatelyConvertingBackend>(target);
+    RegisterAll();  // the others
+  }
+
+ private:
+  test::TestTargets targets_;
+};
 
 TEST_P(TiledOnZuna30Test, RunInTilesOfAnySize) {
   Run(100, 0, {"--gno=Config"});
