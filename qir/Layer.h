@@ -129,7 +129,7 @@ class LayerList {
     using pointer = T*;
     using reference = T&;
 
-    explicit Iterator(const LayerNode* node) : node_(const_cast<LayerNode*>(node)) {}
+    explicit Iterator(const LayerNode* node = nullptr) : node_(const_cast<LayerNode*>(node)) {}
     T& operator*() const { return static_cast<T&>(*node_); }
     T* operator->() const { return &**this; }
     Iterator& operator++() {

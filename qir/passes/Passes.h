@@ -217,4 +217,11 @@ struct LegalizeWeightPass : Pass {
   bool Run(Graph& graph) override;
 };
 
+// Lets conversions wait for their reader. Where many layers read a result, each in a quantisation
+// of its own, all of its copies would otherwise be there from the beginning.
+struct PostponeConversionsPass : Pass {
+  const char* GetName() const override { return "PostponeConversionsPass"; }
+  bool Run(Graph& graph) override;
+};
+
 }  // namespace quiren::qir

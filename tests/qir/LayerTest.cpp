@@ -112,6 +112,8 @@ TEST(LayerVisitor, FamiliesCollectTheirKinds) {
   EXPECT_EQ(counter.count, 7);
 }
 
+static_assert(std::ranges::bidirectional_range<Graph>);
+
 TEST(Context, LargeRequestsGetBlocksOfTheirOwn) {
   Context context;
   context.Allocate(4100);

@@ -190,6 +190,7 @@ TEST_P(RandomGraphTest, KeepsItsNumbers) {
   ASSERT_NO_FATAL_FAILURE(run(SinkMemoryOpPass()));
   ASSERT_NO_FATAL_FAILURE(run(SimplifyGraphPass()));
   ASSERT_NO_FATAL_FAILURE(run(ConvertAsymInt8ToAsymUInt8Pass()));
+  ASSERT_NO_FATAL_FAILURE(run(PostponeConversionsPass()));
   ASSERT_NO_FATAL_FAILURE(run(NormalizeShapePass()));
 }
 
@@ -251,7 +252,7 @@ class RandomRangesTest : public RandomGraphTest {
 
   std::unique_ptr<Pass> PickPass() {
     constexpr auto kTarget = compiler::TargetId::ZUNA_3_0;
-    switch (Pick(12)) {
+    switch (Pick(13)) {
       case 0:
         return std::make_unique<LinearizeGraphPass>();
       case 1:
@@ -277,6 +278,8 @@ class RandomRangesTest : public RandomGraphTest {
         return std::make_unique<NormalizeShapePass>();
       case 10:
         return std::make_unique<ReshapeHeightAndWidthPass>([](auto&) { return false; });
+      case 11:
+        return std::make_unique<PostponeConversionsPass>();
       default:
         return std::make_unique<SimplifyGraphPass>();
     }

@@ -53,6 +53,7 @@ qir::PassPipeline MakeQirPipeline(TargetId::Kind target, const CompilerOptions& 
   if (options.softwareDeconv) pipeline.Add<TransposeConvPass>(settings.questions);
   pipeline.Add<CanonicalizeGraphPass>(settings);
   pipeline.Add<qir::LinearizeGraphPass>();
+  pipeline.Add<qir::PostponeConversionsPass>();
   pipeline.Add<BaselineOperationFusionPass>(settings);
   if (options.deadCodeElimination) pipeline.Add<qir::DeadCodeEliminationPass>();
   pipeline.Add<qir::NormalizeShapePass>();

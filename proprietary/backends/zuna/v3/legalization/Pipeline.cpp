@@ -49,6 +49,7 @@ qir::PassPipeline MakeQirPipeline(const CompilerOptions& options, const LayerFit
   pipeline.Add<qir::SimplifyGraphPass>();
   pipeline.Add<qir::MergeQuantizationRelatedOpsIntoConvPass>(kTarget, MakeOutputStage(kTarget));
   pipeline.Add<qir::LinearizeGraphPass>(IsEarlierBranch);
+  pipeline.Add<qir::PostponeConversionsPass>();
   pipeline.Add<qir::LegalizeWeightPass>();
   pipeline.Add<qir::LegalizeGraphPass<qir::LoadLayer>>();
   return pipeline;

@@ -1,0 +1,47 @@
+#include "qir/passes/Passes.h"
+#include "tests/support/GraphTest.h"
+
+namespace quiren::qir {
+namespace {
+
+class PostponeConversionsPassTest : public test::GraphTest {
+ protected:
+  Tensor* Requantize(Tensor* x, float scale) {
+    return Add<RequantizeLayer>({x->shape.type, x->shape, scale, 0}, {x});
+  }
+
+  Tensor* x = AddInput({DataType::UInt8Asymmetric, {8}, 0.5f, 0});
+};
+
+TEST_F(PostponeConversionsPassTest, BringsThemToTheirFirstReader) {
+  Tensor *first = Requantize(x, 1), *second = Requantize(x, 2), *third = Requantize(x, 3);
+  AddOutput(Add<AbsLayer>({first}));
+  AddOutput(Add<NegLayer>({second}));
+  AddOutput(Add<ReLULayer>({second}));
+  AddOutput(Add<SquareLayer>({third}));
+  RunAndCompare(PostponeConversionsPass());
+  EXPECT_EQ(Kinds(),
+            "RequantizeLayer AbsLayer RequantizeLayer NegLayer ReLULayer RequantizeLayer "
+            "SquareLayer");
+}
+
+// Here the number that is converted would have to live on.
+TEST_F(PostponeConversionsPassTest, LeavesAnOnlyReaderWhereItIs) {
+  Tensor* converted = Requantize(x, 1);
+  AddOutput(Add<AbsLayer>({AddInput(x->shape)}));
+  AddOutput(Add<NegLayer>({converted}));
+  RunAndCompare(PostponeConversionsPass());
+  EXPECT_EQ(Kinds(), "RequantizeLayer AbsLayer NegLayer");
+}
+
+TEST_F(PostponeConversionsPassTest, CrossesNoBarrier) {
+  Tensor *first = Requantize(x, 1), *second = Requantize(x, 2);
+  AddOutput(Add<AbsLayer>({first}));
+  builder.Create<WaitLayer>({}, {});
+  AddOutput(Add<NegLayer>({second}));
+  PostponeConversionsPass().Run(graph);
+  EXPECT_EQ(Kinds(), "RequantizeLayer RequantizeLayer AbsLayer WaitLayer NegLayer");
+}
+
+}  // namespace
+}  // namespace quiren::qir
