@@ -1,6 +1,6 @@
 #include "compiler/graphite/GNOPass.h"
 #include "tests/support/RandomPlans.h"
-#include "tests/support/TestTarget.h"
+#include "tests/support/SeparateConversions.h"
 #include "tests/support/TiledNetworks.h"
 
 namespace quiren::zuna {
@@ -22,12 +22,12 @@ class TiledBeforehandTest : public test::TiledNetworksTest {
     CompareWithPlainNetworks(count, side, [&](Network& network, uint32_t seed) {
       const size_t layers = network.graph.size();
       std::mt19937 random(seed);
-      compiler::graphite::GNOPass pass(
-          options,
-          [&](auto, const qir::Graph& tiles) {
-            return llvm::all_of(backend->GetSupportedOperations(tiles), [](bool is) { return is; });
-          },
-          {.config = test::DrawPlan(network.graph, random)});
+      compiler::graphite::GNOPass pass(options,
+                                       [&](auto, const qir::Graph& tiles) {
+                                         return llvm::all_of(backend->GetSupportedOperations(tiles),
+                                                             [](bool is) { return is; });
+                                       },
+                                       {.config = test::DrawPlan(network.graph, random)});
       EXPECT_TRUE(pass.Run(network.graph));
       NoteTiles(network.graph, layers);
       return Compile(network, cores).runtime;
@@ -37,29 +37,9 @@ class TiledBeforehandTest : public test::TiledNetworksTest {
 
 TEST_P(TiledBeforehandTest, RunInTilesOfAnySize) { Run(100, 0, {"--gno=Config"}); }
 
-// Its convolutions leave the conversions behind them alone. They round once with them and twice
-// without, and can't take them over where tiles are cut or joined in between.
-struct SeparatelyConvertingBackend : V3_0::ZunaBackend {
-  using ZunaBackend::ZunaBackend;
-
-  qir::PassPipeline BuildQirPipeline() const override {
-    qir::PassPipeline pipeline = ZunaBackend::BuildQirPipeline();
-    llvm::erase_if(pipeline.passes, [](const auto& pass) {
-      return pass->GetName() == std::string("MergeQuantizationRelatedOpsIntoConvPass");
-    });
-    return pipeline;
-  }
-};
-
 class TiledOnZuna30Test : public TiledBeforehandTest {
- protected:
-  TiledOnZuna30Test() {
-    targets_.Add<SeparatelyConvertingBackend>(target);
-    RegisterAll();  // the others
-  }
-
  private:
-  test::TestTargets targets_;
+  test::SeparateConversions separate_;
 };
 
 TEST_P(TiledOnZuna30Test, RunInTilesOfAnySize) {

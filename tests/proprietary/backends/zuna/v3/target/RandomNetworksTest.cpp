@@ -2,6 +2,7 @@
 
 #include "tests/support/FusingZunaNetwork.h"
 #include "tests/support/ReversingEngine.h"
+#include "tests/support/SeparateConversions.h"
 #include "tests/support/WatchedEngine.h"
 #include "tests/support/ZunaRun.h"
 
@@ -73,24 +74,22 @@ TEST_P(RandomNetworksTest, GiveTheNumbersOfTheirLayers) {
 
 // At every level, on any number of cores, whichever of them is faster, and from a file, too.
 TEST_P(RandomNetworksTest, GiveTheSameBytesEveryTime) {
+  const Arguments kSettings[] = {{"test", "--opt=0"},       {"test", "--opt=1"},
+                                 {"test", "--opt=3"},       {"test", "--num-zuna=4"},
+                                 {"test", "--disable-gba"}, {"test", "--l1-size-kb=1024"}};
+  const Arguments kTiledSettings[] = {{"test", "--opt-bw"}, {"test", "--opt=3", "--num-zuna=2"}};
   uint32_t spoilt = 0, split = 0;
   std::map<std::string, size_t> batches;
-  ForEachNetwork(40, [&](RandomZunaNetwork& network, uint32_t seed) {
-    const test::NetworkExample example(network.graph);
-    const auto runtime = Compile(network, {"test"}).runtime;
+  const auto compare = [&](uint32_t seed, llvm::ArrayRef<Arguments> settings) {
+    const auto network = Make(seed);
+    const test::NetworkExample example(network->graph);
+    const auto runtime = Compile(*network, {"test"}).runtime;
     ASSERT_TRUE(runtime);
     const auto expected = example.Infer(*runtime);
     ASSERT_TRUE(expected);
     EXPECT_EQ(example.InferAgain(*runtime), expected);
 
-    for (const Arguments& setting : {Arguments{"test", "--opt=0"},
-                                     {"test", "--opt=1"},
-                                     {"test", "--opt=3"},
-                                     {"test", "--opt-bw"},
-                                     {"test", "--disable-gba"},
-                                     {"test", "--l1-size-kb=1024"},
-                                     {"test", "--opt=3", "--num-zuna=2"},
-                                     {"test", "--num-zuna=4"}}) {
+    for (const Arguments& setting : settings) {
       SCOPED_TRACE(fmt::to_string(fmt::join(setting, " ")));
       std::vector<uint8_t> stored;
       const auto changed = Compile(*Make(seed), setting, &stored).runtime;
@@ -112,6 +111,11 @@ TEST_P(RandomNetworksTest, GiveTheSameBytesEveryTime) {
       engine.ignoresWaits = true;
       spoilt += restoreAndInfer() != expected;
     }
+  };
+  ForEachNetwork(40, [&](RandomZunaNetwork&, uint32_t seed) {
+    compare(seed, kSettings);
+    const test::SeparateConversions separate;
+    compare(seed, kTiledSettings);
   });
   EXPECT_LT(batches["--opt=3"], batches["--opt=0"] * 3 / 4) << "hardly anything is fused";
   EXPECT_GT(split, 0u);
