@@ -1,4 +1,5 @@
-// MobileNets on the simulated KIPU. The goal is 100 ms for compiling, and as much for an inference.
+// MobileNets on the simulated KIPU. The goals are 10 ms for compiling, and 100 ms for
+// an inference.
 
 #include "bench/AcceleratorNetworks.h"
 

@@ -1,5 +1,5 @@
-// MobileNets on a simulated ZUNA 3.0. The goals are 250 ms for compiling, at every level, for one
-// core and for two, and for an inference 300 ms in UInt8 and 1 s in half precision.
+// MobileNets on a simulated ZUNA 3.0. The goals are 10 ms for compiling, at every level, for one core
+// and for two, and for an inference 300 ms in UInt8 and 1 s in half precision.
 
 #include <sys/wait.h>
 #include <unistd.h>

@@ -1,5 +1,5 @@
 // MobileNets on a simulated ZUNA 2.0: compiling them, with no tilings kept from before, and running
-// them; then what each pass of one compilation takes. The goals are 150 ms for compiling, and for
+// them; then what each pass of one compilation takes. The goals are 10 ms for compiling, and for
 // an inference 300 ms in UInt8 and 1 s in half precision.
 
 #include <cstdlib>
