@@ -3,8 +3,8 @@
 #include <mutex>
 #include <vector>
 
+#include "common/BulkMemory.h"
 #include "common/TypeName.h"
-#include "runtime/HostMemory.h"
 #include "runtime/MemoryManager.h"
 
 namespace quiren {
@@ -32,7 +32,7 @@ class HostDeviceMemoryManager : public MemoryManager {
 
  private:
   struct Buffer {
-    HostMemory memory;
+    BulkMemory memory;
     uint64_t size;
     uint8_t* callerMemory = nullptr;
   };

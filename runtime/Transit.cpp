@@ -2,11 +2,11 @@
 
 #include <memory>
 
+#include "common/BulkMemory.h"
 #include "common/Log.h"
 #include "qir/serialization/CompiledResult.h"
 #include "runtime/BufferAllocation.h"
 #include "runtime/Device.h"
-#include "runtime/HostMemory.h"
 
 namespace quiren {
 namespace {
@@ -61,7 +61,7 @@ class HostTransit {
 
   bool Reserve(uint64_t size) {
     if (size <= size_) return true;
-    block_ = MakeHostMemory(size);
+    block_ = MakeZeroedBulkMemory(size);
     size_ = block_ ? size : 0;
     return block_ != nullptr;
   }
@@ -78,7 +78,7 @@ class HostTransit {
 
   const TransitEnd source_;
   const TransitEnd destination_;
-  HostMemory block_;
+  BulkMemory block_;
   uint64_t size_ = 0;
 };
 

@@ -5,7 +5,6 @@
 #include <limits>
 #include <stdexcept>
 
-#include "common/LargePages.h"
 
 namespace quiren::host::kipu {
 
@@ -202,7 +201,6 @@ kernels::StoredBytes Pattern::Write() {
   addresses.assign(arguments.size(), 0);
   kernels::Writer writer;
   writer.Reserve(constantBytes_ + (1 << 20));  // more than most commands take
-  UseLargePages(writer.bytes.data.get(), constantBytes_);
   Walk(writer);
   if (writer.bytes.size > std::numeric_limits<uint32_t>::max()) {
     throw std::length_error("a pattern is too large");

@@ -6,7 +6,7 @@
 #include <mutex>
 #include <shared_mutex>
 
-#include "common/LargePages.h"
+#include "common/BulkMemory.h"
 #include "host/platform/StandInLog.h"
 #include "host/soc/Soc.h"
 
@@ -18,23 +18,24 @@ constexpr uint64_t kPage = 4096;
 constexpr uint64_t kFirstAddress = uint64_t{1} << 28;
 constexpr uint64_t kEndOfAddresses = uint64_t{1} << 32;
 
+using HostMemory = std::shared_ptr<uint8_t[]>;  // that of the heap, or a mapped file
+
 class AddressSpace {
  public:
-  // Takes the mapping over, or unmaps it when there is no room.
-  Block Add(void* memory, uint64_t size) {
-    if (memory == MAP_FAILED) return {};
+  Block Add(HostMemory memory, uint64_t size) {
+    if (!memory) return {};
     const std::lock_guard lock(mutex_);
     // Goes on behind the newest block, so that an address stays unused for long after its release.
     uint64_t address = FindRoom(next_, size);
     if (address == 0) address = FindRoom(kFirstAddress, size);
     if (address == 0) {
-      munmap(memory, size);
       LogError("soc", "there are no addresses left for {} bytes", size);
       return {};
     }
-    const Block block = {static_cast<uint8_t*>(memory), static_cast<uint32_t>(address), size};
+    const Block block = {memory.get(), static_cast<uint32_t>(address), size};
     byAddress_.emplace(block.address, block);
     byHost_.emplace(block.host, block);
+    memory_.emplace(block.host, std::move(memory));
     next_ = GetEnd(block);
     return block;
   }
@@ -43,7 +44,7 @@ class AddressSpace {
     const std::lock_guard lock(mutex_);
     const auto found = byHost_.find(static_cast<const uint8_t*>(host));
     if (found == byHost_.end()) return false;
-    munmap(found->second.host, found->second.size);
+    memory_.erase(found->first);
     byAddress_.erase(found->second.address);
     byHost_.erase(found);
     return true;
@@ -95,6 +96,7 @@ class AddressSpace {
   std::shared_mutex mutex_;
   std::map<uint32_t, Block> byAddress_;
   std::map<const uint8_t*, Block> byHost_;
+  std::map<const uint8_t*, HostMemory> memory_;
   uint64_t next_ = kFirstAddress;
 };
 
@@ -112,10 +114,7 @@ bool Covers(const Block& block, uint32_t address) {
 
 Block Allocate(uint64_t size) {
   if (size == 0 || size >= kEndOfAddresses) return {};
-  void* const memory = mmap(nullptr, size, PROT_READ | PROT_WRITE,
-                            MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-  if (memory != MAP_FAILED) UseLargePages(memory, size);
-  return GetAddressSpace().Add(memory, size);
+  return GetAddressSpace().Add(MakeZeroedBulkMemory(size), size);
 }
 
 Block Import(int fd) {
@@ -125,8 +124,11 @@ Block Import(int fd) {
     return {};
   }
   const uint64_t size = status.st_size;
-  return GetAddressSpace().Add(mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0),
-                               size);
+  void* const file = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
+  if (file == MAP_FAILED) return {};
+  return GetAddressSpace().Add(
+      HostMemory(static_cast<uint8_t*>(file), [size](uint8_t* start) { munmap(start, size); }),
+      size);
 }
 
 uint64_t CountBytes() { return GetAddressSpace().CountBytes(); }

@@ -4,8 +4,6 @@
 #include <cstring>
 #include <limits>
 
-#include "common/LargePages.h"
-
 namespace quiren::host::kipu {
 
 quiren::kipu::Status Answer(const void* answer, size_t answerSize, size_t size, void* value,
@@ -61,10 +59,7 @@ uint8_t* ClBuffer::GetMemory() {
   }
   const std::lock_guard lock(mutex_);
   // Takes only as much as is touched.
-  if (!memory_) {
-    memory_.reset(static_cast<uint8_t*>(std::calloc(1, size)));
-    UseLargePages(memory_.get(), size);
-  }
+  if (!memory_) memory_ = MakeZeroedBulkMemory(size);
   return memory_.get();
 }
 

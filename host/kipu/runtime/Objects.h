@@ -3,11 +3,11 @@
 #pragma once
 
 #include <atomic>
-#include <cstdlib>
 #include <memory>
 #include <mutex>
 #include <string>
 
+#include "common/BulkMemory.h"
 #include "host/platform/StandInLog.h"
 #include "quiren/proprietary/kipu/Runtime.h"
 
@@ -99,11 +99,8 @@ struct ClBuffer : host::kipu::Counted {
   uint32_t offset = 0;                // in the parent
 
  private:
-  struct Free {
-    void operator()(uint8_t* memory) const { std::free(memory); }
-  };
   std::mutex mutex_;
-  std::unique_ptr<uint8_t, Free> memory_;
+  BulkMemory memory_;
 };
 
 // The rest, as the library exports it.

@@ -40,7 +40,7 @@ struct Extents {
 // Writes units, and remembers which places hold one: the others are room that nobody reads.
 class UnitWriter {
  public:
-  explicit UnitWriter(std::vector<uint8_t>& bytes)
+  explicit UnitWriter(BulkVector<uint8_t>& bytes)
       : units(reinterpret_cast<uint16_t*>(bytes.data()), bytes.size() / 2),
         isUsed_(divideCeil(bytes.size() / 2, 64)) {}
 
@@ -58,7 +58,7 @@ class UnitWriter {
   llvm::MutableArrayRef<uint16_t> units;
 
  private:
-  std::vector<uint64_t> isUsed_;
+  BulkVector<uint64_t> isUsed_;
 };
 
 // Elements of 16 bits: a unit each.
@@ -96,7 +96,7 @@ class WideSource {
   const Extents& e_;
   bool isHalf_;
   const uint16_t* data_;
-  std::vector<uint16_t> copy_;
+  BulkVector<uint16_t> copy_;
 };
 
 // Pairs of 8-bit channels. Where one of the two is none of the filter's it adds nothing: it is the
@@ -272,7 +272,7 @@ void PackDepthMultiplied(const NarrowSource& source, const Extents& e, uint32_t 
 
 template <class Source>
 UnitWriter Pack(const Source& source, const Extents& e, const FilterForm& form,
-                const FilterSizes& sizes, std::vector<uint8_t>& bytes) {
+                const FilterSizes& sizes, BulkVector<uint8_t>& bytes) {
   UnitWriter writer(bytes);
   if (form.layout == FilterLayout::kDepthwise) {
     PackDepthwise(source, e, form, writer);
@@ -287,7 +287,7 @@ UnitWriter Pack(const Source& source, const Extents& e, const FilterForm& form,
 // Leaves out the most frequent unit; of equals the one that got so far first. False, and nothing is
 // done, when the bitmap would take as much as that saves.
 bool Compress(const UnitWriter& packed, PackedFilter& result) {
-  std::vector<uint32_t> counts(1 << 16);
+  BulkVector<uint32_t> counts(1 << 16);
   uint32_t used = 0, most = 0;
   for (size_t i = 0; i < packed.units.size(); ++i) {
     if (!packed.IsUsed(i)) continue;

@@ -88,7 +88,7 @@ bool PackedFilters::Pack(qir::Context& context, const ci::CommandInfoList& comma
     entry->filter = PackFilter(*constant, form, MayCompress(commands.target, form.layout));
   });
   // Not in the loop: ids that depend on timing would change the stored bytes.
-  const auto makeTensor = [&](const std::vector<uint8_t>& bytes) {
+  const auto makeTensor = [&](llvm::ArrayRef<uint8_t> bytes) {
     return context.CreateTensor({qir::DataType::UInt8, {static_cast<uint32_t>(bytes.size())}});
   };
   for (const Job& job : jobs) {
