@@ -5,7 +5,11 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <limits>
+#include <memory>
 #include <mutex>
+#include <unordered_map>
+#include <utility>
 
 namespace quiren {
 namespace {
@@ -13,91 +17,96 @@ namespace {
 constexpr size_t kAlignment = 64;
 constexpr size_t kLargePage = 2 << 20;
 #ifdef __SANITIZE_ADDRESS__
-constexpr size_t kLeastShared = ~size_t{0};  // the sanitizer watches the ends of the heap's blocks
+constexpr size_t kLeastShared = 16 << 20;  // the sanitizer watches the ends of the heap's blocks
 #else
 constexpr size_t kLeastShared = 32 << 10;  // the heap has room for less, which others have touched
 #endif
 
-constexpr uintptr_t Align(uintptr_t place, size_t alignment) {
-  return (place + alignment - 1) / alignment * alignment;
+constexpr size_t Align(size_t size, size_t alignment) {
+  return (size + alignment - 1) / alignment * alignment;
 }
 
-// Large pages that blocks are cut from, one behind the other. Lies at their beginning.
-struct alignas(kAlignment) Region {
-  uint8_t* GetBegin() { return reinterpret_cast<uint8_t*>(this); }
+// Large pages that blocks are cut from, one behind the other.
+class Region {
+ public:
+  // Null when there is no room for so much.
+  static std::shared_ptr<Region> Map(size_t size) {
+    void* const mapped = mmap(nullptr, size + kLargePage, PROT_READ | PROT_WRITE,
+                              MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    if (mapped == MAP_FAILED) return nullptr;
+    uint8_t* const start = static_cast<uint8_t*>(mapped);
+    const size_t before = -reinterpret_cast<uintptr_t>(start) % kLargePage;
+    if (before > 0) munmap(start, before);
+    munmap(start + before + size, kLargePage - before);
+    madvise(start + before, size, MADV_HUGEPAGE);  // changes nothing but the speed
+    return std::make_shared<Region>(start + before, size);
+  }
+  Region(uint8_t* start, size_t bytes) : begin(start), size(bytes) {}
+  ~Region() { munmap(begin, size); }
+  Region(const Region&) = delete;
+  Region& operator=(const Region&) = delete;
+
   size_t GetRoom() const { return size - used; }
+  // Gives back the pages that only this block has.
+  void Forget(const uint8_t* block, size_t bytes) {
+    const size_t first = Align(block - begin, kLargePage);
+    const size_t end = (block - begin + bytes) / kLargePage * kLargePage;
+    if (first < end) madvise(begin + first, end - first, MADV_DONTNEED);
+  }
 
-  size_t size;
-  size_t used = sizeof(Region);
-  size_t touched = sizeof(Region);  // zero from here on
-  size_t blocks = 0;
+  uint8_t* const begin;
+  const size_t size;
+  size_t used = 0;
+  size_t touched = 0;  // zero from here on
 };
-
-// What lies before each block.
-struct alignas(kAlignment) BlockHeader {
-  Region* region;
-  size_t size;
-  void* heapBlock;  // instead of a region
-};
-
-Region* MapRegion(size_t size) {
-  void* const mapped = mmap(nullptr, size + kLargePage, PROT_READ | PROT_WRITE,
-                            MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-  if (mapped == MAP_FAILED) return nullptr;
-  uint8_t* const begin = static_cast<uint8_t*>(mapped);
-  const size_t before =
-      Align(reinterpret_cast<uintptr_t>(begin), kLargePage) - reinterpret_cast<uintptr_t>(begin);
-  if (before > 0) munmap(begin, before);
-  if (before < kLargePage) munmap(begin + before + size, kLargePage - before);
-  madvise(begin + before, size, MADV_HUGEPAGE);  // changes nothing but the speed
-  return new (begin + before) Region{size};
-}
 
 class Regions {
  public:
-  BlockHeader* Allocate(size_t size, bool isZeroed) {
+  uint8_t* Allocate(size_t size, bool isZeroed) {
     std::unique_lock lock(mutex_);
-    Region* region = newest_;
-    if (!region || region->GetRoom() < size) {
-      region = MapRegion(Align(sizeof(Region) + size, kLargePage));
-      if (!region) return nullptr;
-    }
-    uint8_t* const block = region->GetBegin() + region->used;
+    std::shared_ptr<Region> region = newest_;
+    if (!region || region->GetRoom() < size) region = Region::Map(Align(size, kLargePage));
+    if (!region) return nullptr;
+    uint8_t* const block = region->begin + region->used;
+    blocks_.emplace(block, Block{region, size});
     const size_t end = region->used + size;
     const size_t old = std::min(region->touched, end) - region->used;
     region->used = end;
     region->touched = std::max(region->touched, end);
-    ++region->blocks;
     // The one with more room serves the next.
-    if (!newest_ || newest_->GetRoom() < region->GetRoom()) {
-      if (newest_ && newest_->blocks == 0) munmap(newest_, newest_->size);
-      newest_ = region;
-    }
+    if (!newest_ || newest_->GetRoom() < region->GetRoom()) newest_ = region;
     lock.unlock();
     if (isZeroed) std::memset(block, 0, old);
-    return new (block) BlockHeader{region, size, nullptr};
+    return block;
   }
 
-  void Free(BlockHeader* header) {
+  // False when no region has such a block.
+  bool Free(uint8_t* memory) {
     const std::lock_guard lock(mutex_);
-    Region& region = *header->region;
-    if (--region.blocks > 0) {
-      // What shares a page with others waits for them.
-      const auto begin = reinterpret_cast<uintptr_t>(header);
-      const uintptr_t first = Align(begin, kLargePage);
-      const uintptr_t end = (begin + header->size) / kLargePage * kLargePage;
-      if (first < end) madvise(reinterpret_cast<void*>(first), end - first, MADV_DONTNEED);
-    } else if (&region == newest_ && region.size == kLargePage) {
-      region.used = sizeof(Region);
-    } else {
-      if (&region == newest_) newest_ = nullptr;
-      munmap(&region, region.size);
+    const auto found = blocks_.find(memory);
+    if (found == blocks_.end()) return false;
+    const Block block = std::move(found->second);
+    blocks_.erase(found);
+    const bool isNewest = block.region == newest_;
+    if (block.region.use_count() > 1 + isNewest) {
+      block.region->Forget(memory, block.size);
+    } else if (isNewest && newest_->size == kLargePage) {
+      newest_->used = 0;  // stays for the next
+    } else if (isNewest) {
+      newest_ = nullptr;
     }
+    return true;
   }
 
  private:
+  struct Block {
+    std::shared_ptr<Region> region;
+    size_t size;
+  };
+
   std::mutex mutex_;
-  Region* newest_ = nullptr;  // stays when it is empty, unless it is large
+  std::unordered_map<const uint8_t*, Block> blocks_;
+  std::shared_ptr<Region> newest_;
 };
 
 // Never destroyed: what others hold may go later.
@@ -106,20 +115,13 @@ Regions& GetRegions() {
   return regions;
 }
 
-BlockHeader* AllocateFromHeap(size_t size, bool isZeroed) {
-  size += kAlignment;
-  void* const memory = isZeroed ? std::calloc(size, 1) : std::malloc(size);
-  if (!memory) return nullptr;
-  const uintptr_t place = Align(reinterpret_cast<uintptr_t>(memory), kAlignment);
-  return new (reinterpret_cast<void*>(place)) BlockHeader{nullptr, size, memory};
-}
-
 BulkMemory Make(uint64_t size, bool isZeroed) {
   if (size > std::numeric_limits<ptrdiff_t>::max() - 2 * kLargePage) return nullptr;
-  const size_t whole = Align(sizeof(BlockHeader) + size, kAlignment);
-  BlockHeader* const header = size < kLeastShared ? AllocateFromHeap(whole, isZeroed)
-                                                  : GetRegions().Allocate(whole, isZeroed);
-  return BulkMemory(header ? reinterpret_cast<uint8_t*>(header + 1) : nullptr);
+  const size_t whole = Align(std::max<size_t>(size, 1), kAlignment);
+  if (whole >= kLeastShared) return BulkMemory(GetRegions().Allocate(whole, isZeroed));
+  void* const memory = std::aligned_alloc(kAlignment, whole);
+  if (memory && isZeroed) std::memset(memory, 0, whole);
+  return BulkMemory(static_cast<uint8_t*>(memory));
 }
 
 }  // namespace
@@ -129,12 +131,7 @@ BulkMemory MakeBulkMemory(uint64_t size) { return Make(size, /*isZeroed=*/false)
 BulkMemory MakeZeroedBulkMemory(uint64_t size) { return Make(size, /*isZeroed=*/true); }
 
 void FreeBulkMemory::operator()(void* memory) const {
-  BlockHeader* const header = static_cast<BlockHeader*>(memory) - 1;
-  if (header->region) {
-    GetRegions().Free(header);
-  } else {
-    std::free(header->heapBlock);
-  }
+  if (!GetRegions().Free(static_cast<uint8_t*>(memory))) std::free(memory);
 }
 
 }  // namespace quiren

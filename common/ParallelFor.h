@@ -1,5 +1,6 @@
 #pragma once
 
+#include <llvm/ADT/ArrayRef.h>
 #include <llvm/ADT/STLFunctionalExtras.h>
 
 #include <cstddef>
@@ -12,7 +13,8 @@ namespace quiren {
 // failure: the others do its work. Behind a call that throws no others begin, and the caller gets
 // that exception once all threads have ended.
 void ParallelFor(size_t count, llvm::function_ref<void(size_t)> function);
-// The same for work on so many bytes altogether: few of them are done before a thread has started.
-void ParallelFor(size_t count, uint64_t bytes, llvm::function_ref<void(size_t)> function);
+// The same for parts that work on so many bytes each. Few of them are done before a thread has
+// started, and the largest begin first: no thread is left with one when the others are done.
+void ParallelFor(llvm::ArrayRef<uint64_t> bytes, llvm::function_ref<void(size_t)> function);
 
 }  // namespace quiren

@@ -52,13 +52,13 @@ bool AllocateAndFillStaticBuffers(const dla::ObjectDeclTable& objects, dla::Memo
     uint8_t* memory;
   };
   std::vector<Constant> constants;
-  uint64_t bytes = 0;
+  std::vector<uint64_t> bytes;
   for (const auto& [id, object] : objects) {
     if (!object.fill) continue;
     constants.push_back({&object, manager.GetHostPtr(map.GetBufferOfObject(id).handle)});
-    bytes += object.size;
+    bytes.push_back(object.size);
   }
-  ParallelFor(constants.size(), bytes, [&](size_t i) {
+  ParallelFor(bytes, [&](size_t i) {
     constants[i].object->fill(constants[i].memory, constants[i].object->size);
   });
   return true;

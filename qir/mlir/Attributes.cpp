@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstring>
 
+#include "common/BulkMemory.h"
 #include "qir/mlir/Dialect.h"
 
 namespace mlir::qir {
@@ -11,8 +12,10 @@ namespace detail {
 // What BytesAttr reads, whichever of the kinds it is.
 struct DataStorage : AttributeStorage {
   explicit DataStorage(ArrayRef<uint8_t> data) : bytes(data) {}
-  ArrayRef<uint8_t> bytes;
-  std::function<void(uint8_t*)> write;  // for bytes that aren't there yet
+
+  ArrayRef<uint8_t> bytes;  // at no address until somebody asks for them, if they are its own
+  quiren::BulkMemory memory;
+  std::function<void(uint8_t*)> write;
 };
 
 struct DataRefStorage : DataStorage {
@@ -40,14 +43,12 @@ struct OwnedDataStorage : DataStorage {
     }
   };
 
-  OwnedDataStorage(MutableArrayRef<uint8_t> data, uint64_t keyNumber)
-      : DataStorage(data), number(keyNumber) {}
+  explicit OwnedDataStorage(const KeyTy& key)
+      : DataStorage({static_cast<const uint8_t*>(nullptr), key.size}), number(key.number) {}
   bool operator==(const KeyTy& key) const { return number == key.number; }
   static llvm::hash_code hashKey(const KeyTy& key) { return llvm::hash_value(key.number); }
   static OwnedDataStorage* construct(AttributeStorageAllocator& allocator, const KeyTy& key) {
-    auto* data = static_cast<uint8_t*>(allocator.allocate(key.size, 8));
-    return new (allocator.allocate<OwnedDataStorage>())
-        OwnedDataStorage(MutableArrayRef<uint8_t>(data, key.size), key.number);
+    return new (allocator.allocate<OwnedDataStorage>()) OwnedDataStorage(key);
   }
 
   uint64_t number;
@@ -60,8 +61,11 @@ bool BytesAttr::classof(Attribute attribute) {
 }
 ArrayRef<uint8_t> BytesAttr::getBytes() const {
   auto& data = static_cast<detail::DataStorage&>(*impl);
-  if (const auto write = std::exchange(data.write, nullptr)) {
-    write(const_cast<uint8_t*>(data.bytes.data()));
+  if (!data.bytes.data() && !data.bytes.empty()) {
+    data.memory = quiren::MakeBulkMemory(data.bytes.size());
+    if (!data.memory) throw std::bad_alloc();
+    if (data.write) data.write(data.memory.get());
+    data.bytes = {data.memory.get(), data.bytes.size()};
   }
   return data.bytes;
 }
@@ -70,8 +74,8 @@ size_t BytesAttr::getSize() const {
 }
 void BytesAttr::copyTo(uint8_t* destination) const {
   const auto& data = static_cast<const detail::DataStorage&>(*impl);
-  if (data.write) return data.write(destination);
-  llvm::copy(data.bytes, destination);
+  if (!data.bytes.data() && data.write) return data.write(destination);
+  llvm::copy(getBytes(), destination);
 }
 
 DataRefAttr DataRefAttr::get(MLIRContext* context, ArrayRef<uint8_t> bytes) {

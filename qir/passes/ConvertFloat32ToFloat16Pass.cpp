@@ -1,4 +1,5 @@
 #include "common/Log.h"
+#include "common/ParallelFor.h"
 #include "qir/Float16.h"
 #include "qir/Graph.h"
 #include "qir/passes/Passes.h"
@@ -11,20 +12,40 @@ bool IsBoxes(const InputLink& use) {
   return use.user->Is<CropAndResizeLayer>() && &use == &use.user->GetInputs()[1];
 }
 
-// Null when the constant has no data.
-Constant* ConvertToFloat16(Context& context, const Constant& constant) {
-  const auto values = constant.GetValues<float>();
-  if (values.empty()) return nullptr;
-  auto halves = context.AllocateArray<uint16_t>(values.size());
-  Float16::FromFloats(values.data(), halves.data(), values.size());
-  return context.CreateConstant({DataType::Float16, constant.shape}, halves.data());
-}
+// Constants that become halves, all at once.
+class Conversions {
+ public:
+  explicit Conversions(Context& context) : context_(context) {}
 
-void ConvertOperand(Context& context, Tensor& tensor) {
+  // Null when the constant has no data. That of the answer comes with Run.
+  Constant* Add(const Constant& constant) {
+    const auto values = constant.GetValues<float>();
+    if (values.empty()) return nullptr;
+    const auto halves = context_.AllocateArray<uint16_t>(values.size());
+    values_.push_back(values);
+    halves_.push_back(halves.data());
+    bytes_.push_back(values.size() * sizeof(float));
+    return context_.CreateConstant({DataType::Float16, constant.shape}, halves.data());
+  }
+
+  void Run() {
+    ParallelFor(bytes_, [this](size_t i) {
+      Float16::FromFloats(values_[i].data(), halves_[i], values_[i].size());
+    });
+  }
+
+ private:
+  Context& context_;
+  std::vector<llvm::ArrayRef<float>> values_;
+  std::vector<uint16_t*> halves_;
+  std::vector<uint64_t> bytes_;
+};
+
+void ConvertOperand(Conversions& conversions, Tensor& tensor) {
   if (tensor.IsInput()) {
     tensor.shape.type = DataType::Float16;
   } else if (const Constant* constant = AsConstant(&tensor)) {
-    Constant* converted = ConvertToFloat16(context, *constant);
+    Constant* converted = conversions.Add(*constant);
     if (!converted) return;
     tensor.ReplaceUsesIf(converted, [](const InputLink& use) { return !IsBoxes(use); });
   }
@@ -41,17 +62,19 @@ bool ConvertFloat32ToFloat16Pass::Run(Graph& graph) {
     }
     ioRelaxed = true;
   }
+  Conversions conversions(graph.GetContext());
   for (Layer& layer : graph) {
     for (const InputLink& input : layer.GetInputs()) {
       Tensor* tensor = input.Get();
       if (tensor && tensor->shape.type == DataType::Float32 && !IsBoxes(input)) {
-        ConvertOperand(graph.GetContext(), *tensor);
+        ConvertOperand(conversions, *tensor);
       }
     }
     for (OpResult& result : layer.GetOutputs()) {
       if (result.shape.type == DataType::Float32) result.shape.type = DataType::Float16;
     }
   }
+  conversions.Run();
   return true;
 }
 

@@ -14,12 +14,15 @@ TEST(ParallelFor, DoesEachOnceBeforeItReturns) {
     std::vector<int> calls(count);
     ParallelFor(count, [&](size_t i) { ++calls[i]; });
     EXPECT_EQ(calls, std::vector<int>(count, 1));
+    ParallelFor(std::vector<uint64_t>(count, 1 << 20), [&](size_t i) { ++calls[i]; });
+    EXPECT_EQ(calls, std::vector<int>(count, 2));
   }
 }
 
 TEST(ParallelFor, StartsNoThreadForAFewBytes) {
   const auto caller = std::this_thread::get_id();
-  ParallelFor(1000, 1000, [&](size_t) { EXPECT_EQ(std::this_thread::get_id(), caller); });
+  ParallelFor(std::vector<uint64_t>(1000, 1),
+              [&](size_t) { EXPECT_EQ(std::this_thread::get_id(), caller); });
 }
 
 TEST(ParallelFor, GivesTheCallerWhatAPartThrew) {

@@ -2,9 +2,7 @@
 
 #include <zlib.h>
 
-#include <cstring>
-#include <memory>
-
+#include "common/BulkMemory.h"
 #include "common/Log.h"
 
 // The compressed tables, as they lie in the tree.
@@ -42,12 +40,13 @@ struct Tables {
   Entry single[2][2][4][2][3];
 };
 
-std::unique_ptr<const Tables> Inflate() {
-  auto tables = std::make_unique<Tables>();
+BulkMemory Inflate() {
+  BulkMemory tables = MakeBulkMemory(sizeof(Tables));
+  if (!tables) return nullptr;
   z_stream stream = {};
   stream.next_in = const_cast<Bytef*>(quirenBinTemp);
   stream.avail_in = quirenBinTempEnd - quirenBinTemp;
-  stream.next_out = reinterpret_cast<Bytef*>(tables.get());
+  stream.next_out = tables.get();
   stream.avail_out = sizeof(Tables);
   int status = inflateInit2(&stream, 16 + MAX_WBITS);  // with a gzip header
   if (status == Z_OK) {
@@ -60,8 +59,8 @@ std::unique_ptr<const Tables> Inflate() {
 }
 
 const Tables* GetTables() {
-  static const std::unique_ptr<const Tables> tables = Inflate();
-  return tables.get();
+  static const BulkMemory tables = Inflate();
+  return reinterpret_cast<const Tables*>(tables.get());
 }
 
 // The members that have constants, and the one type that all of them must share.

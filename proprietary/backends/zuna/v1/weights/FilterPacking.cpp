@@ -3,6 +3,8 @@
 #include <llvm/Support/MathExtras.h>
 
 #include <algorithm>
+#include <array>
+#include <bit>
 #include <cstring>
 
 #include "common/Log.h"
@@ -54,12 +56,30 @@ class UnitWriter {
   }
 
   bool IsUsed(size_t i) const { return isUsed_[i / 64] >> i % 64 & 1; }
+  uint32_t CountUsed() const {
+    uint32_t count = 0;
+    for (const uint64_t bits : isUsed_) count += std::popcount(bits);
+    return count;
+  }
 
   llvm::MutableArrayRef<uint16_t> units;
 
  private:
   BulkVector<uint64_t> isUsed_;
 };
+
+// Eight units side by side.
+using Eight = uint16_t __attribute__((vector_size(16)));
+
+void Transpose(std::array<Eight, 8>& rows) {
+  for (int round = 0; round < 3; ++round) {
+    const std::array<Eight, 8> old = rows;
+    for (int i = 0; i < 4; ++i) {
+      rows[2 * i] = __builtin_shufflevector(old[i], old[i + 4], 0, 8, 1, 9, 2, 10, 3, 11);
+      rows[2 * i + 1] = __builtin_shufflevector(old[i], old[i + 4], 4, 12, 5, 13, 6, 14, 7, 15);
+    }
+  }
+}
 
 // Elements of 16 bits: a unit each.
 class WideSource {
@@ -83,6 +103,13 @@ class WideSource {
     const uint64_t step = e_.h * e_.w * e_.i;
     const uint16_t* from = data_ + o * step + (y * e_.w + x) * e_.i + u;
     for (uint32_t i = 0; i < count; ++i, from += step) to[i] = Clean(*from);
+  }
+  // Where the unit and the seven behind it lie, if they do side by side.
+  const void* FindEight(uint64_t o, uint64_t y, uint64_t x, uint64_t u) const {
+    return u + 8 <= e_.units ? data_ + ((o * e_.h + y) * e_.w + x) * e_.i + u : nullptr;
+  }
+  void Clean(Eight& units) const {
+    if (isHalf_) units &= units != 0x8000;
   }
   // Channels that follow each other.
   void Copy(uint64_t index, uint32_t count, uint16_t* to) const {
@@ -121,6 +148,11 @@ class NarrowSource {
       to[i] = (low < e_.i ? row[low] : zero) | (high < e_.i ? row[high] : zero) << 8;
     }
   }
+  const void* FindEight(uint64_t o, uint64_t y, uint64_t x, uint64_t u) const {
+    return e_.lead == 0 && 2 * u + 16 <= e_.i ? data_ + ((o * e_.h + y) * e_.w + x) * e_.i + 2 * u
+                                              : nullptr;
+  }
+  void Clean(Eight&) const {}
   uint8_t GetZeroPoint(uint64_t output) const {
     return zeroPoints_[std::min<uint64_t>(output, zeroPoints_.size() - 1)];
   }
@@ -136,56 +168,72 @@ class NarrowSource {
 template <class Source>
 void PackByOutputs(const Source& source, const Extents& e, const FilterForm& form,
                    uint64_t blockUnits, UnitWriter& writer) {
-  const auto put = [&](uint64_t place, uint64_t o, uint32_t most, uint64_t y, uint64_t x,
-                       uint64_t u) {
-    if (o >= e.o) return;
+  // Up to 64 outputs at one tap. getPlace(u) is where they have that input unit.
+  const auto put = [&](uint64_t o, uint32_t most, uint64_t y, uint64_t x, auto getPlace) {
     const uint32_t count = std::min<uint64_t>(most, e.o - o);
     if (form.isReversed) y = e.h - 1 - y, x = e.w - 1 - x;
-    source.Gather(o, count, y, x, u, &writer.units[place]);
-    writer.MarkUsed(place, count);
+    const uint64_t stepBytes = e.h * e.w * e.i * e.elementBytes;
+    for (uint64_t u = 0; u < e.units;) {
+      const auto* eight = static_cast<const uint8_t*>(source.FindEight(o, y, x, u));
+      const uint32_t taken = eight ? 8 : 1;
+      const uint32_t whole = eight ? count / 8 * 8 : 0;
+      for (uint32_t i = 0; i < whole; i += 8) {
+        std::array<Eight, 8> rows;
+        for (Eight& row : rows) {
+          std::memcpy(&row, eight, sizeof row);
+          eight += stepBytes;
+        }
+        Transpose(rows);
+        for (uint32_t k = 0; k < 8; ++k) {
+          source.Clean(rows[k]);
+          std::memcpy(&writer.units[getPlace(u + k) + i], &rows[k], sizeof(Eight));
+        }
+      }
+      for (uint32_t k = 0; k < taken; ++k, ++u) {
+        const uint64_t place = getPlace(u);
+        if (whole < count) {
+          source.Gather(o + whole, count - whole, y, x, u, &writer.units[place + whole]);
+        }
+        writer.MarkUsed(place, count);
+      }
+    }
   };
   switch (form.layout) {
     case FilterLayout::kStripes:
       for (uint64_t o = 0; o < e.o; o += 16) {
         for (uint64_t y = 0; y < e.h; ++y) {
           for (uint64_t x = 0; x < e.w; ++x) {
-            for (uint64_t u = 0; u < e.units; ++u) {
-              const uint64_t half = o / 16 * 2 + u % 2;
-              put(half * blockUnits + ((u / 2 * e.h + y) * e.w + x) * 16, o, 16, y, x, u);
-            }
+            put(o, 16, y, x, [&](uint64_t u) {
+              return (o / 16 * 2 + u % 2) * blockUnits + ((u / 2 * e.h + y) * e.w + x) * 16;
+            });
           }
         }
       }
       break;
     case FilterLayout::kFewOutputs:
-      for (uint64_t u = 0; u < e.units; ++u) {
-        for (uint64_t y = 0; y < e.h; ++y) {
-          for (uint64_t x = 0; x < e.w; ++x) {
-            const uint64_t place = ((u * e.h + y) * e.w + x) * 8;
-            put(place, 0, 8, y, x, u);
-            writer.MarkUsed(place, 8);  // the rest is read, too, as zeros
-          }
+      for (uint64_t y = 0; y < e.h; ++y) {
+        for (uint64_t x = 0; x < e.w; ++x) {
+          const auto getPlace = [&](uint64_t u) { return ((u * e.h + y) * e.w + x) * 8; };
+          put(0, 8, y, x, getPlace);
+          // The rest is read, too, as zeros.
+          for (uint64_t u = 0; u < e.units; ++u) writer.MarkUsed(getPlace(u), 8);
         }
       }
       break;
     case FilterLayout::kSeveralRows:
       for (uint64_t o = 0; o < e.o; o += 64) {
-        for (uint64_t u = 0; u < e.units; ++u) {
-          const uint64_t half = o / 64 * 2 + u % 2;
-          put(half * blockUnits + u / 8 * 256 + u % 8 / 2 * 64, o, 64, 0, 0, u);
-        }
+        put(o, 64, 0, 0, [&](uint64_t u) {
+          return (o / 64 * 2 + u % 2) * blockUnits + u / 8 * 256 + u % 8 / 2 * 64;
+        });
       }
       break;
-    case FilterLayout::kOneRow: {
-      const uint64_t groups = divideCeil(e.o, 512);
+    case FilterLayout::kOneRow:
       for (uint64_t o = 0; o < e.o; o += 64) {
-        const uint64_t block = o / 64 % 2 * groups + o / 512;
-        for (uint64_t u = 0; u < e.units; ++u) {
-          put(block * blockUnits + u * 256 + o % 512 / 128 * 64, o, 64, 0, 0, u);
-        }
+        const uint64_t block = o / 64 % 2 * divideCeil(e.o, 512) + o / 512;
+        put(o, 64, 0, 0,
+            [&](uint64_t u) { return block * blockUnits + u * 256 + o % 512 / 128 * 64; });
       }
       break;
-    }
     default:
       break;
   }
@@ -284,22 +332,38 @@ UnitWriter Pack(const Source& source, const Extents& e, const FilterForm& form,
   return writer;
 }
 
+// How often the most frequent low byte comes up among the units that are used.
+uint32_t CountMostFrequentLowByte(const UnitWriter& packed, uint32_t used) {
+  std::array<std::array<uint32_t, 256>, 4> counts =
+      {};  // equal neighbours don't wait for each other
+  for (size_t i = 0; i < packed.units.size(); ++i) ++counts[i % 4][packed.units[i] & 0xFF];
+  // What isn't used is 0.
+  counts[0][0] -= packed.units.size() - used;
+  uint32_t most = 0;
+  for (size_t i = 0; i < 256; ++i) {
+    most = std::max(most, counts[0][i] + counts[1][i] + counts[2][i] + counts[3][i]);
+  }
+  return most;
+}
+
 // Leaves out the most frequent unit; of equals the one that got so far first. False, and nothing is
 // done, when the bitmap would take as much as that saves.
 bool Compress(const UnitWriter& packed, PackedFilter& result) {
+  const size_t size = packed.units.size();
+  const uint32_t used = packed.CountUsed();
+  const auto isWorthIt = [&](uint32_t leftOut) { return (size - (used - leftOut)) * 16 > size; };
+  if (!isWorthIt(CountMostFrequentLowByte(packed, used))) return false;
   BulkVector<uint32_t> counts(1 << 16);
-  uint32_t used = 0, most = 0;
-  for (size_t i = 0; i < packed.units.size(); ++i) {
+  uint32_t most = 0;
+  for (size_t i = 0; i < size; ++i) {
     if (!packed.IsUsed(i)) continue;
-    ++used;
     const uint32_t count = ++counts[packed.units[i]];
     if (count > most) {
       most = count;
       result.commonUnit = packed.units[i];
     }
   }
-  const size_t saved = packed.units.size() - (used - most);
-  if (saved * 16 <= packed.units.size()) return false;
+  if (!isWorthIt(most)) return false;
 
   result.bitmap.resize(packed.units.size() / 8);
   for (size_t block = 0; block < packed.units.size(); block += kUnitsPerBlock) {

@@ -68,6 +68,7 @@ bool PackedFilters::Pack(qir::Context& context, const ci::CommandInfoList& comma
     Entry* entry;
   };
   std::vector<Job> jobs;
+  std::vector<uint64_t> bytes;
   std::map<std::pair<const qir::Constant*, FilterForm>, Entry*> known;
   for (const ci::CommandInfo& command : commands) {
     const auto* layer = qir::FindLayer<qir::ConvolutionBase>(*command.layer);
@@ -79,11 +80,12 @@ bool PackedFilters::Pack(qir::Context& context, const ci::CommandInfoList& comma
       if (!CanPackFilter(constant->shape, form)) return false;
       entry = entries_.emplace_back(std::make_unique<Entry>()).get();
       jobs.push_back({constant, form, entry});
+      bytes.push_back(GetFilterSizes(constant->shape, form, /*isCompressible=*/false).totalBytes);
     }
     byLayer_[layer] = entry;
   }
 
-  ParallelFor(jobs.size(), [&](size_t i) {
+  ParallelFor(bytes, [&](size_t i) {
     const auto& [constant, form, entry] = jobs[i];
     entry->filter = PackFilter(*constant, form, MayCompress(commands.target, form.layout));
   });

@@ -47,11 +47,11 @@ mlir::LogicalResult AnalyzeFilters(mlir::FuncOp function, bool isPruned) {
   });
   std::vector<uint8_t> isWorthIt(loaders.size(), true);
   if (!isPruned) {
-    uint64_t bytes = 0;
+    std::vector<uint64_t> bytes;
     for (CbldWtOp loader : loaders) {
-      bytes += loader.input().getDefiningOp<ConstTensorOp>().valueAttr().getBytes().size();
+      bytes.push_back(loader.input().getDefiningOp<ConstTensorOp>().valueAttr().getSize());
     }
-    ParallelFor(loaders.size(), bytes, [&](size_t i) {
+    ParallelFor(bytes, [&](size_t i) {
       CbldWtOp loader = loaders[i];
       auto constant = loader.input().getDefiningOp<ConstTensorOp>();
       isWorthIt[i] = loader.weightMode() == ConvWeightMode::WgtFCActZeroSkip ||

@@ -106,10 +106,13 @@ class FilterRepackingPass
     }
 
     std::vector<PackedFilter*> toCompress;
+    std::vector<uint64_t> bytes;
     for (PackedFilter& filter : filters) {
-      if (filter.isCompressed) toCompress.push_back(&filter);
+      if (!filter.isCompressed) continue;
+      toCompress.push_back(&filter);
+      bytes.push_back(filter.shaper->GetSizeInBytes());
     }
-    ParallelFor(toCompress.size(), [&](size_t i) {
+    ParallelFor(bytes, [&](size_t i) {
       PackedFilter& filter = *toCompress[i];
       filter.compressed = filter.shaper->Compress(GetWeights(filter), filter.tiles);
       const bool isWhole =
