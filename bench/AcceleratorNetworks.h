@@ -1,6 +1,11 @@
 #pragma once
 
 #include <benchmark/benchmark.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <optional>
 
 #include "api/Registrations.h"
 #include "bench/MobileNetGraph.h"
@@ -8,37 +13,51 @@
 #include "runtime/Runtime.h"
 #include "tests/api/Surroundings.h"
 
-// MobileNets on an accelerator. The including file says what they are compiled with.
+// MobileNets on accelerators.
 
 namespace quiren::bench {
 
 using enum qir::DataType;
 
-CompilerOptions MakeOptions();
-
-inline std::unique_ptr<Runtime> Compile(MobileNetGraph& model) {
-  return compiler::Compile(model.context.GetModule(), MakeOptions()).runtime;
+inline std::optional<double> MeasureCompilation(const std::vector<Layer>& layers,
+                                                qir::DataType type, const std::string& machine,
+                                                const CompilerOptions& options) {
+  const test::Machine present(machine);
+  RegisterAll();
+  MobileNetGraph model(layers, type);
+  const auto start = std::chrono::steady_clock::now();
+  const auto compiled = compiler::Compile(model.context.GetModule(), options);
+  const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
+  return compiled.runtime ? std::optional(time.count()) : std::nullopt;
 }
 
-inline void Compiling(benchmark::State& state, const std::vector<Layer>& layers,
-                      qir::DataType type) {
+// Each time in a process of its own, since a process remembers much: which layers fit, how they are
+// tiled, and memory that it has touched.
+inline void FirstCompilation(benchmark::State& state, const std::vector<Layer>& layers,
+                             qir::DataType type, const std::string& machine,
+                             const CompilerOptions& options) {
   for (auto _ : state) {
-    state.PauseTiming();
-    auto model = std::make_unique<MobileNetGraph>(layers, type);  // a compilation uses it up
-    state.ResumeTiming();
-    auto runtime = Compile(*model);
-    if (!runtime) return state.SkipWithError("the network doesn't compile");
-    state.PauseTiming();
-    runtime.reset();
-    model.reset();
-    state.ResumeTiming();
+    int ends[2];
+    if (pipe(ends) != 0) return state.SkipWithError("no pipe");
+    const pid_t process = fork();
+    if (process == 0) {
+      const auto seconds = MeasureCompilation(layers, type, machine, options);
+      _exit(!seconds || write(ends[1], &*seconds, sizeof *seconds) != sizeof *seconds);
+    }
+    close(ends[1]);
+    double seconds;
+    const bool hasTime = read(ends[0], &seconds, sizeof seconds) == sizeof seconds;
+    close(ends[0]);
+    waitpid(process, nullptr, 0);
+    if (!hasTime) return state.SkipWithError("the network doesn't compile");
+    state.SetIterationTime(seconds);
   }
 }
 
-inline void Inference(benchmark::State& state, const std::vector<Layer>& layers,
-                      qir::DataType type) {
+inline void Inference(benchmark::State& state, const std::vector<Layer>& layers, qir::DataType type,
+                      const CompilerOptions& options) {
   MobileNetGraph model(layers, type);
-  const auto runtime = Compile(model);
+  const auto runtime = compiler::Compile(model.context.GetModule(), options).runtime;
   if (!runtime || !runtime->Prepare()) return state.SkipWithError("the network doesn't load");
   const size_t size = type == Float32 ? 4 : 1;
   std::vector<uint8_t> input(kImageSize * kImageSize * 3 * size), output(kClasses * size);
@@ -49,18 +68,25 @@ inline void Inference(benchmark::State& state, const std::vector<Layer>& layers,
   }
 }
 
-#define BENCHMARK_NETWORKS(function)                                    \
-  BENCHMARK_CAPTURE(function, v1 UInt8, MobileNetV1(), UInt8Asymmetric) \
-      ->Unit(benchmark::kMillisecond)                                   \
-      ->UseRealTime();                                                  \
-  BENCHMARK_CAPTURE(function, v2 UInt8, MobileNetV2(), UInt8Asymmetric) \
-      ->Unit(benchmark::kMillisecond)                                   \
-      ->UseRealTime();                                                  \
-  BENCHMARK_CAPTURE(function, v1 Float32, MobileNetV1(), Float32)       \
-      ->Unit(benchmark::kMillisecond)                                   \
-      ->UseRealTime();                                                  \
-  BENCHMARK_CAPTURE(function, v2 Float32, MobileNetV2(), Float32)       \
-      ->Unit(benchmark::kMillisecond)                                   \
-      ->UseRealTime()
+struct Network {
+  const char* name;
+  std::vector<Layer> layers;
+  qir::DataType type;
+};
+inline std::vector<Network> GetNetworks() {
+  return {{"v1 UInt8", MobileNetV1(), UInt8Asymmetric},
+          {"v2 UInt8", MobileNetV2(), UInt8Asymmetric},
+          {"v1 Float32", MobileNetV1(), Float32},
+          {"v2 Float32", MobileNetV2(), Float32}};
+}
+
+// `function` is one of those above.
+template <class Function, class... Arguments>
+benchmark::internal::Benchmark* Register(const std::string& name, Function function,
+                                         const Network& network, const Arguments&... arguments) {
+  return benchmark::RegisterBenchmark((name + "/" + network.name).c_str(), function, network.layers,
+                                      network.type, arguments...)
+      ->Unit(benchmark::kMillisecond);
+}
 
 }  // namespace quiren::bench

@@ -1,27 +1,16 @@
-// MobileNets on the simulated KIPU. The goals are 10 ms for compiling, and 100 ms for
-// an inference.
+// MobileNets on the simulated KIPU. The goal is 100 ms for an inference.
 
 #include "bench/AcceleratorNetworks.h"
 
-namespace quiren::bench {
-
-CompilerOptions MakeOptions() {
-  CompilerOptions options;
-  options.targets = {compiler::TargetId::KIPU};
-  return options;
-}
-
-namespace {
-
-BENCHMARK_NETWORKS(Compiling);
-BENCHMARK_NETWORKS(Inference);
-
-}  // namespace
-}  // namespace quiren::bench
-
 int main(int argc, char** argv) {
+  using namespace quiren::bench;  // NOLINT: this is what runs here
   const quiren::test::Machine machine(R"({"devices": {"KIPU": {}}})");
   quiren::RegisterAll();
+  quiren::CompilerOptions options;
+  options.targets = {quiren::compiler::TargetId::KIPU};
+  for (const Network& network : GetNetworks()) {
+    Register("Inference", Inference, network, options)->UseRealTime();
+  }
   benchmark::Initialize(&argc, argv);
   benchmark::RunSpecifiedBenchmarks();
 }

@@ -1,0 +1,37 @@
+// What an app waits for that compiles its network when it starts: MobileNets on each accelerator,
+// each the first network of a process. The goal is 10 ms.
+
+#include "bench/AcceleratorNetworks.h"
+
+int main(int argc, char** argv) {
+  using namespace quiren::bench;  // NOLINT: this is what runs here
+  using quiren::compiler::TargetId;
+  const struct {
+    const char* name;
+    std::string machine;
+    TargetId::Kind target;
+    bool takesFloats = true;
+  } accelerators[] = {
+      {"CPU", R"({"devices": {"NEON": {}}})", TargetId::NEON},
+      {"VPU", R"({"devices": {"VPU": {"version": 2000000}}})", TargetId::VPU, false},
+      {"ZUNA 2.0",
+       R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
+           "devices": {"ZUNA": {"version": 2000000}}})",
+       TargetId::ZUNA_2_0},
+      {"ZUNA 3.0",
+       R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
+           "devices": {"ZUNA": {"version": 3000000}}})",
+       TargetId::ZUNA_3_0},
+      {"KIPU", R"({"devices": {"KIPU": {}}})", TargetId::KIPU}};
+  for (const auto& [name, machine, target, takesFloats] : accelerators) {
+    quiren::CompilerOptions options;
+    options.targets = {target};
+    options.relaxFp32 = target == TargetId::ZUNA_2_0 || target == TargetId::ZUNA_3_0;
+    for (const Network& network : GetNetworks()) {
+      if (network.type == Float32 && !takesFloats) continue;
+      Register(name, FirstCompilation, network, machine, options)->UseManualTime();
+    }
+  }
+  benchmark::Initialize(&argc, argv);
+  benchmark::RunSpecifiedBenchmarks();
+}
