@@ -44,7 +44,7 @@ inline void CopyForOtherViews(mlir::FuncOp function) {
   llvm::SmallVector<Value> tensors;
   function.walk([&](Operation* op) {
     for (Value result : op->getResults()) {
-      if (result.getType().isa<mlir::qir::ShapeType>() && CountTensorViews(result) > 1) {
+      if (result.getType().isa<mlir::qir::ShapeType>() && CountTensorViews(result, 2) > 1) {
         tensors.push_back(result);
       }
     }

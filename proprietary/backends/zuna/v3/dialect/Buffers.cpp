@@ -145,7 +145,10 @@ void ReshapeLoadViewOp::applyViewTransform(BufferPitch& pitch) {
 bool TensorStoreViewOp::isViewOf(Value value) { return value == input(); }
 void TensorStoreViewOp::applyViewTransform(BufferPitch& pitch) { ApplyWindow(*this, pitch); }
 
-bool TensorMergeOp::isViewOf(Value value) { return llvm::is_contained(inputs(), value); }
+// Looks from the value: a batch can be merged of thousands of pictures, of which few read each.
+bool TensorMergeOp::isViewOf(Value value) {
+  return value != result() && llvm::is_contained(value.getUsers(), getOperation());
+}
 void TensorMergeOp::applyViewTransform(BufferPitch&) {}  // its inputs are windows on it already
 
 bool D2sSingleReshapeStoreViewOp::isViewOf(Value value) {

@@ -36,7 +36,7 @@ LogicalResult TransposeWhileStoring(TensorLoadViewOp view, PatternRewriter& rewr
     auto other = dyn_cast<TensorLoadViewOp>(user);
     return other && IsIdentity(other);
   };
-  if (!view.HWTnps() || !ShowsWhole(view) || CountTensorViews(view.input()) != 0 ||
+  if (!view.HWTnps() || !ShowsWhole(view) || CountTensorViews(view.input(), 1) != 0 ||
       llvm::any_of(view.input().getUsers(), isIdentity) ||
       view.input().getDefiningOp<TnpsConvInterleaveOp>()) {
     return failure();
@@ -72,7 +72,7 @@ LogicalResult TidyReshape(ReshapeLoadViewOp view, PatternRewriter& rewriter) {
     rewriter.replaceOp(view, merged.result());
     return success();
   }
-  if (!view.DelegateActualTensor() || CountTensorHolders(view.input()) < 2 || NeedsCopy(view)) {
+  if (!view.DelegateActualTensor() || CountTensorHolders(view.input(), 2) < 2 || NeedsCopy(view)) {
     return failure();
   }
   rewriter.replaceOpWithNewOp<ReshapeLoadViewOp>(view, view.getType(), view.input(), nullptr);
@@ -80,14 +80,14 @@ LogicalResult TidyReshape(ReshapeLoadViewOp view, PatternRewriter& rewriter) {
 }
 
 LogicalResult ReleaseDepthToSpace(D2sSingleReshapeStoreViewOp view, PatternRewriter& rewriter) {
-  if (!view.DelegateActualTensor() || CountTensorHolders(view.result()) < 2) return failure();
+  if (!view.DelegateActualTensor() || CountTensorHolders(view.result(), 2) < 2) return failure();
   rewriter.updateRootInPlace(view, [&] { view.removeDelegateActualTensorAttr(); });
   return success();
 }
 
 // Filters that an engine has just stored belong to nobody yet.
 LogicalResult DelegateFilter(CbldWtOp loader, PatternRewriter& rewriter) {
-  if (CountTensorHolders(loader.input()) != 0 ||
+  if (CountTensorHolders(loader.input(), 1) != 0 ||
       loader.input().getDefiningOp<ReshapeLoadViewOp>()) {
     return failure();
   }

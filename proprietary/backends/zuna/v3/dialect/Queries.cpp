@@ -46,12 +46,16 @@ TensorViewInterface FindView(Value value) {
 }
 
 template <typename Condition>
-uint32_t CountViews(Value value, Condition&& condition) {
+uint32_t CountViews(Value value, uint32_t most, Condition&& condition) {
   const auto counts = [&](Operation* op) {
     auto view = GetViewOf(op, value);
     return view && condition(view);
   };
-  return counts(value.getDefiningOp()) + llvm::count_if(value.getUsers(), counts);
+  uint32_t count = counts(value.getDefiningOp());
+  for (auto user = value.user_begin(); user != value.user_end() && count < most; ++user) {
+    count += counts(*user);
+  }
+  return count;
 }
 
 // The operation of this engine that works on the same pass as a table's loader.
@@ -172,11 +176,12 @@ std::pair<uint32_t, uint32_t> SplitLineOffset(const BufferPitch& pitch) {
   return {offset % 4, offset / 4};
 }
 
-uint32_t CountTensorViews(Value value) {
-  return CountViews(value, [](TensorViewInterface) { return true; });
+uint32_t CountTensorViews(Value value, uint32_t most) {
+  return CountViews(value, most, [](TensorViewInterface) { return true; });
 }
-uint32_t CountTensorHolders(Value value) {
-  return CountViews(value, [&](TensorViewInterface view) { return view.getSource() == value; });
+uint32_t CountTensorHolders(Value value, uint32_t most) {
+  return CountViews(value, most,
+                    [&](TensorViewInterface view) { return view.getSource() == value; });
 }
 
 //===-- Convolutions --===//

@@ -51,9 +51,9 @@ BufferPitch GetHistoryPitch(Operation* shuffler);
 std::pair<uint32_t, uint32_t> SplitLineOffset(const BufferPitch& pitch);
 
 // How many operations tell where the value lies. Among these, the holders tell it by themselves; a
-// value should have one.
-uint32_t CountTensorViews(Value value);
-uint32_t CountTensorHolders(Value value);
+// value should have one. Neither counts on above `most`: thousands can use a value.
+uint32_t CountTensorViews(Value value, uint32_t most);
+uint32_t CountTensorHolders(Value value, uint32_t most);
 
 //===-- Convolutions --===//
 

@@ -65,9 +65,8 @@ void DependencyAnalysis::WaitForProducers(Operation* consumer, ValueRange values
   for (Value value : values) {
     const auto found = producers.ofValue.find(GetStoredTensor(value));
     if (found == producers.ofValue.end()) continue;
-    for (size_t position : found->second) {
-      if (position < end) needed = std::max(needed, position + 1);
-    }
+    const auto behind = llvm::lower_bound(found->second, end);
+    if (behind != found->second.begin()) needed = std::max(needed, *std::prev(behind) + 1);
   }
   if (needed <= producers.firstPending) return;
   if (producers.operations.size() - producers.firstPending > kMostPending) needed = end;

@@ -180,7 +180,7 @@ TEST_F(ZunaViews, FilterThatAnEngineStored) {
   auto owner = WalkToInterfaceOp(Get<SteOp>().result());
   EXPECT_EQ(owner.getOperation(), Get<CbldWtOp>().getOperation());
   EXPECT_EQ(owner.getBufferSize(), 4 * 32);
-  EXPECT_EQ(CountTensorHolders(Get<SteOp>().result()), 1);
+  EXPECT_EQ(CountTensorHolders(Get<SteOp>().result(), 2), 1);
 }
 
 TEST_F(ZunaViews, ReshapedWindow) {
