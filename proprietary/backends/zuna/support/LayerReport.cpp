@@ -1,8 +1,11 @@
 #include "proprietary/backends/zuna/support/LayerReport.h"
 
+#include <llvm/Support/MathExtras.h>
+
 #include <algorithm>
 #include <functional>
 
+#include "proprietary/backends/zuna/ElementSize.h"
 #include "proprietary/backends/zuna/legalization/Rewriter.h"
 #include "qir/LayerQueries.h"
 #include "qir/ShapeDerivation.h"
@@ -31,6 +34,14 @@ Constant* CountAxesFromFirst(Context& context, const Layer& reduction) {
 }
 
 }  // namespace
+
+bool IsReachable(const Shape& shape) {
+  const auto count = shape.GetNumElements64();
+  if (!count || shape.empty()) return count.has_value();
+  const uint64_t channels = std::max(shape.Back(), 1u);
+  const uint64_t pixelBytes = llvm::alignTo(channels * GetElementByteSize(shape.type), 16);
+  return *count / channels <= INT32_MAX / pixelBytes;
+}
 
 LayerReport::LayerReport(SupportChecker& checker, const CompilerOptions& compilerOptions,
                          const Layer& checked)
@@ -113,6 +124,10 @@ void LayerReport::NeedCountableRows() {
               : std::nullopt;
   Need(count && *count <= 65535,
        "Cannot support the input of which N * H * W is greater than 65535. Got {}.", in.dims());
+}
+
+void LayerReport::NeedReachable(const Tensor& tensor) {
+  Need(IsReachable(tensor.shape), "the shape {} is too large", tensor.shape.dims());
 }
 
 const std::optional<Expansion>& LayerReport::GetExpansion() {

@@ -11,6 +11,10 @@ struct CompilerOptions;
 
 namespace quiren::zuna {
 
+// Whether engines reach all elements of such a tensor. Its pixels may have to begin at multiples of
+// 16 bytes, and where they lie in the buffer is said in 31 bits.
+bool IsReachable(const qir::Shape& shape);
+
 // The verdict on a layer, with the rules that generations and many kinds have in common. Those that
 // answer something say whether the layer keeps them.
 class LayerReport : public SupportChecker::Report {
@@ -35,6 +39,7 @@ class LayerReport : public SupportChecker::Report {
   void NeedSameElementType();
   // Of the first operand, as rows of whole channels.
   void NeedCountableRows();
+  void NeedReachable(const qir::Tensor& tensor);
 
   // What the layer becomes: no layers when it stays as it is, nothing when it can't run.
   const std::optional<qir::Expansion>& GetExpansion();

@@ -27,8 +27,8 @@ bool TakesOpenBatch(const Layer& layer) {
                   Pool2DBase, Pool3DBase, ResizeLayer>();
 }
 
-// Commands hold extents in 16 bits, but for channels that they read, and addresses in 32. Of larger
-// tensors nothing would fit in the end, but rewriting them could take for ever.
+// Commands hold extents in 16 bits, but for channels that they read. Of larger tensors nothing
+// would fit in the end, but rewriting them could take for ever.
 bool HasReachableSize(const Shape& shape, bool isResult) {
   const auto picture = TryNormalizeTo4D(shape);
   if (!picture) return false;
@@ -36,7 +36,7 @@ bool HasReachableSize(const Shape& shape, bool isResult) {
   for (size_t i = isBatchOpen ? 1 : 0; i < (isResult ? 4 : 3); ++i) {
     if ((*picture)[i] > UINT16_MAX) return false;
   }
-  return isBatchOpen || shape.GetByteSize64().value_or(UINT64_MAX) <= UINT32_MAX;
+  return isBatchOpen || IsReachable(shape);
 }
 
 }  // namespace
@@ -170,6 +170,9 @@ void LayerReport::CheckFit() {
   if (!Need(expansion.has_value(), "cannot be made of the accelerator's operations")) return;
   const LayerList& layers = expansion->layers;
   for (const Layer& part : layers) {
+    if (!isBatchOpen_) {
+      for (const OpResult& result : part.GetOutputs()) NeedReachable(result);
+    }
     const auto* convolution = part.As<Conv2DLayer>();
     if (convolution && !IsFullyConnectedLikeConv(target, *convolution)) {
       NeedChannelsForConvolution(*convolution);

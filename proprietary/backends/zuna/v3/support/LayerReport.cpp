@@ -68,10 +68,8 @@ void LayerReport::CheckOperands() {
   CountsExtents(layer, [this](const std::string& text) { Reject("{}", text); });
   const auto checkFixed = [this](const Tensor& tensor) {
     if (!Need(!tensor.shape.IsDynamic(), "Dynamic shape not supported.")) return;
-    // Addresses have 32 bits. Nothing larger would fit, but to rewrite it could take for ever.
-    const auto bytes = tensor.shape.GetByteSize64();
-    Need(bytes && *bytes <= UINT32_MAX, "the shape {} is too large", tensor.shape.dims());
-    Need(bytes != 0, "Empty shape not supported.");
+    NeedReachable(tensor);  // else rewriting it could take for ever
+    Need(tensor.shape.GetNumElements64() != 0, "Empty shape not supported.");
   };
   for (const OpResult& result : layer.GetOutputs()) checkFixed(result);
   for (const Tensor* input : layer.GetInputTensors()) {
@@ -97,6 +95,7 @@ void LayerReport::CheckFit() {
   if (!Need(expansion.has_value(), "cannot convert to legal operation")) return;
   const auto check = [this](const Layer& part) {
     CountsExtents(part, [this](const std::string& text) { Reject("{}", text); });
+    for (const OpResult& result : part.GetOutputs()) NeedReachable(result);
     if (const auto* convolution = part.As<Conv2DBase>()) NeedInputChannels(*convolution);
     Need(CanRescale(part), kUnsupportedFactor);
     if (!IsSupported()) return;
