@@ -491,11 +491,11 @@ Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DeconvParam
     return alignTo(shape.GetTaps() * d, 4) +
            uint64_t{shape.stride.width} * shape.stride.height * d * 4;
   };
+  // Whether a larger tile could fit, too.
   const auto tryTile = [&](const Dims3& tile) {
     const TileCount count(whole, tile);
-    if (count.GetAll() >= fewest || !x.IsValid(tile.w) || !y.IsValid(tile.h)) return;
     const int64_t inputW = x.GetInput(tile.w), inputH = y.GetInput(tile.h);
-    if (inputW <= 0 || inputH <= 0) return;
+    if (inputW <= 0 || inputH <= 0) return true;
     const uint64_t plane = uint64_t{tile.w} * tile.h;
     const uint64_t planes = count.GetPlanes(shape.batch);
     const uint64_t input = shape.input.d * static_cast<uint64_t>(inputW * inputH);
@@ -509,36 +509,47 @@ Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DeconvParam
     buffers.doublesInput = planes != 1;
     buffers.doublesWeights = count.d != 1;
     buffers.doublesOutput = buffers.doublesInput || buffers.doublesWeights;
-    const auto banks = Place(buffers, capacity);
-    if (!banks) return;
+    const auto sizes = buffers.GetSizes();
+    if (Exceeds(capacity, sizes)) return false;
+    if (count.GetAll() >= fewest || !x.IsValid(tile.w) || !y.IsValid(tile.h)) return true;
+    const auto banks = AssignBanksSplitFirst(sizes, capacity);
+    if (!banks) return true;
     fewest = count.GetAll();
     params.tile = tile;
     params.banks_info = *banks;
     const bool repeatsWeights = (planes - 1) * count.d * weights >= (count.d - 1) * planes * input;
     params.flags = repeatsWeights;
+    return true;
+  };
+  // Calls `tryStep` for 1 to `steps`, but once that says that more can't fit only for the last one:
+  // the whole result needs no doubled buffers. Answers whether the first one fits.
+  const auto tryGrowing = [](uint64_t steps, auto&& tryStep) {
+    const bool fits = tryStep(1);
+    for (uint64_t i = fits ? 2 : std::max<uint64_t>(2, steps); i <= steps; ++i) {
+      if (!tryStep(i)) i = std::max(i, steps - 1);
+    }
+    return fits;
   };
   const auto clip = [](uint64_t value, uint32_t extent) {
     return static_cast<uint32_t>(std::min<uint64_t>(value, extent));
   };
+  const auto takeColumns = [&](uint64_t i) { return clip(i * shape.stride.width, whole.w); };
+  const auto takeRows = [&](uint64_t i) { return clip(i * shape.stride.height, whole.h); };
   const uint64_t columns = llvm::divideCeil(whole.w, shape.stride.width);
   const uint64_t rows = llvm::divideCeil(whole.h, shape.stride.height);
   uint32_t deepest = 0;  // for which the weights fit
   while (deepest < whole.d && !Exceeds(capacity, getWeights(deepest + 1))) ++deepest;
   for (uint32_t d = 1; d <= deepest; ++d) {
-    for (uint64_t i = 1; i <= columns; ++i) {
-      tryTile({d, clip(i * shape.stride.width, whole.w), clip(shape.stride.height, whole.h)});
-    }
-    for (uint64_t i = 1; i <= rows; ++i) {
-      tryTile({d, whole.w, clip(i * shape.stride.height, whole.h)});
-    }
+    tryGrowing(columns, [&](uint64_t i) { return tryTile({d, takeColumns(i), takeRows(1)}); });
+    tryGrowing(rows, [&](uint64_t i) { return tryTile({d, whole.w, takeRows(i)}); });
   }
   if (fewest != ~uint64_t{0}) return {};
   for (uint32_t d = 1; d <= deepest; ++d) {
-    for (uint64_t i = 1; i <= columns; ++i) {
-      for (uint64_t j = 1; j <= rows; ++j) {
-        tryTile({d, clip(i * shape.stride.width, whole.w), clip(j * shape.stride.height, whole.h)});
-      }
-    }
+    tryGrowing(columns, [&](uint64_t i) {
+      return tryGrowing(rows, [&](uint64_t j) {
+        return tryTile({d, takeColumns(i), takeRows(j)});
+      });
+    });
   }
   return fewest == ~uint64_t{0} ? "kernelSetup failed to configure parameters" : Failure();
 }
