@@ -272,6 +272,30 @@ TEST(Registrations, EveryMachineHasTheInterpreter) {
   EXPECT_NE(FindDeviceFactory(TargetId::QVM), nullptr);
 }
 
+TEST(Registrations, NoAcceleratorWithoutItsDriver) {
+  const struct {
+    const char* device;
+    TargetId::Kind kind;
+    std::vector<int> drivers;  // 0 for none
+  } cases[] = {{R"("ZUNA": {"version": 1005000})", TargetId::ZUNA_1_5, {1, 2}},
+               {R"("ZUNA": {"version": 2001000})", TargetId::ZUNA_2_1, {1, 2}},
+               {R"("ZUNA": {"version": 3000000})", TargetId::ZUNA_3_0, {2}},
+               {R"("EDMA": {"version": 2000000})", TargetId::EDMA_2_0, {1, 2}},
+               {R"("EDMA": {"version": 3000000})", TargetId::EDMA_3_0, {1, 2}},
+               {R"("VPU": {"version": 2000000})", TargetId::VPU, {0, 1, 2}},
+               {R"("VPU": {"version": 3000000})", TargetId::VPU, {2}}};
+  for (const auto& [device, kind, drivers] : cases) {
+    std::vector<int> found;
+    for (const int driver : {0, 1, 2}) {
+      const std::string machine = fmt::format(
+          R"({{"global": {{"kolvex_present": {}, "kolvex_version": {}}}, "devices": {{{}}}}})",
+          driver != 0, driver * 1'000'000, device);
+      if (std::ranges::count(RegisterOn(machine.c_str()), kind)) found.push_back(driver);
+    }
+    EXPECT_EQ(found, drivers) << device;
+  }
+}
+
 TEST(Registrations, OnlyAVpuWithAnFpuComputesHalves) {
   EXPECT_THAT(RegisterOn(R"({"devices": {"VPU": {"attributes": {"fpu": false}}}})"),
               UnorderedElementsAre(TargetId::QVM, TargetId::VPU));

@@ -17,6 +17,7 @@ namespace {
 // The higher the priority, the sooner it runs the conversions between other targets.
 template <class Target, class Device>
 void RegisterGeneration(TargetId::Kind kind, int32_t priority) {
+  if (!platforms::HasDriverSystem(kind)) return;
   TargetRegistry::Get().Register(kind, [](TargetId::Kind target, const CompilerOptions& options) {
     return std::make_unique<Target>(target, options);
   });
@@ -28,8 +29,6 @@ void RegisterGeneration(TargetId::Kind kind, int32_t priority) {
 
 void Register() {
   namespace devices = platforms::edma_linux;
-  // It would get every conversion, and couldn't run any.
-  if (!FindDeviceFactory(TargetId::KOLVEX_1_0) && !FindDeviceFactory(TargetId::KOLVEX_2_0)) return;
   if (HwConfig::HasEdma20()) {
     RegisterGeneration<V2_0::EDMATarget, devices::V2_0::EDMADevice>(TargetId::EDMA_2_0, 10);
   }

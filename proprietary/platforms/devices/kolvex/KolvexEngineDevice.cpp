@@ -75,4 +75,14 @@ bool KolvexEngineDevice::FitObjects(dla::CompiledResult& result, uint32_t extraR
   return FitOpenObjects(result, GetEngine(), getSize);
 }
 
+bool HasDriverSystem(compiler::TargetId::Kind kind) {
+  using compiler::TargetId;
+  const bool needsSecond =
+      kind == TargetId::ZUNA_3_0 || kind == TargetId::VPU || kind == TargetId::VPU_FPU;
+  if (HwConfig::IsKolvexV2() || (HwConfig::IsKolvexV1() && !needsSecond)) return true;
+  LogWarning("{} is not used: this machine lacks the driver system for it",
+             TargetId::KindName(kind));
+  return false;
+}
+
 }  // namespace quiren::platforms

@@ -81,6 +81,10 @@ class KolvexEngineDevice : public Device, public kolvex::SubCommandSource {
   }
 };
 
+// Whether this machine has the driver system that the accelerator works behind. If not, the log
+// says so: what can't run shouldn't become a target, or networks are compiled for it in vain.
+bool HasDriverSystem(compiler::TargetId::Kind kind);
+
 // The device, or null on a machine without an accelerator system that it can use.
 template <class DeviceType>
 std::unique_ptr<Device> CreateEngineDevice(Runtime& runtime) {

@@ -7,6 +7,7 @@
 #include "proprietary/backends/vpu/target/CommandPatcher.h"
 #include "proprietary/backends/vpu/target/VpuBackend.h"
 #include "proprietary/platforms/devices/kolvex/KolvexEngine.h"
+#include "proprietary/platforms/devices/kolvex/KolvexEngineDevice.h"
 #include "proprietary/platforms/devices/vpu/v2/VPUDevice.h"
 #include "proprietary/platforms/devices/vpu/v3/VPUDevice.h"
 #include "runtime/DeviceFactory.h"
@@ -47,11 +48,15 @@ void Register() {
   using compiler::TargetId;
   for (const TargetId::Kind kind : {TargetId::VPU, TargetId::VPU_FPU}) {
     if (kind == TargetId::VPU_FPU && !HwConfig::HasVpuFpu()) continue;
-    TargetRegistry::Get().Register(kind, [](TargetId::Kind target, const CompilerOptions& options) {
-      return std::make_unique<VpuBackend>(target, options);
-    });
     RegisterDeviceFactory(kind, [](Runtime& runtime) {
       return platforms::vpu::CreateVPUDevice(runtime, PatchCommand);
+    });
+    // Older ones have a driver of their own.
+    if (platforms::vpu::IsVpuVersionInHwConfig("VPU", 3) && !platforms::HasDriverSystem(kind)) {
+      continue;
+    }
+    TargetRegistry::Get().Register(kind, [](TargetId::Kind target, const CompilerOptions& options) {
+      return std::make_unique<VpuBackend>(target, options);
     });
   }
 }

@@ -19,13 +19,13 @@ void Register() {
       {HwConfig::HasZuna20(), TargetId::ZUNA_2_0},
       {HwConfig::HasZuna21(), TargetId::ZUNA_2_1}};
   for (const auto& [isThere, kind] : generations) {
-    if (!isThere) continue;
+    if (!isThere || !platforms::HasDriverSystem(kind)) continue;
     TargetRegistry::Get().Register(kind, [](TargetId::Kind target, const CompilerOptions& options) {
       return std::make_unique<V1_X::ZunaBackend>(target, options);
     });
     RegisterDeviceFactory(kind, CreateEngineDevice<devices::V1_X::ZUNADevice>);
   }
-  if (HwConfig::HasZuna30() && HwConfig::IsKolvexV2()) {
+  if (HwConfig::HasZuna30() && platforms::HasDriverSystem(TargetId::ZUNA_3_0)) {
     TargetRegistry::Get().Register(TargetId::ZUNA_3_0,
                                    [](TargetId::Kind target, const CompilerOptions& options) {
                                      return std::make_unique<V3_0::ZunaBackend>(target, options);
