@@ -144,6 +144,15 @@ TEST(VpuConvolutionTest, TransposedFilter) {
   EXPECT_THAT(corrections, ElementsAre(60, 57, 54, 51));
 }
 
+// Trying all tiles would take an hour.
+TEST(VpuConvolutionTest, LargePicturesHaveTilesForTransposedConvolutions) {
+  const Planned<qir::TransposeConv2DLayer> planned("16000,16000,2", {8, 2, 2, 2}, "32000,32000,8",
+                                                   8, [](auto& layer) {
+                                                     layer.stride = {2, 2};
+                                                   });
+  EXPECT_EQ(planned.failure, "");
+}
+
 // The fast kernels add up in 24 bits.
 TEST(VpuConvolutionTest, LargeSumsNeedTheGeneralKernel) {
   const auto getKernel = [](uint32_t depth) {

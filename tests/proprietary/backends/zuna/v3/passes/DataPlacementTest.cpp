@@ -39,6 +39,25 @@ TEST_F(DataPlacementTest, DescribesTensorsWhereTheyAreNeeded) {
   EXPECT_EQ(FindPlace(constant), 0);
 }
 
+// To find out where a tensor lies takes a look at each user. Of thousands that want to know it all
+// but one go through a view: else time would grow with the square of their number.
+TEST_F(DataPlacementTest, GathersManyReaders) {
+  const Value stored = Flow({Input()});
+  constexpr int kReaders = 1000;
+  for (int i = 0; i < kReaders; ++i) Flow({i % 2 ? stored : View(stored)});
+  Output(stored);
+  ASSERT_TRUE(Run(CreateBlockSchedulingPass()));
+  ASSERT_EQ(std::distance(stored.user_begin(), stored.user_end()), 2);
+  int readers = 0;
+  for (auto view : FindAll<test::TensorLoadViewOp>()) {
+    if (view.input() == stored) readers = std::distance(view->user_begin(), view->user_end());
+  }
+  EXPECT_EQ(readers, kReaders);
+  // They still read the tensor itself, which lies in the output.
+  const Value last = FindAll<test::SbldAct1Op>().back().input();
+  EXPECT_TRUE(mlir::isa<test::OutputTensorOp>(test::WalkToInterfaceOp(last)));
+}
+
 TEST_F(DataPlacementTest, RemovesWhatNoOutputNeeds) {
   const Value input = Input();
   const Value a = Flow({View(input)});
