@@ -71,7 +71,7 @@ class LayerLegalizer : public LegalizationVisitor {
   }
 
   void VisitTransposeConv2DLayer(const qir::TransposeConv2DLayer& layer) override {
-    if (!SplitOutputs(layer)) RewriteTransposeConv2D(*this, layer);
+    if (!SplitPhases(layer) && !SplitOutputs(layer)) RewriteTransposeConv2D(*this, layer);
   }
 
  private:
@@ -90,6 +90,21 @@ class LayerLegalizer : public LegalizationVisitor {
   static uint32_t CountPhases(const qir::Conv2DBase& layer) {
     return ConvolutionAxis(layer, qir::Dimensions::H).GetPhaseCount() *
            ConvolutionAxis(layer, qir::Dimensions::W).GetPhaseCount();
+  }
+
+  // The engine spreads pixels over one picture at a time. Many pictures take fewer commands as a
+  // plain convolution for each phase.
+  bool SplitPhases(const qir::TransposeConv2DLayer& layer) {
+    const Shape& result = layer.GetOutput()->shape;
+    if (result.IsDynamic() || result[0] <= layer.stride.width * layer.stride.height) return false;
+    qir::LayerList whole;
+    qir::GraphBuilder builder(context, whole, layer.origin);
+    const auto& variant = *CreateTransposeConv2DVariant(builder, layer);
+    if (!CanDecomposeTransposeConv2DVariant(variant)) return false;
+    qir::LayerList phases = DecomposeTransposeConv2DVariant(context, variant, questions);
+    if (phases.empty()) return false;
+    expansion->layers.SpliceAll(expansion->layers.end(), phases);
+    return true;
   }
 
   // As many outputs at a time as fit.

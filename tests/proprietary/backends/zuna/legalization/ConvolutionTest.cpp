@@ -130,6 +130,26 @@ TEST(ConvolutionLegalization, TransposedOnesAreSplitByOutputs) {
             "TransposeConv2DVariant TransposeConv2DVariant TransposeConv2DVariant ConcatLayer");
 }
 
+// The engine that spreads pixels takes one picture at a time, plain convolutions take all.
+TEST(ConvolutionLegalization, TransposedOnesOfManyPicturesArePlainOnes) {
+  for (const DataType type : kTypes) {
+    for (const auto& [batch, kinds] : {std::pair(4, "TransposeConv2DVariant"),
+                                       {5,
+                                        "LoadLayer Conv2DLayer LoadLayer Conv2DLayer LoadLayer "
+                                        "Conv2DLayer LoadLayer Conv2DLayer "
+                                        "StoreLayer"}}) {
+      ZunaGraph graph(type, TargetId::ZUNA_3_0);
+      const uint32_t pictures = batch;
+      Tensor *x = graph.AddInput({pictures, 4, 4, 8}), *filter = graph.MakeConstant({8, 3, 3, 8});
+      graph.AddOutput(graph.Add<qir::TransposeConv2DLayer>(
+          graph.Type({pictures, 8, 8, 8}, 9), {x, filter, graph.MakeBias(x, filter, 8)},
+          NNSize{2, 2}, NNPadding{0, 1, 1, 0}, NNSize{1, 1}));
+      ASSERT_NO_FATAL_FAILURE(graph.LegalizeAndCompare());
+      EXPECT_EQ(graph.Kinds(), kinds);
+    }
+  }
+}
+
 TEST(ConvolutionLegalization, DepthwiseOnesAreSplitIntoGroups) {
   for (DataType type : kTypes) {
     ZunaGraph graph(type, TargetId::ZUNA_2_0);
