@@ -2,8 +2,10 @@
 
 #include "common/HwConfig.h"
 #include "compiler/ConstantFoldingPass.h"
+#include "proprietary/backends/zuna/OperandLimits.h"
 #include "proprietary/backends/zuna/OutputStage.h"
 #include "proprietary/backends/zuna/Pooling.h"
+#include "proprietary/backends/zuna/legalization/Rewriter.h"
 #include "proprietary/backends/zuna/v1/ci/LowerQirToCommandInfoPass.h"
 #include "proprietary/backends/zuna/v1/graphite/GNOPass.h"
 #include "proprietary/backends/zuna/v1/tiling/TilingApi.h"
@@ -13,6 +15,13 @@ namespace quiren::zuna::V1_X {
 
 using compiler::ConstantFoldingPass;
 using compiler::TargetId;
+
+// Commands transpose more pictures than they reshape.
+static bool HasFewPictures(llvm::ArrayRef<const qir::Layer*>, const qir::Graph& simpler) {
+  return llvm::all_of(simpler, [](const qir::Layer& layer) {
+    return !layer.Is<qir::ReshapeLayer>() || IsReshapeDimensionSupported(layer, kMaxBatch);
+  });
+}
 
 qir::PassPipeline MakeQirPipeline(TargetId::Kind target, const CompilerOptions& options) {
   const PassSettings settings{target, options, MakeBufferQuestions(target, options)};
@@ -26,7 +35,7 @@ qir::PassPipeline MakeQirPipeline(TargetId::Kind target, const CompilerOptions& 
   pipeline.Add<CanonicalizeGraphPass>(settings);
   pipeline.Add<ConstantFoldingPass>();
   pipeline.Add<qir::NormalizeShapePass>();
-  pipeline.Add<qir::SimplifyGraphPass>();
+  pipeline.Add<qir::SimplifyGraphPass>(HasFewPictures);
   pipeline.Add<qir::QuantizationPass>(target);
   pipeline.Add<qir::DequantizationPass>(target);
   pipeline.Add<RequantizationPass>(target);
@@ -46,7 +55,7 @@ qir::PassPipeline MakeQirPipeline(TargetId::Kind target, const CompilerOptions& 
   }
   pipeline.Add<qir::ReshapeHeightAndWidthPass>(
       [](const qir::Layer& layer) { return IsGlobalPooling(layer, PoolWindowLimits); });
-  pipeline.Add<qir::SimplifyGraphPass>();
+  pipeline.Add<qir::SimplifyGraphPass>(HasFewPictures);
   if (target != TargetId::ZUNA_2_1 && !compiler::graphite::GetAgentNames(options).empty()) {
     pipeline.Add<GNOPass>(target, options);
   }
@@ -57,7 +66,7 @@ qir::PassPipeline MakeQirPipeline(TargetId::Kind target, const CompilerOptions& 
   pipeline.Add<BaselineOperationFusionPass>(settings);
   if (options.deadCodeElimination) pipeline.Add<qir::DeadCodeEliminationPass>();
   pipeline.Add<qir::NormalizeShapePass>();
-  pipeline.Add<qir::SimplifyGraphPass>();
+  pipeline.Add<qir::SimplifyGraphPass>(HasFewPictures);
   pipeline.Add<InsertPitchBridgingLayersPass>(settings);
   pipeline.Add<LoadFusionPass>();
   pipeline.Add<qir::LegalizeGraphPass<qir::LoadLayer>>();
