@@ -16,7 +16,8 @@ std::unique_ptr<mlir::Pass> CreateLegalizeZUNAPass();
 // Removes what no output needs. Runs again and again.
 std::unique_ptr<mlir::Pass> CreateDCEPass();
 
-// Moves descriptions of tensors to the first flow that needs them.
+// Moves descriptions of tensors to the first flow that needs them. Many readers of one tensor get a
+// view together.
 std::unique_ptr<mlir::Pass> CreateBlockSchedulingPass();
 
 // Gives each tensor one buffer, copying where several are wanted, and the buffers their channel
