@@ -210,4 +210,21 @@ std::optional<std::vector<Bridge>> BuildBridges(
   return Build(BridgeBuilder(module, MakeSteps(steps)), bridgeInputs, bridgeOutputs);
 }
 
+TargetId::Kind GetConverter(const CompilerOptions& options, const qir::Graph& bridge) {
+  const auto isLarge = [](const qir::Tensor* tensor, const qir::Pitch& pitch) {
+    const qir::Dimensions stored{tensor->shape[size_t{0}], pitch.h, pitch.w, pitch.c};
+    const auto size = qir::BasicShape(tensor->shape.type, stored).GetByteSize64();
+    return size && *size > INT32_MAX;  // an open batch may turn out to be small
+  };
+  const bool hasLarge = llvm::any_of(bridge, [&](const qir::Layer& layer) {
+    const auto* relayout = layer.As<qir::RelayoutLayer>();
+    if (!relayout) return false;
+    // The source of a cast before it lies in the same pitches.
+    const qir::Layer* cast = relayout->GetInput(0)->GetProducer();
+    return isLarge(cast ? cast->GetInput(0) : relayout->GetInput(0), relayout->inputPitch) ||
+           isLarge(relayout->GetOutput(), relayout->outputPitch);
+  });
+  return hasLarge ? TargetId::QVM : options.GetBridgingDevice();
+}
+
 }  // namespace quiren::compiler

@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "compiler/CompilerOptions.h"
 #include "compiler/EmissionProgress.h"
 #include "qir/Graph.h"
 
@@ -34,6 +35,10 @@ std::optional<std::vector<Bridge>> BuildBridges(qir::Module& module,
 std::optional<std::vector<Bridge>> BuildBridges(
     qir::Module& module, std::span<const std::unique_ptr<dla::CompiledResult>> steps,
     bool bridgeInputs, bool bridgeOutputs);
+
+// The target that runs a bridge: that of the options, but the copy engine reaches no more than 2 GB
+// of a tensor.
+TargetId::Kind GetConverter(const CompilerOptions& options, const qir::Graph& bridge);
 
 // Puts what the bridges have become among the steps: conversions of inputs before all of them,
 // those of outputs behind all, the others right behind the step that they read from.

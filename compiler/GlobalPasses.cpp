@@ -42,7 +42,8 @@ bool RunGlobalPasses(const StepContext& context, qir::Module& module, Jobs& jobs
   Jobs converters;
   for (const Bridge& bridge : *bridges) {
     converters.push_back(std::make_unique<CompileJob>(
-        forConverters, ExecutionStep{0, bridge.graph, options.GetBridgingDevice(), deviceGroup}));
+        forConverters,
+        ExecutionStep{0, bridge.graph, GetConverter(options, *bridge.graph), deviceGroup}));
   }
   InsertBridges(jobs, std::span(*bridges), std::move(converters));
 

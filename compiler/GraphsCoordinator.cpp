@@ -13,7 +13,7 @@ std::unique_ptr<dla::CompiledResult> CompileBridge(qir::Graph& graph,
                                                    Runtime& runtime) {
   const ExecutionPlan emptyPlan;
   std::ostringstream report;
-  const TargetId::Kind target = options.GetBridgingDevice();
+  const TargetId::Kind target = GetConverter(options, graph);
   CompileJob job({options, runtime, emptyPlan, report}, {0, &graph, target});
   switch (job.Finish()) {
     case CompileStatus::kSuccess:

@@ -8,12 +8,13 @@
 namespace quiren::test {
 namespace {
 
-class PromisesTest : public testing::TestWithParam<const char*> {
+// On each generation of ZUNA, with a copy engine.
+class PromisesTest : public testing::TestWithParam<int> {
  protected:
   PromisesTest()
       : machine_(fmt::format(R"({{"global": {{"kolvex_present": true, "kolvex_version": 2000000}},
-                                 "devices": {{"ZUNA": {{"version": {}}}}}}})",
-                             GetParam())) {
+              "devices": {{"ZUNA": {{"version": {}}}, "EDMA": {{"version": {}}}}}}})",
+                             GetParam(), GetParam() < 3'000'000 ? 2'000'000 : 3'000'000)) {
     RegisterAll();
   }
 
@@ -58,11 +59,21 @@ TEST_P(PromisesTest, HoldForLargeTensors) {
 TEST_P(PromisesTest, HoldForTransposedPixels) {
   TestModel model(QUIREN_TRANSPOSE, {Bytes({256, 1, 1, 2000}), Ints({0, 3, 1, 2})},
                   std::vector{Bytes({256, 2000, 1, 1})});
-  EXPECT_EQ(Ask(model, {0}, 2), std::atoi(GetParam()) >= 2'000'000);
+  EXPECT_EQ(Ask(model, {0}, 2), GetParam() >= 2'000'000);
+}
+
+// The accelerator works with halves, which take half the memory.
+TEST_P(PromisesTest, HoldForLargeFloatsOfTheCaller) {
+  for (const uint32_t channels : {8, 9}) {
+    TestModel model(QUIREN_RELU, {X({1, 8000, 8000, channels})},
+                    std::vector<Dimensions>{{1, 8000, 8000, channels}});
+    QuirenModel_relaxComputationFloat32toFloat16(&model.model, true);
+    EXPECT_TRUE(Ask(model, {0}, 1)) << channels;
+  }
 }
 
 INSTANTIATE_TEST_SUITE_P(, PromisesTest,
-                         testing::Values("1005000", "1007000", "2000000", "2001000", "3000000"));
+                         testing::Values(1'005'000, 1'007'000, 2'000'000, 2'001'000, 3'000'000));
 
 }  // namespace
 }  // namespace quiren::test
