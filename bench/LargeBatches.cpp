@@ -1,0 +1,78 @@
+// Compiling one layer for a few pictures and for very many, on each accelerator. The goal is 10 ms,
+// however many they are.
+
+#include <benchmark/benchmark.h>
+#include <fmt/format.h>
+
+#include "api/Registrations.h"
+#include "compiler/Compiler.h"
+#include "qir/GraphBuilder.h"
+#include "runtime/Runtime.h"
+#include "tests/api/Surroundings.h"
+
+namespace quiren::bench {
+namespace {
+
+using compiler::TargetId;
+using qir::DataType;
+
+qir::Shape Bytes(const qir::Dimensions& dims) { return {DataType::UInt8Asymmetric, dims, 0.5f}; }
+
+// Pictures of twice the extents.
+template <typename Layer>
+void Compile(benchmark::State& state, const std::string& machine, TargetId::Kind target) {
+  const test::Machine present(machine);
+  RegisterAll();
+  CompilerOptions options;
+  options.targets = {target};
+  const auto pictures = static_cast<uint32_t>(state.range(0));
+  for (auto _ : state) {
+    qir::Context context;
+    qir::Graph& graph = *context.GetModule().AddGraph();
+    qir::GraphBuilder builder(graph);
+    qir::Tensor* x = graph.AddInput(Bytes({pictures, 8, 8, 16}), {0, 0, true});
+    qir::Tensor* filter = context.CreateFilledConstant(Bytes({16, 2, 2, 16}), 1);
+    qir::Tensor* bias = context.CreateFilledConstant({DataType::Int32Symmetric, {16}, 0.25f}, 0);
+    const uint32_t extent = std::is_same_v<Layer, qir::Conv2DLayer> ? 4 : 16;
+    graph.AddOutput(builder
+                        .Create<Layer>(Bytes({pictures, extent, extent, 16}), {x, filter, bias},
+                                       NNSize{2, 2}, NNPadding{}, NNSize{1, 1})
+                        ->GetOutput(),
+                    {0, 0, true});
+    if (!compiler::Compile(context.GetModule(), options).runtime) {
+      return state.SkipWithError("the layer doesn't compile");
+    }
+  }
+}
+
+void Register(const char* device, TargetId::Kind target) {
+  const std::string machine = fmt::format(
+      R"({{"global": {{"kolvex_present": true, "kolvex_version": 2000000}}, "devices": {{{}}}}})",
+      device);
+  const auto add = [&](const char* layer, auto function) {
+    benchmark::RegisterBenchmark(
+        fmt::format("{}/{}/pictures", TargetId::KindName(target), layer).c_str(), function, machine,
+        target)
+        ->Arg(100)
+        ->Arg(60'000)
+        ->Unit(benchmark::kMillisecond);
+  };
+  add("Convolution", Compile<qir::Conv2DLayer>);
+  if (target != TargetId::ZUNA_2_1) {  // which takes up to 255 pictures of them
+    add("Transposed convolution", Compile<qir::TransposeConv2DLayer>);
+  }
+}
+
+}  // namespace
+}  // namespace quiren::bench
+
+int main(int argc, char** argv) {
+  using namespace quiren::bench;  // NOLINT: this is what runs here
+  using enum quiren::compiler::TargetId::Kind;
+  Register(R"("ZUNA": {"version": 2001000})", ZUNA_2_1);
+  Register(R"("ZUNA": {"version": 3000000})", ZUNA_3_0);
+  Register(R"("VPU": {"version": 2000000})", VPU);
+  Register(R"("KIPU": {})", KIPU);
+  benchmark::Initialize(&argc, argv);
+  benchmark::RunSpecifiedBenchmarks();
+}
