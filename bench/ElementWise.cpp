@@ -1,6 +1,5 @@
-// Operations on 131,072 pairs of elements, or on as many and a slope for each channel, as the CPU's
-// driver runs them. In 8 bits XNNPACK only has ADD; the others should take no more than a few times
-// as long.
+// Operations on 131,072 elements, as the CPU's driver runs them, with second operands of several
+// shapes. In 8 bits XNNPACK only has ADD; the others should take no more than half as long again.
 
 #include <benchmark/benchmark.h>
 
@@ -11,37 +10,64 @@
 namespace quiren::kernels {
 namespace {
 
-void Run(benchmark::State& state, Op op, Type type) {
-  const Shape shape = {1, 32, 32, 128};
-  const bool isPRelu = op == Op::kPRelu;
-  std::vector<float> memory(shape.Count() + XNN_EXTRA_BYTES, 0.3f);
-  const Tensor x{type, shape, memory.data(), 0.1f, 3}, slopes{type, {128}, memory.data(), 0.01f, 5};
+void Run(benchmark::State& state, Op op, const std::vector<Tensor>& inputs, const Tensor& result) {
   Graph graph;
-  graph.values = {{x, Graph::Role::kInput},
-                  {isPRelu ? slopes : x, isPRelu ? Graph::Role::kConstant : Graph::Role::kInput},
-                  {x, Graph::Role::kOutput}};
   Graph::Node& node = graph.nodes.emplace_back();
   node.operation.op = op;
-  node.inputs = {0, 1};
-  node.outputs = {2};
+  for (const Tensor& input : inputs) {
+    node.inputs.push_back(graph.values.size());
+    graph.values.push_back({input, Graph::Role::kInput});
+  }
+  node.outputs = {graph.values.size()};
+  graph.values.push_back({result, Graph::Role::kOutput});
   std::string problem;
   const auto network = Network::Create(graph, problem);
   if (!network) return state.SkipWithError(problem.c_str());
-  std::vector<float> result(memory);
-  network->Bind(0, memory.data());
-  network->Bind(1, memory.data());
-  network->Bind(2, result.data());
+  std::vector<float> in(result.Count() + XNN_EXTRA_BYTES, 0.3f), out(in);
+  for (size_t value : node.inputs) network->Bind(value, in.data());
+  network->Bind(node.outputs[0], out.data());
   for (auto _ : state) network->Run();
 }
-#define OPERATION(op)                               \
-  BENCHMARK_CAPTURE(Run, op, Op::op, Type::kUInt8); \
-  BENCHMARK_CAPTURE(Run, op##_floats, Op::op, Type::kFloat32)
-OPERATION(kAdd);
-OPERATION(kMaximum);
-OPERATION(kMinimum);
-OPERATION(kPRelu);
+
+void Register(Op op, const std::string& name, const std::vector<Tensor>& inputs,
+              const Tensor& result) {
+  benchmark::RegisterBenchmark((NameOf(op) + (", " + name)).c_str(), Run, op, inputs, result);
+}
+
+void RegisterAll() {
+  const Shape image = {1, 32, 32, 128}, flat = {1, 128, 128, 8};
+  const struct {
+    const char* name;
+    Shape first, second;
+  } kShapes[] = {{"two images", image, image},
+                 {"one for each of 128 channels", image, {128}},
+                 {"one for each of 8 channels", flat, {8}},
+                 {"one for each pixel", image, {1, 32, 32, 1}},
+                 {"one", image, {1}}};
+  for (Op op : {Op::kAdd, Op::kMaximum, Op::kMinimum, Op::kPRelu, Op::kAbsoluteDifference}) {
+    for (const auto& [name, first, second] : kShapes) {
+      const Tensor x{Type::kUInt8, first, nullptr, 0.1f, 3};
+      Register(op, name, {x, {Type::kUInt8, second, nullptr, 0.01f, 5}}, x);
+    }
+    const Tensor x{Type::kFloat32, image};
+    Register(op, "two images of floats", {x, x}, x);
+  }
+  const Tensor x{Type::kUInt8, image, nullptr, 0.1f, 3}, y{Type::kUInt8, image, nullptr, 0.2f, 9},
+      floats{Type::kFloat32, image}, truths{Type::kBool, image};
+  Register(Op::kMaximum, "two images of one scale", {x, x}, x);
+  Register(Op::kLess, "two images", {x, y}, truths);
+  Register(Op::kSelect, "two images", {truths, x, y}, x);
+  Register(Op::kHardSwish, "an image", {x}, y);
+  Register(Op::kConvert, "to another scale", {x}, y);
+  Register(Op::kConvert, "from floats", {floats}, x);
+  Register(Op::kConvert, "to floats", {x}, floats);
+}
 
 }  // namespace
 }  // namespace quiren::kernels
 
-BENCHMARK_MAIN();
+int main(int argc, char** argv) {
+  benchmark::Initialize(&argc, argv);
+  quiren::kernels::RegisterAll();
+  benchmark::RunSpecifiedBenchmarks();
+}

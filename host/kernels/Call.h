@@ -65,6 +65,8 @@ void Lookup(const Call& call);
 // What a unary operation makes of each byte of an eight-bit tensor.
 using ByteTable = std::array<uint8_t, 256>;
 ByteTable MakeByteTable(Op op, const Attributes& attributes, const Tensor& x, const Tensor& y);
+// Sets each y to what the table, of 256 bytes, holds for its x.
+void Translate(const uint8_t* table, const uint8_t* x, uint8_t* y, int64_t count);
 
 // Reduction.cpp
 const char* CheckSoftmax(const Call& call);

@@ -1,9 +1,12 @@
 #include <cstring>
 #include <numeric>
 
-#include "host/kernels/Box.h"
+#if defined(__x86_64__)
+#include <immintrin.h>
+#endif
+
 #include "host/kernels/Call.h"
-#include "host/kernels/Elements.h"
+#include "host/kernels/Map.h"
 
 namespace quiren::kernels {
 namespace {
@@ -76,9 +79,7 @@ void WithBinary(Op op, const Attributes& attributes, F&& f) {
     case Op::kMinimum:
       return f([](auto a, auto b) { return std::min(a, b); });
     case Op::kPRelu:
-      return f([](auto a, auto b) {
-        return std::max<decltype(a)>(a, 0) + b * std::min<decltype(a)>(a, 0);
-      });
+      return f([](auto a, auto b) { return a < 0 ? a * b : a; });
     case Op::kEqual:
       return f([](auto a, auto b) { return a == b; });
     case Op::kNotEqual:
@@ -100,42 +101,6 @@ void WithBinary(Op op, const Attributes& attributes, F&& f) {
 
 bool IsComparison(Op op) { return op >= Op::kEqual && op <= Op::kLogicalOr; }
 
-// The operand's strides as dimension i of the result runs: 0 where it repeats itself.
-int64_t BroadcastStride(const Shape& operand, const Shape& result, size_t i) {
-  const size_t missing = result.rank() - operand.rank();
-  if (i < missing || operand[i - missing] == 1) return 0;
-  return operand.Count(i - missing + 1, operand.rank());
-}
-
-// Takes copies, which the bytes that it writes can't be part of: that lets it compute many numbers
-// at once.
-template <class F, class X, class Y>
-void ComputeRow(F f, X a, X b, Y y, Box<3>::Offsets begin, int64_t count, Box<3>::Offsets step) {
-  for (int64_t i = 0; i < count; ++i) {
-    y.Set(begin[2] + i * step[2], f(a[begin[0] + i * step[0]], b[begin[1] + i * step[1]]));
-  }
-}
-
-template <class F, class X, class Y>
-void Broadcast(const Call& call, F f, const X& a, const X& b, const Y& y) {
-  const Shape& shape = call.y().shape;
-  const auto strides = Strides(shape);
-  Box<3> box;
-  for (size_t i = 0; i < shape.rank(); ++i) {
-    box.Add(shape[i], {BroadcastStride(call.x().shape, shape, i),
-                       BroadcastStride(call.inputs[1]->shape, shape, i), strides[i]});
-  }
-  box.ForEachRow([&](const auto& begin, int64_t count, const auto& step) {
-    ComputeRow(f, a, b, y, begin, count, step);
-  });
-}
-
-template <class T, class R>
-void Broadcast(const Call& call, Elements<T> a, Elements<R> y) {
-  WithBinary(call.op, call.attributes,
-             [&](auto f) { Broadcast(call, f, a, Elements<T>(*call.inputs[1]), y); });
-}
-
 // Of two numbers with one scale the larger one is the larger one as it is stored.
 template <class T>
 struct Stored {
@@ -147,13 +112,10 @@ struct Stored {
 };
 template <class T>
 void PickStored(const Call& call) {
-  const Stored<T> a(call.x()), b(*call.inputs[1]), y(call.y());
   if (call.op == Op::kMaximum) {
-    Broadcast(
-        call, [](T first, T second) { return std::max(first, second); }, a, b, y);
+    Broadcast<Stored, T, T>(call, [](T a, T b) { return std::max(a, b); });
   } else {
-    Broadcast(
-        call, [](T first, T second) { return std::min(first, second); }, a, b, y);
+    Broadcast<Stored, T, T>(call, [](T a, T b) { return std::min(a, b); });
   }
 }
 
@@ -184,13 +146,16 @@ void Binary(const Call& call) {
       SameQuantisation(call.x(), call.y())) {
     return call.x().type == Type::kUInt8 ? PickStored<uint8_t>(call) : PickStored<int8_t>(call);
   }
-  if (IsComparison(call.op)) {
-    WithElements<float, Float16, int32_t, uint8_t, int8_t, Truth>(
-        call.x(), [&](auto x) { Broadcast(call, x, Elements<Truth>(call.y())); });
-  } else {
-    WithElements<float, Float16, int32_t, uint8_t, int8_t>(
-        call.x(), [&]<class T>(Elements<T> x) { Broadcast(call, x, Elements<T>(call.y())); });
-  }
+  WithBinary(call.op, call.attributes, [&]<class F>(F f) {
+    constexpr bool compares = std::is_same_v<std::invoke_result_t<F, float, float>, bool>;
+    if constexpr (compares) {
+      WithElements<float, Float16, int32_t, uint8_t, int8_t, Truth>(
+          call.x(), [&]<class T>(Elements<T>) { Broadcast<Elements, T, Truth>(call, f); });
+    } else {
+      WithElements<float, Float16, int32_t, uint8_t, int8_t>(
+          call.x(), [&]<class T>(Elements<T>) { Broadcast<Elements, T, T>(call, f); });
+    }
+  });
 }
 
 const char* CheckUnary(const Call& call) {
@@ -207,8 +172,7 @@ void Unary(const Call& call) {
   const int64_t count = y.Count();
   if (IsEightBit(x.type) && IsEightBit(y.type) && count > 256) {
     const ByteTable table = MakeByteTable(call.op, call.attributes, x, y);
-    for (int64_t i = 0; i < count; ++i) y.As<uint8_t>()[i] = table[x.As<uint8_t>()[i]];
-    return;
+    return Translate(table.data(), x.As<uint8_t>(), y.As<uint8_t>(), count);
   }
   if (x.type == Type::kFloat32 && y.type == Type::kFloat16) {
     return Float16::FromFloats(x.As<float>(), y.As<uint16_t>(), count);
@@ -216,18 +180,18 @@ void Unary(const Call& call) {
   if (x.type == Type::kFloat16 && y.type == Type::kFloat32) {
     return Float16::ToFloats(x.As<uint16_t>(), y.As<float>(), count);
   }
+  if (call.op == Op::kConvert) {
+    WithElements<float, Float16, uint8_t, int8_t>(x, [&](auto in) {
+      WithElements<float, Float16, uint8_t, int8_t>(
+          y, [&](auto out) { Map([](float number) { return number; }, count, out, in); });
+    });
+    return;
+  }
   WithUnary(call.op, call.attributes, [&](auto f) {
-    const auto map = [&](auto in, auto out) {
+    WithElements<float, Float16, uint8_t, int8_t, Truth>(x, [&]<class T>(Elements<T> in) {
+      const Elements<T> out(y);
       for (int64_t i = 0; i < count; ++i) out.Set(i, f(in[i]));
-    };
-    if (call.op == Op::kConvert) {
-      WithElements<float, Float16, uint8_t, int8_t>(x, [&](auto in) {
-        WithElements<float, Float16, uint8_t, int8_t>(y, [&](auto out) { map(in, out); });
-      });
-    } else {
-      WithElements<float, Float16, uint8_t, int8_t, Truth>(
-          x, [&]<class T>(Elements<T> in) { map(in, Elements<T>(y)); });
-    }
+    });
   });
 }
 
@@ -267,7 +231,10 @@ void Select(const Call& call) {
   WithElements<float, Float16, int32_t, uint8_t, int8_t, Truth>(
       call.y(), [&]<class T>(Elements<T> y) {
         const Elements<T> a(*call.inputs[1]), b(*call.inputs[2]);
-        for (int64_t i = 0; i < call.y().Count(); ++i) y.Set(i, condition[i] != 0 ? a[i] : b[i]);
+        const auto choose = [](float isFirst, auto first, auto second) {
+          return isFirst != 0 ? first : second;
+        };
+        Map(choose, call.y().Count(), y, condition, a, b);
       });
 }
 
@@ -280,10 +247,32 @@ const char* CheckLookup(const Call& call) {
 }
 
 void Lookup(const Call& call) {
-  const auto* x = call.x().As<uint8_t>();
-  const auto* table = call.inputs[1]->As<uint8_t>();
-  std::transform(x, x + call.x().Count(), call.y().As<uint8_t>(),
-                 [&](uint8_t byte) { return table[byte]; });
+  Translate(call.inputs[1]->As<uint8_t>(), call.x().As<uint8_t>(), call.y().As<uint8_t>(),
+            call.x().Count());
+}
+
+#if defined(__x86_64__)
+// Four registers hold the table.
+__attribute__((target("avx512bw,avx512vbmi"))) static void TranslateInRegisters(
+    const uint8_t* table, const uint8_t* x, uint8_t* y, int64_t count) {
+  __m512i parts[4];
+  for (int i = 0; i < 4; ++i) parts[i] = _mm512_loadu_si512(table + i * 64);
+  for (int64_t i = 0; i < count; i += 64) {
+    const __mmask64 mask = ~uint64_t{0} >> std::max<int64_t>(64 - (count - i), 0);
+    const __m512i bytes = _mm512_maskz_loadu_epi8(mask, x + i);
+    const __m512i low = _mm512_permutex2var_epi8(parts[0], bytes, parts[1]);
+    const __m512i high = _mm512_permutex2var_epi8(parts[2], bytes, parts[3]);
+    _mm512_mask_storeu_epi8(y + i, mask,
+                            _mm512_mask_blend_epi8(_mm512_movepi8_mask(bytes), low, high));
+  }
+}
+#endif
+
+void Translate(const uint8_t* table, const uint8_t* x, uint8_t* y, int64_t count) {
+#if defined(__x86_64__)
+  if (__builtin_cpu_supports("avx512vbmi")) return TranslateInRegisters(table, x, y, count);
+#endif
+  for (int64_t i = 0; i < count; ++i) y[i] = table[x[i]];
 }
 
 ByteTable MakeByteTable(Op op, const Attributes& attributes, const Tensor& x, const Tensor& y) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <numeric>
 
 #include "host/kernels/Once.h"
 #include "host/kernels/XnnOperator.h"
@@ -93,6 +94,51 @@ TEST(Kernels, NumbersAreComparedNotBytes) {
     EXPECT_THAT(y, testing::ElementsAreArray(larger)) << scale;
     Compute({Op::kMinimum}, {&x, &other}, {&result});
     EXPECT_THAT(y, testing::ElementsAreArray(smaller)) << scale;
+  }
+}
+
+// Of these numbers each is its own place, so that their difference says which two have met.
+TEST(Kernels, OperandsMeetWhereTheyRepeatThemselves) {
+  const struct {
+    Shape first, second, result;
+  } cases[] = {{{3, 5000}, {3, 1}, {3, 5000}},
+               {{4000}, {2, 1}, {2, 4000}},
+               {{2, 700, 3}, {3}, {2, 700, 3}},
+               {{900, 1, 7}, {1, 5, 1}, {900, 5, 7}},
+               {{5, 1, 3, 1, 2}, {4, 1, 6, 1}, {5, 4, 3, 6, 2}},
+               {{1}, {}, {1, 3000}}};
+  for (const auto& [first, second, result] : cases) {
+    const auto place = [&](const Shape& shape, int64_t i) {
+      int64_t sum = 0, stride = 1;
+      for (size_t k = result.rank(); k-- > 0; i /= result[k]) {
+        const size_t missing = result.rank() - shape.rank();
+        if (k < missing) continue;
+        if (shape[k - missing] > 1) sum += i % result[k] * stride;
+        stride *= shape[k - missing];
+      }
+      return static_cast<float>(sum);
+    };
+    std::vector<float> a(first.Count()), b(second.Count()), y(result.Count()), expected(y);
+    std::iota(a.begin(), a.end(), 0.0f);
+    for (size_t i = 0; i < b.size(); ++i) b[i] = i / 16.0f;
+    for (size_t i = 0; i < y.size(); ++i) expected[i] = place(first, i) - place(second, i) / 16;
+    const Tensor x{Type::kFloat32, first, a.data()}, other{Type::kFloat32, second, b.data()},
+        difference{Type::kFloat32, result, y.data()};
+    Compute({Op::kSub}, {&x, &other}, {&difference});
+    EXPECT_TRUE(y == expected) << &first - &cases[0].first;
+  }
+}
+
+TEST(Kernels, BytesAreLookedUpInTables) {
+  std::array<uint8_t, 256> table;
+  for (int i = 0; i < 256; ++i) table[i] = i * i + 3 * i;
+  for (int32_t count : {1, 64, 200}) {
+    std::vector<uint8_t> bytes(count), results(count + 1, 77), expected(results);
+    for (int32_t i = 0; i < count; ++i) expected[i] = table[bytes[i] = 255 - i];
+    const Tensor x{Type::kUInt8, {count}, bytes.data()}, all{Type::kUInt8, {256}, table.data()},
+        y{Type::kUInt8, {count}, results.data()};
+    Compute({Op::kLookup}, {&x, &all}, {&y});
+    EXPECT_EQ(results, expected);
   }
 }
 
