@@ -26,18 +26,6 @@ void CollectNonResultInputs(const LayerList& layers, std::unordered_set<const Te
   }
 }
 
-// The lowest and the highest number that the type can hold.
-std::pair<double, double> GetRange(const Shape& shape) {
-  if (IsFloat(shape.type)) {
-    const double highest =
-        BaseType(shape.type) == DataType::Float16 ? 65504 : std::numeric_limits<double>::infinity();
-    return {-highest, highest};
-  }
-  const double count = std::ldexp(1, GetDataTypeBits(shape.type));
-  const double first = (IsSignedInteger(shape.type) ? -count / 2 : 0) - shape.GetZeroPoint();
-  return {shape.GetScale() * first, shape.GetScale() * (first + count - 1)};
-}
-
 }  // namespace
 
 bool CheckTensorShape(const Tensor& tensor) {
@@ -190,6 +178,17 @@ bool MayBeEqual(const Dimensions& a, const Dimensions& b) {
   return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](uint32_t first, uint32_t second) {
     return first == second || first == kDynamic || second == kDynamic;
   });
+}
+
+std::pair<double, double> GetRange(const Shape& shape) {
+  if (IsFloat(shape.type)) {
+    const double highest =
+        BaseType(shape.type) == DataType::Float16 ? 65504 : std::numeric_limits<double>::infinity();
+    return {-highest, highest};
+  }
+  const double count = std::ldexp(1, GetDataTypeBits(shape.type));
+  const double first = (IsSignedInteger(shape.type) ? -count / 2 : 0) - shape.GetZeroPoint();
+  return {shape.GetScale() * first, shape.GetScale() * (first + count - 1)};
 }
 
 bool IsWithinRange(const Shape& a, const Shape& b) {

@@ -66,6 +66,9 @@ bool HasOnlyValue(const Constant& constant, float value);
 // Of one rank, and equal as far as both are known.
 bool MayBeEqual(const Dimensions& a, const Dimensions& b);
 
+// The lowest and the highest number that a type without a scale for each channel can hold.
+std::pair<double, double> GetRange(const Shape& shape);
+
 // Whether the second type can hold all numbers of the first, to half a step of the finer one. Then
 // numbers on their way into the first may pass through the second: it cuts off nothing more. False
 // for types with a scale for each channel.

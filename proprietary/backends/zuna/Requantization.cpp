@@ -17,7 +17,8 @@ namespace {
 // Numbers are added up: none may be cut off before.
 bool Averages(const qir::Layer& layer) {
   const auto* resize = layer.As<qir::ResizeLayer>();
-  return layer.Is<qir::AvgPool2DLayer, qir::L2Pool2DLayer, qir::CropAndResizeLayer>() ||
+  return layer.Is<qir::AvgPool2DLayer, qir::L2Pool2DLayer, qir::AvgPool3DLayer, qir::L2Pool3DLayer,
+                  qir::CropAndResizeLayer>() ||
          (resize && resize->mode == qir::ResizeMode::kBilinear);
 }
 
@@ -83,7 +84,8 @@ bool AveragesBeyondInput(const qir::Layer& layer) {
   if (!input.IsQuantized() || HasSameQuantization(input, output)) return false;
   // Quadratic means lose their sign, and the type of the input may reach further below 0.
   const int32_t middle = IsUnsignedInteger(input.type) ? 128 : 0;
-  const bool isCutOff = layer.Is<qir::L2Pool2DLayer>() && input.GetZeroPoint() >= middle;
+  const bool isCutOff =
+      layer.Is<qir::L2Pool2DLayer, qir::L2Pool3DLayer>() && input.GetZeroPoint() >= middle;
   if (output.GetScale() >= input.GetScale() && !isCutOff) return false;
   // Halves, in which the others are computed, have fewer digits than 16-bit numbers.
   const auto* pool = layer.As<qir::AvgPool2DLayer>();

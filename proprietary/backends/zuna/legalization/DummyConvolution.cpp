@@ -1,7 +1,9 @@
 #include "proprietary/backends/zuna/legalization/DummyConvolution.h"
 
+#include <cmath>
 #include <cstring>
 
+#include "proprietary/backends/zuna/legalization/Constants.h"
 #include "qir/GraphBuilder.h"
 
 namespace quiren::zuna {
@@ -28,18 +30,27 @@ uint32_t GetFewChannels(uint32_t channels) {
 
 // The weights of `input` and the bias that goes with them.
 template <typename T>
-Tensor* Convolve(qir::GraphBuilder& builder, const Shape& result, Tensor* input,
-                 Constant* weights) {
+Tensor* Convolve(qir::GraphBuilder& builder, const Shape& result, Tensor* input, Constant* weights,
+                 const DummyWeight& weight) {
   Tensor* bias = MakeBiasTensor(builder.context, result, input, weights, nullptr);
   qir::Layer* layer = builder.Create<T>(result, {input, weights, bias}, kOne, NNPadding{}, kOne);
-  layer->annotations.Set(builder.context.InternString("IsDummyConv"),
-                         builder.context.CreateBoolAnnotation());
+  const float factor = weight.value * (input->shape.IsQuantized() ? weight.scale : 1);
+  if (std::abs(factor - 1) < 0x1p-20f) {
+    layer->annotations.Set(builder.context.InternString("IsDummyConv"),
+                           builder.context.CreateBoolAnnotation());
+  }
   return layer->GetOutput();
 }
 
 Shape MakeWeightType(const Tensor* input, const Dimensions& dims, const DummyWeight& weight) {
   const Shape& type = input->shape;
   return {type.type, dims, type.IsQuantized() ? weight.scale : 1.0f};
+}
+
+Constant* Fill(qir::Context& context, const Shape& type, const DummyWeight& weight) {
+  return IsFloat(type.type)
+             ? WriteNumbers(context, type, weight.value)
+             : context.CreateFilledConstant(type, static_cast<int32_t>(weight.value));
 }
 
 // Whether a command can convert pictures of so many channels. The weights stay unwritten: they take
@@ -55,8 +66,9 @@ bool FitsBuffers(Rewriter& rewriter, const Shape& result, const Shape& from) {
       result, {input, weights, bias}, kOne, NNPadding{}, kOne));
 }
 
-void Convert(Rewriter& rewriter, Tensor* input, const Shape& result,
-             const DummyWeight& weight = {}) {
+// Null when it fails.
+Tensor* Convert(Rewriter& rewriter, Tensor* input, const Shape& result,
+                const DummyWeight& weight = {}) {
   const Shape& from = input->shape;
   Dimensions picture =
       from.GetRank() == 2 ? Dimensions{from[0], 1, 1, from[1]} : NormalizeTo4D(from);
@@ -67,16 +79,18 @@ void Convert(Rewriter& rewriter, Tensor* input, const Shape& result,
     const uint64_t columns = uint64_t{picture[2]} * (picture[3] / channels);
     if (columns <= kMaxExtent) picture = {picture[0], picture[1], uint32_t(columns), channels};
     if (picture[3] > kMostChannels) {
-      return rewriter.Fail(
+      rewriter.Fail(
           fmt::format("it converts {} channels, more than {}", picture[3], kMostChannels));
+      return nullptr;
     }
     // Else it would be made in parts. Their sum has 16 bits, and would have to be converted again.
     Dimensions part = picture;
     if (!picture.IsDynamic()) part[0] = std::min(picture[0], kMaxBatch);
     if (picture[3] > kMaxChannels && GetDataTypeSize(result.type) == 1 &&
         !FitsBuffers(rewriter, WithDims(result, part), WithDims(from, part))) {
-      return rewriter.Fail(
+      rewriter.Fail(
           fmt::format("it converts {} channels, which don't fit the buffers", picture[3]));
+      return nullptr;
     }
   }
 
@@ -86,12 +100,12 @@ void Convert(Rewriter& rewriter, Tensor* input, const Shape& result,
   Tensor* output;
   if (isDepthwise) {
     const Shape type = MakeWeightType(input, {1, 1, 1, picture[3]}, weight);
-    output = Convolve<qir::DepthwiseConv2DLayer>(
-        builder, converted, input, builder.context.CreateFilledConstant(type, weight.value));
+    output = Convolve<qir::DepthwiseConv2DLayer>(builder, converted, input,
+                                                 Fill(builder.context, type, weight), weight);
   } else {
     output = CreateDummyConv2D(builder, converted, input, weight);
   }
-  Reshape(builder, output, result);
+  return Reshape(builder, output, result);
 }
 
 }  // namespace
@@ -100,7 +114,7 @@ Tensor* CreateDummyConv2D(qir::GraphBuilder& builder, const Shape& result, Tenso
                           const DummyWeight& weight) {
   const uint32_t channels = input->shape.Back();
   const Shape type = MakeWeightType(input, {channels, 1, 1, channels}, weight);
-  const Constant* one = builder.context.CreateFilledConstant({type.type, {1}}, weight.value);
+  const Constant* one = Fill(builder.context, {type.type, {1}}, weight);
   const size_t size = GetDataTypeSize(type.type);
   auto data = builder.context.AllocateArray<char>(type.GetByteSize());
   std::memset(data.data(), 0, data.size());
@@ -108,7 +122,7 @@ Tensor* CreateDummyConv2D(qir::GraphBuilder& builder, const Shape& result, Tenso
     std::memcpy(&data[i * (channels + 1) * size], one->data, size);
   }
   return Convolve<qir::Conv2DLayer>(builder, result, input,
-                                    builder.context.CreateConstant(type, data.data()));
+                                    builder.context.CreateConstant(type, data.data()), weight);
 }
 
 // The first generations need a weight with more digits to get floats right.
@@ -122,14 +136,19 @@ void RewriteQuantize(Rewriter& rewriter, const qir::QuantizeLayer& layer) {
   Convert(rewriter, layer.GetInput(0), layer.GetOutput()->shape);
 }
 
-void QuantizeTimes(Rewriter& rewriter, Tensor* input, const Shape& result, int32_t factor) {
+Tensor* DequantizeTimes(Rewriter& rewriter, Tensor* input, const Shape& result, float factor) {
+  return Convert(rewriter, input, result, {64, factor / 64});
+}
+
+void QuantizeTimes(Rewriter& rewriter, Tensor* input, const Shape& result, float factor) {
   Convert(rewriter, input, result, {factor});
 }
 
 void RewriteRequantize(Rewriter& rewriter, const qir::RequantizeLayer& layer) {
   const Shape& result = layer.GetOutput()->shape;
   if (GetDataTypeSize(layer.GetInput(0)->shape.type) != GetDataTypeSize(result.type)) {
-    return Convert(rewriter, layer.GetInput(0), result);
+    Convert(rewriter, layer.GetInput(0), result);
+    return;
   }
   const auto requantize = [](qir::GraphBuilder& builder, const Shape& part, Tensor* input) {
     return Add<qir::RequantizeLayer>(builder, part, input);

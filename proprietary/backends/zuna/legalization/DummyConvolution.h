@@ -7,9 +7,9 @@
 
 namespace quiren::zuna {
 
-// What stands for 1: value times scale.
+// What stands for 1, or another factor: value times scale, or the value alone behind floats.
 struct DummyWeight {
-  int32_t value = 1;
+  float value = 1;
   float scale = 0x1.fffffcp-1f;  // a factor of 1 itself has no room in the output stage
 };
 
@@ -25,9 +25,11 @@ qir::Tensor* CreateDummyConv2D(qir::GraphBuilder& builder, const qir::Shape& res
 
 void RewriteDequantize(Rewriter& rewriter, const qir::DequantizeLayer& layer);
 void RewriteQuantize(Rewriter& rewriter, const qir::QuantizeLayer& layer);
-// Quantises halves that have to be multiplied for it: the products may be larger than halves.
-void QuantizeTimes(Rewriter& rewriter, qir::Tensor* input, const qir::Shape& result,
-                   int32_t factor);
+// The same for numbers that have to be multiplied on the way. Their products may be larger than
+// halves where these are quantised.
+qir::Tensor* DequantizeTimes(Rewriter& rewriter, qir::Tensor* input, const qir::Shape& result,
+                             float factor);
+void QuantizeTimes(Rewriter& rewriter, qir::Tensor* input, const qir::Shape& result, float factor);
 void RewriteRequantize(Rewriter& rewriter, const qir::RequantizeLayer& layer);
 // The same numbers in another type of the same width: adds 0 to them.
 void AddZeros(Rewriter& rewriter, const qir::Layer& layer);

@@ -180,8 +180,41 @@ void Divide(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
   if (!isOne) builder.Create<qir::ElementWiseMulLayer>(result, {a, reciprocal});
 }
 
+// Halves have lost what distinguishes nearly equal numbers. 16-bit integers keep it, and have room
+// for every difference whose square the result can hold. False where the element-wise stage has no
+// factors for that.
+bool SquareDifferenceOfIntegers(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
+  using qir::DataType;
+  const Shape &a = layer.GetFirstInput()->shape, &b = layer.GetSecondInput()->shape,
+              &result = layer.GetOutput()->shape;
+  for (const Shape* type : {&a, &b, &result}) {
+    if (!type->IsQuantized() || type->IsPerChannelQuantized()) return false;
+  }
+  constexpr double kSteps = 32767, kLargestFactor = 2048;  // of an operand in a difference
+  const auto [lowestA, highestA] = qir::GetRange(a);
+  const auto [lowestB, highestB] = qir::GetRange(b);
+  const double highest = qir::GetRange(result).second;
+  const double largest =
+      std::min(std::sqrt(highest), std::max(highestA - lowestB, highestB - lowestA));
+  const float step =
+      std::max(largest / kSteps, std::max(a.GetScale(), b.GetScale()) / kLargestFactor);
+  const Shape difference(DataType::Int16Symmetric, result, step);
+  const bool isWide = result.type == DataType::Int16Symmetric;
+  const Shape square =
+      isWide ? result : Shape(DataType::Int16Symmetric, result, float(highest / kSteps));
+  if (step * step >= square.GetScale()) return false;
+
+  GraphBuilder builder = rewriter.Builder();
+  Tensor* x = ToInt16(builder, layer.GetFirstInput(), a.GetScale());
+  Tensor* y = ToInt16(builder, layer.GetSecondInput(), b.GetScale());
+  x = Add<qir::ElementWiseSubLayer>(builder, difference, {x, y});
+  x = Add<qir::SquareLayer>(builder, square, x);
+  if (!isWide) builder.Create<qir::RequantizeLayer>(result, x);
+  return true;
+}
+
 void SquareDifference(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
-  if (ComputeInHalves(rewriter, layer)) return;
+  if (SquareDifferenceOfIntegers(rewriter, layer) || ComputeInHalves(rewriter, layer)) return;
   const Shape& result = layer.GetOutput()->shape;
   GraphBuilder builder = rewriter.Builder();
   const auto* difference = builder.Create<qir::ElementWiseSubLayer>(

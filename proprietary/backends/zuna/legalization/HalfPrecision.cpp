@@ -47,6 +47,26 @@ Growth GetGrowth(const qir::Layer& layer) {
   return layer.Is<qir::ElementWiseBase>() ? Growth{1, 2} : Growth{};
 }
 
+// Bytes are exact in halves, but most often not when they are multiplied by their scale. Where
+// large numbers of both signs have a small average, little else would be left of it. So the operand
+// gets a power of two as its scale: a larger one, since the smallest halves have fewer digits.
+// Answers what the average has to be multiplied by then; 1 for other layers.
+float RoundScale(Rewriter& rewriter, qir::Layer& layer) {
+  Tensor* operand = layer.GetInput(0);
+  const Shape& type = operand->shape;
+  if (!layer.Is<qir::AvgPool2DLayer, qir::ResizeBase>() || operand->IsConstant() ||
+      !type.IsQuantized() || type.IsPerChannelQuantized() || GetDataTypeSize(type.type) != 1 ||
+      !layer.GetOutput()->shape.IsQuantized()) {
+    return 1;
+  }
+  constexpr float kMost = 128;  // 255 times that is still a half
+  const float scale = type.GetScale();
+  const float rounded = std::exp2(std::floor(std::log2(std::min(32 * scale, kMost))));
+  operand = DequantizeTimes(rewriter, operand, {DataType::Float16, type}, rounded / scale);
+  if (operand) layer.SetInput(0, operand);
+  return scale / rounded;
+}
+
 Tensor* Multiply(qir::GraphBuilder& builder, Tensor* half, float factor) {
   if (const qir::Constant* constant = AsConstant(half)) {
     auto numbers = *ReadNumbers(*constant);
@@ -71,6 +91,17 @@ Tensor* ToHalf(qir::GraphBuilder& builder, Tensor* tensor, DataType type) {
                                      : Add<qir::CastLayer>(builder, half, tensor);
 }
 
+Tensor* ToInt16(qir::GraphBuilder& builder, Tensor* tensor, float step) {
+  const Shape wide(DataType::Int16Symmetric, tensor->shape, step);
+  if (HasSameQuantization(tensor->shape, wide)) return tensor;
+  if (const qir::Constant* constant = AsConstant(tensor)) {
+    if (const auto numbers = ReadNumbers(*constant)) {
+      return WriteNumbers(builder.context, wide, *numbers);
+    }
+  }
+  return Add<qir::RequantizeLayer>(builder, wide, tensor);
+}
+
 void FromHalf(qir::GraphBuilder& builder, Tensor* tensor, const Shape& result) {
   const Shape converted = WithDims(result, tensor->shape);
   if (result.IsQuantized()) {
@@ -89,6 +120,7 @@ bool ComputeInHalves(Rewriter& rewriter, const qir::Layer& layer) {
   if (!result.IsQuantized() && llvm::none_of(layer.GetInputTensors(), isQuantised)) return false;
   qir::GraphBuilder builder = rewriter.Builder();
   qir::LayerPtr<> copy = builder.context.Clone(layer);
+  const float factor = RoundScale(rewriter, *copy);
   for (uint32_t i = 0; i < copy->GetNumInputs(); ++i) {
     Tensor* operand = copy->GetInput(i);
     if (isQuantised(operand)) copy->SetInput(i, ToHalf(builder, operand));
@@ -102,10 +134,10 @@ bool ComputeInHalves(Rewriter& rewriter, const qir::Layer& layer) {
     copy->SetInput(i, Multiply(builder, copy->GetInput(i), std::exp2(-excess / growth.degree)));
   }
   Tensor* computed = builder.Insert(std::move(copy))->GetOutput();
-  if (excess == 0) {
+  if (excess == 0 && factor == 1) {
     FromHalf(builder, computed, result);
   } else {
-    QuantizeTimes(rewriter, computed, result, 1 << excess);
+    QuantizeTimes(rewriter, computed, result, std::ldexp(factor, excess));
   }
   return true;
 }

@@ -9,6 +9,8 @@ namespace quiren::zuna {
 // The same numbers in Float16, or in another type of 16 bits. Constants are converted at once.
 qir::Tensor* ToHalf(qir::GraphBuilder& builder, qir::Tensor* tensor,
                     qir::DataType half = qir::DataType::Float16);
+// The same numbers in integers of 16 bits, in steps of this size.
+qir::Tensor* ToInt16(qir::GraphBuilder& builder, qir::Tensor* tensor, float step);
 // Back to the type and the extents of a result.
 void FromHalf(qir::GraphBuilder& builder, qir::Tensor* tensor, const qir::Shape& result);
 

@@ -150,8 +150,22 @@ bool SplitPictures(Rewriter& rewriter, const T& layer) {
                     });
 }
 
+// The same layer on 16-bit numbers. They have room for finer steps, and for all numbers of both
+// signs; halves have fewer digits, and the engine squares none.
+void PoolInFinerSteps(Rewriter& rewriter, const qir::Layer& layer) {
+  const float step = layer.GetInput(0)->shape.GetScale() / 128;
+  const Shape& result = layer.GetOutput()->shape;
+  qir::GraphBuilder builder = rewriter.Builder();
+  qir::LayerPtr<> copy = builder.context.Clone(layer);
+  copy->SetInput(0, ToInt16(builder, layer.GetInput(0), step));
+  copy->GetOutput()->shape = Shape(qir::DataType::Int16Symmetric, result, step);
+  builder.Create<qir::RequantizeLayer>(result, builder.Insert(std::move(copy))->GetOutput());
+}
+
 template <typename T>
 void PoolVolume(Rewriter& rewriter, const qir::Pool3DBase& layer) {
+  // What each picture gives would already be rounded to the steps of the input.
+  if (AveragesBeyondInput(layer)) return PoolInFinerSteps(rewriter, layer);
   const Shape &volume = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
   const auto& [depth, height, width] = layer.filterShape;
   const NNSize3D& stride = layer.stride;
@@ -170,20 +184,6 @@ void PoolVolume(Rewriter& rewriter, const qir::Pool3DBase& layer) {
                   NNSize{1, depth}, NNSize{1, stride.depth},
                   NNPadding{padding.front, 0, padding.back, 0});
   Reshape(builder, tensor, result);
-}
-
-// The engine squares no halves. 16-bit numbers have room for finer steps, and for all numbers of
-// both signs.
-void SquareInFinerSteps(Rewriter& rewriter, const qir::L2Pool2DLayer& layer) {
-  const Shape &input = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
-  const auto widen = [&](const Shape& shape) {
-    return Shape(qir::DataType::Int16Symmetric, shape, input.GetScale() / 128);
-  };
-  qir::GraphBuilder builder = rewriter.Builder();
-  Tensor* wide = Add<qir::RequantizeLayer>(builder, widen(input), layer.GetInput(0));
-  wide = Add<qir::L2Pool2DLayer>(builder, widen(result), wide, layer.filterShape, layer.stride,
-                                 layer.padding);
-  Add<qir::RequantizeLayer>(builder, result, wide);
 }
 
 }  // namespace
@@ -209,7 +209,7 @@ void RewriteL2Pool2D(Rewriter& rewriter, const qir::L2Pool2DLayer& layer) {
   const Shape &input = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
   const bool hasSigns = !IsUnsignedInteger(input.type) || input.GetZeroPoint() != 0;
   if (!TakePixels(rewriter, layer, hasSigns ? input : result)) {
-    if (AveragesBeyondInput(layer)) SquareInFinerSteps(rewriter, layer);
+    if (AveragesBeyondInput(layer)) PoolInFinerSteps(rewriter, layer);
   } else if (hasSigns) {
     rewriter.Builder().Create<qir::AbsLayer>(result, rewriter.expansion->layers.back().GetOutput());
   }

@@ -1,7 +1,7 @@
 #include "tests/support/ZunaRun.h"
 
 // Layers whose numbers reach the edges of a type: that of an operand, of the result, or of halves,
-// which end at 65,504.
+// which end at 65,504 and have eleven digits.
 
 namespace quiren::zuna {
 namespace {
@@ -89,6 +89,41 @@ const struct {
     {"quadratic means in finer steps",
      [](ZunaGraph& g) {
        return Root(g, {kUInt8, {1, 4, 4, 16}, 0.7f});
+     },
+     200},
+    {"squared differences of nearly equal numbers in finer steps",
+     [](ZunaGraph& g) {
+       Tensor *x = g.AddInput({kUInt8, kPicture, 0.01f}),
+              *y = g.AddInput({kUInt8, kPicture, 0.011f});
+       return g.Add<SquaredDifferenceLayer>({kUInt8, kPicture, 1e-5f}, {x, y});
+     },
+     2.5f},
+    {"squared differences of 16 bits",
+     [](ZunaGraph& g) {
+       Tensor *x = g.AddInput({kInt16, kPicture, 1e-4f}),
+              *y = g.AddInput({kInt16, kPicture, 1e-4f});
+       return g.Add<SquaredDifferenceLayer>({kInt16, kPicture, 3e-4f}, {x, y});
+     },
+     3},
+    {"a resize of large numbers of both signs in finer steps",
+     [](ZunaGraph& g) {
+       Tensor* x = g.AddInput({kUInt8, {1, 16, 16, 16}, 0.7f, 128});
+       return g.Add<ResizeLayer>({kUInt8, {1, 31, 31, 16}, 0.01f, 128}, {x}, ResizeMode::kBilinear,
+                                 true, false);
+     },
+     80},
+    {"averages of a padded volume in finer steps",
+     [](ZunaGraph& g) {
+       Tensor* x = g.AddInput({kUInt8, {1, 5, 6, 6, 16}, 1, 128});
+       return g.Add<AvgPool3DLayer>({kUInt8, {1, 5, 6, 6, 16}, 0.25f, 128}, {x}, NNSize3D{3, 3, 3},
+                                    NNSize3D{1, 1, 1}, NNPadding3D{1, 1, 1, 1, 1, 1});
+     },
+     127},
+    {"quadratic means of a volume whose type reaches further below 0",
+     [](ZunaGraph& g) {
+       Tensor* x = g.AddInput({kUInt8, {1, 5, 6, 6, 16}, 1, 200});
+       return g.Add<L2Pool3DLayer>({kUInt8, {1, 4, 5, 5, 16}, 1}, {x}, NNSize3D{2, 2, 2},
+                                   NNSize3D{1, 1, 1}, NNPadding3D{});
      },
      200},
     {"quotients in finer steps",

@@ -97,7 +97,7 @@ void Check(const ElementWiseBase& layer, LayerReport& report) {
     }
     return;
   }
-  // Those of products are mended by a pass, and squares of differences are computed in halves.
+  // Those of products are mended by a pass, and differences to be squared have steps of their own.
   if (report.out.IsQuantized() && first.IsQuantized() &&
       !layer.Is<ElementWiseMulLayer, SquaredDifferenceLayer>()) {
     report.Need(AreSumFactorsSupported(first, second, report.out),
