@@ -17,11 +17,11 @@ void Walk(Archive& archive, StoredNetwork& network) {
 }  // namespace
 
 kernels::StoredBytes StoredNetwork::Write() const {
-  kernels::Writer writer;
   StoredNetwork network = *this;
-  Walk(writer, network);
-  writer.Data(nullptr, 0);  // which fills up the last word
-  return std::move(writer.bytes);
+  return kernels::Store([&](kernels::Writer& writer) {
+    Walk(writer, network);
+    writer.Data(nullptr, 0);  // which fills up the last word
+  });
 }
 
 StoredNetwork StoredNetwork::Read(std::span<const std::byte> bytes) {

@@ -1,7 +1,6 @@
 #include "host/kernels/Storage.h"
 
 #include <limits>
-#include <new>
 
 namespace quiren::kernels {
 namespace {
@@ -57,26 +56,10 @@ bool HasValidLinks(const Graph& graph) {
 
 }  // namespace
 
-void Writer::Reserve(size_t size) {
-  if (size <= capacity_) return;
-  void* larger = std::realloc(bytes.data.get(), size);
-  if (!larger) throw std::bad_alloc();
-  (void)bytes.data.release();
-  bytes.data.reset(static_cast<std::byte*>(larger));
-  capacity_ = size;
-}
-
-std::byte* Writer::Extend(size_t size) {
-  const size_t begin = bytes.size;
-  bytes.size += size;
-  if (bytes.size > capacity_) Reserve(std::max(2 * capacity_, bytes.size + 4096));
-  return bytes.data.get() + begin;
-}
-
 void Writer::Data(const void* data, size_t size) {
-  const size_t gap = (kAlignment - bytes.size % kAlignment) % kAlignment;
-  std::memset(Extend(gap), 0, gap);
-  if (size > 0) std::memcpy(Extend(size), data, size);
+  constexpr std::byte kGap[kAlignment] = {};
+  Put(kGap, (kAlignment - size_ % kAlignment) % kAlignment);
+  Put(data, size);
 }
 
 const std::byte* Reader::Data(size_t size) {

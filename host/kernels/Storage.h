@@ -1,9 +1,9 @@
 // The stored form of operations, tensors and graphs. Each record lists its fields once, for writing
 // and for reading:
 //
-//   Writer writer;                 Reader reader(bytes);
-//   Walk(writer, graph);           Walk(reader, graph);
-//   Keep(writer.bytes);            if (reader.failed()) ...
+//   Store([&](Writer& writer) {    Reader reader(bytes);
+//     Walk(writer, graph);         Walk(reader, graph);
+//   });                            if (reader.failed()) ...
 //
 // A reader trusts nothing: what doesn't fit fails it, and from then on everything is zero.
 #pragma once
@@ -14,6 +14,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <memory>
+#include <new>
 #include <span>
 #include <string>
 #include <type_traits>
@@ -38,24 +39,43 @@ class Writer {
  public:
   static constexpr bool kReads = false;
 
+  // Without memory it only counts.
+  explicit Writer(std::byte* memory = nullptr) : memory_(memory) {}
+
   // Without gaps, or they would hold whatever was there.
   template <class T>
   void Field(const T& value) {
     static_assert(std::is_floating_point_v<T> || std::has_unique_object_representations_v<T>);
-    std::memcpy(Extend(sizeof value), &value, sizeof value);
+    Put(&value, sizeof value);
   }
   // Aligned, so that it can be used where it lies.
   void Data(const void* data, size_t size);
-  // Room for so many bytes altogether, so that what is there needn't move.
-  void Reserve(size_t size);
 
-  StoredBytes bytes;
+  size_t GetSize() const { return size_; }
 
  private:
-  std::byte* Extend(size_t size);
+  void Put(const void* data, size_t size) {
+    if (memory_ && size > 0) std::memcpy(memory_ + size_, data, size);
+    size_ += size;
+  }
 
-  size_t capacity_ = 0;
+  std::byte* const memory_;
+  size_t size_ = 0;
 };
+
+// What walk(writer) writes, twice the same.
+template <class F>
+StoredBytes Store(F&& walk) {
+  Writer counter;
+  walk(counter);
+  StoredBytes bytes;
+  bytes.size = counter.GetSize();
+  bytes.data.reset(static_cast<std::byte*>(std::malloc(bytes.size)));
+  if (!bytes.data) throw std::bad_alloc();
+  Writer writer(bytes.data.get());
+  walk(writer);
+  return bytes;
+}
 
 class Reader {
  public:

@@ -5,7 +5,6 @@
 #include <limits>
 #include <stdexcept>
 
-
 namespace quiren::host::kipu {
 
 using kernels::Fields;
@@ -197,17 +196,19 @@ bool Pattern::Read(std::span<const uint8_t> bytes, std::string& problem) {
   return true;
 }
 
-kernels::StoredBytes Pattern::Write() {
+void Pattern::Finish() {
   addresses.assign(arguments.size(), 0);
-  kernels::Writer writer;
-  writer.Reserve(constantBytes_ + (1 << 20));  // more than most commands take
-  Walk(writer);
-  if (writer.bytes.size > std::numeric_limits<uint32_t>::max()) {
+  kernels::Writer counter;
+  Walk(counter);
+  if (counter.GetSize() > std::numeric_limits<uint32_t>::max()) {
     throw std::length_error("a pattern is too large");
   }
-  header.size = static_cast<uint32_t>(writer.bytes.size);
-  std::memcpy(writer.bytes.data.get(), &header, sizeof header);
-  return std::move(writer.bytes);
+  header.size = static_cast<uint32_t>(counter.GetSize());
+}
+
+void Pattern::Write(std::byte* memory) {
+  kernels::Writer writer(memory);
+  Walk(writer);
 }
 
 uint32_t Pattern::AddConstant(std::span<const uint8_t> bytes) {

@@ -1,7 +1,7 @@
 // A pattern: all that the KIPU has to do, and nothing that points out of it but numbers of
 // arguments.
 //
-//   a batch ─► Write ─► bytes ─► Read ─► the player, and the KIPU
+//   a batch ─► Finish, Write ─► bytes ─► Read ─► the player, and the KIPU
 #pragma once
 
 #include <array>
@@ -80,7 +80,9 @@ class Pattern {
   // The bytes begin at a multiple of 16, and have to stay where they are. False, with a word about
   // it, unless whatever the commands do stays inside their arguments.
   bool Read(std::span<const uint8_t> bytes, std::string& problem);
-  kernels::StoredBytes Write();
+  // Nothing changes any more: from now on its header knows the size, and it can be written.
+  void Finish();
+  void Write(std::byte* memory);
 
   // The answer is where it begins, for Rows::offset. The bytes are read when the pattern is
   // written.

@@ -64,12 +64,12 @@ std::string FindProblem(const VexlProgram& program) {
 }  // namespace
 
 kernels::StoredBytes WriteStream(const ProgramList& programs) {
-  kernels::Writer writer;
-  Fields(writer, kMagic, kVersion);
   ProgramList list = programs;
-  List(writer, list, 1,
-       [&](const std::shared_ptr<VexlProgram>& program) { Walk(writer, *program); });
-  return std::move(writer.bytes);
+  return kernels::Store([&](kernels::Writer& writer) {
+    Fields(writer, kMagic, kVersion);
+    List(writer, list, 1,
+         [&](const std::shared_ptr<VexlProgram>& program) { Walk(writer, *program); });
+  });
 }
 
 std::optional<ProgramList> ReadStream(std::span<const std::byte> bytes, std::string& problem) {

@@ -28,7 +28,7 @@ class Constant {
     pieces_.push_back({rows.offset / 16 * 16, rows.offset + rows.GetReach()});
   }
 
-  void Store(ClBuffer& buffer, host::kipu::Pattern& pattern) {
+  void Store(const uint8_t* memory, host::kipu::Pattern& pattern) {
     std::ranges::sort(pieces_, {}, &Piece::begin);
     std::vector<Piece> merged;
     for (const Piece& piece : pieces_) {
@@ -39,8 +39,6 @@ class Constant {
       }
     }
     pieces_ = std::move(merged);
-    const uint8_t* memory = buffer.GetMemory();
-    if (!memory) throw std::bad_alloc();
     for (Piece& piece : pieces_) {
       piece.place =
           pattern.AddConstant({memory + piece.begin, static_cast<size_t>(piece.end - piece.begin)});
@@ -84,7 +82,7 @@ Rows ClBatch::MakeRows(ClBuffer* buffer, uint64_t offset, const Region& region,
 
 void ClBatch::Add(host::kipu::Command command, uint32_t waitCount, ClBatchEvent* const* waits,
                   ClBatchEvent** event) {
-  Require(bytes_.size == 0, "the batch is finished");
+  Require(GetPatternSize() == 0, "the batch is finished");
   Require(waitCount == 0 || waits, "the events to wait for are missing");
   for (uint32_t i = 0; i < waitCount; ++i) {
     Require(waits[i] && waits[i]->batch == this, "a command waits for an event of another batch");
@@ -138,7 +136,7 @@ void ClBatch::AddKernel(const KernelCommand& kernel, uint32_t waitCount, ClBatch
 }
 
 void ClBatch::Send(const ClBatchEvent* event, const std::vector<uint32_t>& semaphores) {
-  Require(bytes_.size == 0, "the batch is finished");
+  Require(GetPatternSize() == 0, "the batch is finished");
   Require(event && event->batch == this, "an event belongs to another batch");
   host::kipu::Command& command = pattern_.commands[event->command];
   Require(command.work.index() != 0, "nothing is done when this event is");
@@ -146,7 +144,7 @@ void ClBatch::Send(const ClBatchEvent* event, const std::vector<uint32_t>& semap
 }
 
 void ClBatch::Finalise() {
-  Require(bytes_.size == 0, "the batch is finished already");
+  Require(GetPatternSize() == 0, "the batch is finished already");
   std::vector<Constant> constants(buffers_.size());
   for (auto& command : pattern_.commands) {
     ForEachRows(command, [&](const Rows& rows, bool) {
@@ -156,7 +154,9 @@ void ClBatch::Finalise() {
   std::vector<uint32_t> arguments(buffers_.size());
   for (size_t i = 0; i < buffers_.size(); ++i) {
     if (buffers_[i]->IsConstant()) {
-      constants[i].Store(*buffers_[i], pattern_);
+      const auto& memory = constants_.emplace_back(buffers_[i]->Freeze());
+      if (!memory) throw std::bad_alloc();
+      constants[i].Store(memory.get(), pattern_);
     } else {
       arguments[i] = static_cast<uint32_t>(pattern_.arguments.size());
       pattern_.arguments.push_back({buffers_[i]->name, buffers_[i]->size});
@@ -172,11 +172,9 @@ void ClBatch::Finalise() {
       }
     });
   }
-  bytes_ = pattern_.Write();
-  pattern_ = {};
+  pattern_.Finish();
   buffers_.clear();
   numbers_.clear();
-  scales_.clear();
 }
 
 }  // namespace quiren::kipu

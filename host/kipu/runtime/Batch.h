@@ -35,10 +35,12 @@ struct ClBatch : host::kipu::Counted {
                  ClBatchEvent* const* waits, ClBatchEvent** event);
   void Send(const ClBatchEvent* event, const std::vector<uint32_t>& semaphores);
 
-  // The constants are read now, and all buffers are let go.
+  // The constants are as they are now, and all buffers are let go.
   void Finalise();
 
-  std::span<const std::byte> GetPattern() const { return bytes_.Get(); }
+  // 0 as long as the batch isn't finished.
+  uint32_t GetPatternSize() const { return pattern_.header.size; }
+  void WritePattern(std::byte* memory) { pattern_.Write(memory); }
   const std::string& GetKernels() const { return kernels_; }
 
  private:
@@ -46,7 +48,7 @@ struct ClBatch : host::kipu::Counted {
       const std::vector<host::kipu::KernelOperand>& operands);
 
   host::kipu::Pattern pattern_;
-  kernels::StoredBytes bytes_;
+  std::vector<std::shared_ptr<const uint8_t[]>> constants_;  // that the finished pattern reads
 
   std::vector<host::kipu::Held<ClBuffer>> buffers_;
   std::map<const ClBuffer*, uint32_t> numbers_;  // of the buffers

@@ -113,9 +113,12 @@ Status clGetBatchInfoVYK(ClBatch* batch, uint32_t item, size_t size, void* value
     case kBatchReservedUse:
       return Answer(GetReserved(item), size, value, sizeOut);
     case kBatchPattern: {
-      const std::span<const std::byte> pattern = batch->GetPattern();
-      if (pattern.empty()) return kInvalidOperation;  // it isn't finished
-      return Answer(pattern.data(), pattern.size(), size, value, sizeOut);
+      if (batch->GetPatternSize() == 0) return kInvalidOperation;  // it isn't finished
+      return host::Guard(host::kipu::kRuntime, Status{host::kipu::kOutOfMemory}, [&] {
+        return host::kipu::AnswerBy(
+            [&](void* to) { batch->WritePattern(static_cast<std::byte*>(to)); },
+            batch->GetPatternSize(), size, value, sizeOut);
+      });
     }
     case kBatchKernels:
       return Answer(batch->GetKernels(), size, value, sizeOut);
@@ -135,7 +138,7 @@ ClBatchGroup* clCreateBatchGroupVYK(ClContext* context, const char*, const uint6
 Status clAddBatchToBatchGroupVYK(ClBatchGroup* group, ClBatch* batch, uint32_t,
                                  ClBatchEvent* const*, ClBatchEvent**) {
   if (!group || !batch) return kInvalidHandle;
-  return batch->GetPattern().empty() ? kInvalidOperation : kSuccess;
+  return batch->GetPatternSize() == 0 ? kInvalidOperation : kSuccess;
 }
 Status clFinalizeBatchGroupVYK(ClBatchGroup* group) { return group ? kSuccess : kInvalidHandle; }
 Status clReleaseBatchGroupVYK(ClBatchGroup* group) { return host::kipu::Release(group); }

@@ -4,19 +4,6 @@
 #include <cstring>
 #include <limits>
 
-namespace quiren::host::kipu {
-
-quiren::kipu::Status Answer(const void* answer, size_t answerSize, size_t size, void* value,
-                            size_t* sizeOut) {
-  if (sizeOut) *sizeOut = answerSize;
-  if (!value) return quiren::kipu::kSuccess;
-  if (size < answerSize) return quiren::kipu::kInvalidValue;
-  if (answerSize > 0) std::memcpy(value, answer, answerSize);
-  return quiren::kipu::kSuccess;
-}
-
-}  // namespace quiren::host::kipu
-
 namespace quiren::kipu {
 
 struct ClPlatform {};
@@ -60,7 +47,21 @@ uint8_t* ClBuffer::GetMemory() {
   const std::lock_guard lock(mutex_);
   // Takes only as much as is touched.
   if (!memory_) memory_ = MakeZeroedBulkMemory(size);
+  if (memory_ && isFrozen_) {
+    BulkMemory copy = MakeBulkMemory(size);
+    if (!copy) return nullptr;
+    std::memcpy(copy.get(), memory_.get(), size);
+    memory_ = std::move(copy);
+    isFrozen_ = false;
+  }
   return memory_.get();
+}
+
+std::shared_ptr<const uint8_t[]> ClBuffer::Freeze() {
+  const std::lock_guard lock(mutex_);
+  if (!memory_) memory_ = MakeZeroedBulkMemory(size);
+  isFrozen_ = true;
+  return memory_;
 }
 
 std::pair<ClBuffer*, uint64_t> ClBuffer::GetRoot() {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <atomic>
+#include <cstring>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -54,9 +55,21 @@ quiren::kipu::Status Release(T* object) {
   return object ? quiren::kipu::kSuccess : kInvalidHandle;
 }
 
-// Answers a question, of which the asker may only want to know the size.
-quiren::kipu::Status Answer(const void* answer, size_t answerSize, size_t size, void* value,
-                            size_t* sizeOut);
+// Answers a question, of which the asker may only want to know the size. write(value) writes it.
+template <class F>
+quiren::kipu::Status AnswerBy(F&& write, size_t answerSize, size_t size, void* value,
+                              size_t* sizeOut) {
+  if (sizeOut) *sizeOut = answerSize;
+  if (!value) return quiren::kipu::kSuccess;
+  if (size < answerSize) return quiren::kipu::kInvalidValue;
+  write(value);
+  return quiren::kipu::kSuccess;
+}
+inline quiren::kipu::Status Answer(const void* answer, size_t answerSize, size_t size, void* value,
+                                   size_t* sizeOut) {
+  return AnswerBy([&](void* to) { std::memcpy(to, answer, answerSize); }, answerSize, size, value,
+                  sizeOut);
+}
 template <class T>
 quiren::kipu::Status Answer(const T& answer, size_t size, void* value, size_t* sizeOut) {
   return Answer(&answer, sizeof answer, size, value, sizeOut);
@@ -88,6 +101,8 @@ struct ClBatchGroup : host::kipu::Counted {};
 struct ClBuffer : host::kipu::Counted {
   // Null when there is no memory. It has some only once somebody looks at it.
   uint8_t* GetMemory();
+  // What is in it now, whatever happens to the buffer. Not of one that was carved.
+  std::shared_ptr<const uint8_t[]> Freeze();
   // The buffer that a pattern knows it by, and where it lies in that one.
   std::pair<ClBuffer*, uint64_t> GetRoot();
   bool IsConstant() const { return !parent && flags == kConstantBuffer; }
@@ -100,7 +115,8 @@ struct ClBuffer : host::kipu::Counted {
 
  private:
   std::mutex mutex_;
-  BulkMemory memory_;
+  std::shared_ptr<uint8_t[]> memory_;
+  bool isFrozen_ = false;  // who looks at the buffer next gets a copy
 };
 
 // The rest, as the library exports it.
