@@ -11,6 +11,7 @@
 #include <variant>
 #include <vector>
 
+#include "common/BulkMemory.h"
 #include "host/kernels/Once.h"
 #include "host/kernels/Storage.h"
 
@@ -94,7 +95,7 @@ class Pattern {
   std::vector<uint32_t> addresses;  // of the arguments
   std::vector<Argument> arguments;
   bool isOutOfOrder = false;
-  std::vector<Command> commands;
+  BulkVector<Command> commands;
 
  private:
   template <class Archive>

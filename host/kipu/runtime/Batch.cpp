@@ -99,6 +99,7 @@ void ClBatch::Add(host::kipu::Command command, uint32_t waitCount, ClBatchEvent*
 
 std::vector<Operand> ClBatch::MakeOperands(const std::vector<KernelOperand>& operands) {
   std::vector<Operand> made;
+  made.reserve(operands.size());
   for (const auto& [tensor, buffer, extents, begin] : operands) {
     const size_t rank = tensor.shape.rank();
     Require(buffer != nullptr, "an operand has no buffer");
