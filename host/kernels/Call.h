@@ -18,6 +18,13 @@ struct Call {
 using CheckFunction = const char* (*)(const Call&);
 using ComputeFunction = void (*)(const Call&);
 
+// For libraries that compute little: who calls Compute is linked with the loops of all operations.
+inline void ComputeBy(ComputeFunction function, const Operation& operation, const Tensor& x,
+                      const Tensor& y) {
+  const Tensor *const input = &x, *const output = &y;
+  function({operation.op, operation.attributes, {&input, 1}, {&output, 1}});
+}
+
 // Answers of the check functions that more than one file gives.
 inline constexpr char kWrongTypes[] = "its operands have types that don't go together";
 inline constexpr char kWrongShapes[] = "its operands have shapes that don't go together";
