@@ -93,12 +93,6 @@ struct FileMemory {
   int32_t* memory;
 };
 
-size_t GetMappedBytes() {
-  size_t pages = 0;
-  std::ifstream("/proc/self/statm") >> pages;
-  return pages * 4096;
-}
-
 TEST_F(KolvexNetworkTest, NeighboursRunAsOne) {
   const AddingEngine engine;
   TestNetwork network;
@@ -272,9 +266,8 @@ TEST_F(KolvexNetworkTest, NetworksFollowEachOtherOnOneRuntime) {
   const AddingEngine engine;
   runtime = Runtime::CreateDefault();
   constexpr uint64_t kLarge = 1 << 20;
-  size_t mapped = 0;
-  for (int i = 0; i < 20; ++i) {
-    if (i == 2) mapped = GetMappedBytes();
+  uint64_t first = 0;
+  for (int i = 0; i < 4; ++i) {
     TestNetwork network;
     network.Add(TargetId::ZUNA_2_0, {{.link = 0, .bufferSize = kLarge}},
                 {{.link = Transit(0), .bufferSize = kLarge}}, {{1, 2, 3, 4}});
@@ -282,8 +275,10 @@ TEST_F(KolvexNetworkTest, NetworksFollowEachOtherOnOneRuntime) {
                 {{.link = 0, .bufferSize = kLarge}});
     ASSERT_TRUE(runtime->SetCompiledNetwork(network.Take()) && runtime->Prepare());
     EXPECT_THAT(Add({i, i, i, i}), ElementsAre(i + 1, i + 2, i + 3, i + 4));
+    const uint64_t bytes = host::soc::CountBytes();
+    if (i == 0) first = bytes;
+    EXPECT_EQ(bytes, first) << "the memory of the last one hasn't come back";
   }
-  EXPECT_LT(GetMappedBytes(), mapped + 30 * kLarge) << "each has four such buffers";
 }
 
 TEST_F(KolvexNetworkTest, TellsTheDriverWhatTheCallerAsksFor) {
