@@ -19,7 +19,7 @@ constexpr size_t kLargePage = 2 << 20;
 #ifdef __SANITIZE_ADDRESS__
 constexpr size_t kLeastShared = 16 << 20;  // the sanitizer watches the ends of the heap's blocks
 #else
-constexpr size_t kLeastShared = 32 << 10;  // the heap has room for less, which others have touched
+constexpr size_t kLeastShared = 4 << 10;  // what is smaller shares its page on the heap, too
 #endif
 
 constexpr size_t Align(size_t size, size_t alignment) {

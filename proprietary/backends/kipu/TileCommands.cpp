@@ -77,7 +77,7 @@ Status TileCommands::BatchCopyBufferAdvance(BatchCommand code, const void* comma
   return kSuccess;
 }
 
-bool TileCommands::CopyRectVYK(const Side& source, const Side& target, const Shape& block,
+bool TileCommands::CopyRectVYK(const Side& source, const Side& target, Extents block,
                                uint32_t elementBytes, const std::string& name, bool forceGLSU) {
   if (source.pitch.size() != block.size() || target.pitch.size() != block.size()) {
     return Fail("CopyRectVYK: error, in compatible dimension between src {}, dst {} and target {}",
@@ -133,7 +133,7 @@ bool TileCommands::CopyRectVYK(const Side& source, const Side& target, const Sha
 
 bool TileCommands::CopyRGB2ARGB(const DmaCopyOp& copy, const MemoryObject& source,
                                 const MemoryObject& target) {
-  const Shape& block = copy.copyShape;
+  const TileExtents& block = copy.copyShape;
   if (copy.srcShape.size() != block.size() || copy.dstShape.size() != block.size()) {
     return Fail("CopyRGB2ARGB: error, in compatible dimension between src {}, dst {} and target {}",
                 copy.srcShape.size(), copy.dstShape.size(), block.size());
@@ -143,7 +143,7 @@ bool TileCommands::CopyRGB2ARGB(const DmaCopyOp& copy, const MemoryObject& sourc
                 copy.dstShape.size());
   }
   struct Vectors {
-    Vectors(const Shape& offset, const Shape& block, const Shape& pitch, uint32_t pixelBytes)
+    Vectors(Extents offset, Extents block, Extents pitch, uint32_t pixelBytes)
         : origin{offset[2] * pixelBytes, uint32_t(offset[1]), uint32_t(offset[0]), 0},
           region{block[2] * pixelBytes, uint32_t(block[1]), uint32_t(block[0]), 1},
           pitches{pitch[2] * pixelBytes, pitch[1] * pitch[2] * pixelBytes,
@@ -167,7 +167,7 @@ bool TileCommands::Emit(DmaCopyOp& copy, std::vector<BatchEvent> waits) {
   waits_ = std::move(waits);
   const MemoryObject source = memory_.GetMemoryObject(copy.srcHandle, 0),
                      target = memory_.GetMemoryObject(copy.dstHandle, 0);
-  const auto isPicture = [](const Shape& pitch, int32_t channels) {
+  const auto isPicture = [](Extents pitch, int32_t channels) {
     return pitch.size() == 4 && pitch.back() == channels;
   };
   // It moves whole pixels.
@@ -218,7 +218,7 @@ bool TileCommands::CopyBorder(const PadOp& pad, const MemoryObject& memory, bool
     const auto [before, after] = pad.padding[d];
     const int32_t extent = pad.regionShape[d] - before - after, first = pad.dataOffset[d] + before,
                   last = first + extent - 1;
-    Shape row = pad.pitch, from(row.size()), to(row.size());
+    TileExtents row = pad.pitch, from(row.size()), to(row.size());
     row[d] = 1;
     const auto copy = [&](bool isBefore, int32_t k) {
       const int32_t distance = getDistance(isBefore, k);

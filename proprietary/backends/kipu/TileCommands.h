@@ -23,13 +23,13 @@ class TileCommands {
   // Extents, a block in them and where it begins; outermost first.
   struct Side {
     const MemoryObject& memory;
-    const Shape &pitch, &offset;
+    Extents pitch, offset;
   };
 
   // The next command waits for this one alone.
   Status BatchCopyBufferAdvance(BatchCommand code, const void* command, const std::string& name);
-  bool CopyRectVYK(const Side& source, const Side& target, const Shape& block,
-                   uint32_t elementBytes, const std::string& name, bool forceGLSU);
+  bool CopyRectVYK(const Side& source, const Side& target, Extents block, uint32_t elementBytes,
+                   const std::string& name, bool forceGLSU);
   bool CopyRGB2ARGB(const DmaCopyOp& copy, const MemoryObject& source, const MemoryObject& target);
   bool CopyBorder(const PadOp& pad, const MemoryObject& memory, bool forceGLSU);
   bool FillBorder(const PadOp& pad, const MemoryObject& memory, bool mayFillWords);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "quiren/proprietary/kipu/Operation.h"
+#include "proprietary/backends/kipu/TileExtents.h"
 
 // What is done for one tile: data copied, the border of a buffer filled, or a kernel run. The tile
 // jobs make them in the order in which commands are written; the lowering records them in a batch.
@@ -38,9 +38,9 @@ struct DmaCopyOp : TileOp {
 
   uint32_t copyKind = kTileInput;
   Id srcHandle = kNoId, dstHandle = kNoId;
-  Shape srcShape, srcOffset, srcPitch;
-  Shape dstShape, dstOffset, dstPitch;
-  Shape copyShape;
+  TileExtents srcShape, srcOffset, srcPitch;
+  TileExtents dstShape, dstOffset, dstPitch;
+  TileExtents copyShape;
   uint32_t elementBytes = 0;
 };
 
@@ -56,7 +56,7 @@ struct PadOp : TileOp {
   PadOp() : TileOp(Kind::kPad) {}
 
   Id handle = kNoId;
-  Shape regionShape, dataOffset, pitch;
+  TileExtents regionShape, dataOffset, pitch;
   Borders padding;
   uint32_t padMode = 0;
   int32_t padValue = 0;  // the bits of the element, in its low bytes

@@ -27,7 +27,7 @@ uint32_t TileContext::GetElementBytes(Id id) const {
   return tensor ? GetDataTypeSize(tensor->shape.type) : 1;
 }
 
-uint64_t TileContext::GetByteSize(const Shape& pitch, Id tensor) const {
+uint64_t TileContext::GetByteSize(Extents pitch, Id tensor) const {
   uint64_t size = 0;
   return __builtin_mul_overflow(CountElements(pitch), GetElementBytes(tensor), &size)
              ? std::numeric_limits<uint64_t>::max()
@@ -56,18 +56,13 @@ void TileContext::SetOpShapes(const OpFusionConfig& fusion) const {
   }
 }
 
-uint64_t CountElements(const Shape& shape) {
+uint64_t CountElements(Extents shape) {
   uint64_t count = 1;
   for (const int32_t extent : shape) {
     if (extent <= 0) return 0;
     if (__builtin_mul_overflow(count, extent, &count)) return std::numeric_limits<uint64_t>::max();
   }
   return count;
-}
-
-void Widen(Shape& shape, const Shape& other) {
-  if (shape.size() < other.size()) shape.resize(other.size());
-  for (size_t i = 0; i < other.size(); ++i) shape[i] = std::max(shape[i], other[i]);
 }
 
 int32_t GetHeightDimIndex(uint32_t layout, size_t rank) {

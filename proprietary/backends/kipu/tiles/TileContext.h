@@ -45,7 +45,7 @@ struct TileContext {
   const Shape& GetFullShape(Id tensor) const;
   uint32_t GetElementBytes(Id tensor) const;
   // Of a buffer with these extents for elements of the tensor.
-  uint64_t GetByteSize(const Shape& pitch, Id tensor) const;
+  uint64_t GetByteSize(Extents pitch, Id tensor) const;
   // The smallest tile that the operation takes of an input: the whole tensor when it doesn't say.
   const Shape& GetBasicTileShape(uint32_t op, size_t input) const;
   // Tells the fusion's operations how large the buffers of their inputs are.
@@ -72,12 +72,16 @@ auto* Find(Map& map, const typename Map::key_type& key) {
 }
 
 // The largest number there is when it doesn't fit.
-uint64_t CountElements(const Shape& shape);
-inline bool HasNonZero(const Shape& numbers) {
+uint64_t CountElements(Extents shape);
+inline bool HasNonZero(Extents numbers) {
   return std::any_of(numbers.begin(), numbers.end(), [](int32_t number) { return number != 0; });
 }
 // Each extent at least as large as that of `other`.
-void Widen(Shape& shape, const Shape& other);
+template <class AnyShape>
+void Widen(AnyShape& shape, Extents other) {
+  if (shape.size() < other.size()) shape.resize(other.size());
+  for (size_t i = 0; i < other.size(); ++i) shape[i] = std::max(shape[i], other[i]);
+}
 
 // Which dimension holds a picture's rows and columns; -1 when none does.
 int32_t GetHeightDimIndex(uint32_t layout, size_t rank);

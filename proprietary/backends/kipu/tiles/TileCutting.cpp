@@ -25,8 +25,7 @@ struct Overlap {
 // One tensor that is cut, as the first operation that reads it wants it.
 class TensorCutter {
  public:
-  TensorCutter(const TileContext& context, const OpTilingInfo& op, const Shape& full,
-               const Shape& tile)
+  TensorCutter(const TileContext& context, const OpTilingInfo& op, Extents full, Extents tile)
       : op_(op), full_(full), tile_(tile) {
     cut.vecTileNum = ComputeVecTileNum(full, tile);
     for (size_t d = 0; d < full.size(); ++d) {
@@ -82,7 +81,7 @@ class TensorCutter {
     if (cut.tileDirection >= 0) order.push_back(cut.tileDirection);
     const uint64_t count = Multiply(cut.vecTileNum);
     for (uint64_t i = 0; i < count; ++i) {
-      TileRegion& region = cut.tileCfgs.emplace_back(TileRegion{full_, Shape(full_.size())});
+      TileRegion& region = cut.tileCfgs.emplace_back(TileRegion{full_.vec(), Shape(full_.size())});
       uint64_t rest = i;
       for (size_t position = order.size(); position-- > 0;) {
         const size_t d = order[position];
@@ -113,7 +112,7 @@ class TensorCutter {
   }
 
   const OpTilingInfo& op_;
-  const Shape &full_, &tile_;
+  const Extents full_, tile_;
   int32_t width_ = -1, extraDim_ = -1;
   Overlap overlap_;
 };
@@ -136,7 +135,7 @@ bool IsCutAsWanted(const TileContext& context, const OpFusionConfig& fusion, con
 }
 
 // Whether the tile has all that its border repeats, as the whole tensor would.
-bool HasBorderSources(const Shape& full, const TensorTile& tile) {
+bool HasBorderSources(Extents full, const TensorTile& tile) {
   if (!tile.padEnable || tile.padMode < 2) return true;
   for (size_t d = 0; d < full.size(); ++d) {
     const int32_t extent = tile.tileShape[d] + tile.loadData[d];
@@ -194,7 +193,7 @@ void LogResult(const OpFusionConfig& fusion) {
 
 }  // namespace
 
-std::vector<uint32_t> ComputeVecTileNum(const Shape& fullShape, const Shape& tileShape) {
+std::vector<uint32_t> ComputeVecTileNum(Extents fullShape, Extents tileShape) {
   std::vector<uint32_t> counts;
   for (size_t d = 0; d < fullShape.size(); ++d) {
     counts.push_back((uint32_t(fullShape[d]) + tileShape[d] - 1) / tileShape[d]);

@@ -5,7 +5,7 @@
 namespace quiren::kipu {
 
 // Ceilings: how many tiles a tensor has in each dimension.
-std::vector<uint32_t> ComputeVecTileNum(const Shape& fullShape, const Shape& tileShape);
+std::vector<uint32_t> ComputeVecTileNum(Extents fullShape, Extents tileShape);
 
 enum class CutResult {
   kDone,

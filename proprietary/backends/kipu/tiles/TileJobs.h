@@ -18,13 +18,13 @@ struct TensorTile {
   TensorTile(Id id, const TileRegion& region);  // in a buffer of its own size, without a border
 
   Id tensor = kNoId;
-  Shape tileShape, tileOffset;
-  Shape pitch, dataOffset;  // the buffer's extents; where border, rows and tile begin in it
+  TileExtents tileShape, tileOffset;
+  TileExtents pitch, dataOffset;  // the buffer's extents; where border, rows and tile begin in it
   Borders padding;
   uint32_t padMode = 0;
   int32_t padValue = 0;
   bool padEnable = false;
-  Shape loadData, saveData;
+  TileExtents loadData, saveData;
   bool streamed = false;  // moves tile by tile
   bool preload = false;   // is brought in whole
 };

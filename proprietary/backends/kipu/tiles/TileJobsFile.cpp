@@ -104,10 +104,13 @@ class Reader {
     return !IsGiven(column) || ReadNumber(column, number);
   }
   // One for each dimension of the tile.
-  bool ReadShape(Column column, size_t rank, Shape& shape) const {
+  template <class AnyShape>
+  bool ReadShape(Column column, size_t rank, AnyShape& result) const {
+    Shape shape;
     if (!ReadList(column, shape)) return false;
     if (shape.size() > rank) return Fail("{} has too many numbers", kTags[column]);
     shape.resize(rank);
+    result = std::move(shape);
     return true;
   }
 
@@ -209,7 +212,7 @@ class Reader {
   TileJob* job_ = nullptr;  // of the row before
 };
 
-bool IsNotGiven(const Shape& offset) {
+bool IsNotGiven(Extents offset) {
   return std::all_of(offset.begin(), offset.end(), [](int32_t number) { return number == -1; });
 }
 
@@ -307,7 +310,7 @@ class FusionChecker {
   // Rows come from the tile before, in one dimension, with the gaps that they had there, and from
   // the same place in them.
   bool HasKeptRows(const TensorTile& tile) {
-    const auto count = [](const Shape& rows) {
+    const auto count = [](Extents rows) {
       return std::count_if(rows.begin(), rows.end(), [](int32_t number) { return number != 0; });
     };
     if (count(tile.loadData) > 1 || count(tile.saveData) > 1) return false;

@@ -22,7 +22,7 @@ TileOp* FindOp(const std::map<Id, TileOp*>& ops, Id key) {
 // Where a block lies in a buffer.
 struct Place {
   Id handle = kNoId;
-  Shape shape, offset, pitch;
+  TileExtents shape, offset, pitch;
 };
 
 // Kernels run one after the other, and so do the copies that take a tensor's results out, and those
@@ -92,8 +92,8 @@ class TileOpWriter {
       ready = {Pad(tile, std::move(ready))};
     }
     if (tile.streamed && context_.keys.dumpsTempBuffers) {
-      Dump("_DUMP_PPIN", tile, {GetBuffer(tile), tile.pitch, Shape(tile.pitch.size()), tile.pitch},
-           copy);
+      Dump("_DUMP_PPIN", tile,
+           {GetBuffer(tile), tile.pitch, TileExtents(tile.pitch.size()), tile.pitch}, copy);
     }
     return ready;
   }
@@ -129,7 +129,7 @@ class TileOpWriter {
   }
 
   // Where the tensor lies as a whole.
-  Place GetWhole(const TensorTile& tile, const Shape& offset) const {
+  Place GetWhole(const TensorTile& tile, Extents offset) const {
     return {buffers_.tensorBuffers.at(tile.tensor), context_.GetFullShape(tile.tensor), offset,
             context_.network.GetShape(tile.tensor)};
   }
@@ -137,7 +137,7 @@ class TileOpWriter {
   // The rows that this tile shares with its neighbours, in the tile's buffer and in that which
   // keeps them.
   struct SharedRows {
-    Shape shape;
+    TileExtents shape;
     Place inTile, kept;
   };
   SharedRows GetSharedRows(const TensorTile& tile, size_t d, int32_t count, bool isAtEnd) const {
@@ -157,7 +157,7 @@ class TileOpWriter {
                         tile.pitch[3] == 4 && place.offset[3] == 0;
     if (isArgb) rows.shape[3] = 4;
     const Id keeper = GetBuffers().keep.at(tile.tensor).at(d);
-    rows.kept = {keeper, rows.shape, Shape(rows.shape.size()), rows.shape};
+    rows.kept = {keeper, rows.shape, TileExtents(rows.shape.size()), rows.shape};
     return rows;
   }
 
@@ -219,6 +219,7 @@ class TileOpWriter {
     KernelOp& kernel = Add<KernelOp>(fmt::format("_KERL_F{}_L{}_T{}_{}", fusionIndex_, op_, tile_,
                                                  context_.network.GetLayer(op_)->GetKindName()));
     kernel.opIndex = op_;
+    kernel.tiles.inputs.reserve(job.inputs.size());
     for (const TensorTile& tile : job.inputs) kernel.tiles.inputs.push_back(Describe(tile));
     for (const TensorTile& tile : job.outputs) {
       TileBufferDesc& made = kernel.tiles.outputs.emplace_back(Describe(tile));
@@ -294,18 +295,18 @@ class TileOpWriter {
     const uint64_t size = context_.GetByteSize(place.shape, tile.tensor);
     const Id buffer = memory_.CreateMemoryRequest(size, 0, context_.network.GetLayerCount() - 1,
                                                   kDramOnly, kReadWrite, name, 0);
-    const Place copy = {buffer, place.shape, Shape(place.shape.size()), place.shape};
+    const Place copy = {buffer, place.shape, TileExtents(place.shape.size()), place.shape};
     Copy(CopyKind::kDebug, code, tile, place, copy, place.shape, {maker})->name =
         "DMA_COPY_" + name;
   }
 
-  std::string GetName(const char* code, const TensorTile& tile, const Shape& shape) const {
+  std::string GetName(const char* code, const TensorTile& tile, Extents shape) const {
     return fmt::format("{}_F{}_L{}_T{}_TR{}_SZ_{}", code, fusionIndex_, op_, tile_, tile.tensor,
                        fmt::join(shape, "x"));
   }
 
   DmaCopyOp* Copy(CopyKind kind, const char* code, const TensorTile& tile, const Place& from,
-                  const Place& to, const Shape& shape, const TileOps& waits) {
+                  const Place& to, Extents shape, const TileOps& waits) {
     DmaCopyOp& copy = Add<DmaCopyOp>(GetName(code, tile, shape));
     copy.copyKind = kind;
     copy.srcHandle = from.handle;
@@ -346,8 +347,9 @@ class TileOpWriter {
                              : buffers_.tensorBuffers.at(tile.tensor);
   }
   // In place, rows are as long as those of the whole tensor.
-  const Shape& GetPitch(const TensorTile& tile) const {
-    return GetBuffer(tile) == tile.tensor ? context_.network.GetShape(tile.tensor) : tile.pitch;
+  Extents GetPitch(const TensorTile& tile) const {
+    if (GetBuffer(tile) == tile.tensor) return context_.network.GetShape(tile.tensor);
+    return tile.pitch;
   }
 
   const TileContext& context_;

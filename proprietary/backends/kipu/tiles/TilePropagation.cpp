@@ -18,7 +18,7 @@ int32_t CountSharedRows(const OpTilingInfo& op, int32_t border, int32_t position
 }
 
 // Only the first input of a sliding window shares rows with its neighbours above and below.
-void SetSharedRows(const OpTilingInfo& op, const Shape& fullShape, TensorTile& tile) {
+void SetSharedRows(const OpTilingInfo& op, Extents fullShape, TensorTile& tile) {
   const int32_t height = GetHeightDimIndex(op.layout, fullShape.size());
   if (height < 0) return;
   const size_t d = height;
@@ -31,10 +31,9 @@ void SetSharedRows(const OpTilingInfo& op, const Shape& fullShape, TensorTile& t
 // Extents of a buffer, as an operation wants them to be.
 bool AdjustPitches(uint32_t op, const std::vector<TensorTile>& tiles,
                    const std::vector<Shape>& least, int64_t shift, std::vector<Shape>& pitches) {
-  const bool isSound = std::equal(pitches.begin(), pitches.end(), tiles.begin(), tiles.end(),
-                                  [](const Shape& pitch, const TensorTile& tile) {
-                                    return pitch.size() == tile.tileShape.size();
-                                  });
+  const bool isSound = std::equal(
+      pitches.begin(), pitches.end(), tiles.begin(), tiles.end(),
+      [](Extents pitch, const TensorTile& tile) { return pitch.size() == tile.tileShape.size(); });
   if (!isSound) {
     LogError("OP[{}] doesn't say how large the buffers of its tensors are", op);
     return false;
@@ -103,7 +102,7 @@ class Propagator {
   bool PlaceInputs(TileJob& job) {
     for (TensorTile& tile : job.inputs) {
       const TensorTile* producer = FindProducer(tile);
-      tile.pitch = producer ? producer->pitch : Shape();
+      tile.pitch = producer ? producer->pitch : TileExtents();
     }
     auto pitches = GetInputPitches(context_, job.op, job.inputs);
     if (!pitches) return false;
@@ -176,8 +175,8 @@ bool HasResults(const TileJob& job) {
                      [](const TensorTile& tile) { return CountElements(tile.tileShape) != 0; });
 }
 
-Shape GetTilePlace(const TensorTile& tile) {
-  Shape place = tile.dataOffset;
+TileExtents GetTilePlace(const TensorTile& tile) {
+  TileExtents place = tile.dataOffset;
   for (size_t d = 0; d < place.size(); ++d) place[d] += tile.padding[d].first + tile.loadData[d];
   return place;
 }
@@ -246,7 +245,7 @@ bool HasPadding(const OpTilingInfo& op) {
   return op.tileType == kSlidingWindow || (op.tileType == kElementWise && op.padEnable);
 }
 
-void SetInputPadding(const OpTilingInfo& op, const Shape& fullShape, TensorTile& tile) {
+void SetInputPadding(const OpTilingInfo& op, Extents fullShape, TensorTile& tile) {
   bool hasBorder = false;
   for (size_t d = 0; d < std::min(fullShape.size(), op.pads.size()); ++d) {
     const bool isFirst = tile.tileOffset[d] == tile.loadData[d];

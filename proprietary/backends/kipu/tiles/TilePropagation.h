@@ -17,7 +17,7 @@ bool BuildSingleOpFusion(const TileContext& context, uint32_t op, OpFusionConfig
 // Whether there is something around the data of an operation's first input; and what, once the
 // tile's place in the tensor is known.
 bool HasPadding(const OpTilingInfo& op);
-void SetInputPadding(const OpTilingInfo& op, const Shape& fullShape, TensorTile& tile);
+void SetInputPadding(const OpTilingInfo& op, Extents fullShape, TensorTile& tile);
 
 // The extents that the operation wants the buffers of these tiles to have. Nothing, and the reason
 // in the log, when it has no answer.
@@ -31,6 +31,6 @@ std::optional<std::vector<TileRegion>> GetOutputRegions(const TileContext& conte
 bool HasResults(const TileJob& job);
 
 // Where, in its buffer, the element at `tileOffset` lies.
-Shape GetTilePlace(const TensorTile& tile);
+TileExtents GetTilePlace(const TensorTile& tile);
 
 }  // namespace quiren::kipu

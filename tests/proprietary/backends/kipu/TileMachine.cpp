@@ -21,9 +21,9 @@ bool IsEmpty(const Shape& shape) {
 }
 
 // All shapes of a record have the dimensions of its tensor.
-void CheckRanks(size_t rank, std::initializer_list<const Shape*> shapes) {
-  for (const Shape* shape : shapes) {
-    if (shape->size() != rank) Fail("[{}] has no {} dimensions", fmt::join(*shape, " "), rank);
+void CheckRanks(size_t rank, std::initializer_list<Extents> shapes) {
+  for (const Extents shape : shapes) {
+    if (shape.size() != rank) Fail("[{}] has no {} dimensions", fmt::join(shape, " "), rank);
   }
 }
 
@@ -154,7 +154,7 @@ bool TileView::Box::Contains(const Position& position) const {
 TileView::TileView(Memory& memory, const TileBufferDesc& tile, uint32_t elementBytes)
     : elements_(memory, tile.handle, tile.pitch, elementBytes) {
   const size_t rank = tile.fullShape.size();
-  CheckRanks(rank, {&tile.bufferShape, &tile.pitch, &tile.dataOffset, &tile.offset});
+  CheckRanks(rank, {tile.bufferShape, tile.pitch, tile.dataOffset, tile.offset});
   const Margins border = MakeMargins(tile.padding, rank);
   tensor_.end = MakePosition(tile.fullShape, 1);
   data_.begin = MakePosition(tile.offset, 0);
@@ -357,8 +357,7 @@ void TileMachine::Execute(const TileOp& record) {
 }
 
 void TileMachine::Copy(const DmaCopyOp& copy) {
-  CheckRanks(copy.copyShape.size(),
-             {&copy.srcOffset, &copy.srcPitch, &copy.dstOffset, &copy.dstPitch});
+  CheckRanks(copy.copyShape.size(), {copy.srcOffset, copy.srcPitch, copy.dstOffset, copy.dstPitch});
   if (IsEmpty(copy.copyShape)) return;
   const Elements source(memory_, copy.srcHandle, copy.srcPitch, copy.elementBytes);
   const Elements destination(memory_, copy.dstHandle, copy.dstPitch, copy.elementBytes);
@@ -370,7 +369,7 @@ void TileMachine::Copy(const DmaCopyOp& copy) {
 
 void TileMachine::Fill(const PadOp& fill) {
   const size_t rank = fill.regionShape.size();
-  CheckRanks(rank, {&fill.dataOffset, &fill.pitch});
+  CheckRanks(rank, {fill.dataOffset, fill.pitch});
   const Elements buffer(memory_, fill.handle, fill.pitch, fill.elementBytes);
   const Margins border = MakeMargins(fill.padding, rank);
   const Position extents = MakePosition(fill.regionShape, 1),

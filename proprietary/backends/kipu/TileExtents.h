@@ -1,0 +1,26 @@
+#pragma once
+
+#include <llvm/ADT/ArrayRef.h>
+#include <llvm/ADT/SmallVector.h>
+
+#include <algorithm>
+
+#include "quiren/proprietary/kipu/Operation.h"
+
+namespace quiren::kipu {
+
+// For whoever reads a Shape, or what follows.
+using Extents = llvm::ArrayRef<int32_t>;
+
+// A Shape that takes no memory of its own, for the thousands of tiles of a network.
+struct TileExtents : llvm::SmallVector<int32_t, 4> {
+  using SmallVector::SmallVector;
+  TileExtents(Extents extents) : SmallVector(extents.begin(), extents.end()) {}
+  TileExtents(const Shape& shape) : TileExtents(Extents(shape)) {}
+  operator Shape() const { return Shape(begin(), end()); }
+
+  bool operator==(const TileExtents& other) const { return std::ranges::equal(*this, other); }
+  bool operator==(const Shape& other) const { return std::ranges::equal(*this, other); }
+};
+
+}  // namespace quiren::kipu
