@@ -7,8 +7,9 @@
 #include "host/kernels/Elements.h"
 
 // Compiles a function once for each width of vector registers; the machine that runs it chooses. In
-// the narrowest ones, eight-bit numbers take three times as long.
-#if defined(__x86_64__) && !defined(__clang__)
+// the narrowest ones, eight-bit numbers take three times as long. The choice is made while the
+// program is loaded, before ThreadSanitizer can bear it.
+#if defined(__x86_64__) && !defined(__clang__) && !defined(__SANITIZE_THREAD__)
 #define ANY_WIDTH target_clones("arch=x86-64-v4", "arch=x86-64-v3", "default"), flatten
 #else
 #define ANY_WIDTH flatten
