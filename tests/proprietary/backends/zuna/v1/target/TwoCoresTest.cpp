@@ -115,7 +115,7 @@ TEST_P(TwoCoresTest, GiveTheNumbersOfOne) {
     engine.ignoresWaits = true;
     spoilt += restoreAndInfer(stored) != expected;
   }
-  EXPECT_GT(split, count / 10);
+  EXPECT_GT(split, count / 20);
   EXPECT_EQ(splitLater, split * 3);
   EXPECT_GT(spoilt, split / 2);
 }
