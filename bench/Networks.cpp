@@ -1,62 +1,32 @@
 // Whole networks through the C interface: how much longer an inference takes than the same
-// operators called straight, how long compiling takes, and how much memory the library asks for
+// operators called straight, how long compiling takes, and how much memory the process takes
 // meanwhile.
 
 #include <malloc.h>
 
-#include <atomic>
+#include <fstream>
 
 #include "bench/SideBySide.h"
 #include "quiren/quiren.h"
 
-// Every allocation of the process goes through here, so that the peak is known.
-extern "C" {
-void* __libc_malloc(size_t size);
-void* __libc_calloc(size_t count, size_t size);
-void* __libc_realloc(void* memory, size_t size);
-void* __libc_memalign(size_t alignment, size_t size);
-void __libc_free(void* memory);
-}
-
 namespace quiren::bench {
 namespace {
 
-std::atomic<size_t> allocated, peak;
-
-void* Count(void* memory) {
-  const size_t now = allocated += malloc_usable_size(memory);
-  for (size_t old = peak; old < now && !peak.compare_exchange_weak(old, now);) {
+// What /proc/self/status says in this line, in bytes: "VmRSS" is the memory that the process has
+// now, "VmHWM" the most that it had since ForgetPeak.
+size_t ReadMemory(const std::string& line) {
+  std::ifstream status("/proc/self/status");
+  std::string word;
+  while (status >> word && word != line + ":") {
   }
-  return memory;
+  size_t kilobytes = 0;
+  status >> kilobytes;
+  return kilobytes * 1024;
 }
-void Forget(void* memory) { allocated -= malloc_usable_size(memory); }
-
-}  // namespace
-}  // namespace quiren::bench
-
-extern "C" {
-void* malloc(size_t size) { return quiren::bench::Count(__libc_malloc(size)); }
-void* calloc(size_t count, size_t size) { return quiren::bench::Count(__libc_calloc(count, size)); }
-void* realloc(void* memory, size_t size) {
-  quiren::bench::Forget(memory);
-  return quiren::bench::Count(__libc_realloc(memory, size));
+void ForgetPeak() {
+  malloc_trim(0);  // what others have freed would hide as much
+  std::ofstream("/proc/self/clear_refs") << 5;
 }
-void* memalign(size_t alignment, size_t size) {
-  return quiren::bench::Count(__libc_memalign(alignment, size));
-}
-void* aligned_alloc(size_t alignment, size_t size) { return memalign(alignment, size); }
-int posix_memalign(void** memory, size_t alignment, size_t size) {
-  *memory = memalign(alignment, size);
-  return *memory ? 0 : 12;  // ENOMEM
-}
-void free(void* memory) {
-  quiren::bench::Forget(memory);
-  __libc_free(memory);
-}
-}
-
-namespace quiren::bench {
-namespace {
 
 template <class T>
 class Model {
@@ -184,8 +154,8 @@ Figures Measure(const std::vector<Layer>& layers, const std::vector<Weights<T>>&
   const std::vector<T> image = MakeImage<T>();
   std::vector<T> classes(kClasses);
 
-  const size_t before = allocated;
-  peak = before;
+  ForgetPeak();
+  const size_t before = ReadMemory("VmRSS");
   const Model<T> model(layers, weights);
   QuirenCompilation* compilation = nullptr;
   QuirenExecution* execution = nullptr;
@@ -202,7 +172,7 @@ Figures Measure(const std::vector<Layer>& layers, const std::vector<Weights<T>>&
             QuirenExecution_compute(execution) == 0);
   };
   run();
-  const size_t used = peak - before;
+  const size_t used = ReadMemory("VmHWM") - before;
 
   StraightNetwork<T> straight(layers, weights, image.data(), threads);
   const Times times = RunSideBySide<T>(straight, run, classes);
