@@ -72,7 +72,7 @@ TEST_P(TwoCoresTest, GiveTheNumbersOfOne) {
   RegisterAll();
   using test::RandomZunaNetwork;
   const char* wanted = std::getenv("QUIREN_RANDOM_NETWORKS");
-  const int count = wanted ? std::atoi(wanted) : 100;
+  const int count = wanted ? std::atoi(wanted) : 200;
   int split = 0, splitLater = 0, spoilt = 0;
   for (int seed = 1; seed <= count; ++seed) {
     SCOPED_TRACE(fmt::format("seed {}", seed));
