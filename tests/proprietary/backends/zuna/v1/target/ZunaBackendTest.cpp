@@ -64,20 +64,29 @@ TEST_P(ZunaBackendTest, RunsPairsThatLeaveOutRows) {
 
 // The accelerator would keep the weights of a single row as if there were 512 outputs.
 TEST_P(ZunaBackendTest, KeepsFewWeightsInLittleRoom) {
-  for (const qir::Dimensions& dims : {qir::Dimensions{1, 30001}, {1, 5, 5, 1200}, {1, 98304}}) {
-    if (target == TargetId::ZUNA_1_5 && dims.Back() > 65535) continue;  // refused
-    test::ZunaGraph graph(qir::DataType::UInt8Asymmetric, target);
+  constexpr auto kByte = qir::DataType::UInt8Asymmetric, kHalf = qir::DataType::Float16;
+  const std::pair<qir::DataType, qir::Dimensions> cases[] = {
+      {kByte, {1, 30001}},  {kByte, {1, 5, 5, 1200}}, {kByte, {1, 98304}},
+      {kHalf, {1, 150528}}, {kHalf, {1, 56, 56, 48}},
+  };
+  for (const auto& [type, dims] : cases) {
+    SCOPED_TRACE(fmt::format("{} of {}", dims, qir::GetBaseTypeName(type)));
+    test::ZunaGraph graph(type, target);
     qir::Tensor* x = graph.AddInput(dims);
     const uint32_t inputs = x->shape.GetNumElements();
+    if (target == TargetId::ZUNA_1_5 && inputs > 65535) continue;  // refused
     qir::Tensor* filter = graph.MakeConstant({10, inputs});
     graph.AddOutput(graph.Add<qir::FullyConnectedLayer>(
-        graph.Type({1, 10}, 10), {x, filter, graph.MakeBias(x, filter, 10)}));
+        graph.Type({1, 10}, 200), {x, filter, graph.MakeBias(x, filter, 10)}));
     const test::NetworkExample example(graph.graph);
     std::vector<uint8_t> stored;
     const auto runtime = Compile(graph, {"test"}, &stored).runtime;
     ASSERT_TRUE(runtime);
-    EXPECT_LT(stored.size(), 8 * filter->shape.GetByteSize()) << dims;
-    EXPECT_EQ(example.Infer(*runtime), example.outputs) << dims;
+    EXPECT_LT(stored.size(), 8 * filter->shape.GetByteSize());
+    const auto computed = example.Infer(*runtime);
+    ASSERT_TRUE(computed);
+    EXPECT_LE(Compare({{}, example.outputShapes, example.outputs, *computed}),
+              type == kByte ? 0 : 1.01f);
   }
 }
 
