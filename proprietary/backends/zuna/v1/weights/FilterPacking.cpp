@@ -9,6 +9,7 @@
 
 #include "common/Log.h"
 #include "proprietary/backends/zuna/ElementSize.h"
+#include "proprietary/backends/zuna/weights/ByteCount.h"
 #include "qir/Float16.h"
 
 namespace quiren::zuna::V1_X {
@@ -332,27 +333,13 @@ UnitWriter Pack(const Source& source, const Extents& e, const FilterForm& form,
   return writer;
 }
 
-// How often the most frequent low byte comes up among the units that are used.
-uint32_t CountMostFrequentLowByte(const UnitWriter& packed, uint32_t used) {
-  std::array<std::array<uint32_t, 256>, 4> counts =
-      {};  // equal neighbours don't wait for each other
-  for (size_t i = 0; i < packed.units.size(); ++i) ++counts[i % 4][packed.units[i] & 0xFF];
-  // What isn't used is 0.
-  counts[0][0] -= packed.units.size() - used;
-  uint32_t most = 0;
-  for (size_t i = 0; i < 256; ++i) {
-    most = std::max(most, counts[0][i] + counts[1][i] + counts[2][i] + counts[3][i]);
-  }
-  return most;
-}
-
 // Leaves out the most frequent unit; of equals the one that got so far first. False, and nothing is
 // done, when the bitmap would take as much as that saves.
 bool Compress(const UnitWriter& packed, PackedFilter& result) {
   const size_t size = packed.units.size();
   const uint32_t used = packed.CountUsed();
   const auto isWorthIt = [&](uint32_t leftOut) { return (size - (used - leftOut)) * 16 > size; };
-  if (!isWorthIt(CountMostFrequentLowByte(packed, used))) return false;
+  if (!isWorthIt(CountMostFrequentLowByte(packed.units.data(), size, size - used))) return false;
   BulkVector<uint32_t> counts(1 << 16);
   uint32_t most = 0;
   for (size_t i = 0; i < size; ++i) {

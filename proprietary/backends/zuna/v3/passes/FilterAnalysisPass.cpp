@@ -1,12 +1,10 @@
-#include <algorithm>
-#include <array>
-
 #include "common/ParallelFor.h"
 #include "proprietary/backends/zuna/v3/dialect/Queries.h"
 #include "proprietary/backends/zuna/v3/flows/FlowTiles.h"
 #include "proprietary/backends/zuna/v3/passes/FunctionPass.h"
 #include "proprietary/backends/zuna/v3/weight/Compression.h"
 #include "proprietary/backends/zuna/v3/weight/Weights.h"
+#include "proprietary/backends/zuna/weights/ByteCount.h"
 
 namespace quiren::zuna::V3_0 {
 namespace {
@@ -21,12 +19,7 @@ bool IsWorthCompressing(const qir::Shape& filter, mlir::qir::BytesAttr weights) 
   const auto isWorthIt = [&](uint32_t leftOut) {
     return static_cast<double>(leftOut) / size >= (itemSize == 2 ? 0.0625 : 0.125);
   };
-  if (itemSize == 2) {
-    // No half is more frequent than its upper byte, and bytes are counted faster.
-    std::array<uint32_t, 256> counts = {};
-    for (size_t i = 1; i < size; i += 2) ++counts[bytes.data()[i]];
-    if (!isWorthIt(*std::max_element(counts.begin(), counts.end()))) return false;
-  }
+  if (itemSize == 2 && !isWorthIt(CountMostFrequentLowByte(bytes.data(), size / 2))) return false;
   return isWorthIt(FindMostFrequentItem({bytes.data(), size}, itemSize).count);
 }
 
