@@ -13,7 +13,8 @@ namespace quiren {
 namespace {
 
 void Run(size_t count, size_t threads, llvm::function_ref<void(size_t)> function) {
-  threads = std::min<size_t>({threads, count, std::thread::hardware_concurrency()});
+  static const size_t cores = std::thread::hardware_concurrency();  // to ask reads a file
+  threads = std::min({threads, count, cores});
   std::atomic<size_t> next = 0;
   std::atomic<bool> hasFailed = false;
   std::exception_ptr failure;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <limits>
 #include <unordered_set>
 
@@ -137,8 +138,9 @@ bool AnyNonZero(DataType type, const void* data, uint32_t count) {
   }
   if (!IsInteger(type)) LogFatal(" Unsupported data type: {}", type);
   const auto* bytes = static_cast<const uint8_t*>(data);
-  return std::any_of(bytes, bytes + size_t{count} * GetDataTypeSize(type),
-                     [](uint8_t byte) { return byte != 0; });
+  const size_t size = size_t{count} * GetDataTypeSize(type);
+  // Each byte against the next: many at a time.
+  return size != 0 && (bytes[0] != 0 || std::memcmp(bytes, bytes + 1, size - 1) != 0);
 }
 
 bool HasNonZeroData(const Constant& constant) {

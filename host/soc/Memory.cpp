@@ -20,6 +20,10 @@ constexpr uint64_t kEndOfAddresses = uint64_t{1} << 32;
 
 using HostMemory = std::shared_ptr<uint8_t[]>;  // that of the heap, or a mapped file
 
+struct OwnedBlock : Block {
+  HostMemory memory;
+};
+
 class AddressSpace {
  public:
   Block Add(HostMemory memory, uint64_t size) {
@@ -34,8 +38,7 @@ class AddressSpace {
     }
     const Block block = {memory.get(), static_cast<uint32_t>(address), size};
     byAddress_.emplace(block.address, block);
-    byHost_.emplace(block.host, block);
-    memory_.emplace(block.host, std::move(memory));
+    byHost_.emplace(block.host, OwnedBlock{block, std::move(memory)});
     next_ = GetEnd(block);
     return block;
   }
@@ -44,7 +47,6 @@ class AddressSpace {
     const std::lock_guard lock(mutex_);
     const auto found = byHost_.find(static_cast<const uint8_t*>(host));
     if (found == byHost_.end()) return false;
-    memory_.erase(found->first);
     byAddress_.erase(found->second.address);
     byHost_.erase(found);
     return true;
@@ -59,8 +61,9 @@ class AddressSpace {
 
   Block Find(const uint8_t* host) {
     const std::shared_lock lock(mutex_);
-    const Block* block = FindBefore(byHost_, host);
-    return block && static_cast<size_t>(host - block->host) < block->size ? *block : Block();
+    const OwnedBlock* block = FindBefore(byHost_, host);
+    if (!block || static_cast<size_t>(host - block->host) >= block->size) return {};
+    return *block;
   }
 
   Block Find(uint32_t address) {
@@ -87,16 +90,15 @@ class AddressSpace {
   }
 
   // The last one that doesn't begin behind the key.
-  template <class Key>
-  static const Block* FindBefore(const std::map<Key, Block>& blocks, Key key) {
+  template <class Key, class Value>
+  static const Value* FindBefore(const std::map<Key, Value>& blocks, Key key) {
     const auto behind = blocks.upper_bound(key);
     return behind == blocks.begin() ? nullptr : &std::prev(behind)->second;
   }
 
   std::shared_mutex mutex_;
   std::map<uint32_t, Block> byAddress_;
-  std::map<const uint8_t*, Block> byHost_;
-  std::map<const uint8_t*, HostMemory> memory_;
+  std::map<const uint8_t*, OwnedBlock> byHost_;
   uint64_t next_ = kFirstAddress;
 };
 
