@@ -1,8 +1,8 @@
-#include "proprietary/backends/zuna/weights/ByteCount.h"
-
 #include <gtest/gtest.h>
 
 #include <iterator>
+
+#include "proprietary/backends/zuna/weights/ByteCount.h"
 
 namespace quiren::zuna {
 namespace {
