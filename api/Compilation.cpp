@@ -13,6 +13,7 @@
 #include "common/Split.h"
 #include "common/TuningKeys.h"
 #include "compiler/CompilerOptions.h"
+#include "compiler/TargetPriority.h"
 #include "qir/passes/Passes.h"
 #include "qir/serialization/BinaryReader.h"
 #include "qir/serialization/BlockStreamWriter.h"
@@ -21,6 +22,9 @@
 
 namespace quiren {
 namespace {
+
+using compiler::CompileStatus;
+using compiler::TargetId;
 
 constexpr char kDefaultReportDirectory[] = "/data/vendor/nn/debug/";
 
@@ -173,6 +177,24 @@ std::optional<CompilerOptions> Compilation::PrepareCompiler() {
   return options;
 }
 
+bool Compilation::CompileForTargets() {
+  std::optional<CompilerOptions> options = PrepareCompiler();
+  if (!options) return false;
+  CompileStatus status = CompileModel(model_, *options, *runtime_);
+  // The QVM, which is always there, only moves data.
+  const auto canReplace = [](TargetId::Kind kind) {
+    return kind != TargetId::QVM && !compiler::Has32BitAddresses(kind);
+  };
+  if (status == CompileStatus::kOutOfMemory && std::ranges::any_of(options->targets, canReplace)) {
+    LogWarning("The network needs more memory than the accelerators have: it does without them");
+    options = PrepareCompiler();  // the runtime of before keeps what it has allocated
+    if (!options) return false;
+    std::erase_if(options->targets, compiler::Has32BitAddresses);
+    status = CompileModel(model_, *options, *runtime_);
+  }
+  return status == CompileStatus::kSuccess;
+}
+
 QuirenResultCode Compilation::Finish() {
   if (cache_ && LoadFromCache()) return QUIREN_NO_ERROR;
   return Compile();
@@ -188,8 +210,7 @@ QuirenResultCode Compilation::Compile() {
       return Refuse(QUIREN_BAD_DATA, "Operand index {} does not have operand value", i);
     }
   }
-  const std::optional<CompilerOptions> options = PrepareCompiler();
-  if (!options || !CompileModel(model_, *options, *runtime_)) {
+  if (!CompileForTargets()) {
     if (IsForDebug()) LogError("DebugCompilation::Compile error");
     return QUIREN_COMPILE_FAILED;
   }

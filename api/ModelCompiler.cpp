@@ -154,7 +154,8 @@ SupportedOperations FindSupportedOperations(const ModelBuilder& model,
 
 }  // namespace
 
-bool CompileModel(const ModelBuilder& model, const CompilerOptions& options, Runtime& runtime) {
+CompileStatus CompileModel(const ModelBuilder& model, const CompilerOptions& options,
+                           Runtime& runtime) {
   TargetReport report;
   CompileStatus status = TryToCompile(model, options, runtime, report);
   if (MayTryInFloat32(options, status)) {
@@ -164,7 +165,7 @@ bool CompileModel(const ModelBuilder& model, const CompilerOptions& options, Run
     }
   }
   if (MaySimplify(options, status)) return CompileModel(model, Simplify(options), runtime);
-  return status == CompileStatus::kSuccess;
+  return status;
 }
 
 std::vector<bool> QuerySupportedOperations(const ModelBuilder& model,

@@ -1,7 +1,10 @@
 #include "compiler/CompileJob.h"
 
+#include <limits>
+
 #include "common/Log.h"
 #include "compiler/EmissionProgress.h"
+#include "compiler/TargetPriority.h"
 #include "compiler/directcouple/BindHardwareSemaphores.h"
 #include "qir/Graph.h"
 #include "qir/serialization/GraphSerializer.h"
@@ -62,6 +65,13 @@ bool RunSemaphorePass(dla::CompiledResult& result, MemoryManager& manager) {
   return false;
 }
 
+// Inputs and outputs get their memory later, and need addresses, too.
+bool HasAddresses(const dla::MemoryMap& map, TargetId::Kind target) {
+  uint64_t bytes = 0;
+  for (const dla::BufferRecord& buffer : map.mBufferMap) bytes += buffer.targetSize;
+  return bytes <= std::numeric_limits<uint32_t>::max() || !Has32BitAddresses(target);
+}
+
 // A device works out shapes that are known only at run time by means of the graph.
 bool AttachGraph(dla::CompiledResult& result, const qir::Graph& graph) {
   for (const qir::Layer& layer : graph) {
@@ -112,7 +122,8 @@ CompileStatus CompileJob::Finish() {
   if (!RunSemaphorePass(*result, *device_->GetDeviceMemoryManager())) {
     return CompileStatus::kTargetCodeGen;
   }
-  if (!AllocateCompiledResultBuffers(*result, *device_->GetDeviceMemoryManager())) {
+  if (!HasAddresses(result->mMemoryMap, step_.target) ||
+      !AllocateCompiledResultBuffers(*result, *device_->GetDeviceMemoryManager())) {
     LogError("Can't map buffers");
     return CompileStatus::kOutOfMemory;
   }
