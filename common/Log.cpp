@@ -27,12 +27,15 @@ const char* LevelWord(Severity severity) {
   }
 }
 
+void WriteRecord(Severity severity, const char* text) {
+  __android_log_write(kAndroidPriority[static_cast<int>(severity)], kTag, text);
+  if (severity == Severity::kFatal) std::abort();
+}
+
 }  // namespace
 
 LogMessage::~LogMessage() {
-  if (severity_ < Severity::kInfo) return;
-  __android_log_write(kAndroidPriority[static_cast<int>(severity_)], kTag, text_.str().c_str());
-  if (severity_ == Severity::kFatal) std::abort();
+  if (severity_ >= Severity::kInfo) WriteRecord(severity_, text_.str().c_str());
 }
 
 std::ostream& LogMessage::stream() {
@@ -42,7 +45,11 @@ std::ostream& LogMessage::stream() {
 }
 
 void WriteLog(Severity severity, fmt::string_view format, fmt::format_args args) {
-  LogMessage(severity).stream() << LevelWord(severity) << fmt::vformat(format, args);
+  fmt::memory_buffer text;  // compilations write hundreds of lines: no stream, no memory
+  text.append(std::string_view(LevelWord(severity)));
+  fmt::vformat_to(fmt::appender(text), format, args);
+  text.push_back('\0');
+  WriteRecord(severity, text.data());
 }
 
 void WriteFatalLog(fmt::string_view format, fmt::format_args args) {

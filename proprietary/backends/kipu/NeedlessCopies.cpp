@@ -51,10 +51,10 @@ class CopyRemover {
     if (source != sources_.end()) handle = source->second;
   }
 
-  void Forward(std::vector<TileOp*>& deps) const {
+  void Forward(TileOps& deps) const {
     const auto isRemoved = [this](TileOp* op) { return removed_.count(op) != 0; };
     if (std::none_of(deps.begin(), deps.end(), isRemoved)) return;
-    std::vector<TileOp*> forwarded;
+    TileOps forwarded;
     const auto add = [&](TileOp* op) {
       if (std::find(forwarded.begin(), forwarded.end(), op) == forwarded.end()) {
         forwarded.push_back(op);

@@ -23,4 +23,11 @@ struct TileExtents : llvm::SmallVector<int32_t, 4> {
   bool operator==(const Shape& other) const { return std::ranges::equal(*this, other); }
 };
 
+// Borders in the same way.
+struct TileBorders : llvm::SmallVector<Borders::value_type, 4> {
+  using SmallVector::SmallVector;
+  TileBorders(const Borders& borders) : SmallVector(borders.begin(), borders.end()) {}
+  operator Borders() const { return Borders(begin(), end()); }
+};
+
 }  // namespace quiren::kipu

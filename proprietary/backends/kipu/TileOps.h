@@ -7,6 +7,9 @@
 
 namespace quiren::kipu {
 
+struct TileOp;
+using TileOps = llvm::SmallVector<TileOp*, 4>;
+
 struct TileOp {
   enum class Kind : uint32_t { kCopy, kKernel, kPad };
 
@@ -14,7 +17,7 @@ struct TileOp {
   virtual ~TileOp() = default;
 
   Kind kind;
-  std::vector<TileOp*> deps;  // these have to be done before; they stand further up in the list
+  TileOps deps;  // these have to be done before; they stand further up in the list
   std::string name;
   int32_t fusionIndex = -1, tileIndex = -1;
   std::vector<BatchEvent> done;  // the lowering fills it
@@ -57,7 +60,7 @@ struct PadOp : TileOp {
 
   Id handle = kNoId;
   TileExtents regionShape, dataOffset, pitch;
-  Borders padding;
+  TileBorders padding;
   uint32_t padMode = 0;
   int32_t padValue = 0;  // the bits of the element, in its low bytes
   KipuQuantInfo quant;

@@ -19,11 +19,13 @@ void WriteFusions(const std::vector<OpFusionConfig>& fusions) {
 
 class Lowering {
  public:
-  Lowering(const KIPURuntimeConfig& config, MemCtrl& memory, std::vector<KipuOp>& operations)
+  Lowering(const KIPURuntimeConfig& config, MemCtrl& memory, std::vector<KipuOp>& operations,
+           bool dumps)
       : config_(config),
         network_(memory.GetNetwork()),
         operations_(operations),
-        commands_(*config.batch, memory) {}
+        commands_(*config.batch, memory),
+        dumps_(dumps) {}
 
   bool Run(const std::vector<TileOp*>& ops) {
     BatchEvent begin;
@@ -47,7 +49,7 @@ class Lowering {
     return false;
   }
 
-  // The names of copies and fills, by the tile that they belong to.
+  // The names of copies and fills, by the tile that they belong to, for a dump.
   const CsvTable& GetTable() const { return table_; }
 
  private:
@@ -69,7 +71,7 @@ class Lowering {
         break;
       }
     }
-    for (size_t i = known; i < commands_.GetNames().size(); ++i) {
+    for (size_t i = known; dumps_ && i < commands_.GetNames().size(); ++i) {
       table_.push_back({fmt::format("fusion_{}_tile_{}", op.fusionIndex, op.tileIndex),
                         commands_.GetNames()[i]});
     }
@@ -97,6 +99,7 @@ class Lowering {
   const NetworkInfo& network_;
   std::vector<KipuOp>& operations_;
   TileCommands commands_;
+  const bool dumps_;
   CsvTable table_ = {{"#tile_group", "cmd_name"}};
 };
 
@@ -119,7 +122,7 @@ bool Finish(const KIPURuntimeConfig& config) {
 
 bool LowerQirToCommandInfoPass::Run(qir::Graph&) {
   MemCtrl& memory = *qir::FindCompletedPass<CreateMemCtrlPass>(completedPasses)->memory;
-  const TileJobPlan& plan = qir::FindCompletedPass<BuildTileJobPass>(completedPasses)->plan;
+  TileJobPlan& plan = qir::FindCompletedPass<BuildTileJobPass>(completedPasses)->plan;
   const std::vector<TileOp*> ops = RemoveNeedlessCopies(plan.copyOps, memory);
   const bool dumps = tuning::kKIPUDumpDebugInfo.Get();
   if (dumps) {
@@ -129,9 +132,10 @@ bool LowerQirToCommandInfoPass::Run(qir::Graph&) {
   if (tuning::kKIPUUserStop.Get()) LogFatal("USER STOP");
 
   Lowering lowering(config, memory,
-                    qir::FindCompletedPass<CreateKipuOpPass>(completedPasses)->operations);
+                    qir::FindCompletedPass<CreateKipuOpPass>(completedPasses)->operations, dumps);
   if (!lowering.Run(ops)) return false;
   if (dumps) WriteCsv(GetKipuLogTmpPath() + "dot_tile_info.csv", lowering.GetTable());
+  plan = {};  // while the caches still have it
   return Finish(config);
 }
 

@@ -7,27 +7,26 @@ class NeedsCollector {
  public:
   NeedsCollector(const TileContext& context, OpFusionConfig& fusion)
       : context_(context), fusion_(fusion) {
-    for (const Id tensor : fusion.inputs) borders_[tensor].reader = FindReader(tensor);
-    for (const Id tensor : fusion.outputs) borders_[tensor];
+    AddBorders(fusion.inputOps, &NetworkInfo::GetLayerInputs, fusion.inputs);
+    AddBorders(fusion.outputOps, &NetworkInfo::GetLayerOutputs, fusion.outputs);
   }
 
   void Run() {
     // What is cut in one tile moves in all of them, also where a tile is as large as the tensor.
-    ForEachTile([&](uint32_t, const TensorTile& tile, bool isInput) {
+    ForEachTile([&](uint32_t, const TensorTile& tile) {
       Border* border = Find(borders_, tile.tensor);
       if (!border) return;
-      border->isCut |= tile.tileShape != context_.GetFullShape(tile.tensor);
+      border->isCut |= tile.tileShape != *border->fullShape;
       // A buffer in which rows have gaps is never the tensor's own.
-      border->isPreloaded |= tile.preload || tile.tileShape != tile.pitch ||
-                             IsWorthPreloading(tile.tensor, isInput ? border->reader : -1);
+      border->isPreloaded |= tile.preload || tile.tileShape != tile.pitch;
     });
-    ForEachTile([&](uint32_t index, TensorTile& tile, bool) { Add(index, tile); });
+    ForEachTile([&](uint32_t index, TensorTile& tile) { Add(index, tile); });
   }
 
  private:
   // A tensor that the fusion shares with others.
   struct Border {
-    int32_t reader = -1;  // the first one, of an input
+    const Shape* fullShape = nullptr;
     bool isCut = false, isPreloaded = false;
   };
 
@@ -35,17 +34,21 @@ class NeedsCollector {
   void ForEachTile(const Function& function) {
     for (uint32_t i = 0; i < fusion_.tileJobs.size(); ++i) {
       for (TileJob& job : fusion_.tileJobs[i]) {
-        for (TensorTile& tile : job.inputs) function(i, tile, true);
-        for (TensorTile& tile : job.outputs) function(i, tile, false);
+        for (TensorTile& tile : job.inputs) function(i, tile);
+        for (TensorTile& tile : job.outputs) function(i, tile);
       }
     }
   }
 
-  int32_t FindReader(Id tensor) const {
-    for (const uint32_t op : fusion_.inputOps) {
-      if (Contains(context_.network.GetLayerInputs(op), tensor)) return op;
+  void AddBorders(const std::vector<uint32_t>& ops,
+                  const std::vector<Id>& (NetworkInfo::*getTensors)(int32_t) const,
+                  const std::vector<Id>& shared) {
+    for (const uint32_t op : ops) {
+      for (const Id tensor : (context_.network.*getTensors)(op)) {
+        if (!Contains(shared, tensor) || borders_.count(tensor) != 0) continue;
+        borders_[tensor] = {&context_.GetFullShape(tensor), false, IsWorthPreloading(tensor, op)};
+      }
     }
-    return -1;
   }
 
   void Add(uint32_t index, TensorTile& tile) {
@@ -64,9 +67,8 @@ class NeedsCollector {
     if (HasNonZero(tile.saveData)) Widen(fusion_.saveDataSizes[tile.tensor], tile.saveData);
   }
 
-  bool IsWorthPreloading(Id tensor, int32_t reader) const {
+  bool IsWorthPreloading(Id tensor, uint32_t op) const {
     if (!context_.keys.fusionIOToL1) return false;
-    const int32_t op = reader >= 0 ? reader : context_.network.GetProducer(tensor);
     const OpInfo& info = context_.operations[op].info;
     return info.keepsIOInL1 && (info.preloadsConstants || !context_.network.IsConstant(tensor)) &&
            context_.GetByteSize(context_.GetFullShape(tensor), tensor) <= context_.keys.maxPreload;

@@ -121,8 +121,9 @@ class TensorCutter {
 bool IsCutAsWanted(const TileContext& context, const OpFusionConfig& fusion, const TileJob& job,
                    size_t input) {
   const TensorTile& tile = job.inputs[input];
-  const Shape &full = context.GetFullShape(tile.tensor),
-              &smallest = context.GetBasicTileShape(job.op, input);
+  const Shape& full = context.GetFullShape(tile.tensor);
+  if (tile.tileShape == full) return true;
+  const Shape& smallest = context.GetBasicTileShape(job.op, input);
   const OpTilingInfo& op = context.operations[job.op].tiling;
   // Columns overlap only where the fusion begins.
   const bool isInnerWindow = op.tileType == kSlidingWindow && !Contains(fusion.inputs, tile.tensor);

@@ -20,7 +20,7 @@ struct TensorTile {
   Id tensor = kNoId;
   TileExtents tileShape, tileOffset;
   TileExtents pitch, dataOffset;  // the buffer's extents; where border, rows and tile begin in it
-  Borders padding;
+  TileBorders padding;
   uint32_t padMode = 0;
   int32_t padValue = 0;
   bool padEnable = false;

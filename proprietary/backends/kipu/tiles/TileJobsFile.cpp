@@ -340,18 +340,20 @@ class FusionChecker {
           context_.keys.preloadsPropConst;
     }
     if (constants.empty()) return true;
-    auto pitches = GetInputPitches(context_, job.op, job.inputs);
+    TileAnswers answers(context_, job.op);
+    const std::vector<Shape>* pitches = answers.GetInputPitches(job.inputs);
     for (size_t i = job.inputs.size() - constants.size(); pitches && i < pitches->size(); ++i) {
-      job.inputs[i].pitch = std::move((*pitches)[i]);
+      job.inputs[i].pitch = (*pitches)[i];
     }
-    return pitches.has_value();
+    return pitches;
   }
 
   const char* CheckOutputs(TileJob& job) {
     if (job.outputs.size() != context_.network.GetLayerOutputs(job.op).size()) {
       return "an OP lacks an output";
     }
-    const auto regions = GetOutputRegions(context_, job.op, job.inputs);
+    TileAnswers answers(context_, job.op);
+    const std::vector<TileRegion>* regions = answers.GetOutputRegions(job.inputs);
     if (!regions) return "an OP can't be cut like this";
     for (size_t i = 0; i < job.outputs.size(); ++i) {
       TensorTile& tile = job.outputs[i];

@@ -5,7 +5,6 @@
 namespace quiren::kipu {
 namespace {
 
-using TileOps = std::vector<TileOp*>;
 using CopyKind = DmaCopyOp::CopyKind;
 
 void Append(TileOps& list, const TileOps& others) {
@@ -189,8 +188,8 @@ class TileOpWriter {
 
   // `ready`: the data that comes from elsewhere.
   TileOp* Pad(const TensorTile& tile, TileOps ready) {
-    PadOp& pad =
-        Add<PadOp>(fmt::format("_BEPD_F{}_L{}_T{}_TR{}", fusionIndex_, op_, tile_, tile.tensor));
+    PadOp& pad = Add<PadOp>(
+        fmt::format("{}_BEPD_F{}_L{}_T{}_TR{}", ops.size(), fusionIndex_, op_, tile_, tile.tensor));
     pad.handle = GetBuffer(tile);
     pad.regionShape = GetBufferShape(tile);
     pad.dataOffset = tile.dataOffset;
@@ -216,8 +215,9 @@ class TileOpWriter {
   }
 
   void WriteKernel(const TileJob& job, TileOps waits) {
-    KernelOp& kernel = Add<KernelOp>(fmt::format("_KERL_F{}_L{}_T{}_{}", fusionIndex_, op_, tile_,
-                                                 context_.network.GetLayer(op_)->GetKindName()));
+    KernelOp& kernel =
+        Add<KernelOp>(fmt::format("{}_KERL_F{}_L{}_T{}_{}", ops.size(), fusionIndex_, op_, tile_,
+                                  context_.network.GetLayer(op_)->GetKindName()));
     kernel.opIndex = op_;
     kernel.tiles.inputs.reserve(job.inputs.size());
     for (const TensorTile& tile : job.inputs) kernel.tiles.inputs.push_back(Describe(tile));
@@ -291,7 +291,7 @@ class TileOpWriter {
 
   // For a developer, into memory that nobody else uses.
   void Dump(const char* code, const TensorTile& tile, const Place& place, TileOp* maker) {
-    const std::string name = std::to_string(ops.size()) + GetName(code, tile, place.shape);
+    const std::string name = GetName(code, tile, place.shape);
     const uint64_t size = context_.GetByteSize(place.shape, tile.tensor);
     const Id buffer = memory_.CreateMemoryRequest(size, 0, context_.network.GetLayerCount() - 1,
                                                   kDramOnly, kReadWrite, name, 0);
@@ -301,8 +301,8 @@ class TileOpWriter {
   }
 
   std::string GetName(const char* code, const TensorTile& tile, Extents shape) const {
-    return fmt::format("{}_F{}_L{}_T{}_TR{}_SZ_{}", code, fusionIndex_, op_, tile_, tile.tensor,
-                       fmt::join(shape, "x"));
+    return fmt::format("{}{}_F{}_L{}_T{}_TR{}_SZ_{}", ops.size(), code, fusionIndex_, op_, tile_,
+                       tile.tensor, fmt::join(shape, "x"));
   }
 
   DmaCopyOp* Copy(CopyKind kind, const char* code, const TensorTile& tile, const Place& from,
@@ -324,10 +324,10 @@ class TileOpWriter {
   }
 
   template <class Op>
-  Op& Add(const std::string& name) {
+  Op& Add(std::string name) {
     auto made = std::make_unique<Op>();
     Op& op = *made;
-    op.name = std::to_string(ops.size()) + name;
+    op.name = std::move(name);
     op.fusionIndex = fusionIndex_;
     op.tileIndex = tile_;
     ops.push_back(std::move(made));

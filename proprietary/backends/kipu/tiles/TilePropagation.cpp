@@ -51,64 +51,72 @@ bool AdjustPitches(uint32_t op, const std::vector<TensorTile>& tiles,
   return true;
 }
 
-// One tile of a fusion.
+// The tiles of a fusion, one after the other.
 class Propagator {
  public:
-  Propagator(const TileContext& context, const OpFusionConfig& fusion, uint32_t index)
+  Propagator(const TileContext& context, const OpFusionConfig& fusion)
       : context_(context), fusion_(fusion) {
-    for (const auto& [tensor, cut] : fusion.atResult.atTensorCfgs) {
-      regions_[tensor] = cut.tileCfgs[index];
-    }
+    for (const uint32_t op : fusion.ops) answers_.emplace_back(context, op);
+    wholeInputs_.reserve(fusion.inputs.size());
     for (const Id input : fusion.inputs) {
       const Shape& shape = context.GetFullShape(input);
-      regions_.try_emplace(input, TileRegion{shape, Shape(shape.size())});
+      tensors_[input].region = &wholeInputs_.emplace_back(TileRegion{shape, Shape(shape.size())});
     }
-    jobs.reserve(fusion.ops.size());  // producers_ points into it
   }
 
-  bool Run() {
-    for (const uint32_t op : fusion_.ops) {
+  bool Run(uint32_t index, std::vector<TileJob>& jobs) {
+    for (auto& [tensor, known] : tensors_) {
+      if (known.producer) known = {};
+    }
+    for (const auto& [tensor, cut] : fusion_.atResult.atTensorCfgs) {
+      tensors_[tensor].region = &cut.tileCfgs[index];
+    }
+    jobs.reserve(fusion_.ops.size());  // tensors_ points into it
+    for (TileAnswers& answers : answers_) {
+      const uint32_t op = fusion_.ops[&answers - answers_.data()];
       const std::vector<Id>& inputs = context_.network.GetLayerInputs(op);
       const bool isReady = std::all_of(inputs.begin(), inputs.end(), [&](Id input) {
-        const TileRegion* region = Find(regions_, input);
-        return region && CountElements(region->shape) != 0;
+        const KnownTensor* known = Find(tensors_, input);
+        return known && known->region && CountElements(known->region->shape) != 0;
       });
-      if (isReady && !AddJob(op, inputs)) return false;
+      if (!isReady) continue;
+      TileJob& job = jobs.emplace_back();
+      job.op = op;
+      job.inputs.reserve(inputs.size());
+      for (const Id input : inputs) AddInput(job, input);
+      if (!PlaceInputs(answers, job) || !MakeOutputs(answers, job)) return false;
     }
     return true;
   }
 
-  std::vector<TileJob> jobs;
-
  private:
-  bool AddJob(uint32_t op, const std::vector<Id>& inputs) {
-    TileJob& job = jobs.emplace_back();
-    job.op = op;
-    for (const Id input : inputs) job.inputs.push_back(MakeInput(op, input, job.inputs.empty()));
-    return PlaceInputs(job) && MakeOutputs(job);
-  }
+  // In this tile.
+  struct KnownTensor {
+    const TileRegion* region = nullptr;  // null: there is none yet
+    TensorTile* producer = nullptr;      // null for the fusion's inputs
+  };
 
-  TensorTile MakeInput(uint32_t op, Id tensor, bool isFirst) const {
-    const OpTilingInfo& tiling = context_.operations[op].tiling;
-    TensorTile tile(tensor, regions_.at(tensor));
+  void AddInput(TileJob& job, Id tensor) const {
+    const bool isFirst = job.inputs.empty();
+    const OpTilingInfo& tiling = context_.operations[job.op].tiling;
+    TensorTile& tile = job.inputs.emplace_back(tensor, *tensors_.at(tensor).region);
     const Shape& fullShape = context_.GetFullShape(tensor);
     if (isFirst && tiling.tileType == kSlidingWindow) SetSharedRows(tiling, fullShape, tile);
     if (isFirst && HasPadding(tiling)) SetInputPadding(tiling, fullShape, tile);
     tile.preload = context_.keys.preloadsPropConst && context_.network.IsProprietaryConst(tensor);
-    return tile;
   }
 
   // Asks for the extents of the buffers, and tells those who fill them.
-  bool PlaceInputs(TileJob& job) {
+  bool PlaceInputs(TileAnswers& answers, TileJob& job) {
     for (TensorTile& tile : job.inputs) {
-      const TensorTile* producer = FindProducer(tile);
+      const TensorTile* producer = tensors_.at(tile.tensor).producer;
       tile.pitch = producer ? producer->pitch : TileExtents();
     }
-    auto pitches = GetInputPitches(context_, job.op, job.inputs);
+    const std::vector<Shape>* pitches = answers.GetInputPitches(job.inputs);
     if (!pitches) return false;
     for (size_t i = 0; i < pitches->size(); ++i) {
       TensorTile& tile = job.inputs[i];
-      tile.pitch = std::move((*pitches)[i]);
+      tile.pitch = (*pitches)[i];
       // A tensor that comes twice lies in one buffer, in one place.
       for (size_t j = 0; j < i; ++j) {
         if (job.inputs[j].tensor != tile.tensor) continue;
@@ -118,7 +126,7 @@ class Propagator {
       }
     }
     for (const TensorTile& tile : job.inputs) {
-      TensorTile* producer = FindProducer(tile);
+      TensorTile* producer = tensors_.at(tile.tensor).producer;
       if (!producer) continue;
       producer->dataOffset = GetTilePlace(tile);
       producer->pitch = tile.pitch;
@@ -126,36 +134,25 @@ class Propagator {
     return true;
   }
 
-  bool MakeOutputs(TileJob& job) {
-    const auto regions = GetOutputRegions(context_, job.op, job.inputs);
+  bool MakeOutputs(TileAnswers& answers, TileJob& job) {
+    const std::vector<TileRegion>* regions = answers.GetOutputRegions(job.inputs);
     if (!regions) return false;
     const std::vector<Id>& outputs = context_.network.GetLayerOutputs(job.op);
-    std::vector<Shape> shapes;
+    job.outputs.reserve(outputs.size());
     for (size_t i = 0; i < outputs.size(); ++i) {
-      job.outputs.emplace_back(outputs[i], (*regions)[i]);
-      regions_[outputs[i]] = (*regions)[i];
-      shapes.push_back((*regions)[i].shape);
+      TensorTile& tile = job.outputs.emplace_back(outputs[i], (*regions)[i]);
+      tensors_[outputs[i]] = {&(*regions)[i], &tile};
     }
-    std::vector<Shape> pitches = context_.operations[job.op].operation->GetOutputPitches(shapes);
-    if (!AdjustPitches(job.op, job.outputs, shapes, context_.keys.outPitchShift, pitches)) {
-      return false;
-    }
-    for (size_t i = 0; i < pitches.size(); ++i) {
-      job.outputs[i].pitch = std::move(pitches[i]);
-      producers_[outputs[i]] = &job.outputs[i];
-    }
-    return true;
-  }
-
-  TensorTile* FindProducer(const TensorTile& tile) const {
-    const auto found = producers_.find(tile.tensor);
-    return found == producers_.end() ? nullptr : found->second;
+    const std::vector<Shape>* pitches = answers.GetOutputPitches(job.outputs);
+    for (size_t i = 0; pitches && i < pitches->size(); ++i) job.outputs[i].pitch = (*pitches)[i];
+    return pitches;
   }
 
   const TileContext& context_;
   const OpFusionConfig& fusion_;
-  std::map<Id, TileRegion> regions_;
-  std::map<Id, TensorTile*> producers_;
+  std::vector<TileAnswers> answers_;  // by position in the fusion
+  std::vector<TileRegion> wholeInputs_;
+  std::map<Id, KnownTensor> tensors_;
 };
 
 }  // namespace
@@ -217,12 +214,12 @@ void ComputeFusionIO(const TileContext& context, OpFusionConfig& fusion) {
 bool PropagateTiles(const TileContext& context, OpFusionConfig& fusion) {
   fusion.tileJobs.clear();
   fusion.tileJobs.reserve(fusion.atResult.tileNum);
+  Propagator tiles(context, fusion);
   std::set<uint32_t> busy;
   for (uint32_t i = 0; i < fusion.atResult.tileNum; ++i) {
-    Propagator tile(context, fusion, i);
-    if (!tile.Run()) return false;
-    for (const TileJob& job : tile.jobs) busy.insert(job.op);
-    fusion.tileJobs.push_back(std::move(tile.jobs));
+    std::vector<TileJob>& jobs = fusion.tileJobs.emplace_back();
+    if (!tiles.Run(i, jobs)) return false;
+    for (const TileJob& job : jobs) busy.insert(job.op);
   }
   for (const uint32_t op : fusion.ops) {
     if (busy.count(op) != 0) continue;
@@ -258,43 +255,68 @@ void SetInputPadding(const OpTilingInfo& op, Extents fullShape, TensorTile& tile
   tile.padEnable = op.padEnable && hasBorder;
 }
 
-std::optional<std::vector<Shape>> GetInputPitches(const TileContext& context, uint32_t op,
-                                                  const std::vector<TensorTile>& inputs) {
-  std::vector<Shape> shapes;
-  for (const TensorTile& tile : inputs) {
-    Shape& shape = shapes.emplace_back(GetTilePlace(tile));
+template <class Ask>
+const std::vector<Shape>* TileAnswers::GetPitches(const std::vector<TensorTile>& tiles,
+                                                  int64_t shift, Pitches& last, const Ask& ask) {
+  if (last.answer && last.question == shapes_) return &*last.answer;
+  last.answer = ask(*context_.operations[op_].operation, shapes_);
+  if (!AdjustPitches(op_, tiles, shapes_, shift, *last.answer)) return nullptr;
+  std::swap(last.question, shapes_);
+  return &*last.answer;
+}
+
+const std::vector<Shape>* TileAnswers::GetInputPitches(const std::vector<TensorTile>& inputs) {
+  shapes_.resize(inputs.size());
+  for (size_t i = 0; i < inputs.size(); ++i) {
+    const TensorTile& tile = inputs[i];
+    const TileExtents place = GetTilePlace(tile);
+    Shape& shape = shapes_[i];
+    shape.assign(place.begin(), place.end());
     for (size_t d = 0; d < shape.size(); ++d) {
       shape[d] += tile.tileShape[d] + tile.padding[d].second;
     }
     Widen(shape, tile.pitch);  // of the one who fills it
   }
-  std::vector<Shape> pitches = context.operations[op].operation->GetInputPitches(shapes);
-  if (!AdjustPitches(op, inputs, shapes, context.keys.inPitchShift, pitches)) return std::nullopt;
-  return pitches;
+  return GetPitches(inputs, context_.keys.inPitchShift, inputs_,
+                    [](Operation& op, auto& shapes) { return op.GetInputPitches(shapes); });
 }
 
-std::optional<std::vector<TileRegion>> GetOutputRegions(const TileContext& context, uint32_t op,
-                                                        const std::vector<TensorTile>& inputs) {
-  std::vector<TileRegion> regions;
+const std::vector<Shape>* TileAnswers::GetOutputPitches(const std::vector<TensorTile>& outputs) {
+  shapes_.resize(outputs.size());
+  for (size_t i = 0; i < outputs.size(); ++i) {
+    shapes_[i].assign(outputs[i].tileShape.begin(), outputs[i].tileShape.end());
+  }
+  return GetPitches(outputs, context_.keys.outPitchShift, outputs_,
+                    [](Operation& op, auto& shapes) { return op.GetOutputPitches(shapes); });
+}
+
+const std::vector<TileRegion>* TileAnswers::GetOutputRegions(
+    const std::vector<TensorTile>& inputs) {
+  size_t count = 0;
+  inputRegions_.resize(inputs.size());
   for (const TensorTile& tile : inputs) {
-    if (context.network.IsProprietaryConst(tile.tensor)) continue;
-    TileRegion& region = regions.emplace_back(TileRegion{tile.tileShape, tile.tileOffset});
-    for (size_t d = 0; d < region.shape.size(); ++d) {
-      region.shape[d] += tile.loadData[d];
-      region.offset[d] -= tile.loadData[d];
+    if (context_.network.IsProprietaryConst(tile.tensor)) continue;
+    auto& [shape, offset] = inputRegions_[count++];
+    shape.assign(tile.tileShape.begin(), tile.tileShape.end());
+    offset.assign(tile.tileOffset.begin(), tile.tileOffset.end());
+    for (size_t d = 0; d < shape.size(); ++d) {
+      shape[d] += tile.loadData[d];
+      offset[d] -= tile.loadData[d];
     }
   }
-  const std::vector<Id>& outputs = context.network.GetLayerOutputs(op);
-  std::vector<TileRegion> results = context.operations[op].operation->GetOutputShapeOffset(regions);
+  inputRegions_.resize(count);
+  const std::vector<Id>& outputs = context_.network.GetLayerOutputs(op_);
+  std::vector<TileRegion>& results = outputRegions_;
+  results = context_.operations[op_].operation->GetOutputShapeOffset(inputRegions_);
   if (results.size() != outputs.size()) {
     LogError(
         "OP[{}] return output tensor shape/offset size({}) is not equal to output tensor size({})! "
         "Please impelement op.GetOutputShapeOffset function.",
-        op, results.size(), outputs.size());
-    return std::nullopt;
+        op_, results.size(), outputs.size());
+    return nullptr;
   }
   for (size_t i = 0; i < outputs.size(); ++i) {
-    const Shape& fullShape = context.network.GetShape(outputs[i]);
+    const Shape& fullShape = context_.network.GetShape(outputs[i]);
     const TileRegion& region = results[i];
     bool isSound =
         region.shape.size() == fullShape.size() && region.offset.size() == fullShape.size();
@@ -306,10 +328,10 @@ std::optional<std::vector<TileRegion>> GetOutputRegions(const TileContext& conte
     LogError(
         "OP[{}].at({}) output tensor tile shape:{} + offset:{} is larger than original output "
         "tensor dims!{}\nPlease check op.GetOutputShapeOffset function.",
-        op, i, Bracket(region.shape), Bracket(region.offset), Bracket(fullShape));
-    return std::nullopt;
+        op_, i, Bracket(region.shape), Bracket(region.offset), Bracket(fullShape));
+    return nullptr;
   }
-  return results;
+  return &results;
 }
 
 }  // namespace quiren::kipu

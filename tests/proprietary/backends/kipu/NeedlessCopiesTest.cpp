@@ -13,20 +13,20 @@ constexpr Id kTensor = 1, kSecond = 2, kThird = 3, kResult = 4;
 class NeedlessCopiesTest : public testing::Test {
  protected:
   template <class Op>
-  Op* Add(std::vector<TileOp*> deps) {
+  Op* Add(TileOps deps) {
     auto op = std::make_unique<Op>();
     op->deps = std::move(deps);
     Op* added = op.get();
     ops.push_back(std::move(op));
     return added;
   }
-  KernelOp* AddKernel(Id input, Id output, std::vector<TileOp*> deps) {
+  KernelOp* AddKernel(Id input, Id output, TileOps deps) {
     KernelOp* kernel = Add<KernelOp>(std::move(deps));
     kernel->tiles.inputs.emplace_back().handle = input;
     kernel->tiles.outputs.emplace_back().handle = output;
     return kernel;
   }
-  DmaCopyOp* AddCopy(Id from, Id to, std::vector<TileOp*> deps) {
+  DmaCopyOp* AddCopy(Id from, Id to, TileOps deps) {
     DmaCopyOp* copy = Add<DmaCopyOp>(std::move(deps));
     copy->copyKind = DmaCopyOp::kPreload;
     copy->srcHandle = from;
