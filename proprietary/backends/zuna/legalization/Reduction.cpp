@@ -3,6 +3,7 @@
 #include <llvm/ADT/Sequence.h>
 
 #include "compiler/CompilerOptions.h"
+#include "proprietary/backends/zuna/OutputStage.h"
 #include "proprietary/backends/zuna/legalization/Constants.h"
 #include "proprietary/backends/zuna/legalization/HalfPrecision.h"
 #include "qir/LayerQueries.h"
@@ -108,6 +109,51 @@ Tensor* ReduceAxisByAxis(Rewriter& rewriter, const qir::ReduceBase& layer) {
   return Reshape(builder, tensor, result);
 }
 
+// 16-bit numbers have more digits than halves, and keep them when they are added up times 1. False
+// for too large a window, and for results that are too fine.
+bool SumByWeights(Rewriter& rewriter, const qir::SumLayer& layer) {
+  constexpr auto kWide = qir::DataType::Int16Symmetric;
+  const uint32_t mostPixels = rewriter.target >= compiler::TargetId::ZUNA_3_0 ? 25 : 8;
+  Tensor* tensor = layer.GetInput(0);
+  const Shape &input = tensor->shape, &result = layer.GetOutput()->shape;
+  const qir::Constant* axes = AsConstant(layer.GetInput(1));
+  const Shape one(kWide, {1}, 1);
+  if (input.type != kWide || result.type != kWide || input.GetRank() > 4 || !axes ||
+      axes->shape.GetNumElements() == 0 || !CheckIntRequant(rewriter.target, input, one, result) ||
+      !AreConvShiftsInRange(rewriter.target, input.GetScale(), {1.0f}, result.GetScale())) {
+    return false;
+  }
+  Dimensions picture = NormalizeTo4D(input), sums = picture, window{1, 1, 1, 1};
+  for (int32_t axis :
+       MakeAxesConstant4D(rewriter.context, *axes, input.GetRank())->GetValues<int32_t>()) {
+    std::swap(sums[size_t(axis)], window[size_t(axis)]);
+  }
+  if (sums[0] == 1 && sums[1] == 1) {  // several pictures are a higher one
+    picture[1] *= std::exchange(picture[0], 1);
+    window[1] *= std::exchange(window[0], 1);
+  }
+  if (window[0] != 1 || std::max(window[1], window[2]) > mostPixels || window[3] > 4095) {
+    return false;
+  }
+  const bool isDepthwise = sums[3] != 1;
+  window[3] = picture[3];
+  qir::GraphBuilder builder = rewriter.Builder();
+  tensor = Reshape(builder, tensor, picture);
+  Tensor* ones = builder.context.CreateFilledConstant({kWide, window, 1.0f}, 1);
+  const Shape type = WithDims(result, sums);
+  const std::vector<Tensor*> operands{tensor, ones,
+                                      MakeBiasTensor(builder.context, type, tensor, ones, nullptr)};
+  tensor = isDepthwise
+               ? Add<qir::DepthwiseConv2DLayer>(builder, type, operands, kOne, NNPadding{}, kOne)
+               : Add<qir::Conv2DLayer>(builder, type, operands, kOne, NNPadding{}, kOne);
+  if (!rewriter.questions.fitsBuffers(*tensor->GetProducer())) {
+    rewriter.expansion->layers.Clear();
+    return false;
+  }
+  Reshape(builder, tensor, result);
+  return true;
+}
+
 }  // namespace
 
 void RewriteMean(Rewriter& rewriter, const qir::MeanLayer& layer) {
@@ -177,7 +223,9 @@ void RewriteReduceMin(Rewriter& rewriter, const qir::ReduceMinLayer& layer) {
 // The mean times the number of terms.
 void RewriteSum(Rewriter& rewriter, const qir::SumLayer& layer) {
   const Shape &input = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
-  if (input.IsDynamic() || ComputeInHalves(rewriter, layer)) return;
+  if (input.IsDynamic() || SumByWeights(rewriter, layer) || ComputeInHalves(rewriter, layer)) {
+    return;
+  }
   qir::GraphBuilder builder = rewriter.Builder();
   Tensor* sum =
       GetAveraged(rewriter, layer) == Averaged::kOther

@@ -46,8 +46,10 @@ TEST(PoolLegalization, RandomAverages) {
 
 TEST(PoolLegalization, RandomReductions) {
   test::Picker pick;
-  for (int i = 0; i < 200; ++i) {
-    ZunaGraph graph(i % 2 ? DataType::Float16 : DataType::UInt8Asymmetric, TargetId::ZUNA_2_0);
+  constexpr DataType kTypes[] = {DataType::UInt8Asymmetric, DataType::Float16,
+                                 DataType::Int16Symmetric};
+  for (int i = 0; i < 300; ++i) {
+    ZunaGraph graph(kTypes[i % 3], TargetId::ZUNA_2_0);
     qir::Dimensions from, kept, dropped;
     std::vector<int32_t> axes;
     for (int32_t axis = 0, rank = pick(1, 4); axis < rank; ++axis) {
