@@ -1,4 +1,4 @@
-#include "proprietary/backends/zuna/v3/conversion/Patterns.h"
+#include "proprietary/backends/zuna/v3/conversion/Lowerings.h"
 #include "proprietary/backends/zuna/weights/ChannelTables.h"
 #include "qir/Float16.h"
 
@@ -132,20 +132,20 @@ LogicalResult LowerPRelu(LoweringContext& context) {
 
 }  // namespace
 
-void AddActivationPatterns(PatternList& patterns) {
+void AddActivationLowerings(LoweringTable& table) {
   using namespace mlir::qir;
-  patterns.Add<ReLULayerOp>(LowerRelu);
-  patterns.Add<ReLU1LayerOp>(ClampTo(ActiMode::Relu1, 1, -1));
-  patterns.Add<ReLU6LayerOp>(ClampTo(ActiMode::Relu6, 6, 0));
-  patterns.Add<ClipLayerOp>(LowerClip);
-  patterns.Add<PReluLayerOp>(LowerPRelu);
-  patterns.Add<SigmoidLayerOp>(Function(ActiMode::Sigmoid, ActLutMode::Sigmoid));
-  patterns.Add<TanhLayerOp>(Function(ActiMode::Tanh, ActLutMode::Tanh));
-  patterns.Add<EluLayerOp>(LowerElu);
-  patterns.Add<ExpLayerOp>(Function(ActiMode::Exp, ActLutMode::Exp));
-  patterns.Add<RecipLayerOp>(Function(ActiMode::Rcp, ActLutMode::Recip));
-  patterns.Add<SqrtLayerOp>(Function(ActiMode::Sqrt, ActLutMode::Sqrt));
-  patterns.Add<HardSwishLayerOp>(Function(ActiMode::HardSwish, ActLutMode::HardSwish));
+  table.Add<ReLULayerOp>(LowerRelu);
+  table.Add<ReLU1LayerOp>(ClampTo(ActiMode::Relu1, 1, -1));
+  table.Add<ReLU6LayerOp>(ClampTo(ActiMode::Relu6, 6, 0));
+  table.Add<ClipLayerOp>(LowerClip);
+  table.Add<PReluLayerOp>(LowerPRelu);
+  table.Add<SigmoidLayerOp>(Function(ActiMode::Sigmoid, ActLutMode::Sigmoid));
+  table.Add<TanhLayerOp>(Function(ActiMode::Tanh, ActLutMode::Tanh));
+  table.Add<EluLayerOp>(LowerElu);
+  table.Add<ExpLayerOp>(Function(ActiMode::Exp, ActLutMode::Exp));
+  table.Add<RecipLayerOp>(Function(ActiMode::Rcp, ActLutMode::Recip));
+  table.Add<SqrtLayerOp>(Function(ActiMode::Sqrt, ActLutMode::Sqrt));
+  table.Add<HardSwishLayerOp>(Function(ActiMode::HardSwish, ActLutMode::HardSwish));
 }
 
 }  // namespace quiren::zuna::V3_0

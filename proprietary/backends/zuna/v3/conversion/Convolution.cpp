@@ -1,6 +1,6 @@
 #include "proprietary/backends/zuna/ElementSize.h"
 #include "proprietary/backends/zuna/OutputStage.h"
-#include "proprietary/backends/zuna/v3/conversion/Patterns.h"
+#include "proprietary/backends/zuna/v3/conversion/Lowerings.h"
 #include "proprietary/backends/zuna/v3/dialect/Queries.h"
 #include "qir/LayerQueries.h"
 
@@ -274,14 +274,14 @@ Value LowerConvolution(LoweringContext& context, Convolution convolution) {
                        });
 }
 
-void AddConvolutionPatterns(PatternList& patterns) {
+void AddConvolutionLowerings(LoweringTable& table) {
   using namespace mlir::qir;
   using enum ConvMode;
   using enum ConvWeightMode;
-  patterns.Add<Conv2DLayerOp>(LowerConvolution2D<Conv2DLayerOp, Conv, Wgt1OC>);
-  patterns.Add<DepthwiseConv2DLayerOp>(LowerConvolution2D<DepthwiseConv2DLayerOp, Dw, WgtDW>);
-  patterns.Add<Conv3DLayerOp>(LowerConvolution3D);
-  patterns.Add<FullyConnectedLayerOp>(LowerFullyConnected);
+  table.Add<Conv2DLayerOp>(LowerConvolution2D<Conv2DLayerOp, Conv, Wgt1OC>);
+  table.Add<DepthwiseConv2DLayerOp>(LowerConvolution2D<DepthwiseConv2DLayerOp, Dw, WgtDW>);
+  table.Add<Conv3DLayerOp>(LowerConvolution3D);
+  table.Add<FullyConnectedLayerOp>(LowerFullyConnected);
 }
 
 }  // namespace quiren::zuna::V3_0

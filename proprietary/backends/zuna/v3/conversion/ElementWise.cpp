@@ -1,5 +1,5 @@
 #include "proprietary/backends/zuna/v3/LayerChecks.h"
-#include "proprietary/backends/zuna/v3/conversion/Patterns.h"
+#include "proprietary/backends/zuna/v3/conversion/Lowerings.h"
 
 // Arithmetic on one tensor, on two, or on one and a value for each channel.
 
@@ -108,27 +108,27 @@ Lowering ChannelWise(ElwMode mode, Scaling scaling = Scaling::kFirst) {
 
 }  // namespace
 
-void AddElementWisePatterns(PatternList& patterns) {
+void AddElementWiseLowerings(LoweringTable& table) {
   using namespace mlir::qir;
   using enum ElwMode;
   using enum Scaling;
-  patterns.Add<ElementWiseAddLayerOp>(ElementWise(ELW_Add, kSum));
-  patterns.Add<ElementWiseSubLayerOp>(ElementWise(ELW_Sub12, kSum));
-  patterns.Add<ElementWiseRSubLayerOp>(ElementWise(ELW_Sub21, kSum));
-  patterns.Add<ElementWiseMulLayerOp>(ElementWise(ELW_Mul, kProduct));
-  patterns.Add<ElementWiseMaxLayerOp>(ElementWise(ELW_Max));
-  patterns.Add<ElementWiseMinLayerOp>(ElementWise(ELW_Min));
-  patterns.Add<AbsLayerOp>(ElementWise(ELW_Abs));
-  patterns.Add<NegLayerOp>(ElementWise(ELW_Neg));
-  patterns.Add<SquareLayerOp>(ElementWise(ELW_Sqr, kSquare));
-  patterns.Add<RequantizeLayerOp>(ElementWise(None));
+  table.Add<ElementWiseAddLayerOp>(ElementWise(ELW_Add, kSum));
+  table.Add<ElementWiseSubLayerOp>(ElementWise(ELW_Sub12, kSum));
+  table.Add<ElementWiseRSubLayerOp>(ElementWise(ELW_Sub21, kSum));
+  table.Add<ElementWiseMulLayerOp>(ElementWise(ELW_Mul, kProduct));
+  table.Add<ElementWiseMaxLayerOp>(ElementWise(ELW_Max));
+  table.Add<ElementWiseMinLayerOp>(ElementWise(ELW_Min));
+  table.Add<AbsLayerOp>(ElementWise(ELW_Abs));
+  table.Add<NegLayerOp>(ElementWise(ELW_Neg));
+  table.Add<SquareLayerOp>(ElementWise(ELW_Sqr, kSquare));
+  table.Add<RequantizeLayerOp>(ElementWise(None));
 
-  patterns.Add<ChannelWiseAddLayerOp>(ChannelWise(ELW_Add, kSum));
-  patterns.Add<ChannelWiseMulLayerOp>(ChannelWise(ELW_Mul, kProduct));
-  patterns.Add<ChannelWiseSubLayerOp>(ChannelWise(ELW_Sub12, kSum));
-  patterns.Add<ChannelWiseRSubLayerOp>(ChannelWise(ELW_Sub21, kSum));
-  patterns.Add<ChannelWiseMinLayerOp>(ChannelWise(ELW_Min));
-  patterns.Add<ChannelWiseMaxLayerOp>(ChannelWise(ELW_Max));
+  table.Add<ChannelWiseAddLayerOp>(ChannelWise(ELW_Add, kSum));
+  table.Add<ChannelWiseMulLayerOp>(ChannelWise(ELW_Mul, kProduct));
+  table.Add<ChannelWiseSubLayerOp>(ChannelWise(ELW_Sub12, kSum));
+  table.Add<ChannelWiseRSubLayerOp>(ChannelWise(ELW_Sub21, kSum));
+  table.Add<ChannelWiseMinLayerOp>(ChannelWise(ELW_Min));
+  table.Add<ChannelWiseMaxLayerOp>(ChannelWise(ELW_Max));
 }
 
 }  // namespace quiren::zuna::V3_0

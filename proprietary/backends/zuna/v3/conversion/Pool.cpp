@@ -4,7 +4,7 @@
 
 #include "proprietary/backends/zuna/ElementSize.h"
 #include "proprietary/backends/zuna/v3/LayerChecks.h"
-#include "proprietary/backends/zuna/v3/conversion/Patterns.h"
+#include "proprietary/backends/zuna/v3/conversion/Lowerings.h"
 
 // Layers that make one number of a window.
 
@@ -98,13 +98,13 @@ NNPadding TrimPadding(const Dimensions& from, const Dimensions& to, NNSize windo
           reach(from[1], to[1], window.height, stride.height, padding.top), padding.left};
 }
 
-void AddPoolPatterns(PatternList& patterns) {
+void AddPoolLowerings(LoweringTable& table) {
   using namespace mlir::qir;
-  patterns.Add<AvgPool2DLayerOp>(LowerPool<AvgPool2DLayerOp, PoolMode::Avg>);
-  patterns.Add<L2Pool2DLayerOp>(LowerPool<L2Pool2DLayerOp, PoolMode::L2>);
-  patterns.Add<MaxPool2DLayerOp>(LowerPool<MaxPool2DLayerOp, PoolMode::Max>);
-  patterns.Add<MinPool2DLayerOp>(LowerPool<MinPool2DLayerOp, PoolMode::Min>);
-  patterns.Add<BackendCustomLayerOp>(LowerCustomPool);
+  table.Add<AvgPool2DLayerOp>(LowerPool<AvgPool2DLayerOp, PoolMode::Avg>);
+  table.Add<L2Pool2DLayerOp>(LowerPool<L2Pool2DLayerOp, PoolMode::L2>);
+  table.Add<MaxPool2DLayerOp>(LowerPool<MaxPool2DLayerOp, PoolMode::Max>);
+  table.Add<MinPool2DLayerOp>(LowerPool<MinPool2DLayerOp, PoolMode::Min>);
+  table.Add<BackendCustomLayerOp>(LowerCustomPool);
 }
 
 }  // namespace quiren::zuna::V3_0

@@ -3,7 +3,7 @@
 #include <mlir/Dialect/StandardOps/IR/Ops.h>
 #include <mlir/IR/BuiltinDialect.h>
 
-#include "proprietary/backends/zuna/v3/conversion/Patterns.h"
+#include "proprietary/backends/zuna/v3/conversion/Lowerings.h"
 #include "qir/mlir/Dialect.h"
 
 namespace quiren::zuna::V3_0 {
@@ -52,31 +52,36 @@ class QIRToZUNAPass : public mlir::PassWrapper<QIRToZUNAPass, mlir::OperationPas
   const ConversionOptions options_;
 };
 
+const LoweringTable& GetLowerings() {
+  static const LoweringTable table = [] {
+    LoweringTable lowerings;
+    AddElementWiseLowerings(lowerings);
+    AddActivationLowerings(lowerings);
+    AddPoolLowerings(lowerings);
+    AddViewLowerings(lowerings);
+    AddRearrangementLowerings(lowerings);
+    AddResizeLowerings(lowerings);
+    AddConvolutionLowerings(lowerings);
+    AddTransposedConvolutionLowerings(lowerings);
+    AddSynchronizationLowerings(lowerings);
+    return lowerings;
+  }();
+  return table;
+}
+
 }  // namespace
-
-PatternList::PatternList(mlir::RewritePatternSet& patterns, mlir::ModuleOp module,
-                         const ConversionOptions& options)
-    : patterns_(patterns), options_(std::make_shared<const ConversionOptions>(options)) {
-  module.walk([this](mlir::Operation* layer) { layers_.insert(layer->getName().getStringRef()); });
-}
-
-void PatternList::Add(llvm::StringRef layer, Lowering lowering) {
-  if (!layers_.contains(layer)) return;
-  patterns_.add<LayerPattern>(layer, patterns_.getContext(), std::move(lowering), options_);
-}
 
 void PopulateQIRToZUNAPatterns(mlir::RewritePatternSet& patterns, mlir::ModuleOp module,
                                const ConversionOptions& options) {
-  PatternList list(patterns, module, options);
-  AddElementWisePatterns(list);
-  AddActivationPatterns(list);
-  AddPoolPatterns(list);
-  AddViewPatterns(list);
-  AddRearrangementPatterns(list);
-  AddResizePatterns(list);
-  AddConvolutionPatterns(list);
-  AddTransposedConvolutionPatterns(list);
-  AddSynchronizationPatterns(list);
+  const auto shared = std::make_shared<const ConversionOptions>(options);
+  llvm::SmallDenseSet<mlir::OperationName> seen;
+  module.walk([&](mlir::Operation* layer) {
+    const mlir::OperationName name = layer->getName();
+    if (!seen.insert(name).second) return;
+    if (const Lowering* lowering = GetLowerings().Find(name.getStringRef())) {
+      patterns.add<LayerPattern>(name.getStringRef(), layer->getContext(), *lowering, shared);
+    }
+  });
 }
 
 // From the end on, so that no operation moves twice.

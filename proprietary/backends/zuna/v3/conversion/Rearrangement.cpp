@@ -1,5 +1,5 @@
 #include "proprietary/backends/zuna/Transpose.h"
-#include "proprietary/backends/zuna/v3/conversion/Patterns.h"
+#include "proprietary/backends/zuna/v3/conversion/Lowerings.h"
 
 // Layers that move elements, and compute none. Where the elements lie in memory as the result wants
 // them, there is nothing to move.
@@ -174,12 +174,12 @@ Value Reshape(LoweringContext& context, ShapeType result, Value tensor) {
   return StoreReshaped(context, result, view(regroup(from, 1, rows), tensor));
 }
 
-void AddRearrangementPatterns(PatternList& patterns) {
+void AddRearrangementLowerings(LoweringTable& table) {
   using namespace mlir::qir;
-  patterns.Add<ReshapeLayerOp>(LowerReshape);
-  patterns.Add<SpaceToDepthLayerOp>(LowerSpaceToDepth);
-  patterns.Add<DepthToSpaceLayerOp>(LowerDepthToSpace);
-  patterns.Add<TransposeLayerOp>(LowerTranspose);
+  table.Add<ReshapeLayerOp>(LowerReshape);
+  table.Add<SpaceToDepthLayerOp>(LowerSpaceToDepth);
+  table.Add<DepthToSpaceLayerOp>(LowerDepthToSpace);
+  table.Add<TransposeLayerOp>(LowerTranspose);
 }
 
 }  // namespace quiren::zuna::V3_0

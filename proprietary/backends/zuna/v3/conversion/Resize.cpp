@@ -1,5 +1,5 @@
 #include "proprietary/backends/zuna/v3/LayerChecks.h"
-#include "proprietary/backends/zuna/v3/conversion/Patterns.h"
+#include "proprietary/backends/zuna/v3/conversion/Lowerings.h"
 
 // Pictures of another size. Column c of the result comes from column start + c * scale.
 
@@ -169,9 +169,9 @@ LogicalResult LowerCropAndResize(mlir::qir::CropAndResizeLayerOp layer, Lowering
 
 }  // namespace
 
-void AddResizePatterns(PatternList& patterns) {
-  patterns.Add<mlir::qir::ResizeLayerOp>(LowerResize);
-  patterns.Add<mlir::qir::CropAndResizeLayerOp>(LowerCropAndResize);
+void AddResizeLowerings(LoweringTable& table) {
+  table.Add<mlir::qir::ResizeLayerOp>(LowerResize);
+  table.Add<mlir::qir::CropAndResizeLayerOp>(LowerCropAndResize);
 }
 
 }  // namespace quiren::zuna::V3_0

@@ -1,4 +1,4 @@
-#include "proprietary/backends/zuna/v3/conversion/Patterns.h"
+#include "proprietary/backends/zuna/v3/conversion/Lowerings.h"
 
 // Signals between accelerators, by the numbers that the layers carry.
 
@@ -35,9 +35,9 @@ LogicalResult LowerWake(LoweringContext& context) {
 
 }  // namespace
 
-void AddSynchronizationPatterns(PatternList& patterns) {
-  patterns.Add<mlir::qir::WaitLayerOp>(LowerWait);
-  patterns.Add<mlir::qir::WakeLayerOp>(LowerWake);
+void AddSynchronizationLowerings(LoweringTable& table) {
+  table.Add<mlir::qir::WaitLayerOp>(LowerWait);
+  table.Add<mlir::qir::WakeLayerOp>(LowerWake);
 }
 
 }  // namespace quiren::zuna::V3_0

@@ -1,7 +1,7 @@
 #include <llvm/Support/MathExtras.h>
 
 #include "proprietary/backends/zuna/legalization/Constants.h"
-#include "proprietary/backends/zuna/v3/conversion/Patterns.h"
+#include "proprietary/backends/zuna/v3/conversion/Lowerings.h"
 #include "proprietary/backends/zuna/v3/conversion/PhaseFilters.h"
 
 // A transposed convolution is a plain one with outputs for all phases, which the store engine
@@ -111,9 +111,9 @@ LogicalResult LowerTransposedConvolution(mlir::qir::TransposeConv2DVariantOp lay
 
 }  // namespace
 
-void AddTransposedConvolutionPatterns(PatternList& patterns) {
+void AddTransposedConvolutionLowerings(LoweringTable& table) {
   using Layer = mlir::qir::TransposeConv2DVariantOp;
-  patterns.Add<Layer>(Lowering([filters = PhaseFilters()](LoweringContext& context) mutable {
+  table.Add<Layer>(Lowering([filters = PhaseFilters()](LoweringContext& context) mutable {
     return LowerTransposedConvolution(mlir::cast<Layer>(context.source), context, filters);
   }));
 }

@@ -1,6 +1,6 @@
 #include <numeric>
 
-#include "proprietary/backends/zuna/v3/conversion/Patterns.h"
+#include "proprietary/backends/zuna/v3/conversion/Lowerings.h"
 
 // Layers for which nothing is computed: they tell where in memory a tensor lies.
 
@@ -137,16 +137,16 @@ Value LowerPictures(LoweringContext& context, ShapeType result, Value tensor,
   return Concatenate(context, result, parts, Dimensions::N);
 }
 
-void AddViewPatterns(PatternList& patterns) {
+void AddViewLowerings(LoweringTable& table) {
   using namespace mlir::qir;
-  patterns.Add<LoadLayerOp>(LowerLoad);
-  patterns.Add<SliceLayerOp>(LowerSlice);
-  patterns.Add<StridedSliceLayerOp>(LowerSlice);
-  patterns.Add<CastLayerOp>(LowerCast);
-  patterns.Add<ConstOp>(LowerConstant);
-  patterns.Add<OutputLayerOp>(LowerOutput);
-  patterns.Add<ConcatLayerOp>(LowerConcat);
-  patterns.Add<StoreLayerOp>(LowerStore);
+  table.Add<LoadLayerOp>(LowerLoad);
+  table.Add<SliceLayerOp>(LowerSlice);
+  table.Add<StridedSliceLayerOp>(LowerSlice);
+  table.Add<CastLayerOp>(LowerCast);
+  table.Add<ConstOp>(LowerConstant);
+  table.Add<OutputLayerOp>(LowerOutput);
+  table.Add<ConcatLayerOp>(LowerConcat);
+  table.Add<StoreLayerOp>(LowerStore);
 }
 
 }  // namespace quiren::zuna::V3_0

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <llvm/ADT/StringMap.h>
+
 #include "proprietary/backends/zuna/v3/conversion/LoweringContext.h"
 
 // The lowerings, a file a family, and what they need of each other.
@@ -8,15 +10,13 @@ namespace quiren::zuna::V3_0 {
 
 using Lowering = std::function<LogicalResult(LoweringContext&)>;
 
-// Keeps the patterns of those layers that the module has.
-class PatternList {
+// One for each kind of layer that has any. Each conversion takes copies: a lowering may keep what
+// it makes for several layers of a module.
+class LoweringTable {
  public:
-  PatternList(mlir::RewritePatternSet& patterns, mlir::ModuleOp module,
-              const ConversionOptions& options);
-
   template <typename Layer>
   void Add(Lowering lowering) {
-    Add(Layer::getOperationName(), std::move(lowering));
+    lowerings_.try_emplace(Layer::getOperationName(), std::move(lowering));
   }
   // For a lowering that asks the layer for its parameters.
   template <typename Layer>
@@ -26,23 +26,25 @@ class PatternList {
     }));
   }
 
- private:
-  void Add(llvm::StringRef layer, Lowering lowering);
+  // Null when there is none.
+  const Lowering* Find(llvm::StringRef layer) const {
+    const auto found = lowerings_.find(layer);
+    return found == lowerings_.end() ? nullptr : &found->second;
+  }
 
-  mlir::RewritePatternSet& patterns_;
-  std::shared_ptr<const ConversionOptions> options_;
-  llvm::SmallDenseSet<llvm::StringRef> layers_;
+ private:
+  llvm::StringMap<Lowering> lowerings_;
 };
 
-void AddElementWisePatterns(PatternList& patterns);
-void AddActivationPatterns(PatternList& patterns);
-void AddPoolPatterns(PatternList& patterns);
-void AddViewPatterns(PatternList& patterns);
-void AddRearrangementPatterns(PatternList& patterns);
-void AddResizePatterns(PatternList& patterns);
-void AddConvolutionPatterns(PatternList& patterns);
-void AddTransposedConvolutionPatterns(PatternList& patterns);
-void AddSynchronizationPatterns(PatternList& patterns);
+void AddElementWiseLowerings(LoweringTable& table);
+void AddActivationLowerings(LoweringTable& table);
+void AddPoolLowerings(LoweringTable& table);
+void AddViewLowerings(LoweringTable& table);
+void AddRearrangementLowerings(LoweringTable& table);
+void AddResizeLowerings(LoweringTable& table);
+void AddConvolutionLowerings(LoweringTable& table);
+void AddTransposedConvolutionLowerings(LoweringTable& table);
+void AddSynchronizationLowerings(LoweringTable& table);
 
 // A part of a tensor, with the extents of `result`: it begins at `offset`.
 Value LoadView(LoweringContext& context, ShapeType result, Value tensor, const NNTesseract& offset,
