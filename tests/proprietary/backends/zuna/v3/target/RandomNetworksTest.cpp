@@ -74,10 +74,14 @@ TEST_P(RandomNetworksTest, GiveTheNumbersOfTheirLayers) {
 
 // At every level, on any number of cores, whichever of them is faster, and from a file, too.
 TEST_P(RandomNetworksTest, GiveTheSameBytesEveryTime) {
-  const Arguments kSettings[] = {{"test", "--opt=0"},       {"test", "--opt=1"},
-                                 {"test", "--opt=3"},       {"test", "--num-zuna=4"},
-                                 {"test", "--disable-gba"}, {"test", "--l1-size-kb=1024"}};
-  const Arguments kTiledSettings[] = {{"test", "--opt-bw"}, {"test", "--opt=3", "--num-zuna=2"}};
+  const Arguments kSettings[] = {{"test", "--opt=1"},
+                                 {"test", "--opt=3"},
+                                 {"test", "--num-zuna=4"},
+                                 {"test", "--disable-gba"},
+                                 {"test", "--l1-size-kb=1024"}};
+  // With these, other conversions stand right behind a convolution.
+  const Arguments kSeparateSettings[] = {
+      {"test", "--opt=0"}, {"test", "--opt-bw"}, {"test", "--opt=3", "--num-zuna=2"}};
   uint32_t spoilt = 0, split = 0;
   std::map<std::string, size_t> batches;
   const auto compare = [&](uint32_t seed, llvm::ArrayRef<Arguments> settings) {
@@ -115,7 +119,7 @@ TEST_P(RandomNetworksTest, GiveTheSameBytesEveryTime) {
   ForEachNetwork(40, [&](RandomZunaNetwork&, uint32_t seed) {
     compare(seed, kSettings);
     const test::SeparateConversions separate;
-    compare(seed, kTiledSettings);
+    compare(seed, kSeparateSettings);
   });
   EXPECT_LT(batches["--opt=3"], batches["--opt=0"] * 3 / 4) << "hardly anything is fused";
   EXPECT_GT(split, 0u);
