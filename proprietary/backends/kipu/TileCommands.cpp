@@ -34,12 +34,14 @@ struct Run {
   uint32_t count;
 };
 
-uint64_t GetVolume(const std::vector<Run>& runs, uint32_t Run::*extent) {
+using Runs = llvm::SmallVector<Run, kMaxRank>;
+
+uint64_t GetVolume(const Runs& runs, uint32_t Run::*extent) {
   return std::accumulate(runs.begin(), runs.end(), uint64_t{1},
                          [&](uint64_t volume, const Run& run) { return volume * run.*extent; });
 }
 
-Vector GetVector(const std::vector<Run>& runs, uint32_t Run::*member, uint32_t rest) {
+Vector GetVector(const Runs& runs, uint32_t Run::*member, uint32_t rest) {
   Vector values;
   values.fill(rest);
   for (size_t i = 0; i < runs.size(); ++i) values[i] = runs[i].*member;
@@ -47,7 +49,7 @@ Vector GetVector(const std::vector<Run>& runs, uint32_t Run::*member, uint32_t r
 }
 
 // The size in bytes of so many inner dimensions, 0 when there are fewer.
-uint32_t GetPitch(const std::vector<Run>& runs, uint32_t Run::*extent, size_t dimensions) {
+uint32_t GetPitch(const Runs& runs, uint32_t Run::*extent, size_t dimensions) {
   if (dimensions > runs.size()) return 0;
   uint32_t pitch = 1;
   for (size_t i = 0; i < dimensions; ++i) pitch *= runs[i].*extent;
@@ -65,14 +67,15 @@ TileCommands::TileCommands(ClBatch& batch, MemoryController& memory)
 
 Status TileCommands::BatchCopyBufferAdvance(BatchCommand code, const void* command,
                                             const std::string& name) {
-  std::vector<ClBatchEvent*> waits;
+  llvm::SmallVector<ClBatchEvent*> waits;
   for (const BatchEvent& event : waits_) waits.push_back(event.get());
   ClBatchEvent* event = nullptr;
   const Status status = clBatchCopyBufferAdvanceVYK(&batch_, code, command, waits.size(),
                                                     waits.empty() ? nullptr : waits.data(), &event,
                                                     name.empty() ? nullptr : name.c_str());
   if (status != kSuccess) return status;
-  waits_ = {Own(event)};
+  waits_.clear();
+  waits_.push_back(Own(event));
   names_.push_back(name);
   return kSuccess;
 }
@@ -84,7 +87,7 @@ bool TileCommands::CopyRectVYK(const Side& source, const Side& target, Extents b
                 source.pitch.size(), target.pitch.size(), block.size());
   }
   constexpr uint64_t kMaxExtent = 65534;
-  std::vector<Run> runs;
+  Runs runs;
   for (size_t i = 0; i < block.size(); ++i) {
     const Run run = {uint32_t(source.pitch[i]), uint32_t(target.pitch[i]),
                      uint32_t(source.offset[i]), uint32_t(target.offset[i]), uint32_t(block[i])};

@@ -181,8 +181,12 @@ void KIPUMemoryMgr::SetFrontendCallback(uint64_t handle, std::function<bool()> c
   callbacks_.emplace(handle, std::move(callback));
 }
 
-uint64_t KIPUMemoryMgr::Allocate(const KIPURuntimeConfig& config, uint32_t size,
+uint64_t KIPUMemoryMgr::Allocate(const KIPURuntimeConfig& config, uint64_t size,
                                  dla::BufferType type, dla::MemoryAffinity level) {
+  if (size > std::numeric_limits<uint32_t>::max()) {
+    LogError("[KIPU MemCtrl] no buffer has {} bytes", size);
+    return dla::kNoHandle;
+  }
   const uint64_t handle = TakeHandle();
   const std::string name = GetNamePrefix(type) + std::to_string(handle);
   Status status;
@@ -208,7 +212,8 @@ uint64_t KIPUMemoryMgr::Allocate(const KIPURuntimeConfig& config, uint32_t size,
     }
   }
   const std::lock_guard lock(mutex_);
-  deviceBuffers_.emplace(handle, DeviceBuffer{MakeMemoryObject(place, size, buffer), name});
+  deviceBuffers_.emplace(
+      handle, DeviceBuffer{MakeMemoryObject(place, static_cast<uint32_t>(size), buffer), name});
   return handle;
 }
 

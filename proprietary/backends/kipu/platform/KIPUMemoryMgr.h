@@ -41,7 +41,7 @@ class KIPUMemoryMgr : public IonMemoryManager {
 
   // Buffers of a compilation. Those of L1 and L2 lie in DRAM when the runtime refuses them. The
   // type is the first part of the name, which patterns know the buffer by.
-  uint64_t Allocate(const kipu::KIPURuntimeConfig& config, uint32_t size, dla::BufferType type,
+  uint64_t Allocate(const kipu::KIPURuntimeConfig& config, uint64_t size, dla::BufferType type,
                     dla::MemoryAffinity level);
   kipu::MemoryObject GetMemoryObject(uint64_t handle);
   std::optional<std::string> FindBufferName(uint64_t handle);

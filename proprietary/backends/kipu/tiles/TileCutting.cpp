@@ -80,6 +80,7 @@ class TensorCutter {
     }
     if (cut.tileDirection >= 0) order.push_back(cut.tileDirection);
     const uint64_t count = Multiply(cut.vecTileNum);
+    cut.tileCfgs.reserve(count);
     for (uint64_t i = 0; i < count; ++i) {
       TileRegion& region = cut.tileCfgs.emplace_back(TileRegion{full_.vec(), Shape(full_.size())});
       uint64_t rest = i;
@@ -119,9 +120,8 @@ class TensorCutter {
 
 // Whether a tile has all of those dimensions that an operation doesn't want to be cut.
 bool IsCutAsWanted(const TileContext& context, const OpFusionConfig& fusion, const TileJob& job,
-                   size_t input) {
+                   size_t input, const Shape& full) {
   const TensorTile& tile = job.inputs[input];
-  const Shape& full = context.GetFullShape(tile.tensor);
   if (tile.tileShape == full) return true;
   const Shape& smallest = context.GetBasicTileShape(job.op, input);
   const OpTilingInfo& op = context.operations[job.op].tiling;
@@ -230,13 +230,12 @@ bool FitsReaders(const TileContext& context, const OpFusionConfig& fusion) {
     for (const TileJob& job : fusion.tileJobs[t]) {
       for (size_t i = 0; i < job.inputs.size(); ++i) {
         const TensorTile& tile = job.inputs[i];
-        if (!IsCutAsWanted(context, fusion, job, i)) return false;
-        if (HasResults(job) && !HasBorderSources(context.GetFullShape(tile.tensor), tile)) {
-          return false;
-        }
+        const Shape& full = context.GetFullShape(tile.tensor);
+        if (!IsCutAsWanted(context, fusion, job, i, full)) return false;
+        if (HasResults(job) && !HasBorderSources(full, tile)) return false;
         const auto [found, isNew] = latest.try_emplace(tile.tensor, t, &tile);
         const auto [lastTile, last] = std::exchange(found->second, {t, &tile});
-        const bool isShared = lastTile == t || tile.tileShape == context.GetFullShape(tile.tensor);
+        const bool isShared = lastTile == t || tile.tileShape == full;
         if (isNew || !isShared) continue;
         if (last->tileShape != tile.tileShape || last->tileOffset != tile.tileOffset ||
             last->pitch != tile.pitch || GetTilePlace(*last) != GetTilePlace(tile)) {

@@ -292,11 +292,11 @@ const std::vector<Shape>* TileAnswers::GetOutputPitches(const std::vector<Tensor
 
 const std::vector<TileRegion>* TileAnswers::GetOutputRegions(
     const std::vector<TensorTile>& inputs) {
-  size_t count = 0;
-  inputRegions_.resize(inputs.size());
-  for (const TensorTile& tile : inputs) {
-    if (context_.network.IsProprietaryConst(tile.tensor)) continue;
-    auto& [shape, offset] = inputRegions_[count++];
+  // Those that the operation made itself come last.
+  inputRegions_.resize(inputs.size() - context_.network.GetProprietaryConsts(op_).size());
+  for (size_t i = 0; i < inputRegions_.size(); ++i) {
+    const TensorTile& tile = inputs[i];
+    auto& [shape, offset] = inputRegions_[i];
     shape.assign(tile.tileShape.begin(), tile.tileShape.end());
     offset.assign(tile.tileOffset.begin(), tile.tileOffset.end());
     for (size_t d = 0; d < shape.size(); ++d) {
@@ -304,7 +304,6 @@ const std::vector<TileRegion>* TileAnswers::GetOutputRegions(
       offset[d] -= tile.loadData[d];
     }
   }
-  inputRegions_.resize(count);
   const std::vector<Id>& outputs = context_.network.GetLayerOutputs(op_);
   std::vector<TileRegion>& results = outputRegions_;
   results = context_.operations[op_].operation->GetOutputShapeOffset(inputRegions_);
