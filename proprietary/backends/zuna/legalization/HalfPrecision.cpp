@@ -40,11 +40,11 @@ Growth GetGrowth(const qir::Layer& layer) {
   }
   if (layer.Is<qir::SquareLayer>()) return {2};
   if (layer.Is<qir::SquaredDifferenceLayer>()) return {2, 2};
-  if (layer.Is<qir::ElementWiseMulLayer, qir::ElementWiseDivLayer, qir::PReluLayer,
-               qir::SumLayer>()) {
+  if (layer.Is<qir::ElementWiseMulLayer, qir::ChannelWiseMulLayer, qir::ElementWiseDivLayer,
+               qir::PReluLayer, qir::SumLayer>()) {
     return {1};
   }
-  return layer.Is<qir::ElementWiseBase>() ? Growth{1, 2} : Growth{};
+  return layer.Is<qir::ElementWiseBase, qir::ChannelWiseAddLayer>() ? Growth{1, 2} : Growth{};
 }
 
 // Bytes are exact in halves, but most often not when they are multiplied by their scale. Where

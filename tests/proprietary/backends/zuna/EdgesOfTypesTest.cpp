@@ -65,6 +65,20 @@ const struct {
        return g.Add<ElementWiseMulLayer>({kInt16, kPicture, 3072}, {x, y});
      },
      3000},
+    {"the same with a factor for each channel",
+     [](ZunaGraph& g) {
+       Tensor* factors = g.MakeConstant(Shape(kHalf, {16}), [](size_t i) { return 3000 - i; });
+       return g.Add<ChannelWiseMulLayer>({kInt16, kPicture, 8192},
+                                         {g.AddInput({kHalf, kPicture}), factors});
+     },
+     3000},
+    {"a sum with an addend for each channel",
+     [](ZunaGraph& g) {
+       Tensor* addends = g.MakeConstant(Shape(kHalf, {16}), [](size_t i) { return i * 3000; });
+       return g.Add<ChannelWiseAddLayer>({kInt16, kPicture, 3072},
+                                         {g.AddInput({kHalf, kPicture}), addends});
+     },
+     60'000},
     {"halves that 16-bit numbers make",
      [](ZunaGraph& g) {
        Tensor *x = g.AddInput({kInt16, kPicture, 1e-5f}),
