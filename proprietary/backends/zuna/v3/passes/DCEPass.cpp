@@ -15,24 +15,11 @@ bool IsWanted(Operation* op) {
 }
 
 mlir::LogicalResult EliminateDeadCode(mlir::FuncOp function) {
-  llvm::DenseSet<Operation*> live;
-  llvm::SmallVector<Operation*, 16> operations, worklist;
-  for (mlir::Block& block : function) {
-    for (Operation& op : block) {
-      operations.push_back(&op);
-      if (IsWanted(&op)) worklist.push_back(&op);
+  // From the end on, so that whoever uses an operation has gone before it.
+  for (mlir::Block& block : llvm::reverse(function)) {
+    for (Operation& op : llvm::make_early_inc_range(llvm::reverse(block))) {
+      if (op.use_empty() && !IsWanted(&op)) op.erase();
     }
-  }
-  live.reserve(operations.size());
-  live.insert(worklist.begin(), worklist.end());
-  while (!worklist.empty()) {
-    for (mlir::Value operand : worklist.pop_back_val()->getOperands()) {
-      Operation* const source = operand.getDefiningOp();
-      if (source && live.insert(source).second) worklist.push_back(source);
-    }
-  }
-  for (Operation* op : llvm::reverse(operations)) {
-    if (!live.count(op)) op->erase();
   }
   CleanUpBlocks(function);
   return mlir::success();

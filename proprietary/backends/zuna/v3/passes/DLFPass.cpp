@@ -160,17 +160,16 @@ class Fusion {
       if (isHead && isHead.getValue()) break;
 
       const StepStatus status = PushStep(tiles_, *next);
-      if (status == StepStatus::Joined) {
-        tiles_.context.SetLinksInFlow(settings_.linksInFlow);
-        if (!DoTile(tiles_.context)) break;
-      } else if (status != StepStatus::StoredTwice) {
-        break;
-      }
+      if (status != StepStatus::Joined && status != StepStatus::StoredTwice) break;
+      if (context.fusedSteps >= settings_.maxFusedSteps) break;
       if (!hasCheckedBlocks && context.fusedSteps == 1 && context.countedSteps <= 1) {
         hasCheckedBlocks = true;
         if (llvm::any_of(group, HasNarrowBlocks)) break;
       }
-      if (context.fusedSteps >= settings_.maxFusedSteps) break;
+      if (status == StepStatus::Joined) {
+        tiles_.context.SetLinksInFlow(settings_.linksInFlow);
+        if (!DoTile(tiles_.context)) break;
+      }
       group.push_back(next);
       if (status == StepStatus::Joined) numFlows = group.size();
     }
