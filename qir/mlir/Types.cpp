@@ -89,6 +89,7 @@ ShapeType ShapeType::get(MLIRContext* context, const quiren::qir::Shape& shape) 
 const quiren::qir::Shape& ShapeType::getShape() const { return getImpl()->shape; }
 
 ShapeType ShapeType::NormalizeTo4D() const {
+  if (getShape().GetRank() == 4) return *this;
   return get(getContext(), quiren::qir::NormalizeTypeTo4D(getShape()));
 }
 

@@ -135,10 +135,10 @@ class ConvolutionLoaderEncoder {
     BufferPitch pitch;
     GetPitch(loader.input(), pitch);
     SetAddress(command, CBLD_WT::wt_baddr, pitch);
-    const uint32_t bankPitch = GetBankPitch(loader);
-    if (bankPitch == 0 && !isComputed) return loader->emitError("no layout holds this filter");
-    command.Set(CBLD_WT::wt_bank_pitch, bankPitch);
-    command.Set(CBLD_WT::wt_psize, cTileSize(loader));
+    const WeightSize size = GetWeightSize(loader);
+    if (size.bankPitch == 0 && !isComputed) return loader->emitError("no layout holds this filter");
+    command.Set(CBLD_WT::wt_bank_pitch, size.bankPitch);
+    command.Set(CBLD_WT::wt_psize, size.atOnce);
     command.Set(CBLD_WT::conv_weight_mode, GetWeightModeCode(loader.weightMode()));
     command.Set(CBLD_WT::it_mode, GetInputMode(input.type, filter.type));
     command.Set(CBLD_WT::wt_c, filter[Dimensions::C]);

@@ -4,15 +4,6 @@
 #include "proprietary/backends/zuna/v3/dialect/Queries.h"
 
 namespace mlir::zuna::V3_0 {
-namespace {
-
-std::unique_ptr<quiren::zuna::V3_0::FilterShaperBase> CreateShaper(CbldWtOp loader) {
-  return quiren::zuna::V3_0::CreateFilterShaper(qir::GetValueShape(loader.input()),
-                                                GetFilterForm(loader));
-}
-
-}  // namespace
-
 quiren::zuna::V3_0::FilterForm GetFilterForm(CbldWtOp loader) {
   ConvOp convolution = GetConvolution(loader);
   quiren::zuna::V3_0::FilterForm form;
@@ -29,24 +20,21 @@ quiren::zuna::V3_0::FilterForm GetFilterForm(CbldWtOp loader) {
   return form;
 }
 
-uint32_t GetBankPitch(CbldWtOp loader) {
-  if (HasSparseWeight(loader)) return *GetSparseRepack(loader).bankPitch();
-  if (!IsWeightNonConstant(loader)) {
-    const auto shaper = CreateShaper(loader);
-    return shaper ? shaper->GetNumRows() : 0;
+WeightSize GetWeightSize(CbldWtOp loader) {
+  if (HasSparseWeight(loader)) {
+    RepackWeightOp filter = GetSparseRepack(loader);
+    return {*filter.bankPitch(), *filter.cTileSize()};
   }
   const quiren::qir::Shape& filter = qir::GetValueShape(loader.input());
-  return uint64_t{filter.GetNumElements()} * quiren::zuna::GetElementByteSize(filter.type) / 16;
-}
-
-uint32_t cTileSize(CbldWtOp loader) {
-  if (HasSparseWeight(loader)) return *GetSparseRepack(loader).cTileSize();
   if (!IsWeightNonConstant(loader)) {
-    const auto shaper = CreateShaper(loader);
-    return shaper ? shaper->GetRowsPerGroup() : 0;
+    const auto shaper = quiren::zuna::V3_0::CreateFilterShaper(filter, GetFilterForm(loader));
+    return shaper ? WeightSize{shaper->GetNumRows(), shaper->GetRowsPerGroup()} : WeightSize();
   }
-  const uint32_t cMode = WalkToInterfaceOp(loader.input()).getBufferCMode();
-  return GetBufferBytes(qir::GetValueShape(loader.input()), cMode) / 16;
+  const uint64_t bytes =
+      uint64_t{filter.GetNumElements()} * quiren::zuna::GetElementByteSize(filter.type);
+  const uint32_t mode = WalkToInterfaceOp(loader.input()).getBufferCMode();
+  return {static_cast<uint32_t>(bytes / 16),
+          static_cast<uint32_t>(GetBufferBytes(filter, mode) / 16)};
 }
 
 }  // namespace mlir::zuna::V3_0

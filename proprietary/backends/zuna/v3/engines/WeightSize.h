@@ -10,9 +10,11 @@ namespace mlir::zuna::V3_0 {
 // What decides about the layout of a constant filter.
 quiren::zuna::V3_0::FilterForm GetFilterForm(CbldWtOp loader);
 
-// From one of the accelerator's lanes to the next; 0 for a constant filter that no layout holds.
-uint32_t GetBankPitch(CbldWtOp loader);
-// The part of a lane that is loaded at once.
-uint32_t cTileSize(CbldWtOp loader);
+struct WeightSize {
+  // From one of the accelerator's lanes to the next; 0 for a constant filter that no layout holds.
+  uint32_t bankPitch = 0;
+  uint32_t atOnce = 0;  // the part of a lane that is loaded at once
+};
+WeightSize GetWeightSize(CbldWtOp loader);
 
 }  // namespace mlir::zuna::V3_0

@@ -190,8 +190,9 @@ void DescribeConvolution(TileCtx& step, ConvOp convolution) {
   step.hasCompressedFilter = isCompressible && filter->hasAttr(notes::WgtCompress);
   step.hasPrunedFilter = step.hasCompressedFilter && filter->hasAttr(notes::WgtPruned);
   // A row of constant filters has one part for each lane.
-  step.filterBytes = GetBankPitch(filter) * (step.hasComputedFilter ? 16 : 256);
-  step.filterRows = cTileSize(filter);
+  const WeightSize size = GetWeightSize(filter);
+  step.filterBytes = size.bankPitch * (step.hasComputedFilter ? 16 : 256);
+  step.filterRows = size.atOnce;
 }
 
 ConvData GetConvData(ConvOp convolution) {
