@@ -28,7 +28,7 @@ bool FillConstantsPass::Run(qir::Graph&) {
       constant.buffer = object.buffer;
       constant.mapped = MapCLBuffer(config, object.buffer, object.size);
       if (!constant.mapped) return false;
-      constant.bytes = {static_cast<const uint8_t*>(tensor.data), size};
+      constant.bytes = {static_cast<const uint8_t*>(tensor.data), tensor.size};
       bytes += size;
     }
   }
