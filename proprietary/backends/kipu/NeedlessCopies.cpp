@@ -4,6 +4,8 @@
 #include <map>
 #include <set>
 
+#include "proprietary/backends/kipu/tiles/TileJobs.h"
+
 namespace quiren::kipu {
 namespace {
 
@@ -16,9 +18,9 @@ class CopyRemover {
     Forward(op.deps);
     switch (op.kind) {
       case TileOp::Kind::kKernel:
-        for (auto* tiles : {&static_cast<KernelOp&>(op).tiles.inputs,
-                            &static_cast<KernelOp&>(op).tiles.outputs}) {
-          for (TileBufferDesc& tile : *tiles) Forward(tile.handle);
+        for (auto* tiles :
+             {&static_cast<KernelOp&>(op).job->inputs, &static_cast<KernelOp&>(op).job->outputs}) {
+          for (TensorTile& tile : *tiles) Forward(tile.buffer);
         }
         break;
       case TileOp::Kind::kPad:

@@ -18,6 +18,12 @@ NetworkInfo::NetworkInfo(const qir::Graph& graph) {
       (layer.Is<qir::WaitLayer>() ? waits_ : wakes_).push_back(static_cast<uint32_t>(id->integer));
     }
   }
+  for (const auto& [id, entry] : tensors_) {
+    const auto width = static_cast<int32_t>(entry.customWidth);
+    const Shape& shape = entry.shape;
+    if (width == 0 || (shape.size() != 2 && shape.size() != 3) || width >= shape[1]) continue;
+    (narrowed_[id] = shape)[1] = width;
+  }
 }
 
 void NetworkInfo::AddLayer(const qir::Layer& layer) {
@@ -132,6 +138,10 @@ int32_t NetworkInfo::GetOwnerLayer(Id id) const {
   return IsConstant(id) ? FindTensor(id).lastUser : GetProducer(id);
 }
 uint32_t NetworkInfo::GetCustomWidth(Id id) const { return FindTensor(id).customWidth; }
+const Shape& NetworkInfo::GetFullShape(Id id) const {
+  const auto found = narrowed_.find(id);
+  return found == narrowed_.end() ? GetShape(id) : found->second;
+}
 
 uint32_t GetCustomIOWidth(const qir::CustomBase& layer, bool isInput, uint32_t position) {
   // A caller's bytes: text, perhaps without a NUL.

@@ -43,6 +43,8 @@ class NetworkInfo {
   // How much of its rows a graph input or output uses, as custom layers say: as much as anyone who
   // reads it. 0 when somebody doesn't say.
   uint32_t GetCustomWidth(Id id) const;
+  // As much of the tensor as the network uses: rows may be shorter than those of the buffer.
+  const Shape& GetFullShape(Id id) const;
 
   // The hardware semaphores that the whole graph waits for, and that it sends.
   const std::vector<uint32_t>& GetWaits() const { return waits_; }
@@ -73,6 +75,7 @@ class NetworkInfo {
   std::vector<LayerEntry> layers_;
   std::unordered_map<const qir::Layer*, int32_t> indices_;
   std::unordered_map<Id, TensorEntry> tensors_;
+  std::unordered_map<Id, Shape> narrowed_;  // those with shorter rows
   std::vector<uint32_t> waits_, wakes_;
 };
 

@@ -58,25 +58,35 @@ uint32_t GetPitch(const Runs& runs, uint32_t Run::*extent, size_t dimensions) {
 
 }  // namespace
 
-TileCommands::TileCommands(ClBatch& batch, MemoryController& memory)
+TileCommands::TileCommands(ClBatch& batch, MemoryController& memory,
+                           std::vector<std::string>* names)
     : batch_(batch),
       memory_(memory),
       forceGLSU_(tuning::kKIPUForceGLSUCopy.Get()),
       enableArgb_(tuning::kKIPUEnableARGB.Get()),
-      padType_(tuning::kKIPUBEPadType.Get()) {}
+      padType_(tuning::kKIPUBEPadType.Get()),
+      names_(names) {}
+
+void TileCommands::BeginJob(const std::vector<BatchEvent>& waits) {
+  waits_.clear();
+  for (const BatchEvent& event : waits) waits_.push_back(event.get());
+  latest_ = nullptr;
+}
+
+void TileCommands::FinishJob(const std::vector<BatchEvent>& waits, TileOp& job) {
+  job.done = latest_ ? std::vector{std::move(latest_)} : waits;
+}
 
 Status TileCommands::BatchCopyBufferAdvance(BatchCommand code, const void* command,
                                             const std::string& name) {
-  llvm::SmallVector<ClBatchEvent*> waits;
-  for (const BatchEvent& event : waits_) waits.push_back(event.get());
   ClBatchEvent* event = nullptr;
-  const Status status = clBatchCopyBufferAdvanceVYK(&batch_, code, command, waits.size(),
-                                                    waits.empty() ? nullptr : waits.data(), &event,
-                                                    name.empty() ? nullptr : name.c_str());
+  const Status status = clBatchCopyBufferAdvanceVYK(&batch_, code, command, waits_.size(),
+                                                    waits_.empty() ? nullptr : waits_.data(),
+                                                    &event, name.empty() ? nullptr : name.c_str());
   if (status != kSuccess) return status;
-  waits_.clear();
-  waits_.push_back(Own(event));
-  names_.push_back(name);
+  latest_ = Own(event);
+  waits_ = {event};
+  if (names_) names_->push_back(name);
   return kSuccess;
 }
 
@@ -166,8 +176,8 @@ bool TileCommands::CopyRGB2ARGB(const DmaCopyOp& copy, const MemoryObject& sourc
   return status == kSuccess || Fail("CopyRGB2ARGB fail {}", status);
 }
 
-bool TileCommands::Emit(DmaCopyOp& copy, std::vector<BatchEvent> waits) {
-  waits_ = std::move(waits);
+bool TileCommands::Emit(DmaCopyOp& copy, const std::vector<BatchEvent>& waits) {
+  BeginJob(waits);
   const MemoryObject source = memory_.GetMemoryObject(copy.srcHandle, 0),
                      target = memory_.GetMemoryObject(copy.dstHandle, 0);
   const auto isPicture = [](Extents pitch, int32_t channels) {
@@ -182,21 +192,21 @@ bool TileCommands::Emit(DmaCopyOp& copy, std::vector<BatchEvent> waits) {
                              : CopyRectVYK({source, copy.srcPitch, copy.srcOffset},
                                            {target, copy.dstPitch, copy.dstOffset}, copy.copyShape,
                                            copy.elementBytes, copy.name, forceGLSU_ || isInside);
-  copy.done = std::move(waits_);
+  FinishJob(waits, copy);
   return isWritten;
 }
 
-bool TileCommands::Emit(PadOp& pad, std::vector<BatchEvent> waits) {
+bool TileCommands::Emit(PadOp& pad, const std::vector<BatchEvent>& waits) {
   constexpr uint32_t kFillModes = 2, kModes = 7;
   if (pad.padMode >= kModes) {
     return Fail("[KIPU Backend flow] Not supported padding mode: {}", pad.padMode);
   }
-  waits_ = std::move(waits);
+  BeginJob(waits);
   const MemoryObject memory = memory_.GetMemoryObject(pad.handle, 0);
   const bool usesDMA = padType_ == 2 || (padType_ == 0 && memory.memoryType == MemoryObject::kDram);
   const bool isWritten = pad.padMode < kFillModes ? FillBorder(pad, memory, usesDMA)
                                                   : CopyBorder(pad, memory, !usesDMA);
-  pad.done = std::move(waits_);
+  FinishJob(waits, pad);
   return isWritten;
 }
 

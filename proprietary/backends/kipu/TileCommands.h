@@ -8,16 +8,13 @@ namespace quiren::kipu {
 // log, and answers false.
 class TileCommands {
  public:
-  // Both outlive it.
-  TileCommands(ClBatch& batch, MemoryController& memory);
+  // All of them outlive it. `names` gets those of all commands, in order.
+  TileCommands(ClBatch& batch, MemoryController& memory, std::vector<std::string>* names = nullptr);
 
   // Begins when `waits` are done. The job's own event is that of its last command; a job without
   // one is done when `waits` are.
-  bool Emit(DmaCopyOp& copy, std::vector<BatchEvent> waits);
-  bool Emit(PadOp& pad, std::vector<BatchEvent> waits);
-
-  // Of all commands, in order.
-  const std::vector<std::string>& GetNames() const { return names_; }
+  bool Emit(DmaCopyOp& copy, const std::vector<BatchEvent>& waits);
+  bool Emit(PadOp& pad, const std::vector<BatchEvent>& waits);
 
  private:
   // Extents, a block in them and where it begins; outermost first.
@@ -26,6 +23,8 @@ class TileCommands {
     Extents pitch, offset;
   };
 
+  void BeginJob(const std::vector<BatchEvent>& waits);
+  void FinishJob(const std::vector<BatchEvent>& waits, TileOp& job);
   // The next command waits for this one alone.
   Status BatchCopyBufferAdvance(BatchCommand code, const void* command, const std::string& name);
   bool CopyRectVYK(const Side& source, const Side& target, Extents block, uint32_t elementBytes,
@@ -38,8 +37,9 @@ class TileCommands {
   MemoryController& memory_;
   const bool forceGLSU_, enableArgb_;
   const int64_t padType_;
-  std::vector<BatchEvent> waits_;
-  std::vector<std::string> names_;
+  llvm::SmallVector<ClBatchEvent*> waits_;  // of the next command
+  BatchEvent latest_;                       // of the job's commands
+  std::vector<std::string>* const names_;
 };
 
 }  // namespace quiren::kipu

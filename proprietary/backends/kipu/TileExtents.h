@@ -23,7 +23,10 @@ struct TileExtents : llvm::SmallVector<int32_t, 4> {
   bool operator==(const Shape& other) const { return std::ranges::equal(*this, other); }
 };
 
-// Borders in the same way.
+// A TileRegion and Borders in the same way.
+struct TilePart {
+  TileExtents shape, offset;
+};
 struct TileBorders : llvm::SmallVector<Borders::value_type, 4> {
   using SmallVector::SmallVector;
   TileBorders(const Borders& borders) : SmallVector(borders.begin(), borders.end()) {}

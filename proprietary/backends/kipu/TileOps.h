@@ -47,11 +47,12 @@ struct DmaCopyOp : TileOp {
   uint32_t elementBytes = 0;
 };
 
+struct TileJob;
 struct KernelOp : TileOp {
   KernelOp() : TileOp(Kind::kKernel) {}
 
-  uint32_t opIndex = 0;
-  KernelTiles tiles;
+  TileJob* job = nullptr;
+  uint32_t tileCount = 0;  // of the fusion
 };
 
 // The border, as wide as `padding`, of a block of `regionShape` that begins at `dataOffset`.

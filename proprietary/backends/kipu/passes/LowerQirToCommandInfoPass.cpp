@@ -4,6 +4,7 @@
 #include "proprietary/backends/kipu/NeedlessCopies.h"
 #include "proprietary/backends/kipu/TileCommands.h"
 #include "proprietary/backends/kipu/passes/Passes.h"
+#include "proprietary/backends/kipu/tiles/KernelTiles.h"
 #include "proprietary/backends/kipu/tiles/TileJobsFile.h"
 
 namespace quiren::kipu {
@@ -24,8 +25,7 @@ class Lowering {
       : config_(config),
         network_(memory.GetNetwork()),
         operations_(operations),
-        commands_(*config.batch, memory),
-        dumps_(dumps) {}
+        commands_(*config.batch, memory, dumps ? &names_ : nullptr) {}
 
   bool Run(const std::vector<TileOp*>& ops) {
     BatchEvent begin;
@@ -34,13 +34,14 @@ class Lowering {
       if (!begin) return false;
     }
     BatchEvent end;
+    std::vector<BatchEvent> waits;
     for (TileOp* op : ops) {
-      std::vector<BatchEvent> waits;
+      waits.clear();
       if (begin) waits.push_back(std::exchange(begin, nullptr));
       for (const TileOp* before : op->deps) {
         waits.insert(waits.end(), before->done.begin(), before->done.end());
       }
-      if (!Emit(*op, std::move(waits))) return false;
+      if (!Emit(*op, waits)) return false;
       if (!op->done.empty()) end = op->done.back();
     }
     if (network_.GetWakes().empty()) return true;
@@ -53,27 +54,27 @@ class Lowering {
   const CsvTable& GetTable() const { return table_; }
 
  private:
-  bool Emit(TileOp& op, std::vector<BatchEvent> waits) {
-    const size_t known = commands_.GetNames().size();
+  bool Emit(TileOp& op, const std::vector<BatchEvent>& waits) {
+    const size_t known = names_.size();
     bool isWritten = false;
     switch (op.kind) {
       case TileOp::Kind::kCopy:
-        isWritten = commands_.Emit(static_cast<DmaCopyOp&>(op), std::move(waits));
+        isWritten = commands_.Emit(static_cast<DmaCopyOp&>(op), waits);
         break;
       case TileOp::Kind::kPad:
-        isWritten = commands_.Emit(static_cast<PadOp&>(op), std::move(waits));
+        isWritten = commands_.Emit(static_cast<PadOp&>(op), waits);
         break;
       case TileOp::Kind::kKernel: {
         const auto& kernel = static_cast<KernelOp&>(op);
-        isWritten = operations_[kernel.opIndex].operation->EmitCommands(
-            config_.GetRuntimeContext(), waits, op.done, kernel.tiles);
-        if (!isWritten) LogError("the KIPU's operation {} has no commands", kernel.opIndex);
+        DescribeTiles(network_, kernel, tiles_);
+        isWritten =
+            operations_[kernel.job->op].operation->EmitCommands(runtime_, waits, op.done, tiles_);
+        if (!isWritten) LogError("the KIPU's operation {} has no commands", kernel.job->op);
         break;
       }
     }
-    for (size_t i = known; dumps_ && i < commands_.GetNames().size(); ++i) {
-      table_.push_back({fmt::format("fusion_{}_tile_{}", op.fusionIndex, op.tileIndex),
-                        commands_.GetNames()[i]});
+    for (size_t i = known; i < names_.size(); ++i) {
+      table_.push_back({fmt::format("fusion_{}_tile_{}", op.fusionIndex, op.tileIndex), names_[i]});
     }
     return isWritten;
   }
@@ -96,10 +97,12 @@ class Lowering {
   }
 
   const KIPURuntimeConfig& config_;
+  const RuntimeContext runtime_ = config_.GetRuntimeContext();
   const NetworkInfo& network_;
   std::vector<KipuOp>& operations_;
+  std::vector<std::string> names_;  // of copies and fills, for a dump
   TileCommands commands_;
-  const bool dumps_;
+  KernelTiles tiles_;  // of the latest kernel
   CsvTable table_ = {{"#tile_group", "cmd_name"}};
 };
 

@@ -46,7 +46,8 @@ class NeedsCollector {
     for (const uint32_t op : ops) {
       for (const Id tensor : (context_.network.*getTensors)(op)) {
         if (!Contains(shared, tensor) || borders_.count(tensor) != 0) continue;
-        borders_[tensor] = {&context_.GetFullShape(tensor), false, IsWorthPreloading(tensor, op)};
+        borders_[tensor] = {&context_.network.GetFullShape(tensor), false,
+                            IsWorthPreloading(tensor, op)};
       }
     }
   }
@@ -71,7 +72,8 @@ class NeedsCollector {
     if (!context_.keys.fusionIOToL1) return false;
     const OpInfo& info = context_.operations[op].info;
     return info.keepsIOInL1 && (info.preloadsConstants || !context_.network.IsConstant(tensor)) &&
-           context_.GetByteSize(context_.GetFullShape(tensor), tensor) <= context_.keys.maxPreload;
+           context_.GetByteSize(context_.network.GetFullShape(tensor), tensor) <=
+               context_.keys.maxPreload;
   }
 
   const TileContext& context_;

@@ -2,26 +2,6 @@
 
 namespace quiren::kipu {
 
-TileContext::TileContext(const NetworkInfo& info, const std::vector<KipuOp>& kipuOps,
-                         const KIPURuntimeConfig& runtimeConfig)
-    : network(info), operations(kipuOps), config(runtimeConfig) {
-  const auto narrow = [&](Id tensor) {
-    const auto width = static_cast<int32_t>(network.GetCustomWidth(tensor));
-    const Shape& shape = network.GetShape(tensor);
-    if (width == 0 || (shape.size() != 2 && shape.size() != 3) || width >= shape[1]) return;
-    (narrowed_[tensor] = shape)[1] = width;
-  };
-  for (uint32_t layer = 0; layer < network.GetLayerCount(); ++layer) {
-    for (const Id tensor : network.GetLayerInputs(layer)) narrow(tensor);
-    for (const Id tensor : network.GetLayerOutputs(layer)) narrow(tensor);
-  }
-}
-
-const Shape& TileContext::GetFullShape(Id tensor) const {
-  const auto found = narrowed_.find(tensor);
-  return found == narrowed_.end() ? network.GetShape(tensor) : found->second;
-}
-
 uint32_t TileContext::GetElementBytes(Id id) const {
   const qir::Tensor* tensor = network.GetTensor(id);
   return tensor ? GetDataTypeSize(tensor->shape.type) : 1;
@@ -37,7 +17,7 @@ uint64_t TileContext::GetByteSize(Extents pitch, Id tensor) const {
 const Shape& TileContext::GetBasicTileShape(uint32_t op, size_t input) const {
   const OpTilingInfo& tiling = operations[op].tiling;
   const std::vector<Id>& inputs = network.GetLayerInputs(op);
-  const Shape& full = GetFullShape(inputs[input]);
+  const Shape& full = network.GetFullShape(inputs[input]);
   const std::vector<Shape>& shapes = tiling.basicTileShapes;
   const bool isKnown = (tiling.tileType == kElementWise || tiling.tileType == kSlidingWindow) &&
                        shapes.size() + network.GetProprietaryConsts(op).size() == inputs.size() &&
@@ -50,7 +30,7 @@ void TileContext::SetOpShapes(const OpFusionConfig& fusion) const {
     std::vector<Shape> shapes;
     for (const Id input : network.GetLayerInputs(op)) {
       const Shape* shape = Find(fusion.opShapes, input);
-      shapes.push_back(shape ? *shape : GetFullShape(input));
+      shapes.push_back(shape ? *shape : network.GetFullShape(input));
     }
     operations[op].operation->SetInputShapes(shapes);
   }

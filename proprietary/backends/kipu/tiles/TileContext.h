@@ -37,12 +37,6 @@ struct TileKeys {
 
 // What all steps ask, and none of them changes.
 struct TileContext {
-  TileContext(const NetworkInfo& info, const std::vector<KipuOp>& kipuOps,
-              const KIPURuntimeConfig& runtimeConfig);
-
-  // As much of the tensor as the network uses: a custom layer may say that rows are shorter than
-  // those of the buffer.
-  const Shape& GetFullShape(Id tensor) const;
   uint32_t GetElementBytes(Id tensor) const;
   // Of a buffer with these extents for elements of the tensor.
   uint64_t GetByteSize(Extents pitch, Id tensor) const;
@@ -54,10 +48,7 @@ struct TileContext {
   const NetworkInfo& network;
   const std::vector<KipuOp>& operations;
   const KIPURuntimeConfig& config;
-  const TileKeys keys;
-
- private:
-  std::map<Id, Shape> narrowed_;
+  const TileKeys keys = {};
 };
 
 template <class List, class Value>

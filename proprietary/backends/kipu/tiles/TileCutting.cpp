@@ -82,7 +82,7 @@ class TensorCutter {
     const uint64_t count = Multiply(cut.vecTileNum);
     cut.tileCfgs.reserve(count);
     for (uint64_t i = 0; i < count; ++i) {
-      TileRegion& region = cut.tileCfgs.emplace_back(TileRegion{full_.vec(), Shape(full_.size())});
+      TilePart& region = cut.tileCfgs.emplace_back(TilePart{full_, TileExtents(full_.size())});
       uint64_t rest = i;
       for (size_t position = order.size(); position-- > 0;) {
         const size_t d = order[position];
@@ -96,7 +96,7 @@ class TensorCutter {
   uint32_t cutDims = 0;
 
  private:
-  void CutRegion(size_t d, uint32_t index, TileRegion& region) const {
+  void CutRegion(size_t d, uint32_t index, TilePart& region) const {
     const int32_t full = full_[d], last = cut.vecTileNum[d] - 1;
     const bool isLast = static_cast<int32_t>(index) == last;
     int32_t begin = index * tile_[d], end = isLast ? full : begin + tile_[d];
@@ -149,7 +149,7 @@ bool HasBorderSources(Extents full, const TensorTile& tile) {
 // Answers kUnfit for a tensor whose tiles don't match those of another one.
 CutResult CutTensor(const TileContext& context, uint32_t op, Id tensor, OpFusionConfig& fusion) {
   auto& result = fusion.atResult;
-  const Shape &full = context.GetFullShape(tensor), &tile = fusion.atTileShapes.at(tensor);
+  const Shape &full = context.network.GetFullShape(tensor), &tile = fusion.atTileShapes.at(tensor);
   TensorCutter cutter(context, context.operations[op].tiling, full, tile);
   const std::vector<uint32_t>& counts = cutter.cut.vecTileNum;
   const uint64_t count = Multiply(counts);
@@ -230,7 +230,7 @@ bool FitsReaders(const TileContext& context, const OpFusionConfig& fusion) {
     for (const TileJob& job : fusion.tileJobs[t]) {
       for (size_t i = 0; i < job.inputs.size(); ++i) {
         const TensorTile& tile = job.inputs[i];
-        const Shape& full = context.GetFullShape(tile.tensor);
+        const Shape& full = context.network.GetFullShape(tile.tensor);
         if (!IsCutAsWanted(context, fusion, job, i, full)) return false;
         if (HasResults(job) && !HasBorderSources(full, tile)) return false;
         const auto [found, isNew] = latest.try_emplace(tile.tensor, t, &tile);

@@ -99,7 +99,7 @@ void AdaptLifespans(const std::vector<OpFusionConfig>& fusions, MemCtrl& memory)
 
 std::optional<TileJobPlan> BuildTileJobs(MemCtrl& memory, const std::vector<KipuOp>& operations,
                                          const std::vector<std::vector<uint32_t>>& groups) {
-  const TileContext context(memory.GetNetwork(), operations, memory.GetConfig());
+  const TileContext context = {memory.GetNetwork(), operations, memory.GetConfig()};
   if (!CheckPitchShifts(context.keys) || !CheckNetwork(context, groups)) return std::nullopt;
 
   TileJobPlan plan;

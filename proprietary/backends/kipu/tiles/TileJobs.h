@@ -15,9 +15,13 @@ namespace quiren::kipu {
 // the tile before, as many as `loadData` says; `saveData` rows at the end are kept for the next.
 struct TensorTile {
   TensorTile() = default;
-  TensorTile(Id id, const TileRegion& region);  // in a buffer of its own size, without a border
+  // In a buffer of its own size, without a border.
+  TensorTile(Id id, Extents shape, Extents offset);
 
   Id tensor = kNoId;
+  // Where the tile lies while the fusion runs, and where the whole tensor does. Known once the
+  // fusions have their buffers.
+  Id buffer = kNoId, tensorBuffer = kNoId;
   TileExtents tileShape, tileOffset;
   TileExtents pitch, dataOffset;  // the buffer's extents; where border, rows and tile begin in it
   TileBorders padding;
@@ -38,7 +42,7 @@ struct TileJob {
 struct ATTensorCfg {
   std::vector<uint32_t> vecTileNum;
   int32_t tileDirection = -1;  // the dimension along which tiles follow each other
-  std::vector<TileRegion> tileCfgs;
+  std::vector<TilePart> tileCfgs;
 };
 
 // Operations that run as one, tile by tile.

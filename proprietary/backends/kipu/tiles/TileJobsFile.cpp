@@ -162,12 +162,12 @@ class Reader {
         tensors.size() - (isInput ? network.GetProprietaryConsts(job_->op).size() : 0);
     if (tiles.size() >= count) return Fail("OP({}) has no such tensor", job_->op);
 
-    TileRegion region;
-    const size_t rank = context_.GetFullShape(tensors[index]).size();
+    TilePart region;
+    const size_t rank = context_.network.GetFullShape(tensors[index]).size();
     if (!ReadShape(kTileShape, rank, region.shape)) return false;
     region.offset.assign(rank, -1);
     if (IsGiven(kTileOffset) && !ReadShape(kTileOffset, rank, region.offset)) return false;
-    TensorTile& tile = tiles.emplace_back(tensors[index], region);
+    TensorTile& tile = tiles.emplace_back(tensors[index], region.shape, region.offset);
     if (!ReadShape(kPitch, rank, tile.pitch) || !ReadShape(kDataOffset, rank, tile.dataOffset)) {
       return false;
     }
@@ -252,7 +252,7 @@ class FusionChecker {
   // Whether it lies inside the tensor, with a border only around that, and all of it in the buffer.
   bool IsInside(const TensorTile& tile) const {
     constexpr int32_t kMaxPitch = 1 << 30;
-    const Shape &full = context_.GetFullShape(tile.tensor),
+    const Shape &full = context_.network.GetFullShape(tile.tensor),
                 &whole = context_.network.GetShape(tile.tensor);
     for (size_t d = 0; d < full.size(); ++d) {
       const auto [before, after] = tile.padding[d];
@@ -279,7 +279,7 @@ class FusionChecker {
     for (TensorTile& tile : job.inputs) {
       const TensorTile* producer = producers_[tile.tensor];
       if (producer && IsNotGiven(tile.tileOffset)) tile.tileOffset = producer->tileOffset;
-      const Shape& full = context_.GetFullShape(tile.tensor);
+      const Shape& full = context_.network.GetFullShape(tile.tensor);
       if (!IsInside(tile) || CountElements(tile.tileShape) == 0) {
         return "a tile doesn't lie in its tensor and in its buffer";
       }
@@ -300,7 +300,7 @@ class FusionChecker {
     const OpTilingInfo& tiling = context_.operations[op].tiling;
     if (!HasPadding(tiling)) return true;
     TensorTile wanted = tile;
-    SetInputPadding(tiling, context_.GetFullShape(tile.tensor), wanted);
+    SetInputPadding(tiling, context_.network.GetFullShape(tile.tensor), wanted);
     return std::equal(tile.padding.begin(), tile.padding.end(), wanted.padding.begin(),
                       [](const auto& given, const auto& least) {
                         return given.first >= least.first && given.second >= least.second;
@@ -335,8 +335,8 @@ class FusionChecker {
   bool AddConstants(TileJob& job) const {
     const std::vector<Id>& constants = context_.network.GetProprietaryConsts(job.op);
     for (const Id constant : constants) {
-      const Shape& shape = context_.GetFullShape(constant);
-      job.inputs.emplace_back(constant, TileRegion{shape, Shape(shape.size())}).preload =
+      const Shape& shape = context_.network.GetFullShape(constant);
+      job.inputs.emplace_back(constant, shape, Shape(shape.size())).preload =
           context_.keys.preloadsPropConst;
     }
     if (constants.empty()) return true;
@@ -370,7 +370,7 @@ class FusionChecker {
   // Takes the tiles away from the tensor, and looks whether something is left.
   bool IsComplete(Id output) const {
     constexpr size_t kMaxPieces = 10000;  // tiles that lie like this are none of ours
-    const Shape& full = context_.GetFullShape(output);
+    const Shape& full = context_.network.GetFullShape(output);
     std::vector<TileRegion> pieces = {{full, Shape(full.size())}};
     for (const std::vector<TileJob>& jobs : fusion_.tileJobs) {
       for (const TileJob& job : jobs) {

@@ -1,5 +1,6 @@
 #include "proprietary/backends/kipu/tiles/TileOpWriter.h"
 
+#include "proprietary/backends/kipu/tiles/KernelTiles.h"
 #include "proprietary/backends/kipu/tiles/TilePropagation.h"
 
 namespace quiren::kipu {
@@ -32,12 +33,12 @@ class TileOpWriter {
   TileOpWriter(const TileContext& context, MemCtrl& memory, const BufferPlanner& buffers)
       : context_(context), memory_(memory), buffers_(buffers) {}
 
-  void WriteFusion(const OpFusionConfig& fusion) {
+  void WriteFusion(OpFusionConfig& fusion) {
     fusion_ = &fusion;
     state_ = {};
     ++fusionIndex_;
     for (tile_ = 0; tile_ < fusion.tileJobs.size(); ++tile_) {
-      for (const TileJob& job : fusion.tileJobs[tile_]) WriteJob(job);
+      for (TileJob& job : fusion.tileJobs[tile_]) WriteJob(job);
       state_.doneByTile.push_back(GetLatest());
     }
     TileOps tail;
@@ -70,10 +71,12 @@ class TileOpWriter {
   // The same for what may happen while the latest kernel runs.
   const TileOps& GetBeforeLatest() const { return state_.hasKernel ? last_.op->deps : tail_; }
 
-  void WriteJob(const TileJob& job) {
+  void WriteJob(TileJob& job) {
     op_ = job.op;
     saves_.clear();
     hasResults_ = HasResults(job);
+    for (TensorTile& tile : job.inputs) Locate(tile);
+    for (TensorTile& tile : job.outputs) Locate(tile);
     TileOps waits;
     for (const TensorTile& tile : job.inputs) Append(waits, PrepareInput(tile));
     WriteKernel(job, std::move(waits));
@@ -82,7 +85,7 @@ class TileOpWriter {
 
   // Answers what the kernel has to wait for.
   TileOps PrepareInput(const TensorTile& tile) {
-    TileOp* copy = tile.streamed ? BringIn(tile) : IsPreloaded(tile) ? Preload(tile) : nullptr;
+    TileOp* copy = tile.streamed ? BringIn(tile) : tile.preload ? Preload(tile) : nullptr;
     TileOps ready = JustOne(copy);
     if (HasNonZero(tile.loadData)) Append(ready, Load(tile, copy));
     if (HasNonZero(tile.saveData)) Save(tile, copy);
@@ -92,7 +95,7 @@ class TileOpWriter {
     }
     if (tile.streamed && context_.keys.dumpsTempBuffers) {
       Dump("_DUMP_PPIN", tile,
-           {GetBuffer(tile), tile.pitch, TileExtents(tile.pitch.size()), tile.pitch}, copy);
+           {tile.buffer, tile.pitch, TileExtents(tile.pitch.size()), tile.pitch}, copy);
     }
     return ready;
   }
@@ -104,11 +107,10 @@ class TileOpWriter {
     const TileOps waits = tile_ >= 2 ? state_.doneByTile[tile_ - 2]
                           : latest   ? TileOps{latest}
                                      : tail_;
-    latest =
-        Copy(CopyKind::kTileInput, tile_ % 2 == 0 ? "_PIIN" : "_POIN", tile,
-             GetWhole(tile, tile.tileOffset),
-             {GetBuffer(tile), fusion_->opShapes.at(tile.tensor), GetTilePlace(tile), tile.pitch},
-             tile.tileShape, waits);
+    latest = Copy(CopyKind::kTileInput, tile_ % 2 == 0 ? "_PIIN" : "_POIN", tile,
+                  GetWhole(tile, tile.tileOffset),
+                  {tile.buffer, fusion_->opShapes.at(tile.tensor), GetTilePlace(tile), tile.pitch},
+                  tile.tileShape, waits);
     return latest;
   }
 
@@ -119,17 +121,17 @@ class TileOpWriter {
     // One with a short life has its buffer from the operation before on.
     const auto own = std::find(fusion_->ops.begin(), fusion_->ops.end(), op_);
     const bool mayOverlap = !isShort || (own != fusion_->ops.begin() && state_.hasKernel &&
-                                         last_.op->opIndex == *std::prev(own) &&
+                                         last_.op->job->op == *std::prev(own) &&
                                          last_.op->tileIndex == static_cast<int32_t>(tile_));
     latest = Copy(CopyKind::kPreload, "_PREL", tile, GetWhole(tile, tile.tileOffset),
-                  {GetBuffer(tile), tile.tileShape, GetTilePlace(tile), tile.pitch}, tile.tileShape,
+                  {tile.buffer, tile.tileShape, GetTilePlace(tile), tile.pitch}, tile.tileShape,
                   mayOverlap ? GetBeforeLatest() : GetLatest());
     return latest;
   }
 
   // Where the tensor lies as a whole.
   Place GetWhole(const TensorTile& tile, Extents offset) const {
-    return {buffers_.tensorBuffers.at(tile.tensor), context_.GetFullShape(tile.tensor), offset,
+    return {tile.tensorBuffer, context_.network.GetFullShape(tile.tensor), offset,
             context_.network.GetShape(tile.tensor)};
   }
 
@@ -142,7 +144,7 @@ class TileOpWriter {
   SharedRows GetSharedRows(const TensorTile& tile, size_t d, int32_t count, bool isAtEnd) const {
     SharedRows rows;
     Place& place = rows.inTile;
-    place = {GetBuffer(tile), tile.tileShape, tile.dataOffset, tile.pitch};
+    place = {tile.buffer, tile.tileShape, tile.dataOffset, tile.pitch};
     rows.shape = tile.tileShape;
     for (size_t i = 0; i < rows.shape.size(); ++i) {
       rows.shape[i] += tile.loadData[i];
@@ -190,7 +192,7 @@ class TileOpWriter {
   TileOp* Pad(const TensorTile& tile, TileOps ready) {
     PadOp& pad = Add<PadOp>(
         fmt::format("{}_BEPD_F{}_L{}_T{}_TR{}", ops.size(), fusionIndex_, op_, tile_, tile.tensor));
-    pad.handle = GetBuffer(tile);
+    pad.handle = tile.buffer;
     pad.regionShape = GetBufferShape(tile);
     pad.dataOffset = tile.dataOffset;
     pad.pitch = tile.pitch;
@@ -201,8 +203,7 @@ class TileOpWriter {
       pad.quant = MakeQuantInfo(tensor->shape);
     }
     pad.elementBytes = context_.GetElementBytes(tile.tensor);
-    if (!tile.streamed &&
-        !IsPreloaded(tile)) {  // a kernel makes the data, which other modes repeat
+    if (!tile.streamed && !tile.preload) {  // a kernel makes the data, which other modes repeat
       Append(ready, tile.padMode >= 2 ? GetLatest() : GetBeforeLatest());
     }
     // Another operation's kernel may still read what it wants around the same data. That of a
@@ -214,23 +215,15 @@ class TileOpWriter {
     return &pad;
   }
 
-  void WriteKernel(const TileJob& job, TileOps waits) {
+  void WriteKernel(TileJob& job, TileOps waits) {
     KernelOp& kernel =
         Add<KernelOp>(fmt::format("{}_KERL_F{}_L{}_T{}_{}", ops.size(), fusionIndex_, op_, tile_,
                                   context_.network.GetLayer(op_)->GetKindName()));
-    kernel.opIndex = op_;
-    kernel.tiles.inputs.reserve(job.inputs.size());
-    for (const TensorTile& tile : job.inputs) kernel.tiles.inputs.push_back(Describe(tile));
+    kernel.job = &job;
+    kernel.tileCount = fusion_->tileJobs.size();
     for (const TensorTile& tile : job.outputs) {
-      TileBufferDesc& made = kernel.tiles.outputs.emplace_back(Describe(tile));
-      made.padding.clear();
-      Append(waits, JustOne(FindOp(state_.readers, made.handle)));
+      Append(waits, JustOne(FindOp(state_.readers, tile.buffer)));
     }
-    kernel.tiles.tileIndexes = {tile_};
-    kernel.tiles.tileCounts = {static_cast<uint32_t>(fusion_->tileJobs.size())};
-    kernel.tiles.inputTensors = context_.network.GetLayerInputs(op_);
-    kernel.tiles.outputTensors = context_.network.GetLayerOutputs(op_);
-
     if (!state_.hasKernel) Append(waits, tail_);
     Append(waits, last_.done);
     kernel.deps = std::move(waits);
@@ -239,46 +232,20 @@ class TileOpWriter {
     state_.hasKernel = true;
   }
 
-  TileBufferDesc Describe(const TensorTile& tile) const {
-    TileBufferDesc made;
-    made.handle = GetBuffer(tile);
-    made.bufferShape = GetBufferShape(tile);
-    made.pitch = GetPitch(tile);
-    made.dataOffset = tile.dataOffset;
-    made.padding = tile.padding;
-    made.padMode = tile.padMode;
-    made.padValue = tile.padValue;
-    made.padEnable = tile.padEnable;
-    made.fullShape = context_.GetFullShape(tile.tensor);
-    if (tile.streamed) made.tensorHandle = buffers_.tensorBuffers.at(tile.tensor);
-    made.offset = tile.tileOffset;
-    for (size_t d = 0; d < made.offset.size(); ++d) made.offset[d] -= tile.loadData[d];
-    return made;
-  }
-
-  // With border and rows of the tile before.
-  static Shape GetBufferShape(const TensorTile& tile) {
-    Shape shape = tile.tileShape;
-    for (size_t d = 0; d < shape.size(); ++d) {
-      shape[d] += tile.loadData[d] + tile.padding[d].first + tile.padding[d].second;
-    }
-    return shape;
-  }
-
   // Copies results to where others look for them.
   void TakeOut(const TensorTile& tile) {
     if (CountElements(tile.tileShape) == 0) return;
-    const Place made = {GetBuffer(tile), tile.tileShape, tile.dataOffset, GetPitch(tile)};
+    const Place made = {tile.buffer, tile.tileShape, tile.dataOffset,
+                        GetPitch(context_.network, tile)};
     if (context_.keys.dumpsTempBuffers) Dump("_DUMP_TILE", tile, made, last_.op);
-    const bool isPreloaded = IsPreloaded(tile);
-    const bool isStored = !tile.streamed && !isPreloaded &&
+    const bool isStored = !tile.streamed && !tile.preload &&
                           context_.network.IsGraphOutput(tile.tensor) && made.handle != tile.tensor;
-    if (!tile.streamed && !isPreloaded && !isStored) return;
+    if (!tile.streamed && !tile.preload && !isStored) return;
 
-    const CopyKind kind = tile.streamed ? CopyKind::kTileOutput
-                          : isPreloaded ? CopyKind::kRemap
-                                        : CopyKind::kStore;
-    const char* name = tile.streamed ? "_PIOU" : isPreloaded ? "_RMPT" : "_TSOU";
+    const CopyKind kind = tile.streamed  ? CopyKind::kTileOutput
+                          : tile.preload ? CopyKind::kRemap
+                                         : CopyKind::kStore;
+    const char* name = tile.streamed ? "_PIOU" : tile.preload ? "_RMPT" : "_TSOU";
     Place whole = GetWhole(tile, tile.tileOffset);
     if (isStored) whole.handle = tile.tensor;
     TileOp*& latest = state_.results[tile.tensor];
@@ -335,21 +302,13 @@ class TileOpWriter {
   }
 
   const FusionBuffers& GetBuffers() const { return buffers_.fusions[fusionIndex_]; }
-  // There may have been no room for it.
-  bool IsPreloaded(const TensorTile& tile) const {
-    return tile.preload && GetBuffers().preload.count(tile.tensor) != 0;
-  }
-  // Where the tile lies while the fusion runs.
-  Id GetBuffer(const TensorTile& tile) const {
+  void Locate(TensorTile& tile) const {
     const FusionBuffers& buffers = GetBuffers();
-    if (tile.streamed) return (tile_ % 2 == 0 ? buffers.ping : buffers.pong).at(tile.tensor);
-    return IsPreloaded(tile) ? buffers.preload.at(tile.tensor).id
-                             : buffers_.tensorBuffers.at(tile.tensor);
-  }
-  // In place, rows are as long as those of the whole tensor.
-  Extents GetPitch(const TensorTile& tile) const {
-    if (GetBuffer(tile) == tile.tensor) return context_.network.GetShape(tile.tensor);
-    return tile.pitch;
+    tile.tensorBuffer = buffers_.tensorBuffers.at(tile.tensor);
+    tile.preload &= buffers.preload.count(tile.tensor) != 0;  // there may have been no room for it
+    tile.buffer = tile.streamed  ? (tile_ % 2 == 0 ? buffers.ping : buffers.pong).at(tile.tensor)
+                  : tile.preload ? buffers.preload.at(tile.tensor).id
+                                 : tile.tensorBuffer;
   }
 
   const TileContext& context_;
@@ -370,9 +329,9 @@ class TileOpWriter {
 
 std::vector<std::unique_ptr<TileOp>> EmitTileJobOps(const TileContext& context, MemCtrl& memory,
                                                     const BufferPlanner& buffers,
-                                                    const std::vector<OpFusionConfig>& fusions) {
+                                                    std::vector<OpFusionConfig>& fusions) {
   TileOpWriter writer(context, memory, buffers);
-  for (const OpFusionConfig& fusion : fusions) writer.WriteFusion(fusion);
+  for (OpFusionConfig& fusion : fusions) writer.WriteFusion(fusion);
   return std::move(writer.ops);
 }
 

@@ -5,9 +5,9 @@
 namespace quiren::kipu {
 
 // Lists what is done for the tiles of all fusions, each with what it waits for. Copies for a tile
-// run while kernels still work on the one before.
+// run while kernels still work on the one before. The fusions' tiles learn where they lie.
 std::vector<std::unique_ptr<TileOp>> EmitTileJobOps(const TileContext& context, MemCtrl& memory,
                                                     const BufferPlanner& buffers,
-                                                    const std::vector<OpFusionConfig>& fusions);
+                                                    std::vector<OpFusionConfig>& fusions);
 
 }  // namespace quiren::kipu

@@ -57,10 +57,9 @@ class Propagator {
   Propagator(const TileContext& context, const OpFusionConfig& fusion)
       : context_(context), fusion_(fusion) {
     for (const uint32_t op : fusion.ops) answers_.emplace_back(context, op);
-    wholeInputs_.reserve(fusion.inputs.size());
     for (const Id input : fusion.inputs) {
-      const Shape& shape = context.GetFullShape(input);
-      tensors_[input].region = &wholeInputs_.emplace_back(TileRegion{shape, Shape(shape.size())});
+      const Shape& shape = context.network.GetFullShape(input);
+      tensors_[input].part = {shape, TileExtents(shape.size())};
     }
   }
 
@@ -69,7 +68,7 @@ class Propagator {
       if (known.producer) known = {};
     }
     for (const auto& [tensor, cut] : fusion_.atResult.atTensorCfgs) {
-      tensors_[tensor].region = &cut.tileCfgs[index];
+      tensors_[tensor].part = cut.tileCfgs[index];
     }
     jobs.reserve(fusion_.ops.size());  // tensors_ points into it
     for (TileAnswers& answers : answers_) {
@@ -77,7 +76,7 @@ class Propagator {
       const std::vector<Id>& inputs = context_.network.GetLayerInputs(op);
       const bool isReady = std::all_of(inputs.begin(), inputs.end(), [&](Id input) {
         const KnownTensor* known = Find(tensors_, input);
-        return known && known->region && CountElements(known->region->shape) != 0;
+        return known && !known->part.shape.empty() && CountElements(known->part.shape) != 0;
       });
       if (!isReady) continue;
       TileJob& job = jobs.emplace_back();
@@ -92,15 +91,16 @@ class Propagator {
  private:
   // In this tile.
   struct KnownTensor {
-    const TileRegion* region = nullptr;  // null: there is none yet
+    TilePart part;                       // empty: there is none yet
     TensorTile* producer = nullptr;      // null for the fusion's inputs
   };
 
   void AddInput(TileJob& job, Id tensor) const {
     const bool isFirst = job.inputs.empty();
     const OpTilingInfo& tiling = context_.operations[job.op].tiling;
-    TensorTile& tile = job.inputs.emplace_back(tensor, *tensors_.at(tensor).region);
-    const Shape& fullShape = context_.GetFullShape(tensor);
+    const TilePart& part = tensors_.at(tensor).part;
+    TensorTile& tile = job.inputs.emplace_back(tensor, part.shape, part.offset);
+    const Shape& fullShape = context_.network.GetFullShape(tensor);
     if (isFirst && tiling.tileType == kSlidingWindow) SetSharedRows(tiling, fullShape, tile);
     if (isFirst && HasPadding(tiling)) SetInputPadding(tiling, fullShape, tile);
     tile.preload = context_.keys.preloadsPropConst && context_.network.IsProprietaryConst(tensor);
@@ -140,8 +140,9 @@ class Propagator {
     const std::vector<Id>& outputs = context_.network.GetLayerOutputs(job.op);
     job.outputs.reserve(outputs.size());
     for (size_t i = 0; i < outputs.size(); ++i) {
-      TensorTile& tile = job.outputs.emplace_back(outputs[i], (*regions)[i]);
-      tensors_[outputs[i]] = {&(*regions)[i], &tile};
+      const auto& [shape, offset] = (*regions)[i];
+      TensorTile& tile = job.outputs.emplace_back(outputs[i], shape, offset);
+      tensors_[outputs[i]] = {{shape, offset}, &tile};
     }
     const std::vector<Shape>* pitches = answers.GetOutputPitches(job.outputs);
     for (size_t i = 0; pitches && i < pitches->size(); ++i) job.outputs[i].pitch = (*pitches)[i];
@@ -151,21 +152,20 @@ class Propagator {
   const TileContext& context_;
   const OpFusionConfig& fusion_;
   std::vector<TileAnswers> answers_;  // by position in the fusion
-  std::vector<TileRegion> wholeInputs_;
   std::map<Id, KnownTensor> tensors_;
 };
 
 }  // namespace
 
-TensorTile::TensorTile(Id id, const TileRegion& region)
+TensorTile::TensorTile(Id id, Extents shape, Extents offset)
     : tensor(id),
-      tileShape(region.shape),
-      tileOffset(region.offset),
-      pitch(region.shape),
-      dataOffset(region.shape.size()),
-      padding(region.shape.size()),
-      loadData(region.shape.size()),
-      saveData(region.shape.size()) {}
+      tileShape(shape),
+      tileOffset(offset),
+      pitch(shape),
+      dataOffset(shape.size()),
+      padding(shape.size()),
+      loadData(shape.size()),
+      saveData(shape.size()) {}
 
 bool HasResults(const TileJob& job) {
   return std::any_of(job.outputs.begin(), job.outputs.end(),

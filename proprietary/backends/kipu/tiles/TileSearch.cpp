@@ -108,7 +108,8 @@ class TileSearch {
   bool FindTileInputs() {
     std::vector<Id>& inputs = base_.atResult.tileInputs;
     for (const Id tensor : base_.inputs) {
-      const Shape &full = context_.GetFullShape(tensor), &basic = base_.basicTileShapes[tensor];
+      const Shape &full = context_.network.GetFullShape(tensor),
+                  &basic = base_.basicTileShapes[tensor];
       const bool fits =
           std::equal(basic.begin(), basic.end(), full.begin(),
                      [](int32_t part, int32_t all) { return part > 0 && part <= all; });
@@ -145,7 +146,8 @@ class TileSearch {
           tensor, GetTiling(op).tileType);
       return false;
     }
-    const Shape &fullA = context_.GetFullShape(first_), &fullB = context_.GetFullShape(tensor),
+    const Shape &fullA = context_.network.GetFullShape(first_),
+                &fullB = context_.network.GetFullShape(tensor),
                 &basicA = base_.basicTileShapes.at(first_),
                 &basicB = base_.basicTileShapes.at(tensor);
     const std::vector<uint32_t> countsA = ComputeVecTileNum(fullA, basicA),
@@ -172,7 +174,7 @@ class TileSearch {
   void InitTileShape() {
     const auto& inputs = base_.atResult.tileInputs;
     for (const Id tensor : inputs) shapes_[tensor] = base_.basicTileShapes[tensor];
-    const Shape &full = context_.GetFullShape(first_), &tile = shapes_[first_];
+    const Shape &full = context_.network.GetFullShape(first_), &tile = shapes_[first_];
     std::vector<uint32_t> counts = ComputeVecTileNum(full, tile);
     const auto finishRule = [&](int rule) {
       counts = ComputeVecTileNum(full, tile);
@@ -180,7 +182,7 @@ class TileSearch {
               Bracket(tile), fmt::join(counts, " "));
     };
     const auto makeWhole = [&](size_t d) {
-      for (auto& [tensor, shape] : shapes_) shape[d] = context_.GetFullShape(tensor)[d];
+      for (auto& [tensor, shape] : shapes_) shape[d] = context_.network.GetFullShape(tensor)[d];
     };
 
     // Only the columns of the fusion's own inputs overlap.
@@ -218,7 +220,8 @@ class TileSearch {
         makeWhole(d);
       } else {
         for (auto& [tensor, shape] : shapes_) {
-          shape[d] = std::min<uint64_t>(shape[d] * factor, context_.GetFullShape(tensor)[d]);
+          shape[d] =
+              std::min<uint64_t>(shape[d] * factor, context_.network.GetFullShape(tensor)[d]);
         }
       }
       finishRule(3);
@@ -268,12 +271,14 @@ class TileSearch {
   // Prepares larger tiles. False when they are large enough.
   bool Grow(double factor) {
     const std::vector<uint32_t>& counts = fusion.atResult.vecTileNum;
-    const Shape &full = context_.GetFullShape(first_), &basic = base_.basicTileShapes[first_];
+    const Shape &full = context_.network.GetFullShape(first_),
+                &basic = base_.basicTileShapes[first_];
     const bool isTooBigToPreload =
         std::count_if(counts.begin(), counts.end(), [](uint32_t n) { return n > 1; }) == 1 &&
         std::any_of(shapes_.begin(), shapes_.end(), [&](const auto& entry) {
           const Id tensor = entry.first;
-          return context_.GetByteSize(context_.GetFullShape(tensor), tensor) > keys_.maxPreload;
+          return context_.GetByteSize(context_.network.GetFullShape(tensor), tensor) >
+                 keys_.maxPreload;
         });
     if (isTooBigToPreload && fusion.atResult.tileNum <= keys_.minTileCount) return false;
     const int32_t d = ChooseDimension(consumer_->tileDim, counts);
@@ -287,8 +292,8 @@ class TileSearch {
     for (auto& [tensor, shape] : next_) {
       const int64_t extent =
           int64_t{base_.basicTileShapes[tensor][d]} * SaturatingCast<int32_t>(wanted);
-      shape[d] =
-          std::max<int64_t>(shape[d], std::min<int64_t>(extent, context_.GetFullShape(tensor)[d]));
+      shape[d] = std::max<int64_t>(
+          shape[d], std::min<int64_t>(extent, context_.network.GetFullShape(tensor)[d]));
     }
     return next_ != shapes_;
   }

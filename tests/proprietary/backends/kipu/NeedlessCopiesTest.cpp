@@ -1,7 +1,9 @@
 #include <gmock/gmock.h>
 
-#include "proprietary/backends/kipu/MemCtrl.h"
+#include <deque>
+
 #include "proprietary/backends/kipu/NeedlessCopies.h"
+#include "proprietary/backends/kipu/tiles/TileJobs.h"
 
 namespace quiren::kipu {
 namespace {
@@ -22,8 +24,9 @@ class NeedlessCopiesTest : public testing::Test {
   }
   KernelOp* AddKernel(Id input, Id output, TileOps deps) {
     KernelOp* kernel = Add<KernelOp>(std::move(deps));
-    kernel->tiles.inputs.emplace_back().handle = input;
-    kernel->tiles.outputs.emplace_back().handle = output;
+    kernel->job = &jobs.emplace_back();
+    kernel->job->inputs.emplace_back().buffer = input;
+    kernel->job->outputs.emplace_back().buffer = output;
     return kernel;
   }
   DmaCopyOp* AddCopy(Id from, Id to, TileOps deps) {
@@ -42,6 +45,7 @@ class NeedlessCopiesTest : public testing::Test {
   const KIPURuntimeConfig config;
   MemCtrl memory{network, config};
   std::vector<std::unique_ptr<TileOp>> ops;
+  std::deque<TileJob> jobs;
 };
 
 TEST_F(NeedlessCopiesTest, ReadersFindTheFirstTensorAndWaitForWhoWritesIt) {
@@ -54,7 +58,7 @@ TEST_F(NeedlessCopiesTest, ReadersFindTheFirstTensorAndWaitForWhoWritesIt) {
   DmaCopyOp* store = AddCopy(kSecond, kResult, {copy});
   store->copyKind = DmaCopyOp::kStore;
   EXPECT_THAT(RemoveNeedlessCopies(ops, memory), ElementsAre(writer, kernel, store));
-  EXPECT_EQ(kernel->tiles.inputs[0].handle, kTensor);
+  EXPECT_EQ(kernel->job->inputs[0].buffer, kTensor);
   EXPECT_EQ(store->srcHandle, kTensor);
   EXPECT_THAT(kernel->deps, ElementsAre(writer));
   EXPECT_THAT(store->deps, ElementsAre(writer));

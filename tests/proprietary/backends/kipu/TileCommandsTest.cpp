@@ -88,7 +88,8 @@ class TileCommandsTest : public testing::Test {
   const std::optional<KIPURuntimeConfig> config = KIPURuntimeConfig::Create(test::OpenKipu(), 0);
   const NetworkInfo network;
   MemCtrl memory{network, *config};
-  TileCommands commands{*config->batch, memory};
+  std::vector<std::string> names;
+  TileCommands commands{*config->batch, memory, &names};
   std::vector<Bytes> buffers;
 };
 
@@ -234,8 +235,8 @@ TEST_F(TileCommandsTest, BordersRepeatWhatLiesNextToThem) {
   for (size_t i = 0; i < std::size(cases); ++i) {
     EXPECT_EQ(std::string(buffers[i].begin(), buffers[i].end()), cases[i].second);
   }
-  EXPECT_EQ(commands.GetNames()[0], "j_D1_L0");
-  EXPECT_EQ(commands.GetNames()[5], "j_D1_R2");
+  EXPECT_EQ(names[0], "j_D1_L0");
+  EXPECT_EQ(names[5], "j_D1_R2");
 }
 
 TEST_F(TileCommandsTest, BordersAreFilledWithOneElement) {
@@ -265,7 +266,7 @@ TEST_F(TileCommandsTest, BordersAreFilledWithOneElement) {
     });
     EXPECT_EQ(buffers[i], expected) << i;
   }
-  EXPECT_EQ(commands.GetNames()[0], "j_D1_L_SZ_1x2x4x2");
+  EXPECT_EQ(names[0], "j_D1_L_SZ_1x2x4x2");
 }
 
 TEST_F(TileCommandsTest, WhatHasNoCommandFails) {

@@ -60,11 +60,11 @@ std::string Describe(const MemCtrl& memory, TileOp& record) {
   } else if (record.kind == TileOp::Kind::kPad) {
     number(static_cast<PadOp&>(record).handle);
   } else {
-    KernelTiles& tiles = static_cast<KernelOp&>(record).tiles;
-    for (TileBufferDesc& tile : tiles.inputs) number(tile.handle);
-    for (TileBufferDesc& tile : tiles.outputs) number(tile.handle);
+    TileJob& job = *static_cast<KernelOp&>(record).job;
+    for (TensorTile& tile : job.inputs) number(tile.buffer);
+    for (TensorTile& tile : job.outputs) number(tile.buffer);
   }
-  return ToText(record);
+  return ToText(memory.GetNetwork(), record);
 }
 
 TEST_F(TileJobsFileTest, TilesReadBackGiveTheSameRecords) {
@@ -77,8 +77,8 @@ TEST_F(TileJobsFileTest, TilesReadBackGiveTheSameRecords) {
     for (size_t i = 0; i < records.size(); ++i) {
       ASSERT_EQ(Describe(made.memory, *records[i]), Describe(read.memory, *others[i])) << seed;
       if (records[i]->kind != TileOp::Kind::kKernel) continue;
-      const auto& inputs = static_cast<const KernelOp&>(*records[i]).tiles.inputs;
-      const auto& otherInputs = static_cast<const KernelOp&>(*others[i]).tiles.inputs;
+      const auto& inputs = static_cast<const KernelOp&>(*records[i]).job->inputs;
+      const auto& otherInputs = static_cast<const KernelOp&>(*others[i]).job->inputs;
       for (size_t j = 0; j < inputs.size(); ++j) {
         ASSERT_EQ(inputs[j].padEnable, otherInputs[j].padEnable) << seed;
         ASSERT_EQ(inputs[j].padMode, otherInputs[j].padMode) << seed;

@@ -8,6 +8,8 @@
 #include <random>
 #include <unordered_map>
 
+#include "proprietary/backends/kipu/tiles/KernelTiles.h"
+
 namespace quiren::kipu::test {
 namespace {
 
@@ -194,7 +196,7 @@ void TileView::Write(const Position& position, uint32_t value) const {
   elements_.Write(position - tile_.begin + tileInBuffer_, value);
 }
 
-std::string ToText(const TileOp& record) {
+std::string ToText(const NetworkInfo& network, const TileOp& record) {
   const auto describe = [](const char* role, const TileBufferDesc& tile) {
     return fmt::format("\n    {} {} {} at {} in {}, from {} of {}, border {}", role, tile.handle,
                        tile.bufferShape, tile.dataOffset, tile.pitch, tile.offset, tile.fullShape,
@@ -212,7 +214,8 @@ std::string ToText(const TileOp& record) {
     text += fmt::format("\n    {} at {} in {}, {}, border {}", fill.handle, fill.dataOffset,
                         fill.pitch, fill.regionShape, fill.padding);
   } else {
-    const KernelTiles& tiles = static_cast<const KernelOp&>(record).tiles;
+    KernelTiles tiles;
+    DescribeTiles(network, static_cast<const KernelOp&>(record), tiles);
     for (const TileBufferDesc& tile : tiles.inputs) text += describe("reads", tile);
     for (const TileBufferDesc& tile : tiles.outputs) text += describe("writes", tile);
   }
@@ -386,26 +389,26 @@ void TileMachine::Fill(const PadOp& fill) {
 }
 
 void TileMachine::Compute(const KernelOp& kernel) {
+  KernelTiles tiles;
+  DescribeTiles(network_, kernel, tiles);
   const auto isEmpty = [](const TileBufferDesc& tile) { return IsEmpty(tile.bufferShape); };
-  const std::vector<TileBufferDesc>& results = kernel.tiles.outputs;
-  if (std::any_of(results.begin(), results.end(), isEmpty)) return;  // they have no buffer
+  if (std::any_of(tiles.outputs.begin(), tiles.outputs.end(), isEmpty)) return;  // without a buffer
 
-  const auto makeViews = [&](const std::vector<TileBufferDesc>& tiles,
-                             const std::vector<Id>& tensors, const std::vector<Id>& expected) {
-    if (tensors != expected || tiles.size() != tensors.size()) Fail("has other tensors");
+  const auto makeViews = [&](const std::vector<TileBufferDesc>& described,
+                             const std::vector<TensorTile>& ofJob, const std::vector<Id>& tensors) {
+    if (described.size() != tensors.size()) Fail("has other tensors");
     std::vector<TileView> views;
-    for (size_t i = 0; i < tiles.size(); ++i) {
-      if (tiles[i].fullShape != network_.GetShape(tensors[i]))
+    for (size_t i = 0; i < described.size(); ++i) {
+      if (ofJob[i].tensor != tensors[i]) Fail("has other tensors");
+      if (described[i].fullShape != network_.GetShape(tensors[i]))
         Fail("{} is no such tensor", tensors[i]);
-      views.emplace_back(memory_, tiles[i], GetElementBytes(network_, tensors[i]));
+      views.emplace_back(memory_, described[i], GetElementBytes(network_, tensors[i]));
     }
     return views;
   };
-  const auto operation = static_cast<int32_t>(kernel.opIndex);
-  kernel_(
-      kernel.opIndex,
-      makeViews(kernel.tiles.inputs, kernel.tiles.inputTensors, network_.GetLayerInputs(operation)),
-      makeViews(results, kernel.tiles.outputTensors, network_.GetLayerOutputs(operation)));
+  const TileJob& job = *kernel.job;
+  kernel_(job.op, makeViews(tiles.inputs, job.inputs, tiles.inputTensors),
+          makeViews(tiles.outputs, job.outputs, tiles.outputTensors));
 }
 
 }  // namespace quiren::kipu::test

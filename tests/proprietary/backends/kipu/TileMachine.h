@@ -5,7 +5,7 @@
 #include <stdexcept>
 
 #include "proprietary/backends/kipu/MemoryPlan.h"
-#include "proprietary/backends/kipu/TileOps.h"
+#include "proprietary/backends/kipu/tiles/TileJobs.h"
 
 // Executes what the tile jobs list, on plain bytes, in any order that the records allow.
 
@@ -147,8 +147,8 @@ class TileMachine {
   std::map<Id, std::vector<uint8_t>> contents_;
 };
 
-// All that a record does, in a line.
-std::string ToText(const TileOp& record);
+// All that a record does.
+std::string ToText(const NetworkInfo& network, const TileOp& record);
 
 // 1 for the constants that operations made.
 uint32_t GetElementBytes(const NetworkInfo& network, Id tensor);

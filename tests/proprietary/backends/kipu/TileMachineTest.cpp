@@ -1,3 +1,5 @@
+#include <deque>
+
 #include "tests/proprietary/backends/kipu/TileMachine.h"
 #include "tests/support/GraphTest.h"
 
@@ -56,19 +58,14 @@ class TileMachineTest : public quiren::test::GraphTest {
   }
   void AddKernel(int32_t row, const Borders& padding, int32_t resultRow) {
     auto& kernel = AddRecord<KernelOp>("_KERNEL");
-    TileBufferDesc& from = kernel.tiles.inputs.emplace_back();
-    from.handle = buffer;
-    from.bufferShape = from.pitch = from.fullShape = {4, 2};
-    from.dataOffset = {0, 0};
+    kernel.job = &jobs.emplace_back();
+    TensorTile& from = kernel.job->inputs.emplace_back(input, Shape{3, 2}, Shape{row, 0});
+    from.buffer = buffer;
+    from.pitch = {4, 2};
     from.padding = padding;
-    from.offset = {row, 0};
-    TileBufferDesc& to = kernel.tiles.outputs.emplace_back();
-    to.handle = result;
-    to.pitch = to.fullShape = {4, 2};
-    to.bufferShape = {2, 2};
-    to.offset = to.dataOffset = {resultRow, 0};
-    kernel.tiles.inputTensors = {input};
-    kernel.tiles.outputTensors = {result};
+    TensorTile& to = kernel.job->outputs.emplace_back(result, Shape{2, 2}, Shape{resultRow, 0});
+    to.buffer = result;
+    to.dataOffset = to.tileOffset;
   }
   template <typename T>
   T& GetRecord(size_t index) {
@@ -103,6 +100,7 @@ class TileMachineTest : public quiren::test::GraphTest {
   MemCtrl memory{network, config};
   Id input, result, buffer;
   Records records;
+  std::deque<TileJob> jobs;
 };
 
 TEST_F(TileMachineTest, CopiesFillsAndKernelsGiveNumbers) {
@@ -128,20 +126,21 @@ TEST_F(TileMachineTest, NothingOutsideOfATileIsTouched) {
     std::function<void()> spoil;
     const char* fault;
   };
-  TileBufferDesc& from = GetRecord<KernelOp>(2).tiles.inputs[0];
-  TileBufferDesc& to = GetRecord<KernelOp>(2).tiles.outputs[0];
-  const TileBufferDesc soundFrom = from, soundTo = to;
+  TensorTile& from = GetRecord<KernelOp>(2).job->inputs[0];
+  TensorTile& to = GetRecord<KernelOp>(2).job->outputs[0];
+  const TensorTile soundFrom = from, soundTo = to;
   for (const Case& c : {
            Case{[&] {
-                  from.bufferShape = {3, 2};
+                  from.tileShape = {2, 2};
                 },
                 "reads [0 0 2 0], the tile is"},
            Case{[&] {
+                  from.tileShape = {4, 2};
                   from.padding = {{0, 0}, {0, 0}};
                 },
                 "reads [0 0 -1 0], the tile is"},
            Case{[&] {
-                  from.offset = {1, 0};
+                  from.tileOffset = {1, 0};
                 },
                 "rows 1 to 4 of 4, with a border of 1 and 0"},
            Case{[&] {
@@ -153,10 +152,10 @@ TEST_F(TileMachineTest, NothingOutsideOfATileIsTouched) {
                 },
                 "[1 1 4 3] in 8 bytes"},
            Case{[&] {
-                  to.offset = {3, 0};
+                  to.tileOffset = {3, 0};
                 },
                 "rows 3 to 5 of 4"},
-           Case{[&] { to.handle = 0; }, "0 has no memory"},
+           Case{[&] { to.buffer = 0; }, "0 has no memory"},
            Case{[&] { records[2]->deps = {records[3].get()}; }, "waits for what stands behind"},
        }) {
     c.spoil();

@@ -93,7 +93,7 @@ TEST(TileProofTest, RandomNetworksHaveTheirNumbersInAnyOrder) {
     }
     ADD_FAILURE() << "QUIREN_FIRST=" << seed << ": " << fault << network.Describe();
     if (networks != 1 || !plan) continue;
-    for (const auto& record : plan->copyOps) std::cout << ToText(*record);
+    for (const auto& record : plan->copyOps) std::cout << ToText(network.network, *record);
   }
   EXPECT_GE(cut, given ? 0 : networks / 4);
 }
