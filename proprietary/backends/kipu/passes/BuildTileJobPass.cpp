@@ -3,12 +3,10 @@
 namespace quiren::kipu {
 
 bool BuildTileJobPass::Run(qir::Graph&) {
-  auto made = BuildTileJobs(*qir::FindCompletedPass<CreateMemCtrlPass>(completedPasses)->memory,
-                            qir::FindCompletedPass<CreateKipuOpPass>(completedPasses)->operations,
-                            qir::FindCompletedPass<NetworkDeepFusionPass>(completedPasses)->groups);
-  if (!made) return false;
-  plan = std::move(*made);
-  return true;
+  plan = BuildTileJobs(*qir::FindCompletedPass<CreateMemCtrlPass>(completedPasses)->memory,
+                       qir::FindCompletedPass<CreateKipuOpPass>(completedPasses)->operations,
+                       qir::FindCompletedPass<NetworkDeepFusionPass>(completedPasses)->groups);
+  return plan != nullptr;
 }
 
 }  // namespace quiren::kipu
