@@ -208,6 +208,7 @@ class RandomZunaNetwork : public CommandNetwork {
       step = std::max(step, input.GetScale());
     }
     float error = (hasParts ? 2 : 1) * step;
+    if (layer.Is<qir::EluLayer>()) error += 0x1p-23f;  // its table has e^x - 1 in single precision
     if (!input.IsQuantized()) return error + halves;
     const auto parts = zuna::V1_X::Legalize(context, layer, target, options, questions);
     if (!parts) return error;

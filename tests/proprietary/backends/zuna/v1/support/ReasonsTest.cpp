@@ -237,6 +237,8 @@ TEST(SupportReasons, MuchFinerSteps) {
       EXPECT_EQ(g.GetReasons(g.Add<ReLULayer>(same, {x})), reason);
       EXPECT_EQ(g.GetReasons(g.Add<NegLayer>(same, {x})), reason);
       EXPECT_EQ(g.GetReasons(g.Add<ElementWiseMaxLayer>(same, {g.AddInput(same), x})), reason);
+      Tensor* row = g.AddInput(type({1, 1, 1, 8}, factor * kStep));
+      EXPECT_EQ(g.GetReasons(g.Add<ElementWiseMaxLayer>(same, {g.AddInput(same), row})), reason);
       EXPECT_EQ(g.GetReasons(g.Add<ConcatLayer>(joined, {g.AddInput(same), x}, 3u)), reason);
       EXPECT_EQ(g.GetReasons(g.Add<MaxPool2DLayer>(type({1, 2, 2, 8}, kStep), {x}, NNSize{2, 2},
                                                    NNSize{2, 2}, NNPadding{})),
