@@ -14,18 +14,7 @@ using qir::Tensor;
 
 namespace {
 
-// By how many bits the numbers of a result reach beyond halves, as far as the weight of its
-// conversion can make up for them.
-int32_t CountExcessBits(Shape result) {
-  constexpr int32_t kMost = 15;
-  int32_t bits = 0;
-  if (!result.IsQuantized() || result.IsPerChannelQuantized()) return bits;
-  while (bits < kMost && !IsWithinRange(result, {DataType::Float16, {}})) {
-    result.quant = qir::QuantInfo(result.GetScale() / 2, result.GetZeroPoint());
-    ++bits;
-  }
-  return bits;
-}
+constexpr float kLargestHalf = 65504;
 
 // Operands that are x times as large make results that are x^degree times as large.
 struct Growth {
@@ -38,43 +27,80 @@ Growth GetGrowth(const qir::Layer& layer) {
     const auto exponents = constant ? ReadNumbers(*constant) : std::nullopt;
     return {exponents ? std::round(exponents->front()) : 0};
   }
+  if (layer.Is<qir::RSqrtLayer>()) return {-0.5f};
   if (layer.Is<qir::SquareLayer>()) return {2};
   if (layer.Is<qir::SquaredDifferenceLayer>()) return {2, 2};
   if (layer.Is<qir::ElementWiseMulLayer, qir::ChannelWiseMulLayer, qir::ElementWiseDivLayer,
-               qir::PReluLayer, qir::SumLayer>()) {
+               qir::PReluLayer, qir::AvgPool2DLayer, qir::MeanLayer, qir::ResizeBase,
+               qir::SumLayer>()) {
     return {1};
   }
   return layer.Is<qir::ElementWiseBase, qir::ChannelWiseAddLayer>() ? Growth{1, 2} : Growth{};
 }
 
-// Bytes are exact in halves, but most often not when they are multiplied by their scale. Where
-// large numbers of both signs have a small average, little else would be left of it. So the operand
-// gets a power of two as its scale: a larger one, since the smallest halves have fewer digits.
-// Answers what the average has to be multiplied by then; 1 for other layers.
-float RoundScale(Rewriter& rewriter, qir::Layer& layer) {
-  Tensor* operand = layer.GetInput(0);
-  const Shape& type = operand->shape;
-  if (!layer.Is<qir::AvgPool2DLayer, qir::ResizeBase>() || operand->IsConstant() ||
-      !type.IsQuantized() || type.IsPerChannelQuantized() || GetDataTypeSize(type.type) != 1 ||
-      !layer.GetOutput()->shape.IsQuantized()) {
-    return 1;
-  }
-  constexpr float kMost = 128;  // 255 times that is still a half
-  const float scale = type.GetScale();
-  const float rounded = std::exp2(std::floor(std::log2(std::min(32 * scale, kMost))));
-  operand = DequantizeTimes(rewriter, operand, {DataType::Float16, type}, rounded / scale);
-  if (operand) layer.SetInput(0, operand);
-  return scale / rounded;
+float GetLargest(const Shape& type) {
+  if (!type.IsQuantized()) return kLargestHalf;
+  const auto [lowest, highest] = qir::GetRange(type);
+  return static_cast<float>(std::max(-lowest, highest));
 }
 
-Tensor* Multiply(qir::GraphBuilder& builder, Tensor* half, float factor) {
-  if (const qir::Constant* constant = AsConstant(half)) {
-    auto numbers = *ReadNumbers(*constant);
-    for (float& number : numbers) number *= factor;
-    return WriteNumbers(builder.context, half->shape, numbers);
+// What a tensor is multiplied by on its way into halves: at most `factor`, and no more than they or
+// the command can hold. A power of two keeps all digits. Bytes get one as their scale: halves hold
+// them exactly then.
+float RoundFactor(const Rewriter& rewriter, const Shape& type, float factor) {
+  const float most = rewriter.target >= compiler::TargetId::ZUNA_2_0 ? 0x1p20f : 0x1p5f;
+  factor = std::clamp(std::min(factor, kLargestHalf / GetLargest(type)), 0x1p-24f, most);
+  const float unit = GetDataTypeSize(type.type) == 1 ? type.GetScale() : 1;
+  return std::exp2(std::floor(std::log2(factor * unit))) / unit;
+}
+
+// What operands are multiplied by, and their result with them, so that halves hold it well: they
+// end at 65504, and the smallest have few digits.
+struct Factors {
+  float first = 1, second = 1, result = 1;
+};
+// Nothing for quantised results that are too small or too large even so.
+std::optional<Factors> FindFactors(const Rewriter& rewriter, const qir::Layer& layer) {
+  constexpr float kLeastHalf = 0x1p-24f, kUsualHalf = 128;
+  const auto [degree, operands] = GetGrowth(layer);
+  const Shape& result = layer.GetOutput()->shape;
+  Factors factors;
+  if (degree == 0 || !result.IsQuantized() || result.IsPerChannelQuantized()) return factors;
+  const float largest = GetLargest(result);
+  const Shape *type = &layer.GetInput(0)->shape,
+              *other = &layer.GetInput(layer.GetNumInputs() - 1)->shape;
+  if (operands == 2 && GetLargest(*other) > GetLargest(*type)) type = other;
+  if (layer.Is<qir::ElementWiseDivLayer>() && other->IsQuantized()) {
+    factors.second = RoundFactor(rewriter, *other, kUsualHalf / GetLargest(*other));
   }
-  Tensor* constant = WriteNumbers(builder.context, {half->shape.type, {1}}, factor);
-  return Add<qir::ElementWiseMulLayer>(builder, half->shape, {half, constant});
+  // Halves themselves only become smaller, and no more than they have to.
+  const float wanted =
+      type->IsQuantized()
+          ? std::clamp(kUsualHalf / largest, 0x1p-15f, 0x1p14f)
+          : std::clamp(kLargestHalf * std::exp2(-std::abs(degree)) / largest, 0x1p-15f, 1.0f);
+  const float first = std::pow(wanted * factors.second, 1 / degree);
+  factors.first = RoundFactor(rewriter, *type, degree > 0 ? 2 * first : first);
+  factors.result = std::pow(factors.first, degree) / factors.second;
+  if (operands == 2) factors.second = factors.first;
+  const bool fits = factors.result * result.GetScale() >= kLeastHalf &&
+                    factors.result * largest <= kLargestHalf && 1 / factors.result <= kLargestHalf;
+  if (type->IsQuantized() && !fits) return std::nullopt;
+  return factors;
+}
+
+// The same numbers times `factor` in halves. Null when it fails.
+Tensor* ToHalfTimes(Rewriter& rewriter, Tensor* tensor, float factor) {
+  qir::GraphBuilder builder = rewriter.Builder();
+  if (factor == 1) return ToHalf(builder, tensor);
+  const Shape half(DataType::Float16, tensor->shape);
+  const qir::Constant* constant = AsConstant(tensor);
+  if (auto numbers = constant ? ReadNumbers(*constant) : std::nullopt) {
+    for (float& number : *numbers) number *= factor;
+    return WriteNumbers(builder.context, half, *numbers);
+  }
+  if (tensor->shape.IsQuantized()) return DequantizeTimes(rewriter, tensor, half, factor);
+  Tensor* second = WriteNumbers(builder.context, {half.type, {1}}, factor);
+  return Add<qir::ElementWiseMulLayer>(builder, half, {tensor, second});
 }
 
 }  // namespace
@@ -112,6 +138,14 @@ void FromHalf(qir::GraphBuilder& builder, Tensor* tensor, const Shape& result) {
   Reshape(builder, tensor, result);
 }
 
+std::pair<Tensor*, float> ToHalfOfSize(Rewriter& rewriter, Tensor* tensor, float size,
+                                       float mostFactor) {
+  const Shape& type = tensor->shape;
+  if (!type.IsQuantized()) return {tensor, 1.0f};
+  const float factor = RoundFactor(rewriter, type, std::min(size / GetLargest(type), mostFactor));
+  return {ToHalfTimes(rewriter, tensor, factor), factor};
+}
+
 bool ComputeInHalves(Rewriter& rewriter, const qir::Layer& layer) {
   const Shape& result = layer.GetOutput()->shape;
   const auto isQuantised = [](const Tensor* tensor) {
@@ -120,24 +154,24 @@ bool ComputeInHalves(Rewriter& rewriter, const qir::Layer& layer) {
   if (!result.IsQuantized() && llvm::none_of(layer.GetInputTensors(), isQuantised)) return false;
   qir::GraphBuilder builder = rewriter.Builder();
   qir::LayerPtr<> copy = builder.context.Clone(layer);
-  const float factor = RoundScale(rewriter, *copy);
+  const auto factors = FindFactors(rewriter, layer);
+  if (!factors) {
+    rewriter.Fail("its results are too small or too large for halves");
+    return true;
+  }
   for (uint32_t i = 0; i < copy->GetNumInputs(); ++i) {
-    Tensor* operand = copy->GetInput(i);
-    if (isQuantised(operand)) copy->SetInput(i, ToHalf(builder, operand));
+    const float factor = i == 0 ? factors->first : i == 1 ? factors->second : 1;
+    if (factor == 1 && !isQuantised(copy->GetInput(i))) continue;
+    Tensor* operand = ToHalfTimes(rewriter, copy->GetInput(i), factor);
+    if (!operand) return true;
+    copy->SetInput(i, operand);
   }
   copy->GetOutput()->shape = Shape(DataType::Float16, result);
-
-  // Halves end at 65504. Larger results stay small until they are converted.
-  const Growth growth = GetGrowth(layer);
-  const int32_t excess = growth.degree == 0 ? 0 : CountExcessBits(result);
-  for (uint32_t i = 0; excess != 0 && i < growth.operands; ++i) {
-    copy->SetInput(i, Multiply(builder, copy->GetInput(i), std::exp2(-excess / growth.degree)));
-  }
   Tensor* computed = builder.Insert(std::move(copy))->GetOutput();
-  if (excess == 0 && factor == 1) {
+  if (factors->result == 1) {
     FromHalf(builder, computed, result);
   } else {
-    QuantizeTimes(rewriter, computed, result, std::ldexp(factor, excess));
+    QuantizeTimes(rewriter, computed, result, 1 / factors->result);
   }
   return true;
 }

@@ -15,6 +15,9 @@ using qir::Tensor;
 
 namespace {
 
+// Squares end at 65504, and differences can be twice as large as numbers.
+constexpr float kLargestRoot = 127;
+
 // Makes layers in Float16, or in another type of 16 bits.
 class HalfBuilder {
  public:
@@ -31,16 +34,12 @@ class HalfBuilder {
     return builder.context.CreateConstant({DataType::Int32, {uint32_t(values.size())}}, values);
   }
 
-  // Squares end at 65504. Answers the factor that brings numbers down to where theirs don't, or
-  // null when those of the layer's operand are never that large. `getMean` answers one number for
-  // each that is normalised.
+  // The factor that brings numbers down to where halves hold their squares; null for a quantised
+  // operand, which has been brought there. `getMean` answers one number for each that is
+  // normalised.
   template <typename F>
   Tensor* FindFactor(const Shape& operand, Tensor* x, F getMean) {
-    constexpr float kLargestRoot = 255;
-    if (operand.IsQuantized() &&
-        std::ldexp(operand.GetScale(), GetDataTypeBits(operand.type)) <= kLargestRoot) {
-      return nullptr;
-    }
+    if (operand.IsQuantized()) return nullptr;
     Tensor* size = getMean(Add<qir::AbsLayer>(x->shape, x));
     size = Add<qir::ElementWiseMaxLayer>(size->shape, {size, Fill(1)});
     return Add<qir::RecipLayer>(size->shape, size);
@@ -109,7 +108,10 @@ void RewriteLayerNorm(Rewriter& rewriter, const qir::LayerNormLayer& layer) {
   for (uint32_t extent : input.extents().take_front(outer)) rows *= extent;
   Columns columns(rewriter, rows, input.GetNumElements() / rows);
   const Dimensions& picture = columns.picture;
-  Tensor* x = columns.FromRows(layer.GetInput(0));
+  Tensor* x = Reshape(columns.builder, layer.GetInput(0), {1, 1, picture[3], picture[2]});
+  x = ToHalfOfSize(rewriter, x, kLargestRoot).first;
+  if (!x) return;
+  x = columns.FromRows(x);
   const auto getMean = [&](Tensor* tensor) { return columns.Pool<qir::AvgPool2DLayer>(tensor); };
   x = columns.Add<qir::ElementWiseSubLayer>(picture, {x, getMean(x)});
   if (Tensor* factor = columns.FindFactor(input, x, getMean)) {
@@ -142,9 +144,12 @@ void RewriteInstanceNorm(Rewriter& rewriter, const qir::InstanceNormLayer& layer
     return half.Add<qir::MeanLayer>(one, {tensor, axes}, true);
   };
   const auto getParameter = [&](uint32_t i) { return ToHalf(half.builder, layer.GetInput(i)); };
-  Tensor* x = ToHalf(half.builder, Reshape(half.builder, layer.GetInput(0), picture));
+  // What is added to the squares has to stay a half, too.
+  auto [x, unit] = ToHalfOfSize(rewriter, Reshape(half.builder, layer.GetInput(0), picture),
+                                kLargestRoot, std::sqrt(0x1p15f / layer.epsilon));
+  if (!x) return;
   x = half.Add<qir::ElementWiseSubLayer>(picture, {x, getMean(x)});
-  Tensor* epsilon = half.Fill(layer.epsilon);
+  Tensor* epsilon = half.Fill(unit * unit * layer.epsilon);
   if (Tensor* factor = half.FindFactor(input, x, getMean)) {
     x = half.Add<qir::ElementWiseMulLayer>(picture, {x, factor});
     epsilon =

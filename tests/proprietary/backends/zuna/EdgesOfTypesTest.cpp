@@ -163,6 +163,56 @@ TEST_P(EdgesOfTypes, CutOffNothing) {
   }
 }
 
+// Halves hold neither the operands of these nor, for the most part, their results. `unit` is a step
+// of the operands.
+const struct {
+  const char* name;
+  Tensor* (*build)(ZunaGraph&, float unit);
+  TargetId::Kind onlyFrom = TargetId::UnknownTarget;
+} kScaledLayers[] = {
+    {"a sum",
+     [](ZunaGraph& g, float unit) {
+       return Sum(g, {kUInt8, {1, 32, 32, 16}, unit}, {kUInt8, {1, 1, 1, 16}, 1024 * unit}, {1, 2});
+     }},
+    {"a sum of 16 bits",
+     [](ZunaGraph& g, float unit) {
+       const float step = unit / 256;
+       return Sum(g, {kInt16, {2, 4, 5, 8}, step}, {kInt16, {1, 4, 5, 1}, 256 * step}, {0, 3});
+     },
+     TargetId::ZUNA_2_0},
+    {"quotients",
+     [](ZunaGraph& g, float unit) {
+       Tensor *x = g.AddInput({kUInt8, kPicture, unit}), *y = g.AddInput({kUInt8, {1}, unit});
+       return g.Add<ElementWiseDivLayer>({kUInt8, kPicture, 0.02f}, {x, y});
+     },
+     TargetId::ZUNA_2_0},
+    {"the reciprocals of roots",
+     [](ZunaGraph& g, float unit) {
+       const float step = 1 / std::sqrt(unit) / 128;
+       return g.Add<RSqrtLayer>({kUInt8, kPicture, step}, {g.AddInput({kUInt8, kPicture, unit})});
+     },
+     TargetId::ZUNA_2_0},
+    {"normalised rows",
+     [](ZunaGraph& g, float unit) {
+       Tensor *x = g.AddInput({kUInt8, {2, 5, 16}, unit, 128}), *factors = g.MakeConstant({16});
+       return g.Add<LayerNormLayer>(g.Type(x->shape, 4), {x, factors, factors}, -1, -1);
+     },
+     TargetId::ZUNA_2_0},
+};
+
+TEST_P(EdgesOfTypes, KeepDigitsOfTinyAndLargeNumbers) {
+  for (const auto& [name, build, onlyFrom] : kScaledLayers) {
+    for (const float unit : {0x1p-22f, 0x1p12f}) {
+      if (target < onlyFrom) continue;
+      SCOPED_TRACE(fmt::format("{} in steps of {}", name, unit));
+      ZunaGraph graph(kUInt8, target);
+      graph.AddOutput(build(graph, unit));
+      EXPECT_TRUE(IsTaken(graph));
+      EXPECT_LE(RunAndCompare(graph, {"test"}, 256 * unit), 1.01f);
+    }
+  }
+}
+
 INSTANTIATE_TEST_SUITE_P(Generations, EdgesOfTypes,
                          testing::Values(std::pair(TargetId::ZUNA_1_5, 1005000),
                                          std::pair(TargetId::ZUNA_2_0, 2000000),
