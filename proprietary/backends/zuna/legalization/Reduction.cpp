@@ -109,18 +109,17 @@ Tensor* ReduceAxisByAxis(Rewriter& rewriter, const qir::ReduceBase& layer) {
   return Reshape(builder, tensor, result);
 }
 
-// 16-bit numbers have more digits than halves, and keep them when they are added up times 1. False
-// for too large a window, and for results that are too fine.
-bool SumByWeights(Rewriter& rewriter, const qir::SumLayer& layer) {
+// 16-bit numbers have more digits than halves, and keep them when they are added up times 1, or for
+// a mean times one part of it. False for too many, and for results that are too fine.
+bool AddUpByWeights(Rewriter& rewriter, const qir::ReduceBase& layer) {
   constexpr auto kWide = qir::DataType::Int16Symmetric;
+  constexpr uint32_t kMostChannels = 4095, kMostRows = 65535;
   const uint32_t mostPixels = rewriter.target >= compiler::TargetId::ZUNA_3_0 ? 25 : 8;
   Tensor* tensor = layer.GetInput(0);
   const Shape &input = tensor->shape, &result = layer.GetOutput()->shape;
   const qir::Constant* axes = AsConstant(layer.GetInput(1));
-  const Shape one(kWide, {1}, 1);
   if (input.type != kWide || result.type != kWide || input.GetRank() > 4 || !axes ||
-      axes->shape.GetNumElements() == 0 || !CheckIntRequant(rewriter.target, input, one, result) ||
-      !AreConvShiftsInRange(rewriter.target, input.GetScale(), {1.0f}, result.GetScale())) {
+      axes->shape.GetNumElements() == 0 || input.IsDynamic()) {
     return false;
   }
   Dimensions picture = NormalizeTo4D(input), sums = picture, window{1, 1, 1, 1};
@@ -128,18 +127,39 @@ bool SumByWeights(Rewriter& rewriter, const qir::SumLayer& layer) {
        MakeAxesConstant4D(rewriter.context, *axes, input.GetRank())->GetValues<int32_t>()) {
     std::swap(sums[size_t(axis)], window[size_t(axis)]);
   }
+  const uint32_t terms = window.GetNumElements();
+  const float weight = layer.Is<qir::MeanLayer>() ? 1.0f / terms : 1;
+  if (!CheckIntRequant(rewriter.target, input, {kWide, {1}, weight}, result) ||
+      !AreConvShiftsInRange(rewriter.target, input.GetScale(), weight, result.GetScale())) {
+    return false;
+  }
   if (sums[0] == 1 && sums[1] == 1) {  // several pictures are a higher one
     picture[1] *= std::exchange(picture[0], 1);
     window[1] *= std::exchange(window[0], 1);
   }
-  if (window[0] != 1 || std::max(window[1], window[2]) > mostPixels || window[3] > 4095) {
-    return false;
+  qir::GraphBuilder builder = rewriter.Builder();
+  if (window[0] != 1 || std::max(window[1], window[2]) > mostPixels || window[3] > kMostChannels) {
+    // Once the axes that stay come first, the terms of each sum lie side by side, in a row.
+    const uint32_t rows = sums.GetNumElements();
+    uint32_t columns = (terms - 1) / kMostChannels + 1;
+    while (terms % columns != 0) ++columns;
+    if (rewriter.target < compiler::TargetId::ZUNA_2_0 || rows > kMostRows ||
+        columns > mostPixels) {
+      return false;
+    }
+    std::vector<int32_t> order{0, 1, 2, 3};
+    std::stable_partition(order.begin(), order.end(),
+                          [&](int32_t axis) { return window[size_t(axis)] == 1; });
+    tensor = Reshape(builder, tensor, picture);
+    if (!llvm::is_sorted(order)) tensor = Transpose(builder, tensor, order);
+    window = {1, 1, columns, terms / columns};
+    picture = {1, rows, columns, terms / columns};
+    sums = {1, rows, 1, 1};
   }
   const bool isDepthwise = sums[3] != 1;
   window[3] = picture[3];
-  qir::GraphBuilder builder = rewriter.Builder();
   tensor = Reshape(builder, tensor, picture);
-  Tensor* ones = builder.context.CreateFilledConstant({kWide, window, 1.0f}, 1);
+  Tensor* ones = builder.context.CreateFilledConstant({kWide, window, weight}, 1);
   const Shape type = WithDims(result, sums);
   const std::vector<Tensor*> operands{tensor, ones,
                                       MakeBiasTensor(builder.context, type, tensor, ones, nullptr)};
@@ -159,6 +179,8 @@ bool SumByWeights(Rewriter& rewriter, const qir::SumLayer& layer) {
 void RewriteMean(Rewriter& rewriter, const qir::MeanLayer& layer) {
   Tensor* picture = layer.GetInput(0);
   const Shape& result = layer.GetOutput()->shape;
+  // Pools answer in the steps of their operand.
+  if (result.GetScale() < picture->shape.GetScale() && AddUpByWeights(rewriter, layer)) return;
   const Averaged averaged = GetAveraged(rewriter, layer);
   if (averaged == Averaged::kOther || picture->shape.GetRank() > 4) return;
   if (picture->shape.GetRank() != 4 || result.GetRank() != 4) {
@@ -190,6 +212,7 @@ void RewriteMeanAsPools(Rewriter& rewriter, const qir::MeanLayer& layer) {
   const Shape& result = layer.GetOutput()->shape;
   const qir::Constant* axes = AsConstant(layer.GetInput(1));
   if (!axes || picture->shape.IsDynamic() || picture->shape.GetRank() > 4) return;
+  if (result.GetScale() < picture->shape.GetScale() && AddUpByWeights(rewriter, layer)) return;
   if (picture->shape.GetRank() != 4 || result.GetRank() != 4) {
     return MeanIn4D(rewriter, layer, *axes);
   }
@@ -223,7 +246,7 @@ void RewriteReduceMin(Rewriter& rewriter, const qir::ReduceMinLayer& layer) {
 // The mean times the number of terms.
 void RewriteSum(Rewriter& rewriter, const qir::SumLayer& layer) {
   const Shape &input = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
-  if (input.IsDynamic() || SumByWeights(rewriter, layer) || ComputeInHalves(rewriter, layer)) {
+  if (input.IsDynamic() || AddUpByWeights(rewriter, layer) || ComputeInHalves(rewriter, layer)) {
     return;
   }
   qir::GraphBuilder builder = rewriter.Builder();
