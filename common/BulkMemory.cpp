@@ -130,6 +130,26 @@ BulkMemory MakeBulkMemory(uint64_t size) { return Make(size, /*isZeroed=*/false)
 
 BulkMemory MakeZeroedBulkMemory(uint64_t size) { return Make(size, /*isZeroed=*/true); }
 
+void UseLargePagesForHeap() {
+  static std::once_flag isDone;
+  std::call_once(isDone, [] {
+    constexpr size_t kSize = 4 * kLargePage;
+    // Volatile, since compilers drop allocations that seem to have no effect.
+    static void* volatile block;
+    // Once a large block has been unmapped, the heap serves such blocks itself, and keeps them.
+    block = std::malloc(kSize + kLargePage);
+    std::free(block);
+    block = std::malloc(kSize);
+    if (!block) return;
+    const size_t before = -reinterpret_cast<uintptr_t>(block) % kLargePage;
+    madvise(static_cast<uint8_t*>(block) + before, kSize - kLargePage, MADV_HUGEPAGE);
+    std::free(block);
+    // Where that block was, the heap goes on. This one stays, and is never touched, so that the
+    // next ones lie in large pages.
+    block = std::malloc(before);
+  });
+}
+
 void FreeBulkMemory::operator()(void* memory) const {
   if (!GetRegions().Free(static_cast<uint8_t*>(memory))) std::free(memory);
 }

@@ -47,4 +47,8 @@ struct BulkAllocator {
 template <class T>
 using BulkVector = std::vector<T, BulkAllocator<T>>;
 
+// For a thread that is about to make megabytes of small blocks: its heap goes on with large pages.
+// Only the first call in a process does something.
+void UseLargePagesForHeap();
+
 }  // namespace quiren

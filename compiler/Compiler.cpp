@@ -1,5 +1,6 @@
 #include "compiler/Compiler.h"
 
+#include "common/BulkMemory.h"
 #include "common/Log.h"
 #include "common/Profiler.h"
 #include "compiler/GlobalPasses.h"
@@ -103,6 +104,7 @@ Compiled Compile(qir::Module& module, const CompilerOptions& options) {
 
 CompileStatus Compile(qir::PassPipeline pipeline, qir::Module& module,
                       const CompilerOptions& options, Runtime& runtime, std::ostream& report) {
+  UseLargePagesForHeap();
   const QirPassResult passes = RunQirPasses(std::move(pipeline), module);
   if (passes.status != CompileStatus::kSuccess) return passes.status;
   const ExecutionPlan plan = Plan(module, options, passes.completed);
