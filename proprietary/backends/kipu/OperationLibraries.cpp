@@ -29,6 +29,7 @@ bool KipuOpRegistrationTable::Load(const std::string& path) {
 
   std::vector<KipuOpListEntry> list;
   getList(&list);
+  registrations_.reserve(registrations_.size() + list.size());
   for (const KipuOpListEntry& entry : list) {
     KipuOpRegistration& added = registrations_.emplace_back(functions);
     added.type = static_cast<int32_t>(entry.type);
@@ -38,11 +39,13 @@ bool KipuOpRegistrationTable::Load(const std::string& path) {
   return true;
 }
 
-KipuOpRegistration KipuOpRegistrationTable::Find(int32_t type, const std::string& name) const {
+const KipuOpRegistration& KipuOpRegistrationTable::Find(int32_t type,
+                                                        const std::string& name) const {
+  static const KipuOpRegistration none;
   for (auto entry = registrations_.rbegin(); entry != registrations_.rend(); ++entry) {
     if (entry->type == type && entry->name == name) return *entry;
   }
-  return {};
+  return none;
 }
 
 }  // namespace quiren::kipu

@@ -26,7 +26,7 @@ class KipuOpRegistrationTable {
   bool Load(const std::string& library);
 
   // The latest one, with type -1 when nobody has it.
-  KipuOpRegistration Find(int32_t type, const std::string& name) const;
+  const KipuOpRegistration& Find(int32_t type, const std::string& name) const;
 
  private:
   std::vector<util::DynamicLibrary> libraries_;

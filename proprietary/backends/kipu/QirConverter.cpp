@@ -27,7 +27,7 @@ void QirConverter::VisitLayer(const qir::Layer& layer) {
     report.Need(layer.GetInput(0)->shape.type == qir::DataType::Boolean,
                 "{}: the input should be boolean", layer.GetKindName());
   }
-  const KipuOpRegistration operation = operations_.Find(description.type, description.name);
+  const KipuOpRegistration& operation = operations_.Find(description.type, description.name);
   const bool isMissing = operation.type < 0;
   const std::string missing =
       fmt::format("Can't find kipu op in registration table. opcode({}), custom op name({})",

@@ -67,14 +67,15 @@ TileCommands::TileCommands(ClBatch& batch, MemoryController& memory,
       padType_(tuning::kKIPUBEPadType.Get()),
       names_(names) {}
 
-void TileCommands::BeginJob(const std::vector<BatchEvent>& waits) {
+void TileCommands::BeginJob(llvm::ArrayRef<BatchEvent> waits) {
   waits_.clear();
   for (const BatchEvent& event : waits) waits_.push_back(event.get());
   latest_ = nullptr;
 }
 
-void TileCommands::FinishJob(const std::vector<BatchEvent>& waits, TileOp& job) {
-  job.done = latest_ ? std::vector{std::move(latest_)} : waits;
+void TileCommands::FinishJob(llvm::ArrayRef<BatchEvent> waits, TileOp& job) {
+  if (latest_) waits = latest_;
+  job.done.assign(waits.begin(), waits.end());
 }
 
 Status TileCommands::BatchCopyBufferAdvance(BatchCommand code, const void* command,
@@ -176,7 +177,7 @@ bool TileCommands::CopyRGB2ARGB(const DmaCopyOp& copy, const MemoryObject& sourc
   return status == kSuccess || Fail("CopyRGB2ARGB fail {}", status);
 }
 
-bool TileCommands::Emit(DmaCopyOp& copy, const std::vector<BatchEvent>& waits) {
+bool TileCommands::Emit(DmaCopyOp& copy, llvm::ArrayRef<BatchEvent> waits) {
   BeginJob(waits);
   const MemoryObject source = memory_.GetMemoryObject(copy.srcHandle, 0),
                      target = memory_.GetMemoryObject(copy.dstHandle, 0);
@@ -196,7 +197,7 @@ bool TileCommands::Emit(DmaCopyOp& copy, const std::vector<BatchEvent>& waits) {
   return isWritten;
 }
 
-bool TileCommands::Emit(PadOp& pad, const std::vector<BatchEvent>& waits) {
+bool TileCommands::Emit(PadOp& pad, llvm::ArrayRef<BatchEvent> waits) {
   constexpr uint32_t kFillModes = 2, kModes = 7;
   if (pad.padMode >= kModes) {
     return Fail("[KIPU Backend flow] Not supported padding mode: {}", pad.padMode);

@@ -9,7 +9,7 @@ bool CreateOperation(const KipuOpRegistrationTable& registrations, qir::Context&
                      const qir::Layer& layer, MemCtrl& memory, uint32_t index, KipuOp& made) {
   KipuOpDesc description;
   ConvertLayer(context, layer, description);  // what can't be converted isn't found either
-  const KipuOpRegistration operation = registrations.Find(description.type, description.name);
+  const KipuOpRegistration& operation = registrations.Find(description.type, description.name);
   if (operation.type >= 0) {
     auto owned = std::make_unique<OperationContext>();
     owned->memory = &memory;

@@ -67,8 +67,10 @@ class Lowering {
       case TileOp::Kind::kKernel: {
         const auto& kernel = static_cast<KernelOp&>(op);
         DescribeTiles(network_, kernel, tiles_);
+        done_.clear();
         isWritten =
-            operations_[kernel.job->op].operation->EmitCommands(runtime_, waits, op.done, tiles_);
+            operations_[kernel.job->op].operation->EmitCommands(runtime_, waits, done_, tiles_);
+        op.done.assign(done_.begin(), done_.end());
         if (!isWritten) LogError("the KIPU's operation {} has no commands", kernel.job->op);
         break;
       }
@@ -102,7 +104,8 @@ class Lowering {
   std::vector<KipuOp>& operations_;
   std::vector<std::string> names_;  // of copies and fills, for a dump
   TileCommands commands_;
-  KernelTiles tiles_;  // of the latest kernel
+  KernelTiles tiles_;             // of the latest kernel
+  std::vector<BatchEvent> done_;  // the same
   CsvTable table_ = {{"#tile_group", "cmd_name"}};
 };
 

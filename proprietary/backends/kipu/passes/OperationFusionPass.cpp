@@ -26,7 +26,7 @@ bool OperationFusionPass::Run(qir::Graph& graph) {
         !HasFusedActivation(description)) {
       continue;
     }
-    const KipuOpRegistration operation = operations.Find(description.type, description.name);
+    const KipuOpRegistration& operation = operations.Find(description.type, description.name);
     const auto code = static_cast<uint32_t>(GetFusedActivation(*activation));
     if (operation.type < 0 || !operation.IsActivationSupported(description, code)) continue;
 

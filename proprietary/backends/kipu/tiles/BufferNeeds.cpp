@@ -12,33 +12,31 @@ class NeedsCollector {
   }
 
   void Run() {
-    // What is cut in one tile moves in all of them, also where a tile is as large as the tensor.
-    ForEachTile([&](uint32_t, const TensorTile& tile) {
-      Border* border = Find(borders_, tile.tensor);
-      if (!border) return;
-      border->isCut |= tile.tileShape != *border->fullShape;
-      // A buffer in which rows have gaps is never the tensor's own.
-      border->isPreloaded |= tile.preload || tile.tileShape != tile.pitch;
-    });
-    ForEachTile([&](uint32_t index, TensorTile& tile) { Add(index, tile); });
+    for (uint32_t i = 0; i < fusion_.tileJobs.size(); ++i) {
+      for (const TileJob& job : fusion_.tileJobs[i]) {
+        for (const TensorTile& tile : job.inputs) Add(i, tile);
+        for (const TensorTile& tile : job.outputs) Add(i, tile);
+      }
+    }
+    for (auto& [tensor, border] : borders_) {
+      if (border.isCut) {
+        fusion_.tiledIO = true;
+        if (!border.ping.empty()) fusion_.pingPitches[tensor] = std::move(border.ping);
+        if (!border.pong.empty()) fusion_.pongPitches[tensor] = std::move(border.pong);
+      } else if (border.isPreloaded) {
+        fusion_.preloadSizes[tensor] = context_.GetByteSize(fusion_.opShapes.at(tensor), tensor);
+      }
+    }
   }
 
  private:
   // A tensor that the fusion shares with others.
   struct Border {
     const Shape* fullShape = nullptr;
+    // What is cut in one tile moves in all of them, also where a tile is as large as the tensor.
     bool isCut = false, isPreloaded = false;
+    Shape ping, pong;  // the largest extents of buffers in tiles with an even and an odd number
   };
-
-  template <class Function>
-  void ForEachTile(const Function& function) {
-    for (uint32_t i = 0; i < fusion_.tileJobs.size(); ++i) {
-      for (TileJob& job : fusion_.tileJobs[i]) {
-        for (TensorTile& tile : job.inputs) function(i, tile);
-        for (TensorTile& tile : job.outputs) function(i, tile);
-      }
-    }
-  }
 
   void AddBorders(const std::vector<uint32_t>& ops,
                   const std::vector<Id>& (NetworkInfo::*getTensors)(int32_t) const,
@@ -46,26 +44,22 @@ class NeedsCollector {
     for (const uint32_t op : ops) {
       for (const Id tensor : (context_.network.*getTensors)(op)) {
         if (!Contains(shared, tensor) || borders_.count(tensor) != 0) continue;
-        borders_[tensor] = {&context_.network.GetFullShape(tensor), false,
-                            IsWorthPreloading(tensor, op)};
+        Border& border = borders_[tensor];
+        border.fullShape = &context_.network.GetFullShape(tensor);
+        border.isPreloaded = IsWorthPreloading(tensor, op);
       }
     }
   }
 
-  void Add(uint32_t index, TensorTile& tile) {
+  void Add(uint32_t index, const TensorTile& tile) {
     Widen(fusion_.opShapes[tile.tensor], tile.pitch);
-    const Border* border = Find(borders_, tile.tensor);
-    tile.streamed = border && border->isCut;
-    if (tile.streamed) {
-      fusion_.tiledIO = true;
-      Widen((index % 2 == 0 ? fusion_.pingPitches : fusion_.pongPitches)[tile.tensor], tile.pitch);
-    }
-    tile.preload = border && !border->isCut && border->isPreloaded;
-    if (tile.preload) {
-      uint64_t& bytes = fusion_.preloadSizes[tile.tensor];
-      bytes = std::max(bytes, context_.GetByteSize(tile.pitch, tile.tensor));
-    }
     if (HasNonZero(tile.saveData)) Widen(fusion_.saveDataSizes[tile.tensor], tile.saveData);
+    Border* border = Find(borders_, tile.tensor);
+    if (!border) return;
+    border->isCut |= tile.tileShape != *border->fullShape;
+    // A buffer in which rows have gaps is never the tensor's own.
+    border->isPreloaded |= tile.preload || tile.tileShape != tile.pitch;
+    Widen(index % 2 == 0 ? border->ping : border->pong, tile.pitch);
   }
 
   bool IsWorthPreloading(Id tensor, uint32_t op) const {

@@ -232,7 +232,7 @@ bool FitsReaders(const TileContext& context, const OpFusionConfig& fusion) {
         const TensorTile& tile = job.inputs[i];
         const Shape& full = context.network.GetFullShape(tile.tensor);
         if (!IsCutAsWanted(context, fusion, job, i, full)) return false;
-        if (HasResults(job) && !HasBorderSources(full, tile)) return false;
+        if (!HasBorderSources(full, tile) && HasResults(job)) return false;
         const auto [found, isNew] = latest.try_emplace(tile.tensor, t, &tile);
         const auto [lastTile, last] = std::exchange(found->second, {t, &tile});
         const bool isShared = lastTile == t || tile.tileShape == full;

@@ -29,8 +29,8 @@ struct TensorTile {
   int32_t padValue = 0;
   bool padEnable = false;
   TileExtents loadData, saveData;
-  bool streamed = false;  // moves tile by tile
-  bool preload = false;   // is brought in whole
+  bool streamed = false;  // moves tile by tile; known with the buffers
+  bool preload = false;   // is brought in whole; until there are buffers: should be
 };
 
 using TensorTiles = std::pmr::vector<TensorTile>;

@@ -301,11 +301,12 @@ class TileOpWriter {
   const FusionBuffers& GetBuffers() const { return buffers_.fusions[fusionIndex_]; }
   void Locate(TensorTile& tile) const {
     const FusionBuffers& buffers = GetBuffers();
+    const Id* streamed = Find(tile_ % 2 == 0 ? buffers.ping : buffers.pong, tile.tensor);
+    const PreloadBuffer* preload = Find(buffers.preload, tile.tensor);
+    tile.streamed = streamed;
+    tile.preload = preload;
     tile.tensorBuffer = buffers_.tensorBuffers.at(tile.tensor);
-    tile.preload &= buffers.preload.count(tile.tensor) != 0;  // there may have been no room for it
-    tile.buffer = tile.streamed  ? (tile_ % 2 == 0 ? buffers.ping : buffers.pong).at(tile.tensor)
-                  : tile.preload ? buffers.preload.at(tile.tensor).id
-                                 : tile.tensorBuffer;
+    tile.buffer = streamed ? *streamed : preload ? preload->id : tile.tensorBuffer;
   }
 
   const TileContext& context_;

@@ -341,6 +341,7 @@ const char* FindObstacle(const TileContext& context, const std::vector<uint32_t>
 
 bool RunAutoTiling(const TileContext& context, const MemCtrl& memory,
                    const std::vector<Group>& groups, std::vector<OpFusionConfig>& fusions) {
+  fusions.reserve(groups.size());
   for (const Group& group : groups) {
     TileSearch search(context, memory, group);
     const CutResult result = search.Run();
