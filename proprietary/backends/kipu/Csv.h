@@ -25,10 +25,10 @@ std::string_view TrimBlanks(std::string_view text);
 // Nothing when something in the list isn't a 32-bit number.
 std::optional<std::vector<int32_t>> ParseIntList(std::string_view text);
 template <class Numbers>
-std::string JoinInts(const Numbers& numbers) {
+std::string JoinInts(const Numbers& numbers, char separator = ' ') {
   std::string text;
   for (const auto number : numbers) {
-    if (!text.empty()) text += ' ';
+    if (!text.empty()) text += separator;
     text += std::to_string(number);
   }
   return text;

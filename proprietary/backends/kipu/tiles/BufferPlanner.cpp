@@ -102,7 +102,7 @@ MemCtrl CopyRequests(const MemCtrl& memory, Lifespan span) {
 bool BufferPlanner::Plan(const OpFusionConfig& fusion) {
   if (fusion.ops.empty() || fusion.tileJobs.empty()) {
     LogError("[KPIU Tiling] Illegal OpFusionConfig configuration. Layer List={}  Tile Size={}",
-             fmt::join(fusion.ops, " "), fusion.tileJobs.size());
+             JoinInts(fusion.ops), fusion.tileJobs.size());
     return false;
   }
   const auto [first, last] = std::minmax_element(fusion.ops.begin(), fusion.ops.end());

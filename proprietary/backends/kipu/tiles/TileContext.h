@@ -1,8 +1,7 @@
 #pragma once
 
-#include <fmt/ranges.h>
-
 #include "common/TuningKeys.h"
+#include "proprietary/backends/kipu/Csv.h"
 #include "proprietary/backends/kipu/tiles/TileJobs.h"
 
 namespace quiren::kipu {
@@ -84,7 +83,7 @@ enum TileType : uint32_t { kElementWise = 1, kSlidingWindow = 2 };
 // "[ 1 16 16 3 ]"
 template <class List>
 std::string Bracket(const List& numbers) {
-  return fmt::format("[ {}{}]", fmt::join(numbers, " "), numbers.empty() ? "" : " ");
+  return "[ " + JoinInts(numbers) + (numbers.empty() ? "]" : " ]");
 }
 
 }  // namespace quiren::kipu

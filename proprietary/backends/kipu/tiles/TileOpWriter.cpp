@@ -268,7 +268,7 @@ class TileOpWriter {
 
   std::string GetName(const char* code, const TensorTile& tile, Extents shape) const {
     return fmt::format("{}{}_F{}_L{}_T{}_TR{}_SZ_{}", ops_.Get().size(), code, fusionIndex_, op_,
-                       tile_, tile.tensor, fmt::join(shape, "x"));
+                       tile_, tile.tensor, JoinInts(shape, 'x'));
   }
 
   DmaCopyOp* Copy(CopyKind kind, const char* code, const TensorTile& tile, const Place& from,

@@ -94,7 +94,7 @@ class TileSearch {
       const OpTilingInfo& tiling = GetTiling(op);
       if (tiling.tileType != kElementWise && tiling.tileType != kSlidingWindow) {
         LogWarning("[Auto Tiling] OP({}) is not tileable! Type = {}, layerlist = {}", op,
-                   tiling.tileType, fmt::join(base_.ops, " "));
+                   tiling.tileType, JoinInts(base_.ops));
         return false;
       }
       const std::vector<Id>& inputs = context_.network.GetLayerInputs(op);
@@ -154,7 +154,7 @@ class TileSearch {
                                 countsB = ComputeVecTileNum(fullB, basicB);
     if (countsA != countsB) {
       LogWarning("[Auto Tiling] Tensor 1 tile {} is not equal to tensor 2 tile {}",
-                 fmt::join(countsA, " "), fmt::join(countsB, " "));
+                 JoinInts(countsA), JoinInts(countsB));
       return false;
     }
     for (size_t d = 0; d < countsA.size(); ++d) {
@@ -179,7 +179,7 @@ class TileSearch {
     const auto finishRule = [&](int rule) {
       counts = ComputeVecTileNum(full, tile);
       LogInfo("[Auto Tiling][InitTileShape] Rule {}: new tileShape={}, VecTileNum={}", rule,
-              Bracket(tile), fmt::join(counts, " "));
+              Bracket(tile), JoinInts(counts));
     };
     const auto makeWhole = [&](size_t d) {
       for (auto& [tensor, shape] : shapes_) shape[d] = context_.network.GetFullShape(tensor)[d];
@@ -351,7 +351,7 @@ bool RunAutoTiling(const TileContext& context, const MemCtrl& memory,
       continue;
     }
     LogInfo("[Auto Tiling] Fail to auto tiling (fusion: {}). Fallbak to non-tiling configuration.",
-            fmt::join(group, " "));
+            JoinInts(group));
     for (const uint32_t op : group) {
       if (OperationContext* kept = context.operations[op].context) kept->group = {op};
       if (!BuildSingleOpFusion(context, op, fusions.emplace_back())) return false;
