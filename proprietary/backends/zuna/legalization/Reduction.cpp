@@ -109,16 +109,16 @@ Tensor* ReduceAxisByAxis(Rewriter& rewriter, const qir::ReduceBase& layer) {
   return Reshape(builder, tensor, result);
 }
 
-// 16-bit numbers have more digits than halves, and keep them when they are added up times 1, or for
-// a mean times one part of it. False for too many, and for results that are too fine.
+// A convolution adds up exactly, and rounds once: with weights of 1, or for a mean of its part.
+// Pools answer in the steps of their operand, and integers have more digits than halves. False for
+// too many terms, and for results that are too fine.
 bool AddUpByWeights(Rewriter& rewriter, const qir::ReduceBase& layer) {
-  constexpr auto kWide = qir::DataType::Int16Symmetric;
   constexpr uint32_t kMostChannels = 4095, kMostRows = 65535;
   const uint32_t mostPixels = rewriter.target >= compiler::TargetId::ZUNA_3_0 ? 25 : 8;
   Tensor* tensor = layer.GetInput(0);
   const Shape &input = tensor->shape, &result = layer.GetOutput()->shape;
   const qir::Constant* axes = AsConstant(layer.GetInput(1));
-  if (input.type != kWide || result.type != kWide || input.GetRank() > 4 || !axes ||
+  if (input.type != result.type || input.GetRank() > 4 || !axes ||
       axes->shape.GetNumElements() == 0 || input.IsDynamic()) {
     return false;
   }
@@ -129,8 +129,9 @@ bool AddUpByWeights(Rewriter& rewriter, const qir::ReduceBase& layer) {
   }
   const uint32_t terms = window.GetNumElements();
   const float weight = layer.Is<qir::MeanLayer>() ? 1.0f / terms : 1;
-  if (!CheckIntRequant(rewriter.target, input, {kWide, {1}, weight}, result) ||
-      !AreConvShiftsInRange(rewriter.target, input.GetScale(), weight, result.GetScale())) {
+  if (input.IsQuantized() &&
+      (!CheckIntRequant(rewriter.target, input, {input.type, {1}, weight}, result) ||
+       !AreConvShiftsInRange(rewriter.target, input.GetScale(), weight, result.GetScale()))) {
     return false;
   }
   if (sums[0] == 1 && sums[1] == 1) {  // several pictures are a higher one
@@ -142,9 +143,9 @@ bool AddUpByWeights(Rewriter& rewriter, const qir::ReduceBase& layer) {
     // Once the axes that stay come first, the terms of each sum lie side by side, in a row.
     const uint32_t rows = sums.GetNumElements();
     uint32_t columns = (terms - 1) / kMostChannels + 1;
-    while (terms % columns != 0) ++columns;
-    if (rewriter.target < compiler::TargetId::ZUNA_2_0 || rows > kMostRows ||
-        columns > mostPixels) {
+    while (columns <= mostPixels && terms % columns != 0) ++columns;
+    if (rewriter.target < compiler::TargetId::ZUNA_2_0 || !input.IsQuantized() ||
+        rows > kMostRows || columns > mostPixels) {
       return false;
     }
     std::vector<int32_t> order{0, 1, 2, 3};
@@ -159,7 +160,7 @@ bool AddUpByWeights(Rewriter& rewriter, const qir::ReduceBase& layer) {
   const bool isDepthwise = sums[3] != 1;
   window[3] = picture[3];
   tensor = Reshape(builder, tensor, picture);
-  Tensor* ones = builder.context.CreateFilledConstant({kWide, window, weight}, 1);
+  Tensor* ones = WriteNumbers(builder.context, {input.type, window, weight}, weight);
   const Shape type = WithDims(result, sums);
   const std::vector<Tensor*> operands{tensor, ones,
                                       MakeBiasTensor(builder.context, type, tensor, ones, nullptr)};
@@ -179,7 +180,6 @@ bool AddUpByWeights(Rewriter& rewriter, const qir::ReduceBase& layer) {
 void RewriteMean(Rewriter& rewriter, const qir::MeanLayer& layer) {
   Tensor* picture = layer.GetInput(0);
   const Shape& result = layer.GetOutput()->shape;
-  // Pools answer in the steps of their operand.
   if (result.GetScale() < picture->shape.GetScale() && AddUpByWeights(rewriter, layer)) return;
   const Averaged averaged = GetAveraged(rewriter, layer);
   if (averaged == Averaged::kOther || picture->shape.GetRank() > 4) return;
