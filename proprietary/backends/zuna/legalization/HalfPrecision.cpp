@@ -44,14 +44,13 @@ float GetLargest(const Shape& type) {
   return static_cast<float>(std::max(-lowest, highest));
 }
 
-// What a tensor is multiplied by on its way into halves: at most `factor`, and no more than they or
-// the command can hold. A power of two keeps all digits. Bytes get one as their scale: halves hold
-// them exactly then.
+// What a tensor is multiplied by on its way into halves: at most `factor`, and what the command can
+// hold. A power of two keeps all digits. Bytes get one as their scale: halves hold them exactly
+// then.
 float RoundFactor(const Rewriter& rewriter, const Shape& type, float factor) {
   const float most = rewriter.target >= compiler::TargetId::ZUNA_2_0 ? 0x1p20f : 0x1p5f;
-  factor = std::clamp(std::min(factor, kLargestHalf / GetLargest(type)), 0x1p-24f, most);
   const float unit = GetDataTypeSize(type.type) == 1 ? type.GetScale() : 1;
-  return std::exp2(std::floor(std::log2(factor * unit))) / unit;
+  return std::exp2(std::floor(std::log2(std::clamp(factor, 0x1p-24f, most) * unit))) / unit;
 }
 
 // What operands are multiplied by, and their result with them, so that halves hold it well: they
@@ -74,17 +73,17 @@ std::optional<Factors> FindFactors(const Rewriter& rewriter, const qir::Layer& l
     factors.second = RoundFactor(rewriter, *other, kUsualHalf / GetLargest(*other));
   }
   // Halves themselves only become smaller, and no more than they have to.
-  const float wanted =
-      type->IsQuantized()
-          ? std::clamp(kUsualHalf / largest, 0x1p-15f, 0x1p14f)
-          : std::clamp(kLargestHalf * std::exp2(-std::abs(degree)) / largest, 0x1p-15f, 1.0f);
-  const float first = std::pow(wanted * factors.second, 1 / degree);
-  factors.first = RoundFactor(rewriter, *type, degree > 0 ? 2 * first : first);
+  const bool isInteger = type->IsQuantized();
+  const float usual = isInteger ? kUsualHalf : kLargestHalf * std::exp2(-std::abs(degree));
+  const float wanted = std::clamp(usual / largest, 1.5f / kLargestHalf, isInteger ? 0x1p14f : 1.0f);
+  float first = std::pow(wanted * factors.second, 1 / degree);
+  if (degree > 0) first = std::min(2 * first, kLargestHalf / GetLargest(*type));
+  factors.first = RoundFactor(rewriter, *type, first);
   factors.result = std::pow(factors.first, degree) / factors.second;
   if (operands == 2) factors.second = factors.first;
   const bool fits = factors.result * result.GetScale() >= kLeastHalf &&
                     factors.result * largest <= kLargestHalf && 1 / factors.result <= kLargestHalf;
-  if (type->IsQuantized() && !fits) return std::nullopt;
+  if (isInteger && !fits) return std::nullopt;
   return factors;
 }
 
