@@ -34,19 +34,6 @@ std::unique_ptr<mlir::MLIRContext> MakeContext() {
   return context;
 }
 
-// Answers stay for all compilations of the process, but no context gives back what trials have put
-// into it.
-LayerFit MakeLayerFit() {
-  static FitCache cache;
-  // Made for the first layer that is new; copies of the function share it.
-  const auto context = std::make_shared<std::unique_ptr<mlir::MLIRContext>>();
-  const auto check = [context](const qir::Layer& layer) {
-    if (!*context) *context = MakeContext();
-    return CheckLayer(**context, layer);
-  };
-  return LayerFit(check, cache);
-}
-
 // Cores signal each other by semaphores, one for each pair in each direction. The chip has 32, and
 // other accelerators have some of them.
 uint32_t CountCores(const CompilerOptions& options, const qir::Graph& graph, bool isPacked) {
@@ -59,6 +46,15 @@ uint32_t CountCores(const CompilerOptions& options, const qir::Graph& graph, boo
 }
 
 }  // namespace
+
+LayerFit ZunaBackend::MakeLayerFit() const {
+  static FitCache cache;
+  const auto check = [&context = context_](const qir::Layer& layer) {
+    if (!context) context = MakeContext();
+    return CheckLayer(*context, layer);
+  };
+  return LayerFit(check, cache);
+}
 
 qir::PassPipeline ZunaBackend::BuildQirPipeline() const {
   return MakeQirPipeline(options, MakeLayerFit());
@@ -85,7 +81,7 @@ compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device, std::ostr
 
   timer = StartTimer("MLIR Pipeline", "Run MLIR Pipeline");
   const uint32_t numCores = CountCores(options, graph, packId.has_value());
-  const std::unique_ptr<mlir::MLIRContext> context = MakeContext();
+  const std::unique_ptr<mlir::MLIRContext> context = context_ ? std::move(context_) : MakeContext();
   const auto module = MakeFlows(*context, graph, options, numCores);
   if (!module) return nullptr;
 

@@ -1,6 +1,9 @@
 #pragma once
 
+#include <mlir/IR/MLIRContext.h>
+
 #include "compiler/Target.h"
+#include "proprietary/backends/zuna/v3/legalization/LayerFit.h"
 
 namespace quiren::zuna::V3_0 {
 
@@ -19,6 +22,14 @@ class ZunaBackend : public compiler::Target {
  protected:
   std::unique_ptr<quiren::SupportChecker> MakeSupportChecker(const qir::Graph& graph,
                                                              bool keepReasons) const override;
+
+ private:
+  // Trials whose answers stay for all compilations of the process. The target must outlive them.
+  LayerFit MakeLayerFit() const;
+
+  // Made for the first trial. The next compilation goes on with it, and frees it: much of what it
+  // needs is there already, and no context gives back what has been put into it.
+  mutable std::unique_ptr<mlir::MLIRContext> context_;
 };
 
 }  // namespace quiren::zuna::V3_0
