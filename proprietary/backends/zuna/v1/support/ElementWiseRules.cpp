@@ -27,7 +27,7 @@ bool AreScalesSupported(const Shape& a, const Shape& b, const Shape& result, boo
   const bool isByte = GetDataTypeSize(a.type) == 1;
   if (isProduct) {
     const int32_t leastShift = isByte ? 19 : 31;
-    const double factor = double{a.GetScale()} * b.GetScale() / result.GetScale();
+    const float factor = a.GetScale() * b.GetScale() / result.GetScale();  // as the command has it
     const QuantizedMultiplier quantized = QuantizeMultiplier(factor, leastShift);
     return quantized.multiplier != 0 && quantized.shift <= leastShift + kMostShift;
   }

@@ -221,6 +221,17 @@ TEST(SupportReasons, Scales) {
             "RequantizeLayer doesn't support UInt8 -> Int8, or Int8 -> UInt8\n");
 }
 
+// Their factor has to be below 1, also when it is rounded.
+TEST(SupportReasons, ProductsOf16Bits) {
+  Trial g(DataType::Int16Symmetric, k20);
+  Tensor* x = g.AddInput({g.type, {4, 8}, 0.1f});
+  const auto getReasons = [&](float scale) {
+    return g.GetReasons(g.Add<ElementWiseMulLayer>({g.type, {4, 8}, scale}, {x, x}));
+  };
+  EXPECT_EQ(getReasons(0.1f * 0.1f), "Quantization scale settings violate ZUNA constraint.\n");
+  EXPECT_EQ(getReasons(0.011f), "");
+}
+
 // The stage multiplies 16-bit numbers by less than 4,096.
 TEST(SupportReasons, MuchFinerSteps) {
   constexpr float kStep = 0x1p-15f;
