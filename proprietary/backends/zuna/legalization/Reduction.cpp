@@ -144,8 +144,9 @@ bool AddUpByWeights(Rewriter& rewriter, const qir::ReduceBase& layer) {
     const uint32_t rows = sums.GetNumElements();
     uint32_t columns = (terms - 1) / kMostChannels + 1;
     while (columns <= mostPixels && terms % columns != 0) ++columns;
-    if (rewriter.target < compiler::TargetId::ZUNA_2_0 || !input.IsQuantized() ||
-        rows > kMostRows || columns > mostPixels) {
+    const bool hasPool = !input.IsQuantized() && GetAveraged(rewriter, layer) != Averaged::kOther;
+    if (rewriter.target < compiler::TargetId::ZUNA_2_0 || hasPool || rows > kMostRows ||
+        columns > mostPixels) {
       return false;
     }
     std::vector<int32_t> order{0, 1, 2, 3};
