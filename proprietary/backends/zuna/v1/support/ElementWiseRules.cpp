@@ -69,11 +69,14 @@ void CheckNotPerChannel(const Layer& layer, LayerReport& report) {
 }  // namespace
 
 bool HasFactors(const Layer& layer) {
-  if (!layer.Is<ElementWiseMulLayer, ChannelWiseMulLayer>()) return CanRescale(layer);
-  const Shape& result = layer.GetOutput()->shape;
-  return !result.IsQuantized() ||
-         AreScalesSupported(layer.GetInput(0)->shape, layer.GetInput(1)->shape, result,
-                            /*isProduct=*/true);
+  if (!layer.Is<ElementWiseMulLayer, ChannelWiseMulLayer, SquareLayer>()) return CanRescale(layer);
+  const Shape &input = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
+  if (!result.IsQuantized()) return true;
+  if (layer.Is<SquareLayer>()) {
+    const double factor = double{input.GetScale()} * input.GetScale() / result.GetScale();
+    return QuantizeMultiplier(factor, GetDataTypeSize(input.type) == 1 ? 11 : 19).multiplier != 0;
+  }
+  return AreScalesSupported(input, layer.GetInput(1)->shape, result, /*isProduct=*/true);
 }
 
 void Check(const ActivationBase&, LayerReport& report) { CheckElements(report); }

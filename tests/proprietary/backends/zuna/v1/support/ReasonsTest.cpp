@@ -247,6 +247,10 @@ TEST(SupportReasons, MuchFinerSteps) {
       const Shape same = type(x->shape, kStep), joined = type({1, 4, 4, 16}, kStep);
       EXPECT_EQ(g.GetReasons(g.Add<ReLULayer>(same, {x})), reason);
       EXPECT_EQ(g.GetReasons(g.Add<NegLayer>(same, {x})), reason);
+      if (target == k20) {  // older ones have no squares
+        Tensor* root = g.AddInput(type(x->shape, std::sqrt(factor * kStep)));
+        EXPECT_EQ(g.GetReasons(g.Add<SquareLayer>(same, {root})), reason);
+      }
       EXPECT_EQ(g.GetReasons(g.Add<ElementWiseMaxLayer>(same, {g.AddInput(same), x})), reason);
       Tensor* row = g.AddInput(type({1, 1, 1, 8}, factor * kStep));
       EXPECT_EQ(g.GetReasons(g.Add<ElementWiseMaxLayer>(same, {g.AddInput(same), row})), reason);
