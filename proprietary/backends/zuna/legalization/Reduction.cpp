@@ -109,6 +109,18 @@ Tensor* ReduceAxisByAxis(Rewriter& rewriter, const qir::ReduceBase& layer) {
   return Reshape(builder, tensor, result);
 }
 
+// What is added up, axis by axis as many as `window` says, side by side: in a row for each sum.
+Tensor* GatherTerms(qir::GraphBuilder& builder, Tensor* picture, const Dimensions& window,
+                    uint32_t columns) {
+  std::vector<int32_t> order{0, 1, 2, 3};
+  std::stable_partition(order.begin(), order.end(),
+                        [&](int32_t axis) { return window[size_t(axis)] == 1; });
+  if (!llvm::is_sorted(order)) picture = Transpose(builder, picture, order);
+  const uint32_t terms = window.GetNumElements();
+  return Reshape(builder, picture,
+                 {1, picture->shape.GetNumElements() / terms, columns, terms / columns});
+}
+
 // A convolution adds up exactly, and rounds once: with weights of 1, or for a mean of its part.
 // Pools answer in the steps of their operand, and integers have more digits than halves. False for
 // too many terms, and for results that are too fine.
@@ -140,23 +152,17 @@ bool AddUpByWeights(Rewriter& rewriter, const qir::ReduceBase& layer) {
   }
   qir::GraphBuilder builder = rewriter.Builder();
   if (window[0] != 1 || std::max(window[1], window[2]) > mostPixels || window[3] > kMostChannels) {
-    // Once the axes that stay come first, the terms of each sum lie side by side, in a row.
-    const uint32_t rows = sums.GetNumElements();
     uint32_t columns = (terms - 1) / kMostChannels + 1;
     while (columns <= mostPixels && terms % columns != 0) ++columns;
     const bool hasPool = !input.IsQuantized() && GetAveraged(rewriter, layer) != Averaged::kOther;
-    if (rewriter.target < compiler::TargetId::ZUNA_2_0 || hasPool || rows > kMostRows ||
-        columns > mostPixels) {
+    if (rewriter.target < compiler::TargetId::ZUNA_2_0 || hasPool || columns > mostPixels ||
+        sums.GetNumElements() > kMostRows) {
       return false;
     }
-    std::vector<int32_t> order{0, 1, 2, 3};
-    std::stable_partition(order.begin(), order.end(),
-                          [&](int32_t axis) { return window[size_t(axis)] == 1; });
-    tensor = Reshape(builder, tensor, picture);
-    if (!llvm::is_sorted(order)) tensor = Transpose(builder, tensor, order);
-    window = {1, 1, columns, terms / columns};
-    picture = {1, rows, columns, terms / columns};
-    sums = {1, rows, 1, 1};
+    tensor = GatherTerms(builder, Reshape(builder, tensor, picture), window, columns);
+    picture = tensor->shape;
+    window = {1, 1, columns, picture[3]};
+    sums = {1, picture[1], 1, 1};
   }
   const bool isDepthwise = sums[3] != 1;
   window[3] = picture[3];
