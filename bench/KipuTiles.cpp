@@ -101,7 +101,7 @@ void BuildPlan(benchmark::State& state, const qir::Graph& graph, uint32_t consta
     const auto plan = BuildTileJobs(memory, operations, groups);
     if (!plan) return state.SkipWithError("no plan");
     benchmark::DoNotOptimize(RunMemoryPlan(memory, config.l1Capacity, config.l2Capacity));
-    records = plan->copyOps.Get().size();
+    records = plan->copyOps.size();
   }
   state.counters["records"] = static_cast<double>(records);
 }

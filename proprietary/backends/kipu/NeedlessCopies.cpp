@@ -79,12 +79,12 @@ class CopyRemover {
 
 }  // namespace
 
-std::vector<TileOp*> RemoveNeedlessCopies(const std::vector<TileOp*>& ops,
+std::vector<TileOp*> RemoveNeedlessCopies(const std::vector<std::unique_ptr<TileOp>>& ops,
                                           MemoryController& memory) {
   CopyRemover remover(memory);
   std::vector<TileOp*> needed;
-  for (TileOp* op : ops) {
-    if (remover.IsNeeded(*op)) needed.push_back(op);
+  for (const auto& op : ops) {
+    if (remover.IsNeeded(*op)) needed.push_back(op.get());
   }
   return needed;
 }

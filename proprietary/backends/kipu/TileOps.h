@@ -1,7 +1,5 @@
 #pragma once
 
-#include <memory_resource>
-
 #include "proprietary/backends/kipu/TileExtents.h"
 
 // What is done for one tile: data copied, the border of a buffer filled, or a kernel run. The tile
@@ -68,30 +66,6 @@ struct PadOp : TileOp {
   int32_t padValue = 0;  // the bits of the element, in its low bytes
   KipuQuantInfo quant;
   uint32_t elementBytes = 0;
-};
-
-// Keeps them in the order in which they are made. They stay where they are, in memory that is given
-// back as a whole.
-class TileOpList {
- public:
-  explicit TileOpList(std::pmr::memory_resource& memory) : memory_(memory) {}
-  TileOpList(const TileOpList&) = delete;
-  TileOpList& operator=(const TileOpList&) = delete;
-  ~TileOpList() {
-    for (TileOp* op : ops_) op->~TileOp();
-  }
-
-  template <class Op>
-  Op& Add() {
-    Op* const op = new (memory_.allocate(sizeof(Op), alignof(Op))) Op;
-    ops_.push_back(op);
-    return *op;
-  }
-  const std::vector<TileOp*>& Get() const { return ops_; }
-
- private:
-  std::pmr::memory_resource& memory_;
-  std::vector<TileOp*> ops_;
 };
 
 }  // namespace quiren::kipu

@@ -3,10 +3,12 @@
 namespace quiren::kipu {
 
 bool BuildTileJobPass::Run(qir::Graph&) {
-  plan = BuildTileJobs(*qir::FindCompletedPass<CreateMemCtrlPass>(completedPasses)->memory,
-                       qir::FindCompletedPass<CreateKipuOpPass>(completedPasses)->operations,
-                       qir::FindCompletedPass<NetworkDeepFusionPass>(completedPasses)->groups);
-  return plan != nullptr;
+  auto made = BuildTileJobs(*qir::FindCompletedPass<CreateMemCtrlPass>(completedPasses)->memory,
+                            qir::FindCompletedPass<CreateKipuOpPass>(completedPasses)->operations,
+                            qir::FindCompletedPass<NetworkDeepFusionPass>(completedPasses)->groups);
+  if (!made) return false;
+  plan = std::move(*made);
+  return true;
 }
 
 }  // namespace quiren::kipu

@@ -128,13 +128,12 @@ bool Finish(const KIPURuntimeConfig& config) {
 
 bool LowerQirToCommandInfoPass::Run(qir::Graph&) {
   MemCtrl& memory = *qir::FindCompletedPass<CreateMemCtrlPass>(completedPasses)->memory;
-  std::unique_ptr<TileJobPlan>& plan =
-      qir::FindCompletedPass<BuildTileJobPass>(completedPasses)->plan;
-  const std::vector<TileOp*> ops = RemoveNeedlessCopies(plan->copyOps.Get(), memory);
+  TileJobPlan& plan = qir::FindCompletedPass<BuildTileJobPass>(completedPasses)->plan;
+  const std::vector<TileOp*> ops = RemoveNeedlessCopies(plan.copyOps, memory);
   const bool dumps = tuning::kKIPUDumpDebugInfo.Get();
   if (dumps) {
-    WriteFusions(plan->fusions);
-    WriteTileJobs(GetKipuLogTmpPath() + "tile_jobs.csv", memory.GetNetwork(), plan->fusions);
+    WriteFusions(plan.fusions);
+    WriteTileJobs(GetKipuLogTmpPath() + "tile_jobs.csv", memory.GetNetwork(), plan.fusions);
   }
   if (tuning::kKIPUUserStop.Get()) LogFatal("USER STOP");
 
@@ -142,7 +141,7 @@ bool LowerQirToCommandInfoPass::Run(qir::Graph&) {
                     qir::FindCompletedPass<CreateKipuOpPass>(completedPasses)->operations, dumps);
   if (!lowering.Run(ops)) return false;
   if (dumps) WriteCsv(GetKipuLogTmpPath() + "dot_tile_info.csv", lowering.GetTable());
-  plan = nullptr;  // while the caches still have it
+  plan = {};  // while the caches still have it
   return Finish(config);
 }
 

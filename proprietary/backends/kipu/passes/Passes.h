@@ -103,7 +103,7 @@ struct BuildTileJobPass : qir::Pass {
   bool ProvidesResult() const override { return true; }
   bool Run(qir::Graph& graph) override;
 
-  std::unique_ptr<TileJobPlan> plan;
+  TileJobPlan plan;
 };
 
 // Makes the buffers that have been asked for, and those of the graph's inputs and outputs. Then all

@@ -5,7 +5,7 @@ namespace {
 
 void Copy(Extents from, Shape& to) { to.assign(from.begin(), from.end()); }
 
-void Describe(const NetworkInfo& network, const TensorTiles& tiles,
+void Describe(const NetworkInfo& network, const std::vector<TensorTile>& tiles,
               std::vector<TileBufferDesc>& described) {
   described.resize(tiles.size());
   for (size_t i = 0; i < tiles.size(); ++i) {

@@ -47,7 +47,6 @@ struct TileContext {
   const NetworkInfo& network;
   const std::vector<KipuOp>& operations;
   const KIPURuntimeConfig& config;
-  std::pmr::memory_resource* const memory;  // for tiles
   const TileKeys keys = {};
 };
 

@@ -97,32 +97,32 @@ void AdaptLifespans(const std::vector<OpFusionConfig>& fusions, MemCtrl& memory)
 
 }  // namespace
 
-std::unique_ptr<TileJobPlan> BuildTileJobs(MemCtrl& memory, const std::vector<KipuOp>& operations,
-                                           const std::vector<std::vector<uint32_t>>& groups) {
-  auto plan = std::make_unique<TileJobPlan>();
-  const TileContext context = {memory.GetNetwork(), operations, memory.GetConfig(), &plan->memory};
-  if (!CheckPitchShifts(context.keys) || !CheckNetwork(context, groups)) return nullptr;
+std::optional<TileJobPlan> BuildTileJobs(MemCtrl& memory, const std::vector<KipuOp>& operations,
+                                         const std::vector<std::vector<uint32_t>>& groups) {
+  const TileContext context = {memory.GetNetwork(), operations, memory.GetConfig()};
+  if (!CheckPitchShifts(context.keys) || !CheckNetwork(context, groups)) return std::nullopt;
 
+  TileJobPlan plan;
   const std::string path = tuning::kKIPUTileJobsPath.Get();
   std::error_code error;
   if (tuning::kKIPUNDFByConfig.Get() && std::filesystem::exists(path, error)) {
-    if (!BuildByConfig(context, path, groups, plan->fusions)) {
+    if (!BuildByConfig(context, path, groups, plan.fusions)) {
       LogError("[KPIU Tiling] Build OP fusion configuration file failure!");
-      return nullptr;
+      return std::nullopt;
     }
-  } else if (!RunAutoTiling(context, memory, groups, plan->fusions)) {
-    return nullptr;
+  } else if (!RunAutoTiling(context, memory, groups, plan.fusions)) {
+    return std::nullopt;
   }
-  for (const OpFusionConfig& fusion : plan->fusions) context.SetOpShapes(fusion);
+  for (const OpFusionConfig& fusion : plan.fusions) context.SetOpShapes(fusion);
 
-  BufferPlanner buffers(context, memory, CollectLeadingShifts(context, plan->fusions));
-  for (OpFusionConfig& fusion : plan->fusions) {
+  BufferPlanner buffers(context, memory, CollectLeadingShifts(context, plan.fusions));
+  for (OpFusionConfig& fusion : plan.fusions) {
     if (buffers.Plan(fusion)) continue;
     LogError("[KPIU Tiling] Build memory handle failure!");
-    return nullptr;
+    return std::nullopt;
   }
-  AdaptLifespans(plan->fusions, memory);
-  EmitTileJobOps(context, memory, buffers, *plan);
+  AdaptLifespans(plan.fusions, memory);
+  plan.copyOps = EmitTileJobOps(context, memory, buffers, plan.fusions);
   return plan;
 }
 

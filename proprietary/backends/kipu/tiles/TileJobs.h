@@ -1,8 +1,8 @@
 #pragma once
 
 #include <map>
+#include <optional>
 
-#include "common/BulkResource.h"
 #include "proprietary/backends/kipu/KipuOp.h"
 #include "proprietary/backends/kipu/MemCtrl.h"
 #include "proprietary/backends/kipu/TileOps.h"
@@ -33,14 +33,9 @@ struct TensorTile {
   bool preload = false;   // is brought in whole; until there are buffers: should be
 };
 
-using TensorTiles = std::pmr::vector<TensorTile>;
-
 struct TileJob {
-  TileJob() = default;
-  explicit TileJob(std::pmr::memory_resource* memory) : inputs(memory), outputs(memory) {}
-
   uint32_t op = 0;
-  TensorTiles inputs, outputs;  // in the operation's order, its own constants last
+  std::vector<TensorTile> inputs, outputs;  // in the operation's order, its own constants last
 };
 
 // How a tensor is cut, in the order of the tiles.
@@ -73,13 +68,12 @@ struct OpFusionConfig {
 };
 
 struct TileJobPlan {
-  std::pmr::unsynchronized_pool_resource memory{BulkResource::Get()};  // of thousands of tiles
   std::vector<OpFusionConfig> fusions;
-  TileOpList copyOps{memory};  // copies, kernels and fills, in order
+  std::vector<std::unique_ptr<TileOp>> copyOps;  // copies, kernels and fills, in order
 };
 
-// Cuts the groups, asks `memory` for all buffers, and lists what is done. Null, and the reason in
-// the log, when an operation or a file of tiles doesn't fit the network.
+// Cuts the groups, asks `memory` for all buffers, and lists what is done. Nothing, and the reason
+// in the log, when an operation or a file of tiles doesn't fit the network.
 //
 // A handle in the list is the id of a graph input, a graph output or a constant, which have memory
 // of their own, or that of a request: RunMemoryPlan(memory, l1Capacity, l2Capacity) places it.
@@ -93,7 +87,7 @@ struct TileJobPlan {
 //   operations[0].operation.reset(&convolution);  // its Release does nothing
 //   operations[0].tiling = {.tileType = 2, ...};
 //   auto plan = BuildTileJobs(memory, operations, {{0}, {1, 2}});
-std::unique_ptr<TileJobPlan> BuildTileJobs(MemCtrl& memory, const std::vector<KipuOp>& operations,
-                                           const std::vector<std::vector<uint32_t>>& groups);
+std::optional<TileJobPlan> BuildTileJobs(MemCtrl& memory, const std::vector<KipuOp>& operations,
+                                         const std::vector<std::vector<uint32_t>>& groups);
 
 }  // namespace quiren::kipu

@@ -151,7 +151,7 @@ class Reader {
   }
 
   bool ReadTile(bool isInput, int32_t index) {
-    TensorTiles& tiles = isInput ? job_->inputs : job_->outputs;
+    std::vector<TensorTile>& tiles = isInput ? job_->inputs : job_->outputs;
     if (index != static_cast<int64_t>(tiles.size())) {
       return Fail("{} is incorrect (should be {})", kTags[kTensor], tiles.size());
     }

@@ -30,9 +30,8 @@ struct Place {
 // counts as done when the copies between its tensors are, too.
 class TileOpWriter {
  public:
-  TileOpWriter(const TileContext& context, MemCtrl& memory, const BufferPlanner& buffers,
-               TileOpList& ops)
-      : context_(context), memory_(memory), buffers_(buffers), ops_(ops) {}
+  TileOpWriter(const TileContext& context, MemCtrl& memory, const BufferPlanner& buffers)
+      : context_(context), memory_(memory), buffers_(buffers) {}
 
   void WriteFusion(OpFusionConfig& fusion) {
     fusion_ = &fusion;
@@ -47,6 +46,8 @@ class TileOpWriter {
     Append(tail, last_.done);
     tail_ = std::move(tail);
   }
+
+  std::vector<std::unique_ptr<TileOp>> ops;
 
  private:
   // With the copies that belong to it.
@@ -189,8 +190,8 @@ class TileOpWriter {
 
   // `ready`: the data that comes from elsewhere.
   TileOp* Pad(const TensorTile& tile, TileOps ready) {
-    PadOp& pad = Add<PadOp>(fmt::format("{}_BEPD_F{}_L{}_T{}_TR{}", ops_.Get().size(), fusionIndex_,
-                                        op_, tile_, tile.tensor));
+    PadOp& pad = Add<PadOp>(
+        fmt::format("{}_BEPD_F{}_L{}_T{}_TR{}", ops.size(), fusionIndex_, op_, tile_, tile.tensor));
     pad.handle = tile.buffer;
     pad.regionShape = GetBufferShape(tile);
     pad.dataOffset = tile.dataOffset;
@@ -216,8 +217,8 @@ class TileOpWriter {
 
   void WriteKernel(TileJob& job, TileOps waits) {
     KernelOp& kernel =
-        Add<KernelOp>(fmt::format("{}_KERL_F{}_L{}_T{}_{}", ops_.Get().size(), fusionIndex_, op_,
-                                  tile_, context_.network.GetLayer(op_)->GetKindName()));
+        Add<KernelOp>(fmt::format("{}_KERL_F{}_L{}_T{}_{}", ops.size(), fusionIndex_, op_, tile_,
+                                  context_.network.GetLayer(op_)->GetKindName()));
     kernel.job = &job;
     kernel.tileCount = fusion_->tileJobs.size();
     for (const TensorTile& tile : job.outputs) {
@@ -267,8 +268,8 @@ class TileOpWriter {
   }
 
   std::string GetName(const char* code, const TensorTile& tile, Extents shape) const {
-    return fmt::format("{}{}_F{}_L{}_T{}_TR{}_SZ_{}", ops_.Get().size(), code, fusionIndex_, op_,
-                       tile_, tile.tensor, JoinInts(shape, 'x'));
+    return fmt::format("{}{}_F{}_L{}_T{}_TR{}_SZ_{}", ops.size(), code, fusionIndex_, op_, tile_,
+                       tile.tensor, JoinInts(shape, 'x'));
   }
 
   DmaCopyOp* Copy(CopyKind kind, const char* code, const TensorTile& tile, const Place& from,
@@ -291,10 +292,12 @@ class TileOpWriter {
 
   template <class Op>
   Op& Add(std::string name) {
-    Op& op = ops_.Add<Op>();
+    auto made = std::make_unique<Op>();
+    Op& op = *made;
     op.name = std::move(name);
     op.fusionIndex = fusionIndex_;
     op.tileIndex = tile_;
+    ops.push_back(std::move(made));
     return op;
   }
 
@@ -312,7 +315,6 @@ class TileOpWriter {
   const TileContext& context_;
   MemCtrl& memory_;
   const BufferPlanner& buffers_;
-  TileOpList& ops_;
   Kernel last_;   // over all fusions
   TileOps tail_;  // with these, the fusion before is done
   // Where the writer is.
@@ -326,10 +328,12 @@ class TileOpWriter {
 
 }  // namespace
 
-void EmitTileJobOps(const TileContext& context, MemCtrl& memory, const BufferPlanner& buffers,
-                    TileJobPlan& plan) {
-  TileOpWriter writer(context, memory, buffers, plan.copyOps);
-  for (OpFusionConfig& fusion : plan.fusions) writer.WriteFusion(fusion);
+std::vector<std::unique_ptr<TileOp>> EmitTileJobOps(const TileContext& context, MemCtrl& memory,
+                                                    const BufferPlanner& buffers,
+                                                    std::vector<OpFusionConfig>& fusions) {
+  TileOpWriter writer(context, memory, buffers);
+  for (OpFusionConfig& fusion : fusions) writer.WriteFusion(fusion);
+  return std::move(writer.ops);
 }
 
 }  // namespace quiren::kipu

@@ -6,7 +6,8 @@ namespace quiren::kipu {
 
 // Lists what is done for the tiles of all fusions, each with what it waits for. Copies for a tile
 // run while kernels still work on the one before. The fusions' tiles learn where they lie.
-void EmitTileJobOps(const TileContext& context, MemCtrl& memory, const BufferPlanner& buffers,
-                    TileJobPlan& plan);
+std::vector<std::unique_ptr<TileOp>> EmitTileJobOps(const TileContext& context, MemCtrl& memory,
+                                                    const BufferPlanner& buffers,
+                                                    std::vector<OpFusionConfig>& fusions);
 
 }  // namespace quiren::kipu

@@ -29,8 +29,8 @@ void SetSharedRows(const OpTilingInfo& op, Extents fullShape, TensorTile& tile) 
 }
 
 // Extents of a buffer, as an operation wants them to be.
-bool AdjustPitches(uint32_t op, const TensorTiles& tiles, const std::vector<Shape>& least,
-                   int64_t shift, std::vector<Shape>& pitches) {
+bool AdjustPitches(uint32_t op, const std::vector<TensorTile>& tiles,
+                   const std::vector<Shape>& least, int64_t shift, std::vector<Shape>& pitches) {
   const bool isSound = std::equal(
       pitches.begin(), pitches.end(), tiles.begin(), tiles.end(),
       [](Extents pitch, const TensorTile& tile) { return pitch.size() == tile.tileShape.size(); });
@@ -79,7 +79,7 @@ class Propagator {
         return known && !known->part.shape.empty() && CountElements(known->part.shape) != 0;
       });
       if (!isReady) continue;
-      TileJob& job = jobs.emplace_back(context_.memory);
+      TileJob& job = jobs.emplace_back();
       job.op = op;
       job.inputs.reserve(inputs.size());
       for (const Id input : inputs) AddInput(job, input);
@@ -256,8 +256,8 @@ void SetInputPadding(const OpTilingInfo& op, Extents fullShape, TensorTile& tile
 }
 
 template <class Ask>
-const std::vector<Shape>* TileAnswers::GetPitches(const TensorTiles& tiles, int64_t shift,
-                                                  Pitches& last, const Ask& ask) {
+const std::vector<Shape>* TileAnswers::GetPitches(const std::vector<TensorTile>& tiles,
+                                                  int64_t shift, Pitches& last, const Ask& ask) {
   if (last.answer && last.question == shapes_) return &*last.answer;
   last.answer = ask(*context_.operations[op_].operation, shapes_);
   if (!AdjustPitches(op_, tiles, shapes_, shift, *last.answer)) return nullptr;
@@ -265,7 +265,7 @@ const std::vector<Shape>* TileAnswers::GetPitches(const TensorTiles& tiles, int6
   return &*last.answer;
 }
 
-const std::vector<Shape>* TileAnswers::GetInputPitches(const TensorTiles& inputs) {
+const std::vector<Shape>* TileAnswers::GetInputPitches(const std::vector<TensorTile>& inputs) {
   shapes_.resize(inputs.size());
   for (size_t i = 0; i < inputs.size(); ++i) {
     const TensorTile& tile = inputs[i];
@@ -281,7 +281,7 @@ const std::vector<Shape>* TileAnswers::GetInputPitches(const TensorTiles& inputs
                     [](Operation& op, auto& shapes) { return op.GetInputPitches(shapes); });
 }
 
-const std::vector<Shape>* TileAnswers::GetOutputPitches(const TensorTiles& outputs) {
+const std::vector<Shape>* TileAnswers::GetOutputPitches(const std::vector<TensorTile>& outputs) {
   shapes_.resize(outputs.size());
   for (size_t i = 0; i < outputs.size(); ++i) {
     shapes_[i].assign(outputs[i].tileShape.begin(), outputs[i].tileShape.end());
@@ -290,7 +290,8 @@ const std::vector<Shape>* TileAnswers::GetOutputPitches(const TensorTiles& outpu
                     [](Operation& op, auto& shapes) { return op.GetOutputPitches(shapes); });
 }
 
-const std::vector<TileRegion>* TileAnswers::GetOutputRegions(const TensorTiles& inputs) {
+const std::vector<TileRegion>* TileAnswers::GetOutputRegions(
+    const std::vector<TensorTile>& inputs) {
   // Those that the operation made itself come last.
   inputRegions_.resize(inputs.size() - context_.network.GetProprietaryConsts(op_).size());
   for (size_t i = 0; i < inputRegions_.size(); ++i) {

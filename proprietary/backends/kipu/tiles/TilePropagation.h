@@ -27,10 +27,10 @@ class TileAnswers {
   TileAnswers(const TileContext& context, uint32_t op) : context_(context), op_(op) {}
 
   // The extents that it wants the buffers of these tiles to have.
-  const std::vector<Shape>* GetInputPitches(const TensorTiles& inputs);
-  const std::vector<Shape>* GetOutputPitches(const TensorTiles& outputs);
+  const std::vector<Shape>* GetInputPitches(const std::vector<TensorTile>& inputs);
+  const std::vector<Shape>* GetOutputPitches(const std::vector<TensorTile>& outputs);
   // What it makes of these inputs. Stays until the next time.
-  const std::vector<TileRegion>* GetOutputRegions(const TensorTiles& inputs);
+  const std::vector<TileRegion>* GetOutputRegions(const std::vector<TensorTile>& inputs);
 
  private:
   struct Pitches {
@@ -38,8 +38,8 @@ class TileAnswers {
     std::optional<std::vector<Shape>> answer;
   };
   template <class Ask>
-  const std::vector<Shape>* GetPitches(const TensorTiles& tiles, int64_t shift, Pitches& last,
-                                       const Ask& ask);
+  const std::vector<Shape>* GetPitches(const std::vector<TensorTile>& tiles, int64_t shift,
+                                       Pitches& last, const Ask& ask);
 
   const TileContext& context_;
   const uint32_t op_;

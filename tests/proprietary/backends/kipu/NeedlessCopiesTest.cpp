@@ -16,9 +16,11 @@ class NeedlessCopiesTest : public testing::Test {
  protected:
   template <class Op>
   Op* Add(TileOps deps) {
-    Op& op = ops.Add<Op>();
-    op.deps = std::move(deps);
-    return &op;
+    auto op = std::make_unique<Op>();
+    op->deps = std::move(deps);
+    Op* added = op.get();
+    ops.push_back(std::move(op));
+    return added;
   }
   KernelOp* AddKernel(Id input, Id output, TileOps deps) {
     KernelOp* kernel = Add<KernelOp>(std::move(deps));
@@ -42,8 +44,7 @@ class NeedlessCopiesTest : public testing::Test {
   const NetworkInfo network;
   const KIPURuntimeConfig config;
   MemCtrl memory{network, config};
-  std::pmr::monotonic_buffer_resource memoryOfOps;
-  TileOpList ops{memoryOfOps};
+  std::vector<std::unique_ptr<TileOp>> ops;
   std::deque<TileJob> jobs;
 };
 
@@ -56,7 +57,7 @@ TEST_F(NeedlessCopiesTest, ReadersFindTheFirstTensorAndWaitForWhoWritesIt) {
   KernelOp* kernel = AddKernel(kThird, kResult, {next, copy});
   DmaCopyOp* store = AddCopy(kSecond, kResult, {copy});
   store->copyKind = DmaCopyOp::kStore;
-  EXPECT_THAT(RemoveNeedlessCopies(ops.Get(), memory), ElementsAre(writer, kernel, store));
+  EXPECT_THAT(RemoveNeedlessCopies(ops, memory), ElementsAre(writer, kernel, store));
   EXPECT_EQ(kernel->job->inputs[0].buffer, kTensor);
   EXPECT_EQ(store->srcHandle, kTensor);
   EXPECT_THAT(kernel->deps, ElementsAre(writer));
@@ -70,7 +71,7 @@ TEST_F(NeedlessCopiesTest, OthersStay) {
   AddCopy(kTensor, kThird, {})->srcPitch = {1, 4, 6, 2};  // without the gaps
   AddCopy(kTensor, kThird, {})->dstPitch = {1, 4, 6, 2};  // with gaps
   AddCopy(kTensor, kThird, {})->dstShape = {1, 2, 4, 2};  // a part
-  EXPECT_EQ(RemoveNeedlessCopies(ops.Get(), memory).size(), 4);
+  EXPECT_EQ(RemoveNeedlessCopies(ops, memory).size(), 4);
 }
 
 }  // namespace

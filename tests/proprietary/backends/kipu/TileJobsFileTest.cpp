@@ -20,7 +20,7 @@ class TileJobsFileTest : public testing::Test {
     explicit Compiled(const RandomNetwork& network) : memory(network.network, network.config) {}
 
     MemCtrl memory;
-    std::unique_ptr<TileJobPlan> plan;
+    std::optional<TileJobPlan> plan;
   };
 
   // With tiles of the compiler's choice, which the file then has.
@@ -73,7 +73,7 @@ TEST_F(TileJobsFileTest, TilesReadBackGiveTheSameRecords) {
     const RandomNetwork network(seed);
     const Compiled made = Compile(network), read = CompileFromFile(network);
     ASSERT_TRUE(made.plan && read.plan) << seed << host::TakeLogTexts().back();
-    const auto &records = made.plan->copyOps.Get(), &others = read.plan->copyOps.Get();
+    const auto &records = made.plan->copyOps, &others = read.plan->copyOps;
     ASSERT_EQ(records.size(), others.size()) << seed;
     for (size_t i = 0; i < records.size(); ++i) {
       ASSERT_EQ(Describe(made.memory, *records[i]), Describe(read.memory, *others[i])) << seed;
@@ -98,7 +98,7 @@ std::string FindFault(const RandomNetwork& network, const MemCtrl& memory,
                         RunMemoryPlan(memory, network.config.l1Capacity, network.config.l2Capacity),
                         network.GetKernel());
     for (const auto& [id, bytes] : network.contents) machine.Set(id, bytes);
-    machine.Run(plan.copyOps.Get(), 1);
+    machine.Run(plan.copyOps, 1);
     for (const auto& [id, bytes] : network.Compute()) {
       const std::vector<uint8_t> computed = machine.Get(id);
       if (!std::equal(bytes.begin(), bytes.end(), computed.begin())) return "wrong numbers";

@@ -59,7 +59,7 @@ class TileJobsTest : public quiren::test::GraphTest {
     return Add<qir::CommonCustomLayer>(result, operands);
   }
 
-  std::unique_ptr<TileJobPlan> TryToBuild(const std::vector<std::vector<uint32_t>>& groups) {
+  std::optional<TileJobPlan> TryToBuild(const std::vector<std::vector<uint32_t>>& groups) {
     network = NetworkInfo(graph);
     std::vector<KipuOp> operations(made_.size());
     for (size_t i = 0; i < made_.size(); ++i) {
@@ -69,15 +69,16 @@ class TileJobsTest : public quiren::test::GraphTest {
     return BuildTileJobs(memory, operations, groups);
   }
   void Build(const std::vector<std::vector<uint32_t>>& groups) {
-    plan = TryToBuild(groups);
-    ASSERT_TRUE(plan);
+    auto made = TryToBuild(groups);
+    ASSERT_TRUE(made);
+    plan = std::move(*made);
   }
 
   // In the order of the tiles, from the operation's first input or output.
   template <class Function>
   std::vector<std::string> Describe(uint32_t op, const Function& function) const {
     std::vector<std::string> texts;
-    for (const OpFusionConfig& fusion : plan->fusions) {
+    for (const OpFusionConfig& fusion : plan.fusions) {
       for (const std::vector<TileJob>& jobs : fusion.tileJobs) {
         for (const TileJob& job : jobs) {
           if (job.op == op) texts.push_back(function(job));
@@ -94,7 +95,7 @@ class TileJobsTest : public quiren::test::GraphTest {
   }
   std::vector<const DmaCopyOp*> FindCopies(uint32_t kind) const {
     std::vector<const DmaCopyOp*> copies;
-    for (const TileOp* op : plan->copyOps.Get()) {
+    for (const auto& op : plan.copyOps) {
       if (op->kind != TileOp::Kind::kCopy) continue;
       const auto& copy = static_cast<const DmaCopyOp&>(*op);
       if (copy.copyKind == kind) copies.push_back(&copy);
@@ -113,7 +114,7 @@ class TileJobsTest : public quiren::test::GraphTest {
     return made;
   }();
   MemCtrl memory{network, config};
-  std::unique_ptr<TileJobPlan> plan;
+  TileJobPlan plan;
 
  private:
   std::deque<TestOperation> made_;
@@ -179,11 +180,11 @@ TEST_F(TileJobsTest, ABorderChangesOnlyWhenItsReaderIsDone) {
   for (int i = 0; i < 2; ++i) AddOutput(AddWindow(x, {3, 1, 1, 1}, {3, 1, 1, 1}, {1, 8, 8, 1}));
   AddOutput(AddElements({AddInput({1, 8, 8, 1})}, {1, 1, 8, 1}));  // only what can be cut joins
   Build({{0, 1, 2}});
-  ASSERT_EQ(plan->fusions.size(), 1);
+  ASSERT_EQ(plan.fusions.size(), 1);
   std::vector<const TileOp*> fills, kernels;
-  for (const TileOp* op : plan->copyOps.Get()) {
-    if (op->kind == TileOp::Kind::kPad) fills.push_back(op);
-    if (op->kind == TileOp::Kind::kKernel) kernels.push_back(op);
+  for (const auto& op : plan.copyOps) {
+    if (op->kind == TileOp::Kind::kPad) fills.push_back(op.get());
+    if (op->kind == TileOp::Kind::kKernel) kernels.push_back(op.get());
   }
   ASSERT_EQ(fills.size(), 2);
   EXPECT_THAT(fills[1]->deps, Contains(kernels[0]));
@@ -226,8 +227,8 @@ TEST_F(TileJobsTest, AnAdditionAroundAWindowRunsAlone) {
   qir::Tensor *x = AddInput({1, 16, 4, 1}), *y = AddWindow(x, {3, 1, 1, 1}, {}, {1, 1, 4, 1});
   AddOutput(AddElements({x, y}, {1, 1, 4, 1}));
   Build({{0, 1}});
-  ASSERT_EQ(plan->fusions.size(), 2);
-  for (const OpFusionConfig& fusion : plan->fusions) EXPECT_EQ(fusion.tileJobs.size(), 1);
+  ASSERT_EQ(plan.fusions.size(), 2);
+  for (const OpFusionConfig& fusion : plan.fusions) EXPECT_EQ(fusion.tileJobs.size(), 1);
 }
 
 }  // namespace

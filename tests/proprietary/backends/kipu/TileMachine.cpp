@@ -54,7 +54,7 @@ std::vector<std::vector<uint32_t>> ListFollowers(const Records& records) {
       if (found == indices.end()) Fail("{} waits for what stands behind it", records[i]->name);
       followers[found->second].push_back(i);
     }
-    indices.emplace(records[i], i);
+    indices.emplace(records[i].get(), i);
   }
   return followers;
 }
@@ -394,8 +394,8 @@ void TileMachine::Compute(const KernelOp& kernel) {
   const auto isEmpty = [](const TileBufferDesc& tile) { return IsEmpty(tile.bufferShape); };
   if (std::any_of(tiles.outputs.begin(), tiles.outputs.end(), isEmpty)) return;  // without a buffer
 
-  const auto makeViews = [&](const std::vector<TileBufferDesc>& described, const TensorTiles& ofJob,
-                             const std::vector<Id>& tensors) {
+  const auto makeViews = [&](const std::vector<TileBufferDesc>& described,
+                             const std::vector<TensorTile>& ofJob, const std::vector<Id>& tensors) {
     if (described.size() != tensors.size()) Fail("has other tensors");
     std::vector<TileView> views;
     for (size_t i = 0; i < described.size(); ++i) {

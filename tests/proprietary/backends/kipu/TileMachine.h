@@ -113,7 +113,7 @@ class TileView {
 // Runs one operation on tiles.
 using Kernel = std::function<void(uint32_t operation, const std::vector<TileView>& inputs,
                                   const std::vector<TileView>& outputs)>;
-using Records = std::vector<TileOp*>;
+using Records = std::vector<std::unique_ptr<TileOp>>;
 
 class TileMachine {
  public:

@@ -30,10 +30,11 @@ class TileMachineTest : public quiren::test::GraphTest {
   // Each waits for the one before it.
   template <typename T>
   T& AddRecord(const char* name) {
-    const size_t index = records.size();
-    T& added = list.Add<T>();
-    added.name = std::to_string(index) + name;
-    if (index > 0) added.deps = {records[index - 1]};
+    auto record = std::make_unique<T>();
+    T& added = *record;
+    added.name = std::to_string(records.size()) + name;
+    if (!records.empty()) added.deps = {records.back().get()};
+    records.push_back(std::move(record));
     return added;
   }
   void AddCopy(int32_t row, int32_t rowInBuffer) {
@@ -98,9 +99,7 @@ class TileMachineTest : public quiren::test::GraphTest {
   KIPURuntimeConfig config;
   MemCtrl memory{network, config};
   Id input, result, buffer;
-  std::pmr::monotonic_buffer_resource memoryOfOps;
-  TileOpList list{memoryOfOps};
-  const Records& records = list.Get();
+  Records records;
   std::deque<TileJob> jobs;
 };
 
@@ -157,7 +156,7 @@ TEST_F(TileMachineTest, NothingOutsideOfATileIsTouched) {
                 },
                 "rows 3 to 5 of 4"},
            Case{[&] { to.buffer = 0; }, "0 has no memory"},
-           Case{[&] { records[2]->deps = {records[3]}; }, "waits for what stands behind"},
+           Case{[&] { records[2]->deps = {records[3].get()}; }, "waits for what stands behind"},
        }) {
     c.spoil();
     EXPECT_THAT(FindFault(), HasSubstr(c.fault));

@@ -82,7 +82,7 @@ TEST(TileProofTest, RandomNetworksHaveTheirNumbersInAnyOrder) {
     const auto plan = BuildTileJobs(memory, network.operations, network.groups);
     std::string fault = "no plan\n";
     if (plan) {
-      fault = FindFault(network, memory, plan->copyOps.Get(), seed);
+      fault = FindFault(network, memory, plan->copyOps, seed);
       cut += std::any_of(plan->fusions.begin(), plan->fusions.end(),
                          [](const OpFusionConfig& fusion) { return fusion.tileJobs.size() > 1; });
     }
@@ -93,7 +93,7 @@ TEST(TileProofTest, RandomNetworksHaveTheirNumbersInAnyOrder) {
     }
     ADD_FAILURE() << "QUIREN_FIRST=" << seed << ": " << fault << network.Describe();
     if (networks != 1 || !plan) continue;
-    for (const TileOp* record : plan->copyOps.Get()) std::cout << ToText(network.network, *record);
+    for (const auto& record : plan->copyOps) std::cout << ToText(network.network, *record);
   }
   EXPECT_GE(cut, given ? 0 : networks / 4);
 }
