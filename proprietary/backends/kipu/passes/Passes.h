@@ -47,26 +47,6 @@ struct CreateMemCtrlPass : qir::Pass {
   std::unique_ptr<MemCtrl> memory;
 };
 
-// Asks the operation libraries for an operation for each layer.
-struct CreateKipuOpPass : qir::Pass {
-  explicit CreateKipuOpPass(const KipuOpRegistrationTable& table) : registrations(table) {}
-  const char* GetName() const override { return "CreateKipuOpPass"; }
-  bool ProvidesResult() const override { return true; }
-  bool Run(qir::Graph& graph) override;
-
-  const KipuOpRegistrationTable& registrations;
-  std::vector<KipuOp> operations;  // by the layer's index
-};
-
-// Decides which layers run as one.
-struct NetworkDeepFusionPass : qir::Pass {
-  const char* GetName() const override { return "NetworkDeepFusionPass"; }
-  bool ProvidesResult() const override { return true; }
-  bool Run(qir::Graph& graph) override;
-
-  std::vector<std::vector<uint32_t>> groups;  // of layers by their index, in the order of execution
-};
-
 // Makes a buffer for each constant of the graph. To copy the bytes takes as long as to find tiles,
 // so it goes on while the next passes run.
 struct FillConstantsPass : qir::Pass {
@@ -95,6 +75,26 @@ struct FillConstantsPass : qir::Pass {
 
  private:
   std::thread copying_;
+};
+
+// Asks the operation libraries for an operation for each layer.
+struct CreateKipuOpPass : qir::Pass {
+  explicit CreateKipuOpPass(const KipuOpRegistrationTable& table) : registrations(table) {}
+  const char* GetName() const override { return "CreateKipuOpPass"; }
+  bool ProvidesResult() const override { return true; }
+  bool Run(qir::Graph& graph) override;
+
+  const KipuOpRegistrationTable& registrations;
+  std::vector<KipuOp> operations;  // by the layer's index
+};
+
+// Decides which layers run as one.
+struct NetworkDeepFusionPass : qir::Pass {
+  const char* GetName() const override { return "NetworkDeepFusionPass"; }
+  bool ProvidesResult() const override { return true; }
+  bool Run(qir::Graph& graph) override;
+
+  std::vector<std::vector<uint32_t>> groups;  // of layers by their index, in the order of execution
 };
 
 // Cuts the network into tiles, asks for their buffers, and lists what is done for them.

@@ -53,9 +53,9 @@ class KipuPipelineTest : public testing::Test {
     EXPECT_TRUE(qir::PassManager::Run(first, g.graph).ok);
     pipeline.Add<ParseQirNetworkPass>();
     pipeline.Add<CreateMemCtrlPass>(*config);
+    pipeline.Add<FillConstantsPass>(*config, manager);
     pipeline.Add<CreateKipuOpPass>(operations);
     pipeline.Add<NetworkDeepFusionPass>();
-    pipeline.Add<FillConstantsPass>(*config, manager);
     pipeline.Add<AskForMemoryPass>(ask);
     pipeline.Add<RunMemoryPlanPass>(options, *config, manager);
     return qir::PassManager::Run(pipeline, g.graph);
