@@ -127,7 +127,8 @@ bool NetworkInfo::IsGraphInput(Id id) const { return FindTensor(id).isGraphInput
 bool NetworkInfo::IsGraphOutput(Id id) const { return FindTensor(id).isGraphOutput; }
 bool NetworkInfo::IsConstant(Id id) const { return FindTensor(id).isConstant; }
 bool NetworkInfo::IsProprietaryConst(Id id) const {
-  return FindTensor(id).isConstant && !FindTensor(id).tensor;
+  const TensorEntry& entry = FindTensor(id);
+  return entry.isConstant && !entry.tensor;
 }
 bool NetworkInfo::IsIntermediate(Id id) const {
   const TensorEntry& entry = FindTensor(id);
