@@ -121,16 +121,17 @@ Tensor* GatherTerms(qir::GraphBuilder& builder, Tensor* picture, const Dimension
                  {1, picture->shape.GetNumElements() / terms, columns, terms / columns});
 }
 
-// A convolution adds up exactly, and rounds once: with weights of 1, or for a mean of its part.
-// Pools answer in the steps of their operand, and integers have more digits than halves. False for
-// too many terms, and for results that are too fine.
+// 16-bit numbers have more digits than halves, and pools answer in the steps of their operand. A
+// convolution adds up exactly, and rounds once: with weights of 1, or for a mean of its part. False
+// for other types, for too many terms, and for results that are too fine.
 bool AddUpByWeights(Rewriter& rewriter, const qir::ReduceBase& layer) {
+  constexpr auto kWide = qir::DataType::Int16Symmetric;
   constexpr uint32_t kMostChannels = 4095, kMostRows = 65535;
   const uint32_t mostPixels = rewriter.target >= compiler::TargetId::ZUNA_3_0 ? 25 : 8;
   Tensor* tensor = layer.GetInput(0);
   const Shape &input = tensor->shape, &result = layer.GetOutput()->shape;
   const qir::Constant* axes = AsConstant(layer.GetInput(1));
-  if (input.type != result.type || input.GetRank() > 4 || !axes ||
+  if (input.type != kWide || result.type != kWide || input.GetRank() > 4 || !axes ||
       axes->shape.GetNumElements() == 0 || input.IsDynamic()) {
     return false;
   }
@@ -141,9 +142,8 @@ bool AddUpByWeights(Rewriter& rewriter, const qir::ReduceBase& layer) {
   }
   const uint32_t terms = window.GetNumElements();
   const float weight = layer.Is<qir::MeanLayer>() ? 1.0f / terms : 1;
-  if (input.IsQuantized() &&
-      (!CheckIntRequant(rewriter.target, input, {input.type, {1}, weight}, result) ||
-       !AreConvShiftsInRange(rewriter.target, input.GetScale(), weight, result.GetScale()))) {
+  if (!CheckIntRequant(rewriter.target, input, {kWide, {1}, weight}, result) ||
+      !AreConvShiftsInRange(rewriter.target, input.GetScale(), weight, result.GetScale())) {
     return false;
   }
   if (sums[0] == 1 && sums[1] == 1) {  // several pictures are a higher one
@@ -154,8 +154,7 @@ bool AddUpByWeights(Rewriter& rewriter, const qir::ReduceBase& layer) {
   if (window[0] != 1 || std::max(window[1], window[2]) > mostPixels || window[3] > kMostChannels) {
     uint32_t columns = (terms - 1) / kMostChannels + 1;
     while (columns <= mostPixels && terms % columns != 0) ++columns;
-    const bool hasPool = !input.IsQuantized() && GetAveraged(rewriter, layer) != Averaged::kOther;
-    if (rewriter.target < compiler::TargetId::ZUNA_2_0 || hasPool || columns > mostPixels ||
+    if (rewriter.target < compiler::TargetId::ZUNA_2_0 || columns > mostPixels ||
         sums.GetNumElements() > kMostRows) {
       return false;
     }
@@ -167,7 +166,7 @@ bool AddUpByWeights(Rewriter& rewriter, const qir::ReduceBase& layer) {
   const bool isDepthwise = sums[3] != 1;
   window[3] = picture[3];
   tensor = Reshape(builder, tensor, picture);
-  Tensor* ones = WriteNumbers(builder.context, {input.type, window, weight}, weight);
+  Tensor* ones = builder.context.CreateFilledConstant({kWide, window, weight}, 1);
   const Shape type = WithDims(result, sums);
   const std::vector<Tensor*> operands{tensor, ones,
                                       MakeBiasTensor(builder.context, type, tensor, ones, nullptr)};
