@@ -60,7 +60,8 @@ bool HasStatedExtents(std::string_view name, const Layer& layer) {
   // The others are compared when the graph is verified, or go by what the model states.
   const auto* reduction = layer.As<ReduceBase>();
   if (!reduction && !IsWindowedOrBlocked(layer) &&
-      !layer.Is<TwoOperandLayer, ArgMinMaxBase, GatherLayer, SplitLayer, TopKLayer>()) {
+      !layer.Is<TwoOperandLayer, ArgMinMaxBase, GatherLayer, SplitLayer, TopKLayer, L2NormLayer,
+                InstanceNormLayer>()) {
     return true;
   }
   const auto isOpen = [](const Tensor* tensor) { return !tensor || tensor->shape.IsDynamic(); };

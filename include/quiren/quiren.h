@@ -349,7 +349,8 @@ int QuirenModel_relaxComputationFloat32toFloat16(QuirenModel* model, bool allow)
 //
 // QuirenCompilation_getInputPaddedDimensions and its siblings tell the extents in memory; the
 // tensor lies at the front of each, and what fills the rest doesn't matter. The elements have the
-// type that the model says, but 32-bit floats are halves when the model allows half precision.
+// type that the model says, but 32-bit floats are halves when the network is computed with them: a
+// model only allows that, and the size in bytes tells.
 int QuirenModel_suppressInputConversion(QuirenModel* model, bool suppress);
 int QuirenModel_suppressOutputConversion(QuirenModel* model, bool suppress);
 

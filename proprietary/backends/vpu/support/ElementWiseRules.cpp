@@ -19,6 +19,11 @@ void CheckOperands(const TwoOperandLayer& layer, LayerReport& report) {
   report.NeedBroadcast(layer.GetFirstInput()->shape, layer.GetSecondInput()->shape);
 }
 
+void CheckNotRepeated(LayerReport& report) {
+  report.Need(report.GetInput().dims() == report.GetOutput().dims(),
+              "inputShape.IsSameDim(outputShape) input and output dimensions mismatch");
+}
+
 }  // namespace
 
 void Check(const ElementWiseBase& layer, LayerReport& report) {
@@ -61,6 +66,7 @@ void Check(const ElementWiseDivLayer& layer, LayerReport& report) {
 
 void Check(const PowLayer& layer, LayerReport& report) {
   const DataType type = report.GetInput().type;
+  CheckNotRepeated(report);
   report.NeedBytesOrHalves({&report.GetInput(), &report.GetOutput()});
   const Constant* exponent = AsConstant(layer.GetInput(1));
   if (!report.Need(exponent, "false VPU only supports constant exponent in Pow layer.")) return;
@@ -105,8 +111,7 @@ void Check(const SelectLayer& layer, LayerReport& report) {
   report.NeedBytes({&report.GetInput(0), &report.GetInput(1), &report.GetOutput()});
   report.NeedType(report.GetInput(2), {DataType::Boolean});
   CheckNotBothConstant(layer.GetInput(0), layer.GetInput(1), report);
-  report.Need(report.GetInput().dims() == report.GetOutput().dims(),
-              "inputShape.IsSameDim(outputShape) input and output dimensions mismatch");
+  CheckNotRepeated(report);
 }
 
 }  // namespace quiren::vpu

@@ -246,6 +246,9 @@ TEST(VpuRulesTest, Powers) {
   EXPECT_EQ(getReasons("f16", "f16{14336}", TargetId::VPU_FPU), "");  // 0.5
   EXPECT_EQ(getReasons("i8s", "i8s{2}", TargetId::VPU_FPU),
             "false VPU only supports FP16/Asym Int8/Asym UInt8 in Pow layer.\n");
+  // It would have to be repeated.
+  EXPECT_EQ(GetVpuReasons<PowLayer>("u8a[4] u8a{4,4,4,4,4,4,4,4}*0.5 -> u8a[2,4]"),
+            "inputShape.IsSameDim(outputShape) input and output dimensions mismatch\n");
 }
 
 TEST(VpuRulesTest, Normalisations) {
