@@ -18,7 +18,9 @@ void RewritePow(Rewriter& rewriter, const qir::PowLayer& layer) {
   if (!exponents || exponents->size() != 1 || base->shape.dims() != result.dims()) return;
   const float exponent = std::round((*exponents)[0]);  // quantised ones come close to it
   if (!(std::abs(exponent - (*exponents)[0]) < 1e-3f && std::abs(exponent) < 1 << 16)) return;
-  if ((exponent > 2 || exponent < -1) && ComputeInHalves(rewriter, layer)) return;
+  // Hardware reads reciprocals from a table, which is too coarse for 16 bits.
+  const bool isCoarse = exponent < 0 && GetDataTypeSize(base->shape.type) == 2;
+  if ((exponent > 2 || exponent < -1 || isCoarse) && ComputeInHalves(rewriter, layer)) return;
 
   qir::GraphBuilder builder = rewriter.Builder();
   const auto multiply = [&](Tensor* a, Tensor* b) {

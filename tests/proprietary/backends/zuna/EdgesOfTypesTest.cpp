@@ -148,6 +148,14 @@ const struct {
                                          {g.AddInput({kUInt8, kPicture, 1}), divisors});
      },
      255},
+    {"reciprocals of 16 bits, far from the ends of their type",
+     [](ZunaGraph& g) {
+       const Shape half(kHalf, kPicture), type(kInt16, kPicture, 0x1p-12f);
+       Tensor *x = g.Add<SigmoidLayer>(type, {g.AddInput(half)}),
+              *exponent = g.MakeConstant({kInt16, {1}, 0.5f}, [](size_t) { return -1; });
+       return g.Add<PowLayer>({kInt16, kPicture, 0x1p-4f}, {x, exponent});
+     },
+     2, TargetId::ZUNA_2_0},
 };
 
 class EdgesOfTypes : public ZunaPhoneTest {};
