@@ -20,7 +20,8 @@
 //
 // Threads: different objects may be used at the same time, one object by one thread at a time. Of a
 // finished compilation several threads may create executions, and run them; executions of one
-// compilation take turns.
+// compilation take turns. Calls must have returned before the process exits or the library is
+// closed.
 
 #include <stdbool.h>
 #include <stddef.h>
