@@ -112,10 +112,15 @@ Operation* GetSecondUser(Operation* op) {
   return user ? GetFirstUser(user) : nullptr;
 }
 
-SmallVector<Operation*, 4> detail::GetCfgConsumers(Operation* op) {
-  SmallVector<Operation*, 4> users(op->getUsers());
+SmallVector<Operation*, 4> GetUsersInOrder(Operation* op,
+                                           function_ref<bool(Operation*)> condition) {
+  auto users = llvm::to_vector<4>(llvm::make_filter_range(op->getUsers(), condition));
   llvm::sort(users, StandsBefore);
   return users;
+}
+
+SmallVector<Operation*, 4> detail::GetCfgConsumers(Operation* op) {
+  return GetUsersInOrder(op, [](Operation*) { return true; });
 }
 
 //===-- Where tensors lie in memory --===//

@@ -26,6 +26,8 @@ std::optional<uint32_t> ParseLayerLocation(Operation* op, std::string* name = nu
 // Null when nobody uses a result.
 Operation* GetFirstUser(Operation* op);
 Operation* GetSecondUser(Operation* op);  // the first user of the first user
+// Those that the condition holds for, as they stand. A result can have very many others.
+SmallVector<Operation*, 4> GetUsersInOrder(Operation* op, function_ref<bool(Operation*)> condition);
 
 //===-- Where tensors lie in memory --===//
 

@@ -46,9 +46,7 @@ void AddReshape(EngineCmdGroup& group, const quiren::qir::Shape& input,
 // `input` is what comes in when the store engine shall give it another shape, else null.
 LogicalResult EncodeStore(Operation* store, const quiren::qir::Shape* input,
                           CmdStreamAssembler& assembler) {
-  SmallVector<Operation*, kMostSignals> signals;
-  llvm::copy_if(detail::GetCfgConsumers(store), std::back_inserter(signals),
-                [](Operation* user) { return isa<WakeUpOp>(user); });
+  const auto signals = GetUsersInOrder(store, [](Operation* user) { return isa<WakeUpOp>(user); });
   if (signals.size() > kMostSignals) {
     return store->emitError("too many operations wait for this result");
   }
