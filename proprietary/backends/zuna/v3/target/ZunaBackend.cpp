@@ -49,9 +49,9 @@ uint32_t CountCores(const CompilerOptions& options, const qir::Graph& graph, boo
 
 LayerFit ZunaBackend::MakeLayerFit() const {
   static FitCache cache;
-  const auto check = [&context = context_](const qir::Layer& layer) {
-    if (!context) context = MakeContext();
-    return CheckLayer(*context, layer);
+  const auto check = [context = context_](const qir::Layer& layer) {
+    if (!*context) *context = MakeContext();
+    return CheckLayer(**context, layer);
   };
   return LayerFit(check, cache);
 }
@@ -81,7 +81,7 @@ compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device, std::ostr
 
   timer = StartTimer("MLIR Pipeline", "Run MLIR Pipeline");
   const uint32_t numCores = CountCores(options, graph, packId.has_value());
-  const std::unique_ptr<mlir::MLIRContext> context = context_ ? std::move(context_) : MakeContext();
+  const Context context = *context_ ? std::move(*context_) : MakeContext();
   const auto module = MakeFlows(*context, graph, options, numCores);
   if (!module) return nullptr;
 

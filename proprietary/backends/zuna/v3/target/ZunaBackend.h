@@ -24,12 +24,14 @@ class ZunaBackend : public compiler::Target {
                                                              bool keepReasons) const override;
 
  private:
-  // Trials whose answers stay for all compilations of the process. The target must outlive them.
+  // Trials whose answers stay for all compilations of the process.
   LayerFit MakeLayerFit() const;
 
-  // Made for the first trial. The next compilation goes on with it, and frees it: much of what it
-  // needs is there already, and no context gives back what has been put into it.
-  mutable std::unique_ptr<mlir::MLIRContext> context_;
+  // Made for the first trial, and shared with trials, which may outlive the target. The next
+  // compilation goes on with it, and frees it: much of what it needs is there already, and no
+  // context gives back what has been put into it.
+  using Context = std::unique_ptr<mlir::MLIRContext>;
+  const std::shared_ptr<Context> context_ = std::make_shared<Context>();
 };
 
 }  // namespace quiren::zuna::V3_0
