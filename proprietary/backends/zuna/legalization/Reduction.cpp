@@ -123,7 +123,8 @@ Tensor* GatherTerms(qir::GraphBuilder& builder, Tensor* picture, const Dimension
 
 // 16-bit numbers have more digits than halves, and pools answer in the steps of their operand. A
 // convolution adds up exactly, and rounds once: with weights of 1, or for a mean of its part. False
-// for other types, for too many terms, and for results that are too fine.
+// for other types, for too many terms, for results that are too fine, and for means that pools
+// answer as well.
 bool AddUpByWeights(Rewriter& rewriter, const qir::ReduceBase& layer) {
   constexpr auto kWide = qir::DataType::Int16Symmetric;
   constexpr uint32_t kMostChannels = 4095, kMostRows = 65535;
@@ -135,13 +136,15 @@ bool AddUpByWeights(Rewriter& rewriter, const qir::ReduceBase& layer) {
       axes->shape.GetNumElements() == 0 || input.IsDynamic()) {
     return false;
   }
+  const bool isMean = layer.Is<qir::MeanLayer>();
+  if (isMean && result.GetScale() >= input.GetScale()) return false;
   Dimensions picture = NormalizeTo4D(input), sums = picture, window{1, 1, 1, 1};
   for (int32_t axis :
        MakeAxesConstant4D(rewriter.context, *axes, input.GetRank())->GetValues<int32_t>()) {
     std::swap(sums[size_t(axis)], window[size_t(axis)]);
   }
   const uint32_t terms = window.GetNumElements();
-  const float weight = layer.Is<qir::MeanLayer>() ? 1.0f / terms : 1;
+  const float weight = isMean ? 1.0f / terms : 1;
   if (!CheckIntRequant(rewriter.target, input, {kWide, {1}, weight}, result) ||
       !AreConvShiftsInRange(rewriter.target, input.GetScale(), weight, result.GetScale())) {
     return false;
@@ -186,7 +189,7 @@ bool AddUpByWeights(Rewriter& rewriter, const qir::ReduceBase& layer) {
 void RewriteMean(Rewriter& rewriter, const qir::MeanLayer& layer) {
   Tensor* picture = layer.GetInput(0);
   const Shape& result = layer.GetOutput()->shape;
-  if (result.GetScale() < picture->shape.GetScale() && AddUpByWeights(rewriter, layer)) return;
+  if (AddUpByWeights(rewriter, layer)) return;
   const Averaged averaged = GetAveraged(rewriter, layer);
   if (averaged == Averaged::kOther || picture->shape.GetRank() > 4) return;
   if (picture->shape.GetRank() != 4 || result.GetRank() != 4) {
@@ -218,7 +221,7 @@ void RewriteMeanAsPools(Rewriter& rewriter, const qir::MeanLayer& layer) {
   const Shape& result = layer.GetOutput()->shape;
   const qir::Constant* axes = AsConstant(layer.GetInput(1));
   if (!axes || picture->shape.IsDynamic() || picture->shape.GetRank() > 4) return;
-  if (result.GetScale() < picture->shape.GetScale() && AddUpByWeights(rewriter, layer)) return;
+  if (AddUpByWeights(rewriter, layer)) return;
   if (picture->shape.GetRank() != 4 || result.GetRank() != 4) {
     return MeanIn4D(rewriter, layer, *axes);
   }
