@@ -1,6 +1,5 @@
 #include "compiler/Compiler.h"
 
-#include "common/BulkMemory.h"
 #include "common/Log.h"
 #include "common/Profiler.h"
 #include "compiler/GlobalPasses.h"
@@ -102,7 +101,6 @@ Compiled Compile(qir::Module& module, const CompilerOptions& options) {
 
 CompileStatus Compile(qir::PassPipeline pipeline, qir::Module& module,
                       const CompilerOptions& options, Runtime& runtime, std::ostream& report) {
-  UseLargePagesForHeap();
   const QirPassResult passes = RunQirPasses(std::move(pipeline), module);
   if (passes.status != CompileStatus::kSuccess) return passes.status;
   TargetList targets = CreateTargets(options);

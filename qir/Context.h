@@ -6,7 +6,6 @@
 #include <utility>
 #include <vector>
 
-#include "common/BulkMemory.h"
 #include "qir/Layers.h"
 
 namespace quiren::qir {
@@ -106,7 +105,7 @@ class Context {
   char* AllocateBlock(size_t size);
 
   ArenaState arena_;
-  std::vector<BulkMemory> blocks_;
+  std::vector<std::unique_ptr<char[]>> blocks_;
   char* position_ = nullptr;
   char* blockEnd_ = nullptr;
   std::unordered_set<std::string_view> strings_;

@@ -12,7 +12,7 @@ HostDeviceMemoryManager::Buffer& HostDeviceMemoryManager::GetBuffer(uint64_t han
 
 uint64_t HostDeviceMemoryManager::Allocate(uint64_t size, dla::BufferType, dla::MemoryAffinity,
                                            const dla::CompiledResult*) {
-  BulkMemory memory = MakeZeroedBulkMemory(size);
+  HostMemory memory = MakeHostMemory(size);
   if (!memory) return dla::kNoHandle;
   std::lock_guard lock(mutex_);
   buffers_.push_back({std::move(memory), size});
@@ -41,7 +41,7 @@ bool HostDeviceMemoryManager::ReallocateBuffer(uint64_t handle, uint64_t size) {
   Buffer& buffer = GetBuffer(handle);
   if (size <= buffer.size) return true;
   if (buffer.callerMemory) return false;
-  BulkMemory memory = MakeZeroedBulkMemory(size);
+  HostMemory memory = MakeHostMemory(size);
   if (!memory) return false;
   buffer.memory = std::move(memory);
   buffer.size = size;

@@ -3,7 +3,7 @@
 #include <mutex>
 #include <vector>
 
-#include "common/BulkMemory.h"
+#include "common/HostMemory.h"
 #include "common/TypeName.h"
 #include "runtime/MemoryManager.h"
 
@@ -32,7 +32,7 @@ class HostDeviceMemoryManager : public MemoryManager {
 
  private:
   struct Buffer {
-    BulkMemory memory;
+    HostMemory memory;
     uint64_t size;
     uint8_t* callerMemory = nullptr;
   };

@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "common/BulkMemory.h"
+#include "common/HostMemory.h"
 #include "common/Log.h"
 #include "qir/serialization/CompiledResult.h"
 #include "runtime/BufferAllocation.h"
@@ -61,7 +61,7 @@ class HostTransit {
 
   bool Reserve(uint64_t size) {
     if (size <= size_) return true;
-    block_ = MakeZeroedBulkMemory(size);
+    block_ = MakeHostMemory(size);
     size_ = block_ ? size : 0;
     return block_ != nullptr;
   }
@@ -78,7 +78,7 @@ class HostTransit {
 
   const TransitEnd source_;
   const TransitEnd destination_;
-  BulkMemory block_;
+  HostMemory block_;
   uint64_t size_ = 0;
 };
 

@@ -11,7 +11,6 @@
 #include <variant>
 #include <vector>
 
-#include "common/BulkMemory.h"
 #include "host/kernels/Once.h"
 #include "host/kernels/Storage.h"
 
@@ -95,7 +94,7 @@ class Pattern {
   std::vector<uint32_t> addresses;  // of the arguments
   std::vector<Argument> arguments;
   bool isOutOfOrder = false;
-  BulkVector<Command> commands;
+  std::vector<Command> commands;
 
  private:
   template <class Archive>

@@ -6,7 +6,6 @@
 #include <mutex>
 #include <shared_mutex>
 
-#include "common/BulkMemory.h"
 #include "host/platform/StandInLog.h"
 #include "host/soc/Soc.h"
 
@@ -18,27 +17,23 @@ constexpr uint64_t kPage = 4096;
 constexpr uint64_t kFirstAddress = uint64_t{1} << 28;
 constexpr uint64_t kEndOfAddresses = uint64_t{1} << 32;
 
-using HostMemory = std::shared_ptr<uint8_t[]>;  // that of the heap, or a mapped file
-
-struct OwnedBlock : Block {
-  HostMemory memory;
-};
-
 class AddressSpace {
  public:
-  Block Add(HostMemory memory, uint64_t size) {
-    if (!memory) return {};
+  // Takes the mapping over, or unmaps it when there is no room.
+  Block Add(void* memory, uint64_t size) {
+    if (memory == MAP_FAILED) return {};
     const std::lock_guard lock(mutex_);
     // Goes on behind the newest block, so that an address stays unused for long after its release.
     uint64_t address = FindRoom(next_, size);
     if (address == 0) address = FindRoom(kFirstAddress, size);
     if (address == 0) {
+      munmap(memory, size);
       LogError("soc", "there are no addresses left for {} bytes", size);
       return {};
     }
-    const Block block = {memory.get(), static_cast<uint32_t>(address), size};
+    const Block block = {static_cast<uint8_t*>(memory), static_cast<uint32_t>(address), size};
     byAddress_.emplace(block.address, block);
-    byHost_.emplace(block.host, OwnedBlock{block, std::move(memory)});
+    byHost_.emplace(block.host, block);
     next_ = GetEnd(block);
     return block;
   }
@@ -47,6 +42,7 @@ class AddressSpace {
     const std::lock_guard lock(mutex_);
     const auto found = byHost_.find(static_cast<const uint8_t*>(host));
     if (found == byHost_.end()) return false;
+    munmap(found->second.host, found->second.size);
     byAddress_.erase(found->second.address);
     byHost_.erase(found);
     return true;
@@ -61,9 +57,8 @@ class AddressSpace {
 
   Block Find(const uint8_t* host) {
     const std::shared_lock lock(mutex_);
-    const OwnedBlock* block = FindBefore(byHost_, host);
-    if (!block || static_cast<size_t>(host - block->host) >= block->size) return {};
-    return *block;
+    const Block* block = FindBefore(byHost_, host);
+    return block && static_cast<size_t>(host - block->host) < block->size ? *block : Block();
   }
 
   Block Find(uint32_t address) {
@@ -90,15 +85,15 @@ class AddressSpace {
   }
 
   // The last one that doesn't begin behind the key.
-  template <class Key, class Value>
-  static const Value* FindBefore(const std::map<Key, Value>& blocks, Key key) {
+  template <class Key>
+  static const Block* FindBefore(const std::map<Key, Block>& blocks, Key key) {
     const auto behind = blocks.upper_bound(key);
     return behind == blocks.begin() ? nullptr : &std::prev(behind)->second;
   }
 
   std::shared_mutex mutex_;
   std::map<uint32_t, Block> byAddress_;
-  std::map<const uint8_t*, OwnedBlock> byHost_;
+  std::map<const uint8_t*, Block> byHost_;
   uint64_t next_ = kFirstAddress;
 };
 
@@ -116,7 +111,9 @@ bool Covers(const Block& block, uint32_t address) {
 
 Block Allocate(uint64_t size) {
   if (size == 0 || size >= kEndOfAddresses) return {};
-  return GetAddressSpace().Add(MakeZeroedBulkMemory(size), size);
+  return GetAddressSpace().Add(mmap(nullptr, size, PROT_READ | PROT_WRITE,
+                                    MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0),
+                               size);
 }
 
 Block Import(int fd) {
@@ -126,11 +123,8 @@ Block Import(int fd) {
     return {};
   }
   const uint64_t size = status.st_size;
-  void* const file = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
-  if (file == MAP_FAILED) return {};
-  return GetAddressSpace().Add(
-      HostMemory(static_cast<uint8_t*>(file), [size](uint8_t* start) { munmap(start, size); }),
-      size);
+  return GetAddressSpace().Add(mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0),
+                               size);
 }
 
 uint64_t CountBytes() { return GetAddressSpace().CountBytes(); }

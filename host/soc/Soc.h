@@ -21,7 +21,7 @@ struct Block {  // host is null: there is none
   uint64_t size = 0;
 };
 
-Block Allocate(uint64_t size);  // zeroed
+Block Allocate(uint64_t size);  // zeroed, on pages of its own
 Block Import(int fd);           // the whole file, shared
 void Release(const void* host);
 Block Find(const void* host);  // the block that this address lies in

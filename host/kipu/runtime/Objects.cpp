@@ -46,9 +46,9 @@ uint8_t* ClBuffer::GetMemory() {
   }
   const std::lock_guard lock(mutex_);
   // Takes only as much as is touched.
-  if (!memory_) memory_ = MakeZeroedBulkMemory(size);
+  if (!memory_) memory_ = MakeHostMemory(size);
   if (memory_ && isFrozen_) {
-    BulkMemory copy = MakeBulkMemory(size);
+    HostMemory copy = MakeHostMemory(size);
     if (!copy) return nullptr;
     std::memcpy(copy.get(), memory_.get(), size);
     memory_ = std::move(copy);
@@ -59,7 +59,7 @@ uint8_t* ClBuffer::GetMemory() {
 
 std::shared_ptr<const uint8_t[]> ClBuffer::Freeze() {
   const std::lock_guard lock(mutex_);
-  if (!memory_) memory_ = MakeZeroedBulkMemory(size);
+  if (!memory_) memory_ = MakeHostMemory(size);
   isFrozen_ = true;
   return memory_;
 }

@@ -8,7 +8,7 @@
 #include <mutex>
 #include <string>
 
-#include "common/BulkMemory.h"
+#include "common/HostMemory.h"
 #include "host/platform/StandInLog.h"
 #include "quiren/proprietary/kipu/Runtime.h"
 

@@ -65,7 +65,7 @@ uint64_t KIPUMemoryMgr::Allocate(uint64_t size, dla::BufferType type, dla::Memor
     return dla::kNoHandle;
   }
   if (isCode) {
-    BulkMemory code = MakeZeroedBulkMemory(size);
+    HostMemory code = MakeHostMemory(size);
     if (!code) return dla::kNoHandle;
     const std::lock_guard lock(mutex_);
     codeBuffers_.emplace(handle, std::move(code));

@@ -4,7 +4,7 @@
 #include <map>
 #include <mutex>
 
-#include "common/BulkMemory.h"
+#include "common/HostMemory.h"
 #include "proprietary/backends/kipu/platform/Buffers.h"
 #include "proprietary/backends/kipu/platform/EngineMemory.h"
 #include "qir/serialization/MemoryMap.h"
@@ -81,7 +81,7 @@ class KIPUMemoryMgr : public IonMemoryManager {
   std::mutex mutex_;
   uint64_t nextHandle_ = 0;
   std::map<uint64_t, DeviceBuffer> deviceBuffers_;
-  std::map<uint64_t, BulkMemory> codeBuffers_;
+  std::map<uint64_t, HostMemory> codeBuffers_;
   std::map<uint64_t, FrontendBuffer> frontendBuffers_;
   std::map<uint64_t, std::function<bool()>> callbacks_;
 };

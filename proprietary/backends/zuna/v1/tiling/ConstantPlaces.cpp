@@ -2,7 +2,8 @@
 
 #include <zlib.h>
 
-#include "common/BulkMemory.h"
+#include <memory>
+
 #include "common/Log.h"
 
 // The compressed tables, as they lie in the tree.
@@ -40,13 +41,12 @@ struct Tables {
   Entry single[2][2][4][2][3];
 };
 
-BulkMemory Inflate() {
-  BulkMemory tables = MakeBulkMemory(sizeof(Tables));
-  if (!tables) return nullptr;
+std::unique_ptr<const Tables> Inflate() {
+  auto tables = std::make_unique<Tables>();
   z_stream stream = {};
   stream.next_in = const_cast<Bytef*>(quirenBinTemp);
   stream.avail_in = quirenBinTempEnd - quirenBinTemp;
-  stream.next_out = tables.get();
+  stream.next_out = reinterpret_cast<Bytef*>(tables.get());
   stream.avail_out = sizeof(Tables);
   int status = inflateInit2(&stream, 16 + MAX_WBITS);  // with a gzip header
   if (status == Z_OK) {
@@ -59,8 +59,8 @@ BulkMemory Inflate() {
 }
 
 const Tables* GetTables() {
-  static const BulkMemory tables = Inflate();
-  return reinterpret_cast<const Tables*>(tables.get());
+  static const std::unique_ptr<const Tables> tables = Inflate();
+  return tables.get();
 }
 
 // The members that have constants, and the one type that all of them must share.

@@ -43,7 +43,7 @@ struct Extents {
 // Writes units, and remembers which places hold one: the others are room that nobody reads.
 class UnitWriter {
  public:
-  explicit UnitWriter(BulkVector<uint8_t>& bytes)
+  explicit UnitWriter(std::vector<uint8_t>& bytes)
       : units(reinterpret_cast<uint16_t*>(bytes.data()), bytes.size() / 2),
         isUsed_(divideCeil(bytes.size() / 2, 64)) {}
 
@@ -66,7 +66,7 @@ class UnitWriter {
   llvm::MutableArrayRef<uint16_t> units;
 
  private:
-  BulkVector<uint64_t> isUsed_;
+  std::vector<uint64_t> isUsed_;
 };
 
 // Eight units side by side.
@@ -124,7 +124,7 @@ class WideSource {
   const Extents& e_;
   bool isHalf_;
   const uint16_t* data_;
-  BulkVector<uint16_t> copy_;
+  std::vector<uint16_t> copy_;
 };
 
 // Pairs of 8-bit channels. Where one of the two is none of the filter's it adds nothing: it is the
@@ -321,7 +321,7 @@ void PackDepthMultiplied(const NarrowSource& source, const Extents& e, uint32_t 
 
 template <class Source>
 UnitWriter Pack(const Source& source, const Extents& e, const FilterForm& form,
-                const FilterSizes& sizes, BulkVector<uint8_t>& bytes) {
+                const FilterSizes& sizes, std::vector<uint8_t>& bytes) {
   UnitWriter writer(bytes);
   if (form.layout == FilterLayout::kDepthwise) {
     PackDepthwise(source, e, form, writer);
@@ -340,7 +340,7 @@ bool Compress(const UnitWriter& packed, PackedFilter& result) {
   const uint32_t used = packed.CountUsed();
   const auto isWorthIt = [&](uint32_t leftOut) { return (size - (used - leftOut)) * 16 > size; };
   if (!isWorthIt(CountMostFrequentLowByte(packed.units.data(), size, size - used))) return false;
-  BulkVector<uint32_t> counts(1 << 16);
+  std::vector<uint32_t> counts(1 << 16);
   uint32_t most = 0;
   for (size_t i = 0; i < size; ++i) {
     if (!packed.IsUsed(i)) continue;

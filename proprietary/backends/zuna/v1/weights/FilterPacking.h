@@ -1,8 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
-#include "common/BulkMemory.h"
 #include "qir/Tensor.h"
 
 // How the accelerator wants its filters. They are made of units of 16 bits: one input channel, or
@@ -39,10 +39,10 @@ FilterSizes GetFilterSizes(const qir::Shape& filter, const FilterForm& form, boo
 struct PackedFilter {
   bool IsCompressed() const { return !bitmap.empty(); }
 
-  BulkVector<uint8_t> data;
+  std::vector<uint8_t> data;
   // A bit for each unit of `data` as it was: those with a 0 are left out, the others of each 512
   // bytes moved together at their start. Empty when that wouldn't save anything.
-  BulkVector<uint8_t> bitmap;
+  std::vector<uint8_t> bitmap;
   uint16_t commonUnit = 0;  // what was left out
 };
 

@@ -17,7 +17,7 @@ TEST(FilterPacking, LeavesTheMostFrequentUnitOut) {
   EXPECT_EQ(packed.data.size(), 512);
   EXPECT_EQ(std::ranges::count(packed.data, 128), 31);  // 32 units are kept
   EXPECT_EQ(packed.data[32], 5);
-  BulkVector<uint8_t> bitmap(32);
+  std::vector<uint8_t> bitmap(32);
   bitmap[0] = bitmap[1] = bitmap[16] = bitmap[17] = 0xFF;
   EXPECT_EQ(packed.bitmap, bitmap);
 }
