@@ -13,7 +13,6 @@
 #include "common/Split.h"
 #include "common/TuningKeys.h"
 #include "compiler/CompilerOptions.h"
-#include "compiler/TargetPriority.h"
 #include "qir/passes/Passes.h"
 #include "qir/serialization/BinaryReader.h"
 #include "qir/serialization/BlockStreamWriter.h"
@@ -22,9 +21,6 @@
 
 namespace quiren {
 namespace {
-
-using compiler::CompileStatus;
-using compiler::TargetId;
 
 constexpr char kDefaultReportDirectory[] = "/data/vendor/nn/debug/";
 
@@ -177,24 +173,6 @@ std::optional<CompilerOptions> Compilation::PrepareCompiler() {
   return options;
 }
 
-bool Compilation::CompileForTargets() {
-  std::optional<CompilerOptions> options = PrepareCompiler();
-  if (!options) return false;
-  CompileStatus status = CompileModel(model_, *options, *runtime_);
-  // The QVM, which is always there, only moves data.
-  const auto canReplace = [](TargetId::Kind kind) {
-    return kind != TargetId::QVM && !compiler::Has32BitAddresses(kind);
-  };
-  if (status == CompileStatus::kOutOfMemory && std::ranges::any_of(options->targets, canReplace)) {
-    LogWarning("The network needs more memory than the accelerators have: it does without them");
-    options = PrepareCompiler();  // the runtime of before keeps what it has allocated
-    if (!options) return false;
-    std::erase_if(options->targets, compiler::Has32BitAddresses);
-    status = CompileModel(model_, *options, *runtime_);
-  }
-  return status == CompileStatus::kSuccess;
-}
-
 QuirenResultCode Compilation::Finish() {
   if (cache_ && LoadFromCache()) return QUIREN_NO_ERROR;
   return Compile();
@@ -210,7 +188,8 @@ QuirenResultCode Compilation::Compile() {
       return Refuse(QUIREN_BAD_DATA, "Operand index {} does not have operand value", i);
     }
   }
-  if (!CompileForTargets()) {
+  const std::optional<CompilerOptions> options = PrepareCompiler();
+  if (!options || !CompileModel(model_, *options, *runtime_)) {
     if (IsForDebug()) LogError("DebugCompilation::Compile error");
     return QUIREN_COMPILE_FAILED;
   }

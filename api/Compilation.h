@@ -90,8 +90,6 @@ class Compilation {
  private:
   // A runtime made from the arguments, and the compiler's options. Nothing when they are wrong.
   std::optional<CompilerOptions> PrepareCompiler();
-  // On the targets of this machine, or those of them that have the memory.
-  bool CompileForTargets();
   void SetRuntime(std::unique_ptr<Runtime> runtime);
   QuirenResultCode Compile();
   bool LoadFromCache();

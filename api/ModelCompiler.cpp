@@ -154,8 +154,7 @@ SupportedOperations FindSupportedOperations(const ModelBuilder& model,
 
 }  // namespace
 
-CompileStatus CompileModel(const ModelBuilder& model, const CompilerOptions& options,
-                           Runtime& runtime) {
+bool CompileModel(const ModelBuilder& model, const CompilerOptions& options, Runtime& runtime) {
   TargetReport report;
   CompileStatus status = TryToCompile(model, options, runtime, report);
   if (MayTryInFloat32(options, status)) {
@@ -165,7 +164,7 @@ CompileStatus CompileModel(const ModelBuilder& model, const CompilerOptions& opt
     }
   }
   if (MaySimplify(options, status)) return CompileModel(model, Simplify(options), runtime);
-  return status;
+  return status == CompileStatus::kSuccess;
 }
 
 std::vector<bool> QuerySupportedOperations(const ModelBuilder& model,

@@ -3,7 +3,6 @@
 #include <vector>
 
 #include "api/ModelBuilder.h"
-#include "compiler/CompileStatus.h"
 
 // The way of a model through the compiler.
 
@@ -14,8 +13,7 @@ struct CompilerOptions;
 
 // Compiles the model for the targets of the options, and leaves the network in the runtime. After a
 // failure the log says why, layer by layer when no target takes some of them.
-compiler::CompileStatus CompileModel(const ModelBuilder& model, const CompilerOptions& options,
-                                     Runtime& runtime);
+bool CompileModel(const ModelBuilder& model, const CompilerOptions& options, Runtime& runtime);
 
 // For each operation of the model whether some target of the options runs it, as far as that can be
 // told without compiling. An operation that the compiler needs no layer for is supported.

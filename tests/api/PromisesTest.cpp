@@ -76,24 +76,22 @@ INSTANTIATE_TEST_SUITE_P(, PromisesTest,
                          testing::Values(1'005'000, 1'007'000, 2'000'000, 2'001'000, 3'000'000));
 
 // Each of these tensors has its place there, but not all of them together.
-TEST(Promises, HoldWhereOnlyTheProcessorHasTheMemory) {
+TEST(Promises, EndWhereMemoryDoes) {
   for (const char* device : {R"("ZUNA": {"version": 2000000})", R"("ZUNA": {"version": 3000000})",
                              R"("VPU": {"version": 2000000})"}) {
-    for (const char* processor : {"", R"("NEON": {}, )"}) {
-      SCOPED_TRACE(fmt::format("{}{}", processor, device));
-      const Machine machine(fmt::format(
-          R"({{"global": {{"kolvex_present": true, "kolvex_version": 2000000}},
-              "devices": {{{}{}}}}})",
-          processor, device));
-      RegisterAll();
-      const TestOperand picture = {
-          QUIREN_TENSOR_QUANT8_ASYMM, {1, 10000, 10000, 16}, {}, false, 0.5f};
-      TestModel model(QUIREN_MAXIMUM, {picture, picture}, std::vector{picture});
-      const uint32_t inputs[] = {0, 1}, output = 2;
-      QuirenModel_identifyInputsAndOutputs(&model.model, 2, inputs, 1, &output);
-      EXPECT_EQ(QuirenModel_finish(&model.model), 0);
-      EXPECT_EQ(QuirenCompilation_finish(Create(&model.model).get()) == 0, *processor != 0);
-    }
+    SCOPED_TRACE(device);
+    const Machine machine(fmt::format(
+        R"({{"global": {{"kolvex_present": true, "kolvex_version": 2000000}},
+            "devices": {{"NEON": {{}}, {}}}}})",
+        device));
+    RegisterAll();
+    const TestOperand picture = {
+        QUIREN_TENSOR_QUANT8_ASYMM, {1, 10000, 10000, 16}, {}, false, 0.5f};
+    TestModel model(QUIREN_MAXIMUM, {picture, picture}, std::vector{picture});
+    const uint32_t inputs[] = {0, 1}, output = 2;
+    QuirenModel_identifyInputsAndOutputs(&model.model, 2, inputs, 1, &output);
+    EXPECT_EQ(QuirenModel_finish(&model.model), 0);
+    EXPECT_EQ(QuirenCompilation_finish(Create(&model.model).get()), QUIREN_COMPILE_FAILED);
   }
 }
 
