@@ -94,8 +94,9 @@ CompileJob::CompileJob(const StepContext& context, const ExecutionStep& step)
     LogError("Fail to create device for {}", TargetId::KindName(step.target));
     return;
   }
-  target_ = GetOrCreateTarget(context.targets, step.target, context.options);
-  if (!target_) return;
+  TargetList targets = CreateTargetsForKinds({&step_.target, 1}, context.options);
+  if (targets.empty()) return;
+  target_ = std::move(targets.front());
   task_ = target_->Compile(*step.subgraph, *device_, context.report, context.plan);
   if (!task_.IsReady()) Resume();
   // Steps on one target share a timer, and the next one may be about to start.

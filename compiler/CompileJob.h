@@ -18,13 +18,12 @@ struct StepContext {
   const CompilerOptions& options;
   Runtime& runtime;  // lends the devices
   const ExecutionPlan& plan;
-  TargetList& targets;   // grows when a step needs one more
   std::ostream& report;  // for the caller to read
   // The graph was relaxed to half precision, but the caller goes on with 32-bit floats.
   bool restoreFloat32IO = false;
 };
 
-// One step of a plan on its way to a compiled result.
+// One step of a plan on its way to a compiled result, on a target of its own.
 class CompileJob {
  public:
   // Starts the backend, which runs until it waits or ends. What the context refers to must outlive
@@ -46,8 +45,8 @@ class CompileJob {
   const StepContext context_;
   const ExecutionStep step_;
   util::ScopedTimer timer_;
-  Device* device_;            // null when there is none
-  Target* target_ = nullptr;  // null when it or its device can't be had
+  Device* device_;                  // null when there is none
+  std::unique_ptr<Target> target_;  // null when it or its device can't be had
   Task task_ = nullptr;
   std::unique_ptr<dla::CompiledResult> result_;
 };

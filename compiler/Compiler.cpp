@@ -25,7 +25,9 @@ bool RunCoordinatingPass(qir::Module& module, dla::CompiledGraph& graph,
   return false;
 }
 
-ExecutionPlan Plan(qir::Module& module, const TargetList& targets, const qir::PassList& passes) {
+ExecutionPlan Plan(qir::Module& module, const CompilerOptions& options,
+                   const qir::PassList& passes) {
+  const TargetList targets = CreateTargets(options);
   const auto* hints = qir::FindCompletedPass<qir::ExtractPlanInfoPass>(passes);
   const auto timer = StartTimer("ExecutionPlanner", "Find Execution Plan");
   return FindExecutionPlan(module, targets, hints ? hints->planInfo : qir::ExecutionHintMap());
@@ -103,8 +105,7 @@ CompileStatus Compile(qir::PassPipeline pipeline, qir::Module& module,
                       const CompilerOptions& options, Runtime& runtime, std::ostream& report) {
   const QirPassResult passes = RunQirPasses(std::move(pipeline), module);
   if (passes.status != CompileStatus::kSuccess) return passes.status;
-  TargetList targets = CreateTargets(options);
-  const ExecutionPlan plan = Plan(module, targets, passes.completed);
+  const ExecutionPlan plan = Plan(module, options, passes.completed);
   if (plan.steps.empty()) return CompileStatus::kNoExecPlan;
   if (options.showExecPlan) report << plan << "\n";
 
@@ -116,7 +117,7 @@ CompileStatus Compile(qir::PassPipeline pipeline, qir::Module& module,
     network->mGraphs.push_back(std::make_unique<dla::CompiledGraph>());
     dla::CompiledGraph& graph = *network->mGraphs.back();
     const bool restoreFloat32IO = i == 0 && relaxation && relaxation->ioRelaxed;
-    const StepContext context{options, runtime, plan, targets, report, restoreFloat32IO};
+    const StepContext context{options, runtime, plan, report, restoreFloat32IO};
     const CompileStatus status = CompileSteps(context, module, plan.steps[i], graph);
     if (status != CompileStatus::kSuccess) return status;
     AddUnreadInputs(graph, *module.graphs[i]);

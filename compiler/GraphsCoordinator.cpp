@@ -12,10 +12,9 @@ std::unique_ptr<dla::CompiledResult> CompileBridge(qir::Graph& graph,
                                                    const CompilerOptions& options,
                                                    Runtime& runtime) {
   const ExecutionPlan emptyPlan;
-  TargetList targets;
   std::ostringstream report;
   const TargetId::Kind target = GetConverter(options, graph);
-  CompileJob job({options, runtime, emptyPlan, targets, report}, {0, &graph, target});
+  CompileJob job({options, runtime, emptyPlan, report}, {0, &graph, target});
   switch (job.Finish()) {
     case CompileStatus::kSuccess:
       break;

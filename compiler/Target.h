@@ -43,7 +43,7 @@ struct SupportOverview {
 };
 
 // A backend of the compiler. Every compilation has targets of its own, made by the factories of
-// TargetRegistry. What they keep from one graph to the next only saves time.
+// TargetRegistry; they keep nothing from one graph to the next.
 class Target {
  public:
   // The options must outlive the target.

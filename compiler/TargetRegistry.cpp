@@ -20,22 +20,18 @@ std::unique_ptr<compiler::Target> TargetRegistry::CreateTarget(
 
 namespace compiler {
 
-Target* GetOrCreateTarget(TargetList& targets, TargetId::Kind kind,
-                          const CompilerOptions& options) {
-  const auto found = std::ranges::find(targets, kind, &Target::GetKind);
-  if (found != targets.end()) return found->get();
-  auto target = TargetRegistry::Get().CreateTarget(options, kind);
-  if (!target) {
-    LogError("Fail to create target: {}", TargetId::KindName(kind));
-    return nullptr;
-  }
-  return targets.emplace_back(std::move(target)).get();
-}
-
 TargetList CreateTargetsForKinds(std::span<const TargetId::Kind> kinds,
                                  const CompilerOptions& options) {
   TargetList targets;
-  for (TargetId::Kind kind : kinds) GetOrCreateTarget(targets, kind, options);
+  for (TargetId::Kind kind : kinds) {
+    const auto isOfKind = [kind](const auto& target) { return target->GetKind() == kind; };
+    if (std::ranges::any_of(targets, isOfKind)) continue;
+    if (auto target = TargetRegistry::Get().CreateTarget(options, kind)) {
+      targets.push_back(std::move(target));
+    } else {
+      LogError("Fail to create target: {}", TargetId::KindName(kind));
+    }
+  }
   return targets;
 }
 

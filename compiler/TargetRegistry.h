@@ -38,11 +38,8 @@ namespace compiler {
 
 using TargetList = std::vector<std::unique_ptr<Target>>;
 
-// The target of this kind, which is added to the list when it isn't there. Null when it can't be
-// had, as without its driver; the log says so.
-Target* GetOrCreateTarget(TargetList& targets, TargetId::Kind kind, const CompilerOptions& options);
-
-// One target of each kind that can be had, in the order of the list.
+// One target of each kind, in the order of the list. One that can't be had, as without its driver,
+// leaves a line in the log.
 TargetList CreateTargetsForKinds(std::span<const TargetId::Kind> kinds,
                                  const CompilerOptions& options);
 

@@ -34,6 +34,19 @@ std::unique_ptr<mlir::MLIRContext> MakeContext() {
   return context;
 }
 
+// Trials, whose answers stay for all compilations of the process. They have a context of their own,
+// since none gives back what trials have put into it.
+LayerFit MakeLayerFit() {
+  static FitCache cache;
+  // Made for the first layer that is new; copies of the function share it.
+  const auto context = std::make_shared<std::unique_ptr<mlir::MLIRContext>>();
+  const auto check = [context](const qir::Layer& layer) {
+    if (!*context) *context = MakeContext();
+    return CheckLayer(**context, layer);
+  };
+  return LayerFit(check, cache);
+}
+
 // Cores signal each other by semaphores, one for each pair in each direction. The chip has 32, and
 // other accelerators have some of them.
 uint32_t CountCores(const CompilerOptions& options, const qir::Graph& graph, bool isPacked) {
@@ -46,15 +59,6 @@ uint32_t CountCores(const CompilerOptions& options, const qir::Graph& graph, boo
 }
 
 }  // namespace
-
-LayerFit ZunaBackend::MakeLayerFit() const {
-  static FitCache cache;
-  const auto check = [context = context_](const qir::Layer& layer) {
-    if (!*context) *context = MakeContext();
-    return CheckLayer(**context, layer);
-  };
-  return LayerFit(check, cache);
-}
 
 qir::PassPipeline ZunaBackend::BuildQirPipeline() const {
   return MakeQirPipeline(options, MakeLayerFit());
@@ -81,7 +85,7 @@ compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device, std::ostr
 
   timer = StartTimer("MLIR Pipeline", "Run MLIR Pipeline");
   const uint32_t numCores = CountCores(options, graph, packId.has_value());
-  const Context context = *context_ ? std::move(*context_) : MakeContext();
+  const std::unique_ptr<mlir::MLIRContext> context = MakeContext();
   const auto module = MakeFlows(*context, graph, options, numCores);
   if (!module) return nullptr;
 

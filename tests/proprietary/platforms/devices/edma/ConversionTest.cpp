@@ -48,9 +48,8 @@ std::unique_ptr<dla::CompiledResult> Compile(Runtime& runtime, TargetId::Kind ki
   }
   const CompilerOptions options;
   const compiler::ExecutionPlan plan;
-  compiler::TargetList targets;
   std::ostringstream report;
-  compiler::CompileJob job({options, runtime, plan, targets, report}, {0, &graph, kind});
+  compiler::CompileJob job({options, runtime, plan, report}, {0, &graph, kind});
   job.Finish();
   return job.TakeResult();
 }
