@@ -42,7 +42,7 @@ class RandomGraphTest : public test::GraphTest, public testing::WithParamInterfa
       case 7:
         return isPicture && isFloat ? AddPaddedConvolution(x) : void();
       case 8:
-        return isFloat && normalises_ ? AddNormalisation(x) : void();
+        return isFloat && x->IsInput() && normalises_ ? AddNormalisation(x) : void();
       default:
         return isFloat ? AddDifference(x) : void();
     }
