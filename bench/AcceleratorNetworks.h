@@ -19,29 +19,24 @@ namespace quiren::bench {
 
 using enum qir::DataType;
 
-inline std::optional<double> MeasureCompilation(const std::vector<Layer>& layers,
-                                                qir::DataType type, const std::string& machine,
+inline std::optional<double> MeasureCompilation(qir::Context& network,
                                                 const CompilerOptions& options) {
-  const test::Machine present(machine);
-  RegisterAll();
-  MobileNetGraph model(layers, type);
   const auto start = std::chrono::steady_clock::now();
-  const auto compiled = compiler::Compile(model.context.GetModule(), options);
+  const auto compiled = compiler::Compile(network.GetModule(), options);
   const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
   return compiled.runtime ? std::optional(time.count()) : std::nullopt;
 }
 
-// Each time in a process of its own, since a process remembers much: which layers fit, how they are
-// tiled, and memory that it has touched.
-inline void FirstCompilation(benchmark::State& state, const std::vector<Layer>& layers,
-                             qir::DataType type, const std::string& machine,
-                             const CompilerOptions& options) {
+// `measure` answers seconds, or nothing. Each time in a process of its own, since a process
+// remembers much: which layers fit, how they are tiled, and memory that it has touched.
+template <class Function>
+void MeasureFirstTime(benchmark::State& state, Function&& measure) {
   for (auto _ : state) {
     int ends[2];
     if (pipe(ends) != 0) return state.SkipWithError("no pipe");
     const pid_t process = fork();
     if (process == 0) {
-      const auto seconds = MeasureCompilation(layers, type, machine, options);
+      const std::optional<double> seconds = measure();
       _exit(!seconds || write(ends[1], &*seconds, sizeof *seconds) != sizeof *seconds);
     }
     close(ends[1]);
@@ -52,6 +47,17 @@ inline void FirstCompilation(benchmark::State& state, const std::vector<Layer>& 
     if (!hasTime) return state.SkipWithError("the network doesn't compile");
     state.SetIterationTime(seconds);
   }
+}
+
+inline void FirstCompilation(benchmark::State& state, const std::vector<Layer>& layers,
+                             qir::DataType type, const std::string& machine,
+                             const CompilerOptions& options) {
+  MeasureFirstTime(state, [&] {
+    const test::Machine present(machine);
+    RegisterAll();
+    MobileNetGraph model(layers, type);
+    return MeasureCompilation(model.context, options);
+  });
 }
 
 inline void Inference(benchmark::State& state, const std::vector<Layer>& layers, qir::DataType type,

@@ -1,14 +1,9 @@
-// Compiling one layer for a few pictures and for very many, on each accelerator. The goal is 10 ms,
-// however many they are.
+// Compiling one layer for a few pictures and for very many, on each accelerator, as the first
+// network of a process. The goal is 10 ms, however many they are.
 
-#include <benchmark/benchmark.h>
 #include <fmt/format.h>
 
-#include "api/Registrations.h"
-#include "compiler/Compiler.h"
-#include "qir/GraphBuilder.h"
-#include "runtime/Runtime.h"
-#include "tests/api/Surroundings.h"
+#include "bench/AcceleratorNetworks.h"
 
 namespace quiren::bench {
 namespace {
@@ -21,12 +16,12 @@ qir::Shape Bytes(const qir::Dimensions& dims) { return {DataType::UInt8Asymmetri
 // Pictures of twice the extents.
 template <typename Layer>
 void Compile(benchmark::State& state, const std::string& machine, TargetId::Kind target) {
-  const test::Machine present(machine);
-  RegisterAll();
   CompilerOptions options;
   options.targets = {target};
   const auto pictures = static_cast<uint32_t>(state.range(0));
-  for (auto _ : state) {
+  MeasureFirstTime(state, [&] {
+    const test::Machine present(machine);
+    RegisterAll();
     qir::Context context;
     qir::Graph& graph = *context.GetModule().AddGraph();
     qir::GraphBuilder builder(graph);
@@ -39,10 +34,8 @@ void Compile(benchmark::State& state, const std::string& machine, TargetId::Kind
                                        NNSize{2, 2}, NNPadding{}, NNSize{1, 1})
                         ->GetOutput(),
                     {0, 0, true});
-    if (!compiler::Compile(context.GetModule(), options).runtime) {
-      return state.SkipWithError("the layer doesn't compile");
-    }
-  }
+    return MeasureCompilation(context, options);
+  });
 }
 
 void Register(const char* device, TargetId::Kind target) {
@@ -55,6 +48,7 @@ void Register(const char* device, TargetId::Kind target) {
         target)
         ->Arg(100)
         ->Arg(60'000)
+        ->UseManualTime()
         ->Unit(benchmark::kMillisecond);
   };
   add("Convolution", Compile<qir::Conv2DLayer>);

@@ -1,8 +1,6 @@
 // MobileNets on a simulated ZUNA 2.0, and what each pass of one compilation takes. The goals for an
 // inference are 300 ms in UInt8 and 1 s in half precision.
 
-#include <cstdlib>
-
 #include "bench/AcceleratorNetworks.h"
 #include "common/Profiler.h"
 
@@ -10,12 +8,15 @@ namespace quiren::bench {
 namespace {
 
 void PrintPasses(const CompilerOptions& options) {
-  setenv("VYKNN_ENABLE_PROFILER", "1", 1);
-  setenv("VYKNN_PROFILER_LOG_PATH", "/dev/stdout", 1);
-  util::Profiler::ReadSettings();
-  MobileNetGraph model(MobileNetV2(), UInt8Asymmetric);
-  compiler::Compile(model.context.GetModule(), options);
-  util::Profiler::PrintReports(1);
+  {
+    const test::Variable profiler("VYKNN_ENABLE_PROFILER", "1");
+    const test::Variable path("VYKNN_PROFILER_LOG_PATH", "/dev/stdout");
+    util::Profiler::ReadSettings();
+    MobileNetGraph model(MobileNetV2(), UInt8Asymmetric);
+    compiler::Compile(model.context.GetModule(), options);
+    util::Profiler::PrintReports(1);
+  }
+  util::Profiler::ReadSettings();  // off for the others
 }
 
 }  // namespace
