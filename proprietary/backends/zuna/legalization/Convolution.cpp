@@ -124,90 +124,53 @@ bool FitChannels(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer) {
   return true;
 }
 
-// The input of a fully connected layer as two rows: all of it twice, or a half in each. Null where
-// copies can't make them.
-Tensor* CopyToTwoRows(GraphBuilder& builder, Tensor* input, bool isSplit) {
+// The input of a fully connected layer twice, as two rows. Null where copies can't make them.
+Tensor* CopyToTwoRows(GraphBuilder& builder, Tensor* input) {
   constexpr uint32_t kMaxExtent = 65535, kMaxParts = 64;
   const Dimensions picture = NormalizeTypeTo4D(input->shape);
   const uint32_t inputs = picture.GetNumElements(), channels = picture.Back();
   if (channels <= kMaxExtent) {
-    if (isSplit) {
-      const uint32_t pixels = inputs / channels;
-      return pixels % 2 == 0 ? Reshape(builder, input, {2, 1, pixels / 2, channels}) : nullptr;
-    }
     const Dimensions row = {1, picture[0] * picture[1], picture[2], channels};
     input = Reshape(builder, input, row);
     return Store(builder, WithDims(input->shape, {2, row[1], row[2], channels}),
                  {{input, {}}, {input, {1}}});
   }
   // Copies have fewer channels than what they read. They move whole blocks of 16.
-  const uint32_t step = isSplit ? 2 : 1;
-  uint32_t parts = step * (inputs / step / kMaxExtent + 1);
-  while (parts < kMaxParts && inputs % (16 * parts) != 0) parts += step;
-  if (parts >= kMaxParts || channels != inputs) return nullptr;
-  const uint32_t length = parts / step;
+  uint32_t parts = inputs / kMaxExtent + 1;
+  while (parts < kMaxParts && inputs % (16 * parts) != 0) ++parts;
+  if (parts == kMaxParts || channels != inputs) return nullptr;
+  const uint32_t length = inputs / parts;
   std::vector<StoredPart> copies;
   for (uint32_t i = 0; i < parts; ++i) {
-    Tensor* part = Load(builder, WithDims(input->shape, {1, 1, 1, inputs / parts}), input,
-                        {0, 0, 0, i * (inputs / parts)});
-    copies.push_back({part, {i / length, 0, i % length}});
-    if (!isSplit) copies.push_back({part, {1, 0, i}});
+    Tensor* part =
+        Load(builder, WithDims(input->shape, {1, 1, 1, length}), input, {0, 0, 0, i * length});
+    copies.push_back({part, {0, 0, i}});
+    copies.push_back({part, {1, 0, i}});
   }
-  return Store(builder, WithDims(input->shape, {2, 1, length, inputs / parts}), copies);
+  return Store(builder, WithDims(input->shape, {2, 1, parts, length}), copies);
 }
 
-Tensor* ConnectTwice(GraphBuilder& builder, const qir::FullyConnectedLayer& layer) {
-  Tensor* rows = CopyToTwoRows(builder, layer.GetInput(0), false);
-  if (!rows) return nullptr;
-  const Shape& result = layer.GetOutput()->shape;
-  const uint32_t outputs = layer.GetInput(1)->shape[0];
-  rows = Add<qir::FullyConnectedLayer>(builder, WithDims(result, {1, 1, 2, outputs}),
-                                       {rows, layer.GetInput(1), layer.GetInput(2)});
-  return Load(builder, WithDims(result, {1, 1, 1, outputs}), rows, {});
-}
-
-// Both halves meet all weights. Of these sums, a second layer adds up those that are wanted. To
-// round them in between costs about as much as it did to round the input.
-Tensor* ConnectHalves(GraphBuilder& builder, const qir::FullyConnectedLayer& layer) {
-  if (!IsFloat(layer.GetInput(0)->shape.type)) return nullptr;
-  Tensor* rows = CopyToTwoRows(builder, layer.GetInput(0), true);
-  if (!rows) return nullptr;
-  const Shape& weights = layer.GetInput(1)->shape;
-  const uint32_t outputs = weights[0], sums = 2 * outputs;
-  rows = Add<qir::FullyConnectedLayer>(
-      builder, WithDims(rows->shape, {1, 1, 2, sums}),
-      {rows, Reshape(builder, layer.GetInput(1), {sums, weights[1] / 2}), nullptr});
-  std::vector<float> isWanted(outputs * 2 * sums);
-  for (uint32_t i = 0; i < outputs; ++i) {
-    float* row = &isWanted[i * 2 * sums];
-    row[2 * i] = row[sums + 2 * i + 1] = 1;
-  }
-  Tensor* adder = WriteNumbers(builder.context, WithDims(weights, {outputs, 2 * sums}), isWanted);
-  return Add<qir::FullyConnectedLayer>(
-      builder, WithDims(layer.GetOutput()->shape, {1, 1, 1, outputs}),
-      {Reshape(builder, rows, {1, 1, 1, 2 * sums}), adder, layer.GetInput(2)});
-}
-
-// The accelerator keeps as many weights for a single row as if there were 512 outputs, but for two
-// rows only as for 64. Where that makes megabytes out of a few weights, the row is computed twice,
-// or its halves side by side.
-bool MakeTwoRows(Rewriter& rewriter, const qir::FullyConnectedLayer& layer) {
+// Before ZUNA 3.0 the accelerator keeps as many weights for a single row as if there were 512
+// outputs, but for two rows only as for 64. Where that makes megabytes out of a few weights, the
+// row is computed twice.
+bool ConnectTwice(Rewriter& rewriter, const qir::FullyConnectedLayer& layer) {
   constexpr uint32_t kFewOutputs = 128, kManyBytes = 16384;
-  const Shape& weights = layer.GetInput(1)->shape;
-  if (layer.HasDynamicWeight() || weights[0] > kFewOutputs ||
-      weights.GetByteSize() / weights[0] < kManyBytes) {
+  const Shape &weights = layer.GetInput(1)->shape, &result = layer.GetOutput()->shape;
+  const uint32_t outputs = weights[0];
+  if (rewriter.target >= compiler::TargetId::ZUNA_3_0 || layer.HasDynamicWeight() ||
+      outputs > kFewOutputs || weights.GetByteSize() / outputs < kManyBytes) {
     return false;
   }
   GraphBuilder builder = rewriter.Builder();
+  Tensor* rows = CopyToTwoRows(builder, layer.GetInput(0));
+  if (!rows) return false;
+  rows = Add<qir::FullyConnectedLayer>(builder, WithDims(result, {1, 1, 2, outputs}),
+                                       {rows, layer.GetInput(1), layer.GetInput(2)});
+  Reshape(builder, Load(builder, WithDims(result, {1, 1, 1, outputs}), rows, {}), result);
+  // The convolution buffer must have room for both rows.
   qir::LayerList& layers = rewriter.expansion->layers;
-  for (auto* connect : {ConnectTwice, ConnectHalves}) {
-    if (Tensor* row = connect(builder, layer)) {
-      Reshape(builder, row, layer.GetOutput()->shape);
-      // The convolution buffer must have room for both rows.
-      if (llvm::all_of(layers, rewriter.questions.fitsBuffers)) return true;
-      layers.Clear();
-    }
-  }
+  if (llvm::all_of(layers, rewriter.questions.fitsBuffers)) return true;
+  layers.Clear();
   return false;
 }
 
@@ -375,7 +338,7 @@ void RewriteFullyConnected(Rewriter& rewriter, const qir::FullyConnectedLayer& l
   const uint32_t outputs = weights->shape[0], inputs = weights->shape[1];
   const bool isOpen = input->shape.IsDynamic();
   const uint32_t rows = result.GetRank() < 2 ? 1 : result[result.GetRank() - 2];
-  if (!isOpen && rows == 1 && MakeTwoRows(rewriter, layer)) return;
+  if (!isOpen && rows == 1 && ConnectTwice(rewriter, layer)) return;
   if (!isOpen && !layer.HasDynamicWeight() && (rows == 1 || rows == 2 || rows == 4 || rows == 8)) {
     return;
   }

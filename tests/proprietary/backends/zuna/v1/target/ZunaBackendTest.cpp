@@ -66,8 +66,10 @@ TEST_P(ZunaBackendTest, RunsPairsThatLeaveOutRows) {
 TEST_P(ZunaBackendTest, KeepsFewWeightsInLittleRoom) {
   constexpr auto kByte = qir::DataType::UInt8Asymmetric, kHalf = qir::DataType::Float16;
   const std::pair<qir::DataType, qir::Dimensions> cases[] = {
-      {kByte, {1, 30001}},  {kByte, {1, 5, 5, 1200}}, {kByte, {1, 98304}},
-      {kHalf, {1, 150528}}, {kHalf, {1, 56, 56, 48}},
+      {kByte, {1, 30001}},
+      {kByte, {1, 5, 5, 1200}},
+      {kByte, {1, 98304}},
+      {kHalf, {1, 50176}},
   };
   for (const auto& [type, dims] : cases) {
     SCOPED_TRACE(fmt::format("{} of {}", dims, qir::GetBaseTypeName(type)));
