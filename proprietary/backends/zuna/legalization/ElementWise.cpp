@@ -156,12 +156,14 @@ void Divide(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
     }
     const Shape type = FitType(b->shape.type, b->shape, *numbers);
     if (GetDataTypeSize(type.type) == 1 && result.IsQuantized()) {
-      // All share one scale: what they are off by counts as often as the dividend is large.
+      // All share one scale: what they are off by counts as often as the dividend is large. Up to a
+      // step of the result, that moves none by more than one.
+      const auto [lowest, highest] = qir::GetRange(a->shape);
       float rounding = 0;
       for (float number : *numbers) {
         rounding = std::max(rounding, std::abs(std::remainder(number, type.GetScale())));
       }
-      if (255 * a->shape.GetScale() * rounding > result.GetScale() / 2 &&
+      if (std::max(-lowest, highest) * rounding > result.GetScale() &&
           ComputeInHalves(rewriter, layer)) {
         return;
       }
