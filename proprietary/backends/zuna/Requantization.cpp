@@ -85,7 +85,7 @@ bool AveragesBeyondInput(const qir::Layer& layer) {
   // Quadratic means lose their sign, and the type of the input may reach further below 0.
   const int32_t middle = IsUnsignedInteger(input.type) ? 128 : 0;
   const bool isCutOff =
-      layer.Is<qir::L2Pool2DLayer, qir::L2Pool3DLayer>() && input.GetZeroPoint() >= middle;
+      layer.Is<qir::L2Pool2DLayer, qir::L2Pool3DLayer>() && input.GetZeroPoint() > middle;
   if (output.GetScale() >= input.GetScale() && !isCutOff) return false;
   // Halves, in which the others are computed, have fewer digits than 16-bit numbers.
   const auto* pool = layer.As<qir::AvgPool2DLayer>();
