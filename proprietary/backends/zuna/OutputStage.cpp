@@ -61,27 +61,26 @@ bool AreConvShiftsInRange(TargetId::Kind target, float inputScale,
   });
 }
 
-AccumulatorBits ComputeAccumulatorExtraBits(const ConvolutionOperands& operands, uint32_t reserve) {
+AccumulatorBits ComputeAccumulatorExtraBits(const qir::Shape& input, const qir::Shape& filter,
+                                            const qir::Shape& output, uint32_t reserve) {
   constexpr uint32_t kRegister = 32, kLargest = 40;
-  const qir::Shape &input = operands.input, &filter = operands.filter, &output = operands.output;
   AccumulatorBits result;
   if (input.type != qir::DataType::Int16Symmetric || filter.type != qir::DataType::Int16Symmetric) {
     return result;
   }
   const float outputScale = output.IsQuantized() ? output.GetScale() : 1.0f;
   const float outputRange = std::ldexp(1.0f, qir::GetDataTypeBits(output.type));
-  const double sumRange = 2 * GetLargestSum(operands);
   for (float filterScale : filter.quant.GetScales()) {
     const float range = outputScale / (input.GetScale() * filterScale) * outputRange;
-    uint32_t bits = SaturatingCast<uint32_t>(std::log2(double{range}) + 1.0);
-    // Halves reach twice as far as integers, when the weights let them.
-    if (IsFloat(output.type) && sumRange >= std::exp2(bits)) ++bits;
+    // Halves reach twice as far as integers.
+    uint32_t bits =
+        SaturatingCast<uint32_t>(std::log2(double{range}) + (IsFloat(output.type) ? 2 : 1));
     if (bits == kRegister) {
       ++bits;
     } else if (bits < kRegister && reserve != 0) {
       bits += reserve;
     }
-    result.overflows |= bits > kLargest && sumRange >= std::exp2(kLargest);
+    result.overflows |= bits > kLargest;
     const uint32_t needed = std::clamp(bits, kRegister, kLargest) - kRegister;
     result.extraBits = std::max(result.extraBits, needed);
   }
@@ -96,7 +95,7 @@ qir::OutputStage MakeOutputStage(TargetId::Kind target) {
               },
           .exceedsAccumulator =
               [](const Shape& input, const Shape& filter, const Shape& result) {
-                return ComputeAccumulatorExtraBits({input, filter, result}).overflows;
+                return ComputeAccumulatorExtraBits(input, filter, result).overflows;
               }};
 }
 

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "common/TargetId.h"
-#include "proprietary/backends/zuna/weights/ConvolutionTables.h"
 #include "qir/Layer.h"
 #include "qir/passes/Passes.h"
 
@@ -26,12 +25,12 @@ bool AreConvShiftsInRange(compiler::TargetId::Kind target, float inputScale,
                           llvm::ArrayRef<float> filterScales, float outputScale);
 
 struct AccumulatorBits {
-  bool overflows = false;  // results that their type holds are cut off
+  bool overflows = false;
   uint32_t extraBits = 0;  // beyond 32
 };
 // What sums of 16-bit products need before they are rescaled; `reserve` bits come on top.
-AccumulatorBits ComputeAccumulatorExtraBits(const ConvolutionOperands& operands,
-                                            uint32_t reserve = 0);
+AccumulatorBits ComputeAccumulatorExtraBits(const qir::Shape& input, const qir::Shape& filter,
+                                            const qir::Shape& output, uint32_t reserve = 0);
 
 // All this, for the pass that merges conversions into convolutions.
 qir::OutputStage MakeOutputStage(compiler::TargetId::Kind target);

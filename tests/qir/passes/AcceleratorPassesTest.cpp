@@ -26,9 +26,8 @@ class AcceleratorPassesTest : public test::GraphTest {
     return Add<T>(result, {x, weights, bias}, NNSize{1, 1}, NNPadding{}, NNSize{1, 1});
   }
   static OutputStage GetOutputStage(TargetId::Kind target) {
-    return {
-        [=](auto&... shapes) { return zuna::CheckIntRequant(target, shapes...); },
-        [](auto&... shapes) { return zuna::ComputeAccumulatorExtraBits({shapes...}).overflows; }};
+    return {[=](auto&... shapes) { return zuna::CheckIntRequant(target, shapes...); },
+            [](auto&... shapes) { return zuna::ComputeAccumulatorExtraBits(shapes...).overflows; }};
   }
 
   const Shape real{DataType::Float32, {1, 4, 4, 8}};

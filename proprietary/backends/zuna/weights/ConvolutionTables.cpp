@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <cmath>
 
 #include "proprietary/backends/zuna/RequantMultiplier.h"
 #include "proprietary/backends/zuna/weights/ConstantElements.h"
@@ -13,11 +12,6 @@ namespace {
 
 const qir::Constant* GetConstantBias(const qir::ConvolutionBase& layer) {
   return layer.GetNumInputs() > 2 ? AsConstant(layer.GetInput(2)) : nullptr;
-}
-
-size_t GetNumOutputs(const ConvolutionOperands& operands) {
-  const qir::Shape& filter = operands.filter;
-  return operands.isDepthwise ? filter.Back() : filter[0] / operands.filterDepth;
 }
 
 // One for all outputs, or one for each; slices repeat them.
@@ -63,26 +57,6 @@ ConvolutionOperands::ConvolutionOperands(const qir::ConvolutionBase& layer)
   isDepthwise = layer.Is<qir::DepthwiseConv2DLayer>();
 }
 
-double GetLargestSum(const ConvolutionOperands& operands) {
-  constexpr double kLargestCode = 0x1p15;
-  const size_t outputs = std::max<size_t>(GetNumOutputs(operands), 1);
-  const size_t taps = operands.filter.GetNumElements() / outputs;
-  const auto getSize = [](auto value) -> double { return std::abs(int64_t{ToInteger(value)}); };
-  double weight = taps * kLargestCode, bias = 0;
-  WithElements(operands.weights, [&](auto weights) {
-    if (taps == 0 || weights.size() < taps * outputs) return;
-    std::vector<double> sums(outputs);
-    for (size_t i = 0; i < taps * outputs; ++i) {
-      sums[operands.isDepthwise ? i % outputs : i / taps] += getSize(weights[i]);
-    }
-    weight = *std::max_element(sums.begin(), sums.end());
-  });
-  WithElements(operands.bias, [&](auto values) {
-    for (const auto& value : values) bias = std::max(bias, getSize(value));
-  });
-  return weight * kLargestCode + bias;
-}
-
 SumsFactor GetSumsFactor(compiler::TargetId::Kind target, const ConvolutionOperands& operands,
                          uint32_t channel) {
   const qir::Shape &input = operands.input, &filter = operands.filter, &output = operands.output;
@@ -118,7 +92,8 @@ bool NeedsBiasTable(const qir::ConvolutionBase& layer) {
 
 std::vector<int32_t> MakeBiasTable(const ConvolutionOperands& operands, uint8_t accumulatorShift) {
   const qir::Shape& filter = operands.filter;
-  std::vector<int32_t> table(GetNumOutputs(operands));
+  std::vector<int32_t> table(operands.isDepthwise ? filter.Back()
+                                                  : filter[0] / operands.filterDepth);
   WithElements(operands.bias, [&](auto bias) {
     if (bias.empty()) return;
     const auto scales = filter.quant.GetScales();

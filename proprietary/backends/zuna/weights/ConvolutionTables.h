@@ -28,10 +28,6 @@ struct ConvolutionOperands {
   uint32_t filterDepth = 1;  // how many of the filter's outputs are layers of the same one
 };
 
-// How large the sums of a layer on 16-bit data can become, bias and all, with the weights that it
-// has.
-double GetLargestSum(const ConvolutionOperands& operands);
-
 // Brings sums to the scale of the result: multiplier * 2^(-31 - shift), and for floats an exponent.
 struct SumsFactor {
   int32_t multiplier = 0;

@@ -128,30 +128,17 @@ TEST(OutputStage, OldGenerationsShiftByZeroTo31) {
 }
 
 TEST(OutputStage, SumsOf16BitProductsNeedMoreBits) {
-  // 512 products, which reach 2^39 when nobody knows the weights. A result of 1 is `unit` of them.
-  const auto getBits = [](DataType result, float unit, std::optional<int16_t> weight = {},
-                          uint32_t reserve = 0) {
-    const std::vector<int16_t> weights(512, weight.value_or(0));
-    const qir::Shape input(DataType::Int16Symmetric, {1, 512}, 1 / unit),
-        filter(DataType::Int16Symmetric, {1, 512}, 1), output(result, {1, 1}, 1);
-    ConvolutionOperands operands(input, filter, output);
-    if (weight) {
-      operands.weights = {filter.type, {reinterpret_cast<const uint8_t*>(&weights[0]), 1024}};
-    }
-    const auto bits = ComputeAccumulatorExtraBits(operands, reserve);
+  const auto getBits = [](float outputScale, uint32_t reserve = 0) {
+    const qir::Shape operand(DataType::Int16Symmetric, {1}, 1);
+    const auto bits = ComputeAccumulatorExtraBits(
+        operand, operand, {DataType::Int16Symmetric, {1}, outputScale}, reserve);
     return std::pair(bits.overflows, bits.extraBits);
   };
-  constexpr auto kWide = DataType::Int16Symmetric, kHalf = DataType::Float16;
-  EXPECT_EQ(getBits(kWide, 0x1p14f), std::pair(false, 0u));  // 31 bits
-  EXPECT_EQ(getBits(kWide, 0x1p14f, {}, 3), std::pair(false, 2u));
-  EXPECT_EQ(getBits(kWide, 0x1p15f), std::pair(false, 1u));
-  EXPECT_EQ(getBits(kWide, 0x1p23f), std::pair(false, 8u));
-  EXPECT_EQ(getBits(kWide, 0x1p24f), std::pair(true, 8u));
-  EXPECT_EQ(getBits(kWide, 0x1p24f, INT16_MAX), std::pair(false, 8u));
-  // Halves end at 2^16, on both sides, which only large weights reach.
-  EXPECT_EQ(getBits(kHalf, 0x1p18f), std::pair(false, 4u));
-  EXPECT_EQ(getBits(kHalf, 0x1p18f, 64), std::pair(false, 3u));
-  EXPECT_EQ(getBits(kHalf, 0x1p24f), std::pair(true, 8u));
+  EXPECT_EQ(getBits(0x1p14f), std::pair(false, 0u));  // 31 bits
+  EXPECT_EQ(getBits(0x1p14f, 3), std::pair(false, 2u));
+  EXPECT_EQ(getBits(0x1p15f), std::pair(false, 1u));
+  EXPECT_EQ(getBits(0x1p23f), std::pair(false, 8u));
+  EXPECT_EQ(getBits(0x1p24f), std::pair(true, 8u));
 }
 
 class HalvesTest : public test::zuna_run::ZunaPhoneTest {};

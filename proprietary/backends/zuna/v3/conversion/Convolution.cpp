@@ -1,7 +1,6 @@
 #include "proprietary/backends/zuna/ElementSize.h"
 #include "proprietary/backends/zuna/OutputStage.h"
 #include "proprietary/backends/zuna/v3/conversion/Lowerings.h"
-#include "proprietary/backends/zuna/v3/dialect/Queries.h"
 #include "qir/LayerQueries.h"
 
 // Layers with weights: all of them are one chain of operations.
@@ -229,13 +228,8 @@ Value Convolve(LoweringContext& context, Convolution convolution) {
       convolution.stride, convolution.padding, convolution.dilationRate, convolution.conv3DInfo,
       TypeAttr::get(convolution.result), TypeAttr::get(inputType));
   const Shape &filter = convolution.filterType.getShape(), &result = convolution.result.getShape();
-  ConvolutionOperands operands(inputType.getShape(), filter, result);
-  if (convolution.weights) operands.weights = {filter.type, convolution.weights.getBytes()};
-  operands.bias = {convolution.bias.shape.type, convolution.bias.data.getBytes()};
-  operands.isDepthwise = convolution.mode == ConvMode::Dw;
-  operands.filterDepth = GetFilterDepth(engine);
-  const AccumulatorBits accumulator =
-      ComputeAccumulatorExtraBits(operands, context.options.preferLargeAcc);
+  const AccumulatorBits accumulator = ComputeAccumulatorExtraBits(
+      inputType.getShape(), filter, result, context.options.preferLargeAcc);
   EngineParams params(context);
   params.Add(notes::Acc40BitShiftLength, accumulator.extraBits);
   if (convolution.mode == ConvMode::Fc) {

@@ -64,8 +64,6 @@ void CheckQuantization(LayerReport& report) {
   if (report.Need(DoTypesMatch(report.in.type, filter, layer.HasDynamicWeight()),
                   "data type mismatch for input and filter")) {
     report.Need(AreScalesSupported(report), "Unsupported quantization parameters.");
-    report.Need(!ComputeAccumulatorExtraBits(*layer.As<ConvolutionBase>()).overflows,
-                "sums of so many 16-bit products can be cut off");
   }
 }
 

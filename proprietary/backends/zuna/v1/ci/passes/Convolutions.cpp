@@ -71,7 +71,8 @@ bool CalculateAcc40Bit(CommandInfoList& commands, PassContext&) {
   for (CommandInfo& command : commands) {
     const auto* layer = qir::FindLayer<qir::ConvolutionBase>(*command.layer);
     if (!layer) continue;
-    const AccumulatorBits bits = ComputeAccumulatorExtraBits(*layer);
+    const AccumulatorBits bits = ComputeAccumulatorExtraBits(
+        layer->GetInput(0)->shape, layer->GetInput(1)->shape, layer->GetOutput()->shape);
     if (bits.overflows) {
       LogWarning("The result of {} may occur saturation.", qir::GetLayerLabel(*layer));
     }
