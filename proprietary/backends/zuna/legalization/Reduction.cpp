@@ -109,67 +109,35 @@ Tensor* ReduceAxisByAxis(Rewriter& rewriter, const qir::ReduceBase& layer) {
   return Reshape(builder, tensor, result);
 }
 
-// What is added up, axis by axis as many as `window` says, side by side: in a row for each sum.
-Tensor* GatherTerms(qir::GraphBuilder& builder, Tensor* picture, const Dimensions& window,
-                    uint32_t columns) {
-  std::vector<int32_t> order{0, 1, 2, 3};
-  std::stable_partition(order.begin(), order.end(),
-                        [&](int32_t axis) { return window[size_t(axis)] == 1; });
-  if (!llvm::is_sorted(order)) picture = Transpose(builder, picture, order);
-  const uint32_t terms = window.GetNumElements();
-  return Reshape(builder, picture,
-                 {1, picture->shape.GetNumElements() / terms, columns, terms / columns});
-}
-
-// 16-bit numbers have more digits than halves, and pools answer in the steps of their operand. A
-// convolution adds up exactly, and rounds once: with weights of 1, or for a mean of its part. False
-// for other types, for too many terms, for results that are too fine, and for means that pools
-// answer as well.
-bool AddUpByWeights(Rewriter& rewriter, const qir::ReduceBase& layer) {
+// 16-bit numbers have more digits than halves. A convolution with weights of 1 adds them up
+// exactly, and rounds once. False for other types, for windows that are too large, and for results
+// that are too fine.
+bool AddUpByWeights(Rewriter& rewriter, const qir::SumLayer& layer) {
   constexpr auto kWide = qir::DataType::Int16Symmetric;
-  constexpr uint32_t kMostChannels = 4095, kMostRows = 65535;
-  const uint32_t mostPixels = rewriter.target >= compiler::TargetId::ZUNA_3_0 ? 25 : 8;
+  constexpr uint32_t kMostChannels = 4095, kMostPixels = 8;
   Tensor* tensor = layer.GetInput(0);
   const Shape &input = tensor->shape, &result = layer.GetOutput()->shape;
   const qir::Constant* axes = AsConstant(layer.GetInput(1));
   if (input.type != kWide || result.type != kWide || input.GetRank() > 4 || !axes ||
-      axes->shape.GetNumElements() == 0 || input.IsDynamic()) {
+      axes->shape.GetNumElements() == 0) {
     return false;
   }
-  const bool isMean = layer.Is<qir::MeanLayer>();
-  if (isMean && result.GetScale() >= input.GetScale()) return false;
-  Dimensions picture = NormalizeTo4D(input), sums = picture, window{1, 1, 1, 1};
+  const Dimensions picture = NormalizeTo4D(input);
+  Dimensions sums = picture, window{1, 1, 1, 1};
   for (int32_t axis :
        MakeAxesConstant4D(rewriter.context, *axes, input.GetRank())->GetValues<int32_t>()) {
     std::swap(sums[size_t(axis)], window[size_t(axis)]);
   }
-  const uint32_t terms = window.GetNumElements();
-  const float weight = isMean ? 1.0f / terms : 1;
-  if (!CheckIntRequant(rewriter.target, input, {kWide, {1}, weight}, result) ||
-      !AreConvShiftsInRange(rewriter.target, input.GetScale(), weight, result.GetScale())) {
+  if (window[0] != 1 || std::max(window[1], window[2]) > kMostPixels || window[3] > kMostChannels ||
+      !CheckIntRequant(rewriter.target, input, {kWide, {1}, 1.0f}, result) ||
+      !AreConvShiftsInRange(rewriter.target, input.GetScale(), 1, result.GetScale())) {
     return false;
-  }
-  if (sums[0] == 1 && sums[1] == 1) {  // several pictures are a higher one
-    picture[1] *= std::exchange(picture[0], 1);
-    window[1] *= std::exchange(window[0], 1);
-  }
-  qir::GraphBuilder builder = rewriter.Builder();
-  if (window[0] != 1 || std::max(window[1], window[2]) > mostPixels || window[3] > kMostChannels) {
-    uint32_t columns = (terms - 1) / kMostChannels + 1;
-    while (columns <= mostPixels && terms % columns != 0) ++columns;
-    if (rewriter.target < compiler::TargetId::ZUNA_2_0 || columns > mostPixels ||
-        sums.GetNumElements() > kMostRows) {
-      return false;
-    }
-    tensor = GatherTerms(builder, Reshape(builder, tensor, picture), window, columns);
-    picture = tensor->shape;
-    window = {1, 1, columns, picture[3]};
-    sums = {1, picture[1], 1, 1};
   }
   const bool isDepthwise = sums[3] != 1;
   window[3] = picture[3];
+  qir::GraphBuilder builder = rewriter.Builder();
   tensor = Reshape(builder, tensor, picture);
-  Tensor* ones = builder.context.CreateFilledConstant({kWide, window, weight}, 1);
+  Tensor* ones = builder.context.CreateFilledConstant({kWide, window, 1.0f}, 1);
   const Shape type = WithDims(result, sums);
   const std::vector<Tensor*> operands{tensor, ones,
                                       MakeBiasTensor(builder.context, type, tensor, ones, nullptr)};
@@ -189,7 +157,6 @@ bool AddUpByWeights(Rewriter& rewriter, const qir::ReduceBase& layer) {
 void RewriteMean(Rewriter& rewriter, const qir::MeanLayer& layer) {
   Tensor* picture = layer.GetInput(0);
   const Shape& result = layer.GetOutput()->shape;
-  if (AddUpByWeights(rewriter, layer)) return;
   const Averaged averaged = GetAveraged(rewriter, layer);
   if (averaged == Averaged::kOther || picture->shape.GetRank() > 4) return;
   if (picture->shape.GetRank() != 4 || result.GetRank() != 4) {
@@ -221,7 +188,6 @@ void RewriteMeanAsPools(Rewriter& rewriter, const qir::MeanLayer& layer) {
   const Shape& result = layer.GetOutput()->shape;
   const qir::Constant* axes = AsConstant(layer.GetInput(1));
   if (!axes || picture->shape.IsDynamic() || picture->shape.GetRank() > 4) return;
-  if (AddUpByWeights(rewriter, layer)) return;
   if (picture->shape.GetRank() != 4 || result.GetRank() != 4) {
     return MeanIn4D(rewriter, layer, *axes);
   }

@@ -185,16 +185,8 @@ const struct {
     {"a sum of 16 bits",
      [](ZunaGraph& g, float unit) {
        const float step = unit / 256;
-       return Sum(g, {kInt16, {2, 4, 5, 8}, step}, {kInt16, {1, 4, 5, 1}, 16 * step}, {0, 3});
-     },
-     TargetId::ZUNA_2_0},
-    {"a mean of 16 bits in finer steps",
-     [](ZunaGraph& g, float unit) {
-       const float step = unit / 256;
-       Tensor* x = g.AddInput({kInt16, {2, 4, 5, 8}, step});
-       return g.Add<MeanLayer>({kInt16, {1, 4, 5, 1}, step / 4}, {x, g.MakeInts({0, 3})}, true);
-     },
-     TargetId::ZUNA_2_0},
+       return Sum(g, {kInt16, {2, 4, 5, 8}, step}, {kInt16, {2, 1, 1, 8}, 20 * step}, {1, 2});
+     }},
     {"quotients",
      [](ZunaGraph& g, float unit) {
        Tensor *x = g.AddInput({kUInt8, kPicture, unit}), *y = g.AddInput({kUInt8, {1}, unit});
