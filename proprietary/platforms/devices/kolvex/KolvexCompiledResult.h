@@ -56,7 +56,6 @@ struct KolvexCompiledResult : dla::CompiledResult {
   std::vector<ExternalInput> externalInputs;
   std::vector<TransitLink> transitLinks;  // in the order of their readers
   std::unique_ptr<KolvexCommand> command;
-  bool hasCopiedInput = false;  // since the last run
 };
 
 // Makes one result of a segment's, and takes these over. False, and the reason in the log, when

@@ -104,13 +104,7 @@ void KolvexDevice::SendParameters(KolvexCompiledResult& result, const SubgraphQo
 bool KolvexDevice::Execute(dla::CompiledResult& compiled, const ExecutionOptions& options,
                            SubgraphQoSInfo* qos) {
   KolvexCompiledResult& result = Fold(compiled);
-  const bool hasCopiedInput = std::exchange(result.hasCopiedInput, false);
   if (!HasWork(result)) return true;
-  if (options.fence && options.fence->inputFd >= 0 && hasCopiedInput) {
-    LogError("An input was copied before its fence has signalled");
-    options.Report(kStatusFailed);
-    return false;
-  }
   if (!SyncInputs(result) || !InvalidateOutputs(result)) {
     options.Report(kStatusFailed);
     return false;
@@ -189,9 +183,7 @@ void KolvexDevice::ExecuteFenced(std::vector<IOBinding> outputs) {
 bool KolvexDevice::CopyToDevice(const DeviceBufferRef& buffer, const void* source,
                                 uint64_t length) {
   const auto timer = StartTimer("PreprocessInput", "Input Preprocess");
-  if (GetEngine().IsION(buffer.handle)) return true;
-  Fold(*buffer.compiledResult).hasCopiedInput = true;
-  return Device::CopyToDevice(buffer, source, length);
+  return GetEngine().IsION(buffer.handle) || Device::CopyToDevice(buffer, source, length);
 }
 
 bool KolvexDevice::CopyFromDevice(void* destination, uint64_t length,

@@ -245,23 +245,6 @@ TEST_F(KolvexNetworkTest, LeavesTheFilesOfEarlierRunsAlone) {
   EXPECT_THAT(shared.Read(128), ElementsAre(2, 4, 6, 8));
 }
 
-// An input at an odd place is copied, and that is too early behind a fence.
-TEST_F(KolvexNetworkTest, CopiesNothingBeforeItsFence) {
-  const AddingEngine engine;
-  TestNetwork network;
-  AddPair(network, 0, 0);
-  Load(network);
-  FileMemory shared;
-  ASSERT_TRUE(shared.Bind(*runtime, 16, 144) && runtime->Inference());
-  EXPECT_THAT(shared.Read(144), ElementsAre(2, 4, 6, 8));
-  const util::FileDescriptor input(eventfd(0, EFD_CLOEXEC));
-  FenceRecord fence;
-  fence.inputFd = input.Get();
-  ASSERT_TRUE(shared.Bind(*runtime, 16, 144));
-  EXPECT_FALSE(runtime->Inference(0, 0, &status, &fence));
-  EXPECT_EQ(StatusToResultCode(status), QUIREN_OP_FAILED);
-}
-
 TEST_F(KolvexNetworkTest, NetworksFollowEachOtherOnOneRuntime) {
   const AddingEngine engine;
   runtime = Runtime::CreateDefault();
