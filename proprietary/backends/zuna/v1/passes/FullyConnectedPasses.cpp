@@ -1,6 +1,5 @@
 #include "proprietary/backends/zuna/legalization/Constants.h"
 #include "proprietary/backends/zuna/v1/ci/FullyConnectedLike.h"
-#include "proprietary/backends/zuna/v1/legalization/Legalize.h"
 #include "proprietary/backends/zuna/v1/passes/Passes.h"
 #include "qir/Graph.h"
 
@@ -14,11 +13,7 @@ bool FCLikeConv2DToFCPass::Run(qir::Graph& graph) {
   const auto isCandidate = [&](const qir::Conv2DLayer& layer) {
     return IsFullyConnectedLikeConv(settings.target, layer);
   };
-  ConnectConvolutions(graph, isCandidate, [&](qir::FullyConnectedLayer& layer) {
-    const auto expansion =
-        Legalize(graph.GetContext(), layer, settings.target, settings.options, settings.questions);
-    return expansion && settings.questions.fitsBuffers(layer);
-  });
+  ConnectConvolutions(graph, isCandidate, settings.questions.fitsBuffers);
   return true;
 }
 
