@@ -15,14 +15,10 @@ namespace {
 // Batch, rows, columns and channels in the current inference. Where the first extent is open it is
 // the batch, whatever comes behind.
 std::optional<qir::Dimensions> GetPictures(const dla::MemoryObject& object) {
-  qir::Dimensions dims = object.objRuntimeDimensions;
+  const qir::Dimensions& dims = object.objRuntimeDimensions;
   if (dims.empty() || dims.IsDynamic()) return std::nullopt;
-  const uint32_t batch = dims[0];
-  if (object.objGraphDimensions[0] != qir::kDynamic) return TryNormalizeTo4D(dims);
-  dims[0] = qir::kDynamic;
-  std::optional<qir::Dimensions> pictures = TryNormalizeTo4DDynamicBatch(dims);
-  if (pictures) (*pictures)[0] = batch;
-  return pictures;
+  return object.objGraphDimensions[0] == qir::kDynamic ? TryNormalizeTo4DDynamicBatch(dims)
+                                                       : TryNormalizeTo4D(dims);
 }
 
 }  // namespace
