@@ -3,7 +3,6 @@
 #include <llvm/Support/MathExtras.h>
 
 #include <algorithm>
-#include <array>
 #include <bit>
 #include <cstring>
 
@@ -69,19 +68,6 @@ class UnitWriter {
   std::vector<uint64_t> isUsed_;
 };
 
-// Eight units side by side.
-using Eight = uint16_t __attribute__((vector_size(16)));
-
-void Transpose(std::array<Eight, 8>& rows) {
-  for (int round = 0; round < 3; ++round) {
-    const std::array<Eight, 8> old = rows;
-    for (int i = 0; i < 4; ++i) {
-      rows[2 * i] = __builtin_shufflevector(old[i], old[i + 4], 0, 8, 1, 9, 2, 10, 3, 11);
-      rows[2 * i + 1] = __builtin_shufflevector(old[i], old[i + 4], 4, 12, 5, 13, 6, 14, 7, 15);
-    }
-  }
-}
-
 // Elements of 16 bits: a unit each.
 class WideSource {
  public:
@@ -104,13 +90,6 @@ class WideSource {
     const uint64_t step = e_.h * e_.w * e_.i;
     const uint16_t* from = data_ + o * step + (y * e_.w + x) * e_.i + u;
     for (uint32_t i = 0; i < count; ++i, from += step) to[i] = Clean(*from);
-  }
-  // Where the unit and the seven behind it lie, if they do side by side.
-  const void* FindEight(uint64_t o, uint64_t y, uint64_t x, uint64_t u) const {
-    return u + 8 <= e_.units ? data_ + ((o * e_.h + y) * e_.w + x) * e_.i + u : nullptr;
-  }
-  void Clean(Eight& units) const {
-    if (isHalf_) units &= units != 0x8000;
   }
   // Channels that follow each other.
   void Copy(uint64_t index, uint32_t count, uint16_t* to) const {
@@ -149,11 +128,6 @@ class NarrowSource {
       to[i] = (low < e_.i ? row[low] : zero) | (high < e_.i ? row[high] : zero) << 8;
     }
   }
-  const void* FindEight(uint64_t o, uint64_t y, uint64_t x, uint64_t u) const {
-    return e_.lead == 0 && 2 * u + 16 <= e_.i ? data_ + ((o * e_.h + y) * e_.w + x) * e_.i + 2 * u
-                                              : nullptr;
-  }
-  void Clean(Eight&) const {}
   uint8_t GetZeroPoint(uint64_t output) const {
     return zeroPoints_[std::min<uint64_t>(output, zeroPoints_.size() - 1)];
   }
@@ -173,30 +147,10 @@ void PackByOutputs(const Source& source, const Extents& e, const FilterForm& for
   const auto put = [&](uint64_t o, uint32_t most, uint64_t y, uint64_t x, auto getPlace) {
     const uint32_t count = std::min<uint64_t>(most, e.o - o);
     if (form.isReversed) y = e.h - 1 - y, x = e.w - 1 - x;
-    const uint64_t stepBytes = e.h * e.w * e.i * e.elementBytes;
-    for (uint64_t u = 0; u < e.units;) {
-      const auto* eight = static_cast<const uint8_t*>(source.FindEight(o, y, x, u));
-      const uint32_t taken = eight ? 8 : 1;
-      const uint32_t whole = eight ? count / 8 * 8 : 0;
-      for (uint32_t i = 0; i < whole; i += 8) {
-        std::array<Eight, 8> rows;
-        for (Eight& row : rows) {
-          std::memcpy(&row, eight, sizeof row);
-          eight += stepBytes;
-        }
-        Transpose(rows);
-        for (uint32_t k = 0; k < 8; ++k) {
-          source.Clean(rows[k]);
-          std::memcpy(&writer.units[getPlace(u + k) + i], &rows[k], sizeof(Eight));
-        }
-      }
-      for (uint32_t k = 0; k < taken; ++k, ++u) {
-        const uint64_t place = getPlace(u);
-        if (whole < count) {
-          source.Gather(o + whole, count - whole, y, x, u, &writer.units[place + whole]);
-        }
-        writer.MarkUsed(place, count);
-      }
+    for (uint64_t u = 0; u < e.units; ++u) {
+      const uint64_t place = getPlace(u);
+      source.Gather(o, count, y, x, u, &writer.units[place]);
+      writer.MarkUsed(place, count);
     }
   };
   switch (form.layout) {
