@@ -12,8 +12,7 @@ namespace quiren {
 
 namespace {
 
-void Run(size_t count, size_t threads, llvm::function_ref<void(size_t)> function,
-         llvm::function_ref<void()> meanwhile = {}) {
+void Run(size_t count, size_t threads, llvm::function_ref<void(size_t)> function) {
   static const size_t cores = std::thread::hardware_concurrency();  // to ask reads a file
   threads = std::min({threads, count, cores});
   std::atomic<size_t> next = 0;
@@ -29,7 +28,6 @@ void Run(size_t count, size_t threads, llvm::function_ref<void(size_t)> function
       }
     }
     try {
-      if (thread == 0 && meanwhile) meanwhile();
       for (size_t i; !hasFailed && (i = next.fetch_add(1, std::memory_order_relaxed)) < count;) {
         function(i);
       }
@@ -48,17 +46,13 @@ void ParallelFor(size_t count, llvm::function_ref<void(size_t)> function) {
   Run(count, count, function);
 }
 
-void ParallelFor(llvm::ArrayRef<uint64_t> bytes, llvm::function_ref<void(size_t)> function,
-                 llvm::function_ref<void()> meanwhile) {
+void ParallelFor(llvm::ArrayRef<uint64_t> bytes, llvm::function_ref<void(size_t)> function) {
   constexpr uint64_t kBytesPerThread = 2 << 20;
   std::vector<size_t> order(bytes.size());
   std::iota(order.begin(), order.end(), 0);
   std::ranges::stable_sort(order, std::greater(), [&](size_t i) { return bytes[i]; });
   const uint64_t all = std::accumulate(bytes.begin(), bytes.end(), uint64_t{0});
-  const size_t threads = all / kBytesPerThread;
-  Run(
-      bytes.size(), threads + (meanwhile && threads > 0), [&](size_t i) { function(order[i]); },
-      meanwhile);
+  Run(bytes.size(), all / kBytesPerThread, [&](size_t i) { function(order[i]); });
 }
 
 }  // namespace quiren

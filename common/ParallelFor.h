@@ -14,9 +14,7 @@ namespace quiren {
 // that exception once all threads have ended.
 void ParallelFor(size_t count, llvm::function_ref<void(size_t)> function);
 // The same for parts that work on so many bytes each. Few of them are done before a thread has
-// started, and the largest begin first: no thread is left with one when the others are done. The
-// caller's thread calls `meanwhile` before it helps the others.
-void ParallelFor(llvm::ArrayRef<uint64_t> bytes, llvm::function_ref<void(size_t)> function,
-                 llvm::function_ref<void()> meanwhile = {});
+// started, and the largest begin first: no thread is left with one when the others are done.
+void ParallelFor(llvm::ArrayRef<uint64_t> bytes, llvm::function_ref<void(size_t)> function);
 
 }  // namespace quiren

@@ -66,12 +66,6 @@ std::unique_ptr<dla::CompiledResult> Target::MakeResult(qir::Context& context,
                                                         llvm::MutableArrayRef<Program> programs,
                                                         dla::IOOpndToTensorMap operands) const {
   if (!AllocateAndFillStaticBuffers(objects, map, manager)) return nullptr;
-  return MakeResult(context, std::move(map), programs, std::move(operands));
-}
-
-std::unique_ptr<dla::CompiledResult> Target::MakeResult(qir::Context& context, dla::MemoryMap map,
-                                                        llvm::MutableArrayRef<Program> programs,
-                                                        dla::IOOpndToTensorMap operands) const {
   std::vector<dla::CodeInfo> code;
   for (Program& program : programs) {
     const uint64_t id = context.CreateTensor({qir::DataType::UInt8, {program.size}})->GetId();

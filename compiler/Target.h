@@ -107,10 +107,6 @@ class Target {
                                                   dla::MemoryMap map,
                                                   llvm::MutableArrayRef<Program> programs,
                                                   dla::IOOpndToTensorMap operands) const;
-  // The same when the constants are in their places.
-  std::unique_ptr<dla::CompiledResult> MakeResult(qir::Context& context, dla::MemoryMap map,
-                                                  llvm::MutableArrayRef<Program> programs,
-                                                  dla::IOOpndToTensorMap operands) const;
   // The same with one program, and a buffer for every object.
   std::unique_ptr<dla::CompiledResult> MakeResult(qir::Graph& graph, MemoryManager& manager,
                                                   const dla::ObjectDeclTable& objects,

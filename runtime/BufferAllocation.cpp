@@ -45,7 +45,7 @@ bool AllocateStaticBuffers(dla::MemoryMap& map, MemoryManager& manager, MemoryMa
 }
 
 bool AllocateAndFillStaticBuffers(const dla::ObjectDeclTable& objects, dla::MemoryMap& map,
-                                  MemoryManager& manager, llvm::function_ref<void()> meanwhile) {
+                                  MemoryManager& manager) {
   if (!AllocateStaticBuffers(map, manager)) return false;
   struct Constant {
     const dla::ObjectDecl* object;
@@ -58,10 +58,9 @@ bool AllocateAndFillStaticBuffers(const dla::ObjectDeclTable& objects, dla::Memo
     constants.push_back({&object, manager.GetHostPtr(map.GetBufferOfObject(id).handle)});
     bytes.push_back(object.size);
   }
-  const auto fill = [&](size_t i) {
+  ParallelFor(bytes, [&](size_t i) {
     constants[i].object->fill(constants[i].memory, constants[i].object->size);
-  };
-  ParallelFor(bytes, fill, meanwhile);
+  });
   return true;
 }
 

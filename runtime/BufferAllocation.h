@@ -30,11 +30,9 @@ bool AllocateCompiledResultBuffers(dla::CompiledResult& result, MemoryManager& m
 // The buffers of code and constants alone.
 bool AllocateStaticBuffers(dla::MemoryMap& map, MemoryManager& manager,
                            MemoryManager* shared = nullptr);
-// And then writes the constants that the table declares. Other threads do that while the caller's
-// is in `meanwhile`.
+// And then writes the constants that the table declares.
 bool AllocateAndFillStaticBuffers(const dla::ObjectDeclTable& objects, dla::MemoryMap& map,
-                                  MemoryManager& manager,
-                                  llvm::function_ref<void()> meanwhile = {});
+                                  MemoryManager& manager);
 
 // Makes room for the objects whose shapes the graph leaves open, as they are in this inference.
 // `getSize` says how much one takes, or nothing when there can't be such an object.

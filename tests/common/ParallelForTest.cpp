@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <atomic>
 #include <new>
 #include <thread>
 #include <vector>
@@ -24,19 +23,6 @@ TEST(ParallelFor, StartsNoThreadForAFewBytes) {
   const auto caller = std::this_thread::get_id();
   ParallelFor(std::vector<uint64_t>(1000, 1),
               [&](size_t) { EXPECT_EQ(std::this_thread::get_id(), caller); });
-}
-
-TEST(ParallelFor, LetsTheCallerDoSomethingElseOnce) {
-  const auto caller = std::this_thread::get_id();
-  for (const uint64_t bytes : {1, 2 << 20}) {
-    int calls = 0;
-    std::atomic<int> parts = 0;
-    ParallelFor(
-        std::vector<uint64_t>(2, bytes), [&](size_t) { ++parts; },
-        [&] { calls += std::this_thread::get_id() == caller; });
-    EXPECT_EQ(calls, 1);
-    EXPECT_EQ(parts, 2);
-  }
 }
 
 TEST(ParallelFor, GivesTheCallerWhatAPartThrew) {

@@ -16,7 +16,6 @@
 #include "qir/serialization/BlockStreamWriter.h"
 #include "qir/serialization/OpOriginMap.h"
 #include "quiren/proprietary/zuna/Sections.h"
-#include "runtime/BufferAllocation.h"
 #include "runtime/Device.h"
 
 namespace quiren::zuna::V3_0 {
@@ -89,41 +88,34 @@ compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device, std::ostr
   const auto module = MakeFlows(*context, graph, options, numCores);
   if (!module) return nullptr;
 
-  timer = StartTimer("GenMemoryMap", "Generate MemoryMap");
+  timer = StartTimer("Encode", "Encode Instructions");
   dla::IOOpndToTensorMap operands = dla::BuildIOOpndToTensorMap(graph);
   NumberBuffers(*module, graph.GetContext(), operands);
+  std::vector<CmdStreamAssembler> cores(numCores);
+  platforms::OpOriginMap origins;
+  if (failed(EncodeModule(*module, cores, options.debugInfo ? &origins : nullptr))) return nullptr;
+
+  timer = StartTimer("GenMemoryMap", "Generate MemoryMap");
   const auto plan = PlanBuffers(*module, numCores);
   if (!plan) return nullptr;
   dla::MemoryMap map = PlaceBuffers(*plan, options);
-
-  timer = StartTimer("Encode", "Encode Instructions");
-  MemoryManager& manager = *device.GetDeviceMemoryManager();
-  platforms::OpOriginMap origins;
-  std::vector<Program> programs;
-  const auto writePrograms = [&] {
-    std::vector<CmdStreamAssembler> cores(numCores);
-    if (failed(EncodeModule(*module, cores, options.debugInfo ? &origins : nullptr))) return false;
-    for (const CmdStreamAssembler& core : cores) {
-      if (core.Words().empty()) continue;
-      dla::BindingList bindings;
-      bindings.mBindings = core.Bindings();
-      bindings.MakeAllPending();
-      auto program = WriteProgram(manager, core.Words(), std::move(bindings),
-                                  "Fail to allocate command buffer");
-      if (!program) return false;
-      programs.push_back(std::move(*program));
-    }
-    return true;
-  };
-  bool areWritten = false;
-  if (!AllocateAndFillStaticBuffers(plan->objects, map, manager,
-                                    [&] { areWritten = writePrograms(); }) ||
-      !areWritten) {
-    return nullptr;
-  }
   timer.Stop();
 
-  auto result = MakeResult(graph.GetContext(), std::move(map), programs, std::move(operands));
+  MemoryManager& manager = *device.GetDeviceMemoryManager();
+  std::vector<Program> programs;
+  for (const CmdStreamAssembler& core : cores) {
+    if (core.Words().empty()) continue;
+    dla::BindingList bindings;
+    bindings.mBindings = core.Bindings();
+    bindings.MakeAllPending();
+    auto program =
+        WriteProgram(manager, core.Words(), std::move(bindings), "Fail to allocate command buffer");
+    if (!program) return nullptr;
+    programs.push_back(std::move(*program));
+  }
+  auto result = MakeResult(graph.GetContext(), manager, plan->objects, std::move(map), programs,
+                           std::move(operands));
+  if (!result) return nullptr;
   result->mRawSections.emplace_back(kBandwidthSection,
                                     ToBytes(BandwidthHint{options.zunaBandwidth}));
   DirectCoupleInfo parameters;
