@@ -203,7 +203,6 @@ std::unique_ptr<KIPUTarget::Recording> KIPUTarget::Record(qir::Graph& graph, KIP
   qir::PassPipeline pipeline{.name = "KIPUOPPassBuilder", .passes = {}};
   pipeline.Add<ParseQirNetworkPass>();
   pipeline.Add<CreateMemCtrlPass>(recording->config);
-  pipeline.Add<FillConstantsPass>(recording->config, manager);
   pipeline.Add<CreateKipuOpPass>(operations_);
   pipeline.Add<NetworkDeepFusionPass>();
   pipeline.Add<BuildTileJobPass>();

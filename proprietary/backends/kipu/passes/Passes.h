@@ -1,9 +1,6 @@
 #pragma once
 
-#include <llvm/ADT/ArrayRef.h>
-
 #include <memory>
-#include <thread>
 
 #include "compiler/CompilerOptions.h"
 #include "proprietary/backends/kipu/KipuOp.h"
@@ -47,36 +44,6 @@ struct CreateMemCtrlPass : qir::Pass {
   std::unique_ptr<MemCtrl> memory;
 };
 
-// Makes a buffer for each constant of the graph. To copy the bytes takes as long as to find tiles,
-// so it goes on while the next passes run.
-struct FillConstantsPass : qir::Pass {
-  FillConstantsPass(const KIPURuntimeConfig& runtimeConfig,
-                    platforms::kipu_dev::KIPUMemoryMgr& memoryManager)
-      : config(runtimeConfig), manager(memoryManager) {}
-  // Gives the buffers back.
-  ~FillConstantsPass() override;
-  const char* GetName() const override { return "FillConstantsPass"; }
-  bool ProvidesResult() const override { return true; }
-  bool Run(qir::Graph& graph) override;
-  // Returns when all bytes are there. False when some didn't reach their buffer.
-  bool Finish();
-
-  struct Constant {
-    Id id = kNoId;
-    uint64_t handle = 0;
-    Buffer buffer;
-    void* mapped = nullptr;
-    llvm::ArrayRef<uint8_t> bytes;
-  };
-
-  const KIPURuntimeConfig& config;
-  platforms::kipu_dev::KIPUMemoryMgr& manager;
-  std::vector<Constant> constants;  // in the order in which the graph names them first
-
- private:
-  std::thread copying_;
-};
-
 // Asks the operation libraries for an operation for each layer.
 struct CreateKipuOpPass : qir::Pass {
   explicit CreateKipuOpPass(const KipuOpRegistrationTable& table) : registrations(table) {}
@@ -106,8 +73,7 @@ struct BuildTileJobPass : qir::Pass {
   TileJobPlan plan;
 };
 
-// Makes the buffers that have been asked for, and those of the graph's inputs and outputs. Then all
-// constants are filled, too.
+// Makes the buffers that have been asked for, and fills those of constants.
 struct RunMemoryPlanPass : qir::Pass {
   RunMemoryPlanPass(const CompilerOptions& compilerOptions, const KIPURuntimeConfig& runtimeConfig,
                     platforms::kipu_dev::KIPUMemoryMgr& memoryManager)

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cstring>
 #include <limits>
 
 #include "common/Log.h"
@@ -15,12 +16,7 @@ using dla::MemoryAffinity;
 
 class BufferMaker {
  public:
-  BufferMaker(RunMemoryPlanPass& pass, MemCtrl& memory, const FillConstantsPass& constants)
-      : pass_(pass), memory_(memory) {
-    for (const FillConstantsPass::Constant& constant : constants.constants) {
-      placed_.push_back(constant.id);
-    }
-  }
+  BufferMaker(RunMemoryPlanPass& pass, MemCtrl& memory) : pass_(pass), memory_(memory) {}
 
   bool Run() {
     if (tuning::kKIPUDumpMemoryPeak.Get()) {
@@ -31,9 +27,9 @@ class BufferMaker {
     const MemoryPlan plan =
         RunMemoryPlan(memory_, pass_.config.l1Capacity, pass_.config.l2Capacity);
     // Constants and inputs come before what was planned, outputs behind it.
-    nextBuffer_ = placed_.size();
-    const bool isMade =
-        MakeTensors(BufferType::kInput) && MakePlanned(plan) && MakeTensors(BufferType::kOutput);
+    nextBuffer_ = 0;
+    const bool isMade = MakeTensors(BufferType::kStatic) && MakeTensors(BufferType::kInput) &&
+                        MakePlanned(plan) && MakeTensors(BufferType::kOutput);
     if (!isMade) return false;
     std::sort(placed_.begin(), placed_.end());
     if (pass_.options.showMemorySummary || tuning::kKIPUDumpTempBuffers.Get() ||
@@ -56,12 +52,15 @@ class BufferMaker {
   // Each gets a buffer of its own, in the order in which the graph names them first.
   bool MakeTensors(BufferType type) {
     const NetworkInfo& network = memory_.GetNetwork();
-    const bool isOutput = type == BufferType::kOutput;
+    const auto isWanted = [&](Id id) {
+      if (type == BufferType::kInput) return network.IsGraphInput(id);
+      if (type == BufferType::kOutput) return network.IsGraphOutput(id);
+      return network.IsConstant(id) && !network.IsProprietaryConst(id);
+    };
     for (uint32_t layer = 0; layer < network.GetLayerCount(); ++layer) {
-      for (const Id id :
-           isOutput ? network.GetLayerOutputs(layer) : network.GetLayerInputs(layer)) {
-        const bool isWanted = isOutput ? network.IsGraphOutput(id) : network.IsGraphInput(id);
-        if (isWanted && !memory_.HasMemoryObject(id) && !MakeTensor(id, type)) return false;
+      for (const Id id : type == BufferType::kOutput ? network.GetLayerOutputs(layer)
+                                                     : network.GetLayerInputs(layer)) {
+        if (isWanted(id) && !memory_.HasMemoryObject(id) && !MakeTensor(id, type)) return false;
       }
     }
     return true;
@@ -73,9 +72,12 @@ class BufferMaker {
         tensor.shape.GetByteSize64().value_or(std::numeric_limits<uint64_t>::max());
     const auto handle = Allocate(size, type, MemoryAffinity::kDram);
     if (!handle) return false;
-    memory_.SetMemoryObject(id, pass_.manager.GetMemoryObject(*handle));
+    const MemoryObject object = pass_.manager.GetMemoryObject(*handle);
+    memory_.SetMemoryObject(id, object);
     placed_.push_back(id);
     const uint32_t buffer = nextBuffer_++;
+    if (type == BufferType::kStatic) return Fill(object, *AsConstant(&tensor));
+
     dla::BufferRecord& record = buffers_.emplace_back();
     record.targetSize = size;
     record.handle = *handle;
@@ -90,6 +92,13 @@ class BufferMaker {
     entry.bufferId = buffer;
     entry.dataType = entry.rawDataType = tensor.shape.type;
     return true;
+  }
+
+  bool Fill(const MemoryObject& object, const qir::Constant& constant) {
+    void* mapped = MapCLBuffer(pass_.config, object.buffer, object.size);
+    if (!mapped) return false;
+    std::memcpy(mapped, constant.data, object.size);
+    return UnMapCLBuffer(pass_.config, object.buffer, mapped);
   }
 
   bool MakePlanned(const MemoryPlan& plan) {
@@ -154,9 +163,8 @@ RunMemoryPlanPass::~RunMemoryPlanPass() {
 }
 
 bool RunMemoryPlanPass::Run(qir::Graph&) {
-  FillConstantsPass& constants = *qir::FindCompletedPass<FillConstantsPass>(completedPasses);
-  MemCtrl& memory = *qir::FindCompletedPass<CreateMemCtrlPass>(completedPasses)->memory;
-  return BufferMaker(*this, memory, constants).Run() && constants.Finish();
+  return BufferMaker(*this, *qir::FindCompletedPass<CreateMemCtrlPass>(completedPasses)->memory)
+      .Run();
 }
 
 }  // namespace quiren::kipu

@@ -53,7 +53,6 @@ class KipuPipelineTest : public testing::Test {
     EXPECT_TRUE(qir::PassManager::Run(first, g.graph).ok);
     pipeline.Add<ParseQirNetworkPass>();
     pipeline.Add<CreateMemCtrlPass>(*config);
-    pipeline.Add<FillConstantsPass>(*config, manager);
     pipeline.Add<CreateKipuOpPass>(operations);
     pipeline.Add<NetworkDeepFusionPass>();
     pipeline.Add<AskForMemoryPass>(ask);
@@ -81,24 +80,6 @@ class KipuPipelineTest : public testing::Test {
     name(4, "softmax");
     x = g.Add<SoftMaxLayer>(qir::Shape(x->shape.type, x->shape, 1.0f / 256), {x}, 1.0f, 1u);
     g.AddOutput(x);
-  }
-
-  // Those whose buffers have their bytes.
-  uint32_t CountFilledConstants(const qir::PassRunResult& result) {
-    MemCtrl& memory = *qir::FindCompletedPass<CreateMemCtrlPass>(result.completed)->memory;
-    const NetworkInfo& network = memory.GetNetwork();
-    uint32_t filled = 0;
-    for (uint32_t layer = 0; layer < network.GetLayerCount(); ++layer) {
-      for (const Id id : network.GetLayerInputs(layer)) {
-        const qir::Constant* constant = AsConstant(network.GetTensor(id));
-        if (!constant) continue;
-        const Buffer buffer = memory.GetMemoryObject(id, 0).buffer;
-        void* mapped = MapCLBuffer(*config, buffer, constant->size);
-        filled += mapped && std::memcmp(mapped, constant->data, constant->size) == 0;
-        EXPECT_TRUE(UnMapCLBuffer(*config, buffer, mapped));
-      }
-    }
-    return filled;
   }
 
   struct Graph : test::ZunaGraph {
@@ -139,7 +120,23 @@ TEST_F(KipuPipelineTest, ANetworkBecomesOperationsWithAPlaceInMemory) {
     EXPECT_EQ(text.str(), expected.str());
     std::filesystem::remove_all(folder);
 
-    EXPECT_EQ(CountFilledConstants(result), 4);
+    // Each constant has its bytes.
+    MemCtrl& memory = *qir::FindCompletedPass<CreateMemCtrlPass>(result.completed)->memory;
+    const NetworkInfo& network = memory.GetNetwork();
+    uint32_t constants = 0;
+    for (uint32_t layer = 0; layer < network.GetLayerCount(); ++layer) {
+      for (const Id id : network.GetLayerInputs(layer)) {
+        const qir::Constant* constant = AsConstant(network.GetTensor(id));
+        if (!constant) continue;
+        ++constants;
+        const Buffer buffer = memory.GetMemoryObject(id, 0).buffer;
+        void* mapped = MapCLBuffer(*config, buffer, constant->size);
+        ASSERT_TRUE(mapped);
+        EXPECT_EQ(std::memcmp(mapped, constant->data, constant->size), 0);
+        EXPECT_TRUE(UnMapCLBuffer(*config, buffer, mapped));
+      }
+    }
+    EXPECT_EQ(constants, 4);
 
     const dla::MemoryMap& map =
         qir::FindCompletedPass<RunMemoryPlanPass>(result.completed)->memoryMap;
@@ -148,18 +145,6 @@ TEST_F(KipuPipelineTest, ANetworkBecomesOperationsWithAPlaceInMemory) {
     EXPECT_THAT(manager.FindBufferName(map.mBufferMap[1].handle).value(), HasSubstr("GO_"));
     EXPECT_EQ(map.GetBufferOfObject(g.graph.inputs[0]->GetId()).targetSize, 192);
   }
-  EXPECT_EQ(manager.CountDeviceBuffers(), 0);
-}
-
-// They are copied while other passes run, also when one of those fails.
-TEST_F(KipuPipelineTest, LargeConstantsHaveTheirBytes) {
-  qir::Tensor *x = g.AddInput(qir::Dimensions{1, 4096}), *weights = g.MakeConstant({2048, 4096});
-  g.AddOutput(g.Add<qir::FullyConnectedLayer>(g.Type({1, 2048}, 6),
-                                              {x, weights, g.MakeBias(x, weights, 2048)}));
-  EXPECT_EQ(CountFilledConstants(Run(AskForTensors)), 2);
-  EXPECT_FALSE(Run([&](MemCtrl& memory) {
-                 memory.CreateMemoryRequest(~0u, 0, 0, kL1Only, kReadWrite, "", 0);
-               }).ok);
   EXPECT_EQ(manager.CountDeviceBuffers(), 0);
 }
 

@@ -61,7 +61,6 @@ class RecordedNetworkTest : public testing::Test {
     qir::PassPipeline pipeline;
     pipeline.Add<ParseQirNetworkPass>();
     pipeline.Add<CreateMemCtrlPass>(*config);
-    pipeline.Add<FillConstantsPass>(*config, manager);
     pipeline.Add<CreateKipuOpPass>(registrations);
     pipeline.Add<NetworkDeepFusionPass>();
     pipeline.Add<AskForMemoryPass>(*this);
