@@ -67,26 +67,16 @@ TileCommands::TileCommands(ClBatch& batch, MemoryController& memory,
       padType_(tuning::kKIPUBEPadType.Get()),
       names_(names) {}
 
-void TileCommands::BeginJob(llvm::ArrayRef<BatchEvent> waits) {
-  waits_.clear();
-  for (const BatchEvent& event : waits) waits_.push_back(event.get());
-  latest_ = nullptr;
-}
-
-void TileCommands::FinishJob(llvm::ArrayRef<BatchEvent> waits, TileOp& job) {
-  if (latest_) waits = latest_;
-  job.done.assign(waits.begin(), waits.end());
-}
-
 Status TileCommands::BatchCopyBufferAdvance(BatchCommand code, const void* command,
                                             const std::string& name) {
+  std::vector<ClBatchEvent*> waits;
+  for (const BatchEvent& event : waits_) waits.push_back(event.get());
   ClBatchEvent* event = nullptr;
-  const Status status = clBatchCopyBufferAdvanceVYK(&batch_, code, command, waits_.size(),
-                                                    waits_.empty() ? nullptr : waits_.data(),
-                                                    &event, name.empty() ? nullptr : name.c_str());
+  const Status status = clBatchCopyBufferAdvanceVYK(&batch_, code, command, waits.size(),
+                                                    waits.empty() ? nullptr : waits.data(), &event,
+                                                    name.empty() ? nullptr : name.c_str());
   if (status != kSuccess) return status;
-  latest_ = Own(event);
-  waits_ = {event};
+  waits_ = {Own(event)};
   if (names_) names_->push_back(name);
   return kSuccess;
 }
@@ -177,8 +167,8 @@ bool TileCommands::CopyRGB2ARGB(const DmaCopyOp& copy, const MemoryObject& sourc
   return status == kSuccess || Fail("CopyRGB2ARGB fail {}", status);
 }
 
-bool TileCommands::Emit(DmaCopyOp& copy, llvm::ArrayRef<BatchEvent> waits) {
-  BeginJob(waits);
+bool TileCommands::Emit(DmaCopyOp& copy, std::vector<BatchEvent> waits) {
+  waits_ = std::move(waits);
   const MemoryObject source = memory_.GetMemoryObject(copy.srcHandle, 0),
                      target = memory_.GetMemoryObject(copy.dstHandle, 0);
   const auto isPicture = [](Extents pitch, int32_t channels) {
@@ -193,21 +183,21 @@ bool TileCommands::Emit(DmaCopyOp& copy, llvm::ArrayRef<BatchEvent> waits) {
                              : CopyRectVYK({source, copy.srcPitch, copy.srcOffset},
                                            {target, copy.dstPitch, copy.dstOffset}, copy.copyShape,
                                            copy.elementBytes, copy.name, forceGLSU_ || isInside);
-  FinishJob(waits, copy);
+  copy.done = std::move(waits_);
   return isWritten;
 }
 
-bool TileCommands::Emit(PadOp& pad, llvm::ArrayRef<BatchEvent> waits) {
+bool TileCommands::Emit(PadOp& pad, std::vector<BatchEvent> waits) {
   constexpr uint32_t kFillModes = 2, kModes = 7;
   if (pad.padMode >= kModes) {
     return Fail("[KIPU Backend flow] Not supported padding mode: {}", pad.padMode);
   }
-  BeginJob(waits);
+  waits_ = std::move(waits);
   const MemoryObject memory = memory_.GetMemoryObject(pad.handle, 0);
   const bool usesDMA = padType_ == 2 || (padType_ == 0 && memory.memoryType == MemoryObject::kDram);
   const bool isWritten = pad.padMode < kFillModes ? FillBorder(pad, memory, usesDMA)
                                                   : CopyBorder(pad, memory, !usesDMA);
-  FinishJob(waits, pad);
+  pad.done = std::move(waits_);
   return isWritten;
 }
 

@@ -13,8 +13,8 @@ class TileCommands {
 
   // Begins when `waits` are done. The job's own event is that of its last command; a job without
   // one is done when `waits` are.
-  bool Emit(DmaCopyOp& copy, llvm::ArrayRef<BatchEvent> waits);
-  bool Emit(PadOp& pad, llvm::ArrayRef<BatchEvent> waits);
+  bool Emit(DmaCopyOp& copy, std::vector<BatchEvent> waits);
+  bool Emit(PadOp& pad, std::vector<BatchEvent> waits);
 
  private:
   // Extents, a block in them and where it begins; outermost first.
@@ -23,8 +23,6 @@ class TileCommands {
     Extents pitch, offset;
   };
 
-  void BeginJob(llvm::ArrayRef<BatchEvent> waits);
-  void FinishJob(llvm::ArrayRef<BatchEvent> waits, TileOp& job);
   // The next command waits for this one alone.
   Status BatchCopyBufferAdvance(BatchCommand code, const void* command, const std::string& name);
   bool CopyRectVYK(const Side& source, const Side& target, Extents block, uint32_t elementBytes,
@@ -37,8 +35,7 @@ class TileCommands {
   MemoryController& memory_;
   const bool forceGLSU_, enableArgb_;
   const int64_t padType_;
-  llvm::SmallVector<ClBatchEvent*> waits_;  // of the next command
-  BatchEvent latest_;                       // of the job's commands
+  std::vector<BatchEvent> waits_;  // of the next command
   std::vector<std::string>* const names_;
 };
 

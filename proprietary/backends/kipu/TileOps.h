@@ -20,7 +20,7 @@ struct TileOp {
   TileOps deps;  // these have to be done before; they stand further up in the list
   std::string name;
   int32_t fusionIndex = -1, tileIndex = -1;
-  llvm::SmallVector<BatchEvent, 1> done;  // the lowering fills it
+  std::vector<BatchEvent> done;  // the lowering fills it
 };
 
 // A block of `copyShape` goes from `srcOffset` in a buffer with the extents `srcPitch` to

@@ -34,14 +34,13 @@ class Lowering {
       if (!begin) return false;
     }
     BatchEvent end;
-    std::vector<BatchEvent> waits;
     for (TileOp* op : ops) {
-      waits.clear();
+      std::vector<BatchEvent> waits;
       if (begin) waits.push_back(std::exchange(begin, nullptr));
       for (const TileOp* before : op->deps) {
         waits.insert(waits.end(), before->done.begin(), before->done.end());
       }
-      if (!Emit(*op, waits)) return false;
+      if (!Emit(*op, std::move(waits))) return false;
       if (!op->done.empty()) end = op->done.back();
     }
     if (network_.GetWakes().empty()) return true;
@@ -54,23 +53,21 @@ class Lowering {
   const CsvTable& GetTable() const { return table_; }
 
  private:
-  bool Emit(TileOp& op, const std::vector<BatchEvent>& waits) {
+  bool Emit(TileOp& op, std::vector<BatchEvent> waits) {
     const size_t known = names_.size();
     bool isWritten = false;
     switch (op.kind) {
       case TileOp::Kind::kCopy:
-        isWritten = commands_.Emit(static_cast<DmaCopyOp&>(op), waits);
+        isWritten = commands_.Emit(static_cast<DmaCopyOp&>(op), std::move(waits));
         break;
       case TileOp::Kind::kPad:
-        isWritten = commands_.Emit(static_cast<PadOp&>(op), waits);
+        isWritten = commands_.Emit(static_cast<PadOp&>(op), std::move(waits));
         break;
       case TileOp::Kind::kKernel: {
         const auto& kernel = static_cast<KernelOp&>(op);
         DescribeTiles(network_, kernel, tiles_);
-        done_.clear();
         isWritten =
-            operations_[kernel.job->op].operation->EmitCommands(runtime_, waits, done_, tiles_);
-        op.done.assign(done_.begin(), done_.end());
+            operations_[kernel.job->op].operation->EmitCommands(runtime_, waits, op.done, tiles_);
         if (!isWritten) LogError("the KIPU's operation {} has no commands", kernel.job->op);
         break;
       }
@@ -104,8 +101,7 @@ class Lowering {
   std::vector<KipuOp>& operations_;
   std::vector<std::string> names_;  // of copies and fills, for a dump
   TileCommands commands_;
-  KernelTiles tiles_;             // of the latest kernel
-  std::vector<BatchEvent> done_;  // the same
+  KernelTiles tiles_;  // of the latest kernel
   CsvTable table_ = {{"#tile_group", "cmd_name"}};
 };
 
@@ -128,7 +124,7 @@ bool Finish(const KIPURuntimeConfig& config) {
 
 bool LowerQirToCommandInfoPass::Run(qir::Graph&) {
   MemCtrl& memory = *qir::FindCompletedPass<CreateMemCtrlPass>(completedPasses)->memory;
-  TileJobPlan& plan = qir::FindCompletedPass<BuildTileJobPass>(completedPasses)->plan;
+  const TileJobPlan& plan = qir::FindCompletedPass<BuildTileJobPass>(completedPasses)->plan;
   const std::vector<TileOp*> ops = RemoveNeedlessCopies(plan.copyOps, memory);
   const bool dumps = tuning::kKIPUDumpDebugInfo.Get();
   if (dumps) {
@@ -141,7 +137,6 @@ bool LowerQirToCommandInfoPass::Run(qir::Graph&) {
                     qir::FindCompletedPass<CreateKipuOpPass>(completedPasses)->operations, dumps);
   if (!lowering.Run(ops)) return false;
   if (dumps) WriteCsv(GetKipuLogTmpPath() + "dot_tile_info.csv", lowering.GetTable());
-  plan = {};  // while the caches still have it
   return Finish(config);
 }
 
