@@ -340,20 +340,18 @@ class FusionChecker {
           context_.keys.preloadsPropConst;
     }
     if (constants.empty()) return true;
-    TileAnswers answers(context_, job.op);
-    const std::vector<Shape>* pitches = answers.GetInputPitches(job.inputs);
+    const auto pitches = GetInputPitches(context_, job.op, job.inputs);
     for (size_t i = job.inputs.size() - constants.size(); pitches && i < pitches->size(); ++i) {
       job.inputs[i].pitch = (*pitches)[i];
     }
-    return pitches;
+    return pitches.has_value();
   }
 
   const char* CheckOutputs(TileJob& job) {
     if (job.outputs.size() != context_.network.GetLayerOutputs(job.op).size()) {
       return "an OP lacks an output";
     }
-    TileAnswers answers(context_, job.op);
-    const std::vector<TileRegion>* regions = answers.GetOutputRegions(job.inputs);
+    const auto regions = GetOutputRegions(context_, job.op, job.inputs);
     if (!regions) return "an OP can't be cut like this";
     for (size_t i = 0; i < job.outputs.size(); ++i) {
       TensorTile& tile = job.outputs[i];

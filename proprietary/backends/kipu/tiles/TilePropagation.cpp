@@ -56,7 +56,6 @@ class Propagator {
  public:
   Propagator(const TileContext& context, const OpFusionConfig& fusion)
       : context_(context), fusion_(fusion) {
-    for (const uint32_t op : fusion.ops) answers_.emplace_back(context, op);
     for (const Id input : fusion.inputs) {
       const Shape& shape = context.network.GetFullShape(input);
       tensors_[input].part = {shape, TileExtents(shape.size())};
@@ -71,8 +70,7 @@ class Propagator {
       tensors_[tensor].part = cut.tileCfgs[index];
     }
     jobs.reserve(fusion_.ops.size());  // tensors_ points into it
-    for (TileAnswers& answers : answers_) {
-      const uint32_t op = fusion_.ops[&answers - answers_.data()];
+    for (const uint32_t op : fusion_.ops) {
       const std::vector<Id>& inputs = context_.network.GetLayerInputs(op);
       const bool isReady = std::all_of(inputs.begin(), inputs.end(), [&](Id input) {
         const KnownTensor* known = Find(tensors_, input);
@@ -83,7 +81,7 @@ class Propagator {
       job.op = op;
       job.inputs.reserve(inputs.size());
       for (const Id input : inputs) AddInput(job, input);
-      if (!PlaceInputs(answers, job) || !MakeOutputs(answers, job)) return false;
+      if (!PlaceInputs(job) || !MakeOutputs(job)) return false;
     }
     return true;
   }
@@ -91,8 +89,8 @@ class Propagator {
  private:
   // In this tile.
   struct KnownTensor {
-    TilePart part;                       // empty: there is none yet
-    TensorTile* producer = nullptr;      // null for the fusion's inputs
+    TilePart part;                   // empty: there is none yet
+    TensorTile* producer = nullptr;  // null for the fusion's inputs
   };
 
   void AddInput(TileJob& job, Id tensor) const {
@@ -107,12 +105,12 @@ class Propagator {
   }
 
   // Asks for the extents of the buffers, and tells those who fill them.
-  bool PlaceInputs(TileAnswers& answers, TileJob& job) {
+  bool PlaceInputs(TileJob& job) {
     for (TensorTile& tile : job.inputs) {
       const TensorTile* producer = tensors_.at(tile.tensor).producer;
       tile.pitch = producer ? producer->pitch : TileExtents();
     }
-    const std::vector<Shape>* pitches = answers.GetInputPitches(job.inputs);
+    const auto pitches = GetInputPitches(context_, job.op, job.inputs);
     if (!pitches) return false;
     for (size_t i = 0; i < pitches->size(); ++i) {
       TensorTile& tile = job.inputs[i];
@@ -134,24 +132,29 @@ class Propagator {
     return true;
   }
 
-  bool MakeOutputs(TileAnswers& answers, TileJob& job) {
-    const std::vector<TileRegion>* regions = answers.GetOutputRegions(job.inputs);
+  bool MakeOutputs(TileJob& job) {
+    const auto regions = GetOutputRegions(context_, job.op, job.inputs);
     if (!regions) return false;
     const std::vector<Id>& outputs = context_.network.GetLayerOutputs(job.op);
     job.outputs.reserve(outputs.size());
+    std::vector<Shape> shapes;
+    shapes.reserve(outputs.size());
     for (size_t i = 0; i < outputs.size(); ++i) {
       const auto& [shape, offset] = (*regions)[i];
       TensorTile& tile = job.outputs.emplace_back(outputs[i], shape, offset);
       tensors_[outputs[i]] = {{shape, offset}, &tile};
+      shapes.push_back(shape);
     }
-    const std::vector<Shape>* pitches = answers.GetOutputPitches(job.outputs);
-    for (size_t i = 0; pitches && i < pitches->size(); ++i) job.outputs[i].pitch = (*pitches)[i];
-    return pitches;
+    std::vector<Shape> pitches = context_.operations[job.op].operation->GetOutputPitches(shapes);
+    if (!AdjustPitches(job.op, job.outputs, shapes, context_.keys.outPitchShift, pitches)) {
+      return false;
+    }
+    for (size_t i = 0; i < pitches.size(); ++i) job.outputs[i].pitch = pitches[i];
+    return true;
   }
 
   const TileContext& context_;
   const OpFusionConfig& fusion_;
-  std::vector<TileAnswers> answers_;  // by position in the fusion
   std::map<Id, KnownTensor> tensors_;
 };
 
@@ -255,67 +258,47 @@ void SetInputPadding(const OpTilingInfo& op, Extents fullShape, TensorTile& tile
   tile.padEnable = op.padEnable && hasBorder;
 }
 
-template <class Ask>
-const std::vector<Shape>* TileAnswers::GetPitches(const std::vector<TensorTile>& tiles,
-                                                  int64_t shift, Pitches& last, const Ask& ask) {
-  if (last.answer && last.question == shapes_) return &*last.answer;
-  last.answer = ask(*context_.operations[op_].operation, shapes_);
-  if (!AdjustPitches(op_, tiles, shapes_, shift, *last.answer)) return nullptr;
-  std::swap(last.question, shapes_);
-  return &*last.answer;
-}
-
-const std::vector<Shape>* TileAnswers::GetInputPitches(const std::vector<TensorTile>& inputs) {
-  shapes_.resize(inputs.size());
-  for (size_t i = 0; i < inputs.size(); ++i) {
-    const TensorTile& tile = inputs[i];
-    const TileExtents place = GetTilePlace(tile);
-    Shape& shape = shapes_[i];
-    shape.assign(place.begin(), place.end());
+std::optional<std::vector<Shape>> GetInputPitches(const TileContext& context, uint32_t op,
+                                                  const std::vector<TensorTile>& inputs) {
+  std::vector<Shape> shapes;
+  shapes.reserve(inputs.size());
+  for (const TensorTile& tile : inputs) {
+    Shape& shape = shapes.emplace_back(GetTilePlace(tile));
     for (size_t d = 0; d < shape.size(); ++d) {
       shape[d] += tile.tileShape[d] + tile.padding[d].second;
     }
     Widen(shape, tile.pitch);  // of the one who fills it
   }
-  return GetPitches(inputs, context_.keys.inPitchShift, inputs_,
-                    [](Operation& op, auto& shapes) { return op.GetInputPitches(shapes); });
+  std::vector<Shape> pitches = context.operations[op].operation->GetInputPitches(shapes);
+  if (!AdjustPitches(op, inputs, shapes, context.keys.inPitchShift, pitches)) return std::nullopt;
+  return pitches;
 }
 
-const std::vector<Shape>* TileAnswers::GetOutputPitches(const std::vector<TensorTile>& outputs) {
-  shapes_.resize(outputs.size());
-  for (size_t i = 0; i < outputs.size(); ++i) {
-    shapes_[i].assign(outputs[i].tileShape.begin(), outputs[i].tileShape.end());
-  }
-  return GetPitches(outputs, context_.keys.outPitchShift, outputs_,
-                    [](Operation& op, auto& shapes) { return op.GetOutputPitches(shapes); });
-}
-
-const std::vector<TileRegion>* TileAnswers::GetOutputRegions(
-    const std::vector<TensorTile>& inputs) {
+std::optional<std::vector<TileRegion>> GetOutputRegions(const TileContext& context, uint32_t op,
+                                                        const std::vector<TensorTile>& inputs) {
   // Those that the operation made itself come last.
-  inputRegions_.resize(inputs.size() - context_.network.GetProprietaryConsts(op_).size());
-  for (size_t i = 0; i < inputRegions_.size(); ++i) {
+  std::vector<TileRegion> regions(inputs.size() - context.network.GetProprietaryConsts(op).size());
+  for (size_t i = 0; i < regions.size(); ++i) {
     const TensorTile& tile = inputs[i];
-    auto& [shape, offset] = inputRegions_[i];
-    shape.assign(tile.tileShape.begin(), tile.tileShape.end());
-    offset.assign(tile.tileOffset.begin(), tile.tileOffset.end());
+    auto& [shape, offset] = regions[i];
+    shape = tile.tileShape;
+    offset = tile.tileOffset;
     for (size_t d = 0; d < shape.size(); ++d) {
       shape[d] += tile.loadData[d];
       offset[d] -= tile.loadData[d];
     }
   }
-  const std::vector<Id>& outputs = context_.network.GetLayerOutputs(op_);
-  std::vector<TileRegion>& results = outputRegions_;
-  results = context_.operations[op_].operation->GetOutputShapeOffset(inputRegions_);
+  const std::vector<Id>& outputs = context.network.GetLayerOutputs(op);
+  std::vector<TileRegion> results = context.operations[op].operation->GetOutputShapeOffset(regions);
   if (results.size() != outputs.size()) {
     LogError(
         "OP[{}] return output tensor shape/offset size({}) is not equal to output tensor size({})! "
         "Please impelement op.GetOutputShapeOffset function.",
-        op_, results.size(), outputs.size());
-    return nullptr;
+        op, results.size(), outputs.size());
+    return std::nullopt;
   }
   for (size_t i = 0; i < outputs.size(); ++i) {
-    const Shape& fullShape = context_.network.GetShape(outputs[i]);
+    const Shape& fullShape = context.network.GetShape(outputs[i]);
     const TileRegion& region = results[i];
     bool isSound =
         region.shape.size() == fullShape.size() && region.offset.size() == fullShape.size();
@@ -327,10 +310,10 @@ const std::vector<TileRegion>* TileAnswers::GetOutputRegions(
     LogError(
         "OP[{}].at({}) output tensor tile shape:{} + offset:{} is larger than original output "
         "tensor dims!{}\nPlease check op.GetOutputShapeOffset function.",
-        op_, i, Bracket(region.shape), Bracket(region.offset), Bracket(fullShape));
-    return nullptr;
+        op, i, Bracket(region.shape), Bracket(region.offset), Bracket(fullShape));
+    return std::nullopt;
   }
-  return &results;
+  return results;
 }
 
 }  // namespace quiren::kipu

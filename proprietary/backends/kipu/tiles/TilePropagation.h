@@ -19,34 +19,13 @@ bool BuildSingleOpFusion(const TileContext& context, uint32_t op, OpFusionConfig
 bool HasPadding(const OpTilingInfo& op);
 void SetInputPadding(const OpTilingInfo& op, Extents fullShape, TensorTile& tile);
 
-// What one operation answers when it is asked about tiles. Those that follow each other are mostly
-// alike, and the same question has the same answer: for pitches, the last one is kept. These answer
-// null, and leave the reason in the log, when the operation has no answer, or an impossible one.
-class TileAnswers {
- public:
-  TileAnswers(const TileContext& context, uint32_t op) : context_(context), op_(op) {}
-
-  // The extents that it wants the buffers of these tiles to have.
-  const std::vector<Shape>* GetInputPitches(const std::vector<TensorTile>& inputs);
-  const std::vector<Shape>* GetOutputPitches(const std::vector<TensorTile>& outputs);
-  // What it makes of these inputs. Stays until the next time.
-  const std::vector<TileRegion>* GetOutputRegions(const std::vector<TensorTile>& inputs);
-
- private:
-  struct Pitches {
-    std::vector<Shape> question;
-    std::optional<std::vector<Shape>> answer;
-  };
-  template <class Ask>
-  const std::vector<Shape>* GetPitches(const std::vector<TensorTile>& tiles, int64_t shift,
-                                       Pitches& last, const Ask& ask);
-
-  const TileContext& context_;
-  const uint32_t op_;
-  std::vector<Shape> shapes_;  // of the question
-  Pitches inputs_, outputs_;
-  std::vector<TileRegion> inputRegions_, outputRegions_;
-};
+// The extents that the operation wants the buffers of these tiles to have. Nothing, and the reason
+// in the log, when it has no answer.
+std::optional<std::vector<Shape>> GetInputPitches(const TileContext& context, uint32_t op,
+                                                  const std::vector<TensorTile>& inputs);
+// What the operation makes of these inputs. Nothing, and the reason in the log, when it can't be.
+std::optional<std::vector<TileRegion>> GetOutputRegions(const TileContext& context, uint32_t op,
+                                                        const std::vector<TensorTile>& inputs);
 
 // A tile may have too few rows for any.
 bool HasResults(const TileJob& job);
