@@ -1,11 +1,27 @@
 #include "proprietary/backends/zuna/v3/dialect/Queries.h"
 #include "proprietary/backends/zuna/v3/flows/FlowTiles.h"
 #include "proprietary/backends/zuna/v3/passes/FunctionPass.h"
+#include "proprietary/backends/zuna/v3/weight/Compression.h"
+#include "proprietary/backends/zuna/v3/weight/Weights.h"
+#include "proprietary/backends/zuna/weights/ByteCount.h"
 
 namespace quiren::zuna::V3_0 {
 namespace {
 
 using namespace mlir::zuna::V3_0;
+
+// Whether leaving out the most frequent value saves more than it costs to tell where it was.
+bool IsWorthCompressing(ConstTensorOp constant) {
+  const qir::Shape& filter = mlir::qir::GetValueShape(constant);
+  const uint32_t itemSize = GetItemSize(filter.type);
+  const size_t size = size_t{filter.GetNumElements()} * GetWeightSize(filter.type);
+  const WeightBytes bytes(constant.valueAttr().getBytes().data(), filter);
+  const auto isWorthIt = [&](uint32_t leftOut) {
+    return static_cast<double>(leftOut) / size >= (itemSize == 2 ? 0.0625 : 0.125);
+  };
+  if (itemSize == 2 && !isWorthIt(CountMostFrequentLowByte(bytes.data(), size / 2))) return false;
+  return isWorthIt(FindMostFrequentItem({bytes.data(), size}, itemSize).count);
+}
 
 // Whether the flow can still be tiled with the filter compressed.
 bool CanTile(FlowTiles& tiles, CbldWtOp loader) {
@@ -15,15 +31,13 @@ bool CanTile(FlowTiles& tiles, CbldWtOp loader) {
   return PushStep(tiles, flow) == StepStatus::Joined && DoTile(tiles.context);
 }
 
-mlir::LogicalResult AnalyzeFilters(mlir::FuncOp function, bool isPruned,
-                                   const FilterSurvey& survey) {
+mlir::LogicalResult AnalyzeFilters(mlir::FuncOp function, bool isPruned) {
   FlowTiles tiles;
   function.walk([&](CbldWtOp loader) {
     auto constant = loader.input().getDefiningOp<ConstTensorOp>();
     if (!constant || !HasCompressibleWeightMode(loader)) return;
     if (!isPruned && loader.weightMode() != ConvWeightMode::WgtFCActZeroSkip &&
-        !survey.IsWorthCompressing(mlir::qir::GetValueShape(constant),
-                                   constant.valueAttr().getBytes())) {
+        !IsWorthCompressing(constant)) {
       return;
     }
     SetMark(loader, notes::WgtCompress);
@@ -38,10 +52,10 @@ mlir::LogicalResult AnalyzeFilters(mlir::FuncOp function, bool isPruned,
 
 }  // namespace
 
-std::unique_ptr<mlir::Pass> CreateFilterAnalysisPass(bool isPruned, const FilterSurvey& survey) {
+std::unique_ptr<mlir::Pass> CreateFilterAnalysisPass(bool isPruned) {
   return std::make_unique<FunctionPass>(
       "(anonymous namespace)::FilterAnalysisPass",
-      [=](mlir::FuncOp function) { return AnalyzeFilters(function, isPruned, survey); });
+      [=](mlir::FuncOp function) { return AnalyzeFilters(function, isPruned); });
 }
 
 }  // namespace quiren::zuna::V3_0

@@ -4,7 +4,6 @@
 
 #include <memory>
 
-#include "proprietary/backends/zuna/v3/passes/FilterSurvey.h"
 #include "proprietary/backends/zuna/v3/passes/FlowDispatch.h"
 
 // Passes over flows, in the order in which they run. A file each.
@@ -26,8 +25,7 @@ std::unique_ptr<mlir::Pass> CreateBlockSchedulingPass();
 std::unique_ptr<mlir::Pass> CreateBufferMaterializationPass(uint32_t level, bool isSecondRun);
 
 // Marks filters that are worth compressing. Pruned ones always are.
-std::unique_ptr<mlir::Pass> CreateFilterAnalysisPass(bool isPruned,
-                                                     const FilterSurvey& survey = {});
+std::unique_ptr<mlir::Pass> CreateFilterAnalysisPass(bool isPruned);
 
 // Joins flows, so that results needn't go through memory. All flows have tiles afterwards.
 std::unique_ptr<mlir::Pass> CreateDLFPass(uint32_t level);

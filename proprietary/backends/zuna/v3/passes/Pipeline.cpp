@@ -47,8 +47,7 @@ void ReportCopies(mlir::ModuleOp module) {
 
 }  // namespace
 
-void AddPasses(mlir::PassManager& manager, const CompilerOptions& options, uint32_t cores,
-               const FilterSurvey& survey) {
+void AddPasses(mlir::PassManager& manager, const CompilerOptions& options, uint32_t cores) {
   const uint32_t level = options.optimizationLevel;
   const bool savesBandwidth = options.optimizeForBandwidth;
   const bool isPruned = options.parsed.Given("zuna-wt-pruned");
@@ -64,7 +63,7 @@ void AddPasses(mlir::PassManager& manager, const CompilerOptions& options, uint3
   second.addPass(CreateBlockSchedulingPass());
   second.addPass(CreateDCEPass());
   second.addPass(CreateBufferMaterializationPass(level, /*isSecondRun=*/false));
-  second.addPass(CreateFilterAnalysisPass(isPruned, survey));
+  second.addPass(CreateFilterAnalysisPass(isPruned));
   second.addPass(CreateDLFPass(level));
   second.addPass(CreateCfldCfgPostProcessingPass());
   second.addPass(CreateDCEPass());
@@ -95,13 +94,11 @@ mlir::OwningOpRef<mlir::ModuleOp> MakeFlows(mlir::MLIRContext& context, const qi
       LogError("{}", diagnostic.str());
     }
   });
-  const bool isPruned = options.parsed.Given("zuna-wt-pruned");
-  const FilterSurvey survey = isPruned ? FilterSurvey() : FilterSurvey(graph);
   auto module = qir::ImportModule(context, graph);
   if (!module) return nullptr;
   mlir::PassManager manager(&context);
   manager.enableVerifier(false);  // behind each pass: the tests do that
-  AddPasses(manager, options, cores, survey);
+  AddPasses(manager, options, cores);
   if (failed(manager.run(*module)) || failed(mlir::verify(*module))) return nullptr;
   if (options.parsed.Given("report-dummy-dma")) ReportCopies(*module);
   return module;

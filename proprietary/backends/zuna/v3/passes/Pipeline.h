@@ -3,7 +3,7 @@
 #include <mlir/IR/BuiltinOps.h>
 #include <mlir/Pass/PassManager.h>
 
-#include "proprietary/backends/zuna/v3/passes/FilterSurvey.h"
+#include "qir/Graph.h"
 
 namespace quiren {
 struct CompilerOptions;
@@ -12,8 +12,7 @@ struct CompilerOptions;
 namespace quiren::zuna::V3_0 {
 
 // Lets a module of layers become flows with tiles, buffers, cores and waits.
-void AddPasses(mlir::PassManager& manager, const CompilerOptions& options, uint32_t cores,
-               const FilterSurvey& survey = {});
+void AddPasses(mlir::PassManager& manager, const CompilerOptions& options, uint32_t cores);
 
 // Makes these flows from a graph. Null, and an ERROR line, when a layer can't be imported or a pass
 // fails. The context knows the `zuna` dialect.
