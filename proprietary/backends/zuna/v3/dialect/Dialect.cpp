@@ -60,7 +60,7 @@ NodeType NodeType::get(MLIRContext* context, NodeKind kind) { return Base::get(c
 NodeKind NodeType::getKind() const { return getImpl()->kind; }
 
 ZUNADialect::ZUNADialect(MLIRContext* context)
-    : Dialect(getDialectNamespace(), context, TypeID::get<ZUNADialect>()), notes(context) {
+    : Dialect(getDialectNamespace(), context, TypeID::get<ZUNADialect>()) {
   [this]<typename... Attrs>(AttributeList<Attrs...>) { addAttributes<Attrs...>(); }(ModeAttrs());
   addTypes<NodeType>();
   initialize();

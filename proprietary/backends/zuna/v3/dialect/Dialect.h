@@ -3,7 +3,6 @@
 #include <mlir/IR/Dialect.h>
 
 #include "proprietary/backends/zuna/v3/dialect/Modes.h"
-#include "proprietary/backends/zuna/v3/dialect/Notes.h"
 #include "qir/mlir/Attributes.h"
 
 namespace mlir::zuna::V3_0 {
@@ -18,8 +17,6 @@ class ZUNADialect : public Dialect {
   void printType(Type type, DialectAsmPrinter& printer) const override;
   Attribute parseAttribute(DialectAsmParser& parser, Type) const override;
   void printAttribute(Attribute attribute, DialectAsmPrinter& printer) const override;
-
-  NoteAttributes notes;
 
  private:
   void initialize();  // registers the operations

@@ -3,8 +3,6 @@
 #include <mlir/IR/BuiltinAttributes.h>
 #include <mlir/IR/BuiltinTypes.h>
 
-#include "proprietary/backends/zuna/v3/dialect/Dialect.h"
-
 namespace mlir::zuna::V3_0 {
 
 int64_t GetIntAttr(Operation* op, const Note& note) {
@@ -16,36 +14,16 @@ int64_t GetIntAttr(Operation* op, const Note& note) {
   return isUnsigned ? value.getZExtValue() : value.getSExtValue();
 }
 
-StringAttr NoteAttributes::GetName(StringRef name) {
-  const auto found = names_.find(name);
-  if (found != names_.end()) return found->second;
-  const StringAttr attribute = StringAttr::get(context_, name);
-  return names_[attribute.getValue()] = attribute;
-}
-
-Attribute NoteAttributes::GetValue(const IntegerNote& note, uint64_t value) {
-  Attribute& attribute = values_[{2 * note.width + note.isSigned, value}];
-  if (!attribute) {
-    const auto signs = note.isSigned ? IntegerType::Signed : IntegerType::Unsigned;
-    attribute =
-        IntegerAttr::get(IntegerType::get(context_, note.width, signs), APInt(note.width, value));
-  }
-  return attribute;
-}
-
-static NoteAttributes& GetNoteAttributes(MLIRContext* context) {
-  return context->getLoadedDialect<ZUNADialect>()->notes;
-}
-
 Attribute MakeNote(MLIRContext* context, const IntegerNote& note, uint64_t value) {
-  return GetNoteAttributes(context).GetValue(note, value);
+  const auto type = IntegerType::get(context, note.width,
+                                     note.isSigned ? IntegerType::Signed : IntegerType::Unsigned);
+  return IntegerAttr::get(type, APInt(note.width, value));
 }
 
 void SetNotes(Operation* op, ArrayRef<NoteValue> values) {
-  NoteAttributes& known = GetNoteAttributes(op->getContext());
   NamedAttrList attributes(op->getAttrDictionary());
   for (const auto& [note, value] : values) {
-    attributes.set(known.GetName(note), known.GetValue(note, value));
+    attributes.set(StringRef(note), MakeNote(op->getContext(), note, value));
   }
   op->setAttrs(attributes.getDictionary(op->getContext()));
 }

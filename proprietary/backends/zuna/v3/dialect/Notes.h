@@ -1,6 +1,5 @@
 #pragma once
 
-#include <mlir/IR/BuiltinAttributes.h>
 #include <mlir/IR/Operation.h>
 
 // The notes of Notes.def. MLIR's own methods take them as names: op->hasAttr(notes::WgtCompress).
@@ -63,20 +62,6 @@ inline constexpr IntegerNote kBlocks[] = {Blk0,  Blk1,  Blk2,  Blk3,  Blk4,  Blk
 // 0 when there is none, or no integer.
 int64_t GetIntAttr(Operation* op, const Note& note);
 int64_t GetIntAttr(Operation* op, const MarkNote& mark) = delete;  // ask hasAttr
-
-// The attributes that notes have been until now. To ask the context for each takes most of the time
-// of whoever writes many.
-class NoteAttributes {
- public:
-  explicit NoteAttributes(MLIRContext* context) : context_(context) {}
-  StringAttr GetName(StringRef name);
-  Attribute GetValue(const IntegerNote& note, uint64_t value);
-
- private:
-  MLIRContext* const context_;
-  llvm::DenseMap<StringRef, StringAttr> names_;
-  llvm::DenseMap<std::pair<uint32_t, uint64_t>, Attribute> values_;  // by type
-};
 
 // What stands on an operation for the value.
 Attribute MakeNote(MLIRContext* context, const IntegerNote& note, uint64_t value);
