@@ -1,5 +1,5 @@
 // Operations on 131,072 elements, as the CPU's driver runs them, with second operands of several
-// shapes. In 8 bits XNNPACK only has ADD; the others should take no more than half as long again.
+// shapes. In 8 bits XNNPACK only has ADD; the others should take no more than ten times as long.
 
 #include <benchmark/benchmark.h>
 

@@ -32,13 +32,6 @@ class Box {
     dimensions_[rank_++] = {extent, strides};
   }
 
-  // Takes the innermost dimension out of the box and returns its extent and strides. A dimension of
-  // more elements than that stays, and one element stands for it.
-  auto TakeRow(int64_t most) {
-    const bool fits = rank_ > 0 && dimensions_[rank_ - 1].extent <= most;
-    return fits ? dimensions_[--rank_] : Dimension{1, {}};
-  }
-
   // Calls f(offsets of the first element, number of elements, strides) for every innermost row.
   template <class F>
   void ForEachRow(F&& f) const {

@@ -18,13 +18,6 @@ struct Call {
 using CheckFunction = const char* (*)(const Call&);
 using ComputeFunction = void (*)(const Call&);
 
-// For libraries that compute little: who calls Compute is linked with the loops of all operations.
-inline void ComputeBy(ComputeFunction function, const Operation& operation, const Tensor& x,
-                      const Tensor& y) {
-  const Tensor *const input = &x, *const output = &y;
-  function({operation.op, operation.attributes, {&input, 1}, {&output, 1}});
-}
-
 // Answers of the check functions that more than one file gives.
 inline constexpr char kWrongTypes[] = "its operands have types that don't go together";
 inline constexpr char kWrongShapes[] = "its operands have shapes that don't go together";
@@ -72,8 +65,6 @@ void Lookup(const Call& call);
 // What a unary operation makes of each byte of an eight-bit tensor.
 using ByteTable = std::array<uint8_t, 256>;
 ByteTable MakeByteTable(Op op, const Attributes& attributes, const Tensor& x, const Tensor& y);
-// Sets each y to what the table, of 256 bytes, holds for its x.
-void Translate(const uint8_t* table, const uint8_t* x, uint8_t* y, int64_t count);
 
 // Reduction.cpp
 const char* CheckSoftmax(const Call& call);

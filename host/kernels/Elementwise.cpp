@@ -1,12 +1,9 @@
 #include <cstring>
 #include <numeric>
 
-#if defined(__x86_64__)
-#include <immintrin.h>
-#endif
-
+#include "host/kernels/Box.h"
 #include "host/kernels/Call.h"
-#include "host/kernels/Map.h"
+#include "host/kernels/Elements.h"
 
 namespace quiren::kernels {
 namespace {
@@ -101,6 +98,47 @@ void WithBinary(Op op, const Attributes& attributes, F&& f) {
 
 bool IsComparison(Op op) { return op >= Op::kEqual && op <= Op::kLogicalOr; }
 
+// Sets `count` elements of y to what f makes of those of x. It computes many at once, since it
+// takes copies, which the bytes that it writes can't be part of, and since all that it calls is
+// inlined.
+template <class F, class Y, class... X>
+__attribute__((flatten)) void Map(F f, int64_t count, Y y, X... x) {
+  for (int64_t i = 0; i < count; ++i) y.Set(i, f(x[i]...));
+}
+
+// The operand's strides as dimension i of the result runs: 0 where it repeats itself.
+int64_t BroadcastStride(const Shape& operand, const Shape& result, size_t i) {
+  const size_t missing = result.rank() - operand.rank();
+  if (i < missing || operand[i - missing] == 1) return 0;
+  return operand.Count(i - missing + 1, operand.rank());
+}
+
+// Numbers of type T make some of type R; a View, such as Elements, reads and writes them.
+template <template <class> class View, class T, class R, class F>
+void Broadcast(const Call& call, F f) {
+  const Shape& shape = call.y().shape;
+  const auto strides = Strides(shape);
+  Box<3> box;
+  for (size_t i = 0; i < shape.rank(); ++i) {
+    box.Add(shape[i], {BroadcastStride(call.x().shape, shape, i),
+                       BroadcastStride(call.inputs[1]->shape, shape, i), strides[i]});
+  }
+  const View<T> a(call.x()), b(*call.inputs[1]);
+  const View<R> y(call.y());
+  box.ForEachRow([&](const auto& begin, int64_t count, const auto& step) {
+    // With steps that the compiler knows, it computes many elements at once.
+    const auto run = [=](auto stepA, auto stepB) {
+      for (int64_t i = 0; i < count; ++i) {
+        y.Set(begin[2] + i, f(a[begin[0] + i * stepA], b[begin[1] + i * stepB]));
+      }
+    };
+    using Next = std::integral_constant<int64_t, 1>;
+    using Same = std::integral_constant<int64_t, 0>;
+    if (step[0] == 0) return step[1] == 0 ? run(Same(), Same()) : run(Same(), Next());
+    return step[1] == 0 ? run(Next(), Same()) : run(Next(), Next());
+  });
+}
+
 // Of two numbers with one scale the larger one is the larger one as it is stored.
 template <class T>
 struct Stored {
@@ -172,7 +210,8 @@ void Unary(const Call& call) {
   const int64_t count = y.Count();
   if (IsEightBit(x.type) && IsEightBit(y.type) && count > 256) {
     const ByteTable table = MakeByteTable(call.op, call.attributes, x, y);
-    return Translate(table.data(), x.As<uint8_t>(), y.As<uint8_t>(), count);
+    for (int64_t i = 0; i < count; ++i) y.As<uint8_t>()[i] = table[x.As<uint8_t>()[i]];
+    return;
   }
   if (x.type == Type::kFloat32 && y.type == Type::kFloat16) {
     return Float16::FromFloats(x.As<float>(), y.As<uint16_t>(), count);
@@ -247,32 +286,10 @@ const char* CheckLookup(const Call& call) {
 }
 
 void Lookup(const Call& call) {
-  Translate(call.inputs[1]->As<uint8_t>(), call.x().As<uint8_t>(), call.y().As<uint8_t>(),
-            call.x().Count());
-}
-
-#if defined(__x86_64__)
-// Four registers hold the table.
-__attribute__((target("avx512bw,avx512vbmi"))) static void TranslateInRegisters(
-    const uint8_t* table, const uint8_t* x, uint8_t* y, int64_t count) {
-  __m512i parts[4];
-  for (int i = 0; i < 4; ++i) parts[i] = _mm512_loadu_si512(table + i * 64);
-  for (int64_t i = 0; i < count; i += 64) {
-    const __mmask64 mask = ~uint64_t{0} >> std::max<int64_t>(64 - (count - i), 0);
-    const __m512i bytes = _mm512_maskz_loadu_epi8(mask, x + i);
-    const __m512i low = _mm512_permutex2var_epi8(parts[0], bytes, parts[1]);
-    const __m512i high = _mm512_permutex2var_epi8(parts[2], bytes, parts[3]);
-    _mm512_mask_storeu_epi8(y + i, mask,
-                            _mm512_mask_blend_epi8(_mm512_movepi8_mask(bytes), low, high));
-  }
-}
-#endif
-
-void Translate(const uint8_t* table, const uint8_t* x, uint8_t* y, int64_t count) {
-#if defined(__x86_64__)
-  if (__builtin_cpu_supports("avx512vbmi")) return TranslateInRegisters(table, x, y, count);
-#endif
-  for (int64_t i = 0; i < count; ++i) y[i] = table[x[i]];
+  const auto* x = call.x().As<uint8_t>();
+  const auto* table = call.inputs[1]->As<uint8_t>();
+  std::transform(x, x + call.x().Count(), call.y().As<uint8_t>(),
+                 [&](uint8_t byte) { return table[byte]; });
 }
 
 ByteTable MakeByteTable(Op op, const Attributes& attributes, const Tensor& x, const Tensor& y) {

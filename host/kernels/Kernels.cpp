@@ -1,7 +1,6 @@
 #include "host/kernels/Kernels.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 
 #include "host/kernels/Call.h"
@@ -11,14 +10,11 @@ namespace {
 
 constexpr size_t kAny = ~size_t{0};
 
-struct Rules {
+struct Kernel {
+  Op op;
   const char* name;
   size_t inputs, outputs;
   CheckFunction check;
-};
-struct Kernel {
-  Op op;
-  Rules rules;
   ComputeFunction compute;
 };
 
@@ -114,17 +110,7 @@ constexpr bool InOrder() {
 }
 static_assert(InOrder());
 
-template <class T>
-constexpr auto GetColumn(T Kernel::*member) {
-  std::array<T, std::size(kKernels)> column = {};
-  std::ranges::transform(kKernels, column.begin(), member);
-  return column;
-}
-// Apart, so that a library that only checks calls is linked without the loops, and loads faster.
-constexpr auto kRules = GetColumn(&Kernel::rules);
-constexpr auto kCompute = GetColumn(&Kernel::compute);
-
-const Rules& RulesOf(Op op) { return kRules[static_cast<size_t>(op)]; }
+const Kernel& KernelOf(Op op) { return kKernels[static_cast<size_t>(op)]; }
 
 // Sizes fit 32 bits on every machine.
 constexpr int64_t kMaxBytes = std::numeric_limits<int32_t>::max();
@@ -150,7 +136,7 @@ const char* CheckTensor(const Tensor& tensor) {
 }  // namespace
 
 const char* Check(const Operation& operation, Operands inputs, Operands outputs) {
-  const Rules& kernel = RulesOf(operation.op);
+  const Kernel& kernel = KernelOf(operation.op);
   if ((kernel.inputs != kAny && inputs.size() != kernel.inputs) ||
       (kernel.outputs != kAny && outputs.size() != kernel.outputs) || outputs.empty()) {
     return "it has a wrong number of operands";
@@ -174,8 +160,7 @@ const char* Check(const Operation& operation, Operands inputs, Operands outputs)
 }
 
 void Compute(const Operation& operation, Operands inputs, Operands outputs) {
-  kCompute[static_cast<size_t>(operation.op)](
-      {operation.op, operation.attributes, inputs, outputs});
+  KernelOf(operation.op).compute({operation.op, operation.attributes, inputs, outputs});
 }
 
 int64_t Work(const Operation& operation, Operands inputs, Operands outputs) {
@@ -210,6 +195,6 @@ int64_t Work(const Operation& operation, Operands inputs, Operands outputs) {
   }
 }
 
-const char* NameOf(Op op) { return RulesOf(op).name; }
+const char* NameOf(Op op) { return KernelOf(op).name; }
 
 }  // namespace quiren::kernels

@@ -32,9 +32,6 @@ void Run(const Copy& box, const Tensor& x, const Tensor& y) {
     const uint8_t* from = x.As<uint8_t>();
     uint8_t* to = y.As<uint8_t>();
     box.ForEachRow([&](const auto& begin, int64_t count, const auto& step) {
-      if (step[0] == 1 && step[1] == 1) {
-        return Translate(table.data(), from + begin[0], to + begin[1], count);
-      }
       for (int64_t i = 0; i < count; ++i) {
         to[begin[1] + i * step[1]] = table[from[begin[0] + i * step[0]]];
       }

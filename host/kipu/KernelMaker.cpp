@@ -4,8 +4,6 @@
 #include <cstring>
 #include <numeric>
 
-#include "host/kernels/Call.h"
-
 namespace quiren::host::kipu {
 
 using kernels::Op;
@@ -211,7 +209,7 @@ std::vector<uint8_t> KernelMaker::MakeTable() const {
   x.shape = y.shape = {kTableSize};
   x.data = bytes.data();
   y.data = table.data();
-  kernels::ComputeBy(kernels::Unary, call_.operation, x, y);
+  kernels::Compute(call_.operation, {&x}, {&y});
   return table;
 }
 

@@ -2,8 +2,6 @@
 
 #include "host/kipu/Kinds.h"
 
-#include "host/kernels/Call.h"
-
 namespace quiren::host::kipu {
 namespace {
 
@@ -121,7 +119,7 @@ float ReadNumber(const quiren::kipu::KipuTensorDesc& tensor) {
   float stored = 0;
   const kernels::Tensor number = {kernels::Type::kFloat32, {1}, &stored};
   Require(tensor.size >= value.Bytes(), "its value is missing");
-  kernels::ComputeBy(kernels::Cast, {Op::kCast}, value, number);
+  kernels::Compute({Op::kCast}, {&value}, {&number});
   return (stored - static_cast<float>(zeroPoints.at(0))) * scales.at(0);
 }
 
