@@ -119,8 +119,8 @@ void Fields(Archive& archive, T&... values) {
 }
 
 // Each element takes `least` bytes or more, so there can't be more of them than that allows.
-template <class Archive, class T, class Allocator, class F>
-void List(Archive& archive, std::vector<T, Allocator>& list, size_t least, F&& element) {
+template <class Archive, class T, class F>
+void List(Archive& archive, std::vector<T>& list, size_t least, F&& element) {
   auto count = static_cast<uint32_t>(list.size());
   archive.Field(count);
   if constexpr (Archive::kReads) {

@@ -99,7 +99,6 @@ void ClBatch::Add(host::kipu::Command command, uint32_t waitCount, ClBatchEvent*
 
 std::vector<Operand> ClBatch::MakeOperands(const std::vector<KernelOperand>& operands) {
   std::vector<Operand> made;
-  made.reserve(operands.size());
   for (const auto& [tensor, buffer, extents, begin] : operands) {
     const size_t rank = tensor.shape.rank();
     Require(buffer != nullptr, "an operand has no buffer");
@@ -155,9 +154,9 @@ void ClBatch::Finalise() {
   std::vector<uint32_t> arguments(buffers_.size());
   for (size_t i = 0; i < buffers_.size(); ++i) {
     if (buffers_[i]->IsConstant()) {
-      const auto& memory = constants_.emplace_back(buffers_[i]->Freeze());
+      const uint8_t* memory = buffers_[i]->GetMemory();
       if (!memory) throw std::bad_alloc();
-      constants[i].Store(memory.get(), pattern_);
+      constants[i].Store(memory, pattern_);
     } else {
       arguments[i] = static_cast<uint32_t>(pattern_.arguments.size());
       pattern_.arguments.push_back({buffers_[i]->name, buffers_[i]->size});
@@ -174,7 +173,6 @@ void ClBatch::Finalise() {
     });
   }
   pattern_.Finish();
-  buffers_.clear();
   numbers_.clear();
 }
 

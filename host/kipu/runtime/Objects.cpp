@@ -47,21 +47,7 @@ uint8_t* ClBuffer::GetMemory() {
   const std::lock_guard lock(mutex_);
   // Takes only as much as is touched.
   if (!memory_) memory_ = MakeHostMemory(size);
-  if (memory_ && isFrozen_) {
-    HostMemory copy = MakeHostMemory(size);
-    if (!copy) return nullptr;
-    std::memcpy(copy.get(), memory_.get(), size);
-    memory_ = std::move(copy);
-    isFrozen_ = false;
-  }
   return memory_.get();
-}
-
-std::shared_ptr<const uint8_t[]> ClBuffer::Freeze() {
-  const std::lock_guard lock(mutex_);
-  if (!memory_) memory_ = MakeHostMemory(size);
-  isFrozen_ = true;
-  return memory_;
 }
 
 std::pair<ClBuffer*, uint64_t> ClBuffer::GetRoot() {

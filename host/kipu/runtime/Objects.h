@@ -101,8 +101,6 @@ struct ClBatchGroup : host::kipu::Counted {};
 struct ClBuffer : host::kipu::Counted {
   // Null when there is no memory. It has some only once somebody looks at it.
   uint8_t* GetMemory();
-  // What is in it now, whatever happens to the buffer. Not of one that was carved.
-  std::shared_ptr<const uint8_t[]> Freeze();
   // The buffer that a pattern knows it by, and where it lies in that one.
   std::pair<ClBuffer*, uint64_t> GetRoot();
   bool IsConstant() const { return !parent && flags == kConstantBuffer; }
@@ -115,8 +113,7 @@ struct ClBuffer : host::kipu::Counted {
 
  private:
   std::mutex mutex_;
-  std::shared_ptr<uint8_t[]> memory_;
-  bool isFrozen_ = false;  // who looks at the buffer next gets a copy
+  HostMemory memory_;
 };
 
 // The rest, as the library exports it.

@@ -116,20 +116,6 @@ TEST(KipuPattern, ArgumentsAreWhatCommandsNameAndConstantsAreInside) {
   EXPECT_EQ(pattern.Get("y"), Count(8, 50));
 }
 
-TEST(KipuPattern, ConstantsStayAsTheyWereWhenTheBatchWasFinished) {
-  Recording recording;
-  const Buffer constant = recording.CreateConstant(Count(8));
-  recording.Copy(constant, recording.Create("y", 8));
-  const Bytes finished = recording.Finish();
-  recording.Write(constant, Count(8, 100));
-  Bytes asked(finished.size());
-  ASSERT_EQ(
-      quiren::kipu::clGetBatchInfoVYK(recording.config.batch.get(), quiren::kipu::kBatchPattern,
-                                      asked.size(), asked.data(), nullptr),
-      0);
-  EXPECT_EQ(asked, finished);
-}
-
 TEST(KipuPattern, WhatABatchCantDoIsRefused) {
   Recording recording, other;
   const Buffer x = recording.Create("x", 8), y = recording.Create("y", 8);

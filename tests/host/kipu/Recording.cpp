@@ -22,15 +22,11 @@ Buffer Recording::Create(const std::string& name, uint32_t size, uint64_t flags)
 
 Buffer Recording::CreateConstant(const Bytes& bytes) {
   Buffer buffer = Create("constant", bytes.size(), kConstantBuffer);
-  Write(buffer, bytes);
-  return buffer;
-}
-
-void Recording::Write(const Buffer& buffer, const Bytes& bytes) {
   void* memory = clEnqueueMapBuffer(config.queue.get(), buffer.get(), 1, kMapReadWrite, 0,
                                     bytes.size(), 0, nullptr, nullptr, nullptr);
   std::memcpy(memory, bytes.data(), bytes.size());
   clEnqueueUnmapMemObject(config.queue.get(), buffer.get(), memory, 0, nullptr, nullptr);
+  return buffer;
 }
 
 Buffer Recording::Carve(const Buffer& parent, uint32_t origin, uint32_t size, uint64_t flags,

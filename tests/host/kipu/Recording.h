@@ -36,7 +36,6 @@ class Recording {
   Buffer Create(const std::string& name, uint32_t size,
                 uint64_t flags = quiren::kipu::kOperandBuffer);
   Buffer CreateConstant(const Bytes& bytes);
-  void Write(const Buffer& buffer, const Bytes& bytes);
   Buffer Carve(const Buffer& parent, uint32_t origin, uint32_t size, uint64_t flags,
                const std::string& name);
 
