@@ -138,7 +138,6 @@ int32_t NetworkInfo::GetProducer(Id id) const { return FindTensor(id).producer; 
 int32_t NetworkInfo::GetOwnerLayer(Id id) const {
   return IsConstant(id) ? FindTensor(id).lastUser : GetProducer(id);
 }
-uint32_t NetworkInfo::GetCustomWidth(Id id) const { return FindTensor(id).customWidth; }
 const Shape& NetworkInfo::GetFullShape(Id id) const {
   const auto found = narrowed_.find(id);
   return found == narrowed_.end() ? GetShape(id) : found->second;

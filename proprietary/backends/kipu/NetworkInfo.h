@@ -40,10 +40,8 @@ class NetworkInfo {
   int32_t GetProducer(Id id) const;
   // For a constant the last layer that reads it, else its producer.
   int32_t GetOwnerLayer(Id id) const;
-  // How much of its rows a graph input or output uses, as custom layers say: as much as anyone who
-  // reads it. 0 when somebody doesn't say.
-  uint32_t GetCustomWidth(Id id) const;
-  // As much of the tensor as the network uses: rows may be shorter than those of the buffer.
+  // As much of the tensor as the network uses: custom layers may say that the rows of a graph input
+  // or output are shorter than those of the buffer.
   const Shape& GetFullShape(Id id) const;
 
   // The hardware semaphores that the whole graph waits for, and that it sends.
@@ -64,7 +62,7 @@ class NetworkInfo {
     int32_t producer = -1;
     int32_t lastUser = -1;  // of a constant
     bool isGraphInput = false, isGraphOutput = false, isConstant = false;
-    uint32_t customWidth = 0;
+    uint32_t customWidth = 0;  // as much of a row as anyone uses, 0 when somebody doesn't say
   };
 
   void AddLayer(const qir::Layer& layer);

@@ -126,16 +126,17 @@ TEST_F(NetworkInfoTest, TheLastConstantOfAnOperationOnPicturesIsNoInput) {
 TEST_F(NetworkInfoTest, CustomLayersSayHowWideTheirRowsAre) {
   struct Case {
     const char* parameters;
-    std::vector<uint32_t> widths;  // of the second and third input of the graph, and of the output
+    std::vector<int32_t> widths;  // of the second and third input of the graph, and of the output
   };
+  type = {qir::DataType::Float32, {4, 20}};
   for (const Case& c : {
            Case{R"({"src_width": 8, "src2_width": 16, "dst1_width": 4})", {8, 16, 4}},
            Case{R"({"src1_width": 8, "width": 5})", {8, 5, 5}},
-           Case{R"({"width": 0})", {0, 0, 0}},
-           Case{R"({"src_width": -8, "src2_width": "16", "dst_width": 2147483648})", {0, 0, 0}},
-           Case{R"({"src_width": 8)", {0, 0, 0}},
-           Case{R"([8])", {0, 0, 0}},
-           Case{"", {0, 0, 0}},
+           Case{R"({"width": 0})", {20, 20, 20}},
+           Case{R"({"src_width": -8, "src2_width": "16", "dst_width": 2147483648})", {20, 20, 20}},
+           Case{R"({"src_width": 8)", {20, 20, 20}},
+           Case{R"([8])", {20, 20, 20}},
+           Case{"", {20, 20, 20}},
        }) {
     Context own;
     Graph& network = *own.GetModule().AddGraph();
@@ -151,15 +152,16 @@ TEST_F(NetworkInfoTest, CustomLayersSayHowWideTheirRowsAre) {
                                           std::string(), std::string(), bytes);
     network.AddOutput(layer->GetOutput(), {0, 0, true});
     const NetworkInfo info(network);
-    EXPECT_THAT(std::vector({info.GetCustomWidth(inputs[1]->GetId()),
-                             info.GetCustomWidth(inputs[2]->GetId()),
-                             info.GetCustomWidth(layer->GetOutput()->GetId())}),
+    EXPECT_THAT(std::vector({info.GetFullShape(inputs[1]->GetId())[1],
+                             info.GetFullShape(inputs[2]->GetId())[1],
+                             info.GetFullShape(layer->GetOutput()->GetId())[1]}),
                 testing::ElementsAreArray(c.widths))
         << c.parameters;
   }
 }
 
 TEST_F(NetworkInfoTest, WhoeverNeedsMostOfARowGetsIt) {
+  type = {qir::DataType::Float32, {4, 20}};
   Tensor *x = AddInput(), *y = AddInput();
   const auto read = [&](const char* width, std::vector<Tensor*> pictures) {
     Add<CommonCustomLayer>(pictures, std::string(), std::string(), std::string(), Bytes(width));
@@ -169,8 +171,8 @@ TEST_F(NetworkInfoTest, WhoeverNeedsMostOfARowGetsIt) {
   Add<ReLULayer>({y});
   read(R"({"width": 5})", {y});
   const NetworkInfo network(graph);
-  EXPECT_EQ(network.GetCustomWidth(x->GetId()), 7);
-  EXPECT_EQ(network.GetCustomWidth(y->GetId()), 0);
+  EXPECT_THAT(network.GetFullShape(x->GetId()), ElementsAre(4, 7));
+  EXPECT_THAT(network.GetFullShape(y->GetId()), ElementsAre(4, 20));
 }
 
 TEST_F(NetworkInfoTest, RequestsLiveAsLongAsTheResultsOfTheirLayer) {
