@@ -76,12 +76,9 @@ const qir::Dimensions& CompiledResult::GetObjectRuntimeDims(uint64_t id) const {
 
 void CompiledResult::SetObjectRuntimeDims(uint64_t id, qir::Dimensions dims) {
   MemoryObject& object = mMemoryMap.GetObject(id);
-  const qir::Dimensions& declared = object.objGraphDimensions;
   // Passes bring tensors to four dimensions, and whoever hands over the extents doesn't know.
-  if (declared.GetRank() == 4) {
-    const auto picture =
-        declared[0] == qir::kDynamic ? TryNormalizeTo4DDynamicBatch(dims) : TryNormalizeTo4D(dims);
-    if (picture) dims = *picture;
+  if (object.objGraphDimensions.GetRank() == 4) {
+    if (const auto picture = object.GetPicture(dims)) dims = *picture;
   }
   object.objRuntimeDimensions = std::move(dims);
 }

@@ -72,6 +72,11 @@ MemoryObject MemoryObject::MakeRaw(uint64_t id, uint32_t size, uint64_t buffer) 
   return MemoryObject(id, size, buffer, 0, {size}, qir::DataType::Invalid, qir::DataType::Invalid);
 }
 
+std::optional<qir::Dimensions> MemoryObject::GetPicture(const qir::Dimensions& dims) const {
+  const bool hasOpenBatch = !objGraphDimensions.empty() && objGraphDimensions[0] == qir::kDynamic;
+  return hasOpenBatch ? TryNormalizeTo4DDynamicBatch(dims) : TryNormalizeTo4D(dims);
+}
+
 PaddedWHC MemoryObject::GetPaddedWHC() const {
   const qir::Dimensions& strides = pitch.mStrides;
   if (strides.size() >= 3 && strides[0] != 0 && strides[1] != 0 && strides[2] != 0) {

@@ -71,6 +71,8 @@ struct MemoryObject {
 
   qir::BasicShape GetGraphType() const { return {objDataType, objGraphDimensions}; }
   qir::BasicShape GetRuntimeType() const { return {objDataType, objRuntimeDimensions}; }
+  // N, H, W, C of its extents in an inference. The first one is N where the graph leaves it open.
+  std::optional<qir::Dimensions> GetPicture(const qir::Dimensions& dims) const;
   // From the strides of a padded layout, else from four runtime dimensions, else all zero.
   PaddedWHC GetPaddedWHC() const;
   // N, H, W, C as they lie in memory, in the current inference, and the bytes that they take.

@@ -10,18 +10,6 @@
 #include "runtime/BufferAllocation.h"
 
 namespace quiren::platforms {
-namespace {
-
-// Batch, rows, columns and channels in the current inference. Where the first extent is open it is
-// the batch, whatever comes behind.
-std::optional<qir::Dimensions> GetPictures(const dla::MemoryObject& object) {
-  const qir::Dimensions& dims = object.objRuntimeDimensions;
-  if (dims.empty() || dims.IsDynamic()) return std::nullopt;
-  return object.objGraphDimensions[0] == qir::kDynamic ? TryNormalizeTo4DDynamicBatch(dims)
-                                                       : TryNormalizeTo4D(dims);
-}
-
-}  // namespace
 
 bool KolvexEngineDevice::Execute(dla::CompiledResult&, const ExecutionOptions&, SubgraphQoSInfo*) {
   LogError("Currently {} HW device can only be drived by uP.", GetHardwareName());
@@ -57,7 +45,9 @@ bool KolvexEngineDevice::FitObjects(dla::CompiledResult& result, uint32_t extraR
   }
   if (!result.FitIOShapes()) return false;
   const auto getSize = [&](const dla::MemoryObject& object) -> std::optional<uint64_t> {
-    const std::optional<qir::Dimensions> dims = GetPictures(object);
+    const qir::Dimensions& current = object.objRuntimeDimensions;
+    if (current.empty() || current.IsDynamic()) return std::nullopt;
+    const std::optional<qir::Dimensions> dims = object.GetPicture(current);
     if (!dims) return std::nullopt;
     const qir::Tensor* tensor = result.mTargetData->mGraph->FindTensor(object.objId);
     uint64_t size = qir::GetDataTypeSize(tensor ? tensor->shape.type : object.objDataType);
