@@ -62,7 +62,7 @@ class BytesAttr : public Attribute {
   using Attribute::Attribute;
   static bool classof(Attribute attribute);
 
-  ArrayRef<uint8_t> getBytes() const;
+  ArrayRef<uint8_t> getBytes() const;  // not from two threads at once: the first call makes them
   size_t getSize() const;
   void copyTo(uint8_t* destination) const;
 };
