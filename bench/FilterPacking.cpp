@@ -31,9 +31,11 @@ void Pack(benchmark::State& state, const qir::Dimensions& extents,
   const qir::Shape shape(qir::DataType::Int8Symmetric, extents);
   const std::vector<int8_t> weights = MakeWeights(shape);
   const qir::Constant filter(shape, weights.data());
+  const uint64_t size = zuna::V1_X::GetFilterSizes(shape, {.layout = layout}, true).totalBytes;
   for (auto _ : state) {
+    std::vector<uint8_t> memory(size);
     benchmark::DoNotOptimize(
-        zuna::V1_X::PackFilter(filter, {.layout = layout}, /*mayCompress=*/true));
+        zuna::V1_X::PackFilter(filter, {.layout = layout}, /*mayCompress=*/true, memory));
   }
   CountWeights(state, weights.size());
 }

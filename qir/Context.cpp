@@ -90,8 +90,9 @@ void* Context::Allocate(size_t size) {
 char* Context::AllocateBlock(size_t size) {
   ++arena_.blocks;
   arena_.bytes += size;
-  blocks_.push_back(std::make_unique_for_overwrite<char[]>(size));
-  return blocks_.back().get();
+  blocks_.push_back(MakeHostMemory(size));
+  if (!blocks_.back()) throw std::bad_alloc();
+  return reinterpret_cast<char*>(blocks_.back().get());
 }
 
 AnnotationKey Context::InternString(std::string_view text) {

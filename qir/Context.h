@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "common/HostMemory.h"
 #include "qir/Layers.h"
 
 namespace quiren::qir {
@@ -105,7 +106,7 @@ class Context {
   char* AllocateBlock(size_t size);
 
   ArenaState arena_;
-  std::vector<std::unique_ptr<char[]>> blocks_;
+  std::vector<HostMemory> blocks_;
   char* position_ = nullptr;
   char* blockEnd_ = nullptr;
   std::unordered_set<std::string_view> strings_;

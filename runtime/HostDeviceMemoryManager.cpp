@@ -1,5 +1,7 @@
 #include "runtime/HostDeviceMemoryManager.h"
 
+#include <llvm/Support/MathExtras.h>
+
 #include "common/Log.h"
 #include "qir/serialization/MemoryMap.h"
 
@@ -10,13 +12,33 @@ HostDeviceMemoryManager::Buffer& HostDeviceMemoryManager::GetBuffer(uint64_t han
   return buffers_[handle - 1];
 }
 
-uint64_t HostDeviceMemoryManager::Allocate(uint64_t size, dla::BufferType, dla::MemoryAffinity,
+uint64_t HostDeviceMemoryManager::Allocate(uint64_t size, dla::BufferType type, dla::MemoryAffinity,
                                            const dla::CompiledResult*) {
-  HostMemory memory = MakeHostMemory(size);
-  if (!memory) return dla::kNoHandle;
+  const bool isStatic = type == dla::BufferType::kStatic;
+  HostMemory memory = isStatic ? nullptr : MakeHostMemory(size);
+  if (!memory && !isStatic) return dla::kNoHandle;
   std::lock_guard lock(mutex_);
   buffers_.push_back({std::move(memory), size});
+  if (isStatic) pendingStatic_.push_back(buffers_.size());
   return buffers_.size();
+}
+
+bool HostDeviceMemoryManager::FinalizeAllocation() {
+  constexpr uint64_t kAlignment = 64;
+  std::lock_guard lock(mutex_);
+  const std::vector<uint64_t> handles = std::exchange(pendingStatic_, {});
+  uint64_t total = 0;
+  for (const uint64_t handle : handles) {
+    total = llvm::SaturatingAdd(total, llvm::SaturatingAdd(GetBuffer(handle).size, kAlignment));
+  }
+  std::shared_ptr<uint8_t[]> next = MakeHostMemory(total);
+  if (!next) return false;
+  for (const uint64_t handle : handles) {
+    Buffer& buffer = GetBuffer(handle);
+    buffer.memory = next;
+    next = {next, next.get() + llvm::alignTo(buffer.size, kAlignment)};
+  }
+  return true;
 }
 
 bool HostDeviceMemoryManager::HintFrontendBuffer(uint64_t handle, void* address,

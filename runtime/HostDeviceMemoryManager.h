@@ -23,7 +23,8 @@ class HostDeviceMemoryManager : public MemoryManager {
   using MemoryManager::Allocate;
   uint64_t Allocate(uint64_t size, dla::BufferType type, dla::MemoryAffinity affinity,
                     const dla::CompiledResult* owner) override;
-  bool FinalizeAllocation() override { return true; }
+  // Gives static buffers their memory, all of them in one block.
+  bool FinalizeAllocation() override;
   bool HintFrontendBuffer(uint64_t handle, void* address, const IoBufferDescriptor* descriptor,
                           uint64_t size) override;
   uint8_t* GetHostPtr(uint64_t handle) override;
@@ -32,7 +33,7 @@ class HostDeviceMemoryManager : public MemoryManager {
 
  private:
   struct Buffer {
-    HostMemory memory;
+    std::shared_ptr<uint8_t[]> memory;
     uint64_t size;
     uint8_t* callerMemory = nullptr;
   };
@@ -41,7 +42,8 @@ class HostDeviceMemoryManager : public MemoryManager {
   Buffer& GetBuffer(uint64_t handle);
 
   std::mutex mutex_;
-  std::vector<Buffer> buffers_;  // a handle is a position, counted from 1
+  std::vector<Buffer> buffers_;          // a handle is a position, counted from 1
+  std::vector<uint64_t> pendingStatic_;  // whose memory comes with the next block
 };
 
 namespace platforms {

@@ -1,3 +1,5 @@
+#include <llvm/Support/MathExtras.h>
+
 #include "common/Log.h"
 #include "common/ParallelFor.h"
 #include "qir/Float16.h"
@@ -12,7 +14,7 @@ bool IsBoxes(const InputLink& use) {
   return use.user->Is<CropAndResizeLayer>() && &use == &use.user->GetInputs()[1];
 }
 
-// Constants that become halves, all at once.
+// Constants that become halves, all at once and in one block.
 class Conversions {
  public:
   explicit Conversions(Context& context) : context_(context) {}
@@ -21,24 +23,30 @@ class Conversions {
   Constant* Add(const Constant& constant) {
     const auto values = constant.GetValues<float>();
     if (values.empty()) return nullptr;
-    const auto halves = context_.AllocateArray<uint16_t>(values.size());
     values_.push_back(values);
-    halves_.push_back(halves.data());
     bytes_.push_back(values.size() * sizeof(float));
-    return context_.CreateConstant({DataType::Float16, constant.shape}, halves.data());
+    places_.push_back(size_);
+    size_ += llvm::alignTo(values.size(), 4);
+    halves_.push_back(context_.CreateConstant({DataType::Float16, constant.shape}, values.data()));
+    return halves_.back();
   }
 
   void Run() {
-    ParallelFor(bytes_, [this](size_t i) {
-      Float16::FromFloats(values_[i].data(), halves_[i], values_[i].size());
+    const auto memory = context_.AllocateArray<uint16_t>(size_);
+    ParallelFor(bytes_, [&](size_t i) {
+      uint16_t* const halves = memory.data() + places_[i];
+      Float16::FromFloats(values_[i].data(), halves, values_[i].size());
+      halves_[i]->data = halves;
     });
   }
 
  private:
   Context& context_;
   std::vector<llvm::ArrayRef<float>> values_;
-  std::vector<uint16_t*> halves_;
   std::vector<uint64_t> bytes_;
+  std::vector<size_t> places_;
+  size_t size_ = 0;
+  std::vector<Constant*> halves_;
 };
 
 void ConvertOperand(Conversions& conversions, Tensor& tensor) {

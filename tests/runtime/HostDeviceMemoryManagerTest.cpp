@@ -10,8 +10,8 @@ namespace {
 
 class HostDeviceMemoryManagerTest : public testing::Test {
  protected:
-  uint64_t Allocate(uint64_t size) {
-    return manager.Allocate(size, dla::BufferType::kTemporary, dla::MemoryAffinity::kDram, nullptr);
+  uint64_t Allocate(uint64_t size, dla::BufferType type = dla::BufferType::kTemporary) {
+    return manager.Allocate(size, type, dla::MemoryAffinity::kDram, nullptr);
   }
   HostDeviceMemoryManager manager{nullptr};
 };
@@ -41,6 +41,19 @@ TEST_F(HostDeviceMemoryManagerTest, ABufferGrowsAndNeverShrinks) {
   EXPECT_FALSE(manager.ReallocateBuffer(buffer, uint64_t{1} << 60));
   EXPECT_EQ(manager.GetHostPtr(buffer), grown);
   EXPECT_EQ(Allocate(uint64_t{1} << 60), dla::kNoHandle);
+}
+
+TEST_F(HostDeviceMemoryManagerTest, StaticBuffersLieInOneBlock) {
+  constexpr uint64_t kSize = 3 << 20;
+  const uint64_t small = Allocate(1, dla::BufferType::kStatic);
+  const uint64_t large = Allocate(kSize, dla::BufferType::kStatic);
+  ASSERT_TRUE(manager.FinalizeAllocation());
+  EXPECT_EQ(manager.GetHostPtr(large) - manager.GetHostPtr(small), 64);
+  EXPECT_EQ(manager.GetHostPtr(large)[kSize - 1]++, 0);
+  Allocate(~uint64_t{0}, dla::BufferType::kStatic);
+  Allocate(1, dla::BufferType::kStatic);
+  EXPECT_FALSE(manager.FinalizeAllocation()) << "all together they are too large";
+  EXPECT_TRUE(manager.FinalizeAllocation()) << "nobody waits any more";
 }
 
 // One thread prepares results while others run them.

@@ -122,7 +122,7 @@ struct SharingDevice : TestDevice {
     bool ShareStaticBuffers(std::span<const uint64_t> handles, MemoryManager& shared) override {
       sharedHandles = handles.size();
       from = &shared;
-      return true;
+      return FinalizeAllocation();
     }
     size_t sharedHandles = 0;
     MemoryManager* from = nullptr;

@@ -110,9 +110,9 @@ class CommandVisitor : public qir::LayerVisitor {
   }
 
   // Several commands may share it.
-  void AddBytes(Field field, const qir::Tensor& tensor, const std::vector<uint8_t>& bytes) {
+  void AddBytes(Field field, const qir::Tensor& tensor, llvm::ArrayRef<uint8_t> bytes) {
     Bind(field, tensor);
-    objects_.AddConstant(tensor, bytes.size(), [&bytes](uint8_t* destination, uint64_t size) {
+    objects_.AddConstant(tensor, bytes.size(), [bytes](uint8_t* destination, uint64_t size) {
       std::memcpy(destination, bytes.data(), std::min<uint64_t>(size, bytes.size()));
     });
   }

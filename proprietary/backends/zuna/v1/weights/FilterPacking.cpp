@@ -42,7 +42,7 @@ struct Extents {
 // Writes units, and remembers which places hold one: the others are room that nobody reads.
 class UnitWriter {
  public:
-  explicit UnitWriter(std::vector<uint8_t>& bytes)
+  explicit UnitWriter(llvm::MutableArrayRef<uint8_t> bytes)
       : units(reinterpret_cast<uint16_t*>(bytes.data()), bytes.size() / 2),
         isUsed_(divideCeil(bytes.size() / 2, 64)) {}
 
@@ -275,7 +275,7 @@ void PackDepthMultiplied(const NarrowSource& source, const Extents& e, uint32_t 
 
 template <class Source>
 UnitWriter Pack(const Source& source, const Extents& e, const FilterForm& form,
-                const FilterSizes& sizes, std::vector<uint8_t>& bytes) {
+                const FilterSizes& sizes, llvm::MutableArrayRef<uint8_t> bytes) {
   UnitWriter writer(bytes);
   if (form.layout == FilterLayout::kDepthwise) {
     PackDepthwise(source, e, form, writer);
@@ -321,11 +321,12 @@ bool Compress(const UnitWriter& packed, PackedFilter& result) {
 }
 
 template <class Source>
-PackedFilter PackAs(const qir::Constant& filter, const FilterForm& form, bool mayCompress) {
+PackedFilter PackAs(const qir::Constant& filter, const FilterForm& form, bool mayCompress,
+                    llvm::MutableArrayRef<uint8_t> memory) {
   const Extents extents(filter.shape, form);
   const FilterSizes sizes = GetFilterSizes(filter.shape, form, mayCompress);
   PackedFilter result;
-  result.data.resize(sizes.totalBytes);
+  result.data = memory;
   const UnitWriter packed = Pack(Source(filter, extents), extents, form, sizes, result.data);
   if (mayCompress && Compress(packed, result)) return result;
   result.commonUnit = 0;
@@ -337,7 +338,7 @@ PackedFilter PackAs(const qir::Constant& filter, const FilterForm& form, bool ma
                    plain.blockBytes);
     }
   }
-  result.data.resize(plain.totalBytes);
+  result.data = memory.take_front(plain.totalBytes);
   return result;
 }
 
@@ -397,10 +398,11 @@ bool CanPackFilter(const qir::Shape& filter, const FilterForm& form) {
   return false;
 }
 
-PackedFilter PackFilter(const qir::Constant& filter, const FilterForm& form, bool mayCompress) {
+PackedFilter PackFilter(const qir::Constant& filter, const FilterForm& form, bool mayCompress,
+                        llvm::MutableArrayRef<uint8_t> memory) {
   const bool isNarrow = qir::GetDataTypeSize(filter.shape.type) == 1;
-  return isNarrow ? PackAs<NarrowSource>(filter, form, mayCompress)
-                  : PackAs<WideSource>(filter, form, mayCompress);
+  return isNarrow ? PackAs<NarrowSource>(filter, form, mayCompress, memory)
+                  : PackAs<WideSource>(filter, form, mayCompress, memory);
 }
 
 }  // namespace quiren::zuna::V1_X

@@ -39,7 +39,7 @@ FilterSizes GetFilterSizes(const qir::Shape& filter, const FilterForm& form, boo
 struct PackedFilter {
   bool IsCompressed() const { return !bitmap.empty(); }
 
-  std::vector<uint8_t> data;
+  llvm::MutableArrayRef<uint8_t> data;
   // A bit for each unit of `data` as it was: those with a 0 are left out, the others of each 512
   // bytes moved together at their start. Empty when that wouldn't save anything.
   std::vector<uint8_t> bitmap;
@@ -49,6 +49,8 @@ struct PackedFilter {
 // An ERROR line, and false, for element types that the accelerator has no filters of, and for
 // filters that the layout can't hold.
 bool CanPackFilter(const qir::Shape& filter, const FilterForm& form);
-PackedFilter PackFilter(const qir::Constant& filter, const FilterForm& form, bool mayCompress);
+// `memory` holds zeros, as many as GetFilterSizes says for filters that may be compressed or not.
+PackedFilter PackFilter(const qir::Constant& filter, const FilterForm& form, bool mayCompress,
+                        llvm::MutableArrayRef<uint8_t> memory);
 
 }  // namespace quiren::zuna::V1_X

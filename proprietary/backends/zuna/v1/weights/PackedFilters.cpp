@@ -65,10 +65,13 @@ bool PackedFilters::Pack(qir::Context& context, const ci::CommandInfoList& comma
   struct Job {
     const qir::Constant* constant;
     FilterForm form;
+    bool mayCompress;
     Entry* entry;
+    uint64_t place;  // in the memory
   };
   std::vector<Job> jobs;
   std::vector<uint64_t> bytes;
+  uint64_t total = 0;
   std::map<std::pair<const qir::Constant*, FilterForm>, Entry*> known;
   for (const ci::CommandInfo& command : commands) {
     const auto* layer = qir::FindLayer<qir::ConvolutionBase>(*command.layer);
@@ -79,15 +82,19 @@ bool PackedFilters::Pack(qir::Context& context, const ci::CommandInfoList& comma
     if (!entry) {
       if (!CanPackFilter(constant->shape, form)) return false;
       entry = entries_.emplace_back(std::make_unique<Entry>()).get();
-      jobs.push_back({constant, form, entry});
-      bytes.push_back(GetFilterSizes(constant->shape, form, /*isCompressible=*/false).totalBytes);
+      const bool mayCompress = MayCompress(commands.target, form.layout);
+      jobs.push_back({constant, form, mayCompress, entry, total});
+      bytes.push_back(GetFilterSizes(constant->shape, form, mayCompress).totalBytes);
+      total += bytes.back();
     }
     byLayer_[layer] = entry;
   }
 
+  memory_ = MakeHostMemory(total);
+  if (!memory_) return false;
   ParallelFor(bytes, [&](size_t i) {
-    const auto& [constant, form, entry] = jobs[i];
-    entry->filter = PackFilter(*constant, form, MayCompress(commands.target, form.layout));
+    const auto& [constant, form, mayCompress, entry, place] = jobs[i];
+    entry->filter = PackFilter(*constant, form, mayCompress, {&memory_[place], bytes[i]});
   });
   // Not in the loop: ids that depend on timing would change the stored bytes.
   const auto makeTensor = [&](llvm::ArrayRef<uint8_t> bytes) {

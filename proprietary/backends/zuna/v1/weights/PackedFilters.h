@@ -4,6 +4,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "common/HostMemory.h"
 #include "proprietary/backends/zuna/v1/ci/CommandInfo.h"
 #include "proprietary/backends/zuna/v1/weights/FilterPacking.h"
 #include "qir/Context.h"
@@ -31,6 +32,7 @@ class PackedFilters {
   const Entry* Find(const qir::ConvolutionBase& layer) const;
 
  private:
+  HostMemory memory_;  // of all filters
   std::vector<std::unique_ptr<Entry>> entries_;
   std::unordered_map<const qir::Layer*, const Entry*> byLayer_;
 };

@@ -11,8 +11,10 @@ TEST(FilterPacking, LeavesTheMostFrequentUnitOut) {
   weights[32] = 5;
   const qir::Constant filter({qir::DataType::UInt8Asymmetric, {1, 1, 1, 64}, 1, 128},
                              weights.data());
+  std::vector<uint8_t> memory(512);
   const PackedFilter packed =
-      PackFilter(filter, {.layout = FilterLayout::kDepthMultiplied, .depthMultiplier = 16}, true);
+      PackFilter(filter, {.layout = FilterLayout::kDepthMultiplied, .depthMultiplier = 16},
+                 /*mayCompress=*/true, memory);
   EXPECT_EQ(packed.commonUnit, 0x8000);
   EXPECT_EQ(packed.data.size(), 512);
   EXPECT_EQ(std::ranges::count(packed.data, 128), 31);  // 32 units are kept
