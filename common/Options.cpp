@@ -20,8 +20,8 @@ struct OptionSet::Implementation {
   static const Type kTypes[];
 
   struct Declared {
-    std::string name;
-    std::string letter;  // the name itself where there is none
+    std::string_view name;
+    std::string_view letter;  // the name itself where there is none
     const Type* type;
     bool has_fallback;
   };
@@ -51,7 +51,7 @@ struct OptionSet::Implementation {
   template <typename T>
   static ParsedOptions::Value ReadInteger(const cxxopts::OptionValue& option) {
     const auto value = option.as<int64_t>();
-    if (std::in_range<T>(value)) return value;
+    if (std::in_range<T>(value)) return static_cast<T>(value);
     throw cxxopts::exceptions::incorrect_argument_type(std::to_string(value));
   }
 };
@@ -67,36 +67,25 @@ const OptionSet::Implementation::Type OptionSet::Implementation::kTypes[] = {
     {Declare<std::vector<std::string>>, Read<std::vector<std::string>>},
 };
 
-bool ParsedOptions::Given(std::string_view name) const {
-  const auto it = options_.find(name);
-  return it != options_.end() && it->second.given;
-}
-
 OptionSet::OptionSet() : implementation_(std::make_unique<Implementation>()) {
-  implementation_->options.allow_unrecognised_options().set_width(80);
+  auto& [options, declared, groups] = *implementation_;
+  options.allow_unrecognised_options().set_width(80);
+  for (const auto& group : option_table::kGroups) {
+    groups.push_back(group.name);
+    for (const OptionDeclaration& option : group.options) {
+      const auto* type = &Implementation::kTypes[static_cast<int>(option.type)];
+      const auto value = type->declare();
+      if (option.fallback) value->default_value(option.fallback);
+      if (option.implicit) value->implicit_value(option.implicit);
+      options.add_options(group.name)(option.names, option.help, value, option.argument);
+      const std::string_view names = option.names;
+      declared.push_back(
+          {option.GetName(), names.substr(0, names.find(',')), type, value->has_default()});
+    }
+  }
 }
 
 OptionSet::~OptionSet() = default;
-
-void OptionSet::Add(const char* group, std::span<const OptionDeclaration> declarations) {
-  auto& [options, declared, groups] = *implementation_;
-  if (std::find(groups.begin(), groups.end(), group) == groups.end()) groups.push_back(group);
-  for (const OptionDeclaration& declaration : declarations) {
-    const auto* type = &Implementation::kTypes[static_cast<int>(declaration.type)];
-    const auto value = type->declare();
-    if (declaration.fallback) value->default_value(declaration.fallback);
-    if (declaration.implicit) value->implicit_value(declaration.implicit);
-    try {
-      options.add_options(group)(declaration.names, declaration.help, value, declaration.argument);
-    } catch (const cxxopts::exceptions::exception& error) {
-      LogError("{}", error.what());
-      continue;
-    }
-    const std::string_view names = declaration.names;
-    declared.push_back({std::string(names.substr(names.find(',') + 1)),
-                        std::string(names.substr(0, names.find(','))), type, value->has_default()});
-  }
-}
 
 std::optional<ParsedOptions> OptionSet::Parse(std::span<const std::string> arguments) const {
   if (std::ranges::count(arguments, "--") != 0) {
@@ -118,9 +107,11 @@ std::optional<ParsedOptions> OptionSet::Parse(std::span<const std::string> argum
     }
     for (const auto& [name, letter, type, has_fallback] : implementation_->declared) {
       ParsedOptions::Option& option = parsed.options_[name];
-      option.given = result.count(name) > 0;
-      if (option.given || has_fallback) option.value = type->read(result[name]);
-      if (const bool* flag = std::get_if<bool>(&option.value)) option.given &= *flag;
+      const std::string text(name);
+      option.given = result.count(text) > 0;
+      if (!option.given && !has_fallback) continue;
+      option.value = type->read(result[text]);
+      if (const bool* flag = std::get_if<bool>(&*option.value)) option.given &= *flag;
     }
   } catch (const cxxopts::exceptions::exception& error) {
     LogError("{}", error.what());
@@ -131,6 +122,11 @@ std::optional<ParsedOptions> OptionSet::Parse(std::span<const std::string> argum
 
 std::string OptionSet::Help() const {
   return implementation_->options.help(implementation_->groups);
+}
+
+const OptionSet& GlobalOptions() {
+  static const auto& options = *new OptionSet;  // others may parse while the process ends
+  return options;
 }
 
 }  // namespace quiren

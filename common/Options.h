@@ -1,68 +1,93 @@
 #pragma once
 
 #include <concepts>
-#include <cstdint>
 #include <map>
 #include <memory>
 #include <optional>
 #include <span>
 #include <string>
 #include <string_view>
+#include <type_traits>
 #include <variant>
 #include <vector>
 
+#include "common/OptionTable.h"
+
 namespace quiren {
 
-enum class OptionType : uint8_t { kBool, kInt8, kUInt8, kInt32, kUInt32, kFloat, kText, kTexts };
+// Whether options of this type are read as a T.
+template <typename T>
+constexpr bool IsReadAs(OptionType type) {
+  switch (type) {
+    case OptionType::kBool:
+      return std::same_as<T, bool>;
+    case OptionType::kInt8:
+      return std::same_as<T, int8_t>;
+    case OptionType::kUInt8:
+      return std::same_as<T, uint8_t>;
+    case OptionType::kInt32:
+      return std::same_as<T, int32_t>;
+    case OptionType::kUInt32:
+      return std::same_as<T, uint32_t>;
+    case OptionType::kFloat:
+      return std::same_as<T, float>;
+    case OptionType::kText:
+      return std::same_as<T, std::string>;
+    case OptionType::kTexts:
+      return std::same_as<T, std::vector<std::string>>;
+  }
+  return false;
+}
 
-struct OptionDeclaration {
-  const char* names;  // "opt", or "O,opt" with a one-letter short name
-  OptionType type;
-  const char* argument;  // how the help text names the argument: "<num>"
-  const char* help;
-  const char* fallback = nullptr;  // what a reader sees while the option is absent
-  const char* implicit = nullptr;  // taken when the option is given without an argument
+// The long name of an option, without dashes. One that OptionTable.h doesn't have doesn't compile,
+// nor does that of an option which isn't read as a T.
+template <typename T = void>
+struct OptionName {
+  consteval OptionName(const char* name) : text(name) {
+    for (const auto& group : option_table::kGroups) {
+      for (const OptionDeclaration& option : group.options) {
+        if (option.GetName() != text) continue;
+        if (std::is_void_v<T> || IsReadAs<T>(option.type)) return;
+      }
+    }
+    throw "OptionTable.h has no option of this name and type";
+  }
+
+  std::string_view text;
 };
 
-// What an options string said. Names are long names without dashes.
+// What an options string said.
 class ParsedOptions {
  public:
-  // Whether the option occurs, a flag not as "--flag=false"; false for an undeclared name.
-  bool Given(std::string_view name) const;
+  // Whether the option occurs, a flag not as "--flag=false".
+  bool Given(OptionName<> name) const {
+    const auto it = options_.find(name.text);
+    return it != options_.end() && it->second.given;
+  }
 
-  // The given value, else the declared fallback, else nothing. T is bool (false while absent), any
-  // integer type, float, std::string or std::vector<std::string>.
+  // The given value, else the declared fallback, else nothing; for a flag false.
   template <typename T>
-  std::optional<T> Get(std::string_view name) const {
-    const auto it = options_.find(name);
-    if (it == options_.end()) return std::nullopt;
-    if constexpr (std::integral<T> && !std::same_as<T, bool>) {
-      const auto* value = std::get_if<int64_t>(&it->second.value);
-      return value ? std::optional<T>(static_cast<T>(*value)) : std::nullopt;
-    } else {
-      const T* value = std::get_if<T>(&it->second.value);
-      return value ? std::optional<T>(*value) : std::nullopt;
-    }
+  std::optional<T> Get(OptionName<T> name) const {
+    const auto it = options_.find(name.text);
+    if (it == options_.end() || !it->second.value) return std::nullopt;
+    return std::get<T>(*it->second.value);
   }
 
  private:
   friend class OptionSet;
-  using Value =
-      std::variant<std::monostate, bool, int64_t, float, std::string, std::vector<std::string>>;
+  using Value = std::variant<bool, int8_t, uint8_t, int32_t, uint32_t, float, std::string,
+                             std::vector<std::string>>;
   struct Option {
     bool given;
-    Value value;
+    std::optional<Value> value;
   };
-  std::map<std::string, Option, std::less<>> options_;
+  std::map<std::string_view, Option> options_;
 };
 
 class OptionSet {
  public:
   OptionSet();
   ~OptionSet();
-
-  // Groups order the help text and have no other meaning. Not to be called once parsing has begun.
-  void Add(const char* group, std::span<const OptionDeclaration> declarations);
 
   // The first argument is a program name. Undeclared options are skipped. Nothing, and an ERROR
   // line, for "--", and where a declared one lacks its argument or has one of another type.
@@ -75,7 +100,7 @@ class OptionSet {
   std::unique_ptr<Implementation> implementation_;
 };
 
-// Every option that an options string may carry. The system's own are declared in OptionTable.cpp.
-OptionSet& GlobalOptions();
+// The options of OptionTable.h.
+const OptionSet& GlobalOptions();
 
 }  // namespace quiren

@@ -12,19 +12,19 @@ namespace {
 using compiler::TargetId;
 
 template <typename T>
-void Read(const ParsedOptions& parsed, std::string_view name, T& field) {
-  if (const auto value = parsed.Get<T>(name)) field = *value;
+void Read(const ParsedOptions& parsed, std::type_identity_t<OptionName<T>> name, T& field) {
+  if (const auto value = parsed.Get(name)) field = *value;
 }
 
-uint32_t ReadKilobytes(const ParsedOptions& parsed, std::string_view name) {
-  return std::min(parsed.Get<uint32_t>(name).value_or(0), UINT32_MAX >> 10) << 10;
+uint32_t ReadKilobytes(const ParsedOptions& parsed, OptionName<uint32_t> name) {
+  return std::min(parsed.Get(name).value_or(0), UINT32_MAX >> 10) << 10;
 }
 
 }  // namespace
 
 CompilerOptions::CompilerOptions(const ParsedOptions& parsedOptions) : parsed(parsedOptions) {
   const struct {
-    const char* name;
+    OptionName<> name;
     bool CompilerOptions::*flag;
   } kFlags[] = {
       {"opt-bw", &CompilerOptions::optimizeForBandwidth},

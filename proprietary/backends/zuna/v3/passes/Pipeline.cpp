@@ -16,7 +16,7 @@ namespace {
 
 ConversionOptions GetConversionOptions(const CompilerOptions& options) {
   ConversionOptions conversion;
-  conversion.preferLargeAcc = options.parsed.Get<uint32_t>("prefer-large-acc").value_or(0) != 0;
+  conversion.preferLargeAcc = options.parsed.Get<uint8_t>("prefer-large-acc").value_or(0) != 0;
   conversion.enableConcatFusion = options.optimizationLevel >= 3;
   conversion.fitsConvolutionBuffer = GetWgtMemoryRequests;
   return conversion;

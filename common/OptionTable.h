@@ -1,13 +1,35 @@
-#include "common/Options.h"
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string_view>
+
+// Every option that an options string may carry. Some are accepted and change nothing: arch,
+// dual-vpu, gen-usi, usi-file, show-target-capability, and parallel, which is the rule anyway.
 
 namespace quiren {
-namespace {
+
+enum class OptionType : uint8_t { kBool, kInt8, kUInt8, kInt32, kUInt32, kFloat, kText, kTexts };
+
+struct OptionDeclaration {
+  const char* names;  // "opt", or "O,opt" with a one-letter short name
+  OptionType type;
+  const char* argument;  // how the help text names the argument: "<num>"
+  const char* help;
+  const char* fallback = nullptr;  // what a reader sees while the option is absent
+  const char* implicit = nullptr;  // taken when the option is given without an argument
+
+  constexpr std::string_view GetName() const {
+    const std::string_view all = names;
+    return all.substr(all.find(',') + 1);
+  }
+};
+
+namespace option_table {
 
 using enum OptionType;
 
-// names, type, argument, help, fallback, implicit value
-
-constexpr OptionDeclaration kDefault[] = {
+inline constexpr OptionDeclaration kDefault[] = {
     {"arch", kTexts, "<name,...>", "Specify a list of target architecture names"},
     {"platform", kText, "<name>", "Platform preference as hint for compilation"},
     {"O,opt", kUInt8, "<level>",
@@ -32,7 +54,7 @@ constexpr OptionDeclaration kDefault[] = {
     {"decompose-qlstmv2", kBool, "", "Decompose QLSTM V2 to sub-OPs"},
 };
 
-constexpr OptionDeclaration kZuna[] = {
+inline constexpr OptionDeclaration kZuna[] = {
     {"num-zuna", kUInt8, "<num>", "Use numbers of ZUNA cores", "1"},
     {"zuna-bw", kUInt32, "<num>", "Hint ZUNA bandwidth (MB/s)", "10240"},
     {"zuna-freq", kUInt32, "<num>", "Hint ZUNA frequency (MHz)", "960"},
@@ -47,11 +69,11 @@ constexpr OptionDeclaration kZuna[] = {
     {"use-dlf16", kBool, "", "Try to use dlf16 to improve accuracy in some ops"},
 };
 
-constexpr OptionDeclaration kVpu[] = {
+inline constexpr OptionDeclaration kVpu[] = {
     {"dual-vpu", kBool, "", "Use dual VPU"},
 };
 
-constexpr OptionDeclaration kGpu[] = {
+inline constexpr OptionDeclaration kGpu[] = {
     {"cltuner-file", kText, "<path>",
      "An output file path for CL tuner that generates optimization settings",
      "/vendor/etc/armnn_app.config"},
@@ -61,12 +83,12 @@ constexpr OptionDeclaration kGpu[] = {
     {"clfinish", kBool, "", "Enable Vexl clfinish"},
 };
 
-constexpr OptionDeclaration kGno[] = {
+inline constexpr OptionDeclaration kGno[] = {
     {"gno", kTexts, "<opt1,opt2,...>",
      "Specify a list of graphite quiren optimizations.\nAvailable options: NDF, SMP, BMP"},
 };
 
-constexpr OptionDeclaration kUndocumented[] = {
+inline constexpr OptionDeclaration kUndocumented[] = {
     {"zuna-no-wt-early-start", kBool, "", "Turn off weight early start"},
     {"report-dummy-dma", kBool, "", "Log how many flows of ZUNA 3.0 only copy tensors"},
     {"import-tcm-fd", kInt32, "<num>", "Import a reserved TCM from the given file descriptor"},
@@ -81,6 +103,7 @@ constexpr OptionDeclaration kUndocumented[] = {
     {"disable-gba", kBool, "", "Disable global buffer allocation"},
     {"intval-coloring-coverage", kFloat, "<value>", "Set coverage threshold for interval coloring",
      "1"},
+    {"h2o-enable", kBool, "", "Run the H2O pass"},
     {"cmodel", kBool, "", "Enable to run on CModel"},
     {"predictor", kBool, "", "Enable to run on Sulmarix"},
     {"parallel", kBool, "", "Enable parallel execution among heterogeneous devices"},
@@ -91,20 +114,14 @@ constexpr OptionDeclaration kUndocumented[] = {
      "100"},
 };
 
-}  // namespace
+// In the order of the help text.
+struct Group {
+  const char* name;
+  std::span<const OptionDeclaration> options;
+};
+inline constexpr Group kGroups[] = {{"", kDefault}, {"zuna", kZuna},
+                                    {"vpu", kVpu},  {"gpu", kGpu},
+                                    {"gno", kGno},  {"undocumented", kUndocumented}};
 
-OptionSet& GlobalOptions() {
-  static OptionSet& options = []() -> OptionSet& {
-    auto* set = new OptionSet;  // lives as long as the process: others may parse while it ends
-    set->Add("", kDefault);
-    set->Add("zuna", kZuna);
-    set->Add("vpu", kVpu);
-    set->Add("gpu", kGpu);
-    set->Add("gno", kGno);
-    set->Add("undocumented", kUndocumented);
-    return *set;
-  }();
-  return options;
-}
-
+}  // namespace option_table
 }  // namespace quiren
