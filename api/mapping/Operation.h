@@ -92,7 +92,7 @@ class Operation {
 
   // ---- Making layers
 
-  // An Int32 tensor in the context.
+  // An Int32 tensor in the context. For real numbers, in any type, there is qir/Numbers.h.
   qir::Tensor* Constant(const qir::Dimensions& dims, llvm::ArrayRef<int32_t> values);
 
   // Null when the operation is refused.

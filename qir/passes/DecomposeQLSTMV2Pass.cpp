@@ -1,8 +1,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "qir/Float16.h"
 #include "qir/GraphBuilder.h"
+#include "qir/Numbers.h"
 #include "qir/passes/Passes.h"
 
 namespace quiren::qir {
@@ -43,17 +43,9 @@ Dimensions ToPixel(const Dimensions& dims) {
 
 bool TakesAnyRank(const InputLink& use) { return use.user->Is<OutputLayer, UpdateInputLayer>(); }
 
-// The real numbers that a constant stands for.
-template <typename T>
 Constant* ConvertToFloat16(Context& context, const Tensor* tensor) {
-  const auto values = GetConstantValues<T>(tensor);
-  const float scale = tensor->shape.GetScale();
-  const int32_t zeroPoint = tensor->shape.GetZeroPoint();
-  auto halves = context.AllocateArray<uint16_t>(values.size());
-  llvm::transform(values, halves.begin(), [&](T value) {
-    return Float16::FromFloat(scale * (static_cast<float>(value) - zeroPoint));
-  });
-  return context.CreateConstant({DataType::Float16, tensor->shape}, halves.data());
+  return WriteNumbers(context, {DataType::Float16, tensor->shape},
+                      *ReadNumbers(*AsConstant(tensor)));
 }
 
 // Spells one layer out in front of it.
@@ -146,8 +138,8 @@ class Decomposer {
     Tensor* fromOutput =
         Add<FullyConnectedLayer>(sumType, {oldOutput, layer_.GetInput(kRecurrentWeights + gate)});
     Tensor* sum = Add<ElementWiseAddLayer>(sumType, {fromInput, fromOutput});
-    Tensor* gamma = ConvertToFloat16<int16_t>(context_, norm);
-    Tensor* beta = ConvertToFloat16<int32_t>(context_, layer_.GetInput(kBiases + gate));
+    Tensor* gamma = ConvertToFloat16(context_, norm);
+    Tensor* beta = ConvertToFloat16(context_, layer_.GetInput(kBiases + gate));
     Tensor* normalized =
         Add<LayerNormLayer>(half, {Add<DequantizeLayer>(half, {sum}), gamma, beta}, -1, -1);
     return Add<QuantizeLayer>({norm->shape.type, units_, kGateScale}, {normalized});

@@ -1,17 +1,9 @@
-#include <cmath>
-
-#include "common/Arithmetic.h"
 #include "qir/LayerQueries.h"
+#include "qir/Numbers.h"
 #include "qir/passes/Passes.h"
 
 namespace quiren::qir {
 namespace {
-
-// The value for a channel, from one for all or one for each.
-template <typename T>
-T ForChannel(llvm::ArrayRef<T> values, size_t channel) {
-  return values.size() == 1 ? values[0] : values[channel];
-}
 
 bool HasValueForEach(size_t count, size_t channels) { return count == 1 || count >= channels; }
 
@@ -23,13 +15,13 @@ bool NeedsRescaling(const Layer& layer) {
 
 Constant* RescaleBias(Context& context, const Layer& layer) {
   const Constant& bias = *layer.GetConstBias();
-  const auto values = bias.GetValues<int32_t>();
+  const auto numbers = ReadNumbers(bias);
   const auto scales = bias.shape.quant.GetScales();
   const auto zeroPoints = context.CopyArray(bias.shape.quant.GetZeroPoints());
   const auto filterScales = layer.GetInput(1)->shape.quant.GetScales();
-  if (values.empty() || !HasValueForEach(scales.size(), values.size()) ||
-      !HasValueForEach(zeroPoints.size(), values.size()) ||
-      !HasValueForEach(filterScales.size(), values.size())) {
+  if (!numbers || !HasValueForEach(scales.size(), numbers->size()) ||
+      !HasValueForEach(zeroPoints.size(), numbers->size()) ||
+      !HasValueForEach(filterScales.size(), numbers->size())) {
     return nullptr;
   }
 
@@ -37,15 +29,8 @@ Constant* RescaleBias(Context& context, const Layer& layer) {
   auto newScales = context.AllocateArray<float>(filterScales.size());
   llvm::transform(filterScales, newScales.begin(),
                   [&](float filterScale) { return inputScale * filterScale; });
-  auto newValues = context.AllocateArray<int32_t>(values.size());
-  for (size_t i = 0; i < values.size(); ++i) {
-    const int64_t zeroPoint = ForChannel(zeroPoints, i);
-    const float real = ForChannel(scales, i) * static_cast<float>(values[i] - zeroPoint);
-    const double steps = std::round(real / ForChannel<float>(newScales, i));
-    newValues[i] = SaturatingCast<int32_t>(steps + zeroPoint);
-  }
-  return context.CreateConstant(
-      {DataType::Int32Symmetric, bias.shape, QuantInfo(newScales, zeroPoints)}, newValues.data());
+  return WriteNumbers(
+      context, {DataType::Int32Symmetric, bias.shape, QuantInfo(newScales, zeroPoints)}, *numbers);
 }
 
 }  // namespace

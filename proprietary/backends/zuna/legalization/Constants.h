@@ -1,20 +1,10 @@
 #pragma once
 
 #include <array>
-#include <optional>
 
-#include "qir/Context.h"
+#include "qir/Numbers.h"
 
 namespace quiren::zuna {
-
-// The real numbers that a constant stands for. Nothing when it has no data, or of a type that no
-// arithmetic here needs.
-std::optional<std::vector<float>> ReadNumbers(const qir::Constant& constant);
-
-// A constant that comes as close to these numbers as its type can; one number is for every element.
-// Null for a type as above, and for an unknown extent.
-qir::Constant* WriteNumbers(qir::Context& context, const qir::Shape& shape,
-                            llvm::ArrayRef<float> numbers);
 
 // Which elements of a constant a copy takes: position (i, j, k, l) the one at
 // first + i * steps[0] + j * steps[1] + k * steps[2] + l * steps[3].

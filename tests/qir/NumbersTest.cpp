@@ -1,0 +1,42 @@
+#include <gmock/gmock.h>
+
+#include "qir/Numbers.h"
+
+namespace quiren::qir {
+namespace {
+
+using testing::ElementsAre;
+using testing::Optional;
+
+TEST(Numbers, BecomeTheNearestThatTheTypeHas) {
+  Context context;
+  const float scales[] = {0.5f, 1, 2};
+  const struct {
+    Shape shape;
+    std::vector<float> expected;
+  } cases[] = {
+      {{DataType::Float32, {3}}, {-1.3f, 0.1f, 1e5f}},
+      {{DataType::Float16, {3}}, {-1.2998047f, 0.099975586f, INFINITY}},
+      {{DataType::Int32, {3}}, {-1, 0, 1e5f}},
+      {{DataType::UInt8Asymmetric, {3}, 0.5f, 1}, {-0.5f, 0, 127}},
+      {{DataType::Int16Symmetric, {3}, 0.25f}, {-1.25f, 0, 8191.75f}},
+      {{DataType::Int8Symmetric, {1, 3}, QuantInfo(scales, {})}, {-1.5f, 0, 254}},
+  };
+  for (const auto& c : cases) {
+    const Constant* constant = WriteNumbers(context, c.shape, {-1.3f, 0.1f, 1e5f});
+    ASSERT_TRUE(constant);
+    EXPECT_THAT(ReadNumbers(*constant), Optional(c.expected)) << c.shape.type;
+  }
+  EXPECT_THAT(ReadNumbers(*WriteNumbers(context, {DataType::Float16, {3}}, 2.0f)),
+              Optional(ElementsAre(2, 2, 2)));
+}
+
+TEST(Numbers, NeedATypeExtentsAndData) {
+  Context context;
+  EXPECT_FALSE(WriteNumbers(context, {DataType::Boolean, {1}}, 1.0f));
+  EXPECT_FALSE(WriteNumbers(context, {DataType::Float32, {kDynamic}}, 1.0f));
+  EXPECT_FALSE(ReadNumbers(Constant({DataType::Float32, {1}}, nullptr)));
+}
+
+}  // namespace
+}  // namespace quiren::qir
