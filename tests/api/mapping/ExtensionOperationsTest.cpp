@@ -68,7 +68,7 @@ TEST(ExtensionOperations, BecomeTheLayersOfTheirName) {
       {"VYKEXT_CONV_3D",
        {volume, C({3, 3, 1, 5, 2}), C({3}), I(1), I(1), I(1), I(1), I(1), I(1), I(1), I(1)},
        {{1, 8, 9, 10, 3}},
-       "Conv3DLayer x0 c c stride:(D:1, H:1, W:1) "
+       "Conv3DLayer x0 c [0 0 0] stride:(D:1, H:1, W:1) "
        "padding:(Front:1, Back:1, T:0, R:2, B:0, L:2) dilationRate:(D:1, H:1, W:1) numGroups:1 <1 "
        "x 8 x 9 x 10 x 3>\n"
        "ReLULayer Conv3DLayer <1 x 8 x 9 x 10 x 3>"},

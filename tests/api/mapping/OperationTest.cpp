@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <random>
+#include <set>
 #include <sstream>
 
 #include "api/ModelTypes.h"
@@ -28,6 +29,10 @@ const TestOperand kBias = C({8});
 const Case kCases[] = {
     {QUIREN_ADD, {kRow, X({4}), I(0)}, {{1, 4}},
      "ElementWiseAddLayer x0 x1 <1 x 4>"},
+    {QUIREN_SUB, {kRow, X({4}), I(0)}, {{1, 4}},
+     "ElementWiseSubLayer x0 x1 <1 x 4>"},
+    {QUIREN_MUL, {kRow, X({4}), I(0)}, {{1, 4}},
+     "ElementWiseMulLayer x0 x1 <1 x 4>"},
     {QUIREN_DIV, {kRow, X({4}), I(3)}, {{1, 4}},
      "ElementWiseDivLayer x0 x1 <1 x 4>\n"
      "ReLU6Layer ElementWiseDivLayer <1 x 4>"},
@@ -36,21 +41,29 @@ const Case kCases[] = {
     {QUIREN_ELU, {kRow, F(0.5f)}, {{1, 4}},
      "EluLayer x0 alpha:0.5 <1 x 4>"},
     {QUIREN_PRELU, {kRow, C({4})}, {{1, 4}},
-     "PReluLayer x0 c <1 x 4>"},
+     "PReluLayer x0 [0 0 0 0] <1 x 4>"},
     {QUIREN_SOFTMAX, {kRow, F(2)}, {{1, 4}},
      "SoftMaxLayer x0 beta:2 axis:1 <1 x 4>"},
     {QUIREN_LOG_SOFTMAX, {kRow, F(1), I(0)}, {{1, 4}},
      "LogSoftMaxLayer x0 beta:1 axis:0 <1 x 4>"},
     {QUIREN_ARGMAX, {kRow, I(-1)}, {{1}},
      "ArgMaxLayer x0 axis:1 <1>"},
+    {QUIREN_ARGMIN, {kRow, I(0)}, {{4}},
+     "ArgMinLayer x0 axis:0 <4>"},
+    {QUIREN_REDUCE_ANY, {kRow, Ints({0}), B(false)}, {{4}},
+     "ReduceAnyLayer x0 [0] keepDims:false <4>"},
     {QUIREN_REDUCE_MAX, {kRow, Ints({1}), B(true)}, {{1, 1}},
      "ReduceMaxLayer x0 [1] keepDims:true <1 x 1>"},
+    {QUIREN_REDUCE_MIN, {kRow, Ints({1}), B(true)}, {{1, 1}},
+     "ReduceMinLayer x0 [1] keepDims:true <1 x 1>"},
+    {QUIREN_REDUCE_SUM, {kRow, Ints({1}), B(true)}, {{1, 1}},
+     "SumLayer x0 [1] keepDims:true <1 x 1>"},
     {QUIREN_MEAN, {kRow, Ints({1}), I(0)}, {{1}},
      "MeanLayer x0 [1] keepDims:false <1>"},
     {QUIREN_L2_NORMALIZATION, {kRow}, {{1, 4}},
      "L2NormLayer x0 [-1] <1 x 4>"},
     {QUIREN_INSTANCE_NORMALIZATION, {kImage, F(1), F(0), F(0.25f), B(false)}, {{1, 224, 224, 3}},
-     "InstanceNormLayer x0 c c epsilon:0.25 perChannel:false <1 x 224 x 224 x 3>"},
+     "InstanceNormLayer x0 [1] [0] epsilon:0.25 perChannel:false <1 x 224 x 224 x 3>"},
 
     {QUIREN_CONV_2D, {kImage, kFilter, kBias, I(1), I(2), I(2), I(1)}, {{1, 112, 112, 8}},
      "Conv2DLayer x0 c c stride:(W:2, H:2) padding:(T:0, R:1, B:1, L:0) dilationRate:(W:1, H:1) "
@@ -75,7 +88,7 @@ const Case kCases[] = {
     {QUIREN_DEPTHWISE_CONV_2D,
      {kImage, C({1, 3, 3, 3}), C({3}), I(2), I(1), I(1), I(1), I(0)},
      {{1, 222, 222, 3}},
-     "DepthwiseConv2DLayer x0 c c stride:(W:1, H:1) padding:(T:0, R:0, B:0, L:0) "
+     "DepthwiseConv2DLayer x0 c [0 0 0] stride:(W:1, H:1) padding:(T:0, R:0, B:0, L:0) "
      "dilationRate:(W:1, H:1) <1 x 222 x 222 x 3>"},
     {QUIREN_GROUPED_CONV_2D,
      {kImage, C({6, 3, 3, 1}), C({6}), I(2), I(1), I(1), I(3), I(3), B(false)},
@@ -95,10 +108,13 @@ const Case kCases[] = {
      "dilationRate:(W:1, H:1) <1 x 8 x 8 x 8>\n"
      "ReLULayer TransposeConv2DLayer <1 x 8 x 8 x 8>"},
     {QUIREN_FULLY_CONNECTED, {kRow, C({2, 4}), C({2}), I(1)}, {{1, 2}},
-     "FullyConnectedLayer x0 c c <1 x 2>\n"
+     "FullyConnectedLayer x0 c [0 0] <1 x 2>\n"
      "ReLULayer FullyConnectedLayer <1 x 2>"},
     {QUIREN_AVERAGE_POOL_2D, {kImage, I(1), I(2), I(3), I(4), I(5), I(0)}, {{1, 75, 112, 3}},
      "AvgPool2DLayer x0 filterShape:(W:4, H:5) stride:(W:2, H:3) padding:(T:1, R:1, B:2, L:1) "
+     "<1 x 75 x 112 x 3>"},
+    {QUIREN_L2_POOL_2D, {kImage, I(1), I(2), I(3), I(4), I(5), I(0)}, {{1, 75, 112, 3}},
+     "L2Pool2DLayer x0 filterShape:(W:4, H:5) stride:(W:2, H:3) padding:(T:1, R:1, B:2, L:1) "
      "<1 x 75 x 112 x 3>"},
     {QUIREN_MAX_POOL_2D,
      {kImage, I(1), I(2), I(3), I(4), I(5), I(6), I(7), I(8), I(2)},
@@ -109,6 +125,10 @@ const Case kCases[] = {
 
     {QUIREN_RESHAPE, {kRow, Ints({2, 2})}, {{2, 2}},
      "ReshapeLayer x0 <2 x 2>"},
+    {QUIREN_EXPAND_DIMS, {kRow, I(1)}, {{1, 1, 4}},
+     "ReshapeLayer x0 <1 x 1 x 4>"},
+    {QUIREN_SQUEEZE, {X({1, 1, 4}), Ints({1})}, {{1, 4}},
+     "ReshapeLayer x0 <1 x 4>"},
     {QUIREN_CONCATENATION, {kRow, kRow, kRow, I(-1)}, {{1, 12}},
      "ConcatLayer x0 x1 x2 axis:1 <1 x 12>"},
     {QUIREN_SPLIT, {kRow, I(1), I(2)}, {{1, 2}, {1, 2}},
@@ -125,9 +145,11 @@ const Case kCases[] = {
     {QUIREN_PAD, {kRow, Ints({0, 0, 1, 2}, {2, 2})}, {{1, 7}},
      "PadLayer x0 [0 0 1 2] - <1 x 7>"},
     {QUIREN_PAD_V2, {kRow, Ints({0, 0, 1, 2}, {2, 2}), F(1)}, {{1, 7}},
-     "PadLayer x0 [0 0 1 2] c <1 x 7>"},
+     "PadLayer x0 [0 0 1 2] [1] <1 x 7>"},
     {QUIREN_DEPTH_TO_SPACE, {X({1, 2, 2, 4}), I(2)}, {{1, 4, 4, 1}},
      "DepthToSpaceLayer x0 blockSize:2 <1 x 4 x 4 x 1>"},
+    {QUIREN_SPACE_TO_DEPTH, {X({1, 4, 4, 1}), I(2)}, {{1, 2, 2, 4}},
+     "SpaceToDepthLayer x0 blockSize:2 <1 x 2 x 2 x 4>"},
     {QUIREN_SPACE_TO_BATCH_ND,
      {X({1, 4, 4, 1}), Ints({2, 2}), Ints({0, 0, 0, 0}, {2, 2})},
      {{4, 2, 2, 1}},
@@ -147,7 +169,7 @@ const Case kCases[] = {
     {QUIREN_SELECT, {X({1, 4}, QUIREN_TENSOR_BOOL8), kRow, kRow}, {{1, 4}},
      "SelectLayer x1 x2 x0 <1 x 4>"},
     {QUIREN_FILL, {kIndexes, F(1)}, {{1, 4}},
-     "FillLayer x0 c <1 x 4>"},
+     "FillLayer x0 [1] <1 x 4>"},
     {QUIREN_CHANNEL_SHUFFLE, {kRow, I(2), I(-1)}, {{1, 4}},
      "ChannelShuffleLayer x0 numGroups:2 axis:1 <1 x 4>"},
 
@@ -168,6 +190,40 @@ const Case kCases[] = {
 };
 // clang-format on
 
+// Operations without parameters become the layer of their name.
+const struct {
+  int32_t operation;
+  size_t inputs;
+  const char* layer;
+} kPlainCases[] = {
+    {QUIREN_FLOOR, 1, "FloorLayer"},
+    {QUIREN_LOGISTIC, 1, "SigmoidLayer"},
+    {QUIREN_RELU, 1, "ReLULayer"},
+    {QUIREN_RELU1, 1, "ReLU1Layer"},
+    {QUIREN_RELU6, 1, "ReLU6Layer"},
+    {QUIREN_TANH, 1, "TanhLayer"},
+    {QUIREN_ABS, 1, "AbsLayer"},
+    {QUIREN_CAST, 1, "CastLayer"},
+    {QUIREN_EQUAL, 2, "EqualLayer"},
+    {QUIREN_EXP, 1, "ExpLayer"},
+    {QUIREN_GREATER, 2, "GreaterLayer"},
+    {QUIREN_GREATER_EQUAL, 2, "GreaterEqualLayer"},
+    {QUIREN_LESS, 2, "LessLayer"},
+    {QUIREN_LESS_EQUAL, 2, "LessEqualLayer"},
+    {QUIREN_LOGICAL_AND, 2, "LogicalAndLayer"},
+    {QUIREN_LOGICAL_NOT, 1, "LogicalNotLayer"},
+    {QUIREN_LOGICAL_OR, 2, "LogicalOrLayer"},
+    {QUIREN_MINIMUM, 2, "ElementWiseMinLayer"},
+    {QUIREN_NEG, 1, "NegLayer"},
+    {QUIREN_NOT_EQUAL, 2, "NotEqualLayer"},
+    {QUIREN_POW, 2, "PowLayer"},
+    {QUIREN_RSQRT, 1, "RSqrtLayer"},
+    {QUIREN_SQRT, 1, "SqrtLayer"},
+    {QUIREN_TILE, 2, "TileLayer"},
+    {QUIREN_AXIS_ALIGNED_BBOX_TRANSFORM, 4, "BboxTransformLayer"},
+    {QUIREN_HARD_SWISH, 1, "HardSwishLayer"},
+};
+
 TEST(Operations, BecomeLayers) {
   for (const Case& c : kCases) {
     TestModel model(c.operation, c.inputs, c.outputs);
@@ -176,50 +232,26 @@ TEST(Operations, BecomeLayers) {
   }
 }
 
-TEST(Operations, HaveCodesWithNames) {
+TEST(Operations, HaveNamesAndCases) {
+  // They have tests of their own.
+  constexpr int32_t kOthers[] = {QUIREN_QUANTIZE, QUIREN_DEQUANTIZE, QUIREN_QUANTIZED_16BIT_LSTM,
+                                 QUIREN_IF, QUIREN_WHILE};
+  std::set<int32_t> tested(std::begin(kOthers), std::end(kOthers));
+  for (const Case& c : kCases) tested.insert(c.operation);
+  for (const auto& c : kPlainCases) tested.insert(c.operation);
   for (const auto family : GetMappingFamilies()) {
     for (const Mapping& mapping : family) {
       if (mapping.code == Mapping::kNoCode) continue;
       EXPECT_LT(mapping.code, kNumOperations) << mapping.name;
       EXPECT_NE(GetOperationName(mapping.code), "") << mapping.name;
+      EXPECT_TRUE(tested.contains(mapping.code))
+          << GetOperationName(mapping.code) << " needs a case";
     }
   }
 }
 
 TEST(Operations, WithoutParametersBecomeTheLayerOfTheirName) {
-  const struct {
-    int32_t operation;
-    size_t inputs;
-    const char* layer;
-  } cases[] = {
-      {QUIREN_FLOOR, 1, "FloorLayer"},
-      {QUIREN_LOGISTIC, 1, "SigmoidLayer"},
-      {QUIREN_RELU, 1, "ReLULayer"},
-      {QUIREN_RELU1, 1, "ReLU1Layer"},
-      {QUIREN_RELU6, 1, "ReLU6Layer"},
-      {QUIREN_TANH, 1, "TanhLayer"},
-      {QUIREN_ABS, 1, "AbsLayer"},
-      {QUIREN_CAST, 1, "CastLayer"},
-      {QUIREN_EQUAL, 2, "EqualLayer"},
-      {QUIREN_EXP, 1, "ExpLayer"},
-      {QUIREN_GREATER, 2, "GreaterLayer"},
-      {QUIREN_GREATER_EQUAL, 2, "GreaterEqualLayer"},
-      {QUIREN_LESS, 2, "LessLayer"},
-      {QUIREN_LESS_EQUAL, 2, "LessEqualLayer"},
-      {QUIREN_LOGICAL_AND, 2, "LogicalAndLayer"},
-      {QUIREN_LOGICAL_NOT, 1, "LogicalNotLayer"},
-      {QUIREN_LOGICAL_OR, 2, "LogicalOrLayer"},
-      {QUIREN_MINIMUM, 2, "ElementWiseMinLayer"},
-      {QUIREN_NEG, 1, "NegLayer"},
-      {QUIREN_NOT_EQUAL, 2, "NotEqualLayer"},
-      {QUIREN_POW, 2, "PowLayer"},
-      {QUIREN_RSQRT, 1, "RSqrtLayer"},
-      {QUIREN_SQRT, 1, "SqrtLayer"},
-      {QUIREN_TILE, 2, "TileLayer"},
-      {QUIREN_AXIS_ALIGNED_BBOX_TRANSFORM, 4, "BboxTransformLayer"},
-      {QUIREN_HARD_SWISH, 1, "HardSwishLayer"},
-  };
-  for (const auto& c : cases) {
+  for (const auto& c : kPlainCases) {
     std::string expected = c.layer;
     for (size_t i = 0; i < c.inputs; ++i) expected += fmt::format(" x{}", i);
     const std::vector<TestOperand> inputs(c.inputs, kRow);

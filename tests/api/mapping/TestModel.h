@@ -11,6 +11,7 @@
 #include "api/mapping/ModelConverter.h"
 #include "host/platform/LogRecords.h"
 #include "qir/Graph.h"
+#include "qir/Numbers.h"
 
 // Models written as a few literals, and the graphs that come out of them as text.
 
@@ -103,8 +104,8 @@ class TestModel {
     return text;
   }
 
-  // "GatherLayer x0 [3] axis:1 <1 x 1>": inputs of the network are x, integer constants their
-  // values, other constants c, and layers their kind.
+  // "GatherLayer x0 [3] axis:1 <1 x 1>": inputs of the network are x, small constants and all of
+  // Int32 their numbers, other constants c, and layers their kind.
   static std::string Describe(const qir::Layer& layer) {
     std::string text = layer.GetKindName();
     for (const qir::InputLink& link : layer.GetInputs()) text += ' ' + Describe(*link.Get());
@@ -124,9 +125,13 @@ class TestModel {
       return fmt::format("x{}", static_cast<const qir::Input&>(tensor).link.index);
     }
     if (const qir::Layer* producer = tensor.GetProducer()) return producer->GetKindName();
-    if (!tensor.IsConstant()) return "-";
-    if (tensor.shape.type != qir::DataType::Int32) return "c";
-    return fmt::format("[{}]", fmt::join(qir::GetConstantValues<int32_t>(&tensor), " "));
+    const qir::Constant* constant = AsConstant(&tensor);
+    if (!constant) return "-";
+    if (tensor.shape.type == qir::DataType::Int32) {
+      return fmt::format("[{}]", fmt::join(constant->GetValues<int32_t>(), " "));
+    }
+    const auto numbers = constant->size <= 16 ? ReadNumbers(*constant) : std::nullopt;
+    return numbers ? fmt::format("[{}]", fmt::join(*numbers, " ")) : "c";
   }
 
   QuirenModel model;
