@@ -1,4 +1,5 @@
-// Operations as callers describe them, which nobody but ZUNA may take.
+// Operations as callers describe them, which nobody but ZUNA may take. Both sides compute the
+// layers of the same mapping: whether these are right, tests/api/mapping/OperationTest.cpp tells.
 
 #include "api/ModelTypes.h"
 #include "api/Registrations.h"
@@ -228,6 +229,36 @@ std::optional<std::vector<Values>> RunOn(const TestModel& model, const NetworkEx
       Infer(Start(compilation), example.StoreInputs(), example.MakeOutputs()));
 }
 
+// Whether the CPU takes them, too. Where it refuses them, the plain kernels stand in for it.
+bool IsOnCpu(int32_t operation, int32_t type) {
+  switch (operation) {
+    case QUIREN_EXP:
+    case QUIREN_POW:
+    case QUIREN_REDUCE_MAX:
+    case QUIREN_REDUCE_MIN:
+    case QUIREN_REDUCE_SUM:
+    case QUIREN_SLICE:
+    case QUIREN_SPLIT:
+    case QUIREN_TILE:
+      return false;
+    case QUIREN_ABS:
+    case QUIREN_ELU:
+    case QUIREN_NEG:
+    case QUIREN_RSQRT:
+    case QUIREN_SQRT:
+      return llvm::is_contained(kFloats, type);
+    case QUIREN_AVERAGE_POOL_2D:
+    case QUIREN_CONCATENATION:
+      return type != QUIREN_TENSOR_FLOAT16 && type != QUIREN_TENSOR_QUANT16_SYMM;
+    case QUIREN_INSTANCE_NORMALIZATION:
+      return type == QUIREN_TENSOR_FLOAT32;
+    case QUIREN_CAST:
+      return true;
+    default:
+      return type != QUIREN_TENSOR_QUANT16_SYMM;
+  }
+}
+
 // The accelerator computes them in half precision, whatever the type.
 bool UsesHalves(int32_t operation) {
   constexpr int32_t kOperations[] = {QUIREN_SOFTMAX, QUIREN_INSTANCE_NORMALIZATION,
@@ -273,9 +304,9 @@ TEST_P(ZunaOperations, GiveTheNumbersOfTheCpu) {
       const auto computed = RunOn(*model, example, "ZUNA");
       EXPECT_TRUE(computed);
       if (!computed) continue;
-      // The plain kernels stand in for the CPU where that refuses the operation.
-      const auto expected = RunOn(*model, example, "NEON").value_or(example.outputs);
-      EXPECT_LE(Compare(c, example, *computed, expected), 1.01f);
+      const auto onCpu = RunOn(*model, example, "NEON");
+      EXPECT_EQ(onCpu.has_value(), IsOnCpu(c.operation, type));
+      EXPECT_LE(Compare(c, example, *computed, onCpu.value_or(example.outputs)), 1.01f);
     }
   }
 }
