@@ -173,7 +173,6 @@ void ClBatch::Finalise() {
     });
   }
   pattern_.Finish();
-  numbers_.clear();
 }
 
 }  // namespace quiren::kipu

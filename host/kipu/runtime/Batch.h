@@ -35,7 +35,7 @@ struct ClBatch : host::kipu::Counted {
                  ClBatchEvent* const* waits, ClBatchEvent** event);
   void Send(const ClBatchEvent* event, const std::vector<uint32_t>& semaphores);
 
-  // From now on the constants stay as they are.
+  // From now on nobody may write to the constants: the pattern reads them where they are.
   void Finalise();
 
   // 0 as long as the batch isn't finished.
@@ -48,9 +48,9 @@ struct ClBatch : host::kipu::Counted {
       const std::vector<host::kipu::KernelOperand>& operands);
 
   host::kipu::Pattern pattern_;
-  std::vector<host::kipu::Held<ClBuffer>> buffers_;  // the pattern reads the constants among them
-  std::map<const ClBuffer*, uint32_t> numbers_;      // of the buffers
-  std::deque<std::vector<float>> scales_;            // of operands
+  std::vector<host::kipu::Held<ClBuffer>> buffers_;
+  std::map<const ClBuffer*, uint32_t> numbers_;  // of the buffers
+  std::deque<std::vector<float>> scales_;        // of operands
   std::string kernels_;
   uint32_t kernelCount_ = 0;
 };

@@ -39,21 +39,6 @@ bool HasRoom(uint64_t flags, size_t size) {
 
 }  // namespace
 
-std::shared_ptr<uint8_t[]> ClContext::Allocate(size_t size) {
-  size = (size + 63) / 64 * 64;
-  const std::lock_guard lock(mutex_);
-  if (size > roomSize_) {
-    roomSize_ = std::max(size, 4 * kLargePage);
-    room_ = MakeHostMemory(roomSize_);
-    if (!room_) roomSize_ = 0;
-  }
-  if (!room_) return nullptr;
-  const std::shared_ptr<uint8_t[]> block = room_;
-  room_ = {block, block.get() + size};
-  roomSize_ -= size;
-  return block;
-}
-
 uint8_t* ClBuffer::GetMemory() {
   if (parent) {
     uint8_t* whole = parent->GetMemory();
@@ -61,7 +46,7 @@ uint8_t* ClBuffer::GetMemory() {
   }
   const std::lock_guard lock(mutex_);
   // Takes only as much as is touched.
-  if (!memory_) memory_ = context->Allocate(size);
+  if (!memory_) memory_ = MakeHostMemory(size);
   return memory_.get();
 }
 
@@ -158,7 +143,6 @@ ClBuffer* clCreateBufferVYK(ClContext* context, uint64_t flags, size_t size, voi
     buffer->flags = flags;
     buffer->size = static_cast<uint32_t>(size);
     buffer->name = name ? name : "";
-    buffer->context = host::kipu::Hold(context);
     return buffer.release();
   });
 }

@@ -93,16 +93,7 @@ T* Make(quiren::kipu::Status* status, F&& body) {
 
 namespace quiren::kipu {
 
-struct ClContext : host::kipu::Counted {
-  // Zeroed. Blocks lie side by side, so that they share large pages, and return together. Null when
-  // there isn't so much.
-  std::shared_ptr<uint8_t[]> Allocate(size_t size);
-
- private:
-  std::mutex mutex_;
-  std::shared_ptr<uint8_t[]> room_;
-  size_t roomSize_ = 0;
-};
+struct ClContext : host::kipu::Counted {};
 struct ClQueue : host::kipu::Counted {};
 struct ClEvent : host::kipu::Counted {};  // nothing here takes time: all are done
 struct ClBatchGroup : host::kipu::Counted {};
@@ -117,13 +108,12 @@ struct ClBuffer : host::kipu::Counted {
   uint64_t flags = 0;
   uint32_t size = 0;
   std::string name;
-  host::kipu::Held<ClContext> context;
   host::kipu::Held<ClBuffer> parent;  // null unless it was carved
   uint32_t offset = 0;                // in the parent
 
  private:
   std::mutex mutex_;
-  std::shared_ptr<uint8_t[]> memory_;
+  HostMemory memory_;
 };
 
 // The rest, as the library exports it.
