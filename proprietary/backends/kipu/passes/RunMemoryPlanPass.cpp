@@ -27,7 +27,6 @@ class BufferMaker {
     const MemoryPlan plan =
         RunMemoryPlan(memory_, pass_.config.l1Capacity, pass_.config.l2Capacity);
     // Constants and inputs come before what was planned, outputs behind it.
-    nextBuffer_ = 0;
     const bool isMade = MakeTensors(BufferType::kStatic) && MakeTensors(BufferType::kInput) &&
                         MakePlanned(plan) && MakeTensors(BufferType::kOutput);
     if (!isMade) return false;
@@ -55,7 +54,7 @@ class BufferMaker {
     const auto isWanted = [&](Id id) {
       if (type == BufferType::kInput) return network.IsGraphInput(id);
       if (type == BufferType::kOutput) return network.IsGraphOutput(id);
-      return network.IsConstant(id) && !network.IsProprietaryConst(id);
+      return network.IsConstant(id);  // those that operations made have buffers already
     };
     for (uint32_t layer = 0; layer < network.GetLayerCount(); ++layer) {
       for (const Id id : type == BufferType::kOutput ? network.GetLayerOutputs(layer)
@@ -97,7 +96,7 @@ class BufferMaker {
   bool Fill(const MemoryObject& object, const qir::Constant& constant) {
     void* mapped = MapCLBuffer(pass_.config, object.buffer, object.size);
     if (!mapped) return false;
-    std::memcpy(mapped, constant.data, object.size);
+    std::memcpy(mapped, constant.data, constant.size);
     return UnMapCLBuffer(pass_.config, object.buffer, mapped);
   }
 

@@ -130,6 +130,11 @@ TEST_F(KIPUTargetTest, OnlyTheCodeOfAResultStaysBehind) {
   EXPECT_TRUE(compile());
   EXPECT_EQ(manager.CountDeviceBuffers(), 0);
   EXPECT_EQ(manager.CountCodeBuffers(), 1);
+  {  // constants find no memory
+    const Redirection<clEnqueueMapBuffer> failing([](auto...) -> void* { return nullptr; });
+    EXPECT_FALSE(compile());
+    EXPECT_EQ(manager.CountDeviceBuffers(), 0);
+  }
   {
     const Redirection<clFinalizeBatchVYK> failing([](ClBatch*) -> Status { return -5; });
     EXPECT_FALSE(compile());
@@ -219,6 +224,28 @@ TEST_F(KIPUTargetTest, PlansAgainWhenTheRuntimeTakesMuchOfL1) {
   const test::Variable searches("VYKNN_KIPU_AUTO_TILING", "0");
   EXPECT_EQ(countRuns("65536,65536,32769"), 1);
   EXPECT_EQ(GetManager(*runtime).CountDeviceBuffers(), 0);
+}
+
+// What commands wait for has to be there as long as the runtime works on the batch.
+TEST_F(KIPUTargetTest, EventsOfJobsLiveUntilThePatternIsRead) {
+  static int released, releasedEarly;
+  released = 0;
+  releasedEarly = -1;
+  const Redirection<clReleaseBatchEventVYK> releasing([](ClBatchEvent* event) {
+    ++released;
+    return Redirection<clReleaseBatchEventVYK>::original(event);
+  });
+  const Redirection<clGetBatchInfoVYK> reading([](auto... arguments) {
+    releasedEarly = released;
+    return Redirection<clGetBatchInfoVYK>::original(arguments...);
+  });
+  test::ZunaGraph network(qir::DataType::UInt8Asymmetric, TargetId::ZUNA_2_0);
+  qir::Tensor* x = network.AddInput({1, 16, 16, 3});
+  x = network.Convolve<qir::Conv2DLayer>(x, 8, {});
+  network.AddOutput(network.Pool<qir::MaxPool2DLayer>(x, {2, 2, {2, 2}}));
+  EXPECT_TRUE(Compile(*Runtime::CreateDefault(), network.graph));
+  EXPECT_EQ(releasedEarly, 0);
+  EXPECT_GT(released, 0);
 }
 
 // Waits and wakes of a neighbour that works at the same time.
