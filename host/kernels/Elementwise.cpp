@@ -106,6 +106,13 @@ __attribute__((flatten)) void Map(F f, int64_t count, Y y, X... x) {
   for (int64_t i = 0; i < count; ++i) y.Set(i, f(x[i]...));
 }
 
+// Sets each byte of y to what the table, of 256 bytes, holds for that of x.
+void Translate(const uint8_t* table, const Tensor& x, const Tensor& y) {
+  const auto* bytes = x.As<uint8_t>();
+  std::transform(bytes, bytes + x.Count(), y.As<uint8_t>(),
+                 [=](uint8_t byte) { return table[byte]; });
+}
+
 // The operand's strides as dimension i of the result runs: 0 where it repeats itself.
 int64_t BroadcastStride(const Shape& operand, const Shape& result, size_t i) {
   const size_t missing = result.rank() - operand.rank();
@@ -126,7 +133,8 @@ void Broadcast(const Call& call, F f) {
   const View<T> a(call.x()), b(*call.inputs[1]);
   const View<R> y(call.y());
   box.ForEachRow([&](const auto& begin, int64_t count, const auto& step) {
-    // With steps that the compiler knows, it computes many elements at once.
+    // An operand goes on by one element or repeats the same. With steps that the compiler knows, it
+    // computes many elements at once.
     const auto run = [=](auto stepA, auto stepB) {
       for (int64_t i = 0; i < count; ++i) {
         y.Set(begin[2] + i, f(a[begin[0] + i * stepA], b[begin[1] + i * stepB]));
@@ -209,9 +217,7 @@ void Unary(const Call& call) {
   const Tensor& y = call.y();
   const int64_t count = y.Count();
   if (IsEightBit(x.type) && IsEightBit(y.type) && count > 256) {
-    const ByteTable table = MakeByteTable(call.op, call.attributes, x, y);
-    for (int64_t i = 0; i < count; ++i) y.As<uint8_t>()[i] = table[x.As<uint8_t>()[i]];
-    return;
+    return Translate(MakeByteTable(call.op, call.attributes, x, y).data(), x, y);
   }
   if (x.type == Type::kFloat32 && y.type == Type::kFloat16) {
     return Float16::FromFloats(x.As<float>(), y.As<uint16_t>(), count);
@@ -285,12 +291,7 @@ const char* CheckLookup(const Call& call) {
   return call.x().shape != call.y().shape || table.Count() != 256 ? kWrongShapes : nullptr;
 }
 
-void Lookup(const Call& call) {
-  const auto* x = call.x().As<uint8_t>();
-  const auto* table = call.inputs[1]->As<uint8_t>();
-  std::transform(x, x + call.x().Count(), call.y().As<uint8_t>(),
-                 [&](uint8_t byte) { return table[byte]; });
-}
+void Lookup(const Call& call) { Translate(call.inputs[1]->As<uint8_t>(), call.x(), call.y()); }
 
 ByteTable MakeByteTable(Op op, const Attributes& attributes, const Tensor& x, const Tensor& y) {
   ByteTable values, table;

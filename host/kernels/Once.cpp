@@ -14,7 +14,8 @@ namespace {
 constexpr int64_t kMostSteps = int64_t{1} << 37;
 
 // XNNPACK reads a little past the end of its operands, where there is something for sure only as
-// long as the page goes on.
+// long as the page goes on. Whatever it is, it changes no result, though valgrind takes the last
+// pixels of some convolutions for undefined.
 bool IsReadable(const Tensor& tensor) {
   constexpr uintptr_t kPage = 4096;
   const uintptr_t last = reinterpret_cast<uintptr_t>(tensor.data) + tensor.Bytes() - 1;

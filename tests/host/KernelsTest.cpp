@@ -106,7 +106,8 @@ TEST(Kernels, OperandsMeetWhereTheyRepeatThemselves) {
                {{2, 700, 3}, {3}, {2, 700, 3}},
                {{900, 1, 7}, {1, 5, 1}, {900, 5, 7}},
                {{5, 1, 3, 1, 2}, {4, 1, 6, 1}, {5, 4, 3, 6, 2}},
-               {{1}, {}, {1, 3000}}};
+               {{1}, {}, {1, 3000}},
+               {{}, {}, {}}};
   for (const auto& [first, second, result] : cases) {
     const auto place = [&](const Shape& shape, int64_t i) {
       int64_t sum = 0, stride = 1;
