@@ -3,13 +3,40 @@
 #include "qir/derivation/Steps.h"
 
 // One `Derive` for each kind of layer, or for a family whose kinds have the same rules. `in` holds
-// the extents of each operand. A kind that isn't here goes to the first.
+// the extents of each operand. A kind that has neither doesn't compile.
 
 namespace quiren::qir::derivation {
 
 // ShapeDerivation.cpp
-Results Derive(const Layer& layer, Inputs in);
 Results Derive(const CompositeLayer& layer, Inputs in);
+
+// Their result is as large as operand 0.
+inline Results Derive(const ActivationBase&, Inputs in) { return Answer({Wide(in[0])}); }
+inline Results Derive(const UnaryMathBase&, Inputs in) { return Answer({Wide(in[0])}); }
+inline Results Derive(const LogicalNotLayer&, Inputs in) { return Answer({Wide(in[0])}); }
+inline Results Derive(const PowLayer&, Inputs in) { return Answer({Wide(in[0])}); }
+inline Results Derive(const LRNLayer&, Inputs in) { return Answer({Wide(in[0])}); }
+inline Results Derive(const QuantizeLayer&, Inputs in) { return Answer({Wide(in[0])}); }
+inline Results Derive(const DequantizeLayer&, Inputs in) { return Answer({Wide(in[0])}); }
+inline Results Derive(const RequantizeLayer&, Inputs in) { return Answer({Wide(in[0])}); }
+inline Results Derive(const CastLayer&, Inputs in) { return Answer({Wide(in[0])}); }
+inline Results Derive(const IdentityLayer&, Inputs in) { return Answer({Wide(in[0])}); }
+
+// These have no result.
+inline Results Derive(const UpdateInputLayer&, Inputs) { return Answer({}); }
+inline Results Derive(const OutputLayer&, Inputs) { return Answer({}); }
+inline Results Derive(const WaitLayer&, Inputs) { return Answer({}); }
+inline Results Derive(const WakeLayer&, Inputs) { return Answer({}); }
+inline Results Derive(const NopLayer&, Inputs) { return Answer({}); }
+
+// Nobody can tell before they run.
+inline Results Derive(const ControlFlowBase& layer, Inputs) { return Refuse(layer); }
+inline Results Derive(const TileLayer& layer, Inputs) { return Refuse(layer); }
+inline Results Derive(const FillLayer& layer, Inputs) { return Refuse(layer); }
+inline Results Derive(const AfbcCompressLayer& layer, Inputs) { return Refuse(layer); }
+inline Results Derive(const AfbcDecompressLayer& layer, Inputs) { return Refuse(layer); }
+inline Results Derive(const CustomBase& layer, Inputs) { return Refuse(layer); }
+inline Results Derive(const UnknownLayer& layer, Inputs) { return Refuse(layer); }
 
 // ElementWiseRules.cpp
 Results Derive(const TwoOperandLayer& layer, Inputs in);

@@ -8,16 +8,6 @@
 namespace quiren::qir {
 namespace derivation {
 
-Results Derive(const Layer& layer, Inputs in) {
-  if (layer.Is<ActivationBase, UnaryMathBase, LogicalNotLayer, PowLayer, LRNLayer, QuantizeLayer,
-               DequantizeLayer, RequantizeLayer, CastLayer, IdentityLayer>()) {
-    return Answer({Wide(in[0])});
-  }
-  if (layer.Is<UpdateInputLayer, OutputLayer, WaitLayer, WakeLayer, NopLayer>()) return Answer({});
-  LogError("{} shape derivation is not supported.", layer.GetKindName());
-  return std::nullopt;
-}
-
 // Operands of the parts are what the composite is given, results of parts before, or tensors from
 // elsewhere, whose stored extents hold.
 Results Derive(const CompositeLayer& layer, Inputs in) {

@@ -28,6 +28,11 @@ bool Fail(fmt::format_string<Args...> format, Args&&... args) {
   return false;
 }
 inline bool Require(bool holds, const char* error) { return holds || Fail("{}", error); }
+// For a kind whose results can't be derived.
+inline Results Refuse(const Layer& layer) {
+  Fail("{} shape derivation is not supported.", layer.GetKindName());
+  return std::nullopt;
+}
 
 // "Conv2DLayer: input channel should be equal to weight channel, got 3 != 4." Without a name for
 // the other side, its number stands there.
