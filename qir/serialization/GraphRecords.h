@@ -13,6 +13,8 @@
 
 namespace quiren::qir {
 
+// To be raised when the parameters of a kind change. A library that doesn't know a kind refuses the
+// graph anyway.
 inline constexpr uint32_t kStoredGraphVersion = 211302;
 
 // What a record has in place of the id of an operand that is left out.

@@ -1,3 +1,4 @@
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include <cstring>
@@ -6,6 +7,7 @@
 #include "host/platform/LogRecords.h"
 #include "qir/GraphBuilder.h"
 #include "qir/serialization/BlockStreamWriter.h"
+#include "qir/serialization/GraphRecords.h"
 #include "qir/serialization/GraphSerializer.h"
 #include "tests/support/EveryLayer.h"
 
@@ -34,6 +36,11 @@ class StoredGraph : public testing::Test {
     LoadedSections sections;
     DeserializeGraph(sections, section);
     return std::move(sections.mGraph);
+  }
+
+  // What is logged about a section of this version.
+  static std::string RefuseVersion(uint32_t version) {
+    return fmt::format("ERROR: Fail to deserialize QIR graph (version: {})", version);
   }
 
   Context context;
@@ -210,8 +217,7 @@ TEST_F(StoredGraph, WhatCannotBeRunIsRefused) {
     create();
     host::TakeLogRecords();
     EXPECT_EQ(Read(Write(graph)), nullptr) << what;
-    EXPECT_THAT(host::TakeLogTexts(),
-                ElementsAre("ERROR: Fail to deserialize QIR graph (version: 211302)"));
+    EXPECT_THAT(host::TakeLogTexts(), ElementsAre(RefuseVersion(kStoredGraphVersion)));
     graph.Clear();
   }
 }
@@ -244,14 +250,15 @@ TEST_F(StoredGraph, DamagedSectionsAreRefused) {
   }
 
   Bytes bytes = section.mData;
-  ++bytes[0];
-  EXPECT_THAT(refuse(bytes), ElementsAre("ERROR: Fail to deserialize QIR graph (version: 211303)"));
+  const uint32_t later = kStoredGraphVersion + 1;
+  std::memcpy(bytes.data(), &later, sizeof(later));
+  EXPECT_THAT(refuse(bytes), ElementsAre(RefuseVersion(later)));
 
   uint64_t tensorTableSize;
   std::memcpy(&tensorTableSize, &section.mData[4], 8);
   uint8_t& kind = (bytes = section.mData)[12 + tensorTableSize + 8 + 8];
   ASSERT_EQ(kind, static_cast<uint8_t>(LayerKind::PadLayer));
-  const std::string failed = "ERROR: Fail to deserialize QIR graph (version: 211302)";
+  const std::string failed = RefuseVersion(kStoredGraphVersion);
   kind = static_cast<uint8_t>(LayerKind::CompositeLayer);
   EXPECT_THAT(refuse(bytes), ElementsAre("ERROR: CompositeLayer deserialization does not rely on "
                                          "this method.",
@@ -264,7 +271,7 @@ TEST_F(StoredGraph, DamagedSectionsAreRefused) {
                   "quiren::qir::WhileLayer::SerializedData &) unimplemented WhileLayer "
                   "(de)serialization not supported",
                   failed));
-  kind = kNumLayerKinds;
+  kind = kNumLayerKinds;  // one that a later library has
   EXPECT_THAT(refuse(bytes), ElementsAre(failed));
 }
 
