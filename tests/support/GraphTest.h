@@ -58,10 +58,10 @@ class GraphTest : public testing::Test {
     const qir::Dimensions dims{static_cast<uint32_t>(values.size() / 2), 2};
     return context.CreateConstant<int32_t>({qir::DataType::Int32, dims}, values);
   }
-  // Numbers between -1 and 1 that don't repeat soon.
+  // Numbers between -1 and 1, others at each call: who exchanges two constants is noticed.
   qir::Constant* MakeFloats(const qir::Dimensions& dims) {
     std::vector<float> values(dims.GetNumElements());
-    for (size_t i = 0; i < values.size(); ++i) values[i] = std::sin(i * 1.7f + 1);
+    for (float& value : values) value = std::sin(numFloats_++ * 1.7f + 1);
     return context.CreateConstant<float>({qir::DataType::Float32, dims}, values);
   }
 
@@ -96,6 +96,9 @@ class GraphTest : public testing::Test {
   qir::Context context;
   qir::Graph& graph = *context.GetModule().AddGraph();
   qir::GraphBuilder builder{graph};
+
+ private:
+  size_t numFloats_ = 0;
 };
 
 }  // namespace quiren::test

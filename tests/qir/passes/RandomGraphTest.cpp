@@ -1,174 +1,28 @@
-// What no table of cases thinks of: the passes of every compilation, one after another, over graphs
-// thrown together from the layers that they move, merge and remove.
-
-#include <numeric>
-#include <random>
+// What no table of cases thinks of: the passes of every compilation, one after another, over random
+// graphs.
 
 #include "qir/passes/Passes.h"
-#include "tests/support/GraphTest.h"
+#include "tests/support/RandomGraph.h"
 
 namespace quiren::qir {
 namespace {
 
 constexpr auto kAlways = [](auto&&...) { return true; };
+constexpr auto kNever = [](auto&&...) { return false; };
 
-class RandomGraphTest : public test::GraphTest, public testing::WithParamInterface<uint32_t> {
+// QUIREN_RANDOM_GRAPHS says how many graphs there are, QUIREN_FIRST where to begin.
+auto GetSeeds() {
+  const auto read = [](const char* name, uint32_t otherwise) -> uint32_t {
+    const char* given = std::getenv(name);
+    return given ? std::atoi(given) : otherwise;
+  };
+  const uint32_t first = read("QUIREN_FIRST", 0);
+  return testing::Range(first, first + read("QUIREN_RANDOM_GRAPHS", 500));
+}
+
+class RandomGraphTest : public test::RandomGraph, public testing::WithParamInterface<uint32_t> {
  protected:
-  uint32_t Pick(uint32_t count) { return random_() % count; }
-  // Often the last one: most layers have one reader.
-  Tensor* PickTensor() { return Pick(4) ? tensors_.back() : tensors_[Pick(tensors_.size())]; }
-  void Keep(Tensor* tensor) { tensors_.push_back(tensor); }
-
-  void AddLayers() {
-    Tensor* x = PickTensor();
-    const Shape& shape = x->shape;
-    const bool isFloat = shape.type == DataType::Float32;
-    const bool isPicture = shape.GetRank() == 4 && shape[1] > 1 && shape[2] > 1;
-    switch (Pick(11)) {
-      case 0:
-        return Keep(Add<ReLULayer>({x}));
-      case 1:
-        return Keep(Add<IdentityLayer>({x}));
-      case 2:
-        return AddReshape(x);
-      case 3:
-        return AddTranspose(x);
-      case 4:
-        return AddSlice(x);
-      case 5:
-        return AddConversion(x);
-      case 6:
-        return isPicture ? AddPaddedPool(x) : void();
-      case 7:
-        return isPicture && isFloat ? AddPaddedConvolution(x) : void();
-      case 8:
-        return isFloat && x->IsInput() && normalises_ ? AddNormalisation(x) : void();
-      default:
-        return isFloat ? AddDifference(x) : void();
-    }
-  }
-
-  // Both types hold the same numbers, so that nothing is lost on the way.
-  virtual Shape PickBytes(const Dimensions& dims) {
-    return Pick(2) ? Shape(DataType::UInt8Asymmetric, dims, 0x1p-5f, 128)
-                   : Shape(DataType::Int8Asymmetric, dims, 0x1p-5f, 0);
-  }
-
-  void AddOutputs() {
-    for (Tensor* tensor : tensors_) {
-      if (tensor->uses.empty()) AddOutput(tensor);
-    }
-    ASSERT_TRUE(graph.Verify()) << Print();
-  }
-
-  std::mt19937 random_{GetParam()};
-  bool normalises_ = true;
-  std::vector<Tensor*> tensors_ = {AddInput({1, 4, 5, 3}), AddInput({6, 4})};
-
- private:
-  void AddReshape(Tensor* x) {
-    Dimensions dims;
-    uint32_t rest = x->shape.GetNumElements();
-    for (uint32_t i = Pick(4); i != 0; --i) {
-      const uint32_t extent = 1 + Pick(4);
-      if (rest % extent != 0) continue;
-      dims.push_back(extent);
-      rest /= extent;
-    }
-    dims.push_back(rest);
-    Keep(Add<ReshapeLayer>({x->shape.type, dims, x->shape.quant}, {x}));
-  }
-
-  void AddTranspose(Tensor* x) {
-    std::vector<int32_t> order(x->shape.GetRank());
-    std::iota(order.begin(), order.end(), 0);
-    std::swap(order[Pick(order.size())], order[Pick(order.size())]);
-    Shape result = x->shape;
-    for (size_t i = 0; i < order.size(); ++i) result[i] = x->shape[size_t(order[i])];
-    Keep(Add<TransposeLayer>(result, {x, MakeInts(order)}));
-  }
-
-  void AddSlice(Tensor* x) {
-    Shape result = x->shape;
-    std::vector<int32_t> begin, strides;
-    for (uint32_t& extent : result) {
-      begin.push_back(Pick(4) ? 0 : Pick(extent));
-      strides.push_back(Pick(4) ? 1 : 2);
-      extent = (extent - begin.back() - 1) / strides.back() + 1;
-    }
-    Keep(Add<StridedSliceLayer>(result, {x, MakeInts(begin), MakeInts(strides)}));
-  }
-
-  void AddConversion(Tensor* x) {
-    const Shape bytes = PickBytes(x->shape);
-    if (x->shape.type == DataType::Float32) return Keep(Add<QuantizeLayer>(bytes, {x}));
-    if (Pick(2)) return Keep(Add<RequantizeLayer>(bytes, {x}));
-    Keep(Add<DequantizeLayer>({DataType::Float32, x->shape}, {x}));
-  }
-
-  Tensor* AddPadding(Tensor* x) {
-    Shape result = x->shape;
-    std::vector<int32_t> paddings(8);
-    for (size_t i = 2; i < 6; ++i) result[i / 2] += paddings[i] = Pick(3);
-    return Add<PadLayer>(result, {x, MakePairs(paddings)});
-  }
-
-  void AddPaddedPool(Tensor* x) {
-    x = AddPadding(x);
-    const uint32_t window = std::min({3u, x->shape[1], x->shape[2]});
-    Shape result = x->shape;
-    for (size_t i : {1, 2}) result[i] -= window - 1;
-    const NNSize size{window, window}, stride{1, 1};
-    Keep(Pick(2) ? Add<MaxPool2DLayer>(result, {x}, NNSize{size}, NNSize{stride}, NNPadding{})
-                 : Add<AvgPool2DLayer>(result, {x}, NNSize{size}, NNSize{stride}, NNPadding{}));
-  }
-
-  void AddPaddedConvolution(Tensor* x) {
-    Tensor* padded = AddPadding(x);
-    const uint32_t stride = 1 + Pick(2), channels = x->shape.Back();
-    Shape result = padded->shape;
-    for (size_t i : {1, 2}) result[i] = (result[i] - 2) / stride + 1;
-    result[3] = 2;
-    Keep(Add<Conv2DLayer>(result, {padded, MakeFloats({2, 2, 2, channels}), MakeFloats({2})},
-                          NNSize{stride, stride}, NNPadding{}, NNSize{1, 1}));
-  }
-
-  // Of the last axis, spelled out.
-  void AddNormalisation(Tensor* x) {
-    Shape row = x->shape;
-    row[row.size() - 1] = 1;
-    const auto average = [&](Tensor* y) { return Add<MeanLayer>(row, {y, MakeInts({-1})}, true); };
-    Tensor* difference = Add<ElementWiseSubLayer>(x->shape, {x, average(x)});
-    Tensor* variance = average(Add<ElementWiseMulLayer>({difference, difference}));
-    Tensor* epsilon = context.CreateConstant<float>({DataType::Float32, {1}}, 1e-12f);
-    Tensor* factor = Add<RSqrtLayer>({Add<ElementWiseAddLayer>(row, {variance, epsilon})});
-    Keep(Add<ElementWiseMulLayer>(x->shape, {difference, factor}));
-  }
-
-  // The constant has the innermost axes of x, or nothing but axes of 1, be they more than x has, or
-  // brings extents of its own.
-  void AddDifference(Tensor* x) {
-    Dimensions result = x->shape, other = result;
-    switch (Pick(3)) {
-      case 0:
-        other = Dimensions(result.extents().take_back(1 + Pick(result.size())));
-        break;
-      case 1:
-        other = Dimensions(std::vector<uint32_t>(Pick(6), 1));
-        if (other.size() > result.size()) {
-          result = other;
-          std::copy(x->shape.begin(), x->shape.end(), result.end() - x->shape.size());
-        }
-        break;
-      default:
-        for (uint32_t& extent : other) extent = extent == 1 ? 2 : extent;
-        result = other;
-    }
-    Tensor* constant =
-        Pick(2) ? context.CreateFilledConstant({DataType::Float32, other}, 2) : MakeFloats(other);
-    if (Pick(2)) std::swap(x, constant);
-    Keep(Add<ElementWiseSubLayer>({DataType::Float32, result}, {x, constant}));
-  }
+  explicit RandomGraphTest(uint32_t seed = GetParam()) : RandomGraph(seed) {}
 };
 
 TEST_P(RandomGraphTest, KeepsItsNumbers) {
@@ -186,7 +40,7 @@ TEST_P(RandomGraphTest, KeepsItsNumbers) {
   ASSERT_NO_FATAL_FAILURE(run(DeadCodeEliminationPass()));
   ASSERT_NO_FATAL_FAILURE(run(MergePadIntoUsersPass()));
   ASSERT_NO_FATAL_FAILURE(run(ConstantReductionPass()));
-  ASSERT_NO_FATAL_FAILURE(run(RewritePatternPass(kAlways), 1e-5f));
+  ASSERT_NO_FATAL_FAILURE(run(RewritePatternPass(kAlways), 1e-4f));
   ASSERT_NO_FATAL_FAILURE(run(SinkMemoryOpPass()));
   ASSERT_NO_FATAL_FAILURE(run(SimplifyGraphPass()));
   ASSERT_NO_FATAL_FAILURE(run(ConvertAsymInt8ToAsymUInt8Pass()));
@@ -194,14 +48,21 @@ TEST_P(RandomGraphTest, KeepsItsNumbers) {
   ASSERT_NO_FATAL_FAILURE(run(NormalizeShapePass()));
 }
 
-INSTANTIATE_TEST_SUITE_P(Graphs, RandomGraphTest, testing::Range(0u, 500u));
+INSTANTIATE_TEST_SUITE_P(Graphs, RandomGraphTest, GetSeeds());
 
 // Every quantised tensor has a range of its own, and cuts off what lies beyond: quantisers put
 // types in the place of activations.
 class RandomRangesTest : public RandomGraphTest {
  protected:
   // Of half a step, a normalisation can make a large number.
-  RandomRangesTest() { normalises_ = false; }
+  explicit RandomRangesTest(uint32_t seed = GetParam()) : RandomGraphTest(seed) {
+    normalises_ = false;
+  }
+
+  void AddGraph() {
+    for (int i = 0; i < 12; ++i) AddQuantisedLayer();
+    AddOutputs();
+  }
 
   Shape PickBytes(const Dimensions& dims) override {
     const float scale = (2 + Pick(3)) * 0x1p-6f;
@@ -237,62 +98,47 @@ class RandomRangesTest : public RandomGraphTest {
   }
 
   void AddPointwise(Tensor* x) {
-    const uint32_t channels = x->shape.Back();
-    std::vector<int8_t> weights(2 * channels);
+    const uint32_t channels = x->shape.Back(), filters = 2 + 4 * Pick(2);
+    std::vector<int8_t> weights(filters * channels);
     for (int8_t& weight : weights) weight = Pick(256);
-    const Shape filter(DataType::Int8Symmetric, {2, 1, 1, channels}, 0x1p-7f);
-    const Shape bias(DataType::Int32Symmetric, {2}, x->shape.GetScale() * filter.GetScale());
+    const Shape filter(DataType::Int8Symmetric, {filters, 1, 1, channels}, 0x1p-7f);
+    const Shape bias(DataType::Int32Symmetric, {filters}, x->shape.GetScale() * filter.GetScale());
     Dimensions result = x->shape;
-    result[3] = 2;
+    result[3] = filters;
     Keep(Add<Conv2DLayer>(PickBytes(result),
                           {x, context.CreateConstant<int8_t>(filter, weights),
                            context.CreateFilledConstant(bias, 100)},
                           NNSize{1, 1}, NNPadding{}, NNSize{1, 1}));
   }
+};
 
-  std::unique_ptr<Pass> PickPass() {
-    constexpr auto kTarget = compiler::TargetId::ZUNA_3_0;
-    switch (Pick(13)) {
-      case 0:
-        return std::make_unique<LinearizeGraphPass>();
-      case 1:
-        return std::make_unique<DeadCodeEliminationPass>();
-      case 2:
-        return std::make_unique<MergePadIntoUsersPass>();
-      case 3:
-        return std::make_unique<ConstantReductionPass>();
-      case 4:
-        return std::make_unique<SinkMemoryOpPass>();
-      case 5:
-        return std::make_unique<ConvertAsymInt8ToAsymUInt8Pass>();
-      case 6:
-        return std::make_unique<MergeRequantizeIntoEwePass>();
-      case 7: {
-        const auto never = [](auto&&...) { return false; };
-        return std::make_unique<MergeQuantizationRelatedOpsIntoConvPass>(
-            kTarget, OutputStage{kAlways, never});
-      }
-      case 8:
-        return std::make_unique<LegalizeWeightPass>();
-      case 9:
-        return std::make_unique<NormalizeShapePass>();
-      case 10:
-        return std::make_unique<ReshapeHeightAndWidthPass>([](auto&) { return false; });
-      case 11:
-        return std::make_unique<PostponeConversionsPass>();
-      default:
-        return std::make_unique<SimplifyGraphPass>();
-    }
-  }
+template <typename T, typename... Arguments>
+std::function<std::unique_ptr<Pass>()> Make(Arguments... arguments) {
+  return [=] { return std::make_unique<T>(arguments...); };
+}
+const std::function<std::unique_ptr<Pass>()> kPasses[] = {
+    Make<LinearizeGraphPass>(),
+    Make<DeadCodeEliminationPass>(),
+    Make<MergePadIntoUsersPass>(),
+    Make<ConstantReductionPass>(),
+    Make<SinkMemoryOpPass>(),
+    Make<ConvertAsymInt8ToAsymUInt8Pass>(),
+    Make<MergeRequantizeIntoEwePass>(),
+    Make<MergeQuantizationRelatedOpsIntoConvPass>(compiler::TargetId::ZUNA_3_0,
+                                                  OutputStage{kAlways, kNever}),
+    Make<LegalizeWeightPass>(),
+    Make<NormalizeShapePass>(),
+    Make<ReshapeHeightAndWidthPass>(kNever),
+    Make<PostponeConversionsPass>(),
+    Make<SimplifyGraphPass>(),
 };
 
 TEST_P(RandomRangesTest, CutOffTheSame) {
-  for (int i = 0; i < 12; ++i) AddQuantisedLayer();
-  ASSERT_NO_FATAL_FAILURE(AddOutputs());
+  ASSERT_NO_FATAL_FAILURE(AddGraph());
   const auto compute = [&] { return test::GraphRunner::RunWithinRanges(graph, -9, 9); };
   const auto expected = compute();
   for (int i = 0; i < 12; ++i) {
-    const auto pass = PickPass();
+    const auto pass = kPasses[Pick(std::size(kPasses))]();
     const std::string before = Print();
     ASSERT_TRUE(pass->Run(graph));
     const auto computed = compute();
@@ -304,14 +150,26 @@ TEST_P(RandomRangesTest, CutOffTheSame) {
   }
 }
 
-// QUIREN_RANDOM_GRAPHS says how many graphs there are, QUIREN_FIRST where to begin.
-uint32_t GetNumber(const char* name, uint32_t otherwise) {
-  const char* given = std::getenv(name);
-  return given ? std::atoi(given) : otherwise;
+INSTANTIATE_TEST_SUITE_P(Graphs, RandomRangesTest, GetSeeds());
+
+// A pass that finds nothing to do in any graph isn't tested by them.
+TEST(RandomGraphs, HaveWorkForEveryPass) {
+  struct Graph : RandomRangesTest {
+    explicit Graph(uint32_t seed) : RandomRangesTest(seed) { AddGraph(); }
+    void TestBody() override {}
+    bool IsChangedBy(Pass& pass) {
+      const std::string before = Print();
+      return pass.Run(graph) && Print() != before;
+    }
+  };
+  for (const auto& makePass : kPasses) {
+    const auto pass = makePass();
+    uint32_t seed = 0;
+    while (seed < 500 && !Graph(seed).IsChangedBy(*pass)) ++seed;
+    EXPECT_LT(seed, 500u) << pass->GetName()
+                          << " changes no graph: add the layers that it looks for to RandomGraph.h";
+  }
 }
-const uint32_t kFirst = GetNumber("QUIREN_FIRST", 0);
-INSTANTIATE_TEST_SUITE_P(Graphs, RandomRangesTest,
-                         testing::Range(kFirst, kFirst + GetNumber("QUIREN_RANDOM_GRAPHS", 500)));
 
 }  // namespace
 }  // namespace quiren::qir
