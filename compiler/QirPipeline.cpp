@@ -15,12 +15,11 @@ struct H2OPass : qir::ModulePass {
   bool Run(qir::Module&) override { return true; }
 };
 
-bool TakesAll(const Target& target, const qir::Graph& graph) {
-  return llvm::all_of(target.GetSupportedOperations(graph), [](bool takes) { return takes; });
-}
+bool All(const std::vector<bool>& answers) { return !llvm::is_contained(answers, false); }
 
-// The target that would run the replaced layers has to take the others. Where none runs them all,
-// any target will do.
+// The target that would run all replaced layers has to take the others. Where a better one would
+// run some of them, it has to as well, or one that is better still: no layer moves from an
+// accelerator to the processor. Where one of them runs nowhere, any target will do.
 qir::SupportQuery MakeSupportQuery(const CompilerOptions& options) {
   return [&options, targets = std::make_shared<TargetList>()](
              llvm::ArrayRef<const qir::Layer*> replaced, const qir::Graph& replacement) {
@@ -30,12 +29,22 @@ qir::SupportQuery MakeSupportQuery(const CompilerOptions& options) {
     }
     qir::Graph copies(replacement.module);
     for (const qir::Layer* layer : replaced) copies.PushBack(copies.GetContext().Clone(*layer));
-    for (const auto& target : *targets) {
-      if (TakesAll(*target, copies)) return TakesAll(*target, replacement);
+    const auto takesNew = [&](const auto& target) {
+      return All(target->GetSupportedOperations(replacement));
+    };
+    for (auto target = targets->begin(); target != targets->end(); ++target) {
+      const std::vector<bool> runs = (*target)->GetSupportedOperations(copies);
+      if (All(runs)) return takesNew(*target);
+      if (llvm::is_contained(runs, true) && All(QuerySupportedLayers(*targets, copies)) &&
+          std::none_of(targets->begin(), std::next(target), takesNew)) {
+        return false;
+      }
     }
-    return llvm::all_of(QuerySupportedLayers(*targets, replacement), [](bool is) { return is; });
+    return All(QuerySupportedLayers(*targets, replacement));
   };
 }
+
+bool RefuseAll(llvm::ArrayRef<const qir::Layer*>, const qir::Graph&) { return false; }
 
 }  // namespace
 
@@ -43,7 +52,7 @@ qir::PassPipeline BuildQirPipeline(const CompilerOptions& options) {
   qir::PassPipeline pipeline{.name = "Compiler QIR Passes", .passes = {}};
   const bool basic = options.optimizationLevel >= 1;
   const bool full = options.optimizationLevel >= 2;
-  const qir::SupportQuery isSupported = MakeSupportQuery(options);
+  const bool isRelaxed = options.RelaxFp32ViaBridging();
 
   pipeline.Add<qir::ModuleInfoPass>();
   pipeline.Add<qir::LinearizeGraphPass>();
@@ -51,12 +60,18 @@ qir::PassPipeline BuildQirPipeline(const CompilerOptions& options) {
   if (options.parsed.Get<bool>("decompose-qlstmv2").value_or(false)) {
     pipeline.Add<qir::DecomposeQLSTMV2Pass>();
   }
-  if (basic) pipeline.Add<qir::SimplifyGraphPass>(isSupported);
+  if (basic) {
+    pipeline.Add<qir::SimplifyGraphPass>(isRelaxed ? RefuseAll : MakeSupportQuery(options));
+  }
   if (basic && options.deadCodeElimination) pipeline.Add<qir::DeadCodeEliminationPass>();
   if (basic) pipeline.Add<qir::MergePadIntoUsersPass>();
   if (full) pipeline.Add<ConstantFoldingPass>();
   if (full) pipeline.Add<qir::ConstantReductionPass>();
-  if (options.RelaxFp32ViaBridging()) pipeline.Add<qir::ConvertFloat32ToFloat16Pass>();
+  if (isRelaxed) pipeline.Add<qir::ConvertFloat32ToFloat16Pass>();
+  // Passes that ask about layers come below. Before the types of a relaxed network change, an
+  // accelerator for halves takes none of it, and the processor would get all that they put into it.
+  const qir::SupportQuery isSupported = MakeSupportQuery(options);
+  if (basic && isRelaxed) pipeline.Add<qir::SimplifyGraphPass>(isSupported);
   if (full) pipeline.Add<qir::RewritePatternPass>(isSupported);
   if (basic) pipeline.Add<qir::SinkMemoryOpPass>(isSupported);
   if (basic) pipeline.Add<qir::SimplifyGraphPass>(isSupported);
