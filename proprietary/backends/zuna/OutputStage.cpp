@@ -8,6 +8,7 @@
 #include "common/Arithmetic.h"
 #include "proprietary/backends/zuna/QuantizedMultiplier.h"
 #include "proprietary/backends/zuna/RequantMultiplier.h"
+#include "qir/LayerQueries.h"
 
 namespace quiren::zuna {
 
@@ -68,13 +69,12 @@ AccumulatorBits ComputeAccumulatorExtraBits(const qir::Shape& input, const qir::
   if (input.type != qir::DataType::Int16Symmetric || filter.type != qir::DataType::Int16Symmetric) {
     return result;
   }
-  const float outputScale = output.IsQuantized() ? output.GetScale() : 1.0f;
-  const float outputRange = std::ldexp(1.0f, qir::GetDataTypeBits(output.type));
+  const auto [lowest, highest] = qir::GetRange(output);
+  const double largest = std::max(-lowest, highest);
   for (float filterScale : filter.quant.GetScales()) {
-    const float range = outputScale / (input.GetScale() * filterScale) * outputRange;
-    // Halves reach twice as far as integers.
+    // With one for the sign.
     uint32_t bits =
-        SaturatingCast<uint32_t>(std::log2(double{range}) + (IsFloat(output.type) ? 2 : 1));
+        SaturatingCast<uint32_t>(std::log2(largest / (input.GetScale() * filterScale)) + 2);
     if (bits == kRegister) {
       ++bits;
     } else if (bits < kRegister && reserve != 0) {

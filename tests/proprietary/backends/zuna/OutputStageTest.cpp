@@ -128,17 +128,23 @@ TEST(OutputStage, OldGenerationsShiftByZeroTo31) {
 }
 
 TEST(OutputStage, SumsOf16BitProductsNeedMoreBits) {
-  const auto getBits = [](float outputScale, uint32_t reserve = 0) {
-    const qir::Shape operand(DataType::Int16Symmetric, {1}, 1);
-    const auto bits = ComputeAccumulatorExtraBits(
-        operand, operand, {DataType::Int16Symmetric, {1}, outputScale}, reserve);
+  // A result of 1 is `unit` of them.
+  const auto getBits = [](DataType result, float unit, uint32_t reserve = 0) {
+    const qir::Shape input(DataType::Int16Symmetric, {1}, 1 / unit),
+        filter(DataType::Int16Symmetric, {1}, 1);
+    const auto bits = ComputeAccumulatorExtraBits(input, filter, {result, {1}, 1}, reserve);
     return std::pair(bits.overflows, bits.extraBits);
   };
-  EXPECT_EQ(getBits(0x1p14f), std::pair(false, 0u));  // 31 bits
-  EXPECT_EQ(getBits(0x1p14f, 3), std::pair(false, 2u));
-  EXPECT_EQ(getBits(0x1p15f), std::pair(false, 1u));
-  EXPECT_EQ(getBits(0x1p23f), std::pair(false, 8u));
-  EXPECT_EQ(getBits(0x1p24f), std::pair(true, 8u));
+  constexpr auto kWide = DataType::Int16Symmetric;
+  EXPECT_EQ(getBits(kWide, 0x1p14f), std::pair(false, 0u));  // 31 bits
+  EXPECT_EQ(getBits(kWide, 0x1p14f, 3), std::pair(false, 2u));
+  EXPECT_EQ(getBits(kWide, 0x1p15f), std::pair(false, 1u));
+  EXPECT_EQ(getBits(kWide, 0x1p23f), std::pair(false, 8u));
+  EXPECT_EQ(getBits(kWide, 0x1p24f), std::pair(true, 8u));
+  // Others reach further to one side, or to both.
+  EXPECT_EQ(getBits(DataType::UInt8Asymmetric, 0x1.8p24f), std::pair(false, 2u));
+  EXPECT_EQ(getBits(DataType::Float16, 0x1.8p20f), std::pair(false, 6u));
+  EXPECT_EQ(getBits(DataType::Float16, 0x1p24f), std::pair(true, 8u));
 }
 
 class HalvesTest : public test::zuna_run::ZunaPhoneTest {};

@@ -50,6 +50,16 @@ bool AreScalesSupported(const LayerReport& report) {
          CheckIntRequant(kTarget, in, filter, out);
 }
 
+// Whether sums of 16-bit products can be cut off. Trained weights stay far below, but what the
+// network computes can be large throughout, and of one sign where a tensor meets itself.
+bool CanExceedAccumulator(const LayerReport& report) {
+  constexpr uint64_t kMostProducts = 512;  // of 2^30 each, in 40 bits
+  const Shape& filter = GetFilter(report);
+  const auto weights = filter.GetNumElements64();
+  return report.layer.HasDynamicWeight() && weights > kMostProducts * report.out.Back() &&
+         ComputeAccumulatorExtraBits(report.in, filter, report.out).overflows;
+}
+
 void CheckQuantization(LayerReport& report) {
   const Layer& layer = report.layer;
   const Tensor* bias = layer.GetInput(2);
@@ -64,6 +74,7 @@ void CheckQuantization(LayerReport& report) {
   if (report.Need(DoTypesMatch(report.in.type, filter, layer.HasDynamicWeight()),
                   "data type mismatch for input and filter")) {
     report.Need(AreScalesSupported(report), "Unsupported quantization parameters.");
+    report.Need(!CanExceedAccumulator(report), "sums of so many 16-bit products can be cut off");
   }
 }
 

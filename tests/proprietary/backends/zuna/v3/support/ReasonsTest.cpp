@@ -120,6 +120,18 @@ TEST(SupportReasons, TypesOfFilters) {
             "data type mismatch for input and filter\n");
 }
 
+TEST(SupportReasons, LargeSums) {
+  Trial g(kWide);
+  const auto connect = [&](uint32_t inputs, bool isComputed) {
+    Tensor *x = g.AddInput({1, inputs}), *weights = isComputed ? x : g.MakeConstant({1, inputs});
+    return g.GetReasons(
+        g.Add<FullyConnectedLayer>({kHalf, {1, 1}}, {x, weights, g.MakeBias(x, weights, 1)}));
+  };
+  EXPECT_EQ(connect(513, false), "");
+  EXPECT_EQ(connect(512, true), "");
+  EXPECT_EQ(connect(513, true), "sums of so many 16-bit products can be cut off\n");
+}
+
 // Nothing is against the layers themselves, but commands can't count what they become.
 TEST(SupportReasons, ExtentsOfWhatLayersBecome) {
   Trial g(kHalf);
