@@ -77,10 +77,13 @@ TEST_P(ZunaBackendTest, KeepsFewWeightsInLittleRoom) {
     qir::Tensor* x = graph.AddInput(dims);
     const uint32_t inputs = x->shape.GetNumElements();
     if (target == TargetId::ZUNA_1_5 && inputs > 65535) continue;  // refused
-    qir::Tensor* filter = graph.MakeConstant({10, inputs});
+    // Neither half of a row has a sum that its type could hold: none may be rounded on its own.
+    qir::Tensor* filter = graph.MakeConstant(graph.Type({10, inputs}, 3), [&](size_t i) {
+      return i % inputs < inputs / 2 ? 3 : -2.75f;
+    });
     graph.AddOutput(graph.Add<qir::FullyConnectedLayer>(
-        graph.Type({1, 10}, 200), {x, filter, graph.MakeBias(x, filter, 10)}));
-    const test::NetworkExample example(graph.graph);
+        graph.Type({1, 10}, 16'000), {x, filter, graph.MakeBias(x, filter, 10)}));
+    const test::NetworkExample example(graph.graph, GraphRunner::Functions::kExact, 0.9f);
     std::vector<uint8_t> stored;
     const auto runtime = Compile(graph, {"test"}, &stored).runtime;
     ASSERT_TRUE(runtime);
