@@ -93,8 +93,9 @@ bool AveragesBeyondInput(const qir::Layer& layer) {
 }
 
 bool HasSmallWindow(const qir::AvgPool2DLayer& pool) {
-  constexpr uint32_t kMostPixels = 8;  // along each axis
+  constexpr uint32_t kMostPixels = 8, kLargestStep = 4;  // along each axis
   return std::max(pool.filterShape.width, pool.filterShape.height) <= kMostPixels &&
+         std::max(pool.stride.width, pool.stride.height) <= kLargestStep &&
          !pool.padding.IsNonZero();
 }
 

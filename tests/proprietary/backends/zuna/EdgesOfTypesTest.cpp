@@ -133,6 +133,13 @@ const struct {
                                     NNSize3D{1, 1, 1}, NNPadding3D{1, 1, 1, 1, 1, 1});
      },
      127},
+    {"means in finer steps, of windows that are far apart",
+     [](ZunaGraph& g) {
+       Tensor* x = g.AddInput({kUInt8, {1, 10, 10, 16}, 1, 128});
+       return g.Add<AvgPool2DLayer>({kUInt8, {1, 2, 2, 16}, 0.25f, 128}, {x}, NNSize{5, 5},
+                                    NNSize{5, 5}, NNPadding{});
+     },
+     127},
     {"quadratic means of a volume whose type reaches further below 0",
      [](ZunaGraph& g) {
        Tensor* x = g.AddInput({kUInt8, {1, 5, 6, 6, 16}, 1, 200});
