@@ -212,9 +212,14 @@ class RandomZunaNetwork : public CommandNetwork {
     if (!input.IsQuantized()) return error + halves;
     const auto parts = zuna::V1_X::Legalize(context, layer, target, options, questions);
     if (!parts) return error;
+    // Halves hold bytes as they are, but not each of many 16-bit terms.
+    const bool isWideSum = BaseType(type) == qir::DataType::Int16 && layer.Is<qir::SumLayer>();
+    const float terms = isWideSum ? float(input.GetNumElements()) / result.GetNumElements() : 1;
     for (const qir::Layer& part : parts->layers) {
       const qir::Shape& shape = part.GetOutput()->shape;
-      if (shape.type == qir::DataType::Float16) return error + 0x1p-9f * largest;
+      if (shape.type == qir::DataType::Float16) {
+        return error + 0x1p-9f * std::sqrt(terms) * largest;
+      }
       // Sums of many channels have coarser parts.
       if (shape.IsQuantized() && shape.GetScale() > step) error += shape.GetScale() / 2;
     }

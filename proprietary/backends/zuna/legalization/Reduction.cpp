@@ -114,7 +114,7 @@ Tensor* ReduceAxisByAxis(Rewriter& rewriter, const qir::ReduceBase& layer) {
 // that are too fine.
 bool AddUpByWeights(Rewriter& rewriter, const qir::SumLayer& layer) {
   constexpr auto kWide = qir::DataType::Int16Symmetric;
-  constexpr uint32_t kMostChannels = 4095, kMostPixels = 8;
+  constexpr uint32_t kMostChannels = 4095, kMostPixels = 8, kMostAlone = 64;
   Tensor* tensor = layer.GetInput(0);
   const Shape &input = tensor->shape, &result = layer.GetOutput()->shape;
   const qir::Constant* axes = AsConstant(layer.GetInput(1));
@@ -128,6 +128,8 @@ bool AddUpByWeights(Rewriter& rewriter, const qir::SumLayer& layer) {
        MakeAxesConstant4D(rewriter.context, *axes, input.GetRank())->GetValues<int32_t>()) {
     std::swap(sums[size_t(axis)], window[size_t(axis)]);
   }
+  // Before ZUNA 3.0 the weights of a single sum take the room of 512.
+  if (HasSingleElement(sums) && window.GetNumElements() > kMostAlone) return false;
   if (window[0] != 1 || std::max(window[1], window[2]) > kMostPixels || window[3] > kMostChannels ||
       !CheckIntRequant(rewriter.target, input, {kWide, {1}, 1.0f}, result) ||
       !AreConvShiftsInRange(rewriter.target, input.GetScale(), 1, result.GetScale())) {

@@ -95,6 +95,17 @@ TEST_P(ZunaBackendTest, KeepsFewWeightsInLittleRoom) {
   }
 }
 
+TEST_P(ZunaBackendTest, AddsUpWholePicturesInLittleRoom) {
+  if (target < TargetId::ZUNA_2_0) return;  // refuses so few channels
+  test::ZunaGraph graph(qir::DataType::Int16Symmetric, target);
+  qir::Tensor* x = graph.AddInput({1, 8, 8, 64});
+  graph.AddOutput(
+      graph.Add<qir::SumLayer>(graph.Type({1, 1, 1, 1}, 64), {x, graph.MakeInts({1, 2, 3})}, true));
+  std::vector<uint8_t> stored;
+  EXPECT_TRUE(Compile(graph, {"test"}, &stored).runtime);
+  EXPECT_LT(stored.size(), x->shape.GetByteSize() * 8);
+}
+
 // Only the processor normalises in between.
 TEST_P(ZunaBackendTest, SharesNetworksWithTheProcessor) {
   test::ZunaGraph network(qir::DataType::UInt8Asymmetric, target);

@@ -79,7 +79,8 @@ TEST_P(RandomNetworksTest, GiveTheSameBytesEveryTime) {
                                  {"test", "--num-zuna=4"},
                                  {"test", "--disable-gba"},
                                  {"test", "--l1-size-kb=1024"}};
-  // With these, other conversions stand right behind a convolution.
+  // With these, other conversions stand right behind a convolution. Without optimisation, integers
+  // also go through halves on their way to other integers: few of them end a step further.
   const Arguments kSeparateSettings[] = {
       {"test", "--opt=0"}, {"test", "--opt-bw"}, {"test", "--opt=3", "--num-zuna=2"}};
   uint32_t spoilt = 0, split = 0;
