@@ -204,7 +204,7 @@ class RandomZunaNetwork : public CommandNetwork {
     float step = result.GetScale();
     // What isn't a small window is averaged in the steps of its input.
     if (BaseType(type) == qir::DataType::Int16 &&
-        layer.Is<qir::AvgPool2DLayer, qir::MeanLayer, qir::ResizeLayer>()) {
+        layer.Is<qir::AvgPool2DLayer, qir::L2Pool2DLayer, qir::MeanLayer, qir::ResizeLayer>()) {
       step = std::max(step, input.GetScale());
     }
     float error = (hasParts ? 2 : 1) * step;

@@ -90,7 +90,6 @@ void TileContext::Reset() {
   weightModes.clear();
   cbPlaces.clear();
   cb = {};
-  avoidsWgtOC4 = false;
   for (auto& list : tables) list.clear();
   for (auto& list : tablePlaces) list.clear();
   countedSteps = fusedSteps = flowCost = 0;

@@ -42,6 +42,7 @@ void SetWeightModes(TileContext& context, std::optional<Mode> wanted) {
 
 // Whether engines understand each other at all.
 bool SetUp(TileContext& context) {
+  context.avoidsWgtOC4 = false;  // whatever fewer steps needed
   SetWeightModes(context, {});
   if (SetUpLinks(context.links)) return true;
   context.avoidsWgtOC4 = true;

@@ -127,6 +127,12 @@ TEST_P(RandomNetworksTest, GiveTheSameBytesEveryTime) {
   EXPECT_GT(spoilt, split / 4) << "signals hardly matter";
 }
 
+// Some of its flows, joined alone, keep their weights another way than all of them together.
+TEST_P(RandomNetworksTest, JoinFlowsOneByOne) {
+  FusingZunaNetwork network(10304099);
+  EXPECT_TRUE(Compile(network, {"test", "--opt=3"}).runtime);
+}
+
 TEST_P(RandomNetworksTest, CompileAndRunInSeveralThreads) {
   constexpr uint32_t kThreads = 4;
   // One more for the numbers that they should have. All of them end here, too: they are tests.
