@@ -6,9 +6,9 @@
 
 #include <cerrno>
 #include <charconv>
-#include <memory>
 
 #include "common/Hash.h"
+#include "common/HostMemory.h"
 #include "common/Log.h"
 #include "common/Split.h"
 
@@ -62,14 +62,14 @@ class File {
   struct Contents {
     std::span<const uint8_t> bytes() const { return {memory.get(), size}; }
     std::string_view text() const { return {reinterpret_cast<const char*>(memory.get()), size}; }
-    std::unique_ptr<uint8_t[]> memory;
+    HostMemory memory;
     size_t size = 0;
   };
   std::optional<Contents> Read() const {
     struct stat info;
     if (fstat(fd_, &info) != 0 || !S_ISREG(info.st_mode)) return {};
     Contents contents;
-    contents.memory.reset(new (std::nothrow) uint8_t[info.st_size]);
+    contents.memory = MakeHostMemory(info.st_size);
     if (!contents.memory) return {};
     const auto readSome = [this](uint8_t* to, size_t size) { return read(fd_, to, size); };
     const auto size = Repeat(readSome, contents.memory.get(), info.st_size);

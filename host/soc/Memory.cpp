@@ -6,7 +6,6 @@
 #include <mutex>
 #include <shared_mutex>
 
-#include "common/HostMemory.h"
 #include "host/platform/StandInLog.h"
 #include "host/soc/Soc.h"
 
@@ -22,7 +21,7 @@ class AddressSpace {
  public:
   // Takes the mapping over, or unmaps it when there is no room.
   Block Add(void* memory, uint64_t size) {
-    if (!memory || memory == MAP_FAILED) return {};
+    if (memory == MAP_FAILED) return {};
     const std::lock_guard lock(mutex_);
     // Goes on behind the newest block, so that an address stays unused for long after its release.
     uint64_t address = FindRoom(next_, size);
@@ -112,7 +111,9 @@ bool Covers(const Block& block, uint32_t address) {
 
 Block Allocate(uint64_t size) {
   if (size == 0 || size >= kEndOfAddresses) return {};
-  return GetAddressSpace().Add(MapPages(size), size);
+  return GetAddressSpace().Add(mmap(nullptr, size, PROT_READ | PROT_WRITE,
+                                    MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0),
+                               size);
 }
 
 Block Import(int fd) {
