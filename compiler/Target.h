@@ -42,8 +42,8 @@ struct SupportOverview {
   std::span<const uint64_t> typeMasks = {};
 };
 
-// A backend of the compiler. Every compilation has targets of its own, made by the factories of
-// TargetRegistry; they keep nothing from one graph to the next.
+// A backend of the compiler. The planner and each step have targets of their own, which the
+// factories of TargetRegistry make.
 class Target {
  public:
   // The options must outlive the target.

@@ -2,6 +2,8 @@
 
 #include <llvm/Support/MathExtras.h>
 
+#include <cstddef>
+
 #include "common/Log.h"
 #include "qir/serialization/MemoryMap.h"
 
@@ -24,15 +26,19 @@ uint64_t HostDeviceMemoryManager::Allocate(uint64_t size, dla::BufferType type, 
 }
 
 bool HostDeviceMemoryManager::FinalizeAllocation() {
-  constexpr uint64_t kAlignment = 64;
+  constexpr uint64_t kAlignment = alignof(std::max_align_t);  // the heap's
   std::lock_guard lock(mutex_);
   const std::vector<uint64_t> handles = std::exchange(pendingStatic_, {});
+  if (handles.empty()) return true;
   uint64_t total = 0;
   for (const uint64_t handle : handles) {
     total = llvm::SaturatingAdd(total, llvm::SaturatingAdd(GetBuffer(handle).size, kAlignment));
   }
   std::shared_ptr<uint8_t[]> next = MakeHostMemory(total);
-  if (!next) return false;
+  if (!next) {
+    LogError("Fail to allocate {} bytes for constants", total);
+    return false;
+  }
   for (const uint64_t handle : handles) {
     Buffer& buffer = GetBuffer(handle);
     buffer.memory = next;

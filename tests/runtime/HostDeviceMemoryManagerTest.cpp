@@ -48,7 +48,7 @@ TEST_F(HostDeviceMemoryManagerTest, StaticBuffersLieInOneBlock) {
   const uint64_t small = Allocate(1, dla::BufferType::kStatic);
   const uint64_t large = Allocate(kSize, dla::BufferType::kStatic);
   ASSERT_TRUE(manager.FinalizeAllocation());
-  EXPECT_EQ(manager.GetHostPtr(large) - manager.GetHostPtr(small), 64);
+  EXPECT_EQ(manager.GetHostPtr(large) - manager.GetHostPtr(small), alignof(std::max_align_t));
   EXPECT_EQ(manager.GetHostPtr(large)[kSize - 1]++, 0);
   Allocate(~uint64_t{0}, dla::BufferType::kStatic);
   Allocate(1, dla::BufferType::kStatic);

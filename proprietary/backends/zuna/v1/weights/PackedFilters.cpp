@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "common/Log.h"
 #include "common/ParallelFor.h"
 #include "proprietary/backends/zuna/v1/ci/TileEncodeConfig.h"
 #include "qir/LayerQueries.h"
@@ -91,7 +92,10 @@ bool PackedFilters::Pack(qir::Context& context, const ci::CommandInfoList& comma
   }
 
   memory_ = MakeHostMemory(total);
-  if (!memory_) return false;
+  if (!memory_) {
+    LogError("Fail to allocate {} bytes for filters", total);
+    return false;
+  }
   ParallelFor(bytes, [&](size_t i) {
     const auto& [constant, form, mayCompress, entry, place] = jobs[i];
     entry->filter = PackFilter(*constant, form, mayCompress, {&memory_[place], bytes[i]});
