@@ -240,7 +240,8 @@ std::optional<QuirenResultCode> Executor::StartFenced(int inputFence,
   const auto release = llvm::make_scope_exit([this] { heldMemory_.clear(); });
   auto event = std::make_shared<FenceEvent>(inputFence);
   QuirenResultCode result = Bind(/*flushes=*/false);
-  if (result == QUIREN_NO_ERROR && inputFence >= 0 && runtime_.CopiesInputs()) {
+  if (result == QUIREN_NO_ERROR &&
+      ((inputFence >= 0 && runtime_.CopiesInputs()) || runtime_.CopiesOutputs())) {
     runtime_.PopFrame();
     return std::nullopt;
   }

@@ -101,7 +101,8 @@ class Executor {
   std::optional<Binding> OpenMemory(const QuirenMemory& memory, size_t offset, size_t length,
                                     bool isOutput) const;
 
-  // Nothing when an input has to be copied, and the fence is still to signal that it is there.
+  // Nothing when an input would be copied before its fence has signalled, or an output behind its
+  // own.
   std::optional<QuirenResultCode> StartFenced(int inputFence, util::FileDescriptor& outputFence,
                                               std::shared_ptr<FenceEvent>& inference);
   // To be called one after the other, under the runtime's lock.

@@ -89,6 +89,11 @@ std::optional<IOBinding> Bind(PreparedGraph& graph, const dla::IOEntry& entry,
                    device};
 }
 
+bool IsCopied(const IOBinding& binding) {
+  auto* const manager = dynamic_cast<IonMemoryManager*>(binding.buffer.memoryManager);
+  return manager && !manager->IsION(binding.buffer.handle);
+}
+
 }  // namespace
 
 bool Runtime::SetInferenceInput(uint64_t index, const void* address, uint64_t length,
@@ -149,14 +154,14 @@ bool Runtime::WorksInPlace(bool isInput, uint64_t index, uint64_t length) const 
 }
 
 bool Runtime::CopiesInputs() const {
-  if (frameCount_ == 0) return false;
-  const auto isCopied = [](const IOBinding& input) {
-    auto* const manager = dynamic_cast<IonMemoryManager*>(input.buffer.memoryManager);
-    return manager && !manager->IsION(input.buffer.handle);
-  };
-  return std::ranges::any_of(frames_[frameCount_ - 1]->inputs, [&](const auto& inputs) {
-    return std::ranges::any_of(inputs, isCopied);
-  });
+  return frameCount_ != 0 &&
+         std::ranges::any_of(frames_[frameCount_ - 1]->inputs, [](const auto& inputs) {
+           return std::ranges::any_of(inputs, IsCopied);
+         });
+}
+
+bool Runtime::CopiesOutputs() const {
+  return frameCount_ != 0 && std::ranges::any_of(frames_[frameCount_ - 1]->outputs, IsCopied);
 }
 
 bool Runtime::HoldsState(uint64_t index) const {

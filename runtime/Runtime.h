@@ -89,9 +89,10 @@ class Runtime {
   // device works in a copy: an inference with a fence would make it before its inputs are written,
   // or after its own fence has signalled.
   bool WorksInPlace(bool isInput, uint64_t index, uint64_t length) const;
-  // Whether the next inference begins with a copy of an input, as where a device can't reach the
-  // caller's memory.
+  // Whether the next inference begins with a copy of an input, or ends with one of an output, as
+  // where a device can't reach the caller's memory.
   bool CopiesInputs() const;
+  bool CopiesOutputs() const;
   // Whether the network has updated this input itself. Binding it again would lose its state.
   bool HoldsState(uint64_t index) const;
   // The dimensions of an input that the graph leaves open.

@@ -7,6 +7,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <limits>
 #include <random>
 #include <thread>
 
@@ -14,6 +15,7 @@
 #include "common/FileDescriptor.h"
 #include "host/platform/LogRecords.h"
 #include "host/soc/Soc.h"
+#include "runtime/FenceEvent.h"
 #include "tests/api/SmallModels.h"
 #include "tests/api/Surroundings.h"
 #include "tests/api/mapping/TestModel.h"
@@ -158,7 +160,8 @@ class ConvolutionTest : public testing::Test {
     QuirenMemory_free(memory);
   }
 
-  // Accelerators can't reach a file that is open for reading only.
+  // Accelerators can't reach a file that is open for reading only, nor one that is larger than
+  // their memory.
   void ExpectToWaitForAFenceBeforeItCopies() const {
     const Network network(target_);
     const ExecutionPtr execution = Start(network.compilation);
@@ -168,38 +171,48 @@ class ConvolutionTest : public testing::Test {
     };
     const Bytes early = MakeBytes(kInputSize, 2), late = MakeBytes(kInputSize, 3);
     const Bytes expected = Compute(execution, late);
-    write(early);
     const util::FileDescriptor readable(
         open(fmt::format("/proc/self/fd/{}", file.Get()).c_str(), O_RDONLY | O_CLOEXEC));
-    const util::FileDescriptor result(memfd_create("results", MFD_CLOEXEC));
-    ASSERT_EQ(ftruncate(result.Get(), kOutputSize), 0);
-    QuirenMemory *input = nullptr, *output = nullptr;
-    ASSERT_EQ(QuirenMemory_createFromFd(kInputSize, PROT_READ, readable.Get(), 0, &input), 0);
-    ASSERT_EQ(
-        QuirenMemory_createFromFd(kOutputSize, PROT_READ | PROT_WRITE, result.Get(), 0, &output),
-        0);
-    QuirenExecution_setInputFromMemory(execution.get(), 0, nullptr, input, 0, kInputSize);
-    QuirenExecution_setOutputFromMemory(execution.get(), 0, nullptr, output, 0, kOutputSize);
+    const struct {
+      int input;
+      off_t outputFile;
+    } cases[] = {{readable.Get(), kOutputSize}, {file.Get(), std::numeric_limits<off_t>::max()}};
+    for (const auto& [inputFd, outputFile] : cases) {
+      SCOPED_TRACE(outputFile);
+      write(early);
+      const util::FileDescriptor result(memfd_create("results", MFD_CLOEXEC));
+      ASSERT_EQ(ftruncate(result.Get(), outputFile), 0);
+      QuirenMemory *input = nullptr, *output = nullptr;
+      ASSERT_EQ(QuirenMemory_createFromFd(kInputSize, PROT_READ, inputFd, 0, &input), 0);
+      ASSERT_EQ(
+          QuirenMemory_createFromFd(kOutputSize, PROT_READ | PROT_WRITE, result.Get(), 0, &output),
+          0);
+      QuirenExecution_setInputFromMemory(execution.get(), 0, nullptr, input, 0, kInputSize);
+      QuirenExecution_setOutputFromMemory(execution.get(), 0, nullptr, output, 0, kOutputSize);
 
-    const util::FileDescriptor fence(eventfd(0, EFD_CLOEXEC));
-    QuirenEvent *before = nullptr, *after = nullptr;
-    ASSERT_EQ(QuirenEvent_createFromSyncFenceFd(fence.Get(), &before), 0);
-    std::thread writer([&] {
-      std::this_thread::sleep_for(std::chrono::milliseconds(20));
-      write(late);
-      eventfd_write(fence.Get(), 1);
-    });
-    EXPECT_EQ(QuirenExecution_startComputeWithDependencies(execution.get(), &before, 1, 0, &after),
-              0);
-    writer.join();
-    EXPECT_EQ(QuirenEvent_wait(after), 0);
-    Bytes computed(kOutputSize);
-    EXPECT_EQ(pread(result.Get(), computed.data(), computed.size(), 0), computed.size());
-    EXPECT_EQ(computed, expected);
-    QuirenEvent_free(before);
-    QuirenEvent_free(after);
-    QuirenMemory_free(input);
-    QuirenMemory_free(output);
+      const util::FileDescriptor fence(eventfd(0, EFD_CLOEXEC));
+      QuirenEvent *before = nullptr, *after = nullptr;
+      ASSERT_EQ(QuirenEvent_createFromSyncFenceFd(fence.Get(), &before), 0);
+      std::thread writer([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        write(late);
+        eventfd_write(fence.Get(), 1);
+      });
+      EXPECT_EQ(
+          QuirenExecution_startComputeWithDependencies(execution.get(), &before, 1, 0, &after), 0);
+      writer.join();
+      // Whoever has only the fence knows no more.
+      int32_t computedFence = -1;
+      if (QuirenEvent_getSyncFenceFd(after, &computedFence) == 0) AwaitFence(computedFence);
+      Bytes computed(kOutputSize);
+      EXPECT_EQ(pread(result.Get(), computed.data(), computed.size(), 0), computed.size());
+      EXPECT_EQ(computed, expected);
+      close(computedFence);
+      QuirenEvent_free(before);
+      QuirenEvent_free(after);
+      QuirenMemory_free(input);
+      QuirenMemory_free(output);
+    }
   }
 
   void ExpectNothingToStayBehind() const {
