@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <malloc.h>
 
 #include <algorithm>
 #include <array>
@@ -10,6 +11,7 @@
 #include "tests/api/SmallModels.h"
 #include "tests/api/Surroundings.h"
 #include "tests/api/mapping/TestModel.h"
+#include "tests/support/SecondProcess.h"
 
 // Whole networks, from the caller's description to the numbers in the caller's buffers.
 
@@ -206,6 +208,36 @@ TEST(Network, ThreadsDontDisturbEachOther) {
     });
   }
   for (std::thread& thread : threads) thread.join();
+}
+
+// Whether a large block comes from the system, and returns there when it is freed.
+bool IsMapped(size_t size) {
+  const size_t before = mallinfo2().hblkhd;
+  void* volatile block = std::malloc(size);
+  const bool isMapped = mallinfo2().hblkhd > before;
+  std::free(block);
+  return isMapped;
+}
+
+// It would keep what the caller frees once it has had larger blocks itself.
+TEST(Network, DISABLED_LeavesTheHeapAsItWas) {
+  const bool wasMapped = IsMapped(4 << 20);
+  static float numbers[3 << 20];  // none of the heap's
+  numbers[0] = 1;
+  const Machine machine(R"({"devices": {"NEON": {}}})");
+  RegisterAll();
+  const Dimensions dims = {1, std::size(numbers)};
+  TestModel network(QUIREN_MAXIMUM, {X(dims), {QUIREN_TENSOR_FLOAT32, dims}}, {dims});
+  QuirenModel_setOperandValue(&network.model, 1, numbers, sizeof numbers);
+  network.Finish();
+  {
+    const CompilationPtr compilation = Create(&network.model);
+    ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
+  }
+  EXPECT_EQ(IsMapped(8 << 20), wasMapped);
+}
+TEST(Network, LeavesTheHeapAsItWas) {
+  EXPECT_TRUE(PassInSecondProcess("Network.DISABLED_LeavesTheHeapAsItWas"));
 }
 
 }  // namespace
