@@ -69,7 +69,9 @@ bool RunSemaphorePass(dla::CompiledResult& result, MemoryManager& manager) {
 bool HasAddresses(const dla::MemoryMap& map, TargetId::Kind target) {
   uint64_t bytes = 0;
   for (const dla::BufferRecord& buffer : map.mBufferMap) bytes += buffer.targetSize;
-  return bytes <= std::numeric_limits<uint32_t>::max() || !Has32BitAddresses(target);
+  if (bytes <= std::numeric_limits<uint32_t>::max() || !Has32BitAddresses(target)) return true;
+  LogError("{} has no addresses for {} bytes", TargetId::KindName(target), bytes);
+  return false;
 }
 
 // A device works out shapes that are known only at run time by means of the graph.
