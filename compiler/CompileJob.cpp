@@ -1,10 +1,7 @@
 #include "compiler/CompileJob.h"
 
-#include <limits>
-
 #include "common/Log.h"
 #include "compiler/EmissionProgress.h"
-#include "compiler/TargetPriority.h"
 #include "compiler/directcouple/BindHardwareSemaphores.h"
 #include "qir/Graph.h"
 #include "qir/serialization/GraphSerializer.h"
@@ -66,10 +63,10 @@ bool RunSemaphorePass(dla::CompiledResult& result, MemoryManager& manager) {
 }
 
 // Inputs and outputs get their memory later, and need addresses, too.
-bool HasAddresses(const dla::MemoryMap& map, TargetId::Kind target) {
+bool HasAddresses(const dla::MemoryMap& map, const MemoryManager& manager, TargetId::Kind target) {
   uint64_t bytes = 0;
   for (const dla::BufferRecord& buffer : map.mBufferMap) bytes += buffer.targetSize;
-  if (bytes <= std::numeric_limits<uint32_t>::max() || !Has32BitAddresses(target)) return true;
+  if (bytes <= manager.GetAddressableSize()) return true;
   LogError("{} has no addresses for {} bytes", TargetId::KindName(target), bytes);
   return false;
 }
@@ -121,11 +118,10 @@ CompileStatus CompileJob::Finish() {
     LogError("Fail to emit native code for {}", target_->GetName());
     return CompileStatus::kTargetCodeGen;
   }
-  if (!RunSemaphorePass(*result, *device_->GetDeviceMemoryManager())) {
-    return CompileStatus::kTargetCodeGen;
-  }
-  if (!HasAddresses(result->mMemoryMap, step_.target) ||
-      !AllocateCompiledResultBuffers(*result, *device_->GetDeviceMemoryManager())) {
+  MemoryManager& manager = *device_->GetDeviceMemoryManager();
+  if (!RunSemaphorePass(*result, manager)) return CompileStatus::kTargetCodeGen;
+  if (!HasAddresses(result->mMemoryMap, manager, step_.target) ||
+      !AllocateCompiledResultBuffers(*result, manager)) {
     LogError("Can't map buffers");
     return CompileStatus::kOutOfMemory;
   }

@@ -22,10 +22,4 @@ void RegisterTargetPriority(TargetId::Kind kind, int32_t priority) {
 
 const std::vector<TargetPriority>& GetTargetPriorities() { return Priorities(); }
 
-bool Has32BitAddresses(TargetId::Kind kind) {
-  constexpr TargetId::Kind kOthers[] = {TargetId::QVM, TargetId::NEON, TargetId::TFLITE_CPU,
-                                        TargetId::GPU, TargetId::IMG};
-  return std::ranges::count(kOthers, kind) == 0;
-}
-
 }  // namespace quiren::compiler

@@ -20,7 +20,4 @@ void RegisterTargetPriority(TargetId::Kind kind, int32_t priority);
 // By ascending priority.
 const std::vector<TargetPriority>& GetTargetPriorities();
 
-// Those of accelerators have. The GPU and IMG reach as much memory as the processor.
-bool Has32BitAddresses(TargetId::Kind kind);
-
 }  // namespace quiren::compiler

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <limits>
 #include <mutex>
 #include <vector>
 
@@ -29,6 +30,7 @@ class HostDeviceMemoryManager : public MemoryManager {
                           uint64_t size) override;
   uint8_t* GetHostPtr(uint64_t handle) override;
   uint64_t GetDevBufferRef(uint64_t handle) override;
+  uint64_t GetAddressableSize() const override { return std::numeric_limits<uint64_t>::max(); }
   bool ReallocateBuffer(uint64_t handle, uint64_t size) override;
 
  private:

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <iterator>
+#include <limits>
 #include <span>
 #include <string>
 
@@ -66,6 +67,9 @@ class MemoryManager {
   virtual uint64_t GetDevBufferRef(uint64_t handle) = 0;
   virtual uint64_t GetDeviceAddress(uint64_t handle) { return GetDevBufferRef(handle); }
 
+  // How many bytes the device's addresses reach.
+  virtual uint64_t GetAddressableSize() const = 0;
+
   // Makes what the host wrote visible to the device, and the other way round.
   virtual bool SyncBuffer(uint64_t /*handle*/) { return true; }
   virtual bool InvalidateBuffer(uint64_t /*handle*/) { return true; }
@@ -90,10 +94,13 @@ class MemoryManager {
   const RuntimeSettings* settings_;
 };
 
-// Buffers that can be a caller's memory by its file descriptor.
+// Buffers of an accelerator, which has 32-bit addresses. They can be a caller's memory by its file
+// descriptor.
 class IonMemoryManager : public MemoryManager {
  public:
   using MemoryManager::MemoryManager;
+
+  uint64_t GetAddressableSize() const override { return std::numeric_limits<uint32_t>::max(); }
 
   // Whether the buffer is such memory now: there is nothing to copy then.
   virtual bool IsION(uint64_t handle) = 0;
