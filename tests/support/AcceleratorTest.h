@@ -46,9 +46,14 @@ class AcceleratorTest : public GraphTest {
 
   compiler::CompileStatus Compile(std::vector<std::string> arguments = {}) {
     const CompilerOptions options = MakeOptions(std::move(arguments));
+    const auto target = TargetRegistry::Get().CreateTarget(options, kind_);
+    if (!target) {
+      ADD_FAILURE() << "there is no " << TargetId::KindName(kind_)
+                    << ": its stand-in in host/ is missing, or the test's devices don't list it";
+      return compiler::CompileStatus::kNoExecPlan;
+    }
     const auto status = compiler::Compile(context.GetModule(), options, *runtime);
     if (status == compiler::CompileStatus::kNoExecPlan) {
-      const auto target = TargetRegistry::Get().CreateTarget(options, kind_);
       for (const std::string& reason : target->GetUnsupportedReasons(graph)) LogError("{}", reason);
     }
     return status;
