@@ -20,10 +20,13 @@ bool IsChosen(const DeviceTarget& target, const std::vector<const QuirenDevice*>
   return std::ranges::count(devices, target.device, &QuirenDevice::name) != 0;
 }
 
-// EDMA and the QVM move data for every device.
+// EDMA and the QVM move data for every device. Nobody chooses them.
+bool ServesAll(const DeviceTarget& target) {
+  return IsEdma(target) || target.kind == TargetId::QVM;
+}
+
 bool Serves(const DeviceTarget& target, const DeviceSelection& selection) {
-  return !selection || IsEdma(target) || target.kind == TargetId::QVM ||
-         IsChosen(target, *selection);
+  return !selection || ServesAll(target) || IsChosen(target, *selection);
 }
 
 // "ZUNA" and "VPU" stand for all generations, whatever follows.
@@ -31,9 +34,7 @@ bool IsNamed(const DeviceTarget& target, std::string_view name) {
   const std::string_view device = target.device;
   if (name.starts_with("VPU")) return device == "vyk-dsp" || IsEdma(target);
   if (name.starts_with("ZUNA")) return device == "vyk-zuna" || IsEdma(target);
-  constexpr TargetId::Kind kByName[] = {TargetId::NEON, TargetId::GPU, TargetId::IMG,
-                                        TargetId::KIPU, TargetId::TFLITE_CPU};
-  return std::ranges::count(kByName, target.kind) && name == TargetId::KindName(target.kind);
+  return !ServesAll(target) && name == TargetId::KindName(target.kind);
 }
 
 std::string ToUpper(std::string text) {

@@ -6,6 +6,7 @@
 
 #include "common/Arithmetic.h"
 #include "common/Log.h"
+#include "common/TargetId.h"
 #include "common/UtilsLibrary.h"
 #include "host/platform/android.h"
 
@@ -19,15 +20,14 @@ constexpr int32_t Version(uint32_t major, uint32_t minor) {
   return static_cast<int32_t>(major * 1'000'000 + minor * 1'000);
 }
 
-// Ascending for each device.
+// Ascending for each device, as the values of the targets are.
 constexpr struct {
   std::string_view device;
   int32_t version;
 } kKnownVersions[] = {
-    {"EDMA", Version(2, 0)}, {"EDMA", Version(3, 0)}, {"NEON", Version(1, 0)},
-    {"GPU", Version(1, 0)},  {"VPU", Version(2, 0)},  {"KIPU", Version(1, 0)},
-    {"ZUNA", Version(1, 5)}, {"ZUNA", Version(1, 7)}, {"ZUNA", Version(2, 0)},
-    {"ZUNA", Version(2, 1)}, {"ZUNA", Version(3, 0)},
+#define X(name, value, longName, device, version) {device, version},
+    QUIREN_TARGET_KINDS(X)
+#undef X
 };
 
 const json* Find(const json& document, HwConfig::Path path) {
@@ -69,7 +69,7 @@ void ReportUnknownDevices(const json& document) {
     for (const auto& known : kKnownVersions) {
       if (known.device == name) versions += " " + std::to_string(known.version);
     }
-    if (versions.empty() && name != "IMG" && name != "TFLITE_CPU") {
+    if (versions.empty()) {
       LogWarning("Device configuration: there is no device {}", name);
     } else if ((name == "ZUNA" || name == "EDMA") && FindVersion(document, name) == 0) {
       LogWarning("Device configuration: {} has version {}, known are{}", name,

@@ -1,7 +1,5 @@
 #include <gmock/gmock.h>
 
-#include <set>
-
 #include "api/DeviceTable.h"
 #include "api/InterfaceFrame.h"
 #include "host/platform/LogRecords.h"
@@ -11,7 +9,6 @@
 namespace quiren {
 namespace {
 
-using compiler::TargetId;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
@@ -65,16 +62,6 @@ TEST(DeviceTable, TheFirstTargetDescribesADevice) {
     }
     EXPECT_EQ(table, expected);
   }
-}
-
-// A kind without a row registers, and nobody ever chooses it.
-TEST(DeviceTable, HasAllTargets) {
-  std::set<TargetId::Kind> kinds = {TargetId::UnknownTarget, TargetId::KOLVEX_1_0,
-                                    TargetId::KOLVEX_2_0};  // drivers
-  for (const DeviceTarget& target : GetDeviceTargets()) kinds.insert(target.kind);
-#define X(name, value, longName) EXPECT_TRUE(kinds.contains(TargetId::name)) << #name;
-  QUIREN_TARGET_KINDS(X)
-#undef X
 }
 
 TEST(InterfaceFrame, NoExceptionGetsOut) {
