@@ -39,18 +39,22 @@ constexpr bool IsReadAs(OptionType type) {
   return false;
 }
 
-// The long name of an option, without dashes. One that OptionTable.h doesn't have doesn't compile,
-// nor does that of an option which isn't read as a T.
+// Whether OptionTable.h has an option of this long name that is read as a T, or at all.
+template <typename T>
+constexpr bool IsDeclared(std::string_view name) {
+  for (const auto& group : option_table::kGroups) {
+    for (const OptionDeclaration& option : group.options) {
+      if (option.GetName() == name) return std::is_void_v<T> || IsReadAs<T>(option.type);
+    }
+  }
+  return false;
+}
+
+// The long name of an option, without dashes. One that isn't declared doesn't compile.
 template <typename T = void>
 struct OptionName {
   consteval OptionName(const char* name) : text(name) {
-    for (const auto& group : option_table::kGroups) {
-      for (const OptionDeclaration& option : group.options) {
-        if (option.GetName() != text) continue;
-        if (std::is_void_v<T> || IsReadAs<T>(option.type)) return;
-      }
-    }
-    throw "OptionTable.h has no option of this name and type";
+    if (!IsDeclared<T>(text)) throw "OptionTable.h has no option of this name and type";
   }
 
   std::string_view text;

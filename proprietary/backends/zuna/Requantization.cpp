@@ -108,8 +108,8 @@ bool CanRescale(const qir::Layer& layer) {
   const Shape& output = layer.GetOutput()->shape;
   const float limit = GetDataTypeSize(output.type) == 1 ? 0x1p20f : 0x1p12f;
   // What these have for each channel is rescaled, too.
-  const auto inputs = layer.Is<qir::ChannelWiseBase>() ? layer.GetInputTensors()
-                                                       : InputMapper::GetInputs(layer);
+  const auto inputs =
+      layer.Is<qir::ChannelWiseBase>() ? layer.GetInputTensors() : InputMapper::GetInputs(layer);
   return !output.IsQuantized() || llvm::all_of(inputs, [&](auto* input) {
     return !input->shape.IsQuantized() || input->shape.GetScale() / output.GetScale() < limit;
   });
