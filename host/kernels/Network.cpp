@@ -47,7 +47,7 @@ class FreeThreads {
     const Clock::duration now = Clock::now().time_since_epoch();
     // They spin for some milliseconds when they have nothing to do.
     if (ours_ == 0) ours_ = now - lastUse.load() < 1ms ? count : 1;
-    if (now - lastLook_ > 100us) {
+    if (now - lastLook_ > 500us) {
       lastLook_ = now;
       areFree_ = CountRunning() - ours_ + count <= cores;
     }
