@@ -53,6 +53,7 @@ qir::PassPipeline BuildQirPipeline(const CompilerOptions& options) {
   const bool basic = options.optimizationLevel >= 1;
   const bool full = options.optimizationLevel >= 2;
   const bool isRelaxed = options.RelaxFp32ViaBridging();
+  const qir::SupportQuery isSupported = MakeSupportQuery(options);
 
   pipeline.Add<qir::ModuleInfoPass>();
   pipeline.Add<qir::LinearizeGraphPass>();
@@ -60,9 +61,7 @@ qir::PassPipeline BuildQirPipeline(const CompilerOptions& options) {
   if (options.parsed.Get<bool>("decompose-qlstmv2").value_or(false)) {
     pipeline.Add<qir::DecomposeQLSTMV2Pass>();
   }
-  if (basic) {
-    pipeline.Add<qir::SimplifyGraphPass>(isRelaxed ? RefuseAll : MakeSupportQuery(options));
-  }
+  if (basic) pipeline.Add<qir::SimplifyGraphPass>(isRelaxed ? RefuseAll : isSupported);
   if (basic && options.deadCodeElimination) pipeline.Add<qir::DeadCodeEliminationPass>();
   if (basic) pipeline.Add<qir::MergePadIntoUsersPass>();
   if (full) pipeline.Add<ConstantFoldingPass>();
@@ -70,7 +69,6 @@ qir::PassPipeline BuildQirPipeline(const CompilerOptions& options) {
   if (isRelaxed) pipeline.Add<qir::ConvertFloat32ToFloat16Pass>();
   // Passes that ask about layers come below. Before the types of a relaxed network change, an
   // accelerator for halves takes none of it, and the processor would get all that they put into it.
-  const qir::SupportQuery isSupported = MakeSupportQuery(options);
   if (basic && isRelaxed) pipeline.Add<qir::SimplifyGraphPass>(isSupported);
   if (full) pipeline.Add<qir::RewritePatternPass>(isSupported);
   if (basic) pipeline.Add<qir::SinkMemoryOpPass>(isSupported);
