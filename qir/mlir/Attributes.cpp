@@ -2,8 +2,8 @@
 
 #include <atomic>
 #include <cstring>
-#include <memory>
 
+#include "common/HostMemory.h"
 #include "qir/mlir/Dialect.h"
 
 namespace mlir::qir {
@@ -14,7 +14,7 @@ struct DataStorage : AttributeStorage {
   explicit DataStorage(ArrayRef<uint8_t> data) : bytes(data) {}
 
   ArrayRef<uint8_t> bytes;  // at no address until somebody asks for them, if they are its own
-  std::unique_ptr<uint8_t[]> memory;
+  quiren::HostMemory memory;
   std::function<void(uint8_t*)> write;
 };
 
@@ -62,7 +62,8 @@ bool BytesAttr::classof(Attribute attribute) {
 ArrayRef<uint8_t> BytesAttr::getBytes() const {
   auto& data = static_cast<detail::DataStorage&>(*impl);
   if (!data.bytes.data() && !data.bytes.empty()) {
-    data.memory = std::make_unique_for_overwrite<uint8_t[]>(data.bytes.size());
+    data.memory = quiren::MakeHostMemory(data.bytes.size());
+    if (!data.memory) throw std::bad_alloc();
     if (data.write) data.write(data.memory.get());
     data.bytes = {data.memory.get(), data.bytes.size()};
   }

@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <malloc.h>
 #include <mlir/IR/BuiltinOps.h>
 #include <mlir/IR/Diagnostics.h>
 #include <mlir/Parser.h>
@@ -176,6 +177,14 @@ TEST(DataAttributes, OfTwoConstantsAreAlwaysTwo) {
     ASSERT_NE(DataCopyAttr::get(context.get(), first), DataCopyAttr::get(context.get(), first));
     ASSERT_NE(DataAttr::get(context.get(), kSize), DataAttr::get(context.get(), kSize));
   }
+}
+
+// Once the heap has had a large block, it keeps more of what the caller frees.
+TEST(DataAttributes, LeaveTheHeapAsItWas) {
+  const auto context = core::MakeContext();
+  const size_t before = mallinfo2().hblkhd;
+  EXPECT_NE(DataAttr::get(context.get(), 40 << 20).getBuffer().data(), nullptr);
+  EXPECT_EQ(mallinfo2().hblkhd, before);
 }
 
 TEST(DataAttributes, AreWrittenWhereTheyAreCopiedTo) {
