@@ -98,7 +98,8 @@ bool PackedFilters::Pack(qir::Context& context, const ci::CommandInfoList& comma
   }
   ParallelFor(bytes, [&](size_t i) {
     const auto& [constant, form, mayCompress, entry, place] = jobs[i];
-    entry->filter = PackFilter(*constant, form, mayCompress, {&memory_[place], bytes[i]});
+    const llvm::MutableArrayRef<uint8_t> memory(&memory_[place], bytes[i]);
+    entry->filter = PackFilter(*constant, form, mayCompress, memory);
   });
   // Not in the loop: ids that depend on timing would change the stored bytes.
   const auto makeTensor = [&](llvm::ArrayRef<uint8_t> bytes) {
