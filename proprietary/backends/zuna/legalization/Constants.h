@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "qir/Numbers.h"
+#include "qir/Context.h"
 
 namespace quiren::zuna {
 

@@ -3,8 +3,8 @@
 #include <cmath>
 #include <cstring>
 
-#include "proprietary/backends/zuna/legalization/Constants.h"
 #include "qir/GraphBuilder.h"
+#include "qir/Numbers.h"
 
 namespace quiren::zuna {
 

@@ -6,6 +6,7 @@
 #include "proprietary/backends/zuna/legalization/HalfPrecision.h"
 #include "proprietary/backends/zuna/legalization/Rearrangement.h"
 #include "qir/LayerQueries.h"
+#include "qir/Numbers.h"
 
 namespace quiren::zuna {
 

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "proprietary/backends/zuna/Requantization.h"
-#include "proprietary/backends/zuna/legalization/Constants.h"
 #include "proprietary/backends/zuna/legalization/DummyConvolution.h"
 #include "proprietary/backends/zuna/legalization/ElementWise.h"
 #include "proprietary/backends/zuna/legalization/HalfPrecision.h"
@@ -11,6 +10,7 @@
 #include "proprietary/backends/zuna/legalization/Power.h"
 #include "proprietary/backends/zuna/legalization/Rearrangement.h"
 #include "proprietary/backends/zuna/legalization/Reduction.h"
+#include "qir/Numbers.h"
 
 namespace quiren::zuna {
 

@@ -3,8 +3,8 @@
 #include <cmath>
 
 #include "compiler/CompilerOptions.h"
-#include "proprietary/backends/zuna/legalization/Constants.h"
 #include "proprietary/backends/zuna/legalization/HalfPrecision.h"
+#include "qir/Numbers.h"
 
 namespace quiren::zuna {
 

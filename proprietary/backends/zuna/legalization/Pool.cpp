@@ -2,8 +2,8 @@
 
 #include "compiler/CompilerOptions.h"
 #include "proprietary/backends/zuna/Requantization.h"
-#include "proprietary/backends/zuna/legalization/Constants.h"
 #include "proprietary/backends/zuna/legalization/HalfPrecision.h"
+#include "qir/Numbers.h"
 
 namespace quiren::zuna {
 

@@ -2,9 +2,9 @@
 
 #include <cmath>
 
-#include "proprietary/backends/zuna/legalization/Constants.h"
 #include "proprietary/backends/zuna/legalization/HalfPrecision.h"
 #include "qir/LayerQueries.h"
+#include "qir/Numbers.h"
 
 namespace quiren::zuna {
 

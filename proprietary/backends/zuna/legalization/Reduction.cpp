@@ -4,9 +4,9 @@
 
 #include "compiler/CompilerOptions.h"
 #include "proprietary/backends/zuna/OutputStage.h"
-#include "proprietary/backends/zuna/legalization/Constants.h"
 #include "proprietary/backends/zuna/legalization/HalfPrecision.h"
 #include "qir/LayerQueries.h"
+#include "qir/Numbers.h"
 
 namespace quiren::zuna {
 

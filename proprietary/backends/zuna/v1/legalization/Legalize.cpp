@@ -2,6 +2,7 @@
 
 #include "common/HwConfig.h"
 #include "proprietary/backends/zuna/Pooling.h"
+#include "proprietary/backends/zuna/legalization/Constants.h"
 #include "proprietary/backends/zuna/legalization/Convolution.h"
 #include "proprietary/backends/zuna/legalization/LegalizationVisitor.h"
 #include "proprietary/backends/zuna/legalization/Recurrent.h"

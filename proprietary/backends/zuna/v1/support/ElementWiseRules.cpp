@@ -5,10 +5,10 @@
 #include "proprietary/backends/zuna/OperandLimits.h"
 #include "proprietary/backends/zuna/QuantizedMultiplier.h"
 #include "proprietary/backends/zuna/Requantization.h"
-#include "proprietary/backends/zuna/legalization/Constants.h"
 #include "proprietary/backends/zuna/legalization/ElementWise.h"
 #include "proprietary/backends/zuna/v1/support/Rules.h"
 #include "qir/LayerQueries.h"
+#include "qir/Numbers.h"
 
 // Functions of one or two operands, and conversions between types.
 

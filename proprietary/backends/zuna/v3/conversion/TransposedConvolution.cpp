@@ -1,8 +1,8 @@
 #include <llvm/Support/MathExtras.h>
 
-#include "proprietary/backends/zuna/legalization/Constants.h"
 #include "proprietary/backends/zuna/v3/conversion/Lowerings.h"
 #include "proprietary/backends/zuna/v3/conversion/PhaseFilters.h"
+#include "qir/Numbers.h"
 
 // A transposed convolution is a plain one with outputs for all phases, which the store engine
 // spreads over rows and columns. The result is a window on what it writes.

@@ -2,9 +2,9 @@
 
 #include "proprietary/backends/zuna/ElementSize.h"
 #include "proprietary/backends/zuna/OperandLimits.h"
-#include "proprietary/backends/zuna/legalization/Constants.h"
 #include "proprietary/backends/zuna/v3/ElementWiseMultiplier.h"
 #include "proprietary/backends/zuna/v3/support/Rules.h"
+#include "qir/Numbers.h"
 
 // Functions of one or two operands, and conversions between types.
 
