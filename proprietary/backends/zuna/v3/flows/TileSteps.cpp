@@ -94,6 +94,10 @@ LogicalResult SbldAct1Op::pushTileStep(FlowTiles& tiles) {
   delegation.links[values] = delegation.stores.back().link;
   SbldAct1Op sibling = FindPoolSiblingInput(delegation, values, input());
   if (!sibling) return failure();
+  if (Delegation::Store* store = delegation.FindStore(input())) {  // the group makes it
+    delegation.TakeOver(*this, *store);
+    return success();
+  }
   delegation.links[*this] = delegation.links.lookup(sibling);
   delegation.takenOver.emplace_back(*this, sibling.result());
   return success();

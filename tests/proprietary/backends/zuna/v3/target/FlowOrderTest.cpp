@@ -144,5 +144,26 @@ TEST(FlowOrder, KeepsSignalsInPlace) {
   }
 }
 
+// What one flow would store for the next stays inside where both become one, also a picture that is
+// scaled with what has just been computed from it.
+TEST(FlowOrder, FlowsLoadNothingThatTheyStore) {
+  test::ZunaGraph network(qir::DataType::UInt8Asymmetric, TargetId::ZUNA_3_0);
+  const test::ZunaGraph::Window window{3, 3, {1, 1}, {1, 1, 1, 1}};
+  qir::Tensor* x =
+      network.Convolve<qir::Conv2DLayer>(network.AddInput({1, 13, 13, 16}), 16, window);
+  qir::Shape largest = x->shape;
+  largest.SetDimensions({1, 1, 1, 16});
+  qir::Tensor* scales =
+      network.Add<qir::MaxPool2DLayer>(largest, {x}, NNSize{13, 13}, NNSize{1, 1}, NNPadding{});
+  x = network.Add<qir::ElementWiseMulLayer>({x, scales});
+  network.AddOutput(network.Convolve<qir::Conv2DLayer>(x, 16, window));
+  Flows flows(network, {"test"}, 1);
+  ASSERT_TRUE(flows.module);
+  flows.module->walk([](mlir::zuna::V3_0::SbldAct1Op loader) {
+    mlir::Operation* producer = loader.input().getDefiningOp();
+    EXPECT_FALSE(producer && producer->getBlock() == loader->getBlock());
+  });
+}
+
 }  // namespace
 }  // namespace quiren::zuna::V3_0
