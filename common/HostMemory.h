@@ -35,8 +35,9 @@ inline HostMemory MakeHostMemory(uint64_t size) {
   if (memory == MAP_FAILED) return nullptr;
   // Large pages are much faster to touch for the first time. What is left over gets small ones, so
   // that it takes no more than it uses.
+  mremap(memory, mapped, size, 0);
   madvise(memory, whole, MADV_HUGEPAGE);
-  return HostMemory(static_cast<uint8_t*>(memory), {mapped});
+  return HostMemory(static_cast<uint8_t*>(memory), {static_cast<size_t>(size)});
 }
 
 }  // namespace quiren
