@@ -17,9 +17,8 @@ struct H2OPass : qir::ModulePass {
 
 bool All(const std::vector<bool>& answers) { return !llvm::is_contained(answers, false); }
 
-// The target that would run all replaced layers has to take the others. Where a better one would
-// run some of them, it has to as well, or one that is better still: no layer moves from an
-// accelerator to the processor. Where one of them runs nowhere, any target will do.
+// The new layers have to run where the best of the old ones would, or on a better target: none
+// moves from an accelerator to the processor. Where an old one runs nowhere, any target will do.
 qir::SupportQuery MakeSupportQuery(const CompilerOptions& options) {
   return [&options, targets = std::make_shared<TargetList>()](
              llvm::ArrayRef<const qir::Layer*> replaced, const qir::Graph& replacement) {
@@ -29,14 +28,10 @@ qir::SupportQuery MakeSupportQuery(const CompilerOptions& options) {
     }
     qir::Graph copies(replacement.module);
     for (const qir::Layer* layer : replaced) copies.PushBack(copies.GetContext().Clone(*layer));
-    const auto takesNew = [&](const auto& target) {
-      return All(target->GetSupportedOperations(replacement));
-    };
-    for (auto target = targets->begin(); target != targets->end(); ++target) {
-      const std::vector<bool> runs = (*target)->GetSupportedOperations(copies);
-      if (All(runs)) return takesNew(*target);
-      if (llvm::is_contained(runs, true) && All(QuerySupportedLayers(*targets, copies)) &&
-          std::none_of(targets->begin(), std::next(target), takesNew)) {
+    for (const auto& target : *targets) {
+      if (All(target->GetSupportedOperations(replacement))) return true;
+      if (llvm::is_contained(target->GetSupportedOperations(copies), true) &&
+          All(QuerySupportedLayers(*targets, copies))) {
         return false;
       }
     }

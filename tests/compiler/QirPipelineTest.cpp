@@ -68,6 +68,9 @@ TEST(QirPipelineTest, LayersOfTwoTargetsOnlyMoveToTheBetterOne) {
   }
   EXPECT_THAT(place(Only<qir::LogLayer, qir::ElementWiseBase>(), TakeAll),
               ElementsAre(Pair("KIPU", others)));
+  const auto isOther = [](const Layer& layer) { return !layer.Is<qir::ElementWiseBase>(); };
+  EXPECT_THAT(place(Only<qir::LogLayer, qir::ElementWiseBase>(), isOther),
+              ElementsAre(Pair("KIPU", others)));
   // Nobody runs the first.
   EXPECT_THAT(place(Only<qir::TanhLayer>(), Only<qir::ElementWiseBase>()),
               ElementsAre(Pair("NEON", others)));
