@@ -93,10 +93,12 @@ bool AveragesBeyondInput(const qir::Layer& layer) {
 }
 
 bool HasSmallWindow(const qir::AvgPool2DLayer& pool) {
-  constexpr uint32_t kMostPixels = 8, kLargestStep = 4;  // along each axis
-  return std::max(pool.filterShape.width, pool.filterShape.height) <= kMostPixels &&
-         std::max(pool.stride.width, pool.stride.height) <= kLargestStep &&
-         !pool.padding.IsNonZero();
+  // Along each axis. Those steps are the ones that every generation's convolutions can make.
+  const auto isSmall = [](uint32_t pixels, uint32_t step) {
+    return pixels <= 8 && (step <= 4 || step == 8);
+  };
+  return isSmall(pool.filterShape.width, pool.stride.width) &&
+         isSmall(pool.filterShape.height, pool.stride.height) && !pool.padding.IsNonZero();
 }
 
 bool CanRescale(const qir::Layer& layer) {

@@ -140,6 +140,13 @@ const struct {
                                     NNSize{5, 5}, NNPadding{});
      },
      127},
+    {"means of 16 bits in finer steps",
+     [](ZunaGraph& g) {
+       Tensor* x = g.AddInput({kInt16, {1, 16, 16, 16}, 1});
+       return g.Add<AvgPool2DLayer>({kInt16, {1, 2, 2, 16}, 0x1p-7f}, {x}, NNSize{8, 8},
+                                    NNSize{8, 8}, NNPadding{});
+     },
+     600},
     {"quadratic means of a volume whose type reaches further below 0",
      [](ZunaGraph& g) {
        Tensor* x = g.AddInput({kUInt8, {1, 5, 6, 6, 16}, 1, 200});
