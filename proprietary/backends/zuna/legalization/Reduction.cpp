@@ -128,7 +128,7 @@ bool AddUpByWeights(Rewriter& rewriter, const qir::SumLayer& layer) {
        MakeAxesConstant4D(rewriter.context, *axes, input.GetRank())->GetValues<int32_t>()) {
     std::swap(sums[size_t(axis)], window[size_t(axis)]);
   }
-  // Before ZUNA 3.0 the weights of a single sum take the room of 512.
+  // The weights of a single sum take the room of 512, on ZUNA 3.0 that of 64.
   if (HasSingleElement(sums) && window.GetNumElements() > kMostAlone) return false;
   if (window[0] != 1 || std::max(window[1], window[2]) > kMostPixels || window[3] > kMostChannels ||
       !CheckIntRequant(rewriter.target, input, {kWide, {1}, 1.0f}, result) ||

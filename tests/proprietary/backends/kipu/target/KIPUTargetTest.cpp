@@ -226,7 +226,7 @@ TEST_F(KIPUTargetTest, PlansAgainWhenTheRuntimeTakesMuchOfL1) {
   EXPECT_EQ(GetManager(*runtime).CountDeviceBuffers(), 0);
 }
 
-// What commands wait for has to be there as long as the runtime works on the batch.
+// A job keeps the event that others wait for until the pattern is read.
 TEST_F(KIPUTargetTest, EventsOfJobsLiveUntilThePatternIsRead) {
   static int released, releasedEarly;
   released = 0;
