@@ -61,7 +61,8 @@ void VpuSupportChecker::VisitLayer(const Layer& layer) {
                              name.substr(0, name.size() - kName.size()));
       }
       constexpr bool kIsCustom = std::is_base_of_v<CustomBase, T>;
-      if (!kIsCustom && !report.CheckTensors(kTakesAnyRank<T>)) return;
+      constexpr bool kIsRefused = std::is_same_v<T, CropAndResizeLayer>;  // whatever it reads
+      if (!kIsCustom && !kIsRefused && !report.CheckTensors(kTakesAnyRank<T>)) return;
       Check(concrete, report);
       // What speaks against the records of operations on pictures is part of their rule.
       if (!report.IsSupported() || std::is_same_v<T, CVCommonLayer>) return;

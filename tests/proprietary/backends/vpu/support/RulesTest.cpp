@@ -435,6 +435,8 @@ TEST(VpuRulesTest, ResizeAndRegions) {
             "RoiAlignV2: TileSetup fails.\n");
   EXPECT_EQ(align(map + "u16a[3,4]*0.125 i32[3] -> u8a[3,100,100,2]", 1),
             "tempSize < bankSizeAvail The shape is too large to fit in local memory.\n");
+  EXPECT_EQ(GetVpuReasons<CropAndResizeLayer>("u8a[?,9,9,2] u16a[3,4] i32[3] -> u8a[3,7,7,2]"),
+            "false CropAndResize is not supported.\n");
 }
 
 }  // namespace
