@@ -59,8 +59,7 @@ class Fusion {
     const bool turns = function && !IsIn(group->layers, function->GetFirstInput());
     if (turns) std::swap(function->firstOperand, function->secondOperand);
     if ((function && !CanFollowConvolution(*function, first)) || ReadsItself(*group) ||
-        !TilingApiQuery(settings_.target, settings_.options, *group,
-                        {.excludeSmallBlocks = true})) {
+        !CanTile(*group)) {
       if (turns) std::swap(function->firstOperand, function->secondOperand);
       graph_.SpliceAll(behind, group->layers);
       return;
@@ -75,6 +74,12 @@ class Fusion {
     return hasConvolvedOperands_ && first.Is<qir::Conv2DLayer>() && output.Back() > 4 &&
            !input.IsDynamic() && !function.GetFirstInput()->shape.IsDynamic() &&
            !function.GetSecondInput()->shape.IsDynamic() && input.type == output.type;
+  }
+
+  bool CanTile(const qir::CompositeLayer& group) const {
+    constexpr std::string_view kName = "Tiling API query";
+    const auto timer = util::Profiler::StartTimer({kName, kName, "OperationFusionUtilityFunction"});
+    return TilingApiQuery(settings_.target, settings_.options, group, {.excludeSmallBlocks = true});
   }
 
   // Factors of a channel-wise layer come from memory, before the command starts.
@@ -109,9 +114,6 @@ class Fusion {
 }  // namespace
 
 bool BaselineOperationFusionPass::Run(qir::Graph& graph) {
-  const auto timer = util::Profiler::StartTimer({.function = "OperationFusionUtilityFunction",
-                                                 .label = "OperationFusionUtilityFunction",
-                                                 .group = "Tiling API query"});
   Fusion(graph, settings).Run();
   return true;
 }
