@@ -51,16 +51,20 @@ bool AcceptsWindow(const CommandInfo& reader, const CommandInfo& load, const Pas
 
   const uint32_t channel = load.input().offset[3];
   if (channel == 0) return true;
+  if (first.Is<qir::ElementWiseBase>()) return channel % 16 == 0;
   const auto* convolution = first.As<qir::ConvolutionBase>();
   if (convolution && reader.inputShape.c > GetChannels(*load.output().tensor)) {
     return false;  // it was widened, and would read past the end
   }
   const uint32_t size = qir::GetDataTypeSize(load.output().tensor->shape.type);
-  if (convolution && convolution->Is<qir::DepthwiseConv2DLayer>()) {
-    return GetDepthMultiplier(*convolution) == 1 || channel * size % 16 == 0;
+  const uint32_t leading = channel * size % 16 / size;
+  // What comes after the first layer has no place for them.
+  if (leading != 0 && reader.second().tensor == load.output().tensor) return false;
+  if (!convolution) return true;
+  if (convolution->Is<qir::DepthwiseConv2DLayer>()) {
+    return leading == 0 || GetDepthMultiplier(*convolution) == 1;
   }
-  if (!convolution) return !first.Is<qir::ElementWiseBase>() || channel % 16 == 0;
-  if (!FitsWithLeadingChannels(reader, channel * size % 16 / size, context)) return false;
+  if (!FitsWithLeadingChannels(reader, leading, context)) return false;
   const uint32_t outputs = GetChannels(*convolution->GetOutput());
   return outputs >= 5 && (size == 2 || (size == 1 && channel % 2 == 0));
 }

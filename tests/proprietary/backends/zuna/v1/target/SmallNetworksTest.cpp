@@ -184,6 +184,13 @@ const struct {
        Tensor* x = Slice(g, g.AddInput({1, 4, 4, 48}), {0, 0, 0, 8}, {1, 4, 4, 32});
        return g.Add<ElementWiseAddLayer>({x, g.AddInput({1, 4, 4, 32})});
      }},
+    {"some channels to add to a convolution", kInt8,
+     [](ZunaGraph& g) {
+       Tensor* x = g.Convolve<Conv2DLayer>(g.AddInput({1, 8, 8, 16}), 16, {1, 1});
+       Tensor* y = Slice(g, g.AddInput({1, 8, 8, 48}), {0, 0, 0, 8}, {1, 8, 8, 16});
+       return g.Add<ElementWiseAddLayer>(g.Type({1, 8, 8, 16}, 6), {x, y});
+     },
+     2},
     {"a stride over many odd channels", kInt8,
      [](ZunaGraph& g) {
        Tensor* x = Slice(g, g.AddInput({1, 15, 15, 784}), {0, 0, 0, 8}, {1, 15, 15, 776});
