@@ -62,7 +62,9 @@ bool AcceptsWindow(const CommandInfo& reader, const CommandInfo& load, const Pas
   if (leading != 0 && reader.second().tensor == load.output().tensor) return false;
   if (!convolution) return true;
   if (convolution->Is<qir::DepthwiseConv2DLayer>()) {
-    return leading == 0 || GetDepthMultiplier(*convolution) == 1;
+    // Only constant filters are packed behind gaps for them.
+    return leading == 0 ||
+           (GetDepthMultiplier(*convolution) == 1 && !convolution->HasDynamicWeight());
   }
   if (!FitsWithLeadingChannels(reader, leading, context)) return false;
   const uint32_t outputs = GetChannels(*convolution->GetOutput());

@@ -191,6 +191,13 @@ const struct {
        return g.Add<ElementWiseAddLayer>(g.Type({1, 8, 8, 16}, 6), {x, y});
      },
      2},
+    {"some channels with a computed filter each", kHalf,
+     [](ZunaGraph& g) {
+       Tensor* x = Slice(g, g.AddInput({1, 6, 6, 32}), {0, 0, 0, 5}, {1, 6, 6, 16});
+       Tensor* filter = g.Add<ReLULayer>({g.AddInput({1, 3, 3, 16})});
+       return g.Convolve<DepthwiseConv2DLayer>(x, filter, g.MakeBias(x, filter, 16), {}, 9);
+     },
+     8, TargetId::ZUNA_2_0},
     {"a stride over many odd channels", kInt8,
      [](ZunaGraph& g) {
        Tensor* x = Slice(g, g.AddInput({1, 15, 15, 784}), {0, 0, 0, 8}, {1, 15, 15, 776});
