@@ -21,14 +21,14 @@ bool CanReadWindow(const qir::Layer& layer, bool isFirstInput) {
                   L2Pool2DLayer, MaxPool2DLayer, MinPool2DLayer, ResizeLayer, AbsLayer, NegLayer>();
 }
 
-// A convolution that begins to read within a unit reads all of that, for which there may be no
-// room.
+// What begins to read within a unit reads all of that, for which there may be no room.
 bool FitsWithLeadingChannels(const CommandInfo& reader, uint32_t count,
                              const PassContext& context) {
   if (count == 0) return true;
   auto info = tile::MakeTileLayerInfo(reader);
   if (!info) return false;
   info->input.c += count;
+  if (WritesLeadingChannels(reader)) info->output.c += count;
   info->invalidC = count;
   return tile::CanTile(context.tiling, {*info}, {.skipPitches = true});
 }
@@ -60,13 +60,13 @@ bool AcceptsWindow(const CommandInfo& reader, const CommandInfo& load, const Pas
   const uint32_t leading = channel * size % 16 / size;
   // What comes after the first layer has no place for them.
   if (leading != 0 && reader.second().tensor == load.output().tensor) return false;
+  if (!FitsWithLeadingChannels(reader, leading, context)) return false;
   if (!convolution) return true;
   if (convolution->Is<qir::DepthwiseConv2DLayer>()) {
     // Only constant filters are packed behind gaps for them.
     return leading == 0 ||
            (GetDepthMultiplier(*convolution) == 1 && !convolution->HasDynamicWeight());
   }
-  if (!FitsWithLeadingChannels(reader, leading, context)) return false;
   const uint32_t outputs = GetChannels(*convolution->GetOutput());
   return outputs >= 5 && (size == 2 || (size == 1 && channel % 2 == 0));
 }

@@ -235,12 +235,9 @@ bool RewriteInvalidCAndInvalidX(CommandInfoList& commands, PassContext&) {
       view->offset[2] -= columns;
       view->offset[3] -= channels;
 
-      const qir::Layer& first = GetFirstLayer(*command.layer);
-      if (first.Is<qir::ElementWiseBase>()) continue;
+      if (GetFirstLayer(*command.layer).Is<qir::ElementWiseBase>()) continue;
       command.inputShape.c += channels;
-      if (first.Is<qir::DepthwiseConv2DLayer>() || !first.Is<qir::ConvolutionBase>()) {
-        command.outputShape.c += channels;
-      }
+      if (WritesLeadingChannels(command)) command.outputShape.c += channels;
     }
   }
   return true;

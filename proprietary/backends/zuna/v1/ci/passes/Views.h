@@ -61,6 +61,13 @@ inline bool WritesExtraChannels(const CommandInfo& command) {
          qir::FindLayer<qir::DepthwiseConv2DLayer>(*command.layer);
 }
 
+// Whether channels that are read before the first one are written, too. Convolutions that add all
+// channels up leave them out.
+inline bool WritesLeadingChannels(const CommandInfo& command) {
+  const qir::Layer& first = GetFirstLayer(*command.layer);
+  return first.Is<qir::DepthwiseConv2DLayer>() || !first.Is<qir::ConvolutionBase>();
+}
+
 inline bool IsUnstepped(const TensorView& view) {
   return view.pitchMultiplier == std::array<int32_t, 3>{1, 1, 1};
 }

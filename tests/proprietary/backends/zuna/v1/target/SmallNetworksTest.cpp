@@ -191,6 +191,11 @@ const struct {
        return g.Add<ElementWiseAddLayer>(g.Type({1, 8, 8, 16}, 6), {x, y});
      },
      2},
+    {"some of very many channels", kInt8,
+     [](ZunaGraph& g) {
+       Tensor* x = Slice(g, g.AddInput({1, 4, 4, 2064}), {0, 0, 0, 5}, {1, 4, 4, 2048});
+       return g.Convolve<DepthwiseConv2DLayer>(x, 2048, {});
+     }},
     {"some channels with a computed filter each", kHalf,
      [](ZunaGraph& g) {
        Tensor* x = Slice(g, g.AddInput({1, 6, 6, 32}), {0, 0, 0, 5}, {1, 6, 6, 16});
