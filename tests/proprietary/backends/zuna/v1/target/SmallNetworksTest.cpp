@@ -101,6 +101,14 @@ const struct {
        Tensor* x = g.AddInput({300, 2, 2, 16});
        return g.Add<RequantizeLayer>({DataType::UInt8Asymmetric, x->shape.dims(), 0.01f, 100}, {x});
      }},
+    {"many pictures, and rows of them, that a transposition leaves in order", kInt8,
+     [](ZunaGraph& g) {
+       Tensor* x = g.AddInput({300, 1, 1, 64});
+       g.AddOutput(g.Add<TransposeLayer>(x->shape, {x, g.MakeInts({0, 2, 1, 3})}));
+       return g.Add<TransposeLayer>(g.Type({217, 630, 1, 1}),
+                                    {g.AddInput({1, 217, 1, 630}), g.MakeInts({1, 3, 0, 2})});
+     },
+     1, TargetId::ZUNA_2_0},
     {"a convolution with 65,536 products for its whole picture", kInt8,
      [](ZunaGraph& g) {
        return g.Convolve<Conv2DLayer>(g.AddInput({1, 4, 4, 4096}), 16, {4, 4});
