@@ -25,6 +25,12 @@ static bool HasFewPictures(llvm::ArrayRef<const qir::Layer*>, const qir::Graph& 
   });
 }
 
+// In other proportions, the picture may be too wide for a window that moves. One that covers it all
+// takes 16 channels at a time, and commands count no further than 255.
+static bool IsReshapablePool(const qir::Layer& layer) {
+  return IsGlobalPooling(layer, PoolWindowLimits) && layer.GetOutput()->shape.Back() <= 255 * 16;
+}
+
 qir::PassPipeline MakeQirPipeline(TargetId::Kind target, const CompilerOptions& options) {
   const PassSettings settings{target, options, MakeBufferQuestions(target, options)};
   const bool isZuna2 = target >= TargetId::ZUNA_2_0;
@@ -55,8 +61,7 @@ qir::PassPipeline MakeQirPipeline(TargetId::Kind target, const CompilerOptions& 
   if (target == TargetId::ZUNA_1_5 && HwConfig::HasZuna15()) {
     pipeline.Add<FCActZeroSkippingWorkaroundPass>();
   }
-  pipeline.Add<qir::ReshapeHeightAndWidthPass>(
-      [](const qir::Layer& layer) { return IsGlobalPooling(layer, PoolWindowLimits); });
+  pipeline.Add<qir::ReshapeHeightAndWidthPass>(IsReshapablePool);
   pipeline.Add<qir::SimplifyGraphPass>(HasFewPictures);
   if (target != TargetId::ZUNA_2_1 && !compiler::graphite::GetAgentNames(options).empty()) {
     pipeline.Add<GNOPass>(target, options);

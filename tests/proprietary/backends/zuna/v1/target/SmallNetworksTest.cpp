@@ -40,6 +40,10 @@ const struct {
        return g.Add<AvgPool2DLayer>(g.Type({1, 2, 2, 16}, 0.3f), {g.AddInput({1, 8, 8, 16})},
                                     NNSize{4, 4}, NNSize{4, 4}, NNPadding{});
      }},
+    {"means of 4,096 channels", kUInt8,
+     [](ZunaGraph& g) {
+       return g.Pool<AvgPool2DLayer>(g.AddInput({1, 6, 6, 4096}), {6, 6});
+     }},
     {"every second number without its sign, in a type that has none", kUInt8,
      [](ZunaGraph& g) {
        return g.Add<L2Pool2DLayer>({DataType::UInt8Asymmetric, {1, 2, 2, 16}, 1 / 255.0f},
