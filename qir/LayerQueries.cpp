@@ -293,6 +293,13 @@ bool HasResizeParameter(Context& context, const Layer& layer) {
          layer.annotations.Find(context.InternString(kResizeParameter));
 }
 
+float GetEpsilon(const LayerNormLayer& layer) {
+  for (const auto& [key, value] : layer.annotations) {
+    if (*key == kEpsilon) return static_cast<float>(value->number);
+  }
+  return 0;
+}
+
 PlanInfoKeys::PlanInfoKeys(Context& context)
     : executionPlan(context.InternString("executionPlan")),
       groupId(context.InternString("groupId")) {}

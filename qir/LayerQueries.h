@@ -99,6 +99,11 @@ bool IsSecondOperandFromLaterConv(const ElementWiseBase& layer);
 inline constexpr const char* kResizeParameter = "ResizeParameter";
 bool HasResizeParameter(Context& context, const Layer& layer);
 
+// A layer normalisation that adds something to the variance has a note of this name, which says how
+// much. Only ZUNA can follow it.
+inline constexpr const char* kEpsilon = "Epsilon";
+float GetEpsilon(const LayerNormLayer& layer);
+
 // What a caller or a pass wants to happen with a layer: annotations "executionPlan" and "groupId".
 struct PlanInfoKeys {
   explicit PlanInfoKeys(Context& context);

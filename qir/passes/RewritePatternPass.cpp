@@ -1,4 +1,5 @@
 #include "qir/Float16.h"
+#include "qir/LayerQueries.h"
 #include "qir/Rewrite.h"
 #include "qir/passes/Passes.h"
 
@@ -72,21 +73,15 @@ bool IsSquareOf(const Tensor& result, const Tensor& x) {
   return mul && mul->GetInput(0) == &x && mul->GetInput(1) == &x;
 }
 
-// A LayerNormLayer has no parameter for it: what it adds to the variance is as small.
-bool IsEpsilon(const Tensor& tensor) {
-  const auto value = GetScalar(tensor);
-  return value && *value >= 0 && *value <= 1e-3f;
-}
-
-// Whether this is the mean of the squares and a little more.
-bool IsVariance(const Tensor& result, const Tensor& difference) {
+// What is added to the mean of the squares, when this is their sum.
+std::optional<float> GetAddend(const Tensor& result, const Tensor& difference) {
   const auto* add = GetProducer<ElementWiseAddLayer>(result);
-  if (!add) return false;
+  if (!add) return std::nullopt;
   for (uint32_t i : {0, 1}) {
     const Tensor* squares = GetOperandOfMean(*add->GetInput(i));
-    if (squares && IsSquareOf(*squares, difference)) return IsEpsilon(*add->GetInput(1 - i));
+    if (squares && IsSquareOf(*squares, difference)) return GetScalar(*add->GetInput(1 - i));
   }
-  return false;
+  return std::nullopt;
 }
 
 // v, when this is 1 / sqrt(v), or null.
@@ -97,23 +92,30 @@ Tensor* GetOperandOfInverseRoot(const Tensor& result) {
   return root && GetScalar(*div->GetFirstInput()) == 1.0f ? root->GetInput(0) : nullptr;
 }
 
-// x, when this is (x - mean(x)) / sqrt(mean((x - mean(x))²) + ε) over the last dimension, or null.
-Tensor* GetNormalizedOperand(const Layer& layer) {
+// What a pattern computes from.
+struct Match {
+  Tensor* x = nullptr;  // null: the layers are others
+  float epsilon = 0;
+};
+
+// (x - mean(x)) / sqrt(mean((x - mean(x))²) + ε) over the last dimension.
+Match MatchNormalization(const Layer& layer) {
   const auto* mul = layer.As<ElementWiseMulLayer>();
-  if (!mul) return nullptr;
+  if (!mul) return {};
   for (uint32_t i : {0, 1}) {
     const Tensor& difference = *mul->GetInput(i);
     Tensor* x = GetCenteredOperand(difference);
     const Tensor* variance = x ? GetOperandOfInverseRoot(*mul->GetInput(1 - i)) : nullptr;
-    if (variance && IsVariance(*variance, difference)) return x;
+    const auto epsilon = variance ? GetAddend(*variance, difference) : std::nullopt;
+    if (epsilon >= 0.0f) return {x, *epsilon};
   }
-  return nullptr;
+  return {};
 }
 
-// x, when this is tanh(log(x)), or null.
-Tensor* GetLogTanhOperand(const Layer& layer) {
+// tanh(log(x)).
+Match MatchLogTanh(const Layer& layer) {
   const auto* log = layer.Is<TanhLayer>() ? GetProducer<LogLayer>(*layer.GetInput(0)) : nullptr;
-  return log ? log->GetInput(0) : nullptr;
+  return {log ? log->GetInput(0) : nullptr};
 }
 
 // One value for each element of the last dimension.
@@ -121,14 +123,19 @@ Constant* MakeVector(Context& context, const Tensor& x, int32_t value) {
   return context.CreateFilledConstant({x.shape.type, {x.shape.Back()}}, value);
 }
 
-void AddLayerNorm(GraphBuilder& builder, const Shape& result, Tensor* x) {
-  Tensor* gamma = MakeVector(builder.context, *x, 1);
-  Tensor* beta = MakeVector(builder.context, *x, 0);
-  builder.Create<LayerNormLayer>(result, {x, gamma, beta}, -1, -1);
+void AddLayerNorm(GraphBuilder& builder, const Shape& result, const Match& match) {
+  Context& context = builder.context;
+  Tensor* gamma = MakeVector(context, *match.x, 1);
+  Tensor* beta = MakeVector(context, *match.x, 0);
+  auto* layer = builder.Create<LayerNormLayer>(result, {match.x, gamma, beta}, -1, -1);
+  if (match.epsilon == 0) return;
+  layer->annotations.Set(context.InternString(kEpsilon),
+                         context.CreateAnnotation(double{match.epsilon}));
 }
 
 // 1 - 2 / (x² + 1): also right where x² is infinite.
-void AddLogTanh(GraphBuilder& builder, const Shape& result, Tensor* x) {
+void AddLogTanh(GraphBuilder& builder, const Shape& result, const Match& match) {
+  Tensor* x = match.x;
   Tensor* one = MakeVector(builder.context, *x, 1);
   Tensor* two = MakeVector(builder.context, *x, 2);
   Tensor* square = builder.Create<ElementWiseMulLayer>(result, {x, x})->GetOutput();
@@ -138,12 +145,11 @@ void AddLogTanh(GraphBuilder& builder, const Shape& result, Tensor* x) {
 }
 
 constexpr struct {
-  // The one tensor that the pattern with this last layer computes from, or null.
-  Tensor* (*match)(const Layer& last);
-  void (*rewrite)(GraphBuilder& builder, const Shape& result, Tensor* x);
+  Match (*find)(const Layer& last);
+  void (*rewrite)(GraphBuilder& builder, const Shape& result, const Match& match);
 } kPatterns[] = {
-    {GetNormalizedOperand, AddLayerNorm},
-    {GetLogTanhOperand, AddLogTanh},
+    {MatchNormalization, AddLayerNorm},
+    {MatchLogTanh, AddLogTanh},
 };
 
 // The layers on the way from `x` to `last`, which comes first. Nothing when another layer reads
@@ -170,13 +176,14 @@ bool RewritePatternPass::Run(Graph& graph) {
   for (auto position = graph.begin(); position != graph.end();) {
     Layer& last = *position++;
     for (const auto& pattern : kPatterns) {
-      Tensor* x = pattern.match(last);
+      const Match match = pattern.find(last);
+      Tensor* x = match.x;
       if (!x || !CanCompute(*x) || x->shape.dims() != last.GetOutput()->shape.dims()) continue;
       const auto layers = CollectOwnLayers(x, last);
       if (layers.empty()) continue;
       Graph candidate(graph.module);
       GraphBuilder builder(candidate);
-      pattern.rewrite(builder, last.GetOutput()->shape, x);
+      pattern.rewrite(builder, last.GetOutput()->shape, match);
       if (!isSupported({layers.begin(), layers.end()}, candidate)) continue;
       Tensor* result = candidate.back().GetOutput();
       ReplaceLayerWith(last, candidate, result, /*copyAnnotations=*/false);

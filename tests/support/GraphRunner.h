@@ -770,7 +770,8 @@ class GraphRunner {
       const double mean = sum / count;
       for (size_t i = row; i < row + count; ++i) squares += (x[i] - mean) * (x[i] - mean);
       // Equal numbers have no direction.
-      const double factor = squares > 0 ? 1 / std::sqrt(squares / count) : 0;
+      const double factor =
+          squares > 0 ? 1 / std::sqrt(squares / count + qir::GetEpsilon(layer)) : 0;
       for (size_t i = row; i < row + count; ++i) {
         // Each parameter is for as many elements as there are for all.
         const size_t parameter = i % block * gamma.size() / block;

@@ -55,7 +55,7 @@ class RewritePatternPassTest : public test::GraphTest {
 
 TEST_F(RewritePatternPassTest, FindsLayerNorm) {
   AddOutput(Normalize(x, {}));
-  AddOutput(Normalize(x, {.axes = {3}}));
+  AddOutput(Normalize(x, {.axes = {3}, .epsilon = Epsilon(1)}));
   RunAndCompare(RewritePatternPass(TakeAll), 1e-4f);
   EXPECT_EQ(Kinds(), "LayerNormLayer LayerNormLayer");
 }
@@ -76,8 +76,8 @@ TEST_F(RewritePatternPassTest, FindsLayerNormMadeOfPools) {
 
 TEST_F(RewritePatternPassTest, LeavesEverythingElse) {
   const Spelling spellings[] = {
-      {.axes = {1}},        {.axes = {1, 3}},        {.isReversed = true},
-      {.isSquared = false}, {.epsilon = Epsilon(1)}, {.epsilon = MakeFloats({1, 3, 1, 1})},
+      {.axes = {1}},        {.axes = {1, 3}},         {.isReversed = true},
+      {.isSquared = false}, {.epsilon = Epsilon(-1)}, {.epsilon = MakeFloats({1, 3, 1, 1})},
   };
   for (const Spelling& spelling : spellings) {
     Normalize(x, spelling);

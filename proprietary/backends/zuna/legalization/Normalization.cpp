@@ -4,6 +4,7 @@
 
 #include "compiler/CompilerOptions.h"
 #include "proprietary/backends/zuna/legalization/HalfPrecision.h"
+#include "qir/LayerQueries.h"
 #include "qir/Numbers.h"
 
 namespace quiren::zuna {
@@ -17,6 +18,8 @@ namespace {
 
 // Squares end at 65504, and differences can be twice as large as numbers.
 constexpr float kLargestRoot = 127;
+// What is added to the squares has to stay a half, too.
+float GetMostFactor(float epsilon) { return std::sqrt(0x1p15f / epsilon); }
 
 // Makes layers in Float16, or in another type of 16 bits.
 class HalfBuilder {
@@ -34,15 +37,19 @@ class HalfBuilder {
     return builder.context.CreateConstant({DataType::Int32, {uint32_t(values.size())}}, values);
   }
 
-  // The factor that brings numbers down to where halves hold their squares; null for a quantised
-  // operand, which has been brought there. `getMean` answers one number for each that is
-  // normalised.
+  // Brings numbers down to where halves hold their squares, and along with them what is added to
+  // these, if anything. Those of a quantised operand have been brought there. `getMean` answers one
+  // number for each that is normalised.
   template <typename F>
-  Tensor* FindFactor(const Shape& operand, Tensor* x, F getMean) {
-    if (operand.IsQuantized()) return nullptr;
+  void BringDown(const Shape& operand, Tensor*& x, Tensor*& epsilon, F getMean) {
+    if (operand.IsQuantized()) return;
     Tensor* size = getMean(Add<qir::AbsLayer>(x->shape, x));
     size = Add<qir::ElementWiseMaxLayer>(size->shape, {size, Fill(1)});
-    return Add<qir::RecipLayer>(size->shape, size);
+    Tensor* factor = Add<qir::RecipLayer>(size->shape, size);
+    x = Add<qir::ElementWiseMulLayer>(x->shape, {x, factor});
+    if (!epsilon) return;
+    epsilon = Add<qir::ElementWiseMulLayer>(size->shape,
+                                            {Add<qir::SquareLayer>(size->shape, factor), epsilon});
   }
 
   qir::GraphBuilder builder;
@@ -109,16 +116,18 @@ void RewriteLayerNorm(Rewriter& rewriter, const qir::LayerNormLayer& layer) {
   Columns columns(rewriter, rows, input.GetNumElements() / rows);
   const Dimensions& picture = columns.picture;
   Tensor* x = Reshape(columns.builder, layer.GetInput(0), {1, 1, picture[3], picture[2]});
-  x = ToHalfOfSize(rewriter, x, kLargestRoot).first;
+  const float added = GetEpsilon(layer);
+  float unit;
+  std::tie(x, unit) = ToHalfOfSize(rewriter, x, kLargestRoot, GetMostFactor(added));
   if (!x) return;
   x = columns.FromRows(x);
   const auto getMean = [&](Tensor* tensor) { return columns.Pool<qir::AvgPool2DLayer>(tensor); };
   x = columns.Add<qir::ElementWiseSubLayer>(picture, {x, getMean(x)});
-  if (Tensor* factor = columns.FindFactor(input, x, getMean)) {
-    x = columns.Add<qir::ElementWiseMulLayer>(picture, {x, factor});
-  }
-  Tensor* factor =
-      columns.CustomPool(columns.Add<qir::SquareLayer>(picture, x), "RecipSqrtOf2DMean");
+  Tensor* epsilon = added == 0 ? nullptr : columns.Fill(unit * unit * added);
+  columns.BringDown(input, x, epsilon, getMean);
+  Tensor* squares = columns.Add<qir::SquareLayer>(picture, x);
+  if (epsilon) squares = columns.Add<qir::ElementWiseAddLayer>(picture, {squares, epsilon});
+  Tensor* factor = columns.CustomPool(squares, "RecipSqrtOf2DMean");
   x = columns.ToRows(columns.Add<qir::ElementWiseMulLayer>(picture, {x, factor}));
 
   // Scale and offset begin at an axis of their own.
@@ -144,17 +153,12 @@ void RewriteInstanceNorm(Rewriter& rewriter, const qir::InstanceNormLayer& layer
     return half.Add<qir::MeanLayer>(one, {tensor, axes}, true);
   };
   const auto getParameter = [&](uint32_t i) { return ToHalf(half.builder, layer.GetInput(i)); };
-  // What is added to the squares has to stay a half, too.
   auto [x, unit] = ToHalfOfSize(rewriter, Reshape(half.builder, layer.GetInput(0), picture),
-                                kLargestRoot, std::sqrt(0x1p15f / layer.epsilon));
+                                kLargestRoot, GetMostFactor(layer.epsilon));
   if (!x) return;
   x = half.Add<qir::ElementWiseSubLayer>(picture, {x, getMean(x)});
   Tensor* epsilon = half.Fill(unit * unit * layer.epsilon);
-  if (Tensor* factor = half.FindFactor(input, x, getMean)) {
-    x = half.Add<qir::ElementWiseMulLayer>(picture, {x, factor});
-    epsilon =
-        half.Add<qir::ElementWiseMulLayer>(one, {half.Add<qir::SquareLayer>(one, factor), epsilon});
-  }
+  half.BringDown(input, x, epsilon, getMean);
   Tensor* variance = getMean(half.Add<qir::SquareLayer>(picture, x));
   variance = half.Add<qir::ElementWiseAddLayer>(one, {variance, epsilon});
   Tensor* scale = half.Add<qir::RSqrtLayer>(one, variance);

@@ -154,6 +154,17 @@ const struct {
                                    NNSize3D{1, 1, 1}, NNPadding3D{});
      },
      200},
+    {"numbers that are normalised by less than what is added to their variance",
+     [](ZunaGraph& g) {
+       const Shape one(kHalf, {1, 4, 4, 1});
+       Tensor *x = g.AddInput({kHalf, kPicture}), *axis = g.MakeInts({3});
+       x = g.Add<ElementWiseSubLayer>({x, g.Add<MeanLayer>(one, {x, axis}, true)});
+       Tensor* variance = g.Add<MeanLayer>(one, {g.Add<SquareLayer>({x}), axis}, true);
+       Tensor* epsilon = g.MakeConstant({kHalf, {1}}, [](size_t) { return 5e-4f; });
+       variance = g.Add<ElementWiseAddLayer>(one, {variance, epsilon});
+       return g.Add<ElementWiseMulLayer>({x, g.Add<RSqrtLayer>({variance})});
+     },
+     0.03f, TargetId::ZUNA_2_0},
     {"quotients in finer steps",
      [](ZunaGraph& g) {
        Tensor* divisors =
