@@ -48,7 +48,8 @@ uint32_t GetChannels(const CBFormulaV2& formula, uint32_t parts) {
 }
 
 std::optional<CBProposal> Propose(const TileCtx& step, ActAndWgtPlacements placements, Mode mode) {
-  const CBFormulaV2 formula{step, mode};
+  // Channels before the first one are dropped where there is no room for them.
+  const CBFormulaV2 formula{step, mode, /*hasLeadingChannels=*/false};
   const NNSize stride = GetEffectiveStride(step, mode);
   // Of 8 x 8 pixels, each of which is as large as the stride.
   const uint64_t block = formula.GetRowCbAct(8 * stride.height, 8 * stride.width);

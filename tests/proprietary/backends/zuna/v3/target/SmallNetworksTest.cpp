@@ -175,6 +175,11 @@ const struct {
        Tensor* x = Slice(g, g.AddInput({1, 8, 8, 32}), {0, 0, 0, 3}, {1, 8, 8, 12});
        return g.Convolve<Conv2DLayer>(x, 16, {});
      }},
+    {"some channels that nearly fill the buffer", kHalf,
+     [](ZunaGraph& g) {
+       Tensor* x = Slice(g, g.AddInput({1, 6, 6, 1049}), {0, 0, 0, 25}, {1, 6, 6, 1024});
+       return g.Convolve<DepthwiseConv2DLayer>(x, 1024, {3, 3, {2, 2}});
+     }},
 };
 
 class SmallNetworksTest : public ZunaPhoneTest {};
