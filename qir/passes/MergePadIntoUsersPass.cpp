@@ -60,9 +60,9 @@ bool CanPadItself(const NNPadding& padding, const NNSize& window) {
 
 // Maxima leave padding out, so zeros must not have won. The other pools do see the difference, and
 // transposed convolutions crop by their padding.
-bool MergeIntoPool(const SpatialPadding& padding, const Tensor& input, MaxPool2DLayer& pool) {
+bool MergeIntoPool(const SpatialPadding& padding, MaxPool2DLayer& pool) {
   const NNSize window = pool.filterShape;
-  if (pool.padding.IsNonZero() || !IsNeverNegative(input)) return false;
+  if (pool.padding.IsNonZero() || !IsNeverNegative(*pool.GetInput(0))) return false;
   const NNPadding merged = GetPadding(padding, pool.GetOutput()->shape, pool.stride, window);
   if (!CanPadItself(merged, window)) return false;
   pool.padding = merged;
@@ -83,6 +83,13 @@ bool MergeIntoConvolution(const SpatialPadding& padding, Conv2DBase& layer) {
   return true;
 }
 
+// The layer reads the picture itself by now.
+bool Merge(const SpatialPadding& padding, Layer& user) {
+  if (auto* pool = user.As<MaxPool2DLayer>()) return MergeIntoPool(padding, *pool);
+  return user.Is<Conv2DLayer, DepthwiseConv2DLayer, GroupConv2DLayer>() &&
+         MergeIntoConvolution(padding, *user.As<Conv2DBase>());
+}
+
 }  // namespace
 
 bool MergePadIntoUsersPass::Run(Graph& graph) {
@@ -95,13 +102,14 @@ bool MergePadIntoUsersPass::Run(Graph& graph) {
     Tensor* input = pad->GetInput(0);
     for (InputLink& use : pad->GetOutput()->uses) {
       Layer& user = *use.user;
-      if (&use != &user.GetInputs()[0]) continue;
-      if (user.Is<Conv2DLayer, DepthwiseConv2DLayer, GroupConv2DLayer>()
-              ? MergeIntoConvolution(*padding, *user.As<Conv2DBase>())
-              : user.Is<MaxPool2DLayer>() &&
-                    MergeIntoPool(*padding, *input, *user.As<MaxPool2DLayer>())) {
-        use.Set(input);
-      }
+      if (&use != &user.GetInputs()[0] || !user.Is<Conv2DBase, MaxPool2DLayer>()) continue;
+      Graph candidate(graph.module);
+      Layer* merged = candidate.PushBack(graph.GetContext().Clone(user));
+      merged->SetInput(0, input);
+      if (!Merge(*padding, *merged)) continue;
+      if (isSupported && !isSupported({pad, &user}, candidate)) continue;
+      use.Set(input);
+      Merge(*padding, user);
     }
     if (pad->GetOutput()->uses.empty()) graph.Erase(&layer);
   }

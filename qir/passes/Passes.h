@@ -68,8 +68,13 @@ struct DeadCodeEliminationPass : Pass {
 
 // Folds a PadLayer into the padding of the layers that read it.
 struct MergePadIntoUsersPass : Pass {
+  // Asked before a layer pads for itself; without it, it always does.
+  explicit MergePadIntoUsersPass(SupportQuery supportQuery = {})
+      : isSupported(std::move(supportQuery)) {}
   const char* GetName() const override { return "MergePadIntoUsersPass"; }
   bool Run(Graph& graph) override;
+
+  SupportQuery isSupported;
 };
 
 // Makes a constant operand whose elements are all equal a scalar.

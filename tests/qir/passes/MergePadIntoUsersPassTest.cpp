@@ -122,6 +122,7 @@ TEST_F(MergePadIntoUsersPassTest, OtherReadersKeepThePaddedPicture) {
   AddOutput(Add<Conv2DLayer>({DataType::Float32, {1, 4, 3, 4}}, {x, padded, MakeFloats({4})},
                              NNSize{1, 1}, NNPadding{}, NNSize{1, 1}));
   AddOutput(Convolve(padded, {4, 1, 1, 4}));
+  AddOutput(padded);
   RunAndCompare(MergePadIntoUsersPass());
   EXPECT_EQ(Kinds(), "PadLayer Conv2DLayer Conv2DLayer");
 }

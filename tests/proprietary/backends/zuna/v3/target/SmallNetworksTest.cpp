@@ -180,6 +180,12 @@ const struct {
        Tensor* x = Slice(g, g.AddInput({1, 6, 6, 1049}), {0, 0, 0, 25}, {1, 6, 6, 1024});
        return g.Convolve<DepthwiseConv2DLayer>(x, 1024, {3, 3, {2, 2}});
      }},
+    {"a pad of columns before windows that leave out a row", kUInt8,
+     [](ZunaGraph& g) {
+       Tensor* x = g.Add<PadLayer>(
+           g.Type({1, 6, 7, 8}), {g.AddInput({1, 6, 5, 8}), g.MakePairs({0, 0, 0, 0, 1, 1, 0, 0})});
+       return g.Convolve<Conv2DLayer>(x, 16, {3, 3, {2, 2}});
+     }},
 };
 
 class SmallNetworksTest : public ZunaPhoneTest {};
