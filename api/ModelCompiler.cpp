@@ -68,19 +68,6 @@ CompilerOptions KeepFloat32(CompilerOptions options) {
   return options;
 }
 
-// Layers that no target takes as they are may do without each other, or be computed beforehand. The
-// support query, which is asked before anyone chooses a level, counts on it.
-constexpr uint8_t kLevelOfQuery = 2;
-
-bool MaySimplify(const CompilerOptions& options, CompileStatus status) {
-  return options.optimizationLevel < kLevelOfQuery && status == CompileStatus::kNoExecPlan;
-}
-CompilerOptions Simplify(CompilerOptions options) {
-  LogWarning("No target takes all layers as they are: the network is simplified");
-  options.optimizationLevel = kLevelOfQuery;
-  return options;
-}
-
 TargetReport TakeShorter(TargetReport first, TargetReport second) {
   const bool isFirst = first.layerCount != 0 && first.layerCount <= second.layerCount;
   return isFirst ? std::move(first) : std::move(second);
@@ -108,12 +95,17 @@ CompileStatus TryToCompile(const ModelBuilder& model, const CompilerOptions& opt
   if (status == CompileStatus::kNoExecPlan) {
     report = TakeShorter(std::move(report), ReportUnsupportedLayers(module, options));
   }
-  if (status == CompileStatus::kSuccess || MayTryInFloat32(options, status) ||
-      MaySimplify(options, status)) {
-    return status;
+  return status;
+}
+
+CompileStatus TryLevel(const ModelBuilder& model, const CompilerOptions& options, Runtime& runtime,
+                       TargetReport& report) {
+  CompileStatus status = TryToCompile(model, options, runtime, report);
+  if (!MayTryInFloat32(options, status)) return status;
+  status = TryToCompile(model, KeepFloat32(options), runtime, report);
+  if (status == CompileStatus::kSuccess && !report.text.empty()) {
+    LogInfo("Against half precision:\n{}", report.text);
   }
-  LogError("Compile error: {}", fmt::streamed(status));
-  if (status == CompileStatus::kNoExecPlan) Log(report);
   return status;
 }
 
@@ -156,15 +148,22 @@ SupportedOperations FindSupportedOperations(const ModelBuilder& model,
 
 bool CompileModel(const ModelBuilder& model, const CompilerOptions& options, Runtime& runtime) {
   TargetReport report;
-  CompileStatus status = TryToCompile(model, options, runtime, report);
-  if (MayTryInFloat32(options, status)) {
-    status = TryToCompile(model, KeepFloat32(options), runtime, report);
-    if (status == CompileStatus::kSuccess && !report.text.empty()) {
-      LogInfo("Against half precision:\n{}", report.text);
-    }
+  CompileStatus status = TryLevel(model, options, runtime, report);
+  // Layers that no target takes as they are may do without each other, or be computed beforehand.
+  // The support query, which is asked before anyone chooses a level, counts on level 2 for it. But
+  // where only some are computed, others are left to constants alone, which few targets take.
+  for (const uint8_t level : {2, 1}) {
+    if (status != CompileStatus::kNoExecPlan && status != CompileStatus::kTargetCodeGen) break;
+    if (level == options.optimizationLevel) continue;
+    LogWarning("The network doesn't compile: trying level {}", level);
+    CompilerOptions other = options;
+    other.optimizationLevel = level;
+    status = TryLevel(model, other, runtime, report);
   }
-  if (MaySimplify(options, status)) return CompileModel(model, Simplify(options), runtime);
-  return status == CompileStatus::kSuccess;
+  if (status == CompileStatus::kSuccess) return true;
+  LogError("Compile error: {}", fmt::streamed(status));
+  if (status == CompileStatus::kNoExecPlan) Log(report);
+  return false;
 }
 
 std::vector<bool> QuerySupportedOperations(const ModelBuilder& model,

@@ -112,7 +112,47 @@ TEST_P(LevelsTest, LeaveOutWhatNobodyReads) {
   Run(model, x, {1, 2, 3, 4}, 1, {0.5f, 1, 1.5f, 2});
 }
 
+// As it stands, the reshape before it has too many rows.
+TEST_P(LevelsTest, ConnectManyPictures) {
+  const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
+                            "devices": {"ZUNA": {"version": 3000000}}})");
+  RegisterAll();
+  constexpr int32_t kHalves = QUIREN_TENSOR_FLOAT16;
+  const std::vector<TestOperand> operands = {X({300, 300, 1, 1}, kHalves),
+                                             {kHalves, {16, 300}, Bytes(9600)},
+                                             {kHalves, {16}, Bytes(32)},
+                                             I(0)};
+  const TestOperand rows = {kHalves, {300, 16}};
+  TestModel model(QUIREN_FULLY_CONNECTED, operands, std::vector{rows});
+  const uint32_t sums = 4, result = model.Add(rows);
+  QuirenModel_addOperation(&model.model, QUIREN_RELU, 1, &sums, 1, &result);
+  Run(model, 0, Bytes(180'000), result, std::vector<float>(2400));
+}
+
 INSTANTIATE_TEST_SUITE_P(, LevelsTest, testing::Values("--opt=0", "--opt=1", "--opt=2", "--opt=3"));
+
+// The CPU computes the first operation beforehand, but not the second, and the vision DSP takes
+// none that reads constants alone.
+TEST(Network, KeepsLayersThatWouldLeaveOthersToConstants) {
+  const Machine machine(R"({"devices": {"NEON": {}, "VPU": {"version": 2000000}}})");
+  RegisterAll();
+  const auto bytes = [](Dimensions dimensions, Bytes value = {}) {
+    return TestOperand{QUIREN_TENSOR_QUANT8_ASYMM, std::move(dimensions), std::move(value), false,
+                       1};
+  };
+  TestModel model(QUIREN_RELU, {bytes({1, 4}, {1, 4, 3, 2})}, std::vector{bytes({1, 4})});
+  const uint32_t sorted[] = {1, model.Add(I(2))};
+  const uint32_t found[] = {model.Add(bytes({1, 2})), model.Add({QUIREN_TENSOR_INT32, {1, 2}})};
+  QuirenModel_addOperation(&model.model, QUIREN_TOPK_V2, 2, sorted, 2, found);
+  const uint32_t added[] = {model.Add(bytes({1, 2})), found[0], model.Add(I(0))};
+  const uint32_t result = model.Add(bytes({1, 2}));
+  QuirenModel_addOperation(&model.model, QUIREN_ADD, 3, added, 1, &result);
+  QuirenModel_identifyInputsAndOutputs(&model.model, 1, &added[0], 1, &result);
+  ASSERT_EQ(QuirenModel_finish(&model.model), 0);
+  const CompilationPtr compilation = Create(&model.model);
+  ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
+  EXPECT_EQ(Infer(Start(compilation), {{1, 1}}, {{5, 4}}), (Buffers{{5, 4}}));
+}
 
 TEST(Network, TakesOneOfTwoBranches) {
   const ChoiceModel choice;
