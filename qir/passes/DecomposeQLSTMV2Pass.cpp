@@ -89,19 +89,28 @@ class Decomposer {
     return builder_.Create<T>(result, inputs, std::forward<Parameters>(parameters)...)->GetOutput();
   }
 
-  // Readers that don't belong to the cell go on with the shape that they know.
+  // A fully connected layer makes rows, one for each picture.
+  Tensor* Connect(const Shape& result, llvm::ArrayRef<Tensor*> inputs) {
+    Shape rows = result;
+    rows.SetDimensions({units_[0], result.Back()});
+    return Add<ReshapeLayer>(result, {Add<FullyConnectedLayer>(rows, inputs)});
+  }
+
+  // Others that compute or read the operand go on with the shape that they know.
   Tensor* UseAsPixel(uint32_t operand) {
     Tensor* tensor = layer_.GetInput(operand);
     if (tensor->shape.GetRank() != 2) return tensor;
     const Shape old = tensor->shape;
-    tensor->shape.SetDimensions(ToPixel(old));
+    Shape pixel = old;
+    pixel.SetDimensions(ToPixel(old));
+    if (tensor->GetProducer()) return Add<ReshapeLayer>(pixel, {tensor});
+    tensor->shape = pixel;
     const auto isStranger = [&](const InputLink& use) {
       return use.user != &layer_ && !TakesAnyRank(use);
     };
     if (!std::any_of(tensor->uses.begin(), tensor->uses.end(), isStranger)) return tensor;
-    Layer* producer = tensor->GetProducer();
-    const auto position = producer ? ++PositionOf(producer) : graph_.begin();
-    auto* reshape = graph_.InsertBefore(position, context_.CreateLayer<ReshapeLayer>(old, tensor));
+    auto* reshape =
+        graph_.InsertBefore(graph_.begin(), context_.CreateLayer<ReshapeLayer>(old, tensor));
     tensor->ReplaceUsesIf(reshape->GetOutput(), [&](const InputLink& use) {
       return use.user != reshape && isStranger(use);
     });
@@ -133,10 +142,8 @@ class Decomposer {
     const Shape sumType(cellState_->shape.type, units_, scale);
     const Shape half(DataType::Float16, units_);
     const Tensor* norm = layer_.GetInput(kNormWeights + gate);
-    Tensor* fromInput =
-        Add<FullyConnectedLayer>(sumType, {input_, layer_.GetInput(kInputWeights + gate)});
-    Tensor* fromOutput =
-        Add<FullyConnectedLayer>(sumType, {oldOutput, layer_.GetInput(kRecurrentWeights + gate)});
+    Tensor* fromInput = Connect(sumType, {input_, layer_.GetInput(kInputWeights + gate)});
+    Tensor* fromOutput = Connect(sumType, {oldOutput, layer_.GetInput(kRecurrentWeights + gate)});
     Tensor* sum = Add<ElementWiseAddLayer>(sumType, {fromInput, fromOutput});
     Tensor* gamma = ConvertToFloat16(context_, norm);
     Tensor* beta = ConvertToFloat16(context_, layer_.GetInput(kBiases + gate));
@@ -165,8 +172,7 @@ class Decomposer {
                          bias->shape.GetZeroPoint());
     Shape result = layer_.GetOutput(0)->shape;
     result.SetDimensions(ToPixel(result));
-    return Add<FullyConnectedLayer>(
-        result, {hidden, weights, context_.CreateConstant(biasType, bias->data)});
+    return Connect(result, {hidden, weights, context_.CreateConstant(biasType, bias->data)});
   }
 
   // Limits are real numbers; those below one step of their type, or without a value, are none.

@@ -79,6 +79,7 @@ TEST_F(DecomposeQLSTMV2PassTest, SumsHaveTheScaleOfTheirGate) {
         layer.Is<FullyConnectedLayer>() ? expected.find(layer.GetInput(1)) : expected.end();
     if (scale == expected.end()) continue;
     EXPECT_EQ(layer.GetOutput()->shape.GetScale(), scale->second);
+    EXPECT_EQ(layer.GetOutput()->shape.dims(), (Dimensions{kBatch, kUnits}));
     ++found;
   }
   EXPECT_EQ(found, expected.size());
@@ -89,6 +90,13 @@ TEST_F(DecomposeQLSTMV2PassTest, ClipsOnlyWhereThereIsALimit) {
   AddCell(1e-5f, 1e-5f);
   DecomposeQLSTMV2Pass().Run(graph);
   EXPECT_THAT(Kinds(), Not(HasSubstr("ClipLayer")));
+}
+
+TEST_F(DecomposeQLSTMV2PassTest, OperandsThatAreComputedKeepTheirShapes) {
+  x = Add<SoftMaxLayer>({x}, 1.0f, 1u);
+  AddOutput(AddCell(0, 0)->GetOutput(0));
+  RunAndCompare(DecomposeQLSTMV2Pass(), 0.03f);
+  EXPECT_EQ(x->shape.GetRank(), 2u);
 }
 
 TEST_F(DecomposeQLSTMV2PassTest, OtherReadersKeepTheirShapes) {
