@@ -73,7 +73,7 @@ void LayerReport::NeedStatedExtents() {
             : expected == stated;
     Need(fits, "the shape of the output should be {}, but is {}", expected, stated);
   };
-  if (layer.Is<Conv2DBase, Pool2DBase, Pool3DBase, CropAndResizeLayer>()) {
+  if (layer.Is<Conv2DBase, Pool2DBase, Pool3DBase, ResizeBase>()) {
     Dimensions expected = out;
     if (!layer.Is<CropAndResizeLayer>()) expected[size_t{0}] = in[size_t{0}];
     if (!layer.Is<Conv2DBase>()) expected[expected.size() - 1] = in.Back();

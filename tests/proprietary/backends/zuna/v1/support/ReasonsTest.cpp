@@ -287,6 +287,9 @@ TEST(SupportReasons, Movements) {
                                            ResizeMode::kBilinear, false, true)),
             "HalfPixelCenters is unsupported.\n"
             "input width cannot be greater than 8192 (9000)\n");
+  EXPECT_EQ(g.GetReasons(Make<ResizeLayer>(g, {1, 8, 8, 16}, {kDynamic, 4, 4, 16}, {},
+                                           ResizeMode::kBilinear, false, false)),
+            "the shape of the output should be <1 x 4 x 4 x 16>, but is <? x 4 x 4 x 16>\n");
 }
 
 // Where they have to be counted, there can't be too many pixels or pictures.
