@@ -61,18 +61,21 @@ NNSize GetFilterSize(const OperandRecord& filter) {
   return {.width = GetExtent(filter.dimensions, 2), .height = GetExtent(filter.dimensions, 1)};
 }
 
+// Whether the bias, input 2, has a type that goes with inputs 0 and 1.
+bool NeedBiasType(Operation& op) {
+  const Tensor *image = op.In(0), *weights = op.In(1);
+  if (op.IsRefused()) return false;
+  if (!image->shape.IsQuantized()) return op.NeedType(2, {DataType::Float32, DataType::Float16});
+  return !weights->shape.IsQuantized() || op.NeedType(2, {DataType::Int32});
+}
+
 // Input 2, with the scale that a convolution of inputs 0 and 1 needs when it is quantised: callers
 // often leave it out or round it.
 Tensor* GetBiasTensor(Operation& op) {
   Tensor* image = op.In(0);
   Tensor* weights = op.In(1);
   Tensor* given = op.In(2);
-  if (op.IsRefused()) return nullptr;
-  if (!image->shape.IsQuantized()) {
-    op.NeedType(2, {DataType::Float32, DataType::Float16});
-    return given;
-  }
-  if (weights->shape.IsQuantized() && !op.NeedType(2, {DataType::Int32})) return nullptr;
+  if (!NeedBiasType(op) || !image->shape.IsQuantized()) return given;
 
   const OperandRecord& operand = op.Operand(1);
   QuantInfo quant;
@@ -203,6 +206,7 @@ void MapTransposeConv2DOem(Operation& op) {
 
 void MapFullyConnected(Operation& op) {
   op.NeedConstants({2, 3}, "bias as inputs not supported");
+  NeedBiasType(op);
   const QuirenFuseCode fuseCode = op.FuseCode(3);
   op.Emit<FullyConnectedLayer>({op.In(0), op.In(1), op.In(2)});
   op.Activate(fuseCode);
