@@ -12,7 +12,7 @@ using namespace qir;
 // Images and volumes: each extent counts.
 bool IsWindowedOrBlocked(const Layer& layer) {
   return layer.Is<Conv2DBase, Conv3DLayer, Pool2DBase, Pool3DBase, BatchToSpaceLayer,
-                  SpaceToBatchLayer, DepthToSpaceLayer, SpaceToDepthLayer>();
+                  SpaceToBatchLayer, DepthToSpaceLayer, SpaceToDepthLayer, InstanceNormLayer>();
 }
 
 // A model may leave out axes of one element, or add some. Where operands are repeated along axes,
@@ -61,7 +61,7 @@ bool HasStatedExtents(std::string_view name, const Layer& layer) {
   const auto* reduction = layer.As<ReduceBase>();
   if (!reduction && !IsWindowedOrBlocked(layer) &&
       !layer.Is<TwoOperandLayer, ArgMinMaxBase, GatherLayer, SplitLayer, TopKLayer, L2NormLayer,
-                InstanceNormLayer>()) {
+                FullyConnectedLayer>()) {
     return true;
   }
   const auto isOpen = [](const Tensor* tensor) { return !tensor || tensor->shape.IsDynamic(); };
