@@ -88,7 +88,7 @@ void SelectBoxes(const vpu::BoxNmsParams& params, const Call& call) {
 
     // Behind the boxes come zeros, as far as there is room.
     const size_t sizes[] = {sizeof(Score), 4 * sizeof(Corner), 4, 4};
-    size_t room = most;
+    size_t room = std::min(most, params.outNumRois);
     for (size_t i = 0; i < 4; ++i) room = std::min(room, call.outputs[i].size() / sizes[i]);
     Require(count <= room, "there are more boxes than there is room for", Code::kOutsideOfBuffer);
     const auto cut = [&](size_t i) {

@@ -90,14 +90,37 @@ bool VPUDeviceBase::PreprocessCompiledResult(dla::CompiledResult& result) {
   }
   prepared_.erase(GetCommandId(result));
   if (!PrepareCommand(result)) return false;
-  prepared_[GetCommandId(result)] = result.GetCodeBuffer(0).handle;
+  Prepared& prepared = prepared_[GetCommandId(result)] = {result.GetCodeBuffer(0).handle, {}};
+  if (result.HasDynamicShape()) return true;  // then it is found out for each run
+  size_t i = 0;
+  for (const CommandRecord& command : GetCommands(result)) {
+    if (command.opType == OpType::BOXWITHNMS) {
+      prepared.rooms.emplace_back(i, command.Get<BoxNmsParams>().outNumRois);
+    }
+    ++i;
+  }
   return true;
+}
+
+// Comes before every run, also of commands that the kernel driver runs.
+void VPUDeviceBase::MapDeviceMemory(dla::CompiledResult& result) {
+  Device::MapDeviceMemory(result);
+  const auto found = prepared_.find(GetCommandId(result));
+  if (found == prepared_.end()) return;
+  for (const auto& [i, room] : found->second.rooms) {
+    CommandRecord& command = GetCommands(result)[i];
+    auto params = command.Get<BoxNmsParams>();
+    params.outNumRois = room;
+    command.Set(params);
+  }
 }
 
 // The library has one command of an id: that of the result that came last.
 bool VPUDeviceBase::IsPrepared(const dla::CompiledResult& result) const {
   const auto found = prepared_.find(GetCommandId(result));
-  if (found != prepared_.end() && found->second == result.GetCodeBuffer(0).handle) return true;
+  if (found != prepared_.end() && found->second.code == result.GetCodeBuffer(0).handle) {
+    return true;
+  }
   LogError("The VPU has no command {} for this result", GetCommandId(result));
   return false;
 }

@@ -28,6 +28,7 @@ class VPUDeviceBase : public Device, public kolvex::SubCommandSource {
 
   std::optional<std::string> CheckCompatibility(const dla::CompiledResult& result) override;
   bool PreprocessCompiledResult(dla::CompiledResult& result) override;
+  void MapDeviceMemory(dla::CompiledResult& result) override;
   bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
                SubgraphQoSInfo* qos) override;
   bool PreprocessInput(const DeviceBufferRef& buffer, const void* source, uint64_t length,
@@ -71,7 +72,12 @@ class VPUDeviceBase : public Device, public kolvex::SubCommandSource {
 
   const Texts texts_;
   const LayerPatcher patcher_;
-  std::map<uint64_t, uint64_t> prepared_;  // the code buffer of each command
+  struct Prepared {
+    uint64_t code;  // the buffer
+    // Room for boxes, by the position of the record. The DSP answers there how many it has found.
+    std::vector<std::pair<size_t, uint32_t>> rooms;
+  };
+  std::map<uint64_t, Prepared> prepared_;  // by command
 };
 
 }  // namespace quiren::platforms::vpu
