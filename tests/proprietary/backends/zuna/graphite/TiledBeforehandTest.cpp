@@ -33,14 +33,14 @@ class TiledBeforehandTest : public test::TiledNetworksTest {
       return Compile(network, cores).runtime;
     });
   }
+
+ private:
+  test::SeparateConversions separate_;
 };
 
 TEST_P(TiledBeforehandTest, RunInTilesOfAnySize) { Run(100, 0, {"--gno=Config"}); }
 
-class TiledOnZuna30Test : public TiledBeforehandTest {
- private:
-  test::SeparateConversions separate_;
-};
+class TiledOnZuna30Test : public TiledBeforehandTest {};
 
 TEST_P(TiledOnZuna30Test, RunInTilesOfAnySize) {
   Run(100, 0, {"--gno=Config"});
