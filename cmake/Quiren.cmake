@@ -71,18 +71,23 @@ function(quiren_tablegen file source)
   add_dependencies(generated_headers ${target})
 endfunction()
 
-# quiren_folders(<dir>...): one object library a folder, from every .cpp that lies in it.
+# quiren_folders(<dir>...): an object library for each folder there and below, from every .cpp in it.
 function(quiren_folders)
   set(objects "")
-  foreach(dir ${ARGN})
-    file(GLOB sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/${dir}/*.cpp)
-    if(sources)
+  foreach(root ${ARGN})
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS RELATIVE ${PROJECT_SOURCE_DIR}
+      ${PROJECT_SOURCE_DIR}/${root}/*.cpp)
+    foreach(source ${sources})
+      cmake_path(GET source PARENT_PATH dir)
       string(REPLACE "/" "_" name ${dir}_objects)
-      add_library(${name} OBJECT ${sources})
-      target_link_libraries(${name} PRIVATE quiren_flags fmt::fmt cxxopts::cxxopts
-        nlohmann_json::nlohmann_json)
-      list(APPEND objects ${name})
-    endif()
+      if(NOT TARGET ${name})
+        add_library(${name} OBJECT)
+        target_link_libraries(${name} PRIVATE quiren_flags fmt::fmt cxxopts::cxxopts
+          nlohmann_json::nlohmann_json)
+        list(APPEND objects ${name})
+      endif()
+      target_sources(${name} PRIVATE ${PROJECT_SOURCE_DIR}/${source})
+    endforeach()
   endforeach()
   set(QUIREN_OBJECTS ${objects} PARENT_SCOPE)
 endfunction()
