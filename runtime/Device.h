@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "common/Profiler.h"
 #include "common/TypeName.h"
 #include "runtime/ExecutionOptions.h"
 #include "runtime/MemoryManager.h"
@@ -20,9 +21,8 @@ namespace quiren::platforms {
 struct LoadedSections;
 }
 namespace quiren::qir {
-class BasicShape;
 class Dimensions;
-}  // namespace quiren::qir
+}
 
 namespace quiren {
 
@@ -77,16 +77,18 @@ class Device {
   virtual bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
                        SubgraphQoSInfo* qos) = 0;
 
-  // Convert between the caller's layout and the device's. `length` is the size of the object in the
-  // caller's layout; that many bytes are there on the caller's side.
-  virtual bool PreprocessInput(const DeviceBufferRef& buffer, const void* source, uint64_t length,
-                               const qir::BasicShape& type) = 0;
-  virtual bool PostprocessOutput(void* destination, uint64_t length, const DeviceBufferRef& buffer,
-                                 const qir::BasicShape& type) = 0;
-
-  // Plain copies, never past the buffer.
+  // Plain copies, never past the buffer: the compiler has put conversions into the network.
   virtual bool CopyToDevice(const DeviceBufferRef& buffer, const void* source, uint64_t length);
   virtual bool CopyFromDevice(void* destination, uint64_t length, const DeviceBufferRef& buffer);
+  // The same, timed.
+  bool PreprocessInput(const DeviceBufferRef& buffer, const void* source, uint64_t length) {
+    const auto timer = TimeCopy(/*isInput=*/true);
+    return CopyToDevice(buffer, source, length);
+  }
+  bool PostprocessOutput(void* destination, uint64_t length, const DeviceBufferRef& buffer) {
+    const auto timer = TimeCopy(/*isInput=*/false);
+    return CopyFromDevice(destination, length, buffer);
+  }
 
   // Brings in what earlier results left for this one: their shapes before FitDynamicShape, or
   // (`after`) their data once the caller's inputs are prepared.
@@ -127,6 +129,8 @@ class Device {
   virtual void GeneratePerformanceReport(dla::CompiledResult& result, std::string_view name);
 
  protected:
+  // For the profiler's report on the device, where it has one.
+  virtual util::ScopedTimer TimeCopy(bool /*isInput*/) const { return {}; }
   const RuntimeSettings& GetSettings() const { return *settings_; }
   // A code object of the result, in its buffer; empty before that has memory.
   std::span<uint8_t> GetCode(const dla::CompiledResult& result, size_t i = 0) const;

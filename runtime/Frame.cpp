@@ -46,9 +46,8 @@ bool IOBinding::HasWholeInput(const RuntimeSettings& settings) const {
 bool IOBinding::PrepareInput(const RuntimeSettings& settings) const {
   if (!HasWholeInput(settings)) return false;
   const uint64_t size = GetInputSize(settings);
-  return settings.suppressInputConversion
-             ? device->CopyToDevice(buffer, callerAddress, size)
-             : device->PreprocessInput(buffer, callerAddress, size, graphType);
+  return settings.suppressInputConversion ? device->CopyToDevice(buffer, callerAddress, size)
+                                          : device->PreprocessInput(buffer, callerAddress, size);
 }
 
 bool IOBinding::HasRoomForOutput() const {
@@ -62,7 +61,7 @@ bool IOBinding::FetchOutput(const RuntimeSettings& settings) const {
   return settings.suppressOutputConversion
              ? device->CopyFromDevice(callerAddress, std::min(callerLength, GetPaddedSize()),
                                       buffer)
-             : device->PostprocessOutput(callerAddress, GetSize(), buffer, graphType);
+             : device->PostprocessOutput(callerAddress, GetSize(), buffer);
 }
 
 }  // namespace quiren

@@ -33,19 +33,15 @@ class HostTransit {
     return true;
   }
 
-  bool Move() {
-    return Move(source_.buffer.targetSize, GetObject(source_).GetGraphType(),
-                destination_.buffer.targetSize, GetObject(destination_).GetGraphType());
-  }
+  bool Move() { return Move(source_.buffer.targetSize, destination_.buffer.targetSize); }
 
   bool MoveDynamic() {
     const dla::MemoryObject& object = GetObject(source_);
-    const qir::BasicShape type = object.GetRuntimeType();
-    const std::optional<uint64_t> denseSize = type.GetByteSize64();
+    const std::optional<uint64_t> denseSize = object.GetRuntimeType().GetByteSize64();
     if (!denseSize) return false;
     // There can be room between pixels.
     const uint64_t size = std::max(*denseSize, object.GetPaddedSize());
-    return Reserve(size) && Move(size, type, size, GetObject(destination_).GetRuntimeType());
+    return Reserve(size) && Move(size, size);
   }
 
   bool HandOnShape() {
@@ -66,13 +62,11 @@ class HostTransit {
     return block_ != nullptr;
   }
 
-  bool Move(uint64_t sourceSize, const qir::BasicShape& sourceType, uint64_t destinationSize,
-            const qir::BasicShape& destinationType) {
+  bool Move(uint64_t sourceSize, uint64_t destinationSize) {
     return source_.memoryManager.InvalidateBuffer(source_.buffer.handle) &&
-           source_.device.PostprocessOutput(block_.get(), sourceSize, GetBuffer(source_),
-                                            sourceType) &&
+           source_.device.PostprocessOutput(block_.get(), sourceSize, GetBuffer(source_)) &&
            destination_.device.PreprocessInput(GetBuffer(destination_), block_.get(),
-                                               destinationSize, destinationType) &&
+                                               destinationSize) &&
            destination_.memoryManager.SyncBuffer(destination_.buffer.handle);
   }
 

@@ -48,15 +48,6 @@ class TestDevice : public Device {
     return true;
   }
 
-  bool PreprocessInput(const DeviceBufferRef& buffer, const void* source, uint64_t length,
-                       const qir::BasicShape&) override {
-    return CopyToDevice(buffer, source, length);
-  }
-  bool PostprocessOutput(void* destination, uint64_t length, const DeviceBufferRef& buffer,
-                         const qir::BasicShape&) override {
-    return CopyFromDevice(destination, length, buffer);
-  }
-
   util::StaticString GetTypeName() const override { return util::GetTypeName<TestDevice>(); }
 };
 

@@ -166,16 +166,9 @@ bool GPUDevice::Run(const CommandBuffer& commands, VexlProgram* program) const {
   return false;
 }
 
-bool GPUDevice::PreprocessInput(const DeviceBufferRef& buffer, const void* source, uint64_t length,
-                                const qir::BasicShape&) {
-  const auto timer = StartTimer("PreprocessInput", "Input Preprocess");
-  return CopyToDevice(buffer, source, length);
-}
-
-bool GPUDevice::PostprocessOutput(void* destination, uint64_t length, const DeviceBufferRef& buffer,
-                                  const qir::BasicShape&) {
-  const auto timer = StartTimer("PostprocessoOutput", "Output Preprocess");
-  return CopyFromDevice(destination, length, buffer);
+util::ScopedTimer GPUDevice::TimeCopy(bool isInput) const {
+  return isInput ? StartTimer("PreprocessInput", "Input Preprocess")
+                 : StartTimer("PostprocessoOutput", "Output Preprocess");
 }
 
 }  // namespace quiren::platforms::gpu

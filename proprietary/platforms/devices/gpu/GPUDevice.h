@@ -32,13 +32,10 @@ class GPUDevice : public Device {
   bool PreprocessCompiledResult(dla::CompiledResult& result) override;
   bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
                SubgraphQoSInfo* qos) override;
-  bool PreprocessInput(const DeviceBufferRef& buffer, const void* source, uint64_t length,
-                       const qir::BasicShape& type) override;
-  bool PostprocessOutput(void* destination, uint64_t length, const DeviceBufferRef& buffer,
-                         const qir::BasicShape& type) override;
   util::StaticString GetTypeName() const override { return util::GetTypeName<GPUDevice>(); }
 
  private:
+  util::ScopedTimer TimeCopy(bool isInput) const override;
   // Whether relocations fill every address of the commands, with buffers that are large enough.
   bool CheckAddresses(const dla::CompiledResult& result, const quiren::gpu::CommandBuffer& commands,
                       VexlProgram* program) const;

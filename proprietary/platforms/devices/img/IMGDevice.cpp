@@ -103,16 +103,9 @@ bool IMGDevice::Execute(dla::CompiledResult& result, const ExecutionOptions&, Su
   return network->Run(*blob);
 }
 
-bool IMGDevice::PreprocessInput(const DeviceBufferRef& buffer, const void* source, uint64_t length,
-                                const qir::BasicShape&) {
-  const auto timer = StartTimer("PreprocessInput", "Input Preprocess");
-  return CopyToDevice(buffer, source, length);
-}
-
-bool IMGDevice::PostprocessOutput(void* destination, uint64_t length, const DeviceBufferRef& buffer,
-                                  const qir::BasicShape&) {
-  const auto timer = StartTimer("PostprocessoOutput", "Output Preprocess");
-  return CopyFromDevice(destination, length, buffer);
+util::ScopedTimer IMGDevice::TimeCopy(bool isInput) const {
+  return isInput ? StartTimer("PreprocessInput", "Input Preprocess")
+                 : StartTimer("PostprocessoOutput", "Output Preprocess");
 }
 
 }  // namespace quiren::platforms::img

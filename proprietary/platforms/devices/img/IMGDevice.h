@@ -15,11 +15,10 @@ class IMGDevice : public Device {
   bool PreprocessCompiledResult(dla::CompiledResult& result) override;
   bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
                SubgraphQoSInfo* qos) override;
-  bool PreprocessInput(const DeviceBufferRef& buffer, const void* source, uint64_t length,
-                       const qir::BasicShape& type) override;
-  bool PostprocessOutput(void* destination, uint64_t length, const DeviceBufferRef& buffer,
-                         const qir::BasicShape& type) override;
   util::StaticString GetTypeName() const override { return util::GetTypeName<IMGDevice>(); }
+
+ private:
+  util::ScopedTimer TimeCopy(bool isInput) const override;
 };
 
 }  // namespace quiren::platforms::img

@@ -161,18 +161,18 @@ bool KIPUDevice::Execute(dla::CompiledResult& result, const ExecutionOptions&, S
   return true;
 }
 
-bool KIPUDevice::PreprocessInput(const DeviceBufferRef& buffer, const void* source, uint64_t length,
-                                 const qir::BasicShape&) {
+bool KIPUDevice::CopyToDevice(const DeviceBufferRef& buffer, const void* source, uint64_t length) {
   if (GetManager().IsION(buffer.handle)) return true;
-  if (GetManager().GetHostPtr(buffer.handle)) return CopyToDevice(buffer, source, length);
+  if (GetManager().GetHostPtr(buffer.handle)) return Device::CopyToDevice(buffer, source, length);
   LogError("[KIPU Device] PreprocessInput() invalid host ptr.");
   return false;
 }
 
-bool KIPUDevice::PostprocessOutput(void* destination, uint64_t length,
-                                   const DeviceBufferRef& buffer, const qir::BasicShape&) {
+bool KIPUDevice::CopyFromDevice(void* destination, uint64_t length, const DeviceBufferRef& buffer) {
   if (GetManager().IsION(buffer.handle)) return true;
-  if (GetManager().GetHostPtr(buffer.handle)) return CopyFromDevice(destination, length, buffer);
+  if (GetManager().GetHostPtr(buffer.handle)) {
+    return Device::CopyFromDevice(destination, length, buffer);
+  }
   LogError("[KIPU Device] PostprocessOutput() invalid host ptr.");
   return false;
 }

@@ -27,10 +27,8 @@ class KIPUDevice : public Device, public kolvex::SubCommandSource {
   bool PreprocessCompiledResult(dla::CompiledResult& result) override;
   bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
                SubgraphQoSInfo* qos) override;
-  bool PreprocessInput(const DeviceBufferRef& buffer, const void* source, uint64_t length,
-                       const qir::BasicShape& type) override;
-  bool PostprocessOutput(void* destination, uint64_t length, const DeviceBufferRef& buffer,
-                         const qir::BasicShape& type) override;
+  bool CopyToDevice(const DeviceBufferRef& buffer, const void* source, uint64_t length) override;
+  bool CopyFromDevice(void* destination, uint64_t length, const DeviceBufferRef& buffer) override;
   std::optional<kolvex::SubCommands> MakeSubCommands(dla::CompiledResult& result,
                                                      kolvex::KolvexSession& session) override;
   void GeneratePerformanceReport(dla::CompiledResult& result, std::string_view name) override;

@@ -192,16 +192,6 @@ bool KolvexDevice::CopyFromDevice(void* destination, uint64_t length,
   return GetEngine().IsION(buffer.handle) || Device::CopyFromDevice(destination, length, buffer);
 }
 
-bool KolvexDevice::PreprocessInput(const DeviceBufferRef& buffer, const void* source,
-                                   uint64_t length, const qir::BasicShape&) {
-  return CopyToDevice(buffer, source, length);
-}
-
-bool KolvexDevice::PostprocessOutput(void* destination, uint64_t length,
-                                     const DeviceBufferRef& buffer, const qir::BasicShape&) {
-  return CopyFromDevice(destination, length, buffer);
-}
-
 bool KolvexDevice::FillConstantData(dla::CompiledResult& result, const TransitRecord& transit,
                                     bool after) {
   for (const auto& [member, id] : Fold(result).externalInputs) {

@@ -23,10 +23,6 @@ class KolvexDevice : public Device {
   bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
                SubgraphQoSInfo* qos) override;
 
-  bool PreprocessInput(const DeviceBufferRef& buffer, const void* source, uint64_t length,
-                       const qir::BasicShape& type) override;
-  bool PostprocessOutput(void* destination, uint64_t length, const DeviceBufferRef& buffer,
-                         const qir::BasicShape& type) override;
   bool CopyToDevice(const DeviceBufferRef& buffer, const void* source, uint64_t length) override;
   bool CopyFromDevice(void* destination, uint64_t length, const DeviceBufferRef& buffer) override;
   bool FillConstantData(dla::CompiledResult& result, const TransitRecord& transit,

@@ -36,14 +36,6 @@ class KolvexEngineDevice : public Device, public kolvex::SubCommandSource {
   // For a result that can't run with its neighbours, which nobody runs then.
   bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
                SubgraphQoSInfo* qos) override;
-  bool PreprocessInput(const DeviceBufferRef& buffer, const void* source, uint64_t length,
-                       const qir::BasicShape&) override {
-    return CopyToDevice(buffer, source, length);
-  }
-  bool PostprocessOutput(void* destination, uint64_t length, const DeviceBufferRef& buffer,
-                         const qir::BasicShape&) override {
-    return CopyFromDevice(destination, length, buffer);
-  }
   bool FinishLoading() override { return GetEngine().FlushStaticPools(); }
   std::unique_ptr<LoadedSections> DeserializeTargetData(
       std::span<const SectionRecord> sections) override;

@@ -217,16 +217,9 @@ bool NEONDevice::RunWithOperationTimes(const NeonPreparedModel& model,
   return true;
 }
 
-bool NEONDevice::PreprocessInput(const DeviceBufferRef& buffer, const void* source, uint64_t length,
-                                 const qir::BasicShape&) {
-  const auto timer = StartTimer("PreprocessInput", "Input Preprocess");
-  return CopyToDevice(buffer, source, length);
-}
-
-bool NEONDevice::PostprocessOutput(void* destination, uint64_t length,
-                                   const DeviceBufferRef& buffer, const qir::BasicShape&) {
-  const auto timer = StartTimer("PostprocessInput", "Output Postprocess");
-  return CopyFromDevice(destination, length, buffer);
+util::ScopedTimer NEONDevice::TimeCopy(bool isInput) const {
+  return isInput ? StartTimer("PreprocessInput", "Input Preprocess")
+                 : StartTimer("PostprocessInput", "Output Postprocess");
 }
 
 }  // namespace quiren::platforms::neon

@@ -32,13 +32,10 @@ class NEONDevice : public Device {
   void MapDeviceMemory(dla::CompiledResult&) override {}
   bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
                SubgraphQoSInfo* qos) override;
-  bool PreprocessInput(const DeviceBufferRef& buffer, const void* source, uint64_t length,
-                       const qir::BasicShape& type) override;
-  bool PostprocessOutput(void* destination, uint64_t length, const DeviceBufferRef& buffer,
-                         const qir::BasicShape& type) override;
   util::StaticString GetTypeName() const override { return util::GetTypeName<NEONDevice>(); }
 
  private:
+  util::ScopedTimer TimeCopy(bool isInput) const override;
   struct NeonPreparedModel {
     uint32_t id;
     std::vector<uint64_t> inputs, outputs;  // tensor ids

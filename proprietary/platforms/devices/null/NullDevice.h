@@ -16,13 +16,6 @@ class NullDevice : public Device {
   bool Execute(dla::CompiledResult&, const ExecutionOptions&, SubgraphQoSInfo*) override {
     return true;
   }
-  bool PreprocessInput(const DeviceBufferRef&, const void*, uint64_t,
-                       const qir::BasicShape&) override {
-    return true;
-  }
-  bool PostprocessOutput(void*, uint64_t, const DeviceBufferRef&, const qir::BasicShape&) override {
-    return true;
-  }
   util::StaticString GetTypeName() const override { return util::GetTypeName<NullDevice>(); }
 };
 

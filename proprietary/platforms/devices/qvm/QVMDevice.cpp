@@ -46,16 +46,9 @@ bool CheckBindings(std::span<uint8_t> program, const dla::CompiledResult& result
 
 QVMDevice::QVMDevice(Runtime& runtime) : Device(&runtime.GetSettings()), runtime_(runtime) {}
 
-bool QVMDevice::PreprocessInput(const DeviceBufferRef& buffer, const void* source, uint64_t length,
-                                const qir::BasicShape&) {
-  const auto timer = StartTimer("PreprocessInput", "Input Preprocess");
-  return CopyToDevice(buffer, source, length);
-}
-
-bool QVMDevice::PostprocessOutput(void* destination, uint64_t length, const DeviceBufferRef& buffer,
-                                  const qir::BasicShape&) {
-  const auto timer = StartTimer("PostprocessOutput", "Output Postprocess");
-  return CopyFromDevice(destination, length, buffer);
+util::ScopedTimer QVMDevice::TimeCopy(bool isInput) const {
+  return isInput ? StartTimer("PreprocessInput", "Input Preprocess")
+                 : StartTimer("PostprocessOutput", "Output Postprocess");
 }
 
 std::span<uint8_t> QVMDevice::GetProgram(const dla::CompiledResult& result) const {

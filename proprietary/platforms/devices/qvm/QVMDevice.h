@@ -24,15 +24,12 @@ class QVMDevice : public Device {
   bool PreprocessCompiledResult(dla::CompiledResult& result) override;
   bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
                SubgraphQoSInfo* qos) override;
-  bool PreprocessInput(const DeviceBufferRef& buffer, const void* source, uint64_t length,
-                       const qir::BasicShape& type) override;
-  bool PostprocessOutput(void* destination, uint64_t length, const DeviceBufferRef& buffer,
-                         const qir::BasicShape& type) override;
   bool FitDynamicShape(dla::CompiledResult& result) override;
   void MapDeviceMemory(dla::CompiledResult&) override {}  // see Operand
   util::StaticString GetTypeName() const override { return util::GetTypeName<QVMDevice>(); }
 
  private:
+  util::ScopedTimer TimeCopy(bool isInput) const override;
   // A piece of memory that a graph reads as an input or writes as an output.
   struct Value {
     uint8_t* data;

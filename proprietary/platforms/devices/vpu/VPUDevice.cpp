@@ -175,19 +175,24 @@ void VPUDeviceBase::ReportTimes(const dla::CompiledResult& result, uint64_t nano
                    ToPointer(result.mTargetData->mOpOrigins));
 }
 
-bool VPUDeviceBase::PreprocessInput(const DeviceBufferRef& buffer, const void* source,
-                                    uint64_t length, const qir::BasicShape&) {
-  const auto timer = StartTimer("PreprocessInputImpl", "Input Preprocess");
-  if (buffer.memoryManager->GetHostPtr(buffer.handle)) return CopyToDevice(buffer, source, length);
+util::ScopedTimer VPUDeviceBase::TimeCopy(bool isInput) const {
+  return isInput ? StartTimer("PreprocessInputImpl", "Input Preprocess")
+                 : StartTimer("PostprocessOutputImpl", texts_.outputLabel);
+}
+
+bool VPUDeviceBase::CopyToDevice(const DeviceBufferRef& buffer, const void* source,
+                                 uint64_t length) {
+  if (buffer.memoryManager->GetHostPtr(buffer.handle)) {
+    return Device::CopyToDevice(buffer, source, length);
+  }
   LogWarning("VPUDevice::{} skip memcpy for null devBufferOnHost", texts_.skippedInput);
   return length == 0;
 }
 
-bool VPUDeviceBase::PostprocessOutput(void* destination, uint64_t length,
-                                      const DeviceBufferRef& buffer, const qir::BasicShape&) {
-  const auto timer = StartTimer("PostprocessOutputImpl", texts_.outputLabel);
+bool VPUDeviceBase::CopyFromDevice(void* destination, uint64_t length,
+                                   const DeviceBufferRef& buffer) {
   if (buffer.memoryManager->GetHostPtr(buffer.handle)) {
-    return CopyFromDevice(destination, length, buffer);
+    return Device::CopyFromDevice(destination, length, buffer);
   }
   LogWarning("VPUDevice::{} skip memcpy for null devBufferOnHost", texts_.skippedOutput);
   return length == 0;

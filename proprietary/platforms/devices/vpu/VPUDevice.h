@@ -31,10 +31,8 @@ class VPUDeviceBase : public Device, public kolvex::SubCommandSource {
   void MapDeviceMemory(dla::CompiledResult& result) override;
   bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
                SubgraphQoSInfo* qos) override;
-  bool PreprocessInput(const DeviceBufferRef& buffer, const void* source, uint64_t length,
-                       const qir::BasicShape& type) override;
-  bool PostprocessOutput(void* destination, uint64_t length, const DeviceBufferRef& buffer,
-                         const qir::BasicShape& type) override;
+  bool CopyToDevice(const DeviceBufferRef& buffer, const void* source, uint64_t length) override;
+  bool CopyFromDevice(void* destination, uint64_t length, const DeviceBufferRef& buffer) override;
   bool FitDynamicShape(dla::CompiledResult& result) override;
   std::unique_ptr<LoadedSections> DeserializeTargetData(
       std::span<const SectionRecord> sections) override;
@@ -67,6 +65,7 @@ class VPUDeviceBase : public Device, public kolvex::SubCommandSource {
   virtual std::span<const uint8_t> GetStatus(const dla::CompiledResult&) const { return {}; }
 
  private:
+  util::ScopedTimer TimeCopy(bool isInput) const override;
   std::span<quiren::vpu::CommandRecord> GetCommands(const dla::CompiledResult& result) const;
   bool IsPrepared(const dla::CompiledResult& result) const;
 
