@@ -10,8 +10,8 @@
 
 #include "api/InterfaceFrame.h"
 #include "api/PlatformLibrary.h"
+#include "common/Platform.h"
 #include "common/UtilsLibrary.h"
-#include "host/platform/android.h"
 
 namespace quiren {
 namespace {

@@ -6,9 +6,9 @@
 
 #include "common/Arithmetic.h"
 #include "common/Log.h"
+#include "common/Platform.h"
 #include "common/TargetId.h"
 #include "common/UtilsLibrary.h"
-#include "host/platform/android.h"
 
 namespace quiren {
 namespace {

@@ -4,7 +4,7 @@
 
 #include <cstdlib>
 
-#include "host/platform/android.h"
+#include "common/Platform.h"
 
 namespace quiren {
 namespace {

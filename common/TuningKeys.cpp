@@ -3,7 +3,7 @@
 #include <cerrno>
 #include <cstdlib>
 
-#include "host/platform/android.h"
+#include "common/Platform.h"
 
 namespace quiren {
 

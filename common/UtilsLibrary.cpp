@@ -5,7 +5,7 @@
 
 #include <atomic>
 
-#include "host/platform/android.h"
+#include "common/Platform.h"
 
 namespace quiren {
 namespace {

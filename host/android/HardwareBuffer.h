@@ -2,7 +2,7 @@
 
 #include <atomic>
 
-#include "host/platform/android.h"
+#include "common/Platform.h"
 
 // A hardware buffer of the host: memory behind a descriptor, which stays mapped.
 struct AHardwareBuffer {

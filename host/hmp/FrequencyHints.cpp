@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "host/platform/android.h"
+#include "common/Platform.h"
 
 #define EXPORTED extern "C" __attribute__((visibility("default")))
 

@@ -2,8 +2,8 @@
 #include <deque>
 #include <mutex>
 
+#include "common/Platform.h"
 #include "host/platform/LogRecords.h"
-#include "host/platform/android.h"
 
 namespace quiren::host {
 namespace {

@@ -7,7 +7,7 @@
 #include <optional>
 #include <set>
 
-#include "host/platform/android.h"
+#include "common/Platform.h"
 
 struct prop_info {
   std::string name;

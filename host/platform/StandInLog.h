@@ -5,7 +5,7 @@
 #include <exception>
 #include <utility>
 
-#include "host/platform/android.h"
+#include "common/Platform.h"
 
 namespace quiren::host {
 

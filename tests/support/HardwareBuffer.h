@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "common/DynamicLibrary.h"
-#include "host/platform/android.h"
+#include "common/Platform.h"
 
 namespace quiren::test {
 

@@ -5,7 +5,7 @@
 #include <iterator>
 
 #include "common/Log.h"
-#include "host/platform/android.h"
+#include "common/Platform.h"
 
 namespace quiren::img {
 namespace {

@@ -1,7 +1,8 @@
 #pragma once
 
 // The few functions of the device's own libraries that our code links against, and the records of
-// those that it looks up when they are needed.
+// those that it looks up when they are needed. On a Linux machine the functions are those of
+// host/platform/.
 
 #include <stddef.h>
 #include <stdint.h>
