@@ -118,7 +118,7 @@ CompileStatus CompileJob::Finish() {
     LogError("Fail to emit native code for {}", target_->GetName());
     return CompileStatus::kTargetCodeGen;
   }
-  MemoryManager& manager = *device_->GetDeviceMemoryManager();
+  MemoryManager& manager = device_->GetMemoryManager();
   if (!RunSemaphorePass(*result, manager)) return CompileStatus::kTargetCodeGen;
   if (!HasAddresses(result->mMemoryMap, manager, step_.target) ||
       !AllocateCompiledResultBuffers(*result, manager)) {

@@ -70,7 +70,7 @@ std::optional<IOBinding> Bind(PreparedGraph& graph, const dla::IOEntry& entry,
   const auto [result, device] = graph.results[entry.mCompiledResultIdx];
   const dla::MemoryObject& object = result->mMemoryMap.GetObject(entry.mId);
   dla::BufferRecord& buffer = result->mMemoryMap.mBufferMap[object.bufferIdx];
-  MemoryManager& manager = *device->GetDeviceMemoryManager();
+  MemoryManager& manager = device->GetMemoryManager();
   if (!AllocateFrom(manager, buffer, result)) {
     LogError("{} handle allocation failed.", memory.isInput ? "Input" : "Output");
     return std::nullopt;

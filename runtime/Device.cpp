@@ -50,11 +50,11 @@ Device::~Device() = default;
 std::span<uint8_t> Device::GetCode(const dla::CompiledResult& result, size_t i) const {
   const dla::BufferRecord& buffer = result.GetCodeBuffer(i);
   if (buffer.handle == dla::kNoHandle) return {};
-  return std::span(GetDeviceMemoryManager()->GetHostPtr(buffer.handle), buffer.targetSize);
+  return std::span(GetMemoryManager().GetHostPtr(buffer.handle), buffer.targetSize);
 }
 
 bool Device::SyncBuffers(const dla::CompiledResult& result, dla::BufferType type) const {
-  MemoryManager& manager = *GetDeviceMemoryManager();
+  MemoryManager& manager = GetMemoryManager();
   return std::ranges::all_of(result.mMemoryMap.mBufferMap, [&](const dla::BufferRecord& buffer) {
     // On the chip there is nothing for the host to see.
     if (buffer.bufferType != type || !manager.GetHostPtr(buffer.handle)) return true;
@@ -64,7 +64,7 @@ bool Device::SyncBuffers(const dla::CompiledResult& result, dla::BufferType type
 }
 
 void Device::MapDeviceMemory(dla::CompiledResult& result) {
-  MemoryManager& manager = *GetDeviceMemoryManager();
+  MemoryManager& manager = GetMemoryManager();
   for (dla::CodeInfo& code : result.mCodeInfoTable) {
     const uint64_t handle = result.mMemoryMap.GetBufferOfObject(code.mCodeObjId).handle;
     result.mMemoryMap.MapMovedBuffers(
@@ -119,7 +119,7 @@ std::unique_ptr<platforms::LoadedSections> Device::DeserializeTargetData(
 }
 
 void Device::GeneratePerformanceReport(dla::CompiledResult&, std::string_view) {
-  LogInfo("{} not support HW PMU report.", GetDeviceMemoryManager()->GetTypeName());
+  LogInfo("{} not support HW PMU report.", GetMemoryManager().GetTypeName());
 }
 
 }  // namespace quiren

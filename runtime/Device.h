@@ -61,9 +61,8 @@ class Device {
   // Asked right after construction. A network for a device that isn't can't be compiled or loaded.
   virtual bool IsValid() const { return true; }
 
-  virtual MemoryManager* GetMemoryManager() const { return memoryManager_; }
-  // The one that the buffers of compiled results come from.
-  virtual MemoryManager* GetDeviceMemoryManager() const { return memoryManager_; }
+  // Where the buffers of its compiled results come from.
+  virtual MemoryManager& GetMemoryManager() const { return *memoryManager_; }
 
   // Once for each result, when all its buffers and constants are in place.
   virtual bool PreprocessCompiledResult(dla::CompiledResult& /*result*/) { return true; }

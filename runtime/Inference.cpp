@@ -45,7 +45,7 @@ bool MapFrameDeviceMemory(PreparedGraph& graph) {
   for (const auto [result, device] : graph.results) {
     if (!graph.hasAllBuffers) {
       for (dla::BufferRecord& buffer : result->mMemoryMap.mBufferMap) {
-        if (!AllocateFrom(*device->GetDeviceMemoryManager(), buffer, result)) return false;
+        if (!AllocateFrom(device->GetMemoryManager(), buffer, result)) return false;
       }
     }
     device->MapDeviceMemory(*result);

@@ -86,7 +86,7 @@ std::optional<WorkGraph> BuildWorkGraph(const dla::CompiledGraph& graph) {
 TransitEnd MakeTransitEnd(const PreparedGraph& graph, const dla::IOEntry& entry) {
   const auto [result, device] = graph.results[entry.mCompiledResultIdx];
   return {*device,
-          *device->GetDeviceMemoryManager(),
+          device->GetMemoryManager(),
           result->GetTargetKind(),
           *result,
           entry,
@@ -97,7 +97,7 @@ bool AllocateBuffers(dla::CompiledResult& result, MemoryManager& manager, const 
   const auto timer = StartTimer("LoadCompiledNetwork_MapDMM", "Map Device Memory");
   MemoryManager* shared = nullptr;
   if (parent && manager.CanShareStaticBuffers()) {
-    shared = parent->GetDevice(result.GetTargetKind()).GetDeviceMemoryManager();
+    shared = &parent->GetDevice(result.GetTargetKind()).GetMemoryManager();
   }
   return AllocateCompiledResultBuffers(result, manager, shared);
 }
@@ -115,7 +115,7 @@ Device* LoadResult(Runtime& runtime, dla::CompiledResult& result) {
                *reason);
     return nullptr;
   }
-  MemoryManager& manager = *device->GetDeviceMemoryManager();
+  MemoryManager& manager = device->GetMemoryManager();
   if (!AllocateBuffers(result, manager, runtime.GetParent()) || !FillStaticData(result, manager)) {
     LogError("Fail to allocate buffer on device");
   } else {

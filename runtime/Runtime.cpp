@@ -60,7 +60,7 @@ bool Runtime::RestoreCompiledNetwork(std::span<const uint8_t> blob) {
 
 bool Runtime::WriteCompiledNetwork(std::vector<uint8_t>& out) {
   const auto hostAddress = [this](uint8_t kind, uint64_t handle) {
-    return HasDevice(kind) ? GetDevice(kind).GetMemoryManager()->GetHostPtr(handle) : nullptr;
+    return HasDevice(kind) ? GetDevice(kind).GetMemoryManager().GetHostPtr(handle) : nullptr;
   };
   return network_ && dla::WriteCompiledNetwork(*network_, hostAddress, out);
 }

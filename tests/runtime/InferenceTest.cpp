@@ -253,7 +253,7 @@ struct DynamicDevice : TestDevice {
     for (dla::BufferRecord& buffer : result.mMemoryMap.mBufferMap) {
       if (buffer.HoldsStaticData()) continue;
       buffer.targetSize = 4 * dims[0];
-      if (!GetMemoryManager()->ReallocateBuffer(buffer.handle, buffer.targetSize)) return false;
+      if (!GetMemoryManager().ReallocateBuffer(buffer.handle, buffer.targetSize)) return false;
     }
     MapDeviceMemory(result);
     return true;

@@ -25,8 +25,8 @@ struct RefusingDevice : TestDevice {
   std::optional<std::string> CheckCompatibility(const dla::CompiledResult&) override {
     return refusal == kIncompatible ? std::optional<std::string>("its age") : std::nullopt;
   }
-  MemoryManager* GetDeviceMemoryManager() const override {
-    return refusal == kNoMemory ? &noMemory_ : TestDevice::GetDeviceMemoryManager();
+  MemoryManager& GetMemoryManager() const override {
+    return refusal == kNoMemory ? noMemory_ : TestDevice::GetMemoryManager();
   }
   std::unique_ptr<platforms::LoadedSections> DeserializeTargetData(
       std::span<const SectionRecord> sections) override {
@@ -142,7 +142,7 @@ TEST_F(LoadTest, ConstantsCanLieInAParentRuntime) {
   ASSERT_TRUE(child->SetCompiledNetwork(second.Take()) && child->Prepare());
   const auto managerOf = [](Runtime& runtime) {
     return static_cast<SharingDevice::Manager*>(
-        runtime.GetDevice(TargetId::GPU).GetMemoryManager());
+        &runtime.GetDevice(TargetId::GPU).GetMemoryManager());
   };
   EXPECT_EQ(managerOf(*runtime)->sharedHandles, 0u);
   EXPECT_EQ(managerOf(*child)->sharedHandles, 2u);

@@ -39,7 +39,7 @@ TEST_F(RuntimeTest, MakesOneDeviceAKindWithTheHelpOfOthers) {
   runtime = Runtime::CreateDefault();
   Device* device = runtime->GetOrCreateDevice(TargetId::VPU);
   ASSERT_TRUE(device);
-  EXPECT_EQ(device->GetMemoryManager(), &runtime->GetHostDevice());
+  EXPECT_EQ(&device->GetMemoryManager(), &runtime->GetHostDevice());
   EXPECT_EQ(runtime->GetOrCreateDevice(TargetId::VPU), device);
   EXPECT_TRUE(runtime->HasDevice(TargetId::QVM));
   EXPECT_FALSE(runtime->HasDevice(TargetId::GPU));

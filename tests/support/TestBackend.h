@@ -164,7 +164,7 @@ class TestBackend : public TestTarget {
     // The first batch of an object, as it lies in memory.
     struct View {
       View(const Device& device, const dla::CompiledResult& result, uint64_t id)
-          : memory(device.GetMemoryManager()->GetHostPtr(
+          : memory(device.GetMemoryManager().GetHostPtr(
                 result.mMemoryMap.GetBufferOfObject(id).handle)),
             type(result.mMemoryMap.GetObject(id).objRawDataType),
             extents(result.mMemoryMap.GetObject(id).GetPaddedWHC()) {}

@@ -29,7 +29,7 @@ class TestDevice : public Device {
 
   // Where the code says that they are, outputs first.
   auto GetOperands(const dla::CompiledResult& result) const {
-    MemoryManager& manager = *GetDeviceMemoryManager();
+    MemoryManager& manager = GetMemoryManager();
     const auto addresses = reinterpret_cast<const uint64_t*>(result.GetCodeHostAddress(
         [&manager](uint64_t handle) { return manager.GetHostPtr(handle); }, 0));
     return std::span(addresses, result.GetCodeBuffer(0).targetSize / sizeof(*addresses)) |

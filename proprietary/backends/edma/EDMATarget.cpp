@@ -83,7 +83,7 @@ compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device, std::ostre
     }
   }
 
-  MemoryManager& manager = *device.GetDeviceMemoryManager();
+  MemoryManager& manager = device.GetMemoryManager();
   auto program = WriteProgram(manager, code.words, std::move(code.bindings));
   if (!program) {
     LogError("Failed to allocate eDMA code buffer with size {}",

@@ -62,7 +62,7 @@ compiler::Task GPUTarget::Compile(qir::Graph& graph, Device& device, std::ostrea
   const std::optional<RecordedStream> stream = Record(graph, ports, options);
   if (!stream) return nullptr;
 
-  MemoryManager& manager = *device.GetDeviceMemoryManager();
+  MemoryManager& manager = device.GetMemoryManager();
   const uint64_t commandSize = GetCommandSize(ports, *stream);
   const auto size = static_cast<uint32_t>(commandSize);
   const uint64_t handle =

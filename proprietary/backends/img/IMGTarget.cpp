@@ -59,7 +59,7 @@ compiler::Task IMGTarget::Compile(qir::Graph& graph, Device& device, std::ostrea
 
   const auto tensors = GetIoTensors(network);
   const auto size = GetBlobSize(tensors.size(), network.GetBinary().size());
-  MemoryManager& manager = *device.GetDeviceMemoryManager();
+  MemoryManager& manager = device.GetMemoryManager();
   const uint64_t handle =
       size ? manager.Allocate(*size, dla::BufferType::kCode, dla::MemoryAffinity::kDram, nullptr)
            : dla::kNoHandle;

@@ -235,7 +235,7 @@ compiler::Task KIPUTarget::Compile(qir::Graph& graph, Device& device, std::ostre
                                    const compiler::ExecutionPlan&) {
   const uint32_t packId = zuna::GetConsistentAttr(graph, "packId").value_or(0);
   if (!RunQirPipeline(graph).ok) return nullptr;
-  auto& manager = static_cast<KIPUMemoryMgr&>(*device.GetDeviceMemoryManager());
+  auto& manager = static_cast<KIPUMemoryMgr&>(device.GetMemoryManager());
   std::unique_ptr<Recording> recording = Record(graph, manager, 0);
   if (!recording) return nullptr;
   if (const uint32_t reserved = GetReservedL1(recording->config)) {

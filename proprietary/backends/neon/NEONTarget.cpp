@@ -32,7 +32,7 @@ compiler::Task NEONTarget::Compile(qir::Graph& graph, Device& device, std::ostre
   dla::BindingList bindings;
   if (!writer.content.Generate(commands, bindings)) return nullptr;
 
-  MemoryManager& manager = *device.GetDeviceMemoryManager();
+  MemoryManager& manager = device.GetMemoryManager();
   auto program = WriteProgram(manager, commands, std::move(bindings));
   if (!program) return nullptr;
   auto result = MakeResult(graph, manager, writer.objects, std::move(*program));

@@ -24,7 +24,7 @@ compiler::Task QVMTarget::Compile(qir::Graph& graph, Device& device, std::ostrea
 
   CodeGenerator generator(plan);
   generator.Generate(graph);
-  MemoryManager& manager = *device.GetDeviceMemoryManager();
+  MemoryManager& manager = device.GetMemoryManager();
   auto program = WriteProgram(manager, generator.program, std::move(generator.bindings));
   if (!program) return nullptr;
   return MakeResult(graph, manager, generator.objects, std::move(*program));

@@ -69,7 +69,7 @@ compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device, std::ostre
   TransferWriter transfers(graph.GetContext());
   if (!WriteTransfers(graph, transfers)) co_return nullptr;
 
-  MemoryManager& manager = *device.GetDeviceMemoryManager();
+  MemoryManager& manager = device.GetMemoryManager();
   auto program = WriteProgram(manager, transfers.descriptors, std::move(transfers.bindings));
   if (!program) co_return nullptr;
 
@@ -102,7 +102,7 @@ compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device, std::ostre
 
 void EDMATarget::DumpCommands(const dla::CompiledResult& result, Device& device) const {
   const dla::BufferRecord& buffer = result.GetCodeBuffer(0);
-  const uint8_t* code = device.GetDeviceMemoryManager()->GetHostPtr(buffer.handle);
+  const uint8_t* code = device.GetMemoryManager().GetHostPtr(buffer.handle);
   for (uint64_t i = 0; i < buffer.targetSize / sizeof(edma2::Descriptor); ++i) {
     edma2::Descriptor descriptor;
     std::memcpy(&descriptor, code + i * sizeof(descriptor), sizeof(descriptor));

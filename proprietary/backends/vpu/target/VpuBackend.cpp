@@ -139,7 +139,7 @@ compiler::Task VpuBackend::Compile(qir::Graph& graph, Device& device, std::ostre
   if (!MakeCommands(graph, GetLocalMemory(hardware), commands)) return nullptr;
   SetFlags(commands.records, hardware);
 
-  MemoryManager& manager = *device.GetDeviceMemoryManager();
+  MemoryManager& manager = device.GetMemoryManager();
   auto program = WriteProgram(manager, commands.records, std::move(commands.bindings));
   if (!program) return nullptr;
   auto result =
@@ -154,7 +154,7 @@ compiler::Task VpuBackend::Compile(qir::Graph& graph, Device& device, std::ostre
 }
 
 void VpuBackend::DumpCommands(const dla::CompiledResult& result, Device& device) const {
-  MemoryManager& manager = *device.GetDeviceMemoryManager();
+  MemoryManager& manager = device.GetMemoryManager();
   const uint8_t* code =
       result.GetCodeHostAddress([&](uint64_t handle) { return manager.GetHostPtr(handle); }, 0);
   const uint64_t count = result.GetCodeBuffer(0).targetSize / sizeof(CommandRecord);

@@ -35,7 +35,7 @@ class KIPUDevice : public Device, public kolvex::SubCommandSource {
   util::StaticString GetTypeName() const override { return util::GetTypeName<KIPUDevice>(); }
 
  private:
-  KIPUMemoryMgr& GetManager() const { return static_cast<KIPUMemoryMgr&>(*GetMemoryManager()); }
+  KIPUMemoryMgr& GetManager() const { return static_cast<KIPUMemoryMgr&>(GetMemoryManager()); }
   bool BindBuffers(const dla::CompiledResult& result);
 
   const bool runsInCommands_;

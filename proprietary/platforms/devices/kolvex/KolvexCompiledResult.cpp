@@ -43,7 +43,7 @@ class Folding {
 
  private:
   MemoryManager& GetManager(const CompiledResult& result) const {
-    return *runtime_.GetDevice(result.GetTargetKind()).GetDeviceMemoryManager();
+    return runtime_.GetDevice(result.GetTargetKind()).GetMemoryManager();
   }
 
   // Those that are known outside. Their buffers are those of the members, by handles of the engine.
@@ -129,7 +129,7 @@ KolvexCompiledResult::~KolvexCompiledResult() {
     }
   };
   for (const Member& member : members) {
-    auto* owner = dynamic_cast<KolvexEngine*>(member.device->GetDeviceMemoryManager());
+    auto* owner = dynamic_cast<KolvexEngine*>(&member.device->GetMemoryManager());
     if (owner) release(*member.result, *owner);
   }
   release(*this, engine);

@@ -16,7 +16,7 @@ class KolvexDevice : public Device {
 
   KolvexDevice(const RuntimeSettings* settings, KolvexEngine& engine) : Device(settings, engine) {}
 
-  KolvexEngine& GetEngine() const { return static_cast<KolvexEngine&>(*GetMemoryManager()); }
+  KolvexEngine& GetEngine() const { return static_cast<KolvexEngine&>(GetMemoryManager()); }
 
   std::optional<std::string> CheckCompatibility(const dla::CompiledResult& result) override;
   void MapDeviceMemory(dla::CompiledResult& result) override;

@@ -30,7 +30,7 @@ class KolvexEngineDevice : public Device, public kolvex::SubCommandSource {
   KolvexEngineDevice(const RuntimeSettings* settings, KolvexEngine& engine)
       : Device(settings, engine) {}
 
-  KolvexEngine& GetEngine() const { return static_cast<KolvexEngine&>(*GetMemoryManager()); }
+  KolvexEngine& GetEngine() const { return static_cast<KolvexEngine&>(GetMemoryManager()); }
 
   std::optional<std::string> CheckCompatibility(const dla::CompiledResult&) override { return {}; }
   // For a result that can't run with its neighbours, which nobody runs then.

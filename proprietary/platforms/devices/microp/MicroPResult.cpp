@@ -111,7 +111,7 @@ class ImageBuilder {
           member->mMemoryMap.GetBufferOfObject(member->GetCodeObjectId(0));
       work.code = {commands->buffers[0][1].memory.get(), static_cast<size_t>(buffer.targetSize)};
       fields = isZuna ? sizeof(ZunaFields) : sizeof(EdmaFields);
-      if (isZuna) work.split = Split(*member, device->GetDeviceMemoryManager(), work.code);
+      if (isZuna) work.split = Split(*member, device->GetMemoryManager(), work.code);
     }
     const V2_0::KolvexCommand::VlmUse vlm = V2_0::GetVlmUse(*member, i);
     work.header =
@@ -123,7 +123,7 @@ class ImageBuilder {
     return work;
   }
 
-  std::optional<multicore::TwoCoreCode> Split(dla::CompiledResult& member, MemoryManager* manager,
+  std::optional<multicore::TwoCoreCode> Split(dla::CompiledResult& member, MemoryManager& manager,
                                               std::span<const uint8_t> code) {
     if (requestedCores_ == 1 || !hasTwoCores_) return std::nullopt;
     const auto* sections =
@@ -135,7 +135,7 @@ class ImageBuilder {
     // New buffers stand behind those of the member.
     std::vector<dla::BufferRecord>& buffers = split->memoryMap.mBufferMap;
     for (size_t i = member.mMemoryMap.mBufferMap.size(); i < buffers.size(); ++i) {
-      if (AllocateFrom(*manager, buffers[i], &member)) continue;
+      if (AllocateFrom(manager, buffers[i], &member)) continue;
       LogError("Fail to allocate memory in Remapper");
       return std::nullopt;
     }
@@ -188,7 +188,7 @@ class ImageBuilder {
     if (!work.split) return;
     auto& [cores, map] = *work.split;
     const auto& [member, device] = folded_.members[i];
-    auto* memory = static_cast<V2_0::KolvexEngine*>(device->GetDeviceMemoryManager());
+    auto* memory = static_cast<V2_0::KolvexEngine*>(&device->GetMemoryManager());
     folded_.splitCodes.push_back({member.get(),
                                   memory,
                                   std::move(map),
@@ -244,7 +244,7 @@ class ImageBuilder {
         KolvexTransit{.size = static_cast<uint32_t>(work.code.size()),
                       .deviceAddress = folded_.image->deviceAddress + work.codeOffset}
             .ToDescriptor();
-    return device->GetDeviceMemoryManager()->HintFrontendBuffer(
+    return device->GetMemoryManager().HintFrontendBuffer(
         member->mMemoryMap.GetBufferOfObject(member->GetCodeObjectId(0)).handle,
         folded_.GetImage() + work.codeOffset, &descriptor, sizeof(descriptor));
   }

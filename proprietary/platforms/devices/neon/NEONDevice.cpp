@@ -96,7 +96,7 @@ bool NEONDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
     LogError("NEONDevice PreprocessCompiledResult fail because library cannot be loaded");
     return false;
   }
-  MemoryManager& manager = *GetDeviceMemoryManager();
+  MemoryManager& manager = GetMemoryManager();
   const std::span<uint8_t> code = GetCode(result);
   result.mMemoryMap.MapBuffers(
       result.mCodeInfoTable[0].mBindings, code.data(),
@@ -123,7 +123,7 @@ bool NEONDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
 bool NEONDevice::CheckOperands(const DecodedCommands& commands,
                                const dla::CompiledResult& result) const {
   const dla::MemoryMap& map = result.mMemoryMap;
-  const MappedMemory memory(map, *GetDeviceMemoryManager());
+  const MappedMemory memory(map, GetMemoryManager());
   for (const NeonTensorDesc& tensor : commands.tensors) {
     if (tensor.lifetime == NeonLifetime::TEMP) continue;
     const std::optional<uint64_t> size = GetByteSize(tensor);
@@ -162,7 +162,7 @@ bool NEONDevice::Execute(dla::CompiledResult& result, const ExecutionOptions&,
 
 bool NEONDevice::Bind(const NeonPreparedModel& model, const std::vector<uint64_t>& tensors,
                       const dla::CompiledResult& result, std::string_view name) {
-  MemoryManager& manager = *GetDeviceMemoryManager();
+  MemoryManager& manager = GetMemoryManager();
   for (uint64_t id : tensors) {
     const dla::MemoryObject& object = result.mMemoryMap.GetObject(id);
     const uint64_t handle = result.mMemoryMap.mBufferMap[object.bufferIdx].handle;

@@ -72,7 +72,7 @@ std::optional<Operands> QVMDevice::GetOperands(Node& node,
       if (buffer.bufferType == dla::BufferType::kCode) return false;
       uint8_t* data = nullptr;
       if (buffer.handle != dla::kNoHandle) {
-        const uint64_t address = GetDeviceMemoryManager()->GetDevBufferRef(buffer.handle);
+        const uint64_t address = GetMemoryManager().GetDevBufferRef(buffer.handle);
         data = reinterpret_cast<uint8_t*>(address) + object->offsetInBuffer;
       }
       found.push_back({object, data, buffer.targetSize - object->offsetInBuffer});
@@ -157,7 +157,7 @@ bool QVMDevice::FitDynamicShape(dla::CompiledResult& result) {
     const uint64_t end = object.offsetInBuffer + object.objSize;
     if (end <= buffer.targetSize) continue;
     if (buffer.handle != dla::kNoHandle &&
-        !GetDeviceMemoryManager()->ReallocateBuffer(buffer.handle, end)) {
+        !GetMemoryManager().ReallocateBuffer(buffer.handle, end)) {
       return false;
     }
     buffer.targetSize = end;

@@ -76,7 +76,7 @@ std::span<CommandRecord> VPUDeviceBase::GetCommands(const dla::CompiledResult& r
 }
 
 bool VPUDeviceBase::PreprocessCompiledResult(dla::CompiledResult& result) {
-  MemoryManager& manager = *GetDeviceMemoryManager();
+  MemoryManager& manager = GetMemoryManager();
   for (dla::BufferRecord& buffer : result.mMemoryMap.mBufferMap) {
     if (AllocateFrom(manager, buffer, &result)) continue;
     LogError("Allocate for bufInfo.id = {} failed", buffer.id);
@@ -218,7 +218,7 @@ bool VPUDeviceBase::FitDynamicShape(dla::CompiledResult& result) {
     LogError("Failed to patch command for dynamic/mutable compiledResult");
     return false;
   }
-  return FitOpenObjects(result, *GetDeviceMemoryManager(), [](const dla::MemoryObject& object) {
+  return FitOpenObjects(result, GetMemoryManager(), [](const dla::MemoryObject& object) {
     return object.GetRuntimeType().GetByteSize64();
   });
 }

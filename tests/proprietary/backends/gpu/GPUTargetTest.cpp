@@ -245,7 +245,7 @@ TEST_F(GPUTargetTest, SurvivesDamagedCommands) {
   const auto expected = test::GraphRunner::Run(graph);
   ASSERT_EQ(Compile(), compiler::CompileStatus::kSuccess);
   const dla::BufferRecord& buffer = GetResult().GetCodeBuffer(0);
-  MemoryManager& manager = *runtime->GetDevice(TargetId::GPU).GetDeviceMemoryManager();
+  MemoryManager& manager = runtime->GetDevice(TargetId::GPU).GetMemoryManager();
   const std::span<uint8_t> code(manager.GetHostPtr(buffer.handle), buffer.targetSize);
   std::mt19937 random(1);
   int refused = 0, restored = 0;

@@ -176,7 +176,7 @@ class IMGBlobTest : public IMGTargetTest {
   }
   std::span<uint8_t> GetCode() const {
     const dla::BufferRecord& buffer = GetResult().GetCodeBuffer(0);
-    MemoryManager& manager = *runtime->GetDevice(TargetId::IMG).GetDeviceMemoryManager();
+    MemoryManager& manager = runtime->GetDevice(TargetId::IMG).GetMemoryManager();
     return std::span(manager.GetHostPtr(buffer.handle), buffer.targetSize);
   }
   uint32_t& Word(uint32_t offset) const { return reinterpret_cast<uint32_t&>(GetCode()[offset]); }

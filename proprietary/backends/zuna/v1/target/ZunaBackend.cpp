@@ -63,7 +63,7 @@ compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device, std::ostr
       qir::FindCompletedPass<ci::LowerQirToCommandInfoPass>(passes.completed)->commands;
   ci::PassContext context(graph.GetContext(), options, GetKind());
   context.dummyConvolutions = FindDummyLayers(passes.completed);
-  MemoryManager& manager = *device.GetDeviceMemoryManager();
+  MemoryManager& manager = device.GetMemoryManager();
   // The runtime derives open shapes from the graph: as it is now, before commands get their
   // filters.
   std::optional<SectionRecord> openGraph;

@@ -101,7 +101,7 @@ compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device, std::ostr
   dla::MemoryMap map = PlaceBuffers(*plan, options);
   timer.Stop();
 
-  MemoryManager& manager = *device.GetDeviceMemoryManager();
+  MemoryManager& manager = device.GetMemoryManager();
   std::vector<Program> programs;
   for (const CmdStreamAssembler& core : cores) {
     if (core.Words().empty()) continue;

@@ -15,7 +15,7 @@ VPUDevice::VPUDevice(const RuntimeSettings* settings, XrpInstance instance, Laye
                     std::move(patcher)) {}
 
 VPUMemoryManager& VPUDevice::GetManager() const {
-  return static_cast<VPUMemoryManager&>(*GetMemoryManager());
+  return static_cast<VPUMemoryManager&>(GetMemoryManager());
 }
 
 bool VPUDevice::Ask(std::string_view name, std::span<quiren::vpu::CommandRecord> records,

@@ -33,7 +33,7 @@ VPUDevice::VPUDevice(const RuntimeSettings* settings, const XrpLibrary& library,
 const XrpDevice& VPUDevice::GetXrpDevice() const { return GetManager().GetXrpDevice(); }
 
 VPUMemoryManager& VPUDevice::GetManager() const {
-  return static_cast<VPUMemoryManager&>(*GetMemoryManager());
+  return static_cast<VPUMemoryManager&>(GetMemoryManager());
 }
 
 bool VPUDevice::CheckLibrary(const quiren::vpu::VPUCompiledOptions* options,

@@ -58,7 +58,7 @@ class KIPUTargetTest : public testing::Test {
 
   static KIPUMemoryMgr& GetManager(Runtime& runtime) {
     return static_cast<KIPUMemoryMgr&>(
-        *runtime.GetOrCreateDevice(TargetId::KIPU)->GetDeviceMemoryManager());
+        runtime.GetOrCreateDevice(TargetId::KIPU)->GetMemoryManager());
   }
   static std::unique_ptr<dla::CompiledResult> Compile(Runtime& runtime, qir::Graph& graph) {
     const CompilerOptions options;

@@ -112,7 +112,7 @@ struct IncoherentMemory {
 
   static void UseIn(Runtime& runtime) {
     auto& manager = static_cast<platforms::kipu_dev::KIPUMemoryMgr&>(
-        *runtime.GetOrCreateDevice(compiler::TargetId::KIPU)->GetDeviceMemoryManager());
+        runtime.GetOrCreateDevice(compiler::TargetId::KIPU)->GetMemoryManager());
     auto& engine = const_cast<kipu::KIPUEngineBinding&>(*manager.GetEngine());
     original = engine;
     engine.cmm_alloc = [](void* context, uint32_t size, uint32_t first, uint32_t second) {

@@ -121,7 +121,7 @@ TEST_F(KolvexNetworkTest, TheCallersOperandsAreThoseOfTheResults) {
 TEST_F(KolvexNetworkTest, NothingRunsWithoutItsConstants) {
   runtime = Runtime::CreateDefault();
   Device& device = *runtime->GetOrCreateDevice(TargetId::ZUNA_2_0);
-  MemoryManager& engine = *device.GetDeviceMemoryManager();
+  MemoryManager& engine = device.GetMemoryManager();
   const uint64_t constant =
       engine.Allocate(16, BufferType::kStatic, MemoryAffinity::kDram, nullptr);
   ASSERT_TRUE(engine.FinalizeAllocation());

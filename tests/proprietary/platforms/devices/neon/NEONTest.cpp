@@ -164,7 +164,7 @@ TEST_F(NEONTest, DamagedCommandsAreNotPrepared) {
   ASSERT_TRUE(runtime->Prepare());
   dla::CompiledResult& result = *runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults[0];
   Device& device = runtime->GetDevice(TargetId::NEON);
-  uint8_t* code = device.GetDeviceMemoryManager()->GetHostPtr(result.GetCodeBuffer(0).handle);
+  uint8_t* code = device.GetMemoryManager().GetHostPtr(result.GetCodeBuffer(0).handle);
   ASSERT_TRUE(device.PreprocessCompiledResult(result));
   result.mCodeInfoTable[0].mBindings.mPending = 0;  // as if it had none that mend the addresses
   constexpr size_t kInput = 24 + 144, kFilter = kInput + 72;

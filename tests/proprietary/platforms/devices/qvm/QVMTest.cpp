@@ -179,7 +179,7 @@ TEST_F(QVMTest, DamagedProgramsAreRefused) {
   dla::CompiledResult& result = *runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults[0];
   Device& device = runtime->GetDevice(compiler::TargetId::QVM);
   auto* program = result.GetCodeHostAddress(
-      [&](uint64_t handle) { return device.GetMemoryManager()->GetHostPtr(handle); }, 0);
+      [&](uint64_t handle) { return device.GetMemoryManager().GetHostPtr(handle); }, 0);
   const auto isRefused = [&](size_t offset, uint8_t value) {
     const uint8_t old = std::exchange(program[offset], value);
     const bool refused = !device.PreprocessCompiledResult(result);

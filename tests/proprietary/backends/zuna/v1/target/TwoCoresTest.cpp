@@ -150,7 +150,7 @@ TEST_P(TwoCoresTest, AreLeftToTheLoaderOfTheFirstSystem) {
   EXPECT_FALSE(schedule->tensorTransfers.mTransfers.empty());
   const dla::BufferRecord& code = result->GetCodeBuffer(0);
   EXPECT_EQ(schedule->dependencyRows.size(), code.targetSize / sizeof(zuna1::CommandRecord));
-  const uint8_t* bytes = device.GetDeviceMemoryManager()->GetHostPtr(code.handle);
+  const uint8_t* bytes = device.GetMemoryManager().GetHostPtr(code.handle);
   EXPECT_TRUE(multicore::Remap({bytes, size_t(code.targetSize)},
                                result->mCodeInfoTable[0].mBindings, result->mMemoryMap,
                                &*schedule));
