@@ -56,6 +56,7 @@ TEST(L1Selection, TakesAllThatFits) {
 TEST(L1Selection, TheExhaustiveSearchTakesOutWhatCostsLeast) {
   Chain chain({5, 2, 5, 4, 5});
   EXPECT_THAT(chain.Select(0, 8, true), ElementsAre(0, 5, 0, std::nullopt, 0));
+  EXPECT_THAT(Chain({5, 4}).Select(0, 8, true), ElementsAre(0, std::nullopt)) << "either would do";
 
   chain.preferred[3] = true;
   const Starts starts = chain.Select(0, 8, true);

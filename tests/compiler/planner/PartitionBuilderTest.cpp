@@ -117,7 +117,9 @@ TEST(PartitionBuilder, AgreesWithTheDefinitionOnRandomGraphs) {
 
     const PlainBuilder expected(info, assignment);
     const std::vector<int> orders = expected.GetOrders();
-    const Partitioning partitioning = BuildPartitions(info, assignment, {});
+    qir::ExecutionHintMap hints;  // one that groups nothing changes nothing
+    if (round % 2 == 1) hints.AddHint(*info.layers[0], {});
+    const Partitioning partitioning = BuildPartitions(info, assignment, hints);
     ASSERT_EQ(partitioning.partitions.size(), orders.size()) << round;
     std::vector<size_t> sorted(orders.size());
     std::iota(sorted.begin(), sorted.end(), 0);
