@@ -96,7 +96,7 @@ CompileJob::CompileJob(const StepContext& context, const ExecutionStep& step)
   TargetList targets = CreateTargetsForKinds({&step_.target, 1}, context.options);
   if (targets.empty()) return;
   target_ = std::move(targets.front());
-  task_ = target_->Compile(*step.subgraph, *device_, context.report, context.plan);
+  task_ = target_->Compile(*step.subgraph, *device_);
   if (!task_.IsReady()) Resume();
   // Steps on one target share a timer, and the next one may be about to start.
   if (task_.IsReady()) timer_.Stop();

@@ -5,6 +5,7 @@
 
 #include "common/Profiler.h"
 #include "compiler/CompileStatus.h"
+#include "compiler/ExecutionPlan.h"
 #include "compiler/TargetRegistry.h"
 
 namespace quiren {
@@ -16,8 +17,7 @@ namespace quiren::compiler {
 // What the steps of one graph are compiled with.
 struct StepContext {
   const CompilerOptions& options;
-  Runtime& runtime;  // lends the devices
-  const ExecutionPlan& plan;
+  Runtime& runtime;      // lends the devices
   std::ostream& report;  // for the caller to read
   // The graph was relaxed to half precision, but the caller goes on with 32-bit floats.
   bool restoreFloat32IO = false;

@@ -117,7 +117,7 @@ CompileStatus Compile(qir::PassPipeline pipeline, qir::Module& module,
     network->mGraphs.push_back(std::make_unique<dla::CompiledGraph>());
     dla::CompiledGraph& graph = *network->mGraphs.back();
     const bool restoreFloat32IO = i == 0 && relaxation && relaxation->ioRelaxed;
-    const StepContext context{options, runtime, plan, report, restoreFloat32IO};
+    const StepContext context{options, runtime, report, restoreFloat32IO};
     const CompileStatus status = CompileSteps(context, module, plan.steps[i], graph);
     if (status != CompileStatus::kSuccess) return status;
     AddUnreadInputs(graph, *module.graphs[i]);

@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <ostream>
-#include <unordered_map>
 #include <vector>
 
 #include "common/TargetId.h"
@@ -23,10 +22,8 @@ struct ExecutionStep {
 
 // Which target runs what, and in which order.
 struct ExecutionPlan {
-  // The position of each graph in the module before it was cut into steps, and in the compiled
-  // network. If and While layers refer to these graphs.
-  std::unordered_map<const qir::Graph*, uint32_t> graphIndices;
-  std::vector<std::vector<ExecutionStep>> steps;  // by that position
+  // By the position of their graph in the module, and in the compiled network.
+  std::vector<std::vector<ExecutionStep>> steps;
 };
 
 // For people: every step with its layers.

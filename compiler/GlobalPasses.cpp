@@ -38,7 +38,7 @@ bool RunGlobalPasses(const StepContext& context, qir::Module& module, Jobs& jobs
   const auto bridges =
       BuildBridges(module, unbridged, !options.suppressInput, !options.suppressOutput);
   if (!bridges) return false;
-  const StepContext forConverters{options, context.runtime, context.plan, context.report};
+  const StepContext forConverters{options, context.runtime, context.report};
   Jobs converters;
   for (const Bridge& bridge : *bridges) {
     converters.push_back(std::make_unique<CompileJob>(

@@ -11,10 +11,9 @@ namespace {
 std::unique_ptr<dla::CompiledResult> CompileBridge(qir::Graph& graph,
                                                    const CompilerOptions& options,
                                                    Runtime& runtime) {
-  const ExecutionPlan emptyPlan;
   std::ostringstream report;
   const TargetId::Kind target = GetConverter(options, graph);
-  CompileJob job({options, runtime, emptyPlan, report}, {0, &graph, target});
+  CompileJob job({options, runtime, report}, {0, &graph, target});
   switch (job.Finish()) {
     case CompileStatus::kSuccess:
       break;

@@ -4,14 +4,12 @@
 
 #include <cstdint>
 #include <optional>
-#include <ostream>
 #include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "common/TargetId.h"
-#include "compiler/ExecutionPlan.h"
 #include "compiler/Task.h"
 #include "qir/passes/Pass.h"
 
@@ -63,11 +61,8 @@ class Target {
   virtual SupportOverview GetSupportOverview() const { return {.target = kind_}; }
 
   // Compiles a graph of supported layers, and of OutputLayers, which have no result, for the device
-  // of this target's kind, whose memory the result is made for. The plan says which compiled graph
-  // an If or While layer refers to. Writes to `report` what the caller may want to know about a
-  // failure. All arguments outlive the task.
-  virtual Task Compile(qir::Graph& graph, Device& device, std::ostream& report,
-                       const ExecutionPlan& plan) = 0;
+  // of this target's kind, whose memory the result is made for. Both outlive the task.
+  virtual Task Compile(qir::Graph& graph, Device& device) = 0;
 
   // The passes that prepare a graph for Compile, which runs them itself. Most targets need none.
   virtual qir::PassPipeline BuildQirPipeline() const;

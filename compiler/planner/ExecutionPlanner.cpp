@@ -8,8 +8,7 @@ namespace quiren::compiler {
 ExecutionPlan FindExecutionPlan(qir::Module& module, const TargetList& targets,
                                 const qir::ExecutionHintMap& hints) {
   ExecutionPlan plan;
-  const size_t numGraphs = module.graphs.size();  // more come while they are cut
-  for (uint32_t i = 0; i < numGraphs; ++i) plan.graphIndices[module.graphs[i].get()] = i;
+  const size_t numGraphs = module.graphs.size();  // more come behind them while they are cut
 
   // The target of the first If or While layer that refers to a graph.
   std::unordered_map<const qir::Graph*, TargetId::Kind> callers;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "compiler/ExecutionPlan.h"
 #include "compiler/TargetRegistry.h"
 #include "qir/passes/ExecutionHints.h"
 

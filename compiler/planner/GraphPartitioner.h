@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "compiler/ExecutionPlan.h"
 #include "compiler/Target.h"
 #include "qir/passes/ExecutionHints.h"
 

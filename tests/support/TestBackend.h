@@ -39,8 +39,7 @@ class TestBackend : public TestTarget {
     return static_cast<const Result&>(result).hints;
   }
 
-  compiler::Task Compile(qir::Graph& graph, Device&, std::ostream&,
-                         const compiler::ExecutionPlan&) override {
+  compiler::Task Compile(qir::Graph& graph, Device&) override {
     qir::CastRelayoutFusionPass().Run(graph);
     if (traits_.suspends) return CompileInSteps(graph);
     return Finish(graph, dla::BuildIOOpndToTensorMap(graph), DeclareObjects(graph));

@@ -22,10 +22,7 @@ class TestTarget : public compiler::Target {
       Predicate supports = [](const qir::Layer&) { return true; })
       : Target(kind, compilerOptions), supports_(std::move(supports)) {}
 
-  compiler::Task Compile(qir::Graph&, Device&, std::ostream&,
-                         const compiler::ExecutionPlan&) override {
-    return nullptr;
-  }
+  compiler::Task Compile(qir::Graph&, Device&) override { return nullptr; }
 
  private:
   class Checker : public SupportChecker {

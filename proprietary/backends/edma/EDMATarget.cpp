@@ -62,8 +62,7 @@ qir::PassPipeline EDMATarget::BuildQirPipeline() const {
   return pipeline;
 }
 
-compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device, std::ostream&,
-                                   const compiler::ExecutionPlan&) {
+compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device) {
   const uint32_t packId = zuna::GetConsistentAttr(graph, "packId").value_or(0);
   const qir::PassRunResult passes = RunQirPipeline(graph);
   if (!passes.ok) return nullptr;

@@ -10,8 +10,7 @@ class EDMATarget : public compiler::Target {
  public:
   using Target::Target;
 
-  compiler::Task Compile(qir::Graph& graph, Device& device, std::ostream& report,
-                         const compiler::ExecutionPlan& plan) override;
+  compiler::Task Compile(qir::Graph& graph, Device& device) override;
   qir::PassPipeline BuildQirPipeline() const override;
 
  protected:

@@ -52,8 +52,7 @@ std::unique_ptr<SupportChecker> GPUTarget::MakeSupportChecker(const qir::Graph& 
   return std::make_unique<GPUSupportChecker>(options, graph, keepReasons);
 }
 
-compiler::Task GPUTarget::Compile(qir::Graph& graph, Device& device, std::ostream&,
-                                  const compiler::ExecutionPlan&) {
+compiler::Task GPUTarget::Compile(qir::Graph& graph, Device& device) {
   if (!RunQirPipeline(graph).ok) return nullptr;
 
   // The wrapper numbers the layers that it is given. Outputs aren't, and would shift the rest.

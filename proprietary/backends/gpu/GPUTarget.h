@@ -11,8 +11,7 @@ class GPUTarget : public compiler::Target {
   explicit GPUTarget(const CompilerOptions& compilerOptions)
       : Target(compiler::TargetId::GPU, compilerOptions) {}
 
-  compiler::Task Compile(qir::Graph& graph, Device& device, std::ostream& report,
-                         const compiler::ExecutionPlan& plan) override;
+  compiler::Task Compile(qir::Graph& graph, Device& device) override;
 
  private:
   std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph,

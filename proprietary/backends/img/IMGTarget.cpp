@@ -44,8 +44,7 @@ std::unique_ptr<SupportChecker> IMGTarget::MakeSupportChecker(const qir::Graph& 
   return std::make_unique<IMGSupportChecker>(options, graph, keepReasons);
 }
 
-compiler::Task IMGTarget::Compile(qir::Graph& graph, Device& device, std::ostream&,
-                                  const compiler::ExecutionPlan&) {
+compiler::Task IMGTarget::Compile(qir::Graph& graph, Device& device) {
   if (!RunQirPipeline(graph).ok) return nullptr;
   LogInfo("IMGTarget::GenCompiledResult<129>relaxFp32ToFp16:{}", int{options.relaxFp32});
   IMGDnn network(options.relaxFp32);

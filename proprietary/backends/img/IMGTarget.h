@@ -10,8 +10,7 @@ class IMGTarget : public compiler::Target {
   explicit IMGTarget(const CompilerOptions& compilerOptions)
       : Target(compiler::TargetId::IMG, compilerOptions) {}
 
-  compiler::Task Compile(qir::Graph& graph, Device& device, std::ostream& report,
-                         const compiler::ExecutionPlan& plan) override;
+  compiler::Task Compile(qir::Graph& graph, Device& device) override;
 
  private:
   std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph,

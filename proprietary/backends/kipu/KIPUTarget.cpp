@@ -231,8 +231,7 @@ uint32_t KIPUTarget::GetReservedL1(const KIPURuntimeConfig& config) const {
   return ask(kBatchReservedFirst) + ask(kBatchReservedSecond);
 }
 
-compiler::Task KIPUTarget::Compile(qir::Graph& graph, Device& device, std::ostream&,
-                                   const compiler::ExecutionPlan&) {
+compiler::Task KIPUTarget::Compile(qir::Graph& graph, Device& device) {
   const uint32_t packId = zuna::GetConsistentAttr(graph, "packId").value_or(0);
   if (!RunQirPipeline(graph).ok) return nullptr;
   auto& manager = static_cast<KIPUMemoryMgr&>(device.GetMemoryManager());

@@ -13,8 +13,7 @@ class KIPUTarget : public compiler::Target {
   static std::unique_ptr<KIPUTarget> Create(compiler::TargetId::Kind kind,
                                             const CompilerOptions& options);
 
-  compiler::Task Compile(qir::Graph& graph, Device& device, std::ostream& report,
-                         const compiler::ExecutionPlan& plan) override;
+  compiler::Task Compile(qir::Graph& graph, Device& device) override;
   qir::PassPipeline BuildQirPipeline() const override;
 
  protected:

@@ -22,8 +22,7 @@ std::unique_ptr<SupportChecker> NEONTarget::MakeSupportChecker(const qir::Graph&
   return std::make_unique<NEONSupportChecker>(options, graph, keepReasons, library_);
 }
 
-compiler::Task NEONTarget::Compile(qir::Graph& graph, Device& device, std::ostream&,
-                                   const compiler::ExecutionPlan&) {
+compiler::Task NEONTarget::Compile(qir::Graph& graph, Device& device) {
   if (!RunQirPipeline(graph).ok) return nullptr;
 
   CommandWriter writer(options.relaxFp32);

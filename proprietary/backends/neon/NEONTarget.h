@@ -13,8 +13,7 @@ class NEONTarget : public compiler::Target {
   NEONTarget(const CompilerOptions& compilerOptions, const NeonDriverLibrary& library)
       : Target(compiler::TargetId::NEON, compilerOptions), library_(library) {}
 
-  compiler::Task Compile(qir::Graph& graph, Device& device, std::ostream& report,
-                         const compiler::ExecutionPlan& plan) override;
+  compiler::Task Compile(qir::Graph& graph, Device& device) override;
 
  private:
   std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph,

@@ -24,6 +24,13 @@ uint16_t GetConversion(const qir::Layer& layer) {
   return static_cast<uint16_t>(conversion);
 }
 
+// The compiled network has its graphs in the order of the module.
+uint32_t GetIndex(const qir::Graph& graph) {
+  const auto& graphs = graph.module.graphs;
+  return llvm::find_if(graphs, [&](const auto& other) { return other.get() == &graph; }) -
+         graphs.begin();
+}
+
 // The extents outside of the padded picture keep their size; an unknown batch counts as one.
 void SetStrides(const qir::Pitch& pitch, const Dimensions& dims, uint32_t (&strides)[8]) {
   strides[0] = 1;
@@ -79,15 +86,9 @@ void CodeGenerator::DeclareInput(const qir::Tensor& tensor, const Layout& layout
   }
 }
 
-uint32_t CodeGenerator::GetGraphIndex(const qir::Graph* graph) const {
-  const auto found = plan_.graphIndices.find(graph);
-  QUIREN_CHECK(found != plan_.graphIndices.end());
-  return found->second;
-}
-
 void CodeGenerator::EmitControlFlow(const qir::ControlFlowBase& layer, NodeKind kind) {
-  Emit(layer, ControlFlowNode{MakeNode(kind), GetGraphIndex(layer.subgraphs.first.Get()),
-                              GetGraphIndex(layer.subgraphs.second.Get())});
+  Emit(layer, ControlFlowNode{MakeNode(kind), GetIndex(*layer.subgraphs.first.Get()),
+                              GetIndex(*layer.subgraphs.second.Get())});
 }
 
 void CodeGenerator::VisitLayer(const qir::Layer& layer) {

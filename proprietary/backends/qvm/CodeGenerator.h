@@ -2,7 +2,6 @@
 
 #include <vector>
 
-#include "compiler/ExecutionPlan.h"
 #include "qir/LayerVisitor.h"
 #include "qir/serialization/MemoryMap.h"
 #include "qir/serialization/ObjectDeclTable.h"
@@ -13,8 +12,6 @@ namespace quiren::qvm {
 // Writes the program of a graph, and declares the objects and bindings that go with it.
 class CodeGenerator : public qir::LayerVisitor {
  public:
-  explicit CodeGenerator(const compiler::ExecutionPlan& plan) : plan_(plan) {}
-
   void Generate(const qir::Graph& graph);
 
   // Only layers that the support checker has passed get here.
@@ -45,9 +42,6 @@ class CodeGenerator : public qir::LayerVisitor {
   void Emit(const qir::Layer& layer, T node, const Layout& inputs = {}, const Layout& outputs = {});
   void EmitControlFlow(const qir::ControlFlowBase& layer, platforms::qvm::NodeKind kind);
   void DeclareInput(const qir::Tensor& tensor, const Layout& layout);
-  uint32_t GetGraphIndex(const qir::Graph* graph) const;
-
-  const compiler::ExecutionPlan& plan_;
 };
 
 }  // namespace quiren::qvm

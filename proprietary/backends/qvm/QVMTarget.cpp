@@ -18,11 +18,10 @@ qir::PassPipeline QVMTarget::BuildQirPipeline() const {
   return pipeline;
 }
 
-compiler::Task QVMTarget::Compile(qir::Graph& graph, Device& device, std::ostream&,
-                                  const compiler::ExecutionPlan& plan) {
+compiler::Task QVMTarget::Compile(qir::Graph& graph, Device& device) {
   if (!RunQirPipeline(graph).ok) return nullptr;
 
-  CodeGenerator generator(plan);
+  CodeGenerator generator;
   generator.Generate(graph);
   MemoryManager& manager = device.GetMemoryManager();
   auto program = WriteProgram(manager, generator.program, std::move(generator.bindings));

@@ -11,8 +11,7 @@ class QVMTarget : public compiler::Target {
   explicit QVMTarget(const CompilerOptions& compilerOptions)
       : Target(compiler::TargetId::QVM, compilerOptions) {}
 
-  compiler::Task Compile(qir::Graph& graph, Device& device, std::ostream& report,
-                         const compiler::ExecutionPlan& plan) override;
+  compiler::Task Compile(qir::Graph& graph, Device& device) override;
   qir::PassPipeline BuildQirPipeline() const override;
 
  private:

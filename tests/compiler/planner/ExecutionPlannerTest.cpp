@@ -208,7 +208,6 @@ TEST_F(ExecutionPlannerTest, GraphsOfControlFlowRunWhereTheirCallerDoes) {
     std::vector<std::vector<std::string>> texts;
     for (const auto& steps : plan.steps) texts.push_back(Describe(steps));
     EXPECT_EQ(texts, expected);
-    EXPECT_EQ(plan.graphIndices.at(branch->subgraphs.second.Get()), 2u);
   }
 }
 

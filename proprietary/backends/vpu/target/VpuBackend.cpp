@@ -129,8 +129,7 @@ qir::PassPipeline VpuBackend::BuildQirPipeline() const {
   return MakeQirPipeline(GetLocalMemory(GetHardware(options, GetKind())));
 }
 
-compiler::Task VpuBackend::Compile(qir::Graph& graph, Device& device, std::ostream&,
-                                   const compiler::ExecutionPlan&) {
+compiler::Task VpuBackend::Compile(qir::Graph& graph, Device& device) {
   const InterfaceTypes types(graph);
   if (!RunQirPipeline(graph).ok) return nullptr;
   VPUCompiledOptions hardware = GetHardware(options, GetKind());

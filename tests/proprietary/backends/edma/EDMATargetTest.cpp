@@ -15,8 +15,7 @@ using testing::ElementsAre;
 class EDMATargetTest : public test::GraphTest {
  protected:
   std::unique_ptr<dla::CompiledResult> Compile() {
-    compiler::Task task = EDMATarget(compiler::TargetId::EDMA_3_0, options)
-                              .Compile(graph, device, report, compiler::ExecutionPlan());
+    compiler::Task task = EDMATarget(compiler::TargetId::EDMA_3_0, options).Compile(graph, device);
     return task.TakeResult();
   }
   void Note(AnnotationList& annotations, std::string_view name, uint32_t value) {
@@ -27,7 +26,6 @@ class EDMATargetTest : public test::GraphTest {
   CompilerOptions options;
   std::unique_ptr<Runtime> runtime = Runtime::CreateDefault();
   test::TestDevice device{&runtime->GetSettings()};
-  std::ostringstream report;
 };
 
 TEST_F(EDMATargetTest, CompilesConversions) {

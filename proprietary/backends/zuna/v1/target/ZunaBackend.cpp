@@ -55,8 +55,7 @@ compiler::SupportOverview ZunaBackend::GetSupportOverview() const {
   return GetOperationSupportTable(GetKind());
 }
 
-compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device, std::ostream&,
-                                    const compiler::ExecutionPlan&) {
+compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device) {
   const qir::PassRunResult passes = RunQirPipeline(graph);
   if (!passes.ok) co_return nullptr;
   ci::CommandInfoList& commands =

@@ -11,8 +11,7 @@ class ZunaBackend : public compiler::Target {
   using Target::Target;
 
   compiler::SupportOverview GetSupportOverview() const override;
-  compiler::Task Compile(qir::Graph& graph, Device& device, std::ostream& report,
-                         const compiler::ExecutionPlan& plan) override;
+  compiler::Task Compile(qir::Graph& graph, Device& device) override;
   qir::PassPipeline BuildQirPipeline() const override;
   std::unique_ptr<compiler::graphite::CostModel> MakeCostModel() const override;
 

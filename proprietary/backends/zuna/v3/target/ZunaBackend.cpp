@@ -76,8 +76,7 @@ compiler::SupportOverview ZunaBackend::GetSupportOverview() const {
   return GetOperationSupportTable(GetKind());
 }
 
-compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device, std::ostream&,
-                                    const compiler::ExecutionPlan&) {
+compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device) {
   const std::optional<uint32_t> packId = GetConsistentAttr(graph, "packId");
   auto timer = StartTimer("QIR Pipeline", "Run QIR Pipeline");
   if (!RunQirPipeline(graph).ok) return nullptr;

@@ -63,10 +63,7 @@ class KIPUTargetTest : public testing::Test {
   static std::unique_ptr<dla::CompiledResult> Compile(Runtime& runtime, qir::Graph& graph) {
     const CompilerOptions options;
     const auto target = KIPUTarget::Create(TargetId::KIPU, options);
-    std::ostringstream report;
-    const compiler::ExecutionPlan plan;
-    return target->Compile(graph, *runtime.GetOrCreateDevice(TargetId::KIPU), report, plan)
-        .TakeResult();
+    return target->Compile(graph, *runtime.GetOrCreateDevice(TargetId::KIPU)).TakeResult();
   }
 
   // The device lists a KIPU, but no network can be compiled for it.

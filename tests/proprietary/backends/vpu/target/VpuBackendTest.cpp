@@ -21,9 +21,8 @@ std::string ToHex(const std::vector<uint8_t>& bytes) {
 }
 
 std::unique_ptr<dla::CompiledResult> Compile(const VpuNetwork& network, Runtime& runtime) {
-  std::ostringstream report;
   auto task = VpuBackend(TargetId::VPU, network.options)
-                  .Compile(network.graph, *runtime.GetOrCreateDevice(TargetId::VPU), report, {});
+                  .Compile(network.graph, *runtime.GetOrCreateDevice(TargetId::VPU));
   return task.TakeResult();
 }
 

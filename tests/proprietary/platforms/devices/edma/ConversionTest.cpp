@@ -47,9 +47,8 @@ std::unique_ptr<dla::CompiledResult> Compile(Runtime& runtime, TargetId::Kind ki
     EXPECT_TRUE(compiler::AddConversion(graph, dims, link, {from, read}, {to, written}, link));
   }
   const CompilerOptions options;
-  const compiler::ExecutionPlan plan;
   std::ostringstream report;
-  compiler::CompileJob job({options, runtime, plan, report}, {0, &graph, kind});
+  compiler::CompileJob job({options, runtime, report}, {0, &graph, kind});
   job.Finish();
   return job.TakeResult();
 }

@@ -133,9 +133,7 @@ TEST_P(TwoCoresTest, AreLeftToTheLoaderOfTheFirstSystem) {
   test::TestDevice device(&runtime->GetSettings());
   const CompilerOptions options = MakeOptions(target, 2);
   ZunaBackend backend(target, options);
-  std::ostringstream report;
-  const compiler::ExecutionPlan plan;
-  compiler::Task task = backend.Compile(network.graph, device, report, plan);
+  compiler::Task task = backend.Compile(network.graph, device);
   while (!task.IsReady()) task.Resume();
   const std::unique_ptr<dla::CompiledResult> result = task.TakeResult();
   ASSERT_TRUE(result);

@@ -162,9 +162,7 @@ TEST_P(ZunaBackendTest, GivesNoResultWhenAPassFails) {
   const auto runtime = Runtime::CreateDefault();
   test::TestDevice device(&runtime->GetSettings());
   ZunaBackend backend(target, graph.options);
-  std::ostringstream report;
-  const compiler::ExecutionPlan plan;
-  compiler::Task task = backend.Compile(graph.graph, device, report, plan);
+  compiler::Task task = backend.Compile(graph.graph, device);
   task.Resume();
   ASSERT_TRUE(task.IsReady());
   EXPECT_EQ(task.TakeResult(), nullptr);

@@ -95,9 +95,8 @@ void AddBranches(Network& network, int count) {
 // By the backend alone, whatever its checker says. Null when it fails.
 std::unique_ptr<dla::CompiledResult> CompileAlone(Network& network, Runtime& runtime,
                                                   const CompilerOptions& options = {}) {
-  std::ostringstream report;
   return ZunaBackend(network.target, options)
-      .Compile(network.graph, *runtime.GetOrCreateDevice(network.target), report, {})
+      .Compile(network.graph, *runtime.GetOrCreateDevice(network.target))
       .TakeResult();
 }
 
