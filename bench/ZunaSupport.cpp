@@ -18,8 +18,7 @@ void MobileNetVerdicts(benchmark::State& state) {
   options.relaxFp32 = true;
   for (auto _ : state) {
     options.zunaFrequency = 1 + ++run % 0xFFFF;  // answers for another clock are no answers
-    zuna::V1_X::ZunaSupportChecker checker(compiler::TargetId::ZUNA_2_0, options, network.graph,
-                                           /*keepReasons=*/false);
+    zuna::V1_X::ZunaSupportChecker checker(compiler::TargetId::ZUNA_2_0, options, network.graph);
     checker.VisitGraph();
     if (llvm::is_contained(checker.GetVerdicts(), false)) {
       return state.SkipWithError("a layer is refused");
@@ -34,7 +33,7 @@ void MobileNetVerdictsOfZuna30(benchmark::State& state) {
   CompilerOptions options;
   for (auto _ : state) {
     zuna::V3_0::FitCache answers;
-    zuna::V3_0::SupportChecker checker(options, network.graph, /*keepReasons=*/false,
+    zuna::V3_0::SupportChecker checker(options, network.graph,
                                        {[](const qir::Layer&) { return ""; }, answers});
     checker.VisitGraph();
     if (llvm::is_contained(checker.GetVerdicts(), false)) {

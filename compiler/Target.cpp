@@ -13,7 +13,8 @@
 namespace quiren::compiler {
 
 std::vector<bool> Target::GetSupportedOperations(const qir::Graph& graph) const {
-  const auto checker = MakeSupportChecker(graph, /*keepReasons=*/false);
+  const auto checker = MakeSupportChecker(graph);
+  checker->keepsReasons = false;
   checker->VisitGraph();
   std::vector<bool> verdicts = checker->GetVerdicts();
   if (kind_ == TargetId::ZUNA_3_0) return verdicts;
@@ -26,7 +27,7 @@ std::vector<bool> Target::GetSupportedOperations(const qir::Graph& graph) const 
 }
 
 std::vector<std::string> Target::GetUnsupportedReasons(const qir::Graph& graph) const {
-  const auto checker = MakeSupportChecker(graph, /*keepReasons=*/true);
+  const auto checker = MakeSupportChecker(graph);
   checker->VisitGraph();
   return checker->GetMessages();
 }

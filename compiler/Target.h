@@ -75,8 +75,7 @@ class Target {
 
  protected:
   // The rules by which this target takes layers.
-  virtual std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph,
-                                                             bool keepReasons) const = 0;
+  virtual std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph) const = 0;
 
   // What Compile begins with. Logs a failure.
   qir::PassRunResult RunQirPipeline(qir::Graph& graph) const;

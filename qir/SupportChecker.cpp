@@ -13,18 +13,14 @@ bool VerifyNoDynamicShape(const qir::Layer& layer) {
 }
 
 SupportChecker::SupportChecker(std::string_view backend, const CompilerOptions& compilerOptions,
-                               const qir::Graph& graph, bool keepReasons)
+                               const qir::Graph& graph)
     : GraphVisitor(graph),
       options(compilerOptions),
-      prefix_(fmt::format(" ├ {}: ", backend)),
-      keepReasons_(keepReasons) {
-  verdicts_.reserve(graph.size());
-  if (keepReasons) messages_.reserve(graph.size());
-}
+      prefix_(fmt::format(" ├ {}: ", backend)) {}
 
 SupportChecker::Report::~Report() {
   checker_.verdicts_.push_back(supported_);
-  if (checker_.keepReasons_) checker_.messages_.push_back(std::move(reasons_));
+  checker_.messages_.push_back(std::move(reasons_));
 }
 
 void SupportChecker::Report::AddReason(const std::string& text) {

@@ -23,8 +23,7 @@ bool VerifyNoDynamicShape(const qir::Layer& layer);
 //   }
 class SupportChecker : public qir::GraphVisitor {
  public:
-  SupportChecker(std::string_view backend, const CompilerOptions& options, const qir::Graph& graph,
-                 bool keepReasons);
+  SupportChecker(std::string_view backend, const CompilerOptions& options, const qir::Graph& graph);
 
   // The verdict on the layer that is visited: supported until something is rejected. Recorded when
   // it ends.
@@ -37,7 +36,7 @@ class SupportChecker : public qir::GraphVisitor {
     template <typename... Args>
     void Reject(fmt::format_string<Args...> format, Args&&... args) {
       supported_ = false;
-      if (checker_.keepReasons_) AddReason(fmt::vformat(format, fmt::make_format_args(args...)));
+      if (checker_.keepsReasons) AddReason(fmt::vformat(format, fmt::make_format_args(args...)));
     }
     void RejectSilently() { supported_ = false; }
     // Rejects the layer when the condition doesn't hold, and answers whether it does.
@@ -56,8 +55,10 @@ class SupportChecker : public qir::GraphVisitor {
     bool supported_ = true;
   };
 
-  // One each layer, in the graph's order. Messages are only kept when reasons are, and empty for a
-  // supported layer.
+  // For whoever asks for verdicts alone, and wants them sooner: to be set before the visit.
+  bool keepsReasons = true;
+
+  // One each layer, in the graph's order. The messages of supported layers are empty.
   const std::vector<bool>& GetVerdicts() const { return verdicts_; }
   const std::vector<std::string>& GetMessages() const { return messages_; }
 
@@ -71,7 +72,6 @@ class SupportChecker : public qir::GraphVisitor {
 
  private:
   std::string prefix_;
-  bool keepReasons_;
   std::vector<bool> verdicts_;
   std::vector<std::string> messages_;
 };

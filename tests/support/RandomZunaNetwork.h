@@ -109,7 +109,7 @@ class RandomZunaNetwork : public CommandNetwork {
       const auto position = llvm::find_if(graph, [&](const auto& one) { return &one == &layer; });
       return verdicts[std::distance(graph.begin(), position)];
     }
-    zuna::V1_X::ZunaSupportChecker checker(target, options, graph, /*keepReasons=*/false);
+    zuna::V1_X::ZunaSupportChecker checker(target, options, graph);
     checker.Visit(layer);
     return checker.GetVerdicts().back();
   }

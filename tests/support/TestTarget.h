@@ -27,8 +27,8 @@ class TestTarget : public compiler::Target {
  private:
   class Checker : public SupportChecker {
    public:
-    Checker(const TestTarget& target, const qir::Graph& checkedGraph, bool keepReasons)
-        : SupportChecker(target.GetName(), target.options, checkedGraph, keepReasons),
+    Checker(const TestTarget& target, const qir::Graph& checkedGraph)
+        : SupportChecker(target.GetName(), target.options, checkedGraph),
           supports_(target.supports_) {}
     void VisitLayer(const qir::Layer& layer) override {
       supports_(layer) ? MarkSupported() : SupportChecker::VisitLayer(layer);
@@ -37,9 +37,8 @@ class TestTarget : public compiler::Target {
    private:
     const Predicate& supports_;
   };
-  std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph,
-                                                     bool keepReasons) const override {
-    return std::make_unique<Checker>(*this, graph, keepReasons);
+  std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph) const override {
+    return std::make_unique<Checker>(*this, graph);
   }
 
   Predicate supports_;

@@ -21,7 +21,7 @@ std::string GetVpuReasons(const std::string& text, const std::function<void(Laye
   if (set) set(layer);
   layer.DeriveParameters();
   const CompilerOptions options;
-  vpu::VpuSupportChecker checker(target, options, graph, /*keepReasons=*/true);
+  vpu::VpuSupportChecker checker(target, options, graph);
   checker.VisitGraph();
   std::string reasons = checker.GetMessages().at(0);
   const std::string prefix = " ├ VPU: ";

@@ -7,9 +7,8 @@ namespace quiren::edma::V3_0 {
 // Layers whose pictures fit the fields of the engine's descriptors.
 class EDMASupportChecker : public SupportChecker {
  public:
-  EDMASupportChecker(const CompilerOptions& compilerOptions, const qir::Graph& graph,
-                     bool keepReasons)
-      : SupportChecker("EDMA", compilerOptions, graph, keepReasons) {}
+  EDMASupportChecker(const CompilerOptions& compilerOptions, const qir::Graph& graph)
+      : SupportChecker("EDMA", compilerOptions, graph) {}
 
   void VisitDepthToSpaceLayer(const qir::DepthToSpaceLayer& layer) override;
   void VisitSpaceToDepthLayer(const qir::SpaceToDepthLayer& layer) override;

@@ -50,9 +50,8 @@ compiler::MemoryHints MakeHints(const qir::Graph& graph, const dla::ObjectDeclTa
 
 }  // namespace
 
-std::unique_ptr<SupportChecker> EDMATarget::MakeSupportChecker(const qir::Graph& graph,
-                                                               bool keepReasons) const {
-  return std::make_unique<EDMASupportChecker>(options, graph, keepReasons);
+std::unique_ptr<SupportChecker> EDMATarget::MakeSupportChecker(const qir::Graph& graph) const {
+  return std::make_unique<EDMASupportChecker>(options, graph);
 }
 
 qir::PassPipeline EDMATarget::BuildQirPipeline() const {

@@ -14,8 +14,7 @@ class EDMATarget : public compiler::Target {
   qir::PassPipeline BuildQirPipeline() const override;
 
  protected:
-  std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph,
-                                                     bool keepReasons) const override;
+  std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph) const override;
 };
 
 }  // namespace quiren::edma::V3_0

@@ -7,9 +7,8 @@ namespace quiren::gpu {
 // The layers that the ArmNN wrapper says it can run.
 class GPUSupportChecker : public SupportChecker {
  public:
-  GPUSupportChecker(const CompilerOptions& compilerOptions, const qir::Graph& graph,
-                    bool keepReasons)
-      : SupportChecker("GPU", compilerOptions, graph, keepReasons) {}
+  GPUSupportChecker(const CompilerOptions& compilerOptions, const qir::Graph& graph)
+      : SupportChecker("GPU", compilerOptions, graph) {}
 
   void VisitLayer(const qir::Layer& layer) override;
   void VisitOutputLayer(const qir::OutputLayer&) override { MarkSupported(); }

@@ -47,9 +47,8 @@ platforms::OpOriginMap CollectOrigins(const qir::Graph& graph) {
 
 }  // namespace
 
-std::unique_ptr<SupportChecker> GPUTarget::MakeSupportChecker(const qir::Graph& graph,
-                                                              bool keepReasons) const {
-  return std::make_unique<GPUSupportChecker>(options, graph, keepReasons);
+std::unique_ptr<SupportChecker> GPUTarget::MakeSupportChecker(const qir::Graph& graph) const {
+  return std::make_unique<GPUSupportChecker>(options, graph);
 }
 
 compiler::Task GPUTarget::Compile(qir::Graph& graph, Device& device) {

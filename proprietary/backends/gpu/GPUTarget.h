@@ -14,8 +14,7 @@ class GPUTarget : public compiler::Target {
   compiler::Task Compile(qir::Graph& graph, Device& device) override;
 
  private:
-  std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph,
-                                                     bool keepReasons) const override;
+  std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph) const override;
 };
 
 }  // namespace quiren::gpu

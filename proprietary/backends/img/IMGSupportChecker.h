@@ -7,9 +7,8 @@ namespace quiren::img {
 // The layers that IMGDnn has operations for.
 class IMGSupportChecker : public SupportChecker {
  public:
-  IMGSupportChecker(const CompilerOptions& compilerOptions, const qir::Graph& graph,
-                    bool keepReasons)
-      : SupportChecker("IMG", compilerOptions, graph, keepReasons) {}
+  IMGSupportChecker(const CompilerOptions& compilerOptions, const qir::Graph& graph)
+      : SupportChecker("IMG", compilerOptions, graph) {}
 
   void VisitLayer(const qir::Layer& layer) override;
 };

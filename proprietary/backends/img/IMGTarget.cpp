@@ -39,9 +39,8 @@ void WriteBlob(const IMGDnn& network, uint8_t* code) {
 
 }  // namespace
 
-std::unique_ptr<SupportChecker> IMGTarget::MakeSupportChecker(const qir::Graph& graph,
-                                                              bool keepReasons) const {
-  return std::make_unique<IMGSupportChecker>(options, graph, keepReasons);
+std::unique_ptr<SupportChecker> IMGTarget::MakeSupportChecker(const qir::Graph& graph) const {
+  return std::make_unique<IMGSupportChecker>(options, graph);
 }
 
 compiler::Task IMGTarget::Compile(qir::Graph& graph, Device& device) {

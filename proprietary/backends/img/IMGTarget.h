@@ -13,8 +13,7 @@ class IMGTarget : public compiler::Target {
   compiler::Task Compile(qir::Graph& graph, Device& device) override;
 
  private:
-  std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph,
-                                                     bool keepReasons) const override;
+  std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph) const override;
 };
 
 }  // namespace quiren::img

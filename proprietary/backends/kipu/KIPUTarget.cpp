@@ -180,8 +180,7 @@ bool KIPUTarget::FindDevice() {
   return true;
 }
 
-std::unique_ptr<SupportChecker> KIPUTarget::MakeSupportChecker(const qir::Graph& graph,
-                                                               bool) const {
+std::unique_ptr<SupportChecker> KIPUTarget::MakeSupportChecker(const qir::Graph& graph) const {
   return std::make_unique<QirConverter>(options, graph, operations_);
 }
 

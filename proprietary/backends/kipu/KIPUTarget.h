@@ -17,8 +17,7 @@ class KIPUTarget : public compiler::Target {
   qir::PassPipeline BuildQirPipeline() const override;
 
  protected:
-  std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph,
-                                                     bool keepReasons) const override;
+  std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph) const override;
 
  private:
   using KIPUMemoryMgr = platforms::kipu_dev::KIPUMemoryMgr;

@@ -11,7 +11,7 @@ class QirConverter : public SupportChecker {
   // The operations outlive it.
   QirConverter(const CompilerOptions& compilerOptions, const qir::Graph& graph,
                const KipuOpRegistrationTable& operations)
-      : SupportChecker("KIPU", compilerOptions, graph, true), operations_(operations) {}
+      : SupportChecker("KIPU", compilerOptions, graph), operations_(operations) {}
 
   void VisitLayer(const qir::Layer& layer) override;
   // These compute nothing.

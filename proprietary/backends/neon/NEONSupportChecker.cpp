@@ -66,9 +66,8 @@ void NeedPredicateTypes(const TwoOperandLayer& layer, DataTypes operands, LayerR
 }  // namespace
 
 NEONSupportChecker::NEONSupportChecker(const CompilerOptions& compilerOptions,
-                                       const Graph& checkedGraph, bool keepReasons,
-                                       const NeonDriverLibrary& library)
-    : SupportChecker("NEON", compilerOptions, checkedGraph, keepReasons),
+                                       const Graph& checkedGraph, const NeonDriverLibrary& library)
+    : SupportChecker("NEON", compilerOptions, checkedGraph),
       library_(library),
       driver_(library.DriverCreate()) {}
 

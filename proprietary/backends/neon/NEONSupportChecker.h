@@ -10,7 +10,7 @@ namespace quiren::neon {
 class NEONSupportChecker : public SupportChecker {
  public:
   NEONSupportChecker(const CompilerOptions& compilerOptions, const qir::Graph& checkedGraph,
-                     bool keepReasons, const NeonDriverLibrary& library);
+                     const NeonDriverLibrary& library);
   ~NEONSupportChecker() override { library_.DriverDelete(driver_); }
 
   // Layers whose result is like their one operand.

@@ -17,9 +17,8 @@ bool WriteLayers(const qir::Graph& graph, CommandWriter& writer) {
 
 }  // namespace
 
-std::unique_ptr<SupportChecker> NEONTarget::MakeSupportChecker(const qir::Graph& graph,
-                                                               bool keepReasons) const {
-  return std::make_unique<NEONSupportChecker>(options, graph, keepReasons, library_);
+std::unique_ptr<SupportChecker> NEONTarget::MakeSupportChecker(const qir::Graph& graph) const {
+  return std::make_unique<NEONSupportChecker>(options, graph, library_);
 }
 
 compiler::Task NEONTarget::Compile(qir::Graph& graph, Device& device) {

@@ -16,8 +16,7 @@ class NEONTarget : public compiler::Target {
   compiler::Task Compile(qir::Graph& graph, Device& device) override;
 
  private:
-  std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph,
-                                                     bool keepReasons) const override;
+  std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph) const override;
 
   const NeonDriverLibrary& library_;
 };

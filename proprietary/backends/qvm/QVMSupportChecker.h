@@ -7,9 +7,8 @@ namespace quiren::qvm {
 // The layers that the interpreter has a node for, in the shapes and types that the node can take.
 class QVMSupportChecker : public SupportChecker {
  public:
-  QVMSupportChecker(const CompilerOptions& compilerOptions, const qir::Graph& graph,
-                    bool keepReasons)
-      : SupportChecker("QVM", compilerOptions, graph, keepReasons) {}
+  QVMSupportChecker(const CompilerOptions& compilerOptions, const qir::Graph& graph)
+      : SupportChecker("QVM", compilerOptions, graph) {}
 
   void VisitConcatLayer(const qir::ConcatLayer& layer) override;
   void VisitIfLayer(const qir::IfLayer& layer) override;

@@ -7,9 +7,8 @@
 
 namespace quiren::qvm {
 
-std::unique_ptr<SupportChecker> QVMTarget::MakeSupportChecker(const qir::Graph& graph,
-                                                              bool keepReasons) const {
-  return std::make_unique<QVMSupportChecker>(options, graph, keepReasons);
+std::unique_ptr<SupportChecker> QVMTarget::MakeSupportChecker(const qir::Graph& graph) const {
+  return std::make_unique<QVMSupportChecker>(options, graph);
 }
 
 qir::PassPipeline QVMTarget::BuildQirPipeline() const {

@@ -15,8 +15,7 @@ class QVMTarget : public compiler::Target {
   qir::PassPipeline BuildQirPipeline() const override;
 
  private:
-  std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph,
-                                                     bool keepReasons) const override;
+  std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph) const override;
 };
 
 }  // namespace quiren::qvm

@@ -50,9 +50,8 @@ void Print(std::ostream& os, const edma2::Descriptor& descriptor) {
 
 }  // namespace
 
-std::unique_ptr<SupportChecker> EDMATarget::MakeSupportChecker(const qir::Graph& graph,
-                                                               bool keepReasons) const {
-  return std::make_unique<Checker>("EDMA", options, graph, keepReasons);
+std::unique_ptr<SupportChecker> EDMATarget::MakeSupportChecker(const qir::Graph& graph) const {
+  return std::make_unique<Checker>("EDMA", options, graph);
 }
 
 qir::PassPipeline EDMATarget::BuildQirPipeline() const {

@@ -16,8 +16,7 @@ class EDMATarget : public compiler::Target {
 
  protected:
   // Takes no layer of a network: conversions come without being asked for.
-  std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph,
-                                                     bool keepReasons) const override;
+  std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph) const override;
 };
 
 }  // namespace quiren::edma::V2_0

@@ -42,8 +42,8 @@ Failure FindFailure(const Layer& layer, const LocalMemory& memory) {
 
 VpuSupportChecker::VpuSupportChecker(compiler::TargetId::Kind target,
                                      const CompilerOptions& compilerOptions,
-                                     const Graph& checkedGraph, bool keepReasons)
-    : SupportChecker("VPU", compilerOptions, checkedGraph, keepReasons),
+                                     const Graph& checkedGraph)
+    : SupportChecker("VPU", compilerOptions, checkedGraph),
       hasFpu_(target == compiler::TargetId::VPU_FPU),
       memory_(GetLocalMemory(GetHardware(compilerOptions, target))) {}
 

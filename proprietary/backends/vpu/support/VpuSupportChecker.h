@@ -11,7 +11,7 @@ namespace quiren::vpu {
 class VpuSupportChecker : public SupportChecker {
  public:
   VpuSupportChecker(compiler::TargetId::Kind target, const CompilerOptions& compilerOptions,
-                    const qir::Graph& checkedGraph, bool keepReasons);
+                    const qir::Graph& checkedGraph);
 
   void VisitLayer(const qir::Layer& layer) override;
   void VisitOutputLayer(const qir::OutputLayer&) override { MarkSupported(); }

@@ -120,9 +120,8 @@ size_t CountCores(const VPUCompiledOptions& hardware) {
 
 }  // namespace
 
-std::unique_ptr<SupportChecker> VpuBackend::MakeSupportChecker(const qir::Graph& graph,
-                                                               bool keepReasons) const {
-  return std::make_unique<VpuSupportChecker>(GetKind(), options, graph, keepReasons);
+std::unique_ptr<SupportChecker> VpuBackend::MakeSupportChecker(const qir::Graph& graph) const {
+  return std::make_unique<VpuSupportChecker>(GetKind(), options, graph);
 }
 
 qir::PassPipeline VpuBackend::BuildQirPipeline() const {

@@ -15,8 +15,7 @@ class VpuBackend : public compiler::Target {
   void DumpCommands(const dla::CompiledResult& result, Device& device) const override;
 
  private:
-  std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph,
-                                                     bool keepReasons) const override;
+  std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph) const override;
 };
 
 }  // namespace quiren::vpu

@@ -21,7 +21,7 @@ std::string GetReasons(const std::string& operands, auto... parameters) {
   T& layer = *test::MakeLayer<T>(builder, operands);
   if constexpr (sizeof...(parameters) != 0) GetParameters(layer) = std::tuple(parameters...);
   const CompilerOptions options;
-  EDMASupportChecker checker(options, graph, /*keepReasons=*/true);
+  EDMASupportChecker checker(options, graph);
   checker.VisitGraph();
   std::string text = checker.GetMessages().at(0);
   EXPECT_EQ(checker.GetVerdicts().at(0), text.empty());

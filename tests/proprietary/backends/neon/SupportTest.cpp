@@ -28,7 +28,7 @@ class SupportTest : public test::GraphTest {
       return GetNeonDriverLibrary()->IsSupport(arguments...);
     };
     const CompilerOptions options;
-    NEONSupportChecker checker(options, graph, /*keepReasons=*/true, library);
+    NEONSupportChecker checker(options, graph, library);
     checker.Visit(*result->GetProducer());
     wasAsked = queries != 0;
     std::string text = checker.GetMessages().at(0);

@@ -23,8 +23,8 @@ bool IsKnown(qir::LayerKind kind) {
 
 ZunaSupportChecker::ZunaSupportChecker(TargetId::Kind target,
                                        const CompilerOptions& compilerOptions,
-                                       const qir::Graph& checkedGraph, bool keepReasons)
-    : SupportChecker("ZUNA", compilerOptions, checkedGraph, keepReasons),
+                                       const qir::Graph& checkedGraph)
+    : SupportChecker("ZUNA", compilerOptions, checkedGraph),
       settings_{GetGeneration(target), compilerOptions,
                 MakeBufferQuestions(target, compilerOptions),
                 llvm::any_of(checkedGraph.inputs, IsBatchOpen)} {}

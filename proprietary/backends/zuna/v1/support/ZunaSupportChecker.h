@@ -9,7 +9,7 @@ namespace quiren::zuna::V1_X {
 class ZunaSupportChecker : public SupportChecker {
  public:
   ZunaSupportChecker(compiler::TargetId::Kind target, const CompilerOptions& compilerOptions,
-                     const qir::Graph& checkedGraph, bool keepReasons);
+                     const qir::Graph& checkedGraph);
 
   void VisitLayer(const qir::Layer& layer) override;
   void VisitOutputLayer(const qir::OutputLayer&) override { MarkSupported(); }

@@ -46,9 +46,8 @@ std::unique_ptr<compiler::graphite::CostModel> ZunaBackend::MakeCostModel() cons
   return std::make_unique<CostModel>(GetKind(), options, options.l1Bandwidth);
 }
 
-std::unique_ptr<SupportChecker> ZunaBackend::MakeSupportChecker(const qir::Graph& graph,
-                                                                bool keepReasons) const {
-  return std::make_unique<ZunaSupportChecker>(GetKind(), options, graph, keepReasons);
+std::unique_ptr<SupportChecker> ZunaBackend::MakeSupportChecker(const qir::Graph& graph) const {
+  return std::make_unique<ZunaSupportChecker>(GetKind(), options, graph);
 }
 
 compiler::SupportOverview ZunaBackend::GetSupportOverview() const {

@@ -16,8 +16,7 @@ class ZunaBackend : public compiler::Target {
   std::unique_ptr<compiler::graphite::CostModel> MakeCostModel() const override;
 
  protected:
-  std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph,
-                                                     bool keepReasons) const override;
+  std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph) const override;
 };
 
 }  // namespace quiren::zuna::V1_X

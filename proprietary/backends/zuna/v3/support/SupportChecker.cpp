@@ -6,8 +6,8 @@
 namespace quiren::zuna::V3_0 {
 
 SupportChecker::SupportChecker(const CompilerOptions& compilerOptions,
-                               const qir::Graph& checkedGraph, bool keepReasons, LayerFit layerFit)
-    : quiren::SupportChecker("ZUNA", compilerOptions, checkedGraph, keepReasons),
+                               const qir::Graph& checkedGraph, LayerFit layerFit)
+    : quiren::SupportChecker("ZUNA", compilerOptions, checkedGraph),
       fit_(std::move(layerFit)),
       questions_(MakeBufferQuestions(fit_)) {}
 

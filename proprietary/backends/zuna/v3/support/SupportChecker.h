@@ -10,7 +10,7 @@ namespace quiren::zuna::V3_0 {
 class SupportChecker : public quiren::SupportChecker {
  public:
   SupportChecker(const CompilerOptions& compilerOptions, const qir::Graph& checkedGraph,
-                 bool keepReasons, LayerFit layerFit);
+                 LayerFit layerFit);
 
   void VisitLayer(const qir::Layer& layer) override;
   void VisitOutputLayer(const qir::OutputLayer&) override { MarkSupported(); }

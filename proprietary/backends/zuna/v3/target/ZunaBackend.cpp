@@ -67,9 +67,9 @@ std::unique_ptr<compiler::graphite::CostModel> ZunaBackend::MakeCostModel() cons
   return std::make_unique<CostModel>(options);
 }
 
-std::unique_ptr<quiren::SupportChecker> ZunaBackend::MakeSupportChecker(const qir::Graph& graph,
-                                                                        bool keepReasons) const {
-  return std::make_unique<SupportChecker>(options, graph, keepReasons, MakeLayerFit());
+std::unique_ptr<quiren::SupportChecker> ZunaBackend::MakeSupportChecker(
+    const qir::Graph& graph) const {
+  return std::make_unique<SupportChecker>(options, graph, MakeLayerFit());
 }
 
 compiler::SupportOverview ZunaBackend::GetSupportOverview() const {

@@ -16,8 +16,8 @@ class ZunaBackend : public compiler::Target {
   std::unique_ptr<compiler::graphite::CostModel> MakeCostModel() const override;
 
  protected:
-  std::unique_ptr<quiren::SupportChecker> MakeSupportChecker(const qir::Graph& graph,
-                                                             bool keepReasons) const override;
+  std::unique_ptr<quiren::SupportChecker> MakeSupportChecker(
+      const qir::Graph& graph) const override;
 };
 
 }  // namespace quiren::zuna::V3_0

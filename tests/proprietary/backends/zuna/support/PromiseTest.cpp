@@ -54,7 +54,7 @@ TEST_P(PromiseTest, IsKept) {
     changer.Change(graph);
     if (!graph.graph.Verify()) continue;
     ++changed;
-    if (llvm::is_contained(test::CheckZunaSupport(graph, false)->GetVerdicts(), false)) continue;
+    if (llvm::is_contained(test::CheckZunaSupport(graph)->GetVerdicts(), false)) continue;
     ++taken;
     if (llvm::any_of(graph.graph, test::IsTooLarge)) continue;
     SCOPED_TRACE(fmt::format("{}: {}\n{}", i, row.name, graph.Print()));

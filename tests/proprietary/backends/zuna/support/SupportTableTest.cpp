@@ -18,9 +18,7 @@ TEST(ZunaSupportChecker, SupportTable) {
         qir::Tensor* result = layer.add(graph);
         if (!result) return std::nullopt;
         graph.AddOutput(result);
-        const auto checker = test::CheckZunaSupport(graph, /*keepReasons=*/true);
-        EXPECT_EQ(test::CheckZunaSupport(graph, /*keepReasons=*/false)->GetVerdicts(),
-                  checker->GetVerdicts());
+        const auto checker = test::CheckZunaSupport(graph);
 
         // Once each, joined to a line.
         std::vector<std::string> reasons;

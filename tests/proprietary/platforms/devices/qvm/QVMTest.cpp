@@ -247,7 +247,7 @@ TEST_F(QVMTest, SaysWhyNot) {
   builder.Create<RequantizeLayer>(Shape(DataType::UInt8Asymmetric, {4}, 0.25f, 128),
                                   {AddInput(graph, small)});
   const CompilerOptions options;
-  QVMSupportChecker checker(options, graph, true);
+  QVMSupportChecker checker(options, graph);
   checker.VisitGraph();
   EXPECT_THAT(checker.GetMessages(),
               ElementsAre(" ├ QVM: outputTensor rank should be equal to 4\n"
@@ -269,7 +269,7 @@ TEST_F(QVMTest, NamesWhatABranchCantCompute) {
   choice->subgraphs.first.Set(branches[0]);
   choice->subgraphs.second.Set(branches[1]);
   const CompilerOptions options;
-  QVMSupportChecker checker(options, graph, true);
+  QVMSupportChecker checker(options, graph);
   checker.VisitGraph();
   EXPECT_THAT(checker.GetMessages(), ElementsAre(" ├ QVM: Unsupported ops in subgraphs\n"
                                                  " ├ QVM: no target takes ExpLayer\n"

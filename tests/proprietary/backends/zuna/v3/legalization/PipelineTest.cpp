@@ -55,7 +55,7 @@ TEST(Pipeline, EveryLayer) {
       Tensor* result = row.add(graph);
       if (!result) continue;
       graph.AddOutput(result);
-      if (llvm::is_contained(test::CheckZunaSupport(graph, false)->GetVerdicts(), false)) continue;
+      if (llvm::is_contained(test::CheckZunaSupport(graph)->GetVerdicts(), false)) continue;
       SCOPED_TRACE(row.name + graph.Print());
       const auto before = test::GraphRunner::Run(graph.graph);
       ASSERT_TRUE(RunPipeline(graph));

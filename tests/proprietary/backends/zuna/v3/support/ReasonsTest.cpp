@@ -18,7 +18,7 @@ class Trial : public ZunaGraph {
   // What is against the layer that computes `result`, one reason a line.
   std::string GetReasons(const Tensor* result) {
     const Layer* layer = result->GetProducer();
-    const auto checker = test::CheckZunaSupport(*this, /*keepReasons=*/true);
+    const auto checker = test::CheckZunaSupport(*this);
     size_t position = 0;
     for (const Layer& other : graph) {
       if (&other == layer) break;
