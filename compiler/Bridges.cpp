@@ -212,7 +212,7 @@ std::optional<std::vector<Bridge>> BuildBridges(
 
 TargetId::Kind GetConverter(const CompilerOptions& options, const qir::Graph& bridge) {
   const auto isLarge = [](const qir::Tensor* tensor, const qir::Pitch& pitch) {
-    const qir::Dimensions stored{tensor->shape[size_t{0}], pitch.h, pitch.w, pitch.c};
+    const qir::Dimensions stored{tensor->shape[0], pitch.h, pitch.w, pitch.c};
     const auto size = qir::BasicShape(tensor->shape.type, stored).GetByteSize64();
     return size && *size > INT32_MAX;  // an open batch may turn out to be small
   };

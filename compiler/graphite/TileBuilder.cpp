@@ -146,7 +146,7 @@ Tensor* TileBuilder::Cut(Tensor* source, const Box& whole, const Box& part) {
 Tensor* TileBuilder::CropParameter(const Layer& layer, Constant& constant, const Box& result) {
   const auto axis = GetChannelAxis(layer, constant);
   const Range channels = result[Dimensions::C];
-  if (!axis || channels.size == constant.shape[size_t{*axis}]) return &constant;
+  if (!axis || channels.size == constant.shape[*axis]) return &constant;
   return CropConstant(builder_.context, constant, *axis, channels);
 }
 

@@ -58,7 +58,7 @@ bool CanCutOperand(const Layer& layer, uint32_t operand, Axis axis) {
   if (!channels) return true;
   const uint32_t expected = layer.GetOutput()->shape[Dimensions::C];
   const bool isFilter = layer.Is<qir::ConvolutionBase>() && operand == 1;
-  return constant->shape[size_t{*channels}] == expected &&
+  return constant->shape[*channels] == expected &&
          (isFilter || constant->shape.GetNumElements64() == expected);
 }
 
@@ -181,7 +181,7 @@ bool Tiler::CanCutKind(const Layer& layer, Axis axis) const {
       return isBatch && GetInts(layer, 1)[0] == 0;
     case LayerKind::LoadLayer:
     case LayerKind::ReshapeLayer:
-      return isBatch && from[size_t{0}] == to[size_t{0}];
+      return isBatch && from[0] == to[0];
     case LayerKind::ConcatLayer:
       return layer.As<ConcatLayer>()->axis != axis &&
              llvm::none_of(layer.GetInputTensors(), [](const Tensor* x) { return AsConstant(x); });

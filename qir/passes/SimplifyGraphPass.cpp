@@ -139,7 +139,7 @@ class SimplifyGraphRewriter : public LayerRewriter {
     GraphBuilder builder = GetBuilder();
     auto* toUInt8 = builder.Create<RequantizeLayer>(ToUInt8(input->shape), input);
     auto* softMax = builder.Create<SoftMaxLayer>(ToUInt8(output->shape), toUInt8->GetOutput(),
-                                                 float{layer.beta}, uint32_t{layer.axis});
+                                                 layer.beta, layer.axis);
     builder.Create<RequantizeLayer>(output->shape, softMax->GetOutput());
   }
 

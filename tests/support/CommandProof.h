@@ -67,7 +67,7 @@ class Reference {
       Extents offset{};
       for (const Tensor* part : layer.GetInputTensors()) {
         place(part, offset, {});
-        offset[4 - part->shape.GetRank() + concat->axis] += part->shape[size_t{concat->axis}];
+        offset[4 - part->shape.GetRank() + concat->axis] += part->shape[concat->axis];
       }
       return result;
     }

@@ -175,7 +175,7 @@ class FlowReplay {
                         GetOffset getOffset, std::vector<Access>& accesses) {
     const uint64_t object = mlir::zuna::V3_0::GetObjectId(pitch.value.getDefiningOp());
     const uint64_t size = extents[3] * pitch.elemBytes;
-    for (int64_t n = 0; n < extents[size_t{0}]; ++n) {
+    for (int64_t n = 0; n < extents[0]; ++n) {
       for (int64_t h = 0; h < extents[1]; ++h) {
         for (int64_t w = 0; w < extents[2]; ++w) {
           const uint64_t begin = (pitch.base + getOffset(n, h, w)) * pitch.elemBytes;

@@ -58,7 +58,7 @@ class FusingZunaNetwork : public RandomZunaNetwork {
         Tensor *a = Filter(x, 1, false), *b = Filter(x, draw_(0, 1), false);
         if (!a || !b) return;
         qir::Shape both = a->shape;
-        both[3] += b->shape[size_t{3}];
+        both[3] += b->shape[3];
         a = Note(ZunaGraph::Add<qir::ConcatLayer>(both, InAnyOrder(a, b), 3u));
         if (a) Filter(a, 1);
         return;

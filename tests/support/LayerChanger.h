@@ -55,7 +55,7 @@ class LayerChanger {
   }
 
   void ChangeExtent(qir::Shape& shape, uint32_t extent) {
-    if (!shape.empty()) shape[size_t{Pick(shape.size())}] = extent;
+    if (!shape.empty()) shape[Pick(shape.size())] = extent;
   }
 
   template <typename T>

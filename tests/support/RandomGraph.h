@@ -85,7 +85,7 @@ class RandomGraph : public GraphTest {
     std::iota(order.begin(), order.end(), 0);
     std::swap(order[Pick(order.size())], order[Pick(order.size())]);
     Shape result = x->shape;
-    for (size_t i = 0; i < order.size(); ++i) result[i] = x->shape[size_t(order[i])];
+    for (size_t i = 0; i < order.size(); ++i) result[i] = x->shape[order[i]];
     Keep(Add<TransposeLayer>(result, {x, MakeInts(order)}));
   }
 

@@ -463,14 +463,13 @@ class RandomZunaNetwork : public CommandNetwork {
     const uint32_t channels = DrawChannels(), strideX = draw_(1, 3), strideY = draw_(1, 3);
     Tensor* filter = MakeFilter({channels, draw_(1, 4), draw_(1, 4), dims[3]});
     // Around the picture with zeros between its pixels; less than the window.
-    const uint32_t top = draw_(0, filter->shape[size_t{1}] - 1),
-                   left = draw_(0, filter->shape[size_t{2}] - 1);
+    const uint32_t top = draw_(0, filter->shape[1] - 1), left = draw_(0, filter->shape[2] - 1);
     // Behind the last pixel there can be as many rows as before the next one.
     const auto getExtent = [&](uint32_t extent, uint32_t stride, uint32_t taps, uint32_t before) {
       return int64_t{extent - 1} * stride + 2 - taps + before + draw_(0, taps + stride - 2);
     };
-    const int64_t height = getExtent(dims[1], strideY, filter->shape[size_t{1}], top),
-                  width = getExtent(dims[2], strideX, filter->shape[size_t{2}], left);
+    const int64_t height = getExtent(dims[1], strideY, filter->shape[1], top),
+                  width = getExtent(dims[2], strideX, filter->shape[2], left);
     if (height <= 0 || width <= 0) return nullptr;
     // Where no tap reaches, the bias has the result's scale, and is another number.
     Tensor* bias = MakeBias(x, filter, channels, type == qir::DataType::Float16);
@@ -699,18 +698,18 @@ class RandomZunaNetwork : public CommandNetwork {
     for (Tensor* tensor : tensors_) {
       Dimensions other = tensor->shape.dims();
       if (other.GetRank() != dims.GetRank() || draw_(0, 1) || parts.size() > 2) continue;
-      other[axis] = x->shape[size_t{axis}];
+      other[axis] = x->shape[axis];
       if (other == x->shape.dims()) parts.push_back(tensor);
     }
     if (parts.size() == 1) {
       qir::Shape shape = x->shape;
-      shape[size_t{axis}] = draw_(1, 16);
+      shape[axis] = draw_(1, 16);
       parts.push_back(AddInputLike(shape));
     }
     std::shuffle(parts.begin(), parts.end(), draw_.random);
     dims[axis] = 0;
-    for (const Tensor* part : parts) dims[axis] += part->shape[size_t{axis}];
-    return Move<qir::ConcatLayer>(dims, parts, uint32_t{axis});
+    for (const Tensor* part : parts) dims[axis] += part->shape[axis];
+    return Move<qir::ConcatLayer>(dims, parts, axis);
   }
 
   Tensor* AddBlocks(Tensor* x) {
@@ -726,7 +725,7 @@ class RandomZunaNetwork : public CommandNetwork {
     std::vector<int32_t> order{0, 1, 2, 3};
     std::shuffle(order.begin() + 1, order.end(), draw_.random);
     Dimensions dims = x->shape.dims();
-    for (size_t i = 0; i < 4; ++i) dims[i] = x->shape[size_t(order[i])];
+    for (size_t i = 0; i < 4; ++i) dims[i] = x->shape[order[i]];
     return Move<qir::TransposeLayer>(dims, {x, MakeInts(order)});
   }
 

@@ -38,7 +38,7 @@ Tensor* Make(ZunaGraph& g, const Dimensions& from, const Dimensions& to,
 inline Tensor* Transpose(ZunaGraph& g, const std::vector<int32_t>& order) {
   const Dimensions from{2, 4, 5, 6};
   Dimensions to;
-  for (int32_t axis : order) to.push_back(from[size_t(axis)]);
+  for (int32_t axis : order) to.push_back(from[axis]);
   return Make<qir::TransposeLayer>(g, from, to, {g.MakeInts(order)});
 }
 

@@ -26,7 +26,7 @@ bool HasMeans(const MeanLayer& layer) {
   const int64_t rank = kept.GetRank();
   for (const int64_t axis : GetConstantValues<int32_t>(layer.GetInput(1))) {
     if (axis < -rank || axis >= rank) return false;
-    kept[size_t(axis < 0 ? axis + rank : axis)] = 1;
+    kept[axis < 0 ? axis + rank : axis] = 1;
   }
   return kept.GetNumElements64() == layer.GetOutput()->shape.GetNumElements64();
 }

@@ -136,10 +136,9 @@ void NEONSupportChecker::Check(const ArgMinMaxBase& layer, LayerReport& report) 
   report.NeedType(report.in, kDataTypes);
   report.NeedType(report.out, kInt32);
   const Shape &in = report.in, &out = report.out;
-  report.Need(
-      layer.axis < in.GetRank() &&
-          in.GetNumElements64() == out.GetNumElements64().value_or(0) * in[size_t{layer.axis}],
-      "Output Shape is not matched");
+  report.Need(layer.axis < in.GetRank() &&
+                  in.GetNumElements64() == out.GetNumElements64().value_or(0) * in[layer.axis],
+              "Output Shape is not matched");
   if (report.NeedRank({&report.in, &report.out})) AskDriver(layer, report);
 }
 
@@ -174,9 +173,9 @@ void NEONSupportChecker::Check(const ConcatLayer& layer, LayerReport& report) {
     for (size_t i = 0; i < out.size(); ++i) {
       report.Need(i == layer.axis || in[i] == out[i], "Input dim not match with output dim");
     }
-    sum += in[size_t{layer.axis}];
+    sum += in[layer.axis];
   }
-  report.Need(sum == out[size_t{layer.axis}], "Input dim not match with output dim");
+  report.Need(sum == out[layer.axis], "Input dim not match with output dim");
   AskDriver(layer, report);
 }
 
@@ -374,7 +373,7 @@ void NEONSupportChecker::Check(const MeanLayer& layer, LayerReport& report) {
   Dimensions expected;
   for (uint32_t i = 0; i < in.size(); ++i) {
     const bool isReduced = axes.empty() || axes.contains(i);  // without axes, all are reduced
-    if (!isReduced || layer.keepDims) expected.push_back(isReduced ? 1 : in[size_t{i}]);
+    if (!isReduced || layer.keepDims) expected.push_back(isReduced ? 1 : in[i]);
   }
   if (expected.empty()) expected.push_back(1);
   if (!report.Need(out.size() == expected.size(), "Output dimension is not expected")) return;
@@ -425,7 +424,7 @@ void NEONSupportChecker::Check(const TransposeLayer& layer, LayerReport& report)
   if (!report.Need(permutation.size() == 4, "Permutation vector size should be 4")) return;
   for (size_t i = 0; i < permutation.size(); ++i) {
     const auto source = static_cast<uint32_t>(permutation[i]);
-    const uint32_t extent = source < in.size() ? in[size_t{source}] : 0;
+    const uint32_t extent = source < in.size() ? in[source] : 0;
     report.Need(source < in.size() && extent == out[i],
                 "Src dimension {}(={}) must match Dst dimension {}(={}", permutation[i], extent, i,
                 out[i]);

@@ -129,8 +129,8 @@ void NEONSupportChecker::Check(const TransposeConv2DLayer& layer, LayerReport& r
   NeedBiasType(layer.GetInput(2)->shape, report);
   // With an even filter some networks have one row, or column, more than the filter reaches.
   const auto expect = [&](uint32_t i, uint32_t stride, uint32_t before, uint32_t after) {
-    const uint32_t size = (in[size_t{i}] - 1) * stride + filter[size_t{i}] - before - after;
-    const bool mayHaveMore = filter[size_t{i}] % 2 == 0 && out[size_t{i}] == size + 1;
+    const uint32_t size = (in[i] - 1) * stride + filter[i] - before - after;
+    const bool mayHaveMore = filter[i] % 2 == 0 && out[i] == size + 1;
     return size + mayHaveMore;
   };
   report.NeedOutputShape({in[0], expect(1, layer.stride.height, padding.top, padding.bottom),

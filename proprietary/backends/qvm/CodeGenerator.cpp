@@ -39,7 +39,7 @@ void SetStrides(const qir::Pitch& pitch, const Dimensions& dims, uint32_t (&stri
   strides[3] = strides[2] * pitch.h;
   const uint32_t outer = dims.GetRank() > 3 ? dims.GetRank() - 3 : 1;
   for (uint32_t i = 0; i < outer && !dims.empty(); ++i) {
-    const uint32_t extent = dims[size_t{outer - 1 - i}];
+    const uint32_t extent = dims[outer - 1 - i];
     strides[4 + i] = strides[3 + i] * (extent == qir::kDynamic ? 1 : extent);
   }
 }

@@ -54,9 +54,9 @@ void ConnectConvolutions(qir::Graph& graph,
 Shape MakeFullyConnectedInput4DType(const qir::FullyConnectedLayer& layer) {
   const Dimensions& output = layer.GetOutput()->shape;
   Shape result = layer.GetInput(0)->shape;
-  const bool isBatchOpen = !result.empty() && result[size_t{0}] == qir::kDynamic;
+  const bool isBatchOpen = !result.empty() && result[0] == qir::kDynamic;
   result.SetDimensions({isBatchOpen ? qir::kDynamic : output[output.GetRank() - 2], 1, 1,
-                        layer.GetInput(1)->shape[size_t{1}]});
+                        layer.GetInput(1)->shape[1]});
   return result;
 }
 

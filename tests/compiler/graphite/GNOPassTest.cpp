@@ -88,7 +88,7 @@ TEST_F(GNOPassTest, GivesEachCoreItsRows) {
   for (const Layer& layer : graph) {
     if (layer.Is<qir::SliceLayer>()) {
       firstRows.push_back(qir::GetConstantValues<int32_t>(layer.GetInput(1))[1]);
-      heights.push_back(layer.GetOutput()->shape[size_t{1}]);
+      heights.push_back(layer.GetOutput()->shape[1]);
     }
     if (const auto* conv = layer.As<qir::Conv2DLayer>()) paddings.push_back(conv->padding);
   }

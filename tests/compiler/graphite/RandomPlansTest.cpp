@@ -234,17 +234,17 @@ class RandomGraph : public test::GraphTest {
     const uint32_t axis = Draw(0, 3);
     std::vector<Tensor*> parts;
     Dimensions dims = x->shape;
-    dims[size_t{axis}] = 0;
+    dims[axis] = 0;
     for (uint32_t i = Draw(1, 3); i != 0; --i) {
       parts.push_back(x);
       for (Tensor* tensor : tensors_) {
         Dimensions other = tensor->shape;
-        other[size_t{axis}] = x->shape[size_t{axis}];
+        other[axis] = x->shape[axis];
         if (other == x->shape.dims() && Flip(3)) parts.back() = tensor;
       }
-      dims[size_t{axis}] += parts.back()->shape[size_t{axis}];
+      dims[axis] += parts.back()->shape[axis];
     }
-    return Make<ConcatLayer>(dims, parts, uint32_t{axis});
+    return Make<ConcatLayer>(dims, parts, axis);
   }
 
   Tensor* Slice(Tensor* x) {
@@ -275,7 +275,7 @@ class RandomGraph : public test::GraphTest {
     for (int32_t axis = 0; axis < 4; ++axis) {
       if (Flip() && (axis != 3 || !axes.empty())) continue;
       axes.push_back(Flip() ? axis : axis - 4);
-      dims[size_t(axis)] = 1;
+      dims[axis] = 1;
     }
     return Make<MeanLayer>(dims, {x, MakeInts(axes)}, true);
   }
@@ -293,7 +293,7 @@ class RandomGraph : public test::GraphTest {
     std::vector<int32_t> order{0, 1, 2, 3};
     std::shuffle(order.begin() + Draw(0, 1), order.end(), random);
     Dimensions dims;
-    for (const int32_t axis : order) dims.push_back(x->shape[size_t(axis)]);
+    for (const int32_t axis : order) dims.push_back(x->shape[axis]);
     return Make<TransposeLayer>(dims, {x, MakeInts(order)});
   }
 

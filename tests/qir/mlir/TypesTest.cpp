@@ -148,7 +148,7 @@ TEST_F(TypesTest, UnequalOnesStayUnequal) {
     };
     ASSERT_EQ(get({1}, 1, i).GetZeroPoint(), int32_t(i));
     ASSERT_EQ(get({1}, i, 0).GetScale(), i);
-    ASSERT_EQ(get({i}, 1, 0)[size_t{0}], i);
+    ASSERT_EQ(get({i}, 1, 0)[0], i);
     ASSERT_EQ(DataRefAttr::get(context.get(), {bytes.data(), i}).getBytes().size(), i);
   }
 }

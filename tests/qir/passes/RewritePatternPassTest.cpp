@@ -22,7 +22,7 @@ class RewritePatternPassTest : public test::GraphTest {
 
   static Shape WithoutAxes(const Shape& shape, const std::vector<int32_t>& axes) {
     Shape result = shape;
-    for (int32_t axis : axes) result[size_t(axis < 0 ? axis + shape.GetRank() : axis)] = 1;
+    for (int32_t axis : axes) result[axis < 0 ? axis + shape.GetRank() : axis] = 1;
     return result;
   }
   Tensor* Mean(Tensor* y, const std::vector<int32_t>& axes) {

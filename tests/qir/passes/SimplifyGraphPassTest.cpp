@@ -20,7 +20,7 @@ class SimplifyGraphPassTest : public test::GraphTest {
   }
   Tensor* Transpose(Tensor* x, std::vector<int32_t> order) {
     Dimensions dims = x->shape;
-    for (size_t i = 0; i < order.size(); ++i) dims[i] = x->shape[size_t(order[i])];
+    for (size_t i = 0; i < order.size(); ++i) dims[i] = x->shape[order[i]];
     return Add<TransposeLayer>({x->shape.type, dims}, {x, MakeInts(order)});
   }
   Tensor* Reshape(Tensor* x, const Dimensions& dims) {

@@ -38,8 +38,8 @@ Failure PlanBoxTransform(const Job& job, CommandRecord& record) {
   const Shape &boxes = layer.GetInput(0)->shape, &deltas = layer.GetInput(1)->shape,
               &pictures = layer.GetInput(3)->shape;
   BoxTransformParams params;
-  params.batch = pictures[size_t{0}];
-  params.tot_num_rois = layer.GetInput(2)->shape[size_t{0}];
+  params.batch = pictures[0];
+  params.tot_num_rois = layer.GetInput(2)->shape[0];
   params.num_classes = deltas[1] / kCoordinates;
   params.elemSize = boxes.type == DataType::Float16 ? 2 : 1;
   if (params.elemSize == 1) {
@@ -65,7 +65,7 @@ Failure PlanBoxNms(const Job& job, CommandRecord& record) {
   const Shape &scores = layer.GetInput(0)->shape, &output = layer.GetOutput(0)->shape;
   BoxNmsParams params;
   // Never more than there is room for. Of how many images the boxes are, only the data tells.
-  const uint32_t room = output[size_t{0}], wanted = layer.maxNumBox;  // below 0 stands for all
+  const uint32_t room = output[0], wanted = layer.maxNumBox;  // below 0 stands for all
   params.detectionsPerImage = std::min({wanted, room, uint32_t{INT32_MAX}});
   params.sigma = layer.sigma;
   if (output.type == DataType::Float16) {
@@ -92,9 +92,9 @@ Failure PlanBoxNms(const Job& job, CommandRecord& record) {
   FieldCheck fit;
   params.softNmsKernel = fit(layer.kernelKind);
   params.roiDims = kCoordinates;
-  params.totNumRois = scores[size_t{0}];
+  params.totNumRois = scores[0];
   params.numClasses = scores[1];
-  params.outNumRois = output[size_t{0}];
+  params.outNumRois = output[0];
   if (!fit.ok || !PlanTiles(params, job.memory)) return "BoxNmsLimit: TileSetup fails.";
   SetOperation(record, OpType::BOXWITHNMS, params, 0x200);
   return {};
@@ -128,7 +128,7 @@ Failure PlanProposals(const Job& job, CommandRecord& record) {
     params.spatial_scaleY = fit(toFixed(layer.spatialHeight));
     params.threshold_nms = Saturate<uint16_t>(double{layer.iouThreshold} * 32768);
   }
-  const uint64_t batch = deltas[0], anchorCount = anchors[size_t{0}];
+  const uint64_t batch = deltas[0], anchorCount = anchors[0];
   const uint64_t boxes = anchorCount * deltas[1] * deltas[2];
   params.bBoxDelta = GetDims3(deltas);
   params.batch = fit(batch);
@@ -191,7 +191,7 @@ Failure PlanCropAndResize(const Job& job, CommandRecord& record) {
   FirstRoiAlignParams params;
   params.input = GetDims3(input);
   params.batch = input[0];
-  params.output = {output[3], output[2], output[1], job.layer.GetInput(1)->shape[size_t{0}]};
+  params.output = {output[3], output[2], output[1], job.layer.GetInput(1)->shape[0]};
   params.widthStride = params.heightStride = 1;
   params.sampling_ratioX = params.sampling_ratioY = 4;
   if (input.type == DataType::UInt8Asymmetric) {

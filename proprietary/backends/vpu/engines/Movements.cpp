@@ -235,7 +235,7 @@ Failure PlanGather(const Job& job, CommandRecord& record) {
     return fmt::format("Gather: Invalid axis = {}. Gather: TileSetup fails.", axis);
   }
 
-  const uint32_t extent = layer.GetInput(0)->shape[size_t{layer.axis}];
+  const uint32_t extent = layer.GetInput(0)->shape[layer.axis];
   for (const int32_t index : GetConstantValues<int32_t>(layer.GetInput(1))) {
     if (index < 0 || static_cast<uint32_t>(index) >= extent) {
       return fmt::format("Gather: index {} lies outside its axis", index);

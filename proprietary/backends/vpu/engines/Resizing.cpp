@@ -224,7 +224,7 @@ Failure PlanRoiAlign(const Job& job, CommandRecord& record) {
   RoiAlignParams params;
   params.input = GetDims3(input);
   params.batch = input[0];
-  params.output = Dims4{output[3], output[2], output[1], layer.GetInput(2)->shape[size_t{0}]};
+  params.output = Dims4{output[3], output[2], output[1], layer.GetInput(2)->shape[0]};
   params.widthStride = layer.widthRatio;
   params.heightStride = layer.heightRatio;
   params.sampling_ratioX = layer.samplingWidth;

@@ -32,9 +32,9 @@ void Check(const BboxTransformLayer&, LayerReport& report) {
                    "unsupported data rank")) {
     return;
   }
-  report.NeedInRange("ROI number", regions[size_t{0}], 1u, 128u);
-  report.NeedInRange("class number", deltas[size_t{1}] / 4, 1u, 100u);
-  report.Need(pictures[size_t{0}] <= kMaxBatch,
+  report.NeedInRange("ROI number", regions[0], 1u, 128u);
+  report.NeedInRange("class number", deltas[1] / 4, 1u, 100u);
+  report.Need(pictures[0] <= kMaxBatch,
               "imageDimsShape.GetSizeOf(0) <= MAX_BATCH_SIZE "
               "ImageDims dimension 0 (number of batch) should be smaller than {}",
               kMaxBatch);
@@ -78,12 +78,12 @@ void Check(const BoxNmsLimitLayer& layer, LayerReport& report) {
     CheckCorners(report, found, "output boxes");
   }
   report.NeedInRange("soft-NMS kernel", layer.kernelKind, 0, 2);
-  if (!report.Need(scores.GetRank() == 2 && scores[size_t{1}] > 0,
+  if (!report.Need(scores.GetRank() == 2 && scores[1] > 0,
                    "numClasses > 0 Number of classes should be larger than 0.")) {
     return;
   }
   const uint32_t room = output.Back();
-  report.Need(boxes.dims() == Dimensions{scores[size_t{0}], 4 * scores[1]} &&
+  report.Need(boxes.dims() == Dimensions{scores[0], 4 * scores[1]} &&
                   found.dims() == Dimensions{room, 4} &&
                   report.GetOutput(2).dims() == Dimensions{room} &&
                   report.GetOutput(3).dims() == Dimensions{room},

@@ -87,7 +87,7 @@ void Check(const StridedSliceLayer& layer, LayerReport& report) {
   const Dimensions& output = report.GetOutput();
   for (uint32_t i = 0; i < std::min<size_t>({output.size(), begins.size(), strides.size()}); ++i) {
     report.Need(begins[i] >= 0, "beginData[i] >= 0 begin[{}] = {} is not supported", i, begins[i]);
-    const int64_t end = int64_t{output[size_t{i}]} * strides[i] + begins[i];
+    const int64_t end = int64_t{output[i]} * strides[i] + begins[i];
     report.Need(strides[i] > 0 || end >= strides[i],
                 "end >= strideData[i] end[{}] = {} is not supported", i, end);
   }
@@ -106,7 +106,7 @@ void Check(const SplitLayer& layer, LayerReport& report) {
                    layer.axis)) {
     return;
   }
-  const uint32_t extent = input[size_t{layer.axis}];
+  const uint32_t extent = input[layer.axis];
   report.Need(count == 0 || extent % count == 0,
               "inputShape.GetDimensions()[axis] % numSplits == 0 Invalid axis to be splited ({}), "
               "the dimension should be divided by number of splits ({})",

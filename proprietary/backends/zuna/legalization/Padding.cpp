@@ -24,7 +24,7 @@ void PadAxisByAxis(Rewriter& rewriter, const qir::PadBase& layer, F make) {
       const uint32_t amount = amounts[2 * axis + !isInFront];
       if (amount == 0) continue;
       Shape side = tensor->shape;
-      side[size_t(axis)] = amount;
+      side[axis] = amount;
       Tensor* part = make(builder, side, tensor, axis, isInFront);
       if (!part) return rewriter.Fail("there is nothing that it could pad with");
       parts.insert(isInFront ? parts.begin() : parts.end(), part);
@@ -54,9 +54,8 @@ void RewriteMirrorPad(Rewriter& rewriter, const qir::MirrorPadLayer& layer) {
   PadAxisByAxis(rewriter, layer,
                 [&](qir::GraphBuilder& builder, const Shape& side, Tensor* tensor, uint32_t axis,
                     bool isInFront) -> Tensor* {
-                  const uint32_t extent = tensor->shape[size_t(axis)];
-                  const uint32_t last =
-                      isInFront ? side[size_t(axis)] + skipsEdge : extent - skipsEdge;
+                  const uint32_t extent = tensor->shape[axis];
+                  const uint32_t last = isInFront ? side[axis] + skipsEdge : extent - skipsEdge;
                   switch (axis + 4 - tensor->shape.GetRank()) {
                     case qir::Dimensions::H:
                       return Load(builder, side, tensor, {.h = last - 1}, Steps(-1, 1));

@@ -34,10 +34,10 @@ void LoadResults(Rewriter& rewriter, const qir::Layer& layer, uint32_t axis, boo
   std::array<uint32_t, 4> offset = {};
   for (const qir::OpResult& result : layer.GetOutputs()) {
     Shape part = input->shape;
-    part[size_t(axis)] = keepsAxis ? result.shape[size_t(axis)] : 1;
+    part[axis] = keepsAxis ? result.shape[axis] : 1;
     Tensor* loaded = Load(builder, part, input, {offset[0], offset[1], offset[2], offset[3]});
     rewriter.expansion->results.push_back(Reshape(builder, loaded, result.shape));
-    offset[4 - rank + axis] += part[size_t(axis)];
+    offset[4 - rank + axis] += part[axis];
   }
 }
 
@@ -46,9 +46,9 @@ void LoadResults(Rewriter& rewriter, const qir::Layer& layer, uint32_t axis, boo
 Tensor* Concat(GraphBuilder& builder, llvm::ArrayRef<Tensor*> tensors, uint32_t axis) {
   if (tensors.size() == 1) return tensors[0];
   Shape result = tensors[0]->shape;
-  result[size_t(axis)] = 0;
-  for (const Tensor* tensor : tensors) result[size_t(axis)] += tensor->shape[size_t(axis)];
-  return Add<qir::ConcatLayer>(builder, result, tensors, uint32_t{axis});
+  result[axis] = 0;
+  for (const Tensor* tensor : tensors) result[axis] += tensor->shape[axis];
+  return Add<qir::ConcatLayer>(builder, result, tensors, axis);
 }
 
 Tensor* TileAlongAxis(GraphBuilder& builder, Tensor* tensor, uint32_t axis, uint32_t count) {
@@ -146,11 +146,11 @@ void RewriteDepthToSpace(Rewriter& rewriter, const qir::DepthToSpaceLayer& layer
 void RewritePack(Rewriter& rewriter, const qir::PackLayer& layer) {
   const Shape& result = layer.GetOutput()->shape;
   Dimensions part = result;
-  part[size_t(layer.axis)] = 1;
+  part[layer.axis] = 1;
   GraphBuilder builder = rewriter.Builder();
   std::vector<Tensor*> parts;
   for (Tensor* input : layer.GetInputTensors()) parts.push_back(Reshape(builder, input, part));
-  builder.Create<qir::ConcatLayer>(result, parts, uint32_t{layer.axis});
+  builder.Create<qir::ConcatLayer>(result, parts, layer.axis);
 }
 
 void RewriteReverse(Rewriter& rewriter, const qir::ReverseLayer& layer) {

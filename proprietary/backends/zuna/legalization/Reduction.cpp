@@ -42,7 +42,7 @@ void MeanIn4D(Rewriter& rewriter, const qir::MeanLayer& layer, const qir::Consta
   const Dimensions picture = NormalizeTo4D(input->shape);
   qir::Constant* axes4D = MakeAxesConstant4D(rewriter.context, axes, input->shape.GetRank());
   Shape mean(result.type, picture, result.quant);
-  for (int32_t axis : axes4D->GetValues<int32_t>()) mean[size_t(axis)] = 1;
+  for (int32_t axis : axes4D->GetValues<int32_t>()) mean[axis] = 1;
 
   qir::GraphBuilder builder = rewriter.Builder();
   input = Reshape(builder, input, picture);
@@ -96,7 +96,7 @@ Tensor* ReduceAxisByAxis(Rewriter& rewriter, const qir::ReduceBase& layer) {
   uint32_t outer = 1, inner = input.GetNumElements();
   qir::GraphBuilder builder = rewriter.Builder();
   for (int32_t i = 0; i < rank; ++i) {
-    const uint32_t extent = input[size_t(i)];
+    const uint32_t extent = input[i];
     inner /= extent;
     if (!isReduced(i)) {
       outer *= extent;
@@ -126,7 +126,7 @@ bool AddUpByWeights(Rewriter& rewriter, const qir::SumLayer& layer) {
   Dimensions sums = picture, window{1, 1, 1, 1};
   for (int32_t axis :
        MakeAxesConstant4D(rewriter.context, *axes, input.GetRank())->GetValues<int32_t>()) {
-    std::swap(sums[size_t(axis)], window[size_t(axis)]);
+    std::swap(sums[axis], window[axis]);
   }
   // The weights of a single sum take the room of 512, on ZUNA 3.0 that of 64.
   if (HasSingleElement(sums) && window.GetNumElements() > kMostAlone) return false;

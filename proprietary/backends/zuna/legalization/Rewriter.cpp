@@ -25,7 +25,7 @@ Tensor* Reshape(qir::GraphBuilder& builder, Tensor* tensor, const Dimensions& di
 
 Tensor* Transpose(qir::GraphBuilder& builder, Tensor* tensor, llvm::ArrayRef<int32_t> order) {
   Dimensions dims;
-  for (int32_t axis : order) dims.push_back(tensor->shape[size_t(axis)]);
+  for (int32_t axis : order) dims.push_back(tensor->shape[axis]);
   Tensor* permutation =
       builder.context.CreateConstant({qir::DataType::Int32, {dims.GetRank()}}, order);
   return Add<qir::TransposeLayer>(builder, WithDims(tensor->shape, dims), {tensor, permutation});

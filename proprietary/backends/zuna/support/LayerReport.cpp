@@ -75,7 +75,7 @@ void LayerReport::NeedStatedExtents() {
   };
   if (layer.Is<Conv2DBase, Pool2DBase, Pool3DBase, ResizeBase>()) {
     Dimensions expected = out;
-    if (!layer.Is<CropAndResizeLayer>()) expected[size_t{0}] = in[size_t{0}];
+    if (!layer.Is<CropAndResizeLayer>()) expected[0] = in[0];
     if (!layer.Is<Conv2DBase>()) expected[expected.size() - 1] = in.Back();
     return check(expected, 0);
   }

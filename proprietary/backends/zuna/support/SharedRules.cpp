@@ -163,10 +163,10 @@ void CheckRows(const LayerNormLayer& layer, LayerReport& report) {
 
 void CheckStates(const QLSTMLayer& layer, LayerReport& report) {
   // A row for each of the batch, whatever the rank.
-  const uint32_t batch = report.in[size_t{0}], cells = layer.GetInput(9)->shape.Back();
+  const uint32_t batch = report.in[0], cells = layer.GetInput(9)->shape.Back();
   const auto hasRows = [batch](const Tensor* tensor, uint32_t columns) {
     const Dimensions& dims = tensor->shape;
-    return dims[size_t{0}] == batch && dims.Back() == columns &&
+    return dims[0] == batch && dims.Back() == columns &&
            dims.GetNumElements64() == uint64_t{batch} * columns;
   };
   report.Need(

@@ -24,7 +24,7 @@ void Relayout(Conversion conversion, uint32_t elementSize, const qir::Dimensions
               const uint8_t* source, const uint32_t (&sourceStrides)[8], uint8_t* destination,
               const uint32_t (&destinationStrides)[8]) {
   const uint32_t rank = dims.GetRank();
-  const auto extent = [&](uint32_t axis) -> uint64_t { return dims[size_t{rank - 1 - axis}]; };
+  const auto extent = [&](uint32_t axis) -> uint64_t { return dims[rank - 1 - axis]; };
   // Axes without padding between them make one run.
   uint64_t run = rank == 0 ? 1 : extent(0);
   uint32_t outer = 1;
@@ -54,7 +54,7 @@ uint64_t GetReach(const qir::Dimensions& dims, const uint32_t (&strides)[8]) {
   const uint32_t rank = dims.GetRank();
   uint64_t reach = 1;
   for (uint32_t axis = 0; axis < rank; ++axis) {
-    const uint32_t extent = dims[size_t{rank - 1 - axis}];
+    const uint32_t extent = dims[rank - 1 - axis];
     if (extent == 0) return 0;
     reach += uint64_t{extent - 1} * strides[axis];
   }

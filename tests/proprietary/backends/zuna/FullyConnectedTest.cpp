@@ -49,7 +49,7 @@ TEST_F(FullyConnectedTest, TheLayerComputesTheSame) {
   EXPECT_THAT(test::GraphRunner::Run(graph)[0],
               testing::Pointwise(testing::FloatNear(1e-5f), before[0]));
   EXPECT_EQ(MakeFullyConnectedInput4DType(*layer).dims(), (qir::Dimensions{1, 1, 1, 24}));
-  layer->GetInput(0)->shape[size_t{0}] = qir::kDynamic;
+  layer->GetInput(0)->shape[0] = qir::kDynamic;
   EXPECT_EQ(MakeFullyConnectedInput4DType(*layer).dims(),
             (qir::Dimensions{qir::kDynamic, 1, 1, 24}));
 }

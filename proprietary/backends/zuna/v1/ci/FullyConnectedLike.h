@@ -19,7 +19,7 @@ inline bool IsFullyConnectedLikeConv(compiler::TargetId::Kind target,
 inline bool IsFullyConnectedReshapeSupported(const Generation& generation,
                                              const qir::FullyConnectedLayer& layer) {
   const uint32_t channels = layer.GetInput(0)->shape.Back();
-  const uint32_t products = layer.GetInput(1)->shape[size_t{1}];
+  const uint32_t products = layer.GetInput(1)->shape[1];
   return !generation.isZuna15Or17 || products == channels || (channels > 4 && products > 4);
 }
 

@@ -35,7 +35,7 @@ void SetWeight(const qir::Layer& layer, CommandInfo& command, CommandInfoList& l
 void SetFullyConnectedShapes(const qir::FullyConnectedLayer& layer, CommandInfo& command) {
   command.inputShape = MakeCIShape(MakeFullyConnectedInput4DType(layer));
   command.outputShape = {command.outputShape.type, command.inputShape.n, 1, 1,
-                         layer.GetInput(1)->shape[size_t{0}]};
+                         layer.GetInput(1)->shape[0]};
 }
 
 // One function for each kind or family of layers; the closest one is taken.
@@ -90,7 +90,7 @@ bool Lower(qir::ConcatLayer& layer, CommandInfoList& list) {
     CommandInfo& command = list.Make(layer, *input);
     command.outputShape = command.inputShape;
     command.output().offset[4 - rank + layer.axis] = position;
-    position += input->shape[size_t{layer.axis}];
+    position += input->shape[layer.axis];
   }
   return true;
 }

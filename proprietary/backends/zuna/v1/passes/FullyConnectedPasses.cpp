@@ -36,8 +36,8 @@ bool FCActZeroSkippingWorkaroundPass::Run(qir::Graph& graph) {
       input = builder.Create<qir::ReshapeLayer>(vector, input)->GetOutput();
     }
     Shape one = NormalizeTypeTo4D(input->shape), joined = one;
-    one[size_t{3}] = 1;
-    joined[size_t{3}] += 1;
+    one[3] = 1;
+    joined[3] += 1;
     const int32_t zero = IsAsymmetric(one.type) ? one.GetZeroPoint() : 0;
     Constant* element = context.CreateFilledConstant(one, zero + 1);
     if (!element) return false;

@@ -81,7 +81,7 @@ void CheckDynamicWeight(LayerReport& report) {
   } else {
     return report.Reject("Doesn't support dynamic weight for {}", layer.GetKindName());
   }
-  report.Need(filter[size_t{0}] % 16 == 0, "dynamic filter batch should be 16-aligned");
+  report.Need(filter[0] % 16 == 0, "dynamic filter batch should be 16-aligned");
   report.Need(hasWholeRows, "dynamic filter channel should be 32-bytes aligned");
 }
 
@@ -244,8 +244,7 @@ void Check(const Conv3DLayer& layer, LayerReport& report) {
 
 void Check(const FullyConnectedLayer& layer, LayerReport& report) {
   const Shape& filter = GetFilter(report);
-  const uint32_t inputs = report.in.Back(), products = filter[size_t{1}],
-                 outputs = filter[size_t{0}];
+  const uint32_t inputs = report.in.Back(), products = filter[1], outputs = filter[0];
   const uint32_t batch = report.in.IsDynamic() ? 1 : report.out[report.out.size() - 2];
   CheckBias(report);
   CheckInputFilterTypes(report);
@@ -288,7 +287,7 @@ void Check(const QLSTMLayer& layer, LayerReport& report) {
   report.Need(areConstant(9, 12), "");
 
   CheckStates(layer, report);
-  const uint32_t batch = report.in[size_t{0}];
+  const uint32_t batch = report.in[0];
   const uint32_t gates = 4 * report.out.Back();
   report.Need(IsPowerTo8(batch) || !report.generation.isZuna15Or17 || gates > 4,
               "FullyConnectedLayer requires input/output channel > 4 if batch not in {{1,2,4,8}}. "

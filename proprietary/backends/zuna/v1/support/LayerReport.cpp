@@ -94,8 +94,7 @@ void LayerReport::CheckExtents() {
   // The runtime can't tell commands with a batch of their own from the others.
   Need(!isBatchOpen_ || llvm::all_of(layer.GetOutputs(),
                                      [](const OpResult& result) {
-                                       return !result.shape.empty() &&
-                                              result.shape[size_t{0}] == kDynamic;
+                                       return !result.shape.empty() && result.shape[0] == kDynamic;
                                      }),
        "fixed batch in a network with dynamic batch");
   if (!IsSupported()) return;

@@ -24,7 +24,7 @@ void CheckReducedAxes(const ReduceBase& layer, LayerReport& report) {
     if (llvm::is_contained(axes, i) || llvm::is_contained(axes, i - rank)) {
       report.Need(before < 256, "The size before reduced axis {} cannot exceed 255", i);
     } else {
-      before *= in[size_t(i)];
+      before *= in[i];
     }
   }
 }

@@ -11,7 +11,7 @@ using compiler::TargetId;
 
 bool IsBatchOpen(const qir::Input* input) {
   const qir::Dimensions& dims = input->shape;
-  return !dims.empty() && dims[size_t{0}] == qir::kDynamic;
+  return !dims.empty() && dims[0] == qir::kDynamic;
 }
 
 // The newest generation has commands for all kinds that any has.

@@ -144,12 +144,12 @@ LogicalResult LowerConvolution3D(mlir::qir::Conv3DLayerOp layer, LoweringContext
   const Shape &input = GetValueShape(layer->getOperand(0)),
               &filter = GetValueShape(layer->getOperand(1));
   const NNPadding3D& padding = layer.padding();
-  if (!convolution || input.GetRank() != 5 || input[size_t{0}] != 1 || filter.GetRank() != 5 ||
+  if (!convolution || input.GetRank() != 5 || input[0] != 1 || filter.GetRank() != 5 ||
       layer.stride().depth != 1 || layer.dilationRate().depth != 1) {
     return mlir::failure();
   }
   // The command has four bits for each of these.
-  const uint32_t depths[] = {input[size_t{1}], filter[size_t{1}], padding.front, padding.back};
+  const uint32_t depths[] = {input[1], filter[1], padding.front, padding.back};
   mlir::IntegerAttr fields[4];
   for (size_t i = 0; i < std::size(depths); ++i) {
     if (depths[i] > 15) return mlir::failure();

@@ -39,7 +39,7 @@ struct TableRows {
       : outputs(qir::GetValueShape(table).GetNumElements()), columns(outputs) {
     if (!isTransposed || outputs == 0) return;
     columns = llvm::alignTo(outputs, 16);
-    count = filter.empty() ? 0 : filter[size_t{0}] / outputs;
+    count = filter.empty() ? 0 : filter[0] / outputs;
   }
   uint64_t GetNumEntries() const { return columns * count; }
 

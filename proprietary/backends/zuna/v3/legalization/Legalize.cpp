@@ -143,7 +143,7 @@ class LayerLegalizer : public LegalizationVisitor {
       const auto cut = [&](const qir::Constant* whole) {
         Shape part(whole->shape.type, whole->shape, whole->shape.ForChannels(first, count));
         part[0] = count;
-        const uint64_t output = whole->shape.GetByteSize() / whole->shape[size_t{0}];
+        const uint64_t output = whole->shape.GetByteSize() / whole->shape[0];
         return context.CreateConstant(part, static_cast<const char*>(whole->data) + first * output);
       };
       Shape part(result.type, result, result.ForChannels(first, count));

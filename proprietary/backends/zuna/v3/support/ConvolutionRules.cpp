@@ -204,11 +204,11 @@ void Check(const Conv3DLayer& layer, LayerReport& report) {
   const Shape& filter = GetFilter(report);
   const NNPadding3D& padding = layer.padding;
   const NNSize3D& stride = layer.stride;
-  report.Need(report.in[size_t{0}] == 1, "batch size should be equal to 1");
+  report.Need(report.in[0] == 1, "batch size should be equal to 1");
   report.Need(!layer.UseHybridQuant() && !layer.HasDynamicWeight(),
               "not support hybrid/dynamic quant");
-  report.Need(report.in[size_t{1}] <= 15, "input depth size should be smaller than 16");
-  report.Need(filter[size_t{1}] <= 15, "filter depth size should be smaller than 16");
+  report.Need(report.in[1] <= 15, "input depth size should be smaller than 16");
+  report.Need(filter[1] <= 15, "filter depth size should be smaller than 16");
   CheckQuantization(report);
   CheckFilterSize(report, {stride.width, stride.height});
   const auto made = DeriveOutputShapes(layer);
@@ -225,7 +225,7 @@ void Check(const FullyConnectedLayer& layer, LayerReport& report) {
   CheckQuantization(report);
   constexpr uint32_t kMostProducts = 1'048'575;
   const Shape& filter = GetFilter(report);
-  const uint32_t products = filter[size_t{1}];
+  const uint32_t products = filter[1];
   const uint32_t rows = report.out.GetRank() < 2 ? 1 : report.out[report.out.GetRank() - 2];
   report.Need(products <= kMostProducts, "size of filter channel is not in the range {}",
               kMostProducts);

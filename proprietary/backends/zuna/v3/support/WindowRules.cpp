@@ -24,7 +24,7 @@ double GetScale(bool alignCorners, double from, double to) {
 
 // For boxes that the network computes: the largest that they can be.
 void CheckComputedBoxes(LayerReport& report) {
-  report.Need(report.out[size_t{0}] == 1, "Only support one box when boxes are dynamic.");
+  report.Need(report.out[0] == 1, "Only support one box when boxes are dynamic.");
   const auto check = [&](const char* axis, Dimensions::Index index) {
     const uint32_t from = report.in[index], to = report.out[index];
     report.Need(from == 1 || (to > 1 && (from - 1.0) / (to - 1) < kMostScale),
@@ -60,7 +60,7 @@ void Check(const ReduceBase& layer, LayerReport& report) {
     if (llvm::is_contained(axes, i) || llvm::is_contained(axes, i - rank)) {
       report.Need(before < 65535, "The size before reduced axis {} cannot exceed 65535", i);
     } else {
-      before *= report.in[size_t(i)];
+      before *= report.in[i];
     }
   }
 }

@@ -27,7 +27,7 @@ TEST(RearrangementLegalization, RandomSlicesAndTransposes) {
         graph.Type(to), {x, graph.MakeInts(begin), graph.MakeInts(strides)}));
     if (order.size() == 4) {
       std::shuffle(order.begin(), order.end(), pick.random);
-      for (size_t axis = 0; axis < 4; ++axis) to[axis] = from[size_t(order[axis])];
+      for (size_t axis = 0; axis < 4; ++axis) to[axis] = from[order[axis]];
       graph.AddOutput(graph.Add<qir::TransposeLayer>(graph.Type(to), {x, graph.MakeInts(order)}));
     }
     SCOPED_TRACE(i);

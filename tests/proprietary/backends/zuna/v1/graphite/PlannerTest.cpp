@@ -90,7 +90,7 @@ TEST_P(PlannerTest, CutsWhatFollowsATranspose) {
   EXPECT_EQ(test::GraphRunner::Run(network.graph), before);
   std::vector<uint32_t> heights;
   for (const qir::Layer& layer : network.graph) {
-    if (layer.Is<qir::AbsLayer>()) heights.push_back(layer.GetOutput()->shape[size_t{1}]);
+    if (layer.Is<qir::AbsLayer>()) heights.push_back(layer.GetOutput()->shape[1]);
   }
   EXPECT_THAT(heights, ElementsAre(24, 24, 24, 24, 24, 8));
 }
@@ -105,7 +105,7 @@ TEST_P(PlannerTest, CutsTilesAsLargeAsFit) {
   uint32_t highest = 0;
   for (const qir::Layer& layer : network.graph) {
     if (layer.Is<qir::AbsLayer>()) {
-      highest = std::max(highest, layer.GetOutput()->shape[size_t{1}]);
+      highest = std::max(highest, layer.GetOutput()->shape[1]);
     }
   }
   EXPECT_EQ(highest, 176);

@@ -297,7 +297,7 @@ TEST(SupportReasons, ManyPixels) {
   Trial g(kHalf, k20);
   const auto transpose = [&](const Dimensions& from, const std::vector<int32_t>& order) {
     Dimensions to;
-    for (int32_t axis : order) to.push_back(from[size_t(axis)]);
+    for (int32_t axis : order) to.push_back(from[axis]);
     return g.GetReasons(Make<TransposeLayer>(g, from, to, {g.MakeInts(order)}));
   };
   constexpr char kTooMany[] = "reshape op batch * height size (65790)\n";

@@ -278,7 +278,7 @@ TEST_P(ZunaBackendTest, StoresTheSameBytesEveryTime) {
 // Gives all tensors that hold one picture another number of them.
 void SetBatch(test::ZunaGraph& network, uint32_t batch) {
   const auto set = [&](qir::Tensor& tensor) {
-    if (tensor.shape.GetRank() > 1 && tensor.shape[0] == 1) tensor.shape[size_t{0}] = batch;
+    if (tensor.shape.GetRank() > 1 && tensor.shape[0] == 1) tensor.shape[0] = batch;
   };
   for (qir::Input* input : network.graph.inputs) set(*input);
   for (qir::Layer& layer : network.graph) {

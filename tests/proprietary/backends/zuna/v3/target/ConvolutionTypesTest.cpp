@@ -49,7 +49,7 @@ class Convolution {
 
  private:
   Tensor* MakeFilter(const Dimensions& dims) {
-    const bool isOutermost = dims[size_t{0}] == kOutputs;
+    const bool isOutermost = dims[0] == kOutputs;
     Shape type = MakeType(filter_, dims);
     const float scale = type.GetScale();
     if (hasScales_) type.quant = MakeScales(scale);

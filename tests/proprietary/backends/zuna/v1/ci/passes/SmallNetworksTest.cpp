@@ -24,8 +24,8 @@ Tensor* Load(Network& n, Tensor* x, const qir::Dimensions& dims, const NNTessera
 }
 Tensor* Join(Network& n, std::vector<Tensor*> parts, uint32_t axis) {
   qir::Dimensions dims = parts[0]->shape.dims();
-  for (size_t i = 1; i < parts.size(); ++i) dims[axis] += parts[i]->shape[size_t{axis}];
-  return n.Add<qir::ConcatLayer>(n.Type(dims), parts, uint32_t{axis});
+  for (size_t i = 1; i < parts.size(); ++i) dims[axis] += parts[i]->shape[axis];
+  return n.Add<qir::ConcatLayer>(n.Type(dims), parts, axis);
 }
 // Two parts of a tensor with these extents.
 Tensor* Store(Network& n, const qir::Dimensions& dims, Tensor* x, Tensor* y,
