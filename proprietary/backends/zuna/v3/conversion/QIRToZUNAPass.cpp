@@ -71,6 +71,10 @@ const LoweringTable& GetLowerings() {
 
 }  // namespace
 
+bool HasLowering(qir::LayerKind kind) {
+  return GetLowerings().Find(fmt::format("qir.{}", GetLayerKindName(kind)));
+}
+
 void PopulateQIRToZUNAPatterns(mlir::RewritePatternSet& patterns, mlir::ModuleOp module,
                                const ConversionOptions& options) {
   const auto shared = std::make_shared<const ConversionOptions>(options);

@@ -6,8 +6,7 @@
 
 #include <functional>
 
-#include "qir/Parameters.h"
-#include "qir/Shape.h"
+#include "qir/Layer.h"
 
 // Layers, as operations of the `qir` dialect, become flows of engines, as operations of `zuna`.
 
@@ -24,6 +23,9 @@ struct ConversionOptions {
   std::function<bool(const qir::Shape& input, const qir::Shape& filter, NNSize stride)>
       fitsConvolutionBuffer = nullptr;
 };
+
+// Whether layers of this kind become flows at all.
+bool HasLowering(qir::LayerKind kind);
 
 // Converts all functions of a module, or leaves it as it is. The reason of a failure goes to the
 // context's diagnostics: "failed to legalize operation 'qir.SoftMaxLayer'".

@@ -13,6 +13,7 @@
 #include "proprietary/backends/zuna/legalization/Recurrent.h"
 #include "proprietary/backends/zuna/legalization/TransposedConvolution.h"
 #include "proprietary/backends/zuna/v3/LayerChecks.h"
+#include "proprietary/backends/zuna/v3/conversion/QIRToZUNAPass.h"
 #include "qir/LayerQueries.h"
 
 namespace quiren::zuna::V3_0 {
@@ -165,27 +166,17 @@ class LayerLegalizer : public LegalizationVisitor {
 }  // namespace
 
 bool HasConversion(const Layer& layer) {
-  using namespace qir;  // NOLINT: a list of its layers
-  if (const auto* custom = layer.As<BackendCustomLayer>()) return IsCustomPoolingLayer(*custom);
-  if (const auto* pool = layer.As<Pool2DBase>()) {
-    return layer.Is<AvgPool2DLayer, L2Pool2DLayer, MaxPool2DLayer, MinPool2DLayer>() &&
-           (IsSupportedGlobalPool2D(*pool, PoolWindowLimits) ||
-            IsSupportedPool2DWindow(*pool, PoolWindowLimits));
+  if (!HasLowering(layer.GetKind())) return false;
+  if (const auto* custom = layer.As<qir::BackendCustomLayer>()) {
+    return IsCustomPoolingLayer(*custom);
   }
-  if (layer.Is<SliceLayer, StridedSliceLayer>()) {
-    return llvm::all_of(layer.GetInputs().drop_front(),
-                        [](const qir::InputLink& link) { return AsConstant(link.Get()); });
+  if (const auto* pool = layer.As<qir::Pool2DBase>()) {
+    return IsSupportedGlobalPool2D(*pool, PoolWindowLimits) ||
+           IsSupportedPool2DWindow(*pool, PoolWindowLimits);
   }
-  return layer
-      .Is<CastLayer, OutputLayer, ConcatLayer, Conv2DLayer, Conv3DLayer, CropAndResizeLayer,
-          DepthwiseConv2DLayer, DepthToSpaceLayer, TransposeConv2DVariant, FullyConnectedLayer,
-          ReshapeLayer, ResizeLayer, SpaceToDepthLayer, StoreLayer, TransposeLayer, ClipLayer,
-          PReluLayer, HardSwishLayer, ReLULayer, ReLU1Layer, ReLU6Layer, SigmoidLayer, TanhLayer,
-          EluLayer, ElementWiseAddLayer, ElementWiseSubLayer, ElementWiseRSubLayer,
-          ElementWiseMulLayer, ElementWiseMaxLayer, ElementWiseMinLayer, ChannelWiseAddLayer,
-          ChannelWiseMulLayer, ChannelWiseSubLayer, ChannelWiseRSubLayer, ChannelWiseMinLayer,
-          ChannelWiseMaxLayer, RequantizeLayer, AbsLayer, ExpLayer, NegLayer, RecipLayer, SqrtLayer,
-          SquareLayer, LoadLayer, WakeLayer, WaitLayer>();
+  return !layer.Is<qir::SliceLayer, qir::StridedSliceLayer>() ||
+         llvm::all_of(layer.GetInputs().drop_front(),
+                      [](const qir::InputLink& link) { return AsConstant(link.Get()); });
 }
 
 BufferQuestions MakeBufferQuestions(const LayerFit& fit) {
