@@ -142,12 +142,12 @@ bool FillUvResize(const CvLayer& layer, UvResizeParams& params) {
   resize.inputC = layer["cn"];
   resize.outputH = layer["dst_height"];
   resize.outputW = layer["dst_width"];
+  resize.alignCorners = layer.GetBool("align_corners");
   if (resize.inputW == 0 || resize.outputW == 0 || !PlanTiles(resize, layer.bankSize)) {
     LogError("ResizeBilinear: TileSetup fails.");
     return false;
   }
   std::memcpy(static_cast<void*>(&params), &resize, sizeof resize);
-  params.alignCorners = layer.GetBool("align_corners");
   params.srcPitchUV = layer["src_step"];
   params.dstPitchUV = layer["dst_step"];
   return true;
