@@ -38,6 +38,19 @@ const std::vector<dla::IOEntry>* FindEntries(const PreparedGraph& graph, bool is
   return nullptr;
 }
 
+bool IsAccelerator(const PreparedGraph::Result& result) {
+  return dynamic_cast<IonMemoryManager*>(&result.device->GetMemoryManager()) != nullptr;
+}
+
+// Where an accelerator works in a file, caches lose what the host writes there at the same time: it
+// may even lie in the same line. So the host's results follow when all of them are done.
+bool MayWriteEarly(const PreparedGraph& graph, const dla::IOEntry& entry,
+                   const CallerMemory& memory) {
+  return memory.isInput || !memory.descriptor ||
+         IsAccelerator(graph.results[entry.mCompiledResultIdx]) ||
+         std::ranges::none_of(graph.results, IsAccelerator);
+}
+
 // Whether the object's buffer can be the caller's memory: that has to hold all of it, and nobody
 // else may look for the buffer.
 bool MayLend(const PreparedGraph& graph, const dla::IOEntry& entry, const CallerMemory& memory) {
@@ -47,7 +60,7 @@ bool MayLend(const PreparedGraph& graph, const dla::IOEntry& entry, const Caller
   return memory.staysForRun && !object.objGraphDimensions.IsDynamic() &&
          memory.length >= map.mBufferMap[object.bufferIdx].targetSize &&
          reinterpret_cast<uintptr_t>(memory.address) % alignment == 0 &&
-         !graph.transit.Contains(entry.mId) &&
+         MayWriteEarly(graph, entry, memory) && !graph.transit.Contains(entry.mId) &&
          !graph.sharedBuffers.contains({entry.mCompiledResultIdx, object.bufferIdx});
 }
 
