@@ -207,7 +207,7 @@ QuirenResultCode Executor::Compute() {
   const auto release = llvm::make_scope_exit([this] { heldMemory_.clear(); });
   QuirenResultCode result = Bind(/*flushes=*/true);
   if (result == QUIREN_NO_ERROR) result = Infer(nullptr);
-  if (result == QUIREN_NO_ERROR) FlushDmaBuffers();
+  FlushDmaBuffers(/*isDone=*/true);
   hints_.PrintQoSInfo(runtime_.GetQoSInfo());
   if (result == QUIREN_NO_ERROR) times_.CollectQoSData(runtime_.GetQoSInfo());
   return result;
@@ -272,7 +272,7 @@ std::optional<QuirenResultCode> Executor::StartFenced(int inputFence,
 QuirenResultCode Executor::Bind(bool flushes) {
   if (const auto running = runtime_.GetFencedInference()) running->Wait();
   hints_.Apply(runtime_.GetQoSInfo());
-  if (flushes) FlushDmaBuffers();
+  if (flushes) FlushDmaBuffers(/*isDone=*/false);
   auto dropBindings = llvm::make_scope_exit([this] { runtime_.PopFrame(); });
   const QuirenResultCode result = BindAll();
   if (result == QUIREN_NO_ERROR) dropBindings.release();  // the inference does it
@@ -421,8 +421,9 @@ bool Executor::CanRunFenced() const {
 }
 
 // Between CPU and devices, caches are kept coherent by telling the platform when the CPU works in a
-// buffer.
-void Executor::FlushDmaBuffers() const {
+// buffer. That includes the inference: what the CPU writes without a word may be dropped when it
+// begins the next time.
+void Executor::FlushDmaBuffers(bool isDone) const {
   if (memoryFds_.empty()) return;
   struct Allocator;
   using Sync = int(Allocator*, unsigned fd, int access, void* legacyCallback, void* data);
@@ -443,9 +444,9 @@ void Executor::FlushDmaBuffers() const {
   for (const int fd : memoryFds_) {
     const TraceSection section("FlushDmaBuffer");
     if (Debugs(kDebugMemory)) LogInfo("FlushDmaBuffer fd: {}", fd);
-    if (!sync(start, "DmabufHeapCpuSyncStart", fd) || !sync(end, "DmabufHeapCpuSyncEnd", fd)) {
-      return;
-    }
+    const auto begin = [&] { return sync(start, "DmabufHeapCpuSyncStart", fd); };
+    const auto finish = [&] { return sync(end, "DmabufHeapCpuSyncEnd", fd); };
+    if ((isDone && !finish()) || !begin() || !finish() || (!isDone && !begin())) return;
   }
 }
 

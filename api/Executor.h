@@ -67,7 +67,7 @@ class Executor {
   std::optional<BoundMemory> OpenInput(uint32_t index) { return Open(inputs_[index]); }
   std::optional<BoundMemory> OpenOutput(uint32_t index) { return Open(outputs_[index]); }
   void ReleaseMemory() { heldMemory_.clear(); }
-  void FlushDmaBuffers() const;
+  void FlushDmaBuffers(bool isDone) const;  // before and behind an inference
   void SetOutputDimensions(uint32_t index, const qir::Dimensions& dims) {
     openOutputs_[index] = dims;
   }

@@ -81,7 +81,8 @@ QuirenResultCode DebugExecutor::Compute() {
 }
 
 QuirenResultCode DebugExecutor::RunLayers(DebugReport& report) {
-  FlushDmaBuffers();
+  FlushDmaBuffers(/*isDone=*/false);
+  const auto finish = llvm::make_scope_exit([this] { FlushDmaBuffers(/*isDone=*/true); });
   if (!BindInputs()) return QUIREN_OP_FAILED;
   if (Debugs(kDebugExecution)) LogInfo("DebugExecutor run with {} layers", graph_.size());
   size_t position = 0;
@@ -100,9 +101,7 @@ QuirenResultCode DebugExecutor::RunLayers(DebugReport& report) {
     ReportLayer(layer, position, plan.str(), isUnsupported, report);
     ++position;
   }
-  if (const QuirenResultCode result = CopyOutputs(); result != QUIREN_NO_ERROR) return result;
-  FlushDmaBuffers();
-  return QUIREN_NO_ERROR;
+  return CopyOutputs();
 }
 
 bool DebugExecutor::BindInputs() {
