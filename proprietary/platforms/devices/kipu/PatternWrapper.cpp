@@ -133,7 +133,7 @@ std::optional<std::vector<PatternCommand>> PatternWrapper::GetSubCommands() {
 
 void PatternWrapper::DumpTempBuffers(const std::string& directory) const {
   for (const TemporaryBuffer& buffer : temporaries_) {
-    if (!HasDumpMark(buffer.name)) continue;
+    if (!HasDumpMark(buffer.name) || !buffer.memory->Invalidate()) continue;
     // The name comes out of a file, and must not lead elsewhere.
     std::string name = buffer.name.substr(buffer.name.find("DUMP_"));
     std::replace(name.begin(), name.end(), '/', '_');
