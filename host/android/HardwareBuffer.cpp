@@ -5,6 +5,8 @@
 
 #include <cerrno>
 
+#include "host/soc/Soc.h"
+
 #define EXPORTED extern "C" __attribute__((visibility("default")))
 
 EXPORTED int AHardwareBuffer_allocate(const AHardwareBuffer_Desc* desc, AHardwareBuffer** buffer) {
@@ -45,11 +47,13 @@ EXPORTED void AHardwareBuffer_describe(const AHardwareBuffer* buffer, AHardwareB
 EXPORTED int AHardwareBuffer_lock(AHardwareBuffer* buffer, uint64_t, int32_t, const void*,
                                   void** address) {
   if (buffer->isLocked.exchange(true)) return -EBUSY;
+  quiren::host::soc::SynchronizeFile(buffer->fd, /*toDevice=*/false);
   *address = buffer->memory;
   return 0;
 }
 
 EXPORTED int AHardwareBuffer_unlock(AHardwareBuffer* buffer, int32_t* fence) {
+  quiren::host::soc::SynchronizeFile(buffer->fd, /*toDevice=*/true);
   if (fence) *fence = -1;
   return buffer->isLocked.exchange(false) ? 0 : -EINVAL;
 }

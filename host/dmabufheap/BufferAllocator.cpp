@@ -3,8 +3,9 @@
 #include <atomic>
 #include <cerrno>
 
-// The caches of a Linux machine keep themselves coherent with its memory: there is nothing to do
-// for a descriptor but to see that it is one, and that every start has its end.
+#include "host/soc/Soc.h"
+
+// Every start has its end.
 
 #define EXPORTED extern "C" __attribute__((visibility("default")))
 
@@ -22,11 +23,13 @@ EXPORTED int DmabufHeapCpuSyncStart(BufferAllocator* allocator, unsigned fd, int
                                     void*) {
   if (!allocator || fcntl(fd, F_GETFD) < 0) return -EINVAL;
   ++allocator->started;
+  quiren::host::soc::SynchronizeFile(static_cast<int>(fd), /*toDevice=*/false);
   return 0;
 }
 
 EXPORTED int DmabufHeapCpuSyncEnd(BufferAllocator* allocator, unsigned fd, int, LegacySync, void*) {
   if (!allocator || fcntl(fd, F_GETFD) < 0 || allocator->started == 0) return -EINVAL;
   --allocator->started;
+  quiren::host::soc::SynchronizeFile(static_cast<int>(fd), /*toDevice=*/true);
   return 0;
 }

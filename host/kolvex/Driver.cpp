@@ -102,24 +102,21 @@ Result With(Handle handle, Result failure, F&& function) {
   });
 }
 
-void* Allocate(Handle session, uint32_t size, uint32_t alignment, const char* kind) {
+void* Allocate(Handle session, uint32_t size, uint32_t alignment, const char* kind,
+               bool isCached = false) {
   return With<Session>(session, static_cast<void*>(nullptr), [&](Session& owner) -> void* {
     constexpr uint32_t kPage = 4096;  // blocks begin on one
     if (alignment > kPage) {
       host::LogError(kLibrary, "memory can't be aligned to {} bytes", alignment);
       return nullptr;
     }
-    return owner.Keep(soc::Allocate(size), kind);
+    return owner.Keep(soc::Allocate(size, isCached), kind);
   });
 }
 
 int Release(Handle session, void* address, const char* kind) {
   return With<Session>(session, -1, [&](Session& owner) { return owner.Release(address, kind); });
 }
-
-// Nothing has to be done for a cache that keeps itself coherent. Memory of other sessions and
-// libraries may come here.
-int Synchronize(void* address) { return soc::Find(address).host ? 0 : -1; }
 
 template <class T, class Id>
 int SetParameters(const Handle* handles, uint32_t count, const Id* ids, const uint64_t* values) {
@@ -179,8 +176,10 @@ int kolvexSession_cmdBufFree(Handle session, void* address) {
 }
 
 void* kolvexSession_memAlloc(Handle session, uint32_t size, uint32_t alignment, MemoryType type,
-                             uint64_t) {
-  if (type == MemoryType::kPlain) return Allocate(session, size, alignment, kData);
+                             uint64_t flags) {
+  if (type == MemoryType::kPlain) {
+    return Allocate(session, size, alignment, kData, flags & MemoryFlag::kCacheable);
+  }
   return With<Session>(session, static_cast<void*>(nullptr), [](Session& owner) -> void* {
     const std::lock_guard lock(owner.mutex);
     return owner.vlm->GetBlock().host;
@@ -207,8 +206,11 @@ int kolvexSession_memUnImport(Handle session, void* address) {
   return Release(session, address, kImport);
 }
 
-int kolvexSession_memFlush(Handle, void* address) { return Synchronize(address); }
-int kolvexSession_memInvalidate(Handle, void* address) { return Synchronize(address); }
+// Memory of other sessions and libraries may come here.
+int kolvexSession_memFlush(Handle, void* address) { return soc::Synchronize(address, true) - 1; }
+int kolvexSession_memInvalidate(Handle, void* address) {
+  return soc::Synchronize(address, false) - 1;
+}
 
 uint64_t kolvexSession_memGetInfoFromHostPtr(Handle, void* address, MemoryInfo item) {
   const soc::Block block = soc::Find(address);

@@ -274,12 +274,14 @@ class MicroP : public Instance {
       if (!block.host) return 0;
       static std::mutex isRunning;  // there is one such processor
       const std::lock_guard lock(isRunning);
-      Image image({block.host, static_cast<size_t>(block.size)}, block.address);
+      Image image({soc::Memory().At(block.address, block.size), static_cast<size_t>(block.size)},
+                  block.address);
       const int result = host::Guard(kLibrary, -1, [&] { return image.Run(); });
       ForgetMemoryOfAllSessions();
       image.WriteStatus(result == 0           ? RunStatus::kDone
                         : result == kTimedOut ? RunStatus::kTimedOut
                                               : RunStatus::kFailed);
+      soc::Synchronize(block.host, /*toDevice=*/false);  // callers read the answer at once
       return result == 0;
     });
   }
@@ -287,7 +289,7 @@ class MicroP : public Instance {
   InstanceBuffer* Alloc(uint32_t size, uint32_t alignment) override {
     return host::Guard(kLibrary, static_cast<InstanceBuffer*>(nullptr), [&]() -> InstanceBuffer* {
       constexpr uint32_t kPage = 4096;  // blocks begin on one
-      const soc::Block block = alignment <= kPage ? soc::Allocate(size) : soc::Block();
+      const soc::Block block = alignment <= kPage ? soc::Allocate(size, true) : soc::Block();
       if (!block.host) return nullptr;
       auto buffer = std::make_unique<Buffer>();
       buffer->hostAddress = block.host;
@@ -306,9 +308,12 @@ class MicroP : public Instance {
     soc::Release(block.host);
   }
 
-  // Nothing has to be done for a cache that keeps itself coherent.
-  uint32_t Flush(InstanceBuffer* buffer) override { return Find(buffer).host != nullptr; }
-  uint32_t Invalidate(InstanceBuffer* buffer) override { return Find(buffer).host != nullptr; }
+  uint32_t Flush(InstanceBuffer* buffer) override {
+    return soc::Synchronize(Find(buffer).host, true);
+  }
+  uint32_t Invalidate(InstanceBuffer* buffer) override {
+    return soc::Synchronize(Find(buffer).host, false);
+  }
 
   uint32_t GetCoreCount(DeviceType type) override { return type == DeviceType::kZuna ? 2 : 1; }
 

@@ -3,13 +3,47 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <cstring>
 #include <mutex>
+#include <new>
 #include <shared_mutex>
 
 #include "host/platform/StandInLog.h"
 #include "host/soc/Soc.h"
 
 namespace quiren::host::soc {
+
+// Takes only as much as is touched.
+static void* MapMemory(uint64_t size) {
+  return mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE,
+              -1, 0);
+}
+
+struct DeviceView {
+  explicit DeviceView(uint64_t bytes)
+      : size(bytes), memory(static_cast<uint8_t*>(MapMemory(2 * size))) {
+    if (memory == MAP_FAILED) throw std::bad_alloc();
+  }
+  ~DeviceView() { munmap(memory, 2 * size); }
+
+  // Whole lines go over, and only those that have been written.
+  void Synchronize(uint8_t* host, bool toDevice) {
+    constexpr uint64_t kLine = 64;
+    const std::lock_guard lock(mutex);
+    for (uint64_t i = 0; i < size; i += kLine) {
+      uint8_t *const known = memory + size + i, *const from = (toDevice ? host : memory) + i;
+      const size_t bytes = std::min(kLine, size - i);
+      if (std::memcmp(known, from, bytes) == 0) continue;
+      std::memcpy(known, from, bytes);
+      std::memcpy((toDevice ? memory : host) + i, known, bytes);
+    }
+  }
+
+  const uint64_t size;
+  uint8_t* const memory;  // and behind it, what both sides have seen last
+  std::mutex mutex;
+};
+
 namespace {
 
 constexpr uint64_t kPage = 4096;
@@ -20,7 +54,7 @@ constexpr uint64_t kEndOfAddresses = uint64_t{1} << 32;
 class AddressSpace {
  public:
   // Takes the mapping over, or unmaps it when there is no room.
-  Block Add(void* memory, uint64_t size) {
+  Block Add(void* memory, uint64_t size, std::shared_ptr<DeviceView> view) {
     if (memory == MAP_FAILED) return {};
     const std::lock_guard lock(mutex_);
     // Goes on behind the newest block, so that an address stays unused for long after its release.
@@ -31,7 +65,8 @@ class AddressSpace {
       LogError("soc", "there are no addresses left for {} bytes", size);
       return {};
     }
-    const Block block = {static_cast<uint8_t*>(memory), static_cast<uint32_t>(address), size};
+    const Block block = {static_cast<uint8_t*>(memory), static_cast<uint32_t>(address), size,
+                         std::move(view)};
     byAddress_.emplace(block.address, block);
     byHost_.emplace(block.host, block);
     next_ = GetEnd(block);
@@ -109,11 +144,10 @@ bool Covers(const Block& block, uint32_t address) {
 
 }  // namespace
 
-Block Allocate(uint64_t size) {
+Block Allocate(uint64_t size, bool isCached) {
   if (size == 0 || size >= kEndOfAddresses) return {};
-  return GetAddressSpace().Add(mmap(nullptr, size, PROT_READ | PROT_WRITE,
-                                    MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0),
-                               size);
+  auto view = isCached ? std::make_shared<DeviceView>(size) : nullptr;
+  return GetAddressSpace().Add(MapMemory(size), size, std::move(view));
 }
 
 Block Import(int fd) {
@@ -123,8 +157,18 @@ Block Import(int fd) {
     return {};
   }
   const uint64_t size = status.st_size;
-  return GetAddressSpace().Add(mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0),
-                               size);
+  static std::mutex mutex;
+  static auto& views = *new std::map<std::pair<dev_t, ino_t>, std::weak_ptr<DeviceView>>;
+  const std::lock_guard lock(mutex);
+  std::erase_if(views, [](const auto& entry) { return entry.second.expired(); });
+  std::weak_ptr<DeviceView>& known = views[{status.st_dev, status.st_ino}];
+  std::shared_ptr<DeviceView> view = known.lock();
+  void* memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
+  if (memory != MAP_FAILED && (!view || view->size != size)) {
+    known = view = std::make_shared<DeviceView>(size);
+    view->Synchronize(static_cast<uint8_t*>(memory), /*toDevice=*/true);
+  }
+  return GetAddressSpace().Add(memory, size, std::move(view));
 }
 
 uint64_t CountBytes() { return GetAddressSpace().CountBytes(); }
@@ -135,12 +179,25 @@ void Release(const void* host) {
 
 Block Find(const void* host) { return GetAddressSpace().Find(static_cast<const uint8_t*>(host)); }
 
+bool Synchronize(const void* host, bool toDevice) {
+  const Block block = Find(host);
+  if (block.view) block.view->Synchronize(block.host, toDevice);
+  return block.host != nullptr;
+}
+
+void SynchronizeFile(int fd, bool toDevice) {
+  const Block file = Import(fd);
+  if (Synchronize(file.host, toDevice)) Release(file.host);
+}
+
 uint8_t* Memory::At(uint32_t address, uint64_t size) const {
   const auto own =
       std::ranges::find_if(own_, [&](const Block& block) { return Covers(block, address); });
   const Block block = own != own_.end() ? *own : GetAddressSpace().Find(address);
   const uint64_t offset = uint64_t{address} - block.address;
-  if (block.host && offset <= block.size && size <= block.size - offset) return block.host + offset;
+  if (block.host && offset <= block.size && size <= block.size - offset) {
+    return (block.view ? block.view->memory : block.host) + offset;
+  }
   LogError("soc", "{} bytes at {:#x} don't lie in any block", size, address);
   return nullptr;
 }

@@ -19,10 +19,16 @@ struct Block {  // host is null: there is none
   uint8_t* host = nullptr;
   uint32_t address = 0;
   uint64_t size = 0;
+  // What the accelerators see of it. Null: the same as the host, which doesn't cache it.
+  std::shared_ptr<struct DeviceView> view = nullptr;
 };
 
-Block Allocate(uint64_t size);  // zeroed, on pages of its own
-Block Import(int fd);           // the whole file, shared
+Block Allocate(uint64_t size, bool isCached = false);  // zeroed, on pages of its own
+Block Import(int fd);                                  // the whole file, shared and cached
+// Shows the accelerators what the host has written to the block that this address lies in, or the
+// host what is there. False when there is no block.
+bool Synchronize(const void* host, bool toDevice);
+void SynchronizeFile(int fd, bool toDevice);
 void Release(const void* host);
 Block Find(const void* host);  // the block that this address lies in
 uint64_t CountBytes();         // in all blocks

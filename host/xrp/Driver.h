@@ -60,6 +60,16 @@ class Driver {
   Status Remove(uint64_t id);
   Buffer Find(uint64_t id) const;  // one without memory when there is none
 
+  // Of memory that the caller shares. The driver's own isn't cached.
+  Status Synchronize(uint64_t id, vpu::xrp::Direction direction) const {
+    const Buffer buffer = Find(id);
+    const bool toDevice = direction == vpu::xrp::Direction::kToDevice;
+    const bool isKnown = toDevice || direction == vpu::xrp::Direction::kFromDevice;
+    return isKnown && buffer.isShared && soc::Synchronize(buffer.host, toDevice)
+               ? Status::kSuccess
+               : Status::kInvalidArguments;
+  }
+
   // The number stands for this memory in all records from now on.
   Status Bind(uint64_t number, uint64_t address, uint32_t size);
 

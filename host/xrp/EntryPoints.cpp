@@ -105,13 +105,10 @@ Status XRP_BindBuffer(Instance instance, const BufferDesc* buffer) {
   });
 }
 
-// Caches keep themselves coherent.
 Status XRP_SyncBuffer(Instance instance, Direction direction, const BufferDesc* buffer) {
   return With(instance, [&](Driver& driver) {
-    const bool isKnown = direction == Direction::kFromDevice || direction == Direction::kToDevice;
-    return isKnown && buffer->kind == 1 && driver.Find(buffer->id).isShared
-               ? Answer::kSuccess
-               : Answer::kInvalidArguments;
+    return buffer->kind == 1 ? driver.Synchronize(buffer->id, direction)
+                             : Answer::kInvalidArguments;
   });
 }
 

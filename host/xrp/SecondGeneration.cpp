@@ -67,11 +67,8 @@ class InstanceOfDevice : public v2::Device {
     });
   }
 
-  // Caches keep themselves coherent.
   Status SyncBuffer(Direction direction, const v2::BufferDesc& buffer) override {
-    const bool isKnown = direction == Direction::kFromDevice || direction == Direction::kToDevice;
-    return static_cast<Status>(
-        isKnown && driver_.Find(buffer.id).isShared ? Answer::kSuccess : Answer::kInvalidArguments);
+    return static_cast<Status>(driver_.Synchronize(buffer.id, direction));
   }
 
   Status CreateCommand(uint64_t command) override {

@@ -12,10 +12,12 @@
 #include "api/InterfaceFrame.h"
 #include "api/ModelBuilder.h"
 #include "api/QoSHints.h"
+#include "api/Registrations.h"
 #include "common/FileDescriptor.h"
 #include "host/platform/LogRecords.h"
 #include "runtime/Frame.h"
 #include "tests/api/SmallModels.h"
+#include "tests/api/Surroundings.h"
 #include "tests/support/HardwareBuffer.h"
 #include "tests/support/TestDevice.h"
 #include "tests/support/TestNetwork.h"
@@ -233,6 +235,50 @@ TEST_F(ExecutionTest, WorksInAFile) {
     EXPECT_EQ(output[0], expected);
     const int32_t five = 5;
     ASSERT_EQ(pwrite(file.Get(), &five, 4, 4100 + 28), 4);
+  }
+}
+
+// Five floats are the CPU's, and the bytes behind them, in the same cache line, an accelerator's.
+TEST(ExecutionMemoryTest, TwoDevicesWriteToOneCacheLine) {
+  const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
+                            "devices": {"NEON": {}, "ZUNA": {"version": 2000000}}})");
+  RegisterAll();
+  QuirenModel* created = nullptr;
+  QuirenModel_create(&created);
+  const ModelPtr model(created);
+  const uint32_t dims[] = {1, 1, 1, 5}, operands[] = {0, 1, 2, 3};
+  for (const int32_t type : {QUIREN_TENSOR_FLOAT32, QUIREN_TENSOR_QUANT8_ASYMM}) {
+    const QuirenOperandType picture = {type, 4, dims, type == QUIREN_TENSOR_FLOAT32 ? 0.f : 1.f, 0};
+    for (int i = 0; i < 2; ++i) QuirenModel_addOperand(created, &picture);
+  }
+  for (const int i : {0, 2}) {
+    QuirenModel_addOperation(created, QUIREN_RELU, 1, &operands[i], 1, &operands[i + 1]);
+  }
+  const uint32_t inputs[] = {0, 2}, outputs[] = {1, 3};
+  QuirenModel_identifyInputsAndOutputs(created, 2, inputs, 2, outputs);
+  ASSERT_EQ(QuirenModel_finish(created), 0);
+  const CompilationPtr compilation = Create(model);
+  ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
+
+  const ExecutionPtr execution = Start(compilation);
+  const FileDescriptor file = MakeFile(64);
+  const MemoryPtr memory = MakeMemory(file, 64, 0, PROT_READ | PROT_WRITE);
+  std::array<float, 5> floats;
+  std::array<uint8_t, 5> bytes;
+  QuirenExecution_setInput(execution.get(), 0, nullptr, &floats, sizeof floats);
+  QuirenExecution_setInput(execution.get(), 1, nullptr, &bytes, sizeof bytes);
+  QuirenExecution_setOutputFromMemory(execution.get(), 0, nullptr, memory.get(), 0, sizeof floats);
+  QuirenExecution_setOutputFromMemory(execution.get(), 1, nullptr, memory.get(), 32, sizeof bytes);
+  for (int i = 1; i < 20; ++i) {
+    floats.fill(i);
+    bytes.fill(100 + i);
+    ASSERT_EQ(QuirenExecution_compute(execution.get()), 0);
+    decltype(floats) first;
+    decltype(bytes) second;
+    ASSERT_EQ(pread(file.Get(), &first, sizeof first, 0), sizeof first);
+    ASSERT_EQ(pread(file.Get(), &second, sizeof second, 32), sizeof second);
+    EXPECT_EQ(first, floats);
+    EXPECT_EQ(second, bytes);
   }
 }
 

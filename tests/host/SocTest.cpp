@@ -66,6 +66,8 @@ TEST(SocMemory, ImportsShareTheirFile) {
   const Block first = Import(file.Get()), second = Import(file.Get());
   EXPECT_EQ(first.size, 6000);
   std::strcpy(reinterpret_cast<char*>(first.host + 5000), "here");
+  EXPECT_STRNE(reinterpret_cast<char*>(Memory().At(second.address + 5000, 5)), "here");
+  EXPECT_TRUE(Synchronize(first.host, /*toDevice=*/true));
   EXPECT_STREQ(reinterpret_cast<char*>(Memory().At(second.address + 5000, 5)), "here");
   Release(first.host);
   Release(second.host);

@@ -144,6 +144,7 @@ class ConvolutionTest : public testing::Test {
     ASSERT_EQ(QuirenEvent_createFromSyncFenceFd(fence.Get(), &before), 0);
     const auto signal = [&] {
       write(inputs[1]);
+      host::soc::SynchronizeFile(file.Get(), /*toDevice=*/true);
       eventfd_write(fence.Get(), 1);
     };
     if (!isInSystem) signal();

@@ -36,26 +36,26 @@ void Release(EngineMemoryRecord* record) {
   if (record) soc::Release(GetHost(*record));
 }
 
-// There is no cache to look after.
-int32_t Synchronise(const EngineMemoryRecord* record) {
-  return record && soc::Find(GetHost(*record)).host ? 0 : -1;
+int32_t Synchronise(const EngineMemoryRecord* record, bool toDevice) {
+  return record && soc::Synchronize(GetHost(*record), toDevice) ? 0 : -1;
 }
 
 }  // namespace
 
 EngineMemoryRecord* cmm_alloc(void*, uint32_t size, uint32_t, uint32_t) {
-  const soc::Block block = soc::Allocate(size);
+  const auto block = host::Guard(kLibrary, soc::Block(), [&] { return soc::Allocate(size, true); });
   // Who reads what was never written should notice.
   if (block.host) std::memset(block.host, 0xA5, size);
+  soc::Synchronize(block.host, /*toDevice=*/true);
   return MakeRecord(block, size);
 }
 void cmm_free(void*, EngineMemoryRecord* record) { Release(record); }
 
-int32_t cmm_flush(void*, EngineMemoryRecord* record) { return Synchronise(record); }
-int32_t cmm_invalidate(void*, EngineMemoryRecord* record) { return Synchronise(record); }
+int32_t cmm_flush(void*, EngineMemoryRecord* record) { return Synchronise(record, true); }
+int32_t cmm_invalidate(void*, EngineMemoryRecord* record) { return Synchronise(record, false); }
 
 EngineMemoryRecord* cmm_import(void*, int32_t fd, uint32_t size) {
-  return MakeRecord(soc::Import(fd), size);
+  return MakeRecord(host::Guard(kLibrary, soc::Block(), [&] { return soc::Import(fd); }), size);
 }
 void cmm_unimport(void*, EngineMemoryRecord* record) { Release(record); }
 

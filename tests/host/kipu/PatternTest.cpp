@@ -252,8 +252,8 @@ TEST(KipuMemory, IsSharedWithFilesThatAreLargeEnough) {
   ASSERT_NE(record, nullptr);
   EXPECT_EQ(record->size, 100);
   ASSERT_EQ(pwrite(file.Get(), "here", 5, 50), 5);
-  EXPECT_STREQ(reinterpret_cast<char*>(soc::Memory().At(record->deviceAddress + 50, 5)), "here");
   EXPECT_EQ(quiren::kipu::cmm_flush(nullptr, record), 0);
+  EXPECT_STREQ(reinterpret_cast<char*>(soc::Memory().At(record->deviceAddress + 50, 5)), "here");
   quiren::kipu::cmm_unimport(nullptr, record);
 }
 

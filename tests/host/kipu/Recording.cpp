@@ -158,10 +158,12 @@ void PlayedPattern::Set(const std::string& argument, const Bytes& bytes) {
   if (bytes.size() > record->size) throw std::length_error(argument);
   std::memcpy(reinterpret_cast<void*>(static_cast<uintptr_t>(record->hostAddress)), bytes.data(),
               bytes.size());
+  cmm_flush(nullptr, Find(argument));
 }
 
 Bytes PlayedPattern::Get(const std::string& argument) {
-  const EngineMemoryRecord* record = Find(argument);
+  EngineMemoryRecord* record = Find(argument);
+  cmm_invalidate(nullptr, record);
   const auto* memory =
       reinterpret_cast<const uint8_t*>(static_cast<uintptr_t>(record->hostAddress));
   return Bytes(memory, memory + record->size);

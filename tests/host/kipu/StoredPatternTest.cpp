@@ -71,7 +71,7 @@ void ExpectNumbers(const Bytes& bytes) {
   for (const int step : {3, 101}) {
     const Bytes input = MakeBytes(7 * 8 * 4, step);
     std::ranges::copy(input, x->GetHost());
-    ASSERT_TRUE(pattern->Play());
+    ASSERT_TRUE(x->Flush() && pattern->Play() && z->Invalidate());
     ExpectNear(network.z, {z->GetHost(), z->GetHost() + 7 * 8 * 5}, network.Compute(input));
   }
 }

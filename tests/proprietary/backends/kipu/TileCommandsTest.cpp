@@ -76,10 +76,12 @@ class TileCommandsTest : public testing::Test {
     for (size_t i = 0; i < buffers.size(); ++i) {
       places.push_back(KIPUMemory::Allocate(engine, buffers[i].size()));
       std::memcpy(places[i]->GetHost(), buffers[i].data(), buffers[i].size());
+      if (!places[i]->Flush()) return false;
       if (wrapper->HasArgument(i) && !wrapper->SetIOBuffer(i, *places[i])) return false;
     }
     if (!wrapper->Play()) return false;
     for (size_t i = 0; i < buffers.size(); ++i) {
+      if (!places[i]->Invalidate()) return false;
       std::memcpy(buffers[i].data(), places[i]->GetHost(), buffers[i].size());
     }
     return true;

@@ -98,59 +98,16 @@ struct Classifier : ZunaGraph {
   using GraphTest::builder;
 };
 
-// Memory of which the KIPU sees another copy than the host, until somebody flushes or invalidates
-// it.
-struct IncoherentMemory {
-  using Record = kipu::EngineMemoryRecord;
-  struct Copy {
-    Bytes host;
-    uint8_t* device;
-  };
-  static inline std::map<Record*, Copy> copies;
-  static inline kipu::KIPUEngineBinding original;
-  static inline int32_t status = 0;  // what the library answers, whatever it has done
-
-  static void UseIn(Runtime& runtime) {
-    auto& manager = static_cast<platforms::kipu_dev::KIPUMemoryMgr&>(
-        runtime.GetOrCreateDevice(compiler::TargetId::KIPU)->GetMemoryManager());
-    auto& engine = const_cast<kipu::KIPUEngineBinding&>(*manager.GetEngine());
-    original = engine;
-    engine.cmm_alloc = [](void* context, uint32_t size, uint32_t first, uint32_t second) {
-      Record* const memory = original.cmm_alloc(context, size, first, second);
-      Copy& copy = copies[memory];
-      copy = {Bytes(size), reinterpret_cast<uint8_t*>(uintptr_t(memory->hostAddress))};
-      memory->hostAddress = reinterpret_cast<uintptr_t>(copy.host.data());
-      return memory;
-    };
-    engine.cmm_free = [](void* context, Record* memory) {
-      memory->hostAddress = reinterpret_cast<uintptr_t>(copies.at(memory).device);
-      copies.erase(memory);
-      original.cmm_free(context, memory);
-    };
-    engine.cmm_flush = [](void*, Record* memory) {
-      std::ranges::copy(copies.at(memory).host, copies.at(memory).device);
-      return status;
-    };
-    engine.cmm_invalidate = [](void*, Record* memory) {
-      Copy& copy = copies.at(memory);
-      std::copy_n(copy.device, copy.host.size(), copy.host.begin());
-      return status;
-    };
-  }
-};
-
-TEST_P(KipuNetworkTest, KeepsCachesCoherent) {
-  Classifier network, same;
+TEST_P(KipuNetworkTest, AnInferenceFailsWhereTheKipuCantSeeItsInputs) {
+  Classifier network;
   const NetworkExample example(network.graph);
-  const Results expected = KipuNetwork::Run(example, network);
-  const auto runtime = KipuNetwork::Compile(same);
-  ASSERT_TRUE(runtime);
-  IncoherentMemory::UseIn(*runtime);
-  ASSERT_TRUE(runtime->Prepare());
-  EXPECT_EQ(example.InferAgain(*runtime), expected);
-  IncoherentMemory::status = -1;
+  const auto runtime = KipuNetwork::Compile(network);
+  ASSERT_TRUE(runtime && runtime->Prepare());
+  auto& manager = static_cast<platforms::kipu_dev::KIPUMemoryMgr&>(
+      runtime->GetOrCreateDevice(compiler::TargetId::KIPU)->GetMemoryManager());
+  const_cast<kipu::KIPUEngineBinding&>(*manager.GetEngine()).cmm_flush =
+      [](void*, kipu::EngineMemoryRecord*) { return -1; };
   EXPECT_FALSE(example.Infer(*runtime));
-  IncoherentMemory::status = 0;
 }
 
 TEST(KipuInSystemTest, TellsTheDriverWhichWayBuffersGo) {

@@ -76,9 +76,9 @@ TEST_F(PatternWrapperTest, APatternRunsOnTheMemoryOfItsArguments) {
              other = KIPUMemory::Allocate(engine, 16);
   std::memcpy(input->GetHost(), "fifteen letters", 16);
   ASSERT_TRUE(wrapper->SetIOBuffer(7, *input) && wrapper->SetIOBuffer(8, *output));
-  ASSERT_TRUE(wrapper->Play());
+  ASSERT_TRUE(input->Flush() && wrapper->Play() && output->Invalidate());
   EXPECT_STREQ(reinterpret_cast<char*>(output->GetHost()), "fifteen letters");
-  ASSERT_TRUE(wrapper->PatchIOInfo(8, *other) && wrapper->Play());
+  ASSERT_TRUE(wrapper->PatchIOInfo(8, *other) && wrapper->Play() && other->Invalidate());
   EXPECT_STREQ(reinterpret_cast<char*>(other->GetHost()), "fifteen letters");
   EXPECT_FALSE(wrapper->SetIOBuffer(9, *input) || wrapper->PatchIOInfo(9, *input));
 

@@ -147,7 +147,7 @@ class RecordedNetworkTest : public testing::Test {
       input->GetHost()[i] = std::lround(numbers[i] / type.GetScale()) + type.GetZeroPoint();
     }
     ASSERT_TRUE(wrapper->SetIOBuffer(1, *input) && wrapper->SetIOBuffer(2, *output));
-    ASSERT_TRUE(wrapper->Play());
+    ASSERT_TRUE(input->Flush() && wrapper->Play() && output->Invalidate());
     std::vector<float> results(output->GetHost(), output->GetHost() + 512);
     for (float& result : results) result /= 256;
     EXPECT_EQ(results, test::GraphRunner::Run(g.graph)[0]);

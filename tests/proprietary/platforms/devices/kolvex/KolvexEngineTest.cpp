@@ -92,6 +92,7 @@ TEST_F(KolvexEngineTest, TakesAReservedMemoryForTheChips) {
   uint8_t* const memory = soc::Memory().At(importing->GetDevBufferRef(buffer), 5000);
   ASSERT_NE(memory, nullptr);
   memory[4999] = 7;
+  soc::SynchronizeFile(file.Get(), /*toDevice=*/false);
   uint8_t byte = 0;
   ASSERT_EQ(pread(file.Get(), &byte, 1, 4999), 1);
   EXPECT_EQ(byte, 7);

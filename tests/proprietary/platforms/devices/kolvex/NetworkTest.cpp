@@ -164,6 +164,7 @@ TEST_F(KolvexNetworkTest, WorksInPlainMemoryInFilesAndBehindFences) {
     fence.inputFd = input.Get();
     ASSERT_TRUE(shared.Bind(*runtime) && runtime->Inference(0, 0, &status, &fence));
     shared.memory[0] = 3 * i;  // the caller still writes
+    host::soc::SynchronizeFile(shared.file.Get(), /*toDevice=*/true);
     eventfd_write(input.Get(), 1);
     util::FileDescriptor(fence.outputFd);  // is closed before anybody waits
     fence.wait(fence);

@@ -137,6 +137,7 @@ TEST_F(MicroPNetworkTest, DamagedImagesLeaveTheProcessAlone) {
     for (uint32_t changes = 1 + random() % 3; changes > 0; --changes) {
       folded.GetImage()[random() % intact.size()] = random();
     }
+    folded.instance->Flush(folded.image.get());
     failures += folded.instance->Run(folded.image.get()) == 0;
     std::memcpy(folded.GetImage(), intact.data(), intact.size());
     host::TakeLogTexts();
