@@ -104,7 +104,7 @@ struct RewritePatternPass : Pass {
 // Moves layers that only change the shape or the order of the elements behind element-wise ones, so
 // that they meet and cancel out, and element-wise layers stay together.
 struct SinkMemoryOpPass : Pass {
-  // Asked before such a layer gets elements of another type; without it, it always does.
+  // Asked before two layers change places; without it, they always do.
   explicit SinkMemoryOpPass(SupportQuery supportQuery = {})
       : isSupported(std::move(supportQuery)) {}
   const char* GetName() const override { return "SinkMemoryOpPass"; }

@@ -36,18 +36,19 @@ void SetElementType(Shape& shape, const Shape& other) {
   shape.quant = other.quant;
 }
 
-// Whether the same can be done with elements of this type.
-bool CanMove(const SupportQuery& isSupported, const Graph& graph, const Layer& memoryOp,
-             const Shape& elements) {
-  if (!isSupported || memoryOp.GetOutput()->shape.type == elements.type) return true;
+// Whether the same can be done in the other order, where each gets other extents or elements.
+bool CanSwap(const SupportQuery& isSupported, const Graph& graph, const Layer& memoryOp,
+             const InputLink& use) {
+  if (!isSupported) return true;
   Graph candidate(graph.module);
   GraphBuilder builder(candidate);
-  Shape data = memoryOp.GetInput(0)->shape;
-  SetElementType(data, elements);
+  Layer* user = builder.Insert(builder.context.Clone(*use.user));
   Layer* moved = builder.Insert(builder.context.Clone(memoryOp));
-  moved->SetInput(0, candidate.AddInput(data, {}));
-  SetElementType(moved->GetOutput()->shape, elements);
-  return isSupported({&memoryOp}, candidate);
+  user->SetInput(&use - use.user->GetInputs().data(), memoryOp.GetInput(0));
+  user->GetOutput()->shape.SetDimensions(memoryOp.GetInput(0)->shape);
+  moved->SetInput(0, user->GetOutput());
+  SetElementType(moved->GetOutput()->shape, user->GetOutput()->shape);
+  return isSupported({&memoryOp, use.user}, candidate);
 }
 
 // Lets `user`, the only reader of `memoryOp`, work on what that one reads, and `memoryOp` on its
@@ -83,7 +84,7 @@ bool SinkMemoryOpPass::Run(Graph& graph) {
     if (result.HasSingleUse()) {
       InputLink& use = *result.uses.begin();
       if (WorksOnSingleElements(*use.user, result, memoryOp.GetInput(0)->shape.GetRank()) &&
-          CanMove(isSupported, graph, memoryOp, use.user->GetOutput()->shape)) {
+          CanSwap(isSupported, graph, memoryOp, use)) {
         Swap(memoryOp, *use.user, use);
         continue;
       }

@@ -61,10 +61,17 @@ TEST_F(SinkMemoryOpPassTest, TakesNoElementsThatNoTargetMoves) {
   const Shape quantized(DataType::UInt8Asymmetric, {4, 6}, 0.01f, 128);
   AddOutput(Add<QuantizeLayer>(quantized, {Add<ReLULayer>({Reshape(x, {4, 6})})}));
   RunAndCompare(SinkMemoryOpPass([](auto, const Graph& candidate) {
-    EXPECT_EQ(candidate.front().GetInput(0)->shape.type, DataType::UInt8Asymmetric);
-    return false;
+    return candidate.back().GetOutput()->shape.type != DataType::UInt8Asymmetric;
   }));
   EXPECT_EQ(Kinds(), "ReLULayer ReshapeLayer QuantizeLayer");
+}
+
+TEST_F(SinkMemoryOpPassTest, GivesNoLayerExtentsThatNoTargetTakes) {
+  AddOutput(Add<ReLULayer>({Reshape(x, {1, 24})}));
+  RunAndCompare(SinkMemoryOpPass([](auto, const Graph& candidate) {
+    return candidate.front().GetOutput()->shape.dims()[0] == 1;
+  }));
+  EXPECT_EQ(Kinds(), "ReshapeLayer ReLULayer");
 }
 
 TEST_F(SinkMemoryOpPassTest, FloatsForgetWhatTheyWereQuantisedWith) {
