@@ -77,6 +77,7 @@ function(quiren_folders)
   foreach(root ${ARGN})
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS RELATIVE ${PROJECT_SOURCE_DIR}
       ${PROJECT_SOURCE_DIR}/${root}/*.cpp)
+    list(FILTER sources EXCLUDE REGEX "/bintemp/")  # a program, whose results the library holds
     foreach(source ${sources})
       cmake_path(GET source PARENT_PATH dir)
       string(REPLACE "/" "_" name ${dir}_objects)
