@@ -63,7 +63,10 @@ int32_t FindVersion(const json& document, std::string_view device) {
 // Nobody asks for a device under a wrong name, nor for ZUNA and EDMA in another version.
 void ReportUnknownDevices(const json& document) {
   const json* devices = Find(document, {"devices"});
-  if (!devices || !devices->is_object()) return;
+  if (!devices || !devices->is_object()) {
+    LogWarning("Device configuration: no object \"devices\"");
+    return;
+  }
   for (const auto& [name, device] : devices->items()) {
     std::string versions;
     for (const auto& known : kKnownVersions) {

@@ -95,8 +95,13 @@ TEST_F(HwConfigTest, ABrokenDocumentMeansNoDevices) {
   EXPECT_THAT(host::TakeLogTexts(),
               ElementsAre(StartsWith("ERROR: Device configuration parsing error: ")));
   EXPECT_FALSE(HwConfig::HasNeon());
-  Load(R"(["devices"])");
-  EXPECT_FALSE(HwConfig::HasNeon());
+  for (const char* document :
+       {R"(["devices"])", R"({"device": {"NEON": {}}})", R"({"devices": ["NEON"]})"}) {
+    Load(document);
+    EXPECT_THAT(host::TakeLogTexts(),
+                ElementsAre("WARNING: Device configuration: no object \"devices\""));
+    EXPECT_FALSE(HwConfig::HasNeon());
+  }
   setenv("QUIREN_HOST_DEVICES", "/no/such/file", 1);
   HwConfig::LoadDeviceConfiguration();
   EXPECT_THAT(host::TakeLogTexts(),
