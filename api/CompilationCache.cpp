@@ -1,11 +1,13 @@
 #include "api/CompilationCache.h"
 
 #include <fcntl.h>
+#include <llvm/ADT/ScopeExit.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <charconv>
+#include <cstdio>
 
 #include "common/Hash.h"
 #include "common/HostMemory.h"
@@ -176,25 +178,35 @@ std::optional<CompilationCache::Settings> CompilationCache::Load(
 
 void CompilationCache::Store(const Settings& settings,
                              const std::function<bool(std::vector<uint8_t>&)>& write) const {
+  // A full disk takes some of a file, which serves nobody.
+  auto removeFiles = llvm::make_scope_exit([this] {
+    std::remove(networkPath_.c_str());
+    std::remove(settingsPath_.c_str());
+  });
   File networkFile(networkPath_, O_CREAT), settingsFile(settingsPath_, O_CREAT);
   if (!networkFile.IsOpen() || !settingsFile.IsOpen()) {
     LogError("Failed to create cache");
     return;
   }
   std::vector<uint8_t> bytes(token_.begin(), token_.end());
-  std::string hash;  // stays empty for a network that isn't there
   if (!write(bytes) || !networkFile.Write(bytes)) {
     LogError("Failed to wite compilation cache to fd");
     LogError("Failed to save compilation cache");
-  } else {
-    hash = HashText(bytes);
+    return;
   }
   std::string line =
-      fmt::format("{}|{}|{}|{}", hash, token_, settings.preference, settings.priority);
+      fmt::format("{}|{}|{}|{}", HashText(bytes), token_, settings.preference, settings.priority);
   line += '|' + Checksum(line);
-  if (!settingsFile.Write(AsBytes(line))) LogError("Failed to save data cache");
+  if (!settingsFile.Write(AsBytes(line))) {
+    LogError("Failed to save data cache");
+    return;
+  }
   const bool closed = networkFile.Close();
-  if (!settingsFile.Close() || !closed) LogError("Failed to close cache");
+  if (!settingsFile.Close() || !closed) {
+    LogError("Failed to close cache");
+    return;
+  }
+  removeFiles.release();
 }
 
 }  // namespace quiren

@@ -31,7 +31,8 @@ class CompilationCache {
   std::optional<Settings> Load(
       const std::function<bool(std::span<const uint8_t> network)>& restore) const;
 
-  // `write` appends the network to the bytes that it is given. A failure leaves lines in the log.
+  // `write` appends the network to the bytes that it is given. A failure leaves lines in the log,
+  // and no files.
   void Store(const Settings& settings,
              const std::function<bool(std::vector<uint8_t>& out)>& write) const;
 

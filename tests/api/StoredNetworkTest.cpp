@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
+#include <csignal>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
@@ -141,6 +143,22 @@ TEST_F(CacheTest, CompilesWithoutADirectory) {
   EXPECT_THAT(finished.log,
               IsSupersetOf({"INFO: Cache is not available", "ERROR: Failed to create cache"}));
   EXPECT_THAT(finished.log, Not(Contains(HasSubstr("save"))));
+}
+
+// A limit for the files of this process stands for the full disk.
+TEST_F(CacheTest, LeavesNoPartOfAFileOnAFullDisk) {
+  rlimit before;
+  ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &before), 0);
+  const rlimit limit = {std::filesystem::file_size(networkFile) - 1, before.rlim_max};
+  const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+  WriteFile(networkFile, "");
+  ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &limit), 0);
+  const Finished finished = Finish({});
+  setrlimit(RLIMIT_FSIZE, &before);
+  std::signal(SIGXFSZ, handler);
+  EXPECT_EQ(finished.result, 0);
+  EXPECT_THAT(finished.log, Contains("ERROR: Failed to save compilation cache"));
+  EXPECT_TRUE(std::filesystem::is_empty(directory));
 }
 
 std::vector<uint8_t> Store(const ModelPtr& model) {
