@@ -21,7 +21,8 @@
 // Threads: different objects may be used at the same time, one object by one thread at a time. Of a
 // finished compilation several threads may create executions, and run them; executions of one
 // compilation take turns. Calls must have returned before the process exits or the library is
-// closed.
+// closed. Call fork or daemon before all of them: what a child inherits has lost its threads, and
+// may hang, even when it is released.
 
 #include <stdbool.h>
 #include <stddef.h>
@@ -429,7 +430,7 @@ int QuirenCompilation_setL1MemorySizeKb(QuirenCompilation* compilation, uint32_t
 int QuirenCompilation_setOptimizationHint(QuirenCompilation* compilation, uint32_t hint);
 
 // Compiler options as on a command line, separated by single blanks. Adds to those given before.
-// QuirenCompilation_finish refuses what is wrong with them.
+// Unknown ones are ignored; QuirenCompilation_finish refuses wrong values.
 //   --show-exec-plan       the log tells which accelerator runs which operations
 //   --show-memory-summary  the log tells how much memory they take
 //   --opt=3                compiles for longer, so that the network is faster; from 0, 2 by default
@@ -498,6 +499,10 @@ int QuirenExecution_compute(QuirenExecution* execution);
 //     padding that the accelerator likes;
 //   - no earlier run of this compilation is under way.
 // Otherwise it waits for the dependencies, computes, and only then returns.
+//
+// What the caller writes to an input after the start has to be synced, as by DMA_BUF_IOCTL_SYNC,
+// before the dependencies signal. He can read the outputs after QuirenEvent_wait, not as soon as
+// the event's fence has signalled.
 int QuirenExecution_startComputeWithDependencies(QuirenExecution* execution,
                                                  const QuirenEvent* const* dependencies,
                                                  uint32_t count, uint64_t duration,
