@@ -95,6 +95,8 @@ int QuirenModel_getSupportedOperationsForDevices(QuirenModel* model,
 int QuirenModel_restoreFromCompiledNetwork(QuirenModel** model, QuirenCompilation** compilation,
                                            const void* buffer, size_t size) {
   return CallExported(__func__, [&] {
+    if (model) *model = nullptr;
+    if (compilation) *compilation = nullptr;
     if (!model || !compilation || !buffer || size == 0) {
       return RefuseNull("QuirenCompilation_restoreFromCompiledNetwork passed a nullptr.");
     }

@@ -12,6 +12,7 @@ using namespace quiren;
 
 int QuirenExecution_create(QuirenCompilation* compilation, QuirenExecution** execution) {
   return CallExported(__func__, [&] {
+    if (execution) *execution = nullptr;
     if (!compilation || !execution) {
       return RefuseNull("QuirenExecution_create passed a nullptr.");
     }

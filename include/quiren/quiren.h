@@ -10,9 +10,9 @@
 //
 // A function that answers int answers a QuirenResultCode. When it refuses a call, the objects it
 // was given stay usable, and unless its description says otherwise its out-parameters stay as they
-// were; one for a new compilation, memory object or event is null. The log (tag "quiren") says
-// more. QUIREN_UNEXPECTED_NULL for a null pointer where one is needed, and QUIREN_BAD_DATA for an
-// index out of range, go without saying below.
+// were; one for a new object is null. The log (tag "quiren") says more. QUIREN_UNEXPECTED_NULL for
+// a null pointer where one is needed, and QUIREN_BAD_DATA for an index out of range, go without
+// saying below.
 //
 // Who owns what: every object that a _create function gives is released with the _free function of
 // its family, which accepts null. A model must outlive its compilations, a compilation its

@@ -34,6 +34,19 @@ TEST(Compilation, NeedsAFinishedModel) {
   EXPECT_EQ(QuirenCompilation_create(model, nullptr), 3);
 }
 
+TEST(Compilation, WhoGetsNoNewObjectGetsNull) {
+  const ModelPtr model = MakeCastModel();
+  const CompilationPtr unfinished = Create(model);
+  auto* execution = reinterpret_cast<QuirenExecution*>(8);
+  EXPECT_EQ(QuirenExecution_create(unfinished.get(), &execution), 7);
+  EXPECT_EQ(execution, nullptr);
+  auto* restoredModel = reinterpret_cast<QuirenModel*>(8);
+  auto* restored = reinterpret_cast<QuirenCompilation*>(8);
+  EXPECT_EQ(QuirenModel_restoreFromCompiledNetwork(&restoredModel, &restored, "wrong", 5), 4);
+  EXPECT_EQ(restoredModel, nullptr);
+  EXPECT_EQ(restored, nullptr);
+}
+
 TEST(Compilation, ChecksItsSettings) {
   const Machine machine(R"({"global": {"tcm_size_kb": 512}})");
   const ModelPtr model = MakeCastModel(), batch = MakeCastModel(2);
