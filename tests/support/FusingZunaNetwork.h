@@ -22,13 +22,6 @@ class FusingZunaNetwork : public RandomZunaNetwork {
  private:
   uint32_t DrawExtent() { return draw_(0, 1) ? draw_(16, 64) : draw_(3, 20); }
 
-  // The result of a layer that others may read; null without one.
-  Tensor* Note(Tensor* result) {
-    result = Keep(result);
-    if (result) tensors_.push_back(result);
-    return result;
-  }
-
   void Add(uint32_t pattern, Tensor* x) {
     const Dimensions dims = x->shape.dims();
     switch (pattern) {

@@ -4,6 +4,7 @@
 
 #include <numeric>
 
+#include "compiler/TargetRegistry.h"
 #include "proprietary/backends/zuna/v1/support/ZunaSupportChecker.h"
 #include "proprietary/backends/zuna/v3/target/ZunaBackend.h"
 #include "tests/support/CommandProof.h"
@@ -17,6 +18,7 @@ class RandomZunaNetwork : public CommandNetwork {
   enum class Purpose {
     kCommands,  // for Prove(): every number matters, and there are layers that only rewrites make
     kNumbers,   // for whoever computes: what a caller describes, and how far results may be off
+    kSizes,     // for whoever only compiles: the same with thousands of channels
     kFlows,     // as for kCommands, of layers that become flows of ZUNA 3.0
   };
 
@@ -28,15 +30,14 @@ class RandomZunaNetwork : public CommandNetwork {
                     TakesLayer takesLayer = {}, uint32_t side = 0)
       : RandomZunaNetwork(Empty(), seed, generation, purpose, std::move(takesLayer), side) {
     for (uint32_t i = draw_(1, 2); i != 0; --i) {
-      tensors_.push_back(
-          AddInput({draw_(0, 5) ? 1 : draw_(2, 4), DrawSide(), DrawSide(), DrawChannels()}));
+      const Dimensions dims{draw_(0, 5) ? 1 : draw_(2, 4), DrawSide(), DrawSide(), DrawChannels()};
+      tensors_.push_back(AddInput(draw_(0, 7) ? dims : DropAxes(dims, draw_(1, 3))));
     }
     // What two kinds do to each other shows when there are few others.
     std::vector<uint32_t> kinds(draw_(2, 4));
-    for (uint32_t& kind : kinds) kind = draw_(0, isProof_ ? 12 : 13);
+    for (uint32_t& kind : kinds) kind = DrawKind();
     for (uint32_t i = draw_(3, 12); i != 0; --i) {
-      Tensor* result = Keep(AddLayer(kinds[draw_(0, kinds.size() - 1)], Pick()));
-      if (result) tensors_.push_back(result);
+      Note(AddLayer(kinds[draw_(0, kinds.size() - 1)], Pick()));
     }
     AddOutputs();
   }
@@ -62,9 +63,11 @@ class RandomZunaNetwork : public CommandNetwork {
                     TakesLayer takesLayer = {}, uint32_t side = 0)
       : CommandNetwork(DrawType(seed, takesLayer != nullptr), generation),
         takesLayer_(std::move(takesLayer)),
-        isProof_(purpose != Purpose::kNumbers),
+        isProof_(purpose == Purpose::kCommands || purpose == Purpose::kFlows),
         hasFlows_(purpose == Purpose::kFlows),
-        hasOwnTypes_(!isProof_ && seed / 4 % 4 != 0),
+        hasNumbers_(purpose == Purpose::kNumbers),
+        hasSizes_(purpose == Purpose::kSizes),
+        hasOwnTypes_(hasNumbers_ && seed / 4 % 4 != 0),
         mixesTypes_(hasOwnTypes_ && !takesLayer_ && seed / 4 % 4 != 1),
         side_(side),
         draw_{std::mt19937(seed)} {
@@ -78,11 +81,17 @@ class RandomZunaNetwork : public CommandNetwork {
     graph.Erase(result->GetProducer());
     return nullptr;
   }
+  // One that others may read.
+  Tensor* Note(Tensor* result) {
+    result = Keep(result);
+    if (result) tensors_.push_back(result);
+    return result;
+  }
 
   Tensor* AddInput(const qir::Dimensions& dims) { return AddInput(DrawInputType(dims)); }
   Tensor* AddInput(const qir::Shape& shape) {
     Tensor* input = ZunaGraph::AddInput(shape);
-    if (!isProof_) numbers_.Set(*input, GraphRunner::MakeInputs(graph).back());
+    if (hasNumbers_) numbers_.Set(*input, GraphRunner::MakeInputs(graph).back());
     return input;
   }
 
@@ -95,7 +104,7 @@ class RandomZunaNetwork : public CommandNetwork {
 
   bool IsTaken(const qir::Layer& layer) const {
     if (!qir::ValidateLayer(layer)) return false;
-    if (takesLayer_) return IsSmall(layer) && takesLayer_(graph, layer);
+    if (takesLayer_) return (!hasNumbers_ || IsSmall(layer)) && takesLayer_(graph, layer);
     if (hasFlows_) {
       return llvm::all_of(layer.GetOutputs(),
                           [](const Tensor& tensor) { return tensor.shape.GetNumElements() != 0; });
@@ -167,8 +176,8 @@ class RandomZunaNetwork : public CommandNetwork {
     if (layer.Is<qir::HardSwishLayer>()) return error * 1.5f;
     if (layer.Is<qir::ConvolutionBase>()) {
       const Tensor& filter = *layer.GetInput(1);
-      const float taps = filter.shape.GetNumElements() / filter.shape[0];
-      return GetGain(layer) * error + GetLargest(a) * taps * GetTolerance(filter);
+      const float taps = filter.shape.GetNumElements() / layer.GetOutput()->shape.Back();
+      return GetGain(layer) * error + (GetLargest(a) + error) * taps * GetTolerance(filter);
     }
     if (layer.Is<qir::ElementWiseMulLayer, qir::ChannelWiseMulLayer, qir::PReluLayer>()) {
       const Tensor& b = *layer.GetInput(1);
@@ -265,7 +274,7 @@ class RandomZunaNetwork : public CommandNetwork {
   // Gives the result a type. False when too little of its numbers would be certain.
   bool SetType(Tensor& result) {
     if (!hasOwnTypes_) result.shape.quant = Type({1}).quant;  // so that everything can be joined
-    if (isProof_) return true;
+    if (!hasNumbers_) return true;
     const qir::Layer& layer = *result.GetProducer();
     float largest = 0;
     if (!qir::ValidateLayer(layer) || result.shape.GetNumElements() == 0 ||
@@ -296,9 +305,15 @@ class RandomZunaNetwork : public CommandNetwork {
     if (takesLayer_ && draw_(0, 2) == 0) return draw_(10, 40);
     return draw_(0, 2) ? 2 * draw_(1, 4) : draw_(1, 9);
   }
-  uint32_t DrawChannels() {
+  // Not too many for so many inputs, which a filter has for each.
+  uint32_t DrawChannels(uint32_t inputs = 1) {
     constexpr uint32_t kChannels[] = {1, 1, 2, 2, 3, 4, 5, 8, 12, 14, 16, 16, 20, 32, 32, 48};
-    return kChannels[draw_(0, std::size(kChannels) - 1)];
+    uint32_t channels = kChannels[draw_(0, std::size(kChannels) - 1)];
+    if (hasSizes_ && draw_(0, 2)) channels = draw_(0, 1) * channels + 16 * draw_(1, 500);
+    return std::clamp(kMostWeights / inputs, 1u, channels);
+  }
+  static Dimensions DropAxes(const Dimensions& dims, uint32_t count) {
+    return Dimensions(dims.extents().drop_front(count));
   }
   // Most often the last one: networks are deep.
   Tensor* Pick() {
@@ -308,13 +323,52 @@ class RandomZunaNetwork : public CommandNetwork {
   Tensor* AddInputLike(const qir::Shape& shape) {
     return hasOwnTypes_ && draw_(0, 2) ? AddInput(shape.dims()) : AddInput(shape);
   }
-  // One with the same extents: often a new one, so that this one has a single use.
-  Tensor* PickLike(const Tensor* x) {
-    std::vector<Tensor*> fitting;
-    for (Tensor* tensor : tensors_) {
-      if (tensor->shape.dims() == x->shape.dims()) fitting.push_back(tensor);
+  // One with these extents, from anywhere: often a new one, so that it has a single use.
+  Tensor* Find(const qir::Shape& like) {
+    switch (draw_(0, 3)) {
+      case 0:
+        for (Tensor* tensor : tensors_) {
+          if (tensor->shape.dims() == like.dims() && draw_(0, 1)) return tensor;
+        }
+        break;
+      case 1:
+        if (Tensor* part = isProof_ ? nullptr : AddPart(like)) return part;
+        break;
+      case 2:
+        if (Tensor* computed = Note(Add<qir::ReLULayer>({AddInputLike(like)}))) return computed;
     }
-    return draw_(0, 1) ? AddInputLike(x->shape) : fitting[draw_(0, fitting.size() - 1)];
+    return AddInputLike(like);
+  }
+  // Lies somewhere in a larger one.
+  Tensor* AddPart(const qir::Shape& like) {
+    const Dimensions dims = like.dims();
+    Tensor* whole = Pick();
+    if (!std::ranges::equal(dims, whole->shape.dims(), std::less_equal())) {
+      qir::Shape shape = like;
+      for (size_t axis = 0; axis < dims.size(); ++axis) {
+        shape[axis] += draw_(0, 1) * draw_(1, dims[axis] + 8);
+      }
+      whole = AddInputLike(shape);
+    }
+    std::vector<int32_t> begin;
+    for (size_t axis = 0; axis < dims.size(); ++axis) {
+      begin.push_back(draw_(0, whole->shape[axis] - dims[axis]));
+    }
+    return Note(Move<qir::SliceLayer>(
+        dims, {whole, MakeInts(begin), MakeInts({dims.begin(), dims.end()})}));
+  }
+  // Along some axes it can have one element for all.
+  Tensor* FindOperand(const qir::Shape& like) {
+    if (draw_(0, 2)) return Find(like);
+    Dimensions dims = like.dims();
+    for (size_t axis = 0; axis < dims.size(); ++axis) {
+      // Proofs know one picture or one channel for all.
+      if (draw_(0, 1) && (!isProof_ || (axis + 4 - dims.size()) % 3 == 0)) dims[axis] = 1;
+    }
+    while (!isProof_ && dims[0] == 1 && dims.size() > 1 && draw_(0, 1)) dims = DropAxes(dims, 1);
+    qir::Shape shape = like;
+    shape.SetDimensions(dims);
+    return Find(shape);
   }
   // The same numbers in other extents.
   template <typename T, typename... Parameters>
@@ -324,44 +378,49 @@ class RandomZunaNetwork : public CommandNetwork {
     return Add<T>(shape, inputs, std::forward<Parameters>(parameters)...);
   }
 
+  uint32_t DrawKind() { return draw_(isProof_, 13); }
+
   // Null when the layer can't take this tensor.
   Tensor* AddLayer(uint32_t kind, Tensor* x) {
-    const Dimensions dims = x->shape.dims();
     // Few layers go on with halves: constants are integers here.
     if (IsQuantized(type) && !x->shape.IsQuantized() && draw_(0, 1)) return Convert(x);
-    if (kind == 0) return Reshape(x);
-    if (kind == 1) return AddFullyConnected(x);
-    if (kind == 2) return Join(x);
-    if (dims.GetRank() != 4) return nullptr;
+    // The others want a picture.
+    if (x->shape.GetRank() != 4 && kind > (isProof_ ? 5 : 7)) return Reshape(x);
     const Window window = draw_(0, 1) ? Window{1, 1} : DrawWindow();
     switch (kind) {
-      case 3:
-        if (hasFlows_ && draw_(0, 2) == 0) return AddSpreadConvolution(x, window);
-        return isProof_ || draw_(0, 3) ? AddConvolution<qir::Conv2DLayer>(x, DrawChannels(), window)
-                                       : AddRareConvolution(x, window);
-      case 4:
-        return AddConvolution<qir::DepthwiseConv2DLayer>(x, dims[3], window);
-      case 5:
-        return Combine(x, PickLike(x));
-      case 6:
-        return AddFunction(x);
-      case 7: {
-        Window pool = DrawWindow();
-        if (hasFlows_ && pool.width == 1) pool.stride = {1, 1};  // else only rewrites can
-        return Pool<qir::MaxPool2DLayer>(x, pool);
-      }
-      case 8:
-        return isProof_ ? AddLoad(x) : AddSlice(x);
-      case 9:
-        return isProof_ ? AddStore(x, PickLike(x)) : Resize(x);
-      case 10:
-        return AddBlocks(x);
-      case 11:
-        return Transpose(x);
-      case 13:
+      case 0:
         return takesLayer_ || draw_(0, 1) ? AddRareFunction(x) : AddRarestFunction(x);
+      case 1:
+        return Reshape(x);
+      case 2:
+        return AddFullyConnected(x);
+      case 3:
+        return Join(x);
+      case 4:
+        if (draw_(0, 2) == 0) return Combine<qir::ElementWiseMulLayer>(x);
+        return draw_(0, 1) ? Combine<qir::ElementWiseAddLayer>(x)
+                           : Combine<qir::ElementWiseSubLayer>(x);
+      case 5:
+        return AddFunction(x);
+      case 6:
+        return isProof_ ? AddLoad(x) : AddSlice(x);
+      case 7:
+        return Transpose(x);
+      case 8:
+        if (hasFlows_ && draw_(0, 2) == 0) return AddSpreadConvolution(x, window);
+        return isProof_ || draw_(0, 3)
+                   ? AddConvolution<qir::Conv2DLayer>(x, DrawChannels(x->shape[3]), window)
+                   : AddRareConvolution(x, window);
+      case 9:
+        return AddConvolution<qir::DepthwiseConv2DLayer>(x, x->shape[3], window);
+      case 10:
+        return AddPool(x);
+      case 11:
+        return isProof_ ? AddStore(x, Find(x->shape)) : Resize(x);
+      case 12:
+        return AddBlocks(x);
       default:
-        return draw_(0, 1) ? ConvolveByTensor(x) : ScaleByTensor(x);
+        return ScaleByTensor(x);
     }
   }
 
@@ -397,6 +456,11 @@ class RandomZunaNetwork : public CommandNetwork {
     }
     return Keep(ZunaGraph::MakeConstant(shape, [&](size_t i) { return weights[i]; }));
   }
+  // The network can compute it, too: most accelerators want that in whole rows.
+  Tensor* FindFilter(const Dimensions& dims, bool isDepthwise = false) {
+    const bool isConstant = (isProof_ && dims.size() == 2) || draw_(0, dims.Back() % 16 ? 7 : 1);
+    return isConstant ? MakeFilter(dims, isDepthwise) : Find(Type(dims));
+  }
   // For each channel.
   qir::Constant* MakeFactors(uint32_t channels) {
     if (!hasOwnTypes_) return MakeConstant({channels});
@@ -426,7 +490,7 @@ class RandomZunaNetwork : public CommandNetwork {
     const bool isDepthwise = std::is_same_v<T, qir::DepthwiseConv2DLayer>;
     Dimensions dims{channels, window.height, window.width, x->shape[3] / groups};
     if (isDepthwise) dims = {1, window.height, window.width, channels};
-    Tensor* filter = MakeFilter(dims, isDepthwise);
+    Tensor* filter = FindFilter(dims, isDepthwise);
     return Convolve<T>(x, filter, MakeSmallBias(x, filter, channels), window);
   }
 
@@ -478,16 +542,13 @@ class RandomZunaNetwork : public CommandNetwork {
         NNSize{1, 1}, NNPadding{top, 0, 0, left}, NNSize{1, 1}, NNSize{strideX - 1, strideY - 1});
   }
 
-  Tensor* Combine(Tensor* x, Tensor* y) {
-    if (hasFlows_ && draw_(0, 3) == 0) {
-      // One channel, or one picture, for all.
-      qir::Shape shape = x->shape;
-      shape[draw_(0, 1) * (shape.GetRank() - 1)] = 1;
-      if (!(shape.dims() == x->shape.dims())) y = AddInputLike(shape);
-    }
-    if (draw_(0, 2) == 0) return Add<qir::ElementWiseMulLayer>({x, y});
-    return draw_(0, 1) ? Add<qir::ElementWiseAddLayer>({x, y})
-                       : Add<qir::ElementWiseSubLayer>({x, y});
+  // With another tensor, on either side.
+  template <typename T>
+  Tensor* Combine(Tensor* x) {
+    const qir::Shape shape = x->shape;
+    Tensor* y = FindOperand(shape);
+    if (!isProof_ && draw_(0, 1)) std::swap(x, y);
+    return Add<T>(shape, {x, y});
   }
 
   Tensor* AddFunction(Tensor* x) {
@@ -506,25 +567,23 @@ class RandomZunaNetwork : public CommandNetwork {
   }
 
   Tensor* AddRareFunction(Tensor* x) {
-    switch (draw_(0, 9)) {
+    switch (draw_(0, 7)) {
       case 0:
         return Add<qir::ReLU6Layer>({x});
       case 1:
         return Add<qir::TanhLayer>({x});
       case 2:
-        return Add<qir::ElementWiseMaxLayer>({x, PickLike(x)});
+        return Combine<qir::ElementWiseMaxLayer>(x);
       case 3:
-        return Add<qir::ElementWiseMinLayer>({x, PickLike(x)});
+        return Combine<qir::ElementWiseMinLayer>(x);
       case 4:
         return Add<qir::ReLU1Layer>({x});
       case 5:
         return Add<qir::HardSwishLayer>({x});
       case 6:
         return Convert(x);
-      case 7:
-        return Reduce(x);
       default:
-        return Pool<qir::AvgPool2DLayer>(x, DrawWindow());
+        return Reduce(x);
     }
   }
 
@@ -539,21 +598,21 @@ class RandomZunaNetwork : public CommandNetwork {
   // Many of these are made of others.
   Tensor* AddRarestFunction(Tensor* x) {
     const qir::Shape one(qir::DataType::Float16, {1});
-    switch (draw_(0, 11)) {
+    switch (draw_(0, 10)) {
       case 0:
         return Add<qir::EluLayer>({x}, 1.0f);
       case 1:
         return Add<qir::ExpLayer>({x});
       case 2:
-        return llvm::any_of(numbers_.Get(*x), [](float number) { return number < 0; })
-                   ? Add<qir::AbsLayer>({x})
-                   : Add<qir::SqrtLayer>({x});
+        return hasNumbers_ && llvm::all_of(numbers_.Get(*x), [](float x) { return x >= 0; })
+                   ? Add<qir::SqrtLayer>({x})
+                   : Add<qir::AbsLayer>({x});
       case 3:
         return Add<qir::NegLayer>({x});
       case 4:
         return Add<qir::PowLayer>({x, ZunaGraph::MakeConstant(one, [](size_t) { return 2; })});
       case 5:
-        return Add<qir::SquaredDifferenceLayer>({x, PickLike(x)});
+        return Combine<qir::SquaredDifferenceLayer>(x);
       case 6: {
         const uint32_t channels = x->shape.Back();
         const qir::Shape divisors = hasOwnTypes_ ? Type({channels}, 0, 2) : Type({channels}, 2);
@@ -567,11 +626,17 @@ class RandomZunaNetwork : public CommandNetwork {
         return Reduce<qir::ReduceMinLayer>(x);
       case 9:
         return Reduce<qir::SumLayer>(x);
-      case 10:
-        return Add<qir::SoftMaxLayer>({x}, 1.0f, x->shape.GetRank() - 1);
       default:
-        return Pool<qir::L2Pool2DLayer>(x, DrawWindow());
+        return Add<qir::SoftMaxLayer>({x}, 1.0f, x->shape.GetRank() - 1);
     }
+  }
+
+  Tensor* AddPool(Tensor* x) {
+    Window window = DrawWindow();
+    if (hasFlows_ && window.width == 1) window.stride = {1, 1};  // else only rewrites can
+    if (isProof_ || draw_(0, 1)) return Pool<qir::MaxPool2DLayer>(x, window);
+    return takesLayer_ || draw_(0, 1) ? Pool<qir::AvgPool2DLayer>(x, window)
+                                      : Pool<qir::L2Pool2DLayer>(x, window);
   }
 
   // Over some of the axes.
@@ -597,14 +662,17 @@ class RandomZunaNetwork : public CommandNetwork {
       if (left % factor == 0) left /= factor, dims[1] *= factor;
     }
     dims[2] = left;
-    if (draw_(0, 3) == 0) dims = {dims[0] * dims[1] * dims[2], dims[3]};
+    for (uint32_t i = draw_(0, 3) ? 0 : draw_(1, 3); i != 0; --i) {
+      dims[1] *= dims[0];
+      dims = DropAxes(dims, 1);
+    }
     return dims == x->shape.dims() ? nullptr : Move<qir::ReshapeLayer>(dims, {x});
   }
 
   // Of each row, or of all that a picture has.
   Tensor* AddFullyConnected(Tensor* x) {
     const uint32_t rows = x->shape[0], inputs = x->shape.GetNumElements() / rows;
-    Tensor* filter = MakeFilter({DrawChannels(), inputs});
+    Tensor* filter = FindFilter({DrawChannels(inputs), inputs});
     return Add<qir::FullyConnectedLayer>(Type({rows, filter->shape[0]}, 10),
                                          {x, filter, MakeSmallBias(x, filter, filter->shape[0])});
   }
@@ -638,13 +706,13 @@ class RandomZunaNetwork : public CommandNetwork {
   // What a caller describes in its place: a window, perhaps with steps.
   Tensor* AddSlice(Tensor* x) {
     const bool hasSteps = draw_(0, 2) == 0;
-    std::vector<int32_t> begin(4), steps(4, 1);
     Dimensions dims = x->shape.dims();
-    for (size_t axis = 1; axis < 4; ++axis) {
+    std::vector<int32_t> begin(dims.size()), steps(dims.size(), 1);
+    for (size_t axis = 0; axis < dims.size(); ++axis) {
       if (draw_(0, 1)) continue;
       begin[axis] = draw_(0, dims[axis] - 1);
       dims[axis] -= begin[axis];
-      if (hasSteps && axis < 3) {
+      if (hasSteps && axis + 1 < dims.size()) {
         steps[axis] = draw_(1, 3);
         dims[axis] = (dims[axis] - 1) / steps[axis] + 1;
       }
@@ -722,42 +790,14 @@ class RandomZunaNetwork : public CommandNetwork {
   }
 
   Tensor* Transpose(Tensor* x) {
-    std::vector<int32_t> order{0, 1, 2, 3};
-    std::shuffle(order.begin() + 1, order.end(), draw_.random);
     Dimensions dims = x->shape.dims();
-    for (size_t i = 0; i < 4; ++i) dims[i] = x->shape[order[i]];
+    std::vector<int32_t> order(dims.size());
+    std::iota(order.begin(), order.end(), 0);
+    std::shuffle(order.begin() + isProof_, order.end(), draw_.random);
+    for (size_t i = 0; i < order.size(); ++i) dims[i] = x->shape[order[i]];
     return Move<qir::TransposeLayer>(dims, {x, MakeInts(order)});
   }
 
-  // Takes another tensor as its filter, or a part of one.
-  Tensor* ConvolveByTensor(Tensor* x) {
-    Tensor* filter = Pick();
-    if (!filter->GetProducer() || filter->shape.GetRank() != 4) return nullptr;
-    if (!isProof_ && draw_(0, 1)) filter = Keep(CutFilter(filter, x->shape));
-    if (!filter || filter->shape[3] != x->shape[3] || filter->shape[1] > x->shape[1] ||
-        filter->shape[2] > x->shape[2]) {
-      return nullptr;
-    }
-    const uint32_t channels = filter->shape[0];
-    const Window window{filter->shape[1], filter->shape[2]};
-    return Add<qir::Conv2DLayer>(Type(Slide(x->shape, window, channels), 10),
-                                 {x, filter, MakeSmallBias(x, filter, channels)}, NNSize{1, 1},
-                                 NNPadding{}, NNSize{1, 1});
-  }
-  // No larger than the picture.
-  Tensor* CutFilter(Tensor* whole, const Dimensions& picture) {
-    Dimensions dims = whole->shape.dims();
-    if (dims[3] < picture[3]) return nullptr;
-    std::vector<int32_t> begin;
-    for (size_t axis = 0; axis < 4; ++axis) {
-      const uint32_t extent = dims[axis];
-      dims[axis] =
-          axis == 3 ? picture[3] : draw_(1, axis ? std::min(extent, picture[axis]) : extent);
-      begin.push_back(draw_(0, extent - dims[axis]));
-    }
-    return Move<qir::SliceLayer>(dims,
-                                 {whole, MakeInts(begin), MakeInts({dims.begin(), dims.end()})});
-  }
   // Multiplies each channel by what the network has computed for it.
   Tensor* ScaleByTensor(Tensor* x) {
     for (Tensor* tensor : tensors_) {
@@ -768,12 +808,15 @@ class RandomZunaNetwork : public CommandNetwork {
     return Pool<qir::AvgPool2DLayer>(x, {x->shape[1], x->shape[2]});
   }
 
+  static constexpr uint32_t kMostWeights = 1 << 21;
   static constexpr float kLargestBias = 0.1f, kLeastDivisor = 0.5f;
   static constexpr auto kWide = qir::DataType::Int16Symmetric;
 
   const TakesLayer takesLayer_;
   const bool isProof_;
   const bool hasFlows_;
+  const bool hasNumbers_;
+  const bool hasSizes_;
   const bool hasOwnTypes_;
   const bool mixesTypes_;  // also halves with integers, and finer steps with coarser ones
   const uint32_t side_;
@@ -783,5 +826,14 @@ class RandomZunaNetwork : public CommandNetwork {
   GraphRunner numbers_;
   std::unordered_map<const Tensor*, float> errors_;  // of computed tensors
 };
+
+// What a registered target takes.
+inline RandomZunaNetwork::TakesLayer AskTarget(compiler::TargetId::Kind target) {
+  return [=](const qir::Graph& graph, const qir::Layer& layer) -> bool {
+    const auto backend = TargetRegistry::Get().CreateTarget(CompilerOptions(), target);
+    const auto position = llvm::find_if(graph, [&](const auto& one) { return &one == &layer; });
+    return backend->GetSupportedOperations(graph)[std::distance(graph.begin(), position)];
+  };
+}
 
 }  // namespace quiren::test

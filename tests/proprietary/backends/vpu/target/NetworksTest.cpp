@@ -10,27 +10,18 @@ namespace {
 using namespace qir;
 using compiler::TargetId;
 
-test::RandomZunaNetwork::TakesLayer AskTarget(TargetId::Kind target) {
-  return [=](const Graph& graph, const Layer& layer) -> bool {
-    const CompilerOptions options;
-    const auto backend = TargetRegistry::Get().CreateTarget(options, target);
-    const auto position = llvm::find_if(graph, [&](const Layer& one) { return &one == &layer; });
-    return backend->GetSupportedOperations(graph)[std::distance(graph.begin(), position)];
-  };
-}
-
 // Among the layers are some that ZUNA doesn't know.
 class RandomNetwork : public test::RandomZunaNetwork {
  public:
   // All of it runs on the target.
   RandomNetwork(uint32_t seed, TargetId::Kind target)
-      : RandomZunaNetwork(Empty(), seed, TargetId::ZUNA_2_1, Purpose::kNumbers, AskTarget(target)),
+      : RandomZunaNetwork(Empty(), seed, TargetId::ZUNA_2_1, Purpose::kNumbers,
+                          test::AskTarget(target)),
         hasFpu_(target == TargetId::VPU_FPU) {
     tensors_ = {RandomZunaNetwork::AddInput({1, draw_(4, 12), draw_(4, 12), DrawChannels()})};
     for (uint32_t i = draw_(1, 9); i != 0; --i) {
       Tensor* x = Pick();
-      Tensor* result = Keep(draw_(0, 3) ? AddLayer(draw_(0, 13), x) : AddOwnLayer(x));
-      if (result) tensors_.push_back(result);
+      Note(draw_(0, 3) ? AddLayer(DrawKind(), x) : AddOwnLayer(x));
     }
     AddOutputs();
   }
