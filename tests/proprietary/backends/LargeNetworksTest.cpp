@@ -1,0 +1,56 @@
+#include "tests/support/RandomZunaNetwork.h"
+#include "tests/support/ZunaRun.h"
+
+// What accelerators promise to take compiles with thousands of channels, too. The plain kernels
+// would take too long to compute it.
+
+namespace quiren::test {
+namespace {
+
+using compiler::TargetId;
+
+class LargeNetworksTest
+    : public testing::TestWithParam<std::pair<TargetId::Kind, std::string_view>> {};
+
+// QUIREN_RANDOM_NETWORKS says how many, QUIREN_FIRST where to begin.
+TEST_P(LargeNetworksTest, Compile) {
+  const auto [target, device] = GetParam();
+  const Machine machine(fmt::format(
+      R"({{"global": {{"kolvex_present": true, "kolvex_version": 2000000}}, "devices": {{{}}}}})",
+      device));
+  RegisterAll();
+  const bool isZuna = device.starts_with(R"("ZUNA")");
+  const char *given = std::getenv("QUIREN_RANDOM_NETWORKS"), *start = std::getenv("QUIREN_FIRST");
+  const uint32_t count = given ? std::atoi(given) : 20, first = start ? std::atoi(start) : 0;
+  uint32_t taken = 0;
+  for (uint32_t seed = first; seed < first + count; ++seed) {
+    RandomZunaNetwork network(seed, isZuna ? target : TargetId::ZUNA_2_1,
+                              RandomZunaNetwork::Purpose::kSizes,
+                              isZuna ? RandomZunaNetwork::TakesLayer() : AskTarget(target));
+    if (!network.IsTaken()) continue;
+    ++taken;
+    const std::string layers = command_proof::ToText(network.graph);
+    const std::string level = fmt::format("--opt={}", seed / 16 % 4);
+    EXPECT_TRUE(zuna_run::Compile(network, {"test", level}, nullptr, {target}).runtime)
+        << "network " << seed << ", " << level << "\n"
+        << layers;
+  }
+  if (given) std::printf("%u of %u taken\n", taken, count);
+  EXPECT_GT(taken, count / 3);  // the VPU takes no floats
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Accelerators, LargeNetworksTest,
+    testing::Values(std::pair(TargetId::ZUNA_1_5, R"("ZUNA": {"version": 1005000})"),
+                    std::pair(TargetId::ZUNA_1_7, R"("ZUNA": {"version": 1007000})"),
+                    std::pair(TargetId::ZUNA_2_0, R"("ZUNA": {"version": 2000000})"),
+                    std::pair(TargetId::ZUNA_2_1, R"("ZUNA": {"version": 2001000})"),
+                    std::pair(TargetId::ZUNA_3_0, R"("ZUNA": {"version": 3000000})"),
+                    std::pair(TargetId::VPU, R"("VPU": {"version": 2000000})"),
+                    std::pair(TargetId::VPU_FPU,
+                              R"("VPU": {"version": 2000000, "attributes": {"fpu": true}})"),
+                    std::pair(TargetId::KIPU, R"("KIPU": {})")),
+    [](const auto& info) { return std::string(TargetId::KindName(info.param.first)); });
+
+}  // namespace
+}  // namespace quiren::test
