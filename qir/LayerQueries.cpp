@@ -300,6 +300,27 @@ float GetEpsilon(const LayerNormLayer& layer) {
   return 0;
 }
 
+std::optional<int64_t> GetConsistentNote(const Graph& graph, std::string_view name,
+                                         AnnotationKind kind) {
+  const AnnotationKey key = graph.GetContext().InternString(name);
+  std::optional<int64_t> common;
+  for (const Layer& layer : graph) {
+    const AnnotationValue* note = layer.annotations.Find(key);
+    if (!note) continue;
+    if (note->kind != kind) {
+      LogWarning("Failed to assert {} to be a quiren::qir::Attr{}", name,
+                 kind == AnnotationKind::Int64 ? "Int64" : "Uint32");
+      return std::nullopt;
+    }
+    if (common.value_or(note->integer) != note->integer) {
+      LogWarning("{} has inconsistent values in graph", name);
+      return std::nullopt;
+    }
+    common = note->integer;
+  }
+  return common;
+}
+
 PlanInfoKeys::PlanInfoKeys(Context& context)
     : executionPlan(context.InternString("executionPlan")),
       groupId(context.InternString("groupId")) {}

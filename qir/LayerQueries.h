@@ -104,6 +104,11 @@ bool HasResizeParameter(Context& context, const Layer& layer);
 inline constexpr const char* kEpsilon = "Epsilon";
 float GetEpsilon(const LayerNormLayer& layer);
 
+// What all layers that bear the note say. Nothing, and a WARNING line, when they disagree or it is
+// of another kind.
+std::optional<int64_t> GetConsistentNote(const Graph& graph, std::string_view name,
+                                         AnnotationKind kind);
+
 // What a caller or a pass wants to happen with a layer: annotations "executionPlan" and "groupId".
 struct PlanInfoKeys {
   explicit PlanInfoKeys(Context& context);

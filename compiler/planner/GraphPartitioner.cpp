@@ -1,12 +1,11 @@
 #include "compiler/planner/GraphPartitioner.h"
 
 #include <algorithm>
-#include <optional>
 
-#include "common/Log.h"
 #include "compiler/Conversion.h"
 #include "compiler/planner/PartitionBuilder.h"
 #include "compiler/planner/TargetEvaluator.h"
+#include "qir/LayerQueries.h"
 
 namespace quiren::compiler {
 namespace {
@@ -76,22 +75,9 @@ void AddTransitOutputs(std::vector<Tensor*> transits) {
 
 // What the layers' annotations ask for, 0 when they say nothing or contradict each other.
 uint8_t GetDeviceGroup(const Graph& graph) {
-  const qir::AnnotationKey key = graph.GetContext().InternString("deviceGroupId");
-  std::optional<int64_t> group;
-  for (const qir::Layer& layer : graph) {
-    const qir::AnnotationValue* value = layer.annotations.Find(key);
-    if (!value) continue;
-    if (value->kind != qir::AnnotationKind::Int64) {
-      LogWarning("Failed to assert {} to be a quiren::qir::AttrInt64", *key);
-      return 0;
-    }
-    if (group && *group != value->integer) {
-      LogWarning("{} has inconsistent values in graph", *key);
-      return 0;
-    }
-    group = value->integer;
-  }
-  return group && *group > 0 && *group <= 255 ? static_cast<uint8_t>(*group) : 0;
+  const int64_t group =
+      GetConsistentNote(graph, "deviceGroupId", qir::AnnotationKind::Int64).value_or(0);
+  return group > 0 && group <= 255 ? static_cast<uint8_t>(group) : 0;
 }
 
 }  // namespace

@@ -62,7 +62,7 @@ qir::PassPipeline EDMATarget::BuildQirPipeline() const {
 }
 
 compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device) {
-  const uint32_t packId = zuna::GetConsistentAttr(graph, "packId").value_or(0);
+  const uint32_t packId = GetPackId(graph).value_or(0);
   const qir::PassRunResult passes = RunQirPipeline(graph);
   if (!passes.ok) return nullptr;
   const auto& lowered = *qir::FindCompletedPass<LowerQirToCommandInfoPass>(passes.completed);
@@ -114,7 +114,7 @@ compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device) {
     return nullptr;
   }
   result->mTargetAttrs = code.count;  // for the device
-  zuna::WriteDirectCoupleSection(*result, options, packId);
+  WriteDirectCoupleSection(*result, options, packId);
   return result;
 }
 

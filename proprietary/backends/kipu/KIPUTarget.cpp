@@ -231,7 +231,7 @@ uint32_t KIPUTarget::GetReservedL1(const KIPURuntimeConfig& config) const {
 }
 
 compiler::Task KIPUTarget::Compile(qir::Graph& graph, Device& device) {
-  const uint32_t packId = zuna::GetConsistentAttr(graph, "packId").value_or(0);
+  const uint32_t packId = GetPackId(graph).value_or(0);
   if (!RunQirPipeline(graph).ok) return nullptr;
   auto& manager = static_cast<KIPUMemoryMgr&>(device.GetMemoryManager());
   std::unique_ptr<Recording> recording = Record(graph, manager, 0);
@@ -258,7 +258,7 @@ compiler::Task KIPUTarget::Compile(qir::Graph& graph, Device& device) {
         recording->config, qir::FindCompletedPass<ParseQirNetworkPass>(recording->passes)->network);
     if (origins) platforms::WriteOpOriginSection(*result, *origins);
   }
-  zuna::WriteDirectCoupleSection(*result, options, packId);
+  WriteDirectCoupleSection(*result, options, packId);
   return result;
 }
 

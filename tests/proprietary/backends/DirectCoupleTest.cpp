@@ -18,14 +18,14 @@ TEST_F(GraphTest, LayersHaveToAgreeOnTheirPack) {
     layer.annotations.Set(context.InternString("packId"), context.CreateAnnotation(kind, value));
   };
   host::TakeLogTexts();
-  EXPECT_EQ(zuna::GetConsistentAttr(graph, "packId"), std::nullopt);
+  EXPECT_EQ(GetPackId(graph), std::nullopt);
   note(*graph.begin(), qir::AnnotationKind::UInt32, 3);
-  EXPECT_EQ(zuna::GetConsistentAttr(graph, "packId"), 3u);
+  EXPECT_EQ(GetPackId(graph), 3u);
   EXPECT_THAT(host::TakeLogTexts(), IsEmpty());
   note(*tensor->GetProducer(), qir::AnnotationKind::UInt32, 4);
-  EXPECT_EQ(zuna::GetConsistentAttr(graph, "packId"), std::nullopt);
+  EXPECT_EQ(GetPackId(graph), std::nullopt);
   note(*graph.begin(), qir::AnnotationKind::Int8, 4);
-  EXPECT_EQ(zuna::GetConsistentAttr(graph, "packId"), std::nullopt);
+  EXPECT_EQ(GetPackId(graph), std::nullopt);
   EXPECT_THAT(host::TakeLogTexts(),
               ElementsAre("WARNING: packId has inconsistent values in graph",
                           "WARNING: Failed to assert packId to be a quiren::qir::AttrUint32"));
@@ -35,8 +35,8 @@ TEST(DirectCoupleSection, IsWrittenOnce) {
   const CompilerOptions options(*GlobalOptions().Parse(
       std::vector<std::string>{"test", "--l1-size-kb=2", "--direct-couple=isp"}));
   dla::CompiledResult result;
-  zuna::WriteDirectCoupleSection(result, options, 7);
-  zuna::WriteDirectCoupleSection(result, options, 8);
+  WriteDirectCoupleSection(result, options, 7);
+  WriteDirectCoupleSection(result, options, 8);
   ASSERT_EQ(result.mRawSections.size(), 1u);
   const auto info = FromBytes<zuna::DirectCoupleInfo>(result.mRawSections[0].mData);
   ASSERT_TRUE(info);

@@ -62,7 +62,7 @@ qir::PassPipeline EDMATarget::BuildQirPipeline() const {
 }
 
 compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device) {
-  const uint32_t packId = zuna::GetConsistentAttr(graph, "packId").value_or(0);
+  const uint32_t packId = GetPackId(graph).value_or(0);
   if (!RunQirPipeline(graph).ok) co_return nullptr;
   TransferWriter transfers(graph.GetContext());
   if (!WriteTransfers(graph, transfers)) co_return nullptr;
@@ -94,7 +94,7 @@ compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device) {
   auto result =
       MakeResult(graph.GetContext(), manager, progress.objects,
                  compiler::BuildMemoryObjectTable(*mapping), *program, std::move(progress.ioMaps));
-  if (result) zuna::WriteDirectCoupleSection(*result, options, packId);
+  if (result) WriteDirectCoupleSection(*result, options, packId);
   co_return result;
 }
 

@@ -77,7 +77,7 @@ compiler::SupportOverview ZunaBackend::GetSupportOverview() const {
 }
 
 compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device) {
-  const std::optional<uint32_t> packId = GetConsistentAttr(graph, "packId");
+  const std::optional<uint32_t> packId = GetPackId(graph);
   auto timer = StartTimer("QIR Pipeline", "Run QIR Pipeline");
   if (!RunQirPipeline(graph).ok) return nullptr;
 
