@@ -1,5 +1,5 @@
 // What an app waits for that compiles its network when it starts: MobileNets on each accelerator,
-// each the first network of a process. The goal is 10 ms.
+// each the first network of a process.
 
 #include "bench/AcceleratorNetworks.h"
 
