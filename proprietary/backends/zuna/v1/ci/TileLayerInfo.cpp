@@ -143,7 +143,8 @@ bool AddParameters(const qir::CropAndResizeLayer& layer, uint32_t box, MemberInf
   return true;
 }
 
-bool HasCommand(const qir::Layer& layer) {
+// More kinds than a legalised graph has: planners ask about tiles before.
+bool CanHaveTiles(const qir::Layer& layer) {
   using namespace qir;  // NOLINT: thirty kinds
   return layer.Is<ActivationBase, ChannelWiseBase, ElementWiseBase, UnaryMathBase, Conv2DLayer,
                   DepthwiseConv2DLayer, TransposeConv2DVariant, FullyConnectedLayer, Pool2DBase,
@@ -158,7 +159,7 @@ bool AddMembers(const qir::Layer& layer, uint32_t box, TileLayerInfo& info) {
                        [&](const qir::Layer& member) { return AddMembers(member, box, info); });
   }
   const auto inputs = InputMapper::GetInputs(layer);
-  if (!HasCommand(layer) || inputs.empty() || !inputs[0]) return false;
+  if (!CanHaveTiles(layer) || inputs.empty() || !inputs[0]) return false;
   MemberInfo& member = info.members.emplace_back();
   member.kind = layer.GetKind();
   return Describe(inputs[0]->shape, member.input) &&

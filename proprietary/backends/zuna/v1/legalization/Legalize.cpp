@@ -119,10 +119,10 @@ class V1LegalizationVisitor : public LegalizationVisitor {
 };
 
 // There is a command for it, or it needs none.
-bool HasCommand(const Layer& layer) {
+bool IsLegal(const Layer& layer) {
   using namespace qir;  // NOLINT: a list of its layers
   if (const auto* composite = layer.As<CompositeLayer>()) {
-    return llvm::all_of(composite->layers, HasCommand);
+    return llvm::all_of(composite->layers, IsLegal);
   }
   if (const auto* custom = layer.As<BackendCustomLayer>()) return IsCustomPoolingLayer(*custom);
   if (const auto* pool = layer.As<Pool2DBase>()) {
@@ -149,7 +149,7 @@ std::optional<qir::Expansion> Legalize(qir::Context& context, Layer& layer,
   V1LegalizationVisitor visitor(context, target, options, questions, layer);
   qir::Expansion expansion = ExpandLayerRecursively(visitor, layer);
   const bool isLegal =
-      expansion.layers.empty() ? HasCommand(layer) : llvm::all_of(expansion.layers, HasCommand);
+      expansion.layers.empty() ? IsLegal(layer) : llvm::all_of(expansion.layers, IsLegal);
   if (visitor.hasFailed || !isLegal) return std::nullopt;
   return expansion;
 }
