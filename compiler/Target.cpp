@@ -20,7 +20,7 @@ std::vector<bool> Target::GetSupportedOperations(const qir::Graph& graph) const 
   if (kind_ == TargetId::ZUNA_3_0) return verdicts;
   auto verdict = verdicts.begin();
   for (const qir::Layer& layer : graph) {
-    if (HasResizeParameter(graph.GetContext(), layer)) *verdict = false;
+    if (HasResizeParameter(layer)) *verdict = false;
     ++verdict;
   }
   return verdicts;

@@ -4,9 +4,9 @@
 
 namespace quiren::qir {
 
-const AnnotationValue* AnnotationList::Find(AnnotationKey key) const {
+const AnnotationValue* AnnotationList::Find(std::string_view name) const {
   for (const Entry& entry : entries_) {
-    if (entry.key == key) return entry.value;
+    if (*entry.key == name) return entry.value;
   }
   return nullptr;
 }
@@ -28,7 +28,7 @@ bool AnnotationList::Set(AnnotationKey key, const AnnotationValue* value) {
 
 void AnnotationList::Merge(const AnnotationList& source) {
   for (const Entry& entry : source) {
-    if (!Find(entry.key)) entries_.push_back(entry);
+    if (!Find(*entry.key)) entries_.push_back(entry);
   }
 }
 

@@ -49,7 +49,7 @@ class AnnotationList {
   };
 
   // Null when there is none.
-  const AnnotationValue* Find(AnnotationKey key) const;
+  const AnnotationValue* Find(std::string_view name) const;
 
   // A null value removes the key. True when the key is new.
   bool Set(AnnotationKey key, const AnnotationValue* value);

@@ -288,24 +288,20 @@ bool IsSecondOperandFromLaterConv(const ElementWiseBase& layer) {
   return false;
 }
 
-bool HasResizeParameter(Context& context, const Layer& layer) {
-  return layer.Is<ResizeLayer>() && !layer.annotations.empty() &&
-         layer.annotations.Find(context.InternString(kResizeParameter));
+bool HasResizeParameter(const Layer& layer) {
+  return layer.Is<ResizeLayer>() && layer.annotations.Find(kResizeParameter);
 }
 
 float GetEpsilon(const LayerNormLayer& layer) {
-  for (const auto& [key, value] : layer.annotations) {
-    if (*key == kEpsilon) return static_cast<float>(value->number);
-  }
-  return 0;
+  const AnnotationValue* note = layer.annotations.Find(kEpsilon);
+  return note ? static_cast<float>(note->number) : 0;
 }
 
 std::optional<int64_t> GetConsistentNote(const Graph& graph, std::string_view name,
                                          AnnotationKind kind) {
-  const AnnotationKey key = graph.GetContext().InternString(name);
   std::optional<int64_t> common;
   for (const Layer& layer : graph) {
-    const AnnotationValue* note = layer.annotations.Find(key);
+    const AnnotationValue* note = layer.annotations.Find(name);
     if (!note) continue;
     if (note->kind != kind) {
       LogWarning("Failed to assert {} to be a quiren::qir::Attr{}", name,
@@ -321,15 +317,10 @@ std::optional<int64_t> GetConsistentNote(const Graph& graph, std::string_view na
   return common;
 }
 
-PlanInfoKeys::PlanInfoKeys(Context& context)
-    : executionPlan(context.InternString("executionPlan")),
-      groupId(context.InternString("groupId")) {}
-
-LayerPlanInfo GetLayerPlanInfo(const PlanInfoKeys& keys, const Layer& layer) {
+LayerPlanInfo GetLayerPlanInfo(const Layer& layer) {
   LayerPlanInfo info;
-  if (const auto* plan = layer.annotations.Find(keys.executionPlan))
-    info.target = plan->GetTarget();
-  if (const auto* group = layer.annotations.Find(keys.groupId)) {
+  if (const auto* plan = layer.annotations.Find("executionPlan")) info.target = plan->GetTarget();
+  if (const auto* group = layer.annotations.Find("groupId")) {
     info.group[0] = static_cast<int32_t>(group->integer);
     info.group[1] = static_cast<int32_t>(group->integer >> 32);
   }

@@ -97,7 +97,7 @@ bool IsSecondOperandFromLaterConv(const ElementWiseBase& layer);
 // A resize that makes only a part of a picture has a note of this name, which says where its first
 // pixel lies and how far the next one. Only ZUNA 3.0 can follow it.
 inline constexpr const char* kResizeParameter = "ResizeParameter";
-bool HasResizeParameter(Context& context, const Layer& layer);
+bool HasResizeParameter(const Layer& layer);
 
 // A layer normalisation that adds something to the variance has a note of this name, which says how
 // much. Only ZUNA can follow it.
@@ -110,15 +110,10 @@ std::optional<int64_t> GetConsistentNote(const Graph& graph, std::string_view na
                                          AnnotationKind kind);
 
 // What a caller or a pass wants to happen with a layer: annotations "executionPlan" and "groupId".
-struct PlanInfoKeys {
-  explicit PlanInfoKeys(Context& context);
-  AnnotationKey executionPlan;
-  AnnotationKey groupId;
-};
 struct LayerPlanInfo {
   compiler::TargetId::Kind target = compiler::TargetId::UnknownTarget;
   int32_t group[2] = {-1, -1};
 };
-LayerPlanInfo GetLayerPlanInfo(const PlanInfoKeys& keys, const Layer& layer);
+LayerPlanInfo GetLayerPlanInfo(const Layer& layer);
 
 }  // namespace quiren::qir

@@ -24,16 +24,12 @@ std::map<DirectCoupleMode, std::string> ParseDirectCoupleModes(const CompilerOpt
   return modes;
 }
 
-const AnnotationValue* FindNote(Context& context, const Layer& layer, std::string_view name) {
-  return layer.annotations.Find(context.InternString(name));
-}
-
 void SetNote(Context& context, Layer& layer, std::string_view name, const AnnotationValue* value) {
   layer.annotations.Set(context.InternString(name), value);
 }
 
-std::optional<TileIndex> GetTileIndex(Context& context, const Layer& layer) {
-  const AnnotationValue* note = FindNote(context, layer, "TileIndex");
+std::optional<TileIndex> GetTileIndex(const Layer& layer) {
+  const AnnotationValue* note = layer.annotations.Find("TileIndex");
   if (!note) {
     LogError("Layer {} lacks TileIndex meta data.", layer.GetKindName());
     return std::nullopt;
@@ -46,13 +42,13 @@ std::optional<TileIndex> GetTileIndex(Context& context, const Layer& layer) {
   return TileIndex{at(0), at(1), at(2), at(3)};
 }
 
-bool IsBranchStartLayer(Context& context, const Layer& layer) {
-  const AnnotationValue* note = FindNote(context, layer, "IsBranchStartLayer");
+bool IsBranchStartLayer(const Layer& layer) {
+  const AnnotationValue* note = layer.annotations.Find("IsBranchStartLayer");
   return layer.Is<qir::SliceLayer>() && note && note->integer;
 }
 
-bool IsBranchJointLayer(Context& context, const Layer& layer) {
-  const AnnotationValue* note = FindNote(context, layer, "IsBranchJointLayer");
+bool IsBranchJointLayer(const Layer& layer) {
+  const AnnotationValue* note = layer.annotations.Find("IsBranchJointLayer");
   return layer.Is<qir::ConcatLayer>() && note && note->integer;
 }
 
@@ -66,8 +62,8 @@ std::vector<Layer*> NumberLayers(qir::Graph& graph) {
   return layers;
 }
 
-uint32_t GetLocation(Context& context, const Layer& layer) {
-  return FindNote(context, layer, "ISPPassGlobalLocationIndex")->integer;
+uint32_t GetLocation(const Layer& layer) {
+  return layer.annotations.Find("ISPPassGlobalLocationIndex")->integer;
 }
 
 }  // namespace quiren::compiler

@@ -31,20 +31,17 @@ struct TileIndex {
   int32_t batch = 0, row = 0, column = 0, channel = 0;
 };
 // Nothing, and an ERROR line, when the layer has none.
-std::optional<TileIndex> GetTileIndex(qir::Context& context, const qir::Layer& layer);
+std::optional<TileIndex> GetTileIndex(const qir::Layer& layer);
 
 // Whether the planner has marked the layer as the first of a tile's branch, or as one that puts the
 // tiles together again. Only slices begin a branch, only concatenations join them.
-bool IsBranchStartLayer(qir::Context& context, const qir::Layer& layer);
-bool IsBranchJointLayer(qir::Context& context, const qir::Layer& layer);
+bool IsBranchStartLayer(const qir::Layer& layer);
+bool IsBranchJointLayer(const qir::Layer& layer);
 
 // Notes its position on every layer. Answers the layers by position.
 std::vector<qir::Layer*> NumberLayers(qir::Graph& graph);
-uint32_t GetLocation(qir::Context& context, const qir::Layer& layer);
+uint32_t GetLocation(const qir::Layer& layer);
 
-// Notes on a layer, by name. Null when there is none.
-const qir::AnnotationValue* FindNote(qir::Context& context, const qir::Layer& layer,
-                                     std::string_view name);
 void SetNote(qir::Context& context, qir::Layer& layer, std::string_view name,
              const qir::AnnotationValue* value);
 inline void SetNote(qir::Context& context, qir::Layer& layer, std::string_view name,

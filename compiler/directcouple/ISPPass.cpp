@@ -64,8 +64,7 @@ std::map<TargetId::Kind, std::vector<uint8_t>> MakeGroups(const CompilerOptions&
 
 // The first layer of the piece whose result leaves the graph; null when the planner left none.
 Layer* FindIntervalBegin(qir::Graph& graph) {
-  const auto* intervals =
-      graph.annotations.Find(graph.GetContext().InternString("SupernodeIntervals"));
+  const auto* intervals = graph.annotations.Find("SupernodeIntervals");
   if (!intervals) return nullptr;
   for (const qir::AnnotationValue* interval : intervals->elements) {
     if (!interval || interval->elements.size() != 2) continue;
@@ -83,7 +82,7 @@ Layer* FindIntervalBegin(qir::Graph& graph) {
 // 0 when the layer can't be in any.
 uint8_t ChooseGroup(const DirectCouple& couple, TargetId::Kind target, const Layer& layer) {
   const std::vector<uint8_t>& groups = couple.groups.at(target);
-  const std::optional<TileIndex> tile = GetTileIndex(couple.context, layer);
+  const std::optional<TileIndex> tile = GetTileIndex(layer);
   if (!tile || tile->row < 0) return 0;
   if (target == TargetId::ZUNA_3_0) return groups[tile->row % couple.coreNum];
   if (layer.Is<qir::BayerToRGBLayer>()) return groups[0];
@@ -165,9 +164,8 @@ bool ISPPass::Run(qir::Graph& graph) {
 }
 
 bool ISPPass::AssignTargets(DirectCouple& couple) const {
-  const qir::PlanInfoKeys keys(couple.context);
   for (const Layer& layer : couple.GetInterval()) {
-    const qir::LayerPlanInfo info = GetLayerPlanInfo(keys, layer);
+    const qir::LayerPlanInfo info = GetLayerPlanInfo(layer);
     if (info.target == TargetId::UnknownTarget) continue;
     if (info.group[0] > 0) {
       LogWarning("ISPPass overwrites groupId to zero during initialization");
@@ -181,7 +179,7 @@ bool ISPPass::AssignTargets(DirectCouple& couple) const {
     if (!couple.groups.contains(kind)) continue;
     const std::vector<bool> supported =
         QuerySupportedLayers(CreateTargetsForKinds({&kind, 1}, options_), couple.graph);
-    for (size_t i = GetLocation(couple.context, *couple.begin); i < layers.size(); ++i) {
+    for (size_t i = GetLocation(*couple.begin); i < layers.size(); ++i) {
       const Layer& layer = *layers[i];
       const TargetId::Kind hinted = couple.hints.GetHintTarget(layer);
       if (layer.Is<qir::OutputLayer>() || !supported[i]) continue;

@@ -72,7 +72,7 @@ bool InsertHSESMPPass::FindPairsInsideBranches() {
   // By branch, and by the targets on both sides.
   std::map<std::tuple<uint32_t, TargetId::Kind, TargetId::Kind>, std::vector<Span>> crossings;
   for (const Layer& user : couple_.GetInterval()) {
-    if (IsBranchStartLayer(context_, user)) continue;
+    if (IsBranchStartLayer(user)) continue;
     const TargetId::Kind target = couple_.hints.GetHintTarget(user);
     for (const qir::InputLink& input : user.GetInputs()) {
       const Layer* producer = input.Get() ? input.Get()->GetProducer() : nullptr;
@@ -83,13 +83,13 @@ bool InsertHSESMPPass::FindPairsInsideBranches() {
         continue;
       }
       if (source == target) continue;
-      const qir::AnnotationValue* branch = FindNote(context_, user, "BranchId");
+      const qir::AnnotationValue* branch = user.annotations.Find("BranchId");
       if (!branch) {
         LogWarning("Encounter layer which lacks branchID");
         return Fail("ExtractDefUseInfo failed");
       }
       crossings[{static_cast<uint32_t>(branch->integer), source, target}].emplace_back(
-          GetLocation(context_, *producer), GetLocation(context_, user));
+          GetLocation(*producer), GetLocation(user));
     }
   }
   for (const auto& [key, spans] : crossings) {
@@ -109,8 +109,8 @@ bool InsertHSESMPPass::FindHeads() {
   std::vector<Layer*> starts;
   std::set<std::array<int32_t, 4>> seen;
   for (Layer& layer : couple_.GetInterval()) {
-    if (!IsBranchStartLayer(context_, layer)) continue;
-    const std::optional<TileIndex> tile = GetTileIndex(context_, layer);
+    if (!IsBranchStartLayer(layer)) continue;
+    const std::optional<TileIndex> tile = GetTileIndex(layer);
     if (!tile) return false;
     if (!seen.insert({tile->batch, tile->row, tile->column, tile->channel}).second) continue;
     starts.push_back(&layer);
@@ -137,21 +137,21 @@ bool InsertHSESMPPass::FindTails() {
 // Whether EDMA has delivered all that the cores work on at the same time.
 bool InsertHSESMPPass::IsIspTail(const Layer& layer, const Layer* next) const {
   if (couple_.hints.GetHintTarget(layer) != TargetId::EDMA_3_0) return false;
-  const std::optional<TileIndex> tile = GetTileIndex(context_, layer);
+  const std::optional<TileIndex> tile = GetTileIndex(layer);
   if (!tile) return false;
   if (!next || tile->row % couple_.coreNum == couple_.coreNum - 1) return true;
-  const std::optional<TileIndex> nextTile = GetTileIndex(context_, *next);
+  const std::optional<TileIndex> nextTile = GetTileIndex(*next);
   return nextTile && nextTile->row == 0;
 }
 
 // Of the layers whose tiles are worked on at the same time, ties the first core's to all others.
 bool InsertHSESMPPass::PairWithFirstCore(std::vector<Layer*> layers, bool firstCoreWakes) {
   std::ranges::sort(layers, {}, [&](const Layer* layer) {
-    return std::pair(GetGroup(*layer), GetLocation(context_, *layer));
+    return std::pair(GetGroup(*layer), GetLocation(*layer));
   });
   std::map<std::pair<int32_t, int32_t>, std::vector<Layer*>> sideBySide;
   for (Layer* layer : layers) {
-    const std::optional<TileIndex> tile = GetTileIndex(context_, *layer);
+    const std::optional<TileIndex> tile = GetTileIndex(*layer);
     if (!tile) return false;
     const auto block = static_cast<int32_t>(tile->row / couple_.coreNum);
     sideBySide[{block, tile->column}].push_back(layer);
@@ -178,14 +178,14 @@ bool InsertHSESMPPass::PairWithFirstCore(std::vector<Layer*> layers, bool firstC
 template <typename T>
 T* InsertHSESMPPass::Insert(qir::LayerList::iterator position, uint32_t id, SyncKind kind,
                             const Layer& like) {
-  if (!GetTileIndex(context_, like)) {
+  if (!GetTileIndex(like)) {
     LogError("PropagateTileIndex for {} failed", qir::GetLayerKindName(T::kKind));
     return nullptr;
   }
   T* layer = couple_.graph.InsertBefore(position, context_.CreateLayer<T>({}, {}));
   SetNote(context_, *layer, "HSEID", id);
   SetNote(context_, *layer, "dcTarget", static_cast<uint32_t>(kind));
-  SetNote(context_, *layer, "TileIndex", FindNote(context_, like, "TileIndex"));
+  SetNote(context_, *layer, "TileIndex", like.annotations.Find("TileIndex"));
   couple_.hints.AddHint(*layer, {couple_.hints.GetHintTarget(like), GetGroup(like)});
   return layer;
 }
@@ -229,7 +229,7 @@ bool InsertHSESMPPass::InsertIspSync() {
     Layer* first = findOr(headWakes_, head);
     Layer* wait = Insert<WaitLayer>(PositionOf(first), kWaitIspId, SyncKind::kWithIsp, *first);
     if (!wait) return false;
-    const TileIndex tile = *GetTileIndex(context_, *wait);
+    const TileIndex tile = *GetTileIndex(*wait);
     Column& column = columns[tile.column];
     ++column.waits;
     if (tile.row == 0 && !column.firstWait) column.firstWait = wait;
@@ -249,7 +249,7 @@ bool InsertHSESMPPass::InsertIspSync() {
     Layer* last = findOr(tailWaits_, tail);
     Layer* wake = Insert<WakeLayer>(++PositionOf(last), kWakeIspId, SyncKind::kWithIsp, *last);
     if (!wake) return false;
-    ++columns[GetTileIndex(context_, *wake)->column].wakes;
+    ++columns[GetTileIndex(*wake)->column].wakes;
   }
   for (const auto& [index, column] : columns) {
     if (column.waits % 2 == 0) continue;
@@ -267,7 +267,7 @@ bool InsertHSESMPPass::ValidatePattern() const {
   bool valid = true;
   for (const Layer& layer : couple_.GetInterval()) {
     if (!layer.Is<WaitLayer, WakeLayer>()) continue;
-    const qir::AnnotationValue* id = FindNote(context_, layer, "HSEID");
+    const qir::AnnotationValue* id = layer.annotations.Find("HSEID");
     if (id && table_.IsTaken(id->integer)) {
       ++counts[id->integer];
       continue;

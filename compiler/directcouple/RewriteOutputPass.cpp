@@ -49,14 +49,14 @@ uint32_t RewriteOutputPass::MarkTails() {
     if (!layer) continue;
     if (const auto* bayer = layer->As<RGBToBayerLayer>()) {
       Layer* producer = bayer->GetInput(0)->GetProducer();
-      if (!producer || !IsBranchJointLayer(context_, *producer)) {
+      if (!producer || !IsBranchJointLayer(*producer)) {
         LogError(
             "The layer defines RGB2Bayer layer in direct-couple mode must be branch joint layer");
         return 0;
       }
       bayer_ = bayer;
       queue.push_back(producer);
-    } else if (IsBranchJointLayer(context_, *layer)) {
+    } else if (IsBranchJointLayer(*layer)) {
       for (const qir::InputLink& input : layer->GetInputs()) {
         queue.push_back(input.Get()->GetProducer());
       }
@@ -69,7 +69,7 @@ uint32_t RewriteOutputPass::MarkTails() {
 }
 
 bool RewriteOutputPass::IsAssembly(const Layer& layer) const {
-  return layer.Is<RGBToBayerLayer>() || IsBranchJointLayer(context_, layer);
+  return layer.Is<RGBToBayerLayer>() || IsBranchJointLayer(layer);
 }
 
 bool RewriteOutputPass::SortIntoTiles() {
@@ -79,7 +79,7 @@ bool RewriteOutputPass::SortIntoTiles() {
       assembly_.push_back(&layer);
       continue;
     }
-    const std::optional<TileIndex> index = GetTileIndex(context_, layer);
+    const std::optional<TileIndex> index = GetTileIndex(layer);
     if (!index) return false;
     tiles_[{index->column, index->row}].layers.push_back(&layer);
   }
@@ -97,7 +97,7 @@ bool RewriteOutputPass::CheckTails(uint32_t expected) {
   uint32_t found = 0;
   for (auto& [position, tile] : tiles_) {
     for (Layer* layer : tile.layers) {
-      if (!FindNote(context_, *layer, "IsDCBranchTailLayer")) continue;
+      if (!layer->annotations.Find("IsDCBranchTailLayer")) continue;
       for (const qir::OpResult& result : layer->GetOutputs()) {
         if (!result.HasSingleUse()) return Fail("The last layer of a branch must have single use");
         ++found;
@@ -121,7 +121,7 @@ bool RewriteOutputPass::CheckTails(uint32_t expected) {
     if (shape.GetRank() != 4 || shape.IsDynamic()) {
       return Fail("Output tensor at branch {} has no fixed extents: {}", branch, shape.dims());
     }
-    if (bayer_ && !FindNote(context_, *tile.tail, "BranchId")) {
+    if (bayer_ && !tile.tail->annotations.Find("BranchId")) {
       return Fail("PropagateBranchId for RGB2Bayer failed");
     }
     ++branch;
@@ -182,7 +182,7 @@ void RewriteOutputPass::SeparateTiles() {
     } else {
       output = graph_.AddOutput(result, {index, 0, true});
     }
-    SetNote(context_, *output, "TileIndex", FindNote(context_, *tile.tail, "TileIndex"));
+    SetNote(context_, *output, "TileIndex", tile.tail->annotations.Find("TileIndex"));
     ++index;
   }
   for (Layer* layer : llvm::reverse(assembly_)) graph_.Erase(layer);
@@ -197,7 +197,7 @@ Tensor* RewriteOutputPass::ConvertToBayer(Layer& tail) const {
   auto* bayer = builder.Create<RGBToBayerLayer>(GetOutputShape(tail), tail.GetOutput(),
                                                 bayer_->mode, inputPitch, outputPitch, NNSize{});
   for (const char* note : {"TileIndex", "BranchId"}) {
-    SetNote(context_, *bayer, note, FindNote(context_, tail, note));
+    SetNote(context_, *bayer, note, tail.annotations.Find(note));
   }
   return bayer->GetOutput();
 }

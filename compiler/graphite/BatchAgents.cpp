@@ -23,7 +23,7 @@ void BMPAgent::Run() {
     return LogWarning("BMP aborted: Input shape in batch dimension should be greater than 1.");
   }
   SuperNode node(GetLayersBetween(graph.front(), graph.back()));
-  if (!HasSingleGroup(context, node)) {
+  if (!HasSingleGroup(node)) {
     return LogError("BMP failed: 2+ H2O group id in one Supernode is not allowed.");
   }
   const bool isPlanned = Plan(std::move(node), [](const Layer& layer, Axis axis) {

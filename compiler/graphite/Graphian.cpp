@@ -115,7 +115,7 @@ class Rebuilding {
       Layer& trimming = *part->GetProducer();
       Inherit(*results[0]->GetProducer(), trimming);
       SetNote(context_, trimming, "BranchId",
-              FindNote(context_, *results[tile]->GetProducer(), "BranchId"));
+              results[tile]->GetProducer()->annotations.Find("BranchId"));
       SetTileIndex(context_, trimming, places_[tile]);
       SetBorderPreferences(context_, trimming);
     }

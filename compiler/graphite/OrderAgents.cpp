@@ -97,7 +97,7 @@ bool ConfigAgent::PlanSupernode(const ConfigOrder::Supernode& spec) {
     return false;
   }
   SuperNode node(GetLayersBetween(*front, *back));
-  if (!HasSingleGroup(context, node)) {
+  if (!HasSingleGroup(node)) {
     LogError("GNO ConfigAgent Abort: 2+ H2O group id in one Supernode is not allowed.");
     return false;
   }
@@ -124,7 +124,7 @@ void SliceAgent::Run() {
 bool SliceAgent::PlanSlices(const SliceOrder& order) {
   if (graph.empty()) return false;
   SuperNode node(GetLayersBetween(graph.front(), graph.back()));
-  if (!HasSingleGroup(context, node)) {
+  if (!HasSingleGroup(node)) {
     LogError("GNO SliceAgent Abort: 2+ H2O group id in one Supernode is not allowed.");
     return false;
   }
@@ -171,7 +171,7 @@ bool SplitAgent::PlanSplit(const SplitOrder& order) {
     if (tilings[0].sizes[axis].size() != 1) cutAxes.push_back(axis);
   }
   if (!CheckTileable(tiler, node, cutAxes)) return false;
-  if (!HasSingleGroup(context, node)) {
+  if (!HasSingleGroup(node)) {
     LogError("GNO SplitAgent Abort: 2+ H2O group id in one Supernode is not allowed.");
     return false;
   }

@@ -19,11 +19,10 @@ using AxisFlags = std::array<bool, 4>;
 class Candidates {
  public:
   Candidates(const Tiler& tiler, qir::Graph& graph) {
-    const qir::AnnotationKey groupId = graph.GetContext().InternString("groupId");
     for (Layer& layer : graph) {
       Entry& entry = entries_.emplace_back();
       layers_.push_back(&layer);
-      if (const auto* group = layer.annotations.Find(groupId)) entry.group = group->integer;
+      if (const auto* group = layer.annotations.Find("groupId")) entry.group = group->integer;
       for (const Axis axis : {Dimensions::H, Dimensions::W, Dimensions::C}) {
         entry.canTile[axis] = tiler.CanTile(layer, axis);
       }

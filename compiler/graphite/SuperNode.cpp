@@ -141,10 +141,9 @@ std::optional<TiledSuperNode> MakeTiles(const Tiler& tiler, SuperNode node, Want
   return tiled;
 }
 
-bool HasSingleGroup(qir::Context& context, const SuperNode& node) {
-  const qir::AnnotationKey key = context.InternString("groupId");
-  const auto getGroup = [&](const SuperNode::Member& member) {
-    const qir::AnnotationValue* group = member.layer->annotations.Find(key);
+bool HasSingleGroup(const SuperNode& node) {
+  const auto getGroup = [](const SuperNode::Member& member) {
+    const qir::AnnotationValue* group = member.layer->annotations.Find("groupId");
     return group ? std::optional(group->integer) : std::nullopt;
   };
   return llvm::all_of(node.members, [&](const SuperNode::Member& member) {

@@ -54,6 +54,6 @@ std::optional<TiledSuperNode> MakeTiles(const Tiler& tiler, SuperNode node, Want
                                         bool isPart = false);
 
 // Whether all layers belong to the same group of the caller's.
-bool HasSingleGroup(qir::Context& context, const SuperNode& node);
+bool HasSingleGroup(const SuperNode& node);
 
 }  // namespace quiren::compiler::graphite

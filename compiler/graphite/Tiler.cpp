@@ -115,13 +115,13 @@ bool Tiler::CanTile(const Layer& layer, Axis axis) const {
   }
   const qir::Shape& result = layer.GetOutput()->shape;
   if (result.GetRank() != 4 || result.IsDynamic() || !IsKnownType(result.type)) return false;
-  const TargetId::Kind target = GetLayerPlanInfo(keys, layer).target;
+  const TargetId::Kind target = GetLayerPlanInfo(layer).target;
   if (target != TargetId::UnknownTarget && target < TargetId::ZUNA_1_0) return false;
   for (uint32_t i = 0; i < layer.GetNumInputs(); ++i) {
     if (!CanCutOperand(layer, i, axis)) return false;
   }
   const bool isPixelAxis = axis == Dimensions::H || axis == Dimensions::W;
-  return CanCutKind(layer, axis) && !(isPixelAxis && HasResizeParameter(context, layer));
+  return CanCutKind(layer, axis) && !(isPixelAxis && HasResizeParameter(layer));
 }
 
 bool Tiler::CanCutKind(const Layer& layer, Axis axis) const {

@@ -26,7 +26,7 @@ struct Reading : Range {
 
 class Tiler {
  public:
-  explicit Tiler(qir::Context& planContext) : context(planContext), keys(planContext) {}
+  explicit Tiler(qir::Context& planContext) : context(planContext) {}
   virtual ~Tiler() = default;
 
   // Whether the layer can be computed in parts that share the axis between them: those who make
@@ -51,7 +51,6 @@ class Tiler {
   virtual Range ReadResize(const qir::ResizeLayer& layer, Axis axis, Range result) const;
 
   qir::Context& context;
-  const qir::PlanInfoKeys keys;
 };
 
 // What a layer does with an operand when its result is cut.

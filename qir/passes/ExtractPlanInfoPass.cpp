@@ -4,10 +4,9 @@
 namespace quiren::qir {
 
 bool ExtractPlanInfoPass::Run(Module& module) {
-  const PlanInfoKeys keys(module.context);
   for (const auto& graph : module.graphs) {
     for (const Layer& layer : *graph) {
-      const LayerPlanInfo info = GetLayerPlanInfo(keys, layer);
+      const LayerPlanInfo info = GetLayerPlanInfo(layer);
       if (info.target == compiler::TargetId::UnknownTarget || info.group[1] < 0) continue;
       planInfo.AddHint(layer, {info.target, static_cast<uint8_t>(info.group[0])});
     }

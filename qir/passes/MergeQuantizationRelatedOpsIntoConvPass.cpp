@@ -5,14 +5,13 @@
 namespace quiren::qir {
 
 bool MergeQuantizationRelatedOpsIntoConvPass::Run(Graph& graph) {
-  // The ZUNA backend's own convolutions that do nothing but convert.
-  const AnnotationKey isDummyConv = graph.GetContext().InternString("IsDummyConv");
   for (Layer& layer : graph) {
     if (!CanConvertResult(layer, target) || !layer.GetOutput()->HasSingleUse()) continue;
     Tensor& result = *layer.GetOutput();
     Layer& reader = *result.uses.begin()->user;
+    // The ZUNA backend has convolutions of its own that do nothing but convert.
     if (!reader.Is<DequantizeLayer, QuantizeLayer, RequantizeLayer>() &&
-        !reader.annotations.Find(isDummyConv)) {
+        !reader.annotations.Find("IsDummyConv")) {
       continue;
     }
     const Shape& input = layer.GetInput(0)->shape;

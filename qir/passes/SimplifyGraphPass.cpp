@@ -167,7 +167,7 @@ bool SimplifyGraphPass::Run(Graph& graph) {
   for (auto position = graph.begin(); position != graph.end();) {
     Layer& layer = *position++;
     Tensor* same = layer.HasSingleOutput() ? FindSameData(layer) : nullptr;
-    if (same && !HasResizeParameter(graph.GetContext(), layer)) {
+    if (same && !HasResizeParameter(layer)) {
       layer.GetOutput()->ReplaceAllUsesWith(same);
     } else {
       Expansion expansion = ExpandLayerRecursively(rewriter, layer);

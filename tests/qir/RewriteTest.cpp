@@ -43,8 +43,7 @@ struct Simplifier : LayerRewriter {
 TEST_F(RewriteTest, ExpandsUntilNothingChanges) {
   builder.origin = context.CreateOrigin(3, "");
   auto* relu6 = builder.Create<ReLU6Layer>(shape, {x});
-  const AnnotationKey key = context.InternString("BranchId");
-  relu6->annotations.Set(key, context.CreateBoolAnnotation());
+  relu6->annotations.Set(context.InternString("BranchId"), context.CreateBoolAnnotation());
   auto* output = graph.AddOutput(relu6->GetOutput(), {0, 0, true});
 
   Simplifier simplifier(context);
@@ -53,7 +52,7 @@ TEST_F(RewriteTest, ExpandsUntilNothingChanges) {
   graph.Erase(relu6);
   EXPECT_THAT(Labels(),
               ElementsAre("ElementWiseMaxLayer<3>", "ElementWiseMinLayer<3>", "OutputLayer"));
-  EXPECT_TRUE(graph.front().annotations.Find(key));
+  EXPECT_TRUE(graph.front().annotations.Find("BranchId"));
   EXPECT_EQ(output->GetInput(0)->GetProducer(), output->previous);
 
   EXPECT_FALSE(ReplaceLayerWith(*output, expansion.layers, {}, false));

@@ -358,10 +358,9 @@ class GraphRunner {
     if (layer.alignCorners) step = to == 1 ? 0 : (from - 1) / (to - 1);
     double first = layer.halfPixelCenters ? step / 2 : 0;
     if (layer.halfPixelCenters && layer.mode == qir::ResizeMode::kBilinear) first -= 0.5;
-    for (const auto& [key, value] : layer.annotations) {
-      if (*key != "ResizeParameter") continue;  // columns come before rows
-      first = value->elements[2 - axis]->number;
-      step = value->elements[4 - axis]->number;
+    if (const auto* part = layer.annotations.Find("ResizeParameter")) {  // columns before rows
+      first = part->elements[2 - axis]->number;
+      step = part->elements[4 - axis]->number;
     }
     const auto toSteps = [](double value) {
       return int64_t(value > 0 ? std::ceil(value * 0x1p23) : std::floor(value * 0x1p23));

@@ -26,16 +26,12 @@ OrderGraph MakeSchedule(llvm::ArrayRef<CommandInfo> commands) {
 
 // All objects lie in ordinary memory, but for inputs and outputs that a note sends to L1.
 compiler::MemoryHints MakeHints(const qir::Graph& graph, const dla::ObjectDeclTable& objects) {
-  qir::Context& context = graph.GetContext();
-  const qir::AnnotationKey offsetKey = context.InternString("vlmOffset"),
-                           sizeKey = context.InternString("vlmSize"),
-                           groupKey = context.InternString("vlmGroup");
   compiler::MemoryHints hints;
   for (const auto& [id, object] : objects) hints[id].affinity = dla::MemoryAffinity::kDram;
   const auto apply = [&](const qir::Tensor& tensor) {
-    const qir::AnnotationValue* offset = tensor.annotations.Find(offsetKey);
-    const qir::AnnotationValue* size = tensor.annotations.Find(sizeKey);
-    const qir::AnnotationValue* group = tensor.annotations.Find(groupKey);
+    const qir::AnnotationValue* offset = tensor.annotations.Find("vlmOffset");
+    const qir::AnnotationValue* size = tensor.annotations.Find("vlmSize");
+    const qir::AnnotationValue* group = tensor.annotations.Find("vlmGroup");
     if (!offset || !size) return;
     compiler::MemoryHint& hint = hints[tensor.GetId()];
     hint.affinity = dla::MemoryAffinity::kL1;

@@ -3,8 +3,7 @@
 namespace quiren::edma {
 
 uint64_t GetCustomVlmEnd(const qir::Graph& graph) {
-  const qir::AnnotationKey key = graph.GetContext().InternString("maxCustomVlmEnd");
-  const qir::AnnotationValue* note = graph.annotations.Find(key);
+  const qir::AnnotationValue* note = graph.annotations.Find("maxCustomVlmEnd");
   return note ? static_cast<int32_t>(note->integer) : 0;
 }
 

@@ -224,7 +224,7 @@ void Lowering::MoveBlocks(const qir::Layer& layer, BlockTransfer::Kind kind, uin
 
 void Lowering::Synchronise(const qir::Layer& layer, SemaphoreTransfer::Kind kind) {
   constexpr int64_t kMaxId = 255;
-  const qir::AnnotationValue* id = layer.annotations.Find(context_.InternString("HSEID"));
+  const qir::AnnotationValue* id = layer.annotations.Find("HSEID");
   if (!id) return LogError("HSE ID is not set in {}", layer.GetKindName());
   if (id->integer < 0 || id->integer > kMaxId) return Fail("Invalid HSE ID {}", id->integer);
   commands_.push_back({{SemaphoreTransfer{kind, static_cast<uint32_t>(id->integer)}}, {}, {}});

@@ -9,12 +9,11 @@
 namespace quiren::kipu {
 
 NetworkInfo::NetworkInfo(const qir::Graph& graph) {
-  const qir::AnnotationKey semaphore = graph.GetContext().InternString("HSEID");
   for (const qir::Layer& layer : graph) {
     if (layer.Is<qir::OutputLayer>()) continue;
     if (!layer.Is<qir::WaitLayer, qir::WakeLayer>()) {
       AddLayer(layer);
-    } else if (const qir::AnnotationValue* id = layer.annotations.Find(semaphore)) {
+    } else if (const qir::AnnotationValue* id = layer.annotations.Find("HSEID")) {
       (layer.Is<qir::WaitLayer>() ? waits_ : wakes_).push_back(static_cast<uint32_t>(id->integer));
     }
   }

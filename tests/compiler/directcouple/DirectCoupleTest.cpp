@@ -166,7 +166,7 @@ class ISPPassTest : public test::GraphTest {
   }
 
   int64_t Read(const Layer& layer, const char* note) {
-    const AnnotationValue* value = FindNote(context, layer, note);
+    const AnnotationValue* value = layer.annotations.Find(note);
     return value ? value->integer : -1;
   }
 
@@ -174,7 +174,7 @@ class ISPPassTest : public test::GraphTest {
   std::string Describe(int32_t row, int32_t column) {
     std::string text;
     for (const Layer& layer : graph) {
-      const auto tile = GetTileIndex(context, layer);
+      const auto tile = GetTileIndex(layer);
       if (!tile || tile->row != row || tile->column != column) continue;
       std::string name = layer.GetKindName();
       name.resize(name.size() - 5);

@@ -139,7 +139,7 @@ TEST_F(GNOPassTest, NumbersTilesFromZero) {
     std::vector<int64_t> branches;
     for (const Layer& layer : graph) {
       if (layer.Is<qir::ReLULayer>())
-        branches.push_back(FindNote(context, layer, "BranchId")->integer);
+        branches.push_back(layer.annotations.Find("BranchId")->integer);
     }
     EXPECT_THAT(branches, ElementsAre(0, 1, 2));
     graph.Clear();

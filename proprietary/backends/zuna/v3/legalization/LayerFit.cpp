@@ -69,9 +69,8 @@ std::string DescribeForFit(const qir::Layer& layer) {
                qir::GetParameters(concrete));
   });
   // Where a part of a picture lies in the whole, if a planner has cut it up.
-  for (const auto& [key, value] : layer.annotations) {
-    if (*key != qir::kResizeParameter) continue;
-    for (const auto* place : value->elements) description.Add(place->number);
+  if (const auto* part = layer.annotations.Find(qir::kResizeParameter)) {
+    for (const auto* place : part->elements) description.Add(place->number);
   }
   for (uint32_t i = 0; i < layer.GetNumInputs(); ++i) description.AddOperand(layer, i);
   for (const qir::OpResult& result : layer.GetOutputs()) description.Add(result.shape);

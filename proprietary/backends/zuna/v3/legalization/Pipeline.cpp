@@ -12,17 +12,10 @@ namespace {
 using compiler::ConstantFoldingPass;
 constexpr auto kTarget = compiler::TargetId::ZUNA_3_0;
 
-std::optional<int64_t> GetBranch(const qir::Layer& layer) {
-  for (const auto& [key, value] : layer.annotations) {
-    if (*key == "BranchId") return value->integer;
-  }
-  return std::nullopt;
-}
-
 // Branches come in the order that an earlier pass gave them.
 bool IsEarlierBranch(const qir::Layer& a, const qir::Layer& b) {
-  const auto first = GetBranch(a), second = GetBranch(b);
-  return first && second && *first < *second;
+  const auto *first = a.annotations.Find("BranchId"), *second = b.annotations.Find("BranchId");
+  return first && second && first->integer < second->integer;
 }
 
 }  // namespace
