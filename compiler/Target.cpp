@@ -14,7 +14,6 @@ namespace quiren::compiler {
 
 std::vector<bool> Target::GetSupportedOperations(const qir::Graph& graph) const {
   const auto checker = MakeSupportChecker(graph);
-  checker->keepsReasons = false;
   checker->VisitGraph();
   std::vector<bool> verdicts = checker->GetVerdicts();
   if (kind_ == TargetId::ZUNA_3_0) return verdicts;

@@ -14,17 +14,17 @@ bool VerifyNoDynamicShape(const qir::Layer& layer) {
 
 SupportChecker::SupportChecker(std::string_view backend, const CompilerOptions& compilerOptions,
                                const qir::Graph& graph)
-    : GraphVisitor(graph),
-      options(compilerOptions),
-      prefix_(fmt::format(" ├ {}: ", backend)) {}
+    : GraphVisitor(graph), options(compilerOptions), prefix_(fmt::format(" ├ {}: ", backend)) {}
 
 SupportChecker::Report::~Report() {
   checker_.verdicts_.push_back(supported_);
   checker_.messages_.push_back(std::move(reasons_));
 }
 
-void SupportChecker::Report::AddReason(const std::string& text) {
-  reasons_ += checker_.prefix_ + text + "\n";
+void SupportChecker::Report::AddReason(fmt::string_view format, fmt::format_args args) {
+  reasons_ += checker_.prefix_;
+  fmt::vformat_to(std::back_inserter(reasons_), format, args);
+  reasons_ += '\n';
 }
 
 void SupportChecker::VisitLayer(const qir::Layer&) {

@@ -36,7 +36,7 @@ class SupportChecker : public qir::GraphVisitor {
     template <typename... Args>
     void Reject(fmt::format_string<Args...> format, Args&&... args) {
       supported_ = false;
-      if (checker_.keepsReasons) AddReason(fmt::vformat(format, fmt::make_format_args(args...)));
+      AddReason(format, fmt::make_format_args(args...));
     }
     void RejectSilently() { supported_ = false; }
     // Rejects the layer when the condition doesn't hold, and answers whether it does.
@@ -48,15 +48,12 @@ class SupportChecker : public qir::GraphVisitor {
     bool IsSupported() const { return supported_; }
 
    private:
-    void AddReason(const std::string& text);
+    void AddReason(fmt::string_view format, fmt::format_args args);
 
     SupportChecker& checker_;
     std::string reasons_;
     bool supported_ = true;
   };
-
-  // For whoever asks for verdicts alone, and wants them sooner: to be set before the visit.
-  bool keepsReasons = true;
 
   // One each layer, in the graph's order. The messages of supported layers are empty.
   const std::vector<bool>& GetVerdicts() const { return verdicts_; }
