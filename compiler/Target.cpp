@@ -5,7 +5,6 @@
 #include "common/Log.h"
 #include "compiler/allocator/BufferMapping.h"
 #include "compiler/graphite/CostModel.h"
-#include "qir/LayerQueries.h"
 #include "qir/SupportChecker.h"
 #include "runtime/BufferAllocation.h"
 #include "runtime/MemoryManager.h"
@@ -15,14 +14,7 @@ namespace quiren::compiler {
 std::vector<bool> Target::GetSupportedOperations(const qir::Graph& graph) const {
   const auto checker = MakeSupportChecker(graph);
   checker->VisitGraph();
-  std::vector<bool> verdicts = checker->GetVerdicts();
-  if (kind_ == TargetId::ZUNA_3_0) return verdicts;
-  auto verdict = verdicts.begin();
-  for (const qir::Layer& layer : graph) {
-    if (HasResizeParameter(layer)) *verdict = false;
-    ++verdict;
-  }
-  return verdicts;
+  return checker->GetVerdicts();
 }
 
 std::vector<std::string> Target::GetUnsupportedReasons(const qir::Graph& graph) const {

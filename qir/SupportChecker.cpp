@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "qir/LayerQueries.h"
+
 namespace quiren {
 
 bool VerifyNoDynamicShape(const qir::Layer& layer) {
@@ -25,6 +27,11 @@ void SupportChecker::Report::AddReason(fmt::string_view format, fmt::format_args
   reasons_ += checker_.prefix_;
   fmt::vformat_to(std::back_inserter(reasons_), format, args);
   reasons_ += '\n';
+}
+
+void SupportChecker::Visit(const qir::Layer& layer) {
+  if (!HasResizeParameter(layer)) return GraphVisitor::Visit(layer);
+  Report(*this).Reject("makes only a part of a resized picture");
 }
 
 void SupportChecker::VisitLayer(const qir::Layer&) {

@@ -59,6 +59,10 @@ class SupportChecker : public qir::GraphVisitor {
   const std::vector<bool>& GetVerdicts() const { return verdicts_; }
   const std::vector<std::string>& GetMessages() const { return messages_; }
 
+  // Refuses what makes only a part of a resized picture: all accelerators but one would take it for
+  // the whole.
+  void Visit(const qir::Layer& layer) override;
+
   // Every kind without a visit of its own is unsupported.
   void VisitLayer(const qir::Layer& layer) override;
 

@@ -12,6 +12,8 @@ class SupportChecker : public quiren::SupportChecker {
   SupportChecker(const CompilerOptions& compilerOptions, const qir::Graph& checkedGraph,
                  LayerFit layerFit);
 
+  // It also makes parts of resized pictures.
+  void Visit(const qir::Layer& layer) override { GraphVisitor::Visit(layer); }
   void VisitLayer(const qir::Layer& layer) override;
   void VisitOutputLayer(const qir::OutputLayer&) override { MarkSupported(); }
   void VisitWaitLayer(const qir::WaitLayer&) override { MarkSupported(); }

@@ -38,5 +38,22 @@ TEST(ZunaSupportChecker, SupportTable) {
       });
 }
 
+// They know their place in the whole picture, which the older ones can't read.
+TEST(ZunaSupportChecker, PartsOfResizesNeedZuna30) {
+  for (const TargetId::Kind target : {TargetId::ZUNA_2_1, TargetId::ZUNA_3_0}) {
+    test::ZunaGraph graph(DataType::Float16, target);
+    qir::Tensor* part =
+        graph.Add<qir::ResizeLayer>(graph.Type({1, 8, 8, 4}), {graph.AddInput({1, 4, 4, 4})},
+                                    qir::ResizeMode::kBilinear, false, false);
+    EXPECT_THAT(test::CheckZunaSupport(graph)->GetMessages(), testing::ElementsAre(""));
+    part->GetProducer()->annotations.Set(graph.context.InternString(qir::kResizeParameter),
+                                         graph.context.CreateAnnotation(0.25));
+    const bool runs = target == TargetId::ZUNA_3_0;
+    EXPECT_THAT(
+        test::CheckZunaSupport(graph)->GetMessages(),
+        testing::ElementsAre(runs ? "" : " ├ ZUNA: makes only a part of a resized picture\n"));
+  }
+}
+
 }  // namespace
 }  // namespace quiren::zuna::V1_X
