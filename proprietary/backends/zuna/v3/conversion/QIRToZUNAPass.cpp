@@ -72,7 +72,8 @@ const LoweringTable& GetLowerings() {
 }  // namespace
 
 bool HasLowering(qir::LayerKind kind) {
-  return GetLowerings().Find(fmt::format("qir.{}", GetLayerKindName(kind)));
+  llvm::SmallString<64> name("qir.");
+  return GetLowerings().Find(name += GetLayerKindName(kind));
 }
 
 void PopulateQIRToZUNAPatterns(mlir::RewritePatternSet& patterns, mlir::ModuleOp module,
