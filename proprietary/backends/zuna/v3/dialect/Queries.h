@@ -48,8 +48,8 @@ BufferPitch GetSlicePitch(Operation* loader);
 // What a `zuna.HSFL_R`, `_B` or `_M` keeps.
 BufferPitch GetHistoryPitch(Operation* shuffler);
 
-// By how many elements the record misses a multiple of 16 bytes: so many channels and, where
-// pixels take four, so many pixels in front of them.
+// What lies before the data in the 16 bytes where it begins: so many channels and, where pixels
+// have four each, so many whole pixels.
 std::pair<uint32_t, uint32_t> SplitLineOffset(const BufferPitch& pitch);
 
 // How many operations tell where the value lies. Among these, the holders tell it by themselves; a
