@@ -1,3 +1,4 @@
+#include "proprietary/backends/zuna/ElementSize.h"
 #include "proprietary/backends/zuna/Pooling.h"
 #include "proprietary/backends/zuna/v1/encoding/Encoders.h"
 #include "qir/LayerQueries.h"
@@ -6,21 +7,6 @@ namespace quiren::zuna::V1_X {
 namespace {
 
 using Field = zuna1::Field;
-using zuna1::DataClass;
-
-DataClass GetDataClass(qir::DataType type) {
-  switch (qir::BaseType(type)) {
-    case qir::DataType::Int8:
-      return qir::IsAsymmetric(type) ? DataClass::kAsymmetric8 : DataClass::kSymmetric8;
-    case qir::DataType::UInt8:
-      return DataClass::kAsymmetric8;
-    case qir::DataType::Float16:
-    case qir::DataType::Float32:
-      return DataClass::kHalf;
-    default:
-      return DataClass::k16;
-  }
-}
 
 bool IsSigned(qir::DataType type) {
   return qir::BaseType(type) < qir::DataType::UInt4 || qir::IsFloat(type);
@@ -62,7 +48,7 @@ class Types {
 
  private:
   void Set(qir::DataType type, Field dataClass, Field isSigned) {
-    writer_.Set(dataClass, GetDataClass(type));
+    writer_.Set(dataClass, GetDataClass(type).value_or(DataClass::k16Bit));
     writer_.Set(isSigned, IsSigned(type));
   }
 
