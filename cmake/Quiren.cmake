@@ -94,20 +94,20 @@ function(quiren_folders)
 endfunction()
 
 # From the same objects: libquiren.so, which exports the C interface alone, and libquiren_internal.so,
-# which shows every symbol to the tests and benchmarks.
-function(quiren_libraries)
+# which shows every symbol to the tests and benchmarks. Both link the library `platform`.
+function(quiren_libraries platform)
   set(mlir_quiren -Wl,--start-group ${mlir_archives} -Wl,--end-group)
   # The tests use more of MLIR than the library does, and there may be but one copy of it.
   set(mlir_quiren_internal -Wl,--whole-archive ${mlir_archives} -Wl,--no-whole-archive)
   foreach(library quiren quiren_internal)
     add_library(${library} SHARED)
-    target_link_libraries(${library} PRIVATE ${QUIREN_OBJECTS} quiren_flags host_platform
+    target_link_libraries(${library} PRIVATE ${QUIREN_OBJECTS} quiren_flags ${platform}
       ${mlir_${library}} LLVMSupport fmt::fmt ZLIB::ZLIB ${FARMHASH_LIBRARY} Threads::Threads
       ${CMAKE_DL_LIBS})
     target_link_options(${library} PRIVATE -Wl,--no-undefined -Wl,--enable-new-dtags)
     set_target_properties(${library} PROPERTIES BUILD_RPATH "$ORIGIN" INSTALL_RPATH "$ORIGIN")
-    add_dependencies(${library} host_libraries)
   endforeach()
+  set_target_properties(quiren_internal PROPERTIES EXCLUDE_FROM_ALL ON)
   # Its functions call each other straight, as those of libquiren.so do.
   target_link_options(quiren_internal PRIVATE -Wl,-Bsymbolic-functions)
   target_include_directories(quiren INTERFACE ${PROJECT_SOURCE_DIR}/include)
