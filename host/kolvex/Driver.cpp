@@ -207,9 +207,11 @@ int kolvexSession_memUnImport(Handle session, void* address) {
 }
 
 // Memory of other sessions and libraries may come here.
-int kolvexSession_memFlush(Handle, void* address) { return soc::Synchronize(address, true) - 1; }
+int kolvexSession_memFlush(Handle, void* address) {
+  return soc::Synchronize(address, /*toDevice=*/true) ? 0 : -1;
+}
 int kolvexSession_memInvalidate(Handle, void* address) {
-  return soc::Synchronize(address, false) - 1;
+  return soc::Synchronize(address, /*toDevice=*/false) ? 0 : -1;
 }
 
 uint64_t kolvexSession_memGetInfoFromHostPtr(Handle, void* address, MemoryInfo item) {

@@ -7,6 +7,7 @@
 #include <mutex>
 #include <new>
 #include <shared_mutex>
+#include <tuple>
 
 #include "host/platform/StandInLog.h"
 #include "host/soc/Soc.h"
@@ -15,13 +16,22 @@ namespace quiren::host::soc {
 
 // Takes only as much as is touched.
 static void* MapMemory(uint64_t size) {
+  if (!std::in_range<size_t>(size)) return MAP_FAILED;
   return mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE,
               -1, 0);
 }
 
+// Device, number and size: a file that has grown is another one.
+using FileId = std::tuple<dev_t, ino_t, off_t>;
+
+static FileId GetId(const struct stat& status) {
+  return {status.st_dev, status.st_ino, status.st_size};
+}
+
+// All imports of a file share one.
 struct DeviceView {
-  explicit DeviceView(uint64_t bytes)
-      : size(bytes), memory(static_cast<uint8_t*>(MapMemory(2 * size))) {
+  explicit DeviceView(uint64_t bytes, const FileId& imported = {})
+      : file(imported), size(bytes), memory(static_cast<uint8_t*>(MapMemory(2 * size))) {
     if (memory == MAP_FAILED) throw std::bad_alloc();
   }
   ~DeviceView() { munmap(memory, 2 * size); }
@@ -39,6 +49,7 @@ struct DeviceView {
     }
   }
 
+  const FileId file;
   const uint64_t size;
   uint8_t* const memory;  // and behind it, what both sides have seen last
   std::mutex mutex;
@@ -90,16 +101,21 @@ class AddressSpace {
     return bytes;
   }
 
-  Block Find(const uint8_t* host) {
+  // The key is a host address, a device address or a file.
+  template <class Key>
+  Block Find(const Key& key) {
     const std::shared_lock lock(mutex_);
-    const Block* block = FindBefore(byHost_, host);
-    return block && static_cast<size_t>(host - block->host) < block->size ? *block : Block();
+    const Block* block = Search(key);
+    return block ? *block : Block();
   }
 
-  Block Find(uint32_t address) {
+  // Nobody releases the block meanwhile.
+  template <class Key>
+  bool Synchronize(const Key& key, bool toDevice) {
     const std::shared_lock lock(mutex_);
-    const Block* block = FindBefore(byAddress_, address);
-    return block ? *block : Block();
+    const Block* block = Search(key);
+    if (block && block->view) block->view->Synchronize(block->host, toDevice);
+    return block != nullptr;
   }
 
  private:
@@ -124,6 +140,18 @@ class AddressSpace {
   static const Block* FindBefore(const std::map<Key, Block>& blocks, Key key) {
     const auto behind = blocks.upper_bound(key);
     return behind == blocks.begin() ? nullptr : &std::prev(behind)->second;
+  }
+
+  const Block* Search(const uint8_t* host) const {
+    const Block* block = FindBefore(byHost_, host);
+    return block && static_cast<size_t>(host - block->host) < block->size ? block : nullptr;
+  }
+  const Block* Search(uint32_t address) const { return FindBefore(byAddress_, address); }
+  const Block* Search(const FileId& file) const {
+    const auto found = std::ranges::find_if(byHost_, [&](const auto& entry) {
+      return entry.second.view && entry.second.view->file == file;
+    });
+    return found == byHost_.end() ? nullptr : &found->second;
   }
 
   std::shared_mutex mutex_;
@@ -157,15 +185,13 @@ Block Import(int fd) {
     return {};
   }
   const uint64_t size = status.st_size;
-  static std::mutex mutex;
-  static auto& views = *new std::map<std::pair<dev_t, ino_t>, std::weak_ptr<DeviceView>>;
+  static std::mutex mutex;  // two may be the first to import a file
   const std::lock_guard lock(mutex);
-  std::erase_if(views, [](const auto& entry) { return entry.second.expired(); });
-  std::weak_ptr<DeviceView>& known = views[{status.st_dev, status.st_ino}];
-  std::shared_ptr<DeviceView> view = known.lock();
-  void* memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
-  if (memory != MAP_FAILED && (!view || view->size != size)) {
-    known = view = std::make_shared<DeviceView>(size);
+  std::shared_ptr<DeviceView> view = GetAddressSpace().Find(GetId(status)).view;
+  const bool isFirst = !view;
+  if (isFirst) view = std::make_shared<DeviceView>(size, GetId(status));
+  void* const memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
+  if (isFirst && memory != MAP_FAILED) {
     view->Synchronize(static_cast<uint8_t*>(memory), /*toDevice=*/true);
   }
   return GetAddressSpace().Add(memory, size, std::move(view));
@@ -180,14 +206,12 @@ void Release(const void* host) {
 Block Find(const void* host) { return GetAddressSpace().Find(static_cast<const uint8_t*>(host)); }
 
 bool Synchronize(const void* host, bool toDevice) {
-  const Block block = Find(host);
-  if (block.view) block.view->Synchronize(block.host, toDevice);
-  return block.host != nullptr;
+  return GetAddressSpace().Synchronize(static_cast<const uint8_t*>(host), toDevice);
 }
 
 void SynchronizeFile(int fd, bool toDevice) {
-  const Block file = Import(fd);
-  if (Synchronize(file.host, toDevice)) Release(file.host);
+  struct stat status;
+  if (fstat(fd, &status) == 0) GetAddressSpace().Synchronize(GetId(status), toDevice);
 }
 
 uint8_t* Memory::At(uint32_t address, uint64_t size) const {

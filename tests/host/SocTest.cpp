@@ -68,10 +68,30 @@ TEST(SocMemory, ImportsShareTheirFile) {
   std::strcpy(reinterpret_cast<char*>(first.host + 5000), "here");
   EXPECT_STRNE(reinterpret_cast<char*>(Memory().At(second.address + 5000, 5)), "here");
   EXPECT_TRUE(Synchronize(first.host, /*toDevice=*/true));
-  EXPECT_STREQ(reinterpret_cast<char*>(Memory().At(second.address + 5000, 5)), "here");
   Release(first.host);
+  char* const seen = reinterpret_cast<char*>(Memory().At(second.address + 5000, 6));
+  EXPECT_STREQ(seen, "here");
+  std::strcpy(seen, "there");
+  SynchronizeFile(file.Get(), /*toDevice=*/false);
+  EXPECT_STREQ(reinterpret_cast<char*>(second.host + 5000), "there");
   Release(second.host);
   EXPECT_EQ(Import(-1).host, nullptr);
+}
+
+// Who writes to a line that the other side has written, too, overwrites that.
+TEST(SocMemory, CachesPassOnWholeLinesThatWereWritten) {
+  const Block block = Allocate(200, /*isCached=*/true);
+  uint8_t *const host = block.host, *const device = Memory().At(block.address, 200);
+  host[0] = host[199] = 1;
+  device[1] = device[64] = 2;
+  EXPECT_TRUE(Synchronize(host + 100, /*toDevice=*/true));
+  EXPECT_THAT((std::vector{device[0], device[1], device[64], device[199]}),
+              ElementsAre(1, 0, 2, 1));
+  EXPECT_EQ(host[64], 0);
+  EXPECT_TRUE(Synchronize(host + 100, /*toDevice=*/false));
+  EXPECT_THAT((std::vector{host[0], host[1], host[64], host[199]}), ElementsAre(1, 0, 2, 1));
+  Release(host);
+  EXPECT_FALSE(Synchronize(host, /*toDevice=*/true));
 }
 
 struct NoEngine : Engine {
