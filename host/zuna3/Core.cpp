@@ -27,19 +27,6 @@ Extents Broadcasted(Extents extents, Broadcast broadcast) {
   return extents;
 }
 
-Tensor LoadSecond(const Packet& packet, const soc::Memory& memory, const Tensor& met,
-                  Broadcast broadcast) {
-  const bool hasOneChannel =
-      static_cast<Broadcast>(packet.Get(SBLD_ACT2::broadcast_mode)) == Broadcast::kChannel;
-  if (hasOneChannel != (broadcast == Broadcast::kChannel)) {
-    Refuse(packet, SBLD_ACT2::broadcast_mode, "the operation says something else");
-  }
-  const zuna::TensorMemory place = GetLoaded(
-      packet, SBLD_ACT2::invalid_x_size_1c4c, SBLD_ACT2::front_invalid_c_size, SBLD_ACT2::pitch_h,
-      SBLD_ACT2::pitch_w, SBLD_ACT2::pitch_c, met.type, Broadcasted(met.extents, broadcast));
-  return place.Read(FieldAddress(memory, SBLD_ACT2::addr, packet.Get(SBLD_ACT2::addr)), met.type);
-}
-
 // The part of a kept tensor that belongs to one behind which rows or columns were left out.
 Tensor TakePart(const Packet& packet, const Tensor& tensor, uint32_t firstRow, uint32_t firstColumn,
                 const Tensor& met) {
@@ -166,7 +153,7 @@ void Core::LoadTensors(const Packet& packet) {
   }
   if (packet.Find(CommandId::SBLD_ACT2)) {
     const auto load = [this, packet](const Tensor& met, Broadcast broadcast) {
-      return LoadSecond(packet, memory_, met, broadcast);
+      return LoadSecond(packet, met, broadcast);
     };
     Write(packet, SBLD_CFG::act2_wsbuf_startaddr, SBLD_CFG::act2_wsbuf_endaddr, {nullptr, load});
   }
@@ -182,7 +169,22 @@ void Core::LoadTensors(const Packet& packet) {
   }
 }
 
-Tensor Core::LoadFirst(const Packet& packet) const {
+template <class Field>
+Tensor Core::Load(const zuna::TensorMemory& place, const FieldAddress<Field>& address, Type type) {
+  Tensor tensor = place.Read(address, type);
+  if (!batch_.pending.empty()) {
+    batch_.pending.push_back([=] {
+      const Tensor stored = place.Read(address, type);
+      const size_t size = tensor.values.size() * sizeof(float);
+      if (std::memcmp(stored.values.data(), tensor.values.data(), size) != 0) {
+        address.Refuse("the batch has just stored there, and doesn't wait for that");
+      }
+    });
+  }
+  return tensor;
+}
+
+Tensor Core::LoadFirst(const Packet& packet) {
   const Type type = GetType(batch_.flow, CFG_FLOW::data_type, CFG_FLOW::data_tc_en);
   const bool resizes = packet.Find(CommandId::SBLD_BL) != nullptr;
   const Extents extents = {
@@ -193,13 +195,25 @@ Tensor Core::LoadFirst(const Packet& packet) const {
   const zuna::TensorMemory place =
       GetLoaded(packet, SBLD_ACT1::invalid_x_size_1c4c, SBLD_ACT1::front_invalid_c_size,
                 SBLD_ACT1::pitch_h, SBLD_ACT1::pitch_w, SBLD_ACT1::pitch_c, type, extents);
-  return place.Read(FieldAddress(memory_, SBLD_ACT1::addr, packet.Get(SBLD_ACT1::addr)), type);
+  return Load(place, FieldAddress(memory_, SBLD_ACT1::addr, packet.Get(SBLD_ACT1::addr)), type);
+}
+
+Tensor Core::LoadSecond(const Packet& packet, const Tensor& met, Broadcast broadcast) {
+  const bool hasOneChannel =
+      static_cast<Broadcast>(packet.Get(SBLD_ACT2::broadcast_mode)) == Broadcast::kChannel;
+  if (hasOneChannel != (broadcast == Broadcast::kChannel)) {
+    Refuse(packet, SBLD_ACT2::broadcast_mode, "the operation says something else");
+  }
+  const zuna::TensorMemory place = GetLoaded(
+      packet, SBLD_ACT2::invalid_x_size_1c4c, SBLD_ACT2::front_invalid_c_size, SBLD_ACT2::pitch_h,
+      SBLD_ACT2::pitch_w, SBLD_ACT2::pitch_c, met.type, Broadcasted(met.extents, broadcast));
+  return Load(place, FieldAddress(memory_, SBLD_ACT2::addr, packet.Get(SBLD_ACT2::addr)), met.type);
 }
 
 // --- CBLD and CONV ---
 
 // From memory, but for the channels that come from the shared buffer.
-Tensor Core::LoadConvolutionInput(const Packet& packet, const Tensor* shared) const {
+Tensor Core::LoadConvolutionInput(const Packet& packet, const Tensor* shared) {
   const Type type = GetInputType(packet);
   Extents extents = {packet.Get(CBLD_CFG::conv3d_en) ? GetNumber(packet, CBLD_CFG::conv3d_di)
                                                      : GetNumber(packet, CFG_FLOW::act_n),
@@ -215,12 +229,13 @@ Tensor Core::LoadConvolutionInput(const Packet& packet, const Tensor* shared) co
   const zuna::TensorMemory place = {0, packet.Get(CBLD_CFG::fc_en) ? pitchH : pitchH * kUnit / size,
                                     packet.Get(CBLD_ACT::pitch_w), packet.Get(CBLD_CFG::pitch_c),
                                     extents};
-  return place.Read(FieldAddress(memory_, CBLD_ACT::baddr, packet.Get(CBLD_ACT::baddr),
-                                 packet.Get(CBLD_ACT::baddr_3_0)),
-                    type);
+  return Load(place,
+              FieldAddress(memory_, CBLD_ACT::baddr, packet.Get(CBLD_ACT::baddr),
+                           packet.Get(CBLD_ACT::baddr_3_0)),
+              type);
 }
 
-std::shared_ptr<const Tensor> Core::GetConvolutionInput(const Packet& packet) const {
+std::shared_ptr<const Tensor> Core::GetConvolutionInput(const Packet& packet) {
   const bool isShared = packet.Get(CBLD_CFG::af_src) != 0;
   if (!isShared && !packet.Get(CBLD_CFG::fuse_concat_en)) {
     return Share(LoadConvolutionInput(packet, nullptr));
@@ -306,14 +321,20 @@ void Core::Keep(const Packet& packet) {
 
 void Core::Store(const Packet& packet) {
   const Held& held = Read(packet, STE_CFG::rsbuf_startaddr, STE_CFG::rsbuf_endaddr);
-  zuna3::Store(packet, memory_, held.interleaving, *held.tensor);
-  for (const auto field :
-       {STE_CFG::wakeup_ste_mrv_id_0, STE_CFG::wakeup_ste_mrv_id_1, STE_CFG::wakeup_ste_mrv_id_2,
-        STE_CFG::wakeup_ste_mrv_id_3, STE_CFG::wakeup_ste_mrv_id_4, STE_CFG::wakeup_ste_mrv_id_5,
-        STE_CFG::wakeup_ste_mrv_id_6, STE_CFG::wakeup_ste_mrv_id_7}) {
-    const uint32_t number = GetNumber(packet, field);
-    if (number != kNoSignal) ++signals_[{~0u, number}];
-  }
+  batch_.pending.push_back([this, packet, held] {
+    zuna3::Store(packet, memory_, held.interleaving, *held.tensor);
+    for (const auto field :
+         {STE_CFG::wakeup_ste_mrv_id_0, STE_CFG::wakeup_ste_mrv_id_1, STE_CFG::wakeup_ste_mrv_id_2,
+          STE_CFG::wakeup_ste_mrv_id_3, STE_CFG::wakeup_ste_mrv_id_4, STE_CFG::wakeup_ste_mrv_id_5,
+          STE_CFG::wakeup_ste_mrv_id_6, STE_CFG::wakeup_ste_mrv_id_7}) {
+      const uint32_t number = GetNumber(packet, field);
+      if (number != kNoSignal) ++signals_[{~0u, number}];
+    }
+  });
+}
+
+void Core::FinishStores() {
+  for (const auto& next : std::exchange(batch_.pending, {})) next();
 }
 
 // --- Control ---
@@ -340,6 +361,7 @@ bool Core::TakeSignals(const Packet& packet) {
       if (number != kNoSignal) ++needed[{~0u, number}];
     }
   }
+  if (!needed.empty()) FinishStores();
   for (const auto& [signal, count] : needed) {
     const auto given = signals_.find(signal);
     if (given == signals_.end() || given->second < count) return false;

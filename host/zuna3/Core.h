@@ -15,8 +15,13 @@ class Core {
       : memory_(memory), signals_(signals), tables_(memory_) {}
   Core(const Core&) = delete;
 
-  // False, and nothing has happened, while signals are missing. Throws CommandError.
+  // False, and nothing of the packet has happened, while signals are missing. Throws CommandError.
   bool Execute(const Packet& packet);
+
+  // Does what the batch has stored since it last took signals, and is to be called at its end.
+  // Nothing else makes a device's loaders wait for a store of the same batch. Throws CommandError
+  // when one has come too early.
+  void FinishStores();
 
  private:
   // What a pair of banks names.
@@ -43,9 +48,12 @@ class Core {
   bool Control(const Packet& packet);
   bool TakeSignals(const Packet& packet);
 
-  Tensor LoadFirst(const Packet& packet) const;
-  Tensor LoadConvolutionInput(const Packet& packet, const Tensor* before) const;
-  std::shared_ptr<const Tensor> GetConvolutionInput(const Packet& packet) const;
+  template <class Field>
+  Tensor Load(const zuna::TensorMemory& place, const FieldAddress<Field>& address, Type type);
+  Tensor LoadFirst(const Packet& packet);
+  Tensor LoadSecond(const Packet& packet, const Tensor& met, Broadcast broadcast);
+  Tensor LoadConvolutionInput(const Packet& packet, const Tensor* before);
+  std::shared_ptr<const Tensor> GetConvolutionInput(const Packet& packet);
 
   // The shared buffer. Nothing tells how large a tensor with `load` is that no other one meets.
   template <class Field>
@@ -67,6 +75,8 @@ class Core {
     std::map<std::pair<int64_t, int64_t>, Held> buffer;
     Held link;  // from CONV straight to EWE
     std::map<int64_t, Kept> kept;
+    // Stores, and behind them checks of loads that they should have preceded.
+    std::vector<std::function<void()>> pending;
   };
   Batch batch_;
 };

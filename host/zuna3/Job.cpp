@@ -56,7 +56,7 @@ class StreamJob : public soc::Job {
       }
       if (!reader_.Error().empty()) throw CommandError(reader_.Error());
       if (!isLast_) throw CommandError("the stream doesn't end");
-      counters_.Record(flow_);
+      EndBatch();
       return State::kDone;
     } catch (const std::exception& error) {
       LogError(kName, "batch {}: {}", batch_, error.what());
@@ -68,11 +68,16 @@ class StreamJob : public soc::Job {
   bool TakePacket() {
     packet_ = reader_.Next();
     if (!packet_) return false;
-    if (packet_->batch != batch_) counters_.Record(flow_);
+    if (packet_->batch != batch_) EndBatch();
     batch_ = packet_->batch;
     CheckPlace();
     if (packet_->Find(CommandId::CFG_FLOW)) flow_ = GetNumber(*packet_, CFG_FLOW::flow_id);
     return true;
+  }
+
+  void EndBatch() {
+    core_.FinishStores();
+    counters_.Record(flow_);
   }
 
   // A batch lies between two multiples of 1 MiB.

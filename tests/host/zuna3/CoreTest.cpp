@@ -52,6 +52,13 @@ class Zuna3Core : public EngineTest {
             {EWE_REQUANT::act2_mul_const, 1 << 11}};
   }
 
+  // For two signals; 255 is none.
+  static Fields Wait(int64_t first, int64_t second) {
+    return {{WAIT_VID::mrv_id_0, 255},   {WAIT_VID::mrv_id_1, 255},   {WAIT_VID::mrv_id_2, 255},
+            {WAIT_VID::mrv_id_3, 255},   {WAIT_VID::mrv_id_4, 255},   {WAIT_VID::mrv_id_5, 255},
+            {WAIT_VID::mrv_id_6, first}, {WAIT_VID::mrv_id_7, second}};
+  }
+
   // The last packet ends the stream.
   static std::vector<uint32_t> MakeStream(std::vector<Batch> batches) {
     batches.back().back().emplace_back(STE_CFG::flow_end_int_en, 1);
@@ -290,17 +297,11 @@ TEST_F(Zuna3Core, ConvolvesWhatItJoins) {
 TEST_F(Zuna3Core, WaitsForSignals) {
   const uint32_t x = Put<int8_t>({1, 2, 3, 4}), y = Put(std::vector<int8_t>(4)),
                  z = Put(std::vector<int8_t>(4));
-  Fields wait;
-  for (const auto field : {WAIT_VID::mrv_id_0, WAIT_VID::mrv_id_1, WAIT_VID::mrv_id_2,
-                           WAIT_VID::mrv_id_3, WAIT_VID::mrv_id_4, WAIT_VID::mrv_id_5}) {
-    wait.emplace_back(field, 255);
-  }
-  wait = wait + Fields{{WAIT_VID::mrv_id_6, 9}, {WAIT_VID::mrv_id_7, 9}};
   const auto copy = [](uint32_t from, uint32_t to, int64_t signal) {
     return Batch{Flow(4, 1), Load(from, 1), Store(to, 1, 0, signal)};
   };
   Batch waiting = copy(y, z, 255);
-  waiting.insert(waiting.begin() + 1, wait);
+  waiting.insert(waiting.begin() + 1, Wait(9, 9));
   const auto reader = Start(MakeStream({waiting}));
   EXPECT_EQ(reader->Run(), State::kWaiting);
   EXPECT_EQ(Run({copy(x, z, 9)}), State::kDone);
@@ -310,6 +311,19 @@ TEST_F(Zuna3Core, WaitsForSignals) {
   EXPECT_EQ(reader->Run(), State::kDone);
   EXPECT_THAT(Read(z, 4), ElementsAre(1, 2, 3, 4));
   EXPECT_EQ((signals_[{~0u, 9}]), 0u);
+}
+
+TEST_F(Zuna3Core, LoadsWhatItStoresOnlyBehindASignal) {
+  const uint32_t y = Put(std::vector<int8_t>(4)), z = Put(std::vector<int8_t>(4));
+  const auto copyTwice = [&](const std::vector<int8_t>& x, int64_t signal) {
+    return Batch{Flow(4, 1),        Load(Put(x), 1), Store(y, 1, 0, 9),
+                 Wait(signal, 255), Load(y, 1, 1),   Store(z, 1, 1)};
+  };
+  EXPECT_EQ(Run({copyTwice({1, 2, 3, 4}, 9)}), State::kDone);
+  EXPECT_THAT(Read(z, 4), ElementsAre(1, 2, 3, 4));
+  TakeLogTexts();
+  EXPECT_EQ(Run({copyTwice({5, 6, 7, 8}, 255)}), State::kFailed);
+  EXPECT_THAT(TakeLogTexts(), ElementsAre(HasSubstr("the batch has just stored there")));
 }
 
 TEST_F(Zuna3Core, CountsTheTimeOfBatches) {
