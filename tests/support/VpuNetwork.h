@@ -50,12 +50,14 @@ class VpuNetwork {
  public:
   using Kind = compiler::TargetId::Kind;
 
-  // The generation of the driver: 2 or 3.
+  // The generation of the driver: 2, or 3, whose commands the kernel driver runs.
   explicit VpuNetwork(Kind targetKind, int generation = 2)
       : target(targetKind),
         machine_(fmt::format(
             R"({{"global": {{"kolvex_present": {}, "kolvex_version": 2000000}},
-                "devices": {{"VPU": {{"version": {}, "attributes": {{"fpu": {}}}}}, "NEON": {{}}}}}})",
+                "devices": {{"NEON": {{}},
+                             "VPU": {{"version": {},
+                                      "attributes": {{"fpu": {}, "microp-support": true}}}}}}}})",
             generation == 3, generation * 1000000, targetKind == compiler::TargetId::VPU_FPU)) {
     RegisterAll();
     options.targets = {target};

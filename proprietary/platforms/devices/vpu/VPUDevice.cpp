@@ -90,27 +90,23 @@ bool VPUDeviceBase::PreprocessCompiledResult(dla::CompiledResult& result) {
   }
   prepared_.erase(GetCommandId(result));
   if (!PrepareCommand(result)) return false;
-  Prepared& prepared = prepared_[GetCommandId(result)] = {result.GetCodeBuffer(0).handle, {}};
-  if (result.HasDynamicShape()) return true;  // then it is found out for each run
-  size_t i = 0;
-  for (const CommandRecord& command : GetCommands(result)) {
-    if (command.opType == OpType::BOXWITHNMS) {
-      prepared.rooms.emplace_back(i, command.Get<BoxNmsParams>().outNumRois);
-    }
-    ++i;
-  }
+  prepared_[GetCommandId(result)] = result.GetCodeBuffer(0).handle;
   return true;
 }
 
-// Comes before every run, also of commands that the kernel driver runs.
+// The DSP answers how many boxes it has found where it reads for how many there is room. This comes
+// before every run, also of commands that the kernel driver runs.
 void VPUDeviceBase::MapDeviceMemory(dla::CompiledResult& result) {
   Device::MapDeviceMemory(result);
-  const auto found = prepared_.find(GetCommandId(result));
-  if (found == prepared_.end()) return;
-  for (const auto& [i, room] : found->second.rooms) {
-    CommandRecord& command = GetCommands(result)[i];
+  const std::span<CommandRecord> commands = GetCommands(result);
+  for (const dla::Binding& binding : result.mCodeInfoTable[0].mBindings.mBindings) {
+    if (binding.mOffset % sizeof(CommandRecord) != offsetof(CommandRecord, outputIndexes)) continue;
+    CommandRecord& command = commands[binding.mOffset / sizeof(CommandRecord)];
+    if (command.opType != OpType::BOXWITHNMS) continue;
+    const qir::Dimensions& scores = result.mMemoryMap.GetObject(binding.mObjId).objGraphDimensions;
+    if (scores.IsDynamic()) continue;  // FitDynamicShape knows
     auto params = command.Get<BoxNmsParams>();
-    params.outNumRois = room;
+    params.outNumRois = scores.GetNumElements();
     command.Set(params);
   }
 }
@@ -118,9 +114,7 @@ void VPUDeviceBase::MapDeviceMemory(dla::CompiledResult& result) {
 // The library has one command of an id: that of the result that came last.
 bool VPUDeviceBase::IsPrepared(const dla::CompiledResult& result) const {
   const auto found = prepared_.find(GetCommandId(result));
-  if (found != prepared_.end() && found->second.code == result.GetCodeBuffer(0).handle) {
-    return true;
-  }
+  if (found != prepared_.end() && found->second == result.GetCodeBuffer(0).handle) return true;
   LogError("The VPU has no command {} for this result", GetCommandId(result));
   return false;
 }

@@ -71,12 +71,7 @@ class VPUDeviceBase : public Device, public kolvex::SubCommandSource {
 
   const Texts texts_;
   const LayerPatcher patcher_;
-  struct Prepared {
-    uint64_t code;  // the buffer
-    // Room for boxes, by the position of the record. The DSP answers there how many it has found.
-    std::vector<std::pair<size_t, uint32_t>> rooms;
-  };
-  std::map<uint64_t, Prepared> prepared_;  // by command
+  std::map<uint64_t, uint64_t> prepared_;  // the code buffer of each command
 };
 
 }  // namespace quiren::platforms::vpu

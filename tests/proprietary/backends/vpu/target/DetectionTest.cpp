@@ -79,19 +79,22 @@ TEST(VpuDetectionTest, Layers) {
 }
 
 TEST(VpuDetectionTest, FindsMoreBoxesThanBefore) {
-  test::VpuNetwork network(compiler::TargetId::VPU);
-  network.Add(MakeNms(1, 2, 0, -1, 0.25f), /*asInt8=*/false);
-  const auto runtime = compiler::Compile(network.graph.module, network.options).runtime;
-  ASSERT_TRUE(runtime && runtime->Prepare());
-  for (const uint8_t score : {0, 200}) {
-    const uint8_t scores[] = {0, score};
-    uint8_t found[2] = {};
-    std::array<uint32_t, 4> others[3];
-    ASSERT_TRUE(runtime->SetInferenceInput(0, scores, sizeof(scores)));
-    ASSERT_TRUE(runtime->SetInferenceOutput(0, found, sizeof(found)));
-    for (size_t i : {0, 1, 2}) runtime->SetInferenceOutput(i + 1, &others[i], i == 0 ? 16 : 8);
-    EXPECT_TRUE(runtime->Inference());
-    EXPECT_EQ(found[0], score);
+  for (const int generation : {2, 3}) {
+    SCOPED_TRACE(generation);
+    test::VpuNetwork network(compiler::TargetId::VPU, generation);
+    network.Add(MakeNms(1, 2, 0, -1, 0.25f), /*asInt8=*/false);
+    const auto runtime = compiler::Compile(network.graph.module, network.options).runtime;
+    ASSERT_TRUE(runtime && runtime->Prepare());
+    for (const uint8_t score : {0, 200}) {
+      const uint8_t scores[] = {0, score};
+      uint8_t found[2] = {};
+      std::array<uint32_t, 4> others[3];
+      ASSERT_TRUE(runtime->SetInferenceInput(0, scores, sizeof(scores)));
+      ASSERT_TRUE(runtime->SetInferenceOutput(0, found, sizeof(found)));
+      for (size_t i : {0, 1, 2}) runtime->SetInferenceOutput(i + 1, &others[i], i == 0 ? 16 : 8);
+      EXPECT_TRUE(runtime->Inference());
+      EXPECT_EQ(found[0], score);
+    }
   }
 }
 
