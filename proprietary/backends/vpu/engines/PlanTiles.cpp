@@ -234,8 +234,11 @@ bool PlanTiles(HeatmapParams& params, const LocalMemory& memory) {
 
 bool EvaluateBilinearTile(FirstResizeParams& params, uint32_t bank, uint32_t outputRows,
                           uint32_t inputW, uint32_t inputH, uint32_t channels) {
-  const uint32_t edge = params.alignCorners != 0 && params.outputH > 1;
-  const double scale = double(params.inputH - edge) / (params.outputH - edge);
+  double scale = double(params.inputH) / params.outputH;
+  // With aligned corners, the steps of a picture that shrinks are a little larger.
+  if (params.alignCorners != 0 && params.outputH > 1) {
+    scale = std::max(scale, (params.inputH - 1.0) / (params.outputH - 1.0));
+  }
   const auto rows = static_cast<uint64_t>(std::ceil(scale * (outputRows - 1))) + 2;
   const uint64_t input = uint64_t{channels} * inputW * (std::min<uint64_t>(rows, inputH) + 1);
   const uint64_t output = uint64_t{channels} * outputRows * params.outputW;

@@ -217,6 +217,33 @@ TEST(CvRecordsTest, WeightsOfTheBilateralFilter) {
   EXPECT_THAT(MakeSpaceTable(9, 0), testing::Each(0));
 }
 
+// The result lies right behind the rows that are read for it.
+TEST(CvRecordsTest, TilesOfResizedChromaHoldWhatTheyRead) {
+  const test::CvExample& example = test::FindCvExample("qcv_UVResize");
+  for (const auto& [source, result] : std::initializer_list<std::pair<uint32_t, uint32_t>>{
+           {240, 120}, {110, 10}, {120, 240}, {400, 1}}) {
+    for (const bool isAligned : {false, true}) {
+      SCOPED_TRACE(fmt::format("{} to {}, aligned: {}", source, result, isAligned));
+      const std::string changes =
+          fmt::format(R"(, "src_height": {}, "dst_height": {}, "align_corners": {})", source,
+                      result, isAligned);
+      const CvOperation operation =
+          Plan({example.name, example.tensors, example.parameters + changes}).Get<CvOperation>();
+      UvResizeParams params;
+      std::memcpy(&params, operation.params, sizeof params);
+      const uint32_t rows = params.inputBufferSize / params.workChannels / params.inputW;
+      const double step = !isAligned   ? 1.0 * source / result
+                          : result > 1 ? (source - 1.0) / (result - 1)
+                                       : 0;
+      for (uint32_t first = 0; first < result; first += params.outputTileHeight) {
+        const uint32_t last = std::min<uint32_t>(first + params.outputTileHeight, result) - 1;
+        const uint32_t top = first * step, bottom = std::min<uint32_t>(last * step + 1, source - 1);
+        EXPECT_LE(bottom + 1 - top, rows) << "from row " << first;
+      }
+    }
+  }
+}
+
 // The checks refuse such layers before.
 TEST(CvRecordsTest, FailuresAreLogged) {
   const struct {
