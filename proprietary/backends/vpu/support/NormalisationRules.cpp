@@ -37,7 +37,7 @@ void Check(const InstanceNormLayer&, LayerReport& report) {
 
 void Check(const LayerNormLayer& layer, LayerReport& report) {
   if (report.Need(report.hasFpu, "false VPU not support LayerNormLayer now.")) CheckHalves(report);
-  report.Need(GetEpsilon(layer) == 0, "false Nothing can be added to the variance.");
+  report.Need(GetEpsilon(layer) == 0, "nothing can be added to the variance");
   const Dimensions input = NormalizeTo4D(report.GetInput());
   // Of a pixel, a row and a picture.
   const uint64_t depth = input[3], row = depth * input[2], picture = row * input[1];

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "qir/LayerQueries.h"
 #include "tests/support/VpuReasons.h"
 
 namespace quiren::vpu {
@@ -284,6 +285,13 @@ TEST(VpuRulesTest, Normalisations) {
             "false VPU not support LayerNormLayer now.\n"
             "(inputHeight * inputWidth * inputDepth + gammaSize) * elemSize <= bankSizeAvail Input "
             "tile + gamma physical size larger than localMem size is not supported.\n");
+  Context notes;
+  const auto addToVariance = [&](LayerNormLayer& layer) {
+    axes(-1, -1)(layer);
+    layer.annotations.Set(notes.InternString(kEpsilon), notes.CreateAnnotation(1e-5));
+  };
+  EXPECT_EQ(GetVpuReasons<LayerNormLayer>(halves, addToVariance, TargetId::VPU_FPU),
+            "nothing can be added to the variance\n");
 }
 
 TEST(VpuRulesTest, Mean) {
