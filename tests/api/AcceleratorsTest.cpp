@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "api/Compilation.h"
 #include "api/DeviceTable.h"
 #include "api/Registrations.h"
 #include "host/platform/LogRecords.h"
+#include "tests/api/SmallModels.h"
 #include "tests/api/Surroundings.h"
 #include "tests/api/mapping/TestModel.h"
 
@@ -50,14 +50,60 @@ std::vector<Accelerator> GetAccelerators() {
   return accelerators;
 }
 
-class AcceleratorsTest : public testing::TestWithParam<Accelerator> {};
+// How a caller may have his numbers. Most accelerators don't take all of it.
+struct Form {
+  const char* name;
+  int32_t type;
+  bool isRelaxed;  // may be computed in half precision
+};
+constexpr Form kForms[] = {{"floats", QUIREN_TENSOR_FLOAT32, false},
+                           {"halves", QUIREN_TENSOR_FLOAT32, true},
+                           {"bytes", QUIREN_TENSOR_QUANT8_ASYMM, false}};
+
+// Whole numbers from -127 to 127, or those of them that are below this replaced by it.
+std::vector<uint8_t> MakePicture(const Form& form, int least = -127) {
+  std::vector<float> floats;
+  std::vector<uint8_t> bytes;
+  for (int i = 0; i < 1024; ++i) {
+    const int number = std::max(i % 255 - 127, least);
+    floats.push_back(number);
+    bytes.push_back(number + 128);
+  }
+  return form.type == QUIREN_TENSOR_FLOAT32 ? ToValue(floats) : bytes;
+}
+
+class AcceleratorsTest : public testing::TestWithParam<Accelerator> {
+ protected:
+  // Whether the accelerator takes this part in y = relu(x). If so, it has to compute it.
+  static bool Runs(const Form& form, const char* chosen) {
+    SCOPED_TRACE(fmt::format("{}, chosen: {}", form.name, chosen));
+    const auto describe = [&](bool isInput) -> TestOperand {
+      return {form.type, {1, 8, 8, 16}, {}, isInput, /*scale=*/1, /*zeroPoint=*/128};
+    };
+    TestModel model(QUIREN_RELU, {describe(true)}, std::vector{describe(false)});
+    QuirenModel_relaxComputationFloat32toFloat16(&model.model, form.isRelaxed);
+    model.Finish();
+
+    const Variable plan("VYKNN_ADAPTER_SHOW_EXEC_PLAN", "1");
+    const Variable targets("VYKNN_ADAPTER_CONFIG_TARGET", chosen);
+    host::TakeLogTexts();
+    const CompilationPtr compilation = Create(&model.model);
+    const bool isCompiled = QuirenCompilation_finish(compilation.get()) == 0;
+    const std::vector<std::string> log = host::TakeLogTexts();
+    const auto isPlanned = Contains(HasSubstr(fmt::format(" {}\n", GetParam().name)));
+    if (!isCompiled || !testing::Matches(isPlanned)(log)) return false;
+    EXPECT_THAT(log, Not(Contains(StartsWith("WARNING"))));
+    const std::vector<uint8_t> x = MakePicture(form), y = MakePicture(form, 0);
+    EXPECT_EQ(Infer(Start(compilation), {x}, {x}), Buffers{y});
+    return true;
+  }
+};
 INSTANTIATE_TEST_SUITE_P(, AcceleratorsTest, testing::ValuesIn(GetAccelerators()),
                          [](const auto& test) { return std::string(test.param.name); });
 
 // Whether the library knows all that it has to of an accelerator: proprietary/README.md lists it.
 TEST_P(AcceleratorsTest, TakeWorkFromTheCpu) {
   const auto& [kind, name, device, version] = GetParam();
-  host::TakeLogTexts();
   const Machine machine(fmt::format(
       R"({{"global": {{"kolvex_present": true, "kolvex_version": 2000000}},
           "devices": {{"NEON": {{}}, "{}": {{"version": {}, "attributes": {{"fpu": {}}}}}}}}})",
@@ -67,26 +113,11 @@ TEST_P(AcceleratorsTest, TakeWorkFromTheCpu) {
   ASSERT_TRUE(target != GetDeviceTargets().end()) << "has no row in api/DeviceTable.cpp";
   EXPECT_TRUE(target->isPresent());
 
-  const auto makePicture = [&](bool isInput) -> TestOperand {
-    // Only the VPU refuses floats.
-    const int32_t type = device == "VPU" ? QUIREN_TENSOR_QUANT8_ASYMM : QUIREN_TENSOR_FLOAT32;
-    return {type, {1, 8, 8, 16}, {}, isInput, /*scale=*/0.5f};
+  const auto runs = [](const char* chosen) {
+    return std::ranges::count_if(kForms, [=](const Form& form) { return Runs(form, chosen); });
   };
-  TestModel model(QUIREN_RELU, {makePicture(true)}, std::vector{makePicture(false)});
-  QuirenModel_relaxComputationFloat32toFloat16(&model.model, true);
-  model.Finish();
-
-  const Variable plan("VYKNN_ADAPTER_SHOW_EXEC_PLAN", "1");
-  const auto expectToRun = [&](const char* chosen) {
-    SCOPED_TRACE(chosen);
-    const Variable variable("VYKNN_ADAPTER_CONFIG_TARGET", chosen);
-    EXPECT_EQ(Compilation::Create(model.model)->Finish(), 0);
-    const std::vector<std::string> log = host::TakeLogTexts();
-    EXPECT_THAT(log, Contains(HasSubstr(fmt::format(" {}\n", name))));
-    EXPECT_THAT(log, Not(Contains(StartsWith("WARNING"))));
-  };
-  if (kind != TargetId::IMG) expectToRun("");  // which ranks behind the CPU, and has to be chosen
-  expectToRun(name);
+  EXPECT_GT(runs(name), 0) << "it takes none of the forms";
+  EXPECT_EQ(runs("") > 0, kind != TargetId::IMG);  // which ranks behind the CPU
 }
 
 }  // namespace
