@@ -4,15 +4,12 @@
 
 #include <algorithm>
 #include <cstring>
-#include <mutex>
-#include <string_view>
 
 #include "api/Event.h"
 #include "api/HmpTimeInfo.h"
 #include "api/InterfaceFrame.h"
 #include "api/ModelBuilder.h"
 #include "api/ModelTypes.h"
-#include "api/PlatformLibrary.h"
 #include "api/QoSHints.h"
 #include "common/Profiler.h"
 #include "runtime/FenceEvent.h"
@@ -203,11 +200,11 @@ void Executor::Keep(std::vector<Binding>& bindings, uint32_t index, Binding bind
 }
 
 QuirenResultCode Executor::Compute() {
-  const std::lock_guard lock(runtime_.GetInferenceMutex());
+  const auto lock = TakeRuntime();
   const auto release = llvm::make_scope_exit([this] { heldMemory_.clear(); });
-  QuirenResultCode result = Bind(/*flushes=*/true);
+  const CpuAccess access = FlushDmaBuffers();
+  QuirenResultCode result = Bind();
   if (result == QUIREN_NO_ERROR) result = Infer(nullptr);
-  FlushDmaBuffers(/*isDone=*/true);
   hints_.PrintQoSInfo(runtime_.GetQoSInfo());
   if (result == QUIREN_NO_ERROR) times_.CollectQoSData(runtime_.GetQoSInfo());
   return result;
@@ -236,10 +233,10 @@ QuirenResultCode Executor::ComputeFenced(util::FileDescriptor inputFence,
 std::optional<QuirenResultCode> Executor::StartFenced(int inputFence,
                                                       util::FileDescriptor& outputFence,
                                                       std::shared_ptr<FenceEvent>& inference) {
-  const std::lock_guard lock(runtime_.GetInferenceMutex());
+  const auto lock = TakeRuntime();
   const auto release = llvm::make_scope_exit([this] { heldMemory_.clear(); });
   auto event = std::make_shared<FenceEvent>(inputFence);
-  QuirenResultCode result = Bind(/*flushes=*/false);
+  QuirenResultCode result = Bind();
   if (result == QUIREN_NO_ERROR &&
       ((inputFence >= 0 && runtime_.CopiesInputs()) || runtime_.CopiesOutputs())) {
     runtime_.PopFrame();
@@ -269,10 +266,14 @@ std::optional<QuirenResultCode> Executor::StartFenced(int inputFence,
   return QUIREN_NO_ERROR;
 }
 
-QuirenResultCode Executor::Bind(bool flushes) {
+std::unique_lock<std::mutex> Executor::TakeRuntime() {
+  std::unique_lock lock(runtime_.GetInferenceMutex());
   if (const auto running = runtime_.GetFencedInference()) running->Wait();
   hints_.Apply(runtime_.GetQoSInfo());
-  if (flushes) FlushDmaBuffers(/*isDone=*/false);
+  return lock;
+}
+
+QuirenResultCode Executor::Bind() {
   auto dropBindings = llvm::make_scope_exit([this] { runtime_.PopFrame(); });
   const QuirenResultCode result = BindAll();
   if (result == QUIREN_NO_ERROR) dropBindings.release();  // the inference does it
@@ -418,36 +419,6 @@ bool Executor::CanRunFenced() const {
   return runtime_.IsFencedCapable() && areShared(true) && areShared(false) &&
          std::ranges::none_of(inputs_,
                               [this](const Binding& input) { return IsOverwritten(input); });
-}
-
-// Between CPU and devices, caches are kept coherent by telling the platform when the CPU works in a
-// buffer. That includes the inference: what the CPU writes without a word may be dropped when it
-// begins the next time.
-void Executor::FlushDmaBuffers(bool isDone) const {
-  if (memoryFds_.empty()) return;
-  struct Allocator;
-  using Sync = int(Allocator*, unsigned fd, int access, void* legacyCallback, void* data);
-  constexpr int kReadAndWrite = 3;
-  static PlatformLibrary library("libdmabufheap.so");
-  static Allocator* const allocator = [] {
-    const auto create = library.Find<Allocator*()>("CreateDmabufHeapBufferAllocator");
-    return create ? create() : nullptr;
-  }();
-  static Sync* const start = library.Find<Sync>("DmabufHeapCpuSyncStart");
-  static Sync* const end = library.Find<Sync>("DmabufHeapCpuSyncEnd");
-
-  const auto sync = [](Sync* function, std::string_view name, int fd) {
-    const int result = function ? function(allocator, fd, kReadAndWrite, nullptr, nullptr) : -1;
-    if (result != 0) LogError("{} failed: {}", name, result);
-    return result == 0;
-  };
-  for (const int fd : memoryFds_) {
-    const TraceSection section("FlushDmaBuffer");
-    if (Debugs(kDebugMemory)) LogInfo("FlushDmaBuffer fd: {}", fd);
-    const auto begin = [&] { return sync(start, "DmabufHeapCpuSyncStart", fd); };
-    const auto finish = [&] { return sync(end, "DmabufHeapCpuSyncEnd", fd); };
-    if ((isDone && !finish()) || !begin() || !finish() || (!isDone && !begin())) return;
-  }
 }
 
 }  // namespace quiren

@@ -2,10 +2,12 @@
 
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <span>
 #include <vector>
 
+#include "api/CpuAccess.h"
 #include "api/Memory.h"
 #include "common/FileDescriptor.h"
 #include "qir/Dimensions.h"
@@ -67,7 +69,8 @@ class Executor {
   std::optional<BoundMemory> OpenInput(uint32_t index) { return Open(inputs_[index]); }
   std::optional<BoundMemory> OpenOutput(uint32_t index) { return Open(outputs_[index]); }
   void ReleaseMemory() { heldMemory_.clear(); }
-  void FlushDmaBuffers(bool isDone) const;  // before and behind an inference
+  // Before an inference. The end of the answer flushes them again.
+  CpuAccess FlushDmaBuffers() const { return CpuAccess(memoryFds_); }
   void SetOutputDimensions(uint32_t index, const qir::Dimensions& dims) {
     openOutputs_[index] = dims;
   }
@@ -105,8 +108,9 @@ class Executor {
   // own.
   std::optional<QuirenResultCode> StartFenced(int inputFence, util::FileDescriptor& outputFence,
                                               std::shared_ptr<FenceEvent>& inference);
-  // To be called one after the other, under the runtime's lock.
-  QuirenResultCode Bind(bool flushes);
+  // Waits for the inferences of others. To be called one after the other, while the answer is kept.
+  std::unique_lock<std::mutex> TakeRuntime();
+  QuirenResultCode Bind();
   QuirenResultCode Infer(FenceRecord* fence);
 
   QuirenResultCode BindAll();

@@ -81,8 +81,7 @@ QuirenResultCode DebugExecutor::Compute() {
 }
 
 QuirenResultCode DebugExecutor::RunLayers(DebugReport& report) {
-  FlushDmaBuffers(/*isDone=*/false);
-  const auto finish = llvm::make_scope_exit([this] { FlushDmaBuffers(/*isDone=*/true); });
+  const CpuAccess access = FlushDmaBuffers();
   if (!BindInputs()) return QUIREN_OP_FAILED;
   if (Debugs(kDebugExecution)) LogInfo("DebugExecutor run with {} layers", graph_.size());
   size_t position = 0;
