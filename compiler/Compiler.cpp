@@ -103,6 +103,7 @@ Compiled Compile(qir::Module& module, const CompilerOptions& options) {
 
 CompileStatus Compile(qir::PassPipeline pipeline, qir::Module& module,
                       const CompilerOptions& options, Runtime& runtime, std::ostream& report) {
+  runtime.Reset();
   const QirPassResult passes = RunQirPasses(std::move(pipeline), module);
   if (passes.status != CompileStatus::kSuccess) return passes.status;
   const ExecutionPlan plan = Plan(module, options, passes.completed);

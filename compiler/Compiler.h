@@ -27,7 +27,8 @@ QirPassResult RunQirPasses(qir::PassPipeline pipeline, qir::Module& module);
 
 // The road of every compilation: prepares the network, plans which target runs what, has each of
 // them compile its share, and hands the whole to the runtime, which lends its devices meanwhile.
-// The report, if there is one, takes what the options ask to be shown.
+// What the runtime held before is gone. The report, if there is one, takes what the options ask to
+// be shown.
 //
 // The module is used up: its layers move into graphs of their own.
 CompileStatus Compile(qir::Module& module, const CompilerOptions& options, Runtime& runtime,

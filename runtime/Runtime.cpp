@@ -6,6 +6,7 @@
 #include "qir/serialization/CompiledNetworkLoader.h"
 #include "qir/serialization/CompiledNetworkWriter.h"
 #include "runtime/DeviceFactory.h"
+#include "runtime/FenceEvent.h"
 #include "runtime/Frame.h"
 #include "runtime/GraphPass.h"
 #include "runtime/PreparedGraph.h"
@@ -44,6 +45,14 @@ Runtime::~Runtime() {
   if (inferenceCount_ > 0 && settings_.printsReports) util::Profiler::PrintReports(inferenceCount_);
 }
 
+void Runtime::Reset() {
+  Unload();
+  devices_.clear();
+  engines_.clear();
+  graphPasses_.clear();
+  transitHandlers_.erase(transitHandlers_.begin(), transitHandlers_.end() - 1);  // but the default
+}
+
 bool Runtime::SetCompiledNetwork(std::unique_ptr<dla::CompiledNetwork> network) {
   if (!network) {
     LogError("Cannot set a nullptr compiled network.");
@@ -55,7 +64,9 @@ bool Runtime::SetCompiledNetwork(std::unique_ptr<dla::CompiledNetwork> network) 
 }
 
 bool Runtime::RestoreCompiledNetwork(std::span<const uint8_t> blob) {
-  return SetCompiledNetwork(CompiledNetworkLoader::Load(blob)) && Prepare();
+  std::unique_ptr<dla::CompiledNetwork> network = CompiledNetworkLoader::Load(blob);
+  if (network) Reset();
+  return SetCompiledNetwork(std::move(network)) && Prepare();
 }
 
 bool Runtime::WriteCompiledNetwork(std::vector<uint8_t>& out) {
@@ -87,6 +98,7 @@ bool Runtime::Prepare() {
 }
 
 void Runtime::Unload() {
+  if (const auto running = GetFencedInference()) running->Wait();
   workers_.Stop();  // they belong to devices of this network
   prepared_ = false;
   frameCount_ = 0;

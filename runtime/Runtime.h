@@ -58,6 +58,9 @@ class Runtime {
   QoSInfo& GetQoSInfo() { return qos_; }
   std::mutex& GetInferenceMutex() { return inferenceMutex_; }
 
+  // As it was made, but for its settings: the devices go, too, and with them what they and their
+  // drivers keep of all networks so far. To be called before the next one is compiled.
+  void Reset();
   // Replaces the network that the runtime held. False for null.
   bool SetCompiledNetwork(std::unique_ptr<dla::CompiledNetwork> network);
   // Sets and prepares a stored network.
@@ -142,7 +145,8 @@ class Runtime {
   void AddGraphPass(std::unique_ptr<GraphPass> pass);
   std::span<const std::unique_ptr<GraphPass>> GetGraphPasses() const { return graphPasses_; }
 
-  // A runtime, which must live longer, whose constants this one's devices may use with it.
+  // A runtime whose constants this one's devices may use with it. It must live longer, and keep its
+  // network.
   void SetParent(Runtime* parent) { parent_ = parent; }
   const Runtime* GetParent() const { return parent_; }
 

@@ -3,7 +3,9 @@
 #include <sys/eventfd.h>
 #include <sys/mman.h>
 
+#include <chrono>
 #include <fstream>
+#include <thread>
 
 #include "api/InterfaceFrame.h"
 #include "api/Registrations.h"
@@ -13,6 +15,7 @@
 #include "qir/serialization/BlockStreamWriter.h"
 #include "quiren/proprietary/kolvex/TransitDescriptor.h"
 #include "quiren/proprietary/zuna/Sections.h"
+#include "runtime/FenceEvent.h"
 #include "tests/api/Surroundings.h"
 #include "tests/runtime/RuntimeFixture.h"
 #include "tests/support/AddingEngine.h"
@@ -78,7 +81,7 @@ struct FileMemory {
   }
   ~FileMemory() { munmap(memory, kSize); }
 
-  bool Bind(Runtime& runtime, uint32_t inputOffset = 0, uint32_t outputOffset = 128) {
+  bool Bind(Runtime& runtime, uint32_t inputOffset = 0, uint32_t outputOffset = 128) const {
     const IoBufferDescriptor input = {.length = 16, .fd = file.Get(), .offset = inputOffset};
     const IoBufferDescriptor output = {.length = 16, .fd = file.Get(), .offset = outputOffset};
     return runtime.SetInferenceInput(0, memory + inputOffset / 4, 16, &input) &&
@@ -185,6 +188,27 @@ TEST_F(KolvexNetworkTest, WorksInPlainMemoryInFilesAndBehindFences) {
   std::ifstream maps("/proc/self/maps");
   const std::string text(std::istreambuf_iterator<char>(maps), {});
   EXPECT_EQ(text.find("memfd:operands"), text.rfind("memfd:operands")) << text;
+}
+
+TEST_F(KolvexNetworkTest, ANetworkStaysUntilItHasRun) {
+  const AddingEngine engine;
+  TestNetwork network, next;
+  AddPair(network, 0, 0);
+  Load(network);
+  const FileMemory shared;
+  const util::FileDescriptor input(eventfd(0, EFD_CLOEXEC));
+  const auto event = std::make_shared<FenceEvent>(input.Get());
+  ASSERT_TRUE(shared.Bind(*runtime) && runtime->Inference(0, 0, &status, &event->record));
+  const util::FileDescriptor output(event->record.outputFd);
+  runtime->SetFencedInference(event);
+  std::thread caller([&input] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    eventfd_write(input.Get(), 1);
+  });
+  AddPair(next, 0, 0);
+  EXPECT_TRUE(runtime->SetCompiledNetwork(next.Take()));
+  EXPECT_THAT(shared.Read(128), ElementsAre(2, 4, 6, 8));
+  caller.join();
 }
 
 // It would come behind the fence of such a run.

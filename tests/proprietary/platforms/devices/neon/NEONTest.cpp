@@ -1,3 +1,5 @@
+#include <malloc.h>
+
 #include "host/platform/LogRecords.h"
 #include "proprietary/platforms/devices/neon/NEONDevice.h"
 #include "proprietary/platforms/devices/neon/Register.h"
@@ -43,6 +45,38 @@ TEST_F(NEONTest, ClassifiesInFloat) {
 TEST_F(NEONTest, ClassifiesInHalfPrecision) {
   BuildClassifier();
   ExpectSameNumbers(5e-3f, {"--relax-fp32"});
+}
+
+// Neither in the device's buffers nor in the driver.
+TEST_F(NEONTest, NothingStaysOfNetworksThatWereReplaced) {
+  struct Network : GraphTest {
+    Network() {  // 256 KB
+      Tensor* const x = AddInput({1, 256});
+      AddOutput(Add<FullyConnectedLayer>({x, MakeFloats({256, 256}), MakeFloats({256})}));
+    }
+    void TestBody() override {}
+    using GraphTest::context;
+  };
+  size_t used = 0;
+  const auto expectNoMore = [&] {
+    ASSERT_TRUE(runtime->Prepare());
+    const auto heap = mallinfo2();
+    const size_t now = heap.uordblks + heap.hblkhd;
+    if (used == 0) used = now;
+    EXPECT_LT(now, used + (100 << 10));
+  };
+  for (int i = 0; i < 3; ++i) {
+    ASSERT_EQ(compiler::Compile(Network().context.GetModule(), MakeOptions(), *runtime),
+              compiler::CompileStatus::kSuccess);
+    expectNoMore();
+  }
+  std::vector<uint8_t> stored;
+  ASSERT_TRUE(runtime->WriteCompiledNetwork(stored));
+  used += stored.capacity();
+  for (int i = 0; i < 3; ++i) {
+    ASSERT_TRUE(runtime->RestoreCompiledNetwork(stored));
+    expectNoMore();
+  }
 }
 
 TEST_F(NEONTest, InnerTensorsMayBeOutputs) {
