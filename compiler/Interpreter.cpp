@@ -17,8 +17,6 @@ using qir::Tensor;
 
 namespace {
 
-constexpr uint64_t kMostBytesHeld = 64 << 20;
-
 qir::PassPipeline BuildInterpreterPipeline(const CompilerOptions& options) {
   qir::PassPipeline pipeline{.name = "Interpreter QIR Passes", .passes = {}};
   pipeline.Add<qir::ModuleInfoPass>();
@@ -46,15 +44,6 @@ bool FixResults(Layer& layer) {
   return llvm::none_of(layer.GetOutputs(), isOpen);
 }
 
-uint64_t CountBytes(const Layer& layer) {
-  uint64_t bytes = 0;
-  for (const qir::InputLink& input : layer.GetInputs()) {
-    if (input.Get()) bytes += input.Get()->shape.GetByteSize();
-  }
-  for (const qir::OpResult& result : layer.GetOutputs()) bytes += result.shape.GetByteSize();
-  return bytes;
-}
-
 bool Infer(Runtime& runtime, llvm::ArrayRef<const Interpreter::Value*> inputs,
            std::vector<Interpreter::Value>& outputs) {
   bool isBound = true;
@@ -72,8 +61,6 @@ bool Infer(Runtime& runtime, llvm::ArrayRef<const Interpreter::Value*> inputs,
 }  // namespace
 
 Interpreter::Interpreter(CompilerOptions compilerOptions) : options(std::move(compilerOptions)) {}
-
-Interpreter::~Interpreter() = default;
 
 const Interpreter::Value* Interpreter::GetValue(const Tensor& tensor) const {
   const auto found = values_.find(tensor.GetId());
@@ -114,25 +101,16 @@ CompileStatus Interpreter::Run(const Layer& layer, std::ostream& report) {
     graph.AddOutput(copy->GetOutput(i), {i, 0, true});
   }
 
-  Runtime& runtime = GetRuntime(CountBytes(*copy));
+  const auto runtime = Runtime::CreateDefault();
+  runtime->GetSettings().printsReports = false;  // what is timed around it still runs
   const CompileStatus status =
-      Compile(BuildInterpreterPipeline(options), context.GetModule(), options, runtime, report);
+      Compile(BuildInterpreterPipeline(options), context.GetModule(), options, *runtime, report);
   if (status != CompileStatus::kSuccess) return status;
-  if (!runtime.Prepare() || !Infer(runtime, inputs, outputs)) return CompileStatus::kInternal;
+  if (!runtime->Prepare() || !Infer(*runtime, inputs, outputs)) return CompileStatus::kInternal;
   for (uint32_t i = 0; i < outputs.size(); ++i) {
     BindValue(*layer.GetOutput(i), std::move(outputs[i]));
   }
   return CompileStatus::kSuccess;
-}
-
-Runtime& Interpreter::GetRuntime(uint64_t bytesNeeded) {
-  if (!runtime_ || bytesHeld_ + bytesNeeded > kMostBytesHeld) {
-    runtime_ = Runtime::CreateDefault();
-    runtime_->GetSettings().printsReports = false;  // what is timed around it still runs
-    bytesHeld_ = 0;
-  }
-  bytesHeld_ += bytesNeeded;
-  return *runtime_;
 }
 
 }  // namespace quiren::compiler

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <ostream>
 #include <unordered_map>
 #include <vector>
@@ -9,10 +8,6 @@
 #include "compiler/CompileStatus.h"
 #include "compiler/CompilerOptions.h"
 #include "qir/Graph.h"
-
-namespace quiren {
-class Runtime;
-}
 
 namespace quiren::compiler {
 
@@ -27,7 +22,6 @@ class Interpreter {
   };
 
   explicit Interpreter(CompilerOptions compilerOptions);
-  ~Interpreter();
 
   // Compiles and runs the layer on the values of its operands. Nothing happens for an OutputLayer.
   // The report takes what the options ask to be shown.
@@ -44,12 +38,8 @@ class Interpreter {
 
  private:
   CompileStatus Run(const qir::Layer& layer, std::ostream& report);
-  // Devices don't give back memory: now and then there are new ones.
-  Runtime& GetRuntime(uint64_t bytesNeeded);
 
   std::unordered_map<uint64_t, Value> values_;  // by the ids of tensors
-  std::unique_ptr<Runtime> runtime_;
-  uint64_t bytesHeld_ = 0;
 };
 
 }  // namespace quiren::compiler
