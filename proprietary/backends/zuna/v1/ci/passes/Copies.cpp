@@ -1,3 +1,4 @@
+#include "proprietary/backends/zuna/ElementSize.h"
 #include "proprietary/backends/zuna/Transpose.h"
 #include "proprietary/backends/zuna/v1/ci/passes/CommandPasses.h"
 #include "proprietary/backends/zuna/v1/ci/passes/Views.h"
@@ -8,23 +9,34 @@ namespace quiren::zuna::V1_X::ci {
 namespace {
 
 // Whether a layer can begin to read anywhere in a tensor, and take steps.
-bool CanReadWindow(const qir::Layer& layer, bool isFirstInput) {
+bool CanReadWindow(const qir::Layer& layer) {
   using namespace qir;  // NOLINT: thirty kinds
-  if (layer.Is<ChannelWiseBase>()) return isFirstInput;
   if (const auto* transpose = layer.As<TransposeLayer>()) {
     return !(GetPermutationCode(*transpose).value_or(kSwapsRowsFirst) & kSwapsRowsFirst);
   }
-  return layer.Is<ReLULayer, ReLU1Layer, ReLU6Layer, SigmoidLayer, TanhLayer, ClipLayer, PReluLayer,
-                  Conv2DLayer, DepthwiseConv2DLayer, TransposeConv2DLayer, TransposeConv2DVariant,
-                  ElementWiseAddLayer, ElementWiseMaxLayer, ElementWiseMinLayer,
-                  ElementWiseMulLayer, ElementWiseRSubLayer, ElementWiseSubLayer, AvgPool2DLayer,
-                  L2Pool2DLayer, MaxPool2DLayer, MinPool2DLayer, ResizeLayer, AbsLayer, NegLayer>();
+  return layer
+      .Is<ChannelWiseBase, ReLULayer, ReLU1Layer, ReLU6Layer, SigmoidLayer, TanhLayer, ClipLayer,
+          PReluLayer, Conv2DLayer, DepthwiseConv2DLayer, TransposeConv2DLayer,
+          TransposeConv2DVariant, ElementWiseAddLayer, ElementWiseMaxLayer, ElementWiseMinLayer,
+          ElementWiseMulLayer, ElementWiseRSubLayer, ElementWiseSubLayer, AvgPool2DLayer,
+          L2Pool2DLayer, MaxPool2DLayer, MinPool2DLayer, ResizeLayer, AbsLayer, NegLayer>();
 }
 
-// What begins to read within a unit reads all of that, for which there may be no room.
-bool FitsWithLeadingChannels(const CommandInfo& reader, uint32_t count,
-                             const PassContext& context) {
-  if (count == 0) return true;
+// What begins to read within a unit of 16 bytes reads all of that. Whether the command can leave
+// out so many channels again, and has room for them.
+bool CanSkipChannels(const CommandInfo& reader, uint32_t count, const PassContext& context) {
+  const qir::Layer& first = GetFirstLayer(*reader.layer);
+  if (const auto* convolution = first.As<qir::ConvolutionBase>()) {
+    // One that was widened would read past the end.
+    if (reader.inputShape.c > GetChannels(*convolution->GetInput(0))) return false;
+    // Computed filters have no gap for them, and 8-bit ones hold pairs of channels.
+    const bool isByte = GetElementByteSize(reader.inputShape.type) == 1;
+    const bool canSkip =
+        convolution->Is<qir::DepthwiseConv2DLayer>()
+            ? GetDepthMultiplier(*convolution) == 1 && !convolution->HasDynamicWeight()
+            : GetChannels(*convolution->GetOutput()) >= 5 && !(isByte && count % 2);
+    if (!canSkip) return false;
+  }
   auto info = tile::MakeTileLayerInfo(reader);
   if (!info) return false;
   info->input.c += count;
@@ -35,40 +47,22 @@ bool FitsWithLeadingChannels(const CommandInfo& reader, uint32_t count,
 
 // Whether the reader of a load can read the load's source itself.
 bool AcceptsWindow(const CommandInfo& reader, const CommandInfo& load, const PassContext& context) {
+  const qir::Tensor* result = load.output().tensor;
+  const bool isFirst = reader.input().tensor == result, isSecond = reader.second().tensor == result;
+  const qir::Layer& first = GetFirstLayer(*reader.layer);
+  const auto* operation = qir::FindLayer<qir::ElementWiseBase>(*reader.layer);
   // Factors for the channels are taken from the start of their tensor.
-  if (reader.second().tensor == load.output().tensor &&
-      !qir::FindLayer<qir::ElementWiseBase>(*reader.layer)) {
+  if (isSecond && !operation) return false;
+  if (!isFirst && reader.layer->Is<qir::CompositeLayer>() && !context.isNewerThanZuna15) {
     return false;
   }
-  const bool isFirstInput = reader.input().tensor == load.output().tensor;
-  const qir::Layer& first = GetFirstLayer(*reader.layer);
-  const qir::Layer* layer = &first;
-  if (reader.layer->Is<qir::CompositeLayer>() && !isFirstInput) {
-    layer =
-        context.isNewerThanZuna15 ? qir::FindLayer<qir::ElementWiseBase>(*reader.layer) : nullptr;
-  }
-  if (!layer || !CanReadWindow(*layer, isFirstInput)) return false;
+  if (!CanReadWindow(isFirst ? first : *operation)) return false;
 
   const uint32_t channel = load.input().offset[3];
-  if (channel == 0) return true;
-  if (first.Is<qir::ElementWiseBase>()) return channel % 16 == 0;
-  const auto* convolution = first.As<qir::ConvolutionBase>();
-  if (convolution && reader.inputShape.c > GetChannels(*load.output().tensor)) {
-    return false;  // it was widened, and would read past the end
-  }
-  const uint32_t size = qir::GetDataTypeSize(load.output().tensor->shape.type);
+  if (isSecond || operation == &first) return channel % 16 == 0;  // these skip none
+  const uint32_t size = GetElementByteSize(result->shape.type);
   const uint32_t leading = channel * size % 16 / size;
-  // What comes after the first layer has no place for them.
-  if (leading != 0 && reader.second().tensor == load.output().tensor) return false;
-  if (!FitsWithLeadingChannels(reader, leading, context)) return false;
-  if (!convolution) return true;
-  if (convolution->Is<qir::DepthwiseConv2DLayer>()) {
-    // Only constant filters are packed behind gaps for them.
-    return leading == 0 ||
-           (GetDepthMultiplier(*convolution) == 1 && !convolution->HasDynamicWeight());
-  }
-  const uint32_t outputs = GetChannels(*convolution->GetOutput());
-  return outputs >= 5 && (size == 2 || (size == 1 && channel % 2 == 0));
+  return leading == 0 || CanSkipChannels(reader, leading, context);
 }
 
 bool IsRemovableLoad(const CommandInfoList& commands, const CommandInfo& command,
