@@ -160,17 +160,22 @@ Value Reshape(LoweringContext& context, ShapeType result, Value tensor) {
   }
   if (from[0] == 1 || from[0] == to[0]) return StoreReshaped(context, result, tensor);
 
-  // The engine wants a single picture, or as many as it stores. Rows can be counted as others'.
+  // The engine wants a single picture, or as many as it stores. Rows can be counted as others', as
+  // far as 16 bits can count them.
   const uint32_t rows = from[0] * from[1], newRows = to[0] * to[1];
+  const auto fit = [](uint32_t allRows, uint32_t pictures) {
+    return allRows % pictures == 0 && allRows / pictures <= UINT16_MAX;
+  };
   const auto regroup = [&](const Shape& shape, uint32_t pictures, uint32_t allRows) {
     return WithExtents(context, shape, {pictures, allRows / pictures, shape[2], shape[3]});
   };
-  if (rows % to[0] == 0) {
+  if (fit(rows, to[0])) {
     return StoreReshaped(context, result, view(regroup(from, to[0], rows), tensor));
   }
-  if (newRows % from[0] == 0) {
+  if (fit(newRows, from[0])) {
     return view(result, StoreReshaped(context, regroup(to, from[0], newRows), tensor));
   }
+  if (!fit(rows, 1)) return nullptr;
   return StoreReshaped(context, result, view(regroup(from, 1, rows), tensor));
 }
 

@@ -180,6 +180,11 @@ const struct {
        Tensor* x = Slice(g, g.AddInput({1, 6, 6, 1049}), {0, 0, 0, 25}, {1, 6, 6, 1024});
        return g.Convolve<DepthwiseConv2DLayer>(x, 1024, {3, 3, {2, 2}});
      }},
+    {"65,536 rows whose pictures change places with them", kInt8,
+     [](ZunaGraph& g) {
+       Tensor* x = g.AddInput({256, 256, 1, 2});
+       return g.Add<TransposeLayer>(x->shape, {x, g.MakeInts({1, 0, 2, 3})});
+     }},
     {"a pad of columns before windows that leave out a row", kUInt8,
      [](ZunaGraph& g) {
        Tensor* x = g.Add<PadLayer>(
