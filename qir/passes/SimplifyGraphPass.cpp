@@ -44,11 +44,6 @@ bool ReversesAnAxis(llvm::ArrayRef<int32_t> strides, const Dimensions& result) {
   return strides.empty();
 }
 
-bool FeedsOnlyAReshape(const Layer& layer) {
-  const auto& uses = layer.GetOutput()->uses;
-  return uses.HasSingleUse() && uses.begin()->user->Is<ReshapeLayer>();
-}
-
 // Whether those that read the result may as well read operand 0.
 bool CanBeSkipped(const Layer& layer) {
   const auto keepsType = [&] { return layer.GetInput(0)->shape == layer.GetOutput()->shape; };
@@ -60,9 +55,8 @@ bool CanBeSkipped(const Layer& layer) {
       return true;
     case LayerKind::RequantizeLayer:
     case LayerKind::CastLayer:
-      return keepsType();
     case LayerKind::ReshapeLayer:
-      return keepsType() || FeedsOnlyAReshape(layer);
+      return keepsType();
     case LayerKind::ConcatLayer:
       return layer.GetNumInputs() == 1 && keepsType();
     case LayerKind::ResizeLayer:
@@ -110,6 +104,15 @@ class SimplifyGraphRewriter : public LayerRewriter {
   SimplifyGraphRewriter(Module& module, const SupportQuery& isSupported)
       : LayerRewriter(module.context), module_(module), isSupported_(isSupported) {}
 
+  // Whether the only reader of a reshape's result can reshape its input instead.
+  bool IsReshapedAgain(const Layer& layer) const {
+    if (!layer.Is<ReshapeLayer>() || !layer.GetOutput()->HasSingleUse()) return false;
+    const Layer& next = *layer.GetOutput()->uses.begin()->user;
+    Graph candidate(module_);
+    return next.Is<ReshapeLayer>() &&
+           MakeIfTaken<ReshapeLayer>({&layer, &next}, layer.GetInput(0), candidate);
+  }
+
   void VisitQuantizeLayer(const QuantizeLayer& layer) override {
     const auto* dequantize = GetOwnProducer<DequantizeLayer>(layer);
     if (!dequantize) return;
@@ -144,11 +147,17 @@ class SimplifyGraphRewriter : public LayerRewriter {
   }
 
  private:
+  // One layer for several.
+  template <typename T>
+  bool MakeIfTaken(std::initializer_list<const Layer*> layers, Tensor* input,
+                   Graph& candidate) const {
+    GraphBuilder(candidate).Create<T>((*std::prev(layers.end()))->GetOutput()->shape, input);
+    return !isSupported_ || isSupported_(layers, candidate);
+  }
   template <typename T>
   void ReplaceIfTaken(std::initializer_list<const Layer*> layers, Tensor* input) {
     Graph candidate(module_);
-    GraphBuilder(candidate).Create<T>((*std::prev(layers.end()))->GetOutput()->shape, input);
-    if (isSupported_ && !isSupported_(layers, candidate)) return;
+    if (!MakeIfTaken<T>(layers, input, candidate)) return;
     expansion->layers.SpliceAll(expansion->layers.end(), candidate);
   }
   GraphBuilder GetBuilder() { return GraphBuilder(context, expansion->layers); }
@@ -167,6 +176,7 @@ bool SimplifyGraphPass::Run(Graph& graph) {
   for (auto position = graph.begin(); position != graph.end();) {
     Layer& layer = *position++;
     Tensor* same = layer.HasSingleOutput() ? FindSameData(layer) : nullptr;
+    if (rewriter.IsReshapedAgain(layer)) same = layer.GetInput(0);
     if (same && !HasResizeParameter(layer)) {
       layer.GetOutput()->ReplaceAllUsesWith(same);
     } else {

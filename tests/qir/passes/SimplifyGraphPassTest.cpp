@@ -52,6 +52,8 @@ TEST_F(SimplifyGraphPassTest, RemovesWhatChangesNothing) {
   EXPECT_EQ(Simplify(UnitPool<MaxPool2DLayer>(unknown)), "");
   EXPECT_EQ(Simplify(UnitPool<L2Pool2DLayer>(x)), "L2Pool2DLayer");
   EXPECT_EQ(Simplify(Reshape(Reshape(x, {8, 8}), {64})), "ReshapeLayer");
+  const auto refuses = [](auto&&...) { return false; };
+  EXPECT_EQ(Simplify(Reshape(Reshape(x, {8, 8}), {64}), refuses), "ReshapeLayer ReshapeLayer");
 }
 
 // Unknown extents look the same whatever happens to them.

@@ -16,11 +16,11 @@ namespace quiren::zuna::V1_X {
 using compiler::ConstantFoldingPass;
 using compiler::TargetId;
 
-// Commands transpose more pictures, and more rows of them, than they reshape.
+// Commands transpose more pictures than they reshape.
 static bool HasFewPictures(llvm::ArrayRef<const qir::Layer*>, const qir::Graph& simpler) {
   return llvm::all_of(simpler, [](const qir::Layer& layer) {
     return !layer.Is<qir::ReshapeLayer>() ||
-           (IsReshapeDimensionSupported(layer, 0) &&
+           (IsReshapeDimensionSupported(layer, kMaxBatch) &&
             qir::NormalizeTo4D(layer.GetOutput()->shape)[0] <= kMaxBatch);
   });
 }

@@ -22,6 +22,9 @@ bool IsEarlierBranch(const qir::Layer& a, const qir::Layer& b) {
 
 qir::PassPipeline MakeQirPipeline(const CompilerOptions& options, const LayerFit& fit) {
   const BufferQuestions questions = MakeBufferQuestions(fit);
+  const auto fitsAll = [fit](llvm::ArrayRef<const qir::Layer*>, const qir::Graph& simpler) {
+    return llvm::all_of(simpler, [&](const qir::Layer& layer) { return fit(layer).empty(); });
+  };
   qir::PassPipeline pipeline{.name = "ZUNA QIR Passes", .passes = {}};
   pipeline.Add<SinkMemoryOpPass>();
   pipeline.Add<qir::MergeRequantizeIntoEwePass>();
@@ -39,7 +42,7 @@ qir::PassPipeline MakeQirPipeline(const CompilerOptions& options, const LayerFit
   pipeline.Add<qir::ReshapeHeightAndWidthPass>(
       [](const qir::Layer& layer) { return IsGlobalPooling(layer, PoolWindowLimits); });
   pipeline.Add<SinkMemoryOpPass>();
-  pipeline.Add<qir::SimplifyGraphPass>();
+  pipeline.Add<qir::SimplifyGraphPass>(fitsAll);
   pipeline.Add<qir::MergeQuantizationRelatedOpsIntoConvPass>(kTarget, MakeOutputStage(kTarget));
   pipeline.Add<qir::LinearizeGraphPass>(IsEarlierBranch);
   pipeline.Add<qir::PostponeConversionsPass>();

@@ -185,6 +185,11 @@ const struct {
        Tensor* x = g.AddInput({256, 256, 1, 2});
        return g.Add<TransposeLayer>(x->shape, {x, g.MakeInts({1, 0, 2, 3})});
      }},
+    {"rows of all pictures, which are counted in two steps alone", kInt8,
+     [](ZunaGraph& g) {
+       Tensor* x = g.Add<ReshapeLayer>(g.Type({257, 1, 300, 2}), {g.AddInput({257, 300, 1, 2})});
+       return g.Add<ReshapeLayer>(g.Type({1, 100, 771, 2}), {x});
+     }},
     {"a pad of columns before windows that leave out a row", kUInt8,
      [](ZunaGraph& g) {
        Tensor* x = g.Add<PadLayer>(
