@@ -58,36 +58,39 @@ bool CanPadItself(const NNPadding& padding, const NNSize& window) {
   return rows < window.height && columns < window.width && std::max(rows, columns) < 16;
 }
 
-// Maxima leave padding out, so zeros must not have won. The other pools do see the difference, and
-// transposed convolutions crop by their padding.
-bool MergeIntoPool(const SpatialPadding& padding, MaxPool2DLayer& pool) {
-  const NNSize window = pool.filterShape;
-  if (pool.padding.IsNonZero() || !IsNeverNegative(*pool.GetInput(0))) return false;
-  const NNPadding merged = GetPadding(padding, pool.GetOutput()->shape, pool.stride, window);
-  if (!CanPadItself(merged, window)) return false;
-  pool.padding = merged;
-  return true;
+NNPadding& GetOwnPadding(Layer& layer) {
+  auto* pool = layer.As<MaxPool2DLayer>();
+  return pool ? pool->padding : layer.As<Conv2DBase>()->padding;
 }
 
-bool MergeIntoConvolution(const SpatialPadding& padding, Conv2DBase& layer) {
-  const Shape& filter = layer.GetInput(1)->shape;
-  if (layer.padding.IsNonZero() || filter.IsDynamic()) return false;
-  const auto getWindow = [](uint32_t dilation, uint32_t extent) {
-    return dilation * (extent - 1) + 1;
-  };
-  const NNSize window{getWindow(layer.dilationRate.width, filter[Dimensions::W]),
-                      getWindow(layer.dilationRate.height, filter[Dimensions::H])};
-  const NNPadding merged = GetPadding(padding, layer.GetOutput()->shape, layer.stride, window);
-  if (!CanPadItself(merged, window)) return false;
-  layer.padding = merged;
-  return true;
+// By how much the layer has to pad `picture` itself; nothing when it can't. Pools other than those
+// of maxima see the difference, and transposed convolutions crop by their padding.
+std::optional<NNPadding> FindPadding(const SpatialPadding& frame, const Tensor& picture,
+                                     Layer& layer) {
+  NNSize stride, window;
+  if (const auto* pool = layer.As<MaxPool2DLayer>()) {
+    // Maxima leave padding out, so zeros must not have won.
+    if (!IsNeverNegative(picture)) return std::nullopt;
+    stride = pool->stride;
+    window = pool->filterShape;
+  } else if (layer.Is<Conv2DLayer, DepthwiseConv2DLayer, GroupConv2DLayer>()) {
+    const auto& convolution = *layer.As<Conv2DBase>();
+    const Shape& filter = layer.GetInput(1)->shape;
+    if (filter.IsDynamic()) return std::nullopt;
+    stride = convolution.stride;
+    window = {convolution.dilationRate.width * (filter[Dimensions::W] - 1) + 1,
+              convolution.dilationRate.height * (filter[Dimensions::H] - 1) + 1};
+  } else {
+    return std::nullopt;
+  }
+  if (GetOwnPadding(layer).IsNonZero()) return std::nullopt;
+  const NNPadding padding = GetPadding(frame, layer.GetOutput()->shape, stride, window);
+  return CanPadItself(padding, window) ? std::optional(padding) : std::nullopt;
 }
 
-// The layer reads the picture itself by now.
-bool Merge(const SpatialPadding& padding, Layer& user) {
-  if (auto* pool = user.As<MaxPool2DLayer>()) return MergeIntoPool(padding, *pool);
-  return user.Is<Conv2DLayer, DepthwiseConv2DLayer, GroupConv2DLayer>() &&
-         MergeIntoConvolution(padding, *user.As<Conv2DBase>());
+void PadItself(Layer& layer, Tensor* picture, const NNPadding& padding) {
+  layer.SetInput(0, picture);
+  GetOwnPadding(layer) = padding;
 }
 
 }  // namespace
@@ -96,20 +99,21 @@ bool MergePadIntoUsersPass::Run(Graph& graph) {
   for (auto position = graph.begin(); position != graph.end();) {
     Layer& layer = *position++;
     const auto* pad = layer.As<PadLayer>();
-    const auto padding = pad ? GetSpatialPadding(*pad) : std::nullopt;
-    if (!padding) continue;
+    const auto frame = pad ? GetSpatialPadding(*pad) : std::nullopt;
+    if (!frame) continue;
 
-    Tensor* input = pad->GetInput(0);
-    for (InputLink& use : pad->GetOutput()->uses) {
+    Tensor* picture = pad->GetInput(0);
+    for (const InputLink& use : pad->GetOutput()->uses) {
       Layer& user = *use.user;
-      if (&use != &user.GetInputs()[0] || !user.Is<Conv2DBase, MaxPool2DLayer>()) continue;
-      Graph candidate(graph.module);
-      Layer* merged = candidate.PushBack(graph.GetContext().Clone(user));
-      merged->SetInput(0, input);
-      if (!Merge(*padding, *merged)) continue;
-      if (isSupported && !isSupported({pad, &user}, candidate)) continue;
-      use.Set(input);
-      Merge(*padding, user);
+      if (&use != &user.GetInputs()[0]) continue;
+      const auto padding = FindPadding(*frame, *picture, user);
+      if (!padding) continue;
+      if (isSupported) {
+        Graph candidate(graph.module);
+        PadItself(*candidate.PushBack(graph.GetContext().Clone(user)), picture, *padding);
+        if (!isSupported({pad, &user}, candidate)) continue;
+      }
+      PadItself(user, picture, *padding);
     }
     if (pad->GetOutput()->uses.empty()) graph.Erase(&layer);
   }
