@@ -25,4 +25,12 @@ bool DeadCodeEliminationPass::Run(Graph& graph) {
   return true;
 }
 
+bool DeadCodeEliminationPass::RunOnModule(Module& module) {
+  const auto isDead = [](const auto& graph) { return !graph->IsMain() && graph->uses.empty(); };
+  if (!Pass::RunOnModule(module)) return false;
+  // Dead graphs refer to others.
+  while (std::erase_if(module.graphs, isDead) != 0) continue;
+  return true;
+}
+
 }  // namespace quiren::qir

@@ -60,10 +60,11 @@ struct SimplifyGraphPass : Pass {
   SupportQuery isSupported;
 };
 
-// Erases the layers that no output and no state depends on.
+// Erases the layers that no output and no state depends on, and the graphs that no layer runs.
 struct DeadCodeEliminationPass : Pass {
   const char* GetName() const override { return "DeadCodeEliminationPass"; }
   bool Run(Graph& graph) override;
+  bool RunOnModule(Module& module) override;
 };
 
 // Folds a PadLayer into the padding of the layers that read it.
