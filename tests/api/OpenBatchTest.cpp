@@ -3,7 +3,8 @@
 #include "tests/api/Surroundings.h"
 #include "tests/api/mapping/TestModel.h"
 
-// Networks that are compiled before anyone knows how many pictures they will get.
+// Networks that are compiled before anyone knows how many pictures they will get, or what they will
+// decide.
 
 namespace quiren::test {
 namespace {
@@ -12,28 +13,39 @@ class OpenBatchTest : public testing::TestWithParam<std::string> {
  protected:
   OpenBatchTest() { RegisterAll(); }
 
+  // Whatever the library says yes to. QUIREN_RANDOM_NETWORKS says how many networks there are,
+  // QUIREN_FIRST where to begin.
+  template <typename F>
+  static void ForEachNetwork(uint32_t depth, F check) {
+    const char* given = std::getenv("QUIREN_RANDOM_NETWORKS");
+    const uint32_t networks = given ? std::atoi(given) : depth == 0 ? 60 : 20;
+    const char* start = std::getenv("QUIREN_FIRST");
+    const uint32_t first = start ? std::atoi(start) : 0;
+    uint32_t taken = 0;
+    for (uint32_t i = first; i < first + networks; ++i) {
+      OpenNetwork network(i, depth);
+      const uint32_t batch = depth == 0 ? 0 : 1 + i % 3;
+      if (!network.KeepSupported(batch) || (depth != 0 && !network.HasDecisions())) continue;
+      ++taken;
+      SCOPED_TRACE(fmt::format("network {}\n{}", i, network.Print()));
+      const ModelPtr model = network.MakeModel(batch);
+      const CompilationPtr compilation = Create(model);
+      ASSERT_EQ(QuirenCompilation_finish(compilation.get()), QUIREN_NO_ERROR);
+      ASSERT_NO_FATAL_FAILURE(check(network, batch, compilation));
+    }
+    if (given) std::printf("%u of %u taken\n", taken, networks);
+    EXPECT_GT(taken, 0u);
+  }
+
  private:
   const Machine machine_{
       R"({"global": {"kolvex_present": true, "kolvex_version": 2000000}, "devices": {"NEON": {}, )" +
       GetParam() + "}}"};
 };
 
-// Whatever the library says yes to. QUIREN_RANDOM_NETWORKS says how many.
 TEST_P(OpenBatchTest, GivesWhatAFixedBatchDoes) {
-  const char* given = std::getenv("QUIREN_RANDOM_NETWORKS");
-  const uint32_t networks = given ? std::atoi(given) : 60;
-  const char* start = std::getenv("QUIREN_FIRST");
-  const uint32_t first = start ? std::atoi(start) : 0;
-  uint32_t taken = 0;
-  for (uint32_t i = first; i < first + networks; ++i) {
-    OpenNetwork network(i);
-    if (!network.KeepSupported()) continue;
-    ++taken;
-    SCOPED_TRACE(fmt::format("network {}\n{}", i, network.Print()));
-    const ModelPtr model = network.MakeModel(0);
-    const CompilationPtr compilation = Create(model);
-    ASSERT_EQ(QuirenCompilation_finish(compilation.get()), QUIREN_NO_ERROR);
-    const ExecutionPtr execution = Start(compilation);
+  ForEachNetwork(0, [](const OpenNetwork& network, uint32_t, const CompilationPtr& open) {
+    const ExecutionPtr execution = Start(open);
     ASSERT_TRUE(execution);
     // Of other batches, old generations leave some operations to the CPU, which rounds otherwise.
     for (const uint32_t batch : {1, 4, 8, 2}) {
@@ -44,9 +56,29 @@ TEST_P(OpenBatchTest, GivesWhatAFixedBatchDoes) {
       ASSERT_TRUE(expected);
       EXPECT_TRUE(network.Infer(execution, batch) == expected) << batch << " pictures";
     }
-  }
-  if (given) std::printf("%u of %u taken\n", taken, networks);
-  EXPECT_GT(taken, 0u);
+  });
+}
+
+// One network in thousands rounds otherwise, where its parts are fused with others.
+TEST_P(OpenBatchTest, DecidesAsItsCallerWould) {
+  ForEachNetwork(2, [](const OpenNetwork& network, uint32_t batch, const CompilationPtr& made) {
+    const std::vector<uint8_t> stored = Store(made);
+    const Restored restored(stored);
+    ASSERT_TRUE(restored.compilation);
+    const ExecutionPtr execution = Start(made), other = Start(restored.compilation);
+    ASSERT_TRUE(execution && other);
+    for (uint32_t seed = 0; seed < 4; ++seed) {
+      const Buffers inputs = network.MakeInputs(batch, seed);
+      const auto answer = network.Infer(execution, batch, inputs);
+      ASSERT_TRUE(answer);
+      EXPECT_TRUE(network.Infer(other, batch, inputs) == answer) << "restored, inputs " << seed;
+      // Where a part can't be in half precision, all is in floats.
+      const auto isRight = [&](bool isRelaxed) {
+        return *answer == network.InferInParts(batch, inputs, isRelaxed);
+      };
+      EXPECT_TRUE(isRight(true) || isRight(false)) << "inputs " << seed;
+    }
+  });
 }
 
 INSTANTIATE_TEST_SUITE_P(

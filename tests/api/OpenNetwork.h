@@ -11,7 +11,8 @@
 #include "tests/support/ZunaGraph.h"
 
 // Networks that nobody thought of, as callers describe them: tensors have two to four dimensions,
-// and the first one, the batch, can stay open until they run.
+// and the first one, the batch, can stay open until they run. Those without an open batch can have
+// branches and loops.
 
 namespace quiren::test {
 
@@ -19,49 +20,54 @@ class OpenNetwork {
  public:
   using Extents = std::vector<uint32_t>;
 
-  explicit OpenNetwork(uint32_t seed) : draw_{std::mt19937(seed)}, type_(kTypes[seed % 5]) {
+  // Branches and loops lie in each other up to this depth.
+  explicit OpenNetwork(uint32_t seed, uint32_t depth = 0)
+      : draw_{std::mt19937(seed)}, depth_(depth) {
     const uint32_t rank = draw_(0, 3) ? 4 : draw_(2, 3);
     Extents dims = {kOpen};
     while (dims.size() < rank) dims.push_back(draw_(1, draw_(0, 9) ? 6 : 70));
     dims.back() = DrawChannels();
-    tensors_.push_back(AddTensor(type_, dims));
-    for (uint32_t i = draw_(1, 6); i != 0; --i) {
-      AddOperation(draw_(0, 11),
-                   tensors_[draw_(0, 2) ? tensors_.size() - 1 : draw_(0, tensors_.size() - 1)]);
-    }
+    tensors_.push_back(AddTensor(kTypes[seed % 5], dims));
+    AddOperations(draw_(1, 6));
   }
 
-  // With an open batch when that is 0.
-  ModelPtr MakeModel(uint32_t batch) const {
+  // With an open batch when that is 0. The network has to outlive the model.
+  ModelPtr MakeModel(uint32_t batch, bool isRelaxed = true) const {
     QuirenModel* model = nullptr;
     QuirenModel_create(&model);
     for (uint32_t i = 0; i < operands_.size(); ++i) {
       const std::vector<uint8_t>& value = operands_[i].value;
       const Type type(operands_[i], batch);
       EXPECT_EQ(QuirenModel_addOperand(model, &type.type), 0);
+      if (const auto& part = operands_[i].model) {
+        auto& made = part->models_[batch];
+        if (!made) made = part->MakeModel(batch);
+        EXPECT_EQ(QuirenModel_setOperandValueFromModel(model, i, made.get()), 0);
+      }
       if (value.empty()) continue;
       EXPECT_EQ(QuirenModel_setOperandValue(model, i, value.data(), value.size()), 0);
     }
     for (const Operation& operation : operations_) {
       EXPECT_EQ(QuirenModel_addOperation(model, operation.type, operation.inputs.size(),
-                                         operation.inputs.data(), 1, &operation.output),
+                                         operation.inputs.data(), operation.outputs.size(),
+                                         operation.outputs.data()),
                 0);
     }
     const Ends ends = FindEnds();
     EXPECT_EQ(QuirenModel_identifyInputsAndOutputs(model, ends.inputs.size(), ends.inputs.data(),
                                                    ends.outputs.size(), ends.outputs.data()),
               0);
-    QuirenModel_relaxComputationFloat32toFloat16(model, true);
+    QuirenModel_relaxComputationFloat32toFloat16(model, isRelaxed);
     EXPECT_EQ(QuirenModel_finish(model), 0);
     return ModelPtr(model);
   }
 
   // Leaves out the operations that the machine doesn't take: others get what they would have made
   // from the caller. False when nothing is left.
-  bool KeepSupported() {
+  bool KeepSupported(uint32_t batch = 0) {
     while (!operations_.empty()) {
       const auto isSupported = std::make_unique<bool[]>(operations_.size());
-      EXPECT_EQ(QuirenModel_getSupportedOperations(MakeModel(0).get(), isSupported.get(),
+      EXPECT_EQ(QuirenModel_getSupportedOperations(MakeModel(batch).get(), isSupported.get(),
                                                    operations_.size()),
                 0);
       std::vector<Operation> kept;
@@ -74,17 +80,30 @@ class OpenNetwork {
     return false;
   }
 
+  bool HasDecisions() const { return std::ranges::any_of(operations_, IsDecision); }
+
+  Buffers MakeInputs(uint32_t batch, uint32_t seed) const {
+    Buffers inputs;
+    std::minstd_rand random(seed);
+    for (const uint32_t i : FindEnds().inputs) {
+      inputs.push_back(Store(operands_[i].type, Count(Type(operands_[i], batch).dims),
+                             [&] { return float(random() % 2049) / 1024 - 1; }));
+    }
+    return inputs;
+  }
+
   // What an inference answers to the random inputs of such a batch. Nothing when it fails.
   std::optional<Buffers> Infer(const ExecutionPtr& execution, uint32_t batch) const {
+    return Infer(execution, batch, MakeInputs(batch, batch));
+  }
+  std::optional<Buffers> Infer(const ExecutionPtr& execution, uint32_t batch,
+                               const Buffers& inputs) const {
     const Ends ends = FindEnds();
-    Buffers inputs, outputs;
-    std::minstd_rand random(batch);
-    for (const uint32_t i : ends.inputs) {
-      const Type type(operands_[i], batch);
-      inputs.push_back(Store(operands_[i].type, Count(type.dims),
-                             [&] { return float(random() % 2001) / 1000 - 1; }));
-      if (QuirenExecution_setInput(execution.get(), inputs.size() - 1, &type.type,
-                                   inputs.back().data(), inputs.back().size()) != 0) {
+    Buffers outputs;
+    for (size_t i = 0; i < inputs.size(); ++i) {
+      const Type type(operands_[ends.inputs[i]], batch);
+      if (QuirenExecution_setInput(execution.get(), i, &type.type, inputs[i].data(),
+                                   inputs[i].size()) != 0) {
         return std::nullopt;
       }
     }
@@ -106,6 +125,45 @@ class OpenNetwork {
     return outputs;
   }
 
+  // The same, but that the decisions are taken here: what lies between them is a network of its
+  // own, which doesn't know what is decided later.
+  Buffers InferInParts(uint32_t batch, const Buffers& inputs, bool isRelaxed) const {
+    const Ends ends = FindEnds();
+    Buffers values;
+    for (const Operand& operand : operands_) {
+      values.push_back(operand.value);
+      if (operand.value.empty()) {
+        values.back().resize(Count(Type(operand, batch).dims) * GetSize(operand.type));
+      }
+    }
+    for (size_t i = 0; i < inputs.size(); ++i) values[ends.inputs[i]] = inputs[i];
+
+    const std::vector<Operation> operations = FindNeeded(ends.outputs);
+    const OpenNetwork rest = LeaveOutDecisions(operations, ends.outputs);
+    ModelPtr model;
+    CompilationPtr compilation;
+    ExecutionPtr execution;
+    if (!rest.ends_.outputs.empty()) {
+      model = rest.MakeModel(batch, isRelaxed);
+      compilation = Create(model);
+      EXPECT_EQ(QuirenCompilation_finish(compilation.get()), 0) << rest.Print();
+      execution = Start(compilation);
+    }
+    const auto computeRest = [&] {
+      if (!execution) return;
+      const auto outputs = rest.Infer(execution, batch, Take(values, rest.ends_.inputs));
+      ASSERT_TRUE(outputs) << rest.Print();
+      Put(*outputs, rest.ends_.outputs, values);
+    };
+    for (const Operation& operation : operations) {
+      if (!IsDecision(operation)) continue;
+      computeRest();
+      Put(Decide(operation, batch, values, isRelaxed), operation.outputs, values);
+    }
+    computeRest();
+    return Take(values, ends.outputs);
+  }
+
   std::string Print() const {
     std::string text;
     const auto print = [&](uint32_t i) {
@@ -115,13 +173,18 @@ class OpenNetwork {
       if (operand.dims.empty() && operand.type == QUIREN_INT32) {
         text += fmt::format("={}", reinterpret_cast<const int32_t&>(operand.value[0]));
       }
+      if (operand.model) text += " {\n" + operand.model->Print() + "}";
     };
     for (const Operation& operation : operations_) {
       text += fmt::format("{}:", operation.type);
       for (const uint32_t input : operation.inputs) print(input);
       text += " ->";
-      print(operation.output);
+      for (const uint32_t output : operation.outputs) print(output);
       text += '\n';
+    }
+    if (!ends_.outputs.empty()) {
+      text += fmt::format("inputs {}, outputs {}\n", fmt::join(ends_.inputs, " "),
+                          fmt::join(ends_.outputs, " "));
     }
     return text;
   }
@@ -138,11 +201,16 @@ class OpenNetwork {
     float scale = 0;
     int32_t zeroPoint = 0;
     std::vector<uint8_t> value = {};
+    std::shared_ptr<const OpenNetwork> model = {};
+
+    bool IsLike(const Operand& other) const {
+      return type == other.type && dims == other.dims && scale == other.scale &&
+             zeroPoint == other.zeroPoint;
+    }
   };
   struct Operation {
     int32_t type;
-    std::vector<uint32_t> inputs;
-    uint32_t output;
+    std::vector<uint32_t> inputs, outputs;
   };
   struct Ends {
     std::vector<uint32_t> inputs, outputs;
@@ -167,7 +235,7 @@ class OpenNetwork {
   }
   static size_t GetSize(int32_t type) {
     if (type == QUIREN_TENSOR_FLOAT16) return 2;
-    return IsByte(type) ? 1 : 4;
+    return IsByte(type) || type == QUIREN_TENSOR_BOOL8 ? 1 : 4;
   }
   static bool IsByte(int32_t type) {
     return type == QUIREN_TENSOR_QUANT8_ASYMM || type == QUIREN_TENSOR_QUANT8_ASYMM_SIGNED;
@@ -183,21 +251,88 @@ class OpenNetwork {
       if (type == QUIREN_TENSOR_FLOAT16) stored = Float16::FromFloat(number);
       if (type == QUIREN_TENSOR_INT32) stored = int32_t(number * 1000);
       if (IsByte(type)) stored = int32_t(number * 127);
+      if (type == QUIREN_TENSOR_BOOL8) stored = number > 0;
       std::memcpy(&bytes[i * size], &stored, size);
     }
     return bytes;
   }
 
+  static bool IsDecision(const Operation& operation) {
+    return operation.type == QUIREN_IF || operation.type == QUIREN_WHILE;
+  }
+
+  static Buffers Take(const Buffers& values, const std::vector<uint32_t>& places) {
+    Buffers taken;
+    for (const uint32_t place : places) taken.push_back(values[place]);
+    return taken;
+  }
+  static void Put(const Buffers& values, const std::vector<uint32_t>& places, Buffers& all) {
+    for (size_t i = 0; i < places.size(); ++i) all[places[i]] = values[i];
+  }
+
+  // What the operation makes of these values of the operands.
+  Buffers Decide(const Operation& operation, uint32_t batch, const Buffers& values,
+                 bool isRelaxed) const {
+    const std::vector<uint32_t>& inputs = operation.inputs;
+    const auto infer = [&](size_t model, const Buffers& state) {
+      return operands_[inputs[model]].model->InferInParts(batch, state, isRelaxed);
+    };
+    const bool loops = operation.type == QUIREN_WHILE;
+    Buffers state = Take(values, {inputs.begin() + (loops ? 2 : 3), inputs.end()});
+    if (!loops) return infer(values[inputs[0]][0] ? 1 : 2, state);
+    while (infer(0, state)[0][0]) std::ranges::copy(infer(1, state), state.begin());
+    return state;
+  }
+
+  // The operations that these results depend on. Others may be such that no target takes them.
+  std::vector<Operation> FindNeeded(const std::vector<uint32_t>& results) const {
+    std::vector<bool> isNeeded(operands_.size());
+    for (const uint32_t result : results) isNeeded[result] = true;
+    std::vector<Operation> needed;
+    for (size_t i = operations_.size(); i-- > 0;) {
+      const Operation& operation = operations_[i];
+      if (!std::ranges::any_of(operation.outputs, [&](uint32_t x) { return isNeeded[x]; }))
+        continue;
+      for (const uint32_t input : operation.inputs) isNeeded[input] = true;
+      needed.insert(needed.begin(), operation);
+    }
+    return needed;
+  }
+
+  // What decisions make comes from outside, and what they need are results, too.
+  OpenNetwork LeaveOutDecisions(const std::vector<Operation>& operations,
+                                std::vector<uint32_t> results) const {
+    OpenNetwork rest = *this;
+    rest.operations_.clear();
+    rest.ends_ = {};
+    for (const Operation& operation : operations) {
+      if (IsDecision(operation)) {
+        results.insert(results.end(), operation.inputs.begin(), operation.inputs.end());
+      } else {
+        rest.operations_.push_back(operation);
+      }
+    }
+    rest.ends_.inputs = rest.FindEnds().inputs;
+    for (const Operation& operation : rest.operations_) {
+      const uint32_t output = operation.outputs[0];
+      if (std::ranges::count(results, output)) rest.ends_.outputs.push_back(output);
+    }
+    return rest;
+  }
+
   // What operations read and none makes, and what they make and none reads.
   Ends FindEnds() const {
+    if (!ends_.outputs.empty()) return ends_;
     std::vector<bool> isRead(operands_.size()), isMade(operands_.size());
     for (const Operation& operation : operations_) {
       for (const uint32_t input : operation.inputs) isRead[input] = true;
-      isMade[operation.output] = true;
+      for (const uint32_t output : operation.outputs) isMade[output] = true;
     }
     Ends ends;
     for (uint32_t i = 0; i < operands_.size(); ++i) {
-      if (isRead[i] && !isMade[i] && operands_[i].value.empty()) ends.inputs.push_back(i);
+      if (isRead[i] && !isMade[i] && operands_[i].value.empty() && !operands_[i].model) {
+        ends.inputs.push_back(i);
+      }
       if (isMade[i] && !isRead[i]) ends.outputs.push_back(i);
     }
     return ends;
@@ -239,8 +374,141 @@ class OpenNetwork {
   }
   void AddAs(int32_t element, int32_t type, std::vector<uint32_t> inputs, const Extents& dims) {
     const uint32_t output = AddTensor(element, dims);
-    operations_.push_back({type, std::move(inputs), output});
+    operations_.push_back({type, std::move(inputs), {output}});
     tensors_.push_back(output);
+  }
+
+  uint32_t PickTensor() {
+    return tensors_[draw_(0, 2) ? tensors_.size() - 1 : draw_(0, tensors_.size() - 1)];
+  }
+  void AddOperations(uint32_t count) {
+    for (; count != 0; --count) {
+      const uint32_t x = PickTensor();
+      if (depth_ != 0 && draw_(0, 2) == 0) {
+        AddDecision(x);
+      } else {
+        AddOperation(draw_(0, 11), x);
+      }
+    }
+  }
+
+  // A branch, a condition or a body: it has these inputs alone, and for each of the places a result
+  // that can go there.
+  OpenNetwork(uint32_t seed, uint32_t depth, std::vector<Operand> inputs,
+              const std::vector<uint32_t>& places)
+      : draw_{std::mt19937(seed)}, depth_(depth), operands_(std::move(inputs)) {
+    for (uint32_t i = 0; i < operands_.size(); ++i) {
+      ends_.inputs.push_back(i);
+      if (operands_[i].type != QUIREN_TENSOR_BOOL8) tensors_.push_back(i);
+    }
+    std::vector<uint32_t> outputs;
+    for (const uint32_t place : places) {
+      const bool isFlag = operands_[place].type == QUIREN_TENSOR_BOOL8;
+      outputs.push_back(isFlag ? place : AddLike(place));
+    }
+    ends_.outputs = std::move(outputs);
+  }
+
+  // A tensor of the very same type; the operand itself where there is none.
+  uint32_t PickLike(uint32_t operand) {
+    std::vector<uint32_t> like = {operand};
+    for (const uint32_t tensor : tensors_) {
+      if (operands_[tensor].IsLike(operands_[operand])) like.push_back(tensor);
+    }
+    return like[draw_(0, like.size() - 1)];
+  }
+
+  // Sometimes it is an input that is passed on.
+  uint32_t AddLike(uint32_t place) {
+    AddOperations(draw_(0, 2));
+    std::vector<uint32_t> similar;
+    for (const uint32_t tensor : tensors_) {
+      if (operands_[tensor].type == operands_[place].type &&
+          operands_[tensor].dims == operands_[place].dims) {
+        similar.push_back(tensor);
+      }
+    }
+    if (draw_(0, 2) == 0) return PickLike(place);
+    const uint32_t x = similar[draw_(0, 2) ? similar.size() - 1 : draw_(0, similar.size() - 1)];
+    Add(draw_(0, 1) ? QUIREN_RELU : QUIREN_RELU6, {x}, operands_[x].dims);
+    operands_.back() = operands_[place];
+    return tensors_.back();
+  }
+
+  bool IsPart() const { return !ends_.inputs.empty(); }
+
+  // From outside, known beforehand, or computed.
+  uint32_t AddFlag() {
+    const uint32_t way = draw_(0, 5);
+    if (IsPart() && way != 0) {
+      for (const uint32_t input : ends_.inputs) {
+        if (operands_[input].type == QUIREN_TENSOR_BOOL8 && draw_(0, 2)) return input;
+      }
+    }
+    const uint32_t flag = AddTensor(QUIREN_TENSOR_BOOL8, {1});
+    if (way == 0 || IsPart()) {
+      operands_[flag].value = {uint8_t(draw_(0, 1))};
+    } else if (way == 1) {
+      const int32_t type = operands_[tensors_[0]].type;
+      const uint32_t x = AddTensor(type, {1});
+      operations_.push_back({QUIREN_LESS, {x, AddConstant(type, {1})}, {flag}});
+    }
+    return flag;
+  }
+
+  uint32_t AddModel(const std::vector<uint32_t>& inputs, const std::vector<uint32_t>& places) {
+    std::vector<Operand> operands;
+    for (const uint32_t i : inputs) {
+      operands.push_back(operands_[i]);
+      operands.back().value.clear();
+    }
+    operands_.push_back({.type = QUIREN_SUBGRAPH, .dims = {}});
+    operands_.back().model.reset(
+        new OpenNetwork(draw_.random(), depth_ - 1, std::move(operands), places));
+    return operands_.size() - 1;
+  }
+
+  // The results have the types of these operands.
+  void Add(Operation operation, const std::vector<uint32_t>& types) {
+    for (const uint32_t type : types) {
+      Operand result = operands_[type];
+      result.value.clear();
+      operation.outputs.push_back(operands_.size());
+      if (result.type != QUIREN_TENSOR_BOOL8) tensors_.push_back(operands_.size());
+      operands_.push_back(std::move(result));
+    }
+    operations_.push_back(std::move(operation));
+  }
+
+  void AddDecision(uint32_t x) {
+    std::vector<uint32_t> inputs = {x}, places, types;
+    for (uint32_t i = draw_(0, 2); i != 0; --i) inputs.push_back(PickTensor());
+    Operation operation = {draw_(0, 1) ? QUIREN_IF : QUIREN_WHILE, {}, {}};
+    if (operation.type == QUIREN_IF) {
+      for (uint32_t i = draw_(1, 3); i != 0; --i) {
+        places.push_back(draw_(0, inputs.size() - 1));
+        types.push_back(inputs[places.back()]);
+      }
+      if (draw_(0, 1)) inputs.push_back(AddFlag());
+      const uint32_t flag = AddFlag();
+      operation.inputs = {flag, AddModel(inputs, places), AddModel(inputs, places)};
+    } else {
+      // One round for each flag up to the first that isn't set: they move forward.
+      const uint32_t no = AddTensor(QUIREN_TENSOR_BOOL8, {1});
+      operands_[no].value = {0};
+      inputs.insert(inputs.begin(), {AddFlag(), AddFlag()});
+      places = {1, uint32_t(inputs.size())};
+      for (uint32_t i = 2; i < inputs.size() && draw_(0, 3); ++i) places.push_back(i);
+      types.assign(inputs.begin(), inputs.begin() + draw_(1, places.size()));
+      inputs.push_back(no);
+      operation.inputs = {AddModel(inputs, {0}), AddModel(inputs, places)};
+    }
+    operation.inputs.insert(operation.inputs.end(), inputs.begin(), inputs.end());
+    Add(operation, types);
+    if (draw_(0, 2) != 0) return;
+    // The same models once more.
+    for (uint32_t& input : operation.inputs) input = PickLike(input);
+    Add(operation, types);
   }
 
   void AddOperation(uint32_t kind, uint32_t x) {
@@ -259,7 +527,8 @@ class OpenNetwork {
       case 4:
         return Combine(x, fuse());
       case 5: {
-        const uint32_t inputs = draw_(0, 3) ? Count({dims.begin() + 1, dims.end()}) : dims.back();
+        const uint32_t inputs =
+            draw_(0, 3) || IsPart() ? Count({dims.begin() + 1, dims.end()}) : dims.back();
         const uint32_t outputs = DrawChannels();
         return Add(QUIREN_FULLY_CONNECTED, Weigh(x, {outputs, inputs}, outputs, {fuse()}),
                    {kOpen, outputs});
@@ -360,8 +629,13 @@ class OpenNetwork {
       default:
         break;
     }
-    uint32_t y =
-        other[0] != kOpen && draw_(0, 1) ? AddConstant(type, other) : AddTensor(type, other);
+    if (IsPart() && other != dims && other[0] == kOpen) other[0] = 1;
+    uint32_t y = x;
+    if (other[0] != kOpen && (IsPart() || draw_(0, 1))) {
+      y = AddConstant(type, other);
+    } else if (!IsPart()) {
+      y = AddTensor(type, other);
+    }
     for (const uint32_t tensor : tensors_) {
       if (other == dims && operands_[tensor].dims == dims && operands_[tensor].type == type &&
           draw_(0, 1)) {
@@ -399,10 +673,13 @@ class OpenNetwork {
   }
 
   Picker draw_;
-  const int32_t type_;
+  uint32_t depth_;
   std::vector<Operand> operands_;
   std::vector<Operation> operations_;
   std::vector<uint32_t> tensors_;  // that operations can read
+  Ends ends_;                      // empty: what FindEnds finds
+  // That others run, by the batch.
+  mutable std::map<uint32_t, std::shared_ptr<QuirenModel>> models_;
 };
 
 }  // namespace quiren::test
