@@ -1,6 +1,7 @@
 // What no table of cases thinks of: the passes of every compilation, one after another, over random
 // graphs.
 
+#include "qir/Validation.h"
 #include "qir/passes/Passes.h"
 #include "tests/support/RandomGraph.h"
 
@@ -35,13 +36,18 @@ TEST_P(RandomGraphTest, KeepsItsNumbers) {
     EXPECT_TRUE(graph.Verify());
     if (HasFailure()) GTEST_FAIL() << before << "became\n" << Print();
   };
+  // Sound layers may be refused.
+  const auto isSupported = [this](auto&&, const Graph& candidate) {
+    for (const Layer& layer : candidate) EXPECT_TRUE(ValidateLayer(layer)) << GetLayerLabel(layer);
+    return Pick(4) != 0;
+  };
   ASSERT_NO_FATAL_FAILURE(run(LinearizeGraphPass()));
-  ASSERT_NO_FATAL_FAILURE(run(SimplifyGraphPass()));
+  ASSERT_NO_FATAL_FAILURE(run(SimplifyGraphPass(isSupported)));
   ASSERT_NO_FATAL_FAILURE(run(DeadCodeEliminationPass()));
-  ASSERT_NO_FATAL_FAILURE(run(MergePadIntoUsersPass()));
+  ASSERT_NO_FATAL_FAILURE(run(MergePadIntoUsersPass(isSupported)));
   ASSERT_NO_FATAL_FAILURE(run(ConstantReductionPass()));
-  ASSERT_NO_FATAL_FAILURE(run(RewritePatternPass(kAlways), 1e-4f));
-  ASSERT_NO_FATAL_FAILURE(run(SinkMemoryOpPass()));
+  ASSERT_NO_FATAL_FAILURE(run(RewritePatternPass(isSupported), 1e-4f));
+  ASSERT_NO_FATAL_FAILURE(run(SinkMemoryOpPass(isSupported)));
   ASSERT_NO_FATAL_FAILURE(run(SimplifyGraphPass()));
   ASSERT_NO_FATAL_FAILURE(run(ConvertAsymInt8ToAsymUInt8Pass()));
   ASSERT_NO_FATAL_FAILURE(run(PostponeConversionsPass()));
