@@ -95,12 +95,26 @@ bool Lower(qir::ConcatLayer& layer, CommandInfoList& list) {
   return true;
 }
 
+// A command for as many pictures as one can count.
+template <typename F>
+bool LowerPictures(qir::Layer& layer, CommandInfoList& list, F edit) {
+  const uint32_t pictures = MakeCIShape(layer.GetOutput()->shape).n;
+  for (uint32_t n = 0; n < pictures; n += kMaxBatch) {
+    CommandInfo& command = list.Make(layer, *layer.GetInput(0));
+    command.input().offset[Dimensions::N] = command.output().offset[Dimensions::N] = n;
+    command.inputShape.n = command.outputShape.n = std::min(pictures - n, kMaxBatch);
+    edit(command);
+  }
+  return pictures != 0;
+}
+
 bool Lower(qir::LoadLayer& layer, CommandInfoList& list) {
-  CommandInfo& command = list.Make(layer, *layer.GetInput(0));
-  command.inputShape = command.outputShape;
-  command.input().offset = ToArray(layer.offset);
-  command.input().pitchMultiplier = ToArray(layer.pitchMultiplier);
-  return true;
+  return LowerPictures(layer, list, [&](CommandInfo& command) {
+    command.inputShape = command.outputShape;
+    command.input().offset = ToArray(layer.offset);
+    command.input().offset[Dimensions::N] += command.output().offset[Dimensions::N];
+    command.input().pitchMultiplier = ToArray(layer.pitchMultiplier);
+  });
 }
 
 bool Lower(qir::StoreLayer& layer, CommandInfoList& list) {
@@ -195,16 +209,10 @@ bool Lower(qir::TransposeLayer& layer, CommandInfoList& list) {
   const auto order = GetConstantValues<int32_t>(layer.GetInput(1));
   if (order.size() > 4) LogError("Cannot support 5D+ transpose");
   const auto steps = GetPermutationCode(order);
-  if (!steps) return false;
-  const uint32_t batches = MakeCIShape(layer.GetOutput()->shape).n;
-  for (uint32_t n = 0; n < batches; n += kMaxBatch) {
-    CommandInfo& command = list.Make(layer, *layer.GetInput(0));
-    command.input().offset[Dimensions::N] = command.output().offset[Dimensions::N] = n;
-    command.inputShape.n = command.outputShape.n = std::min(batches - n, kMaxBatch);
-    command.readsTransposed = *steps & kSwapsRowsFirst;
-    command.writesTransposed = *steps & kSwapsRowsLast;
-  }
-  return batches != 0;
+  return steps && LowerPictures(layer, list, [&](CommandInfo& command) {
+           command.readsTransposed = *steps & kSwapsRowsFirst;
+           command.writesTransposed = *steps & kSwapsRowsLast;
+         });
 }
 
 }  // namespace

@@ -70,7 +70,10 @@ bool IsRemovableLoad(const CommandInfoList& commands, const CommandInfo& command
   const auto* load = command.layer->As<qir::LoadLayer>();
   if (!load || load->volatility) return false;
   const qir::Tensor& result = *command.output().tensor;
-  if (result.IsGraphOutput() || !commands.WeightUsersOf(result).empty()) return false;
+  if (result.IsGraphOutput() || !commands.WeightUsersOf(result).empty() ||
+      commands.WritersOf(result).size() != 1) {  // it has many pictures
+    return false;
+  }
   return llvm::all_of(commands.ReadersOf(result), [&](const CommandInfo* reader) {
     return AcceptsWindow(*reader, command, context);
   });

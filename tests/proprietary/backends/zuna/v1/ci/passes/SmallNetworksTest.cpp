@@ -183,6 +183,12 @@ const struct {
        n.AddOutput(n.Add<qir::DepthToSpaceLayer>(n.Type({1, 12, 12, 1}), {x}, 2));
      },
      TargetId::ZUNA_2_0},
+    {"some channels of more pictures than a command counts", kInt8,
+     [](Network& n) {
+       Tensor* x = Load(n, n.AddInput({300, 1, 1, 32}), {299, 1, 1, 16}, {.n = 1, .c = 16});
+       n.AddOutput(
+           n.Add<qir::TransposeLayer>(n.Type({299, 1, 16, 1}), {x, n.MakeInts({0, 1, 3, 2})}));
+     }},
     {"few channels that nobody can read with gaps", kInt8,
      [](Network& n) {
        Tensor* x = n.AddInput({2, 4, 6, 3});
