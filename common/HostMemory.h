@@ -1,6 +1,7 @@
 #pragma once
 
 #include <sys/mman.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstdint>
@@ -35,7 +36,8 @@ inline HostMemory MakeHostMemory(uint64_t size) {
   if (memory == MAP_FAILED) return nullptr;
   // Large pages are much faster to touch for the first time. What is left over gets small ones, so
   // that it takes no more than it uses.
-  mremap(memory, mapped, size, 0);
+  const size_t page = getpagesize(), used = (size + page - 1) / page * page;
+  munmap(static_cast<uint8_t*>(memory) + used, mapped - used);
   madvise(memory, whole, MADV_HUGEPAGE);
   return HostMemory(static_cast<uint8_t*>(memory), {static_cast<size_t>(size)});
 }
