@@ -23,6 +23,10 @@ class OpenNetwork {
   // Branches and loops lie in each other up to this depth.
   explicit OpenNetwork(uint32_t seed, uint32_t depth = 0)
       : draw_{std::mt19937(seed)}, depth_(depth) {
+    if (depth != 0) {
+      float_ =
+          kTypes[seed % 5] == QUIREN_TENSOR_FLOAT16 ? QUIREN_TENSOR_FLOAT16 : QUIREN_TENSOR_FLOAT32;
+    }
     const uint32_t rank = draw_(0, 3) ? 4 : draw_(2, 3);
     Extents dims = {kOpen};
     while (dims.size() < rank) dims.push_back(draw_(1, draw_(0, 9) ? 6 : 70));
@@ -139,21 +143,14 @@ class OpenNetwork {
     for (size_t i = 0; i < inputs.size(); ++i) values[ends.inputs[i]] = inputs[i];
 
     const std::vector<Operation> operations = FindNeeded(ends.outputs);
-    const OpenNetwork rest = LeaveOutDecisions(operations, ends.outputs);
-    ModelPtr model;
-    CompilationPtr compilation;
-    ExecutionPtr execution;
-    if (!rest.ends_.outputs.empty()) {
-      model = rest.MakeModel(batch, isRelaxed);
-      compilation = Create(model);
-      EXPECT_EQ(QuirenCompilation_finish(compilation.get()), 0) << rest.Print();
-      execution = Start(compilation);
-    }
+    auto& rest = rests_[{batch, isRelaxed}];
+    if (!rest) rest = std::make_shared<Rest>(LeaveOutDecisions(operations), batch, isRelaxed);
     const auto computeRest = [&] {
-      if (!execution) return;
-      const auto outputs = rest.Infer(execution, batch, Take(values, rest.ends_.inputs));
-      ASSERT_TRUE(outputs) << rest.Print();
-      Put(*outputs, rest.ends_.outputs, values);
+      const Ends& its = rest->network->ends_;
+      if (its.outputs.empty()) return;
+      const auto outputs = rest->network->Infer(rest->execution, batch, Take(values, its.inputs));
+      ASSERT_TRUE(outputs) << rest->network->Print();
+      Put(*outputs, its.outputs, values);
     };
     for (const Operation& operation : operations) {
       if (!IsDecision(operation)) continue;
@@ -257,6 +254,22 @@ class OpenNetwork {
     return bytes;
   }
 
+  // What lies between the decisions, compiled.
+  struct Rest {
+    Rest(const OpenNetwork& rest, uint32_t batch, bool isRelaxed)
+        : network(std::make_unique<OpenNetwork>(rest)) {
+      if (rest.ends_.outputs.empty()) return;
+      model = rest.MakeModel(batch, isRelaxed);
+      compilation = Create(model);
+      EXPECT_EQ(QuirenCompilation_finish(compilation.get()), 0) << rest.Print();
+      execution = Start(compilation);
+    }
+    std::unique_ptr<OpenNetwork> network;
+    ModelPtr model;
+    CompilationPtr compilation;
+    ExecutionPtr execution;
+  };
+
   static bool IsDecision(const Operation& operation) {
     return operation.type == QUIREN_IF || operation.type == QUIREN_WHILE;
   }
@@ -300,8 +313,8 @@ class OpenNetwork {
   }
 
   // What decisions make comes from outside, and what they need are results, too.
-  OpenNetwork LeaveOutDecisions(const std::vector<Operation>& operations,
-                                std::vector<uint32_t> results) const {
+  OpenNetwork LeaveOutDecisions(const std::vector<Operation>& operations) const {
+    std::vector<uint32_t> results = FindEnds().outputs;
     OpenNetwork rest = *this;
     rest.operations_.clear();
     rest.ends_ = {};
@@ -342,6 +355,10 @@ class OpenNetwork {
     constexpr uint32_t kChannels[] = {1, 1, 2, 3, 4, 5, 8, 12, 16, 16, 20, 32, 48};
     return kChannels[draw_(0, std::size(kChannels) - 1)];
   }
+  int32_t DrawFloat() {
+    if (float_ != 0) return float_;
+    return draw_(0, 1) ? QUIREN_TENSOR_FLOAT32 : QUIREN_TENSOR_FLOAT16;
+  }
   uint32_t AddTensor(int32_t type, const Extents& dims) {
     Operand operand{type, dims};
     if (IsByte(type)) {
@@ -354,7 +371,7 @@ class OpenNetwork {
   uint32_t AddConstant(int32_t type, const Extents& dims, float range = 1) {
     const uint32_t constant = AddTensor(type, dims);
     operands_[constant].value =
-        Store(type, Count(dims), [&] { return range * (float(draw_(0, 2000)) / 1000 - 1); });
+        Store(type, Count(dims), [&] { return range * (float(draw_(0, 2048)) / 1024 - 1); });
     return constant;
   }
   uint32_t AddNumber(int32_t value) {
@@ -392,21 +409,48 @@ class OpenNetwork {
     }
   }
 
-  // A branch, a condition or a body: it has these inputs alone, and for each of the places a result
-  // that can go there.
-  OpenNetwork(uint32_t seed, uint32_t depth, std::vector<Operand> inputs,
+  // A branch or a body: it has these inputs alone, and for each of the places a result that can go
+  // there. Without places it is a condition.
+  OpenNetwork(uint32_t seed, uint32_t depth, int32_t floatType, std::vector<Operand> inputs,
               const std::vector<uint32_t>& places)
-      : draw_{std::mt19937(seed)}, depth_(depth), operands_(std::move(inputs)) {
+      : draw_{std::mt19937(seed)}, depth_(depth), float_(floatType), operands_(std::move(inputs)) {
     for (uint32_t i = 0; i < operands_.size(); ++i) {
       ends_.inputs.push_back(i);
-      if (operands_[i].type != QUIREN_TENSOR_BOOL8) tensors_.push_back(i);
+      if (IsData(operands_[i])) tensors_.push_back(i);
     }
     std::vector<uint32_t> outputs;
+    if (places.empty()) outputs = {IsFlag(operands_[0]) ? 0 : AddComparison(0)};
     for (const uint32_t place : places) {
-      const bool isFlag = operands_[place].type == QUIREN_TENSOR_BOOL8;
-      outputs.push_back(isFlag ? place : AddLike(place));
+      outputs.push_back(IsFlag(operands_[place])   ? place
+                        : IsData(operands_[place]) ? AddLike(place)
+                                                   : AddStep(place));
     }
     ends_.outputs = std::move(outputs);
+  }
+
+  // Beside data there are flags, and numbers that loops count with.
+  static bool IsFlag(const Operand& operand) { return operand.type == QUIREN_TENSOR_BOOL8; }
+  static bool IsData(const Operand& operand) { return operand.dims.size() > 1; }
+
+  // With a limit that the number reaches in a few steps.
+  uint32_t AddComparison(uint32_t number) {
+    const uint32_t limit = operands_.size();
+    operands_.push_back(operands_[number]);
+    operands_[limit].value =
+        Store(operands_[limit].type, 1, [&] { return float(draw_(0, 1000)) / 1000; });
+    const uint32_t flag = AddTensor(QUIREN_TENSOR_BOOL8, {1});
+    operations_.push_back({QUIREN_LESS, {number, limit}, {flag}});
+    return flag;
+  }
+  uint32_t AddStep(uint32_t number) {
+    const int32_t type = operands_[number].type;
+    const uint32_t step = AddTensor(type, {1});
+    operands_[step].value = Store(type, 1, [] { return 0.5f; });
+    if (IsByte(type)) operands_[step].zeroPoint = 0;
+    const uint32_t none = AddNumber(0);
+    operands_.push_back(operands_[number]);
+    operations_.push_back({QUIREN_ADD, {number, step, none}, {uint32_t(operands_.size() - 1)}});
+    return operands_.size() - 1;
   }
 
   // A tensor of the very same type; the operand itself where there is none.
@@ -442,18 +486,20 @@ class OpenNetwork {
     const uint32_t way = draw_(0, 5);
     if (IsPart() && way != 0) {
       for (const uint32_t input : ends_.inputs) {
-        if (operands_[input].type == QUIREN_TENSOR_BOOL8 && draw_(0, 2)) return input;
+        if (IsFlag(operands_[input]) && draw_(0, 2)) return input;
       }
     }
-    const uint32_t flag = AddTensor(QUIREN_TENSOR_BOOL8, {1});
-    if (way == 0 || IsPart()) {
-      operands_[flag].value = {uint8_t(draw_(0, 1))};
-    } else if (way == 1) {
-      const int32_t type = operands_[tensors_[0]].type;
-      const uint32_t x = AddTensor(type, {1});
-      operations_.push_back({QUIREN_LESS, {x, AddConstant(type, {1})}, {flag}});
+    if (way == 1 && !IsPart()) {
+      return AddComparison(AddTensor(operands_[tensors_[0]].type, {1}));
     }
+    const uint32_t flag = AddTensor(QUIREN_TENSOR_BOOL8, {1});
+    if (way == 0 || IsPart()) operands_[flag].value = {uint8_t(draw_(0, 1))};
     return flag;
+  }
+
+  uint32_t AddCounter() {
+    const int32_t type = operands_[tensors_[0]].type;
+    return IsPart() || draw_(0, 1) ? AddConstant(type, {1}) : AddTensor(type, {1});
   }
 
   uint32_t AddModel(const std::vector<uint32_t>& inputs, const std::vector<uint32_t>& places) {
@@ -464,7 +510,7 @@ class OpenNetwork {
     }
     operands_.push_back({.type = QUIREN_SUBGRAPH, .dims = {}});
     operands_.back().model.reset(
-        new OpenNetwork(draw_.random(), depth_ - 1, std::move(operands), places));
+        new OpenNetwork(draw_.random(), depth_ - 1, float_, std::move(operands), places));
     return operands_.size() - 1;
   }
 
@@ -474,7 +520,7 @@ class OpenNetwork {
       Operand result = operands_[type];
       result.value.clear();
       operation.outputs.push_back(operands_.size());
-      if (result.type != QUIREN_TENSOR_BOOL8) tensors_.push_back(operands_.size());
+      if (IsData(result)) tensors_.push_back(operands_.size());
       operands_.push_back(std::move(result));
     }
     operations_.push_back(std::move(operation));
@@ -493,15 +539,21 @@ class OpenNetwork {
       const uint32_t flag = AddFlag();
       operation.inputs = {flag, AddModel(inputs, places), AddModel(inputs, places)};
     } else {
-      // One round for each flag up to the first that isn't set: they move forward.
-      const uint32_t no = AddTensor(QUIREN_TENSOR_BOOL8, {1});
-      operands_[no].value = {0};
-      inputs.insert(inputs.begin(), {AddFlag(), AddFlag()});
-      places = {1, uint32_t(inputs.size())};
-      for (uint32_t i = 2; i < inputs.size() && draw_(0, 3); ++i) places.push_back(i);
+      std::vector<uint32_t> invariant;
+      if (draw_(0, 1)) {
+        inputs.insert(inputs.begin(), AddCounter());
+        places = {0};
+      } else {
+        // One round for each flag up to the first that isn't set: they move forward.
+        inputs.insert(inputs.begin(), {AddFlag(), AddFlag()});
+        places = {1, uint32_t(inputs.size())};
+        invariant = {AddTensor(QUIREN_TENSOR_BOOL8, {1})};
+        operands_.back().value = {0};
+      }
+      for (uint32_t i = places.size(); i < inputs.size() && draw_(0, 3); ++i) places.push_back(i);
       types.assign(inputs.begin(), inputs.begin() + draw_(1, places.size()));
-      inputs.push_back(no);
-      operation.inputs = {AddModel(inputs, {0}), AddModel(inputs, places)};
+      inputs.insert(inputs.end(), invariant.begin(), invariant.end());
+      operation.inputs = {AddModel(inputs, {}), AddModel(inputs, places)};
     }
     operation.inputs.insert(operation.inputs.end(), inputs.begin(), inputs.end());
     Add(operation, types);
@@ -535,12 +587,10 @@ class OpenNetwork {
       }
       case 6:
         if (type == QUIREN_TENSOR_FLOAT32 || type == QUIREN_TENSOR_FLOAT16) {
-          constexpr int32_t kOthers[] = {QUIREN_TENSOR_FLOAT32, QUIREN_TENSOR_FLOAT16};
-          if (draw_(0, 1)) return AddAs(kOthers[draw_(0, 1)], QUIREN_CAST, {x}, dims);
+          if (draw_(0, 1)) return AddAs(DrawFloat(), QUIREN_CAST, {x}, dims);
           return AddAs(QUIREN_TENSOR_QUANT8_ASYMM, QUIREN_QUANTIZE, {x}, dims);
         }
-        return AddAs(draw_(0, 1) ? QUIREN_TENSOR_FLOAT32 : QUIREN_TENSOR_FLOAT16, QUIREN_DEQUANTIZE,
-                     {x}, dims);
+        return AddAs(DrawFloat(), QUIREN_DEQUANTIZE, {x}, dims);
       case 7:
         if (draw_(0, 1)) return AddRareOperation(x);
         break;
@@ -674,12 +724,15 @@ class OpenNetwork {
 
   Picker draw_;
   uint32_t depth_;
+  // The only type of floats, if there is one: parts with halves at their ends aren't relaxed.
+  int32_t float_ = 0;
   std::vector<Operand> operands_;
   std::vector<Operation> operations_;
   std::vector<uint32_t> tensors_;  // that operations can read
   Ends ends_;                      // empty: what FindEnds finds
   // That others run, by the batch.
   mutable std::map<uint32_t, std::shared_ptr<QuirenModel>> models_;
+  mutable std::map<std::pair<uint32_t, bool>, std::shared_ptr<Rest>> rests_;  // by its parameters
 };
 
 }  // namespace quiren::test
