@@ -43,13 +43,18 @@ class TiledNetworksTest : public ZunaPhoneTest {
       if (!plain.IsTaken()) continue;
       const std::string layers = command_proof::ToText(plain.graph);
       const NetworkExample example(plain.graph, GraphRunner::Functions::kInLines);
-      // Before ZUNA 3.0, scales of resizes are a little too large, as much as extents need it. What
-      // lies halfway between two numbers can then become the other one.
-      const bool roundsOtherwise =
-          target != TargetId::ZUNA_3_0 && llvm::any_of(plain.graph, [](const qir::Layer& layer) {
-            const auto* resize = layer.As<qir::ResizeLayer>();
-            return resize && resize->mode == qir::ResizeMode::kBilinear;
-          });
+      // What lies halfway between two numbers can become the other one.
+      const bool roundsOtherwise = llvm::any_of(plain.graph, [&](const qir::Layer& layer) {
+        // Before ZUNA 3.0, scales of resizes are a little too large, as much as extents need it.
+        const auto* resize = layer.As<qir::ResizeLayer>();
+        if (resize && resize->mode == qir::ResizeMode::kBilinear) {
+          return target != TargetId::ZUNA_3_0;
+        }
+        // Means of 16 bits in finer steps are convolutions where there is no padding, as in tiles.
+        const auto* pool = layer.As<qir::AvgPool2DLayer>();
+        return pool && pool->padding.IsNonZero() &&
+               BaseType(pool->GetOutput()->shape.type) == qir::DataType::Int16;
+      });
       std::vector<float> roundings, tolerances;
       for (const qir::OutputLayer* output : plain.graph.outputs) {
         roundings.push_back(1.01f * plain.GetTolerance(*output->GetInput(0)));
