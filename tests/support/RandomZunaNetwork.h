@@ -830,7 +830,8 @@ class RandomZunaNetwork : public CommandNetwork {
 // What a registered target takes.
 inline RandomZunaNetwork::TakesLayer AskTarget(compiler::TargetId::Kind target) {
   return [=](const qir::Graph& graph, const qir::Layer& layer) -> bool {
-    const auto backend = TargetRegistry::Get().CreateTarget(CompilerOptions(), target);
+    const CompilerOptions options;
+    const auto backend = TargetRegistry::Get().CreateTarget(options, target);
     const auto position = llvm::find_if(graph, [&](const auto& one) { return &one == &layer; });
     return backend->GetSupportedOperations(graph)[std::distance(graph.begin(), position)];
   };
