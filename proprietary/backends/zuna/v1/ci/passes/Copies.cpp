@@ -15,11 +15,11 @@ bool CanReadWindow(const qir::Layer& layer) {
     return !(GetPermutationCode(*transpose).value_or(kSwapsRowsFirst) & kSwapsRowsFirst);
   }
   return layer
-      .Is<ChannelWiseBase, ReLULayer, ReLU1Layer, ReLU6Layer, SigmoidLayer, TanhLayer, ClipLayer,
-          PReluLayer, Conv2DLayer, DepthwiseConv2DLayer, TransposeConv2DLayer,
-          TransposeConv2DVariant, ElementWiseAddLayer, ElementWiseMaxLayer, ElementWiseMinLayer,
-          ElementWiseMulLayer, ElementWiseRSubLayer, ElementWiseSubLayer, AvgPool2DLayer,
-          L2Pool2DLayer, MaxPool2DLayer, MinPool2DLayer, ResizeLayer, AbsLayer, NegLayer>();
+      .Is<ReLULayer, ReLU1Layer, ReLU6Layer, SigmoidLayer, TanhLayer, ClipLayer, PReluLayer,
+          Conv2DLayer, DepthwiseConv2DLayer, TransposeConv2DLayer, TransposeConv2DVariant,
+          ElementWiseAddLayer, ElementWiseMaxLayer, ElementWiseMinLayer, ElementWiseMulLayer,
+          ElementWiseRSubLayer, ElementWiseSubLayer, ChannelWiseBase, AvgPool2DLayer, L2Pool2DLayer,
+          MaxPool2DLayer, MinPool2DLayer, ResizeLayer, AbsLayer, NegLayer>();
 }
 
 // What begins to read within a unit of 16 bytes reads all of that. Whether the command can leave
@@ -29,7 +29,8 @@ bool CanSkipChannels(const CommandInfo& reader, uint32_t count, const PassContex
   if (const auto* convolution = first.As<qir::ConvolutionBase>()) {
     // One that was widened would read past the end.
     if (reader.inputShape.c > GetChannels(*convolution->GetInput(0))) return false;
-    // Computed filters have no gap for them, and 8-bit ones hold pairs of channels.
+    // Depthwise filters need a gap for them, which computed ones don't have. Of 8 bits, others hold
+    // pairs of channels.
     const bool isByte = GetElementByteSize(reader.inputShape.type) == 1;
     const bool canSkip =
         convolution->Is<qir::DepthwiseConv2DLayer>()
