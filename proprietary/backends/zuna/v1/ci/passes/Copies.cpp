@@ -31,11 +31,10 @@ bool CanSkipChannels(const CommandInfo& reader, uint32_t count, const PassContex
     if (reader.inputShape.c > GetChannels(*convolution->GetInput(0))) return false;
     // Depthwise filters need a gap for them, which computed ones don't have. Of 8 bits, others hold
     // pairs of channels.
-    const bool isByte = GetElementByteSize(reader.inputShape.type) == 1;
     const bool canSkip =
         convolution->Is<qir::DepthwiseConv2DLayer>()
             ? GetDepthMultiplier(*convolution) == 1 && !convolution->HasDynamicWeight()
-            : GetChannels(*convolution->GetOutput()) >= 5 && !(isByte && count % 2);
+            : GetElementByteSize(reader.inputShape.type) != 1 || count % 2 == 0;
     if (!canSkip) return false;
   }
   auto info = tile::MakeTileLayerInfo(reader);
@@ -60,6 +59,12 @@ bool AcceptsWindow(const CommandInfo& reader, const CommandInfo& load, const Pas
   if (!CanReadWindow(isFirst ? first : *operation)) return false;
 
   const uint32_t channel = load.input().offset[3];
+  if (channel == 0) return true;
+  // Convolutions to a few channels begin with the first one.
+  if (first.Is<qir::ConvolutionBase>() && !first.Is<qir::DepthwiseConv2DLayer>() &&
+      GetChannels(*first.GetOutput()) < 5) {
+    return false;
+  }
   if (isSecond || operation == &first) return channel % 16 == 0;  // these skip none
   const uint32_t size = GetElementByteSize(result->shape.type);
   const uint32_t leading = channel * size % 16 / size;
