@@ -50,8 +50,8 @@ struct DecomposeQLSTMV2Pass : Pass {
 
 // Removes layers that change nothing and rewrites small combinations of layers.
 struct SimplifyGraphPass : Pass {
-  // Asked before a DequantizeLayer and a QuantizeLayer become one RequantizeLayer, two reshapes one,
-  // or a transpose a reshape; without it they always do.
+  // Asked before a DequantizeLayer and a QuantizeLayer become one RequantizeLayer, two reshapes
+  // one, or a transpose a reshape; without it they always do.
   explicit SimplifyGraphPass(SupportQuery supportQuery = {})
       : isSupported(std::move(supportQuery)) {}
   const char* GetName() const override { return "SimplifyGraphPass"; }
