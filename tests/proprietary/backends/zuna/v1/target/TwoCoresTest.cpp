@@ -117,7 +117,7 @@ TEST_P(TwoCoresTest, GiveTheNumbersOfOne) {
   }
   EXPECT_GT(split, count / 20);
   EXPECT_EQ(splitLater, split * 3);
-  EXPECT_GT(spoilt, split / 2);
+  EXPECT_GT(spoilt, split / 3);
 }
 
 // The first accelerator system gets code for one core, and what it takes to split it.

@@ -116,7 +116,7 @@ qir::Tensor* AddRareLayers(ZunaGraph& g) {
 TEST_P(CommandFieldsTest, AreNoticedWhenTheyAreWrong) {
   for (uint32_t seed = 52; seed < 68; ++seed) {
     FusingZunaNetwork network(seed);
-    Try(network, {"test", seed % 4 ? "--opt=3" : "--num-zuna=2"});
+    Try(network, {"test", seed % 2 ? "--opt=3" : "--num-zuna=2"});
   }
   for (const auto type : {DataType::Float16, DataType::UInt8Asymmetric}) {
     const auto run = [&](auto add) {
