@@ -162,7 +162,7 @@ bool CompileModel(const ModelBuilder& model, const CompilerOptions& options, Run
   }
   if (status == CompileStatus::kSuccess) return true;
   LogError("Compile error: {}", fmt::streamed(status));
-  if (status == CompileStatus::kNoExecPlan) Log(report);
+  Log(report);
   return false;
 }
 
