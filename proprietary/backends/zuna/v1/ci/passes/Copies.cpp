@@ -61,10 +61,7 @@ bool AcceptsWindow(const CommandInfo& reader, const CommandInfo& load, const Pas
   const uint32_t channel = load.input().offset[3];
   if (channel == 0) return true;
   // Convolutions to a few channels begin with the first one.
-  if (first.Is<qir::ConvolutionBase>() && !first.Is<qir::DepthwiseConv2DLayer>() &&
-      GetChannels(*first.GetOutput()) < 5) {
-    return false;
-  }
+  if (!WritesLeadingChannels(reader) && GetChannels(*first.GetOutput()) < 5) return false;
   if (isSecond || operation == &first) return channel % 16 == 0;  // these skip none
   const uint32_t size = GetElementByteSize(result->shape.type);
   const uint32_t leading = channel * size % 16 / size;
