@@ -178,16 +178,16 @@ std::optional<CompilationCache::Settings> CompilationCache::Load(
 
 void CompilationCache::Store(const Settings& settings,
                              const std::function<bool(std::vector<uint8_t>&)>& write) const {
-  // A full disk takes some of a file, which serves nobody.
-  auto removeFiles = llvm::make_scope_exit([this] {
-    std::remove(networkPath_.c_str());
-    std::remove(settingsPath_.c_str());
-  });
   File networkFile(networkPath_, O_CREAT), settingsFile(settingsPath_, O_CREAT);
   if (!networkFile.IsOpen() || !settingsFile.IsOpen()) {
     LogError("Failed to create cache");
     return;
   }
+  // A full disk takes some of a file, which serves nobody.
+  auto removeFiles = llvm::make_scope_exit([this] {
+    std::remove(networkPath_.c_str());
+    std::remove(settingsPath_.c_str());
+  });
   std::vector<uint8_t> bytes(token_.begin(), token_.end());
   if (!write(bytes) || !networkFile.Write(bytes)) {
     LogError("Failed to wite compilation cache to fd");

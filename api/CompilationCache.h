@@ -32,7 +32,7 @@ class CompilationCache {
       const std::function<bool(std::span<const uint8_t> network)>& restore) const;
 
   // `write` appends the network to the bytes that it is given. A failure leaves lines in the log,
-  // and no files.
+  // and removes both files, unless one of them can't be opened.
   void Store(const Settings& settings,
              const std::function<bool(std::vector<uint8_t>& out)>& write) const;
 

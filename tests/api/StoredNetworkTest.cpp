@@ -145,6 +145,14 @@ TEST_F(CacheTest, CompilesWithoutADirectory) {
   EXPECT_THAT(finished.log, Not(Contains(HasSubstr("save"))));
 }
 
+// They may be another user's.
+TEST_F(CacheTest, LeavesFilesThatItCantOpen) {
+  std::filesystem::remove(networkFile);
+  std::filesystem::create_directory(networkFile);
+  EXPECT_EQ(Finish({}).result, 0);
+  EXPECT_TRUE(std::filesystem::exists(settingsFile));
+}
+
 // A limit for the files of this process stands for the full disk.
 TEST_F(CacheTest, LeavesNoPartOfAFileOnAFullDisk) {
   rlimit before;
