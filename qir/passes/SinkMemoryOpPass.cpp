@@ -37,10 +37,10 @@ void SetElementType(Shape& shape, const Shape& other) {
 }
 
 // Whether the same can be done in the other order, where each gets other extents or elements.
-bool CanSwap(const SupportQuery& isSupported, const Graph& graph, const Layer& memoryOp,
-             const InputLink& use) {
+bool CanSwap(const SupportQuery& isSupported, const Layer& memoryOp, const InputLink& use) {
   if (!isSupported) return true;
-  Graph candidate(graph.module);
+  Context scratch;  // the graph's would keep the memory of every question
+  Graph candidate(scratch.GetModule());
   GraphBuilder builder(candidate);
   Layer* user = builder.Insert(builder.context.Clone(*use.user));
   Layer* moved = builder.Insert(builder.context.Clone(memoryOp));
@@ -84,7 +84,7 @@ bool SinkMemoryOpPass::Run(Graph& graph) {
     if (result.HasSingleUse()) {
       InputLink& use = *result.uses.begin();
       if (WorksOnSingleElements(*use.user, result, memoryOp.GetInput(0)->shape.GetRank()) &&
-          CanSwap(isSupported, graph, memoryOp, use)) {
+          CanSwap(isSupported, memoryOp, use)) {
         Swap(memoryOp, *use.user, use);
         continue;
       }

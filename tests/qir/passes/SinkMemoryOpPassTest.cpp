@@ -74,6 +74,18 @@ TEST_F(SinkMemoryOpPassTest, GivesNoLayerExtentsThatNoTargetTakes) {
   EXPECT_EQ(Kinds(), "ReshapeLayer ReLULayer");
 }
 
+// There are as many as pairs of layers that meet.
+TEST_F(SinkMemoryOpPassTest, KeepsNoMemoryOfItsQuestions) {
+  Tensor* y = x;
+  for (uint32_t i = 0; i < 40; ++i) {
+    y = Add<ReLULayer>({Reshape(y, i % 2 == 0 ? Dimensions{4, 6} : Dimensions{2, 3, 4})});
+  }
+  AddOutput(y);
+  const size_t before = context.GetArenaState().bytes;
+  SinkMemoryOpPass([](auto, const Graph&) { return true; }).Run(graph);
+  EXPECT_EQ(context.GetArenaState().bytes, before);
+}
+
 TEST_F(SinkMemoryOpPassTest, FloatsForgetWhatTheyWereQuantisedWith) {
   Tensor* bytes = AddInput({DataType::UInt8Asymmetric, {2, 12}, 0.1f, 128});
   Tensor* reshaped = Add<ReshapeLayer>({bytes->shape.type, {4, 6}, bytes->shape.quant}, {bytes});
