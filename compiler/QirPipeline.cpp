@@ -58,12 +58,14 @@ qir::PassPipeline BuildQirPipeline(const CompilerOptions& options) {
   }
   if (basic) pipeline.Add<qir::SimplifyGraphPass>(isRelaxed ? RefuseAll : isSupported);
   if (basic && options.deadCodeElimination) pipeline.Add<qir::DeadCodeEliminationPass>();
+  if (basic && !isRelaxed) pipeline.Add<qir::MergePadIntoUsersPass>(isSupported);
   if (full) pipeline.Add<ConstantFoldingPass>();
   if (full) pipeline.Add<qir::ConstantReductionPass>();
   if (isRelaxed) pipeline.Add<qir::ConvertFloat32ToFloat16Pass>();
   // Passes that ask about layers come below. Before the types of a relaxed network change, an
   // accelerator for halves takes none of it, and the processor would get all that they put into it.
   if (basic && isRelaxed) pipeline.Add<qir::SimplifyGraphPass>(isSupported);
+  // A filter may be constant only now, and accelerators want it to be.
   if (basic) pipeline.Add<qir::MergePadIntoUsersPass>(isSupported);
   if (full) pipeline.Add<qir::RewritePatternPass>(isSupported);
   if (basic) pipeline.Add<qir::SinkMemoryOpPass>(isSupported);

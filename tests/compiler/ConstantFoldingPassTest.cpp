@@ -55,6 +55,19 @@ TEST_F(ConstantFoldingPassTest, LeavesTheRestAlone) {
   EXPECT_EQ(Kinds(), before);
 }
 
+TEST_F(ConstantFoldingPassTest, ConvolutionsWithFoldedFiltersPadThemselves) {
+  const qir::Dimensions picture{1, 4, 4, 1};
+  Tensor* padded = Add<qir::PadLayer>({DataType::Float32, {1, 6, 6, 1}},
+                                      {AddInput(picture), MakePairs({0, 0, 1, 1, 1, 1, 0, 0})});
+  Tensor* filter = Add<qir::ReLULayer>({MakeFloats({1, 3, 3, 1})});
+  AddOutput(Add<qir::Conv2DLayer>({DataType::Float32, picture}, {padded, filter, MakeFloats({1})},
+                                  NNSize{1, 1}, NNPadding(), NNSize{1, 1}));
+  CompilerOptions options;
+  ASSERT_TRUE(options.AddTarget(TargetId::NEON));
+  RunQirPasses(BuildQirPipeline(options), context.GetModule());
+  EXPECT_EQ(Kinds(), "Conv2DLayer");
+}
+
 TEST_F(ConstantFoldingPassTest, PrintsNoTimesWhileTheCompilationGoesOn) {
   host::SetSystemProperty("debug.quiren.runtime.EnableProfiler", "true");
   util::Profiler::ReadSettings();
