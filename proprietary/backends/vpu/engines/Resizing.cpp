@@ -101,16 +101,20 @@ Failure PlanNearest(const Job& job, CommandRecord& record) {
     const auto w = static_cast<uint32_t>(std::min<uint64_t>(whole.w, pixels));
     return Dims3{d, w, static_cast<uint32_t>(std::min<uint64_t>(whole.h, pixels / w))};
   };
+  // Where a picture grows, a tile may begin within a repeated pixel, unless it is the only one.
   Dims3 tileIn, tileOut;
   if (isInputDriven) {
     const auto follow = [](uint32_t tile, float scale, uint32_t extent) {
-      return static_cast<uint32_t>(std::clamp<float>(std::floor(tile / scale), 1, extent));
+      float count = tile / scale;
+      if (count < extent) count = std::min(count, (tile - 1) / scale + 1);
+      return static_cast<uint32_t>(std::clamp<float>(count, 1, extent));
     };
     tileIn = cut(in);
     tileOut = {d, follow(tileIn.w, scaleW, out.w), follow(tileIn.h, scaleH, out.h)};
   } else {
     const auto follow = [](uint32_t tile, float scale, uint32_t extent) {
-      return std::min(extent, static_cast<uint32_t>(scale * tile + 1));
+      const float last = std::max(scale * tile, std::ceil(scale * (tile - 1)));
+      return std::min(extent, static_cast<uint32_t>(last + 1));
     };
     tileOut = cut(out);
     tileIn = {d, follow(tileOut.w, scaleW, in.w), follow(tileOut.h, scaleH, in.h)};

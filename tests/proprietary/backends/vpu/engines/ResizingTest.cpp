@@ -38,14 +38,25 @@ TEST(VpuResizingTest, Requantisation) {
 }
 
 TEST(VpuResizingTest, NearestTiles) {
+  const auto plan = [](const std::string& text, bool isAligned = false) {
+    return PlanResize(text, ResizeMode::kNearest, isAligned, LocalMemory(4096, 8192, true))
+        .Get<NearestParams>();
+  };
   // The result is four times as large, and the larger bank twice: it decides, with half of that.
-  const auto params = PlanResize("u8a[1,32,32,4] -> u8a[1,64,64,4]", ResizeMode::kNearest, false,
-                                 LocalMemory(4096, 8192, true))
-                          .Get<NearestParams>();
+  const auto params = plan("u8a[1,32,32,4] -> u8a[1,64,64,4]");
   EXPECT_EQ(params.tileOut, (Dims3{4, 64, 8}));
   EXPECT_EQ(params.tileIn, (Dims3{4, 32, 5}));
   EXPECT_EQ(params.tileNo, (Dims3{1, 1, 8}));
   EXPECT_EQ(params.doubleBuf, 1);
+  // Rows 5 to 9 repeat rows 1 to 3.
+  const auto tripled = plan("u8a[1,32,32,4] -> u8a[1,96,96,4]");
+  EXPECT_EQ(tripled.tileOut, (Dims3{4, 96, 5}));
+  EXPECT_EQ(tripled.tileIn, (Dims3{4, 32, 3}));
+  // Here the larger operand decides. Rows 10 to 19 would read six, 5 to 10.
+  const auto stretched = plan("u8a[1,33,200,4] -> u8a[1,65,1,4]", /*isAligned=*/true);
+  EXPECT_EQ(stretched.tileIn, (Dims3{4, 200, 5}));
+  EXPECT_EQ(stretched.tileOut, (Dims3{4, 1, 9}));
+  EXPECT_EQ(plan("u8a[1,4,8,4] -> u8a[1,8,4,4]").totTiles, 1u);
 }
 
 TEST(VpuResizingTest, BilinearOperations) {
