@@ -161,8 +161,13 @@ Windows GetWindows(const Command& command, const FilterShape& shape) {
   const bool isTwice = shape.blockShapes == kAllNines, isFourTimes = shape.blockShapes == kAllTens;
   const uint32_t stepX = get(Field::stepX), stepY = get(Field::stepY);
   const uint32_t enlargedX = isFourTimes ? 4 : isTwice ? 2 : 1, enlargedY = isFourTimes ? 2 : 1;
-  if (stepX == 0 || stepX % enlargedX != 0) command.Refuse(Field::stepX, "that is no stride");
-  if (stepY == 0 || stepY % enlargedY != 0) command.Refuse(Field::stepY, "that is no stride");
+  const auto isStride = [&](uint32_t step, uint32_t enlarged) {
+    const uint32_t stride = step / enlarged;
+    return step % enlarged == 0 && stride != 0 &&
+           (stride <= 4 || (stride == 8 && !command.IsDepthwise()));
+  };
+  if (!isStride(stepX, enlargedX)) command.Refuse(Field::stepX, "that is no stride");
+  if (!isStride(stepY, enlargedY)) command.Refuse(Field::stepY, "that is no stride");
   return {{get(Field::padTop), get(Field::padBottom), get(Field::insertedRows), stepY / enlargedY,
            1u << get(Field::dilationY), shape.height},
           {get(Field::padLeft), get(Field::padRight), get(Field::insertedColumns),

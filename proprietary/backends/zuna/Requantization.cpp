@@ -93,7 +93,7 @@ bool AveragesBeyondInput(const qir::Layer& layer) {
 }
 
 bool HasSmallWindow(const qir::AvgPool2DLayer& pool) {
-  // Along each axis. Those steps are the ones that every generation's convolutions can make.
+  // Along each axis. No generation's convolutions make steps of five, six or seven.
   const auto isSmall = [](uint32_t pixels, uint32_t step) {
     return pixels <= 8 && (step <= 4 || step == 8);
   };

@@ -137,8 +137,20 @@ void AverageByWeights(Rewriter& rewriter, const qir::AvgPool2DLayer& layer) {
   Tensor* weights = builder.context.CreateFilledConstant(ones, 1);
   const Shape& result = layer.GetOutput()->shape;
   Tensor* bias = qir::MakeBiasTensor(builder.context, result, input, weights, nullptr);
-  builder.Create<qir::DepthwiseConv2DLayer>(result, {input, weights, bias}, layer.stride,
-                                            NNPadding{}, kOne);
+  // Before ZUNA 3.0 these convolutions make no steps of eight. Half as large ones give means in
+  // between, which are left out.
+  NNSize stride = layer.stride;
+  for (uint32_t* step : {&stride.width, &stride.height}) {
+    if (*step == 8 && rewriter.target < compiler::TargetId::ZUNA_3_0) *step = 4;
+  }
+  Shape all = result;
+  all[1] = (input->shape[1] - window.height) / stride.height + 1;
+  all[2] = (input->shape[2] - window.width) / stride.width + 1;
+  Tensor* means = Add<qir::DepthwiseConv2DLayer>(builder, all, {input, weights, bias}, stride,
+                                                 NNPadding{}, kOne);
+  if (stride == layer.stride) return;
+  Load(builder, result, means, {},
+       Steps(layer.stride.height / stride.height, layer.stride.width / stride.width));
 }
 
 template <typename T>
