@@ -131,6 +131,17 @@ bool Lower(qir::StoreLayer& layer, CommandInfoList& list) {
   return true;
 }
 
+// How few pictures can hold all rows, before and after; one where none can.
+uint32_t CountPictures(uint64_t before, uint64_t after) {
+  for (uint32_t pictures = 1; pictures <= kMaxBatch; ++pictures) {
+    if (before % pictures == 0 && after % pictures == 0 &&
+        std::max(before, after) / pictures <= UINT16_MAX) {
+      return pictures;
+    }
+  }
+  return 1;
+}
+
 // A copy whose result is written with other extents.
 bool Lower(qir::ReshapeLayer& layer, CommandInfoList& list) {
   CommandInfo& command = list.Make(layer, *layer.GetInput(0));
@@ -140,9 +151,13 @@ bool Lower(qir::ReshapeLayer& layer, CommandInfoList& list) {
   const bool isOpen = from->IsDynamic() || to->IsDynamic();
   const bool keepsBatches = (*from)[Dimensions::N] == (*to)[Dimensions::N];
   if (!isOpen && (!keepsBatches || (*from)[Dimensions::N] > kMaxBatch)) {
+    const auto countRows = [](const Dimensions& dims) {
+      return uint64_t{dims[Dimensions::N]} * dims[Dimensions::H];
+    };
+    const uint32_t pictures = CountPictures(countRows(*from), countRows(*to));
     for (Dimensions* dims : {&*from, &*to}) {
-      const uint64_t rows = uint64_t{(*dims)[Dimensions::N]} * (*dims)[Dimensions::H];
-      (*dims)[Dimensions::N] = 1;
+      const uint64_t rows = countRows(*dims) / pictures;
+      (*dims)[Dimensions::N] = pictures;
       (*dims)[Dimensions::H] = std::min<uint64_t>(rows, qir::kDynamic);
     }
   }

@@ -170,20 +170,11 @@ class TensorPitchAnalysis {
     };
     for (CommandInfo& command : commands_) {
       const TensorPitch& result = commands_.pitches[command.output().tensor];
-      set(command.output(), GetResultPitch(command, result));
+      set(command.output(), GetOutputPitch(command, result));
       const TensorPitch& input = commands_.pitches[command.input().tensor];
       set(command.input(), GetInputPitch(command, input));
       if (command.second()) set(command.second(), commands_.pitches[command.second().tensor]);
     }
-  }
-
-  static TensorPitch GetResultPitch(const CommandInfo& command, const TensorPitch& pitch) {
-    const qir::Layer* producer = command.output().tensor->GetProducer();
-    const bool hasReshape = command.reshapeShape.type != qir::DataType::Invalid;
-    if (!hasReshape) return GetOutputPitch(command, pitch);
-    const auto* concat = producer ? producer->As<qir::ConcatLayer>() : nullptr;
-    const uint32_t width = concat && concat->axis == 1 ? pitch.h * pitch.w : pitch.w;
-    return {width, command.reshapeShape.h, pitch.c};
   }
 
   static TensorPitch GetInputPitch(const CommandInfo& command, const TensorPitch& pitch) {

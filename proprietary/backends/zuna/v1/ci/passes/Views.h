@@ -18,11 +18,14 @@ inline uint32_t GetChannelMode(const CommandInfoList& commands, const qir::Tenso
   return channels == k1C || channels == k4C ? channels : k16C;
 }
 
-// The view of a result that goes into a tensor with this pitch. The rows of a fully connected layer
-// are batches that follow each other without a gap, unless it writes them in another shape.
+// The view of a result that goes into a tensor with this pitch. Written in another shape, its
+// pictures have a height of their own. Else the rows of a fully connected layer are batches that
+// follow each other without a gap.
 inline TensorPitch GetOutputPitch(const CommandInfo& command, const TensorPitch& pitch) {
-  const bool writesBatches = qir::FindLayer<qir::FullyConnectedLayer>(*command.layer) &&
-                             command.reshapeShape.type == qir::DataType::Invalid;
+  if (command.reshapeShape.type != qir::DataType::Invalid) {
+    return {pitch.w, command.reshapeShape.h, pitch.c};
+  }
+  const bool writesBatches = qir::FindLayer<qir::FullyConnectedLayer>(*command.layer);
   return writesBatches ? TensorPitch{1, 1, pitch.c} : pitch;
 }
 

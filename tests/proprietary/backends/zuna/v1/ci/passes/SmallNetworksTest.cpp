@@ -189,6 +189,11 @@ const struct {
        n.AddOutput(
            n.Add<qir::TransposeLayer>(n.Type({299, 1, 16, 1}), {x, n.MakeInts({0, 1, 3, 2})}));
      }},
+    {"a part in another shape, with more rows than a command counts", kInt8,
+     [](Network& n) {
+       Tensor* x = Reshape(n, n.AddInput({1, 255, 258, 16}), {255, 258, 1, 16});
+       n.AddOutput(Join(n, {x, n.AddInput({255, 258, 1, 16})}, 2));
+     }},
     {"few channels that nobody can read with gaps", kInt8,
      [](Network& n) {
        Tensor* x = n.AddInput({2, 4, 6, 3});
