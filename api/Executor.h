@@ -108,7 +108,7 @@ class Executor {
   // own.
   std::optional<QuirenResultCode> StartFenced(int inputFence, util::FileDescriptor& outputFence,
                                               std::shared_ptr<FenceEvent>& inference);
-  // Waits for the inferences of others. To be called one after the other, while the answer is kept.
+  // Waits for the inferences of others. As long as the answer is kept, Bind and then Infer may run.
   std::unique_lock<std::mutex> TakeRuntime();
   QuirenResultCode Bind();
   QuirenResultCode Infer(FenceRecord* fence);
