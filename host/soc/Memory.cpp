@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <cstdlib>
 #include <cstring>
 #include <mutex>
 #include <new>
@@ -166,6 +167,12 @@ AddressSpace& GetAddressSpace() {
   return space;
 }
 
+// Else host and accelerators see at once what the other side writes.
+bool HasCaches() {
+  static const bool hasCaches = std::getenv("QUIREN_HOST_CACHES");
+  return hasCaches;
+}
+
 bool Covers(const Block& block, uint32_t address) {
   return address >= block.address && address - block.address < block.size;
 }
@@ -174,7 +181,7 @@ bool Covers(const Block& block, uint32_t address) {
 
 Block Allocate(uint64_t size, bool isCached) {
   if (size == 0 || size >= kEndOfAddresses) return {};
-  auto view = isCached ? std::make_shared<DeviceView>(size) : nullptr;
+  auto view = isCached && HasCaches() ? std::make_shared<DeviceView>(size) : nullptr;
   return GetAddressSpace().Add(MapMemory(size), size, std::move(view));
 }
 
@@ -185,12 +192,13 @@ Block Import(int fd) {
     return {};
   }
   const uint64_t size = status.st_size;
+  void* const memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
+  if (!HasCaches()) return GetAddressSpace().Add(memory, size, nullptr);
   static std::mutex mutex;  // two may be the first to import a file
   const std::lock_guard lock(mutex);
   std::shared_ptr<DeviceView> view = GetAddressSpace().Find(GetId(status)).view;
   const bool isFirst = !view;
   if (isFirst) view = std::make_shared<DeviceView>(size, GetId(status));
-  void* const memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
   if (isFirst && memory != MAP_FAILED) {
     view->Synchronize(static_cast<uint8_t*>(memory), /*toDevice=*/true);
   }
