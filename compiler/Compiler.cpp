@@ -114,17 +114,20 @@ CompileStatus Compile(qir::PassPipeline pipeline, qir::Module& module,
       qir::FindCompletedPass<qir::ConvertFloat32ToFloat16Pass>(passes.completed);
   auto network = std::make_unique<dla::CompiledNetwork>();
   network->mHeader.SetFlags(GetNetworkFlags(options));
+  CompilerOptions graphOptions = options;
   for (size_t i = 0; i < plan.steps.size(); ++i) {
+    // The interpreter calls branches and loops, and has no accelerator's form of a tensor.
+    if (i != 0) graphOptions.suppressInput = graphOptions.suppressOutput = false;
     network->mGraphs.push_back(std::make_unique<dla::CompiledGraph>());
     dla::CompiledGraph& graph = *network->mGraphs.back();
     const bool restoreFloat32IO = i == 0 && relaxation && relaxation->ioRelaxed;
-    const StepContext context{options, runtime, report, restoreFloat32IO};
+    const StepContext context{graphOptions, runtime, report, restoreFloat32IO};
     const CompileStatus status = CompileSteps(context, module, plan.steps[i], graph);
     if (status != CompileStatus::kSuccess) return status;
     AddUnreadInputs(graph, *module.graphs[i]);
     const bool isWhole = options.graphBridging
-                             ? RunCoordinatingPass(module, graph, options, runtime)
-                             : NeedsNoBridges(module, graph, options);
+                             ? RunCoordinatingPass(module, graph, graphOptions, runtime)
+                             : NeedsNoBridges(module, graph, graphOptions);
     if (!isWhole) return CompileStatus::kCreateAdapterGraphs;
   }
   if (options.showExecPlan) PrintTargetExecutionOrder(*network, report);

@@ -81,6 +81,32 @@ TEST_P(OpenBatchTest, DecidesAsItsCallerWould) {
   });
 }
 
+// Callers may know the form that accelerators have for a tensor. The interpreter, which runs
+// branches and loops, doesn't.
+TEST_P(OpenBatchTest, BranchesKeepConversionsThatTheirCallerGoesWithout) {
+  ForEachNetwork(2, [](const OpenNetwork& network, uint32_t batch, const CompilationPtr&) {
+    const ModelPtr model = network.MakeModel(batch, /*isRelaxed=*/false);
+    QuirenModel_suppressInputConversion(model.get(), true);
+    QuirenModel_suppressOutputConversion(model.get(), true);
+    const CompilationPtr compilation = Create(model);
+    // Some would need an input in two forms.
+    if (QuirenCompilation_finish(compilation.get()) != QUIREN_NO_ERROR) return;
+    const Buffers inputs = network.MakeInputs(batch, 0);
+    const Buffers expected = network.InferInParts(batch, inputs, /*isRelaxed=*/false);
+    const auto arePlain = [&](const Buffers& buffers, auto getPaddedSize) {
+      for (size_t i = 0, size = 0; i < buffers.size(); ++i) {
+        EXPECT_EQ(getPaddedSize(compilation.get(), i, &size), 0);
+        if (size != buffers[i].size()) return false;
+      }
+      return true;
+    };
+    if (arePlain(inputs, QuirenCompilation_getInputPaddedSize) &&
+        arePlain(expected, QuirenCompilation_getOutputPaddedSize)) {
+      EXPECT_TRUE(network.Infer(Start(compilation), batch, inputs) == expected);
+    }
+  });
+}
+
 INSTANTIATE_TEST_SUITE_P(
     Machines, OpenBatchTest,
     testing::Values(R"("ZUNA": {"version": 1005000})", R"("ZUNA": {"version": 1007000})",
