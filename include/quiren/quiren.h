@@ -445,7 +445,8 @@ int QuirenCompilation_setTrimIOAlignment(QuirenCompilation* compilation, bool en
 int QuirenCompilation_setSWDilatedConv(QuirenCompilation* compilation, bool enable);
 
 // After QuirenCompilation_finish: the form of an input or output in memory when its conversion is
-// suppressed. dimensions takes 4 values: N, H, W, C. The size is in bytes.
+// suppressed. dimensions takes 4 values: N, H, W, C. The size is in bytes. A dimension that the
+// model leaves open is UINT32_MAX until an inference, and the size 0.
 int QuirenCompilation_getInputPaddedDimensions(QuirenCompilation* compilation, int32_t index,
                                                uint32_t* dimensions);
 int QuirenCompilation_getOutputPaddedDimensions(QuirenCompilation* compilation, int32_t index,
