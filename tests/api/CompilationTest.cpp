@@ -106,13 +106,15 @@ TEST(Compilation, BuildsTheCompilersArguments) {
 
   QuirenCompilation_setOptimizationHint(tuned.get(), 0);
   QuirenCompilation_setTrimIOAlignment(tuned.get(), true);
+  QuirenCompilation_setSWDilatedConv(tuned.get(), true);
   QuirenCompilation_setOptimizationString(tuned.get(), "a  b");
   const Variable size("VYKNN_ADAPTER_AXU_TCM_SIZE_KB", "1024");
   const Variable plan("VYKNN_ENABLE_DEBUGGER", "1");
   const Variable more("VYKNN_ADAPTER_COMPILER_OPTIONS", "--opt 1");
-  EXPECT_THAT(tuned->BuildCompilerArguments(),
-              ElementsAre("adapter", "a", "", "b", "--int8-to-uint8", "--show-exec-plan",
-                          "--l1-size-kb", "1024", "--trim-io-alignment", "--opt", "1"));
+  EXPECT_THAT(
+      tuned->BuildCompilerArguments(),
+      ElementsAre("adapter", "a", "", "b", "--int8-to-uint8", "--show-exec-plan", "--l1-size-kb",
+                  "1024", "--trim-io-alignment", "--use-sw-dilated-conv", "--opt", "1"));
 }
 
 TEST(Compilation, SaysWhereThereIsNoCoreToSpreadOver) {
