@@ -266,6 +266,38 @@ TEST(TargetSelection, ChecksDevices) {
   }
 }
 
+TEST(TargetSelection, AsksTheChosenDeviceAlone) {
+  const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
+                            "devices": {"NEON": {}, "GPU": {}, "VPU": {"version": 2000000},
+                                        "ZUNA": {"version": 2000000}}})");
+  RegisterAll();
+  const auto table = std::exchange(GetDeviceTable(), BuildDeviceTable());
+  const TestOperand bytes = {QUIREN_TENSOR_QUANT8_ASYMM, {1, 4}, {}, false, 1};
+  TestModel model(QUIREN_EXP, {bytes}, std::vector{bytes});
+  const uint32_t x = 0, y = 1, z = model.Add(bytes);
+  QuirenModel_addOperation(&model.model, QUIREN_RELU, 1, &y, 1, &z);
+  QuirenModel_identifyInputsAndOutputs(&model.model, 1, &x, 1, &z);
+  QuirenModel_finish(&model.model);
+  const struct {
+    const char* name;
+    bool isSupported[2];
+  } cases[] = {{"vyk-zuna", {true, true}}, {"vyk-dsp", {false, true}}, {"vyk-gpu", {false, false}}};
+  for (uint32_t i = 0; i < std::size(cases); ++i) {
+    QuirenDevice* device = nullptr;
+    ASSERT_EQ(Quiren_getDevice(i, &device), 0);
+    EXPECT_EQ(device->name, cases[i].name);
+    bool isSupported[2] = {};
+    EXPECT_EQ(QuirenModel_getSupportedOperationsForDevices(&model.model, &device, 1, isSupported),
+              0);
+    EXPECT_THAT(isSupported, ElementsAreArray(cases[i].isSupported)) << cases[i].name;
+    QuirenCompilation* compilation = nullptr;
+    EXPECT_EQ(QuirenCompilation_createForDevices(&model.model, &device, 1, &compilation), 0);
+    EXPECT_EQ(QuirenCompilation_finish(compilation), i == 0 ? 0 : QUIREN_COMPILE_FAILED);
+    QuirenCompilation_free(compilation);
+  }
+  GetDeviceTable() = table;
+}
+
 // The targets of a machine.
 std::vector<int> RegisterOn(const char* devices) {
   const Machine machine(devices);
