@@ -139,8 +139,13 @@ TEST_F(DebugExecutorTest, EveryRunReadsItsInputsAnew) {
 }
 
 TEST_F(DebugExecutorTest, TakesBranchesAlong) {
-  const ChoiceModel choice;
-  const CompilationPtr compilation = Compile(choice.model.get());
+  Sketch layers(2), choice(3);
+  const ModelPtr first = layers.Finish(layers.AddOperation(QUIREN_CAST, {0}, 1)),
+                 second = Sketch(2).Finish({1});
+  const uint32_t branches[] = {choice.AddModel(first), choice.AddModel(second)};
+  const ModelPtr model =
+      choice.Finish(choice.AddOperation(QUIREN_IF, {0, branches[0], branches[1], 1, 2}, 1));
+  const CompilationPtr compilation = Compile(model.get());
   const ExecutionPtr execution = Start(compilation);
   EXPECT_THAT(Compute(execution, {1, 1, 0}, 1), ElementsAre(1));
   EXPECT_THAT(Compute(execution, {0, 1, 0}, 1), ElementsAre(0));
