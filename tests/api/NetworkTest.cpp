@@ -280,5 +280,11 @@ TEST(Network, LeavesTheHeapAsItWas) {
   EXPECT_TRUE(PassInSecondProcess("Network.DISABLED_LeavesTheHeapAsItWas"));
 }
 
+// The compiler gets the table, and has no use for it yet.
+TEST(Network, RunsWhereFrequenciesAreKnown) {
+  const Variable table("QUIREN_HOST_HMP_CONFIG", "a table");
+  EXPECT_TRUE(PassInSecondProcess("Network.CastsToHalves"));
+}
+
 }  // namespace
 }  // namespace quiren::test
