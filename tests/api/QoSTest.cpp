@@ -71,6 +71,7 @@ TEST(HmpTimeInfo, SumsUpWhatTheSubCommandsMeasured) {
 TEST(QoSHints, ReportWhenAsked) {
   QoSInfo qos;
   qos.GetOrCreateDeviceQoS(TargetId::NEON);
+  qos.subgraphs = {{{SubCommand(TargetId::NEON, 5, 6, 7)}}};
   QoSHints hints;
   host::TakeLogTexts();
   hints.PrintQoSInfo(qos);
@@ -78,7 +79,11 @@ TEST(QoSHints, ReportWhenAsked) {
   hints.showReport = true;
   hints.PrintQoSInfo(qos);
   EXPECT_THAT(host::TakeLogTexts(),
-              ElementsAre(HasSubstr("numSubgraph = 0\n"
+              ElementsAre(HasSubstr("numSubgraph = 1\n"
+                                    "subgraph[0]->GetNumSubCmd() = 1\n"
+                                    "sub-command[0] = [kind = NEON, suggested time = 0, execution "
+                                    "time = 5, boost value = 6, max boost value = 100, min boost "
+                                    "value = 100, bandwidth = 7]\n"
                                     "=============== Device QoSInfo ================\n"
                                     "Device NEON = [suggested time = 0, execution time = 0, ")));
 }
