@@ -82,6 +82,14 @@ TEST(ExtensionOperations, BecomeTheLayersOfTheirName) {
        {{1, 8, 8, 8}},
        "TransposeConv2DLayer x0 c c stride:(W:2, H:2) padding:(T:0, R:1, B:1, L:0) "
        "dilationRate:(W:1, H:1) <1 x 8 x 8 x 8>"},
+      // With a bias.
+      {"VYK_TRANSPOSE_CONV",
+       {Ints({1, 8, 8, 2}), C({2, 3, 3, 3}), X({1, 4, 4, 3}), C({2}), I(1), I(2), I(2), I(1), I(1),
+        I(1), I(0)},
+       {{1, 8, 8, 2}},
+       "TransposeConv2DLayer x0 c [0 0] stride:(W:2, H:2) padding:(T:0, R:1, B:1, L:0) "
+       "dilationRate:(W:1, H:1) <1 x 8 x 8 x 2>\n"
+       "ReLULayer TransposeConv2DLayer <1 x 8 x 8 x 2>"},
       {"VYKEXT_CROP_AND_RESIZE",
        {kImage, kBoxes, kIndexes, Ints({4, 4}), F(0.5f), I(2)}, {{2, 4, 4, 3}},
        "CropAndResizeLayer x0 x1 x2 extrapolationValue:0.5 mode:NEAREST heightScaling:0.5 "
