@@ -164,24 +164,17 @@ QuirenResultCode DebugExecutor::CopyOutputs() {
   for (uint32_t i = 0; i < graph_.outputs.size(); ++i) {
     const std::optional<BoundMemory> memory = OpenOutput(i);
     if (!memory) continue;  // the caller doesn't want it
-    const qir::Tensor& tensor = *graph_.outputs[i]->GetInput(0);
-    qir::Dimensions dims = tensor.shape.dims();
-    std::span<const uint8_t> bytes;
-    if (const qir::Constant* constant = qir::AsConstant(&tensor)) {
-      bytes = {static_cast<const uint8_t*>(constant->data), constant->size};
-    } else if (const auto* value = interpreter_.GetValue(tensor)) {
-      bytes = value->bytes;
-      dims = value->dims;
-    } else {
+    const auto* value = interpreter_.GetValue(*graph_.outputs[i]->GetInput(0));
+    if (!value) {
       LogError("Error: No value in output: {}", i);
       return QUIREN_OP_FAILED;
     }
-    if (memory->bytes.size() < bytes.size()) {
-      LogError("Output {} of {} bytes was given {}", i, bytes.size(), memory->bytes.size());
+    if (memory->bytes.size() < value->bytes.size()) {
+      LogError("Output {} of {} bytes was given {}", i, value->bytes.size(), memory->bytes.size());
       return QUIREN_OUTPUT_INSUFFICIENT_SIZE;
     }
-    std::ranges::copy(bytes, memory->bytes.begin());
-    SetOutputDimensions(i, dims);
+    std::ranges::copy(value->bytes, memory->bytes.begin());
+    SetOutputDimensions(i, value->dims);
   }
   return QUIREN_NO_ERROR;
 }
