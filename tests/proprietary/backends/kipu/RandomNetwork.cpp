@@ -126,6 +126,7 @@ void RandomNetwork::DrawKeys() {
            Key{"KIPUAutoTiling", 12, {0}},
            Key{"KIPUAdjustInitTileSize", 2, {0}},
            Key{"KIPUMaxATLoop", 4, {1, 8}},
+           Key{"KIPUATMemHeuristic", 3, {1000}},
            Key{"KIPUMinATNum", 4, {1, 32}},
            Key{"KIPUPreferDMATile", 4, {0}},
            Key{"KIPUAddExtraTile", 12, {1}},
