@@ -235,7 +235,13 @@ TEST_F(NEONTest, EveryLayerComputesWhatItSays) {
   Tensor* row = AddInput({2, 3});
   const NNPadding padding{.top = 1, .right = 2, .bottom = 0, .left = 1};
   const NNSize one{1, 1};
+  const Shape flags(DataType::Boolean, x->shape);
+  Tensor* isLess = Add<LessLayer>(flags, {x, y});
+  Tensor* isPositive =
+      Add<GreaterLayer>(flags, {x, context.CreateFilledConstant({DataType::Float32, {1}}, 0)});
   const std::vector<Tensor*> results = {
+      Add<LogicalAndLayer>({isLess, isPositive}),
+      Add<LogicalOrLayer>({isLess, isPositive}),
       Add<Conv2DLayer>(type({1, 5, 5, 3}), {x, MakeFloats({3, 3, 2, 4}), MakeFloats({3})},
                        NNSize{2, 1}, padding, one),
       Add<Conv2DLayer>(type({1, 3, 9, 3}), {x, MakeFloats({3, 3, 2, 4}), MakeFloats({3})}, one,
@@ -275,6 +281,40 @@ TEST_F(NEONTest, EveryLayerComputesWhatItSays) {
   std::swap(swapped->firstOperand, swapped->secondOperand);
   AddOutput(swapped->GetOutput());
   ExpectSameNumbers(1e-4f);
+}
+
+// One number goes in, with the output and the cell of the step before.
+TEST_F(NEONTest, RecurrentCellsComputeAStep) {
+  const Shape one(DataType::Float32, {1, 1});
+  std::vector<Tensor*> operands(LSTMLayer::kNumInputs, context.CreateInvalidTensor());
+  for (uint32_t i = 1; i <= 8; ++i) operands[i] = context.CreateConstant<float>(one, {0.3f * i});
+  for (uint32_t i = 12; i <= 15; ++i) {
+    operands[i] = context.CreateConstant<float>({one.type, {1}}, {-0.2f * i});
+  }
+  for (uint32_t i : {20, 21}) operands[i] = context.CreateFilledConstant({one.type, {}}, 0);
+  for (uint32_t i : {0, 18, 19}) operands[i] = AddInput(one);
+  const auto* lstm = builder.Create<LSTMLayer>({{one.type, {1, 4}}, one, one, one}, operands,
+                                               ActivationMode::kTanh);
+  for (uint32_t i : {2, 3}) AddOutput(lstm->GetOutput(i));
+
+  ASSERT_EQ(Compile(), compiler::CompileStatus::kSuccess);
+  ASSERT_TRUE(runtime->Prepare());
+  const float x = 2, output = -0.5f, cell = 0.7f;
+  float newCell, newOutput;
+  uint32_t port = 0;
+  for (const float* input : {&x, &output, &cell}) {
+    ASSERT_TRUE(runtime->SetInferenceInput(port++, input, sizeof(float)));
+  }
+  ASSERT_TRUE(runtime->SetInferenceOutput(0, &newCell, sizeof(float)));
+  ASSERT_TRUE(runtime->SetInferenceOutput(1, &newOutput, sizeof(float)));
+  ASSERT_TRUE(runtime->Inference());
+  const auto sum = [&](int gate) {
+    return 0.3f * gate * x + 0.3f * (gate + 4) * output - 0.2f * (gate + 11);
+  };
+  const auto open = [&](int gate) { return 1 / (1 + std::exp(-sum(gate))); };
+  const float expected = open(2) * cell + open(1) * std::tanh(sum(3));
+  EXPECT_FLOAT_EQ(newCell, expected);
+  EXPECT_FLOAT_EQ(newOutput, open(4) * std::tanh(expected));
 }
 
 }  // namespace
