@@ -108,6 +108,7 @@ TEST_F(IMGTargetTest, WhatItTakesCompiles) {
                                        NNSize{1, 1});
   AddConvolution<FullyConnectedLayer>(x, {5, 96}, {1, 8, 5});
   Add<ReLULayer>({AddInput({1, 2, 1, 2, 1, 2, 1})});
+  Add<DequantizeLayer>(Shape(DataType::Float32, {2}), {AddInput({DataType::Float16, {2}})});
 
   const CompilerOptions options = MakeOptions();
   const auto countWhatCompiles = [&] {
@@ -127,7 +128,7 @@ TEST_F(IMGTargetTest, WhatItTakesCompiles) {
     }
     return count;
   };
-  EXPECT_EQ(countWhatCompiles(), 30);
+  EXPECT_EQ(countWhatCompiles(), 31);
   for (Layer& layer : graph) {
     for (Tensor* input : layer.GetInputTensors()) input->shape.type = DataType::Int32;
     for (OpResult& output : layer.GetOutputs()) output.shape.type = DataType::Int32;
