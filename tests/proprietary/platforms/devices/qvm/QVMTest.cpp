@@ -87,6 +87,15 @@ TEST_F(QVMTest, RelayoutsSkipThePadding) {
   EXPECT_EQ((Infer<uint8_t, uint8_t>({pixels}, 12)), pixels);
 }
 
+TEST_F(QVMTest, PartsOfAPictureStandOneBelowTheOther) {
+  const auto rows = [](uint32_t count) { return Shape(DataType::Int32, {1, count, 1, 2}); };
+  Tensor* top = AddInput(graph, rows(1));
+  Tensor* bottom = AddInput(graph, rows(2));
+  AddOutput(graph, builder.Create<ConcatLayer>(rows(3), {top, bottom}, 1u)->GetOutput());
+  ASSERT_TRUE(Compile());
+  EXPECT_THAT((Infer<int32_t, int32_t>({{1, 2}, {3, 4, 5, 6}}, 6)), ElementsAre(1, 2, 3, 4, 5, 6));
+}
+
 TEST_F(QVMTest, ConditionsChooseABranch) {
   const Shape flag(DataType::Boolean, {1});
   Tensor* condition = AddInput(graph, flag);
