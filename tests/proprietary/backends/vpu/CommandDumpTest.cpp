@@ -74,6 +74,13 @@ TEST(VpuCommandDumpTest, FormsOfFields) {
   EXPECT_THAT(Dump(OpType::STRIDESLICE, slice),
               HasSubstr("slice_params->begins[4] = [0,-2,0,0]\n"));
   EXPECT_THAT(Dump(OpType::CAST, CastParams()), HasSubstr("\nparams->inDataType = 0\n"));
+
+  ReduceParams reduction;
+  reduction.outTile = {1, 2, 3, 4};
+  reduction.axis.h = 1;
+  EXPECT_THAT(Dump(OpType::REDUCE, reduction),
+              AllOf(HasSubstr("reduce_params->outTile[D,W,H,N] = [1,2,3,4]\n"),
+                    HasSubstr("reduce_params->axis.H = 1\nreduce_params->axis.N = 0\n")));
 }
 
 TEST(VpuCommandDumpTest, InputsOneByOne) {
