@@ -161,6 +161,7 @@ TEST(MicroPOthersTest, TheCopyEngineConvertsForTheCpu) {
 
 // Each has an engine of its own, which sees the memory on the chip at another place.
 TEST(MicroPOthersTest, TheCopyEngineConvertsForZuna) {
+  const ProfileLog profile;
   const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 1000000,
                                        "tcm_size_kb": 512},
                             "devices": {"ZUNA": {"version": 2000000},
@@ -171,12 +172,16 @@ TEST(MicroPOthersTest, TheCopyEngineConvertsForZuna) {
   y.isInput = false;
   TestModel model(QUIREN_RELU, {x}, std::vector{y});
   model.Finish();
-  const CompilationPtr compilation = Create(&model.model);
+  CompilationPtr compilation = Create(&model.model);
   ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
   Bytes input(105), expected;
   std::iota(input.begin(), input.end(), 50);
   for (const uint8_t value : input) expected.push_back(std::max<uint8_t>(value, 100));
   EXPECT_EQ(Infer(Start(compilation), {input}, {input})[0], expected);
+  compilation.reset();
+  EXPECT_THAT(profile.Read(),
+              AllOf(testing::HasSubstr("EDMA - subgraph#0 location#N/A: Data Conversion/Relayout"),
+                    testing::HasSubstr("ZUNA - subgraph#1 location#0: RELU\n")));
 }
 
 TEST(MicroPOthersTest, TheVisionDspComputes) {
