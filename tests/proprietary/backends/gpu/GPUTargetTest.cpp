@@ -217,6 +217,36 @@ TEST_F(GPUTargetTest, SaysWhatItDoesNotTake) {
                   " ├ GPU: Unsupported operation in ArmNN\n", " ├ GPU: unsupported operation\n"));
 }
 
+// As a developer gets them.
+TEST_F(GPUTargetTest, LeavesItsCommandsInAFolder) {
+  AddClassifier();
+  const std::string folder = testing::TempDir() + "gpu-commands-" + std::to_string(getpid());
+  std::filesystem::create_directory(folder);
+  ASSERT_EQ(Compile({"--vexl-dir=" + folder}), compiler::CompileStatus::kSuccess);
+  std::ifstream file(folder + "/vexl.bin", std::ios::binary);
+  const std::vector<uint8_t> stream(std::istreambuf_iterator<char>(file), {});
+  EXPECT_GT(stream.size(), 0);
+  const dla::BufferRecord& buffer = GetResult().GetCodeBuffer(0);
+  const uint8_t* code =
+      runtime->GetDevice(TargetId::GPU).GetMemoryManager().GetHostPtr(buffer.handle);
+  EXPECT_NE(std::search(code, code + buffer.targetSize, stream.begin(), stream.end()),
+            code + buffer.targetSize);
+  std::filesystem::remove_all(folder);
+}
+
+// The planner gives it none, since their results are quantised.
+TEST_F(GPUTargetTest, DescribesQuantisedCells) {
+  const Shape data(DataType::UInt8Asymmetric, {4, 4}, 1 / 128.0f, 128);
+  const Shape cell(DataType::Int16Symmetric, {4, 4}, 1 / 2048.0f);
+  const Shape bias(Symmetric(DataType::Int32), {4}, 1 / 16384.0f);
+  std::vector<Tensor*> operands(9, context.CreateFilledConstant(data, 3));
+  operands.resize(13, context.CreateFilledConstant(bias, 0));
+  operands.insert(operands.end(), {AddInput(cell), AddInput(data)});
+  EXPECT_TRUE(VerifyArmnnLayer(*builder.Create<QLSTMLayer>({cell, data}, operands)));
+  std::swap(operands[13], operands[14]);
+  EXPECT_FALSE(VerifyArmnnLayer(*builder.Create<QLSTMLayer>({cell, data}, operands)));
+}
+
 TEST_F(GPUTargetTest, DescribesTensors) {
   const float scales[] = {1, 2, 3};
   const int32_t equal[] = {0, 0, 0}, different[] = {0, 1, 0};
