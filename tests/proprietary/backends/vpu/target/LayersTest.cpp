@@ -31,6 +31,14 @@ TEST(VpuLayersTest, Powers) {
   });
 }
 
+// The inputs lie between -8 and 8.
+TEST(VpuLayersTest, ComparisonsOfWholeNumbers) {
+  ExpectVpuRuns({
+      MakeVpuLayer<LessLayer>("i32[2,5,7,4] i32{-9,9,-1000,70000} -> bool[2,5,7,4]", 0),
+      MakeVpuLayer<NotEqualLayer>("i32[1,211,301,4] i32{9} -> bool[1,211,301,4]", 0),
+  });
+}
+
 // Layers that were written for another accelerator, in every type: whatever is taken runs.
 TEST(VpuLayersTest, WhateverIsTakenRuns) {
   uint32_t count = 0;

@@ -58,6 +58,10 @@ VpuLayer RollTwoOperands(Dice& dice) {
   const QuantInfo first = dice.RollQuantisation();
   QuantInfo second = dice.RollQuantisation();
   if constexpr (std::is_base_of_v<ComparisonBase, T>) {
+    if (dice.Roll(0, 3) == 0) {
+      return MakeVpuLayer<T>(
+          "bool" + Write(in[0]) + " bool" + Write(in[1]) + " -> bool" + Write(out), 0);
+    }
     // Otherwise, rounding would decide whether two numbers are equal.
     second = QuantInfo(std::ldexp(first.GetScale(), dice.Roll(0, 6)), second.GetZeroPoint());
     return MakeVpuLayer<T>(

@@ -120,6 +120,7 @@ TEST(VpuRecurrentTest, FactorsForEachSum) {
       MakeFullLstm({.hasInputGate = false, .hasPeepholes = true, .isNormalised = true}),
       MakeFullLstm({.batch = 2, .outputs = 4, .isNormalised = true, .projectionClip = 0.3f}),
       MakeFullLstm({.batch = 9, .inputs = 200, .cells = 300, .outputs = 100}),
+      MakeFullLstm({.batch = 2, .cells = 8, .outputs = 30000}),
   });
 }
 
