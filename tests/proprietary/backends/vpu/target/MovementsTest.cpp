@@ -34,6 +34,9 @@ TEST(VpuMovementNetworksTest, Rearranged) {
       MakeVpuLayer<TileLayer>("u8a[5,100,301] i32{2,1,1} -> u8a[10,100,301]", 0),
       MakeVpuLayer<SpaceToBatchLayer>(
           "u8a[2,5,7,3]*0.1+9 i32{2,3} i32[2,2]{1,0,0,2} -> u8a[12,3,3,3]*0.1+9", 0),
+      // Not even the channels of one block fit.
+      MakeVpuLayer<SpaceToBatchLayer>(
+          "u8a[1,4,4,60000] i32{2,2} i32[2,2]{0,0,0,0} -> u8a[4,2,2,60000]", 0),
       MakeVpuLayer<SpaceToDepthLayer>("u8a[2,6,9,5] -> u8a[2,2,3,45]", 0, block),
       MakeVpuLayer<DepthToSpaceLayer>("u8a[2,2,3,45] -> u8a[2,6,9,5]", 0, block),
       MakeVpuLayer<PackLayer>("u8a[5,7]*0.1+9x3 -> u8a[5,3,7]*0.1+9", 0, axis(1)),
