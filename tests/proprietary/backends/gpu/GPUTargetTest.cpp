@@ -90,6 +90,11 @@ TEST_F(GPUTargetTest, RunsItInHalfPrecision) {
 
 TEST_F(GPUTargetTest, RunsEveryOtherLayer) {
   AddEveryOtherLayer();
+  for (const DataType type : {DataType::Float32, DataType::Float16}) {
+    Tensor* row = AddInput({type, {3, 2}});
+    Constant* value = context.CreateFilledConstant({type, {}}, 5);
+    AddOutput(Add<PadLayer>({type, {4, 4}}, {row, MakePairs({1, 0, 0, 2}), value}));
+  }
   ExpectSameNumbers(1e-4f);
 }
 
