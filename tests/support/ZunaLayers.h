@@ -136,6 +136,10 @@ inline const ZunaLayer kLayers[] = {
      [](auto& g) {
        return Convolve<qir::Conv2DLayer>(g, {1, 14, 14, 16}, 16, {3, 3, {4, 4}});
      }},
+    {"Conv2D 1 x 1, 272 channels",
+     [](auto& g) {
+       return Convolve<qir::Conv2DLayer>(g, {1, 4, 4, 272}, 48, {1, 1});
+     }},
     {"Conv2D 1 x 1, 300 pictures",
      [](auto& g) {
        return Convolve<qir::Conv2DLayer>(g, {300, 1, 1, 16}, 16, {1, 1});
@@ -154,6 +158,10 @@ inline const ZunaLayer kLayers[] = {
     {"DepthwiseConv2D, 1 channel to 8",
      [](auto& g) {
        return Convolve<qir::DepthwiseConv2DLayer>(g, {1, 8, 8, 1}, 8, {});
+     }},
+    {"DepthwiseConv2D, 4 channels to 64",
+     [](auto& g) {
+       return Convolve<qir::DepthwiseConv2DLayer>(g, {1, 8, 8, 4}, 64, {});
      }},
     {"GroupConv2D, 4 groups",
      [](auto& g) {
