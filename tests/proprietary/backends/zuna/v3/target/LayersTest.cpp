@@ -33,6 +33,12 @@ qir::Tensor* Combine(ZunaGraph& g, const qir::Dimensions& other, float range = 1
   return g.Add<T>(g.Type(dims, range), {g.AddInput(dims), g.AddInput(other)});
 }
 
+qir::Tensor* Raise(ZunaGraph& g, float exponent) {
+  const qir::Dimensions dims{1, 4, 6, 8};
+  qir::Tensor* power = g.MakeConstant(g.Type({1}), [&](size_t) { return exponent; });
+  return g.Add<qir::PowLayer>(g.Type(dims, 2), {g.AddInput(dims), power});
+}
+
 // Most weights are 0.
 template <typename T>
 qir::Tensor* ConvolveSparsely(ZunaGraph& g, const qir::Dimensions& filter,
@@ -72,6 +78,15 @@ const test::ZunaLayer kOthers[] = {
        return Combine<qir::ElementWiseRSubLayer>(g, {1, 4, 6, 8}, 2);
      }},
     {"ChannelWiseAdd", [](auto& g) { return Combine<qir::ChannelWiseAddLayer>(g, {8}, 2); }},
+    {"Pow 0", [](auto& g) { return Raise(g, 0); }},
+    {"Pow 1, in other steps", [](auto& g) { return Raise(g, 1); }},
+    {"Cast to numbers with a sign",
+     [](auto& g) -> qir::Tensor* {
+       if (g.type != DataType::UInt8Asymmetric) return nullptr;
+       const qir::Dimensions dims{1, 4, 6, 8};
+       return g.template Add<qir::CastLayer>({DataType::Int8Symmetric, dims, 0.5f},
+                                             {g.AddInput({g.type, dims, 1.0f / 64})});
+     }},
 
     {"MinPool2D",
      [](auto& g) {
@@ -84,6 +99,20 @@ const test::ZunaLayer kOthers[] = {
                                                   NNSize3D{2, 2, 2}, NNPadding3D{});
      }},
 
+    {"CropAndResize of two boxes",
+     [](auto& g) {
+       qir::Tensor* boxes = g.context.template CreateConstant<float>(
+           {DataType::Float32, {2, 4}},
+           std::vector<float>{0, 0, 1, 1, 0.1f, 0.2f, 0.7f, 0.9f});  // y, x, y, x
+       return g.template Add<qir::CropAndResizeLayer>(
+           g.Type({2, 5, 6, 16}), {g.AddInput({1, 9, 11, 16}), boxes, g.MakeInts({0, 0})}, 0.0f,
+           qir::ResizeMode::kBilinear);
+     }},
+    {"Conv2D, dilated as far as it is padded",
+     [](auto& g) {
+       return g.template Convolve<qir::Conv2DLayer>(g.AddInput({1, 13, 12, 16}), 16,
+                                                    {3, 3, {1, 1}, {20, 20, 20, 20}, {10, 10}});
+     }},
     {"Conv2D, mostly zeros",
      [](auto& g) {
        return ConvolveSparsely<qir::Conv2DLayer>(g, {24, 3, 3, 24}, {});
