@@ -66,6 +66,23 @@ TEST_P(NetworksTest, GiveTheSameBytesInFewerBatches) {
   }
 }
 
+// What a convolution reads stays on the chip, tile by tile, until its results are added to it.
+TEST_P(NetworksTest, KeepOperandsInTiles) {
+  std::vector<size_t> batches;
+  for (const char* level : {"--opt=2", "--opt=3"}) {
+    ZunaGraph network(kUInt8, target);
+    Tensor* x = network.Add<SigmoidLayer>({network.AddInput({1, 130, 130, 64})});
+    Tensor* y = network.Convolve<Conv2DLayer>(x, 64, {1, 1});
+    network.AddOutput(network.Add<ElementWiseAddLayer>(network.Type(y->shape.dims(), 12), {y, x}));
+    batches.push_back(0);
+    const WatchedEngine engine([&](std::span<const uint32_t> program, uint32_t) {
+      batches.back() += test::CountBatches(program);
+    });
+    EXPECT_LE(RunAndCompare(network, {"test", level}), 1.01f);
+  }
+  EXPECT_LT(batches[1], batches[0]);
+}
+
 // Like those of tiles.
 TEST_P(NetworksTest, StoreTheFilterOfSeveralLayersOnce) {
   std::vector<size_t> sizes;
