@@ -95,6 +95,24 @@ TEST_P(PlannerTest, CutsWhatFollowsATranspose) {
   EXPECT_THAT(heights, ElementsAre(24, 24, 24, 24, 24, 8));
 }
 
+// Each tile reads a row more than it stands for.
+TEST_P(PlannerTest, CutsEnlargedPictures) {
+  for (const bool isAligned : {false, true}) {
+    test::ZunaGraph network(qir::DataType::UInt8Asymmetric, target);
+    const uint32_t side = isAligned ? 127 : 128;
+    qir::Tensor* x = network.Add<qir::ReLULayer>({network.AddInput({1, 64, 64, 16})});
+    x = network.Add<qir::ResizeLayer>(network.Type({1, side, side, 16}), {x},
+                                      qir::ResizeMode::kBilinear, isAligned, false);
+    network.AddOutput(network.Add<qir::AbsLayer>({x}));
+    const auto before = test::GraphRunner::Run(network.graph);
+    const CompilerOptions options = MakeOptions({"--gno=SMP", "--num-zuna=2"});
+    ASSERT_TRUE(GNOPass(target, options).Run(network.graph));
+    EXPECT_EQ(test::GraphRunner::Run(network.graph), before);
+    const auto isResize = [](const qir::Layer& layer) { return layer.Is<qir::ResizeLayer>(); };
+    EXPECT_GT(llvm::count_if(network.graph, isResize), 1);
+  }
+}
+
 // Rows of 1 KB, each of them needed twice at a time: halves don't fit, thirds do.
 TEST_P(PlannerTest, CutsTilesAsLargeAsFit) {
   test::ZunaGraph network(qir::DataType::UInt8Asymmetric, target);
