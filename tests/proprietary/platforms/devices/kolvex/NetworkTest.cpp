@@ -353,6 +353,34 @@ TEST_F(KolvexNetworkTest, ReportsTheDriversTimes) {
   }
 }
 
+TEST_F(KolvexNetworkTest, TellsTheTimeOfEachAcceleratorWhenAsked) {
+  struct SlowEngine : AddingEngine {
+    struct Wait : host::soc::Job {
+      State Run() override {
+        std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        return State::kDone;
+      }
+    };
+    std::unique_ptr<host::soc::Job> Start(const host::soc::SubCommand&) override {
+      return std::make_unique<Wait>();
+    }
+  };
+  const SlowEngine engine;
+  TestNetwork network;
+  AddPair(network, 0, 0);
+  Load(network);
+  const auto& commands = runtime->GetQoSInfo().subgraphs[0].subCommands;
+  ASSERT_EQ(commands.size(), 2u);
+  for (const bool isAsked : {false, true}) {
+    host::SetSystemProperty("debug.quiren.runtime.ShowQoSInfo", isAsked ? "1" : "0");
+    Add({1, 1, 1, 1});
+    for (const SubCmdQoSInfo& command : commands) {
+      EXPECT_EQ(command.executionTime >= 2000, isAsked) << command.executionTime;
+    }
+  }
+  host::SetSystemProperty("debug.quiren.runtime.ShowQoSInfo", "0");
+}
+
 // Each of the result's two commands waits for the other.
 TEST_F(KolvexNetworkTest, TimesOutWhenAcceleratorsWaitForEachOther) {
   struct StuckEngine : host::soc::Engine {
