@@ -6,6 +6,7 @@
 #include "qir/serialization/BlockStreamWriter.h"
 #include "qir/serialization/GraphSerializer.h"
 #include "quiren/proprietary/zuna1/CommandRecord.h"
+#include "runtime/BufferAllocation.h"
 #include "tests/api/Surroundings.h"
 #include "tests/runtime/RuntimeFixture.h"
 
@@ -88,46 +89,75 @@ struct BatchEngine : host::soc::Engine {
   }
 };
 
-// A result for pictures of four numbers, with an open batch. The command is only read.
-void AddOpen(TestNetwork& network, uint64_t input, uint64_t output, const CommandRecord& command) {
-  const qir::Dimensions open = {qir::kDynamic, 4};
-  dla::CompiledResult& result = network.Add(TargetId::ZUNA_2_0, {{input, open}}, {{output, open}});
-  dla::CodeInfo& code = result.mCodeInfoTable[0];
-  result.GetCodeBuffer(0).targetSize = sizeof(command);
-  result.mStaticData[code.mCodeObjId] = {reinterpret_cast<const uint8_t*>(&command),
-                                         sizeof(command)};
-  for (dla::Binding& binding : code.mBindings.mBindings) {
-    binding = dla::Binding(binding.mOffset, binding.mObjId, dla::Binding::k32Bits);
+// Has room for any batch.
+struct OpenDevice : TestDevice {
+  using TestDevice::TestDevice;
+  bool FitDynamicShape(dla::CompiledResult& result) override {
+    const auto getSize = [](const dla::MemoryObject& object) {
+      return object.GetRuntimeType().GetByteSize64();
+    };
+    if (!result.FitIOShapes() || !FitOpenObjects(result, GetMemoryManager(), getSize)) return false;
+    MapDeviceMemory(result);
+    return true;
   }
+};
 
+const qir::Dimensions kOpen = {qir::kDynamic, 4};
+
+// The shapes of a result for pictures of four numbers, with an open batch.
+void AttachGraph(dla::CompiledResult& result) {
   const auto& [inputs, outputs] = result.mIOOpndToTensorMap;
   qir::Context context;
   qir::Graph& graph = *context.GetModule().AddGraph();
-  const qir::Shape shape(qir::DataType::Int32, open);
-  qir::Input* source = graph.AddInput(shape, qir::IOLink(0, 0, true));
-  source->SetId(inputs.begin()->second[0].mId);
-  qir::Tensor* sum = qir::GraphBuilder(graph).Create<qir::ReLULayer>(shape, {source})->GetOutput();
+  const qir::Shape shape(qir::DataType::Int32, kOpen);
+  for (const auto& [link, entries] : inputs) {
+    const uint32_t position = graph.inputs.size();
+    graph.AddInput(shape, qir::IOLink(position, 0, true))->SetId(entries[0].mId);
+  }
+  qir::Tensor* sum =
+      qir::GraphBuilder(graph).Create<qir::ReLULayer>(shape, {graph.inputs[0]})->GetOutput();
   sum->SetId(outputs.begin()->second[0].mId);
   graph.AddOutput(sum, qir::IOLink(0, 0, true));
   ASSERT_TRUE(qir::SerializeGraph(result, graph));
 }
 
+// The command is only read, and reads only the first input.
+void AddOpen(TestNetwork& network, const std::vector<uint64_t>& inputs, uint64_t output,
+             const CommandRecord& command) {
+  std::vector<TestNetwork::Operand> operands;
+  for (uint64_t input : inputs) operands.push_back({input, kOpen});
+  dla::CompiledResult& result = network.Add(TargetId::ZUNA_2_0, operands, {{output, kOpen}});
+  dla::CodeInfo& code = result.mCodeInfoTable[0];
+  result.GetCodeBuffer(0).targetSize = sizeof(command);
+  result.mStaticData[code.mCodeObjId] = {reinterpret_cast<const uint8_t*>(&command),
+                                         sizeof(command)};
+  code.mBindings.mBindings.resize(2);
+  for (dla::Binding& binding : code.mBindings.mBindings) {
+    binding = dla::Binding(binding.mOffset, binding.mObjId, dla::Binding::k32Bits);
+  }
+  AttachGraph(result);
+}
+
 TEST_F(ZUNADeviceTest, FitsCommandsAndBuffersToTheBatch) {
+  TestDevice::Register<OpenDevice>(TargetId::QVM);
   BatchEngine engine;
   host::soc::SetEngine(host::soc::EngineType::kZuna, &engine);
   CommandRecord command;
   ASSERT_TRUE(command.Set(Field::tilesX, 2) && command.Set(Field::tilesY, 3) &&
               command.Set(Field::tilesC, 4));
   TestNetwork network;
-  AddOpen(network, 0, Transit(0), command);
-  AddOpen(network, Transit(0), 0, command);
+  AddOpen(network, {0}, Transit(0), command);
+  AddOpen(network, {Transit(0)}, Transit(1), command);
+  // Then another device, without which the accelerator can't go on. It skips that one's results.
+  AttachGraph(network.Add(TargetId::QVM, {{Transit(1), kOpen}}, {{Transit(2), kOpen}}));
+  AddOpen(network, {Transit(1), Transit(2)}, 0, command);
   Load(network);
   for (const uint32_t batch : {1, 3, 255, 3}) {
     const Vector input(4 * batch, batch);
     Vector output(4 * batch);
     ASSERT_TRUE(runtime->SetInferenceInputShape(0, {batch, 4}) && BindInput(0, input) &&
                 BindOutput(0, output) && runtime->Inference());
-    EXPECT_EQ(output, Vector(4 * batch, batch + 2));
+    EXPECT_EQ(output, Vector(4 * batch, batch + 3));
     EXPECT_EQ(*runtime->GetInferenceOutputShape(0), (qir::Dimensions{batch, 4}));
   }
   const Vector large(4 * 256);
