@@ -52,6 +52,7 @@ func @main() {
   %active = "zuna.EWE_TO_SB"(%bent) : (!ewe) -> !sb
   %hsfl = "zuna.HSFL_CFG"(%active) : (!sb) -> !zuna.node.HsflCfgResult
   %bottom = "zuna.HSFL_B"(%hsfl) {sizeH = 2 : ui16, fifoSize = 6 : ui16} : (!zuna.node.HsflCfgResult) -> !strip
+  %above = "zuna.SBLD_TH"(%cfg3, %bottom) {sizeH = 2 : ui16} : (!sbldCfg, !strip) -> !zuna.node.SbldHistoryResult
   %cbldCfg = "zuna.CBLD_CFG"() : () -> !cbldCfg
   %top = "zuna.CBLD_TH"(%cbldCfg, %bottom) {sizeH = 2 : ui16} : (!cbldCfg, !strip) -> !zuna.node.CbldHistoryResult
   %whole = "zuna.CBLD_FUSE"(%cbldCfg, %active, %top) {paddingValue = 0 : si16} : (!cbldCfg, !sb, !zuna.node.CbldHistoryResult) -> !zuna.node.CbldActResult
