@@ -3,6 +3,7 @@
 #include "host/soc/Soc.h"
 #include "proprietary/backends/zuna/v1/target/ZunaBackend.h"
 #include "qir/serialization/CompiledResult.h"
+#include "qir/serialization/GraphSerializer.h"
 #include "quiren/proprietary/zuna1/CommandRecord.h"
 #include "runtime/Runtime.h"
 #include "tests/support/RandomZunaNetwork.h"
@@ -202,6 +203,36 @@ TEST_P(ZunaBackendTest, TakesMobileNets) {
     EXPECT_EQ(count(target), 1);
     EXPECT_LE(count(TargetId::NEON), 1);
   }
+}
+
+// For profiles, when the compiler is asked for it.
+TEST_P(ZunaBackendTest, NamesTheOperationsOfEachCommand) {
+  test::ZunaGraph network(qir::DataType::Float16, target);
+  qir::Tensor* x = network.Convolve<qir::Conv2DLayer>(network.AddInput({1, 8, 8, 16}), 16, {});
+  x = network.Add<qir::ReLULayer>({x});
+  network.AddOutput(network.Add<qir::TransposeLayer>({x, network.MakeInts({0, 2, 1, 3})}));
+  uint32_t number = 0;
+  for (qir::Layer& layer : network.graph) {
+    layer.origin = network.context.CreateOrigin(number++, layer.GetKindName());
+  }
+  const std::string arguments[] = {"test", "--gen-debug-info"};
+  CompilerOptions options(*GlobalOptions().Parse(arguments));
+  options.targets = {target};
+  const auto runtime = compiler::Compile(network.context.GetModule(), options).runtime;
+  ASSERT_TRUE(runtime);
+  platforms::LoadedSections sections;
+  const auto& results = runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults;
+  for (const SectionRecord& section : results[0]->mRawSections) {
+    qir::DeserializeGraph(sections, section);
+  }
+  ASSERT_TRUE(sections.mOpOrigins);
+  std::string names;
+  for (const auto& [command, entry] : sections.mOpOrigins->commands) {
+    names += fmt::format("{}:", command);
+    for (const auto& origin : entry.origins) names += " " + origin.name;
+    names += "\n";
+  }
+  EXPECT_EQ(names, "0: Conv2DLayer ReLULayer\n1: TransposeLayer\n");
 }
 
 // QUIREN_RANDOM_NETWORKS says how many.
