@@ -245,7 +245,9 @@ const char* CheckCast(const Call& call) {
 }
 
 void Cast(const Call& call) {
-  if (call.x().type == call.y().type) {
+  // Bytes stay what they are, with a sign or without, as on accelerators that only rename them.
+  const Type from = call.x().type, to = call.y().type;
+  if (from == to || (IsEightBit(from) && IsEightBit(to))) {
     std::memmove(call.y().data, call.x().data, call.x().Bytes());
     return;
   }

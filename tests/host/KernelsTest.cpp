@@ -80,6 +80,14 @@ TEST(Kernels, CastsCutOffFractions) {
   EXPECT_THAT(truths, testing::Each(1));
 }
 
+TEST(Kernels, CastsKeepBytes) {
+  int8_t a[] = {-128, -1, 3};
+  uint8_t b[3];
+  const Tensor x{Type::kInt8, {3}, a}, y{Type::kUInt8, {3}, b};
+  Compute({Op::kCast}, {&x}, {&y});
+  EXPECT_THAT(b, testing::ElementsAre(128, 255, 3));
+}
+
 TEST(Kernels, NumbersAreComparedNotBytes) {
   int8_t a[] = {-128, -1, 3, 127, 0, 4}, b[] = {-2, 2, 1}, y[6];
   const struct {
