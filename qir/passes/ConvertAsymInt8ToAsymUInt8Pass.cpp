@@ -26,7 +26,7 @@ class Converter {
     for (auto position = graph_.begin(); position != graph_.end();) {
       Layer& layer = *position++;
       if (!KeepsInt8(layer)) {
-        AlignOperands(layer);
+        AlignTypes(layer);
         continue;
       }
       for (InputLink& input : layer.GetInputs()) AddConversionBefore(input);
@@ -106,24 +106,37 @@ class Converter {
     link.Set(builder.Create<RequantizeLayer>(tensor->shape, tensor)->GetOutput());
   }
 
-  // Operands that must have one type still do: symmetric Int8 goes the same way as the other.
-  void AlignOperands(Layer& layer) {
+  // Layers take Int8 with a zero point next to Int8 without, but not next to UInt8: where both
+  // meet, symmetric Int8 goes the same way as the other. Constant filters follow their data later,
+  // and no target could convert what has a scale for each channel.
+  void AlignTypes(Layer& layer) {
     const auto isInt8 = [](const Tensor* tensor) { return tensor && IsInt8(*tensor); };
-    if (!layer.Is<ElementWiseBase, ComparisonBase, ConcatLayer, PackLayer, PReluLayer,
-                  SelectLayer>() ||
-        llvm::none_of(layer.GetInputTensors(), isInt8)) {
+    if (layer.Is<ControlFlowBase, RequantizeLayer>() ||
+        (llvm::none_of(layer.GetInputTensors(), isInt8) &&
+         llvm::none_of(layer.GetOutputs(), IsInt8))) {
       return;
     }
     for (InputLink& link : layer.GetInputs()) {
       Tensor* tensor = link.Get();
-      if (!tensor || tensor->shape.type != DataType::Int8Symmetric) continue;
+      if (!tensor || tensor->shape.type != DataType::Int8Symmetric ||
+          tensor->shape.IsPerChannelQuantized()) {
+        continue;
+      }
       const Shape aligned(DataType::Int8Asymmetric, tensor->shape, tensor->shape.quant);
       if (const Constant* constant = AsConstant(tensor)) {
+        if (layer.Is<ConvolutionBase, QLSTMV2Layer>()) continue;
         link.Set(context_.CreateConstant(aligned, constant->data));
       } else {
         GraphBuilder builder = GraphBuilder::Before(context_, layer);
         link.Set(builder.Create<RequantizeLayer>(aligned, tensor)->GetOutput());
       }
+    }
+    for (OpResult& result : layer.GetOutputs()) {
+      if (result.shape.type != DataType::Int8Symmetric) continue;
+      GraphBuilder builder = GraphBuilder::After(context_, layer);
+      const Layer* conversion = builder.Create<RequantizeLayer>(result.shape, &result);
+      result.ReplaceUsesExcept(conversion->GetOutput(), conversion);
+      result.shape.type = DataType::Int8Asymmetric;
     }
   }
 

@@ -79,13 +79,26 @@ TEST_F(DataTypeConversionTest, SymmetricInt8FollowsWhereTypesMustAgree) {
   Tensor *x = AddInput(int8), *y = AddInput(symmetric);
   Tensor* constant = context.CreateConstant<int8_t>(symmetric, {-128, 1, 127});
   AddOutput(Add<ElementWiseAddLayer>({Add<ElementWiseMulLayer>({x, y}), constant}));
+  builder.origin = context.CreateOrigin(0, "relu");
+  AddOutput(Add<ReLULayer>(symmetric, {x}));
   AddOutput(Add<ElementWiseAddLayer>({y, constant}));
   RunAndCompare(ConvertAsymInt8ToAsymUInt8Pass(), 1e-6f);
   EXPECT_TRUE(graph.Verify());
   EXPECT_EQ(Kinds(),
             "RequantizeLayer RequantizeLayer ElementWiseMulLayer ElementWiseAddLayer "
-            "RequantizeLayer ElementWiseAddLayer");
-  EXPECT_EQ(graph.back().GetInput(0)->shape, symmetric);
+            "RequantizeLayer ReLULayer RequantizeLayer ElementWiseAddLayer");
+  for (size_t i : {1, 2}) EXPECT_EQ(graph.outputs[i]->GetInput(0)->shape, symmetric);
+  // Where nobody takes the conversion, the operation isn't promised.
+  EXPECT_EQ(graph.outputs[1]->GetInput(0)->GetProducer()->origin, builder.origin);
+}
+
+TEST_F(DataTypeConversionTest, FiltersWithAScaleForEachChannelStayInt8) {
+  const float scales[] = {0.01f, 0.02f};
+  Tensor* filter = AddInput({DataType::Int8Symmetric, {2, 3}, QuantInfo(scales, {})});
+  AddOutput(Add<FullyConnectedLayer>({int8.type, {1, 2}, 0.1f, 0},
+                                     {AddInput(int8), filter, MakeInts({1, 2})}));
+  ConvertAsymInt8ToAsymUInt8Pass().Run(graph);
+  EXPECT_EQ(Kinds(), "RequantizeLayer FullyConnectedLayer RequantizeLayer");
 }
 
 TEST_F(DataTypeConversionTest, GraphsInsideTheNetworkTakeUInt8) {
