@@ -341,10 +341,12 @@ bool HoldsKeptTensor(const EngLinkCtx& link) {
   const TileSeries& read = kept.reader->input;
   const auto holds = [&](uint32_t TileSize::*axis, uint32_t offset) {
     if (offset + read.first.*axis > made.first.*axis) return false;
-    if (kept.reader->counts.*axis == 1) return true;
+    const uint32_t count = kept.reader->counts.*axis;
+    if (count == 1) return true;
     const uint64_t begin = offset + uint64_t{read.secondStart.*axis};
-    return begin >= made.secondStart.*axis && read.step.*axis == made.step.*axis &&
-           begin + read.next.*axis <= uint64_t{made.secondStart.*axis} + made.next.*axis;
+    return begin >= made.secondStart.*axis &&
+           begin + read.next.*axis <= uint64_t{made.secondStart.*axis} + made.next.*axis &&
+           (count == 2 || read.step.*axis == made.step.*axis);  // two tiles take no step
   };
   return holds(&TileSize::h, kept.top) && holds(&TileSize::w, kept.left);
 }

@@ -110,6 +110,13 @@ TEST(FlowTiles, AreWrittenToOperations) {
        },
        {.keepsHistory = true, .reusesInputs = true},
        28},
+      {"The same in two rows and columns of tiles",
+       [](ZunaFlowModule& m, Value x) {
+         const Value y = m.Convolve(x, 1, 1, 0, 32);
+         return m.Add(m.Convolve(y, 1, 1, 0, 32), y);
+       },
+       {.keepsHistory = true, .reusesInputs = true},
+       96},
       {"Sigmoid", AddSigmoid, {}, 28},
       {"Picture scaled with its means",
        [](ZunaFlowModule& m, Value x) { return m.Scale(x, m.Pool(x, 28, 0)); },
