@@ -393,10 +393,8 @@ NetworkBinary imgdnnCreateNetworkBinary(Handle device, Handle context, Handle ne
     const StoredNetwork stored =
         source->builder.Finish(source->Get(inputs, inputCount), source->Get(outputs, outputCount));
     // What can't run shouldn't compile.
-    std::string problem;
-    if (!kernels::Network::Create(stored.graph, problem)) {
-      throw Failure(Error::kUnsupported, problem);
-    }
+    const std::string problem = kernels::FindProblem(stored.graph);
+    if (!problem.empty()) throw Failure(Error::kUnsupported, problem);
     kernels::StoredBytes bytes = stored.Write();
     return {bytes.size, bytes.data.release()};
   });
