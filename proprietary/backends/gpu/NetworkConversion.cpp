@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/Arithmetic.h"
 #include "common/Log.h"
 #include "proprietary/backends/gpu/ArmnnLibManager.h"
 #include "qir/Float16.h"
@@ -433,8 +434,13 @@ std::optional<float> GetPadValue(const PadLayer& layer) {
   switch (BaseType(value->shape.type)) {
     case DataType::Float32:
       return read(value->GetValues<float>());
-    case DataType::Int32:
-      return read(value->GetValues<int32_t>());
+    case DataType::Int32: {
+      const auto values = value->GetValues<int32_t>();
+      const auto number = read(values);
+      // Not every one comes back out of a float.
+      if (number && SaturatingCast<int32_t>(*number) != values.front()) return std::nullopt;
+      return number;
+    }
     case DataType::UInt8:
       return read(value->GetValues<uint8_t>());
     case DataType::Float16: {

@@ -205,6 +205,8 @@ TEST_F(GPUTargetTest, SaysWhatItDoesNotTake) {
   Add<ResizeLayer>({x}, ResizeMode::kNearest, false, true);
   Add<PadLayer>({x, paddings, context.CreateFilledConstant({DataType::Int32, {}}, 3)});
   Add<PadLayer>({x, paddings, context.CreateFilledConstant({DataType::Int16, {}}, 3)});
+  Add<PadLayer>({x, paddings, context.CreateFilledConstant({DataType::Int32, {}}, (1 << 24) + 1)});
+  Add<PadLayer>({x, paddings, context.CreateFilledConstant({DataType::Int32, {}}, INT32_MAX)});
   Add<InstanceNormLayer>({x, MakeFloats({4}), MakeFloats({4})}, 0.0f);
   Add<ClipLayer>({x}, 1.0f, 0.0f);
 
@@ -219,6 +221,7 @@ TEST_F(GPUTargetTest, SaysWhatItDoesNotTake) {
                   " ├ GPU: Dilation is unsupported.\n", none,
                   " ├ GPU: ArmNN doesn't support align corners and half pixel centers\n", none,
                   " ├ GPU: Operation has invalid inputs: type mismatch\n",
+                  " ├ GPU: Operation has invalid inputs: type mismatch\n", none,
                   " ├ GPU: Unsupported operation in ArmNN\n", " ├ GPU: unsupported operation\n"));
 }
 
