@@ -502,8 +502,9 @@ int QuirenExecution_compute(QuirenExecution* execution);
 // Otherwise it waits for the dependencies, computes, and only then returns.
 //
 // What the caller writes to an input after the start has to be synced, as by DMA_BUF_IOCTL_SYNC,
-// before the dependencies signal. He can read the outputs after QuirenEvent_wait, not as soon as
-// the event's fence has signalled.
+// before the dependencies signal, and to lie in another file than the outputs, whose caches are
+// dropped. He can read the outputs after QuirenEvent_wait, not as soon as the event's fence has
+// signalled.
 int QuirenExecution_startComputeWithDependencies(QuirenExecution* execution,
                                                  const QuirenEvent* const* dependencies,
                                                  uint32_t count, uint64_t duration,
