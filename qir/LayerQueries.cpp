@@ -257,6 +257,17 @@ bool HasSoundQuantisation(const Layer& layer) {
          llvm::all_of(layer.GetOutputs(), [&](const Tensor& result) { return isSound(&result); });
 }
 
+bool HasScaledIntegers(const Layer& layer) {
+  const auto isScaled = [](const Tensor* tensor) {
+    return tensor && tensor->shape.type == DataType::Int32Symmetric &&
+           tensor->shape.GetScale() != 1;
+  };
+  const auto inputs = layer.GetInputTensors();
+  return (!inputs.empty() && inputs[0] && BaseType(inputs[0]->shape.type) == DataType::Int32 &&
+          llvm::any_of(inputs, isScaled)) ||
+         llvm::any_of(layer.GetOutputs(), [&](const Tensor& result) { return isScaled(&result); });
+}
+
 uint32_t GetDepthMultiplier(const Layer& layer) {
   return DivOrZero(layer.GetOutput()->shape.Back(), layer.GetInput(0)->shape.Back());
 }

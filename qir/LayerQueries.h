@@ -84,6 +84,10 @@ bool IsBiasScaleClose(const Layer& layer);
 // Whether scales and zero points say what the elements of all operands and results stand for.
 bool HasSoundQuantisation(const Layer& layer);
 
+// Whether an Int32 operand or result has a scale, which operations of the GPU and the KIPU would
+// ignore. That of a bias, which stands behind bytes, doesn't count.
+bool HasScaledIntegers(const Layer& layer);
+
 // Results for each input channel of a depthwise convolution.
 uint32_t GetDepthMultiplier(const Layer& layer);
 

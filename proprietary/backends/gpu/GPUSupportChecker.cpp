@@ -4,6 +4,7 @@
 
 #include "proprietary/backends/gpu/ArmnnLibManager.h"
 #include "proprietary/backends/gpu/NetworkConversion.h"
+#include "qir/LayerQueries.h"
 
 namespace quiren::gpu {
 namespace {
@@ -57,6 +58,7 @@ const char* FindOwnProblem(const Layer& layer) {
     return layer.Is<ArgMaxLayer>() ? "ArgMax doesn't support the quant datatype"
                                    : "ArgMin doesn't support the quant datatype";
   }
+  if (HasScaledIntegers(layer)) return "Operation doesn't support INT32 with a scale";
   if (layer.Is<SpaceToBatchLayer>() && !AsConstant(layer.GetInput(1))) {
     return "Block sizes can't be dynamic.";
   }

@@ -2,17 +2,9 @@
 
 #include "proprietary/backends/kipu/OpDescription.h"
 #include "qir/Dump.h"
+#include "qir/LayerQueries.h"
 
 namespace quiren::kipu {
-
-// For the operations, whole numbers have no scale but that of biases.
-static bool HasScaledIntegers(const qir::Layer& layer) {
-  const auto isScaled = [](const qir::Tensor& tensor) {
-    return tensor.shape.type == qir::DataType::Int32Symmetric && tensor.shape.GetScale() != 1;
-  };
-  return (layer.GetNumInputs() != 0 && isScaled(*layer.GetInput(0))) ||
-         std::ranges::any_of(layer.GetOutputs(), isScaled);
-}
 
 void QirConverter::VisitLayer(const qir::Layer& layer) {
   Report report(*this);

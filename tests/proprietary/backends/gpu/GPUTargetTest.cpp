@@ -198,6 +198,11 @@ TEST_F(GPUTargetTest, SaysWhatItDoesNotTake) {
   Add<ReLULayer>(Shape(DataType::Float32, {kDynamic}), {AddInput({1, 1, 1, 1, 1, 1})});
   Add<ElementWiseAddLayer>(floats, {x, plainBytes});
   Add<ElementWiseMulLayer>(floats, {x, plainBytes});
+  Tensor* scaled = AddInput({Symmetric(DataType::Int32), {4}, 0.5f});
+  Tensor* plain = AddInput({Symmetric(DataType::Int32), {4}});
+  Add<PReluLayer>(Shape(DataType::Int32, {4}),
+                  {scaled, context.CreateFilledConstant({DataType::Int32, {4}}, 3)});
+  Add<ElementWiseMaxLayer>(Shape(DataType::Int32, {4}), {plain, plain});
   Add<TransposeConv2DLayer>(floats, {x, MakeFloats({4, 1, 1, 4}), MakeFloats({4})}, NNSize{1, 1},
                             NNPadding{}, NNSize{1, 2});
   Add<Conv2DLayer>(floats, {x, MakeFloats({4, 1, 1, 4}), MakeFloats({4})}, NNSize{1, 1},
@@ -218,6 +223,7 @@ TEST_F(GPUTargetTest, SaysWhatItDoesNotTake) {
                   " ├ GPU: Unsupported operation in ArmNN\n",
                   " ├ GPU: Dynamic shape not supported.\n ├ GPU: Rank > 5 is not supported.\n",
                   " ├ GPU: Invalid datatype\n", " ├ GPU: Invalid datatype for ArmNN\n",
+                  " ├ GPU: Operation doesn't support INT32 with a scale\n", none,
                   " ├ GPU: Dilation is unsupported.\n", none,
                   " ├ GPU: ArmNN doesn't support align corners and half pixel centers\n", none,
                   " ├ GPU: Operation has invalid inputs: type mismatch\n",

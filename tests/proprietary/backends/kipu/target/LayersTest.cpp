@@ -35,8 +35,9 @@ Tensor* MakeBoxes(ZunaGraph& g) {
 }
 
 Tensor* AddScaledIntegers(ZunaGraph& g, float scale) {
-  const qir::Shape type(DataType::Int32Symmetric, {2, 5}, scale);
-  return g.Add<qir::ElementWiseAddLayer>(type, {g.AddInput(type), g.AddInput(type)});
+  const qir::Shape plain(DataType::Int32Symmetric, {2, 5});
+  return g.Add<qir::ElementWiseAddLayer>(
+      plain, {g.AddInput(plain), g.AddInput({plain.type, plain, scale})});
 }
 
 // What the table for ZUNA doesn't have, and windows of odd extents.
