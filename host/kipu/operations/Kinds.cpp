@@ -2,6 +2,8 @@
 
 #include "host/kipu/Kinds.h"
 
+#include "common/Arithmetic.h"
+
 namespace quiren::host::kipu {
 namespace {
 
@@ -120,6 +122,9 @@ float ReadNumber(const quiren::kipu::KipuTensorDesc& tensor) {
   const kernels::Tensor number = {kernels::Type::kFloat32, {1}, &stored};
   Require(tensor.size >= value.Bytes(), "its value is missing");
   kernels::Compute({Op::kCast}, {&value}, {&number});
+  Require(value.type != kernels::Type::kInt32 ||
+              SaturatingCast<int32_t>(stored) == *value.As<int32_t>(),
+          "no float holds its value");
   return (stored - static_cast<float>(zeroPoints.at(0))) * scales.at(0);
 }
 

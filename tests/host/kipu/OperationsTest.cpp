@@ -415,6 +415,9 @@ TEST(KipuOperations, GiveReasonsForWhatTheyDontTake) {
                                    p.window = {~0u, 1};
                                  })),
        "window is too large"},
+      {Describe(op::kPad, {Tensor(kInt32, {1}), Integers({0, 1}), Integers({(1 << 24) + 1})},
+                {Tensor(kInt32, {2})}, Make<KipuOpParams>(22)),
+       "no float holds its value"},
       {Describe(op::kReLU, {}, {x}), "no inputs"},
       {Describe(op::kReLU, {x}, {}), "no results"},
   };
