@@ -123,12 +123,18 @@ void ReplaceSecondLoader(SbldAct2Op loader, Operation* store, const EngLinkCtx& 
   };
   const auto [left, right] = getNext(&quiren::zuna::TileSize::w, kept.left);
   const auto [top, bottom] = getNext(&quiren::zuna::TileSize::h, kept.top);
+  // While one tile is read, the next one is written behind it.
+  quiren::qir::Shape room = qir::GetValueShape(store->getResult(0));
+  if (kept.reader->counts.h * kept.reader->counts.w > 1) {
+    room[quiren::qir::Dimensions::H] =
+        std::max(room[quiren::qir::Dimensions::H], 2 * link.sb.tile.h);
+  }
   OpBuilder builder(store);
   auto cfg = builder.create<HsflCfgOp>(store->getLoc(), store->getOperand(0));
   MoveNotes(store, cfg);
-  auto tensor = builder.create<HsflMOp>(store->getLoc(), store->getResult(0).getType(), cfg,
-                                        kept.left, kept.top, kept.left + read.first.w,
-                                        kept.top + read.first.h, left, top, right, bottom);
+  auto tensor = builder.create<HsflMOp>(
+      store->getLoc(), qir::ShapeType::get(store->getContext(), room), cfg, kept.left, kept.top,
+      kept.left + read.first.w, kept.top + read.first.h, left, top, right, bottom);
   builder.setInsertionPoint(loader);
   auto replacement = builder.create<SbldMhOp>(loader.getLoc(), loader.cfg(), tensor, ValueRange());
   MoveNotes(loader, replacement);

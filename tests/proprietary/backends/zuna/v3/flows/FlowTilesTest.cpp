@@ -133,6 +133,18 @@ TEST(FlowTiles, AreWrittenToOperations) {
   test::ExpectText(text, QUIREN_TEST_DATA "/Flows.txt");
 }
 
+// The shuffler writes one half of the buffer while the other one is read.
+TEST(FlowTiles, FitIntoHalfOfWhatKeepsThem) {
+  ZunaFlowModule module(DataType::Int8Symmetric);
+  const Value x = module.Convolve(module.AddInput({1, 73, 108, 64}), 1, 1, 0, 32);
+  module.AddOutput(module.Add(module.Convolve(x, 1, 1, 0, 32), x));
+  ASSERT_EQ(Tile(module, {.keepsHistory = true, .reusesInputs = true}), StepStatus::Joined);
+  auto kept = *module.flows[0]->getOps<mlir::zuna::V3_0::HsflMOp>().begin();
+  const uint64_t half = kept.getBufferSize() / 2, row = GetHistoryPitch(kept).pitchH;
+  EXPECT_GE(half, row * kept.firstTileEndH());
+  EXPECT_GE(half, row * kept.endH());
+}
+
 // Flows that run at the same time can't load what one of them stores.
 TEST(FlowTiles, AreRefused) {
   const struct {
