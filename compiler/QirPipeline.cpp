@@ -62,10 +62,10 @@ qir::PassPipeline BuildQirPipeline(const CompilerOptions& options) {
   if (full) pipeline.Add<ConstantFoldingPass>();
   if (full) pipeline.Add<qir::ConstantReductionPass>();
   if (isRelaxed) pipeline.Add<qir::ConvertFloat32ToFloat16Pass>();
-  // Passes that ask about layers come below. Before the types of a relaxed network change, an
+  // Passes that ask about layers skip a relaxed network until here. Before its types change, an
   // accelerator for halves takes none of it, and the processor would get all that they put into it.
   if (basic && isRelaxed) pipeline.Add<qir::SimplifyGraphPass>(isSupported);
-  // A filter may be constant only now, and accelerators want it to be.
+  // For other networks once more: accelerators want constant filters, and some are only now.
   if (basic) pipeline.Add<qir::MergePadIntoUsersPass>(isSupported);
   if (full) pipeline.Add<qir::RewritePatternPass>(isSupported);
   if (basic) pipeline.Add<qir::SinkMemoryOpPass>(isSupported);
