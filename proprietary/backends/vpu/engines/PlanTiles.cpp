@@ -15,7 +15,8 @@ namespace {
 constexpr uint32_t kReserve = 128;
 
 Dims3 Cut(const Dims3& extents, const Dims3& tile) {
-  return {std::min(extents.d, tile.d), std::min(extents.w, tile.w), std::min(extents.h, tile.h)};
+  return {std::min({extents.d, tile.d}), std::min({extents.w, tile.w}),
+          std::min({extents.h, tile.h})};
 }
 
 // As many steps of `block` as fit, one at least, but no more than the extent.

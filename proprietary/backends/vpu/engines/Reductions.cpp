@@ -24,9 +24,7 @@ uint32_t FindSingleElements(const Dims4& dims) {
   return (dims.d == 1) | (dims.w == 1) << 1 | (dims.h == 1) << 2 | (dims.n == 1) << 3;
 }
 
-uint32_t GetLargest(const Dims4& dims) {
-  return std::max(std::max(dims.d, dims.w), std::max(dims.h, dims.n));
-}
+uint32_t GetLargest(const Dims4& dims) { return std::max({dims.d, dims.w, dims.h, dims.n}); }
 
 bool PlanTiles(uint32_t bank, MeanParams& params) {
   const Dims4 input = params.input, output = params.output;
@@ -46,8 +44,8 @@ bool PlanTiles(uint32_t bank, MeanParams& params) {
   const Dims4 tile = CutTile(input, kept, SubtractReserve(bank, sums + 192), count == 1);
   const uint64_t size = AlignBuffer(CountElements(tile)) + sums;
   params.inTile = tile;
-  params.outTile = Dims4{std::min(output.d, tile.d), std::min(output.w, tile.w),
-                         std::min(output.h, tile.h), std::min(output.n, tile.n)};
+  params.outTile = Dims4{std::min({output.d, tile.d}), std::min({output.w, tile.w}),
+                         std::min({output.h, tile.h}), std::min({output.n, tile.n})};
   params.memTileSize = static_cast<uint32_t>(size);
   return size < bank;
 }

@@ -173,7 +173,7 @@ bool FindTiles(const BilinearParams& params, const LocalMemory& memory, Dims3& i
     }
     return false;
   };
-  return search(output.d, 64) || search(std::min(output.d, 64u), 1);
+  return search(output.d, 64) || search(std::min({output.d, 64u}), 1);
 }
 
 Failure PlanBilinearV2(const Job& job, CommandRecord& record) {

@@ -3,8 +3,8 @@
 // by whoever writes it, and by whoever computes from it.
 //
 // Records are packed: fields lie at any offset. Read and write them by name, never through a
-// pointer to the field itself. A field that is marked as packed, too, is copied when it is handed
-// over as a constant reference: the pragma alone lets the reference point anywhere.
+// pointer or a reference, which can end the process on 32-bit ARM: std::min({a, b}) takes copies,
+// std::min(a, b) doesn't. g++ makes them by itself for fields that are marked as packed, too.
 #pragma once
 
 #include <algorithm>

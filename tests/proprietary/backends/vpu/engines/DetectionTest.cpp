@@ -31,13 +31,13 @@ TEST(VpuDetectionEnginesTest, Thresholds) {
   EXPECT_EQ(bytes.scoreThreshold, 230);
   EXPECT_EQ(bytes.nmsThreshold, 307);
   EXPECT_EQ(bytes.IoUThreshold, 16384);
-  EXPECT_EQ(bytes.F32_scoreThreshold, 0);
+  EXPECT_EQ(float{bytes.F32_scoreThreshold}, 0);
   EXPECT_EQ(bytes.roiDims, 4);
   EXPECT_EQ(bytes.outNumRois, 5u);
   const auto halves = plan("f16", "f16");
   EXPECT_EQ(halves.scoreThreshold, 0);
   EXPECT_EQ(halves.IoUThreshold, 0);
-  EXPECT_EQ(halves.F32_scoreThreshold, 0.4f);
+  EXPECT_EQ(float{halves.F32_scoreThreshold}, 0.4f);
   // No score can be that high.
   EXPECT_EQ(planAt(0.7f, "f16", "f16").failure, "");
   EXPECT_EQ(planAt(0.7f, "u8a", "u16a").failure,

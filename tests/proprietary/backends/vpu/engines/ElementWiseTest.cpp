@@ -39,7 +39,7 @@ TEST(VpuElementWiseTest, OtherTypes) {
       PlanVpuCommand<ElementWiseMulLayer>("f16[4] f16[4] -> f16[4]").Get<ElementwiseParams>();
   EXPECT_EQ(halves.type, 7);
   EXPECT_EQ(halves.elemSize, 2);
-  EXPECT_EQ(halves.maxFloatVal, std::numeric_limits<float>::max());
+  EXPECT_EQ(float{halves.maxFloatVal}, std::numeric_limits<float>::max());
   const auto integers =
       PlanVpuCommand<ElementWiseSubLayer>("i32[4] i32[4] -> i32[4]").Get<ElementwiseParams>();
   EXPECT_EQ(integers.type, 11);

@@ -40,7 +40,7 @@ TEST(VpuNormalisationsTest, InstanceNorm) {
   };
   const auto whole = plan("2,4,4,16", 1024);
   EXPECT_EQ(whole.tile, (Dims3{16, 4, 4}));
-  EXPECT_EQ(whole.epsilon, 0.5);
+  EXPECT_EQ(float{whole.epsilon}, 0.5);
   EXPECT_EQ(whole.doubleBuf, 0);
   // Half of 4096 - 2 * 100 - 192 bytes are 115 channels of 16 numbers.
   EXPECT_EQ(plan("1,4,4,300", 4096 + 400).tile, (Dims3{96, 4, 4}));

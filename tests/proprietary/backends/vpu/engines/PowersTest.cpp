@@ -24,7 +24,7 @@ TEST(VpuPowersTest, Squares) {
   const auto halves = PlanVpuCommand<PowLayer>("f16[4] f16{16384} -> f16[4]");  // 2
   EXPECT_EQ(halves.record.opType, OpType::ELEWISE);
   EXPECT_EQ(halves.Get<ElementwiseParams>().type, 10);
-  EXPECT_EQ(halves.Get<ElementwiseParams>().maxFloatVal, FLT_MAX);
+  EXPECT_EQ(float{halves.Get<ElementwiseParams>().maxFloatVal}, FLT_MAX);
 
   EXPECT_EQ(PlanVpuCommand<SquareLayer>("u8a[4]*0.5 -> u8a[4]*0.25").failure,
             " kernelSetup : SQUARE, failed output parameter initialization ");
