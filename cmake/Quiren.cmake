@@ -30,6 +30,9 @@ target_compile_options(quiren_flags INTERFACE -Wall -Wextra -Werror -ffp-contrac
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
   # g++ 12 sees overlapping copies in std::string where there are none.
   target_compile_options(quiren_flags INTERFACE $<$<COMPILE_LANGUAGE:CXX>:-Wno-restrict>)
+else()
+  # Clang warns of a deprecated function that g++ 12's std::stable_sort calls.
+  target_compile_options(quiren_flags INTERFACE $<$<COMPILE_LANGUAGE:CXX>:-Wno-deprecated-declarations>)
 endif()
 target_include_directories(quiren_flags INTERFACE
   ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/include ${PROJECT_SOURCE_DIR}/proprietary/include)

@@ -5,8 +5,9 @@ cd "$(dirname "${BASH_SOURCE[0]}")/.."
 
 tools=(g++ cmake ninja-build ccache mold git mlir-14-tools)
 # For this machine and for 32-bit ARM alike.
-libraries=(llvm-14-dev libmlir-14-dev libfmt-dev libcxxopts-dev nlohmann-json3-dev libfarmhash-dev
-  zlib1g-dev libxnnpack-dev libpthreadpool-dev libgtest-dev libgmock-dev libbenchmark-dev)
+libraries=(libstdc++-12-dev llvm-14-dev libmlir-14-dev libfmt-dev libcxxopts-dev nlohmann-json3-dev
+  libfarmhash-dev zlib1g-dev libxnnpack-dev libpthreadpool-dev libgtest-dev libgmock-dev
+  libbenchmark-dev)
 
 install_packages() {
   local missing=() package
@@ -27,7 +28,7 @@ install_packages() {
 # scripts/on-arm runs it. The libraries lie in a folder of their own, with all they depend on.
 arm_options=(--toolchain cmake/armhf.cmake)
 prepare_arm() {
-  install_packages g++-arm-linux-gnueabihf qemu-user
+  install_packages clang-19 qemu-user
   local sysroot=build/armhf-sysroot work=$PWD/build/armhf-download link package
   [ "$(cat "$sysroot/packages" 2>/dev/null)" = "${libraries[*]}" ] && return
   echo "Fetching libraries for 32-bit ARM"

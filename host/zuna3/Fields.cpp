@@ -65,7 +65,8 @@ constexpr bool IsAlways0(std::string_view name) {
   return name.find("power_index") != name.npos;
 }
 
-constexpr auto kAlways0 = [] {
+// Not constexpr: that takes more steps than Clang is willing to make while compiling.
+const auto kAlways0 = [] {
   std::array<bool, std::size(kFields)> always0 = {};
   for (size_t i = 0; i < always0.size(); ++i) always0[i] = IsAlways0(kFields[i].name);
   return always0;

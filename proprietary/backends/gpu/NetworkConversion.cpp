@@ -427,7 +427,7 @@ std::optional<llvm::SmallVector<const Tensor*, 4>> GetArmnnOperands(const Layer&
 std::optional<float> GetPadValue(const PadLayer& layer) {
   const Constant* value = AsConstant(layer.GetInput(2));
   if (!value) return 0;
-  const auto read = [value](auto values) -> std::optional<float> {
+  const auto read = [](auto values) -> std::optional<float> {
     if (values.empty()) return std::nullopt;
     return values.front();
   };

@@ -100,7 +100,7 @@ class IMGDnn {
   const bool relaxFp32ToFp16_;
   Error error_ = Error::kSuccess;
   ImgdnnHandle network_;
-  NetworkBinary binary_;
+  NetworkBinary binary_ = {};
   std::unordered_map<uint64_t, Handle> handles_;  // by tensor id
   std::vector<const qir::Tensor*> inputs_, outputs_;
 };

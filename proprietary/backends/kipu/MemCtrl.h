@@ -36,7 +36,7 @@ struct Lifespan {
 
 // The book of all memory that one compilation asks for: requests, which the planner gives a place,
 // constants that operations make, and, in the end, the buffer behind each id.
-class MemCtrl : public MemoryController {
+class MemCtrl final : public MemoryController {
  public:
   // Both outlive it.
   MemCtrl(const NetworkInfo& network, const KIPURuntimeConfig& config)

@@ -145,8 +145,8 @@ const Shape& NetworkInfo::GetFullShape(Id id) const {
 uint32_t GetCustomIOWidth(const qir::CustomBase& layer, bool isInput, uint32_t position) {
   // A caller's bytes: text, perhaps without a NUL.
   const std::vector<uint8_t>& data = layer.customData;
-  const auto end = std::find(data.begin(), data.end(), 0);
-  const auto parameters = nlohmann::json::parse(data.begin(), end, nullptr, false);
+  const std::string text(data.begin(), std::find(data.begin(), data.end(), 0));
+  const auto parameters = nlohmann::json::parse(text, nullptr, false);
   if (!parameters.is_object()) return 0;
 
   const std::string prefix = isInput ? "src" : "dst";

@@ -9,6 +9,12 @@
 
 namespace quiren::qvm {
 
+// How the operands of a node lie in memory: densely, unless it is a relayout.
+struct Layout {
+  qir::Dimensions pitch = {0, 0, 0};
+  std::optional<uint64_t> size = std::nullopt;
+};
+
 // Writes the program of a graph, and declares the objects and bindings that go with it.
 class CodeGenerator : public qir::LayerVisitor {
  public:
@@ -32,12 +38,6 @@ class CodeGenerator : public qir::LayerVisitor {
   dla::BindingList bindings;
 
  private:
-  // How the operands of a node lie in memory: densely, unless it is a relayout.
-  struct Layout {
-    qir::Dimensions pitch = {0, 0, 0};
-    std::optional<uint64_t> size = std::nullopt;
-  };
-
   template <typename T>
   void Emit(const qir::Layer& layer, T node, const Layout& inputs = {}, const Layout& outputs = {});
   void EmitControlFlow(const qir::ControlFlowBase& layer, platforms::qvm::NodeKind kind);

@@ -17,9 +17,9 @@ std::optional<CvLayer> CvLayer::Read(const qir::CVCommonLayer& layer, uint32_t b
   }
   CvLayer result(layer, bank);
   // A 0 ends the text, if there is one.
-  const auto end = std::find(bytes.begin(), bytes.end(), 0);
+  const std::string text(bytes.begin(), std::find(bytes.begin(), bytes.end(), 0));
   try {
-    const auto parameters = nlohmann::json::parse(bytes.begin(), end);
+    const auto parameters = nlohmann::json::parse(text);
     if (!parameters.is_object()) return result;
     for (const auto& [name, value] : parameters.items()) {
       result.values_[name] = {value.is_number() ? value.get<double>() : 0,

@@ -34,7 +34,7 @@ void EraseUnused(Operation* op) {
 class History {
  public:
   History(OpBuilder& builder, CbldActOp loader, Value sharedBuffer, const TileCfg& cfg)
-      : builder_(builder), loader_(loader), cfg_(cfg) {
+      : builder_(builder), loader_(loader) {
     const uint32_t columns = cfg.counts.w > 1 ? cfg.history.w : 0;
     const uint32_t rows = cfg.counts.h > 1 ? cfg.history.h : 0;
     if (columns == 0 && rows == 0) return;
@@ -82,7 +82,6 @@ class History {
 
   OpBuilder& builder_;
   CbldActOp loader_;
-  const TileCfg& cfg_;
   HsflCfgOp shuffler_;
 };
 

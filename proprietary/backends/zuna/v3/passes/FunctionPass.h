@@ -14,14 +14,14 @@ class FunctionPass : public mlir::PassWrapper<FunctionPass, mlir::OperationPass<
  public:
   using Body = std::function<mlir::LogicalResult(mlir::FuncOp)>;
 
-  FunctionPass(llvm::StringLiteral name, Body body) : name_(name), body_(std::move(body)) {}
+  FunctionPass(llvm::StringRef name, Body body) : name_(name), body_(std::move(body)) {}
   llvm::StringRef getName() const override { return name_; }
   void runOnOperation() override {
     if (!getOperation().isExternal() && failed(body_(getOperation()))) signalPassFailure();
   }
 
  private:
-  const llvm::StringLiteral name_;
+  const llvm::StringRef name_;
   const Body body_;
 };
 

@@ -61,10 +61,10 @@ enum class BinaryOperation : uint32_t {
 enum class PoolOperation : uint32_t { kMax = 0, kAverage = 1, kL2 = 3 };
 enum class ReduceOperation : uint32_t { kMean = 1 };
 
-// A compiled network, which can be stored.
+// A compiled network, which can be stored. C functions return it, so it has no initialisers.
 struct NetworkBinary {
-  size_t size = 0;
-  const void* data = nullptr;
+  size_t size;
+  const void* data;
 };
 
 extern "C" {
