@@ -39,7 +39,8 @@ target_include_directories(quiren_flags INTERFACE
 target_include_directories(quiren_flags SYSTEM INTERFACE ${LLVM_INCLUDE_DIRS})
 if(QUIREN_SANITIZE)
   # With their checks in between, g++ 12 takes parts of the standard library for uninitialised.
-  target_compile_options(quiren_flags INTERFACE $<$<COMPILE_LANGUAGE:CXX>:-Wno-maybe-uninitialized>
+  target_compile_options(quiren_flags INTERFACE
+    $<$<COMPILE_LANG_AND_ID:CXX,GNU>:-Wno-maybe-uninitialized>
     -fsanitize=${QUIREN_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer -g1)
   # The sanitizer stands between dlopen and the library that calls it, so that our $ORIGIN goes unseen;
   # an old-style path in the program holds for every caller.
