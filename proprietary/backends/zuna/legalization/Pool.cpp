@@ -137,18 +137,22 @@ void AverageByWeights(Rewriter& rewriter, const qir::AvgPool2DLayer& layer) {
   Tensor* weights = builder.context.CreateFilledConstant(ones, 1);
   const Shape& result = layer.GetOutput()->shape;
   Tensor* bias = qir::MakeBiasTensor(builder.context, result, input, weights, nullptr);
-  // Before ZUNA 3.0 these convolutions make no steps of eight. Half as large ones give means in
-  // between, which are left out.
+  // Before ZUNA 3.0 these convolutions make steps of four at most, and none beyond their window.
+  // The mean of a whole picture needs no steps. Those of eight are halved, and every second mean is
+  // left out.
   NNSize stride = layer.stride;
-  for (uint32_t* step : {&stride.width, &stride.height}) {
-    if (*step == 8 && rewriter.target < compiler::TargetId::ZUNA_3_0) *step = 4;
+  if (rewriter.target < compiler::TargetId::ZUNA_3_0) {
+    if (window == NNSize{input->shape[2], input->shape[1]}) stride = kOne;
+    for (uint32_t* step : {&stride.width, &stride.height}) {
+      if (*step == 8) *step = 4;
+    }
   }
   Shape all = result;
   all[1] = (input->shape[1] - window.height) / stride.height + 1;
   all[2] = (input->shape[2] - window.width) / stride.width + 1;
   Tensor* means = Add<qir::DepthwiseConv2DLayer>(builder, all, {input, weights, bias}, stride,
                                                  NNPadding{}, kOne);
-  if (stride == layer.stride) return;
+  if (all == result) return;
   Load(builder, result, means, {},
        Steps(layer.stride.height / stride.height, layer.stride.width / stride.width));
 }
