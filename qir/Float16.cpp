@@ -4,7 +4,6 @@
 #include <cstring>
 
 #if defined(__x86_64__)
-#include <cpuid.h>
 #include <immintrin.h>
 #endif
 
@@ -58,22 +57,24 @@ constexpr Tables MakeTables() {
 
 constexpr Tables kTables = MakeTables();
 
+// Numbers may lie at any address. A pointer to their own type would deny that, even to memcpy.
+template <typename T>
+T Load(const void* numbers, size_t i) {
+  T value;
+  std::memcpy(&value, static_cast<const char*>(numbers) + i * sizeof(T), sizeof(T));
+  return value;
+}
+template <typename T>
+void Store(void* numbers, size_t i, T value) {
+  std::memcpy(static_cast<char*>(numbers) + i * sizeof(T), &value, sizeof(T));
+}
+
 void FromFloatsByTable(const float* floats, uint16_t* halves, size_t count) {
-  for (size_t i = 0; i < count; ++i) {
-    float value;
-    std::memcpy(&value, floats + i, sizeof(value));
-    const uint16_t half = Float16::FromFloat(value);
-    std::memcpy(halves + i, &half, sizeof(half));
-  }
+  for (size_t i = 0; i < count; ++i) Store(halves, i, Float16::FromFloat(Load<float>(floats, i)));
 }
 
 void ToFloatsByTable(const uint16_t* halves, float* floats, size_t count) {
-  for (size_t i = 0; i < count; ++i) {
-    uint16_t half;
-    std::memcpy(&half, halves + i, sizeof(half));
-    const float value = Float16::ToFloat(half);
-    std::memcpy(floats + i, &value, sizeof(value));
-  }
+  for (size_t i = 0; i < count; ++i) Store(floats, i, Float16::ToFloat(Load<uint16_t>(halves, i)));
 }
 
 #if defined(__x86_64__)
@@ -114,14 +115,7 @@ __attribute__((target("avx,f16c"))) size_t ToFloatsByF16C(const uint16_t* halves
   return done;
 }
 
-bool HasF16C() {
-  static const bool has = [] {
-    unsigned eax, ebx, ecx, edx;  // clang 14 knows "avx", but not "f16c"
-    return __builtin_cpu_supports("avx") && __get_cpuid(1, &eax, &ebx, &ecx, &edx) &&
-           (ecx & bit_F16C);
-  }();
-  return has;
-}
+bool HasF16C() { return __builtin_cpu_supports("avx") && __builtin_cpu_supports("f16c"); }
 
 #endif
 
