@@ -165,9 +165,10 @@ Handle IMGDnn::AddConv2D(const Layer& layer) {
   const auto& convolution = *layer.As<Conv2DLayer>();
   const Pair strides(convolution.stride), dilations(convolution.dilationRate);
   const Paddings paddings(convolution.padding);
-  const Handle image = Add(library_.imgdnnNetworkConvolution2dOp_v2, ToNchw(GetWideInput(layer, 0)),
-                           ToNchw(GetWideInput(layer, 1)), strides.values, paddings.before.values,
-                           paddings.behind.values, dilations.values);
+  // Both add operations. Among arguments, each compiler has an order of its own.
+  const Handle filter = ToNchw(GetWideInput(layer, 1)), input = ToNchw(GetWideInput(layer, 0));
+  const Handle image = Add(library_.imgdnnNetworkConvolution2dOp_v2, input, filter, strides.values,
+                           paddings.before.values, paddings.behind.values, dilations.values);
   return ToNhwc(AddImageBias(layer, Narrow(layer, image)));
 }
 

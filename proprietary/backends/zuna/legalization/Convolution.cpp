@@ -25,7 +25,8 @@ namespace {
 // The most input channels of a command, and those of a part where there are more.
 constexpr uint32_t kMaxChannels = 4095, kMax8BitChannels = 8194, kMaxPartChannels = 4064;
 
-// Another layer of this kind, with the same window.
+// Another layer of this kind, with the same window. Operands that add layers are made before: among
+// arguments, each compiler has an order of its own.
 template <typename T>
 Tensor* CreateLike(GraphBuilder& builder, const T& layer, const Shape& result, Tensor* input,
                    Tensor* filter, Tensor* bias) {
@@ -235,8 +236,9 @@ void SplitInputChannels(Rewriter& rewriter, const qir::Conv2DLayer& layer, uint3
   const uint32_t all = input->shape[3];
   for (uint32_t first = 0; first < all; first += channels) {
     const uint32_t count = std::min(channels, all - first);
-    parts.push_back(CreateLike(builder, layer, sum, SliceChannels(builder, input, first, count),
-                               SliceChannels(builder, filter, first, count), bias));
+    Tensor* weights = SliceChannels(builder, filter, first, count);
+    Tensor* picture = SliceChannels(builder, input, first, count);
+    parts.push_back(CreateLike(builder, layer, sum, picture, weights, bias));
     if (first == 0) bias = MakeBiasTensor(builder.context, sum, input, filter, nullptr);
   }
   while (parts.size() > 1) {
@@ -276,8 +278,10 @@ void SplitChannels(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer, u
     };
     Shape part(result.type, result, result.ForChannels(first, count));
     part[3] = count;
-    parts.push_back(CreateLike(builder, layer, part, cut(layer.GetInput(0)), cut(layer.GetInput(1)),
-                               cut(layer.GetInput(2))));
+    Tensor* bias = cut(layer.GetInput(2));
+    Tensor* weights = cut(layer.GetInput(1));
+    Tensor* picture = cut(layer.GetInput(0));
+    parts.push_back(CreateLike(builder, layer, part, picture, weights, bias));
   }
   builder.Create<qir::ConcatLayer>(result, parts, 3u);
 }
