@@ -18,15 +18,16 @@ SupportChecker::SupportChecker(std::string_view backend, const CompilerOptions& 
                                const qir::Graph& graph)
     : GraphVisitor(graph), options(compilerOptions), prefix_(fmt::format(" ├ {}: ", backend)) {}
 
-SupportChecker::Report::~Report() {
-  checker_.verdicts_.push_back(supported_);
-  checker_.messages_.push_back(std::move(reasons_));
+SupportChecker::Report::Report(SupportChecker& checker) : checker_(checker) {
+  checker_.verdicts_.push_back(true);
+  checker_.messages_.emplace_back();
 }
 
 void SupportChecker::Report::AddReason(fmt::string_view format, fmt::format_args args) {
-  reasons_ += checker_.prefix_;
-  fmt::vformat_to(std::back_inserter(reasons_), format, args);
-  reasons_ += '\n';
+  std::string& reasons = checker_.messages_.back();
+  reasons += checker_.prefix_;
+  fmt::vformat_to(std::back_inserter(reasons), format, args);
+  reasons += '\n';
 }
 
 void SupportChecker::Visit(const qir::Layer& layer) {

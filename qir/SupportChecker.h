@@ -25,34 +25,30 @@ class SupportChecker : public qir::GraphVisitor {
  public:
   SupportChecker(std::string_view backend, const CompilerOptions& options, const qir::Graph& graph);
 
-  // The verdict on the layer that is visited: supported until something is rejected. Recorded when
-  // it ends.
+  // The verdict on the layer that is visited: supported until something is rejected.
   class Report {
    public:
-    explicit Report(SupportChecker& checker) : checker_(checker) {}
+    explicit Report(SupportChecker& checker);
     Report(const Report&) = delete;
-    ~Report();
 
     template <typename... Args>
     void Reject(fmt::format_string<Args...> format, Args&&... args) {
-      supported_ = false;
+      RejectSilently();
       AddReason(format, fmt::make_format_args(args...));
     }
-    void RejectSilently() { supported_ = false; }
+    void RejectSilently() { checker_.verdicts_.back() = false; }
     // Rejects the layer when the condition doesn't hold, and answers whether it does.
     template <typename... Args>
     bool Need(bool condition, fmt::format_string<Args...> reason, Args&&... args) {
       if (!condition) Reject(reason, std::forward<Args>(args)...);
       return condition;
     }
-    bool IsSupported() const { return supported_; }
+    bool IsSupported() const { return checker_.verdicts_.back(); }
 
    private:
     void AddReason(fmt::string_view format, fmt::format_args args);
 
     SupportChecker& checker_;
-    std::string reasons_;
-    bool supported_ = true;
   };
 
   // One each layer, in the graph's order. The messages of supported layers are empty.
