@@ -1,7 +1,8 @@
 #include "qir/Rewrite.h"
 
-#include <llvm/ADT/DenseMap.h>
 #include <llvm/Support/SaveAndRestore.h>
+
+#include <map>
 
 #include "common/Log.h"
 #include "qir/Dump.h"
@@ -27,7 +28,7 @@ Expansion ExpandLayerRecursively(LayerRewriter& rewriter, Layer& layer) {
   if (layer.HasSingleOutput() && results.empty()) results.push_back(layers.back().GetOutput(0));
 
   // Most layers that come out make no result: those that do aren't searched for among all results.
-  llvm::SmallDenseMap<const Layer*, llvm::SmallVector<Tensor**, 1>, 2> resultsOf;
+  std::map<const Layer*, llvm::SmallVector<Tensor**, 1>> resultsOf;
   for (Tensor*& result : results) {
     if (const Layer* producer = result->GetProducer()) resultsOf[producer].push_back(&result);
   }

@@ -1,6 +1,6 @@
 #include "qir/ShapeDerivation.h"
 
-#include <llvm/ADT/DenseMap.h>
+#include <map>
 
 #include "qir/LayerQueries.h"
 #include "qir/derivation/Rules.h"
@@ -11,7 +11,7 @@ namespace derivation {
 // Operands of the parts are what the composite is given, results of parts before, or tensors from
 // elsewhere, whose stored extents hold.
 Results Derive(const CompositeLayer& layer, Inputs in) {
-  llvm::SmallDenseMap<const Tensor*, Dimensions> known;
+  std::map<const Tensor*, Dimensions> known;
   for (uint32_t i = 0; i < in.size(); ++i) known[layer.GetInput(i)] = in[i];
 
   Results results = Answer({});
