@@ -106,7 +106,7 @@ std::optional<ParsedOptions> OptionSet::Parse(std::span<const std::string> argum
       }
     }
     for (const auto& [name, letter, type, has_fallback] : implementation_->declared) {
-      ParsedOptions::Option& option = parsed.options_[name];
+      ParsedOptions::Option& option = (*parsed.options_)[name];
       const std::string text(name);
       option.given = result.count(text) > 0;
       if (!option.given && !has_fallback) continue;

@@ -65,15 +65,15 @@ class ParsedOptions {
  public:
   // Whether the option occurs, a flag not as "--flag=false".
   bool Given(OptionName<> name) const {
-    const auto it = options_.find(name.text);
-    return it != options_.end() && it->second.given;
+    const auto it = options_->find(name.text);
+    return it != options_->end() && it->second.given;
   }
 
   // The given value, else the declared fallback, else nothing; for a flag false.
   template <typename T>
   std::optional<T> Get(OptionName<T> name) const {
-    const auto it = options_.find(name.text);
-    if (it == options_.end() || !it->second.value) return std::nullopt;
+    const auto it = options_->find(name.text);
+    if (it == options_->end() || !it->second.value) return std::nullopt;
     return std::get<T>(*it->second.value);
   }
 
@@ -85,7 +85,8 @@ class ParsedOptions {
     bool given;
     std::optional<Value> value;
   };
-  std::map<std::string_view, Option> options_;
+  using Options = std::map<std::string_view, Option>;
+  std::shared_ptr<Options> options_ = std::make_shared<Options>();  // shared by copies
 };
 
 class OptionSet {
