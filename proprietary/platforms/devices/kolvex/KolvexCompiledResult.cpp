@@ -75,14 +75,14 @@ class Folding {
     return true;
   }
 
-  void ShowBuffer(const CompiledResult& member, const dla::BufferRecord& record) {
-    dla::BufferRecord& shown = folded_.mMemoryMap.mBufferMap.emplace_back(record);
-    shown.id = folded_.mMemoryMap.mBufferMap.size() - 1;
+  void ShowBuffer(const CompiledResult& member, dla::BufferRecord record) {
     MemoryManager& manager = GetManager(member);
     if (&manager != &folded_.engine) {
-      shown.handle =
+      record.handle =
           folded_.engine.AddForeignBuffer(dynamic_cast<IonMemoryManager&>(manager), record.handle);
     }
+    record.id = folded_.mMemoryMap.mBufferMap.size();
+    folded_.mMemoryMap.mBufferMap.push_back(std::move(record));
   }
 
   // Nothing copies what members hand on to each other: it has to be in one place for both.
