@@ -3,6 +3,7 @@
 #include <zlib.h>
 
 #include <memory>
+#include <new>
 
 #include "common/Log.h"
 
@@ -53,6 +54,7 @@ std::unique_ptr<const Tables> Inflate() {
     status = inflate(&stream, Z_FINISH);
     inflateEnd(&stream);
   }
+  if (status == Z_MEM_ERROR) throw std::bad_alloc();  // the next compilation tries again
   if (status == Z_STREAM_END && stream.avail_out == 0) return tables;
   LogError("{}", stream.msg ? stream.msg : zError(status));
   return nullptr;
