@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <cstdlib>
+#include <new>
 
 #include "common/Platform.h"
 
@@ -35,7 +36,13 @@ void WriteRecord(Severity severity, const char* text) {
 }  // namespace
 
 LogMessage::~LogMessage() {
-  if (severity_ >= Severity::kInfo) WriteRecord(severity_, text_.str().c_str());
+  if (severity_ < Severity::kInfo) return;
+  std::string text;
+  try {
+    text = text_.str();
+  } catch (const std::bad_alloc&) {  // a fatal one aborts all the same
+  }
+  WriteRecord(severity_, text.c_str());
 }
 
 std::ostream& LogMessage::stream() {
@@ -46,9 +53,13 @@ std::ostream& LogMessage::stream() {
 
 void WriteLog(Severity severity, fmt::string_view format, fmt::format_args args) {
   fmt::memory_buffer text;  // compilations write hundreds of lines: no stream, no memory
-  text.append(std::string_view(LevelWord(severity)));
-  fmt::vformat_to(fmt::appender(text), format, args);
-  text.push_back('\0');
+  try {
+    text.append(std::string_view(LevelWord(severity)));
+    fmt::vformat_to(fmt::appender(text), format, args);
+    text.push_back('\0');
+  } catch (const std::bad_alloc&) {  // some texts are long
+    return;
+  }
   WriteRecord(severity, text.data());
 }
 

@@ -1,6 +1,7 @@
 #include <cstdio>
 #include <deque>
 #include <mutex>
+#include <new>
 
 #include "common/Platform.h"
 #include "host/platform/LogRecords.h"
@@ -19,6 +20,7 @@ Log& GetLog() {
   static auto* log = new Log;  // never destroyed: other static objects log while they go
   return *log;
 }
+[[maybe_unused]] Log& early = GetLog();  // whoever logs first may have no memory
 
 }  // namespace
 
@@ -41,8 +43,11 @@ std::vector<std::string> TakeLogTexts() {
 extern "C" int __android_log_write(int priority, const char* tag, const char* text) {
   auto& log = quiren::host::GetLog();
   std::lock_guard lock(log.mutex);
-  log.records.push_back({priority, tag, text});
-  if (log.records.size() > quiren::host::kKeptRecords) log.records.pop_front();
+  try {
+    log.records.push_back({priority, tag, text});
+    if (log.records.size() > quiren::host::kKeptRecords) log.records.pop_front();
+  } catch (const std::bad_alloc&) {  // which may be what the text tells of
+  }
   constexpr int kInfo = 4;
   if (priority >= kInfo) std::fprintf(stderr, "%s: %s\n", tag, text);
   return 1;
