@@ -85,12 +85,14 @@ int QuirenExecution_startComputeWithDependencies(QuirenExecution* execution,
     if (!execution || (!dependencies && count != 0)) return RefuseNull(kNullText);
     if (std::count(dependencies, dependencies + count, nullptr) != 0) return RefuseNull(kNullText);
 
+    auto answer = std::make_unique<QuirenEvent>(util::FileDescriptor(), nullptr);
     util::FileDescriptor outputFence;
     std::shared_ptr<FenceEvent> inference;
     const QuirenResultCode result =
         execution->ComputeFenced(JoinFences({dependencies, count}), outputFence, inference);
     if (result == QUIREN_NO_ERROR) {
-      *event = new QuirenEvent(std::move(outputFence), std::move(inference));
+      *answer = {std::move(outputFence), std::move(inference)};
+      *event = answer.release();
     }
     return result;
   });

@@ -242,7 +242,9 @@ std::optional<QuirenResultCode> Executor::StartFenced(int inputFence,
     runtime_.PopFrame();
     return std::nullopt;
   }
+  const auto memory = std::make_shared<std::vector<HeldMemory>>();  // nothing may fail later
   if (result == QUIREN_NO_ERROR) result = Infer(&event->record);
+  if (event->record.outputFd > 0) outputFence = util::FileDescriptor(event->record.outputFd);
   if (result != QUIREN_NO_ERROR) return result;
   if (inputFence >= 0 && Debugs(kDebugExecution)) {
     LogInfo("ComputeFenced() close input fd: {}", inputFence);
@@ -250,17 +252,11 @@ std::optional<QuirenResultCode> Executor::StartFenced(int inputFence,
   // Mappings stay until the device is done. It knows hardware buffers by their descriptors, and the
   // next network in line has to lock them.
   std::erase_if(heldMemory_, [](const HeldMemory& held) { return held.buffer != nullptr; });
-  auto memory = std::make_shared<std::vector<HeldMemory>>(std::move(heldMemory_));
-  event->record.wait = [wait = std::move(event->record.wait), memory](FenceRecord& record) {
-    if (wait) wait(record);
-    memory->clear();
-  };
+  memory->swap(heldMemory_);
+  event->memory = memory;
   runtime_.SetFencedInference(event);
   fencedInference_ = event;
   inference = std::move(event);
-  if (inference->record.outputFd > 0) {
-    outputFence = util::FileDescriptor(inference->record.outputFd);
-  }
   LogInfo("ComputeFenced() output fd: {}", outputFence.Get());
   hints_.PrintQoSInfo(runtime_.GetQoSInfo());
   return QUIREN_NO_ERROR;

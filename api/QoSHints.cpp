@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <iterator>
+#include <new>
 
 #include "common/Log.h"
 #include "common/TargetId.h"
@@ -45,7 +46,7 @@ void QoSHints::Apply(QoSInfo& qos) const {
   if (priorityLevel == 0) qos.Deadline = 0;
 }
 
-void QoSHints::PrintQoSInfo(const QoSInfo& qos) const {
+void QoSHints::PrintQoSInfo(const QoSInfo& qos) const try {
   if (!showReport) return;
   using compiler::TargetId;
   std::string text = "\n================ Model QoSInfo ================\n";
@@ -82,6 +83,7 @@ void QoSHints::PrintQoSInfo(const QoSInfo& qos) const {
     AppendMeasures(text, device);
   }
   LogInfo("{}", text);
+} catch (const std::bad_alloc&) {  // the inference counts, not its report
 }
 
 }  // namespace quiren

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <exception>
+#include <memory>
 #include <mutex>
 
 #include "runtime/ExecutionOptions.h"
@@ -24,13 +26,19 @@ class FenceEvent {
   // any thread, and again.
   uint32_t Wait() {
     std::call_once(isDone_, [this] {
-      if (record.wait) record.wait(record);
+      try {
+        if (record.wait) record.wait(record);
+      } catch (const std::exception&) {  // the device is done, but maybe not all that follows it
+        record.status |= kStatusFailed;
+      }
       record.wait = nullptr;
+      memory = nullptr;
     });
     return record.status;
   }
 
   FenceRecord record;
+  std::shared_ptr<void> memory;  // the caller's, mapped until the device is done
 
  private:
   std::once_flag isDone_;

@@ -1,16 +1,15 @@
 #include "host/kolvex/Command.h"
 
-#include <fcntl.h>
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <sys/mman.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
 #include <iterator>
 #include <optional>
 
+#include "common/FileDescriptor.h"
 #include "host/platform/StandInLog.h"
 
 namespace quiren::kolvex {
@@ -236,27 +235,19 @@ int Command::Run() {
 int Command::RunFenced(int inputFence) {
   WaitForFencedRun();
   // Both ends may be closed by others while the work goes on.
-  const int input = inputFence < 0 ? -1 : fcntl(inputFence, F_DUPFD_CLOEXEC, 0);
-  const int output = eventfd(0, EFD_CLOEXEC);
-  const int answer = output < 0 ? -1 : fcntl(output, F_DUPFD_CLOEXEC, 1);
-  if (answer < 0 || (inputFence >= 0 && input < 0)) {
-    for (const int fd : {input, output, answer}) {
-      if (fd >= 0) close(fd);
+  util::FileDescriptor input = util::DuplicateDescriptor(inputFence);
+  util::FileDescriptor output(eventfd(0, EFD_CLOEXEC));
+  util::FileDescriptor answer = util::DuplicateDescriptor(output.Get());
+  if (!answer || (inputFence >= 0 && !input)) return Fail("a fenced run has no descriptors");
+  fencedRun_ = std::thread([this, input = std::move(input), output = std::move(output)] {
+    pollfd request = {input.Get(), POLLIN, 0};
+    while (input && poll(&request, 1, -1) < 0 && (errno == EINTR || errno == EAGAIN)) {
     }
-    return Fail("a fenced run has no descriptors");
-  }
-  fencedRun_ = std::thread([this, input, output] {
-    if (input >= 0) {
-      pollfd request = {input, POLLIN, 0};
-      while (poll(&request, 1, -1) < 0 && (errno == EINTR || errno == EAGAIN)) {
-      }
-      close(input);
-    }
-    RunNow();
-    eventfd_write(output, 1);
-    close(output);
+    status_ = RunStatus::kFailed;  // unless it gets to an end
+    host::Guard(kLibrary, -1, [this] { return RunNow(); });
+    eventfd_write(output.Get(), 1);
   });
-  return answer;
+  return answer.Release();
 }
 
 void Command::WaitForFencedRun() {

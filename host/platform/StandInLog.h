@@ -1,6 +1,6 @@
 #pragma once
 
-#include <fmt/core.h>
+#include <fmt/format.h>
 
 #include <exception>
 #include <utility>
@@ -13,8 +13,11 @@ namespace quiren::host {
 template <class... Args>
 void LogError(const char* library, fmt::format_string<Args...> format, Args&&... args) {
   constexpr int kErrorPriority = 6;
-  const std::string text = "ERROR: " + fmt::format(format, std::forward<Args>(args)...);
-  __android_log_write(kErrorPriority, library, text.c_str());
+  fmt::memory_buffer text;  // there may be no memory
+  fmt::format_to(fmt::appender(text), "ERROR: ");
+  fmt::format_to(fmt::appender(text), format, std::forward<Args>(args)...);
+  text.push_back('\0');
+  __android_log_write(kErrorPriority, library, text.data());
 }
 
 // Runs an entry point's body; what it throws, running out of memory above all, becomes `failure`.

@@ -4,7 +4,7 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <system_error>
+#include <exception>
 #include <thread>
 
 namespace {
@@ -35,7 +35,7 @@ extern "C" __attribute__((visibility("default"))) int sync_merge(const char*, in
         close(fds[2]);
       }).detach();
       return merged;
-    } catch (const std::system_error&) {
+    } catch (const std::exception&) {
     }
   }
   for (const int fd : {fds[0], fds[1], fds[2], merged}) {

@@ -123,10 +123,9 @@ int KolvexCommand::Run() const {
   return result;
 }
 
-int KolvexCommand::RunFenced(int inputFence) const {
+util::FileDescriptor KolvexCommand::RunFenced(int inputFence) const {
   const int fence = GetLibrary().kolvexCmd_runFence(handle_, inputFence, 0, 0);
-  Check(fence > 0, "RunFenceCnd");
-  return fence;
+  return util::FileDescriptor(Check(fence > 0, "RunFenceCnd") ? fence : -1);
 }
 
 quiren::kolvex::RunStatus KolvexCommand::GetFencedStatus() const {

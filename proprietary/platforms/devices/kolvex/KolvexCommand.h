@@ -5,6 +5,7 @@
 #include <span>
 #include <vector>
 
+#include "common/FileDescriptor.h"
 #include "proprietary/platforms/devices/kolvex/SubCommandSource.h"
 
 namespace quiren::platforms::kolvex::V2_0 {
@@ -42,8 +43,8 @@ class KolvexCommand {
 
   // 0, quiren::kolvex::kTimedOut, or any other number for a failure.
   int Run() const;
-  // A fence that belongs to the caller; 0 or less for a failure.
-  int RunFenced(int inputFence) const;
+  // Signals when the work is done. Nothing for a failure.
+  util::FileDescriptor RunFenced(int inputFence) const;
   quiren::kolvex::RunStatus GetFencedStatus() const;
   uint64_t GetRunInfo(Handle subCommand, quiren::kolvex::SubCommandInfo item) const;
 

@@ -144,17 +144,19 @@ void KolvexDevice::ReadTimes(const KolvexCompiledResult& result, SubgraphQoSInfo
 }
 
 bool KolvexDevice::StartFenced(KolvexCompiledResult& result, const ExecutionOptions& options) {
-  options.fence->outputFd = result.command->RunFenced(options.fence->inputFd);
-  if (options.fence->outputFd <= 0) {
+  // Once the driver has begun, somebody has to wait for it: nothing may be missing then.
+  const auto fence = std::make_shared<util::FileDescriptor>();
+  std::function<void(FenceRecord&)> wait = [this, &result, fence](FenceRecord& record) {
+    FinishFenced(result, fence->Get(), record);
+  };
+  *fence = result.command->RunFenced(options.fence->inputFd);
+  if (!*fence) {
     options.Report(kStatusFailed);
     return false;
   }
-  // The fence belongs to the caller, who may close it before anybody waits.
-  const auto fence =
-      std::make_shared<util::FileDescriptor>(util::DuplicateDescriptor(options.fence->outputFd));
-  options.fence->wait = [this, &result, fence](FenceRecord& record) {
-    FinishFenced(result, fence->Get(), record);
-  };
+  // The caller may close his at any time. Without one he can still wait for the event.
+  options.fence->outputFd = util::DuplicateDescriptor(fence->Get()).Release();
+  options.fence->wait = std::move(wait);
   return true;
 }
 

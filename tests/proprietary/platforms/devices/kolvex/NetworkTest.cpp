@@ -2,6 +2,7 @@
 
 #include <sys/eventfd.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 
 #include <chrono>
 #include <fstream>
@@ -209,6 +210,39 @@ TEST_F(KolvexNetworkTest, ANetworkStaysUntilItHasRun) {
   EXPECT_TRUE(runtime->SetCompiledNetwork(next.Take()));
   EXPECT_THAT(shared.Read(128), ElementsAre(2, 4, 6, 8));
   caller.join();
+}
+
+// Even if no descriptor is left for the caller's fence.
+TEST_F(KolvexNetworkTest, WhoeverWaitsSeesTheEnd) {
+  const AddingEngine engine;
+  TestNetwork network;
+  AddPair(network, 0, 0);
+  Load(network);
+  const FileMemory shared;
+  const util::FileDescriptor input(eventfd(0, EFD_CLOEXEC));
+  const rlim_t used = util::FileDescriptor(eventfd(0, EFD_CLOEXEC)).Get();
+  rlimit before;
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &before), 0);
+  bool hasBegun = false;
+  for (rlim_t spare = 0; !hasBegun && spare < 20; ++spare) {
+    FenceRecord fence;
+    fence.inputFd = input.Get();
+    ASSERT_TRUE(shared.Bind(*runtime));
+    const rlimit few = {used + spare, before.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &few);
+    hasBegun = runtime->Inference(0, 0, &status, &fence);
+    setrlimit(RLIMIT_NOFILE, &before);
+    if (!hasBegun) continue;
+    EXPECT_LT(fence.outputFd, 0);
+    std::thread caller([&input] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      eventfd_write(input.Get(), 1);
+    });
+    fence.wait(fence);
+    EXPECT_THAT(shared.Read(128), ElementsAre(2, 4, 6, 8));
+    caller.join();
+  }
+  EXPECT_TRUE(hasBegun);
 }
 
 // It would come behind the fence of such a run.
