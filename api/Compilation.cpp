@@ -151,7 +151,7 @@ QuirenResultCode Compilation::AddOptimizationString(const std::string& text) {
   return QUIREN_NO_ERROR;
 }
 
-std::optional<CompilerOptions> Compilation::PrepareCompiler() {
+bool Compilation::PrepareCompiler() {
   // Where the caller's last option lacks its value, it would take the option that comes next.
   std::vector<std::string> callers = {"adapter"};
   callers.insert(callers.end(), optimizationStrings_.begin(), optimizationStrings_.end());
@@ -160,9 +160,13 @@ std::optional<CompilerOptions> Compilation::PrepareCompiler() {
     runtime = Runtime::CreateFromOptions(BuildCompilerArguments());
   if (!runtime) {
     LogError("Fail to re-create environment");
-    return {};
+    return false;
   }
   SetRuntime(std::move(runtime));
+  return true;
+}
+
+CompilerOptions Compilation::GetCompilerOptions() const {
   CompilerOptions options(runtime_->GetOptions());
   const int32_t cores = HwConfig::GetInt({"devices", "ZUNA", "amount"});
   if (cores > 0 && options.zunaCores > cores) {
@@ -188,8 +192,7 @@ QuirenResultCode Compilation::Compile() {
       return Refuse(QUIREN_BAD_DATA, "Operand index {} does not have operand value", i);
     }
   }
-  const std::optional<CompilerOptions> options = PrepareCompiler();
-  if (!options || !CompileModel(model_, *options, *runtime_)) {
+  if (!PrepareCompiler() || !CompileModel(model_, GetCompilerOptions(), *runtime_)) {
     if (IsForDebug()) LogError("DebugCompilation::Compile error");
     return QUIREN_COMPILE_FAILED;
   }
@@ -206,7 +209,10 @@ QuirenResultCode Compilation::Compile() {
 std::unique_ptr<QuirenExecution> Compilation::CreateExecution() {
   {
     const std::lock_guard lock(preparation_);
-    if (!runtime_->IsPrepared() && !runtime_->Prepare()) {
+    // A network is gone when it couldn't be loaded. Maybe there was just no memory then.
+    const bool hasNetwork =
+        runtime_->GetCompiledNetwork() || CompileModel(model_, GetCompilerOptions(), *runtime_);
+    if (!hasNetwork || (!runtime_->IsPrepared() && !runtime_->Prepare())) {
       if (IsForDebug()) LogError("!IsExecutionReady or !NotifyExecutionStart");
       return nullptr;
     }
@@ -270,8 +276,7 @@ std::vector<bool> Compilation::GetSupportedOperations() {
     LogError("Wrong desired targets.");
     return none;
   }
-  const std::optional<CompilerOptions> options = PrepareCompiler();
-  return options ? QuerySupportedOperations(model_, *options) : none;
+  return PrepareCompiler() ? QuerySupportedOperations(model_, GetCompilerOptions()) : none;
 }
 
 QuirenResultCode Compilation::GetPaddedShape(bool isInput, int32_t index, PaddedShape& shape) {

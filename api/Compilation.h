@@ -88,8 +88,9 @@ class Compilation {
   std::vector<std::string> BuildCompilerArguments() const;
 
  private:
-  // A runtime made from the arguments, and the compiler's options. Nothing when they are wrong.
-  std::optional<CompilerOptions> PrepareCompiler();
+  // Makes the runtime from the arguments. False when they are wrong.
+  bool PrepareCompiler();
+  CompilerOptions GetCompilerOptions() const;  // those that the runtime was made with
   void SetRuntime(std::unique_ptr<Runtime> runtime);
   QuirenResultCode Compile();
   bool LoadFromCache();

@@ -1,5 +1,7 @@
 #include "runtime/Runtime.h"
 
+#include <llvm/ADT/ScopeExit.h>
+
 #include "common/Log.h"
 #include "common/Profiler.h"
 #include "common/TargetId.h"
@@ -77,6 +79,7 @@ bool Runtime::WriteCompiledNetwork(std::vector<uint8_t>& out) {
 }
 
 bool Runtime::Prepare() {
+  auto unload = llvm::make_scope_exit([this] { Unload(); });  // what is half loaded can't be again
   if (!prepared_ && network_ && !network_->mGraphs.empty()) {
     const uint32_t flags = network_->mHeader.GetFlags();
     settings_.suppressInputConversion |= (flags & kSuppressInputConversion) != 0;
@@ -89,11 +92,11 @@ bool Runtime::Prepare() {
   }
   if (!prepared_) {
     LogError("Cannot prepare execution.");
-    Unload();
     return false;
   }
   SetUpQoS();
   StartWorkers();
+  unload.release();
   return true;
 }
 

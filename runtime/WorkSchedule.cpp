@@ -8,6 +8,7 @@ void WorkSchedule::Start(const WorkGraph& graph) {
   graph_ = &graph;
   pending_.clear();
   ready_.clear();
+  ready_.reserve(graph.GetWorks().size());  // workers add to it, and may not fail
   taken_ = finished_ = 0;
   failed_ = false;
   for (const WorkGraph::Work& work : graph.GetWorks()) {

@@ -1,7 +1,6 @@
 #include "runtime/Worker.h"
 
 #include <exception>
-#include <system_error>
 
 #include "common/Log.h"
 #include "common/Profiler.h"
@@ -12,8 +11,8 @@
 namespace quiren {
 
 Worker::Worker(Device& device, size_t capacity) : device_(device) {
-  queue_.reserve(capacity);
-  thread_ = std::thread(&Worker::Run, this, capacity);
+  for (auto* list : {&queue_, &running_}) list->reserve(capacity);  // the thread needs no memory
+  thread_ = std::thread(&Worker::Run, this);
 }
 
 Worker::~Worker() {
@@ -33,18 +32,16 @@ void Worker::Enqueue(const WorkRequest& request) {
   condition_.notify_one();
 }
 
-void Worker::Run(size_t capacity) {
-  std::vector<WorkRequest> requests;
-  requests.reserve(capacity);
+void Worker::Run() {
   while (true) {
     {
       std::unique_lock lock(mutex_);
       condition_.wait(lock, [this] { return stopping_ || !queue_.empty(); });
       if (queue_.empty()) return;
-      requests.swap(queue_);
+      running_.swap(queue_);
     }
-    for (const WorkRequest& request : requests) Execute(request);
-    requests.clear();
+    for (const WorkRequest& request : running_) Execute(request);
+    running_.clear();
   }
 }
 
@@ -67,7 +64,7 @@ bool WorkerPool::Start(const PreparedGraph& graph) {
       workers_.emplace(device, std::make_unique<Worker>(*device, graph.results.size()));
     }
     return true;
-  } catch (const std::system_error& error) {
+  } catch (const std::exception& error) {
     LogWarning("No thread for another worker, compiled results run in sequence: {}", error.what());
     Stop();
     return false;

@@ -42,7 +42,7 @@ class Worker {
   void Enqueue(const WorkRequest& request);
 
  private:
-  void Run(size_t capacity);
+  void Run();
   void Execute(const WorkRequest& request);
 
   Device& device_;
@@ -50,6 +50,7 @@ class Worker {
   std::vector<WorkRequest> queue_;
   bool stopping_ = false;
   std::condition_variable condition_;
+  std::vector<WorkRequest> running_;  // the thread's own
   std::thread thread_;
 };
 

@@ -465,7 +465,7 @@ int QuirenCompilation_storeCompiledNetwork(QuirenCompilation* compilation, void*
 
 // ---- Executions ---------------------------------------------------------------------------------
 
-// QUIREN_BAD_STATE when the compilation isn't finished.
+// QUIREN_BAD_STATE when the compilation isn't finished, or its network can't be loaded.
 int QuirenExecution_create(QuirenCompilation* compilation, QuirenExecution** execution);
 void QuirenExecution_free(QuirenExecution* execution);
 

@@ -15,11 +15,15 @@ namespace {
 
 std::atomic<int> allocations, threads;
 std::atomic<bool> noThreads;
+// Whether threads that an inference starts get no memory.
+std::atomic<bool> noMemoryOnThreads;
+const pthread_t mainThread = pthread_self();
 
 }  // namespace
 
 [[gnu::noinline]] void* operator new(size_t size, const std::nothrow_t&) noexcept {
   ++allocations;
+  if (noMemoryOnThreads && !pthread_equal(pthread_self(), mainThread)) return nullptr;
   return std::malloc(size > 0 ? size : 1);
 }
 [[gnu::noinline]] void* operator new(size_t size) {
@@ -72,6 +76,20 @@ TEST_F(ResourcesTest, AnInferenceNeedsNoMoreMemoryOrThreadsThanTheFirst) {
     EXPECT_EQ(threads, 0);
     EXPECT_EQ(allocations, 0) << mode;
   }
+}
+
+TEST_F(ResourcesTest, WorkersReportWithoutMemory) {
+  TestNetwork network;
+  network.Add(TargetId::QVM, {{0}}, {{Transit(0)}, {Transit(1)}});
+  network.Add(TargetId::GPU, {{Transit(0)}}, {{Transit(2)}});
+  network.Add(TargetId::NEON, {{Transit(1)}}, {{Transit(3)}});
+  network.Add(TargetId::GPU, {{Transit(2)}}, {{Transit(4)}});
+  network.Add(TargetId::NEON, {{Transit(3)}}, {{Transit(5)}});
+  network.Add(TargetId::QVM, {{Transit(4)}, {Transit(5)}}, {{0}});
+  Load(network, {"--parallel"});
+  noMemoryOnThreads = true;
+  RunOnce();
+  noMemoryOnThreads = false;
 }
 
 TEST_F(ResourcesTest, ResultsRunInSequenceWhenThereIsNoThread) {
