@@ -142,9 +142,10 @@ std::optional<RecordedStream> RecordRun(const VexlLibManager& library, const qir
   library.QJConfig_EnableRecord(1);
   Programs programs(library);
   WrapperRun run(graph, ports);
-  programs.Add(VexlPhase::kRoot);
+  if (!programs.Add(VexlPhase::kRoot)) return std::nullopt;
   const auto record = [&](VexlPhase phase, WrapperRun::Step step) {
     VexlProgram* program = programs.Add(phase);
+    if (!program) return false;
     if (phase == VexlPhase::kExecute) {
       for (uint32_t i = 0; i < run.inputs.size(); ++i) {
         library.QJProgram_AttachInputTensor(program, i, run.inputs[i].data(), run.inputs[i].size());
@@ -162,6 +163,7 @@ std::optional<RecordedStream> RecordRun(const VexlLibManager& library, const qir
   if (!run.Run(options, /*tuningMode=*/-1, record)) return std::nullopt;
   RecordedStream stream = Save(library, programs.GetRoot(), options);
   run.Destroy();
+  if (!stream.data) return std::nullopt;
   return stream;
 }
 
