@@ -1,6 +1,7 @@
 #include "api/HmpTimeInfo.h"
 
 #include <algorithm>
+#include <new>
 #include <vector>
 
 #include "common/TargetId.h"
@@ -72,12 +73,15 @@ const char* GetHmpConfigData() {
 HmpTimeInfo::~HmpTimeInfo() {
   if (!isEnabled_) return;
   using SetTimeInfo = void (*)(const void* owner, std::vector<Record> records);
-  static const auto setTimeInfo =
-      reinterpret_cast<SetTimeInfo>(LoadHmpSymbol("HMPSetTimeInfoInternal"));
-  if (!setTimeInfo) return;
-  std::vector<Record> records;
-  for (const auto& [kind, seconds] : bestTimes_) records.push_back({kind, seconds});
-  setTimeInfo(owner_, std::move(records));
+  try {
+    static const auto setTimeInfo =
+        reinterpret_cast<SetTimeInfo>(LoadHmpSymbol("HMPSetTimeInfoInternal"));
+    if (!setTimeInfo) return;
+    std::vector<Record> records;
+    for (const auto& [kind, seconds] : bestTimes_) records.push_back({kind, seconds});
+    setTimeInfo(owner_, std::move(records));
+  } catch (const std::bad_alloc&) {  // the library learns them another time
+  }
 }
 
 void HmpTimeInfo::CollectQoSData(QoSInfo& qos) {

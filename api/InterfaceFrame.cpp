@@ -1,5 +1,7 @@
 #include "api/InterfaceFrame.h"
 
+#include <llvm/Support/ErrorHandling.h>
+
 #include "common/DynamicLibrary.h"
 #include "common/TuningKeys.h"
 #include "runtime/ExecutionOptions.h"
@@ -30,6 +32,12 @@ struct Tracer {
     return tracer;
   }
 };
+
+// LLVM's containers end the process where there is no memory, unless they are told what else to do.
+[[maybe_unused]] const bool kContainersThrow = [] {
+  llvm::install_bad_alloc_error_handler([](void*, const char*, bool) { throw std::bad_alloc(); });
+  return true;
+}();
 
 }  // namespace
 

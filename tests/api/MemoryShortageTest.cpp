@@ -1,0 +1,91 @@
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <cstdlib>
+#include <new>
+
+#include "api/Registrations.h"
+#include "tests/support/CallerNetwork.h"
+
+namespace {
+
+std::atomic<int64_t> allocationsLeft = -1;  // none fails while it is negative
+
+}  // namespace
+
+// Sanitizers bring their own malloc, and on ARM nothing can be thrown past Debian's LLVM.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) && !defined(__arm__)
+#define CAN_REFUSE_MEMORY
+// Instead of the C library's, for the whole program and all libraries. LLVM's vectors use it, too.
+extern "C" void* __libc_malloc(size_t size);
+extern "C" void* malloc(size_t size) {
+  return allocationsLeft >= 0 && allocationsLeft-- == 0 ? nullptr : __libc_malloc(size);
+}
+#endif
+
+namespace quiren::test {
+namespace {
+
+// Whichever allocation fails: the caller gets a result, and the next try is as good as ever.
+class MemoryShortageTest : public testing::TestWithParam<const char*> {
+ protected:
+  void SetUp() override {
+#ifndef CAN_REFUSE_MEMORY
+    GTEST_SKIP();
+#endif
+    RegisterAll();
+  }
+
+  const Machine machine_{fmt::format(
+      R"({{"global": {{"kolvex_present": true, "kolvex_version": 2000000}}, "devices": {{"NEON": {{}}{}}}}})",
+      GetParam())};
+};
+
+TEST_P(MemoryShortageTest, EndsNoProcess) {
+  const CallerNetwork network(/*isRelaxed=*/true);
+  const std::vector<float> classes = network.Run("");
+  int failures = 0;
+  for (int64_t allocations = 0;; ++allocations) {
+    const CompilationPtr compilation = Create(network.GetModel());
+    allocationsLeft = allocations;
+    const int result = QuirenCompilation_finish(compilation.get());
+    if (allocationsLeft.exchange(-1) >= 0) break;  // none failed
+    if (result == QUIREN_NO_ERROR) {
+      EXPECT_EQ(Restored(Store(compilation)).result, QUIREN_NO_ERROR) << allocations;
+    }
+    std::vector<float> now;
+    if (result != QUIREN_NO_ERROR || CallerNetwork::TryToCompute(compilation.get(), now) != 0) {
+      ++failures;
+    } else {  // maybe in another precision
+      EXPECT_THAT(now, testing::Pointwise(testing::FloatNear(1e-2f), classes));
+    }
+  }
+  EXPECT_GT(failures, 100);
+  EXPECT_EQ(network.Run(""), classes);
+}
+
+TEST_P(MemoryShortageTest, LeavesACompilationThatRuns) {
+  const CallerNetwork network(/*isRelaxed=*/true);
+  const std::vector<float> classes = network.Run("");
+  int failures = 0;
+  for (int64_t allocations = 0;; ++allocations) {
+    const CompilationPtr compilation = Create(network.GetModel());
+    ASSERT_EQ(QuirenCompilation_finish(compilation.get()), QUIREN_NO_ERROR);
+    QuirenCompilation_setOptimizationString(compilation.get(), "--opt=none");  // comes too late
+    allocationsLeft = allocations;
+    const ExecutionPtr execution = Start(compilation);
+    if (allocationsLeft.exchange(-1) >= 0) break;
+    if (!execution) ++failures;
+    ASSERT_EQ(CallerNetwork::Compute(compilation.get()), classes) << allocations;
+  }
+  EXPECT_GT(failures, 10);
+}
+
+INSTANTIATE_TEST_SUITE_P(Machines, MemoryShortageTest,
+                         testing::Values("", R"(, "ZUNA": {"version": 2000000})",
+                                         R"(, "VPU": {"attributes": {"fpu": true}})",
+                                         R"(, "KIPU": {})", R"(, "GPU": {})", R"(, "IMG": {})"));
+
+}  // namespace
+}  // namespace quiren::test
