@@ -17,12 +17,12 @@ bool CheckStatus(xrp::Status status, std::string_view source, std::string_view f
 }
 
 XrpInstance OpenXrpInstance() {
-  static const auto createInstance = reinterpret_cast<decltype(&xrp::createXrpInstanceInternal)>(
+  const auto createInstance = reinterpret_cast<decltype(&xrp::createXrpInstanceInternal)>(
       LoadXrpSymbol("createXrpInstanceInternal"));
-  static const auto deleteInstance = reinterpret_cast<decltype(&xrp::deleteXrpInstanceInternal)>(
+  const auto deleteInstance = reinterpret_cast<decltype(&xrp::deleteXrpInstanceInternal)>(
       LoadXrpSymbol("deleteXrpInstanceInternal"));
   if (createInstance && deleteInstance) {
-    const XrpInstance instance(createInstance(1), [](xrp::v2::Device* created) {
+    const XrpInstance instance(createInstance(1), [deleteInstance](xrp::v2::Device* created) {
       if (created) deleteInstance(created);
     });
     if (instance && CheckStatus(instance->Open(), "VPUAllocator", "Failed to setup xrp device")) {
