@@ -1,6 +1,7 @@
 #pragma once
 
 #include <concepts>
+#include <cstdint>
 #include <limits>
 #include <type_traits>
 
@@ -29,6 +30,15 @@ constexpr To SaturatingCast(From value) {
   if (value >= kEnd) return Limits::max();
   if (value <= static_cast<From>(Limits::min())) return Limits::min();
   return static_cast<To>(value);
+}
+
+// Of 32-bit numbers, too, the answer has 64 bits. LLVM's functions of these names answer in the
+// type of their operands, and begin at 0 again.
+constexpr uint64_t DivideCeil(uint64_t dividend, uint64_t divisor) {
+  return dividend / divisor + (dividend % divisor != 0);
+}
+constexpr uint64_t AlignTo(uint64_t value, uint64_t alignment) {
+  return DivideCeil(value, alignment) * alignment;
 }
 
 }  // namespace quiren

@@ -4,6 +4,7 @@
 
 #include <cstddef>
 
+#include "common/Arithmetic.h"
 #include "common/Log.h"
 #include "qir/serialization/MemoryMap.h"
 
@@ -42,7 +43,7 @@ bool HostDeviceMemoryManager::FinalizeAllocation() {
   for (const uint64_t handle : handles) {
     Buffer& buffer = GetBuffer(handle);
     buffer.memory = next;
-    next = {next, next.get() + llvm::alignTo(buffer.size, kAlignment)};
+    next = {next, next.get() + AlignTo(buffer.size, kAlignment)};
   }
   return true;
 }

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "common/Arithmetic.h"
 #include "common/Log.h"
 #include "compiler/allocator/Coloring.h"
 
@@ -89,7 +90,7 @@ IntervalColoringAllocator::Candidates IntervalColoringAllocator::FindCandidates(
     if (!IsColorable(object) || object.size == 0 || result.objects.count(id)) continue;
     candidates.ids.push_back(id);
     candidates.objects.push_back(&object);
-    candidates.sizes.push_back(llvm::alignTo(object.size, request_.alignment));
+    candidates.sizes.push_back(AlignTo(object.size, request_.alignment));
   }
   return candidates;
 }

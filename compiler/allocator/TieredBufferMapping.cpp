@@ -4,6 +4,7 @@
 
 #include <limits>
 
+#include "common/Arithmetic.h"
 #include "common/Log.h"
 
 namespace quiren::compiler {
@@ -12,7 +13,7 @@ namespace {
 constexpr uint32_t kGranule = 256;
 constexpr uint8_t kOnChipGroup = 254;
 
-uint64_t Align(uint64_t size) { return llvm::alignTo(size, kGranule); }
+uint64_t Align(uint64_t size) { return AlignTo(size, kGranule); }
 
 // Into how many slots L1 is cut: none unless the options ask for it, and none for two cores.
 uint32_t GetSlotCount(const CompilerOptions& options) {

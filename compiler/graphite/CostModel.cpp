@@ -2,6 +2,8 @@
 
 #include <llvm/Support/MathExtras.h>
 
+#include "common/Arithmetic.h"
+
 namespace quiren::compiler::graphite {
 
 AxisSums::AxisSums(const Ranges& tiles) : count(tiles.size()), smallest(~0u) {
@@ -9,8 +11,8 @@ AxisSums::AxisSums(const Ranges& tiles) : count(tiles.size()), smallest(~0u) {
     smallest = std::min(smallest, tile.size);
     largest = std::max(largest, tile.size);
     total += tile.size;
-    total4 += llvm::alignTo(tile.size, 4);
-    total8 += llvm::alignTo(tile.size, 8);
+    total4 += AlignTo(tile.size, 4);
+    total8 += AlignTo(tile.size, 8);
   }
 }
 

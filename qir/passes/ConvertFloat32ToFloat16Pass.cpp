@@ -1,5 +1,6 @@
 #include <llvm/Support/MathExtras.h>
 
+#include "common/Arithmetic.h"
 #include "common/Log.h"
 #include "common/ParallelFor.h"
 #include "qir/Float16.h"
@@ -26,7 +27,7 @@ class Conversions {
     values_.push_back(values);
     bytes_.push_back(values.size() * sizeof(float));
     places_.push_back(size_);
-    size_ += llvm::alignTo(values.size(), 4);
+    size_ += AlignTo(values.size(), 4);
     halves_.push_back(context_.CreateConstant({DataType::Float16, constant.shape}, values.data()));
     return halves_.back();
   }

@@ -2,6 +2,8 @@
 
 #include <llvm/Support/MathExtras.h>
 
+#include "common/Arithmetic.h"
+
 namespace quiren::edma::V3_0 {
 bool DescriptorWriter::Write(const Transfer& transfer, uint8_t job) {
   if (!std::visit([&](const auto& kind) { return Add(kind, job); }, transfer)) return false;
@@ -162,7 +164,7 @@ bool DescriptorWriter::Add(const FrameStrip& strip, uint32_t) {
   constexpr uint32_t kMaxFrameExtent = 0x7FFF;
   const bool compresses = strip.direction == FrameStrip::Direction::kCompress;
   const auto round = [&](uint32_t extent, uint32_t unit) {
-    return compresses ? llvm::alignTo(extent, unit) : extent;
+    return compresses ? AlignTo(extent, unit) : extent;
   };
   const uint64_t frameWidth = round(strip.frameWidth, 32),
                  frameHeight = round(strip.frameHeight, 8);

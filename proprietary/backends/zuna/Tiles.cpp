@@ -4,10 +4,12 @@
 
 #include <algorithm>
 
+#include "common/Arithmetic.h"
+
 namespace quiren::zuna {
 namespace {
 
-uint32_t RoundUp(uint32_t value, uint32_t multiple) { return llvm::alignTo(value, multiple); }
+uint32_t RoundUp(uint32_t value, uint32_t multiple) { return AlignTo(value, multiple); }
 
 }  // namespace
 

@@ -1,5 +1,6 @@
 #include <llvm/Support/MathExtras.h>
 
+#include "common/Arithmetic.h"
 #include "proprietary/backends/vpu/engines/Engine.h"
 #include "proprietary/backends/vpu/engines/PlanTiles.h"
 
@@ -30,7 +31,7 @@ Failure PlanQuantize(const Job& job, CommandRecord& record) {
   params.doubleBuf = total >= largest;
   params.TileSize = tile;
   params.OutTileSize = tile / 2;
-  params.TotTiles = llvm::divideCeil(total, tile);
+  params.TotTiles = DivideCeil(total, tile);
   SetOperation(record, OpType::QUANTIZE, params);
   return {};
 }
@@ -142,9 +143,9 @@ Failure PlanCast(const Job& job, CommandRecord& record) {
   if (readable == 0 || writable == 0) return kNoTiles;
 
   const uint64_t count = CountElements(Dims3(params.input));
-  const uint64_t tiles = std::max(llvm::divideCeil(count * inSize, readable),
-                                  llvm::divideCeil(count * outSize, writable));
-  const uint64_t tile = llvm::divideCeil(count, tiles);
+  const uint64_t tiles =
+      std::max(DivideCeil(count * inSize, readable), DivideCeil(count * outSize, writable));
+  const uint64_t tile = DivideCeil(count, tiles);
   FieldCheck fit;
   params.TotInSize = fit(count * inSize);
   params.TotOutSize = fit(count * outSize);

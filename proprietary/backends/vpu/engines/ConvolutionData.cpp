@@ -6,10 +6,10 @@
 #include <cstring>
 #include <numeric>
 
+#include "common/Arithmetic.h"
+
 namespace quiren::vpu {
 namespace {
-
-using llvm::alignTo;
 
 constexpr uint32_t kBlock = 64;  // the channels that the DSP multiplies at once
 
@@ -26,10 +26,10 @@ void ForEachTile(uint32_t channels, uint32_t tile, Visit&& visit) {
 // destination is all zeros.
 struct FilterLayout {
   uint64_t GetSharedRowsSize() const {
-    return alignTo(alignTo(GetRow(), 4) * shape.kernelH, 8) * shape.output.d;
+    return AlignTo(AlignTo(GetRow(), 4) * shape.kernelH, 8) * shape.output.d;
   }
   uint64_t GetRow() const { return uint64_t{shape.kernelW} * (shape.input.d / shape.groups); }
-  uint32_t GetTiles() const { return llvm::divideCeil(shape.output.d, tile); }
+  uint32_t GetTiles() const { return DivideCeil(shape.output.d, tile); }
 
   // One weight of each of these channels.
   void CopyWeights(uint64_t tap, uint32_t first, uint32_t count, uint8_t* destination) const {
@@ -43,7 +43,7 @@ struct FilterLayout {
   void WriteWideTiles(uint8_t* destination) const {
     const uint64_t taps = shape.GetTaps();
     ForEachTile(shape.output.d, tile, [&](uint32_t first, uint32_t count) {
-      const uint64_t width = alignTo(count, kBlock);
+      const uint64_t width = AlignTo(count, kBlock);
       ForEachTile(count, kBlock, [&](uint32_t block, uint32_t blockCount) {
         for (uint64_t tap = 0; tap < taps; ++tap) {
           CopyWeights(tap, first + block, blockCount, destination + tap * width + block);
@@ -62,7 +62,7 @@ struct FilterLayout {
     const auto writeBlock = [&](uint32_t first, uint32_t count) {
       uint8_t* halves[] = {destination, destination + half * count};
       for (uint64_t y = 0; y < shape.kernelH; ++y) {
-        for (uint64_t x = 0; x < alignTo(row, 4); ++x) {
+        for (uint64_t x = 0; x < AlignTo(row, 4); ++x) {
           uint8_t*& target = halves[x % 4 / 2];
           if (x < row) CopyWeights(y * row + x, first, count, target);
           target += count;
@@ -93,7 +93,7 @@ struct FilterLayout {
     ForEachTile(shape.output.d, tile, [&](uint32_t first, uint32_t count) {
       for (uint64_t tap = 0; tap < shape.GetTaps(); ++tap) {
         std::memcpy(destination, &filter.data[tap * shape.output.d + first], count);
-        destination += alignTo(count, alignment);
+        destination += AlignTo(count, alignment);
       }
     });
   }
@@ -144,7 +144,7 @@ struct FilterLayout {
           }
         }
       }
-      destination += alignTo(count * taps, 4);
+      destination += AlignTo(count * taps, 4);
       std::memcpy(destination, sums.data(), sums.size() * sizeof(uint32_t));
       destination += sums.size() * sizeof(uint32_t);
     });
@@ -197,7 +197,7 @@ ConvData::ConvData(const qir::Layer& layer, const ConvShape& shape, const Comman
     filterSize = 0;
     ForEachTile(shape.output.d, layout.tile, [&](uint32_t, uint32_t count) {
       filterSize +=
-          alignTo(count * taps, 4) + uint64_t{shape.stride.width} * shape.stride.height * count * 4;
+          AlignTo(count * taps, 4) + uint64_t{shape.stride.width} * shape.stride.height * count * 4;
     });
     fillFilter = MakeFiller(layout, &FilterLayout::WriteTransposed, params);
     return;
@@ -215,11 +215,11 @@ ConvData::ConvData(const qir::Layer& layer, const ConvShape& shape, const Comman
   layout.tile = params.tile.d;
   switch (kernel) {
     case ConvKernel::kWideTiles:
-      filterSize = taps * layout.GetTiles() * alignTo(layout.tile, kBlock);
+      filterSize = taps * layout.GetTiles() * AlignTo(layout.tile, kBlock);
       fillFilter = MakeFiller(layout, &FilterLayout::WriteWideTiles);
       break;
     case ConvKernel::kDepthwise:
-      filterSize = taps * layout.GetTiles() * alignTo(layout.tile, kBlock);
+      filterSize = taps * layout.GetTiles() * AlignTo(layout.tile, kBlock);
       fillFilter = MakeFiller(layout, &FilterLayout::WriteDepthwise, kBlock);
       return;
     case ConvKernel::kSharedRows:

@@ -7,18 +7,17 @@
 #include <optional>
 #include <ranges>
 
+#include "common/Arithmetic.h"
 #include "proprietary/backends/vpu/engines/Convolution.h"
 
 namespace quiren::vpu {
 namespace {
 
-using llvm::alignTo;
-
 struct TileCount {
   TileCount(const Dims3& whole, const Dims3& tile)
-      : d(llvm::divideCeil(whole.d, tile.d)),
-        w(llvm::divideCeil(whole.w, tile.w)),
-        h(llvm::divideCeil(whole.h, tile.h)) {}
+      : d(DivideCeil(whole.d, tile.d)),
+        w(DivideCeil(whole.w, tile.w)),
+        h(DivideCeil(whole.h, tile.h)) {}
   uint64_t GetPlanes(uint32_t batch) const { return w * h * batch; }
   uint64_t GetAll() const { return d * w * h; }
 
@@ -99,7 +98,7 @@ class ConvTiler {
         capacity_(memory.GetCapacity()),
         // The filter's weights for one channel of the result, as the kernels 2 and 3 have them.
         filterSize_(
-            alignTo(alignTo(uint64_t{shape.input.d} * shape.kernelW, 4) * shape.kernelH, 8)) {}
+            AlignTo(AlignTo(uint64_t{shape.input.d} * shape.kernelW, 4) * shape.kernelH, 8)) {}
 
   // Nothing: the kernel can't do it, or not with a tile of this size.
   std::optional<TileBuffers> GetBuffers(ConvKernel kernel, const Dims3& tile,
@@ -155,7 +154,7 @@ std::optional<TileBuffers> ConvTiler::GetBuffers(ConvKernel kernel, const Dims3&
   if (kernel == ConvKernel::kDepthwise) {
     buffers.hasAccumulator = false;
     buffers.input = window * tile.d;
-    buffers.weights = kernelPlane * alignTo(tile.d, 64);
+    buffers.weights = kernelPlane * AlignTo(tile.d, 64);
     buffers.doublesWeights = count.d > 1;
     buffers.doublesInput = buffers.doublesOutput = count.d > 1 || !isAlone;
     return buffers;
@@ -169,13 +168,13 @@ std::optional<TileBuffers> ConvTiler::GetBuffers(ConvKernel kernel, const Dims3&
   switch (kernel) {
     case ConvKernel::kWideTiles:
       if (plane == 1) return std::nullopt;
-      buffers.weights = kernelPlane * depth * alignTo(tile.d, 64);
+      buffers.weights = kernelPlane * depth * AlignTo(tile.d, 64);
       buffers.accumulator = shape_.isPerChannel ? 0 : plane * 4;
       break;
     case ConvKernel::kSharedRows:
     case ConvKernel::kGeneral: {
       if (plane < 4 && !shape_.isPerChannel && shape_.groups == 1) return std::nullopt;
-      const uint64_t pixels = alignTo(plane, 4);
+      const uint64_t pixels = AlignTo(plane, 4);
       buffers.accumulator = pixels * 4;
       buffers.output = pixels * tile.d;
       buffers.weights = filterSize_ * tile.d;
@@ -296,7 +295,7 @@ std::optional<ConvTiler::Choice> ConvTiler::FindPixel(ConvKernel kernel) const {
 
 std::optional<ConvTiler::Choice> ConvTiler::FindDepthwise() const {
   std::optional<Choice> choice;
-  for (uint64_t d = alignTo(shape_.output.d, 32); d > 0 && !choice; d -= 32) {
+  for (uint64_t d = AlignTo(shape_.output.d, 32); d > 0 && !choice; d -= 32) {
     const auto depth = static_cast<uint32_t>(std::min<uint64_t>(d, shape_.output.d));
     const auto exceeds = [&](const Dims3& tile) {
       return Exceeds(ConvKernel::kDepthwise, tile, false);
@@ -442,7 +441,7 @@ Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DilatedConv
   if (shape.isDepthwise) {
     uint64_t fewest = CountElements(whole);
     bool found = false;
-    for (uint64_t d = alignTo(whole.d, 32); d > 0; d -= 32) {
+    for (uint64_t d = AlignTo(whole.d, 32); d > 0; d -= 32) {
       const auto depth = static_cast<uint32_t>(std::min<uint64_t>(d, whole.d));
       VisitPlanes(whole, depth, exceeds, [&](const Dims3& tile) {
         const uint64_t count = TileCount(whole, tile).GetAll();
@@ -488,7 +487,7 @@ Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DeconvParam
   const BanksInfo capacity = memory.GetCapacity();
   uint64_t fewest = ~uint64_t{0};
   const auto getWeights = [&](uint32_t d) {
-    return alignTo(shape.GetTaps() * d, 4) +
+    return AlignTo(shape.GetTaps() * d, 4) +
            uint64_t{shape.stride.width} * shape.stride.height * d * 4;
   };
   // Whether a larger tile could fit, too.
@@ -535,8 +534,8 @@ Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DeconvParam
   };
   const auto takeColumns = [&](uint64_t i) { return clip(i * shape.stride.width, whole.w); };
   const auto takeRows = [&](uint64_t i) { return clip(i * shape.stride.height, whole.h); };
-  const uint64_t columns = llvm::divideCeil(whole.w, shape.stride.width);
-  const uint64_t rows = llvm::divideCeil(whole.h, shape.stride.height);
+  const uint64_t columns = DivideCeil(whole.w, shape.stride.width);
+  const uint64_t rows = DivideCeil(whole.h, shape.stride.height);
   uint32_t deepest = 0;  // for which the weights fit
   while (deepest < whole.d && !Exceeds(capacity, getWeights(deepest + 1))) ++deepest;
   for (uint32_t d = 1; d <= deepest; ++d) {

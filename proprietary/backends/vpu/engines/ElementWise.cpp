@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 #include <llvm/Support/MathExtras.h>
 
+#include "common/Arithmetic.h"
 #include "proprietary/backends/vpu/engines/Engine.h"
 #include "proprietary/backends/vpu/engines/PlanTiles.h"
 
@@ -200,7 +201,7 @@ bool PlanTiles(const LocalMemory& memory, CompareParams& params) {
       if (in[k][i] == out[i]) tile[i] = std::min(tile[i], inTiles[k][i]);
     }
     for (Extents& inTile : inTiles) inTile[i] = std::min(inTile[i], tile[i]);
-    counts[i] = llvm::divideCeil(out[i], tile[i]);
+    counts[i] = DivideCeil(out[i], tile[i]);
   }
   params.tileOut = ToDims3(tile);
   params.tileIn[0] = ToDims3(inTiles[0]);

@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 #include <llvm/Support/MathExtras.h>
 
+#include "common/Arithmetic.h"
 #include "proprietary/backends/vpu/Tiles.h"
 #include "proprietary/backends/vpu/engines/Engine.h"
 
@@ -108,7 +109,7 @@ Failure PlanTile(const Job& job, CommandRecord& record) {
   const uint64_t row = uint64_t{input.d} * input.w;
   const auto rows = static_cast<uint32_t>(std::min<uint64_t>(input.h, bank.size / row));
   if (rows == 0) return "Tile: TileSetup fails.";
-  const uint32_t steps = llvm::divideCeil(input.h, rows);
+  const uint32_t steps = DivideCeil(input.h, rows);
   FieldCheck fit;
   params.tile = {input.d, input.w, rows};
   params.TileNo = {1, 1, steps, input.n};
@@ -204,7 +205,7 @@ bool PlanTiles(uint32_t bank, GatherParams& params) {
   uint64_t tiles = 1, tileSize = 1, indexed = params.inIndexSize, indexedInTile = indexed;
   std::array<uint64_t, 3> counts;
   for (uint32_t i = 0; i < 3; ++i) {
-    counts[i] = llvm::divideCeil(whole[i], tile[i]);
+    counts[i] = DivideCeil(whole[i], tile[i]);
     tiles *= counts[i];
     tileSize *= tile[i];
     if (i == axis) continue;

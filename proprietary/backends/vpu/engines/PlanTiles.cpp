@@ -6,6 +6,7 @@
 #include <cmath>
 #include <limits>
 
+#include "common/Arithmetic.h"
 #include "common/Log.h"
 
 namespace quiren::vpu {
@@ -135,7 +136,7 @@ bool PlanTiles(DequantizeParams& params) {
   params.TotOutSize = total;
   params.TileSize = tile;
   params.InTileSize = tile / 2;
-  params.TotTiles = llvm::divideCeil(total, tile);
+  params.TotTiles = DivideCeil(total, tile);
   return true;
 }
 
@@ -159,7 +160,7 @@ bool PlanTiles(TypeConvertParams& params, const LocalMemory& memory) {
   params.bankInd = bank.index;
   params.doubleBuffer = 1;
   params.tileShape = tile;
-  params.tileNumber = llvm::divideCeil(count, tile);
+  params.tileNumber = DivideCeil(count, tile);
   return true;
 }
 

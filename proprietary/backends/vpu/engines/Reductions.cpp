@@ -2,6 +2,7 @@
 
 #include <bitset>
 
+#include "common/Arithmetic.h"
 #include "proprietary/backends/vpu/ReducedAxes.h"
 #include "proprietary/backends/vpu/Tiles.h"
 #include "proprietary/backends/vpu/engines/Engine.h"
@@ -186,7 +187,7 @@ Failure PlanTopK(const Job& job, CommandRecord& record) {
   const uint64_t tileSize = columns * rows * d;
   params.tile = {input[3], static_cast<uint32_t>(columns), static_cast<uint32_t>(rows)};
   params.MaxInTileSize = static_cast<uint32_t>(tileSize);
-  params.TotTiles = fit(llvm::divideCeil(size, tileSize));
+  params.TotTiles = fit(DivideCeil(size, tileSize));
   SetOperation(record, OpType::TOPKV2, params, 0x102);
   return {};
 }

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "common/Arithmetic.h"
 #include "proprietary/backends/vpu/engines/Engine.h"
 #include "proprietary/backends/vpu/engines/PlanTiles.h"
 
@@ -56,9 +57,9 @@ void SetPictures(const Job& job, Params& params) {
 template <typename Params>
 Failure SetTiles(const Dims3& in, const Dims3& out, const char* name, Params& params) {
   const Dims4 output = params.output;
-  const Dims3 counts = {static_cast<uint32_t>(llvm::divideCeil(output.d, out.d)),
-                        static_cast<uint32_t>(llvm::divideCeil(output.w, out.w)),
-                        static_cast<uint32_t>(llvm::divideCeil(output.h, out.h))};
+  const Dims3 counts = {static_cast<uint32_t>(DivideCeil(output.d, out.d)),
+                        static_cast<uint32_t>(DivideCeil(output.w, out.w)),
+                        static_cast<uint32_t>(DivideCeil(output.h, out.h))};
   FieldCheck fit;
   params.tileIn = in;
   params.tileOut = out;

@@ -2,18 +2,19 @@
 
 #include <llvm/Support/MathExtras.h>
 
+#include "common/Arithmetic.h"
+
 namespace quiren::zuna {
 
 using graphite::LayerWork;
 using graphite::TileSums;
-using llvm::alignTo;
 using qir::Dimensions;
 
 namespace {
 
 uint64_t AlignChannels(uint64_t bytes, uint32_t channels, bool inUnits) {
   const uint64_t unit = channels <= 4 ? 4 : inUnits ? 16 : 1;
-  return channels == 0 ? bytes : bytes * alignTo(channels, unit) / channels;
+  return channels == 0 ? bytes : bytes * AlignTo(channels, unit) / channels;
 }
 
 }  // namespace
@@ -48,10 +49,10 @@ uint64_t TileCosts::CountMultiplications() const {
   if (layer.Is<qir::DepthwiseConv2DLayer>()) {
     const uint64_t positions =
         uint64_t{result[0].count} * result[3].count * result[1].total8 * result[2].total;
-    return 4 * taps * alignTo(channels, is8Bit ? 32 : 16) * positions;
+    return 4 * taps * AlignTo(channels, is8Bit ? 32 : 16) * positions;
   }
-  const uint64_t inputs = alignTo(layer.GetInput(0)->shape.Back(), is8Bit ? 2 : 1);
-  return taps * alignTo(channels, 16) * CountAlignedPositions() * inputs;
+  const uint64_t inputs = AlignTo(layer.GetInput(0)->shape.Back(), is8Bit ? 2 : 1);
+  return taps * AlignTo(channels, 16) * CountAlignedPositions() * inputs;
 }
 
 uint64_t GetTransferTime(uint64_t bytes, uint32_t bandwidth) {
@@ -63,7 +64,7 @@ uint64_t GetTransferTime(uint64_t bytes, uint32_t bandwidth) {
 }
 
 uint64_t ShareTime(uint64_t nanoseconds, uint64_t tiles, uint32_t cores) {
-  return cores <= 1 ? nanoseconds : nanoseconds / tiles * llvm::divideCeil(tiles, cores);
+  return cores <= 1 ? nanoseconds : nanoseconds / tiles * DivideCeil(tiles, cores);
 }
 
 void ChipMemory::Reset(size_t numLayers) {

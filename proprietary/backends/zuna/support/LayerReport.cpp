@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <functional>
 
+#include "common/Arithmetic.h"
 #include "proprietary/backends/zuna/ElementSize.h"
 #include "proprietary/backends/zuna/legalization/Rewriter.h"
 #include "qir/LayerQueries.h"
@@ -39,7 +40,7 @@ bool IsReachable(const Shape& shape) {
   const auto count = shape.GetNumElements64();
   if (!count || shape.empty()) return count.has_value();
   const uint64_t channels = std::max(shape.Back(), 1u);
-  const uint64_t pixelBytes = llvm::alignTo(channels * GetElementByteSize(shape.type), 16);
+  const uint64_t pixelBytes = AlignTo(channels * GetElementByteSize(shape.type), 16);
   return *count / channels <= INT32_MAX / pixelBytes;
 }
 

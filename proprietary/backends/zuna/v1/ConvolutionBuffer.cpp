@@ -4,10 +4,11 @@
 
 #include <algorithm>
 
+#include "common/Arithmetic.h"
+
 namespace quiren::zuna {
 namespace {
 
-using llvm::divideCeil;
 using BlockShape = CBCtx::BlockShape;
 
 constexpr uint64_t kRowBytes = 256;
@@ -27,17 +28,17 @@ uint64_t GetConv2DActivationRows(const CBCtx& c) {
   const uint64_t stepY = uint64_t{c.strideY} * (has1C ? 2 : 1);
   const uint64_t channelBytes = uint64_t{c.tileChannels} * c.elementBytes;
   const auto count = [&](uint32_t height, uint32_t width, uint64_t channelRows) {
-    return divideCeil(height, stepY * 8) * divideCeil(c.tileWidth, stepX * width) *
-           divideCeil(stepX * stepY * channelRows, 2);
+    return DivideCeil(height, stepY * 8) * DivideCeil(c.tileWidth, stepX * width) *
+           DivideCeil(stepX * stepY * channelRows, 2);
   };
-  if (has1C || has4C) return count(c.tileHeight, 8, divideCeil(channelBytes, 2));
+  if (has1C || has4C) return count(c.tileHeight, 8, DivideCeil(channelBytes, 2));
   const uint32_t height = c.tileHeight + (c.needsExtraRows ? c.strideY : 0);
   uint64_t most = 0;
   uint32_t last = 0;
   for (const BlockShape& block : c.blocks) {
     if (block.w == last) continue;
     last = block.w;
-    most = std::max(most, count(height, block.w, divideCeil(channelBytes * block.w, 16)));
+    most = std::max(most, count(height, block.w, DivideCeil(channelBytes * block.w, 16)));
   }
   return most;
 }
@@ -80,7 +81,7 @@ struct Sizes {
   uint64_t activations = 0, weights = 0;
 };
 
-uint64_t CountPages(uint64_t bytes) { return divideCeil(bytes, kCBPageSize); }
+uint64_t CountPages(uint64_t bytes) { return DivideCeil(bytes, kCBPageSize); }
 
 // Several batches take turns in the buffer, as tiles do in mode 1.
 bool HasSplitActivations(const CBCtx& c) {
@@ -137,32 +138,32 @@ uint64_t GetActivationCBSize(const CBCtx& c) {
       const uint64_t split = isWide ? c.tileWidth : c.tileHeight;
       const uint64_t whole = isWide ? c.tileHeight : c.tileWidth;
       const uint64_t stride = isWide ? c.strideX : c.strideY;
-      return kRowBytes * divideCeil(channelBytes, 32) * divideCeil(split, 8 * stride) * whole *
+      return kRowBytes * DivideCeil(channelBytes, 32) * DivideCeil(split, 8 * stride) * whole *
              stride;
     }
     case ConvClass::FullyConnected:
-      return kRowBytes * divideCeil(channelBytes, 256 / std::clamp(c.batch, 1u, 8u));
+      return kRowBytes * DivideCeil(channelBytes, 256 / std::clamp(c.batch, 1u, 8u));
   }
   return 0;
 }
 
 uint64_t GetWeightCBSize(const CBCtx& c) {
   const uint64_t taps = uint64_t{c.filterWidth} * c.filterHeight;
-  const uint64_t units = c.elementBytes == 1 ? divideCeil(c.weightInputs, 2) : c.weightInputs;
+  const uint64_t units = c.elementBytes == 1 ? DivideCeil(c.weightInputs, 2) : c.weightInputs;
   switch (c.convClass) {
     case ConvClass::Nop:
       return 0;
     case ConvClass::Conv2D: {
-      if (c.HasSmallBlocks()) return kRowBytes * divideCeil(taps * units, 8);
+      if (c.HasSmallBlocks()) return kRowBytes * DivideCeil(taps * units, 8);
       const uint64_t outputs = c.GetDeepestBlock();
-      return kRowBytes * divideCeil(outputs * units, 128) * taps *
-             divideCeil(c.weightOutputs, outputs);
+      return kRowBytes * DivideCeil(outputs * units, 128) * taps *
+             DivideCeil(c.weightOutputs, outputs);
     }
     case ConvClass::Depthwise:
       return kRowBytes *
-             divideCeil(taps * divideCeil(uint64_t{c.weightInputs} * c.elementBytes, 32), 8);
+             DivideCeil(taps * DivideCeil(uint64_t{c.weightInputs} * c.elementBytes, 32), 8);
     case ConvClass::DepthMultiplied:
-      return kRowBytes * units * divideCeil(divideCeil(c.depthMultiplier, 16) * taps, 8);
+      return kRowBytes * units * DivideCeil(DivideCeil(c.depthMultiplier, 16) * taps, 8);
     case ConvClass::FullyConnected:
       return kCBPageSize;
   }
@@ -178,7 +179,7 @@ std::optional<CBPageAssignment> AllocateCB(const CBCtx& c) {
     if (bank >= std::end(kBankStarts) - 1) return std::nullopt;
     sizes[0].weights = uint64_t{kPages - *bank} * kCBPageSize;
   } else if (c.weightWorkMode == 3) {
-    sizes[0].weights = divideCeil(weights, kRowBytes) * c.channelTiles * kRowBytes;
+    sizes[0].weights = DivideCeil(weights, kRowBytes) * c.channelTiles * kRowBytes;
   }
   if (c.activationWorkMode == 1 || HasSplitActivations(c)) sizes[1].activations = activations;
   if (c.weightWorkMode == 1) sizes[1].weights = weights;

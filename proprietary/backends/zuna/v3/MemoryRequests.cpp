@@ -5,13 +5,15 @@
 
 #include <algorithm>
 
+#include "common/Arithmetic.h"
+
 namespace quiren::zuna {
 namespace {
 
 using Regions = llvm::MutableArrayRef<MemoryRegion>;
 
 uint64_t GetRoundedSize(const MemoryRequest& request) {
-  return llvm::alignTo(request.size, request.alignment);
+  return AlignTo(request.size, request.alignment);
 }
 
 // Takes the beginning of a run that has room for it.
@@ -19,7 +21,7 @@ UnitRange TakeUnits(Regions run, uint64_t bytes, std::optional<uint8_t> group) {
   UnitRange taken = {run.front().free.begin, 0};
   for (MemoryRegion& region : run) {
     const uint64_t part = std::min(bytes, region.GetCapacity());
-    region.free.begin += llvm::divideCeil(part, region.unitSize);
+    region.free.begin += DivideCeil(part, region.unitSize);
     region.group = group;
     bytes -= part;
     taken.end = region.free.begin;

@@ -163,9 +163,8 @@ bool IsValidSpread(const TileCtx& context, const TileSeries& input, const TileSe
       return extent < p.kernel ? 0 : p.stride * (extent - p.kernel + 1);
     };
     if (out.first != make(in.first)) return false;
-    if (out.next != 0 &&
-        (out.second != p.stride * (in.second + p.leading) || out.step != p.stride * in.step ||
-         out.next != make(in.next))) {
+    if (out.next != 0 && (out.second != p.stride * (in.second + p.leading) ||
+                          out.step != p.stride * in.step || out.next != make(in.next))) {
       return false;
     }
   }
@@ -255,7 +254,7 @@ std::optional<TileCfg> DeriveTileCfg(const TileCtx& context, const TileSize& fir
       first.h > context.output.h || first.w > context.output.w || !CoversPadding(cfg, context)) {
     return std::nullopt;
   }
-  if (IsConvolution(context.kind)) cfg.output.next.c = llvm::alignTo(cfg.output.next.c, 16);
+  if (IsConvolution(context.kind)) cfg.output.next.c = AlignTo(cfg.output.next.c, 16);
   return cfg;
 }
 

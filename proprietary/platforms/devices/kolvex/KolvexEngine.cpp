@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "common/Arithmetic.h"
 #include "common/Log.h"
 #include "common/TuningKeys.h"
 #include "common/TypeName.h"
@@ -100,7 +101,7 @@ std::optional<KolvexBuffer> KolvexEngine::MakeVlmPiece(uint64_t size, bool isSha
     const uint64_t offset = piece.deviceAddress - vlm.deviceAddress;
     if (offset < vlm.size && piece.size < vlm.size) end = std::max(end, offset + piece.size);
   }
-  const uint64_t offset = size == vlm.size ? 0 : llvm::alignTo(end, kAlignment);
+  const uint64_t offset = size == vlm.size ? 0 : AlignTo(end, kAlignment);
   // What all results see as one memory has to begin at the same place for each.
   if (size > vlm.size - std::min(offset, vlm.size) || (isShared && offset != 0)) {
     return std::nullopt;
@@ -134,7 +135,7 @@ uint64_t KolvexEngine::Allocate(uint64_t size, dla::BufferType type, dla::Memory
   }
   std::optional<KolvexBuffer> buffer;
   if (affinity == dla::MemoryAffinity::kL1) buffer = MakeVlmPiece(size, false, owner);
-  if (affinity == dla::MemoryAffinity::kDram) size = llvm::alignTo(size, kPage);
+  if (affinity == dla::MemoryAffinity::kDram) size = AlignTo(size, kPage);
   if (!buffer) buffer = MakeData(size, kAlignment, type);
   return buffer ? AddEntry({.type = type, .own = std::move(*buffer)}) : dla::kNoHandle;
 }
@@ -155,12 +156,12 @@ bool KolvexEngine::FinalizeAllocation() {
   uint64_t total = 0;
   std::vector<uint64_t> offsets;
   for (const uint64_t handle : pendingStatic_) {
-    offsets.push_back(llvm::alignTo(total, kAlignment));
+    offsets.push_back(AlignTo(total, kAlignment));
     total = offsets.back() + std::max<uint64_t>(entries_[handle].own.size, 1);
   }
   const std::vector<uint64_t> handles = std::exchange(pendingStatic_, {});
   if (handles.empty()) return true;
-  const auto pool = MakeData(llvm::alignTo(total, kPage), kPage, dla::BufferType::kStatic);
+  const auto pool = MakeData(AlignTo(total, kPage), kPage, dla::BufferType::kStatic);
   if (!pool) return false;
   for (size_t i = 0; i < handles.size(); ++i) {
     KolvexBuffer& buffer = entries_[handles[i]].own;
@@ -259,7 +260,7 @@ bool KolvexEngine::ReallocateBuffer(uint64_t handle, uint64_t size) {
     LogMisuse("GetAlign");
     return false;
   }
-  std::optional<KolvexBuffer> buffer = MakeData(llvm::alignTo(size, kPage), kAlignment, entry.type);
+  std::optional<KolvexBuffer> buffer = MakeData(AlignTo(size, kPage), kAlignment, entry.type);
   if (!buffer) return false;
   entry.own = std::move(*buffer);
   std::lock_guard lock(mutex_);

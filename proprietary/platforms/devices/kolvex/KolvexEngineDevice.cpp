@@ -4,6 +4,7 @@
 
 #include <utility>
 
+#include "common/Arithmetic.h"
 #include "common/Log.h"
 #include "qir/serialization/BinaryReader.h"
 #include "qir/serialization/GraphSerializer.h"
@@ -51,9 +52,8 @@ bool KolvexEngineDevice::FitObjects(dla::CompiledResult& result, uint32_t extraR
     if (!dims) return std::nullopt;
     const qir::Tensor* tensor = result.mTargetData->mGraph->FindTensor(object.objId);
     uint64_t size = qir::GetDataTypeSize(tensor ? tensor->shape.type : object.objDataType);
-    for (const uint64_t extent :
-         {uint64_t{(*dims)[0]}, uint64_t{(*dims)[1]} + extraRows, llvm::alignTo((*dims)[2], kBlock),
-          llvm::alignTo((*dims)[3], kBlock)}) {
+    for (const uint64_t extent : {uint64_t{(*dims)[0]}, uint64_t{(*dims)[1]} + extraRows,
+                                  AlignTo((*dims)[2], kBlock), AlignTo((*dims)[3], kBlock)}) {
       size = llvm::SaturatingMultiply(size, extent);
     }
     return std::in_range<uint32_t>(size) ? std::optional(size) : std::nullopt;

@@ -2,6 +2,7 @@
 
 #include <llvm/Support/MathExtras.h>
 
+#include "common/Arithmetic.h"
 #include "common/Log.h"
 #include "proprietary/backends/zuna/v1/graphite/TilerV1.h"
 
@@ -12,7 +13,6 @@ using graphite::Grid;
 using graphite::LayerWork;
 using graphite::Ranges;
 using graphite::SuperNode;
-using llvm::alignTo;
 using qir::Dimensions;
 using qir::Layer;
 
@@ -29,10 +29,10 @@ Ranges CutToSize(uint32_t extent, uint32_t size) {
 // Heights or widths of tiles to try, the whole extent last.
 std::vector<uint32_t> GetTileSizes(uint32_t extent, uint32_t step) {
   constexpr uint32_t kSmallest = 16, kLargest = 192, kSmallStep = 4, kCoarseStep = 8;
-  const uint32_t increment = step < kSmallStep ? alignTo(kCoarseStep, step) : step;
-  const uint32_t end = std::min<uint32_t>(extent, alignTo(kLargest, step));
+  const uint32_t increment = step < kSmallStep ? AlignTo(kCoarseStep, step) : step;
+  const uint32_t end = std::min<uint32_t>(extent, AlignTo(kLargest, step));
   std::vector<uint32_t> sizes;
-  for (uint32_t size = alignTo(kSmallest, step); size < end; size += increment) {
+  for (uint32_t size = AlignTo(kSmallest, step); size < end; size += increment) {
     sizes.push_back(size);
   }
   sizes.push_back(extent);

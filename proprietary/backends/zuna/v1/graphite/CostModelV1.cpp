@@ -2,13 +2,12 @@
 
 #include <llvm/Support/MathExtras.h>
 
+#include "common/Arithmetic.h"
 #include "proprietary/backends/zuna/v1/FusionStages.h"
 
 namespace quiren::zuna::V1_X {
 
 using graphite::LayerWork;
-using llvm::alignTo;
-using llvm::divideCeil;
 using qir::Dimensions;
 
 namespace {
@@ -20,10 +19,10 @@ uint64_t GetFilterBytes(const TileCosts& costs) {
   const uint64_t taps = uint64_t{filter[Dimensions::H]} * filter[Dimensions::W];
   const uint32_t channels = filter[Dimensions::C];
   if (costs.layer.Is<qir::DepthwiseConv2DLayer>()) {
-    return alignTo(taps * 32 * divideCeil(channels, 32 / costs.elementSize), 256);
+    return AlignTo(taps * 32 * DivideCeil(channels, 32 / costs.elementSize), 256);
   }
-  return alignTo(taps * 64 * divideCeil(channels, 4 / costs.elementSize), 512) *
-         divideCeil(filter[Dimensions::N], 16);
+  return AlignTo(taps * 64 * DivideCeil(channels, 4 / costs.elementSize), 512) *
+         DivideCeil(filter[Dimensions::N], 16);
 }
 
 // Bytes for each channel of what channel-wise layers add and multiply with.

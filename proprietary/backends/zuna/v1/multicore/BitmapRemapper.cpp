@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "common/Arithmetic.h"
 #include "common/Log.h"
 #include "common/SlotBitmap.h"
 #include "proprietary/backends/zuna/v1/multicore/Remappers.h"
@@ -67,7 +68,7 @@ class BitmapRemapper {
     const uint64_t l1Begin = uint64_t{core} * slots.size() * kSlotSize;
     const auto countSlots = [](const dla::MemoryObject& object) {
       return static_cast<uint32_t>(
-          std::min<uint64_t>(llvm::divideCeil(object.objSize, kSlotSize), SlotBitmap::kNone));
+          std::min<uint64_t>(DivideCeil(object.objSize, kSlotSize), SlotBitmap::kNone));
     };
 
     std::vector<Buffer> freed;

@@ -3,6 +3,7 @@
 
 #include <set>
 
+#include "common/Arithmetic.h"
 #include "compiler/allocator/IntervalColoringAllocator.h"
 #include "proprietary/backends/zuna/v1/multicore/Remappers.h"
 
@@ -76,7 +77,7 @@ class IntervalColoringRemapper {
       PlaceIn(*l1, Allocate(options, GetTrafficCost(options), {}, false));
     }
 
-    const auto countPages = [](uint64_t size) { return llvm::divideCeil(size, kPageSize); };
+    const auto countPages = [](uint64_t size) { return DivideCeil(size, kPageSize); };
     std::vector<size_t> buffers = FindTemporaryBuffers(map_);
     llvm::stable_sort(buffers, [&](size_t a, size_t b) {
       return countPages(GetSize(a)) > countPages(GetSize(b));

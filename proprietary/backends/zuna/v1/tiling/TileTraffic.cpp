@@ -15,7 +15,7 @@ constexpr uint32_t kNever = 0xFFFFFFFF;
 
 // As they are packed into pixels.
 uint32_t RoundTransferChannels(uint32_t channels) {
-  return llvm::alignTo(channels, channels <= 4 ? 4 : 16);
+  return AlignTo(channels, channels <= 4 ? 4 : 16);
 }
 
 struct TileTransferBytes {
@@ -45,7 +45,7 @@ class Pipeline {
       : config_(config), filter_(convolution.filter) {
     const bool isWide = typeClass == 1 || typeClass == 3;
     elementBytes_ = isWide ? 2 : 1;
-    inputChannels_ = isWide ? filter_.c : llvm::alignTo(filter_.c, 2);
+    inputChannels_ = isWide ? filter_.c : AlignTo(filter_.c, 2);
     const uint32_t products = filter_.h * filter_.w * inputChannels_;
     cyclesPerBlock_ = isWide ? std::max(32u, products) : std::max(16u, products >> 1);
     blockShift_ = typeClass == 3 ? 8 : 9;
@@ -140,9 +140,7 @@ class Pipeline {
   uint64_t GetComputeTime(const Tile& tile) const {
     const Block& block =
         config_.blocks[4 * IsRest(tile[kC]) + 2 * IsLast(tile, kY) + IsLast(tile, kX)];
-    const auto align = [](uint32_t size, uint32_t unit) {
-      return uint32_t(llvm::alignTo(size, unit));
-    };
+    const auto align = [](uint32_t size, uint32_t unit) { return uint32_t(AlignTo(size, unit)); };
     const uint32_t cycles = (cyclesPerBlock_ * align(GetChannels(tile[kC]), block.c) *
                              align(GetWidth(tile, config_.cTile, config_.cModifier), block.w) *
                              align(GetHeight(tile, config_.cTile, config_.cModifier), block.h)) >>

@@ -4,6 +4,7 @@
 
 #include <cstring>
 
+#include "common/Arithmetic.h"
 #include "proprietary/backends/zuna/weights/ChannelTables.h"
 #include "proprietary/backends/zuna/weights/ConvolutionTables.h"
 #include "proprietary/backends/zuna/weights/LookupTable.h"
@@ -136,7 +137,7 @@ class CommandVisitor : public qir::LayerVisitor {
   // those up to a whole block.
   template <typename T, typename Make>
   void AddChannels(Field field, uint32_t channels, Make make) {
-    AddTable<T>(field, llvm::alignTo(channels + leading_, 16), make, leading_);
+    AddTable<T>(field, AlignTo(channels + leading_, 16), make, leading_);
   }
 
   void AddFactors(const qir::Layer& layer, const qir::Constant& factors) {

@@ -6,6 +6,7 @@
 #include <bit>
 #include <cstring>
 
+#include "common/Arithmetic.h"
 #include "common/Log.h"
 #include "proprietary/backends/zuna/ElementSize.h"
 #include "proprietary/backends/zuna/weights/ByteCount.h"
@@ -13,9 +14,6 @@
 
 namespace quiren::zuna::V1_X {
 namespace {
-
-using llvm::alignTo;
-using llvm::divideCeil;
 
 constexpr uint32_t kUnitsPerBlock = 256;  // of compression
 
@@ -44,7 +42,7 @@ class UnitWriter {
  public:
   explicit UnitWriter(llvm::MutableArrayRef<uint8_t> bytes)
       : units(reinterpret_cast<uint16_t*>(bytes.data()), bytes.size() / 2),
-        isUsed_(divideCeil(bytes.size() / 2, 64)) {}
+        isUsed_(DivideCeil(bytes.size() / 2, 64)) {}
 
   // Up to 64 from `first` on.
   void MarkUsed(uint64_t first, uint32_t count) {
@@ -184,7 +182,7 @@ void PackByOutputs(const Source& source, const Extents& e, const FilterForm& for
       break;
     case FilterLayout::kOneRow:
       for (uint64_t o = 0; o < e.o; o += 64) {
-        const uint64_t block = o / 64 % 2 * divideCeil(e.o, 512) + o / 512;
+        const uint64_t block = o / 64 % 2 * DivideCeil(e.o, 512) + o / 512;
         put(o, 64, 0, 0,
             [&](uint64_t u) { return block * blockUnits + u * 256 + o % 512 / 128 * 64; });
       }
@@ -215,7 +213,7 @@ void PackDepthwise(const NarrowSource& source, const Extents& e, const FilterFor
   auto* bytes = reinterpret_cast<uint8_t*>(writer.units.data());
   const uint64_t lead = form.leadingChannels;
   // An odd last channel has its pair filled up, where that lies in the same group.
-  const uint64_t end = std::min(alignTo(e.i, 2) + lead, alignTo(e.i + lead, 32));
+  const uint64_t end = std::min(AlignTo(e.i, 2) + lead, AlignTo(e.i + lead, 32));
   for (uint64_t p = 0; p < end; ++p) {
     for (uint64_t y = 0; y < e.h; ++y) {
       for (uint64_t x = 0; x < e.w; ++x) {
@@ -243,7 +241,7 @@ void ForEachSixteen(const Extents& e, uint32_t multiplier, uint64_t channel, uin
 
 uint64_t GetRegionUnits(const Extents& e, uint32_t multiplier) {
   const uint64_t channels = 2 / e.elementBytes;
-  return alignTo(32 * e.h * e.w * channels * (multiplier / 16), 256) / 2;
+  return AlignTo(32 * e.h * e.w * channels * (multiplier / 16), 256) / 2;
 }
 
 void PackDepthMultiplied(const WideSource& source, const Extents& e, uint32_t multiplier,
@@ -350,29 +348,29 @@ FilterSizes GetFilterSizes(const qir::Shape& filter, const FilterForm& form, boo
   uint64_t block = 0, total = 0;
   switch (form.layout) {
     case FilterLayout::kStripes:
-      block = alignTo(divideCeil(e.units, 2) * e.h * e.w * 32, step);
-      total = divideCeil(e.o, 16) * block * 2;
+      block = AlignTo(DivideCeil(e.units, 2) * e.h * e.w * 32, step);
+      total = DivideCeil(e.o, 16) * block * 2;
       break;
     case FilterLayout::kFewOutputs:
-      block = total = alignTo(e.units * e.h * e.w * 16, step);
+      block = total = AlignTo(e.units * e.h * e.w * 16, step);
       break;
     case FilterLayout::kSeveralRows:
-      block = divideCeil(e.units, 8) * 512;
-      total = divideCeil(e.o, 64) * block * 2;
+      block = DivideCeil(e.units, 8) * 512;
+      total = DivideCeil(e.o, 64) * block * 2;
       break;
     case FilterLayout::kOneRow:
       block = e.units * 512;
-      total = divideCeil(e.o, 512) * block * 2;
+      total = DivideCeil(e.o, 512) * block * 2;
       break;
     case FilterLayout::kDepthwise:
-      block = total = alignTo(
-          32 * e.h * e.w * divideCeil((e.i + form.leadingChannels) * e.elementBytes, 32), step);
+      block = total = AlignTo(
+          32 * e.h * e.w * DivideCeil((e.i + form.leadingChannels) * e.elementBytes, 32), step);
       break;
     case FilterLayout::kDepthMultiplied: {
       const uint64_t channels = e.i / form.depthMultiplier;
       total =
-          GetRegionUnits(e, form.depthMultiplier) * 2 * divideCeil(channels * e.elementBytes, 2);
-      if (isCompressible) total = alignTo(total, 512);
+          GetRegionUnits(e, form.depthMultiplier) * 2 * DivideCeil(channels * e.elementBytes, 2);
+      if (isCompressible) total = AlignTo(total, 512);
       block = total;
       break;
     }

@@ -4,12 +4,12 @@
 
 #include <algorithm>
 
+#include "common/Arithmetic.h"
 #include "proprietary/backends/zuna/v3/LayerChecks.h"
 
 namespace quiren::zuna::V3_0 {
 namespace {
 
-using llvm::divideCeil;
 using Kind = TileComputationKind;
 using Mode = ConvWeightMode;
 
@@ -97,17 +97,17 @@ uint32_t CBFormulaV2::GetInputSets() const {
   uint32_t most = 0;
   for (const TileCtx::Channels& part : step.parts) {
     const uint32_t leading = hasLeadingChannels ? part.leading : 0;
-    most = std::max<uint32_t>(most, divideCeil(uint64_t{part.count} + leading, pack));
+    most = std::max<uint32_t>(most, DivideCeil(uint64_t{part.count} + leading, pack));
   }
   return most;
 }
 
 uint64_t CBFormulaV2::GetFilterSets() const {
   const uint32_t wide = IsNarrow() ? 1 : 2;
-  if (mode == Mode::WgtDynamicConv) return divideCeil(CountChannels(0, 16 / wide), 16 / wide);
+  if (mode == Mode::WgtDynamicConv) return DivideCeil(CountChannels(0, 16 / wide), 16 / wide);
   const uint32_t pack = 4 / wide;
   const uint64_t sets =
-      divideCeil(CountChannels(0, pack), pack) + divideCeil(CountChannels(1, pack), pack);
+      DivideCeil(CountChannels(0, pack), pack) + DivideCeil(CountChannels(1, pack), pack);
   return sets * step.filterDepth;
 }
 
@@ -115,33 +115,33 @@ uint64_t CBFormulaV2::GetRowOCSet() const {
   const uint64_t rows =
       step.kind == Kind::FullyConnected
           ? GetFilterSets()
-          : divideCeil(GetFilterSets() * CountTaps(), 4 / GetOutputsPerLane(mode));
-  return IsHybrid() ? divideCeil(rows, 2) : rows;
+          : DivideCeil(GetFilterSets() * CountTaps(), 4 / GetOutputsPerLane(mode));
+  return IsHybrid() ? DivideCeil(rows, 2) : rows;
 }
 
 uint64_t CBFormulaV2::GetEntryOCSet() const {
-  const uint64_t entries = divideCeil(CountTaps(), 4);
+  const uint64_t entries = DivideCeil(CountTaps(), 4);
   if (IsNarrow()) return entries;
-  return 2 * (IsHybrid() ? divideCeil(entries, 2) : entries);
+  return 2 * (IsHybrid() ? DivideCeil(entries, 2) : entries);
 }
 
 uint64_t CBFormulaV2::GetHeaderRows() const {
   if (!step.hasCompressedFilter) return 0;
   const uint32_t pack = IsNarrow() ? 4 : 2;
-  const uint64_t inputs = llvm::alignTo(CountChannels(0, pack), pack);
+  const uint64_t inputs = AlignTo(CountChannels(0, pack), pack);
   const bool isWide = step.inputType == qir::DataType::Int16Symmetric &&
                       step.filterType == qir::DataType::Int16Symmetric;
-  return divideCeil(GetOutputsPerLane(mode) * inputs * CountTaps() * (isWide ? 2 : 1), 128);
+  return DivideCeil(GetOutputsPerLane(mode) * inputs * CountTaps() * (isWide ? 2 : 1), 128);
 }
 
 uint64_t CBFormulaV2::GetRowCbAct(uint32_t tileH, uint32_t tileW) const {
   const uint64_t sets = GetInputSets();
   if (step.kind == Kind::FullyConnected) {
-    return divideCeil(sets * std::min<uint64_t>(llvm::PowerOf2Ceil(step.batch), 8), 16);
+    return DivideCeil(sets * std::min<uint64_t>(llvm::PowerOf2Ceil(step.batch), 8), 16);
   }
   const NNSize stride = GetEffectiveStride(step, mode);
   const uint64_t blocks =
-      divideCeil(tileW, 8 * stride.width) * divideCeil(tileH, 8 * stride.height);
+      DivideCeil(tileW, 8 * stride.width) * DivideCeil(tileH, 8 * stride.height);
   // The next layer of a body is loaded beside those that the filter needs.
   const uint32_t planes = IsConv3D(step.kind)     ? step.filterDepth + 1
                           : step.IsConcatenated() ? 2
@@ -151,15 +151,15 @@ uint64_t CBFormulaV2::GetRowCbAct(uint32_t tileH, uint32_t tileW) const {
 
 uint64_t CBFormulaV2::GetRowCbWgt(uint32_t outputs) const {
   const uint64_t taps = uint64_t{step.kernel.width} * step.kernel.height;
-  const uint64_t sets = divideCeil(outputs, 16);
+  const uint64_t sets = DivideCeil(outputs, 16);
   if (step.kind == Kind::FullyConnected) {
     return mode == Mode::WgtFCBatch1248 ? GetRowOCSet() + GetHeaderRows() + 15 : 32;
   }
   if (IsDepthwise(step.kind)) {
-    return divideCeil(sets * (mode == Mode::WgtDynamicDW ? taps : GetEntryOCSet()), 4);
+    return DivideCeil(sets * (mode == Mode::WgtDynamicDW ? taps : GetEntryOCSet()), 4);
   }
   if (mode == Mode::WgtDynamicConv) return GetFilterSets() * sets * taps;
-  return (GetRowOCSet() + GetHeaderRows()) * divideCeil(outputs, GetOutputsPerSet(mode));
+  return (GetRowOCSet() + GetHeaderRows()) * DivideCeil(outputs, GetOutputsPerSet(mode));
 }
 
 }  // namespace quiren::zuna::V3_0

@@ -5,12 +5,12 @@
 
 #include <algorithm>
 
+#include "common/Arithmetic.h"
 #include "proprietary/backends/zuna/v3/buffer/ShareBufferSize.h"
 
 namespace quiren::zuna::V3_0 {
 namespace {
 
-using llvm::divideCeil;
 using mlir::zuna::V3_0::ConvWeightMode;
 
 constexpr BlockSet kGeneral = BlockRange(kGBlk0, kGBlk5);
@@ -143,7 +143,7 @@ TileSize GetTileExtent(const EngLinkCtx& link) {
 
 uint64_t CountBlocks(const TileSize& tile, uint8_t block) {
   const BlockInfo& info = GetBlockInfo(block);
-  return divideCeil(tile.h, info.h) * divideCeil(tile.w, info.w) * divideCeil(tile.c, info.c);
+  return DivideCeil(tile.h, info.h) * DivideCeil(tile.w, info.w) * DivideCeil(tile.c, info.c);
 }
 
 std::optional<BlkWalkerMode> SelectWalkerMode(const SBCtx& sb, WalkerSet allowed) {
@@ -191,7 +191,7 @@ bool ChooseBlock(SBCtx& sb, BlockSet blocks, const TileSize& tile) {
     const uint8_t block = llvm::countTrailingZeros(left);
     const uint64_t size = GetShareBufferSize(sb, {tile, block, sb.walkerMode});
     if (size > leastSize) continue;
-    const uint64_t rounded = llvm::alignTo(size, kUnit), count = CountBlocks(tile, block);
+    const uint64_t rounded = AlignTo(size, kUnit), count = CountBlocks(tile, block);
     if (rounded < leastSize || (best && rounded == leastSize && count < fewest)) {
       leastSize = rounded;
       fewest = count;

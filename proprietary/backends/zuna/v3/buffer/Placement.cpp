@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "common/Arithmetic.h"
 #include "proprietary/backends/zuna/v3/buffer/ShareBufferSize.h"
 
 namespace quiren::zuna::V3_0 {
@@ -138,7 +139,7 @@ bool PlaceTables(TableKind kind, bool isPingPong, const TableRequests& requests,
   uint64_t largest = 0;
   for (const TableRequest& table : tables) {
     const TileCfg& cfg = *table.cfg;
-    const uint64_t tile = llvm::alignTo(std::max(cfg.output.first.c, cfg.output.next.c), 16);
+    const uint64_t tile = AlignTo(std::max(cfg.output.first.c, cfg.output.next.c), 16);
     const uint64_t size = table.isScalar ? 1 : table.rows * tile * (isPingPong ? 1 : cfg.counts.c);
     largest = std::max(largest, size);
     if (largest > kConvolutionTableRegion[0].GetCapacity()) return false;
@@ -282,7 +283,7 @@ bool PlaceLinks(const EngLinks& links, llvm::SmallVectorImpl<UnitRange>& places)
     const uint64_t size = GetSize(link.sb);
     if (size > kShareBufferSize) return false;
     const uint32_t slot = GetSlot(link);
-    slots[slot] = std::max(slots[slot].value_or(0), llvm::alignTo(size, 4096));
+    slots[slot] = std::max(slots[slot].value_or(0), AlignTo(size, 4096));
     writers[slot] = GetWriter(link);
   }
   // Only now, since what else lies in its place may be larger than what a resize reads.
@@ -298,7 +299,7 @@ bool PlaceLinks(const EngLinks& links, llvm::SmallVectorImpl<UnitRange>& places)
       std::ssize(kSBRegions)) {
     for (uint32_t i = 0; i < kSlots; ++i) {
       if (slots[i] && !(slots[0] && (i == 0 || i == 7))) {
-        slots[i] = llvm::alignTo(*slots[i], kSlotUnit);
+        slots[i] = AlignTo(*slots[i], kSlotUnit);
       }
     }
     rest = GetRest(slots);

@@ -14,7 +14,6 @@
 namespace quiren::zuna::V3_0 {
 namespace {
 
-using llvm::divideCeil;
 using Mode = BlkWalkerMode;
 
 constexpr uint64_t kUnit = 512;  // what a block counts, whatever it holds
@@ -26,7 +25,7 @@ uint64_t Refuse(const char* reason) {
 
 // How many blocks of `block` rows a window of `window` rows touches that begins `rest` behind one.
 uint64_t CountSpan(uint64_t window, uint64_t block, uint64_t rest) {
-  const uint64_t count = divideCeil(window, block);
+  const uint64_t count = DivideCeil(window, block);
   const uint64_t left = block > window ? block % window : window % block;
   if (rest == 0) return count + (block > window && left != 0);
   const uint64_t start = rest % (block > window ? window : block);
@@ -47,9 +46,9 @@ class SizeRule {
         mode_(layout.walkerMode),
         bytes_(context.is16Bit ? 2 : 1),
         isWide_(layout.block == kGBlk9),
-        inC_(divideCeil(layout.tile.c, block_.c)),
-        inW_(divideCeil(layout.tile.w, block_.w) + isWide_),
-        inH_(divideCeil(layout.tile.h, block_.h)) {}
+        inC_(DivideCeil(layout.tile.c, block_.c)),
+        inW_(DivideCeil(layout.tile.w, block_.w) + isWide_),
+        inH_(DivideCeil(layout.tile.h, block_.h)) {}
 
   uint64_t GetTotal() const {
     if (context_.consumers == 0) return kNoSize;
@@ -100,7 +99,7 @@ uint64_t SizeRule::GetWritten() const {
         return Refuse("Unsupported block walker mode XYC in Adec as producer");
       if (mode_ == Mode::XCY) {
         const uint64_t channels = std::min<uint64_t>(tile.c, 16 / bytes_);
-        return bytes_ * divideCeil(channels, block_.c) * inW_ * kUnit;
+        return bytes_ * DivideCeil(channels, block_.c) * inW_ * kUnit;
       }
       const uint32_t columns = std::min(tile.w, 16u);
       return (columns == 0 ? 1 : (columns - 1) / block_.w + 2) * bytes_ * inC_ * kUnit;
@@ -108,7 +107,7 @@ uint64_t SizeRule::GetWritten() const {
     case kConv:
       if (context_.isDirectLink) return 0;
       if (context_.isX2Mode && layout_.block == kGBlk11 && mode_ == Mode::CXY) {
-        return divideCeil(tile.c, 16) * bytes_ * 1024;
+        return DivideCeil(tile.c, 16) * bytes_ * 1024;
       }
       return bytes_ * 2048;
     case kEwe:
@@ -139,7 +138,7 @@ uint64_t SizeRule::GetRead(uint8_t engine, uint64_t written) const {
     case kConv:
       return GetReadByConvolution();
     case kEwe:
-      if (Get<EweData>().broadcastsChannels) return bytes_ * divideCeil(layout_.tile.w, 32) * 1024;
+      if (Get<EweData>().broadcastsChannels) return bytes_ * DivideCeil(layout_.tile.w, 32) * 1024;
       return context_.isDirectLink ? 0 : bytes_ * (context_.isX2Mode ? 2 : 1) * 1024;
     case kPool:
       return GetReadByPool();
@@ -162,7 +161,7 @@ uint64_t SizeRule::GetTransposed(uint64_t other) const {
   if (mode_ == Mode::XCY) {
     const uint64_t row = inW_ * bytes_ * kUnit;
     if (other == kNoSize) return kNoSize;
-    return row * (other == 0 ? inC_ : divideCeil(other, row));
+    return row * (other == 0 ? inC_ : DivideCeil(other, row));
   }
   if (mode_ == Mode::CXY) {
     return bytes_ * inC_ * ((context_.is16Bit ? 7 : 15) / block_.w + 1) * kUnit;
@@ -211,7 +210,7 @@ uint64_t SizeRule::GetReadByResize() const {
     const float reach =
         (context_.is16Bit ? 5.0f : 7.0f) * (isWide_ ? 2 : 1) + (isWide_ ? 1.0f : 0.0f);
     const uint64_t needed = SaturatingCast<uint32_t>(scale * reach + 1);
-    rows = divideCeil(needed, (isWide_ ? 8 : 4) / bytes_);
+    rows = DivideCeil(needed, (isWide_ ? 8 : 4) / bytes_);
   }
   return RoundForResize(bytes_ * inW_ * inC_ * rows * 1024);
 }
@@ -249,7 +248,7 @@ uint64_t SizeRule::GetReadByStore() const {
     case kConv: {
       const auto& convolution = std::get<ConvData>(*data);
       if (convolution.isFullyConnected) {
-        return bytes_ * llvm::alignTo(uint64_t{layout_.tile.c} * convolution.fcBatch, 512);
+        return bytes_ * AlignTo(uint64_t{layout_.tile.c} * convolution.fcBatch, 512);
       }
       if (mode_ == Mode::XCY) return bytes_ * GetRowOfBlocks();
       return bytes_ * kUnit * (isRow ? inW_ : inC_);

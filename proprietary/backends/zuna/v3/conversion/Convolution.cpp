@@ -1,3 +1,4 @@
+#include "common/Arithmetic.h"
 #include "proprietary/backends/zuna/ElementSize.h"
 #include "proprietary/backends/zuna/OutputStage.h"
 #include "proprietary/backends/zuna/v3/conversion/Lowerings.h"
@@ -85,7 +86,7 @@ Value LoadChannelTables(LoweringContext& context, const Convolution& convolution
   if (convolution.mode == ConvMode::TnpsConv &&
       IsAsymmetric(GetValueShape(convolution.input).type)) {
     // A row for each phase, filled up to 16 outputs.
-    outputs = llvm::alignTo(outputs, 16) * convolution.stride.width * convolution.stride.height;
+    outputs = AlignTo(outputs, 16) * convolution.stride.width * convolution.stride.height;
   }
   auto configuration = context.Create<CfldCfgOp>(context.GetUI32Attr(outputs));
   return context.Create<CfldConvTablesOp>(configuration, tables.add, tables.mul, tables.rquMul,

@@ -4,13 +4,15 @@
 
 #include <cstring>
 
+#include "common/Arithmetic.h"
+
 namespace quiren::zuna::V3_0 {
 
 qir::Shape GetPhaseFilterShape(const qir::Shape& filter, NNSize stride) {
   qir::Shape result = filter;
   result[0] *= stride.width * stride.height;
-  result[1] = llvm::divideCeil(filter[1], stride.height);
-  result[2] = llvm::divideCeil(filter[2], stride.width);
+  result[1] = DivideCeil(filter[1], stride.height);
+  result[2] = DivideCeil(filter[2], stride.width);
   return result;
 }
 

@@ -1,5 +1,6 @@
 #include <llvm/Support/MathExtras.h>
 
+#include "common/Arithmetic.h"
 #include "proprietary/backends/zuna/v3/conversion/Lowerings.h"
 #include "proprietary/backends/zuna/v3/conversion/PhaseFilters.h"
 #include "qir/Numbers.h"
@@ -18,9 +19,9 @@ struct PhaseAxis {
   // `before` is the padding in front of the picture, once zeros lie between its pixels.
   PhaseAxis(uint32_t input, uint32_t output, uint32_t window, uint32_t stride, uint32_t before)
       : padBefore(before / stride), begin(stride - 1 - before % stride) {
-    const int64_t taps = llvm::divideCeil(window, stride);
+    const int64_t taps = DivideCeil(window, stride);
     const int64_t inner = int64_t{input} + padBefore - taps + 1;
-    const int64_t wanted = llvm::divideCeil(uint64_t{output} + begin, stride);
+    const int64_t wanted = DivideCeil(uint64_t{output} + begin, stride);
     padAfter = std::max<int64_t>(std::min(taps - 1, wanted - inner), 0);
     extent = (inner + padAfter) * stride;
     missing = std::max<int64_t>(int64_t{output} + begin - extent, 0);

@@ -1,5 +1,6 @@
 #include <llvm/Support/MathExtras.h>
 
+#include "common/Arithmetic.h"
 #include "common/Log.h"
 #include "proprietary/backends/zuna/v3/dialect/Queries.h"
 
@@ -21,8 +22,8 @@ void InitPitch(BufferPitch& pitch, const quiren::qir::Shape& shape, uint32_t cMo
   } else {
     // Rows always take whole units.
     const uint32_t unit = 16 / pitch.elemBytes;
-    pitch.pitchW = llvm::alignTo(pitch.pitchW, cMode == kDefaultCMode ? unit : cMode);
-    pitch.pitchH = llvm::alignTo(pitch.pitchW * dims[Dimensions::W], unit);
+    pitch.pitchW = quiren::AlignTo(pitch.pitchW, cMode == kDefaultCMode ? unit : cMode);
+    pitch.pitchH = quiren::AlignTo(pitch.pitchW * dims[Dimensions::W], unit);
   }
   pitch.pitchN = pitch.pitchNCopy = pitch.pitchH * dims[Dimensions::H];
 }

@@ -1,3 +1,4 @@
+#include "common/Arithmetic.h"
 #include "common/Log.h"
 #include "proprietary/backends/zuna/ElementSize.h"
 #include "proprietary/backends/zuna/v3/engines/ConvolutionFields.h"
@@ -156,7 +157,7 @@ class ConvolutionEncoder {
     if (tables.add() && tables.add().getDefiningOp<ConvAddConstOp>() &&
         op_.mode() == ConvMode::TnpsConv && quiren::zuna::IsAsym8Bit(input_.type)) {
       const uint64_t outputs = qir::GetValueShape(tables.add()).GetNumElements();
-      Set(CONV_CFG::conv_const_sram_shift, llvm::alignTo(outputs, 16) / 64);
+      Set(CONV_CFG::conv_const_sram_shift, quiren::AlignTo(outputs, 16) / 64);
     }
   }
 

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "common/Arithmetic.h"
 #include "common/Log.h"
 #include "proprietary/backends/zuna/v3/LayerChecks.h"
 #include "proprietary/backends/zuna/v3/dialect/Queries.h"
@@ -38,7 +39,7 @@ struct TableRows {
   TableRows(Value table, const Shape& filter, bool isTransposed)
       : outputs(qir::GetValueShape(table).GetNumElements()), columns(outputs) {
     if (!isTransposed || outputs == 0) return;
-    columns = llvm::alignTo(outputs, 16);
+    columns = quiren::AlignTo(outputs, 16);
     count = filter.empty() ? 0 : filter[0] / outputs;
   }
   uint64_t GetNumEntries() const { return columns * count; }
@@ -214,8 +215,8 @@ ObjectFiller ConvRquShiftConstOp::getConstantData() {
 
 uint64_t PreluMulConstOp::getBufferSize() {
   const uint64_t slopes = GetNumSlopes(*this);
-  return IsFloat(preluOutputType().getShape().type) ? llvm::alignTo(2 * slopes, 32)
-                                                    : llvm::alignTo(4 * slopes, 64);
+  return IsFloat(preluOutputType().getShape().type) ? quiren::AlignTo(2 * slopes, 32)
+                                                    : quiren::AlignTo(4 * slopes, 64);
 }
 ObjectFiller PreluMulConstOp::getConstantData() {
   const Shape &output = preluOutputType().getShape(), &type = alphaType().getShape();
@@ -232,7 +233,7 @@ ObjectFiller PreluMulConstOp::getConstantData() {
   });
 }
 
-uint64_t PreluShiftConstOp::getBufferSize() { return llvm::alignTo(GetNumSlopes(*this), 16); }
+uint64_t PreluShiftConstOp::getBufferSize() { return quiren::AlignTo(GetNumSlopes(*this), 16); }
 ObjectFiller PreluShiftConstOp::getConstantData() {
   const DataType output = preluOutputType().getShape().type;
   if (!GetDataClass(output)) return Refuse(output);

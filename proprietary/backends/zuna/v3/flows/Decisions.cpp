@@ -1,5 +1,6 @@
 #include "proprietary/backends/zuna/v3/flows/Decisions.h"
 
+#include "common/Arithmetic.h"
 #include "common/Log.h"
 #include "proprietary/backends/zuna/v3/LayerChecks.h"
 #include "proprietary/backends/zuna/v3/dialect/Queries.h"
@@ -125,7 +126,7 @@ void WriteResize(ResizeOp resize) {
   if (!places) return;
   const auto getRest = [](FloatAttr scale, uint32_t input, uint32_t output) {
     const uint64_t fixed = quiren::zuna::V3_0::EncodePoolRecip(scale.getValueAsDouble()).low;
-    return fixed <= 1 ? output : output - llvm::divideCeil(uint64_t{input - 1} << 23, fixed);
+    return fixed <= 1 ? output : output - quiren::DivideCeil(uint64_t{input - 1} << 23, fixed);
   };
   const quiren::NNSize input = places.inputHW(), output = places.outputHW();
   resize->setAttr(notes::scaleFactorX, places.scaleFactorXFPAttr());

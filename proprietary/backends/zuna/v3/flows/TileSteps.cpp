@@ -1,3 +1,4 @@
+#include "common/Arithmetic.h"
 #include "proprietary/backends/zuna/ElementSize.h"
 #include "proprietary/backends/zuna/v3/ElementWiseMultiplier.h"
 #include "proprietary/backends/zuna/v3/LayerChecks.h"
@@ -246,7 +247,7 @@ bool HavePitchInCommon(Value onChip, Value inMemory, uint32_t elementSize) {
   BufferPitch pitch;
   GetPitch(inMemory, pitch);
   return pitch.pitchW ==
-         int64_t(llvm::alignTo(GetPictures(onChip)[Dimensions::C], 16 / elementSize));
+         int64_t(quiren::AlignTo(GetPictures(onChip)[Dimensions::C], 16 / elementSize));
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <llvm/Support/MathExtras.h>
 
+#include "common/Arithmetic.h"
 #include "proprietary/backends/zuna/Pooling.h"
 #include "proprietary/backends/zuna/v3/legalization/Legalize.h"
 #include "qir/LayerQueries.h"
@@ -9,7 +10,6 @@
 namespace quiren::zuna::V3_0 {
 
 using graphite::LayerWork;
-using llvm::alignTo;
 using qir::Dimensions;
 using qir::Layer;
 using qir::Tensor;
@@ -89,7 +89,7 @@ uint64_t GetParameterBytes(const TileCosts& costs) {
   if (layer.Is<qir::ChannelWiseBase>())
     bytes += (HasBytes(costs) ? 1 : 2) * uint64_t{costs.channels};
   if (IsConvolution(layer)) {
-    bytes += alignTo(uint64_t{layer.GetInput(1)->shape.GetNumElements()} * costs.elementSize, 16);
+    bytes += AlignTo(uint64_t{layer.GetInput(1)->shape.GetNumElements()} * costs.elementSize, 16);
     if (costs.dataClass == DataClass::kAsymmetric8Bit) bytes += 4 * costs.channels;
   }
   return bytes * costs.tiles;
@@ -106,7 +106,7 @@ uint64_t GetComputingTime(const TileCosts& costs, uint64_t frequency) {
   const auto* pool = layer.As<qir::Pool2DBase>();
   if (!pool && !layer.Is<qir::ElementWiseBase>()) return 0;
   const uint64_t taps = pool ? uint64_t{pool->filterShape.width} * pool->filterShape.height : 1;
-  return alignTo(costs.channels, 16) * taps * costs.CountAlignedPositions() * 1000 /
+  return AlignTo(costs.channels, 16) * taps * costs.CountAlignedPositions() * 1000 /
          (frequency * kFunctions);
 }
 

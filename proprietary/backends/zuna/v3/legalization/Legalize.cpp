@@ -4,6 +4,7 @@
 
 #include <bit>
 
+#include "common/Arithmetic.h"
 #include "compiler/CompilerOptions.h"
 #include "proprietary/backends/zuna/DilatedConvolution.h"
 #include "proprietary/backends/zuna/Pooling.h"
@@ -66,7 +67,7 @@ class LayerLegalizer : public LegalizationVisitor {
     const uint32_t channels =
         GetDepthMultiplier(layer) == 1 ? FindInputChannels(*this, layer, 16) : 0;
     // Whatever makes fewer layers.
-    const uint32_t parts = channels == 0 ? UINT32_MAX : llvm::divideCeil(all, channels);
+    const uint32_t parts = channels == 0 ? UINT32_MAX : DivideCeil(all, channels);
     if (parts > CountPhases(layer) && SplitDilated(*this, layer)) return;
     if (channels != 0 && channels < all) SplitChannels(*this, layer, channels);
   }

@@ -5,12 +5,12 @@
 
 #include <algorithm>
 
+#include "common/Arithmetic.h"
 #include "proprietary/backends/zuna/v3/LayerChecks.h"
 
 namespace quiren::zuna::V3_0 {
 namespace {
 
-using llvm::divideCeil;
 using Kind = TileComputationKind;
 using Mode = ConvWeightMode;
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "common/Arithmetic.h"
 #include "proprietary/backends/zuna/LayerTraits.h"
 
 namespace quiren::zuna::V3_0 {
@@ -74,8 +75,8 @@ void CalculateReloadSize(const TileCtx& step, TileCfg& cfg, bool isFirst) {
   const uint64_t pictures = uint64_t{cfg.counts.w} * cfg.counts.h;
   if (isLoaded && !IsConv3D(step.kind)) {
     const uint32_t line = step.elementSize == 1 ? 16 : 8;
-    const uint64_t channels = llvm::alignTo(cfg.input.first.c, line) +
-                              llvm::alignTo(cfg.input.next.c, line) * (cfg.counts.c - 1);
+    const uint64_t channels =
+        AlignTo(cfg.input.first.c, line) + AlignTo(cfg.input.next.c, line) * (cfg.counts.c - 1);
     const uint64_t once =
         CountSlices(step) * step.batch * step.elementSize * channels * GetLoadedArea(step, cfg);
     cfg.channelsFirst.activations = once;

@@ -5,12 +5,14 @@
 #include <algorithm>
 #include <numeric>
 
+#include "common/Arithmetic.h"
+
 namespace quiren::zuna::V3_0 {
 namespace {
 
 using Kind = TileComputationKind;
 
-uint32_t RoundUp(uint32_t value, uint32_t multiple) { return llvm::alignTo(value, multiple); }
+uint32_t RoundUp(uint32_t value, uint32_t multiple) { return AlignTo(value, multiple); }
 
 TileSize GetAlignment(const TileContext& context, ConvWeightMode mode, const TilingFlags& flags) {
   const TileCtx& last = context.steps.back();

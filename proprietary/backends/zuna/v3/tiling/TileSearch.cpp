@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "common/Arithmetic.h"
 #include "proprietary/backends/zuna/ElementSize.h"
 #include "proprietary/backends/zuna/v3/LayerChecks.h"
 #include "proprietary/backends/zuna/v3/tiling/CBProposer.h"
@@ -12,7 +13,6 @@
 namespace quiren::zuna::V3_0 {
 namespace {
 
-using llvm::divideCeil;
 using Kind = TileComputationKind;
 using Mode = ConvWeightMode;
 using Placements = std::optional<ActAndWgtPlacements>;
@@ -92,7 +92,7 @@ class RVBound {
     for (size_t i = steps.size() - 1; i-- > 0 && left > 0;) {
       if (!counts(steps[i])) continue;
       const TileSize& tile = context_.cfgs[i].output.first;
-      cycles += divideCeil(tile.c, 16) * divideCeil(tile.h, 4) * divideCeil(tile.w, 8) *
+      cycles += DivideCeil(tile.c, 16) * DivideCeil(tile.h, 4) * DivideCeil(tile.w, 8) *
                 EstimateBlock(steps[i]);
       --left;
     }
@@ -103,10 +103,10 @@ class RVBound {
   uint64_t EstimateLoad() const {
     const TileCtx& step = context_.steps[0];
     const TileSize& tile = context_.cfgs[0].output.first;
-    const uint64_t lines = divideCeil(tile.c, isNarrow_ ? 16 : 8);
-    const uint64_t words = divideCeil(tile.c, isNarrow_ ? 4 : 2);
-    const uint64_t columns = divideCeil(tile.w, 2 * step.stride.width) * 2 * step.stride.width;
-    const uint64_t rows = divideCeil(tile.h, 8 * step.stride.height) * 8 * step.stride.height;
+    const uint64_t lines = DivideCeil(tile.c, isNarrow_ ? 16 : 8);
+    const uint64_t words = DivideCeil(tile.c, isNarrow_ ? 4 : 2);
+    const uint64_t columns = DivideCeil(tile.w, 2 * step.stride.width) * 2 * step.stride.width;
+    const uint64_t rows = DivideCeil(tile.h, 8 * step.stride.height) * 8 * step.stride.height;
     return lines * tile.w * tile.h + 4 * uint64_t{step.filterRows} + columns * rows * words / 16;
   }
 
@@ -115,7 +115,7 @@ class RVBound {
     const uint64_t taps = uint64_t{std::max(step.kernel.width, step.stride.width)} *
                           std::max(step.kernel.height, step.stride.height);
     if (step.kind == Kind::Conv) {
-      const uint64_t sets = divideCeil(step.output.c, isNarrow_ ? 4 : 2);
+      const uint64_t sets = DivideCeil(step.output.c, isNarrow_ ? 4 : 2);
       return std::max((isNarrow_ ? 1 : 2) * sets * taps, floor);
     }
     const uint32_t type = !isNarrow_ ? 4 : IsAsym8Bit(context_.steps[0].inputType) ? 2 : 1;

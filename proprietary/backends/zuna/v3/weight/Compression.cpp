@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "common/Arithmetic.h"
 #include "proprietary/backends/zuna/v3/weight/Weights.h"
 
 namespace quiren::zuna::V3_0 {
@@ -51,7 +52,7 @@ FrequentItem FindMostFrequent(llvm::ArrayRef<uint8_t> bytes) {
 template <typename Item>
 uint8_t* CompressGroup(const uint8_t* group, size_t size, Item leftOut, uint8_t* destination) {
   const size_t count = size / sizeof(Item);
-  const size_t maskBytes = llvm::alignTo(llvm::divideCeil(count, 8), kLaneRow);
+  const size_t maskBytes = AlignTo(DivideCeil(count, 8), kLaneRow);
   uint8_t* mask = destination;
   uint8_t* const items = destination + maskBytes;
   std::memset(mask, 0, maskBytes);
@@ -73,7 +74,7 @@ uint8_t* CompressGroup(const uint8_t* group, size_t size, Item leftOut, uint8_t*
     std::memset(end, 0, sizeof(Item));
     end += sizeof(Item);
   }
-  const size_t gap = llvm::alignTo(end - items, kLaneRow) - (end - items);
+  const size_t gap = AlignTo(end - items, kLaneRow) - (end - items);
   std::memset(end, 0, gap);
   return end + gap;
 }
@@ -89,14 +90,12 @@ CompressedFilter CompressLanes(const LaneGroups& lanes, const FilterTiles& tiles
   const size_t laneBytes = lanes.bytes.size() / kLanes;
   const size_t groups = laneBytes / lanes.groupBytes;
   const bool isCut = lanes.outputs > tiles.firstTileC && tiles.tileC != 0;
-  const size_t numTiles =
-      isCut ? 1 + llvm::divideCeil(lanes.outputs - tiles.firstTileC, tiles.tileC) : 1;
-  const size_t firstGroups =
-      isCut ? llvm::divideCeil(tiles.firstTileC, lanes.groupOutputs) : groups;
-  const size_t otherGroups = isCut ? llvm::divideCeil(tiles.tileC, lanes.groupOutputs) : 0;
+  const size_t numTiles = isCut ? 1 + DivideCeil(lanes.outputs - tiles.firstTileC, tiles.tileC) : 1;
+  const size_t firstGroups = isCut ? DivideCeil(tiles.firstTileC, lanes.groupOutputs) : groups;
+  const size_t otherGroups = isCut ? DivideCeil(tiles.tileC, lanes.groupOutputs) : 0;
 
   // The regions of all lanes and tiles, one behind the other.
-  const size_t most = lanes.groupBytes + llvm::alignTo(lanes.groupBytes / 8 + 1, kLaneRow);
+  const size_t most = lanes.groupBytes + AlignTo(lanes.groupBytes / 8 + 1, kLaneRow);
   const auto packed = std::make_unique_for_overwrite<uint8_t[]>(most * groups * kLanes + 16);
   std::vector<const uint8_t*> starts;
   starts.reserve(kLanes * numTiles + 1);

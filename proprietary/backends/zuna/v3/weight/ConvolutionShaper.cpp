@@ -5,12 +5,13 @@
 #include <array>
 #include <cstring>
 
+#include "common/Arithmetic.h"
 #include "proprietary/backends/zuna/v3/weight/Compression.h"
 
 namespace quiren::zuna::V3_0 {
 
 uint32_t ConvolutionLayout::GetNumGroups() const {
-  return llvm::divideCeil(filter.outputs, lanes.groupOutputs);
+  return DivideCeil(filter.outputs, lanes.groupOutputs);
 }
 
 // Writes what one lane has for one group of outputs.

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "common/Arithmetic.h"
+
 namespace quiren::zuna::V3_0 {
 
 uint32_t DepthwiseShaper::GetTapsPerStep() const {
@@ -15,9 +17,9 @@ uint32_t DepthwiseShaper::GetNumRows() const {
   const FilterExtents& filter = layout_.filter;
   const uint64_t taps = uint64_t{std::max(filter.width, layout_.stride.width)} *
                         std::max(filter.height, layout_.stride.height);
-  const uint64_t steps = llvm::divideCeil(filter.outputs, 16) * GetNumPasses() *
-                         llvm::divideCeil(taps, GetTapsPerStep());
-  return llvm::divideCeil(steps, 4);
+  const uint64_t steps =
+      DivideCeil(filter.outputs, 16) * GetNumPasses() * DivideCeil(taps, GetTapsPerStep());
+  return DivideCeil(steps, 4);
 }
 
 void DepthwiseShaper::Write(const void* weights, uint8_t* destination) const {

@@ -4,6 +4,7 @@
 
 #include <utility>
 
+#include "common/Arithmetic.h"
 #include "common/Log.h"
 #include "common/TypeName.h"
 
@@ -140,7 +141,7 @@ bool VPUMemoryManager::FinalizeAllocation() {
   const std::lock_guard lock(GetMutex());
   const std::vector<Buffer*> buffers = std::exchange(pending_, {});
   uint64_t total = 0;
-  for (const Buffer* buffer : buffers) total += llvm::alignTo(buffer->GetSize(), kPage);
+  for (const Buffer* buffer : buffers) total += AlignTo(buffer->GetSize(), kPage);
   if (total == 0) return true;
   XrpMemory pool;
   if (std::in_range<uint32_t>(total)) pool = device_->Allocate(total, pools_.size());
@@ -151,7 +152,7 @@ bool VPUMemoryManager::FinalizeAllocation() {
   uint64_t offset = 0;
   for (Buffer* buffer : buffers) {
     buffer->Place(static_cast<uint8_t*>(pool->hostAddress) + offset, pool->deviceAddress + offset);
-    offset += llvm::alignTo(buffer->GetSize(), kPage);
+    offset += AlignTo(buffer->GetSize(), kPage);
   }
   pools_.push_back(std::move(pool));
   return true;

@@ -1,5 +1,6 @@
 #include <llvm/Support/MathExtras.h>
 
+#include "common/Arithmetic.h"
 #include "common/Log.h"
 #include "proprietary/backends/zuna/ElementSize.h"
 #include "proprietary/backends/zuna/v1/ci/passes/CommandPasses.h"
@@ -154,9 +155,9 @@ class TensorPitchAnalysis {
     } else if (modes & k4C && channels <= 4) {
       pitch.c = 4;
     } else {
-      pitch.c = llvm::alignTo(channels, unit);
+      pitch.c = AlignTo(channels, unit);
     }
-    if (pitch.w * pitch.c % unit != 0) pitch.w = llvm::alignTo(pitch.w * pitch.c, unit) / pitch.c;
+    if (pitch.w * pitch.c % unit != 0) pitch.w = AlignTo(pitch.w * pitch.c, unit) / pitch.c;
     return pitch;
   }
 

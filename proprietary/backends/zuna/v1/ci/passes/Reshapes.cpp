@@ -1,5 +1,6 @@
 #include <llvm/Support/MathExtras.h>
 
+#include "common/Arithmetic.h"
 #include "proprietary/backends/zuna/ElementSize.h"
 #include "proprietary/backends/zuna/Transpose.h"
 #include "proprietary/backends/zuna/v1/ci/passes/CommandPasses.h"
@@ -59,7 +60,7 @@ void MakePlainCopy(CommandInfo& command) {
   // Where the channels differ there may be no gap behind those that are written.
   if (from.c != to.c && (from.c * size % 16 != 0 || !IsChannelDense(command.output()))) return;
   command.reshapeShape = {};
-  command.output().pitch = {from.w, from.h, uint32_t(llvm::alignTo(from.c, 16 / size))};
+  command.output().pitch = {from.w, from.h, uint32_t(AlignTo(from.c, 16 / size))};
 }
 
 }  // namespace

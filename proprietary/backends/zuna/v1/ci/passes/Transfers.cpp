@@ -1,5 +1,6 @@
 #include <llvm/Support/MathExtras.h>
 
+#include "common/Arithmetic.h"
 #include "compiler/allocator/BufferMapping.h"
 #include "proprietary/backends/zuna/ElementSize.h"
 #include "proprietary/backends/zuna/v1/ci/passes/CommandPasses.h"
@@ -11,9 +12,7 @@ namespace {
 uint64_t GetBytes(const CIShape& shape) {
   return uint64_t{shape.n} * shape.h * shape.w * shape.c * GetElementByteSize(shape.type);
 }
-uint32_t RoundChannels(uint32_t channels) {
-  return llvm::alignTo(channels, channels <= 4 ? 4 : 16);
-}
+uint32_t RoundChannels(uint32_t channels) { return AlignTo(channels, channels <= 4 ? 4 : 16); }
 
 // Of what the tiles of a convolution or a pool read: neighbours overlap, and what lies in the
 // padding isn't read.
