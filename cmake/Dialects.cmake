@@ -3,11 +3,13 @@
 set(qir qir/mlir)
 set(zuna proprietary/backends/zuna/v3/dialect)
 
-# One file holds all operations of a dialect. The sanitizers would triple the time that it takes.
+# One file holds all operations of a dialect. Nobody calls half of its functions: in sections of their
+# own, the linker can leave them out.
+set(options -ffunction-sections)
 if(QUIREN_SANITIZE)
-  set_source_files_properties(${qir}/Ops.cpp ${zuna}/Ops.cpp PROPERTIES
-    COMPILE_OPTIONS -fno-sanitize=all)
+  list(APPEND options -fno-sanitize=all)  # they would triple the time that it takes
 endif()
+set_source_files_properties(${qir}/Ops.cpp ${zuna}/Ops.cpp PROPERTIES COMPILE_OPTIONS "${options}")
 
 # The `qir` dialect has an operation for each kind of layer, so its source is made from their list.
 set(source ${GENERATED}/${qir}/Ops.td)
@@ -24,8 +26,6 @@ set(kinds decls defs)
 foreach(extension kind IN ZIP_LISTS extensions kinds)
   quiren_tablegen(${zuna}/Interfaces.${extension}.inc ${PROJECT_SOURCE_DIR}/${zuna}/Interfaces.td
     -gen-op-interface-${kind})
-  quiren_tablegen(${zuna}/Records.${extension}.inc ${PROJECT_SOURCE_DIR}/${zuna}/Ops.td
-    -gen-struct-attr-${kind})
   quiren_tablegen(${zuna}/Ops.${extension}.inc ${PROJECT_SOURCE_DIR}/${zuna}/Ops.td
     -gen-op-${kind})
 endforeach()

@@ -1,6 +1,6 @@
 # The pieces every CMakeLists.txt of the project is made of.
 
-find_package(LLVM 14 REQUIRED CONFIG)
+find_package(LLVM 19.1 REQUIRED CONFIG)
 find_package(fmt REQUIRED)
 find_package(cxxopts REQUIRED)
 find_package(nlohmann_json REQUIRED)
@@ -29,37 +29,58 @@ add_library(quiren_flags INTERFACE)
 target_compile_options(quiren_flags INTERFACE -Wall -Wextra -Werror -ffp-contract=off)
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
   # g++ 12 sees overlapping copies in std::string where there are none.
-  target_compile_options(quiren_flags INTERFACE $<$<COMPILE_LANGUAGE:CXX>:-Wno-restrict>)
+  target_compile_options(quiren_flags INTERFACE $<$<COMPILE_LANGUAGE:CXX>:-Wno-restrict>
+    # MLIR's handles answer references to what lives in their context.
+    $<$<COMPILE_LANGUAGE:CXX>:-Wno-dangling-reference>)
 else()
   # Clang warns of a deprecated function that g++ 12's std::stable_sort calls.
   target_compile_options(quiren_flags INTERFACE $<$<COMPILE_LANGUAGE:CXX>:-Wno-deprecated-declarations>)
 endif()
 target_include_directories(quiren_flags INTERFACE
   ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/include ${PROJECT_SOURCE_DIR}/proprietary/include)
-target_include_directories(quiren_flags SYSTEM INTERFACE ${LLVM_INCLUDE_DIRS})
 if(QUIREN_SANITIZE)
   # With their checks in between, g++ 12 takes parts of the standard library for uninitialised.
   target_compile_options(quiren_flags INTERFACE
     $<$<COMPILE_LANG_AND_ID:CXX,GNU>:-Wno-maybe-uninitialized>
     -fsanitize=${QUIREN_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer -g1)
+  # cxxopts negates the smallest number there is, and means what comes out.
+  set_source_files_properties(common/Options.cpp PROPERTIES
+    COMPILE_OPTIONS -fno-sanitize=signed-integer-overflow)
   # The sanitizer stands between dlopen and the library that calls it, so that our $ORIGIN goes unseen;
   # an old-style path in the program holds for every caller.
   add_link_options(-fsanitize=${QUIREN_SANITIZE} -Wl,--disable-new-dtags)
 endif()
 
-# MLIR's archives, as LLVMSupport is one: its own CMake package brings a second copy of LLVM along.
+# The archives themselves: MLIR's CMake package brings a second copy of LLVM along, and LLVM's brings
+# libraries that nothing here calls.
+set(llvm_archives ${LLVM_LIBRARY_DIR}/libLLVMSupport.a ${LLVM_LIBRARY_DIR}/libLLVMDemangle.a
+  ZLIB::ZLIB)
 set(mlir_archives "")
-foreach(name Transforms TransformUtils Rewrite PDLToPDLInterp PDLInterp PDL Standard Arithmetic Dialect
-    Parser Pass Analysis CallInterfaces CastInterfaces ControlFlowInterfaces CopyOpInterface
-    DataLayoutInterfaces InferTypeOpInterface LoopLikeInterface SideEffectInterfaces VectorInterfaces
-    ViewLikeInterface IR Support)
+foreach(name Transforms TransformUtils Rewrite RewritePDL PDLToPDLInterp PDLInterpDialect
+    PDLDialect FuncDialect ArithDialect Dialect Parser AsmParser BytecodeReader BytecodeWriter
+    BytecodeOpInterface Pass Analysis CallInterfaces CastInterfaces ControlFlowInterfaces
+    ControlFlowDialect CopyOpInterface DataLayoutInterfaces FunctionInterfaces
+    InferTypeOpInterface InferIntRangeInterface InferIntRangeCommon LoopLikeInterface
+    MemorySlotInterfaces SideEffectInterfaces SubsetOpInterface VectorInterfaces UBDialect
+    ViewLikeInterface ValueBoundsOpInterface DestinationStyleOpInterface
+    RuntimeVerifiableOpInterface Presburger IR Support)
   list(APPEND mlir_archives ${LLVM_LIBRARY_DIR}/libMLIR${name}.a)
 endforeach()
-find_program(MLIR_TBLGEN mlir-tblgen-14 REQUIRED)  # this machine's, also for 32-bit ARM
+set(MLIR_TBLGEN mlir-tblgen-19)  # this machine's, also for 32-bit ARM
 
 # Generated headers are included by their path below this folder. They don't pass our warnings.
 set(GENERATED ${CMAKE_BINARY_DIR}/generated)
 target_include_directories(quiren_flags SYSTEM INTERFACE ${GENERATED})
+file(MAKE_DIRECTORY ${GENERATED})
+# LLVM's are there, too: in their own folder libc++ may have put its cxxabi.h, which hides g++'s. Those
+# of another version look older than what was compiled, and nothing would be compiled anew.
+set(COMPILED_WITH_LLVM ${LLVM_PACKAGE_VERSION} CACHE STRING "")
+if(NOT COMPILED_WITH_LLVM VERSION_EQUAL LLVM_PACKAGE_VERSION)
+  message(FATAL_ERROR "This folder was built with LLVM ${COMPILED_WITH_LLVM}: delete it")
+endif()
+foreach(name llvm llvm-c mlir)
+  file(CREATE_LINK ${LLVM_INCLUDE_DIRS}/${name} ${GENERATED}/${name} SYMBOLIC)
+endforeach()
 add_custom_target(generated_headers)
 add_dependencies(quiren_flags generated_headers)
 
@@ -106,7 +127,7 @@ function(quiren_libraries platform)
   foreach(library quiren quiren_internal)
     add_library(${library} SHARED)
     target_link_libraries(${library} PRIVATE ${QUIREN_OBJECTS} quiren_flags ${platform}
-      ${mlir_${library}} LLVMSupport fmt::fmt ZLIB::ZLIB ${FARMHASH_LIBRARY} Threads::Threads
+      ${mlir_${library}} ${llvm_archives} fmt::fmt ${FARMHASH_LIBRARY} Threads::Threads
       ${CMAKE_DL_LIBS})
     target_link_options(${library} PRIVATE -Wl,--no-undefined -Wl,--enable-new-dtags)
     set_target_properties(${library} PROPERTIES BUILD_RPATH "$ORIGIN" INSTALL_RPATH "$ORIGIN")
@@ -115,7 +136,8 @@ function(quiren_libraries platform)
   # Its functions call each other straight, as those of libquiren.so do.
   target_link_options(quiren_internal PRIVATE -Wl,-Bsymbolic-functions)
   target_include_directories(quiren INTERFACE ${PROJECT_SOURCE_DIR}/include)
-  target_link_options(quiren PRIVATE -Wl,--version-script=${PROJECT_SOURCE_DIR}/api/quiren.map)
+  target_link_options(quiren PRIVATE -Wl,--version-script=${PROJECT_SOURCE_DIR}/api/quiren.map
+    -Wl,--gc-sections)
   set_property(TARGET quiren APPEND PROPERTY LINK_DEPENDS ${PROJECT_SOURCE_DIR}/api/quiren.map)
-  target_link_libraries(quiren_internal INTERFACE quiren_flags fmt::fmt LLVMSupport)
+  target_link_libraries(quiren_internal INTERFACE quiren_flags fmt::fmt ${llvm_archives})
 endfunction()

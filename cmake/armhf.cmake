@@ -10,7 +10,7 @@ set(CMAKE_C_COMPILER_TARGET arm-linux-gnueabihf)
 set(CMAKE_CXX_COMPILER_TARGET arm-linux-gnueabihf)
 # Debian's ld and strip know this machine's programs alone.
 set(CMAKE_EXE_LINKER_FLAGS_INIT -fuse-ld=mold)
-set(CMAKE_STRIP llvm-strip-14)
+set(CMAKE_STRIP llvm-strip-19)
 # Memory that callers pass may lie behind the first 2 GB of a file.
 set(CMAKE_C_FLAGS_INIT -D_FILE_OFFSET_BITS=64)
 set(CMAKE_CXX_FLAGS_INIT -D_FILE_OFFSET_BITS=64)

@@ -3,11 +3,10 @@
 set -euo pipefail
 cd "$(dirname "${BASH_SOURCE[0]}")/.."
 
-tools=(g++ cmake ninja-build ccache mold git mlir-14-tools)
+tools=(g++ cmake ninja-build ccache mold git mlir-19-tools)
 # For this machine and for 32-bit ARM alike.
-libraries=(libstdc++-12-dev llvm-14-dev libmlir-14-dev libfmt-dev libcxxopts-dev nlohmann-json3-dev
-  libfarmhash-dev zlib1g-dev libxnnpack-dev libpthreadpool-dev libgtest-dev libgmock-dev
-  libbenchmark-dev)
+libraries=(llvm-19-dev libmlir-19-dev libfmt-dev libcxxopts-dev nlohmann-json3-dev libfarmhash-dev
+  zlib1g-dev libxnnpack-dev libpthreadpool-dev libgtest-dev libgmock-dev libbenchmark-dev)
 
 install_packages() {
   local missing=() package
@@ -28,9 +27,10 @@ install_packages() {
 # scripts/on-arm runs it. The libraries lie in a folder of their own, with all they depend on.
 arm_options=(--toolchain cmake/armhf.cmake)
 prepare_arm() {
-  install_packages clang-19 qemu-user
+  install_packages clang-19 qemu-user "${tools[@]}"
+  local wanted=("${libraries[@]}" "libstdc++-$(g++ -dumpversion)-dev")  # g++ brings this machine's
   local sysroot=build/armhf-sysroot work=$PWD/build/armhf-download link package
-  [ "$(cat "$sysroot/packages" 2>/dev/null)" = "${libraries[*]}" ] && return
+  [ "$(cat "$sysroot/packages" 2>/dev/null)" = "${wanted[*]}" ] && return
   echo "Fetching libraries for 32-bit ARM"
   rm -rf "$sysroot" "$work"
   mkdir -p "$work"/{lists,archives}/partial "$work/root"
@@ -39,18 +39,16 @@ prepare_arm() {
     -o Dir::State::lists="$work/lists" -o Dir::State::status="$work/status"
     -o Dir::Cache::archives="$work/archives" -o Dir::Cache::pkgcache= -o Dir::Cache::srcpkgcache=)
   "${apt[@]}" update
-  "${apt[@]}" install --download-only -y --no-install-recommends "${libraries[@]}"
+  "${apt[@]}" install --download-only -y --no-install-recommends "${wanted[@]}"
   for package in "$work"/archives/*.deb; do
     dpkg -x "$package" "$work/root"
   done
+  [ -e "$work/root/lib" ] || ln -s usr/lib "$work/root/lib"  # none of Debian 13's libraries brings it
   # Links to /lib would lead to this machine's libraries.
   find "$work/root" -type l -lname '/*' | while read -r link; do
     ln -sfr "$work/root$(readlink "$link")" "$link"
   done
-  # So does the path of a library that LLVM links.
-  sed -i 's|;/usr/lib/|;${CMAKE_SYSROOT}/usr/lib/|' \
-    "$work/root/usr/lib/llvm-14/lib/cmake/llvm/LLVMExports.cmake"
-  echo "${libraries[*]}" >"$work/root/packages"
+  echo "${wanted[*]}" >"$work/root/packages"
   mv "$work/root" "$sysroot"
   rm -r "$work"
 }

@@ -19,7 +19,7 @@ bool IsWindowedOrBlocked(const Layer& layer) {
 // only the first ones: they are aligned at the last.
 llvm::SmallVector<uint32_t, 5> WithoutOnes(const Dimensions& dims) {
   llvm::SmallVector<uint32_t, 5> extents(dims.begin(), dims.end());
-  llvm::erase_value(extents, 1u);
+  llvm::erase(extents, 1u);
   return extents;
 }
 llvm::ArrayRef<uint32_t> WithoutFirstOnes(const Dimensions& dims) {

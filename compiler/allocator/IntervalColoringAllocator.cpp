@@ -1,7 +1,5 @@
 #include "compiler/allocator/IntervalColoringAllocator.h"
 
-#include <llvm/Support/MathExtras.h>
-
 #include <algorithm>
 
 #include "common/Arithmetic.h"

@@ -1,7 +1,5 @@
 #include "compiler/allocator/TieredBufferMapping.h"
 
-#include <llvm/Support/MathExtras.h>
-
 #include <limits>
 
 #include "common/Arithmetic.h"

@@ -1,7 +1,5 @@
 #include "compiler/graphite/CostModel.h"
 
-#include <llvm/Support/MathExtras.h>
-
 #include "common/Arithmetic.h"
 
 namespace quiren::compiler::graphite {

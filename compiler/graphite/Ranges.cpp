@@ -32,7 +32,7 @@ std::vector<uint32_t> SplitWithGranule(uint32_t total, uint32_t granule, uint32_
   std::vector<uint32_t> sizes(count, units / count * granule);
   for (uint32_t i = 0; i < units % count; ++i) sizes[i] += granule;
   sizes.back() += total % granule;
-  llvm::erase_value(sizes, 0u);
+  llvm::erase(sizes, 0u);
   return sizes;
 }
 

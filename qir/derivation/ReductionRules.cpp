@@ -36,7 +36,7 @@ Results Derive(const ReduceBase& layer, Inputs in) {
     }
     out[axis] = layer.keepDims ? 1 : kRemoved;
   }
-  llvm::erase_value(out, kRemoved);
+  llvm::erase(out, kRemoved);
   return Answer({out});
 }
 

@@ -57,7 +57,7 @@ struct OwnedDataStorage : DataStorage {
 }  // namespace detail
 
 bool BytesAttr::classof(Attribute attribute) {
-  return attribute.isa<DataRefAttr, DataAttr, DataCopyAttr>();
+  return llvm::isa<DataRefAttr, DataAttr, DataCopyAttr>(attribute);
 }
 ArrayRef<uint8_t> BytesAttr::getBytes() const {
   auto& data = static_cast<detail::DataStorage&>(*impl);

@@ -5,6 +5,7 @@
 
 #include <functional>
 
+#include "common/TypeName.h"
 #include "qir/Parameters.h"
 
 namespace mlir::qir {
@@ -34,6 +35,7 @@ class RecordAttr : public Attribute::AttrBase<Concrete, Attribute, RecordStorage
   using Record = RecordType;
   using Parent = RecordAttr;
   using Attribute::AttrBase<Concrete, Attribute, RecordStorage<Record>>::AttrBase;
+  static constexpr auto name = quiren::util::GetTypeName<Concrete>();
 
   static Concrete get(MLIRContext* context, const Record& record) {
     return RecordAttr::Base::get(context, record);
@@ -76,6 +78,7 @@ struct OwnedDataStorage;
 class DataRefAttr : public Attribute::AttrBase<DataRefAttr, BytesAttr, detail::DataRefStorage> {
  public:
   using Base::Base;
+  static constexpr auto name = quiren::util::GetTypeName<DataRefAttr>();
   static DataRefAttr get(MLIRContext* context, ArrayRef<uint8_t> bytes);
 };
 
@@ -83,6 +86,7 @@ class DataRefAttr : public Attribute::AttrBase<DataRefAttr, BytesAttr, detail::D
 class DataAttr : public Attribute::AttrBase<DataAttr, BytesAttr, detail::OwnedDataStorage> {
  public:
   using Base::Base;
+  static constexpr auto name = quiren::util::GetTypeName<DataAttr>();
   // Aligned to 8 bytes, not initialised.
   static DataAttr get(MLIRContext* context, size_t size);
   // `write` makes them where they are copied to. Only getBytes needs memory for them.
@@ -94,6 +98,7 @@ class DataAttr : public Attribute::AttrBase<DataAttr, BytesAttr, detail::OwnedDa
 class DataCopyAttr : public Attribute::AttrBase<DataCopyAttr, BytesAttr, detail::OwnedDataStorage> {
  public:
   using Base::Base;
+  static constexpr auto name = quiren::util::GetTypeName<DataCopyAttr>();
   static DataCopyAttr get(MLIRContext* context, ArrayRef<uint8_t> bytes);
 };
 

@@ -6,15 +6,15 @@
 
 include "mlir/IR/OpBase.td"
 
-def QIR_Shape : Type<CPred<"$_self.isa<::mlir::qir::ShapeType>()">, "QIR shape",
+def QIR_Shape : Type<CPred<"::llvm::isa<::mlir::qir::ShapeType>($_self)">, "QIR shape",
                      "::mlir::qir::ShapeType">;
 
 def QIR_ShapeTypeAttr : TypeAttrBase<"::mlir::qir::ShapeType", "QIR shape type attribute">;
 def QIR_DataTypeAttr : TypeAttrBase<"::mlir::qir::DataTypeType", "QIR DataType attribute">;
 
-// Parameters of layers: `stride()` answers the record, `strideAttr()` the attribute.
+// Parameters of layers: `getStride()` answers the record, `getStrideAttr()` the attribute.
 class QIR_RecordAttr<string name, string record>
-    : Attr<CPred<"$_self.isa<::mlir::qir::" # name # "Attr>()">, "QIR " # name # " attribute"> {
+    : Attr<CPred<"::llvm::isa<::mlir::qir::" # name # "Attr>($_self)">, "QIR " # name # " attribute"> {
   let storageType = "::mlir::qir::" # name # "Attr";
   let returnType = "const " # record # "&";
   let convertFromStorage = "$_self.getRecord()";
@@ -42,7 +42,7 @@ def QIR_F32Attr : FloatAttrBase<F32, "32-bit float attribute"> {
 }
 
 // The bytes of a constant, whoever owns them.
-def QIR_DataAttr : Attr<CPred<"$_self.isa<::mlir::qir::BytesAttr>()">, "QIR data attribute"> {
+def QIR_DataAttr : Attr<CPred<"::llvm::isa<::mlir::qir::BytesAttr>($_self)">, "QIR data attribute"> {
   let storageType = "::mlir::qir::BytesAttr";
   let returnType = "::llvm::ArrayRef<uint8_t>";
   let convertFromStorage = "$_self.getBytes()";

@@ -1,6 +1,7 @@
 #include "qir/mlir/Dialect.h"
 
-#include <mlir/Dialect/StandardOps/IR/Ops.h>
+#include <mlir/Dialect/ControlFlow/IR/ControlFlowOps.h>
+#include <mlir/Dialect/Func/IR/FuncOps.h>
 
 namespace mlir::qir {
 
@@ -16,15 +17,10 @@ QIRDialect::QIRDialect(MLIRContext* context)
 namespace quiren::qir {
 
 std::unique_ptr<mlir::MLIRContext> MakeContext() {
-  static const mlir::DialectRegistry registry = [] {
-    mlir::DialectRegistry dialects;
-    dialects.insert<mlir::qir::QIRDialect, mlir::StandardOpsDialect>();
-    return dialects;
-  }();
-  auto context =
-      std::make_unique<mlir::MLIRContext>(registry, mlir::MLIRContext::Threading::DISABLED);
+  auto context = std::make_unique<mlir::MLIRContext>(mlir::MLIRContext::Threading::DISABLED);
   context->disableMultithreading();  // else types and attributes are locked all the same
-  context->loadDialect<mlir::qir::QIRDialect, mlir::StandardOpsDialect>();
+  context
+      ->loadDialect<mlir::qir::QIRDialect, mlir::cf::ControlFlowDialect, mlir::func::FuncDialect>();
   context->printOpOnDiagnostic(false);
   return context;
 }

@@ -1,7 +1,7 @@
 #include "qir/mlir/MLIRImportVisitor.h"
 
 #include <llvm/ADT/MapVector.h>
-#include <mlir/Dialect/StandardOps/IR/Ops.h>
+#include <mlir/Dialect/Func/IR/FuncOps.h>
 
 #include <sstream>
 
@@ -69,7 +69,7 @@ class AttributeMaker {
         return {};
       case Array: {
         auto elements = llvm::to_vector(llvm::map_range(value->elements, std::ref(*this)));
-        llvm::erase_value(elements, nullptr);
+        llvm::erase(elements, nullptr);
         return builder_.getArrayAttr(elements);
       }
     }
@@ -108,7 +108,7 @@ class ModuleImporter {
   }
 
   mlir::OwningOpRef<mlir::ModuleOp> Import(const Layer& layer) {
-    mlir::FuncOp function = AddFunction("layer", {}, {}, {});
+    mlir::func::FuncOp function = AddFunction("layer", {}, {}, {});
     isSingleLayer_ = true;
     BeginBody(function);
     if (!ImportLayer(layer) || entry_->empty()) return nullptr;
@@ -130,18 +130,18 @@ class ModuleImporter {
     }
   }
 
-  mlir::FuncOp AddFunction(const Twine& name, llvm::ArrayRef<mlir::Type> inputs,
-                           llvm::ArrayRef<mlir::NamedAttribute> attributes,
-                           llvm::ArrayRef<mlir::DictionaryAttr> inputAttributes) {
-    auto function =
-        mlir::FuncOp::create(builder_.getUnknownLoc(), name.str(),
-                             builder_.getFunctionType(inputs, {}), attributes, inputAttributes);
+  mlir::func::FuncOp AddFunction(const Twine& name, llvm::ArrayRef<mlir::Type> inputs,
+                                 llvm::ArrayRef<mlir::NamedAttribute> attributes,
+                                 llvm::ArrayRef<mlir::DictionaryAttr> inputAttributes) {
+    auto function = mlir::func::FuncOp::create(builder_.getUnknownLoc(), name.str(),
+                                               builder_.getFunctionType(inputs, {}), attributes,
+                                               inputAttributes);
     module_->push_back(function);
     return function;
   }
 
   // The graph's function, which has no body until its turn comes.
-  mlir::FuncOp GetFunction(const Graph& graph, StringRef name) {
+  mlir::func::FuncOp GetFunction(const Graph& graph, StringRef name) {
     const auto found = functions_.find(&graph);
     if (found != functions_.end()) return found->second;
 
@@ -156,20 +156,20 @@ class ModuleImporter {
     }
     mlir::NamedAttrList attributes;
     AddNotes("QIR.Meta.", graph.annotations, attributes);
-    const mlir::FuncOp function =
+    const mlir::func::FuncOp function =
         AddFunction(name + Twine(functions_.size()), inputs, attributes, inputAttributes);
     functions_.insert({&graph, function});
     return function;
   }
 
-  void BeginBody(mlir::FuncOp function) {
+  void BeginBody(mlir::func::FuncOp function) {
     values_.clear();
     entry_ = function.addEntryBlock();
     builder_.setInsertionPointToEnd(entry_);
   }
-  void EndBody() { builder_.create<mlir::ReturnOp>(builder_.getUnknownLoc()); }
+  void EndBody() { builder_.create<mlir::func::ReturnOp>(builder_.getUnknownLoc()); }
 
-  bool ImportBody(const Graph& graph, mlir::FuncOp function) {
+  bool ImportBody(const Graph& graph, mlir::func::FuncOp function) {
     BeginBody(function);
     for (const auto [input, argument] : llvm::zip(graph.inputs, entry_->getArguments())) {
       values_[input] = argument;
@@ -212,7 +212,7 @@ class ModuleImporter {
       AddNotes("QIR.ResultMeta." + Twine(i) + ".", results[i].annotations, state.attributes);
     }
 
-    mlir::Operation* operation = builder_.createOperation(state);
+    mlir::Operation* operation = builder_.create(state);
     for (size_t i = 0; i < results.size(); ++i) values_[&results[i]] = operation->getResult(i);
     return true;
   }
@@ -269,7 +269,7 @@ class ModuleImporter {
         mlir::qir::DataRefAttr::get(
             &context_, {static_cast<const uint8_t*>(constant.data), size_t{constant.size}}));
     AddNotes("QIR.Meta.", constant.annotations, state.attributes);
-    return values_[&constant] = builder_.createOperation(state)->getResult(0);
+    return values_[&constant] = builder_.create(state)->getResult(0);
   }
 
   bool ReportOperand(const Layer& layer, const Tensor* tensor) {
@@ -285,7 +285,7 @@ class ModuleImporter {
   AttributeMaker makeAttribute_;
   mlir::OpBuilder builder_;
   mlir::OwningOpRef<mlir::ModuleOp> module_;
-  llvm::MapVector<const Graph*, mlir::FuncOp> functions_;  // in the order of their numbers
+  llvm::MapVector<const Graph*, mlir::func::FuncOp> functions_;  // in the order of their numbers
   bool isSingleLayer_ = false;
   // Of the function whose turn it is:
   mlir::Block* entry_ = nullptr;

@@ -1,7 +1,8 @@
 #include <llvm/ADT/StringExtras.h>
-#include <llvm/Support/MathExtras.h>
+#include <mlir/IR/BuiltinTypeInterfaces.h>
 #include <mlir/IR/DialectImplementation.h>
 
+#include <bit>
 #include <cmath>
 
 #include "qir/mlir/Attributes.h"
@@ -18,7 +19,7 @@ namespace core = quiren::qir;
 ParseResult ParseAnyInteger(AsmParser& parser, APInt& value) {
   const SMLoc location = parser.getCurrentLocation();
   const OptionalParseResult result = parser.parseOptionalInteger(value);
-  return result.hasValue() ? *result : parser.emitError(location, "expected integer value");
+  return result.has_value() ? *result : parser.emitError(location, "expected integer value");
 }
 
 // MLIR's own parseInteger takes 2^64-1 for -1.
@@ -40,8 +41,11 @@ ParseResult ParseExtents(AsmParser& parser, core::Dimensions& dims) {
   SmallVector<int64_t, 5> extents;
   if (parser.parseDimensionList(extents)) return failure();
   for (const int64_t extent : extents) {
-    if (extent >= core::kDynamic) return parser.emitError(location, "integer value too large");
-    dims.push_back(static_cast<uint32_t>(extent));  // -1, which stands for "?", becomes kDynamic
+    const bool isOpen = ShapedType::isDynamic(extent);  // a "?"
+    if (!isOpen && extent >= core::kDynamic) {
+      return parser.emitError(location, "integer value too large");
+    }
+    dims.push_back(isOpen ? core::kDynamic : static_cast<uint32_t>(extent));
   }
   return success();
 }
@@ -52,7 +56,7 @@ ParseResult ParseTypeOfKind(AsmParser& parser, StringRef name, T& result) {
   const SMLoc location = parser.getCurrentLocation();
   Type type;
   if (parser.parseType(type)) return failure();
-  result = type.dyn_cast<T>();
+  result = dyn_cast<T>(type);
   if (result) return success();
   return parser.emitError(location, "expected qir ") << name << ", got: " << type;
 }
@@ -99,7 +103,7 @@ Type ParseScales(AsmParser& parser) {
     if (StringRef(location.getPointer(), 2) == "0x") {
       uint32_t bits;
       if (ParseInteger(parser, bits)) return failure();
-      scale = llvm::BitsToFloat(bits);
+      scale = std::bit_cast<float>(bits);
     } else {
       double value;
       if (parser.parseFloat(value)) return failure();
@@ -213,7 +217,7 @@ Attribute ParseLink(AsmParser& parser) {
     parser.emitError(location, "expected 'frontend' or 'internal', got: ") << side;
     return {};
   }
-  uint64_t key;
+  uint64_t key = 0;
   if (parser.parseColon() || ParseInteger(parser, key, 63) || parser.parseGreater()) return {};
   core::IOLink link = core::IOLink::FromKey(key);
   if (side == "internal") link.linkId |= core::IOLink::kSeparator;
@@ -275,14 +279,14 @@ Type QIRDialect::parseType(DialectAsmParser& parser) const {
 }
 
 void QIRDialect::printType(Type type, DialectAsmPrinter& printer) const {
-  if (const auto shape = type.dyn_cast<ShapeType>()) {
+  if (const auto shape = dyn_cast<ShapeType>(type)) {
     PrintShape(printer, shape.getShape(), getContext());
-  } else if (const auto scales = type.dyn_cast<QuantScalesType>()) {
+  } else if (const auto scales = dyn_cast<QuantScalesType>(type)) {
     PrintValues(printer, "qscales",
                 llvm::map_range(scales.getScales(), [](float scale) { return APFloat(scale); }));
-  } else if (const auto offsets = type.dyn_cast<QuantOffsetsType>()) {
+  } else if (const auto offsets = dyn_cast<QuantOffsetsType>(type)) {
     PrintValues(printer, "qoffsets", offsets.getZeroPoints());
-  } else if (const auto element = type.dyn_cast<DataTypeType>()) {
+  } else if (const auto element = dyn_cast<DataTypeType>(type)) {
     const core::DataType dataType = element.getDataType();
     if (core::IsSymmetric(dataType)) printer << "symmetric.";
     if (core::IsAsymmetric(dataType)) printer << "asymmetric.";
@@ -307,17 +311,17 @@ Attribute QIRDialect::parseAttribute(DialectAsmParser& parser, Type) const {
 }
 
 void QIRDialect::printAttribute(Attribute attribute, DialectAsmPrinter& printer) const {
-  if (const auto data = attribute.dyn_cast<BytesAttr>()) {
+  if (const auto data = dyn_cast<BytesAttr>(attribute)) {
     printer << "data<value_" << llvm::toHex(data.getBytes()) << ">";
     return;
   }
-  if (const auto link = attribute.dyn_cast<IOLinkAttr>()) {
+  if (const auto link = dyn_cast<IOLinkAttr>(attribute)) {
     printer << "iolink<" << (link->IsFrontend() ? "frontend" : "internal") << " : "
             << (link->GetKey() & ~(uint64_t{core::IOLink::kSeparator} << 32)) << ">";
     return;
   }
   FindRecordKind([&](StringRef name, auto kind) {
-    const auto typed = attribute.dyn_cast<decltype(kind)>();
+    const auto typed = dyn_cast<decltype(kind)>(attribute);
     if (!typed) return false;
     auto record = typed.getRecord();
     printer << name << "<";

@@ -3,6 +3,7 @@
 #include <mlir/IR/Types.h>
 #include <mlir/IR/Value.h>
 
+#include "common/TypeName.h"
 #include "qir/Shape.h"
 
 namespace mlir::qir {
@@ -18,6 +19,7 @@ struct QuantOffsetsTypeStorage;
 class ShapeType : public Type::TypeBase<ShapeType, Type, detail::ShapeTypeStorage> {
  public:
   using Base::Base;
+  static constexpr auto name = quiren::util::GetTypeName<ShapeType>();
 
   // Copies the scales and zero points, too. Shapes that differ in one bit are different types.
   static ShapeType get(MLIRContext* context, const quiren::qir::Shape& shape);
@@ -35,6 +37,7 @@ class ShapeType : public Type::TypeBase<ShapeType, Type, detail::ShapeTypeStorag
 class DataTypeType : public Type::TypeBase<DataTypeType, Type, detail::DataTypeTypeStorage> {
  public:
   using Base::Base;
+  static constexpr auto name = quiren::util::GetTypeName<DataTypeType>();
   static DataTypeType get(MLIRContext* context, quiren::qir::DataType type);
   quiren::qir::DataType getDataType() const;
 };
@@ -44,6 +47,7 @@ class QuantScalesType
     : public Type::TypeBase<QuantScalesType, Type, detail::QuantScalesTypeStorage> {
  public:
   using Base::Base;
+  static constexpr auto name = quiren::util::GetTypeName<QuantScalesType>();
   static QuantScalesType get(MLIRContext* context, ArrayRef<float> scales);
   ArrayRef<float> getScales() const;
 };
@@ -51,13 +55,14 @@ class QuantOffsetsType
     : public Type::TypeBase<QuantOffsetsType, Type, detail::QuantOffsetsTypeStorage> {
  public:
   using Base::Base;
+  static constexpr auto name = quiren::util::GetTypeName<QuantOffsetsType>();
   static QuantOffsetsType get(MLIRContext* context, ArrayRef<int32_t> zeroPoints);
   ArrayRef<int32_t> getZeroPoints() const;
 };
 
 // The value must be a tensor of the graph.
 inline const quiren::qir::Shape& GetValueShape(Value value) {
-  return value.getType().cast<ShapeType>().getShape();
+  return cast<ShapeType>(value.getType()).getShape();
 }
 
 }  // namespace mlir::qir

@@ -14,8 +14,8 @@ std::atomic<int64_t> allocationsLeft = -1;  // none fails while it is negative
 
 }  // namespace
 
-// Sanitizers bring their own malloc, and on ARM nothing can be thrown past Debian's LLVM.
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) && !defined(__arm__)
+// Sanitizers bring their own malloc.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 #define CAN_REFUSE_MEMORY
 // Instead of the C library's, for the whole program and all libraries. LLVM's vectors use it, too.
 extern "C" void* __libc_malloc(size_t size);

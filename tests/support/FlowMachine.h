@@ -1,6 +1,6 @@
 #pragma once
 
-#include <mlir/IR/BuiltinOps.h>
+#include <mlir/Dialect/Func/IR/FuncOps.h>
 #include <mlir/IR/ImplicitLocOpBuilder.h>
 
 #include "proprietary/backends/zuna/v3/dialect/Queries.h"
@@ -39,12 +39,12 @@ inline Numbers ReadConstant(const qir::Shape& shape, llvm::ArrayRef<uint8_t> byt
 }  // namespace flow_machine
 
 // A single view may tell where a tensor lies. Others get a copy, which a later pass would make.
-inline void CopyForOtherViews(mlir::FuncOp function) {
+inline void CopyForOtherViews(mlir::func::FuncOp function) {
   using namespace flow_machine;  // NOLINT
   llvm::SmallVector<Value> tensors;
   function.walk([&](Operation* op) {
     for (Value result : op->getResults()) {
-      if (result.getType().isa<mlir::qir::ShapeType>() && CountTensorViews(result, 2) > 1) {
+      if (mlir::isa<mlir::qir::ShapeType>(result.getType()) && CountTensorViews(result, 2) > 1) {
         tensors.push_back(result);
       }
     }
@@ -79,7 +79,7 @@ class FlowMachine {
   using Operation = mlir::Operation;
 
   // Gives each tensor a place, and constants their contents.
-  explicit FlowMachine(mlir::FuncOp function) : function_(function) {
+  explicit FlowMachine(mlir::func::FuncOp function) : function_(function) {
     using namespace flow_machine;  // NOLINT
     uint64_t size = 0;
     function.walk([&](DramBufferInterface buffer) {
@@ -92,7 +92,7 @@ class FlowMachine {
     memory_.resize(size);
     for (uint32_t& number : memory_) number = random_() % kPrime;
     function.walk([&](ConstTensorOp constant) {
-      Write(constant, ReadConstant(GetValueShape(constant), constant.value()));
+      Write(constant, ReadConstant(GetValueShape(constant), constant.getValue()));
     });
   }
 
@@ -190,7 +190,7 @@ class FlowMachine {
       return cut ? cut.getRecord() : NNTesseract();
     };
     const NNTesseract begin = getCut(notes::SliceBeginSizes), end = getCut(notes::SliceEndSizes);
-    const Numbers whole = Read(loader.input());
+    const Numbers whole = Read(loader.getInput());
     const auto& [n, h, w, c] = whole.dims;
     Numbers part(
         {n - begin.n - end.n, h - begin.h - end.h, w - begin.w - end.w, c - begin.c - end.c});
@@ -207,9 +207,9 @@ class FlowMachine {
     mlir::zuna::V3_0::BufferPitch pitch;
     GetPitch(store, pitch);
     NNSize spread{1, 1};
-    if (auto move = store.input().getDefiningOp<ConvToSbOp>()) {
-      auto conv = move.input().getDefiningOp<ConvOp>();
-      spread = conv.mode() == ConvMode::TnpsConv ? conv.stride() : conv.dilationRate();
+    if (auto move = store.getInput().getDefiningOp<ConvToSbOp>()) {
+      auto conv = move.getInput().getDefiningOp<ConvOp>();
+      spread = conv.getMode() == ConvMode::TnpsConv ? conv.getStride() : conv.getDilationRate();
     }
     if (pitch.interleaved && x.dims[0] != 1) return Fail("spreads several pictures", store);
     const auto getOffset = [&](int64_t n, int64_t h, int64_t w, int64_t c) {
@@ -240,20 +240,20 @@ class FlowMachine {
 
   Numbers Combine(mlir::zuna::V3_0::EweElwOp op, Numbers x) {
     using enum mlir::zuna::V3_0::ElwMode;
-    const auto mode = op.mode();
-    if (!op.act2()) {
+    const auto mode = op.getMode();
+    if (!op.getAct2()) {
       const std::map<mlir::zuna::V3_0::ElwMode, qir::LayerKind> kinds = {
           {ELW_Abs, qir::LayerKind::AbsLayer},
           {ELW_Neg, qir::LayerKind::NegLayer},
           {ELW_Sqr, qir::LayerKind::SquareLayer}};
       return Apply(std::move(x), kinds.at(mode));
     }
-    const Numbers& y = nodes_.at(op.act2());
-    const bool isChannelWise = op.act2().getDefiningOp<mlir::zuna::V3_0::CfldBnOp>() != nullptr;
+    const Numbers& y = nodes_.at(op.getAct2());
+    const bool isChannelWise = op.getAct2().getDefiningOp<mlir::zuna::V3_0::CfldBnOp>() != nullptr;
     const bool repeatsChannels = op->hasAttr(notes::enableCBroadcast);
     const bool repeatsPictures =
-        !isChannelWise &&
-        op.act2().getDefiningOp()->getOperand(0).getDefiningOp()->hasAttr(notes::enableNBroadcast);
+        !isChannelWise && op.getAct2().getDefiningOp()->getOperand(0).getDefiningOp()->hasAttr(
+                              notes::enableNBroadcast);
     x.ForEach([&](uint32_t& a, uint32_t n, uint32_t h, uint32_t w, uint32_t c) {
       const uint32_t b = isChannelWise
                              ? y.data[y.data.size() == 1 ? 0 : c]
@@ -278,10 +278,11 @@ class FlowMachine {
 
   static Numbers Activate(mlir::zuna::V3_0::EweActiOp op, Numbers x) {
     using namespace flow_machine;  // NOLINT
-    if (op.mode() != ActiMode::Prelu) return Apply(std::move(x), GetKind(op.mode()));
-    auto factors = op.slope().getDefiningOp<CfldPreluOp>().mul().getDefiningOp<PreluMulConstOp>();
+    if (op.getMode() != ActiMode::Prelu) return Apply(std::move(x), GetKind(op.getMode()));
+    auto factors =
+        op.getSlope().getDefiningOp<CfldPreluOp>().getMul().getDefiningOp<PreluMulConstOp>();
     const Numbers slopes =
-        ReadConstant(factors.alphaType().cast<ShapeType>().getShape(), factors.alpha());
+        ReadConstant(mlir::cast<ShapeType>(factors.getAlphaType()).getShape(), factors.getAlpha());
     x.ForEach([&](uint32_t& a, uint32_t, uint32_t, uint32_t, uint32_t c) {
       a = (a + slopes.data[c]) % kPrime;
     });
@@ -295,8 +296,8 @@ class FlowMachine {
   }
 
   Numbers Pool(mlir::zuna::V3_0::PoolOp op, const Numbers& x) {
-    const NNSize window = op.filterShape(), stride = op.stride();
-    const NNPadding& padding = op.padding();
+    const NNSize window = op.getFilterShape(), stride = op.getStride();
+    const NNPadding& padding = op.getPadding();
     Numbers result(
         {x.dims[0],
          CountWindows(x.dims[1], padding.top + padding.bottom, window.height, stride.height),
@@ -320,7 +321,7 @@ class FlowMachine {
   Numbers ReadInput(Value tensor) {
     auto concat = tensor.getDefiningOp<mlir::zuna::V3_0::FusedConcatOp>();
     if (!concat) return Read(tensor);
-    const Numbers first = Read(concat.first()), second = Read(concat.second());
+    const Numbers first = Read(concat.getFirst()), second = Read(concat.getSecond());
     Numbers both(ToExtents(flow_machine::GetValueShape(tensor)));
     both.ForEach([&](uint32_t& to, uint32_t n, uint32_t h, uint32_t w, uint32_t c) {
       to = c < first.dims[3] ? first.At(n, h, w, c) : second.At(n, h, w, c - first.dims[3]);
@@ -331,17 +332,18 @@ class FlowMachine {
   Numbers ReadFilter(Value tensor) {
     auto constant = tensor.getDefiningOp<mlir::zuna::V3_0::ConstTensorOp>();
     if (!constant) return Read(tensor);
-    return flow_machine::ReadConstant(flow_machine::GetValueShape(tensor), constant.value());
+    return flow_machine::ReadConstant(flow_machine::GetValueShape(tensor), constant.getValue());
   }
 
   // The bias of each output, or nothing.
   static Numbers ReadBias(mlir::zuna::V3_0::ConvOp op, uint32_t outputs) {
     using namespace flow_machine;  // NOLINT
-    auto tables = op.tables() ? op.tables().getDefiningOp<CfldConvTablesOp>() : CfldConvTablesOp();
-    if (!tables || !tables.add()) return Numbers({1, 1, 1, outputs});
-    auto constant = tables.add().getDefiningOp<ConvAddConstOp>();
+    auto tables =
+        op.getTables() ? op.getTables().getDefiningOp<CfldConvTablesOp>() : CfldConvTablesOp();
+    if (!tables || !tables.getAdd()) return Numbers({1, 1, 1, outputs});
+    auto constant = tables.getAdd().getDefiningOp<ConvAddConstOp>();
     const llvm::ArrayRef<uint8_t> bytes =
-        constant ? constant.bias() : tables.add().getDefiningOp<ConvAddOp>().bias();
+        constant ? constant.getBias() : tables.getAdd().getDefiningOp<ConvAddOp>().getBias();
     const bool isHalf = bytes.size() / outputs == 2;
     const qir::DataType type = isHalf ? qir::DataType::Float16 : qir::DataType::Int32Symmetric;
     return ReadConstant({type, {outputs}}, bytes);
@@ -349,14 +351,14 @@ class FlowMachine {
 
   Numbers Convolve(mlir::zuna::V3_0::ConvOp op) {
     using namespace flow_machine;  // NOLINT
-    const Numbers x = ReadInput(op.act().getDefiningOp<CbldActOp>().input());
-    const Numbers filter = ReadFilter(op.weight().getDefiningOp<CbldWtOp>().input());
-    const bool isDepthwise = op.mode() == ConvMode::Dw;
-    const bool isTransposed = op.mode() == ConvMode::TnpsConv;
-    const NNSize phases = isTransposed ? op.stride() : NNSize{1, 1};
-    const NNSize stride = isTransposed ? NNSize{1, 1} : op.stride();
-    const NNSize dilation = op.dilationRate();
-    const NNPadding& padding = op.padding();
+    const Numbers x = ReadInput(op.getAct().getDefiningOp<CbldActOp>().getInput());
+    const Numbers filter = ReadFilter(op.getWeight().getDefiningOp<CbldWtOp>().getInput());
+    const bool isDepthwise = op.getMode() == ConvMode::Dw;
+    const bool isTransposed = op.getMode() == ConvMode::TnpsConv;
+    const NNSize phases = isTransposed ? op.getStride() : NNSize{1, 1};
+    const NNSize stride = isTransposed ? NNSize{1, 1} : op.getStride();
+    const NNSize dilation = op.getDilationRate();
+    const NNPadding& padding = op.getPadding();
     const uint32_t channels =
         isDepthwise ? filter.dims[3] : filter.dims[0] / phases.width / phases.height;
     const Numbers bias = ReadBias(op, channels);
@@ -402,7 +404,7 @@ class FlowMachine {
     size_t operator()(Value value) const { return mlir::hash_value(value); }
   };
 
-  mlir::FuncOp function_;
+  mlir::func::FuncOp function_;
   std::vector<uint32_t> memory_;
   std::map<Operation*, Place> places_;
   std::unordered_map<Value, Numbers, Hash> nodes_;

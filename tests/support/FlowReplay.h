@@ -1,6 +1,7 @@
 #pragma once
 
 #include <fmt/format.h>
+#include <mlir/Dialect/Func/IR/FuncOps.h>
 
 #include <random>
 #include <span>
@@ -17,13 +18,13 @@ namespace quiren::test {
 // stamps that it finds when the flows run one after the other and no two objects share memory.
 class FlowReplay {
  public:
-  explicit FlowReplay(mlir::FuncOp function) {
+  explicit FlowReplay(mlir::func::FuncOp function) {
     using namespace mlir::zuna::V3_0;  // NOLINT: operations
     std::vector<uint32_t> awaited;
     llvm::DenseMap<mlir::Block*, uint32_t> numbers;
     for (mlir::Block& block : function) {
       for (auto wait : block.getOps<WaitOp>()) {
-        for (mlir::Value signal : wait.inputs()) {
+        for (mlir::Value signal : wait.getInputs()) {
           awaited.push_back(numbers.lookup(signal.getParentBlock()));
         }
       }
@@ -32,14 +33,14 @@ class FlowReplay {
       numbers[&block] = flows_.size();
       Flow& flow = flows_.emplace_back();
       flow.stamp = 2 * flows_.size();
-      flow.core = end.coreId();
+      flow.core = end.getCoreId();
       for (uint32_t other : std::exchange(awaited, {})) {
         flow.awaited.push_back(flows_[other].core);
         flows_[other].woken.push_back(flow.core);
       }
       for (mlir::Operation& op : block) AddAccesses(op, flow);
     }
-    function.walk([&](OutputTensorOp output) { AddTensor(output.input(), outputs_.reads); });
+    function.walk([&](OutputTensorOp output) { AddTensor(output.getInput(), outputs_.reads); });
 
     Memory memory;
     for (Flow& flow : flows_) {
@@ -163,7 +164,7 @@ class FlowReplay {
     } else if (mlir::isa<SbldAct1Op, SbldAct2Op, CbldActOp, CbldWtOp, CfldBnOp, FusedConcatOp>(
                    op)) {
       for (mlir::Value operand : op.getOperands()) {
-        const bool isTensor = operand.getType().isa<mlir::qir::ShapeType>();
+        const bool isTensor = mlir::isa<mlir::qir::ShapeType>(operand.getType());
         if (isTensor && operand.getParentBlock() != op.getBlock()) AddTensor(operand, flow.reads);
       }
     }
@@ -212,11 +213,11 @@ class FlowReplay {
     qir::Dimensions extents = NormalizeTo4D(mlir::qir::GetValueShape(store.getResult(0)).dims());
     NNSize spread{1, 1};
     if (auto reshape = mlir::dyn_cast<SteReshapeOp>(store)) {
-      const uint64_t all = reshape.inputType().getShape().GetNumElements();
+      const uint64_t all = reshape.getInputType().getShape().GetNumElements();
       extents[0] = all / (extents[1] * extents[2] * extents[3]);
     } else if (auto move = store.getOperand(0).getDefiningOp<ConvToSbOp>()) {
-      auto conv = move.input().getDefiningOp<ConvOp>();
-      spread = conv.mode() == ConvMode::TnpsConv ? conv.stride() : conv.dilationRate();
+      auto conv = move.getInput().getDefiningOp<ConvOp>();
+      spread = conv.getMode() == ConvMode::TnpsConv ? conv.getStride() : conv.getDilationRate();
     }
     AddPixels(
         pitch, extents,

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <fmt/format.h>
+#include <mlir/Dialect/Func/IR/FuncOps.h>
 
 #include "proprietary/backends/zuna/v3/dialect/Ops.h"
 #include "qir/Float16.h"
@@ -16,7 +17,7 @@ namespace quiren::test {
 
 class FlowText {
  public:
-  static std::string Print(mlir::FuncOp function) {
+  static std::string Print(mlir::func::FuncOp function) {
     FlowText printer;
     for (mlir::Value argument : function.getArguments()) printer.GetNumber(argument);
     for (mlir::Block& block : function) {
@@ -34,22 +35,23 @@ class FlowText {
   template <typename... Records>
   static std::string RecordToText(mlir::Attribute attribute) {
     std::string text;
-    ((attribute.isa<Records>() ? text = fmt::format("{}", attribute.cast<Records>().getRecord())
-                               : text),
+    ((mlir::isa<Records>(attribute)
+          ? text = fmt::format("{}", mlir::cast<Records>(attribute).getRecord())
+          : text),
      ...);
     return text;
   }
 
   static std::string ToText(mlir::Attribute attribute) {
     using namespace mlir::qir;  // NOLINT: records
-    if (auto type = attribute.dyn_cast<mlir::TypeAttr>()) {
-      if (auto shape = type.getValue().dyn_cast<ShapeType>()) return ToText(shape.getShape());
-      return fmt::format("{}", type.getValue().cast<DataTypeType>().getDataType());
+    if (auto type = mlir::dyn_cast<mlir::TypeAttr>(attribute)) {
+      if (auto shape = mlir::dyn_cast<ShapeType>(type.getValue())) return ToText(shape.getShape());
+      return fmt::format("{}", mlir::cast<DataTypeType>(type.getValue()).getDataType());
     }
-    if (auto bytes = attribute.dyn_cast<BytesAttr>()) {
+    if (auto bytes = mlir::dyn_cast<BytesAttr>(attribute)) {
       return fmt::format("{} bytes", bytes.getBytes().size());
     }
-    if (auto number = attribute.dyn_cast<mlir::FloatAttr>()) {
+    if (auto number = mlir::dyn_cast<mlir::FloatAttr>(attribute)) {
       return fmt::format("{:g}", number.getValueAsDouble());
     }
     const std::string record =
@@ -72,12 +74,13 @@ class FlowText {
     text_ += op.getName().stripDialect();
     for (mlir::Value operand : op.getOperands()) text_ += fmt::format(" %{}", GetNumber(operand));
     for (const mlir::NamedAttribute& attribute : op.getAttrs()) {
-      if (attribute.getName() == "operand_segment_sizes") continue;
+      if (attribute.getName() == "operandSegmentSizes") continue;
       text_ += " " + attribute.getName().str();
-      if (!attribute.getValue().isa<mlir::UnitAttr>()) text_ += "=" + ToText(attribute.getValue());
+      if (!mlir::isa<mlir::UnitAttr>(attribute.getValue()))
+        text_ += "=" + ToText(attribute.getValue());
     }
     for (mlir::Value result : op.getResults()) {
-      if (auto type = result.getType().dyn_cast<mlir::qir::ShapeType>()) {
+      if (auto type = mlir::dyn_cast<mlir::qir::ShapeType>(result.getType())) {
         text_ += " : " + ToText(type.getShape());
       }
     }

@@ -1,6 +1,7 @@
 #pragma once
 
-#include <mlir/Dialect/StandardOps/IR/Ops.h>
+#include <mlir/Dialect/ControlFlow/IR/ControlFlowOps.h>
+#include <mlir/Dialect/Func/IR/FuncOps.h>
 #include <mlir/IR/Builders.h>
 #include <mlir/IR/BuiltinOps.h>
 
@@ -19,14 +20,14 @@ class ZunaFlowModule {
     LoadZunaDialects(*context);
     module = mlir::ModuleOp::create(builder.getUnknownLoc());
     builder.setInsertionPointToEnd(module->getBody());
-    function = builder.create<mlir::FuncOp>(builder.getUnknownLoc(), "test",
-                                            builder.getFunctionType({}, {}));
+    function = builder.create<mlir::func::FuncOp>(builder.getUnknownLoc(), "test",
+                                                  builder.getFunctionType({}, {}));
     entry_ = function.addEntryBlock();
     end_ = function.addBlock();
     builder.setInsertionPointToEnd(end_);
-    Create<mlir::ReturnOp>();
+    Create<mlir::func::ReturnOp>();
     builder.setInsertionPointToEnd(entry_);
-    Create<mlir::BranchOp>(end_);
+    Create<mlir::cf::BranchOp>(end_);
     builder.setInsertionPointToStart(entry_);
   }
 
@@ -161,7 +162,7 @@ class ZunaFlowModule {
   std::unique_ptr<mlir::MLIRContext> context = qir::MakeContext();
   mlir::OpBuilder builder{context.get()};
   mlir::OwningOpRef<mlir::ModuleOp> module;
-  mlir::FuncOp function;
+  mlir::func::FuncOp function;
   std::vector<mlir::Block*> flows;
 
  private:

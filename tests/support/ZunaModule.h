@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 #include <mlir/IR/BuiltinOps.h>
 #include <mlir/IR/Verifier.h>
-#include <mlir/Parser.h>
+#include <mlir/Parser/Parser.h>
 
 #include <string>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <mlir/Dialect/StandardOps/IR/Ops.h>
+#include <mlir/Dialect/Func/IR/FuncOps.h>
 #include <mlir/Pass/PassManager.h>
 
 #include "proprietary/backends/zuna/v3/passes/FlowBlocks.h"
@@ -20,7 +20,7 @@ class PassRunner : public testing::Test, protected Module {
     if (pass->getOpName() == llvm::StringRef("builtin.module")) {
       manager.addPass(std::move(pass));
     } else {
-      manager.addNestedPass<mlir::FuncOp>(std::move(pass));
+      manager.addNestedPass<mlir::func::FuncOp>(std::move(pass));
     }
     return succeeded(manager.run(*this->module));
   }
@@ -49,9 +49,9 @@ class CopyModule {
     context->getDiagEngine().registerHandler([](mlir::Diagnostic&) { return mlir::success(); });
     module = mlir::ModuleOp::create(builder.getUnknownLoc());
     builder.setInsertionPointToEnd(module->getBody());
-    function = Create<mlir::FuncOp>("test", builder.getFunctionType({}, {}));
+    function = Create<mlir::func::FuncOp>("test", builder.getFunctionType({}, {}));
     builder.setInsertionPointToEnd(function.addEntryBlock());
-    Create<mlir::ReturnOp>();
+    Create<mlir::func::ReturnOp>();
   }
 
   template <typename Op, typename... Operands>
@@ -104,7 +104,7 @@ class CopyModule {
   std::unique_ptr<mlir::MLIRContext> context = qir::MakeContext();
   mlir::OpBuilder builder{context.get()};
   mlir::OwningOpRef<mlir::ModuleOp> module;
-  mlir::FuncOp function;
+  mlir::func::FuncOp function;
   std::vector<mlir::Block*> flows;
   const mlir::qir::ShapeType type = mlir::qir::ShapeType::get(
       (LoadZunaDialects(*context), context.get()), qir::Shape(qir::DataType::Int8, {1, 4, 4, 16}));

@@ -1,7 +1,5 @@
 #include "proprietary/backends/edma/DescriptorWriter.h"
 
-#include <llvm/Support/MathExtras.h>
-
 #include "common/Arithmetic.h"
 
 namespace quiren::edma::V3_0 {

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
+#include <mlir/Dialect/Func/IR/FuncOps.h>
 #include <mlir/IR/Verifier.h>
-#include <mlir/Parser.h>
+#include <mlir/Parser/Parser.h>
 
 #include <fstream>
 #include <sstream>
@@ -98,11 +99,11 @@ TEST_F(ImportTest, PutsTheLatestConstantFirst) {
   auto module = ImportModule(*mlirContext, graph);
   ASSERT_TRUE(module);
   std::vector<const void*> constants;
-  auto function = mlir::cast<mlir::FuncOp>(module->getBody()->front());
+  auto function = mlir::cast<mlir::func::FuncOp>(module->getBody()->front());
   for (mlir::Operation& operation : function.getOps()) {
     auto constant = mlir::dyn_cast<mlir::qir::ConstOp>(operation);
     if (!constant) break;
-    constants.push_back(constant.value()->data());
+    constants.push_back(constant.getValue()->data());
   }
   EXPECT_THAT(constants, ElementsAre(b->data, a->data));
 }
@@ -125,7 +126,7 @@ TEST_F(ImportTest, GivesEachFunctionItsOwnConstants) {
   EXPECT_THAT(text, HasSubstr("{body = @cond1, cond = @cond1}"));
   const auto count = [&](const char* word) { return llvm::StringRef(text).count(word); };
   EXPECT_EQ(count("qir.const"), 2);
-  EXPECT_EQ(count("func @"), 2);
+  EXPECT_EQ(count("func.func @"), 2);
 }
 
 TEST_F(ImportTest, ATransposedConvolutionOfTheOtherKindStridesByItsRate) {
@@ -166,7 +167,7 @@ TEST_F(ImportTest, TakesSingleLayers) {
     return Print(ImportLayer(*mlirContext, *result->GetProducer()));
   };
   EXPECT_EQ(import(sum), R"(module @qir.module {
-  func @layer(%arg0: !qir.shape<[2x!qir.Float32]>, %arg1: !qir.shape<[2x!qir.Float32]>) {
+  func.func @layer(%arg0: !qir.shape<[2x!qir.Float32]>, %arg1: !qir.shape<[2x!qir.Float32]>) {
     %0 = "qir.ElementWiseAddLayer"(%arg0, %arg1) : (!qir.shape<[2x!qir.Float32]>, )"
                          R"(!qir.shape<[2x!qir.Float32]>) -> !qir.shape<[2x!qir.Float32]>
     return

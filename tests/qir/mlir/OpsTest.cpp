@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 #include <mlir/IR/BuiltinOps.h>
 #include <mlir/IR/Diagnostics.h>
-#include <mlir/Parser.h>
+#include <mlir/Parser/Parser.h>
 
 #include "qir/mlir/Dialect.h"
 #include "qir/mlir/Ops.h"
@@ -18,8 +18,8 @@ TEST(Ops, SayWhatIsWrongWithThem) {
   // With %x and %y of a QIR shape, T, and %t of another type.
   const auto check = [&](const std::string& operation) {
     complaint.clear();
-    const OwningOpRef<ModuleOp> module = parseSourceString(
-        "!T = type !qir.shape<[2x!qir.Float32]>\n%x = \"qir.const\"() : () -> !T\n"
+    const OwningOpRef<ModuleOp> module = parseSourceString<mlir::ModuleOp>(
+        "!T = !qir.shape<[2x!qir.Float32]>\n%x = \"qir.const\"() : () -> !T\n"
         "%y = \"qir.const\"() : () -> !T\n%t = builtin.unrealized_conversion_cast to i8\n" +
             operation,
         context.get());
@@ -27,7 +27,7 @@ TEST(Ops, SayWhatIsWrongWithThem) {
   };
 
   const std::pair<const char*, const char*> cases[] = {
-      {R"("qir.SoftMaxLayer"(%x) : (!T) -> !T)", "'qir.SoftMaxLayer' op requires attribute 'beta'"},
+      {R"("qir.SoftMaxLayer"(%x) : (!T) -> !T)", "'qir.SoftMaxLayer' op requires attribute 'axis'"},
       {R"("qir.SoftMaxLayer"(%x) {beta = 1.0 : f64, axis = 1 : ui32} : (!T) -> !T)",
        "'qir.SoftMaxLayer' op attribute 'beta' failed to satisfy constraint: 32-bit float "
        "attribute"},
@@ -40,11 +40,12 @@ TEST(Ops, SayWhatIsWrongWithThem) {
        "signed integer attribute"},
       {R"("qir.MeanLayer"(%x, %y) {keepDims = 1 : i32} : (!T, !T) -> !T)",
        "'qir.MeanLayer' op attribute 'keepDims' failed to satisfy constraint: bool attribute"},
-      {R"("qir.Conv3DLayer"(%x, %x, %y) {stride = #qir.size<width : 1>} : (!T, !T, !T) -> !T)",
+      {R"("qir.Conv3DLayer"(%x, %x, %y) {stride = #qir.size<width : 1>, dilationRate, padding} )"
+       R"(: (!T, !T, !T) -> !T)",
        "'qir.Conv3DLayer' op attribute 'stride' failed to satisfy constraint: QIR NNSize3D "
        "attribute"},
       {R"("qir.StoreLayer"(%x) {offsets = [], pitchMultipliers = []} : (!T) -> !T)", ""},
-      {R"("qir.StoreLayer"(%x) {offsets = [#qir.size<width : 1>]} : (!T) -> !T)",
+      {R"("qir.StoreLayer"(%x) {offsets = [#qir.size<width : 1>], pitchMultipliers} : (!T) -> !T)",
        "'qir.StoreLayer' op attribute 'offsets' failed to satisfy constraint: QIR NNTesseract "
        "array attribute"},
       {R"("qir.BackendCustomLayer"() {opName = "", vendorName = ""} : () -> ())", ""},
@@ -55,7 +56,7 @@ TEST(Ops, SayWhatIsWrongWithThem) {
       {R"("qir.ElementWiseAddLayer"(%x) : (!T) -> !T)",
        "'qir.ElementWiseAddLayer' op expected 2 operands, but found 1"},
       {R"("qir.SplitLayer"(%x) {axis = 0 : ui32, equalSize = true} : (!T) -> (!T, !T, i8))",
-       "'qir.SplitLayer' op result #2 must be QIR shape, but got 'i8'"},
+       "'qir.SplitLayer' op result #2 must be variadic of QIR shape, but got 'i8'"},
       {"qir.AbsLayer %x", "custom op 'qir.AbsLayer' has no custom assembly form"},
   };
   for (const auto& [operation, expected] : cases) {
@@ -71,7 +72,7 @@ TEST(Ops, ConstantsGiveTheirBytes) {
   OwningOpRef<ModuleOp> module = ModuleOp::create(builder.getUnknownLoc());
   builder.setInsertionPointToStart(module->getBody());
   const auto get = [&](BytesAttr value) {
-    return builder.create<ConstOp>(builder.getUnknownLoc(), type, value).value();
+    return builder.create<ConstOp>(builder.getUnknownLoc(), type, value).getValue();
   };
 
   const uint8_t bytes[] = {1, 2};
@@ -80,7 +81,7 @@ TEST(Ops, ConstantsGiveTheirBytes) {
   EXPECT_EQ(get(DataRefAttr::get(context.get(), bytes))->data(), bytes);
   EXPECT_THAT(*get(DataCopyAttr::get(context.get(), bytes)), testing::ElementsAre(1, 2));
   EXPECT_THAT(*get(buffer), testing::ElementsAre(1, 2));
-  EXPECT_FALSE(get({}).hasValue());
+  EXPECT_FALSE(get({}).has_value());
 }
 
 }  // namespace

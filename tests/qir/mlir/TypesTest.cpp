@@ -1,8 +1,9 @@
 #include <gmock/gmock.h>
 #include <malloc.h>
+#include <mlir/AsmParser/AsmParser.h>
 #include <mlir/IR/BuiltinOps.h>
 #include <mlir/IR/Diagnostics.h>
-#include <mlir/Parser.h>
+#include <mlir/Parser/Parser.h>
 
 #include "qir/mlir/Attributes.h"
 #include "qir/mlir/Dialect.h"

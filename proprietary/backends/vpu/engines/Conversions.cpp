@@ -1,5 +1,3 @@
-#include <llvm/Support/MathExtras.h>
-
 #include "common/Arithmetic.h"
 #include "proprietary/backends/vpu/engines/Engine.h"
 #include "proprietary/backends/vpu/engines/PlanTiles.h"

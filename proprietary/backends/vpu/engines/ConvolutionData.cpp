@@ -1,7 +1,5 @@
 #include "proprietary/backends/vpu/engines/ConvolutionData.h"
 
-#include <llvm/Support/MathExtras.h>
-
 #include <algorithm>
 #include <cstring>
 #include <numeric>

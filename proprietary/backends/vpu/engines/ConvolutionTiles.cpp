@@ -1,5 +1,4 @@
 #include <fmt/format.h>
-#include <llvm/Support/MathExtras.h>
 
 #include <array>
 #include <cstdlib>

@@ -1,7 +1,6 @@
 #include "proprietary/backends/vpu/engines/PlanTiles.h"
 
 #include <fmt/format.h>
-#include <llvm/Support/MathExtras.h>
 
 #include <cmath>
 #include <limits>

@@ -1,5 +1,3 @@
-#include <llvm/Support/MathExtras.h>
-
 #include <bitset>
 
 #include "common/Arithmetic.h"

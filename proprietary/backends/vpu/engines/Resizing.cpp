@@ -1,5 +1,3 @@
-#include <llvm/Support/MathExtras.h>
-
 #include <cmath>
 
 #include "common/Arithmetic.h"

@@ -1,7 +1,5 @@
 #include "proprietary/backends/zuna/graphite/TileCosts.h"
 
-#include <llvm/Support/MathExtras.h>
-
 #include "common/Arithmetic.h"
 
 namespace quiren::zuna {

@@ -1,7 +1,5 @@
 #include "proprietary/backends/zuna/support/LayerReport.h"
 
-#include <llvm/Support/MathExtras.h>
-
 #include <algorithm>
 #include <functional>
 

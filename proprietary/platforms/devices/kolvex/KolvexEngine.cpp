@@ -1,7 +1,5 @@
 #include "proprietary/platforms/devices/kolvex/KolvexEngine.h"
 
-#include <llvm/Support/MathExtras.h>
-
 #include <algorithm>
 #include <limits>
 

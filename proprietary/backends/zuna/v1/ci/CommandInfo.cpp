@@ -40,7 +40,7 @@ CommandInfoList::iterator CommandInfoList::Erase(CommandInfo& command) {
   for (const qir::Tensor* tensor : command.indexedTensors_) {
     for (Index* index : {&readers_, &writers_, &weightUsers_}) {
       const auto entry = index->find(tensor);
-      if (entry != index->end()) llvm::erase_value(entry->second, &command);
+      if (entry != index->end()) llvm::erase(entry->second, &command);
     }
   }
   return commands_.erase(command);

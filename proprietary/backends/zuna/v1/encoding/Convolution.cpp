@@ -1,4 +1,4 @@
-#include <llvm/Support/MathExtras.h>
+#include <bit>
 
 #include "proprietary/backends/zuna/v1/encoding/Encoders.h"
 #include "proprietary/backends/zuna/weights/ConvolutionTables.h"
@@ -98,8 +98,8 @@ void EncodeConvolution(CommandWriter& writer, const qir::ConvolutionBase& layer,
     writer.Set(Field::insertedColumns, transposed->deconvRate.width);
     writer.Set(Field::insertedRows, transposed->deconvRate.height);
   } else if (conv2D) {
-    writer.Set(Field::dilationX, llvm::countTrailingZeros(conv2D->dilationRate.width));
-    writer.Set(Field::dilationY, llvm::countTrailingZeros(conv2D->dilationRate.height));
+    writer.Set(Field::dilationX, std::countr_zero(conv2D->dilationRate.width));
+    writer.Set(Field::dilationY, std::countr_zero(conv2D->dilationRate.height));
   }
 
   if (const uint8_t shift = writer.command.accumulatorShift) {

@@ -1,5 +1,4 @@
-#include <llvm/Support/MathExtras.h>
-
+#include <bit>
 #include <cmath>
 
 #include "common/Arithmetic.h"
@@ -54,7 +53,7 @@ void EncodeReciprocal(CommandWriter& writer, uint64_t pixels, qir::DataType type
   writer.Set(Field::reciprocal, reciprocal & 0xFFFFFFFF);
   writer.record.SetLowBits(Field::reciprocalHigh, reciprocal >> 32);
   if (qir::IsFloat(type)) {
-    const int32_t zeros = llvm::countLeadingZeros(reciprocal);
+    const int32_t zeros = std::countl_zero(reciprocal);
     writer.record.SetLowBits(Field::normalisationLow, zeros + 51);
     writer.record.SetLowBits(Field::normalisationHigh, zeros - 29);
     if (zeros < 29) writer.record.SetLowBits(Field::startXHigh, 1);

@@ -1,7 +1,5 @@
 #include "proprietary/backends/zuna/v1/graphite/AgentsV1.h"
 
-#include <llvm/Support/MathExtras.h>
-
 #include "common/Arithmetic.h"
 #include "common/Log.h"
 #include "proprietary/backends/zuna/v1/graphite/TilerV1.h"

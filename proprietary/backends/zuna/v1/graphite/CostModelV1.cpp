@@ -1,7 +1,5 @@
 #include "proprietary/backends/zuna/v1/graphite/CostModelV1.h"
 
-#include <llvm/Support/MathExtras.h>
-
 #include "common/Arithmetic.h"
 #include "proprietary/backends/zuna/v1/FusionStages.h"
 

@@ -1,7 +1,5 @@
 #include "proprietary/backends/zuna/v1/graphite/TilerV1.h"
 
-#include <llvm/Support/MathExtras.h>
-
 namespace quiren::zuna::V1_X {
 
 using graphite::Window;

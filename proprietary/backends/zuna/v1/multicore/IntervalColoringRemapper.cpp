@@ -1,5 +1,4 @@
 #include <llvm/ADT/STLExtras.h>
-#include <llvm/Support/MathExtras.h>
 
 #include <set>
 

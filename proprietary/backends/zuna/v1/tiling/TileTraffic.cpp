@@ -1,7 +1,5 @@
 #include "proprietary/backends/zuna/v1/tiling/TileTraffic.h"
 
-#include <llvm/Support/MathExtras.h>
-
 #include <algorithm>
 
 #include "common/Arithmetic.h"

@@ -1,7 +1,5 @@
 #include "proprietary/backends/zuna/v1/weights/AuxData.h"
 
-#include <llvm/Support/MathExtras.h>
-
 #include <cstring>
 
 #include "common/Arithmetic.h"

@@ -1,7 +1,5 @@
 #include "proprietary/backends/zuna/v1/weights/FilterPacking.h"
 
-#include <llvm/Support/MathExtras.h>
-
 #include <algorithm>
 #include <bit>
 #include <cstring>

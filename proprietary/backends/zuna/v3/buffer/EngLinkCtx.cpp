@@ -1,9 +1,7 @@
 #include "proprietary/backends/zuna/v3/buffer/EngLinkCtx.h"
 
-#include <llvm/ADT/bit.h>
-#include <llvm/Support/MathExtras.h>
-
 #include <algorithm>
+#include <bit>
 
 #include "common/Arithmetic.h"
 #include "proprietary/backends/zuna/v3/buffer/ShareBufferSize.h"
@@ -165,7 +163,7 @@ BlockSet GetBlocksForMemory(const EngLinkCtx& link, const TileSize& tile) {
   if (!(blocks & kNarrow)) return blocks;
   uint8_t best = 0;
   for (BlockSet left = blocks; left; left &= left - 1) {
-    const uint8_t block = llvm::countTrailingZeros(left);
+    const uint8_t block = std::countr_zero(left);
     if (!best || CountBlocks(tile, block) < CountBlocks(tile, best)) best = block;
   }
   return BlockMask(best) & kNarrow ? BlockMask(best) : blocks & ~kNarrow;
@@ -188,7 +186,7 @@ bool ChooseBlock(SBCtx& sb, BlockSet blocks, const TileSize& tile) {
   const BlockSet ofOtherWidth =
       sb.is16Bit ? BlockRange(kPool8Blk0, kPool8Blk3) : BlockRange(kPool16Blk0, kPool16Blk3);
   for (BlockSet left = blocks & ~ofOtherWidth; left; left &= left - 1) {
-    const uint8_t block = llvm::countTrailingZeros(left);
+    const uint8_t block = std::countr_zero(left);
     const uint64_t size = GetShareBufferSize(sb, {tile, block, sb.walkerMode});
     if (size > leastSize) continue;
     const uint64_t rounded = AlignTo(size, kUnit), count = CountBlocks(tile, block);

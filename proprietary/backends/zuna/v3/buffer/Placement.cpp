@@ -1,9 +1,7 @@
 #include "proprietary/backends/zuna/v3/buffer/Placement.h"
 
-#include <llvm/ADT/bit.h>
-#include <llvm/Support/MathExtras.h>
-
 #include <algorithm>
+#include <bit>
 
 #include "common/Arithmetic.h"
 #include "proprietary/backends/zuna/v3/buffer/ShareBufferSize.h"
@@ -172,7 +170,7 @@ uint8_t GetWriter(const EngLinkCtx& link) {
 uint32_t GetSlot(const EngLinkCtx& link) {
   const auto* ewe = link.sb.FindConsumerData<EweData>();
   if (link.sb.producer == kSbl && ewe && ewe->isSecondInput) return 0;
-  return llvm::countTrailingZeros(GetWriter(link)) + 1;
+  return std::countr_zero(GetWriter(link)) + 1;
 }
 
 uint64_t GetSize(const SBCtx& sb) {

@@ -1,10 +1,10 @@
 #include "proprietary/backends/zuna/v3/buffer/ShareBufferSize.h"
 
 #include <fmt/format.h>
-#include <llvm/ADT/bit.h>
 #include <llvm/Support/MathExtras.h>
 
 #include <algorithm>
+#include <bit>
 #include <sstream>
 
 #include "common/Arithmetic.h"
@@ -265,7 +265,7 @@ uint64_t SizeRule::GetReadByStore() const {
 std::string_view GetProducerName(uint8_t producer) {
   constexpr std::string_view kNames[] = {"Adec", "Conv", "Ewe", "Pool", "Tnps", "Resz", "Sbl", ""};
   if (producer == 0) return "None";
-  return llvm::isPowerOf2_32(producer) ? kNames[llvm::countTrailingZeros(producer)] : "";
+  return llvm::isPowerOf2_32(producer) ? kNames[std::countr_zero(producer)] : "";
 }
 
 std::string Describe(const SBCtx& c) {

@@ -100,12 +100,12 @@ LogicalResult LowerRelu(LoweringContext& context) {
 }
 
 LogicalResult LowerClip(mlir::qir::ClipLayerOp layer, LoweringContext& context) {
-  return Clamp(context, ActiMode::Relu6, layer.ceiling(), layer.floor());
+  return Clamp(context, ActiMode::Relu6, layer.getCeiling(), layer.getFloor());
 }
 
 LogicalResult LowerElu(mlir::qir::EluLayerOp layer, LoweringContext& context) {
   return Activate(context, {ActiMode::Elu, ActLutMode::Elu},
-                  EngineParams(context).Add(notes::alpha, layer.alpha()));
+                  EngineParams(context).Add(notes::alpha, layer.getAlpha()));
 }
 
 // A single slope is a factor of the engine, several are a table.

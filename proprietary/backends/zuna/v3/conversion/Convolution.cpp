@@ -21,7 +21,7 @@ std::optional<std::pair<Value, Value>> FindFusableConcat(const LoweringContext& 
   if (!options.enableConcatFusion || !options.fitsConvolutionBuffer) return std::nullopt;
   const Value input = context.source->getOperand(0);
   auto concat = input.getDefiningOp<mlir::qir::ConcatLayerOp>();
-  if (!concat || concat->getNumOperands() != 2 || concat.axis() != 3 ||
+  if (!concat || concat->getNumOperands() != 2 || concat.getAxis() != 3 ||
       (options.concatFusionNeedsSingleUse && !input.hasOneUse())) {
     return std::nullopt;
   }
@@ -49,7 +49,7 @@ ChannelTables MakeChannelTables(LoweringContext& context, const Convolution& con
   const Shape &filter = convolution.filterType.getShape(), &result = convolution.result.getShape();
   const ConstantOperand& bias = convolution.bias;
   const auto inputType =
-      TypeAttr::get(convolution.input.getType().cast<ShapeType>().NormalizeTo4D());
+      TypeAttr::get(mlir::cast<ShapeType>(convolution.input.getType()).NormalizeTo4D());
   const auto filterType = TypeAttr::get(convolution.filterType);
   const auto resultType = TypeAttr::get(convolution.result);
   const auto getTable = [&](DataType type) { return context.GetType({type, {result[3]}}); };
@@ -108,7 +108,7 @@ std::optional<Convolution> ReadOperands(const LoweringContext& context) {
   convolution.result = context.GetResultType();
   convolution.input = context.operands[0];
   convolution.filter = context.operands[1];
-  convolution.filterType = convolution.filter.getType().cast<ShapeType>().NormalizeTo4D();
+  convolution.filterType = mlir::cast<ShapeType>(convolution.filter.getType()).NormalizeTo4D();
   if (weights) convolution.weights = weights->data;
   convolution.bias = *bias;
   return convolution;
@@ -135,7 +135,7 @@ LogicalResult LowerConvolution2D(Layer layer, LoweringContext& context) {
   if (!convolution) return mlir::failure();
   convolution->mode = mode;
   convolution->weightMode = weightMode;
-  SetWindow(*convolution, layer.stride(), layer.dilationRate(), layer.padding());
+  SetWindow(*convolution, layer.getStride(), layer.getDilationRate(), layer.getPadding());
   return ReplaceByConvolution(context, *convolution);
 }
 
@@ -144,23 +144,19 @@ LogicalResult LowerConvolution3D(mlir::qir::Conv3DLayerOp layer, LoweringContext
   auto convolution = ReadOperands(context);
   const Shape &input = GetValueShape(layer->getOperand(0)),
               &filter = GetValueShape(layer->getOperand(1));
-  const NNPadding3D& padding = layer.padding();
+  const NNPadding3D& padding = layer.getPadding();
   if (!convolution || input.GetRank() != 5 || input[0] != 1 || filter.GetRank() != 5 ||
-      layer.stride().depth != 1 || layer.dilationRate().depth != 1) {
+      layer.getStride().depth != 1 || layer.getDilationRate().depth != 1) {
     return mlir::failure();
   }
   // The command has four bits for each of these.
   const uint32_t depths[] = {input[1], filter[1], padding.front, padding.back};
-  mlir::IntegerAttr fields[4];
-  for (size_t i = 0; i < std::size(depths); ++i) {
-    if (depths[i] > 15) return mlir::failure();
-    fields[i] = context.GetUnsignedAttr(4, depths[i]);
-  }
+  if (*llvm::max_element(depths) > 15) return mlir::failure();
   convolution->mode = ConvMode::Conv3D;
   convolution->conv3DInfo =
-      Conv3DInfo::get(fields[0], fields[1], fields[2], fields[3], context.GetContext());
-  SetWindow(*convolution, {layer.stride().width, layer.stride().height},
-            {layer.dilationRate().width, layer.dilationRate().height},
+      Conv3DInfo::get(context.GetContext(), depths[0], depths[1], depths[2], depths[3]);
+  SetWindow(*convolution, {layer.getStride().width, layer.getStride().height},
+            {layer.getDilationRate().width, layer.getDilationRate().height},
             {padding.top, padding.right, padding.bottom, padding.left});
   return ReplaceByConvolution(context, *convolution);
 }
@@ -214,7 +210,7 @@ Value Convolve(LoweringContext& context, Convolution convolution) {
         context.source->getOperand(0).getLoc(), convolution.input.getType(), concat->first,
         concat->second);
   }
-  const auto inputType = convolution.input.getType().cast<ShapeType>().NormalizeTo4D();
+  const auto inputType = mlir::cast<ShapeType>(convolution.input.getType()).NormalizeTo4D();
   const Value tables = LoadChannelTables(context, convolution);
   auto configuration = context.Create<CbldCfgOp>();
   auto input = context.Create<CbldActOp>(configuration, convolution.input);

@@ -37,10 +37,10 @@ EngineParams MakeRequantParams(const LoweringContext& context, Scaling scaling) 
 
 // A tensor that meets the first one, and what the engine has to repeat of it.
 SbToEweAct2Op LoadSecond(LoweringContext& context, SbldAct1Op first, EngineParams& params) {
-  const qir::Shape &a = GetValueShape(first.input()), &b = GetValueShape(context.operands[1]);
-  auto second = context.Create<SbldAct2Op>(first.cfg(), context.operands[1]);
+  const qir::Shape &a = GetValueShape(first.getInput()), &b = GetValueShape(context.operands[1]);
+  auto second = context.Create<SbldAct2Op>(first.getCfg(), context.operands[1]);
   if (IsChannelBroadcast(a, b)) {
-    second.enableCBroadcastAttr(context.rewriter.getUnitAttr());
+    second.setEnableCBroadcastAttr(context.rewriter.getUnitAttr());
     SuggestBufferCMode(first, 16);
     RequireBufferCMode(second, 1);
     params.Add(notes::enableCBroadcast);

@@ -1,12 +1,14 @@
 #include "proprietary/backends/zuna/v3/conversion/LoweringContext.h"
 
-#include <mlir/Dialect/StandardOps/IR/Ops.h>
+#include <mlir/Dialect/ControlFlow/IR/ControlFlowOps.h>
 
 namespace quiren::zuna::V3_0 {
 
 // Terminators inside of a block: until all layers are converted, they only mark where flows begin
 // and end. See SplitIntoFlows.
-void LoweringContext::StartLayerBlock() { Create<mlir::BranchOp>(rewriter.getInsertionBlock()); }
+void LoweringContext::StartLayerBlock() {
+  Create<mlir::cf::BranchOp>(rewriter.getInsertionBlock());
+}
 
 void LoweringContext::EndLayerBlock() {
   mlir::Block* block = rewriter.getInsertionBlock();
@@ -30,15 +32,15 @@ SteOp LoweringContext::Store(ShapeType result, Value sharedBuffer) {
 std::optional<ConstantOperand> LoweringContext::GetConstant(uint32_t operand) const {
   if (operand >= source->getNumOperands()) return std::nullopt;
   auto constant = source->getOperand(operand).getDefiningOp<mlir::qir::ConstOp>();
-  if (!constant || !constant.valueAttr()) return std::nullopt;
+  if (!constant || !constant.getValueAttr()) return std::nullopt;
   const qir::Shape& shape = GetValueShape(constant);
   const auto size = shape.GetByteSize64();
-  if (!size || constant.valueAttr().getBytes().size() < *size) return std::nullopt;
-  return ConstantOperand{shape, constant.valueAttr()};
+  if (!size || constant.getValueAttr().getBytes().size() < *size) return std::nullopt;
+  return ConstantOperand{shape, constant.getValueAttr()};
 }
 
 ShapeType LoweringContext::GetResultType() const {
-  return source->getResult(0).getType().cast<ShapeType>().NormalizeTo4D();
+  return mlir::cast<ShapeType>(source->getResult(0).getType()).NormalizeTo4D();
 }
 
 mlir::IntegerAttr LoweringContext::GetUnsignedAttr(uint32_t bits, uint32_t value) {

@@ -1,5 +1,4 @@
-#include <llvm/Support/MathExtras.h>
-
+#include <bit>
 #include <cmath>
 
 #include "proprietary/backends/zuna/ElementSize.h"
@@ -35,7 +34,7 @@ void AddRecip(LoweringContext& context, PoolOp pool, NNSize window, qir::DataTyp
   params.Add(notes::PoolRecip_31_0, static_cast<uint32_t>(recip))
       .Add(notes::PoolRecip_35_32, recip >> 32);
   if (IsFloat(type)) {
-    const uint32_t shift = llvm::countLeadingZeros(recip) - 27;
+    const uint32_t shift = std::countl_zero(recip) - 27;
     params.Add(notes::PoolFp16Subamt, shift).Add(notes::PoolFp16Lsh, shift);
   }
   AddAttributes(pool, params.get());
@@ -60,8 +59,8 @@ template <typename Layer, PoolMode mode>
 LogicalResult LowerPool(Layer layer, LoweringContext& context) {
   const qir::Shape from = NormalizeTypeTo4D(GetValueShape(context.operands[0]));
   const qir::Shape& to = context.GetResultType().getShape();
-  const NNSize window = layer.filterShape(), stride = layer.stride();
-  const NNPadding padding = TrimPadding(from, to, window, stride, layer.padding());
+  const NNSize window = layer.getFilterShape(), stride = layer.getStride();
+  const NNPadding padding = TrimPadding(from, to, window, stride, layer.getPadding());
   const bool isGlobal = IsPoolWindowUnsupported(window, stride);
   const bool coversPicture =
       window == NNSize{from[2], from[1]} && to[1] == 1 && to[2] == 1 && !padding.IsNonZero();
@@ -73,7 +72,7 @@ LogicalResult LowerPool(Layer layer, LoweringContext& context) {
 LogicalResult LowerCustomPool(mlir::qir::BackendCustomLayerOp layer, LoweringContext& context) {
   const PoolMode modes[] = {PoolMode::Recip2DSum, PoolMode::RecipSqrtOf2DMean};
   const auto* mode = llvm::find_if(modes, [&](PoolMode candidate) {
-    return layer.opName() == llvm::StringRef(stringifyPoolMode(candidate));
+    return layer.getOpName() == llvm::StringRef(stringifyPoolMode(candidate));
   });
   if (mode == std::end(modes) || context.operands.size() != 1 || layer->getNumResults() != 1) {
     return mlir::failure();

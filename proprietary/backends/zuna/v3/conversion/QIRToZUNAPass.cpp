@@ -1,6 +1,6 @@
 #include "proprietary/backends/zuna/v3/conversion/QIRToZUNAPass.h"
 
-#include <mlir/Dialect/StandardOps/IR/Ops.h>
+#include <mlir/Dialect/ControlFlow/IR/ControlFlowOps.h>
 #include <mlir/IR/BuiltinDialect.h>
 
 #include "proprietary/backends/zuna/v3/conversion/Lowerings.h"
@@ -11,7 +11,7 @@ namespace {
 
 // Whether a tensor has a picture's extents, all of them known, and elements.
 bool IsPicture(mlir::Type type) {
-  const qir::Shape& shape = type.cast<ShapeType>().getShape();
+  const qir::Shape& shape = mlir::cast<ShapeType>(type).getShape();
   const auto dims = TryNormalizeTo4D(shape);
   return dims && !dims->IsDynamic() && dims->GetNumElements64().value_or(0) != 0 &&
          GetDataTypeSize(shape.type) != 0;
@@ -90,7 +90,7 @@ void PopulateQIRToZUNAPatterns(mlir::RewritePatternSet& patterns, mlir::ModuleOp
 }
 
 // From the end on, so that no operation moves twice.
-void SplitIntoFlows(mlir::FuncOp function) {
+void SplitIntoFlows(mlir::func::FuncOp function) {
   if (function.isExternal()) return;
   mlir::Block& entry = function.front();
   for (mlir::Operation* end = entry.back().getPrevNode(); end;) {
@@ -98,7 +98,7 @@ void SplitIntoFlows(mlir::FuncOp function) {
     end = end->getPrevNode();
     if (!marker->hasTrait<mlir::OpTrait::IsTerminator>()) continue;
     // Behind a flow the next one begins by itself.
-    if (mlir::isa<mlir::BranchOp>(marker) && end && mlir::isa<FlowIndicatorOp>(end)) {
+    if (mlir::isa<mlir::cf::BranchOp>(marker) && end && mlir::isa<FlowIndicatorOp>(end)) {
       marker->erase();
       continue;
     }
@@ -113,12 +113,13 @@ void SplitIntoFlows(mlir::FuncOp function) {
 LogicalResult ConvertQIRToZUNA(mlir::ModuleOp module, const ConversionOptions& options) {
   mlir::MLIRContext* context = module.getContext();
   mlir::ConversionTarget target(*context);
-  target.addLegalDialect<mlir::BuiltinDialect, mlir::StandardOpsDialect, ZUNADialect>();
+  target.addLegalDialect<mlir::BuiltinDialect, mlir::cf::ControlFlowDialect,
+                         mlir::func::FuncDialect, ZUNADialect>();
   target.addIllegalDialect<mlir::qir::QIRDialect>();
   mlir::RewritePatternSet patterns(context);
   PopulateQIRToZUNAPatterns(patterns, module, options);
   if (failed(applyFullConversion(module, target, std::move(patterns)))) return mlir::failure();
-  for (auto function : module.getOps<mlir::FuncOp>()) SplitIntoFlows(function);
+  for (auto function : module.getOps<mlir::func::FuncOp>()) SplitIntoFlows(function);
   return mlir::success();
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <mlir/Dialect/Func/IR/FuncOps.h>
 #include <mlir/IR/BuiltinOps.h>
 #include <mlir/Pass/Pass.h>
 #include <mlir/Transforms/DialectConversion.h>
@@ -34,10 +35,10 @@ mlir::LogicalResult ConvertQIRToZUNA(mlir::ModuleOp module, const ConversionOpti
 std::unique_ptr<mlir::Pass> CreateQIRToZUNAPass(const ConversionOptions& options);
 
 // What ConvertQIRToZUNA converts the module's layers with. Afterwards flows still stand in one
-// block, each between a `std.br` and its `zuna.flow_indicator`; SplitIntoFlows gives them blocks of
+// block, each between a `cf.br` and its `zuna.flow_indicator`; SplitIntoFlows gives them blocks of
 // their own.
 void PopulateQIRToZUNAPatterns(mlir::RewritePatternSet& patterns, mlir::ModuleOp module,
                                const ConversionOptions& options);
-void SplitIntoFlows(mlir::FuncOp function);
+void SplitIntoFlows(mlir::func::FuncOp function);
 
 }  // namespace quiren::zuna::V3_0

@@ -25,8 +25,8 @@ ShapeType Swapped(LoweringContext& context, Value tensor, uint32_t axis) {
 // elements in their order.
 Value StoreReshaped(LoweringContext& context, ShapeType result, Value tensor) {
   context.StartLayerBlock();
-  auto store = context.Create<SteReshapeOp>(result, context.Load(tensor),
-                                            tensor.getType().cast<ShapeType>().NormalizeTo4D());
+  auto store = context.Create<SteReshapeOp>(
+      result, context.Load(tensor), mlir::cast<ShapeType>(tensor.getType()).NormalizeTo4D());
   context.EndLayerBlock();
   return store;
 }
@@ -54,7 +54,7 @@ LogicalResult LowerSpaceToDepth(mlir::qir::SpaceToDepthLayerOp layer, LoweringCo
   // A group is a row of blocks. Its rows come one after the other, and end up side by side.
   const auto lower = [&](ShapeType type, Value picture) -> Value {
     const Shape& result = type.getShape();
-    const uint32_t block = layer.blockSize(), width = block * GetValueShape(picture)[3];
+    const uint32_t block = layer.getBlockSize(), width = block * GetValueShape(picture)[3];
     const Value stored =
         StoreReshaped(context, WithExtents(context, result, {1, block, result[2], width}), picture);
     return context.Create<S2dStoreViewOp>(type, stored, context.GetUI32Attr(width));
@@ -105,8 +105,8 @@ LogicalResult LowerDepthToSpace(mlir::qir::DepthToSpaceLayerOp layer, LoweringCo
   const ShapeType type = context.GetResultType();
   const auto mode = GetDepthToSpaceCMode(layer, type.getShape());
   const auto lower = [&](ShapeType result, Value picture) {
-    if (!mode) return StoreBlocks(context, result, picture, layer.blockSize());
-    const Value stored = StoreBlockRows(context, result, picture, layer.blockSize());
+    if (!mode) return StoreBlocks(context, result, picture, layer.getBlockSize());
+    const Value stored = StoreBlockRows(context, result, picture, layer.getBlockSize());
     RequireBufferCMode(stored.getDefiningOp(), *mode);
     return stored;
   };

@@ -42,7 +42,7 @@ Value Resize(LoweringContext& context, ShapeType result, Value input, PoolMode m
   if (!places.commandY && places.y.scale > 2.5) RequireBufferCMode(load, 16);
   const Dimensions from = NormalizeTo4D(GetValueShape(input)), &to = result.getShape();
   auto bilinear = context.Create<SbldBlOp>(
-      context.GetNode(NodeKind::SbldBLResult), load.cfg(), llvm::APFloat(places.x.scale),
+      context.GetNode(NodeKind::SbldBLResult), load.getCfg(), llvm::APFloat(places.x.scale),
       llvm::APFloat(places.y.scale), places.startX.low, places.startX.high, places.startY.low,
       places.startY.high, places.scaleX, places.scaleY, NNSize{from[2], from[1]},
       NNSize{to[2], to[1]}, places.alignCorners, places.commandX != nullptr, places.commandX,
@@ -57,7 +57,7 @@ std::optional<std::array<double, 4>> GetResizeParameter(mlir::Operation* layer) 
   std::array<double, 4> values;
   if (!array || array.size() != values.size()) return std::nullopt;
   for (size_t i = 0; i < values.size(); ++i) {
-    const auto value = array[i].dyn_cast<mlir::FloatAttr>();
+    const auto value = mlir::dyn_cast<mlir::FloatAttr>(array[i]);
     if (!value) return std::nullopt;
     values[i] = value.getValueAsDouble();
   }
@@ -67,11 +67,11 @@ std::optional<std::array<double, 4>> GetResizeParameter(mlir::Operation* layer) 
 LogicalResult LowerResize(mlir::qir::ResizeLayerOp layer, LoweringContext& context) {
   const ShapeType result = context.GetResultType();
   const Dimensions from = NormalizeTo4D(GetValueShape(context.operands[0]));
-  const bool isBilinear = layer.mode() == uint32_t(ResizeMode::kBilinear);
-  const bool alignCorners = layer.alignCorners();
+  const bool isBilinear = layer.getMode() == uint32_t(ResizeMode::kBilinear);
+  const bool alignCorners = layer.getAlignCorners();
   const auto getAxis = [&](Dimensions::Index axis) {
     Axis places{GetScale(alignCorners, from[axis], result.getShape()[axis])};
-    if (layer.halfPixelCenters()) places.start = places.scale / 2 - (isBilinear ? 0.5 : 0);
+    if (layer.getHalfPixelCenters()) places.start = places.scale / 2 - (isBilinear ? 0.5 : 0);
     return places;
   };
   Axis x = getAxis(Dimensions::W), y = getAxis(Dimensions::H);
@@ -125,7 +125,7 @@ LogicalResult CropComputedBox(LoweringContext& context, const Crop& crop, uint32
   const Dimensions &from = crop.picture.getShape(), &to = crop.result.getShape();
   const Value picture = GetPicture(context, crop, index), box = context.operands[1];
   // x1 and x2 each stand behind y1 and y2.
-  const Value shifted = LoadView(context, box.getType().cast<ShapeType>(), box, {0, 0, 0, 1});
+  const Value shifted = LoadView(context, mlir::cast<ShapeType>(box.getType()), box, {0, 0, 0, 1});
   // Registers: scales 0 and 1, then the low and the high part of each start.
   context.StartLayerBlock();
   const auto compute = [&](Value corner, uint32_t scale, uint32_t start, Dimensions::Index axis) {
@@ -158,7 +158,7 @@ LogicalResult LowerCropAndResize(mlir::qir::CropAndResizeLayerOp layer, Lowering
   picture[0] = result[0] = 1;
   const Crop crop{
       context.GetType(result), context.GetType(picture),
-      layer.mode() == uint32_t(ResizeMode::kBilinear) ? PoolMode::Bilinear : PoolMode::Nearest};
+      layer.getMode() == uint32_t(ResizeMode::kBilinear) ? PoolMode::Bilinear : PoolMode::Nearest};
   if (const auto constant = context.GetConstant(1)) {
     const auto corners = constant->GetValues<float>();
     if (corners.empty()) return mlir::failure();

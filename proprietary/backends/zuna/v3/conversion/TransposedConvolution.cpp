@@ -1,5 +1,3 @@
-#include <llvm/Support/MathExtras.h>
-
 #include "common/Arithmetic.h"
 #include "proprietary/backends/zuna/v3/conversion/Lowerings.h"
 #include "proprietary/backends/zuna/v3/conversion/PhaseFilters.h"
@@ -55,10 +53,10 @@ using PhaseFilters =
 LogicalResult LowerTransposedConvolution(mlir::qir::TransposeConv2DVariantOp layer,
                                          LoweringContext& context, PhaseFilters& filters) {
   const auto filter = context.GetConstant(1), bias = context.GetConstant(2);
-  const NNSize stride = layer.stride();
-  const NNPadding& padding = layer.padding();
+  const NNSize stride = layer.getStride();
+  const NNPadding& padding = layer.getPadding();
   if (!filter || !bias || filter->shape.GetRank() != 4 || stride.width == 0 || stride.height == 0 ||
-      layer.dilationRate() != NNSize{1, 1}) {
+      layer.getDilationRate() != NNSize{1, 1}) {
     return mlir::failure();
   }
   const Dimensions input = NormalizeTo4D(GetValueShape(context.operands[0]));
@@ -70,7 +68,7 @@ LogicalResult LowerTransposedConvolution(mlir::qir::TransposeConv2DVariantOp lay
 
   const Shape phases = GetPhaseFilterShape(filter->shape, stride);
   mlir::qir::DataAttr& weights =
-      filters[{filter->data, layer->getOperand(1).getType(), layer.strideAttr()}];
+      filters[{filter->data, layer->getOperand(1).getType(), layer.getStrideAttr()}];
   if (!weights) {
     weights = mlir::qir::DataAttr::get(context.GetContext(), phases.GetByteSize());
     WritePhaseFilters(filter->shape, filter->data.getBytes().data(), stride,

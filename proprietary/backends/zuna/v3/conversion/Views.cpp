@@ -13,7 +13,7 @@ constexpr NNMultiplier kOne{1, 1, 1};
 
 LogicalResult LowerLoad(mlir::qir::LoadLayerOp layer, LoweringContext& context) {
   return context.Replace(LoadView(context, context.GetResultType(), context.operands[0],
-                                  layer.offset(), layer.pitchMultiplier()));
+                                  layer.getOffset(), layer.getPitchMultiplier()));
 }
 
 // An operand with a number for each axis, as four of them. Nothing when it is computed or has more.
@@ -52,30 +52,30 @@ LogicalResult LowerCast(LoweringContext& context) {
 }
 
 LogicalResult LowerConstant(mlir::qir::ConstOp constant, LoweringContext& context) {
-  if (!constant.valueAttr()) return mlir::failure();
+  if (!constant.getValueAttr()) return mlir::failure();
   const auto isFilter = [&](mlir::OpOperand& use) {
     return use.getOperandNumber() == 1 &&
            mlir::isa<mlir::qir::FullyConnectedLayerOp>(use.getOwner());
   };
   const bool isOnlyFilter = !constant->use_empty() && llvm::all_of(constant->getUses(), isFilter);
-  const ShapeType type = constant.getType().cast<ShapeType>();
+  const ShapeType type = mlir::cast<ShapeType>(constant.getType());
   return context.Replace(
       context
           .Create<ConstTensorOp>(isOnlyFilter ? type.ToFullyConnected4D() : type.NormalizeTo4D(),
-                                 constant.valueAttr())
+                                 constant.getValueAttr())
           ->getResults());
 }
 
 LogicalResult LowerOutput(mlir::qir::OutputLayerOp layer, LoweringContext& context) {
-  const auto type = context.operands[0].getType().cast<ShapeType>();
-  context.Create<OutputTensorOp>(context.operands[0], layer.linkAttr(),
+  const auto type = mlir::cast<ShapeType>(context.operands[0].getType());
+  context.Create<OutputTensorOp>(context.operands[0], layer.getLinkAttr(),
                                  mlir::TypeAttr::get(type.NormalizeTo4D()));
   return context.Replace({});
 }
 
 LogicalResult LowerConcat(mlir::qir::ConcatLayerOp layer, LoweringContext& context) {
   const qir::Shape& result = GetValueShape(layer->getResult(0));
-  const int64_t axis = int64_t{layer.axis()} + 4 - result.GetRank();
+  const int64_t axis = int64_t{layer.getAxis()} + 4 - result.GetRank();
   if (axis < 0 || axis > 3) return mlir::failure();
   // Of several volumes, layers aren't side by side.
   if (axis == 0 && result.GetRank() == 5 && result[0] != 1) return mlir::failure();
@@ -85,7 +85,8 @@ LogicalResult LowerConcat(mlir::qir::ConcatLayerOp layer, LoweringContext& conte
 
 LogicalResult LowerStore(mlir::qir::StoreLayerOp layer, LoweringContext& context) {
   const ShapeType result = context.GetResultType();
-  const mlir::ArrayAttr offsets = layer.offsetsAttr(), multipliers = layer.pitchMultipliersAttr();
+  const mlir::ArrayAttr offsets = layer.getOffsetsAttr(),
+                        multipliers = layer.getPitchMultipliersAttr();
   if (std::min(offsets.size(), multipliers.size()) < context.operands.size()) {
     return mlir::failure();
   }
@@ -93,8 +94,8 @@ LogicalResult LowerStore(mlir::qir::StoreLayerOp layer, LoweringContext& context
   for (const auto& [part, multiplier, offset] :
        llvm::zip_first(context.operands, multipliers, offsets)) {
     parts.push_back(context.Create<TensorStoreViewOp>(
-        result, part, multiplier.cast<mlir::qir::NNMultiplierAttr>(),
-        offset.cast<mlir::qir::NNTesseractAttr>(), mlir::UnitAttr()));
+        result, part, mlir::cast<mlir::qir::NNMultiplierAttr>(multiplier),
+        mlir::cast<mlir::qir::NNTesseractAttr>(offset), mlir::UnitAttr()));
   }
   return context.Replace(context.Create<TensorMergeOp>(result, parts)->getResults());
 }

@@ -1,5 +1,3 @@
-#include <llvm/Support/MathExtras.h>
-
 #include "common/Arithmetic.h"
 #include "common/Log.h"
 #include "proprietary/backends/zuna/v3/dialect/Queries.h"
@@ -39,9 +37,9 @@ Dimensions GetIOPitches(const quiren::qir::Shape& shape, DramBufferInterface buf
 // What load and store views have in common.
 template <typename View>
 void ApplyWindow(View view, BufferPitch& pitch) {
-  AddOffset(pitch, view.offsets());
-  ScalePitch(pitch, view.multiplier());
-  if (view.HWTnps()) std::swap(pitch.pitchW, pitch.pitchH);
+  AddOffset(pitch, view.getOffsets());
+  ScalePitch(pitch, view.getMultiplier());
+  if (view.getHWTnps()) std::swap(pitch.pitchW, pitch.pitchH);
 }
 
 }  // namespace
@@ -109,31 +107,31 @@ void FailMissingMethod(Operation* op, StringRef method) {
 }  // namespace detail
 
 Dimensions InputTensorOp::getIOPitches() {
-  return GetIOPitches(qir::GetValueShape(result()), *this);
+  return GetIOPitches(qir::GetValueShape(getResult()), *this);
 }
-Dimensions OutputTensorOp::getIOPitches() { return GetIOPitches(origShape().getShape(), *this); }
+Dimensions OutputTensorOp::getIOPitches() { return GetIOPitches(getOrigShape().getShape(), *this); }
 
 //===-- Views --===//
 
-Value OutputTensorOp::getSource() { return input(); }
-bool OutputTensorOp::isViewOf(Value value) { return value == input(); }
+Value OutputTensorOp::getSource() { return getInput(); }
+bool OutputTensorOp::isViewOf(Value value) { return value == getInput(); }
 
-Value CbldWtOp::getSource() { return input(); }
-bool CbldWtOp::isViewOf(Value value) { return DelegateActualTensor() && value == input(); }
+Value CbldWtOp::getSource() { return getInput(); }
+bool CbldWtOp::isViewOf(Value value) { return getDelegateActualTensor() && value == getInput(); }
 void CbldWtOp::applyViewTransform(BufferPitch&) { quiren::LogFatal("unexpect delegation."); }
 
-Value TensorLoadViewOp::getSource() { return input(); }
+Value TensorLoadViewOp::getSource() { return getInput(); }
 void TensorLoadViewOp::applyViewTransform(BufferPitch& pitch) { ApplyWindow(*this, pitch); }
 
-Value ReshapeLoadViewOp::getSource() { return input(); }
+Value ReshapeLoadViewOp::getSource() { return getInput(); }
 bool ReshapeLoadViewOp::isViewOf(Value value) {
-  return value == result() || (DelegateActualTensor() && value == input());
+  return value == getResult() || (getDelegateActualTensor() && value == getInput());
 }
 void ReshapeLoadViewOp::applyViewTransform(BufferPitch& pitch) {
   const BufferPitch source = pitch;
-  const Dimensions from = quiren::qir::NormalizeTo4D(qir::GetValueShape(input()).dims());
-  const Dimensions to = quiren::qir::NormalizeTo4D(qir::GetValueShape(result()).dims());
-  InitPitch(pitch, qir::GetValueShape(result()), WalkToInterfaceOp(input()).getBufferCMode());
+  const Dimensions from = quiren::qir::NormalizeTo4D(qir::GetValueShape(getInput()).dims());
+  const Dimensions to = quiren::qir::NormalizeTo4D(qir::GetValueShape(getResult()).dims());
+  InitPitch(pitch, qir::GetValueShape(getResult()), WalkToInterfaceOp(getInput()).getBufferCMode());
   pitch.base = source.base;
   // Rows that stay as they are may be those of a window, with gaps between them.
   if (from[Dimensions::W] == to[Dimensions::W] && from[Dimensions::C] == to[Dimensions::C]) {
@@ -143,45 +141,45 @@ void ReshapeLoadViewOp::applyViewTransform(BufferPitch& pitch) {
   }
 }
 
-bool TensorStoreViewOp::isViewOf(Value value) { return value == input(); }
+bool TensorStoreViewOp::isViewOf(Value value) { return value == getInput(); }
 void TensorStoreViewOp::applyViewTransform(BufferPitch& pitch) { ApplyWindow(*this, pitch); }
 
 // Looks from the value: a batch can be merged of thousands of pictures, of which few read each.
 bool TensorMergeOp::isViewOf(Value value) {
-  return value != result() && llvm::is_contained(value.getUsers(), getOperation());
+  return value != getResult() && llvm::is_contained(value.getUsers(), getOperation());
 }
 void TensorMergeOp::applyViewTransform(BufferPitch&) {}  // its inputs are windows on it already
 
 bool D2sSingleReshapeStoreViewOp::isViewOf(Value value) {
-  return value == input() || (DelegateActualTensor() && value == result());
+  return value == getInput() || (getDelegateActualTensor() && value == getResult());
 }
 void D2sSingleReshapeStoreViewOp::applyViewTransform(BufferPitch& pitch) {
   pitch.interleaved = true;
-  pitch.pitchW = d2sPitchW();
-  pitch.pitchH = int64_t{d2sPitchC()} * d2sBlockSize();
-  pitch.pitchNCopy = int64_t{d2sPitchW()} * d2sBlockSize();
+  pitch.pitchW = getD2sPitchW();
+  pitch.pitchH = int64_t{getD2sPitchC()} * getD2sBlockSize();
+  pitch.pitchNCopy = int64_t{getD2sPitchW()} * getD2sBlockSize();
 }
 
-bool D2sMultipleReshapeStoreViewOp::isViewOf(Value value) { return value == input(); }
+bool D2sMultipleReshapeStoreViewOp::isViewOf(Value value) { return value == getInput(); }
 void D2sMultipleReshapeStoreViewOp::applyViewTransform(BufferPitch& pitch) {
   pitch.interleaved = true;
-  pitch.pitchNCopy = pitch.pitchW * d2sBlockSize();
+  pitch.pitchNCopy = pitch.pitchW * getD2sBlockSize();
 }
 
-bool S2dStoreViewOp::isViewOf(Value value) { return value == input(); }
+bool S2dStoreViewOp::isViewOf(Value value) { return value == getInput(); }
 void S2dStoreViewOp::applyViewTransform(BufferPitch& pitch) {
   pitch.interleaved = true;
   pitch.pitchNCopy = pitch.pitchH;
-  pitch.pitchH = s2dReshapePitchW();
+  pitch.pitchH = getS2dReshapePitchW();
 }
 
-bool TnpsConvInterleaveOp::isViewOf(Value value) { return value == input(); }
+bool TnpsConvInterleaveOp::isViewOf(Value value) { return value == getInput(); }
 void TnpsConvInterleaveOp::applyViewTransform(BufferPitch& pitch) {
   pitch.interleaved = true;
   pitch.pitchN = pitch.pitchW;
   pitch.pitchNCopy = pitch.pitchH;
-  pitch.pitchW *= stride().width;
-  pitch.pitchH *= stride().height;
+  pitch.pitchW *= getStride().width;
+  pitch.pitchH *= getStride().height;
 }
 
 }  // namespace mlir::zuna::V3_0

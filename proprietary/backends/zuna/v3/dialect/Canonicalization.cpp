@@ -13,19 +13,19 @@ constexpr quiren::NNMultiplier kNoScaling = {1, 1, 1};
 
 template <typename View>
 bool ShowsWhole(View view) {
-  return view.multiplier() == kNoScaling && view.offsets() == NNTesseract();
+  return view.getMultiplier() == kNoScaling && view.getOffsets() == NNTesseract();
 }
 
 // Whether the view shows its input as it is.
 template <typename View>
 bool IsIdentity(View view) {
-  return view.getType() == view.input().getType() && ShowsWhole(view) && !view.HWTnps();
+  return view.getType() == view.getInput().getType() && ShowsWhole(view) && !view.getHWTnps();
 }
 
 template <typename View>
 LogicalResult DropIdentity(View view, PatternRewriter& rewriter) {
   if (!IsIdentity(view)) return failure();
-  rewriter.replaceOp(view, view.input());
+  rewriter.replaceOp(view, view.getInput());
   return success();
 }
 
@@ -36,12 +36,12 @@ LogicalResult TransposeWhileStoring(TensorLoadViewOp view, PatternRewriter& rewr
     auto other = dyn_cast<TensorLoadViewOp>(user);
     return other && IsIdentity(other);
   };
-  if (!view.HWTnps() || !ShowsWhole(view) || CountTensorViews(view.input(), 1) != 0 ||
-      llvm::any_of(view.input().getUsers(), isIdentity) ||
-      view.input().getDefiningOp<TnpsConvInterleaveOp>()) {
+  if (!view.getHWTnps() || !ShowsWhole(view) || CountTensorViews(view.getInput(), 1) != 0 ||
+      llvm::any_of(view.getInput().getUsers(), isIdentity) ||
+      view.getInput().getDefiningOp<TnpsConvInterleaveOp>()) {
     return failure();
   }
-  rewriter.replaceOpWithNewOp<TensorStoreViewOp>(view, view->getResultTypes(), view.input(),
+  rewriter.replaceOpWithNewOp<TensorStoreViewOp>(view, view->getResultTypes(), view.getInput(),
                                                  view->getAttrs());
   return success();
 }
@@ -49,9 +49,9 @@ LogicalResult TransposeWhileStoring(TensorLoadViewOp view, PatternRewriter& rewr
 // Whether the view shows a window whose rows, with gaps between them, can't be those of the result.
 // Such a window is copied, which is done for views that answer for their tensor.
 bool NeedsCopy(ReshapeLoadViewOp view) {
-  if (!view.input().getDefiningOp<TensorLoadViewOp>()) return false;
-  const Dimensions from = NormalizeTo4D(qir::GetValueShape(view.input()));
-  const Dimensions to = NormalizeTo4D(qir::GetValueShape(view.result()));
+  if (!view.getInput().getDefiningOp<TensorLoadViewOp>()) return false;
+  const Dimensions from = NormalizeTo4D(qir::GetValueShape(view.getInput()));
+  const Dimensions to = NormalizeTo4D(qir::GetValueShape(view.getResult()));
   return from[Dimensions::N] != 1 || from[Dimensions::W] != to[Dimensions::W] ||
          from[Dimensions::C] != to[Dimensions::C];
 }
@@ -59,56 +59,59 @@ bool NeedsCopy(ReshapeLoadViewOp view) {
 // For a view whose reader looks through it from now on.
 void StopAnswering(ReshapeLoadViewOp view, PatternRewriter& rewriter) {
   if (NeedsCopy(view) && !view->hasOneUse()) return;
-  rewriter.updateRootInPlace(view, [&] { view.removeDelegateActualTensorAttr(); });
+  rewriter.modifyOpInPlace(view, [&] { view.removeDelegateActualTensorAttr(); });
 }
 
 // Of two reshapes the last one counts. One that only answers for a tensor needn't, where others do.
 LogicalResult TidyReshape(ReshapeLoadViewOp view, PatternRewriter& rewriter) {
-  if (auto inner = view.input().getDefiningOp<ReshapeLoadViewOp>()) {
+  if (auto inner = view.getInput().getDefiningOp<ReshapeLoadViewOp>()) {
     StopAnswering(inner, rewriter);
     const Location location = rewriter.getFusedLoc({view.getLoc(), inner.getLoc()});
     // It answers for the tensor until it turns out that it needn't.
-    auto merged = rewriter.create<ReshapeLoadViewOp>(location, view.getType(), inner.input());
-    rewriter.replaceOp(view, merged.result());
+    auto merged = rewriter.create<ReshapeLoadViewOp>(location, view.getType(), inner.getInput());
+    rewriter.replaceOp(view, merged.getResult());
     return success();
   }
-  if (!view.DelegateActualTensor() || CountTensorHolders(view.input(), 2) < 2 || NeedsCopy(view)) {
+  if (!view.getDelegateActualTensor() || CountTensorHolders(view.getInput(), 2) < 2 ||
+      NeedsCopy(view)) {
     return failure();
   }
-  rewriter.replaceOpWithNewOp<ReshapeLoadViewOp>(view, view.getType(), view.input(), nullptr);
+  rewriter.replaceOpWithNewOp<ReshapeLoadViewOp>(view, view.getType(), view.getInput(), nullptr);
   return success();
 }
 
 LogicalResult ReleaseDepthToSpace(D2sSingleReshapeStoreViewOp view, PatternRewriter& rewriter) {
-  if (!view.DelegateActualTensor() || CountTensorHolders(view.result(), 2) < 2) return failure();
-  rewriter.updateRootInPlace(view, [&] { view.removeDelegateActualTensorAttr(); });
+  if (!view.getDelegateActualTensor() || CountTensorHolders(view.getResult(), 2) < 2)
+    return failure();
+  rewriter.modifyOpInPlace(view, [&] { view.removeDelegateActualTensorAttr(); });
   return success();
 }
 
 // Filters that an engine has just stored belong to nobody yet.
 LogicalResult DelegateFilter(CbldWtOp loader, PatternRewriter& rewriter) {
-  if (CountTensorHolders(loader.input(), 1) != 0 ||
-      loader.input().getDefiningOp<ReshapeLoadViewOp>()) {
+  if (CountTensorHolders(loader.getInput(), 1) != 0 ||
+      loader.getInput().getDefiningOp<ReshapeLoadViewOp>()) {
     return failure();
   }
-  rewriter.updateRootInPlace(loader,
-                             [&] { loader.DelegateActualTensorAttr(rewriter.getUnitAttr()); });
+  rewriter.modifyOpInPlace(loader,
+                           [&] { loader.setDelegateActualTensorAttr(rewriter.getUnitAttr()); });
   return success();
 }
 
 // The loader can begin and end inside of a tensor by itself.
 LogicalResult SliceWhileLoading(SbldAct2Op loader, PatternRewriter& rewriter) {
-  auto view = loader.input().getDefiningOp<TensorLoadViewOp>();
-  if (!view || loader.enableCBroadcast() || view.multiplier() != kNoScaling || view.HWTnps()) {
+  auto view = loader.getInput().getDefiningOp<TensorLoadViewOp>();
+  if (!view || loader.getEnableCBroadcast() || view.getMultiplier() != kNoScaling ||
+      view.getHWTnps()) {
     return failure();
   }
   const auto getCut = [&](const Note& note) {
     auto cut = loader->getAttrOfType<qir::NNTesseractAttr>(note);
     return cut ? cut.getRecord() : NNTesseract();
   };
-  const Dimensions& whole = qir::GetValueShape(view.input()).dims();
-  const Dimensions& part = qir::GetValueShape(view.result()).dims();
-  const NNTesseract offset = view.offsets();
+  const Dimensions& whole = qir::GetValueShape(view.getInput()).dims();
+  const Dimensions& part = qir::GetValueShape(view.getResult()).dims();
+  const NNTesseract offset = view.getOffsets();
   // What is cut off behind the window.
   const auto behind = [&](Dimensions::Index i, uint32_t begin) {
     return whole[i] - part[i] - begin;
@@ -122,20 +125,20 @@ LogicalResult SliceWhileLoading(SbldAct2Op loader, PatternRewriter& rewriter) {
   const auto setCut = [&](const Note& note, const NNTesseract& cut) {
     loader->setAttr(note, qir::NNTesseractAttr::get(loader.getContext(), add(getCut(note), cut)));
   };
-  rewriter.updateRootInPlace(loader, [&] {
+  rewriter.modifyOpInPlace(loader, [&] {
     setCut(notes::SliceBeginSizes, offset);
     setCut(notes::SliceEndSizes, end);
-    loader.inputMutable().assign(view.input());
+    loader.getInputMutable().assign(view.getInput());
   });
   return success();
 }
 
 // The caller sees bytes, whatever their extents.
 LogicalResult SkipReshapeBeforeOutput(OutputTensorOp output, PatternRewriter& rewriter) {
-  auto view = output.input().getDefiningOp<ReshapeLoadViewOp>();
+  auto view = output.getInput().getDefiningOp<ReshapeLoadViewOp>();
   if (!view) return failure();
   StopAnswering(view, rewriter);
-  rewriter.updateRootInPlace(output, [&] { output.inputMutable().assign(view.input()); });
+  rewriter.modifyOpInPlace(output, [&] { output.getInputMutable().assign(view.getInput()); });
   return success();
 }
 

@@ -1,6 +1,7 @@
 #include "proprietary/backends/zuna/v3/dialect/Dialect.h"
 
-#include <mlir/Dialect/StandardOps/IR/Ops.h>
+#include <mlir/Dialect/ControlFlow/IR/ControlFlowOps.h>
+#include <mlir/Dialect/Func/IR/FuncOps.h>
 #include <mlir/IR/DialectImplementation.h>
 
 #include "qir/mlir/Dialect.h"
@@ -34,7 +35,7 @@ void PrintMode(Attribute attribute, DialectAsmPrinter& printer, AttributeList<At
   auto print = [&](auto mode) {
     if (mode) printer << mode.kPrefix << mode.Stringify(mode.getValue());
   };
-  (print(attribute.dyn_cast<Attrs>()), ...);
+  (print(dyn_cast<Attrs>(attribute)), ...);
 }
 
 }  // namespace
@@ -56,6 +57,30 @@ struct NodeTypeStorage : TypeStorage {
 
 }  // namespace detail
 
+bool Conv3DInfo::classof(Attribute attribute) {
+  const DictionaryAttr fields = llvm::dyn_cast<DictionaryAttr>(attribute);
+  return fields && fields.size() == 4 &&
+         llvm::all_of(std::initializer_list<StringRef>{"input_depth", "filter_depth", "pad_front",
+                                                       "pad_back"},
+                      [&](StringRef name) {
+                        const auto field = fields.getAs<IntegerAttr>(name);
+                        return field && field.getType().isUnsignedInteger(4);
+                      });
+}
+Conv3DInfo Conv3DInfo::get(MLIRContext* context, uint32_t inputDepth, uint32_t filterDepth,
+                           uint32_t padFront, uint32_t padBack) {
+  const auto type = IntegerType::get(context, 4, IntegerType::Unsigned);
+  const auto field = [&](StringRef name, uint32_t value) {
+    return NamedAttribute(StringAttr::get(context, name), IntegerAttr::get(type, value));
+  };
+  return llvm::cast<Conv3DInfo>(DictionaryAttr::get(
+      context, {field("input_depth", inputDepth), field("filter_depth", filterDepth),
+                field("pad_front", padFront), field("pad_back", padBack)}));
+}
+uint32_t Conv3DInfo::Get(StringRef field) const {
+  return getAs<IntegerAttr>(field).getValue().getZExtValue();
+}
+
 NodeType NodeType::get(MLIRContext* context, NodeKind kind) { return Base::get(context, kind); }
 NodeKind NodeType::getKind() const { return getImpl()->kind; }
 
@@ -70,7 +95,7 @@ Type ZUNADialect::parseType(DialectAsmParser& parser) const {
   const llvm::SMLoc location = parser.getCurrentLocation();
   StringRef keyword;
   if (parser.parseKeyword(&keyword)) return {};
-  if (!keyword.startswith(kNodePrefix)) {
+  if (!keyword.starts_with(kNodePrefix)) {
     parser.emitError(location, "expected vaild ZUNA Node, got: ") << keyword;
     return {};
   }
@@ -79,7 +104,7 @@ Type ZUNADialect::parseType(DialectAsmParser& parser) const {
 }
 
 void ZUNADialect::printType(Type type, DialectAsmPrinter& printer) const {
-  printer << kNodePrefix << stringifyNodeKind(type.cast<NodeType>().getKind());
+  printer << kNodePrefix << stringifyNodeKind(cast<NodeType>(type).getKind());
 }
 
 Attribute ZUNADialect::parseAttribute(DialectAsmParser& parser, Type) const {
@@ -93,7 +118,7 @@ void ZUNADialect::printAttribute(Attribute attribute, DialectAsmPrinter& printer
 }
 
 void LoadZunaDialects(MLIRContext& context) {
-  context.loadDialect<ZUNADialect, qir::QIRDialect, StandardOpsDialect>();
+  context.loadDialect<ZUNADialect, qir::QIRDialect, cf::ControlFlowDialect, func::FuncDialect>();
 }
 
 }  // namespace mlir::zuna::V3_0

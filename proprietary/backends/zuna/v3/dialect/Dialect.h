@@ -1,5 +1,6 @@
 #pragma once
 
+#include <mlir/IR/BuiltinAttributes.h>
 #include <mlir/IR/Dialect.h>
 
 #include "proprietary/backends/zuna/v3/dialect/Modes.h"
@@ -22,7 +23,24 @@ class ZUNADialect : public Dialect {
   void initialize();  // registers the operations
 };
 
-// The dialects `zuna`, `qir` and `std`.
+// The depths of a convolution: `{input_depth = 4 : ui4, filter_depth = 3 : ui4, ...}`.
+class Conv3DInfo : public DictionaryAttr {
+ public:
+  using DictionaryAttr::DictionaryAttr;
+  static bool classof(Attribute attribute);
+  static Conv3DInfo get(MLIRContext* context, uint32_t inputDepth, uint32_t filterDepth,
+                        uint32_t padFront, uint32_t padBack);
+
+  uint32_t GetInputDepth() const { return Get("input_depth"); }
+  uint32_t GetFilterDepth() const { return Get("filter_depth"); }
+  uint32_t GetPadFront() const { return Get("pad_front"); }
+  uint32_t GetPadBack() const { return Get("pad_back"); }
+
+ private:
+  uint32_t Get(StringRef field) const;
+};
+
+// The dialects `zuna`, `qir`, `cf` and `func`.
 void LoadZunaDialects(MLIRContext& context);
 
 namespace detail {
@@ -33,11 +51,12 @@ struct NodeTypeStorage;
 class NodeType : public Type::TypeBase<NodeType, Type, detail::NodeTypeStorage> {
  public:
   using Base::Base;
+  static constexpr auto name = quiren::util::GetTypeName<NodeType>();
   static NodeType get(MLIRContext* context, NodeKind kind);
   NodeKind getKind() const;
 };
 inline bool IsNode(Type type, NodeKind kind) {
-  auto node = type.dyn_cast<NodeType>();
+  auto node = dyn_cast<NodeType>(type);
   return node && node.getKind() == kind;
 }
 
@@ -48,6 +67,7 @@ class ModeAttr : public Attribute::AttrBase<Concrete, Attribute, qir::RecordStor
   using Mode = ModeType;
   using Parent = ModeAttr;
   using Attribute::AttrBase<Concrete, Attribute, qir::RecordStorage<Mode>>::AttrBase;
+  static constexpr auto name = quiren::util::GetTypeName<Concrete>();
 
   static Concrete get(MLIRContext* context, Mode mode) {
     return ModeAttr::Base::get(context, mode);

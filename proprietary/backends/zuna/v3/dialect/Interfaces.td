@@ -33,7 +33,7 @@ def EncodingInterface : ZUNA_Interface<"EncodingInterface", "Emits commands", [
 def CtrlOpEncodingInterface
     : ZUNA_Interface<"CtrlOpEncodingInterface", "Emits commands outside of a flow", [
   SharedMethod<"uint8_t", "getCoreId", (ins), "The core that executes them.",
-               [{ return $_op.coreId(); }]>
+               [{ return $_op.getCoreId(); }]>
 ]>;
 
 def TileStepInterface : ZUNA_Interface<"TileStepInterface", "Is computed in tiles", [

@@ -1,7 +1,6 @@
 #include "proprietary/backends/zuna/v3/dialect/Ops.h"
 
 #include "proprietary/backends/zuna/v3/dialect/Interfaces.cpp.inc"
-#include "proprietary/backends/zuna/v3/dialect/Records.cpp.inc"
 #define GET_OP_CLASSES
 #include "proprietary/backends/zuna/v3/dialect/Ops.cpp.inc"
 

@@ -7,7 +7,6 @@
 
 #include "proprietary/backends/zuna/v3/dialect/Dialect.h"
 #include "proprietary/backends/zuna/v3/dialect/Interfaces.h"
-#include "proprietary/backends/zuna/v3/dialect/Records.h.inc"
 #include "qir/mlir/Attributes.h"
 #include "qir/mlir/Types.h"
 

@@ -9,6 +9,7 @@ include "proprietary/backends/zuna/v3/dialect/Interfaces.td"
 def ZUNA_Dialect : Dialect {
   let name = "zuna";
   let cppNamespace = "::mlir::zuna::V3_0";
+  let usePropertiesForAttributes = 0;
 }
 
 class ZUNA_Op<string mnemonic, list<Trait> traits = []> : Op<ZUNA_Dialect, mnemonic, traits>;
@@ -48,7 +49,7 @@ def ZUNA_HWSemaphoreResult : ZUNA_Node<"HWSemaphoreResult">;
 def ZUNA_EWEAct1Type : AnyTypeOf<[ZUNA_ConvResult, ZUNA_EweInternalResult], "ZUNA_EWEAct1Type">;
 
 class ZUNA_ModeAttr<string mode>
-    : Attr<CPred<"$_self.isa<::mlir::zuna::V3_0::" # mode # "Attr>()">,
+    : Attr<CPred<"::llvm::isa<::mlir::zuna::V3_0::" # mode # "Attr>($_self)">,
            "ZUNA " # mode # " attribute"> {
   let storageType = "::mlir::zuna::V3_0::" # mode # "Attr";
   let returnType = "::mlir::zuna::V3_0::" # mode;
@@ -62,12 +63,13 @@ def ZUNA_ActiModeAttr : ZUNA_ModeAttr<"ActiMode">;
 def ZUNA_ElwModeAttr : ZUNA_ModeAttr<"ElwMode">;
 def ZUNA_PoolModeAttr : ZUNA_ModeAttr<"PoolMode">;
 
-def ZUNA_UI4Attr
-    : TypedUnsignedIntegerAttrBase<UI<4>, "uint8_t", "4-bit unsigned integer attribute">;
-def ZUNA_Conv3DInfo : StructAttr<"Conv3DInfo", ZUNA_Dialect, [
-  StructFieldAttr<"input_depth", ZUNA_UI4Attr>, StructFieldAttr<"filter_depth", ZUNA_UI4Attr>,
-  StructFieldAttr<"pad_front", ZUNA_UI4Attr>, StructFieldAttr<"pad_back", ZUNA_UI4Attr>
-]>;
+def ZUNA_Conv3DInfo : Attr<CPred<"::llvm::isa<::mlir::zuna::V3_0::Conv3DInfo>($_self)">,
+                           "DictionaryAttr with field(s): 'input_depth', 'filter_depth', "
+                           "'pad_front', 'pad_back' (each field having its own constraints)"> {
+  let storageType = "::mlir::zuna::V3_0::Conv3DInfo";
+  let returnType = "::mlir::zuna::V3_0::Conv3DInfo";
+  let convertFromStorage = "$_self";
+}
 
 //===-- Interfaces with methods of an operation's own --===//
 
@@ -455,7 +457,7 @@ class ZUNA_TableOp<string mnemonic, dag contents>
     : ZUNA_ConstantOp<mnemonic, ["getBufferSize"], contents> {
   let extraClassDeclaration = [{
     MemoryKind getMemoryKind() { return MemoryKind::kConstant; }
-    void getBufferPitch(BufferPitch& pitch) { InitTablePitch(pitch, result(), getBufferSize()); }
+    void getBufferPitch(BufferPitch& pitch) { InitTablePitch(pitch, getResult(), getBufferSize()); }
   }];
 }
 def ZUNA_RepackWeightOp : ZUNA_TableOp<"repack_weight",

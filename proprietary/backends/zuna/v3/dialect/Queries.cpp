@@ -81,7 +81,7 @@ FlowIndicatorOp GetFlow(Block& block) {
 }
 
 uint8_t GetCoreId(Operation* op) {
-  if (FlowIndicatorOp flow = GetFlow(*op->getBlock())) return flow.coreId();
+  if (FlowIndicatorOp flow = GetFlow(*op->getBlock())) return flow.getCoreId();
   if (auto control = dyn_cast<CtrlOpEncodingInterface>(op)) return control.getCoreId();
   quiren::LogFatal(
       "The operations that does not have CtrlOpEncodingInterface and EncodingInterface should not "
@@ -91,11 +91,11 @@ uint8_t GetCoreId(Operation* op) {
 std::optional<uint32_t> ParseLayerLocation(Operation* op, std::string* name) {
   const Location location = op->getLoc();
   // The importer gives two names: the id and the name. Of equal ones MLIR keeps one.
-  auto id = location.dyn_cast<NameLoc>(), layer = id;
-  auto fused = location.dyn_cast<FusedLoc>();
+  auto id = dyn_cast<NameLoc>(location), layer = id;
+  auto fused = dyn_cast<FusedLoc>(location);
   if (fused && fused.getLocations().size() == 2) {
-    id = fused.getLocations()[0].dyn_cast<NameLoc>();
-    layer = fused.getLocations()[1].dyn_cast<NameLoc>();
+    id = dyn_cast<NameLoc>(fused.getLocations()[0]);
+    layer = dyn_cast<NameLoc>(fused.getLocations()[1]);
   }
   uint32_t number = 0;
   if (!id || !layer || id.getName().getValue().getAsInteger(10, number)) return std::nullopt;
@@ -125,7 +125,7 @@ SmallVector<Operation*, 4> detail::GetCfgConsumers(Operation* op) {
 
 //===-- Where tensors lie in memory --===//
 
-bool IsTensor(Value value) { return value.getType().isa<qir::ShapeType>(); }
+bool IsTensor(Value value) { return isa<qir::ShapeType>(value.getType()); }
 
 DramBufferInterface WalkToInterfaceOp(Value value, SmallVectorImpl<TensorViewInterface>* views) {
   while (auto view = FindView(value)) {
@@ -204,62 +204,61 @@ ConvOp GetConvolution(Operation* op) {
 
 quiren::NNSize GetConsumerStride(Operation* op) {
   ConvOp convolution = GetConvolution(op);
-  if (convolution.mode() == ConvMode::TnpsConv) return {1, 1};
-  return convolution.stride();
+  if (convolution.getMode() == ConvMode::TnpsConv) return {1, 1};
+  return convolution.getStride();
 }
 
 uint8_t GetInputDepth(ConvOp convolution) {
-  auto info = convolution.conv3DInfoAttr();
-  return info ? info.input_depth().getValue().getZExtValue() : 1;
+  auto info = convolution.getConv3DInfoAttr();
+  return info ? info.GetInputDepth() : 1;
 }
 uint8_t GetFilterDepth(ConvOp convolution) {
-  auto info = convolution.conv3DInfoAttr();
-  return info ? info.filter_depth().getValue().getZExtValue() : 1;
+  auto info = convolution.getConv3DInfoAttr();
+  return info ? info.GetFilterDepth() : 1;
 }
 uint16_t GetDepthPadding(ConvOp convolution) {
-  auto info = convolution.conv3DInfoAttr();
+  auto info = convolution.getConv3DInfoAttr();
   if (!info) return 0;
-  return info.pad_front().getValue().getZExtValue() | info.pad_back().getValue().getZExtValue()
-                                                          << 8;
+  return info.GetPadFront() | info.GetPadBack() << 8;
 }
-bool IsDilated(ConvOp convolution) { return convolution.dilationRate() != quiren::NNSize{1, 1}; }
+bool IsDilated(ConvOp convolution) { return convolution.getDilationRate() != quiren::NNSize{1, 1}; }
 ConvWeightMode GetProducerWeightMode(ConvOp convolution) {
-  return convolution.weight().getDefiningOp<CbldWtOp>().weightMode();
+  return convolution.getWeight().getDefiningOp<CbldWtOp>().getWeightMode();
 }
 
 bool IsActFromFusion(ConvOp convolution) {
-  if (auto loader = convolution.act().getDefiningOp<CbldActOp>()) {
-    return loader.input().getDefiningOp<FusedConcatOp>() != nullptr;
+  if (auto loader = convolution.getAct().getDefiningOp<CbldActOp>()) {
+    return loader.getInput().getDefiningOp<FusedConcatOp>() != nullptr;
   }
-  return convolution.act().getDefiningOp<FusedCbActOp>() != nullptr;
+  return convolution.getAct().getDefiningOp<FusedCbActOp>() != nullptr;
 }
 
 uint32_t GetActAlignment(ConvOp convolution) {
-  auto loader = convolution.act().getDefiningOp<CbldActOp>();
+  auto loader = convolution.getAct().getDefiningOp<CbldActOp>();
   if (!loader || IsActFromFusion(convolution)) return 0;
   return SplitLineOffset(GetInputPitch(loader)).first;
 }
 
 bool IsWeightNonConstant(CbldWtOp loader) {
-  auto buffer = loader.input().getDefiningOp<DramBufferInterface>();
+  auto buffer = loader.getInput().getDefiningOp<DramBufferInterface>();
   return !buffer || buffer.getMemoryKind() != MemoryKind::kConstant;
 }
 
 bool HasCompressibleWeightMode(CbldWtOp loader) {
-  const ConvMode mode = GetConvolution(loader).mode();
+  const ConvMode mode = GetConvolution(loader).getMode();
   return mode == ConvMode::Conv || mode == ConvMode::Nop;
 }
 
 RepackWeightOp GetSparseRepack(CbldWtOp loader) {
-  return loader.input().getDefiningOp<RepackWeightOp>();
+  return loader.getInput().getDefiningOp<RepackWeightOp>();
 }
 bool HasSparseWeight(CbldWtOp loader) {
   RepackWeightOp repacked = GetSparseRepack(loader);
-  return repacked && repacked.sparseValueAttr();
+  return repacked && repacked.getSparseValueAttr();
 }
 uint16_t SparseValue(CbldWtOp loader) {
-  const uint16_t value = *GetSparseRepack(loader).sparseValue();
-  return qir::GetValueShape(loader.input()).IsQuantized() ? value | value << 8 : value;
+  const uint16_t value = *GetSparseRepack(loader).getSparseValue();
+  return qir::GetValueShape(loader.getInput()).IsQuantized() ? value | value << 8 : value;
 }
 
 //===-- Element-wise operations --===//
@@ -271,12 +270,12 @@ bool IsMultiplyingElwMode(ElwMode mode) {
 
 CfldPreluOp FindActivationPrelu(Operation* op) {
   auto activation = FindNeighbour<EweActiOp>(op);
-  return activation ? GetLoader<CfldPreluOp>(activation.slope()) : CfldPreluOp();
+  return activation ? GetLoader<CfldPreluOp>(activation.getSlope()) : CfldPreluOp();
 }
 
 CfldBnOp FindElementwiseBatchNorm(Operation* op) {
   auto elementWise = FindNeighbour<EweElwOp>(op);
-  return elementWise ? GetLoader<CfldBnOp>(elementWise.act2()) : CfldBnOp();
+  return elementWise ? GetLoader<CfldBnOp>(elementWise.getAct2()) : CfldBnOp();
 }
 
 std::pair<EweActiOp, EweElwOp> FindEwePair(Operation* op) {
@@ -298,8 +297,8 @@ SbToEweAct1Op FindSbToEweAct1(Operation* op) {
 
 EweToSbOp FindEweToSbThroughSte(Operation* op) {
   auto loader = dyn_cast_or_null<SbldAct1Op>(GetProducer(op));
-  auto store = loader ? loader.input().getDefiningOp<SteOp>() : SteOp();
-  return store ? store.input().getDefiningOp<EweToSbOp>() : EweToSbOp();
+  auto store = loader ? loader.getInput().getDefiningOp<SteOp>() : SteOp();
+  return store ? store.getInput().getDefiningOp<EweToSbOp>() : EweToSbOp();
 }
 
 float GetActivationAlpha(Operation* op) {

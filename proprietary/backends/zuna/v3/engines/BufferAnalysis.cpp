@@ -85,48 +85,48 @@ bool SbldAct1Op::handleBufferCModeRequirement(BufferAnalysis& analysis) {
   return DeclareTensor(*this, GetInputPitch(*this), analysis);
 }
 bool SbldAct2Op::handleBufferCModeRequirement(BufferAnalysis& analysis) {
-  return !enableCBroadcast() && DeclareTensor(*this, GetSlicePitch(*this), analysis);
+  return !getEnableCBroadcast() && DeclareTensor(*this, GetSlicePitch(*this), analysis);
 }
 bool CfldBnOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
   constexpr int64_t kTableLine = 128;  // bytes
   const BufferPitch pitch = GetInputPitch(*this);
   const uint8_t begin = pitch.base * pitch.elemBytes % kTableLine;
-  const bool isDeclared = analysis.Declare(result(), (*this)->getOpOperand(1), begin, 0);
-  return analysis.RequireAligned(result(), BufferAnalysis::kChannel) || isDeclared;
+  const bool isDeclared = analysis.Declare(getResult(), (*this)->getOpOperand(1), begin, 0);
+  return analysis.RequireAligned(getResult(), BufferAnalysis::kChannel) || isDeclared;
 }
 
 bool CbldActOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
-  if (input().getDefiningOp<FusedConcatOp>()) return false;
+  if (getInput().getDefiningOp<FusedConcatOp>()) return false;
   // The loader's address has all bits, so pixels may lie anywhere.
   const uint8_t channel = SplitLineOffset(GetInputPitch(*this)).first;
-  const bool isDeclared = analysis.Declare(result(), (*this)->getOpOperand(1), channel, 0);
+  const bool isDeclared = analysis.Declare(getResult(), (*this)->getOpOperand(1), channel, 0);
   if (!GetConvolution(*this)->hasAttr(notes::CannotHaveInvalidC)) return isDeclared;
-  return analysis.RequireAligned(result(), BufferAnalysis::kChannel) || isDeclared;
+  return analysis.RequireAligned(getResult(), BufferAnalysis::kChannel) || isDeclared;
 }
 bool CbldFuseOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
-  return analysis.RequireAligned(input(), BufferAnalysis::kAny);
+  return analysis.RequireAligned(getInput(), BufferAnalysis::kAny);
 }
 bool FusedCbActOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
   return analysis.RequireAligned((*this)->getOperands(), BufferAnalysis::kAny);
 }
 bool ConvToSbOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
-  analysis.DeclareAligned(result());
+  analysis.DeclareAligned(getResult());
   return false;
 }
 
 bool PoolOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
-  const bool wantsCopy = analysis.RequireAligned(input(), BufferAnalysis::kPixel);
-  analysis.Link(input(), result());
+  const bool wantsCopy = analysis.RequireAligned(getInput(), BufferAnalysis::kPixel);
+  analysis.Link(getInput(), getResult());
   return wantsCopy;
 }
 bool ResizeOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
-  const bool wantsCopy = analysis.RequireAligned(input(), BufferAnalysis::kChannel);
-  analysis.Link(input(), result(), /*movesPixels=*/true);
+  const bool wantsCopy = analysis.RequireAligned(getInput(), BufferAnalysis::kChannel);
+  analysis.Link(getInput(), getResult(), /*movesPixels=*/true);
   return wantsCopy;
 }
 bool TnpsOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
-  const bool wantsCopy = analysis.RequireAligned(input(), BufferAnalysis::kAny);
-  analysis.Link(input(), result());
+  const bool wantsCopy = analysis.RequireAligned(getInput(), BufferAnalysis::kAny);
+  analysis.Link(getInput(), getResult());
   return wantsCopy;
 }
 
@@ -148,22 +148,22 @@ bool EweToSbOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
   return LinkInput(*this, analysis);
 }
 bool EweElwOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
-  if (act2() && act2().getDefiningOp<CfldBnOp>()) {
-    analysis.Link(act1(), result());
-    return analysis.RequireAligned(act1(), BufferAnalysis::kChannel);
+  if (getAct2() && getAct2().getDefiningOp<CfldBnOp>()) {
+    analysis.Link(getAct1(), getResult());
+    return analysis.RequireAligned(getAct1(), BufferAnalysis::kChannel);
   }
-  analysis.Link((*this)->getOperands(), result());
+  analysis.Link((*this)->getOperands(), getResult());
   return analysis.RequireEqual((*this)->getOperands());
 }
 
 bool HsflCfgOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
-  return analysis.RequireAligned(input(), BufferAnalysis::kAny);
+  return analysis.RequireAligned(getInput(), BufferAnalysis::kAny);
 }
 bool SteOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
-  return analysis.RequireEqual(input());
+  return analysis.RequireEqual(getInput());
 }
 bool SteReshapeOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
-  return analysis.RequireEqual(input());
+  return analysis.RequireEqual(getInput());
 }
 
 }  // namespace mlir::zuna::V3_0

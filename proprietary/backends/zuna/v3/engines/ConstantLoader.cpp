@@ -34,20 +34,20 @@ void AddLookupTable(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg, CfldAc
   SetFromAttrs(
       command, loader,
       {{CFLD_ACT_LUT::lut_sel_0, notes::LutSel0}, {CFLD_ACT_LUT::lut_sel_1, notes::LutSel1}});
-  SetTable(command, CFLD_ACT_LUT::lut_addr, loader.input());
+  SetTable(command, CFLD_ACT_LUT::lut_addr, loader.getInput());
 }
 
 void AddFactors(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg, CfldBnOp loader) {
   cfg.Set(CFLD_CFG::bn_mul_upd, 1).Set(CFLD_CFG::ewe_xy_broadcasting_en, 1);
-  cfg.Set(CFLD_CFG::bn_1ch_en, qir::GetValueShape(loader.input()).GetNumElements() == 1);
-  SetTable(AddTable<CFLD_BN>(group, loader), CFLD_BN::mul_addr, loader.input());
+  cfg.Set(CFLD_CFG::bn_1ch_en, qir::GetValueShape(loader.getInput()).GetNumElements() == 1);
+  SetTable(AddTable<CFLD_BN>(group, loader), CFLD_BN::mul_addr, loader.getInput());
 }
 
 void AddSlopes(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg, CfldPreluOp loader) {
-  cfg.Set(CFLD_CFG::prelu_mul_upd, 1).Set(CFLD_CFG::prelu_shift_upd, bool(loader.shift()));
+  cfg.Set(CFLD_CFG::prelu_mul_upd, 1).Set(CFLD_CFG::prelu_shift_upd, bool(loader.getShift()));
   auto& command = AddTable<CFLD_PRELU>(group, loader);
-  SetTable(command, CFLD_PRELU::mul_addr, loader.mul());
-  SetTable(command, CFLD_PRELU::shift_addr, loader.shift());
+  SetTable(command, CFLD_PRELU::mul_addr, loader.getMul());
+  SetTable(command, CFLD_PRELU::shift_addr, loader.getShift());
 }
 
 void AddConvolutionTables(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg,
@@ -55,16 +55,16 @@ void AddConvolutionTables(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg,
   SetFromAttrs(cfg, loader,
                {{CFLD_CFG::wait_conv_cfld, notes::conv_cfld.wait},
                 {CFLD_CFG::wakeup_cfld_conv, notes::cfld_conv.wakeup}});
-  cfg.Set(CFLD_CFG::conv_add_upd, bool(loader.add()));
+  cfg.Set(CFLD_CFG::conv_add_upd, bool(loader.getAdd()));
   auto& command = AddTable<CFLD_CONV>(group, loader);
-  SetTable(command, CFLD_CONV::add_const_addr, loader.add());
-  if (!loader.mul()) return;
+  SetTable(command, CFLD_CONV::add_const_addr, loader.getAdd());
+  if (!loader.getMul()) return;
   // A filter with a scale for each output has zero points, factors and shifts.
   cfg.Set(CFLD_CFG::conv_mul_upd, 1).Set(CFLD_CFG::rqu_mul_upd, 1).Set(CFLD_CFG::rqu_shift_upd, 1);
-  SetTable(command, CFLD_CONV::mul_const_addr, loader.mul());
+  SetTable(command, CFLD_CONV::mul_const_addr, loader.getMul());
   auto& rescaling = group.Add<CFLD_RQU>();
-  SetTable(rescaling, CFLD_RQU::mul_const_addr, loader.rquMul());
-  SetTable(rescaling, CFLD_RQU::shift_const_addr, loader.rquShift());
+  SetTable(rescaling, CFLD_RQU::mul_const_addr, loader.getRquMul());
+  SetTable(rescaling, CFLD_RQU::shift_const_addr, loader.getRquShift());
 }
 
 }  // namespace
@@ -73,17 +73,15 @@ LogicalResult CfldCfgOp::encode(CmdStreamAssembler& assembler) {
   EngineCmdGroup group = assembler.NewGroup(Engine::CFLD);
   auto& cfg = group.Add<CFLD_CFG>();
   cfg.Set(CFLD_CFG::buf_ctrl_mode, !(*this)->hasAttr(notes::PingPongMode));
-  cfg.Set(CFLD_CFG::oc, oc());
+  cfg.Set(CFLD_CFG::oc, getOc());
   SetFromAttrs(
       cfg, *this,
       {{CFLD_CFG::cfld_cnt_dist, notes::CntDist}, {CFLD_CFG::wait_ste_cfld, notes::ste_cfld.wait}});
-  if (auto type = eweInputDataType()) {
-    cfg.Set(CFLD_CFG::ewe_i_data_format,
-            GetTypeCode(type->cast<qir::DataTypeType>().getDataType()));
+  if (auto type = getEweInputDataType()) {
+    cfg.Set(CFLD_CFG::ewe_i_data_format, GetTypeCode(cast<qir::DataTypeType>(*type).getDataType()));
   }
-  if (auto type = eweOutputDataType()) {
-    cfg.Set(CFLD_CFG::ewe_o_data_format,
-            GetTypeCode(type->cast<qir::DataTypeType>().getDataType()));
+  if (auto type = getEweOutputDataType()) {
+    cfg.Set(CFLD_CFG::ewe_o_data_format, GetTypeCode(cast<qir::DataTypeType>(*type).getDataType()));
   }
 
   LogicalResult result = success();

@@ -17,7 +17,7 @@ LogicalResult TnpsOp::encode(CmdStreamAssembler& assembler) {
 
 LogicalResult WaitOp::encode(CmdStreamAssembler& assembler) {
   SmallVector<Operation*, kMostSignals> signals;
-  for (Value input : inputs()) signals.push_back(input.getDefiningOp());
+  for (Value input : getInputs()) signals.push_back(input.getDefiningOp());
   if (signals.empty()) {
     if (!(*this)->hasAttr(notes::hseId)) return ReportNoEncoder(*this);
     signals.push_back(*this);
@@ -35,13 +35,13 @@ LogicalResult WaitOp::encode(CmdStreamAssembler& assembler) {
 LogicalResult CalSfOp::encode(CmdStreamAssembler& assembler) {
   EngineCmdGroup group = assembler.NewGroup(Engine::CTRL);
   auto& command = group.Add<CAL_SF>();
-  command.Set(CAL_SF::rd0, scalingFactor());
-  command.Set(CAL_SF::rd1, layerStartLow());
-  command.Set(CAL_SF::rd2, layerStartHigh());
-  command.Set(CAL_SF::imm1, inputLen());
-  command.Set(CAL_SF::imm2, outputLen());
+  command.Set(CAL_SF::rd0, getScalingFactor());
+  command.Set(CAL_SF::rd1, getLayerStartLow());
+  command.Set(CAL_SF::rd2, getLayerStartHigh());
+  command.Set(CAL_SF::imm1, getInputLen());
+  command.Set(CAL_SF::imm2, getOutputLen());
   BufferPitch pitch;
-  GetPitch(input(), pitch);
+  GetPitch(getInput(), pitch);
   SetAddress(command, CAL_SF::addr, pitch);
   group.Emit();
   return success();

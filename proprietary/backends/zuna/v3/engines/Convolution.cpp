@@ -20,10 +20,10 @@ class ConvolutionEncoder {
   ConvolutionEncoder(ConvOp op, CommandBuilder<CONV_CFG>& cfg)
       : op_(op),
         cfg_(cfg),
-        filterLoader_(op.weight().getDefiningOp<CbldWtOp>()),
-        input_(op.actShape().getShape()),
-        filter_(qir::GetValueShape(filterLoader_.input())),
-        output_(op.resultType().getShape()),
+        filterLoader_(op.getWeight().getDefiningOp<CbldWtOp>()),
+        input_(op.getActShape().getShape()),
+        filter_(qir::GetValueShape(filterLoader_.getInput())),
+        output_(op.getResultType().getShape()),
         isComputed_(IsWeightNonConstant(filterLoader_)),
         isHybrid_(quiren::zuna::V3_0::IsHybridFloatConv(input_.type, filter_.type)) {}
 
@@ -44,7 +44,7 @@ class ConvolutionEncoder {
   int64_t Get(const IntegerNote& note) const { return GetIntAttr(op_, note); }
 
   void SetKind() {
-    const ConvMode mode = op_.mode();
+    const ConvMode mode = op_.getMode();
     const uint32_t multiplier = Get(notes::DwMultiplier);
     ConvolutionFunction function = ConvolutionFunction::kPlain;
     if (mode == ConvMode::Fc) {
@@ -68,7 +68,7 @@ class ConvolutionEncoder {
 
   void SetFilter() {
     using quiren::qir::Dimensions;
-    const ConvWeightMode mode = filterLoader_.weightMode();
+    const ConvWeightMode mode = filterLoader_.getWeightMode();
     Set(CONV_CFG::dde_wt_w, filter_[Dimensions::W]);
     Set(CONV_CFG::dde_wt_h, filter_[Dimensions::H]);
     Set(CONV_CFG::dde_wt_k, output_[Dimensions::C]);
@@ -94,7 +94,7 @@ class ConvolutionEncoder {
 
   // The engine can leave out products with 0 in the input where windows don't reach too far.
   bool CanSkipZeros(bool isSparse) {
-    const ConvWeightMode mode = filterLoader_.weightMode();
+    const ConvWeightMode mode = filterLoader_.getWeightMode();
     if ((isSparse && SparseValue(filterLoader_) != 0) || quiren::zuna::IsAsym8Bit(input_.type) ||
         mode == ConvWeightMode::Wgt4OC || mode == ConvWeightMode::WgtDynamicConv ||
         mode == ConvWeightMode::WgtDynamicDW || mode == ConvWeightMode::WgtFCBatch1248 ||
@@ -102,7 +102,7 @@ class ConvolutionEncoder {
       return false;
     }
     using quiren::qir::Dimensions;
-    const NNSize pixels = GetPixelsAtOnce(mode), &stride = op_.stride();
+    const NNSize pixels = GetPixelsAtOnce(mode), &stride = op_.getStride();
     const NNSize steps = {stride.width * pixels.width, stride.height * pixels.height};
     const NNSize window = {filter_[Dimensions::W] + (pixels.width - 1) * stride.width,
                            filter_[Dimensions::H] + (pixels.height - 1) * stride.height};
@@ -120,14 +120,15 @@ class ConvolutionEncoder {
   void SetBuffers() {
     const int64_t actMode = Get(notes::ActWorkMode), filterMode = Get(notes::WgtWorkMode);
     Set(CONV_CFG::dde_acti_buf_ctrl_mode,
-        op_.mode() == ConvMode::Conv3D ? 2 : GetBufferMode(actMode));
+        op_.getMode() == ConvMode::Conv3D ? 2 : GetBufferMode(actMode));
     Set(CONV_CFG::dde_wt_buf_ctrl_mode, GetBufferMode(filterMode));
     const uint32_t leading = GetActAlignment(op_);
     const bool isRing = op_->hasAttr(notes::DlfCbRing);
     Set(CONV_CFG::dde_front_invalid_c_size, leading);
     Set(CONV_CFG::dde_tile_ic, leading + Get(notes::TileIC));
     Set(CONV_CFG::dde_cb_act1_start, Get(isRing ? notes::ActCbShift : notes::Act1Start));
-    Set(CONV_CFG::dde_early_start_enable_a, (op_.mode() != ConvMode::Fc || isRing) && !isHybrid_);
+    Set(CONV_CFG::dde_early_start_enable_a,
+        (op_.getMode() != ConvMode::Fc || isRing) && !isHybrid_);
     Set(CONV_CFG::dde_early_start_enable_w, filterLoader_->hasAttr(notes::WgtEarlyStart));
     SetFromAttrs(cfg_, op_,
                  {{CONV_CFG::dde_blk_walker_mode, notes::BlkWalkerMode},
@@ -143,9 +144,9 @@ class ConvolutionEncoder {
 
   void SetTables() {
     auto tables =
-        op_.tables() ? op_.tables().getDefiningOp<CfldConvTablesOp>() : CfldConvTablesOp();
+        op_.getTables() ? op_.getTables().getDefiningOp<CfldConvTablesOp>() : CfldConvTablesOp();
     if (!tables) return;
-    Set(CONV_CFG::conv_bias_en, bool(tables.add()));
+    Set(CONV_CFG::conv_bias_en, bool(tables.getAdd()));
     Set(CONV_CFG::conv_buf_ctrl_mode, !tables.getCfgOp()->hasAttr(notes::PingPongMode));
     SetFromAttrs(cfg_, tables,
                  {{CONV_CFG::conv_const_sram_startptr_0, notes::SramPtr0},
@@ -154,9 +155,9 @@ class ConvolutionEncoder {
                  {{CONV_CFG::dde_wait_cfld_conv, notes::cfld_conv.wait},
                   {CONV_CFG::rqu_wakeup_conv_cfld, notes::conv_cfld.wakeup}});
     // Each phase of a transposed convolution has a row of addends of its own.
-    if (tables.add() && tables.add().getDefiningOp<ConvAddConstOp>() &&
-        op_.mode() == ConvMode::TnpsConv && quiren::zuna::IsAsym8Bit(input_.type)) {
-      const uint64_t outputs = qir::GetValueShape(tables.add()).GetNumElements();
+    if (tables.getAdd() && tables.getAdd().getDefiningOp<ConvAddConstOp>() &&
+        op_.getMode() == ConvMode::TnpsConv && quiren::zuna::IsAsym8Bit(input_.type)) {
+      const uint64_t outputs = qir::GetValueShape(tables.getAdd()).GetNumElements();
       Set(CONV_CFG::conv_const_sram_shift, quiren::AlignTo(outputs, 16) / 64);
     }
   }
@@ -196,7 +197,7 @@ class ConvolutionEncoder {
   void SetResult() {
     Set(CONV_CFG::rqu_data_out_type, GetTypeCode(output_.type));
     Set(CONV_CFG::rqu_out_tc_en, HasSign(output_.type));
-    if (filterLoader_.weightMode() == ConvWeightMode::WgtOC8) {
+    if (filterLoader_.getWeightMode() == ConvWeightMode::WgtOC8) {
       const uint32_t elementSize = quiren::zuna::GetElementByteSize(output_.type);
       Set(CONV_CFG::rqu_c_pitch_in_sb_blk, (Get(notes::TileOC) + 15) / 16 * elementSize);
     }

@@ -40,7 +40,7 @@ uint32_t GetBufferMode(int64_t workMode) {
 }
 
 quiren::NNSize GetSteps(ConvOp convolution) {
-  return IsDilated(convolution) ? convolution.dilationRate() : convolution.stride();
+  return IsDilated(convolution) ? convolution.getDilationRate() : convolution.getStride();
 }
 
 LogicalResult CheckSteps(ConvOp convolution, Operation* op, StringRef horizontal) {

@@ -41,12 +41,12 @@ class ConvolutionLoaderEncoder {
     if (auto filter = dyn_cast<CbldWtOp>(user)) return AddFilter(filter);
     if (auto columns = dyn_cast<CbldLhOp>(user)) {
       keptColumns_ = true;
-      auto shuffler = columns.input().getDefiningOp<HsflROp>();
-      AddStrip<CBLD_LH>(shuffler, CBLD_LH::size_w, columns.sizeW(), shuffler.sizeW());
+      auto shuffler = columns.getInput().getDefiningOp<HsflROp>();
+      AddStrip<CBLD_LH>(shuffler, CBLD_LH::size_w, columns.getSizeW(), shuffler.getSizeW());
     } else if (auto rows = dyn_cast<CbldThOp>(user)) {
       keptRows_ = true;
-      auto shuffler = rows.input().getDefiningOp<HsflBOp>();
-      AddStrip<CBLD_TH>(shuffler, CBLD_TH::size_h, rows.sizeH(), shuffler.sizeH());
+      auto shuffler = rows.getInput().getDefiningOp<HsflBOp>();
+      AddStrip<CBLD_TH>(shuffler, CBLD_TH::size_h, rows.getSizeH(), shuffler.getSizeH());
     } else {
       return ReportNoEncoder(user);
     }
@@ -55,7 +55,7 @@ class ConvolutionLoaderEncoder {
 
   // What doesn't depend on where the input comes from.
   LogicalResult SetInput(Operation* loader, ConvOp convolution, int16_t paddingValue) {
-    quiren::NNSize steps = convolution.dilationRate();
+    quiren::NNSize steps = convolution.getDilationRate();
     if (!IsDilated(convolution)) {
       const quiren::NNSize pixels = GetPixelsAtOnce(GetProducerWeightMode(convolution));
       steps = GetConsumerStride(loader);
@@ -63,7 +63,7 @@ class ConvolutionLoaderEncoder {
     }
     Set(CBLD_CFG::stride_x, steps.width);
     Set(CBLD_CFG::stride_y, steps.height);
-    SetPadding(cfg_, convolution.padding());
+    SetPadding(cfg_, convolution.getPadding());
     Set(CBLD_CFG::pad_value, paddingValue);
     Set(CBLD_CFG::tile_ic, GetIntAttr(convolution, notes::TileIC) + GetActAlignment(convolution));
     SetFromAttrs(cfg_, convolution,
@@ -76,7 +76,7 @@ class ConvolutionLoaderEncoder {
   LogicalResult AddInput(CbldActOp loader) {
     readsMemory_ = true;
     ConvOp convolution = GetConvolution(loader);
-    const bool isFullyConnected = convolution.mode() == ConvMode::Fc;
+    const bool isFullyConnected = convolution.getMode() == ConvMode::Fc;
     const BufferPitch pitch = GetInputPitch(loader);
     Set(CBLD_CFG::pitch_c, pitch.pitchW);
     Set(CBLD_CFG::wait_ste_cbld_act, GetIntAttr(loader, notes::ste_cbld_act.wait));
@@ -90,7 +90,7 @@ class ConvolutionLoaderEncoder {
     if (isFullyConnected) {
       Set(CBLD_CFG::fc_en, 1);
       Set(CBLD_CFG::fc_md, llvm::Log2_32(GetIntAttr(convolution, notes::FcBatch)));
-    } else if (convolution.mode() == ConvMode::Conv3D) {
+    } else if (convolution.getMode() == ConvMode::Conv3D) {
       const uint16_t padding = GetDepthPadding(convolution);
       Set(CBLD_CFG::conv3d_en, 1);
       Set(CBLD_CFG::conv3d_di, GetInputDepth(convolution));
@@ -98,48 +98,48 @@ class ConvolutionLoaderEncoder {
       Set(CBLD_CFG::conv3d_d_pad_f, padding & 0xFF);
       Set(CBLD_CFG::conv3d_d_pad_b, padding >> 8);
     }
-    return SetInput(loader, convolution, loader.paddingValue());
+    return SetInput(loader, convolution, loader.getPaddingValue());
   }
 
   LogicalResult SetSharedInput(CbldFuseOp loader) {
     readsSharedBuffer_ = true;
     ConvOp convolution = GetConvolution(loader);
-    if (convolution.mode() == ConvMode::Fc || convolution.mode() == ConvMode::Conv3D) {
+    if (convolution.getMode() == ConvMode::Fc || convolution.getMode() == ConvMode::Conv3D) {
       return ReportNoEncoder(loader);
     }
     SetReadBanks(cfg_, loader);
     if (loader->hasAttr(notes::FuseConcatEn)) {
       Set(CBLD_CFG::fuse_concat_en, 1);
       auto both = dyn_cast_or_null<FusedCbActOp>(GetFirstUser(loader));
-      isSecondPart_ = both && both.second() == loader.result();
+      isSecondPart_ = both && both.getSecond() == loader.getResult();
     }
-    return SetInput(loader, convolution, loader.paddingValue());
+    return SetInput(loader, convolution, loader.getPaddingValue());
   }
 
   LogicalResult AddFilter(CbldWtOp loader) {
     using quiren::qir::Dimensions;
     ConvOp convolution = GetConvolution(loader);
-    const quiren::qir::Shape& filter = qir::GetValueShape(loader.input());
-    const quiren::qir::Shape& input = convolution.actShape().getShape();
+    const quiren::qir::Shape& filter = qir::GetValueShape(loader.getInput());
+    const quiren::qir::Shape& input = convolution.getActShape().getShape();
     const bool isComputed = IsWeightNonConstant(loader);
     const bool isHybrid = quiren::zuna::V3_0::IsHybridFloatConv(input.type, filter.type);
-    Set(CBLD_CFG::wt_src, !isComputed ? 1 : convolution.mode() == ConvMode::Conv ? 2 : 3);
+    Set(CBLD_CFG::wt_src, !isComputed ? 1 : convolution.getMode() == ConvMode::Conv ? 2 : 3);
     Set(CBLD_CFG::wt_compress, HasSparseWeight(loader));
     Set(CBLD_CFG::wait_ste_cbld_wt, GetIntAttr(loader, notes::ste_cbld_wt.wait));
     Set(CBLD_CFG::wt_early_start_en, loader->hasAttr(notes::WgtEarlyStart));
     Set(CBLD_CFG::find_max_en, isHybrid);
-    Set(CBLD_CFG::act_early_start_en, !isHybrid && (convolution.mode() != ConvMode::Fc ||
+    Set(CBLD_CFG::act_early_start_en, !isHybrid && (convolution.getMode() != ConvMode::Fc ||
                                                     convolution->hasAttr(notes::DlfCbRing)));
 
     auto& command = group_.Add<CBLD_WT>();
     BufferPitch pitch;
-    GetPitch(loader.input(), pitch);
+    GetPitch(loader.getInput(), pitch);
     SetAddress(command, CBLD_WT::wt_baddr, pitch);
     const WeightSize size = GetWeightSize(loader);
     if (size.bankPitch == 0 && !isComputed) return loader->emitError("no layout holds this filter");
     command.Set(CBLD_WT::wt_bank_pitch, size.bankPitch);
     command.Set(CBLD_WT::wt_psize, size.atOnce);
-    command.Set(CBLD_WT::conv_weight_mode, GetWeightModeCode(loader.weightMode()));
+    command.Set(CBLD_WT::conv_weight_mode, GetWeightModeCode(loader.getWeightMode()));
     command.Set(CBLD_WT::it_mode, GetInputMode(input.type, filter.type));
     command.Set(CBLD_WT::wt_c, filter[Dimensions::C]);
     command.Set(CBLD_WT::wt_oc, filter[0] / GetFilterForm(loader).slices);
@@ -157,7 +157,7 @@ class ConvolutionLoaderEncoder {
     auto& command = group_.Add<Command>();
     SetAddress(command, Command::baddr, pitch, step * (kept - size));
     command.Set(field, size).Set(Command::pitch_w, pitch.pitchH);
-    command.Set(Command::fifo_size, shuffler.fifoSize());
+    command.Set(Command::fifo_size, shuffler.getFifoSize());
     SetFromAttrs(command, shuffler, {{Command::init_offset, notes::FifoInitOffset}});
     if (!historyPitch_) historyPitch_ = pitch.pitchW;
   }
@@ -178,7 +178,7 @@ class ConvolutionLoaderEncoder {
   bool readsMemory_ = false, readsSharedBuffer_ = false;
   bool isSecondPart_ = false;  // what comes from the shared buffer, of a concatenation
   bool keptRows_ = false, keptColumns_ = false;
-  Optional<int64_t> historyPitch_;
+  std::optional<int64_t> historyPitch_;
 };
 
 }  // namespace

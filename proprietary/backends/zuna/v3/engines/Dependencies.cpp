@@ -30,10 +30,10 @@ void SteOp::analyzeDependency(DependencyAnalysis& analysis) { AddStore(*this, an
 void SteReshapeOp::analyzeDependency(DependencyAnalysis& analysis) { AddStore(*this, analysis); }
 
 void CbldActOp::analyzeDependency(DependencyAnalysis& analysis) {
-  analysis.WaitForProducers(*this, input(), notes::ste_cbld_act);
+  analysis.WaitForProducers(*this, getInput(), notes::ste_cbld_act);
 }
 void CbldWtOp::analyzeDependency(DependencyAnalysis& analysis) {
-  analysis.WaitForProducers(*this, input(), notes::ste_cbld_wt);
+  analysis.WaitForProducers(*this, getInput(), notes::ste_cbld_wt);
 }
 void SbldCfgOp::analyzeDependency(DependencyAnalysis& analysis) {
   SmallVector<Value, 2> inputs;
@@ -80,70 +80,70 @@ void CfldPreluOp::analyzeDependency(DependencyAnalysis& analysis) {
   AddConstants(*this, FindElementwiseBatchNorm(*this), analysis);
 }
 void CfldActLutOp::analyzeDependency(DependencyAnalysis& analysis) {
-  analysis.AddPendingProducer(*this, result(), notes::cfld_ewe_lut);
-  analysis.OpenReleaseChannel(*this, result(), notes::ewe_cfld_lut);
+  analysis.AddPendingProducer(*this, getResult(), notes::cfld_ewe_lut);
+  analysis.OpenReleaseChannel(*this, getResult(), notes::ewe_cfld_lut);
 }
 void CfldConvTablesOp::analyzeDependency(DependencyAnalysis& analysis) {
-  analysis.AddPendingProducer(*this, result(), notes::cfld_conv);
-  analysis.OpenReleaseChannel(*this, result(), notes::conv_cfld);
+  analysis.AddPendingProducer(*this, getResult(), notes::cfld_conv);
+  analysis.OpenReleaseChannel(*this, getResult(), notes::conv_cfld);
 }
 
 void EweElwOp::analyzeDependency(DependencyAnalysis& analysis) {
-  auto factors = act2() ? act2().getDefiningOp<CfldBnOp>() : CfldBnOp();
+  auto factors = getAct2() ? getAct2().getDefiningOp<CfldBnOp>() : CfldBnOp();
   if (factors) UseConstants(*this, factors, FindActivationPrelu(factors), analysis);
 }
 void EweActiOp::analyzeDependency(DependencyAnalysis& analysis) {
-  if (lut()) {
-    analysis.WaitForProducers(*this, lut(), notes::cfld_ewe_lut);
-    analysis.CloseReleaseChannel(*this, lut(), notes::ewe_cfld_lut);
+  if (getLut()) {
+    analysis.WaitForProducers(*this, getLut(), notes::cfld_ewe_lut);
+    analysis.CloseReleaseChannel(*this, getLut(), notes::ewe_cfld_lut);
   }
-  auto slopes = slope() ? slope().getDefiningOp<CfldPreluOp>() : CfldPreluOp();
+  auto slopes = getSlope() ? getSlope().getDefiningOp<CfldPreluOp>() : CfldPreluOp();
   if (slopes) UseConstants(*this, slopes, FindElementwiseBatchNorm(slopes), analysis);
 }
 void ConvOp::analyzeDependency(DependencyAnalysis& analysis) {
-  if (!tables()) return;
-  analysis.WaitForProducers(*this, tables(), notes::cfld_conv);
-  analysis.CloseReleaseChannel(*this, tables(), notes::conv_cfld);
+  if (!getTables()) return;
+  analysis.WaitForProducers(*this, getTables(), notes::cfld_conv);
+  analysis.CloseReleaseChannel(*this, getTables(), notes::conv_cfld);
 }
 
 // --- Between the shuffler and the loaders that bring back what it keeps ---
 
 void HsflROp::analyzeDependency(DependencyAnalysis& analysis) {
   if (!WalksXBeforeY(*this)) return;
-  analysis.OpenReleaseChannel(getCfgOp(), result(), notes::sbld_hsfl_r);
-  analysis.OpenWakeChannel(getCfgOp(), result(), notes::hsfl_r_sbld);
-  analysis.OpenWakeChannel(getCfgOp(), result(), notes::hsfl_r_cbld);
+  analysis.OpenReleaseChannel(getCfgOp(), getResult(), notes::sbld_hsfl_r);
+  analysis.OpenWakeChannel(getCfgOp(), getResult(), notes::hsfl_r_sbld);
+  analysis.OpenWakeChannel(getCfgOp(), getResult(), notes::hsfl_r_cbld);
 }
 void HsflBOp::analyzeDependency(DependencyAnalysis& analysis) {
   if (WalksXBeforeY(*this)) return;
-  analysis.OpenReleaseChannel(getCfgOp(), result(), notes::sbld_hsfl_b);
-  analysis.OpenWakeChannel(getCfgOp(), result(), notes::hsfl_b_sbld);
-  analysis.OpenWakeChannel(getCfgOp(), result(), notes::hsfl_b_cbld);
+  analysis.OpenReleaseChannel(getCfgOp(), getResult(), notes::sbld_hsfl_b);
+  analysis.OpenWakeChannel(getCfgOp(), getResult(), notes::hsfl_b_sbld);
+  analysis.OpenWakeChannel(getCfgOp(), getResult(), notes::hsfl_b_cbld);
 }
 void HsflMOp::analyzeDependency(DependencyAnalysis& analysis) {
-  analysis.AddPendingProducer(getCfgOp(), result(), notes::hsfl_m_sbld);
-  analysis.OpenReleaseChannel(getCfgOp(), result(), notes::sbld_hsfl_mid);
+  analysis.AddPendingProducer(getCfgOp(), getResult(), notes::hsfl_m_sbld);
+  analysis.OpenReleaseChannel(getCfgOp(), getResult(), notes::sbld_hsfl_mid);
 }
 
 void SbldLhOp::analyzeDependency(DependencyAnalysis& analysis) {
   if (!WalksXBeforeY(*this)) return;
-  analysis.CloseReleaseChannel(getCfgOp(), input(), notes::sbld_hsfl_r);
-  analysis.CloseWakeChannel(getCfgOp(), input(), notes::hsfl_r_sbld);
+  analysis.CloseReleaseChannel(getCfgOp(), getInput(), notes::sbld_hsfl_r);
+  analysis.CloseWakeChannel(getCfgOp(), getInput(), notes::hsfl_r_sbld);
 }
 void SbldThOp::analyzeDependency(DependencyAnalysis& analysis) {
   if (WalksXBeforeY(*this)) return;
-  analysis.CloseReleaseChannel(getCfgOp(), input(), notes::sbld_hsfl_b);
-  analysis.CloseWakeChannel(getCfgOp(), input(), notes::hsfl_b_sbld);
+  analysis.CloseReleaseChannel(getCfgOp(), getInput(), notes::sbld_hsfl_b);
+  analysis.CloseWakeChannel(getCfgOp(), getInput(), notes::hsfl_b_sbld);
 }
 void SbldMhOp::analyzeDependency(DependencyAnalysis& analysis) {
-  analysis.WaitForProducers(getCfgOp(), input(), notes::hsfl_m_sbld);
-  analysis.CloseReleaseChannel(getCfgOp(), input(), notes::sbld_hsfl_mid);
+  analysis.WaitForProducers(getCfgOp(), getInput(), notes::hsfl_m_sbld);
+  analysis.CloseReleaseChannel(getCfgOp(), getInput(), notes::sbld_hsfl_mid);
 }
 void CbldLhOp::analyzeDependency(DependencyAnalysis& analysis) {
-  if (WalksXBeforeY(*this)) analysis.CloseWakeChannel(getCfgOp(), input(), notes::hsfl_r_cbld);
+  if (WalksXBeforeY(*this)) analysis.CloseWakeChannel(getCfgOp(), getInput(), notes::hsfl_r_cbld);
 }
 void CbldThOp::analyzeDependency(DependencyAnalysis& analysis) {
-  if (!WalksXBeforeY(*this)) analysis.CloseWakeChannel(getCfgOp(), input(), notes::hsfl_b_cbld);
+  if (!WalksXBeforeY(*this)) analysis.CloseWakeChannel(getCfgOp(), getInput(), notes::hsfl_b_cbld);
 }
 
 }  // namespace mlir::zuna::V3_0

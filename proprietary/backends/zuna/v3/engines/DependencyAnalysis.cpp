@@ -12,7 +12,7 @@ constexpr size_t kMostWakes = 12;  // in a flow
 // How many places on the chip there are to be filled ahead; without an entry, as many as signals.
 size_t GetMostReleases(const Channel& channel) {
   if (channel == notes::conv_cfld || channel == notes::ewe_cfld_const) return SIZE_MAX;
-  return channel.name.startswith("sbld_hsfl_") ? 7 : 15;
+  return channel.name.starts_with("sbld_hsfl_") ? 7 : 15;
 }
 
 // The tensor in memory of which the value shows a part.
@@ -54,7 +54,7 @@ void DependencyAnalysis::WaitForProducers(Operation* consumer, ValueRange values
                                           const Channel& channel) {
   Producers& producers = GetProducers(channel, consumer);
   // Loaders run ahead of the stores of their own flow, so they can't wait for these.
-  const bool isFromStore = channel.name.startswith("ste_");
+  const bool isFromStore = channel.name.starts_with("ste_");
   const auto canWaitFor = [&](size_t position) {
     return !isFromStore || producers.operations[position]->getBlock() != consumer->getBlock();
   };

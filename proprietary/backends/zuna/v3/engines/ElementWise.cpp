@@ -27,23 +27,23 @@ SmallVector<int64_t, 3> GetOffsets(Operation* op) {
   }
   return offsets;
 }
-Optional<float> GetFloat(Operation* op, const RealNote& note) {
+std::optional<float> GetFloat(Operation* op, const RealNote& note) {
   auto attribute = op->getAttrOfType<FloatAttr>(note);
-  return attribute ? Optional<float>(attribute.getValueAsDouble()) : llvm::None;
+  return attribute ? std::optional<float>(attribute.getValueAsDouble()) : std::nullopt;
 }
 
-Optional<ElementWiseFunction> GetFunction(ElwMode mode) {
+std::optional<ElementWiseFunction> GetFunction(ElwMode mode) {
   if (mode == ElwMode::None) return ElementWiseFunction::kNone;
   // The others have an operand in the form that older engines read.
-  if (mode < ElwMode::ELW_Abs || mode > ElwMode::ELW_Sqr) return llvm::None;
+  if (mode < ElwMode::ELW_Abs || mode > ElwMode::ELW_Sqr) return std::nullopt;
   return static_cast<ElementWiseFunction>(mode);
 }
-Optional<ActivationFunction> GetFunction(ActiMode mode) {
+std::optional<ActivationFunction> GetFunction(ActiMode mode) {
   switch (mode) {
     case ActiMode::HardSwish:  // another table, but the same way to look it up
       return ActivationFunction::kSigmoid;
     case ActiMode::Gelu:
-      return llvm::None;
+      return std::nullopt;
     default:
       return static_cast<ActivationFunction>(mode);
   }
@@ -70,13 +70,13 @@ class ElementWiseEncoder {
   void Set(EWE_CFG::Field field, int64_t value) { cfg_.Set(field, value); }
 
   void SetFlow() {
-    const auto type = op_.input().getDefiningOp<EweElwOp>()
-                          ? operation_.resultDataType().getDataType()
-                          : activation_.resultDataType().getDataType();
+    const auto type = op_.getInput().getDefiningOp<EweElwOp>()
+                          ? operation_.getResultDataType().getDataType()
+                          : activation_.getResultDataType().getDataType();
     Set(EWE_CFG::data_out_type, GetTypeCode(type));
     Set(EWE_CFG::out_tc_en, HasSign(type));
     Set(EWE_CFG::func_order, activatesFirst_);
-    auto mover = source_.input().getDefiningOp<ConvToSbOp>();
+    auto mover = source_.getInput().getDefiningOp<ConvToSbOp>();
     Set(EWE_CFG::rqu_acti_link, mover && mover->hasAttr(notes::IsDirectLink));
     SetWrittenBanks(cfg_, op_);
     Set(EWE_CFG::act1_rsbuf_mode, 1);
@@ -94,7 +94,7 @@ class ElementWiseEncoder {
   // Tables of both the operation and the activation lie whole on the chip, or both in halves.
   LogicalResult SetTableMode(CfgConsumerInterface loader) {
     const bool isInHalves = loader.getCfgOp()->hasAttr(notes::PingPongMode);
-    if (isInHalves_.getValueOr(isInHalves) != isInHalves) return failure();
+    if (isInHalves_.value_or(isInHalves) != isInHalves) return failure();
     isInHalves_ = isInHalves;
     Set(EWE_CFG::cfld_buf_ctrl_mode, !isInHalves);
     return success();
@@ -103,10 +103,10 @@ class ElementWiseEncoder {
   // --- Operation ---
 
   LogicalResult EncodeOperation() {
-    const Optional<ElementWiseFunction> function = GetFunction(operation_.mode());
+    const std::optional<ElementWiseFunction> function = GetFunction(operation_.getMode());
     if (!function || failed(SetSecondTensor())) return failure();
     cfg_.Set(EWE_CFG::ewe_func, *function);
-    if (const Optional<float> factor = GetFloat(operation_, notes::realMultiplier1)) {
+    if (const std::optional<float> factor = GetFloat(operation_, notes::realMultiplier1)) {
       Set(EWE_CFG::ewe_requant_en, 1);
       ComputeFactors(*factor, GetFloat(operation_, notes::realMultiplier2));
     }
@@ -122,11 +122,11 @@ class ElementWiseEncoder {
   }
 
   LogicalResult SetSecondTensor() {
-    if (!operation_.act2()) return success();
-    Operation* const producer = operation_.act2().getDefiningOp();
+    if (!operation_.getAct2()) return success();
+    Operation* const producer = operation_.getAct2().getDefiningOp();
     if (auto table = dyn_cast<CfldBnOp>(producer)) {
       cfg_.Set(EWE_CFG::broadcast_mode, Broadcast::kTable);
-      Set(EWE_CFG::bn_1ch_en, qir::GetValueShape(table.input()).GetNumElements() == 1);
+      Set(EWE_CFG::bn_1ch_en, qir::GetValueShape(table.getInput()).GetNumElements() == 1);
       SetFromAttrs(cfg_, producer,
                    {{EWE_CFG::bn_const_sram_startptr_0, notes::SramPtr0},
                     {EWE_CFG::bn_const_sram_startptr_1, notes::SramPtr1}});
@@ -147,9 +147,9 @@ class ElementWiseEncoder {
   }
 
   // Of a sum, the operand with the larger factor comes first; the other one is shifted by the rest.
-  void ComputeFactors(float first, Optional<float> second) {
-    const auto type = operation_.resultDataType().getDataType();
-    const bool isProduct = IsMultiplyingElwMode(operation_.mode());
+  void ComputeFactors(float first, std::optional<float> second) {
+    const auto type = operation_.getResultDataType().getDataType();
+    const bool isProduct = IsMultiplyingElwMode(operation_.getMode());
     const int32_t hiddenShift = GetElwHWHiddenShift(type, isProduct).value_or(0);
     QuantizedMultiplier a = GetElwMultiplierAndShifts(type, first, isProduct);
     if (!second) {
@@ -166,18 +166,18 @@ class ElementWiseEncoder {
   // --- Activation ---
 
   LogicalResult EncodeActivation() {
-    const Optional<ActivationFunction> function = GetFunction(activation_.mode());
-    const bool isUnknown = activation_.mode() == ActiMode::HardSwish && !activation_.lut();
+    const std::optional<ActivationFunction> function = GetFunction(activation_.getMode());
+    const bool isUnknown = activation_.getMode() == ActiMode::HardSwish && !activation_.getLut();
     if (!function || isUnknown) return failure();
     cfg_.Set(EWE_CFG::acti_func, *function);
     Set(EWE_CFG::acti_requant_en, activation_->hasAttr(notes::EnableActRqu));
-    const auto from = activation_.act1DataType().getDataType(),
-               to = activation_.resultDataType().getDataType();
+    const auto from = activation_.getAct1DataType().getDataType(),
+               to = activation_.getResultDataType().getDataType();
     Set(EWE_CFG::type_conv_in_acti,
         GetTypeCode(from) != GetTypeCode(to) ||
             quiren::qir::IsSignedInteger(from) != quiren::qir::IsSignedInteger(to));
-    if (activation_.lut()) {
-      SetFromAttrs(cfg_, activation_.lut().getDefiningOp(),
+    if (activation_.getLut()) {
+      SetFromAttrs(cfg_, activation_.getLut().getDefiningOp(),
                    {{EWE_CFG::lut_sel_0, notes::LutSel0}, {EWE_CFG::lut_sel_1, notes::LutSel1}});
       SetFromAttrs(cfg_, activation_,
                    {{EWE_CFG::wait_cfld_ewe_lut, notes::cfld_ewe_lut.wait},
@@ -189,7 +189,7 @@ class ElementWiseEncoder {
 
   // What comes in is cut to them.
   void AddBounds() {
-    const auto type = activation_.act1DataType().getDataType();
+    const auto type = activation_.getAct1DataType().getDataType();
     const SmallVector<int64_t, 3> offsets = GetOffsets(activation_);
     const auto toCode = [&](const RealNote& note) -> int64_t {
       const float bound = *GetFloat(activation_, note);
@@ -206,17 +206,17 @@ class ElementWiseEncoder {
   }
 
   LogicalResult AddSlopes() {
-    const Optional<float> positive = GetFloat(activation_, notes::realMultiplier1);
-    const Optional<float> negative = GetFloat(activation_, notes::realMultiplier2);
-    const Optional<float> alpha = GetFloat(activation_, notes::alpha);
+    const std::optional<float> positive = GetFloat(activation_, notes::realMultiplier1);
+    const std::optional<float> negative = GetFloat(activation_, notes::realMultiplier2);
+    const std::optional<float> alpha = GetFloat(activation_, notes::alpha);
     const bool hasHalf = activation_->hasAttr(notes::negMulConst);
     // Between two stages, this command has the zero point.
     const bool isBetween = activatesFirst_ && operation_ && !GetOffsets(operation_).empty();
-    if (!positive && !alpha && !hasHalf && !activation_.slope() && !isBetween) return success();
+    if (!positive && !alpha && !hasHalf && !activation_.getSlope() && !isBetween) return success();
 
     auto& command = group_.Add<EWE_ACT_PRELU>();
     const int32_t hiddenShift =
-        GetElwHWHiddenShift(activation_.resultDataType().getDataType(), /*isProduct=*/false)
+        GetElwHWHiddenShift(activation_.getResultDataType().getDataType(), /*isProduct=*/false)
             .value_or(0);
     if (positive) {
       const auto factor = quiren::zuna::QuantizeMultiplier(*positive).FitShift(hiddenShift);
@@ -237,8 +237,8 @@ class ElementWiseEncoder {
     } else if (const auto offsets = GetOffsets(activation_); !offsets.empty()) {
       command.Set(EWE_ACT_PRELU::acti_prelu_zp, offsets.back());
     }
-    if (!activation_.slope()) return success();
-    auto table = activation_.slope().getDefiningOp<CfldPreluOp>();
+    if (!activation_.getSlope()) return success();
+    auto table = activation_.getSlope().getDefiningOp<CfldPreluOp>();
     Set(EWE_CFG::prelu_const_channelwise_en, 1);
     SetFromAttrs(command, table,
                  {{EWE_ACT_PRELU::sram_startptr_0, notes::SramPtr0},
@@ -278,7 +278,7 @@ class ElementWiseEncoder {
   SbToEweAct1Op source_;
   bool activatesFirst_ = false;
   bool isExchanged_ = false;  // the first tensor is the second operand
-  Optional<bool> isInHalves_;
+  std::optional<bool> isInHalves_;
   QuantizedMultiplier first_, second_;  // of the operation's operands
 };
 

@@ -1,6 +1,7 @@
 #include "proprietary/backends/zuna/v3/engines/EncodeDriver.h"
 
 #include <llvm/ADT/SmallSet.h>
+#include <mlir/Dialect/Func/IR/FuncOps.h>
 
 #include "common/Log.h"
 #include "proprietary/backends/zuna/v3/engines/Encoders.h"
@@ -93,13 +94,13 @@ LogicalResult EncodeModule(ModuleOp module, MutableArrayRef<CmdStreamAssembler> 
     isSound = false;
     return nullptr;
   };
-  for (FuncOp function : module.getOps<FuncOp>()) {
+  for (func::FuncOp function : module.getOps<func::FuncOp>()) {
     for (Block& block : function.getBody()) {
       FlowIndicatorOp flow = GetFlow(block);
       CmdStreamAssembler* const flowCore = flow ? getCore(flow) : nullptr;
       if (flow && !flowCore) continue;
       if (flow) {
-        if (origins) AddOrigins(block, flow.coreId(), flowCore->NumBatches(), *origins);
+        if (origins) AddOrigins(block, flow.getCoreId(), flowCore->NumBatches(), *origins);
         EncodeFlowConfig(flow, *flowCore);
       }
       for (Operation& op : block) {
@@ -134,7 +135,7 @@ std::optional<uint64_t> RegisterBuffer(Value value, quiren::dla::ObjectDeclTable
   object.size = owner.getBufferSize();
   object.dims = shape;
   if (auto output = dyn_cast<OutputTensorOp>(owner.getOperation())) {
-    object.dims = output.origShape().getShape();
+    object.dims = output.getOrigShape().getShape();
   }
   if (object.kind == MemoryKind::kConstant) {
     object.fill = owner.getConstantData();

@@ -51,14 +51,15 @@ int64_t EncodeScale(FloatAttr scale) {
 
 LogicalResult PoolOp::encode(CmdStreamAssembler& assembler) {
   EngineCmdGroup group = assembler.NewGroup(Engine::POOL);
-  auto& cfg = AddConfiguration(group, *this, mode());
-  cfg.Set(POOL_CFG::pool_zero_point, offset()).Set(POOL_CFG::pad_value, offset());
-  if (globalPooling()) {
+  auto& cfg = AddConfiguration(group, *this, getMode());
+  cfg.Set(POOL_CFG::pool_zero_point, getOffset()).Set(POOL_CFG::pad_value, getOffset());
+  if (getGlobalPooling()) {
     cfg.Set(POOL_CFG::global, 1);
   } else {
-    cfg.Set(POOL_CFG::size_w, filterShape().width).Set(POOL_CFG::size_h, filterShape().height);
-    cfg.Set(POOL_CFG::stride_w, stride().width).Set(POOL_CFG::stride_h, stride().height);
-    SetPadding(cfg, padding());
+    cfg.Set(POOL_CFG::size_w, getFilterShape().width)
+        .Set(POOL_CFG::size_h, getFilterShape().height);
+    cfg.Set(POOL_CFG::stride_w, getStride().width).Set(POOL_CFG::stride_h, getStride().height);
+    SetPadding(cfg, getPadding());
   }
   SetFromAttrs(cfg, *this,
                {{POOL_CFG::oblk_shape, notes::PoolOutBlock},
@@ -74,7 +75,7 @@ LogicalResult PoolOp::encode(CmdStreamAssembler& assembler) {
 // Either the loader of the same flow tells which places are read, or this command does.
 LogicalResult ResizeOp::encode(CmdStreamAssembler& assembler) {
   EngineCmdGroup group = assembler.NewGroup(Engine::POOL);
-  auto& cfg = AddConfiguration(group, *this, mode());
+  auto& cfg = AddConfiguration(group, *this, getMode());
   if (auto scaleX = (*this)->getAttrOfType<FloatAttr>(notes::scaleFactorX)) {
     cfg.Set(POOL_CFG::fuse_bl_en, 1);
     auto& places = group.Add<POOL_FUSE_BL>();

@@ -26,7 +26,8 @@ CommandBuilder<Command>& AddStrip(EngineCmdGroup& group, Shuffler shuffler) {
   const BufferPitch pitch = GetHistoryPitch(shuffler);
   auto& command = group.Add<Command>();
   SetAddress(command, Command::baddr, pitch);
-  return command.Set(Command::pitch_w, pitch.pitchH).Set(Command::fifo_size, shuffler.fifoSize());
+  return command.Set(Command::pitch_w, pitch.pitchH)
+      .Set(Command::fifo_size, shuffler.getFifoSize());
 }
 
 void AddPlaces(EngineCmdGroup& group, SbldBlOp op) {
@@ -36,16 +37,16 @@ void AddPlaces(EngineCmdGroup& group, SbldBlOp op) {
        {SBLD_BL::sfx_layer_start_sign_35_32_idf, SBLD_BL::sfy_layer_start_sign_35_32_idf,
         SBLD_BL::sfx_layer_start_31_0_idf, SBLD_BL::sfy_layer_start_31_0_idf,
         SBLD_BL::sfx_tile_31_0_idf, SBLD_BL::sfy_tile_31_0_idf}) {
-    command.Set(field, op.scaleFactorIDF());
+    command.Set(field, op.getScaleFactorIDF());
   }
-  command.Set(SBLD_BL::sfx_layer_start_sign_35_32, op.scaleLayerStartXHigh());
-  command.Set(SBLD_BL::sfy_layer_start_sign_35_32, op.scaleLayerStartYHigh());
-  command.Set(SBLD_BL::sfx_layer_start_31_0, op.scaleLayerStartXLow());
-  command.Set(SBLD_BL::sfy_layer_start_31_0, op.scaleLayerStartYLow());
-  command.Set(SBLD_BL::sfx_tile_31_0, op.scaleFactorXInt());
-  command.Set(SBLD_BL::sfy_tile_31_0, op.scaleFactorYInt());
-  command.Set(SBLD_BL::input_act_h, op.inputHW().height);
-  command.Set(SBLD_BL::input_act_w, op.inputHW().width);
+  command.Set(SBLD_BL::sfx_layer_start_sign_35_32, op.getScaleLayerStartXHigh());
+  command.Set(SBLD_BL::sfy_layer_start_sign_35_32, op.getScaleLayerStartYHigh());
+  command.Set(SBLD_BL::sfx_layer_start_31_0, op.getScaleLayerStartXLow());
+  command.Set(SBLD_BL::sfy_layer_start_31_0, op.getScaleLayerStartYLow());
+  command.Set(SBLD_BL::sfx_tile_31_0, op.getScaleFactorXInt());
+  command.Set(SBLD_BL::sfy_tile_31_0, op.getScaleFactorYInt());
+  command.Set(SBLD_BL::input_act_h, op.getInputHW().height);
+  command.Set(SBLD_BL::input_act_w, op.getInputHW().width);
 }
 
 void SetBanks(CommandBuilder<SBLD_CFG>& cfg, Operation* op) {
@@ -87,27 +88,27 @@ LogicalResult SbldCfgOp::encode(CmdStreamAssembler& assembler) {
       loadsSecond = true;
       auto& command = group.Add<SBLD_ACT2>();
       SetTensor(command, GetSlicePitch(user));
-      if (second.enableCBroadcast()) command.Set(SBLD_ACT2::broadcast_mode, Broadcast::kChannel);
+      if (second.getEnableCBroadcast()) command.Set(SBLD_ACT2::broadcast_mode, Broadcast::kChannel);
       if (user->hasAttr(notes::enableNBroadcast)) command.Set(SBLD_ACT2::pitch_h, 0);
     } else if (auto columns = dyn_cast<SbldLhOp>(user)) {
       loadsHistory = true;
       cfg.Set(SBLD_CFG::lh_en, 1);
-      auto& command = AddStrip<SBLD_LH>(group, columns.input().getDefiningOp<HsflROp>());
-      command.Set(SBLD_LH::size_w, columns.sizeW());
+      auto& command = AddStrip<SBLD_LH>(group, columns.getInput().getDefiningOp<HsflROp>());
+      command.Set(SBLD_LH::size_w, columns.getSizeW());
       SetFromAttrs(command, user,
                    {{SBLD_LH::init_offset, notes::SliceTop}, {SBLD_LH::rvd, notes::SliceBottom}});
     } else if (auto rows = dyn_cast<SbldThOp>(user)) {
       loadsHistory = true;
       cfg.Set(SBLD_CFG::th_en, 1);
-      auto& command = AddStrip<SBLD_TH>(group, rows.input().getDefiningOp<HsflBOp>());
-      command.Set(SBLD_TH::size_h, rows.sizeH());
+      auto& command = AddStrip<SBLD_TH>(group, rows.getInput().getDefiningOp<HsflBOp>());
+      command.Set(SBLD_TH::size_h, rows.getSizeH());
       SetFromAttrs(command, user,
                    {{SBLD_TH::init_offset, notes::SliceLeft}, {SBLD_TH::rvd, notes::SliceRight}});
     } else if (auto middle = dyn_cast<SbldMhOp>(user)) {
       loadsHistory = true;
       cfg.Set(SBLD_CFG::mh_en, 1);
-      SetKeptTensor(group.Add<SBLD_MH>(), middle.input().getDefiningOp())
-          .Set(SBLD_MH::pitch_c, GetHistoryPitch(middle.input().getDefiningOp()).pitchW);
+      SetKeptTensor(group.Add<SBLD_MH>(), middle.getInput().getDefiningOp())
+          .Set(SBLD_MH::pitch_c, GetHistoryPitch(middle.getInput().getDefiningOp()).pitchW);
     } else if (auto places = dyn_cast<SbldBlOp>(user)) {
       cfg.Set(SBLD_CFG::sbld_bl_en, 1);
       AddPlaces(group, places);

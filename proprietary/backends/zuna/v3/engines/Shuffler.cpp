@@ -17,7 +17,7 @@ CommandBuilder<Command>& AddStrip(EngineCmdGroup& group, Op op) {
   auto& command = group.Add<Command>();
   SetAddress(command, Command::start_addr, pitch);
   SetFromAttrs(command, op, {{Command::init_offset, notes::FifoInitOffset}});
-  return command.Set(Command::fifo_size, op.fifoSize()).Set(Command::pitch_w, pitch.pitchH);
+  return command.Set(Command::fifo_size, op.getFifoSize()).Set(Command::pitch_w, pitch.pitchH);
 }
 
 }  // namespace
@@ -44,21 +44,21 @@ LogicalResult HsflCfgOp::encode(CmdStreamAssembler& assembler) {
   for (Operation* user : detail::GetCfgConsumers(*this)) {
     if (auto right = dyn_cast<HsflROp>(user)) {
       cfg.Set(HSFL_CFG::right_en, 1);
-      AddStrip<HSFL_R>(group, right).Set(HSFL_R::size_w, right.sizeW());
+      AddStrip<HSFL_R>(group, right).Set(HSFL_R::size_w, right.getSizeW());
     } else if (auto bottom = dyn_cast<HsflBOp>(user)) {
       cfg.Set(HSFL_CFG::bottom_en, 1);
-      AddStrip<HSFL_B>(group, bottom).Set(HSFL_B::size_h, bottom.sizeH());
+      AddStrip<HSFL_B>(group, bottom).Set(HSFL_B::size_h, bottom.getSizeH());
     } else if (auto middle = dyn_cast<HsflMOp>(user)) {
       cfg.Set(HSFL_CFG::middle_en, 1);
       SetKeptTensor(group.Add<HSFL_M>(), user)
-          .Set(HSFL_M::start_w, middle.startW())
-          .Set(HSFL_M::start_h, middle.startH())
-          .Set(HSFL_M::end_w, middle.endW())
-          .Set(HSFL_M::end_h, middle.endH())
-          .Set(HSFL_M::first_tile_start_w, middle.firstTileStartW())
-          .Set(HSFL_M::first_tile_start_h, middle.firstTileStartH())
-          .Set(HSFL_M::first_tile_end_w, middle.firstTileEndW())
-          .Set(HSFL_M::first_tile_end_h, middle.firstTileEndH());
+          .Set(HSFL_M::start_w, middle.getStartW())
+          .Set(HSFL_M::start_h, middle.getStartH())
+          .Set(HSFL_M::end_w, middle.getEndW())
+          .Set(HSFL_M::end_h, middle.getEndH())
+          .Set(HSFL_M::first_tile_start_w, middle.getFirstTileStartW())
+          .Set(HSFL_M::first_tile_start_h, middle.getFirstTileStartH())
+          .Set(HSFL_M::first_tile_end_w, middle.getFirstTileEndW())
+          .Set(HSFL_M::first_tile_end_h, middle.getFirstTileEndH());
     } else {
       result = ReportNoEncoder(user);
       continue;

@@ -18,7 +18,7 @@ bool IsLastStore(Operation* store) {
 // The convolution whose result is stored as it comes, or null.
 ConvOp GetStoredConvolution(Value input) {
   auto mover = input.getDefiningOp<ConvToSbOp>();
-  return mover ? mover.input().getDefiningOp<ConvOp>() : ConvOp();
+  return mover ? mover.getInput().getDefiningOp<ConvOp>() : ConvOp();
 }
 
 // Whether pixels that the engine writes side by side would leave gaps in the dense buffer.
@@ -59,9 +59,9 @@ LogicalResult EncodeStore(Operation* store, const quiren::qir::Shape* input,
     input = &output;
   }
   ConvOp convolution = GetStoredConvolution(store->getOperand(0));
-  const bool isFullyConnected = convolution && convolution.mode() == ConvMode::Fc;
+  const bool isFullyConnected = convolution && convolution.getMode() == ConvMode::Fc;
   // Four pixels at once: the pixels of a row lie closer than a unit.
-  const bool hasClosePixels = convolution && convolution.mode() == ConvMode::TnpsConv &&
+  const bool hasClosePixels = convolution && convolution.getMode() == ConvMode::TnpsConv &&
                               GetIntAttr(convolution, notes::Blk0) == 9;
 
   EngineCmdGroup group = assembler.NewGroup(Engine::STE);
@@ -103,7 +103,7 @@ LogicalResult SteOp::encode(CmdStreamAssembler& assembler) {
 }
 
 LogicalResult SteReshapeOp::encode(CmdStreamAssembler& assembler) {
-  const quiren::qir::Shape& input = inputType().getShape();
+  const quiren::qir::Shape& input = getInputType().getShape();
   return EncodeStore(*this, &input, assembler);
 }
 

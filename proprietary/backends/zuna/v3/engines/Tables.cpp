@@ -1,5 +1,3 @@
-#include <llvm/Support/MathExtras.h>
-
 #include <cstring>
 
 #include "common/Arithmetic.h"
@@ -26,7 +24,7 @@ using quiren::zuna::GetDataClass;
 using quiren::zuna::IsAsym8Bit;
 constexpr auto kTarget = quiren::compiler::TargetId::ZUNA_3_0;
 
-ArrayRef<uint8_t> GetBytes(Attribute data) { return data.cast<qir::BytesAttr>().getBytes(); }
+ArrayRef<uint8_t> GetBytes(Attribute data) { return cast<qir::BytesAttr>(data).getBytes(); }
 
 ObjectFiller Refuse(DataType type) {
   quiren::LogError("Unsupported data type: {}", type);
@@ -85,8 +83,8 @@ uint8_t GetAccumulatorShift(ConvOp convolution) {
 template <typename Op>
 TableRows GetAddendRows(Op op) {
   const bool isTransposed =
-      op.mode() == ConvMode::TnpsConv && IsAsym8Bit(op.convInputType().getShape().type);
-  return {op.result(), op.weightType().getShape(), isTransposed};
+      op.getMode() == ConvMode::TnpsConv && IsAsym8Bit(op.getConvInputType().getShape().type);
+  return {op.getResult(), op.getWeightType().getShape(), isTransposed};
 }
 
 // One element for each output: their size tells the type.
@@ -97,15 +95,15 @@ Elements GetBias(ArrayRef<uint8_t> bytes, uint64_t outputs, const Shape& input) 
 
 template <typename Op>
 ObjectFiller FillAddends(Op op, ArrayRef<uint8_t> weights) {
-  const Shape &input = op.convInputType().getShape(), &filter = op.weightType().getShape();
+  const Shape &input = op.getConvInputType().getShape(), &filter = op.getWeightType().getShape();
   if (!GetDataClass(input.type) || !GetDataClass(filter.type)) return Refuse(input.type);
-  if (op.mode() == ConvMode::Nop && IsAsym8Bit(input.type)) return Refuse(input.type);
+  if (op.getMode() == ConvMode::Nop && IsAsym8Bit(input.type)) return Refuse(input.type);
   const TableRows rows = GetAddendRows(op);
   ConvOp convolution = GetConvolution(op);
-  ConvolutionOperands operands(input, filter, op.convOutputType().getShape());
+  ConvolutionOperands operands(input, filter, op.getConvOutputType().getShape());
   operands.weights = {filter.type, weights};
-  operands.bias = GetBias(GetBytes(op.biasAttr()), rows.outputs, input);
-  operands.isDepthwise = op.mode() == ConvMode::Dw;
+  operands.bias = GetBias(GetBytes(op.getBiasAttr()), rows.outputs, input);
+  operands.isDepthwise = op.getMode() == ConvMode::Dw;
   if (convolution) operands.filterDepth = GetFilterDepth(convolution);
   const bool isWide = BaseType(input.type) == DataType::Int16;
   const uint8_t shift = isWide ? GetAccumulatorShift(convolution) : 0;
@@ -117,14 +115,15 @@ ObjectFiller FillAddends(Op op, ArrayRef<uint8_t> weights) {
 template <typename Op>
 TableRows GetFactorRows(Op op) {
   ConvOp convolution = GetConvolution(op);
-  return {op.result(), op.weightType().getShape(),
-          convolution && convolution.mode() == ConvMode::TnpsConv};
+  return {op.getResult(), op.getWeightType().getShape(),
+          convolution && convolution.getMode() == ConvMode::TnpsConv};
 }
 
 template <typename Op, typename Make>
 ObjectFiller FillFactors(Op op, Make make) {
-  const ConvolutionOperands operands(op.convInputType().getShape(), op.weightType().getShape(),
-                                     op.convOutputType().getShape());
+  const ConvolutionOperands operands(op.getConvInputType().getShape(),
+                                     op.getWeightType().getShape(),
+                                     op.getConvOutputType().getShape());
   for (const Shape* shape : {&operands.input, &operands.filter, &operands.output}) {
     if (!GetDataClass(shape->type)) return Refuse(shape->type);
   }
@@ -138,14 +137,14 @@ ObjectFiller FillFactors(Op op, Make make) {
 
 template <typename Op>
 uint64_t GetNumSlopes(Op op) {
-  return op.alphaType().getShape().GetNumElements();
+  return op.getAlphaType().getShape().GetNumElements();
 }
 
 template <typename Op, typename Choose>
 ObjectFiller FillSlopeTables(Op op, Choose choose) {
-  const Shape &input = op.preluInputType().getShape(), &output = op.preluOutputType().getShape(),
-              &type = op.alphaType().getShape();
-  return FillValues([&input, &output, &type, choose, bytes = GetBytes(op.alphaAttr())] {
+  const Shape &input = op.getPreluInputType().getShape(),
+              &output = op.getPreluOutputType().getShape(), &type = op.getAlphaType().getShape();
+  return FillValues([&input, &output, &type, choose, bytes = GetBytes(op.getAlphaAttr())] {
     return choose(
         quiren::zuna::MakeSlopeTables(input, output, quiren::zuna::GetSlopes(type, bytes)));
   });
@@ -181,16 +180,16 @@ ObjectFiller ConvAddOp::getConstantData() { return FillAddends(*this, {}); }
 
 uint64_t ConvAddConstOp::getBufferSize() { return 4 * GetAddendRows(*this).GetNumEntries(); }
 ObjectFiller ConvAddConstOp::getConstantData() {
-  return FillAddends(*this, GetBytes(weightAttr()));
+  return FillAddends(*this, GetBytes(getWeightAttr()));
 }
 
 static TableRows GetZeroPointRows(ConvMulConstOp op) {
-  const Shape& filter = op.weightType().getShape();
-  return {op.result(), filter, op.mode() == ConvMode::TnpsConv && IsAsym8Bit(filter.type)};
+  const Shape& filter = op.getWeightType().getShape();
+  return {op.getResult(), filter, op.getMode() == ConvMode::TnpsConv && IsAsym8Bit(filter.type)};
 }
 uint64_t ConvMulConstOp::getBufferSize() { return GetZeroPointRows(*this).GetNumEntries(); }
 ObjectFiller ConvMulConstOp::getConstantData() {
-  const Shape& filter = weightType().getShape();
+  const Shape& filter = getWeightType().getShape();
   if (!GetDataClass(filter.type)) return Refuse(filter.type);
   const TableRows rows = GetZeroPointRows(*this);
   return FillRows(rows, [&filter, outputs = static_cast<uint32_t>(rows.outputs)] {
@@ -215,16 +214,16 @@ ObjectFiller ConvRquShiftConstOp::getConstantData() {
 
 uint64_t PreluMulConstOp::getBufferSize() {
   const uint64_t slopes = GetNumSlopes(*this);
-  return IsFloat(preluOutputType().getShape().type) ? quiren::AlignTo(2 * slopes, 32)
-                                                    : quiren::AlignTo(4 * slopes, 64);
+  return IsFloat(getPreluOutputType().getShape().type) ? quiren::AlignTo(2 * slopes, 32)
+                                                       : quiren::AlignTo(4 * slopes, 64);
 }
 ObjectFiller PreluMulConstOp::getConstantData() {
-  const Shape &output = preluOutputType().getShape(), &type = alphaType().getShape();
+  const Shape &output = getPreluOutputType().getShape(), &type = getAlphaType().getShape();
   if (!GetDataClass(output.type)) return Refuse(output.type);
   if (!IsFloat(output.type)) {
     return FillSlopeTables(*this, [](const auto& tables) { return tables.multipliers; });
   }
-  return FillValues([&type, bytes = GetBytes(alphaAttr())] {
+  return FillValues([&type, bytes = GetBytes(getAlphaAttr())] {
     std::vector<uint16_t> halves;
     for (const float slope : quiren::zuna::GetSlopes(type, bytes)) {
       halves.push_back(quiren::Float16::FromFloat(slope));
@@ -235,18 +234,18 @@ ObjectFiller PreluMulConstOp::getConstantData() {
 
 uint64_t PreluShiftConstOp::getBufferSize() { return quiren::AlignTo(GetNumSlopes(*this), 16); }
 ObjectFiller PreluShiftConstOp::getConstantData() {
-  const DataType output = preluOutputType().getShape().type;
+  const DataType output = getPreluOutputType().getShape().type;
   if (!GetDataClass(output)) return Refuse(output);
   return FillSlopeTables(*this, [](const auto& tables) { return tables.shifts; });
 }
 
 uint64_t ActLutConstOp::getBufferSize() { return 1024; }
 ObjectFiller ActLutConstOp::getConstantData() {
-  const Shape &input = inputType().getShape(), &output = outputType().getShape();
+  const Shape &input = getInputType().getShape(), &output = getOutputType().getShape();
   for (const DataType type : {input.type, output.type}) {
     if (!GetDataClass(type) || IsFloat(type)) return Refuse(type);
   }
-  const ActLutMode function = mode();
+  const ActLutMode function = getMode();
   return FillValues([&input, &output, function, alpha = GetActivationAlpha(*this)] {
     std::vector<int32_t> table =
         quiren::zuna::MakeLookupTable(GetLayerKind(function), input, output, alpha);
@@ -256,19 +255,19 @@ ObjectFiller ActLutConstOp::getConstantData() {
   });
 }
 
-uint64_t RepackWeightOp::getBufferSize() { return weightAttr().getSize(); }
+uint64_t RepackWeightOp::getBufferSize() { return getWeightAttr().getSize(); }
 ObjectFiller RepackWeightOp::getConstantData() {
-  return [bytes = weightAttr()](uint8_t* destination, uint64_t) { bytes.copyTo(destination); };
+  return [bytes = getWeightAttr()](uint8_t* destination, uint64_t) { bytes.copyTo(destination); };
 }
 
 ObjectFiller ConstTensorOp::getConstantData() {
-  const Shape& shape = qir::GetValueShape(result());
+  const Shape& shape = qir::GetValueShape(getResult());
   if (!GetDataClass(shape.type)) return Refuse(shape.type);
   BufferPitch pitch;
   getBufferPitch(pitch);
   const quiren::zuna::ConstantPitches pitches{uint64_t(pitch.pitchW), uint64_t(pitch.pitchH),
                                               uint64_t(pitch.pitchN)};
-  return [&shape, pitches, bytes = GetBytes(valueAttr())](uint8_t* destination, uint64_t size) {
+  return [&shape, pitches, bytes = GetBytes(getValueAttr())](uint8_t* destination, uint64_t size) {
     quiren::zuna::WriteConstant(shape, {shape.type, bytes}, pitches, destination, size);
   };
 }

@@ -7,12 +7,12 @@ namespace mlir::zuna::V3_0 {
 quiren::zuna::V3_0::FilterForm GetFilterForm(CbldWtOp loader) {
   ConvOp convolution = GetConvolution(loader);
   quiren::zuna::V3_0::FilterForm form;
-  form.mode = convolution.mode();
-  form.weightMode = loader.weightMode();
-  form.activation = convolution.actShape().getShape().type;
+  form.mode = convolution.getMode();
+  form.weightMode = loader.getWeightMode();
+  form.activation = convolution.getActShape().getShape().type;
   if (!IsDilated(convolution)) form.stride = GetConsumerStride(loader);
   if (form.mode == ConvMode::TnpsConv) {
-    form.slices = convolution.stride().width * convolution.stride().height;
+    form.slices = convolution.getStride().width * convolution.getStride().height;
   } else if (form.mode == ConvMode::Conv3D) {
     form.slices = GetFilterDepth(convolution);
   }
@@ -23,16 +23,16 @@ quiren::zuna::V3_0::FilterForm GetFilterForm(CbldWtOp loader) {
 WeightSize GetWeightSize(CbldWtOp loader) {
   if (HasSparseWeight(loader)) {
     RepackWeightOp filter = GetSparseRepack(loader);
-    return {*filter.bankPitch(), *filter.cTileSize()};
+    return {*filter.getBankPitch(), *filter.getCTileSize()};
   }
-  const quiren::qir::Shape& filter = qir::GetValueShape(loader.input());
+  const quiren::qir::Shape& filter = qir::GetValueShape(loader.getInput());
   if (!IsWeightNonConstant(loader)) {
     const auto shaper = quiren::zuna::V3_0::CreateFilterShaper(filter, GetFilterForm(loader));
     return shaper ? WeightSize{shaper->GetNumRows(), shaper->GetRowsPerGroup()} : WeightSize();
   }
   const uint64_t bytes =
       uint64_t{filter.GetNumElements()} * quiren::zuna::GetElementByteSize(filter.type);
-  const uint32_t mode = WalkToInterfaceOp(loader.input()).getBufferCMode();
+  const uint32_t mode = WalkToInterfaceOp(loader.getInput()).getBufferCMode();
   return {static_cast<uint32_t>(bytes / 16),
           static_cast<uint32_t>(GetBufferBytes(filter, mode) / 16)};
 }

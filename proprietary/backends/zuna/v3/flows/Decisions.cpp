@@ -100,10 +100,10 @@ void WriteConvolution(ConvOp convolution, const TileContext& context, size_t ind
 void WriteFilter(CbldWtOp loader, const TileContext& context, size_t index) {
   const TileSeries& output = context.cfgs[index].output;
   const ConvWeightMode mode = context.weightModes[index];
-  loader.weightModeAttr(ConvWeightModeAttr::get(loader.getContext(), mode));
+  loader.setWeightModeAttr(ConvWeightModeAttr::get(loader.getContext(), mode));
   SetNotes(loader, {{notes::TileC, output.next.c}, {notes::FirstTileC, output.first.c}});
   SetReload(loader, SelectReload(context.cfgs[index]).weights);
-  for (Operation* user : loader.cfg().getUsers()) {
+  for (Operation* user : loader.getCfg().getUsers()) {
     if (!isa<CbldActOp>(user)) continue;
     SetReload(user, SelectReload(context.cfgs[index]).activations);
     if (mode == ConvWeightMode::WgtFCBatch1248) {
@@ -122,19 +122,19 @@ void WriteLoader(SbldCfgOp op, const TileCfg& cfg) {
 // What a resize is told of its places when it reads what another flow has made. The result has as
 // many rows and columns as follow from the scale in the command, and so many more.
 void WriteResize(ResizeOp resize) {
-  auto places = resize.bilinear() ? resize.bilinear().getDefiningOp<SbldBlOp>() : SbldBlOp();
+  auto places = resize.getBilinear() ? resize.getBilinear().getDefiningOp<SbldBlOp>() : SbldBlOp();
   if (!places) return;
   const auto getRest = [](FloatAttr scale, uint32_t input, uint32_t output) {
     const uint64_t fixed = quiren::zuna::V3_0::EncodePoolRecip(scale.getValueAsDouble()).low;
     return fixed <= 1 ? output : output - quiren::DivideCeil(uint64_t{input - 1} << 23, fixed);
   };
-  const quiren::NNSize input = places.inputHW(), output = places.outputHW();
-  resize->setAttr(notes::scaleFactorX, places.scaleFactorXFPAttr());
-  resize->setAttr(notes::scaleFactorY, places.scaleFactorYFPAttr());
-  SetNotes(
-      resize,
-      {{notes::outputExtendW, getRest(places.scaleFactorXFPAttr(), input.width, output.width)},
-       {notes::outputExtendH, getRest(places.scaleFactorYFPAttr(), input.height, output.height)}});
+  const quiren::NNSize input = places.getInputHW(), output = places.getOutputHW();
+  resize->setAttr(notes::scaleFactorX, places.getScaleFactorXFPAttr());
+  resize->setAttr(notes::scaleFactorY, places.getScaleFactorYFPAttr());
+  SetNotes(resize, {{notes::outputExtendW,
+                     getRest(places.getScaleFactorXFPAttr(), input.width, output.width)},
+                    {notes::outputExtendH,
+                     getRest(places.getScaleFactorYFPAttr(), input.height, output.height)}});
 }
 
 void WriteTables(const TileContext& context, const Delegation& delegation) {
@@ -167,7 +167,7 @@ void WriteWriter(Operation* writer, const SBCtx& sb, const Banks& banks) {
     Operation* const cfg = writer->getOperand(0).getDefiningOp();
     auto second = dyn_cast<SbldAct2Op>(writer);
     SetNotes(writer, {{notes::BufferCModeRequirement,
-                       second && second.enableCBroadcast() ? 1 : channelMode}});
+                       second && second.getEnableCBroadcast() ? 1 : channelMode}});
     if (second) {
       SetNotes(cfg, {{notes::WSBufStartAddr2, banks.first},
                      {notes::WSBufEndAddr2, banks.last},

@@ -17,7 +17,7 @@ using Engine = quiren::zuna::V3_0::Engine;
 
 // Layers of a body are pictures.
 inline const quiren::qir::Shape& GetPictures(Value tensor) {
-  return tensor.getType().cast<qir::ShapeType>().NormalizeTo4D().getShape();
+  return cast<qir::ShapeType>(tensor.getType()).NormalizeTo4D().getShape();
 }
 
 class Delegation {

@@ -40,7 +40,7 @@ class History {
     if (columns == 0 && rows == 0) return;
     shuffler_ = builder.create<HsflCfgOp>(loader.getLoc(), sharedBuffer);
     MoveNotes(loader, shuffler_);
-    shuffler_->removeAttr(loader.paddingValueAttrName());
+    shuffler_->removeAttr(loader.getPaddingValueAttrName());
     // The next tile lies on the right, or below. Edges on that side are wanted at once, those on
     // the other side when a whole row or column of tiles is done.
     const bool goesRight = cfg.mode == Walk::XYBC || cfg.mode == Walk::BCXY;
@@ -55,14 +55,14 @@ class History {
           goesRight ? 2 * columns : getLength(in.first.h, in.next.h, cfg.counts.h, rows);
       auto kept = goesRight ? Keep<HsflROp>(height, length, columns, length)
                             : Keep<HsflROp>(length, columns, columns, length);
-      loaders.push_back(builder.create<CbldLhOp>(loader.getLoc(), loader.cfg(), kept, columns));
+      loaders.push_back(builder.create<CbldLhOp>(loader.getLoc(), loader.getCfg(), kept, columns));
     }
     if (rows != 0) {
       const uint32_t length =
           goesRight ? getLength(in.first.w, in.next.w, cfg.counts.w, columns) : 2 * rows;
       auto kept = goesRight ? Keep<HsflBOp>(rows, length, rows, length)
                             : Keep<HsflBOp>(length, width, rows, length);
-      loaders.push_back(builder.create<CbldThOp>(loader.getLoc(), loader.cfg(), kept, rows));
+      loaders.push_back(builder.create<CbldThOp>(loader.getLoc(), loader.getCfg(), kept, rows));
     }
   }
 
@@ -72,7 +72,7 @@ class History {
   // In a buffer of so many rows and columns.
   template <typename Shuffler>
   Value Keep(uint32_t height, uint32_t width, uint32_t size, uint32_t length) {
-    const quiren::qir::Shape& tensor = qir::GetValueShape(loader_.input());
+    const quiren::qir::Shape& tensor = qir::GetValueShape(loader_.getInput());
     const quiren::qir::Shape shape(
         tensor.type, quiren::qir::Dimensions{1, height, width, tensor.Back()}, tensor.quant);
     return builder_.create<Shuffler>(loader_.getLoc(),
@@ -90,24 +90,25 @@ void ReplaceLoader(CbldActOp loader, Value sharedBuffer, const TileCfg& cfg) {
   OpBuilder builder(loader);
   const Location location = loader.getLoc();
   const History history(builder, loader, sharedBuffer, cfg);
-  auto fused = builder.create<CbldFuseOp>(location, loader.cfg(), sharedBuffer, history.loaders,
-                                          loader.paddingValue());
+  auto fused = builder.create<CbldFuseOp>(location, loader.getCfg(), sharedBuffer, history.loaders,
+                                          loader.getPaddingValue());
   MoveNotes(loader, fused);
   Value replacement = fused;
-  if (auto concat = loader.input().getDefiningOp<FusedConcatOp>()) {
+  if (auto concat = loader.getInput().getDefiningOp<FusedConcatOp>()) {
     const auto isTaken = [&](Value part) {
       Operation* const store = part.getDefiningOp();
       return isa_and_nonnull<HSESyncInterface>(store) && store->getOperand(0) == sharedBuffer;
     };
-    const bool isFirst = isTaken(concat.first());
-    auto other = builder.create<CbldActOp>(location, loader.cfg(),
-                                           isFirst ? concat.second() : concat.first());
+    const bool isFirst = isTaken(concat.getFirst());
+    auto other = builder.create<CbldActOp>(location, loader.getCfg(),
+                                           isFirst ? concat.getSecond() : concat.getFirst());
     if (Attribute reload = loader->getAttr(notes::Reload)) other->setAttr(notes::Reload, reload);
     SetMark(fused, notes::FuseConcatEn);
-    replacement = builder.create<FusedCbActOp>(location, isFirst ? fused.result() : other.result(),
-                                               isFirst ? other.result() : fused.result());
+    replacement =
+        builder.create<FusedCbActOp>(location, isFirst ? fused.getResult() : other.getResult(),
+                                     isFirst ? other.getResult() : fused.getResult());
   }
-  loader.result().replaceAllUsesWith(replacement);
+  loader.getResult().replaceAllUsesWith(replacement);
 }
 
 // The shuffler keeps a tensor where it is made, for a second operand.
@@ -135,10 +136,11 @@ void ReplaceSecondLoader(SbldAct2Op loader, Operation* store, const EngLinkCtx& 
       store->getLoc(), qir::ShapeType::get(store->getContext(), room), cfg, kept.left, kept.top,
       kept.left + read.first.w, kept.top + read.first.h, left, top, right, bottom);
   builder.setInsertionPoint(loader);
-  auto replacement = builder.create<SbldMhOp>(loader.getLoc(), loader.cfg(), tensor, ValueRange());
+  auto replacement =
+      builder.create<SbldMhOp>(loader.getLoc(), loader.getCfg(), tensor, ValueRange());
   MoveNotes(loader, replacement);
   replacement->removeAttr(notes::Reload);
-  loader.result().replaceAllUsesWith(replacement);
+  loader.getResult().replaceAllUsesWith(replacement);
 }
 
 // Means that a pool has just made are one pixel for the whole picture.
@@ -149,29 +151,30 @@ void ReplaceValues(CfldBnOp values, Value sharedBuffer) {
   for (Operation* op : {GetFirstUser(values), sharedBuffer.getDefiningOp()}) {
     SetMark(op, notes::enableXYBroadcast);
   }
-  values.result().replaceAllUsesWith(tensor);
+  values.getResult().replaceAllUsesWith(tensor);
 }
 
 // The second operand of a pass that two flows make together comes with the first one.
 void JoinLoaders(SbToEweAct1Op start, EweToSbOp earlier) {
   Operation* const user = GetFirstUser(start);
   auto operation = dyn_cast<EweElwOp>(user);
-  auto second = operation && operation.act2() ? operation.act2().getDefiningOp<SbToEweAct2Op>()
-                                              : SbToEweAct2Op();
-  auto secondLoader = second ? second.input().getDefiningOp<SbldAct2Op>() : SbldAct2Op();
-  auto firstLoader = FindSbToEweAct1(earlier).input().getDefiningOp<SbldAct1Op>();
+  auto second = operation && operation.getAct2()
+                    ? operation.getAct2().getDefiningOp<SbToEweAct2Op>()
+                    : SbToEweAct2Op();
+  auto secondLoader = second ? second.getInput().getDefiningOp<SbldAct2Op>() : SbldAct2Op();
+  auto firstLoader = FindSbToEweAct1(earlier).getInput().getDefiningOp<SbldAct1Op>();
   if (!secondLoader || !firstLoader) return;
-  Operation* const cfg = secondLoader.cfg().getDefiningOp();
-  MoveNotes(cfg, firstLoader.cfg().getDefiningOp());
-  cfg->getResult(0).replaceAllUsesWith(firstLoader.cfg());
+  Operation* const cfg = secondLoader.getCfg().getDefiningOp();
+  MoveNotes(cfg, firstLoader.getCfg().getDefiningOp());
+  cfg->getResult(0).replaceAllUsesWith(firstLoader.getCfg());
 }
 
 // The command of a resize tells its places itself.
 void DropPlaces(Block* block) {
   for (auto resize : block->getOps<ResizeOp>()) {
     if (!resize->hasAttr(notes::scaleFactorX)) continue;
-    Operation* const places = resize.bilinear().getDefiningOp();
-    resize.bilinearMutable().clear();
+    Operation* const places = resize.getBilinear().getDefiningOp();
+    resize.getBilinearMutable().clear();
     EraseUnused(places);
   }
 }

@@ -53,8 +53,8 @@ SbldAct1Op FindPoolSiblingInput(const Delegation& delegation, CfldBnOp values, V
   for (const auto& [writer, written] : delegation.writers) {
     auto pool = dyn_cast<PoolOp>(writer);
     if (written != link || !pool) continue;
-    auto loader = pool.input().getDefiningOp<SbldAct1Op>();
-    if (loader && loader.input() == picture) return loader;
+    auto loader = pool.getInput().getDefiningOp<SbldAct1Op>();
+    if (loader && loader.getInput() == picture) return loader;
   }
   return {};
 }
@@ -62,7 +62,7 @@ SbldAct1Op FindPoolSiblingInput(const Delegation& delegation, CfldBnOp values, V
 // The values for each channel that this flow takes over from the one before, if it does.
 CfldBnOp FindTakenOverValues(const Delegation& delegation, Block* flow) {
   for (auto values : flow->getOps<CfldBnOp>()) {
-    if (values.input().getDefiningOp() == delegation.stores.back().op) return values;
+    if (values.getInput().getDefiningOp() == delegation.stores.back().op) return values;
   }
   return {};
 }
@@ -75,7 +75,7 @@ LogicalResult SbldCfgOp::pushTileStep(FlowTiles&) { return success(); }
 
 LogicalResult SbldAct1Op::pushTileStep(FlowTiles& tiles) {
   auto& [context, delegation] = tiles;
-  SetInput(context.steps.back(), input());
+  SetInput(context.steps.back(), getInput());
   if (IsFirst(context)) {
     context.flowCost += 404;
     EngLinkCtx& link = delegation.Write(context, *this, kSbl, {}, {});
@@ -85,7 +85,7 @@ LogicalResult SbldAct1Op::pushTileStep(FlowTiles& tiles) {
   }
   // It takes over what the flow before has stored, or a picture that this flow scales with what the
   // flow before has computed from it.
-  if (input().getDefiningOp() == delegation.stores.back().op) {
+  if (getInput().getDefiningOp() == delegation.stores.back().op) {
     delegation.TakeOver(*this, delegation.stores.back());
     return success();
   }
@@ -93,14 +93,14 @@ LogicalResult SbldAct1Op::pushTileStep(FlowTiles& tiles) {
   if (!values) return failure();
   // The link between pool and values is the one that is stored.
   delegation.links[values] = delegation.stores.back().link;
-  SbldAct1Op sibling = FindPoolSiblingInput(delegation, values, input());
+  SbldAct1Op sibling = FindPoolSiblingInput(delegation, values, getInput());
   if (!sibling) return failure();
-  if (Delegation::Store* store = delegation.FindStore(input())) {  // the group makes it
+  if (Delegation::Store* store = delegation.FindStore(getInput())) {  // the group makes it
     delegation.TakeOver(*this, *store);
     return success();
   }
   delegation.links[*this] = delegation.links.lookup(sibling);
-  delegation.takenOver.emplace_back(*this, sibling.result());
+  delegation.takenOver.emplace_back(*this, sibling.getResult());
   return success();
 }
 
@@ -108,10 +108,10 @@ namespace {
 
 // The part of a stored tensor that a second operand is, if the shuffler can keep it: as large as
 // the first one, and wanted by only one other.
-Optional<KeptTensor> GetKeptTensor(const TileContext& context, SbldAct2Op loader,
-                                   const Delegation::Store& store) {
+std::optional<KeptTensor> GetKeptTensor(const TileContext& context, SbldAct2Op loader,
+                                        const Delegation::Store& store) {
   const TileCtx& step = context.steps.back();
-  const TileSize tensor = GetPicture(GetPictures(loader.input()));
+  const TileSize tensor = GetPicture(GetPictures(loader.getInput()));
   const auto get = [&](const Note& note) {
     auto part = loader->getAttrOfType<qir::NNTesseractAttr>(note);
     return part ? part.getRecord() : quiren::NNTesseract();
@@ -121,7 +121,7 @@ Optional<KeptTensor> GetKeptTensor(const TileContext& context, SbldAct2Op loader
   if (!context.options.reusesInputs || store.link->kept || begin.n || begin.c || end.n || end.c ||
       tensor.h < step.input.h || tensor.w < step.input.w || tensor.c != step.input.c ||
       std::distance(uses.begin(), uses.end()) > 2) {
-    return None;
+    return std::nullopt;
   }
   return KeptTensor{&context.cfgs.back(), begin.h, begin.w};
 }
@@ -131,16 +131,16 @@ Optional<KeptTensor> GetKeptTensor(const TileContext& context, SbldAct2Op loader
 LogicalResult SbldAct2Op::pushTileStep(FlowTiles& tiles) {
   auto& [context, delegation] = tiles;
   context.flowCost += IsFirst(context) ? 143 : 439;
-  if (Delegation::Store* store = delegation.FindStore(input())) {
+  if (Delegation::Store* store = delegation.FindStore(getInput())) {
     const auto tensor = GetKeptTensor(context, *this, *store);
     if (!tensor) return failure();
     delegation.Keep(*this, *store, *tensor);
-  } else if (delegation.IsBeingStored(input())) {
+  } else if (delegation.IsBeingStored(getInput())) {
     return failure();
   }
   EngLinkCtx& link = delegation.Write(context, *this, kSbl, {}, {});
-  link.sb.is16Bit = GetElementByteSize(qir::GetValueShape(input()).type) == 2;
-  if (!enableCBroadcast()) {
+  link.sb.is16Bit = GetElementByteSize(qir::GetValueShape(getInput()).type) == 2;
+  if (!getEnableCBroadcast()) {
     SetBlockCModeRequirement(link, GetIntAttr(*this, notes::BlockCModeRequirement));
   }
   return success();
@@ -154,14 +154,14 @@ LogicalResult CbldCfgOp::pushTileStep(FlowTiles& tiles) {
 }
 
 LogicalResult CbldWtOp::pushTileStep(FlowTiles& tiles) {
-  return failure(tiles.delegation.IsBeingStored(input()));
+  return failure(tiles.delegation.IsBeingStored(getInput()));
 }
 
 namespace {
 
 Kind GetKind(ConvOp convolution) {
   const bool isDilated = IsDilated(convolution);
-  switch (convolution.mode()) {
+  switch (convolution.getMode()) {
     case ConvMode::Conv:
       return isDilated ? Kind::DilatedConv : Kind::Conv;
     case ConvMode::Dw:
@@ -179,14 +179,14 @@ Kind GetKind(ConvOp convolution) {
 }
 
 void DescribeConvolution(TileCtx& step, ConvOp convolution) {
-  auto filter = convolution.weight().getDefiningOp<CbldWtOp>();
-  const quiren::qir::Shape& weights = GetPictures(filter.input());
+  auto filter = convolution.getWeight().getDefiningOp<CbldWtOp>();
+  const quiren::qir::Shape& weights = GetPictures(filter.getInput());
   step.kind = GetKind(convolution);
   step.kernel = {weights[Dimensions::W], weights[Dimensions::H]};
-  step.stride = convolution.stride();
-  step.dilation = convolution.dilationRate();
-  step.padding = convolution.padding();
-  step.inputType = convolution.actShape().getShape().type;
+  step.stride = convolution.getStride();
+  step.dilation = convolution.getDilationRate();
+  step.padding = convolution.getPadding();
+  step.inputType = convolution.getActShape().getShape().type;
   step.filterType = weights.type;
   step.filterDepth = GetFilterDepth(convolution);
   if (step.kind == Kind::FullyConnected) step.batch = GetIntAttr(convolution, notes::FcBatch);
@@ -201,16 +201,16 @@ void DescribeConvolution(TileCtx& step, ConvOp convolution) {
 }
 
 ConvData GetConvData(ConvOp convolution) {
-  const ConvMode mode = convolution.mode();
+  const ConvMode mode = convolution.getMode();
   const quiren::NNSize moves = mode == ConvMode::TnpsConv ? quiren::NNSize{1, 1}
-                               : IsDilated(convolution)   ? convolution.dilationRate()
-                                                          : convolution.stride();
+                               : IsDilated(convolution)   ? convolution.getDilationRate()
+                                                          : convolution.getStride();
   ConvData data;
   data.actMode = 1;
   data.strideX = moves.width;
   data.strideY = moves.height;
-  data.paddingY = convolution.padding().top;
-  data.paddingX = convolution.padding().left;
+  data.paddingY = convolution.getPadding().top;
+  data.paddingX = convolution.getPadding().left;
   data.isFullyConnected = mode == ConvMode::Fc;
   data.isDepthwise = mode == ConvMode::Dw;
   if (data.isFullyConnected) data.fcBatch = GetIntAttr(convolution, notes::FcBatch);
@@ -226,10 +226,10 @@ uint32_t GetLeadingChannels(Value tensor) {
 
 // What the convolution reads: both parts of a concatenation, or the only one.
 SmallVector<Value, 2> GetParts(CbldActOp loader) {
-  if (auto concat = loader.input().getDefiningOp<FusedConcatOp>()) {
-    return {concat.first(), concat.second()};
+  if (auto concat = loader.getInput().getDefiningOp<FusedConcatOp>()) {
+    return {concat.getFirst(), concat.getSecond()};
   }
-  return {loader.input()};
+  return {loader.getInput()};
 }
 
 // The part that the flow before has made, or null. The engine reads nothing else from the share
@@ -256,7 +256,7 @@ LogicalResult CbldActOp::pushTileStep(FlowTiles& tiles) {
   auto& [context, delegation] = tiles;
   TileCtx& step = context.steps.back();
   ConvOp convolution = GetConvolution(*this);
-  SetInput(step, input());
+  SetInput(step, getInput());
   DescribeConvolution(step, convolution);
 
   const SmallVector<Value, 2> parts = GetParts(*this);
@@ -282,7 +282,7 @@ LogicalResult CbldActOp::pushTileStep(FlowTiles& tiles) {
   delegation.TakeOver(*this, delegation.stores.back());
   ConvData data = GetConvData(convolution);
   if (data.isDepthwise) data.actMode = 3;
-  EngLinkCtx* link = delegation.FindLink(result());
+  EngLinkCtx* link = delegation.FindLink(getResult());
   link->sb.consumers |= kConv;
   link->sb.consumerData.push_back(data);
   link->readerCfg = &context.cfgs.back();
@@ -303,20 +303,20 @@ LogicalResult CfldPreluOp::pushTileStep(FlowTiles& tiles) {
 
 LogicalResult CfldBnOp::pushTileStep(FlowTiles& tiles) {
   auto& [context, delegation] = tiles;
-  if (!IsFirst(context) && input().getDefiningOp() == delegation.stores.back().op) {
+  if (!IsFirst(context) && getInput().getDefiningOp() == delegation.stores.back().op) {
     delegation.TakeOver(*this, delegation.stores.back());
     return success();
   }
-  if (delegation.IsBeingStored(input())) return failure();
+  if (delegation.IsBeingStored(getInput())) return failure();
   return AddTable(tiles, TableKind::Operands, *this, 1,
-                  qir::GetValueShape(input()).GetNumElements() == 1);
+                  qir::GetValueShape(getInput()).GetNumElements() == 1);
 }
 
 LogicalResult CfldConvTablesOp::pushTileStep(FlowTiles& tiles) {
   ConvOp convolution = GetConvolution(*this);
-  const bool hasPhases = convolution.mode() == ConvMode::TnpsConv &&
-                         IsAsym8Bit(convolution.actShape().getShape().type);
-  const quiren::NNSize stride = convolution.stride();
+  const bool hasPhases = convolution.getMode() == ConvMode::TnpsConv &&
+                         IsAsym8Bit(convolution.getActShape().getShape().type);
+  const quiren::NNSize stride = convolution.getStride();
   return AddTable(tiles, TableKind::Convolution, *this,
                   hasPhases ? stride.width * stride.height : 1, /*isScalar=*/false);
 }
@@ -325,13 +325,13 @@ LogicalResult CfldConvTablesOp::pushTileStep(FlowTiles& tiles) {
 
 LogicalResult ConvToSbOp::pushTileStep(FlowTiles& tiles) {
   auto& [context, delegation] = tiles;
-  auto convolution = input().getDefiningOp<ConvOp>();
+  auto convolution = getInput().getDefiningOp<ConvOp>();
   ConvData data = GetConvData(convolution);
   data.hasDynamicWeights = context.steps.back().hasComputedFilter;
   EngLinkCtx& link =
-      delegation.Write(context, *this, kConv, data, {delegation.FindLink(convolution.act())});
+      delegation.Write(context, *this, kConv, data, {delegation.FindLink(convolution.getAct())});
   link.weightMode = &context.weightModes.back();
-  link.sb.is16Bit = GetElementByteSize(convolution.resultType().getShape().type) == 2;
+  link.sb.is16Bit = GetElementByteSize(convolution.getResultType().getShape().type) == 2;
   return success();
 }
 
@@ -339,14 +339,14 @@ LogicalResult PoolOp::pushTileStep(FlowTiles& tiles) {
   auto& [context, delegation] = tiles;
   context.flowCost += 305;
   TileCtx& step = context.steps.back();
-  step.kind = globalPooling() ? Kind::GlobalPool : Kind::Pool;
-  step.kernel = filterShape();
-  step.stride = stride();
-  step.padding = padding();
+  step.kind = getGlobalPooling() ? Kind::GlobalPool : Kind::Pool;
+  step.kernel = getFilterShape();
+  step.stride = getStride();
+  step.padding = getPadding();
   PoolData data;
-  data.filterHeight = filterShape().height;
-  data.isGlobal = globalPooling();
-  EngLinkCtx* read = delegation.Read(input(), *this, kPool, data);
+  data.filterHeight = getFilterShape().height;
+  data.isGlobal = getGlobalPooling();
+  EngLinkCtx* read = delegation.Read(getInput(), *this, kPool, data);
   data.isProducer = true;
   delegation.Write(context, *this, kPool, data, {read});
   return success();
@@ -356,7 +356,7 @@ LogicalResult TnpsOp::pushTileStep(FlowTiles& tiles) {
   auto& [context, delegation] = tiles;
   context.flowCost += 258;
   context.steps.back().kind = Kind::Transpose;
-  delegation.Write(context, *this, kTnps, {}, {delegation.Read(input(), *this, kTnps, {})});
+  delegation.Write(context, *this, kTnps, {}, {delegation.Read(getInput(), *this, kTnps, {})});
   return success();
 }
 
@@ -374,26 +374,27 @@ LogicalResult ResizeOp::pushTileStep(FlowTiles& tiles) {
   context.flowCost += 305;
   TileCtx& step = context.steps.back();
   step.kind = Kind::Resize;
-  auto places = bilinear() ? bilinear().getDefiningOp<SbldBlOp>() : SbldBlOp();
+  auto places = getBilinear() ? getBilinear().getDefiningOp<SbldBlOp>() : SbldBlOp();
   if (places) {
-    step.scaleX = places.scaleFactorXFP().convertToDouble();
-    step.scaleY = places.scaleFactorYFP().convertToDouble();
+    step.scaleX = places.getScaleFactorXFP().convertToDouble();
+    step.scaleY = places.getScaleFactorYFP().convertToDouble();
   }
   if (!IsFirst(context)) {
     // The pooling engine must find all places by itself, from one tile to the next.
     const auto& options = context.options;
-    if (!options.fusesResizes || !options.keepsHistory || mode() != PoolMode::Bilinear ||
-        (places && (places.scaleFactorIDF() || places.scaleLayerStartXLow() ||
-                    places.scaleLayerStartXHigh() || places.scaleLayerStartYLow() ||
-                    places.scaleLayerStartYHigh() ||
-                    !ReachesEnd(step.scaleX, places.inputHW().width, places.outputHW().width) ||
-                    !ReachesEnd(step.scaleY, places.inputHW().height, places.outputHW().height)))) {
+    if (!options.fusesResizes || !options.keepsHistory || getMode() != PoolMode::Bilinear ||
+        (places &&
+         (places.getScaleFactorIDF() || places.getScaleLayerStartXLow() ||
+          places.getScaleLayerStartXHigh() || places.getScaleLayerStartYLow() ||
+          places.getScaleLayerStartYHigh() ||
+          !ReachesEnd(step.scaleX, places.getInputHW().width, places.getOutputHW().width) ||
+          !ReachesEnd(step.scaleY, places.getInputHW().height, places.getOutputHW().height)))) {
       return failure();
     }
     step.readsExactly = true;
   }
   const ReszData data = {static_cast<float>(step.scaleY)};
-  delegation.Write(context, *this, kResz, data, {delegation.Read(input(), *this, kResz, data)});
+  delegation.Write(context, *this, kResz, data, {delegation.Read(getInput(), *this, kResz, data)});
   return success();
 }
 
@@ -403,7 +404,7 @@ namespace {
 
 template <typename Op>
 bool ChangesType(Op op) {
-  return op.act1DataType().getDataType() != op.resultDataType().getDataType();
+  return op.getAct1DataType().getDataType() != op.getResultDataType().getDataType();
 }
 
 // Whether an operation and an activation can be one pass of the engine, the first one being what
@@ -420,16 +421,16 @@ bool CanFollow(Operation* first, Operation* second) {
   const auto getFactor = [&](const RealNote& note) {
     auto factor = operation->getAttrOfType<FloatAttr>(note);
     const double value = factor ? factor.getValueAsDouble() : 1;
-    return GetElwMultiplierAndShifts(operation.resultDataType().getDataType(), value,
+    return GetElwMultiplierAndShifts(operation.getResultDataType().getDataType(), value,
                                      /*isProduct=*/false)
         .shift;
   };
   const Attribute offset1 = operation->getAttr(notes::input1Offset);
   return !(activation->hasAttr(notes::outputOffset) &&
-           IsAsym8Bit(activation.resultDataType().getDataType()) && operation.act2() &&
+           IsAsym8Bit(activation.getResultDataType().getDataType()) && operation.getAct2() &&
            !(offset1 && offset1 == operation->getAttr(notes::input2Offset)) &&
-           IsAsym8Bit(operation.resultDataType().getDataType()) &&
-           !IsMultiplyingElwMode(operation.mode()) &&
+           IsAsym8Bit(operation.getResultDataType().getDataType()) &&
+           !IsMultiplyingElwMode(operation.getMode()) &&
            getFactor(notes::realMultiplier2) < getFactor(notes::realMultiplier1));
 }
 
@@ -448,12 +449,12 @@ LogicalResult SbToEweAct1Op::pushTileStep(FlowTiles& tiles) {
   Operation* const user = GetFirstUser(*this);
   EweToSbOp earlier = FindEweToSbThroughSte(*this);
   if (!earlier || !delegation.links.count(earlier)) {
-    EngLinkCtx* link = delegation.FindLink(input());
-    delegation.Read(input(), *this, kEwe, GetEweData(link, user));
+    EngLinkCtx* link = delegation.FindLink(getInput());
+    delegation.Read(getInput(), *this, kEwe, GetEweData(link, user));
     return success();
   }
   // Two passes become one.
-  Operation* const last = earlier.input().getDefiningOp();
+  Operation* const last = earlier.getInput().getDefiningOp();
   const auto& data = std::get<EweData>(delegation.links.lookup(earlier)->sb.producerData);
   if (!GetFirstUser(earlier)->getResult(0).hasOneUse() ||
       (data.isActivation && data.isElementWise) || !CanFollow(last, user)) {
@@ -467,30 +468,30 @@ LogicalResult SbToEweAct2Op::pushTileStep(FlowTiles& tiles) {
   Delegation& delegation = tiles.delegation;
   Operation* const user = GetFirstUser(*this);
   auto first = user->getOperand(0).getDefiningOp<SbToEweAct1Op>();
-  EweData data = GetEweData(first ? delegation.FindLink(first.input()) : nullptr, user);
+  EweData data = GetEweData(first ? delegation.FindLink(first.getInput()) : nullptr, user);
   data.isSecondInput = true;
   data.broadcastsChannels = user->hasAttr(notes::enableCBroadcast);
-  delegation.Read(input(), *this, kEwe, data);
+  delegation.Read(getInput(), *this, kEwe, data);
   return success();
 }
 
 LogicalResult EweElwOp::pushTileStep(FlowTiles& tiles) {
   auto& [context, delegation] = tiles;
   TileCtx& step = context.steps.back();
-  step.kind = act2() ? Kind::ElementWiseOfTwo : Kind::ElementWise;
-  auto values = act2() ? act2().getDefiningOp<CfldBnOp>() : CfldBnOp();
+  step.kind = getAct2() ? Kind::ElementWiseOfTwo : Kind::ElementWise;
+  auto values = getAct2() ? getAct2().getDefiningOp<CfldBnOp>() : CfldBnOp();
   EngLinkCtx* link = values ? delegation.links.lookup(values) : nullptr;
   if (!link) return success();
   // The mean of the picture that it scales. The whole of it is there before the first tile.
-  auto first = act1().getDefiningOp<SbToEweAct1Op>();
-  auto loader = first ? first.input().getDefiningOp<SbldAct1Op>() : SbldAct1Op();
+  auto first = getAct1().getDefiningOp<SbToEweAct1Op>();
+  auto loader = first ? first.getInput().getDefiningOp<SbldAct1Op>() : SbldAct1Op();
   TileCtx& before = context.steps.end()[-2];
-  if (!loader || !FindPoolSiblingInput(delegation, values, loader.input()) ||
+  if (!loader || !FindPoolSiblingInput(delegation, values, loader.getInput()) ||
       before.kind != Kind::GlobalPool) {
     return failure();
   }
   before.kind = Kind::WholePool;
-  EweData data = GetEweData(delegation.FindLink(first.input()), *this);
+  EweData data = GetEweData(delegation.FindLink(first.getInput()), *this);
   data.isSecondInput = data.broadcastsPicture = true;
   link->sb.consumers |= kEwe;
   link->sb.consumerData.push_back(data);
@@ -530,14 +531,14 @@ LogicalResult EweToSbOp::pushTileStep(FlowTiles& tiles) {
   SbToEweAct1Op start = FindSbToEweAct1(*this);
   // Links of the second operand: a tensor, or values that were taken over.
   EngLinkCtx* second = nullptr;
-  if (operation && operation.act2()) {
-    Operation* const source = operation.act2().getDefiningOp();
+  if (operation && operation.getAct2()) {
+    Operation* const source = operation.getAct2().getDefiningOp();
     auto tensor = dyn_cast<SbToEweAct2Op>(source);
-    second = tensor ? delegation.FindLink(tensor.input()) : delegation.links.lookup(source);
+    second = tensor ? delegation.FindLink(tensor.getInput()) : delegation.links.lookup(source);
   }
-  const quiren::qir::DataType type = input().getDefiningOp<EweActiOp>()
-                                         ? activation.resultDataType().getDataType()
-                                         : operation.resultDataType().getDataType();
+  const quiren::qir::DataType type = getInput().getDefiningOp<EweActiOp>()
+                                         ? activation.getResultDataType().getDataType()
+                                         : operation.getResultDataType().getDataType();
   const bool is16Bit = GetElementByteSize(type) == 2;
   for (const auto& [continuation, earlier] : delegation.continued) {
     if (continuation != start.getOperation()) continue;
@@ -545,7 +546,7 @@ LogicalResult EweToSbOp::pushTileStep(FlowTiles& tiles) {
     return success();
   }
   context.flowCost += 369;
-  EngLinkCtx* first = delegation.FindLink(start.input());
+  EngLinkCtx* first = delegation.FindLink(start.getInput());
   EweData data;
   data.firstInput = first ? &first->sb : nullptr;
   data.isActivation = activation != nullptr;
@@ -563,7 +564,7 @@ void PushStore(FlowTiles& tiles, Operation* store, const quiren::qir::Shape& mad
   context.flowCost += 324;
   context.steps.back().output = GetPicture(made);
   auto view = dyn_cast_or_null<D2sSingleReshapeStoreViewOp>(GetFirstUser(store));
-  const SteData data = {view && view.d2sBlockSize() == 2 && made[Dimensions::C] == 16};
+  const SteData data = {view && view.getD2sBlockSize() == 2 && made[Dimensions::C] == 16};
   EngLinkCtx* link = delegation.Read(store->getOperand(0), store, kSte, data);
   if (link) link->sb.isFused = false;
   delegation.stores.push_back({store, link});
@@ -572,9 +573,9 @@ void PushStore(FlowTiles& tiles, Operation* store, const quiren::qir::Shape& mad
 }  // namespace
 
 LogicalResult SteOp::pushTileStep(FlowTiles& tiles) {
-  EngLinkCtx* link = tiles.delegation.FindLink(input());
+  EngLinkCtx* link = tiles.delegation.FindLink(getInput());
   if (!link) return failure();
-  PushStore(tiles, *this, GetPictures(result()));
+  PushStore(tiles, *this, GetPictures(getResult()));
   if (const uint32_t mode = GetIntAttr(*this, notes::BlockCModeRequirement)) {
     SetBlockCModeRequirement(*link, mode);
   }
@@ -582,8 +583,8 @@ LogicalResult SteOp::pushTileStep(FlowTiles& tiles) {
 }
 
 LogicalResult SteReshapeOp::pushTileStep(FlowTiles& tiles) {
-  if (!tiles.delegation.FindLink(input())) return failure();
-  PushStore(tiles, *this, inputType().NormalizeTo4D().getShape());
+  if (!tiles.delegation.FindLink(getInput())) return failure();
+  PushStore(tiles, *this, getInputType().NormalizeTo4D().getShape());
   return success();
 }
 

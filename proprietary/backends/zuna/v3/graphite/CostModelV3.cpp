@@ -1,7 +1,5 @@
 #include "proprietary/backends/zuna/v3/graphite/CostModelV3.h"
 
-#include <llvm/Support/MathExtras.h>
-
 #include "common/Arithmetic.h"
 #include "proprietary/backends/zuna/Pooling.h"
 #include "proprietary/backends/zuna/v3/legalization/Legalize.h"

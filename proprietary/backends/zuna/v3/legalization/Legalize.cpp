@@ -1,7 +1,5 @@
 #include "proprietary/backends/zuna/v3/legalization/Legalize.h"
 
-#include <llvm/Support/MathExtras.h>
-
 #include <bit>
 
 #include "common/Arithmetic.h"

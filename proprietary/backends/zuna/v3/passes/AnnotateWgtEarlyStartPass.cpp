@@ -13,13 +13,13 @@ bool LoadsOften(FlowIndicatorOp flow, llvm::ArrayRef<CbldWtOp> loaders) {
   if (loaders.size() > 1) return true;
   const bool isCut = GetIntAttr(flow, notes::TileH) != 0 || GetIntAttr(flow, notes::TileW) != 0;
   return llvm::any_of(loaders, [&](CbldWtOp loader) {
-    const ConvMode mode = GetConvolution(loader).mode();
+    const ConvMode mode = GetConvolution(loader).getMode();
     return mode == ConvMode::Fc ||
            (mode == ConvMode::Conv && isCut && GetIntAttr(flow, notes::TileWalkerMode) < 2);
   });
 }
 
-mlir::LogicalResult AnnotateEarlyStart(mlir::FuncOp function) {
+mlir::LogicalResult AnnotateEarlyStart(mlir::func::FuncOp function) {
   for (mlir::Block& block : function) {
     FlowIndicatorOp flow = GetFlow(block);
     if (!flow) continue;
@@ -30,7 +30,7 @@ mlir::LogicalResult AnnotateEarlyStart(mlir::FuncOp function) {
     }
     if (!LoadsOften(flow, loaders)) continue;
     for (CbldWtOp loader : loaders) {
-      if (GetConvolution(loader).mode() != ConvMode::Dw && !IsWeightNonConstant(loader)) {
+      if (GetConvolution(loader).getMode() != ConvMode::Dw && !IsWeightNonConstant(loader)) {
         SetMark(loader, notes::WgtEarlyStart);
       }
     }

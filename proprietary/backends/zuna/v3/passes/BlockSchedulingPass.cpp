@@ -40,7 +40,7 @@ void GatherReaders(mlir::Block& block) {
   }
 }
 
-mlir::LogicalResult ScheduleBlocks(mlir::FuncOp function) {
+mlir::LogicalResult ScheduleBlocks(mlir::func::FuncOp function) {
   for (mlir::Block& block : llvm::make_early_inc_range(function)) {
     if (GetFlow(block)) SplitFlowBlock(block.front());
   }

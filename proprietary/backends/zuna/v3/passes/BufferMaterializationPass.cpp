@@ -11,11 +11,11 @@ namespace quiren::zuna::V3_0 {
 namespace {
 
 using namespace mlir::zuna::V3_0;
-using mlir::FuncOp;
 using mlir::LogicalResult;
 using mlir::Operation;
 using mlir::OpOperand;
 using mlir::Value;
+using mlir::func::FuncOp;
 using Dimensions = qir::Dimensions;
 
 // Each tensor lies in one buffer. Of those who each want it in theirs, one gets the tensor, the
@@ -107,7 +107,7 @@ LogicalResult GatherFilters(FuncOp function) {
   };
   llvm::SmallVector<OpOperand*> scattered;
   function.walk([&](CbldWtOp loader) {
-    if (IsWeightNonConstant(loader) && !isGathered(loader.input())) {
+    if (IsWeightNonConstant(loader) && !isGathered(loader.getInput())) {
       scattered.push_back(&loader->getOpOperand(1));
     }
   });
@@ -140,9 +140,9 @@ void PackOutputs(FuncOp function) {
     if (!mlir::isa<SteOp, SteReshapeOp>(store)) return;
     auto output =
         mlir::dyn_cast<OutputTensorOp>(WalkToInterfaceOp(store->getResult(0)).getOperation());
-    if (!output || output->hasAttr(notes::BufferCMode) || !output.input().hasOneUse()) return;
+    if (!output || output->hasAttr(notes::BufferCMode) || !output.getInput().hasOneUse()) return;
     // It can be a part of the output that is stored.
-    const qir::Shape& whole = mlir::qir::GetValueShape(output.input());
+    const qir::Shape& whole = mlir::qir::GetValueShape(output.getInput());
     const Dimensions dims = NormalizeTo4D(whole.dims());
     const uint64_t picture = uint64_t{dims[1]} * dims[2] * dims[3];
     const uint32_t pictures =

@@ -35,7 +35,7 @@ bool GoTogether(Operation* loader, Operation* candidate) {
 // The configuration serves the candidate's tables as well. False when it can't.
 bool Fold(CfldCfgOp cfg, CfldCfgOp candidate) {
   Operation* const candidateUser = GetFirstUser(candidate);
-  if (!candidateUser || cfg.oc() != candidate.oc() ||
+  if (!candidateUser || cfg.getOc() != candidate.getOc() ||
       llvm::any_of(cfg->getUsers(),
                    [&](Operation* user) { return !GoTogether(user, candidateUser); })) {
     return false;
@@ -69,7 +69,7 @@ bool LoadsFunctionsLater(llvm::ArrayRef<CfldCfgOp> cfgs, mlir::Block& flow) {
                       [](Operation* user) { return isa<CfldBnOp, CfldPreluOp>(user); });
 }
 
-mlir::LogicalResult ProcessCfgs(mlir::FuncOp function) {
+mlir::LogicalResult ProcessCfgs(mlir::func::FuncOp function) {
   for (mlir::Block& block : function) {
     FlowIndicatorOp flow = GetFlow(block);
     if (!flow || !flow->getAttrOfType<mlir::IntegerAttr>(notes::ActC) ||

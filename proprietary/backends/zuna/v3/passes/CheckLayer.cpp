@@ -9,11 +9,11 @@ namespace quiren::zuna::V3_0 {
 namespace {
 
 // Arguments of the function lie in memory, like inputs of a graph.
-void MakeInputs(mlir::FuncOp function) {
+void MakeInputs(mlir::func::FuncOp function) {
   mlir::OpBuilder builder(&function.getBody());
   for (mlir::BlockArgument argument : function.getArguments()) {
     auto input = builder.create<mlir::zuna::V3_0::InputTensorOp>(
-        function.getLoc(), argument.getType().cast<mlir::qir::ShapeType>().NormalizeTo4D(),
+        function.getLoc(), mlir::cast<mlir::qir::ShapeType>(argument.getType()).NormalizeTo4D(),
         mlir::qir::IOLinkAttr::get(function.getContext(),
                                    qir::IOLink(0, argument.getArgNumber(), /*frontend=*/true)));
     argument.replaceAllUsesWith(input);
@@ -28,7 +28,7 @@ std::string_view CheckLayer(mlir::MLIRContext& context, const qir::Layer& layer)
   auto module = qir::ImportLayer(context, layer);
   if (!module || failed(ConvertQIRToZUNA(*module, {}))) return "cannot convert to legal operation";
   FlowTiles tiles({.maxSteps = 1});
-  for (auto function : module->getOps<mlir::FuncOp>()) {
+  for (auto function : module->getOps<mlir::func::FuncOp>()) {
     MakeInputs(function);
     for (mlir::Block& block : function) {
       if (!mlir::zuna::V3_0::GetFlow(block)) continue;

@@ -4,7 +4,7 @@
 namespace quiren::zuna::V3_0 {
 namespace {
 
-mlir::LogicalResult MergeConstants(mlir::FuncOp function) {
+mlir::LogicalResult MergeConstants(mlir::func::FuncOp function) {
   mlir::Operation* const end = function.front().getTerminator();
   for (mlir::Block& block : llvm::drop_begin(function)) {
     for (mlir::Operation& op : llvm::make_early_inc_range(block)) {

@@ -14,7 +14,7 @@ bool IsWanted(Operation* op) {
          op->hasTrait<mlir::OpTrait::IsTerminator>() || op->hasAttr(notes::IsVolatile);
 }
 
-mlir::LogicalResult EliminateDeadCode(mlir::FuncOp function) {
+mlir::LogicalResult EliminateDeadCode(mlir::func::FuncOp function) {
   // From the end on, so that whoever uses an operation has gone before it.
   for (mlir::Block& block : llvm::reverse(function)) {
     for (Operation& op : llvm::make_early_inc_range(llvm::reverse(block))) {

@@ -1,4 +1,4 @@
-#include <mlir/Dialect/StandardOps/IR/Ops.h>
+#include <mlir/Dialect/ControlFlow/IR/ControlFlowOps.h>
 
 #include "proprietary/backends/zuna/v3/dialect/Queries.h"
 #include "proprietary/backends/zuna/v3/passes/ChannelModes.h"
@@ -62,7 +62,7 @@ Block* FindNextFlow(llvm::ArrayRef<Block*> group, Block& before) {
   Block* next = GetNext(*group.back());
   while (!GetFlow(*next)) {
     MoveForward(*next, group, before);
-    auto branch = mlir::dyn_cast<mlir::BranchOp>(next->front());
+    auto branch = mlir::dyn_cast<mlir::cf::BranchOp>(next->front());
     if (!branch) return nullptr;
     Block* const behind = branch.getDest();
     next->replaceAllUsesWith(behind);
@@ -91,7 +91,7 @@ void MergeParts(FusedConcatOp concat) {
   Block* const before = concat->getBlock();
   SplitFlowBlock(before->front());
   mlir::OpBuilder builder(before->getTerminator());
-  const mlir::Type type = concat.result().getType();
+  const mlir::Type type = concat.getResult().getType();
   llvm::SmallVector<Value, 2> views;
   NNTesseract offset;
   for (Value part : concat->getOperands()) {
@@ -101,7 +101,8 @@ void MergeParts(FusedConcatOp concat) {
         mlir::qir::NNTesseractAttr::get(concat.getContext(), offset)));
     offset.c += mlir::qir::GetValueShape(part).Back();
   }
-  concat.result().replaceAllUsesWith(builder.create<TensorMergeOp>(concat.getLoc(), type, views));
+  concat.getResult().replaceAllUsesWith(
+      builder.create<TensorMergeOp>(concat.getLoc(), type, views));
   concat.erase();
 }
 
@@ -110,7 +111,7 @@ class Fusion {
  public:
   explicit Fusion(const FusionSettings& settings) : settings_(settings), tiles_(settings.tiles) {}
 
-  LogicalResult Run(mlir::FuncOp function) {
+  LogicalResult Run(mlir::func::FuncOp function) {
     for (Block* block = &function.front(); block; block = GetNext(*block)) {
       FlowIndicatorOp flow = GetFlow(*block);
       if (!flow || flow->hasAttr(notes::FirstTileC)) continue;
@@ -188,7 +189,7 @@ class Fusion {
 std::unique_ptr<mlir::Pass> CreateDLFPass(uint32_t level) {
   return std::make_unique<FunctionPass>(
       "(anonymous namespace)::DLFPass",
-      [level](mlir::FuncOp function) { return Fusion(GetSettings(level)).Run(function); });
+      [level](mlir::func::FuncOp function) { return Fusion(GetSettings(level)).Run(function); });
 }
 
 }  // namespace quiren::zuna::V3_0

@@ -39,7 +39,7 @@ void PruneWaits(mlir::Block& flow, DependencyAnalysis& analysis) {
   }
 }
 
-mlir::LogicalResult AnalyzeDependencies(mlir::FuncOp function) {
+mlir::LogicalResult AnalyzeDependencies(mlir::func::FuncOp function) {
   DependencyAnalysis analysis;
   for (mlir::Block& block : function) {
     for (Operation& op : block) {

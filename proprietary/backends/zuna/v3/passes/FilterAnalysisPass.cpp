@@ -15,7 +15,7 @@ bool IsWorthCompressing(ConstTensorOp constant) {
   const qir::Shape& filter = mlir::qir::GetValueShape(constant);
   const uint32_t itemSize = GetItemSize(filter.type);
   const size_t size = size_t{filter.GetNumElements()} * GetWeightSize(filter.type);
-  const WeightBytes bytes(constant.valueAttr().getBytes().data(), filter);
+  const WeightBytes bytes(constant.getValueAttr().getBytes().data(), filter);
   const auto isWorthIt = [&](uint32_t leftOut) {
     return static_cast<double>(leftOut) / size >= (itemSize == 2 ? 0.0625 : 0.125);
   };
@@ -31,12 +31,12 @@ bool CanTile(FlowTiles& tiles, CbldWtOp loader) {
   return PushStep(tiles, flow) == StepStatus::Joined && DoTile(tiles.context);
 }
 
-mlir::LogicalResult AnalyzeFilters(mlir::FuncOp function, bool isPruned) {
+mlir::LogicalResult AnalyzeFilters(mlir::func::FuncOp function, bool isPruned) {
   FlowTiles tiles;
   function.walk([&](CbldWtOp loader) {
-    auto constant = loader.input().getDefiningOp<ConstTensorOp>();
+    auto constant = loader.getInput().getDefiningOp<ConstTensorOp>();
     if (!constant || !HasCompressibleWeightMode(loader)) return;
-    if (!isPruned && loader.weightMode() != ConvWeightMode::WgtFCActZeroSkip &&
+    if (!isPruned && loader.getWeightMode() != ConvWeightMode::WgtFCActZeroSkip &&
         !IsWorthCompressing(constant)) {
       return;
     }
@@ -55,7 +55,7 @@ mlir::LogicalResult AnalyzeFilters(mlir::FuncOp function, bool isPruned) {
 std::unique_ptr<mlir::Pass> CreateFilterAnalysisPass(bool isPruned) {
   return std::make_unique<FunctionPass>(
       "(anonymous namespace)::FilterAnalysisPass",
-      [=](mlir::FuncOp function) { return AnalyzeFilters(function, isPruned); });
+      [=](mlir::func::FuncOp function) { return AnalyzeFilters(function, isPruned); });
 }
 
 }  // namespace quiren::zuna::V3_0

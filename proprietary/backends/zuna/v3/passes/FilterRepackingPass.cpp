@@ -12,7 +12,7 @@ using mlir::qir::BytesAttr;
 // A filter in the layout of the loaders that read it.
 struct PackedFilter {
   bool IsSameAs(const PackedFilter& other) const {
-    return constant.valueAttr() == other.constant.valueAttr() &&
+    return constant.getValueAttr() == other.constant.getValueAttr() &&
            constant.getType() == other.constant.getType() && form == other.form &&
            isCompressed == other.isCompressed && tiles.tileC == other.tiles.tileC &&
            tiles.firstTileC == other.tiles.firstTileC && tiles.pruned == other.tiles.pruned &&
@@ -34,7 +34,7 @@ struct PackedFilter {
 
 PackedFilter Describe(CbldWtOp loader) {
   PackedFilter filter;
-  filter.constant = loader.input().getDefiningOp<ConstTensorOp>();
+  filter.constant = loader.getInput().getDefiningOp<ConstTensorOp>();
   filter.form = GetFilterForm(loader);
   filter.tiles.tileC = GetIntAttr(loader, notes::TileC);
   filter.tiles.firstTileC = GetIntAttr(loader, notes::FirstTileC);
@@ -48,7 +48,7 @@ PackedFilter Describe(CbldWtOp loader) {
 }
 
 const uint8_t* GetWeights(PackedFilter& filter) {
-  return filter.constant.valueAttr().getBytes().data();
+  return filter.constant.getValueAttr().getBytes().data();
 }
 
 // Packed when the network gets its memory, and straight into that.
@@ -83,7 +83,7 @@ void Replace(PackedFilter& filter) {
       filter.constant.getLoc(), filter.constant.getType(), MakeData(filter),
       mlir::qir::NNSizeAttr::get(builder.getContext(), GetConsumerStride(filter.loaders.front())),
       leftOut, tileRows, totalRows);
-  for (CbldWtOp loader : filter.loaders) loader.inputMutable().assign(packed);
+  for (CbldWtOp loader : filter.loaders) loader.getInputMutable().assign(packed);
 }
 
 class FilterRepackingPass
@@ -94,7 +94,7 @@ class FilterRepackingPass
   void runOnOperation() override {
     std::vector<PackedFilter> filters;
     getOperation().walk([&](CbldWtOp loader) {
-      if (!loader.input().getDefiningOp<ConstTensorOp>()) return;
+      if (!loader.getInput().getDefiningOp<ConstTensorOp>()) return;
       PackedFilter filter = Describe(loader);
       auto same = llvm::find_if(filters, [&](auto& other) { return other.IsSameAs(filter); });
       if (same == filters.end()) same = filters.insert(same, std::move(filter));

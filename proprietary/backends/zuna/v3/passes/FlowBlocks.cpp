@@ -1,10 +1,10 @@
 #include "proprietary/backends/zuna/v3/passes/FlowBlocks.h"
 
-#include <mlir/Dialect/StandardOps/IR/Ops.h>
+#include <mlir/Dialect/ControlFlow/IR/ControlFlowOps.h>
 
 namespace quiren::zuna::V3_0 {
 
-using mlir::BranchOp;
+using mlir::cf::BranchOp;
 using namespace mlir::zuna::V3_0;
 
 mlir::Block& SplitFlowBlock(mlir::Operation& first) {
@@ -15,7 +15,7 @@ mlir::Block& SplitFlowBlock(mlir::Operation& first) {
   return *rest;
 }
 
-void CleanUpBlocks(mlir::FuncOp function) {
+void CleanUpBlocks(mlir::func::FuncOp function) {
   for (mlir::Block& block : llvm::make_early_inc_range(llvm::drop_begin(function))) {
     mlir::Operation& first = block.front();
     if (!mlir::isa<BranchOp, FlowIndicatorOp>(first)) continue;
@@ -66,7 +66,8 @@ mlir::Operation* InsertDMAFlow(mlir::OpOperand& operand) {
   if (mlir::qir::GetValueShape(value).Back() > kMostChannels) {
     mlir::OpBuilder builder(block->getTerminator());
     TensorMergeOp merged = CutChannels(builder, reader->getLoc(), value);
-    for (mlir::Value part : merged.inputs()) InsertDMAFlow(part.getDefiningOp()->getOpOperand(0));
+    for (mlir::Value part : merged.getInputs())
+      InsertDMAFlow(part.getDefiningOp()->getOpOperand(0));
     operand.set(merged);
     return merged;
   }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <mlir/IR/BuiltinOps.h>
+#include <mlir/Dialect/Func/IR/FuncOps.h>
 
 #include "proprietary/backends/zuna/v3/dialect/Queries.h"
 
@@ -17,7 +17,7 @@ namespace notes = mlir::zuna::V3_0::notes;
 mlir::Block& SplitFlowBlock(mlir::Operation& first);
 
 // Removes blocks that do nothing, but for the first.
-void CleanUpBlocks(mlir::FuncOp function);
+void CleanUpBlocks(mlir::func::FuncOp function);
 
 // Lets an operation read a copy, and returns what owns that. The flow that makes it, or several for
 // very many channels, stands in front of the operation, and of its whole flow. An error on the

@@ -35,12 +35,12 @@ void SetCores(const FlowGraph& graph, uint32_t numCores, const DispatchSearch& s
   for (const auto& [block, core] : llvm::zip(graph.flows, cores)) {
     FlowIndicatorOp flow = GetFlow(*block);
     mlir::Builder builder(flow->getContext());
-    flow.coreIdAttr(builder.getIntegerAttr(builder.getIntegerType(8, false), core));
+    flow.setCoreIdAttr(builder.getIntegerAttr(builder.getIntegerType(8, false), core));
   }
 }
 
 // What is ready first runs first.
-mlir::LogicalResult ReorderFlows(mlir::FuncOp function, const FlowGraph& graph) {
+mlir::LogicalResult ReorderFlows(mlir::func::FuncOp function, const FlowGraph& graph) {
   const auto order = graph.order.Sort([](size_t) { return 0; });
   std::vector<BlockPair> pairs;
   for (size_t i = 1; i < order.size(); ++i) {
@@ -49,17 +49,17 @@ mlir::LogicalResult ReorderFlows(mlir::FuncOp function, const FlowGraph& graph) 
   return ReorderFlowBlocks(function, pairs);
 }
 
-void MarkLastFlows(mlir::FuncOp function, uint32_t numCores) {
+void MarkLastFlows(mlir::func::FuncOp function, uint32_t numCores) {
   std::vector<bool> hasLast(numCores);
   for (mlir::Block& block : llvm::reverse(function)) {
     FlowIndicatorOp flow = GetFlow(block);
-    if (!flow || hasLast.at(flow.coreId())) continue;
-    hasLast[flow.coreId()] = true;
+    if (!flow || hasLast.at(flow.getCoreId())) continue;
+    hasLast[flow.getCoreId()] = true;
     flow->setAttr(notes::IsLastFlow, mlir::BoolAttr::get(flow->getContext(), true));
   }
 }
 
-mlir::LogicalResult DispatchFlows(mlir::FuncOp function, uint32_t numCores,
+mlir::LogicalResult DispatchFlows(mlir::func::FuncOp function, uint32_t numCores,
                                   const DispatchSearch& search, bool reorders) {
   if (numCores > 1) {
     const FlowGraph graph(function);
@@ -74,9 +74,10 @@ mlir::LogicalResult DispatchFlows(mlir::FuncOp function, uint32_t numCores,
 
 std::unique_ptr<mlir::Pass> CreateFlowDispatchPass(uint32_t cores, const DispatchSearch& search,
                                                    bool reorders) {
-  return std::make_unique<FunctionPass>(
-      "(anonymous namespace)::FlowDispatchPass",
-      [=](mlir::FuncOp function) { return DispatchFlows(function, cores, search, reorders); });
+  return std::make_unique<FunctionPass>("(anonymous namespace)::FlowDispatchPass",
+                                        [=](mlir::func::FuncOp function) {
+                                          return DispatchFlows(function, cores, search, reorders);
+                                        });
 }
 
 }  // namespace quiren::zuna::V3_0

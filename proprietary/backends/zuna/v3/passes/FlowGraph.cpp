@@ -36,7 +36,7 @@ std::vector<uint32_t> Precedence::Sort(llvm::function_ref<size_t(size_t)> choose
   return sorted;
 }
 
-static std::vector<Block*> FindFlows(mlir::FuncOp function) {
+static std::vector<Block*> FindFlows(mlir::func::FuncOp function) {
   std::vector<Block*> flows;
   for (Block& block : function) {
     if (GetFlow(block)) flows.push_back(&block);
@@ -44,7 +44,8 @@ static std::vector<Block*> FindFlows(mlir::FuncOp function) {
   return flows;
 }
 
-FlowGraph::FlowGraph(mlir::FuncOp function) : flows(FindFlows(function)), order(flows.size()) {
+FlowGraph::FlowGraph(mlir::func::FuncOp function)
+    : flows(FindFlows(function)), order(flows.size()) {
   // The flows that an operation of a plain block shows the results of.
   llvm::DenseMap<Operation*, Precedence::Numbers> shown;
   llvm::DenseMap<Block*, uint32_t> numbers;
@@ -76,7 +77,8 @@ FlowGraph::FlowGraph(mlir::FuncOp function) : flows(FindFlows(function)), order(
   }
 }
 
-mlir::LogicalResult ReorderFlowBlocks(mlir::FuncOp function, llvm::ArrayRef<BlockPair> pairs) {
+mlir::LogicalResult ReorderFlowBlocks(mlir::func::FuncOp function,
+                                      llvm::ArrayRef<BlockPair> pairs) {
   // What nobody has to wait for goes to the front. All else gets a block of its own.
   Block& entry = function.front();
   for (Block& block : llvm::drop_begin(function)) {

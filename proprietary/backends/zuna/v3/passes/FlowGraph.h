@@ -1,6 +1,6 @@
 #pragma once
 
-#include <mlir/IR/BuiltinOps.h>
+#include <mlir/Dialect/Func/IR/FuncOps.h>
 
 #include <vector>
 
@@ -32,7 +32,7 @@ class Precedence {
 // The flows of a function, in its order, and who reads what others make. Views that lie between
 // them in plain blocks are looked through.
 struct FlowGraph {
-  explicit FlowGraph(mlir::FuncOp function);
+  explicit FlowGraph(mlir::func::FuncOp function);
 
   std::vector<mlir::Block*> flows;
   Precedence order;
@@ -42,6 +42,6 @@ struct FlowGraph {
 // from, and the first of each of these pairs comes before the second. Fails, with an error on the
 // function, when there is none. Flows keep their blocks.
 using BlockPair = std::pair<mlir::Block*, mlir::Block*>;
-mlir::LogicalResult ReorderFlowBlocks(mlir::FuncOp function, llvm::ArrayRef<BlockPair> pairs);
+mlir::LogicalResult ReorderFlowBlocks(mlir::func::FuncOp function, llvm::ArrayRef<BlockPair> pairs);
 
 }  // namespace quiren::zuna::V3_0

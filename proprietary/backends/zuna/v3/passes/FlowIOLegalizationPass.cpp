@@ -30,10 +30,10 @@ LogicalResult HandleReshapeOutput(Operation* store, uint32_t buffer, uint32_t bl
 }
 
 // A store that spreads pixels can't give them another shape, too: the buffer follows the engine.
-void WidenSpreadOutputs(mlir::FuncOp function) {
+void WidenSpreadOutputs(mlir::func::FuncOp function) {
   function.walk([](TnpsConvInterleaveOp view) {
-    Operation* const store = view.input().getDefiningOp();
-    DramBufferInterface owner = WalkToInterfaceOp(view.result());
+    Operation* const store = view.getInput().getDefiningOp();
+    DramBufferInterface owner = WalkToInterfaceOp(view.getResult());
     if (GetIntAttr(store, notes::BufferCModeRequirement) == 16 && owner.getBufferCMode() < 16) {
       SetNotes(owner, {{notes::BufferCMode, 16}});
     }
@@ -69,7 +69,7 @@ std::optional<bool> NeedsConversion(uint32_t buffer, uint32_t block) {
   return buffer != block && !(buffer == 1 && block == 4);
 }
 
-LogicalResult ConvertModes(mlir::FuncOp function) {
+LogicalResult ConvertModes(mlir::func::FuncOp function) {
   llvm::SmallVector<std::pair<OpOperand*, uint32_t>> loaded;
   const auto result = function.walk([&](Operation* op) {
     const uint32_t mode = GetIntAttr(op, notes::BufferCModeRequirement);
@@ -99,7 +99,7 @@ LogicalResult ConvertModes(mlir::FuncOp function) {
 }
 
 // Tensors that begin where an engine can't go on with them.
-LogicalResult AlignInputs(mlir::FuncOp function, BufferAnalysis::Mode mode) {
+LogicalResult AlignInputs(mlir::func::FuncOp function, BufferAnalysis::Mode mode) {
   BufferAnalysis analysis(mode);
   for (mlir::Block& block : function) {
     if (GetFlow(block)) analysis.Analyze(block);
@@ -122,7 +122,7 @@ LogicalResult AlignInputs(mlir::FuncOp function, BufferAnalysis::Mode mode) {
 
 std::unique_ptr<mlir::Pass> CreateFlowIOLegalizationPass(uint32_t level) {
   return std::make_unique<FunctionPass>(
-      "(anonymous namespace)::FlowIOLegalizationPass", [level](mlir::FuncOp function) {
+      "(anonymous namespace)::FlowIOLegalizationPass", [level](mlir::func::FuncOp function) {
         WidenSpreadOutputs(function);
         if (level >= 2) {
           return mlir::success(succeeded(ConvertModes(function)) &&

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <mlir/IR/BuiltinOps.h>
+#include <mlir/Dialect/Func/IR/FuncOps.h>
 #include <mlir/Pass/Pass.h>
 
 #include <functional>
@@ -10,9 +10,10 @@
 namespace quiren::zuna::V3_0 {
 
 // A pass that does this to each function with a body. The name must be a literal.
-class FunctionPass : public mlir::PassWrapper<FunctionPass, mlir::OperationPass<mlir::FuncOp>> {
+class FunctionPass
+    : public mlir::PassWrapper<FunctionPass, mlir::OperationPass<mlir::func::FuncOp>> {
  public:
-  using Body = std::function<mlir::LogicalResult(mlir::FuncOp)>;
+  using Body = std::function<mlir::LogicalResult(mlir::func::FuncOp)>;
 
   FunctionPass(llvm::StringRef name, Body body) : name_(name), body_(std::move(body)) {}
   llvm::StringRef getName() const override { return name_; }

@@ -15,7 +15,7 @@ using mlir::Block;
 using mlir::LogicalResult;
 using mlir::Operation;
 
-uint8_t GetCore(Block* flow) { return GetFlow(*flow).coreId(); }
+uint8_t GetCore(Block* flow) { return GetFlow(*flow).getCoreId(); }
 
 //===-- Barriers: cores that work on the same layers do it at the same time --===//
 
@@ -75,7 +75,7 @@ std::vector<BlockPair> FindBarriers(const std::vector<std::vector<LayerFlow>>& l
 }
 
 // Adds barriers where they contradict nothing, and puts the flows into an order that keeps to them.
-LogicalResult AddBarriers(mlir::FuncOp function, uint32_t numCores,
+LogicalResult AddBarriers(mlir::func::FuncOp function, uint32_t numCores,
                           std::vector<BlockPair>& barriers) {
   const FlowGraph graph(function);
   std::vector<std::vector<LayerFlow>> lists(numCores);
@@ -163,7 +163,7 @@ void Wait(Block& flow, llvm::ArrayRef<Operation*> stores) {
   builder.create<WaitOp>(first.getLoc(), signals, core);
 }
 
-LogicalResult SynchronizeCores(mlir::FuncOp function, uint32_t numCores, bool hasBarriers) {
+LogicalResult SynchronizeCores(mlir::func::FuncOp function, uint32_t numCores, bool hasBarriers) {
   std::vector<BlockPair> barriers;
   if (hasBarriers && failed(AddBarriers(function, numCores, barriers))) return mlir::failure();
   FlowGraph graph(function);
@@ -205,7 +205,7 @@ LogicalResult SynchronizeCores(mlir::FuncOp function, uint32_t numCores, bool ha
 std::unique_ptr<mlir::Pass> CreateInsertHSEOperationsPass(uint32_t cores, bool hasBarriers) {
   return std::make_unique<FunctionPass>(
       "(anonymous namespace)::InsertHSEOperationsPass",
-      [=](mlir::FuncOp function) { return SynchronizeCores(function, cores, hasBarriers); });
+      [=](mlir::func::FuncOp function) { return SynchronizeCores(function, cores, hasBarriers); });
 }
 
 }  // namespace quiren::zuna::V3_0

@@ -7,10 +7,10 @@ namespace {
 using mlir::qir::IOLinkAttr;
 using mlir::qir::ShapeType;
 
-mlir::LogicalResult MakeInputs(mlir::FuncOp function) {
+mlir::LogicalResult MakeInputs(mlir::func::FuncOp function) {
   auto builder = mlir::OpBuilder::atBlockBegin(&function.front());
   for (mlir::BlockArgument argument : function.getArguments()) {
-    const auto type = argument.getType().dyn_cast<ShapeType>();
+    const auto type = mlir::dyn_cast<ShapeType>(argument.getType());
     if (!type) continue;
     const uint32_t index = argument.getArgNumber();
     const auto link = function.getArgAttrOfType<IOLinkAttr>(index, "qir.link");

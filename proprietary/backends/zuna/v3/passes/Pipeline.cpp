@@ -53,12 +53,12 @@ void AddPasses(mlir::PassManager& manager, const CompilerOptions& options, uint3
   const bool isPruned = options.parsed.Given("zuna-wt-pruned");
 
   manager.addPass(CreateQIRToZUNAPass(GetConversionOptions(options)));
-  auto& first = manager.nest<mlir::FuncOp>();
+  auto& first = manager.nest<mlir::func::FuncOp>();
   first.addPass(CreateLegalizeZUNAPass());
   first.addPass(CreateDCEPass());
   manager.addPass(mlir::createCanonicalizerPass());
 
-  auto& second = manager.nest<mlir::FuncOp>();
+  auto& second = manager.nest<mlir::func::FuncOp>();
   second.addPass(CreateDCEPass());
   second.addPass(CreateBlockSchedulingPass());
   second.addPass(CreateDCEPass());
@@ -77,7 +77,7 @@ void AddPasses(mlir::PassManager& manager, const CompilerOptions& options, uint3
   }
   manager.addPass(CreateFilterRepackingPass());
 
-  auto& third = manager.nest<mlir::FuncOp>();
+  auto& third = manager.nest<mlir::func::FuncOp>();
   third.addPass(CreateConstantMergePass());
   third.addPass(CreateDCEPass());
   third.addPass(CreateFlowDispatchPass(cores, GetDispatchSearch(options),

@@ -5,7 +5,7 @@
 namespace quiren::zuna::V3_0 {
 namespace {
 
-mlir::LogicalResult TileFlows(mlir::FuncOp function) {
+mlir::LogicalResult TileFlows(mlir::func::FuncOp function) {
   FlowTiles tiles({.maxSteps = 1});
   for (mlir::Block& block : function) {
     const auto flow = GetFlow(block);

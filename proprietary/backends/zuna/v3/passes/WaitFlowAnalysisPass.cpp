@@ -53,7 +53,7 @@ struct Layout {
   std::array<Writer, 16> writers = {};  // by bank
 };
 
-mlir::LogicalResult AnalyzeWaits(mlir::FuncOp function, uint32_t cores) {
+mlir::LogicalResult AnalyzeWaits(mlir::func::FuncOp function, uint32_t cores) {
   std::vector<Layout> before(cores);
   for (mlir::Block& block : function) {
     FlowIndicatorOp flow = GetFlow(block);
@@ -71,7 +71,7 @@ mlir::LogicalResult AnalyzeWaits(mlir::FuncOp function, uint32_t cores) {
         return op.emitError("writes behind the share buffer");
       }
     }
-    Layout& earlier = before.at(flow.coreId());
+    Layout& earlier = before.at(flow.getCoreId());
     if (earlier.last != kNone && earlier.writers != layout.writers) {
       SetMark(flow, notes::WaitPrevFlowDone);
       SetNotes(flow, {{notes::WaitPrevFlowEngineId, uint64_t{earlier.last} & kEngine}});
@@ -86,7 +86,7 @@ mlir::LogicalResult AnalyzeWaits(mlir::FuncOp function, uint32_t cores) {
 std::unique_ptr<mlir::Pass> CreateWaitFlowAnalysisPass(uint32_t cores) {
   return std::make_unique<FunctionPass>(
       "(anonymous namespace)::WaitFlowAnalysisPass",
-      [cores](mlir::FuncOp function) { return AnalyzeWaits(function, cores); });
+      [cores](mlir::func::FuncOp function) { return AnalyzeWaits(function, cores); });
 }
 
 }  // namespace quiren::zuna::V3_0

@@ -42,18 +42,18 @@ std::optional<BufferPlan> PlanBuffers(mlir::ModuleOp module, uint32_t cores) {
       if (id) ids.push_back(*id);
     }
   };
-  for (auto function : module.getOps<mlir::FuncOp>()) {
+  for (auto function : module.getOps<mlir::func::FuncOp>()) {
     llvm::DenseMap<mlir::Block*, OrderGraph::Key> keys;
     llvm::SmallVector<mlir::Block*, 4> awaited;  // by the next flow
     for (mlir::Block& block : function) {
       FlowIndicatorOp flow = GetFlow(block);
       if (!flow) {
         for (auto wait : block.getOps<WaitOp>()) {
-          for (mlir::Value signal : wait.inputs()) awaited.push_back(signal.getParentBlock());
+          for (mlir::Value signal : wait.getInputs()) awaited.push_back(signal.getParentBlock());
         }
         continue;
       }
-      OrderGraph::Step& step = plan.order.AppendInSequence(flow.coreId());
+      OrderGraph::Step& step = plan.order.AppendInSequence(flow.getCoreId());
       keys[&block] = step.key;
       for (mlir::Block* before : awaited) plan.order.Order(keys.lookup(before), step.key);
       awaited.clear();

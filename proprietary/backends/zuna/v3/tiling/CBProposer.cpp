@@ -1,7 +1,6 @@
 #include "proprietary/backends/zuna/v3/tiling/CBProposer.h"
 
 #include <llvm/ADT/STLExtras.h>
-#include <llvm/Support/MathExtras.h>
 
 #include <algorithm>
 

@@ -1,7 +1,5 @@
 #include "proprietary/backends/zuna/v3/tiling/TileSearch.h"
 
-#include <llvm/Support/MathExtras.h>
-
 #include <algorithm>
 
 #include "common/Arithmetic.h"

@@ -1,7 +1,5 @@
 #include "proprietary/backends/zuna/v3/weight/ConvolutionShaper.h"
 
-#include <llvm/Support/MathExtras.h>
-
 #include <array>
 #include <cstring>
 

@@ -1,7 +1,5 @@
 #include "proprietary/backends/zuna/v3/weight/DepthwiseShaper.h"
 
-#include <llvm/Support/MathExtras.h>
-
 #include <algorithm>
 #include <cstring>
 

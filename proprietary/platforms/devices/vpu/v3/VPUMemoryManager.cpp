@@ -1,7 +1,5 @@
 #include "proprietary/platforms/devices/vpu/v3/VPUMemoryManager.h"
 
-#include <llvm/Support/MathExtras.h>
-
 #include <utility>
 
 #include "common/Arithmetic.h"

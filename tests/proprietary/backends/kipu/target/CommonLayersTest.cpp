@@ -18,7 +18,7 @@ TEST_F(KipuCommonLayersTest, AllButOneRunTogether) {
     qir::Layer* layer = output->GetInput(0)->GetProducer();
     const auto* resize = layer->As<qir::ResizeLayer>();
     if (!resize || resize->mode != qir::ResizeMode::kNearest) continue;
-    llvm::erase_value(graph.outputs, output);
+    llvm::erase(graph.outputs, output);
     graph.Erase(output);
     graph.Erase(layer);
   }

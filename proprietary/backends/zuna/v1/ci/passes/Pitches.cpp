@@ -1,5 +1,3 @@
-#include <llvm/Support/MathExtras.h>
-
 #include "common/Arithmetic.h"
 #include "common/Log.h"
 #include "proprietary/backends/zuna/ElementSize.h"

@@ -1,5 +1,3 @@
-#include <llvm/Support/MathExtras.h>
-
 #include "common/Arithmetic.h"
 #include "compiler/allocator/BufferMapping.h"
 #include "proprietary/backends/zuna/ElementSize.h"

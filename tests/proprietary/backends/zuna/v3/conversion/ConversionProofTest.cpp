@@ -17,7 +17,7 @@ using mlir::Value;
 
 // Gives each buffer the channel mode that operations require, else what they suggest, else any that
 // up to four channels may have. False when two of them require different ones.
-bool ChooseChannelModes(mlir::FuncOp function, Picker& draw) {
+bool ChooseChannelModes(mlir::func::FuncOp function, Picker& draw) {
   bool agree = true;
   mlir::Builder builder(function.getContext());
   const auto visit = [&](const Note& note, auto handle) {
@@ -25,7 +25,7 @@ bool ChooseChannelModes(mlir::FuncOp function, Picker& draw) {
       const auto mode = op->removeAttr(note);
       if (!mode) return;
       const auto choose = [&](Value value) {
-        if (!value.getType().isa<mlir::qir::ShapeType>()) return;
+        if (!mlir::isa<mlir::qir::ShapeType>(value.getType())) return;
         Operation* owner = WalkToInterfaceOp(value);
         const auto chosen = owner->getAttr(notes::BufferCMode);
         if (!chosen) owner->setAttr(notes::BufferCMode, mode);
@@ -59,28 +59,28 @@ Verdict Prove(const RandomZunaNetwork& network, uint32_t seed) {
       .enableConcatFusion = seed % 2 == 0, .fitsConvolutionBuffer = [](auto&&...) { return true; }};
   mlir::PassManager passes(context.get());
   passes.addPass(zuna::V3_0::CreateQIRToZUNAPass(options));
-  passes.addNestedPass<mlir::FuncOp>(zuna::V3_0::CreateLegalizeZUNAPass());
+  passes.addNestedPass<mlir::func::FuncOp>(zuna::V3_0::CreateLegalizeZUNAPass());
   if (seed / 2 % 2) passes.addPass(mlir::createCanonicalizerPass());  // as the compiler does next
   if (!module || failed(passes.run(*module))) {
     ADD_FAILURE() << "doesn't convert, seed " << seed << ":\n" << layers;
     return Verdict::kWrong;
   }
 
-  auto function = *module->getOps<mlir::FuncOp>().begin();
+  auto function = *module->getOps<mlir::func::FuncOp>().begin();
   CopyForOtherViews(function);
   Picker draw{std::mt19937(seed)};
   if (!ChooseChannelModes(function, draw)) return Verdict::kDisagrees;
 
   FlowMachine machine(function);
   function.walk([&](InputTensorOp input) {
-    machine.Write(input, reference.values.at(network.graph.inputs[input.iolink().index]));
+    machine.Write(input, reference.values.at(network.graph.inputs[input.getIolink().index]));
   });
   machine.Run();
   uint32_t wrong = 0;
   function.walk([&](OutputTensorOp output) {
-    const Numbers numbers = machine.Read(output.input());
+    const Numbers numbers = machine.Read(output.getInput());
     const Numbers& expected =
-        reference.values.at(network.graph.outputs[output.iolink().index]->GetInput(0));
+        reference.values.at(network.graph.outputs[output.getIolink().index]->GetInput(0));
     for (size_t i = 0; i < expected.data.size(); ++i) wrong += numbers.data[i] != expected.data[i];
   });
   if (wrong == 0 && machine.problem.empty()) return Verdict::kProven;

@@ -39,7 +39,7 @@ class Conversion : public GraphTest {
   // What comes next: arguments of the function become operations, too.
   void Legalize() {
     mlir::PassManager passes(mlir.get());
-    passes.addNestedPass<mlir::FuncOp>(zuna::V3_0::CreateLegalizeZUNAPass());
+    passes.addNestedPass<mlir::func::FuncOp>(zuna::V3_0::CreateLegalizeZUNAPass());
     ASSERT_TRUE(mlir::succeeded(passes.run(*module)));
   }
   // All operations of this kind.
@@ -93,10 +93,10 @@ TEST_F(Conversion, InputsAreOperations) {
   auto inputs = Find<InputTensorOp>();
   ASSERT_EQ(inputs.size(), 2);
   EXPECT_EQ(inputs[0]->getPrevNode(), nullptr);
-  EXPECT_EQ(inputs[0].iolink(), graph.inputs[0]->link);
-  EXPECT_EQ(inputs[1].iolink(), graph.inputs[1]->link);
-  EXPECT_EQ(Find<SbldAct1Op>()[0].input(), inputs[1].result());
-  EXPECT_EQ(Find<SbldAct2Op>()[0].input(), inputs[0].result());
+  EXPECT_EQ(inputs[0].getIolink(), graph.inputs[0]->link);
+  EXPECT_EQ(inputs[1].getIolink(), graph.inputs[1]->link);
+  EXPECT_EQ(Find<SbldAct1Op>()[0].getInput(), inputs[1].getResult());
+  EXPECT_EQ(Find<SbldAct2Op>()[0].getInput(), inputs[0].getResult());
 }
 
 TEST_F(Conversion, FullyConnected) {
@@ -112,10 +112,10 @@ TEST_F(Conversion, FullyConnected) {
   ASSERT_TRUE(Convert());
   for (ConvOp convolution : Find<ConvOp>()) {
     EXPECT_EQ(GetInteger(convolution, notes::FcBatch), 4);
-    auto loader = convolution.weight().getDefiningOp<CbldWtOp>();
-    EXPECT_EQ(GetValueShape(loader.input()).dims(), (Dimensions{10, 1, 1, 32}));
+    auto loader = convolution.getWeight().getDefiningOp<CbldWtOp>();
+    EXPECT_EQ(GetValueShape(loader.getInput()).dims(), (Dimensions{10, 1, 1, 32}));
   }
-  EXPECT_EQ(GetValueShape(Find<SbldAct2Op>()[0].input()).dims(), (Dimensions{1, 1, 10, 32}));
+  EXPECT_EQ(GetValueShape(Find<SbldAct2Op>()[0].getInput()).dims(), (Dimensions{1, 1, 10, 32}));
 }
 
 // From 2 x 2 pixels a window of 3 x 3 makes 5 x 5. No tap reaches the sixth row.
@@ -129,11 +129,11 @@ TEST_F(Conversion, TransposedConvolutionBeyondItsWindows) {
       NNSize{1, 1}, NNPadding{2, 2, 2, 2}, NNSize{1, 1}, NNSize{1, 1}));
   ASSERT_TRUE(Convert());
   Legalize();
-  auto function = *module->getOps<mlir::FuncOp>().begin();
+  auto function = *module->getOps<mlir::func::FuncOp>().begin();
   CopyForOtherViews(function);
   FlowMachine machine(function);
   machine.Run();
-  Numbers result = machine.Read(Find<OutputTensorOp>()[0].input());
+  Numbers result = machine.Read(Find<OutputTensorOp>()[0].getInput());
   for (uint32_t i = 0; i < 6; ++i) {
     EXPECT_EQ(result.At(0, 5, i, 0), 3);
     EXPECT_EQ(result.At(0, i, 5, 0), 3);
@@ -170,12 +170,12 @@ TEST_F(Conversion, BoxesOfTheirPictures) {
   ASSERT_TRUE(Convert());
   auto views = Find<TensorLoadViewOp>();
   ASSERT_EQ(views.size(), 2);
-  EXPECT_EQ(views[0].offsets(), (NNTesseract{1, 0, 0, 0}));
-  EXPECT_EQ(views[1].offsets(), (NNTesseract{0, 0, 0, 0}));
+  EXPECT_EQ(views[0].getOffsets(), (NNTesseract{1, 0, 0, 0}));
+  EXPECT_EQ(views[1].getOffsets(), (NNTesseract{0, 0, 0, 0}));
   auto places = Find<SbldBlOp>();
-  EXPECT_EQ(places[0].scaleFactorYInt(), 4 << 23);
-  EXPECT_EQ(places[1].scaleFactorYInt(), 2 << 23);
-  EXPECT_EQ(places[1].scaleLayerStartXLow(), 4 << 23);
+  EXPECT_EQ(places[0].getScaleFactorYInt(), 4 << 23);
+  EXPECT_EQ(places[1].getScaleFactorYInt(), 2 << 23);
+  EXPECT_EQ(places[1].getScaleLayerStartXLow(), 4 << 23);
 }
 
 // The accelerator works out where a box begins, and leaves that in registers.
@@ -189,14 +189,14 @@ TEST_F(Conversion, ComputedBox) {
   auto commands = Find<CalSfOp>();
   auto places = Find<SbldBlOp>()[0];
   ASSERT_EQ(commands.size(), 2);
-  EXPECT_EQ(places.ctrlX(), commands[0].result());
-  EXPECT_EQ(places.ctrlY(), commands[1].result());
-  EXPECT_TRUE(places.scaleFactorIDF());
-  EXPECT_EQ(places.scaleLayerStartYLow(), commands[1].layerStartLow());
+  EXPECT_EQ(places.getCtrlX(), commands[0].getResult());
+  EXPECT_EQ(places.getCtrlY(), commands[1].getResult());
+  EXPECT_TRUE(places.getScaleFactorIDF());
+  EXPECT_EQ(places.getScaleLayerStartYLow(), commands[1].getLayerStartLow());
   // Corners are y1, x1, y2 and x2.
-  EXPECT_EQ(commands[0].input().getDefiningOp<TensorLoadViewOp>().offsets().c, 1);
-  EXPECT_EQ(commands[0].inputLen(), 17);
-  EXPECT_EQ(commands[1].outputLen(), 3);
+  EXPECT_EQ(commands[0].getInput().getDefiningOp<TensorLoadViewOp>().getOffsets().c, 1);
+  EXPECT_EQ(commands[0].getInputLen(), 17);
+  EXPECT_EQ(commands[1].getOutputLen(), 3);
 }
 
 TEST_F(Conversion, ResizeBetweenPixels) {
@@ -209,11 +209,11 @@ TEST_F(Conversion, ResizeBetweenPixels) {
   resize(qir::ResizeMode::kNearest, 4);
   ASSERT_TRUE(Convert());
   auto places = Find<SbldBlOp>();
-  EXPECT_EQ(places[0].scaleFactorXInt(), 1 << 22);
-  EXPECT_EQ(places[0].scaleLayerStartXLow(), 0xFFE00000);  // -0.25
-  EXPECT_EQ(places[0].scaleLayerStartXHigh(), 0x1F);
-  EXPECT_EQ(places[1].scaleLayerStartXLow(), 3 << 22);
-  EXPECT_EQ(Find<ResizeOp>()[1].mode(), PoolMode::NearestFloor);
+  EXPECT_EQ(places[0].getScaleFactorXInt(), 1 << 22);
+  EXPECT_EQ(places[0].getScaleLayerStartXLow(), 0xFFE00000);  // -0.25
+  EXPECT_EQ(places[0].getScaleLayerStartXHigh(), 0x1F);
+  EXPECT_EQ(places[1].getScaleLayerStartXLow(), 3 << 22);
+  EXPECT_EQ(Find<ResizeOp>()[1].getMode(), PoolMode::NearestFloor);
   // Few rows of many are read through whole pixels.
   EXPECT_FALSE(Find<SbldAct1Op>()[0]->hasAttr(notes::BufferCModeRequirement));
   EXPECT_EQ(GetInteger(Find<SbldAct1Op>()[1], notes::BufferCModeRequirement), 16);
@@ -244,9 +244,9 @@ TEST_F(Conversion, SlopesOfHalves) {
   ASSERT_TRUE(Convert());
   auto engines = Find<EweActiOp>();
   EXPECT_EQ(GetInteger(engines[0], notes::negMulConst), 0x3400);
-  EXPECT_FALSE(engines[0].slope());
-  EXPECT_TRUE(engines[1].slope());
-  EXPECT_FALSE(Find<CfldPreluOp>()[0].shift());
+  EXPECT_FALSE(engines[0].getSlope());
+  EXPECT_TRUE(engines[1].getSlope());
+  EXPECT_FALSE(Find<CfldPreluOp>()[0].getShift());
 }
 
 TEST_F(Conversion, TwoTensorsReadAsOne) {

@@ -27,7 +27,8 @@ TEST(Flows, OfEachLayer) {
                                               [](mlir::Diagnostic&) { return mlir::success(); });
     auto module = qir::ImportModule(*context, graph.graph);
     if (!module || failed(zuna::V3_0::ConvertQIRToZUNA(*module, {}))) continue;
-    text << layer.name << "\n" << FlowText::Print(*module->getOps<mlir::FuncOp>().begin()) << "\n";
+    text << layer.name << "\n"
+         << FlowText::Print(*module->getOps<mlir::func::FuncOp>().begin()) << "\n";
   }
   ExpectText(text.str(), QUIREN_TEST_DATA "/LayerFlows.txt");
 }
@@ -45,7 +46,7 @@ TEST(Flows, OfMobileNet) {
     // A flow for each layer, and blocks in front of the first one and behind the last.
     const auto count = llvm::count_if(
         network.graph, [](const qir::Layer& layer) { return !layer.Is<qir::OutputLayer>(); });
-    EXPECT_EQ((*module->getOps<mlir::FuncOp>().begin()).getBlocks().size(), count + 2);
+    EXPECT_EQ((*module->getOps<mlir::func::FuncOp>().begin()).getBlocks().size(), count + 2);
   }
 }
 

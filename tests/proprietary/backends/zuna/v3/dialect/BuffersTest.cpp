@@ -145,9 +145,9 @@ class ZunaViews : public testing::Test {
   // Makes a module with this in its function, and `input` before it.
   void Read(const std::string& text) {
     module_ = modules_.Read(R"(
-!tensor = type !qir.shape<[1x4x5x3x!qir.Int8]>
-!flat = type !qir.shape<[1x1x20x3x!qir.Int8]>
-func private @test(%buffer: !zuna.node.SharedBuffer) {
+!tensor = !qir.shape<[1x4x5x3x!qir.Int8]>
+!flat = !qir.shape<[1x1x20x3x!qir.Int8]>
+func.func private @test(%buffer: !zuna.node.SharedBuffer) {
   %input = "zuna.input_tensor"() {iolink = #qir.iolink<frontend : 0>} : () -> !tensor
   )" + text + "\n  return\n}");
     ASSERT_TRUE(module_) << modules_.errors;
@@ -165,7 +165,7 @@ TEST_F(ZunaViews, GraphInputBehindViews) {
   Read(R"(
   %window = "zuna.tensor_load_view"(%input) {multiplier = #qir.multiplier<height : 1, width : 1, channel : 1>, offsets = #qir.tesseract<n : 0>} : (!tensor) -> !tensor
   %flat = "zuna.reshape_load_view"(%window) : (!tensor) -> !flat)");
-  auto owner = WalkToInterfaceOp(Get<ReshapeLoadViewOp>().result());
+  auto owner = WalkToInterfaceOp(Get<ReshapeLoadViewOp>().getResult());
   EXPECT_EQ(owner.getOperation(), Get<InputTensorOp>().getOperation());
   EXPECT_EQ(owner.getMemoryKind(), MemoryKind::kInput);
   EXPECT_EQ(owner.getIOPitches(), Dimensions({16, 80, 320}));
@@ -177,10 +177,10 @@ TEST_F(ZunaViews, FilterThatAnEngineStored) {
   %cfg = "zuna.CBLD_CFG"() : () -> !zuna.node.CbldCfgResult
   %loaded = "zuna.CBLD_WT"(%cfg, %filter) {weightMode = #zuna.ConvWeightMode_WgtDynamicConv, DelegateActualTensor, BufferCMode = 4 : ui32} : (!zuna.node.CbldCfgResult, !tensor) -> !zuna.node.CbldWTResult)");
   // Its loader answers for it.
-  auto owner = WalkToInterfaceOp(Get<SteOp>().result());
+  auto owner = WalkToInterfaceOp(Get<SteOp>().getResult());
   EXPECT_EQ(owner.getOperation(), Get<CbldWtOp>().getOperation());
   EXPECT_EQ(owner.getBufferSize(), 4 * 32);
-  EXPECT_EQ(CountTensorHolders(Get<SteOp>().result(), 2), 1);
+  EXPECT_EQ(CountTensorHolders(Get<SteOp>().getResult(), 2), 1);
 }
 
 TEST_F(ZunaViews, ReshapedWindow) {
@@ -189,7 +189,7 @@ TEST_F(ZunaViews, ReshapedWindow) {
   %window = "zuna.tensor_load_view"(%input) {multiplier = #qir.multiplier<height : 1, width : 1, channel : 1>, offsets = #qir.tesseract<height : 1, width : 2>} : (!tensor) -> !qir.shape<[1x2x3x3x!qir.Int8]>
   %rows = "zuna.reshape_load_view"(%window) : (!qir.shape<[1x2x3x3x!qir.Int8]>) -> !qir.shape<[2x1x3x3x!qir.Int8]>)");
   BufferPitch pitch;
-  GetPitch(Get<ReshapeLoadViewOp>().result(), pitch);
+  GetPitch(Get<ReshapeLoadViewOp>().getResult(), pitch);
   EXPECT_EQ(pitch.base, 80 + 2 * 16);
   EXPECT_EQ(pitch.pitchN, 80);
   EXPECT_EQ(pitch.pitchW, 16);
@@ -213,7 +213,7 @@ TEST_F(ZunaViews, ScatteredTensors) {
   %view = )" +
          std::string(view) + " : (!tensor) -> !tensor");
     BufferPitch pitch;
-    GetPitch(Get<SteOp>().result(), pitch);
+    GetPitch(Get<SteOp>().getResult(), pitch);
     EXPECT_TRUE(pitch.interleaved) << view;
     EXPECT_EQ(pitch.pitchW, pitchW) << view;
     EXPECT_EQ(pitch.pitchH, pitchH) << view;

@@ -143,11 +143,11 @@ TEST_P(ZunaCanonicalization, Text) {
   ZunaModules modules;
   const auto read = [&](const std::string& operations) {
     return modules.Read(R"(
-!tensor = type !qir.shape<[1x10x10x8x!qir.Int8]>
-!flat = type !qir.shape<[1x1x100x8x!qir.Int8]>
+!tensor = !qir.shape<[1x10x10x8x!qir.Int8]>
+!flat = !qir.shape<[1x1x100x8x!qir.Int8]>
 #each = #qir.multiplier<height : 1, width : 1, channel : 1>
 #start = #qir.tesseract<n : 0>
-func @test(%buffer: !zuna.node.SharedBuffer) {
+func.func @test(%buffer: !zuna.node.SharedBuffer) {
   %input = "zuna.input_tensor"() {iolink = #qir.iolink<frontend : 0>} : () -> !tensor)" +
                         operations + "\n  return\n}");
   };

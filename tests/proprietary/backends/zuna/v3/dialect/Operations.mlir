@@ -1,14 +1,14 @@
 // Every operation once, with all of its operands and attributes.
 
-!tensor = type !qir.shape<[1x8x8x16x!qir.Int8]>
-!int8 = type !qir.Int8
+!tensor = !qir.shape<[1x8x8x16x!qir.Int8]>
+!int8 = !qir.Int8
 #one = #qir.size<height : 1, width : 1>
 #nothing = #qir.padding<top : 0, right : 0, bottom : 0, left : 0>
 #start = #qir.tesseract<n : 0, height : 0, width : 0, channel : 0>
 #each = #qir.multiplier<height : 1, width : 1, channel : 1>
 #bytes = #qir.data<value_0102>
 
-func @main() {
+func.func @main() {
   // Constants
   %weight = "zuna.repack_weight"() {weight = #bytes, stride = #one, sparseValue = 1 : ui16, cTileSize = 2 : ui32, bankPitch = 3 : ui32} : () -> !tensor
   %constant = "zuna.const_tensor"() {value = #bytes} : () -> !tensor
@@ -29,7 +29,7 @@ func @main() {
   %semaphore = "zuna.wake_up"(%input) : (!tensor) -> !zuna.node.HWSemaphoreResult
   "zuna.wait"(%semaphore) {coreId = 1 : ui8} : (!zuna.node.HWSemaphoreResult) -> ()
   %control = "zuna.CAL_SF"(%input) {scalingFactor = 1 : ui32, layerStartLow = 2 : ui32, layerStartHigh = 3 : ui32, inputLen = 4 : ui32, outputLen = 5 : ui32, coreId = 0 : ui8} : (!tensor) -> !zuna.node.CtrlResult
-  br ^flow
+  cf.br ^flow
 
 ^flow:
   // Loaders
@@ -40,9 +40,9 @@ func @main() {
   %sbld = "zuna.SBLD_CFG"() : () -> !zuna.node.SbldCfgResult
   %act1 = "zuna.SBLD_ACT1"(%sbld, %input) : (!zuna.node.SbldCfgResult, !tensor) -> !zuna.node.SharedBuffer
   %act2 = "zuna.SBLD_ACT2"(%sbld, %constant) {enableCBroadcast} : (!zuna.node.SbldCfgResult, !tensor) -> !zuna.node.SharedBuffer
-  %bilinear = "zuna.SBLD_BL"(%sbld, %control, %control) {operand_segment_sizes = dense<1> : vector<3xi32>, scaleFactorXFP = 0.5 : f64, scaleFactorYFP = 0.5 : f64, scaleLayerStartXLow = 1 : ui32, scaleLayerStartXHigh = 2 : ui32, scaleLayerStartYLow = 3 : ui32, scaleLayerStartYHigh = 4 : ui32, scaleFactorXInt = 5 : ui32, scaleFactorYInt = 6 : ui32, inputHW = #one, outputHW = #one, alignCorners = true, scaleFactorIDF = false} : (!zuna.node.SbldCfgResult, !zuna.node.CtrlResult, !zuna.node.CtrlResult) -> !zuna.node.SbldBLResult
+  %bilinear = "zuna.SBLD_BL"(%sbld, %control, %control) {operandSegmentSizes = array<i32: 1, 1, 1>, scaleFactorXFP = 0.5 : f64, scaleFactorYFP = 0.5 : f64, scaleLayerStartXLow = 1 : ui32, scaleLayerStartXHigh = 2 : ui32, scaleLayerStartYLow = 3 : ui32, scaleLayerStartYHigh = 4 : ui32, scaleFactorXInt = 5 : ui32, scaleFactorYInt = 6 : ui32, inputHW = #one, outputHW = #one, alignCorners = true, scaleFactorIDF = false} : (!zuna.node.SbldCfgResult, !zuna.node.CtrlResult, !zuna.node.CtrlResult) -> !zuna.node.SbldBLResult
   %cfld = "zuna.CFLD_CFG"() {oc = 16 : ui32, eweInputDataType = !int8, eweOutputDataType = !int8} : () -> !zuna.node.CfldCfgResult
-  %tables = "zuna.cfld_conv_tables"(%cfld, %add, %mul, %rquMul, %rquShift) {operand_segment_sizes = dense<1> : vector<5xi32>} : (!zuna.node.CfldCfgResult, !tensor, !tensor, !tensor, !tensor) -> !zuna.node.CfldConvTablesResult
+  %tables = "zuna.cfld_conv_tables"(%cfld, %add, %mul, %rquMul, %rquShift) {operandSegmentSizes = array<i32: 1, 1, 1, 1, 1>} : (!zuna.node.CfldCfgResult, !tensor, !tensor, !tensor, !tensor) -> !zuna.node.CfldConvTablesResult
   %lut = "zuna.CFLD_ACT_LUT"(%cfld, %lutConst) : (!zuna.node.CfldCfgResult, !tensor) -> !zuna.node.CfldActLutResult
   %slope = "zuna.CFLD_PRELU"(%cfld, %slopeMul, %slopeShift) : (!zuna.node.CfldCfgResult, !tensor, !tensor) -> !zuna.node.CfldPreluResult
   %factors = "zuna.CFLD_BN"(%cfld, %constant) : (!zuna.node.CfldCfgResult, !tensor) -> !zuna.node.EweInternalResult
@@ -75,7 +75,7 @@ func @main() {
   %first = "zuna.SB_TO_EWE_ACT1"(%turned) : (!zuna.node.SharedBuffer) -> !zuna.node.EweInternalResult
   %second = "zuna.SB_TO_EWE_ACT2"(%act2) : (!zuna.node.SharedBuffer) -> !zuna.node.EweInternalResult
   %sum = "zuna.EWE_ELW"(%first, %second) {mode = #zuna.ElwMode_ELW_Add, resultDataType = !int8, act1DataType = !int8, act2DataType = !int8} : (!zuna.node.EweInternalResult, !zuna.node.EweInternalResult) -> !zuna.node.EweInternalResult
-  %active = "zuna.EWE_ACTI"(%sum, %lut, %slope) {operand_segment_sizes = dense<1> : vector<3xi32>, mode = #zuna.ActiMode_Prelu, resultDataType = !int8, act1DataType = !int8} : (!zuna.node.EweInternalResult, !zuna.node.CfldActLutResult, !zuna.node.CfldPreluResult) -> !zuna.node.EweInternalResult
+  %active = "zuna.EWE_ACTI"(%sum, %lut, %slope) {operandSegmentSizes = array<i32: 1, 1, 1>, mode = #zuna.ActiMode_Prelu, resultDataType = !int8, act1DataType = !int8} : (!zuna.node.EweInternalResult, !zuna.node.CfldActLutResult, !zuna.node.CfldPreluResult) -> !zuna.node.EweInternalResult
   %done = "zuna.EWE_TO_SB"(%active) : (!zuna.node.EweInternalResult) -> !zuna.node.SharedBuffer
 
   // Back to memory

@@ -1,3 +1,5 @@
+#include <mlir/AsmParser/AsmParser.h>
+
 #include <fstream>
 #include <sstream>
 
@@ -48,15 +50,20 @@ TEST(ZunaOperations, WhatIsWrongWithThem) {
               -> !zuna.node.EweInternalResult)",
        "operand #0 must be ZUNA_EWEAct1Type, but got '!zuna.node.SharedBuffer'"},
       {R"("zuna.cfld_conv_tables"(%cfld, %tensor, %tensor) {
-              operand_segment_sizes = dense<[1, 2, 0, 0, 0]> : vector<5xi32>}
+              operandSegmentSizes = array<i32: 1, 2, 0, 0, 0>}
               : (!zuna.node.CfldCfgResult, !tensor, !tensor) -> !zuna.node.CfldConvTablesResult)",
        "operand group starting at #1 requires 0 or 1 element, but found 2"},
-      {R"("zuna.cfld_conv_tables"(%cfld) {operand_segment_sizes = dense<[1, 0]> : vector<2xi32>}
-              : (!zuna.node.CfldCfgResult) -> !zuna.node.CfldConvTablesResult)",
-       "'operand_segment_sizes' attribute for specifying operand segments must have 5 elements"},
       {R"("zuna.act_lut_const"() {mode = #zuna.ConvMode_Conv, inputType = !tensor,
               outputType = !tensor} : () -> !tensor)",
        "failed to satisfy constraint: ZUNA ActLutMode attribute"},
+      {R"("zuna.CONV"(%buffer, %buffer) {mode = #zuna.ConvMode_Conv3D, stride = #qir.size<width : 1>,
+              padding = #qir.padding<top : 1>, dilationRate = #qir.size<width : 1>,
+              resultType = !tensor, actShape = !tensor, conv3DInfo = {input_depth = 4 : ui4,
+              filter_depth = 3 : ui4, pad_front = 1 : ui4, pad_back = 2 : i4}}
+              : (!zuna.node.SharedBuffer, !zuna.node.SharedBuffer) -> !zuna.node.ConvResult)",
+       "'zuna.CONV' op attribute 'conv3DInfo' failed to satisfy constraint: DictionaryAttr with "
+       "field(s): 'input_depth', 'filter_depth', 'pad_front', 'pad_back' (each field having its "
+       "own constraints)"},
       {R"("zuna.RESIZE"(%buffer) {mode = #zuna.PoolMode_avg} : (!zuna.node.SharedBuffer)
               -> !zuna.node.SharedBuffer)",
        ""},
@@ -64,8 +71,8 @@ TEST(ZunaOperations, WhatIsWrongWithThem) {
   for (const auto& [text, error] : cases) {
     ZunaModules modules;
     EXPECT_FALSE(modules.Read(std::string(R"(
-!tensor = type !qir.shape<[1x8x8x16x!qir.Int8]>
-func private @test(%tensor: !tensor, %sbld: !zuna.node.SbldCfgResult,
+!tensor = !qir.shape<[1x8x8x16x!qir.Int8]>
+func.func private @test(%tensor: !tensor, %sbld: !zuna.node.SbldCfgResult,
                    %cfld: !zuna.node.CfldCfgResult, %buffer: !zuna.node.SharedBuffer) {
   %result = )") + text + "\n  return\n}"))
         << text;
@@ -100,23 +107,23 @@ TEST(ZunaOperations, AreBuilt) {
       context, qir::Shape(qir::DataType::Int8Asymmetric, {1, 8, 8, 16}, 0.5f, -3));
   auto input = create(InputTensorOp(), tensor, mlir::qir::IOLinkAttr::get(context, {}));
 
-  EXPECT_EQ(create(CbldActOp(), create(CbldCfgOp()), input).paddingValue(), -3);
-  EXPECT_TRUE(create(ReshapeLoadViewOp(), tensor, input).DelegateActualTensor());
+  EXPECT_EQ(create(CbldActOp(), create(CbldCfgOp()), input).getPaddingValue(), -3);
+  EXPECT_TRUE(create(ReshapeLoadViewOp(), tensor, input).getDelegateActualTensor());
   const auto number = builder.getIntegerAttr(builder.getIntegerType(32, false), 1);
   auto control = create(CalSfOp(), number, number, number, input, number, number);
-  EXPECT_TRUE(control.coreIdAttr());
+  EXPECT_TRUE(control.getCoreIdAttr());
   const auto f64 = builder.getF64FloatAttr(1);
   const auto size = mlir::qir::NNSizeAttr::get(context, {1, 1});
   const auto yes = builder.getBoolAttr(true);
   auto resize = create(SbldBlOp(), create(SbldCfgOp()), f64, f64, number, number, number, number,
                        number, number, size, size, yes, yes, mlir::Value(), control);
-  EXPECT_FALSE(resize.ctrlX());
-  EXPECT_EQ(resize.ctrlY(), control.result());
+  EXPECT_FALSE(resize.getCtrlX());
+  EXPECT_EQ(resize.getCtrlY(), control.getResult());
   auto sum = create(EweElwOp(), ElwModeAttr::get(context, ElwMode::ELW_Abs),
                     mlir::qir::DataTypeType::get(context, qir::DataType::Int8),
                     create(SbToEweAct1Op(), create(SbldAct1Op(), create(SbldCfgOp()), input)),
                     mlir::qir::DataTypeType::get(context, qir::DataType::Int8));
-  EXPECT_FALSE(sum.act2() || sum.act2DataTypeAttr());
+  EXPECT_FALSE(sum.getAct2() || sum.getAct2DataTypeAttr());
   EXPECT_TRUE(mlir::succeeded(mlir::verify(*module))) << modules.errors;
 }
 

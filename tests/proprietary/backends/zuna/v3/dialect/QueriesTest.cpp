@@ -9,15 +9,15 @@ using mlir::OwningOpRef;
 // A convolution of two pictures that lie side by side, with factors for its channels, slopes for
 // their negative values, and a table behind it.
 constexpr const char* kConvolution = R"(
-!tensor = type !qir.shape<[1x8x8x16x!qir.Int8]>
-!channels = type !qir.shape<[1x1x4x16x!qir.Int8]>
-!int8 = type !qir.Int8
+!tensor = !qir.shape<[1x8x8x16x!qir.Int8]>
+!channels = !qir.shape<[1x1x4x16x!qir.Int8]>
+!int8 = !qir.Int8
 #each = #qir.multiplier<height : 1, width : 1, channel : 1>
-func @test() {
+func.func @test() {
   %weight = "zuna.const_tensor"() {value = #qir.data<value_>} : () -> !tensor
   %bias = "zuna.const_tensor"() {value = #qir.data<value_>} : () -> !tensor
   %input = "zuna.input_tensor"() {iolink = #qir.iolink<frontend : 0>} : () -> !tensor
-  br ^flow
+  cf.br ^flow
 ^flow:
   %cbld = "zuna.CBLD_CFG"() : () -> !zuna.node.CbldCfgResult
   %left = "zuna.CBLD_ACT"(%cbld, %input) {paddingValue = 0 : si16} : (!zuna.node.CbldCfgResult, !tensor) -> !zuna.node.CbldActResult
@@ -25,7 +25,7 @@ func @test() {
   %both = "zuna.fused_cb_act"(%left, %right) : (!zuna.node.CbldActResult, !zuna.node.CbldActResult) -> !zuna.node.CbldActResult
   %filter = "zuna.CBLD_WT"(%cbld, %weight) {weightMode = #zuna.ConvWeightMode_Wgt2OC} : (!zuna.node.CbldCfgResult, !tensor) -> !zuna.node.CbldWTResult
   %cfld = "zuna.CFLD_CFG"() {oc = 16 : ui32} : () -> !zuna.node.CfldCfgResult
-  %tables = "zuna.cfld_conv_tables"(%cfld, %bias) {operand_segment_sizes = dense<[1, 1, 0, 0, 0]> : vector<5xi32>} : (!zuna.node.CfldCfgResult, !tensor) -> !zuna.node.CfldConvTablesResult
+  %tables = "zuna.cfld_conv_tables"(%cfld, %bias) {operandSegmentSizes = array<i32: 1, 1, 0, 0, 0>} : (!zuna.node.CfldCfgResult, !tensor) -> !zuna.node.CfldConvTablesResult
   %conv = "zuna.CONV"(%both, %filter, %tables) {mode = #zuna.ConvMode_TnpsConv, stride = #qir.size<height : 2, width : 2>, padding = #qir.padding<top : 1>, dilationRate = #qir.size<height : 1, width : 2>, conv3DInfo = {input_depth = 4 : ui4, filter_depth = 3 : ui4, pad_front = 1 : ui4, pad_back = 2 : ui4}, resultType = !tensor, actShape = !tensor} : (!zuna.node.CbldActResult, !zuna.node.CbldWTResult, !zuna.node.CfldConvTablesResult) -> !zuna.node.ConvResult
 
   %table = "zuna.const_tensor"() {value = #qir.data<value_>} : () -> !channels
@@ -35,7 +35,7 @@ func @test() {
   %lutConst = "zuna.act_lut_const"() {mode = #zuna.ActLutMode_Elu, inputType = !tensor, outputType = !tensor} : () -> !tensor
   %lut = "zuna.CFLD_ACT_LUT"(%cfld, %lutConst) : (!zuna.node.CfldCfgResult, !tensor) -> !zuna.node.CfldActLutResult
   %slope = "zuna.CFLD_PRELU"(%cfld, %part) : (!zuna.node.CfldCfgResult, !qir.shape<[1x1x1x16x!qir.Int8]>) -> !zuna.node.CfldPreluResult
-  %active = "zuna.EWE_ACTI"(%scaled, %lut, %slope) {operand_segment_sizes = dense<1> : vector<3xi32>, mode = #zuna.ActiMode_Elu, resultDataType = !int8, act1DataType = !int8, alpha = 0.5 : f32} : (!zuna.node.EweInternalResult, !zuna.node.CfldActLutResult, !zuna.node.CfldPreluResult) -> !zuna.node.EweInternalResult
+  %active = "zuna.EWE_ACTI"(%scaled, %lut, %slope) {operandSegmentSizes = array<i32: 1, 1, 1>, mode = #zuna.ActiMode_Elu, resultDataType = !int8, act1DataType = !int8, alpha = 0.5 : f32} : (!zuna.node.EweInternalResult, !zuna.node.CfldActLutResult, !zuna.node.CfldPreluResult) -> !zuna.node.EweInternalResult
   %done = "zuna.EWE_TO_SB"(%active) : (!zuna.node.EweInternalResult) -> !zuna.node.SharedBuffer
   "zuna.flow_indicator"()[^flow, ^end] {coreId = 1 : ui8} : () -> ()
 ^end:

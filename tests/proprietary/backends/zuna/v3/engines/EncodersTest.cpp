@@ -1,3 +1,5 @@
+#include <mlir/Dialect/Func/IR/FuncOps.h>
+
 #include <cmath>
 #include <fstream>
 #include <random>
@@ -25,15 +27,15 @@ std::string ReadFile(const std::string& name) {
 
 // Short names for what the modules here are made of.
 constexpr const char* kNames = R"(
-!tensor = type !qir.shape<[1x8x8x16x!qir.Int8]>
-!int8 = type !qir.Int8
-!sb = type !zuna.node.SharedBuffer
-!ewe = type !zuna.node.EweInternalResult
-!sbldCfg = type !zuna.node.SbldCfgResult
-!cbldCfg = type !zuna.node.CbldCfgResult
-!cfldCfg = type !zuna.node.CfldCfgResult
-!hsflCfg = type !zuna.node.HsflCfgResult
-!signal = type !zuna.node.HWSemaphoreResult
+!tensor = !qir.shape<[1x8x8x16x!qir.Int8]>
+!int8 = !qir.Int8
+!sb = !zuna.node.SharedBuffer
+!ewe = !zuna.node.EweInternalResult
+!sbldCfg = !zuna.node.SbldCfgResult
+!cbldCfg = !zuna.node.CbldCfgResult
+!cfldCfg = !zuna.node.CfldCfgResult
+!hsflCfg = !zuna.node.HsflCfgResult
+!signal = !zuna.node.HWSemaphoreResult
 #one = #qir.size<height : 1, width : 1>
 #nothing = #qir.padding<top : 0, right : 0, bottom : 0, left : 0>
 )";
@@ -49,7 +51,7 @@ struct Scaled {
   float scale;  // 0: not quantised
 };
 std::string MakeType(const char* name, const std::string& extents, const Scaled& element) {
-  std::string text = fmt::format("!{} = type !qir.shape<[{}x!qir.{}]", name, extents, element.type);
+  std::string text = fmt::format("!{} = !qir.shape<[{}x!qir.{}]", name, extents, element.type);
   if (element.scale != 0) text += fmt::format(", !qir.qscales<{{{:e}}}>", element.scale);
   if (std::string(element.type).starts_with("asymmetric")) text += ", !qir.qoffsets<{7}>";
   return text + ">\n";
@@ -69,9 +71,9 @@ class EncodersTest : public testing::Test, protected ZunaModules {
   // A flow of these operations, which read %input and %filter.
   OwningOpRef<ModuleOp> MakeFlow(const std::string& operations, const std::string& names = "") {
     OwningOpRef<ModuleOp> module = Read(kNames + names + R"(
-func @main() {
+func.func @main() {
   %input = "zuna.input_tensor"() {iolink = #qir.iolink<frontend : 0>} : () -> !tensor
-  br ^flow
+  cf.br ^flow
 ^flow:
 )" + operations + R"(
   "zuna.flow_indicator"()[^flow, ^end] {coreId = 0 : ui8} : () -> ()
@@ -138,7 +140,7 @@ TEST_F(EncodersTest, BatchesKnowTheirLayers) {
   Find<SbldCfgOp>(*module)->setLoc(getLocation("7", "add"));
   Find<SbldAct1Op>(*module)->setLoc(getLocation("7", "add"));
   Find<SteOp>(*module)->setLoc(getLocation("9", "relu"));
-  Find<FlowIndicatorOp>(*module).coreIdAttr(mlir::OpBuilder(*module).getIntegerAttr(
+  Find<FlowIndicatorOp>(*module).setCoreIdAttr(mlir::OpBuilder(*module).getIntegerAttr(
       mlir::IntegerType::get(context.get(), 8, mlir::IntegerType::Unsigned), 1));
   ASSERT_TRUE(Encode(*module)) << errors;
   ASSERT_EQ(origins.commands.size(), 2);
@@ -151,16 +153,16 @@ TEST_F(EncodersTest, BuffersAreDeclaredOnce) {
   %constant = "zuna.const_tensor"() {value = #qir.data<value_0102>} : () -> !pair
   "zuna.output_tensor"(%stored) {iolink = #qir.iolink<frontend : 0>, origShape = !flat} : (!tensor) -> ()
 )"),
-                         "!pair = type !qir.shape<[1x1x1x2x!qir.Int8]>\n"
-                         "!flat = type !qir.shape<[1x1024x!qir.Int8]>\n");
+                         "!pair = !qir.shape<[1x1x1x2x!qir.Int8]>\n"
+                         "!flat = !qir.shape<[1x1024x!qir.Int8]>\n");
   AssignObjectIds(*module, [](DramBufferInterface owner) -> uint64_t {
     return 10 + static_cast<uint64_t>(owner.getMemoryKind());
   });
   dla::ObjectDeclTable objects;
-  EXPECT_EQ(RegisterBuffer(Find<InputTensorOp>(*module).result(), objects), 10);
-  EXPECT_EQ(RegisterBuffer(Find<SteOp>(*module).result(), objects), 11);
-  EXPECT_EQ(RegisterBuffer(Find<ConstTensorOp>(*module).result(), objects), 12);
-  EXPECT_EQ(RegisterBuffer(Find<SteOp>(*module).result(), objects), 11);
+  EXPECT_EQ(RegisterBuffer(Find<InputTensorOp>(*module).getResult(), objects), 10);
+  EXPECT_EQ(RegisterBuffer(Find<SteOp>(*module).getResult(), objects), 11);
+  EXPECT_EQ(RegisterBuffer(Find<ConstTensorOp>(*module).getResult(), objects), 12);
+  EXPECT_EQ(RegisterBuffer(Find<SteOp>(*module).getResult(), objects), 11);
   ASSERT_EQ(objects.size(), 3);
   const dla::ObjectDecl& output = *objects.Find(11);
   EXPECT_EQ(output.kind, dla::ObjectKind::kOutput);
@@ -217,7 +219,7 @@ TEST_F(EncodersTest, ConvolutionsSkipZeros) {
   %weight = "zuna.CBLD_WT"(%cfg, %filter) {{weightMode = #zuna.ConvWeightMode_Wgt1OC}} : (!cbldCfg, !filter) -> !zuna.node.CbldWTResult
   %conv = "zuna.CONV"(%act, %weight) {{mode = #zuna.ConvMode_Conv, stride = #one, padding = #nothing, dilationRate = #one, resultType = !tensor, actShape = !tensor}} : (!zuna.node.CbldActResult, !zuna.node.CbldWTResult) -> !zuna.node.ConvResult)",
                                        leftOut),
-                           "!filter = type !qir.shape<[16x1x1x16x!qir.Int8]>\n");
+                           "!filter = !qir.shape<[16x1x1x16x!qir.Int8]>\n");
     const zuna3::Packet packet = FindPacket(EncodeAndPlace(*module), zuna3::Engine::CONV);
     EXPECT_EQ(packet.Get(zuna3::CONV_CFG::dde_zero_skip_en), leftOut == 0);
   }
@@ -237,8 +239,8 @@ TEST_F(EncodersTest, AConvolutionReadsTwoTensorsAsOne) {
   %weight = "zuna.CBLD_WT"(%cfg, %filter) {{weightMode = #zuna.ConvWeightMode_Wgt1OC}} : (!cbldCfg, !filter) -> !zuna.node.CbldWTResult
   %conv = "zuna.CONV"(%both, %weight) {{mode = #zuna.ConvMode_Conv, stride = #one, padding = #nothing, dilationRate = #one, resultType = !tensor, actShape = !tensor}} : (!act, !zuna.node.CbldWTResult) -> !zuna.node.ConvResult)",
                                        isSharedFirst ? "%shared, %memory" : "%memory, %shared"),
-                           "!filter = type !qir.shape<[16x1x1x32x!qir.Int8]>\n"
-                           "!act = type !zuna.node.CbldActResult\n");
+                           "!filter = !qir.shape<[16x1x1x32x!qir.Int8]>\n"
+                           "!act = !zuna.node.CbldActResult\n");
     using zuna3::CBLD_CFG;
     const zuna3::Packet packet = FindPacket(EncodeAndPlace(*module), zuna3::Engine::CBLD);
     EXPECT_EQ(packet.Get(CBLD_CFG::fuse_concat_en), 1);
@@ -255,7 +257,7 @@ TEST_F(EncodersTest, ATransposedConvolutionFindsItsRowsOfAddends) {
   %addends = "zuna.conv_add_const"() {mode = #zuna.ConvMode_TnpsConv, weight = #qir.data<value_00>, bias = #qir.data<value_00>, weightType = !filter, convInputType = !picture, convOutputType = !result} : () -> !addends
   %picture = "zuna.reshape_load_view"(%input) : (!tensor) -> !picture
   %tablesCfg = "zuna.CFLD_CFG"() {oc = 512 : ui32} : () -> !cfldCfg
-  %tables = "zuna.cfld_conv_tables"(%tablesCfg, %addends) {operand_segment_sizes = dense<[1, 1, 0, 0, 0]> : vector<5xi32>} : (!cfldCfg, !addends) -> !zuna.node.CfldConvTablesResult
+  %tables = "zuna.cfld_conv_tables"(%tablesCfg, %addends) {operandSegmentSizes = array<i32: 1, 1, 0, 0, 0>} : (!cfldCfg, !addends) -> !zuna.node.CfldConvTablesResult
   %cfg = "zuna.CBLD_CFG"() : () -> !cbldCfg
   %act = "zuna.CBLD_ACT"(%cfg, %picture) {paddingValue = 0 : si16} : (!cbldCfg, !picture) -> !zuna.node.CbldActResult
   %weight = "zuna.CBLD_WT"(%cfg, %filter) {weightMode = #zuna.ConvWeightMode_Wgt1OC} : (!cbldCfg, !filter) -> !zuna.node.CbldWTResult
@@ -277,8 +279,8 @@ TEST_F(EncodersTest, AFilterCanHaveFourBytes) {
   %act = "zuna.CBLD_ACT"(%cfg, %picture) {paddingValue = 0 : si16} : (!cbldCfg, !picture) -> !zuna.node.CbldActResult
   %weight = "zuna.CBLD_WT"(%cfg, %filter) {weightMode = #zuna.ConvWeightMode_WgtDynamicConv} : (!cbldCfg, !filter) -> !zuna.node.CbldWTResult
   %conv = "zuna.CONV"(%act, %weight) {mode = #zuna.ConvMode_Conv, stride = #one, padding = #nothing, dilationRate = #one, resultType = !picture, actShape = !picture} : (!zuna.node.CbldActResult, !zuna.node.CbldWTResult) -> !zuna.node.ConvResult)",
-                         "!picture = type !qir.shape<[1x8x64x2x!qir.Int8]>\n"
-                         "!filter = type !qir.shape<[2x1x1x2x!qir.Int8]>\n");
+                         "!picture = !qir.shape<[1x8x64x2x!qir.Int8]>\n"
+                         "!filter = !qir.shape<[2x1x1x2x!qir.Int8]>\n");
   const zuna3::Packet packet = FindPacket(EncodeAndPlace(*module), zuna3::Engine::CBLD);
   EXPECT_EQ(packet.Get(zuna3::CBLD_CFG::wt_src), 2);
   EXPECT_EQ(packet.Get(zuna3::CBLD_WT::wt_c), 2);
@@ -358,7 +360,7 @@ TEST_F(EncodersTest, OperationsThatCannotBeEncodedDoNotStopOthers) {
 
 TEST_F(EncodersTest, CommandsBehindTheLastFlowAreAnError) {
   auto module = MakeFlow("");
-  mlir::Operation* const last = Find<mlir::FuncOp>(*module).getBody().back().getTerminator();
+  mlir::Operation* const last = Find<mlir::func::FuncOp>(*module).getBody().back().getTerminator();
   mlir::OpBuilder builder(last);
   auto wait = builder.create<WaitOp>(last->getLoc(), mlir::ValueRange());
   EXPECT_FALSE(Encode(*module));  // for nothing
@@ -420,7 +422,7 @@ TEST_F(EncodersTest, StepsThatTheEngineCannotMakeAreErrors) {
   %weight = "zuna.CBLD_WT"(%cfg, %filter) {{weightMode = #zuna.ConvWeightMode_Wgt1OC}} : (!cbldCfg, !filter) -> !zuna.node.CbldWTResult
   %conv = "zuna.CONV"(%act, %weight) {{mode = #zuna.ConvMode_Conv, stride = #qir.size<{}>, padding = #nothing, dilationRate = #qir.size<{}>, resultType = !tensor, actShape = !tensor}} : (!zuna.node.CbldActResult, !zuna.node.CbldWTResult) -> !zuna.node.ConvResult)",
                                         stride, dilation),
-                            "!filter = type !qir.shape<[16x3x3x16x!qir.Int8]>\n"));
+                            "!filter = !qir.shape<[16x3x3x16x!qir.Int8]>\n"));
   };
   EXPECT_TRUE(encode("height : 3, width : 8", "height : 1, width : 1"));
   EXPECT_TRUE(encode("height : 1, width : 1", "height : 1, width : 2"));
@@ -552,8 +554,7 @@ TEST_F(EncodersTest, ElementWiseOperationsFindTheirScale) {
     const auto activate = [&](const char* name, const char* from, double scale, int zero, double to,
                               int toZero) {
       return fmt::format(
-          "  {} = \"zuna.EWE_ACTI\"({}) {{operand_segment_sizes = dense<[1, 0, 0]> : "
-          "vector<3xi32>, "
+          "  {} = \"zuna.EWE_ACTI\"({}) {{operandSegmentSizes = array<i32: 1, 0, 0>, "
           "mode = #zuna.ActiMode_Relu, resultDataType = {}, act1DataType = {}, realMax = {:e} : "
           "f32, "
           "realMin = 0.0 : f32, realMultiplier1 = {:e} : f32, input1Offset = {} : si32, "

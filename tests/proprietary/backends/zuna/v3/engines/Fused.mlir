@@ -1,21 +1,21 @@
 // A convolution, the sum with a second tensor and a pool in one flow. Nothing but the last result
 // leaves the chip.
 
-!tensor = type !qir.shape<[1x8x8x16x!qir.Float16]>
-!pooled = type !qir.shape<[1x4x4x16x!qir.Float16]>
-!filter = type !qir.shape<[16x1x1x16x!qir.Float16]>
-!half = type !qir.Float16
-!sb = type !zuna.node.SharedBuffer
-!ewe = type !zuna.node.EweInternalResult
+!tensor = !qir.shape<[1x8x8x16x!qir.Float16]>
+!pooled = !qir.shape<[1x4x4x16x!qir.Float16]>
+!filter = !qir.shape<[16x1x1x16x!qir.Float16]>
+!half = !qir.Float16
+!sb = !zuna.node.SharedBuffer
+!ewe = !zuna.node.EweInternalResult
 #one = #qir.size<height : 1, width : 1>
 #two = #qir.size<height : 2, width : 2>
 #nothing = #qir.padding<top : 0, right : 0, bottom : 0, left : 0>
 
-func @main() {
+func.func @main() {
   %input = "zuna.input_tensor"() {iolink = #qir.iolink<frontend : 0>} : () -> !tensor
   %other = "zuna.input_tensor"() {iolink = #qir.iolink<frontend : 1>} : () -> !tensor
   %filter = "zuna.const_tensor"() {value = #qir.data<value_00>} : () -> !filter
-  br ^flow
+  cf.br ^flow
 
 ^flow:
   %cfg = "zuna.CBLD_CFG"() : () -> !zuna.node.CbldCfgResult

@@ -1,26 +1,26 @@
 // What the other modules here have no use for: parts of tiles that are kept, tables, signals.
 
-!tensor = type !qir.shape<[1x8x8x16x!qir.asymmetric.UInt8], !qir.qscales<{5.000000e-01}>, !qir.qoffsets<{128}>>
-!strip = type !qir.shape<[1x8x2x16x!qir.UInt8]>
-!wide = type !qir.shape<[1x16x16x16x!qir.asymmetric.UInt8], !qir.qscales<{5.000000e-01}>, !qir.qoffsets<{128}>>
-!reshaped = type !qir.shape<[1x16x4x16x!qir.asymmetric.UInt8], !qir.qscales<{5.000000e-01}>, !qir.qoffsets<{128}>>
-!table = type !qir.shape<[16x!qir.Int32]>
-!lut = type !qir.shape<[256x!qir.Int32]>
-!boxes = type !qir.shape<[1x1x1x4x!qir.Float32]>
-!filter = type !qir.shape<[1x3x3x16x!qir.symmetric.Int8], !qir.qscales<{1.0, 2.0, 1.0, 2.0, 1.0, 2.0, 1.0, 2.0, 1.0, 2.0, 1.0, 2.0, 1.0, 2.0, 1.0, 2.0}>>
-!uint8 = type !qir.asymmetric.UInt8
-!sb = type !zuna.node.SharedBuffer
-!ewe = type !zuna.node.EweInternalResult
-!sbldCfg = type !zuna.node.SbldCfgResult
-!cbldCfg = type !zuna.node.CbldCfgResult
-!cfldCfg = type !zuna.node.CfldCfgResult
-!hsflCfg = type !zuna.node.HsflCfgResult
+!tensor = !qir.shape<[1x8x8x16x!qir.asymmetric.UInt8], !qir.qscales<{5.000000e-01}>, !qir.qoffsets<{128}>>
+!strip = !qir.shape<[1x8x2x16x!qir.UInt8]>
+!wide = !qir.shape<[1x16x16x16x!qir.asymmetric.UInt8], !qir.qscales<{5.000000e-01}>, !qir.qoffsets<{128}>>
+!reshaped = !qir.shape<[1x16x4x16x!qir.asymmetric.UInt8], !qir.qscales<{5.000000e-01}>, !qir.qoffsets<{128}>>
+!table = !qir.shape<[16x!qir.Int32]>
+!lut = !qir.shape<[256x!qir.Int32]>
+!boxes = !qir.shape<[1x1x1x4x!qir.Float32]>
+!filter = !qir.shape<[1x3x3x16x!qir.symmetric.Int8], !qir.qscales<{1.0, 2.0, 1.0, 2.0, 1.0, 2.0, 1.0, 2.0, 1.0, 2.0, 1.0, 2.0, 1.0, 2.0, 1.0, 2.0}>>
+!uint8 = !qir.asymmetric.UInt8
+!sb = !zuna.node.SharedBuffer
+!ewe = !zuna.node.EweInternalResult
+!sbldCfg = !zuna.node.SbldCfgResult
+!cbldCfg = !zuna.node.CbldCfgResult
+!cfldCfg = !zuna.node.CfldCfgResult
+!hsflCfg = !zuna.node.HsflCfgResult
 #one = #qir.size<height : 1, width : 1>
 #two = #qir.size<height : 2, width : 2>
 #around = #qir.padding<top : 1, right : 1, bottom : 1, left : 1>
 #bytes = #qir.data<value_00>
 
-func @main() {
+func.func @main() {
   %input = "zuna.input_tensor"() {iolink = #qir.iolink<frontend : 0>} : () -> !tensor
   %boxes = "zuna.input_tensor"() {iolink = #qir.iolink<frontend : 1>} : () -> !boxes
   %lutTable = "zuna.act_lut_const"() {mode = #zuna.ActLutMode_Sigmoid, inputType = !tensor, outputType = !tensor} : () -> !lut
@@ -32,7 +32,7 @@ func @main() {
   %shifts = "zuna.conv_rqu_shift_const"() {convInputType = !tensor, weightType = !filter, biasType = !table, convOutputType = !tensor} : () -> !table
   "zuna.wait"() {coreId = 0 : ui8, hseId = 5 : ui8} : () -> ()
   %places = "zuna.CAL_SF"(%boxes) {scalingFactor = 1 : ui32, layerStartLow = 2 : ui32, layerStartHigh = 3 : ui32, inputLen = 8 : ui32, outputLen = 16 : ui32, coreId = 0 : ui8} : (!boxes) -> !zuna.node.CtrlResult
-  br ^keep
+  cf.br ^keep
 
 // The convolution reads what a sigmoid makes of the input, and what was kept of it: columns on the
 // left, rows above.
@@ -40,11 +40,11 @@ func @main() {
   %tables = "zuna.CFLD_CFG"() {oc = 16 : ui32, eweInputDataType = !uint8, eweOutputDataType = !uint8} : () -> !cfldCfg
   %lut = "zuna.CFLD_ACT_LUT"(%tables, %lutTable) {LutSel0 = 0 : ui1, LutSel1 = 1 : ui1} : (!cfldCfg, !lut) -> !zuna.node.CfldActLutResult
   %more = "zuna.CFLD_CFG"() {oc = 16 : ui32, PingPongMode} : () -> !cfldCfg
-  %constants = "zuna.cfld_conv_tables"(%more, %addends, %zeros, %multipliers, %shifts) {operand_segment_sizes = dense<1> : vector<5xi32>, SramPtr0 = 3 : ui7, SramPtr1 = 4 : ui7} : (!cfldCfg, !table, !table, !table, !table) -> !zuna.node.CfldConvTablesResult
+  %constants = "zuna.cfld_conv_tables"(%more, %addends, %zeros, %multipliers, %shifts) {operandSegmentSizes = array<i32: 1, 1, 1, 1, 1>, SramPtr0 = 3 : ui7, SramPtr1 = 4 : ui7} : (!cfldCfg, !table, !table, !table, !table) -> !zuna.node.CfldConvTablesResult
   %sbldCfg = "zuna.SBLD_CFG"() {WSBufEndAddr1 = 3 : ui4, WSBufConsumers1 = 2 : ui8, Blk0 = 2 : ui4} : () -> !sbldCfg
   %loaded = "zuna.SBLD_ACT1"(%sbldCfg, %input) : (!sbldCfg, !tensor) -> !sb
   %act = "zuna.SB_TO_EWE_ACT1"(%loaded) {RSBufEndAddr = 3 : ui4} : (!sb) -> !ewe
-  %sigmoid = "zuna.EWE_ACTI"(%act, %lut) {operand_segment_sizes = dense<[1, 1, 0]> : vector<3xi32>, mode = #zuna.ActiMode_Sigmoid, resultDataType = !uint8, act1DataType = !uint8} : (!ewe, !zuna.node.CfldActLutResult) -> !ewe
+  %sigmoid = "zuna.EWE_ACTI"(%act, %lut) {operandSegmentSizes = array<i32: 1, 1, 0>, mode = #zuna.ActiMode_Sigmoid, resultDataType = !uint8, act1DataType = !uint8} : (!ewe, !zuna.node.CfldActLutResult) -> !ewe
   %active = "zuna.EWE_TO_SB"(%sigmoid) {WSBufStartAddr = 4 : ui4, WSBufEndAddr = 7 : ui4, WSBufConsumers = 40 : ui8} : (!ewe) -> !sb
   %hsfl = "zuna.HSFL_CFG"(%active) {RSBufStartAddr = 4 : ui4, RSBufEndAddr = 7 : ui4, sbld_hsfl_r_Count = 3 : ui4} : (!sb) -> !hsflCfg
   %right = "zuna.HSFL_R"(%hsfl) {sizeW = 2 : ui16, fifoSize = 4 : ui16} : (!hsflCfg) -> !strip
@@ -69,7 +69,7 @@ func @main() {
   %leftOfPicture = "zuna.SBLD_LH"(%resizeCfg, %right) {sizeW = 2 : ui16, SliceTop = 1 : ui16, SliceBottom = 3 : ui16} : (!sbldCfg, !strip) -> !zuna.node.SbldHistoryResult
   %abovePicture = "zuna.SBLD_TH"(%resizeCfg, %bottom) {sizeH = 2 : ui16, SliceLeft = 4 : ui16, SliceRight = 5 : ui16} : (!sbldCfg, !strip) -> !zuna.node.SbldHistoryResult
   %kept = "zuna.SBLD_MH"(%resizeCfg, %middle) : (!sbldCfg, !tensor) -> !sb
-  %bilinear = "zuna.SBLD_BL"(%resizeCfg, %places) {operand_segment_sizes = dense<[1, 1, 0]> : vector<3xi32>, scaleFactorXFP = 0.5 : f64, scaleFactorYFP = 0.5 : f64, scaleLayerStartXLow = 1 : ui32, scaleLayerStartXHigh = 3 : ui32, scaleLayerStartYLow = 4 : ui32, scaleLayerStartYHigh = 2 : ui32, scaleFactorXInt = 5 : ui32, scaleFactorYInt = 6 : ui32, inputHW = #qir.size<height : 8, width : 8>, outputHW = #qir.size<height : 16, width : 16>, alignCorners = false, scaleFactorIDF = true} : (!sbldCfg, !zuna.node.CtrlResult) -> !zuna.node.SbldBLResult
+  %bilinear = "zuna.SBLD_BL"(%resizeCfg, %places) {operandSegmentSizes = array<i32: 1, 1, 0>, scaleFactorXFP = 0.5 : f64, scaleFactorYFP = 0.5 : f64, scaleLayerStartXLow = 1 : ui32, scaleLayerStartXHigh = 3 : ui32, scaleLayerStartYLow = 4 : ui32, scaleLayerStartYHigh = 2 : ui32, scaleFactorXInt = 5 : ui32, scaleFactorYInt = 6 : ui32, inputHW = #qir.size<height : 8, width : 8>, outputHW = #qir.size<height : 16, width : 16>, alignCorners = false, scaleFactorIDF = true} : (!sbldCfg, !zuna.node.CtrlResult) -> !zuna.node.SbldBLResult
   %resized = "zuna.RESIZE"(%picture, %bilinear) {mode = #zuna.PoolMode_Bilinear, RSBufEndAddr = 3 : ui4, WSBufStartAddr = 4 : ui4, WSBufEndAddr = 7 : ui4, WSBufConsumers = 1 : ui8} : (!sb, !zuna.node.SbldBLResult) -> !sb
   %again = "zuna.RESIZE"(%resized) {mode = #zuna.PoolMode_NearestFloor, scaleFactorX = 0.5 : f64, scaleFactorY = 0.0 : f64, outputExtendW = 1 : ui16, RSBufStartAddr = 4 : ui4, RSBufEndAddr = 7 : ui4, WSBufStartAddr = 8 : ui4, WSBufEndAddr = 15 : ui4, WSBufConsumers = 4 : ui8} : (!sb) -> !sb
   %large = "zuna.STE"(%again) {RSBufStartAddr = 8 : ui4, RSBufEndAddr = 15 : ui4} : (!sb) -> !wide

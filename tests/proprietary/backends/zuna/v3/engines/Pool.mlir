@@ -1,14 +1,14 @@
 // The mean of windows of 3 x 3, and of the whole picture.
 
-!input = type !qir.shape<[1x9x9x16x!qir.asymmetric.UInt8], !qir.qscales<{5.000000e-01}>, !qir.qoffsets<{128}>>
-!output = type !qir.shape<[1x4x4x16x!qir.asymmetric.UInt8], !qir.qscales<{5.000000e-01}>, !qir.qoffsets<{128}>>
-!pixel = type !qir.shape<[1x1x1x16x!qir.asymmetric.UInt8], !qir.qscales<{5.000000e-01}>, !qir.qoffsets<{128}>>
-!sb = type !zuna.node.SharedBuffer
+!input = !qir.shape<[1x9x9x16x!qir.asymmetric.UInt8], !qir.qscales<{5.000000e-01}>, !qir.qoffsets<{128}>>
+!output = !qir.shape<[1x4x4x16x!qir.asymmetric.UInt8], !qir.qscales<{5.000000e-01}>, !qir.qoffsets<{128}>>
+!pixel = !qir.shape<[1x1x1x16x!qir.asymmetric.UInt8], !qir.qscales<{5.000000e-01}>, !qir.qoffsets<{128}>>
+!sb = !zuna.node.SharedBuffer
 #nothing = #qir.padding<top : 0, right : 0, bottom : 0, left : 0>
 
-func @main() {
+func.func @main() {
   %input = "zuna.input_tensor"() {iolink = #qir.iolink<frontend : 0>} : () -> !input
-  br ^windows
+  cf.br ^windows
 
 ^windows:
   %cfg = "zuna.SBLD_CFG"() {WSBufStartAddr1 = 0 : ui4, WSBufEndAddr1 = 3 : ui4, WSBufConsumers1 = 1 : ui8} : () -> !zuna.node.SbldCfgResult

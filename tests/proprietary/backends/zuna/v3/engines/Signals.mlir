@@ -2,28 +2,28 @@
 // the input, with a slope for negative values, and convolves it with that filter, tile by tile from
 // top to bottom.
 
-!tensor = type !qir.shape<[1x8x8x16x!qir.Float16]>
-!pixel = type !qir.shape<[1x1x1x16x!qir.Float16]>
-!filter = type !qir.shape<[16x1x1x16x!qir.Float16]>
-!strip = type !qir.shape<[1x2x8x16x!qir.Float16]>
-!table = type !qir.shape<[16x!qir.Float16]>
-!addends = type !qir.shape<[16x!qir.Float32]>
-!half = type !qir.Float16
-!sb = type !zuna.node.SharedBuffer
-!ewe = type !zuna.node.EweInternalResult
-!sbldCfg = type !zuna.node.SbldCfgResult
-!cbldCfg = type !zuna.node.CbldCfgResult
-!cfldCfg = type !zuna.node.CfldCfgResult
+!tensor = !qir.shape<[1x8x8x16x!qir.Float16]>
+!pixel = !qir.shape<[1x1x1x16x!qir.Float16]>
+!filter = !qir.shape<[16x1x1x16x!qir.Float16]>
+!strip = !qir.shape<[1x2x8x16x!qir.Float16]>
+!table = !qir.shape<[16x!qir.Float16]>
+!addends = !qir.shape<[16x!qir.Float32]>
+!half = !qir.Float16
+!sb = !zuna.node.SharedBuffer
+!ewe = !zuna.node.EweInternalResult
+!sbldCfg = !zuna.node.SbldCfgResult
+!cbldCfg = !zuna.node.CbldCfgResult
+!cfldCfg = !zuna.node.CfldCfgResult
 #one = #qir.size<height : 1, width : 1>
 #nothing = #qir.padding<top : 0, right : 0, bottom : 0, left : 0>
 #bytes = #qir.data<value_00>
 
-func @main() {
+func.func @main() {
   %input = "zuna.input_tensor"() {iolink = #qir.iolink<frontend : 0>} : () -> !tensor
   %weights = "zuna.input_tensor"() {iolink = #qir.iolink<frontend : 1>} : () -> !filter
   %slopes = "zuna.prelu_mul_const"() {preluInputType = !tensor, alphaType = !table, alpha = #bytes, preluOutputType = !tensor} : () -> !table
   %addends = "zuna.conv_add"() {mode = #zuna.ConvMode_Conv, bias = #bytes, weightType = !filter, convInputType = !tensor, convOutputType = !tensor} : () -> !addends
-  br ^factors
+  cf.br ^factors
 
 ^factors:
   %cfg = "zuna.SBLD_CFG"() : () -> !sbldCfg
@@ -43,12 +43,12 @@ func @main() {
   %scales = "zuna.CFLD_BN"(%tables, %factors) : (!cfldCfg, !pixel) -> !ewe
   %slope = "zuna.CFLD_PRELU"(%tables, %slopes) : (!cfldCfg, !table) -> !zuna.node.CfldPreluResult
   %more = "zuna.CFLD_CFG"() {oc = 16 : ui32} : () -> !cfldCfg
-  %sums = "zuna.cfld_conv_tables"(%more, %addends) {operand_segment_sizes = dense<[1, 1, 0, 0, 0]> : vector<5xi32>} : (!cfldCfg, !addends) -> !zuna.node.CfldConvTablesResult
+  %sums = "zuna.cfld_conv_tables"(%more, %addends) {operandSegmentSizes = array<i32: 1, 1, 0, 0, 0>} : (!cfldCfg, !addends) -> !zuna.node.CfldConvTablesResult
   %cfg3 = "zuna.SBLD_CFG"() : () -> !sbldCfg
   %again = "zuna.SBLD_ACT1"(%cfg3, %input) : (!sbldCfg, !tensor) -> !sb
   %act = "zuna.SB_TO_EWE_ACT1"(%again) : (!sb) -> !ewe
   %scaled = "zuna.EWE_ELW"(%act, %scales) {mode = #zuna.ElwMode_ELW_Mul, resultDataType = !half, act1DataType = !half, act2DataType = !half} : (!ewe, !ewe) -> !ewe
-  %bent = "zuna.EWE_ACTI"(%scaled, %slope) {operand_segment_sizes = dense<[1, 0, 1]> : vector<3xi32>, mode = #zuna.ActiMode_Prelu, resultDataType = !half, act1DataType = !half} : (!ewe, !zuna.node.CfldPreluResult) -> !ewe
+  %bent = "zuna.EWE_ACTI"(%scaled, %slope) {operandSegmentSizes = array<i32: 1, 0, 1>, mode = #zuna.ActiMode_Prelu, resultDataType = !half, act1DataType = !half} : (!ewe, !zuna.node.CfldPreluResult) -> !ewe
   %active = "zuna.EWE_TO_SB"(%bent) : (!ewe) -> !sb
   %hsfl = "zuna.HSFL_CFG"(%active) : (!sb) -> !zuna.node.HsflCfgResult
   %bottom = "zuna.HSFL_B"(%hsfl) {sizeH = 2 : ui16, fifoSize = 6 : ui16} : (!zuna.node.HsflCfgResult) -> !strip

@@ -1,16 +1,16 @@
 // a + b, where b has the larger scale, so that it becomes the first operand.
 
-!a = type !qir.shape<[1x8x8x16x!qir.asymmetric.Int8], !qir.qscales<{2.500000e-01}>, !qir.qoffsets<{3}>>
-!b = type !qir.shape<[1x8x8x16x!qir.asymmetric.Int8], !qir.qscales<{1.000000e+00}>, !qir.qoffsets<{-4}>>
-!output = type !qir.shape<[1x8x8x16x!qir.asymmetric.Int8], !qir.qscales<{1.000000e+00}>, !qir.qoffsets<{5}>>
-!int8 = type !qir.asymmetric.Int8
-!sb = type !zuna.node.SharedBuffer
-!ewe = type !zuna.node.EweInternalResult
+!a = !qir.shape<[1x8x8x16x!qir.asymmetric.Int8], !qir.qscales<{2.500000e-01}>, !qir.qoffsets<{3}>>
+!b = !qir.shape<[1x8x8x16x!qir.asymmetric.Int8], !qir.qscales<{1.000000e+00}>, !qir.qoffsets<{-4}>>
+!output = !qir.shape<[1x8x8x16x!qir.asymmetric.Int8], !qir.qscales<{1.000000e+00}>, !qir.qoffsets<{5}>>
+!int8 = !qir.asymmetric.Int8
+!sb = !zuna.node.SharedBuffer
+!ewe = !zuna.node.EweInternalResult
 
-func @main() {
+func.func @main() {
   %a = "zuna.input_tensor"() {iolink = #qir.iolink<frontend : 0>} : () -> !a
   %b = "zuna.input_tensor"() {iolink = #qir.iolink<frontend : 1>} : () -> !b
-  br ^sum
+  cf.br ^sum
 
 ^sum:
   %cfg = "zuna.SBLD_CFG"() {WSBufStartAddr1 = 0 : ui4, WSBufEndAddr1 = 1 : ui4, WSBufConsumers1 = 2 : ui8, WSBufStartAddr2 = 2 : ui4, WSBufEndAddr2 = 3 : ui4, WSBufConsumers2 = 2 : ui8} : () -> !zuna.node.SbldCfgResult

@@ -46,7 +46,8 @@ class TablesTest : public testing::Test {
   // Only what tables ask their convolution for.
   void Convolve(Operation* table, ConvMode mode, uint8_t accumulatorShift = 0) {
     const auto value = table->getResult(0);
-    const auto tables = Create<CfldConvTablesOp>(value, value, Value(), Value(), Value()).result();
+    const auto tables =
+        Create<CfldConvTablesOp>(value, value, Value(), Value(), Value()).getResult();
     ConvOp convolution = Create<ConvOp>(
         tables, tables, tables, Mode(mode), qir::NNSizeAttr::get(context.get(), {1, 1}),
         qir::NNPaddingAttr::get(context.get(), {}), qir::NNSizeAttr::get(context.get(), {1, 1}),

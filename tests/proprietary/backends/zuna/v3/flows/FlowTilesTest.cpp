@@ -19,9 +19,9 @@ std::string Describe(mlir::Block& flow) {
     text += "  " + op.getName().stripDialect().str();
     for (const mlir::NamedAttribute& note : op.getAttrs()) {
       const llvm::StringRef name = note.getName();
-      const auto value = note.getValue().dyn_cast<mlir::IntegerAttr>();
-      if (name.startswith("Blk") && name != notes::Blk0 && name != notes::BlkWalkerMode) continue;
-      if (note.getValue().isa<mlir::UnitAttr>()) text += " " + name.str();
+      const auto value = mlir::dyn_cast<mlir::IntegerAttr>(note.getValue());
+      if (name.starts_with("Blk") && name != notes::Blk0 && name != notes::BlkWalkerMode) continue;
+      if (mlir::isa<mlir::UnitAttr>(note.getValue())) text += " " + name.str();
       if (!value || !value.getType().isUnsignedInteger() || value.getValue().isZero()) continue;
       text += fmt::format(" {}={}", name.str(), value.getValue().getZExtValue());
     }
@@ -58,7 +58,7 @@ Value AddSigmoid(ZunaFlowModule& m, Value x) {
   auto table = m.Create<ActLutConstOp>(
       m.GetType({256}), ActLutModeAttr::get(m.context.get(), ActLutMode::Sigmoid), type, type);
   auto cfg = m.Create<CfldCfgOp>(m.builder.getIntegerAttr(m.builder.getIntegerType(32, false), 64));
-  engine.lutMutable().assign(m.Create<CfldActLutOp>(cfg, table));
+  engine.getLutMutable().assign(m.Create<CfldActLutOp>(cfg, table));
   return result;
 }
 
@@ -141,8 +141,8 @@ TEST(FlowTiles, FitIntoHalfOfWhatKeepsThem) {
   ASSERT_EQ(Tile(module, {.keepsHistory = true, .reusesInputs = true}), StepStatus::Joined);
   auto kept = *module.flows[0]->getOps<mlir::zuna::V3_0::HsflMOp>().begin();
   const uint64_t half = kept.getBufferSize() / 2, row = GetHistoryPitch(kept).pitchH;
-  EXPECT_GE(half, row * kept.firstTileEndH());
-  EXPECT_GE(half, row * kept.endH());
+  EXPECT_GE(half, row * kept.getFirstTileEndH());
+  EXPECT_GE(half, row * kept.getEndH());
 }
 
 // Flows that run at the same time can't load what one of them stores.
@@ -168,13 +168,14 @@ TEST(FlowTiles, AreRefused) {
        [](ZunaFlowModule& m, Value x) {
          const Value y = m.Activate(x);
          m.Convolve(y, 1, 1, 0, 64);
-         FindLast<mlir::zuna::V3_0::CbldWtOp>(m).inputMutable().assign(y);
+         FindLast<mlir::zuna::V3_0::CbldWtOp>(m).getInputMutable().assign(y);
        },
        StepStatus::Refused},
       {"resize that leaves a column out",
        [](ZunaFlowModule& m, Value x) {
          m.Enlarge(m.Convolve(x, 1, 1, 0, 64));
-         FindLast<mlir::zuna::V3_0::SbldBlOp>(m).scaleFactorXFPAttr(m.builder.getF64FloatAttr(0.4));
+         FindLast<mlir::zuna::V3_0::SbldBlOp>(m).setScaleFactorXFPAttr(
+             m.builder.getF64FloatAttr(0.4));
        },
        StepStatus::Refused,
        {.keepsHistory = true, .fusesResizes = true}},

@@ -123,7 +123,7 @@ TEST(LayerFit, KnowsPartsByTheirPlaces) {
                         ->GetProducer();
     const auto* place = graph.context.CreateAnnotation(start);
     resize->annotations.Set(graph.context.InternString(kResizeParameter),
-                            graph.context.CreateAnnotation(llvm::makeArrayRef(place)));
+                            graph.context.CreateAnnotation(llvm::ArrayRef(place)));
     return DescribeForFit(*resize);
   };
   EXPECT_EQ(describe(0.25), describe(0.25));

@@ -24,7 +24,7 @@ class ConstantPassesTest : public test::EnginePassTest {
     Convolve(input, 1, 1, 0, 16);
     Convolve(input, 1, 1, 0, 16);
     std::array loaders = {FindIn<test::CbldWtOp>(flows[0]), FindIn<test::CbldWtOp>(flows[1])};
-    loaders[1].inputMutable().assign(loaders[0].input());
+    loaders[1].getInputMutable().assign(loaders[0].getInput());
     for (test::CbldWtOp loader : loaders) Set(loader, notes::TileC, 16);
     return loaders;
   }
@@ -51,8 +51,8 @@ TEST_F(ConstantPassesTest, CompressesWhatCanBeReadAgain) {
       SCOPED_TRACE(fmt::format("{}, {}", tile, flowTile));
       Convolve(AddInput({1, 8, 8, 64}), 1, 1, 0, 64);
       auto loader = FindIn<test::CbldWtOp>(flows.back());
-      auto constant = loader.input().getDefiningOp<test::ConstTensorOp>();
-      auto data = constant.valueAttr().cast<mlir::qir::DataAttr>().getBuffer();
+      auto constant = loader.getInput().getDefiningOp<test::ConstTensorOp>();
+      auto data = mlir::cast<mlir::qir::DataAttr>(constant.getValueAttr()).getBuffer();
       for (size_t i = 0; i < data.size(); ++i) data[i] = i % 2 ? i / 2 % 100 + 1 : 0;
       ASSERT_TRUE(Run(CreateFilterAnalysisPass(/*isPruned=*/false)));
       EXPECT_TRUE(loader->hasAttr(notes::WgtCompress));
@@ -81,7 +81,7 @@ TEST_F(ConstantPassesTest, LoadsFiltersEarlyWhereTheyAreLoadedOften) {
                {test::ConvMode::Dw, 4, 1, false}};
   for (const auto& [mode, height, walker, isEarly, isComputed] : cases) {
     Convolve(input, 1, 1, 0, 16, mode);
-    if (isComputed) FindIn<test::CbldWtOp>(flows.back()).inputMutable().assign(input);
+    if (isComputed) FindIn<test::CbldWtOp>(flows.back()).getInputMutable().assign(input);
     Set(&flows.back()->back(), notes::TileH, height);
     Set(&flows.back()->back(), notes::TileWalkerMode, walker);
     ASSERT_TRUE(Run(CreateAnnotateWgtEarlyStartPass()));
@@ -100,7 +100,7 @@ class CfldCfgPostProcessingPassTest : public ConstantPassesTest {
     auto first = FindIn<test::CfldCfgOp>(flow);
     builder.setInsertionPoint(&flow->back());
     auto second =
-        Create<test::CfldCfgOp>(builder.getIntegerAttr(first.ocAttr().getType(), outputs));
+        Create<test::CfldCfgOp>(builder.getIntegerAttr(first.getOcAttr().getType(), outputs));
     if (hasFunction) {
       auto table = Create<test::ActLutConstOp>(
           GetType({256}), test::ActLutModeAttr::get(context.get(), test::ActLutMode::Sigmoid),

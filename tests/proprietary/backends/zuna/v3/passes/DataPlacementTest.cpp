@@ -50,11 +50,11 @@ TEST_F(DataPlacementTest, GathersManyReaders) {
   ASSERT_EQ(std::distance(stored.user_begin(), stored.user_end()), 2);
   int readers = 0;
   for (auto view : FindAll<test::TensorLoadViewOp>()) {
-    if (view.input() == stored) readers = std::distance(view->user_begin(), view->user_end());
+    if (view.getInput() == stored) readers = std::distance(view->user_begin(), view->user_end());
   }
   EXPECT_EQ(readers, kReaders);
   // They still read the tensor itself, which lies in the output.
-  const Value last = FindAll<test::SbldAct1Op>().back().input();
+  const Value last = FindAll<test::SbldAct1Op>().back().getInput();
   EXPECT_TRUE(mlir::isa<test::OutputTensorOp>(test::WalkToInterfaceOp(last)));
 }
 

@@ -44,7 +44,7 @@ class FlowDispatchPassTest : public test::CopyPassTest {
     EXPECT_TRUE(Run(CreateFlowDispatchPass(numCores, {.generations = 2}, reorders)));
     std::string cores;
     for (test::FlowIndicatorOp flow : FindAll<test::FlowIndicatorOp>()) {
-      cores += std::to_string(flow.coreId()) + (flow->hasAttr(notes::IsLastFlow) ? "!" : "");
+      cores += std::to_string(flow.getCoreId()) + (flow->hasAttr(notes::IsLastFlow) ? "!" : "");
     }
     return cores;
   }

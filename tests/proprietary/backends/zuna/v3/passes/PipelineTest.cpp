@@ -11,7 +11,7 @@ class PipelineTest : public test::CopyPassTest {
     explicit Counter(int& passes) : count(passes) {}
     // The passes of a function are run by one that has no name of ours.
     void runBeforePass(mlir::Pass* pass, mlir::Operation*) override {
-      count += pass->getName().endswith("Pass") || pass->getArgument() == "canonicalize";
+      count += pass->getName().ends_with("Pass") || pass->getArgument() == "canonicalize";
     }
     int& count;
   };

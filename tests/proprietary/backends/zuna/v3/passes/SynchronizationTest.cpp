@@ -22,9 +22,9 @@ class InsertHSEOperationsPassTest : public test::CopyPassTest {
     std::vector<std::string> waits;
     for (test::WaitOp wait : FindAll<test::WaitOp>()) {
       mlir::Block* const waiting = wait->getBlock()->getSuccessor(0);
-      EXPECT_EQ(wait.coreId(), GetFlow(*waiting).coreId());
+      EXPECT_EQ(wait.getCoreId(), GetFlow(*waiting).getCoreId());
       std::string text = getNumber(waiting) + " after";
-      for (Value signal : wait.inputs()) text += " " + getNumber(signal.getParentBlock());
+      for (Value signal : wait.getInputs()) text += " " + getNumber(signal.getParentBlock());
       waits.push_back(std::move(text));
     }
     return waits;
@@ -141,7 +141,7 @@ class DependencyAnalysisPassTest : public test::EnginePassTest {
     for (test::CfldBnOp loader : llvm::reverse(loaders)) {
       if (!loadsBeforehand) break;
       loader->moveBefore(&flow->front());
-      loader.cfg().getDefiningOp()->moveBefore(loader);
+      loader.getCfg().getDefiningOp()->moveBefore(loader);
     }
     EXPECT_TRUE(Run(CreateDependencyAnalysisPass()));
     std::string waits, wakes;

@@ -1,3 +1,4 @@
+#include <mlir/Dialect/Func/IR/FuncOps.h>
 #include <mlir/Pass/PassManager.h>
 
 #include "host/platform/LogRecords.h"
@@ -11,7 +12,7 @@ namespace notes = test::notes;
 
 bool TileAll(test::ZunaFlowModule& module) {
   mlir::PassManager manager(module.context.get());
-  manager.addNestedPass<mlir::FuncOp>(CreateTilingPass());
+  manager.addNestedPass<mlir::func::FuncOp>(CreateTilingPass());
   return succeeded(manager.run(*module.module));
 }
 

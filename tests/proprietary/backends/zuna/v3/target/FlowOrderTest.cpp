@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <mlir/Dialect/Func/IR/FuncOps.h>
 
 #include "proprietary/backends/zuna/v3/engines/EncodeDriver.h"
 #include "proprietary/backends/zuna/v3/passes/Pipeline.h"
@@ -51,7 +52,7 @@ TEST(FlowOrder, LetsFlowsReadWhatTheyWant) {
     const auto plan = PlanBuffers(*flows.module, cores);
     ASSERT_TRUE(plan);
     const dla::MemoryMap map = PlaceBuffers(*plan, flows.options);
-    for (auto function : flows.module->getOps<mlir::FuncOp>()) {
+    for (auto function : flows.module->getOps<mlir::func::FuncOp>()) {
       const test::FlowReplay replay(function);
       numFlows += replay.NumFlows();
       for (uint32_t run = 0; run < 20; ++run)
@@ -160,7 +161,7 @@ TEST(FlowOrder, FlowsLoadNothingThatTheyStore) {
   Flows flows(network, {"test"}, 1);
   ASSERT_TRUE(flows.module);
   flows.module->walk([](mlir::zuna::V3_0::SbldAct1Op loader) {
-    mlir::Operation* producer = loader.input().getDefiningOp();
+    mlir::Operation* producer = loader.getInput().getDefiningOp();
     EXPECT_FALSE(producer && producer->getBlock() == loader->getBlock());
   });
 }
