@@ -1,5 +1,7 @@
 #include "api/CpuAccess.h"
 
+#include <atomic>
+
 #include "api/InterfaceFrame.h"
 #include "api/PlatformLibrary.h"
 
@@ -11,27 +13,36 @@ constinit PlatformLibrary library("libdmabufheap.so");
 struct Allocator;
 using Sync = int(Allocator*, unsigned fd, int access, void* legacyCallback, void* data);
 
-bool Call(Sync* function, const char* name, int fd) {
+Allocator* CreateAllocator() {
+  const auto create = library.Find<Allocator*()>("CreateDmabufHeapBufferAllocator");
+  return create ? create() : nullptr;
+}
+
+bool Call(std::atomic<Sync*>& function, const char* name, int fd) {
   constexpr int kReadAndWrite = 3;
-  static Allocator* const allocator = [] {
-    const auto create = library.Find<Allocator*()>("CreateDmabufHeapBufferAllocator");
-    return create ? create() : nullptr;
-  }();
-  const int result = function ? function(allocator, fd, kReadAndWrite, nullptr, nullptr) : -1;
+  // There may be no descriptor to open the library with, just now. After some tries there is none.
+  static std::atomic<int> triesLeft = 20;
+  if (!function && triesLeft > 0) {
+    --triesLeft;
+    function = library.Find<Sync>(name);
+  }
+  int result = -1;
+  if (Sync* const sync = function) {
+    static Allocator* const allocator = CreateAllocator();
+    result = sync(allocator, fd, kReadAndWrite, nullptr, nullptr);
+  }
   if (result != 0) LogError("{} failed: {}", name, result);
   return result == 0;
 }
 
 bool Begin(int fd) {
-  constexpr const char* kName = "DmabufHeapCpuSyncStart";
-  static Sync* const start = library.Find<Sync>(kName);
-  return Call(start, kName, fd);
+  static std::atomic<Sync*> start;
+  return Call(start, "DmabufHeapCpuSyncStart", fd);
 }
 
 bool End(int fd) {
-  constexpr const char* kName = "DmabufHeapCpuSyncEnd";
-  static Sync* const end = library.Find<Sync>(kName);
-  return Call(end, kName, fd);
+  static std::atomic<Sync*> end;
+  return Call(end, "DmabufHeapCpuSyncEnd", fd);
 }
 
 bool Flush(int fd) {

@@ -9,14 +9,12 @@ namespace quiren::platforms::kolvex::V1_0 {
 
 MicroPInstance OpenMicroPInstance() {
   using quiren::kolvex::Instance;
-  static const auto create =
-      reinterpret_cast<decltype(&quiren::kolvex::createKolvexInstanceInternal)>(
-          LoadKolvexSymbol("createKolvexInstanceInternal"));
-  static const auto destroy =
-      reinterpret_cast<decltype(&quiren::kolvex::deleteKolvexInstanceInternal)>(
-          LoadKolvexSymbol("deleteKolvexInstanceInternal"));
+  const auto create = reinterpret_cast<decltype(&quiren::kolvex::createKolvexInstanceInternal)>(
+      LoadKolvexSymbol("createKolvexInstanceInternal"));
+  const auto destroy = reinterpret_cast<decltype(&quiren::kolvex::deleteKolvexInstanceInternal)>(
+      LoadKolvexSymbol("deleteKolvexInstanceInternal"));
   Instance* instance = create && destroy ? create("microp_kolvex") : nullptr;
-  if (instance) return MicroPInstance(instance, [](Instance* created) { destroy(created); });
+  if (instance) return MicroPInstance(instance, [destroy](Instance* created) { destroy(created); });
   LogError("The kernel driver has no MicroP");
   return nullptr;
 }
