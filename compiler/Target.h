@@ -64,7 +64,7 @@ class Target {
   // of this target's kind, whose memory the result is made for. Both outlive the task.
   virtual Task Compile(qir::Graph& graph, Device& device) = 0;
 
-  // The passes that prepare a graph for Compile, which runs them itself. Most targets need none.
+  // The passes that prepare a graph for Compile, which runs them itself. Some targets need none.
   virtual qir::PassPipeline BuildQirPipeline() const;
 
   // What it costs to compute layers in tiles. Null when the target has no idea.

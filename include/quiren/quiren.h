@@ -83,7 +83,9 @@ typedef enum {
 // Images are tensors of N, H, W, C. A "pad" is a QuirenPaddingScheme (QUIREN_INT32), or in its
 // place four QUIREN_INT32: left, right, top, bottom. "fuse" is a QuirenFuseCode (QUIREN_INT32).
 // "nchw" (QUIREN_BOOL) must be false. Inputs in brackets may be left out, from the last backwards.
-// Operations without a list are named for completeness: no model with them can be compiled.
+// Give parameters, biases and the exponent of QUIREN_POW as constants; filters and weights may be
+// computed where an accelerator takes that. Operations without a list are named for completeness:
+// no model with them can be compiled.
 typedef enum {
   QUIREN_ADD = 0,                // a, b, fuse
   QUIREN_AVERAGE_POOL_2D = 1,    // image, pad, strideW, strideH, windowW, windowH, fuse, [nchw]
@@ -133,10 +135,11 @@ typedef enum {
   QUIREN_BIDIRECTIONAL_SEQUENCE_RNN = 43,
   QUIREN_BOX_WITH_NMS_LIMIT = 44,  // scores, boxes, batchIndexes, scoreThreshold, maxDetections,
                                    // kernel, iouThreshold, sigma, nmsScoreThreshold
-                                   // -> scores, boxes, classes, batchIndexes; class 0 is the
-                                   // background, which never comes out. The results need room for
-                                   // maxDetections of each picture; those of one picture are cut to
-                                   // the room there is
+                                   // -> scores, boxes, classes, batchIndexes. Class 0 is the
+                                   // background: it never comes out, and marks the rows left over.
+                                   // maxDetections counts for each picture; below 0 there is no
+                                   // limit. The results need room for the boxes of all pictures;
+                                   // only a single picture's are cut to the room there is
   QUIREN_CAST = 45,                // tensor
   QUIREN_CHANNEL_SHUFFLE = 46,     // tensor, groups, axis
   QUIREN_DETECTION_POSTPROCESSING = 47,
@@ -285,9 +288,8 @@ int QuirenModel_create(QuirenModel** model);
 // Not before the compilations made from the model, and the models that refer to it, are released.
 void QuirenModel_free(QuirenModel* model);
 
-// Ends the description. From here on the model can be compiled, and must not be changed: functions
-// that set values refuse to, but QuirenModel_addOperand and QuirenModel_addOperation don't check
-// it. QUIREN_BAD_STATE for a finished model.
+// Ends the description. From here on the model can be compiled, and must not be changed: not all
+// functions refuse that. QUIREN_BAD_STATE for a finished model.
 int QuirenModel_finish(QuirenModel* model);
 
 // Operands are numbered from 0 in the order they are added; functions and operations name them by
@@ -311,8 +313,8 @@ int QuirenModel_setOperandValueFromModel(QuirenModel* model, uint32_t index,
 int QuirenModel_setOperandSymmPerChannelQuantParams(
     QuirenModel* model, uint32_t index, const QuirenSymmPerChannelQuantParams* channelQuant);
 
-// Attaches bytes to an operand of an extension's type; they are copied. Only after
-// QuirenModel_finish, else QUIREN_BAD_STATE.
+// Attaches bytes to an operand of an extension's type; they are copied. No operation reads them.
+// Only after QuirenModel_finish, else QUIREN_BAD_STATE.
 int QuirenModel_setOperandExtensionData(QuirenModel* model, uint32_t index, const void* data,
                                         size_t length);
 
@@ -322,12 +324,11 @@ int QuirenModel_setOperandExtensionData(QuirenModel* model, uint32_t index, cons
 int QuirenModel_addOperation(QuirenModel* model, int32_t type, uint32_t inputCount,
                              const uint32_t* inputs, uint32_t outputCount, const uint32_t* outputs);
 
-// An operation that a vendor defines, by name. A constant last input is handed to the operation as
-// its parameter block.
+// An operation that a vendor defines, by name. A constant last input is its parameter block.
 //
-// The vendor "vyk" has operations on pictures, such as "qcv_GaussianBlur", whose device may be
-// null. Their parameters are a JSON object: its text is the last input, a constant tensor of bytes
-// (QUIREN_TENSOR_QUANT8_ASYMM).
+// The vendor "vyk" has operations on pictures, such as "qcv_GaussianBlur"; the device may be null.
+// Their parameters are a JSON object: its text is the last input, a constant tensor of bytes
+// (QUIREN_TENSOR_QUANT8_ASYMM). tests/support/CvExamples.h has an example of each.
 //
 // Plug-ins teach "vyk-dsp" new operations, for which the device must be given: vpu_plugin.h.
 int QuirenModel_addOperationExtension(QuirenModel* model, const char* name, const char* vendor,
@@ -356,8 +357,8 @@ int QuirenModel_relaxComputationFloat32toFloat16(QuirenModel* model, bool allow)
 int QuirenModel_suppressInputConversion(QuirenModel* model, bool suppress);
 int QuirenModel_suppressOutputConversion(QuirenModel* model, bool suppress);
 
-// Operations that QuirenOperationCode lacks: the last input of such an operation is an operand of
-// the extension's type 256, a row of bytes that names the operation:
+// Operations that QuirenOperationCode lacks have type 0 of this extension. Their last input is an
+// operand of its type 256, with a row of bytes for a value that names the operation:
 //   one byte, length of a text that is not used; the text;
 //   four bytes, little endian, length of the name; the name, for instance "VYKEXT_CONV_2D".
 #define QUIREN_GENERAL_OPERATION_EXTENSION "com.orbavine.general_operation"
@@ -369,8 +370,8 @@ int QuirenModel_getExtensionOperandType(QuirenModel* model, const char* extensio
 int QuirenModel_getExtensionOperationType(QuirenModel* model, const char* extensionName,
                                           uint16_t typeWithinExtension, int32_t* type);
 
-// The folder that a compilation made by QuirenCompilation_createForDebug writes its reports to,
-// with a slash at the end. Without it they go to "/data/vendor/nn/debug/".
+// The folder that a compilation made by QuirenCompilation_createForDebug writes its reports to. It
+// has to exist, and the path to end with a slash. Without it they go to "/data/vendor/nn/debug/".
 int QuirenDebug_setReportPath(QuirenModel* model, const char* path);
 
 // For each operation of a finished model, in the order they were added, whether it can run: on any
@@ -386,7 +387,10 @@ int QuirenModel_getSupportedOperationsForDevices(QuirenModel* model,
 // compiling. The buffer may be released afterwards. Free both the compilation and the model.
 //
 // Damaged bytes are refused only when they no longer make a network: one with a changed weight
-// comes back, and computes something else. Keep a checksum with them.
+// comes back, and computes something else. Keep a checksum with them. QUIREN_BAD_DATA, too, where
+// an accelerator is missing that the network was compiled for.
+//
+// The model is there to be released only, and the compilation can't be stored again.
 int QuirenModel_restoreFromCompiledNetwork(QuirenModel** model, QuirenCompilation** compilation,
                                            const void* buffer, size_t size);
 
@@ -423,17 +427,18 @@ int QuirenCompilation_setPreference(QuirenCompilation* compilation, int32_t pref
 // A QuirenPriority.
 int QuirenCompilation_setPriority(QuirenCompilation* compilation, int32_t priority);
 
-// Leaves a part of the fast shared memory to others; at most Quiren_getL1MemorySizeKb.
+// How much of the fast shared memory the network may use: at most Quiren_getL1MemorySizeKb, which a
+// new compilation has.
 int QuirenCompilation_setL1MemorySizeKb(QuirenCompilation* compilation, uint32_t sizeKb);
 
 // QuirenOptimizationHint bits.
 int QuirenCompilation_setOptimizationHint(QuirenCompilation* compilation, uint32_t hint);
 
 // Compiler options as on a command line, separated by single blanks. Adds to those given before.
-// Unknown ones are ignored; QuirenCompilation_finish refuses wrong values.
+// Unknown ones are ignored; QuirenCompilation_finish refuses wrong values, for good.
 //   --show-exec-plan       the log tells which accelerator runs which operations
 //   --show-memory-summary  the log tells how much memory they take
-//   --opt=3                compiles for longer, so that the network is faster; from 0, 2 by default
+//   --opt=3                compiles for longer, so that the network is faster; 0 to 3, by default 2
 //   --opt-bw               moves less data to and from memory
 //   --opt-aggressive       allows what may cost accuracy
 int QuirenCompilation_setOptimizationString(QuirenCompilation* compilation, const char* options);
@@ -494,8 +499,9 @@ int QuirenExecution_compute(QuirenExecution* execution);
 // before the execution, signals when the outputs are written. duration is not used.
 //
 // Returns at once only when
-//   - the whole network runs on ZUNA or the KIPU. Conversions between 32-bit floats and halves are
-//     a part of it, and need EDMA then;
+//   - the whole network runs on ZUNA or the KIPU, and the machine has the second version of the
+//     accelerator system. Conversions between 32-bit floats and halves are a part of the network,
+//     and need EDMA then;
 //   - all inputs and outputs lie in memory objects, at multiples of 128 bytes and with room for the
 //     padding that the accelerator likes;
 //   - no earlier run of this compilation is under way.
@@ -514,9 +520,9 @@ int QuirenExecution_startComputeWithDependencies(QuirenExecution* execution,
 // Quiren_getMaximumLoopTimeout counts as that.
 int QuirenExecution_setLoopTimeout(QuirenExecution* execution, uint64_t duration);
 
-// How far accelerators may raise their clock, 0 to 100. Holds for all executions of the
-// compilation. Changes nothing with QUIREN_PREFER_FAST_SINGLE_ANSWER, the default, and
-// QUIREN_PREFER_TOP_SPEED, which always ask for 100.
+// How far accelerators may raise their clock, 1 to 100; 0 leaves it as it was. Holds for all
+// executions of the compilation. Changes nothing with QUIREN_PREFER_FAST_SINGLE_ANSWER, the
+// default, and QUIREN_PREFER_TOP_SPEED, which always ask for 100.
 int QuirenExecution_setBoostHint(QuirenExecution* execution, uint8_t boostValue);
 
 // The shape of an output, after a compute where the model leaves it open: first the rank, then an
@@ -532,6 +538,9 @@ int QuirenExecution_getOutputOperandDimensions(QuirenExecution* execution, int32
 //
 // protect is as for mmap, and may be 0: inputs can always be read, and outputs written. With
 // PROT_WRITE the file has to be open for writing, even if it only holds inputs.
+//
+// A hardware buffer is a blob, or has pixels of R8G8B8A8 and no gaps between its rows. Nobody may
+// have it locked while an execution uses it.
 int QuirenMemory_createFromFd(size_t size, int32_t protect, int32_t fd, size_t offset,
                               QuirenMemory** memory);
 int QuirenMemory_createFromAHardwareBuffer(const AHardwareBuffer* buffer, QuirenMemory** memory);

@@ -4,7 +4,8 @@
 // Operations of your own for the vision DSP. Each has two halves:
 //
 //   a program for the DSP,  which computes; how it gets there is a matter of the DSP's tools. The
-//                           simulated DSP has that of the sample plug-in only
+//                           simulated DSP has that of the sample plug-in; another is a function and
+//                           a row in host/xrp/dsp/Custom.cpp
 //   a plug-in,              which tells the compiler what the operation takes, and writes the
 //                           parameters that the program reads
 //
@@ -17,8 +18,8 @@
 // QuirenModel_addOperationExtension puts the operation into a model. It needs the device "vyk-dsp",
 // from Quiren_getDevice: without a device nobody asks the plug-ins. Operands lie in the DSP's input
 // slots of their own numbers, constants and scalars included, results in the output slots. A
-// constant behind all other operands doesn't count as one: it never reaches the plug-in. The
-// compiled network runs without the plug-in.
+// constant at the end is no operand, and never reaches the plug-in: where the operation needs it,
+// put another one behind it. The compiled network runs without the plug-in.
 
 #include <stdbool.h>
 #include <stdint.h>
