@@ -26,6 +26,10 @@ void Emit(const std::vector<std::string>& lines, const std::string& path) {
   }
   std::ofstream file(path, std::ios::app);
   if (!file) file.open(path, std::ios::trunc);
+  if (!file) {
+    LogError("Fail to open {}: the times come here", path);
+    return Emit(lines, "");
+  }
   for (const std::string& line : lines) file << line << "\n";
 }
 

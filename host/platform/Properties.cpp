@@ -8,6 +8,7 @@
 #include <set>
 
 #include "common/Platform.h"
+#include "host/platform/StandInLog.h"
 
 struct prop_info {
   std::string name;
@@ -34,6 +35,10 @@ std::optional<std::string> Read(Properties& properties, const std::string& name)
   const char* path = std::getenv("QUIREN_HOST_PROPERTIES");
   if (!path) return std::nullopt;
   std::ifstream file(path);
+  if (!file) {
+    [[maybe_unused]] static const bool isTold =
+        (LogError("properties", "QUIREN_HOST_PROPERTIES: can't read {}", path), true);
+  }
   for (std::string line; std::getline(file, line);) {
     if (line.starts_with(name) && line[name.size()] == '=') return line.substr(name.size() + 1);
   }

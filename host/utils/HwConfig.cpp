@@ -13,18 +13,20 @@ static const char kDefault[] = R"({"devices": {"NEON": {"version": 1000000}}})";
 // The file that the environment variable QUIREN_HOST_DEVICES names, else the default. The caller
 // frees the copy.
 extern "C" __attribute__((visibility("default"))) char* queryHwConfigInternal(uint32_t* size) {
-  std::string text = kDefault;
-  if (const char* path = std::getenv("QUIREN_HOST_DEVICES")) {
-    std::ifstream file(path);
-    if (!file) {
-      quiren::host::LogError("utilities", "QUIREN_HOST_DEVICES: can't read {}", path);
-      return nullptr;
+  return quiren::host::Guard<char*>("utilities", nullptr, [&]() -> char* {
+    std::string text = kDefault;
+    if (const char* path = std::getenv("QUIREN_HOST_DEVICES")) {
+      std::ifstream file(path);
+      if (!file) {
+        quiren::host::LogError("utilities", "QUIREN_HOST_DEVICES: can't read {}", path);
+        return nullptr;
+      }
+      text.assign(std::istreambuf_iterator<char>(file), {});
     }
-    text.assign(std::istreambuf_iterator<char>(file), {});
-  }
-  char* copy = static_cast<char*>(std::malloc(text.size() + 1));
-  if (!copy) return nullptr;
-  std::memcpy(copy, text.c_str(), text.size() + 1);
-  *size = static_cast<uint32_t>(text.size());
-  return copy;
+    char* copy = static_cast<char*>(std::malloc(text.size() + 1));
+    if (!copy) return nullptr;
+    std::memcpy(copy, text.c_str(), text.size() + 1);
+    *size = static_cast<uint32_t>(text.size());
+    return copy;
+  });
 }

@@ -86,14 +86,15 @@ TEST(TileProofTest, RandomNetworksHaveTheirNumbersInAnyOrder) {
       cut += std::any_of(plan->fusions.begin(), plan->fusions.end(),
                          [](const OpFusionConfig& fusion) { return fusion.tileJobs.size() > 1; });
     }
+    if (networks == 1 && plan) {
+      for (const auto& record : plan->copyOps) std::cout << ToText(network.network, *record);
+    }
     if (fault.empty()) continue;
     ++wrong;
     for (const host::LogRecord& line : host::TakeLogRecords()) {
       if (line.text.find("ERROR") != std::string::npos) fault += line.text + '\n';
     }
     ADD_FAILURE() << "QUIREN_FIRST=" << seed << ": " << fault << network.Describe();
-    if (networks != 1 || !plan) continue;
-    for (const auto& record : plan->copyOps) std::cout << ToText(network.network, *record);
   }
   EXPECT_GE(cut, given ? 0 : networks / 4);
 }
