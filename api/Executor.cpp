@@ -37,11 +37,6 @@ bool ReduceRank(qir::Dimensions& dims, size_t rank) {
   return excess == 0;
 }
 
-// In milliseconds, of which 0 would mean no limit.
-uint32_t GetLoopTimeoutMs(uint64_t nanoseconds) {
-  return nanoseconds == 0 ? 0 : std::max<uint64_t>(nanoseconds / 1'000'000, 1);
-}
-
 }  // namespace
 
 Executor::Executor(Runtime& runtime, const ModelBuilder& model, QoSHints& hints, HmpTimeInfo& times)
@@ -278,10 +273,14 @@ QuirenResultCode Executor::Bind() {
 
 QuirenResultCode Executor::Infer(FenceRecord* fence) {
   uint32_t status = 0;
-  const uint32_t loopTimeoutMs = fence ? 0 : GetLoopTimeoutMs(loopTimeoutNs_);
+  const uint32_t loopTimeoutMs = fence ? 0 : GetLoopTimeoutMs();
   const bool succeeded = runtime_.Inference(0, loopTimeoutMs, &status, fence);
   KeepOutputDimensions();
   return succeeded ? QUIREN_NO_ERROR : StatusToResultCode(status);
+}
+
+uint32_t Executor::GetLoopTimeoutMs() const {
+  return loopTimeoutNs_ == 0 ? 0 : std::max<uint64_t>(loopTimeoutNs_ / 1'000'000, 1);
 }
 
 QuirenResultCode Executor::BindAll() {

@@ -74,6 +74,8 @@ class Executor {
   void SetOutputDimensions(uint32_t index, const qir::Dimensions& dims) {
     openOutputs_[index] = dims;
   }
+  // Only no limit becomes 0.
+  uint32_t GetLoopTimeoutMs() const;
 
   virtual bool CanRunFenced() const;
 

@@ -45,7 +45,7 @@ bool FixResults(Layer& layer) {
 }
 
 bool Infer(Runtime& runtime, llvm::ArrayRef<const Interpreter::Value*> inputs,
-           std::vector<Interpreter::Value>& outputs) {
+           std::vector<Interpreter::Value>& outputs, uint32_t loopTimeoutMs, uint32_t& status) {
   bool isBound = true;
   for (size_t i = 0; i < inputs.size(); ++i) {
     isBound &= runtime.SetInferenceInput(i, inputs[i]->bytes.data(), inputs[i]->bytes.size());
@@ -53,7 +53,7 @@ bool Infer(Runtime& runtime, llvm::ArrayRef<const Interpreter::Value*> inputs,
   for (size_t i = 0; i < outputs.size(); ++i) {
     isBound &= runtime.SetInferenceOutput(i, outputs[i].bytes.data(), outputs[i].bytes.size());
   }
-  if (isBound) return runtime.Inference();
+  if (isBound) return runtime.Inference(0, loopTimeoutMs, &status);
   runtime.PopFrame();
   return false;
 }
@@ -68,6 +68,7 @@ const Interpreter::Value* Interpreter::GetValue(const Tensor& tensor) const {
 }
 
 CompileStatus Interpreter::Exec(const Layer& layer, std::ostream& report) {
+  executionStatus = 0;
   if (layer.Is<qir::OutputLayer>()) return CompileStatus::kSuccess;
   const CompileStatus status = Run(layer, report);
   if (!MayTryInFloat32(options, status)) return status;
@@ -106,7 +107,9 @@ CompileStatus Interpreter::Run(const Layer& layer, std::ostream& report) {
   const CompileStatus status =
       Compile(BuildInterpreterPipeline(options), context.GetModule(), options, *runtime, report);
   if (status != CompileStatus::kSuccess) return status;
-  if (!runtime->Prepare() || !Infer(*runtime, inputs, outputs)) return CompileStatus::kInternal;
+  if (!runtime->Prepare() || !Infer(*runtime, inputs, outputs, loopTimeoutMs, executionStatus)) {
+    return CompileStatus::kInternal;
+  }
   for (uint32_t i = 0; i < outputs.size(); ++i) {
     BindValue(*layer.GetOutput(i), std::move(outputs[i]));
   }

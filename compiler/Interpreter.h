@@ -34,7 +34,12 @@ class Interpreter {
   // Null when the tensor has none.
   const Value* GetValue(const qir::Tensor& tensor) const;
 
-  CompilerOptions options;  // may change between two layers
+  // May change between two layers.
+  CompilerOptions options;
+  uint32_t loopTimeoutMs = 0;  // of each loop; 0 is no limit
+
+  // What went wrong when the last layer ran, as bits of ExecutionStatus.
+  uint32_t executionStatus = 0;
 
  private:
   CompileStatus Run(const qir::Layer& layer, std::ostream& report);

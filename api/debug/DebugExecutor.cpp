@@ -84,6 +84,7 @@ QuirenResultCode DebugExecutor::RunLayers(DebugReport& report) {
   const CpuAccess access = FlushDmaBuffers();
   if (!BindInputs()) return QUIREN_OP_FAILED;
   if (Debugs(kDebugExecution)) LogInfo("DebugExecutor run with {} layers", graph_.size());
+  interpreter_.loopTimeoutMs = GetLoopTimeoutMs();
   size_t position = 0;
   for (const Layer& layer : graph_) {
     if (layer.Is<qir::OutputLayer>()) continue;
@@ -95,7 +96,7 @@ QuirenResultCode DebugExecutor::RunLayers(DebugReport& report) {
       LogInfo("mInterpreter->Exec() with error code: {}", reason);
       LogError("Layer {} failed: {}", position, qir::GetLayerLabel(layer));
       report.AddFailure(GetLabel(position), layer.GetKindName(), reason);
-      return QUIREN_OP_FAILED;
+      return StatusToResultCode(interpreter_.executionStatus);
     }
     ReportLayer(layer, position, plan.str(), isUnsupported, report);
     ++position;

@@ -151,6 +151,20 @@ TEST_F(DebugExecutorTest, TakesBranchesAlong) {
   EXPECT_THAT(Compute(execution, {0, 1, 0}, 1), ElementsAre(0));
 }
 
+TEST_F(DebugExecutorTest, EndsLoopsThatTakeTooLong) {
+  const ModelPtr same = Sketch(1).Finish({0});
+  Sketch loop(1);
+  const uint32_t condition = loop.AddModel(same), body = loop.AddModel(same);
+  const ModelPtr model = loop.Finish(loop.AddOperation(QUIREN_WHILE, {condition, body, 0}, 1));
+  const CompilationPtr compilation = Compile(model.get());
+  const ExecutionPtr execution = Start(compilation);
+  EXPECT_THAT(Compute(execution, {0}, 1), ElementsAre(0));
+  const uint8_t forever = 1;
+  ASSERT_EQ(QuirenExecution_setInput(execution.get(), 0, nullptr, &forever, 1), 0);
+  ASSERT_EQ(QuirenExecution_setLoopTimeout(execution.get(), 1'000'000), 0);
+  EXPECT_EQ(QuirenExecution_compute(execution.get()), QUIREN_MISSED_DEADLINE);
+}
+
 // ZUNA 3.0 computes in halves, where the caller allows it.
 TEST_F(DebugExecutorTest, RunsRelaxedLayersOnTheirOnlyTarget) {
   const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
