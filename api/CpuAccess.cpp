@@ -23,8 +23,8 @@ bool Call(std::atomic<Sync*>& function, const char* name, int fd) {
   // There may be no descriptor to open the library with, just now. After some tries there is none.
   static std::atomic<int> triesLeft = 20;
   if (!function && triesLeft > 0) {
-    --triesLeft;
     function = library.Find<Sync>(name);
+    if (!function) --triesLeft;
   }
   int result = -1;
   if (Sync* const sync = function) {

@@ -74,7 +74,7 @@ class Executor {
   void SetOutputDimensions(uint32_t index, const qir::Dimensions& dims) {
     openOutputs_[index] = dims;
   }
-  // Only no limit becomes 0.
+  // 0 is no limit; shorter ones than a millisecond become one.
   uint32_t GetLoopTimeoutMs() const;
 
   virtual bool CanRunFenced() const;

@@ -91,7 +91,10 @@ QuirenResultCode ModelBuilder::SetOperandValue(uint32_t index, const void* buffe
     return QUIREN_BAD_DATA;
   }
   OperandRecord& operand = graph.operands[index];
-  if (operand.lifetime == OperandLifetime::kOutput) return QUIREN_NO_ERROR;
+  if (operand.lifetime == OperandLifetime::kOutput) {
+    LogWarning("QuirenModel_setOperandValue ignores a value for operand {}, an output", index);
+    return QUIREN_NO_ERROR;
+  }
 
   const uint64_t expected = IsExtensionType(operand.type) ? length : GetExpectedLength(operand);
   if (length != expected || length > kMaxValueLength) {
@@ -213,16 +216,29 @@ QuirenResultCode ModelBuilder::IdentifyInputsAndOutputs(std::vector<uint32_t> in
       return QUIREN_BAD_DATA;
     }
   }
-  const auto assign = [this](const std::vector<uint32_t>& indexes, OperandLifetime lifetime) {
+  std::vector<FormerOperand> former;
+  former.reserve(inputs.size() + outputs.size());  // nothing may fail from here on
+  for (const auto& [index, lifetime, valuePointer] : formerOperands) {
+    OperandRecord& operand = graph.operands[index];
+    const bool hasNewValue =
+        operand.lifetime != OperandLifetime::kInput && operand.lifetime != OperandLifetime::kOutput;
+    if (hasNewValue) continue;
+    operand.lifetime = lifetime;
+    operand.valuePointer = valuePointer;
+  }
+  const auto assign = [&](const std::vector<uint32_t>& indexes, OperandLifetime lifetime) {
     for (const uint32_t index : indexes) {
-      graph.operands[index].lifetime = lifetime;
-      graph.operands[index].valuePointer = nullptr;
+      OperandRecord& operand = graph.operands[index];
+      former.push_back({index, operand.lifetime, operand.valuePointer});
+      operand.lifetime = lifetime;
+      operand.valuePointer = nullptr;
     }
   };
   assign(inputs, OperandLifetime::kInput);
   assign(outputs, OperandLifetime::kOutput);
   graph.inputIndexes = std::move(inputs);
   graph.outputIndexes = std::move(outputs);
+  formerOperands = std::move(former);
   return QUIREN_NO_ERROR;
 }
 

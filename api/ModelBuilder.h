@@ -86,6 +86,14 @@ struct ModelBuilder {
   std::vector<SubgraphRecord> subgraphs;
   std::vector<const ModelBuilder*> referencedModels;
 
+  // What the inputs and outputs were before, and are again when others take their place.
+  struct FormerOperand {
+    uint32_t index;
+    OperandLifetime lifetime;
+    const void* valuePointer;
+  };
+  std::vector<FormerOperand> formerOperands;
+
   std::vector<uint8_t> constantCopyPool;
   bool finished = false;
   bool relaxFloat32toFloat16 = false;

@@ -296,7 +296,8 @@ int QuirenModel_finish(QuirenModel* model);
 // that number. The dimensions are copied.
 int QuirenModel_addOperand(QuirenModel* model, const QuirenOperandType* type);
 
-// Makes the operand a constant, which an input of the model can't be: such a model isn't compiled.
+// Makes the operand a constant, which an input or output of the model can't be: such a model isn't
+// compiled. Only a value for what is an output already is ignored, with a warning in the log.
 // The length is the size of its type times its dimensions.
 // Up to 128 bytes are copied. A longer value stays where it is: keep the buffer, unchanged, until
 // the model and every compilation made from it are released.
@@ -337,8 +338,8 @@ int QuirenModel_addOperationExtension(QuirenModel* model, const char* name, cons
                                       const uint32_t* outputs);
 
 // Which operands an execution reads from and writes to the caller's buffers. Executions number them
-// by their place in these lists; no operand may be two inputs. QUIREN_BAD_STATE when a finished
-// model has them already.
+// by their place in these lists; no operand may be two inputs. Another call replaces both lists.
+// QUIREN_BAD_STATE when a finished model has them already.
 int QuirenModel_identifyInputsAndOutputs(QuirenModel* model, uint32_t inputCount,
                                          const uint32_t* inputs, uint32_t outputCount,
                                          const uint32_t* outputs);
@@ -435,7 +436,7 @@ int QuirenCompilation_setL1MemorySizeKb(QuirenCompilation* compilation, uint32_t
 int QuirenCompilation_setOptimizationHint(QuirenCompilation* compilation, uint32_t hint);
 
 // Compiler options as on a command line, separated by single blanks. Adds to those given before.
-// Unknown ones are ignored; QuirenCompilation_finish refuses wrong values, for good.
+// Unknown ones are ignored; QuirenCompilation_finish refuses wrong values.
 //   --show-exec-plan       the log tells which accelerator runs which operations
 //   --show-memory-summary  the log tells how much memory they take
 //   --opt=3                compiles for longer, so that the network is faster; 0 to 3, by default 2

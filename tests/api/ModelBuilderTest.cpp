@@ -104,6 +104,7 @@ TEST_F(ModelTest, RefusedInputsAndOutputsChangeNothing) {
   const uint32_t index = AddOperand(QUIREN_TENSOR_FLOAT32, {1});
   const uint32_t good[] = {index}, bad[] = {index, 7};
   EXPECT_EQ(QuirenModel_setOperandValue(&model_, index, bytes_.data(), 4), 0);
+  EXPECT_EQ(QuirenModel_identifyInputsAndOutputs(&model_, 0, nullptr, 1, good), 3);
   EXPECT_EQ(QuirenModel_identifyInputsAndOutputs(&model_, 1, good, 2, bad), 4);
   EXPECT_THAT(host::TakeLogTexts(),
               ElementsAre("ERROR: QuirenModel_identifyInputsAndOutputs passed operand 7 of 1"));
@@ -113,6 +114,27 @@ TEST_F(ModelTest, RefusedInputsAndOutputsChangeNothing) {
   EXPECT_EQ(QuirenModel_identifyInputsAndOutputs(&model_, 0, good, 1, good), 0);
   EXPECT_EQ(QuirenModel_setOperandValue(&model_, index, bytes_.data(), 4), 0);
   EXPECT_EQ(model_.graph.operands[index].lifetime, OperandLifetime::kOutput);
+  EXPECT_THAT(host::TakeLogTexts(),
+              ElementsAre("WARNING: QuirenModel_setOperandValue ignores a value for operand 0, "
+                          "an output"));
+}
+
+TEST_F(ModelTest, InputsAndOutputsNamedByMistakeKeepTheirValues) {
+  const auto add = [this] { return AddOperand(QUIREN_TENSOR_QUANT8_ASYMM, {129}); };
+  const auto setValue = [this](uint32_t index) {
+    EXPECT_EQ(QuirenModel_setOperandValue(&model_, index, bytes_.data(), 129), 0);
+  };
+  const uint32_t x = add(), before = add(), between = add(), after = add();
+  const uint32_t inputs[] = {before, between}, outputs[] = {before, after};
+  setValue(before);
+  EXPECT_EQ(QuirenModel_identifyInputsAndOutputs(&model_, 2, inputs, 2, outputs), 0);
+  setValue(between);
+  EXPECT_EQ(QuirenModel_identifyInputsAndOutputs(&model_, 1, &x, 1, &x), 0);
+  setValue(after);
+  for (const uint32_t index : {before, between, after}) {
+    EXPECT_EQ(model_.graph.operands[index].lifetime, OperandLifetime::kConstantReference) << index;
+    EXPECT_EQ(model_.graph.operands[index].valuePointer, bytes_.data()) << index;
+  }
 }
 
 TEST_F(ModelTest, ChannelScalesFitTheirOperand) {
