@@ -321,7 +321,8 @@ int QuirenModel_setOperandExtensionData(QuirenModel* model, uint32_t index, cons
 
 // type is a QuirenOperationCode, or an extension's type. Add operations so that each comes after
 // those that write its inputs; no two may write the same operand. What an operation's operands may
-// be is checked when the model is compiled.
+// be is checked when the model is compiled. An empty list needs a pointer, too, here and in the
+// next two functions.
 int QuirenModel_addOperation(QuirenModel* model, int32_t type, uint32_t inputCount,
                              const uint32_t* inputs, uint32_t outputCount, const uint32_t* outputs);
 
@@ -501,10 +502,9 @@ int QuirenExecution_compute(QuirenExecution* execution);
 //
 // Returns at once only when
 //   - the whole network runs on ZUNA or the KIPU, and the machine has the second version of the
-//     accelerator system. Conversions between 32-bit floats and halves are a part of the network,
-//     and need EDMA then;
-//   - all inputs and outputs lie in memory objects, at multiples of 128 bytes and with room for the
-//     padding that the accelerator likes;
+//     accelerator system. Conversions are a part of the network, and need EDMA then: those between
+//     32-bit floats and halves, and those to the padding that ZUNA likes, as for 3 channels;
+//   - all inputs and outputs lie in memory objects, at multiples of 128 bytes;
 //   - no earlier run of this compilation is under way.
 // Otherwise it waits for the dependencies, computes, and only then returns.
 //
@@ -547,7 +547,8 @@ int QuirenMemory_createFromFd(size_t size, int32_t protect, int32_t fd, size_t o
 int QuirenMemory_createFromAHardwareBuffer(const AHardwareBuffer* buffer, QuirenMemory** memory);
 void QuirenMemory_free(QuirenMemory* memory);
 
-// An event for a sync fence; the descriptor stays the caller's. QUIREN_BAD_DATA when it isn't open.
+// An event for a sync fence; the descriptor stays the caller's. QUIREN_BAD_DATA when it isn't open,
+// and for 0, which a program without standard input may get: hand over a duplicate of that.
 int QuirenEvent_createFromSyncFenceFd(int32_t fd, QuirenEvent** event);
 
 // A descriptor of the event's fence, to be closed by the caller. -1 and QUIREN_OP_FAILED when it
