@@ -359,10 +359,28 @@ int QuirenModel_relaxComputationFloat32toFloat16(QuirenModel* model, bool allow)
 int QuirenModel_suppressInputConversion(QuirenModel* model, bool suppress);
 int QuirenModel_suppressOutputConversion(QuirenModel* model, bool suppress);
 
-// Operations that QuirenOperationCode lacks have type 0 of this extension. Their last input is an
-// operand of its type 256, with a row of bytes for a value that names the operation:
+// Operations with a name have type 0 of this extension. Their last input is an operand of its type
+// 256, with a row of bytes for a value:
 //   one byte, length of a text that is not used; the text;
-//   four bytes, little endian, length of the name; the name, for instance "VYKEXT_CONV_2D".
+//   four bytes, little endian, length of the name; the name.
+//
+// These names are for what QuirenOperationCode lacks. The inputs stand before that operand. A
+// volume is a tensor of N, D, H, W, C, "scheme" a QuirenPaddingScheme.
+//   VYKEXT_AVERAGE_POOL_3D     volume, scheme, strideH, strideD, strideW, windowH, windowD,
+//                              windowW, fuse
+//   VYKEXT_CONV_3D             volume, filter (O, D, H, W, I), bias, scheme, strideH, strideD,
+//                              strideW, fuse, dilationH, dilationD, dilationW
+//   VYKEXT_CROP_AND_RESIZE     image, boxes (top, left, bottom, right: 0 is the first pixel, 1 the
+//                              last), batchIndexes, size (height, width), extrapolationValue,
+//                              1 (for bilinear)
+//   VYKEXT_MAX_POOL_3D         as VYKEXT_AVERAGE_POOL_3D
+//   VYKEXT_SQUARE              tensor
+//   VYKEXT_SQUARED_DIFFERENCE  a, b
+//   mirrorpadvyk               tensor, paddings (rank x 2), mode: 1, or 2 to repeat the outermost
+//                              elements, too
+//   reversevyk                 tensor, axes
+//   unpackvyk                  tensor, axis -> a tensor for each element of the axis
+// Other names, such as VYKEXT_CONV_2D, stand for operations of QuirenOperationCode: use those.
 #define QUIREN_GENERAL_OPERATION_EXTENSION "com.orbavine.general_operation"
 
 // The number that stands for an extension's operand or operation type in this model.
