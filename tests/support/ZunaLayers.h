@@ -6,7 +6,6 @@
 #include <utility>
 #include <vector>
 
-#include "tests/api/Surroundings.h"
 #include "tests/support/ExpectedText.h"
 #include "tests/support/ZunaGraph.h"
 
@@ -518,19 +517,16 @@ using zuna_layers::kLayers;
 struct ZunaGeneration {
   compiler::TargetId::Kind target;
   const char* name;
-  const char* device;  // for a Machine
 };
-constexpr ZunaGeneration kZunaGenerations[] = {
-    {compiler::TargetId::ZUNA_1_5, "1.5", R"({"devices": {"ZUNA": {"version": 1005000}}})"},
-    {compiler::TargetId::ZUNA_1_7, "1.7", R"({"devices": {"ZUNA": {"version": 1007000}}})"},
-    {compiler::TargetId::ZUNA_2_0, "2.0", R"({"devices": {"ZUNA": {"version": 2000000}}})"},
-    {compiler::TargetId::ZUNA_2_1, "2.1", R"({"devices": {"ZUNA": {"version": 2001000}}})"}};
+constexpr ZunaGeneration kZunaGenerations[] = {{compiler::TargetId::ZUNA_1_5, "1.5"},
+                                               {compiler::TargetId::ZUNA_1_7, "1.7"},
+                                               {compiler::TargetId::ZUNA_2_0, "2.0"},
+                                               {compiler::TargetId::ZUNA_2_1, "2.1"}};
 
 // With the one that has a compiler of its own.
 inline std::vector<ZunaGeneration> AllZunaGenerations() {
   std::vector<ZunaGeneration> all(std::begin(kZunaGenerations), std::end(kZunaGenerations));
-  all.push_back(
-      {compiler::TargetId::ZUNA_3_0, "3.0", R"({"devices": {"ZUNA": {"version": 3000000}}})"});
+  all.push_back({compiler::TargetId::ZUNA_3_0, "3.0"});
   return all;
 }
 
@@ -554,7 +550,6 @@ inline void ExpectLayerTable(const std::string& file, const DescribeLayer& descr
 
   std::vector<Cases> table(std::size(kLayers));
   for (const ZunaGeneration& generation : AllZunaGenerations()) {
-    const Machine machine(generation.device);
     for (size_t i = 0; i < std::size(kLayers); ++i) {
       SCOPED_TRACE(kLayers[i].name);
       Cases types;

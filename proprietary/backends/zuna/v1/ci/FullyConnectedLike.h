@@ -16,11 +16,12 @@ inline bool IsFullyConnectedLikeConv(compiler::TargetId::Kind target,
 }
 
 // ZUNA 1.5 and 1.7 can't take the pixels of a picture with few channels for one long pixel.
-inline bool IsFullyConnectedReshapeSupported(const Generation& generation,
+inline bool IsFullyConnectedReshapeSupported(compiler::TargetId::Kind target,
                                              const qir::FullyConnectedLayer& layer) {
   const uint32_t channels = layer.GetInput(0)->shape.Back();
   const uint32_t products = layer.GetInput(1)->shape[1];
-  return !generation.isZuna15Or17 || products == channels || (channels > 4 && products > 4);
+  return target >= compiler::TargetId::ZUNA_2_0 || products == channels ||
+         (channels > 4 && products > 4);
 }
 
 }  // namespace quiren::zuna::V1_X

@@ -7,6 +7,7 @@
 namespace quiren::zuna::V1_X::shrbuf {
 namespace {
 
+using compiler::TargetId;
 using tile::MemberInfo;
 using tile::ShrBufConfig;
 using tile::TileEncodeConfig;
@@ -36,12 +37,12 @@ bool WorksInPlace(const TileLayerInfo& info, const TileEncodeConfig& config) {
 }
 
 // Whether an engine waits until the next one has read what it wrote.
-bool IsSingleBuffered(const Generation& generation, const TileLayerInfo& info,
+bool IsSingleBuffered(TargetId::Kind target, const TileLayerInfo& info,
                       const TileEncodeConfig& config, bool feedsNext) {
   const auto* convolution = info.Find<qir::Conv2DLayer, qir::TransposeConv2DVariant>();
   return !convolution || info.traits.isElementWise ||
-         (generation.target >= compiler::TargetId::ZUNA_2_0 && IsFloat(convolution->input.type)) ||
-         (generation.isZuna15Or17 && feedsNext && info.traits.isPool) ||
+         (target < TargetId::ZUNA_2_0 ? feedsNext && info.traits.isPool
+                                      : IsFloat(convolution->input.type)) ||
          llvm::any_of(config.blocks, [](const tile::Block& block) { return block.IsWide(); });
 }
 
@@ -56,12 +57,12 @@ struct NextCommand {
 class CommandBuffers {
  public:
   // Without a next command the result is stored.
-  CommandBuffers(const Generation& generation, const TileLayerInfo& info,
-                 const TileEncodeConfig& config, const NextCommand* next = nullptr)
+  CommandBuffers(TargetId::Kind target, const TileLayerInfo& info, const TileEncodeConfig& config,
+                 const NextCommand* next = nullptr)
       : info_(info),
         feedsNext_(next),
         isInPlace_(WorksInPlace(info, config)),
-        isSingleBuffered_(IsSingleBuffered(generation, info, config, feedsNext_)),
+        isSingleBuffered_(IsSingleBuffered(target, info, config, feedsNext_)),
         flow_(info, feedsNext_),
         sizes_(info, config, flow_, isSingleBuffered_ ? 1 : 2, feedsNext_) {
     if (info.first().Is<qir::ConvolutionBase>()) {
@@ -250,20 +251,19 @@ bool Place(llvm::ArrayRef<CommandBuffers*> commands) {
 
 }  // namespace
 
-std::optional<ShrBufConfig> PlanSingle(const Generation& generation, const TileLayerInfo& info,
+std::optional<ShrBufConfig> PlanSingle(TargetId::Kind target, const TileLayerInfo& info,
                                        const TileEncodeConfig& config) {
-  CommandBuffers command(generation, info, config);
+  CommandBuffers command(target, info, config);
   if (!Place(&command)) return std::nullopt;
   return command.GetConfig();
 }
 
 std::optional<std::pair<ShrBufConfig, ShrBufConfig>> PlanFusedPair(
-    const Generation& generation, const TileLayerInfo& producer,
-    const TileEncodeConfig& producerConfig, const TileLayerInfo& consumer,
-    const TileEncodeConfig& consumerConfig) {
+    TargetId::Kind target, const TileLayerInfo& producer, const TileEncodeConfig& producerConfig,
+    const TileLayerInfo& consumer, const TileEncodeConfig& consumerConfig) {
   const NextCommand next{consumer, consumerConfig};
-  CommandBuffers first(generation, producer, producerConfig, &next);
-  CommandBuffers second(generation, consumer, consumerConfig);
+  CommandBuffers first(target, producer, producerConfig, &next);
+  CommandBuffers second(target, consumer, consumerConfig);
   if (!Place({&first, &second})) return std::nullopt;
   auto configs = std::pair(first.GetConfig(), second.GetConfig());
   configs.first.store = configs.second.store;
@@ -271,7 +271,7 @@ std::optional<std::pair<ShrBufConfig, ShrBufConfig>> PlanFusedPair(
   return configs;
 }
 
-bool MayPlan(const Generation& generation, llvm::ArrayRef<TileLayerInfo> commands,
+bool MayPlan(TargetId::Kind target, llvm::ArrayRef<TileLayerInfo> commands,
              llvm::ArrayRef<TileEncodeConfig> configs) {
   // Above 16 KB a buffer with an odd number of banks wastes one.
   uint64_t banks = 0, odd = 0;
@@ -284,9 +284,9 @@ bool MayPlan(const Generation& generation, llvm::ArrayRef<TileLayerInfo> command
   };
   if (commands.size() == 2) {
     const NextCommand next{commands[1], configs[1]};
-    add(CommandBuffers(generation, commands[0], configs[0], &next));
+    add(CommandBuffers(target, commands[0], configs[0], &next));
   }
-  add(CommandBuffers(generation, commands.back(), configs.back()));
+  add(CommandBuffers(target, commands.back(), configs.back()));
   return banks + (odd > 4 ? odd - 4 : 0) <= kTotalBytes / kBankBytes;
 }
 

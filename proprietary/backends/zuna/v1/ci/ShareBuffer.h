@@ -13,19 +13,19 @@ namespace quiren::zuna::V1_X::shrbuf {
 
 // Where the engines of a command read and write; nothing when the buffer is too small for its
 // tiles.
-std::optional<tile::ShrBufConfig> PlanSingle(const Generation& generation,
+std::optional<tile::ShrBufConfig> PlanSingle(compiler::TargetId::Kind target,
                                              const tile::TileLayerInfo& info,
                                              const tile::TileEncodeConfig& config);
 
 // Likewise for two commands of which the first hands its tiles to the second.
 std::optional<std::pair<tile::ShrBufConfig, tile::ShrBufConfig>> PlanFusedPair(
-    const Generation& generation, const tile::TileLayerInfo& producer,
+    compiler::TargetId::Kind target, const tile::TileLayerInfo& producer,
     const tile::TileEncodeConfig& producerConfig, const tile::TileLayerInfo& consumer,
     const tile::TileEncodeConfig& consumerConfig);
 
 // A quick look beforehand, at one command or at two. False: no plan, neither for these tiles nor
 // for larger ones, as long as the same sides are cut.
-bool MayPlan(const Generation& generation, llvm::ArrayRef<tile::TileLayerInfo> commands,
+bool MayPlan(compiler::TargetId::Kind target, llvm::ArrayRef<tile::TileLayerInfo> commands,
              llvm::ArrayRef<tile::TileEncodeConfig> configs);
 
 void EncodeShrBufConfig(const tile::ShrBufConfig& config, zuna1::CommandRecord& record);

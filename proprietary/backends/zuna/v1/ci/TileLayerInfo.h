@@ -4,8 +4,8 @@
 
 #include <optional>
 
+#include "common/TargetId.h"
 #include "proprietary/backends/zuna/LayerTraits.h"
-#include "proprietary/backends/zuna/v1/Generations.h"
 #include "qir/Layers.h"
 
 namespace quiren::zuna::V1_X {

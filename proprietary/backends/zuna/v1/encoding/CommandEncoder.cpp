@@ -34,8 +34,7 @@ void EncodeStage(CommandWriter& writer, const qir::Layer& layer, const PackedFil
 
 }  // namespace
 
-bool EncodeCommands(const Generation& generation, const ci::CommandInfoList& commands,
-                    const PackedFilters& filters,
+bool EncodeCommands(const ci::CommandInfoList& commands, const PackedFilters& filters,
                     llvm::MutableArrayRef<zuna1::CommandRecord> records) {
   bool isSound = true;
   size_t index = 0;
@@ -43,7 +42,7 @@ bool EncodeCommands(const Generation& generation, const ci::CommandInfoList& com
     // Where the command's group lies.
     const size_t first = index - command.isFusedWithPrevious;
     const size_t last = index + command.isFusedWithNext;
-    CommandWriter writer(generation, command, records[index]);
+    CommandWriter writer(commands.target, command, records[index]);
     writer.Set(Field::number, ++index);
     EncodeGeometry(writer);
     EncodeFlow(writer, {.isFirst = first == 0, .isLast = last + 1 == records.size()});

@@ -14,9 +14,9 @@ class CommandWriter {
  public:
   using Field = zuna1::Field;
 
-  CommandWriter(const Generation& compiledFor, const ci::CommandInfo& encoded,
-                zuna1::CommandRecord& target)
-      : generation(compiledFor), command(encoded), record(target) {}
+  CommandWriter(compiler::TargetId::Kind compiledFor, const ci::CommandInfo& encoded,
+                zuna1::CommandRecord& written)
+      : target(compiledFor), command(encoded), record(written) {}
 
   // Numbers and enumerators.
   template <typename T>
@@ -34,7 +34,7 @@ class CommandWriter {
 
   const tile::TileEncodeConfig& tiles() const { return command.tiling->current(); }
 
-  const Generation& generation;
+  const compiler::TargetId::Kind target;
   const ci::CommandInfo& command;
   zuna1::CommandRecord& record;
   bool isSound = true;

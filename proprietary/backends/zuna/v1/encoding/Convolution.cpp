@@ -57,7 +57,7 @@ void EncodeRescaling(CommandWriter& writer, const qir::ConvolutionBase& layer) {
   const qir::Shape &input = layer.GetInput(0)->shape, &filter = layer.GetInput(1)->shape,
                    &output = layer.GetOutput()->shape;
   if (!input.IsQuantized() && !output.IsQuantized()) return;
-  const SumsFactor factor = GetSumsFactor(writer.generation.target, layer, 0);
+  const SumsFactor factor = GetSumsFactor(writer.target, layer, 0);
   const bool isWhole = input.IsQuantized() && output.IsQuantized() && factor.multiplier == 1;
   writer.Set(Field::rescales, 1);
   writer.Set(Field::multiplies, !isWhole);

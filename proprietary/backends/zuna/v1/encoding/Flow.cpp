@@ -108,8 +108,7 @@ void EncodeFlow(CommandWriter& writer, GroupPosition position) {
   writer.Set(Field::depends, !position.isFirst);
   writer.Set(Field::always, 0xF);
   writer.Set(Field::alwaysToo, 1);
-  writer.Set(Field::oldDataPath,
-             writer.generation.target < compiler::TargetId::ZUNA_2_0 && !isDilated);
+  writer.Set(Field::oldDataPath, writer.target < compiler::TargetId::ZUNA_2_0 && !isDilated);
 }
 
 }  // namespace quiren::zuna::V1_X

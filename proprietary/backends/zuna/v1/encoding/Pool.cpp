@@ -112,7 +112,7 @@ void EncodeResize(CommandWriter& writer, const qir::ResizeBase& layer) {
   if (!isBilinear) {
     const bool isAligned = crop || resize->alignCorners;
     function = isAligned ? PoolFunction::kNearestAligned : PoolFunction::kNearest;
-    if (!isAligned && writer.generation.target == compiler::TargetId::ZUNA_1_5) {
+    if (!isAligned && writer.target == compiler::TargetId::ZUNA_1_5) {
       return writer.Fail("ZUNA1.5 doesn't support ResizeNearest with align_corners=false");
     }
   }

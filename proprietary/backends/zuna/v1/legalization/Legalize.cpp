@@ -1,6 +1,5 @@
 #include "proprietary/backends/zuna/v1/legalization/Legalize.h"
 
-#include "common/HwConfig.h"
 #include "proprietary/backends/zuna/Pooling.h"
 #include "proprietary/backends/zuna/legalization/Constants.h"
 #include "proprietary/backends/zuna/legalization/Convolution.h"
@@ -77,7 +76,6 @@ class V1LegalizationVisitor : public LegalizationVisitor {
       const auto* load = output->uses.begin()->user->As<qir::LoadLayer>();
       if (load && load->volatility) return;
     }
-    if (!HwConfig::HasZuna15() && !HwConfig::HasZuna17()) return;
     qir::GraphBuilder builder = Builder();
     Copy(builder, Add<qir::ReshapeLayer>(builder, output->shape, layer.GetInput(0)));
   }
@@ -86,10 +84,7 @@ class V1LegalizationVisitor : public LegalizationVisitor {
   void VisitResizeLayer(const qir::ResizeLayer& layer) override {
     if (AveragesBeyondInput(layer)) return VisitResizeBase(layer);
     Tensor* input = layer.GetInput(0);
-    if (target != TargetId::ZUNA_1_5 || !(input->IsConstant() || input->IsInput()) ||
-        !HwConfig::HasZuna15()) {
-      return;
-    }
+    if (target != TargetId::ZUNA_1_5 || !(input->IsConstant() || input->IsInput())) return;
     qir::GraphBuilder builder = Builder();
     builder.Create<qir::ResizeLayer>(layer.GetOutput()->shape, Copy(builder, input), layer.mode,
                                      layer.alignCorners, layer.halfPixelCenters);

@@ -1,4 +1,3 @@
-#include "common/HwConfig.h"
 #include "common/Profiler.h"
 #include "proprietary/backends/zuna/v1/FusionStages.h"
 #include "proprietary/backends/zuna/v1/passes/Passes.h"
@@ -71,8 +70,8 @@ class Fusion {
 
   bool CanFollowConvolution(const qir::ElementWiseBase& function, const Layer& first) const {
     const qir::Shape &input = first.GetInput(0)->shape, &output = first.GetOutput()->shape;
-    return hasConvolvedOperands_ && first.Is<qir::Conv2DLayer>() && output.Back() > 4 &&
-           !input.IsDynamic() && !function.GetFirstInput()->shape.IsDynamic() &&
+    return first.Is<qir::Conv2DLayer>() && output.Back() > 4 && !input.IsDynamic() &&
+           !function.GetFirstInput()->shape.IsDynamic() &&
            !function.GetSecondInput()->shape.IsDynamic() && input.type == output.type;
   }
 
@@ -106,8 +105,6 @@ class Fusion {
 
   qir::Graph& graph_;
   const PassSettings& settings_;
-  const bool hasConvolvedOperands_ =
-      HwConfig::HasZuna17() || HwConfig::HasZuna20() || HwConfig::HasZuna21();
   std::vector<qir::CompositeLayer*> turned_;
 };
 

@@ -1,9 +1,7 @@
 #include <unordered_map>
 
-#include "common/HwConfig.h"
 #include "proprietary/backends/zuna/ElementSize.h"
 #include "proprietary/backends/zuna/legalization/Rewriter.h"
-#include "proprietary/backends/zuna/v1/Generations.h"
 #include "proprietary/backends/zuna/v1/passes/Passes.h"
 #include "qir/Graph.h"
 
@@ -41,7 +39,6 @@ Tensor* RepackFilter(qir::GraphBuilder& builder, Tensor* filter) {
 }  // namespace
 
 bool DWConv2DDynamicWeightRepackPass::Run(qir::Graph& graph) {
-  const bool isOld = GetGeneration(target).isZuna15Or17;
   for (qir::Layer& layer : graph) {
     if (!layer.Is<qir::DepthwiseConv2DLayer>() || !layer.HasDynamicWeight()) continue;
     Tensor* filter = layer.GetInput(1);
@@ -51,7 +48,7 @@ bool DWConv2DDynamicWeightRepackPass::Run(qir::Graph& graph) {
     filter = Reshape(builder, filter, {dims[0], dims[1] * dims[2], dims[3] / block, block});
     filter = Transpose(builder, filter, {0, 2, 1, 3});
     filter = Reshape(builder, filter, dims);
-    if (isOld) {
+    if (target < compiler::TargetId::ZUNA_2_0) {
       // A copy between the command that writes the filter and the one that reads it.
       qir::Shape few = filter->shape;
       few.SetDimensions({1, 1, 1, 16});

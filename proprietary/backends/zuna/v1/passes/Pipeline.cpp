@@ -1,6 +1,5 @@
 #include "proprietary/backends/zuna/v1/passes/Pipeline.h"
 
-#include "common/HwConfig.h"
 #include "compiler/ConstantFoldingPass.h"
 #include "proprietary/backends/zuna/OperandLimits.h"
 #include "proprietary/backends/zuna/OutputStage.h"
@@ -33,7 +32,6 @@ static bool IsReshapablePool(const qir::Layer& layer) {
 
 qir::PassPipeline MakeQirPipeline(TargetId::Kind target, const CompilerOptions& options) {
   const PassSettings settings{target, options, MakeBufferQuestions(target, options)};
-  const bool isZuna2 = target >= TargetId::ZUNA_2_0;
   qir::PassPipeline pipeline{.name = "ZUNA QIR Passes", .passes = {}};
 
   pipeline.Add<qir::MergeRequantizeIntoEwePass>();
@@ -55,12 +53,8 @@ qir::PassPipeline MakeQirPipeline(TargetId::Kind target, const CompilerOptions& 
   pipeline.Add<qir::LegalizeWeightPass>();
   pipeline.Add<DWConv2DDynamicWeightRepackPass>(target);
   pipeline.Add<FCLikeConv2DToFCPass>(settings);
-  if (isZuna2 && (HwConfig::HasZuna20() || HwConfig::HasZuna21())) {
-    pipeline.Add<Conv2DDynamicWeightRepackPass>();
-  }
-  if (target == TargetId::ZUNA_1_5 && HwConfig::HasZuna15()) {
-    pipeline.Add<FCActZeroSkippingWorkaroundPass>();
-  }
+  if (target >= TargetId::ZUNA_2_0) pipeline.Add<Conv2DDynamicWeightRepackPass>();
+  if (target == TargetId::ZUNA_1_5) pipeline.Add<FCActZeroSkippingWorkaroundPass>();
   pipeline.Add<qir::ReshapeHeightAndWidthPass>(IsReshapablePool);
   pipeline.Add<qir::SimplifyGraphPass>(HasFewPictures);
   if (target != TargetId::ZUNA_2_1 && !compiler::graphite::GetAgentNames(options).empty()) {

@@ -73,10 +73,10 @@ void CheckDynamicWeight(LayerReport& report) {
     return;
   }
   if (layer.Is<Conv2DLayer>()) {
-    report.Need(report.generation.isZuna20Or21,
+    report.Need(report.target >= TargetId::ZUNA_2_0,
                 "Dynamic wieght of Conv2D is only supported by ZUNA 2.0 and later");
   } else if (layer.Is<FullyConnectedLayer>()) {
-    report.Need(report.generation.isZuna20Or21, "Unsupported FC dynamic weight in {}",
+    report.Need(report.target >= TargetId::ZUNA_2_0, "Unsupported FC dynamic weight in {}",
                 TargetId::KindName(report.target));
   } else {
     return report.Reject("Doesn't support dynamic weight for {}", layer.GetKindName());
@@ -249,20 +249,20 @@ void Check(const FullyConnectedLayer& layer, LayerReport& report) {
   CheckBias(report);
   CheckInputFilterTypes(report);
   CheckDynamicWeight(report);
-  if (!IsPowerTo8(batch) && report.generation.isZuna15Or17) {
+  if (!IsPowerTo8(batch) && report.target < TargetId::ZUNA_2_0) {
     report.Need(inputs > 4 && products > 4 && outputs > 4,
                 "FullyConnectedLayer requires input/filter/output channel > 4 if batch not in "
                 "{{1,2,4,8}}. Got input channel: {}, filter channel: {}, output channel: {}",
                 inputs, products, outputs);
   }
-  if (batch == 1 && report.target == TargetId::ZUNA_1_5 && report.generation.isZuna15Or17) {
+  if (batch == 1 && report.target == TargetId::ZUNA_1_5) {
     // Even one less is too many, since FCActZeroSkippingWorkaroundPass adds one.
     report.Need(products < 65535, "Filter channel size should be smaller than 65536.");
     report.Need(products == inputs || (products > 4 && inputs > 4),
                 "FullyConnectedLayer requires input/filter channel > 4.");
   }
   CheckQuantization(report);
-  report.Need(IsFullyConnectedReshapeSupported(report.generation, layer),
+  report.Need(IsFullyConnectedReshapeSupported(report.target, layer),
               "Small input channel FullyConnectedLayer. IC: {}", products);
   report.Need(products < 1'048'575, "size of filter channel is not in the range");
   if (report.in.IsDynamic()) {
@@ -289,7 +289,7 @@ void Check(const QLSTMLayer& layer, LayerReport& report) {
   CheckStates(layer, report);
   const uint32_t batch = report.in[0];
   const uint32_t gates = 4 * report.out.Back();
-  report.Need(IsPowerTo8(batch) || !report.generation.isZuna15Or17 || gates > 4,
+  report.Need(IsPowerTo8(batch) || report.target >= TargetId::ZUNA_2_0 || gates > 4,
               "FullyConnectedLayer requires input/output channel > 4 if batch not in {{1,2,4,8}}. "
               "Got input channel: {}, output channel: {}",
               gates, gates);

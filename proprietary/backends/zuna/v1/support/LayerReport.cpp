@@ -44,8 +44,7 @@ bool HasReachableSize(const Shape& shape, bool isResult) {
 LayerReport::LayerReport(SupportChecker& checker, const CompileSettings& settings,
                          const Layer& checked)
     : zuna::LayerReport(checker, settings.options, checked),
-      generation(settings.generation),
-      target(settings.generation.target),
+      target(settings.target),
       questions(settings.questions),
       isBatchOpen_(settings.isBatchOpen) {}
 
@@ -177,7 +176,7 @@ void LayerReport::CheckFit() {
       NeedChannelsForConvolution(*convolution);
     }
   }
-  if (generation.isZuna15Or17) {
+  if (target < compiler::TargetId::ZUNA_2_0) {
     Need(!HasTooManyPictures(layer) && llvm::none_of(layers, HasTooManyPictures),
          "too many pictures with few channels");
   }

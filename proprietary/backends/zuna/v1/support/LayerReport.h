@@ -2,13 +2,12 @@
 
 #include "proprietary/backends/zuna/legalization/BufferQuestions.h"
 #include "proprietary/backends/zuna/support/LayerReport.h"
-#include "proprietary/backends/zuna/v1/Generations.h"
 
 namespace quiren::zuna::V1_X {
 
 // What layers are compiled for.
 struct CompileSettings {
-  Generation generation;
+  compiler::TargetId::Kind target;
   const CompilerOptions& options;
   BufferQuestions questions;
   bool isBatchOpen;  // that of the network
@@ -19,7 +18,6 @@ class LayerReport final : public zuna::LayerReport {
  public:
   LayerReport(SupportChecker& checker, const CompileSettings& settings, const qir::Layer& layer);
 
-  const Generation& generation;
   const compiler::TargetId::Kind target;
   const BufferQuestions& questions;
 

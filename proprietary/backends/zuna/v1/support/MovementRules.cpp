@@ -15,7 +15,7 @@ namespace {
 bool HasChannels(const Shape& shape) { return shape.Back() > 4; }
 
 void CheckPackedChannels(const Shape& part, uint32_t axis, const char* verb, LayerReport& report) {
-  if (!report.generation.isZuna15Or17) return;
+  if (report.target >= TargetId::ZUNA_2_0) return;
   report.Need(HasChannels(part), "Cannot support channel size <= 4");
   report.Need(axis != part.GetRank(), "Cannot {} at last dimensions", verb);
 }
@@ -154,7 +154,7 @@ void Check(const DepthToSpaceLayer& layer, LayerReport& report) {
 }
 
 void Check(const ReshapeLayer& layer, LayerReport& report) {
-  if (report.generation.isZuna15Or17) CheckReshapedChannels(report);
+  if (report.target < TargetId::ZUNA_2_0) CheckReshapedChannels(report);
   const auto from = TryNormalizeTo4D(report.in), to = TryNormalizeTo4D(report.out);
   if (from && to && (*from)[Dimensions::N] != (*to)[Dimensions::N]) {
     for (const Dimensions& dims : {*from, *to}) {

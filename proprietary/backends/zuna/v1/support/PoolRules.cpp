@@ -45,7 +45,7 @@ void Check(const Pool3DBase& layer, LayerReport& report) {
 }
 
 void Check(const ReduceBase& layer, LayerReport& report) {
-  if (report.generation.isZuna15Or17 &&
+  if (report.target < TargetId::ZUNA_2_0 &&
       !report.Need(report.out.Back() > 4, "The output channel cannot less equal than 4")) {
     return;
   }

@@ -25,8 +25,7 @@ ZunaSupportChecker::ZunaSupportChecker(TargetId::Kind target,
                                        const CompilerOptions& compilerOptions,
                                        const qir::Graph& checkedGraph)
     : SupportChecker("ZUNA", compilerOptions, checkedGraph),
-      settings_{GetGeneration(target), compilerOptions,
-                MakeBufferQuestions(target, compilerOptions),
+      settings_{target, compilerOptions, MakeBufferQuestions(target, compilerOptions),
                 llvm::any_of(checkedGraph.inputs, IsBatchOpen)} {}
 
 void ZunaSupportChecker::VisitLayer(const qir::Layer& layer) {

@@ -101,7 +101,7 @@ class Recorder {
     uint64_t size = commands_.GetByteSize(tensor);
     // ZUNA 1.5 reads a row beyond the picture that it enlarges.
     const bool isEnlarged =
-        context_.generation().target == compiler::TargetId::ZUNA_1_5 &&
+        commands_.target == compiler::TargetId::ZUNA_1_5 &&
         llvm::any_of(commands_.ReadersOf(tensor), [](const ci::CommandInfo* reader) {
           return qir::FindLayer<qir::ResizeLayer>(*reader->layer);
         });

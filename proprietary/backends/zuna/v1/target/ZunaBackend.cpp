@@ -73,7 +73,7 @@ compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device) {
   if (!ci::RunCommandPasses(commands, context)) co_return nullptr;
   std::vector<multicore::CoreCode> cores(1);
   cores[0].commands.resize(commands.size());
-  if (!EncodeCommands(context.generation(), commands, context.filters, cores[0].commands)) {
+  if (!EncodeCommands(commands, context.filters, cores[0].commands)) {
     LogError("Fail to emit commands");
     co_return nullptr;
   }

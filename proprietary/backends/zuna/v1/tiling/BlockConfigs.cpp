@@ -35,8 +35,8 @@ uint8_t GetBlockForChannels(uint32_t channels) {
 
 class Validator {
  public:
-  Validator(const Generation& generation, const TileLayerInfo& info, BlockRules rules)
-      : generation_(generation),
+  Validator(TargetId::Kind target, const TileLayerInfo& info, BlockRules rules)
+      : target_(target),
         info_(info),
         rules_(rules),
         first_(info.first()),
@@ -69,7 +69,7 @@ class Validator {
  private:
   bool IsPlainDepthwise() const { return first_.depthMultiplier == 1; }
   // The engine that stores results does a reshape of these generations, and pads on its own.
-  bool IsStoredReshape() const { return info_.traits.isReshape && generation_.isZuna15Or17; }
+  bool IsStoredReshape() const { return info_.traits.isReshape && target_ < TargetId::ZUNA_2_0; }
   bool RearrangesBlocks() const { return first_.block != NNSize{}; }
 
   bool IsValidForDepthwise(const Block& block) const {
@@ -88,11 +88,11 @@ class Validator {
     const bool isWide = id >= Block::W16H8C4;
     const uint32_t channels = first_.input.c;
     if (RearrangesBlocks() && id != GetBlockForChannels(channels)) return false;
-    if (generation_.target == TargetId::ZUNA_1_5 || generation_.target == TargetId::ZUNA_1_7) {
+    if (target_ < TargetId::ZUNA_2_0) {
       if (info_.traits.isPool && id != Block::W8H4C16) return false;
       if (IsStoredReshape() && id != GetBlockForChannels(channels)) return false;
       if (info_.traits.isResize && id != Block::W8H4C16 &&
-          (id != Block::W16H8C4 || generation_.target == TargetId::ZUNA_1_5)) {
+          (id != Block::W16H8C4 || target_ == TargetId::ZUNA_1_5)) {
         return false;
       }
       return isWide || id == Block::W8H4C16;
@@ -125,7 +125,7 @@ class Validator {
     }
     if (first_.Is<qir::TransposeConv2DVariant>() && id == Block::W32H16C1) return false;
     if (first_.Is<qir::DepthwiseConv2DLayer>() && id != Block::W8H4C16) return false;
-    if (info_.traits.isElementWise && generation_.isZuna17 && id != Block::W8H4C16 &&
+    if (info_.traits.isElementWise && target_ == TargetId::ZUNA_1_7 && id != Block::W8H4C16 &&
         !block.IsWide()) {
       return false;
     }
@@ -173,7 +173,7 @@ class Validator {
            uint64_t{first_.window.width} * first_.window.height <= 64;
   }
 
-  const Generation& generation_;
+  const TargetId::Kind target_;
   const TileLayerInfo& info_;
   const BlockRules rules_;
   const MemberInfo& first_;
@@ -182,9 +182,9 @@ class Validator {
 
 }  // namespace
 
-llvm::SmallVector<Block, 11> GetValidBlockConfigs(const Generation& generation,
-                                                  const TileLayerInfo& info, BlockRules rules) {
-  const Validator validator(generation, info, rules);
+llvm::SmallVector<Block, 11> GetValidBlockConfigs(TargetId::Kind target, const TileLayerInfo& info,
+                                                  BlockRules rules) {
+  const Validator validator(target, info, rules);
   llvm::SmallVector<Block, 11> blocks;
   for (const Block& block : validator.GetCandidates()) {
     if (validator.IsValid(block)) blocks.push_back(block);

@@ -11,7 +11,7 @@ struct BlockRules {
 };
 
 // The blocks that the engines can work in for this command, in the order in which they are tried.
-llvm::SmallVector<Block, 11> GetValidBlockConfigs(const Generation& generation,
+llvm::SmallVector<Block, 11> GetValidBlockConfigs(compiler::TargetId::Kind target,
                                                   const TileLayerInfo& info, BlockRules rules);
 
 }  // namespace quiren::zuna::V1_X::tile

@@ -7,6 +7,8 @@
 namespace quiren::zuna::V1_X::tile {
 namespace {
 
+using compiler::TargetId;
+
 ConvClass GetConvClass(const MemberInfo* convolution) {
   if (!convolution) return ConvClass::Nop;
   if (convolution->Is<qir::FullyConnectedLayer>()) return ConvClass::FullyConnected;
@@ -15,7 +17,7 @@ ConvClass GetConvClass(const MemberInfo* convolution) {
 }
 
 // The record's fields for the convolution buffer. Both commands of a pair get the same pages.
-void WritePages(const Generation& generation, const CBCtx& context, const CBPageAssignment& pages,
+void WritePages(TargetId::Kind target, const CBCtx& context, const CBPageAssignment& pages,
                 TileEncodeConfig& config) {
   config.inputBytes = pages.totalActivationBytes;
   config.filterBytes = pages.totalWeightBytes;
@@ -37,7 +39,7 @@ void WritePages(const Generation& generation, const CBCtx& context, const CBPage
   if (context.convClass == ConvClass::DepthMultiplied) {
     config.packWidth = 8;
   } else if (context.convClass == ConvClass::FullyConnected) {
-    config.packChannels = generation.isZuna15Or17 ? 3 : 0;
+    config.packChannels = target < TargetId::ZUNA_2_0 ? 3 : 0;
   } else if (context.convClass == ConvClass::Conv2D) {
     const bool hasSmallBlocks = context.HasSmallBlocks();
     config.packWidth = hasSmallBlocks ? 8 : context.GetWidestBlock();
@@ -50,13 +52,12 @@ void WritePages(const Generation& generation, const CBCtx& context, const CBPage
 // The ways in which tiles can share the convolution buffer, the most spacious first. While several
 // take turns, the next one is loaded beside the current one, or the filter stays for all of them.
 struct WorkModes {
-  WorkModes(const Generation& generation, const TileLayerInfo& info,
-            const TileEncodeConfig& config) {
+  WorkModes(TargetId::Kind target, const TileLayerInfo& info, const TileEncodeConfig& config) {
     const bool isFullyConnected = info.first().Is<qir::FullyConnectedLayer>();
     const bool isCut = config.tileCount.w != 1 || config.tileCount.h != 1;
     if (!isFullyConnected && isCut) {
       activation = {1};
-      if (generation.isZuna21) activation.push_back(5);
+      if (target == TargetId::ZUNA_2_1) activation.push_back(5);
     }
     if (isFullyConnected || config.tileCount.c == 1) return;
     weight.clear();
@@ -66,23 +67,23 @@ struct WorkModes {
       weight.push_back(3);
     }
     weight.push_back(1);
-    if (generation.isZuna21) weight.push_back(4);
+    if (target == TargetId::ZUNA_2_1) weight.push_back(4);
   }
 
   llvm::SmallVector<uint8_t, 2> activation = {2};
   llvm::SmallVector<uint8_t, 3> weight = {2};
 };
 
-bool AllocateConvolutionBuffer(const Generation& generation, const TileLayerInfo& info,
+bool AllocateConvolutionBuffer(TargetId::Kind target, const TileLayerInfo& info,
                                TileEncodeConfig& config) {
-  const WorkModes modes(generation, info, config);
+  const WorkModes modes(target, info, config);
   CBCtx context = MakeCBCtx(info, config);
   for (const uint8_t weightMode : modes.weight) {
     for (const uint8_t activationMode : modes.activation) {
       config.actWorkMode = context.activationWorkMode = activationMode;
       config.wgtWorkMode = context.weightWorkMode = weightMode;
       if (const auto pages = AllocateCB(context)) {
-        WritePages(generation, context, *pages, config);
+        WritePages(target, context, *pages, config);
         return true;
       }
     }
@@ -124,10 +125,9 @@ CBCtx MakeCBCtx(const TileLayerInfo& info, const TileEncodeConfig& config) {
   return context;
 }
 
-bool AllocateBuffers(const Generation& generation, const TileLayerInfo& info,
-                     TileEncodeConfig& config) {
-  if (!AllocateConvolutionBuffer(generation, info, config)) return false;
-  const auto banks = shrbuf::PlanSingle(generation, info, config);
+bool AllocateBuffers(TargetId::Kind target, const TileLayerInfo& info, TileEncodeConfig& config) {
+  if (!AllocateConvolutionBuffer(target, info, config)) return false;
+  const auto banks = shrbuf::PlanSingle(target, info, config);
   if (!banks) return false;
   config.shrBufConfig = *banks;
   const auto places = LookupConfigBuffer(info, config.cTile.c, config.tileCount.c != 1);
@@ -135,7 +135,7 @@ bool AllocateBuffers(const Generation& generation, const TileLayerInfo& info,
   return places.has_value();
 }
 
-bool AllocateFusedBuffers(const Generation& generation, const TileLayerInfo& producer,
+bool AllocateFusedBuffers(TargetId::Kind target, const TileLayerInfo& producer,
                           TileEncodeConfig& producerConfig, const TileLayerInfo& consumer,
                           TileEncodeConfig& consumerConfig) {
   for (TileEncodeConfig* config : {&producerConfig, &consumerConfig}) {
@@ -145,11 +145,11 @@ bool AllocateFusedBuffers(const Generation& generation, const TileLayerInfo& pro
   const CBCtx second = MakeCBCtx(consumer, consumerConfig);
   const auto pages = AllocateCB(first, second);
   if (!pages) return false;
-  WritePages(generation, first, *pages, producerConfig);
-  WritePages(generation, second, *pages, consumerConfig);
+  WritePages(target, first, *pages, producerConfig);
+  WritePages(target, second, *pages, consumerConfig);
 
   const auto banks =
-      shrbuf::PlanFusedPair(generation, producer, producerConfig, consumer, consumerConfig);
+      shrbuf::PlanFusedPair(target, producer, producerConfig, consumer, consumerConfig);
   if (!banks) return false;
   std::tie(producerConfig.shrBufConfig, consumerConfig.shrBufConfig) = *banks;
   const auto places =
@@ -160,7 +160,7 @@ bool AllocateFusedBuffers(const Generation& generation, const TileLayerInfo& pro
   return true;
 }
 
-bool MayFitConvolutionBuffer(const Generation& generation, llvm::ArrayRef<TileLayerInfo> commands,
+bool MayFitConvolutionBuffer(TargetId::Kind target, llvm::ArrayRef<TileLayerInfo> commands,
                              llvm::ArrayRef<TileEncodeConfig> configs) {
   llvm::SmallVector<CBCtx, 2> contexts;
   for (size_t i = 0; i < commands.size(); ++i) {
@@ -169,7 +169,7 @@ bool MayFitConvolutionBuffer(const Generation& generation, llvm::ArrayRef<TileLa
     context.activationWorkMode = context.weightWorkMode = 1;
   }
   if (contexts.size() == 2) return AllocateCB(contexts[0], contexts[1]).has_value();
-  const WorkModes modes(generation, commands[0], configs[0]);
+  const WorkModes modes(target, commands[0], configs[0]);
   contexts[0].activationWorkMode = modes.activation.back();
   contexts[0].weightWorkMode = modes.weight.back();
   return AllocateCB(contexts[0]).has_value();

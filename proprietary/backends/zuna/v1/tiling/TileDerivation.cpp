@@ -10,6 +10,8 @@
 namespace quiren::zuna::V1_X::tile {
 namespace {
 
+using compiler::TargetId;
+
 constexpr double kEpsilon = 0x1p-23;
 
 uint32_t CeilDiv(uint32_t a, uint32_t b) { return a == 0 ? 0 : (a - 1) / b + 1; }
@@ -17,8 +19,8 @@ uint32_t CeilDiv(uint32_t a, uint32_t b) { return a == 0 ? 0 : (a - 1) / b + 1; 
 // Source elements for each of the result along one axis. The last one of the result must reach the
 // last one of the source, but no further than the engine's rounding lets it. A box may end between
 // two.
-double GetScale(const Generation& generation, const MemberInfo& resize, float boxExtent,
-                uint32_t input, uint32_t output, uint32_t layerOutput) {
+double GetScale(TargetId::Kind target, const MemberInfo& resize, float boxExtent, uint32_t input,
+                uint32_t output, uint32_t layerOutput) {
   const bool isCrop = resize.Is<qir::CropAndResizeLayer>();
   const bool keepsCorners = isCrop || resize.alignCorners;
   double scale = !keepsCorners      ? static_cast<double>(input) / layerOutput
@@ -27,7 +29,7 @@ double GetScale(const Generation& generation, const MemberInfo& resize, float bo
   if (isCrop) scale *= boxExtent;
   if (!keepsCorners && input == 1) return scale;
   if (scale == 0) return kEpsilon;
-  if (scale == 1 && generation.target == compiler::TargetId::ZUNA_1_5) return 1 + kEpsilon;
+  if (scale == 1 && target == TargetId::ZUNA_1_5) return 1 + kEpsilon;
 
   const uint32_t corner = keepsCorners ? 1 : 0;
   const float needed = std::ceil((isCrop ? boxExtent : 1.0f) * static_cast<float>(input - corner));
@@ -76,8 +78,7 @@ bool IsEmpty(const TileSize& tile) { return tile == TileSize{}; }
 
 }  // namespace
 
-TileDerivation::TileDerivation(const Generation& generation, const TileLayerInfo& info)
-    : info_(info) {
+TileDerivation::TileDerivation(TargetId::Kind target, const TileLayerInfo& info) : info_(info) {
   for (const MemberInfo& member : info.members) {
     if (member.Is<qir::ConvolutionBase, qir::ResizeBase>()) {
       reader_ = &member;
@@ -90,9 +91,9 @@ TileDerivation::TileDerivation(const Generation& generation, const TileLayerInfo
     }
   }
   if (reader_ && reader_->Is<qir::ResizeBase>()) {
-    scaleX_ = GetScale(generation, *reader_, reader_->boxWidth, info.input.w, info.output.w,
+    scaleX_ = GetScale(target, *reader_, reader_->boxWidth, info.input.w, info.output.w,
                        reader_->output.w);
-    scaleY_ = GetScale(generation, *reader_, reader_->boxHeight, info.input.h, info.output.h,
+    scaleY_ = GetScale(target, *reader_, reader_->boxHeight, info.input.h, info.output.h,
                        reader_->output.h);
   }
 }

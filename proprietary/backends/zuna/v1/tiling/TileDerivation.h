@@ -9,7 +9,7 @@ namespace quiren::zuna::V1_X::tile {
 // must outlive it.
 class TileDerivation {
  public:
-  TileDerivation(const Generation& generation, const TileLayerInfo& info);
+  TileDerivation(compiler::TargetId::Kind target, const TileLayerInfo& info);
 
   // Starts the record anew, with results in tiles of this size. False when a tile reads nothing.
   bool Derive(const TileSize& oTile, TileEncodeConfig& config) const;

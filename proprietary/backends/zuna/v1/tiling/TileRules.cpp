@@ -20,8 +20,8 @@ uint32_t GetShallowestBlock(const TileEncodeConfig& config) {
 
 class Checker {
  public:
-  Checker(const Generation& generation, const TileLayerInfo& info, const TileEncodeConfig& config)
-      : generation_(generation), info_(info), config_(config), counts_(config.tileCount) {}
+  Checker(TargetId::Kind target, const TileLayerInfo& info, const TileEncodeConfig& config)
+      : target_(target), info_(info), config_(config), counts_(config.tileCount) {}
 
   TileVerdict Check() {
     RequireW(counts_.w <= kMaxTileCount);
@@ -109,7 +109,7 @@ class Checker {
       RequireMultiples(config_.oTile, member.block);
     } else if (member.block != NNSize{}) {
       RequireMultiples(config_.cTile, member.block);
-    } else if (member.Is<qir::ResizeBase>() && generation_.target == TargetId::ZUNA_1_5) {
+    } else if (member.Is<qir::ResizeBase>() && target_ == TargetId::ZUNA_1_5) {
       CheckResize(member);
     }
   }
@@ -125,7 +125,7 @@ class Checker {
       RequireW(tile.w >= pool.window.width + pool.padding.left + pool.padding.right);
       RequireH(tile.h >= pool.window.height + pool.padding.top + pool.padding.bottom);
     } else if (config_.oTile.c > GetShallowestBlock(config_)) {
-      const bool is15 = generation_.target == TargetId::ZUNA_1_5;
+      const bool is15 = target_ == TargetId::ZUNA_1_5;
       RequireC(!is15);
       RequireW(is15 || (counts_.w == 1 && counts_.h == 1));
     }
@@ -153,7 +153,7 @@ class Checker {
     RequireW(input.w != 1 || tile.w == output.w);
   }
 
-  const Generation& generation_;
+  const TargetId::Kind target_;
   const TileLayerInfo& info_;
   const TileEncodeConfig& config_;
   const TileSize& counts_;
@@ -162,28 +162,28 @@ class Checker {
 
 // A pool over the whole picture whose tiles are deeper than a block walks through the picture
 // first.
-bool IsWideGlobalPool(const Generation& generation, const TileLayerInfo& info,
+bool IsWideGlobalPool(TargetId::Kind target, const TileLayerInfo& info,
                       const TileEncodeConfig& config) {
-  return generation.target != TargetId::ZUNA_1_5 && info.traits.isGlobalOnlyPool &&
+  return target != TargetId::ZUNA_1_5 && info.traits.isGlobalOnlyPool &&
          info.traits.isConvolution && config.tileCount.w == 1 && config.tileCount.h == 1 &&
          config.oTile.c > GetShallowestBlock(config);
 }
 
 }  // namespace
 
-TileVerdict CheckTileRules(const Generation& generation, const TileLayerInfo& info,
+TileVerdict CheckTileRules(TargetId::Kind target, const TileLayerInfo& info,
                            const TileEncodeConfig& config) {
-  return Checker(generation, info, config).Check();
+  return Checker(target, info, config).Check();
 }
 
-BlkWalkerMode ChooseWalkerMode(const Generation& generation, const TileLayerInfo& info,
+BlkWalkerMode ChooseWalkerMode(TargetId::Kind target, const TileLayerInfo& info,
                                const TileEncodeConfig& config, CommandRole role) {
   const LayerTraits& traits = info.traits;
   if (role == CommandRole::Producer) {
     if (traits.isConvolution) return traits.isElementWise ? BlkWalkerMode::XCY : BlkWalkerMode::XYC;
     return traits.isResize ? BlkWalkerMode::CXY : BlkWalkerMode::XCY;
   }
-  if (IsWideGlobalPool(generation, info, config)) return BlkWalkerMode::XYC;
+  if (IsWideGlobalPool(target, info, config)) return BlkWalkerMode::XYC;
   return traits.isPool ? BlkWalkerMode::XCY : BlkWalkerMode::CXY;
 }
 

@@ -7,12 +7,12 @@
 
 namespace quiren::zuna::V1_X::tile {
 
-TileVerdict CheckTileRules(const Generation& generation, const TileLayerInfo& info,
+TileVerdict CheckTileRules(compiler::TargetId::Kind target, const TileLayerInfo& info,
                            const TileEncodeConfig& config);
 
 // The place of a command among those that share their tiles.
 enum class CommandRole { Single, Producer, Consumer };
-BlkWalkerMode ChooseWalkerMode(const Generation& generation, const TileLayerInfo& info,
+BlkWalkerMode ChooseWalkerMode(compiler::TargetId::Kind target, const TileLayerInfo& info,
                                const TileEncodeConfig& config, CommandRole role);
 
 }  // namespace quiren::zuna::V1_X::tile

@@ -90,7 +90,7 @@ class TileSearch {
  public:
   TileSearch(const TilingSettings& settings, const CommandGroup& group, const TilingQuery& query,
              SearchStyle style)
-      : generation_(settings.generation),
+      : target_(settings.target),
         group_(group),
         isThorough_(style == SearchStyle::Thorough),
         seesAll_(isThorough_ || llvm::any_of(group,
@@ -99,9 +99,9 @@ class TileSearch {
                                              })),
         factory_(group.back(), group.size() == 2, settings.mode) {
     for (const TileLayerInfo& info : group) {
-      derivations_.emplace_back(generation_, info);
+      derivations_.emplace_back(target_, info);
       Blocks& blocks = blocks_.emplace_back(GetValidBlockConfigs(
-          generation_, info, {.skipPitches = query.skipPitches, .isFused = group.size() == 2}));
+          target_, info, {.skipPitches = query.skipPitches, .isFused = group.size() == 2}));
       const bool excludesWide = query.excludeSmallBlocks && info.first().block == NNSize{};
       llvm::erase_if(blocks, [&](const Block& block) {
         return (query.block && block.id != *query.block) || (excludesWide && block.IsWide());
@@ -140,7 +140,7 @@ class TileSearch {
   // ZUNA 1.5 cuts pictures that it enlarges in its own way.
   bool Enlarges() const {
     const TileLayerInfo& info = group_.front();
-    return generation_.target == TargetId::ZUNA_1_5 && info.first().Is<qir::ResizeBase>() &&
+    return target_ == TargetId::ZUNA_1_5 && info.first().Is<qir::ResizeBase>() &&
            info.output.w > info.input.w && info.output.h > info.input.h;
   }
 
@@ -160,21 +160,21 @@ class TileSearch {
                                : i == 0           ? CommandRole::Producer
                                                   : CommandRole::Consumer;
       SetBlockFactor(group_[i], candidate[i]);
-      candidate[i].walkerMode = ChooseWalkerMode(generation_, group_[i], candidate[i], role);
+      candidate[i].walkerMode = ChooseWalkerMode(target_, group_[i], candidate[i], role);
     }
   }
 
   TileVerdict CheckRules(const Candidate& candidate) const {
     TileVerdict verdict;
     for (size_t i = 0; i < group_.size(); ++i) {
-      verdict |= CheckTileRules(generation_, group_[i], candidate[i]);
+      verdict |= CheckTileRules(target_, group_[i], candidate[i]);
     }
     return verdict;
   }
 
   bool Allocate(Candidate& candidate) const {
-    if (group_.size() == 1) return AllocateBuffers(generation_, group_[0], candidate[0]);
-    return AllocateFusedBuffers(generation_, group_[0], candidate[0], group_[1], candidate[1]);
+    if (group_.size() == 1) return AllocateBuffers(target_, group_[0], candidate[0]);
+    return AllocateFusedBuffers(target_, group_[0], candidate[0], group_[1], candidate[1]);
   }
 
   // Gives all tiles of a command one block, in turn each that there is, until the test holds.
@@ -202,10 +202,10 @@ class TileSearch {
            (MayFitConfigurationBuffer(group_, derived) &&
             TryBlocks(common, derived,
                       [&](const Candidate& candidate) {
-                        return shrbuf::MayPlan(generation_, group_, candidate);
+                        return shrbuf::MayPlan(target_, group_, candidate);
                       }) &&
             TryBlocks(blocks_, derived, [&](const Candidate& candidate) {
-              return MayFitConvolutionBuffer(generation_, group_, candidate);
+              return MayFitConvolutionBuffer(target_, group_, candidate);
             }));
   }
 
@@ -296,7 +296,7 @@ class TileSearch {
     return std::nullopt;
   }
 
-  const Generation& generation_;
+  const TargetId::Kind target_;
   const CommandGroup& group_;
   const bool isThorough_;
   // Behind a transpose a side can be at fault for what happens to another.

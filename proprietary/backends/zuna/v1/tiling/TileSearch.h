@@ -11,7 +11,7 @@ namespace quiren::zuna::V1_X::tile {
 
 // What tiles depend on beside the command itself.
 struct TilingSettings {
-  Generation generation;
+  compiler::TargetId::Kind target;
   ClockRates rates;
   uint8_t mode = 3;  // the higher, the longer it looks for good tiles: 1 to 3
 

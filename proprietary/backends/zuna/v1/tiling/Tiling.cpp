@@ -21,7 +21,7 @@ struct Question {
 // The extents tell most questions apart.
 struct QuestionHash {
   size_t operator()(const Question& question) const {
-    llvm::hash_code hash = llvm::hash_value(question.settings.generation.target);
+    llvm::hash_code hash = llvm::hash_value(question.settings.target);
     for (const TileLayerInfo& info : question.commands) {
       const TensorInfo &input = info.input, &output = info.output;
       hash = llvm::hash_combine(hash, info.first().kind, info.members.size(), input.type, input.n,
@@ -39,7 +39,7 @@ using TilingCache = AnswerCache<Question, Answer, QuestionHash>;
 
 TilingSettings GetTilingSettings(compiler::TargetId::Kind target, const CompilerOptions& options) {
   const auto limit = [](uint32_t rate) { return std::clamp(rate, 1u, 0xFFFFu); };
-  return {.generation = GetGeneration(target),
+  return {.target = target,
           .rates = {.bandwidth = limit(options.zunaBandwidth),
                     .frequency = limit(options.zunaFrequency)},
           .mode = static_cast<uint8_t>(std::min(options.optimizationLevel + 1, 3))};

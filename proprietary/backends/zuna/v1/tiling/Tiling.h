@@ -7,7 +7,6 @@
 
 namespace quiren::zuna::V1_X::tile {
 
-// Searches the device configuration: ask once a compile.
 TilingSettings GetTilingSettings(compiler::TargetId::Kind target, const CompilerOptions& options);
 
 // Whether there are tiles that fit.

@@ -28,15 +28,13 @@ bool CanEncode(test::ZunaGraph& graph) {
   }
   PackedFilters filters;
   std::vector<zuna1::CommandRecord> records(commands.size());
-  return filters.Pack(graph.context, commands) &&
-         EncodeCommands(GetGeneration(graph.target), commands, filters, records);
+  return filters.Pack(graph.context, commands) && EncodeCommands(commands, filters, records);
 }
 
 class PromiseTest : public testing::TestWithParam<test::ZunaGeneration> {};
 
 TEST_P(PromiseTest, IsKept) {
   const TargetId::Kind target = GetParam().target;
-  const test::Machine machine(GetParam().device);
   const char* given = std::getenv("QUIREN_RANDOM_LAYERS");
   const uint32_t seeds = given ? std::atoi(given) : 2;
   uint32_t changed = 0, taken = 0;

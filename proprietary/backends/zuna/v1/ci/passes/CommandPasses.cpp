@@ -6,19 +6,16 @@
 namespace quiren::zuna::V1_X::ci {
 namespace {
 
+using compiler::TargetId;
+
 bool FilterRepacking(CommandInfoList& commands, PassContext& context) {
   return context.filters.Pack(context.context, commands);
-}
-
-bool IsOldDevice(const Generation& generation) { return generation.isZuna15Or17; }
-bool IsOldTarget(const Generation& generation) {
-  return generation.target < compiler::TargetId::ZUNA_2_0;
 }
 
 constexpr struct {
   const char* name;
   CommandPass* run;
-  bool (*isNeeded)(const Generation&) = nullptr;
+  TargetId::Kind newest = TargetId::ZUNA_2_1;  // that needs it
 } kPasses[] = {
     {"EnlargeConvICPass", EnlargeConvIC},
     {"LoadEliminationPass", LoadElimination},
@@ -27,7 +24,7 @@ constexpr struct {
     {"ConcatErasingPass", ConcatErasing},
     {"StoreLayerErasingPass", StoreLayerErasing},
     {"DummyConvErasingPass", DummyConvErasing},
-    {"RemoveRedundantLoadAfterReshapePass", RemoveRedundantLoadAfterReshape, IsOldDevice},
+    {"RemoveRedundantLoadAfterReshapePass", RemoveRedundantLoadAfterReshape, TargetId::ZUNA_1_7},
     {"RewriteInvalidCAndInvalidXPass", RewriteInvalidCAndInvalidX},
     {"ReshapeDisablePass", ReshapeDisable},
     {"CalculateAcc40BitPass", CalculateAcc40Bit},
@@ -36,7 +33,7 @@ constexpr struct {
     {"CalculateTensorTransferPass", CalculateTensorTransfer},
     {"BufferMappingDrillPass", BufferMappingDrill},
     {"PostTilingPass", PostTiling},
-    {"FixupFullyConnectedCTilePass", FixupFullyConnectedCTile, IsOldTarget},
+    {"FixupFullyConnectedCTilePass", FixupFullyConnectedCTile, TargetId::ZUNA_1_7},
     {"FilterRepackingPass", FilterRepacking},
     {"ReshapePostprocessingPass", ReshapePostprocessing},
 };
@@ -44,8 +41,8 @@ constexpr struct {
 }  // namespace
 
 bool RunCommandPasses(CommandInfoList& commands, PassContext& context) {
-  for (const auto& [name, run, isNeeded] : kPasses) {
-    if (isNeeded && !isNeeded(context.generation())) continue;
+  for (const auto& [name, run, newest] : kPasses) {
+    if (commands.target > newest) continue;
     const util::ScopedTimer timer = util::Profiler::StartTimer({name, name, "ZUNA CI Pass"});
     if (run(commands, context)) continue;
     LogError("Fail to run {}", name);

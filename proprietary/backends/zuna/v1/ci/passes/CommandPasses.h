@@ -26,15 +26,11 @@ struct PassContext {
               compiler::TargetId::Kind target)
       : context(qirContext),
         options(compilerOptions),
-        tiling(tile::GetTilingSettings(target, compilerOptions)),
-        isNewerThanZuna15(IsNewerThanZuna15(target)) {}
-
-  const Generation& generation() const { return tiling.generation; }
+        tiling(tile::GetTilingSettings(target, compilerOptions)) {}
 
   qir::Context& context;
   const CompilerOptions& options;
   const tile::TilingSettings tiling;
-  const bool isNewerThanZuna15;
   // Convolutions by 1 that earlier passes have put in to change the layout of a tensor.
   std::unordered_set<const qir::Layer*> dummyConvolutions;
 

@@ -52,7 +52,7 @@ bool DummyConvErasing(CommandInfoList& commands, PassContext& context) {
     const auto writers = commands.WritersOf(*read.tensor);
     return writers.size() == 1 &&
            IsPaddedBlockOutput(*writers[0], commands.pitches.at(read.tensor).c, *read.tensor,
-                               context.generation());
+                               commands.target);
   };
   for (auto position = commands.begin(); position != commands.end();) {
     CommandInfo& copy = *position++;

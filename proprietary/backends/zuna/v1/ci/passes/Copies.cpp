@@ -53,7 +53,8 @@ bool AcceptsWindow(const CommandInfo& reader, const CommandInfo& load, const Pas
   const auto* operation = qir::FindLayer<qir::ElementWiseBase>(*reader.layer);
   // Factors for the channels are taken from the start of their tensor.
   if (isSecond && !operation) return false;
-  if (!isFirst && reader.layer->Is<qir::CompositeLayer>() && !context.isNewerThanZuna15) {
+  if (!isFirst && reader.layer->Is<qir::CompositeLayer>() &&
+      context.tiling.target == compiler::TargetId::ZUNA_1_5) {
     return false;
   }
   if (!CanReadWindow(isFirst ? first : *operation)) return false;

@@ -60,7 +60,7 @@ class TensorPitchAnalysis {
     }
     const uint32_t modes = QueryOutputTensorModes(commands_.target, *command.layer);
     const bool hasReshape = command.reshapeShape.type != qir::DataType::Invalid;
-    if (hasReshape && context_.generation().isZuna15Or17) return modes;
+    if (hasReshape && commands_.target < compiler::TargetId::ZUNA_2_0) return modes;
     if (Has<qir::LoadLayer>(command)) return modes & GetDefaultModes(result);
     // A reader may have no other choice.
     const auto stored = modes_.find(&result);
@@ -198,7 +198,7 @@ bool CalculatePitch(CommandInfoList& commands, PassContext& context) {
   if (!TensorPitchAnalysis(commands, context, /*allowsNarrow=*/true).Run()) return false;
   const bool hasBlocks = llvm::all_of(commands, [&](const CommandInfo& command) {
     const auto info = tile::MakeTileLayerInfo(command);
-    return info && !tile::GetValidBlockConfigs(context.generation(), *info, {}).empty();
+    return info && !tile::GetValidBlockConfigs(commands.target, *info, {}).empty();
   });
   if (hasBlocks) return true;
   LogWarning("CalculatePitchPass: Fall back to 16C due to unavailable blocks.");

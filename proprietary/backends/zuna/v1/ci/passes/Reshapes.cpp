@@ -7,6 +7,8 @@
 namespace quiren::zuna::V1_X::ci {
 namespace {
 
+using compiler::TargetId;
+
 bool RearrangesBlocks(const CommandInfo& command) {
   return qir::FindLayer<qir::DepthToSpaceLayer>(*command.layer) ||
          qir::FindLayer<qir::SpaceToBatchLayer>(*command.layer) ||
@@ -64,7 +66,7 @@ void MakePlainCopy(CommandInfo& command) {
 }  // namespace
 
 // Whoever computes the input of a reshape can write it in its new shape.
-bool ReshapeErasing(CommandInfoList& commands, PassContext& context) {
+bool ReshapeErasing(CommandInfoList& commands, PassContext&) {
   std::vector<CommandInfo*> reshapes;
   for (CommandInfo& command : commands) {
     if (!command.layer->Is<qir::ReshapeLayer>()) continue;
@@ -86,7 +88,7 @@ bool ReshapeErasing(CommandInfoList& commands, PassContext& context) {
         WritesExtraChannels(writer)) {
       continue;
     }
-    if (context.generation().isZuna15Or17 &&
+    if (commands.target < TargetId::ZUNA_2_0 &&
         GetChannelClass(GetChannels(source)) !=
             GetChannelClass(GetChannels(*command.output().tensor))) {
       continue;
@@ -137,7 +139,7 @@ bool ReshapeDisable(CommandInfoList& commands, PassContext&) {
 }
 
 bool IsPaddedBlockOutput(const CommandInfo& command, uint32_t channelPitch,
-                         const qir::Tensor& tensor, const Generation& generation) {
+                         const qir::Tensor& tensor, TargetId::Kind target) {
   if (command.input().invalidC != 0 || command.second().invalidC != 0 ||
       !IsUnstepped(command.output()) || RearrangesBlocks(command) || WritesExtraChannels(command)) {
     return false;
@@ -154,20 +156,19 @@ bool IsPaddedBlockOutput(const CommandInfo& command, uint32_t channelPitch,
   const uint32_t width = dims[2], channels = dims[3], size = GetElementByteSize(tensor.shape.type);
   if (channelPitch == k1C) return width % (16 / size) != 0;
   if (channelPitch == k4C) {
-    if (channels == 1) return !generation.isZuna15Or17;
+    if (channels == 1) return target >= TargetId::ZUNA_2_0;
     return channels < 4 || width % (4 / size) != 0;
   }
-  return channels % (16 / size) != 0 && (!generation.isZuna15Or17 || channels > 4);
+  return channels % (16 / size) != 0 && (target >= TargetId::ZUNA_2_0 || channels > 4);
 }
 
 // What leaves the commands needs no room between pixels, where the accelerator can do without.
-bool ReshapePostprocessing(CommandInfoList& commands, PassContext& context) {
+bool ReshapePostprocessing(CommandInfoList& commands, PassContext&) {
   std::unordered_map<const qir::Tensor*, TensorPitch> dense;
   for (CommandInfo& command : commands) {
     const qir::Tensor& result = *command.output().tensor;
     if (!commands.ReadersOf(result).empty() || !commands.WeightUsersOf(result).empty()) continue;
-    if (!IsPaddedBlockOutput(command, commands.pitches.at(&result).c, result,
-                             context.generation())) {
+    if (!IsPaddedBlockOutput(command, commands.pitches.at(&result).c, result, commands.target)) {
       continue;
     }
     const qir::Dimensions dims = qir::NormalizeTo4D(result.shape);

@@ -45,13 +45,12 @@ bool HasPrivateResult(const CommandInfoList& commands, const CommandInfo& first,
          !(producer && producer->Is<qir::ReshapeLayer>());
 }
 
-bool CanFuse(const CommandInfoList& commands, const CommandInfo& first, const CommandInfo& second,
-             bool isNewerThanZuna15) {
+bool CanFuse(const CommandInfoList& commands, const CommandInfo& first, const CommandInfo& second) {
   if (!HasPrivateResult(commands, first, second)) return false;
   if (first.input().invalidX != 0 || first.second().invalidX != 0) return false;
   const qir::Layer &head = GetFirstLayer(*first.layer), &tail = GetFirstLayer(*second.layer);
   if (!CanHeadFusedCommand(head) || !CanTailFusedCommand(tail)) return false;
-  if (isNewerThanZuna15) {
+  if (commands.target != compiler::TargetId::ZUNA_1_5) {
     const auto hasFunction = [](const CommandInfo& command) {
       return command.layer->Is<qir::CompositeLayer>() &&
              qir::FindLayer<qir::ElementWiseBase>(*command.layer);
@@ -112,10 +111,7 @@ bool CommandFusion(CommandInfoList& commands, PassContext& context) {
   for (auto first = commands.begin(); first != commands.end(); ++first) {
     const auto second = std::next(first);
     if (second == commands.end()) break;
-    if (first->isFusedWithPrevious ||
-        !CanFuse(commands, *first, *second, context.isNewerThanZuna15)) {
-      continue;
-    }
+    if (first->isFusedWithPrevious || !CanFuse(commands, *first, *second)) continue;
     const auto a = tile::MakeTileLayerInfo(*first), b = tile::MakeTileLayerInfo(*second);
     if (!a || !b || !ReadsToTheEnd(*b)) continue;
     auto tilings = tile::FindTiles(context.tiling, {*a, *b});

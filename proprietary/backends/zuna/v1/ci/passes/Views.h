@@ -79,6 +79,6 @@ inline bool IsAtOrigin(const TensorView& view) { return view.offset == std::arra
 // Whether the result, in this pitch, has room between its pixels or rows that a caller doesn't know
 // of, and the command could leave it out.
 bool IsPaddedBlockOutput(const CommandInfo& command, uint32_t channelPitch,
-                         const qir::Tensor& tensor, const Generation& generation);
+                         const qir::Tensor& tensor, compiler::TargetId::Kind target);
 
 }  // namespace quiren::zuna::V1_X::ci

@@ -6,10 +6,11 @@
 namespace quiren::zuna::V1_X {
 namespace {
 
+using compiler::TargetId;
+
 TEST(FullyConnectedLikeTest, OldGenerationsRegroupNoFewChannels) {
   qir::Context context;
   qir::GraphBuilder builder(*context.GetModule().AddGraph());
-  const Generation old{.isZuna15Or17 = true};
   const struct {
     std::string layer;
     bool isSupported;
@@ -19,8 +20,9 @@ TEST(FullyConnectedLikeTest, OldGenerationsRegroupNoFewChannels) {
                {"f16[1,16] f16[8,4] f16[8] -> f16[4,8]", false}};
   for (const auto& c : cases) {
     const auto* layer = test::MakeLayer<qir::FullyConnectedLayer>(builder, c.layer);
-    EXPECT_EQ(IsFullyConnectedReshapeSupported(old, *layer), c.isSupported) << c.layer;
-    EXPECT_TRUE(IsFullyConnectedReshapeSupported({}, *layer));
+    EXPECT_EQ(IsFullyConnectedReshapeSupported(TargetId::ZUNA_1_7, *layer), c.isSupported)
+        << c.layer;
+    EXPECT_TRUE(IsFullyConnectedReshapeSupported(TargetId::ZUNA_2_0, *layer));
   }
 }
 

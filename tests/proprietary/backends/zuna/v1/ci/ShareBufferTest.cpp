@@ -42,22 +42,20 @@ std::string ToText(const ShrBufConfig& config) {
 class ShareBufferTest : public test::TileTest {
  protected:
   // One tile of this size, which need not be the whole output.
-  static TileEncodeConfig Cut(const Generation& generation, const Info& info, const TileSize& size,
+  static TileEncodeConfig Cut(TargetId::Kind target, const Info& info, const TileSize& size,
                               const Block& block, CommandRole role = CommandRole::Single) {
     TileEncodeConfig config;
-    EXPECT_TRUE(tile::TileDerivation(generation, info).Derive(size, config));
+    EXPECT_TRUE(tile::TileDerivation(target, info).Derive(size, config));
     config.blocks.fill(block);
-    config.walkerMode = ChooseWalkerMode(generation, info, config, role);
+    config.walkerMode = ChooseWalkerMode(target, info, config, role);
     return config;
   }
   static TileSize GetSize(const tile::TensorInfo& tensor) { return {tensor.w, tensor.h, tensor.c}; }
 
   std::string Plan(const qir::Layer& layer, const Block& block = kWhole,
                    TargetId::Kind target = TargetId::ZUNA_2_0) {
-    const Generation generation{.target = target};
     const Info info = Describe(layer);
-    const auto plan =
-        PlanSingle(generation, info, Cut(generation, info, GetSize(info.output), block));
+    const auto plan = PlanSingle(target, info, Cut(target, info, GetSize(info.output), block));
     return plan ? ToText(*plan) : "too large";
   }
 
@@ -120,18 +118,18 @@ TEST_F(ShareBufferTest, OperandsOfAFunctionLieSideBySide) {
 }
 
 TEST_F(ShareBufferTest, TwoCommandsMeetInTheConvolutionBuffer) {
-  const Generation generation{.target = TargetId::ZUNA_2_0};
+  constexpr auto target = TargetId::ZUNA_2_0;
   const Info producer = Describe(Make<qir::ResizeLayer>("f16[1,8,8,64] -> f16[1,16,16,64]"));
   const Info consumer = Describe(
       SetSteps(Make<qir::Conv2DLayer>("f16[1,16,16,64] f16[8,2,2,64] _ -> f16[1,8,8,8]"), 2));
   TileEncodeConfig second =
-      Cut(generation, consumer, GetSize(consumer.output), kWhole, CommandRole::Consumer);
+      Cut(target, consumer, GetSize(consumer.output), kWhole, CommandRole::Consumer);
   second.packWidth = 8;
   TileEncodeConfig first;
-  ASSERT_TRUE(tile::TileDerivation(generation, producer).DeriveProducer(second, first));
+  ASSERT_TRUE(tile::TileDerivation(target, producer).DeriveProducer(second, first));
   first.blocks.fill(kWhole);
-  first.walkerMode = ChooseWalkerMode(generation, producer, first, CommandRole::Producer);
-  const auto plan = PlanFusedPair(generation, producer, first, consumer, second);
+  first.walkerMode = ChooseWalkerMode(target, producer, first, CommandRole::Producer);
+  const auto plan = PlanFusedPair(target, producer, first, consumer, second);
   ASSERT_TRUE(plan);
   EXPECT_EQ(ToText(plan->first), "next 0-2 load 3-6 pool 3-6 -> 0-2 store 8-15 single");
   EXPECT_EQ(ToText(plan->second), "next 0-2 convolution 8-15 store 8-15 single");
@@ -166,17 +164,16 @@ TEST_F(ShareBufferTest, LargerTilesNeedMoreAndWhatFitsNeedsAtMostTheBuffer) {
   uint32_t planned = 0;
   for (int i = 0; i < 3000 && !HasFailure(); ++i) {
     const auto target = static_cast<TargetId::Kind>(TargetId::ZUNA_1_5 + i % 4);
-    const Generation generation{.target = target};
     const Info info = Describe(*layers[draw(std::size(layers)) - 1]);
-    const auto blocks = GetValidBlockConfigs(generation, info, {.skipPitches = true});
+    const auto blocks = GetValidBlockConfigs(target, info, {.skipPitches = true});
     if (blocks.empty()) continue;
     const Block& block = blocks[draw(blocks.size()) - 1];
     const TileSize small{draw(info.output.w), draw(info.output.h), draw(info.output.c)};
     const TileSize large{small.w + draw(20) - 1, small.h + draw(20) - 1, small.c + draw(40) - 1};
-    const TileEncodeConfig config = Cut(generation, info, small, block);
-    const bool mayPlan = MayPlan(generation, info, config);
-    EXPECT_TRUE(mayPlan || !MayPlan(generation, info, Cut(generation, info, large, block)));
-    if (!PlanSingle(generation, info, config)) continue;
+    const TileEncodeConfig config = Cut(target, info, small, block);
+    const bool mayPlan = MayPlan(target, info, config);
+    EXPECT_TRUE(mayPlan || !MayPlan(target, info, Cut(target, info, large, block)));
+    if (!PlanSingle(target, info, config)) continue;
     ++planned;
     EXPECT_TRUE(mayPlan);
   }

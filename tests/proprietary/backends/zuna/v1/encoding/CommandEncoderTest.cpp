@@ -40,13 +40,12 @@ class CommandEncoderTest : public testing::Test {
                                     bool mustFit = true) {
     commands = std::make_unique<ci::CommandInfoList>(target);
     for (qir::Layer* layer : layers) EXPECT_TRUE(ci::LowerLayer(*layer, *commands));
-    const Generation generation = GetGeneration(target);
     if (const auto* command = test::PlanCommands(*commands, options)) {
       throw std::runtime_error(command->layer->GetKindName());
     }
     EXPECT_TRUE(filters.Pack(context, *commands));
     std::vector<CommandRecord> records(commands->size());
-    EXPECT_EQ(EncodeCommands(generation, *commands, filters, records), mustFit);
+    EXPECT_EQ(EncodeCommands(*commands, filters, records), mustFit);
     return records;
   }
   CommandRecord EncodeOne(qir::Layer& layer, TargetId::Kind target = TargetId::ZUNA_2_0) {
@@ -128,7 +127,7 @@ TEST_F(CommandEncoderTest, SmallScalesHaveTheirExponent) {
   auto records = Encode({&Make<qir::DepthwiseConv2DLayer>(
       "i16s[1,1,1,16]*0.000030517578125 i16s[1,1,1,16]*0.99999988 i32s[16] -> f16[1,1,1,16]")});
   commands->begin()->accumulatorShift = 1;
-  EXPECT_TRUE(EncodeCommands(GetGeneration(TargetId::ZUNA_2_0), *commands, filters, records));
+  EXPECT_TRUE(EncodeCommands(*commands, filters, records));
   const CommandRecord& record = records[0];
   EXPECT_EQ(record.Get(Field::multiplier), 0x7FFFFF00);
   EXPECT_EQ(record.Get(Field::exponent), 11);
@@ -167,7 +166,7 @@ TEST_F(CommandEncoderTest, ValuesThatDontFitAreNoCommand) {
   commands->begin()->input().invalidC = 16;
   host::TakeLogTexts();
   std::vector<CommandRecord> records(1);
-  EXPECT_FALSE(EncodeCommands(GetGeneration(TargetId::ZUNA_2_0), *commands, filters, records));
+  EXPECT_FALSE(EncodeCommands(*commands, filters, records));
   EXPECT_THAT(host::TakeLogTexts(), testing::Contains(testing::HasSubstr("inputSkipChannels")));
 }
 

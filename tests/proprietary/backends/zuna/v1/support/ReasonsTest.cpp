@@ -22,7 +22,6 @@ class Trial : public ZunaGraph {
 
   // What is against the layer that computes `result`, one reason a line.
   std::string GetReasons(const Tensor* result) {
-    const test::Machine machine(test::kZunaGenerations[target - TargetId::ZUNA_1_5].device);
     ZunaSupportChecker checker(target, options, graph);
     checker.Visit(*result->GetProducer());
     std::string text = checker.GetMessages().at(0);

@@ -15,11 +15,8 @@ class BlockConfigsTest : public test::TileTest {
     return GetIds(Describe(layer), target, rules);
   }
   std::vector<int> GetIds(const Info& info, TargetId::Kind target, BlockRules rules) {
-    const bool isOld = target < TargetId::ZUNA_2_0;
-    const Generation generation{target, isOld, target == TargetId::ZUNA_1_7,
-                                target == TargetId::ZUNA_2_1};
     std::vector<int> ids;
-    for (const Block& block : GetValidBlockConfigs(generation, info, rules)) {
+    for (const Block& block : GetValidBlockConfigs(target, info, rules)) {
       ids.push_back(block.id);
     }
     return ids;

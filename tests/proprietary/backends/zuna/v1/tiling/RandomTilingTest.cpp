@@ -168,11 +168,7 @@ class RandomTilingTest : public test::TileTest {
   }
 
   TilingSettings DrawSettings() {
-    const auto target = static_cast<TargetId::Kind>(Draw(TargetId::ZUNA_1_5, TargetId::ZUNA_2_1));
-    return {.generation = {.target = target,
-                           .isZuna15Or17 = target <= TargetId::ZUNA_1_7,
-                           .isZuna17 = target == TargetId::ZUNA_1_7,
-                           .isZuna21 = target == TargetId::ZUNA_2_1},
+    return {.target = static_cast<TargetId::Kind>(Draw(TargetId::ZUNA_1_5, TargetId::ZUNA_2_1)),
             .rates = {.bandwidth = 10240, .frequency = 960},
             .mode = static_cast<uint8_t>(Draw(1, 3))};
   }
@@ -198,7 +194,7 @@ TEST_F(RandomTilingTest, WhateverCanBeTiledIsTiled) {
         ASSERT_LT(index, results[k].candidates.size());
       }
       for (const TileEncodeConfig& config : results[k].candidates) {
-        EXPECT_TRUE(CheckTileRules(settings.generation, commands[k], config).isValid);
+        EXPECT_TRUE(CheckTileRules(settings.target, commands[k], config).isValid);
       }
     }
   }

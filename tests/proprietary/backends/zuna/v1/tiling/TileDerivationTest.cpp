@@ -7,7 +7,7 @@
 namespace quiren::zuna::V1_X::tile {
 namespace {
 
-constexpr Generation kZuna20{.target = compiler::TargetId::ZUNA_2_0};
+constexpr auto kZuna20 = compiler::TargetId::ZUNA_2_0;
 
 // Positions along one side of a picture.
 struct Range {

@@ -3,7 +3,6 @@
 #include "compiler/CompilerOptions.h"
 #include "proprietary/backends/zuna/v1/tiling/Tiling.h"
 #include "proprietary/backends/zuna/v1/tiling/TilingApi.h"
-#include "tests/api/Surroundings.h"
 #include "tests/support/EveryLayer.h"
 #include "tests/support/TileTest.h"
 
@@ -14,15 +13,11 @@ using compiler::TargetId;
 
 class TilingApiTest : public test::TileTest {
  protected:
-  // On a device with this generation: "yes" or "no" for each from 1.5 to 2.1.
+  // "yes" or "no" for each generation from 1.5 to 2.1.
   std::string Ask(const qir::Layer& layer, const TilingQuery& query = {}) {
     std::string answers;
-    for (const auto& [target, version] : {std::pair(TargetId::ZUNA_1_5, 1005000),
-                                          {TargetId::ZUNA_1_7, 1007000},
-                                          {TargetId::ZUNA_2_0, 2000000},
-                                          {TargetId::ZUNA_2_1, 2001000}}) {
-      const test::Machine machine(
-          fmt::format(R"({{"devices": {{"ZUNA": {{"version": {}}}}}}})", version));
+    for (const auto target :
+         {TargetId::ZUNA_1_5, TargetId::ZUNA_1_7, TargetId::ZUNA_2_0, TargetId::ZUNA_2_1}) {
       answers += TilingApiQuery(target, options, layer, query) ? " yes" : " no";
     }
     return answers.substr(1);

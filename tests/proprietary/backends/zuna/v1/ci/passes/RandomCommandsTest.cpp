@@ -12,7 +12,6 @@ namespace {
 class RandomCommandsTest : public testing::TestWithParam<test::ZunaGeneration> {};
 
 TEST_P(RandomCommandsTest, PassesKeepTheNumbers) {
-  const test::Machine machine(GetParam().device);
   const char* given = std::getenv("QUIREN_RANDOM_COMMANDS");
   const uint32_t networks = given ? std::atoi(given) : 100;
   const char* start = std::getenv("QUIREN_FIRST");

@@ -207,7 +207,6 @@ const struct {
 class SmallNetworksTest : public testing::TestWithParam<test::ZunaGeneration> {};
 
 TEST_P(SmallNetworksTest, KeepTheirNumbers) {
-  const test::Machine machine(GetParam().device);
   for (const auto& [name, type, build, onlyFor] : kNetworks) {
     if (GetParam().target < onlyFor) continue;
     SCOPED_TRACE(name);
