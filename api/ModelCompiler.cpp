@@ -3,6 +3,7 @@
 #include <fmt/ostream.h>
 
 #include <algorithm>
+#include <set>
 #include <sstream>
 
 #include "api/InterfaceFrame.h"
@@ -109,6 +110,28 @@ CompileStatus TryLevel(const ModelBuilder& model, const CompilerOptions& options
   return status;
 }
 
+// For each operation whether the compilation can convert it. It refuses a model because of those
+// that became placeholders, here or in a model that they run, even when nobody reads their results:
+// passes have dropped those by the time targets are asked.
+std::vector<bool> FindConvertibleOperations(const qir::Module& module, size_t count) {
+  std::set<const qir::Graph*> incomplete;
+  const auto isIncomplete = [&](const qir::Layer& layer) {
+    const auto* control = layer.As<qir::ControlFlowBase>();
+    return layer.Is<qir::UnknownLayer>() ||
+           (control && (incomplete.contains(control->subgraphs.first.Get()) ||
+                        incomplete.contains(control->subgraphs.second.Get())));
+  };
+  // Each graph stands behind those that it runs, but the main one.
+  for (const auto& graph : llvm::drop_begin(module.graphs)) {
+    if (llvm::any_of(*graph, isIncomplete)) incomplete.insert(graph.get());
+  }
+  std::vector<bool> operations(count, true);
+  for (const qir::Layer& layer : *module.GetMainGraph()) {
+    if (isIncomplete(layer)) operations[layer.origin->operation] = false;
+  }
+  return operations;
+}
+
 // For each operation whether it can run, and what speaks against the others.
 struct SupportedOperations {
   std::vector<bool> operations;
@@ -122,6 +145,7 @@ SupportedOperations FindSupportedOperations(const ModelBuilder& model,
   qir::Context context;
   qir::Module& module = context.GetModule();
   if (!ConvertModel(model, /*allowUnknown=*/true, module)) return result;
+  std::vector<bool> convertible = FindConvertibleOperations(module, result.operations.size());
 
   const TraceSection section("CompilerBase::GetSupportTable");
   const qir::Graph& graph = *module.GetMainGraph();
@@ -132,7 +156,7 @@ SupportedOperations FindSupportedOperations(const ModelBuilder& model,
   }
   const std::vector<bool> layers =
       compiler::QuerySupportedLayers(compiler::CreateTargets(options), graph);
-  result.operations.flip();
+  result.operations = std::move(convertible);
   size_t i = 0;
   for (const qir::Layer& layer : graph) {
     const bool isSupported = layers[i++];

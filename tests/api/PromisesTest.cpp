@@ -75,6 +75,35 @@ TEST_P(PromisesTest, HoldForLargeFloatsOfTheCaller) {
 INSTANTIATE_TEST_SUITE_P(, PromisesTest,
                          testing::Values(1'005'000, 1'007'000, 2'000'000, 2'001'000, 3'000'000));
 
+// The compilation refuses them even when nobody reads their results.
+TEST(Promises, AreNotMadeForOperationsThatNoModelCanHave) {
+  const Machine machine(R"({"devices": {"NEON": {}}})");
+  RegisterAll();
+  const TestOperand row = X({1, 4});
+  const std::vector<Dimensions> result = {{1, 4}};
+  TestModel branch(QUIREN_LOG, {row}, result);
+  branch.Finish();
+  for (const int32_t operation : {+QUIREN_LOG, +QUIREN_RNN, 999, +QUIREN_IF}) {
+    SCOPED_TRACE(operation);
+    TestModel model(QUIREN_RELU, {row}, result);
+    std::vector<uint32_t> inputs = {0};
+    if (operation == QUIREN_IF) {
+      inputs = {model.Add(X({1}, QUIREN_TENSOR_BOOL8)), model.Add({QUIREN_SUBGRAPH, {}}),
+                model.Add({QUIREN_SUBGRAPH, {}}), 0};
+      for (const uint32_t i : {1, 2}) {
+        QuirenModel_setOperandValueFromModel(&model.model, inputs[i], &branch.model);
+      }
+    }
+    const uint32_t unread = model.Add({QUIREN_TENSOR_FLOAT32, {1, 4}});
+    QuirenModel_addOperation(&model.model, operation, inputs.size(), inputs.data(), 1, &unread);
+    model.Finish();
+    bool isPromised[2] = {};
+    EXPECT_EQ(QuirenModel_getSupportedOperations(&model.model, isPromised, 2), 0);
+    EXPECT_THAT(isPromised, testing::ElementsAre(true, false));
+    EXPECT_EQ(QuirenCompilation_finish(Create(&model.model).get()), QUIREN_COMPILE_FAILED);
+  }
+}
+
 // Each of these tensors has its place there, but not all of them together.
 TEST(Promises, EndWhereMemoryDoes) {
   for (const char* device : {R"("ZUNA": {"version": 2000000})", R"("ZUNA": {"version": 3000000})",
