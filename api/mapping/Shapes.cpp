@@ -210,7 +210,13 @@ void MapFill(Operation& op) {
                    CreateConstant(op.context, ConvertOperandType(op.context, operand), operand))) {
     op.Decline(" does not support invalid value shape.");
   }
-  op.Emit<FillLayer>({op.In(0), value});
+  op.NeedType(0, {DataType::Int32});
+  const Shape out = op.Out();
+  const Dimensions shape(GetConstantValues<uint32_t>(op.In(0)));
+  if (shape.size() == out.GetRank() && !MayBeEqual(shape, out)) {
+    op.Fail("MapFill: input 0 is {}, but the model says {}", shape, out.dims());
+  }
+  op.Create<FillLayer>(out, {op.In(0), value});
 }
 
 void MapChannelShuffle(Operation& op) {

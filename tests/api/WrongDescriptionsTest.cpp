@@ -92,6 +92,10 @@ const struct {
      {kRow, C({2}), Ints({1, 4})},
      {kRow},
      "MapSlice: input 1 holds Float32, expected Int32"},
+    {QUIREN_FILL,
+     {Ints({4, 1}), F(1)},
+     {kRow},
+     "MapFill: input 0 is <4 x 1>, but the model says <1 x 4>"},
 };
 
 TEST(WrongDescriptions, AreRefusedWithTheirCause) {
