@@ -66,7 +66,7 @@ typedef enum {
 } QuirenOperandCode;
 
 // Padding of convolutions and pools, where the four paddings aren't given one by one. SAME gives an
-// output of ceil(input / stride) elements, VALID pads nothing.
+// output of ceil(input / stride) elements, VALID pads nothing. Any other number counts as VALID.
 typedef enum { QUIREN_PADDING_SAME = 1, QUIREN_PADDING_VALID = 2 } QuirenPaddingScheme;
 
 // An activation that an operation applies to its result.
@@ -86,6 +86,10 @@ typedef enum {
 // Give parameters, biases and the exponent of QUIREN_POW as constants; filters and weights may be
 // computed where an accelerator takes that. Operations without a list are named for completeness:
 // no model with them can be compiled.
+//
+// RESHAPE, EXPAND_DIMS, SQUEEZE, RESIZE_*, TRANSPOSE_CONV_2D and ROI_ALIGN go by the extents of
+// their output's operand. The shape, axis or axes, width and height among their inputs only repeat
+// these, and aren't read: a mistake there goes unnoticed.
 typedef enum {
   QUIREN_ADD = 0,                // a, b, fuse
   QUIREN_AVERAGE_POOL_2D = 1,    // image, pad, strideW, strideH, windowW, windowH, fuse, [nchw]
