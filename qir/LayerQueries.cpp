@@ -109,6 +109,15 @@ Constant* MakeAxesConstant4D(Context& context, const Constant& axes, uint32_t ra
                                          result);
 }
 
+llvm::SmallVector<int32_t, 4> CountAxesFromFirst(const Layer& reduction) {
+  const auto values = GetConstantValues<int32_t>(reduction.GetInput(1));
+  llvm::SmallVector<int32_t, 4> axes(values.begin(), values.end());
+  for (int32_t& axis : axes) {
+    if (axis < 0) axis += reduction.GetInput(0)->shape.GetRank();
+  }
+  return axes;
+}
+
 QuantInfo ShiftZeroPoints(const QuantInfo& quant, Context& context, int32_t delta) {
   const auto shift = [&](double zeroPoint) { return SaturatingCast<int32_t>(zeroPoint + delta); };
   if (!quant.HasVaryingOffsets()) {

@@ -53,6 +53,9 @@ bool IsChannelwise(const Dimensions& a, const Dimensions& b);
 // Null when the constant has no data.
 Constant* MakeAxesConstant4D(Context& context, const Constant& axes, uint32_t rank);
 
+// The axes that a reduction names, counted from the first: models count them from either end.
+llvm::SmallVector<int32_t, 4> CountAxesFromFirst(const Layer& reduction);
+
 QuantInfo ShiftZeroPoints(const QuantInfo& quant, Context& context, int32_t delta);
 
 // Ends the process for types without a zero to compare with: Raw, Boolean, BFloat16 and the like.

@@ -1,7 +1,7 @@
 #include "api/mapping/ResultExtents.h"
 
 #include "common/Log.h"
-#include "qir/Layers.h"
+#include "qir/LayerQueries.h"
 #include "qir/ShapeDerivation.h"
 
 namespace quiren {
@@ -26,13 +26,11 @@ llvm::ArrayRef<uint32_t> WithoutFirstOnes(const Dimensions& dims) {
   return dims.extents().drop_while([](uint32_t extent) { return extent == 1; });
 }
 
-// With an extent of 1 for each axis that is reduced. Models count axes from either end.
+// With an extent of 1 for each axis that is reduced.
 Dimensions Reduce(const ReduceBase& layer) {
   Dimensions dims = layer.GetInput(0)->shape;
-  const int64_t rank = dims.GetRank();
-  for (int64_t axis : GetConstantValues<int32_t>(layer.GetInput(1))) {
-    if (axis < 0) axis += rank;
-    if (axis >= 0 && axis < rank) dims[static_cast<size_t>(axis)] = 1;
+  for (const uint32_t axis : CountAxesFromFirst(layer)) {
+    if (axis < dims.GetRank()) dims[axis] = 1;
   }
   return dims;
 }

@@ -225,11 +225,7 @@ Handle IMGDnn::AddConcat(const Layer& layer) {
 }
 
 Handle IMGDnn::AddMean(const Layer& layer) {
-  const auto given = GetConstantValues<int32_t>(layer.GetInput(1));
-  std::vector<int32_t> axes(given.begin(), given.end());
-  for (int32_t& axis : axes) {
-    if (axis < 0) axis += layer.GetInput(0)->shape.GetRank();
-  }
+  const auto axes = CountAxesFromFirst(layer);
   const Handle result = Add(library_.imgdnnNetworkReduceOp, GetInput(layer, 0),
                             ReduceOperation::kMean, axes.data(), axes.size());
   // The library leaves none of the reduced dimensions, the graph all of them, or one at least.

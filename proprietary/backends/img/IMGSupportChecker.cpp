@@ -23,10 +23,9 @@ bool MayBeNonZero(const Tensor* operand) {
 // extents: a reshape stands behind it.
 bool HasMeans(const MeanLayer& layer) {
   Dimensions kept = layer.GetInput(0)->shape;
-  const int64_t rank = kept.GetRank();
-  for (const int64_t axis : GetConstantValues<int32_t>(layer.GetInput(1))) {
-    if (axis < -rank || axis >= rank) return false;
-    kept[axis < 0 ? axis + rank : axis] = 1;
+  for (const uint32_t axis : CountAxesFromFirst(layer)) {
+    if (axis >= kept.GetRank()) return false;
+    kept[axis] = 1;
   }
   return kept.GetNumElements64() == layer.GetOutput()->shape.GetNumElements64();
 }

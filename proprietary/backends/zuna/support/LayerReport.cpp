@@ -21,17 +21,6 @@ bool ChoosesExtents(const Layer& layer) {
                   QLSTMLayer, ReshapeLayer, StoreLayer, TileLayer>();
 }
 
-// Only from the first axis on: shape derivation takes no others.
-Constant* CountAxesFromFirst(Context& context, const Layer& reduction) {
-  const Tensor& axes = *reduction.GetInput(1);
-  const auto values = GetConstantValues<int32_t>(&axes);
-  std::vector<int32_t> counted(values.begin(), values.end());
-  for (int32_t& axis : counted) {
-    if (axis < 0) axis += reduction.GetInput(0)->shape.GetRank();
-  }
-  return context.CreateConstant<int32_t>(axes.shape, counted);
-}
-
 }  // namespace
 
 bool IsReachable(const Shape& shape) {
@@ -83,8 +72,10 @@ void LayerReport::NeedStatedExtents() {
   const Layer* derived = &layer;
   LayerPtr<> copy;
   if (layer.Is<ReduceBase>() && layer.GetInput(1)->IsConstant()) {
+    // Shape derivation takes no others.
+    const auto axes = CountAxesFromFirst(layer);
     copy = context_.Clone(layer);
-    copy->SetInput(1, CountAxesFromFirst(context_, layer));
+    copy->SetInput(1, context_.CreateConstant<int32_t>(layer.GetInput(1)->shape, axes));
     derived = copy.get();
   }
   const auto results = DeriveOutputShapes(*derived);
