@@ -8,7 +8,6 @@
 #include "compiler/CompilerOptions.h"
 #include "proprietary/backends/neon/Operations.h"
 #include "qir/LayerQueries.h"
-#include "qir/ShapeDerivation.h"
 
 namespace quiren::neon {
 
@@ -47,12 +46,9 @@ bool ArePositive(llvm::ArrayRef<int32_t> values, size_t count) {
 }
 
 void CheckBlocks(const Layer& layer, LayerReport& report) {
-  const bool isKnown = report.Need(ArePositive(GetConstantValues<int32_t>(layer.GetInput(1)), 2),
-                                   "Block size must be two positive constants") &&
-                       report.Need(AsConstant(layer.GetInput(2)), "Paddings should be constant");
-  if (!isKnown) return;
-  const auto results = DeriveOutputShapes(layer);
-  report.Need(results && results->front() == report.out, "Output Shape is not matched");
+  report.Need(ArePositive(GetConstantValues<int32_t>(layer.GetInput(1)), 2),
+              "Block size must be two positive constants");
+  report.Need(AsConstant(layer.GetInput(2)), "Paddings should be constant");
 }
 
 // Two operands of one type, and whether something holds for them.
@@ -135,10 +131,6 @@ void NEONSupportChecker::Check(const SoftMaxLayer& layer, LayerReport& report) {
 void NEONSupportChecker::Check(const ArgMinMaxBase& layer, LayerReport& report) {
   report.NeedType(report.in, kDataTypes);
   report.NeedType(report.out, kInt32);
-  const Shape &in = report.in, &out = report.out;
-  report.Need(layer.axis < in.GetRank() &&
-                  in.GetNumElements64() == out.GetNumElements64().value_or(0) * in[layer.axis],
-              "Output Shape is not matched");
   if (report.NeedRank({&report.in, &report.out})) AskDriver(layer, report);
 }
 

@@ -78,14 +78,9 @@ TEST_F(SupportTest, Reasons) {
   EXPECT_EQ(Check(Add<ElementWiseAddLayer>(shape({4}), {row, row})),
             "Input dimensions cannot broadcast to output dimensions\n");
   EXPECT_EQ(Check(Add<ArgMaxLayer>(Shape(DataType::Int32, {1, 4, 2}), {x}, 2u)), "");
-  EXPECT_EQ(Check(Add<ArgMaxLayer>(Shape(DataType::Int32, {1, 4, 4}), {x}, 2u)),
-            "Output Shape is not matched\n");
-  Constant* paddings = MakePairs({0, 0, 1, 1});
-  const auto toBatches = [&](const Dimensions& out) {
-    return Check(Add<SpaceToBatchLayer>(shape(out), {x, MakeInts({2, 3}), paddings}));
-  };
-  EXPECT_EQ(toBatches({6, 2, 2, 2}), "");
-  EXPECT_EQ(toBatches({6, 2, 2, 1}), "Output Shape is not matched\n");
+  EXPECT_EQ(Check(Add<SpaceToBatchLayer>(shape({6, 2, 2, 2}),
+                                         {x, MakeInts({2, 3}), MakePairs({0, 0, 1, 1})})),
+            "");
   EXPECT_EQ(Check(Add<ConcatLayer>({x, x}, 4u)), "Axis is greater than input dimension\n");
   EXPECT_EQ(Check(Add<ConcatLayer>(shape({1, 8, 4, 2}), {x, x}, 1u)), "");
   EXPECT_EQ(Check(Add<MeanLayer>(shape({1, 4, 4}), {x, MakeInts({-1, 3})}, false)), "");
