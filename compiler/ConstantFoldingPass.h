@@ -7,7 +7,6 @@ namespace quiren::compiler {
 // Computes the layers whose operands are all constant while compiling, on the processor that
 // compiles, and puts constants in their place. What can't be computed there stays.
 struct ConstantFoldingPass : qir::Pass {
-  const char* GetName() const override { return "ConstantFoldingPass"; }
   bool Run(qir::Graph& graph) override;
 };
 

@@ -11,7 +11,6 @@ namespace {
 
 // A place for what H2O may do to a network one day.
 struct H2OPass : qir::ModulePass {
-  const char* GetName() const override { return "H2OPass"; }
   bool Run(qir::Module&) override { return true; }
 };
 

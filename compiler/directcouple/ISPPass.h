@@ -14,7 +14,6 @@ class ISPPass : public qir::Pass {
   // The options must outlive the pass.
   explicit ISPPass(const CompilerOptions& options) : options_(options) {}
 
-  const char* GetName() const override { return "ISPPass"; }
   bool Run(qir::Graph& graph) override;
 
  private:

@@ -18,7 +18,6 @@ class GNOPass : public qir::Pass {
   explicit GNOPass(const CompilerOptions& options, qir::SupportQuery isSupported = {},
                    Orders orders = {})
       : options_(options), isSupported_(std::move(isSupported)), orders_(std::move(orders)) {}
-  const char* GetName() const override { return "GNOPass"; }
   bool Run(qir::Graph& graph) override;
 
  protected:

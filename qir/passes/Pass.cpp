@@ -12,7 +12,7 @@ PassRunResult RunPipeline(PassPipeline& pipeline, F&& run) {
   PassRunResult result;
   if (pipeline.verbose) LogInfo("------ {} ------", pipeline.name);
   for (std::unique_ptr<Pass>& pass : pipeline.passes) {
-    const char* name = pass->GetName();
+    const std::string_view name = pass->name;
     if (pipeline.verbose) LogInfo("{}", name);
     const util::ScopedTimer timer = util::Profiler::StartTimer({name, name, pipeline.name});
     pass->completedPasses = result.completed;
@@ -38,7 +38,12 @@ bool Pass::RunOnModule(Module& module) {
 }
 
 bool ModulePass::Run(Graph&) {
-  LogFatal("Using ModulePass in Graph pipeline is invalid: {}", GetName());
+  LogFatal("Using ModulePass in Graph pipeline is invalid: {}", name);
+}
+
+void PassPipeline::Add(std::unique_ptr<Pass> pass, std::string_view passName) {
+  pass->name = passName;
+  passes.push_back(std::move(pass));
 }
 
 PassRunResult PassManager::Run(PassPipeline& pipeline, Graph& graph) {

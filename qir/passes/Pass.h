@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+#include "common/TypeName.h"
+
 namespace quiren::qir {
 
 class Graph;
@@ -18,7 +20,6 @@ class Pass {
  public:
   virtual ~Pass() = default;
 
-  virtual const char* GetName() const = 0;
   // False ends the compilation; the graph must be sound all the same.
   virtual bool Run(Graph& graph) = 0;
   // Every graph in order, up to the first that fails.
@@ -28,6 +29,7 @@ class Pass {
   // destroyed as soon as it has run.
   virtual bool ProvidesResult() const { return false; }
 
+  std::string_view name;  // from the pipeline
   // Those that ran before it and provide a result: for FindCompletedPass, while this pass runs.
   llvm::ArrayRef<std::unique_ptr<Pass>> completedPasses;
 };
@@ -52,8 +54,10 @@ T* FindCompletedPass(llvm::ArrayRef<std::unique_ptr<Pass>> completed) {
 struct PassPipeline {
   template <typename T, typename... Args>
   void Add(Args&&... args) {
-    passes.push_back(std::make_unique<T>(std::forward<Args>(args)...));
+    Add(std::make_unique<T>(std::forward<Args>(args)...), util::GetClassName<T>());
   }
+  // The log and the profiler know the pass by this name, a literal.
+  void Add(std::unique_ptr<Pass> pass, std::string_view passName);
 
   std::string name;
   bool verbose = false;  // logs its name and that of every pass

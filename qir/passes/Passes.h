@@ -17,7 +17,6 @@ class Constant;
 
 // What later passes want to know about the network as the caller gave it.
 struct ModuleInfoPass : ModulePass {
-  const char* GetName() const override { return "ModuleInfoPass"; }
   bool ProvidesResult() const override { return true; }
   bool Run(Module& module) override;
 
@@ -30,7 +29,6 @@ struct ModuleInfoPass : ModulePass {
 struct LinearizeGraphPass : Pass {
   explicit LinearizeGraphPass(LayerPreference layerPreference = {})
       : precedes(std::move(layerPreference)) {}
-  const char* GetName() const override { return "LinearizeGraphPass"; }
   bool Run(Graph& graph) override { return ReorderLayers(graph, precedes); }
 
   LayerPreference precedes;
@@ -38,13 +36,11 @@ struct LinearizeGraphPass : Pass {
 
 // Gives a bias whose scale is nearly the product of input and filter scale exactly that scale.
 struct RelaxBiasScalePass : Pass {
-  const char* GetName() const override { return "RelaxBiasScalePass"; }
   bool Run(Graph& graph) override;
 };
 
 // Spells the QLSTMV2Layer out in small layers.
 struct DecomposeQLSTMV2Pass : Pass {
-  const char* GetName() const override { return "DecomposeQLSTMV2Pass"; }
   bool Run(Graph& graph) override;
 };
 
@@ -54,7 +50,6 @@ struct SimplifyGraphPass : Pass {
   // one, or a transpose a reshape; without it they always do.
   explicit SimplifyGraphPass(SupportQuery supportQuery = {})
       : isSupported(std::move(supportQuery)) {}
-  const char* GetName() const override { return "SimplifyGraphPass"; }
   bool Run(Graph& graph) override;
 
   SupportQuery isSupported;
@@ -62,7 +57,6 @@ struct SimplifyGraphPass : Pass {
 
 // Erases the layers that no output and no state depends on, and the graphs that no layer runs.
 struct DeadCodeEliminationPass : Pass {
-  const char* GetName() const override { return "DeadCodeEliminationPass"; }
   bool Run(Graph& graph) override;
   bool RunOnModule(Module& module) override;
 };
@@ -72,7 +66,6 @@ struct MergePadIntoUsersPass : Pass {
   // Asked before a layer pads for itself; without it, it always does.
   explicit MergePadIntoUsersPass(SupportQuery supportQuery = {})
       : isSupported(std::move(supportQuery)) {}
-  const char* GetName() const override { return "MergePadIntoUsersPass"; }
   bool Run(Graph& graph) override;
 
   SupportQuery isSupported;
@@ -80,13 +73,11 @@ struct MergePadIntoUsersPass : Pass {
 
 // Makes a constant operand whose elements are all equal a scalar.
 struct ConstantReductionPass : Pass {
-  const char* GetName() const override { return "ConstantReductionPass"; }
   bool Run(Graph& graph) override;
 };
 
 // Lets Float32 networks run in Float16.
 struct ConvertFloat32ToFloat16Pass : Pass {
-  const char* GetName() const override { return "ConvertFloat32ToFloat16Pass"; }
   bool ProvidesResult() const override { return true; }
   bool Run(Graph& graph) override;
 
@@ -96,7 +87,6 @@ struct ConvertFloat32ToFloat16Pass : Pass {
 // Puts one layer in place of several that compute the same, where a target can run it.
 struct RewritePatternPass : Pass {
   explicit RewritePatternPass(SupportQuery supportQuery) : isSupported(std::move(supportQuery)) {}
-  const char* GetName() const override { return "RewritePatternPass"; }
   bool Run(Graph& graph) override;
 
   SupportQuery isSupported;
@@ -108,7 +98,6 @@ struct SinkMemoryOpPass : Pass {
   // Asked before two layers change places; without it, they always do.
   explicit SinkMemoryOpPass(SupportQuery supportQuery = {})
       : isSupported(std::move(supportQuery)) {}
-  const char* GetName() const override { return "SinkMemoryOpPass"; }
   bool Run(Graph& graph) override;
   // Operand 0 must be the data.
   virtual bool IsMemoryOp(const Layer& layer) const;
@@ -118,7 +107,6 @@ struct SinkMemoryOpPass : Pass {
 
 // Moves asymmetric Int8 data to UInt8. What the caller of the network sees stays Int8.
 struct ConvertAsymInt8ToAsymUInt8Pass : Pass {
-  const char* GetName() const override { return "ConvertAsymInt8ToAsymUInt8Pass"; }
   bool Run(Graph& graph) override;
 
   // The graph is an accelerator's piece of a network: others see what it exchanges with them.
@@ -131,13 +119,11 @@ struct ConvertAsymInt8ToAsymUInt8Pass : Pass {
 // or ReshapeLayer.
 template <typename Copy>
 struct LegalizeGraphPass : Pass {
-  const char* GetName() const override { return "LegalizeGraphPass"; }
   bool Run(Graph& graph) override;
 };
 
 // Collects what the layers' annotations say about where they are to run.
 struct ExtractPlanInfoPass : ModulePass {
-  const char* GetName() const override { return "ExtractPlanInfoPass"; }
   bool ProvidesResult() const override { return true; }
   bool Run(Module& module) override;
 
@@ -146,13 +132,11 @@ struct ExtractPlanInfoPass : ModulePass {
 
 // Lets a RelayoutLayer convert the element type too, in place of the CastLayer next to it.
 struct CastRelayoutFusionPass : Pass {
-  const char* GetName() const override { return "CastRelayoutFusionPass"; }
   bool Run(Graph& graph) override;
 };
 
 // Calls symmetric Int8 data asymmetric.
 struct ConvertSymInt8ToAsymInt8Pass : Pass {
-  const char* GetName() const override { return "ConvertSymInt8ToAsymInt8Pass"; }
   bool Run(Graph& graph) override;
 };
 
@@ -160,7 +144,6 @@ struct ConvertSymInt8ToAsymInt8Pass : Pass {
 // in a layer of its own. Layers that the target can do it for stay as they are.
 struct QuantizationPass : Pass {
   explicit QuantizationPass(compiler::TargetId::Kind targetKind) : target(targetKind) {}
-  const char* GetName() const override { return "QuantizationPass"; }
   bool Run(Graph& graph) override;
 
   compiler::TargetId::Kind target;
@@ -169,7 +152,6 @@ struct QuantizationPass : Pass {
 // The same the other way round.
 struct DequantizationPass : Pass {
   explicit DequantizationPass(compiler::TargetId::Kind targetKind) : target(targetKind) {}
-  const char* GetName() const override { return "DequantizationPass"; }
   bool Run(Graph& graph) override;
 
   compiler::TargetId::Kind target;
@@ -177,7 +159,6 @@ struct DequantizationPass : Pass {
 
 // Lets element-wise layers answer in the quantisation that a RequantizeLayer makes of theirs.
 struct MergeRequantizeIntoEwePass : Pass {
-  const char* GetName() const override { return "MergeRequantizeIntoEwePass"; }
   bool Run(Graph& graph) override;
 };
 
@@ -193,7 +174,6 @@ struct OutputStage {
 struct MergeQuantizationRelatedOpsIntoConvPass : Pass {
   MergeQuantizationRelatedOpsIntoConvPass(compiler::TargetId::Kind targetKind, OutputStage stage)
       : target(targetKind), outputStage(std::move(stage)) {}
-  const char* GetName() const override { return "MergeQuantizationRelatedOpsIntoConvPass"; }
   bool Run(Graph& graph) override;
 
   compiler::TargetId::Kind target;
@@ -202,7 +182,6 @@ struct MergeQuantizationRelatedOpsIntoConvPass : Pass {
 
 // Gives every tensor four axes, for backends that know only pictures.
 struct NormalizeShapePass : Pass {
-  const char* GetName() const override { return "NormalizeShapePass"; }
   bool Run(Graph& graph) override;
 };
 
@@ -211,7 +190,6 @@ struct ReshapeHeightAndWidthPass : Pass {
   // Says of a pooling or a layer of the backend's own that it makes one pixel of all.
   using Query = std::function<bool(const Layer&)>;
   explicit ReshapeHeightAndWidthPass(Query query) : isGlobalPooling(std::move(query)) {}
-  const char* GetName() const override { return "ReshapeHeightAndWidthPass"; }
   bool Run(Graph& graph) override;
 
   Query isGlobalPooling;
@@ -219,14 +197,12 @@ struct ReshapeHeightAndWidthPass : Pass {
 
 // Gives Int8 filters of UInt8 data the type of the data.
 struct LegalizeWeightPass : Pass {
-  const char* GetName() const override { return "LegalizeWeightPass"; }
   bool Run(Graph& graph) override;
 };
 
 // Lets conversions wait for their reader. Where many layers read a result, each in a quantisation
 // of its own, all of its copies would otherwise be there from the beginning.
 struct PostponeConversionsPass : Pass {
-  const char* GetName() const override { return "PostponeConversionsPass"; }
   bool Run(Graph& graph) override;
 };
 

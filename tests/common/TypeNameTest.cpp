@@ -17,6 +17,7 @@ TEST(TypeName, IsQualified) {
   EXPECT_EQ(GetTypeName<platforms::qvm::SomeDevice>(), "quiren::platforms::qvm::SomeDevice");
   EXPECT_EQ((GetTypeName<platforms::qvm::SomeQueue<int, 3>>()),
             "quiren::platforms::qvm::SomeQueue<int, 3>");
+  EXPECT_EQ((GetClassName<platforms::qvm::SomeQueue<int, 3>>()), "SomeQueue");
 }
 
 }  // namespace

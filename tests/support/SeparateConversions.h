@@ -29,7 +29,7 @@ class SeparateConversions {
     qir::PassPipeline BuildQirPipeline() const override {
       qir::PassPipeline pipeline = T::BuildQirPipeline();
       llvm::erase_if(pipeline.passes, [](const auto& pass) {
-        return pass->GetName() == std::string("MergeQuantizationRelatedOpsIntoConvPass");
+        return pass->name == "MergeQuantizationRelatedOpsIntoConvPass";
       });
       return pipeline;
     }

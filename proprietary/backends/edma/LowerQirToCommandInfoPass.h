@@ -17,7 +17,6 @@ struct CommandInfo {
 // Turns layers into transfers, and declares the memory that they need.
 class LowerQirToCommandInfoPass : public qir::Pass {
  public:
-  const char* GetName() const override { return "LowerQirToCommandInfoPass"; }
   bool ProvidesResult() const override { return true; }
   bool Run(qir::Graph& graph) override;
 

@@ -205,7 +205,8 @@ std::unique_ptr<KIPUTarget::Recording> KIPUTarget::Record(qir::Graph& graph, KIP
   pipeline.Add<CreateKipuOpPass>(operations_);
   pipeline.Add<NetworkDeepFusionPass>();
   pipeline.Add<BuildTileJobPass>();
-  pipeline.Add<RunMemoryPlanPass>(options, recording->config, manager);
+  pipeline.Add(std::make_unique<RunMemoryPlanPass>(options, recording->config, manager),
+               "RunMemoryPlanPass ");  // whoever reads logs knows it with the blank
   pipeline.Add<LowerQirToCommandInfoPass>(recording->config);
   qir::PassRunResult result = qir::PassManager::Run(pipeline, graph);
   recording->passes = std::move(result.completed);

@@ -291,8 +291,7 @@ TEST_F(ISPPassTest, CompilationsRunItWhenAsked) {
     const CompilerOptions options = MakeOptions(mode);
     const qir::PassPipeline pipeline = BuildQirPipeline(options);
     EXPECT_EQ(
-        llvm::any_of(pipeline.passes,
-                     [](const auto& pass) { return pass->GetName() == std::string("ISPPass"); }),
+        llvm::any_of(pipeline.passes, [](const auto& pass) { return pass->name == "ISPPass"; }),
         expected);
   }
 }

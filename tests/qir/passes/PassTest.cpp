@@ -14,7 +14,6 @@ using testing::NotNull;
 
 struct CountPass : Pass {
   explicit CountPass(int passValue) : value(passValue) {}
-  const char* GetName() const override { return "CountPass"; }
   bool Run(Graph&) override {
     const auto* earlier = FindCompletedPass<CountPass>(completedPasses);
     total = value + (earlier ? earlier->total : 0);
@@ -26,12 +25,10 @@ struct CountPass : Pass {
 };
 
 struct FailingPass : Pass {
-  const char* GetName() const override { return "FailingPass"; }
   bool Run(Graph&) override { return false; }
 };
 
 struct NetworkPass : ModulePass {
-  const char* GetName() const override { return "NetworkPass"; }
   bool Run(Module&) override { return true; }
 };
 

@@ -29,8 +29,8 @@ class RandomGraphTest : public test::RandomGraph, public testing::WithParamInter
 TEST_P(RandomGraphTest, KeepsItsNumbers) {
   for (int i = 0; i < 12; ++i) AddLayers();
   ASSERT_NO_FATAL_FAILURE(AddOutputs());
-  const auto run = [&](Pass&& pass, float tolerance = 0) {
-    SCOPED_TRACE(pass.GetName());
+  const auto run = [&]<typename T>(T pass, float tolerance = 0) {
+    SCOPED_TRACE(util::GetClassName<T>());
     const std::string before = Print();
     RunAndCompare(std::move(pass), tolerance);
     EXPECT_TRUE(graph.Verify());
@@ -120,7 +120,11 @@ class RandomRangesTest : public RandomGraphTest {
 
 template <typename T, typename... Arguments>
 std::function<std::unique_ptr<Pass>()> Make(Arguments... arguments) {
-  return [=] { return std::make_unique<T>(arguments...); };
+  return [=] {
+    PassPipeline pipeline;
+    pipeline.Add<T>(arguments...);
+    return std::move(pipeline.passes.front());
+  };
 }
 const std::function<std::unique_ptr<Pass>()> kPasses[] = {
     Make<LinearizeGraphPass>(),
@@ -152,7 +156,7 @@ TEST_P(RandomRangesTest, CutOffTheSame) {
       // Where a range holds another one but for half a step, that may be missing.
       EXPECT_THAT(computed[j], testing::Pointwise(testing::FloatNear(0.1f), expected[j]));
     }
-    if (HasFailure()) GTEST_FAIL() << pass->GetName() << ":\n" << before << "became\n" << Print();
+    if (HasFailure()) GTEST_FAIL() << pass->name << ":\n" << before << "became\n" << Print();
   }
 }
 
@@ -172,7 +176,7 @@ TEST(RandomGraphs, HaveWorkForEveryPass) {
     const auto pass = makePass();
     uint32_t seed = 0;
     while (seed < 500 && !Graph(seed).IsChangedBy(*pass)) ++seed;
-    EXPECT_LT(seed, 500u) << pass->GetName()
+    EXPECT_LT(seed, 500u) << pass->name
                           << " changes no graph: add the layers that it looks for to RandomGraph.h";
   }
 }

@@ -20,14 +20,12 @@ namespace quiren::kipu {
 // Activations join the layer before them, as a composite, where its operation can do both.
 struct OperationFusionPass : qir::Pass {
   explicit OperationFusionPass(const KipuOpRegistrationTable& table) : operations(table) {}
-  const char* GetName() const override { return "OperationFusionPass"; }
   bool Run(qir::Graph& graph) override;
 
   const KipuOpRegistrationTable& operations;
 };
 
 struct ParseQirNetworkPass : qir::Pass {
-  const char* GetName() const override { return "ParseQirNetworkPass"; }
   bool ProvidesResult() const override { return true; }
   bool Run(qir::Graph& graph) override;
 
@@ -36,7 +34,6 @@ struct ParseQirNetworkPass : qir::Pass {
 
 struct CreateMemCtrlPass : qir::Pass {
   explicit CreateMemCtrlPass(const KIPURuntimeConfig& runtimeConfig) : config(runtimeConfig) {}
-  const char* GetName() const override { return "CreateMemCtrlPass"; }
   bool ProvidesResult() const override { return true; }
   bool Run(qir::Graph& graph) override;
 
@@ -47,7 +44,6 @@ struct CreateMemCtrlPass : qir::Pass {
 // Asks the operation libraries for an operation for each layer.
 struct CreateKipuOpPass : qir::Pass {
   explicit CreateKipuOpPass(const KipuOpRegistrationTable& table) : registrations(table) {}
-  const char* GetName() const override { return "CreateKipuOpPass"; }
   bool ProvidesResult() const override { return true; }
   bool Run(qir::Graph& graph) override;
 
@@ -57,7 +53,6 @@ struct CreateKipuOpPass : qir::Pass {
 
 // Decides which layers run as one.
 struct NetworkDeepFusionPass : qir::Pass {
-  const char* GetName() const override { return "NetworkDeepFusionPass"; }
   bool ProvidesResult() const override { return true; }
   bool Run(qir::Graph& graph) override;
 
@@ -66,7 +61,6 @@ struct NetworkDeepFusionPass : qir::Pass {
 
 // Cuts the network into tiles, asks for their buffers, and lists what is done for them.
 struct BuildTileJobPass : qir::Pass {
-  const char* GetName() const override { return "BuildTileJobPass"; }
   bool ProvidesResult() const override { return true; }
   bool Run(qir::Graph& graph) override;
 
@@ -80,7 +74,6 @@ struct RunMemoryPlanPass : qir::Pass {
       : options(compilerOptions), config(runtimeConfig), manager(memoryManager) {}
   // Gives all of these buffers back.
   ~RunMemoryPlanPass() override;
-  const char* GetName() const override { return "RunMemoryPlanPass "; }
   bool ProvidesResult() const override { return true; }
   bool Run(qir::Graph& graph) override;
 
@@ -95,7 +88,6 @@ struct RunMemoryPlanPass : qir::Pass {
 struct LowerQirToCommandInfoPass : qir::Pass {
   explicit LowerQirToCommandInfoPass(const KIPURuntimeConfig& runtimeConfig)
       : config(runtimeConfig) {}
-  const char* GetName() const override { return "LowerQirToCommandInfoPass"; }
   bool Run(qir::Graph& graph) override;
 
   const KIPURuntimeConfig& config;

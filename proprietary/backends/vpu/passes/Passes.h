@@ -10,13 +10,11 @@ namespace quiren::vpu {
 
 // The DSP has means, but no sums: multiplies with the number of elements.
 struct GraphAdaptionPass : qir::Pass {
-  const char* GetName() const override { return "GraphAdaptionPass"; }
   bool Run(qir::Graph& graph) override;
 };
 
 // The DSP sums up cells of a picture in two steps, the first of which is an integral image.
 struct CVAdaptionPass : qir::Pass {
-  const char* GetName() const override { return "CVAdaptionPass"; }
   bool Run(qir::Graph& graph) override;
 };
 
@@ -24,7 +22,6 @@ struct CVAdaptionPass : qir::Pass {
 // quantisation that the DSP can compute: requantisations restore the declared one, and go where
 // they cancel out.
 struct DataTransformPass : qir::Pass {
-  const char* GetName() const override { return "DataTransformPass"; }
   bool Run(qir::Graph& graph) override;
 };
 
@@ -32,7 +29,6 @@ struct DataTransformPass : qir::Pass {
 // softmax between reshapes. Pads become the padding of convolutions.
 struct OperationFusionPass : qir::Pass {
   explicit OperationFusionPass(const LocalMemory& localMemory) : memory(localMemory) {}
-  const char* GetName() const override { return "OperationFusionPass"; }
   bool Run(qir::Graph& graph) override;
 
   LocalMemory memory;

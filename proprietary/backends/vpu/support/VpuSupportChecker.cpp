@@ -29,7 +29,7 @@ Failure FindFailure(const Layer& layer, const LocalMemory& memory) {
   qir::PassPipeline passes;
   AddLayerPasses(passes);
   for (const auto& pass : passes.passes) {
-    if (!pass->Run(graph)) return std::string(pass->GetName()) + " fails";
+    if (!pass->Run(graph)) return std::string(pass->name) + " fails";
   }
   for (const Layer& command : graph) {
     Failure failure = FindFailureOfCommand(command, memory);

@@ -16,7 +16,6 @@ bool LowerLayer(qir::Layer& layer, CommandInfoList& list);
 // Turns a legalised graph into its commands. The graph stays as it is: commands refer to it.
 struct LowerQirToCommandInfoPass : qir::Pass {
   explicit LowerQirToCommandInfoPass(compiler::TargetId::Kind target) : commands(target) {}
-  const char* GetName() const override { return "LowerQirToCommandInfoPass"; }
   bool ProvidesResult() const override { return true; }
   bool Run(qir::Graph& graph) override;
 

@@ -28,7 +28,6 @@ struct PassWithSettings : qir::Pass {
 // Converts operands and results that the accelerator can't rescale on its way.
 struct RequantizationPass : qir::Pass {
   explicit RequantizationPass(compiler::TargetId::Kind targetKind) : target(targetKind) {}
-  const char* GetName() const override { return "RequantizationPass"; }
   bool Run(qir::Graph& graph) override;
 
   compiler::TargetId::Kind target;
@@ -37,7 +36,6 @@ struct RequantizationPass : qir::Pass {
 // Puts layers that have a command in place of those that have none.
 struct CanonicalizeGraphPass : PassWithSettings {
   using PassWithSettings::PassWithSettings;
-  const char* GetName() const override { return "CanonicalizeGraphPass"; }
   bool Run(qir::Graph& graph) override;
 };
 
@@ -54,7 +52,6 @@ struct DummyLayerPass : PassWithSettings {
 // and outputs of the network that other layers use.
 struct InsertDummyConv2DAtIOPass : DummyLayerPass {
   using DummyLayerPass::DummyLayerPass;
-  const char* GetName() const override { return "InsertDummyConv2DAtIOPass"; }
   bool Run(qir::Graph& graph) override;
 };
 
@@ -63,34 +60,29 @@ struct InsertDummyConv2DAtIOPass : DummyLayerPass {
 struct DWConv2DDynamicWeightRepackPass : qir::Pass {
   explicit DWConv2DDynamicWeightRepackPass(compiler::TargetId::Kind targetKind)
       : target(targetKind) {}
-  const char* GetName() const override { return "DWConv2DDynamicWeightRepackPass"; }
   bool Run(qir::Graph& graph) override;
 
   compiler::TargetId::Kind target;
 };
 struct Conv2DDynamicWeightRepackPass : qir::Pass {
-  const char* GetName() const override { return "Conv2DDynamicWeightRepackPass"; }
   bool Run(qir::Graph& graph) override;
 };
 
 // Convolutions that cover their whole picture run faster as fully connected layers.
 struct FCLikeConv2DToFCPass : PassWithSettings {
   using PassWithSettings::PassWithSettings;
-  const char* GetName() const override { return "FCLikeConv2DToFCPass"; }
   bool Run(qir::Graph& graph) override;
 };
 
 // ZUNA 1.5 skips inputs of 0, and must not skip all of a vector: adds an element that isn't 0, with
 // a weight of 0.
 struct FCActZeroSkippingWorkaroundPass : qir::Pass {
-  const char* GetName() const override { return "FCActZeroSkippingWorkaroundPass"; }
   bool Run(qir::Graph& graph) override;
 };
 
 // Spells transposed convolutions out in small plain ones.
 struct TransposeConvPass : qir::Pass {
   explicit TransposeConvPass(const BufferQuestions& bufferQuestions) : questions(bufferQuestions) {}
-  const char* GetName() const override { return "TransposeConvPass"; }
   bool Run(qir::Graph& graph) override;
 
   BufferQuestions questions;
@@ -99,7 +91,6 @@ struct TransposeConvPass : qir::Pass {
 // Moves up to four layers that one command computes into a composite.
 struct BaselineOperationFusionPass : PassWithSettings {
   using PassWithSettings::PassWithSettings;
-  const char* GetName() const override { return "BaselineOperationFusionPass"; }
   bool Run(qir::Graph& graph) override;
 };
 
@@ -107,13 +98,11 @@ struct BaselineOperationFusionPass : PassWithSettings {
 // layer before or behind it does.
 struct InsertPitchBridgingLayersPass : DummyLayerPass {
   using DummyLayerPass::DummyLayerPass;
-  const char* GetName() const override { return "InsertPitchBridgingLayersPass"; }
   bool Run(qir::Graph& graph) override;
 };
 
 // One copy in place of two in a row.
 struct LoadFusionPass : qir::Pass {
-  const char* GetName() const override { return "LoadFusionPass"; }
   bool Run(qir::Graph& graph) override;
 };
 

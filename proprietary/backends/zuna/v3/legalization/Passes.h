@@ -17,7 +17,6 @@ struct SinkMemoryOpPass : qir::SinkMemoryOpPass {
 
 // Converts operands and results that the accelerator can't rescale on its way.
 struct RequantizationPass : qir::Pass {
-  const char* GetName() const override { return "RequantizationPass"; }
   bool Run(qir::Graph& graph) override;
 };
 
@@ -25,7 +24,6 @@ struct RequantizationPass : qir::Pass {
 struct CanonicalizeGraphPass : qir::Pass {
   CanonicalizeGraphPass(const CompilerOptions& compilerOptions, const BufferQuestions& asked)
       : options(compilerOptions), questions(asked) {}
-  const char* GetName() const override { return "CanonicalizeGraphPass"; }
   bool Run(qir::Graph& graph) override;
 
   const CompilerOptions& options;
@@ -35,7 +33,6 @@ struct CanonicalizeGraphPass : qir::Pass {
 // Convolutions that cover their whole picture run faster as fully connected layers.
 struct FCLikeConv2DToFCPass : qir::Pass {
   explicit FCLikeConv2DToFCPass(const BufferQuestions& asked) : questions(asked) {}
-  const char* GetName() const override { return "FCLikeConv2DToFCPass"; }
   bool Run(qir::Graph& graph) override;
 
   const BufferQuestions questions;

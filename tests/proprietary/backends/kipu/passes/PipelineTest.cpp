@@ -19,7 +19,6 @@ using testing::HasSubstr;
 // Takes the place of the tile jobs.
 struct AskForMemoryPass : qir::Pass {
   explicit AskForMemoryPass(std::function<void(MemCtrl&)> function) : ask(std::move(function)) {}
-  const char* GetName() const override { return "AskForMemoryPass"; }
   bool Run(qir::Graph&) override {
     ask(*qir::FindCompletedPass<CreateMemCtrlPass>(completedPasses)->memory);
     return true;

@@ -19,7 +19,6 @@ class RecordedNetworkTest : public testing::Test {
  protected:
   struct AskForMemoryPass : qir::Pass {
     explicit AskForMemoryPass(RecordedNetworkTest& owner) : test(owner) {}
-    const char* GetName() const override { return "AskForMemoryPass"; }
     bool Run(qir::Graph&) override {
       MemCtrl& memory = *qir::FindCompletedPass<CreateMemCtrlPass>(completedPasses)->memory;
       test.bordered = memory.CreateMemoryRequest(10 * 10 * 4, 0, 0, kL1First, kReadWrite, "", 0);

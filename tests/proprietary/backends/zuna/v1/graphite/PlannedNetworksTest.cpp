@@ -69,7 +69,7 @@ struct WatchedBackend : ZunaBackend {
   qir::PassPipeline BuildQirPipeline() const override {
     qir::PassPipeline pipeline = ZunaBackend::BuildQirPipeline();
     for (auto& pass : pipeline.passes) {
-      if (pass->GetName() != std::string("GNOPass")) continue;
+      if (pass->name != "GNOPass") continue;
       pass = std::make_unique<WatchedPass>(GetKind(), options, random_, watcher_);
     }
     return pipeline;

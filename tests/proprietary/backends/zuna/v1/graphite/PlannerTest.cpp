@@ -167,8 +167,7 @@ TEST(PlannerPipelineTest, Zuna21HasNone) {
     CompilerOptions options(*GlobalOptions().Parse(arguments));
     options.targets = {TargetId::ZUNA_2_0, TargetId::ZUNA_2_1};
     const qir::PassPipeline pipeline = MakeQirPipeline(target, options);
-    return llvm::any_of(pipeline.passes,
-                        [](const auto& pass) { return pass->GetName() == std::string("GNOPass"); });
+    return llvm::any_of(pipeline.passes, [](const auto& pass) { return pass->name == "GNOPass"; });
   };
   EXPECT_TRUE(hasPlanner(TargetId::ZUNA_2_0));
   EXPECT_FALSE(hasPlanner(TargetId::ZUNA_2_1));
