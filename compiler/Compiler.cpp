@@ -33,12 +33,6 @@ ExecutionPlan Plan(qir::Module& module, const CompilerOptions& options,
   return FindExecutionPlan(module, targets, hints ? hints->planInfo : qir::ExecutionHintMap());
 }
 
-// Settings that the runtime needs as well.
-uint32_t GetNetworkFlags(const CompilerOptions& options) {
-  return uint32_t{options.suppressInput} | uint32_t{options.suppressOutput} << 1 |
-         (options.l1Size >> 10 & 0xFFFF) << 2;
-}
-
 // The caller may bind inputs that no result reads.
 void AddUnreadInputs(dla::CompiledGraph& compiled, const qir::Graph& graph) {
   std::vector<std::vector<dla::IOEntry>>& inputs = compiled.mIOMap.mInputMap.mData;
@@ -113,7 +107,7 @@ CompileStatus Compile(qir::PassPipeline pipeline, qir::Module& module,
   const auto* relaxation =
       qir::FindCompletedPass<qir::ConvertFloat32ToFloat16Pass>(passes.completed);
   auto network = std::make_unique<dla::CompiledNetwork>();
-  network->mHeader.SetFlags(GetNetworkFlags(options));
+  network->mHeader.SetFlags({options.suppressInput, options.suppressOutput, options.l1Size / 1024});
   CompilerOptions graphOptions = options;
   for (size_t i = 0; i < plan.steps.size(); ++i) {
     // The interpreter calls branches and loops, and has no accelerator's form of a tensor.

@@ -14,16 +14,8 @@
 #include "runtime/PreparedGraph.h"
 
 namespace quiren {
-namespace {
 
 using compiler::TargetId;
-
-// Bits of a network's flag word.
-constexpr uint32_t kSuppressInputConversion = 1 << 0;
-constexpr uint32_t kSuppressOutputConversion = 1 << 1;
-constexpr uint32_t kScratchKilobytes = 0xFFFF << 2;
-
-}  // namespace
 
 std::unique_ptr<Runtime> Runtime::CreateFromOptions(std::span<const std::string> arguments) {
   std::optional<ParsedOptions> options = GlobalOptions().Parse(arguments);
@@ -81,10 +73,10 @@ bool Runtime::WriteCompiledNetwork(std::vector<uint8_t>& out) {
 bool Runtime::Prepare() {
   auto unload = llvm::make_scope_exit([this] { Unload(); });  // what is half loaded can't be again
   if (!prepared_ && network_ && !network_->mGraphs.empty()) {
-    const uint32_t flags = network_->mHeader.GetFlags();
-    settings_.suppressInputConversion |= (flags & kSuppressInputConversion) != 0;
-    settings_.suppressOutputConversion |= (flags & kSuppressOutputConversion) != 0;
-    settings_.networkScratchBytes = uint64_t{flags & kScratchKilobytes} << 8;
+    const dla::NetworkFlags flags = network_->mHeader.GetFlags();
+    settings_.suppressInputConversion |= flags.suppressInputConversion;
+    settings_.suppressOutputConversion |= flags.suppressOutputConversion;
+    settings_.networkScratchBytes = flags.scratchKilobytes * 1024;
     if (auto graphs = LoadCompiledNetwork(*this, *network_)) {
       graphs_ = std::move(*graphs);
       prepared_ = true;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <bit>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -131,15 +132,26 @@ struct CompiledGraph {
   QUIREN_STORED(mCompiledResults, mIOMap, mRawSections)
 };
 
+// The caller's settings that the runtime needs, as they are stored.
+struct NetworkFlags {
+  uint32_t suppressInputConversion : 1 = 0;
+  uint32_t suppressOutputConversion : 1 = 0;
+  uint32_t scratchKilobytes : 16 = 0;
+  uint32_t unused : 14 = 0;
+};
+
 struct NetworkHeader {
   static constexpr uint32_t kMagic = 0xD1A;
   static constexpr uint32_t kVersion = 212802;
 
   uint32_t GetMagic() const { return mValue & 0xFFF; }
   uint32_t GetVersion() const { return mValue >> 12 & 0xFFFFF; }
-  // The caller's settings that the runtime needs.
-  uint32_t GetFlags() const { return mValue >> 32; }
-  void SetFlags(uint32_t flags) { mValue = (mValue & 0xFFFFFFFF) | uint64_t{flags} << 32; }
+  NetworkFlags GetFlags() const {
+    return std::bit_cast<NetworkFlags>(static_cast<uint32_t>(mValue >> 32));
+  }
+  void SetFlags(NetworkFlags flags) {
+    mValue = (mValue & 0xFFFFFFFF) | uint64_t{std::bit_cast<uint32_t>(flags)} << 32;
+  }
 
   uint64_t mValue = uint64_t{kVersion} << 12 | kMagic;
   QUIREN_STORED(mValue)

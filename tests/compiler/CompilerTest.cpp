@@ -307,7 +307,7 @@ TEST_F(CompilerTest, TellsTheRuntimeWhatItMustKnow) {
   graph.AddInput(kShape, {1, 0, true});  // nobody reads it
   ASSERT_EQ(Run({"--suppress-output", "--l1-size-kb=1024"}), CompileStatus::kSuccess);
   const dla::CompiledNetwork& network = *runtime->GetCompiledNetwork();
-  EXPECT_EQ(network.mHeader.GetFlags(), 2u | 1024u << 2);
+  EXPECT_EQ(network.mHeader.mValue >> 32, 2u | 1024u << 2);
   const auto& inputs = network.mGraphs.front()->mIOMap.mInputMap.mData;
   ASSERT_EQ(inputs.size(), 2u);
   EXPECT_TRUE(inputs[1].at(0).IsUnread());

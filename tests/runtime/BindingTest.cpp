@@ -157,7 +157,7 @@ TEST_F(BindingTest, SuppressedConversionMovesThePaddedLayout) {
   for (dla::MemoryObject& object : result.mMemoryMap.mObjectMap) {
     if (object.objDataType == qir::DataType::Int32) object.pitch.mStrides = {2, 4, 8};
   }
-  (*network).mHeader.SetFlags(3 | 1024);
+  (*network).mHeader.SetFlags({1, 1, 256});
   Load(network);
   EXPECT_EQ(runtime->GetSettings().networkScratchBytes, 256u * 1024);
 

@@ -100,12 +100,12 @@ TEST(StoredRecords, EmptyNetworkIsRefused) {
 }
 
 TEST_F(StoredNetwork, ComesBackWithItsConstantsInPlace) {
-  network_.mHeader.SetFlags(7);
+  network_.mHeader.SetFlags({1, 1, 1});
   Result(1).mRawSections.emplace_back(2000, Bytes{1, 2, 3});
   const Bytes bytes = Write();
   const auto loaded = CompiledNetworkLoader::Load(bytes);
   ASSERT_NE(loaded, nullptr);
-  EXPECT_EQ(loaded->mHeader.GetFlags(), 7u);
+  EXPECT_EQ(loaded->mHeader.mValue >> 32, 7u);
   EXPECT_EQ(ToBytes(*loaded), bytes);
 
   CompiledResult& result = *loaded->GetFirstGraph().mCompiledResults[1];

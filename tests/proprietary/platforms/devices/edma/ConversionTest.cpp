@@ -58,7 +58,7 @@ std::unique_ptr<Runtime> Load(TargetId::Kind kind, const std::vector<Conversion>
   auto result = Compile(*runtime, kind, conversions);
   if (!result) return nullptr;
   auto network = std::make_unique<dla::CompiledNetwork>();
-  network->mHeader.SetFlags(3);  // inputs and outputs as they lie in memory
+  network->mHeader.SetFlags({1, 1});  // inputs and outputs as they lie in memory
   network->mGraphs.push_back(std::make_unique<dla::CompiledGraph>());
   dla::SetIOMapResultIndex(*result, 0);
   network->GetFirstGraph().AddCompiledResult(std::move(result));
