@@ -18,18 +18,6 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-// Fewer can't hurt on any machine: pages are never smaller.
-constexpr uintptr_t kPageSize = 4096;
-
-// XNNPACK reads some bytes past the end of its inputs. They have to be there, which is certain only
-// as long as they lie in the same page.
-bool CanBeUsed(const void* data, const Tensor& tensor) {
-  const auto begin = reinterpret_cast<uintptr_t>(data);
-  const uintptr_t end = begin + tensor.Bytes();
-  const uintptr_t left = (kPageSize - end % kPageSize) % kPageSize;
-  return begin % SizeOf(tensor.type) == 0 && left >= XNN_EXTRA_BYTES;
-}
-
 // Lends the threads to an inference, for one operation at a time and only while each of them finds
 // a core of its own. An operation ends when all its threads have had their turn: on a busy machine
 // that takes a hundred times as long as the operation itself.
@@ -80,7 +68,8 @@ bool Network::Bind(size_t value, void* data) {
   if (port == ports_.end()) return false;
   port->data = data;
   port->tensor->data = data;
-  if (data != nullptr && !CanBeUsed(data, *port->tensor)) {
+  const bool isAligned = reinterpret_cast<uintptr_t>(data) % SizeOf(port->tensor->type) == 0;
+  if (data != nullptr && !(isAligned && XnnOperator::IsReadable(*port->tensor))) {
     if (!port->staging) port->staging = MakeBuffer(port->tensor->Bytes());
     port->tensor->data = port->staging.get();
   }

@@ -363,9 +363,14 @@ void NetworkBuilder::MakeOperator(const Node& node, Network::Step& step) {
   }
   copyConstants(0, 1);
   if (IsConstant(node.inputs[1]) && IsConstant(node.inputs[2])) {
-    // XNNPACK copies filter and bias when it packs them. Only half floats need another copy first.
+    // XNNPACK copies filter and bias when it packs them. Only half floats need another copy first,
+    // and those that it can't read.
+    const Tensor &filter = values_[node.inputs[1]].tensor, &bias = values_[node.inputs[2]].tensor;
     const size_t buffers = network_->buffers_.size();
-    if (values_[node.inputs[1]].tensor.type == Type::kFloat16) copyConstants(1, 3);
+    if (filter.type == Type::kFloat16 || !XnnOperator::IsReadable(filter) ||
+        !XnnOperator::IsReadable(bias)) {
+      copyConstants(1, 3);
+    }
     step.fast = MakeFast(step);
     network_->buffers_.resize(buffers);
   }

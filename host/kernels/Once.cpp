@@ -13,33 +13,29 @@ namespace {
 // Minutes, even for plain loops.
 constexpr int64_t kMostSteps = int64_t{1} << 37;
 
-// XNNPACK reads a little past the end of its operands, where there is something for sure only as
-// long as the page goes on. Whatever it is, it changes no result, though valgrind takes the last
-// pixels of some convolutions for undefined.
-bool IsReadable(const Tensor& tensor) {
-  constexpr uintptr_t kPage = 4096;
-  const uintptr_t last = reinterpret_cast<uintptr_t>(tensor.data) + tensor.Bytes() - 1;
-  return last / kPage == (last + XNN_EXTRA_BYTES) / kPage;
-}
-
 bool RunFast(const Operation& operation, Operands inputs, Operands outputs, Way way) {
   if (way == Way::kPlain || std::ranges::count(inputs, nullptr) != 0) return false;
   std::vector<Tensor> operands;
   for (const Tensor* input : inputs) operands.push_back(*input);
-  std::vector<const Tensor*> pointers;
-  for (const Tensor& operand : operands) pointers.push_back(&operand);
-  const auto fast = XnnOperator::Create(operation, pointers, outputs,
-                                        way == Way::kFast ? 0 : XnnOperator::kWorthPacking);
-  if (!fast) return false;
-  if (XnnOperator::Packs(operation.op)) operands.resize(1);
+  operands.push_back(*outputs[0]);
   std::vector<std::vector<uint8_t>> copies;
+  std::vector<const Tensor*> pointers;
   for (Tensor& operand : operands) {
-    if (IsReadable(operand)) continue;
+    pointers.push_back(&operand);
+    if (XnnOperator::IsReadable(operand)) continue;
     auto& copy = copies.emplace_back(operand.Bytes() + XNN_EXTRA_BYTES);
     std::memcpy(copy.data(), operand.data, operand.Bytes());
     operand.data = copy.data();
   }
-  return fast->SetUp(nullptr) && fast->Run(nullptr);
+  const Operands all(pointers);
+  const auto fast = XnnOperator::Create(operation, all.first(inputs.size()), all.last(1),
+                                        way == Way::kFast ? 0 : XnnOperator::kWorthPacking);
+  if (!fast || !fast->SetUp(nullptr) || !fast->Run(nullptr)) return false;
+  const Tensor& result = operands.back();
+  if (result.data != outputs[0]->data) {
+    std::memcpy(outputs[0]->data, result.data, result.Bytes());
+  }
+  return true;
 }
 
 // XNNPACK doesn't compute with halves. What has a filter is worth the way there and back.

@@ -20,6 +20,12 @@ std::unique_ptr<XnnOperator> XnnOperator::Create(const Operation& operation, Ope
   return std::make_unique<XnnOperator>(built.op, std::move(built.setup), std::move(operands));
 }
 
+bool XnnOperator::IsReadable(const Tensor& operand) {
+  constexpr uintptr_t kPageSize = 4096;  // fewer can't hurt on any machine
+  const uintptr_t last = reinterpret_cast<uintptr_t>(operand.data) + operand.Bytes() - 1;
+  return last / kPageSize == (last + XNN_EXTRA_BYTES) / kPageSize;
+}
+
 bool XnnOperator::Packs(Op op) {
   return op == Op::kConv2D || op == Op::kDepthwiseConv2D || op == Op::kTransposeConv2D ||
          op == Op::kFullyConnected;

@@ -23,6 +23,12 @@ class XnnOperator {
   static std::unique_ptr<XnnOperator> Create(const Operation& operation, Operands inputs,
                                              Operands outputs, int64_t least = kWorthPacking);
 
+  // Whether there is something behind the tensor's data, which is certain only as long as its page
+  // goes on. XNNPACK reads XNN_EXTRA_BYTES there, also behind filters and results. Whatever they
+  // are, they change no result, though valgrind takes the last pixels of some convolutions for
+  // undefined.
+  static bool IsReadable(const Tensor& operand);
+
   // Whether the operation packs its filter and bias; only constant ones can be.
   static bool Packs(Op op);
 
