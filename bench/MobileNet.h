@@ -6,7 +6,6 @@
 #include <xnnpack.h>
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <cstdint>
 #include <cstdio>
@@ -139,40 +138,40 @@ inline Same SamePadding(int32_t in, const Layer& layer) {
   return {static_cast<uint32_t>(all / 2), static_cast<uint32_t>(all - all / 2)};
 }
 
-// One XNNPACK operator a layer, activations as output bounds, set up once.
+// XNNPACK's own graph of the same layers, activations as output bounds. Some of its functions are
+// deprecated since 2024, but those in their place are missing before.
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wdeprecated-declarations"
 template <class T>
 class StraightNetwork {
  public:
+  // Weights and input are read as long as it lives.
   StraightNetwork(const std::vector<Layer>& layers, const std::vector<Weights<T>>& weights,
                   const T* input, size_t threads)
-      : threads_(threads > 1 ? pthreadpool_create(threads) : nullptr) {
-    xnn_initialize(nullptr);
-    // As many buffers as layers may look back, used in turn.
-    size_t largest = 0;
-    for (const Layer& layer : layers) {
-      largest = std::max<size_t>(largest, layer.size * layer.size * layer.channels);
-    }
-    for (auto& buffer : buffers_) buffer.resize(largest + XNN_EXTRA_BYTES);
+      : threads_(threads > 1 ? pthreadpool_create(threads) : nullptr),
+        output_(layers.back().channels + XNN_EXTRA_BYTES) {
+    Require(xnn_initialize(nullptr));
+    Require(xnn_create_subgraph(2, 0, &graph_));
     int32_t size = kImageSize, channels = 3;
-    const T* in = input;
+    results_ = {AddImage(size, channels, kScale, 0, XNN_VALUE_FLAG_EXTERNAL_INPUT)};
     for (size_t i = 0; i < layers.size(); ++i) {
-      T* out = buffers_[i % buffers_.size()].data();
-      const T* other = buffers_[(i + buffers_.size() - layers[i].other) % buffers_.size()].data();
-      Add(layers[i], weights[i], size, channels, in, other, out);
+      Add(layers[i], weights[i], size, channels, i + 1 == layers.size());
       size = layers[i].size;
       channels = layers[i].channels;
-      in = out;
     }
-    output_ = in;
+    Require(xnn_create_runtime_v2(graph_, threads_, 0, &runtime_));
+    const xnn_external_value ports[] = {{0, const_cast<T*>(input)}, {1, output_.data()}};
+    Require(xnn_setup_runtime(runtime_, 2, ports));
   }
   ~StraightNetwork() {
-    for (xnn_operator_t op : operators_) xnn_delete_operator(op);
+    xnn_delete_runtime(runtime_);
+    xnn_delete_subgraph(graph_);
     pthreadpool_destroy(threads_);
   }
 
   const T* Run() {
-    for (xnn_operator_t op : operators_) Require(xnn_run_operator(op, threads_));
-    return output_;
+    Require(xnn_invoke_runtime(runtime_));
+    return output_.data();
   }
 
  private:
@@ -184,89 +183,92 @@ class StraightNetwork {
     std::exit(1);
   }
 
-  void Add(const Layer& layer, const Weights<T>& weights, int32_t size, int32_t channels,
-           const T* in, const T* other, T* out) {
-    xnn_operator_t op = nullptr;
+  uint32_t AddValue(xnn_datatype quantised, const std::vector<size_t>& shape, float scale,
+                    int32_t zeroPoint, const void* data, uint32_t port = XNN_INVALID_VALUE_ID,
+                    uint32_t flags = 0) {
+    uint32_t id = 0;
+    Require(kFloat ? xnn_define_tensor_value(graph_, xnn_datatype_fp32, shape.size(), shape.data(),
+                                             data, port, flags, &id)
+                   : xnn_define_quantized_tensor_value(graph_, quantised, zeroPoint, scale,
+                                                       shape.size(), shape.data(), data, port,
+                                                       flags, &id));
+    return id;
+  }
+  uint32_t AddImage(size_t size, size_t channels, float scale, uint32_t port = XNN_INVALID_VALUE_ID,
+                    uint32_t flags = 0) {
+    return AddValue(xnn_datatype_quint8, {1, size, size, channels}, scale, 0, nullptr, port, flags);
+  }
+
+  uint32_t AddFloats(size_t channels) {
+    const size_t shape[] = {1, 1, 1, channels};
+    uint32_t id = 0;
+    Require(xnn_define_tensor_value(graph_, xnn_datatype_fp32, 4, shape, nullptr,
+                                    XNN_INVALID_VALUE_ID, 0, &id));
+    return id;
+  }
+
+  void Add(const Layer& layer, const Weights<T>& weights, size_t size, size_t channels,
+           bool isLast) {
     const Same padding = SamePadding(size, layer);
     const uint32_t window = layer.window, stride = layer.stride;
     const size_t outputs = layer.channels;
-    // Unquantised and quantised bounds; everything quantised has zero point 0.
     const float low = layer.relu6 ? 0 : -INFINITY, high = layer.relu6 ? 6 : INFINITY;
+    const uint32_t in = results_.back();
+    const uint32_t out =
+        isLast ? AddImage(layer.size, outputs, kSoftmaxScale, 1, XNN_VALUE_FLAG_EXTERNAL_OUTPUT)
+               : AddImage(layer.size, outputs, kScale);
+    const auto filter = [&](const std::vector<size_t>& shape) {
+      return AddValue(xnn_datatype_quint8, shape, kFilterScale, kFilterZeroPoint,
+                      weights.filter.data());
+    };
+    const auto bias = [&] {
+      return AddValue(xnn_datatype_qint32, {outputs}, kScale * kFilterScale, 0,
+                      weights.bias.data());
+    };
     switch (layer.kind) {
       case Layer::kConvolution:
-      case Layer::kDepthwise: {
-        const bool depthwise = layer.kind == Layer::kDepthwise;
-        const uint32_t groups = depthwise ? channels : 1;
-        const uint32_t flags = depthwise ? XNN_FLAG_DEPTHWISE_CONVOLUTION : 0;
-        if constexpr (kFloat) {
-          Require(xnn_create_convolution2d_nhwc_f32(
-              padding.before, padding.after, padding.after, padding.before, window, window, stride,
-              stride, 1, 1, groups, channels / groups, outputs / groups, channels, outputs,
-              weights.filter.data(), weights.bias.data(), low, high, flags, &op));
-          Require(xnn_setup_convolution2d_nhwc_f32(op, 1, size, size, in, out, threads_));
-        } else {
-          Require(xnn_create_convolution2d_nhwc_qu8(
-              padding.before, padding.after, padding.after, padding.before, window, window, stride,
-              stride, 1, 1, groups, channels / groups, outputs / groups, channels, outputs, 0,
-              kScale, kFilterZeroPoint, kFilterScale, weights.filter.data(), weights.bias.data(), 0,
-              kScale, 0, 255, flags, &op));
-          Require(xnn_setup_convolution2d_nhwc_qu8(op, 1, size, size, in, out, threads_));
-        }
+        Require(xnn_define_convolution_2d(
+            graph_, padding.before, padding.after, padding.after, padding.before, window, window,
+            stride, stride, 1, 1, 1, channels, outputs, low, high, in,
+            filter({outputs, window, window, channels}), bias(), out, 0));
         break;
-      }
-      case Layer::kAdd: {
-        const size_t shape[] = {1, static_cast<size_t>(size), static_cast<size_t>(size), outputs};
-        if constexpr (kFloat) {
-          Require(xnn_create_add_nd_f32(low, high, 0, &op));
-          Require(xnn_setup_add_nd_f32(op, 4, shape, 4, shape, in, other, out, threads_));
-        } else {
-          Require(xnn_create_add_nd_qu8(0, kScale, 0, kScale, 0, kScale, 0, 255, 0, &op));
-          Require(xnn_setup_add_nd_qu8(op, 4, shape, 4, shape, in, other, out, threads_));
-        }
+      case Layer::kDepthwise:
+        Require(xnn_define_depthwise_convolution_2d(
+            graph_, padding.before, padding.after, padding.after, padding.before, window, window,
+            stride, stride, 1, 1, 1, channels, low, high, in, filter({1, window, window, channels}),
+            bias(), out, 0));
         break;
-      }
+      case Layer::kAdd:
+        Require(xnn_define_add2(graph_, low, high, in, results_[results_.size() - layer.other], out,
+                                0));
+        break;
       case Layer::kAveragePool:
-        if constexpr (kFloat) {
-          Require(xnn_create_global_average_pooling_nwc_f32(outputs, outputs, outputs, low, high, 0,
-                                                            &op));
-          Require(xnn_setup_global_average_pooling_nwc_f32(op, 1, size * size, in, out, threads_));
-        } else {
-          Require(xnn_create_global_average_pooling_nwc_qu8(outputs, outputs, outputs, 0, kScale, 0,
-                                                            kScale, 0, 255, 0, &op));
-          Require(xnn_setup_global_average_pooling_nwc_qu8(op, 1, size * size, in, out, threads_));
-        }
+        Require(xnn_define_global_average_pooling_2d(graph_, low, high, in, out, 0));
         break;
       case Layer::kFullyConnected:
-        if constexpr (kFloat) {
-          Require(xnn_create_fully_connected_nc_f32(channels, outputs, channels, outputs,
-                                                    weights.filter.data(), weights.bias.data(), low,
-                                                    high, 0, &op));
-          Require(xnn_setup_fully_connected_nc_f32(op, 1, in, out, threads_));
-        } else {
-          Require(xnn_create_fully_connected_nc_qu8(
-              channels, outputs, channels, outputs, 0, kScale, kFilterZeroPoint, kFilterScale,
-              weights.filter.data(), weights.bias.data(), 0, kScale, 0, 255, 0, &op));
-          Require(xnn_setup_fully_connected_nc_qu8(op, 1, in, out, threads_));
-        }
+        Require(xnn_define_fully_connected(graph_, low, high, in, filter({outputs, channels}),
+                                           bias(), out, 0));
         break;
       case Layer::kSoftmax:
-        if constexpr (kFloat) {
-          Require(xnn_create_softmax_nc_f32(outputs, outputs, outputs, 0, &op));
-          Require(xnn_setup_softmax_nc_f32(op, 1, in, out, threads_));
-        } else {
-          Require(xnn_create_softmax_nc_qu8(outputs, outputs, outputs, kScale, 0, kSoftmaxScale, 0,
-                                            &op));
-          Require(xnn_setup_softmax_nc_qu8(op, 1, in, out, threads_));
+        if (kFloat) {
+          Require(xnn_define_softmax(graph_, in, out, 0));
+        } else {  // there is none in 8 bits
+          const uint32_t logits = AddFloats(outputs), classes = AddFloats(outputs);
+          Require(xnn_define_convert(graph_, in, logits, 0));
+          Require(xnn_define_softmax(graph_, logits, classes, 0));
+          Require(xnn_define_convert(graph_, classes, out, 0));
         }
         break;
     }
-    operators_.push_back(op);
+    results_.push_back(out);
   }
 
   pthreadpool_t threads_;
-  std::array<std::vector<T>, 5> buffers_;
-  std::vector<xnn_operator_t> operators_;
-  const T* output_ = nullptr;
+  std::vector<T> output_;
+  xnn_subgraph_t graph_ = nullptr;
+  std::vector<uint32_t> results_;  // of the layers so far, behind the image
+  xnn_runtime_t runtime_ = nullptr;
 };
+#pragma GCC diagnostic pop
 
 }  // namespace quiren::bench

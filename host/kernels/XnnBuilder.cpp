@@ -10,6 +10,23 @@ namespace {
 
 using Setup = XnnOperator::Setup;
 
+// XNNPACK has had other functions since 2024, when this flag came. An operator used to be made for
+// a number of channels, and got an image's extents together with the operands. Now it gets the
+// extents first, the channels among them, and may want memory to work in. OLD and NEW hold what
+// only the functions of one time take.
+#ifdef XNN_FLAG_TRANSIENT_INDIRECTION_BUFFER
+#define IS_NEW_XNNPACK 1
+#define OLD(...)
+#define NEW(...) __VA_ARGS__
+#define xnn_create_convolution2d_nhwc_qc8 xnn_create_convolution2d_nhwc_qs8_qc8w
+#define xnn_reshape_convolution2d_nhwc_qc8 xnn_reshape_convolution2d_nhwc_qs8_qc8w
+#define xnn_setup_convolution2d_nhwc_qc8 xnn_setup_convolution2d_nhwc_qs8_qc8w
+#else
+#define IS_NEW_XNNPACK 0
+#define OLD(...) __VA_ARGS__
+#define NEW(...)
+#endif
+
 // Beyond this, XNNPACK's 32-bit arithmetic on image positions could overflow.
 constexpr int32_t kMaxAttribute = 1 << 14;
 
@@ -25,7 +42,10 @@ constexpr auto Pick(Float ofFloat, Unsigned ofUnsigned, Signed ofSigned) {
   }
 }
 #define PICK(name) Pick<T>(name##_f32, name##_qu8, name##_qs8)
+#define PICK_UNSIGNED(name) Pick<T>(name##_f32, name##_qu8, nullptr)
 #define PICK_UNSCALED(name) Pick<T>(name##_f32, name##_u8, name##_s8)
+// The functions that set up an operator.
+#define SETUP(pick, name) NEW(pick(xnn_reshape_##name), ) pick(xnn_setup_##name)
 
 // How much of an image's axis a filter covers.
 int64_t Reach(int64_t taps, int64_t dilation) { return (taps - 1) * dilation + 1; }
@@ -77,6 +97,7 @@ class Builder {
   Setup setup() { return std::move(setup_); }
 
   void Build() {
+    if (!(low_ < high_)) return;  // XNNPACK refuses bounds that leave one value, or dies of them
     switch (call_.op) {
       case Op::kConv2D:
       case Op::kDepthwiseConv2D:
@@ -94,58 +115,20 @@ class Builder {
       case Op::kSoftmax:
         return Softmax();
       case Op::kAdd:
-        return Binary(PICK(xnn_create_add_nd), PICK(xnn_setup_add_nd));
       case Op::kSub:
-        return Binary(PICK(xnn_create_subtract_nd), PICK(xnn_setup_subtract_nd));
       case Op::kMul:
-        return Binary(PICK(xnn_create_multiply_nd), PICK(xnn_setup_multiply_nd));
-      default:
-        if constexpr (kQuantised)
-          return;
-        else
-          return Float();
-    }
-  }
-
- private:
-  // What only exists for floats.
-  void Float() {
-    switch (call_.op) {
-      case Op::kDiv:
-        return Binary(xnn_create_divide_nd_f32, xnn_setup_divide_nd_f32);
-      case Op::kMaximum:
-        return Binary([](float, float, uint32_t flags,
-                         xnn_operator_t* op) { return xnn_create_maximum_nd_f32(flags, op); },
-                      xnn_setup_maximum_nd_f32);
-      case Op::kMinimum:
-        return Binary([](float, float, uint32_t flags,
-                         xnn_operator_t* op) { return xnn_create_minimum_nd_f32(flags, op); },
-                      xnn_setup_minimum_nd_f32);
-      case Op::kRelu:
-        return Clamp(0, std::numeric_limits<float>::infinity());
-      case Op::kRelu1:
-        return Clamp(-1, 1);
-      case Op::kRelu6:
-        return Clamp(0, 6);
+        return Binary();
       case Op::kElu:
-        return Unary(xnn_create_elu_nc_f32, xnn_setup_elu_nc_f32, attributes_.alpha);
-      case Op::kSigmoid:
-        return Unary(xnn_create_sigmoid_nc_f32, xnn_setup_sigmoid_nc_f32);
-      case Op::kHardSwish:
-        return Unary(xnn_create_hardswish_nc_f32, xnn_setup_hardswish_nc_f32);
-      case Op::kAbs:
-        return Unary(xnn_create_abs_nc_f32, xnn_setup_abs_nc_f32);
-      case Op::kNeg:
-        return Unary(xnn_create_negate_nc_f32, xnn_setup_negate_nc_f32);
-      case Op::kSqrt:
-        return Unary(xnn_create_square_root_nc_f32, xnn_setup_square_root_nc_f32);
       case Op::kFloor:
-        return Unary(xnn_create_floor_nc_f32, xnn_setup_floor_nc_f32);
+      case Op::kHardSwish:
+      case Op::kSigmoid:
+        return Unary();
       default:
         return;
     }
   }
 
+ private:
   // Calls create(function, arguments...) with XNNPACK's function for this pair of data and filter,
   // and the arguments that all operations with a filter share.
   template <class OfFloat, class OfUnsigned, class OfSigned, class OfChannels, class Create>
@@ -229,13 +212,14 @@ class Builder {
                  create(padding.top, *right, *bottom, left, height, width, stride.height,
                         stride.width, dilation.height, dilation.width, groups, channels / groups,
                         outputs / groups, channels, outputs, arguments...,
-                        depthwise ? XNN_FLAG_DEPTHWISE_CONVOLUTION : 0, &op_);
+                        depthwise ? XNN_FLAG_DEPTHWISE_CONVOLUTION : 0 NEW(, nullptr, nullptr),
+                        &op_);
                  if constexpr (std::is_same_v<T, int8_t>) {
                    if (!filter.scales.empty()) {
-                     return SetUpImage(xnn_setup_convolution2d_nhwc_qc8, joined);
+                     return SetUp(SETUP(, convolution2d_nhwc_qc8), in[0], in[1], in[2] / joined);
                    }
                  }
-                 SetUpImage(PICK(xnn_setup_convolution2d_nhwc), joined);
+                 SetUp(SETUP(PICK, convolution2d_nhwc), in[0], in[1], in[2] / joined);
                });
   }
 
@@ -262,87 +246,80 @@ class Builder {
                [&](auto create, auto... arguments) {
                  create(padding.top, right, bottom, padding.left, filter[1], filter[2],
                         stride.height, stride.width, dilation.height, dilation.width, 1, in[3],
-                        filter[0], in[3], filter[0], arguments..., 0, &op_);
+                        filter[0], in[3], filter[0], arguments..., 0 NEW(, nullptr, nullptr), &op_);
                });
     const auto extraHeight = static_cast<uint32_t>(std::max<int64_t>(height, 0));
     const auto extraWidth = static_cast<uint32_t>(std::max<int64_t>(width, 0));
-    setup_ = [x = x_, y = y_, extraHeight, extraWidth](xnn_operator_t op, pthreadpool_t pool) {
-      return PICK(xnn_setup_deconvolution2d_nhwc)(op, x->shape[0], x->shape[1], x->shape[2],
-                                                  extraHeight, extraWidth, x->As<T>(), y->As<T>(),
-                                                  pool);
-    };
+    SetUp(SETUP(PICK, deconvolution2d_nhwc), in[0], in[1], in[2], extraHeight, extraWidth);
   }
 
   void FullyConnected() {
     const Shape& filter = call_.inputs[1]->shape;
     const size_t outputs = filter[0], inputs = filter[1];
-    WithFilter(*call_.inputs[1], xnn_create_fully_connected_nc_f32,
-               xnn_create_fully_connected_nc_qu8, xnn_create_fully_connected_nc_qs8, nullptr,
-               [&](auto create, auto... arguments) {
-                 create(inputs, outputs, inputs, outputs, arguments..., 0, &op_);
-               });
-    SetUpRows(PICK(xnn_setup_fully_connected_nc), x_->Count() / inputs);
+    WithFilter(
+        *call_.inputs[1], xnn_create_fully_connected_nc_f32, xnn_create_fully_connected_nc_qu8,
+        xnn_create_fully_connected_nc_qs8, nullptr, [&](auto create, auto... arguments) {
+          create(inputs, outputs, inputs, outputs, arguments..., 0 NEW(, nullptr, nullptr), &op_);
+        });
+    SetUp(SETUP(PICK, fully_connected_nc), x_->Count() / inputs);
   }
 
   void MaxPool() {
     if (kQuantised && !SameQuantisation(*x_, *y_)) return;
-    WithWindow([&](auto... window) {
+    const Shape& in = x_->shape;
+    WithWindow(attributes_.window, [&](auto... window) {
       PICK_UNSCALED(xnn_create_max_pooling2d_nhwc)
-      (window..., 1, 1, x_->shape[3], x_->shape[3], x_->shape[3], low_, high_, 0, &op_);
+      (window..., 1, 1, OLD(in[3], in[3], in[3], ) low_, high_, 0, &op_);
     });
-    SetUpImage(PICK_UNSCALED(xnn_setup_max_pooling2d_nhwc));
+    SetUp(SETUP(PICK_UNSCALED, max_pooling2d_nhwc), in[0], in[1], in[2] NEW(, in[3], in[3], in[3]));
   }
 
   void AveragePool() {
     const Shape& in = x_->shape;
-    const size_t channels = in[3];
     const Padding& padding = attributes_.padding;
-    const Size& window = attributes_.window;
+    Size window = attributes_.window;
+    const bool isWhole = padding.top == 0 && padding.left == 0 && y_->shape.Count(1, 3) == 1 &&
+                         window.height >= in[1] && window.width >= in[2];
+    if (isWhole) window = {in[2], in[1]};
     // Its sums have 32 bits. Those of more pixels would lose digits of floats, and then overflow.
     constexpr int64_t kMostPixels = 1 << 20;
     if (int64_t{std::min(window.height, in[1])} * std::min(window.width, in[2]) > kMostPixels) {
       return;
     }
-    const auto quantised = [&](auto create, auto... arguments) {
-      create(arguments..., static_cast<T>(x_->zeroPoint), x_->scale, static_cast<T>(y_->zeroPoint),
-             y_->scale, low_, high_, 0, &op_);
-    };
-    if (padding.top == 0 && padding.left == 0 && y_->shape.Count(1, 3) == 1 &&
-        window.height >= in[1] && window.width >= in[2]) {
+    // Since 2024 it gets lost where a window reaches over both edges.
+    if (IS_NEW_XNNPACK && window.height > in[1]) return;
+    const auto create = [&](auto function, auto... arguments) {
       if constexpr (kQuantised) {
-        quantised(PICK(xnn_create_global_average_pooling_nwc), channels, channels, channels);
+        function(arguments..., static_cast<T>(x_->zeroPoint), x_->scale,
+                 static_cast<T>(y_->zeroPoint), y_->scale, low_, high_, 0, &op_);
       } else {
-        xnn_create_global_average_pooling_nwc_f32(channels, channels, channels, low_, high_, 0,
-                                                  &op_);
+        function(arguments..., low_, high_, 0, &op_);
       }
-      setup_ = [x = x_, y = y_](xnn_operator_t op, pthreadpool_t pool) {
-        return PICK(xnn_setup_global_average_pooling_nwc)(op, x->shape[0], x->shape.Count(1, 3),
-                                                          x->As<T>(), y->As<T>(), pool);
-      };
-      return;
+    };
+#if !IS_NEW_XNNPACK
+    if (isWhole) {
+      create(PICK(xnn_create_global_average_pooling_nwc), in[3], in[3], in[3]);
+      return SetUp(PICK(xnn_setup_global_average_pooling_nwc), in[0], in.Count(1, 3));
     }
+#endif
     if constexpr (!std::is_same_v<T, int8_t>) {
-      WithWindow([&](uint32_t top, uint32_t right, uint32_t bottom, uint32_t left, auto... rest) {
-        if constexpr (kQuantised) {
-          // It would count the padding as pixels.
-          if (top + right + bottom + left > 0) return;
-          quantised(xnn_create_average_pooling2d_nhwc_qu8, top, right, bottom, left, rest...,
-                    channels, channels, channels);
-        } else {
-          xnn_create_average_pooling2d_nhwc_f32(top, right, bottom, left, rest..., channels,
-                                                channels, channels, low_, high_, 0, &op_);
-        }
-      });
-      SetUpImage(Pick<T>(xnn_setup_average_pooling2d_nhwc_f32, xnn_setup_average_pooling2d_nhwc_qu8,
-                         nullptr));
+      WithWindow(window,
+                 [&](uint32_t top, uint32_t right, uint32_t bottom, uint32_t left, auto... rest) {
+                   // It would count the padding as pixels.
+                   if (kQuantised && top + right + bottom + left > 0) return;
+                   create(PICK_UNSIGNED(xnn_create_average_pooling2d_nhwc), top, right, bottom,
+                          left, rest... OLD(, in[3], in[3], in[3]));
+                 });
+      SetUp(SETUP(PICK_UNSIGNED, average_pooling2d_nhwc), in[0], in[1],
+            in[2] NEW(, in[3], in[3], in[3]));
     }
   }
 
   // Calls create with a pool's padding, window and stride.
   template <class Create>
-  void WithWindow(Create create) {
+  void WithWindow(const Size& window, Create create) {
     const Padding& padding = attributes_.padding;
-    const Size &stride = attributes_.stride, &window = attributes_.window;
+    const Size& stride = attributes_.stride;
     const auto bottom =
         PaddingAfter(x_->shape[1], padding.top, window.height, stride.height, y_->shape[1]);
     const auto right =
@@ -363,18 +340,15 @@ class Builder {
                          sampling.widthRatio == 0 && sampling.heightRatio == 0 &&
                          std::isinf(attributes_.low) && std::isinf(attributes_.high);
     if (!isPlain || (kQuantised && !SameQuantisation(*x_, *y_))) return;
-    const size_t channels = x_->shape[3];
+    const Shape &in = x_->shape, &out = y_->shape;
     PICK_UNSCALED(xnn_create_resize_bilinear2d_nhwc)
-    (channels, channels, channels, XNN_FLAG_TENSORFLOW_LEGACY_MODE, &op_);
-    setup_ = [x = x_, y = y_](xnn_operator_t op, pthreadpool_t pool) {
-      return PICK_UNSCALED(xnn_setup_resize_bilinear2d_nhwc)(op, x->shape[0], x->shape[1],
-                                                             x->shape[2], y->shape[1], y->shape[2],
-                                                             x->As<T>(), y->As<T>(), pool);
-    };
+    (OLD(in[3], in[3], in[3]) NEW(out[1], out[2]), XNN_FLAG_TENSORFLOW_LEGACY_MODE, &op_);
+    SetUp(SETUP(PICK_UNSCALED, resize_bilinear2d_nhwc), in[0], in[1], in[2],
+          OLD(out[1], out[2]) NEW(in[3], in[3], in[3]));
   }
 
-  template <class Create, class SetUp>
-  void Binary(Create create, SetUp setup) {
+  // Floats are added as fast by the plain kernel.
+  void Binary() {
     const Tensor* b = call_.inputs[1];
     // XNNPACK derives the result's extents: the larger ones of the operands.
     const Shape& result = y_->shape;
@@ -386,28 +360,73 @@ class Builder {
       if (std::max(extent(x_->shape), extent(b->shape)) != result[i]) return;
     }
     if constexpr (kQuantised) {
-      create(static_cast<T>(x_->zeroPoint), x_->scale, static_cast<T>(b->zeroPoint), b->scale,
-             static_cast<T>(y_->zeroPoint), y_->scale, low_, high_, 0, &op_);
-    } else {
-      create(low_, high_, 0, &op_);
+#if IS_NEW_XNNPACK
+      // It has no bounds, and dies of units that are too far apart.
+      const auto fits = [&](float unit) {
+        return unit / y_->scale >= 0x1p-10f && unit / y_->scale < 0x1p8f;
+      };
+      if (call_.op == Op::kMul || low_ > std::numeric_limits<T>::min() ||
+          high_ < std::numeric_limits<T>::max() || !fits(x_->scale) || !fits(b->scale)) {
+        return;
+      }
+      const xnn_quantization_params ofX = {x_->zeroPoint, x_->scale},
+                                    ofB = {b->zeroPoint, b->scale},
+                                    ofY = {y_->zeroPoint, y_->scale};
+      xnn_create_binary_elementwise_nd(
+          call_.op == Op::kAdd ? xnn_binary_add : xnn_binary_subtract,
+          std::is_signed_v<T> ? xnn_datatype_qint8 : xnn_datatype_quint8, &ofX, &ofB, &ofY, 0,
+          &op_);
+#else
+      const auto [create, setUp] =
+          call_.op == Op::kAdd ? std::pair(PICK(xnn_create_add_nd), PICK(xnn_setup_add_nd))
+          : call_.op == Op::kSub
+              ? std::pair(PICK(xnn_create_subtract_nd), PICK(xnn_setup_subtract_nd))
+              : std::pair(PICK(xnn_create_multiply_nd), PICK(xnn_setup_multiply_nd));
+      create(x_->zeroPoint, x_->scale, b->zeroPoint, b->scale, y_->zeroPoint, y_->scale, low_,
+             high_, 0, &op_);
+#endif
+      setup_ = [=, x = x_, y = y_](xnn_operator_t op, pthreadpool_t pool) {
+        size_t first[kMaxRank], second[kMaxRank];
+        std::copy(x->shape.begin(), x->shape.end(), first);
+        std::copy(b->shape.begin(), b->shape.end(), second);
+#if IS_NEW_XNNPACK
+        const xnn_status status = xnn_reshape_binary_elementwise_nd(op, x->shape.rank(), first,
+                                                                    b->shape.rank(), second, pool);
+        if (status != xnn_status_success) return status;
+        return xnn_setup_binary_elementwise_nd(op, x->data, b->data, y->data);
+#else
+        return setUp(op, x->shape.rank(), first, b->shape.rank(), second, x->As<T>(), b->As<T>(),
+                     y->As<T>(), pool);
+#endif
+      };
     }
-    setup_ = [x = x_, b, y = y_, setup](xnn_operator_t op, pthreadpool_t pool) {
-      size_t first[kMaxRank], second[kMaxRank];
-      std::copy(x->shape.begin(), x->shape.end(), first);
-      std::copy(b->shape.begin(), b->shape.end(), second);
-      return setup(op, x->shape.rank(), first, b->shape.rank(), second, x->As<T>(), b->As<T>(),
-                   y->As<T>(), pool);
-    };
   }
 
-  template <class Create, class SetUp, class... Arguments>
-  void Unary(Create create, SetUp setup, Arguments... arguments) {
-    create(1, 1, 1, arguments..., 0, &op_);
-    SetUpRows(setup, y_->Count());
-  }
-
-  void Clamp(float low, float high) {
-    Unary(xnn_create_clamp_nc_f32, xnn_setup_clamp_nc_f32, low, high);
+  // The plain kernels are fast enough with all others.
+  void Unary() {
+    if constexpr (!kQuantised) {
+#if IS_NEW_XNNPACK
+      const xnn_unary_params parameters = {.elu = {attributes_.alpha}};
+      const xnn_quantization_params unit = {0, 1};
+      xnn_create_unary_elementwise_nc(call_.op == Op::kElu       ? xnn_unary_elu
+                                      : call_.op == Op::kFloor   ? xnn_unary_floor
+                                      : call_.op == Op::kSigmoid ? xnn_unary_sigmoid
+                                                                 : xnn_unary_hardswish,
+                                      xnn_datatype_fp32, xnn_datatype_fp32, &parameters, &unit,
+                                      &unit, 0, &op_);
+      SetUp(xnn_reshape_unary_elementwise_nc, xnn_setup_unary_elementwise_nc, y_->Count(), 1, 1, 1);
+#else
+      const auto make = [&](auto create, auto setUp, auto... arguments) {
+        create(1, 1, 1, arguments..., 0, &op_);
+        SetUp(setUp, y_->Count());
+      };
+      if (call_.op == Op::kElu)
+        make(xnn_create_elu_nc_f32, xnn_setup_elu_nc_f32, attributes_.alpha);
+      if (call_.op == Op::kFloor) make(xnn_create_floor_nc_f32, xnn_setup_floor_nc_f32);
+      if (call_.op == Op::kSigmoid) make(xnn_create_sigmoid_nc_f32, xnn_setup_sigmoid_nc_f32);
+      if (call_.op == Op::kHardSwish) make(xnn_create_hardswish_nc_f32, xnn_setup_hardswish_nc_f32);
+#endif
+    }
   }
 
   void Softmax() {
@@ -418,30 +437,51 @@ class Builder {
     if constexpr (std::is_same_v<T, uint8_t>) {
       constexpr size_t kMost = 512;  // the sum of more can leave XNNPACK's 32 bits
       if (channels > kMost) return;
-      xnn_create_softmax_nc_qu8(channels, channels, channels, x_->scale * attributes_.beta,
+      xnn_create_softmax_nc_qu8(OLD(channels, channels, channels, ) x_->scale * attributes_.beta,
                                 static_cast<uint8_t>(y_->zeroPoint), y_->scale, 0, &op_);
-      SetUpRows(xnn_setup_softmax_nc_qu8, rows);
+      SetUp(SETUP(, softmax_nc_qu8), NEW(channels, channels, channels, ) rows);
     } else if constexpr (!kQuantised) {
       if (attributes_.beta != 1) return;
-      xnn_create_softmax_nc_f32(channels, channels, channels, 0, &op_);
-      SetUpRows(xnn_setup_softmax_nc_f32, rows);
+      xnn_create_softmax_nc_f32(OLD(channels, channels, channels, ) 0, &op_);
+      SetUp(SETUP(, softmax_nc_f32), NEW(channels, channels, channels, ) rows);
     }
   }
 
-  template <class SetUp>
-  void SetUpImage(SetUp setup, int32_t joined = 1) {
-    setup_ = [x = x_, y = y_, setup, joined](xnn_operator_t op, pthreadpool_t pool) {
-      return setup(op, x->shape[0], x->shape[1], x->shape[2] / joined, x->As<T>(), y->As<T>(),
-                   pool);
+  // Called with a SETUP and the extents that it takes.
+#if IS_NEW_XNNPACK
+  void SetUp(auto reshape, auto setUp, auto... extents) {
+    struct alignas(64) Line {
+      std::byte bytes[64];
+    };
+    setup_ = [=, x = x_, y = y_, workspace = std::vector<Line>()](xnn_operator_t op,
+                                                                  pthreadpool_t pool) mutable {
+      // It answers the size and alignment of the workspace, the height and width of the result,
+      // both or nothing.
+      size_t size = 0, others[3];
+      xnn_status status;
+      if constexpr (requires { reshape(op, extents..., pool); }) {
+        status = reshape(op, extents..., pool);
+      } else if constexpr (requires { reshape(op, extents..., &size, others, pool); }) {
+        status = reshape(op, extents..., &size, others, pool);
+      } else {
+        status = reshape(op, extents..., &size, others, others + 1, others + 2, pool);
+      }
+      if (status != xnn_status_success) return status;
+      if constexpr (requires { setUp(op, x->As<T>(), y->As<T>()); }) {
+        return setUp(op, x->As<T>(), y->As<T>());
+      } else {
+        workspace.resize(size / sizeof(Line) + 1);
+        return setUp(op, workspace.data(), x->As<T>(), y->As<T>());
+      }
     };
   }
-
-  template <class SetUp>
-  void SetUpRows(SetUp setup, size_t rows) {
-    setup_ = [x = x_, y = y_, setup, rows](xnn_operator_t op, pthreadpool_t pool) {
-      return setup(op, rows, x->As<T>(), y->As<T>(), pool);
+#else
+  void SetUp(auto setUp, auto... extents) {
+    setup_ = [=, x = x_, y = y_](xnn_operator_t op, pthreadpool_t pool) {
+      return setUp(op, extents..., x->As<T>(), y->As<T>(), pool);
     };
   }
+#endif
 
   const Call& call_;
   const Attributes& attributes_;

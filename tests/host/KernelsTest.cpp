@@ -1,7 +1,10 @@
 #include <gmock/gmock.h>
+#include <sys/mman.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
+#include <deque>
 #include <numeric>
 
 #include "host/kernels/Once.h"
@@ -202,6 +205,85 @@ TEST(Kernels, LargePicturesHaveAMean) {
     run(Type::kFloat32, numbers.data(), number);
     EXPECT_EQ(byte[0], 200);
     EXPECT_FLOAT_EQ(number[0], 0.7f);
+  }
+}
+
+// Memory behind which there is none.
+class LastPage {
+ public:
+  LastPage()
+      : pages_(static_cast<std::byte*>(
+            mmap(nullptr, 2 * kSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0))) {
+    mprotect(pages_ + kSize, kSize, PROT_NONE);
+  }
+  ~LastPage() { munmap(pages_, 2 * kSize); }
+  void* Last(size_t bytes) const { return pages_ + kSize - bytes; }
+
+ private:
+  static constexpr size_t kSize = 4096;
+  std::byte* pages_;
+};
+
+// With bounds, whether XNNPACK's operator has them or not, and with what it may get lost in or die
+// of: units that are far apart, windows over both edges, a missing page behind any operand.
+TEST(Kernels, FastResultsAreThePlainOnes) {
+  const Shape image = {2, 3, 14, 9}, means = {2, 1, 1, 9};
+  const Attributes bounds{.low = -0.25f, .high = 0.5f};
+  Attributes whole = bounds;
+  whole.window = {14, 3};
+  const Attributes overBothEdges{.padding = {3, 3}, .stride = {1, 2}, .window = {1, 5}};
+  const Attributes oneValue{.padding = {0, 1}, .window = {1, 2}, .low = 3, .high = 3.001f};
+  const struct {
+    Operation operation;
+    std::vector<Shape> inputs;
+    Shape result;
+    float scale = 1.0f / 128;  // of the result
+  } cases[] = {{{Op::kAdd, bounds}, {image, image}, image},
+               {{Op::kMul, bounds}, {image, image}, image},
+               {{Op::kAdd}, {image, image}, image, 1e-6f},
+               {{Op::kSub}, {image, image}, image, 1000},
+               {{Op::kMul}, {image, image}, image, 1e-6f},
+               {{Op::kAveragePool, whole}, {image}, means},
+               {{Op::kAveragePool, overBothEdges}, {image}, image},
+               {{Op::kMaxPool, whole}, {image}, means},
+               {{Op::kMaxPool, oneValue}, {image}, image},
+               {{Op::kFullyConnected, bounds}, {image, {2, 27}, {2}}, {28, 2}},
+               {{Op::kConv2D}, {image, {2, 1, 14, 9}, {2}}, {2, 3, 1, 2}}};
+  const LastPage pages[4];
+  for (const auto& [operation, shapes, result, scale] : cases) {
+    for (const Type type : {Type::kFloat32, Type::kUInt8, Type::kInt8}) {
+      const int32_t zero = type == Type::kUInt8 ? 128 : 0;
+      std::deque<Tensor> tensors;
+      std::vector<const Tensor*> inputs;
+      for (const Shape& shape : shapes) {
+        Tensor& x = tensors.emplace_back(Tensor{type, shape, nullptr, 1.0f / 128, zero});
+        const bool isBias = shape.rank() == 1;
+        if (isBias && type != Type::kFloat32) x = {Type::kInt32, shape};
+        x.data = pages[inputs.size()].Last(x.Bytes());
+        inputs.push_back(&x);
+        std::vector<float> waves(x.Count());
+        for (size_t i = 0; i < waves.size(); ++i) waves[i] = std::sin(static_cast<float>(i));
+        const Tensor numbers{Type::kFloat32, shape, waves.data()};
+        if (isBias) {
+          std::memset(x.data, 0, x.Bytes());
+        } else {
+          Compute({Op::kConvert}, {&numbers}, {&x});
+        }
+      }
+      const auto run = [&](Way way) {
+        const Tensor y{type, result, pages[3].Last(result.Count() * SizeOf(type)), scale, zero};
+        const Tensor* const outputs[] = {&y};
+        EXPECT_EQ(RunOnce(operation, inputs, outputs, way), nullptr);
+        std::vector<float> numbers(y.Count());
+        const Tensor all{Type::kFloat32, result, numbers.data()};
+        Compute({Op::kConvert}, {&y}, {&all});
+        return numbers;
+      };
+      const float tolerance = type == Type::kFloat32 ? 1e-5f : 1.01f * scale;
+      EXPECT_THAT(run(Way::kFast),
+                  testing::Pointwise(testing::FloatNear(tolerance), run(Way::kPlain)))
+          << NameOf(operation.op) << " to " << scale << ", type " << static_cast<int>(type);
+    }
   }
 }
 
