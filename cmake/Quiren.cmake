@@ -57,13 +57,11 @@ set(llvm_archives ${LLVM_LIBRARY_DIR}/libLLVMSupport.a ${LLVM_LIBRARY_DIR}/libLL
   ZLIB::ZLIB)
 set(mlir_archives "")
 foreach(name Transforms TransformUtils Rewrite RewritePDL PDLToPDLInterp PDLInterpDialect
-    PDLDialect FuncDialect ArithDialect Dialect Parser AsmParser BytecodeReader BytecodeWriter
-    BytecodeOpInterface Pass Analysis CallInterfaces CastInterfaces ControlFlowInterfaces
-    ControlFlowDialect CopyOpInterface DataLayoutInterfaces FunctionInterfaces
-    InferTypeOpInterface InferIntRangeInterface InferIntRangeCommon LoopLikeInterface
-    MemorySlotInterfaces SideEffectInterfaces SubsetOpInterface VectorInterfaces UBDialect
-    ViewLikeInterface ValueBoundsOpInterface DestinationStyleOpInterface
-    RuntimeVerifiableOpInterface Presburger IR Support)
+    PDLDialect FuncDialect Parser AsmParser BytecodeReader Pass Analysis CallInterfaces
+    ControlFlowInterfaces DataLayoutInterfaces FunctionInterfaces InferIntRangeInterface
+    LoopLikeInterface MemorySlotInterfaces SideEffectInterfaces SubsetOpInterface ViewLikeInterface
+    ValueBoundsOpInterface DestinationStyleOpInterface RuntimeVerifiableOpInterface Presburger IR
+    Support)
   list(APPEND mlir_archives ${LLVM_LIBRARY_DIR}/libMLIR${name}.a)
 endforeach()
 set(MLIR_TBLGEN mlir-tblgen-19)  # this machine's, also for 32-bit ARM

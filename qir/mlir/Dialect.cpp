@@ -1,6 +1,5 @@
 #include "qir/mlir/Dialect.h"
 
-#include <mlir/Dialect/ControlFlow/IR/ControlFlowOps.h>
 #include <mlir/Dialect/Func/IR/FuncOps.h>
 
 namespace mlir::qir {
@@ -19,8 +18,7 @@ namespace quiren::qir {
 std::unique_ptr<mlir::MLIRContext> MakeContext() {
   auto context = std::make_unique<mlir::MLIRContext>(mlir::MLIRContext::Threading::DISABLED);
   context->disableMultithreading();  // else types and attributes are locked all the same
-  context
-      ->loadDialect<mlir::qir::QIRDialect, mlir::cf::ControlFlowDialect, mlir::func::FuncDialect>();
+  context->loadDialect<mlir::qir::QIRDialect, mlir::func::FuncDialect>();
   context->printOpOnDiagnostic(false);
   return context;
 }

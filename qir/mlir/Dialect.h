@@ -28,8 +28,8 @@ class QIRDialect : public Dialect {
 
 namespace quiren::qir {
 
-// A context that knows the dialects `qir`, `func` and `cf`. It starts no threads, and its
-// diagnostics don't print operations: with a layer come all its weights.
+// A context that knows the dialects `qir` and `func`. It starts no threads, and its diagnostics
+// don't print operations: with a layer come all its weights.
 std::unique_ptr<mlir::MLIRContext> MakeContext();
 
 }  // namespace quiren::qir

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <mlir/Dialect/ControlFlow/IR/ControlFlowOps.h>
 #include <mlir/Dialect/Func/IR/FuncOps.h>
 #include <mlir/IR/Builders.h>
 #include <mlir/IR/BuiltinOps.h>
@@ -27,7 +26,7 @@ class ZunaFlowModule {
     builder.setInsertionPointToEnd(end_);
     Create<mlir::func::ReturnOp>();
     builder.setInsertionPointToEnd(entry_);
-    Create<mlir::cf::BranchOp>(end_);
+    Create<BranchOp>(end_);
     builder.setInsertionPointToStart(entry_);
   }
 

@@ -1,14 +1,10 @@
 #include "proprietary/backends/zuna/v3/conversion/LoweringContext.h"
 
-#include <mlir/Dialect/ControlFlow/IR/ControlFlowOps.h>
-
 namespace quiren::zuna::V3_0 {
 
 // Terminators inside of a block: until all layers are converted, they only mark where flows begin
 // and end. See SplitIntoFlows.
-void LoweringContext::StartLayerBlock() {
-  Create<mlir::cf::BranchOp>(rewriter.getInsertionBlock());
-}
+void LoweringContext::StartLayerBlock() { Create<BranchOp>(rewriter.getInsertionBlock()); }
 
 void LoweringContext::EndLayerBlock() {
   mlir::Block* block = rewriter.getInsertionBlock();

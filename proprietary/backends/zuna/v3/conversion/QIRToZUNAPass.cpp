@@ -1,6 +1,5 @@
 #include "proprietary/backends/zuna/v3/conversion/QIRToZUNAPass.h"
 
-#include <mlir/Dialect/ControlFlow/IR/ControlFlowOps.h>
 #include <mlir/IR/BuiltinDialect.h>
 
 #include "proprietary/backends/zuna/v3/conversion/Lowerings.h"
@@ -98,7 +97,7 @@ void SplitIntoFlows(mlir::func::FuncOp function) {
     end = end->getPrevNode();
     if (!marker->hasTrait<mlir::OpTrait::IsTerminator>()) continue;
     // Behind a flow the next one begins by itself.
-    if (mlir::isa<mlir::cf::BranchOp>(marker) && end && mlir::isa<FlowIndicatorOp>(end)) {
+    if (mlir::isa<BranchOp>(marker) && end && mlir::isa<FlowIndicatorOp>(end)) {
       marker->erase();
       continue;
     }
@@ -113,8 +112,7 @@ void SplitIntoFlows(mlir::func::FuncOp function) {
 LogicalResult ConvertQIRToZUNA(mlir::ModuleOp module, const ConversionOptions& options) {
   mlir::MLIRContext* context = module.getContext();
   mlir::ConversionTarget target(*context);
-  target.addLegalDialect<mlir::BuiltinDialect, mlir::cf::ControlFlowDialect,
-                         mlir::func::FuncDialect, ZUNADialect>();
+  target.addLegalDialect<mlir::BuiltinDialect, mlir::func::FuncDialect, ZUNADialect>();
   target.addIllegalDialect<mlir::qir::QIRDialect>();
   mlir::RewritePatternSet patterns(context);
   PopulateQIRToZUNAPatterns(patterns, module, options);

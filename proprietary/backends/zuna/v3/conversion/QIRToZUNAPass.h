@@ -35,8 +35,8 @@ mlir::LogicalResult ConvertQIRToZUNA(mlir::ModuleOp module, const ConversionOpti
 std::unique_ptr<mlir::Pass> CreateQIRToZUNAPass(const ConversionOptions& options);
 
 // What ConvertQIRToZUNA converts the module's layers with. Afterwards flows still stand in one
-// block, each between a `cf.br` and its `zuna.flow_indicator`; SplitIntoFlows gives them blocks of
-// their own.
+// block, each between a `zuna.br` and its `zuna.flow_indicator`; SplitIntoFlows gives them blocks
+// of their own.
 void PopulateQIRToZUNAPatterns(mlir::RewritePatternSet& patterns, mlir::ModuleOp module,
                                const ConversionOptions& options);
 void SplitIntoFlows(mlir::func::FuncOp function);

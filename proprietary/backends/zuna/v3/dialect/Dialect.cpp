@@ -1,6 +1,5 @@
 #include "proprietary/backends/zuna/v3/dialect/Dialect.h"
 
-#include <mlir/Dialect/ControlFlow/IR/ControlFlowOps.h>
 #include <mlir/Dialect/Func/IR/FuncOps.h>
 #include <mlir/IR/DialectImplementation.h>
 
@@ -118,7 +117,7 @@ void ZUNADialect::printAttribute(Attribute attribute, DialectAsmPrinter& printer
 }
 
 void LoadZunaDialects(MLIRContext& context) {
-  context.loadDialect<ZUNADialect, qir::QIRDialect, cf::ControlFlowDialect, func::FuncDialect>();
+  context.loadDialect<ZUNADialect, qir::QIRDialect, func::FuncDialect>();
 }
 
 }  // namespace mlir::zuna::V3_0

@@ -40,7 +40,7 @@ class Conv3DInfo : public DictionaryAttr {
   uint32_t Get(StringRef field) const;
 };
 
-// The dialects `zuna`, `qir`, `cf` and `func`.
+// The dialects `zuna`, `qir` and `func`.
 void LoadZunaDialects(MLIRContext& context);
 
 namespace detail {

@@ -485,6 +485,11 @@ def ZUNA_PreluShiftConstOp : ZUNA_TableOp<"prelu_shift_const", PreluSlopes>;
 
 //===-- Control --===//
 
+// Ends a plain block. `cf.br` would do, but its dialect loads `arith` into every context: small
+// networks take 9 % longer to compile then.
+def ZUNA_BranchOp : ZUNA_Op<"br", [Terminator]> {
+  let successors = (successor AnySuccessor:$dest);
+}
 // Ends a block whose operations run as one batch of a core.
 def ZUNA_FlowIndicatorOp : ZUNA_Op<"flow_indicator", [TileStep, Dependency, Terminator]> {
   let arguments = (ins UI8Attr:$coreId);

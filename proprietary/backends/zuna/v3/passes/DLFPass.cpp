@@ -1,5 +1,3 @@
-#include <mlir/Dialect/ControlFlow/IR/ControlFlowOps.h>
-
 #include "proprietary/backends/zuna/v3/dialect/Queries.h"
 #include "proprietary/backends/zuna/v3/passes/ChannelModes.h"
 #include "proprietary/backends/zuna/v3/passes/FlowBlocks.h"
@@ -62,7 +60,7 @@ Block* FindNextFlow(llvm::ArrayRef<Block*> group, Block& before) {
   Block* next = GetNext(*group.back());
   while (!GetFlow(*next)) {
     MoveForward(*next, group, before);
-    auto branch = mlir::dyn_cast<mlir::cf::BranchOp>(next->front());
+    auto branch = mlir::dyn_cast<BranchOp>(next->front());
     if (!branch) return nullptr;
     Block* const behind = branch.getDest();
     next->replaceAllUsesWith(behind);

@@ -1,10 +1,7 @@
 #include "proprietary/backends/zuna/v3/passes/FlowBlocks.h"
 
-#include <mlir/Dialect/ControlFlow/IR/ControlFlowOps.h>
-
 namespace quiren::zuna::V3_0 {
 
-using mlir::cf::BranchOp;
 using namespace mlir::zuna::V3_0;
 
 mlir::Block& SplitFlowBlock(mlir::Operation& first) {

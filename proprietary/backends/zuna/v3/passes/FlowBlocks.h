@@ -6,7 +6,7 @@
 
 // A function is one chain of blocks, in the order in which they stand. Those that end with a
 // `zuna.flow_indicator` are flows: all that they do runs on one core, as one batch of commands.
-// Plain blocks stand between them, end with a `std.br`, and only describe tensors.
+// Plain blocks stand between them, end with a `zuna.br`, and only describe tensors.
 
 namespace quiren::zuna::V3_0 {
 

@@ -29,7 +29,7 @@ func.func @main() {
   %semaphore = "zuna.wake_up"(%input) : (!tensor) -> !zuna.node.HWSemaphoreResult
   "zuna.wait"(%semaphore) {coreId = 1 : ui8} : (!zuna.node.HWSemaphoreResult) -> ()
   %control = "zuna.CAL_SF"(%input) {scalingFactor = 1 : ui32, layerStartLow = 2 : ui32, layerStartHigh = 3 : ui32, inputLen = 4 : ui32, outputLen = 5 : ui32, coreId = 0 : ui8} : (!tensor) -> !zuna.node.CtrlResult
-  cf.br ^flow
+  "zuna.br"() [^flow] : () -> ()
 
 ^flow:
   // Loaders

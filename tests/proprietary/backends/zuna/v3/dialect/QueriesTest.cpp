@@ -17,7 +17,7 @@ func.func @test() {
   %weight = "zuna.const_tensor"() {value = #qir.data<value_>} : () -> !tensor
   %bias = "zuna.const_tensor"() {value = #qir.data<value_>} : () -> !tensor
   %input = "zuna.input_tensor"() {iolink = #qir.iolink<frontend : 0>} : () -> !tensor
-  cf.br ^flow
+  "zuna.br"() [^flow] : () -> ()
 ^flow:
   %cbld = "zuna.CBLD_CFG"() : () -> !zuna.node.CbldCfgResult
   %left = "zuna.CBLD_ACT"(%cbld, %input) {paddingValue = 0 : si16} : (!zuna.node.CbldCfgResult, !tensor) -> !zuna.node.CbldActResult

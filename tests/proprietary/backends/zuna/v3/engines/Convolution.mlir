@@ -14,7 +14,7 @@ func.func @main() {
   %input = "zuna.input_tensor"() {iolink = #qir.iolink<frontend : 0>} : () -> !input
   %filter = "zuna.const_tensor"() {value = #bytes} : () -> !filter
   %addends = "zuna.conv_add_const"() {mode = #zuna.ConvMode_Conv, weight = #bytes, bias = #bytes, weightType = !filter, convInputType = !input, convOutputType = !output} : () -> !addends
-  cf.br ^convolution
+  "zuna.br"() [^convolution] : () -> ()
 
 ^convolution:
   %tablesCfg = "zuna.CFLD_CFG"() {oc = 16 : ui32} : () -> !zuna.node.CfldCfgResult

@@ -73,7 +73,7 @@ class EncodersTest : public testing::Test, protected ZunaModules {
     OwningOpRef<ModuleOp> module = Read(kNames + names + R"(
 func.func @main() {
   %input = "zuna.input_tensor"() {iolink = #qir.iolink<frontend : 0>} : () -> !tensor
-  cf.br ^flow
+  "zuna.br"() [^flow] : () -> ()
 ^flow:
 )" + operations + R"(
   "zuna.flow_indicator"()[^flow, ^end] {coreId = 0 : ui8} : () -> ()

@@ -15,7 +15,7 @@ func.func @main() {
   %input = "zuna.input_tensor"() {iolink = #qir.iolink<frontend : 0>} : () -> !tensor
   %other = "zuna.input_tensor"() {iolink = #qir.iolink<frontend : 1>} : () -> !tensor
   %filter = "zuna.const_tensor"() {value = #qir.data<value_00>} : () -> !filter
-  cf.br ^flow
+  "zuna.br"() [^flow] : () -> ()
 
 ^flow:
   %cfg = "zuna.CBLD_CFG"() : () -> !zuna.node.CbldCfgResult

@@ -32,7 +32,7 @@ func.func @main() {
   %shifts = "zuna.conv_rqu_shift_const"() {convInputType = !tensor, weightType = !filter, biasType = !table, convOutputType = !tensor} : () -> !table
   "zuna.wait"() {coreId = 0 : ui8, hseId = 5 : ui8} : () -> ()
   %places = "zuna.CAL_SF"(%boxes) {scalingFactor = 1 : ui32, layerStartLow = 2 : ui32, layerStartHigh = 3 : ui32, inputLen = 8 : ui32, outputLen = 16 : ui32, coreId = 0 : ui8} : (!boxes) -> !zuna.node.CtrlResult
-  cf.br ^keep
+  "zuna.br"() [^keep] : () -> ()
 
 // The convolution reads what a sigmoid makes of the input, and what was kept of it: columns on the
 // left, rows above.

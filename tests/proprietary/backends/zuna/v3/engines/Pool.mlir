@@ -8,7 +8,7 @@
 
 func.func @main() {
   %input = "zuna.input_tensor"() {iolink = #qir.iolink<frontend : 0>} : () -> !input
-  cf.br ^windows
+  "zuna.br"() [^windows] : () -> ()
 
 ^windows:
   %cfg = "zuna.SBLD_CFG"() {WSBufStartAddr1 = 0 : ui4, WSBufEndAddr1 = 3 : ui4, WSBufConsumers1 = 1 : ui8} : () -> !zuna.node.SbldCfgResult

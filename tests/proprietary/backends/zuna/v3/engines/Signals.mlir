@@ -23,7 +23,7 @@ func.func @main() {
   %weights = "zuna.input_tensor"() {iolink = #qir.iolink<frontend : 1>} : () -> !filter
   %slopes = "zuna.prelu_mul_const"() {preluInputType = !tensor, alphaType = !table, alpha = #bytes, preluOutputType = !tensor} : () -> !table
   %addends = "zuna.conv_add"() {mode = #zuna.ConvMode_Conv, bias = #bytes, weightType = !filter, convInputType = !tensor, convOutputType = !tensor} : () -> !addends
-  cf.br ^factors
+  "zuna.br"() [^factors] : () -> ()
 
 ^factors:
   %cfg = "zuna.SBLD_CFG"() : () -> !sbldCfg

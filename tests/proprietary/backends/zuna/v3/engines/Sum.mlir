@@ -10,7 +10,7 @@
 func.func @main() {
   %a = "zuna.input_tensor"() {iolink = #qir.iolink<frontend : 0>} : () -> !a
   %b = "zuna.input_tensor"() {iolink = #qir.iolink<frontend : 1>} : () -> !b
-  cf.br ^sum
+  "zuna.br"() [^sum] : () -> ()
 
 ^sum:
   %cfg = "zuna.SBLD_CFG"() {WSBufStartAddr1 = 0 : ui4, WSBufEndAddr1 = 1 : ui4, WSBufConsumers1 = 2 : ui8, WSBufStartAddr2 = 2 : ui4, WSBufEndAddr2 = 3 : ui4, WSBufConsumers2 = 2 : ui8} : () -> !zuna.node.SbldCfgResult
