@@ -43,7 +43,13 @@ prepare_arm() {
   for package in "$work"/archives/*.deb; do
     dpkg -x "$package" "$work/root"
   done
-  [ -e "$work/root/lib" ] || ln -s usr/lib "$work/root/lib"  # none of Debian 13's libraries brings it
+  # Debian 13's packages have no /lib, where programs and libc.so look for these two. Were it a link
+  # to /usr/lib, ninja would miss the headers that Clang names by way of `lib/..`, and build
+  # everything anew each time.
+  if [ ! -e "$work/root/lib" ]; then
+    mkdir "$work/root/lib"
+    ln -s ../usr/lib/{arm-linux-gnueabihf,ld-linux-armhf.so.3} "$work/root/lib"
+  fi
   # Links to /lib would lead to this machine's libraries.
   find "$work/root" -type l -lname '/*' | while read -r link; do
     ln -sfr "$work/root$(readlink "$link")" "$link"
