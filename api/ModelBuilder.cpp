@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 #include <map>
+#include <tuple>
 
 #include "api/Extensions.h"
 #include "api/InterfaceFrame.h"
@@ -216,20 +217,14 @@ QuirenResultCode ModelBuilder::IdentifyInputsAndOutputs(std::vector<uint32_t> in
       return QUIREN_BAD_DATA;
     }
   }
-  std::vector<FormerOperand> former;
-  former.reserve(inputs.size() + outputs.size());  // nothing may fail from here on
-  for (const auto& [index, lifetime, valuePointer] : formerOperands) {
-    OperandRecord& operand = graph.operands[index];
-    const bool hasNewValue =
-        operand.lifetime != OperandLifetime::kInput && operand.lifetime != OperandLifetime::kOutput;
-    if (hasNewValue) continue;
-    operand.lifetime = lifetime;
-    operand.valuePointer = valuePointer;
+  for (OperandRecord& operand : graph.operands) {
+    if (!operand.IsInputOrOutput()) continue;
+    std::tie(operand.lifetime, operand.valuePointer) = operand.former;
   }
   const auto assign = [&](const std::vector<uint32_t>& indexes, OperandLifetime lifetime) {
     for (const uint32_t index : indexes) {
       OperandRecord& operand = graph.operands[index];
-      former.push_back({index, operand.lifetime, operand.valuePointer});
+      if (!operand.IsInputOrOutput()) operand.former = {operand.lifetime, operand.valuePointer};
       operand.lifetime = lifetime;
       operand.valuePointer = nullptr;
     }
@@ -238,7 +233,6 @@ QuirenResultCode ModelBuilder::IdentifyInputsAndOutputs(std::vector<uint32_t> in
   assign(outputs, OperandLifetime::kOutput);
   graph.inputIndexes = std::move(inputs);
   graph.outputIndexes = std::move(outputs);
-  formerOperands = std::move(former);
   return QUIREN_NO_ERROR;
 }
 

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "qir/serialization/StoredFields.h"
@@ -43,10 +44,15 @@ struct OperandRecord {
   uint32_t channelDim = 0;
   std::vector<uint8_t> extensionData;
   int32_t subgraphIndex = -1;  // into the subgraphs of the model that the operand belongs to
+  // What an input or output was before, and is again when others take its place.
+  std::pair<OperandLifetime, const void*> former;
 
   bool IsConstant() const {
     return lifetime == OperandLifetime::kConstantCopy ||
            lifetime == OperandLifetime::kConstantReference;
+  }
+  bool IsInputOrOutput() const {
+    return lifetime == OperandLifetime::kInput || lifetime == OperandLifetime::kOutput;
   }
 
   QUIREN_STORED(type, dimensions, scale, zeroPoint, valueLength, lifetime, location, channelQuant)
@@ -85,14 +91,6 @@ struct ModelBuilder {
   // the model is finished, and beside each copy the model it was made of.
   std::vector<SubgraphRecord> subgraphs;
   std::vector<const ModelBuilder*> referencedModels;
-
-  // What the inputs and outputs were before, and are again when others take their place.
-  struct FormerOperand {
-    uint32_t index;
-    OperandLifetime lifetime;
-    const void* valuePointer;
-  };
-  std::vector<FormerOperand> formerOperands;
 
   std::vector<uint8_t> constantCopyPool;
   bool finished = false;

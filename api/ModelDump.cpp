@@ -71,16 +71,15 @@ std::string DescribeLifetime(const SubgraphRecord& graph, uint32_t index) {
 
 void WriteOperand(GraphDumpWriter& writer, const SubgraphRecord& graph, uint32_t index) {
   const OperandRecord& operand = graph.operands[index];
-  const bool isEnd =
-      operand.lifetime == OperandLifetime::kInput || operand.lifetime == OperandLifetime::kOutput;
   const OperandTypeInfo* info = FindOperandType(operand.type);
   std::string dimensions;
   if (!operand.dimensions.empty()) {
     dimensions = fmt::format("({})", fmt::join(operand.dimensions, "x"));
   }
   writer.WriteLine("    d{} [{}label=\"{}{}\\n{}{}\"]", index,
-                   isEnd ? "style=filled fillcolor=black fontcolor=white " : "", index,
-                   DescribeLifetime(graph, index), info ? info->dumpName : "Unknown", dimensions);
+                   operand.IsInputOrOutput() ? "style=filled fillcolor=black fontcolor=white " : "",
+                   index, DescribeLifetime(graph, index), info ? info->dumpName : "Unknown",
+                   dimensions);
 }
 
 std::string GetDumpName(const OperationRecord& operation) {
