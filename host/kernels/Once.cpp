@@ -18,19 +18,27 @@ bool RunFast(const Operation& operation, Operands inputs, Operands outputs, Way 
   std::vector<Tensor> operands;
   for (const Tensor* input : inputs) operands.push_back(*input);
   operands.push_back(*outputs[0]);
-  std::vector<std::vector<uint8_t>> copies;
   std::vector<const Tensor*> pointers;
-  for (Tensor& operand : operands) {
-    pointers.push_back(&operand);
-    if (XnnOperator::IsReadable(operand)) continue;
-    auto& copy = copies.emplace_back(operand.Bytes() + XNN_EXTRA_BYTES);
-    std::memcpy(copy.data(), operand.data, operand.Bytes());
-    operand.data = copy.data();
-  }
+  for (const Tensor& operand : operands) pointers.push_back(&operand);
+  std::vector<std::vector<uint8_t>> copies;
+  const auto copyUnreadable = [&] {
+    for (Tensor& operand : operands) {
+      if (XnnOperator::IsReadable(operand)) continue;
+      auto& copy = copies.emplace_back(operand.Bytes() + XNN_EXTRA_BYTES);
+      std::memcpy(copy.data(), operand.data, operand.Bytes());
+      operand.data = copy.data();
+    }
+  };
+  // Filters are read when the operator is made. Of other operations XNNPACK computes but a few, and
+  // the rest shall not be copied in vain.
+  const bool packs = XnnOperator::Packs(operation.op);
+  if (packs) copyUnreadable();
   const Operands all(pointers);
   const auto fast = XnnOperator::Create(operation, all.first(inputs.size()), all.last(1),
                                         way == Way::kFast ? 0 : XnnOperator::kWorthPacking);
-  if (!fast || !fast->SetUp(nullptr) || !fast->Run(nullptr)) return false;
+  if (!fast) return false;
+  if (!packs) copyUnreadable();
+  if (!fast->SetUp(nullptr) || !fast->Run(nullptr)) return false;
   const Tensor& result = operands.back();
   if (result.data != outputs[0]->data) {
     std::memcpy(outputs[0]->data, result.data, result.Bytes());
@@ -66,7 +74,7 @@ bool RunAsFloats(const Operation& operation, Operands inputs, Operands outputs, 
 const char* RunOnce(const Operation& operation, Operands inputs, Operands outputs, Way way) {
   if (const char* problem = Check(operation, inputs, outputs)) return problem;
   if (Work(operation, inputs, outputs) > kMostSteps) return "it asks for too much work";
-  if (!RunFast(operation, inputs, outputs, way) && !RunAsFloats(operation, inputs, outputs, way)) {
+  if (!RunAsFloats(operation, inputs, outputs, way) && !RunFast(operation, inputs, outputs, way)) {
     Compute(operation, inputs, outputs);
   }
   return nullptr;
