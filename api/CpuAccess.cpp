@@ -1,6 +1,7 @@
 #include "api/CpuAccess.h"
 
 #include <atomic>
+#include <cstdint>
 
 #include "api/InterfaceFrame.h"
 #include "api/PlatformLibrary.h"
@@ -18,50 +19,47 @@ Allocator* CreateAllocator() {
   return create ? create() : nullptr;
 }
 
-bool Call(std::atomic<Sync*>& function, const char* name, int fd) {
+struct Function {
+  const char* name;
+  std::atomic<Sync*> address = nullptr;
+  std::atomic<uint32_t> misses = 0;
+};
+constinit Function start{"DmabufHeapCpuSyncStart"}, end{"DmabufHeapCpuSyncEnd"};
+
+bool Call(Function& function, int fd) {
   constexpr int kReadAndWrite = 3;
-  // There may be no descriptor to open the library with, just now. After some tries there is none.
-  static std::atomic<int> triesLeft = 20;
-  if (!function && triesLeft > 0) {
-    function = library.Find<Sync>(name);
-    if (!function) --triesLeft;
-  }
+  // There may be no descriptor or memory to open the library with, just now. Where there is no such
+  // library, looking for it takes time: after 20 misses, only one call in 20 looks again.
+  auto& [name, address, misses] = function;
+  if (!address && (misses < 20 || misses % 20 == 0)) address = library.Find<Sync>(name);
   int result = -1;
-  if (Sync* const sync = function) {
+  if (Sync* const sync = address) {
     static Allocator* const allocator = CreateAllocator();
     result = sync(allocator, fd, kReadAndWrite, nullptr, nullptr);
+  } else {
+    ++misses;
   }
   if (result != 0) LogError("{} failed: {}", name, result);
   return result == 0;
 }
 
-bool Begin(int fd) {
-  static std::atomic<Sync*> start;
-  return Call(start, "DmabufHeapCpuSyncStart", fd);
-}
-
-bool End(int fd) {
-  static std::atomic<Sync*> end;
-  return Call(end, "DmabufHeapCpuSyncEnd", fd);
-}
-
 bool Flush(int fd) {
   const TraceSection section("FlushDmaBuffer");
   if (Debugs(kDebugMemory)) LogInfo("FlushDmaBuffer fd: {}", fd);
-  return Begin(fd) && End(fd);
+  return Call(start, fd) && Call(end, fd);
 }
 
 }  // namespace
 
 CpuAccess::CpuAccess(std::span<const int> files) {
   size_t count = 0;
-  while (count < files.size() && Flush(files[count]) && Begin(files[count])) ++count;
+  while (count < files.size() && Flush(files[count]) && Call(start, files[count])) ++count;
   files_ = files.first(count);
 }
 
 CpuAccess::~CpuAccess() {
   bool flushes = true;
-  for (const int fd : files_) flushes = End(fd) && flushes && Flush(fd);
+  for (const int fd : files_) flushes = Call(end, fd) && flushes && Flush(fd);
 }
 
 }  // namespace quiren

@@ -1,11 +1,13 @@
 #include <gmock/gmock.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include "api/CpuAccess.h"
 #include "common/FileDescriptor.h"
 #include "host/platform/LogRecords.h"
 #include "host/soc/Soc.h"
+#include "tests/support/SecondProcess.h"
 
 namespace quiren {
 namespace {
@@ -50,6 +52,32 @@ TEST(CpuAccessTest, EndsOnlyWhatHasBegun) {
   { const CpuAccess access(descriptors); }
   EXPECT_THAT(host::TakeLogTexts(),
               testing::ElementsAre("ERROR: DmabufHeapCpuSyncStart failed: -22"));
+}
+
+// In a process of its own, where nothing has opened the platform's library before.
+TEST(CpuAccessTest, SeesDevicesAgainAfterALongShortageOfDescriptors) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "UndefinedBehaviorSanitizer needs descriptors for its own checks";
+#endif
+  EXPECT_TRUE(test::PassInSecondProcess("CpuAccessTest.DISABLED_OutlastsAShortage"));
+}
+
+TEST(CpuAccessTest, DISABLED_OutlastsAShortage) {
+  const SharedFile shared;
+  const int descriptors[] = {shared.file.Get()};
+  shared.OfDevice(0) = 1;
+  const auto access = [&](int times) {
+    for (int i = 0; i < times; ++i) const CpuAccess access(descriptors);
+  };
+  rlimit before;
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &before), 0);
+  const rlimit none = {0, before.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &none);
+  access(50);
+  setrlimit(RLIMIT_NOFILE, &before);
+  EXPECT_EQ(shared.block.host[0], 0);
+  access(20);
+  EXPECT_EQ(shared.block.host[0], 1);
 }
 
 }  // namespace
