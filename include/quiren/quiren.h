@@ -375,8 +375,8 @@ int QuirenModel_suppressOutputConversion(QuirenModel* model, bool suppress);
 //   VYKEXT_CONV_3D             volume, filter (O, D, H, W, I), bias, scheme, strideH, strideD,
 //                              strideW, fuse, dilationH, dilationD, dilationW
 //   VYKEXT_CROP_AND_RESIZE     image, boxes (top, left, bottom, right: 0 is the first pixel, 1 the
-//                              last), batchIndexes, size (height, width), extrapolationValue,
-//                              1 (for bilinear)
+//                              last), batchIndexes, size (height, width: not read, the output's
+//                              operand has it), extrapolationValue, 1 (for bilinear)
 //   VYKEXT_MAX_POOL_3D         as VYKEXT_AVERAGE_POOL_3D
 //   VYKEXT_SQUARE              tensor
 //   VYKEXT_SQUARED_DIFFERENCE  a, b
