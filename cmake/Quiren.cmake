@@ -67,15 +67,11 @@ endforeach()
 set(MLIR_TBLGEN mlir-tblgen-19)  # this machine's, also for 32-bit ARM
 
 # Generated headers are included by their path below this folder. They don't pass our warnings.
-set(GENERATED ${CMAKE_BINARY_DIR}/generated)
+# LLVM's are there, too: in their own folder libc++ may have put its cxxabi.h, which hides g++'s. Those
+# of another version look older than what was compiled: with a folder for each, all is compiled anew.
+set(GENERATED ${CMAKE_BINARY_DIR}/generated/${LLVM_PACKAGE_VERSION})
 target_include_directories(quiren_flags SYSTEM INTERFACE ${GENERATED})
 file(MAKE_DIRECTORY ${GENERATED})
-# LLVM's are there, too: in their own folder libc++ may have put its cxxabi.h, which hides g++'s. Those
-# of another version look older than what was compiled, and nothing would be compiled anew.
-set(COMPILED_WITH_LLVM ${LLVM_PACKAGE_VERSION} CACHE STRING "")
-if(NOT COMPILED_WITH_LLVM VERSION_EQUAL LLVM_PACKAGE_VERSION)
-  message(FATAL_ERROR "This folder was built with LLVM ${COMPILED_WITH_LLVM}: delete it")
-endif()
 foreach(name llvm llvm-c mlir)
   file(CREATE_LINK ${LLVM_INCLUDE_DIRS}/${name} ${GENERATED}/${name} SYMBOLIC)
 endforeach()
