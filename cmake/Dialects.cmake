@@ -17,7 +17,7 @@ file(MAKE_DIRECTORY ${GENERATED}/${qir})
 add_custom_command(OUTPUT ${source}
   DEPENDS ${PROJECT_SOURCE_DIR}/${qir}/Ops.td.in ${PROJECT_SOURCE_DIR}/qir/LayerKinds.def
   COMMAND ${CMAKE_CXX_COMPILER} -E -P -x c++ -I ${PROJECT_SOURCE_DIR}
-    ${PROJECT_SOURCE_DIR}/${qir}/Ops.td.in -o ${source})
+    ${PROJECT_SOURCE_DIR}/${qir}/Ops.td.in -o ${source} VERBATIM)
 quiren_tablegen(${qir}/Ops.h.inc ${source} -gen-op-decls)
 quiren_tablegen(${qir}/Ops.cpp.inc ${source} -gen-op-defs)
 

@@ -78,13 +78,17 @@ endforeach()
 add_custom_target(generated_headers)
 add_dependencies(quiren_flags generated_headers)
 
-# quiren_tablegen(<file below generated/> <source> <option>...)
+# quiren_tablegen(<file below generated/> <source> <option>...). The source can include what lies in the
+# project's folder of the same name, and in qir/mlir; TableGen's own list of that is wrong where a path
+# has blanks.
 function(quiren_tablegen file source)
   cmake_path(GET file PARENT_PATH folder)
   file(MAKE_DIRECTORY ${GENERATED}/${folder})
-  add_custom_command(OUTPUT ${GENERATED}/${file} DEPENDS ${source} DEPFILE ${GENERATED}/${file}.d
+  file(GLOB included CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/${folder}/*.td
+    ${PROJECT_SOURCE_DIR}/qir/mlir/*.td)
+  add_custom_command(OUTPUT ${GENERATED}/${file} DEPENDS ${source} ${included}
     COMMAND ${MLIR_TBLGEN} ${ARGN} -I ${PROJECT_SOURCE_DIR} -I ${LLVM_INCLUDE_DIRS} ${source}
-      -o ${GENERATED}/${file} -d ${GENERATED}/${file}.d)
+      -o ${GENERATED}/${file} VERBATIM)
   string(REPLACE "/" "_" target ${file})
   add_custom_target(${target} DEPENDS ${GENERATED}/${file})
   add_dependencies(generated_headers ${target})
