@@ -66,7 +66,7 @@ Tensor JoinColumns(const Tensor& filter, int32_t columns, std::vector<uint8_t>& 
   Tensor joined = filter;
   joined.shape[2] = (filter.shape[2] - 1) / columns + 1;
   joined.shape[3] = filter.shape[3] * columns;
-  data.assign(joined.Bytes(), static_cast<uint8_t>(filter.zeroPoint));
+  data.assign(joined.Bytes() + XNN_EXTRA_BYTES, static_cast<uint8_t>(filter.zeroPoint));
   joined.data = data.data();
   const int64_t row = filter.shape.Count(2, 4), joinedRow = joined.shape.Count(2, 4);
   for (int64_t i = 0; i < filter.shape.Count(0, 2); ++i) {
@@ -145,8 +145,8 @@ class Builder {
       int32_t zero = filter.zeroPoint;
       const bool isSigned = filter.type == Type::kInt8;
       if (isSigned != std::is_signed_v<T>) {
-        flipped.resize(filter.Bytes());
-        std::transform(filter.As<uint8_t>(), filter.As<uint8_t>() + flipped.size(), flipped.begin(),
+        flipped.resize(filter.Bytes() + XNN_EXTRA_BYTES);
+        std::transform(filter.As<uint8_t>(), filter.As<uint8_t>() + filter.Bytes(), flipped.begin(),
                        [](uint8_t byte) { return byte ^ 0x80; });
         weights = reinterpret_cast<const T*>(flipped.data());
         zero += isSigned ? 128 : -128;
