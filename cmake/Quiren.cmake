@@ -24,9 +24,14 @@ foreach(linker mold lld)
   endif()
 endforeach()
 
+# The compilers that CI runs have nothing to warn of. Others may, even of libraries' headers.
+if("${CMAKE_CXX_COMPILER_ID} ${CMAKE_CXX_COMPILER_VERSION}" MATCHES "^(GNU 12|GNU 14|Clang 19)\\.")
+  set(CMAKE_COMPILE_WARNING_AS_ERROR ON)
+endif()
+
 # What all code of ours is compiled with.
 add_library(quiren_flags INTERFACE)
-target_compile_options(quiren_flags INTERFACE -Wall -Wextra -Werror -ffp-contract=off)
+target_compile_options(quiren_flags INTERFACE -Wall -Wextra -ffp-contract=off)
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
   # g++ 12 sees overlapping copies in std::string where there are none.
   target_compile_options(quiren_flags INTERFACE $<$<COMPILE_LANGUAGE:CXX>:-Wno-restrict>
