@@ -37,12 +37,20 @@ if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
   target_compile_options(quiren_flags INTERFACE $<$<COMPILE_LANGUAGE:CXX>:-Wno-restrict>
     # MLIR's handles answer references to what lives in their context.
     $<$<COMPILE_LANGUAGE:CXX>:-Wno-dangling-reference>)
+  # With link-time optimisation, g++ 12 reads the head of a list too early, and no network runs.
+  if(CMAKE_CXX_COMPILER_VERSION VERSION_LESS 13 AND
+      (CMAKE_INTERPROCEDURAL_OPTIMIZATION OR CMAKE_CXX_FLAGS MATCHES "-flto"))
+    target_compile_options(quiren_flags INTERFACE -fno-strict-aliasing)
+  endif()
 else()
   # Clang warns of a deprecated function that g++ 12's std::stable_sort calls.
   target_compile_options(quiren_flags INTERFACE $<$<COMPILE_LANGUAGE:CXX>:-Wno-deprecated-declarations>)
 endif()
 target_include_directories(quiren_flags INTERFACE
   ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/include ${PROJECT_SOURCE_DIR}/proprietary/include)
+# ConstantPlaces.cpp includes a file by assembly, which link-time optimisation wouldn't find.
+set_source_files_properties(proprietary/backends/zuna/v1/tiling/ConstantPlaces.cpp PROPERTIES
+  COMPILE_OPTIONS -fno-lto)
 if(QUIREN_SANITIZE)
   # With their checks in between, g++ 12 takes parts of the standard library for uninitialised.
   target_compile_options(quiren_flags INTERFACE
