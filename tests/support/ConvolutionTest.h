@@ -221,23 +221,27 @@ class ConvolutionTest : public testing::Test {
     std::vector<Bytes> inputs, expected;
     uint64_t used = 0;
     for (int i = 0; i < 20; ++i) {
-      const Network network(target_);
-      if (i == 0) {
-        for (int t = 0; t < kThreads; ++t) {
-          inputs.push_back(MakeBytes(kInputSize, t));
-          expected.push_back(Compute(Start(network.compilation), inputs.back()));
-        }
-      }
-      std::vector<std::thread> threads;
-      for (int t = 0; t < kThreads; ++t) {
-        threads.emplace_back([&, t] {
-          const ExecutionPtr execution = Start(network.compilation);
-          for (int j = 0; j < 3; ++j) {
-            EXPECT_EQ(Compute(execution, inputs[t]), expected[t]);
+      // Until a thread ends, the heap keeps much of what it frees.
+      std::thread([&] {
+        const Network network(target_);
+        if (i == 0) {
+          for (int t = 0; t < kThreads; ++t) {
+            inputs.push_back(MakeBytes(kInputSize, t));
+            expected.push_back(Compute(Start(network.compilation), inputs.back()));
           }
-        });
-      }
-      for (std::thread& thread : threads) thread.join();
+        }
+        std::vector<std::thread> threads;
+        for (int t = 0; t < kThreads; ++t) {
+          threads.emplace_back([&, t] {
+            const ExecutionPtr execution = Start(network.compilation);
+            for (int j = 0; j < 3; ++j) {
+              EXPECT_EQ(Compute(execution, inputs[t]), expected[t]);
+            }
+          });
+        }
+        for (std::thread& thread : threads) thread.join();
+        host::TakeLogTexts();
+      }).join();
       const uint64_t now = CountBytes();
       if (i == 4) used = now;
       if (i > 4) {
@@ -251,7 +255,6 @@ class ConvolutionTest : public testing::Test {
 
   // What the process and the accelerators use. Sanitizers look after the heap themselves.
   static uint64_t CountBytes() {
-    host::TakeLogTexts();
     const auto heap = mallinfo2();
     return heap.uordblks + heap.hblkhd + host::soc::CountBytes();
   }
