@@ -1,6 +1,6 @@
 #include "api/ModelDump.h"
 
-#include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include <algorithm>
 #include <ctime>

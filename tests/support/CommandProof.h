@@ -1,5 +1,7 @@
 #pragma once
 
+#include <fmt/ranges.h>
+
 #include "proprietary/backends/zuna/v1/ci/LowerQirToCommandInfoPass.h"
 #include "proprietary/backends/zuna/v1/passes/Passes.h"
 #include "proprietary/backends/zuna/v1/target/CommandRecorder.h"

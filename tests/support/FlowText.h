@@ -1,6 +1,6 @@
 #pragma once
 
-#include <fmt/format.h>
+#include <fmt/ranges.h>
 #include <mlir/Dialect/Func/IR/FuncOps.h>
 
 #include "proprietary/backends/zuna/v3/dialect/Ops.h"

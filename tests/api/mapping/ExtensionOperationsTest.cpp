@@ -6,8 +6,6 @@
 namespace quiren {
 namespace {
 
-using testing::ElementsAre;
-
 constexpr int32_t kOperation = 1 << 16;
 constexpr int32_t kDescriptor = 1 << 16 | 256;
 
@@ -111,7 +109,8 @@ TEST(ExtensionOperations, BecomeTheLayersOfTheirName) {
       {"requantizevyk", {kRow}, {{1, 4}},
        "RequantizeLayer x0 <1 x 4>"},
       {"blur:mydsp1:acme", {kRow, I(7)}, {{1, 4}},
-       "BackendCustomLayer x0 opName:blur vendorName:acme targetName:vpu <1 x 4>"},
+       "BackendCustomLayer x0 opName:blur vendorName:acme targetName:vpu "
+       "customData:[7, 0, 0, 0] <1 x 4>"},
       {"nothing", {kRow}, {{1, 4}}, "failed"},
       // Without its parameters.
       {"VYKEXT_ARG_MAX", {kRow}, {{1, 4}}, "failed"},
@@ -168,11 +167,14 @@ TEST(NamedOperations, BecomeCustomLayers) {
     const char* layers;
   } cases[] = {
       {"blur", nullptr,
-       "CommonCustomLayer x0 [5] opName:blur vendorName:acme targetName:common <4>"},
+       "CommonCustomLayer x0 [5] opName:blur vendorName:acme targetName:common "
+       "customData:[1, 0, 0, 0, 2, 0, 0, 0] <4>"},
       {"qcv_blur", "vyk-dsp",
-       "CVCommonLayer x0 [5] opName:qcv_blur vendorName:acme targetName:vpu <4>"},
+       "CVCommonLayer x0 [5] opName:qcv_blur vendorName:acme targetName:vpu "
+       "customData:[1, 0, 0, 0, 2, 0, 0, 0] <4>"},
       {"requantizevyk", "vyk-zuna",
-       "BackendCustomLayer x0 [5] opName:requantizevyk vendorName:acme targetName:zuna <4>"},
+       "BackendCustomLayer x0 [5] opName:requantizevyk vendorName:acme targetName:zuna "
+       "customData:[1, 0, 0, 0, 2, 0, 0, 0] <4>"},
       {"requantizevyk", nullptr, "RequantizeLayer x0 <4>"},
   };
   for (const auto& c : cases) {
@@ -184,10 +186,6 @@ TEST(NamedOperations, BecomeCustomLayers) {
     QuirenModel_addOperationExtension(&model.model, c.name, "acme", &device, 3, inputs.data(), 1,
                                       outputs.data());
     EXPECT_EQ(model.Convert(false), c.layers);
-    const qir::Layer& layer = model.context.GetModule().GetMainGraph()->front();
-    if (const auto* custom = layer.As<qir::CustomBase>()) {
-      EXPECT_THAT(custom->customData, ElementsAre(1, 0, 0, 0, 2, 0, 0, 0));
-    }
   }
 }
 

@@ -1,5 +1,6 @@
 #include "proprietary/backends/vpu/cv/CvChecks.h"
 
+#include <fmt/ranges.h>
 #include <llvm/ADT/STLExtras.h>
 
 #include "common/Log.h"

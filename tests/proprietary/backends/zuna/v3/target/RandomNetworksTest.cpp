@@ -1,3 +1,5 @@
+#include <fmt/ranges.h>
+
 #include <thread>
 
 #include "tests/support/FusingZunaNetwork.h"
