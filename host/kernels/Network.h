@@ -89,9 +89,10 @@ class Network {
   std::shared_ptr<pthreadpool> threads_;
 };
 
-// The threads that all networks share. They start with the first network that is worth it and end
-// with the last; QUIREN_HOST_THREADS sets their number. Null stands for the calling thread alone,
-// which also runs what comes while other processes keep the cores busy.
+// The threads that all networks share, where QUIREN_HOST_THREADS asks for more than one. They start
+// with the first network that is worth it and end with the last. Null stands for the calling thread
+// alone, as is best where each wouldn't have a core to itself: they spin while they wait, and an
+// operation ends when all have had their turn.
 std::shared_ptr<pthreadpool> SharedThreads();
 
 }  // namespace quiren::kernels

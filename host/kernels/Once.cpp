@@ -38,7 +38,7 @@ bool RunFast(const Operation& operation, Operands inputs, Operands outputs, Way 
                                         way == Way::kFast ? 0 : XnnOperator::kWorthPacking);
   if (!fast) return false;
   if (!packs) copyUnreadable();
-  if (!fast->SetUp(nullptr) || !fast->Run(nullptr)) return false;
+  if (!fast->SetUp(nullptr) || !fast->Run()) return false;
   const Tensor& result = operands.back();
   if (result.data != outputs[0]->data) {
     std::memcpy(outputs[0]->data, result.data, result.Bytes());

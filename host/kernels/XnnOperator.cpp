@@ -43,11 +43,11 @@ bool XnnOperator::SetUp(pthreadpool_t pool) {
   return setup_(op_.get(), pool) == xnn_status_success;
 }
 
-bool XnnOperator::Run(pthreadpool_t pool) {
+bool XnnOperator::Run() {
   const bool moved = !std::equal(
       operands_.begin(), operands_.end(), addresses_.begin(),
       [](const Tensor* operand, const void* address) { return operand->data == address; });
-  return (!moved || SetUp(pool_)) && xnn_run_operator(op_.get(), pool) == xnn_status_success;
+  return (!moved || SetUp(pool_)) && xnn_run_operator(op_.get(), pool_) == xnn_status_success;
 }
 
 }  // namespace quiren::kernels

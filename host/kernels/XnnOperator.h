@@ -33,10 +33,9 @@ class XnnOperator {
   static bool Packs(Op op);
 
   // Allocates what it needs for operands of these extents; afterwards Run allocates nothing. The
-  // work is cut up for the threads of this pool.
+  // work is cut up for the threads of this pool, or with null for the calling thread alone.
   bool SetUp(pthreadpool_t pool);
-  // On the same pool, or with null on the calling thread alone.
-  bool Run(pthreadpool_t pool);
+  bool Run();
 
   // Hands the operands' addresses to XNNPACK. Only Create calls it, with what it found out.
   using Setup = std::function<xnn_status(xnn_operator_t, pthreadpool_t)>;
@@ -52,7 +51,7 @@ class XnnOperator {
   Setup setup_;
   std::vector<const Tensor*> operands_;
   std::vector<const void*> addresses_;  // with which setup_ last ran
-  pthreadpool_t pool_ = nullptr;        // and its pool
+  pthreadpool_t pool_ = nullptr;        // and on which
 };
 
 }  // namespace quiren::kernels

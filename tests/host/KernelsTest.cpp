@@ -181,7 +181,7 @@ TEST(Kernels, ManyEqualNumbersShareASoftmax) {
   const Tensor *const inputs[] = {&x}, *const outputs[] = {&y};
   const Operation softmax{Op::kSoftmax, {.axis = 1}};
   if (const auto fast = XnnOperator::Create(softmax, inputs, outputs)) {
-    ASSERT_TRUE(fast->SetUp(nullptr) && fast->Run(nullptr));
+    ASSERT_TRUE(fast->SetUp(nullptr) && fast->Run());
   } else {
     Compute(softmax, inputs, outputs);
   }

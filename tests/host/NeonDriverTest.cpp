@@ -429,9 +429,9 @@ TEST_F(NeonNetwork, TakesMemoryThatEndsWithItsPageAndMemoryThatIsNotAligned) {
   munmap(pages, 2 * kPage);
 }
 
-// The runtime runs independent models at once; large ones share their threads.
+// The runtime runs independent models at once; large ones share the threads that were asked for.
 TEST(NeonDriver, RunsModelsSideBySide) {
-  constexpr uint32_t kRows = 64, kSize = 512;
+  constexpr uint32_t kRows = 128, kSize = 1024;
   const auto run = [](double value) {
     NeonModel model;
     const auto matrix = [&](uint32_t rows, double element) {
@@ -442,14 +442,16 @@ TEST(NeonDriver, RunsModelsSideBySide) {
                     {model.Input(matrix(kRows, value)), model.Constant(matrix(kSize, 1)),
                      model.Constant(Float({kSize}, std::vector<double>(kSize, 0)))},
                     {output});
-    for (int i = 0; i < 10; ++i) {
+    for (int i = 0; i < 3; ++i) {
       ASSERT_TRUE(model.Run());
       EXPECT_THAT(model.Result(output), Each(value * kSize));
     }
   };
+  setenv("QUIREN_HOST_THREADS", "4", 1);
   std::thread other(run, 2);
   run(3);
   other.join();
+  unsetenv("QUIREN_HOST_THREADS");
 }
 
 // Half floats are sums of floats: 4096 products of 0.01 make 41, not the 32 where halves get stuck.
