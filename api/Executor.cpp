@@ -258,7 +258,7 @@ std::optional<QuirenResultCode> Executor::StartFenced(int inputFence,
 }
 
 std::unique_lock<std::mutex> Executor::TakeRuntime() {
-  std::unique_lock lock(runtime_.GetInferenceMutex());
+  std::unique_lock lock = runtime_.Take();
   if (const auto running = runtime_.GetFencedInference()) running->Wait();
   hints_.Apply(runtime_.GetQoSInfo());
   return lock;

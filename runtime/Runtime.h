@@ -41,8 +41,8 @@ using DeviceTable = std::map<uint8_t, std::unique_ptr<Device>>;
 // Runs one compiled network, on devices that it creates as the network needs them.
 //
 // A network is set, prepared, and then run any number of times. Each run binds the caller's buffers
-// and ends with Inference, which forgets them again. Executions that share a runtime hold its
-// inference mutex from their first binding to the end of Inference.
+// and ends with Inference, which forgets them again. Executions that share a runtime hold it from
+// their first binding to the end of Inference.
 class Runtime {
  public:
   // The first argument is a program name; options that the runtime doesn't know are for others.
@@ -56,7 +56,13 @@ class Runtime {
   const ParsedOptions& GetOptions() const { return options_; }
   RuntimeSettings& GetSettings() { return settings_; }
   QoSInfo& GetQoSInfo() { return qos_; }
-  std::mutex& GetInferenceMutex() { return inferenceMutex_; }
+
+  // For one inference. Who waits comes before who has just had it: a single mutex would nearly
+  // always go back there, and leave the others waiting for seconds.
+  std::unique_lock<std::mutex> Take() {
+    const std::lock_guard next(nextInferenceMutex_);
+    return std::unique_lock(inferenceMutex_);
+  }
 
   // As it was made, but for its settings: the devices go, too, and with them what they and their
   // drivers keep of all networks so far. To be called before the next one is compiled.
@@ -186,7 +192,7 @@ class Runtime {
   std::vector<PreparedGraph> graphs_;
   bool prepared_ = false;
 
-  std::mutex inferenceMutex_;
+  std::mutex nextInferenceMutex_, inferenceMutex_;
   std::weak_ptr<FenceEvent> fencedInference_;
   std::vector<std::unique_ptr<Frame>> frames_;
   size_t frameCount_ = 0;  // of those in use; the last one is the current one

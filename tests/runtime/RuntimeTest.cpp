@@ -1,3 +1,6 @@
+#include <atomic>
+#include <thread>
+
 #include "runtime/Frame.h"
 #include "tests/runtime/RuntimeFixture.h"
 
@@ -127,6 +130,25 @@ TEST_F(RuntimeTest, AFencedInferenceFetchesItsOutputsLater) {
   EXPECT_THAT(output, ElementsAre(0, 0, 0, 0));
   fence.wait(fence);
   EXPECT_EQ(output, input);
+}
+
+TEST_F(RuntimeTest, WhoWaitsForItComesBeforeWhoJustHadIt) {
+  runtime = Runtime::CreateDefault();
+  auto lock = runtime->Take();
+  std::atomic<bool> asks = false;
+  bool hadIt = false;
+  std::thread other([&] {
+    asks = true;
+    const auto turn = runtime->Take();
+    hadIt = true;
+  });
+  while (!asks) std::this_thread::yield();
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  lock.unlock();
+  lock = runtime->Take();
+  EXPECT_TRUE(hadIt);
+  lock.unlock();
+  other.join();
 }
 
 }  // namespace
