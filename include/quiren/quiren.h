@@ -440,8 +440,8 @@ int QuirenCompilation_finish(QuirenCompilation* compilation);
 // QUIREN_BAD_STATE, or change nothing.
 
 // Keeps the compiled network in a folder that exists. The token, 32 bytes, identifies it: choose
-// another one whenever the model, the settings or the devices change. A compilation out of the
-// cache can't be stored: QuirenCompilation_storeCompiledNetwork refuses it.
+// another one whenever the model, the settings, the devices or this library change. A compilation
+// out of the cache can't be stored: QuirenCompilation_storeCompiledNetwork refuses it.
 int QuirenCompilation_setCaching(QuirenCompilation* compilation, const char* cacheDir,
                                  const uint8_t* token);
 

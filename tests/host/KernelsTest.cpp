@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include <sys/mman.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cmath>
@@ -220,7 +221,7 @@ class LastPage {
   void* Last(size_t bytes) const { return pages_ + kSize - bytes; }
 
  private:
-  static constexpr size_t kSize = 4096;
+  static inline const size_t kSize = getpagesize();
   std::byte* pages_;
 };
 

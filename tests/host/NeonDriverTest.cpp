@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <sys/mman.h>
+#include <unistd.h>
 
 #include <cmath>
 #include <thread>
@@ -409,7 +410,7 @@ TEST_F(NeonNetwork, TakesMemoryThatEndsWithItsPageAndMemoryThatIsNotAligned) {
   const uint64_t input = model_.Input(Image()), output = model_.Output(Image());
   Convolve(input, output);
   ASSERT_TRUE(model_.Prepare());
-  constexpr size_t kPage = 4096, kBytes = kPixels * kChannels * sizeof(float);
+  const size_t kPage = getpagesize(), kBytes = kPixels * kChannels * sizeof(float);
   auto* pages = static_cast<std::byte*>(
       mmap(nullptr, 2 * kPage, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
   ASSERT_NE(pages, MAP_FAILED);
