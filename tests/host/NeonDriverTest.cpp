@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "host/platform/LogRecords.h"
+#include "tests/api/Surroundings.h"
 #include "tests/host/NeonModel.h"
 
 namespace quiren::neon {
@@ -448,11 +449,10 @@ TEST(NeonDriver, RunsModelsSideBySide) {
       EXPECT_THAT(model.Result(output), Each(value * kSize));
     }
   };
-  setenv("QUIREN_HOST_THREADS", "4", 1);
+  const test::Variable threads("QUIREN_HOST_THREADS", "4");
   std::thread other(run, 2);
   run(3);
   other.join();
-  unsetenv("QUIREN_HOST_THREADS");
 }
 
 // Half floats are sums of floats: 4096 products of 0.01 make 41, not the 32 where halves get stuck.
