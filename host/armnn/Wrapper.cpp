@@ -12,6 +12,7 @@
 
 #include "host/platform/StandInLog.h"
 #include "host/vexl/Recording.h"
+#include "qir/Float16.h"
 #include "quiren/proprietary/gpu/Armnn.h"
 
 namespace quiren::gpu {
@@ -69,16 +70,19 @@ std::optional<Tensor> ToTensor(const ArmnnTensorInfo& info) {
 struct Request {
   static constexpr uint64_t kNoId = ~uint64_t{0};
 
-  // An operand that the call has as a plain number: a constant that repeats it.
-  ArmnnOperand Repeat(float value, uint32_t count = 1) {
-    auto& number = *numbers.emplace_back(std::make_shared<Number>());
-    number.data.assign(count, value);
-    number.info = {.id = kNoId,
-                   .rank = 1,
-                   .dims = {count},
-                   .byteSize = static_cast<uint32_t>(count * sizeof(float)),
-                   .dataType = ArmnnDataType::kFloat32,
-                   .data = number.data.data()};
+  // An operand that the call has as a plain number: a constant with one element.
+  ArmnnOperand AddNumber(float value, ArmnnDataType type = ArmnnDataType::kFloat32) {
+    Number& number = *numbers.emplace_back(std::make_shared<Number>());
+    number.value = value;
+    number.half = Float16(value);
+    number.info = {.id = kNoId, .rank = 1, .dims = {1}, .dataType = type};
+    if (type == ArmnnDataType::kFloat16) {
+      number.info.byteSize = sizeof(number.half);
+      number.info.data = &number.half;
+    } else {
+      number.info.byteSize = sizeof(number.value);
+      number.info.data = &number.value;
+    }
     return &number.info;
   }
 
@@ -87,7 +91,8 @@ struct Request {
   Attributes attributes = {};
 
   struct Number {
-    std::vector<float> data;
+    float value;
+    Float16 half;
     ArmnnTensorInfo info;
   };
   std::vector<std::shared_ptr<Number>> numbers = {};
@@ -311,9 +316,9 @@ Attributes ReadPads(const ArmnnPadParams& params, uint32_t rank) {
 
 Request ReadInstanceNorm(ArmnnOperand in, ArmnnOperand out, const ArmnnInstanceNormParams& params) {
   Request request{Op::kInstanceNorm, {in}, {out}, {.epsilon = params.epsilon}};
-  const uint32_t channels = in->rank == 4 ? in->dims[3] : 1;
-  request.inputs.push_back(request.Repeat(params.gamma, channels));
-  request.inputs.push_back(request.Repeat(params.beta, channels));
+  for (const float value : {params.gamma, params.beta}) {
+    request.inputs.push_back(request.AddNumber(value, in->dataType));
+  }
   return request;
 }
 
@@ -325,8 +330,8 @@ Request ReadLstm(ArmnnOperand in, ArmnnOperand state, ArmnnOperand cell, ArmnnOp
   request.attributes.activation = static_cast<int32_t>(params.activation);
   auto& inputs = request.inputs;
   inputs.insert(inputs.end(), extras, extras + kBefore);
-  inputs.insert(inputs.end(), {state, cell, request.Repeat(params.cellClip),
-                               request.Repeat(params.projectionClip)});
+  inputs.insert(inputs.end(), {state, cell, request.AddNumber(params.cellClip),
+                               request.AddNumber(params.projectionClip)});
   inputs.insert(inputs.end(), extras + kBefore, extras + kArmnnLstmExtras);
   return request;
 }

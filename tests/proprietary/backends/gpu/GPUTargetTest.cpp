@@ -94,6 +94,8 @@ TEST_F(GPUTargetTest, RunsEveryOtherLayer) {
     Tensor* row = AddInput({type, {3, 2}});
     Constant* value = context.CreateFilledConstant({type, {}}, 5);
     AddOutput(Add<PadLayer>({type, {4, 4}}, {row, MakePairs({1, 0, 0, 2}), value}));
+    Tensor* picture = AddInput({type, {1, 2, 2, 3}});
+    AddOutput(Add<InstanceNormLayer>({picture, value, value}, 0.5f));
   }
   ExpectSameNumbers(1e-4f);
 }
