@@ -158,6 +158,23 @@ void ConvolveHalves(const vpu::ConvParams& params, const Call& call,
   Float16::FromFloats(data[3].data(), result.As<uint16_t>(), data[3].size());
 }
 
+// Some kernels are made for one kind of window alone.
+bool TakesWindow(uint32_t kernel, const vpu::ConvParams& params) {
+  const auto isSquare = [&](uint32_t extent, uint32_t stride) {
+    return params.kernelW == extent && params.kernelH == extent && params.stride == stride;
+  };
+  switch (kernel) {
+    case 5:
+      return isSquare(3, 1);
+    case 6:
+      return isSquare(1, 1);
+    case 9:
+      return params.input.d == 3 && (isSquare(3, 2) || (isSquare(7, 2) && params.output.d >= 64));
+    default:
+      return true;
+  }
+}
+
 }  // namespace
 
 void Convolve(const vpu::ConvParams& params, const Call& call) {
@@ -177,7 +194,7 @@ void Convolve(const vpu::ConvParams& params, const Call& call) {
   const bool hasHalves = params.flags >> 9 & 1;
   Require(hasHalves == (kernel == 8) && filter.isDepthwise == (kernel == 7) &&
               (type != OpType::GROUPCONV2D || kernel == 2 || kernel == 3) &&
-              (type != OpType::PCCONV2D || kernel <= 3),
+              (type != OpType::PCCONV2D || kernel <= 3) && TakesWindow(kernel, params),
           "the kernel doesn't compute this convolution");
   switch (kernel) {
     case 1:

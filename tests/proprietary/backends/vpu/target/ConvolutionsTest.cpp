@@ -3,7 +3,7 @@
 #include <cmath>
 #include <random>
 
-#include "tests/support/VpuNetwork.h"
+#include "tests/proprietary/backends/vpu/target/RandomLayers.h"
 
 // Convolutions of every kind, with each of the DSP's kernels, with one tile and with many.
 
@@ -138,6 +138,64 @@ TEST(VpuConvolutionsTest, FullyConnected) {
       Convolve<FullyConnectedLayer>({3, 600}, {130, 600}, {3, 130}),
   });
 }
+
+// Some kernels are made for one or two windows alone, and are taken on wide pictures.
+TEST(VpuConvolutionsTest, KernelsForCertainWindows) {
+  std::vector<VpuLayer> layers;
+  for (const uint32_t channels : {3, 4}) {
+    for (const uint32_t stride : {1, 2, 4}) {
+      for (const auto& [width, height] : {NNSize{1, 1}, {1, 3}, {3, 1}, {3, 3}, {5, 5}, {7, 7}}) {
+        const Dimensions result = {1, (9 - height) / stride + 1, (70 - width) / stride + 1, 8};
+        layers.push_back(Convolve<Conv2DLayer>({1, 9, 70, channels}, {8, height, width, channels},
+                                               result, {.stride = {stride, stride}}));
+      }
+    }
+  }
+  ExpectVpuRuns(layers);
+}
+
+// Any window up to 5 x 5, mostly on small pictures.
+template <typename Layer>
+VpuLayer Roll(test::Dice& dice) {
+  constexpr bool isTransposed = std::is_same_v<Layer, TransposeConv2DLayer>;
+  constexpr bool isDepthwise = std::is_same_v<Layer, DepthwiseConv2DLayer>;
+  constexpr bool isGrouped = std::is_same_v<Layer, GroupConv2DLayer>;
+  const uint32_t groups = isGrouped ? dice.Roll(2, 4) : 1;
+  const uint32_t inputs = dice.Roll(1, 70), outputs = isDepthwise ? inputs : dice.Roll(1, 70);
+  const Dimensions picture = {dice.Roll(1, 2), dice.Roll(1, 40), dice.Roll(1, 130),
+                              groups * inputs};
+  const uint32_t height = dice.Roll(1, 5), width = dice.Roll(0, 1) ? height : dice.Roll(1, 5);
+  const uint32_t stride = isTransposed ? dice.Roll(2, 3) : 1 << dice.Roll(0, 2);
+  const uint32_t dilation = isTransposed || isGrouped || dice.Roll(0, 2) ? 1 : dice.Roll(2, 3);
+  Window window{.stride = {stride, stride}, .dilation = {dilation, dilation}};
+  window.isPerChannel = !isTransposed && !isGrouped && dice.Roll(0, 2) == 0;
+  const uint32_t rows = dice.Roll(0, (height - 1) / 2), columns = dice.Roll(0, (width - 1) / 2);
+  window.padding = {rows, columns, rows, columns};
+  const auto count = [&](uint32_t extent, uint32_t taps, uint32_t padding) {
+    if (isTransposed) return (extent - 1) * stride + taps - 2 * padding;
+    const uint32_t reach = dilation * (taps - 1) + 1, whole = extent + 2 * padding;
+    return whole < reach ? 0 : (whole - reach) / stride + 1;
+  };
+  const Dimensions result = {picture[0], count(picture[1], height, rows),
+                             count(picture[2], width, columns), groups * outputs};
+  if (result.GetNumElements() == 0) return Roll<Layer>(dice);
+  return Convolve<Layer>(picture, {isDepthwise ? 1 : groups * outputs, height, width, inputs},
+                         result, window);
+}
+
+constexpr test::RandomVpuLayer kKinds[] = {
+    {"Conv2D", Roll<Conv2DLayer>},
+    {"DepthwiseConv2D", Roll<DepthwiseConv2DLayer>},
+    {"GroupConv2D", Roll<GroupConv2DLayer>},
+    {"TransposeConv2D", Roll<TransposeConv2DLayer>},
+};
+
+class VpuRandomConvolutionsTest : public testing::TestWithParam<test::RandomVpuLayer> {};
+
+TEST_P(VpuRandomConvolutionsTest, WhatIsTakenRuns) { GetParam().ExpectRuns(); }
+
+INSTANTIATE_TEST_SUITE_P(, VpuRandomConvolutionsTest, testing::ValuesIn(kKinds),
+                         [](const auto& info) { return info.param.name; });
 
 }  // namespace
 }  // namespace quiren::vpu
