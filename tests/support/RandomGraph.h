@@ -24,7 +24,7 @@ class RandomGraph : public GraphTest {
     const Shape& shape = x->shape;
     const bool isFloat = shape.type == DataType::Float32;
     const bool isPicture = shape.GetRank() == 4 && shape[1] > 1 && shape[2] > 1;
-    switch (Pick(11)) {
+    switch (Pick(12)) {
       case 0:
         return Keep(Add<ReLULayer>({x}));
       case 1:
@@ -43,15 +43,18 @@ class RandomGraph : public GraphTest {
         return isPicture && isFloat ? AddPaddedConvolution(x) : void();
       case 8:
         return isFloat && x->IsInput() && normalises_ ? AddNormalisation(x) : void();
+      case 9:
+        return isFloat ? Keep(Add<PReluLayer>({x, MakeFloats({Pick(2) ? shape.Back() : 1})}))
+                       : void();
       default:
         return isFloat ? AddDifference(x) : void();
     }
   }
 
-  // Both types hold the same numbers, so that nothing is lost on the way.
+  // All types hold the same numbers, so that nothing is lost on the way.
   virtual Shape PickBytes(const Dimensions& dims) {
-    return Pick(2) ? Shape(DataType::UInt8Asymmetric, dims, 0x1p-5f, 128)
-                   : Shape(DataType::Int8Asymmetric, dims, 0x1p-5f, 0);
+    if (Pick(2)) return Shape(DataType::UInt8Asymmetric, dims, 0x1p-5f, 128);
+    return Shape(Pick(2) ? DataType::Int8Asymmetric : DataType::Int8Symmetric, dims, 0x1p-5f, 0);
   }
 
   // Some results are left unread.
@@ -64,7 +67,7 @@ class RandomGraph : public GraphTest {
 
   std::mt19937 random_;
   bool normalises_ = true;
-  std::vector<Tensor*> tensors_ = {AddInput({1, 4, 5, 3}), AddInput({6, 4})};
+  std::vector<Tensor*> tensors_ = {AddInput({1, 5, 4, 6}), AddInput({6, 4})};
 
  private:
   void AddReshape(Tensor* x) {
@@ -114,24 +117,43 @@ class RandomGraph : public GraphTest {
     return Add<PadLayer>(result, {x, MakePairs(paddings)});
   }
 
+  struct Window {
+    NNSize size, stride;
+    NNPadding padding;
+  };
+  // `result` has the extents of the picture, and gets a pixel for each place of the window instead.
+  // Some windows pad the picture themselves.
+  Window PickWindow(Shape& result) {
+    uint32_t &height = result[1], &width = result[2];
+    const NNSize size{.width = 1 + Pick(std::min(3u, width)),
+                      .height = 1 + Pick(std::min(3u, height))};
+    const NNSize stride{.width = 1 + Pick(2), .height = 1 + Pick(2)};
+    NNPadding padding;
+    if (Pick(4) == 0) {
+      padding = {Pick(size.height), Pick(size.width), Pick(size.height), Pick(size.width)};
+    }
+    height = (height + padding.top + padding.bottom - size.height) / stride.height + 1;
+    width = (width + padding.left + padding.right - size.width) / stride.width + 1;
+    return {size, stride, padding};
+  }
+
   void AddPaddedPool(Tensor* x) {
+    if (x->shape.type == DataType::Float32 && Pick(2)) x = Add<ReLULayer>({x});
     x = AddPadding(x);
-    const uint32_t window = std::min({3u, x->shape[1], x->shape[2]});
     Shape result = x->shape;
-    for (size_t i : {1, 2}) result[i] -= window - 1;
-    const NNSize size{window, window}, stride{1, 1};
-    Keep(Pick(2) ? Add<MaxPool2DLayer>(result, {x}, NNSize{size}, NNSize{stride}, NNPadding{})
-                 : Add<AvgPool2DLayer>(result, {x}, NNSize{size}, NNSize{stride}, NNPadding{}));
+    auto [size, stride, padding] = PickWindow(result);
+    Keep(Pick(2) ? Add<MaxPool2DLayer>(result, {x}, size, stride, padding)
+                 : Add<AvgPool2DLayer>(result, {x}, size, stride, padding));
   }
 
   void AddPaddedConvolution(Tensor* x) {
     Tensor* padded = AddPadding(x);
-    const uint32_t stride = 1 + Pick(2), channels = x->shape.Back();
     Shape result = padded->shape;
-    for (size_t i : {1, 2}) result[i] = (result[i] - 2) / stride + 1;
+    auto [size, stride, padding] = PickWindow(result);
     result[3] = 2;
-    Keep(Add<Conv2DLayer>(result, {padded, MakeFloats({2, 2, 2, channels}), MakeFloats({2})},
-                          NNSize{stride, stride}, NNPadding{}, NNSize{1, 1}));
+    Tensor* filter = MakeFloats({2, size.height, size.width, x->shape.Back()});
+    Keep(
+        Add<Conv2DLayer>(result, {padded, filter, MakeFloats({2})}, stride, padding, NNSize{1, 1}));
   }
 
   // Of the last axis, spelled out.

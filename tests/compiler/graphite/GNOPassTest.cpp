@@ -222,14 +222,18 @@ TEST_F(GNOPassTest, PrintsWhatCanBeCut) {
   BeginLayer(5);
   Tensor* x = Add<qir::EluLayer>({AddInput({2, 4, 4, 3})}, 1.0f);
   builder.origin = nullptr;
-  AddOutput(Add<qir::SoftMaxLayer>({x}, 1.0f, 3u));
+  x = Add<qir::SoftMaxLayer>({x}, 1.0f, 3u);
+  x = Add<qir::ReshapeLayer>({x->shape.type, {4, 2, 4, 3}}, {x});
+  AddOutput(Add<qir::TransposeLayer>({x->shape.type, {2, 4, 4, 3}}, {x, MakeInts({1, 0, 2, 3})}));
   testing::internal::CaptureStdout();
   ASSERT_TRUE(Run({"--gno=Caps"}));
   EXPECT_EQ(testing::internal::GetCapturedStdout(),
             "Dump tile capability of each layer...\n"
             "QIR[0]: EluLayer<5>                 : N:1, H:0, W:0, C:0\n"
             "QIR[1]: SoftMaxLayer<Unknown>       : N:0, H:0, W:0, C:0\n"
-            "QIR[2]: OutputLayer<Unknown>        : N:0, H:0, W:0, C:0\n"
+            "QIR[2]: ReshapeLayer<Unknown>       : N:0, H:0, W:0, C:0\n"
+            "QIR[3]: TransposeLayer<Unknown>     : N:0, H:0, W:0, C:0\n"
+            "QIR[4]: OutputLayer<Unknown>        : N:0, H:0, W:0, C:0\n"
             "Dump tile capability done\n");
 }
 

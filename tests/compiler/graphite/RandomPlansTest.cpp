@@ -7,6 +7,7 @@
 #include "compiler/graphite/Agent.h"
 #include "compiler/graphite/GNOPass.h"
 #include "qir/passes/LayerOrder.h"
+#include "tests/support/DerivedExtents.h"
 #include "tests/support/GraphTest.h"
 #include "tests/support/RandomPlans.h"
 #include "tests/support/TestTarget.h"
@@ -328,6 +329,7 @@ bool RunAgent(RandomGraph& network, const std::string& name, Orders orders) {
   EXPECT_TRUE(GNOPass(options, {}, std::move(orders)).Run(network.graph));
   EXPECT_TRUE(network.graph.Verify());
   EXPECT_TRUE(CheckLayerOrder(network.graph));
+  test::ExpectDerivedExtents(network.graph);
   const auto after = run();
   bool isSame = after.size() == before.size();
   for (size_t i = 0; isSame && i < after.size(); ++i) {

@@ -3,6 +3,7 @@
 
 #include "qir/Validation.h"
 #include "qir/passes/Passes.h"
+#include "tests/support/DerivedExtents.h"
 #include "tests/support/RandomGraph.h"
 
 namespace quiren::qir {
@@ -18,7 +19,7 @@ auto GetSeeds() {
     return given ? std::atoi(given) : otherwise;
   };
   const uint32_t first = read("QUIREN_FIRST", 0);
-  return testing::Range(first, first + read("QUIREN_RANDOM_GRAPHS", 500));
+  return testing::Range(first, first + read("QUIREN_RANDOM_GRAPHS", 1500));
 }
 
 class RandomGraphTest : public test::RandomGraph, public testing::WithParamInterface<uint32_t> {
@@ -34,6 +35,7 @@ TEST_P(RandomGraphTest, KeepsItsNumbers) {
     const std::string before = Print();
     RunAndCompare(std::move(pass), tolerance);
     EXPECT_TRUE(graph.Verify());
+    test::ExpectDerivedExtents(graph);
     if (HasFailure()) GTEST_FAIL() << before << "became\n" << Print();
   };
   // Sound layers may be refused.
@@ -83,7 +85,7 @@ class RandomRangesTest : public RandomGraphTest {
     Shape result = PickBytes(x->shape);
     if (Pick(9) == 0) return Keep(Add<CastLayer>(result, {x}));
     while (result.type != x->shape.type) result = PickBytes(x->shape);
-    switch (Pick(8)) {
+    switch (Pick(9)) {
       case 0:
         return Keep(Add<ReLULayer>(result, {x}));
       case 1:
@@ -98,6 +100,10 @@ class RandomRangesTest : public RandomGraphTest {
         return x->shape.GetRank() == 4 ? AddPointwise(x) : void();
       case 6:  // there and back
         return Keep(Add<RequantizeLayer>(x->shape, {Add<RequantizeLayer>(result, {x})}));
+      case 7:  // nothing but a conversion
+        return x->shape.GetRank() == 4
+                   ? Keep(Add<MaxPool2DLayer>(result, {x}, NNSize{1, 1}, NNSize{1, 1}, NNPadding{}))
+                   : void();
       default:
         return Keep(Add<RequantizeLayer>(result, {x}));
     }
@@ -109,12 +115,14 @@ class RandomRangesTest : public RandomGraphTest {
     for (int8_t& weight : weights) weight = Pick(256);
     const Shape filter(DataType::Int8Symmetric, {filters, 1, 1, channels}, 0x1p-7f);
     const Shape bias(DataType::Int32Symmetric, {filters}, x->shape.GetScale() * filter.GetScale());
+    const uint32_t rowsAbove = Pick(4) == 0;
     Dimensions result = x->shape;
+    result[1] += rowsAbove;
     result[3] = filters;
     Keep(Add<Conv2DLayer>(PickBytes(result),
                           {x, context.CreateConstant<int8_t>(filter, weights),
                            context.CreateFilledConstant(bias, 100)},
-                          NNSize{1, 1}, NNPadding{}, NNSize{1, 1}));
+                          NNSize{1, 1}, NNPadding{.top = rowsAbove}, NNSize{1, 1}));
   }
 };
 
