@@ -83,6 +83,7 @@ TEST(Shape, ComparesQuantisationWithTolerance) {
   EXPECT_FALSE(a == c);
   EXPECT_FALSE(HasSameQuantization(a, c));
   EXPECT_TRUE(HasSameQuantization(a, f));
+  EXPECT_FALSE(HasSameQuantization(a, {a.type, {1}, a.GetScale(), a.GetZeroPoint() + 1}));
 }
 
 TEST(Parameters, Text) {

@@ -88,8 +88,10 @@ TEST_F(DataTypeConversionTest, SymmetricInt8FollowsWhereTypesMustAgree) {
             "RequantizeLayer RequantizeLayer ElementWiseMulLayer ElementWiseAddLayer "
             "RequantizeLayer ReLULayer RequantizeLayer ElementWiseAddLayer");
   for (size_t i : {1, 2}) EXPECT_EQ(graph.outputs[i]->GetInput(0)->shape, symmetric);
+  const Layer& conversion = *graph.outputs[1]->GetInput(0)->GetProducer();
+  EXPECT_EQ(conversion.GetInput(0)->shape.type, DataType::UInt8Asymmetric);
   // Where nobody takes the conversion, the operation isn't promised.
-  EXPECT_EQ(graph.outputs[1]->GetInput(0)->GetProducer()->origin, builder.origin);
+  EXPECT_EQ(conversion.origin, builder.origin);
 }
 
 TEST_F(DataTypeConversionTest, FiltersWithAScaleForEachChannelStayInt8) {
@@ -105,11 +107,14 @@ TEST_F(DataTypeConversionTest, GraphsInsideTheNetworkTakeUInt8) {
   Graph& body = *context.GetModule().AddGraph();
   Tensor* x = body.AddInput(int8, {});
   Tensor* y = GraphBuilder(body).Create<ReLULayer>(int8, x)->GetOutput();
+  Tensor* other = body.AddInput({DataType::Float32, {1, 3}}, {});
   body.AddOutput(y, {});
+  body.AddOutput(other, {});
   ConvertAsymInt8ToAsymUInt8Pass().Run(body);
   EXPECT_EQ(x->shape, uint8);
   EXPECT_EQ(y->shape, uint8);
-  EXPECT_EQ(body.size(), 2u);
+  EXPECT_EQ(other->shape.type, DataType::Float32);
+  EXPECT_EQ(body.size(), 3u);
 }
 
 TEST_F(DataTypeConversionTest, NetworksOfUnknownSizeStayInt8) {

@@ -62,6 +62,7 @@ TEST_F(DecomposeQLSTMV2PassTest, SmallLayersComputeTheSame) {
   }
   RunAndCompare(DecomposeQLSTMV2Pass(), 0.03f);
   EXPECT_THAT(Kinds(), Not(HasSubstr("QLSTMV2Layer")));
+  EXPECT_THAT(Kinds(), Not(HasSubstr("UpdateInputLayer")));
 }
 
 TEST_F(DecomposeQLSTMV2PassTest, SumsHaveTheScaleOfTheirGate) {

@@ -37,46 +37,66 @@ TEST_F(MergePadIntoUsersPassTest, ConvolutionsPadThemselves) {
                                  "  padding: (T:1, R:1, B:1, L:1)\n"));
 }
 
-// Accelerators pad by no more than 15, and by less than their window.
+// Accelerators pad by no more than 15, and by less than their window. One side is enough.
 TEST_F(MergePadIntoUsersPassTest, LargeFramesStay) {
-  const auto convolve = [&](uint32_t frame, uint32_t window, uint32_t dilation) {
-    const uint32_t height = 6 + 2 * frame, width = 5 + 2 * frame;
-    const auto side = static_cast<int32_t>(frame);
-    Tensor* padded = Add<PadLayer>({DataType::Float32, {1, height, width, 4}},
-                                   {x, MakePairs({0, 0, side, side, side, side, 0, 0})});
-    const uint32_t reach = dilation * (window - 1);
-    const uint32_t channels = 2;
-    AddOutput(Add<Conv2DLayer>(
-        {DataType::Float32, {1, height - reach, width - reach, channels}},
-        {padded, MakeFloats({channels, window, window, 4}), MakeFloats({channels})}, NNSize{1, 1},
-        NNPadding{}, NNSize{dilation, dilation}));
-    RunAndCompare(MergePadIntoUsersPass());
-    const std::string kinds = Kinds();
-    graph.Clear();
-    graph.outputs.clear();
-    return kinds == "Conv2DLayer";
+  const auto convolve = [&](int32_t frame, uint32_t window, uint32_t dilation,
+                            std::string_view expected) {
+    for (const size_t side : {2, 3, 4, 5}) {
+      std::vector<int32_t> paddings(8);
+      std::fill_n(paddings.begin() + 2, 4, frame - 1);
+      paddings[side] = frame;
+      const uint32_t height = 6 + paddings[2] + paddings[3], width = 5 + paddings[4] + paddings[5];
+      Tensor* padded =
+          Add<PadLayer>({DataType::Float32, {1, height, width, 4}}, {x, MakePairs(paddings)});
+      const uint32_t reach = dilation * (window - 1);
+      const uint32_t channels = 2;
+      AddOutput(Add<Conv2DLayer>(
+          {DataType::Float32, {1, height - reach, width - reach, channels}},
+          {padded, MakeFloats({channels, window, window, 4}), MakeFloats({channels})}, NNSize{1, 1},
+          NNPadding{}, NNSize{dilation, dilation}));
+      RunAndCompare(MergePadIntoUsersPass());
+      EXPECT_EQ(Kinds(), expected) << frame << " on side " << side;
+      graph.Clear();
+      graph.outputs.clear();
+    }
   };
-  EXPECT_TRUE(convolve(2, 3, 1));
-  EXPECT_FALSE(convolve(3, 3, 1));
-  EXPECT_TRUE(convolve(4, 3, 2));
-  EXPECT_FALSE(convolve(1, 1, 2));
-  EXPECT_TRUE(convolve(15, 3, 8));
-  EXPECT_FALSE(convolve(16, 3, 8));
+  convolve(2, 3, 1, "Conv2DLayer");
+  convolve(3, 3, 1, "PadLayer Conv2DLayer");
+  convolve(4, 3, 2, "Conv2DLayer");
+  convolve(1, 1, 2, "PadLayer Conv2DLayer");
+  convolve(15, 3, 8, "Conv2DLayer");
+  convolve(16, 3, 8, "PadLayer Conv2DLayer");
 }
 
 TEST_F(MergePadIntoUsersPassTest, PadsOnlyAsFarAsTheLastWindowReaches) {
   Tensor* result = Convolve(Pad(x, {1, 8, 7, 4}), {1, 3, 3, 4}, 2);
+  Tensor* highest = Add<MaxPool2DLayer>({DataType::Float32, {1, 3, 3, 4}},
+                                        {Pad(Add<ReLULayer>({x}), {1, 8, 7, 4})}, NNSize{3, 3},
+                                        NNSize{2, 2}, NNPadding{});
   AddOutput(result);
+  AddOutput(highest);
   RunAndCompare(MergePadIntoUsersPass());
-  EXPECT_EQ(result->GetProducer()->As<Conv2DLayer>()->padding,
-            (NNPadding{.top = 1, .right = 1, .bottom = 0, .left = 1}));
+  const NNPadding expected{.top = 1, .right = 1, .bottom = 0, .left = 1};
+  EXPECT_EQ(result->GetProducer()->As<Conv2DLayer>()->padding, expected);
+  EXPECT_EQ(highest->GetProducer()->As<MaxPool2DLayer>()->padding, expected);
 }
 
 TEST_F(MergePadIntoUsersPassTest, TakesTheWholeFrameForUnknownExtents) {
-  Tensor* unknown = AddInput({1, kDynamic, 5, 4});
-  Tensor* result = Convolve(Pad(unknown, {1, kDynamic, 7, 4}), {1, kDynamic, 3, 4}, 2);
+  const Dimensions open{1, kDynamic, kDynamic, 4};
+  Tensor* padded = Add<PadLayer>({DataType::Float32, open},
+                                 {AddInput(open), MakePairs({0, 0, 0, 1, 0, 2, 0, 0})});
+  Tensor* result = Convolve(padded, open, 2);
   MergePadIntoUsersPass().Run(graph);
-  EXPECT_EQ(result->GetProducer()->As<Conv2DLayer>()->padding, (NNPadding{1, 1, 1, 1}));
+  EXPECT_EQ(result->GetProducer()->As<Conv2DLayer>()->padding,
+            (NNPadding{.top = 0, .right = 2, .bottom = 1, .left = 0}));
+}
+
+TEST_F(MergePadIntoUsersPassTest, KeepsTheFrameWhereNoTargetPads) {
+  AddOutput(Convolve(Pad(x, {1, 8, 7, 4}), {1, 6, 5, 4}));
+  MergePadIntoUsersPass([](auto, const Graph& candidate) {
+    return !candidate.front().As<Conv2DLayer>()->padding.IsNonZero();
+  }).Run(graph);
+  EXPECT_EQ(Kinds(), "PadLayer Conv2DLayer");
 }
 
 TEST_F(MergePadIntoUsersPassTest, KeepsTheFrameForThoseWhoSeeTheDifference) {

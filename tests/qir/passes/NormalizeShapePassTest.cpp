@@ -17,7 +17,7 @@ class NormalizeShapePassTest : public test::GraphTest {
     return Add<TransposeLayer>({DataType::Float32, result}, {x, MakeInts(std::move(order))});
   }
   Tensor* Pad(Tensor* x, const Dimensions& result, std::vector<int32_t> paddings) {
-    return Add<PadLayer>({DataType::Float32, result}, {x, MakeInts(std::move(paddings))});
+    return Add<PadLayer>({DataType::Float32, result}, {x, MakePairs(std::move(paddings))});
   }
   static llvm::ArrayRef<int32_t> GetInts(Tensor* result, uint32_t operand = 1) {
     return GetConstantValues<int32_t>(result->GetProducer()->GetInput(operand));
@@ -35,8 +35,13 @@ TEST_F(NormalizeShapePassTest, ParametersFollowTheirAxes) {
   Tensor* slice = Add<SliceLayer>({DataType::Float32, {2, 1}}, {x, begin, MakeInts({2, 1})});
   // The same constant says where it begins and how far it steps.
   Tensor* strided = Add<StridedSliceLayer>({DataType::Float32, {2, 1}}, {x, begin, begin});
-  for (Tensor* result : {concat, transpose, softMax, mean, pad, slice, strided}) AddOutput(result);
+  Tensor* tile = Add<TileLayer>({DataType::Float32, {6, 12}}, {x, MakeInts({2, 3})});
+  for (Tensor* result : {concat, transpose, softMax, mean, pad, slice, strided, tile}) {
+    AddOutput(result);
+  }
+  ASSERT_TRUE(graph.Verify());
   RunAndCompare(NormalizeShapePass());
+  EXPECT_TRUE(graph.Verify());
 
   EXPECT_EQ(x->shape.dims(), (Dimensions{1, 1, 3, 4}));
   EXPECT_EQ(concat->shape.dims(), (Dimensions{1, 1, 3, 8}));
@@ -49,6 +54,7 @@ TEST_F(NormalizeShapePassTest, ParametersFollowTheirAxes) {
   EXPECT_THAT(GetInts(slice, 2), ElementsAre(1, 1, 2, 1));
   EXPECT_THAT(GetInts(strided, 1), ElementsAre(0, 0, 1, 2));
   EXPECT_THAT(GetInts(strided, 2), ElementsAre(1, 1, 1, 2));
+  EXPECT_THAT(GetInts(tile), ElementsAre(1, 1, 2, 3));
 }
 
 TEST_F(NormalizeShapePassTest, AnUnknownBatchStaysOutside) {
@@ -70,8 +76,12 @@ TEST_F(NormalizeShapePassTest, VolumesMergeWhereTheyCan) {
   AddOutput(Mean(x, {2, 3, 2, 2, 1}, 4));
   AddOutput(Transpose(alone, {1, 2, 3, 2, 4}, {0, 2, 1, 3, 4}));
   AddOutput(Pad(alone, {1, 4, 2, 2, 4}, {0, 0, 1, 0, 0, 0, 0, 0, 0, 0}));
+  Tensor* picture = AddInput({1, 2, 2, 4});
+  Tensor* pack = Add<PackLayer>({DataType::Float32, {1, 2, 2, 2, 4}}, {picture, picture}, 1u);
+  AddOutput(pack);
   RunAndCompare(NormalizeShapePass(), 1e-6f);
-  EXPECT_EQ(Kinds(), "ElementWiseAddLayer MeanLayer TransposeLayer PadLayer");
+  EXPECT_EQ(Kinds(), "ElementWiseAddLayer MeanLayer TransposeLayer PadLayer PackLayer");
+  EXPECT_EQ(pack->GetProducer()->As<PackLayer>()->axis, 0u);
   EXPECT_EQ(x->shape.dims(), (Dimensions{6, 2, 2, 4}));
 }
 

@@ -28,12 +28,13 @@ class RewritePatternPassTest : public test::GraphTest {
   Tensor* Mean(Tensor* y, const std::vector<int32_t>& axes) {
     return Add<MeanLayer>(WithoutAxes(y->shape, axes), {y, MakeInts(axes)}, true);
   }
-  // The last dimension as a picture of one channel.
-  Tensor* PooledMean(Tensor* y) {
-    const uint32_t rows = y->shape[1], length = y->shape.Back();
-    Tensor* picture = Add<ReshapeLayer>({y->shape.type, {1, rows, length, 1}}, {y});
-    return Add<AvgPool2DLayer>(WithoutAxes(y->shape, {-1}), {picture}, NNSize{length, 1},
-                               NNSize{1, 1}, NNPadding{});
+  // The mean of every five elements, or of as many as another window covers. The picture has one
+  // channel, and is as wide as the window.
+  Tensor* PooledMean(Tensor* y, NNSize window = {5, 1}) {
+    const uint32_t height = y->shape.GetNumElements() / window.width;
+    Tensor* picture = Add<ReshapeLayer>({y->shape.type, {1, height, window.width, 1}}, {y});
+    return Add<AvgPool2DLayer>(WithoutAxes(y->shape, {-1}), {picture}, NNSize{window},
+                               NNSize{1, window.height}, NNPadding{});
   }
   Tensor* Epsilon(float value) {
     return context.CreateConstant<float>({DataType::Float32, {1}}, value);
@@ -99,10 +100,14 @@ TEST_F(RewritePatternPassTest, LeavesEverythingElse) {
   EXPECT_EQ(Kinds(), kUnchanged);
 }
 
-TEST_F(RewritePatternPassTest, LeavesOtherDifferencesAndQuotients) {
-  const std::pair<Tensor*, float> cases[] = {{AddInput(x->shape), 1}, {x, 2}};
-  for (const auto& [minuend, numerator] : cases) {
-    Tensor* d = Add<ElementWiseSubLayer>({minuend, PooledMean(x)});
+TEST_F(RewritePatternPassTest, LeavesOtherDifferencesQuotientsAndMeans) {
+  const std::tuple<Tensor*, float, NNSize> cases[] = {
+      {AddInput(x->shape), 1, {5, 1}},
+      {x, 2, {5, 1}},
+      {x, 1, {1, 4}},  // three means of four elements each: the last three are left out
+  };
+  for (const auto& [minuend, numerator, window] : cases) {
+    Tensor* d = Add<ElementWiseSubLayer>({minuend, PooledMean(x, window)});
     Tensor* variance = PooledMean(Add<SquareLayer>({d}));
     Tensor* root = Add<SqrtLayer>({Add<ElementWiseAddLayer>({variance, Epsilon(1e-6f)})});
     Tensor* factor = Add<ElementWiseDivLayer>(root->shape, {Epsilon(numerator), root});
@@ -114,11 +119,15 @@ TEST_F(RewritePatternPassTest, LeavesOtherDifferencesAndQuotients) {
 }
 
 TEST_F(RewritePatternPassTest, SpellsTanhOfLogWithoutEither) {
-  Tensor* half = AddInput({DataType::Float16, {4, 8}});
-  AddOutput(Add<TanhLayer>({Add<LogLayer>({half})}));
-  RunAndCompare(RewritePatternPass(TakeAll), 2e-3f, 0.01f, 1000);  // squares beyond Float16
-  EXPECT_EQ(Kinds(),
-            "ElementWiseMulLayer ElementWiseAddLayer ElementWiseDivLayer ElementWiseSubLayer");
+  // The curve bends below 2, and the square of 1000 is beyond Float16.
+  for (const float highest : {2, 1000}) {
+    AddOutput(Add<TanhLayer>({Add<LogLayer>({AddInput({DataType::Float16, {4, 8}})})}));
+    RunAndCompare(RewritePatternPass(TakeAll), 2e-3f, 0.01f, highest);
+    EXPECT_EQ(Kinds(),
+              "ElementWiseMulLayer ElementWiseAddLayer ElementWiseDivLayer ElementWiseSubLayer");
+    graph.Clear();
+    graph.outputs.clear();
+  }
 }
 
 }  // namespace

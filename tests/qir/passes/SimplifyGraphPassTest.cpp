@@ -1,3 +1,4 @@
+#include "qir/LayerQueries.h"
 #include "qir/passes/Passes.h"
 #include "tests/support/GraphTest.h"
 
@@ -63,11 +64,20 @@ TEST_F(SimplifyGraphPassTest, KeepsWhatMayChangeAnUnknownExtent) {
   EXPECT_EQ(Simplify(StridedSlice(x, {1, 1, 1, 1})), "");
   EXPECT_EQ(Simplify(StridedSlice(x, {-1, 1, 1, 1})), "");
   EXPECT_EQ(Simplify(StridedSlice(x, {1, -1, 1, 1})), "StridedSliceLayer");
+  EXPECT_EQ(Simplify(StridedSlice(AddInput({2, 1, 1, 1}), {-1, 1, 1, 1})), "StridedSliceLayer");
   EXPECT_EQ(Simplify(StridedSlice(unknown, {1, 2, 2, 1})), "StridedSliceLayer");
   EXPECT_EQ(Simplify(UnitPool<AvgPool2DLayer>(unknown, {1, 1, 1, 1})), "AvgPool2DLayer");
   EXPECT_EQ(Simplify(UnitPool<AvgPool2DLayer>(unknown, {}, {3, 3})), "AvgPool2DLayer");
   EXPECT_EQ(Simplify(UnitPool<AvgPool2DLayer>(unknown, {}, {1, 1}, {2, 2})), "AvgPool2DLayer");
   EXPECT_EQ(Simplify(Add<PadLayer>({unknown, MakePairs({0, 0, 1, 1, 1, 1, 0, 0})})), "PadLayer");
+}
+
+// A piece may be as large as what it reads, and still lie elsewhere.
+TEST_F(SimplifyGraphPassTest, KeepsPiecesOfAResizedPicture) {
+  Tensor* piece = Resize(x);
+  piece->GetProducer()->annotations.Set(context.InternString(kResizeParameter),
+                                        context.CreateAnnotation(0.5));
+  EXPECT_EQ(Simplify(piece), "ResizeLayer");
 }
 
 TEST_F(SimplifyGraphPassTest, TransposesOfUnitExtentsAreReshapes) {

@@ -77,12 +77,13 @@ TEST(MemoryMap, TouchesOnlyTheCodeThatLeadsToAMovedBuffer) {
   MemoryMap map;
   BindingList bindings;
   for (uint32_t i = 0; i < 3; ++i) {
-    map.AddBuffer(8, BufferType::kTemporary, MemoryAffinity::kDram, 0, i);
+    map.AddBuffer(0x18, BufferType::kTemporary, MemoryAffinity::kDram, 0, i);
     map.mObjectMap.push_back(MemoryObject::MakeRaw(i, 4, i));
     bindings.Add(8 * i, 2 - i, 2);
     bindings.Add(8 * i + 4, 2 - i, 2, 4);
   }
   map.mBufferMap[2].mapped = false;
+  map.mObjectMap[1].offsetInBuffer = 0x10;
   uint64_t addresses[] = {0x100, 0x200, 0x300};
   uint32_t code[6] = {}, moved[6] = {};
   const auto run = [&](uint32_t* to) {
@@ -91,22 +92,22 @@ TEST(MemoryMap, TouchesOnlyTheCodeThatLeadsToAMovedBuffer) {
                         [&](uint64_t handle) { return addresses[handle]; });
   };
   run(code);
-  EXPECT_THAT(code, ElementsAre(0, 0, 0x200, 0x204, 0x100, 0x104));
+  EXPECT_THAT(code, ElementsAre(0, 0, 0x210, 0x214, 0x100, 0x104));
   run(code);
   EXPECT_THAT(code, Each(0));
   addresses[1] = 0x280;
   run(code);
-  EXPECT_THAT(code, ElementsAre(0, 0, 0x280, 0x284, 0, 0));
+  EXPECT_THAT(code, ElementsAre(0, 0, 0x290, 0x294, 0, 0));
   map.mBufferMap[2].mapped = true;
   run(code);
   EXPECT_THAT(code, ElementsAre(0x300, 0x304, 0, 0, 0, 0));
   run(moved);
-  EXPECT_THAT(moved, ElementsAre(0x300, 0x304, 0x280, 0x284, 0x100, 0x104));
+  EXPECT_THAT(moved, ElementsAre(0x300, 0x304, 0x290, 0x294, 0x100, 0x104));
 
   // Someone else may have written another address in between.
   map.MapBuffers(bindings, reinterpret_cast<uint8_t*>(moved), [](uint64_t) { return 0; });
   run(moved);
-  EXPECT_THAT(moved, ElementsAre(0x300, 0x304, 0x280, 0x284, 0x100, 0x104));
+  EXPECT_THAT(moved, ElementsAre(0x300, 0x304, 0x290, 0x294, 0x100, 0x104));
 }
 
 TEST(MemoryMap, KeepsObjectsSortedAndBufferIdsUnique) {

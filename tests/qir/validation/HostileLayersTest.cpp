@@ -83,18 +83,24 @@ template <typename T>
 void CheckKind() {
   if constexpr (!std::is_same_v<T, CompositeLayer>) {
     LayerMaker maker(static_cast<uint32_t>(T::kKind));
+    host::TakeLogRecords();
     for (int i = 0; i < 100; ++i) {
       const LayerPtr<T> layer = maker.Make<T>();
-      ValidateLayer(*layer);
+      const bool isValid = ValidateLayer(*layer);
+      EXPECT_EQ(host::TakeLogTexts().empty(), isValid) << layer->GetKindName();
       std::vector<Dimensions> inputs(layer->GetNumInputs());
       for (Dimensions& dims : inputs) dims = maker.MakeDimensions();
       const auto shapes = DeriveOutputShapes(*layer, inputs);
+      // An answer may come with a warning.
+      const bool isRefused = std::ranges::any_of(
+          host::TakeLogTexts(), [](const std::string& text) { return text.starts_with("ERROR"); });
+      EXPECT_EQ(isRefused, !shapes) << layer->GetKindName();
       EXPECT_TRUE(!shapes || shapes->size() == layer->GetNumOutputs()) << layer->GetKindName();
     }
-    host::TakeLogRecords();
   }
 }
 
+// Nor is any refused in silence, or taken in spite of a failed check.
 TEST(HostileLayers, NeverEndTheProcess) {
 #define LAYER(id, name, family, inputs, results, params) CheckKind<name>();
 #include "qir/LayerKinds.def"
