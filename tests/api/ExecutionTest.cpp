@@ -539,6 +539,12 @@ class FenceTest : public ExecutionTest {
               0);
     return EventPtr(event);
   }
+  std::thread SignalSoon() {
+    return std::thread([this] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      eventfd_write(fence.Get(), 1);
+    });
+  }
 
   const FileDescriptor file = MakeFile(4096), fence{eventfd(0, EFD_CLOEXEC)};
   const MemoryPtr memory = MakeMemory(file, 4096, 0);
@@ -556,6 +562,14 @@ TEST_F(FenceTest, RunsBehindFences) {
     EXPECT_THAT(ReadOutput(), ElementsAre(11, 22, 33, 44));
     ASSERT_EQ(pwrite(file.Get(), Vector(4).data(), 16, kOutput), 16);
   }
+}
+
+TEST_F(FenceTest, FreeingAnEventWaitsForTheOutputs) {
+  EventPtr done = StartBehind(fence);
+  std::thread signaller = SignalSoon();
+  done.reset();
+  EXPECT_THAT(ReadOutput(), ElementsAre(11, 22, 33, 44));
+  signaller.join();
 }
 
 // What is copied comes too early, or too late, for a fence.
@@ -599,10 +613,7 @@ TEST_F(FenceTest, TheNextExecutionWaitsForTheOneBeforeIt) {
   }
   ASSERT_EQ(QuirenExecution_setOutput(&next, 0, nullptr, sum.data(), 16), 0);
   const EventPtr done = StartBehind(fence);
-  std::thread signaller([this] {
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    eventfd_write(fence.Get(), 1);
-  });
+  std::thread signaller = SignalSoon();
   EXPECT_EQ(QuirenExecution_compute(&next), 0);
   signaller.join();
   EXPECT_THAT(ReadOutput(), ElementsAre(11, 22, 33, 44));

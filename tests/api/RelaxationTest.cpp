@@ -41,6 +41,34 @@ ModelPtr MakePoolModel(int32_t type) {
   return ModelPtr(model);
 }
 
+// A compilation for debugging, with a folder for its reports.
+class DebugCompilation {
+ public:
+  explicit DebugCompilation(const ModelPtr& model) {
+    std::filesystem::create_directories(report_);
+    QuirenDebug_setReportPath(model.get(), report_.c_str());
+    QuirenCompilation* created = nullptr;
+    EXPECT_EQ(QuirenCompilation_createForDebug(model.get(), &created), 0);
+    compilation.reset(created);
+  }
+  ~DebugCompilation() { std::filesystem::remove_all(report_); }
+
+  CompilationPtr compilation;
+
+ private:
+  const std::string report_ = testing::TempDir() + "relaxed-" + std::to_string(getpid()) + "/";
+};
+
+void ExpectResult(const CompilationPtr& compilation, float result) {
+  const ExecutionPtr execution = Start(compilation);
+  const std::array<float, 4> input = {1, 2, 3, 4};
+  std::array<float, 1> output = {};
+  QuirenExecution_setInput(execution.get(), 0, nullptr, input.data(), sizeof(input));
+  QuirenExecution_setOutput(execution.get(), 0, nullptr, output.data(), sizeof(output));
+  EXPECT_EQ(QuirenExecution_compute(execution.get()), 0);
+  EXPECT_THAT(output, ElementsAre(result));
+}
+
 // The CPU averages in Float32 alone, but takes maxima in half precision as well.
 TEST(Relaxation, NeverCostsANetworkItsTarget) {
   const struct {
@@ -66,13 +94,10 @@ TEST(Relaxation, NeverCostsANetworkItsTarget) {
       EXPECT_THAT(log, warning);
     }
 
-    const ExecutionPtr execution = Start(compilation);
-    const std::array<float, 4> input = {1, 2, 3, 4};
-    std::array<float, 1> output = {};
-    QuirenExecution_setInput(execution.get(), 0, nullptr, input.data(), sizeof(input));
-    QuirenExecution_setOutput(execution.get(), 0, nullptr, output.data(), sizeof(output));
-    EXPECT_EQ(QuirenExecution_compute(execution.get()), 0);
-    EXPECT_THAT(output, ElementsAre(result));
+    ExpectResult(compilation, result);
+    const DebugCompilation debug(model);
+    ASSERT_EQ(QuirenCompilation_finish(debug.compilation.get()), 0);
+    ExpectResult(debug.compilation, result);
   }
 }
 
@@ -105,9 +130,8 @@ TEST(Relaxation, AFailureIsExplainedByTheAttemptThatCameFurther) {
   expectReport();
 }
 
-// However the caller asked for it, by the model or by an option. `compilation` is a new one.
+// However the caller asked for it, by the model or by an option of `compilation`.
 void ExpectHalvesWithoutConversion(const CompilationPtr& compilation) {
-  QuirenCompilation_setOptimizationString(compilation.get(), "--suppress-input --suppress-output");
   ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
   const std::array<uint16_t, 4> input = {0x3C00, 0x4000, 0x4200, 0x4400};
   std::array<uint16_t, 1> output = {};
@@ -123,14 +147,13 @@ void ExpectHalvesWithoutConversion(const CompilationPtr& compilation) {
 
 TEST(Relaxation, WithoutConversionTheCallersBuffersHoldHalves) {
   const ModelPtr model = MakePoolModel(QUIREN_MAX_POOL_2D);
+  const CompilationPtr asked = Create(model);
+  QuirenCompilation_setOptimizationString(asked.get(), "--suppress-input --suppress-output");
+  ExpectHalvesWithoutConversion(asked);
+  QuirenModel_suppressInputConversion(model.get(), true);
+  QuirenModel_suppressOutputConversion(model.get(), true);
   ExpectHalvesWithoutConversion(Create(model));
-  const std::string report = testing::TempDir() + "relaxed-" + std::to_string(getpid()) + "/";
-  std::filesystem::create_directories(report);
-  QuirenDebug_setReportPath(model.get(), report.c_str());
-  QuirenCompilation* compilation = nullptr;
-  ASSERT_EQ(QuirenCompilation_createForDebug(model.get(), &compilation), 0);
-  ExpectHalvesWithoutConversion(CompilationPtr(compilation));
-  std::filesystem::remove_all(report);
+  ExpectHalvesWithoutConversion(DebugCompilation(model).compilation);
 }
 
 // An input that is an output, too, and has an extent that only the execution tells.

@@ -69,6 +69,7 @@ class CacheTest : public testing::Test {
     size_t size;
     // Only what was compiled here can be stored.
     const bool isCompiled = QuirenCompilation_getCompiledNetworkSize(compilation.get(), &size) == 0;
+    EXPECT_EQ(QuirenCompilation_finish(compilation.get()), QUIREN_BAD_STATE) << "the second time";
     return {result, isCompiled, log, compilation->GetQoSHints().priorityLevel};
   }
 

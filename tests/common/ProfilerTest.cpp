@@ -89,9 +89,12 @@ TEST_F(ProfilerTest, OverlappingRunsOfAStageAllCount) {
   const auto timed = [](const char* stage) { return Profiler::StartTimer({stage, stage, "S"}); };
   ScopedTimer first = timed("twice"), second = timed("twice"), once = timed("once");
   std::this_thread::sleep_for(std::chrono::milliseconds(20));
-  for (ScopedTimer* timer : {&first, &second, &once}) timer->Stop();
+  // In this order a pause in between only adds to the share of "twice", which is two thirds.
+  for (ScopedTimer* timer : {&once, &second, &first}) timer->Stop();
   Profiler::PrintReports(1);
-  EXPECT_THAT(Report(), ContainsRegex(" 6[5-8]\\.[0-9]%,          2, -----------, twice"));
+  const std::string milliseconds = " [1-9][0-9]{1,3}\\.[0-9]+, ";
+  EXPECT_THAT(Report(), ContainsRegex(milliseconds +
+                                      "    [6-9][0-9]\\.[0-9]%,          2, -----------, twice"));
   EXPECT_THAT(host::TakeLogTexts(), IsEmpty());
 }
 

@@ -34,7 +34,7 @@ struct BridgesTest : testing::Test {
   BridgesTest() { context.GetModule().AddGraph(); }  // the network itself
   std::vector<Bridge> Build(std::vector<EmissionProgress*> steps, bool inputs = true,
                             bool outputs = true) {
-    return *BuildBridges(context.GetModule(), steps, inputs, outputs);
+    return BuildBridges(context.GetModule(), steps, inputs, outputs).value();
   }
   qir::Context context;
   const uint64_t passedOn = MakeTransitLink(5);
@@ -84,6 +84,10 @@ TEST_F(BridgesTest, RefusesAnInputThatItsReadersNeedInDifferentForms) {
   EXPECT_FALSE(BuildBridges(context.GetModule(), steps, false, false));
   EXPECT_THAT(host::TakeLogTexts(), testing::ElementsAre(testing::HasSubstr("Input 2 ")));
   EXPECT_EQ(Build(steps, true, false).size(), 1u);
+  // What a step hands on can still be converted.
+  Step writer(2, passedOn, 16, DataType::Float32), reader(passedOn, 0, 16, DataType::Float32),
+      another(passedOn, 1, 3, DataType::Float32);
+  EXPECT_EQ(Build({&writer, &reader, &another}, false, false).size(), 1u);
 }
 
 TEST_F(BridgesTest, ConvertsWhatTheCallerSees) {

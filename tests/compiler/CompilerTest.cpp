@@ -261,6 +261,16 @@ TEST_F(CompilerTest, FailsWithTheBackend) {
   EXPECT_THAT(host::TakeLogTexts(), ElementsAre("ERROR: Fail to emit native code for NEON"));
 }
 
+// The next attempt needs the memory that this one took.
+TEST_F(CompilerTest, StartsWithoutTheDevicesOfTheLastAttempt) {
+  Register({{TargetId::NEON, {}}});
+  AddLayers({Add<qir::NegLayer>});
+  EXPECT_EQ(Run({}), CompileStatus::kSuccess);
+  EXPECT_TRUE(runtime->HasDevice(TargetId::NEON));
+  EXPECT_EQ(Run({}), CompileStatus::kInvalidModule);  // its layers are in the plan
+  EXPECT_FALSE(runtime->HasDevice(TargetId::NEON));
+}
+
 TEST_F(CompilerTest, FailsWithoutADevice) {
   Register({{TargetId::NEON, {}}});
   targets.SetDevice(TargetId::NEON, [](Runtime&) { return nullptr; });

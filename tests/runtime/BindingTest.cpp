@@ -113,6 +113,29 @@ TEST_F(BindingTest, MemoryOfAnEarlierRunIsLeftAlone) {
   EXPECT_NE(WhereInputWas(), input.data());
 }
 
+// Some devices have to ask their driver before a buffer can be other memory, and it may refuse.
+struct StuckDevice : TestDevice {
+  struct Memory : HostDeviceMemoryManager {
+    using HostDeviceMemoryManager::HostDeviceMemoryManager;
+    bool HintFrontendBuffer(uint64_t, void*, const IoBufferDescriptor*, uint64_t) override {
+      return false;
+    }
+  };
+  explicit StuckDevice(const RuntimeSettings* settings)
+      : TestDevice(settings, std::make_unique<Memory>(settings)) {}
+};
+
+// Its buffer may still be the memory of the caller before.
+TEST_F(BindingTest, ADeviceThatCantChangeItsMemoryGetsNone) {
+  TestDevice::Register<StuckDevice>(TargetId::QVM);
+  TestNetwork network;
+  network.Add(TargetId::QVM, {{0}}, {{0}});
+  Load(network);
+  Vector memory(4);
+  EXPECT_FALSE(BindInput(0, memory));
+  EXPECT_FALSE(BindOutput(0, memory));
+}
+
 TEST_F(BindingTest, ShortMemoryIsRefusedBeforeAnythingRuns) {
   TestNetwork network;
   network.Add(TargetId::QVM, {{0}}, {{0}});

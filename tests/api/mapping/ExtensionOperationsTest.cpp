@@ -55,6 +55,10 @@ TEST(ExtensionOperations, BecomeTheLayersOfTheirName) {
        "SquaredDifferenceLayer x0 x1 <1 x 4>"},
       {"VYKEXT_ELU", {kRow}, {{1, 4}},
        "EluLayer x0 alpha:1 <1 x 4>"},
+      {"VYKEXT_LOG", {kRow}, {{1, 4}},
+       "LogLayer x0 <1 x 4>"},
+      {"VYKEXT_SQUARE", {kRow}, {{1, 4}},
+       "SquareLayer x0 <1 x 4>"},
       {"VYKEXT_SUM", {kRow, Ints({1}), B(true)}, {{1, 1}},
        "SumLayer x0 [1] keepDims:true <1 x 1>"},
       // No flag for the layout, but a dilation.
@@ -63,18 +67,27 @@ TEST(ExtensionOperations, BecomeTheLayersOfTheirName) {
        {{1, 9, 5, 8}},
        "Conv2DLayer x0 c c stride:(W:2, H:1) padding:(T:3, R:2, B:3, L:2) dilationRate:(W:2, H:3) "
        "<1 x 9 x 5 x 8>"},
+      {"VYKEXT_DEPTHWISE_CONV_2D",
+       {X({1, 9, 9, 3}), C({1, 3, 3, 6}), C({6}), I(1), I(2), I(1), I(2), I(0), I(2), I(3)},
+       {{1, 9, 5, 6}},
+       "DepthwiseConv2DLayer x0 c c stride:(W:2, H:1) padding:(T:3, R:2, B:3, L:2) "
+       "dilationRate:(W:2, H:3) <1 x 9 x 5 x 6>"},
       {"VYKEXT_CONV_3D",
-       {volume, C({3, 3, 1, 5, 2}), C({3}), I(1), I(1), I(1), I(1), I(1), I(1), I(1), I(1)},
-       {{1, 8, 9, 10, 3}},
-       "Conv3DLayer x0 c [0 0 0] stride:(D:1, H:1, W:1) "
-       "padding:(Front:1, Back:1, T:0, R:2, B:0, L:2) dilationRate:(D:1, H:1, W:1) numGroups:1 <1 "
-       "x 8 x 9 x 10 x 3>\n"
-       "ReLULayer Conv3DLayer <1 x 8 x 9 x 10 x 3>"},
+       {volume, C({3, 2, 3, 4, 2}), C({3}), I(1), I(2), I(3), I(1), I(3), I(2), I(3), I(4)},
+       {{1, 3, 5, 10, 3}},
+       "Conv3DLayer x0 c [0 0 0] stride:(D:3, H:2, W:1) "
+       "padding:(Front:1, Back:1, T:2, R:6, B:2, L:6) dilationRate:(D:3, H:2, W:4) numGroups:1 "
+       "<1 x 3 x 5 x 10 x 3>\n"
+       "ReLU6Layer Conv3DLayer <1 x 3 x 5 x 10 x 3>"},
       {"VYKEXT_MAX_POOL_3D",
        {volume, I(1), I(3), I(2), I(5), I(3), I(4), I(6), I(3)}, {{1, 4, 3, 2, 2}},
        "MaxPool3DLayer x0 filterShape:(D:4, H:3, W:6) stride:(D:2, H:3, W:5) "
        "padding:(Front:1, Back:1, T:0, R:1, B:0, L:0) <1 x 4 x 3 x 2 x 2>\n"
        "ReLU6Layer MaxPool3DLayer <1 x 4 x 3 x 2 x 2>"},
+      {"VYKEXT_AVERAGE_POOL_3D",
+       {volume, I(2), I(3), I(2), I(5), I(3), I(4), I(6), I(0)}, {{1, 3, 3, 1, 2}},
+       "AvgPool3DLayer x0 filterShape:(D:4, H:3, W:6) stride:(D:2, H:3, W:5) "
+       "padding:(Front:0, Back:0, T:0, R:0, B:0, L:0) <1 x 3 x 3 x 1 x 2>"},
       {"VYKEXT_TRANSPOSE_CONV_2D",
        {Ints({1, 8, 8, 8}), C({8, 3, 3, 3}), X({1, 4, 4, 3}), I(1), I(2), I(2), I(0)},
        {{1, 8, 8, 8}},

@@ -86,27 +86,38 @@ const Case kCases[] = {
      "Conv2DLayer x0 c c stride:(W:5, H:6) padding:(T:3, R:2, B:4, L:1) dilationRate:(W:7, H:8) "
      "<1 x 36 x 43 x 8>"},
     {QUIREN_DEPTHWISE_CONV_2D,
-     {kImage, C({1, 3, 3, 3}), C({3}), I(2), I(1), I(1), I(1), I(0)},
-     {{1, 222, 222, 3}},
-     "DepthwiseConv2DLayer x0 c [0 0 0] stride:(W:1, H:1) padding:(T:0, R:0, B:0, L:0) "
-     "dilationRate:(W:1, H:1) <1 x 222 x 222 x 3>"},
+     {kImage, C({1, 3, 3, 3}), C({3}), I(2), I(2), I(1), I(1), I(0)},
+     {{1, 222, 111, 3}},
+     "DepthwiseConv2DLayer x0 c [0 0 0] stride:(W:2, H:1) padding:(T:0, R:0, B:0, L:0) "
+     "dilationRate:(W:1, H:1) <1 x 222 x 111 x 3>"},
+    {QUIREN_DEPTHWISE_CONV_2D,
+     {kImage, C({1, 3, 3, 6}), C({6}), I(1), I(2), I(3), I(4), I(5), I(6), I(2), I(0), B(false),
+      I(7), I(8)},
+     {{1, 36, 43, 6}},
+     "DepthwiseConv2DLayer x0 c c stride:(W:5, H:6) padding:(T:3, R:2, B:4, L:1) "
+     "dilationRate:(W:7, H:8) <1 x 36 x 43 x 6>"},
     {QUIREN_GROUPED_CONV_2D,
      {kImage, C({6, 3, 3, 1}), C({6}), I(2), I(1), I(1), I(3), I(3), B(false)},
      {{1, 222, 222, 6}},
      "GroupConv2DLayer x0 c c stride:(W:1, H:1) padding:(T:0, R:0, B:0, L:0) "
      "dilationRate:(W:1, H:1) numGroups:3 <1 x 222 x 222 x 6>\n"
      "ReLU6Layer GroupConv2DLayer <1 x 222 x 222 x 6>"},
+    {QUIREN_GROUPED_CONV_2D,
+     {kImage, C({6, 3, 3, 1}), C({6}), I(1), I(2), I(3), I(4), I(5), I(6), I(3), I(0), B(false)},
+     {{1, 39, 45, 6}},
+     "GroupConv2DLayer x0 c c stride:(W:5, H:6) padding:(T:3, R:2, B:4, L:1) "
+     "dilationRate:(W:1, H:1) numGroups:3 <1 x 39 x 45 x 6>"},
     {QUIREN_TRANSPOSE_CONV_2D,
-     {X({1, 4, 4, 3}), kFilter, kBias, Ints({1, 8, 8, 8}), I(1), I(2), I(2), I(0), B(false)},
-     {{1, 8, 8, 8}},
-     "TransposeConv2DLayer x0 c c stride:(W:2, H:2) padding:(T:0, R:1, B:1, L:0) "
-     "dilationRate:(W:1, H:1) <1 x 8 x 8 x 8>"},
+     {X({1, 4, 4, 3}), kFilter, kBias, Ints({1, 12, 8, 8}), I(1), I(2), I(3), I(0), B(false)},
+     {{1, 12, 8, 8}},
+     "TransposeConv2DLayer x0 c c stride:(W:2, H:3) padding:(T:0, R:1, B:0, L:0) "
+     "dilationRate:(W:1, H:1) <1 x 12 x 8 x 8>"},
     {QUIREN_TRANSPOSE_CONV_2D,
-     {X({1, 4, 4, 3}), kFilter, kBias, I(1), I(0), I(1), I(0), I(2), I(2), I(1), B(false)},
-     {{1, 8, 8, 8}},
-     "TransposeConv2DLayer x0 c c stride:(W:2, H:2) padding:(T:1, R:0, B:0, L:1) "
-     "dilationRate:(W:1, H:1) <1 x 8 x 8 x 8>\n"
-     "ReLULayer TransposeConv2DLayer <1 x 8 x 8 x 8>"},
+     {X({1, 4, 4, 3}), C({8, 7, 5, 3}), kBias, I(0), I(1), I(2), I(3), I(2), I(3), I(1), B(false)},
+     {{1, 11, 10, 8}},
+     "TransposeConv2DLayer x0 c c stride:(W:2, H:3) padding:(T:2, R:1, B:3, L:0) "
+     "dilationRate:(W:1, H:1) <1 x 11 x 10 x 8>\n"
+     "ReLULayer TransposeConv2DLayer <1 x 11 x 10 x 8>"},
     {QUIREN_FULLY_CONNECTED, {kRow, C({2, 4}), C({2}), I(1)}, {{1, 2}},
      "FullyConnectedLayer x0 c [0 0] <1 x 2>\n"
      "ReLULayer FullyConnectedLayer <1 x 2>"},
@@ -181,10 +192,10 @@ const Case kCases[] = {
     {QUIREN_HEATMAP_MAX_KEYPOINT, {X({1, 8, 8, 2}), X({1, 4}), B(false)}, {{1, 2}, {1, 2, 2}},
      "HeatmapMaxKeyLayer x0 x1 <1 x 2> <1 x 2 x 2>"},
     {QUIREN_ROI_ALIGN,
-     {kImage, X({2, 4}), kIndexes, I(7), I(7), F(2), F(4), I(1), I(3), B(false)},
-     {{2, 7, 7, 3}},
+     {kImage, X({2, 4}), kIndexes, I(7), I(6), F(2), F(4), I(1), I(3), B(false)},
+     {{2, 7, 6, 3}},
      "RoiAlignLayer x0 x1 x2 heightRatio:2 widthRatio:4 samplingHeight:1 samplingWidth:3 "
-     "<2 x 7 x 7 x 3>"},
+     "<2 x 7 x 6 x 3>"},
     {QUIREN_TOPK_V2, {kRow, I(2)}, {{1, 2}, {1, 2}},
      "TopKLayer x0 [2] <1 x 2> <1 x 2>"},
 };

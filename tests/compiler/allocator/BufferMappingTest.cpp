@@ -285,6 +285,7 @@ TEST(IntervalColoring, ObjectsThatLiveTogetherNeverOverlap) {
     };
     for (uint64_t a = 0; a < kObjects; ++a) {
       ASSERT_LE(endOf(a), piece.BufferOf(a).targetSize) << "seed " << seed;
+      ASSERT_EQ(piece.OffsetOf(a) % piece.alignment, 0u) << "seed " << seed;
       if (piece.BufferOf(a).memoryAffinity == MemoryAffinity::kL1) {
         ASSERT_GE(piece.OffsetOf(a), piece.base) << "seed " << seed;
       }
