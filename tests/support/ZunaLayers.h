@@ -306,7 +306,7 @@ inline const ZunaLayer kLayers[] = {
      }},
     {"Reverse",
      [](auto& g) {
-       return Make<qir::ReverseLayer>(g, {5, 4, 8}, {5, 4, 8}, {g.MakeInts({0, 1})});
+       return Make<qir::ReverseLayer>(g, {5, 4, 8}, {5, 4, 8}, {g.MakeInts({0, -2})});
      }},
     {"Slice of two dimensions",
      [](auto& g) {

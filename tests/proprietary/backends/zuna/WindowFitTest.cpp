@@ -61,5 +61,22 @@ TEST_F(WindowFitTest, PoolsFollowTheSameRule) {
   EXPECT_TRUE(Pool3DWindowFits(VolumeAxis::kWidth, layer));
 }
 
+// With padding on the right or below, the last windows have to reach the ends of both axes.
+TEST_F(WindowFitTest, OnlyPaddingIsCutOff) {
+  const auto matches = [&](Dimensions::Index axis, const NNPadding& padding) {
+    const Dimensions from{1, 8, 8, 1}, to{1, 4, 4, 1};
+    const qir::Tensor* result =
+        Add<qir::MaxPool2DLayer>({qir::DataType::Float32, to}, {AddInput(from)}, NNSize{3, 3},
+                                 NNSize{2, 2}, NNPadding{padding});
+    return PoolWindowsMatch(axis, *result->GetProducer()->As<qir::Pool2DBase>());
+  };
+  constexpr auto H = Dimensions::H, W = Dimensions::W;
+  const NNPadding beside{.top = 2, .right = 1, .left = 1}, below{.top = 1, .bottom = 1, .left = 2};
+  EXPECT_TRUE(matches(W, beside));
+  EXPECT_FALSE(matches(H, beside));
+  EXPECT_TRUE(matches(H, below));
+  EXPECT_FALSE(matches(W, below));
+}
+
 }  // namespace
 }  // namespace quiren::zuna

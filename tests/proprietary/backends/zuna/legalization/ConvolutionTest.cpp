@@ -1,4 +1,5 @@
 #include "proprietary/backends/zuna/legalization/InputChannels.h"
+#include "tests/support/DerivedExtents.h"
 #include "tests/support/ZunaGraph.h"
 
 namespace quiren::zuna {
@@ -40,6 +41,7 @@ TEST(ConvolutionLegalization, RandomWindows) {
     graph.AddOutput(y);
     SCOPED_TRACE(i);
     ASSERT_NO_FATAL_FAILURE(graph.LegalizeAndCompare());
+    test::ExpectDerivedExtents(graph.graph);
   }
   EXPECT_GT(made, 200);
 }
@@ -113,6 +115,19 @@ TEST(ConvolutionLegalization, PartsCanBeLargerThanTheirSum) {
     graph.AddOutput(
         graph.Convolve<qir::Conv2DLayer>(x, filter, graph.MakeBias(x, filter, 1), {1, 1}));
     ASSERT_NO_FATAL_FAILURE(graph.LegalizeAndCompare(GetStepsOfParts(type, 8)));
+  }
+}
+
+// Two rows take less room for weights than one, but the buffers have to hold both.
+TEST(FullyConnectedLegalization, ARowIsOnlyDoubledWhereBothFit) {
+  for (bool fits : {true, false}) {
+    ZunaGraph graph(DataType::UInt8Asymmetric, TargetId::ZUNA_2_0);
+    graph.questions.fitsBuffers = [fits](const qir::Layer&) { return fits; };
+    Tensor *x = graph.AddInput({1, 20'000}), *weights = graph.MakeConstant({4, 20'000});
+    graph.AddOutput(graph.Add<qir::FullyConnectedLayer>(
+        graph.Type({1, 4}, 100), {x, weights, graph.MakeBias(x, weights, 4)}));
+    ASSERT_NO_FATAL_FAILURE(graph.LegalizeAndCompare());
+    EXPECT_EQ(graph.Kinds() == "FullyConnectedLayer", !fits) << graph.Kinds();
   }
 }
 

@@ -68,6 +68,48 @@ TEST_P(PromiseTest, IsKept) {
   if (given) std::printf("%u of %u taken\n", taken, changed);
   EXPECT_GT(taken, changed / 4);
 }
+
+// The engines of 1.5 to 2.1 count no more than 255: what nothing cuts up has to be refused.
+TEST_P(PromiseTest, IsKeptFor256Pictures) {
+  using test::zuna_layers::Make;
+  std::vector<test::ZunaLayer> layers(std::begin(test::kLayers), std::end(test::kLayers));
+  layers.push_back({"Concat", [](auto& g) {
+                      return Make<qir::ConcatLayer>(g, {1, 4, 4, 8}, {1, 8, 4, 8},
+                                                    {g.AddInput({1, 4, 4, 8})}, 1u);
+                    }});
+  layers.push_back({"Tanh", [](auto& g) {
+                      return Make<qir::TanhLayer>(g, {1, 4, 4, 8}, {1, 4, 4, 8});
+                    }});
+  layers.push_back(
+      {"Tile of rows", [](auto& g) {
+         return Make<qir::TileLayer>(g, {1, 3, 4, 8}, {1, 15, 4, 8}, {g.MakeInts({1, 5, 1, 1})});
+       }});
+  const TargetId::Kind target = GetParam().target;
+  for (const test::ZunaLayer& row : layers) {
+    test::ZunaGraph graph(DataType::Float16, target);
+    const bool isZuna30 = target == TargetId::ZUNA_3_0;
+    if (!isZuna30) graph.questions = MakeBufferQuestions(target, graph.options);
+    qir::Tensor* result = row.add(graph);
+    if (!result) continue;
+    graph.AddOutput(result);
+    for (qir::Tensor* input : graph.graph.inputs) input->shape[0] = 256;
+    result->shape[0] = 256;  // not all follow from the inputs
+    for (qir::Layer& layer : graph.graph) {
+      const auto results = qir::DeriveOutputShapes(layer);
+      for (uint32_t i = 0; results && i < results->size(); ++i) {
+        layer.GetOutput(i)->shape.SetDimensions((*results)[i]);
+      }
+    }
+    if (!graph.graph.Verify() ||
+        llvm::is_contained(test::CheckZunaSupport(graph)->GetVerdicts(), false)) {
+      continue;
+    }
+    SCOPED_TRACE(row.name);
+    EXPECT_TRUE(graph.Legalize());
+    EXPECT_TRUE(isZuna30 ? llvm::all_of(graph.graph, test::HasZunaFlows) : CanEncode(graph));
+  }
+}
+
 INSTANTIATE_TEST_SUITE_P(Zuna, PromiseTest, testing::ValuesIn(test::AllZunaGenerations()),
                          [](const auto& info) { return "_" + std::to_string(info.param.target); });
 

@@ -189,8 +189,9 @@ TEST_F(CommandEncoderTest, EveryKind) {
   dilated.dilationRate = {2, 2};
   dilated.padding = {2, 2, 2, 2};
   add("Conv2D, dilation 2", dilated);
-  add("DepthwiseConv2D", Make<DepthwiseConv2DLayer>(
-                             "u8a[1,8,8,16]*1+128 u8a[1,3,3,16]*1+7 i32s[16] -> u8a[1,6,6,16]"));
+  add("DepthwiseConv2D, tiles of two sizes",
+      Make<DepthwiseConv2DLayer>(
+          "u8a[1,62,62,40]*1+128 u8a[1,3,3,40]*1+7 i32s[40] -> u8a[1,60,60,40]"));
   add("FullyConnected, 4 rows",
       Make<FullyConnectedLayer>("f16[4,32] f16[64,32] f16[64] -> f16[4,64]"));
   add("MaxPool2D", Make<MaxPool2DLayer>("i8a[1,8,8,16]*1+-3 -> i8a[1,4,4,16]*1+-3", NNSize{2, 2},

@@ -96,6 +96,7 @@ TEST(SupportReasons, DepthwiseConvolutions) {
   EXPECT_EQ(convolve(g, 1, 24, {}), "");
   // A command holds twice as many outputs a channel when they are halves.
   EXPECT_EQ(convolve(g, 2, 256, {}), "");
+  EXPECT_EQ(convolve(g, 2, 512, {}), "invalid multiplier (256)\n");
   EXPECT_EQ(convolve(bytes, 2, 256, {}), "invalid multiplier (128)\n");
 }
 
@@ -110,6 +111,19 @@ TEST(SupportReasons, TransposedConvolutions) {
   }
   EXPECT_EQ(g.GetReasons(WithInput(TransposeConv2D(g), 1, g.AddInput({16, 3, 3, 8}))),
             "Doesn't support dynamic weight for TransposeConv2DLayer\n");
+  // No pixel may make only what the padding cuts off, on any side.
+  const std::tuple<NNPadding, const char*, const char*> sides[] = {
+      {{.top = 3}, "top", "height"},
+      {{.right = 3}, "right", "width"},
+      {{.bottom = 3}, "bottom", "height"},
+      {{.left = 3}, "left", "width"}};
+  for (const auto& [padding, side, extent] : sides) {
+    Tensor* result = TransposeConv2D(g);
+    result->GetProducer()->As<TransposeConv2DLayer>()->padding = padding;
+    EXPECT_THAT(g.GetReasons(result),
+                testing::HasSubstr(fmt::format(
+                    "The number of {} padding should be smaller than filter {}.", side, extent)));
+  }
 }
 
 TEST(SupportReasons, FullyConnected) {
@@ -155,6 +169,9 @@ TEST(SupportReasons, Pools) {
   EXPECT_EQ(bytes.GetReasons(Pool<L2Pool2DLayer>(bytes, {1, 32, 32, 8}, {32, 32})), "");
   EXPECT_EQ(bytes.GetReasons(Pool<L2Pool2DLayer>(bytes, {1, 40, 40, 8}, {40, 40})),
             "filter size or stride is not valid\n");
+  EXPECT_EQ(
+      bytes.GetReasons(Pool<L2Pool2DLayer>(bytes, {1, 8, 8, 8}, {2, 2, {1, 1}, {0, 2, 0, 0}})),
+      "invalid padding width: (T:0, R:2, B:0, L:0)\n");
 }
 
 TEST(SupportReasons, Reductions) {
@@ -344,16 +361,17 @@ TEST(SupportReasons, Boxes) {
   EXPECT_EQ(crop({0.5, 0.2, 0.4, 0.9}, 1), "Y2 must be larger than Y1 (boxId=0)\n");
   EXPECT_EQ(crop({0, 0, 1, 1}, 2), "Box index must be in the range [0, 2) (boxId=0)\n");
 
-  // The first generation always reads up to the next pixel.
+  // The first generation always reads up to the next pixel. One such box is enough.
   Trial first(kHalf, TargetId::ZUNA_1_5);
-  const auto cut = [&](float end) {
-    Tensor* box = first.context.CreateConstant<float>({DataType::Float32, {1, 4}}, {0, 0, 1, end});
-    return first.GetReasons(Make<CropAndResizeLayer>(first, {1, 11, 11, 16}, {1, 8, 8, 16},
-                                                     {box, first.MakeInts({0})}, 0.0f,
+  const auto cut = [&](float end, float otherEnd) {
+    Tensor* boxes = first.context.CreateConstant<float>({DataType::Float32, {2, 4}},
+                                                        {0, 0, 1, end, 0, 0, 1, otherEnd});
+    return first.GetReasons(Make<CropAndResizeLayer>(first, {1, 11, 11, 16}, {2, 8, 8, 16},
+                                                     {boxes, first.MakeInts({0, 0})}, 0.0f,
                                                      ResizeMode::kBilinear));
   };
-  EXPECT_EQ(cut(0.7f), "");
-  EXPECT_THAT(cut(0.75f), testing::StartsWith("Can't find a valid tile.\n"));
+  EXPECT_EQ(cut(0.7f, 0.7f), "");
+  EXPECT_THAT(cut(0.7f, 0.75f), testing::StartsWith("Can't find a valid tile.\n"));
 }
 
 // These numbers of channels are prime: a convolution converts, from every one to every other.

@@ -1,6 +1,6 @@
 #include "tests/support/ZunaRun.h"
 
-// A layer or a few, compiled as a whole and run on the accelerator's engine: each was wrong once.
+// A layer or a few, compiled as a whole and run on the accelerator's engine: each is easily wrong.
 
 namespace quiren::zuna::V1_X {
 namespace {
@@ -48,6 +48,12 @@ const struct {
      [](ZunaGraph& g) {
        return g.Add<L2Pool2DLayer>({DataType::UInt8Asymmetric, {1, 2, 2, 16}, 1 / 255.0f},
                                    {g.AddInput({1, 4, 4, 16})}, NNSize{1, 1}, NNSize{2, 2},
+                                   NNPadding{});
+     }},
+    {"quadratic means in finer steps than the numbers", kUInt8,
+     [](ZunaGraph& g) {
+       return g.Add<L2Pool2DLayer>({DataType::UInt8Asymmetric, {1, 2, 2, 16}, 1 / 255.0f},
+                                   {g.AddInput({1, 8, 8, 16})}, NNSize{4, 4}, NNSize{4, 4},
                                    NNPadding{});
      }},
     {"numbers cut off at 1, in finer steps", kUInt8,
@@ -237,6 +243,25 @@ const struct {
        return Crop(g, g.AddInput({1, 5, 9, 3}), {4, 7}, {0, 0.4f, 1, 1});
      },
      4, TargetId::ZUNA_1_7},
+    {"the first channels of a convolution to convolve", kInt8,
+     [](ZunaGraph& g) {
+       Tensor* x = g.Convolve<Conv2DLayer>(g.AddInput({1, 8, 8, 16}), 32, {1, 1});
+       return g.Convolve<Conv2DLayer>(Slice(g, x, {0, 0, 0, 0}, {1, 8, 8, 16}), 16, {1, 1});
+     },
+     2},
+    {"the last channels of a convolution to convolve", kInt8,
+     [](ZunaGraph& g) {
+       Tensor* x = g.Convolve<Conv2DLayer>(g.AddInput({1, 8, 8, 16}), 32, {1, 1});
+       return g.Convolve<Conv2DLayer>(Slice(g, x, {0, 0, 0, 4}, {1, 8, 8, 28}), 16, {1, 1});
+     },
+     2},
+    {"a convolution that two others read", kInt8,
+     [](ZunaGraph& g) {
+       Tensor* x = g.Convolve<Conv2DLayer>(g.AddInput({1, 8, 8, 16}), 16, {1, 1});
+       g.AddOutput(g.Convolve<Conv2DLayer>(x, 16, {1, 1}));
+       return g.Convolve<Conv2DLayer>(x, 16, {1, 1});
+     },
+     2},
     {"a part of a reshaped picture", kInt8,
      [](ZunaGraph& g) {
        Tensor* x = g.AddInput({1, 4, 6, 32});

@@ -115,5 +115,67 @@ TEST_F(TileDerivationTest, TilesReadWhatTheirWindowsCover) {
   EXPECT_GT(valid, 500u);
 }
 
+// The window of a transposed convolution moves over a side with zeros between its values.
+struct Spread {
+  uint32_t results() const { return before + (input - 1) * rate + 1 + behind - window + 1; }
+  uint32_t GetPlace(int64_t value) const { return before + value * rate; }
+  // The values that it covers while it makes these results.
+  Range GetSource(Range range) const {
+    Range values;
+    while (values.begin < input && GetPlace(values.begin) < range.begin) ++values.begin;
+    values.end = values.begin;
+    while (values.end < input && GetPlace(values.end) < range.end - 1 + window) ++values.end;
+    return values;
+  }
+
+  uint32_t input, window, rate, before, behind;
+};
+
+TEST_F(TileDerivationTest, TilesOfTransposedConvolutionsReadNoZeros) {
+  const auto draw = [&] {
+    const uint32_t window = Draw(1, 5);
+    return Spread{Draw(5, 40), window, Draw(1, 4), Draw(0, window - 1), Draw(0, window - 1)};
+  };
+  uint32_t valid = 0;
+  for (int i = 0; i < 2000 && !HasFailure(); ++i) {
+    const Spread w = draw(), h = draw();
+    auto& layer = Make<qir::TransposeConv2DVariant>(
+        fmt::format("f16[1,{},{},8] f16[8,{},{},8] f16[8] -> f16[1,{},{},8]", h.input, w.input,
+                    h.window, w.window, h.results(), w.results()));
+    layer.stride = layer.dilationRate = {1, 1};
+    layer.padding = {.top = h.before, .right = w.behind, .bottom = h.behind, .left = w.before};
+    layer.deconvRate = {w.rate - 1, h.rate - 1};
+    const Info info = Describe(layer);
+    TileEncodeConfig config;
+    const TileSize tile{Draw(1, w.results()), Draw(1, h.results()), 8};
+    if (!TileDerivation(kZuna20, info).Derive(tile, config)) continue;
+    config.blocks.fill({Block::W8H4C16, 8, 4, 16});
+    if (!CheckTileRules(kZuna20, info, config).isValid) continue;
+    ++valid;
+    EXPECT_EQ(config.convPadding, layer.padding);
+
+    const auto check = [](const Spread& side, uint32_t count, uint32_t size, uint32_t step,
+                          const Cut& read, uint32_t gapBefore, uint32_t gapBehind) {
+      for (uint32_t i = 0; i < count; ++i) {
+        const Range results{i * size, std::min((i + 1) * size, side.results())};
+        const Range source = side.GetSource(results);
+        const bool isFirst = i == 0, isLast = i == count - 1;
+        EXPECT_EQ(read.GetSize(isFirst, isLast), source.size());
+        if (isFirst) continue;
+        EXPECT_EQ(int64_t{i} * step - read.before, source.begin);
+        EXPECT_EQ(side.GetPlace(source.begin) - results.begin, gapBefore);
+        if (isLast) continue;
+        EXPECT_EQ(results.end + side.window - 2 - side.GetPlace(source.end - 1), gapBehind);
+      }
+    };
+    const NNPadding &r = config.iModifier, &gaps = config.windowGaps;
+    check(w, config.tileCount.w, tile.w, config.iStep.w, {config.iTile.w, r.left, r.right},
+          gaps.left, gaps.right);
+    check(h, config.tileCount.h, tile.h, config.iStep.h, {config.iTile.h, r.top, r.bottom},
+          gaps.top, gaps.bottom);
+  }
+  EXPECT_GT(valid, 300u);
+}
+
 }  // namespace
 }  // namespace quiren::zuna::V1_X::tile

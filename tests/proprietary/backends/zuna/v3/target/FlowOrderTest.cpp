@@ -112,7 +112,13 @@ TEST(FlowOrder, SignalsAddUp) {
     }
     for (const auto& [channel, count] : balance.waits) waits[channel] += count;
   }
-  EXPECT_GT(llvm::count_if(waits, [](const auto& channel) { return channel.second > 0; }), 9);
+  // Signals that nobody gives and nobody waits for add up, too.
+  std::erase_if(waits, [](const auto& channel) { return channel.second == 0; });
+  EXPECT_THAT(
+      llvm::to_vector(llvm::make_first_range(waits)),
+      testing::IsSupersetOf({"cfld_conv", "cfld_ewe_const", "cfld_ewe_lut", "conv_cfld",
+                             "ewe_cfld_const", "ewe_cfld_lut", "hsfl_m_sbld", "sbld_hsfl_mid",
+                             "ste_cbld_act", "ste_cbld_wt", "ste_cfld", "ste_sbld"}));
 }
 
 // Signals to and from other accelerators stay where the graph has them, however flows are joined.

@@ -1,6 +1,6 @@
 #include "tests/support/ZunaRun.h"
 
-// A few layers, compiled as a whole and run on the accelerator's engine: each was wrong once.
+// A few layers, compiled as a whole and run on the accelerator's engine: each is easily wrong.
 
 namespace quiren::zuna::V3_0 {
 namespace {
@@ -74,6 +74,12 @@ const struct {
     {"a filter from within a pixel", kUInt8,
      [](ZunaGraph& g) {
        Tensor* x = Slice(g, g.AddInput({1, 4, 9, 16}), {0, 2, 8, 1}, {1, 1, 1, 3});
+       g.AddOutput(x);
+       return ConvolveBy(g, x, x);
+     }},
+    {"a filter from within the only pixel", kUInt8,
+     [](ZunaGraph& g) {
+       Tensor* x = Slice(g, g.AddInput({1, 1, 1, 16}), {0, 0, 0, 1}, {1, 1, 1, 3});
        g.AddOutput(x);
        return ConvolveBy(g, x, x);
      }},
@@ -195,6 +201,20 @@ const struct {
        Tensor* x = g.Add<PadLayer>(
            g.Type({1, 6, 7, 8}), {g.AddInput({1, 6, 5, 8}), g.MakePairs({0, 0, 0, 0, 1, 1, 0, 0})});
        return g.Convolve<Conv2DLayer>(x, 16, {3, 3, {2, 2}});
+     }},
+    {"a window that fits only without its gaps", kInt8,
+     [](ZunaGraph& g) {
+       Tensor* x = g.AddInput({1, 20, 20, 1024});
+       Tensor* filter = g.MakeConstant(g.Type({4, 3, 3, 1024}),
+                                       [](size_t i) { return 0.25f * std::sin(i * 1.7f); });
+       return g.Convolve<Conv2DLayer>(x, filter, g.MakeBias(x, filter, 4),
+                                      {3, 3, {1, 1}, {}, {8, 8}}, 30);
+     }},
+    {"a convolution of an activation beside itself", kUInt8,
+     [](ZunaGraph& g) {
+       Tensor* x = g.Add<ReLULayer>({g.AddInput({1, 8, 8, 16})});
+       x = g.Add<ConcatLayer>(g.Type({1, 8, 8, 32}), {x, x}, 3u);
+       return g.Convolve<Conv2DLayer>(x, 16, {3, 3, {1, 1}, {1, 1, 1, 1}});
      }},
 };
 

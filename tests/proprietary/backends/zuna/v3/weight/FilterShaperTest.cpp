@@ -149,6 +149,17 @@ TEST(FilterShaper, CompressedLane) {
       CreateFilterShaper({kBytes, {1, 1, 1, 4}}, {Dw, WgtDW, kBytes})->Compress(weights, {}));
 }
 
+TEST(FilterShaper, CompressedFiltersKeepTheirPadding) {
+  constexpr auto kType = DataType::Int8Asymmetric;
+  const uint8_t weights[] = {1, 2, 3};
+  const auto compressed =
+      CreateFilterShaper({kType, {1, 1, 1, 3}, 1, 9}, {.activation = kType})->Compress(weights, {});
+  ASSERT_TRUE(compressed);
+  EXPECT_EQ(compressed->leftOut, 0);
+  EXPECT_THAT(std::vector(compressed->bytes.begin() + 16, compressed->bytes.begin() + 20),
+              ElementsAre(1, 2, 3, 9));
+}
+
 // Tiles of eight outputs, of which the layout computes sixteen at once: nothing is left for the
 // third.
 TEST(FilterShaper, TilesWithoutOutputs) {
