@@ -126,17 +126,19 @@ TEST_F(NetworkInfoTest, TheLastConstantOfAnOperationOnPicturesIsNoInput) {
 TEST_F(NetworkInfoTest, CustomLayersSayHowWideTheirRowsAre) {
   struct Case {
     const char* parameters;
-    std::vector<int32_t> widths;  // of the second and third input of the graph, and of the output
+    std::vector<int32_t> widths;  // of the second and third input of the graph, and of its outputs
   };
   type = {qir::DataType::Float32, {4, 20}};
   for (const Case& c : {
-           Case{R"({"src_width": 8, "src2_width": 16, "dst1_width": 4})", {8, 16, 4}},
-           Case{R"({"src1_width": 8, "width": 5})", {8, 5, 5}},
-           Case{R"({"width": 0})", {20, 20, 20}},
-           Case{R"({"src_width": -8, "src2_width": "16", "dst_width": 2147483648})", {20, 20, 20}},
-           Case{R"({"src_width": 8)", {20, 20, 20}},
-           Case{R"([8])", {20, 20, 20}},
-           Case{"", {20, 20, 20}},
+           Case{R"({"src_width": 8, "src2_width": 16, "dst1_width": 4, "dst2_width": 6})",
+                {8, 16, 4, 6}},
+           Case{R"({"src1_width": 8, "width": 5})", {8, 5, 5, 5}},
+           Case{R"({"width": 0})", {20, 20, 20, 20}},
+           Case{R"({"src_width": -8, "src2_width": "16", "dst_width": 2147483648})",
+                {20, 20, 20, 20}},
+           Case{R"({"src_width": 8)", {20, 20, 20, 20}},
+           Case{R"([8])", {20, 20, 20, 20}},
+           Case{"", {20, 20, 20, 20}},
        }) {
     Context own;
     Graph& network = *own.GetModule().AddGraph();
@@ -148,13 +150,14 @@ TEST_F(NetworkInfoTest, CustomLayersSayHowWideTheirRowsAre) {
     std::vector<uint8_t> bytes = Bytes(c.parameters);
     bytes.shrink_to_fit();
     auto* layer =
-        builder.Create<CommonCustomLayer>({type}, {computed, inputs[1], inputs[2]}, std::string(),
-                                          std::string(), std::string(), bytes);
-    network.AddOutput(layer->GetOutput(), {0, 0, true});
+        builder.Create<CommonCustomLayer>({type, type}, {computed, inputs[1], inputs[2]},
+                                          std::string(), std::string(), std::string(), bytes);
+    for (const uint32_t i : {0, 1}) network.AddOutput(layer->GetOutput(i), {i, 0, true});
     const NetworkInfo info(network);
     EXPECT_THAT(std::vector({info.GetFullShape(inputs[1]->GetId())[1],
                              info.GetFullShape(inputs[2]->GetId())[1],
-                             info.GetFullShape(layer->GetOutput()->GetId())[1]}),
+                             info.GetFullShape(layer->GetOutput(0)->GetId())[1],
+                             info.GetFullShape(layer->GetOutput(1)->GetId())[1]}),
                 testing::ElementsAreArray(c.widths))
         << c.parameters;
   }

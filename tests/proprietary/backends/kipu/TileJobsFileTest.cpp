@@ -134,8 +134,12 @@ TEST_F(TileJobsFileTest, AChangedFileIsRefusedOrStillRight) {
     for (int i = 0; i < 60; ++i) {
       CsvTable changed = table;
       const size_t line = random() % table.size(), column = random() % table[0].size();
-      if (i % 10 == 0) {
+      if (i % 20 == 0) {
         changed.erase(changed.begin() + line);
+      } else if (i % 20 == 10) {  // a whole tile
+        std::erase_if(changed, [&](const std::vector<std::string>& row) {
+          return std::equal(row.begin(), row.begin() + 2, table[line].begin());
+        });
       } else {
         changed[line][column] = Change(table[line][column], random);
       }

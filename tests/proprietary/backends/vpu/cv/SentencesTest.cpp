@@ -281,6 +281,19 @@ TEST(CvSentencesTest, EveryTensorIsWrong) {
   }
 }
 
+TEST(CvSentencesTest, OneTensorTooMany) {
+  const test::CvMachine machine;
+  for (const CvExample& example : test::kCvExamples) {
+    SCOPED_TRACE(example.name);
+    const auto findError = [&](size_t end) {
+      std::string tensors = example.tensors;
+      return FindError(example.name, "", tensors.insert(end, " " + test::kPicture));
+    };
+    EXPECT_THAT(findError(example.tensors.find(" ->")), testing::HasSubstr("numInputs"));
+    EXPECT_THAT(findError(example.tensors.size()), testing::HasSubstr("numOutputs"));
+  }
+}
+
 TEST(CvSentencesTest, Tensors) {
   const test::CvMachine machine;
   const std::string picture = "u8a[1,480,640,1]", matrix = "f32[1,2,3,1]";

@@ -151,6 +151,8 @@ TEST(VpuConvolutionTest, LargePicturesHaveTilesForTransposedConvolutions) {
                                                      layer.stride = {2, 2};
                                                    });
   EXPECT_EQ(planned.failure, "");
+  // The fewest tiles: with all that belongs to it, one leaves 112 bytes of the memory.
+  EXPECT_EQ(planned.record.Get<DeconvParams>().tile, (Dims3{8, 84, 116}));
 }
 
 // The fast kernels add up in 24 bits.

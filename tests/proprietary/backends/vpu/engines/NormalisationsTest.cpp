@@ -47,6 +47,7 @@ TEST(VpuNormalisationsTest, InstanceNorm) {
   const auto partial = plan("1,32,32,64", 2048);
   EXPECT_EQ(partial.tile, (Dims3{32, 27, 1}));
   EXPECT_EQ(partial.partialSum, 1);
+  EXPECT_EQ(partial.doubleBuf, 1);
 }
 
 TEST(VpuNormalisationsTest, LayerNorm) {

@@ -57,7 +57,7 @@ test::VpuCommand PlanFullLstm(const std::function<void(QLSTMV2Layer&)>& set = {}
   return test::PlanVpuCommand<QLSTMV2Layer>(
       "i8a[2,5]*0.25+9" + orNone("i8s[32,5]*0.5") + " i8s[32,5]*0.5x3" + orNone("i8s[32,3]*0.5") +
           " i8s[32,3]*0.5x3 _x3" + orNone("i32s[32]") + " i32s[32]x3 i8s[3,32]*0.125 i32s[3] " +
-          state + " " + cell + " i16s[32]*0.00005 i16s[32]*0.001 _ _ -> " + state + " " + cell +
+          state + " " + cell + " i16s[32]*0.00009 i16s[32]*0.00011 _ _ -> " + state + " " + cell +
           " " + state,
       [&](QLSTMV2Layer& layer) {
         layer.scaleInputGate = layer.scaleForgetGate = layer.scaleCellGate = layer.scaleOutputGate =

@@ -136,6 +136,10 @@ TEST(VpuReductionsTest, TopK) {
   EXPECT_EQ(params.doubleBuf, 0);
   EXPECT_EQ(params.TotTiles, 1u);
   EXPECT_EQ(plan(1).record.opVersion, 0x102);
+  // As many lines as the larger bank has room for.
+  const auto cut =
+      PlanVpuCommand<TopKLayer>("u8a[1,8400,20] i32[]{1} -> u8a[1,8400,1] i32[1,8400,1]");
+  EXPECT_EQ(cut.Get<TopKParams>().tile, (Dims3{20, 5222, 1}));
 }
 
 }  // namespace
