@@ -209,6 +209,13 @@ TEST_F(IMGBlobTest, WhatIsDamagedIsRefused) {
     EXPECT_FALSE(Runtime::CreateDefault()->RestoreCompiledNetwork(stored))
         << offset << " " << value;
   }
+  // Two addresses for one record, and none for the other.
+  auto& result = *runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults[0];
+  auto& bindings = result.mCodeInfoTable[0].mBindings.mBindings;
+  bindings[0] = bindings[1];
+  stored.clear();
+  ASSERT_TRUE(runtime->WriteCompiledNetwork(stored));
+  EXPECT_FALSE(Runtime::CreateDefault()->RestoreCompiledNetwork(stored));
 }
 
 TEST_F(IMGBlobTest, AResultThatIsOnlyWrittenInPartIsAFailure) {

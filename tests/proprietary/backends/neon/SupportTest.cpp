@@ -45,6 +45,19 @@ class SupportTest : public test::GraphTest {
                             NNPadding{1, 1, 1, 1}, dilation);
   }
 
+  // Four channels become as many.
+  template <typename T>
+  void ExpectToNeedItsSize(const Dimensions& filter) {
+    const auto convolve = [&](uint32_t height) {
+      return Check(Add<T>({DataType::Float32, {1, height, 5, 4}},
+                          {AddInput({1, 7, 7, 4}), MakeFloats(filter), MakeFloats({4})},
+                          NNSize{1, 1}, NNPadding(), NNSize{1, 1}));
+    };
+    EXPECT_EQ(convolve(6), "Output Shape height is not matched\n");
+    EXPECT_EQ(convolve(5), "");
+    EXPECT_TRUE(wasAsked);
+  }
+
   bool wasAsked = false;
 };
 
@@ -112,6 +125,9 @@ TEST_F(SupportTest, WindowsGiveTheSizeOfTheResult) {
   EXPECT_EQ(convolve({1, 9, 9, 4}, {1, 1}, {0, 1}),
             "Output Shape height is not matched\nDilation parameter should be greater than 0\n");
 
+  ExpectToNeedItsSize<DepthwiseConv2DLayer>({1, 3, 3, 4});
+  ExpectToNeedItsSize<GroupConv2DLayer>({4, 3, 3, 2});
+
   const auto pool = [&](uint32_t size, NNSize stride) {
     return Check(Add<AvgPool2DLayer>({DataType::Float32, {1, size, size, 2}},
                                      {AddInput({1, 5, 5, 2})}, NNSize{2, 2}, stride, NNPadding()));
@@ -148,6 +164,24 @@ TEST_F(SupportTest, Int8FiltersMayHaveOneScale) {
                                    NNSize{1, 1})),
             "bias should be constant\n");
   EXPECT_TRUE(wasAsked);
+}
+
+// The driver has one range for the data of a cell, and one for its state.
+TEST_F(SupportTest, QuantisedCellsKeepTheirRanges) {
+  const Shape data(DataType::UInt8Asymmetric, {4, 4}, 1 / 128.0f, 128);
+  const Shape cell(DataType::Int16Symmetric, {4, 4}, 1 / 2048.0f);
+  const Shape otherData(data.type, data, 1 / 64.0f, 128), otherCell(cell.type, cell, 1 / 1024.0f);
+  const auto check = [&](const Shape& cellIn, const Shape& dataIn, const Shape& dataOut) {
+    std::vector<Tensor*> operands(9, context.CreateFilledConstant(data, 3));
+    operands.resize(13, context.CreateFilledConstant({Symmetric(DataType::Int32), {4}}, 0));
+    operands.insert(operands.end(), {AddInput(cellIn), AddInput(dataIn)});
+    return Check(builder.Create<QLSTMLayer>({cell, dataOut}, operands)->GetOutput());
+  };
+  EXPECT_EQ(check(cell, data, data), "");
+  const std::string reason = "Input and Output QuantInfo should be the same\n";
+  EXPECT_EQ(check(otherCell, data, data), reason);
+  EXPECT_EQ(check(cell, otherData, data), reason);
+  EXPECT_EQ(check(cell, data, otherData), reason);
 }
 
 // Each operand has a type that the layer may have.

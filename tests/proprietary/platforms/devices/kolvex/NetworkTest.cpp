@@ -338,12 +338,16 @@ TEST_F(KolvexNetworkTest, TellsTheDriverWhatTheCallerAsksFor) {
   Add({1, 1, 1, 1});
   EXPECT_THAT(host::TakeLogTexts(), IsEmpty()) << "nothing has changed";
   runtime->GetQoSInfo().AbortTime = 300;
-  runtime->GetQoSInfo().Preference = QUIREN_PREFER_SUSTAINED_SPEED;
+  runtime->GetQoSInfo().Preference = 2;  // top speed
   runtime->GetQoSInfo().GetOrCreateDeviceQoS(TargetId::EDMA_2_0).boostValue = 50;
   Add({1, 1, 1, 1});
   EXPECT_THAT(host::TakeLogTexts(),
               ElementsAre("parameters 0=10 1=300 2=0 4=0 5=0 6=2000 7=0",
                           "parameters 6=1 0=100 8=100 7=100 1=0 2=0 6=1 0=50 8=100 7=100 1=0 2=0"));
+  runtime->GetQoSInfo().GetOrCreateDeviceQoS(TargetId::EDMA_2_0).boostValue = 60;
+  Add({1, 1, 1, 1});
+  EXPECT_THAT(host::TakeLogTexts(), Contains(HasSubstr("6=1 0=60")))
+      << "only one member gets something new";
 }
 
 TEST_F(KolvexNetworkTest, TellsEnginesWhatTheyGet) {

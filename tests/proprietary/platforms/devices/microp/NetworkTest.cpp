@@ -100,6 +100,28 @@ TEST_F(MicroPNetworkTest, TellsWhatFails) {
   EXPECT_TRUE(runtime->Inference());
 }
 
+TEST_F(MicroPNetworkTest, TellsTheMicroPWhatTheCallerAsksFor) {
+  const AddingEngine engine;
+  LoadChain({TargetId::QVM, TargetId::ZUNA_2_0, TargetId::ZUNA_2_0, TargetId::QVM});
+  QoSInfo& wanted = runtime->GetQoSInfo();
+  wanted.Priority = 20;
+  wanted.AbortTime = 30'000;
+  wanted.Deadline = 40'000;
+  wanted.ProcessId = 50'000;
+  wanted.GetOrCreateDeviceQoS(TargetId::ZUNA_2_0).boostValue = 60;
+  const ImageHeader& header = GetFolded(1).GetHeader();
+  for (const uint8_t preference : {1, 2}) {  // what QoSHints makes of the caller's
+    wanted.Preference = preference;
+    Add({0, 0, 0, 0});
+    EXPECT_EQ(header.flags, preference == 1);
+  }
+  EXPECT_EQ(header.priority, 20);
+  EXPECT_EQ(header.abortTime, 30'000);
+  EXPECT_EQ(header.deadline, 40'000);
+  EXPECT_EQ(header.processId, 50'000);
+  EXPECT_EQ(GetFolded(1).GetSubCommand(1).boostValue, 60);
+}
+
 // With a step for each command, and then without.
 TEST_F(MicroPNetworkTest, ProfilesOperationsAndGoesOn) {
   const AddingEngine engine;

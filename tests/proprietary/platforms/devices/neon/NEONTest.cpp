@@ -1,6 +1,7 @@
 #include <malloc.h>
 
 #include "host/platform/LogRecords.h"
+#include "proprietary/backends/neon/NEONSupportChecker.h"
 #include "proprietary/platforms/devices/neon/NEONDevice.h"
 #include "proprietary/platforms/devices/neon/Register.h"
 #include "proprietary/platforms/devices/qvm/Register.h"
@@ -276,6 +277,14 @@ TEST_F(NEONTest, EveryLayerComputesWhatItSays) {
       Add<ResizeLayer>(type({1, 3, 11, 4}), {x}, ResizeMode::kBilinear, false, false),
       Add<ResizeLayer>(type({1, 9, 3, 4}), {x}, ResizeMode::kNearest, false, false),
   };
+  // The driver has the last word on each of them. Outputs, which follow, don't ask it.
+  NeonDriverLibrary library = *GetNeonDriverLibrary();
+  library.IsSupport = [](auto...) { return 0; };
+  const CompilerOptions options = MakeOptions();
+  NEONSupportChecker checker(options, graph, library);
+  checker.VisitGraph();
+  EXPECT_THAT(checker.GetVerdicts(), testing::Each(false));
+
   for (Tensor* result : results) AddOutput(result);
   auto* swapped = builder.Create<ElementWiseSubLayer>(x->shape, {x, y});
   std::swap(swapped->firstOperand, swapped->secondOperand);

@@ -273,16 +273,22 @@ TEST_F(QVMTest, NamesWhatABranchCantCompute) {
   GraphBuilder inside(*branches[1]);
   Tensor* x = branches[1]->inputs[0];
   for (int i = 0; i < 2; ++i) x = inside.Create<ExpLayer>(shape, {x})->GetOutput();
-  auto* choice = builder.Create<IfLayer>(
-      shape, {AddInput(graph, {DataType::Boolean, {1}}), AddInput(graph, shape)});
-  choice->subgraphs.first.Set(branches[0]);
-  choice->subgraphs.second.Set(branches[1]);
+  Tensor* value = AddInput(graph, shape);
+  ControlFlowBase* const layers[] = {
+      builder.Create<IfLayer>(shape, {AddInput(graph, {DataType::Boolean, {1}}), value}),
+      builder.Create<WhileLayer>({shape}, {value})};
+  for (ControlFlowBase* layer : layers) {
+    layer->subgraphs.first.Set(branches[0]);
+    layer->subgraphs.second.Set(branches[1]);
+  }
   const CompilerOptions options;
   QVMSupportChecker checker(options, graph);
   checker.VisitGraph();
-  EXPECT_THAT(checker.GetMessages(), ElementsAre(" ├ QVM: Unsupported ops in subgraphs\n"
-                                                 " ├ QVM: no target takes ExpLayer\n"
-                                                 " ├ QVM: no target takes ExpLayer\n"));
+  const char* const reason =
+      " ├ QVM: Unsupported ops in subgraphs\n"
+      " ├ QVM: no target takes ExpLayer\n"
+      " ├ QVM: no target takes ExpLayer\n";
+  EXPECT_THAT(checker.GetMessages(), ElementsAre(reason, reason));
 }
 
 }  // namespace

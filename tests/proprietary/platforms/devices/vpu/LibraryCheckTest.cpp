@@ -60,6 +60,9 @@ TEST(LibraryCheck, NamesWhatTheLibraryLacks) {
        "contiguous = 1"},
       {[](AlgorithmInfo& info) { info.bankCount = 1; }, false,
        "ERROR: XtensaDriver: VPU library's bank number = 1 while VPU backend's bank number = 2"},
+      {[](AlgorithmInfo& info) { info.freeBytes[0] = 999; }, false,
+       "ERROR: XtensaDriver: DMEM0 freeSpace is 999 smaller than the freespace defined in vpu "
+       "options 1000"},
       {[](AlgorithmInfo& info) { info.freeBytes[1] = 999; }, false,
        "ERROR: XtensaDriver: DMEM1 freeSpace is 999 smaller than the freespace defined in vpu "
        "options 1000"},
@@ -133,6 +136,9 @@ TEST(LibraryCheck, AsksTheDsp) {
   EXPECT_THAT(questions, ElementsAre(std::pair(456, 112), std::pair(1368, 4)));
   EXPECT_TRUE(CheckVpuLibrary(&options, nullptr, dsp));
   EXPECT_FALSE(CheckVpuLibrary(nullptr, &operations, dsp));
+  VPUCompiledOptions larger = options;
+  larger.bankFreeSpace[0] = 1001;
+  EXPECT_FALSE(CheckVpuLibrary(&larger, &operations, dsp));
   const VPUOpInfo none;
   EXPECT_FALSE(CheckVpuLibrary(&options, &none, dsp));
   versionResult = 21;  // some operation is missing, which its version shows

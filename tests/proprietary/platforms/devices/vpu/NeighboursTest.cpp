@@ -1,0 +1,58 @@
+#include "runtime/Device.h"
+#include "tests/support/ZunaRun.h"
+
+// Networks that go back and forth between ZUNA and the vision DSP. What they compute runs as one,
+// and each finds its operands in the other's memory.
+
+namespace quiren::test {
+namespace {
+
+using compiler::TargetId;
+
+struct Generations {
+  uint32_t system, vpu;
+};
+
+class VPUNeighboursTest : public testing::TestWithParam<Generations> {
+ protected:
+  VPUNeighboursTest() { RegisterAll(); }
+
+ private:
+  const Machine machine_{fmt::format(
+      R"({{"global": {{"kolvex_present": true, "kolvex_version": {}}},
+           "devices": {{"ZUNA": {{"version": 2000000}},
+                        "VPU": {{"version": {}, "attributes": {{"microp-support": true}}}}}}}})",
+      GetParam().system * 1000000, GetParam().vpu * 1000000)};
+};
+
+INSTANTIATE_TEST_SUITE_P(Generations, VPUNeighboursTest,
+                         testing::Values(Generations{1, 2}, Generations{2, 2}, Generations{2, 3}),
+                         [](const auto& info) {
+                           return fmt::format("System{}Vpu{}", info.param.system, info.param.vpu);
+                         });
+
+TEST_P(VPUNeighboursTest, HandTensorsOn) {
+  ZunaGraph graph(qir::DataType::UInt8Asymmetric, TargetId::ZUNA_2_0);
+  qir::Tensor* x = graph.AddInput({1, 4, 4, 16});
+  const qir::Shape shares(x->shape.type, x->shape, 1 / 256.0f);
+  for (int i = 0; i < 2; ++i) {
+    x = graph.Add<qir::AbsLayer>({x});                        // only ZUNA has it,
+    x = graph.Add<qir::SoftMaxLayer>(shares, {x}, 5.0f, 1u);  // and only the DSP along this axis
+  }
+  graph.AddOutput(x);
+  const NetworkExample example(graph.graph);
+  const auto runtime =
+      zuna_run::Compile(graph, {"test"}, nullptr, {TargetId::ZUNA_2_0, TargetId::VPU}).runtime;
+  ASSERT_TRUE(runtime);
+  const auto& results = runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults;
+  ASSERT_EQ(results.size(), 1u);
+  EXPECT_THAT(runtime->GetDevice(results[0]->GetTargetKind()).GetSubCommandKinds(*results[0]),
+              testing::Optional(testing::ElementsAre(TargetId::ZUNA_2_0, TargetId::VPU,
+                                                     TargetId::ZUNA_2_0, TargetId::VPU)));
+  const auto computed = example.InferAgain(*runtime);
+  ASSERT_TRUE(computed);
+  EXPECT_LE(zuna_run::Compare({{}, example.outputShapes, example.outputs, *computed}), 1.01f);
+}
+
+}  // namespace
+}  // namespace quiren::test
