@@ -1,6 +1,5 @@
 #include "proprietary/platforms/devices/gpu/CommandListProgram.h"
 
-#include "common/Hash.h"
 #include "common/Log.h"
 
 namespace quiren::platforms::gpu {
@@ -36,7 +35,7 @@ CommandListProgram CommandListProgram::Load(std::span<const uint8_t> stream) {
   std::lock_guard lock(VexlLibManager::GetMutex());
   VexlProgram* program = nullptr;
   if (const char* problem = AddToTree(library, stream, program)) LogWarning("{}", problem);
-  return {library.ShareHandle(), program, util::FarmHash128(stream.data(), stream.size())};
+  return {library.ShareHandle(), program};
 }
 
 CommandListProgram::~CommandListProgram() {

@@ -19,27 +19,18 @@ class CommandListProgram {
   static CommandListProgram Load(std::span<const uint8_t> stream);
 
   CommandListProgram(CommandListProgram&& other)
-      : handle_(std::move(other.handle_)),
-        program_(std::exchange(other.program_, nullptr)),
-        fingerprint_(other.fingerprint_) {}
+      : handle_(std::move(other.handle_)), program_(std::exchange(other.program_, nullptr)) {}
   CommandListProgram& operator=(CommandListProgram&&) = delete;
   ~CommandListProgram();
 
   VexlProgram* Get() const { return program_; }
-  // Whether both come from the same bytes.
-  bool IsSameAs(const CommandListProgram& other) const {
-    return fingerprint_ == other.fingerprint_;
-  }
 
  private:
-  using Fingerprint = std::pair<uint64_t, uint64_t>;
-  CommandListProgram(std::shared_ptr<VexlHandle> handle, VexlProgram* program,
-                     Fingerprint fingerprint)
-      : handle_(std::move(handle)), program_(program), fingerprint_(fingerprint) {}
+  CommandListProgram(std::shared_ptr<VexlHandle> handle, VexlProgram* program)
+      : handle_(std::move(handle)), program_(program) {}
 
   std::shared_ptr<VexlHandle> handle_;
   VexlProgram* program_;
-  Fingerprint fingerprint_;
 };
 
 // What keeps the library from running the stream, or null.

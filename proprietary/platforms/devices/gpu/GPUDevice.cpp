@@ -68,12 +68,9 @@ bool GPUDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
     LogWarning("Vexl program is NULL");
     return false;
   }
-  const uint64_t id = result.GetCodeObjectId(0);
-  // The runtime may have gone on to another network, in which the id means something else.
-  const auto old = programs_.find(id);
-  if (old != programs_.end() && !old->second.IsSameAs(loaded)) programs_.erase(old);
-  // Where there still is one, the new program goes at the end.
-  VexlProgram* program = programs_.try_emplace(id, std::move(loaded)).first->second.Get();
+  // Where there is one already, the new program goes at the end.
+  VexlProgram* program =
+      programs_.try_emplace(result.GetCodeBuffer(0).handle, std::move(loaded)).first->second.Get();
 
   const VexlLibManager& library = *VexlLibManager::GetInstance();
   VexlHandle* handle = library.GetHandle();
@@ -123,7 +120,7 @@ bool GPUDevice::CheckAddresses(const dla::CompiledResult& result, const CommandB
 bool GPUDevice::Execute(dla::CompiledResult& result, const ExecutionOptions&,
                         SubgraphQoSInfo* qos) {
   const auto timer = StartTimer("GpuExecute", "Execute On Device");
-  const auto found = programs_.find(result.GetCodeObjectId(0));
+  const auto found = programs_.find(result.GetCodeBuffer(0).handle);
   if (found == programs_.end()) {
     LogWarning("No Vexl program while execution.");
     return false;

@@ -41,7 +41,7 @@ class GPUDevice : public Device {
                       VexlProgram* program) const;
   bool Run(const quiren::gpu::CommandBuffer& commands, VexlProgram* program) const;
 
-  std::map<uint64_t, CommandListProgram> programs_;  // by the id of the code object
+  std::map<uint64_t, CommandListProgram> programs_;  // by the handle of the code's buffer
   std::optional<std::string> dumpDirectory_;
   bool clProfile_;
   bool clFinish_;

@@ -13,6 +13,7 @@
 #include "proprietary/backends/gpu/NetworkConversion.h"
 #include "proprietary/backends/gpu/VexlLibManager.h"
 #include "proprietary/platforms/devices/gpu/Register.h"
+#include "qir/serialization/CompiledNetworkLoader.h"
 #include "tests/support/AcceleratorTest.h"
 
 namespace quiren::gpu {
@@ -183,6 +184,29 @@ TEST_F(GPUTargetTest, PreparesAResultTwice) {
   runtime.reset();
   EXPECT_EQ(CountPrograms(), before);
   EXPECT_THAT(host::TakeLogTexts(), Not(Contains(HasSubstr("WARNING"))));
+}
+
+// As only a file has them.
+TEST_F(GPUTargetTest, ResultsOfOneIdHaveTheirOwnCommands) {
+  AddOutput(Add<ReLULayer>({AddInput({1, 4})}));
+  const test::NetworkExample example(graph);
+  ASSERT_EQ(Compile(), compiler::CompileStatus::kSuccess);
+  Context otherContext;
+  Graph& other = *otherContext.GetModule().AddGraph();
+  Tensor* x = other.AddInput({DataType::Float32, {1, 4}}, {0, 0, true});
+  other.AddOutput(GraphBuilder(other).Create<TanhLayer>(x->shape, {x})->GetOutput(), {0, 0, true});
+  std::vector<uint8_t> stored;
+  compiler::Compile(otherContext.GetModule(), MakeOptions()).runtime->WriteCompiledNetwork(stored);
+
+  auto& graphs = runtime->GetCompiledNetwork()->mGraphs;
+  graphs.push_back(std::move(CompiledNetworkLoader::Load(stored)->mGraphs[0]));
+  dla::CompiledResult& result = *graphs[0]->mCompiledResults[0];
+  uint64_t& id = result.mCodeInfoTable[0].mCodeObjId;
+  id = result.mMemoryMap.GetObject(id).objId = graphs[1]->mCompiledResults[0]->GetCodeObjectId(0);
+  const uint32_t before = CountPrograms();
+  ASSERT_TRUE(runtime->Prepare());
+  EXPECT_EQ(CountPrograms(), before + 2);
+  EXPECT_THAT(Infer(example)[0], testing::Pointwise(testing::FloatNear(1e-5f), example.outputs[0]));
 }
 
 TEST_F(GPUTargetTest, SaysWhatItDoesNotTake) {
