@@ -210,6 +210,13 @@ bool MemoryMap::HasRoom(const MemoryObject& object, uint64_t size) const {
   return object.offsetInBuffer <= bufferSize && size <= bufferSize - object.offsetInBuffer;
 }
 
+const MemoryObject* MemoryMap::FindOperand(uint64_t id, uint64_t size, bool isWritten) const {
+  const MemoryObject* object = FindObject(id);
+  if (!object || !HasRoom(*object, size)) return nullptr;
+  const BufferType type = mBufferMap[object->bufferIdx].bufferType;
+  return type == BufferType::kCode || (isWritten && type == BufferType::kInput) ? nullptr : object;
+}
+
 void MemoryMap::MapBuffers(BindingList& bindings, uint8_t* code,
                            DeviceAddressFunction deviceAddress) const {
   bindings.mTargets.clear();

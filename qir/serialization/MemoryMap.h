@@ -194,6 +194,9 @@ struct MemoryMap {
 
   // Whether the object's buffer has so many bytes from where the object begins.
   bool HasRoom(const MemoryObject& object, uint64_t size) const;
+  // The object, if a device may read so many bytes there, or write them. Null for code, and for a
+  // result in an input: that can be the caller's memory.
+  const MemoryObject* FindOperand(uint64_t id, uint64_t size, bool isWritten) const;
 
   // Writes the addresses of mapped buffers into the code. A binding into a buffer that keeps its
   // place is done then; one into a buffer that is always rebound is applied at each call, and one

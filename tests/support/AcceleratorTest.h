@@ -11,11 +11,26 @@
 #include "compiler/TargetRegistry.h"
 #include "qir/serialization/CompiledResult.h"
 #include "runtime/Device.h"
+#include "runtime/HostDeviceMemoryManager.h"
 #include "runtime/Runtime.h"
 #include "tests/support/GraphTest.h"
 #include "tests/support/NetworkExample.h"
 
 namespace quiren::test {
+
+// Stored code may say that a result goes into an input, which can be the caller's memory, or into
+// code, which would run.
+inline void ExpectThatOnlyOutputsAreWritten(Device& device, dla::CompiledResult& result) {
+  const uint64_t output = result.mIOOpndToTensorMap.mOutputMap.begin()->second[0].mId;
+  dla::BufferType& type = result.mMemoryMap.GetBufferOfObject(output).bufferType;
+  const dla::BufferType original = type;
+  for (const dla::BufferType other : {dla::BufferType::kInput, dla::BufferType::kCode}) {
+    type = other;
+    EXPECT_FALSE(device.PreprocessCompiledResult(result)) << static_cast<int>(other);
+  }
+  type = original;
+  EXPECT_TRUE(device.PreprocessCompiledResult(result));
+}
 
 // Graphs that one accelerator runs all of, from the compiler to the results. Compared with the
 // plain kernels.
@@ -91,6 +106,13 @@ class AcceleratorTest : public GraphTest {
     runtime = Runtime::CreateDefault();
     ASSERT_TRUE(runtime->RestoreCompiledNetwork(stored));
     check();
+    for (const auto& result : runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults) {
+      Device& device = runtime->GetDevice(result->GetTargetKind());
+      // What code for the others writes, only they know.
+      if (dynamic_cast<HostDeviceMemoryManager*>(&device.GetMemoryManager())) {
+        ExpectThatOnlyOutputsAreWritten(device, *result);
+      }
+    }
   }
 
   template <typename T, typename... Parameters>

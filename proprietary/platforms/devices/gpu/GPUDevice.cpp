@@ -112,7 +112,7 @@ bool GPUDevice::CheckAddresses(const dla::CompiledResult& result, const CommandB
     library.Vexl_GetHostPtrSize(library.GetHandle(), program,
                                 isInput ? VexlDirection::kInput : VexlDirection::kOutput,
                                 isInput ? slot - commands.numOutputs : slot, &size);
-    if (!map.HasRoom(map.GetObject(binding.mObjId), size)) return false;
+    if (!map.FindOperand(binding.mObjId, size, !isInput)) return false;
   }
   return std::ranges::find(filled, false) == filled.end();
 }

@@ -40,8 +40,8 @@ bool CheckRecords(const Blob& blob, const dla::CompiledResult& result) {
         binding.mAttrs.mValue != expected.mAttrs.mValue) {
       return false;
     }
-    const dla::MemoryObject* object = result.mMemoryMap.FindObject(binding.mObjId);
-    if (!object || !result.mMemoryMap.HasRoom(*object, records[i].size)) return false;
+    const bool isOutput = i < blob.outputs.size();
+    if (!result.mMemoryMap.FindOperand(binding.mObjId, records[i].size, isOutput)) return false;
     isBound[i] = true;
   }
   return bindings.size() == records.size();

@@ -132,8 +132,7 @@ bool NEONDevice::CheckOperands(const DecodedCommands& commands,
       if (!memory.Contains(tensor.memoryId, *size)) return false;
       continue;
     }
-    const dla::MemoryObject* object = map.FindObject(tensor.id);
-    if (!object || !map.HasRoom(*object, *size)) return false;
+    if (!map.FindOperand(tensor.id, *size, tensor.lifetime != NeonLifetime::INPUT)) return false;
   }
   return true;
 }

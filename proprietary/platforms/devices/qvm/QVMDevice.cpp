@@ -63,13 +63,12 @@ std::span<uint8_t> QVMDevice::GetProgram(const dla::CompiledResult& result) cons
 std::optional<Operands> QVMDevice::GetOperands(Node& node,
                                                const dla::CompiledResult& result) const {
   Operands operands;
-  const auto find = [&](std::span<OperandSlot> slots, auto& found) {
+  const dla::MemoryMap& map = result.mMemoryMap;
+  const auto find = [&](std::span<OperandSlot> slots, bool areWritten, auto& found) {
     for (const OperandSlot& slot : slots) {
-      const dla::MemoryObject* object = result.mMemoryMap.FindObject(slot.objectId);
+      const dla::MemoryObject* object = map.FindOperand(slot.objectId, 0, areWritten);
       if (!object) return false;
-      const dla::BufferRecord& buffer = result.mMemoryMap.mBufferMap[object->bufferIdx];
-      if (object->offsetInBuffer > buffer.targetSize) return false;
-      if (buffer.bufferType == dla::BufferType::kCode) return false;
+      const dla::BufferRecord& buffer = map.mBufferMap[object->bufferIdx];
       uint8_t* data = nullptr;
       if (buffer.handle != dla::kNoHandle) {
         const uint64_t address = GetMemoryManager().GetDevBufferRef(buffer.handle);
@@ -79,7 +78,8 @@ std::optional<Operands> QVMDevice::GetOperands(Node& node,
     }
     return true;
   };
-  if (!find(GetInputs(node), operands.inputs) || !find(GetOutputs(node), operands.outputs)) {
+  if (!find(GetInputs(node), /*areWritten=*/false, operands.inputs) ||
+      !find(GetOutputs(node), /*areWritten=*/true, operands.outputs)) {
     return std::nullopt;
   }
   return operands;

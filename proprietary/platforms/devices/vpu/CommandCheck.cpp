@@ -55,10 +55,10 @@ bool CheckCommands(const dla::CompiledResult& result, const dla::CodeInfo& code,
     const std::optional<size_t> index = FindIndex(binding);
     if (!index || *index >= isWritten.size()) return Refuse("has a relocation at a wrong place");
     isWritten[*index] = true;
-    const dla::MemoryObject& object = map.GetObject(binding.mObjId);
-    const dla::BufferRecord& named = map.mBufferMap[object.bufferIdx];
-    if (object.offsetInBuffer != 0 || named.bufferType == dla::BufferType::kCode ||
-        reference(named.handle) >= kUnsetIndex) {
+    const bool isOutput = *index % kIndexCount >= kSlots;
+    const dla::MemoryObject* object = map.FindOperand(binding.mObjId, 0, isOutput);
+    if (!object || object->offsetInBuffer != 0 ||
+        reference(map.mBufferMap[object->bufferIdx].handle) >= kUnsetIndex) {
       return Refuse("names a buffer that it can't");
     }
   }

@@ -11,6 +11,7 @@
 #include "quiren/proprietary/qvm/Program.h"
 #include "runtime/Device.h"
 #include "runtime/Runtime.h"
+#include "tests/support/AcceleratorTest.h"
 
 namespace quiren::qvm {
 namespace {
@@ -209,6 +210,7 @@ TEST_F(QVMTest, DamagedProgramsAreRefused) {
   EXPECT_FALSE(device.PreprocessCompiledResult(result));
   dims = {1};
   EXPECT_TRUE(device.PreprocessCompiledResult(result));
+  test::ExpectThatOnlyOutputsAreWritten(device, result);
   // An address written over a node.
   result.mCodeInfoTable[0].mBindings.mBindings[0].mOffset = 0;
   EXPECT_FALSE(device.PreprocessCompiledResult(result));

@@ -343,6 +343,7 @@ TEST_P(VPUDeviceTest, RunsNoDamagedCommands) {
       [](VPUNetwork& network) { network.bindings.mBindings[0].mOffsetInObject = 1; },
       [](VPUNetwork& network) { network.bindings.mBindings[0].mAttrs.mValue = 2; },
       [](VPUNetwork& network) { network.bindings.mBindings[0].mObjId = VPUNetwork::kCode; },
+      [](VPUNetwork& network) { network.bindings.mBindings.back().mObjId = VPUNetwork::kX; },
   };
   for (const Damage& damage : damages) {
     VPUNetwork network;
