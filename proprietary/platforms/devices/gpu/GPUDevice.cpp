@@ -98,6 +98,7 @@ bool GPUDevice::CheckAddresses(const dla::CompiledResult& result, const CommandB
                                VexlProgram* program) const {
   const VexlLibManager& library = *VexlLibManager::GetInstance();
   const dla::MemoryMap& map = result.mMemoryMap;
+  if (result.mCodeInfoTable.size() != 1) return false;  // others could write there, too
   std::vector<bool> filled(commands.numInputs + commands.numOutputs);
   for (const dla::Binding& binding : result.mCodeInfoTable[0].mBindings.mBindings) {
     const uint64_t offset = uint64_t{binding.mOffset} - sizeof(CommandHeader);

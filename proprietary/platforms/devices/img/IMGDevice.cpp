@@ -27,6 +27,7 @@ util::ScopedTimer StartTimer(std::string_view function, std::string_view label) 
 // Whether each record gets its address from a relocation of its own, and is no larger than what it
 // leads to. Both come from a file.
 bool CheckRecords(const Blob& blob, const dla::CompiledResult& result) {
+  if (result.mCodeInfoTable.size() != 1) return false;  // others could write there, too
   const auto& bindings = result.mCodeInfoTable.front().mBindings.mBindings;
   const std::span records(blob.outputs.data(), blob.outputs.size() + blob.inputs.size());
   std::vector<bool> isBound(records.size());

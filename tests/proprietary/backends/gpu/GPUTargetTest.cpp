@@ -342,6 +342,10 @@ TEST_F(GPUTargetTest, SurvivesDamagedCommands) {
   }
   EXPECT_GT(refused, 20);
   EXPECT_GT(restored, 20);
+  // Addresses for the same code that nobody would look at.
+  auto& result = *runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults[0];
+  result.mCodeInfoTable.push_back(result.mCodeInfoTable[0]);
+  EXPECT_FALSE(runtime->GetDevice(TargetId::GPU).PreprocessCompiledResult(result));
 }
 
 // What depends on the libraries of a machine is looked at in processes of their own, since each

@@ -212,10 +212,16 @@ TEST_F(IMGBlobTest, WhatIsDamagedIsRefused) {
   // Two addresses for one record, and none for the other.
   auto& result = *runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults[0];
   auto& bindings = result.mCodeInfoTable[0].mBindings.mBindings;
-  bindings[0] = bindings[1];
+  const dla::Binding original = std::exchange(bindings[0], bindings[1]);
   stored.clear();
   ASSERT_TRUE(runtime->WriteCompiledNetwork(stored));
   EXPECT_FALSE(Runtime::CreateDefault()->RestoreCompiledNetwork(stored));
+  // Addresses for the same code that nobody would look at.
+  bindings[0] = original;
+  Device& device = runtime->GetDevice(TargetId::IMG);
+  EXPECT_TRUE(device.PreprocessCompiledResult(result));
+  result.mCodeInfoTable.push_back(result.mCodeInfoTable[0]);
+  EXPECT_FALSE(device.PreprocessCompiledResult(result));
 }
 
 TEST_F(IMGBlobTest, AResultThatIsOnlyWrittenInPartIsAFailure) {
