@@ -1,5 +1,7 @@
 #include "proprietary/platforms/devices/qvm/Kernels.h"
 
+#include <llvm/Support/MathExtras.h>
+
 #include <cstring>
 
 #include "qir/Float16.h"
@@ -56,7 +58,9 @@ uint64_t GetReach(const qir::Dimensions& dims, const uint32_t (&strides)[8]) {
   for (uint32_t axis = 0; axis < rank; ++axis) {
     const uint32_t extent = dims[rank - 1 - axis];
     if (extent == 0) return 0;
-    reach += uint64_t{extent - 1} * strides[axis];
+    // Innermost elements lie side by side, whatever the stride says.
+    const uint64_t stride = axis == 0 ? 1 : strides[axis];
+    reach = llvm::SaturatingMultiplyAdd(uint64_t{extent - 1}, stride, reach);
   }
   return reach;
 }

@@ -12,7 +12,7 @@ using qir::DataType;
 TEST(QVMOperands, HoldAllThatANodeTouches) {
   const dla::MemoryObject bytes(1, 4, 0, 0, {1, 1, 1, 4}, DataType::Int8Symmetric,
                                 DataType::Int8Symmetric);
-  const dla::MemoryObject floats(1, 16, 0, 0, {1, 1, 1, 4}, DataType::Float32, DataType::Float32);
+  const dla::MemoryObject floats(1, 16, 0, 0, {1, 1, 2, 2}, DataType::Float32, DataType::Float32);
   const struct {
     NodeKind kind;
     const dla::MemoryObject* object;
@@ -35,8 +35,8 @@ TEST(QVMOperands, HoldAllThatANodeTouches) {
       RelayoutNode node{
           {c.kind, static_cast<uint16_t>(inputs.size()), static_cast<uint16_t>(outputs.size()),
            static_cast<uint16_t>(Conversion::kFloat32ToFloat16)},
-          {1, 4, 4, 4, 4},
-          {2, 8, 8, 8, 8}};
+          {0, 2, 4, 4, 4},  // the innermost elements lie side by side all the same
+          {0, 5, 10, 10, 10}};
       Operands operands;
       for (uint64_t size : inputs) operands.inputs.push_back({c.object, nullptr, size});
       for (uint64_t size : outputs) operands.outputs.push_back({c.object, nullptr, size});
@@ -57,6 +57,18 @@ TEST(QVMOperands, HoldAllThatANodeTouches) {
     EXPECT_FALSE(fits({c.inputs.begin(), c.inputs.end() - 1}, c.outputs));
     EXPECT_EQ(fits(c.inputs, {}), !c.needsOutput);
   }
+}
+
+// The way to the last element is 2^64 elements long.
+TEST(QVMOperands, HaveNoRoomForWhat64BitsCannotCount) {
+  constexpr uint32_t kStride = 1u << 31, kExtent = kStride + 1;
+  const dla::MemoryObject object(1, 1, 0, 0, {kExtent, kExtent, kExtent, kExtent, 1},
+                                 DataType::Int8, DataType::Int8);
+  const RelayoutNode node{{NodeKind::kRelayout, 1, 1, 0},
+                          {1, kStride, kStride, kStride, kStride},
+                          {1, kStride, kStride, kStride, kStride}};
+  const Operand byte{&object, nullptr, 1};
+  EXPECT_FALSE(HaveRoom(node, {{byte}, {byte}}));
 }
 
 }  // namespace
