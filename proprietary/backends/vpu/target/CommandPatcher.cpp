@@ -165,7 +165,7 @@ Failure Apply(const HeatmapMaxKeyLayer& layer, const Patch& patch) {
   auto params = patch.command.Get<HeatmapParams>();
   const uint32_t boxes = patch.GetBatch(1);
   if (boxes == kDynamic) return "Heatmap: Number of boxes has to be determined in PatchCommand";
-  if (layer.GetInput(0)->shape[0] != kDynamic) return {};
+  if (!layer.GetInput(0)->shape.IsDynamic()) return {};
   Dims4 input = params.input, output = params.output;
   input.n = output.h = boxes;
   params.input = input;
@@ -213,6 +213,7 @@ Failure Apply(const GenerateProposalsLayer&, const Patch&) { return {}; }
 
 const char* GetEngineName(const Layer& layer, const CommandRecord& command) {
   return layer.Is<CropAndResizeLayer>()          ? "RoiAlignEngine"
+         : layer.Is<ElementWiseBase>()           ? "ElementWiseEngine"
          : command.opType == OpType::TYPECONVERT ? "TypeConvertEngine"
                                                  : FindEngine(layer.GetKind())->name;
 }

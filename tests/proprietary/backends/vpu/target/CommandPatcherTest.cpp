@@ -53,6 +53,8 @@ TEST_F(VpuCommandPatcherTest, ElementWise) {
   EXPECT_THAT(host::TakeLogTexts(),
               Contains(HasSubstr("ElementWise: Two input batch sizes are not compatible.")));
   EXPECT_FALSE(patch(3, kDynamic));
+  // No engine makes its command, but a file can name it.
+  EXPECT_FALSE(Patch<ElementWiseRSubLayer>("u8a[?,4] u8a[?,4] -> u8a[?,4]", {{3, 4}, {5, 4}}));
 }
 
 TEST_F(VpuCommandPatcherTest, Boxes) {
@@ -97,6 +99,7 @@ TEST_F(VpuCommandPatcherTest, HeatmapsForAnyNumberOfBoxes) {
     EXPECT_EQ(params.output, (Dims4{2, 5, boxes, 1}));
     EXPECT_EQ(params.inTile, (Dims4{5, 9, 9, boxes}));
   }
+  EXPECT_TRUE(Patch<HeatmapMaxKeyLayer>("u8a u16a[?,4] -> u8a[?,5] u16a[?,5,2]", {{}, {3, 4}}));
 }
 
 TEST_F(VpuCommandPatcherTest, SoftMax) {
