@@ -135,16 +135,25 @@ KolvexCompiledResult::~KolvexCompiledResult() {
   release(*this, engine);
 }
 
-bool KolvexCompiledResult::JoinBuffers(const TransitLink& link) {
-  dla::BufferRecord& written = link.writer->mMemoryMap.GetBufferOfObject(link.writtenId);
-  const uint64_t size = link.reader->mMemoryMap.GetBufferOfObject(link.readId).targetSize;
-  // Readers may want more padding. What another segment has written already has to stay.
-  if (link.isInside && size > written.targetSize) {
+bool KolvexCompiledResult::JoinBuffers() {
+  // A buffer moves when it grows, so it needs room for all of its readers before one takes it over.
+  for (const TransitLink& link : transitLinks) {
+    dla::BufferRecord& written = link.writer->mMemoryMap.GetBufferOfObject(link.writtenId);
+    const uint64_t size = link.reader->mMemoryMap.GetBufferOfObject(link.readId).targetSize;
+    // Readers may want more padding. What another segment has written already has to stay.
+    if (!link.isInside || size <= written.targetSize) continue;
     if (!link.writerManager->ReallocateBuffer(written.handle, size)) return false;
     written.targetSize = size;
   }
-  return ShareObject(*link.writerManager, *link.writer, link.writtenId, *link.readerManager,
-                     *link.reader, link.readId);
+  for (const TransitLink& link : transitLinks) {
+    if (ShareObject(*link.writerManager, *link.writer, link.writtenId, *link.readerManager,
+                    *link.reader, link.readId)) {
+      continue;
+    }
+    LogError("Object {} can't be handed on", link.writtenId);
+    return false;
+  }
+  return true;
 }
 
 void KolvexCompiledResult::UpdateRecords() {

@@ -45,8 +45,8 @@ struct KolvexCompiledResult : dla::CompiledResult {
   // The member that has the input or output. The id must be that of one.
   dla::CompiledResult& GetMember(uint64_t objectId) const { return *memberOfObject.at(objectId); }
 
-  // When members have been fitted to new shapes: the reader's buffer becomes the writer's memory.
-  bool JoinBuffers(const TransitLink& link);
+  // When members have been fitted to new shapes: readers' buffers become the writers' memory.
+  bool JoinBuffers();
   // And the records that are seen outside say what those of the members do.
   void UpdateRecords();
 

@@ -212,11 +212,7 @@ bool KolvexDevice::FitDynamicShape(dla::CompiledResult& compiled) {
     }
     if (member->HasDynamicShape() && !device->FitDynamicShape(*member)) return false;
   }
-  for (const KolvexCompiledResult::TransitLink& joined : result.transitLinks) {
-    if (result.JoinBuffers(joined)) continue;
-    LogError("Object {} can't be handed on", joined.writtenId);
-    return false;
-  }
+  if (!result.JoinBuffers()) return false;
   result.UpdateRecords();
   MapDeviceMemory(result);
   return true;

@@ -151,13 +151,17 @@ TEST_F(ZUNADeviceTest, FitsCommandsAndBuffersToTheBatch) {
   // Then another device, without which the accelerator can't go on. It skips that one's results.
   AttachGraph(network.Add(TargetId::QVM, {{Transit(1), kOpen}}, {{Transit(2), kOpen}}));
   AddOpen(network, {Transit(1), Transit(2)}, 0, command);
+  // A second reader of the first result's, which wants more room than the other one.
+  AddOpen(network, {Transit(0)}, 1, command);
+  (*network).GetFirstGraph().mCompiledResults[4]->mMemoryMap.mBufferMap[1].targetSize = 1 << 20;
   Load(network);
   for (const uint32_t batch : {1, 3, 255, 3}) {
     const Vector input(4 * batch, batch);
-    Vector output(4 * batch);
+    Vector output(4 * batch), second(4 * batch);
     ASSERT_TRUE(runtime->SetInferenceInputShape(0, {batch, 4}) && BindInput(0, input) &&
-                BindOutput(0, output) && runtime->Inference());
+                BindOutput(0, output) && BindOutput(1, second) && runtime->Inference());
     EXPECT_EQ(output, Vector(4 * batch, batch + 3));
+    EXPECT_EQ(second, Vector(4 * batch, batch + 2));
     EXPECT_EQ(*runtime->GetInferenceOutputShape(0), (qir::Dimensions{batch, 4}));
   }
   const Vector large(4 * 256);
