@@ -48,6 +48,8 @@ std::optional<CommandStream> ReadCommandStream(std::span<const uint8_t> code,
     const auto position = static_cast<uint32_t>(object - map.mObjectMap.data());
     uint32_t command = binding.mOffset / sizeof(CommandRecord);
     const uint32_t field = binding.mOffset % sizeof(CommandRecord);
+    // The command behind it may go to the other core.
+    if ((binding.End() - 1) / sizeof(CommandRecord) != command) return std::nullopt;
     if (!stream.StartsGroup(command)) --command;
     Accesses& accesses = stream.accesses[command];
     if (field == ByteOffset(Field::outputAddress)) AddOnce(accesses.writes, position);

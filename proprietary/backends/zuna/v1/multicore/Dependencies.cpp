@@ -72,7 +72,9 @@ void StoreDependencies(const Dependencies& dependencies, MultiCoreSchedule& sche
   }
 }
 
-std::optional<Dependencies> LoadDependencies(const MultiCoreSchedule& schedule, uint32_t commands) {
+std::optional<Dependencies> LoadDependencies(const MultiCoreSchedule& schedule,
+                                             const CommandStream& stream) {
+  const uint32_t commands = stream.size();
   if (schedule.dependencyRows.size() != commands) return std::nullopt;
   Dependencies dependencies = MakeDependencies(commands);
   for (uint32_t i = 0; i < commands; ++i) {
@@ -80,6 +82,7 @@ std::optional<Dependencies> LoadDependencies(const MultiCoreSchedule& schedule, 
     if (row.size() != commands) return std::nullopt;
     for (size_t j = row.find_first_not_of('\0'); j != row.npos;
          j = row.find_first_not_of('\0', j + 1)) {
+      if (!stream.StartsGroup(i)) return std::nullopt;
       dependencies.Add(i, static_cast<uint32_t>(j));
     }
   }

@@ -27,9 +27,10 @@ Dependencies FindDependencies(const CommandStream& stream);
 // way.
 std::vector<uint32_t> FindSplitPoints(const Dependencies& dependencies, uint32_t cores);
 
-// The two as rows and split points of section 2001, and back. Nothing for rows that aren't those of
-// so many commands.
+// The two as rows and split points of section 2001, and back. Nothing for rows that can't be those
+// of the stream.
 void StoreDependencies(const Dependencies& dependencies, MultiCoreSchedule& schedule);
-std::optional<Dependencies> LoadDependencies(const MultiCoreSchedule& schedule, uint32_t commands);
+std::optional<Dependencies> LoadDependencies(const MultiCoreSchedule& schedule,
+                                             const CommandStream& stream);
 
 }  // namespace quiren::zuna::V1_X::multicore

@@ -15,7 +15,7 @@ struct Schedule {
 
 // Nothing for one that doesn't belong to this code.
 std::optional<Schedule> Load(const MultiCoreSchedule& stored, const CommandStream& stream) {
-  std::optional<Dependencies> dependencies = LoadDependencies(stored, stream.size());
+  std::optional<Dependencies> dependencies = LoadDependencies(stored, stream);
   const auto exists = [&](uint32_t point) { return point < stream.size(); };
   if (!dependencies || !llvm::all_of(stored.splitPoints, exists)) return std::nullopt;
   return Schedule{std::move(*dependencies), stored.splitPoints};

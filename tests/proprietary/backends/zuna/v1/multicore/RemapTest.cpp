@@ -157,6 +157,11 @@ TEST(RemapTest, LeavesToOneCoreWhatItCannotSplit) {
       {"a group doesn't end",
        [](CommandList& list) { list.code.commands.back().SetLowBits(Field::endsGroup, 0); }},
       {"a binding lies behind the code", [](CommandList& list) { list.code.commands.pop_back(); }},
+      {"a binding goes on in the next command",
+       [](CommandList& list) {
+         list.code.bindings.Add(sizeof(zuna1::CommandRecord) - 4, list.map.mObjectMap[0].objId,
+                                dla::Binding::k64Bits);
+       }},
       {"no object", [](CommandList& list) { list.code.bindings.Add(0, 7, dla::Binding::k32Bits); }},
   };
   for (const auto& [name, change] : cases) {
@@ -184,6 +189,12 @@ TEST(RemapTest, HeedsScheduleThatBelongsToTheCode) {
   EXPECT_EQ(split([](auto& other) { other.splitPoints = {3, 6}; }), own);
   EXPECT_EQ(split([](auto& other) { other.dependencyRows.pop_back(); }), own);
   EXPECT_EQ(split([](auto& other) { other.dependencyRows[2].pop_back(); }), own);
+
+  // Only the first command of a group takes part.
+  const CommandList groups = ReadCommands("i>A i>B A+B>o i>p");
+  MultiCoreSchedule other = BuildMultiCoreSchedule(groups.code, groups.map, {}, 2);
+  other.dependencyRows[3][4] = 1;
+  EXPECT_EQ(Describe(RemapCommands(groups, Strategy::kDefault, &other)), "0 ?2 3 | 1! 4");
 }
 
 TEST(RemapTest, SaysWhenItTriesSomethingNew) {
