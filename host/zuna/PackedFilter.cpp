@@ -153,11 +153,12 @@ std::vector<uint8_t> CompressedFilter::Expand(std::span<const uint8_t> bytes,
                                               uint16_t commonUnit) const {
   const uint64_t units = (size + 1) / 2;
   std::vector<uint8_t> expanded(units * 2);
-  const uint8_t* next = bytes.data();
+  uint64_t next = 0;
   for (uint64_t unit = 0; unit < units; ++unit) {
-    if (unit % kUnitsOfBlock == 0) next = bytes.data() + unit * 2;
+    if (unit % kUnitsOfBlock == 0) next = unit * 2;
     const bool isThere = bitmap[unit / 8] >> unit % 8 & 1;
-    std::memcpy(&expanded[unit * 2], isThere ? next : reinterpret_cast<uint8_t*>(&commonUnit), 2);
+    std::memcpy(&expanded[unit * 2],
+                isThere ? &bytes[next] : reinterpret_cast<uint8_t*>(&commonUnit), 2);
     if (isThere) next += 2;
   }
   return expanded;
