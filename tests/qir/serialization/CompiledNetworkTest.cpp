@@ -170,6 +170,11 @@ TEST_F(StoredNetwork, RefusesPartsThatDoNotFit) {
   static const auto object = [](R& r, uint64_t id) -> MemoryObject& {
     return r.mMemoryMap.GetObject(id);
   };
+  static const auto open = [](R& r, uint64_t id) -> MemoryObject& {
+    r.mHeader |= CompiledResult::kDynamicShape;
+    object(r, id).objGraphDimensions = {qir::kDynamic};
+    return object(r, id);
+  };
   static const auto binding = [](R& r) -> Binding& {
     return r.mCodeInfoTable[0].mBindings.mBindings[0];
   };
@@ -180,6 +185,19 @@ TEST_F(StoredNetwork, RefusesPartsThatDoNotFit) {
       {"object in no buffer", [](R& r, G&) { object(r, kInput).bufferIdx = 4; }},
       {"object past its buffer", [](R& r, G&) { object(r, kWeights).offsetInBuffer = 57; }},
       {"object before its buffer", [](R& r, G&) { object(r, kWeights).offsetInBuffer = ~0ull; }},
+      {"something else in the buffer of an input",
+       [](R& r, G&) {
+         r.mStaticData.erase(kWeights);
+         object(r, kWeights).bufferIdx = object(r, kInput).bufferIdx;
+         object(r, kWeights).offsetInBuffer = 0;
+       }},
+      {"open shape that doesn't begin its buffer",
+       [](R& r, G&) { open(r, kOutput).offsetInBuffer = 1; }},
+      {"constants of an open shape", [](R& r, G&) { open(r, kWeights).offsetInBuffer = 0; }},
+      {"buffers that are too large together",
+       [](R& r, G&) {
+         for (BufferRecord& record : r.mMemoryMap.mBufferMap) record.targetSize = uint64_t{1} << 62;
+       }},
       {"two objects of one id", [](R& r, G&) { object(r, kInput).objId = kOutput; }},
       {"open shape that the header conceals",
        [](R& r, G&) { object(r, kInput).objGraphDimensions = {qir::kDynamic}; }},
@@ -208,6 +226,27 @@ TEST_F(StoredNetwork, RefusesPartsThatDoNotFit) {
        [](R&, G& g) { g.mIOMap.mInputMap.mData[0][0].mAttrs = IOEntry::kUnread; }},
       {"link that nobody writes",
        [](R&, G& g) { g.mCompiledResults[0]->mIOOpndToTensorMap.mOutputMap.clear(); }},
+      {"link that two results write",
+       [](R& r, G& g) {
+         r.mIOOpndToTensorMap.mOutputMap[kLink + 1] = {{kOutput, 1, 0}};
+         g.mCompiledResults[0]->mIOOpndToTensorMap.mOutputMap[kLink + 1] = {{kOutput, 0, 0}};
+       }},
+      {"link to an open shape", [](R& r, G&) { open(r, kInput); }},
+      {"link to constants",
+       [](R& r, G&) { object(r, kInput).bufferIdx = object(r, kWeights).bufferIdx; }},
+      {"two links to one input",
+       [](R& r, G& g) {
+         r.mIOOpndToTensorMap.mInputMap[kLink + 1] = {{kInput, 1, 0}};
+         g.mCompiledResults[0]->mIOOpndToTensorMap.mOutputMap[kLink + 1] = {{kOutput, 0, 0}};
+       }},
+      {"link to an input of the caller",
+       [](R&, G& g) {
+         g.mIOMap.mInputMap.mData[0].push_back({kInput, 1, 0});
+       }},
+      {"link to an output of the caller",
+       [](R&, G& g) {
+         g.mIOMap.mOutputMap.mData[0].push_back({kInput, 1, 0});
+       }},
       {"link to itself",
        [](R& r, G&) {
          r.mIOOpndToTensorMap.mOutputMap[kLink] = {{kOutput, 1, 0}};
@@ -232,7 +271,7 @@ TEST_F(StoredNetwork, AcceptsWhatOnlyLooksWrong) {
   Write();
   CompiledResult& result = Result(1);
   std::swap(result.mMemoryMap.mObjectMap.front(), result.mMemoryMap.mObjectMap.back());
-  MemoryObject& dynamic = result.mMemoryMap.mObjectMap[2];
+  MemoryObject& dynamic = result.mMemoryMap.mObjectMap.front();
   dynamic.objGraphDimensions = {~0u};
   result.mHeader |= CompiledResult::kDynamicShape;
   dynamic.objSize = 1 << 20;
