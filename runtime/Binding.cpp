@@ -56,9 +56,11 @@ bool MayWriteEarly(const PreparedGraph& graph, const dla::IOEntry& entry,
 bool MayLend(const PreparedGraph& graph, const dla::IOEntry& entry, const CallerMemory& memory) {
   const dla::MemoryMap& map = graph.results[entry.mCompiledResultIdx].result->mMemoryMap;
   const dla::MemoryObject& object = map.GetObject(entry.mId);
+  const dla::BufferRecord& buffer = map.mBufferMap[object.bufferIdx];
+  const auto type = memory.isInput ? dla::BufferType::kInput : dla::BufferType::kOutput;
   const size_t alignment = std::max<size_t>(qir::GetDataTypeSize(object.objRawDataType), 1);
   return memory.staysForRun && !object.objGraphDimensions.IsDynamic() &&
-         memory.length >= map.mBufferMap[object.bufferIdx].targetSize &&
+         buffer.bufferType == type && memory.length >= buffer.targetSize &&
          reinterpret_cast<uintptr_t>(memory.address) % alignment == 0 &&
          MayWriteEarly(graph, entry, memory) && !graph.transit.Contains(entry.mId) &&
          !graph.sharedBuffers.contains({entry.mCompiledResultIdx, object.bufferIdx});
@@ -88,7 +90,11 @@ std::optional<IOBinding> Bind(PreparedGraph& graph, const dla::IOEntry& entry,
     LogError("{} handle allocation failed.", memory.isInput ? "Input" : "Output");
     return std::nullopt;
   }
-  if (!graph.transit.Contains(entry.mId) && !Lend(graph, manager, buffer, entry, memory)) {
+  // What results hand on stays where they find it. That can be on the chip.
+  const bool isReachable = graph.transit.Contains(entry.mId)
+                               ? manager.GetHostPtr(buffer.handle) != nullptr
+                               : Lend(graph, manager, buffer, entry, memory);
+  if (!isReachable) {
     LogError("HintFrontendBuffer() failed on {} #{}, buffer addr = {:x} on DMM = {}",
              memory.isInput ? "input" : "output", memory.index,
              reinterpret_cast<uintptr_t>(memory.address), manager.GetTypeName());

@@ -113,6 +113,21 @@ TEST_F(BindingTest, MemoryOfAnEarlierRunIsLeftAlone) {
   EXPECT_NE(WhereInputWas(), input.data());
 }
 
+// Results may write into others, and the addresses of constants stay in the code.
+TEST_F(BindingTest, OnlyBuffersForInputsAndOutputsAreTheCallersMemory) {
+  TestNetwork network;
+  auto& buffers = network.Add(TargetId::QVM, {{0}}, {{0}}).mMemoryMap.mBufferMap;
+  buffers[0].bufferType = dla::BufferType::kStatic;
+  buffers[1].bufferType = dla::BufferType::kTemporary;
+  Load(network);
+  const Vector input = {1, 2, 3, 4};
+  Vector output(4);
+  ASSERT_TRUE(BindInput(0, input) && BindOutput(0, output) && runtime->Inference());
+  EXPECT_NE(WhereInputWas(), input.data());
+  EXPECT_NE(WhereOutputWas(), output.data());
+  EXPECT_EQ(output, input);
+}
+
 // Some devices have to ask their driver before a buffer can be other memory, and it may refuse.
 struct StuckDevice : TestDevice {
   struct Memory : HostDeviceMemoryManager {

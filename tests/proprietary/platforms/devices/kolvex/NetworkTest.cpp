@@ -569,6 +569,23 @@ TEST_F(KolvexNetworkTest, HandsObjectsOnThroughTheChip) {
   }
 }
 
+TEST_F(KolvexNetworkTest, WhatStaysOnTheChipIsNoOutput) {
+  TestNetwork network;
+  AddPair(network, 0, 0);
+  dla::CompiledGraph& graph = (*network).GetFirstGraph();
+  for (const size_t i : {0, 1}) {
+    dla::BufferRecord& record = graph.mCompiledResults[i]->mMemoryMap.mBufferMap[i];
+    record.memoryAffinity = MemoryAffinity::kL1;
+    record.addrGroupId.mGroupId = dla::AddressGroup::kNone;
+  }
+  dla::IOOpndMap& outputs = graph.mCompiledResults[0]->mIOOpndToTensorMap.mOutputMap;
+  outputs[1] = outputs.at(Transit(50));
+  graph.mIOMap.mOutputMap.mData.push_back(outputs[1]);
+  Load(network);
+  Vector passedOn(4);
+  EXPECT_FALSE(BindOutput(1, passedOn));
+}
+
 // The reader's input shares its buffer with others, so it can't move to where the writer put it.
 TEST_F(KolvexNetworkTest, ANetworkThatCantBeFoldedIsRefused) {
   const AddingEngine engine;
