@@ -80,6 +80,7 @@ struct FencedDevice : TestDevice {
 
 TEST_F(RuntimeTest, SubCommandsFollowTheQualityOfServiceOfTheirDevice) {
   TestDevice::Register<FencedDevice>(TargetId::GPU);
+  FencedDevice::boosts.clear();
   TestNetwork network;
   network.Add(TargetId::GPU, {{0}}, {{Transit(0)}});
   network.Add(TargetId::QVM, {{Transit(0)}}, {{0}});
