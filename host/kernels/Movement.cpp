@@ -19,7 +19,7 @@ void CopyElements(const Copy& box, const Tensor& x, const Tensor& y) {
   T* to = y.As<T>();
   box.ForEachRow([&](const auto& begin, int64_t count, const auto& step) {
     if (step[0] == 1 && step[1] == 1) {
-      std::memcpy(to + begin[1], from + begin[0], count * sizeof(T));
+      std::memmove(to + begin[1], from + begin[0], count * sizeof(T));
       return;
     }
     for (int64_t i = 0; i < count; ++i) to[begin[1] + i * step[1]] = from[begin[0] + i * step[0]];
