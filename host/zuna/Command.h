@@ -68,7 +68,7 @@ class Command {
   std::vector<T> ReadTable(Field address, uint64_t count, uint64_t skipped = 0) const {
     const uint8_t* bytes = GetBytes(address, skipped * sizeof(T), count * sizeof(T));
     std::vector<T> table(count);
-    std::memcpy(table.data(), bytes, count * sizeof(T));
+    if (count != 0) std::memcpy(table.data(), bytes, count * sizeof(T));
     return table;
   }
 
