@@ -75,7 +75,7 @@ struct StoredValue {
     if (found.empty()) return false;
     if (start == sizeof(uint64_t)) {
       const uint64_t count = ReadNumber(stored, start);
-      if (count != found.size() && 2 * count != found.size()) return false;
+      if (count == 0 || found.size() % count != 0 || found.size() / count > 2) return false;
       hasCount = true;
       entrySize = found.size() / count;
     } else {
