@@ -207,8 +207,8 @@ bool Run(std::span<const uint8_t> stored) {
   if (!execution) return false;
   bool works = false;
   const SubgraphRecord& graph = restored.model->graph;
+  std::deque<Operand> operands;  // where a new one is refused, the one before stays in use
   for (const uint32_t batch : {1, 3, 2}) {
-    std::deque<Operand> operands;
     for (size_t i = 0; i < graph.inputIndexes.size(); ++i) {
       Operand& input = operands.emplace_back(graph.operands[graph.inputIndexes[i]], batch);
       QuirenExecution_setInput(execution.get(), i, &input.type, input.buffer.data(),
