@@ -62,8 +62,10 @@ bool IsDivisorSupported(const qir::ElementWiseBase& layer) {
       return CheckNoZero<float>(divisor->GetValues<float>(),
                                 [](float value) { return value == 0; });
     case DataType::Float16:
-      return CheckNoZero<uint16_t>(divisor->GetValues<uint16_t>(),
-                                   [](uint16_t half) { return Float16::ToFloat(half) == 0; });
+      // As good as 0 is what has an infinite reciprocal.
+      return CheckNoZero<uint16_t>(divisor->GetValues<uint16_t>(), [](uint16_t half) {
+        return std::isinf(static_cast<float>(Float16(1 / Float16::ToFloat(half))));
+      });
     case DataType::Int8Symmetric:
     case DataType::Int8Asymmetric:
       return CheckReciprocals<int8_t>(*divisor);

@@ -114,6 +114,8 @@ TEST_F(LayerLookupsTest, DivisorsNeedReciprocals) {
   EXPECT_TRUE(check(Float32, 1, 0, std::vector<float>{1e-30f}));
   EXPECT_FALSE(check(Float32, 1, 0, std::vector<float>{1, 0}));
   EXPECT_FALSE(check(Float16, 1, 0, std::vector<uint16_t>{0x3C00, 0x8000}));  // 1, -0
+  EXPECT_FALSE(check(Float16, 1, 0, std::vector<uint16_t>{0x8100}));          // -1 / 65536
+  EXPECT_TRUE(check(Float16, 1, 0, std::vector<uint16_t>{0x8101}));
 }
 
 }  // namespace
