@@ -128,7 +128,8 @@ void AddLayerNorm(GraphBuilder& builder, const Shape& result, const Match& match
   Tensor* gamma = MakeVector(context, *match.x, 1);
   Tensor* beta = MakeVector(context, *match.x, 0);
   auto* layer = builder.Create<LayerNormLayer>(result, {match.x, gamma, beta}, -1, -1);
-  if (match.epsilon == 0) return;
+  // The smallest half may stand for much less, and is as good as 0 to a variance.
+  if (match.epsilon <= (result.type == DataType::Float16 ? 0x1p-24f : 0)) return;
   layer->annotations.Set(context.InternString(kEpsilon),
                          context.CreateAnnotation(double{match.epsilon}));
 }

@@ -144,6 +144,32 @@ TEST_F(DataTypeConversionTest, RelaxedNumbersAreClose) {
   RunAndCompare(ConvertFloat32ToFloat16Pass(), 1e-3f);
 }
 
+TEST_F(DataTypeConversionTest, OnlyFactorsBecomeZeroAndOnlyLargeDivisorsInfinite) {
+  const float infinity = std::numeric_limits<float>::infinity();
+  const std::vector<float> numbers = {-1e9f, 65519, 65520, -infinity, 0, 1e-12f, -1e-12f};
+  const auto makeConstant = [&](const Dimensions& dims) {
+    return context.CreateConstant<float>({DataType::Float32, dims}, numbers);
+  };
+  Tensor* x = AddInput({1, 7});
+  Tensor* sum = Add<ElementWiseAddLayer>({x, makeConstant({7})});
+  Tensor* bias = context.CreateConstant<float>({DataType::Float32, {1}}, {1e-12f});
+  Tensor* product =
+      Add<FullyConnectedLayer>({DataType::Float32, {1, 1}}, {x, makeConstant({1, 7}), bias});
+  Tensor* quotient = Add<ElementWiseDivLayer>({x, makeConstant({7})});
+  Tensor* least = Add<ElementWiseMinLayer>({x, makeConstant({7})});
+  Tensor* isLess = Add<LessLayer>({DataType::Boolean, {1, 7}}, {x, makeConstant({7})});
+  ConvertFloat32ToFloat16Pass().Run(graph);
+  const auto getHalves = [](const Tensor* result, uint32_t operand = 1) {
+    return GetConstantValues<uint16_t>(result->GetProducer()->GetInput(operand));
+  };
+  EXPECT_THAT(getHalves(sum), ElementsAre(0xF800, 0x7BFF, 0x7BFF, 0xFC00, 0, 0x0001, 0x8001));
+  EXPECT_THAT(getHalves(product), ElementsAre(0xF800, 0x7BFF, 0x7BFF, 0xFC00, 0, 0, 0x8000));
+  EXPECT_THAT(getHalves(product, 2), ElementsAre(0x0001));
+  EXPECT_THAT(getHalves(quotient), ElementsAre(0xFC00, 0x7BFF, 0x7BFF, 0xFC00, 0, 0x0001, 0x8001));
+  EXPECT_THAT(getHalves(least), ElementsAre(0xFBFF, 0x7BFF, 0x7BFF, 0xFC00, 0, 0x0001, 0x8001));
+  EXPECT_THAT(getHalves(isLess), ElementsAre(0xF780, 0x7BFF, 0x7BFF, 0xFC00, 0, 0x0001, 0x8001));
+}
+
 TEST_F(DataTypeConversionTest, NetworksWithFloat16OfTheirOwnDontRelax) {
   AddOutput(Add<CastLayer>({DataType::Float16, {4}}, {AddInput({4})}));
   host::TakeLogRecords();

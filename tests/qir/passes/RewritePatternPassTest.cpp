@@ -1,3 +1,4 @@
+#include "qir/LayerQueries.h"
 #include "qir/passes/Passes.h"
 #include "tests/support/GraphTest.h"
 
@@ -73,6 +74,15 @@ TEST_F(RewritePatternPassTest, FindsLayerNormMadeOfPools) {
   }
   RunAndCompare(RewritePatternPass(TakeAll), 1e-4f);
   EXPECT_EQ(Kinds(), "LayerNormLayer LayerNormLayer");
+}
+
+// The vision processor adds nothing to a variance.
+TEST_F(RewritePatternPassTest, ATinyEpsilonIsNoneInHalves) {
+  AddOutput(Normalize(x, {.epsilon = Epsilon(1e-12f)}));
+  ConvertFloat32ToFloat16Pass().Run(graph);
+  RewritePatternPass(TakeAll).Run(graph);
+  ASSERT_EQ(Kinds(), "LayerNormLayer");
+  EXPECT_EQ(GetEpsilon(*graph.front().As<LayerNormLayer>()), 0);
 }
 
 TEST_F(RewritePatternPassTest, LeavesEverythingElse) {
