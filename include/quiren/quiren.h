@@ -349,7 +349,8 @@ int QuirenModel_identifyInputsAndOutputs(QuirenModel* model, uint32_t inputCount
                                          const uint32_t* inputs, uint32_t outputCount,
                                          const uint32_t* outputs);
 
-// Whether 32-bit floating-point operations may compute with 16 bits. Off in a new model.
+// Whether 32-bit floating-point operations may compute with 16 bits. Off in a new model. Inputs
+// beyond 65504 may become infinite then, and results NaN.
 int QuirenModel_relaxComputationFloat32toFloat16(QuirenModel* model, bool allow);
 
 // Whether the caller hands over inputs (takes outputs) in the form the first (last) accelerator
