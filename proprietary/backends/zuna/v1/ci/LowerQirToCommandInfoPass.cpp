@@ -177,7 +177,9 @@ bool Lower(qir::CropAndResizeLayer& layer, CommandInfoList& list) {
     command.inputShape.n = command.outputShape.n = 1;
     command.boxIndex = i;
     const auto getStart = [](float start, uint16_t extent) {
-      return SaturatingCast<uint32_t>(start * static_cast<float>(extent - 1));
+      // The encoder rounds this sum, too, and keeps only what lies behind the point.
+      return SaturatingCast<uint32_t>(
+          static_cast<float>(start * static_cast<float>(extent - 1) + 0x1p-23));
     };
     command.boxStart = {getStart(boxes[4 * i + 1], command.inputShape.w),
                         getStart(boxes[4 * i], command.inputShape.h)};

@@ -96,6 +96,11 @@ const struct {
                    {1, 0});
      },
      4, TargetId::ZUNA_1_7},
+    {"a box from the second pixel on, which floats put just before it", kHalf,
+     [](ZunaGraph& g) {
+       return Crop(g, g.AddInput({1, 1, 56, 16}), {8, 1}, {0, 1 / 55.0f, 1, 15 / 55.0f});
+     },
+     4, TargetId::ZUNA_1_7},
     {"half of a long row", kHalf,
      [](ZunaGraph& g) {
        return Crop(g, g.AddInput({1, 1, 1025, 16}), {5, 1}, {0, 0.5f, 1, 1});
