@@ -172,9 +172,9 @@ void LayerReport::CheckFit() {
       for (const OpResult& result : part.GetOutputs()) NeedReachable(result);
     }
     const auto* convolution = part.As<Conv2DLayer>();
-    if (convolution && !IsFullyConnectedLikeConv(target, *convolution)) {
-      NeedChannelsForConvolution(*convolution);
-    }
+    if (!convolution) continue;
+    if (!IsFullyConnectedLikeConv(target, *convolution)) NeedChannelsForConvolution(*convolution);
+    NeedSmallPadding(convolution->padding);  // windows that grew reach further
   }
   if (target < compiler::TargetId::ZUNA_2_0) {
     Need(!HasTooManyPictures(layer) && llvm::none_of(layers, HasTooManyPictures),

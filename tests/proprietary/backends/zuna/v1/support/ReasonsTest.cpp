@@ -56,6 +56,9 @@ TEST(SupportReasons, Convolutions) {
       "stride height should be 1 (2)\nstride width should be 1 (2)\ndilation rate width (3)\n");
   EXPECT_EQ(g.GetReasons(convolve({1, 8, 8, 16}, {1, 1, {2, 2}, {0, 1, 0, 0}})),
             "strided point-wise conv2d should not have padding\n");
+  // Windows become as large as their stride, and then reach further than those 12 columns.
+  EXPECT_EQ(g.GetReasons(convolve({1, 5, 32, 16}, {3, 4, {8, 3}, {0, 12, 0, 0}})),
+            "invalid padding.right: 16\n");
   EXPECT_EQ(g.GetReasons(convolve({1, 4, 4, 4096}, {})),
             "input channel should be less than or equal to 4095\n");
   // A row more than there are windows.
