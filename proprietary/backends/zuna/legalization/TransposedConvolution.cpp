@@ -56,8 +56,7 @@ bool CanDecomposeTransposeConv2DVariant(const qir::TransposeConv2DVariant& layer
 }
 
 qir::LayerList DecomposeTransposeConv2DVariant(qir::Context& context,
-                                               const qir::TransposeConv2DVariant& layer,
-                                               const BufferQuestions& questions) {
+                                               const qir::TransposeConv2DVariant& layer) {
   Tensor *image = layer.GetInput(0), *bias = layer.GetInput(2);
   const qir::Constant& filter = *AsConstant(layer.GetInput(1));
   const Shape& result = layer.GetOutput()->shape;
@@ -87,7 +86,6 @@ qir::LayerList DecomposeTransposeConv2DVariant(qir::Context& context,
       const auto* convolution = builder.Create<qir::Conv2DLayer>(
           output, {part, CopyFilter(context, taps, filter, turned), bias}, kOne,
           NNPadding{y.before, x.after, y.after, x.before}, kOne);
-      if (!questions.fitsBuffers(*convolution)) return {};
       parts.push_back({convolution->GetOutput(), {0, i, j, 0}});
     }
   }
@@ -105,8 +103,7 @@ void RewriteTransposeConv2D(Rewriter& rewriter, const qir::TransposeConv2DLayer&
 
 void RewriteTransposeConv2DVariant(Rewriter& rewriter, const qir::TransposeConv2DVariant& layer) {
   if (!rewriter.options.softwareDeconv || !CanDecomposeTransposeConv2DVariant(layer)) return;
-  qir::LayerList layers =
-      DecomposeTransposeConv2DVariant(rewriter.context, layer, rewriter.questions);
+  qir::LayerList layers = DecomposeTransposeConv2DVariant(rewriter.context, layer);
   rewriter.expansion->layers.SpliceAll(rewriter.expansion->layers.end(), layers);
 }
 

@@ -82,10 +82,7 @@ struct FCActZeroSkippingWorkaroundPass : qir::Pass {
 
 // Spells transposed convolutions out in small plain ones.
 struct TransposeConvPass : qir::Pass {
-  explicit TransposeConvPass(const BufferQuestions& bufferQuestions) : questions(bufferQuestions) {}
   bool Run(qir::Graph& graph) override;
-
-  BufferQuestions questions;
 };
 
 // Moves up to four layers that one command computes into a composite.

@@ -39,6 +39,11 @@ qir::PassPipeline MakeQirPipeline(TargetId::Kind target, const CompilerOptions& 
   pipeline.Add<RequantizationPass>(target);
   pipeline.Add<ConstantFoldingPass>();
   pipeline.Add<CanonicalizeGraphPass>(settings);
+  // What this makes may still have to be requantised, or to become a fully connected layer.
+  if (options.softwareDeconv) {
+    pipeline.Add<TransposeConvPass>();
+    pipeline.Add<CanonicalizeGraphPass>(settings);
+  }
   pipeline.Add<ConstantFoldingPass>();
   pipeline.Add<qir::NormalizeShapePass>();
   pipeline.Add<qir::SimplifyGraphPass>(HasFewPictures);
@@ -60,7 +65,6 @@ qir::PassPipeline MakeQirPipeline(TargetId::Kind target, const CompilerOptions& 
   if (target != TargetId::ZUNA_2_1 && !compiler::graphite::GetAgentNames(options).empty()) {
     pipeline.Add<GNOPass>(target, options);
   }
-  if (options.softwareDeconv) pipeline.Add<TransposeConvPass>(settings.questions);
   pipeline.Add<CanonicalizeGraphPass>(settings);
   pipeline.Add<qir::LinearizeGraphPass>();
   pipeline.Add<qir::PostponeConversionsPass>();

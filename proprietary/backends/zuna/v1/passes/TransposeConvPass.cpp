@@ -9,8 +9,7 @@ bool TransposeConvPass::Run(qir::Graph& graph) {
     qir::Layer& layer = *position++;
     const auto* variant = layer.As<qir::TransposeConv2DVariant>();
     if (!variant || !CanDecomposeTransposeConv2DVariant(*variant)) continue;
-    qir::LayerList layers =
-        DecomposeTransposeConv2DVariant(graph.GetContext(), *variant, questions);
+    qir::LayerList layers = DecomposeTransposeConv2DVariant(graph.GetContext(), *variant);
     if (layers.empty()) continue;
     ReplaceLayerWith(layer, layers, layers.back().GetOutput(), /*copyAnnotations=*/false);
     graph.Erase(&layer);

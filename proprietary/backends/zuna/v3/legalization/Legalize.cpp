@@ -101,8 +101,8 @@ class LayerLegalizer : public LegalizationVisitor {
     qir::GraphBuilder builder(context, whole, layer.origin);
     const auto& variant = *CreateTransposeConv2DVariant(builder, layer);
     if (!CanDecomposeTransposeConv2DVariant(variant)) return false;
-    qir::LayerList phases = DecomposeTransposeConv2DVariant(context, variant, questions);
-    if (phases.empty()) return false;
+    qir::LayerList phases = DecomposeTransposeConv2DVariant(context, variant);
+    if (phases.empty() || !llvm::all_of(phases, questions.fitsBuffers)) return false;
     expansion->layers.SpliceAll(expansion->layers.end(), phases);
     return true;
   }

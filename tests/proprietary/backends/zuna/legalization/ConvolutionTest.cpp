@@ -46,12 +46,25 @@ TEST(ConvolutionLegalization, RandomWindows) {
   EXPECT_GT(made, 200);
 }
 
+// Fits up to so many input channels.
+std::function<bool(const qir::Layer&)> FitsUpTo(uint32_t channels) {
+  return
+      [channels](const qir::Layer& layer) { return layer.GetInput(0)->shape.Back() <= channels; };
+}
+
+// Parts of 16-bit sums have steps 16 times as large.
+float GetStepsOfParts(DataType type, float halves) {
+  return type == DataType::Float16 ? halves : type == DataType::Int16Symmetric ? 32 : 1;
+}
+
 TEST(ConvolutionLegalization, RandomTransposedWindows) {
   test::Picker pick;
   int decomposed = 0;
   for (int i = 0; i < 300; ++i) {
     ZunaGraph graph(kTypes[i % 4], TargetId::ZUNA_2_0);
     graph.options.softwareDeconv = true;
+    const bool isSplit = pick(0, 1);
+    graph.questions.fitsBuffers = FitsUpTo(isSplit ? 3 : 4);
     Tensor* x = graph.AddInput({pick(1, 2), pick(1, 5), pick(1, 5), 4});
     const uint32_t kernel = pick(1, 5), stride = pick(1, 4);
     const auto padding = [&] { return pick(0, kernel - 1); };
@@ -67,21 +80,11 @@ TEST(ConvolutionLegalization, RandomTransposedWindows) {
         result, {x, filter, graph.MakeBias(x, filter, 3)}, NNSize{stride, stride},
         NNPadding{around}, NNSize{1, 1}));
     SCOPED_TRACE(i);
-    ASSERT_NO_FATAL_FAILURE(graph.LegalizeAndCompare());
+    ASSERT_NO_FATAL_FAILURE(
+        graph.LegalizeAndCompare(isSplit ? GetStepsOfParts(kTypes[i % 4], 4) : 1));
     decomposed += graph.Kinds().find("Variant") == std::string::npos;
   }
-  EXPECT_GT(decomposed, 100);
-}
-
-// Fits up to so many input channels.
-std::function<bool(const qir::Layer&)> FitsUpTo(uint32_t channels) {
-  return
-      [channels](const qir::Layer& layer) { return layer.GetInput(0)->shape.Back() <= channels; };
-}
-
-// Parts of 16-bit sums have steps 16 times as large.
-float GetStepsOfParts(DataType type, float halves) {
-  return type == DataType::Float16 ? halves : type == DataType::Int16Symmetric ? 32 : 1;
+  EXPECT_GT(decomposed, 150);
 }
 
 // 20 fit, but only multiples of 16 fill the accelerator's blocks.

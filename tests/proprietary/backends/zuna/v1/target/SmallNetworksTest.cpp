@@ -78,6 +78,26 @@ const struct {
        return g.Add<ReshapeLayer>({x->shape.type, {1, 4, 16, 16}, x->shape.quant}, {x});
      },
      1, TargetId::UnknownTarget, "--use-sw-deconv"},
+    {"a transposed convolution of which a phase reads all pixels, each with many channels", kHalf,
+     [](ZunaGraph& g) {
+       g.options.softwareDeconv = true;
+       Tensor *x = g.AddInput({1, 2, 2, 3072}), *filter = g.MakeConstant({16, 3, 3, 3072});
+       return g.Add<TransposeConv2DLayer>(g.Type({1, 3, 3, 16}),
+                                          {x, filter, g.MakeBias(x, filter, 16)}, NNSize{2, 2},
+                                          NNPadding{1, 1, 1, 1}, NNSize{1, 1});
+     },
+     4, TargetId::UnknownTarget, "--use-sw-deconv"},
+    {"a transposed convolution in parts, with hardly larger steps than its products", kUInt8,
+     [](ZunaGraph& g) {
+       g.options.softwareDeconv = true;
+       Tensor* x = g.AddInput({1, 1, 1, 1100});
+       Tensor* filter = g.MakeConstant(g.Type({16, 5, 5, 1100}),
+                                       [](size_t i) { return i % 1000 == 5 ? 1 / 120.0f : 0; });
+       return g.Add<TransposeConv2DLayer>(g.Type({1, 5, 5, 16}, 1.5f / 120),
+                                          {x, filter, g.MakeBias(x, filter, 16, 1e-3f)},
+                                          NNSize{1, 1}, NNPadding{}, NNSize{1, 1});
+     },
+     2, TargetId::UnknownTarget, "--use-sw-deconv"},
     {"a reshape between two concatenations", kInt8,
      [](ZunaGraph& g) {
        Tensor* x = g.AddInput({1, 8, 8, 32});
