@@ -25,6 +25,8 @@ QuantizedMultiplier GetElwMultiplierAndShifts(DataType type, float factor, bool 
   const std::optional<int32_t> hiddenShift = GetElwHWHiddenShift(type, isProduct);
   if (!hiddenShift) return {};
   const QuantizedMultiplier quantized = QuantizeMultiplier(factor, *hiddenShift);
+  // A factor of 1, or what scales that count as equal make of it: the largest one is as good.
+  if (quantized.multiplier == 0 && qir::IsScaleEqual(factor, 1)) return {INT32_MAX, 31};
   const bool isByte = BaseType(type) == DataType::Int8 || BaseType(type) == DataType::UInt8;
   return isProduct && isByte ? AdjustMultiplierForQuarterRange(factor, quantized) : quantized;
 }

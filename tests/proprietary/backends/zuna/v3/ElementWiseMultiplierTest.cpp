@@ -20,7 +20,8 @@ TEST(ElementWiseMultiplier, ByType) {
       {DataType::Int8Asymmetric, true, 0.5f, {INT32_MAX, 32}},
       {DataType::Int8Asymmetric, false, 0.5f, {kHalf, 31}},
       {DataType::Int16Symmetric, true, 0.5f, {kHalf, 31}},
-      {DataType::UInt8Asymmetric, true, 1, {}},  // too large
+      {DataType::UInt8Asymmetric, true, 1.000001f, {INT32_MAX, 31}},
+      {DataType::UInt8Asymmetric, true, 1.00001f, {}},  // too large
       {DataType::UInt8Asymmetric, false, 0x1p19f, {kHalf, 11}},
       {DataType::Int32, false, 0x1p19f, {}},
       {DataType::Float16, true, 0x1p19f, {kHalf, 11}},
@@ -39,7 +40,7 @@ TEST(ElementWiseMultiplier, Products) {
     float scale;
     bool isRepresentable;
   } cases[] = {
-      {DataType::Int8Asymmetric, 0.5f, true},      {DataType::Int8Asymmetric, 1, false},
+      {DataType::Int8Asymmetric, 1, true},         {DataType::Int8Asymmetric, 2, false},
       {DataType::Int8Asymmetric, 0x1p-32f, true},  {DataType::Int8Asymmetric, 0x1p-33f, false},
       {DataType::Int8Asymmetric, INFINITY, false}, {DataType::Float16, 1, true},
       {DataType::Float16, INFINITY, false},        {DataType::Int64, 0.5f, false},

@@ -168,6 +168,12 @@ const struct {
        return g.Add<ElementWiseMulLayer>(g.Type({1, 8, 8, 16}, 4e-4f),
                                          {g.AddInput({1, 8, 8, 16}), small});
      }},
+    {"products with 0 and 1, in the scale of the other operand", kInt8,
+     [](ZunaGraph& g) {
+       Tensor* mask = g.MakeConstant({kInt8, {1, 4, 4, 16}, 1, 0}, [](size_t i) { return i % 2; });
+       Tensor* x = g.Add<ElementWiseMulLayer>({g.AddInput({1, 4, 4, 16}), mask});
+       return g.Add<ElementWiseMulLayer>({x, mask});
+     }},
     {"a hard swish of numbers below -3", kUInt8,
      [](ZunaGraph& g) {
        Tensor* factor = g.MakeConstant(g.Type({16}, 5), [](size_t) { return 5; });
