@@ -313,6 +313,12 @@ void Core::Transpose(const Packet& packet) {
 
 void Core::Keep(const Packet& packet) {
   const Held& held = Read(packet, HSFL_CFG::rsbuf_startaddr, HSFL_CFG::rsbuf_endaddr);
+  const Packet& loader = batch_.loader;
+  const bool isRead = (packet.Find(CommandId::HSFL_R) && loader.Find(CommandId::CBLD_LH)) ||
+                      (packet.Find(CommandId::HSFL_B) && loader.Find(CommandId::CBLD_TH));
+  if (isRead && packet.Get(HSFL_CFG::pitch_c) != loader.Get(CBLD_CFG::pitch_c)) {
+    Refuse(packet, HSFL_CFG::pitch_c, "CBLD_CFG, which reads these edges, has another one");
+  }
   if (!packet.Find(CommandId::HSFL_M)) return;
   batch_.kept[packet.Get(HSFL_M::start_addr1)] = {held.tensor,
                                                   GetNumber(packet, HSFL_M::first_tile_start_h),

@@ -350,6 +350,8 @@ TEST_F(Zuna3Core, NamesWhatIsWrong) {
     batch[packet] = batch[packet] + fields;
     return batch;
   };
+  const Fields keep = {{HSFL_CFG::pitch_c, 2}, {HSFL_B::size_h, 1}};
+  const Fields edges = {{CBLD_CFG::pitch_c, 1}, {CBLD_TH::size_h, 1}};
   const struct {
     Batch batch;
     const char* text;
@@ -367,6 +369,7 @@ TEST_F(Zuna3Core, NamesWhatIsWrong) {
       {{copy[0], {{SBLD_MH::start_addr1, 1}}, copy[2]}, "SBLD_MH start_addr1 is 0x1"},
       {{copy[0], LoadSecond(x, 1, 0), copy[2]}, "STE_CFG rsbuf_startaddr is 0x0: nothing tells"},
       {{copy[0], {{CONV_CFG::dde_func, 1}}, copy[2]}, "CBLD_CFG is missing"},
+      {{copy[0], copy[1], edges, keep, copy[2]}, "HSFL_CFG pitch_c is 0x2: CBLD_CFG"},
   };
   for (const auto& [batch, text] : kCases) {
     TakeLogTexts();

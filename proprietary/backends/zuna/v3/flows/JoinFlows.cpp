@@ -34,7 +34,7 @@ void EraseUnused(Operation* op) {
 class History {
  public:
   History(OpBuilder& builder, CbldActOp loader, Value sharedBuffer, const TileCfg& cfg)
-      : builder_(builder), loader_(loader) {
+      : builder_(builder), loader_(loader), channels_(cfg.input.first.c) {
     const uint32_t columns = cfg.counts.w > 1 ? cfg.history.w : 0;
     const uint32_t rows = cfg.counts.h > 1 ? cfg.history.h : 0;
     if (columns == 0 && rows == 0) return;
@@ -74,7 +74,7 @@ class History {
   Value Keep(uint32_t height, uint32_t width, uint32_t size, uint32_t length) {
     const quiren::qir::Shape& tensor = qir::GetValueShape(loader_.getInput());
     const quiren::qir::Shape shape(
-        tensor.type, quiren::qir::Dimensions{1, height, width, tensor.Back()}, tensor.quant);
+        tensor.type, quiren::qir::Dimensions{1, height, width, channels_}, tensor.quant);
     return builder_.create<Shuffler>(loader_.getLoc(),
                                      qir::ShapeType::get(loader_.getContext(), shape), shuffler_,
                                      size, length);
@@ -82,6 +82,7 @@ class History {
 
   OpBuilder& builder_;
   CbldActOp loader_;
+  const uint32_t channels_;  // of a concatenation, those that the share buffer holds
   HsflCfgOp shuffler_;
 };
 

@@ -222,6 +222,14 @@ const struct {
        x = g.Add<ConcatLayer>(g.Type({1, 8, 8, 32}), {x, x}, 3u);
        return g.Convolve<Conv2DLayer>(x, 16, {3, 3, {1, 1}, {1, 1, 1, 1}});
      }},
+    {"a convolution of another one beside an input, both in tiles", kHalf,
+     [](ZunaGraph& g) {
+       const ZunaGraph::Window window{3, 3, {1, 1}, {1, 1, 1, 1}};
+       Tensor* x = g.Convolve<Conv2DLayer>(g.AddInput({1, 32, 32, 16}), 64, window);
+       x = g.Add<ConcatLayer>(g.Type({1, 32, 32, 128}), {x, g.AddInput({1, 32, 32, 64})}, 3u);
+       return g.Convolve<Conv2DLayer>(x, 16, window);
+     },
+     8},
 };
 
 class SmallNetworksTest : public ZunaPhoneTest {};
