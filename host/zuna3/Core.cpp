@@ -252,6 +252,10 @@ std::shared_ptr<const Tensor> Core::GetConvolutionInput(const Packet& packet) {
 void Core::Convolve(const Packet& packet) {
   if (batch_.loader.commands.empty()) throw CommandError("CBLD_CFG is missing");
   const Packet all = Join(Join(packet, std::exchange(batch_.loader, {})), batch_.flow);
+  if (all.Get(CBLD_CFG::cbld_dde_w_tr_dist) && all.Get(CFG_FLOW::tile_c) &&
+      all.Get(CBLD_WT::wt0_start) == all.Get(CBLD_WT::wt1_start)) {
+    Refuse(all, CBLD_WT::wt1_start, "the next part of the filter comes where this one is in use");
+  }
   const auto input = GetConvolutionInput(all);
   Held result = {Share(zuna3::Convolve(all, tables_, *input)), {}, GetInterleaving(packet)};
   if (packet.Get(CONV_CFG::rqu_direct2ewe)) {

@@ -352,6 +352,7 @@ TEST_F(Zuna3Core, NamesWhatIsWrong) {
   };
   const Fields keep = {{HSFL_CFG::pitch_c, 2}, {HSFL_B::size_h, 1}};
   const Fields edges = {{CBLD_CFG::pitch_c, 1}, {CBLD_TH::size_h, 1}};
+  const Fields parts = {{CBLD_CFG::cbld_dde_w_tr_dist, 1}};
   const struct {
     Batch batch;
     const char* text;
@@ -370,6 +371,8 @@ TEST_F(Zuna3Core, NamesWhatIsWrong) {
       {{copy[0], LoadSecond(x, 1, 0), copy[2]}, "STE_CFG rsbuf_startaddr is 0x0: nothing tells"},
       {{copy[0], {{CONV_CFG::dde_func, 1}}, copy[2]}, "CBLD_CFG is missing"},
       {{copy[0], copy[1], edges, keep, copy[2]}, "HSFL_CFG pitch_c is 0x2: CBLD_CFG"},
+      {{copy[0] + Fields{{CFG_FLOW::tile_c, 1}}, parts, {{CONV_CFG::dde_func, 1}}, copy[2]},
+       "CBLD_WT wt1_start is 0x0: the next part"},
   };
   for (const auto& [batch, text] : kCases) {
     TakeLogTexts();

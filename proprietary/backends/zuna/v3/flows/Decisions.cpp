@@ -66,9 +66,10 @@ struct WorkModes {
   uint8_t activations, weights;
 };
 WorkModes GetWorkModes(const TileContext& context, size_t step) {
-  if (IsConv3D(context.steps[step].kind)) return {4, 0};
   const auto [activations, weights] = context.cb.placements;
-  return {static_cast<uint8_t>(activations == CBMode::Ping ? 3 : 0),
+  return {static_cast<uint8_t>(IsConv3D(context.steps[step].kind) ? 4
+                               : activations == CBMode::Ping      ? 3
+                                                                  : 0),
           static_cast<uint8_t>(weights == CBMode::Ring   ? 2
                                : weights == CBMode::Ping ? 3
                                                          : 0)};

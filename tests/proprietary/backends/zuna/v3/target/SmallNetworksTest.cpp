@@ -144,6 +144,10 @@ const struct {
      [](ZunaGraph& g) {
        return g.Add<ReLULayer>({ConvolveBody(g, g.AddInput({1, 4, 6, 6, 8}), {1, 3, 5, 5, 8})});
      }},
+    {"a body whose filter comes in parts", kInt8,
+     [](ZunaGraph& g) {
+       return ConvolveBody(g, g.AddInput({1, 2, 3, 3, 256}), {1, 1, 2, 2, 256});
+     }},
     {"80,000 channels as two outputs", kUInt8,
      [](ZunaGraph& g) {
        Tensor *x = g.AddInput({1, 1, 1, 40000}), *y = g.AddInput({1, 1, 1, 40000});
