@@ -16,10 +16,9 @@ struct Walk {
 uint64_t GetReach(const Walk& walk) { return walk.window + (walk.steps - 1) * walk.stride; }
 bool Fits(const Walk& walk) { return GetReach(walk) <= walk.extent; }
 
-bool Matches(const Walk& walk, uint64_t after, const NNPadding& padding) {
-  const bool isCut = padding.right != 0 || padding.bottom != 0;
+bool Matches(const Walk& walk, uint64_t after) {
   return Fits(walk) && GetReach(walk) + walk.stride > walk.extent &&
-         (!isCut || GetReach(walk) + after >= walk.extent);
+         (after == 0 || GetReach(walk) + after >= walk.extent);
 }
 
 uint32_t Along(Dimensions::Index axis, const NNSize& size) {
@@ -59,10 +58,10 @@ bool PoolWindowFits(Dimensions::Index axis, const qir::Pool2DBase& layer) {
   return Fits(GetWalk(axis, layer));
 }
 bool ConvWindowsMatch(Dimensions::Index axis, const qir::Conv2DBase& layer) {
-  return Matches(GetWalk(axis, layer), GetPaddingBehind(axis, layer.padding), layer.padding);
+  return Matches(GetWalk(axis, layer), GetPaddingBehind(axis, layer.padding));
 }
 bool PoolWindowsMatch(Dimensions::Index axis, const qir::Pool2DBase& layer) {
-  return Matches(GetWalk(axis, layer), GetPaddingBehind(axis, layer.padding), layer.padding);
+  return Matches(GetWalk(axis, layer), GetPaddingBehind(axis, layer.padding));
 }
 
 bool Pool3DWindowFits(VolumeAxis axis, const qir::Pool3DBase& layer) {

@@ -61,21 +61,21 @@ TEST_F(WindowFitTest, PoolsFollowTheSameRule) {
   EXPECT_TRUE(Pool3DWindowFits(VolumeAxis::kWidth, layer));
 }
 
-// With padding on the right or below, the last windows have to reach the ends of both axes.
+// With padding behind an axis, its last window has to reach the picture's end.
 TEST_F(WindowFitTest, OnlyPaddingIsCutOff) {
   const auto matches = [&](Dimensions::Index axis, const NNPadding& padding) {
-    const Dimensions from{1, 8, 8, 1}, to{1, 4, 4, 1};
+    const Dimensions from{1, 8, 8, 1}, to{1, 3, 3, 1};
     const qir::Tensor* result =
         Add<qir::MaxPool2DLayer>({qir::DataType::Float32, to}, {AddInput(from)}, NNSize{3, 3},
-                                 NNSize{2, 2}, NNPadding{padding});
+                                 NNSize{3, 3}, NNPadding{padding});
     return PoolWindowsMatch(axis, *result->GetProducer()->As<qir::Pool2DBase>());
   };
   constexpr auto H = Dimensions::H, W = Dimensions::W;
-  const NNPadding beside{.top = 2, .right = 1, .left = 1}, below{.top = 1, .bottom = 1, .left = 2};
-  EXPECT_TRUE(matches(W, beside));
-  EXPECT_FALSE(matches(H, beside));
-  EXPECT_TRUE(matches(H, below));
-  EXPECT_FALSE(matches(W, below));
+  const NNPadding beside{.top = 2, .right = 1, .left = 2}, below{.top = 2, .bottom = 1, .left = 2};
+  EXPECT_FALSE(matches(W, beside));
+  EXPECT_TRUE(matches(H, beside));
+  EXPECT_FALSE(matches(H, below));
+  EXPECT_TRUE(matches(W, below));
 }
 
 }  // namespace
