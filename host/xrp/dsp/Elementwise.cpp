@@ -130,9 +130,14 @@ void CompareElements(const vpu::CompareParams& params, const Call& call) {
              zeroB = static_cast<T>(params.zeroPtInputB);
   const double factorA = RightShifted(params.multiplierInpA, params.shiftInpA);
   const double factorB = RightShifted(params.multiplierInpB, params.shiftInpB);
+  // The scales of bytes are floats: the same number in two of them differs in its last digits.
+  constexpr double kTolerance = sizeof(T) == 1 ? 0x1p-22 : 0;
   const auto compare = [&](auto function) {
     ForEachPair(dimsA, dimsB, dims, [&](int64_t i, int64_t j, int64_t k) {
-      y[k] = function((1.0 * a[i] - zeroA) * factorA, (1.0 * b[j] - zeroB) * factorB);
+      const double x = (1.0 * a[i] - zeroA) * factorA, z = (1.0 * b[j] - zeroB) * factorB;
+      const double margin = kTolerance * std::abs(x);
+      // Without a branch: which numbers are equal, nobody can predict.
+      y[k] = function((x - z > margin) - (x - z < -margin), 0);
     });
   };
   switch (params.eltOpType / 2) {

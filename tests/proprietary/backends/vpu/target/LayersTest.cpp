@@ -39,6 +39,14 @@ TEST(VpuLayersTest, ComparisonsOfWholeNumbers) {
   });
 }
 
+// 1 is the 127th step of one scale, and the 255th of the other.
+TEST(VpuLayersTest, ComparisonsOfEqualNumbers) {
+  ExpectVpuRuns({
+      MakeVpuLayer<EqualLayer>(
+          "u8a[1,97,101,4]*0.00787401572 u8a{255}*0.00392156886 -> bool[1,97,101,4]", 0),
+  });
+}
+
 // Layers that were written for another accelerator, in every type: whatever is taken runs.
 TEST(VpuLayersTest, WhateverIsTakenRuns) {
   uint32_t count = 0;
