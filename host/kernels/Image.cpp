@@ -163,6 +163,8 @@ void Resize(const Call& call) {
     if (nearest) return Locate(attributes.sampling.alignCorners ? place + 0.5f : place, extent);
     return Locate(place - half, extent);
   };
+  const bool copies = nearest && SameQuantisation(call.x(), call.y()) &&
+                      std::isinf(attributes.low) && std::isinf(attributes.high);
   WithElements<float, Float16, uint8_t, int8_t>(call.x(), [&]<class T>(Elements<T> x) {
     const Elements<T> y(call.y());
     int64_t element = 0;
@@ -172,6 +174,11 @@ void Resize(const Call& call) {
         for (int64_t column = 0; column < out[2]; ++column) {
           const Between h = locate(column, widthRatio, in[2]);
           const int64_t pixel = (batch * in[1] + v.first) * in[2] + h.first;
+          if (copies) {
+            std::copy_n(call.x().As<T>() + pixel * in[3], in[3], call.y().As<T>() + element);
+            element += in[3];
+            continue;
+          }
           for (int64_t channel = 0; channel < in[3]; ++channel) {
             const float value =
                 nearest ? x[pixel * in[3] + channel] : Mix(x, in, batch, v, h, channel);
