@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cmath>
 #include <limits>
@@ -123,6 +124,17 @@ void WithElements(const Tensor& tensor, F&& f) {
     return true;
   };
   (matches(static_cast<Types*>(nullptr)) || ...);
+}
+
+// Calls f(first, zeros) for `count` neighbours, group by group: with a 0 for each one of the group,
+// to add up in. What they are made of often lies side by side, too, and the compiler then computes
+// the group at once. The last ones come one by one.
+template <class F>
+void ForEachGroup(int64_t count, F&& f) {
+  constexpr int64_t kSize = 16;
+  int64_t first = 0;
+  for (; first + kSize <= count; first += kSize) f(first, std::array<double, kSize>());
+  for (; first < count; ++first) f(first, std::array<double, 1>());
 }
 
 // Of the numbers from `begin` to `end` that lie `step` apart.

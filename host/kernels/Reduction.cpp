@@ -144,15 +144,24 @@ void Reduce(const Call& call) {
       const Elements<T> y(call.y());
       int64_t element = 0;
       kept.ForEachRow([&](const auto& begin, int64_t length, const auto& step) {
-        for (int64_t i = 0; i < length; ++i) {
-          double result = start;
-          inner.ForEachRow([&](const auto& first, int64_t terms, const auto& stride) {
-            for (int64_t j = 0; j < terms; ++j) {
-              result = combine(result, x[begin[0] + i * step[0] + first[0] + j * stride[0]]);
+        // With a step that the compiler knows, it computes many elements at once.
+        const auto run = [&](auto next) {
+          ForEachGroup(length, [&](int64_t i, auto results) {
+            results.fill(start);
+            inner.ForEachRow([&](const auto& first, int64_t terms, const auto& stride) {
+              for (int64_t j = 0; j < terms; ++j) {
+                const int64_t from = begin[0] + i * next + first[0] + j * stride[0];
+                for (size_t k = 0; k < results.size(); ++k) {
+                  results[k] = combine(results[k], x[from + k * next]);
+                }
+              }
+            });
+            for (const double result : results) {
+              y.Set(element++, static_cast<float>(result / divisor));
             }
           });
-          y.Set(element++, static_cast<float>(result / divisor));
-        }
+        };
+        step[0] == 1 ? run(std::integral_constant<int64_t, 1>()) : run(step[0]);
       });
     });
   };
