@@ -233,10 +233,8 @@ void Unary(const Call& call) {
     return;
   }
   WithUnary(call.op, call.attributes, [&](auto f) {
-    WithElements<float, Float16, uint8_t, int8_t, Truth>(x, [&]<class T>(Elements<T> in) {
-      const Elements<T> out(y);
-      for (int64_t i = 0; i < count; ++i) out.Set(i, f(in[i]));
-    });
+    WithElements<float, Float16, uint8_t, int8_t, Truth>(
+        x, [&]<class T>(Elements<T> in) { Map(f, count, Elements<T>(y), in); });
   });
 }
 
