@@ -189,8 +189,13 @@ void Arg(const Call& call) {
   WithElements<float, Float16, uint8_t, int8_t>(call.x(), [&](auto x) {
     lines.ForEach([&](int64_t begin, int64_t line) {
       int32_t best = 0;
+      float highest = sign * x[begin];
       for (int32_t i = 1; i < lines.length; ++i) {
-        if (sign * x[begin + i * lines.stride] > sign * x[begin + best * lines.stride]) best = i;
+        const float value = sign * x[begin + i * lines.stride];
+        if (value > highest) {
+          highest = value;
+          best = i;
+        }
       }
       call.y().As<int32_t>()[line] = best;
     });
