@@ -165,6 +165,13 @@ TEST(Kernels, WordsMoveInOneScaleOnly) {
   EXPECT_NE(Check({Op::kReshape}, input, finer), nullptr);
 }
 
+TEST(Kernels, SmallNumbersHaveAHyperbolicTangent) {
+  float a[] = {-1e-30f, 3e-10f, 9e-5f, 2e-4f, -0.25f, 100}, b[6];
+  const Tensor x{Type::kFloat32, {6}, a}, y{Type::kFloat32, {6}, b};
+  Compute({Op::kTanh}, {&x}, {&y});
+  for (int i = 0; i < 6; ++i) EXPECT_FLOAT_EQ(b[i], std::tanh(a[i]));
+}
+
 TEST(Kernels, LogarithmsOfASoftmaxReachFar) {
   float a[] = {0, 100}, b[2];
   const Tensor x{Type::kFloat32, {2}, a}, y{Type::kFloat32, {2}, b};
