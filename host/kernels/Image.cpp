@@ -58,78 +58,64 @@ const char* CheckPool(const Call& call) {
   return nullptr;
 }
 
-namespace {
-
-// What a pool makes of a window, number by number.
-class Window {
- public:
-  explicit Window(Op op) : op_(op) {}
-  void Add(float value) {
-    sum_ += op_ == Op::kL2Pool ? double{value} * value : value;
-    highest_ = std::max(highest_, value);
-    lowest_ = std::min(lowest_, value);
-    ++count_;
-  }
-  float GetResult() const {
-    if (count_ == 0) return 0;  // all of it lies in the padding
-    const double mean = sum_ / static_cast<double>(count_);
-    switch (op_) {
-      case Op::kMaxPool:
-        return highest_;
-      case Op::kMinPool:
-        return lowest_;
-      case Op::kL2Pool:
-        return static_cast<float>(std::sqrt(mean));
-      case Op::kRecipSumPool:
-        return Reciprocal(sum_);
-      case Op::kRecipRootPool:
-        return Reciprocal(std::sqrt(mean));
-      default:
-        return static_cast<float>(mean);
-    }
-  }
-
- private:
-  static float Reciprocal(double number) {
-    return number == 0 ? 65504 : static_cast<float>(1 / number);
-  }
-
-  const Op op_;
-  double sum_ = 0;
-  float highest_ = -std::numeric_limits<float>::infinity();
-  float lowest_ = std::numeric_limits<float>::infinity();
-  int64_t count_ = 0;
-};
-
-}  // namespace
-
 void Pool(const Call& call) {
   const Attributes& attributes = call.attributes;
   const Shape& in = call.x().shape;
   const Shape& out = call.y().shape;
-  WithElements<float, Float16, uint8_t, int8_t>(call.x(), [&]<class T>(Elements<T> x) {
-    const Elements<T> y(call.y());
-    int64_t element = 0;
-    for (int64_t batch = 0; batch < out[0]; ++batch) {
-      for (int64_t row = 0; row < out[1]; ++row) {
-        const Span rows = Clip(row * attributes.stride.height - attributes.padding.top,
-                               attributes.window.height, in[1]);
-        for (int64_t column = 0; column < out[2]; ++column) {
-          const Span columns = Clip(column * attributes.stride.width - attributes.padding.left,
-                                    attributes.window.width, in[2]);
-          for (int64_t channel = 0; channel < out[3]; ++channel) {
-            Window window(call.op);
-            for (int64_t i = rows.begin; i < rows.end; ++i) {
-              for (int64_t j = columns.begin; j < columns.end; ++j) {
-                window.Add(x[((batch * in[1] + i) * in[2] + j) * in[3] + channel]);
+  // Adds the numbers of a window up, and makes the result from that and their count.
+  const auto pool = [&](double start, auto add, auto finish) {
+    WithElements<float, Float16, uint8_t, int8_t>(call.x(), [&]<class T>(Elements<T> x) {
+      const Elements<T> y(call.y());
+      int64_t element = 0;
+      for (int64_t batch = 0; batch < out[0]; ++batch) {
+        for (int64_t row = 0; row < out[1]; ++row) {
+          const Span rows = Clip(row * attributes.stride.height - attributes.padding.top,
+                                 attributes.window.height, in[1]);
+          for (int64_t column = 0; column < out[2]; ++column) {
+            const Span columns = Clip(column * attributes.stride.width - attributes.padding.left,
+                                      attributes.window.width, in[2]);
+            ForEachGroup(out[3], [&](int64_t channel, auto sums) {
+              sums.fill(start);
+              int64_t count = 0;
+              for (int64_t i = rows.begin; i < rows.end; ++i) {
+                for (int64_t j = columns.begin; j < columns.end; ++j, ++count) {
+                  const int64_t first = ((batch * in[1] + i) * in[2] + j) * in[3] + channel;
+                  for (size_t c = 0; c < sums.size(); ++c) sums[c] = add(sums[c], x[first + c]);
+                }
               }
-            }
-            y.Set(element++, std::clamp(window.GetResult(), attributes.low, attributes.high));
+              for (const double sum : sums) {
+                // A window may lie in the padding altogether.
+                const double value = count == 0 ? 0 : finish(sum, static_cast<double>(count));
+                y.Set(element++,
+                      std::clamp(static_cast<float>(value), attributes.low, attributes.high));
+              }
+            });
           }
         }
       }
-    }
-  });
+    });
+  };
+  constexpr double kInfinity = std::numeric_limits<double>::infinity();
+  const auto sum = [](double a, double b) { return a + b; };
+  const auto squares = [](double a, double b) { return a + b * b; };
+  const auto highest = [](double a, double b) { return std::max(a, b); };
+  const auto lowest = [](double a, double b) { return std::min(a, b); };
+  const auto same = [](double a, double) { return a; };
+  const auto reciprocal = [](double number) { return number == 0 ? 65504 : 1 / number; };
+  switch (call.op) {
+    case Op::kMaxPool:
+      return pool(-kInfinity, highest, same);
+    case Op::kMinPool:
+      return pool(kInfinity, lowest, same);
+    case Op::kL2Pool:
+      return pool(0, squares, [](double a, double count) { return std::sqrt(a / count); });
+    case Op::kRecipSumPool:
+      return pool(0, sum, [=](double a, double) { return reciprocal(a); });
+    case Op::kRecipRootPool:
+      return pool(0, sum, [=](double a, double count) { return reciprocal(std::sqrt(a / count)); });
+    default:
+      return pool(0, sum, [](double a, double count) { return a / count; });
+  }
 }
 
 const char* CheckResize(const Call& call) {
