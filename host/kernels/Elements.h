@@ -137,15 +137,14 @@ void ForEachGroup(int64_t count, F&& f) {
   for (; first < count; ++first) f(first, std::array<double, 1>());
 }
 
-// Of the numbers from `begin` to `end` that lie `step` apart.
+// Of the numbers from `begin` to `end`.
 template <class Numbers>
-std::pair<double, double> MeanAndVariance(const Numbers& x, int64_t begin, int64_t end,
-                                          int64_t step = 1) {
-  const auto count = static_cast<double>((end - begin) / step);
+std::pair<double, double> MeanAndVariance(const Numbers& x, int64_t begin, int64_t end) {
+  const auto count = static_cast<double>(end - begin);
   double mean = 0, variance = 0;
-  for (int64_t i = begin; i < end; i += step) mean += x[i];
+  for (int64_t i = begin; i < end; ++i) mean += x[i];
   mean /= count;
-  for (int64_t i = begin; i < end; i += step) variance += (x[i] - mean) * (x[i] - mean);
+  for (int64_t i = begin; i < end; ++i) variance += (x[i] - mean) * (x[i] - mean);
   return {mean, variance / count};
 }
 

@@ -283,17 +283,30 @@ void InstanceNorm(const Call& call) {
     const Elements<T> gammas(*call.inputs[1]), betas(*call.inputs[2]), y(call.y());
     const int64_t gammaStep = call.inputs[1]->Count() > 1, betaStep = call.inputs[2]->Count() > 1;
     for (int64_t batch = 0; batch < shape[0]; ++batch) {
-      for (int64_t channel = 0; channel < channels; ++channel) {
-        const int64_t begin = batch * pixels * channels + channel;
-        const int64_t end = begin + pixels * channels;
-        const auto [mean, variance] = MeanAndVariance(x, begin, end, channels);
-        const double factor =
-            gammas[channel * gammaStep] / std::sqrt(variance + call.attributes.epsilon);
-        const float beta = betas[channel * betaStep];
-        for (int64_t i = begin; i < end; i += channels) {
-          y.Set(i, static_cast<float>((x[i] - mean) * factor + beta));
+      const int64_t begin = batch * pixels * channels, end = begin + pixels * channels;
+      ForEachGroup(channels, [&](int64_t first, auto means) {
+        const auto forEach = [&](auto f) {
+          for (int64_t i = begin + first; i < end; i += channels) {
+            for (size_t c = 0; c < means.size(); ++c) f(i + c, c);
+          }
+        };
+        auto factors = means;
+        forEach([&](int64_t i, size_t c) { means[c] += x[i]; });
+        for (double& mean : means) mean /= static_cast<double>(pixels);
+        forEach([&](int64_t i, size_t c) {
+          const double distance = x[i] - means[c];
+          factors[c] += distance * distance;
+        });
+        for (size_t c = 0; c < means.size(); ++c) {
+          const double variance = factors[c] / static_cast<double>(pixels);
+          factors[c] =
+              gammas[(first + c) * gammaStep] / std::sqrt(variance + call.attributes.epsilon);
         }
-      }
+        forEach([&](int64_t i, size_t c) {
+          const double value = (x[i] - means[c]) * factors[c] + betas[(first + c) * betaStep];
+          y.Set(i, static_cast<float>(value));
+        });
+      });
     }
   });
 }

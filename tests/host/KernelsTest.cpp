@@ -109,6 +109,47 @@ TEST(Kernels, NumbersAreComparedNotBytes) {
   }
 }
 
+// Many are computed at a time, and the last ones one by one.
+TEST(Kernels, ChannelsDontMeet) {
+  constexpr int32_t kChannels = 35;
+  float a[6][kChannels], gammas[kChannels], betas[kChannels];
+  for (int32_t i = 0; i < kChannels; ++i) {
+    for (int32_t pixel = 0; pixel < 6; ++pixel) a[pixel][i] = std::sin(100 * pixel + i);
+    gammas[i] = 1 + i;
+    betas[i] = -i;
+  }
+  const Size window{.width = 2, .height = 2};
+  const struct {
+    Operation operation;
+    int32_t height, width;  // of the result
+  } cases[] = {{{Op::kInstanceNorm}, 2, 3},
+               {{Op::kL2Pool, {.padding = {.top = 1}, .window = window}}, 2, 2},
+               {{Op::kMean, {.dimensions = {1}}}, 1, 3}};
+  for (const auto& [operation, height, width] : cases) {
+    const bool isNorm = operation.op == Op::kInstanceNorm;
+    const auto compute = [&](int32_t channels, float* numbers, float* scales, float* offsets) {
+      std::vector<float> result(height * width * channels);
+      const Tensor x{Type::kFloat32, {1, 2, 3, channels}, numbers},
+          gamma{Type::kFloat32, {channels}, scales}, beta{Type::kFloat32, {channels}, offsets},
+          y{Type::kFloat32, {1, height, width, channels}, result.data()};
+      const Tensor *const inputs[] = {&x, &gamma, &beta}, *const outputs[] = {&y};
+      const Operands operands(inputs, isNorm ? 3 : 1);
+      EXPECT_EQ(Check(operation, operands, outputs), nullptr);
+      Compute(operation, operands, outputs);
+      return result;
+    };
+    const std::vector<float> all = compute(kChannels, a[0], gammas, betas);
+    for (int32_t i = 0; i < kChannels; ++i) {
+      float channel[6];
+      for (int32_t pixel = 0; pixel < 6; ++pixel) channel[pixel] = a[pixel][i];
+      const std::vector<float> alone = compute(1, channel, &gammas[i], &betas[i]);
+      for (size_t pixel = 0; pixel < alone.size(); ++pixel) {
+        EXPECT_EQ(all[pixel * kChannels + i], alone[pixel]) << NameOf(operation.op) << " " << i;
+      }
+    }
+  }
+}
+
 // Of these numbers each is its own place, so that their difference says which two have met.
 TEST(Kernels, OperandsMeetWhereTheyRepeatThemselves) {
   const struct {
