@@ -281,7 +281,8 @@ class RandomZunaNetwork : public CommandNetwork {
         (takesLayer_ && !IsSmall(layer))) {
       return false;
     }
-    if (hasOwnTypes_) {
+    const bool isMasked = layer.Is<qir::ElementWiseMulLayer>() && layer.GetInput(1)->IsConstant();
+    if (hasOwnTypes_ && !isMasked) {
       const qir::Shape given = result.shape;
       result.shape = {qir::DataType::Float32, given};
       numbers_.Compute(layer);
@@ -397,7 +398,9 @@ class RandomZunaNetwork : public CommandNetwork {
       case 3:
         return Join(x);
       case 4:
-        if (draw_(0, 2) == 0) return Combine<qir::ElementWiseMulLayer>(x);
+        if (draw_(0, 2) == 0) {
+          return hasNumbers_ && draw_(0, 1) ? Mask(x) : Combine<qir::ElementWiseMulLayer>(x);
+        }
         return draw_(0, 1) ? Combine<qir::ElementWiseAddLayer>(x)
                            : Combine<qir::ElementWiseSubLayer>(x);
       case 5:
@@ -549,6 +552,15 @@ class RandomZunaNetwork : public CommandNetwork {
     Tensor* y = FindOperand(shape);
     if (!isProof_ && draw_(0, 1)) std::swap(x, y);
     return Add<T>(shape, {x, y});
+  }
+
+  // Multiplies twice by zeros and ones. The results keep the type, whose scale is exactly the
+  // product of the operands' scales.
+  Tensor* Mask(Tensor* x) {
+    Tensor* mask =
+        ZunaGraph::MakeConstant({x->shape.type, x->shape, 1.0f}, [](size_t i) { return i % 2; });
+    x = Note(Add<qir::ElementWiseMulLayer>({x, mask}));
+    return x ? Add<qir::ElementWiseMulLayer>({x, mask}) : nullptr;
   }
 
   Tensor* AddFunction(Tensor* x) {
