@@ -150,12 +150,12 @@ const char* Check(const Operation& operation, Operands inputs, Operands outputs)
     }
   }
   const bool hasFilter = kernel.check == CheckConvolution || kernel.check == CheckFullyConnected;
+  const auto hasScales = [](const Tensor* tensor) { return tensor && !tensor->scales.empty(); };
+  bool isMisplaced = std::ranges::any_of(outputs, hasScales);
   for (size_t i = 0; i < inputs.size(); ++i) {
-    const bool isFilter = hasFilter && i == 1;
-    if (inputs[i] != nullptr && !inputs[i]->scales.empty() && !isFilter) {
-      return "an operand that is no filter has a scale for each channel";
-    }
+    isMisplaced |= hasScales(inputs[i]) && !(hasFilter && i == 1);
   }
+  if (isMisplaced) return "an operand that is no filter has a scale for each channel";
   return kernel.check({operation.op, operation.attributes, inputs, outputs});
 }
 

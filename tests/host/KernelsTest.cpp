@@ -206,6 +206,17 @@ TEST(Kernels, WordsMoveInOneScaleOnly) {
   EXPECT_NE(Check({Op::kReshape}, input, finer), nullptr);
 }
 
+TEST(Kernels, ResultsHaveOneScale) {
+  constexpr float kScales[] = {1, 2};
+  const Tensor x{Type::kFloat32, {2}};
+  Tensor y{Type::kInt8, {2}};
+  const Tensor* const input[] = {&x};
+  const Tensor* const output[] = {&y};
+  EXPECT_EQ(Check({Op::kConvert}, input, output), nullptr);
+  y.scales = kScales;
+  EXPECT_NE(Check({Op::kConvert}, input, output), nullptr);
+}
+
 TEST(Kernels, SmallNumbersHaveAHyperbolicTangent) {
   float a[] = {-1e-30f, 3e-10f, 9e-5f, 2e-4f, -0.25f, 100}, b[6];
   const Tensor x{Type::kFloat32, {6}, a}, y{Type::kFloat32, {6}, b};
