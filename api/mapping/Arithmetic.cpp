@@ -34,7 +34,8 @@ void MapDequantize(Operation& op) {
 
 void MapQuantize(Operation& op) {
   DeclineScalesAlongInnerAxis(op);
-  if (op.Operand(0).type == op.Output(0).type) {
+  const bool isQuantized = ConvertOperandType(op.context, op.Operand(0)).IsQuantized();
+  if (isQuantized || op.Operand(0).type == op.Output(0).type) {
     op.Emit<RequantizeLayer>({op.In(0)});
   } else {
     op.Emit<QuantizeLayer>({op.In(0)});

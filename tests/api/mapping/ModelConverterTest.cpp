@@ -124,6 +124,8 @@ TEST(Quantise, ChangesTheTypeOrOnlyTheScale) {
   constexpr int32_t kUInt8 = QUIREN_TENSOR_QUANT8_ASYMM;
   EXPECT_EQ(convert(QUIREN_QUANTIZE, QUIREN_TENSOR_FLOAT32, kUInt8), "QuantizeLayer x0 <4>");
   EXPECT_EQ(convert(QUIREN_QUANTIZE, kUInt8, kUInt8), "RequantizeLayer x0 <4>");
+  EXPECT_EQ(convert(QUIREN_QUANTIZE, kUInt8, QUIREN_TENSOR_QUANT8_ASYMM_SIGNED),
+            "RequantizeLayer x0 <4>");
   EXPECT_EQ(convert(QUIREN_DEQUANTIZE, kUInt8, QUIREN_TENSOR_FLOAT32), "DequantizeLayer x0 <4>");
 }
 
