@@ -56,6 +56,7 @@ bool CanBeSkipped(const Layer& layer) {
     case LayerKind::RequantizeLayer:
     case LayerKind::CastLayer:
     case LayerKind::ReshapeLayer:
+    case LayerKind::SplitLayer:
       return keepsType();
     case LayerKind::ConcatLayer:
       return layer.GetNumInputs() == 1 && keepsType();

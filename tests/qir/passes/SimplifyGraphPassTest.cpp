@@ -47,6 +47,7 @@ TEST_F(SimplifyGraphPassTest, RemovesWhatChangesNothing) {
   EXPECT_EQ(Simplify(Add<CastLayer>({x})), "");
   EXPECT_EQ(Simplify(Add<CastLayer>(half, {x})), "CastLayer");
   EXPECT_EQ(Simplify(Add<ConcatLayer>({x}, 3u)), "");
+  EXPECT_EQ(Simplify(Add<SplitLayer>({x}, 3u, true)), "");
   EXPECT_EQ(Simplify(Transpose(x, {0, 1, 2, 3})), "");
   EXPECT_EQ(Simplify(Add<PadLayer>({x, MakeInts({0, 0, 0, 0, 0, 0, 0, 0})})), "");
   EXPECT_EQ(Simplify(UnitPool<MaxPool2DLayer>(x)), "");
