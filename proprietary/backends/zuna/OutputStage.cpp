@@ -6,7 +6,6 @@
 #include <cmath>
 
 #include "common/Arithmetic.h"
-#include "proprietary/backends/zuna/QuantizedMultiplier.h"
 #include "proprietary/backends/zuna/RequantMultiplier.h"
 #include "qir/LayerQueries.h"
 
@@ -54,12 +53,8 @@ bool IsRequantSupported(TargetId::Kind target, const qir::Layer& layer, bool sca
 bool AreConvShiftsInRange(TargetId::Kind target, float inputScale,
                           llvm::ArrayRef<float> filterScales, float outputScale) {
   if (target >= TargetId::ZUNA_2_0) return true;
-  return llvm::all_of(filterScales, [&](float filterScale) {
-    constexpr int32_t kLeast = 31, kMost = 62;
-    const double factor = inputScale * filterScale / double{outputScale};
-    const QuantizedMultiplier quantized = QuantizeMultiplier(factor, kLeast);
-    return factor == 0 || (quantized.shift >= kLeast && quantized.shift <= kMost);
-  });
+  return llvm::all_of(filterScales,
+                      [&](float filterScale) { return inputScale * filterScale < outputScale; });
 }
 
 AccumulatorBits ComputeAccumulatorExtraBits(const qir::Shape& input, const qir::Shape& filter,

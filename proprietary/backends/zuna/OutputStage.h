@@ -19,8 +19,8 @@ bool CheckTwoStageRequant(compiler::TargetId::Kind target, const qir::Shape& inp
 // The one of both that concerns the layer.
 bool IsRequantSupported(compiler::TargetId::Kind target, const qir::Layer& layer, bool scaled);
 
-// Whether the shifts of all channels' factors can be expressed. Newer generations move a factor
-// into their range.
+// Whether the shifts of all channels' factors can be expressed: before ZUNA 2.0 there are none for
+// factors of 1 and more.
 bool AreConvShiftsInRange(compiler::TargetId::Kind target, float inputScale,
                           llvm::ArrayRef<float> filterScales, float outputScale);
 

@@ -32,6 +32,7 @@ TEST(RequantMultiplier, SplitsFactors) {
       {TargetId::ZUNA_1_5, 0, 0, 0, true},
       {TargetId::ZUNA_1_5, 0.75f, 3 << 29, 0, true},
       {TargetId::ZUNA_1_5, 0.125f, kHalf, 2, true},
+      {TargetId::ZUNA_1_5, 0x1p-40f, 1 << 22, 31, true},
       {TargetId::ZUNA_1_5, 4, 0, -1, false},  // no room above 1
       {TargetId::ZUNA_2_0, 4, kHalf, -3, true},
       {TargetId::ZUNA_2_0, 64, kHalf, -7, true},  // the most for eight bits
@@ -114,15 +115,14 @@ TEST(OutputStage, EveryChannelMustFit) {
   EXPECT_FALSE(check(bad));
 }
 
-TEST(OutputStage, OldGenerationsShiftByZeroTo31) {
+TEST(OutputStage, OldGenerationsTakeFactorsBelow1) {
   const auto check = [](float factor, TargetId::Kind target = TargetId::ZUNA_1_7) {
     return AreConvShiftsInRange(target, 1, {0.5f, factor}, 1);
   };
   EXPECT_TRUE(check(0.99f));
   EXPECT_FALSE(check(1));
   EXPECT_TRUE(check(1, TargetId::ZUNA_2_0));
-  EXPECT_TRUE(check(0x1p-32f));
-  EXPECT_FALSE(check(0x1p-33f));
+  EXPECT_TRUE(check(1e-30f));
   EXPECT_TRUE(check(0));
   EXPECT_FALSE(check(std::nanf("")));
 }

@@ -58,13 +58,12 @@ void EncodeRescaling(CommandWriter& writer, const qir::ConvolutionBase& layer) {
                    &output = layer.GetOutput()->shape;
   if (!input.IsQuantized() && !output.IsQuantized()) return;
   const SumsFactor factor = GetSumsFactor(writer.target, layer, 0);
-  const bool isWhole = input.IsQuantized() && output.IsQuantized() && factor.multiplier == 1;
   writer.Set(Field::rescales, 1);
-  writer.Set(Field::multiplies, !isWhole);
+  writer.Set(Field::multiplies, 1);
   writer.Set(Field::exponent, factor.exponent);
   writer.SetZeroPoint(Field::sumsZeroPoint, factor.zeroPoint);
   if (filter.IsPerChannelQuantized()) return;  // there are tables
-  if (!isWhole) writer.Set(Field::multiplier, factor.multiplier);
+  writer.Set(Field::multiplier, factor.multiplier);
   if (input.IsQuantized()) {
     const int32_t shift = factor.shift - writer.command.accumulatorShift;
     writer.Set(Field::shift, shift < 0 ? shift + 32 : shift);

@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <bit>
-#include <cmath>
 
 #include "compiler/CompilerOptions.h"
 #include "proprietary/backends/zuna/DilatedConvolution.h"
@@ -98,12 +97,9 @@ bool IsQuantizationSupported(const LayerReport& report) {
 
     // Where a shift is out of range, a pass gives the result a scale just above all products, and
     // converts it afterwards.
-    const auto isInRange = [&](float outputScale) {
-      return AreConvShiftsInRange(report.target, in.GetScale(), scales, outputScale);
-    };
     const bool canConvert = !filter.IsPerChannelQuantized() || report.options.perChannelRequantConv;
-    if (!isInRange(out.GetScale()) && !(canConvert && largest >= out.GetScale() &&
-                                        isInRange(std::nextafter(largest, INFINITY)))) {
+    if (!canConvert &&
+        !AreConvShiftsInRange(report.target, in.GetScale(), scales, out.GetScale())) {
       return false;
     }
   }

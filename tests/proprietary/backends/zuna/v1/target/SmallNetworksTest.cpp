@@ -163,6 +163,16 @@ const struct {
        Tensor* bias = MakeBiasTensor(g.context, g.Type({1, 4, 4, 16}), x, filter, nullptr);
        return g.Convolve<Conv2DLayer>(x, filter, bias, {1, 1}, 16);
      }},
+    {"channels without weights, in far smaller steps than the others", kUInt8,
+     [](ZunaGraph& g) {
+       static constexpr float kScales[] = {0x1p-58f, 0x1p-40f, 0x1p-7f};
+       Tensor* x = g.AddInput({1, 4, 4, 16});
+       Tensor* filter = g.MakeConstant({kInt8, {3, 1, 1, 16}, QuantInfo(kScales, {})},
+                                       [](size_t i) { return i < 32 ? 0 : std::sin(i * 1.7f); });
+       const Shape sums = MakeBiasTensor(g.context, g.Type({3}), x, filter, nullptr)->shape;
+       Tensor* bias = g.context.CreateConstant<int32_t>(sums, {INT32_MAX, INT32_MIN, 1000});
+       return g.Convolve<Conv2DLayer>(x, filter, bias, {1, 1}, 16);
+     }},
     {"a small number less a large one", kUInt8,
      [](ZunaGraph& g) {
        return g.Add<ElementWiseSubLayer>(
