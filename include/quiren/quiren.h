@@ -314,7 +314,9 @@ int QuirenModel_setOperandValue(QuirenModel* model, uint32_t index, const void* 
 int QuirenModel_setOperandValueFromModel(QuirenModel* model, uint32_t index,
                                          const QuirenModel* value);
 
-// The scales of a QUIREN_TENSOR_QUANT8_SYMM_PER_CHANNEL operand; they are copied.
+// The scales of a QUIREN_TENSOR_QUANT8_SYMM_PER_CHANNEL operand; they are copied. They are meant
+// for filters of convolutions: no device takes different ones in a QUIREN_DEQUANTIZE, or in an
+// 8-bit QUIREN_FULLY_CONNECTED.
 int QuirenModel_setOperandSymmPerChannelQuantParams(
     QuirenModel* model, uint32_t index, const QuirenSymmPerChannelQuantParams* channelQuant);
 
@@ -350,7 +352,8 @@ int QuirenModel_identifyInputsAndOutputs(QuirenModel* model, uint32_t inputCount
                                          const uint32_t* outputs);
 
 // Whether 32-bit floating-point operations may compute with 16 bits. Off in a new model. Inputs
-// beyond 65504 may become infinite then, and results NaN.
+// beyond 65504 may become infinite then, and results NaN. Whole numbers beyond 2048 may be rounded,
+// even if a QUIREN_CAST makes indexes of them.
 int QuirenModel_relaxComputationFloat32toFloat16(QuirenModel* model, bool allow);
 
 // Whether the caller hands over inputs (takes outputs) in the form the first (last) accelerator
