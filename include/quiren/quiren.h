@@ -474,7 +474,9 @@ int QuirenCompilation_setOptimizationString(QuirenCompilation* compilation, cons
 // Whether inputs and outputs may lie in memory without the padding that accelerators like.
 int QuirenCompilation_setTrimIOAlignment(QuirenCompilation* compilation, bool enable);
 
-// Whether dilated convolutions may be rewritten into plain ones.
+// Whether dilated convolutions may be rewritten into plain ones. Off in a new compilation. ZUNA 1.5
+// to 2.1 need it for dilations other than 1, 2, 4 and 8, and take those only if width and height
+// are both dilated.
 int QuirenCompilation_setSWDilatedConv(QuirenCompilation* compilation, bool enable);
 
 // After QuirenCompilation_finish: the form of an input or output in memory when its conversion is
