@@ -87,6 +87,9 @@ typedef enum {
 // computed where an accelerator takes that. Operations without a list are named for completeness:
 // no model with them can be compiled.
 //
+// There is no batch normalisation: fold it into the filter and bias of the convolution before it. A
+// MUL and an ADD behind that do the same, but take longer.
+//
 // RESHAPE, EXPAND_DIMS, SQUEEZE, RESIZE_*, TRANSPOSE_CONV_2D and ROI_ALIGN go by the extents of
 // their output's operand. The shape, axis or axes, width and height among their inputs only repeat
 // these, and aren't read: a mistake there goes unnoticed.
