@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <map>
+#include <string_view>
+#include <tuple>
 
 #include "common/Log.h"
 #include "common/ParallelFor.h"
@@ -25,6 +27,16 @@ bool MayCompress(compiler::TargetId::Kind target, FilterLayout layout) {
       return false;
   }
   return false;
+}
+
+// All that the packed bytes follow from. The constant itself doesn't tell: where layers share one,
+// passes give each its own copy.
+using FilterContent = std::tuple<FilterForm, qir::DataType, std::vector<uint32_t>,
+                                 std::vector<int32_t>, std::string_view>;
+FilterContent GetContent(const qir::Constant& filter, const FilterForm& form) {
+  const qir::Shape& shape = filter.shape;
+  const std::string_view bytes(static_cast<const char*>(filter.data), filter.size);
+  return {form, shape.type, {shape.begin(), shape.end()}, shape.quant.GetZeroPoints().vec(), bytes};
 }
 
 }  // namespace
@@ -73,13 +85,13 @@ bool PackedFilters::Pack(qir::Context& context, const ci::CommandInfoList& comma
   std::vector<Job> jobs;
   std::vector<uint64_t> bytes;
   uint64_t total = 0;
-  std::map<std::pair<const qir::Constant*, FilterForm>, Entry*> known;
+  std::map<FilterContent, Entry*> known;
   for (const ci::CommandInfo& command : commands) {
     const auto* layer = qir::FindLayer<qir::ConvolutionBase>(*command.layer);
     const qir::Constant* constant = layer ? AsConstant(layer->GetInput(1)) : nullptr;
     if (!constant) continue;
     const FilterForm form = GetFilterForm(command, *layer);
-    Entry*& entry = known[{constant, form}];
+    Entry*& entry = known[GetContent(*constant, form)];
     if (!entry) {
       if (!CanPackFilter(constant->shape, form)) return false;
       entry = entries_.emplace_back(std::make_unique<Entry>()).get();

@@ -68,6 +68,16 @@ TEST_F(AuxDataTest, FiltersArePackedOnceForEachLayout) {
   EXPECT_EQ(objects.size(), 4);
 }
 
+// As passes make them for layers that share one. The zero point fills up an odd last pair.
+TEST_F(AuxDataTest, EqualFiltersArePackedOnce) {
+  auto& one = Lower<qir::FullyConnectedLayer>("u8a[1,1] u8a[1,1]{5}*1+3 i32s{0} -> u8a[1,1]");
+  auto& equal = Lower<qir::FullyConnectedLayer>("u8a[1,1] u8a[1,1]{5}*1+3 i32s{0} -> u8a[1,1]");
+  auto& other = Lower<qir::FullyConnectedLayer>("u8a[1,1] u8a[1,1]{5}*1+4 i32s{0} -> u8a[1,1]");
+  Build();
+  EXPECT_EQ(filters.Find(one), filters.Find(equal));
+  EXPECT_NE(filters.Find(one), filters.Find(other));
+}
+
 TEST_F(AuxDataTest, ComputedFiltersHaveTheirBiasAllTheSame) {
   Lower<qir::Conv2DLayer>("i8s[1,1,1,4] i8s[2,1,1,4] i32s{1,2} -> i8s[1,1,1,2]");
   EXPECT_THAT(Build(), ElementsAre(84));
