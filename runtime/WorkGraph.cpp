@@ -22,8 +22,10 @@ std::optional<WorkGraph> WorkGraph::Build(size_t works, std::span<const Link> li
   return graph;
 }
 
-// All links lead forward. So a way around a work exists just when a link passes over it: from a
-// work before it, or the start, to one behind it, or the end.
+// Nothing can run beside a work when every earlier one leads to it, and it leads to every later
+// one. Links lead forward, so that is the case just when no other work's shortest link passes over
+// it, be it to a later work or from an earlier one. Those that lack one are linked to the end or
+// the start.
 void WorkGraph::MarkParallelWorks() {
   const int end = works_.size();
   std::vector<int> passing(end + 1);  // how many more links pass over a work than over the last one
@@ -31,10 +33,12 @@ void WorkGraph::MarkParallelWorks() {
     ++passing[from + 1];
     --passing[to];
   };
+  std::vector<int> last(end, -1);  // of the works that each one waits for
   for (int i = 0; i < end; ++i) {
-    if (works_[i].pending == 0) pass(-1, i);
-    for (uint16_t successor : works_[i].successors) pass(i, successor);
-    if (works_[i].successors.empty()) pass(i, end);
+    const auto& successors = works_[i].successors;
+    pass(last[i], i);
+    pass(i, successors.empty() ? end : successors.front());
+    for (uint16_t successor : successors) last[successor] = i;
   }
   int links = 0;
   for (int i = 0; i < end; ++i) {

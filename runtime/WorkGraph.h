@@ -19,7 +19,7 @@ class WorkGraph {
   struct Work {
     std::vector<uint16_t> successors;
     int32_t pending = 0;  // how many works it waits for
-    // Every way through the graph leads over it: nothing can run beside it.
+    // Nothing can run beside it.
     bool isInline = true;
   };
 

@@ -29,7 +29,7 @@ TEST(WorkGraph, CountsWhatAWorkWaitsForAndFindsWhatCanRunBesideOthers) {
       {1, {}, "0i "},
       {3, {{0, 2}, {1, 2}, {0, 2}}, "0w 0w 2i "},
       {3, {{0, 1}, {1, 2}}, "0i 1i 1i "},
-      {3, {{0, 1}, {1, 2}, {0, 2}}, "0i 1w 2i "},
+      {3, {{0, 1}, {1, 2}, {0, 2}}, "0i 1i 2i "},
       {3, {{0, 1}}, "0w 1w 0w "},
       {2, {{1, 1}}, "refused"},
       {2, {{1, 0}}, "refused"},
@@ -39,17 +39,14 @@ TEST(WorkGraph, CountsWhatAWorkWaitsForAndFindsWhatCanRunBesideOthers) {
   for (const auto& [works, links, expected] : cases) EXPECT_EQ(Describe(works, links), expected);
 }
 
-// The definition: without the work, the end can't be reached from the start.
-bool LeadsAround(const WorkGraph& graph, size_t without) {
+// For each work, a bit for every one that it leads to.
+std::vector<uint32_t> FindLaterWorks(const WorkGraph& graph) {
   const auto& works = graph.GetWorks();
-  std::vector<bool> reached(works.size());
-  for (size_t i = 0; i < works.size(); ++i) {
-    reached[i] = reached[i] || works[i].pending == 0;
-    if (!reached[i] || i == without) continue;
-    if (works[i].successors.empty()) return true;
-    for (uint16_t successor : works[i].successors) reached[successor] = true;
+  std::vector<uint32_t> later(works.size());
+  for (size_t i = works.size(); i-- > 0;) {
+    for (uint16_t successor : works[i].successors) later[i] |= 1u << successor | later[successor];
   }
-  return false;
+  return later;
 }
 
 TEST(WorkGraph, AgreesWithTheDefinitionOnRandomGraphs) {
@@ -64,9 +61,14 @@ TEST(WorkGraph, AgreesWithTheDefinitionOnRandomGraphs) {
     }
     const auto graph = WorkGraph::Build(works, links);
     ASSERT_TRUE(graph);
+    const std::vector<uint32_t> later = FindLaterWorks(*graph);
     for (size_t i = 0; i < works; ++i) {
+      bool isAlone = true;
+      for (size_t j = 0; j < works; ++j) {
+        isAlone &= i == j || (later[std::min(i, j)] >> std::max(i, j) & 1);
+      }
       const bool isInline = graph->GetWorks()[i].isInline;
-      EXPECT_EQ(isInline, !LeadsAround(*graph, i)) << round << " " << i;
+      EXPECT_EQ(isInline, isAlone) << round << " " << i;
       inlineWorks += isInline;
     }
   }
