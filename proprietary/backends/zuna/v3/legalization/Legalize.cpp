@@ -207,9 +207,10 @@ bool IsDilationSupported(const qir::Conv2DBase& layer) {
   if (!isSupported(layer.dilationRate.width) || !isSupported(layer.dilationRate.height)) {
     return false;
   }
-  // What interleaves the pixels has room for one picture.
-  const Shape& input = layer.GetInput(0)->shape;
-  return layer.dilationRate == kOne || input[qir::Dimensions::N] == 1;
+  // The engine spreads the pixels of one picture at a time. Phases take all pictures at once: they
+  // go first, where there are any.
+  return layer.GetInput(0)->shape[qir::Dimensions::N] == 1 ||
+         !IsSWDilatedConvSupported(layer, compiler::TargetId::ZUNA_3_0);
 }
 
 std::pair<uint32_t, uint32_t> PoolWindowLimits(bool global, const Layer& layer) {

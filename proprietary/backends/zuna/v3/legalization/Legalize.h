@@ -23,7 +23,8 @@ bool HasConversion(const qir::Layer& layer);
 // Whether there is more padding on a side than a command's field holds.
 bool HasLargePadding(const NNPadding& padding);
 
-// Whether the step between rows and columns that a convolution reads is one that it has.
+// Whether a convolution runs with its dilation. If not, plain ones for its phases have to take its
+// place.
 bool IsDilationSupported(const qir::Conv2DBase& layer);
 
 // The windows that the pooling engine takes.

@@ -50,6 +50,10 @@ const struct {
                                            {3, 3, {1, 1}, {2, 2, 2, 2}, {1, 2}});
        return g.Add<ReLULayer>({x});
      }},
+    {"pictures by a filter that is dilated along one axis", kUInt8,
+     [](ZunaGraph& g) {
+       return g.Convolve<Conv2DLayer>(g.AddInput({2, 1, 10, 4}), 5, {1, 3, {1, 1}, {}, {2, 1}});
+     }},
     {"bytes from halves and a filter with a scale for each channel", kHalf,
      [](ZunaGraph& g) {
        static constexpr float kScales[] = {0.005f, 0.01f, 0.002f, 0.006f};
