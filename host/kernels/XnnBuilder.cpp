@@ -152,14 +152,8 @@ class Builder {
         zero += isSigned ? 128 : -128;
       }
       // XNNPACK itself refuses a sum's unit that is too large for the result's, but dies of one
-      // that is too small.
-      const auto isTooSmall = [&](float scale) {
-        return !(x_->scale * scale / y_->scale >= 0x1.0p-32f);
-      };
-      if (filter.scales.empty() ? isTooSmall(filter.scale)
-                                : std::ranges::any_of(filter.scales, isTooSmall)) {
-        return;
-      }
+      // that is too small, unless each channel has its own.
+      if (filter.scales.empty() && !(x_->scale * filter.scale / y_->scale >= 0x1.0p-32f)) return;
       const auto in = static_cast<T>(x_->zeroPoint), out = static_cast<T>(y_->zeroPoint);
       const auto* sums = static_cast<const int32_t*>(bias);
       if constexpr (std::is_same_v<T, uint8_t>) {

@@ -248,6 +248,22 @@ TEST(Kernels, ManyEqualNumbersShareASoftmax) {
   EXPECT_THAT(b, testing::Each(0));
 }
 
+// A quantiser gives a channel without weights a tiny scale, which fits its bias.
+TEST(Kernels, EmptyChannelsLeaveTheOthersFast) {
+  int8_t pixel[] = {100}, weights[] = {0, 90}, a[2], b[2];
+  int32_t sums[] = {1 << 30, -5000};
+  const float scales[] = {1e-11f, 1};
+  const Tensor x{Type::kInt8, {1, 1, 1, 1}, pixel}, bias{Type::kInt32, {2}, sums},
+      filter{Type::kInt8, {2, 1, 1, 1}, weights, 1, 0, scales};
+  const Tensor fast{Type::kInt8, {1, 1, 1, 2}, a, 100, 3},
+      plain{Type::kInt8, fast.shape, b, 100, 3};
+  const Tensor *const inputs[] = {&x, &filter, &bias}, *const outputs[] = {&fast};
+  const auto convolution = XnnOperator::Create({Op::kConv2D}, inputs, outputs, 0);
+  ASSERT_TRUE(convolution && convolution->SetUp(nullptr) && convolution->Run());
+  Compute({Op::kConv2D}, {&x, &filter, &bias}, {&plain});
+  EXPECT_THAT(a, testing::ElementsAreArray(b));
+}
+
 TEST(Kernels, LargePicturesHaveAMean) {
   constexpr int32_t kHeight = 3000, kWidth = 4000;
   std::vector<uint8_t> bytes(kHeight * kWidth, 200);
