@@ -20,6 +20,9 @@ namespace {
 // to meet than they save.
 constexpr int64_t kWorthThreads = 1 << 27;
 
+// With fewer steps, an operation is done before another thread is awake.
+constexpr int64_t kWorthWaking = 1 << 15;
+
 bool HasBounds(Op op) {
   switch (op) {
     case Op::kConv2D:
@@ -383,7 +386,9 @@ void NetworkBuilder::MakeOperator(const Node& node, Network::Step& step) {
 
 std::unique_ptr<XnnOperator> NetworkBuilder::MakeFast(const Network::Step& step) {
   auto fast = XnnOperator::Create(step.operation, step.inputs, step.outputs);
-  return fast && fast->SetUp(network_->threads_.get()) ? std::move(fast) : nullptr;
+  const bool wakes = Work(step.operation, step.inputs, step.outputs) >= kWorthWaking;
+  return fast && fast->SetUp(wakes ? network_->threads_.get() : nullptr) ? std::move(fast)
+                                                                         : nullptr;
 }
 
 std::string FindProblem(const Graph& graph) { return NetworkBuilder(graph).FindProblem(); }

@@ -13,8 +13,11 @@ namespace {
 // Minutes, even for plain loops.
 constexpr int64_t kMostSteps = int64_t{1} << 37;
 
-bool RunFast(const Operation& operation, Operands inputs, Operands outputs, Way way) {
-  if (way == Way::kPlain || std::ranges::count(inputs, nullptr) != 0) return false;
+// With fewer steps, a plain loop is done before an operator is packed.
+constexpr int64_t kWorthPacking = 1000;
+
+bool RunFast(const Operation& operation, Operands inputs, Operands outputs) {
+  if (std::ranges::count(inputs, nullptr) != 0) return false;
   std::vector<Tensor> operands;
   for (const Tensor* input : inputs) operands.push_back(*input);
   operands.push_back(*outputs[0]);
@@ -34,8 +37,7 @@ bool RunFast(const Operation& operation, Operands inputs, Operands outputs, Way 
   const bool packs = XnnOperator::Packs(operation.op);
   if (packs) copyUnreadable();
   const Operands all(pointers);
-  const auto fast = XnnOperator::Create(operation, all.first(inputs.size()), all.last(1),
-                                        way == Way::kFast ? 0 : XnnOperator::kWorthPacking);
+  const auto fast = XnnOperator::Create(operation, all.first(inputs.size()), all.last(1));
   if (!fast) return false;
   if (!packs) copyUnreadable();
   if (!fast->SetUp(nullptr) || !fast->Run()) return false;
@@ -47,7 +49,7 @@ bool RunFast(const Operation& operation, Operands inputs, Operands outputs, Way 
 }
 
 // XNNPACK doesn't compute with halves. What has a filter is worth the way there and back.
-bool RunAsFloats(const Operation& operation, Operands inputs, Operands outputs, Way way) {
+bool RunAsFloats(const Operation& operation, Operands inputs, Operands outputs) {
   if (!XnnOperator::Packs(operation.op) || inputs[0]->type != Type::kFloat16) return false;
   std::vector<std::vector<float>> memory;
   std::vector<Tensor> tensors;
@@ -64,7 +66,7 @@ bool RunAsFloats(const Operation& operation, Operands inputs, Operands outputs, 
   std::vector<const Tensor*> pointers;
   for (const Tensor& tensor : tensors) pointers.push_back(&tensor);
   const Operands all(pointers);
-  if (!RunFast(operation, all.first(inputs.size()), all.subspan(inputs.size()), way)) return false;
+  if (!RunFast(operation, all.first(inputs.size()), all.subspan(inputs.size()))) return false;
   Float16::FromFloats(memory.back().data(), outputs[0]->As<uint16_t>(), outputs[0]->Count());
   return true;
 }
@@ -73,8 +75,11 @@ bool RunAsFloats(const Operation& operation, Operands inputs, Operands outputs, 
 
 const char* RunOnce(const Operation& operation, Operands inputs, Operands outputs, Way way) {
   if (const char* problem = Check(operation, inputs, outputs)) return problem;
-  if (Work(operation, inputs, outputs) > kMostSteps) return "it asks for too much work";
-  if (!RunAsFloats(operation, inputs, outputs, way) && !RunFast(operation, inputs, outputs, way)) {
+  const int64_t work = Work(operation, inputs, outputs);
+  if (work > kMostSteps) return "it asks for too much work";
+  const bool isWorth = way == Way::kFast || (way == Way::kByWork && work >= kWorthPacking);
+  if (!isWorth ||
+      (!RunAsFloats(operation, inputs, outputs) && !RunFast(operation, inputs, outputs))) {
     Compute(operation, inputs, outputs);
   }
   return nullptr;

@@ -280,6 +280,8 @@ class Builder {
     if (int64_t{std::min(window.height, in[1])} * std::min(window.width, in[2]) > kMostPixels) {
       return;
     }
+    // It divides by the result's scale times the pixels, and dies when that is infinite.
+    if (kQuantised && std::isinf(y_->scale * kMostPixels)) return;
     // Since 2024 it gets lost where a window reaches over both edges.
     if (IS_NEW_XNNPACK && window.height > in[1]) return;
     const auto create = [&](auto function, auto... arguments) {
@@ -319,6 +321,12 @@ class Builder {
     const auto right =
         PaddingAfter(x_->shape[2], padding.left, window.width, stride.width, y_->shape[2]);
     if (!bottom || !right) return;
+    // It lists every pixel of a window, also in the padding: gigabytes where a large one is nearly
+    // nothing else.
+    const auto isPadding = [](int32_t window, int32_t image) {
+      return window > 16 && window / 2 > image;
+    };
+    if (isPadding(window.height, x_->shape[1]) || isPadding(window.width, x_->shape[2])) return;
     // A window that lies in the padding altogether is none of XNNPACK's.
     if (std::max<int64_t>(padding.top, *bottom) >= window.height ||
         std::max<int64_t>(padding.left, *right) >= window.width) {

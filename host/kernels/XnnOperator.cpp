@@ -7,8 +7,8 @@
 namespace quiren::kernels {
 
 std::unique_ptr<XnnOperator> XnnOperator::Create(const Operation& operation, Operands inputs,
-                                                 Operands outputs, int64_t least) {
-  if (inputs.empty() || Work(operation, inputs, outputs) < least) return nullptr;
+                                                 Operands outputs) {
+  if (inputs.empty()) return nullptr;
   static const bool initialised = xnn_initialize(nullptr) == xnn_status_success;
   if (!initialised) return nullptr;
 

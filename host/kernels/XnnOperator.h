@@ -15,13 +15,10 @@ namespace quiren::kernels {
 // Filters and biases are packed when it is made and not read again.
 class XnnOperator {
  public:
-  // With fewer steps, a plain loop is done before an operator is packed.
-  static constexpr int64_t kWorthPacking = 1000;
-
-  // Null for what XNNPACK doesn't compute as the plain kernel does, and for what has fewer steps
-  // than asked for. The operands have passed Check.
+  // Null for what XNNPACK doesn't compute as the plain kernel does, rounding aside. The operands
+  // have passed Check.
   static std::unique_ptr<XnnOperator> Create(const Operation& operation, Operands inputs,
-                                             Operands outputs, int64_t least = kWorthPacking);
+                                             Operands outputs);
 
   // Whether there is something behind the tensor's data, which is certain only as long as its page
   // goes on. XNNPACK reads XNN_EXTRA_BYTES there, also behind filters and results. Whatever they

@@ -258,10 +258,32 @@ TEST(Kernels, EmptyChannelsLeaveTheOthersFast) {
   const Tensor fast{Type::kInt8, {1, 1, 1, 2}, a, 100, 3},
       plain{Type::kInt8, fast.shape, b, 100, 3};
   const Tensor *const inputs[] = {&x, &filter, &bias}, *const outputs[] = {&fast};
-  const auto convolution = XnnOperator::Create({Op::kConv2D}, inputs, outputs, 0);
+  const auto convolution = XnnOperator::Create({Op::kConv2D}, inputs, outputs);
   ASSERT_TRUE(convolution && convolution->SetUp(nullptr) && convolution->Run());
   Compute({Op::kConv2D}, {&x, &filter, &bias}, {&plain});
   EXPECT_THAT(a, testing::ElementsAreArray(b));
+}
+
+// XNNPACK would fill gigabytes with the padding of such a window, or die of such a scale. Windows
+// larger than a small image are common.
+TEST(Kernels, OnlyOddPoolsStayPlain) {
+  const struct {
+    Op op;
+    int32_t window, padding, result;
+    float scale;
+    bool isFast;
+  } cases[] = {{Op::kMaxPool, 8000, 7999, 2, 1, false},
+               {Op::kMaxPool, 13, 6, 2, 1, true},
+               {Op::kAveragePool, 2, 0, 1, 3e38f, false}};
+  for (const auto& [op, window, padding, result, scale, isFast] : cases) {
+    uint8_t pixels[4] = {}, results[4];
+    const Tensor x{Type::kUInt8, {1, 2, 2, 1}, pixels, scale},
+        y{Type::kUInt8, {1, result, result, 1}, results, scale};
+    const Tensor *const inputs[] = {&x}, *const outputs[] = {&y};
+    const Attributes attributes{.padding = {.top = padding, .left = padding},
+                                .window = {window, window}};
+    EXPECT_EQ(XnnOperator::Create({op, attributes}, inputs, outputs) != nullptr, isFast) << window;
+  }
 }
 
 TEST(Kernels, LargePicturesHaveAMean) {
