@@ -7,6 +7,7 @@
 #include "compiler/CompilerOptions.h"
 #include "qir/Graph.h"
 #include "qir/passes/Pass.h"
+#include "qir/passes/SupportQuery.h"
 
 namespace quiren {
 class Runtime;
@@ -17,6 +18,9 @@ namespace quiren::compiler {
 // "Compiler QIR Passes": what every network goes through before it is planned. The options must
 // outlive the pipeline.
 qir::PassPipeline BuildQirPipeline(const CompilerOptions& options);
+
+// How its passes ask what the targets of these options take. The options must outlive the query.
+qir::SupportQuery MakeSupportQuery(const CompilerOptions& options);
 
 struct QirPassResult {
   CompileStatus status;

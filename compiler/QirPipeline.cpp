@@ -16,6 +16,10 @@ struct H2OPass : qir::ModulePass {
 
 bool All(const std::vector<bool>& answers) { return !llvm::is_contained(answers, false); }
 
+bool RefuseAll(llvm::ArrayRef<const qir::Layer*>, const qir::Graph&) { return false; }
+
+}  // namespace
+
 // The new layers have to run where the best of the old ones would, or on a better target: none
 // moves from an accelerator to the processor. Where an old one runs nowhere, any target will do.
 qir::SupportQuery MakeSupportQuery(const CompilerOptions& options) {
@@ -37,10 +41,6 @@ qir::SupportQuery MakeSupportQuery(const CompilerOptions& options) {
     return All(QuerySupportedLayers(*targets, replacement));
   };
 }
-
-bool RefuseAll(llvm::ArrayRef<const qir::Layer*>, const qir::Graph&) { return false; }
-
-}  // namespace
 
 qir::PassPipeline BuildQirPipeline(const CompilerOptions& options) {
   qir::PassPipeline pipeline{.name = "Compiler QIR Passes", .passes = {}};
@@ -69,9 +69,12 @@ qir::PassPipeline BuildQirPipeline(const CompilerOptions& options) {
   if (full) pipeline.Add<qir::RewritePatternPass>(isSupported);
   if (basic) pipeline.Add<qir::SinkMemoryOpPass>(isSupported);
   if (basic) pipeline.Add<qir::SimplifyGraphPass>(isSupported);
+  if (options.int8ToUInt8) pipeline.Add<qir::ConvertAsymInt8ToAsymUInt8Pass>();
+  // The processor computes some constants only in other words, such as transposed weights.
+  auto foldAgain = full ? std::make_unique<ConstantFoldingPass>() : nullptr;
+  if (basic) pipeline.Add<qir::RephraseLayersPass>(isSupported, std::move(foldAgain));
   // Whatever the level: an accelerator may have no code for results that nobody reads.
   if (options.deadCodeElimination) pipeline.Add<qir::DeadCodeEliminationPass>();
-  if (options.int8ToUInt8) pipeline.Add<qir::ConvertAsymInt8ToAsymUInt8Pass>();
   pipeline.Add<qir::LegalizeGraphPass<qir::IdentityLayer>>();
   if (options.parsed.Given("h2o-enable")) pipeline.Add<H2OPass>();
   if (llvm::is_contained(options.targets, TargetId::ZUNA_3_0) &&

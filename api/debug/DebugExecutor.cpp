@@ -152,7 +152,7 @@ void DebugExecutor::ReportLayer(const Layer& layer, size_t position, const std::
   if (Debugs(kDebugExecution)) LogInfo("{}", plan);
   // Behind the layer's name stands its origin, "<3>"; conversions around it have none.
   const size_t origin = plan.find('<');
-  const DebugReport::Row row{GetLabel(position), FindBetween(plan, origin, "   ├ ", "<\n"),
+  const DebugReport::Row row{GetLabel(position), layer.GetKindName(),
                              FindBetween(plan, origin, "Target: ", "\n"), isUnsupported};
   report.BeginRow(row);
   for (uint32_t i = 0; i < layer.GetNumOutputs(); ++i) {

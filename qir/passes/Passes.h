@@ -114,6 +114,16 @@ struct ConvertAsymInt8ToAsymUInt8Pass : Pass {
   std::function<bool(const Constant&)> convertsConstant;  // all, when there is none
 };
 
+// Puts a layer that no target takes in other words, in which one does.
+struct RephraseLayersPass : Pass {
+  explicit RephraseLayersPass(SupportQuery supportQuery, std::unique_ptr<Pass> nextPass = {})
+      : isSupported(std::move(supportQuery)), next(std::move(nextPass)) {}
+  bool Run(Graph& graph) override;
+
+  SupportQuery isSupported;
+  std::unique_ptr<Pass> next;  // runs only on a graph that has changed
+};
+
 // Lets a layer compute every output: puts a copy between an output and a graph input or constant
 // that it reads. `Copy` is the kind of layer that the backend copies with: IdentityLayer, LoadLayer
 // or ReshapeLayer.

@@ -129,6 +129,20 @@ TEST_P(LevelsTest, ConnectManyPictures) {
   Run(model, 0, Bytes(180'000), result, std::vector<float>(2400));
 }
 
+// The CPU transposes nothing but pictures.
+TEST_P(LevelsTest, ConnectByTransposedWeights) {
+  const Machine machine(R"({"devices": {"NEON": {}}})");
+  RegisterAll();
+  const TestOperand weights = {QUIREN_TENSOR_FLOAT32, {2, 3}, ToValue<float>({1, 2, 3, 4, 5, 6})};
+  TestModel model(QUIREN_TRANSPOSE, {weights, Ints({1, 0})}, std::vector<Dimensions>{{3, 2}});
+  const uint32_t x = model.Add(X({1, 2}));
+  const TestOperand bias = {QUIREN_TENSOR_FLOAT32, {3}, ToValue<float>({0, 0, 7})};
+  const uint32_t operands[] = {x, 2, model.Add(bias), model.Add(I(0))},
+                 result = model.Add(X({1, 3}));
+  QuirenModel_addOperation(&model.model, QUIREN_FULLY_CONNECTED, 4, operands, 1, &result);
+  Run(model, x, ToValue<float>({1, 10}), result, {41, 52, 70});
+}
+
 INSTANTIATE_TEST_SUITE_P(, LevelsTest, testing::Values("--opt=0", "--opt=1", "--opt=2", "--opt=3"));
 
 // The CPU computes the first operation beforehand, but not the second, and the vision DSP takes

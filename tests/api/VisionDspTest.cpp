@@ -32,7 +32,6 @@ std::vector<Case> MakeCases() {
   const TestOperand x = Picture({2, 3}, /*isInput=*/true);
   const Bytes input = {1, 5, 3, 4, 2, 6};
   return {
-      {QUIREN_SLICE, {x, Ints({0, 1}), Ints({2, 2})}, {Picture({2, 2})}, input, {{5, 3, 2, 6}}},
       {QUIREN_GATHER, {x, I(1), Ints({2, 0})}, {Picture({2, 2})}, input, {{3, 1, 6, 4}}},
       {QUIREN_TILE,
        {x, Ints({1, 2})},
@@ -44,7 +43,7 @@ std::vector<Case> MakeCases() {
        {Picture({2, 2}), {QUIREN_TENSOR_INT32, {2, 2}}},
        input,
        {{5, 3, 6, 4}, ToValue<int32_t>({1, 2, 2, 0})}},
-      {QUIREN_REDUCE_MAX, {x, Ints({0}), B(false)}, {Picture({3})}, input, {{4, 5, 6}}},
+      {QUIREN_REDUCE_MIN, {x, Ints({0}), B(false)}, {Picture({3})}, input, {{1, 2, 3}}},
       // One sample, half a pixel from each of four
       {QUIREN_ROI_ALIGN,
        {Picture({1, 2, 2, 1}, /*isInput=*/true), Corners({1, 4}, {0, 0, 8, 8}), Ints({0}), I(1),

@@ -76,6 +76,24 @@ TEST(QirPipelineTest, LayersOfTwoTargetsOnlyMoveToTheBetterOne) {
               ElementsAre(Pair("NEON", others)));
 }
 
+// The accelerator has no signed bytes, but those become unsigned.
+TEST(QirPipelineTest, WhatATargetTakesInTheEndIsNotRephrased) {
+  const auto isUnsigned = [](const Layer& layer) {
+    return layer.GetInput(0)->shape.type == DataType::UInt8Asymmetric;
+  };
+  const auto isNoSplit = [](const Layer& layer) { return !layer.Is<qir::SplitLayer>(); };
+  qir::Context context;
+  qir::Graph& graph = *context.GetModule().AddGraph();
+  const auto makeShape = [](uint32_t extent) {
+    return qir::Shape(DataType::Int8Asymmetric, {extent}, 0.5f, 0);
+  };
+  auto* split = qir::GraphBuilder(graph).Create<qir::SplitLayer>(
+      std::vector(2, makeShape(2)), {graph.AddInput(makeShape(4), {0, 0, true})}, 0u, true);
+  graph.AddOutput(split->GetOutput(0), {0, 0, true});
+  EXPECT_THAT(Place(context.GetModule(), isUnsigned, isNoSplit, {"--int8-to-uint8"})["KIPU"],
+              testing::HasSubstr("SplitLayer"));
+}
+
 // The accelerator takes this network, in half precision if it is relaxed, and nothing else: no
 // other kind of layer, and none of its kinds with other types.
 class Network : public test::RandomGraph {

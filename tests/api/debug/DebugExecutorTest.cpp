@@ -238,6 +238,20 @@ TEST_F(DebugExecutorTest, NamesTheLayerBehindItsConversions) {
   }
 }
 
+// The CPU takes slices, but no splits.
+TEST_F(DebugExecutorTest, RunsLayersInOtherWords) {
+  const Machine machine(R"({"devices": {"NEON": {}}})");
+  RegisterAll();
+  const TestOperand half = {QUIREN_TENSOR_FLOAT32, {1}};
+  TestModel model(QUIREN_SPLIT, {X({2}), I(0), I(2)}, {half, half});
+  model.Finish();
+  const CompilationPtr compilation = Compile(&model.model);
+  EXPECT_THAT(
+      Infer(Start(compilation), {ToValue<float>({1, 2})}, Buffers(2, Buffers::value_type(4))),
+      ElementsAre(ToValue<float>({1}), ToValue<float>({2})));
+  EXPECT_THAT(ReadFile(TakeRun() / "summary.html"), HasSubstr("<th>SplitLayer</th>"));
+}
+
 // The interpreter of machines without accelerators casts, but doesn't negate.
 TEST_F(DebugExecutorTest, LeavesOutWhatNobodyReads) {
   const Machine machine("{}");

@@ -11,6 +11,7 @@ namespace {
 
 constexpr auto kAlways = [](auto&&...) { return true; };
 constexpr auto kNever = [](auto&&...) { return false; };
+constexpr auto kOtherwise = [](auto replaced, auto&&) { return !replaced.empty(); };
 
 // QUIREN_RANDOM_GRAPHS says how many graphs there are, QUIREN_FIRST where to begin.
 auto GetSeeds() {
@@ -45,6 +46,7 @@ TEST_P(RandomGraphTest, KeepsItsNumbers) {
   };
   ASSERT_NO_FATAL_FAILURE(run(LinearizeGraphPass()));
   ASSERT_NO_FATAL_FAILURE(run(SimplifyGraphPass(isSupported)));
+  ASSERT_NO_FATAL_FAILURE(run(RephraseLayersPass(isSupported)));
   ASSERT_NO_FATAL_FAILURE(run(DeadCodeEliminationPass()));
   ASSERT_NO_FATAL_FAILURE(run(MergePadIntoUsersPass(isSupported)));
   ASSERT_NO_FATAL_FAILURE(run(ConstantReductionPass()));
@@ -149,6 +151,7 @@ const std::function<std::unique_ptr<Pass>()> kPasses[] = {
     Make<ReshapeHeightAndWidthPass>(kNever),
     Make<PostponeConversionsPass>(),
     Make<SimplifyGraphPass>(),
+    Make<RephraseLayersPass>(kOtherwise),
 };
 
 TEST_P(RandomRangesTest, CutOffTheSame) {

@@ -234,16 +234,13 @@ bool IsOnCpu(int32_t operation, int32_t type) {
   switch (operation) {
     case QUIREN_EXP:
     case QUIREN_POW:
-    case QUIREN_REDUCE_MAX:
     case QUIREN_REDUCE_MIN:
-    case QUIREN_REDUCE_SUM:
-    case QUIREN_SLICE:
-    case QUIREN_SPLIT:
     case QUIREN_TILE:
       return false;
     case QUIREN_ABS:
     case QUIREN_ELU:
     case QUIREN_NEG:
+    case QUIREN_REDUCE_SUM:
     case QUIREN_RSQRT:
     case QUIREN_SQRT:
       return llvm::is_contained(kFloats, type);

@@ -1,0 +1,85 @@
+#include "qir/passes/Passes.h"
+#include "tests/support/GraphTest.h"
+
+namespace quiren::qir {
+namespace {
+
+// Nothing takes a layer as it is, but everything that it can give way to. Several don't become one.
+constexpr auto kTakesOtherWords = [](auto replaced, auto&&) { return replaced.size() == 1; };
+
+class RephraseLayersPassTest : public test::GraphTest {
+ protected:
+  std::string Rephrase(Tensor* result, SupportQuery isSupported = kTakesOtherWords) {
+    AddOutput(result);
+    RunAndCompare(RephraseLayersPass(std::move(isSupported)), 1e-6f);
+    EXPECT_TRUE(graph.Verify());
+    DeadCodeEliminationPass().Run(graph);
+    std::string kinds = Kinds();
+    graph.Clear();
+    graph.outputs.clear();
+    return kinds;
+  }
+  template <typename T, typename... Parameters>
+  Tensor* Make(const Dimensions& result, std::vector<Tensor*> inputs, Parameters... parameters) {
+    return Add<T>({inputs[0]->shape.type, result, inputs[0]->shape.quant}, inputs, parameters...);
+  }
+  // The last of several equal pieces.
+  template <typename T, typename... Parameters>
+  Tensor* Cut(const Dimensions& piece, uint32_t count, Parameters... parameters) {
+    const std::vector<Shape> results(count, {DataType::Float32, piece});
+    return builder.Create<T>(results, {x}, parameters...)->GetOutput(count - 1);
+  }
+
+  Tensor* x = AddInput({2, 4, 6, 3});
+};
+
+TEST_F(RephraseLayersPassTest, SaysTheSameInOtherWords) {
+  Tensor* const rows = AddInput({5, 2, 3});
+
+  EXPECT_EQ(Rephrase(Add<SoftMaxLayer>({x}, 2.0f, 3u)), "ReshapeLayer SoftMaxLayer ReshapeLayer");
+  EXPECT_EQ(Rephrase(Add<SoftMaxLayer>({x}, 2.0f, 1u)), "SoftMaxLayer");
+  EXPECT_EQ(Rephrase(Cut<SplitLayer>({2, 4, 2, 3}, 3, 2u, true)), "StridedSliceLayer");
+  EXPECT_EQ(Rephrase(Cut<UnpackLayer>({2, 6, 3}, 4, 1u)), "StridedSliceLayer ReshapeLayer");
+  EXPECT_EQ(Rephrase(Make<SliceLayer>({1, 4, 2, 3},
+                                      {x, MakeInts({1, 0, 3, 0}), MakeInts({1, -1, 2, 3})})),
+            "StridedSliceLayer");
+  EXPECT_EQ(Rephrase(Add<ReverseLayer>({x, MakeInts({-2, 0})})), "StridedSliceLayer");
+  EXPECT_EQ(Rephrase(Make<TransposeLayer>({3, 5, 2}, {rows, MakeInts({2, 0, 1})})),
+            "ReshapeLayer TransposeLayer ReshapeLayer");
+  EXPECT_EQ(Rephrase(Make<MeanLayer>({}, {x, MakeInts({0, 1, 2, 3})}, false)),
+            "ReshapeLayer AvgPool2DLayer ReshapeLayer");
+  EXPECT_EQ(Rephrase(Make<SumLayer>({2, 1, 1, 3}, {x, MakeInts({1, -2})}, true)),
+            "ReshapeLayer DepthwiseConv2DLayer ReshapeLayer");
+  EXPECT_EQ(Rephrase(Make<SumLayer>({1}, {AddInput({1 << 17}), MakeInts({0})}, true)), "SumLayer");
+  EXPECT_EQ(Rephrase(Make<ReduceMaxLayer>({2, 1, 1, 3}, {x, MakeInts({2, 1})}, true)),
+            "ReshapeLayer MaxPool2DLayer ReshapeLayer");
+  EXPECT_EQ(Rephrase(Make<ReduceMaxLayer>({1, 4, 1, 3}, {x, MakeInts({2, 0})}, true)),
+            "ReduceMaxLayer");
+}
+
+TEST_F(RephraseLayersPassTest, RepeatedPixelsNeedNoCentres) {
+  const auto hasCentres = [&](const Dimensions& result) {
+    AddOutput(Make<ResizeLayer>(result, {x}, ResizeMode::kNearest, false, true));
+    RunAndCompare(RephraseLayersPass(kTakesOtherWords));
+    return graph.outputs.back()->GetInput(0)->GetProducer()->As<ResizeLayer>()->halfPixelCenters;
+  };
+  EXPECT_FALSE(hasCentres({2, 8, 18, 3}));
+  EXPECT_TRUE(hasCentres({2, 8, 9, 3}));
+}
+
+TEST_F(RephraseLayersPassTest, ConvertsBytesByFloats) {
+  const Shape bytes(DataType::Int8Asymmetric, {2, 8}, 0.5f, -1);
+  const Shape coarse(DataType::Int8Asymmetric, {2, 8}, 2, 3);
+  EXPECT_EQ(Rephrase(Add<RequantizeLayer>(coarse, {AddInput(bytes)})),
+            "DequantizeLayer QuantizeLayer");
+}
+
+TEST_F(RephraseLayersPassTest, KeepsWhatATargetTakesAndWhatNobodyTakesOtherwise) {
+  const auto takesAll = [](auto&&...) { return true; };
+  const auto takesNothing = [](auto&&...) { return false; };
+  EXPECT_EQ(Rephrase(Cut<SplitLayer>({2, 4, 2, 3}, 3, 2u, true), takesAll), "SplitLayer");
+  EXPECT_EQ(Rephrase(Cut<SplitLayer>({2, 4, 2, 3}, 3, 2u, true), takesNothing), "SplitLayer");
+}
+
+}  // namespace
+}  // namespace quiren::qir
