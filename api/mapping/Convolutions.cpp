@@ -207,8 +207,11 @@ void MapTransposeConv2DOem(Operation& op) {
 void MapFullyConnected(Operation& op) {
   op.NeedConstants({2, 3}, "bias as inputs not supported");
   NeedBiasType(op);
+  // Other weights leave the bias the scale that the caller gave it.
+  const bool hasManyScales = op.Operand(1).type == QUIREN_TENSOR_QUANT8_SYMM_PER_CHANNEL;
+  Tensor* bias = hasManyScales ? GetBiasTensor(op) : op.In(2);
   const QuirenFuseCode fuseCode = op.FuseCode(3);
-  op.Emit<FullyConnectedLayer>({op.In(0), op.In(1), op.In(2)});
+  op.Emit<FullyConnectedLayer>({op.In(0), op.In(1), bias});
   op.Activate(fuseCode);
 }
 

@@ -318,8 +318,7 @@ int QuirenModel_setOperandValueFromModel(QuirenModel* model, uint32_t index,
                                          const QuirenModel* value);
 
 // The scales of a QUIREN_TENSOR_QUANT8_SYMM_PER_CHANNEL operand; they are copied. They are meant
-// for filters of convolutions: no device takes different ones in a QUIREN_DEQUANTIZE, or in an
-// 8-bit QUIREN_FULLY_CONNECTED.
+// for filters and weights: no device takes different ones in a QUIREN_DEQUANTIZE.
 int QuirenModel_setOperandSymmPerChannelQuantParams(
     QuirenModel* model, uint32_t index, const QuirenSymmPerChannelQuantParams* channelQuant);
 

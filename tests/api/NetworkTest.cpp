@@ -143,6 +143,25 @@ TEST_P(LevelsTest, ConnectByTransposedWeights) {
   Run(model, x, ToValue<float>({1, 10}), result, {41, 52, 70});
 }
 
+// Converters give the weights a scale for each result.
+TEST_P(LevelsTest, ConnectWhatOnlyConvolutionsCan) {
+  const Machine machine(R"({"devices": {"NEON": {}}})");
+  RegisterAll();
+  const auto makeBytes = [](const Dimensions& dimensions) -> TestOperand {
+    return {QUIREN_TENSOR_QUANT8_ASYMM_SIGNED, dimensions, {}, false, 0.5f, -1};
+  };
+  const TestOperand weights = {QUIREN_TENSOR_QUANT8_SYMM_PER_CHANNEL, {3, 2}, {1, 2, 3, 4, 5, 6}};
+  TestModel model(QUIREN_FULLY_CONNECTED,
+                  {makeBytes({2, 1, 2}), weights, Ints({0, 4, 8}), I(QUIREN_FUSED_RELU)},
+                  std::vector{makeBytes({2, 3})});
+  const float scales[] = {1, 0.5f, 0.25f};
+  const QuirenSymmPerChannelQuantParams params = {0, 3, scales};
+  ASSERT_EQ(QuirenModel_setOperandSymmPerChannelQuantParams(&model.model, 1, &params), 0);
+  const uint32_t sums = 4, result = model.Add(X({2, 3}));
+  QuirenModel_addOperation(&model.model, QUIREN_DEQUANTIZE, 1, &sums, 1, &result);
+  Run(model, 0, {1, 3, 0xFF, 0xFB}, result, {5, 6.5f, 5, 0, 0, 0});
+}
+
 INSTANTIATE_TEST_SUITE_P(, LevelsTest, testing::Values("--opt=0", "--opt=1", "--opt=2", "--opt=3"));
 
 // The CPU computes the first operation beforehand, but not the second, and the vision DSP takes
