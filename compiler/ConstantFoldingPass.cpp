@@ -15,7 +15,6 @@ namespace {
 
 CompilerOptions MakeInterpreterOptions() {
   CompilerOptions options;
-  options.graphBridging = false;
   for (const TargetId::Kind kind : {TargetId::TFLITE_CPU, TargetId::NEON}) {
     if (TargetRegistry::Get().IsRegistered(kind)) options.AddTarget(kind);
   }

@@ -42,6 +42,15 @@ TEST_F(ConstantFoldingPassTest, FoldsWhatIsReadTwice) {
   EXPECT_EQ(Kinds(), "ElementWiseAddLayer");
 }
 
+TEST_F(ConstantFoldingPassTest, FoldsWeightsInHalves) {
+  const qir::Dimensions dims{2, 3};
+  Tensor* halves = context.CreateFilledConstant({DataType::Float16, dims}, 3);
+  Tensor* weights = Add<qir::CastLayer>({DataType::Float32, dims}, {halves});
+  AddOutput(Add<qir::ElementWiseMulLayer>({AddInput(dims), weights}));
+  RunAndCompare(ConstantFoldingPass());
+  EXPECT_EQ(Kinds(), "ElementWiseMulLayer");
+}
+
 TEST_F(ConstantFoldingPassTest, LeavesTheRestAlone) {
   const qir::Shape state(DataType::Int8Asymmetric, {1, 1, 1, 4}, 0.5f, 0);
   Tensor* initial = context.CreateFilledConstant(state, 3);
