@@ -83,6 +83,11 @@ void MapStridedSlice(Operation& op) {
   Shape result = op.Out();
   if (op.IsRefused()) return;
 
+  // A single element ends at begin + 1, which is 0 for the last one.
+  for (uint32_t i = 0; i < std::min(rank, 32u); ++i) {
+    const bool isLast = arguments.begin[i] == -1 && arguments.end[i] == 0;
+    if (isLast) arguments.endMask |= arguments.shrinkMask & (1u << i);
+  }
   const auto shrunk = ComputeStridedSliceShape(input, arguments);
   if (!shrunk) {
     op.Refuse(MapResult::kFailed);

@@ -151,6 +151,12 @@ const Case kCases[] = {
      {{4}},
      "StridedSliceLayer x0 [0 0] [1 1] <1 x 4>\n"
      "ReshapeLayer StridedSliceLayer <4>"},
+    // The last element
+    {QUIREN_STRIDED_SLICE,
+     {kRow, Ints({0, -1}), Ints({1, 0}), Ints({1, 1}), I(0), I(0), I(2)},
+     {{1}},
+     "StridedSliceLayer x0 [0 3] [1 1] <1 x 1>\n"
+     "ReshapeLayer StridedSliceLayer <1>"},
     {QUIREN_TRANSPOSE, {kRow, Ints({1, 0})}, {{4, 1}},
      "TransposeLayer x0 [1 0] <4 x 1>"},
     {QUIREN_PAD, {kRow, Ints({0, 0, 1, 2}, {2, 2})}, {{1, 7}},
