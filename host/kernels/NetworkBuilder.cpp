@@ -6,7 +6,9 @@
 
 #include <algorithm>
 #include <cstring>
+#include <map>
 #include <optional>
+#include <tuple>
 
 #include "host/kernels/Network.h"
 
@@ -112,6 +114,8 @@ class NetworkBuilder {
   std::vector<Node> settled_;
   std::vector<size_t> others_;
   std::vector<bool> isWritten_;
+  // Layers by filter, bias, bounds and the size of the result: recurrent networks repeat them.
+  std::map<std::tuple<size_t, size_t, float, float, int64_t>, const XnnOperator*> packed_;
   std::unique_ptr<Network> network_;
 };
 
@@ -365,7 +369,16 @@ void NetworkBuilder::MakeOperator(const Node& node, Network::Step& step) {
     return;
   }
   copyConstants(0, 1);
-  if (IsConstant(node.inputs[1]) && IsConstant(node.inputs[2])) {
+  const auto& [op, attributes] = step.operation;
+  const bool canShare = op == Op::kFullyConnected && IsFloat(step.inputs[0]->type) &&
+                        attributes.low < attributes.high;  // a damaged file's may be no numbers
+  const XnnOperator* none = nullptr;
+  const XnnOperator*& same = canShare ? packed_[{node.inputs[1], node.inputs[2], attributes.low,
+                                                 attributes.high, step.outputs[0]->Count()}]
+                                      : none;
+  if (same) {
+    step.fast = std::make_unique<XnnOperator>(*same, step.inputs[0], step.outputs[0]);
+  } else if (IsConstant(node.inputs[1]) && IsConstant(node.inputs[2])) {
     // XNNPACK copies filter and bias when it packs them. Only half floats need another copy first,
     // and those that it can't read.
     const Tensor &filter = values_[node.inputs[1]].tensor, &bias = values_[node.inputs[2]].tensor;
@@ -374,7 +387,7 @@ void NetworkBuilder::MakeOperator(const Node& node, Network::Step& step) {
         !XnnOperator::IsReadable(bias)) {
       copyConstants(1, 3);
     }
-    step.fast = MakeFast(step);
+    same = (step.fast = MakeFast(step)).get();
     network_->buffers_.resize(buffers);
   }
   if (step.fast) {

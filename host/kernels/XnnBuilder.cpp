@@ -387,7 +387,7 @@ class Builder {
       create(x_->zeroPoint, x_->scale, b->zeroPoint, b->scale, y_->zeroPoint, y_->scale, low_,
              high_, 0, &op_);
 #endif
-      setup_ = [=, x = x_, y = y_](xnn_operator_t op, pthreadpool_t pool) {
+      setup_ = [=](xnn_operator_t op, const Tensor* x, const Tensor* y, pthreadpool_t pool) {
         size_t first[kMaxRank], second[kMaxRank];
         std::copy(x->shape.begin(), x->shape.end(), first);
         std::copy(b->shape.begin(), b->shape.end(), second);
@@ -455,8 +455,8 @@ class Builder {
     struct alignas(64) Line {
       std::byte bytes[64];
     };
-    setup_ = [=, x = x_, y = y_, workspace = std::vector<Line>()](xnn_operator_t op,
-                                                                  pthreadpool_t pool) mutable {
+    setup_ = [=, workspace = std::vector<Line>()](xnn_operator_t op, const Tensor* x,
+                                                  const Tensor* y, pthreadpool_t pool) mutable {
       // It answers the size and alignment of the workspace, the height and width of the result,
       // both or nothing.
       size_t size = 0, others[3];
@@ -479,7 +479,7 @@ class Builder {
   }
 #else
   void SetUp(auto setUp, auto... extents) {
-    setup_ = [=, x = x_, y = y_](xnn_operator_t op, pthreadpool_t pool) {
+    setup_ = [=](xnn_operator_t op, const Tensor* x, const Tensor* y, pthreadpool_t pool) {
       return setUp(op, extents..., x->As<T>(), y->As<T>(), pool);
     };
   }

@@ -32,7 +32,7 @@ bool XnnOperator::Packs(Op op) {
 }
 
 XnnOperator::XnnOperator(xnn_operator_t op, Setup setup, std::vector<const Tensor*> operands)
-    : op_(op),
+    : op_(op, xnn_delete_operator),
       setup_(std::move(setup)),
       operands_(std::move(operands)),
       addresses_(operands_.size()) {}
@@ -40,14 +40,16 @@ XnnOperator::XnnOperator(xnn_operator_t op, Setup setup, std::vector<const Tenso
 bool XnnOperator::SetUp(pthreadpool_t pool) {
   for (size_t i = 0; i < operands_.size(); ++i) addresses_[i] = operands_[i]->data;
   pool_ = pool;
-  return setup_(op_.get(), pool) == xnn_status_success;
+  return setup_(op_.get(), operands_.front(), operands_.back(), pool) == xnn_status_success;
 }
 
 bool XnnOperator::Run() {
   const bool moved = !std::equal(
       operands_.begin(), operands_.end(), addresses_.begin(),
       [](const Tensor* operand, const void* address) { return operand->data == address; });
-  return (!moved || SetUp(pool_)) && xnn_run_operator(op_.get(), pool_) == xnn_status_success;
+  const bool isShared = op_.use_count() > 1;  // and set up for another
+  return ((!moved && !isShared) || SetUp(pool_)) &&
+         xnn_run_operator(op_.get(), pool_) == xnn_status_success;
 }
 
 }  // namespace quiren::kernels

@@ -34,17 +34,19 @@ class XnnOperator {
   bool SetUp(pthreadpool_t pool);
   bool Run();
 
-  // Hands the operands' addresses to XNNPACK. Only Create calls it, with what it found out.
-  using Setup = std::function<xnn_status(xnn_operator_t, pthreadpool_t)>;
+  // Hands the addresses of x, y and other operands to XNNPACK. Only Create calls it, with what it
+  // found out.
+  using Setup =
+      std::function<xnn_status(xnn_operator_t, const Tensor* x, const Tensor* y, pthreadpool_t)>;
 
   XnnOperator(xnn_operator_t op, Setup setup, std::vector<const Tensor*> operands);
+  // What packs, on other operands of the same extents. Both use one packed filter, in turns.
+  XnnOperator(const XnnOperator& same, const Tensor* x, const Tensor* y) : XnnOperator(same) {
+    operands_ = {x, y};
+  }
 
  private:
-  struct Delete {
-    void operator()(xnn_operator_t op) const { xnn_delete_operator(op); }
-  };
-
-  std::unique_ptr<xnn_operator, Delete> op_;
+  std::shared_ptr<xnn_operator> op_;
   Setup setup_;
   std::vector<const Tensor*> operands_;
   std::vector<const void*> addresses_;  // with which setup_ last ran

@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <malloc.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -8,6 +9,7 @@
 #include <deque>
 #include <numeric>
 
+#include "host/kernels/Network.h"
 #include "host/kernels/Once.h"
 #include "host/kernels/XnnOperator.h"
 
@@ -284,6 +286,55 @@ TEST(Kernels, OnlyOddPoolsStayPlain) {
                                 .window = {window, window}};
     EXPECT_EQ(XnnOperator::Create({op, attributes}, inputs, outputs) != nullptr, isFast) << window;
   }
+}
+
+// A recurrent network, spelt out, has a filter in each of its steps. This one doubles numbers.
+TEST(Kernels, StepsShareAPackedFilter) {
+  constexpr int32_t kNumbers = 200, kSteps = 50;
+  std::vector<float> ones(kNumbers, 1), zeros(kNumbers), results(kNumbers),
+      filter(kNumbers * kNumbers);
+  for (int32_t i = 0; i < kNumbers; ++i) filter[i * kNumbers + i] = 2;
+  const Tensor row{Type::kFloat32, {1, kNumbers}};
+  Graph graph;
+  graph.values = {{row, Graph::Role::kInput},
+                  {{Type::kFloat32, {kNumbers, kNumbers}, filter.data()}, Graph::Role::kConstant},
+                  {{Type::kFloat32, {kNumbers}, zeros.data()}, Graph::Role::kConstant}};
+  for (size_t last = 0; graph.nodes.size() < kSteps; last = graph.values.size() - 1) {
+    graph.nodes.push_back({{Op::kFullyConnected}, {last, 1, 2}, {graph.values.size()}});
+    graph.values.push_back({row});
+  }
+  graph.values.back().role = Graph::Role::kOutput;
+  const size_t before = mallinfo2().uordblks + mallinfo2().hblkhd;
+  std::string problem;
+  const auto network = Network::Create(graph, problem);
+  ASSERT_TRUE(network) << problem;
+  EXPECT_LT(mallinfo2().uordblks + mallinfo2().hblkhd - before, 3 * filter.size() * sizeof(float));
+  ASSERT_TRUE(network->Bind(0, ones.data()) &&
+              network->Bind(graph.values.size() - 1, results.data()) && network->Run());
+  EXPECT_THAT(results, testing::Each(0x1p50f));
+}
+
+// Damaged files can have bounds that are no numbers, which equal everything in a sorted list.
+TEST(Kernels, OddBoundsShareNoFilter) {
+  float two = 2, zero = 0, numbers[] = {1, 2, 3}, results[3] = {};
+  const Tensor one{Type::kFloat32, {1, 1}}, three{Type::kFloat32, {3, 1}};
+  Graph graph;
+  graph.values = {{one, Graph::Role::kInput},
+                  {three, Graph::Role::kInput},
+                  {{Type::kFloat32, {1, 1}, &two}, Graph::Role::kConstant},
+                  {{Type::kFloat32, {1}, &zero}, Graph::Role::kConstant},
+                  {one},
+                  {one},
+                  {three, Graph::Role::kOutput}};
+  graph.nodes = {{{Op::kFullyConnected, {.low = NAN}}, {0, 2, 3}, {4}},
+                 {{Op::kFullyConnected}, {0, 2, 3}, {5}},
+                 {{Op::kFullyConnected}, {1, 2, 3}, {6}}};
+  std::string problem;
+  const auto network = Network::Create(graph, problem);
+  ASSERT_TRUE(network) << problem;
+  ASSERT_TRUE(network->Bind(0, numbers) && network->Bind(1, numbers) && network->Bind(6, results) &&
+              network->Run());
+  EXPECT_THAT(results, testing::ElementsAre(2, 4, 6));
 }
 
 TEST(Kernels, LargePicturesHaveAMean) {
