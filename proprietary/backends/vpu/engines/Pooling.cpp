@@ -1,3 +1,4 @@
+#include "proprietary/backends/vpu/PoolStride.h"
 #include "proprietary/backends/vpu/Tiles.h"
 #include "proprietary/backends/vpu/engines/Engine.h"
 
@@ -57,12 +58,13 @@ Failure PlanPool(const Job& job, CommandRecord& record) {
   FieldCheck fit;
   params.kernelW = fit(width);
   params.kernelH = fit(height);
+  const uint32_t stride = GetPoolStride(layer);
   // One window, and it is the picture: whatever the stride is, it isn't used.
   if (isAverage && params.input.w == width && params.input.h == height && params.output.w == 1 &&
-      params.output.h == 1 && layer.stride.width > 2 && !padding.IsNonZero()) {
+      params.output.h == 1 && stride > 2 && !padding.IsNonZero()) {
     params.stride = 1;
   } else {
-    params.stride = fit(layer.stride.width);
+    params.stride = fit(stride);
     params.offsetX = fit(int64_t{width / 2} - padding.left);
     params.offsetY = fit(int64_t{height / 2} - padding.top);
   }

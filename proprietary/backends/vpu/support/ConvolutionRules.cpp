@@ -1,3 +1,4 @@
+#include "proprietary/backends/vpu/PoolStride.h"
 #include "proprietary/backends/vpu/support/Rules.h"
 #include "qir/LayerQueries.h"
 
@@ -107,11 +108,12 @@ void Check(const FullyConnectedLayer& layer, LayerReport& report) {
 namespace {
 
 void CheckPool(const Pool2DBase& layer, uint32_t largestWindow, LayerReport& report) {
-  const auto [width, height] = layer.stride;
   report.NeedBytes({&report.GetInput(), &report.GetOutput()});
   CheckPictures(report);
-  report.Need(width == height, kSquareStride);
-  report.NeedInRange("stride width", width, 1u, ~0u);
+  const Dimensions output = NormalizeTo4D(report.GetOutput());
+  report.Need(layer.stride.width == layer.stride.height || output[1] == 1 || output[2] == 1,
+              kSquareStride);
+  report.NeedInRange("stride width", GetPoolStride(layer), 1u, ~0u);
   report.NeedInRange("filter width", layer.filterShape.width, 1u, largestWindow);
   report.NeedInRange("filter height", layer.filterShape.height, 1u, largestWindow);
 }
@@ -122,7 +124,7 @@ void Check(const AvgPool2DLayer& layer, LayerReport& report) {
   CheckPool(layer, 128, report);
   const Dimensions input = NormalizeTo4D(report.GetInput());
   const bool isGlobal = input[2] == layer.filterShape.width && input[1] == layer.filterShape.height;
-  if (!isGlobal) report.NeedInRange("stride width", layer.stride.width, 0u, 8u);
+  if (!isGlobal) report.NeedInRange("stride width", GetPoolStride(layer), 0u, 8u);
 }
 
 void Check(const MaxPool2DLayer& layer, LayerReport& report) { CheckPool(layer, 16, report); }

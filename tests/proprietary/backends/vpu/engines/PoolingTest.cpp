@@ -32,6 +32,8 @@ TEST(VpuPoolingTest, WhereWindowsLie) {
   for (const Case& c : std::vector<Case>{
            {"u8a[1,7,7,4] -> u8a[1,7,7,4]", {{3, 3}, {1, 1}, {1, 1, 1, 1}}, {1, 0, 0}},
            {"u8a[1,7,7,4] -> u8a[1,5,5,4]", {{3, 3}, {1, 1}, {}}, {1, 1, 1}},
+           // Of a column, as sound and movements are. With a stride of 1 it wouldn't be padded
+           {"u8a[1,4,1,4] -> u8a[1,1,1,4]", {{1, 4}, {1, 6}, {.top = 1}}, {6, 0, 1}},
            // One window for the whole picture
            {pixel, {{7, 7}, {7, 7}, {}}, {1, 0, 0}},
            {pixel, {{7, 7}, {700, 700}, {}}, {1, 0, 0}},

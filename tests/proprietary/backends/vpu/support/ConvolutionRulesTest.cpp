@@ -39,6 +39,19 @@ TEST(VpuConvolutionRulesTest, Depthwise) {
             "depth multiplier (2)\n");
 }
 
+// The stride along the other axis isn't used.
+TEST(VpuConvolutionRulesTest, PoolsOfRows) {
+  const auto getReasons = [](const char* text, NNSize window) {
+    return GetVpuReasons<AvgPool2DLayer>(
+        text, [=](AvgPool2DLayer& layer) { layer.filterShape = layer.stride = window; });
+  };
+  EXPECT_EQ(getReasons("u8a[1,40,8,4] -> u8a[1,1,8,4]", {1, 40}), "");
+  EXPECT_EQ(getReasons("u8a[1,8,40,4] -> u8a[1,8,1,4]", {40, 1}), "");
+  EXPECT_EQ(getReasons("u8a[1,1,18,4] -> u8a[1,1,2,4]", {9, 1}), "stride width (9)\n");
+  EXPECT_EQ(getReasons("u8a[1,2,8,4] -> u8a[1,2,4,4]", {2, 1}),
+            "stride.width == stride.height invalid stride\n");
+}
+
 TEST(VpuConvolutionRulesTest, Groups) {
   EXPECT_EQ(GetVpuReasons<GroupConv2DLayer>(
                 "u8a[1,8,8,4] u8a[2,1,1,2]{1,2,3,4} i32s{1,2} -> u8a[1,8,8,2]",

@@ -39,11 +39,16 @@ VpuLayer RollPool(Dice& dice) {
   const Window window(dice);
   const Dimensions in = dice.RollExtents(4), out = window.Apply(in, in[3]);
   if (out.GetNumElements() == 0) return RollPool<T>(dice);
+  // Where one window lies, any stride will do that leaves no room for another.
+  const auto [top, right, bottom, left] = window.padding;
+  NNSize stride{window.stride, window.stride};
+  if (out[1] == 1) stride.height = in[1] + top + bottom - window.size.height + dice.Roll(1, 8);
+  if (out[2] == 1) stride.width = in[2] + left + right - window.size.width + dice.Roll(1, 8);
   return MakeVpuLayer<T>(
       WriteBytes(in, dice.RollQuantisation()) + " -> " + WriteBytes(out, dice.RollQuantisation()),
       1, [=](T& layer) {
         layer.filterShape = window.size;
-        layer.stride = {window.stride, window.stride};
+        layer.stride = stride;
         layer.padding = window.padding;
       });
 }
