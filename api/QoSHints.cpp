@@ -1,7 +1,6 @@
 #include "api/QoSHints.h"
 
 #include <fmt/format.h>
-#include <unistd.h>
 
 #include <iterator>
 #include <new>
@@ -32,7 +31,6 @@ void AppendMeasures(std::string& text, const DeviceQoSInfo& qos) {
 }  // namespace
 
 void QoSHints::Apply(QoSInfo& qos) const {
-  qos.ProcessId = getpid();
   qos.Priority = static_cast<uint8_t>(priorityLevel);
   if (static_cast<size_t>(preference) >= std::size(kPowerModes)) return;
   const PowerMode& mode = kPowerModes[preference];
