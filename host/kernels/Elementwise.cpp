@@ -8,6 +8,31 @@
 namespace quiren::kernels {
 namespace {
 
+// Unlike std::exp and std::tanh, these are computed for many numbers at once.
+
+// A power of 2 times a polynomial: at most 5e-6 of the result off.
+float Exp(float x) {
+  x = std::clamp(x, -88.0f, 89.0f) * 1.442695f;  // beyond these it is 0 and infinite
+  constexpr float kBehindPoint = 0x1.8p23f;      // as in Round
+  const float whole = x + kBehindPoint, rest = x - (whole - kBehindPoint);
+  const float power = std::bit_cast<float>((std::bit_cast<uint32_t>(whole) + 127) << 23);
+  const float factor =
+      (((1.340029e-3f * rest + 9.675893e-3f) * rest + 5.550328e-2f) * rest + 0.2402211f) * rest +
+      0.6931472f;
+  return power * (factor * rest + 1);
+}
+
+// A quotient of polynomials, at most 4e-7 off, and 1 from 7.9778 on.
+float Tanh(float x) {
+  x = std::clamp(x, -7.9778f, 7.9778f);
+  const float y = x * x;
+  const float above =
+      (((1.5230533e-8f * y + 2.1894743e-5f) * y + 3.571603e-3f) * y + 0.13444503f) * y + 1;
+  const float below =
+      (((8.522493e-7f * y + 3.4113e-4f) * y + 2.616446e-2f) * y + 0.4677783f) * y + 1;
+  return x * above / below;
+}
+
 // Calls f with the operation as a function of one number.
 template <class F>
 void WithUnary(Op op, const Attributes& attributes, F&& f) {
@@ -19,13 +44,9 @@ void WithUnary(Op op, const Attributes& attributes, F&& f) {
     case Op::kRelu6:
       return f([](float x) { return std::clamp(x, 0.0f, 6.0f); });
     case Op::kSigmoid:
-      return f([](float x) { return 1 / (1 + std::exp(-x)); });
+      return f([](float x) { return 1 / (1 + Exp(-x)); });
     case Op::kTanh:
-      // std::tanh takes four times as long. Small numbers would be lost beside 1, and are their own
-      // tangents.
-      return f([](float x) {
-        return std::abs(x) < 1e-4f ? x : static_cast<float>(1 - 2 / (std::exp(2.0 * x) + 1));
-      });
+      return f([](float x) { return Tanh(x); });
     case Op::kElu:
       return f([a = attributes.alpha](float x) { return x < 0 ? a * std::expm1(x) : x; });
     case Op::kHardSwish:

@@ -224,6 +224,7 @@ TEST(Kernels, SmallNumbersHaveAHyperbolicTangent) {
   const Tensor x{Type::kFloat32, {6}, a}, y{Type::kFloat32, {6}, b};
   Compute({Op::kTanh}, {&x}, {&y});
   for (int i = 0; i < 6; ++i) EXPECT_FLOAT_EQ(b[i], std::tanh(a[i]));
+  EXPECT_EQ(b[5], 1);
 }
 
 TEST(Kernels, LogarithmsOfASoftmaxReachFar) {
