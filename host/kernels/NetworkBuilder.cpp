@@ -399,9 +399,13 @@ void NetworkBuilder::MakeOperator(const Node& node, Network::Step& step) {
 
 std::unique_ptr<XnnOperator> NetworkBuilder::MakeFast(const Network::Step& step) {
   auto fast = XnnOperator::Create(step.operation, step.inputs, step.outputs);
-  const bool wakes = Work(step.operation, step.inputs, step.outputs) >= kWorthWaking;
-  return fast && fast->SetUp(wakes ? network_->threads_.get() : nullptr) ? std::move(fast)
-                                                                         : nullptr;
+  if (!fast) return nullptr;
+  // Work leaves out how large the windows of a pool are. In a damaged file, any number is there.
+  const auto [width, height] = step.operation.attributes.window;
+  const double work = std::max<double>(Work(step.operation, step.inputs, step.outputs),
+                                       1.0 * step.outputs[0]->Count() * width * height);
+  return fast->SetUp(work >= kWorthWaking ? network_->threads_.get() : nullptr) ? std::move(fast)
+                                                                                : nullptr;
 }
 
 std::string FindProblem(const Graph& graph) { return NetworkBuilder(graph).FindProblem(); }
