@@ -470,6 +470,14 @@ TEST(NeonDriver, AddsHalfFloatsAsFloats) {
   EXPECT_THAT(model.Result(output), ElementsAre(DoubleNear(40.96, 0.04)));
 }
 
+TEST(NeonDriver, MaskedScoresHaveASigmoid) {
+  NeonModel model;
+  const uint64_t output = model.Output(Float({4}, {0, 0, 0, 0}));
+  model.Operation(Code::LOGISTIC, {model.Input(Float({4}, {-1e30, 0, 1e30, -3e38}))}, {output});
+  ASSERT_TRUE(model.Run());
+  EXPECT_THAT(model.Result(output), ElementsAre(0, 0.5, 1, 0));
+}
+
 // Everything that a damaged file can say is answered, and logged.
 TEST(NeonDriver, RefusesRecordsThatMakeNoSense) {
   struct Damage {
