@@ -60,8 +60,8 @@ typedef enum {
   QUIREN_FLOAT16 = 10,
   QUIREN_TENSOR_QUANT8_SYMM_PER_CHANNEL = 11,  // int8_t, with a scale for each channel
   QUIREN_TENSOR_QUANT16_ASYMM = 12,            // uint16_t
-  QUIREN_TENSOR_QUANT8_SYMM = 13,              // int8_t
-  QUIREN_TENSOR_QUANT8_ASYMM_SIGNED = 14,      // int8_t
+  QUIREN_TENSOR_QUANT8_SYMM = 13,              // int8_t; for weights
+  QUIREN_TENSOR_QUANT8_ASYMM_SIGNED = 14,      // int8_t; as weights, only for data of this type
   QUIREN_SUBGRAPH = 15                         // a model: see QuirenModel_setOperandValueFromModel
 } QuirenOperandCode;
 
