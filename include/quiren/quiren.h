@@ -88,7 +88,9 @@ typedef enum {
 // no model with them can be compiled.
 //
 // There is no batch normalisation: fold it into the filter and bias of the convolution before it. A
-// MUL and an ADD behind that do the same, but take longer.
+// MUL and an ADD behind that do the same, but take longer. A FULLY_CONNECTED reads an image by H,
+// W, C: if the network was trained with channels first, reorder its weights. A TRANSPOSE before it
+// does the same, but ZUNA 1.5 and 1.7 refuse that.
 //
 // RESHAPE, EXPAND_DIMS, SQUEEZE, RESIZE_*, TRANSPOSE_CONV_2D and ROI_ALIGN go by the extents of
 // their output's operand. The shape, axis or axes, width and height among their inputs only repeat
