@@ -88,11 +88,15 @@ class ShapeNormalizer {
       if (!AdjustParameters(layer)) KeepShapes(layer);
     }
     for (Layer& layer : graph_) {
-      const bool takesAnyOperand =
-          layer.Is<ElementWiseBase, ChannelWiseBase, ConcatLayer, PackLayer>();
       for (const InputLink& input : layer.GetInputs()) {
-        const bool isData = takesAnyOperand || &input == &layer.GetInputs()[0];
-        if (isData && input.Get() && !input.Get()->IsOpResult()) Normalize(*input.Get());
+        Tensor* tensor = input.Get();
+        if (!tensor || tensor->IsOpResult() || !IsData(input) || !MayChange(*tensor)) continue;
+        // One that is also the weights of a layer, or a parameter, keeps its shape there.
+        const Constant* constant = AsConstant(tensor);
+        if (constant && constant->data && !llvm::all_of(tensor->uses, IsData)) {
+          tensor->ReplaceUsesIf(context_.CreateConstant(constant->shape, constant->data), IsData);
+        }
+        Normalize(*input.Get());
       }
       for (OpResult& result : layer.GetOutputs()) Normalize(result);
     }
@@ -244,6 +248,12 @@ class ShapeNormalizer {
       result.ReplaceUsesExcept(reshape->GetOutput(), {reshape});
       kept_.insert(&result);
     }
+  }
+
+  static bool IsData(const InputLink& input) {
+    const Layer& layer = *input.user;
+    return layer.Is<ElementWiseBase, ChannelWiseBase, ConcatLayer, PackLayer>() ||
+           &input == &layer.GetInputs()[0];
   }
 
   static bool MayChange(const Tensor& tensor) {

@@ -57,6 +57,15 @@ TEST_F(NormalizeShapePassTest, ParametersFollowTheirAxes) {
   EXPECT_THAT(GetInts(tile), ElementsAre(1, 1, 2, 3));
 }
 
+TEST_F(NormalizeShapePassTest, WeightsKeepTheirShapeWhereTheyAreAlsoAdded) {
+  Tensor* weights = MakeFloats({4, 3});
+  AddOutput(Add<FullyConnectedLayer>({DataType::Float32, {1, 4}},
+                                     {AddInput({1, 3}), weights, MakeFloats({4})}));
+  AddOutput(Add<ElementWiseAddLayer>({AddInput({4, 3}), weights}));
+  RunAndCompare(NormalizeShapePass());
+  EXPECT_TRUE(graph.Verify());
+}
+
 TEST_F(NormalizeShapePassTest, AnUnknownBatchStaysOutside) {
   Tensor* x = AddInput({kUnknown, 5, 6});
   const Layer& softMax = *Add<SoftMaxLayer>({x}, 1.0f, 0u)->GetProducer();
