@@ -87,6 +87,10 @@ LogicalResult SettleRequirements(FuncOp function) {
     }
   }
   for (const auto& [op, mode] : modes) {
+    // Constant filters get buffers of their own, packed.
+    if (auto loader = mlir::dyn_cast<CbldWtOp>(op); loader && !IsWeightNonConstant(loader)) {
+      continue;
+    }
     for (OpOperand& operand : op->getOpOperands()) {
       if (!IsTensor(operand.get()) || SetBufferCMode(operand.get(), mode)) continue;
       if (!InsertDMAFlow(operand)) return mlir::failure();

@@ -170,6 +170,12 @@ const struct {
        g.AddOutput(g.Convolve<DepthwiseConv2DLayer>(x, filter, bias, {}, 4));
        return g.Convolve<DepthwiseConv2DLayer>(x, filter, bias, {3, 3, {2, 2}}, 4);
      }},
+    {"a filter that is also added to each channel", kUInt8,
+     [](ZunaGraph& g) {
+       Tensor *x = g.AddInput({1, 4, 4, 1}), *filter = g.MakeConstant({1, 2, 2, 1});
+       g.AddOutput(g.Add<ElementWiseAddLayer>({g.AddInput({1, 2, 2, 16}), filter}));
+       return g.Convolve<Conv2DLayer>(x, filter, g.MakeBias(x, filter, 1), {2, 2}, 4);
+     }},
     {"products far beyond the range of the result", kInt8,
      [](ZunaGraph& g) {
        Tensor* small = g.AddInput(g.Type({1, 8, 8, 16}, 0.05f));
