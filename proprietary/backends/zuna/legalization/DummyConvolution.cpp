@@ -69,6 +69,15 @@ bool FitsBuffers(Rewriter& rewriter, const Shape& result, const Shape& from) {
 // Null when it fails.
 Tensor* Convert(Rewriter& rewriter, Tensor* input, const Shape& result,
                 const DummyWeight& weight = {}) {
+  // Commands know no numbers of 32 bits. Only constants can have them.
+  const Constant* constant = AsConstant(input);
+  if (constant && GetDataTypeSize(constant->shape.type) == 4) {
+    const auto numbers = ReadNumbers(*constant);
+    if (!numbers) return nullptr;
+    qir::GraphBuilder builder = rewriter.Builder();
+    return Add<qir::ReshapeLayer>(builder, result, WriteNumbers(builder.context, result, *numbers));
+  }
+
   const Shape& from = input->shape;
   Dimensions picture =
       from.GetRank() == 2 ? Dimensions{from[0], 1, 1, from[1]} : NormalizeTo4D(from);

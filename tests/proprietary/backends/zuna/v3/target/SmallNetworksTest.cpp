@@ -176,6 +176,13 @@ const struct {
        g.AddOutput(g.Add<ElementWiseAddLayer>({g.AddInput({1, 2, 2, 16}), filter}));
        return g.Convolve<Conv2DLayer>(x, filter, g.MakeBias(x, filter, 1), {2, 2}, 4);
      }},
+    {"a constant of 32 bits", kUInt8,
+     [](ZunaGraph& g) {
+       Tensor* constant = g.MakeConstant({DataType::Int32Symmetric, {2, 5}, 0.01f},
+                                         [](size_t i) { return 0.1f * i; });
+       Tensor* bytes = g.Add<RequantizeLayer>(g.Type({2, 5}), {constant});
+       return g.Add<ElementWiseAddLayer>({g.AddInput({2, 5}), bytes});
+     }},
     {"products far beyond the range of the result", kInt8,
      [](ZunaGraph& g) {
        Tensor* small = g.AddInput(g.Type({1, 8, 8, 16}, 0.05f));
