@@ -9,6 +9,14 @@
 
 namespace quiren::qir {
 
+Tensor* Reshape(GraphBuilder& builder, Tensor* tensor, const Dimensions& dims) {
+  if (tensor->shape.dims() == dims) return tensor;
+  if (const Constant* constant = AsConstant(tensor); constant && constant->data) {
+    return builder.context.CreateConstant(WithDims(tensor->shape, dims), constant->data);
+  }
+  return builder.Create<ReshapeLayer>(WithDims(tensor->shape, dims), tensor)->GetOutput();
+}
+
 Expansion ExpandLayerRecursively(LayerRewriter& rewriter, Layer& layer) {
   // Few layers need more than five. Rewrites whose parts are no simpler than the whole would go on
   // for ever.

@@ -9,6 +9,15 @@
 
 namespace quiren::qir {
 
+// A type with other extents.
+inline Shape WithDims(const Shape& shape, const Dimensions& dims) {
+  return {shape.type, dims, shape.quant};
+}
+
+// The same elements in other extents: the tensor itself when it has these, another constant, or the
+// result of a new layer.
+Tensor* Reshape(GraphBuilder& builder, Tensor* tensor, const Dimensions& dims);
+
 // What a layer is replaced by: layers, and one tensor for each of its results.
 struct Expansion {
   LayerList layers;

@@ -10,11 +10,6 @@ namespace {
 
 using Ints = llvm::SmallVector<int32_t, 4>;
 
-Shape WithExtents(Shape shape, const Dimensions& dims) {
-  shape.SetDimensions(dims);
-  return shape;
-}
-
 // Targets differ in the forms that they take an operation in: rows but no pictures, slices but no
 // splits. A visit says one kind of layer in other words, if it can.
 class Rephraser : public LayerVisitor {
@@ -28,14 +23,13 @@ class Rephraser : public LayerVisitor {
   // Weights with a scale for each result are the filter of a convolution, whose pixels are the
   // rows.
   void VisitFullyConnectedLayer(const FullyConnectedLayer& layer) override {
-    const Constant* weights = AsConstant(layer.GetInput(1));
-    if (!weights || !weights->data || !layer.UsePerChannelQuant()) return;
+    Tensor* weights = layer.GetInput(1);
+    if (!weights->IsConstant() || !layer.UsePerChannelQuant()) return;
     const Shape& result = layer.GetOutput()->shape;
     const uint32_t channels = weights->shape[0], rows = result.GetNumElements() / channels;
-    Tensor* image = Reshape(layer.GetInput(0), {1, rows, 1, weights->shape[1]});
-    Tensor* filter = builder_.context.CreateConstant(
-        WithExtents(weights->shape, {channels, 1, 1, weights->shape[1]}), weights->data);
-    Finish(builder_.Create<Conv2DLayer>(WithExtents(result, {1, rows, 1, channels}),
+    Tensor* image = Reshape(builder_, layer.GetInput(0), {1, rows, 1, weights->shape[1]});
+    Tensor* filter = Reshape(builder_, weights, {channels, 1, 1, weights->shape[1]});
+    Finish(builder_.Create<Conv2DLayer>(WithDims(result, {1, rows, 1, channels}),
                                         {image, filter, layer.GetInput(2)}, NNSize{1, 1},
                                         NNPadding(), NNSize{1, 1}),
            result);
@@ -111,8 +105,8 @@ class Rephraser : public LayerVisitor {
     const Shape& result = layer.GetOutput()->shape;
     if (layer.axis != result.GetRank() - 1) return;
     const Dimensions rows{result.GetNumElements() / result.Back(), result.Back()};
-    Finish(builder_.Create<SoftMaxLayer>(WithExtents(result, rows),
-                                         Reshape(layer.GetInput(0), rows), layer.beta, 1u),
+    Finish(builder_.Create<SoftMaxLayer>(
+               WithDims(result, rows), Reshape(builder_, layer.GetInput(0), rows), layer.beta, 1u),
            result);
   }
 
@@ -127,7 +121,7 @@ class Rephraser : public LayerVisitor {
     for (int32_t axis : GetConstantValues<int32_t>(layer.GetInput(1))) {
       permutation.push_back(axis + missing);
     }
-    Tensor* picture = Reshape(input, NormalizeTo4D(input->shape));
+    Tensor* picture = Reshape(builder_, input, NormalizeTo4D(input->shape));
     Finish(builder_.Create<TransposeLayer>(NormalizeTypeTo4D(result),
                                            {picture, MakeVector(permutation)}),
            result);
@@ -139,13 +133,8 @@ class Rephraser : public LayerVisitor {
     return builder_.context.CreateConstant<int32_t>({DataType::Int32, dims}, values);
   }
 
-  Tensor* Reshape(Tensor* tensor, const Dimensions& dims) {
-    if (tensor->shape.dims() == dims) return tensor;
-    return builder_.Create<ReshapeLayer>(WithExtents(tensor->shape, dims), tensor)->GetOutput();
-  }
-
   void Finish(Layer* last, const Dimensions& dims) {
-    results.push_back(Reshape(last->GetOutput(), dims));
+    results.push_back(Reshape(builder_, last->GetOutput(), dims));
   }
 
   void SlicePieces(const Layer& layer, uint32_t axis) {
@@ -154,7 +143,7 @@ class Rephraser : public LayerVisitor {
     const Ints steps(begin.size(), 1);
     for (const OpResult& result : layer.GetOutputs()) {
       piece[axis] = layer.Is<SplitLayer>() ? result.shape[axis] : 1;
-      Slice(layer, begin, steps, WithExtents(result.shape, piece), result.shape);
+      Slice(layer, begin, steps, WithDims(result.shape, piece), result.shape);
       begin[axis] += piece[axis];
     }
   }
@@ -180,7 +169,7 @@ class Rephraser : public LayerVisitor {
       if (isReduced && channels != 1) return nullptr;
       (isReduced ? width : width == 1 ? count : channels) *= input[i];
     }
-    return Reshape(layer.GetInput(0), {1, count, width, channels});
+    return Reshape(builder_, layer.GetInput(0), {1, count, width, channels});
   }
 
   template <typename T>
@@ -195,7 +184,7 @@ class Rephraser : public LayerVisitor {
   static Shape GetReduced(const Layer& layer, const Tensor& rows) {
     Dimensions dims = rows.shape;
     dims[Dimensions::W] = 1;
-    return WithExtents(layer.GetOutput()->shape, dims);
+    return WithDims(layer.GetOutput()->shape, dims);
   }
 
   GraphBuilder builder_;

@@ -15,14 +15,6 @@ void Rewriter::Fail(std::string_view reason) {
   hasFailed = true;
 }
 
-Tensor* Reshape(qir::GraphBuilder& builder, Tensor* tensor, const Dimensions& dims) {
-  if (tensor->shape.dims() == dims) return tensor;
-  if (const qir::Constant* constant = AsConstant(tensor); constant && constant->data) {
-    return builder.context.CreateConstant(WithDims(tensor->shape, dims), constant->data);
-  }
-  return Add<qir::ReshapeLayer>(builder, WithDims(tensor->shape, dims), tensor);
-}
-
 Tensor* Transpose(qir::GraphBuilder& builder, Tensor* tensor, llvm::ArrayRef<int32_t> order) {
   Dimensions dims;
   for (int32_t axis : order) dims.push_back(tensor->shape[axis]);

@@ -44,15 +44,6 @@ qir::Tensor* Add(qir::GraphBuilder& builder, const qir::Shape& result,
   return builder.Create<T>(result, inputs, std::forward<Parameters>(parameters)...)->GetOutput();
 }
 
-// A type with other extents.
-inline qir::Shape WithDims(const qir::Shape& shape, const qir::Dimensions& dims) {
-  return {shape.type, dims, shape.quant};
-}
-
-// The same elements in other extents: the tensor itself when it has these, another constant, or the
-// result of a new layer.
-qir::Tensor* Reshape(qir::GraphBuilder& builder, qir::Tensor* tensor, const qir::Dimensions& dims);
-
 // Axis i of the result is axis order[i] of the tensor.
 qir::Tensor* Transpose(qir::GraphBuilder& builder, qir::Tensor* tensor,
                        llvm::ArrayRef<int32_t> order);
