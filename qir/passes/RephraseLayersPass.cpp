@@ -45,20 +45,6 @@ void Rephraser::VisitRequantizeLayer(const RequantizeLayer& layer) {
   Finish(builder_.Create<QuantizeLayer>(result, numbers->GetOutput()), result);
 }
 
-// Where each pixel is repeated, it is the nearest by its middle and by its corner. Beyond 40 times,
-// a scale in floats may miss the corner.
-void Rephraser::VisitResizeLayer(const ResizeLayer& layer) {
-  const Shape &image = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
-  const auto repeats = [&](uint32_t axis) {
-    return result[axis] % image[axis] == 0 && result[axis] / image[axis] <= 40;
-  };
-  if (layer.mode != ResizeMode::kNearest || !layer.halfPixelCenters || layer.alignCorners ||
-      !repeats(Dimensions::H) || !repeats(Dimensions::W)) {
-    return;
-  }
-  Finish(builder_.Create<ResizeLayer>(result, layer.GetInput(0), layer.mode, false, false), result);
-}
-
 // Each pixel of a picture is a row.
 void Rephraser::VisitSoftMaxLayer(const SoftMaxLayer& layer) {
   const Shape& result = layer.GetOutput()->shape;

@@ -15,7 +15,6 @@ class Rephraser : public LayerVisitor {
 
   void VisitLayer(const Layer&) override {}
   void VisitRequantizeLayer(const RequantizeLayer& layer) override;
-  void VisitResizeLayer(const ResizeLayer& layer) override;
   void VisitSoftMaxLayer(const SoftMaxLayer& layer) override;
 
   // RephraseAxes.cpp: what only moves elements
@@ -33,6 +32,9 @@ class Rephraser : public LayerVisitor {
   void VisitReduceMaxLayer(const ReduceMaxLayer& layer) override;
   void VisitSumLayer(const SumLayer& layer) override;
 
+  // RephraseResize.cpp
+  void VisitResizeLayer(const ResizeLayer& layer) override;
+
  private:
   using Ints = llvm::SmallVector<int32_t, 4>;
 
@@ -45,6 +47,9 @@ class Rephraser : public LayerVisitor {
 
   template <typename T>
   void PoolRows(const ReduceBase& layer);
+
+  void RepeatPixels(const ResizeLayer& layer);
+  void AverageNeighbours(const ResizeLayer& layer);
 
   GraphBuilder builder_;
 };

@@ -87,7 +87,7 @@ class RandomRangesTest : public RandomGraphTest {
     Shape result = PickBytes(x->shape);
     if (Pick(9) == 0) return Keep(Add<CastLayer>(result, {x}));
     while (result.type != x->shape.type) result = PickBytes(x->shape);
-    switch (Pick(9)) {
+    switch (Pick(10)) {
       case 0:
         return Keep(Add<ReLULayer>(result, {x}));
       case 1:
@@ -106,9 +106,17 @@ class RandomRangesTest : public RandomGraphTest {
         return x->shape.GetRank() == 4
                    ? Keep(Add<MaxPool2DLayer>(result, {x}, NNSize{1, 1}, NNSize{1, 1}, NNPadding{}))
                    : void();
+      case 8:
+        return x->shape.GetRank() == 4 ? AddResize(x) : void();
       default:
         return Keep(Add<RequantizeLayer>(result, {x}));
     }
+  }
+
+  void AddResize(Tensor* x) {
+    Shape result = x->shape;
+    for (uint32_t axis : {1, 2}) result[axis] = (result[axis] * (1 + Pick(6)) + 1) / 2;
+    Keep(Add<ResizeLayer>(result, {x}, ResizeMode::kBilinear, false, /*halfPixelCenters=*/true));
   }
 
   void AddPointwise(Tensor* x) {

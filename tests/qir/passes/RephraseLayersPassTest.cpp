@@ -46,6 +46,10 @@ TEST_F(RephraseLayersPassTest, SaysTheSameInOtherWords) {
   EXPECT_EQ(Rephrase(Add<ReverseLayer>({x, MakeInts({-2, 0})})), "StridedSliceLayer");
   EXPECT_EQ(Rephrase(Make<TransposeLayer>({3, 5, 2}, {rows, MakeInts({2, 0, 1})})),
             "ReshapeLayer TransposeLayer ReshapeLayer");
+  EXPECT_EQ(Rephrase(Make<ResizeLayer>({2, 8, 3, 3}, {x}, ResizeMode::kBilinear, false, true)),
+            "ResizeLayer AvgPool2DLayer");
+  EXPECT_EQ(Rephrase(Make<ResizeLayer>({2, 12, 24, 3}, {x}, ResizeMode::kBilinear, false, true)),
+            "ResizeLayer ResizeLayer StridedSliceLayer AvgPool2DLayer");
   EXPECT_EQ(Rephrase(Make<MeanLayer>({}, {x, MakeInts({0, 1, 2, 3})}, false)),
             "ReshapeLayer AvgPool2DLayer ReshapeLayer");
   EXPECT_EQ(Rephrase(Make<SumLayer>({2, 1, 1, 3}, {x, MakeInts({1, -2})}, true)),
@@ -55,6 +59,9 @@ TEST_F(RephraseLayersPassTest, SaysTheSameInOtherWords) {
             "ReshapeLayer MaxPool2DLayer ReshapeLayer");
   EXPECT_EQ(Rephrase(Make<ReduceMaxLayer>({1, 4, 1, 3}, {x, MakeInts({2, 0})}, true)),
             "ReduceMaxLayer");
+  EXPECT_EQ(Rephrase(Make<ResizeLayer>({2, 5, 4, 3}, {AddInput({2, 1, 1, 3})},
+                                       ResizeMode::kBilinear, false, true)),
+            "ResizeLayer");
 }
 
 TEST_F(RephraseLayersPassTest, RepeatedPixelsNeedNoCentres) {
