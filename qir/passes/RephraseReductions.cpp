@@ -1,3 +1,4 @@
+#include "common/Arithmetic.h"
 #include "qir/LayerQueries.h"
 #include "qir/Rewrite.h"
 #include "qir/passes/Rephraser.h"
@@ -23,19 +24,33 @@ Dimensions FindRows(const ReduceBase& layer) {
 
 }  // namespace
 
-// A convolution by ones: the mean times the number of elements wouldn't keep whole numbers whole.
+// Convolutions by ones: the mean times the number of elements wouldn't keep whole numbers whole.
 void Rephraser::VisitSumLayer(const SumLayer& layer) {
-  constexpr uint32_t kMostElements = 1 << 16;  // a float that adds up more may miss small ones
   const Shape& result = layer.GetOutput()->shape;
   Dimensions dims = FindRows(layer);
-  if (dims.empty() || !IsFloat(result.type) || dims[Dimensions::W] > kMostElements) return;
-  Tensor* rows = Reshape(builder_, layer.GetInput(0), dims);
-  const uint32_t width = std::exchange(dims[Dimensions::W], 1), channels = dims[Dimensions::C];
-  Tensor* ones = builder_.context.CreateFilledConstant({result.type, {1, 1, width, channels}}, 1);
-  Tensor* bias = builder_.context.CreateFilledConstant({result.type, {channels}}, 0);
-  Finish(builder_.Create<DepthwiseConv2DLayer>(WithDims(result, dims), {rows, ones, bias},
-                                               NNSize{1, 1}, NNPadding(), NNSize{1, 1}),
-         result);
+  if (dims.empty() || !IsFloat(result.type)) return;
+  uint32_t& width = dims[Dimensions::W];
+  const uint32_t channels = dims[Dimensions::C];
+  // The processor is fast with 25 pixels, and slow with more: their filter can be as large as the
+  // picture. That doesn't matter for few elements, or a single channel. But a float that adds up
+  // more than 65,536 may miss small ones.
+  const bool isSmall = channels == 1 || dims.GetNumElements() <= 4096;
+  const uint32_t widest = isSmall ? 1 << 16 : 25;
+  const auto fill = [&](const Dimensions& extents, float value) {
+    return builder_.context.CreateFilledConstant(WithDims(result, extents), value);
+  };
+  Tensor *sums = Reshape(builder_, layer.GetInput(0), dims), *bias = fill({channels}, 0);
+  do {
+    const uint32_t window = std::min(width, widest), missing = AlignTo(width, window) - width;
+    width = (width + missing) / window;
+    // Accelerators refuse long strides. A single window needs none.
+    sums = builder_
+               .Create<DepthwiseConv2DLayer>(
+                   WithDims(result, dims), {sums, fill({1, 1, window, channels}, 1), bias},
+                   NNSize{width == 1 ? 1 : window, 1}, NNPadding{.right = missing}, NNSize{1, 1})
+               ->GetOutput();
+  } while (width != 1);
+  results.push_back(Reshape(builder_, sums, result));
 }
 
 void Rephraser::VisitMeanLayer(const MeanLayer& layer) { PoolRows<AvgPool2DLayer>(layer); }

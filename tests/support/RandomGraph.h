@@ -24,7 +24,7 @@ class RandomGraph : public GraphTest {
     const Shape& shape = x->shape;
     const bool isFloat = shape.type == DataType::Float32;
     const bool isPicture = shape.GetRank() == 4 && shape[1] > 1 && shape[2] > 1;
-    switch (Pick(12)) {
+    switch (Pick(13)) {
       case 0:
         return Keep(Add<ReLULayer>({x}));
       case 1:
@@ -46,6 +46,8 @@ class RandomGraph : public GraphTest {
       case 9:
         return isFloat ? Keep(Add<PReluLayer>({x, MakeFloats({Pick(2) ? shape.Back() : 1})}))
                        : void();
+      case 10:
+        return isFloat ? AddSum(x) : void();
       default:
         return isFloat ? AddDifference(x) : void();
     }
@@ -166,6 +168,13 @@ class RandomGraph : public GraphTest {
     Tensor* epsilon = context.CreateConstant<float>({DataType::Float32, {1}}, 1e-12f);
     Tensor* factor = Add<RSqrtLayer>({Add<ElementWiseAddLayer>(row, {variance, epsilon})});
     Keep(Add<ElementWiseMulLayer>(x->shape, {difference, factor}));
+  }
+
+  void AddSum(Tensor* x) {
+    Shape result = x->shape;
+    const uint32_t axis = Pick(result.size());
+    result[axis] = 1;
+    Keep(Add<SumLayer>(result, {x, MakeInts({static_cast<int32_t>(axis)})}, true));
   }
 
   // The constant has the innermost axes of x, or nothing but axes of 1, be they more than x has, or

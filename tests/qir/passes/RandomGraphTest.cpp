@@ -46,7 +46,7 @@ TEST_P(RandomGraphTest, KeepsItsNumbers) {
   };
   ASSERT_NO_FATAL_FAILURE(run(LinearizeGraphPass()));
   ASSERT_NO_FATAL_FAILURE(run(SimplifyGraphPass(isSupported)));
-  ASSERT_NO_FATAL_FAILURE(run(RephraseLayersPass(isSupported)));
+  ASSERT_NO_FATAL_FAILURE(run(RephraseLayersPass(isSupported), 1e-3f));
   ASSERT_NO_FATAL_FAILURE(run(DeadCodeEliminationPass()));
   ASSERT_NO_FATAL_FAILURE(run(MergePadIntoUsersPass(isSupported)));
   ASSERT_NO_FATAL_FAILURE(run(ConstantReductionPass()));

@@ -9,9 +9,10 @@ constexpr auto kTakesOtherWords = [](auto replaced, auto&&) { return replaced.si
 
 class RephraseLayersPassTest : public test::GraphTest {
  protected:
-  std::string Rephrase(Tensor* result, SupportQuery isSupported = kTakesOtherWords) {
+  std::string Rephrase(Tensor* result, SupportQuery isSupported = kTakesOtherWords,
+                       float tolerance = 1e-6f) {
     AddOutput(result);
-    RunAndCompare(RephraseLayersPass(std::move(isSupported)), 1e-6f);
+    RunAndCompare(RephraseLayersPass(std::move(isSupported)), tolerance);
     EXPECT_TRUE(graph.Verify());
     DeadCodeEliminationPass().Run(graph);
     std::string kinds = Kinds();
@@ -54,7 +55,11 @@ TEST_F(RephraseLayersPassTest, SaysTheSameInOtherWords) {
             "ReshapeLayer AvgPool2DLayer ReshapeLayer");
   EXPECT_EQ(Rephrase(Make<SumLayer>({2, 1, 1, 3}, {x, MakeInts({1, -2})}, true)),
             "ReshapeLayer DepthwiseConv2DLayer ReshapeLayer");
-  EXPECT_EQ(Rephrase(Make<SumLayer>({1}, {AddInput({1 << 17}), MakeInts({0})}, true)), "SumLayer");
+  for (const Dimensions& large : {Dimensions{120, 50}, Dimensions{1 << 17, 1}}) {
+    EXPECT_EQ(Rephrase(Make<SumLayer>({large[1]}, {AddInput(large), MakeInts({0})}, false),
+                       kTakesOtherWords, 1e-3f),
+              "ReshapeLayer DepthwiseConv2DLayer DepthwiseConv2DLayer ReshapeLayer");
+  }
   EXPECT_EQ(Rephrase(Make<ReduceMaxLayer>({2, 1, 1, 3}, {x, MakeInts({2, 1})}, true)),
             "ReshapeLayer MaxPool2DLayer ReshapeLayer");
   EXPECT_EQ(Rephrase(Make<ReduceMaxLayer>({1, 4, 1, 3}, {x, MakeInts({2, 0})}, true)),
