@@ -260,7 +260,11 @@ class Builder {
 
   void MaxPool() {
     if (kQuantised && !SameQuantisation(*x_, *y_)) return;
-    const Shape& in = x_->shape;
+    Shape in = x_->shape;
+    // XNNPACK lists the pixels of all windows in an image, once for all images. Rows that no window
+    // joins are images, too.
+    const bool joinsRows = attributes_.window.height > 1 || attributes_.stride.height > 1;
+    if (!joinsRows) in[0] *= std::exchange(in[1], 1);
     WithWindow(attributes_.window, [&](auto... window) {
       PICK_UNSCALED(xnn_create_max_pooling2d_nhwc)
       (window..., 1, 1, OLD(in[3], in[3], in[3], ) low_, high_, 0, &op_);

@@ -289,6 +289,18 @@ TEST(Kernels, OnlyOddPoolsStayPlain) {
   }
 }
 
+// Of a reduced axis, XNNPACK would list every element.
+TEST(Kernels, PoolsOfRowsStaySmall) {
+  std::vector<float> pixels(1 << 18), results(1 << 14);
+  const Tensor x{Type::kFloat32, {1, 1 << 14, 16, 1}, pixels.data()},
+      y{Type::kFloat32, {1, 1 << 14, 1, 1}, results.data()};
+  const Tensor *const inputs[] = {&x}, *const outputs[] = {&y};
+  const size_t before = mallinfo2().uordblks + mallinfo2().hblkhd;
+  const auto pool = XnnOperator::Create({Op::kMaxPool, {.window = {16, 1}}}, inputs, outputs);
+  ASSERT_TRUE(pool && pool->SetUp(nullptr) && pool->Run());
+  EXPECT_LT(mallinfo2().uordblks + mallinfo2().hblkhd - before, pixels.size());
+}
+
 // A recurrent network, spelt out, has a filter in each of its steps. This one doubles numbers.
 TEST(Kernels, StepsShareAPackedFilter) {
   constexpr int32_t kNumbers = 200, kSteps = 50;
