@@ -1,10 +1,45 @@
-#include <numeric>
-
 #include "qir/LayerQueries.h"
 #include "qir/Rewrite.h"
 #include "qir/passes/Rephraser.h"
 
 namespace quiren::qir {
+namespace {
+
+// Groups axes into the four of a picture. `places` says where a transposition puts each. Those that
+// stay neighbours can move as one, which leaves most with four. Of more, all before the last three
+// move as one for now, and another transposition parts them. Missing axes go in front.
+llvm::SmallVector<llvm::SmallVector<int32_t, 4>, 4> FindBlocks(llvm::ArrayRef<int32_t> places,
+                                                               bool merges) {
+  llvm::SmallVector<llvm::SmallVector<int32_t, 4>, 4> blocks(4);
+  auto* block = &blocks.back();
+  for (const int32_t place : llvm::reverse(places)) {
+    const bool isNext = block->empty() || (merges && place == block->front() - 1);
+    if (!isNext && block != blocks.begin()) --block;
+    block->insert(block->begin(), place);
+  }
+  return blocks;
+}
+
+}  // namespace
+
+// Axes before and behind the joined one count as one each.
+void Rephraser::VisitConcatLayer(const ConcatLayer& layer) {
+  const Shape& result = layer.GetOutput()->shape;
+  if (result.GetRank() <= kPictureRank) return;
+  const auto merge = [&](const Dimensions& dims) {
+    const auto extents = dims.extents();
+    const Dimensions outer(extents.take_front(layer.axis)),
+        inner(extents.drop_front(layer.axis + 1));
+    Dimensions merged{outer.GetNumElements(), dims[layer.axis]};
+    if (!inner.empty()) merged.push_back(inner.GetNumElements());
+    return merged;
+  };
+  llvm::SmallVector<Tensor*, 4> parts;
+  for (Tensor* input : layer.GetInputTensors()) {
+    parts.push_back(ReadAs(input, merge(input->shape)));
+  }
+  Finish(builder_.Create<ConcatLayer>(WithDims(result, merge(result)), parts, 1u));
+}
 
 void Rephraser::VisitReverseLayer(const ReverseLayer& layer) {
   const Shape& result = layer.GetOutput()->shape;
@@ -13,7 +48,7 @@ void Rephraser::VisitReverseLayer(const ReverseLayer& layer) {
     begin[axis] = static_cast<int32_t>(result[axis]) - 1;
     steps[axis] = -1;
   }
-  Slice(layer, begin, steps, result, result);
+  Slice(layer, begin, steps, result);
 }
 
 void Rephraser::VisitSliceLayer(const SliceLayer& layer) {
@@ -23,27 +58,51 @@ void Rephraser::VisitSliceLayer(const SliceLayer& layer) {
   for (size_t i = 0; i < begin.size(); ++i) {
     if (uint64_t{result[i]} + begin[i] > input[i]) return;  // the caller's mistake
   }
-  Slice(layer, begin, Ints(begin.size(), 1), result, result);
+  Slice(layer, begin, Ints(begin.size(), 1), result);
+}
+
+void Rephraser::VisitStridedSliceLayer(const StridedSliceLayer& layer) {
+  const Shape& result = layer.GetOutput()->shape;
+  if (result.GetRank() <= kPictureRank) return;
+  Slice(layer, GetConstantValues<int32_t>(layer.GetInput(1)),
+        GetConstantValues<int32_t>(layer.GetInput(2)), result);
 }
 
 void Rephraser::VisitSplitLayer(const SplitLayer& layer) { SlicePieces(layer, layer.axis); }
 void Rephraser::VisitUnpackLayer(const UnpackLayer& layer) { SlicePieces(layer, layer.axis); }
 
-// Pictures have four axes: those that are missing go in front.
 void Rephraser::VisitTransposeLayer(const TransposeLayer& layer) {
-  Tensor* input = layer.GetInput(0);
-  const Shape& result = layer.GetOutput()->shape;
-  if (result.GetRank() >= 4) return;
-  const auto missing = static_cast<int32_t>(4 - result.GetRank());
-  Ints permutation(missing);
-  std::iota(permutation.begin(), permutation.end(), 0);
-  for (int32_t axis : GetConstantValues<int32_t>(layer.GetInput(1))) {
-    permutation.push_back(axis + missing);
+  const Shape& input = layer.GetInput(0)->shape;
+  if (input.GetRank() == kPictureRank) return;
+  const bool merges = input.GetRank() > kPictureRank;
+  Ints order(GetConstantValues<int32_t>(layer.GetInput(1))), places;  // where each axis goes
+  if (merges) llvm::erase_if(order, [&](int32_t axis) { return input[axis] == 1; });
+  for (size_t axis = 0; axis < input.size(); ++axis) {
+    const auto* place = llvm::find(order, axis);
+    if (place != order.end()) places.push_back(place - order.begin());
   }
-  Tensor* picture = Reshape(builder_, input, NormalizeTo4D(input->shape));
-  Finish(builder_.Create<TransposeLayer>(NormalizeTypeTo4D(result),
-                                         {picture, MakeVector(permutation)}),
-         result);
+  Tensor* tensor = layer.GetInput(0);
+  do {
+    const auto blocks = FindBlocks(places, merges);
+    if (llvm::is_sorted(blocks) && !llvm::is_sorted(places)) return;  // seven axes can be too many
+    Ints permutation{0, 1, 2, 3};
+    llvm::stable_sort(permutation, [&](int32_t a, int32_t b) { return blocks[a] < blocks[b]; });
+    Dimensions picture, turned;
+    for (const Ints& block : blocks) {
+      picture.push_back(1);
+      for (int32_t place : block) picture[picture.size() - 1] *= input[order[place]];
+    }
+    places.clear();
+    for (int32_t axis : permutation) {
+      turned.push_back(picture[axis]);
+      llvm::append_range(places, blocks[axis]);
+    }
+    tensor = builder_
+                 .Create<TransposeLayer>(WithDims(input, turned),
+                                         {ReadAs(tensor, picture), MakeVector(permutation)})
+                 ->GetOutput();
+  } while (!llvm::is_sorted(places));
+  results.push_back(tensor);
 }
 
 void Rephraser::SlicePieces(const Layer& layer, uint32_t axis) {
@@ -52,16 +111,35 @@ void Rephraser::SlicePieces(const Layer& layer, uint32_t axis) {
   const Ints steps(begin.size(), 1);
   for (const OpResult& result : layer.GetOutputs()) {
     piece[axis] = layer.Is<SplitLayer>() ? result.shape[axis] : 1;
-    Slice(layer, begin, steps, WithDims(result.shape, piece), result.shape);
+    Slice(layer, begin, steps, WithDims(result.shape, piece));
     begin[axis] += piece[axis];
   }
 }
 
+// Of more than four axes, neighbours become one where that still has a single step. Three, a
+// picture's without a batch, can stay apart: accelerators don't take large ones.
 void Rephraser::Slice(const Layer& layer, llvm::ArrayRef<int32_t> begin,
-                      llvm::ArrayRef<int32_t> steps, const Shape& piece, const Dimensions& result) {
+                      llvm::ArrayRef<int32_t> steps, const Shape& piece) {
+  const Dimensions& input = layer.GetInput(0)->shape;
+  const size_t rank = begin.size();
+  Dimensions whole, part;
+  Ints offsets, strides;
+  for (size_t i = 0; i < rank; ++i) {
+    const bool areTooMany = isSecondTry_ && rank > kPictureRank && whole.size() + rank - i > 3;
+    if (i == 0 || !areTooMany || strides.back() * input[i] != steps[i] * piece[i]) {
+      whole.push_back(1);
+      part.push_back(1);
+      offsets.push_back(0);
+      strides.push_back(1);
+    }
+    whole[whole.size() - 1] *= input[i];
+    part[part.size() - 1] *= piece[i];
+    offsets.back() = offsets.back() * input[i] + begin[i];
+    strides.back() = steps[i];
+  }
   Finish(builder_.Create<StridedSliceLayer>(
-             piece, {layer.GetInput(0), MakeVector(begin), MakeVector(steps)}),
-         result);
+      WithDims(piece, part),
+      {ReadAs(layer.GetInput(0), whole), MakeVector(offsets), MakeVector(strides)}));
 }
 
 }  // namespace quiren::qir

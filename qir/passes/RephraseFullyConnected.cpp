@@ -13,8 +13,7 @@ void Rephraser::VisitFullyConnectedLayer(const FullyConnectedLayer& layer) {
   Tensor* filter = Reshape(builder_, weights, {channels, 1, 1, weights->shape[1]});
   Finish(builder_.Create<Conv2DLayer>(WithDims(result, {1, rows, 1, channels}),
                                       {image, filter, layer.GetInput(2)}, NNSize{1, 1}, NNPadding(),
-                                      NNSize{1, 1}),
-         result);
+                                      NNSize{1, 1}));
 }
 
 }  // namespace quiren::qir

@@ -20,17 +20,30 @@ bool RephraseLayersPass::Run(Graph& graph) {
     copy.PushBack(graph.GetContext().Clone(layer));
     return isSupported({}, copy);
   };
+  const auto rephrase = [&](Layer& layer) {
+    for (const bool isSecondTry : {false, true}) {
+      Graph candidate(graph.module);
+      Rephraser rephraser(candidate, isSecondTry);
+      rephraser.Visit(layer);
+      auto& results = rephraser.results;
+      if (results.empty()) continue;
+      if (isTaken(layer)) return false;
+      if (!isSupported(&layer, candidate)) continue;
+      // Nobody asks about these reshapes: what reads them may give way to layers that need none.
+      GraphBuilder builder(candidate);
+      for (size_t i = 0; i < results.size(); ++i) {
+        results[i] = Reshape(builder, results[i], layer.GetOutput(i)->shape);
+      }
+      ReplaceLayerWith(layer, candidate, results, /*copyAnnotations=*/true);
+      graph.Erase(&layer);
+      return true;
+    }
+    return false;
+  };
   bool hasChanged = false;
   for (auto position = graph.begin(); position != graph.end();) {
     Layer& layer = *position++;
-    if (HasOpenExtents(layer)) continue;
-    Graph candidate(graph.module);
-    Rephraser rephraser(candidate);
-    rephraser.Visit(layer);
-    if (rephraser.results.empty() || isTaken(layer) || !isSupported(&layer, candidate)) continue;
-    ReplaceLayerWith(layer, candidate, rephraser.results, /*copyAnnotations=*/true);
-    graph.Erase(&layer);
-    hasChanged = true;
+    hasChanged |= !HasOpenExtents(layer) && rephrase(layer);
   }
   if (!hasChanged) return true;
   // Reshapes meet now.
@@ -42,7 +55,7 @@ void Rephraser::VisitRequantizeLayer(const RequantizeLayer& layer) {
   const Shape& result = layer.GetOutput()->shape;
   const Shape floats(DataType::Float32, result);
   const auto* numbers = builder_.Create<DequantizeLayer>(floats, layer.GetInput(0));
-  Finish(builder_.Create<QuantizeLayer>(result, numbers->GetOutput()), result);
+  Finish(builder_.Create<QuantizeLayer>(result, numbers->GetOutput()));
 }
 
 // Each pixel of a picture is a row.
@@ -51,8 +64,7 @@ void Rephraser::VisitSoftMaxLayer(const SoftMaxLayer& layer) {
   if (layer.axis != result.GetRank() - 1) return;
   const Dimensions rows{result.GetNumElements() / result.Back(), result.Back()};
   Finish(builder_.Create<SoftMaxLayer>(WithDims(result, rows),
-                                       Reshape(builder_, layer.GetInput(0), rows), layer.beta, 1u),
-         result);
+                                       Reshape(builder_, layer.GetInput(0), rows), layer.beta, 1u));
 }
 
 Tensor* Rephraser::MakeVector(llvm::ArrayRef<int32_t> values) {
@@ -60,8 +72,11 @@ Tensor* Rephraser::MakeVector(llvm::ArrayRef<int32_t> values) {
   return builder_.context.CreateConstant<int32_t>({DataType::Int32, dims}, values);
 }
 
-void Rephraser::Finish(Layer* last, const Dimensions& dims) {
-  results.push_back(Reshape(builder_, last->GetOutput(), dims));
+Tensor* Rephraser::ReadAs(Tensor* operand, const Dimensions& dims) {
+  if (operand->shape.dims() == dims) return operand;
+  const Layer* producer = operand->GetProducer();
+  return producer && producer->Is<ReshapeLayer>() ? ReadAs(producer->GetInput(0), dims)
+                                                  : Reshape(builder_, operand, dims);
 }
 
 }  // namespace quiren::qir

@@ -50,7 +50,7 @@ void Rephraser::VisitSumLayer(const SumLayer& layer) {
                    NNSize{width == 1 ? 1 : window, 1}, NNPadding{.right = missing}, NNSize{1, 1})
                ->GetOutput();
   } while (width != 1);
-  results.push_back(Reshape(builder_, sums, result));
+  results.push_back(sums);
 }
 
 void Rephraser::VisitMeanLayer(const MeanLayer& layer) { PoolRows<AvgPool2DLayer>(layer); }
@@ -64,8 +64,7 @@ void Rephraser::PoolRows(const ReduceBase& layer) {
   if (dims.empty()) return;
   Tensor* rows = Reshape(builder_, layer.GetInput(0), dims);
   const NNSize row{.width = std::exchange(dims[Dimensions::W], 1), .height = 1};
-  Finish(builder_.Create<T>(WithDims(layer.GetOutput()->shape, dims), rows, row, row, NNPadding()),
-         layer.GetOutput()->shape);
+  Finish(builder_.Create<T>(WithDims(layer.GetOutput()->shape, dims), rows, row, row, NNPadding()));
 }
 
 }  // namespace quiren::qir

@@ -38,7 +38,7 @@ void Rephraser::RepeatPixels(const ResizeLayer& layer) {
     return result[axis] % image[axis] == 0 && result[axis] / image[axis] <= 40;
   };
   if (!repeats(Dimensions::H) || !repeats(Dimensions::W)) return;
-  Finish(builder_.Create<ResizeLayer>(result, layer.GetInput(0), layer.mode, false, false), result);
+  Finish(builder_.Create<ResizeLayer>(result, layer.GetInput(0), layer.mode, false, false));
 }
 
 void Rephraser::AverageNeighbours(const ResizeLayer& layer) {
@@ -65,11 +65,10 @@ void Rephraser::AverageNeighbours(const ResizeLayer& layer) {
             .Create<StridedSliceLayer>(part, {picture, MakeVector(begin), MakeVector({1, 1, 1, 1})})
             ->GetOutput();
   }
-  Finish(builder_.Create<AvgPool2DLayer>(result, picture,
-                                         NNSize{.width = columns->window, .height = rows->window},
-                                         NNSize{.width = columns->step, .height = rows->step},
-                                         NNPadding{.top = rows->padding, .left = columns->padding}),
-         result);
+  Finish(builder_.Create<AvgPool2DLayer>(
+      result, picture, NNSize{.width = columns->window, .height = rows->window},
+      NNSize{.width = columns->step, .height = rows->step},
+      NNPadding{.top = rows->padding, .left = columns->padding}));
 }
 
 }  // namespace quiren::qir

@@ -9,18 +9,22 @@ namespace quiren::qir {
 // splits. A visit says one kind of layer in other words, if it can.
 class Rephraser : public LayerVisitor {
  public:
-  explicit Rephraser(Graph& graph) : builder_(graph) {}
+  // The new layers go into `graph`. `isSecondTry`: no target takes what changes less, such as a
+  // slice of five axes.
+  Rephraser(Graph& graph, bool isSecondTry) : builder_(graph), isSecondTry_(isSecondTry) {}
 
-  llvm::SmallVector<Tensor*, 1> results;  // one for each of the layer's
+  llvm::SmallVector<Tensor*, 1> results;  // one for each of the layer's, maybe in other extents
 
   void VisitLayer(const Layer&) override {}
   void VisitRequantizeLayer(const RequantizeLayer& layer) override;
   void VisitSoftMaxLayer(const SoftMaxLayer& layer) override;
 
   // RephraseAxes.cpp: what only moves elements
+  void VisitConcatLayer(const ConcatLayer& layer) override;
   void VisitReverseLayer(const ReverseLayer& layer) override;
   void VisitSliceLayer(const SliceLayer& layer) override;
   void VisitSplitLayer(const SplitLayer& layer) override;
+  void VisitStridedSliceLayer(const StridedSliceLayer& layer) override;
   void VisitTransposeLayer(const TransposeLayer& layer) override;
   void VisitUnpackLayer(const UnpackLayer& layer) override;
 
@@ -38,11 +42,15 @@ class Rephraser : public LayerVisitor {
  private:
   using Ints = llvm::SmallVector<int32_t, 4>;
 
+  static constexpr uint32_t kPictureRank = 4;  // all targets take as many axes
+
   Tensor* MakeVector(llvm::ArrayRef<int32_t> values);
-  void Finish(Layer* last, const Dimensions& dims);
+  // Looks through the network's own reshapes, as these may have more axes than any target takes.
+  Tensor* ReadAs(Tensor* operand, const Dimensions& dims);
+  void Finish(Layer* last) { results.push_back(last->GetOutput()); }
 
   void Slice(const Layer& layer, llvm::ArrayRef<int32_t> begin, llvm::ArrayRef<int32_t> steps,
-             const Shape& piece, const Dimensions& result);
+             const Shape& piece);
   void SlicePieces(const Layer& layer, uint32_t axis);
 
   template <typename T>
@@ -52,6 +60,7 @@ class Rephraser : public LayerVisitor {
   void AverageNeighbours(const ResizeLayer& layer);
 
   GraphBuilder builder_;
+  bool isSecondTry_;
 };
 
 }  // namespace quiren::qir

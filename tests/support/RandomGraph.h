@@ -24,7 +24,7 @@ class RandomGraph : public GraphTest {
     const Shape& shape = x->shape;
     const bool isFloat = shape.type == DataType::Float32;
     const bool isPicture = shape.GetRank() == 4 && shape[1] > 1 && shape[2] > 1;
-    switch (Pick(13)) {
+    switch (Pick(14)) {
       case 0:
         return Keep(Add<ReLULayer>({x}));
       case 1:
@@ -48,6 +48,8 @@ class RandomGraph : public GraphTest {
                        : void();
       case 10:
         return isFloat ? AddSum(x) : void();
+      case 11:
+        return AddTwice(x);
       default:
         return isFloat ? AddDifference(x) : void();
     }
@@ -75,7 +77,7 @@ class RandomGraph : public GraphTest {
   void AddReshape(Tensor* x) {
     Dimensions dims;
     uint32_t rest = x->shape.GetNumElements();
-    for (uint32_t i = Pick(4); i != 0; --i) {
+    for (uint32_t i = Pick(6); i != 0; --i) {
       const uint32_t extent = 1 + Pick(4);
       if (rest % extent != 0) continue;
       dims.push_back(extent);
@@ -88,10 +90,17 @@ class RandomGraph : public GraphTest {
   void AddTranspose(Tensor* x) {
     std::vector<int32_t> order(x->shape.GetRank());
     std::iota(order.begin(), order.end(), 0);
-    std::swap(order[Pick(order.size())], order[Pick(order.size())]);
+    std::shuffle(order.begin(), order.end(), random_);
     Shape result = x->shape;
     for (size_t i = 0; i < order.size(); ++i) result[i] = x->shape[order[i]];
     Keep(Add<TransposeLayer>(result, {x, MakeInts(order)}));
+  }
+
+  void AddTwice(Tensor* x) {
+    Shape result = x->shape;
+    const uint32_t axis = Pick(result.GetRank());
+    result[axis] *= 2;
+    Keep(Add<ConcatLayer>(result, {x, x}, axis));
   }
 
   void AddSlice(Tensor* x) {

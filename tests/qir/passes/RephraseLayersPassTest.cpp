@@ -69,6 +69,40 @@ TEST_F(RephraseLayersPassTest, SaysTheSameInOtherWords) {
             "ResizeLayer");
 }
 
+// What a network reshapes to six axes and back needs no more than four in between.
+TEST_F(RephraseLayersPassTest, MergesAxes) {
+  const auto isFour = [](const OpResult& result) { return result.shape.GetRank() <= 4; };
+  const auto hasFour = [&](const Graph& layers) {
+    return llvm::all_of(layers, [&](const Layer& layer) {
+      return layer.GetInput(0)->shape.GetRank() <= 4 && llvm::all_of(layer.GetOutputs(), isFour);
+    });
+  };
+  const auto takesFour = [&](auto&&, const Graph& layers) { return hasFour(layers); };
+  const auto blocks = [&] { return Make<ReshapeLayer>({2, 2, 2, 3, 2, 3}, {x}); };
+  const auto turned = [&] {
+    return Make<TransposeLayer>({2, 3, 2, 2, 3, 2}, {blocks(), MakeInts({0, 3, 1, 2, 5, 4})});
+  };
+  EXPECT_EQ(Rephrase(Add<ReverseLayer>({blocks(), MakeInts({0})})),
+            "ReshapeLayer StridedSliceLayer");  // by a target that takes all six
+  EXPECT_EQ(
+      Rephrase(Make<TransposeLayer>({3, 3, 2, 2, 2, 2}, {blocks(), MakeInts({5, 3, 4, 2, 0, 1})}),
+               takesFour),
+      "ReshapeLayer TransposeLayer ReshapeLayer");
+
+  Tensor* const joined = Make<ConcatLayer>({2, 3, 4, 2, 3, 2}, {turned(), turned()}, 2u);
+  Tensor* const cut = Make<StridedSliceLayer>(
+      {2, 1, 2, 2, 2, 3}, {blocks(), MakeInts({0, 1, 0, 0, 0, 0}), MakeInts({1, 1, 1, 2, 1, 1})});
+  Tensor* const columns = Make<ReshapeLayer>({2, 1, 4, 6, 1, 3}, {x});
+  Tensor* const still =
+      Make<TransposeLayer>({2, 4, 1, 6, 1, 3}, {columns, MakeInts({0, 2, 1, 3, 4, 5})});
+  for (Tensor* result : {turned(), joined, cut, still}) {
+    AddOutput(Make<ReshapeLayer>({result->shape.GetNumElements()}, {result}));
+  }
+  RunAndCompare(RephraseLayersPass(takesFour));
+  DeadCodeEliminationPass().Run(graph);
+  EXPECT_TRUE(hasFour(graph));
+}
+
 TEST_F(RephraseLayersPassTest, RepeatedPixelsNeedNoCentres) {
   const auto hasCentres = [&](const Dimensions& result) {
     AddOutput(Make<ResizeLayer>(result, {x}, ResizeMode::kNearest, false, true));
