@@ -15,10 +15,13 @@ bool HasOpenExtents(const Layer& layer) {
 }  // namespace
 
 bool RephraseLayersPass::Run(Graph& graph) {
-  const auto isTaken = [&](const Layer& layer) {
+  // The processor joins five axes. That is no reason to keep them from accelerators for four.
+  const auto isTaken = [&](const Layer& layer, const Graph& others) {
     Graph copy(graph.module);
     copy.PushBack(graph.GetContext().Clone(layer));
-    return isSupported({}, copy);
+    llvm::SmallVector<const Layer*, 4> better;
+    if (layer.Is<ConcatLayer>()) llvm::append_range(better, llvm::make_pointer_range(others));
+    return isSupported(better, copy);
   };
   const auto rephrase = [&](Layer& layer) {
     for (const bool isSecondTry : {false, true}) {
@@ -27,7 +30,7 @@ bool RephraseLayersPass::Run(Graph& graph) {
       rephraser.Visit(layer);
       auto& results = rephraser.results;
       if (results.empty()) continue;
-      if (isTaken(layer)) return false;
+      if (isTaken(layer, candidate)) return false;
       if (!isSupported(&layer, candidate)) continue;
       // Nobody asks about these reshapes: what reads them may give way to layers that need none.
       GraphBuilder builder(candidate);

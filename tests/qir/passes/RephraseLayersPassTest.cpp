@@ -101,6 +101,16 @@ TEST_F(RephraseLayersPassTest, MergesAxes) {
   RunAndCompare(RephraseLayersPass(takesFour));
   DeadCodeEliminationPass().Run(graph);
   EXPECT_TRUE(hasFour(graph));
+
+  // One target joins all axes, a better one four.
+  const auto prefersFour = [&](auto replaced, const Graph& layers) {
+    return replaced.empty() || hasFour(layers);
+  };
+  Tensor* const others = Make<ConcatLayer>({4, 2, 2, 3, 2, 3}, {blocks(), blocks()}, 0u);
+  AddOutput(Make<ReshapeLayer>({288}, {others}));
+  RunAndCompare(RephraseLayersPass(prefersFour));
+  DeadCodeEliminationPass().Run(graph);
+  EXPECT_TRUE(hasFour(graph));
 }
 
 TEST_F(RephraseLayersPassTest, RepeatedPixelsNeedNoCentres) {
