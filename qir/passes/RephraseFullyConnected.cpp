@@ -1,10 +1,13 @@
+#include "qir/Numbers.h"
 #include "qir/Rewrite.h"
 #include "qir/passes/Rephraser.h"
 
 namespace quiren::qir {
 
-// Weights with a scale for each result are the filter of a convolution, whose pixels are the rows.
 void Rephraser::VisitFullyConnectedLayer(const FullyConnectedLayer& layer) {
+  if (hasComputedWeights_) return AddUpProducts(layer);
+  // Weights with a scale for each result are the filter of a convolution, whose pixels are the
+  // rows.
   Tensor* weights = layer.GetInput(1);
   if (!weights->IsConstant() || !layer.UsePerChannelQuant()) return;
   const Shape& result = layer.GetOutput()->shape;
@@ -14,6 +17,33 @@ void Rephraser::VisitFullyConnectedLayer(const FullyConnectedLayer& layer) {
   Finish(builder_.Create<Conv2DLayer>(WithDims(result, {1, rows, 1, channels}),
                                       {image, filter, layer.GetInput(2)}, NNSize{1, 1}, NNPadding(),
                                       NNSize{1, 1}));
+}
+
+// A MUL makes all products, and weights of ones add them up.
+void Rephraser::AddUpProducts(const FullyConnectedLayer& layer) {
+  constexpr uint64_t kMostProducts = 1 << 28;  // a gigabyte of floats
+  const Shape& result = layer.GetOutput()->shape;
+  const uint32_t count = result.GetNumElements(), depth = layer.GetInput(1)->shape.Back();
+  const auto bias = layer.GetConstBias() ? ReadNumbers(*layer.GetConstBias()) : std::nullopt;
+  if (!bias || uint64_t{count} * depth > kMostProducts) return;
+  const DataType type = result.IsQuantized() ? DataType::Float32 : result.type;
+  const auto read = [&](Tensor* operand) -> Tensor* {
+    if (!operand->shape.IsQuantized()) return operand;
+    return builder_.Create<DequantizeLayer>(Shape(type, operand->shape), operand)->GetOutput();
+  };
+  Shape products(type, {count / result.Back(), 1, depth});
+  Tensor* rows = Reshape(builder_, read(layer.GetInput(0)), products);
+  products[1] = result.Back();
+  Tensor* ones = builder_.context.CreateFilledConstant({type, {1, depth}}, 1);
+  Layer* last = builder_.Create<ElementWiseMulLayer>(products, {rows, read(layer.GetInput(1))});
+  last = builder_.Create<FullyConnectedLayer>(Shape(type, {count, 1}), {last->GetOutput(), ones});
+  Tensor* sums = Reshape(builder_, last->GetOutput(), result);
+  if (llvm::any_of(*bias, [](float number) { return number != 0; })) {
+    Tensor* offsets = WriteNumbers(builder_.context, {type, {result.Back()}}, *bias);
+    sums = builder_.Create<ElementWiseAddLayer>(Shape(type, result), {sums, offsets})->GetOutput();
+  }
+  if (result.IsQuantized()) sums = builder_.Create<QuantizeLayer>(result, sums)->GetOutput();
+  results.push_back(sums);
 }
 
 }  // namespace quiren::qir

@@ -1,3 +1,5 @@
+#include <llvm/ADT/DenseSet.h>
+
 #include "qir/LayerQueries.h"
 #include "qir/Rewrite.h"
 #include "qir/passes/Passes.h"
@@ -12,6 +14,24 @@ bool HasOpenExtents(const Layer& layer) {
          });
 }
 
+// The layers whose weights the network computes. Others that aren't constant, such as transposed
+// ones, will be once they are folded.
+llvm::DenseSet<const Layer*> FindComputedWeights(const Graph& graph) {
+  llvm::DenseSet<const Tensor*> computed;
+  const auto isComputed = [&](const Tensor* tensor) {
+    return tensor->IsInput() || computed.contains(tensor);
+  };
+  llvm::DenseSet<const Layer*> found;
+  for (const Layer& layer : graph) {
+    if (llvm::none_of(layer.GetInputTensors(), isComputed)) continue;
+    for (const OpResult& result : layer.GetOutputs()) computed.insert(&result);
+    if (layer.Is<FullyConnectedLayer>() && isComputed(layer.GetInput(1))) {
+      found.insert(&layer);
+    }
+  }
+  return found;
+}
+
 }  // namespace
 
 bool RephraseLayersPass::Run(Graph& graph) {
@@ -23,10 +43,11 @@ bool RephraseLayersPass::Run(Graph& graph) {
     if (layer.Is<ConcatLayer>()) llvm::append_range(better, llvm::make_pointer_range(others));
     return isSupported(better, copy);
   };
+  const auto computedWeights = FindComputedWeights(graph);
   const auto rephrase = [&](Layer& layer) {
     for (const bool isSecondTry : {false, true}) {
       Graph candidate(graph.module);
-      Rephraser rephraser(candidate, isSecondTry);
+      Rephraser rephraser(candidate, computedWeights.contains(&layer), isSecondTry);
       rephraser.Visit(layer);
       auto& results = rephraser.results;
       if (results.empty()) continue;

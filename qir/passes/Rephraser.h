@@ -9,9 +9,10 @@ namespace quiren::qir {
 // splits. A visit says one kind of layer in other words, if it can.
 class Rephraser : public LayerVisitor {
  public:
-  // The new layers go into `graph`. `isSecondTry`: no target takes what changes less, such as a
-  // slice of five axes.
-  Rephraser(Graph& graph, bool isSecondTry) : builder_(graph), isSecondTry_(isSecondTry) {}
+  // The new layers go into `graph`. `hasComputedWeights`: folding won't make them constant.
+  // `isSecondTry`: no target takes what changes less, such as a slice of five axes.
+  Rephraser(Graph& graph, bool hasComputedWeights, bool isSecondTry)
+      : builder_(graph), hasComputedWeights_(hasComputedWeights), isSecondTry_(isSecondTry) {}
 
   llvm::SmallVector<Tensor*, 1> results;  // one for each of the layer's, maybe in other extents
 
@@ -53,6 +54,8 @@ class Rephraser : public LayerVisitor {
              const Shape& piece);
   void SlicePieces(const Layer& layer, uint32_t axis);
 
+  void AddUpProducts(const FullyConnectedLayer& layer);
+
   template <typename T>
   void PoolRows(const ReduceBase& layer);
 
@@ -60,7 +63,7 @@ class Rephraser : public LayerVisitor {
   void AverageNeighbours(const ResizeLayer& layer);
 
   GraphBuilder builder_;
-  bool isSecondTry_;
+  bool hasComputedWeights_, isSecondTry_;
 };
 
 }  // namespace quiren::qir

@@ -130,11 +130,29 @@ TEST_F(RephraseLayersPassTest, ConvertsBytesByFloats) {
             "DequantizeLayer QuantizeLayer");
 }
 
+TEST_F(RephraseLayersPassTest, MultipliesByComputedWeights) {
+  const Shape bytes(DataType::Int8Asymmetric, {2, 8}, 0.5f, -1);
+  const Shape weights(DataType::Int8Asymmetric, {3, 8}, 0.25f, 5);
+  Tensor* const bias =
+      context.CreateConstant<int32_t>({DataType::Int32Symmetric, {3}, 0.125f}, {4, -9, 16});
+  EXPECT_EQ(Rephrase(Add<FullyConnectedLayer>({DataType::Int8Asymmetric, {2, 3}, 0.125f, 7},
+                                              {AddInput(bytes), AddInput(weights), bias})),
+            "DequantizeLayer ReshapeLayer DequantizeLayer ElementWiseMulLayer FullyConnectedLayer "
+            "ReshapeLayer ElementWiseAddLayer QuantizeLayer");
+}
+
 TEST_F(RephraseLayersPassTest, KeepsWhatATargetTakesAndWhatNobodyTakesOtherwise) {
   const auto takesAll = [](auto&&...) { return true; };
   const auto takesNothing = [](auto&&...) { return false; };
   EXPECT_EQ(Rephrase(Cut<SplitLayer>({2, 4, 2, 3}, 3, 2u, true), takesAll), "SplitLayer");
   EXPECT_EQ(Rephrase(Cut<SplitLayer>({2, 4, 2, 3}, 3, 2u, true), takesNothing), "SplitLayer");
+
+  // Once the transposition of constants is folded, many a target takes these weights.
+  Tensor* const constant = context.CreateFilledConstant({DataType::Float32, {3, 5}}, 2);
+  Tensor* const bias = context.CreateFilledConstant({DataType::Float32, {5}}, 1);
+  Tensor* const weights = Make<TransposeLayer>({5, 3}, {constant, MakeInts({1, 0})});
+  EXPECT_THAT(Rephrase(Make<FullyConnectedLayer>({48, 5}, {x, weights, bias})),
+              testing::EndsWith("TransposeLayer ReshapeLayer FullyConnectedLayer"));
 }
 
 }  // namespace
