@@ -1,3 +1,4 @@
+#include "common/Arithmetic.h"
 #include "qir/Numbers.h"
 #include "qir/Rewrite.h"
 #include "qir/passes/Rephraser.h"
@@ -5,7 +6,7 @@
 namespace quiren::qir {
 
 void Rephraser::VisitFullyConnectedLayer(const FullyConnectedLayer& layer) {
-  if (hasComputedWeights_) return AddUpProducts(layer);
+  if (hasComputedWeights_) return isSecondTry_ ? AddUpProducts(layer) : FillRows(layer);
   // Weights with a scale for each result are the filter of a convolution, whose pixels are the
   // rows.
   Tensor* weights = layer.GetInput(1);
@@ -17,6 +18,34 @@ void Rephraser::VisitFullyConnectedLayer(const FullyConnectedLayer& layer) {
   Finish(builder_.Create<Conv2DLayer>(WithDims(result, {1, rows, 1, channels}),
                                       {image, filter, layer.GetInput(2)}, NNSize{1, 1}, NNPadding(),
                                       NNSize{1, 1}));
+}
+
+// Some accelerators multiply by computed weights, but want whole rows of 32 bytes, 16 at a time.
+// Zeros make up for what is missing.
+void Rephraser::FillRows(const FullyConnectedLayer& layer) {
+  Tensor* const weights = layer.GetInput(1);
+  const Shape& result = layer.GetOutput()->shape;
+  const uint32_t outputs = weights->shape[0], inputs = weights->shape[1],
+                 rows = result.GetNumElements() / outputs, filledOutputs = AlignTo(outputs, 16),
+                 filledInputs = AlignTo(inputs, 32 / GetDataTypeSize(weights->shape.type));
+  auto bias = layer.GetConstBias() ? ReadNumbers(*layer.GetConstBias()) : std::nullopt;
+  if (!bias || (filledOutputs == outputs && filledInputs == inputs)) return;
+  bias->resize(filledOutputs);
+  const auto fill = [&](Tensor* matrix, uint32_t given, uint32_t wanted) {
+    const int32_t below = wanted - given, behind = filledInputs - inputs;
+    Tensor* missing = builder_.context.CreateConstant<int32_t>({DataType::Int32, {4, 2}},
+                                                               {0, 0, 0, 0, 0, below, 0, behind});
+    const Shape filled = WithDims(matrix->shape, {1, 1, wanted, filledInputs});
+    Tensor* picture = Reshape(builder_, matrix, {1, 1, given, inputs});
+    return Reshape(builder_, builder_.Create<PadLayer>(filled, {picture, missing})->GetOutput(),
+                   {wanted, filledInputs});
+  };
+  Tensor* offsets =
+      WriteNumbers(builder_.context, WithDims(layer.GetInput(2)->shape, {filledOutputs}), *bias);
+  const auto* filled = builder_.Create<FullyConnectedLayer>(
+      WithDims(result, {rows, filledOutputs}),
+      {fill(layer.GetInput(0), rows, rows), fill(weights, outputs, filledOutputs), offsets});
+  results.push_back(SliceChannels(builder_, filled->GetOutput(), 0, outputs));
 }
 
 // A MUL makes all products, and weights of ones add them up.

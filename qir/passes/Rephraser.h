@@ -54,6 +54,7 @@ class Rephraser : public LayerVisitor {
              const Shape& piece);
   void SlicePieces(const Layer& layer, uint32_t axis);
 
+  void FillRows(const FullyConnectedLayer& layer);
   void AddUpProducts(const FullyConnectedLayer& layer);
 
   template <typename T>

@@ -135,8 +135,20 @@ TEST_F(RephraseLayersPassTest, MultipliesByComputedWeights) {
   const Shape weights(DataType::Int8Asymmetric, {3, 8}, 0.25f, 5);
   Tensor* const bias =
       context.CreateConstant<int32_t>({DataType::Int32Symmetric, {3}, 0.125f}, {4, -9, 16});
-  EXPECT_EQ(Rephrase(Add<FullyConnectedLayer>({DataType::Int8Asymmetric, {2, 3}, 0.125f, 7},
-                                              {AddInput(bytes), AddInput(weights), bias})),
+  const auto multiply = [&] {
+    return Add<FullyConnectedLayer>({DataType::Int8Asymmetric, {2, 3}, 0.125f, 7},
+                                    {AddInput(bytes), AddInput(weights), bias});
+  };
+  const auto isConstant = [](const Layer& layer) {
+    return !layer.Is<FullyConnectedLayer>() || layer.GetInput(1)->IsConstant();
+  };
+  const auto takesConstants = [&](auto&&, const Graph& layers) {
+    return llvm::all_of(layers, isConstant);
+  };
+  EXPECT_EQ(Rephrase(multiply()),
+            "ReshapeLayer PadLayer ReshapeLayer ReshapeLayer PadLayer ReshapeLayer "
+            "FullyConnectedLayer SliceLayer");
+  EXPECT_EQ(Rephrase(multiply(), takesConstants),
             "DequantizeLayer ReshapeLayer DequantizeLayer ElementWiseMulLayer FullyConnectedLayer "
             "ReshapeLayer ElementWiseAddLayer QuantizeLayer");
 }
