@@ -97,10 +97,12 @@ Tensor* Rephraser::MakeVector(llvm::ArrayRef<int32_t> values) {
 }
 
 Tensor* Rephraser::ReadAs(Tensor* operand, const Dimensions& dims) {
-  if (operand->shape.dims() == dims) return operand;
-  const Layer* producer = operand->GetProducer();
-  return producer && producer->Is<ReshapeLayer>() ? ReadAs(producer->GetInput(0), dims)
-                                                  : Reshape(builder_, operand, dims);
+  while (operand->shape.dims() != dims) {
+    const Layer* producer = operand->GetProducer();
+    if (!producer || !producer->Is<ReshapeLayer>()) return Reshape(builder_, operand, dims);
+    operand = producer->GetInput(0);
+  }
+  return operand;
 }
 
 }  // namespace quiren::qir
