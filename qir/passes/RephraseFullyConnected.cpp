@@ -48,7 +48,8 @@ void Rephraser::FillRows(const FullyConnectedLayer& layer) {
   results.push_back(SliceChannels(builder_, filled->GetOutput(), 0, outputs));
 }
 
-// A MUL makes all products, and weights of ones add them up.
+// A MUL makes all products, and weights of ones add them up. For bytes, which the processor
+// multiplies, a mean does: a multiplication of floats would go to the GPU, with all products.
 void Rephraser::AddUpProducts(const FullyConnectedLayer& layer) {
   constexpr uint64_t kMostProducts = 1 << 28;  // a gigabyte of floats
   const Shape& result = layer.GetOutput()->shape;
@@ -60,12 +61,21 @@ void Rephraser::AddUpProducts(const FullyConnectedLayer& layer) {
     if (!operand->shape.IsQuantized()) return operand;
     return builder_.Create<DequantizeLayer>(Shape(type, operand->shape), operand)->GetOutput();
   };
+  const auto fill = [&](const Dimensions& dims, float value) {
+    return builder_.context.CreateFilledConstant({type, dims}, value);
+  };
   Shape products(type, {count / result.Back(), 1, depth});
   Tensor* rows = Reshape(builder_, read(layer.GetInput(0)), products);
   products[1] = result.Back();
-  Tensor* ones = builder_.context.CreateFilledConstant({type, {1, depth}}, 1);
   Layer* last = builder_.Create<ElementWiseMulLayer>(products, {rows, read(layer.GetInput(1))});
-  last = builder_.Create<FullyConnectedLayer>(Shape(type, {count, 1}), {last->GetOutput(), ones});
+  if (result.IsQuantized()) {
+    const Shape means(type, {products[0], products[1]});
+    last = builder_.Create<MeanLayer>(means, {last->GetOutput(), MakeVector({2})}, false);
+    last = builder_.Create<ElementWiseMulLayer>(means, {last->GetOutput(), fill({1}, depth)});
+  } else {
+    last = builder_.Create<FullyConnectedLayer>(Shape(type, {count, 1}),
+                                                {last->GetOutput(), fill({1, depth}, 1)});
+  }
   Tensor* sums = Reshape(builder_, last->GetOutput(), result);
   if (llvm::any_of(*bias, [](float number) { return number != 0; })) {
     Tensor* offsets = WriteNumbers(builder_.context, {type, {result.Back()}}, *bias);

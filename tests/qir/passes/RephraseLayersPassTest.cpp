@@ -149,8 +149,8 @@ TEST_F(RephraseLayersPassTest, MultipliesByComputedWeights) {
             "ReshapeLayer PadLayer ReshapeLayer ReshapeLayer PadLayer ReshapeLayer "
             "FullyConnectedLayer SliceLayer");
   EXPECT_EQ(Rephrase(multiply(), takesConstants),
-            "DequantizeLayer ReshapeLayer DequantizeLayer ElementWiseMulLayer FullyConnectedLayer "
-            "ReshapeLayer ElementWiseAddLayer QuantizeLayer");
+            "DequantizeLayer ReshapeLayer DequantizeLayer ElementWiseMulLayer MeanLayer "
+            "ElementWiseMulLayer ElementWiseAddLayer QuantizeLayer");
 }
 
 TEST_F(RephraseLayersPassTest, KeepsWhatATargetTakesAndWhatNobodyTakesOtherwise) {
