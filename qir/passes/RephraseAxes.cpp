@@ -7,15 +7,16 @@ namespace {
 
 // Groups axes into the four of a picture. `places` says where a transposition puts each. Those that
 // stay neighbours can move as one, which leaves most with four. Of more, all before the last three
-// move as one for now, and another transposition parts them. Missing axes go in front.
+// move as one for now, and another transposition parts them. Missing axes go in front. Each block
+// begins with its last axis, by which it is sorted: by the first, some orders of six find no end.
 llvm::SmallVector<llvm::SmallVector<int32_t, 4>, 4> FindBlocks(llvm::ArrayRef<int32_t> places,
                                                                bool merges) {
   llvm::SmallVector<llvm::SmallVector<int32_t, 4>, 4> blocks(4);
   auto* block = &blocks.back();
   for (const int32_t place : llvm::reverse(places)) {
-    const bool isNext = block->empty() || (merges && place == block->front() - 1);
+    const bool isNext = block->empty() || (merges && place == block->back() - 1);
     if (!isNext && block != blocks.begin()) --block;
-    block->insert(block->begin(), place);
+    block->push_back(place);
   }
   return blocks;
 }
@@ -95,7 +96,7 @@ void Rephraser::VisitTransposeLayer(const TransposeLayer& layer) {
     places.clear();
     for (int32_t axis : permutation) {
       turned.push_back(picture[axis]);
-      llvm::append_range(places, blocks[axis]);
+      llvm::append_range(places, llvm::reverse(blocks[axis]));
     }
     tensor = builder_
                  .Create<TransposeLayer>(WithDims(input, turned),

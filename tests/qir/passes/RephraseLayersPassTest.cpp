@@ -80,7 +80,7 @@ TEST_F(RephraseLayersPassTest, MergesAxes) {
   const auto takesFour = [&](auto&&, const Graph& layers) { return hasFour(layers); };
   const auto blocks = [&] { return Make<ReshapeLayer>({2, 2, 2, 3, 2, 3}, {x}); };
   const auto turned = [&] {
-    return Make<TransposeLayer>({2, 3, 2, 2, 3, 2}, {blocks(), MakeInts({0, 3, 1, 2, 5, 4})});
+    return Make<TransposeLayer>({2, 3, 2, 3, 2, 2}, {blocks(), MakeInts({0, 5, 1, 3, 2, 4})});
   };
   EXPECT_EQ(Rephrase(Add<ReverseLayer>({blocks(), MakeInts({0})})),
             "ReshapeLayer StridedSliceLayer");  // by a target that takes all six
@@ -89,7 +89,7 @@ TEST_F(RephraseLayersPassTest, MergesAxes) {
                takesFour),
       "ReshapeLayer TransposeLayer ReshapeLayer");
 
-  Tensor* const joined = Make<ConcatLayer>({2, 3, 4, 2, 3, 2}, {turned(), turned()}, 2u);
+  Tensor* const joined = Make<ConcatLayer>({2, 3, 4, 3, 2, 2}, {turned(), turned()}, 2u);
   Tensor* const cut = Make<StridedSliceLayer>(
       {2, 1, 2, 2, 2, 3}, {blocks(), MakeInts({0, 1, 0, 0, 0, 0}), MakeInts({1, 1, 1, 2, 1, 1})});
   Tensor* const columns = Make<ReshapeLayer>({2, 1, 4, 6, 1, 3}, {x});
