@@ -35,13 +35,13 @@ llvm::DenseSet<const Layer*> FindComputedWeights(const Graph& graph) {
 }  // namespace
 
 bool RephraseLayersPass::Run(Graph& graph) {
-  // The processor joins five axes. That is no reason to keep them from accelerators for four.
-  const auto isTaken = [&](const Layer& layer, const Graph& others) {
+  // The processor joins five axes, and the GPU turns them. That is no reason to keep them from
+  // accelerators for four.
+  const auto isTaken = [&](const Layer& layer, const Layer& other) {
     Graph copy(graph.module);
     copy.PushBack(graph.GetContext().Clone(layer));
-    llvm::SmallVector<const Layer*, 4> better;
-    if (layer.Is<ConcatLayer>()) llvm::append_range(better, llvm::make_pointer_range(others));
-    return isSupported(better, copy);
+    const bool canMove = layer.Is<ConcatLayer, TransposeLayer>();
+    return isSupported({}, copy) && (!canMove || isSupported(&other, copy));
   };
   const auto computedWeights = FindComputedWeights(graph);
   const auto rephrase = [&](Layer& layer) {
@@ -51,7 +51,7 @@ bool RephraseLayersPass::Run(Graph& graph) {
       rephraser.Visit(layer);
       auto& results = rephraser.results;
       if (results.empty()) continue;
-      if (isTaken(layer, candidate)) return false;
+      if (isTaken(layer, candidate.back())) return false;
       if (!isSupported(&layer, candidate)) continue;
       // Nobody asks about these reshapes: what reads them may give way to layers that need none.
       GraphBuilder builder(candidate);

@@ -102,11 +102,11 @@ TEST_F(RephraseLayersPassTest, MergesAxes) {
   DeadCodeEliminationPass().Run(graph);
   EXPECT_TRUE(hasFour(graph));
 
-  // One target joins all axes, a better one four.
+  // One target turns and joins all axes, a better one four.
   const auto prefersFour = [&](auto replaced, const Graph& layers) {
     return replaced.empty() || hasFour(layers);
   };
-  Tensor* const others = Make<ConcatLayer>({4, 2, 2, 3, 2, 3}, {blocks(), blocks()}, 0u);
+  Tensor* const others = Make<ConcatLayer>({4, 3, 2, 3, 2, 2}, {turned(), turned()}, 0u);
   AddOutput(Make<ReshapeLayer>({288}, {others}));
   RunAndCompare(RephraseLayersPass(prefersFour));
   DeadCodeEliminationPass().Run(graph);
