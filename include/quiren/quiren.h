@@ -84,7 +84,7 @@ typedef enum {
 // place four QUIREN_INT32: left, right, top, bottom. "fuse" is a QuirenFuseCode (QUIREN_INT32).
 // "nchw" (QUIREN_BOOL) must be false. Inputs in brackets may be left out, from the last backwards.
 // Give parameters, biases and the exponent of QUIREN_POW as constants; filters and weights may be
-// computed where an accelerator takes that, and those of a FULLY_CONNECTED anywhere, unless they
+// computed where an accelerator takes that, and on the CPU those of a FULLY_CONNECTED, unless they
 // make more than 2^28 products. Operations without a list are named for completeness: no model with
 // them can be compiled.
 //
