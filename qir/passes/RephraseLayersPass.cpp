@@ -74,6 +74,19 @@ bool RephraseLayersPass::Run(Graph& graph) {
   return SimplifyGraphPass(isSupported).Run(graph) && (!next || next->Run(graph));
 }
 
+// A factor and an offset for each channel come behind a normalisation that has one for all.
+void Rephraser::VisitInstanceNormLayer(const InstanceNormLayer& layer) {
+  if (!layer.perChannel) return;
+  const Shape& result = layer.GetOutput()->shape;
+  const auto fill = [&](int32_t value) {
+    return builder_.context.CreateFilledConstant({result.type, {}}, value);
+  };
+  Layer* last = builder_.Create<InstanceNormLayer>(result, {layer.GetInput(0), fill(1), fill(0)},
+                                                   layer.epsilon);
+  last = builder_.Create<ElementWiseMulLayer>(result, {last->GetOutput(), layer.GetInput(1)});
+  Finish(builder_.Create<ElementWiseAddLayer>(result, {last->GetOutput(), layer.GetInput(2)}));
+}
+
 // A conversion by itself computes with 32-bit floats, too.
 void Rephraser::VisitRequantizeLayer(const RequantizeLayer& layer) {
   const Shape& result = layer.GetOutput()->shape;

@@ -67,6 +67,8 @@ TEST_F(RephraseLayersPassTest, SaysTheSameInOtherWords) {
   EXPECT_EQ(Rephrase(Make<ResizeLayer>({2, 5, 4, 3}, {AddInput({2, 1, 1, 3})},
                                        ResizeMode::kBilinear, false, true)),
             "ResizeLayer");
+  EXPECT_EQ(Rephrase(Add<InstanceNormLayer>({x, MakeFloats({3}), MakeFloats({3})}, 1e-3f)),
+            "InstanceNormLayer ElementWiseMulLayer ElementWiseAddLayer");
 }
 
 // What a network reshapes to six axes and back needs no more than four in between.
