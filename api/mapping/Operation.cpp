@@ -55,9 +55,10 @@ const OperandRecord& Operation::Output(uint32_t i) const {
 
 qir::Tensor* Operation::In(uint32_t i) {
   qir::Tensor* tensor = i < NumInputs() ? mapper.tensors[inputs_[i]] : nullptr;
-  if (!tensor)
-    Fail("{}: input {} is neither an input of the model nor the result of an earlier operation",
+  if (!tensor) {
+    Fail("{}: input {} is no constant, no input of the model and no result of an earlier operation",
          name_, i);
+  }
   return tensor;
 }
 

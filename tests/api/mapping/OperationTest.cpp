@@ -346,7 +346,7 @@ TEST(Operations, AreRefusedWithAReason) {
        {{QUIREN_TENSOR_FLOAT32, {1, 4}}},
        row,
        true,
-       {"ERROR: MapActivation: input 0 is neither an input of the model nor the result of an "
+       {"ERROR: MapActivation: input 0 is no constant, no input of the model and no result of an "
         "earlier operation"}},
       {QUIREN_IF,
        {X({1}, QUIREN_TENSOR_BOOL8), subgraph, subgraph},
