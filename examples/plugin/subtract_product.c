@@ -1,5 +1,11 @@
 // The plug-in for the sample operation: all that the compiler needs to know of it. To write one of
 // your own, start here.
+//
+//   cmake --build build/release --target example_plugin
+//   export VYKNN_VPU_CUSTOM_LIBRARY_PATH=build/release/lib/plugins
+//   export QUIREN_HOST_DEVICES=examples/digits/vpu.json
+//
+// From here on, networks may have the operation. MakeModel in tests/api/PluginTest.cpp adds it.
 
 #include "subtract_product.h"
 
