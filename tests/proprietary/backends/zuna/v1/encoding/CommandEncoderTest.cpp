@@ -189,6 +189,9 @@ TEST_F(CommandEncoderTest, EveryKind) {
   dilated.dilationRate = {2, 2};
   dilated.padding = {2, 2, 2, 2};
   add("Conv2D, dilation 2", dilated);
+  auto& large =
+      Make<Conv2DLayer>("i8s[1,66,66,256] i8s[512,3,3,256] i32s[512] -> i8s[1,64,64,512]");
+  add("Conv2D, tiles of the picture and of the filter", large);
   add("DepthwiseConv2D, tiles of two sizes",
       Make<DepthwiseConv2DLayer>(
           "u8a[1,62,62,40]*1+128 u8a[1,3,3,40]*1+7 i32s[40] -> u8a[1,60,60,40]"));
