@@ -74,6 +74,13 @@ bool RephraseLayersPass::Run(Graph& graph) {
   return SimplifyGraphPass(isSupported).Run(graph) && (!next || next->Run(graph));
 }
 
+// Bytes that are their own numbers.
+void Rephraser::VisitCastLayer(const CastLayer& layer) {
+  const Shape &bytes = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
+  if (!bytes.IsQuantized() || bytes.GetScale() != 1 || bytes.GetZeroPoint() != 0) return;
+  if (IsFloat(result.type)) Finish(builder_.Create<DequantizeLayer>(result, layer.GetInput(0)));
+}
+
 // A factor and an offset for each channel come behind a normalisation that has one for all.
 void Rephraser::VisitInstanceNormLayer(const InstanceNormLayer& layer) {
   if (!layer.perChannel) return;

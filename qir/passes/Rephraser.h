@@ -17,6 +17,7 @@ class Rephraser : public LayerVisitor {
   llvm::SmallVector<Tensor*, 1> results;  // one for each of the layer's, maybe in other extents
 
   void VisitLayer(const Layer&) override {}
+  void VisitCastLayer(const CastLayer& layer) override;
   void VisitInstanceNormLayer(const InstanceNormLayer& layer) override;
   void VisitRequantizeLayer(const RequantizeLayer& layer) override;
   void VisitSoftMaxLayer(const SoftMaxLayer& layer) override;

@@ -69,6 +69,9 @@ TEST_F(RephraseLayersPassTest, SaysTheSameInOtherWords) {
             "ResizeLayer");
   EXPECT_EQ(Rephrase(Add<InstanceNormLayer>({x, MakeFloats({3}), MakeFloats({3})}, 1e-3f)),
             "InstanceNormLayer ElementWiseMulLayer ElementWiseAddLayer");
+  const Shape bytes(DataType::UInt8Asymmetric, {2, 3}, 1, 0);
+  EXPECT_EQ(Rephrase(Add<CastLayer>({DataType::Float32, bytes}, {AddInput(bytes)})),
+            "DequantizeLayer");
 }
 
 // What a network reshapes to six axes and back needs no more than four in between.
