@@ -1,11 +1,13 @@
-// Operations as callers describe them, which nobody but ZUNA may take. Both sides compute the
-// layers of the same mapping: whether these are right, tests/api/mapping/OperationTest.cpp tells.
+// Operations as callers describe them: where they run, and whether ZUNA gives the CPU's numbers.
+// Both compute the layers of the same mapping: whether these are right, mapping/OperationTest.cpp
+// tells.
 
 #include "api/ModelTypes.h"
 #include "api/Registrations.h"
 #include "tests/api/SmallModels.h"
 #include "tests/api/Surroundings.h"
 #include "tests/api/mapping/TestModel.h"
+#include "tests/support/ExpectedText.h"
 #include "tests/support/NetworkExample.h"
 #include "tests/support/ZunaGraph.h"
 
@@ -18,6 +20,7 @@ using Types = std::vector<int32_t>;
 const Types kFloats = {QUIREN_TENSOR_FLOAT32, QUIREN_TENSOR_FLOAT16};
 const Types kIntegers = {QUIREN_TENSOR_QUANT8_ASYMM, QUIREN_TENSOR_QUANT8_ASYMM_SIGNED,
                          QUIREN_TENSOR_QUANT16_SYMM};
+const Types kTruth = {QUIREN_TENSOR_BOOL8};
 const Types kAll = {QUIREN_TENSOR_FLOAT32, QUIREN_TENSOR_FLOAT16, QUIREN_TENSOR_QUANT8_ASYMM,
                     QUIREN_TENSOR_QUANT8_ASYMM_SIGNED, QUIREN_TENSOR_QUANT16_SYMM};
 
@@ -47,6 +50,8 @@ TestOperand Y(const quiren::Dimensions& dimensions, int32_t type = QUIREN_TENSOR
 
 const TestOperand kImage = X({1, 8, 8, 16}), kSmall = X({1, 4, 6, 8}), kRows = X({4, 32});
 const TestOperand kSame = I(QUIREN_PADDING_SAME), kValid = I(QUIREN_PADDING_VALID);
+const TestOperand kTruths = X({4, 32}, QUIREN_TENSOR_BOOL8),
+                  kTruthsOut = Y({4, 32}, QUIREN_TENSOR_BOOL8);
 const TestOperand kZero = I(0), kOne = I(1), kTwo = I(2), kNo = B(false);
 
 // The types of its operands are fixed.
@@ -229,33 +234,6 @@ std::optional<std::vector<Values>> RunOn(const TestModel& model, const NetworkEx
       Infer(Start(compilation), example.StoreInputs(), example.MakeOutputs()));
 }
 
-// Whether the CPU takes them, too. Where it refuses them, the plain kernels stand in for it.
-bool IsOnCpu(int32_t operation, int32_t type) {
-  switch (operation) {
-    case QUIREN_EXP:
-    case QUIREN_POW:
-    case QUIREN_REDUCE_MIN:
-    case QUIREN_TILE:
-      return false;
-    case QUIREN_ABS:
-    case QUIREN_ELU:
-    case QUIREN_NEG:
-    case QUIREN_REDUCE_SUM:
-    case QUIREN_RSQRT:
-    case QUIREN_SQRT:
-      return llvm::is_contained(kFloats, type);
-    case QUIREN_AVERAGE_POOL_2D:
-    case QUIREN_CONCATENATION:
-      return type != QUIREN_TENSOR_FLOAT16 && type != QUIREN_TENSOR_QUANT16_SYMM;
-    case QUIREN_INSTANCE_NORMALIZATION:
-      return type == QUIREN_TENSOR_FLOAT32;
-    case QUIREN_CAST:
-      return true;
-    default:
-      return type != QUIREN_TENSOR_QUANT16_SYMM;
-  }
-}
-
 // The accelerator computes them in half precision, whatever the type.
 bool UsesHalves(int32_t operation) {
   constexpr int32_t kOperations[] = {QUIREN_SOFTMAX, QUIREN_INSTANCE_NORMALIZATION,
@@ -301,8 +279,8 @@ TEST_P(ZunaOperations, GiveTheNumbersOfTheCpu) {
       const auto computed = RunOn(*model, example, "ZUNA");
       EXPECT_TRUE(computed);
       if (!computed) continue;
+      // Where the CPU refuses them, the plain kernels stand in for it.
       const auto onCpu = RunOn(*model, example, "NEON");
-      EXPECT_EQ(onCpu.has_value(), IsOnCpu(c.operation, type));
       EXPECT_LE(Compare(c, example, *computed, onCpu.value_or(example.outputs)), 1.01f);
     }
   }
@@ -332,6 +310,138 @@ TEST(Zuna15Operations, TakeSignedNumbersForWhatTheyAre) {
     if (!computed) continue;
     EXPECT_LE(Compare(c, example, *computed, example.outputs), 1.01f);
   }
+}
+
+// What ZUNA doesn't take, or not in this form, or without numbers to compare.
+const std::pair<const char*, Case> kOthers[] = {
+    {"", {QUIREN_ARGMAX, {kRows, kOne}, {Y({4}, QUIREN_TENSOR_INT32)}}},
+    {"", {QUIREN_ARGMIN, {kRows, kOne}, {Y({4}, QUIREN_TENSOR_INT32)}}},
+    {"",
+     {QUIREN_AXIS_ALIGNED_BBOX_TRANSFORM,
+      {X({3, 4}), X({3, 8}), X({3}, QUIREN_TENSOR_INT32), X({1, 2})},
+      {Y({3, 8})},
+      1,
+      kFloats}},
+    {"",
+     {QUIREN_BOX_WITH_NMS_LIMIT,
+      {X({9, 2}), X({9, 8}), X({9}, QUIREN_TENSOR_INT32), F(0.1f), I(5), kZero, F(0.5f), F(1),
+       F(0)},
+      {Y({5}), Y({5, 4}), Y({5}, QUIREN_TENSOR_INT32), Y({5}, QUIREN_TENSOR_INT32)},
+      1,
+      kFloats}},
+    {" to FLOAT16", {QUIREN_CAST, {kSmall}, {Y({1, 4, 6, 8}, QUIREN_TENSOR_FLOAT16)}}},
+    {" to INT32", {QUIREN_CAST, {kSmall}, {Y({1, 4, 6, 8}, QUIREN_TENSOR_INT32)}}},
+    {"", {QUIREN_CHANNEL_SHUFFLE, {kSmall, kTwo, I(3)}, {Y({1, 4, 6, 8})}}},
+    {"", {QUIREN_DIV, {kSmall, Constant({1}, {2}), kZero}, {Y({1, 4, 6, 8})}, 1, kIntegers}},
+    {"", {QUIREN_EQUAL, {kSmall, kSmall}, {Y({1, 4, 6, 8}, QUIREN_TENSOR_BOOL8)}}},
+    {"", {QUIREN_NOT_EQUAL, {kSmall, kSmall}, {Y({1, 4, 6, 8}, QUIREN_TENSOR_BOOL8)}}},
+    {"", {QUIREN_GREATER, {kSmall, kSmall}, {Y({1, 4, 6, 8}, QUIREN_TENSOR_BOOL8)}}},
+    {"", {QUIREN_GREATER_EQUAL, {kSmall, kSmall}, {Y({1, 4, 6, 8}, QUIREN_TENSOR_BOOL8)}}},
+    {"", {QUIREN_LESS, {kSmall, kSmall}, {Y({1, 4, 6, 8}, QUIREN_TENSOR_BOOL8)}}},
+    {"", {QUIREN_LESS_EQUAL, {kSmall, kSmall}, {Y({1, 4, 6, 8}, QUIREN_TENSOR_BOOL8)}}},
+    {"", {QUIREN_FILL, {Ints({4, 32}), F(1)}, {Y({4, 32})}, 1, kFloats}},
+    {"", {QUIREN_FLOOR, {kSmall}, {Y({1, 4, 6, 8})}, 1, kFloats}},
+    {", constant indexes", {QUIREN_GATHER, {kRows, kOne, Ints({3, 1})}, {Y({4, 2})}}},
+    {", computed indexes",
+     {QUIREN_GATHER, {kRows, kOne, X({2}, QUIREN_TENSOR_INT32)}, {Y({4, 2})}}},
+    {"",
+     {QUIREN_HEATMAP_MAX_KEYPOINT,
+      {X({2, 8, 8, 3}), X({2, 4}), kNo},
+      {Y({2, 3}), Y({2, 3, 2})},
+      1,
+      kFloats}},
+    {"", {QUIREN_L2_NORMALIZATION, {kSmall}, {Y({1, 4, 6, 8})}}},
+    {"",
+     {QUIREN_L2_POOL_2D,
+      {kImage, kValid, kTwo, kTwo, kTwo, kTwo, kZero},
+      {Y({1, 4, 4, 16})},
+      1,
+      kFloats}},
+    {"", {QUIREN_LOGICAL_AND, {kTruths, kTruths}, {kTruthsOut}, 1, kTruth}},
+    {"", {QUIREN_LOGICAL_NOT, {kTruths}, {kTruthsOut}, 1, kTruth}},
+    {"", {QUIREN_LOGICAL_OR, {kTruths, kTruths}, {kTruthsOut}, 1, kTruth}},
+    {"", {QUIREN_LOG_SOFTMAX, {kRows, F(1), kOne}, {Y({4, 32})}, 8}},
+    {"", {QUIREN_REDUCE_ANY, {kTruths, Ints({1}), kNo}, {Y({4}, QUIREN_TENSOR_BOOL8)}, 1, kTruth}},
+    {", aligned corners",
+     {QUIREN_RESIZE_BILINEAR, {kSmall, I(13), I(9), kNo, B(true)}, {Y({1, 9, 13, 8})}}},
+    {", half-pixel centres",
+     {QUIREN_RESIZE_BILINEAR, {kSmall, I(13), I(9), kNo, kNo, B(true)}, {Y({1, 9, 13, 8})}}},
+    {", half-pixel centres, to a half or a multiple",
+     {QUIREN_RESIZE_BILINEAR, {kSmall, I(12), I(8), kNo, kNo, B(true)}, {Y({1, 8, 12, 8})}}},
+    {", aligned corners",
+     {QUIREN_RESIZE_NEAREST_NEIGHBOR, {kSmall, I(13), I(9), kNo, B(true)}, {Y({1, 9, 13, 8})}}},
+    {", half-pixel centres",
+     {QUIREN_RESIZE_NEAREST_NEIGHBOR,
+      {kSmall, I(13), I(9), kNo, kNo, B(true)},
+      {Y({1, 9, 13, 8})}}},
+    {", half-pixel centres, to a multiple",
+     {QUIREN_RESIZE_NEAREST_NEIGHBOR,
+      {kSmall, I(12), I(8), kNo, kNo, B(true)},
+      {Y({1, 8, 12, 8})}}},
+    {"",
+     {QUIREN_ROI_ALIGN,
+      {kImage, X({3, 4}), X({3}, QUIREN_TENSOR_INT32), kTwo, kTwo, F(1), F(1), kTwo, kTwo, kNo},
+      {Y({3, 2, 2, 16})},
+      1,
+      kFloats}},
+    {"", {QUIREN_SELECT, {kTruths, kRows, kRows}, {Y({4, 32})}}},
+    {"", {QUIREN_TOPK_V2, {kRows, kTwo}, {Y({4, 2}), Y({4, 2}, QUIREN_TENSOR_INT32)}}},
+};
+
+// The table for callers. A new operation needs an example above.
+TEST(AllOperations, RunWhereTheTableSays) {
+  constexpr struct {
+    const char *name, *device;
+    uint32_t version;
+  } kMachines[] = {{"CPU", "NEON", 1000000},      {"GPU", "GPU", 1000000},
+                   {"IMG", "IMG", 1000000},       {"ZUNA 1.5", "ZUNA", 1005000},
+                   {"ZUNA 2.0", "ZUNA", 2000000}, {"ZUNA 3.0", "ZUNA", 3000000},
+                   {"VPU", "VPU", 2000000},       {"KIPU", "KIPU", 1000000}};
+  constexpr std::pair<int32_t, const char*> kTypes[] = {
+      {QUIREN_TENSOR_FLOAT32, " f32"},      {QUIREN_TENSOR_FLOAT16, " f16"},
+      {QUIREN_TENSOR_QUANT8_ASYMM, " u8"},  {QUIREN_TENSOR_QUANT8_ASYMM_SIGNED, " i8"},
+      {QUIREN_TENSOR_QUANT16_SYMM, " i16"}, {QUIREN_TENSOR_BOOL8, " bool"}};
+  std::string head = "| |", line = "|---|";
+  std::map<std::string, std::string> rows;
+  for (const auto& [name, device, version] : kMachines) {
+    head += fmt::format(" {} |", name);
+    line += "---|";
+    const Machine machine(fmt::format(
+        R"({{"global": {{"kolvex_present": true, "kolvex_version": 2000000}},
+             "devices": {{"{}": {{"version": {}, "attributes": {{"fpu": true}}}}}}}})",
+        device, version));
+    const Variable chosen("VYKNN_ADAPTER_CONFIG_TARGET", device);
+    RegisterAll();
+    std::map<std::string, std::set<int32_t>> taken;
+    const auto ask = [&](const char* form, const Case& c) {
+      auto& types = taken[fmt::format("{}{}", GetOperationName(c.operation), form)];
+      for (const int32_t type : c.types) {
+        const auto model = MakeModel(c, type);
+        if (QuirenCompilation_finish(Create(&model->model).get()) == 0) types.insert(type);
+      }
+    };
+    for (const Case& c : kCases) {
+      if (c.operation != QUIREN_CAST) ask("", c);  // to its own type: nothing is left to take
+    }
+    for (const auto& [form, c] : kOthers) ask(form, c);
+    for (const auto& [operation, types] : taken) {
+      std::string& row = rows[operation];
+      for (const auto& [type, text] : kTypes) row += types.contains(type) ? text : "";
+      row += " |";
+    }
+  }
+  std::string text = R"(# Where operations run
+
+f32 and f16 are floats, u8, i8 and i16 quantised numbers. ZUNA and the VPU take f32 only where the
+model allows half precision, and the VPU needs an FPU for floats. `IF` and `WHILE` run anywhere.
+
+The table has operations of usual extents and parameters. What an accelerator has against others,
+`QuirenModel_getSupportedOperationsForDevices` and the log tell.
+
+)" + head + "\n" + line +
+                     "\n";
+  for (const auto& [operation, row] : rows) text += fmt::format("| {} |{}\n", operation, row);
+  ExpectText(text, QUIREN_TEST_DATA "/../../include/quiren/operations.md");
 }
 
 INSTANTIATE_TEST_SUITE_P(Versions, ZunaOperations, testing::Values(2000000, 3000000));
