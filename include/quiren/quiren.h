@@ -86,7 +86,7 @@ typedef enum {
 // Give parameters, biases and the exponent of QUIREN_POW as constants; filters and weights may be
 // computed where an accelerator takes that, and on the CPU those of a FULLY_CONNECTED, unless they
 // make more than 2^28 products. Operations without a list are named for completeness: no model with
-// them can be compiled.
+// them can be compiled. Where the others run, operations.md tells.
 //
 // There is no batch normalisation: fold it into the filter and bias of the convolution before it. A
 // MUL and an ADD behind that do the same, but take longer. A FULLY_CONNECTED reads an image by H,

@@ -314,6 +314,7 @@ TEST(Zuna15Operations, TakeSignedNumbersForWhatTheyAre) {
 
 // What ZUNA doesn't take, or not in this form, or without numbers to compare.
 const std::pair<const char*, Case> kOthers[] = {
+    {"", {QUIREN_ADD, {kSmall, kSmall, kZero}, {Y({1, 4, 6, 8})}, 2}},
     {"", {QUIREN_ARGMAX, {kRows, kOne}, {Y({4}, QUIREN_TENSOR_INT32)}}},
     {"", {QUIREN_ARGMIN, {kRows, kOne}, {Y({4}, QUIREN_TENSOR_INT32)}}},
     {"",
@@ -329,10 +330,17 @@ const std::pair<const char*, Case> kOthers[] = {
       {Y({5}), Y({5, 4}), Y({5}, QUIREN_TENSOR_INT32), Y({5}, QUIREN_TENSOR_INT32)},
       1,
       kFloats}},
+    {" from bytes with scale 1",
+     {QUIREN_CAST,
+      {{QUIREN_TENSOR_QUANT8_ASYMM, {1, 4, 6, 8}, {}, true, 1}},
+      {Y({1, 4, 6, 8})},
+      1,
+      kFloats}},
     {" to FLOAT16", {QUIREN_CAST, {kSmall}, {Y({1, 4, 6, 8}, QUIREN_TENSOR_FLOAT16)}}},
     {" to INT32", {QUIREN_CAST, {kSmall}, {Y({1, 4, 6, 8}, QUIREN_TENSOR_INT32)}}},
     {"", {QUIREN_CHANNEL_SHUFFLE, {kSmall, kTwo, I(3)}, {Y({1, 4, 6, 8})}}},
-    {"", {QUIREN_DIV, {kSmall, Constant({1}, {2}), kZero}, {Y({1, 4, 6, 8})}, 1, kIntegers}},
+    {"", {QUIREN_DIV, {kSmall, Constant({1}, {1}), kZero}, {Y({1, 4, 6, 8})}, 2, kIntegers}},
+    {", by what is computed", {QUIREN_DIV, {kSmall, kSmall, kZero}, {Y({1, 4, 6, 8})}}},
     {"", {QUIREN_EQUAL, {kSmall, kSmall}, {Y({1, 4, 6, 8}, QUIREN_TENSOR_BOOL8)}}},
     {"", {QUIREN_NOT_EQUAL, {kSmall, kSmall}, {Y({1, 4, 6, 8}, QUIREN_TENSOR_BOOL8)}}},
     {"", {QUIREN_GREATER, {kSmall, kSmall}, {Y({1, 4, 6, 8}, QUIREN_TENSOR_BOOL8)}}},
@@ -341,6 +349,8 @@ const std::pair<const char*, Case> kOthers[] = {
     {"", {QUIREN_LESS_EQUAL, {kSmall, kSmall}, {Y({1, 4, 6, 8}, QUIREN_TENSOR_BOOL8)}}},
     {"", {QUIREN_FILL, {Ints({4, 32}), F(1)}, {Y({4, 32})}, 1, kFloats}},
     {"", {QUIREN_FLOOR, {kSmall}, {Y({1, 4, 6, 8})}, 1, kFloats}},
+    {"",
+     {QUIREN_FULLY_CONNECTED, {kRows, Weights({16, 32}), Weights({16}), kZero}, {Y({4, 16})}, 6}},
     {", constant indexes", {QUIREN_GATHER, {kRows, kOne, Ints({3, 1})}, {Y({4, 2})}}},
     {", computed indexes",
      {QUIREN_GATHER, {kRows, kOne, X({2}, QUIREN_TENSOR_INT32)}, {Y({4, 2})}}},
@@ -361,6 +371,9 @@ const std::pair<const char*, Case> kOthers[] = {
     {"", {QUIREN_LOGICAL_NOT, {kTruths}, {kTruthsOut}, 1, kTruth}},
     {"", {QUIREN_LOGICAL_OR, {kTruths, kTruths}, {kTruthsOut}, 1, kTruth}},
     {"", {QUIREN_LOG_SOFTMAX, {kRows, F(1), kOne}, {Y({4, 32})}, 8}},
+    {", of channels", {QUIREN_MEAN, {kSmall, Ints({3}), kOne}, {Y({1, 4, 6, 1})}}},
+    {", exponent 0.5",
+     {QUIREN_POW, {kSmall, Constant({1}, {0.5f})}, {Y({1, 4, 6, 8})}, 1, kFloats}},
     {"", {QUIREN_REDUCE_ANY, {kTruths, Ints({1}), kNo}, {Y({4}, QUIREN_TENSOR_BOOL8)}, 1, kTruth}},
     {", aligned corners",
      {QUIREN_RESIZE_BILINEAR, {kSmall, I(13), I(9), kNo, B(true)}, {Y({1, 9, 13, 8})}}},
@@ -386,6 +399,7 @@ const std::pair<const char*, Case> kOthers[] = {
       kFloats}},
     {"", {QUIREN_SELECT, {kTruths, kRows, kRows}, {Y({4, 32})}}},
     {"", {QUIREN_TOPK_V2, {kRows, kTwo}, {Y({4, 2}), Y({4, 2}, QUIREN_TENSOR_INT32)}}},
+    {", of channels", {QUIREN_TRANSPOSE, {kSmall, Ints({0, 3, 1, 2})}, {Y({1, 8, 4, 6})}}},
 };
 
 // The table for callers. A new operation needs an example above.
@@ -433,7 +447,10 @@ TEST(AllOperations, RunWhereTheTableSays) {
   std::string text = R"(# Where operations run
 
 f32 and f16 are floats, u8, i8 and i16 quantised numbers. ZUNA and the VPU take f32 only where the
-model allows half precision, and the VPU needs an FPU for floats. `IF` and `WHILE` run anywhere.
+model allows half precision, and the VPU needs an FPU for floats. A fused activation counts as an
+operation of its own. `IF` and `WHILE` run anywhere.
+
+ZUNA 1.7 takes what 1.5 does, and `RESIZE_NEAREST_NEIGHBOR`; 2.1 takes what 2.0 does.
 
 The table has operations of usual extents and parameters. What an accelerator has against others,
 `QuirenModel_getSupportedOperationsForDevices` and the log tell.
