@@ -13,12 +13,13 @@
 #include "runtime/Runtime.h"
 #include "tests/api/Surroundings.h"
 
-// MobileNets on accelerators.
+// Benchmarks that compile and run MobileNets on accelerators.
 
 namespace quiren::bench {
 
 using enum qir::DataType;
 
+// Returns the time that a compilation takes, in seconds, or std::nullopt if it fails.
 inline std::optional<double> MeasureCompilation(qir::Context& network,
                                                 const CompilerOptions& options) {
   const auto start = std::chrono::steady_clock::now();
@@ -27,28 +28,31 @@ inline std::optional<double> MeasureCompilation(qir::Context& network,
   return compiled.runtime ? std::optional(time.count()) : std::nullopt;
 }
 
-// `measure` answers seconds, or nothing. Each time in a process of its own, since a process
-// remembers much: which layers fit, how they are tiled, and memory that it has touched.
+// Calls `measure` in a new process for each iteration. It returns seconds, or std::nullopt if it
+// fails. In a process that has compiled before, compilations are faster: it remembers which layers
+// fit and their tiles, and has used the memory already.
 template <class Function>
 void MeasureFirstTime(benchmark::State& state, Function&& measure) {
   for (auto _ : state) {
-    int ends[2];
-    if (pipe(ends) != 0) return state.SkipWithError("no pipe");
+    int pipeEnds[2];  // for reading and for writing
+    if (pipe(pipeEnds) != 0) return state.SkipWithError("no pipe");
     const pid_t process = fork();
     if (process == 0) {
       const std::optional<double> seconds = measure();
-      _exit(!seconds || write(ends[1], &*seconds, sizeof *seconds) != sizeof *seconds);
+      _exit(!seconds || write(pipeEnds[1], &*seconds, sizeof *seconds) != sizeof *seconds);
     }
-    close(ends[1]);
+    close(pipeEnds[1]);
     double seconds;
-    const bool hasTime = read(ends[0], &seconds, sizeof seconds) == sizeof seconds;
-    close(ends[0]);
+    const bool hasTime = read(pipeEnds[0], &seconds, sizeof seconds) == sizeof seconds;
+    close(pipeEnds[0]);
     waitpid(process, nullptr, 0);
     if (!hasTime) return state.SkipWithError("the network doesn't compile");
     state.SetIterationTime(seconds);
   }
 }
 
+// Measures the first compilation of a process, on a machine with these accelerators (JSON, as for
+// QUIREN_HOST_DEVICES).
 inline void FirstCompilation(benchmark::State& state, const std::vector<Layer>& layers,
                              qir::DataType type, const std::string& machine,
                              const CompilerOptions& options) {
@@ -65,8 +69,9 @@ inline void Inference(benchmark::State& state, const std::vector<Layer>& layers,
   MobileNetGraph model(layers, type);
   const auto runtime = compiler::Compile(model.context.GetModule(), options).runtime;
   if (!runtime || !runtime->Prepare()) return state.SkipWithError("the network doesn't load");
-  const size_t size = type == Float32 ? 4 : 1;
-  std::vector<uint8_t> input(kImageSize * kImageSize * 3 * size), output(kClasses * size);
+  const size_t elementSize = type == Float32 ? 4 : 1;
+  std::vector<uint8_t> input(kImageSize * kImageSize * 3 * elementSize),
+      output(kClasses * elementSize);
   for (auto _ : state) {
     runtime->SetInferenceInput(0, input.data(), input.size());
     runtime->SetInferenceOutput(0, output.data(), output.size());
@@ -86,7 +91,7 @@ inline std::vector<Network> GetNetworks() {
           {"v2 Float32", MobileNetV2(), Float32}};
 }
 
-// `function` is one of those above.
+// `function` is FirstCompilation or Inference.
 template <class Function, class... Arguments>
 benchmark::internal::Benchmark* Register(const std::string& name, Function function,
                                          const Network& network, const Arguments&... arguments) {

@@ -1,6 +1,7 @@
-// Placing the objects of a network by interval colouring, at the default level and at -O3. The
-// counter peak/bound compares the memory that is needed with the largest sum of sizes alive at one
-// time: no placement can do with less.
+// Measures how long interval colouring takes to place the objects of a network, at the default
+// level of optimisation and at -O3. The counter peak/bound compares the memory that the placement
+// needs with the size of the objects that are in use at the busiest step. No placement can need
+// less.
 
 #include <benchmark/benchmark.h>
 
@@ -14,7 +15,7 @@ namespace quiren::compiler {
 namespace {
 
 struct Network {
-  // lastReads[i] is the step that reads object i for the last time; step i writes it.
+  // Step i writes object i, and step lastReads[i] reads it for the last time.
   explicit Network(const std::vector<uint32_t>& lastReads) {
     order.AddSequence();
     const uint32_t count = lastReads.size();
@@ -23,23 +24,24 @@ struct Network {
       steps.push_back(&order.AppendInSequence());
     }
     std::mt19937 random(1);
-    std::vector<uint64_t> alive(steps.size());
+    std::vector<uint64_t> bytesInUse(steps.size());  // at each step
     for (uint32_t i = 0; i < count; ++i) {
       dla::ObjectDecl object;
       object.size = 128 * (1 + random() % 512);
       objects.Insert(i, object);
       steps[i]->outputs.push_back(i);
       steps[lastReads[i]]->inputs.push_back(i);
-      for (uint32_t step = i; step <= lastReads[i]; ++step) alive[step] += object.size;
+      for (uint32_t step = i; step <= lastReads[i]; ++step) bytesInUse[step] += object.size;
     }
-    bound = *std::max_element(alive.begin(), alive.end());
+    bound = *std::max_element(bytesInUse.begin(), bytesInUse.end());
   }
 
   dla::ObjectDeclTable objects;
   OrderGraph order;
-  uint64_t bound;
+  uint64_t bound;  // the least memory that a placement can need, in bytes
 };
 
+// Each object is in use for one to nine steps.
 Network MakeRandom(uint32_t count) {
   std::mt19937 random(2);
   std::vector<uint32_t> lastReads(count);
@@ -47,13 +49,14 @@ Network MakeRandom(uint32_t count) {
   return Network(lastReads);
 }
 
+// Each object is only read by the next step.
 Network MakeChain(uint32_t count) {
   std::vector<uint32_t> lastReads(count);
   for (uint32_t i = 0; i < count; ++i) lastReads[i] = i + 1;
   return Network(lastReads);
 }
 
-// Blocks of four layers, the last of which also reads what the block began with.
+// Blocks of four layers. The last one also reads the first object of the block.
 Network MakeResidual(uint32_t count) {
   std::vector<uint32_t> lastReads(count);
   for (uint32_t i = 0; i < count; ++i) lastReads[i] = i + (i % 4 == 0 ? 4 : 1);
@@ -96,9 +99,10 @@ BENCHMARK_CAPTURE(Place, residual_O3, MakeResidual, 3)
     ->ArgsProduct({{100, 1'000, 10'000}, {64}})
     ->Unit(benchmark::kMillisecond);
 
-// Tensors that a copy engine converts one by one for an accelerator.
+// Measures the placement of tensors that a copy engine converts one by one for an accelerator: each
+// conversion is a compiled part of its own.
 void PlaceConverted(benchmark::State& state) {
-  constexpr uint64_t kTransit = uint64_t{1} << 63;
+  constexpr uint64_t kTransit = uint64_t{1} << 63;  // marks links between parts of a network
   const uint32_t count = state.range(0);
   dla::ObjectDecl object;
   object.size = 1024;
@@ -118,9 +122,9 @@ void PlaceConverted(benchmark::State& state) {
       reader.ioMaps.mInputMap[kTransit | i].push_back({.mId = i});
       reader.schedule.order.AppendInSequence().inputs = {i};
     }
-    std::vector<EmissionProgress*> all;
-    for (EmissionProgress& emission : emissions) all.push_back(&emission);
-    if (!PlaceGlobally(options, all)) return state.SkipWithError("there is no placement");
+    std::vector<EmissionProgress*> pointers;
+    for (EmissionProgress& emission : emissions) pointers.push_back(&emission);
+    if (!PlaceGlobally(options, pointers)) return state.SkipWithError("there is no placement");
   }
 }
 BENCHMARK(PlaceConverted)->Arg(1'000)->Arg(4'000)->Unit(benchmark::kMillisecond);

@@ -1,5 +1,5 @@
-// The passes that every compilation runs, over networks shaped like those for phones: what a layer
-// costs must not depend on how many there are.
+// Measures the passes that every compilation runs, on networks like those for phones. The time per
+// layer must not depend on the number of layers.
 
 #include <benchmark/benchmark.h>
 
@@ -12,8 +12,8 @@
 namespace quiren::qir {
 namespace {
 
-// Blocks of ten layers: a padded depthwise convolution, an expansion with a swish of its own, a
-// reshape there and back, and a shortcut.
+// A network of blocks with ten layers: a padding, a depthwise and a pointwise convolution, a swish
+// that is made of other layers, a reshape and its inverse, and the sum with the block's input.
 class Network {
  public:
   explicit Network(size_t layers) : graph(*context.GetModule().AddGraph()), builder_(graph) {
@@ -60,7 +60,7 @@ class Network {
 };
 
 PassPipeline MakePipeline() {
-  const auto takeAll = [](auto&&...) { return true; };
+  const auto supportsAll = [](auto&&...) { return true; };
   PassPipeline pipeline;
   pipeline.Add<ModuleInfoPass>();
   pipeline.Add<LinearizeGraphPass>();
@@ -69,7 +69,7 @@ PassPipeline MakePipeline() {
   pipeline.Add<DeadCodeEliminationPass>();
   pipeline.Add<MergePadIntoUsersPass>();
   pipeline.Add<ConstantReductionPass>();
-  pipeline.Add<RewritePatternPass>(takeAll);
+  pipeline.Add<RewritePatternPass>(supportsAll);
   pipeline.Add<SinkMemoryOpPass>();
   pipeline.Add<SimplifyGraphPass>();
   pipeline.Add<DeadCodeEliminationPass>();
@@ -78,7 +78,8 @@ PassPipeline MakePipeline() {
   return pipeline;
 }
 
-// Always 20,000 layers, in one network or in many, so that the size of the caches doesn't decide.
+// Each iteration has 20,000 layers, in one network or in many, so that the processor's caches are
+// equally useful for all sizes.
 void RunCommonPasses(benchmark::State& state) {
   constexpr size_t kTotal = 20000;
   for (auto _ : state) {

@@ -1,5 +1,5 @@
-// What it costs to compile a network whose constants are still to be computed, against the same
-// network with the constants in place: 200 layers should cost no more than 100 ms.
+// Measures how much longer a compilation takes if it has to compute the network's constants first.
+// It should take no more than 100 ms for 200 layers that compute constants.
 
 #include <benchmark/benchmark.h>
 
@@ -18,7 +18,8 @@ using qir::Tensor;
 
 constexpr int kBlocks = 100;
 
-// Adds constants to a picture: each as it is, or as two layers that compute it.
+// Makes a network that adds constants to a picture. If `folded` is false, two layers compute each
+// constant.
 void AddNetwork(qir::Graph& graph, uint32_t channels, bool folded) {
   const qir::Shape shape(qir::DataType::Float32, {1, 8, 8, channels});
   const qir::Shape sum(qir::DataType::Float32, {1, 8, 8, 2 * channels});

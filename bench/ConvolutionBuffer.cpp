@@ -1,5 +1,5 @@
-// How long it takes to size and place what a command puts into the convolution buffer. The tile
-// search asks for every candidate.
+// Measures how long it takes to compute the sizes and places of a command's data in the convolution
+// buffer. The search for tiles does that for every tile that it tries.
 
 #include "proprietary/backends/zuna/v1/ConvolutionBuffer.h"
 

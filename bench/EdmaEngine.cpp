@@ -1,5 +1,5 @@
-// How long the engine that stands in for the copy engine takes to convert a picture, as it does for
-// nearly every network. The goal is 0.1 milliseconds.
+// Measures how long the simulated copy engine takes to convert a picture, which nearly every
+// network needs. The goal is 0.1 milliseconds.
 
 #include <benchmark/benchmark.h>
 
@@ -12,25 +12,29 @@ namespace soc = host::soc;
 
 namespace {
 
-constexpr uint32_t kSize = 224, kBoth = kSize << 16 | kSize;
+constexpr uint32_t kSize = 224;                        // width and height of the picture
+constexpr uint32_t kSizeOfBoth = kSize << 16 | kSize;  // of the result and of the source
 
-// Bytes of a pixel, and from pixel to pixel.
+// The bytes of a pixel, and the distance in bytes from one pixel to the next.
 struct Pixels {
   uint32_t bytes, distance;
 };
 
+// What the second word of a descriptor asks for.
+enum Conversion : uint32_t { kCopy = 0, kFloat32ToFloat16 = 3 };
+
 void Convert(benchmark::State& state, uint32_t conversion, Pixels from, Pixels to) {
   const soc::Block source = soc::Allocate(kSize * kSize * from.distance),
                    destination = soc::Allocate(kSize * kSize * to.distance);
-  uint32_t words[16] = {0xA0, conversion};
+  uint32_t words[16] = {/*code of a plain descriptor=*/0xA0, conversion};
   words[7] = source.address;
   words[8] = destination.address;
-  words[9] = from.distance;
+  words[9] = from.distance;  // between pixels
   words[10] = to.distance;
-  words[11] = kSize * from.distance;
+  words[11] = kSize * from.distance;  // between rows
   words[12] = kSize * to.distance;
   words[13] = to.bytes << 16 | from.bytes;
-  words[14] = words[15] = kBoth;
+  words[14] = words[15] = kSizeOfBoth;  // pixels of a row, and rows
 
   kolvex::EdmaMetadata metadata;
   metadata.descriptorCount = 1;
@@ -53,9 +57,12 @@ void Convert(benchmark::State& state, uint32_t conversion, Pixels from, Pixels t
   soc::Release(destination.host);
 }
 
-BENCHMARK_CAPTURE(Convert, FloatsToHalves, 3, {12, 12}, {6, 6})->Unit(benchmark::kMicrosecond);
-BENCHMARK_CAPTURE(Convert, FloatsTo16Halves, 3, {12, 12}, {6, 32})->Unit(benchmark::kMicrosecond);
-BENCHMARK_CAPTURE(Convert, BytesTo16Channels, 0, {3, 3}, {3, 16})->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(Convert, FloatsToHalves, kFloat32ToFloat16, {12, 12}, {6, 6})
+    ->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(Convert, FloatsTo16Halves, kFloat32ToFloat16, {12, 12}, {6, 32})
+    ->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(Convert, BytesTo16Channels, kCopy, {3, 3}, {3, 16})
+    ->Unit(benchmark::kMicrosecond);
 
 }  // namespace
 }  // namespace quiren::bench

@@ -1,5 +1,6 @@
-// Operations on 131,072 elements, as the CPU's driver runs them, with second operands of several
-// shapes. In 8 bits XNNPACK only has ADD; the others should take no more than ten times as long.
+// Measures element-wise operations on 131,072 elements, as the CPU's driver runs them, with second
+// operands of several shapes. For 8-bit numbers XNNPACK only has ADD, so the driver has loops of
+// its own for the others. They should take no more than ten times as long as ADD.
 
 #include <benchmark/benchmark.h>
 

@@ -1,4 +1,5 @@
-// How long it takes to bring 20 million 8-bit weights into the accelerator's order, on one core.
+// Measures how long it takes to write 20 million 8-bit weights in the order that ZUNA needs, on one
+// core.
 
 #include "proprietary/backends/zuna/v1/weights/FilterPacking.h"
 
@@ -21,11 +22,12 @@ std::vector<int8_t> MakeWeights(const qir::Shape& shape) {
   return weights;
 }
 
-void CountWeights(benchmark::State& state, size_t count) {
+void ReportTimePerWeight(benchmark::State& state, size_t count) {
   state.counters["ns/weight"] = benchmark::Counter(
       count / 1e9, benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
 }
 
+// For ZUNA 1.5 to 2.1.
 void Pack(benchmark::State& state, const qir::Dimensions& extents,
           zuna::V1_X::FilterLayout layout) {
   const qir::Shape shape(qir::DataType::Int8Symmetric, extents);
@@ -37,10 +39,10 @@ void Pack(benchmark::State& state, const qir::Dimensions& extents,
     benchmark::DoNotOptimize(
         zuna::V1_X::PackFilter(filter, {.layout = layout}, /*mayCompress=*/true, memory));
   }
-  CountWeights(state, weights.size());
+  ReportTimePerWeight(state, weights.size());
 }
 
-// For ZUNA 3.0, compressed in one tile.
+// For ZUNA 3.0, compressed as a single tile.
 void PackForLanes(benchmark::State& state, const qir::Dimensions& extents,
                   mlir::zuna::V3_0::ConvWeightMode mode) {
   const qir::Shape shape(qir::DataType::Int8Symmetric, extents);
@@ -50,7 +52,7 @@ void PackForLanes(benchmark::State& state, const qir::Dimensions& extents,
   for (auto _ : state) {
     benchmark::DoNotOptimize(shaper->Compress(weights.data(), {.firstTileC = extents[0]}));
   }
-  CountWeights(state, weights.size());
+  ReportTimePerWeight(state, weights.size());
 }
 
 BENCHMARK_CAPTURE(Pack, Convolution, {1490, 3, 3, 1490}, zuna::V1_X::FilterLayout::kStripes)

@@ -1,5 +1,5 @@
-// What an app waits for that compiles its network when it starts: MobileNets on each accelerator,
-// each the first network of a process.
+// Measures how long an app waits if it compiles its network when it starts. Every MobileNet is
+// compiled for each accelerator, as the first network of a process.
 
 #include "bench/AcceleratorNetworks.h"
 

@@ -1,4 +1,5 @@
-// Half-precision conversion of a million values: ours, and the bare instructions it is measured by.
+// Measures how long Float16 takes to convert a million numbers between half and single precision,
+// compared with the bare instructions of the processor.
 
 #include "qir/Float16.h"
 

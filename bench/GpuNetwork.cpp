@@ -1,5 +1,5 @@
-// MobileNet V1 on the GPU's libraries and on the processor's: compiling it, restoring it from its
-// stored form, and running it.
+// Measures how long it takes to compile MobileNet V1, to restore it from its stored form, and to
+// run it, both on the GPU's libraries and on the CPU's.
 
 #include <benchmark/benchmark.h>
 
@@ -70,7 +70,7 @@ BENCHMARK_ON_BOTH(Compiling);
 BENCHMARK_ON_BOTH(Restoring);
 BENCHMARK_ON_BOTH(Inference);
 
-// A Linux machine says that it has no GPU.
+// By default a Linux machine has no GPU, so it is told here that it has one.
 const bool registered = [] {
   const std::string path = "/tmp/quiren-bench-" + std::to_string(getpid());
   std::ofstream(path) << R"({"devices": {"GPU": {}}})";

@@ -1,6 +1,7 @@
-// Networks that are computed tile by tile on ZUNA 2.0. First come the megabytes that commands move
-// outside of L1, with the plain network and with what each planner makes of it; then how long
-// planning takes. The goals are 20 ms for 300 convolutions, and 30 ms for 20 on large pictures.
+// Shows what ZUNA 2.0 gains if networks are computed tile by tile. First it prints how many
+// megabytes the commands read and write outside of L1, for the plain network and for the plan of
+// each planner. Then it measures how long planning takes. The goals are 20 ms for 300 convolutions,
+// and 30 ms for 20 convolutions on large pictures.
 
 #include <benchmark/benchmark.h>
 #include <fmt/format.h>
@@ -32,7 +33,8 @@ CompilerOptions MakeOptions(std::vector<std::string> arguments) {
   return options;
 }
 
-// What commands read and write outside of L1; nothing when the network doesn't compile.
+// Returns how much the commands read and write outside of L1, or std::nullopt if the network
+// doesn't compile.
 std::optional<double> GetMegabytes(qir::Graph& graph, const CompilerOptions& options) {
   qir::PassPipeline pipeline = zuna::V1_X::MakeQirPipeline(kTarget, options);
   const qir::PassRunResult passes = qir::PassManager::Run(pipeline, graph);
@@ -42,6 +44,8 @@ std::optional<double> GetMegabytes(qir::Graph& graph, const CompilerOptions& opt
   ci::PassContext context(graph.GetContext(), options, kTarget);
   context.dummyConvolutions = zuna::V1_X::FindDummyLayers(passes.completed);
   if (!ci::RunCommandPasses(commands, context)) return std::nullopt;
+
+  // Some tensors never leave the chip.
   std::set<uint64_t> onChip;
   for (const ci::CommandInfo& command : commands) {
     for (const ci::TensorView& view : command.views) {
@@ -55,6 +59,7 @@ std::optional<double> GetMegabytes(qir::Graph& graph, const CompilerOptions& opt
   return bytes / 1e6;
 }
 
+// Uses the planner that runs before the compiler chooses targets.
 void PrintTraffic() {
   for (const char* l1 : {"1024", "2048"}) {
     const std::string size = std::string("--l1-size-kb=") + l1;
@@ -72,7 +77,7 @@ void PrintTraffic() {
   }
 }
 
-// What the planner for older generations makes of networks, with 1 MB of L1.
+// Uses the planner within the backend for ZUNA 1.5 to 2.1, with 1 MB of L1.
 void PrintTrafficOfAgents() {
   const auto addTwenty = [](test::ZunaGraph& network) {
     AddConvolutionChain(network, {1, 1080, 1920, 4}, std::vector<uint32_t>(20, 16));

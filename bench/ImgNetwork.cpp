@@ -1,5 +1,5 @@
-// An inference on the GPU's network library: with the network that a device keeps, and as if it
-// opened the library and loaded the network each time.
+// Measures an inference with the GPU's network library: first with a network that stays loaded, as
+// a device does it, and then with one that is loaded again for each inference.
 
 #include <benchmark/benchmark.h>
 
@@ -36,12 +36,12 @@ class Network {
   }
 };
 
-void Inference(benchmark::State& state, bool keeps) {
+void Inference(benchmark::State& state, bool staysLoaded) {
   static const Network network;
   const img::Blob blob = network.GetBlob();
   auto loaded = LoadedNetwork::Load(blob);
   for (auto _ : state) {
-    if (!keeps) loaded = LoadedNetwork::Load(blob);
+    if (!staysLoaded) loaded = LoadedNetwork::Load(blob);
     if (!loaded || !loaded->Run(blob)) return state.SkipWithError("the inference failed");
   }
 }

@@ -1,5 +1,6 @@
-// What one inference costs beside the work of its devices: they do nothing here. The goal is below
-// 2 microseconds, and half a microsecond for each compiled result.
+// Measures the time that an inference takes in addition to the work of its devices, which do
+// nothing here. The goal is less than 2 microseconds, and half a microsecond for each compiled
+// result.
 
 #include <benchmark/benchmark.h>
 
@@ -18,8 +19,8 @@ struct IdleDevice : TestDevice {
 
 enum Shape { kChain, kFan };
 
-// A chain hands one object from result to result. In a fan every result reads the caller's input,
-// and all but the last can run at the same time.
+// In a chain, each result reads the object that the previous one has written. In a fan, every
+// result reads the caller's input, and all but the last can run at the same time.
 void Inference(benchmark::State& state, Shape shape, const char* mode) {
   TestDevice::Register<IdleDevice>(TargetId::QVM);
   const uint32_t results = state.range(0);

@@ -1,4 +1,6 @@
-// The KIPU's compiler plans its memory for every tile size that it tries.
+// Measures how long the KIPU's compiler takes to plan the memory. It does that for every size of
+// tiles that it tries.
+
 #include <benchmark/benchmark.h>
 
 #include <random>
@@ -10,6 +12,7 @@ namespace {
 
 void BM_PlanMemory(benchmark::State& state) {
   constexpr int32_t kLayers = 1000;
+  constexpr uint32_t kL1Size = 384 << 10, kL2Size = 1 << 20;
   const NetworkInfo network;
   KIPURuntimeConfig config;
   config.l1Alignment = config.l2Alignment = 64;
@@ -17,10 +20,13 @@ void BM_PlanMemory(benchmark::State& state) {
   std::mt19937 random(1);
   for (int64_t i = 0; i < state.range(0); ++i) {
     const auto first = static_cast<int32_t>(random() % kLayers);
-    memory.CreateMemoryRequest(1 + random() % 60000, first, first + random() % 8, 1 + random() % 3,
-                               kReadWrite, "", 0);
+    const uint32_t type = kL1First + random() % 3;  // kL1First, kL2First or kDramOnly
+    const auto last = static_cast<int32_t>(first + random() % 8);
+    const uint32_t size = 1 + random() % 60000;
+    memory.CreateMemoryRequest(size, first, last, type, kReadWrite, /*name=*/"",
+                               /*leadingShift=*/0);
   }
-  for (auto _ : state) benchmark::DoNotOptimize(RunMemoryPlan(memory, 393216, 1048576));
+  for (auto _ : state) benchmark::DoNotOptimize(RunMemoryPlan(memory, kL1Size, kL2Size));
 }
 BENCHMARK(BM_PlanMemory)->ArgName("requests")->Arg(50)->Arg(5000)->Unit(benchmark::kMicrosecond);
 

@@ -1,4 +1,4 @@
-// MobileNets on the simulated KIPU. The goal is 100 ms for an inference.
+// Measures MobileNets on the simulated KIPU. The goal is 100 ms for an inference.
 
 #include "bench/AcceleratorNetworks.h"
 

@@ -1,4 +1,6 @@
-// The KIPU's compiler cuts networks into tiles, and asks for their memory.
+// Measures how long the KIPU's compiler takes to cut a network into tiles, and to place their
+// buffers.
+
 #include <benchmark/benchmark.h>
 
 #include "bench/MobileNetGraph.h"
@@ -8,7 +10,9 @@
 namespace quiren::kipu {
 namespace {
 
-// A window over pictures, or a layer that is never cut.
+// Stands in for the operation libraries, which tell the compiler how a layer can be cut.
+// Convolutions move a window over a picture, and can be cut along its height and width. Other
+// layers can't be cut.
 class BenchOperation final : public Operation {
  public:
   explicit BenchOperation(const qir::Layer& layer) : result_(MakeShape(layer.GetOutput()->shape)) {
@@ -31,12 +35,13 @@ class BenchOperation final : public Operation {
     return false;
   }
 
+  // Returns the part of the result that can be computed from these parts of the inputs.
   std::vector<TileRegion> GetOutputShapeOffset(const std::vector<TileRegion>& inputs) override {
     TileRegion region = {result_, Shape(result_.size())};
-    if (tiling.tileType == 0) return {region};
+    if (tiling.tileType == kUncut) return {region};
     const int32_t strides[] = {0, int32_t(tiling.strideH), int32_t(tiling.strideW)};
     const int32_t kernels[] = {0, int32_t(tiling.kernelH), int32_t(tiling.kernelW)};
-    for (size_t d = 1; d <= 2; ++d) {
+    for (size_t d = 1; d <= 2; ++d) {  // height and width
       const int32_t begin = inputs[0].offset[d], end = begin + inputs[0].shape[d],
                     border = tiling.pads[d].first;
       const int32_t first = begin == 0 ? 0 : (begin + border + strides[d] - 1) / strides[d];
@@ -56,7 +61,7 @@ class BenchOperation final : public Operation {
   void SetWindow(const qir::Layer& layer, const NNSize& stride, const NNPadding& padding) {
     input_ = MakeShape(layer.GetInput(0)->shape);
     const Shape filter = MakeShape(layer.GetInput(1)->shape);
-    tiling.tileType = 2;
+    tiling.tileType = kSlidingWindow;
     tiling.kernelH = filter[1];
     tiling.kernelW = filter[2];
     tiling.strideH = stride.height;
@@ -66,32 +71,35 @@ class BenchOperation final : public Operation {
                    {int32_t(padding.top), int32_t(padding.bottom)},
                    {int32_t(padding.left), int32_t(padding.right)},
                    {0, 0}};
+    // The smallest tile is a window, or a stride if that is larger.
     Shape tile = input_;
     tile[1] = std::min(std::max(filter[1], int32_t(tiling.strideH)), input_[1]);
     tile[2] = std::min(std::max(filter[2], int32_t(tiling.strideW)), input_[2]);
     tiling.basicTileShapes = {tile, filter, MakeShape(layer.GetInput(2)->shape)};
   }
 
+  enum TileType { kUncut = 0, kSlidingWindow = 2 };
+
   Shape input_;
   const Shape result_;
 };
 
-// From groups of one layer each to the place of each buffer. `constants`: how many bytes each
-// operation keeps for itself.
+// Each layer is a group of its own. `constants` is the size of the data that each operation keeps
+// for itself, in bytes.
 void BuildPlan(benchmark::State& state, const qir::Graph& graph, uint32_t constants) {
   KIPURuntimeConfig config;
   config.l1Alignment = config.l2Alignment = 64;
-  config.l1Size = 393216;
+  config.l1Size = 384 << 10;
   config.l1Capacity = config.l1Size * 3 / 4;
-  config.l2Capacity = config.l2Size = 1048576;
+  config.l2Capacity = config.l2Size = 1 << 20;
   NetworkInfo network(graph);
-  std::vector<std::unique_ptr<BenchOperation>> made;
+  std::vector<std::unique_ptr<BenchOperation>> owners;
   std::vector<KipuOp> operations(network.GetLayerCount());
   std::vector<std::vector<uint32_t>> groups;
   for (uint32_t i = 0; i < operations.size(); ++i) {
-    made.push_back(std::make_unique<BenchOperation>(*network.GetLayer(i)));
-    operations[i].operation.reset(made[i].get());
-    operations[i].tiling = made[i]->tiling;
+    owners.push_back(std::make_unique<BenchOperation>(*network.GetLayer(i)));
+    operations[i].operation.reset(owners[i].get());
+    operations[i].tiling = owners[i]->tiling;
     groups.push_back({i});
     if (constants != 0) network.AddProprietaryConst(i, qir::TakeTensorId(), constants);
   }

@@ -1,6 +1,6 @@
-// What an inference costs behind the kernel driver, beside the work of the accelerators: these do
-// nothing here. The goal is below 2 microseconds, and half a microsecond for each result in the
-// driver's command.
+// Measures the time that an inference with accelerators behind the kernel driver takes in addition
+// to their work: they do nothing here. The goal is less than 2 microseconds, and half a microsecond
+// for each result in the driver's command.
 
 #include <benchmark/benchmark.h>
 

@@ -1,5 +1,6 @@
-// Compiling one layer for a few pictures and for very many, on each accelerator, as the first
-// network of a process. The goal is 10 ms, however many they are.
+// Measures how long it takes to compile one layer for a batch of 100 and of 60,000 pictures, for
+// each accelerator, as the first network of a process. The goal is 10 ms, however large the batch
+// is.
 
 #include <fmt/format.h>
 
@@ -13,7 +14,7 @@ using qir::DataType;
 
 qir::Shape Bytes(const qir::Dimensions& dims) { return {DataType::UInt8Asymmetric, dims, 0.5f}; }
 
-// Pictures of twice the extents.
+// `Layer` is a convolution that halves width and height, or a transposed one that doubles them.
 template <typename Layer>
 void Compile(benchmark::State& state, const std::string& machine, TargetId::Kind target) {
   CompilerOptions options;
@@ -52,7 +53,7 @@ void Register(const char* device, TargetId::Kind target) {
         ->Unit(benchmark::kMillisecond);
   };
   add("Convolution", Compile<qir::Conv2DLayer>);
-  if (target != TargetId::ZUNA_2_1) {  // which takes up to 255 pictures of them
+  if (target != TargetId::ZUNA_2_1) {  // it runs transposed convolutions for up to 255 pictures
     add("Transposed convolution", Compile<qir::TransposeConv2DLayer>);
   }
 }

@@ -1,4 +1,5 @@
-// How long it takes to find out what layers become on an accelerator.
+// Measures how long it takes to rewrite the layers of a network as layers that ZUNA 2.0 has
+// commands for.
 
 #include <benchmark/benchmark.h>
 
@@ -29,7 +30,7 @@ void ZunaMobileNet(benchmark::State& state) {
 }
 BENCHMARK(ZunaMobileNet)->Unit(benchmark::kMicrosecond);
 
-// Operands that differ along a long axis.
+// The operands have different extents along a long axis.
 void ZunaAdd(benchmark::State& state) {
   qir::Context context;
   qir::Graph& graph = *context.GetModule().AddGraph();
@@ -41,7 +42,7 @@ void ZunaAdd(benchmark::State& state) {
 }
 BENCHMARK(ZunaAdd)->Arg(10'000)->Unit(benchmark::kMicrosecond);
 
-// As many results as layers.
+// The layer has very many results, and needs a new layer for each of them.
 void ZunaUnpack(benchmark::State& state) {
   qir::Context context;
   qir::Graph& graph = *context.GetModule().AddGraph();

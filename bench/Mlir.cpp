@@ -1,5 +1,6 @@
-// Graphs become modules of the `qir` dialect, and these become flows of ZUNA 3.0: a MobileNet, and
-// chains whose time a layer should hardly depend on their length.
+// Measures how long it takes to convert graphs into modules of the `qir` dialect, and these into
+// flows for ZUNA 3.0. One graph is a MobileNet, and the others are chains. The time per layer
+// should hardly depend on the length of the chain.
 
 #include <benchmark/benchmark.h>
 
@@ -36,7 +37,7 @@ struct Chain {
   qir::Graph& graph = *context.GetModule().AddGraph();
 };
 
-void CountLayers(benchmark::State& state) {
+void ReportTimePerLayer(benchmark::State& state) {
   state.counters["time/layer"] = benchmark::Counter(
       state.range(0), benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
 }
@@ -47,11 +48,11 @@ void BM_Chain(benchmark::State& state) {
   for (auto _ : state) {
     if (!qir::ImportModule(*context, chain.graph)) state.SkipWithError("not imported");
   }
-  CountLayers(state);
+  ReportTimePerLayer(state);
 }
 BENCHMARK(BM_Chain)->Arg(200)->Arg(20000);
 
-// Only the conversion counts.
+// Measures only the conversion into flows, not the import.
 void Convert(benchmark::State& state, const qir::Graph& graph) {
   const auto context = qir::MakeContext();
   mlir::zuna::V3_0::LoadZunaDialects(*context);
@@ -70,14 +71,14 @@ void Convert(benchmark::State& state, const qir::Graph& graph) {
 
 void BM_MobileNetToFlows(benchmark::State& state) {
   auto layers = bench::MobileNetV1();
-  layers.pop_back();  // the softmax, which others run
+  layers.pop_back();  // the softmax, which is rewritten as other layers before this step
   Convert(state, bench::MobileNetGraph(layers, qir::DataType::UInt8Asymmetric).graph);
 }
 BENCHMARK(BM_MobileNetToFlows)->Unit(benchmark::kMicrosecond);
 
 void BM_ChainToFlows(benchmark::State& state) {
   Convert(state, Chain(state.range(0)).graph);
-  CountLayers(state);
+  ReportTimePerLayer(state);
 }
 BENCHMARK(BM_ChainToFlows)->Arg(200)->Arg(20000);
 

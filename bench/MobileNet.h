@@ -1,5 +1,5 @@
-// MobileNet-shaped networks (224 x 224 pixels, width 1), and the same straight on XNNPACK: what a
-// benchmark compares Quiren with.
+// Networks with the layers of MobileNets (224 x 224 pixels, width 1) and random weights. Benchmarks
+// compare Quiren with StraightNetwork, which runs the same layers directly on XNNPACK.
 #pragma once
 
 #include <pthreadpool.h>
@@ -19,17 +19,18 @@ namespace quiren::bench {
 
 struct Layer {
   enum Kind { kConvolution, kDepthwise, kAdd, kAveragePool, kFullyConnected, kSoftmax } kind;
-  int32_t size;      // of the image that comes out, in each direction
-  int32_t channels;  // that come out
+  int32_t size;      // width and height of the result
+  int32_t channels;  // of the result
   int32_t window = 1;
   int32_t stride = 1;
   bool relu6 = false;
-  int other = 0;  // kAdd: how many layers ago the second operand came out
+  int other = 0;  // kAdd: how many layers before this one the second operand was computed
 };
 
 inline constexpr int32_t kImageSize = 224;
 inline constexpr int32_t kClasses = 1001;
 
+// Adds the layers at the end of every MobileNet.
 inline void Finish(std::vector<Layer>& layers, int32_t channels) {
   layers.push_back({Layer::kAveragePool, 1, channels, 7});
   layers.push_back({Layer::kFullyConnected, 1, kClasses});
@@ -89,11 +90,12 @@ inline std::vector<Layer> MobileNetV2() {
   return layers;
 }
 
-// Every tensor of a quantised network has these, but for the softmax's result.
+// The quantisation of all tensors of a quantised network. Only the result of the softmax has
+// another scale.
 inline constexpr float kScale = 6.0f / 255, kFilterScale = 0.01f, kSoftmaxScale = 1.0f / 256;
 inline constexpr int32_t kFilterZeroPoint = 128;
 
-// Filter and bias of every layer that has them, from a fixed seed; T is float or uint8_t.
+// The filter and the bias of a layer. T is float or uint8_t.
 template <class T>
 struct Weights {
   using Bias = std::conditional_t<std::is_same_v<T, float>, float, int32_t>;
@@ -101,6 +103,8 @@ struct Weights {
   std::vector<Bias> bias;
 };
 
+// Makes the weights of every layer, which are the same in every run. They are empty for layers
+// without weights.
 template <class T>
 std::vector<Weights<T>> MakeWeights(const std::vector<Layer>& layers) {
   std::mt19937 random(1);
@@ -129,23 +133,25 @@ std::vector<Weights<T>> MakeWeights(const std::vector<Layer>& layers) {
   return all;
 }
 
-// The padding that TensorFlow calls SAME; what is odd goes behind.
+// The padding that TensorFlow calls SAME. If it is odd, there is one pixel more after the image
+// than before it.
 struct Same {
   uint32_t before, after;
 };
 inline Same SamePadding(int32_t in, const Layer& layer) {
-  const int32_t all = std::max((layer.size - 1) * layer.stride + layer.window - in, 0);
-  return {static_cast<uint32_t>(all / 2), static_cast<uint32_t>(all - all / 2)};
+  const int32_t total = std::max((layer.size - 1) * layer.stride + layer.window - in, 0);
+  return {static_cast<uint32_t>(total / 2), static_cast<uint32_t>(total - total / 2)};
 }
 
-// XNNPACK's own graph of the same layers, activations as output bounds. Some of its functions are
-// deprecated since 2024, but those in their place are missing before.
+// Runs the same layers with XNNPACK's own graph, where activations are bounds of a layer's result.
+// Some of the functions that are used here are deprecated since 2024, but older versions don't have
+// the new ones.
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wdeprecated-declarations"
 template <class T>
 class StraightNetwork {
  public:
-  // Weights and input are read as long as it lives.
+  // `weights` and `input` must outlive the network.
   StraightNetwork(const std::vector<Layer>& layers, const std::vector<Weights<T>>& weights,
                   const T* input, size_t threads)
       : threads_(threads > 1 ? pthreadpool_create(threads) : nullptr),

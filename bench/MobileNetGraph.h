@@ -7,7 +7,7 @@
 
 namespace quiren::bench {
 
-// A MobileNet as backends are given it, in Float32 or UInt8Asymmetric.
+// A MobileNet as a graph, in the form that backends get. `type` is Float32 or UInt8Asymmetric.
 class MobileNetGraph {
  public:
   explicit MobileNetGraph(const std::vector<Layer>& layers = MobileNetV1(),

@@ -1,8 +1,9 @@
+// Measures how long it takes to distribute the commands of a large network to two cores of ZUNA,
+// which happens when the network is loaded.
+
 #include <benchmark/benchmark.h>
 
 #include "tests/support/CommandList.h"
-
-// What it takes to load the code of a large network for two cores.
 
 namespace quiren {
 namespace {
@@ -11,7 +12,7 @@ using zuna::V1_X::multicore::Strategy;
 
 void SplitCode(benchmark::State& state, Strategy strategy, uint32_t commands) {
   test::CommandList list = test::MakeRandomCommands(1, commands);
-  list.PlaceTensors(1 << 20);
+  list.PlaceTensors(/*l1Size=*/1 << 20);
   for (auto _ : state) {
     auto code = Remap(list.code.GetBytes(), list.code.bindings, list.map, nullptr, strategy);
     if (!code) state.SkipWithError("not split");

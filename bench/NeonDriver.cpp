@@ -1,5 +1,5 @@
-// How much longer the NEON driver takes than XNNPACK called straight, with one thread and with
-// four.
+// Measures how much longer networks take on the CPU's driver than with direct calls of XNNPACK,
+// with one thread and with four.
 
 #include "quiren/proprietary/neon/NeonDriver.h"
 
@@ -14,7 +14,8 @@ using neon::NeonDataType;
 using neon::NeonLifetime;
 using Code = neon::NeonOperationCode;
 
-// The network's records as a command buffer has them: activations are operations of their own.
+// The records that describe a network to the driver, as in a command buffer. Activations are
+// operations of their own.
 template <class T>
 class Records {
  public:
@@ -119,10 +120,10 @@ class Records {
 };
 
 struct Figures : Times {
-  double preparing;
+  double preparing;  // milliseconds that the driver takes to prepare the network
 };
 
-// Of one instance of each.
+// Compares one instance of the driver's network with one of XNNPACK's.
 template <class T>
 Figures Measure(const std::vector<Layer>& layers, const std::vector<Weights<T>>& weights,
                 size_t threads) {
@@ -148,8 +149,9 @@ Figures Measure(const std::vector<Layer>& layers, const std::vector<Weights<T>>&
   return {times, preparing};
 }
 
-// With several threads an instance keeps the luck it had when they were spread over the cores, up
-// to a fifth either way: so several instances of both are compared.
+// With several threads, the time depends on how the system has distributed them to the cores. An
+// instance may be up to a fifth faster or slower as long as it exists, so several instances of both
+// are compared.
 template <class T>
 void Compare(const char* name, const std::vector<Layer>& layers, size_t threads) {
   const std::vector<Weights<T>> weights = MakeWeights<T>(layers);

@@ -1,6 +1,6 @@
-// Whole networks through the C interface: how much longer an inference takes than the same
-// operators called straight, how long compiling takes, and how much memory the process takes
-// meanwhile.
+// Measures whole networks through the C interface: how much longer an inference takes than with
+// direct calls of XNNPACK, how long compiling takes, and how much memory the process needs for
+// both.
 
 #include <malloc.h>
 
@@ -12,8 +12,8 @@
 namespace quiren::bench {
 namespace {
 
-// What /proc/self/status says in this line, in bytes: "VmRSS" is the memory that the process has
-// now, "VmHWM" the most that it had since ForgetPeak.
+// Returns a number of /proc/self/status, in bytes: "VmRSS" is the memory that the process uses now,
+// and "VmHWM" is the most that it has used since ForgetPeak.
 size_t ReadMemory(const std::string& line) {
   std::ifstream status("/proc/self/status");
   std::string word;
@@ -24,10 +24,12 @@ size_t ReadMemory(const std::string& line) {
   return kilobytes * 1024;
 }
 void ForgetPeak() {
-  malloc_trim(0);  // what others have freed would hide as much
-  std::ofstream("/proc/self/clear_refs") << 5;
+  // Returns free memory to the system. Otherwise it could be used again without being counted.
+  malloc_trim(0);
+  std::ofstream("/proc/self/clear_refs") << 5;  // 5 resets "VmHWM"
 }
 
+// Describes a network through the C interface.
 template <class T>
 class Model {
  public:
@@ -85,48 +87,48 @@ class Model {
     const uint32_t window = layer.window, outputs = layer.channels, side = layer.size;
     const bool isFlat = layer.kind >= Layer::kFullyConnected;
     std::vector<uint32_t> inputs = {in};
-    const auto number = [&](int32_t value) { inputs.push_back(AddNumber(QUIREN_INT32, value)); };
-    const auto weigh = [&](const std::vector<uint32_t>& dims) {
+    const auto addNumber = [&](int32_t value) { inputs.push_back(AddNumber(QUIREN_INT32, value)); };
+    const auto addWeights = [&](const std::vector<uint32_t>& dims) {
       inputs.push_back(AddConstant(kData, dims, weights.filter, kFilterScale, kFilterZeroPoint));
       inputs.push_back(AddConstant(kBias, {outputs}, weights.bias, kScale * kFilterScale));
     };
     const int32_t fuse = layer.relu6 ? QUIREN_FUSED_RELU6 : QUIREN_FUSED_NONE;
     const auto [before, after] = SamePadding(size, layer);
-    const auto pad = [&] {
-      for (const uint32_t padding : {before, after, before, after}) number(padding);
-      for (int i = 0; i < 2; ++i) number(layer.stride);
+    const auto addPaddingAndStride = [&] {
+      for (const uint32_t padding : {before, after, before, after}) addNumber(padding);
+      for (int i = 0; i < 2; ++i) addNumber(layer.stride);
     };
     int32_t type = 0;
     switch (layer.kind) {
       case Layer::kConvolution:
         type = QUIREN_CONV_2D;
-        weigh({outputs, window, window, channels});
-        pad();
-        number(fuse);
+        addWeights({outputs, window, window, channels});
+        addPaddingAndStride();
+        addNumber(fuse);
         break;
       case Layer::kDepthwise:
         type = QUIREN_DEPTHWISE_CONV_2D;
-        weigh({1, window, window, outputs});
-        pad();
-        number(1);
-        number(fuse);
+        addWeights({1, window, window, outputs});
+        addPaddingAndStride();
+        addNumber(1);  // result channels for each channel of the image
+        addNumber(fuse);
         break;
       case Layer::kAdd:
         type = QUIREN_ADD;
         inputs.push_back(results[results.size() - layer.other]);
-        number(fuse);
+        addNumber(fuse);
         break;
       case Layer::kAveragePool:
         type = QUIREN_AVERAGE_POOL_2D;
         for (const int32_t value : {QUIREN_PADDING_VALID + 0, 1, 1, layer.window, layer.window}) {
-          number(value);
+          addNumber(value);
         }
-        number(fuse);
+        addNumber(fuse);
         break;
       case Layer::kFullyConnected:
         type = QUIREN_FULLY_CONNECTED;
-        weigh({outputs, channels});
-        number(fuse);
+        addWeights({outputs, channels});
+        addNumber(fuse);
         break;
       case Layer::kSoftmax:
         type = QUIREN_SOFTMAX;
@@ -144,8 +146,8 @@ class Model {
 };
 
 struct Figures : Times {
-  double compiling;
-  size_t peak;  // bytes, of compiling and the first inference
+  double compiling;  // milliseconds
+  size_t peak;       // the most memory during compiling and the first inference, in bytes
 };
 
 template <class T>
@@ -181,6 +183,8 @@ Figures Measure(const std::vector<Layer>& layers, const std::vector<Weights<T>>&
   return {times, compiling, used};
 }
 
+// Prints the times, and how much memory is used beyond the two largest activations, which every
+// inference needs. That memory is given as a multiple of the size of the weights.
 template <class T>
 void Compare(const char* name, const std::vector<Layer>& layers, size_t threads) {
   const std::vector<Weights<T>> weights = MakeWeights<T>(layers);

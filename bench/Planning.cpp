@@ -1,5 +1,5 @@
-// Plans networks over three targets and cuts them into steps. The time a layer should hardly depend
-// on the size of the network.
+// Measures how long the planner takes to distribute a network to three targets, and to cut it into
+// steps. The time per layer should hardly depend on the size of the network.
 
 #include <benchmark/benchmark.h>
 
@@ -17,7 +17,7 @@ using qir::Tensor;
 constexpr int64_t kLayers = 20000;
 const qir::Shape kShape(qir::DataType::Float32, {1, 56, 56, 64});
 
-// Blocks of a convolution, a branch that only another target runs, and their sum.
+// Blocks with a convolution, a branch that only another target can run, and the sum of both.
 void BuildResidualNetwork(qir::Graph& graph, int64_t layers) {
   qir::GraphBuilder builder(graph);
   Tensor* value = graph.AddInput(kShape, {0, 0, true});
@@ -35,7 +35,7 @@ void BuildResidualNetwork(qir::Graph& graph, int64_t layers) {
   graph.AddOutput(value, {0, 0, true});
 }
 
-// Layers of all targets that read any of the last few results.
+// Layers for all targets. Each one reads some of the last eight results.
 void BuildRandomNetwork(qir::Graph& graph, int64_t layers) {
   qir::GraphBuilder builder(graph);
   std::vector<Tensor*> tensors = {graph.AddInput(kShape, {0, 0, true})};
@@ -71,7 +71,8 @@ void BM_Plan(benchmark::State& state, void (*build)(qir::Graph&, int64_t)) {
   add(TargetId::GPU,
       [](const qir::Layer& layer) { return !layer.Is<qir::TanhLayer, qir::NegLayer>(); });
 
-  // As many small networks as make up the large one, so that all work on memory that is as cold.
+  // Small networks are planned many at a time, until they have as many layers as the large one. So
+  // the processor's caches are equally useful for both.
   const int64_t layers = state.range(0);
   std::vector<std::unique_ptr<qir::Context>> contexts(kLayers / layers);
   size_t steps = 0;

@@ -1,4 +1,4 @@
-// MobileNets run by some part of Quiren beside the same operators called straight.
+// Compares MobileNets that a part of Quiren runs with the same layers directly on XNNPACK.
 #pragma once
 
 #include <chrono>
@@ -41,12 +41,13 @@ struct Times {
   double straight, ours;  // medians, in milliseconds
 };
 
-// `run` leaves in `classes` what the straight network answers as well.
+// Returns the times of `straight` and of `run`. `run` must write its result to `classes`, and the
+// result must be the same as that of `straight`.
 template <class T>
 Times RunSideBySide(StraightNetwork<T>& straight, const std::function<void()>& run,
                     const std::vector<T>& classes) {
-  // In turns, so that whatever else the machine does hits both; with a pause between them, since
-  // the threads of the one spin on for a while when the other begins.
+  // Both run in turns, so that other work of the machine slows down both. There is a pause between
+  // them, because the threads of one network stay busy for a while after it has ended.
   std::vector<double> theirs, ours;
   const auto measure = [](std::vector<double>& times, const std::function<void()>& work) {
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
@@ -62,8 +63,8 @@ Times RunSideBySide(StraightNetwork<T>& straight, const std::function<void()>& r
   return {Median(theirs), Median(ours)};
 }
 
-// Calls compare(name, layers, threads, T()) for both networks in both types, with one thread and
-// with four.
+// Calls compare(name, layers, threads, T()) for MobileNet V1 and V2, in floats and in bytes, with
+// one thread and with four. T is the type of the elements.
 template <class Compare>
 void CompareAll(Compare compare) {
   for (const size_t threads : {1, 4}) {

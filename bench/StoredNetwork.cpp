@@ -1,5 +1,6 @@
-// Writing and reading a network with 50 MB of constants, next to memcpy of as many bytes into fresh
-// memory. Aims: at most 1.5 times that for writing, 0.2 times for reading.
+// Measures how long it takes to write and to read a network with 50 MB of constants, compared with
+// a memcpy of as many bytes into new memory. The goals are 1.5 times as long as memcpy for writing,
+// and 0.2 times as long for reading.
 
 #include <benchmark/benchmark.h>
 
@@ -25,9 +26,10 @@ uint8_t* HostAddress(compiler::TargetId::Kind, uint64_t handle) {
   return reinterpret_cast<uint8_t*>(handle);
 }
 
-// One result; its code has the address of each constant.
+// Makes a network with one compiled result, whose code has the address of each constant.
 CompiledNetwork MakeNetwork() {
-  static std::vector<uint8_t> code(8 * kConstants);
+  constexpr size_t kAddressSize = 8;
+  static std::vector<uint8_t> code(kAddressSize * kConstants);
   const uint64_t codeId = kConstants;
   MemoryMap map;
   BindingList bindings;
@@ -35,7 +37,7 @@ CompiledNetwork MakeNetwork() {
     const auto address = reinterpret_cast<uint64_t>(&Weights()[i * kConstantSize]);
     map.AddBuffer(kConstantSize, BufferType::kStatic, MemoryAffinity::kDram, 0, address);
     map.mObjectMap.push_back(MemoryObject::MakeRaw(i, kConstantSize, i));
-    bindings.Add(8 * i, i, 3);
+    bindings.Add(kAddressSize * i, i, /*sizeCode=*/3);
   }
   map.AddCodeObject(codeId, code.size(), reinterpret_cast<uint64_t>(code.data()));
   auto graph = std::make_unique<CompiledGraph>();

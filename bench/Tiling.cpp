@@ -1,8 +1,9 @@
-// Finding tiles for all commands of a network on ZUNA 2.0: each is asked about and tiled, alone and
-// together with the one before it. Nothing is remembered from one run to the next. Before the times
-// stands what was found for the MobileNets.
+// Measures how long it takes to find tiles for all commands of a network on ZUNA 2.0, for each
+// command alone and together with the command before it. First it prints the tiles of the
+// MobileNets.
 //
-// On ZUNA 3.0 flows are joined, one by one, as long as there are tiles for all of them.
+// For ZUNA 3.0, it measures how long it takes to join flows to groups. Flows are added to a group
+// one by one, as long as there are tiles for all of them together.
 
 #include "proprietary/backends/zuna/v1/tiling/Tiling.h"
 
@@ -21,7 +22,7 @@ namespace {
 using compiler::TargetId;
 using namespace zuna::V1_X::tile;  // NOLINT: seven of its names
 
-// The commands of a network. Each is a layer, with the activation behind it.
+// The commands of a network. Each command has a layer, and the activation after it.
 class Commands {
  public:
   explicit Commands(qir::DataType type) : type_(type) {}
@@ -69,7 +70,7 @@ class Commands {
   qir::GraphBuilder builder_{*context_.GetModule().AddGraph()};
 };
 
-// The softmax at the end isn't one command.
+// Leaves out the softmax at the end, which needs several commands.
 std::vector<TileLayerInfo> MakeMobileNet(const std::vector<Layer>& layers, qir::DataType type) {
   Commands commands(type);
   std::vector<qir::Tensor*> results = {commands.MakeTensor({1, kImageSize, kImageSize, 3})};
@@ -105,8 +106,9 @@ std::vector<TileLayerInfo> MakeMobileNet(const std::vector<Layer>& layers, qir::
   return std::move(commands.infos);
 }
 
-// 512 x 512 pixels, 64 to 1,024 channels: on the way up, pictures are joined with those of the way
-// down.
+// Makes a U-Net for pictures of 512 x 512 pixels. Going down, it halves the pictures four times,
+// and goes from 64 to 1,024 channels. Going up, it doubles them again, and joins each one with the
+// picture of the same size from the way down.
 std::vector<TileLayerInfo> MakeUNet(qir::DataType type) {
   Commands commands(type);
   const auto convolveTwice = [&](qir::Tensor* x, int32_t channels) {
@@ -128,7 +130,8 @@ std::vector<TileLayerInfo> MakeUNet(qir::DataType type) {
   x = convolveTwice(x, 1024);
   for (; !down.empty(); down.pop_back()) {
     const uint32_t size = 2 * x->shape[1], channels = x->shape[3] / 2;
-    // A column and a row of zeros lie between the pixels, and around them.
+    // A transposed convolution, with a column and a row of zeros between the pixels and around
+    // them.
     qir::Tensor* up = commands.Add<qir::TransposeConv2DVariant>(
         {type, {1, size, size, channels}},
         {x, commands.MakeTensor({channels, 2, 2, 2 * channels}), commands.MakeTensor({channels})},
@@ -168,7 +171,8 @@ void TileAll(benchmark::State& state, const std::vector<TileLayerInfo>& commands
   TilingSettings settings = GetSettings();
   size_t tiled = 0, fused = 0;
   for (auto _ : state) {
-    settings.rates.frequency = 1 + ++run % 0xFFFF;  // answers for another clock are no answers
+    // The search remembers its results, but not for another frequency.
+    settings.rates.frequency = 1 + ++run % 0xFFFF;
     tiled = fused = 0;
     for (size_t i = 0; i < commands.size(); ++i) {
       const CommandGroup single = {commands[i]};
@@ -207,7 +211,7 @@ void BM_Relu(benchmark::State& state) {
 }
 BENCHMARK(BM_Relu)->Unit(benchmark::kMillisecond);
 
-// At a level of optimisation.
+// The argument is the level of optimisation.
 void BM_Zuna3(benchmark::State& state, std::vector<Layer> (*layers)(), qir::DataType type) {
   const auto flows = zuna::V3_0::MakeMobileNetFlows(layers());
   size_t groups = 0;

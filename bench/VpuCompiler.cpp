@@ -1,4 +1,5 @@
-// How long the vision DSP's backend thinks about a wide convolution.
+// Measures how long the backend of the vision DSP takes to decide whether the DSP can run a
+// convolution with very many output channels.
 
 #include <benchmark/benchmark.h>
 
@@ -10,7 +11,6 @@
 namespace quiren::bench {
 namespace {
 
-// Whether the DSP runs a convolution from 64 channels to so many.
 void WideConvolution(benchmark::State& state) {
   const test::Machine machine(R"({"devices": {"VPU": {"version": 2000000}}})");
   RegisterAll();

@@ -1,6 +1,6 @@
-// MobileNets on a simulated ZUNA 3.0, at each level and for one core and two. The goals are 10 ms
-// for compiling, the first time in a process, and for an inference 300 ms in UInt8 and 1 s in half
-// precision.
+// Measures MobileNets on a simulated ZUNA 3.0, at each level of optimisation, and for one and two
+// cores. The goal for the first compilation of a process is 10 ms. The goals for an inference are
+// 300 ms in UInt8 and 1 s in half precision.
 
 #include "bench/AcceleratorNetworks.h"
 

@@ -1,3 +1,7 @@
+// Measures each pass over flows of ZUNA 3.0 for a whole network, in milliseconds. If a pass runs
+// several times, its times are added. The three passes that search tiles and pack filters should
+// take 50 ms together, and all others 20 ms.
+
 #include <benchmark/benchmark.h>
 #include <mlir/Pass/Pass.h>
 #include <mlir/Pass/PassInstrumentation.h>
@@ -14,15 +18,12 @@
 #include "qir/mlir/Dialect.h"
 #include "qir/mlir/MLIRImportVisitor.h"
 
-// What each pass over flows of ZUNA 3.0 takes for a whole network, in milliseconds. A pass that
-// runs again and again has one number. All but the three that search tiles and pack filters should
-// take 20 ms together, and those three 50 ms.
-
 namespace quiren::zuna::V3_0 {
 namespace {
 
 using Clock = std::chrono::steady_clock;
 
+// Adds up the time of each pass, by its name.
 struct PassTimes : mlir::PassInstrumentation {
   explicit PassTimes(std::map<std::string, double>& passTimes) : times(passTimes) {}
   void runBeforePass(mlir::Pass*, mlir::Operation*) override { starts.push_back(Clock::now()); }
@@ -30,7 +31,7 @@ struct PassTimes : mlir::PassInstrumentation {
     const std::chrono::duration<double, std::milli> time = Clock::now() - starts.back();
     starts.pop_back();
     llvm::StringRef name = pass->getName();
-    // The one that runs the passes of a function has no name of ours.
+    // MLIR's own pass, which only runs the passes of a function, isn't counted.
     if (!name.consume_front("(anonymous namespace)::") && name != "Canonicalizer") return;
     name.consume_back("Pass");
     times[name.str()] += time.count();
@@ -69,7 +70,7 @@ void MakeFlows(benchmark::State& state, std::vector<bench::Layer> (*layers)(), q
   }
 }
 
-// Level 4 is that of "opt-bw".
+// Level 4 stands for the option "opt-bw".
 void AddLevels(benchmark::internal::Benchmark* benchmark) {
   benchmark->Unit(benchmark::kMillisecond)->ArgName("level")->DenseRange(0, 4);
 }

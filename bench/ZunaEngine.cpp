@@ -1,5 +1,6 @@
-// How long the engine that stands in for ZUNA takes for the commands of MobileNet v1, in those
-// of 1.5 to 2.1 and in those of 3.0. The goal is 0.3 seconds with 8 bits and 1 second with halves.
+// Measures how long the simulated ZUNA takes to execute MobileNet v1, both with the commands of
+// ZUNA 1.5 to 2.1 and with those of 3.0. The goals are 0.3 seconds in 8 bits and 1 second in half
+// precision.
 
 #include <benchmark/benchmark.h>
 
@@ -21,11 +22,14 @@ using zuna1::Convolution;
 using zuna1::DataClass;
 using enum zuna1::Field;
 
+constexpr int64_t kLargestHalf = 0x7BFF;  // 65504 in half precision
+
 struct Image {
-  int64_t size, channels;
+  int64_t size;  // width and height
+  int64_t channels;
 };
 
-// Fields must take what they get.
+// Ends the process if a value doesn't fit in its field.
 void Set(zuna1::CommandRecord& record,
          std::initializer_list<std::pair<zuna1::Field, int64_t>> fields) {
   for (const auto& [field, value] : fields) {
@@ -33,7 +37,7 @@ void Set(zuna1::CommandRecord& record,
   }
 }
 
-// Reads and writes the same memory at each command: its contents don't matter.
+// Every command reads and writes the same memory, since the numbers don't matter here.
 zuna1::CommandRecord MakeCommand(const Layer& layer, Image from, DataClass type, uint32_t data,
                                  uint32_t filter) {
   const int64_t size = type == DataClass::kHalf ? 2 : 1, dataClass = static_cast<int>(type);
@@ -59,7 +63,7 @@ zuna1::CommandRecord MakeCommand(const Layer& layer, Image from, DataClass type,
                {operandClass, dataClass},
                {resultClass, dataClass}});
   if (layer.kind == Layer::kAveragePool) {
-    Set(record, {{poolFunction, 1},
+    Set(record, {{poolFunction, static_cast<int>(zuna1::PoolFunction::kAverage)},
                  {wholePicture, 1},
                  {wholePictureAgain, 1},
                  {wholePictureOnceMore, 1},
@@ -70,7 +74,7 @@ zuna1::CommandRecord MakeCommand(const Layer& layer, Image from, DataClass type,
                     : layer.kind == Layer::kFullyConnected ? Convolution::kFullyConnected
                                                            : Convolution::kPlain;
   const int64_t border = layer.window - 1;
-  Set(record, {{convolutionSource, 1},
+  Set(record, {{convolutionSource, static_cast<int>(zuna1::ConvolutionSource::kInput)},
                {convolution, static_cast<int>(kind)},
                {filterAddress, filter},
                {filterBlockBytes, layer.window * layer.window * from.channels * size * 8},
@@ -85,11 +89,15 @@ zuna1::CommandRecord MakeCommand(const Layer& layer, Image from, DataClass type,
                {rescales, 1},
                {multiplies, 1},
                {multiplier, 1 << 30}});
-  if (layer.relu6) Set(record, {{activation, 4}, {activatesFirst, 1}, {high, 0x7BFF}});
+  if (layer.relu6) {
+    Set(record, {{activation, static_cast<int>(zuna1::Activation::kClamp)},
+                 {activatesFirst, 1},
+                 {high, kLargestHalf}});
+  }
   return record;
 }
 
-// Inferences of one job.
+// Measures the execution of these commands.
 void Run(benchmark::State& state, const std::vector<std::span<uint8_t>>& buffers) {
   soc::Signals signals;
   const soc::SubCommand work = {soc::EngineType::kZuna, 0, buffers, {}, &signals};
@@ -107,6 +115,7 @@ std::span<uint8_t> BytesOf(T& begin, size_t size) {
   return {reinterpret_cast<uint8_t*>(&begin), size};
 }
 
+// For ZUNA 1.5 to 2.1.
 void Inference(benchmark::State& state, DataClass type) {
   const soc::Block data = soc::Allocate(8 << 20), filter = soc::Allocate(64 << 20);
   std::vector<zuna1::CommandRecord> commands;
@@ -126,12 +135,13 @@ void Inference(benchmark::State& state, DataClass type) {
   soc::Release(filter.host);
 }
 
-// Words of a ZUNA 3.0 stream, of a batch for each layer.
+// A stream of commands for ZUNA 3.0. Each layer is a batch of packets.
 class Stream {
  public:
+  // Batches begin at multiples of four words.
   void BeginBatch() { words_.resize((words_.size() + 3) / 4 * 4), position_ = 0; }
 
-  // Commands with their fields, for one engine.
+  // Adds commands for one engine, each with its fields.
   template <class... Commands>
   void AddPacket(const Commands&... commands) {
     const size_t header = words_.size();
@@ -159,7 +169,7 @@ class Stream {
   }
 
   std::vector<uint32_t> words_;
-  uint32_t position_ = 0;
+  uint32_t position_ = 0;  // of the next packet in its batch
 };
 
 template <class Field>
@@ -184,7 +194,7 @@ void AddBatch(Stream& stream, const Layer& layer, Image from, zuna3::DataFormat 
                                               {SBLD_ACT1::pitch_w, from.size * from.channels},
                                               {SBLD_ACT1::pitch_c, from.channels}});
     stream.AddPacket(Fields<POOL_CFG::Field>{
-        {POOL_CFG::func, 1},
+        {POOL_CFG::func, static_cast<int>(PoolFunction::kAverage)},
         {POOL_CFG::global, 1},
         {POOL_CFG::pool_recip_31_0, (int64_t{1} << 36) / (from.size * from.size)}});
   } else {
@@ -219,9 +229,10 @@ void AddBatch(Stream& stream, const Layer& layer, Image from, zuna3::DataFormat 
                                              {CONV_CFG::rqu_mul_const, 1 << 30}});
     if (layer.relu6) {
       stream.AddPacket(
-          Fields<EWE_CFG::Field>{
-              {EWE_CFG::acti_func, 4}, {EWE_CFG::func_order, 1}, {EWE_CFG::data_out_type, type}},
-          Fields<EWE_ACT_RELU::Field>{{EWE_ACT_RELU::acti_relu_max, 0x7BFF}});
+          Fields<EWE_CFG::Field>{{EWE_CFG::acti_func, static_cast<int>(ActivationFunction::kClamp)},
+                                 {EWE_CFG::func_order, 1},
+                                 {EWE_CFG::data_out_type, type}},
+          Fields<EWE_ACT_RELU::Field>{{EWE_ACT_RELU::acti_relu_max, kLargestHalf}});
     }
   }
   stream.AddPacket(
@@ -231,6 +242,7 @@ void AddBatch(Stream& stream, const Layer& layer, Image from, zuna3::DataFormat 
                              {STE_CFG::act_pitch_c, layer.channels}});
 }
 
+// For ZUNA 3.0.
 void Inference3(benchmark::State& state, zuna3::DataFormat format) {
   const soc::Block data = soc::Allocate(8 << 20), filter = soc::Allocate(64 << 20);
   Stream stream;

@@ -1,5 +1,5 @@
-// MobileNets on a simulated ZUNA 2.0, and what each pass of one compilation takes. The goals for an
-// inference are 300 ms in UInt8 and 1 s in half precision.
+// Measures MobileNets on a simulated ZUNA 2.0. The goals for an inference are 300 ms in UInt8 and
+// one second in half precision. First it prints the time of each pass of a compilation.
 
 #include "bench/AcceleratorNetworks.h"
 #include "common/Profiler.h"
@@ -16,7 +16,7 @@ void PrintPasses(const CompilerOptions& options) {
     compiler::Compile(model.context.GetModule(), options);
     util::Profiler::PrintReports(1);
   }
-  util::Profiler::ReadSettings();  // off for the others
+  util::Profiler::ReadSettings();  // turns the profiler off again
 }
 
 }  // namespace

@@ -1,5 +1,4 @@
-// How long the compiler waits to hear which layers of a network ZUNA runs. No answer of the
-// tile search is known from the run before.
+// Measures how long it takes to find out which layers of a network ZUNA can run.
 
 #include <benchmark/benchmark.h>
 
@@ -17,7 +16,8 @@ void MobileNetVerdicts(benchmark::State& state) {
   CompilerOptions options;
   options.relaxFp32 = true;
   for (auto _ : state) {
-    options.zunaFrequency = 1 + ++run % 0xFFFF;  // answers for another clock are no answers
+    // The search for tiles remembers its results, but not for another frequency.
+    options.zunaFrequency = 1 + ++run % 0xFFFF;
     zuna::V1_X::ZunaSupportChecker checker(compiler::TargetId::ZUNA_2_0, options, network.graph);
     checker.VisitGraph();
     if (llvm::is_contained(checker.GetVerdicts(), false)) {
@@ -27,7 +27,7 @@ void MobileNetVerdicts(benchmark::State& state) {
 }
 BENCHMARK(MobileNetVerdicts)->Unit(benchmark::kMicrosecond);
 
-// ZUNA 3.0 without its trials.
+// For ZUNA 3.0, without the trials that convert each layer.
 void MobileNetVerdictsOfZuna30(benchmark::State& state) {
   MobileNetGraph network(MobileNetV1(), qir::DataType::UInt8Asymmetric);
   CompilerOptions options;

@@ -1,11 +1,12 @@
-// The plug-in for the sample operation: all that the compiler needs to know of it. To write one of
-// your own, start here.
+// The plug-in for the sample operation x - w * y: it tells the compiler all that it needs to know
+// of the operation. To write a plug-in of your own, start with a copy of this file. To try this
+// one:
 //
 //   cmake --build build/release --target example_plugin
 //   export VYKNN_VPU_CUSTOM_LIBRARY_PATH=build/release/lib/plugins
 //   export QUIREN_HOST_DEVICES=examples/digits/vpu.json
 //
-// From here on, networks may have the operation. MakeModel in tests/api/PluginTest.cpp adds it.
+// Networks can then use the operation. MakeModel in tests/api/PluginTest.cpp shows how to add it.
 
 #include "subtract_product.h"
 
@@ -17,6 +18,7 @@ static uint32_t CountElements(const CustomOpTensorDesc* tensor) {
   return count;
 }
 
+// The operation takes floats or bytes, and needs the same type and number of elements everywhere.
 static bool IsSupported(uint32_t inputCount, const CustomOpTensorDesc* inputs, uint32_t outputCount,
                         const CustomOpTensorDesc* outputs) {
   if (inputCount != 3 || outputCount != 1) return false;
@@ -33,32 +35,40 @@ static bool IsSupported(uint32_t inputCount, const CustomOpTensorDesc* inputs, u
   return true;
 }
 
-static SubtractProductOperand Describe(const CustomOpTensorDesc* tensor) {
-  // Nothing is told of how Int8 is quantised: those bytes are the numbers themselves.
-  if (tensor->dataType != CUSTOM_OP_TENSOR_UINT8) return (SubtractProductOperand){1, 0};
+static SubtractProductOperand GetQuantisation(const CustomOpTensorDesc* tensor) {
+  // Plug-ins don't learn how int8_t is quantised, so the bytes are taken as the numbers themselves.
+  if (tensor->dataType != CUSTOM_OP_TENSOR_UINT8) {
+    return (SubtractProductOperand){.scale = 1, .zeroPoint = 0};
+  }
   return (SubtractProductOperand){tensor->scale, tensor->zeroPoint};
 }
 
-static uint32_t SetUp(uint32_t inputCount, const CustomOpTensorDesc* inputs, uint32_t outputCount,
-                      const CustomOpTensorDesc* outputs, void* params, uint32_t banksContiguous,
-                      uint32_t bankCount, uint32_t bank0Size, uint32_t bank1Size) {
+// Writes the parameters for the DSP's program.
+static uint32_t WriteParams(uint32_t inputCount, const CustomOpTensorDesc* inputs,
+                            uint32_t outputCount, const CustomOpTensorDesc* outputs, void* params,
+                            uint32_t banksContiguous, uint32_t bankCount, uint32_t bank0Size,
+                            uint32_t bank1Size) {
   (void)inputCount, (void)outputCount, (void)banksContiguous, (void)bankCount;
   SubtractProductParams* result = params;
+
   const uint32_t type = outputs[0].dataType;
   result->type = type == CUSTOM_OP_TENSOR_FLOAT32 ? SUBTRACT_PRODUCT_FLOAT32
                  : type == CUSTOM_OP_TENSOR_UINT8 ? SUBTRACT_PRODUCT_UINT8
                                                   : SUBTRACT_PRODUCT_INT8;
   result->count = CountElements(&outputs[0]);
-  // Two of the four tensors lie in each bank.
-  const uint32_t elementSize = type == CUSTOM_OP_TENSOR_FLOAT32 ? 4 : 1;
-  const uint32_t smaller = bank0Size < bank1Size ? bank0Size : bank1Size;
-  const uint32_t room = smaller / 2 / elementSize;
-  if (room == 0) return 1;
-  result->tile = result->count < room ? result->count : room;
-  result->x = Describe(&inputs[0]);
-  result->w = Describe(&inputs[1]);
-  result->y = Describe(&inputs[2]);
-  result->result = Describe(&outputs[0]);
+
+  // The local memory may be smaller than the tensors: the program computes them tile by tile. Each
+  // bank holds the tiles of two of the four tensors.
+  const uint32_t elementSize = type == CUSTOM_OP_TENSOR_FLOAT32 ? sizeof(float) : 1;
+  const uint32_t smallerBank = bank0Size < bank1Size ? bank0Size : bank1Size;
+  const uint32_t maxTile = smallerBank / 2 / elementSize;
+  if (maxTile == 0) return 1;  // the operation can't be compiled
+  result->tile = result->count < maxTile ? result->count : maxTile;
+
+  result->x = GetQuantisation(&inputs[0]);
+  result->w = GetQuantisation(&inputs[1]);
+  result->y = GetQuantisation(&inputs[2]);
+  result->result = GetQuantisation(&outputs[0]);
   return 0;
 }
 
@@ -67,5 +77,5 @@ void getCustomOPInfo(CustomOpInfo* info) {
   info->vendorName = SUBTRACT_PRODUCT_VENDOR;
   info->paramsSize = sizeof(SubtractProductParams);
   info->isSupported = IsSupported;
-  info->kernelSetup = SetUp;
+  info->kernelSetup = WriteParams;
 }

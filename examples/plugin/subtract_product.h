@@ -1,17 +1,18 @@
 #ifndef SUBTRACT_PRODUCT_H_
 #define SUBTRACT_PRODUCT_H_
 
-// What the two halves of the sample operation agree on: the plug-in fills in the parameters, the
-// DSP's program computes from them. It reads x, w and y from its input slots 0, 1 and 2 and writes
-// x - w * y, element by element, to its output slot 0.
+// The parameters of the sample operation. The plug-in writes them, and the DSP's program reads
+// them. The program reads x, w and y from its input slots 0, 1 and 2, and writes x - w * y, element
+// by element, to its output slot 0.
 //
-// All four have `count` elements of the same type. Floats are computed as they are. Bytes stand for
-// (byte - zeroPoint) * scale, each operand in its own way: the DSP computes with these real
-// numbers, and rounds the result to the nearest byte, cut to the range of its type.
+// All four tensors have `count` elements of the same type. Bytes stand for real numbers:
+// (byte - zeroPoint) * scale. Each tensor has its own scale and zero point. The program computes
+// with these real numbers, and rounds the result to the nearest byte in the range of its type.
 
 #include <stdint.h>
 
-// The DSP finds its program by a hash of these, one name behind the other.
+// The names of the operation and of its vendor. The DSP finds its program by a hash of
+// these two texts, one behind the other.
 #define SUBTRACT_PRODUCT_NAME "subtractproduct"
 #define SUBTRACT_PRODUCT_VENDOR "example"
 
@@ -20,12 +21,12 @@ enum { SUBTRACT_PRODUCT_FLOAT32 = 0, SUBTRACT_PRODUCT_UINT8 = 1, SUBTRACT_PRODUC
 typedef struct {
   float scale;
   int32_t zeroPoint;
-} SubtractProductOperand;  // for bytes
+} SubtractProductOperand;  // how the bytes of a tensor are quantised
 
 typedef struct {
-  uint32_t type;   // one of the three above
-  uint32_t count;  // elements of each operand and of the result
-  uint32_t tile;   // how many of them pass through the DSP's local memory at a time; never 0
+  uint32_t type;   // SUBTRACT_PRODUCT_FLOAT32, _UINT8 or _INT8
+  uint32_t count;  // the number of elements of each tensor
+  uint32_t tile;   // how many of them are in the DSP's local memory at a time; never 0
   SubtractProductOperand x, w, y, result;
 } SubtractProductParams;
 

@@ -1,28 +1,32 @@
 #ifndef QUIREN_QUIREN_H_
 #define QUIREN_QUIREN_H_
 
-// Quiren compiles a neural network for the accelerators of the chip it runs on, and runs it there.
+// Quiren compiles a neural network for the accelerators of the chip that the program runs on, and
+// runs the network there.
 //
 //   1. Describe the network:  QuirenModel_create, _addOperand, _setOperandValue, _addOperation,
 //                             _identifyInputsAndOutputs, _finish
 //   2. Compile it:            QuirenCompilation_create, _finish
 //   3. Run it, many times:    QuirenExecution_create, _setInput, _setOutput, _compute
 //
-// A function that answers int answers a QuirenResultCode. When it refuses a call, the objects it
-// was given stay usable, and unless its description says otherwise its out-parameters stay as they
-// were; one for a new object is null. The log (tag "quiren") says more. QUIREN_UNEXPECTED_NULL for
-// a null pointer where one is needed, and QUIREN_BAD_DATA for an index out of range, go without
-// saying below.
+// Results: Functions that return int return a QuirenResultCode. The descriptions below don't repeat
+// that a function returns QUIREN_UNEXPECTED_NULL if a required pointer is null, and QUIREN_BAD_DATA
+// if an index is out of range. If a function fails, the objects passed to it can still be used. A
+// pointer to a new object is then set to null. Other output parameters keep their values, unless
+// the function's description says otherwise. The log (tag "quiren") explains what went wrong.
 //
-// Who owns what: every object that a _create function gives is released with the _free function of
-// its family, which accepts null. A model must outlive its compilations, a compilation its
-// executions.
+// Ownership: Every object that a _create function makes must be released with the _free function of
+// the same family, for instance QuirenModel_free. These functions accept null. A model must not be
+// released before its compilations, nor a compilation before its executions.
 //
-// Threads: different objects may be used at the same time, one object by one thread at a time. Of a
-// finished compilation several threads may create executions, and run them; executions of one
-// compilation take turns. Calls must have returned before the process exits or the library is
-// closed. Call fork or daemon before all of them: what a child inherits has lost its threads, and
-// may hang, even when it is released.
+// Threads: Several threads may use different objects at the same time, but only one thread at a
+// time may use the same object. There is one exception: several threads may create executions of
+// the same finished compilation, and run them. Such executions run one after the other.
+//
+// Processes: All calls must have returned before the process exits or the library is closed. A
+// program that calls fork or daemon must do so before its first call of this library. A child
+// process inherits the library's objects but not its threads, so it may hang when it uses such an
+// object, or even when it releases it.
 
 #include <stdbool.h>
 #include <stddef.h>
@@ -34,42 +38,47 @@ extern "C" {
 
 typedef enum {
   QUIREN_NO_ERROR = 0,
-  QUIREN_OUT_OF_MEMORY = 1,  // also: an operand's value can't be set in a finished model
-  QUIREN_UNEXPECTED_NULL = 3,
-  QUIREN_BAD_DATA = 4,
+  QUIREN_OUT_OF_MEMORY = 1,    // also returned when an operand's value is set in a finished model
+  QUIREN_UNEXPECTED_NULL = 3,  // a required pointer is null
+  QUIREN_BAD_DATA = 4,         // an argument, or what it points to, isn't valid
   QUIREN_OP_FAILED = 5,
   QUIREN_COMPILE_FAILED = 6,
   QUIREN_BAD_STATE = 7,                 // called too early, too late or twice
   QUIREN_OUTPUT_INSUFFICIENT_SIZE = 9,  // a buffer is smaller than the output it is bound to
-  QUIREN_MISSED_DEADLINE = 11
+  QUIREN_MISSED_DEADLINE = 11           // an accelerator or a QUIREN_WHILE took too long
 } QuirenResultCode;
 
-// What an operand is. Scalars have no dimensions and carry the parameters of operations; tensors
-// have one at least and carry data, stored densely with the last dimension varying fastest.
+// The type of an operand. A scalar has no dimensions and holds a parameter of an operation. A
+// tensor has at least one dimension and holds data. Its elements are stored without gaps, and the
+// last dimension varies fastest.
+//
+// Elements of quantised tensors stand for real numbers: (stored value - zeroPoint) * scale. The
+// zero point is 0 for QUIREN_TENSOR_INT32 and for types with _SYMM in their names.
 typedef enum {
   QUIREN_FLOAT32 = 0,
   QUIREN_INT32 = 1,
   QUIREN_UINT32 = 2,
   QUIREN_TENSOR_FLOAT32 = 3,
-  QUIREN_TENSOR_INT32 = 4,         // quantised, with zero point 0, when the scale is above 0
-  QUIREN_TENSOR_QUANT8_ASYMM = 5,  // uint8_t; real value = (stored value - zeroPoint) * scale
+  QUIREN_TENSOR_INT32 = 4,         // quantised if its scale is above 0
+  QUIREN_TENSOR_QUANT8_ASYMM = 5,  // uint8_t
   QUIREN_BOOL = 6,                 // one byte, 0 or 1
-  QUIREN_TENSOR_QUANT16_SYMM = 7,  // int16_t; real value = stored value * scale
-  QUIREN_TENSOR_FLOAT16 = 8,       // float parameters of its operations are QUIREN_FLOAT16, too
-  QUIREN_TENSOR_BOOL8 = 9,         // one byte an element, 0 or 1
+  QUIREN_TENSOR_QUANT16_SYMM = 7,  // int16_t
+  QUIREN_TENSOR_FLOAT16 = 8,       // its operations take float parameters as QUIREN_FLOAT16
+  QUIREN_TENSOR_BOOL8 = 9,         // one byte for each element, 0 or 1
   QUIREN_FLOAT16 = 10,
   QUIREN_TENSOR_QUANT8_SYMM_PER_CHANNEL = 11,  // int8_t, with a scale for each channel
   QUIREN_TENSOR_QUANT16_ASYMM = 12,            // uint16_t
   QUIREN_TENSOR_QUANT8_SYMM = 13,              // int8_t; for weights
-  QUIREN_TENSOR_QUANT8_ASYMM_SIGNED = 14,      // int8_t; as weights, only for data of this type
-  QUIREN_SUBGRAPH = 15                         // a model: see QuirenModel_setOperandValueFromModel
+  QUIREN_TENSOR_QUANT8_ASYMM_SIGNED = 14,      // int8_t; such weights need data of this type, too
+  QUIREN_SUBGRAPH = 15                         // a model, see QuirenModel_setOperandValueFromModel
 } QuirenOperandCode;
 
-// Padding of convolutions and pools, where the four paddings aren't given one by one. SAME gives an
-// output of ceil(input / stride) elements, VALID pads nothing. Any other number counts as VALID.
+// How convolutions and pools pad an image if their inputs don't list the four paddings one by one.
+// SAME adds as much padding as an output of ceil(input / stride) elements needs, and VALID adds
+// none. Any other number is treated as VALID.
 typedef enum { QUIREN_PADDING_SAME = 1, QUIREN_PADDING_VALID = 2 } QuirenPaddingScheme;
 
-// An activation that an operation applies to its result.
+// An activation function that an operation applies to its result.
 typedef enum {
   QUIREN_FUSED_NONE = 0,
   QUIREN_FUSED_RELU = 1,   // max(x, 0)
@@ -77,25 +86,45 @@ typedef enum {
   QUIREN_FUSED_RELU6 = 3   // clamped to 0 ... 6
 } QuirenFuseCode;
 
-// Operations, numbered and defined as in the Android Neural Networks API. Behind each stand its
-// inputs in order, then "->" and its outputs where they are not one tensor.
+// Operations. Their numbers and meanings are those of the Android Neural Networks API.
 //
-// Images are tensors of N, H, W, C. A "pad" is a QuirenPaddingScheme (QUIREN_INT32), or in its
-// place four QUIREN_INT32: left, right, top, bottom. "fuse" is a QuirenFuseCode (QUIREN_INT32).
-// "nchw" (QUIREN_BOOL) must be false. Inputs in brackets may be left out, from the last backwards.
-// Give parameters, biases and the exponent of QUIREN_POW as constants; filters and weights may be
-// computed where an accelerator takes that, and on the CPU those of a FULLY_CONNECTED, unless they
-// make more than 2^28 products. Operations without a list are named for completeness: no model with
-// them can be compiled. Where the others run, operations.md tells.
+// The comment after each operation lists its inputs in order. The operation has one output, a
+// tensor, unless the comment lists others after "->". In these lists
 //
-// There is no batch normalisation: fold it into the filter and bias of the convolution before it. A
-// MUL and an ADD behind that do the same, but take longer. A FULLY_CONNECTED reads an image by H,
-// W, C: if the network was trained with channels first, reorder its weights. A TRANSPOSE before it
-// does the same, but ZUNA 1.5 and 1.7 refuse that.
+//   image     is a tensor of N, H, W, C;
+//   pad       is a QuirenPaddingScheme, or in its place four numbers for the padding at the left,
+//             right, top and bottom. All of them are QUIREN_INT32;
+//   fuse      is a QuirenFuseCode, passed as QUIREN_INT32;
+//   nchw      is a QUIREN_BOOL that must be false: tensors of N, C, H, W aren't supported;
+//   [a, [b]]  are optional inputs. b may only be given together with a.
 //
-// RESHAPE, EXPAND_DIMS, SQUEEZE, RESIZE_*, TRANSPOSE_CONV_2D and ROI_ALIGN go by the extents of
-// their output's operand. The shape, axis or axes, width and height among their inputs only repeat
-// these, and aren't read: a mistake there goes unnoticed.
+// Operations without a list are here only for completeness: a model that contains one can't be
+// compiled. operations.md shows which accelerators run the others.
+//
+// Parameters, biases and the exponent of POW must be constants, and so must the filter of
+// TRANSPOSE_CONV_2D. Other filters and weights may also be computed by the network, if an
+// accelerator supports that. The CPU supports it for FULLY_CONNECTED only, and for at most 2^28
+// multiplications.
+//
+// The size of the output of RESHAPE, EXPAND_DIMS, SQUEEZE, RESIZE_*, TRANSPOSE_CONV_2D and
+// ROI_ALIGN is taken from the dimensions of the output's operand. The inputs that repeat this
+// information (shape, outputShape, axis, axes, width and height) aren't read, so a mistake in them
+// goes unnoticed.
+//
+// There is no batch normalisation. Fold it into the filter and the bias of the convolution before
+// it. A MUL and an ADD after the convolution give the same result, but take longer.
+//
+// FULLY_CONNECTED reads the elements of an image in the order H, W, C. If the network was trained
+// with channels first, reorder the weights. A TRANSPOSE before the FULLY_CONNECTED has the same
+// effect, but ZUNA 1.5 and 1.7 don't support it.
+//
+// BOX_WITH_NMS_LIMIT treats class 0 as the background: boxes of this class are never returned, and
+// unused rows of the outputs have class 0. maxDetections is a limit for each image, and a negative
+// number means no limit. The outputs must have enough rows for the boxes of all images. If there is
+// only one image, boxes that don't fit are left out.
+//
+// WHILE passes the same inputs to both of its models. The outputs of bodyModel replace the first of
+// these inputs for the next round. If bodyModel never runs, WHILE returns the first inputs.
 typedef enum {
   QUIREN_ADD = 0,                // a, b, fuse
   QUIREN_AVERAGE_POOL_2D = 1,    // image, pad, strideW, strideH, windowW, windowH, fuse, [nchw]
@@ -111,12 +140,12 @@ typedef enum {
   QUIREN_FULLY_CONNECTED = 9,  // tensor, weights (O, I), bias, fuse
   QUIREN_HASHTABLE_LOOKUP = 10,
   QUIREN_L2_NORMALIZATION = 11,  // tensor, [axis]
-  QUIREN_L2_POOL_2D = 12,        // as AVERAGE_POOL_2D
+  QUIREN_L2_POOL_2D = 12,        // same inputs as AVERAGE_POOL_2D
   QUIREN_LOCAL_RESPONSE_NORMALIZATION = 13,
   QUIREN_LOGISTIC = 14,  // tensor
   QUIREN_LSH_PROJECTION = 15,
   QUIREN_LSTM = 16,
-  QUIREN_MAX_POOL_2D = 17,      // as AVERAGE_POOL_2D
+  QUIREN_MAX_POOL_2D = 17,      // same inputs as AVERAGE_POOL_2D
   QUIREN_MUL = 18,              // a, b, fuse
   QUIREN_RELU = 19,             // tensor
   QUIREN_RELU1 = 20,            // tensor
@@ -144,12 +173,8 @@ typedef enum {
   QUIREN_BIDIRECTIONAL_SEQUENCE_LSTM = 42,
   QUIREN_BIDIRECTIONAL_SEQUENCE_RNN = 43,
   QUIREN_BOX_WITH_NMS_LIMIT = 44,  // scores, boxes, batchIndexes, scoreThreshold, maxDetections,
-                                   // kernel, iouThreshold, sigma, nmsScoreThreshold
-                                   // -> scores, boxes, classes, batchIndexes. Class 0 is the
-                                   // background: it never comes out, and marks the rows left over.
-                                   // maxDetections counts for each picture; below 0 there is no
-                                   // limit. The results need room for the boxes of all pictures;
-                                   // only a single picture's are cut to the room there is
+                                   // kernel, iouThreshold, sigma, nmsScoreThreshold -> scores,
+                                   // boxes, classes, batchIndexes
   QUIREN_CAST = 45,                // tensor
   QUIREN_CHANNEL_SHUFFLE = 46,     // tensor, groups, axis
   QUIREN_DETECTION_POSTPROCESSING = 47,
@@ -184,10 +209,10 @@ typedef enum {
   QUIREN_RANDOM_MULTINOMIAL = 74,
   QUIREN_REDUCE_ALL = 75,
   QUIREN_REDUCE_ANY = 76,  // tensor, axes, keepDims (QUIREN_BOOL)
-  QUIREN_REDUCE_MAX = 77,  // as REDUCE_ANY
-  QUIREN_REDUCE_MIN = 78,  // as REDUCE_ANY
+  QUIREN_REDUCE_MAX = 77,  // same inputs as REDUCE_ANY
+  QUIREN_REDUCE_MIN = 78,  // same inputs as REDUCE_ANY
   QUIREN_REDUCE_PROD = 79,
-  QUIREN_REDUCE_SUM = 80,  // as REDUCE_ANY
+  QUIREN_REDUCE_SUM = 80,  // same inputs as REDUCE_ANY
   QUIREN_ROI_ALIGN = 81,   // image, boxes, batchIndexes, height, width, heightRatio, widthRatio,
                            // samplesH, samplesW, nchw
   QUIREN_ROI_POOLING = 82,
@@ -204,35 +229,36 @@ typedef enum {
                                   // fuse, nchw
   QUIREN_UNIDIRECTIONAL_SEQUENCE_LSTM = 92,
   QUIREN_UNIDIRECTIONAL_SEQUENCE_RNN = 93,
-  QUIREN_RESIZE_NEAREST_NEIGHBOR = 94,  // as RESIZE_BILINEAR, with nchw
+  QUIREN_RESIZE_NEAREST_NEIGHBOR = 94,  // same inputs as RESIZE_BILINEAR, but nchw is required
   QUIREN_QUANTIZED_LSTM = 95,
-  QUIREN_IF = 96,     // condition, thenModel, elseModel, the chosen model's inputs -> its outputs
-  QUIREN_WHILE = 97,  // conditionModel, bodyModel, the inputs of both -> the last body's outputs
+  QUIREN_IF = 96,     // condition, thenModel, elseModel, inputs of the chosen model -> its outputs
+  QUIREN_WHILE = 97,  // conditionModel, bodyModel, shared inputs -> outputs of bodyModel's last run
   QUIREN_ELU = 98,    // tensor, alpha
   QUIREN_HARD_SWISH = 99,  // tensor
   QUIREN_FILL = 100,       // shape, value
   QUIREN_RANK = 101
 } QuirenOperationCode;
 
-// What a compilation is to favour.
+// Whether a network should run fast or save power.
 typedef enum {
   QUIREN_PREFER_LOW_POWER = 0,
-  QUIREN_PREFER_FAST_SINGLE_ANSWER = 1,  // what a new compilation has
-  QUIREN_PREFER_SUSTAINED_SPEED = 2,     // for inferences in a row
-  QUIREN_PREFER_TOP_SPEED = 3            // as fast as the chip can, whatever it costs
+  QUIREN_PREFER_FAST_SINGLE_ANSWER = 1,  // the default
+  QUIREN_PREFER_SUSTAINED_SPEED = 2,     // for many inferences in a row
+  QUIREN_PREFER_TOP_SPEED = 3            // as fast as possible, whatever power it takes
 } QuirenPreference;
 
+// How urgent a network is, compared with others that use the same accelerators.
 typedef enum {
   QUIREN_PRIORITY_LOW = 90,
-  QUIREN_PRIORITY_MEDIUM = 100,  // what a new compilation has
+  QUIREN_PRIORITY_MEDIUM = 100,  // the default
   QUIREN_PRIORITY_HIGH = 110
 } QuirenPriority;
 
-// Bits that may be combined.
+// Hints for QuirenCompilation_setOptimizationHint. They are bits that may be combined.
 typedef enum {
   QUIREN_OPTIMIZE_MULTI_CORE = 1,   // spread the network over the cores of an accelerator
   QUIREN_OPTIMIZE_DEPTH_FIRST = 2,  // run layers tile by tile, so that less data leaves the chip
-  QUIREN_OPTIMIZE_BATCH = 4  // treat the images of a batch together; needs a batch of 2 or more
+  QUIREN_OPTIMIZE_BATCH = 4  // process the images of a batch together; needs a batch of 2 or more
 } QuirenOptimizationHint;
 
 typedef struct {
@@ -247,246 +273,280 @@ typedef struct {
   int32_t zeroPoint;           // of asymmetrically quantised data, else 0
 } QuirenOperandType;
 
+// The scales of a tensor that is quantised with a scale of its own for each channel.
 typedef struct {
-  uint32_t channelDim;  // the dimension that the scales run along
-  uint32_t scaleCount;  // its extent
-  const float* scales;  // each above 0
+  uint32_t channelDim;  // which of the dimensions is that of the channels
+  uint32_t scaleCount;  // the number of channels
+  const float* scales;  // one for each channel, above 0
 } QuirenSymmPerChannelQuantParams;
 
-typedef struct QuirenDevice QuirenDevice;
-typedef struct QuirenModel QuirenModel;
-typedef struct QuirenCompilation QuirenCompilation;
-typedef struct QuirenExecution QuirenExecution;
-typedef struct QuirenMemory QuirenMemory;
-typedef struct QuirenEvent QuirenEvent;
-typedef struct AHardwareBuffer AHardwareBuffer;  // the platform's
+typedef struct QuirenDevice QuirenDevice;            // an accelerator of this machine
+typedef struct QuirenModel QuirenModel;              // the description of a network
+typedef struct QuirenCompilation QuirenCompilation;  // settings, and the compiled network
+typedef struct QuirenExecution QuirenExecution;      // runs a compiled network with its own buffers
+typedef struct QuirenMemory QuirenMemory;            // memory that accelerators may share
+typedef struct QuirenEvent QuirenEvent;              // signals that something is done
+typedef struct AHardwareBuffer AHardwareBuffer;      // a type of Android
 
 // ---- The library and the machine ----------------------------------------------------------------
 
 int Quiren_getVersion(QuirenVersion* version);
 
-// For how many nanoseconds a QUIREN_WHILE may run, unless QuirenExecution_setLoopTimeout says
-// otherwise, and the most it can say.
+// Return for how many nanoseconds a QUIREN_WHILE may run by default, and the largest limit that
+// QuirenExecution_setLoopTimeout can set.
 uint64_t Quiren_getDefaultLoopTimeout(void);
 uint64_t Quiren_getMaximumLoopTimeout(void);
 
-// The size of the accelerators' fast shared memory; 0 on a machine without one.
+// Gets the size of the fast memory that the accelerators share. It is 0 on a machine without one.
 int Quiren_getL1MemorySizeKb(uint32_t* sizeKb);
 
-// The accelerators of this machine, numbered from 0. On a machine with only a CPU there are none:
-// a network that is compiled without naming devices runs there all the same.
+// Gets the number of devices. A device stands for an accelerator of this machine, or for two: see
+// QuirenDevice_getName. The CPU isn't a device: on a machine that has only a CPU the number is 0,
+// but networks from QuirenCompilation_create run there all the same.
 int Quiren_getDeviceCount(uint32_t* count);
 
-// A device is never released.
+// Gets the device with this index, which begins at 0. There is nothing to release.
 int Quiren_getDevice(uint32_t index, QuirenDevice** device);
 
-// "vyk-zuna", "vyk-dsp", "vyk-gpu" or "vyk-img"; "vyk-dsp" is the VPU, the KIPU or both. The text
-// is valid as long as the process lives.
+// Gets the name of an accelerator. The text stays valid until the process ends.
+//   "vyk-zuna"  ZUNA, which is made for neural networks
+//   "vyk-dsp"   the VPU (a vision DSP), the KIPU (a vector processor), or both
+//   "vyk-gpu"   the GPU
+//   "vyk-img"   the GPU, through the network library of its vendor
 int QuirenDevice_getName(const QuirenDevice* device, const char** name);
 
-// The hardware generation, for instance "ZUNA_2_1".
+// Gets the hardware generation of an accelerator, for instance "ZUNA_2_1".
 int QuirenDevice_getDescription(const QuirenDevice* device, const char** description);
 
-// Whether models may use the extension. There is one: QUIREN_GENERAL_OPERATION_EXTENSION.
+// Tells whether models may use an extension. The only one is QUIREN_GENERAL_OPERATION_EXTENSION.
 int QuirenDevice_getExtensionSupport(const char* extensionName, bool* supported);
 
 // ---- Models -------------------------------------------------------------------------------------
 
-// An empty model.
+// Creates an empty model.
 int QuirenModel_create(QuirenModel** model);
 
-// Not before the compilations made from the model, and the models that refer to it, are released.
+// Releases a model. Compilations made from it, and models that refer to it, must be released first.
 void QuirenModel_free(QuirenModel* model);
 
-// Ends the description. From here on the model can be compiled, and must not be changed: not all
-// functions refuse that. QUIREN_BAD_STATE for a finished model.
+// Ends the description of the network. The model can be compiled from then on, and must not be
+// changed any more, even where a function doesn't refuse to. There is one exception:
+// QuirenModel_setOperandExtensionData needs a finished model. Returns QUIREN_BAD_STATE if the model
+// is finished already.
 int QuirenModel_finish(QuirenModel* model);
 
-// Operands are numbered from 0 in the order they are added; functions and operations name them by
-// that number. The dimensions are copied.
+// Adds an operand. Operands are numbered from 0 in the order in which they are added, and other
+// functions refer to them by these numbers. The dimensions are copied.
 int QuirenModel_addOperand(QuirenModel* model, const QuirenOperandType* type);
 
-// Makes the operand a constant, which an input or output of the model can't be: such a model isn't
-// compiled. Only a value for what is an output already is ignored, with a warning in the log.
-// The length is the size of its type times its dimensions.
-// Up to 128 bytes are copied. A longer value stays where it is: keep the buffer, unchanged, until
+// Makes the operand a constant. `length` is in bytes, and must be the size of the operand's type
+// times its dimensions. If the type belongs to an extension, the value may have any length.
+//
+// Up to 128 bytes are copied. A longer value isn't: its buffer must stay valid and unchanged until
 // the model and every compilation made from it are released.
+//
+// Inputs and outputs of the model can't be constants: a model where one has a value doesn't
+// compile. There is one exception: if the operand is an output already, the value is ignored, and
+// the log has a warning.
 int QuirenModel_setOperandValue(QuirenModel* model, uint32_t index, const void* buffer,
                                 size_t length);
 
-// Makes the operand refer to another, finished model: a branch of a QUIREN_IF, the condition or the
-// body of a QUIREN_WHILE. Keep that model until this one is released.
-// QUIREN_BAD_STATE when the other model isn't finished.
+// Makes the operand refer to another model: a branch of a QUIREN_IF, or the condition or the body
+// of a QUIREN_WHILE. The other model must not be released before this one. Returns QUIREN_BAD_STATE
+// if it isn't finished.
 int QuirenModel_setOperandValueFromModel(QuirenModel* model, uint32_t index,
                                          const QuirenModel* value);
 
-// The scales of a QUIREN_TENSOR_QUANT8_SYMM_PER_CHANNEL operand; they are copied. They are meant
-// for filters and weights: no device takes different ones in a QUIREN_DEQUANTIZE.
+// Sets the scales of a QUIREN_TENSOR_QUANT8_SYMM_PER_CHANNEL operand. They are copied. This type is
+// meant for filters and weights: no device runs a QUIREN_DEQUANTIZE of a tensor whose scales
+// differ.
 int QuirenModel_setOperandSymmPerChannelQuantParams(
     QuirenModel* model, uint32_t index, const QuirenSymmPerChannelQuantParams* channelQuant);
 
-// Attaches bytes to an operand of an extension's type; they are copied. No operation reads them.
-// Only after QuirenModel_finish, else QUIREN_BAD_STATE.
+// Attaches a copy of the data to an operand of an extension's type. No operation reads it. Returns
+// QUIREN_BAD_STATE before QuirenModel_finish.
 int QuirenModel_setOperandExtensionData(QuirenModel* model, uint32_t index, const void* data,
                                         size_t length);
 
-// type is a QuirenOperationCode, or an extension's type. Add operations so that each comes after
-// those that write its inputs; no two may write the same operand. What an operation's operands may
-// be is checked when the model is compiled. An empty list needs a pointer, too, here and in the
+// Adds an operation. `type` is a QuirenOperationCode, or a type from
+// QuirenModel_getExtensionOperationType. `inputs` and `outputs` are numbers of operands.
+//
+// An operation must be added after those that compute its inputs, and no two operations may have
+// the same output. Whether the operands suit the operation is only checked when the model is
+// compiled. `inputs` and `outputs` must not be null even if they are empty. That also holds for the
 // next two functions.
 int QuirenModel_addOperation(QuirenModel* model, int32_t type, uint32_t inputCount,
                              const uint32_t* inputs, uint32_t outputCount, const uint32_t* outputs);
 
-// An operation that a vendor defines, by name. A constant last input is its parameter block.
+// Adds an operation that a vendor defines and that is known by its name. If its last input is a
+// constant, that holds the parameters of the operation.
 //
-// The vendor "vyk" has operations on pictures, such as "qcv_GaussianBlur"; the device may be null.
-// Their parameters are a JSON object: its text is the last input, a constant tensor of bytes
-// (QUIREN_TENSOR_QUANT8_ASYMM). tests/support/CvExamples.h has an example of each.
+// The vendor "vyk" has operations on images, such as "qcv_GaussianBlur". For them `device` may be
+// null. Their parameters are the text of a JSON object, in a constant tensor of bytes
+// (QUIREN_TENSOR_QUANT8_ASYMM). tests/support/CvExamples.h has an example of each operation.
 //
-// Plug-ins teach "vyk-dsp" new operations, for which the device must be given: vpu_plugin.h.
+// Plug-ins add operations to the device "vyk-dsp", as vpu_plugin.h explains. For them `device` must
+// be that device.
 int QuirenModel_addOperationExtension(QuirenModel* model, const char* name, const char* vendor,
                                       const QuirenDevice* device, uint32_t inputCount,
                                       const uint32_t* inputs, uint32_t outputCount,
                                       const uint32_t* outputs);
 
-// Which operands an execution reads from and writes to the caller's buffers. Executions number them
-// by their place in these lists; no operand may be two inputs. Another call replaces both lists.
-// QUIREN_BAD_STATE when a finished model has them already.
+// Sets which operands are the inputs and outputs of the network. Executions read and write these in
+// the caller's buffers, and refer to them by their positions in the lists. The list of inputs must
+// not name an operand twice. Another call replaces both lists. Returns QUIREN_BAD_STATE if the
+// model is finished and already has inputs or outputs.
 int QuirenModel_identifyInputsAndOutputs(QuirenModel* model, uint32_t inputCount,
                                          const uint32_t* inputs, uint32_t outputCount,
                                          const uint32_t* outputs);
 
-// Whether 32-bit floating-point operations may compute with 16 bits. Off in a new model. Inputs
-// beyond 65504 may become infinite then, and results NaN. Whole numbers beyond 2048 may be rounded,
-// even if a QUIREN_CAST makes indexes of them.
+// Sets whether operations on 32-bit floats may be computed with 16-bit floats. The default is
+// false. With 16 bits, inputs beyond 65504 may become infinite, and results NaN. Whole numbers
+// beyond 2048 may be rounded, even if a QUIREN_CAST turns them into indexes.
 int QuirenModel_relaxComputationFloat32toFloat16(QuirenModel* model, bool allow);
 
-// Whether the caller hands over inputs (takes outputs) in the form the first (last) accelerator
-// works with, so that no conversion is needed. Off in a new model. Compiling fails when
-// accelerators that read one input work with it in different forms.
+// Set whether the library leaves out the conversion of inputs or outputs. The caller then provides
+// inputs in the form that the first accelerator works with, or gets outputs in the form of the last
+// one. The default is false. Compiling fails if several accelerators read the same input in
+// different forms.
 //
-// QuirenCompilation_getInputPaddedDimensions and its siblings tell the extents in memory; the
-// tensor lies at the front of each, and what fills the rest doesn't matter. The elements have the
-// type that the model says, but 32-bit floats are halves when the network is computed with them: a
-// model only allows that, and the size in bytes tells.
+// In these forms dimensions may be padded: the tensor's elements come first along each dimension,
+// and the padding after them may have any value. QuirenCompilation_getInputPaddedDimensions and the
+// three functions after it get the padded dimensions and the size in bytes.
+//
+// Elements have the type that the model gives them, except that 32-bit floats become 16-bit floats
+// if the network is computed with these. QuirenModel_relaxComputationFloat32toFloat16 only allows
+// that: compare the size in bytes with the dimensions to see whether it is so.
 int QuirenModel_suppressInputConversion(QuirenModel* model, bool suppress);
 int QuirenModel_suppressOutputConversion(QuirenModel* model, bool suppress);
 
-// Operations with a name have type 0 of this extension. Their last input is an operand of its type
-// 256, with a row of bytes for a value:
-//   one byte, length of a text that is not used; the text;
-//   four bytes, little endian, length of the name; the name.
+// The name of the extension for operations that QuirenOperationCode lacks. All of these have the
+// extension's operation type 0, and are told apart by their names. An operation's name is in its
+// last input, an operand of the extension's type 256 whose value has these bytes:
+//   one byte, the length of a text that is not used; the text;
+//   four bytes, little endian, the length of the name; the name.
 //
-// These names are for what QuirenOperationCode lacks. The inputs stand before that operand. A
-// volume is a tensor of N, D, H, W, C, "scheme" a QuirenPaddingScheme.
+// The operations are listed here with their inputs before that operand. A volume is a tensor of N,
+// D, H, W, C, and scheme is a QuirenPaddingScheme.
+//
 //   VYKEXT_AVERAGE_POOL_3D     volume, scheme, strideH, strideD, strideW, windowH, windowD,
 //                              windowW, fuse
 //   VYKEXT_CONV_3D             volume, filter (O, D, H, W, I), bias, scheme, strideH, strideD,
 //                              strideW, fuse, dilationH, dilationD, dilationW
-//   VYKEXT_CROP_AND_RESIZE     image, boxes (top, left, bottom, right: 0 is the first pixel, 1 the
-//                              last), batchIndexes, size (height, width: not read, the output's
-//                              operand has it), extrapolationValue, 1 (for bilinear)
-//   VYKEXT_MAX_POOL_3D         as VYKEXT_AVERAGE_POOL_3D
+//   VYKEXT_CROP_AND_RESIZE     image, boxes (top, left, bottom, right; 0 is the first pixel and 1
+//                              the last), batchIndexes, size (height, width; not read, since the
+//                              output's operand has it), extrapolationValue, 1 (for bilinear)
+//   VYKEXT_MAX_POOL_3D         same inputs as VYKEXT_AVERAGE_POOL_3D
 //   VYKEXT_SQUARE              tensor
 //   VYKEXT_SQUARED_DIFFERENCE  a, b
-//   mirrorpadvyk               tensor, paddings (rank x 2), mode: 1, or 2 to repeat the outermost
-//                              elements, too
+//   mirrorpadvyk               tensor, paddings (rank x 2), mode (2 repeats the outermost elements,
+//                              1 doesn't)
 //   reversevyk                 tensor, axes
 //   unpackvyk                  tensor, axis -> a tensor for each element of the axis
-// Other names, such as VYKEXT_CONV_2D, stand for operations of QuirenOperationCode: use those.
+//
+// Other names, such as VYKEXT_CONV_2D, stand for operations that QuirenOperationCode has: use the
+// codes instead.
 #define QUIREN_GENERAL_OPERATION_EXTENSION "com.orbavine.general_operation"
 
-// The number that stands for an extension's operand or operation type in this model.
-// QUIREN_OP_FAILED for an extension that isn't supported.
+// Get the number that stands for an extension's operand type or operation type in this model, for
+// QuirenModel_addOperand or QuirenModel_addOperation. Return QUIREN_OP_FAILED if the extension
+// isn't supported.
 int QuirenModel_getExtensionOperandType(QuirenModel* model, const char* extensionName,
                                         uint16_t typeWithinExtension, int32_t* type);
 int QuirenModel_getExtensionOperationType(QuirenModel* model, const char* extensionName,
                                           uint16_t typeWithinExtension, int32_t* type);
 
-// The folder that a compilation made by QuirenCompilation_createForDebug writes its reports to. It
-// has to exist, and the path to end with a slash. Without it they go to "/data/vendor/nn/debug/".
+// Sets the folder for the reports of QuirenCompilation_createForDebug. It must exist, and the path
+// must end with a slash. The default is "/data/vendor/nn/debug/".
 int QuirenDebug_setReportPath(QuirenModel* model, const char* path);
 
-// For each operation of a finished model, in the order they were added, whether it can run: on any
-// device, or on the given ones. Takes about as long as the first half of a compilation.
-// operationCount is the length of supported; the second form writes a value for every operation.
+// Find out which operations of a finished model can run, on any device or on the given ones. The
+// results are in the order in which the operations were added. This takes about as long as the
+// first half of a compilation.
+//
+// `operationCount` is the length of `supported`. The second function has no such parameter: there
+// `supported` must have room for all operations of the model.
 int QuirenModel_getSupportedOperations(QuirenModel* model, bool* supported,
                                        uint32_t operationCount);
 int QuirenModel_getSupportedOperationsForDevices(QuirenModel* model,
                                                  const QuirenDevice* const* devices,
                                                  uint32_t deviceCount, bool* supported);
 
-// Brings back what QuirenCompilation_storeCompiledNetwork stored, ready to run and without
-// compiling. The buffer may be released afterwards. Free both the compilation and the model.
+// Creates a compilation, and the model that belongs to it, from the bytes that
+// QuirenCompilation_storeCompiledNetwork wrote. The compilation is ready to run, without compiling,
+// but can't be stored again. Both must be released: the model has no other use. The buffer may be
+// released as soon as the function has returned.
 //
-// Damaged bytes are refused only when they no longer make a network: one with a changed weight
-// comes back, and computes something else. Keep a checksum with them. QUIREN_BAD_DATA, too, where
-// an accelerator is missing that the network was compiled for.
-//
-// The model is there to be released only, and the compilation can't be stored again.
+// Returns QUIREN_BAD_DATA if the bytes are no valid network, or if the machine lacks an accelerator
+// that the network was compiled for. Not all damage is noticed: if a weight has changed, the
+// network is restored and computes something else. Keep a checksum with the bytes.
 int QuirenModel_restoreFromCompiledNetwork(QuirenModel** model, QuirenCompilation** compilation,
                                            const void* buffer, size_t size);
 
 // ---- Compilations -------------------------------------------------------------------------------
 
-// For all devices, or only for the given ones. QUIREN_BAD_STATE when the model isn't finished.
+// Create a compilation of a finished model, for all devices or only for the given ones. Return
+// QUIREN_BAD_STATE if the model isn't finished.
 int QuirenCompilation_create(QuirenModel* model, QuirenCompilation** compilation);
 int QuirenCompilation_createForDevices(QuirenModel* model, const QuirenDevice* const* devices,
                                        uint32_t deviceCount, QuirenCompilation** compilation);
 
-// One whose executions run layer by layer and report on each: every run leaves a folder with a
-// "summary.html", and with a "config.json" that, put into the report folder, steers later
-// executions.
+// Creates a compilation whose executions run layer by layer and report on each layer. Every run
+// writes a new folder with the files "summary.html" and "config.json". The second one steers later
+// executions if it is copied to the folder of QuirenDebug_setReportPath.
 int QuirenCompilation_createForDebug(QuirenModel* model, QuirenCompilation** compilation);
 
 void QuirenCompilation_free(QuirenCompilation* compilation);
 
-// Compiles the network, or takes it from the cache. After QUIREN_COMPILE_FAILED the log tells which
-// operations no device takes.
+// Compiles the network, or reads it from the cache. If this returns QUIREN_COMPILE_FAILED, the log
+// tells which operations no device can run.
 int QuirenCompilation_finish(QuirenCompilation* compilation);
 
-// Settings, to be made before QuirenCompilation_finish. Later ones are refused with
-// QUIREN_BAD_STATE, or change nothing.
+// The following settings must be made before QuirenCompilation_finish. Later they return
+// QUIREN_BAD_STATE or have no effect.
 
-// Keeps the compiled network in a folder that exists. The token, 32 bytes, identifies it: choose
-// another one whenever the model, the settings, the devices or this library change. A compilation
-// out of the cache can't be stored: QuirenCompilation_storeCompiledNetwork refuses it.
+// Sets the cache, a folder that must exist: the compiled network is kept there, and later
+// compilations with the same token read it instead of compiling. The token has 32 bytes. Choose
+// another one whenever the model, the settings, the devices or this library change.
+// QuirenCompilation_storeCompiledNetwork refuses a network that was read from the cache.
 int QuirenCompilation_setCaching(QuirenCompilation* compilation, const char* cacheDir,
                                  const uint8_t* token);
 
-// A QuirenPreference.
+// Sets a QuirenPreference.
 int QuirenCompilation_setPreference(QuirenCompilation* compilation, int32_t preference);
 
-// A QuirenPriority.
+// Sets a QuirenPriority.
 int QuirenCompilation_setPriority(QuirenCompilation* compilation, int32_t priority);
 
-// How much of the fast shared memory the network may use: at most Quiren_getL1MemorySizeKb, which a
-// new compilation has.
+// Sets how much of the accelerators' fast shared memory the network may use. The default, which is
+// also the maximum, is the size that Quiren_getL1MemorySizeKb gets.
 int QuirenCompilation_setL1MemorySizeKb(QuirenCompilation* compilation, uint32_t sizeKb);
 
-// QuirenOptimizationHint bits.
+// Sets a combination of QuirenOptimizationHint bits.
 int QuirenCompilation_setOptimizationHint(QuirenCompilation* compilation, uint32_t hint);
 
-// Compiler options as on a command line, separated by single blanks. Adds to those given before.
-// Unknown ones are ignored; QuirenCompilation_finish refuses wrong values.
+// Adds options for the compiler to those that were given before. They are written as on a command
+// line and separated by single spaces. Unknown options are ignored. An option with a wrong value
+// makes QuirenCompilation_finish fail.
 //   --show-exec-plan       the log tells which accelerator runs which operations
-//   --show-memory-summary  the log tells how much memory they take
+//   --show-memory-summary  the log tells how much memory each part of the network takes
 //   --opt=3                compiles for longer, so that the network is faster; 0 to 3, by default 2
 //   --opt-bw               moves less data to and from memory
-//   --opt-aggressive       allows what may cost accuracy
+//   --opt-aggressive       allows optimisations that may cost accuracy
 int QuirenCompilation_setOptimizationString(QuirenCompilation* compilation, const char* options);
 
-// Whether inputs and outputs may lie in memory without the padding that accelerators like.
+// Sets whether inputs and outputs may be stored without the padding that accelerators prefer.
 int QuirenCompilation_setTrimIOAlignment(QuirenCompilation* compilation, bool enable);
 
-// Whether dilated convolutions may be rewritten into plain ones. Off in a new compilation. ZUNA 1.5
-// to 2.1 need it for dilations other than 1, 2, 4 and 8, and take those only if width and height
-// are both dilated.
+// Sets whether dilated convolutions may be rewritten as plain ones. The default is false. ZUNA 1.5
+// to 2.1 need this for other dilations than 1, 2, 4 and 8, and run such convolutions only if both
+// width and height are dilated.
 int QuirenCompilation_setSWDilatedConv(QuirenCompilation* compilation, bool enable);
 
-// After QuirenCompilation_finish: the form of an input or output in memory when its conversion is
-// suppressed. dimensions takes 4 values: N, H, W, C. The size is in bytes. A dimension that the
-// model leaves open is UINT32_MAX until an inference, and the size 0.
+// Get the padded dimensions, and the size in bytes, that an input or output has in memory if its
+// conversion is suppressed: see QuirenModel_suppressInputConversion. They may only be called after
+// QuirenCompilation_finish. `dimensions` must have room for 4 values: N, H, W, C. If the model
+// leaves a dimension open, it is UINT32_MAX, and the size 0, until the network has run.
 int QuirenCompilation_getInputPaddedDimensions(QuirenCompilation* compilation, int32_t index,
                                                uint32_t* dimensions);
 int QuirenCompilation_getOutputPaddedDimensions(QuirenCompilation* compilation, int32_t index,
@@ -496,29 +556,32 @@ int QuirenCompilation_getInputPaddedSize(QuirenCompilation* compilation, int32_t
 int QuirenCompilation_getOutputPaddedSize(QuirenCompilation* compilation, int32_t index,
                                           size_t* size);
 
-// The compiled network as bytes, for QuirenModel_restoreFromCompiledNetwork: ask for the size, then
-// hand over a buffer of exactly that size. Between QuirenCompilation_finish and the first
-// QuirenExecution_create, else QUIREN_BAD_STATE.
+// Write the compiled network into a buffer, for QuirenModel_restoreFromCompiledNetwork: the first
+// function gets the size in bytes, and the second needs a buffer of exactly that size. Both return
+// QUIREN_BAD_STATE before QuirenCompilation_finish and after the first QuirenExecution_create.
 int QuirenCompilation_getCompiledNetworkSize(QuirenCompilation* compilation, size_t* size);
 int QuirenCompilation_storeCompiledNetwork(QuirenCompilation* compilation, void* buffer,
                                            size_t size);
 
 // ---- Executions ---------------------------------------------------------------------------------
 
-// QUIREN_BAD_STATE when the compilation isn't finished, or its network can't be loaded.
+// Creates an execution, which runs the compiled network with its own input and output buffers.
+// Returns QUIREN_BAD_STATE if the compilation isn't finished, or if its network can't be loaded.
 int QuirenExecution_create(QuirenCompilation* compilation, QuirenExecution** execution);
 void QuirenExecution_free(QuirenExecution* execution);
 
-// Where an input is read from and an output is written to, at every compute until it is set again.
-// type may be null; it is needed only to give the dimensions that the model leaves open. An input
-// with a null buffer and length 0 has no value: QUIREN_BAD_DATA at the next compute if an operation
-// reads it.
+// Set the buffer that an input is read from, or an output is written to. Every run uses this buffer
+// until another one is set. `length` is in bytes. `type` may be null: it is only needed to give the
+// dimensions that the model leaves open.
+//
+// An input with a null buffer and length 0 has no value. The next run returns QUIREN_BAD_DATA if an
+// operation reads it.
 int QuirenExecution_setInput(QuirenExecution* execution, int32_t index,
                              const QuirenOperandType* type, const void* buffer, size_t length);
 int QuirenExecution_setOutput(QuirenExecution* execution, int32_t index,
                               const QuirenOperandType* type, void* buffer, size_t length);
 
-// The same in a part of a memory object, which accelerators may reach without a copy.
+// Do the same with a part of a memory object, which accelerators may use without a copy.
 int QuirenExecution_setInputFromMemory(QuirenExecution* execution, uint32_t index,
                                        const QuirenOperandType* type, const QuirenMemory* memory,
                                        size_t offset, size_t length);
@@ -526,72 +589,77 @@ int QuirenExecution_setOutputFromMemory(QuirenExecution* execution, uint32_t ind
                                         const QuirenOperandType* type, const QuirenMemory* memory,
                                         size_t offset, size_t length);
 
-// Runs the network and returns when the outputs are written. QUIREN_BAD_STATE as long as an input
-// was never set; an output that was never set isn't written.
+// Runs the network, and returns when the outputs are written. Returns QUIREN_BAD_STATE if an input
+// was never set. An output that was never set isn't written.
 int QuirenExecution_compute(QuirenExecution* execution);
 
-// Runs the network as soon as all dependencies have signalled; event, to be freed by the caller
-// before the execution, signals when the outputs are written. duration is not used.
+// Runs the network as soon as all dependencies have signalled. `event` signals when the outputs are
+// written, and must be released before the execution. `duration` is not used.
 //
-// Returns at once only when
+// The function returns at once only if
 //   - the whole network runs on ZUNA or the KIPU, and the machine has the second version of the
-//     accelerator system. Conversions are a part of the network, and need EDMA then: those between
-//     32-bit floats and halves, and those to the padding that ZUNA likes, as for 3 channels;
-//   - all inputs and outputs lie in memory objects, at multiples of 128 bytes;
+//     accelerators' driver system;
+//   - inputs and outputs need no conversion, or the machine has EDMA for it. Conversions are needed
+//     between 32-bit and 16-bit floats, and for the padding that ZUNA prefers, for instance when an
+//     image has 3 channels;
+//   - all inputs and outputs are in memory objects, at multiples of 128 bytes;
 //   - no earlier run of this compilation is under way.
-// Otherwise it waits for the dependencies, computes, and only then returns.
+// Otherwise it waits for the dependencies, runs the network, and only then returns.
 //
-// What the caller writes to an input after the start has to be synced, as by DMA_BUF_IOCTL_SYNC,
-// before the dependencies signal, and to lie in another file than the outputs, whose caches are
-// dropped. He can read the outputs after QuirenEvent_wait, not as soon as the event's fence has
-// signalled.
+// An input that the caller writes after this call must be synchronised before the dependencies
+// signal, for instance by DMA_BUF_IOCTL_SYNC. It must not be in the same file as an output, because
+// what the CPU has cached of the outputs' files is dropped. The outputs can be read after
+// QuirenEvent_wait, not as soon as the event's fence has signalled.
 int QuirenExecution_startComputeWithDependencies(QuirenExecution* execution,
                                                  const QuirenEvent* const* dependencies,
                                                  uint32_t count, uint64_t duration,
                                                  QuirenEvent** event);
 
-// For how many nanoseconds a QUIREN_WHILE may run; 0 is no limit. More than
-// Quiren_getMaximumLoopTimeout counts as that.
+// Sets for how many nanoseconds a QUIREN_WHILE may run. 0 means that there is no limit. A number
+// above Quiren_getMaximumLoopTimeout is replaced by that maximum.
 int QuirenExecution_setLoopTimeout(QuirenExecution* execution, uint64_t duration);
 
-// How far accelerators may raise their clock, 1 to 100; 0 leaves it as it was. Holds for all
-// executions of the compilation. Changes nothing with QUIREN_PREFER_FAST_SINGLE_ANSWER, the
+// Sets how far accelerators may raise their clock, from 1 to 100. 0 leaves that as it was. Applies
+// to all executions of the compilation. Has no effect with QUIREN_PREFER_FAST_SINGLE_ANSWER, the
 // default, and QUIREN_PREFER_TOP_SPEED, which always ask for 100.
 int QuirenExecution_setBoostHint(QuirenExecution* execution, uint8_t boostValue);
 
-// The shape of an output, after a compute where the model leaves it open: first the rank, then an
-// array of that length.
+// Get the shape of an output: the first function gets its rank, and the second its dimensions, for
+// which it needs an array of that length. If the model leaves the shape open, it is known after the
+// network has run.
 int QuirenExecution_getOutputOperandRank(QuirenExecution* execution, int32_t index, uint32_t* rank);
 int QuirenExecution_getOutputOperandDimensions(QuirenExecution* execution, int32_t index,
                                                uint32_t* dimensions);
 
 // ---- Memory and events --------------------------------------------------------------------------
 
-// Memory behind a file descriptor or a hardware buffer. Neither is copied, duplicated or closed:
-// keep it until the object and the executions that use it are released.
+// Create a memory object from a file descriptor or a hardware buffer. Neither is copied, duplicated
+// or closed: the caller must keep it until the memory object and the executions that use it are
+// released.
 //
-// protect is as for mmap, and may be 0: inputs can always be read, and outputs written. With
-// PROT_WRITE the file has to be open for writing, even if it only holds inputs.
+// `protect` takes the same flags as mmap. It may be 0: inputs can always be read, and outputs
+// written. With PROT_WRITE the file must be open for writing, even if it only holds inputs.
 //
-// A hardware buffer is a blob, or has pixels of R8G8B8A8 and no gaps between its rows. Nobody may
-// have it locked while an execution uses it.
+// A hardware buffer must either be a blob, or have pixels of R8G8B8A8 and no gaps between its rows.
+// It must not be locked while an execution uses it.
 int QuirenMemory_createFromFd(size_t size, int32_t protect, int32_t fd, size_t offset,
                               QuirenMemory** memory);
 int QuirenMemory_createFromAHardwareBuffer(const AHardwareBuffer* buffer, QuirenMemory** memory);
 void QuirenMemory_free(QuirenMemory* memory);
 
-// An event for a sync fence; the descriptor stays the caller's. QUIREN_BAD_DATA when it isn't open,
-// and for 0, which a program without standard input may get: hand over a duplicate of that.
+// Creates an event that signals when a sync fence does. `fd` still belongs to the caller. Returns
+// QUIREN_BAD_DATA if `fd` isn't open, or is 0. A program without standard input may get a fence
+// with the descriptor 0: it must pass a duplicate of it.
 int QuirenEvent_createFromSyncFenceFd(int32_t fd, QuirenEvent** event);
 
-// A descriptor of the event's fence, to be closed by the caller. -1 and QUIREN_OP_FAILED when it
-// has none.
+// Gets a descriptor of the event's fence, which the caller must close. If the event has no fence,
+// the function sets `fd` to -1 and returns QUIREN_OP_FAILED.
 int QuirenEvent_getSyncFenceFd(const QuirenEvent* event, int32_t* fd);
 
-// Waits for the event, and answers the result of the execution behind it.
+// Waits until the event signals, and returns the result of the execution that it belongs to.
 int QuirenEvent_wait(QuirenEvent* event);
 
-// Waits for the event first.
+// Waits until the event signals, and releases it.
 void QuirenEvent_free(QuirenEvent* event);
 
 #ifdef __cplusplus

@@ -1,25 +1,30 @@
 #ifndef QUIREN_VPU_PLUGIN_H_
 #define QUIREN_VPU_PLUGIN_H_
 
-// Operations of your own for the vision DSP. Each has two halves:
+// This header is for plug-ins, which add operations of your own to the vision DSP. An operation
+// needs two things:
 //
-//   a program for the DSP,  which computes; how it gets there is a matter of the DSP's tools. The
-//                           simulated DSP has that of the sample plug-in; another is a function and
-//                           a row in host/xrp/dsp/Custom.cpp
-//   a plug-in,              which tells the compiler what the operation takes, and writes the
-//                           parameters that the program reads
+//   a program for the DSP   computes the operation. How it gets to the DSP is a matter of the DSP's
+//                           tools. The simulated DSP has the program of the sample plug-in. To add
+//                           another one, write a function and a row in host/xrp/dsp/Custom.cpp.
+//   a plug-in               tells the compiler which operands the operation supports, and writes
+//                           the parameters that the program reads.
 //
-// This header is for plug-ins: shared libraries whose names match
-// libtarnivelle_axu_custom_op_*.so, in /vendor/lib64 or the folder that the environment variable
-// VYKNN_VPU_CUSTOM_LIBRARY_PATH names. They must belong to root or to the user who compiles, and
-// nobody but their owner may have the right to write them. A process loads them once, when it first
-// needs one; several threads may call them at the same time.
+// A plug-in is a shared library. Its file name must match libtarnivelle_axu_custom_op_*.so, and it
+// must be in /vendor/lib64 or in the folder that the environment variable
+// VYKNN_VPU_CUSTOM_LIBRARY_PATH names. For safety, the file must belong to root or to the user who
+// compiles, and only its owner may have the right to write it. A process loads all plug-ins when it
+// first needs one, and never again. Several threads may call them at the same time.
 //
-// QuirenModel_addOperationExtension puts the operation into a model. It needs the device "vyk-dsp",
-// from Quiren_getDevice: without a device nobody asks the plug-ins. Operands lie in the DSP's input
-// slots of their own numbers, constants and scalars included, results in the output slots. A
-// constant at the end is no operand, and never reaches the plug-in: where the operation needs it,
-// put another one behind it. The compiled network runs without the plug-in.
+// QuirenModel_addOperationExtension adds the operation to a model. Its `device` must be "vyk-dsp",
+// from Quiren_getDevice: plug-ins aren't asked otherwise.
+//
+// The program reads the operation's first input from input slot 0 of the DSP, the second one from
+// slot 1 and so on, constants and scalars included. It writes the results to the output slots. But
+// if the last input is a constant, neither the plug-in nor the program gets it. If the operation
+// needs that constant, add another one after it.
+//
+// The compiled network runs without the plug-in.
 
 #include <stdbool.h>
 #include <stdint.h>
@@ -28,14 +33,16 @@
 extern "C" {
 #endif
 
+// Types of operands. Those without TENSOR in their names are scalars, which have no dimensions.
+// Plug-ins learn how elements are quantised only for CUSTOM_OP_TENSOR_UINT8.
 typedef enum {
-  CUSTOM_OP_FLOAT32 = 0,  // the scalars have no dimensions
+  CUSTOM_OP_FLOAT32 = 0,
   CUSTOM_OP_INT32 = 1,
   CUSTOM_OP_UINT32 = 2,
   CUSTOM_OP_TENSOR_FLOAT32 = 3,
   CUSTOM_OP_TENSOR_INT32 = 4,
   CUSTOM_OP_TENSOR_UINT8 = 5,  // real value = (stored value - zeroPoint) * scale
-  CUSTOM_OP_TENSOR_INT8 = 6,   // here and below the quantisation isn't told
+  CUSTOM_OP_TENSOR_INT8 = 6,
   CUSTOM_OP_TENSOR_UINT16 = 7,
   CUSTOM_OP_TENSOR_INT16 = 8,
   CUSTOM_OP_FLOAT16 = 9,
@@ -52,45 +59,46 @@ typedef enum {
   CUSTOM_OP_OUTPUT = 3
 } CustomOpLocation;
 
-// An operand or a result.
+// Describes an operand or a result.
 typedef struct {
-  uint32_t dataType;        // CustomOpDataType
-  uint32_t rank;            // 4 at most
-  uint32_t dims[4];         // the outermost first; 0 behind the last
-  uint32_t dimProducts[3];  // of the outer dimensions: dims[0], dims[0] * dims[1], ...
-  uint32_t location;        // CustomOpLocation
+  uint32_t dataType;        // a CustomOpDataType
+  uint32_t rank;            // at most 4
+  uint32_t dims[4];         // the outermost one first; 0 after the last one
+  uint32_t dimProducts[3];  // dims[0], dims[0] * dims[1], ..., without the last dimension
+  uint32_t location;        // a CustomOpLocation
   uint32_t reserved;
-  float scale;  // of CUSTOM_OP_TENSOR_UINT8, else 0
+  float scale;  // this and zeroPoint are 0 for other types than CUSTOM_OP_TENSOR_UINT8
   int32_t zeroPoint;
   union {
-    const void* tensor;  // the elements of a constant tensor, as long as the call lasts
-    uint32_t integer;    // a constant scalar
-    float real;          // the same; CUSTOM_OP_FLOAT16 is widened
+    const void* tensor;  // the elements of a constant tensor; valid during the call
+    uint32_t integer;    // the value of a constant scalar
+    float real;          // the same for floats; CUSTOM_OP_FLOAT16 is converted to float
   } data;
 } CustomOpTensorDesc;
 
-// What a plug-in says of its operation. Texts and functions stay valid for good. The compiler may
-// call both functions several times for the same operands.
+// Describes the operation of a plug-in. The texts and functions must stay valid until the process
+// ends. The compiler may call both functions several times for the same operands.
 typedef struct {
-  // The two names under which models ask for the operation.
+  // The `name` and `vendor` that QuirenModel_addOperationExtension finds the operation by.
   const char* opName;
   const char* vendorName;
-  uint32_t paramsSize;  // of the parameters, in bytes: 252 at most
+  uint32_t paramsSize;  // the size of the parameters in bytes, at most 252
 
-  // Whether the DSP's program can compute this. Only the first result is described.
+  // Returns whether the DSP's program supports these operands. `outputs` describes only the first
+  // result.
   bool (*isSupported)(uint32_t inputCount, const CustomOpTensorDesc* inputs, uint32_t outputCount,
                       const CustomOpTensorDesc* outputs);
 
-  // Writes the parameters, `paramsSize` bytes that were 0. The DSP's local memory has two banks,
-  // which lie side by side when `banksContiguous` is 1. Answers 0, or anything else when the
-  // operation can't be compiled after all.
+  // Writes the parameters for the DSP's program to `params`, which has `paramsSize` bytes, all 0.
+  // Returns 0, or any other number if the operation can't be compiled after all. The DSP's local
+  // memory has two banks. They are next to each other if `banksContiguous` is 1.
   uint32_t (*kernelSetup)(uint32_t inputCount, const CustomOpTensorDesc* inputs,
                           uint32_t outputCount, const CustomOpTensorDesc* outputs, void* params,
                           uint32_t banksContiguous, uint32_t bankCount, uint32_t bank0Size,
                           uint32_t bank1Size);
 } CustomOpInfo;
 
-// The one function that a plug-in exports. Everything in `info` is 0 before.
+// The function that every plug-in must export. It fills in `info`, where all members are 0 before.
 void getCustomOPInfo(CustomOpInfo* info);
 
 #ifdef __cplusplus
