@@ -5,11 +5,13 @@
 #include <limits>
 #include <type_traits>
 
-// Arithmetic as the device's 32-bit ARM processor does it, where C++ leaves it undefined. Formulas
-// that lean on it use these, so that they give the same numbers on every machine.
+// DivOrZero and SaturatingCast give the results of the phone's 32-bit ARM processor in cases that
+// C++ leaves undefined. Formulas that can meet such a case use them to compute the same numbers on
+// every machine.
 
 namespace quiren {
 
+// Returns 0 when `divisor` is 0. The lowest number divided by -1 stays the lowest number.
 template <std::integral T>
 constexpr T DivOrZero(T dividend, std::type_identity_t<T> divisor) {
   if (divisor == 0) return 0;
@@ -19,21 +21,27 @@ constexpr T DivOrZero(T dividend, std::type_identity_t<T> divisor) {
   return dividend / divisor;
 }
 
-// The nearest value of the integer type after truncation; 0 for NaN. The processor converts to 32
-// bits: for a narrower type, cast the result on.
+// Drops the fraction of `value`. A value beyond the range of `To` becomes its lowest or highest
+// number, and NaN becomes 0.
+//
+// The processor converts to no type of less than 32 bits. To get an int8_t as it does, apply a
+// static_cast to the result of SaturatingCast<int32_t>.
 template <std::integral To, std::floating_point From>
 constexpr To SaturatingCast(From value) {
   using Limits = std::numeric_limits<To>;
   static_assert(Limits::digits >= 31);
-  constexpr From kEnd = From{2} * (Limits::max() / 2 + 1);  // a power of two, hence exact
+  // One more than the highest number. Unlike that, it is a power of two, so `From` can represent
+  // it.
+  constexpr From kEnd = From{2} * (Limits::max() / 2 + 1);
   if (value != value) return 0;
   if (value >= kEnd) return Limits::max();
   if (value <= static_cast<From>(Limits::min())) return Limits::min();
   return static_cast<To>(value);
 }
 
-// Of 32-bit numbers, too, the answer has 64 bits. LLVM's functions of these names answer in the
-// type of their operands, and begin at 0 again.
+// DivideCeil rounds the quotient up, AlignTo rounds `value` up to a multiple of `alignment`. Both
+// compute in 64 bits even when their arguments have 32. LLVM's functions llvm::divideCeil and
+// llvm::alignTo don't, so the result of alignTo can overflow.
 constexpr uint64_t DivideCeil(uint64_t dividend, uint64_t divisor) {
   return dividend / divisor + (dividend % divisor != 0);
 }

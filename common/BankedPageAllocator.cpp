@@ -13,13 +13,18 @@ BankedPageAllocator::BankedPageAllocator(uint32_t page_size, std::span<const uin
 }
 
 std::optional<int32_t> BankedPageAllocator::Allocate(uint32_t bytes) {
-  const uint32_t pages = (bytes - 1) / page_size_ + 1;  // 0 bytes wrap to more than any pool has
+  // For 0 bytes, the subtraction wraps around. No pool has as many pages as that gives, so the
+  // request is refused.
+  const uint32_t pages = (bytes - 1) / page_size_ + 1;
+
+  // Continue in the current bank if the run fits there.
   std::optional<int32_t> bank = current_bank;
   if (ProbeRun(pages, current_bank).banks == 0) bank = ChooseBank(pages);
   if (!bank) return std::nullopt;
 
-  const std::vector<PageSpan> spans = Walk(pages, *bank);
+  const std::vector<PageSpan> spans = FindSpans(pages, *bank);
   if (spans.empty()) return std::nullopt;
+
   for (const PageSpan& span : spans) {
     current_bank = BankOfPage(span.begin);
     banks[current_bank].ReserveRange(span.begin - starts_[current_bank], span.end - span.begin);
@@ -33,26 +38,30 @@ BankedPageAllocator::Probe BankedPageAllocator::ProbeRun(uint32_t pages, int32_t
   if (bank < 0 || bank >= count || banks[bank].free() == 0) return {0, 0};
   for (int32_t i = 0; i < count; ++i) {
     const SlotBitmap& next = banks[(bank + i) % count];
-    if (i > 0 && next.free() != next.size()) break;  // a run goes on only into an empty bank
+    // A run may continue only into a bank that is completely free.
+    if (i > 0 && next.free() != next.size()) break;
     if (pages <= next.free()) return {static_cast<uint32_t>(i + 1), next.free() - pages};
     pages -= next.free();
   }
   return {0, 0};
 }
 
-// The bank from which the run touches the fewest banks.
 std::optional<int32_t> BankedPageAllocator::ChooseBank(uint32_t pages) const {
   if (TotalFreePages() < pages) return std::nullopt;
   std::optional<int32_t> best;
-  Probe best_probe{INT32_MAX, TotalFreePages()};
+  Probe best_probe{.banks = INT32_MAX, .left = TotalFreePages()};  // worse than any other
   for (int32_t bank = 0; bank < static_cast<int32_t>(banks.size()); ++bank) {
     const Probe probe = ProbeRun(pages, bank);
     if (probe.banks == 0) continue;
     bool better = probe.banks < best_probe.banks;
     if (probe.banks == best_probe.banks) {
-      const SlotBitmap& other = banks[*best];
-      better = probe.banks == 1 ? banks[bank].free() < other.free()
-                                : other.free() == other.size() && probe.left < best_probe.left;
+      // A run that fits into one bank goes where the fewest pages are free. A longer one should
+      // leave as few free pages as possible in its last bank, but a best bank that is partly used
+      // stays.
+      const SlotBitmap& best_bank = banks[*best];
+      better = probe.banks == 1
+                   ? banks[bank].free() < best_bank.free()
+                   : best_bank.free() == best_bank.size() && probe.left < best_probe.left;
     }
     if (better) {
       best = bank;
@@ -62,8 +71,7 @@ std::optional<int32_t> BankedPageAllocator::ChooseBank(uint32_t pages) const {
   return best;
 }
 
-// The spans that a run from this bank takes; none when a bank's free pages do not lie together.
-std::vector<PageSpan> BankedPageAllocator::Walk(uint32_t pages, int32_t bank) const {
+std::vector<PageSpan> BankedPageAllocator::FindSpans(uint32_t pages, int32_t bank) const {
   std::vector<PageSpan> spans;
   for (; pages > 0; bank = (bank + 1) % static_cast<int32_t>(banks.size())) {
     const uint32_t taken = std::min(pages, banks[bank].free());
@@ -83,8 +91,8 @@ uint32_t BankedPageAllocator::TotalFreePages() const {
 }
 
 int32_t BankedPageAllocator::BankOfPage(uint32_t page) const {
-  const auto above = std::upper_bound(starts_.begin(), starts_.end(), page);
-  return above == starts_.end() ? -1 : static_cast<int32_t>(above - starts_.begin()) - 1;
+  const auto next_start = std::upper_bound(starts_.begin(), starts_.end(), page);
+  return next_start == starts_.end() ? -1 : static_cast<int32_t>(next_start - starts_.begin()) - 1;
 }
 
 bool BankedPageAllocator::AnyBankDisabled(std::span<const SlotBitmap> banks) {
@@ -92,11 +100,14 @@ bool BankedPageAllocator::AnyBankDisabled(std::span<const SlotBitmap> banks) {
 }
 
 std::vector<PageSpan> BankedPageAllocator::SplitAtBankBoundaries(PageSpan span) const {
+  // Split a span that continues in the first bank into one up to the end of the pool and one from
+  // its start.
   if (span.begin > span.end) {
     std::vector<PageSpan> pieces = SplitAtBankBoundaries({span.begin, starts_.back()});
     for (const PageSpan& piece : SplitAtBankBoundaries({0, span.end})) pieces.push_back(piece);
     return pieces;
   }
+
   std::vector<PageSpan> pieces;
   for (uint32_t start : starts_) {
     if (span.begin < start && start < span.end) {

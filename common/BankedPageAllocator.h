@@ -10,52 +10,62 @@
 
 namespace quiren::util {
 
-// Pages [begin, end), counted through all banks.
+// The pages from `begin` up to but not including `end`. Pages are numbered through all banks.
 struct PageSpan {
   uint32_t begin;
   uint32_t end;
   bool operator==(const PageSpan&) const = default;
 };
 
-// Hands out runs of pages in a pool that is cut into consecutive banks. A request continues in the
-// bank where the last one ended, if it can; it may run on into the banks that follow, and from the
-// last bank on to the first. For accelerators that keep their commands in such memory: none that
-// has a backend here does.
+// Allocates runs of consecutive pages from a pool that is divided into banks. It is meant for an
+// accelerator that keeps its commands in such a pool. No backend uses it yet, only tests do.
+//
+// An allocation begins in the bank where the previous one ended, if it fits there. It may continue
+// into the banks that follow, and from the last bank into the first.
 class BankedPageAllocator {
  public:
   BankedPageAllocator(uint32_t page_size, std::span<const uint32_t> bank_sizes);
 
-  // The id of the new allocation, or nothing when no place holds it.
+  // Returns the id of the new allocation, or std::nullopt if it fits nowhere.
   std::optional<int32_t> Allocate(uint32_t bytes);
 
   struct Probe {
-    uint32_t banks;  // how many banks the run would touch; 0 when it cannot start there
-    uint32_t left;   // pages that stay free in the last of them
+    uint32_t banks;  // how many banks the run would span, or 0 if it can't begin in `bank`
+    uint32_t left;   // how many pages would stay free in the last of these banks
   };
+  // Tells what would happen if a run of `pages` pages began in `bank`.
   Probe ProbeRun(uint32_t pages, int32_t bank) const;
 
   uint32_t TotalFreePages() const;
-  // -1 behind the end of the pool.
+  // Returns the bank that the page lies in, or -1 if the pool has no such page.
   int32_t BankOfPage(uint32_t page) const;
   static bool AnyBankDisabled(std::span<const SlotBitmap> banks);
-  // A span that ends before it begins runs on from the last bank to the first.
+  // Returns the part of `span` in each bank. A span whose `end` is less than its `begin` continues
+  // from the last bank into the first.
   std::vector<PageSpan> SplitAtBankBoundaries(PageSpan span) const;
 
   enum class Edge { kBegin, kEnd };
+  // Returns the first page of each span of the allocation, or, for kEnd, the page after each span.
+  // Returns an empty list if there is no allocation `id`.
   std::vector<uint32_t> GetSpanEdges(int32_t id, Edge edge) const;
 
-  // Open to the owner, who closes banks (SlotBitmap::usable) and moves allocations.
+  // These are public so that the owner of the pool can take banks out of use, by clearing
+  // SlotBitmap::usable, and can release allocations, which this class has no function for.
   std::vector<SlotBitmap> banks;
-  std::map<int32_t, std::vector<PageSpan>> allocations;
-  int32_t current_bank = -1;  // where the next request continues, -1 for nowhere
+  std::map<int32_t, std::vector<PageSpan>> allocations;  // by id
+  int32_t current_bank = -1;  // the bank where the last allocation ended, -1 before the first one
 
  private:
+  // Returns the bank where a run of `pages` pages should begin to span as few banks as possible, or
+  // std::nullopt if it fits nowhere.
   std::optional<int32_t> ChooseBank(uint32_t pages) const;
-  std::vector<PageSpan> Walk(uint32_t pages, int32_t bank) const;
+  // Returns the spans that a run of `pages` pages takes if it begins in `bank`. Returns an empty
+  // list if the pages that it would take in one of its banks aren't consecutive.
+  std::vector<PageSpan> FindSpans(uint32_t pages, int32_t bank) const;
 
   uint32_t page_size_;
   int32_t next_id_ = 0;
-  std::vector<uint32_t> starts_;  // first page of each bank, then the page behind the last
+  std::vector<uint32_t> starts_;  // the first page of each bank, then the number of all pages
 };
 
 }  // namespace quiren::util

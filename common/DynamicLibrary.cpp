@@ -9,6 +9,7 @@ namespace quiren::util {
 void DynamicLibrary::Close::operator()(void* handle) const { dlclose(handle); }
 
 DynamicLibrary::Handle DynamicLibrary::Open(const std::string& path) {
+  // RTLD_NODELETE keeps the library in memory after dlclose, for the functions found in it.
   return Handle(dlopen(path.c_str(), RTLD_LAZY | RTLD_NODELETE));
 }
 
@@ -17,12 +18,12 @@ DynamicLibrary::DynamicLibrary(const std::string& path) : handle_(Open(path)) {
 }
 
 void* DynamicLibrary::GetSymbol(const char* name, bool required) const {
-  // dlsym would search the whole program for a null handle.
+  // Given a null handle, dlsym would search the whole program.
   if (!handle_) {
     if (required) LogError("no library to look up {} in", name);
     return nullptr;
   }
-  dlerror();
+  dlerror();  // forget earlier errors
   void* symbol = dlsym(handle_.get(), name);
   const char* error = dlerror();
   if (!error) return symbol;

@@ -5,8 +5,8 @@
 
 namespace quiren::util {
 
-// Owns a library that was loaded at run time, or nothing. What was looked up in it stays callable
-// after the holder has gone.
+// A library that was loaded at run time with dlopen, or none. Functions that were looked up in it
+// can still be called after this object is destroyed.
 class DynamicLibrary {
  public:
   struct Close {
@@ -14,20 +14,20 @@ class DynamicLibrary {
   };
   using Handle = std::unique_ptr<void, Close>;
 
-  // Null, and no word in the log, when the library can't be loaded.
+  // Returns nullptr when the library can't be loaded, and logs nothing.
   static Handle Open(const std::string& path);
 
   DynamicLibrary() = default;
   explicit DynamicLibrary(Handle handle) : handle_(std::move(handle)) {}
-  // Logs why a library can't be loaded.
+  // Loads the library, or logs why it can't be loaded. Check with `operator bool`.
   explicit DynamicLibrary(const std::string& path);
 
   explicit operator bool() const { return handle_ != nullptr; }
   void Reset(Handle handle = nullptr) { handle_ = std::move(handle); }
 
-  // Null when there is no such symbol; one that is required leaves a line in the log.
+  // Returns nullptr when the library has no such symbol, and logs an error if it is `required`.
   void* GetSymbol(const char* name, bool required) const;
-  void* GetRequiredSymbol(const char* name) const { return GetSymbol(name, true); }
+  void* GetRequiredSymbol(const char* name) const { return GetSymbol(name, /*required=*/true); }
 
  private:
   Handle handle_;

@@ -7,7 +7,7 @@
 
 namespace quiren::util {
 
-// Owns a file descriptor, or nothing.
+// Owns a file descriptor and closes it when it is destroyed. May be empty; Get() is then negative.
 class FileDescriptor {
  public:
   FileDescriptor() = default;
@@ -23,16 +23,19 @@ class FileDescriptor {
 
   explicit operator bool() const { return fd_ >= 0; }
   int Get() const { return fd_; }
+  // Returns the descriptor, which the caller must close now.
   int Release() { return std::exchange(fd_, -1); }
 
  private:
   int fd_ = -1;
 };
 
-// Nothing when there is nothing to duplicate, or no descriptor left. Never descriptor 0, which
-// callers take for none.
+// Returns a duplicate of `fd`, or an empty FileDescriptor if `fd` isn't open or the process can't
+// open any more. The duplicate is never descriptor 0, since callers take 0 to mean that there is
+// none.
 inline FileDescriptor DuplicateDescriptor(int fd) {
-  return FileDescriptor(fd < 0 ? -1 : fcntl(fd, F_DUPFD_CLOEXEC, 1));
+  constexpr int kLowest = 1;
+  return FileDescriptor(fd < 0 ? -1 : fcntl(fd, F_DUPFD_CLOEXEC, kLowest));
 }
 
 }  // namespace quiren::util

@@ -6,10 +6,10 @@
 
 namespace quiren::util {
 
-// Variants of FarmHash that give the same value on every processor. Cache files hold such values: a
-// hash must never change.
+// Two variants of FarmHash that give the same value on every processor. Cache files contain such
+// values, so these functions must never return others.
 uint64_t FarmHash64(const void* bytes, size_t length);
-// {low half, high half}
+// Returns the low and the high 64 bits of the hash.
 std::pair<uint64_t, uint64_t> FarmHash128(const void* bytes, size_t length);
 
 }  // namespace quiren::util

@@ -15,12 +15,13 @@ namespace {
 
 using nlohmann::json;
 
-// 2001000 is version 2.1.
-constexpr int32_t Version(uint32_t major, uint32_t minor) {
+// Returns a version as the document writes it: 2.1 is 2001000.
+constexpr int32_t EncodeVersion(uint32_t major, uint32_t minor) {
   return static_cast<int32_t>(major * 1'000'000 + minor * 1'000);
 }
 
-// Ascending for each device, as the values of the targets are.
+// The devices of TargetId.h and their versions. The versions of one device ascend there, which
+// FindVersion relies on.
 constexpr struct {
   std::string_view device;
   int32_t version;
@@ -30,7 +31,8 @@ constexpr struct {
 #undef X
 };
 
-const json* Find(const json& document, HwConfig::Path path) {
+// Returns nullptr when the document has no such entry.
+const json* FindEntry(const json& document, HwConfig::Path path) {
   const json* value = &document;
   for (std::string_view name : path) {
     if (!value->is_object()) return nullptr;
@@ -42,27 +44,29 @@ const json* Find(const json& document, HwConfig::Path path) {
 }
 
 int32_t GetInt(const json& document, HwConfig::Path path) {
-  const json* value = Find(document, path);
+  const json* value = FindEntry(document, path);
   return value && value->is_number() ? SaturatingCast<int32_t>(value->get<double>()) : 0;
 }
 
-// The one that the device answers to; 0 for none.
+// Returns the known version that the device counts as, or 0 if there is none: the version that it
+// reports, else the lowest one in its compatibility window. See HwConfig::HasDeviceVersion.
 int32_t FindVersion(const json& document, std::string_view device) {
   const int32_t reported = GetInt(document, {"devices", device, "version"});
   const int32_t min = GetInt(document, {"devices", device, "compatibility", "min_version"});
   const int32_t max = GetInt(document, {"devices", device, "compatibility", "max_version"});
-  int32_t admitted = 0;
+  int32_t compatible = 0;
   for (const auto& known : kKnownVersions) {
     if (known.device != device) continue;
     if (known.version == reported) return reported;
-    if (!admitted && min <= known.version && known.version <= max) admitted = known.version;
+    if (!compatible && min <= known.version && known.version <= max) compatible = known.version;
   }
-  return admitted;
+  return compatible;
 }
 
-// Nobody asks for a device under a wrong name, nor for ZUNA and EDMA in another version.
+// Warns of devices in the document that won't be used: those with an unknown name, and a ZUNA or
+// EDMA with an unknown version.
 void ReportUnknownDevices(const json& document) {
-  const json* devices = Find(document, {"devices"});
+  const json* devices = FindEntry(document, {"devices"});
   if (!devices || !devices->is_object()) {
     LogWarning("Device configuration: no object \"devices\"");
     return;
@@ -81,7 +85,9 @@ void ReportUnknownDevices(const json& document) {
   }
 }
 
+// Returns null if the document can't be read.
 json ReadDocument() {
+  // Returns the encrypted document, which the caller must free.
   using Query = char* (*)(uint32_t * size);
   static const auto query = reinterpret_cast<Query>(GetUtilsLibrarySymbol("queryHwConfigInternal"));
   uint32_t size = 0;
@@ -90,6 +96,7 @@ json ReadDocument() {
     LogError("Getting configuration data failed.");
     return nullptr;
   }
+
   std::string text(data, size);
   std::free(data);
   if (!decipherHwConfig(text.data(), text.size())) {
@@ -106,35 +113,36 @@ json ReadDocument() {
   }
 }
 
-json& Document() {
+json& GetDocument() {
+  // Never destroyed, since other threads may still use it while the process ends.
   static json& document = *new json(ReadDocument());
   return document;
 }
 
 }  // namespace
 
-void HwConfig::EnsureDeviceTable() { Document(); }
+void HwConfig::EnsureDeviceTable() { GetDocument(); }
 
-void HwConfig::LoadDeviceConfiguration() { Document() = ReadDocument(); }
+void HwConfig::LoadDeviceConfiguration() { GetDocument() = ReadDocument(); }
 
-bool HwConfig::Has(Path path) { return Find(Document(), path) != nullptr; }
+bool HwConfig::Has(Path path) { return FindEntry(GetDocument(), path) != nullptr; }
 
-int32_t HwConfig::GetInt(Path path) { return quiren::GetInt(Document(), path); }
+int32_t HwConfig::GetInt(Path path) { return quiren::GetInt(GetDocument(), path); }
 
 bool HwConfig::GetBool(Path path) {
-  const json* value = Find(Document(), path);
+  const json* value = FindEntry(GetDocument(), path);
   return value && value->is_boolean() && value->get<bool>();
 }
 
 bool HwConfig::HasDeviceVersion(std::string_view device, uint32_t major, uint32_t minor) {
   if (!IsDeviceListed(device)) return false;
-  const int32_t version = FindVersion(Document(), device);
-  return version != 0 && version == Version(major, minor);
+  const int32_t version = FindVersion(GetDocument(), device);
+  return version != 0 && version == EncodeVersion(major, minor);
 }
 
 int32_t HwConfig::GetKolvexVersion() {
   if (!GetBool({"global", "kolvex_present"})) return 0;
-  return GetInt({"global", "kolvex_version"}) / Version(1, 0);
+  return GetInt({"global", "kolvex_version"}) / EncodeVersion(1, 0);
 }
 
 namespace platforms::vpu {
@@ -149,7 +157,7 @@ bool IsVpuVersionInHwConfig(std::string_view device, int32_t major) {
   if (!IsVpuListedInHwConfig(device)) return false;
   const int32_t version = HwConfig::GetInt({"devices", device, "version"});
   LogInfo("VPU version in HW config = {}", version);
-  return version == Version(major, 0);
+  return version == EncodeVersion(major, 0);
 }
 
 }  // namespace platforms::vpu

@@ -6,8 +6,9 @@
 
 namespace quiren {
 
-// Which accelerators this device has, in which version. The answers come from a JSON document that
-// the vendor's utilities library hands out; it is read on first use. Without it every answer is no.
+// Tells which accelerators the phone's chip has, and in which versions. This comes from a JSON
+// document, the device configuration, that the vendor's utilities library provides. It is read on
+// first use. Without it, every function returns false or 0.
 class HwConfig {
  public:
   static bool HasNeon() { return IsDeviceListed("NEON"); }
@@ -15,7 +16,7 @@ class HwConfig {
   static bool HasGpu() { return IsDeviceListed("GPU"); }
   static bool HasImg() { return IsDeviceListed("IMG"); }
   static bool HasKipu() { return IsDeviceListed("KIPU"); }
-  // A VPU is one or the other: without or with a floating-point unit.
+  // A VPU with a floating-point unit is a compile target of its own, so HasVpu is false for it.
   static bool HasVpu() { return IsDeviceListed("VPU") && !HasVpuFpu(); }
   static bool HasVpuFpu() { return GetBool({"devices", "VPU", "attributes", "fpu"}); }
   static bool HasCvSupport() { return GetBool({"devices", "VPU", "attributes", "cv-support"}); }
@@ -31,29 +32,33 @@ class HwConfig {
   static bool IsKolvexV2() { return GetKolvexVersion() == 2; }
 
   static bool IsDeviceListed(std::string_view device) { return Has({"devices", device}); }
-  // A device that reports a version we don't know counts as the lowest known one that its
-  // compatibility window admits.
+  // Whether the device has this version. A device that reports a version that isn't in TargetId.h
+  // counts as the lowest known one between its "min_version" and its "max_version".
   static bool HasDeviceVersion(std::string_view device, uint32_t major, uint32_t minor);
-  // Generation of the accelerator system's driver interface, 0 for none.
+  // Returns the generation, 1 or 2, of Kolvex, the accelerators' driver system, or 0 if there is
+  // none.
   static int32_t GetKolvexVersion();
 
-  // Any other entry, by the names that lead to it, as in {"devices", "ZUNA", "amount"}. What is
-  // missing, or of another type, reads as 0 or false.
+  // These read any entry of the document. A path is the list of names that lead to the entry, for
+  // instance {"devices", "ZUNA", "amount"}. An entry that is missing or has another type gives 0 or
+  // false.
   using Path = std::initializer_list<std::string_view>;
   static bool Has(Path path);
   static int32_t GetInt(Path path);
   static bool GetBool(Path path);
 
+  // Reads the document now if it hasn't been read.
   static void EnsureDeviceTable();
-  // Reads the document again, while no other thread asks: for tests that change it.
+  // Reads the document again. This is for tests that change it; no other thread may use HwConfig
+  // meanwhile.
   static void LoadDeviceConfiguration();
 };
 
 namespace platforms::vpu {
 
-// The only device name they know is "VPU".
+// `device` must be "VPU". For another name, both functions log an error and return false.
 bool IsVpuListedInHwConfig(std::string_view device);
-// Only its first version counts as a generation.
+// Whether the VPU has exactly the version `major`.0. Version 2.1, for instance, isn't version 2.
 bool IsVpuVersionInHwConfig(std::string_view device, int32_t major);
 
 }  // namespace platforms::vpu

@@ -11,9 +11,10 @@ namespace quiren {
 namespace {
 
 constexpr const char* kTag = "quiren";
+// For each value of Severity, the priority by which Android's log knows it. No Severity is 5.
 constexpr int kAndroidPriority[] = {2, 3, 4, 5, 6, 7, 7};
 
-const char* LevelWord(Severity severity) {
+const char* GetPrefix(Severity severity) {
   switch (severity) {
     case Severity::kInfo:
       return "INFO: ";
@@ -28,6 +29,7 @@ const char* LevelWord(Severity severity) {
   }
 }
 
+// Writes the text to the log, and then ends the process if `severity` is kFatal.
 void WriteRecord(Severity severity, const char* text) {
   __android_log_write(kAndroidPriority[static_cast<int>(severity)], kTag, text);
   if (severity == Severity::kFatal) std::abort();
@@ -40,7 +42,8 @@ LogMessage::~LogMessage() {
   std::string text;
   try {
     text = text_.str();
-  } catch (const std::bad_alloc&) {  // a fatal one aborts all the same
+  } catch (const std::bad_alloc&) {
+    // The record is empty then. It is written all the same, since a fatal one must end the process.
   }
   WriteRecord(severity_, text.c_str());
 }
@@ -52,12 +55,14 @@ std::ostream& LogMessage::stream() {
 }
 
 void WriteLog(Severity severity, fmt::string_view format, fmt::format_args args) {
-  fmt::memory_buffer text;  // compilations write hundreds of lines: no stream, no memory
+  // Compilations write hundreds of lines. Unlike a stream, this buffer needs no heap memory for
+  // most of them.
+  fmt::memory_buffer text;
   try {
-    text.append(std::string_view(LevelWord(severity)));
+    text.append(std::string_view(GetPrefix(severity)));
     fmt::vformat_to(fmt::appender(text), format, args);
     text.push_back('\0');
-  } catch (const std::bad_alloc&) {  // some texts are long
+  } catch (const std::bad_alloc&) {  // a long text needs heap memory
     return;
   }
   WriteRecord(severity, text.data());

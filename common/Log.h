@@ -18,7 +18,7 @@ enum class Severity : int32_t {
   kFatal = 6
 };
 
-// Accepts every character and drops it.
+// A stream that discards all that is written to it.
 class NullStream : public std::ostream {
  public:
   NullStream() : std::ostream(&buffer_) {}
@@ -30,8 +30,9 @@ class NullStream : public std::ostream {
   Buffer buffer_;
 };
 
-// Collects text and writes it as one log record when it is destroyed; a fatal one then aborts.
-// Severities below kInfo are dropped. Most code calls LogError and its siblings below instead.
+// Collects text and writes it to the log, as one record, when it is destroyed. With kFatal it then
+// ends the process. With a severity below kInfo it writes nothing. Most code calls LogInfo,
+// LogWarning or LogError below instead.
 class LogMessage {
  public:
   explicit LogMessage(Severity severity) : severity_(severity) {}
@@ -49,7 +50,8 @@ class LogMessage {
 void WriteLog(Severity severity, fmt::string_view format, fmt::format_args args);
 [[noreturn]] void WriteFatalLog(fmt::string_view format, fmt::format_args args);
 
-// One record "ERROR: <text>" (or INFO, WARNING, FATAL) each; LogFatal ends the process.
+// Each of these functions writes one record to the log, for instance "ERROR: <text>". LogFatal then
+// ends the process.
 template <typename... Args>
 void LogInfo(fmt::format_string<Args...> format, Args&&... args) {
   WriteLog(Severity::kInfo, format, fmt::make_format_args(args...));
@@ -69,7 +71,10 @@ template <typename... Args>
 
 namespace log_internal {
 
-// Lives until the end of the statement, so that further text can be streamed into a failed check.
+// Ends the process when it is destroyed, with a log record that tells which check failed. For
+// QUIREN_CHECK that is at the end of the statement, which can first add text to the record:
+//
+//   QUIREN_CHECK(buffer != nullptr) << "no buffer " << id;
 class CheckFailure {
  public:
   explicit CheckFailure(std::string_view expression) { stream() << expression << " "; }
@@ -87,8 +92,8 @@ class CheckFailure {
 
 }  // namespace log_internal
 
-// For broken invariants of our own only; what a caller or a file got wrong is answered, not
-// checked.
+// Ends the process unless the condition holds. Only for conditions that are false because of a
+// mistake in this library. When a caller's argument or a file is wrong, return an error instead.
 #define QUIREN_CHECK(condition) \
   if (condition) [[likely]] {   \
   } else                        \

@@ -4,8 +4,11 @@
 #include <span>
 #include <string_view>
 
-// Every option that an options string may carry. Some are accepted and change nothing: arch,
-// dual-vpu, gen-usi, usi-file, show-target-capability, and parallel, which is the rule anyway.
+// All options of a compilation, as they are written in its options string. Options.h parses them.
+//
+// These are accepted, but have no effect: arch, dual-vpu, gen-usi, usi-file, cmodel, predictor,
+// show-target-capability, and parallel, since results run in parallel anyway unless no-parallel is
+// given.
 
 namespace quiren {
 
@@ -16,12 +19,13 @@ struct OptionDeclaration {
   OptionType type;
   const char* argument;  // how the help text names the argument: "<num>"
   const char* help;
-  const char* fallback = nullptr;  // what a reader sees while the option is absent
-  const char* implicit = nullptr;  // taken when the option is given without an argument
+  const char* fallback = nullptr;  // the option's value when it isn't given
+  const char* implicit = nullptr;  // its value when it is given without an argument
 
+  // Returns the long name.
   constexpr std::string_view GetName() const {
-    const std::string_view all = names;
-    return all.substr(all.find(',') + 1);
+    const std::string_view both = names;
+    return both.substr(both.find(',') + 1);
   }
 };
 
@@ -114,7 +118,7 @@ inline constexpr OptionDeclaration kUndocumented[] = {
      "100"},
 };
 
-// In the order of the help text.
+// A section of the help text. kGroups has them in the order in which the text lists them.
 struct Group {
   const char* name;
   std::span<const OptionDeclaration> options;

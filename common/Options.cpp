@@ -5,23 +5,24 @@
 
 #include "common/Log.h"
 
-// std::regex recurses for every character: a long argument would overflow the stack.
+// Without this, cxxopts would use std::regex, which recurses for every character: a long argument
+// would overflow the stack.
 #define CXXOPTS_NO_REGEX true
 #include <cxxopts.hpp>
 
 namespace quiren {
 
 struct OptionSet::Implementation {
-  // How the values of one OptionType are declared to the library and read from it.
+  // How the values of one OptionType are declared to cxxopts and read from it.
   struct Type {
     std::shared_ptr<cxxopts::Value> (*declare)();
     ParsedOptions::Value (*read)(const cxxopts::OptionValue&);
   };
-  static const Type kTypes[];
+  static const Type kTypes[];  // by OptionType
 
   struct Declared {
     std::string_view name;
-    std::string_view letter;  // the name itself where there is none
+    std::string_view letter;  // the short name; the same as `name` for an option without one
     const Type* type;
     bool has_fallback;
   };
@@ -30,8 +31,8 @@ struct OptionSet::Implementation {
   std::vector<Declared> declared;
   std::vector<std::string> groups;
 
-  // Whether an argument means one of the options, rightly written or not.
-  bool Knows(std::string_view argument) const {
+  // Whether `argument` names one of the options, even with the wrong number of dashes.
+  bool NamesOption(std::string_view argument) const {
     argument = argument.substr(0, argument.find('='));
     argument.remove_prefix(std::min(argument.find_first_not_of('-'), argument.size()));
     return std::ranges::any_of(declared, [&](const Declared& option) {
@@ -47,7 +48,8 @@ struct OptionSet::Implementation {
   static ParsedOptions::Value Read(const cxxopts::OptionValue& option) {
     return option.as<T>();
   }
-  // The library misses some overflows of narrow types, so it reads wide ones.
+  // Lets cxxopts read an int64_t and checks its range here, since cxxopts overlooks some overflows
+  // of narrower types.
   template <typename T>
   static ParsedOptions::Value ReadInteger(const cxxopts::OptionValue& option) {
     const auto value = option.as<int64_t>();
@@ -92,25 +94,31 @@ std::optional<ParsedOptions> OptionSet::Parse(std::span<const std::string> argum
     LogError("Options behind \"--\" would go unseen");
     return std::nullopt;
   }
+
   std::vector<const char*> argv;
   for (const std::string& argument : arguments) argv.push_back(argument.c_str());
-  if (argv.empty()) argv.push_back("");
+  if (argv.empty()) argv.push_back("");  // the program's name, which cxxopts expects
+
   ParsedOptions parsed;
   try {
-    // The library forgot a const: parsing changes nothing in the set.
+    // Parsing doesn't change the options, although cxxopts doesn't declare parse() as const.
     const auto result = const_cast<cxxopts::Options&>(implementation_->options)
                             .parse(static_cast<int>(argv.size()), argv.data());
+
+    // Warn of options that are written wrongly, for instance with a single dash.
     for (const std::string& argument : result.unmatched()) {
-      if (argument.starts_with('-') && implementation_->Knows(argument)) {
+      if (argument.starts_with('-') && implementation_->NamesOption(argument)) {
         LogWarning("Skipped {}: options are written --name, --name=value or -x value", argument);
       }
     }
+
     for (const auto& [name, letter, type, has_fallback] : implementation_->declared) {
       ParsedOptions::Option& option = (*parsed.options_)[name];
       const std::string text(name);
       option.given = result.count(text) > 0;
       if (!option.given && !has_fallback) continue;
       option.value = type->read(result[text]);
+      // A flag that is switched off counts as not given.
       if (const bool* flag = std::get_if<bool>(&*option.value)) option.given &= *flag;
     }
   } catch (const cxxopts::exceptions::exception& error) {
@@ -125,7 +133,8 @@ std::string OptionSet::Help() const {
 }
 
 const OptionSet& GlobalOptions() {
-  static const auto& options = *new OptionSet;  // others may parse while the process ends
+  // Never destroyed, since other threads may still parse options while the process ends.
+  static const auto& options = *new OptionSet;
   return options;
 }
 

@@ -15,7 +15,7 @@
 
 namespace quiren {
 
-// Whether options of this type are read as a T.
+// Whether ParsedOptions::Get returns a `T` for an option of this type.
 template <typename T>
 constexpr bool IsReadAs(OptionType type) {
   switch (type) {
@@ -39,7 +39,8 @@ constexpr bool IsReadAs(OptionType type) {
   return false;
 }
 
-// Whether OptionTable.h has an option of this long name that is read as a T, or at all.
+// Whether OptionTable.h has an option with the long name `name` that is read as a `T`. With `void`
+// for `T`, its type doesn't matter.
 template <typename T>
 constexpr bool IsDeclared(std::string_view name) {
   for (const auto& group : option_table::kGroups) {
@@ -50,7 +51,8 @@ constexpr bool IsDeclared(std::string_view name) {
   return false;
 }
 
-// The long name of an option, without dashes. One that isn't declared doesn't compile.
+// The long name of an option, without dashes, such as "opt". Code doesn't compile if OptionTable.h
+// has no option of this name, or none that is read as a `T`.
 template <typename T = void>
 struct OptionName {
   consteval OptionName(const char* name) : text(name) {
@@ -60,16 +62,18 @@ struct OptionName {
   std::string_view text;
 };
 
-// What an options string said.
+// The values of all options, after OptionSet::Parse has read a list of arguments.
 class ParsedOptions {
  public:
-  // Whether the option occurs, a flag not as "--flag=false".
+  // Whether the arguments contain the option. A flag that is switched off, as in "--opt-bw=false",
+  // doesn't count.
   bool Given(OptionName<> name) const {
     const auto it = options_->find(name.text);
     return it != options_->end() && it->second.given;
   }
 
-  // The given value, else the declared fallback, else nothing; for a flag false.
+  // Returns the value that was given, else the fallback of OptionTable.h, else std::nullopt. A flag
+  // that wasn't given is false.
   template <typename T>
   std::optional<T> Get(OptionName<T> name) const {
     const auto it = options_->find(name.text);
@@ -89,15 +93,18 @@ class ParsedOptions {
   std::shared_ptr<Options> options_ = std::make_shared<Options>();  // shared by copies
 };
 
+// Reads command-line arguments.
 class OptionSet {
  public:
   OptionSet();
   ~OptionSet();
 
-  // The first argument is a program name. Undeclared options are skipped. Nothing, and an ERROR
-  // line, for "--", and where a declared one lacks its argument or has one of another type.
+  // `arguments` begins with the program's name. Options that aren't in OptionTable.h are skipped.
+  // Logs an error and returns std::nullopt when an option lacks its argument or has one of a wrong
+  // type, and when there is an argument "--", since options after it would be ignored.
   std::optional<ParsedOptions> Parse(std::span<const std::string> arguments) const;
 
+  // Returns the help text.
   std::string Help() const;
 
  private:

@@ -8,13 +8,17 @@
 
 namespace quiren {
 
-// Calls `function` for each number below `count`, on the caller's thread and on as many others as
-// the machine has cores for. All is done when it returns. A thread that can't be started is no
-// failure: the others do its work. Behind a call that throws no others begin, and the caller gets
-// that exception once all threads have ended.
+// Calls `function` once for each number from 0 to `count` - 1, on up to as many threads as the
+// machine has cores. The caller's thread is one of them. Returns when all calls are done. If a
+// thread can't be started, the others do its work.
+//
+// If a call throws an exception, no further calls begin, and ParallelFor throws that exception once
+// all threads have ended.
 void ParallelFor(size_t count, llvm::function_ref<void(size_t)> function);
-// The same for parts that work on so many bytes each. Few of them are done before a thread has
-// started, and the largest begin first: no thread is left with one when the others are done.
+
+// As above, for calls that differ in how long they take: `bytes` has how many bytes each of them
+// works on. Starts fewer threads when there is little to do, and begins with the largest parts, so
+// that none of these is left over for a single thread at the end.
 void ParallelFor(llvm::ArrayRef<uint64_t> bytes, llvm::function_ref<void(size_t)> function);
 
 }  // namespace quiren

@@ -1,8 +1,8 @@
 #pragma once
 
-// The few functions of the device's own libraries that our code links against, and the records of
-// those that it looks up when they are needed. On a Linux machine the functions are those of
-// host/platform/.
+// The functions of the phone's own libraries that this library is linked with, and the types of
+// some more that it looks up at run time. On a Linux machine, host/platform/ implements the
+// functions.
 
 #include <stddef.h>
 #include <stdint.h>
@@ -20,14 +20,14 @@ void __system_property_read_callback(const prop_info* info,
                                                       const char* value, uint32_t serial),
                                      void* cookie);
 
-// Turns the device configuration into plain text, in place; 0 when it can't.
+// Decrypts the device configuration that HwConfig reads, in place. Returns 0 on failure.
 int decipherHwConfig(char* data, size_t size);
 
 typedef struct AHardwareBuffer AHardwareBuffer;
 enum { AHARDWAREBUFFER_FORMAT_R8G8B8A8_UNORM = 1, AHARDWAREBUFFER_FORMAT_BLOB = 33 };
 enum { AHARDWAREBUFFER_USAGE_CPU_READ_OFTEN = 3, AHARDWAREBUFFER_USAGE_CPU_WRITE_OFTEN = 3 << 4 };
 typedef struct {
-  uint32_t width;  // in pixels; a blob's in bytes
+  uint32_t width;  // in pixels, or in bytes with AHARDWAREBUFFER_FORMAT_BLOB
   uint32_t height;
   uint32_t layers;
   uint32_t format;

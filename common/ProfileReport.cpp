@@ -5,8 +5,13 @@
 namespace quiren::util {
 namespace {
 
-std::string TimeColumns(double value, double total) {
-  if (total < 1e-7) return fmt::format("{:12.3f}", value);
+constexpr size_t kSummaryWidth = 100;
+constexpr size_t kBreakdownWidth = 94;
+
+// Returns the time `value` and its share of `total`, both in milliseconds.
+std::string FormatTimeAndShare(double value, double total) {
+  constexpr double kNoTime = 1e-7;  // a total below this has no shares
+  if (total < kNoTime) return fmt::format("{:12.3f}", value);
   return fmt::format("{:12.3f}, {:8.1f}%", value, 100 * value / total);
 }
 
@@ -16,6 +21,7 @@ void AppendTitle(std::vector<std::string>& lines, const std::string& title, size
   lines.emplace_back(width, '-');
 }
 
+// Lists every run of the stage `row`.
 void AppendBreakdown(std::vector<std::string>& lines, const ProfileSummaryRow& row,
                      int32_t inferences) {
   lines.push_back(fmt::format("  {}: avg Time/inf.: {} ms over {} times inference.", row.label,
@@ -28,7 +34,7 @@ void AppendBreakdown(std::vector<std::string>& lines, const ProfileSummaryRow& r
     lines.push_back(
         fmt::format("{:12.3f},{:>14s}{:>12s} {}", interval.duration, graph, execution, row.label));
   }
-  lines.push_back(' ' + std::string(94, '-'));
+  lines.push_back(' ' + std::string(kBreakdownWidth, '-'));
 }
 
 }  // namespace
@@ -40,10 +46,12 @@ std::vector<std::string> FormatProfileReport(const std::string& name,
   for (const ProfileSummaryRow& row : rows) total += row.total;
 
   std::vector<std::string> lines;
-  AppendTitle(lines, name + " - Summary", 100);
+  AppendTitle(lines, name + " - Summary", kSummaryWidth);
   lines.push_back(
       fmt::format("  Total Execution Time: {} ms over {} times inference.", total, inferences));
   lines.push_back(" ====Time===, ==Ratio==, =ExeTimes=, =Time/Inf.=, ===Description===");
+
+  // One line for each stage, and one for all of them.
   double total_per_inference = 0;
   for (const ProfileSummaryRow& row : rows) {
     std::string per_inference = " -----------";
@@ -51,17 +59,18 @@ std::vector<std::string> FormatProfileReport(const std::string& name,
       per_inference = fmt::format("{:12.3f}", row.total / inferences);
       total_per_inference += row.total / inferences;
     }
-    lines.push_back(fmt::format("{},{:11d},{}, {}", TimeColumns(row.total, total), row.starts,
-                                per_inference, row.label));
+    lines.push_back(fmt::format("{},{:11d},{}, {}", FormatTimeAndShare(row.total, total),
+                                row.starts, per_inference, row.label));
   }
-  lines.push_back(fmt::format("{},{:11d},{:12.3f}, Total", TimeColumns(total, total), inferences,
-                              total_per_inference));
+  lines.push_back(fmt::format("{},{:11d},{:12.3f}, Total", FormatTimeAndShare(total, total),
+                              inferences, total_per_inference));
 
-  bool titled = false;
+  // The runs of each stage that kept several.
+  bool has_title = false;
   for (const ProfileSummaryRow& row : rows) {
     if (row.intervals.size() < 2) continue;
-    if (!titled) AppendTitle(lines, name + " - Breakdown", 94);
-    titled = true;
+    if (!has_title) AppendTitle(lines, name + " - Breakdown", kBreakdownWidth);
+    has_title = true;
     AppendBreakdown(lines, row, inferences);
   }
   lines.emplace_back();

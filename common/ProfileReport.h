@@ -6,8 +6,9 @@
 
 namespace quiren::util {
 
+// One run of a stage that the profiler times. Profiler.h explains the two indices.
 struct TimeInterval {
-  double start;     // milliseconds of wall-clock time
+  double start;     // milliseconds since 1970
   double duration;  // milliseconds
   int32_t execution_index;
   int32_t graph_index;
@@ -16,13 +17,14 @@ struct TimeInterval {
 // All runs of one stage.
 struct ProfileSummaryRow {
   std::string label;
-  double total = 0;  // milliseconds
-  uint32_t starts = 0;
-  bool per_inference = false;
-  std::vector<TimeInterval> intervals;
+  double total = 0;                     // milliseconds
+  uint32_t starts = 0;                  // how often the stage ran
+  bool per_inference = false;           // whether the report has its average time per inference
+  std::vector<TimeInterval> intervals;  // its runs, if the report lists each of them
 };
 
-// The lines of a report: a summary of all stages, then the single runs of those that kept them.
+// Returns the lines of a report on the stages `rows`, which ran during `inferences` inferences. It
+// begins with a summary of all stages. Then it lists the runs of each stage with several intervals.
 std::vector<std::string> FormatProfileReport(const std::string& name,
                                              const std::vector<ProfileSummaryRow>& rows,
                                              int32_t inferences);

@@ -13,13 +13,15 @@
 namespace quiren::util {
 namespace {
 
+// Returns milliseconds since 1970.
 double Now() {
   using std::chrono::microseconds;
   const auto now = std::chrono::system_clock::now().time_since_epoch();
   return std::chrono::duration_cast<microseconds>(now).count() / 1000.0;
 }
 
-void Emit(const std::vector<std::string>& lines, const std::string& path) {
+// Appends the lines to the file `path`, or writes them to the log if `path` is empty.
+void WriteReport(const std::vector<std::string>& lines, const std::string& path) {
   if (path.empty()) {
     for (const std::string& line : lines) LogInfo("{}", line);
     return;
@@ -28,27 +30,29 @@ void Emit(const std::vector<std::string>& lines, const std::string& path) {
   if (!file) file.open(path, std::ios::trunc);
   if (!file) {
     LogError("Fail to open {}: the times come here", path);
-    return Emit(lines, "");
+    return WriteReport(lines, "");
   }
   for (const std::string& line : lines) file << line << "\n";
 }
 
-// Prints its report when it is destroyed: when the profiler and its last timer have let go of it.
+// The stages of one report. The profiler and the timers share a group; it prints its report when
+// the last of them has released it.
 struct ProfileGroup {
   std::string name;
-  std::string log_path;
+  std::string log_path;  // where the report goes, or empty for the log
   int32_t inferences = 0;
   std::vector<ProfileSummaryRow> rows;
 
   ~ProfileGroup() {
-    if (!rows.empty()) Emit(FormatProfileReport(name, rows, inferences), log_path);
+    if (!rows.empty()) WriteReport(FormatProfileReport(name, rows, inferences), log_path);
   }
 };
 
 }  // namespace
 
-// Owned by the profiler and by the scopes that it times, so that neither can outlive it. All timers
-// are used, and destroyed, under the profiler's lock.
+// Adds up the runs of one stage, and adds the stage to its group when it is destroyed. The profiler
+// and each ScopedTimer that times a run own it together. Timers are only used and destroyed while
+// State::mutex is locked.
 class Timer {
  public:
   Timer(std::shared_ptr<ProfileGroup> group, const ProfileRecord& record)
@@ -81,6 +85,7 @@ class Timer {
 namespace {
 
 struct State {
+  // A group and the timers of its stages.
   struct Entry {
     std::shared_ptr<ProfileGroup> group;
     std::vector<std::shared_ptr<Timer>> timers;
@@ -88,7 +93,7 @@ struct State {
 
   std::atomic<bool> enabled;
   std::string log_path;
-  std::mutex mutex;  // guards the entries, their groups and all timers
+  std::mutex mutex;  // protects `entries`, their groups and all timers
   std::vector<Entry> entries;
 
   void ReadSettings() {
@@ -97,7 +102,7 @@ struct State {
   }
 };
 
-// Lives as long as the process, for timers that stop while it ends.
+// The state is never destroyed, since timers may still stop while the process ends.
 State& GetState() {
   static State& state = []() -> State& {
     auto* state = new State;
@@ -107,20 +112,22 @@ State& GetState() {
   return state;
 }
 
-// The settings are those of the time when the library is loaded; what is left when the process ends
-// is printed then, last group first.
+// Reads the settings when the library is loaded. When the process ends, prints the reports that
+// haven't been printed, beginning with the last group.
 struct LoadAndExit {
   LoadAndExit() { GetState(); }
   ~LoadAndExit() {
     State& state = GetState();
     std::lock_guard lock(state.mutex);
+    // Destroying the timers one by one, last first, sets the order of the stages in the reports.
     for (auto& entries = state.entries; !entries.empty(); entries.pop_back()) {
       for (auto& timers = entries.back().timers; !timers.empty();) timers.pop_back();
     }
   }
 } load_and_exit;
 
-std::shared_ptr<Timer> FindTimer(State& state, const ProfileRecord& record) {
+// Returns the timer of the stage, which it creates if there is none, and the stage's group with it.
+std::shared_ptr<Timer> FindOrCreateTimer(State& state, const ProfileRecord& record) {
   State::Entry* entry = nullptr;
   for (State::Entry& candidate : state.entries) {
     if (candidate.group->name == record.group) entry = &candidate;
@@ -149,7 +156,7 @@ ScopedTimer Profiler::StartTimer(const ProfileRecord& record) {
   State& state = GetState();
   if (!state.enabled) return {};
   std::lock_guard lock(state.mutex);
-  return ScopedTimer(FindTimer(state, record), Now());
+  return ScopedTimer(FindOrCreateTimer(state, record), Now());
 }
 
 void ScopedTimer::Stop() {
@@ -164,13 +171,14 @@ void Profiler::RecordElapsed(double milliseconds, const ProfileRecord& record) {
   State& state = GetState();
   if (!state.enabled) return;
   std::lock_guard lock(state.mutex);
-  FindTimer(state, record)->AddRun(Now(), milliseconds);
+  FindOrCreateTimer(state, record)->AddRun(Now(), milliseconds);
 }
 
 void Profiler::PrintReports(int32_t inferences) {
   State& state = GetState();
   if (!state.enabled) return;
   std::lock_guard lock(state.mutex);
+  // Releasing a group and its timers prints the report; see ProfileGroup.
   for (State::Entry& entry : std::exchange(state.entries, {})) {
     entry.group->inferences = inferences;
     for (auto& timer : entry.timers) timer.reset();

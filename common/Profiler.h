@@ -9,29 +9,31 @@
 
 namespace quiren {
 
-// Whether compilations are to carry what the profiler needs. Reads the key again at each call.
+// Whether the tuning key EnableProfiler is set. Compiled networks then contain the information that
+// the profiler needs. Reads the key again at each call, unlike Profiler::IsEnabled.
 inline bool IsProfilerEnabled() { return tuning::kEnableProfiler.Get(); }
 
 namespace platforms {
-// Whether devices are to time every operation.
+// Whether devices should time every operation.
 inline bool IsPerOpProfileEnabled() { return tuning::kPerOpProfile.Get(); }
 }  // namespace platforms
 
 namespace util {
 
-// A stage to time. The texts are copied only when the profiler is on, and only during the call that
-// takes the record.
+// Describes a stage to time, that is a piece of work such as "Set Inference Input". The functions
+// of Profiler copy the texts, so they need to exist only during the call.
 struct ProfileRecord {
-  std::string_view function;    // tells the stages of a group apart
-  std::string_view label;       // what the report calls the stage
-  std::string_view group;       // the report it belongs to, such as "Runtime Status (LEVEL 1)"
-  bool per_inference = false;   // the report also gives the time of one inference
-  bool keep_intervals = false;  // the report lists every run
+  std::string_view function;    // identifies the stage in its group
+  std::string_view label;       // the stage's name in the report
+  std::string_view group;       // the report's title, such as "Runtime Status (LEVEL 1)"
+  bool per_inference = false;   // whether the report has the stage's average time per inference
+  bool keep_intervals = false;  // whether the report lists every run
 };
 
 class Timer;
 
-// Times a stage until it goes out of scope. Runs of one stage may overlap: each counts in full.
+// Times one run of a stage, from Profiler::StartTimer until this object is destroyed or stopped.
+// When several threads run a stage at once, the full time of each run counts.
 class ScopedTimer {
  public:
   ScopedTimer() = default;
@@ -53,25 +55,29 @@ class ScopedTimer {
   double start_ = 0;
 };
 
-// Adds up the time of named stages over the whole process, and prints one report for each group
-// when an application's runtime that ran an inference ends, or the process does. Off unless a
-// tuning key switches it on when the library is loaded; then it costs next to nothing.
+// Adds up how long each stage takes, over all threads, and prints one report for each group of
+// stages. It does so when a Runtime that has run an inference is destroyed, unless its setting
+// `printsReports` is false, and when the process ends.
+//
+// The profiler is off, and costs next to nothing, unless the tuning key EnableProfiler or
+// PerOpProfile is set when the library is loaded.
 class Profiler {
  public:
   [[nodiscard]] static ScopedTimer StartTimer(const ProfileRecord& record);
-  // Adds a run that was measured elsewhere.
+  // Adds a run of a stage that something else has timed, for instance an accelerator.
   static void RecordElapsed(double milliseconds, const ProfileRecord& record);
 
-  // Ends all groups. A stage that still runs joins its group's report when it stops.
+  // Prints the reports of all groups and starts anew. The report of a group with a stage that still
+  // runs is printed when that stage stops. `inferences` is how many the times are divided by.
   static void PrintReports(int32_t inferences);
 
   static bool IsEnabled();
-  // Reads the tuning keys again: for tests.
+  // Reads the tuning keys again. This is for tests.
   static void ReadSettings();
 
-  // Stamped on every interval: the inference that runs, and the part of the network that this
-  // thread works on. A part has the same number in each inference, so that its times are added up.
-  static std::atomic<int32_t> execution_index;
+  // The runtime sets these, and every TimeInterval records them. -1 means none.
+  static std::atomic<int32_t> execution_index;  // the inference that runs, counted from 0
+  // The compiled result that this thread works on. A result has the same number in every inference.
   static thread_local int32_t graph_index;
 };
 

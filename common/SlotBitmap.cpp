@@ -9,13 +9,16 @@ namespace quiren {
 uint32_t SlotBitmap::FindBestRun(uint32_t count) {
   if (count == 0) return hint_;
   if (count > free()) return kNone;
+
   uint32_t best = kNone;
   uint32_t best_length = kNone;
   for (uint32_t end = hint_; end < size();) {
+    // The next free stretch is [begin, end).
     const int begin = used_.find_first_unset_in(end, size());
     if (begin < 0) break;
     const int next_used = used_.find_first_in(begin, size());
     end = next_used < 0 ? size() : next_used;
+
     const uint32_t length = end - begin;
     if (length >= count && length < best_length) {
       best = begin;

@@ -6,36 +6,37 @@
 
 namespace quiren {
 
-// Equal slots of a memory area, one bit each (set: used), handed out in runs of consecutive slots.
+// Allocates runs of consecutive slots in a memory area that is divided into slots of equal size.
 class SlotBitmap {
  public:
-  static constexpr uint32_t kNone = UINT32_MAX;
+  static constexpr uint32_t kNone = UINT32_MAX;  // stands for no slot
 
   explicit SlotBitmap(uint32_t slots)
       : usable(slots != 0), used_(slots), free_(slots), hint_(slots ? 0 : kNone) {}
 
-  // Reserves a run in the shortest free stretch that holds it, the first of equally short ones.
-  // Answers its first slot, or kNone when no stretch is long enough.
+  // Reserves `count` slots in the shortest free stretch that has as many, and returns the first of
+  // these slots. Returns kNone if no free stretch is long enough.
   uint32_t FindBestRun(uint32_t count);
-  // Reserves just these slots; false, and nothing reserved, when one of them is used.
+  // Reserves the `count` slots from `start` on. Returns false, and reserves none, if one of them is
+  // in use or doesn't exist, or while `usable` is false.
   bool ReserveRange(uint32_t start, uint32_t count);
   bool IsRangeFree(uint32_t start, uint32_t count) const;
-  // Releases a run that was reserved.
+  // Releases the `count` slots from `start` on, which must all be reserved.
   void ToggleRange(uint32_t start, uint32_t count);
 
   uint32_t size() const { return used_.size(); }
-  // How many slots are free: none while the bitmap is not usable.
+  // Returns how many slots are free, or 0 while `usable` is false.
   uint32_t free() const { return usable ? free_ : 0; }
-  // The lowest free slot, kNone when all are used.
+  // Returns the lowest free slot, or kNone if there is none.
   uint32_t FirstFree() const { return static_cast<uint32_t>(used_.find_first_unset()); }
 
-  // Its owner clears it to take the area out of use for a while.
+  // The owner can set this to false to refuse all allocations for a while.
   bool usable;
 
  private:
   llvm::BitVector used_;
-  uint32_t free_;
-  uint32_t hint_;  // every slot below it is used
+  uint32_t free_;  // how many slots are free, whether the area is usable or not
+  uint32_t hint_;  // where to start looking for free slots: all slots below are used
 };
 
 }  // namespace quiren

@@ -11,7 +11,7 @@ std::vector<std::string> Split(std::string_view text, std::string_view delimiter
     const size_t end = text.find_first_of(delimiters, begin);
     pieces.emplace_back(text.substr(begin, end - begin));
     if (end == std::string_view::npos) return pieces;
-    begin = end + 1;
+    begin = end + 1;  // skip the delimiter
   }
 }
 

@@ -6,7 +6,7 @@
 
 namespace quiren::util {
 
-// The pieces between any of the delimiter characters; empty pieces stay.
+// Cuts `text` at every character that is one of `delimiters`. Returns empty pieces, too.
 std::vector<std::string> Split(std::string_view text, std::string_view delimiters);
 
 }  // namespace quiren::util

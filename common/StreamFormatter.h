@@ -6,19 +6,20 @@
 
 namespace quiren::util {
 
+// The part of StreamFormatter that doesn't depend on the formatted type.
 class StreamFormatterBase : public fmt::formatter<fmt::string_view> {
  protected:
   fmt::appender Format(void (*print)(std::ostream& os, const void* value), const void* value,
                        fmt::format_context& context) const;
 };
 
-// Formats a type with its stream operator:
+// Lets fmt print a type that has a stream operator (operator<<). For a type Size:
 //
 //   template <>
 //   struct fmt::formatter<Size> : quiren::util::StreamFormatter<Size> {};
 //
-// <fmt/ostream.h> has the same, but every file that sees it takes a third of a second longer to
-// compile.
+// <fmt/ostream.h> has a similar class, but each file that includes that header takes a third of a
+// second longer to compile.
 template <typename T>
 struct StreamFormatter : StreamFormatterBase {
   fmt::appender format(const T& value, fmt::format_context& context) const {

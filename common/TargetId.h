@@ -3,9 +3,15 @@
 #include <cstdint>
 #include <string_view>
 
-// Every compile target: its name, value and long name, and the device that it is in the
-// configuration of a machine, with its version: 2'001'000 is 2.1, and 0 none. Those without a
-// device are in no configuration. Stored networks carry the values.
+// All target kinds. Most are compile targets, that is kinds of devices that parts of a network can
+// be compiled for. KOLVEX_1_0 and KOLVEX_2_0 aren't: their devices run folded results (see
+// terms.md). TFLITE_CPU and ZUNA_1_0 have no backend.
+//
+//   X(name, value, long name, device, version)
+//
+// Stored networks contain the values, so these must never change. `device` and `version` are what
+// the device configuration calls the target (see HwConfig.h): 2'001'000 is version 2.1, and 0 means
+// that the device has no versions. Targets whose device is "" can't be in a device configuration.
 #define QUIREN_TARGET_KINDS(X)                             \
   X(UnknownTarget, 0, "Unknown Target", "", 0)             \
   X(QVM, 1, "Quiren Virtual Machine", "", 0)               \
@@ -29,7 +35,8 @@
 
 namespace quiren::compiler {
 
-// TargetId::ZUNA_3_0 and so on; a Kind converts to the byte that records carry.
+// Has a constant for each target, such as TargetId::ZUNA_3_0. Most code keeps a target as a
+// uint8_t, which these constants convert to.
 struct TargetId {
   enum Kind : uint8_t {
 #define X(name, value, ...) name = value,
@@ -37,7 +44,7 @@ struct TargetId {
 #undef X
   };
 
-  // Empty for a value that is no kind.
+  // Returns the target's name in code, such as "ZUNA_3_0", or "" if there is no target `kind`.
   static constexpr std::string_view KindName(uint8_t kind) {
     switch (kind) {
 #define X(name, value, ...) \
@@ -49,7 +56,8 @@ struct TargetId {
     return {};
   }
 
-  // "GPU Backend", for reports.
+  // Returns the target's name in reports, such as "GPU Backend", or "" if there is no target
+  // `kind`.
   static constexpr std::string_view KindLongName(uint8_t kind) {
     switch (kind) {
 #define X(name, value, longName, ...) \

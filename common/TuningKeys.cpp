@@ -36,10 +36,10 @@ int64_t GetIntProperty(const char* property, const char* environment, int64_t fa
   const std::string text = GetStringProperty(property, environment, "");
   int64_t value = fallback;
   if (!text.empty()) {
-    const bool hexadecimal = text.starts_with("0x") || text.starts_with("0X");
+    const bool isHexadecimal = text.starts_with("0x") || text.starts_with("0X");
     errno = 0;
-    value = std::strtoll(text.c_str(), nullptr, hexadecimal ? 16 : 10);
-    if (errno == ERANGE) value = fallback;
+    value = std::strtoll(text.c_str(), nullptr, /*base=*/isHexadecimal ? 16 : 10);
+    if (errno == ERANGE) value = fallback;  // the number doesn't fit into 64 bits
   }
   return value > 0 ? value : 0;
 }

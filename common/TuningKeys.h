@@ -6,13 +6,18 @@
 
 namespace quiren {
 
-// A developer tunes the library by named keys. The environment variable wins, even when it is set
-// to nothing; then comes the system property, then the fallback. Nothing is cached: code that wants
-// one value throughout reads it once.
+// Developers can change how the library behaves on a device by tuning keys, without rebuilding it.
+// A key's value is that of its environment variable, even if that is empty. If there is no such
+// variable, it is the value of the system property, and without that, the fallback.
+//
+// These functions look the value up at each call, so it can change while the library runs.
 std::string GetStringProperty(const char* property, const char* environment, const char* fallback);
-// 1, y, yes, on, true or 0, n, no, off, false; any other text gives the fallback.
+// Reads "1", "y", "yes", "on" and "true" as true, and "0", "n", "no", "off" and "false" as false.
+// Any other text gives the fallback.
 bool GetBoolProperty(const char* property, const char* environment, bool fallback);
-// Decimal, or hexadecimal after 0x. Never negative.
+// Reads a decimal number, or a hexadecimal one that begins with "0x". Returns 0 for a negative
+// number and for text that isn't a number. An empty text, or a number that doesn't fit into 64
+// bits, gives the fallback.
 int64_t GetIntProperty(const char* property, const char* environment, int64_t fallback);
 
 template <typename T>

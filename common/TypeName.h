@@ -4,13 +4,14 @@
 
 namespace quiren::util {
 
-// Characters that live as long as the program.
+// Text that exists as long as the program runs.
 using StaticString = std::string_view;
 
-// The qualified name of a type, for instance "quiren::platforms::qvm::QVMDevice". It is cut out of
-// the compiler's text for this function, "... [with Typename = <name>; ...]" or
-// "... [Typename = <name>]", so that types need no virtual function for it. The library holds the
-// whole text, which `auto` keeps short.
+// Returns the qualified name of a type, for instance "quiren::platforms::qvm::QVMDevice".
+//
+// The name is a part of __PRETTY_FUNCTION__, the compiler's description of this function, which
+// ends with "[with Typename = <name>; ...]" or "[Typename = <name>]". The library contains the
+// whole description, which is shorter with the return type `auto`.
 template <typename Typename>
 constexpr auto GetTypeName() {
   constexpr std::string_view kBefore = "Typename = ";
@@ -19,12 +20,12 @@ constexpr auto GetTypeName() {
   return signature.substr(begin, signature.find_first_of(";]", begin) - begin);
 }
 
-// The name of a class alone, without its template's arguments: "QVMDevice".
+// Returns the name of a class without its namespaces and template arguments, such as "QVMDevice".
 template <typename Typename>
 constexpr StaticString GetClassName() {
   constexpr StaticString name = GetTypeName<Typename>();
-  constexpr StaticString plain = name.substr(0, name.find('<'));
-  return plain.substr(plain.rfind(':') + 1);
+  constexpr StaticString withoutArguments = name.substr(0, name.find('<'));
+  return withoutArguments.substr(withoutArguments.rfind(':') + 1);
 }
 
 }  // namespace quiren::util

@@ -10,9 +10,11 @@
 namespace quiren {
 namespace {
 
+// Priorities of Android's log.
 constexpr int kDebug = 3;
 constexpr int kError = 6;
 
+// The handles of the libraries that are open.
 std::atomic<void*> utilsLibrary = nullptr;
 std::atomic<void*> hmpLibrary = nullptr;
 std::atomic<void*> xrpLibrary = nullptr;
@@ -44,7 +46,7 @@ void* FindSymbol(void* handle, const char* name) {
   return symbol;
 }
 
-// Opens the library unless it is open.
+// Looks the function `name` up in the library, which is opened if it isn't open yet.
 void* FindSymbol(std::atomic<void*>& library, const char* libraryName, const char* name) {
   void* handle = library;
   return FindSymbol(handle ? handle : Open(library, libraryName, kError), name);

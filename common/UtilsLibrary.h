@@ -2,20 +2,19 @@
 
 namespace quiren {
 
-// The vendor's utilities library of the device, opened on first use. A failure is not remembered:
-// the next call tries again.
-void* GetUtilsLibrary();
-// Null when the library or the symbol is missing.
-void* GetUtilsLibrarySymbol(const char* name);
+// The vendor's libraries on the phone. Each is opened when it is first needed. If that fails, the
+// next call tries again.
 
-// Opens this file as the utilities library; null when it can't.
+// Returns the handle of the utilities library, or nullptr if it can't be opened.
+void* GetUtilsLibrary();
+// Opens the file `name` as the utilities library. Returns nullptr if that fails.
 void* OpenUtilsLibrary(const char* name);
 
-// A function of the vendor's frequency-hint library, which is opened in the same way.
-void* LoadHmpSymbol(const char* name);
-
-// And those of the driver libraries of the vision DSP and of the accelerator system.
-void* LoadXrpSymbol(const char* name);
-void* LoadKolvexSymbol(const char* name);
+// These return the function `name` of a library, or nullptr if the library or the function is
+// missing.
+void* GetUtilsLibrarySymbol(const char* name);
+void* LoadHmpSymbol(const char* name);     // of the library for frequency hints
+void* LoadXrpSymbol(const char* name);     // of the vision DSP's driver
+void* LoadKolvexSymbol(const char* name);  // of Kolvex, the accelerators' driver system
 
 }  // namespace quiren
